@@ -1,0 +1,18 @@
+// The number types of the whole library. Files and pixels are counted in these, never in `long`.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+using i8 = std::int8_t;
+using u8 = std::uint8_t;
+using i16 = std::int16_t;
+using u16 = std::uint16_t;
+using i32 = std::int32_t;
+using u32 = std::uint32_t;
+using i64 = std::int64_t;
+using u64 = std::uint64_t;
+
+// The compiler checks the arguments of a printf-like function; `format` and `first` count from 1,
+// and the object of a member function counts as 1.
+#define BV_PRINTF(format, first) __attribute__((format(printf, format, first)))
