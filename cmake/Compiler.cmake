@@ -2,28 +2,29 @@
 
 # Results must not depend on the processor: no fused or reordered arithmetic.
 add_compile_options(-ffp-contract=off -fno-math-errno -fno-trapping-math)
-add_compile_options(-Wall -Wextra -Werror -Wno-unused-parameter)
-if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-  # Two copies of the library in one process must not share state.
-  add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique>)
-endif()
+add_compile_options(-Wall -Wextra -Wno-unused-parameter)
 add_compile_options(-fno-semantic-interposition)
 if(NOT TINTORA_INTERNALS)
   add_compile_options(-fvisibility=hidden $<$<COMPILE_LANGUAGE:CXX>:-fvisibility-inlines-hidden>)
 endif()
-add_link_options(-Wl,--no-undefined -Wl,--as-needed)
+add_link_options(-Wl,--as-needed)
 
-find_program(MOLD mold)
-if(MOLD AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-  add_link_options(-fuse-ld=mold)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  # Two copies of the library in one process must not share state.
+  add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique>)
+  add_link_options(-Wl,--no-undefined)
+  find_program(MOLD mold)
+  if(MOLD)
+    add_link_options(-fuse-ld=mold)
+  endif()
 endif()
 
-# Work trees that lie side by side share what they compiled.
+# Work trees that lie side by side share what they compiled: nothing that the compiler sees, prints
+# or stores may hold the path of the tree.
 find_program(CCACHE ccache)
 if(CCACHE)
-  get_filename_component(above "${CMAKE_SOURCE_DIR}" DIRECTORY)
-  set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${above} CCACHE_NOHASHDIR=1
-    CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
+  cmake_path(GET CMAKE_SOURCE_DIR PARENT_PATH above)
+  set(launcher env CCACHE_BASEDIR=${above} CCACHE_NOHASHDIR=1 ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
   add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)

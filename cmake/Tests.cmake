@@ -2,11 +2,17 @@
 find_package(GTest REQUIRED)
 include(GoogleTest)
 
+# Tests run in the source folder, wherever they are started: TINTORA_SOURCE_DIR is "." in each work
+# tree, so that all of them share what they compiled.
+add_library(test_main STATIC tests/main.cpp)
+set_source_files_properties(tests/main.cpp PROPERTIES
+  COMPILE_DEFINITIONS SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+target_link_libraries(test_main PUBLIC GTest::gtest)
+target_compile_definitions(test_main INTERFACE TINTORA_SOURCE_DIR=".")
+
 function(add_folder_tests folder)
   add_executable(${folder}_tests ${ARGN})
-  target_link_libraries(${folder}_tests PRIVATE tintora_internals GTest::gtest GTest::gtest_main)
-  target_compile_definitions(${folder}_tests PRIVATE
-    TINTORA_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+  target_link_libraries(${folder}_tests PRIVATE tintora_internals test_main)
   set_target_properties(${folder}_tests PROPERTIES
     RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
   gtest_discover_tests(${folder}_tests TEST_PREFIX ${folder}. DISCOVERY_MODE PRE_TEST
