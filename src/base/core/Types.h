@@ -13,6 +13,6 @@ using u32 = std::uint32_t;
 using i64 = std::int64_t;
 using u64 = std::uint64_t;
 
-// The compiler checks the arguments of a printf-like function; `format` and `first` count from 1,
-// and the object of a member function counts as 1.
-#define BV_PRINTF(format, first) __attribute__((format(printf, format, first)))
+// The compiler checks the arguments of a printf-like function; both places count from 1, and the
+// object of a member function counts as 1.
+#define BV_PRINTF(formatPlace, firstPlace) __attribute__((format(printf, formatPlace, firstPlace)))
