@@ -1,0 +1,344 @@
+#include "base/platform/Platform.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <dirent.h>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <fstream>
+#include <memory>
+#include <pwd.h>
+#include <strings.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+#include <sys/utsname.h>
+#include <thread>
+#include <unistd.h>
+#include <utility>
+
+namespace platform {
+
+namespace {
+
+class Descriptor {
+ public:
+  explicit Descriptor(int number) : number_(number) {}
+  ~Descriptor() { Close(); }
+  Descriptor(const Descriptor&) = delete;
+  Descriptor& operator=(const Descriptor&) = delete;
+
+  operator int() const { return number_; }
+  int Close() {
+    const int number = std::exchange(number_, -1);
+    return number < 0 || close(number) == 0 ? 0 : errno;
+  }
+
+ private:
+  int number_;
+};
+
+i32 StatusAt(int folder, const char* path, int flags, FileStatus* status) {
+  struct statx s;
+  if (statx(folder, path, flags, STATX_BASIC_STATS | STATX_BTIME, &s) != 0) return errno;
+  status->isFolder = S_ISDIR(s.stx_mode);
+  status->isWritable = (s.stx_mode & 0222) != 0;
+  status->size = s.stx_size;
+  status->modified = s.stx_mtime.tv_sec;
+  status->created = s.stx_mask & STATX_BTIME ? s.stx_btime.tv_sec : status->modified;
+  status->device = makedev(s.stx_dev_major, s.stx_dev_minor);
+  status->inode = s.stx_ino;
+  return 0;
+}
+
+// Copies from where both files stand to the end of the source.
+i32 CopyRest(int source, int target) {
+  constexpr size_t kChunk = size_t{1} << 30;
+  while (copy_file_range(source, nullptr, target, nullptr, kChunk, 0) > 0) {
+  }
+  // Not every pair of file systems can do that; what is left goes through memory.
+  constexpr size_t kBufferSize = size_t{1} << 18;
+  const std::unique_ptr<char[]> buffer(new char[kBufferSize]);
+  for (;;) {
+    const ssize_t count = read(source, buffer.get(), kBufferSize);
+    if (count == 0) return 0;
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return errno;
+    for (ssize_t done = 0; done < count;) {
+      const ssize_t written = write(target, buffer.get() + done, count - done);
+      if (written < 0 && errno != EINTR) return errno;
+      if (written > 0) done += written;
+    }
+  }
+}
+
+std::string Variable(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? value : "";
+}
+
+bool IsFolder(const std::string& path) {
+  FileStatus status;
+  return GetStatus(path, &status) == 0 && status.isFolder;
+}
+
+// The desktop lists the user's folders in a small shell file: XDG_DOCUMENTS_DIR="$HOME/Documents".
+std::string ConfiguredDocuments(const std::string& home) {
+  std::string folder = Variable("XDG_CONFIG_HOME");
+  if (folder.empty()) folder = home + "/.config";
+  std::ifstream file(folder + "/user-dirs.dirs");
+  const std::string key = "XDG_DOCUMENTS_DIR=\"";
+  for (std::string line; std::getline(file, line);) {
+    if (line.compare(0, key.size(), key) != 0) continue;
+    std::string value = line.substr(key.size());
+    value.erase(std::min(value.find('"'), value.size()));
+    if (value.compare(0, 5, "$HOME") == 0) value.replace(0, 5, home);
+    return value;
+  }
+  return "";
+}
+
+}  // namespace
+
+i32 OpenFile(const std::string& path, OpenMode mode, std::FILE** file) {
+  constexpr struct {
+    int flags;
+    const char* mode;
+  } kWays[] = {{O_RDONLY, "rb"}, {O_WRONLY | O_CREAT | O_TRUNC, "wb"}, {O_RDWR | O_CREAT, "r+b"}};
+  const auto& way = kWays[static_cast<int>(mode)];
+  const int number = open(path.c_str(), way.flags | O_CLOEXEC, 0666);
+  if (number < 0) return errno;
+  struct stat status;
+  i32 error = 0;
+  if (fstat(number, &status) != 0) {
+    error = errno;
+  } else if (S_ISDIR(status.st_mode)) {
+    error = EISDIR;
+  } else if (!(*file = fdopen(number, way.mode))) {
+    error = errno;
+  }
+  if (error) close(number);
+  return error;
+}
+
+i32 GetStatus(const std::string& path, FileStatus* status) {
+  return StatusAt(AT_FDCWD, path.c_str(), 0, status);
+}
+
+i32 MakeFolder(const std::string& path) {
+  return mkdir(path.c_str(), 0777) == 0 ? 0 : errno;
+}
+
+i32 RemoveFile(const std::string& path) {
+  return unlink(path.c_str()) == 0 ? 0 : errno;
+}
+
+i32 MoveFile(const std::string& from, const std::string& to) {
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+  if (errno == EINVAL || errno == ENOSYS) {  // the file system does not know the flag
+    struct stat status;
+    if (lstat(to.c_str(), &status) == 0) return EEXIST;
+    return ReplaceFile(from, to);
+  }
+  if (errno != EXDEV) return errno;
+  struct stat status;
+  if (lstat(to.c_str(), &status) == 0) return EEXIST;
+  const std::string copy = to + ".part" + std::to_string(getpid());
+  i32 error = CopyFile(from, copy);
+  if (!error) error = MoveFile(copy, to);
+  if (error) {
+    RemoveFile(copy);
+    return error;
+  }
+  return RemoveFile(from);
+}
+
+i32 ReplaceFile(const std::string& from, const std::string& to) {
+  return rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+}
+
+i32 CopyFile(const std::string& from, const std::string& to) {
+  Descriptor source(open(from.c_str(), O_RDONLY | O_CLOEXEC));
+  struct stat sourceStatus, targetStatus;
+  if (source < 0 || fstat(source, &sourceStatus) != 0) return errno;
+  if (S_ISDIR(sourceStatus.st_mode)) return EISDIR;
+
+  const mode_t rights = sourceStatus.st_mode & 0777;
+  int number = open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, rights);
+  const bool isNew = number >= 0;
+  if (!isNew && errno == EEXIST) number = open(to.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, rights);
+  Descriptor target(number);
+  if (target < 0 || fstat(target, &targetStatus) != 0) return errno;
+  if (sourceStatus.st_dev == targetStatus.st_dev && sourceStatus.st_ino == targetStatus.st_ino) {
+    return EINVAL;
+  }
+  i32 error = ftruncate(target, 0) == 0 ? CopyRest(source, target) : errno;
+  const i32 closeError = target.Close();
+  if (!error) error = closeError;
+  if (error && isNew) RemoveFile(to);
+  return error;
+}
+
+i32 MakeWritable(const std::string& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return errno;
+  return chmod(path.c_str(), (status.st_mode & 07777) | S_IWUSR) == 0 ? 0 : errno;
+}
+
+i32 ListFolder(const std::string& path, std::vector<FolderEntry>* entries) {
+  entries->clear();
+  const int number = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (number < 0) return errno;
+  DIR* const folder = fdopendir(number);
+  if (!folder) {
+    const i32 error = errno;
+    close(number);
+    return error;
+  }
+  i32 error = 0;
+  for (;;) {
+    errno = 0;
+    const dirent* const found = readdir(folder);
+    if (!found) {
+      error = errno;
+      break;
+    }
+    if (std::strcmp(found->d_name, ".") == 0 || std::strcmp(found->d_name, "..") == 0) continue;
+    FolderEntry entry{found->d_name, {}};
+    if (StatusAt(number, found->d_name, 0, &entry.status) == 0) {
+      entries->push_back(std::move(entry));
+    }
+  }
+  closedir(folder);
+  std::sort(entries->begin(), entries->end(), [](const FolderEntry& a, const FolderEntry& b) {
+    const int order = strcasecmp(a.name.c_str(), b.name.c_str());
+    return order != 0 ? order < 0 : a.name < b.name;
+  });
+  return error;
+}
+
+std::string GetHomeFolder() {
+  std::string home = Variable("HOME");
+  if (home.empty()) {
+    std::vector<char> buffer(size_t{1} << 14);
+    passwd user, *found = nullptr;
+    if (getpwuid_r(geteuid(), &user, buffer.data(), buffer.size(), &found) == 0 && found) {
+      home = user.pw_dir;
+    }
+  }
+  while (home.size() > 1 && home.back() == '/') home.pop_back();
+  return home;
+}
+
+std::string GetDataFolder() {
+  const std::string folder = Variable("XDG_DATA_HOME");
+  if (!folder.empty() && folder[0] == '/') return folder;  // relative ones do not count
+  const std::string home = GetHomeFolder();
+  return home.empty() ? "" : home + "/.local/share";
+}
+
+std::string GetDocumentsFolder() {
+  const std::string home = GetHomeFolder();
+  const std::string configured = ConfiguredDocuments(home);
+  if (IsFolder(configured)) return configured;
+  const std::string usual = home + "/Documents";
+  return IsFolder(usual) ? usual : home;
+}
+
+std::string GetProfileFolder() {
+  const std::string folder = GetDataFolder();
+  return folder.empty() ? "" : folder + "/icc";
+}
+
+std::string GetPrivateTempFolder() {
+  std::string base = Variable("TMPDIR");
+  if (base.empty() || base[0] != '/') base = "/tmp";
+  const std::string folder = base + "/tintora-" + std::to_string(geteuid());
+  mkdir(folder.c_str(), 0700);
+  // Another user may have put a folder or a link of that name there first.
+  struct stat status;
+  if (lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+      status.st_uid == geteuid() &&
+      ((status.st_mode & 077) == 0 || chmod(folder.c_str(), 0700) == 0)) {
+    return folder;
+  }
+  static const std::string* const other = [&base]() {
+    std::string name = base + "/tintora-XXXXXX";
+    return new std::string(mkdtemp(name.data()) ? name : "");
+  }();
+  return *other;
+}
+
+std::string GetExecutable() {
+  std::string path(4096, '\0');
+  const ssize_t length = readlink("/proc/self/exe", path.data(), path.size());
+  path.resize(std::max<ssize_t>(length, 0));
+  return path;
+}
+
+std::string GetLibraryFolder() {
+  Dl_info info;
+  if (!dladdr(reinterpret_cast<void*>(&GetLibraryFolder), &info) || !info.dli_fname) return "";
+  const std::unique_ptr<char, void (*)(void*)> path(realpath(info.dli_fname, nullptr), std::free);
+  const std::string file = path ? path.get() : "";
+  return file.substr(0, std::min(file.rfind('/'), file.size()));
+}
+
+i32 GetCurrentFolder(std::string* path) {
+  const std::unique_ptr<char, void (*)(void*)> folder(getcwd(nullptr, 0), std::free);
+  if (!folder) return errno;
+  *path = folder.get();
+  return 0;
+}
+
+void StartThread(std::function<void()> function) {
+  sigset_t all, before;
+  sigfillset(&all);
+  for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP})
+    sigdelset(&all, fault);
+  pthread_sigmask(SIG_BLOCK, &all, &before);
+  struct Restore {
+    const sigset_t& mask;
+    ~Restore() { pthread_sigmask(SIG_SETMASK, &mask, nullptr); }
+  } restore{before};
+  std::thread(std::move(function)).detach();
+}
+
+void* LoadLibrary(const std::string& path, std::string* error) {
+  void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library && error) {
+    const char* const text = dlerror();
+    *error = text ? text : "";
+  }
+  return library;
+}
+
+void* FindFunction(void* library, const char* name) {
+  return dlsym(library, name);
+}
+
+void UnloadLibrary(void* library) {
+  if (library) dlclose(library);
+}
+
+i32 GetRandomBytes(void* bytes, size_t count) {
+  for (char* p = static_cast<char*>(bytes); count > 0;) {
+    const ssize_t got = getrandom(p, count, 0);
+    if (got < 0 && errno != EINTR) return errno;
+    if (got < 0) continue;
+    p += got;
+    count -= got;
+  }
+  return 0;
+}
+
+SystemName GetSystemName() {
+  utsname names;
+  if (uname(&names) != 0) return {};
+  return {names.sysname, names.release};
+}
+
+}  // namespace platform

@@ -1,0 +1,109 @@
+// What the library asks of Linux: files, folders, places, child processes, shared libraries. Only
+// .cpp files include this. Paths are UTF-8 with "/". A function that can fail answers with an errno
+// number, 0 being success; nothing here raises. Everything may be called from any thread.
+#pragma once
+
+#include <cstdio>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "base/core/Types.h"
+
+namespace platform {
+
+// Files
+
+enum class OpenMode {
+  kRead,     // an existing file; a folder is refused
+  kReplace,  // for writing, made or emptied
+  kUpdate    // for reading and writing; made when missing, never emptied
+};
+i32 OpenFile(const std::string& path, OpenMode mode, std::FILE** file);
+
+struct FileStatus {
+  bool isFolder = false;
+  bool isWritable = false;  // any write permission is set: the counterpart of a read-only mark
+  u64 size = 0;
+  i64 modified = 0;  // seconds since 1970
+  i64 created = 0;   // as modified where the file system does not know
+  u64 device = 0;    // device and inode together tell whether two paths are one file
+  u64 inode = 0;
+};
+i32 GetStatus(const std::string& path, FileStatus* status);
+
+i32 MakeFolder(const std::string& path);
+i32 RemoveFile(const std::string& path);
+// Fails when the target exists. Moves across file systems too.
+i32 MoveFile(const std::string& from, const std::string& to);
+// Puts one file in the place of another in one step, so that nobody ever sees half of it.
+i32 ReplaceFile(const std::string& from, const std::string& to);
+// Replaces what the target holds. A file is never copied onto itself.
+i32 CopyFile(const std::string& from, const std::string& to);
+i32 MakeWritable(const std::string& path);
+
+struct FolderEntry {
+  std::string name;
+  FileStatus status;
+};
+// In alphabetical order, regardless of case; "." and ".." and links that lead nowhere are left out.
+i32 ListFolder(const std::string& path, std::vector<FolderEntry>* entries);
+
+// Places. All are without a trailing "/", and empty when there is none.
+
+std::string GetHomeFolder();
+std::string GetDataFolder();       // of the user's applications
+std::string GetDocumentsFolder();  // else the home folder
+std::string GetProfileFolder();    // the user's colour profiles
+// A folder in the temporary one that no other user can read or write; made when it is missing.
+std::string GetPrivateTempFolder();
+std::string GetExecutable();
+std::string GetLibraryFolder();  // where this library was loaded from
+i32 GetCurrentFolder(std::string* path);
+
+// Child processes
+
+enum ProcessFlags : u32 {
+  kCaptureOutput = 1,  // standard output and error go to a pipe
+  kInheritNothing = 2  // the child gets none of our open files
+};
+struct Process {
+  i32 id = 0;
+  i32 output = -1;  // the reading end of the pipe
+};
+// The first argument is the program, looked up in the search path; no shell ever sees the others.
+i32 StartProcess(const std::vector<std::string>& arguments, const std::string& folder, u32 flags,
+                 Process* process);
+// Waits at most so many milliseconds for output. Sets `count` to the bytes read; 0 bytes and a
+// result of 0 are the end, ETIMEDOUT says that nothing came.
+i32 ReadOutput(const Process& process, char* buffer, size_t size, i32 milliseconds, size_t* count);
+void CloseOutput(Process* process);
+// ETIMEDOUT while the process runs. A process that a signal ended has the code 128 + signal.
+i32 WaitForProcess(const Process& process, i32 milliseconds, i32* exitCode);
+// Ends the process and those that it started.
+void EndProcess(const Process& process);
+// Collects the exit code in the background, so that no dead process stays behind.
+void LetGo(const Process& process);
+
+// Threads
+
+// Runs the function on a new thread that nobody has to join. Signals stay with the host's threads.
+// Raises std::system_error when there can be no more threads.
+void StartThread(std::function<void()> function);
+
+// Shared libraries
+
+void* LoadLibrary(const std::string& path, std::string* error);
+void* FindFunction(void* library, const char* name);
+void UnloadLibrary(void* library);
+
+// Identity
+
+i32 GetRandomBytes(void* bytes, size_t count);
+struct SystemName {
+  std::string name;     // "Linux"
+  std::string release;  // "6.1.0-18-amd64"
+};
+SystemName GetSystemName();
+
+}  // namespace platform

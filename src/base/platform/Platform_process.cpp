@@ -1,0 +1,125 @@
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "base/platform/Platform.h"
+#include "base/platform/Ticks.h"
+
+extern char** environ;
+
+namespace platform {
+
+i32 StartProcess(const std::vector<std::string>& arguments, const std::string& folder, u32 flags,
+                 Process* process) {
+  if (arguments.empty()) return EINVAL;
+  std::vector<char*> pointers;
+  for (const std::string& argument : arguments) {
+    pointers.push_back(const_cast<char*>(argument.c_str()));
+  }
+  pointers.push_back(nullptr);
+
+  int ends[2] = {-1, -1};
+  if (flags & kCaptureOutput) {
+    if (pipe2(ends, O_CLOEXEC) != 0) return errno;
+    // A host without standard streams gets their numbers for its next files. The writing end must
+    // lie behind them, or opening the child's streams would close it.
+    const int high = fcntl(ends[1], F_DUPFD_CLOEXEC, 3);
+    const i32 error = errno;
+    close(ends[1]);
+    if (high < 0) {
+      close(ends[0]);
+      return error;
+    }
+    ends[1] = high;
+  }
+
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDWR, 0);
+  if (flags & (kCaptureOutput | kInheritNothing)) {
+    const int output = flags & kCaptureOutput ? ends[1] : 0;
+    posix_spawn_file_actions_adddup2(&actions, output, 1);
+    posix_spawn_file_actions_adddup2(&actions, output, 2);
+  }
+  if (flags & kInheritNothing) posix_spawn_file_actions_addclosefrom_np(&actions, 3);
+  if (!folder.empty()) posix_spawn_file_actions_addchdir_np(&actions, folder.c_str());
+
+  // A session of its own keeps the child off the host's terminal and lets EndProcess reach all that
+  // it starts. What the host does with signals must not reach it.
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  posix_spawnattr_setflags(&attributes,
+                           POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  sigset_t signals;
+  sigemptyset(&signals);
+  posix_spawnattr_setsigmask(&attributes, &signals);
+  for (const int signal : {SIGPIPE, SIGCHLD, SIGINT, SIGQUIT, SIGTERM, SIGHUP}) {
+    sigaddset(&signals, signal);
+  }
+  posix_spawnattr_setsigdefault(&attributes, &signals);
+
+  pid_t id = 0;
+  const i32 error = posix_spawnp(&id, pointers[0], &actions, &attributes, pointers.data(), environ);
+  posix_spawnattr_destroy(&attributes);
+  posix_spawn_file_actions_destroy(&actions);
+  if (ends[1] >= 0) close(ends[1]);
+  if (error) {
+    if (ends[0] >= 0) close(ends[0]);
+    return error;
+  }
+  process->id = id;
+  process->output = ends[0];
+  return 0;
+}
+
+i32 ReadOutput(const Process& process, char* buffer, size_t size, i32 milliseconds, size_t* count) {
+  *count = 0;
+  pollfd wait{process.output, POLLIN, 0};
+  const int ready = poll(&wait, 1, milliseconds);
+  if (ready == 0 || (ready < 0 && errno == EINTR)) return ETIMEDOUT;
+  const ssize_t done = ready < 0 ? -1 : read(process.output, buffer, size);
+  if (done < 0) return errno == EINTR ? ETIMEDOUT : errno;
+  *count = done;
+  return 0;
+}
+
+void CloseOutput(Process* process) {
+  if (process->output >= 0) close(process->output);
+  process->output = -1;
+}
+
+i32 WaitForProcess(const Process& process, i32 milliseconds, i32* exitCode) {
+  const u32 start = GetTicks();
+  for (i32 pause = 1;; pause = std::min(2 * pause, 10)) {
+    int status = 0;
+    const pid_t ended = waitpid(process.id, &status, WNOHANG);
+    if (ended == process.id) {
+      *exitCode = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+      return 0;
+    }
+    if (ended < 0 && errno != EINTR) return errno;
+    const i32 left = milliseconds - static_cast<i32>(GetTicksSince(start));
+    if (left <= 0) return ETIMEDOUT;
+    SleepTicks(std::min(pause, left));
+  }
+}
+
+void EndProcess(const Process& process) {
+  if (kill(-process.id, SIGKILL) != 0) kill(process.id, SIGKILL);
+}
+
+void LetGo(const Process& process) {
+  const pid_t id = process.id;
+  StartThread([id] {
+    int status;
+    while (waitpid(id, &status, 0) < 0 && errno == EINTR) {
+    }
+  });
+}
+
+}  // namespace platform

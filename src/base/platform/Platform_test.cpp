@@ -1,0 +1,169 @@
+#include "base/platform/Platform.h"
+
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/platform/Ticks.h"
+
+namespace {
+
+using namespace platform;
+
+class Files : public testing::Test {
+ protected:
+  Files() {
+    char name[] = "/tmp/platform_XXXXXX";
+    folder = mkdtemp(name);
+  }
+  ~Files() override { std::filesystem::remove_all(folder); }
+
+  std::string Put(const std::string& name, const std::string& text) {
+    const std::string path = folder + "/" + name;
+    std::ofstream(path) << text;
+    return path;
+  }
+  static std::string Text(const std::string& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  std::string folder;
+};
+
+TEST_F(Files, NothingIsLostByCopyingAndMoving) {
+  const std::string a = Put("a", "text a"), b = Put("b", "longer text b");
+  const std::string link = folder + "/link";
+  ASSERT_EQ(symlink(a.c_str(), link.c_str()), 0);
+  EXPECT_NE(CopyFile(a, a), 0);
+  EXPECT_NE(CopyFile(a, link), 0);
+  EXPECT_EQ(Text(a), "text a");
+  EXPECT_EQ(MoveFile(a, b), EEXIST);
+  EXPECT_EQ(Text(b), "longer text b");
+  EXPECT_EQ(CopyFile(a, b), 0);
+  EXPECT_EQ(Text(b), "text a");
+  EXPECT_EQ(MoveFile(a, folder + "/c"), 0);
+  EXPECT_EQ(Text(folder + "/c"), "text a");
+  EXPECT_EQ(access(a.c_str(), F_OK), -1);
+  EXPECT_EQ(CopyFile(folder, b), EISDIR);
+}
+
+TEST_F(Files, MovesToAnotherFileSystem) {
+  const std::string target = "/dev/shm/platform_test_" + std::to_string(getpid());
+  struct stat here, there;
+  if (stat(folder.c_str(), &here) != 0 || stat("/dev/shm", &there) != 0 ||
+      here.st_dev == there.st_dev) {
+    GTEST_SKIP() << "there is only one file system";
+  }
+  const std::string a = Put("a", std::string(300000, 'x'));
+  EXPECT_EQ(MoveFile(a, target), 0);
+  EXPECT_EQ(Text(target).size(), 300000u);
+  EXPECT_EQ(access(a.c_str(), F_OK), -1);
+  EXPECT_EQ(MoveFile(Put("a", "new"), target), EEXIST);
+  EXPECT_EQ(Text(a), "new");
+  RemoveFile(target);
+}
+
+TEST_F(Files, ListsInOneOrderEverywhere) {
+  for (const char* name : {"b.txt", "C", "a", "B.TXT", "10", "9"}) Put(name, "12345");
+  ASSERT_EQ(symlink("nowhere", (folder + "/dangling").c_str()), 0);
+  std::vector<FolderEntry> entries;
+  ASSERT_EQ(ListFolder(folder, &entries), 0);
+  std::string names;
+  for (const FolderEntry& entry : entries) names += entry.name + " ";
+  EXPECT_EQ(names, "10 9 a B.TXT b.txt C ");
+  EXPECT_EQ(entries[0].status.size, 5u);
+  EXPECT_EQ(ListFolder(folder + "/none", &entries), ENOENT);
+}
+
+TEST_F(Files, TemporaryFolderIsOurOwn) {
+  setenv("TMPDIR", folder.c_str(), 1);
+  const std::string name = folder + "/tintora-" + std::to_string(geteuid());
+  // Somebody else's link must not lead us away.
+  std::filesystem::create_directory(folder + "/trap");
+  ASSERT_EQ(symlink("trap", name.c_str()), 0);
+  const std::string other = GetPrivateTempFolder();
+  EXPECT_NE(other, name);
+  RemoveFile(name);
+  EXPECT_EQ(GetPrivateTempFolder(), name);
+  unsetenv("TMPDIR");
+  for (const std::string& path : {name, other}) {
+    struct stat status;
+    ASSERT_EQ(stat(path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0700u);
+  }
+}
+
+std::string Output(Process process) {
+  std::string text;
+  char buffer[64];
+  for (size_t count = 1; count > 0;) {
+    if (ReadOutput(process, buffer, sizeof buffer, 10000, &count) != 0) break;
+    text.append(buffer, count);
+  }
+  CloseOutput(&process);
+  return text;
+}
+
+TEST_F(Files, ArgumentsReachTheChildAsTheyAre) {
+  const std::string odd = "a \"b\" $(touch x); 'c'\n*";
+  Process process;
+  ASSERT_EQ(StartProcess({"printf", "%s|", odd, "", "d"}, folder, kCaptureOutput, &process), 0);
+  EXPECT_EQ(Output(process), odd + "||d|");
+  i32 code = -1;
+  EXPECT_EQ(WaitForProcess(process, 10000, &code), 0);
+  EXPECT_EQ(code, 0);
+  EXPECT_EQ(StartProcess({"/no/such/program"}, "", 0, &process), ENOENT);
+  ASSERT_EQ(StartProcess({"pwd"}, folder, kCaptureOutput, &process), 0);
+  EXPECT_EQ(Output(process), std::filesystem::canonical(folder).string() + "\n");
+  WaitForProcess(process, 10000, &code);
+}
+
+TEST_F(Files, ChildInheritsNothingWhenAsked) {
+  const int leak = open("/dev/null", O_RDONLY);  // not close-on-exec, as a host may have them
+  const std::string number = std::to_string(leak);
+  const std::string test = "test -e /proc/self/fd/" + number;
+  for (const u32 flags : {0u, u32{kInheritNothing}}) {
+    Process process;
+    ASSERT_EQ(StartProcess({"sh", "-c", test}, "", flags, &process), 0);
+    i32 code = -1;
+    ASSERT_EQ(WaitForProcess(process, 10000, &code), 0);
+    EXPECT_EQ(code, flags == 0 ? 0 : 1);
+  }
+  close(leak);
+}
+
+TEST(Processes, EndWithAllTheyStarted) {
+  Process process;
+  ASSERT_EQ(StartProcess({"sh", "-c", "sleep 60 & echo $!; wait"}, "", kCaptureOutput, &process),
+            0);
+  i32 code = -1;
+  EXPECT_EQ(WaitForProcess(process, 50, &code), ETIMEDOUT);
+  char text[32] = "";
+  size_t count = 0;
+  ASSERT_EQ(ReadOutput(process, text, sizeof text - 1, 10000, &count), 0);
+  EndProcess(process);
+  EXPECT_EQ(WaitForProcess(process, 10000, &code), 0);
+  EXPECT_EQ(code, 128 + SIGKILL);
+  // The pipe ends only when the sleeper, which holds it too, is gone.
+  EXPECT_EQ(ReadOutput(process, text, sizeof text, 10000, &count), 0);
+  EXPECT_EQ(count, 0u);
+  CloseOutput(&process);
+}
+
+TEST(Processes, LeaveNoDeadOnesBehind) {
+  Process process;
+  ASSERT_EQ(StartProcess({"true"}, "", kInheritNothing, &process), 0);
+  LetGo(process);
+  const u32 start = GetTicks();
+  while (kill(process.id, 0) == 0 && GetTicksSince(start) < 10000) SleepTicks(1);
+  EXPECT_EQ(kill(process.id, 0), -1);
+}
+
+}  // namespace
