@@ -1,0 +1,65 @@
+#include "base/core/Object.h"
+
+namespace {
+
+// One counter for a few threads each, so that threads making many objects do not wait for each
+// other's cache line.
+constexpr u32 kCounters = 32;
+struct alignas(64) Counter {
+  i64 living = 0;
+};
+Counter counters[kCounters];
+
+void CountObject(i64 change) {
+  static u32 threads = 0;
+  thread_local const u32 slot = AtomicIncrement(&threads) % kCounters;
+  __atomic_fetch_add(&counters[slot].living, change, __ATOMIC_RELAXED);
+}
+
+}  // namespace
+
+BVCastBase::~BVCastBase() = default;
+
+BVCastBase* BVCastBase::Cast(const char* className) {
+  return IsClassName(className, kClassName) ? this : nullptr;
+}
+
+const char* BVCastBase::ClassName() const {
+  return kClassName;
+}
+
+BVObject::BVObject() noexcept {
+  CountObject(1);
+}
+
+BVObject::BVObject(const BVString& name) noexcept : name_(name) {
+  CountObject(1);
+}
+
+BVObject::BVObject(const BVObject& other) noexcept : BVCastBase(other), name_(other.name_) {
+  CountObject(1);
+}
+
+BVObject& BVObject::operator=(const BVObject& other) noexcept {
+  name_ = other.name_;
+  return *this;
+}
+
+BVObject::~BVObject() {
+  CountObject(-1);
+}
+
+void BVObject::SetName(const BVString& name) {
+  name_ = name;
+}
+
+BVString BVObject::GetName() const {
+  return name_;
+}
+
+i64 BVObject::CountLiving() {
+  i64 living = 0;
+  for (const Counter& counter : counters)
+    living += __atomic_load_n(&counter.living, __ATOMIC_RELAXED);
+  return living;
+}

@@ -1,0 +1,7 @@
+#include "base/core/Templates.h"
+
+#include <algorithm>
+
+void BVRaiseEmptyPtr() {
+  BVRaise(BVError::PtrInvalid, "BVPtr", __LINE__);
+}
