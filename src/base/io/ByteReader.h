@@ -1,0 +1,36 @@
+// Reads a stream byte by byte, at the speed of memory where the stream can step back: such a stream
+// is read ahead. While a reader holds bytes, the stream beneath stands further on than what was
+// taken; Sync, and the end of the reader, set it back to just behind the last byte taken. A stream
+// that cannot seek is never read further than asked.
+#pragma once
+
+#include "base/core/Types.h"
+
+class BVStream;
+
+class BVByteReader {
+ public:
+  explicit BVByteReader(BVStream* stream = nullptr) { SetStream(stream); }
+  BVByteReader(const BVByteReader&) = delete;
+  BVByteReader& operator=(const BVByteReader&) = delete;
+  ~BVByteReader();
+
+  // The stream is lent, and must outlive the reader or be taken from it.
+  void SetStream(BVStream* stream);
+
+  // The next byte, or -1 at the end of the data. Peek does not take it.
+  i32 Get() { return next_ < end_ || Fill() ? *next_++ : -1; }
+  i32 Peek() { return next_ < end_ || Fill() ? *next_ : -1; }
+  u64 Read(void* buffer, u64 size);
+  u64 Tell();
+  void Sync();
+
+ private:
+  bool Fill();
+
+  BVStream* stream_ = nullptr;
+  bool readAhead_ = false;
+  u8* next_ = buffer_;
+  u8* end_ = buffer_;
+  u8 buffer_[1024];
+};
