@@ -1,6 +1,8 @@
 // What stands behind the handles of mutexes and semaphores.
 #pragma once
 
+#include <string>
+
 #include "base/core/Types.h"
 
 class BVWaitObject {
@@ -10,3 +12,7 @@ class BVWaitObject {
   virtual bool Wait(u32 milliseconds) = 0;
   virtual void Release() = 0;
 };
+
+// One holder at a time among the processes of a user and their threads: a lock file, which the
+// kernel frees when its holder dies. Null when no folder can hold the file.
+BVWaitObject* OpenNamedLock(const std::string& name);
