@@ -6,6 +6,8 @@
 #include <thread>
 #include <unistd.h>
 
+#include "base/core/Debug.h"
+#include "base/core/String.h"
 #include "base/platform/Ticks.h"
 #include "base/platform/WaitObject.h"
 
@@ -67,6 +69,13 @@ BVWaitObject* BVThreads::NewSemaphore(u32 initialCount) {
   return new Semaphore(initialCount);
 }
 
+BVWaitObject* BVThreads::NewNamedSemaphore(const BVString& name, u32 initialCount) {
+  if (initialCount != 1) {
+    BVRaise(BVError::UndefProc, "BVThreads", __LINE__, "A named semaphore has one place");
+  }
+  return OpenNamedLock(name.CStr());
+}
+
 void BVThreads::ReleaseSemaphore(BVWaitObject* handle) {
   if (handle) handle->Release();
 }
@@ -123,4 +132,33 @@ void BVSpinLock::Wait(i32 sleepMilliseconds, u32 timeout, const u8* abort) {
       return;
     }
   }
+}
+
+BVSemaphoreLock::BVSemaphoreLock(const BVString& name, u32 initialCount, u32 timeout,
+                                 bool throwOnTimeout, i32 logChannel)
+    : semaphore_(BVThreads::NewNamedSemaphore(name, initialCount)), ownsHandle_(true) {
+  if (!semaphore_) return;
+  const bool isLogged = BVDebug::IsEnabled(logChannel);
+  acquired_ = isLogged && semaphore_->Wait(0);
+  if (acquired_) return;
+  if (isLogged) BVDebug::Printf(logChannel, "waiting for semaphore: %s", name.CStr());
+  WaitFor(timeout, throwOnTimeout);
+  if (isLogged) BVDebug::Printf(logChannel, "waiting complete for semaphore: %s", name.CStr());
+}
+
+BVSemaphoreLock::BVSemaphoreLock(BVWaitObject* semaphore, u32 timeout, bool throwOnTimeout)
+    : semaphore_(semaphore), ownsHandle_(false) {
+  if (semaphore_) WaitFor(timeout, throwOnTimeout);
+}
+
+BVSemaphoreLock::~BVSemaphoreLock() {
+  if (acquired_) semaphore_->Release();
+  if (ownsHandle_) delete semaphore_;
+}
+
+void BVSemaphoreLock::WaitFor(u32 timeout, bool throwOnTimeout) {
+  acquired_ = semaphore_->Wait(timeout);
+  if (acquired_ || !throwOnTimeout) return;
+  if (ownsHandle_) delete semaphore_;  // no destructor follows a constructor that raises
+  BVRaise(BVError::Timeout, "BVSemaphoreLock", __LINE__);
 }

@@ -21,7 +21,7 @@ class BVThreads {
   static BVWaitObject* NewMutex();
   static BVWaitObject* NewSemaphore(u32 initialCount);
   // One holder at a time among all processes of the user; the kernel frees it when its holder dies.
-  // The initial count must be 1. Null when there is no folder to keep the lock in.
+  // The initial count must be 1, or error 1. Null when there is no folder to keep the lock in.
   static BVWaitObject* NewNamedSemaphore(const BVString& name, u32 initialCount);
   // Frees one place of a semaphore, or one lock of a mutex.
   static void ReleaseSemaphore(BVWaitObject* handle);
@@ -89,6 +89,8 @@ class BVSemaphoreLock {
   bool IsHeld() const { return acquired_; }
 
  private:
+  void WaitFor(u32 timeout, bool throwOnTimeout);
+
   BVWaitObject* semaphore_;
   bool ownsHandle_;
   bool acquired_ = false;

@@ -9,6 +9,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "base/core/String.h"
 #include "base/platform/Locks.h"
 #include "base/platform/WaitObject.h"
 
@@ -84,6 +85,19 @@ TEST_F(NamedLocks, LetOneInAtATime) {
 TEST_F(NamedLocks, LeaveNoFileBehind) {
   Open("gone")->Wait(0);
   EXPECT_TRUE(std::filesystem::is_empty(folder + "/Brenvolt/locks"));
+}
+
+TEST_F(NamedLocks, GuardsSayWhetherTheyHoldOne) {
+  const BVSemaphoreLock holder("guard", 1, kWaitForever, true);
+  EXPECT_TRUE(holder.IsHeld());
+  const BVSemaphoreLock late("guard", 1, 20, false);
+  EXPECT_FALSE(late.IsHeld());
+  try {
+    BVSemaphoreLock("guard", 1, 20, true);
+    ADD_FAILURE() << "a time-out must raise here";
+  } catch (const BVError& error) {
+    EXPECT_EQ(error.GetCode(), BVError::Timeout);
+  }
 }
 
 }  // namespace
