@@ -9,11 +9,36 @@
 
 class BVDataBase;
 class BVFileSpec;
+class BVString;
 
 // Like strcmp with 'A' to 'Z' folded to small letters; the second form looks at `count` bytes at
 // most. A null text is error 3.
 i32 CompareNoCase(const char* a, const char* b);
 i32 CompareNoCase(const char* a, const char* b, i32 count);
+
+// Text that is only looked at during a call: a BVString, a literal or a piece of either, without a
+// copy. A null pointer reads as the empty text.
+class BVTextRef {
+ public:
+  BVTextRef(const char* text) : data_(text ? text : ""), length_(Measure(data_)) {}
+  BVTextRef(const char* data, i32 length) : data_(data), length_(length) {}
+  BVTextRef(const BVString& text);
+
+  const char* GetData() const { return data_; }  // need not end in a 0
+  i32 GetLength() const { return length_; }
+  bool IsEmpty() const { return length_ == 0; }
+  char operator[](i32 index) const { return data_[index]; }
+  friend bool operator==(const BVTextRef& a, const BVTextRef& b) {
+    return a.length_ == b.length_ &&
+           std::memcmp(a.data_, b.data_, static_cast<u32>(a.length_)) == 0;
+  }
+
+ private:
+  static i32 Measure(const char* text) { return static_cast<i32>(std::strlen(text)); }
+
+  const char* data_;
+  i32 length_;
+};
 
 class BVString {
  public:
@@ -104,6 +129,92 @@ class BVString {
   bool ToBool() const;      // a number other than 0, "true" or "yes"
   bool IsInteger() const;   // also true for an empty text and for "-"
 
+  // Replaces the text by so many bytes, which the caller writes at once; null for none.
+  char* NewText(i32 length);
+
+  // Character sets. A text that counts UTF-8 errors is Latin-1 or Mac OS Roman, and callers convert
+  // it. What the other set lacks becomes '?'.
+  i32 CountUTF8Errors() const;
+  BVString Latin1ToUTF8() const;
+  BVString UTF8ToLatin1() const;
+  BVString MacRomanToLatin1() const;  // gives every byte one of its own, so that the way back
+  BVString Latin1ToMacRoman() const;  // restores it
+  BVString MacRomanToUTF8() const { return MacRomanToLatin1().Latin1ToUTF8(); }
+  BVString UTF8ToMacRoman() const { return UTF8ToLatin1().Latin1ToMacRoman(); }
+  BVString Latin1ToASCII() const;
+  // Both end in a 0 unit; an empty text gives an empty array. Malformed text never raises: `errors`
+  // receives a line for each fault.
+  BVArray<u32> ToCodePoints(i32 byteOrder = GetByteOrder(), bool withMark = false,
+                            BVString* errors = nullptr) const;
+  BVArray<u16> ToUTF16(i32 byteOrder = GetByteOrder(), bool withMark = false,
+                       BVString* errors = nullptr) const;
+  BVArray<u16> ToWide() const;  // for calls that take 16-bit text: always ends in a 0 unit
+  // Sets the text from UTF-8, 16 or 32 (unit size 1, 2 or 4); a byte-order mark at the start wins
+  // over `byteOrder`. Unit size 0 goes by the mark, and without one it is error 3.
+  void FromUnicode(const void* data, i64 byteCount, i32 unitSize, i32 byteOrder = GetByteOrder());
+  void FromUnicode(const BVArray<u16>& units, i32 byteOrder = GetByteOrder()) {
+    FromUnicode(units.GetData(), i64{2} * units.GetCount(), 2, byteOrder);
+  }
+
+  // Tokens. Separators are " \t\n\r" when none are given. White space before a token is skipped;
+  // any other separator ends a token, which may be empty. A quoted token keeps its separators, and
+  // its quotes and backslashes too: Unquote takes them off.
+  BVString NextToken(i32& position, bool quoted = false, BVTextRef separators = "") const;
+  i32 CountTokens(bool quoted = false, BVTextRef separators = "") const;  // up to an empty one
+  BVString GetToken(i32 index, bool quoted = false, BVTextRef separators = "") const;
+  BVArray<BVString> Split(BVTextRef separators = "") const;  // up to an empty token; unquoted
+  BVArray<BVString> SplitAt(char separator) const;           // every piece, also empty ones
+  BVString Quote() const;
+  BVString Unquote() const;
+
+  // Searching answers a position or -1.
+  i32 Find(BVTextRef text, i32 start = 0, bool ignoreCase = false) const;
+  i32 FindChar(char character, i32 start = 0) const;
+  i32 ReverseFind(char character) const;
+  i32 FindOneOf(BVTextRef set) const;
+
+  // Everything below leaves this text as it is and answers a new one, unless it says otherwise.
+  BVString Replace(BVTextRef from, BVTextRef to, bool ignoreCase = false) const;
+  BVString ReplaceChar(char from, char to) const;
+  BVString ReplaceLineBreaks(BVTextRef replacement) const;  // CR LF is one break
+  const char* DetectLineBreak() const;  // of the first line; CR LF when there is no other
+  // Puts one to six values in the places "%1" to "%6" of a format, one after the other: a place
+  // that an earlier value brings in is filled as well.
+  template <class... Values>
+  static BVString Substitute(const BVString& format, const Values&... values);
+  // Puts the values of a store in place of $name and $(name). An unknown name stays; when `strict`
+  // it is error 9.
+  BVString ExpandVariables(const BVDataBase& store, bool strict = false) const;
+
+  BVString Mid(i32 start, i32 count = -1) const;
+  BVString Right(i32 count) const;
+  BVString TrimChars(BVTextRef set = " \t\n\r", bool leading = true, bool trailing = true) const;
+  BVString FilterChars(BVTextRef set, bool exclude = false) const;  // keeps, or drops, the set
+  BVString ToUpper() const;
+  BVString ToLower() const;
+  BVString RemovePrefix(BVTextRef prefix, bool ignoreCase = false) const;
+  BVString RemoveSuffix(BVTextRef suffix, bool ignoreCase = false) const;  // never the whole text
+  BVString TrimTrailingZeros() const;                                      // 1.500 becomes 1.5
+  BVString ShortenPath(i32 maxLength) const;  // for people: the middle folders become "..."
+
+  // Four characters as a number, the first one highest; blanks stand for missing ones.
+  u32 ToSignature() const;
+  BVString FromSignature(u32 signature);  // sets the text and answers a copy
+  void SetHexBytes(const void* bytes, i32 count);
+  i32 GetHexByteCount() const;      // an odd number of digits is error 19
+  i32 HexToBytes(u8* bytes) const;  // writes that many and answers how many; error 19
+  BVString FromHex() const;
+  static BVString HexDump(const void* data, i32 size);
+
+  // '*' stands for any characters, '?' for one. A null text matches only itself.
+  static bool MatchWildcard(const char* pattern, const char* text);
+  static bool IsSimilar(const BVString& a, const BVString& b, bool ignoreCase,
+                        bool ignoreTrailingBlanks, bool underscoreAsBlank, bool wildcard = false);
+
+  static BVString Join(const BVArray<BVString>& texts, BVTextRef separator, i32 start = 0,
+                       i32 count = -1);
+  static BVString IntArrayToString(const BVArray<i32>& numbers);
+
  private:
   // Stands in front of the text. A length of -1 is not known.
   struct Head {
@@ -114,6 +225,7 @@ class BVString {
 
   Head* GetHead() const { return reinterpret_cast<Head*>(text_) - 1; }
   bool IsSole() const { return AtomicRead(&GetHead()->shares) == 1; }
+  static BVString SubstituteList(const BVString& format, const BVString* values, i32 count);
   void Free() noexcept;
   i32 MeasureLength() const;
   char GetBehindText(i32 index) const;
@@ -138,6 +250,27 @@ inline BVString operator+(BVString&& a, const char* b) {
 }
 inline BVString operator+(BVString&& a, char b) {
   return static_cast<BVString&&>(a += b);
+}
+
+inline BVTextRef::BVTextRef(const BVString& text) : data_(text.CStr()), length_(text.GetLength()) {}
+
+// One value as text for BVString::Substitute.
+class FormatArg : public BVString {
+ public:
+  FormatArg(const BVString& text) : BVString(text) {}
+  FormatArg(const char* text) : BVString(text) {}
+  FormatArg(i32 number) { FromInt(number); }
+  FormatArg(u32 number) { FromInt(static_cast<i32>(number)); }
+  FormatArg(double number) { FromDouble(number, "%g"); }
+  FormatArg(const BVFileSpec* file);  // its path
+  FormatArg(const void* pointer);
+};
+
+template <class... Values>
+BVString BVString::Substitute(const BVString& format, const Values&... values) {
+  static_assert(sizeof...(values) >= 1 && sizeof...(values) <= 6);
+  const BVString list[] = {FormatArg(values)...};
+  return SubstituteList(format, list, sizeof...(values));
 }
 
 extern template class BVArray<BVString>;
