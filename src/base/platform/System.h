@@ -1,0 +1,58 @@
+// What the operating system does for the rest of the library: files and folders, dates, child
+// processes, the machine's identity. Failures are raised as error 68 with the system's number,
+// unless stated otherwise. All of it is safe from any thread.
+#pragma once
+
+#include "base/io/FileSpec.h"
+#include "base/platform/Ticks.h"
+
+class BVProgress;
+
+class BVSystem {
+ public:
+  static bool FileExists(const BVFileSpec& file);  // a file that can be read, no folder
+  static bool IsValidFile(const BVFileSpec& file, u32 kind = 0);  // of that kind, if one is given
+  static bool CanWriteFile(const BVFileSpec& file);
+  // Says in `messages` why not.
+  static bool DirExists(const BVFileSpec& folder, BVStream* messages = nullptr);
+  static void CreateDirectory(const BVFileSpec& folder);    // one folder, which may exist
+  static void CreateDirectories(const BVFileSpec& folder);  // with those above; else error 69
+  static void CopyFile(const BVFileSpec& source, const BVFileSpec& destination);  // replaces it
+  static void MoveFile(const BVFileSpec& from, const BVFileSpec& to);             // does not
+  static void DeleteFile(const BVFileSpec& file);    // a read-only file too
+  static bool IsFileLocked(const BVFileSpec& file);  // marked as read-only
+  static void UnLockFile(const BVFileSpec& file);
+  static BVDate GetFileDate(const BVFileSpec& file);  // of the last change; error 9 without a file
+  static BVDate GetCurrentDate();
+  // Copies a profile to where the user's programs look for them.
+  static void InstallColorProfile(const BVFileSpec& file);
+  static BVFileSpec GetApplicationSpec();  // the host's executable
+  static BVFileSpec GetCurrentDirectory();
+  static void OpenDocument(const BVString& fileOrAddress);  // with the program that belongs to it
+
+  enum ProcessFlags : u32 { kShowWindow = 1, kInheritNothing = 4 };
+  // Runs a program and answers its exit code. The first argument is the program; no shell sees the
+  // arguments, so names of files go in as they are, one argument each. `timeout` counts seconds: a
+  // negative one waits without limit; 0 does not wait and answers 0. When the time is up or the
+  // progress cancels, the program is ended and error 73 raised. `output` gets what the program
+  // prints, unless the time-out is 0.
+  static u32 RunProcess(const BVArray<BVString>& arguments, const BVFileSpec& folder,
+                        BVStream* output, i32 timeout, u32 flags = 0,
+                        BVProgress* progress = nullptr, u32* processId = nullptr);
+  // Takes apart a command line that a person has configured: blanks separate, double quotes keep
+  // together, \" is a quote. Replace place holders in the single arguments, after this.
+  static BVArray<BVString> SplitCommandLine(const BVString& text);
+  static u32 GetProcessID();
+
+  static BVString NewUuidString();
+  static BVString GetOSName();
+  static u32 GetPlatform();
+  static u32 GetSystemVersion();  // major << 24 | minor << 16 | patch
+
+  static u32 GetTicks() { return ::GetTicks(); }
+  static u32 GetTicksSince(u32 start, u32 now = 0) { return ::GetTicksSince(start, now); }
+  static void Sleep(i32 milliseconds) { SleepTicks(milliseconds); }
+  // The library sees no keyboard: never.
+  static bool IsKeyDown(i32 key, i32 secondKey = 0) { return false; }
+  static i32 SPrintf(char* buffer, size_t size, const char* format, ...) BV_PRINTF(3, 4);
+};
