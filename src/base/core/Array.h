@@ -253,8 +253,8 @@ void BVArray<T>::SetSize(i32 newCount, i32 newCapacity) {
   const i32 count = GetCount(), capacity = GetCapacity();
   if (newCount < 0) newCount = 0;
   if (newCount == count) return;
-  const bool resize =
-      newCapacity != -1 && newCapacity != capacity && (newCount > count || newCount < capacity / 3);
+  const bool resize = newCapacity != -1 && newCapacity != capacity &&
+                      (newCount > count || i64{newCount} * 3 < capacity);
   if (resize && newCapacity < newCount) RaiseCapacity();
   if (newCount < count) {
     MakeUnique();

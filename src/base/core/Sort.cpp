@@ -9,17 +9,26 @@ bool BVSortClass::IsSorted(i32 first, i32 last) const {
   return true;
 }
 
+// The left side of each partition is sorted first, since both sides may share one item. The right
+// sides wait in a list: calls within calls would need a deep stack for some inputs. A left side
+// that is in order is left alone, a right side never: partitioning it may exchange equal items, and
+// their order must stay what it always was.
 void BVSortClass::Sort(i32 first, i32 last) {
+  struct Range {
+    i32 first, last;
+  };
   if (last < first) last = GetCount() - 1;
-  QuickSort(first, last, true);
-}
-
-// The smaller side is sorted by a call, the larger one by the loop, so that calls stay few deep.
-// The left side is left alone when it is in order, the right side never is: partitioning it again
-// may exchange equal items, and their order must stay what it always was.
-void BVSortClass::QuickSort(i32 first, i32 last, bool mayBeSorted) {
-  while (first < last) {
-    if (mayBeSorted && IsSorted(first, last)) return;
+  BVArray<Range> waiting;
+  bool isLeft = true;
+  while (true) {
+    if (first >= last || (isLeft && IsSorted(first, last))) {
+      if (waiting.IsEmpty()) return;
+      first = waiting.Last().first;
+      last = waiting.Last().last;
+      waiting.RemoveLast();
+      isLeft = false;
+      continue;
+    }
     i32 i = first, j = last;
     i32 pivot = first + (last - first) / 2;
     do {
@@ -35,14 +44,9 @@ void BVSortClass::QuickSort(i32 first, i32 last, bool mayBeSorted) {
       ++i;
       --j;
     } while (i < j);
-    mayBeSorted = j - first >= last - i;
-    if (mayBeSorted) {
-      QuickSort(i, last, false);
-      last = j;
-    } else {
-      QuickSort(first, j, true);
-      first = i;
-    }
+    if (i < last) waiting.Add({i, last});
+    last = j;
+    isLeft = true;
   }
 }
 

@@ -18,7 +18,6 @@ class BVSortClass {
 
  private:
   bool IsSorted(i32 first, i32 last) const;
-  void QuickSort(i32 first, i32 last, bool mayBeSorted);
 };
 
 // Sorts an array by its elements' `<`; a class derived from it may compare otherwise. The array

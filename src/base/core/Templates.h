@@ -108,9 +108,6 @@ class BVRefDataPtr : public BVDataPtr<T> {
 template <class T>
 class BVVectorTmpl {
  public:
-  // How a range is summed up, of the values or of the differences to another vector.
-  enum Mode : i32 { kLargest = 0, kSum = 1, kSumOfSquares = 2 };
-
   BVVectorTmpl() noexcept = default;
   explicit BVVectorTmpl(i32 size) { SetSize(size); }
   BVVectorTmpl(const T* values, i32 size) { Set(values, size); }
@@ -136,18 +133,18 @@ class BVVectorTmpl {
   BVVectorTmpl& operator-=(const BVVectorTmpl& other);
   BVVectorTmpl& operator*=(T value);
   BVVectorTmpl& operator/=(T value);
-  BVVectorTmpl operator+(T value) const;
-  BVVectorTmpl operator+(const BVVectorTmpl& other) const;
-  BVVectorTmpl operator+() const { return *this; }
-  BVVectorTmpl operator-(T value) const;
-  BVVectorTmpl operator-(const BVVectorTmpl& other) const;
-  BVVectorTmpl operator-() const;
+  BVVectorTmpl operator+(T value) const { return BVVectorTmpl(*this) += value; }
+  BVVectorTmpl operator+(const BVVectorTmpl& other) const { return BVVectorTmpl(*this) += other; }
+  BVVectorTmpl operator-(T value) const { return BVVectorTmpl(*this) -= value; }
+  BVVectorTmpl operator-(const BVVectorTmpl& other) const { return BVVectorTmpl(*this) -= other; }
+  BVVectorTmpl operator-() const { return BVVectorTmpl(*this) *= static_cast<T>(-1); }
+  BVVectorTmpl operator*(T value) const { return BVVectorTmpl(*this) *= value; }
+  T operator*(const BVVectorTmpl& other) const;  // the scalar product
+  BVVectorTmpl operator/(T value) const { return BVVectorTmpl(*this) /= value; }
   bool operator==(const BVVectorTmpl& other) const;
-  bool operator!=(const BVVectorTmpl& other) const { return !(*this == other); }
-  BVVectorTmpl operator*(T value) const;
-  T operator*(const BVVectorTmpl& other) const;
-  BVVectorTmpl operator/(T value) const;
 
+  // Mode 0 answers the largest absolute value, or difference to another vector, 1 the sum of them,
+  // 2 the sum of their squares.
   T Norm(i32 mode, i32 first = 0, i32 last = -1) const;
   T Distance(const BVVectorTmpl& other, i32 mode, i32 first = 0, i32 last = -1) const;
   T Sum(i32 first = 0, i32 last = -1) const;

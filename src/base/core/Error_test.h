@@ -1,0 +1,17 @@
+// For tests of failures: EXPECT_ERROR(7, array.GetAt(-1)).
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "base/core/Error.h"
+
+// Fails unless the statement raises a BVError with this code.
+#define EXPECT_ERROR(expectedCode, statement)               \
+  EXPECT_EQ(static_cast<i32>(expectedCode), ([&]() -> i32 { \
+              try {                                         \
+                statement;                                  \
+              } catch (const BVError& error) {              \
+                return error.GetCode();                     \
+              }                                             \
+              return 0; /* nothing was raised */            \
+            })())
