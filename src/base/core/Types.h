@@ -16,3 +16,10 @@ using u64 = std::uint64_t;
 // The compiler checks the arguments of a printf-like function; both places count from 1, and the
 // object of a member function counts as 1.
 #define BV_PRINTF(formatPlace, firstPlace) __attribute__((format(printf, formatPlace, firstPlace)))
+
+// Four characters as files store them: FourCC("RGB ") is 0x52474220.
+consteval u32 FourCC(const char (&text)[5]) {
+  u32 code = 0;
+  for (int i = 0; i < 4; ++i) code = code << 8 | static_cast<u8>(text[i]);
+  return code;
+}
