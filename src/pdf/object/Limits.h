@@ -1,0 +1,28 @@
+// What the PDF code accepts from files of strangers. Each limit is a global option of the given
+// name, so that a host which trusts its files may raise it; without the option the value here
+// holds. Get takes a lock: ask once for each document, stream or image, not in a loop.
+#pragma once
+
+#include "base/core/Types.h"
+
+struct PDFLimit {
+  const char* option;
+  i64 value;
+
+  i64 Get() const;
+};
+
+// The highest object number; the cross-reference table never grows beyond it.
+inline constexpr PDFLimit kPDFMaxObjectNumber{"PDFMaxObjectNumber", 8388607};
+// Arrays and dictionaries within each other.
+inline constexpr PDFLimit kPDFMaxNesting{"PDFMaxNesting", 500};
+// Steps from reference to reference until a value must be reached.
+inline constexpr PDFLimit kPDFMaxReferenceSteps{"PDFMaxReferenceSteps", 32};
+// Filters of one stream.
+inline constexpr PDFLimit kPDFMaxFilters{"PDFMaxFilters", 16};
+// Bytes of one stream whose decoded data are held in memory as a whole, and of one row of an image.
+inline constexpr PDFLimit kPDFMaxDecodedBytes{"PDFMaxDecodedBytes", i64{1} << 30};
+// Bytes that an image codec may use for one image.
+inline constexpr PDFLimit kPDFMaxCodecMemory{"PDFMaxCodecMemory", i64{2} << 30};
+// Scans of a progressive JPEG image: each costs a pass over the whole image.
+inline constexpr PDFLimit kPDFMaxJPEGScans{"PDFMaxJPEGScans", 500};
