@@ -21,7 +21,7 @@ i32 CompareNoCase(const char* a, const char* b, i32 count);
 class BVTextRef {
  public:
   BVTextRef(const char* text) : data_(text ? text : ""), length_(Measure(data_)) {}
-  BVTextRef(const char* data, i32 length) : data_(data), length_(length) {}
+  constexpr BVTextRef(const char* data, i32 length) : data_(data), length_(length) {}
   BVTextRef(const BVString& text);
 
   const char* GetData() const { return data_; }  // need not end in a 0

@@ -1,0 +1,82 @@
+#include "base/core/Cache.h"
+
+#include <algorithm>
+
+#include "base/platform/Ticks.h"
+
+void BVCacheKeys::AddKeyName(const BVString& name) {
+  if (names_.Find(name) < 0) names_.Add(name);
+}
+
+void BVCacheKeys::SetKeyValue(BVTextRef name, const BVString& value) {
+  for (i32 i = 0; i < names_.GetCount(); ++i) {
+    if (!(name == names_.GetAt(i))) continue;
+    key_.SetAtGrow(i, value);
+    found_ = kUnsearched;
+    return;
+  }
+}
+
+BVString BVCacheKeys::GetKeyValue(BVTextRef name) const {
+  for (i32 i = 0; i < names_.GetCount(); ++i) {
+    if (name == names_.GetAt(i)) return key_.GetAt(i);
+  }
+  return BVString();
+}
+
+void BVCacheKeys::ResetKey() {
+  key_.RemoveAll();
+  found_ = kUnsearched;
+}
+
+i32 BVCacheKeys::CompareKeys(const BVArray<BVString>& a, const BVArray<BVString>& b) {
+  const i32 common = std::min(a.GetCount(), b.GetCount());
+  for (i32 i = 0; i < common; ++i) {
+    if (const i32 order = a.GetAt(i).Compare(b.GetAt(i))) return order;
+  }
+  return (a.GetCount() > b.GetCount()) - (a.GetCount() < b.GetCount());
+}
+
+bool BVCacheKeys::Search() {
+  if (found_ != kUnsearched) return found_ != kNotFound;
+  i32 low = 0, high = records_.GetCount();
+  while (low < high) {
+    const i32 middle = low + (high - low) / 2;
+    const i32 order = CompareKeys(records_.GetAt(middle).key, key_);
+    if (order == 0) {
+      found_ = insertAt_ = middle;
+      return true;
+    }
+    order < 0 ? low = middle + 1 : high = middle;
+  }
+  found_ = kNotFound;
+  insertAt_ = low;
+  return false;
+}
+
+i32 BVCacheKeys::FindCurrent() {
+  if (!Search()) BVRaise(BVError::NotFound, "BVCache", __LINE__);
+  return found_;
+}
+
+i32 BVCacheKeys::MakeCurrent(bool& added) {
+  added = !Search();
+  if (added) {
+    const u32 now = GetTicks();
+    records_.InsertAt(insertAt_, Record{key_, now, now, 0});
+    found_ = insertAt_;
+  }
+  return found_;
+}
+
+void BVCacheKeys::Touch(i32 index, bool isHit) {
+  Record& record = records_.ElementAt(index);
+  record.lastUsed = GetTicks();
+  record.hits = isHit ? record.hits + 1 : 0;
+}
+
+void BVCacheKeys::RemoveAllKeys() {
+  records_.RemoveAll();
+  names_.RemoveAll();
+  ResetKey();
+}

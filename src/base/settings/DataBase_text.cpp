@@ -1,0 +1,188 @@
+// The text form of a store: lines of `key = value`, and a block in braces below an entry that has a
+// store of its own. The block "_DBInfo" holds what the store tells about itself.
+#include "base/settings/DataBase.h"
+#include "base/settings/DataBaseEntry.h"
+
+namespace {
+
+constexpr const char* kSource = "BVDataBase";
+constexpr const char* kInfoKey = "_DBInfo";
+constexpr BVTextRef kSeparators(" \t\r\n", 4);
+
+bool IsBlank(char c) {
+  return c == ' ' || c == '\t';
+}
+bool IsLineBreak(char c) {
+  return c == '\r' || c == '\n';
+}
+
+}  // namespace
+
+class DataBaseWriter {
+ public:
+  explicit DataBaseWriter(const BVString& lineEnd)
+      : lineEnd_(lineEnd.IsEmpty() ? BVString("\r\n") : lineEnd) {}
+
+  void WriteBlock(const BVDataBase& store, i32 level) {
+    if (const BVDataBase* info = store.GetInfoDataBase()) {
+      Indent(level);
+      text_ += kInfoKey;
+      text_ += " =";
+      Indent(level);
+      text_ += lineEnd_;
+      WriteBraces(*info, level);
+    }
+    for (const BVDataBaseEntry& entry : store.entries_) {
+      Indent(level);
+      text_ += KeyNeedsQuotes(entry.key) ? entry.key.Quote() : entry.key;
+      text_ += " = ";
+      text_ += NeedsQuotes(entry.value) ? entry.value.Quote() : entry.value;
+      text_ += lineEnd_;
+      if (entry.subDataBase) WriteBraces(*entry.subDataBase, level);
+    }
+  }
+  const BVString& GetText() const { return text_; }
+
+ private:
+  static bool NeedsQuotes(const BVString& text) { return text.FindOneOf(" \t\r\n\"") >= 0; }
+  // A key that begins like a comment, a block or a bracketed entry would be taken for one.
+  static bool KeyNeedsQuotes(const BVString& key) {
+    return key.IsEmpty() || std::strchr("#{}<", *key.CStr()) || NeedsQuotes(key);
+  }
+
+  void WriteBraces(const BVDataBase& store, i32 level) {
+    Indent(level);
+    text_ += "{";
+    text_ += lineEnd_;
+    WriteBlock(store, level + 1);
+    Indent(level);
+    text_ += "}";
+    text_ += lineEnd_;
+  }
+  void Indent(i32 level) {
+    for (i32 i = 0; i < level; ++i) text_ += '\t';
+  }
+
+  BVString text_;
+  BVString lineEnd_;
+};
+
+class DataBaseReader {
+ public:
+  explicit DataBaseReader(const BVString& text) : text_(text) {}
+
+  void ReadAll(BVDataBase* store) {
+    if (std::strncmp(text_.CStr(), "\xEF\xBB\xBF", 3) == 0) position_ = 3;
+    const i32 start = position_;
+    // One outer pair of braces may stand around everything.
+    if (NextSignificantChar() != '{') position_ = start;
+    ReadBlock(store, 0);
+  }
+
+ private:
+  // The next byte outside of white space and comments, or 0 at the end; the position is behind it.
+  char NextSignificantChar() {
+    const char* const text = text_.CStr();
+    const i32 length = text_.GetLength();
+    while (position_ < length) {
+      const char c = text[position_++];
+      if (c == '#') {
+        SkipComment();
+      } else if (c && !IsBlank(c) && !IsLineBreak(c)) {
+        return c;
+      }
+    }
+    return 0;
+  }
+
+  // Reads on behind the '#' of a comment: to the end of the line, or from "#{" to a line that
+  // begins with "#}".
+  void SkipComment() {
+    const char* const text = text_.CStr();
+    const bool isBlock = text[position_] == '{';
+    SkipLine();
+    if (!isBlock) return;
+    while (position_ < text_.GetLength()) {
+      if (text[position_] == '#' && text[position_ + 1] == '}') {
+        position_ += 2;
+        return;
+      }
+      SkipLine();
+    }
+  }
+
+  void SkipLine() {
+    const char* const text = text_.CStr();
+    const i32 length = text_.GetLength();
+    while (position_ < length && !IsLineBreak(text[position_])) ++position_;
+    if (position_ == length) return;
+    const char first = text[position_++];
+    if (IsLineBreak(text[position_]) && text[position_] != first) ++position_;
+  }
+
+  void ReadBlock(BVDataBase* store, i32 depth) {
+    if (depth > kMaxDataBaseDepth) {
+      BVRaise(BVError::FormatErr, kSource, __LINE__, "too many blocks inside each other");
+    }
+    BVArray<BVDataBaseEntry>& entries = store->entries_;
+    for (char c; (c = NextSignificantChar()) && c != '}';) {
+      if (c == '{') {
+        BVPtr<BVDataBase>& place = entries.Last().subDataBase;
+        place = BVNew<BVDataBase>();
+        ReadBlock(place.Get(), depth + 1);
+      } else if (c == '<') {
+        entries.Add(ReadEntry());
+        if (NextSignificantChar() != '>') BVRaise(BVError::FormatErr, kSource, __LINE__);
+      } else {
+        --position_;
+        entries.Add(ReadEntry());
+      }
+    }
+    const i32 info = store->FindKey(kInfoKey);
+    if (info < 0) return;
+    store->info_ = entries.GetAt(info).subDataBase;
+    entries.RemoveAt(info);
+  }
+
+  BVDataBaseEntry ReadEntry() {
+    BVDataBaseEntry entry;
+    entry.key = NextQuoted();
+    if (text_.NextToken(position_, false, kSeparators) != "=") {
+      BVRaise(BVError::FormatErr, kSource, __LINE__,
+              ("Missing \"=\" after \"" + entry.key + "\"").CStr());
+    }
+    const char* const text = text_.CStr();
+    const i32 length = text_.GetLength();
+    // The separator behind the '=' may be the line break that ends an empty value.
+    if (text[position_ - 1] != '=') --position_;
+    while (IsBlank(text[position_])) ++position_;
+    if (text[position_] == '"') {
+      entry.value = NextQuoted();
+      return entry;
+    }
+    const i32 start = position_;
+    while (position_ < length && !IsLineBreak(text[position_])) ++position_;
+    entry.value = BVString(text + start, position_ - start);
+    return entry;
+  }
+
+  BVString NextQuoted() {
+    const BVString token = text_.NextToken(position_, true, kSeparators);
+    return *token.CStr() == '"' ? token.Unquote() : token;
+  }
+
+  BVString text_;
+  i32 position_ = 0;
+};
+
+BVString BVDataBase::ToText() const {
+  DataBaseWriter writer(lineEnd_);
+  writer.WriteBlock(*this, 0);
+  return writer.GetText();
+}
+
+void BVDataBase::Parse(const BVString& text) {
+  entries_.RemoveAll();
+  lineEnd_ = text.DetectLineBreak();
+  DataBaseReader(text).ReadAll(this);
+}
