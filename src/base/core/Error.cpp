@@ -41,6 +41,8 @@ const char* ShortenSource(const char* path) {
   return third && std::strchr("aeiou", third) ? name : name + 2;
 }
 
+thread_local i32 probes = 0;
+
 // Never destroyed, since errors are raised until the process ends.
 struct LastError {
   i32 guard = 0;
@@ -59,6 +61,14 @@ struct TextBuffer {
 };
 
 }  // namespace
+
+BVErrorProbe::BVErrorProbe() noexcept {
+  ++probes;
+}
+
+BVErrorProbe::~BVErrorProbe() {
+  --probes;
+}
 
 BVError::BVError(i32 code, const char* message, const char* sourcePath, i32 line,
                  u32 flags) noexcept {
@@ -108,7 +118,7 @@ void BVError::Set(i32 code, const char* message, const char* file, i32 line, u32
 
 // Cancelling is how a user's abort travels up, not a failure.
 void BVError::Report() const noexcept {
-  if (code_ == NoErr) return;
+  if (code_ == NoErr || probes > 0) return;
   const bool cancelled = code_ == Cancel;
   const i32 channel = cancelled ? BVDebug::kTest1 : BVDebug::kError;
   if (BVDebug::IsEnabled(channel) && (cancelled || !(flags_ & kNotLogged))) {

@@ -150,6 +150,16 @@ class BVError {
   u32 flags_ = 0;
 };
 
+// While one lives, errors on its thread are neither logged nor remembered: for code that finds out
+// whether something can be done by trying it.
+class BVErrorProbe {
+ public:
+  BVErrorProbe() noexcept;
+  BVErrorProbe(const BVErrorProbe&) = delete;
+  BVErrorProbe& operator=(const BVErrorProbe&) = delete;
+  ~BVErrorProbe();
+};
+
 // Raises an error. `source` is the class or source file that fails, `text` may be null.
 [[noreturn]] void BVRaise(i32 code, const char* source, i32 line, const char* text = nullptr,
                           u32 flags = 0);
