@@ -22,14 +22,20 @@ class BVByteReader {
   i32 Get() { return next_ < end_ || Fill() ? *next_++ : -1; }
   i32 Peek() { return next_ < end_ || Fill() ? *next_ : -1; }
   u64 Read(void* buffer, u64 size);
+  // Positions are those of the bytes taken. One byte back is possible on any stream, once between
+  // two calls of Get.
+  void Seek(i64 offset, u32 origin);
   u64 Tell();
   void Sync();
 
  private:
+  enum Mode { kUnknown, kByteWise, kAhead };
+
   bool Fill();
+  bool StepBack();
 
   BVStream* stream_ = nullptr;
-  bool readAhead_ = false;
+  Mode mode_ = kUnknown;
   u8* next_ = buffer_;
   u8* end_ = buffer_;
   u8 buffer_[1024];
