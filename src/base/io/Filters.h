@@ -93,7 +93,7 @@ class RunLengthEncode : public BVFilter {
   void FinishData() override;
 
  private:
-  i32 Flush(u8* record);
+  u64 Flush(u8* record);
 
   i32 count_ = 0;
   bool isRun_ = false;
@@ -111,6 +111,8 @@ class BVBase64Encode : public BVFilter {
   void FinishData() override;
 
  private:
+  u64 Encode(u8* text);
+
   i32 lineLength_ = 0;
   i32 count_ = 0;
   u8 held_[3];
