@@ -1,4 +1,4 @@
-#include "base/core/Error.h"
+#include "base/core/Error_test.h"
 
 #include <atomic>
 #include <cstring>
