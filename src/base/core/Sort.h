@@ -45,3 +45,16 @@ class BVSortArrayClass : public BVSortClass {
  private:
   BVArray<T>* array_;
 };
+
+// Sorts texts by their bytes, or regardless of letter case.
+class BVSortStringsClass : public BVSortArrayClass<BVString> {
+ public:
+  explicit BVSortStringsClass(BVArray<BVString>* texts, bool ignoreCase = false)
+      : BVSortArrayClass(texts), ignoreCase_(ignoreCase) {}
+  i32 Compare(i32 a, i32 b) const override {
+    return ignoreCase_ ? GetAt(a).CompareNoCase(GetAt(b)) : GetAt(a).Compare(GetAt(b));
+  }
+
+ private:
+  bool ignoreCase_;
+};

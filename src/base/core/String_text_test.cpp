@@ -229,6 +229,15 @@ TEST(Names, Similarity) {
   }
 }
 
+TEST(Lists, SortWithAndWithoutCase) {
+  BVArray<BVString> texts = {"b", "C", "\xC3\xA9", "a", "B"};
+  BVSortStringsClass(&texts).Sort();
+  EXPECT_EQ(Joined(texts), "B|C|a|b|\xC3\xA9");
+  texts = {"b", "C", "a"};
+  BVSortStringsClass(&texts, true).Sort();
+  EXPECT_EQ(Joined(texts), "a|b|C");
+}
+
 TEST(Lists, JoinAndNumbers) {
   const BVArray<BVString> texts = BVString("a b c d").Split();
   EXPECT_EQ(BVString::Join(texts, ", ", 1, 2), "b, c");

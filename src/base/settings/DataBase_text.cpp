@@ -15,6 +15,10 @@ bool IsBlank(char c) {
 bool IsLineBreak(char c) {
   return c == '\r' || c == '\n';
 }
+// The 0 behind the text counts as one.
+bool IsSeparator(char c) {
+  return IsBlank(c) || IsLineBreak(c) || c == 0;
+}
 
 }  // namespace
 
@@ -88,7 +92,7 @@ class DataBaseReader {
       const char c = text[position_++];
       if (c == '#') {
         SkipComment();
-      } else if (c && !IsBlank(c) && !IsLineBreak(c)) {
+      } else if (!IsSeparator(c)) {
         return c;
       }
     }
@@ -147,14 +151,14 @@ class DataBaseReader {
   BVDataBaseEntry ReadEntry() {
     BVDataBaseEntry entry;
     entry.key = NextQuoted();
-    if (text_.NextToken(position_, false, kSeparators) != "=") {
+    const char* const text = text_.CStr();
+    const i32 length = text_.GetLength();
+    while (position_ < length && IsSeparator(text[position_])) ++position_;
+    if (text[position_] != '=' || !IsSeparator(text[position_ + 1])) {
       BVRaise(BVError::FormatErr, kSource, __LINE__,
               ("Missing \"=\" after \"" + entry.key + "\"").CStr());
     }
-    const char* const text = text_.CStr();
-    const i32 length = text_.GetLength();
-    // The separator behind the '=' may be the line break that ends an empty value.
-    if (text[position_ - 1] != '=') --position_;
+    ++position_;
     while (IsBlank(text[position_])) ++position_;
     if (text[position_] == '"') {
       entry.value = NextQuoted();
