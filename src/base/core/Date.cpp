@@ -38,6 +38,13 @@ BVString BVDate::ToISOString(const BVString& dateSeparator, const BVString& time
   return text;
 }
 
+BVDate BVDate::FromTime(i64 seconds) {
+  std::tm fields;
+  if (!localtime_r(&seconds, &fields)) return {};
+  return {fields.tm_year + 1900, fields.tm_mon + 1, fields.tm_mday,
+          fields.tm_hour,        fields.tm_min,     fields.tm_sec};
+}
+
 i64 BVDate::ToTime() const {
   return MakeTime(year_, month_, day_, hour_, minute_, second_);
 }

@@ -42,6 +42,8 @@ class BVDate {
   BVString ToISOString(const BVString& dateSeparator = "-",
                        const BVString& timeSeparator = ":") const;
 
+  // The local date and time of so many seconds since 1970 began in UTC; all 0 beyond the calendar.
+  static BVDate FromTime(i64 seconds);
   // Seconds since 1970 began in UTC. The fields are read as local standard time: in summer the
   // result is an hour later than the clock on the wall.
   i64 ToTime() const;

@@ -83,7 +83,9 @@ TEST(Date, TimeAgreesWithTheSystemsTool) {
     setenv("TZ", c.zone, 1);
     BVDate date;
     date.Parse(c.date);
-    EXPECT_EQ(date.ToTime(), TimeByTool(c.date) + c.late) << c.zone << " " << c.date;
+    const i64 time = TimeByTool(c.date);
+    EXPECT_EQ(date.ToTime(), time + c.late) << c.zone << " " << c.date;
+    EXPECT_EQ(BVDate::FromTime(time), date) << c.zone << " " << c.date;
   }
   unsetenv("TZ");
   EXPECT_EQ(BVDate::SecondsSince(BVDate(2018, 1, 31), BVDate(2018, 2, 1)), -86400);

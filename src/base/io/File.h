@@ -59,6 +59,8 @@ class BVFile : public BVStream {
   void SetHandle(std::FILE* handle) { handle_ = handle; }
 
  private:
+  i32 CountToRead(u64 maximum);
+
   std::FILE* handle_ = nullptr;
   BVFileSpec spec_;
   u32 mode_ = kClosed;

@@ -89,10 +89,7 @@ class NamedLock : public BVWaitObject {
 int OpenLockFile(const std::string& folder, const std::string& name, std::string* path) {
   if (folder.empty()) return -1;
   *path = folder + "/Brenvolt/locks";
-  for (size_t end = 1; end != std::string::npos;) {
-    end = path->find('/', end + 1);
-    mkdir(path->substr(0, end).c_str(), 0700);
-  }
+  if (platform::MakeFolders(*path) != 0) return -1;
   *path += "/" + name;
   return open(path->c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
 }

@@ -1,8 +1,5 @@
 #include <atomic>
 #include <csignal>
-#include <cstdlib>
-#include <filesystem>
-#include <gtest/gtest.h>
 #include <memory>
 #include <sys/wait.h>
 #include <thread>
@@ -11,25 +8,17 @@
 
 #include "base/core/String.h"
 #include "base/platform/Locks.h"
+#include "base/platform/Platform_test.h"
 #include "base/platform/WaitObject.h"
 
 namespace {
 
-class NamedLocks : public testing::Test {
+class NamedLocks : public TestFolder {
  protected:
-  NamedLocks() {
-    char name[] = "/tmp/locks_XXXXXX";
-    folder = mkdtemp(name);
-    setenv("XDG_DATA_HOME", folder.c_str(), 1);
-  }
-  ~NamedLocks() override {
-    unsetenv("XDG_DATA_HOME");
-    std::filesystem::remove_all(folder);
-  }
   static std::unique_ptr<BVWaitObject> Open(const char* name) {
     return std::unique_ptr<BVWaitObject>(OpenNamedLock(name));
   }
-  std::string folder;
+  const TestVariable variable{"XDG_DATA_HOME", folder};
 };
 
 // A process that dies with the lock must not block the others for good.
@@ -84,7 +73,7 @@ TEST_F(NamedLocks, LetOneInAtATime) {
 
 TEST_F(NamedLocks, LeaveNoFileBehind) {
   Open("gone")->Wait(0);
-  EXPECT_TRUE(std::filesystem::is_empty(folder + "/Brenvolt/locks"));
+  EXPECT_TRUE(std::filesystem::is_empty(folder + "Brenvolt/locks"));
 }
 
 TEST_F(NamedLocks, GuardsSayWhetherTheyHoldOne) {

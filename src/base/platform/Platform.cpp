@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
@@ -107,7 +108,10 @@ i32 OpenFile(const std::string& path, OpenMode mode, std::FILE** file) {
   constexpr struct {
     int flags;
     const char* mode;
-  } kWays[] = {{O_RDONLY, "rb"}, {O_WRONLY | O_CREAT | O_TRUNC, "wb"}, {O_RDWR | O_CREAT, "r+b"}};
+  } kWays[] = {{O_RDONLY, "rb"},
+               {O_WRONLY | O_CREAT | O_TRUNC, "wb"},
+               {O_RDWR | O_CREAT, "r+b"},
+               {O_WRONLY | O_CREAT | O_APPEND, "ab"}};
   const auto& way = kWays[static_cast<int>(mode)];
   const int number = open(path.c_str(), way.flags | O_CLOEXEC, 0666);
   if (number < 0) return errno;
@@ -128,8 +132,27 @@ i32 GetStatus(const std::string& path, FileStatus* status) {
   return StatusAt(AT_FDCWD, path.c_str(), 0, status);
 }
 
+bool CanRead(const std::string& path) {
+  return faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) == 0;
+}
+
 i32 MakeFolder(const std::string& path) {
   return mkdir(path.c_str(), 0777) == 0 ? 0 : errno;
+}
+
+i32 MakeFolders(const std::string& path, std::string* failed) {
+  if (path.empty()) return ENOENT;
+  if (path.size() >= PATH_MAX) return ENAMETOOLONG;
+  if (IsFolder(path)) return 0;
+  for (size_t end = 0; end < path.size();) {
+    end = std::min(path.find('/', end + 1), path.size());
+    const std::string folder = path.substr(0, end);
+    const i32 error = MakeFolder(folder);
+    if (!error || IsFolder(folder)) continue;
+    if (failed) *failed = folder;
+    return error;
+  }
+  return 0;
 }
 
 i32 RemoveFile(const std::string& path) {
@@ -234,7 +257,8 @@ std::string GetHomeFolder() {
 }
 
 std::string GetDataFolder() {
-  const std::string folder = Variable("XDG_DATA_HOME");
+  std::string folder = Variable("XDG_DATA_HOME");
+  while (folder.size() > 1 && folder.back() == '/') folder.pop_back();
   if (!folder.empty() && folder[0] == '/') return folder;  // relative ones do not count
   const std::string home = GetHomeFolder();
   return home.empty() ? "" : home + "/.local/share";
@@ -256,6 +280,7 @@ std::string GetProfileFolder() {
 std::string GetPrivateTempFolder() {
   std::string base = Variable("TMPDIR");
   if (base.empty() || base[0] != '/') base = "/tmp";
+  while (base.size() > 1 && base.back() == '/') base.pop_back();
   const std::string folder = base + "/tintora-" + std::to_string(geteuid());
   mkdir(folder.c_str(), 0700);
   // Another user may have put a folder or a link of that name there first.

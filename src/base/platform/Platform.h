@@ -17,7 +17,8 @@ namespace platform {
 enum class OpenMode {
   kRead,     // an existing file; a folder is refused
   kReplace,  // for writing, made or emptied
-  kUpdate    // for reading and writing; made when missing, never emptied
+  kUpdate,   // for reading and writing; made when missing, never emptied
+  kAppend    // every write goes to the end, wherever that is by then; made when missing
 };
 i32 OpenFile(const std::string& path, OpenMode mode, std::FILE** file);
 
@@ -32,7 +33,11 @@ struct FileStatus {
 };
 i32 GetStatus(const std::string& path, FileStatus* status);
 
+bool CanRead(const std::string& path);
+
 i32 MakeFolder(const std::string& path);
+// With all that are missing above it. `failed` receives the one that could not be made.
+i32 MakeFolders(const std::string& path, std::string* failed = nullptr);
 i32 RemoveFile(const std::string& path);
 // Fails when the target exists. Moves across file systems too.
 i32 MoveFile(const std::string& from, const std::string& to);

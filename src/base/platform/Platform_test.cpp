@@ -2,54 +2,32 @@
 
 #include <cerrno>
 #include <csignal>
-#include <cstdlib>
 #include <fcntl.h>
-#include <filesystem>
-#include <fstream>
-#include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/platform/Platform_test.h"
 #include "base/platform/Ticks.h"
 
 namespace {
 
 using namespace platform;
 
-class Files : public testing::Test {
- protected:
-  Files() {
-    char name[] = "/tmp/platform_XXXXXX";
-    folder = mkdtemp(name);
-  }
-  ~Files() override { std::filesystem::remove_all(folder); }
-
-  std::string Put(const std::string& name, const std::string& text) {
-    const std::string path = folder + "/" + name;
-    std::ofstream(path) << text;
-    return path;
-  }
-  static std::string Text(const std::string& path) {
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
-
-  std::string folder;
-};
+using Files = TestFolder;
 
 TEST_F(Files, NothingIsLostByCopyingAndMoving) {
   const std::string a = Put("a", "text a"), b = Put("b", "longer text b");
-  const std::string link = folder + "/link";
+  const std::string link = folder + "link";
   ASSERT_EQ(symlink(a.c_str(), link.c_str()), 0);
   EXPECT_NE(CopyFile(a, a), 0);
   EXPECT_NE(CopyFile(a, link), 0);
-  EXPECT_EQ(Text(a), "text a");
+  EXPECT_EQ(Text("a"), "text a");
   EXPECT_EQ(MoveFile(a, b), EEXIST);
-  EXPECT_EQ(Text(b), "longer text b");
+  EXPECT_EQ(Text("b"), "longer text b");
   EXPECT_EQ(CopyFile(a, b), 0);
-  EXPECT_EQ(Text(b), "text a");
-  EXPECT_EQ(MoveFile(a, folder + "/c"), 0);
-  EXPECT_EQ(Text(folder + "/c"), "text a");
+  EXPECT_EQ(Text("b"), "text a");
+  EXPECT_EQ(MoveFile(a, folder + "c"), 0);
+  EXPECT_EQ(Text("c"), "text a");
   EXPECT_EQ(access(a.c_str(), F_OK), -1);
   EXPECT_EQ(CopyFile(folder, b), EISDIR);
 }
@@ -63,36 +41,35 @@ TEST_F(Files, MovesToAnotherFileSystem) {
   }
   const std::string a = Put("a", std::string(300000, 'x'));
   EXPECT_EQ(MoveFile(a, target), 0);
-  EXPECT_EQ(Text(target).size(), 300000u);
+  EXPECT_EQ(std::filesystem::file_size(target), 300000u);
   EXPECT_EQ(access(a.c_str(), F_OK), -1);
   EXPECT_EQ(MoveFile(Put("a", "new"), target), EEXIST);
-  EXPECT_EQ(Text(a), "new");
+  EXPECT_EQ(Text("a"), "new");
   RemoveFile(target);
 }
 
 TEST_F(Files, ListsInOneOrderEverywhere) {
   for (const char* name : {"b.txt", "C", "a", "B.TXT", "10", "9"}) Put(name, "12345");
-  ASSERT_EQ(symlink("nowhere", (folder + "/dangling").c_str()), 0);
+  ASSERT_EQ(symlink("nowhere", (folder + "dangling").c_str()), 0);
   std::vector<FolderEntry> entries;
   ASSERT_EQ(ListFolder(folder, &entries), 0);
   std::string names;
   for (const FolderEntry& entry : entries) names += entry.name + " ";
   EXPECT_EQ(names, "10 9 a B.TXT b.txt C ");
   EXPECT_EQ(entries[0].status.size, 5u);
-  EXPECT_EQ(ListFolder(folder + "/none", &entries), ENOENT);
+  EXPECT_EQ(ListFolder(folder + "none", &entries), ENOENT);
 }
 
 TEST_F(Files, TemporaryFolderIsOurOwn) {
-  setenv("TMPDIR", folder.c_str(), 1);
-  const std::string name = folder + "/tintora-" + std::to_string(geteuid());
+  const TestVariable variable("TMPDIR", folder);
+  const std::string name = folder + "tintora-" + std::to_string(geteuid());
   // Somebody else's link must not lead us away.
-  std::filesystem::create_directory(folder + "/trap");
+  std::filesystem::create_directory(folder + "trap");
   ASSERT_EQ(symlink("trap", name.c_str()), 0);
   const std::string other = GetPrivateTempFolder();
   EXPECT_NE(other, name);
   RemoveFile(name);
   EXPECT_EQ(GetPrivateTempFolder(), name);
-  unsetenv("TMPDIR");
   for (const std::string& path : {name, other}) {
     struct stat status;
     ASSERT_EQ(stat(path.c_str(), &status), 0);

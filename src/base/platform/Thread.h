@@ -89,12 +89,13 @@ class BVThreadMgr : public BVObject {
 
  private:
   struct Entry {
+    using BVRelocatable = Entry;
     BVPtr<BVThread> thread;
     u32 state;
   };
 
   BVThreadMgr();
-  i32 FindEntry(const BVThread* thread) const;  // error 7
+  const Entry& GetEntry(i32 index) const { return entries_.GetAt(index); }
 
   BVArray<Entry> entries_;
   u32 threadLimit_ = 0;

@@ -1,0 +1,186 @@
+#include "base/io/File.h"
+
+#include <fcntl.h>
+#include <string>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "base/settings/GlobalSettings.h"
+
+namespace {
+
+class BVFiles : public TestFolder {
+ protected:
+  BVFileSpec Spec(const std::string& name) const { return BVFileSpec((folder + name).c_str()); }
+};
+
+std::string ReadText(BVFile& file, u64 count) {
+  std::string text(count, '?');
+  text.resize(file.Read(text.data(), count));
+  return text;
+}
+
+TEST_F(BVFiles, ModesKeepOrReplace) {
+  Put("a", "0123456789");
+  BVFile update(Spec("a"), BVFile::kReadWrite);
+  update.Seek(0, BVStream::kFromEnd);
+  update.WriteString("AB");
+  update.Seek(3, BVStream::kFromEnd);
+  EXPECT_EQ(ReadText(update, 1), "9");
+  update.WriteString("x");  // right after reading
+  EXPECT_EQ(ReadText(update, 5), "B");
+  EXPECT_EQ(update.GetLength(), 12u);
+  update.Close();
+  EXPECT_EQ(Text("a"), "0123456789xB");
+
+  BVFile missing(Spec("new"), BVFile::kReadWrite);
+  EXPECT_EQ(missing.GetLength(), 0u);
+  EXPECT_TRUE(Exists("new"));
+
+  BVFile replaced(Spec("a"), BVFile::kWrite);
+  replaced.WriteString("z");
+  EXPECT_EQ(replaced.GetLength(), 1u) << "what is not written yet counts";
+  replaced.Close();
+  EXPECT_EQ(Text("a"), "z");
+  EXPECT_EQ(replaced.GetMode(), u32{BVFile::kClosed});
+}
+
+// A file that cannot be opened just now is not one that may be made anew.
+TEST_F(BVFiles, NoUpdateEmptiesAFile) {
+  Put("a", "contents");
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  const int next = dup(0);
+  close(next);
+  const rlimit none = {static_cast<rlim_t>(next), before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  BVFile file(Spec("a"));
+  EXPECT_ERROR(BVError::FileNotOpen, file.Open(BVFile::kReadWrite));
+  setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_EQ(Text("a"), "contents");
+}
+
+TEST_F(BVFiles, ReadsTheRestOrAPart) {
+  Put("a", std::string("0123456789\0abcdefghijklmn", 25));
+  BVFile file(Spec("a"), BVFile::kRead);  // opens by itself
+  file.Seek(10, BVStream::kFromStart);
+  EXPECT_EQ(file.ReadBytes().GetCount(), 15);
+  file.Seek(4, BVStream::kFromEnd);
+  EXPECT_STREQ(file.ReadString().CStr(), "klmn");
+  file.Seek(-3, BVStream::kFromHere);
+  EXPECT_STREQ(file.ReadString(2).CStr(), "lm");
+  file.Seek(100, BVStream::kFromStart);
+  EXPECT_TRUE(file.ReadString().IsEmpty());
+  EXPECT_ERROR(BVError::FileSeekFailed, file.Seek(-1, BVStream::kFromStart));
+  EXPECT_ERROR(BVError::ArgErr, file.Seek(0, 3));
+  EXPECT_ERROR(BVError::ArgErr, file.Read(nullptr, 1));
+}
+
+TEST_F(BVFiles, SaysWhyItDoesNotOpen) {
+  BVFile file(Spec("none"));
+  try {
+    file.Open(BVFile::kRead);
+    ADD_FAILURE();
+  } catch (const BVError& error) {
+    EXPECT_EQ(error.GetCode(), BVError::FileNotOpen);
+    EXPECT_EQ(error.GetMessage(), "FileNotOpen (for reading, errno=2): " + folder + "none");
+  }
+  file.Open(BVFile::kRead, false, false);
+  EXPECT_FALSE(file.IsOpen());
+  EXPECT_EQ(file.GetMode(), u32{BVFile::kRead});
+  char byte;
+  EXPECT_ERROR(BVError::FileNotOpen, file.Read(&byte, 1));
+  EXPECT_ERROR(BVError::FileNotOpen, BVFile(Spec(""), BVFile::kRead).GetLength()) << "a folder";
+  EXPECT_ERROR(BVError::FileInvalidDesc, BVFile().Open(BVFile::kRead));
+  EXPECT_ERROR(BVError::FileNotOpen, BVFile(Spec("none")).Tell());
+}
+
+// A full disk shows when the last bytes leave the program.
+TEST_F(BVFiles, LostBytesAreReported) {
+  BVFile full(BVFileSpec("/dev/full"), BVFile::kWrite);
+  full.WriteString("x");
+  EXPECT_ERROR(BVError::FileWriteFailed, full.Close());
+  EXPECT_FALSE(full.IsOpen());
+
+  BVFile large(BVFileSpec("/dev/full"), BVFile::kWrite);
+  const std::string text(1 << 20, 'x');
+  EXPECT_ERROR(BVError::FileWriteFailed, large.Write(text.data(), text.size()));
+  EXPECT_ERROR(BVError::FileWriteFailed, large.Close()) << "the second word counts as well";
+
+  BVFile writeOnly(Spec("a"), BVFile::kWrite);
+  char byte;
+  EXPECT_ERROR(BVError::FileReadFailed, writeOnly.Read(&byte, 1));
+}
+
+TEST_F(BVFiles, HandlesBigFiles) {
+  BVFile file(Spec("big"), BVFile::kReadWrite);
+  file.Seek(5000000000, BVStream::kFromStart);
+  file.WriteString("end");
+  EXPECT_EQ(file.GetLength(), 5000000003u);
+  EXPECT_EQ(file.Tell(), 5000000003u);
+  file.Seek(0, BVStream::kFromStart);
+  EXPECT_ERROR(BVError::OutOfRange, file.ReadString());
+}
+
+TEST_F(BVFiles, LogsAppendAndClose) {
+  Put("log", "old\n");
+  BVFlushFileStream log(Spec("log"), BVFlushFileStream::kCloseAfterLine);
+  log.Write("abc", 3);
+  EXPECT_TRUE(log.IsOpen());
+  log.Write("def\n", 4);
+  EXPECT_FALSE(log.IsOpen());
+  EXPECT_EQ(Text("log"), "old\nabcdef\n");
+  Put("log", "");  // shortened by another process
+  log.Write("x\n", 2);
+  EXPECT_EQ(Text("log"), "x\n");
+
+  BVError::SetLastError(BVError());
+  BVFlushFileStream lost(Spec("no/folder/log"), BVFlushFileStream::kCloseAfterWrite);
+  EXPECT_EQ(lost.Write("x", 1), 1u);
+  EXPECT_EQ(BVError::GetLastError().GetCode(), BVError::NoErr) << "the log hides no other error";
+}
+
+TEST_F(BVFiles, TemporaryFilesEndAtTheirLimitAndGo) {
+  std::string text;
+  for (int i = 0; i < 1000; ++i) text += static_cast<char>('a' + i % 26);
+  Put("t", text);
+  {
+    BVTempFile file(Spec("t"), BVFile::kRead, 100);
+    EXPECT_EQ(ReadText(file, 60), text.substr(0, 60));
+    EXPECT_EQ(ReadText(file, 60), text.substr(60, 40));
+    EXPECT_FALSE(file.IsOpen());
+    EXPECT_EQ(ReadText(file, 60), "");
+    EXPECT_EQ(file.Tell(), 100u) << "closing does not lose the place";
+    EXPECT_EQ(ReadText(file, 60), "");
+    file.Seek(-1, BVStream::kFromHere);
+    EXPECT_EQ(ReadText(file, 60), text.substr(99, 1));
+    file.Seek(50, BVStream::kFromStart);
+    EXPECT_EQ(ReadText(file, 100), text.substr(50, 50));
+    file.Seek(0, BVStream::kFromEnd);
+    EXPECT_EQ(file.Tell(), 100u);
+    EXPECT_EQ(ReadText(file, 1), "");
+    file.Seek(0, BVStream::kFromStart);
+    EXPECT_FALSE(file.IsOpen());
+    EXPECT_EQ(ReadText(file, 3), "abc");
+  }
+  EXPECT_FALSE(Exists("t"));
+
+  BVGlobalSettings::SetString("KeepTempFiles", "true");
+  Put("t", text);
+  Put("u", text);
+  { const BVTempFile file(Spec("t")); }
+  BVFileRemover remover;
+  remover.Add(Spec("t"));
+  remover.Add(Spec("none"));
+  remover.Add(Spec("u"));
+  EXPECT_TRUE(Exists("t"));
+  BVGlobalSettings::Reset();
+  remover.DeleteFiles();
+  EXPECT_FALSE(Exists("t") || Exists("u"));
+  EXPECT_EQ(remover.GetFiles().GetCount(), 0);
+}
+
+}  // namespace
