@@ -42,10 +42,10 @@ BVString::BVString(const char* text)
 
 BVString::BVString(const char* text, i32 length) {
   if (!text || length <= 0) return;
-  SetBlock(0, i64{length} + 1);
+  text_ = NewBlock(i64{length} + 1);
+  GetHead()->length = length;
   std::memcpy(text_, text, static_cast<u32>(length));
   text_[length] = 0;
-  GetHead()->length = length;
 }
 
 BVString::BVString(i32 room) {
@@ -56,23 +56,31 @@ void BVString::Free() noexcept {
   std::free(GetHead());
 }
 
+// A block with one share and no text yet; `old` is a block that it replaces, contents included.
+char* BVString::NewBlock(i64 capacity, Head* old) {
+  Head* head = nullptr;
+  if (capacity <= INT32_MAX) {
+    const std::size_t size = sizeof(Head) + static_cast<std::size_t>(capacity);
+    head = static_cast<Head*>(old ? std::realloc(old, size) : std::malloc(size));
+  }
+  if (!head) BVRaise(BVError::MemFullErr, "BVString", __LINE__);
+  *head = {1, 0, static_cast<i32>(capacity)};
+  return reinterpret_cast<char*>(head + 1);
+}
+
 // Gives the first `length` bytes of the text a block of our own with `capacity` bytes. The rest of
 // the block is cleared: no stale memory may reach a file through a caller who fills too little.
 void BVString::SetBlock(i32 length, i64 capacity) {
-  if (capacity > INT32_MAX) BVRaise(BVError::MemFullErr, "BVString", __LINE__);
-  const std::size_t size = sizeof(Head) + static_cast<std::size_t>(capacity);
-  const bool resize = text_ && IsSole();
-  Head* head = static_cast<Head*>(resize ? std::realloc(GetHead(), size) : std::malloc(size));
-  if (!head) BVRaise(BVError::MemFullErr, "BVString", __LINE__);
-  char* text = reinterpret_cast<char*>(head + 1);
-  if (!resize) {
-    if (length > 0) std::memcpy(text, text_, static_cast<u32>(length));
-    BVString old;
-    old.text_ = text_;
+  if (text_ && IsSole()) {
+    text_ = NewBlock(capacity, GetHead());
+  } else {
+    BVString fresh;
+    fresh.text_ = NewBlock(capacity);
+    if (length > 0) std::memcpy(fresh.text_, text_, static_cast<u32>(length));
+    Swap(fresh);
   }
-  *head = {1, length, static_cast<i32>(capacity)};
-  std::memset(text + length, 0, static_cast<std::size_t>(capacity - length));
-  text_ = text;
+  GetHead()->length = length;
+  std::memset(text_ + length, 0, static_cast<std::size_t>(capacity - length));
 }
 
 void BVString::MakeUnique() {
@@ -155,6 +163,19 @@ BVString& BVString::Append(const char* text, i32 count) {
   text_[length + count] = 0;
   GetHead()->length = length + count;
   return *this;
+}
+
+BVString& BVString::operator+=(char character) {
+  if (text_ && character && IsSole()) {
+    Head* head = GetHead();
+    if (const i32 length = head->length; length >= 0 && length + 1 < head->capacity) {
+      text_[length] = character;
+      text_[length + 1] = 0;
+      head->length = length + 1;
+      return *this;
+    }
+  }
+  return Append(&character, character ? 1 : 0);
 }
 
 void BVString::Assign(const char* text, i32 length) {

@@ -102,7 +102,7 @@ class BVString {
     return text_ ? Append(other.text_, other.GetLength()) : *this = other;
   }
   BVString& operator+=(const char* text);
-  BVString& operator+=(char character) { return Append(&character, character ? 1 : 0); }
+  BVString& operator+=(char character);  // 0 adds nothing
   // Adds bytes, which may stand in this string.
   BVString& Append(const char* text, i32 length);
   void Assign(const char* text, i32 length);
@@ -232,6 +232,7 @@ class BVString {
   bool IsEqual(const BVString& other) const;
   bool IsEqual(const char* text) const;
   void MakeUnique();
+  static char* NewBlock(i64 capacity, Head* old = nullptr);
   void SetBlock(i32 length, i64 capacity);
 
   char* text_ = nullptr;
