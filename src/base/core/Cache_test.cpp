@@ -4,6 +4,7 @@
 #include <map>
 #include <utility>
 
+#include "base/core/Error_test.h"
 #include "base/core/Random.h"
 
 namespace {
@@ -41,12 +42,7 @@ TEST(Cache, ShorterKeysComeFirstAndMissingOnesAreErrors) {
   EXPECT_LT(BVCacheKeys::CompareKeys(ab, b), 0);
   EXPECT_EQ(BVCacheKeys::CompareKeys(ab, ab), 0);
   BVCache<i32> cache;
-  try {
-    cache.Get();
-    ADD_FAILURE();
-  } catch (const BVError& error) {
-    EXPECT_EQ(error.GetCode(), BVError::NotFound);
-  }
+  EXPECT_ERROR(BVError::NotFound, cache.Get());
   cache.AddKeyName("Name");
   cache.SetKeyValue("Name", "x");
   EXPECT_EQ(cache.GetKeyValue("Name"), "x");

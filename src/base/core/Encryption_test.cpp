@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <string>
 
+#include "base/core/Error_test.h"
+
 namespace {
 
 TEST(Encryption, PackedTextsComeBackAndDamageShows) {
@@ -77,12 +79,7 @@ TEST(Encryption, UnknownModesAreRefused) {
   scrambler.SetMode(3);
   BVString empty, text = "a";
   scrambler.EncodeText(empty);
-  try {
-    scrambler.EncodeText(text);
-    ADD_FAILURE();
-  } catch (const BVError& error) {
-    EXPECT_EQ(error.GetCode(), BVError::UndefProc);
-  }
+  EXPECT_ERROR(BVError::UndefProc, scrambler.EncodeText(text));
 }
 
 }  // namespace

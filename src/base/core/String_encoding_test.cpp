@@ -3,6 +3,7 @@
 #include <random>
 #include <string>
 
+#include "base/core/Error_test.h"
 #include "base/core/String.h"
 
 namespace {
@@ -147,12 +148,8 @@ TEST(Encoding, MarksAndUnitSizes) {
       text.FromUnicode(c.data.data(), size, c.unitSize, kLittleEndian);
       EXPECT_EQ(text, c.text);
     } else {
-      try {
-        text.FromUnicode(c.data.data(), size, c.unitSize, kLittleEndian);
-        ADD_FAILURE() << "no error for " << c.data << " in units of " << c.unitSize;
-      } catch (const BVError& error) {
-        EXPECT_EQ(error.GetCode(), BVError::ArgErr);
-      }
+      EXPECT_ERROR(BVError::ArgErr,
+                   text.FromUnicode(c.data.data(), size, c.unitSize, kLittleEndian));
     }
   }
   BVString text("before");

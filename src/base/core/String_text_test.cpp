@@ -1,24 +1,15 @@
 // Tokens, searching, forms and names.
 #include <chrono>
 #include <fnmatch.h>
-#include <functional>
 #include <gtest/gtest.h>
 #include <random>
 #include <string>
 
+#include "base/core/Error_test.h"
 #include "base/core/Sort.h"
 #include "base/core/String.h"
 
 namespace {
-
-i32 CodeOf(const std::function<void()>& work) {
-  try {
-    work();
-  } catch (const BVError& error) {
-    return error.GetCode();
-  }
-  return 0;
-}
 
 std::string Joined(const BVArray<BVString>& texts) {
   return BVString::Join(texts, "|").CStr();
@@ -54,7 +45,7 @@ TEST(Tokens, SeparatorsAndQuotes) {
     EXPECT_TRUE(text.GetToken(-1, c.quoted, c.separators).IsEmpty());
   }
   i32 position = -1;
-  EXPECT_EQ(CodeOf([&] { BVString("a").NextToken(position); }), BVError::IndexError);
+  EXPECT_ERROR(BVError::IndexError, BVString("a").NextToken(position));
   EXPECT_EQ(BVString("a b  c").CountTokens(), 3);
   EXPECT_EQ(Joined(BVString(R"(one "two \"2\"" "" three)").Split()), R"(one|two "2"||three)");
   EXPECT_EQ(Joined(BVString("a,,b").Split(",")), "a");
@@ -167,8 +158,8 @@ TEST(Forms, HexadecimalThereAndBack) {
   const BVString back = hex.ToLower().FromHex();
   ASSERT_EQ(back.GetLength(), 256);
   EXPECT_EQ(std::string(back.CStr(), 256), bytes);
-  EXPECT_EQ(CodeOf([] { BVString("123").GetHexByteCount(); }), BVError::FormatErr);
-  EXPECT_EQ(CodeOf([] { BVString("1G").FromHex(); }), BVError::FormatErr);
+  EXPECT_ERROR(BVError::FormatErr, BVString("123").GetHexByteCount());
+  EXPECT_ERROR(BVError::FormatErr, BVString("1G").FromHex());
   hex.SetHexBytes(nullptr, 4);
   EXPECT_TRUE(hex.IsEmpty());
 }

@@ -1,21 +1,12 @@
 #include "base/settings/DataBase.h"
 
-#include <functional>
 #include <gtest/gtest.h>
 #include <string>
 
+#include "base/core/Error_test.h"
 #include "base/core/Random.h"
 
 namespace {
-
-i32 CodeOf(const std::function<void()>& work) {
-  try {
-    work();
-  } catch (const BVError& error) {
-    return error.GetCode();
-  }
-  return 0;
-}
 
 BVDataBase Parsed(const BVString& text) {
   BVDataBase store;
@@ -58,7 +49,7 @@ TEST(DataBase, PathsLeadThroughTheTree) {
   EXPECT_FALSE(store.HasKey("a/b"));
   BVString deep;
   for (int i = 0; i < 100000; ++i) deep += "a/";
-  EXPECT_EQ(CodeOf([&] { store.SetString(deep, "x"); }), BVError::FormatErr);
+  EXPECT_ERROR(BVError::FormatErr, store.SetString(deep, "x"));
 }
 
 TEST(DataBase, ValuesAreTexts) {
@@ -125,11 +116,11 @@ TEST(DataBase, PositionsOutsideAreErrors) {
   BVDataBase store;
   store.SetString("a", "1");
   for (const i32 i : {-1, 1}) {
-    EXPECT_EQ(CodeOf([&] { store.GetKeyAt(i); }), BVError::IndexError);
-    EXPECT_EQ(CodeOf([&] { store.GetSubDataBaseAt(i); }), BVError::IndexError);
-    EXPECT_EQ(CodeOf([&] { store.SetValueAt(i, ""); }), BVError::IndexError);
-    EXPECT_EQ(CodeOf([&] { store.SwapEntries(0, i); }), BVError::IndexError);
-    EXPECT_EQ(CodeOf([&] { store.RemoveAt(i); }), BVError::IndexError);
+    EXPECT_ERROR(BVError::IndexError, store.GetKeyAt(i));
+    EXPECT_ERROR(BVError::IndexError, store.GetSubDataBaseAt(i));
+    EXPECT_ERROR(BVError::IndexError, store.SetValueAt(i, ""));
+    EXPECT_ERROR(BVError::IndexError, store.SwapEntries(0, i));
+    EXPECT_ERROR(BVError::IndexError, store.RemoveAt(i));
   }
 }
 
@@ -235,7 +226,7 @@ TEST(DataBaseText, FaultsAreErrorsAndKeepWhatWasRead) {
 TEST(DataBaseText, EndlessNestingIsRefused) {
   BVString text;
   for (int i = 0; i < 100000; ++i) text += "a = 1 \n{\n";
-  EXPECT_EQ(CodeOf([&] { Parsed(text); }), BVError::FormatErr);
+  EXPECT_ERROR(BVError::FormatErr, Parsed(text));
   BVDataBase deepest;
   BVString path = "a";
   for (int i = 1; i < 256; ++i) path += "/a";
