@@ -180,7 +180,16 @@ i32 MoveFile(const std::string& from, const std::string& to) {
 }
 
 i32 ReplaceFile(const std::string& from, const std::string& to) {
+  struct stat old;
+  if (stat(to.c_str(), &old) == 0 && chmod(from.c_str(), old.st_mode & 0777) != 0) return errno;
   return rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+}
+
+std::string ResolveLinks(const std::string& path) {
+  char* const found = realpath(path.c_str(), nullptr);
+  const std::string resolved = found ? found : path;
+  std::free(found);
+  return resolved;
 }
 
 i32 CopyFile(const std::string& from, const std::string& to) {

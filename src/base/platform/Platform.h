@@ -42,7 +42,10 @@ i32 RemoveFile(const std::string& path);
 // Fails when the target exists. Moves across file systems too.
 i32 MoveFile(const std::string& from, const std::string& to);
 // Puts one file in the place of another in one step, so that nobody ever sees half of it.
+// The new file takes over the rights of the old one.
 i32 ReplaceFile(const std::string& from, const std::string& to);
+// Where a path leads through links; the path itself when there is no such file.
+std::string ResolveLinks(const std::string& path);
 // Replaces what the target holds. A file is never copied onto itself.
 i32 CopyFile(const std::string& from, const std::string& to);
 i32 MakeWritable(const std::string& path);
