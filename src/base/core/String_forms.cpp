@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/core/String.h"
+#include "base/io/FileSpec.h"
 
 namespace {
 
@@ -178,3 +179,5 @@ BVString BVString::IntArrayToString(const BVArray<i32>& numbers) {
 
 FormatArg::FormatArg(const void* pointer)
     : BVString(Format("0x%016llu", reinterpret_cast<unsigned long long>(pointer))) {}
+
+FormatArg::FormatArg(const BVFileSpec* file) : BVString(file ? file->GetPath() : "(null)") {}

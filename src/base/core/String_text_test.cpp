@@ -8,6 +8,7 @@
 #include "base/core/Error_test.h"
 #include "base/core/Sort.h"
 #include "base/core/String.h"
+#include "base/io/FileSpec.h"
 
 namespace {
 
@@ -94,6 +95,8 @@ TEST(Search, SubstituteFillsOneAfterTheOther) {
   EXPECT_EQ(BVString::Substitute("%1 of %2, %1", 3, 7u), "3 of 7, 3");
   EXPECT_EQ(BVString::Substitute("%1 %2 %3", "%2", 0.25), "0.25 0.25 %3");
   EXPECT_EQ(BVString::Substitute("%1%2%3%4%5%6", BVString("a"), "b", "c", "d", "e", "f"), "abcdef");
+  const BVFileSpec file("a/b.icc"), *const none = nullptr;
+  EXPECT_EQ(BVString::Substitute("%1 %2", &file, none), "a/b.icc (null)");
 }
 
 TEST(Pieces, CutAndTrim) {
