@@ -1,6 +1,7 @@
 #include "base/io/Filters.h"
 
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -35,6 +36,21 @@ class Output {
 
 bool IsWhiteSpace(i32 byte) {
   return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == 0;
+}
+
+constexpr u8 kNoDigit = 255;
+constexpr std::array<u8, 256> kHexDigits = [] {
+  std::array<u8, 256> values{};
+  values.fill(kNoDigit);
+  for (u8 i = 0; i < 10; ++i) values['0' + i] = i;
+  for (u8 i = 10; i < 16; ++i) values['A' + i - 10] = values['a' + i - 10] = i;
+  return values;
+}();
+
+void EncodeBase64(const u8* bytes, u8* text) {
+  constexpr char kCharacters[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  const u32 bits = static_cast<u32>(bytes[0] << 16 | bytes[1] << 8 | bytes[2]);
+  for (i32 i = 0; i < 4; ++i) text[i] = static_cast<u8>(kCharacters[bits >> (18 - 6 * i) & 63]);
 }
 
 }  // namespace
@@ -119,10 +135,9 @@ u64 ASCII85Decode::Read(void* buffer, u64 size) {
 u8 ASCIIHexDecode::GetDigit() {
   for (;;) {
     const i32 byte = input_.Get();
-    if (byte >= '0' && byte <= '9') return static_cast<u8>(byte - '0');
-    const i32 letter = byte | 0x20;
-    if (letter >= 'a' && letter <= 'f') return static_cast<u8>(letter - 'a' + 10);
-    if (IsWhiteSpace(byte)) continue;
+    const u8 value = byte < 0 ? kNoDigit : kHexDigits[static_cast<u32>(byte)];
+    if (value < 16) return value;
+    if (byte >= 0 && IsWhiteSpace(byte)) continue;
     if (byte == '>') {
       endSeen_ = true;
       input_.Sync();
@@ -158,16 +173,20 @@ void ASCIIHexEncode::SetStream(BVStream* stream, bool adopt) {
 u64 ASCIIHexEncode::Write(const void* buffer, u64 size) {
   constexpr char kDigits[] = "0123456789abcdef";
   Output output(NeedStream());
-  for (const u8 *byte = static_cast<const u8*>(buffer), *end = byte + size; byte < end; ++byte) {
+  const u8* next = static_cast<const u8*>(buffer);
+  for (const u8* end = next + size; next < end;) {
     if (lineLength_ >= kLineLength) {
       output.Put('\n');
       lineLength_ = 0;
     }
-    u8* digits = output.Reserve(2);
-    digits[0] = static_cast<u8>(kDigits[*byte >> 4]);
-    digits[1] = static_cast<u8>(kDigits[*byte & 15]);
-    output.Advance(2);
-    lineLength_ += 2;
+    const i64 count = std::min<i64>((kLineLength - lineLength_) / 2, end - next);
+    u8* digits = output.Reserve(2 * static_cast<u64>(count));
+    for (const u8* stop = next + count; next < stop; ++next, digits += 2) {
+      digits[0] = static_cast<u8>(kDigits[*next >> 4]);
+      digits[1] = static_cast<u8>(kDigits[*next & 15]);
+    }
+    output.Advance(2 * static_cast<u64>(count));
+    lineLength_ += static_cast<i32>(2 * count);
   }
   output.Flush();
   return size;
@@ -261,36 +280,44 @@ void BVBase64Encode::SetStream(BVStream* stream, bool adopt) {
   lineLength_ = count_ = 0;
 }
 
-// Writes the held bytes as one group of four characters, behind a line break where one is due, and
-// answers how many characters that makes.
-u64 BVBase64Encode::Encode(u8* text) {
-  constexpr char kCharacters[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  u64 length = 0;
-  if (lineLength_ >= kLineLength) {
-    text[length++] = '\n';
-    lineLength_ = 0;
-  }
-  for (i32 i = count_; i < 3; ++i) held_[i] = 0;
-  const u32 bits = static_cast<u32>(held_[0] << 16 | held_[1] << 8 | held_[2]);
-  for (i32 i = 0; i < 4; ++i) {
-    text[length++] = i > count_ ? '=' : static_cast<u8>(kCharacters[bits >> (18 - 6 * i) & 63]);
-  }
-  lineLength_ += 4;
-  count_ = 0;
-  return length;
-}
-
 u64 BVBase64Encode::Write(const void* buffer, u64 size) {
   Output output(NeedStream());
-  for (const u8 *byte = static_cast<const u8*>(buffer), *end = byte + size; byte < end; ++byte) {
-    held_[count_++] = *byte;
-    if (count_ == 3) output.Advance(Encode(output.Reserve(5)));
+  const auto encode = [&](const u8* bytes, i64 groups) {
+    if (lineLength_ >= kLineLength) {
+      output.Put('\n');
+      lineLength_ = 0;
+    }
+    u8* text = output.Reserve(4 * static_cast<u64>(groups));
+    for (i64 i = 0; i < groups; ++i) EncodeBase64(bytes + 3 * i, text + 4 * i);
+    output.Advance(4 * static_cast<u64>(groups));
+    lineLength_ += static_cast<i32>(4 * groups);
+  };
+  const u8* next = static_cast<const u8*>(buffer);
+  for (const u8* end = next + size; next < end;) {
+    if (count_ > 0 || end - next < 3) {
+      // Bytes that make no whole group wait for the next call.
+      held_[count_++] = *next++;
+      if (count_ < 3) continue;
+      encode(held_, 1);
+      count_ = 0;
+    } else {
+      const i64 groups =
+          std::min<i64>((kLineLength - lineLength_ % kLineLength) / 4, (end - next) / 3);
+      encode(next, groups);
+      next += 3 * groups;
+    }
   }
   output.Flush();
   return size;
 }
 
 void BVBase64Encode::FinishData() {
-  u8 text[5];
-  if (count_ > 0) WriteBytes(NeedStream(), text, Encode(text));
+  if (count_ == 0) return;
+  u8 text[5] = {'\n'};
+  for (i32 i = count_; i < 3; ++i) held_[i] = 0;
+  EncodeBase64(held_, text + 1);
+  for (i32 i = count_ + 1; i < 4; ++i) text[1 + i] = '=';
+  count_ = 0;
+  const bool newLine = lineLength_ >= kLineLength;
+  WriteBytes(NeedStream(), newLine ? text : text + 1, newLine ? 5 : 4);
 }

@@ -111,8 +111,6 @@ class BVBase64Encode : public BVFilter {
   void FinishData() override;
 
  private:
-  u64 Encode(u8* text);
-
   i32 lineLength_ = 0;
   i32 count_ = 0;
   u8 held_[3];
