@@ -116,5 +116,5 @@ void BVBuffer::SetCapacity(u64 capacity) {
   if (!data) Raise(BVError::MemFullErr, __LINE__);
   data_ = data;
   capacity_ = capacity;
-  SetSizeUninitialized(size_);
+  if (size_ > capacity_) SetSizeUninitialized(capacity_);  // a position beyond the end may stay
 }

@@ -99,6 +99,8 @@ TEST(Buffer, GrowsByHalfAndByTheGrowStepAtMost) {
   buffer.Seek(1000, BVStream::kFromStart);
   buffer.PutText("x");
   EXPECT_EQ(buffer.GetCapacity(), 1101u);
+  EXPECT_EQ(buffer.Tell(), 1001u);
+  EXPECT_EQ(Contents(buffer), "1234567890" + std::string(990, 0) + "x");
   buffer.SetCapacity(4);
   EXPECT_EQ(Contents(buffer), "1234");
   EXPECT_EQ(buffer.Tell(), 4u);
