@@ -13,7 +13,7 @@ class BVTinyXMLWriter : public BVObject {
   BV_CLASS_NAME(BVTinyXMLWriter, BVObject)
 
   BVTinyXMLWriter();
-  BVTinyXMLWriter(const BVTinyXMLWriter& other);  // copies the document, not the names
+  BVTinyXMLWriter(const BVTinyXMLWriter& other);  // copies the document, not the file name
   BVTinyXMLWriter& operator=(const BVTinyXMLWriter& other);
   ~BVTinyXMLWriter() override;
 
@@ -37,8 +37,9 @@ class BVTinyXMLWriter : public BVObject {
   BVString GetAttribute(TiXmlElement* element, const BVString& name);  // empty when there is none
   BVString GetValue(TiXmlElement* element);                            // of an element, its name
 
-  // Text that is no proper XML leaves what could be read of it, and HasError answers true. Elements
-  // nested too deep to be handled safely are error 19.
+  // Text that is no proper XML leaves what could be read of it: whoever cares asks HasError, which
+  // is also true for a document without a root. Elements nested too deep to be handled safely are
+  // error 19 and leave the document as it was.
   void Parse(const BVString& text);
   void LoadFile(const BVString& path);
   bool HasError();
@@ -49,8 +50,8 @@ class BVTinyXMLWriter : public BVObject {
 
  private:
   TiXmlDocument& GetDocument();
+  void SetDocument(TiXmlDocument* document);  // owned from here on
 
   TiXmlDocument* document_ = nullptr;
-  BVString rootName_;
   BVString fileName_;
 };

@@ -18,21 +18,16 @@ constexpr u32 kHighestCount = 10000;
 class Mutex : public BVWaitObject {
  public:
   bool Wait(u32 milliseconds) override {
-    if (milliseconds == kWaitForever) {
-      mutex_.lock();
-      return true;
+    if (milliseconds != kWaitForever) {
+      return mutex_.try_lock_for(std::chrono::milliseconds(milliseconds));
     }
-    const u32 start = GetTicks();
-    while (!mutex_.try_lock()) {
-      if (GetTicksSince(start) >= milliseconds) return false;
-      SleepTicks(1);
-    }
+    mutex_.lock();
     return true;
   }
   void Release() override { mutex_.unlock(); }
 
  private:
-  std::recursive_mutex mutex_;
+  std::recursive_timed_mutex mutex_;
 };
 
 class Semaphore : public BVWaitObject {
