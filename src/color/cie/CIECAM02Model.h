@@ -19,15 +19,26 @@ class BVCIECAM02Model {
 
   BVVector Forward(const BVVector& xyz) const;  // JCh
   BVVector Inverse(const BVVector& jch) const;  // XYZ
+  // The same on three numbers; both may be in one place.
+  void Forward(const double* xyz, double* jch) const;
+  void Inverse(const double* jch, double* xyz) const;
 
  private:
-  void CalcAdapted(const double* xyz, double* response) const;
-  double CalcAchromatic(const double* response) const;
+  // The compressed responses, as if the white were that of equal energy.
+  void CalcResponses(const double* xyz, double* responses) const;
+  double CalcAchromatic(const double* responses) const;
+  double CalcChromaFactor(double hue) const;
 
-  double gain_[3];  // adapts the cone responses to the white
-  double whiteResponse_, luminance_, exponent_, induction_, chroma_, chromaFactor_;
+  double gains_[3];         // adapt the cone responses to the white
+  double luminance_;        // FL
+  double induction_;        // Nbb = Ncb
+  double chromaFactor_;     // 50000/13 Nc Ncb
+  double exponent_;         // c z
+  double chromaScale_;      // (1.64 - 0.29^n)^0.73
+  double whiteAchromatic_;  // Aw
 };
 
 // `conditions` are the five numbers above; those that are missing have their defaults.
 BVVector XYZ2JCh(const BVVector& xyz, const BVVector& white, const BVVector& conditions);
 BVVector JCh2XYZ(const BVVector& jch, const BVVector& white, const BVVector& conditions);
+BVCIECAM02Model MakeCIECAM02Model(const BVVector& white, const BVVector& conditions);

@@ -36,6 +36,7 @@ bool IsSameClass(u32 a, u32 b);
 bool IsSameClassOrUnknown(u32 a, u32 b);  // 0 goes with everything
 bool IsTypeOfClass(u32 a, u32 b);         // one of the two may be a class; 0 goes with everything
 
+inline constexpr i32 kMaxChannels = 36 * 36 - 1;  // a code has two digits of base 36 for them
 i32 GetChannelCount(u32 type);
 // The type of a device with that many channels. More than 1295 are error 23. They differ in what
 // few channels mean: GRAY, CMY and CMYK; CMYK alone; or none of these.
