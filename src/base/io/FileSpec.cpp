@@ -313,6 +313,7 @@ u32 BVFileSpec::DetectFileKind() const {
 
 u32 BVFileSpec::SniffFileKind(BVStream* stream) {
   if (!stream) return kUnknown;
+  const BVErrorProbe probe;
   u32 kind = kUnknown;
   try {
     const u64 position = stream->Tell();

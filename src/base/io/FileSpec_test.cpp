@@ -156,6 +156,10 @@ TEST_F(FileSpecFolders, ProfilesAreKnownByTheirOwnMark) {
   EXPECT_EQ(BVFileSpec::SniffFileKind(&file), u32{BVFileSpec::kJPEG2000});
   EXPECT_EQ(file.Tell(), 2u);
   EXPECT_EQ(BVFileSpec::SniffFileKind(nullptr), 0u);
+  BVError::SetLastError(BVError());
+  BVStreamImplemented unreadable;
+  EXPECT_EQ(BVFileSpec::SniffFileKind(&unreadable), 0u);
+  EXPECT_EQ(BVError::GetLastError().GetCode(), BVError::NoErr) << "asking is no failure";
   EXPECT_EQ(BVFileSpec((folder + "none").c_str()).DetectFileKind(), 0u);
 }
 
