@@ -82,8 +82,8 @@ i32 BVFile::CloseHandle() {
   return error;
 }
 
-void BVFile::OpenForUse(u32 firstMode) {
-  if (!handle_ && mode_ >= firstMode) Open(mode_);
+void BVFile::OpenForUse(u32 exceptIn) {
+  if (!handle_ && mode_ != kClosed && mode_ != exceptIn) Open(mode_);
   if (!handle_) Raise(BVError::FileNotOpen, __LINE__);
 }
 
@@ -95,7 +95,7 @@ void BVFile::TurnTo(Last operation) {
 
 u64 BVFile::Read(void* buffer, u64 size) {
   if (!buffer) Raise(BVError::ArgErr, __LINE__);
-  OpenForUse(kRead);
+  OpenForUse(kWrite);  // opening would empty the file
   TurnTo(Last::kRead);
   const u64 done = fread_unlocked(buffer, 1, size, handle_);
   if (done < size && ferror_unlocked(handle_)) {
@@ -109,7 +109,7 @@ u64 BVFile::Read(void* buffer, u64 size) {
 
 u64 BVFile::Write(const void* buffer, u64 size) {
   if (!buffer) Raise(BVError::ArgErr, __LINE__);
-  OpenForUse(kWrite);
+  OpenForUse(kRead);
   TurnTo(Last::kWrite);
   isWritten_ = true;
   const u64 done = fwrite_unlocked(buffer, 1, size, handle_);
@@ -124,7 +124,7 @@ u64 BVFile::Write(const void* buffer, u64 size) {
 }
 
 void BVFile::Seek(i64 offset, u32 origin) {
-  OpenForUse(kRead);
+  OpenForUse();
   if (origin > kFromHere) Raise(BVError::ArgErr, __LINE__);
   if (origin == kFromEnd) offset = static_cast<i64>(GetLength()) - offset;
   if (fseeko(handle_, offset, origin == kFromHere ? SEEK_CUR : SEEK_SET) != 0) {
@@ -134,14 +134,14 @@ void BVFile::Seek(i64 offset, u32 origin) {
 }
 
 u64 BVFile::Tell() {
-  OpenForUse(kRead);
+  OpenForUse();
   const i64 position = ftello(handle_);
   if (position < 0) Raise(BVError::FilePosFailed, __LINE__);
   return static_cast<u64>(position);
 }
 
 u64 BVFile::GetLength() {
-  OpenForUse(kRead);
+  OpenForUse();
   struct stat status;
   if ((last_ == Last::kWrite && std::fflush(handle_) != 0) ||
       fstat(fileno(handle_), &status) != 0 || !S_ISREG(status.st_mode)) {

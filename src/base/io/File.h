@@ -52,7 +52,8 @@ class BVFile : public BVStream {
  protected:
   enum class Last : u8 { kNothing, kRead, kWrite };
 
-  void OpenForUse(u32 firstMode);  // raises error 12 when there is no handle after it
+  // Opens the file in its mode, unless that is the given one; error 12 without a handle.
+  void OpenForUse(u32 exceptIn = kClosed);
   void TurnTo(Last operation);
   // Closes the handle and keeps the mode. Answers an errno.
   i32 CloseHandle();

@@ -144,8 +144,10 @@ BVString GetBaseFolder(u32 folder) {
       return GetDataFolder() + "/Brenvolt";
     case BVFileSpec::kDocumentsFolder:
       return platform::GetDocumentsFolder().c_str();
-    case BVFileSpec::kTemporaryFolder:
-      return platform::GetPrivateTempFolder().c_str();
+    case BVFileSpec::kTemporaryFolder: {
+      const BVString temporary = platform::GetPrivateTempFolder().c_str();
+      return temporary.IsEmpty() ? GetDataFolder() : temporary;
+    }
     case BVFileSpec::kResourcesFolder:
       return BVSystem::GetApplicationSpec().GetFolder() + "Resources";
     case BVFileSpec::kApplicationFolder:
@@ -166,6 +168,11 @@ BVString GetBaseFolder(u32 folder) {
 bool HasCompanyFolder(u32 folder) {
   return folder == BVFileSpec::kDataFolder || folder == BVFileSpec::kTemporaryFolder ||
          folder == BVFileSpec::kSettingsFolder || folder == BVFileSpec::kSharedFolder;
+}
+
+BVString WithSlash(const BVString& folder) {
+  const i32 length = folder.GetLength();
+  return length == 0 || folder.GetAt(length - 1) == '/' ? folder : folder + "/";
 }
 
 // Names are 255 bytes long at most, and what follows the prefix needs its place.
@@ -248,7 +255,7 @@ void BVFileSpec::SetPath(const BVString& path) {
 }
 
 void BVFileSpec::SetPath(const BVString& folder, const BVString& name) {
-  SetPath(folder.IsEmpty() || IsAbsolutePath(name) ? name : folder + "/" + name);
+  SetPath(IsAbsolutePath(name) ? name : WithSlash(folder) + name);
 }
 
 void BVFileSpec::SetName(const BVString& name) {
@@ -256,9 +263,7 @@ void BVFileSpec::SetName(const BVString& name) {
 }
 
 void BVFileSpec::SetFolder(const BVString& folder) {
-  const i32 length = folder.GetLength();
-  const bool isComplete = length == 0 || folder.GetAt(length - 1) == '/';
-  SetPath((isComplete ? folder : folder + "/") + GetName());
+  SetPath(WithSlash(folder) + GetName());
 }
 
 void BVFileSpec::SetBaseName(const BVString& baseName) {

@@ -63,6 +63,7 @@ TEST(FileSpec, ChangesOnePartAndKeepsTheOthers) {
   EXPECT_EQ(changed("a/old.txt", [](Spec& s) { s.SetExtension(""); }), "a/old");
   EXPECT_EQ(changed("x", [](Spec& s) { s.SetPath("a/", "b"); }), "a/b");
   EXPECT_EQ(changed("x", [](Spec& s) { s.SetPath("a", "/b"); }), "/b");
+  EXPECT_EQ(changed("x", [](Spec& s) { s.SetPath("/", "b"); }), "/b") << "not a computer's name";
 
   BVFileSpec spec("a/b.txt");
   spec.SetFileKind(BVFileSpec::kJPEG);

@@ -112,6 +112,10 @@ TEST_F(BVFiles, LostBytesAreReported) {
 
   BVFile writeOnly(Spec("a"), BVFile::kWrite);
   char byte;
+  Put("b", "kept");
+  EXPECT_ERROR(BVError::FileNotOpen, BVFile(Spec("b"), BVFile::kWrite).Read(&byte, 1));
+  EXPECT_EQ(Text("b"), "kept");
+  writeOnly.WriteString("x");
   EXPECT_ERROR(BVError::FileReadFailed, writeOnly.Read(&byte, 1));
 }
 

@@ -18,16 +18,21 @@ constexpr u32 kHighestCount = 10000;
 class Mutex : public BVWaitObject {
  public:
   bool Wait(u32 milliseconds) override {
-    if (milliseconds != kWaitForever) {
-      return mutex_.try_lock_for(std::chrono::milliseconds(milliseconds));
+    if (milliseconds == kWaitForever) {
+      mutex_.lock();
+      return true;
     }
-    mutex_.lock();
+    const u32 start = GetTicks();
+    while (!mutex_.try_lock()) {
+      if (GetTicksSince(start) >= milliseconds) return false;
+      SleepTicks(1);
+    }
     return true;
   }
   void Release() override { mutex_.unlock(); }
 
  private:
-  std::recursive_timed_mutex mutex_;
+  std::recursive_mutex mutex_;
 };
 
 class Semaphore : public BVWaitObject {

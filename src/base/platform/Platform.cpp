@@ -288,7 +288,7 @@ std::string GetProfileFolder() {
 
 std::string GetPrivateTempFolder() {
   std::string base = Variable("TMPDIR");
-  if (base.empty() || base[0] != '/') base = "/tmp";
+  if (base.empty() || base[0] != '/' || !IsFolder(base)) base = "/tmp";
   while (base.size() > 1 && base.back() == '/') base.pop_back();
   const std::string folder = base + "/tintora-" + std::to_string(geteuid());
   mkdir(folder.c_str(), 0700);

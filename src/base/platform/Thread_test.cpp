@@ -76,10 +76,10 @@ TEST(Thread, WaitsUntilTheListenerKnows) {
   EXPECT_EQ(listener.told, &job);
 
   const i64 living = BVObject::CountLiving();
-  listener.told = nullptr;
-  listener.releases = true;  // the last reference, on the thread itself
+  static Listener last;  // is still busy when the object is gone
+  last.releases = true;  // the last reference, on the thread itself
   Job* const own = new Job([](Job&) {});
-  own->SetListener(&listener);
+  own->SetListener(&last);
   own->Start();
   const u32 start = GetTicks();
   while (BVObject::CountLiving() > living && GetTicksSince(start) < 10000) SleepTicks(1);

@@ -7,6 +7,7 @@
 
 #include "base/core/Error_test.h"
 #include "base/core/String.h"
+#include "base/io/Stream.h"
 
 namespace {
 
@@ -299,6 +300,48 @@ TEST(Vector, Text) {
   for (i32 i = 0; i < 3000; ++i) many[i] = i * 0.25;
   v.FromText(many.ToText());
   EXPECT_EQ(v, many);
+}
+
+TEST(Vector, StandsInFiles) {
+  BVBuffer file;
+  Make({1, 2}).WriteStream(file);
+  EXPECT_EQ(file.GetString(), "DIM  2\nTYPE 0\nBEGIN_DATA\n1.000000\t2.000000\t\nEND_DATA\n");
+
+  BVVector v = Make({0.1, -2e-7, 1e20, 0.30000000000000004}, 0x80000001);
+  BVBuffer exact;
+  v.WriteStream(exact, "%.17g");
+  exact.PutText("next");
+  exact.Seek(0, BVStream::kFromStart);
+  BVVector read = Make({7, 7, 7, 7, 7, 7, 7, 7, 7, 7});
+  read.ReadStream(exact);
+  EXPECT_EQ(read, v);
+  EXPECT_EQ(read.GetType(), 0x80000001u);
+}
+
+TEST(Vector, ReadsWhatOthersWroteIntoFiles) {
+  const struct {
+    const char* text;
+    i32 error;
+    List values;
+  } cases[] = {
+      {"dim 2 type 5 begin_data 1 2 end_data", 0, {1, 2}},
+      {"# DIM 9\nDIM 1\nSOMETHING ELSE\nBEGIN_DATA\n# 3 4\n5 END_DATA", 0, {5}},
+      {"DIM 3 BEGIN_DATA 1 END_DATA", 0, {1, 0, 0}},
+      {"TYPE 5 BEGIN_DATA 1 END_DATA", BVError::ArgErr, {}},
+      {"DIM 2 BEGIN_DATA 1 2 3 END_DATA", BVError::IndexError, {}},
+      // Files that end too early, or announce what no memory holds.
+      {"DIM 2 TYPE", BVError::IndexError, {}},
+      {"DIM 2000000000 BEGIN_DATA 1 2 3", BVError::IndexError, {}},
+      {"DIM 2000000000 BEGIN_DATA 1 END_DATA", BVError::IndexError, {}},
+  };
+  for (const auto& c : cases) {
+    BVBuffer file(c.text, std::strlen(c.text));
+    BVVector v;
+    EXPECT_ERROR(c.error, v.ReadStream(file)) << c.text;
+    if (!c.error) {
+      EXPECT_EQ(Values(v), c.values) << c.text;
+    }
+  }
 }
 
 }  // namespace

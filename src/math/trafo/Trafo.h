@@ -94,8 +94,4 @@ class BVTrafo : public BVObject {
   u32 params_[kParamCount];
 };
 
-// The transform itself when it is of the named class, else the first such one within nested lists,
-// else null.
-BVTrafo* FindTrafo(BVTrafo* trafo, const char* className);
-
 extern template class BVArray<BVPtr<BVTrafo>>;

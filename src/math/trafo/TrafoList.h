@@ -51,3 +51,7 @@ class BVTrafoList : public BVTrafo {
  private:
   BVArray<BVPtr<BVTrafo>> trafos_;
 };
+
+// The transform itself when it is of the named class, else the first such one within nested lists,
+// else null.
+BVTrafo* FindTrafo(BVTrafo* trafo, const char* className);

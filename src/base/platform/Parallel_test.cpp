@@ -1,0 +1,98 @@
+#include "base/platform/Parallel.h"
+
+#include <atomic>
+#include <set>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+#include "base/core/Error_test.h"
+#include "base/platform/Ticks.h"
+
+namespace {
+
+class Parallel : public testing::TestWithParam<i32> {
+ protected:
+  void SetUp() override { SetWorkerLimit(GetParam()); }
+  void TearDown() override { SetWorkerLimit(0); }
+};
+INSTANTIATE_TEST_SUITE_P(Workers, Parallel, testing::Values(1, 2, 8));
+
+TEST_P(Parallel, DoesEachItemOnce) {
+  for (const i64 count : {0, 1, 7, 1000}) {
+    for (const i64 piece : {1, 3, 5000}) {
+      std::vector<std::atomic<i32>> done(static_cast<u64>(count));
+      std::atomic<i32> overlaps = 0;
+      std::atomic<bool> busy[8] = {};
+      ParallelFor(count, piece, [&](i64 first, i64 end, i32 worker) {
+        if (busy[worker].exchange(true)) ++overlaps;
+        EXPECT_EQ(GetWorkerCount(), 1);
+        for (i64 i = first; i < end; ++i) ++done[static_cast<u64>(i)];
+        busy[worker] = false;
+      });
+      for (const auto& times : done) ASSERT_EQ(times, 1);
+      EXPECT_EQ(overlaps, 0);
+    }
+  }
+}
+
+TEST_P(Parallel, RaisesTheErrorOfTheLowestItem) {
+  for (i32 run = 0; run < 50; ++run) {
+    std::atomic<i64> last = 0;
+    EXPECT_ERROR(100 + 37, ParallelFor(100000, 1, [&](i64 first, i64, i32) {
+                   last = std::max<i64>(last, first);
+                   if (first % 10 == 7 && first > 30) {
+                     BVRaise(static_cast<i32>(100 + first), "test", 0, nullptr,
+                             BVError::kNotLogged);
+                   }
+                 }));
+    EXPECT_LT(last, 99999);
+  }
+}
+
+TEST_P(Parallel, ReportsAndIsCancelledOnTheCallingThread) {
+  const auto self = std::this_thread::get_id();
+  i64 reported = -1;
+  const auto sleep = [](i64, i64, i32) { SleepTicks(1); };
+  ParallelFor(100, 1, GetWorkerCount(), sleep, [&](i64 done) {
+    EXPECT_EQ(std::this_thread::get_id(), self);
+    EXPECT_GE(done, reported);
+    reported = done;
+  });
+  EXPECT_GT(reported, 0);
+
+  std::atomic<i32> begun = 0;
+  const auto count = [&](i64, i64, i32) {
+    ++begun;
+    SleepTicks(1);
+  };
+  EXPECT_ERROR(BVError::Cancel, ParallelFor(100000, 1, GetWorkerCount(), count, [&](i64 done) {
+                 if (done > 20) BVRaise(BVError::Cancel, "test", 0);
+               }));
+  EXPECT_LT(begun, 1000);
+}
+
+TEST(ParallelWorkers, ThreadsTakeWhatIsLeftOfTheCores) {
+  SetWorkerLimit(4);
+  std::atomic<i32> most = 0;
+  std::atomic<i32> running = 0;
+  const auto loop = [&] {
+    ParallelFor(200, 1, [&](i64, i64, i32) {
+      i32 now = ++running;
+      for (i32 old = most; now > old && !most.compare_exchange_weak(old, now);) {
+      }
+      SleepTicks(1);
+      --running;
+    });
+  };
+  std::thread first(loop);
+  SleepTicks(20);
+  std::thread second(loop);
+  first.join();
+  second.join();
+  SetWorkerLimit(0);
+  EXPECT_GE(most, 4);
+  EXPECT_LE(most, 5);
+}
+
+}  // namespace

@@ -1,0 +1,136 @@
+#include "pdf/filter/Flate.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <zlib.h>
+
+#include "base/core/Debug.h"
+
+namespace {
+
+constexpr i32 kInputSize = 1 << 14;
+constexpr i32 kOutputSize = 1 << 16;
+
+[[noreturn]] void Fail(i32 line, const char* message) {
+  BVRaise(BVError::GeneralErr, "PDFFilter", line, message);
+}
+
+}  // namespace
+
+FlateDecode::~FlateDecode() {
+  FlateDecode::Reset();
+}
+
+void FlateDecode::Reset() {
+  if (zlib_) inflateEnd(zlib_);
+  delete zlib_;
+  zlib_ = nullptr;
+  dataEnded_ = false;
+}
+
+bool FlateDecode::ReadInput() {
+  const u64 count = GetStream()->Read(input_.GetBuffer(), byteWise_ ? 1 : kInputSize);
+  zlib_->next_in = input_.GetBuffer();
+  zlib_->avail_in = static_cast<uInt>(count);
+  return count > 0;
+}
+
+bool FlateDecode::Refill() {
+  if (!GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 208);
+  if (dataEnded_) return false;
+  if (!zlib_) {
+    zlib_ = new (std::nothrow) z_stream();
+    if (!zlib_) BVRaise(BVError::MemFullErr, "PDFFilter", 276);
+    if (inflateInit(zlib_) != Z_OK) Fail(286, zlib_->msg);
+    input_.SetSizeUninitialized(kInputSize);
+    output_.SetSizeUninitialized(kOutputSize);
+  }
+  zlib_->next_out = output_.GetBuffer();
+  zlib_->avail_out = kOutputSize;
+  // zlib may hold output from before, so that it comes first and input only when it asks for more.
+  while (!dataEnded_) {
+    const int result = inflate(zlib_, Z_NO_FLUSH);
+    if (result == Z_STREAM_END) {
+      dataEnded_ = true;
+    } else if (result == Z_DATA_ERROR) {
+      // All data came before the checksum, and a fault in the last bytes costs no more than these.
+      const char* message = zlib_->msg ? zlib_->msg : "";
+      const bool isChecksum = std::strcmp(message, "incorrect data check") == 0;
+      if (!isChecksum && (zlib_->avail_in > 0 || ReadInput())) Fail(240, message);
+      BVDebug::Printf(BVDebug::kPDFEngine, "Bad end of Flate data: %s", message);
+      dataEnded_ = true;
+    } else if (result != Z_OK && result != Z_BUF_ERROR) {
+      Fail(242, zlib_->msg);
+    } else if (zlib_->avail_out == 0) {
+      break;
+    } else if (!ReadInput()) {
+      if (zlib_->total_in > 0) {
+        BVDebug::Write(BVDebug::kPDFEngine, "Flate data stop before their end");
+      }
+      dataEnded_ = true;
+    }
+  }
+  SetOutput(output_.GetData(), kOutputSize - zlib_->avail_out);
+  return true;
+}
+
+FlateEncode::~FlateEncode() {
+  End();
+}
+
+void FlateEncode::End() {
+  if (zlib_) deflateEnd(zlib_);
+  delete zlib_;
+  zlib_ = nullptr;
+}
+
+void FlateEncode::SetStream(BVStream* stream, bool adopt) {
+  BVFilter::SetStream(stream, adopt);
+  End();
+  if (!stream) return;
+  zlib_ = new (std::nothrow) z_stream();
+  if (!zlib_) BVRaise(BVError::MemFullErr, "PDFFilter", 119);
+  if (deflateInit2(zlib_, Z_DEFAULT_COMPRESSION, Z_DEFLATED, 15, 9, Z_DEFAULT_STRATEGY) != Z_OK) {
+    Fail(127, zlib_->msg);
+  }
+  output_.SetSizeUninitialized(kOutputSize);
+}
+
+void FlateEncode::ReleaseStream() {
+  BVFilter::ReleaseStream();
+  End();
+}
+
+u64 FlateEncode::Write(const void* buffer, u64 size) {
+  if (!zlib_ || !GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 63);
+  const u8* from = static_cast<const u8*>(buffer);
+  for (u64 done = 0; done < size;) {
+    const u64 count = std::min<u64>(size - done, 1 << 30);  // zlib counts in 32 bits
+    zlib_->next_in = const_cast<u8*>(from + done);
+    zlib_->avail_in = static_cast<uInt>(count);
+    Deflate(false);
+    done += count;
+  }
+  return size;
+}
+
+void FlateEncode::FinishData() {
+  if (!zlib_ || !GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 76);
+  zlib_->next_in = nullptr;
+  zlib_->avail_in = 0;
+  Deflate(true);
+}
+
+void FlateEncode::Deflate(bool finish) {
+  do {
+    zlib_->next_out = output_.GetBuffer();
+    zlib_->avail_out = kOutputSize;
+    const int result = deflate(zlib_, finish ? Z_FINISH : Z_NO_FLUSH);
+    if (result == Z_NEED_DICT || result == Z_DATA_ERROR || result == Z_MEM_ERROR)
+      Fail(102, zlib_->msg);
+    const u64 count = kOutputSize - zlib_->avail_out;
+    if (count) BVStream::WriteBytes(GetStream(), output_.GetData(), count);
+  } while (zlib_->avail_out == 0);
+  if (zlib_->avail_in > 0) Fail(109, zlib_->msg);
+}

@@ -1,0 +1,54 @@
+// The Flate filters: zlib streams, the common compression of PDF data.
+#pragma once
+
+#include "base/core/Array.h"
+#include "pdf/filter/BufferedDecoder.h"
+
+struct z_stream_s;
+
+// Data that stop before their end are handed out as far as they go, with a line in the log; so are
+// data whose checksum is wrong. Other bad data are error 42.
+class FlateDecode : public BufferedDecoder {
+ public:
+  BV_CLASS_NAME(FlateDecode, BVFilter)
+
+  FlateDecode() = default;
+  ~FlateDecode() override;
+
+  // Reads the inner stream a byte at a time, so that it ends just behind the compressed data.
+  void SetByteWiseInput(bool byteWise) { byteWise_ = byteWise; }
+
+ protected:
+  bool Refill() override;
+  void Reset() override;
+
+ private:
+  bool ReadInput();
+
+  z_stream_s* zlib_ = nullptr;
+  BVArray<u8> input_, output_;
+  bool byteWise_ = false;
+  bool dataEnded_ = false;
+};
+
+class FlateEncode : public BVFilter {
+ public:
+  BV_CLASS_NAME(FlateEncode, BVFilter)
+
+  FlateEncode() = default;
+  ~FlateEncode() override;
+
+  void SetStream(BVStream* stream, bool adopt = false) override;
+  void ReleaseStream() override;
+  u64 Write(const void* buffer, u64 size) override;
+
+ protected:
+  void FinishData() override;
+
+ private:
+  void Deflate(bool finish);
+  void End();
+
+  z_stream_s* zlib_ = nullptr;
+  BVArray<u8> output_;
+};

@@ -1,0 +1,60 @@
+// The JPEG 2000 filters of PDF. Both hold their whole image in memory.
+#pragma once
+
+#include "base/core/Array.h"
+#include "pdf/filter/BufferedDecoder.h"
+
+class JPEG2000Decoder;
+
+// Delivers the colours of the image as interleaved samples of 8 bits, or of 16 bits with the higher
+// byte first where the image has more than 8. Bad data are error 42.
+class JPXDecode : public BufferedDecoder {
+ public:
+  BV_CLASS_NAME(JPXDecode, BVFilter)
+
+  JPXDecode() = default;
+  ~JPXDecode() override;
+
+  // What Read delivers, told from the head of the data without decoding them. The colour type is
+  // 'RGB ', 'GRAY', 'CMYK', 'Lab ', 'XYZ ' or 0. Any pointer may be null.
+  void GetImageInfo(u32* width, u32* height, u32* components, u32* bitsPerComponent,
+                    u32* colorType);
+  // Samples fill the range of their 8 or 16 bits. Positions in a palette must stay as they are.
+  void SetScaleSamples(bool scale) { scale_ = scale; }
+
+ protected:
+  bool Refill() override;
+  void Reset() override;
+
+ private:
+  void ReadData();
+
+  BVBuffer data_;  // as stored, until they are decoded
+  JPEG2000Decoder* decoder_ = nullptr;
+  BVArray<u8> row_;
+  u32 nextRow_ = 0;
+  bool scale_ = true;
+};
+
+// Takes 8-bit interleaved samples; Finish encodes them, in the way that the global option
+// "JPXOption" says ("rate=0.1": a tenth of the plain size; "mode=real": the transform with losses).
+// Rows that are missing then are error 42.
+class JPXEncode : public BVFilter {
+ public:
+  BV_CLASS_NAME(JPXEncode, BVFilter)
+
+  // The colour type is 'RGB ', 'CMYK', 'GRAY' or 'Lab '. The quality has no effect.
+  void SetParameters(i32 width, i32 height, i32 components, u32 colorType, i32 quality);
+
+  void SetStream(BVStream* stream, bool adopt = false) override;
+  void ReleaseStream() override;
+  u64 Write(const void* buffer, u64 size) override;
+
+ protected:
+  void FinishData() override;
+
+ private:
+  i32 width_ = 0, height_ = 0, components_ = 0;
+  u32 colorType_ = 0;
+  BVBuffer samples_;
+};

@@ -1,0 +1,124 @@
+#include "pdf/filter/JPX.h"
+
+#include <gtest/gtest.h>
+
+#include "base/core/Error_test.h"
+#include "base/settings/GlobalSettings.h"
+#include "pdf/filter/Filter_test.h"
+
+namespace {
+
+struct Info {
+  u32 width, height, components, bits, type;
+  bool operator==(const Info&) const = default;
+};
+
+Info GetInfo(const std::string& data) {
+  JPXDecode filter;
+  filter.SetStream(MakeStream(data).Get());
+  Info info;
+  filter.GetImageInfo(&info.width, &info.height, &info.components, &info.bits, &info.type);
+  return info;
+}
+
+std::string Encode(const std::string& samples, i32 width, i32 height, i32 components, u32 type) {
+  auto buffer = BVNew<BVBuffer>();
+  JPXEncode filter;
+  filter.SetParameters(width, height, components, type, 90);
+  filter.SetStream(buffer.Get());
+  for (size_t at = 0; at < samples.size(); at += 250) {
+    filter.Write(samples.data() + at, std::min<size_t>(250, samples.size() - at));
+  }
+  filter.Finish();
+  return std::string(reinterpret_cast<const char*>(buffer->GetData()), buffer->GetSize());
+}
+
+TEST(JPXDecode, UnpacksWhatOtherProgramsPacked) {
+  const u32 rgb = FourCC("RGB "), gray = FourCC("GRAY");
+  std::string palette, wide, narrow;
+  for (u32 y = 0; y < 11; ++y) {
+    for (u32 x = 0; x < 17; ++x) {
+      const u32 index = GetSample(x, y, 0, 8);
+      for (u32 value : {index, 255 - index, index / 2}) palette += static_cast<char>(value);
+      const u32 value = (GetSample(x, y, 0, 12) * 65535 + 2047) / 4095;
+      wide += static_cast<char>(value >> 8);
+      wide += static_cast<char>(value);
+      narrow += static_cast<char>(GetSample(x, y, 0, 4) * 17);
+    }
+  }
+  std::string subsampled;
+  for (u32 y = 0; y < 10; ++y) {
+    for (u32 x = 0; x < 16; ++x) {
+      subsampled += static_cast<char>(GetSample(x, y, 0, 8));
+      for (u32 c : {1, 2}) subsampled += static_cast<char>(GetSample(x / 2, y / 2, c, 8));
+    }
+  }
+  struct {
+    const char* name;
+    Info info;
+    const std::string samples;
+  } const cases[] = {{"rgb8.jp2", {17, 11, 3, 8, rgb}, MakeImage(17, 11, 3, 8)},
+                     {"gray8.j2k", {17, 11, 1, 8, gray}, MakeImage(17, 11, 1, 8)},
+                     {"palette.jp2", {17, 11, 3, 8, rgb}, palette},
+                     {"gray12.jp2", {17, 11, 1, 16, gray}, wide},
+                     {"gray4.jp2", {17, 11, 1, 8, gray}, narrow},
+                     {"subsampled.jp2", {16, 10, 3, 8, 0}, subsampled}};
+  for (const auto& c : cases) {
+    const std::string data = ReadFixture(c.name);
+    EXPECT_TRUE(GetInfo(data) == c.info) << c.name;
+    JPXDecode filter;
+    EXPECT_TRUE(Decode(filter, data, 100) == c.samples) << c.name;
+    EXPECT_ERROR(BVError::GeneralErr, Decode(filter, data.substr(0, data.size() - 20))) << c.name;
+  }
+  JPXDecode filter;
+  filter.SetScaleSamples(false);
+  for (char& value : narrow) value = static_cast<char>(static_cast<u8>(value) / 17);
+  EXPECT_TRUE(Decode(filter, ReadFixture("gray4.jp2")) == narrow) << "positions in a palette";
+}
+
+TEST(JPXDecode, RefusesOtherData) {
+  JPXDecode filter;
+  EXPECT_ERROR(BVError::GeneralErr, Decode(filter, "P5 1 1 255 x"));
+  EXPECT_EQ(Decode(filter, ""), "");
+  // A tiny image that claims to have 2^31 pixels in each direction.
+  std::string data = ReadFixture("gray8.j2k");
+  for (size_t at : {8, 12, 24, 28}) data.replace(at, 4, "\x7F\xFF\xFF\xFF");
+  EXPECT_ERROR(BVError::OutOfRange, Decode(filter, data));
+}
+
+TEST(JPXEncode, PacksEachKindOfColor) {
+  struct {
+    i32 width, height, components;
+    u32 type;
+  } const cases[] = {{20, 30, 3, FourCC("RGB ")}, {20, 30, 4, FourCC("CMYK")},
+                     {20, 30, 3, FourCC("Lab ")}, {20, 30, 1, FourCC("GRAY")},
+                     {2, 2, 3, FourCC("RGB ")},   {1, 1, 4, FourCC("CMYK")}};
+  BVGlobalSettings::SetString("JPXOption", "rate=1 mode=int");
+  for (const auto& c : cases) {
+    const u32 width = static_cast<u32>(c.width), height = static_cast<u32>(c.height);
+    const u32 components = static_cast<u32>(c.components);
+    const std::string image = MakeImage(width, height, components, 8);
+    const std::string data = Encode(image, c.width, c.height, c.components, c.type);
+    EXPECT_TRUE(GetInfo(data) == (Info{width, height, components, 8, c.type})) << c.width;
+    JPXDecode filter;
+    EXPECT_TRUE(Decode(filter, data) == image) << c.width << " " << c.components;
+  }
+  BVGlobalSettings::Reset();
+}
+
+TEST(JPXEncode, AimsAtTheSizeOfTheOption) {
+  const std::string image = MakeImage(100, 100, 3, 8);
+  const size_t usual = Encode(image, 100, 100, 3, FourCC("RGB ")).size();
+  EXPECT_NEAR(static_cast<double>(usual), 3000, 300);
+  BVGlobalSettings::SetString("JPXOption", "rate=0.3 mode=real");
+  EXPECT_NEAR(static_cast<double>(Encode(image, 100, 100, 3, FourCC("RGB ")).size()), 9000, 900);
+  BVGlobalSettings::Reset();
+}
+
+TEST(JPXEncode, MissingRowsAreAnError) {
+  EXPECT_ERROR(BVError::GeneralErr, Encode("abc", 2, 2, 3, FourCC("RGB ")));
+  EXPECT_ERROR(BVError::GeneralErr, Encode("", 2, 2, 3, FourCC("RGB ")));
+  EXPECT_ERROR(BVError::ArgErr, Encode("abc", 0, 2, 3, FourCC("RGB ")));
+}
+
+}  // namespace
