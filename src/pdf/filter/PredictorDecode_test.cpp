@@ -25,8 +25,8 @@ std::string DecodeRows(i32 predictor, i32 colors, i32 columns, i32 bits, const s
 }
 
 TEST(PredictorDecode, UndoesWhatPNGAndTIFFToolsDid) {
-  EXPECT_TRUE(DecodeFixture("rgb8.png", 15, 3, 90, 8) == MakeImage(90, 40, 3, 8));
-  EXPECT_TRUE(DecodeFixture("gray16.png", 15, 1, 30, 16) == MakeImage(30, 9, 1, 16));
+  EXPECT_TRUE(DecodeFixture("rgb8.flate-png", 15, 3, 90, 8) == MakeImage(90, 40, 3, 8));
+  EXPECT_TRUE(DecodeFixture("gray16.flate-png", 15, 1, 30, 16) == MakeImage(30, 9, 1, 16));
   EXPECT_TRUE(DecodeFixture("rgb16.flate-differences", 2, 3, 30, 16) == MakeImage(30, 9, 3, 16));
 }
 
