@@ -2,6 +2,7 @@
 #pragma once
 
 #include <fstream>
+#include <gtest/gtest.h>
 #include <iterator>
 #include <string>
 
