@@ -52,22 +52,21 @@ template class BVArray<BVVector>;
 BVVectorData::~BVVectorData() = default;
 
 BVVector::BVVector(i32 dim, u32 type, const double* values) : type_(type), dim_(dim) {
-  if (dim > kInside) {
-    if (values) {
-      outside_ = BVArray<double>(values, dim);
-    } else {
-      outside_.SetSize(dim);
-    }
+  if (!values) {
+    SetZeros();
+  } else if (dim > kInside) {
+    outside_ = BVArray<double>(values, dim);
   } else {
-    for (i32 i = 0; i < dim; ++i) inside_[i] = values ? values[i] : 0.0;
+    for (i32 i = 0; i < dim; ++i) inside_[i] = values[i];
   }
 }
 
-BVVector::BVVector(i32 dim, u32 type, double x0, double x1, double x2, double x3)
-    : BVVector(dim, type) {
-  const double values[] = {x0, x1, x2, x3};
-  double* x = GetBuffer();
-  for (i32 i = 0; i < dim && i < 4; ++i) x[i] = values[i];
+void BVVector::SetZeros() {
+  if (dim_ > kInside) {
+    outside_.SetSize(dim_);
+  } else {
+    for (i32 i = 0; i < dim_; ++i) inside_[i] = 0;
+  }
 }
 
 BVVector::BVVector(const BVVectorData& other) {

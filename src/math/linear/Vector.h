@@ -36,7 +36,16 @@ class BVVector final : public BVVectorData {
   // Zeros, or a copy of `dim` values.
   explicit BVVector(i32 dim, u32 type = 0, const double* values = nullptr);
   // The elements beyond the fourth are 0.
-  BVVector(i32 dim, u32 type, double x0, double x1 = 0, double x2 = 0, double x3 = 0);
+  BVVector(i32 dim, u32 type, double x0, double x1 = 0, double x2 = 0, double x3 = 0)
+      : type_(type), dim_(dim) {
+    if (dim > 4) [[unlikely]]
+      SetZeros();
+    double* x = GetBuffer();
+    x[0] = x0;
+    x[1] = x1;
+    x[2] = x2;
+    x[3] = x3;
+  }
   explicit BVVector(const BVVectorData& other);
   BVVector(const BVVector& other) noexcept
       : outside_(other.outside_), type_(other.type_), dim_(other.dim_) {
@@ -175,6 +184,7 @@ class BVVector final : public BVVectorData {
       RaiseIndex(__LINE__);
   }
   [[noreturn]] static void RaiseIndex(i32 line);
+  void SetZeros();  // of a vector just made
   bool FindRange(i32* first, i32* last) const;
   // One by one, which the empty statement enforces: they were often written just before, and a
   // wider load would have to wait for those writes.
