@@ -25,9 +25,9 @@ inline double CubeRoot(double x) {
 // values mirror the curve, so that every colour finds back.
 inline constexpr double kLabEdge = 216.0 / 24389;  // where the straight part ends
 inline double LabCurve(double t) {
-  if (t > kLabEdge) return CubeRoot(t);
-  if (t >= -kLabEdge) return 841.0 / 108 * t + 16.0 / 116;
-  return 32.0 / 116 - CubeRoot(-t);
+  const double size = std::abs(t);
+  const double y = size > kLabEdge ? CubeRoot(size) : 841.0 / 108 * size + 16.0 / 116;
+  return t < 0 ? 32.0 / 116 - y : y;
 }
 inline double InverseLabCurve(double y) {
   if (y > 24.0 / 116) return y * y * y;
@@ -36,14 +36,16 @@ inline double InverseLabCurve(double y) {
   return -(mirrored * mirrored * mirrored);
 }
 
-inline void XYZ2Lab(const double* xyz, const double* white, double* lab) {
+// Inlined always: through memory the results would reach a colour vector with a delay as long as
+// the formula.
+[[gnu::always_inline]] inline void XYZ2Lab(const double* xyz, const double* white, double* lab) {
   const double x = LabCurve(xyz[0] / white[0]), y = LabCurve(xyz[1] / white[1]),
                z = LabCurve(xyz[2] / white[2]);
   lab[0] = 116 * y - 16;
   lab[1] = 500 * (x - y);
   lab[2] = 200 * (y - z);
 }
-inline void Lab2XYZ(const double* lab, const double* white, double* xyz) {
+[[gnu::always_inline]] inline void Lab2XYZ(const double* lab, const double* white, double* xyz) {
   const double y = (lab[0] + 16) / 116, a = lab[1] / 500, b = lab[2] / 200;
   xyz[0] = white[0] * InverseLabCurve(y + a);
   xyz[1] = white[1] * InverseLabCurve(y);

@@ -25,6 +25,9 @@ class BVCIETrafo : public BVColorTypeTrafo {
   // Whatever the object's own types are, these answer colours of the type that is asked for.
   virtual BVVector Convert(u32 type, const BVVector& color);
   virtual BVMatrix ConvertMatrix(u32 type, const BVMatrix& colors);
+  // A quick form of ConvertMatrix between XYZ and Lab, with the same results where Convert is not
+  // overridden. Answers false for other types.
+  bool ConvertLabColumns(u32 type, const BVMatrix& colors, BVMatrix& result) const;
 
   const BVVector& GetIlluminant() const { return illuminant_; }
   const BVVector& GetWhite() const { return white_; }
@@ -41,8 +44,11 @@ class BVCIETrafo : public BVColorTypeTrafo {
   void SetViewingConditions(const BVVector& conditions) { viewingConditions_ = conditions; }
 
  private:
-  struct Work;
+  struct Work;  // a colour on its way
   void Step(Work& work, u32 target) const;
+  void StepFromXYZ(Work& work, u32 target) const;
+  void StepFromSpectrum(Work& work, u32 target) const;
+  void Illuminate(Work& work) const;
 
   BVVector illuminant_, white_, viewingConditions_;
   BVMatrix observer_;
@@ -58,3 +64,6 @@ double Y2LStar(double y);
 // The even spaces behind some colour-difference formulas.
 BVVector Lab2DIN99(const BVVector& lab);
 BVVector XYZ2DIN99d(const BVVector& color, const BVVector& white);
+// The reflectance of a screen of two colours, `part` (0 to 1) of it the first one. With an exponent
+// above 1 light spreads in the paper, which darkens the mixture (Yule and Nielsen).
+BVVector MixReflectances(const BVVector& a, const BVVector& b, double part, double exponent);

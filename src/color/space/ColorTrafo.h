@@ -56,6 +56,8 @@ class BVDefaultColorTrafo : public BVColorTrafo {
   using BVColorTrafo::BVColorTrafo;
   u32 GetParam(u32 index) override;
   BVPtr<BVTrafo> CloneForThread() override;
+  BVMatrix ConvertMatrix(u32 type, const BVMatrix& colors) override;
+  BVMatrix ApplyColumns(const BVMatrix& in) override;
 };
 
 // The object behind the next two; never change it.
