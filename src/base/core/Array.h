@@ -53,9 +53,14 @@ class BVArray : private BVArrayBase {
   BVArray(const T* values, i32 count);
   BVArray(std::initializer_list<T> values)
       : BVArray(values.begin(), static_cast<i32>(values.size())) {}
-  // The numbers in a text, as SetFromString reads them.
-  explicit BVArray(const BVString& text) requires std::is_same_v<T, i32> { SetFromString(text); }
-  explicit BVArray(const char* text) requires std::is_same_v<T, i32> { SetFromString(text); }
+  // The numbers in a text, as SetFromString reads them. (Templates, since clang 14 would build a
+  // plain constructor for arrays of other types as well.)
+  template <class U = T>
+  requires std::is_same_v<U, i32>
+  explicit BVArray(const BVString& text) { SetFromString(text); }
+  template <class U = T>
+  requires std::is_same_v<U, i32>
+  explicit BVArray(const char* text) { SetFromString(text); }
   BVArray(const BVArray& other) noexcept : data_(other.data_) {
     if (data_) AtomicIncrement(&GetHead()->shares);
   }
