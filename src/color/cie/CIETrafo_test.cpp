@@ -149,17 +149,22 @@ TEST(CIETrafo, MatricesConvertColumnByColumn) {
   EXPECT_EQ(none.GetType(), kColorLab);
 }
 
-// DIN 6176 and G. Cui et al., Uniform colour spaces based on the DIN99 formula.
+// The red of sRGB under D65, as colour calculators print it.
+TEST(CIETrafo, OwnWhite) {
+  BVCIETrafo trafo;
+  trafo.SetWhite(Color(kColorXYZ, 95.047, 100, 108.883));
+  const BVVector red = Color(kColorXYZ, 41.24564, 21.26729, 1.93339);
+  for (const BVVector& expected :
+       {Color(kColorLab, 53.2408, 80.0925, 67.2032), Color(kColorLuv, 53.2408, 175.0151, 37.7564),
+        Color(kColorLChuv, 53.2408, 179.0415, 12.1740)}) {
+    EXPECT_LT(MaxDistance(trafo.Convert(expected.GetType(), red), expected), 2e-3)
+        << BVColors::GetTypeName(expected.GetType()).CStr();
+  }
+}
+
 TEST(CIETrafo, DIN99) {
-  const BVVector lab = Color(kColorLab, 50, 40, -30);
-  const BVVector din = Lab2DIN99(lab);
-  EXPECT_NEAR(din[0], 105.51 * std::log(1.79), 1e-12);
-  EXPECT_NEAR(
-      std::hypot(din[1], din[2]) * 0.045,
-      std::log(1 + 0.045 * std::hypot(
-                               40 * std::cos(16 * kDegree) - 30 * std::sin(16 * kDegree),
-                               0.7 * (30 * std::cos(16 * kDegree) + 40 * std::sin(16 * kDegree)))),
-      1e-12);
+  const BVVector din = Lab2DIN99(Color(kColorLab, 41.52787529, 52.63858304, 26.92317922));
+  EXPECT_LT(MaxDistance(din, Color(kColorLab, 53.22821988, 28.41634656, 3.89839552)), 1e-3);
   EXPECT_LT(MaxDistance(XYZ2DIN99d(BVColors::GetD50White(), BVColors::GetD50White()),
                         Color(kColorLab, 100)),
             1e-9);

@@ -1,5 +1,6 @@
 #include "color/space/ColorTrafo.h"
 
+#include <thread>
 #include <vector>
 
 #include "base/core/Error_test.h"
@@ -102,6 +103,23 @@ TEST(ColorTrafo, KnowsWhetherItOnlyScales) {
   EXPECT_EQ(BVDefaultColorTrafo(kColorRGB, kColorCMYK).GetParam(kParam), 0u);
   EXPECT_EQ(BVDefaultColorTrafo().GetParam(kParam), 0u);
   EXPECT_EQ(BVColorTrafo(FourCC("nm03"), kColorLab).GetParam(kParam), 1u);
+}
+
+// Everything that is made on first use is made here by several threads at once.
+TEST(ColorTrafo, ThreadsShareTheConversions) {
+  const BVVector start = Color(kColorRGB, {200, 100, 50});
+  BVVector results[8];
+  std::vector<std::thread> threads;
+  for (BVVector& result : results) {
+    threads.emplace_back([&result, &start] {
+      result = start;
+      for (u32 type : {kColorReflectance, kColorLcs, kColorJab, kColorCMYK, kColorKelvin}) {
+        result = Concat(result, ConvertColor(type, start));
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (const BVVector& result : results) EXPECT_TRUE(result == results[0]);
 }
 
 }  // namespace
