@@ -9,6 +9,7 @@
 #include <mutex>
 #include <sched.h>
 #include <system_error>
+#include <utility>
 
 #include "base/platform/Platform.h"
 
@@ -74,8 +75,10 @@ class Loop {
     }
   }
 
+  // The error leaves with the caller: a thread that is still leaving must not be the one to free
+  // it.
   void RaiseError() {
-    if (error_) std::rethrow_exception(error_);
+    if (error_) std::rethrow_exception(std::exchange(error_, nullptr));
   }
 
  private:

@@ -87,6 +87,20 @@ TEST(Vector, BehavesAsAValueOfAnyLength) {
   }
 }
 
+TEST(Vector, UpToEightElementsNeverTouchTheHeap) {
+  const auto isInside = [](const BVVector& v) {
+    const char *data = reinterpret_cast<const char*>(v.GetData()),
+               *object = reinterpret_cast<const char*>(&v);
+    return data >= object && data < object + sizeof v;
+  };
+  const BVVector a(8, 0, 1);
+  const BVVector copy = a, sum = a + copy * 2.0;
+  BVVector shrunk(9);
+  EXPECT_FALSE(isInside(shrunk));
+  shrunk.SetDim(8);
+  EXPECT_TRUE(isInside(a) && isInside(copy) && isInside(sum) && isInside(shrunk));
+}
+
 TEST(Vector, SelfAssignmentAndMovedVectorsStayValid) {
   for (const i32 dim : {3, 20}) {
     BVVector a(dim, 7), &same = a;
