@@ -43,8 +43,6 @@ BVMatrix Combined(const BVMatrix& a, const BVMatrix& b, i32 line, Combine combin
 
 template class BVArray<BVMatrix>;
 
-BVMatrixData::~BVMatrixData() = default;
-
 BVMatrix::BVMatrix(i32 rows, i32 cols, u32 type)
     : values_(CountElements(rows, cols, __LINE__)), type_(type), rows_(rows), cols_(cols) {}
 

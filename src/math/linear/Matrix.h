@@ -14,7 +14,7 @@
 // What transforms accept in place of a BVMatrix.
 class BVMatrixData {
  public:
-  virtual ~BVMatrixData();
+  virtual ~BVMatrixData() = default;
   virtual void Assign(const BVMatrixData& other) = 0;
   virtual i32 GetRows() const = 0;
   virtual i32 GetCols() const = 0;

@@ -20,19 +20,20 @@ void CheckDims(const BVVector& a, const BVVector& b, i32 line) {
 // A copy of `a` whose elements went through `change`.
 template <class Change>
 BVVector Map(const BVVector& a, Change change) {
-  BVVector result(a);
-  double* x = result.GetBuffer();
-  for (i32 i = 0, dim = a.GetDim(); i < dim; ++i) x[i] = change(x[i]);
+  BVVector result = BVVector::Uninitialized(a.GetDim(), a.GetType());
+  const double* x = a.GetData();
+  double* y = result.GetBuffer();
+  for (i32 i = 0, dim = a.GetDim(); i < dim; ++i) y[i] = change(x[i]);
   return result;
 }
 
 template <class Combine>
 BVVector Map(const BVVector& a, const BVVector& b, i32 line, Combine combine) {
   CheckDims(a, b, line);
-  BVVector result(a);
-  double* x = result.GetBuffer();
-  const double* y = b.GetData();
-  for (i32 i = 0, dim = a.GetDim(); i < dim; ++i) x[i] = combine(x[i], y[i]);
+  BVVector result = BVVector::Uninitialized(a.GetDim(), a.GetType());
+  const double *x = a.GetData(), *y = b.GetData();
+  double* z = result.GetBuffer();
+  for (i32 i = 0, dim = a.GetDim(); i < dim; ++i) z[i] = combine(x[i], y[i]);
   return result;
 }
 
@@ -48,8 +49,6 @@ double Sum(const BVVector& a, const BVVector& b, i32 line, Term term) {
 }  // namespace
 
 template class BVArray<BVVector>;
-
-BVVectorData::~BVVectorData() = default;
 
 BVVector::BVVector(i32 dim, u32 type, const double* values) : type_(type), dim_(dim) {
   if (!values) {

@@ -18,7 +18,7 @@ class BVStream;
 // What transforms and matrices accept in place of a BVVector.
 class BVVectorData {
  public:
-  virtual ~BVVectorData();
+  virtual ~BVVectorData() = default;
   virtual void Assign(const BVVectorData& other) = 0;
   virtual i32 GetDim() const = 0;
   virtual void SetDim(i32 dim) = 0;
@@ -47,6 +47,14 @@ class BVVector final : public BVVectorData {
     x[3] = x3;
   }
   explicit BVVector(const BVVectorData& other);
+  // For a caller that writes all elements at once.
+  static BVVector Uninitialized(i32 dim, u32 type) {
+    BVVector result;
+    if (dim > kInside) result.outside_.SetSizeUninitialized(dim);
+    result.type_ = type;
+    result.dim_ = dim;
+    return result;
+  }
   BVVector(const BVVector& other) noexcept
       : outside_(other.outside_), type_(other.type_), dim_(other.dim_) {
     CopyInside(other);
