@@ -1,0 +1,22 @@
+// A file that others rely on: it is written beside its place, and Complete puts it there in one
+// step. Without that call the new file goes, and what stood in its place stays as it was.
+#pragma once
+
+#include <string>
+
+#include "base/io/File.h"
+
+class BVNewFile : public BVFile {
+ public:
+  explicit BVNewFile(const BVFileSpec& target);  // opens on first use
+  ~BVNewFile() override;
+
+  // Closes the file, with the errors of Close, and makes it take its place; else error 68.
+  void Complete();
+
+ private:
+  explicit BVNewFile(const std::string& target);
+
+  std::string target_;
+  bool isComplete_ = false;
+};
