@@ -1,0 +1,56 @@
+// Tags whose contents belong to others: files, the gamma ramp of a display, and the list of
+// profiles that a device link was made from. Threads and errors as in ICCTag.h.
+#pragma once
+
+#include "icc/tag/ICCTextTags.h"
+
+class BVGamma;
+class BVICCProfileBasic;
+
+class BVDataTag : public BVICCTag {
+ public:
+  BV_CLASS_NAME(BVDataTag, BVICCTag)
+
+  explicit BVDataTag(u32 signature = 0) : BVICCTag(signature, FourCC("data")) {}
+
+  void WritePayload(BVStream* stream) const;  // the contents without the flag in front of them
+};
+
+// What a calibrated display wants its video card to do.
+class BVICCGammaTag : public BVICCTag {
+ public:
+  BV_CLASS_NAME(BVICCGammaTag, BVICCTag)
+
+  explicit BVICCGammaTag(u32 signature = 0) : BVICCTag(signature, FourCC("vcgt")) {}
+};
+
+// An empty description of a sequence of profiles, which device links must have.
+class BVICCSequenceDescTag : public BVICCTag {
+ public:
+  BV_CLASS_NAME(BVICCSequenceDescTag, BVICCTag)
+
+  explicit BVICCSequenceDescTag(u32 signature = FourCC("pseq"));
+};
+
+// The profiles that a device link was made from, each with its ID and a description.
+class BVICCSequenceIdentifierTag : public BVICCTag {
+ public:
+  BV_CLASS_NAME(BVICCSequenceIdentifierTag, BVICCTag)
+
+  explicit BVICCSequenceIdentifierTag(u32 signature = FourCC("psid"));
+
+  struct Record {
+    u8 profileID[16] = {};
+    BVPtr<BVICCMLUCTag> description;
+  };
+  BVArray<Record> GetRecords() const;
+  void SetRecords(const BVArray<Record>& records);
+
+  void AddProfile(const BVICCProfileBasic& profile);
+  void AddDescription(const BVString& text);  // with an ID of zeros
+  void Clear();
+
+  void Dump(BVXStream& text) const override;
+};
+
+extern template class BVArray<BVICCSequenceIdentifierTag::Record>;
