@@ -47,11 +47,13 @@ class BVUseRefTrafo : public BVRefTrafo {
   bool HasFast16() const override;
   void ConvertFast16(i32 count, const u16* const* srcChannels, u16* const* dstChannels,
                      const i32* srcSteps, const i32* dstSteps, BVProgress* progress) override;
+  // A derived class with a state of its own overrides this.
+  BVPtr<BVTrafo> CloneForThread() override;
 };
 
 // The identity that hands each colour passing it to the held transform as its reference vector;
-// that one usually stands further on in the same chain. Such a chain converts colour by colour and
-// never on two threads at once.
+// that one usually stands further on in the same chain. Such a chain converts colour by colour, and
+// each thread needs a copy of its own: CloneForThread of the held transform answers one.
 class BVSetRefVectorTrafo : public BVRefTrafo {
  public:
   using BVRefTrafo::BVRefTrafo;
