@@ -199,6 +199,7 @@ TEST(DataBaseText, ReadsWhatPeopleWrite) {
                      {"a = 1\n}\nb = 2\n", "a = 1\n"},
                      {"", ""}};
   for (const auto& c : cases) EXPECT_STREQ(Parsed(c.text).ToText().CStr(), c.same) << c.text;
+  EXPECT_EQ(Parsed(BVString("a = 1\0\0\0", 8)).GetValueAt(0).GetLength(), 1) << "filled up";
 }
 
 TEST(DataBaseText, FaultsAreErrorsAndKeepWhatWasRead) {

@@ -20,6 +20,11 @@ bool IsSeparator(char c) {
   return IsBlank(c) || IsLineBreak(c) || c == 0;
 }
 
+// The byte-order mark that some editors put in front of a file.
+bool HasMark(const BVString& text) {
+  return std::strncmp(text.CStr(), "\xEF\xBB\xBF", 3) == 0;
+}
+
 }  // namespace
 
 class DataBaseWriter {
@@ -49,9 +54,9 @@ class DataBaseWriter {
 
  private:
   static bool NeedsQuotes(const BVString& text) { return text.FindOneOf(" \t\r\n\"") >= 0; }
-  // A key that begins like a comment, a block or a bracketed entry would be taken for one.
+  // A key that begins like a comment, a block, a bracketed entry or a file would be taken for one.
   static bool KeyNeedsQuotes(const BVString& key) {
-    return key.IsEmpty() || std::strchr("#{}<", *key.CStr()) || NeedsQuotes(key);
+    return key.IsEmpty() || std::strchr("#{}<", *key.CStr()) || HasMark(key) || NeedsQuotes(key);
   }
 
   void WriteBraces(const BVDataBase& store, i32 level) {
@@ -76,7 +81,7 @@ class DataBaseReader {
   explicit DataBaseReader(const BVString& text) : text_(text) {}
 
   void ReadAll(BVDataBase* store) {
-    if (std::strncmp(text_.CStr(), "\xEF\xBB\xBF", 3) == 0) position_ = 3;
+    if (HasMark(text_)) position_ = 3;
     const i32 start = position_;
     // One outer pair of braces may stand around everything.
     if (NextSignificantChar() != '{') position_ = start;
@@ -166,7 +171,9 @@ class DataBaseReader {
     }
     const i32 start = position_;
     while (position_ < length && !IsLineBreak(text[position_])) ++position_;
-    entry.value = BVString(text + start, position_ - start);
+    // Text out of other files may be filled up with zero bytes.
+    const size_t size = strnlen(text + start, static_cast<size_t>(position_ - start));
+    entry.value = BVString(text + start, static_cast<i32>(size));
     return entry;
   }
 
