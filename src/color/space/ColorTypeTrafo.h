@@ -2,6 +2,7 @@
 // name in GetSrcType and GetDstType.
 #pragma once
 
+#include "color/space/ColorTypes.h"
 #include "math/trafo/Trafo.h"
 
 class BVColorTypeTrafo : public BVTrafo {
