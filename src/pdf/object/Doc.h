@@ -1,0 +1,251 @@
+// One PDF document in memory: the table of its numbered objects, the values of its trailer, its
+// names and its security. An opened file is read object by object, as they are asked for; the data
+// of streams stay in the file until they are opened, so the input must outlast the document and
+// stay as it is. All values that a document made or read belong to it and go with it.
+//
+// A document, its values and its streams serve one thread at a time: they share one file position.
+#pragma once
+
+#include "base/io/ByteReader.h"
+#include "pdf/object/BlockArray.h"
+#include "pdf/object/ComplexObject.h"
+
+class BVFilter;
+class BVXMPPacket;
+class ObjEnum;
+
+struct PDFXrefEntry {
+  enum Flags : u32 {
+    kDefined = 1,  // by a section of the file, or by AddObject
+    kLoaded = 2,   // the value is here
+    kInUse = 4,    // the file holds it
+    kFree = 8,
+    kChanged = 16,  // an incremental save writes it
+    kUsed = 32,
+    kVisited = 64,
+    kMarked = 128,
+    kLoading = 256,  // being read right now
+  };
+
+  PDFObj value;
+  u32 generation = 0;
+  u32 flags = 0;
+  u64 offset = 0;        // in the file, or the place in an object stream, or the next free number
+  i32 objectStream = 0;  // its number, when one holds the object
+};
+
+class PDFDoc : public BVObject {
+ public:
+  PDFDoc();
+  PDFDoc(const PDFDoc&) = delete;
+  PDFDoc& operator=(const PDFDoc&) = delete;
+  ~PDFDoc() override;
+
+  // Reading. Errors leave a document that is of no use until it is closed or opened again.
+
+  enum OpenMode {
+    kByXref,        // by the cross-reference sections
+    kByScan,        // by looking for objects from the first byte to the last
+    kByXrefOrScan,  // by the first way, and by the second if that fails
+  };
+  void Open(BVPtr<BVStream> input);
+  // Loads every object at once, and no further ones later.
+  void OpenAndRepair(BVPtr<BVStream> input, OpenMode mode);
+  void Close();
+  // Passwords to try, separated by blanks, commas, semicolons or line breaks; in double quotes
+  // where they hold one of these.
+  void SetPasswords(const BVString& passwords) { passwords_ = passwords; }
+  // False while no password fits; whoever needs the contents raises PDF error 22 then.
+  bool IsReadable() const { return !encrypted_ || authenticated_; }
+  // Streams may name files that hold their data. They are read only from below this folder, and not
+  // at all without one.
+  void SetExternalDataFolder(const BVString& folder) { externalDataFolder_ = folder; }
+  const BVString& GetExternalDataFolder() const { return externalDataFolder_; }
+
+  // Objects.
+
+  // Null for what there is not. The answer lasts until the object is replaced.
+  const PDFObj& GetObject(u32 number) {
+    const PDFXrefEntry& entry = GetEntry(number);
+    constexpr u32 kMask = PDFXrefEntry::kLoaded | PDFXrefEntry::kFree;
+    return (entry.flags & kMask) == PDFXrefEntry::kLoaded ? entry.value : LoadObject(number);
+  }
+  i32 GetObjectCount() const { return table_.GetCount(); }  // one more than the highest number
+  const PDFXrefEntry& GetEntry(u32 number) const { return table_.GetAt(static_cast<i32>(number)); }
+  bool HasObject(u32 number) const {
+    return GetEntry(number).flags & (PDFXrefEntry::kLoaded | PDFXrefEntry::kInUse);
+  }
+  bool IsEntryMarked(u32 number) const { return GetEntry(number).flags & PDFXrefEntry::kMarked; }
+  void SetEntryValue(u32 number, const PDFObj& value);
+  void SetEntryFlags(u32 number, u32 flags, bool on);
+  void SetChanged(u32 number, bool changed);
+  bool IsChanged() const { return changed_; }
+
+  // Answers the reference. Number 0 takes the next one at the end; it is marked as changed.
+  PDFObj AddObject(const PDFObj& value, u32 number = 0, u32 generation = 0);
+  PDFObj MakeRefValue(u32 number, u32 generation);
+  PDFObj MakeRef(u32 number);  // null for a number that was never defined
+  // Only references to objects are deleted; the number gets its next generation.
+  void DeleteObject(const PDFObj& reference);
+
+  // New values of this document. Indirect ones become objects, and the result is their reference.
+  PDFObj NewNull() { return PDFObj(); }
+  PDFObj NewBool(bool indirect, bool value) { return Adopt(indirect, value); }
+  PDFObj NewInt(bool indirect, i32 value) { return Adopt(indirect, value); }
+  PDFObj NewInt64(bool indirect, i64 value) { return Adopt(indirect, value); }
+  PDFObj NewReal(bool indirect, double value) { return Adopt(indirect, value); }
+  PDFObj NewName(bool indirect, PDFAtom name, bool solidus = true) {
+    return Adopt(indirect, PDFObj(name, solidus));
+  }
+  PDFObj NewString(bool indirect, const BVString& text) {
+    return Adopt(indirect, PDFObj::NewString(text));
+  }
+  PDFObj NewStringBytes(bool indirect, const BVArray<u8>& bytes) {
+    return Adopt(indirect, PDFObj::NewString(bytes));
+  }
+  PDFObj NewArray(bool indirect, i32 capacity = 0) {
+    return Adopt(indirect, PDFObj::NewArray(capacity));
+  }
+  PDFObj NewDict(bool indirect) { return Adopt(indirect, PDFObj::NewDict()); }
+  // The dictionary is shared, or copied when asked; anything that is none stands for a new one.
+  // Without a "Length" it gets a reference to a new number, -1 until the document is saved.
+  PDFObj NewStream(bool indirect, PDFStreamData data, const PDFObj& dictionary = PDFObj(),
+                   bool copyDictionary = false);
+
+  PDFAtom InternName(BVTextRef text) { return InternPDFName(text, names_.Get()); }
+  PDFNameContext* GetNameContext() const { return names_.Get(); }
+  // Documents that exchange values without copying them must have the same names: set them before
+  // the first name is made.
+  void SetNameContext(BVPtr<PDFNameContext> names) {
+    names_ = static_cast<BVPtr<PDFNameContext>&&>(names);
+  }
+
+  // Trailer, catalog, metadata.
+
+  PDFObj GetRoot();  // a reference, or null
+  void SetRoot(const PDFObj& reference);
+  u32 GetRootNumber() const { return rootNumber_; }
+  const PDFObj& GetInfo();  // makes an empty dictionary when there is none
+  const PDFObj& GetTrailerInfo() const { return info_; }
+  const PDFObj& GetEncrypt() const { return encrypt_; }
+  const PDFObj& GetID() const { return id_; }
+  void SetID(const PDFObj& id) { id_ = id; }
+  const BVString& GetVersion() const { return version_; }
+  void SetVersion(const BVString& version) { version_ = version; }
+  const PDFObj& GetDateString();  // now, as of the first call
+
+  // Reads the XMP metadata of the catalog; what cannot be read counts as missing. With `create`
+  // missing metadata are begun anew.
+  void GetMetadata(bool create);
+  BVXMPPacket* GetMetadataPacket() const { return metadata_.GetOrNull(); }
+  void StoreMetadata();
+  void RemoveMetadata();
+
+  // Clean-ups of the object table.
+
+  void LinkFreeEntries();
+  u32 NextFreeEntry(u32 number) const;  // or 0
+  void ClearVisitMarks();
+  // The new number of each object when all free ones go; -1 for these.
+  BVArray<i32> MakeRenumberTable() const;
+  void RenumberReferences(const PDFObj& value, const BVArray<i32>& table);
+  void CompactXref();
+  // Renumbers all objects without gaps and answers how many numbers went. A document with object
+  // streams stays as it is: these hold the numbers of their objects.
+  i32 RemoveFreeEntries();
+
+  // PDF syntax, also of page content and functions.
+
+  enum TokenKind {
+    kAny = 0,
+    kInteger = 1,
+    kNumber = 2,
+    kBoolean = 3,
+    kNameKind = 4,
+    kStringKind = 5
+  };
+  // One token. False at the end of the input, or PDF error 21 if that is an error; a token of
+  // another kind is PDF error 11. A raw token is a string, whatever it looks like.
+  bool ReadToken(BVByteReader& input, PDFObj& value, TokenKind kind = kAny, bool eofIsError = true,
+                 bool raw = false);
+  // One value with all that it contains. `found` turns false at the end of the input, which is PDF
+  // error 21 without it.
+  PDFObj ParseObject(BVByteReader& input, bool* found = nullptr);
+  PDFObj ParseObjectAndStream(BVByteReader& input, bool copyData);
+  PDFObj ParseString(const BVString& text);
+  // After a dictionary: the stream that it belongs to, or the dictionary itself. With `findEnd` the
+  // data are measured now, and the input goes on behind them.
+  PDFObj ReadStreamBody(BVByteReader& input, const PDFObj& dictionary, bool copyData, bool findEnd);
+
+  // Copying; the result belongs to this document.
+
+  // References are kept as they are, or followed: then what they lead to is copied too, once for
+  // each object. `keepDirect` gives the copy itself for a reference at the top.
+  PDFObj CopyObject(const PDFObj& value, bool followRefs, bool keepDirect = false,
+                    bool checkExists = false, bool copyData = true);
+  void CopyDictEntries(const PDFObj& source, const PDFObj& target, bool followRefs);
+
+  // Writing.
+
+  enum SaveFlags : u32 {
+    kEscapeZeros = 1,  // zero bytes in strings
+    kKeepPixMaps = 2,  // private images stay private
+    kIncremental = 4,
+    kKeepChangedMarks = 8,
+    kKeepID = 16,
+  };
+  void Save(BVStream* stream, u32 flags = 0, bool withoutEncryption = false);
+  void WriteObject(BVStream* stream, const PDFObj& value, bool compact, i32 level, u32 flags);
+  BVString ObjectToString(const PDFObj& value);
+  i32 RemoveUnusedObjects(bool remove);
+  // Walks all that a value reaches, each object once; false when the visitor ended it.
+  bool EnumerateObjects(const PDFObj& value, ObjEnum& visitor, bool skipPrivate);
+
+  // The cipher for one object, or null when there is none to apply. For the data of a stream, its
+  // dictionary is given; for strings it is null.
+  BVPtr<BVFilter> NewCryptFilter(u32 number, u32 generation, const PDFObj* streamDictionary,
+                                 bool decode);
+
+ private:
+  PDFObj Adopt(bool indirect, PDFObj value);
+  PDFXrefEntry& NeedEntry(u32 number);  // too high a number is PDF error 11
+  const PDFObj& LoadObject(u32 number);
+  void ReadIndirectObject(BVByteReader& input, u32 number);
+  void LoadObjectStream(u32 number);
+
+  void ReadHeader();
+  void ReadVersion();
+  void ReadXrefChain(u64 offset);
+  PDFObj ReadXrefSection(u64 offset);
+  PDFObj ReadXrefTable();
+  PDFObj ReadXrefStream();
+  void TakeTrailer(const PDFObj& trailer);
+  void RebuildXref();
+  void LoadAllObjects();
+
+  void InitSecurity();
+  // Deciphers the strings of an object just read, and lets its stream know its number.
+  void DecryptObject(const PDFObj& value, u32 number, u32 generation);
+
+  BVPtr<BVStream> input_;
+  BVByteReader reader_;  // over the input
+  BVBlockArray<PDFXrefEntry> table_;
+  i32 maxNumber_ = 0;  // limits for files, asked for once
+  i32 maxNesting_ = 0;
+  u32 rootNumber_ = 0;
+  bool changed_ = false;
+  PDFObj info_, encrypt_, id_;
+  BVPtr<PDFNameContext> names_;
+  BVString version_ = "1.4";
+  BVString externalDataFolder_;
+  PDFObj date_;
+  BVPtr<BVXMPPacket> metadata_;
+  // The newest cross-reference section of the file, where an incremental save ties in; 0 for none.
+  u64 xrefOffset_ = 0;
+  bool xrefIsStream_ = false;
+
+  BVString passwords_, acceptedPassword_;
+  BVArray<u8> fileKey_;
+  bool encrypted_ = false, authenticated_ = false, encryptOnSave_ = false;
+  i32 writtenNumber_ = -1;  // of the object being written
+};

@@ -1,0 +1,169 @@
+#include "pdf/object/Names.h"
+
+#include <algorithm>
+
+#include "base/core/Random.h"
+#include "base/core/Templates.h"
+#include "base/platform/Locks.h"
+
+namespace {
+
+constexpr PDFNameTexts MakeNames() {
+  PDFNameTexts texts{};
+  for (i32 i = 0; i < kPDFNameCount; ++i) {
+    PDFNameText& name = texts.names[i];
+    for (const char* text = kPDFNameTable[i]; *text; ++text) name.text[name.length++] = *text;
+  }
+  return texts;
+}
+
+constexpr bool IsSorted() {
+  for (i32 i = 1; i < kPDFNameCount; ++i) {
+    const char *a = kPDFNameTable[i - 1], *b = kPDFNameTable[i];
+    while (*a && *a == *b) ++a, ++b;
+    if (static_cast<u8>(*a) >= static_cast<u8>(*b)) return false;
+  }
+  return true;
+}
+static_assert(IsSorted(), "NameTable.h is out of order");
+
+// Begins differently in each process, so that nobody can prepare names that fall together.
+u64 MakeSeed() {
+  BVRandom random;
+  random.Randomize();
+  const u64 first = static_cast<u64>(random.Next());
+  return first << 32 ^ static_cast<u64>(random.Next()) ^ reinterpret_cast<u64>(&random);
+}
+
+u32 HashName(const char* text, i32 length) {
+  static const u64 seed = MakeSeed();
+  constexpr u64 kFactor = 0x9E3779B97F4A7C15;
+  u64 hash = seed + static_cast<u64>(length);
+  for (; length > 0; text += 8, length -= 8) {
+    u64 word = 0;
+    std::memcpy(&word, text, static_cast<size_t>(std::min(length, 8)));
+    hash = (hash ^ word) * kFactor;
+    hash ^= hash >> 32;
+  }
+  return static_cast<u32>(hash * kFactor >> 32);
+}
+
+bool IsText(const PDFNameText* name, const char* text, i32 length) {
+  return name->length == length &&
+         std::memcmp(PDFAtom(name).CStr(), text, static_cast<size_t>(length)) == 0;
+}
+
+// The names that the library knows, for texts that come at run time.
+class KnownNames {
+ public:
+  KnownNames() {
+    for (const PDFNameText& name : kPDFNames.names) {
+      u32 slot = HashName(name.text, name.length);
+      while (slots_[slot % kSlots]) ++slot;
+      slots_[slot % kSlots] = &name;
+    }
+  }
+  const PDFNameText* Find(u32 hash, const char* text, i32 length) const {
+    for (u32 slot = hash;; ++slot) {
+      const PDFNameText* name = slots_[slot % kSlots];
+      if (!name || IsText(name, text, length)) return name;
+    }
+  }
+
+ private:
+  static constexpr u32 kSlots = 2048;
+  const PDFNameText* slots_[kSlots] = {};
+};
+
+}  // namespace
+
+constinit const PDFNameTexts kPDFNames = MakeNames();
+
+i32 PDFAtom::Compare(PDFAtom a, PDFAtom b) {
+  const i32 lengths[] = {a.GetLength(), b.GetLength()};
+  const i32 order =
+      std::memcmp(a.CStr(), b.CStr(), static_cast<size_t>(std::min(lengths[0], lengths[1])));
+  return order ? order : lengths[0] - lengths[1];
+}
+
+struct PDFNameContext::Names {
+  struct Slot {
+    u32 hash;
+    PDFNameText* name;
+  };
+
+  ~Names() {
+    for (char* block : blocks) delete[] block;
+  }
+
+  const PDFNameText* Intern(u32 hash, const char* text, i32 length) {
+    if (count >= slots.GetCount() / 2) Grow();
+    const u32 mask = static_cast<u32>(slots.GetCount()) - 1;
+    Slot* const first = slots.GetBuffer();
+    u32 at = hash & mask;
+    for (; first[at].name; at = (at + 1) & mask) {
+      if (first[at].hash == hash && IsText(first[at].name, text, length)) return first[at].name;
+    }
+    first[at] = {hash, NewName(text, length)};
+    ++count;
+    return first[at].name;
+  }
+
+  void Grow() {
+    BVArray<Slot> old;
+    old.Swap(slots);
+    slots.SetSize(std::max(64, CheckedIntCast(i64{2} * old.GetCount())));
+    const u32 mask = static_cast<u32>(slots.GetCount()) - 1;
+    Slot* const first = slots.GetBuffer();
+    for (const Slot& slot : old) {
+      if (!slot.name) continue;
+      u32 at = slot.hash & mask;
+      while (first[at].name) at = (at + 1) & mask;
+      first[at] = slot;
+    }
+  }
+
+  PDFNameText* NewName(const char* text, i32 length) {
+    constexpr size_t kBlockSize = 4096;
+    const size_t bytes = static_cast<size_t>(length);
+    const size_t size = (offsetof(PDFNameText, text) + bytes + 1 + 7) / 8 * 8;
+    if (size > room) {
+      room = std::max(size, kBlockSize);
+      next = new char[room];
+      blocks.Add(next);
+    }
+    char* const place = next;
+    next += size;
+    room -= size;
+    std::memcpy(place, &length, sizeof length);
+    std::memcpy(place + offsetof(PDFNameText, text), text, bytes);
+    place[offsetof(PDFNameText, text) + bytes] = 0;
+    return reinterpret_cast<PDFNameText*>(place);
+  }
+
+  BVArray<Slot> slots;
+  i32 count = 0;
+  BVArray<char*> blocks;
+  char* next = nullptr;
+  size_t room = 0;
+};
+
+PDFNameContext::PDFNameContext() : names_(new Names) {}
+
+PDFNameContext::~PDFNameContext() {
+  delete names_;
+}
+
+PDFAtom InternPDFName(BVTextRef text, PDFNameContext* context) {
+  static const KnownNames known;
+  const u32 hash = HashName(text.GetData(), text.GetLength());
+  if (const PDFNameText* name = known.Find(hash, text.GetData(), text.GetLength())) {
+    return PDFAtom(name);
+  }
+  if (!context) {
+    static PDFNameContext* const common = new PDFNameContext;  // for good, whoever still needs it
+    context = common;
+  }
+  const BVSpinLock lock(&context->lock_);
+  return PDFAtom(context->names_->Intern(hash, text.GetData(), text.GetLength()));
+}

@@ -1,0 +1,253 @@
+// The value of every PDF object: a number, name, string, array, dictionary, stream, or a reference
+// to an object of a document. Values are copied freely; copies of a string, array, dictionary or
+// stream share it, so that a change through one copy shows in all of them, and Clone makes an
+// independent one.
+//
+// Questions follow references, by the document that the value belongs to. What they answer by
+// reference lasts until the container is changed or the document closed: copy it to keep it. A
+// value holds no reference on its document and is of no use after it. One thread at a time.
+#pragma once
+
+#include "base/core/Templates.h"
+#include "pdf/object/Names.h"
+
+class BVStream;
+class PDFArray;
+class PDFDict;
+class PDFDoc;
+class PDFStream;
+class PDFString;
+
+// What strings, arrays, dictionaries and streams have in common.
+class PDFComplexObject : public BVObject {
+ public:
+  bool IsChanged() const { return changed_; }
+  void SetChanged(bool changed) { changed_ = changed; }
+
+ private:
+  bool changed_ = false;
+};
+
+class PDFObj {
+ public:
+  using BVRelocatable = PDFObj;
+
+  enum Type : u8 {
+    kNull = 0,
+    kInt = 1,
+    kReal = 2,
+    kBool = 3,
+    kName = 4,
+    kString = 5,
+    kDict = 6,
+    kArray = 7,
+    kStream = 8,
+    kRef = 15,
+  };
+
+  PDFObj() noexcept = default;
+  PDFObj(bool value) noexcept : type_(kBool) { data_.boolean = value; }
+  PDFObj(i32 value) noexcept : PDFObj(i64{value}) {}
+  PDFObj(i64 value) noexcept : type_(kInt) { data_.integer = value; }
+  PDFObj(double value) noexcept : type_(kReal) { data_.real = value; }
+  // A name, written with a solidus, or else a bare keyword or operator. No atom is PDF error 15.
+  PDFObj(PDFAtom name, bool solidus = true);
+  template <class T>
+  PDFObj(T*) = delete;  // it would become a boolean
+  PDFObj(const PDFObj& other) noexcept
+      : type_(other.type_),
+        detail_(other.detail_),
+        generation_(other.generation_),
+        owner_(other.owner_),
+        data_(other.data_) {
+    if (IsComplex() && data_.object) data_.object->AddRef();
+  }
+  PDFObj(PDFObj&& other) noexcept
+      : type_(other.type_),
+        detail_(other.detail_),
+        generation_(other.generation_),
+        owner_(other.owner_),
+        data_(other.data_) {
+    other.type_ = kNull;
+  }
+  PDFObj& operator=(const PDFObj& other) noexcept {
+    PDFObj(other).Swap(*this);
+    return *this;
+  }
+  PDFObj& operator=(PDFObj&& other) noexcept {
+    PDFObj(static_cast<PDFObj&&>(other)).Swap(*this);
+    return *this;
+  }
+  ~PDFObj() {
+    if (IsComplex() && data_.object) data_.object->Release();
+  }
+  void Swap(PDFObj& other) noexcept;
+
+  // None of these has a document; PDFDoc has the same functions for values that do.
+  static const PDFObj& GetNull();
+  static PDFObj NewArray(i32 capacity = 0);
+  static PDFObj NewDict();
+  static PDFObj NewString(const BVArray<u8>& bytes);
+  static PDFObj NewString(const BVString& text);
+  static PDFObj NewComplex(Type type, BVPtr<PDFComplexObject> object);
+  static PDFObj NewRef(PDFDoc* owner, u32 number, u32 generation);
+
+  // Of what a reference leads to.
+  Type GetType() const { return static_cast<Type>(Resolve().type_); }
+  bool IsNull() const { return GetType() == kNull; }
+  // Of the value as it stands.
+  Type GetOwnType() const { return static_cast<Type>(type_); }
+  bool IsRef() const { return type_ == kRef; }
+  PDFDoc* GetOwner() const { return owner_; }
+  void SetOwner(PDFDoc* owner) { owner_ = owner; }
+
+  // What a reference leads to, through further references; any other value is its own answer. What
+  // does not exist is null, and so is a chain of references without end. No document is error 20.
+  const PDFObj& Resolve() const { return type_ == kRef ? Follow() : *this; }
+  bool Exists() const;  // false for a reference to an object that the document lacks
+  // Error 9 for a value that is no reference.
+  u32 GetObjNum() const;
+  u32 GetGen() const;
+  void SetObjNum(u32 number);
+  void SetGen(u32 generation);
+
+  // A value of another type is PDF error 1, 2 or 3. Numbers of both types are accepted: integers
+  // give their low 32 bits to GetInt, reals x + 0.5 without its fraction.
+  bool GetBool() const;
+  i32 GetInt() const;
+  i64 GetInt64() const;
+  double GetReal() const;
+  PDFAtom GetName() const;
+  // Change this value itself; another type is PDF error 2.
+  void SetRealValue(double value);
+  void SetIntValue(i32 value);
+  // False for any other type.
+  bool IsBoolValue(bool value) const { return GetType() == kBool && GetBool() == value; }
+  bool IsIntValue(i32 value) const { return GetType() == kInt && GetInt() == value; }
+  bool IsInt64Value(i64 value) const { return GetType() == kInt && GetInt64() == value; }
+  bool IsName(PDFAtom name) const { return GetType() == kName && GetName() == name; }
+  // A keyword or operator, which has no solidus. No reference is followed.
+  bool IsKeyword() const { return type_ == kName && !detail_; }
+  bool IsKeyword(PDFAtom name) const { return IsKeyword() && data_.GetName() == name; }
+  // How many decimals a real had in its file, at most 14; -1 when that is not known.
+  i32 GetDecimals() const { return type_ == kReal ? detail_ - 1 : -1; }
+  void SetDecimals(i32 decimals);
+
+  // The value as one of the wanted type; a stream stands for its dictionary where one is wanted.
+  // Anything else is the PDF error of that type, "expected dict, not array".
+  const PDFObj& GetAs(Type wanted) const;
+  // The object itself, by the same rule. A missing one is PDF error 15.
+  PDFString* AsString() const;
+  PDFArray* AsArray() const;
+  PDFDict* AsDict() const;
+  PDFStream* AsStream() const;
+
+  BVString GetString() const;
+  const BVArray<u8>& GetStringBytes() const;
+  i32 GetStringLength() const;
+  void SetStringBytes(const BVArray<u8>& bytes) const;
+  bool IsHexString() const;  // written as hexadecimal digits
+  void SetHexString(bool hex) const;
+
+  i32 ArraySize() const;
+  const PDFObj& ArrayAt(i32 index) const;  // as it stands, a reference too; null outside the array
+  void ArrayAppend(PDFObj value) const;
+  void ArrayInsert(i32 index, PDFObj value) const;
+  void ArraySet(i32 index, PDFObj value) const;
+  void ArrayRemove(i32 index) const;
+  i32 ArrayFind(const PDFObj& value) const;  // or -1
+
+  i32 DictSize() const;
+  bool DictHas(PDFAtom key) const;
+  const PDFObj& DictGet(PDFAtom key) const;       // as it stands; null when there is none
+  void DictSet(PDFAtom key, PDFObj value) const;  // null removes the key, a reference to null not
+  void DictRemove(PDFAtom key) const;
+  // The default is for entries that are missing or null.
+  bool DictGetBool(PDFAtom key, bool defaultValue) const;
+  i32 DictGetInt(PDFAtom key, i32 defaultValue) const;
+  PDFAtom DictGetName(PDFAtom key, PDFAtom defaultValue) const;
+  // Anything but the wanted type, followed through references, is PDF error 10.
+  const PDFObj& DictGetChecked(PDFAtom key, Type wanted) const;
+  // Takes the entry out and puts it into another dictionary.
+  void DictMoveEntry(PDFAtom key, PDFAtom newKey, const PDFObj& target) const;
+  PDFAtom DictFindValue(const PDFObj& value) const;
+  // Entries by their places, in the order of their keys; error 7 for any other place.
+  PDFAtom DictKeyAt(i32 index) const;
+  const PDFObj& DictValueAt(i32 index) const;
+  void DictSetValueAt(i32 index, PDFObj value) const;
+  void DictRemoveIndices(const BVArray<i32>& indices) const;
+
+  const PDFObj& GetStreamDict() const;
+  // See PDFStream for the modes and flags.
+  BVPtr<BVStream> OpenStream(i32 mode, u32 flags = 0) const;
+  // The data are all that the source delivers from here on. They are `encoded` when the filters
+  // that the dictionary names have been applied to them.
+  void SetStreamData(BVPtr<BVStream> source, bool encoded) const;
+  void WriteStreamData(BVStream* destination, bool encode, u32 flags = 0) const;
+  void SetStreamRef(const PDFObj& reference) const;
+
+  // The same number, name or bytes, or the same container; an integer may equal a real.
+  static bool Equals(const PDFObj& a, const PDFObj& b);
+  // As Equals, but types count, and strings are containers here.
+  static bool IsIdentical(const PDFObj& a, const PDFObj& b);
+  // The same without following references.
+  static bool IsSame(const PDFObj& a, const PDFObj& b);
+  enum CompareFlags : u32 {
+    kDifferentRefsDiffer = 2,
+    kSameRefsAgreeBelow = 4,  // kSameRefsAgree, for everything inside the values
+    kSameRefsAgree = 8,       // also across documents
+  };
+  // Compares contents: `depth` counts the dictionaries that are looked into. The message says where
+  // the first difference is.
+  static bool Compare(const PDFObj& a, const PDFObj& b, i32 depth, u32 flags = 0,
+                      BVString* message = nullptr);
+
+  BVString ToString() const;  // short, for people
+  // An independent copy within the same document, see PDFDoc::CopyObject.
+  PDFObj Clone(bool followRefs = false, bool keepDirect = false) const;
+  // Marks the object, for an incremental save.
+  void SetChanged(bool changed) const;
+
+ private:
+  union Data {
+    i64 integer;
+    double real;
+    bool boolean;
+    const PDFNameText* name;
+    PDFComplexObject* object;
+    u32 number;
+
+    PDFAtom GetName() const { return PDFAtom(name); }
+  };
+
+  bool IsComplex() const { return type_ >= kString && type_ <= kStream; }
+  const PDFObj& Follow() const;
+
+  u8 type_ = kNull;
+  u8 detail_ = 0;  // the solidus of a name, or one more than the decimals of a real
+  u16 generation_ = 0;
+  PDFDoc* owner_ = nullptr;
+  Data data_ = {};
+};
+
+static_assert(sizeof(PDFObj) == 24);
+
+inline void PDFObj::Swap(PDFObj& other) noexcept {
+  const u8 type = type_, detail = detail_;
+  const u16 generation = generation_;
+  PDFDoc* const owner = owner_;
+  const Data data = data_;
+  type_ = other.type_, detail_ = other.detail_, generation_ = other.generation_;
+  owner_ = other.owner_, data_ = other.data_;
+  other.type_ = type, other.detail_ = detail, other.generation_ = generation;
+  other.owner_ = owner, other.data_ = data;
+}
+
+const char* PDFTypeName(i32 type);
+// "expected dict, not array"
+[[noreturn]] void ThrowPDFTypeError(const PDFObj& value, PDFObj::Type wanted);
+
+// Whether both deliver the same bytes, `length` at most.
+bool CompareStreamData(BVStream* a, BVStream* b, i64 length);
+
+extern template class BVArray<PDFObj>;
