@@ -4,7 +4,6 @@
 
 #include "icc/tag/ICCTextTags.h"
 
-class BVGamma;
 class BVICCProfileBasic;
 
 class BVDataTag : public BVICCTag {
