@@ -13,10 +13,10 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # Two copies of the library in one process must not share state.
   add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique>)
   add_link_options(-Wl,--no-undefined)
-  find_program(MOLD mold)
-  if(MOLD)
-    add_link_options(-fuse-ld=mold)
-  endif()
+endif()
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
 endif()
 
 # Work trees that lie side by side share what they compiled: nothing that the compiler sees, prints

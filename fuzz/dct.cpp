@@ -1,0 +1,6 @@
+// Seeds: tests/data/filter
+#include "fuzz/FuzzFilter.h"
+
+void Fuzz(const std::string& data) {
+  FuzzFilter(data, "DCTDecode");
+}

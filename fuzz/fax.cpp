@@ -1,0 +1,10 @@
+// Seeds: tests/data/filter
+#include "fuzz/FuzzFilter.h"
+
+void Fuzz(const std::string& data) {
+  PDFDecodeParameters parameters;
+  parameters.faxColumns = 100;
+  for (parameters.k = -1; parameters.k <= 1; ++parameters.k) {
+    FuzzFilter(data, "CCITTFaxDecode", parameters);
+  }
+}
