@@ -5,6 +5,7 @@
 #include "base/core/Error.h"
 #include "base/io/File.h"
 #include "base/io/NewFile.h"
+#include "base/platform/Platform.h"
 #include "base/platform/System.h"
 #include "color/cie/ICCIntent.h"
 #include "icc/profile/ICCDigest.h"
@@ -57,6 +58,20 @@ i32 GetRank(u32 signature) {
     ++rank;
   }
   return rank;
+}
+
+bool IsFromDevice(const BVICCTag& tag) {
+  const u32 signature = tag.GetSignature();
+  return signature == FourCC("A2B0") || signature == FourCC("A2B1") || signature == FourCC("A2B2");
+}
+
+// Whether the file stands where the user's profiles are. Asking for that folder through a
+// BVFileSpec would make it.
+bool IsInProfileFolder(const BVFileSpec& file) {
+  BVString folder = BVFileSpec::GetSpecialFolderPath(BVFileSpec::kProfileFolder);
+  if (folder.IsEmpty()) folder = platform::GetProfileFolder().c_str();
+  const BVFileSpec known(folder + "/" + file.GetName());
+  return !folder.IsEmpty() && known.GetPath().CompareNoCase(file.GetPath()) == 0;
 }
 
 // Where the data of a tag go.
@@ -290,8 +305,7 @@ void BVICCProfileBasic::WriteFile(const BVFileSpec& file, u32 versionFlags, bool
   BVStream::WriteBytes(&stream, buffer.GetData(), buffer.GetSize());
   stream.Complete();
 
-  const BVFileSpec known(file.GetName(), BVFileSpec::kProfileFolder);
-  if (known.GetPath().CompareNoCase(file.GetPath()) == 0) BVSystem::InstallColorProfile(file);
+  if (IsInProfileFolder(file)) BVSystem::InstallColorProfile(file);
 }
 
 void BVICCProfileBasic::UpdateDescriptionTags(u32 versionFlags) {
@@ -324,4 +338,14 @@ void BVICCProfileBasic::SortTags() {
       }
     }
   }
+}
+
+u32 GetLutTagInputSpace(const BVICCTag& tag, const BVICCProfileBasic* profile) {
+  if (!profile) return 0;
+  return IsFromDevice(tag) ? profile->GetColorSpace() : profile->GetPCS();
+}
+
+u32 GetLutTagOutputSpace(const BVICCTag& tag, const BVICCProfileBasic* profile) {
+  if (!profile) return 0;
+  return IsFromDevice(tag) ? profile->GetPCS() : profile->GetColorSpace();
 }

@@ -102,3 +102,7 @@ class BVICCProfileBasic : public BVObject {
 
 // The value behind a key in a list that DumpHeader wrote; false when there is none.
 bool FindHeaderTextValue(const BVString& text, const char* key, BVString& value);
+
+// The colour types that the tables of a tag go from and to, by its signature; 0 without a profile.
+u32 GetLutTagInputSpace(const BVICCTag& tag, const BVICCProfileBasic* profile);
+u32 GetLutTagOutputSpace(const BVICCTag& tag, const BVICCProfileBasic* profile);

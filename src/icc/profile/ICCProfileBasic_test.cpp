@@ -1,5 +1,9 @@
 #include "icc/profile/ICCProfileBasic.h"
 
+#include <atomic>
+#include <thread>
+#include <vector>
+
 #include "base/core/MD5.h"
 #include "base/io/Dump_test.h"
 #include "base/platform/Platform_test.h"
@@ -158,6 +162,27 @@ TEST(ICCProfileBasic, ChangedProfilesAreWrittenWhole) {
   EXPECT_TRUE(IsSame(GetTagBytes(copyAgain, FourCC("gTRC")), BVArray<u8>(4)));
 }
 
+// Copies share their tags, and each may be written while others are used.
+TEST(ICCProfileBasic, ThreadsShareTags) {
+  const BVICCProfileBasic profile = ParseProfile(ReadTestProfile("printer"));
+  const BVString text = DumpProfile(profile);
+  BVICCProfileBasic copy = profile;
+  const BVArray<u8> packed = WriteProfile(copy), laidOut = WriteProfile(copy, 0, false, true);
+  std::atomic<i32> wrong = 0;
+  std::vector<std::thread> threads;
+  for (i32 i = 0; i < 3; ++i) {
+    threads.emplace_back([&, i, own = profile]() mutable {
+      for (i32 round = 0; round < 20; ++round) {
+        if (i == 0) wrong += !(DumpProfile(own) == text);
+        if (i == 1) wrong += !IsSame(WriteProfile(own), packed);
+        if (i == 2) wrong += !IsSame(WriteProfile(own, 0, false, true), laidOut);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+}
+
 TEST(ICCProfileBasic, EmptyProfile) {
   BVICCProfileBasic profile;
   const BVArray<u8> bytes = WriteProfile(profile);
@@ -242,6 +267,17 @@ TEST_F(ICCProfileFile, CarriesItsID) {
   Put("a.icc", counted);
   WriteICCProfileID(file);
   EXPECT_EQ(Text("a.icc").substr(84, 16), text.substr(84, 16));
+}
+
+TEST_F(ICCProfileFile, IsMadeKnownInTheProfileFolder) {
+  const TestVariable data("XDG_DATA_HOME", folder + "data");
+  BVICCProfileBasic profile;
+  profile.WriteFile(BVFileSpec((folder + "a.icc").c_str()));
+  EXPECT_FALSE(Exists("data"));  // nor does it make the folder
+  BVFileSpec::SetSpecialFolderPath(BVFileSpec::kProfileFolder, folder.c_str());
+  profile.WriteFile(BVFileSpec((folder + "a.icc").c_str()));
+  BVFileSpec::SetSpecialFolderPath(BVFileSpec::kProfileFolder, "");
+  EXPECT_TRUE(Exists("data/icc/a.icc"));
 }
 
 TEST_F(ICCProfileFile, FailureKeepsTheOldFile) {

@@ -4,8 +4,6 @@
 #include "color/space/Colors.h"
 #include "icc/tag/TagData.h"
 
-template class BVArray<BVICCNamedColor>;
-
 namespace {
 
 constexpr i32 kNameSize = 32;  // without a 0 when the name fills it

@@ -13,6 +13,7 @@ class BVColorantTableTag : public BVICCTag {
   explicit BVColorantTableTag(u32 signature = 0);
 
   using BVObject::GetName;
+  using BVObject::SetName;
 
   // An ink that there is not is error 7.
   i32 GetCount() const;
@@ -64,5 +65,3 @@ class BVNamedColor2TypeTag : public BVICCTag {
   u32 deviceSpace_ = 0;
   u32 pcs_;
 };
-
-extern template class BVArray<BVICCNamedColor>;

@@ -4,8 +4,6 @@
 #include "icc/profile/ICCProfileBasic.h"
 #include "icc/tag/TagData.h"
 
-template class BVArray<BVICCSequenceIdentifierTag::Record>;
-
 void BVDataTag::WritePayload(BVStream* stream) const {
   const BVArray<u8>& data = GetStored();
   if (data.GetCount() < 5) return;

@@ -51,5 +51,3 @@ class BVICCSequenceIdentifierTag : public BVICCTag {
 
   void Dump(BVXStream& text) const override;
 };
-
-extern template class BVArray<BVICCSequenceIdentifierTag::Record>;
