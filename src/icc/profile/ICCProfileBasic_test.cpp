@@ -1,6 +1,7 @@
 #include "icc/profile/ICCProfileBasic.h"
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 #include <vector>
 
@@ -57,6 +58,40 @@ TEST(ICCProfileBasic, WritesWhatItRead) {
       EXPECT_TRUE(again.GetTagAt(i)->IsSameData(*profile.GetTagAt(i))) << name << " " << i;
     }
   }
+}
+
+// A tag as the table of a profile finds it: signature, size and all bytes.
+std::string GetEntry(const BVArray<u8>& profile, u32 index) {
+  const u8* entry = profile.GetData() + 132 + 12 * index;
+  const u32 offset = BVTagData::ReadU32(entry + 4), size = BVTagData::ReadU32(entry + 8);
+  if (u64{offset} + size > static_cast<u64>(profile.GetCount())) return "outside";
+  return std::string(entry, entry + 4) +
+         std::string(profile.GetData() + offset, profile.GetData() + offset + size);
+}
+
+// Many programs made these.
+TEST(ICCProfileBasic, RewritesInstalledProfiles) {
+  i32 checked = 0;
+  std::error_code error;
+  for (const auto& file :
+       std::filesystem::recursive_directory_iterator("/usr/share/color", error)) {
+    const BVString extension = BVString(file.path().extension().c_str()).ToLower();
+    if (!(extension == ".icc") && !(extension == ".icm")) continue;
+    SCOPED_TRACE(file.path());
+    BVFile stream(BVFileSpec(file.path().c_str()), BVFile::kRead);
+    const BVArray<u8> before = stream.ReadBytes();
+    BVICCProfileBasic profile = ParseProfile(before);
+    const BVArray<u8> after = WriteProfile(profile);
+    EXPECT_EQ(BVTagData::ReadU32(after.GetData()), static_cast<u32>(after.GetCount()));
+    EXPECT_EQ(std::memcmp(before.GetData() + 4, after.GetData() + 4, 80), 0);
+    ASSERT_EQ(BVTagData::ReadU32(before.GetData() + 128),
+              BVTagData::ReadU32(after.GetData() + 128));
+    for (u32 i = 0; i < BVTagData::ReadU32(after.GetData() + 128); ++i) {
+      EXPECT_TRUE(GetEntry(before, i) == GetEntry(after, i)) << "tag " << i;
+    }
+    ++checked;
+  }
+  if (checked == 0) GTEST_SKIP() << "no profiles are installed";
 }
 
 TEST(ICCProfileBasic, ReadsAsDeepAsAsked) {

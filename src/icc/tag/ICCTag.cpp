@@ -109,7 +109,10 @@ void BVICCTag::ShareData(const BVICCTag& other) {
 
 bool BVICCTag::IsSameData(const BVICCTag& other) const {
   if (type_ != other.type_ || size_ != other.size_) return false;
-  const BVArray<u8> own = GetData(), others = other.GetData();
+  const bool isKeptAlike =
+      samples_.start == other.samples_.start && samples_.end == other.samples_.end;
+  const BVArray<u8> own = isKeptAlike ? data_ : GetData();
+  const BVArray<u8> others = isKeptAlike ? other.data_ : other.GetData();
   const u8 *a = own.GetData(), *b = others.GetData();
   return own.GetCount() == others.GetCount() &&
          (a == b || std::memcmp(a, b, static_cast<u32>(own.GetCount())) == 0);
