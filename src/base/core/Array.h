@@ -88,9 +88,10 @@ class BVArray : private BVArrayBase {
   // A loop over a range never detaches: its elements are constant.
   const T* begin() const { return data_; }
   const T* end() const { return data_ + GetCount(); }
-  // Position of the first equal element at or after `start`, or -1.
-  i32 Find(const T& value, i32 start = 0) const requires requires(const T& a) { a == a; }
-  {
+  // Position of the first equal element at or after `start`, or -1. (A template, since not all
+  // elements can be compared.)
+  template <class U = T>
+  i32 Find(const std::type_identity_t<U>& value, i32 start = 0) const {
     for (i32 i = start, count = GetCount(); i < count; ++i) {
       if (data_[i] == value) return i;
     }
