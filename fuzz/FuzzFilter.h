@@ -1,7 +1,8 @@
 // Reads what a chain of one PDF filter makes of the data, up to a size that no real image of a few
-// kilobytes needs.
+// kilobytes needs. Data that do not fit the filter are fine.
 #pragma once
 
+#include "base/core/Error.h"
 #include "base/io/ReadAll.h"
 #include "base/io/Stream.h"
 #include "fuzz/Fuzz.h"
@@ -9,9 +10,10 @@
 
 inline void FuzzFilter(const std::string& data, const char* name,
                        const PDFDecodeParameters& parameters = {}) {
+  auto file = BVNew<BVBuffer>(data.data(), data.size());
   BVBuffer decoded;
-  ReadAll(NewPDFDecodeChain(BVNew<BVBuffer>(data.data(), data.size()), {{name, parameters}}, false,
-                            true)
-              .Get(),
-          decoded, 16 << 20);
+  try {
+    ReadAll(NewPDFDecodeChain(file, {{name, parameters}}, false, true).Get(), decoded, 16 << 20);
+  } catch (const BVError&) {
+  }
 }

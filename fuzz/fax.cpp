@@ -4,6 +4,7 @@
 void Fuzz(const std::string& data) {
   PDFDecodeParameters parameters;
   parameters.faxColumns = 100;
+  parameters.faxRows = 20;
   for (parameters.k = -1; parameters.k <= 1; ++parameters.k) {
     FuzzFilter(data, "CCITTFaxDecode", parameters);
   }
