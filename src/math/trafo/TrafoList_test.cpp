@@ -172,9 +172,10 @@ class Sums : public BVTrafo {
                const i32* dstSteps, BVProgress* progress) {
     reports += progress != nullptr;
     for (i64 pixel = 0; pixel < count; ++pixel) {
-      i32 sum = 0;
+      u32 sum = 0;
       for (i32 c = 0; c < from_; ++c) sum = sum * 3 + src[c][pixel * srcSteps[c]];
-      for (i32 c = 0; c < to_; ++c) dst[c][pixel * dstSteps[c]] = static_cast<Sample>(sum + c);
+      for (i32 c = 0; c < to_; ++c)
+        dst[c][pixel * dstSteps[c]] = static_cast<Sample>(sum + static_cast<u32>(c));
     }
   }
   i32 from_, to_;
