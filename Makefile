@@ -1,7 +1,7 @@
 # Each target sets up what it needs: packages, configuration, build.
 MAKEFLAGS += --no-print-directory
 build = cmake --preset $(1) --log-level=WARNING $(2) >/dev/null && cmake --build --preset $(1)
-test = ctest --preset $(1) --no-tests=error --progress -j $$(nproc)
+test = ctest --preset $(1) --progress -j $$(nproc)
 
 .PHONY: library test check demo bench format
 

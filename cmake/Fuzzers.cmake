@@ -2,6 +2,7 @@
 # that runs for a minute as a test; elsewhere a test that only reads its seeds, among them all files
 # that once broke the parser.
 file(GLOB fuzz_sources CONFIGURE_DEPENDS fuzz/*.cpp)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${fuzz_sources}) # for their seeds
 if(TINTORA_FUZZERS)
   add_library(fuzz_main STATIC fuzz/main/fuzzer.cpp)
   target_link_options(fuzz_main INTERFACE -fsanitize=fuzzer)
