@@ -34,6 +34,10 @@ function(add_folder_tests folder)
     TEST_FILTER "${filter}" PROPERTIES LABELS ${folder})
 endfunction()
 
+# A plug-in, beside the test programs.
+add_library(test_plugin MODULE tests/plugin/plugin.c)
+set_target_properties(test_plugin PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+
 foreach(folder IN LISTS layers)
   set(of_folder ${test_sources})
   list(FILTER of_folder INCLUDE REGEX "/src/${folder}/")

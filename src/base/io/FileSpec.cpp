@@ -64,6 +64,7 @@ constexpr KindRow kKinds[] = {
     {BVFileSpec::kFontMetrics, Code("AFM "), kAnyCreator, "afm"},
     {BVFileSpec::kPPM, Code("PPM "), kAnyCreator, "ppm"},
     {BVFileSpec::kLink, Code("LINK"), kAnyCreator, "link"},
+    {BVFileSpec::kDynamicLibrary, Code("DLL "), kAnyCreator, "so"},
     {BVFileSpec::kDynamicLibrary, Code("DLL "), kAnyCreator, "dll"},
     {BVFileSpec::kDynamicLibrary, Code("DYLB"), kAnyCreator, "dylib"},
     {BVFileSpec::kCSC, Code("CSC "), kAnyCreator, "csc"},
