@@ -1,0 +1,41 @@
+#include "color/cie/ICCIntent.h"
+#include "color/cie/XYZTrafoBase.h"
+#include "color/space/Colors.h"
+
+BVPtr<BVXYZTrafoBase> BVXYZTrafoBase::Create(i32 intent, u32 mode) {
+  switch (intent) {
+    case kIntentRelative:
+    case kIntentAbsolutePerceptual:
+    case kIntentBVRelative: {
+      const BVVector white = BVColors::GetD50White();
+      return BVNew<BVWhiteXYZTrafo>(white, white, BVWhiteXYZTrafo::kScaleXYZ);
+    }
+    case kIntentBlackCompensationPerceptual:
+    case kIntentBlackCompensation:
+      return BVNew<BVBlackCompensationTrafo>(mode);
+    case kIntentRelativeLightness:
+      return BVNew<BVWhiteYTrafo>();
+    case kIntentXYZScaling:
+      return BVNew<BVXYZTrafoBase>(mode);
+    case kIntentTestCompression:
+      return BVNew<BVTestCompressionTrafo>(mode);
+    case kIntentPerceptual:
+    case kIntentGamutCompression:
+    case kIntentPerceptualCompression:
+    case kIntentSaturation:
+    case kIntentAbsoluteCompression:
+    case kIntentRelativeCompression:
+    case kIntentMinimumBlackCompression:
+    case kIntentMinimumWhiteCompression:
+    case kIntentMinimumCompression:
+    case kIntentLightenerCompensation:
+    case kIntentCustom1:
+    case kIntentCustom2:
+    case kIntentCustom3:
+    case kIntentCustom4:
+    case kIntentCustom5:
+      BVRaise(BVError::UndefProc, "BVCIETools", __LINE__, "The compressing intents are missing");
+    default:
+      return BVNew<BVDummyXYZTrafo>();
+  }
+}
