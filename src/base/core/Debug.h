@@ -66,33 +66,15 @@ class BVDebug {
   static BVString GetLogFileName();
   static BVStream* GetDefaultStream();
   static void SetDefaultStream(BVStream* stream);  // takes over the caller's reference
-  static BVString GetLinePrefix();
+  // A log file NAMELog.txt in the folder, by default that of the user's settings; a longer file
+  // than `maximumSize` keeps its last half. With `once` only the first call counts. Never fails.
   static void InitLogFile(const BVString& name, const BVString& folder, i32 maximumSize,
                           const BVString& build, bool once);
-  static void SetInfo(const BVString& key,
-                      const BVString& value);  // an empty value removes the key
   static void StackTrace();
-
-  // Counts of the timer slots; slots that do not exist are left alone.
-  static void AddCounter(u32 slot, i32 amount);
-  static void SetCounter(u32 slot, i32 value);
 
  private:
   static constexpr u32 kMaxChannels = 256;
   static u8 enabled_[kMaxChannels];
-};
-
-// Adds the time of a scope to one of 47 slots.
-class BVDebugTimer {
- public:
-  explicit BVDebugTimer(u32 slot, bool start = true);
-  BVDebugTimer(const BVDebugTimer&) = delete;
-  BVDebugTimer& operator=(const BVDebugTimer&) = delete;
-  ~BVDebugTimer() { Stop(); }
-  u32 Stop();  // milliseconds since the slot was started
-
- private:
-  u32 slot_;
 };
 
 // Named timings within each other; each writes "NAME: 20 ms" to its channel when it ends.

@@ -178,6 +178,6 @@ BVString BVString::IntArrayToString(const BVArray<i32>& numbers) {
 }
 
 FormatArg::FormatArg(const void* pointer)
-    : BVString(Format("0x%016llu", reinterpret_cast<unsigned long long>(pointer))) {}
+    : BVString(Format("0x%016llx", reinterpret_cast<unsigned long long>(pointer))) {}
 
 FormatArg::FormatArg(const BVFileSpec* file) : BVString(file ? file->GetPath() : "(null)") {}

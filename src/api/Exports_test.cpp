@@ -1,0 +1,222 @@
+// The exported functions as a host calls them.
+#include <gtest/gtest.h>
+#include <stdexcept>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "api/TintoraPluginImpl.h"
+#include "base/core/Debug.h"
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+
+namespace {
+
+constexpr uint32_t kRGB = BV_SIGNATURE('R', 'G', 'B', ' ');
+constexpr uint32_t kCMYK = BV_SIGNATURE('C', 'M', 'Y', 'K');
+constexpr uint32_t kLab = BV_SIGNATURE('L', 'a', 'b', ' ');
+constexpr uint32_t kXYZ = BV_SIGNATURE('X', 'Y', 'Z', ' ');
+
+std::string GetInfo(const char* key) {
+  char text[1024] = "";
+  EXPECT_EQ(BVTintoraGetInfo(key, text, sizeof text), 0);
+  return text;
+}
+
+TEST(Exports, InformationFitsOrIsRefused) {
+  char text[29] = "-";
+  EXPECT_EQ(BVTintoraGetInfo("Version", text, 28), 6);
+  EXPECT_STREQ(text, "-");
+  EXPECT_EQ(BVTintoraGetInfo("Version", text, 29), 0);
+  EXPECT_STREQ(text, "1.11.0, build 28696 (64 bit)");
+  EXPECT_EQ(BVTintoraGetInfo("version", text, 29), 9);
+  EXPECT_EQ(BVTintoraGetInfo("version", text, 0), 6);
+  EXPECT_EQ(BVTintoraGetInfo("Version", nullptr, 29), 3);
+  EXPECT_EQ(BVDoTrafo(nullptr, nullptr, nullptr), 3);
+  EXPECT_EQ(GetInfo("LastErrorString").rfind("Error=3 (ArgErr", 0), 0u) << GetInfo("Error");
+}
+
+TEST(Exports, OptionsOfTheProcess) {
+  const struct {
+    const char *name, *value;
+    int32_t code;
+  } kCases[] = {
+      {"OOGColor", "255 0 255", 0},
+      {"DensityMode", "Status-T and more", 0},
+      {"DensityMode", "status-t", 3},
+      {"DensityMode", "Status-E", 0},
+      {"CustomRendering1WhiteBlackGamutMethods", "1 2", 3},
+      {"CustomRendering1WhiteBlackGamutMethods", "1 2 3", 0},
+      {"oogcolor", "255 0 255", 3},
+      {nullptr, nullptr, 3},
+  };
+  for (const auto& [name, value, code] : kCases) {
+    EXPECT_EQ(BVTintoraSetOption(name, value), code) << (name ? name : "null");
+  }
+}
+
+using LogFile = TestFolder;
+
+TEST_F(LogFile, HoldsCallsAndErrorsUntilItIsSwitchedOff) {
+  EXPECT_EQ(BVTintoraSetOption("LogFile", (folder + "log.txt").c_str()), 0);
+  BVFreeMemory(BVNewMemory(12));
+  BVDoTrafo(nullptr, nullptr, nullptr);
+  const std::string text = Text("log.txt");
+  EXPECT_NE(text.find("] BVNewMemory: 12 --> 0x0000"), std::string::npos) << text;
+  EXPECT_NE(text.find("] Error: 3 "), std::string::npos) << text;
+  EXPECT_EQ(BVTintoraSetOption("LogFile", ""), 0);
+  const std::string before = Text("log.txt");
+  BVDoTrafo(nullptr, nullptr, nullptr);
+  EXPECT_EQ(Text("log.txt"), before);
+  BVDebug::SetChannelStream(-1, "");
+  BVDebug::SetChannelEnabled(BVDebug::kError, true);
+}
+
+TEST(Exports, PathsGoInAndOut) {
+  BVFileSpecRef spec = BVNewFileSpecRef();
+  EXPECT_EQ(BVName2FileSpec(spec, "C:\\Profile\\R\xE9sum\xE9.icc"), spec);
+  char text[64];
+  BVFileSpec2FullName(spec, text, sizeof text);
+  EXPECT_STREQ(text, "C:/Profile/R\xC3\xA9sum\xC3\xA9.icc");
+  std::memset(text, 'x', sizeof text);
+  BVFileSpec2Name(spec, text, 4);
+  EXPECT_EQ(std::string(text, 5), "R\xC3\xA9sx");
+  BVFileSpec2Name(nullptr, text, sizeof text);
+  EXPECT_STREQ(text, "");
+  EXPECT_EQ(BVName2FileSpec(nullptr, "a"), nullptr);
+  BVFreeFileSpecRef(spec);
+}
+
+int32_t Halve(const double* in, double* out, void* user) {
+  if (user) return *static_cast<int32_t*>(user);
+  for (int i = 0; i < 3; ++i) out[i] = in[i] / 2;
+  return 0;
+}
+
+TEST(Exports, HostsMakeAndChainTransforms) {
+  BVTrafoRef halve = BVNewCustomTrafoRef(0, 0, kRGB, kRGB, Halve, nullptr);
+  BVTrafoRef toLab = BVNewCustomTrafoRef(0, 0, kRGB, kLab, nullptr, nullptr);
+  BVTrafoRef chain = BVConcatenateTrafos(halve, nullptr, halve, toLab, nullptr, nullptr);
+  BVFreeBVTrafoRef(halve);
+  BVFreeBVTrafoRef(toLab);
+  EXPECT_EQ(BVGetTrafoSrcType(chain), kRGB);
+  EXPECT_EQ(BVGetTrafoDstType(chain), kLab);
+  EXPECT_EQ(BVGetTrafoSrcDim(chain), 3u);
+  EXPECT_EQ(BVGetTrafoDstDim(chain), 3u);
+  const double white[] = {255, 255, 255};
+  double lab[3] = {};
+  EXPECT_EQ(BVDoTrafo(chain, white, lab), 0);
+  EXPECT_GT(lab[0], 10);
+  EXPECT_LT(lab[0], 40);
+  EXPECT_NEAR(lab[1], 0, 0.05);
+  BVFreeBVTrafoRef(chain);
+
+  int32_t answer = 5;
+  BVTrafoRef failing = BVNewCustomTrafoRef(3, 3, 0, 0, Halve, &answer);
+  EXPECT_EQ(BVDoTrafo(failing, white, lab), 5);
+  BVFreeBVTrafoRef(failing);
+  EXPECT_EQ(BVNewCustomTrafoRef(17, 3, 0, 0, Halve, nullptr), nullptr);
+  EXPECT_EQ(BVNewCustomTrafoRef(-1, 3, 0, 0, Halve, nullptr), nullptr);
+  EXPECT_EQ(BVNewCustomTrafoRef(3, 0xFFFFFFFF, 0, 0, Halve, nullptr), nullptr);
+  EXPECT_EQ(BVNewCustomTrafoRef(0, 0, kRGB, 1, nullptr, nullptr), nullptr);
+  BVTrafoRef print = BVNewCustomTrafoRef(0, 0, kRGB, kCMYK, Halve, nullptr);
+  EXPECT_EQ(BVGetTrafoDstDim(print), 4u);
+  BVFreeBVTrafoRef(print);
+}
+
+TEST(Exports, NoExceptionOfTheHostLeavesAFunction) {
+  const BVTrafoCallback throwing = [](const double*, double*, void*) -> int32_t {
+    throw std::runtime_error("host");
+  };
+  BVTrafoRef trafo = BVNewCustomTrafoRef(3, 3, 0, 0, throwing, nullptr);
+  double color[3] = {};
+  EXPECT_EQ(BVDoTrafo(trafo, color, color), 2);
+  BVFreeBVTrafoRef(trafo);
+}
+
+TEST(Exports, WhiteAndObserverOfATransform) {
+  BVTrafoRef toLab = BVNewCustomTrafoRef(0, 0, kXYZ, kLab, nullptr, nullptr);
+  const double d65[] = {95.05, 100, 108.9};
+  double lab[3];
+  EXPECT_EQ(BVSetTrafoOption(toLab, "whitebase", "D65"), 0);
+  EXPECT_EQ(BVDoTrafo(toLab, d65, lab), 0);
+  EXPECT_NEAR(lab[1], 0, 0.1);
+  EXPECT_NEAR(lab[2], 0, 0.1);
+  EXPECT_EQ(BVSetTrafoOption(toLab, "WhiteBase", "XYZ 50 50 50"), 0);
+  const double gray[] = {50, 50, 50};
+  EXPECT_EQ(BVDoTrafo(toLab, gray, lab), 0);
+  EXPECT_NEAR(lab[0], 100, 1e-9);
+  EXPECT_EQ(BVSetTrafoOption(toLab, "Observer", "10"), 0);
+  EXPECT_EQ(BVSetTrafoOption(toLab, "Observer", "none"), 3);
+  EXPECT_EQ(BVSetTrafoOption(toLab, "No such option", "1"), 0);
+  BVFreeBVTrafoRef(toLab);
+  BVTrafoRef identity = BVNewBVTrafoRef();
+  EXPECT_EQ(BVSetTrafoOption(identity, "Observer", "10"), 45);
+  BVFreeBVTrafoRef(identity);
+}
+
+TEST(Exports, ThreadsWithHandlesOfTheirOwn) {
+  std::vector<std::thread> threads;
+  std::vector<double> results(16);
+  for (double& result : results) {
+    threads.emplace_back([&result] {
+      for (int i = 0; i < 200; ++i) {
+        BVTrafoRef toLab = BVNewCustomTrafoRef(0, 0, kRGB, kLab, nullptr, nullptr);
+        const double color[] = {200, 100, 50};
+        double lab[3] = {};
+        BVDoTrafo(toLab, color, lab);
+        BVDoTrafo(nullptr, color, lab);  // records an error
+        GetInfo("LastErrorString");
+        result += lab[1];
+        BVFreeBVTrafoRef(toLab);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (const double result : results) EXPECT_EQ(result, results[0]);
+}
+
+TEST(Plugin, CallsThisLibraryOrAnother) {
+  EXPECT_FALSE(gTintoraPlugin->HasFunction("BVDoTrafo"));
+  EXPECT_EQ(gTintoraPlugin->FSSpec2FileSpec(nullptr, nullptr), nullptr);
+  gTintoraPlugin->Release();
+  gTintoraPlugin->Reload();
+  char text[64] = "";
+  EXPECT_EQ(gTintoraPlugin->TintoraGetInfo("Version", text, sizeof text), 0);
+  EXPECT_STRNE(text, "");
+
+  EXPECT_EQ(BVNewTintoraPlugin("no such library"), nullptr);
+  EXPECT_EQ(BVNewTintoraPlugin(""), nullptr);
+  EXPECT_EQ(BVNewTintoraPlugin(nullptr), nullptr);
+
+  TintoraPlugin* plugin = BVNewTintoraPlugin("libtest_plugin.so");
+  ASSERT_NE(plugin, nullptr);
+  EXPECT_TRUE(plugin->HasFunction(nullptr));
+  EXPECT_TRUE(plugin->HasFunction("BVDoTrafo"));
+  EXPECT_FALSE(plugin->HasFunction("BVNewBVTrafoRef"));
+  EXPECT_EQ(plugin->GetTrafoSrcDim(nullptr), 7u);
+  EXPECT_EQ(plugin->LimitSlope(nullptr, 4, 2), 42);
+  EXPECT_EQ(plugin->NewBVTrafoRef(), nullptr);
+  EXPECT_EQ(plugin->ColorTrafo2Link8(nullptr, nullptr, 0), 0);
+  EXPECT_EQ(plugin->ColorTrafo2Link16(nullptr, nullptr, 0), 1);
+  EXPECT_EQ(GetInfo("Error").rfind("Error=1 (UndefProc", 0), 0u);
+
+  // Reloading starts the library anew: it counts its calls.
+  const double in = 0;
+  double out;
+  plugin->DoTrafo(nullptr, &in, &out);
+  plugin->DoTrafo(nullptr, &in, &out);
+  EXPECT_EQ(out, 2);
+  plugin->Reload();
+  plugin->DoTrafo(nullptr, &in, &out);
+  EXPECT_EQ(out, 1);
+  EXPECT_ERROR(BVError::LibraryNLoadErr, plugin->Load("no such library"));
+  plugin->DoTrafo(nullptr, &in, &out);
+  EXPECT_EQ(out, 2);
+  plugin->Unload();
+  EXPECT_EQ(plugin->DoTrafo(nullptr, &in, &out), 3);
+  plugin->Load("libtest_plugin.so");
+  plugin->Release();
+}
+
+}  // namespace

@@ -1,0 +1,329 @@
+// The exported functions whose subsystem is not built yet. Each says so: it answers error 1, or
+// null. Whoever builds one takes it out of here.
+#include "api/Frame.h"
+
+namespace {
+
+template <class Result>
+Result NotAvailable(const char* what) {
+  const i32 code = RecordError(BVError::UndefProc, "Missing", __LINE__,
+                               (BVString(what) + " are not available in this build").CStr());
+  if constexpr (std::is_same_v<Result, int32_t>) {
+    return code;
+  } else {
+    return Result();
+  }
+}
+
+}  // namespace
+
+// ICC profiles
+
+BVICCProfileRef BVNewICCProfileRef(void) {
+  return NotAvailable<BVICCProfileRef>("ICC profiles");
+}
+void BVFreeICCProfileRef(BVICCProfileRef) {}
+int32_t BVReadProfile(BVICCProfileRef, BVFileSpecRef) {
+  return NotAvailable<int32_t>("ICC profiles");
+}
+int32_t BVReadProfileFromMemory(BVICCProfileRef, const void*, uint32_t) {
+  return NotAvailable<int32_t>("ICC profiles");
+}
+int32_t BVWriteProfile(BVICCProfileRef, BVFileSpecRef, uint32_t) {
+  return NotAvailable<int32_t>("ICC profiles");
+}
+int32_t BVWriteProfileToMemory(BVICCProfileRef, void*, uint32_t, uint32_t*) {
+  return NotAvailable<int32_t>("ICC profiles");
+}
+int32_t BVGetProfileOption(BVICCProfileRef, const char*, char*, int32_t) {
+  return NotAvailable<int32_t>("ICC profiles");
+}
+int32_t BVSetProfileOption(BVICCProfileRef, const char*, const char*) {
+  return NotAvailable<int32_t>("ICC profiles");
+}
+int32_t BVGetICCProfileTrafo(BVTrafoRef*, BVICCProfileRef, uint32_t, uint32_t) {
+  return NotAvailable<int32_t>("ICC profiles");
+}
+int32_t BVConcatICCProfileRefs(BVTrafoRef*, uint32_t, const BVICCProfileRef*, const uint32_t*) {
+  return NotAvailable<int32_t>("ICC profiles");
+}
+int32_t BVConcatICCProfiles(BVTrafoRef*, uint32_t, const BVFileSpecRef*, const uint32_t*) {
+  return NotAvailable<int32_t>("ICC profiles");
+}
+int32_t BVConcatICCProfilesEx(BVTrafoRef*, uint32_t, uint32_t, uint32_t, const BVFileSpecRef*,
+                              const uint32_t*) {
+  return NotAvailable<int32_t>("ICC profiles");
+}
+
+// Profile tests
+
+int32_t BVCheckProfile(BVICCProfileRef, const char*, uint32_t*, BVFileSpecRef) {
+  return NotAvailable<int32_t>("Profile tests");
+}
+
+// Colour exceptions
+
+BVTrafoRef BVNewExceptionTrafoRef(BVTrafoRef, uint32_t, double, const char*) {
+  return NotAvailable<BVTrafoRef>("Colour exceptions");
+}
+
+// Link tables
+
+BVTrafoRef BVNewBVLink16Ref(void) {
+  return NotAvailable<BVTrafoRef>("Link tables");
+}
+int32_t BVColorTrafo2Link16(BVTrafoRef, BVTrafoRef, uint32_t) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVLink16Match(BVTrafoRef, uint32_t, const uint16_t*, uint16_t*, uint32_t, uint32_t,
+                      BVProgressCallback, void*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVLink16MatchPlanes(BVTrafoRef, uint32_t, const uint16_t* const*, uint16_t* const*,
+                            uint32_t, uint32_t, BVProgressCallback, void*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVLoadLink16(BVTrafoRef, const char*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVLoadLink16FromMemory(BVTrafoRef, const void*, int32_t) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVSaveLink16(BVTrafoRef, const char*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVSaveLink16ToMemory(BVTrafoRef, void*, uint32_t, uint32_t*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+BVTrafoRef BVNewBVLink8Ref(void) {
+  return NotAvailable<BVTrafoRef>("Link tables");
+}
+int32_t BVColorTrafo2Link8(BVTrafoRef, BVTrafoRef, uint32_t) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVLink8Match(BVTrafoRef, uint32_t, const uint8_t*, uint8_t*, uint32_t, uint32_t,
+                     BVProgressCallback, void*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVLink8MatchPlanes(BVTrafoRef, uint32_t, const uint8_t* const*, uint8_t* const*, uint32_t,
+                           uint32_t, BVProgressCallback, void*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVLoadLink8(BVTrafoRef, const char*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVLoadLink8FromMemory(BVTrafoRef, const void*, int32_t) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVSaveLink8(BVTrafoRef, const char*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVSaveLink8ToMemory(BVTrafoRef, void*, uint32_t, uint32_t*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+BVTrafoRef BVNewBVMCLink16Ref(void) {
+  return NotAvailable<BVTrafoRef>("Link tables");
+}
+int32_t BVDLTrafos2MCLink16(BVTrafoRef, int32_t, const BVTrafoRef*, const uint32_t*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVDLProfiles2MCLink16(BVTrafoRef, int32_t, const char* const*, const uint32_t*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+BVTrafoRef BVNewBVMCLink8Ref(void) {
+  return NotAvailable<BVTrafoRef>("Link tables");
+}
+int32_t BVDLTrafos2MCLink8(BVTrafoRef, int32_t, const BVTrafoRef*, const uint32_t*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+int32_t BVDLProfiles2MCLink8(BVTrafoRef, int32_t, const char* const*, const uint32_t*) {
+  return NotAvailable<int32_t>("Link tables");
+}
+
+// Linearisations
+
+BVTrafoRef BVNewBVLinearizationRef(void) {
+  return NotAvailable<BVTrafoRef>("Linearisations");
+}
+int32_t BVCalcLinearization(BVTrafoRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*,
+                            const double*) {
+  return NotAvailable<int32_t>("Linearisations");
+}
+int32_t BVCalcReferenceLinearization(BVTrafoRef, uint32_t, const BVVectorDataSet*,
+                                     const BVVectorDataSet*, int32_t, const BVVectorDataSet*,
+                                     const BVVectorDataSet*) {
+  return NotAvailable<int32_t>("Linearisations");
+}
+int32_t BVCalcGrayBalance(BVTrafoRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*) {
+  return NotAvailable<int32_t>("Linearisations");
+}
+int32_t BVAdjustGrayBalance(BVTrafoRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*) {
+  return NotAvailable<int32_t>("Linearisations");
+}
+int32_t BVLimitSlope(BVTrafoRef, double, double) {
+  return NotAvailable<int32_t>("Linearisations");
+}
+
+// Profile calculations
+
+BVProfilerRef BVNewBVProfilerRef(void) {
+  return NotAvailable<BVProfilerRef>("Profile calculations");
+}
+BVProfilerRef BVNewMixProfilerRef(void) {
+  return NotAvailable<BVProfilerRef>("Profile calculations");
+}
+void BVFreeBVProfilerRef(BVProfilerRef) {}
+int32_t BVSetProfilerOption(BVProfilerRef, const char*, const char*) {
+  return NotAvailable<int32_t>("Profile calculations");
+}
+int32_t BVGetProfilerOption(BVProfilerRef, const char*, char*) {
+  return NotAvailable<int32_t>("Profile calculations");
+}
+int32_t BVSetOptionProfile(BVProfilerRef, const char*, BVICCProfileRef) {
+  return NotAvailable<int32_t>("Profile calculations");
+}
+int32_t BVSetProfilerData(BVProfilerRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*) {
+  return NotAvailable<int32_t>("Profile calculations");
+}
+int32_t BVSetProfilerTrafo(BVProfilerRef, BVTrafoRef) {
+  return NotAvailable<int32_t>("Profile calculations");
+}
+int32_t BVSetMixProfilerProfile(BVProfilerRef, BVFileSpecRef) {
+  return NotAvailable<int32_t>("Profile calculations");
+}
+int32_t BVCalcProfile(BVProfilerRef, BVICCProfileRef, BVProgressCallback, void*) {
+  return NotAvailable<int32_t>("Profile calculations");
+}
+int32_t BVSaveProfile(BVProfilerRef, BVFileSpecRef, BVProgressCallback, void*) {
+  return NotAvailable<int32_t>("Profile calculations");
+}
+int32_t BVExportProfilerOptions(BVProfilerRef, BVFileSpecRef) {
+  return NotAvailable<int32_t>("Profile calculations");
+}
+int32_t BVImportProfilerOptions(BVProfilerRef, BVFileSpecRef) {
+  return NotAvailable<int32_t>("Profile calculations");
+}
+BVTrafoRef BVGetProfilerSeparation(BVProfilerRef) {
+  return NotAvailable<BVTrafoRef>("Profile calculations");
+}
+
+// Device links from profiles
+
+int32_t BVLinkProfiles(BVFileSpecRef, BVFileSpecRef, BVFileSpecRef, int32_t, int32_t, int32_t,
+                       BVProgressCallback, void*) {
+  return NotAvailable<int32_t>("Device links from profiles");
+}
+int32_t BVLinkProfiles2Trafo(BVTrafoRef*, BVFileSpecRef, BVFileSpecRef, uint32_t, uint32_t) {
+  return NotAvailable<int32_t>("Device links from profiles");
+}
+int32_t BVLinkProfilesEx(BVFileSpecRef, BVFileSpecRef, BVFileSpecRef, int32_t,
+                         const BVVectorDataSet*, const BVVectorDataSet*, const BVVectorDataSet*,
+                         uint32_t, uint32_t, BVProgressCallback, void*) {
+  return NotAvailable<int32_t>("Device links from profiles");
+}
+
+// Corrections of measurement data
+
+BVCorrectionRef BVNewBVCorrectionRef(void) {
+  return NotAvailable<BVCorrectionRef>("Corrections of measurement data");
+}
+void BVFreeBVCorrectionRef(BVCorrectionRef) {}
+int32_t BVDoCorrection(BVCorrectionRef, const char*, const char*, BVProgressCallback, void*) {
+  return NotAvailable<int32_t>("Corrections of measurement data");
+}
+int32_t BVCorrectionReadData(BVCorrectionRef, BVFileSpecRef) {
+  return NotAvailable<int32_t>("Corrections of measurement data");
+}
+int32_t BVCorrectionWriteData(BVCorrectionRef, BVFileSpecRef) {
+  return NotAvailable<int32_t>("Corrections of measurement data");
+}
+int32_t BVCorrectionSetData(BVCorrectionRef, uint32_t, const BVVectorDataSet*,
+                            const BVVectorDataSet*) {
+  return NotAvailable<int32_t>("Corrections of measurement data");
+}
+int32_t BVCorrectionGetDataInfo(BVCorrectionRef, uint32_t*, uint32_t*, uint32_t*, uint32_t*,
+                                uint32_t*) {
+  return NotAvailable<int32_t>("Corrections of measurement data");
+}
+int32_t BVCorrectionGetDataSample(BVCorrectionRef, uint32_t, uint32_t, uint32_t, double*, double*) {
+  return NotAvailable<int32_t>("Corrections of measurement data");
+}
+void* BVCorrectionWriteToMemory(BVCorrectionRef, uint32_t*) {
+  return NotAvailable<void*>("Corrections of measurement data");
+}
+
+// File conversions
+
+int32_t BVInitFileConversion(const char*, const char*) {
+  return NotAvailable<int32_t>("File conversions");
+}
+int32_t BVDeInitFileConversion(void) {
+  return NotAvailable<int32_t>("File conversions");
+}
+BVFileConversionRef BVNewFileConversionRef(void) {
+  return NotAvailable<BVFileConversionRef>("File conversions");
+}
+void BVFreeFileConversionRef(BVFileConversionRef) {}
+int32_t BVFileConversionLoadConfig(BVFileConversionRef, const char*) {
+  return NotAvailable<int32_t>("File conversions");
+}
+int32_t BVFileConversionSaveConfig(BVFileConversionRef) {
+  return NotAvailable<int32_t>("File conversions");
+}
+int32_t BVFileConversionSetOption(BVFileConversionRef, const char*, const char*) {
+  return NotAvailable<int32_t>("File conversions");
+}
+int32_t BVFileConversionGetOption(BVFileConversionRef, const char*, char*, int32_t) {
+  return NotAvailable<int32_t>("File conversions");
+}
+int32_t BVFileConversionGetTrafo(BVFileConversionRef, uint32_t, BVColorSpaceRef, BVColorSpaceRef,
+                                 uint32_t, BVTrafoRef*) {
+  return NotAvailable<int32_t>("File conversions");
+}
+int32_t BVConvertFile(BVFileConversionRef, BVFileSpecRef, BVFileSpecRef, BVFileSpecRef,
+                      BVProgressCallback, void*) {
+  return NotAvailable<int32_t>("File conversions");
+}
+int32_t BVAutoSetup(const char*, BVAutoSetupRef) {
+  return NotAvailable<int32_t>("File conversions");
+}
+int32_t BVEnumInfo(const char*, const char*, BVEnumCallback, void*) {
+  return NotAvailable<int32_t>("File conversions");
+}
+int32_t BVImport(const char*, BVImportCallback, void*) {
+  return NotAvailable<int32_t>("File conversions");
+}
+
+// Colour spaces
+
+BVColorSpaceRef BVNewColorSpaceRef(void) {
+  return NotAvailable<BVColorSpaceRef>("Colour spaces");
+}
+void BVFreeColorSpaceRef(BVColorSpaceRef) {}
+int32_t BVColorSpaceSetType(BVColorSpaceRef, uint32_t) {
+  return NotAvailable<int32_t>("Colour spaces");
+}
+uint32_t BVColorSpaceGetType(BVColorSpaceRef) {
+  return NotAvailable<uint32_t>("Colour spaces");
+}
+int32_t BVColorSpaceGetDim(BVColorSpaceRef) {
+  return NotAvailable<uint32_t>("Colour spaces");
+}
+int32_t BVColorSpaceSetChannelName(BVColorSpaceRef, uint32_t, const char*) {
+  return NotAvailable<int32_t>("Colour spaces");
+}
+char* BVColorSpaceGetChannelName(BVColorSpaceRef, uint32_t, char*, int32_t) {
+  return NotAvailable<char*>("Colour spaces");
+}
+int32_t BVColorSpaceSetString(BVColorSpaceRef, const char*) {
+  return NotAvailable<int32_t>("Colour spaces");
+}
+int32_t BVColorSpaceGetString(BVColorSpaceRef, char*, int32_t) {
+  return NotAvailable<int32_t>("Colour spaces");
+}
+int32_t BVColorSpaceSetICCProfile(BVColorSpaceRef, BVICCProfileRef) {
+  return NotAvailable<int32_t>("Colour spaces");
+}
+BVICCProfileRef BVColorSpaceGetICCProfile(BVColorSpaceRef) {
+  return NotAvailable<BVICCProfileRef>("Colour spaces");
+}
