@@ -1,4 +1,6 @@
+#include "color/cie/CustomXYZTrafo.h"
 #include "color/cie/ICCIntent.h"
+#include "color/cie/PaperTrafo.h"
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 
@@ -13,6 +15,14 @@ BVPtr<BVXYZTrafoBase> BVXYZTrafoBase::Create(i32 intent, u32 mode) {
     case kIntentBlackCompensationPerceptual:
     case kIntentBlackCompensation:
       return BVNew<BVBlackCompensationTrafo>(mode);
+    case kIntentLightenerCompensation:
+      return BVNew<BVBrightenerCorrectionTrafo>();
+    case kIntentCustom1:
+    case kIntentCustom2:
+    case kIntentCustom3:
+    case kIntentCustom4:
+    case kIntentCustom5:
+      return BVNew<BVCustomXYZTrafo>(intent, mode);
     case kIntentRelativeLightness:
       return BVNew<BVWhiteYTrafo>();
     case kIntentXYZScaling:
@@ -28,12 +38,6 @@ BVPtr<BVXYZTrafoBase> BVXYZTrafoBase::Create(i32 intent, u32 mode) {
     case kIntentMinimumBlackCompression:
     case kIntentMinimumWhiteCompression:
     case kIntentMinimumCompression:
-    case kIntentLightenerCompensation:
-    case kIntentCustom1:
-    case kIntentCustom2:
-    case kIntentCustom3:
-    case kIntentCustom4:
-    case kIntentCustom5:
       BVRaise(BVError::UndefProc, "BVCIETools", __LINE__, "The compressing intents are missing");
     default:
       return BVNew<BVDummyXYZTrafo>();
