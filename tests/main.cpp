@@ -1,5 +1,6 @@
 // The main function of all test programs.
 #include <cstdio>
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -8,6 +9,7 @@ int main(int argc, char** argv) {
     std::perror(SOURCE_DIR);
     return 1;
   }
+  setenv("TINTORA_DATA", DATA_DIR, 0);  // for tests that use files from elsewhere
   testing::InitGoogleTest(&argc, argv);
   return RUN_ALL_TESTS();
 }

@@ -33,7 +33,7 @@ void BVByteReader::Seek(i64 offset, u32 origin) {
     next_ += offset;
     return;
   }
-  Sync();
+  if (origin == BVStream::kFromHere) Sync();
   next_ = end_ = buffer_;
   stream_->Seek(offset, origin);
 }

@@ -17,16 +17,20 @@ class BVByteReader {
 
   // The stream is lent, and must outlive the reader or be taken from it.
   void SetStream(BVStream* stream);
+  BVStream* GetStream() const { return stream_; }
 
   // The next byte, or -1 at the end of the data. Peek does not take it.
   i32 Get() { return next_ < end_ || Fill() ? *next_++ : -1; }
   i32 Peek() { return next_ < end_ || Fill() ? *next_ : -1; }
   u64 Read(void* buffer, u64 size);
-  // Positions are those of the bytes taken. One byte back is possible on any stream, once between
-  // two calls of Get.
+  // Positions are those of the bytes taken. Going to a place counted from the start or the end
+  // works also when others have moved the stream. One byte back is possible on any stream, once
+  // between two calls of Get.
   void Seek(i64 offset, u32 origin);
   u64 Tell();
   void Sync();
+  // Forgets the bytes that it holds, without setting the stream back.
+  void Drop() { next_ = end_ = buffer_; }
 
  private:
   enum Mode { kUnknown, kByteWise, kAhead };

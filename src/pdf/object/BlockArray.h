@@ -25,7 +25,7 @@ class BVBlockArray {
   T& ElementAt(i32 index);
 
  private:
-  static constexpr i32 kSize = 1024;
+  static constexpr i32 kSize = 128;
 
   static const T& GetDefault() {
     static const T value{};

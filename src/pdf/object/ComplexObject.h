@@ -3,6 +3,7 @@
 // PDFObj.
 #pragma once
 
+#include "base/io/Stream.h"
 #include "pdf/object/Obj.h"
 
 class PDFString : public PDFComplexObject {
@@ -103,6 +104,8 @@ class PDFStream : public PDFComplexObject {
   const PDFStreamData& GetData() const { return data_; }
   // Also forgets the reference and the entry "_BV_PIXMAP".
   void SetData(PDFStreamData data);
+  // How many bytes are held; for data of a file, this finds out where they end.
+  u64 Measure();
   // Takes the bytes into memory, so that the source is needed no longer.
   void CopyData();
   // The object as which the data were enciphered; null for data in the clear.
@@ -111,8 +114,8 @@ class PDFStream : public PDFComplexObject {
 
   // A stream that cannot seek is a source for one reading only: a second one is PDF error 18.
   BVPtr<BVStream> Open(i32 mode, u32 flags = 0);
-  // Writes the data with the filters of the dictionary applied (`encode`), or plain. The target is
-  // not finished: filters that it consists of belong to the caller.
+  // Writes the data with the filters of the dictionary applied (`encode`), or plain. A destination
+  // that is a filter itself is finished by its owner.
   void WriteData(BVStream* destination, bool encode, u32 flags = 0);
 
   // How many bytes of data a file has from the offset on. `length` is what the dictionary claims,
@@ -121,21 +124,9 @@ class PDFStream : public PDFComplexObject {
 
  private:
   BVPtr<BVStream> OpenSource();
-  BVPtr<BVStream> OpenExternalFile(const BVString& path);
 
   PDFObj dictionary_, reference_;
   PDFStreamData data_;
+  bool isOfFile_;  // read from a document, not set by the program
   bool spent_ = false;
-};
-
-// Image files whose pixels can stand in for the data of a stream. Documents of strangers may name
-// any file, so only those count that this process has written for the purpose and noted.
-class PDFPixMapFiles {
- public:
-  using Opener = BVPtr<BVStream> (*)(const BVString& path);
-
-  static void SetOpener(Opener opener);  // the image classes bring it
-  static void Note(const BVString& path);
-  static bool IsNoted(const BVString& path);
-  static BVPtr<BVStream> Open(const BVString& path);
 };

@@ -6,6 +6,8 @@
 // A document, its values and its streams serve one thread at a time: they share one file position.
 #pragma once
 
+#include <functional>
+
 #include "base/io/ByteReader.h"
 #include "pdf/object/BlockArray.h"
 #include "pdf/object/ComplexObject.h"
@@ -207,22 +209,40 @@ class PDFDoc : public BVObject {
                                  bool decode);
 
  private:
+  // An object stream that the scan met.
+  struct ScannedStream {
+    PDFObj value;
+    u32 number, generation;
+    u64 offset;
+  };
+
   PDFObj Adopt(bool indirect, PDFObj value);
   PDFXrefEntry& NeedEntry(u32 number);  // too high a number is PDF error 11
   const PDFObj& LoadObject(u32 number);
-  void ReadIndirectObject(BVByteReader& input, u32 number);
-  void LoadObjectStream(u32 number);
+  void StoreObject(const PDFObj& value, u32 number, u32 generation);
+  void ReadIndirectObject(u32 number);
+  bool LoadObjectStream(u32 number);  // false while it is being loaded already
+  // Hands over each object of the stream, with its number.
+  void UnpackObjectStream(const PDFObj& stream,
+                          const std::function<void(u32, const PDFObj&)>& store);
 
+  void Attach(BVPtr<BVStream> input);
+  void Detach();
   void ReadHeader();
   void ReadVersion();
+  u64 FindXref();
   void ReadXrefChain(u64 offset);
-  PDFObj ReadXrefSection(u64 offset);
-  PDFObj ReadXrefTable();
+  // These answer the trailer. `fault` is the error for anything else at the offset.
+  PDFObj ReadXrefSection(u64 offset, const char* fault);
+  PDFObj ReadXrefTable(BVArray<i32>& freed);
   PDFObj ReadXrefStream();
-  void TakeTrailer(const PDFObj& trailer);
-  void RebuildXref();
   void LoadAllObjects();
+  void RebuildXref();
+  void ScanObjects(BVArray<ScannedStream>& objectStreams);
+  void UnpackScanned(const BVArray<ScannedStream>& objectStreams);
+  void FindCatalog();
 
+  // Once the values of the trailer are known.
   void InitSecurity();
   // Deciphers the strings of an object just read, and lets its stream know its number.
   void DecryptObject(const PDFObj& value, u32 number, u32 generation);

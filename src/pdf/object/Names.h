@@ -33,6 +33,7 @@ class PDFAtom {
     return name_ ? reinterpret_cast<const char*>(name_) + offsetof(PDFNameText, text) : "";
   }
   i32 GetLength() const { return name_ ? name_->length : 0; }
+  const PDFNameText* Get() const { return name_; }
   // Negative, 0 or positive, by unsigned bytes.
   static i32 Compare(PDFAtom a, PDFAtom b);
 

@@ -60,7 +60,7 @@ class PDFObj {
         generation_(other.generation_),
         owner_(other.owner_),
         data_(other.data_) {
-    if (IsComplex() && data_.object) data_.object->AddRef();
+    if (IsComplex()) data_.object->AddRef();
   }
   PDFObj(PDFObj&& other) noexcept
       : type_(other.type_),
@@ -79,7 +79,7 @@ class PDFObj {
     return *this;
   }
   ~PDFObj() {
-    if (IsComplex() && data_.object) data_.object->Release();
+    if (IsComplex()) data_.object->Release();
   }
   void Swap(PDFObj& other) noexcept;
 
@@ -136,7 +136,7 @@ class PDFObj {
   // The value as one of the wanted type; a stream stands for its dictionary where one is wanted.
   // Anything else is the PDF error of that type, "expected dict, not array".
   const PDFObj& GetAs(Type wanted) const;
-  // The object itself, by the same rule. A missing one is PDF error 15.
+  // The object itself, by the same rule.
   PDFString* AsString() const;
   PDFArray* AsArray() const;
   PDFDict* AsDict() const;

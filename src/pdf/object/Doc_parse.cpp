@@ -1,0 +1,422 @@
+// PDF syntax: tokens, values, and the streams behind dictionaries.
+#include <cstring>
+
+#include "base/core/Numbers.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/Limits.h"
+#include "pdf/object/PDFError.h"
+
+namespace {
+
+enum ByteClass : u8 { kRegular, kBlank, kDelimiter };
+
+struct ByteClasses {
+  u8 of[256] = {};
+
+  constexpr ByteClasses() {
+    for (char c : {'\0', '\t', '\n', '\f', '\r', ' '}) of[static_cast<u8>(c)] = kBlank;
+    for (char c : {'(', ')', '<', '>', '[', ']', '{', '}', '/', '%'}) {
+      of[static_cast<u8>(c)] = kDelimiter;
+    }
+  }
+};
+constexpr ByteClasses kClasses;
+
+ByteClass GetClass(i32 byte) {
+  return static_cast<ByteClass>(kClasses.of[byte]);
+}
+
+bool IsDigit(i32 byte) {
+  return byte >= '0' && byte <= '9';
+}
+
+i32 GetHexDigit(i32 byte) {
+  if (IsDigit(byte)) return byte - '0';
+  const i32 lower = byte | 0x20;
+  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
+// The bytes of one token. Nearly all of them need no memory of their own.
+class TokenText {
+ public:
+  void Put(i32 byte) {
+    if (size_ == capacity_) Grow();
+    data_[size_++] = static_cast<u8>(byte);
+  }
+  void SetSize(i32 size) { size_ = size; }
+  u8* GetData() { return data_; }
+  i32 GetSize() const { return size_; }
+  BVTextRef GetText() { return BVTextRef(reinterpret_cast<const char*>(data_), size_); }
+  bool Is(const char* text) {
+    return static_cast<size_t>(size_) == std::strlen(text) &&
+           std::memcmp(data_, text, static_cast<size_t>(size_)) == 0;
+  }
+
+ private:
+  void Grow() {
+    const bool isFirst = block_.IsEmpty();
+    block_.SetSizeUninitialized(CheckedIntCast(i64{2} * capacity_));
+    if (isFirst) std::memcpy(block_.GetBuffer(), inside_, sizeof inside_);
+    data_ = block_.GetBuffer();
+    capacity_ = block_.GetCount();
+  }
+
+  u8 inside_[256];
+  u8* data_ = inside_;
+  i32 size_ = 0, capacity_ = sizeof inside_;
+  BVArray<u8> block_;
+};
+
+void SkipBlanks(BVByteReader& input) {
+  for (i32 byte; (byte = input.Peek()) >= 0;) {
+    if (byte == '%') {
+      while (byte >= 0 && byte != '\n' && byte != '\r') byte = input.Get();
+    } else if (GetClass(byte) == kBlank) {
+      input.Get();
+    } else {
+      return;
+    }
+  }
+}
+
+// A string in parentheses, behind the first one. A string that the input cuts off ends there.
+void ReadLiteral(BVByteReader& input, TokenText& text) {
+  for (i32 depth = 0, byte; (byte = input.Get()) >= 0;) {
+    if (byte == '(') ++depth;
+    if (byte == ')' && --depth < 0) return;
+    if (byte == '\r') {  // every line end is a line feed
+      if (input.Peek() == '\n') input.Get();
+      byte = '\n';
+    }
+    if (byte != '\\') {
+      text.Put(byte);
+      continue;
+    }
+    byte = input.Get();
+    switch (byte) {
+      case -1:
+        return;
+      case 'n':
+        text.Put('\n');
+        break;
+      case 'r':
+        text.Put('\r');
+        break;
+      case 't':
+        text.Put('\t');
+        break;
+      case 'b':
+        text.Put('\b');
+        break;
+      case 'f':
+        text.Put('\f');
+        break;
+      case '\n':
+        break;
+      case '\r':
+        if (input.Peek() == '\n') input.Get();
+        break;
+      default:
+        if (byte < '0' || byte > '7') {
+          text.Put(byte);
+          break;
+        }
+        i32 code = byte - '0';
+        for (i32 i = 0; i < 2 && input.Peek() >= '0' && input.Peek() <= '7'; ++i) {
+          code = 8 * code + input.Get() - '0';
+        }
+        text.Put(code & 0xFF);
+    }
+  }
+}
+
+// A string of digits, behind "<". False when a second "<" follows: this begins a dictionary.
+bool ReadHex(BVByteReader& input, TokenText& text) {
+  i32 first = -1;
+  for (i32 byte; (byte = input.Get()) >= 0;) {
+    if (byte == '>') {
+      if (first >= 0) text.Put(first << 4);
+      return true;
+    }
+    if (byte == '<' && first < 0 && text.GetSize() == 0) return false;
+    const i32 digit = GetHexDigit(byte);
+    if (digit < 0) continue;
+    if (first < 0) {
+      first = digit;
+    } else {
+      text.Put(first << 4 | digit);
+      first = -1;
+    }
+  }
+  return true;
+}
+
+void ReadRegular(BVByteReader& input, TokenText& text) {
+  for (i32 byte; (byte = input.Peek()) >= 0 && GetClass(byte) == kRegular; input.Get()) {
+    text.Put(byte);
+  }
+}
+
+// A "#" stands for itself unless two digits follow: old files have it in their names.
+void UnescapeName(TokenText& text) {
+  u8* const data = text.GetData();
+  const i32 size = text.GetSize();
+  if (!std::memchr(data, '#', static_cast<size_t>(size))) return;
+  i32 to = 0;
+  for (i32 from = 0; from < size; ++from) {
+    const bool isEscape = data[from] == '#' && from + 2 < size &&
+                          GetHexDigit(data[from + 1]) >= 0 && GetHexDigit(data[from + 2]) >= 0;
+    if (isEscape) {
+      data[to++] = static_cast<u8>(GetHexDigit(data[from + 1]) << 4 | GetHexDigit(data[from + 2]));
+      from += 2;
+    } else {
+      data[to++] = data[from];
+    }
+  }
+  text.SetSize(to);
+}
+
+// Reads an optional sign, digits and at most one point; either run of digits may be missing. Whole
+// numbers that 64 bits cannot hold become reals.
+bool ParseNumber(TokenText& text, PDFObj& value) {
+  constexpr double kPowers[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+  const u8* const data = text.GetData();
+  const i32 size = text.GetSize();
+  const bool isNegative = data[0] == '-';
+  const i32 start = isNegative || data[0] == '+' ? 1 : 0;
+  i32 point = -1, end = size;
+  for (i32 i = start; i < size; ++i) {
+    if (data[i] == '.' && point < 0) {
+      point = i;
+    } else if (!IsDigit(data[i])) {
+      return false;
+    }
+  }
+  if (point >= 0) {
+    while (data[end - 1] == '0') --end;
+  }
+  i64 digits = 0;
+  bool fits = true;
+  for (i32 i = start; i < end; ++i) {
+    if (i == point) continue;
+    fits = fits && !__builtin_mul_overflow(digits, 10, &digits) &&
+           !__builtin_add_overflow(digits, data[i] - '0', &digits);
+  }
+  if (point < 0 && fits) {
+    value = PDFObj(isNegative ? -digits : digits);
+    return true;
+  }
+  const i32 decimals = point < 0 ? 0 : end - point - 1;
+  double number;
+  if (fits && digits < i64{1} << 53 && decimals <= 15) {  // one division rounds correctly
+    number = static_cast<double>(digits) / kPowers[decimals];
+  } else {
+    text.Put(0);
+    number = ScanDouble(reinterpret_cast<const char*>(text.GetData()) + start);
+    text.SetSize(size);
+  }
+  value = PDFObj(isNegative ? -number : number);
+  value.SetDecimals(decimals);
+  return true;
+}
+
+void CheckKind(const PDFObj& value, PDFDoc::TokenKind kind) {
+  const char* type = "null";
+  bool fits = false;
+  switch (value.GetOwnType()) {
+    case PDFObj::kInt:
+    case PDFObj::kReal:
+      type = "number";
+      fits = kind == PDFDoc::kNumber ||
+             (kind == PDFDoc::kInteger && value.GetOwnType() == PDFObj::kInt);
+      break;
+    case PDFObj::kBool:
+      type = "boolean", fits = kind == PDFDoc::kBoolean;
+      break;
+    case PDFObj::kName:
+      type = "name", fits = kind == PDFDoc::kNameKind;
+      break;
+    case PDFObj::kString:
+      type = "string", fits = kind == PDFDoc::kStringKind;
+      break;
+    default:
+      break;
+  }
+  if (kind == PDFDoc::kAny || fits) return;
+  ThrowPDFError(pdfSynErrSyntax, BVString("Unexpected ") + type + " object", nullptr, 0);
+}
+
+[[noreturn]] void RaiseSyntax(const char* text, i32 line) {
+  ThrowPDFError(pdfSynErrSyntax, text, "PDFDoc", line);
+}
+
+// "12 0 R": the numbers are the last two items of the container.
+PDFObj TakeRef(PDFDoc* doc, BVArray<PDFObj>& items, i32 first, i64 maxNumber) {
+  if (items.GetCount() - first < 2) RaiseSyntax("Unexpected R", __LINE__);
+  i64 numbers[2];
+  for (i64& number : numbers) {
+    const PDFObj& item = items.GetData()[items.GetCount() - 1];
+    if (item.GetOwnType() != PDFObj::kInt && item.GetOwnType() != PDFObj::kReal) {
+      ThrowPDFError(pdfErrExpectedNumber, "pdfErrExpectedNumber", "PDFObj", 264);
+    }
+    number = item.GetInt64();
+    items.RemoveLast();
+  }
+  // No object can have such a number.
+  if (numbers[1] < 0 || numbers[1] > maxNumber) return PDFObj();
+  return doc->MakeRefValue(static_cast<u32>(numbers[1]), static_cast<u32>(numbers[0]));
+}
+
+}  // namespace
+
+bool PDFDoc::ReadToken(BVByteReader& input, PDFObj& value, TokenKind kind, bool eofIsError,
+                       bool raw) {
+  SkipBlanks(input);
+  const i32 first = input.Get();
+  if (first < 0) {
+    if (eofIsError) {
+      ThrowPDFError(pdfErrUnexpectedEOF, "Unexpected EOF while reading object", "PDFDoc", __LINE__);
+    }
+    return false;
+  }
+  TokenText text;
+  enum { kPlain, kSolidus, kLiteral, kHex } form = kPlain;
+  if (first == '(') {
+    form = kLiteral;
+    ReadLiteral(input, text);
+  } else if (first == '<') {
+    form = kHex;
+    if (!ReadHex(input, text)) {
+      form = kPlain;
+      text.Put('<');
+      text.Put('<');
+    }
+  } else if (first == '/') {
+    form = kSolidus;
+    ReadRegular(input, text);
+    UnescapeName(text);
+  } else {
+    text.Put(first);
+    if (GetClass(first) == kRegular) {
+      ReadRegular(input, text);
+    } else if (first == '>' && input.Peek() == '>') {
+      text.Put(input.Get());
+    }
+  }
+  // The data of streams and inline images begin behind the blank that ends the keyword, and those
+  // of streams behind the whole line end.
+  if (form == kPlain && GetClass(text.GetData()[0]) == kRegular && input.Peek() >= 0 &&
+      GetClass(input.Peek()) == kBlank) {
+    const i32 blank = input.Get();
+    if (blank != '\n' && text.Is("stream")) {
+      if (blank != '\r' && input.Peek() == '\r') input.Get();
+      if (input.Peek() == '\n') input.Get();
+    }
+  }
+
+  const bool isString = raw || form == kLiteral || form == kHex;
+  if (isString) {
+    value = PDFObj::NewComplex(
+        PDFObj::kString,
+        BVNew<PDFString>(BVArray<u8>(text.GetData(), text.GetSize()), form == kHex && !raw));
+  } else if (form == kSolidus) {
+    value = PDFObj(InternName(text.GetText()), true);
+  } else {
+    const i32 byte = text.GetData()[0];
+    const bool mayBeNumber = IsDigit(byte) || byte == '-' || byte == '.' || byte == '+';
+    if (!mayBeNumber || !ParseNumber(text, value)) {
+      if (text.Is("null")) {
+        value = PDFObj();
+      } else if (text.Is("true") || text.Is("false")) {
+        value = PDFObj(text.Is("true"));
+      } else {
+        value = PDFObj(InternName(text.GetText()), false);
+      }
+    }
+  }
+  value.SetOwner(this);
+  CheckKind(value, kind);
+  return true;
+}
+
+// Containers are kept on a stack of items instead of calls within calls. What opens one only
+// counts: the keyword at its end decides whether it is an array or a dictionary.
+PDFObj PDFDoc::ParseObject(BVByteReader& input, bool* found) {
+  PDFObj token;
+  const bool isThere = ReadToken(input, token, kAny, false);
+  if (found) *found = isThere;
+  if (!isThere && found) return PDFObj();
+  BVArray<PDFObj> items;
+  BVArray<i32> starts;
+  for (bool more = isThere; more; more = ReadToken(input, token, kAny, false)) {
+    if (!token.IsKeyword()) {
+      if (starts.IsEmpty()) return token;
+      items.Add(static_cast<PDFObj&&>(token));
+      continue;
+    }
+    const PDFAtom word = token.GetName();
+    if (word == "<<"_pdf || word == "["_pdf) {
+      if (starts.GetCount() >= maxNesting_) RaiseSyntax("Containers are nested too deep", __LINE__);
+      starts.Add(items.GetCount());
+    } else if (starts.IsEmpty()) {
+      return token;
+    } else if (word == "R"_pdf) {
+      items.Add(TakeRef(this, items, starts.Last(), maxNumber_));
+    } else if (word == ">>"_pdf || word == "]"_pdf) {
+      const i32 start = starts.Last(), count = items.GetCount() - start;
+      PDFObj* const first = items.GetBuffer() + start;
+      PDFObj container;
+      if (word == "]"_pdf) {
+        container = PDFObj::NewComplex(PDFObj::kArray, BVNew<PDFArray>(first, count));
+      } else {
+        if (count % 2 != 0) RaiseSyntax("Unexpected >>", __LINE__);
+        container = PDFObj::NewComplex(PDFObj::kDict, BVNew<PDFDict>(first, count));
+      }
+      container.SetOwner(this);
+      starts.RemoveLast();
+      if (starts.IsEmpty()) return container;
+      items.SetSize(start, items.GetCapacity());
+      items.Add(static_cast<PDFObj&&>(container));
+    } else {
+      items.Add(static_cast<PDFObj&&>(token));
+    }
+  }
+  ThrowPDFError(pdfErrUnexpectedEOF, "Unexpected EOF while trying to read an object", "PDFDoc",
+                __LINE__);
+}
+
+PDFObj PDFDoc::ParseObjectAndStream(BVByteReader& input, bool copyData) {
+  const PDFObj value = ParseObject(input);
+  if (value.GetOwnType() != PDFObj::kDict) return value;
+  return ReadStreamBody(input, value, copyData, true);
+}
+
+PDFObj PDFDoc::ParseString(const BVString& text) {
+  const BVPtr<BVBuffer> buffer = BVNew<BVBuffer>(text.CStr(), static_cast<u64>(text.GetLength()));
+  BVByteReader input(buffer.Get());
+  return ParseObjectAndStream(input, true);
+}
+
+PDFObj PDFDoc::ReadStreamBody(BVByteReader& input, const PDFObj& dictionary, bool copyData,
+                              bool findEnd) {
+  // Where "endobj" was forgotten, the next object follows and must stay whole.
+  SkipBlanks(input);
+  if (input.Peek() != 's') return dictionary;
+  PDFObj word;
+  ReadToken(input, word);
+  if (!word.IsKeyword("stream"_pdf)) return dictionary;
+  PDFStreamData data{BVPtr<BVStream>(input.GetStream(), false), input.Tell(),
+                     PDFStreamData::kAsFileSays, true};
+  const u64 offset = data.offset;
+  const BVPtr<PDFStream> stream = BVNew<PDFStream>(dictionary, static_cast<PDFStreamData&&>(data));
+  if (findEnd) {
+    const u64 size = stream->Measure();
+    dictionary.DictSet("Length"_pdf, static_cast<i64>(size));
+    if (copyData) stream->CopyData();
+    input.Seek(static_cast<i64>(offset + size), BVStream::kFromStart);
+  }
+  PDFObj value = PDFObj::NewComplex(PDFObj::kStream, stream);
+  value.SetOwner(this);
+  return value;
+}

@@ -1,0 +1,345 @@
+// Opening a file: its header, its cross-reference sections from the newest to the oldest, and its
+// objects when they are asked for.
+#include <algorithm>
+#include <set>
+#include <span>
+
+#include "base/core/Debug.h"
+#include "base/io/ReadAll.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/Limits.h"
+#include "pdf/object/PDFError.h"
+
+namespace {
+
+[[noreturn]] void RaiseSyntax(const char* text, i32 line) {
+  ThrowPDFError(pdfSynErrSyntax, text, "PDFDoc", line);
+}
+
+// A number in a line of a cross-reference table; -1 when there is none.
+i64 ReadNumber(BVByteReader& input) {
+  while (input.Peek() >= 0 && input.Peek() <= ' ') input.Get();
+  i64 number = -1;
+  for (i32 byte; (byte = input.Peek()) >= '0' && byte <= '9'; input.Get()) {
+    if (number > INT64_MAX / 10 - 1) return -1;
+    number = std::max<i64>(number, 0) * 10 + byte - '0';
+  }
+  return number;
+}
+
+// Marks an entry while its object is read: an object that needs itself is null.
+class LoadingMark {
+ public:
+  LoadingMark(PDFDoc* doc, u32 number) : doc_(doc), number_(number) { Set(true); }
+  ~LoadingMark() { Set(false); }
+  LoadingMark(const LoadingMark&) = delete;
+  LoadingMark& operator=(const LoadingMark&) = delete;
+
+ private:
+  void Set(bool on) { doc_->SetEntryFlags(number_, PDFXrefEntry::kLoading, on); }
+
+  PDFDoc* doc_;
+  u32 number_;
+};
+
+}  // namespace
+
+void PDFDoc::Attach(BVPtr<BVStream> input) {
+  Close();
+  input_ = static_cast<BVPtr<BVStream>&&>(input);
+  reader_.SetStream(input_.Get());
+}
+
+void PDFDoc::Detach() {
+  reader_.Drop();  // streams may have moved the input since
+  reader_.SetStream(nullptr);
+  input_ = nullptr;
+}
+
+void PDFDoc::Open(BVPtr<BVStream> input) {
+  Attach(static_cast<BVPtr<BVStream>&&>(input));
+  ReadHeader();
+  LinkFreeEntries();
+  changed_ = false;
+}
+
+void PDFDoc::ReadHeader() {
+  ReadVersion();
+  xrefOffset_ = FindXref();
+  ReadXrefChain(xrefOffset_);
+  InitSecurity();
+}
+
+void PDFDoc::ReadVersion() {
+  constexpr i32 kLongest = 100;
+  char mark[5];
+  reader_.Seek(0, BVStream::kFromStart);
+  if (reader_.Read(mark, sizeof mark) < sizeof mark) {
+    ThrowPDFError(pdfErrRead, "Read error while trying to read %PDF", "PDFDoc", __LINE__);
+  }
+  if (std::memcmp(mark, "%PDF-", sizeof mark) != 0) {
+    ThrowPDFError(pdfErrNoHeader, "No %PDF", "PDFDoc", __LINE__);
+  }
+  version_ = BVString();
+  for (i32 i = 0; i < kLongest && reader_.Peek() > ' '; ++i) {
+    version_ += static_cast<char>(reader_.Get());
+  }
+}
+
+// The offset of the newest section stands near the end of the file.
+u64 PDFDoc::FindXref() {
+  constexpr u64 kTail = 1232;
+  constexpr char kWord[] = "startxref";
+  constexpr i64 kWordSize = sizeof kWord - 1;
+  char tail[kTail];
+  input_->Seek(0, BVStream::kFromEnd);
+  const u64 size = input_->Tell(), start = size - std::min(size, kTail);
+  input_->Seek(static_cast<i64>(start), BVStream::kFromStart);
+  if (input_->Read(tail, size - start) < size - start) {
+    ThrowPDFError(pdfErrRead, "Read error while searching startxref", "PDFDoc", __LINE__);
+  }
+  const char *const end = tail + (size - start), *word = nullptr;
+  for (const char* at = tail; (at = std::search(at, end, kWord, kWord + kWordSize)) != end; ++at) {
+    word = at;
+  }
+  if (!word) ThrowPDFError(pdfErrNoStartXRef, "startxref not found", "PDFDoc", __LINE__);
+  const u64 behind = start + static_cast<u64>(word + kWordSize - tail);
+  reader_.Seek(static_cast<i64>(behind), BVStream::kFromStart);
+  PDFObj offset;
+  ReadToken(reader_, offset, kAny, true, true);
+  return static_cast<u64>(std::max<i64>(offset.GetString().ToInt64(), 0));
+}
+
+// The newest section comes first, and what it says of an object holds: older ones fill the gaps.
+void PDFDoc::ReadXrefChain(u64 offset) {
+  const char* fault = "Expected either xref keyword or XRef stream object";
+  std::set<u64> visited;
+  for (bool isNewest = true;; isNewest = false) {
+    if (!visited.insert(offset).second) {
+      RaiseSyntax("The cross-reference sections follow each other in a circle", __LINE__);
+    }
+    const PDFObj trailer = ReadXrefSection(offset, fault);
+    const bool isStream = trailer.GetOwnType() == PDFObj::kStream;
+    if (isNewest) {
+      const PDFObj& root = trailer.DictGet("Root"_pdf);
+      rootNumber_ = root.GetObjNum();
+      info_ = trailer.DictGet("Info"_pdf);
+      encrypt_ = trailer.DictGet("Encrypt"_pdf);
+      id_ = trailer.DictGet("ID"_pdf);
+      xrefIsStream_ = isStream;
+    }
+    const PDFObj previous = trailer.DictGet("Prev"_pdf).Resolve();
+    const bool isNumber =
+        previous.GetOwnType() == PDFObj::kInt || previous.GetOwnType() == PDFObj::kReal;
+    if (!isNumber || previous.GetInt64() <= 0) return;  // some writers put 0 for none
+    offset = static_cast<u64>(previous.GetInt64());
+    fault = isStream ? "Indirect object expected at position pointed to by Prev"
+                     : "Expected xref keyword position pointed to by Prev";
+  }
+}
+
+PDFObj PDFDoc::ReadXrefSection(u64 offset, const char* fault) {
+  if (offset > INT64_MAX) RaiseSyntax(fault, __LINE__);
+  reader_.Seek(static_cast<i64>(offset), BVStream::kFromStart);
+  const PDFObj first = ParseObject(reader_);
+  if (!first.IsKeyword("xref"_pdf)) {
+    if (first.GetOwnType() != PDFObj::kInt || ParseObject(reader_).GetOwnType() != PDFObj::kInt ||
+        !ParseObject(reader_).IsKeyword("obj"_pdf)) {
+      RaiseSyntax(fault, __LINE__);
+    }
+    return ReadXrefStream();
+  }
+  BVArray<i32> freed;
+  const PDFObj trailer = ReadXrefTable(freed);
+  // Files for old and new readers hide objects from the old ones: the table calls them free, and a
+  // stream beside it says where they are.
+  const PDFObj hidden = trailer.DictGet("XRefStm"_pdf).Resolve();
+  if (hidden.GetOwnType() != PDFObj::kInt || hidden.GetInt64() <= 0) return trailer;
+  for (i32 number : freed) table_.ElementAt(number).flags &= ~u32{PDFXrefEntry::kDefined};
+  reader_.Seek(hidden.GetInt64(), BVStream::kFromStart);
+  if (ParseObject(reader_).GetOwnType() != PDFObj::kInt ||
+      ParseObject(reader_).GetOwnType() != PDFObj::kInt ||
+      !ParseObject(reader_).IsKeyword("obj"_pdf)) {
+    RaiseSyntax("XRef stream expected", __LINE__);
+  }
+  ReadXrefStream();
+  for (i32 number : freed) table_.ElementAt(number).flags |= PDFXrefEntry::kDefined;
+  return trailer;
+}
+
+// Behind "xref": lines of offset, generation and "n" or "f", parted by any blanks.
+PDFObj PDFDoc::ReadXrefTable(BVArray<i32>& freed) {
+  for (;;) {
+    const PDFObj first = ParseObject(reader_);
+    if (first.IsKeyword("trailer"_pdf)) break;
+    const i64 start = first.GetInt64(), count = ParseObject(reader_).GetInt64();
+    if (start < 0 || count < 0 || start > maxNumber_ || count > i64{maxNumber_} + 1 - start) {
+      RaiseSyntax("Bad range of objects in xref table", __LINE__);
+    }
+    for (i64 number = start; number < start + count; ++number) {
+      const i64 offset = ReadNumber(reader_), generation = ReadNumber(reader_);
+      while (reader_.Peek() >= 0 && reader_.Peek() <= ' ') reader_.Get();
+      const i32 type = reader_.Get();
+      const bool isFree = type == 'f' || number == 0;
+      if (offset < 0 || generation < 0 || (type != 'n' && !isFree)) {
+        RaiseSyntax("Bad entry in xref table", __LINE__);
+      }
+      PDFXrefEntry& entry = NeedEntry(static_cast<u32>(number));
+      if (entry.flags & PDFXrefEntry::kDefined) continue;
+      entry.offset = static_cast<u64>(offset);
+      entry.generation = number == 0 ? 65535 : static_cast<u32>(generation);
+      entry.flags = PDFXrefEntry::kDefined | (isFree ? PDFXrefEntry::kFree : PDFXrefEntry::kInUse);
+      if (isFree && number != 0) freed.Add(static_cast<i32>(number));
+    }
+  }
+  const PDFObj trailer = ParseObject(reader_);
+  if (trailer.GetOwnType() != PDFObj::kDict) ThrowPDFTypeError(trailer, PDFObj::kDict);
+  return trailer;
+}
+
+// Behind the header of an indirect object.
+PDFObj PDFDoc::ReadXrefStream() {
+  constexpr i32 kFields = 3, kMostFields = 16, kWidest = 8;
+  PDFObj stream = ParseObject(reader_);
+  if (stream.GetOwnType() == PDFObj::kDict) {
+    stream = ReadStreamBody(reader_, stream, false, false);
+  }
+  if (stream.GetOwnType() != PDFObj::kStream || !stream.DictGet("Type"_pdf).IsName("XRef"_pdf)) {
+    RaiseSyntax("XRef stream expected", __LINE__);
+  }
+
+  const PDFObj& widths = stream.DictGetChecked("W"_pdf, PDFObj::kArray);
+  i32 width[kMostFields] = {}, entrySize = 0;
+  const i32 fieldCount = widths.ArraySize();
+  for (i32 i = 0; i < fieldCount && i < kMostFields; ++i) {
+    width[i] = widths.ArrayAt(i).GetInt();
+    if (width[i] < 0 || width[i] > kWidest) RaiseSyntax("Bad widths in XRef stream", __LINE__);
+    entrySize += width[i];
+  }
+  if (fieldCount < kFields || fieldCount > kMostFields || entrySize == 0) {
+    RaiseSyntax("Bad widths in XRef stream", __LINE__);
+  }
+
+  PDFObj ranges = stream.DictGet("Index"_pdf).Resolve();
+  if (ranges.GetOwnType() != PDFObj::kArray) {
+    ranges = PDFObj::NewArray(2);
+    ranges.ArrayAppend(0);
+    ranges.ArrayAppend(stream.DictGet("Size"_pdf).GetInt64());
+  }
+  const BVPtr<BVStream> data = stream.OpenStream(PDFStream::kDecoded);
+  for (i32 i = 0; i < ranges.ArraySize(); i += 2) {
+    const i64 start = ranges.ArrayAt(i).GetInt64(), count = ranges.ArrayAt(i + 1).GetInt64();
+    if (start < 0 || count < 0 || start > maxNumber_ || count > i64{maxNumber_} + 1 - start) {
+      RaiseSyntax("Bad range of objects in XRef stream", __LINE__);
+    }
+    for (i64 number = start; number < start + count; ++number) {
+      u8 bytes[kMostFields * kWidest];
+      if (data->Read(bytes, static_cast<u64>(entrySize)) < static_cast<u64>(entrySize)) {
+        RaiseSyntax("XRef stream ends too early", __LINE__);
+      }
+      u64 fields[kFields] = {1, 0, 0};  // without a type, all entries are objects of the file
+      const u8* byte = bytes;
+      for (i32 j = 0; j < kFields; ++j) {
+        if (width[j] > 0) fields[j] = 0;
+        for (i32 k = 0; k < width[j]; ++k) fields[j] = fields[j] << 8 | *byte++;
+      }
+      if (fields[0] > 2) continue;
+      PDFXrefEntry& entry = NeedEntry(static_cast<u32>(number));
+      if (entry.flags & PDFXrefEntry::kDefined) continue;
+      const bool isInStream = fields[0] == 2;
+      if (isInStream && fields[1] > static_cast<u64>(maxNumber_)) {
+        RaiseSyntax("Bad entry in XRef stream", __LINE__);
+      }
+      entry.objectStream = isInStream ? static_cast<i32>(fields[1]) : 0;
+      entry.offset = isInStream ? fields[2] : fields[1];
+      entry.generation = isInStream ? 0 : static_cast<u32>(std::min<u64>(fields[2], 65535));
+      const bool isFree = fields[0] == 0 || number == 0;
+      entry.flags = PDFXrefEntry::kDefined | (isFree ? PDFXrefEntry::kFree : PDFXrefEntry::kInUse);
+      if (number == 0) entry.generation = 65535;
+    }
+  }
+  return stream;
+}
+
+const PDFObj& PDFDoc::LoadObject(u32 number) {
+  const PDFXrefEntry& entry = GetEntry(number);
+  constexpr u32 kMask =
+      PDFXrefEntry::kDefined | PDFXrefEntry::kInUse | PDFXrefEntry::kFree | PDFXrefEntry::kLoading;
+  if ((entry.flags & kMask) != (PDFXrefEntry::kDefined | PDFXrefEntry::kInUse) || !input_) {
+    return PDFObj::GetNull();
+  }
+  const LoadingMark mark(this, number);
+  if (entry.objectStream > 0) {
+    if (!LoadObjectStream(static_cast<u32>(entry.objectStream))) return PDFObj::GetNull();
+  } else {
+    ReadIndirectObject(number);
+  }
+  // What is not where it should be stays null, and is not looked for again.
+  if (!(entry.flags & PDFXrefEntry::kLoaded)) StoreObject(PDFObj(), number, entry.generation);
+  return entry.value;
+}
+
+void PDFDoc::ReadIndirectObject(u32 number) {
+  const u64 offset = GetEntry(number).offset;
+  if (offset > INT64_MAX) RaiseSyntax("Bad offset of an object", __LINE__);
+  reader_.Seek(static_cast<i64>(offset), BVStream::kFromStart);
+  const i64 found = ParseObject(reader_).GetInt64();
+  const i64 generation = ParseObject(reader_).GetInt64();
+  if (!ParseObject(reader_).IsKeyword("obj"_pdf)) RaiseSyntax("Expected obj keyword", __LINE__);
+  if (found != number) return;
+  PDFObj value = ParseObject(reader_);
+  if (value.GetOwnType() == PDFObj::kDict) value = ReadStreamBody(reader_, value, false, false);
+  StoreObject(value, number, static_cast<u32>(generation));
+  DecryptObject(value, number, static_cast<u32>(generation));
+}
+
+bool PDFDoc::LoadObjectStream(u32 number) {
+  const u32 flags = GetEntry(number).flags;
+  if (flags & PDFXrefEntry::kLoading) return false;  // its own data need an object that lies in it
+  if (GetEntry(number).objectStream > 0) {
+    RaiseSyntax("An object stream lies in another one", __LINE__);
+  }
+  const PDFObj stream = GetObject(number);
+  const LoadingMark mark(this, number);
+  UnpackObjectStream(stream, [&](u32 inside, const PDFObj& value) {
+    const PDFXrefEntry& entry = GetEntry(inside);
+    constexpr u32 kMask = PDFXrefEntry::kInUse | PDFXrefEntry::kFree | PDFXrefEntry::kLoaded;
+    const bool isHere = entry.objectStream == static_cast<i32>(number);
+    // A newer section may have given the number another place, and the program another value.
+    if (isHere && (entry.flags & kMask) == PDFXrefEntry::kInUse) StoreObject(value, inside, 0);
+  });
+  return true;
+}
+
+void PDFDoc::UnpackObjectStream(const PDFObj& stream,
+                                const std::function<void(u32, const PDFObj&)>& store) {
+  if (!stream.DictGet("Type"_pdf).IsName("ObjStm"_pdf)) {
+    RaiseSyntax("Type is not ObjStm", __LINE__);
+  }
+  const i64 count = stream.DictGetChecked("N"_pdf, PDFObj::kInt).GetInt64();
+  const i64 first = stream.DictGetChecked("First"_pdf, PDFObj::kInt).GetInt64();
+  BVBuffer data;
+  ReadAll(stream.OpenStream(PDFStream::kDecoded).Get(), data,
+          static_cast<u64>(kPDFMaxDecodedBytes.Get()));
+  const i64 size = static_cast<i64>(data.GetSize());
+  if (count < 0 || count > size || first < 0 || first > size) {
+    RaiseSyntax("Invalid ObjStm", __LINE__);
+  }
+  BVByteReader input(&data);
+  input.Seek(0, BVStream::kFromStart);
+  BVArray<i64> places(static_cast<i32>(2 * count));  // number and offset, taking turns
+  for (i64& place : std::span(places.GetBuffer(), 2 * static_cast<size_t>(count))) {
+    place = ReadNumber(input);
+  }
+  for (i32 i = 0; i < places.GetCount(); i += 2) {
+    const i64 number = places.GetData()[i], offset = places.GetData()[i + 1];
+    if (number < 0 || offset < 0 || offset > size - first) {
+      RaiseSyntax("Invalid ObjStm", __LINE__);
+    }
+    if (number > maxNumber_) continue;
+    if (input.Tell() != static_cast<u64>(first + offset)) {
+      input.Seek(first + offset, BVStream::kFromStart);
+    }
+    store(static_cast<u32>(number), ParseObject(input));
+  }
+}

@@ -1,0 +1,194 @@
+// Taking a whole document into the object table, also when its cross-reference sections are of no
+// use: then its objects are looked for from the first byte to the last.
+#include "base/core/Debug.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/PDFError.h"
+
+namespace {
+
+struct Header {
+  enum { kEnd, kObject, kTrailer } kind;
+  u64 offset;
+  u32 number, generation;
+};
+
+bool IsBlank(i32 byte) {
+  return byte == ' ' || byte == 0 || (byte >= '\t' && byte <= '\r' && byte != '\v');
+}
+
+bool IsWordEnd(i32 byte) {
+  return byte < 0 || IsBlank(byte) || std::strchr("()<>[]{}/%", byte);
+}
+
+// Runs on to just behind the next "12 0 obj" or "trailer", whatever lies before it.
+Header FindHeader(BVByteReader& input) {
+  constexpr i32 kLongest = 10;
+  i64 numbers[2] = {-1, -1};
+  u64 offsets[2] = {};
+  for (i32 byte; (byte = input.Get()) >= 0;) {
+    if (IsBlank(byte)) continue;
+    if (byte == '%') {
+      while (input.Peek() >= 0 && input.Peek() != '\n' && input.Peek() != '\r') input.Get();
+    }
+    i64 number = -1;
+    char word[kLongest + 1] = {};
+    if (!IsWordEnd(byte)) {
+      i32 length = 0;
+      const u64 offset = input.Tell() - 1;
+      bool isNumber = true;
+      for (number = 0;; byte = input.Get()) {
+        if (length < kLongest) word[length] = static_cast<char>(byte);
+        isNumber = isNumber && byte >= '0' && byte <= '9' && length < kLongest;
+        if (isNumber) number = 10 * number + byte - '0';
+        ++length;
+        if (IsWordEnd(input.Peek())) break;
+      }
+      if (isNumber) {
+        numbers[0] = numbers[1], offsets[0] = offsets[1];
+        numbers[1] = number, offsets[1] = offset;
+        continue;
+      }
+      if (length > kLongest) word[0] = 0;
+      if (IsClassName(word, "trailer")) return {Header::kTrailer, offset, 0, 0};
+      if (IsClassName(word, "obj") && numbers[0] >= 0 && numbers[0] <= INT32_MAX) {
+        return {Header::kObject, offsets[0], static_cast<u32>(numbers[0]),
+                static_cast<u32>(numbers[1])};
+      }
+    }
+    numbers[0] = numbers[1] = -1;
+  }
+  return {Header::kEnd, 0, 0, 0};
+}
+
+// A line in the log where something else than the usual follows an object.
+void LogGap(BVByteReader& input) {
+  const u64 offset = input.Tell();
+  while (IsBlank(input.Peek())) input.Get();
+  char word[6] = {};
+  for (char& letter : word) {
+    if (IsWordEnd(input.Peek())) break;
+    letter = static_cast<char>(input.Get());
+  }
+  if (std::memcmp(word, "endobj", 6) == 0 || std::memcmp(word, "endstr", 6) == 0) return;
+  BVDebug::Printf(BVDebug::kPDFEngine, "No end of the object at %llu: going on with the next one",
+                  static_cast<unsigned long long>(offset));
+  input.Seek(static_cast<i64>(offset), BVStream::kFromStart);
+}
+
+}  // namespace
+
+void PDFDoc::OpenAndRepair(BVPtr<BVStream> input, OpenMode mode) {
+  if (mode == kByXrefOrScan) {
+    try {
+      const BVErrorProbe probe;
+      OpenAndRepair(input, kByXref);
+      if (GetRoot().Resolve().GetOwnType() == PDFObj::kDict) return;
+    } catch (const BVError& error) {
+      if (error.GetCode() == BVError::Cancel) throw;
+    }
+    BVDebug::Write(BVDebug::kPDFEngine, "Bad cross-reference sections: looking for the objects");
+    mode = kByScan;
+  }
+  Attach(static_cast<BVPtr<BVStream>&&>(input));
+  try {
+    if (mode == kByScan) {
+      RebuildXref();
+    } else {
+      ReadHeader();
+      LoadAllObjects();
+    }
+  } catch (const BVError&) {
+    Detach();
+    throw;
+  }
+  LinkFreeEntries();
+  changed_ = false;
+  Detach();
+}
+
+void PDFDoc::LoadAllObjects() {
+  for (i32 i = 1; i < table_.GetCount(); ++i) GetObject(static_cast<u32>(i));
+}
+
+void PDFDoc::RebuildXref() {
+  BVArray<ScannedStream> objectStreams;
+  version_ = "1.4";
+  ScanObjects(objectStreams);
+  InitSecurity();
+  if (encrypted_) {
+    for (i32 i = 1; i < table_.GetCount(); ++i) {
+      const PDFXrefEntry& entry = table_.GetAt(i);
+      const PDFObj value = entry.value;
+      // Cross-reference streams are never enciphered.
+      const bool isXref =
+          value.GetOwnType() == PDFObj::kStream && value.DictGet("Type"_pdf).IsName("XRef"_pdf);
+      if (!isXref) DecryptObject(value, static_cast<u32>(i), entry.generation);
+    }
+    for (const ScannedStream& stream : objectStreams) {
+      if (PDFObj::IsSame(GetEntry(stream.number).value, stream.value)) continue;
+      DecryptObject(stream.value, stream.number, stream.generation);
+    }
+  }
+  if (IsReadable()) UnpackScanned(objectStreams);
+  FindCatalog();
+}
+
+void PDFDoc::ScanObjects(BVArray<ScannedStream>& objectStreams) {
+  reader_.Seek(0, BVStream::kFromStart);
+  for (;;) {
+    const Header header = FindHeader(reader_);
+    if (header.kind == Header::kEnd) return;
+    const bool isObject = header.kind == Header::kObject;
+    if (isObject && (header.number == 0 || header.number > static_cast<u32>(maxNumber_))) continue;
+    const PDFObj value = isObject ? ParseObjectAndStream(reader_, false) : ParseObject(reader_);
+    const bool isStream = value.GetOwnType() == PDFObj::kStream;
+    if (!isStream && value.GetOwnType() != PDFObj::kDict && !isObject) continue;
+    if (isObject) {
+      LogGap(reader_);
+      StoreObject(value, header.number, header.generation);
+      table_.ElementAt(static_cast<i32>(header.number)).offset = header.offset;
+    }
+    const PDFAtom type = isStream && value.DictGet("Type"_pdf).GetOwnType() == PDFObj::kName
+                             ? value.DictGet("Type"_pdf).GetName()
+                             : PDFAtom();
+    if (type == "ObjStm"_pdf) {
+      objectStreams.Add({value, header.number, header.generation, header.offset});
+    }
+    // Later trailers win, but the first one of a file made for the web may hold nothing.
+    if (isObject && type != "XRef"_pdf) continue;
+    if (value.DictGet("Root"_pdf).IsRef()) rootNumber_ = value.DictGet("Root"_pdf).GetObjNum();
+    if (value.DictHas("Info"_pdf)) info_ = value.DictGet("Info"_pdf);
+    if (value.DictHas("Encrypt"_pdf)) encrypt_ = value.DictGet("Encrypt"_pdf);
+    if (value.DictHas("ID"_pdf)) id_ = value.DictGet("ID"_pdf);
+  }
+}
+
+// An object counts as standing where its stream does: of several definitions the last one holds.
+void PDFDoc::UnpackScanned(const BVArray<ScannedStream>& objectStreams) {
+  for (const ScannedStream& stream : objectStreams) {
+    UnpackObjectStream(stream.value, [&](u32 number, const PDFObj& value) {
+      const PDFXrefEntry& entry = GetEntry(number);
+      if (number == 0 || (entry.flags & PDFXrefEntry::kLoaded && entry.offset > stream.offset)) {
+        return;
+      }
+      StoreObject(value, number, 0);
+      table_.ElementAt(static_cast<i32>(number)).offset = stream.offset;
+    });
+  }
+}
+
+// Without a trailer that knows it, the first catalog of the file.
+void PDFDoc::FindCatalog() {
+  if (GetRoot().Resolve().GetOwnType() == PDFObj::kDict) return;
+  rootNumber_ = 0;
+  for (i32 i = 1; i < table_.GetCount(); ++i) {
+    const PDFXrefEntry& entry = table_.GetAt(i);
+    if (entry.value.GetOwnType() != PDFObj::kDict) continue;
+    if (!entry.value.DictGet("Type"_pdf).IsName("Catalog"_pdf)) continue;
+    if (rootNumber_ && entry.offset >= GetEntry(rootNumber_).offset) continue;
+    rootNumber_ = static_cast<u32>(i);
+  }
+  if (!rootNumber_ && IsReadable()) {
+    ThrowPDFError(pdfSynErrSyntax, "The file has no catalog", "PDFDoc", __LINE__);
+  }
+}

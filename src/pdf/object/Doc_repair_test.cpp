@@ -1,0 +1,55 @@
+#include "base/core/Error_test.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+void Scan(PDFDoc& doc, const std::string& file) {
+  doc.OpenAndRepair(MakeInput(file), PDFDoc::kByScan);
+}
+
+TEST(PDFRepair, FindsObjectsWithoutAnyTable) {
+  PDFDoc doc;
+  Scan(doc,
+       "%PDF-1.4\n%\xE2\xE3 1 0 obj\n"
+       "3 0 obj(first)endobj )garbage( 17 << [\n"
+       "1 0 obj<</Type/Catalog/A 3 2 R>>\n"  // its end was forgotten
+       "5 1 obj" +
+           MakeStreamObject("", "1 0 obj (data) endobj") +
+           "endobj\n"
+           "3 2 obj(last)endobj 0 0 obj(none)endobj");
+  EXPECT_EQ(doc.GetRootNumber(), 1u);
+  EXPECT_EQ(doc.GetRoot().DictGet(doc.InternName("A")).GetString(), "last");
+  EXPECT_EQ(doc.MakeRef(3).GetGen(), 2u);
+  EXPECT_EQ(ReadData(doc.GetObject(5)), "1 0 obj (data) endobj");
+  EXPECT_EQ(doc.GetObjectCount(), 6);
+  EXPECT_EQ(doc.MakeRef(5).GetGen(), 1u);
+}
+
+TEST(PDFRepair, UnpacksObjectStreamsAndReadsTrailers) {
+  PDFDoc doc;
+  const std::string packed = "1 0 2 17 3 24 <</Type/Catalog>>(old 2)(old 3)";
+  Scan(doc, "%PDF-1.5\n3 0 obj(older 3)endobj 7 0 obj" +
+                MakeStreamObject("/Type/ObjStm/N 3/First 14", packed) + "endobj " +
+                "2 0 obj(new 2)endobj 8 0 obj" +
+                MakeStreamObject("/Type/XRef/Root 1 0 R/ID[(id)]", "damaged") + "endobj");
+  EXPECT_EQ(doc.GetRoot().GetType(), PDFObj::kDict);
+  EXPECT_EQ(doc.GetObject(2).GetString(), "new 2");
+  EXPECT_EQ(doc.GetObject(3).GetString(), "old 3");
+  EXPECT_EQ(doc.GetID().ArrayAt(0).GetString(), "id");
+}
+
+TEST(PDFRepair, TriesTheTableFirst) {
+  std::string file = MakePDF({"<</Type/Catalog>>", "(two)"});
+  PDFDoc doc;
+  doc.OpenAndRepair(MakeInput(file), PDFDoc::kByXref);
+  EXPECT_EQ(doc.GetObject(2).GetString(), "two");
+  file.replace(file.rfind("xref\n0"), 4, "xxxx");
+  EXPECT_ERROR(BVError::PDFError, doc.OpenAndRepair(MakeInput(file), PDFDoc::kByXref));
+  doc.OpenAndRepair(MakeInput(file), PDFDoc::kByXrefOrScan);
+  EXPECT_EQ(doc.GetObject(2).GetString(), "two");
+  for (const char* hopeless : {"", "%PDF-1.4\n1 0 obj(x)endobj", "1 0 obj<</Type/Catalog"}) {
+    EXPECT_ERROR(BVError::PDFError, doc.OpenAndRepair(MakeInput(hopeless), PDFDoc::kByXrefOrScan));
+  }
+}
+
+}  // namespace

@@ -1,0 +1,117 @@
+#include "pdf/object/Doc_test.h"
+
+#include "base/core/Error_test.h"
+#include "base/io/Filter.h"
+#include "pdf/object/ObjEnum.h"
+#include "pdf/object/XMPPacket.h"
+
+namespace {
+
+TEST(PDFDoc, KeepsObjectsByNumber) {
+  PDFDoc doc;
+  EXPECT_EQ(doc.GetObjectCount(), 1);
+  EXPECT_TRUE(doc.MakeRef(0).IsNull() && !doc.MakeRef(0).IsRef());
+  const PDFObj first = doc.NewInt(true, 5);
+  EXPECT_EQ(first.GetObjNum(), 1u);
+  EXPECT_TRUE(doc.IsChanged() && doc.GetEntry(1).flags & PDFXrefEntry::kChanged);
+  const PDFObj stream = doc.NewStream(true, {MakeInput("abc")});
+  EXPECT_EQ(stream.GetObjNum(), 2u);
+  EXPECT_EQ(stream.DictGet("Length"_pdf).GetObjNum(), 3u);
+  EXPECT_EQ(stream.DictGet("Length"_pdf).GetInt(), -1);
+  doc.DeleteObject(first);
+  doc.DeleteObject(first);
+  EXPECT_TRUE(first.IsNull());
+  EXPECT_EQ(doc.MakeRef(1).GetGen(), 2u);
+  EXPECT_EQ(doc.NewInt(true, 6).GetObjNum(), 4u);
+  EXPECT_ERROR(BVError::PDFError, doc.AddObject(1, 9000000));
+  EXPECT_TRUE(PDFObj::IsSame(doc.GetInfo(), doc.GetInfo()));
+  EXPECT_EQ(doc.GetDateString().GetString().GetLength(), 23);
+}
+
+TEST(PDFDoc, RenumbersWithoutGaps) {
+  PDFDoc doc;
+  for (int i = 1; i <= 5; ++i) doc.NewArray(true);
+  const PDFObj shared = doc.NewArray(false);
+  for (u32 number : {2, 3, 4, 5, 99}) shared.ArrayAppend(doc.MakeRefValue(number, 0));
+  doc.GetObject(1).ArrayAppend(shared);
+  doc.GetObject(3).ArrayAppend(shared);
+  doc.SetRoot(doc.MakeRef(5));
+  doc.DeleteObject(doc.MakeRef(2));
+  doc.DeleteObject(doc.MakeRef(4));
+  doc.LinkFreeEntries();
+  EXPECT_EQ(doc.GetEntry(0).offset, 2u);
+  EXPECT_EQ(doc.GetEntry(2).offset, 4u);
+  EXPECT_EQ(doc.GetEntry(4).offset, 65535u);
+  EXPECT_EQ(doc.RemoveFreeEntries(), 2);
+  EXPECT_EQ(doc.GetObjectCount(), 4);
+  EXPECT_EQ(doc.GetRootNumber(), 3u);
+  EXPECT_EQ(shared.ArrayAt(1).GetObjNum(), 2u);
+  EXPECT_EQ(shared.ArrayAt(3).GetObjNum(), 3u);
+  // What led to nothing must not lead to other objects now.
+  for (i32 i : {0, 2, 4}) EXPECT_TRUE(shared.ArrayAt(i).IsNull());
+}
+
+TEST(PDFDoc, StreamsOfTheProgram) {
+  PDFDoc doc;
+  const PDFObj dictionary = doc.ParseString("<</Filter/FlateDecode/Length 1>>");
+  const PDFObj stream = doc.NewStream(false, {MakeInput("plain data")}, dictionary);
+  EXPECT_EQ(ReadData(stream), "plain data");  // "Length" says nothing about them
+  EXPECT_EQ(ReadData(stream, PDFStream::kHeld), "plain data");
+  EXPECT_ERROR(BVError::UndefProc, ReadData(stream, PDFStream::kStored));
+  // Twice, as a document may be saved twice.
+  for (int i = 0; i < 2; ++i) {
+    BVBuffer packed;
+    stream.WriteStreamData(&packed, true);
+    packed.Seek(0, BVStream::kFromStart);
+    const PDFObj again = doc.NewStream(
+        false, {BVPtr<BVStream>(&packed, false), 0, PDFStreamData::kToEnd, true}, dictionary);
+    EXPECT_EQ(ReadData(again), "plain data");
+    BVBuffer plain;
+    again.WriteStreamData(&plain, false);
+    EXPECT_EQ(plain.GetString(), "plain data");
+  }
+  const BVPtr<BVSeekableStream> once = BVNew<BVSeekableStream>();
+  once->SetStream(MakeInput("once").Get());
+  stream.SetStreamData(once, false);
+  EXPECT_EQ(ReadData(stream), "once");
+  EXPECT_ERROR(BVError::PDFError, ReadData(stream));
+  const PDFObj odd =
+      doc.NewStream(false, {MakeInput("x")}, doc.ParseString("<</Filter/LZWDecode>>"));
+  BVBuffer target;  // plain data under the name of a filter would be lost
+  EXPECT_ERROR(BVError::PDFError, odd.WriteStreamData(&target, true));
+}
+
+TEST(PDFDoc, MetadataAreKeptWhenTheyCannotBeRead) {
+  const auto packet = [](const std::string& text) {
+    return MakePDF({"<</Type/Catalog/Metadata 2 0 R>>", MakeStreamObject("", text)});
+  };
+  PDFDoc doc;
+  doc.Open(MakeInput(packet("<x:xmpmeta><rdf:RDF><a>")));
+  doc.GetMetadata(false);
+  EXPECT_EQ(doc.GetMetadataPacket(), nullptr);
+  doc.StoreMetadata();
+  EXPECT_EQ(ReadData(doc.GetObject(2)), "<x:xmpmeta><rdf:RDF><a>");
+  doc.GetMetadata(true);
+  doc.GetMetadataPacket()->SetProperty("dc:creator", "Ann, Bo", false);
+  doc.StoreMetadata();
+  doc.GetMetadata(false);
+  BVXMPPacket* const stored = doc.GetMetadataPacket();
+  ASSERT_NE(stored, nullptr);
+  EXPECT_GE(stored->ToString().Find("<rdf:li>Bo</rdf:li>"), 0);
+  EXPECT_GE(stored->ToString().Find("end=\"w\""), 0);
+  stored->RemoveProperty("rdf:Description", "xmlns:dc");
+  EXPECT_EQ(stored->FindElement(nullptr, "dc:creator", 5), nullptr);
+  doc.RemoveMetadata();
+  EXPECT_FALSE(doc.GetRoot().DictHas("Metadata"_pdf));
+}
+
+TEST(PDFDoc, DatesOfPDF) {
+  const char* const cases[][2] = {{"D:20180430123456+02'00'", "2018-04-30T12:34:56+02:00"},
+                                  {"D:2018", "2018-01-01T00:00:00"},
+                                  {"2018", "0000-01-01T00:00:00"},
+                                  {"D:2018043Z", "2018-04-01T00:00:00Z"},
+                                  {"D:20180430120000+02", "2018-04-30T12:00:00+00:00"}};
+  for (const auto& c : cases) EXPECT_EQ(ParsePDFDate(c[0]).ToISOString(), c[1]);
+}
+
+}  // namespace

@@ -1,0 +1,138 @@
+#include "pdf/object/XMPPacket.h"
+
+#include <tinyxml.h>
+
+namespace {
+
+constexpr i32 kDepth = 5;
+constexpr char kRDF[] = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
+constexpr char kEmptyPacket[] =
+    "<?xpacket begin=\"\xEF\xBB\xBF\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>\n"
+    "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\">\n"
+    "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"/>\n"
+    "</x:xmpmeta>\n"
+    "<?xpacket end=\"w\"?>\n";
+
+void AddText(TiXmlElement* parent, const BVString& text) {
+  parent->LinkEndChild(new TiXmlText(text.CStr()));
+}
+
+TiXmlElement* AddElement(TiXmlElement* parent, const char* name) {
+  return parent->LinkEndChild(new TiXmlElement(name))->ToElement();
+}
+
+// Two digits at a position of a date.
+i32 GetTwoDigits(const BVString& text, i32 position) {
+  return (text.GetAt(position) - '0') * 10 + text.GetAt(position + 1) - '0';
+}
+
+}  // namespace
+
+BVXMPPacket::~BVXMPPacket() = default;
+
+bool BVXMPPacket::Parse(const BVString& text) {
+  xml_.Parse(text);
+  return !xml_.HasError();
+}
+
+void BVXMPPacket::MakeEmpty() {
+  Parse(kEmptyPacket);
+}
+
+TiXmlElement* BVXMPPacket::FindElement(TiXmlElement* parent, const BVString& name, i32 depth,
+                                       const BVString& attribute, const BVString& value) {
+  if (!parent) parent = xml_.GetRootElement();
+  if (!parent) return nullptr;
+  for (TiXmlElement* child = parent->FirstChildElement(); child;
+       child = child->NextSiblingElement()) {
+    const char* found = attribute.IsEmpty() ? "" : child->Attribute(attribute.CStr());
+    if (name == child->Value() && found && (value.IsEmpty() || value == found)) return child;
+    if (depth <= 0) continue;
+    if (TiXmlElement* inside = FindElement(child, name, depth - 1, attribute, value)) return inside;
+  }
+  return nullptr;
+}
+
+// The group of properties with that prefix.
+TiXmlElement* BVXMPPacket::GetDescription(const BVString& prefix) {
+  TiXmlElement* const root = xml_.GetRootElement();
+  if (!root) BVRaise(BVError::PtrInvalid, "XMPPacket", __LINE__);
+  TiXmlElement* rdf = root->FirstChildElement("rdf:RDF");
+  if (!rdf) {
+    rdf = AddElement(root, "rdf:RDF");
+    rdf->SetAttribute("xmlns:rdf", kRDF);
+  }
+  const BVString attribute = "xmlns:" + prefix;
+  for (TiXmlElement* group = rdf->FirstChildElement("rdf:Description"); group;
+       group = group->NextSiblingElement("rdf:Description")) {
+    const char* address = group->Attribute(attribute.CStr());
+    if (address && *address) return group;
+  }
+  TiXmlElement* const group = AddElement(rdf, "rdf:Description");
+  group->SetAttribute(attribute.CStr(), GetXMPNamespaceURI(prefix).CStr());
+  return group;
+}
+
+TiXmlElement* BVXMPPacket::SetProperty(const BVString& name, const BVString& value, bool replace) {
+  TiXmlElement* element = FindElement(nullptr, name, kDepth);
+  if (element && !replace) return element;
+  if (!element) {
+    const i32 colon = name.FindChar(':');
+    element = AddElement(GetDescription(colon > 0 ? name.Mid(0, colon) : BVString()), name.CStr());
+  }
+  if (value.IsEmpty()) return element;
+  element->Clear();
+  if (name == "dc:title" || name == "dc:description") {
+    TiXmlElement* const item = AddElement(AddElement(element, "rdf:Alt"), "rdf:li");
+    item->SetAttribute("xml:lang", "x-default");
+    AddText(item, value);
+  } else if (name == "dc:creator") {
+    TiXmlElement* const list = AddElement(element, "rdf:Seq");
+    for (const BVString& part : value.SplitAt(',')) {
+      const BVString creator = part.TrimChars();
+      if (!creator.IsEmpty()) AddText(AddElement(list, "rdf:li"), creator);
+    }
+  } else {
+    AddText(element, value);
+  }
+  return element;
+}
+
+void BVXMPPacket::RemoveProperty(const BVString& name, const BVString& attribute,
+                                 const BVString& value) {
+  TiXmlElement* const element = FindElement(nullptr, name, kDepth, attribute, value);
+  if (element && element->Parent()) element->Parent()->RemoveChild(element);
+}
+
+BVString GetXMPNamespaceURI(const BVString& prefix) {
+  constexpr const char* kAddresses[][2] = {
+      {"xmp", "http://ns.adobe.com/xap/1.0/"},       {"pdf", "http://ns.adobe.com/pdf/1.3/"},
+      {"dc", "http://purl.org/dc/elements/1.1/"},    {"xmpMM", "http://ns.adobe.com/xap/1.0/mm/"},
+      {"pdfxid", "http://www.npes.org/pdfx/ns/id/"},
+  };
+  for (const auto& row : kAddresses) {
+    if (prefix == row[0]) return row[1];
+  }
+  return BVString();
+}
+
+BVDate ParsePDFDate(const BVString& text) {
+  BVDate date(0, 1, 1);
+  if (text.GetLength() < 2 || text.GetAt(0) != 'D' || text.GetAt(1) != ':') return date;
+  i32 end = 2;
+  while (end < text.GetLength() && text.GetAt(end) >= '0' && text.GetAt(end) <= '9') ++end;
+  if (end >= 6) date.Year() = GetTwoDigits(text, 2) * 100 + GetTwoDigits(text, 4);
+  i32* const fields[] = {&date.Month(), &date.GetDay(), &date.Hour(), &date.Minute(),
+                         &date.Second()};
+  for (i32 i = 0, position = 6; i < 5 && end >= position + 2; ++i, position += 2) {
+    *fields[i] = GetTwoDigits(text, position);
+  }
+  const i32 length = text.GetLength();
+  i32 sign = 2;
+  while (sign < length && !std::strchr("Z+-", text.GetAt(sign))) ++sign;
+  if (sign >= length) return date;
+  date.ZoneSign() = text.GetAt(sign);
+  if (length > sign + 3) date.ZoneHours() = GetTwoDigits(text, sign + 1);
+  if (length > sign + 6) date.ZoneMinutes() = GetTwoDigits(text, sign + 4);
+  return date;
+}

@@ -1,0 +1,39 @@
+// The XMP metadata of a document: an XML packet of properties such as "dc:title", grouped by their
+// namespaces.
+#pragma once
+
+#include "base/core/Date.h"
+#include "base/io/TinyXMLWriter.h"
+
+class BVXMPPacket : public BVObject {
+ public:
+  BVXMPPacket() = default;
+  ~BVXMPPacket() override;
+
+  // False for a text that is no XML; the packet then holds what could be read of it.
+  bool Parse(const BVString& text);
+  void MakeEmpty();
+  BVString ToString() { return xml_.ToString(); }
+
+  // Elements belong to the packet. A property that exists is changed only with `replace`, and an
+  // empty value changes none. Names of creators are separated by commas.
+  TiXmlElement* SetProperty(const BVString& name, const BVString& value, bool replace);
+  // The first element below `parent`, or below the root, of that name and with that attribute,
+  // where one is given; any value of the attribute fits an empty one. Null when there is none.
+  TiXmlElement* FindElement(TiXmlElement* parent, const BVString& name, i32 depth,
+                            const BVString& attribute = BVString(),
+                            const BVString& value = BVString());
+  void RemoveProperty(const BVString& name, const BVString& attribute = BVString(),
+                      const BVString& value = BVString());
+
+ private:
+  TiXmlElement* GetDescription(const BVString& prefix);
+
+  BVTinyXMLWriter xml_;
+};
+
+// The address behind a prefix such as "dc"; empty for an unknown one.
+BVString GetXMPNamespaceURI(const BVString& prefix);
+
+// "D:20180430123456+02'00'", or the beginning of it. What is missing is the first of its kind.
+BVDate ParsePDFDate(const BVString& text);
