@@ -1,0 +1,50 @@
+// Formats that are not built yet. Whoever builds one takes it out of here.
+#include "base/core/Templates.h"
+#include "base/io/TinyXMLWriter.h"
+#include "chart/format/ChartFormats.h"
+
+namespace {
+
+[[noreturn]] void NotAvailable(const char* what) {
+  BVRaise(BVError::UndefProc, "ChartFormats", __LINE__,
+          (BVString(what) + " are not available in this build").CStr());
+}
+
+}  // namespace
+
+void LoadChartFromICCProfile(BVColorChart&, const BVFileSpec&) {
+  NotAvailable("Charts from ICC profiles");
+}
+void SaveChartAsICCProfile(const BVColorChart&, const BVFileSpec&) {
+  NotAvailable("Named-colour profiles");
+}
+void LoadChartFromACO(BVColorChart&, const BVFileSpec&) {
+  NotAvailable("Swatch files");
+}
+void SaveChartAsACO(const BVColorChart&, const BVFileSpec&) {
+  NotAvailable("Swatch files");
+}
+void LoadChartFromASE(BVColorChart&, const BVFileSpec&) {
+  NotAvailable("Swatch files");
+}
+void SaveChartAsASE(const BVColorChart&, const BVFileSpec&) {
+  NotAvailable("Swatch files");
+}
+void LoadChartFromPDF(BVColorChart&, const BVFileSpec&) {
+  NotAvailable("Charts from PDF files");
+}
+void ReadChartFromCxF(BVColorChart&, const BVPtr<BVTinyXMLWriter>&) {
+  NotAvailable("CxF files");
+}
+void SaveChartAsCxF(const BVColorChart&, const BVFileSpec&) {
+  NotAvailable("CxF files");
+}
+void ReadChartFromCGATSXML(BVColorChart&, const BVPtr<BVTinyXMLWriter>&) {
+  NotAvailable("CGATS files in XML");
+}
+void SaveChartAsCGATSXML(const BVColorChart&, const BVFileSpec&) {
+  NotAvailable("CGATS files in XML");
+}
+void SaveChartAsImage(const BVColorChart&, const BVFileSpec&) {
+  NotAvailable("Pictures of charts");
+}

@@ -1,0 +1,177 @@
+#include "base/core/Debug.h"
+#include "base/io/NewFile.h"
+#include "base/io/ReadAll.h"
+#include "base/io/TinyXMLWriter.h"
+#include "chart/format/ChartFormats.h"
+#include "chart/format/GamutFiles.h"
+#include "chart/format/IT8FormatReader.h"
+#include "chart/format/IT8FormatWriter.h"
+#include "chart/model/ColorChart.h"
+#include "color/space/Colors.h"
+
+namespace {
+
+constexpr u64 kMaxChartSize = u64{1} << 30;
+constexpr i32 kMaxUnknownTextSize = 5000000;
+
+BVString ReadFile(const BVFileSpec& file) {
+  BVBuffer buffer;
+  const BVPtr<BVFile> source = BVNew<BVFile>(file, BVFile::kRead);
+  ReadAll(source.GetOrNull(), buffer, kMaxChartSize);
+  return BVString(reinterpret_cast<const char*>(buffer.GetData()),
+                  static_cast<i32>(buffer.GetSize()));
+}
+
+void WriteFile(const BVFileSpec& file, const BVString& text) {
+  const BVPtr<BVNewFile> target = BVNew<BVNewFile>(file);
+  BVStream::WriteBytes(target.GetOrNull(), text.CStr(), static_cast<u32>(text.GetLength()));
+  target->Complete();
+}
+
+void SetColorPair(BVColorChart& chart, const BVColorPair& colors) {
+  chart.SetData(NormalizeSpectralData(colors.device), BVColorChart::kReplaceType);
+  chart.SetData(NormalizeSpectralData(colors.cie),
+                BVColorChart::kReplaceType | BVColorChart::kNameChannels);
+}
+
+// All tables of colours in a text. Those that cannot be read are left out, as long as one can.
+void ReadIT8(BVColorChart& chart, const BVString& text) {
+  const IT8FormatReader reader(text);
+  BVChartInfo info;
+  BVError firstError;
+  i32 count = 0;
+  for (const u32 type : reader.GetColorTypes()) {
+    try {
+      BVMatrix data = reader.GetData(type, true, count == 0 ? &info : nullptr);
+      if (BVColors::IsSpectralOrDensityType(data.GetType()) &&
+          info.GetValue("ILLUMINATION_NAME") == "Emission") {
+        data.SetType(kColorEmission);
+      }
+      chart.SetData(NormalizeSpectralData(data), BVColorChart::kReplaceType);
+      ++count;
+    } catch (const BVError& error) {
+      if (error.GetCode() == BVError::Cancel) throw;
+      BVDebug::Printf(BVDebug::kColorCharts, "Table left out: %s", error.GetMessage());
+      if (firstError.GetCode() == 0) firstError = error;
+    }
+  }
+  if (count == 0 && firstError.GetCode() != 0) throw firstError;
+  if (count == 0) BVRaise(BVError::FormatErr, "ColorChart", __LINE__, "No colours in the data");
+  chart.CopyInfo(info);
+  chart.DeriveChannelInfo();
+}
+
+// False for a text that is no XML after all.
+bool ReadXML(BVColorChart& chart, const BVString& text) {
+  const BVPtr<BVTinyXMLWriter> document = BVNew<BVTinyXMLWriter>();
+  document->Parse(text);
+  TiXmlElement* root = document->GetRootElement();
+  if (!root) return false;
+  if (document->HasError()) {
+    BVRaise(BVError::FormatErr, "ColorChart", __LINE__, "The XML text is damaged");
+  }
+  const BVString name = document->GetValue(root);
+  if (name == "CxF" || name == "cc:CxF") {
+    ReadChartFromCxF(chart, document);
+  } else {
+    ReadChartFromCGATSXML(chart, document);
+  }
+  return true;
+}
+
+void ReadChartText(BVColorChart& chart, const BVString& text, u32 kind) {
+  if (text.Find("<?xml") >= 0 && ReadXML(chart, text)) return;
+  const bool mayBeCSC = kind == 0 || kind == BVFileSpec::kText || kind == BVFileSpec::kCSC;
+  if (mayBeCSC && IsCSCText(text)) return SetColorPair(chart, ReadCSC(text));
+  ReadIT8(chart, kind == BVFileSpec::kCSV ? text.ReplaceChar(',', ' ') : text);
+}
+
+void LoadChart(BVColorChart& chart, const BVFileSpec& file) {
+  const u32 kind = file.GetFileKind();
+  switch (kind) {
+    case BVFileSpec::kText:
+    case BVFileSpec::kCSC:
+    case BVFileSpec::kCSV:
+    case BVFileSpec::kXML:
+    case BVFileSpec::kCxF:
+      return ReadChartText(chart, ReadFile(file), kind);
+    case BVFileSpec::kPSN:
+      return SetColorPair(chart, ReadPSN(ReadFile(file)));
+    case BVFileSpec::kProfile:
+      return LoadChartFromICCProfile(chart, file);
+    case BVFileSpec::kSwatches:
+      return LoadChartFromACO(chart, file);
+    case BVFileSpec::kSwatchExchange:
+      return LoadChartFromASE(chart, file);
+    case BVFileSpec::kPDF:
+      return LoadChartFromPDF(chart, file);
+    default: {
+      const BVString text = ReadFile(file);
+      const i64 length = text.GetLength();
+      if (length >= kMaxUnknownTextSize || i64{100} * text.CountUTF8Errors() >= length) {
+        BVRaise(BVError::FormatErr, "ColorChart", __LINE__, "This kind of file holds no colours");
+      }
+      return ReadChartText(chart, text, 0);
+    }
+  }
+}
+
+bool IsPicture(u32 kind) {
+  return kind == BVFileSpec::kTIFF || kind == BVFileSpec::kJPEG || kind == BVFileSpec::kPhotoshop ||
+         kind == BVFileSpec::kJPEG2000 || kind == BVFileSpec::kPPM;
+}
+
+}  // namespace
+
+void BVColorChart::LoadFile(const BVFileSpec& file) {
+  BVColorChart chart;
+  chart.SetFileSpec(file);
+  LoadChart(chart, file);
+  *this = chart;
+}
+
+void BVColorChart::ReadText(const BVString& text, u32 fileKind) {
+  BVColorChart chart;
+  chart.SetFileSpec(file_);
+  ReadChartText(chart, text, fileKind);
+  *this = chart;
+}
+
+void BVColorChart::SaveFile(const BVFileSpec& file) const {
+  const u32 kind = file.GetFileKind();
+  if (IsPicture(kind)) return SaveChartAsImage(*this, file);
+  switch (kind) {
+    case BVFileSpec::kProfile:
+      return SaveChartAsICCProfile(*this, file);
+    case BVFileSpec::kSwatches:
+      return SaveChartAsACO(*this, file);
+    case BVFileSpec::kSwatchExchange:
+      return SaveChartAsASE(*this, file);
+    case BVFileSpec::kXML:
+      return SaveChartAsCGATSXML(*this, file);
+    case BVFileSpec::kCxF:
+      return SaveChartAsCxF(*this, file);
+    case BVFileSpec::kCSC:
+      return WriteFile(file, WriteCSC(GetData(kClassDevice), GetData(kClassCIE)));
+    case BVFileSpec::kCSV:
+    case BVFileSpec::kPSN:
+      BVRaise(BVError::UndefProc, "ColorChart", __LINE__, "Such files are only read");
+    default:
+      return WriteFile(file, WriteIT8());
+  }
+}
+
+BVString BVColorChart::WriteIT8(u32 flags) const {
+  return IT8FormatWriter(data_, &info_, flags).WriteToString();
+}
+
+void SaveChartsAsCGATS(const BVArray<BVColorChart>& charts, const BVFileSpec& file) {
+  if (file.GetFileKind() != BVFileSpec::kText) {
+    BVRaise(BVError::UndefProc, "ColorChart", __LINE__, "Several charts go into text files only");
+  }
+  BVString text;
+  for (i32 i = 0; i < charts.GetCount(); ++i) {
+    text += charts.GetAt(i).WriteIT8(i == 0 ? u32{0} : u32{IT8FormatWriter::kNoStandardLines});
+  }
+  WriteFile(file, text);
+}
