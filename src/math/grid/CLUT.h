@@ -53,6 +53,9 @@ class BVCLUT {
   void SetNormalized(i32 point, const BVVector& values);
 
  private:
+  u8* GetSamplesAt(i32 point, i32 line) const;
+  void CheckWidth(i32 bytes, i32 line) const;
+
   BVArray<i32> gridSizes_;
   i32 channelCount_ = 0;
   i32 bytesPerSample_ = 0;

@@ -24,6 +24,7 @@ class BVHyperSquareWeights : public BVTrafo {
   explicit BVHyperSquareWeights(u32 mode) : mode_(mode) {}
 
   u32 GetMode() const { return mode_; }
+  u32 GetScheme() const { return mode_ & kSchemeBits; }
   void SetFlags(u32 flags) { mode_ = (mode_ & kSchemeBits) | (flags & 0xFF00); }
 
   i32 GetDstDim(i32 srcDim) const override;

@@ -49,4 +49,8 @@ class BVLutTrafo : public BVHyperSquareTrafo {
   i32 collectedCount_ = 0;
   BVVector collectedWeights_;
   BVMatrix collectedDeltas_;
+
+ private:
+  BVVector SumValues(i32 count, const i32* points, const double* weights);
+  void ClearCollected();
 };

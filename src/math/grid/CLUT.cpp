@@ -1,0 +1,202 @@
+#include "math/grid/CLUT.h"
+
+#include <algorithm>
+
+#include "math/linear/Numeric.h"
+
+namespace {
+
+[[noreturn]] void RaiseIndex(i32 line) {
+  BVRaise(BVError::IndexError, "BVCLUT", line);
+}
+
+// Tables in files need not be aligned.
+template <class Sample>
+void Normalize(const u8* from, double* values, i32 count) {
+  for (i32 i = 0; i < count; ++i) {
+    Sample sample;
+    std::memcpy(&sample, from + sizeof(Sample) * static_cast<u32>(i), sizeof sample);
+    values[i] = sample / static_cast<double>(static_cast<Sample>(-1));
+  }
+}
+
+template <class Sample>
+void Denormalize(const double* values, u8* to, i32 count) {
+  constexpr Sample kFull = static_cast<Sample>(-1);
+  for (i32 i = 0; i < count; ++i) {
+    const double value = values[i];
+    const Sample sample = !(value > 0) ? Sample{0}
+                          : value >= 1 ? kFull
+                                       : static_cast<Sample>(value * kFull);
+    std::memcpy(to + sizeof(Sample) * static_cast<u32>(i), &sample, sizeof sample);
+  }
+}
+
+}  // namespace
+
+void BVCLUT::SetInputChannelCount(i32 count) {
+  const i32 old = gridSizes_.GetCount(), size = old ? gridSizes_.Last() : 2;
+  gridSizes_.SetSize(count);
+  for (i32 i = old; i < count; ++i) gridSizes_[i] = size;
+}
+
+void BVCLUT::SetGridSizes(i32 inputs, i32 size) {
+  gridSizes_ = BVArray<i32>(inputs, size);
+}
+
+i64 BVCLUT::GetGridPointCount() const {
+  if (gridSizes_.IsEmpty()) return 0;
+  i64 count = 1;
+  for (const i32 size : gridSizes_) {
+    if (size < 1) return 0;
+    if (__builtin_mul_overflow(count, size, &count)) count = INT64_MAX;
+  }
+  return count;
+}
+
+BVArray<i32> BVCLUT::GetGridPosition(i32 point) const {
+  BVArray<i32> positions(gridSizes_.GetCount());
+  for (i32 i = gridSizes_.GetCount() - 1; i >= 0; --i) {
+    const i32 size = gridSizes_[i];
+    if (size < 1) RaiseIndex(__LINE__);
+    positions[i] = point % size;
+    point /= size;
+  }
+  return positions;
+}
+
+i32 BVCLUT::GetGridIndex(const BVArray<i32>& positions) const {
+  i64 index = 0;
+  for (i32 i = 0; i < gridSizes_.GetCount(); ++i) {
+    index = CheckedIntCast(index * gridSizes_[i] + positions[i]);
+  }
+  return static_cast<i32>(index);
+}
+
+bool BVCLUT::IsValidPosition(const BVArray<i32>& positions) const {
+  return std::equal(positions.begin(), positions.end(), gridSizes_.begin(), gridSizes_.end(),
+                    [](i32 position, i32 size) { return position >= 0 && position < size; });
+}
+
+i32 BVCLUT::GetCornerIndex(i32 corner, i32 base) const {
+  const i32 inputs = gridSizes_.GetCount();
+  i64 offset = 0;
+  for (i32 i = 0; i < inputs; ++i) {
+    offset = CheckedIntCast(offset * gridSizes_[i] + (corner >> (inputs - 1 - i) & 1));
+  }
+  return CheckedIntCast(offset + base);
+}
+
+BVVector BVCLUT::GetGridCoordinates(const BVArray<i32>& positions) const {
+  BVVector result(gridSizes_.GetCount());
+  for (i32 i = 0; i < gridSizes_.GetCount(); ++i) {
+    const i32 size = gridSizes_[i];
+    result[i] = size > 1 ? positions[i] / (size - 1.0) : 0;
+  }
+  return result;
+}
+
+BVVector BVCLUT::GetPointCoordinates(i32 point) const {
+  return GetGridCoordinates(GetGridPosition(point));
+}
+
+u8* BVCLUT::GetSamplesAt(i32 point, i32 line) const {
+  const i64 pointSize = i64{channelCount_} * bytesPerSample_;
+  if (point < 0 || point >= GetGridPointCount() || (point + i64{1}) * pointSize > size_) {
+    RaiseIndex(line);
+  }
+  return data_ + point * pointSize;
+}
+
+void BVCLUT::CheckWidth(i32 bytes, i32 line) const {
+  if (bytesPerSample_ != bytes) BVRaise(BVError::ArgErr, "BVCLUT", line);
+}
+
+void BVCLUT::GetValues8(i32 point, BVArray<u8>& values) const {
+  const u8* from = GetSamplesAt(point, __LINE__);
+  CheckWidth(1, __LINE__);
+  if (values.GetCount() < channelCount_) RaiseIndex(__LINE__);
+  std::copy_n(from, channelCount_, values.GetBuffer());
+}
+
+void BVCLUT::SetValues8(i32 point, const BVArray<u8>& values) {
+  u8* to = GetSamplesAt(point, __LINE__);
+  CheckWidth(1, __LINE__);
+  if (values.GetCount() < channelCount_) RaiseIndex(__LINE__);
+  std::copy_n(values.GetData(), channelCount_, to);
+}
+
+void BVCLUT::GetValues16(i32 point, BVArray<u16>& values) const {
+  const u8* from = GetSamplesAt(point, __LINE__);
+  CheckWidth(2, __LINE__);
+  if (values.GetCount() < channelCount_) RaiseIndex(__LINE__);
+  CopyBytes(values.GetBuffer(), from, 2 * channelCount_);
+}
+
+void BVCLUT::SetValues16(i32 point, const BVArray<u16>& values) {
+  u8* to = GetSamplesAt(point, __LINE__);
+  CheckWidth(2, __LINE__);
+  if (values.GetCount() < channelCount_) RaiseIndex(__LINE__);
+  CopyBytes(to, values.GetData(), 2 * channelCount_);
+}
+
+BVVector BVCLUT::GetNormalized(i32 point) const {
+  const u8* from = GetSamplesAt(point, __LINE__);
+  BVVector result(channelCount_);
+  double* values = result.GetBuffer();
+  if (bytesPerSample_ == 1) {
+    Normalize<u8>(from, values, channelCount_);
+  } else if (bytesPerSample_ == 2) {
+    Normalize<u16>(from, values, channelCount_);
+  } else if (bytesPerSample_ == 8) {
+    CopyBytes(values, from, 8 * channelCount_);
+  }
+  return result;
+}
+
+void BVCLUT::SetNormalized(i32 point, const BVVector& values) {
+  u8* to = GetSamplesAt(point, __LINE__);
+  if (values.GetDim() < channelCount_) RaiseIndex(__LINE__);
+  if (bytesPerSample_ == 1) {
+    Denormalize<u8>(values.GetData(), to, channelCount_);
+  } else if (bytesPerSample_ == 2) {
+    Denormalize<u16>(values.GetData(), to, channelCount_);
+  } else if (bytesPerSample_ == 8) {
+    CopyBytes(to, values.GetData(), 8 * channelCount_);
+  }
+}
+
+void ExtendGridCorrectionWeights(const BVArray<i32>& gridSizes, BVArray<i32>& indices,
+                                 BVVector& weights) {
+  BVCLUT grid;
+  grid.SetGridSizes(gridSizes);
+  BVArray<BVArray<i32>> positions;
+  BVArray<i32> points;
+  BVArray<double> given, sums;
+  for (i32 i = 0; i < indices.GetCount(); ++i) {
+    if (const double weight = weights.Get(i); weight != 0) {
+      points.Add(indices.GetAt(i));
+      positions.Add(grid.GetGridPosition(points.Last()));
+      given.Add(weight);
+    }
+  }
+  sums = given;
+  const i32 count = points.GetCount(), inputs = gridSizes.GetCount();
+  BVArray<i32> mirrored(inputs);
+  for (i32 a = 0; a < count; ++a) {
+    for (i32 b = 0; b < count; ++b) {
+      if (a == b) continue;
+      for (i32 i = 0; i < inputs; ++i) {
+        mirrored[i] = 2 * positions.GetAt(a).GetAt(i) - positions.GetAt(b).GetAt(i);
+      }
+      if (!grid.IsValidPosition(mirrored)) continue;
+      const double share = given.GetAt(a) * given.GetAt(a) * given.GetAt(b);
+      sums[a] += share;
+      sums[b] -= 0.5 * share;
+      points.Add(grid.GetGridIndex(mirrored));
+      sums.Add(-0.5 * share);
+    }
+  }
+  indices = points;
+  weights = BVVector(sums.GetCount(), weights.GetType(), sums.GetData());
+}
