@@ -1,3 +1,4 @@
+#include "color/cie/CompressionTrafo.h"
 #include "color/cie/CustomXYZTrafo.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/PaperTrafo.h"
@@ -32,13 +33,18 @@ BVPtr<BVXYZTrafoBase> BVXYZTrafoBase::Create(i32 intent, u32 mode) {
     case kIntentPerceptual:
     case kIntentGamutCompression:
     case kIntentPerceptualCompression:
+      return BVNew<BVPercCompressionTrafo>(mode);
     case kIntentSaturation:
     case kIntentAbsoluteCompression:
+      return BVNew<BVAbsCompressionTrafo>(mode);
     case kIntentRelativeCompression:
+      return BVNew<BVRelCompressionTrafo>(mode);
     case kIntentMinimumBlackCompression:
+      return BVNew<BVMinCompressionTrafo>(mode, true, false);
     case kIntentMinimumWhiteCompression:
+      return BVNew<BVMinCompressionTrafo>(mode, false, true);
     case kIntentMinimumCompression:
-      BVRaise(BVError::UndefProc, "BVCIETools", __LINE__, "The compressing intents are missing");
+      return BVNew<BVMinCompressionTrafo>(mode, true, true);
     default:
       return BVNew<BVDummyXYZTrafo>();
   }

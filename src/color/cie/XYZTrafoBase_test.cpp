@@ -36,9 +36,11 @@ TEST(XYZTrafo, BlackAndWhiteMeetTheirCounterparts) {
     u32 mode;
     bool black, white;
   } cases[] = {
-      {1, 0, false, true},  {3, 1, false, false}, {9, 1, true, true},
-      {10, 0, false, true}, {17, 1, false, true}, {29, 0, true, true},
-      {29, 1, true, true},  {30, 0, true, true},  {30, 1, true, true},
+      {0, 0, true, true},  {0, 1, true, true},   {2, 0, true, true},   {2, 1, true, true},
+      {15, 0, true, true}, {15, 1, true, true},  {26, 1, true, false}, {27, 1, false, true},
+      {28, 0, true, true}, {28, 1, true, true},  {1, 0, false, true},  {3, 1, false, false},
+      {9, 1, true, true},  {10, 0, false, true}, {17, 1, false, true}, {29, 0, true, true},
+      {29, 1, true, true}, {30, 0, true, true},  {30, 1, true, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.intent * 10 + static_cast<i32>(c.mode));
@@ -53,7 +55,8 @@ TEST(XYZTrafo, BlackAndWhiteMeetTheirCounterparts) {
 
 TEST(XYZTrafo, NewTransformsLeaveColoursAlone) {
   const BVVector lab(3, kColorLab, 40, 30, -20), xyz = ConvertCIEColor(kColorXYZ, lab);
-  for (const i32 intent : {1, 3, 9, 10, 11, 17, 18, 19, 20, 29, 30, 31, 4000, -7}) {
+  for (const i32 intent : {0,  1,  2,  3,  9,  10, 11, 12, 13, 14, 15,   16,
+                           17, 18, 19, 20, 26, 27, 28, 29, 30, 31, 4000, -7}) {
     const BVVector result = BVXYZTrafoBase::Create(intent, 1)->Apply(lab);
     EXPECT_EQ(result.GetType(), kColorXYZ);
     EXPECT_LT(MaxDistance(result, xyz), 1e-12) << intent;
@@ -123,7 +126,7 @@ TEST(XYZTrafo, ColumnsAndColoursGiveTheSame) {
   for (i32 i = 0; i < 40; ++i) {
     colors.SetColumn(i, BVVector(3, kColorLab, 2.5 * i, 20 - i, i * i % 50 - 25));
   }
-  for (const i32 intent : {1, 3, 9, 19, 29, 30}) {
+  for (const i32 intent : {0, 1, 2, 3, 9, 12, 15, 19, 28, 29, 30}) {
     const BVPtr<BVXYZTrafoBase> trafo = BVXYZTrafoBase::Create(intent, 1);
     trafo->SetBlackAndWhite(kSrcBlack, kSrcWhite, kDstBlack, kDstWhite);
     const BVMatrix result = trafo->ApplyMatrix(colors);
