@@ -226,6 +226,9 @@ class PDFDoc : public BVObject {
   void UnpackObjectStream(const PDFObj& stream,
                           const std::function<void(u32, const PDFObj&)>& store);
 
+  // Takes objects or metadata into memory; too much for the size of the file is error 51.
+  void Unpack(const PDFObj& stream, BVBuffer& data);
+
   void Attach(BVPtr<BVStream> input);
   void Detach();
   void ReadHeader();
@@ -252,6 +255,7 @@ class PDFDoc : public BVObject {
   BVBlockArray<PDFXrefEntry> table_;
   i32 maxNumber_ = 0;  // limits for files, asked for once
   i32 maxNesting_ = 0;
+  i64 unpackingLeft_ = 0;  // bytes
   u32 rootNumber_ = 0;
   bool changed_ = false;
   PDFObj info_, encrypt_, id_;

@@ -1,10 +1,6 @@
 // The XMP metadata of a document, in a stream of its catalog.
-#include <algorithm>
-
 #include "base/core/Debug.h"
-#include "base/io/ReadAll.h"
 #include "pdf/object/Doc.h"
-#include "pdf/object/Limits.h"
 #include "pdf/object/XMPPacket.h"
 
 void PDFDoc::GetMetadata(bool create) {
@@ -13,8 +9,7 @@ void PDFDoc::GetMetadata(bool create) {
   if (stream.GetOwnType() == PDFObj::kStream) {
     try {
       BVBuffer data;
-      const i64 limit = std::min<i64>(kPDFMaxDecodedBytes.Get(), INT32_MAX);
-      ReadAll(stream.OpenStream(PDFStream::kDecoded).Get(), data, static_cast<u64>(limit));
+      Unpack(stream, data);
       const BVPtr<BVXMPPacket> packet = BVNew<BVXMPPacket>();
       if (packet->Parse(data.GetString())) {
         metadata_ = packet;

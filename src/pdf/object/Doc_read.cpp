@@ -48,6 +48,14 @@ void PDFDoc::Attach(BVPtr<BVStream> input) {
   Close();
   input_ = static_cast<BVPtr<BVStream>&&>(input);
   reader_.SetStream(input_.Get());
+  input_->Seek(0, BVStream::kFromEnd);
+  unpackingLeft_ = kPDFFreeUnpacking + static_cast<i64>(input_->Tell()) * kPDFMaxUnpacking.Get();
+}
+
+void PDFDoc::Unpack(const PDFObj& stream, BVBuffer& data) {
+  const i64 limit = std::min(kPDFMaxDecodedBytes.Get(), unpackingLeft_);
+  ReadAll(stream.OpenStream(PDFStream::kDecoded).Get(), data, static_cast<u64>(limit));
+  unpackingLeft_ -= static_cast<i64>(data.GetSize());
 }
 
 void PDFDoc::Detach() {
@@ -319,8 +327,7 @@ void PDFDoc::UnpackObjectStream(const PDFObj& stream,
   const i64 count = stream.DictGetChecked("N"_pdf, PDFObj::kInt).GetInt64();
   const i64 first = stream.DictGetChecked("First"_pdf, PDFObj::kInt).GetInt64();
   BVBuffer data;
-  ReadAll(stream.OpenStream(PDFStream::kDecoded).Get(), data,
-          static_cast<u64>(kPDFMaxDecodedBytes.Get()));
+  Unpack(stream, data);
   const i64 size = static_cast<i64>(data.GetSize());
   if (count < 0 || count > size || first < 0 || first > size) {
     RaiseSyntax("Invalid ObjStm", __LINE__);

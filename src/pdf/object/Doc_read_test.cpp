@@ -142,6 +142,28 @@ TEST(PDFRead, BadPlacesOfObjects) {
   EXPECT_TRUE(doc.GetObject(2).IsNull());
 }
 
+// A kilobyte can hold a gigabyte of objects, and each of them needs far more memory than its text.
+TEST(PDFRead, ObjectsUnpackToNoMoreThanTheFileExplains) {
+  PDFDoc doc;
+  const std::string blanks(1 << 20, ' ');
+  const PDFObj dictionary = doc.ParseString("<</Filter[/FlateDecode/FlateDecode]>>");
+  BVBuffer data, packed;
+  data.PutText("2 0 ");
+  for (int i = 0; i < 40; ++i) data.Write(blanks.data(), blanks.size());
+  doc.NewStream(false, {BVPtr<BVStream>(&data, false)}, dictionary).WriteStreamData(&packed, true);
+  const std::string bomb(packed.GetString().CStr(), packed.GetSize());
+  EXPECT_LT(bomb.size(), 10000u);
+  const std::string start =
+      "%PDF-1.5\n1 0 obj" +
+      MakeStreamObject("/Type/ObjStm/N 1/First 4/Filter[/FlateDecode/FlateDecode]", bomb) +
+      "endobj\n";
+  EXPECT_EQ(Open(doc, start + "3 0 obj" +
+                          MakeXrefStream("/Size 3/Root 2 0 R", {{0, 0, 0}, {1, 9, 0}, {2, 1, 0}}) +
+                          "startxref " + std::to_string(start.size()) + " %%EOF"),
+            "");
+  EXPECT_ERROR(BVError::OutOfRange, doc.GetObject(2));
+}
+
 TEST(PDFRead, DocumentsOfStrangersReadNoFiles) {
   namespace fs = std::filesystem;
   const fs::path folder = fs::temp_directory_path() / ("pdfread" + std::to_string(getpid()));

@@ -22,6 +22,11 @@ inline constexpr PDFLimit kPDFMaxReferenceSteps{"PDFMaxReferenceSteps", 32};
 inline constexpr PDFLimit kPDFMaxFilters{"PDFMaxFilters", 16};
 // Bytes of one stream whose decoded data are held in memory as a whole, and of one row of an image.
 inline constexpr PDFLimit kPDFMaxDecodedBytes{"PDFMaxDecodedBytes", i64{1} << 30};
+// Bytes of objects and metadata that each byte of a file may unpack to, on top of kPDFFreeUnpacking
+// bytes. A byte of PDF syntax takes up to 60 bytes of memory, and a kilobyte of packed data can
+// hold a gigabyte of it.
+inline constexpr PDFLimit kPDFMaxUnpacking{"PDFMaxUnpacking", 100};
+inline constexpr i64 kPDFFreeUnpacking = i64{16} << 20;
 // Bytes that an image codec may use for one image.
 inline constexpr PDFLimit kPDFMaxCodecMemory{"PDFMaxCodecMemory", i64{2} << 30};
 // Scans of a progressive JPEG image: each costs a pass over the whole image.

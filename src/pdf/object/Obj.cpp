@@ -316,9 +316,7 @@ BVPtr<BVStream> PDFObj::OpenStream(i32 mode, u32 flags) const {
 
 void PDFObj::SetStreamData(BVPtr<BVStream> source, bool encoded) const {
   if (!source) RAISE_PDF_ERROR(pdfErrBadParm, 479);
-  const u64 offset = source->CanSeek() ? source->Tell() : 0;
-  AsStream()->SetData(
-      {static_cast<BVPtr<BVStream>&&>(source), offset, PDFStreamData::kToEnd, encoded});
+  AsStream()->SetData({static_cast<BVPtr<BVStream>&&>(source), 0, PDFStreamData::kToEnd, encoded});
 }
 
 void PDFObj::WriteStreamData(BVStream* destination, bool encode, u32 flags) const {

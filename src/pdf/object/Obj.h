@@ -180,8 +180,8 @@ class PDFObj {
   const PDFObj& GetStreamDict() const;
   // See PDFStream for the modes and flags.
   BVPtr<BVStream> OpenStream(i32 mode, u32 flags = 0) const;
-  // The data are all that the source delivers from here on. They are `encoded` when the filters
-  // that the dictionary names have been applied to them.
+  // The data are all that the source holds, from its start and not from where it stands. They are
+  // `encoded` when the filters that the dictionary names have been applied to them.
   void SetStreamData(BVPtr<BVStream> source, bool encoded) const;
   void WriteStreamData(BVStream* destination, bool encode, u32 flags = 0) const;
   void SetStreamRef(const PDFObj& reference) const;

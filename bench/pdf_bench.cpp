@@ -1,0 +1,61 @@
+// Reading PDF files with many objects.
+#include <benchmark/benchmark.h>
+#include <string>
+
+#include "pdf/object/Doc.h"
+
+namespace {
+
+constexpr int kObjects = 100000;
+
+// 100 MB: links with a stream of 5 kB after every fourth.
+const std::string& GetFile() {
+  static const std::string file = [] {
+    std::string text = "%PDF-1.4\n", xref = "0000000000 65535 f \n";
+    const std::string data(4900, 'x');
+    for (int i = 1; i <= kObjects; ++i) {
+      char line[21];
+      snprintf(line, sizeof line, "%010zu 00000 n \n", text.size());
+      xref += line;
+      const std::string number = std::to_string(i);
+      text += number + " 0 obj\n";
+      if (i % 5 == 0) {
+        text += "<< /Length 4900 >>\nstream\n" + data + "\nendstream";
+      } else {
+        text += "<< /Type /Annot /Subtype /Link /Rect [ 12.25 " + number +
+                " 99.5 700 ] /Border [ 0 0 0 ] /A << /S /URI /URI (http://localhost/" + number +
+                ") >> /P 1 0 R >>";
+      }
+      text += "\nendobj\n";
+    }
+    const std::string size = std::to_string(kObjects + 1), start = std::to_string(text.size());
+    return text + "xref\n0 " + size + "\n" + xref + "trailer\n<< /Size " + size +
+           " /Root 1 0 R >>\nstartxref\n" + start + "\n%%EOF\n";
+  }();
+  return file;
+}
+
+// qpdf needs 280 ms to open such a file.
+void PDF_Open(benchmark::State& state) {
+  const BVPtr<BVStream> file = BVNew<BVBuffer>(GetFile().data(), GetFile().size());
+  for (auto _ : state) {
+    PDFDoc doc;
+    doc.Open(file);
+    benchmark::DoNotOptimize(doc.GetRoot().DictSize());
+  }
+}
+BENCHMARK(PDF_Open)->Unit(benchmark::kMillisecond);
+
+void PDF_ReadAllObjects(benchmark::State& state) {
+  const BVPtr<BVStream> file = BVNew<BVBuffer>(GetFile().data(), GetFile().size());
+  for (auto _ : state) {
+    PDFDoc doc;
+    doc.OpenAndRepair(file, static_cast<PDFDoc::OpenMode>(state.range(0)));
+  }
+}
+BENCHMARK(PDF_ReadAllObjects)
+    ->Arg(PDFDoc::kByXref)
+    ->Arg(PDFDoc::kByScan)
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace
