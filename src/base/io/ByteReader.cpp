@@ -12,10 +12,10 @@ BVByteReader::~BVByteReader() {
   }
 }
 
-void BVByteReader::SetStream(BVStream* stream) {
+void BVByteReader::SetStream(BVStream* stream, bool ahead) {
   Sync();
   stream_ = stream;
-  mode_ = kUnknown;
+  mode_ = ahead ? kAhead : kUnknown;
   next_ = end_ = buffer_;
 }
 

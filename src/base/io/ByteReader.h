@@ -15,8 +15,10 @@ class BVByteReader {
   BVByteReader& operator=(const BVByteReader&) = delete;
   ~BVByteReader();
 
-  // The stream is lent, and must outlive the reader or be taken from it.
-  void SetStream(BVStream* stream);
+  // The stream is lent, and must outlive the reader or be taken from it. With `ahead` it is read
+  // ahead whatever it says of itself: right for a filter that can go back after all, or when nobody
+  // else needs the bytes behind those taken.
+  void SetStream(BVStream* stream, bool ahead = false);
   BVStream* GetStream() const { return stream_; }
 
   // The next byte, or -1 at the end of the data. Peek does not take it.

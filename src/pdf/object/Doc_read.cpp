@@ -47,7 +47,7 @@ class LoadingMark {
 void PDFDoc::Attach(BVPtr<BVStream> input) {
   Close();
   input_ = static_cast<BVPtr<BVStream>&&>(input);
-  reader_.SetStream(input_.Get());
+  reader_.SetStream(input_.Get(), true);  // a filter that shows the progress says it cannot seek
   input_->Seek(0, BVStream::kFromEnd);
   unpackingLeft_ = kPDFFreeUnpacking + static_cast<i64>(input_->Tell()) * kPDFMaxUnpacking.Get();
 }

@@ -2,6 +2,7 @@
 
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
+#include "base/io/Filter.h"
 #include "pdf/object/Doc_test.h"
 #include "pdf/object/StreamFiles.h"
 
@@ -43,6 +44,29 @@ TEST(PDFRead, ObjectsAreReadWhenAskedFor) {
   doc.Close();
   EXPECT_TRUE(doc.GetRoot().IsNull());
   EXPECT_EQ(Open(doc, file), "");
+}
+
+// Counts how often it is read.
+class CountingFilter : public BVProgressFilter {
+ public:
+  CountingFilter() : BVProgressFilter(nullptr) {}
+  u64 Read(void* buffer, u64 size) override {
+    ++reads;
+    return BVProgressFilter::Read(buffer, size);
+  }
+
+  int reads = 0;
+};
+
+TEST(PDFRead, ReadsFiltersInPortions) {
+  const auto filter = BVNew<CountingFilter>();
+  const std::string text(3000, 'x');
+  filter->SetStream(MakeInput(MakePDF({"<</A(" + text + ")>>", MakeStreamObject("", text)})).Get());
+  PDFDoc doc;
+  doc.Open(filter);
+  EXPECT_EQ(doc.GetRoot().DictGet(doc.InternName("A")).GetStringLength(), 3000);
+  EXPECT_EQ(ReadData(doc.GetObject(2)), text);
+  EXPECT_LT(filter->reads, 50);
 }
 
 TEST(PDFRead, NewerSectionsHideOlderOnes) {

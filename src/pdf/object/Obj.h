@@ -48,6 +48,7 @@ class PDFObj {
   PDFObj() noexcept = default;
   PDFObj(bool value) noexcept : type_(kBool) { data_.boolean = value; }
   PDFObj(i32 value) noexcept : PDFObj(i64{value}) {}
+  PDFObj(u32 value) noexcept : PDFObj(i64{value}) {}
   PDFObj(i64 value) noexcept : type_(kInt) { data_.integer = value; }
   PDFObj(double value) noexcept : type_(kReal) { data_.real = value; }
   // A name, written with a solidus, or else a bare keyword or operator. No atom is PDF error 15.
