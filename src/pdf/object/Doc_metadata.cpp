@@ -1,5 +1,6 @@
 // The XMP metadata of a document, in a stream of its catalog.
 #include "base/core/Debug.h"
+#include "base/platform/System.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/XMPPacket.h"
 
@@ -44,4 +45,41 @@ void PDFDoc::StoreMetadata() {
   dictionary.DictSet("Subtype"_pdf, "XML"_pdf);
   root.DictSet("Metadata"_pdf, NewStream(true, {data}, dictionary));
   root.SetChanged(true);
+}
+
+void WritePDFXMetadata(BVXMPPacket* packet, PDFDoc* doc, const BVString& version) {
+  if (!packet || !doc) return;
+  packet->SetProperty("pdfxid:GTS_PDFXVersion", version, true);
+  packet->SetProperty("xmpMM:DocumentID", "uuid:" + BVSystem::NewUuidString(), false);
+  packet->SetProperty("xmpMM:InstanceID", "uuid:" + BVSystem::NewUuidString(), true);
+  packet->SetProperty("xmpMM:RenditionClass", "default", false);
+  packet->SetProperty("xmpMM:VersionID", "1", false);
+
+  const PDFObj info = doc->GetInfo();
+  if (info.GetType() != PDFObj::kDict) return;
+  constexpr struct {
+    PDFAtom key;
+    const char* property;
+    bool isDate;
+  } kEntries[] = {
+      {"Title"_pdf, "dc:title", false},
+      {"Author"_pdf, "dc:creator", false},
+      {"Subject"_pdf, "dc:description", false},
+      {"Keywords"_pdf, "pdf:Keywords", false},
+      {"Creator"_pdf, "xmp:CreatorTool", false},
+      {"Producer"_pdf, "pdf:Producer", false},
+      {"CreationDate"_pdf, "xmp:CreateDate", true},
+      {"ModDate"_pdf, "xmp:ModifyDate", true},
+      {"ModDate"_pdf, "xmp:MetadataDate", true},
+  };
+  for (const auto& entry : kEntries) {
+    const PDFObj& value = info.DictGet(entry.key);
+    if (value.GetType() != PDFObj::kString) continue;
+    const BVString text = value.GetString();
+    packet->SetProperty(entry.property, entry.isDate ? ParsePDFDate(text).ToISOString() : text,
+                        entry.isDate);
+  }
+  const PDFObj& trapped = info.DictGet("Trapped"_pdf);
+  if (trapped.GetType() != PDFObj::kName) return;
+  packet->SetProperty("pdf:Trapped", PDFNameToString(trapped.GetName()), false);
 }

@@ -60,19 +60,20 @@ Header FindHeader(BVByteReader& input) {
   return {Header::kEnd, 0, 0, 0};
 }
 
-// A line in the log where something else than the usual follows an object.
-void LogGap(BVByteReader& input) {
-  const u64 offset = input.Tell();
+// Goes behind the keyword that ends an object or its data, also when the next object sticks to it.
+// Anything else gets a line in the log.
+void SkipEnd(BVByteReader& input) {
   while (IsBlank(input.Peek())) input.Get();
-  char word[6] = {};
-  for (char& letter : word) {
-    if (IsWordEnd(input.Peek())) break;
-    letter = static_cast<char>(input.Get());
-  }
-  if (std::memcmp(word, "endobj", 6) == 0 || std::memcmp(word, "endstr", 6) == 0) return;
+  const u64 offset = input.Tell();
+  char word[9] = {};
+  input.Read(word, sizeof word);
+  u64 size = 0;
+  if (std::memcmp(word, "endobj", 6) == 0) size = 6;
+  if (std::memcmp(word, "endstream", 9) == 0) size = 9;
+  input.Seek(static_cast<i64>(offset + size), BVStream::kFromStart);
+  if (size > 0) return;
   BVDebug::Printf(BVDebug::kPDFEngine, "No end of the object at %llu: going on with the next one",
                   static_cast<unsigned long long>(offset));
-  input.Seek(static_cast<i64>(offset), BVStream::kFromStart);
 }
 
 }  // namespace
@@ -144,7 +145,7 @@ void PDFDoc::ScanObjects(BVArray<ScannedStream>& objectStreams) {
     const bool isStream = value.GetOwnType() == PDFObj::kStream;
     if (!isStream && value.GetOwnType() != PDFObj::kDict && !isObject) continue;
     if (isObject) {
-      LogGap(reader_);
+      SkipEnd(reader_);
       StoreObject(value, header.number, header.generation);
       table_.ElementAt(static_cast<i32>(header.number)).offset = header.offset;
     }
@@ -163,17 +164,23 @@ void PDFDoc::ScanObjects(BVArray<ScannedStream>& objectStreams) {
   }
 }
 
-// An object counts as standing where its stream does: of several definitions the last one holds.
+// An object counts as standing where its stream does: of several definitions the last one holds. A
+// stream that is damaged gives what it can.
 void PDFDoc::UnpackScanned(const BVArray<ScannedStream>& objectStreams) {
   for (const ScannedStream& stream : objectStreams) {
-    UnpackObjectStream(stream.value, [&](u32 number, const PDFObj& value) {
+    const auto store = [&](u32 number, const PDFObj& value) {
       const PDFXrefEntry& entry = GetEntry(number);
-      if (number == 0 || (entry.flags & PDFXrefEntry::kLoaded && entry.offset > stream.offset)) {
-        return;
-      }
+      const bool isNewer = entry.flags & PDFXrefEntry::kLoaded && entry.offset > stream.offset;
+      if (number == 0 || isNewer) return;
       StoreObject(value, number, 0);
       table_.ElementAt(static_cast<i32>(number)).offset = stream.offset;
-    });
+    };
+    try {
+      UnpackObjectStream(stream.value, store);
+    } catch (const BVError& error) {
+      if (error.GetCode() == BVError::Cancel) throw;
+      BVDebug::Printf(BVDebug::kPDFEngine, "Objects in stream %u are lost", stream.number);
+    }
   }
 }
 

@@ -29,7 +29,8 @@ TEST(PDFRepair, UnpacksObjectStreamsAndReadsTrailers) {
   PDFDoc doc;
   const std::string packed = "1 0 2 17 3 24 <</Type/Catalog>>(old 2)(old 3)";
   Scan(doc, "%PDF-1.5\n3 0 obj(older 3)endobj 7 0 obj" +
-                MakeStreamObject("/Type/ObjStm/N 3/First 14", packed) + "endobj " +
+                MakeStreamObject("/Type/ObjStm/N 3/First 14", packed) + "endobj 9 0 obj" +
+                MakeStreamObject("/Type/ObjStm/N 1/First 4/Filter/FlateDecode", "damaged") +
                 "2 0 obj(new 2)endobj 8 0 obj" +
                 MakeStreamObject("/Type/XRef/Root 1 0 R/ID[(id)]", "damaged") + "endobj");
   EXPECT_EQ(doc.GetRoot().GetType(), PDFObj::kDict);

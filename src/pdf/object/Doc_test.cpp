@@ -105,6 +105,34 @@ TEST(PDFDoc, MetadataAreKeptWhenTheyCannotBeRead) {
   EXPECT_FALSE(doc.GetRoot().DictHas("Metadata"_pdf));
 }
 
+TEST(PDFDoc, MetadataOfPDFX) {
+  PDFDoc doc;
+  const PDFObj info = doc.ParseString(
+      "<</Title(T)/Author(Ann,,Bo)/ModDate(D:20180430123456Z)/Trapped/True/Producer 7>>");
+  for (i32 i = 0; i < info.DictSize(); ++i) {
+    doc.GetInfo().DictSet(info.DictKeyAt(i), info.DictValueAt(i));
+  }
+  BVXMPPacket packet;
+  packet.MakeEmpty();
+  WritePDFXMetadata(&packet, &doc, "PDF/X-4");
+  const BVString first = packet.ToString();
+  i32 position = 0;
+  for (const char* part : {"xmlns:pdfxid", "PDF/X-4", "xmlns:xmpMM",
+                           "DocumentID>uuid:", "<rdf:li xml:lang=\"x-default\">T", "<rdf:li>Ann<",
+                           "<rdf:li>Bo<", "ModifyDate>2018-04-30T12:34:56Z<"}) {
+    position = first.Find(part, position);
+    ASSERT_GE(position, 0) << part << first.CStr();
+  }
+  EXPECT_GE(first.Find("<pdf:Trapped>True<"), 0);
+  EXPECT_LT(first.Find("pdf:Producer"), 0);
+  WritePDFXMetadata(&packet, &doc, "PDF/X-4");
+  const auto getID = [](const BVString& text, const char* name) {
+    return text.Mid(text.Find(name), 60);
+  };
+  EXPECT_EQ(getID(first, "DocumentID"), getID(packet.ToString(), "DocumentID"));
+  EXPECT_FALSE(getID(first, "InstanceID") == getID(packet.ToString(), "InstanceID"));
+}
+
 TEST(PDFDoc, DatesOfPDF) {
   const char* const cases[][2] = {{"D:20180430123456+02'00'", "2018-04-30T12:34:56+02:00"},
                                   {"D:2018", "2018-01-01T00:00:00"},

@@ -5,6 +5,8 @@
 #include "base/core/Date.h"
 #include "base/io/TinyXMLWriter.h"
 
+class PDFDoc;
+
 class BVXMPPacket : public BVObject {
  public:
   BVXMPPacket() = default;
@@ -37,3 +39,7 @@ BVString GetXMPNamespaceURI(const BVString& prefix);
 
 // "D:20180430123456+02'00'", or the beginning of it. What is missing is the first of its kind.
 BVDate ParsePDFDate(const BVString& text);
+
+// What a PDF/X document must say of itself, and what its information dictionary says already. The
+// version is a text such as "PDF/X-4". Nothing happens without a packet or a document.
+void WritePDFXMetadata(BVXMPPacket* packet, PDFDoc* doc, const BVString& version);
