@@ -5,11 +5,17 @@
 #include "base/core/Error.h"
 #include "base/io/ReadAll.h"
 #include "base/io/Stream.h"
+#include "base/settings/GlobalSettings.h"
 #include "fuzz/Fuzz.h"
 #include "pdf/filter/FilterChain.h"
+#include "pdf/object/Limits.h"
 
 inline void FuzzFilter(const std::string& data, const char* name,
                        const PDFDecodeParameters& parameters = {}) {
+  [[maybe_unused]] static const bool limited = [] {
+    BVGlobalSettings::SetDouble(kPDFMaxCodecMemory.option, 64 << 20);
+    return true;
+  }();
   auto file = BVNew<BVBuffer>(data.data(), data.size());
   BVBuffer decoded;
   try {
