@@ -89,6 +89,7 @@ class PatchIndex {
   i32 count_ = 0;
 };
 
+// Draws one patch after the other. What it answers is good until the next draw.
 class PatchDrawer {
  public:
   PatchDrawer(u32 type, double inkLimit, u32 flags)

@@ -25,7 +25,7 @@ class BVInkColorSpace {
 
   i32 GetChannelCount() const { return names_.GetCount(); }
   BVString GetChannelName(i32 index) const { return names_.GetAt(index); }
-  const BVArray<BVString>& GetChannelNames() const { return names_; }
+  BVArray<BVString> GetChannelNames() const { return names_; }
   // The first or the last channel of that name, or -1.
   i32 FindChannel(const BVString& name) const;
   i32 FindLastChannel(const BVString& name) const;
