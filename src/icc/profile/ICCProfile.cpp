@@ -1,0 +1,79 @@
+#include "icc/profile/ICCProfile.h"
+
+#include <algorithm>
+
+#include "base/io/File.h"
+#include "base/io/ReadAll.h"
+#include "color/space/ColorTrafo.h"
+#include "icc/tag/ICCDataTags.h"
+#include "icc/tag/ICCNumberTags.h"
+#include "icc/tag/ICCTextTags.h"
+#include "math/linear/Numeric.h"
+
+namespace {
+
+void Put32(BVArray<u8>& data, u32 value) {
+  for (i32 shift = 24; shift >= 0; shift -= 8) data.Add(static_cast<u8>(value >> shift));
+}
+
+void Put16(BVArray<u8>& data, u32 value) {
+  data.Add(static_cast<u8>(value >> 8));
+  data.Add(static_cast<u8>(value));
+}
+
+BVPtr<BVICCTag> NewLocalText(u32 signature, const BVString& text, u32 language) {
+  const BVPtr<BVICCMLUCTag> tag = BVNew<BVICCMLUCTag>(signature);
+  tag->SetLocalText(text, language);
+  return tag;
+}
+
+}  // namespace
+
+void BVICCProfile::SetTextTag(u32 signature, const BVString& text) {
+  const BVPtr<BVICCTextTag> tag = BVNew<BVICCTextTag>(signature);
+  tag->SetTextData(text);
+  AddTag(tag);
+}
+
+void BVICCProfile::SetDescription(const BVString& text, u32 language) {
+  AddTag(NewLocalText(FourCC("desc"), text, language));
+}
+
+void BVICCProfile::SetCopyright(const BVString& text, u32 language) {
+  AddTag(NewLocalText(FourCC("cprt"), text, language));
+}
+
+void BVICCProfile::SetXYZTag(u32 signature, const BVVector& color) {
+  const BVPtr<BVICCXYZTag> tag = BVNew<BVICCXYZTag>(signature);
+  tag->SetXYZ(ConvertColor(kColorXYZ, color) * 0.01);
+  AddTag(tag);
+}
+
+void BVICCProfile::SetCurveTag(u32 signature, const BVVector& values) {
+  const i32 count = std::max(values.GetDim(), 0);
+  BVArray<u8> data;
+  Put32(data, static_cast<u32>(count));
+  for (const double value : values) {
+    Put16(data, count == 1 ? static_cast<u32>(DoubleToFixed8_8(value))
+                           : u32{DoubleToUInt16(value, 0, 1)});
+  }
+  const BVPtr<BVICCCurveTag> tag = BVNew<BVICCCurveTag>(signature);
+  tag->SetData(data);
+  AddTag(tag);
+}
+
+void BVICCProfile::SetDataTagFromFile(u32 signature, const BVFileSpec& file) {
+  constexpr u64 kMaxSize = INT32_MAX - 64;
+  constexpr u32 kBinary = 1;
+  BVBuffer bytes;
+  ReadAll(BVNew<BVFile>(file, BVFile::kRead).GetOrNull(), bytes, kMaxSize);
+  BVArray<u8> data;
+  data.Reserve(static_cast<i32>(bytes.GetSize()) + 4);
+  Put32(data, kBinary);
+  const i32 head = data.GetCount();
+  data.SetSizeUninitialized(head + static_cast<i32>(bytes.GetSize()));
+  std::copy_n(bytes.GetData(), bytes.GetSize(), data.GetBuffer() + head);
+  const BVPtr<BVDataTag> tag = BVNew<BVDataTag>(signature);
+  tag->SetData(data);
+  AddTag(tag);
+}

@@ -1,0 +1,16 @@
+#include "icc/profile/ProfileSpec.h"
+
+BVPtr<BVICCProfile> BVProfileSpec::GetProfile() {
+  if (!profile_) LoadProfile();
+  return profile_;
+}
+
+void BVProfileSpec::LoadProfile() {
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->ReadFile(*this);
+  profile_ = profile;
+}
+
+bool BVProfileSpec::IsSame(const BVProfileSpec& other) const {
+  return (profile_ && profile_ == other.profile_) || IsEqual(other);
+}
