@@ -8,7 +8,9 @@
 #include "api/TintoraPluginImpl.h"
 #include "base/core/Debug.h"
 #include "base/core/Error_test.h"
+#include "base/io/FileSpec.h"
 #include "base/platform/Platform_test.h"
+#include "icc/profile/ICCProfile.h"
 
 namespace {
 
@@ -153,6 +155,88 @@ TEST(Exports, WhiteAndObserverOfATransform) {
   BVTrafoRef identity = BVNewBVTrafoRef();
   EXPECT_EQ(BVSetTrafoOption(identity, "Observer", "10"), 45);
   BVFreeBVTrafoRef(identity);
+}
+
+using Profiles = TestFolder;
+
+TEST_F(Profiles, GoThroughFilesAndMemory) {
+  BVFileSpecRef file = BVName2FileSpec(BVNewFileSpecRef(), "tests/data/icc/display.icc");
+  BVICCProfileRef profile = BVNewICCProfileRef(), copy = BVNewICCProfileRef();
+  ASSERT_EQ(BVReadProfile(profile, file), 0);
+  uint32_t size = 0;
+  EXPECT_EQ(BVWriteProfileToMemory(profile, nullptr, 0, &size), 0);
+  std::vector<char> bytes(size);
+  EXPECT_EQ(BVWriteProfileToMemory(profile, bytes.data(), size - 1, &size), 6);
+  EXPECT_EQ(BVWriteProfileToMemory(profile, bytes.data(), size, &size), 0);
+  EXPECT_EQ(BVReadProfileFromMemory(copy, bytes.data(), size), 0);
+  EXPECT_EQ(BVReadProfileFromMemory(copy, bytes.data(), 200), 19);
+
+  BVName2FileSpec(file, (folder + "new.icc").c_str());
+  EXPECT_EQ(BVWriteProfile(copy, file, 4), 0);
+  EXPECT_EQ(Text("new.icc").substr(8, 1), "\4");
+  BVName2FileSpec(file, (folder + "new.txt").c_str());
+  EXPECT_EQ(BVWriteProfile(copy, file, 0), 0);
+  EXPECT_EQ(Text("new.txt"), "");
+  BVName2FileSpec(file, (folder + "none/new.icc").c_str());
+  EXPECT_NE(BVWriteProfile(copy, file, 0), 0);
+  BVFreeICCProfileRef(profile);
+  BVFreeICCProfileRef(copy);
+  BVFreeFileSpecRef(file);
+}
+
+TEST_F(Profiles, MakeTransforms) {
+  BVICCProfile plain;
+  plain.SetXYZTag(FourCC("rXYZ"), BVVector(3, kXYZ, 43.61, 22.25, 1.39));
+  plain.SetXYZTag(FourCC("gXYZ"), BVVector(3, kXYZ, 38.52, 71.69, 9.71));
+  plain.SetXYZTag(FourCC("bXYZ"), BVVector(3, kXYZ, 14.31, 6.06, 71.41));
+  for (const u32 tag : {FourCC("rTRC"), FourCC("gTRC"), FourCC("bTRC")}) {
+    plain.SetCurveTag(tag, BVVector(1, 0, 2.2));
+  }
+  plain.WriteFile(BVFileSpec((folder + "plain.icc").c_str()));
+  BVFileSpecRef file = BVName2FileSpec(BVNewFileSpecRef(), (folder + "plain.icc").c_str());
+  BVICCProfileRef display = BVNewICCProfileRef();
+  ASSERT_EQ(BVReadProfile(display, file), 0);
+  BVTrafoRef there = nullptr, back = nullptr, chain = nullptr;
+  EXPECT_EQ(BVGetICCProfileTrafo(&there, display, 1, 1), 0);
+  EXPECT_EQ(BVGetICCProfileTrafo(&back, display, 0, 1), 0);
+  BVFreeICCProfileRef(display);
+  EXPECT_EQ(BVGetTrafoDstType(there), kXYZ);
+  const double color[] = {200, 100, 50};
+  double xyz[3], result[3];
+  EXPECT_EQ(BVDoTrafo(there, color, xyz), 0);
+  EXPECT_EQ(BVDoTrafo(back, xyz, result), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(result[i], color[i], 0.1);
+
+  const uint32_t intent = 1;
+  EXPECT_EQ(BVConcatICCProfilesEx(&chain, 0, kLab, 1, &file, &intent), 0);
+  EXPECT_EQ(BVGetTrafoDstType(chain), kLab);
+  BVFreeBVTrafoRef(chain);
+  EXPECT_EQ(BVConcatICCProfilesEx(&chain, 0, kCMYK, 1, &file, &intent), 10);
+  EXPECT_EQ(chain, nullptr);
+  EXPECT_EQ(BVConcatICCProfiles(&chain, 1, nullptr, nullptr), 3);
+  EXPECT_EQ(BVConcatICCProfiles(&chain, 0, nullptr, nullptr), 0);
+  EXPECT_NE(chain, nullptr);
+  for (BVTrafoRef trafo : {there, back, chain}) BVFreeBVTrafoRef(trafo);
+  BVFreeFileSpecRef(file);
+}
+
+TEST(Exports, ColorSpaces) {
+  BVColorSpaceRef space = BVNewColorSpaceRef();
+  char text[80];
+  EXPECT_EQ(BVColorSpaceGetDim(space), 0);
+  EXPECT_EQ(BVColorSpaceGetString(space, text, sizeof text), 0);
+  EXPECT_STREQ(text, "????");
+  EXPECT_EQ(BVColorSpaceSetString(space, "5CLR Cyan Magenta Yellow Black \"Warm Red\""), 0);
+  EXPECT_EQ(BVColorSpaceGetType(space), BV_SIGNATURE('5', 'C', 'L', 'R'));
+  EXPECT_STREQ(BVColorSpaceGetChannelName(space, 4, text, sizeof text), "Warm Red");
+  EXPECT_EQ(BVColorSpaceGetChannelName(space, 4, text, 8), nullptr);
+  EXPECT_EQ(BVColorSpaceGetChannelName(space, 5, text, sizeof text), nullptr);
+  EXPECT_EQ(BVColorSpaceGetString(space, text, sizeof text), 0);
+  EXPECT_STREQ(text, "5CLR Cyan Magenta Yellow Black \"Warm Red\"");
+  EXPECT_EQ(BVColorSpaceSetType(space, BV_SIGNATURE('4', 'C', 'L', 'R')), 0);
+  EXPECT_EQ(BVColorSpaceGetDim(space), 9);
+  EXPECT_EQ(BVColorSpaceSetString(space, ""), 7);
+  BVFreeColorSpaceRef(space);
 }
 
 TEST(Exports, ThreadsWithHandlesOfTheirOwn) {

@@ -19,39 +19,10 @@ Result NotAvailable(const char* what) {
 
 // ICC profiles
 
-BVICCProfileRef BVNewICCProfileRef(void) {
-  return NotAvailable<BVICCProfileRef>("ICC profiles");
-}
-void BVFreeICCProfileRef(BVICCProfileRef) {}
-int32_t BVReadProfile(BVICCProfileRef, BVFileSpecRef) {
-  return NotAvailable<int32_t>("ICC profiles");
-}
-int32_t BVReadProfileFromMemory(BVICCProfileRef, const void*, uint32_t) {
-  return NotAvailable<int32_t>("ICC profiles");
-}
-int32_t BVWriteProfile(BVICCProfileRef, BVFileSpecRef, uint32_t) {
-  return NotAvailable<int32_t>("ICC profiles");
-}
-int32_t BVWriteProfileToMemory(BVICCProfileRef, void*, uint32_t, uint32_t*) {
-  return NotAvailable<int32_t>("ICC profiles");
-}
 int32_t BVGetProfileOption(BVICCProfileRef, const char*, char*, int32_t) {
   return NotAvailable<int32_t>("ICC profiles");
 }
 int32_t BVSetProfileOption(BVICCProfileRef, const char*, const char*) {
-  return NotAvailable<int32_t>("ICC profiles");
-}
-int32_t BVGetICCProfileTrafo(BVTrafoRef*, BVICCProfileRef, uint32_t, uint32_t) {
-  return NotAvailable<int32_t>("ICC profiles");
-}
-int32_t BVConcatICCProfileRefs(BVTrafoRef*, uint32_t, const BVICCProfileRef*, const uint32_t*) {
-  return NotAvailable<int32_t>("ICC profiles");
-}
-int32_t BVConcatICCProfiles(BVTrafoRef*, uint32_t, const BVFileSpecRef*, const uint32_t*) {
-  return NotAvailable<int32_t>("ICC profiles");
-}
-int32_t BVConcatICCProfilesEx(BVTrafoRef*, uint32_t, uint32_t, uint32_t, const BVFileSpecRef*,
-                              const uint32_t*) {
   return NotAvailable<int32_t>("ICC profiles");
 }
 
@@ -142,9 +113,6 @@ int32_t BVDLProfiles2MCLink8(BVTrafoRef, int32_t, const char* const*, const uint
 
 // Linearisations
 
-BVTrafoRef BVNewBVLinearizationRef(void) {
-  return NotAvailable<BVTrafoRef>("Linearisations");
-}
 int32_t BVCalcLinearization(BVTrafoRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*,
                             const double*) {
   return NotAvailable<int32_t>("Linearisations");
@@ -292,38 +260,4 @@ int32_t BVEnumInfo(const char*, const char*, BVEnumCallback, void*) {
 }
 int32_t BVImport(const char*, BVImportCallback, void*) {
   return NotAvailable<int32_t>("File conversions");
-}
-
-// Colour spaces
-
-BVColorSpaceRef BVNewColorSpaceRef(void) {
-  return NotAvailable<BVColorSpaceRef>("Colour spaces");
-}
-void BVFreeColorSpaceRef(BVColorSpaceRef) {}
-int32_t BVColorSpaceSetType(BVColorSpaceRef, uint32_t) {
-  return NotAvailable<int32_t>("Colour spaces");
-}
-uint32_t BVColorSpaceGetType(BVColorSpaceRef) {
-  return NotAvailable<uint32_t>("Colour spaces");
-}
-int32_t BVColorSpaceGetDim(BVColorSpaceRef) {
-  return NotAvailable<uint32_t>("Colour spaces");
-}
-int32_t BVColorSpaceSetChannelName(BVColorSpaceRef, uint32_t, const char*) {
-  return NotAvailable<int32_t>("Colour spaces");
-}
-char* BVColorSpaceGetChannelName(BVColorSpaceRef, uint32_t, char*, int32_t) {
-  return NotAvailable<char*>("Colour spaces");
-}
-int32_t BVColorSpaceSetString(BVColorSpaceRef, const char*) {
-  return NotAvailable<int32_t>("Colour spaces");
-}
-int32_t BVColorSpaceGetString(BVColorSpaceRef, char*, int32_t) {
-  return NotAvailable<int32_t>("Colour spaces");
-}
-int32_t BVColorSpaceSetICCProfile(BVColorSpaceRef, BVICCProfileRef) {
-  return NotAvailable<int32_t>("Colour spaces");
-}
-BVICCProfileRef BVColorSpaceGetICCProfile(BVColorSpaceRef) {
-  return NotAvailable<BVICCProfileRef>("Colour spaces");
 }

@@ -1,6 +1,7 @@
 // Transform handles: making, chaining and asking them, and converting single colours.
 #include "api/Frame.h"
 #include "color/cie/Spectra.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "math/trafo/TrafoList.h"
@@ -187,4 +188,8 @@ BVVectorDataSet* BVInitVectorDataSet(BVVectorDataSet* set, uint32_t colorType, B
                                      void* user) {
   if (set) *set = {colorType, fn, user};
   return set;
+}
+
+BVTrafoRef BVNewBVLinearizationRef(void) {
+  return MakeForHost([] { return NewTNRTrafo(BVNew<BVColorLinearization>(kColorCMYK)); });
 }
