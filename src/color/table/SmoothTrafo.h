@@ -30,7 +30,8 @@ void SmoothLUT(BVLutTrafo* table, u32 mode, double threshold);
 class CalcLUTAverageDstVector : public BVObject {
  public:
   virtual void Init(u32 mode, BVLutTrafo* table);
-  virtual BVVector Calc(i32 point) const;  // empty when the point has no neighbours that count
+  virtual BVVector Calc(i32 point) const;
+  BVVector GetValue(i32 point) const { return values_.GetColumn(point); }
 
  private:
   u32 mode_ = 0;

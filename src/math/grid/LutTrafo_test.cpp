@@ -5,6 +5,7 @@
 #include "base/core/Error_test.h"
 #include "base/platform/Parallel.h"
 #include "math/grid/LutTrafo_test.h"
+#include "math/grid/TableSums.h"
 
 namespace {
 
@@ -62,9 +63,11 @@ TEST(LutTrafo, IsTheSumOverAllCorners) {
     for (i32 dim = 1; dim <= 7; ++dim) {
       const i32 width = scheme % 3 == 0 ? 2 : scheme % 3 == 1 ? 1 : 8, channels = 1 + dim % 5;
       TestTable table(scheme, BVArray<i32>(sizes.GetData(), dim), channels, width);
-      if (dim % 2)
-        table.SetSrcRange(BVVector(dim) - BVVector(dim), 3 * BVVector(dim, 0, 1, 1, 1, 1));
-      if (dim > 4) table.SetSrcRange(BVVector(), BVVector());
+      if (dim % 2) {
+        BVVector highest(dim);
+        highest.Fill(1.5);
+        table.SetSrcRange(BVVector(dim), highest);
+      }
       BVMatrix colors(dim, 60);
       for (i32 i = 0; i < colors.GetCols(); ++i) {
         const BVVector color = MakeColor(dim, random);
@@ -84,6 +87,33 @@ TEST(LutTrafo, IsTheSumOverAllCorners) {
       const BVMatrix one = table.ApplyColumns(colors);
       table.isPlain = true;
       EXPECT_EQ(table.ApplyColumns(colors), one);
+    }
+  }
+}
+
+// Samples are scaled without a division, and yet exactly.
+TEST(TableSums, ReadEverySampleExactly) {
+  for (const i32 full : {255, 65535}) {
+    BVArray<u16> samples(full + 1);
+    u8* bytes = reinterpret_cast<u8*>(samples.GetBuffer());
+    for (i32 i = 0; i <= full; ++i) {
+      if (full == 255) {
+        bytes[i] = static_cast<u8>(i);
+      } else {
+        samples[i] = static_cast<u16>(i);
+      }
+    }
+    BVCLUT table;
+    table.SetGridSizes(1, full + 1);
+    table.SetChannelCount(1);
+    table.SetBytesPerSample(full == 255 ? 1 : 2);
+    table.SetData(bytes, 2 * samples.GetCount());
+    const BVTableSums sums(table);
+    for (i32 i = 0; i <= full; ++i) {
+      const double weight = 1;
+      double value = 0;
+      sums.Sum(1, &i, &weight, &value);
+      ASSERT_EQ(value, static_cast<double>(i) / full);
     }
   }
 }
