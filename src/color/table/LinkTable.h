@@ -1,0 +1,37 @@
+// The data of a link table: a grid of nodes over up to 16 input channels, with curves on the way in
+// and out, all in 16 bits. Plain data that the pixel loops read; BVLinkGeneric fills and guards it.
+//
+// Nodes are numbered with the last input channel running fastest, and the outputs of one node lie
+// side by side. Curves have 4096 entries: a value of 16 bits is looked up by its upper 12 bits.
+#pragma once
+
+#include "base/core/Array.h"
+
+struct BVLinkTable {
+  static constexpr i32 kMaxInputs = 16, kMaxOutputs = 36;
+  static constexpr i32 kMinGridPoints = 2, kMaxGridPoints = 65;
+  static constexpr i32 kCurveLength = 4096;
+  // Samples behind the last node: loops read the outputs of a node several at a time.
+  static constexpr i32 kPadding = 16;
+
+  // Sets the sizes and makes the arrays. Counts and grids out of range are error 3, a table of more
+  // than 2 GB is error 4; then nothing has changed.
+  void SetSizes(i32 inputCount, i32 outputCount, i64 points);
+  static i64 CountSamples(i32 inputs, i32 outputs,
+                          i64 points);  // of all nodes; capped at INT64_MAX
+  // The value of 16 bits at which a grid index lies.
+  static u16 GetCoordinate(i32 index, i32 points) {
+    return index < points - 1 ? static_cast<u16>(index * 65536 / (points - 1)) : 65535;
+  }
+  static u16 GetCurveInput(i32 entry) {
+    return static_cast<u16>(entry * 65535 / (kCurveLength - 1));
+  }
+
+  i32 inputs = 0, outputs = 0, gridPoints = 0, nodeCount = 0;
+  bool inputCurvesActive = false, outputCurvesActive = false;
+  i32 strides[kMaxInputs] = {};            // how many nodes it is to the next index of each input
+  BVArray<u16> inputCurves, outputCurves;  // one after the other
+  BVArray<u16> inputTables8;               // what 256 values of 8 bits enter the grid as
+  BVArray<u8> outputTables8;               // what a value of 16 bits leaves as in 8
+  BVArray<u16> nodes;
+};
