@@ -1,6 +1,6 @@
 #include "math/grid/GridCells.h"
 
-#include <algorithm>
+#include <bit>
 
 #include "math/grid/HyperSquareWeights.h"
 
@@ -11,15 +11,17 @@ struct Axis {
   i32 step;
 };
 
-// The larger fraction first. No branch: colours come in any order, and guesses would fail.
+// The larger fraction first. Colours come in any order, so that a branch would be guessed wrong as
+// often as not; the masks keep the compiler from making one.
 inline void Order(Axis& a, Axis& b) {
-  const bool swap = a.t < b.t;
-  const double smaller = a.t < b.t ? a.t : b.t;
-  a.t = a.t < b.t ? b.t : a.t;
-  b.t = smaller;
-  const i32 change = (a.step ^ b.step) & -static_cast<i32>(swap);
-  a.step ^= change;
-  b.step ^= change;
+  const u64 swap = -static_cast<u64>(a.t < b.t);
+  const u64 first = std::bit_cast<u64>(a.t), second = std::bit_cast<u64>(b.t);
+  const u64 change = (first ^ second) & swap;
+  a.t = std::bit_cast<double>(first ^ change);
+  b.t = std::bit_cast<double>(second ^ change);
+  const i32 stepChange = (a.step ^ b.step) & static_cast<i32>(swap);
+  a.step ^= stepChange;
+  b.step ^= stepChange;
 }
 
 }  // namespace
@@ -86,25 +88,21 @@ void BVGridCells::FindSimplexPoints(i32 base, const double* t) {
   Order(a, b);
   Order(b, c);
   Order(a, b);
-  const i32 points[] = {base, base + a.step, base + a.step + b.step,
-                        base + a.step + b.step + c.step};
-  const double weights[] = {1 - a.t, a.t - b.t, b.t - c.t, c.t};
-  if (dim_ == 3) {
-    weights_[0] = weights[0];
-    points_[0] = base;
-    count_ = 1;
-    for (i32 i = 1; i < 4; ++i) Add(weights[i], points[i]);
-    return;
-  }
-  const double upper = t[3], lower = 1 - upper;
-  weights_[0] = lower * weights[0];
-  points_[0] = base;
-  count_ = 1;
-  Add(upper * weights[0], base + steps_[3]);
-  for (i32 i = 1; i < 4; ++i) {
-    Add(lower * weights[i], points[i]);
-    Add(upper * weights[i], points[i] + steps_[3]);
-  }
+  const bool isLinear = dim_ == 4;
+  const double upper = isLinear ? t[3] : 0, lower = 1 - upper;
+  const i32 step = isLinear ? steps_[3] : 0;
+  count_ = 0;
+  auto add = [&](double weight, i32 point) {
+    weights_[count_] = isLinear ? lower * weight : weight;
+    points_[count_++] = point;
+    if (!isLinear) return;
+    weights_[count_] = upper * weight;
+    points_[count_++] = point + step;
+  };
+  add(1 - a.t, base);
+  add(a.t - b.t, base += a.step);
+  add(b.t - c.t, base += b.step);
+  add(c.t, base + c.step);
 }
 
 void BVGridCells::FindLongSimplexPoints(i32 base, const double* t) {
@@ -119,7 +117,6 @@ void BVGridCells::FindLongSimplexPoints(i32 base, const double* t) {
   // With the fourth channel at their upper end corners don't rise by themselves.
   i32 corners[2 * kMaxCellChannels];
   auto insert = [&](i32 corner, double weight, i32 point) {
-    if (weight == 0 && corner != 0) return;
     i32 place = count_++;
     for (; place > 0 && corners[place - 1] > corner; --place) {
       corners[place] = corners[place - 1];
@@ -155,12 +152,22 @@ void BVGridCells::FindAllPoints(i32 base, const double* fractions) {
     weights_ = weightsOutside_.GetBuffer();
     points_ = pointsOutside_.GetBuffer();
   }
-  CalcCornerWeights(scheme_, dim_, fractions, weights_);
+  count_ = corners;
   points_[0] = base;
-  for (i32 i = dim_ - 1, bit = 1; i >= 0; --i, bit <<= 1) {
-    for (i32 corner = 0; corner < bit; ++corner)
-      points_[corner | bit] = points_[corner] + steps_[i];
+  // Fractions are numbers from 0 to 1 here, so that nothing needs to be looked at.
+  const bool isLinear = scheme_ == BVHyperSquareWeights::kMultilinear;
+  if (isLinear) {
+    weights_[0] = 1;
+  } else {
+    CalcCornerWeights(scheme_, dim_, fractions, weights_);
   }
-  count_ = 1;
-  for (i32 corner = 1; corner < corners; ++corner) Add(weights_[corner], points_[corner]);
+  for (i32 i = dim_ - 1, bit = 1; i >= 0; --i, bit <<= 1) {
+    const double fraction = fractions[i];
+    const i32 step = steps_[i];
+    for (i32 corner = 0; corner < bit; ++corner) points_[bit + corner] = points_[corner] + step;
+    for (i32 corner = 0; isLinear && corner < bit; ++corner) {
+      weights_[bit + corner] = weights_[corner] * fraction;
+      weights_[corner] -= weights_[bit + corner];
+    }
+  }
 }

@@ -18,8 +18,8 @@ class BVGridCells {
   // Answers the first grid point of the cell and writes where the colour lies within it.
   i32 FindCell(const double* color, double* fractions) const;
 
-  // Answers how many grid points count. They stand in rising order of their corner: the first
-  // corner always, the others when their weight is not 0.
+  // Answers how many grid points may count, in rising order of their corners. Some of the weights
+  // may be 0.
   i32 FindPoints(const double* color);
   const i32* GetPoints() const { return points_; }
   const double* GetWeights() const { return weights_; }
@@ -30,11 +30,6 @@ class BVGridCells {
   void FindSimplexPoints(i32 base, const double* fractions);
   void FindLongSimplexPoints(i32 base, const double* fractions);
   void FindAllPoints(i32 base, const double* fractions);
-  void Add(double weight, i32 point) {
-    weights_[count_] = weight;
-    points_[count_] = point;
-    count_ += weight != 0;  // takes the place again when it is 0
-  }
 
   const i32* sizes_;
   const double *lowest_ = nullptr, *highest_ = nullptr;  // null without limits

@@ -100,9 +100,14 @@ BVVector BVLutTrafo::GetWeights(const BVVector& in, BVArray<i32>& indices) {
   BVGridCells cells(table_, weights_->GetScheme(), srcMin_, srcMax_);
   CheckDim(in, cells);
   const i32 count = cells.FindPoints(in.GetData());
-  const i32 skipped = count > 0 && cells.GetWeights()[0] == 0;  // only the first one may be 0
-  indices = BVArray<i32>(cells.GetPoints() + skipped, count - skipped);
-  BVVector weights(count - skipped, 0, cells.GetWeights() + skipped);
+  BVVector weights(count);
+  indices.RemoveAll();
+  for (i32 i = 0; i < count; ++i) {
+    if (cells.GetWeights()[i] == 0) continue;
+    weights[indices.GetCount()] = cells.GetWeights()[i];
+    indices.Add(cells.GetPoints()[i]);
+  }
+  weights.SetDim(indices.GetCount());
   if (weights_->GetMode() & BVHyperSquareWeights::kExtendedCorners) {
     ExtendGridCorrectionWeights(table_.GetGridSizes(), indices, weights);
   }

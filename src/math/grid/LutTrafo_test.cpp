@@ -1,6 +1,9 @@
 #include "math/grid/LutTrafo.h"
 
 #include <cmath>
+#include <fstream>
+#include <sstream>
+#include <string>
 
 #include "base/core/Error_test.h"
 #include "base/platform/Parallel.h"
@@ -116,6 +119,40 @@ TEST(TableSums, ReadEverySampleExactly) {
       ASSERT_EQ(value, static_cast<double>(i) / full);
     }
   }
+}
+
+// The colours of another colour-management library, for the two schemes that profiles use most. Its
+// arithmetic is good for about 15 bits.
+TEST(LutTrafo, AgreesWithAnIndependentLibrary) {
+  TestTable cmyk(2, BVArray<i32>(4, 3), 3, 2), lab(0, BVArray<i32>(3, 4), 4, 2);
+  for (TestTable* table : {&cmyk, &lab}) {
+    const i32 points = static_cast<i32>(table->GetTable().GetGridPointCount());
+    const i32 channels = table->GetTable().GetChannelCount();
+    for (i32 point = 0; point < points; ++point) {
+      BVArray<u16> samples(channels);
+      for (i32 c = 0; c < channels; ++c) {
+        samples[c] = static_cast<u16>((point * channels + c) * 7919 % 65281);
+      }
+      // The channel that the other library takes linearly is the fourth one here.
+      const i32 place = table == &cmyk ? point % 27 * 3 + point / 27 : point;
+      table->GetTable().SetValues16(place, samples);
+    }
+  }
+  std::ifstream file(TINTORA_SOURCE_DIR "/src/math/grid/LutTrafo_test.txt");
+  i32 count = 0;
+  for (std::string line; std::getline(file, line);) {
+    if (line[0] == '#') continue;
+    double x[7];
+    std::istringstream numbers(line);
+    for (double& number : x) numbers >> number;
+    ASSERT_TRUE(numbers);
+    const bool isCMYK = count++ < 30;
+    const BVVector color =
+        isCMYK ? cmyk.Apply(BVVector(4, 0, x[1], x[2], x[3], x[0])) : lab.Apply(BVVector(3, 0, x));
+    EXPECT_LT(MaxDistance(color, BVVector(color.GetDim(), 0, x + 7 - color.GetDim())), 5e-5)
+        << line;
+  }
+  EXPECT_EQ(count, 60);
 }
 
 TEST(LutTrafo, EndsWhereTheGridEnds) {
