@@ -1,8 +1,11 @@
 #include "pdf/filter/PredictorDecode.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
+#include <vector>
 
 #include "base/core/Error_test.h"
+#include "base/core/Random.h"
 #include "pdf/filter/Filter_test.h"
 #include "pdf/filter/Flate.h"
 
@@ -71,6 +74,29 @@ TEST(PredictorDecode, UndoesEachKindOfRow) {
   for (const auto& c : cases) {
     EXPECT_EQ(DecodeRows(c.predictor, c.colors, c.columns, c.bits, c.data), c.expected)
         << c.predictor << " " << c.bits;
+  }
+}
+
+// Against the formulas of the PNG specification, for every size of pixels and short last ones.
+TEST(PredictorDecode, UndoesPixelsOfEverySize) {
+  BVRandom random;
+  for (u64 pixel = 1; pixel <= 9; ++pixel) {
+    for (u8 type = 0; type <= 4; ++type) {
+      std::vector<u8> row(100), above(100);
+      for (u8& byte : row) byte = static_cast<u8>(random.Next());
+      for (u8& byte : above) byte = static_cast<u8>(random.Next());
+      std::vector<u8> expected = row;
+      for (u64 i = 0; i < row.size(); ++i) {
+        const int left = i < pixel ? 0 : expected[i - pixel], up = above[i];
+        const int upLeft = i < pixel ? 0 : above[i - pixel], p = left + up - upLeft;
+        const int a = std::abs(p - left), b = std::abs(p - up), c = std::abs(p - upLeft);
+        const int paeth = a <= b && a <= c ? left : b <= c ? up : upLeft;
+        const int predicted[] = {0, left, up, (left + up) / 2, paeth};
+        expected[i] = static_cast<u8>(expected[i] + predicted[type]);
+      }
+      UndoPNGPredictor(type, row.data(), above.data(), row.size(), pixel);
+      EXPECT_EQ(row, expected) << pixel << " " << int{type};
+    }
   }
 }
 
