@@ -6,6 +6,7 @@
 
 #include "base/core/Debug.h"
 #include "base/io/Stream.h"
+#include "base/platform/Parallel.h"
 
 namespace {
 
@@ -211,6 +212,10 @@ struct Codec {
     if (codec) opj_destroy_codec(codec);
     if (image) opj_image_destroy(image);
   }
+  // Small images are done before other threads have begun.
+  void UseThreads(u64 samples) const {
+    if (samples >= 1 << 18) opj_codec_set_threads(codec, GetWorkerCount());
+  }
   void Check(OPJ_BOOL done, i32 line) const {
     if (!done) Fail(line, error.CStr());
   }
@@ -268,6 +273,7 @@ JPEG2000Decoder::JPEG2000Decoder(const u8* data, u64 size, u64 maxMemory) {
   opj_dparameters_t parameters;
   opj_set_default_decoder_parameters(&parameters);
   codec.Check(opj_setup_decoder(codec.codec, &parameters), __LINE__);
+  codec.UseThreads(u64{info.width} * info.height * info.components);
   codec.Check(opj_read_header(codec.stream, codec.codec, &codec.image), __LINE__);
 
   // Every sample takes four bytes, whatever its depth, and a palette makes more of them.
@@ -361,6 +367,7 @@ void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u
   opj_stream_set_seek_function(codec.stream, SeekOutput);
   opj_stream_set_user_data(codec.stream, &file, nullptr);
   codec.Check(opj_setup_encoder(codec.codec, &parameters, codec.image), __LINE__);
+  codec.UseThreads(pixels * components);
   codec.Check(opj_start_compress(codec.codec, codec.image, codec.stream), __LINE__);
   codec.Check(opj_encode(codec.codec, codec.stream), __LINE__);
   codec.Check(opj_end_compress(codec.codec, codec.stream), __LINE__);
