@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/io/Filters.h"
+#include "base/platform/ModuleMgr.h"
 #include "pdf/filter/CCITTFaxDecode.h"
 #include "pdf/filter/DCT.h"
 #include "pdf/filter/Flate.h"
@@ -16,40 +17,59 @@
 namespace {
 
 template <class T>
-BVFilter* New() {
-  return new T;
+void* New(void*) {
+  return static_cast<BVFilter*>(new T);
 }
 
 struct FilterClass {
   const char* name;
-  BVFilter* (*create)();
+  BVModuleMgr::CreateFunction create;
 };
 
-constexpr FilterClass kClasses[] = {
+constexpr FilterClass kModules[] = {
     {"FlateDecode", New<FlateDecode>},       {"FlateEncode", New<FlateEncode>},
     {"LZWDecode", New<LZWDecode>},           {"DCTDecode", New<DCTDecode>},
     {"DCTEncode", New<DCTEncode>},           {"PredictorDecode", New<PredictorDecode>},
-    {"CCITTFaxDecode", New<CCITTFaxDecode>}, {"JPXDecode", New<JPXDecode>},
+    {"CCITTFaxDecode", New<CCITTFaxDecode>},
+};
+constexpr FilterClass kJPXModules[] = {
+    {"JPXDecode", New<JPXDecode>},
     {"JPXEncode", New<JPXEncode>},
+};
+
+template <size_t kCount>
+bool Register(const FilterClass (&classes)[kCount]) {
+  for (const FilterClass& row : classes) {
+    BVModuleMgr::RegisterInternalModule(row.create, nullptr, row.name, "PDFFilter");
+  }
+  return true;
+}
+
+// Without a function of its own a filter is a module of that class.
+struct FilterCoder {
+  const char* className = nullptr;
+  BVModuleMgr::CreateFunction create = nullptr;
 };
 
 struct FilterName {
   const char *name, *abbreviation;
-  BVFilter* (*createDecoder)();
-  BVFilter* (*createEncoder)();
+  FilterCoder decoder, encoder;
 };
 
 constexpr FilterName kNames[] = {
-    {"ASCIIHexDecode", "AHx", New<ASCIIHexDecode>, New<ASCIIHexEncode>},
-    {"ASCII85Decode", "A85", New<ASCII85Decode>, nullptr},
-    {"FlateDecode", "Fl", New<FlateDecode>, New<FlateEncode>},
-    {"LZWDecode", "LZW", New<LZWDecode>, nullptr},
-    {"DCTDecode", "DCT", New<DCTDecode>, New<DCTEncode>},
-    {"RunLengthDecode", "RL", New<RunLengthDecode>, nullptr},
-    {"JPXDecode", nullptr, New<JPXDecode>, New<JPXEncode>},
-    {"CCITTFaxDecode", "CCF", New<CCITTFaxDecode>, nullptr},
+    {"ASCIIHexDecode",
+     "AHx",
+     {"ASCIIHexDecode", New<ASCIIHexDecode>},
+     {"ASCIIHexEncode", New<ASCIIHexEncode>}},
+    {"ASCII85Decode", "A85", {"ASCII85Decode", New<ASCII85Decode>}, {}},
+    {"FlateDecode", "Fl", {"FlateDecode"}, {"FlateEncode"}},
+    {"LZWDecode", "LZW", {"LZWDecode"}, {}},
+    {"DCTDecode", "DCT", {"DCTDecode"}, {"DCTEncode"}},
+    {"RunLengthDecode", "RL", {"RunLengthDecode", New<RunLengthDecode>}, {}},
+    {"JPXDecode", nullptr, {"JPXDecode"}, {"JPXEncode"}},
+    {"CCITTFaxDecode", "CCF", {"CCITTFaxDecode"}, {}},
     // Names the cipher of the stream, which was undone before the chain begins.
-    {"Crypt", nullptr, New<BVNoFilter>, New<BVNoFilter>},
+    {"Crypt", nullptr, {"BVNoFilter", New<BVNoFilter>}, {"BVNoFilter", New<BVNoFilter>}},
 };
 
 const FilterName* FindName(const char* name) {
@@ -61,8 +81,9 @@ const FilterName* FindName(const char* name) {
   return nullptr;
 }
 
-BVPtr<BVFilter> Create(BVFilter* (*create)(), const char* name, bool fail) {
-  if (create) return BVPtr<BVFilter>(create(), true);
+BVPtr<BVFilter> Create(const FilterCoder& coder, const char* name, bool fail) {
+  if (coder.create) return BVPtr<BVFilter>(static_cast<BVFilter*>(coder.create(nullptr)), true);
+  if (coder.className) return NewPDFFilter(coder.className);
   if (fail) {
     ThrowPDFError(pdfErrFilterNotAvailable, BVString("Filter not available: ") + name, "PDFTools",
                   __LINE__);
@@ -93,21 +114,43 @@ void SetUp(BVFilter* filter, const PDFDecodeParameters& parameters, bool byteWis
 
 }  // namespace
 
+void RegisterPDFFilters() {
+  [[maybe_unused]] static const bool done = Register(kModules);
+}
+
+void RegisterJPXFilters() {
+  [[maybe_unused]] static const bool done = Register(kJPXModules);
+}
+
 BVPtr<BVFilter> NewPDFFilter(const char* className) {
-  for (const FilterClass& row : kClasses) {
-    if (IsClassName(className, row.name)) return BVPtr<BVFilter>(row.create(), true);
+  RegisterPDFFilters();
+  RegisterJPXFilters();
+  return BVPtr<BVFilter>(static_cast<BVFilter*>(BVModuleMgr::Get().CreateObject(className)), true);
+}
+
+bool IsFilterAvailable(const char* className) {
+  return BVModuleMgr::Get().FindModule(className) >= 0 &&
+         NewPDFFilter(className)->Cast(className) != nullptr;
+}
+
+bool ArePDFFiltersAvailable() {
+  RegisterPDFFilters();
+  RegisterJPXFilters();
+  for (const char* name : {"FlateDecode", "FlateEncode", "LZWDecode", "DCTDecode", "DCTEncode",
+                           "PredictorDecode", "JPXDecode", "JPXEncode"}) {
+    if (!IsFilterAvailable(name)) return false;
   }
-  BVRaise(BVError::CreateObjectErr, "PDFFilter", __LINE__, className);
+  return true;
 }
 
 BVPtr<BVFilter> NewPDFDecodeFilter(const char* name, bool fail) {
   const FilterName* row = FindName(name);
-  return Create(row ? row->createDecoder : nullptr, name, fail);
+  return Create(row ? row->decoder : FilterCoder(), name, fail);
 }
 
 BVPtr<BVFilter> NewPDFEncodeFilter(const char* name, bool fail) {
   const FilterName* row = FindName(name);
-  return Create(row ? row->createEncoder : nullptr, name, fail);
+  return Create(row ? row->encoder : FilterCoder(), name, fail);
 }
 
 const char* ExpandPDFFilterName(const char* name) {

@@ -5,6 +5,15 @@
 #include "base/core/Array.h"
 #include "base/io/Filter.h"
 
+// The filters are modules of the kind "PDFFilter", so that a plug-in can bring a better one. Each
+// function registers its own once in a process; whoever makes a filter here need not call them.
+void RegisterPDFFilters();
+void RegisterJPXFilters();
+// Whether a module of that name makes a filter of that class.
+bool IsFilterAvailable(const char* className);
+// The same for all that documents cannot do without.
+bool ArePDFFiltersAvailable();
+
 // A new filter of the named class, such as "FlateEncode"; an unknown name is error 27.
 BVPtr<BVFilter> NewPDFFilter(const char* className);
 

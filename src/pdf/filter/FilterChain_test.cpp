@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "base/core/Error_test.h"
+#include "base/platform/ModuleMgr.h"
 #include "pdf/filter/Filter_test.h"
+#include "pdf/filter/JPX.h"
 
 namespace {
 
@@ -34,6 +36,19 @@ TEST(FilterChain, KnowsNamesAndAbbreviations) {
   EXPECT_STREQ(ExpandPDFFilterName("Spot"), "Spot");
   EXPECT_STREQ(NewPDFFilter("PredictorDecode")->ClassName(), "PredictorDecode");
   EXPECT_ERROR(BVError::CreateObjectErr, NewPDFFilter("JBIG2Decode"));
+}
+
+TEST(FilterChain, FiltersAreModulesThatCanBeReplaced) {
+  EXPECT_TRUE(ArePDFFiltersAvailable());
+  EXPECT_EQ(BVModuleMgr::Get().CountModules("PDFFilter"), 9);
+  auto replace = [](BVModuleMgr::CreateFunction create) {
+    BVModuleMgr::RegisterInternalModule(create, nullptr, "JPXDecode", "PDFFilter");
+  };
+  replace([](void*) -> void* { return static_cast<BVFilter*>(new BVNoFilter); });
+  EXPECT_STREQ(NewPDFDecodeFilter("JPXDecode", true)->ClassName(), "BVNoFilter");
+  EXPECT_FALSE(ArePDFFiltersAvailable());
+  replace([](void*) -> void* { return static_cast<BVFilter*>(new JPXDecode); });
+  EXPECT_TRUE(ArePDFFiltersAvailable());
 }
 
 TEST(FilterChain, WhatIsEncodedIsDecodedInTheSameOrder) {

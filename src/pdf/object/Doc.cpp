@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "base/core/Numbers.h"
+#include "pdf/filter/FilterChain.h"
 #include "pdf/object/Limits.h"
 #include "pdf/object/PDFError.h"
 #include "pdf/object/XMPPacket.h"
@@ -12,6 +13,7 @@ PDFDoc::PDFDoc()
       maxNesting_(static_cast<i32>(kPDFMaxNesting.Get())),
       names_(BVNew<PDFNameContext>()) {
   Close();
+  if (!ArePDFFiltersAvailable()) BVRaise(BVError::ObjectNotFound, "PDFDoc", __LINE__);
 }
 
 PDFDoc::~PDFDoc() {
