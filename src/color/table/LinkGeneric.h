@@ -30,12 +30,12 @@ class BVLinkGeneric {
   // computed first.
   void CopyResampled(BVLinkGeneric& other, i32 gridPoints);
 
-  i32 GetInputChannels() const { return table_.inputs; }
-  i32 GetOutputChannels() const { return table_.outputs; }
-  i32 GetGridPoints() const { return table_.gridPoints; }
-  i32 GetNodeCount() const { return table_.nodeCount; }
+  i32 GetInputChannels() const { return data_.inputs; }
+  i32 GetOutputChannels() const { return data_.outputs; }
+  i32 GetGridPoints() const { return data_.gridPoints; }
+  i32 GetNodeCount() const { return data_.nodeCount; }
   i32 GetFilledCount() const;
-  bool IsComplete() const { return GetFilledCount() == table_.nodeCount; }
+  bool IsComplete() const { return GetFilledCount() == data_.nodeCount; }
 
   // Runs of pixels with a pointer and a step in samples for each channel. Source and destination
   // may share memory as long as no pixel is written before it is read. Without a table error 20.
@@ -59,6 +59,7 @@ class BVLinkGeneric {
  protected:
   // Takes over all that the other one holds.
   void TakeFrom(BVLinkGeneric& other) noexcept;
+  void FillWordCLut();  // what is not filled yet
 
   // Each converts `count` colours that lie side by side; without a subclass they copy.
   virtual void InputCurveEntry(i32 count, const u16* in, u16* out);
@@ -71,14 +72,15 @@ class BVLinkGeneric {
   template <class In, class Out>
   void Convert(i32 count, const In* const* src, Out* const* dst, const i32* srcSteps,
                const i32* dstSteps, BVProgress* progress);
-  void FillWordCLut(BVProgress* progress);
   void FillNode(i32 node);
   void FillNodes(i32 first, i32 count, BVProgress* progress);
   bool IsFilled(i32 node) const;
   void MarkFilled(i32 node);
 
-  BVLinkTable table_;
+  BVLinkTable data_;
   BVArray<u8> filled_;  // a flag for each node of a table on demand; it lives as long as the table
   i32 filledCount_ = 0;
-  std::mutex fillLock_;
+
+ protected:
+  std::mutex fillLock_;  // held while a node is computed on demand
 };

@@ -37,9 +37,9 @@ class BVLinkGenericTrafo : public BVLutTrafo, public BVLinkGeneric {
   void SetColorTypes(u32 srcType, u32 dstType);
 
   i32 GetSrcDim() const override { return srcMin_.GetDim(); }
-  i32 GetDstDim(i32) const override { return dst_.min.GetDim(); }
+  i32 GetDstDim(i32) const override { return ranges_.dst.min.GetDim(); }
   u32 GetSrcType() const override { return srcMin_.GetType(); }
-  u32 GetDstType(u32) const override { return dst_.min.GetType(); }
+  u32 GetDstType(u32) const override { return ranges_.dst.min.GetType(); }
   u32 GetParam(u32 index) override;
   BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
 
@@ -72,13 +72,18 @@ class BVLinkGenericTrafo : public BVLutTrafo, public BVLinkGeneric {
   void SaveToStream(BVStream* stream);
 
  private:
+  // The ends of the channels. Those of the source in our own scale are srcMin_ and srcMax_.
   struct Range {
     BVVector min, max;
+  };
+  struct Ranges {
+    Range dst;                       // in our own scale
+    Range src16, dst16, src8, dst8;  // in the encodings of profiles
   };
 
   void SetGrid();
   void CopyLink(BVLinkGenericTrafo& other, i32 gridSize);
-  void TakeFrom(BVLinkGenericTrafo& other) noexcept;
+  void TakeFrom(BVLinkGenericTrafo& other);
   void FillFromTrafos(BVTrafo* input, BVTrafo* table, BVTrafo* output, BVProgress* progress);
   void ReleaseWhenComplete();
 
@@ -88,9 +93,9 @@ class BVLinkGenericTrafo : public BVLutTrafo, public BVLinkGeneric {
   void OutputCurveEntry(i32 count, const u16* in, u16* out) override;
   void OutputTable8Entry(i32 count, const u16* in, u8* out) override;
 
-  Range dst_;  // in our own scale; that of the source is srcMin_ and srcMax_
-  Range src16_, dst16_, src8_, dst8_;                       // in the encodings of profiles
+  Ranges ranges_;
   BVPtr<BVColorLinearization> inputCurves_, outputCurves_;  // for CorrectPoint only
   BVPtr<BVTrafo> inputTrafo_, tableTrafo_, outputTrafo_;
+  u8 holdsTrafos_ = 0;  // threads share it
   u32 precision_ = 16;
 };

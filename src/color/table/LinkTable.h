@@ -13,6 +13,7 @@ struct BVLinkTable {
   static constexpr i32 kCurveLength = 4096;
   // Samples behind the last node: loops read the outputs of a node several at a time.
   static constexpr i32 kPadding = 16;
+  static constexpr i64 kMaxSamples = (1 << 30) - kPadding;
 
   // Sets the sizes and makes the arrays. Counts and grids out of range are error 3, a table of more
   // than 2 GB is error 4; then nothing has changed.

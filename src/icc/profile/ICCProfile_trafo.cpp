@@ -7,6 +7,7 @@
 #include "color/space/ColorTrafo.h"
 #include "color/space/MarkOOGTrafo.h"
 #include "color/space/NormTrafo.h"
+#include "color/table/LinkGenericTrafo.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/trafo/ICCLutTrafos.h"
 #include "math/grid/GridPoints.h"
@@ -84,8 +85,19 @@ BVPtr<BVTrafo> BVICCProfile::Finish(Base trafo, i32 intent, i32 gridOption, i32*
   }
   if (gridSize) *gridSize = gridOption == kUnsampled ? 0 : gridOption;
   if (gridOption == kUnsampled) return trafo;
-  BVRaise(BVError::UndefProc, "BVICCProfile", __LINE__,
-          "Transforms sampled into a table are not available in this build");
+
+  // A sampled transform takes and answers Lab on the side of the PCS.
+  const auto isOtherPCS = [](u32 type, i32 dim) {
+    return dim == 3 && type != kColorLab && BVColors::IsCIEType(type);
+  };
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  const u32 src = trafo->GetSrcType(), dst = trafo->GetDstType(0);
+  if (isOtherPCS(src, trafo->GetSrcDim())) list->Append(NewConverter(kColorLab, src));
+  list->Append(trafo);
+  if (isOtherPCS(dst, trafo->GetDstDim(0))) list->Append(NewConverter(dst, kColorLab));
+  const BVPtr<BVLinkGenericTrafo> link = BVNew<BVLinkGenericTrafo>();
+  link->SetTrafo(list.Get(), gridOption);
+  return link;
 }
 
 BVPtr<BVTrafo> BVICCProfile::NewEvaluateTrafo(u32 signature) const {

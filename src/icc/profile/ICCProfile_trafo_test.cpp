@@ -132,6 +132,20 @@ TEST(ICCProfile, ChoosesTheTableOfAnIntent) {
   EXPECT_ERROR(BVError::TrafoCreationErr, ConcatProfiles(list, 1, &pointer, nullptr));
 }
 
+TEST(ICCProfile, SamplesTransformsIntoOneTable) {
+  const BVPtr<BVICCProfile> display = NewDisplay();
+  i32 gridSize = 0;
+  const BVVector rgb = Color(kColorRGB, 200, 100, 50);
+  // The PCS of the profile is XYZ; a sampled transform has Lab there.
+  const BVVector lab = display->GetForwardTrafo(kIntentRelative, 33, &gridSize)->Apply(rgb);
+  EXPECT_EQ(gridSize, 33);
+  EXPECT_EQ(lab.GetType(), kColorLab);
+  const BVVector xyz = display->GetForwardTrafo(kIntentRelative)->Apply(rgb);
+  EXPECT_LT(MaxDistance(lab, ConvertColor(kColorLab, xyz)), 0.5);
+  const BVVector back = display->GetInverseTrafo(kIntentRelative, 33)->Apply(lab);
+  EXPECT_LT(MaxDistance(back, rgb), 4);
+}
+
 TEST(ConcatProfiles, PassesEachProfileFromTheSideThatFits) {
   const BVPtr<BVICCProfile> display = NewDisplay();
   const BVPtr<BVICCProfile> press =

@@ -1,0 +1,193 @@
+#include "color/table/LinkLoops.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "color/table/LinkLoops_avx2.h"
+
+BVGridSteps::BVGridSteps(const BVLinkTable& table, bool to16From8) : toCell(1), toValue(1) {
+  const u32 cells = static_cast<u32>(table.gridPoints - 1);
+  // From 8 to 16 bits only the common tables have loops for these grids. The others treat them like
+  // any grid, and 65535 falls short of the last node by a step.
+  const bool isCommon = (table.inputs == 3 || table.inputs == 4) && table.outputs <= 8;
+  const bool isExact = std::has_single_bit(cells) && (isCommon || !to16From8);
+  cell = (65535 + cells - 1) / cells;
+  lastCell = cells - 1;
+  extra = isExact && cells > 1;
+  toCell = BVExactDivider(cell);
+  toValue = BVExactDivider(isExact && cells == 1 ? 65536 : cell);
+}
+
+namespace {
+
+// The corners around a colour, and how much each of them counts.
+struct Corners {
+  // `inputs` is a constant where it matters. Answers the number of corners.
+  i32 Find(const BVLinkTable& table, const BVGridSteps& steps, i32 inputs, const u16* x) {
+    constexpr i32 kSlice = 3;
+    const bool isSliced = inputs > kSlice;
+    u32 order[BVLinkTable::kMaxInputs];  // fractions with their channels, the largest first
+    u32 slice = 0;
+    i32 node = 0, count = 0;
+    for (i32 c = 0; c < inputs; ++c) {
+      const u32 value = x[c] + (x[c] == 65535 ? steps.extra : 0);
+      const u32 index = std::min(steps.toCell(value), steps.lastCell);
+      const u32 fraction = value - index * steps.cell;
+      node += static_cast<i32>(index) * table.strides[c];
+      if (c == kSlice) {
+        slice = fraction;
+        continue;
+      }
+      const u32 key = fraction << 4 | static_cast<u32>(c);
+      i32 place = count++;
+      for (; place > 0 && order[place - 1] < key; --place) order[place] = order[place - 1];
+      order[place] = key;
+    }
+    u32 rest = steps.cell;
+    for (i32 i = 0; i < count; ++i) {
+      const u32 fraction = order[i] >> 4;
+      nodes[i] = node;
+      weights[i] = rest - fraction;
+      rest = fraction;
+      node += table.strides[order[i] & 15];
+    }
+    nodes[count] = node;
+    weights[count++] = rest;
+    if (!isSliced) return count;
+    for (i32 i = 0; i < count; ++i) {
+      const u32 upper = steps.toCell(weights[i] * slice);
+      nodes[count + i] = nodes[i] + table.strides[kSlice];
+      weights[count + i] = upper;
+      weights[i] -= upper;
+    }
+    return 2 * count;
+  }
+
+  i32 nodes[2 * BVLinkTable::kMaxInputs];
+  u32 weights[2 * BVLinkTable::kMaxInputs];
+};
+
+inline u16 ToGrid(const BVLinkTable& table, i32 channel, u8 sample) {
+  return table.inputTables8.GetData()[channel * 256 + sample];
+}
+inline u16 ToGrid(const BVLinkTable& table, i32 channel, u16 sample) {
+  return table.inputCurvesActive
+             ? table.inputCurves.GetData()[channel * BVLinkTable::kCurveLength + (sample >> 4)]
+             : sample;
+}
+
+inline void FromGrid(const BVLinkTable& table, i32 channel, u32 value, u8& sample) {
+  sample = table.outputCurvesActive
+               ? table.outputTables8.GetData()[channel * BVLinkTable::kCurveLength + (value >> 4)]
+               : static_cast<u8>(value >> 8);
+}
+inline void FromGrid(const BVLinkTable& table, i32 channel, u32 value, u16& sample) {
+  sample = table.outputCurvesActive
+               ? table.outputCurves.GetData()[channel * BVLinkTable::kCurveLength + (value >> 4)]
+               : static_cast<u16>(value);
+}
+
+// Calls work(x) with the grid position of each pixel that differs from the one before, and done(i)
+// for each.
+template <class In, class Out, class Work, class Done>
+void ForEachPixel(const BVLinkTable& table, const BVPixelRun<In, Out>& run, i32 inputs, Work work,
+                  Done done) {
+  In last[BVLinkTable::kMaxInputs] = {};
+  for (i64 i = 0; i < run.count; ++i) {
+    bool isNew = i == 0;
+    for (i32 c = 0; c < inputs; ++c) {
+      const In sample = run.src[c][i * run.srcSteps[c]];
+      isNew |= sample != last[c];
+      last[c] = sample;
+    }
+    if (isNew) {
+      u16 x[BVLinkTable::kMaxInputs];
+      for (i32 c = 0; c < inputs; ++c) x[c] = ToGrid(table, c, last[c]);
+      work(x);
+    }
+    done(i);
+  }
+}
+
+// 0 stands for any number of channels.
+template <class In, class Out, i32 kInputs, i32 kOutputs>
+void ConvertPlain(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
+  const BVGridSteps steps(table, sizeof(Out) > sizeof(In));
+  const i32 inputs = kInputs ? kInputs : table.inputs,
+            outputs = kOutputs ? kOutputs : table.outputs;
+  const u16* nodes = table.nodes.GetData();
+  Out result[BVLinkTable::kMaxOutputs];
+  ForEachPixel(
+      table, run, inputs,
+      [&](const u16* x) {
+        Corners corners;
+        const i32 count = corners.Find(table, steps, inputs, x);
+        u32 sums[BVLinkTable::kMaxOutputs] = {};
+        for (i32 i = 0; i < count; ++i) {
+          const u16* node = nodes + i64{corners.nodes[i]} * outputs;
+          for (i32 j = 0; j < outputs; ++j) sums[j] += corners.weights[i] * node[j];
+        }
+        for (i32 j = 0; j < outputs; ++j) FromGrid(table, j, steps.toValue(sums[j]), result[j]);
+      },
+      [&](i64 i) {
+        for (i32 j = 0; j < outputs; ++j) run.dst[j][i * run.dstSteps[j]] = result[j];
+      });
+}
+
+bool plainOnly = false;
+
+template <class In, class Out>
+void Convert(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
+  static const bool hasAvx2 = __builtin_cpu_supports("avx2");
+  if (hasAvx2 && !plainOnly && ConvertPixelsAvx2(table, run)) return;
+  using Loop = void (*)(const BVLinkTable&, const BVPixelRun<In, Out>&);
+  Loop loop = ConvertPlain<In, Out, 0, 0>;
+  if (table.inputs == 3 && table.outputs == 3) loop = ConvertPlain<In, Out, 3, 3>;
+  if (table.inputs == 3 && table.outputs == 4) loop = ConvertPlain<In, Out, 3, 4>;
+  if (table.inputs == 4 && table.outputs == 3) loop = ConvertPlain<In, Out, 4, 3>;
+  if (table.inputs == 4 && table.outputs == 4) loop = ConvertPlain<In, Out, 4, 4>;
+  loop(table, run);
+}
+
+template <class In, class Out>
+void Visit(const BVLinkTable& table, const BVPixelRun<In, Out>& run, void* context,
+           BVNodeVisitor visit) {
+  const BVGridSteps steps(table, sizeof(Out) > sizeof(In));
+  ForEachPixel(
+      table, run, table.inputs,
+      [&](const u16* x) {
+        Corners corners;
+        const i32 count = corners.Find(table, steps, table.inputs, x);
+        for (i32 i = 0; i < count; ++i) visit(context, corners.nodes[i]);
+      },
+      [](i64) {});
+}
+
+}  // namespace
+
+void SetPlainLinkLoops(bool plain) {
+  plainOnly = plain;
+}
+
+void ConvertPixels(const BVLinkTable& table, const BVPixelRun<u8, u8>& run) {
+  Convert(table, run);
+}
+void ConvertPixels(const BVLinkTable& table, const BVPixelRun<u8, u16>& run) {
+  Convert(table, run);
+}
+void ConvertPixels(const BVLinkTable& table, const BVPixelRun<u16, u16>& run) {
+  Convert(table, run);
+}
+
+void VisitNodes(const BVLinkTable& table, const BVPixelRun<u8, u8>& run, void* context,
+                BVNodeVisitor visit) {
+  Visit(table, run, context, visit);
+}
+void VisitNodes(const BVLinkTable& table, const BVPixelRun<u8, u16>& run, void* context,
+                BVNodeVisitor visit) {
+  Visit(table, run, context, visit);
+}
+void VisitNodes(const BVLinkTable& table, const BVPixelRun<u16, u16>& run, void* context,
+                BVNodeVisitor visit) {
+  Visit(table, run, context, visit);
+}

@@ -1,0 +1,199 @@
+#include "color/table/LinkLoops.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <numeric>
+#include <random>
+#include <vector>
+
+#include "color/table/LinkGeneric.h"
+
+namespace {
+
+std::vector<u16> RandomWords(i64 count) {
+  std::mt19937 random(7);
+  std::vector<u16> words(static_cast<u64>(count));
+  for (u16& word : words) word = static_cast<u16>(random());
+  return words;
+}
+
+// A table full of noise: any node, weight or curve that is taken wrongly shows.
+BVLinkTable MakeTable(i32 inputs, i32 outputs, i32 points, bool curvesIn, bool curvesOut) {
+  static const std::vector<u16> noise = RandomWords(3000000);
+  BVLinkTable table;
+  table.SetSizes(inputs, outputs, points);
+  table.inputCurvesActive = curvesIn;
+  table.outputCurvesActive = curvesOut;
+  const auto fill = [](auto& array) {
+    std::copy_n(noise.begin(), array.GetCount(), array.GetBuffer());
+  };
+  fill(table.inputCurves);
+  fill(table.outputCurves);
+  fill(table.outputTables8);
+  fill(table.nodes);
+  for (i32 i = 0; i < 256 * inputs; ++i) {
+    table.inputTables8.GetBuffer()[i] =
+        curvesIn ? noise[static_cast<u64>(i + 99)] : static_cast<u16>(i % 256 * 257);
+  }
+  return table;
+}
+
+// One pixel by the book, with plain divisions and a full sort.
+template <class In, class Out>
+std::vector<Out> ConvertByTheBook(const BVLinkTable& table, const In* pixel) {
+  const i64 points = table.gridPoints;
+  const bool isPow2 = ((points - 1) & (points - 2)) == 0;
+  const bool isGeneral =
+      !isPow2 || (sizeof(In) < sizeof(Out) &&
+                  !((table.inputs == 3 || table.inputs == 4) && table.outputs <= 8));
+  const i64 cell = points == 2 ? 65535
+                   : isGeneral ? (points + 65533) / (points - 1)
+                               : 65536 / (points - 1);
+  std::vector<i64> fractions;
+  std::vector<i32> order;
+  i64 base = 0;
+  for (i32 c = 0; c < table.inputs; ++c) {
+    const i64 x = sizeof(In) == 1           ? table.inputTables8[c * 256 + pixel[c]]
+                  : table.inputCurvesActive ? table.inputCurves[c * 4096 + (pixel[c] >> 4)]
+                                            : pixel[c];
+    i64 index = x / cell, fraction = x % cell;
+    if (isGeneral ? index >= points - 1 : x == 65535) index = points - 2, fraction = cell;
+    base = base * points + index;
+    fractions.push_back(fraction);
+    if (c != 3) order.push_back(c);
+  }
+  std::stable_sort(order.begin(), order.end(), [&](i32 a, i32 b) {
+    return fractions[static_cast<u64>(a)] > fractions[static_cast<u64>(b)];
+  });
+  std::vector<i64> sums(static_cast<u64>(table.outputs));
+  i64 rest = cell;
+  for (u64 i = 0; i <= order.size(); ++i) {
+    const i64 next = i < order.size() ? fractions[static_cast<u64>(order[i])] : 0;
+    const i64 weight = rest - next;
+    const i64 above = table.inputs > 3 ? weight * fractions[3] / cell : 0;
+    for (i32 j = 0; j < table.outputs; ++j) {
+      i64& sum = sums[static_cast<u64>(j)];
+      sum += (weight - above) * table.nodes[static_cast<i32>(base * table.outputs + j)];
+      if (above) {
+        const i64 upper = base + table.strides[3];
+        sum += above * table.nodes[static_cast<i32>(upper * table.outputs + j)];
+      }
+    }
+    rest = next;
+    if (i < order.size()) base += table.strides[order[i]];
+  }
+  std::vector<Out> result;
+  for (i32 j = 0; j < table.outputs; ++j) {
+    const i64 sum = sums[static_cast<u64>(j)];
+    const i32 value = static_cast<i32>(points == 2 && !isGeneral ? sum >> 16 : sum / cell);
+    const i32 entry = j * 4096 + (value >> 4);
+    if (sizeof(Out) == 1) {
+      result.push_back(
+          static_cast<Out>(table.outputCurvesActive ? table.outputTables8[entry] : value >> 8));
+    } else {
+      result.push_back(
+          static_cast<Out>(table.outputCurvesActive ? table.outputCurves[entry] : value));
+    }
+  }
+  return result;
+}
+
+// The same pixels through every loop there is, side by side and in planes.
+template <class In, class Out>
+void CompareLoops(const BVLinkTable& table) {
+  constexpr i32 kPixels = 300;
+  const i32 inputs = table.inputs, outputs = table.outputs;
+  std::mt19937 random(static_cast<u32>(table.gridPoints * 100 + inputs));
+  std::vector<In> pixels(static_cast<u64>(kPixels * inputs));
+  for (u64 i = 0; i < pixels.size(); ++i) {
+    // Both ends, some runs of equal pixels, and all between.
+    const u32 x = static_cast<u32>(random());
+    const bool repeats = i / static_cast<u64>(inputs) % 8 > 5;
+    pixels[i] = repeats         ? pixels[i - static_cast<u64>(inputs)]
+                : (x & 15) == 0 ? 0
+                : (x & 15) == 1 ? static_cast<In>(-1)
+                                : static_cast<In>(x >> 8);
+  }
+  std::vector<Out> expected;
+  for (i32 i = 0; i < kPixels; ++i) {
+    const std::vector<Out> pixel =
+        ConvertByTheBook<In, Out>(table, &pixels[static_cast<u64>(i * inputs)]);
+    expected.insert(expected.end(), pixel.begin(), pixel.end());
+  }
+  for (const bool plain : {true, false}) {
+    for (const bool planes : {false, true}) {
+      std::vector<Out> result(static_cast<u64>(kPixels * outputs) + 1, 77);
+      const In* src[BVLinkTable::kMaxInputs];
+      Out* dst[BVLinkTable::kMaxOutputs];
+      const std::vector<i32> srcSteps(16, inputs), dstSteps(36, planes ? 1 : outputs);
+      for (i32 c = 0; c < inputs; ++c) src[c] = pixels.data() + c;
+      for (i32 c = 0; c < outputs; ++c) dst[c] = result.data() + (planes ? c * kPixels : c);
+      SetPlainLinkLoops(plain);
+      ConvertPixels(table,
+                    BVPixelRun<In, Out>{kPixels, src, dst, srcSteps.data(), dstSteps.data()});
+      SetPlainLinkLoops(false);
+      for (i32 i = 0; i < kPixels * outputs; ++i) {
+        const i32 place = planes ? i % outputs * kPixels + i / outputs : i;
+        ASSERT_EQ(result[static_cast<u64>(place)], expected[static_cast<u64>(i)])
+            << table.gridPoints << " points, " << inputs << " to " << outputs << ", pixel "
+            << i / outputs << (plain ? ", plain" : "") << (planes ? ", planes" : "");
+      }
+      EXPECT_EQ(result.back(), 77);
+    }
+  }
+}
+
+void CompareDepths(i32 inputs, i32 outputs, i32 points, i32 curves) {
+  const BVLinkTable table = MakeTable(inputs, outputs, points, curves & 1, curves & 2);
+  CompareLoops<u8, u8>(table);
+  CompareLoops<u8, u16>(table);
+  CompareLoops<u16, u16>(table);
+}
+
+TEST(LinkLoops, GiveExactResultsOnEveryGrid) {
+  for (i32 points = 2; points <= 65; ++points) {
+    CompareDepths(3, points % 9 + 1, points, points);
+    if (points <= 25) CompareDepths(4, points % 5 + 1, points, points / 2);
+  }
+}
+
+TEST(LinkLoops, GiveExactResultsForAllNumbersOfChannels) {
+  for (i32 inputs = 1; inputs <= 16; ++inputs) {
+    for (const i32 points : {2, 3, 5, 6, 17}) {
+      if (BVLinkTable::CountSamples(inputs, 36, points) > 2500000) break;
+      CompareDepths(inputs, inputs * 7 % 36 + 1, points, inputs);
+    }
+  }
+  for (i32 outputs = 1; outputs <= 36; ++outputs) {
+    CompareDepths(3, outputs, 9, outputs);
+    CompareDepths(4, outputs, 6, outputs);
+  }
+}
+
+TEST(LinkLoops, DivideExactlyByMultiplying) {
+  // A division is right everywhere when it is right on both sides of each of its steps.
+  for (i32 points = 2; points <= 65; ++points) {
+    const u32 cell = static_cast<u32>((points + 65533) / (points - 1));
+    const BVExactDivider divide(cell);
+    for (u32 x = 1; x <= 65535; ++x) {
+      ASSERT_TRUE(divide(x * cell) == x && divide(x * cell - 1) == x - 1) << cell << ", " << x;
+    }
+  }
+}
+
+TEST(LinkLoops, KeepValuesOfTablesThatHoldTheirOwnPlaces) {
+  const i32 cases[][3] = {{17, 0, 0},         {17, 1000, 1000},   {17, 32768, 32768},
+                          {17, 65534, 65533}, {17, 65535, 65535}, {2, 32768, 32767},
+                          {2, 65535, 65534},  {11, 1000, 999},    {11, 32768, 32766},
+                          {11, 65535, 65530}, {6, 65535, 65535}};
+  for (const auto& [points, in, out] : cases) {
+    BVLinkGeneric link;
+    link.Init(1, 1, points, 0);
+    link.Fill(false, false);
+    u16 value = static_cast<u16>(in);
+    link.Evaluate16(&value, &value);
+    EXPECT_EQ(value, out) << points << " points, " << in;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,35 @@
+#include "color/table/LinkTable.h"
+
+#include <cstdint>
+
+i64 BVLinkTable::CountSamples(i32 inputs, i32 outputs, i64 points) {
+  i64 samples = outputs;
+  for (i32 i = 0; i < inputs; ++i) {
+    if (__builtin_mul_overflow(samples, points, &samples)) return INT64_MAX;
+  }
+  return samples;
+}
+
+void BVLinkTable::SetSizes(i32 inputCount, i32 outputCount, i64 points) {
+  if (inputCount < 1 || inputCount > kMaxInputs || outputCount < 1 || outputCount > kMaxOutputs ||
+      points < kMinGridPoints || points > kMaxGridPoints) {
+    BVRaise(BVError::ArgErr, "BVLinkGeneric", __LINE__);
+  }
+  const i64 samples = CountSamples(inputCount, outputCount, points);
+  if (samples > kMaxSamples) BVRaise(BVError::MemFullErr, "BVLinkGeneric", __LINE__);
+
+  BVLinkTable fresh;
+  fresh.inputs = inputCount;
+  fresh.outputs = outputCount;
+  fresh.gridPoints = static_cast<i32>(points);
+  fresh.nodeCount = static_cast<i32>(samples / outputCount);
+  for (i32 i = inputCount - 1, stride = 1; i >= 0; --i, stride *= fresh.gridPoints) {
+    fresh.strides[i] = stride;
+  }
+  fresh.inputCurves.SetSize(inputCount * kCurveLength);
+  fresh.outputCurves.SetSize(outputCount * kCurveLength);
+  fresh.inputTables8.SetSize(inputCount * 256);
+  fresh.outputTables8.SetSize(outputCount * kCurveLength);
+  fresh.nodes.SetSize(static_cast<i32>(samples) + kPadding);
+  *this = static_cast<BVLinkTable&&>(fresh);
+}
