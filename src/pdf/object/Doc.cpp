@@ -21,8 +21,9 @@ PDFDoc::~PDFDoc() {
 }
 
 void PDFDoc::Close() {
-  authenticated_ = false;
+  encrypted_ = authenticated_ = encryptOnSave_ = false;
   encrypt_ = info_ = id_ = PDFObj();
+  security_.SetEncryptDict(PDFObj(), PDFObj());
   rootNumber_ = 0;
   xrefOffset_ = 0;
   xrefIsStream_ = false;

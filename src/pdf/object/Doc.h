@@ -11,6 +11,7 @@
 #include "base/io/ByteReader.h"
 #include "pdf/object/BlockArray.h"
 #include "pdf/object/ComplexObject.h"
+#include "pdf/object/StandardSecurityHandler.h"
 
 class BVFilter;
 class BVXMPPacket;
@@ -59,6 +60,8 @@ class PDFDoc : public BVObject {
   void SetPasswords(const BVString& passwords) { passwords_ = passwords; }
   // False while no password fits; whoever needs the contents raises PDF error 22 then.
   bool IsReadable() const { return !encrypted_ || authenticated_; }
+  // Raises that error; the text tells a missing password from encryption that nobody here knows.
+  void CheckReadable() const;
   // Streams may name files that hold their data. They are read only from below this folder, and not
   // at all without one.
   void SetExternalDataFolder(const BVString& folder) { externalDataFolder_ = folder; }
@@ -249,6 +252,7 @@ class PDFDoc : public BVObject {
   void InitSecurity();
   // Deciphers the strings of an object just read, and lets its stream know its number.
   void DecryptObject(const PDFObj& value, u32 number, u32 generation);
+  static void DecryptStrings(const PDFObj& value, BVFilter* filter);
 
   BVPtr<BVStream> input_;
   BVByteReader reader_;  // over the input
@@ -268,7 +272,8 @@ class PDFDoc : public BVObject {
   u64 xrefOffset_ = 0;
   bool xrefIsStream_ = false;
 
-  BVString passwords_, acceptedPassword_;
+  PDFStandardSecurityHandler security_;
+  BVString passwords_;
   BVArray<u8> fileKey_;
   bool encrypted_ = false, authenticated_ = false, encryptOnSave_ = false;
   i32 writtenNumber_ = -1;  // of the object being written

@@ -297,8 +297,8 @@ void PDFDoc::ReadIndirectObject(u32 number) {
   if (found != number) return;
   PDFObj value = ParseObject(reader_);
   if (value.GetOwnType() == PDFObj::kDict) value = ReadStreamBody(reader_, value, false, false);
-  StoreObject(value, number, static_cast<u32>(generation));
   DecryptObject(value, number, static_cast<u32>(generation));
+  StoreObject(value, number, static_cast<u32>(generation));
 }
 
 bool PDFDoc::LoadObjectStream(u32 number) {
