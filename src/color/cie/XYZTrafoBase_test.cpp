@@ -1,5 +1,8 @@
 #include "color/cie/XYZTrafoBase.h"
 
+#include <thread>
+#include <vector>
+
 #include "base/core/Error_test.h"
 #include "color/cie/CIETrafo.h"
 #include "color/cie/ICCIntent.h"
@@ -133,6 +136,21 @@ TEST(XYZTrafo, ColumnsAndColoursGiveTheSame) {
     for (i32 i = 0; i < 40; ++i) {
       EXPECT_EQ(result.GetColumn(i), trafo->Apply(colors.GetColumn(i))) << intent;
     }
+  }
+}
+
+// Whoever comes first brings the transform up to date; nobody sees it half done.
+TEST(XYZTrafo, ThreadsShareANewTransform) {
+  for (i32 round = 0; round < 20; ++round) {
+    const BVPtr<BVXYZTrafoBase> trafo = BVXYZTrafoBase::Create(kIntentPerceptual, 1);
+    trafo->SetBlackAndWhite(kSrcBlack, kSrcWhite, kDstBlack, kDstWhite);
+    double errors[4];
+    std::vector<std::thread> threads;
+    for (double& error : errors) {
+      threads.emplace_back([&] { error = MaxDistance(trafo->Apply(kSrcWhite), kDstWhite); });
+    }
+    for (std::thread& thread : threads) thread.join();
+    for (const double error : errors) EXPECT_LT(error, 1e-9);
   }
 }
 
