@@ -8,4 +8,7 @@ void Fuzz(const std::string& data) {
   for (parameters.k = -1; parameters.k <= 1; ++parameters.k) {
     FuzzFilter(data, "CCITTFaxDecode", parameters);
   }
+  parameters.k = 0;
+  parameters.encodedByteAlign = true;
+  FuzzFilter(data, "CCITTFaxDecode", parameters);
 }

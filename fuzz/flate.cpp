@@ -8,4 +8,7 @@ void Fuzz(const std::string& data) {
   parameters.colors = 3;
   parameters.columns = 90;
   FuzzFilter(data, "FlateDecode", parameters);
+  parameters.predictor = 2;
+  parameters.bitsPerComponent = 1 << data.size() % 5;
+  FuzzFilter(data, "FlateDecode", parameters);
 }

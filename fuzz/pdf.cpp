@@ -1,3 +1,4 @@
+// Seeds: tests/data/encrypted
 #include "base/core/Error.h"
 #include "base/settings/GlobalSettings.h"
 #include "fuzz/Fuzz.h"
