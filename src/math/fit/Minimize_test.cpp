@@ -1,0 +1,99 @@
+#include "math/fit/Minimize.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "base/core/Error_test.h"
+
+namespace {
+
+// The squared length of what a function answers.
+class Function : public BVErrorFunc {
+ public:
+  explicit Function(std::function<BVVector(BVVector&)> calc) : calc_(std::move(calc)) {}
+  double CalcError(BVVector& residuals, BVVector& x) override {
+    ++calls;
+    residuals = calc_(x);
+    return residuals.SquaredLength();
+  }
+  i32 calls = 0;
+
+ private:
+  std::function<BVVector(BVVector&)> calc_;
+};
+
+TEST(Minimize, KnownTestFunctions) {
+  const struct {
+    const char* name;
+    BVVector start, solution;
+    std::function<BVVector(BVVector&)> calc;
+  } kCases[] = {
+      {"Rosenbrock", BVVector(2, 0, -1.2, 1), BVVector(2, 0, 1, 1),
+       [](BVVector& x) { return BVVector(2, 0, 10 * (x[1] - x[0] * x[0]), 1 - x[0]); }},
+      {"Powell", BVVector(4, 0, 3, -1, 0, 1), BVVector(4),
+       [](BVVector& x) {
+         return BVVector(4, 0, x[0] + 10 * x[1], std::sqrt(5.0) * (x[2] - x[3]),
+                         std::pow(x[1] - 2 * x[2], 2), std::sqrt(10.0) * std::pow(x[0] - x[3], 2));
+       }},
+      {"Helical valley", BVVector(3, 0, -1), BVVector(3, 0, 1),
+       [](BVVector& x) {
+         const double turn = std::atan2(x[1], x[0]) / 6.283185307179586;
+         return BVVector(3, 0, 10 * (x[2] - 10 * (turn < -0.25 ? turn + 1 : turn)),
+                         10 * (std::hypot(x[0], x[1]) - 1), x[2]);
+       }},
+  };
+  for (const auto& [name, start, solution, calc] : kCases) {
+    Function function(calc);
+    BVMinimizeHookeEx minimize;
+    minimize.SetErrorLimit(1e-10);
+    minimize.SetPrecision(1e-9);
+    minimize.SetMaxIterations(20000);
+    BVVector x = start;
+    const double error = minimize.Minimize(function, x);
+    EXPECT_LE(error, 1e-8) << name;
+    EXPECT_EQ(error, calc(x).SquaredLength()) << name;
+    EXPECT_LT(MaxDistance(x, solution), 0.02) << name;
+  }
+}
+
+TEST(Minimize, StopsInTime) {
+  Function linear([](BVVector& x) { return BVVector(1, 0, 3 * x[0] - 7.5); });
+  BVMinimizeHookeEx minimize;
+  BVVector x(1);
+  EXPECT_LT(minimize.Minimize(linear, x), 1e-20);  // by the probe along the first move
+  EXPECT_EQ(linear.calls, 6);
+  EXPECT_EQ(minimize.GetIterations(), 1u);
+  minimize.Minimize(linear, x);  // good enough from the start
+  EXPECT_EQ(minimize.GetIterations(), 0u);
+  x = BVVector(1);
+  minimize.SetMaxIterations(0);
+  EXPECT_EQ(minimize.Minimize(linear, x), 56.25);
+  EXPECT_EQ(x[0], 0);
+}
+
+// Parameters that the error function clips stay inside, also those that come back.
+TEST(Minimize, KeepsToClippedParameters) {
+  Function function([](BVVector& x) {
+    x.Clip(0, 1);
+    return BVVector(2, 0, x[0] - 3, x[1] - 0.25);
+  });
+  BVMinimizeHookeEx minimize;
+  BVVector x(2, 0, 0.5, 0.5);
+  EXPECT_NEAR(minimize.Minimize(function, x), 4, 1e-3);
+  EXPECT_EQ(x[0], 1);
+  EXPECT_NEAR(x[1], 0.25, 0.02);
+}
+
+TEST(Minimize, GridSearch) {
+  const BVVector lowest(2, 0, 1, 10), highest(2, 0, 3, 30);
+  Function far([](BVVector& x) { return x - BVVector(2, 0, 2.1, 31); });
+  EXPECT_EQ(BVMinimize::GridSearch(far, lowest, highest, 3), BVVector(2, 0, 2, 30));
+  EXPECT_EQ(far.calls, 9);
+  Function hit([](BVVector& x) { return x - BVVector(2, 0, 1, 20); });
+  EXPECT_EQ(BVMinimize::GridSearch(hit, lowest, highest, 3), BVVector(2, 0, 1, 20));
+  EXPECT_EQ(hit.calls, 2);  // the last coordinate runs fastest
+  EXPECT_ERROR(3, BVMinimize::GridSearch(hit, lowest, highest, 1));
+}
+
+}  // namespace

@@ -1,0 +1,59 @@
+#include "math/fit/Triangle.h"
+
+#include <cmath>
+
+#include "base/core/Error_test.h"
+#include "math/fit/SupportHull.h"
+
+namespace {
+
+BVVector Point(double x, double y, double z) {
+  return BVVector(3, 0, x, y, z);
+}
+
+TEST(Triangle, DistanceAndRay) {
+  BVTriangle triangle;
+  SetTriangle(triangle, Point(0, 0, 0), Point(1, 0, 0), Point(0, 1, 0));
+  const struct {
+    BVVector point, nearest;
+  } kCases[] = {
+      {Point(0.25, 0.25, 1), Point(0.25, 0.25, 0)}, {Point(2, 0, 0), Point(1, 0, 0)},
+      {Point(1, 1, 1), Point(0.5, 0.5, 0)},         {Point(-1, 0.5, 0), Point(0, 0.5, 0)},
+      {Point(0.5, -2, 0), Point(0.5, 0, 0)},        {Point(-1, -1, 0), Point(0, 0, 0)},
+  };
+  for (const auto& [point, nearest] : kCases) {
+    BVVector found;
+    EXPECT_NEAR(DistanceToTriangle(triangle, point, &found), Distance(point, nearest), 1e-12);
+    EXPECT_LT(MaxDistance(found, nearest), 1e-12);
+  }
+  BVVector hit;
+  EXPECT_TRUE(IntersectRayTriangle(triangle, Point(0.25, 0.25, 1), Point(0, 0, 1), &hit));
+  EXPECT_LT(MaxDistance(hit, Point(0.25, 0.25, 0)), 1e-12);
+  EXPECT_FALSE(IntersectRayTriangle(triangle, Point(1, 0.25, 1), Point(0, 0, 2), &hit));
+  EXPECT_LT(MaxDistance(hit, Point(1, 0.25, 0)), 1e-12);
+  EXPECT_FALSE(IntersectRayTriangle(triangle, Point(0, 0, 1), Point(1, 1, 0), &hit));
+  EXPECT_EQ(hit.GetDim(), 0);
+}
+
+TEST(SupportHull, OfACube) {
+  BVSupportHull hull;
+  FillHullDirections(hull.directions, 2, 3);
+  EXPECT_EQ(hull.directions.GetCols(), 8);
+  EXPECT_LT(MaxDistance(hull.directions.GetColumn(0), BVVector(2, 0, -M_SQRT1_2, -M_SQRT1_2)),
+            1e-15);
+  EXPECT_EQ(hull.directions.GetColumn(3), BVVector(2, 0, 0, -1));
+
+  BVMatrix points(2, 6, 9);  // the centre, the corners, one of them again
+  points.SetValues(2, 6, 0.5, 0, 1, 0, 1, 1, 0.5, 0, 0, 1, 1, 1);
+  const BVArray<i32> extreme = BuildSupportHull(hull, points);
+  EXPECT_EQ(std::vector<i32>(extreme.begin(), extreme.end()), (std::vector<i32>{1, 3, 2, 4}));
+  EXPECT_NEAR(HullExcess(hull, points.GetColumn(4)), 0, 1e-15);
+  EXPECT_EQ(HullExcess(hull, points.GetColumn(0)), -0.5);
+  for (const BVVector& point : {BVVector(2, 0, 1.5, 0.5), BVVector(2, 0, 0.5, 0.8)}) {
+    const BVVector pulled = PullToHullSurface(hull, point);
+    EXPECT_NEAR(HullExcess(hull, pulled), 0, 1e-6);
+    EXPECT_EQ(pulled[0] == 1, point[0] == 1.5);
+  }
+}
+
+}  // namespace
