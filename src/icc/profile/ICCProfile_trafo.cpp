@@ -10,6 +10,7 @@
 #include "color/table/LinkGenericTrafo.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/trafo/ICCLutTrafos.h"
+#include "math/formula/EvaluateTrafo.h"
 #include "math/grid/GridPoints.h"
 #include "math/grid/HyperSquareWeights.h"
 #include "math/trafo/TrafoList.h"
@@ -101,9 +102,12 @@ BVPtr<BVTrafo> BVICCProfile::Finish(Base trafo, i32 intent, i32 gridOption, i32*
 }
 
 BVPtr<BVTrafo> BVICCProfile::NewEvaluateTrafo(u32 signature) const {
-  if (GetText(signature).IsEmpty()) return nullptr;
-  BVRaise(BVError::UndefProc, "BVICCProfile", __LINE__,
-          "Formulas in profiles are not available in this build");
+  const BVString formula = GetText(signature);
+  if (formula.IsEmpty()) return nullptr;
+  u32 src = GetColorSpace(), dst = GetPCS();
+  if (signature >> 8 == FourCC("fBA0") >> 8) std::swap(src, dst);  // the way from the PCS
+  return BVNew<BVEvaluateTypeTrafo>(formula, BVColors::GetChannelCount(src),
+                                    BVColors::GetChannelCount(dst), src, dst);
 }
 
 // A formula, the table of perceptual rendering, or curves and primaries.

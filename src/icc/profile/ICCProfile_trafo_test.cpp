@@ -72,6 +72,23 @@ TEST(ICCProfile, DisplaysByCurvesAndPrimaries) {
   EXPECT_ERROR(BVError::MissingICCTag, profile->GetForwardTrafo(0));
 }
 
+TEST(ICCProfile, Formulas) {
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->GetHeader().colorSpace = kColorCMYK;
+  profile->GetHeader().pcs = kColorLab;
+  profile->SetTextTag(FourCC("fAB1"), "x0 = 100 - x3; x1 = x2 = 0");
+  profile->SetTextTag(FourCC("fBA1"), "x3 = 100 - x0; x0 = x1 = x2 = 0");
+  const BVVector black = Color(kColorCMYK, 0, 0, 0, 30), gray = Color(kColorLab, 70);
+  const BVVector lab = profile->GetForwardTrafo(kIntentRelative)->Apply(black);
+  EXPECT_EQ(lab, gray);
+  EXPECT_EQ(lab.GetType(), kColorLab);
+  const BVVector back = profile->GetInverseTrafo(kIntentRelative)->Apply(gray);
+  EXPECT_EQ(back, black);
+  EXPECT_EQ(back.GetType(), kColorCMYK);
+  profile->SetTextTag(FourCC("fAB1"), "");
+  EXPECT_ERROR(BVError::TrafoCreationErr, profile->GetForwardTrafo(kIntentRelative));
+}
+
 TEST(ICCProfile, TablesOfEveryEncoding) {
   const struct {
     u32 space, type, version;
