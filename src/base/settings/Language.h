@@ -1,0 +1,48 @@
+// The texts that people read: the code asks for the text of a key and brings the English one.
+// String databases may hold translations; without them, or without one in the language that is set,
+// the English text counts. Keys, defaults and answers are UTF-8. Any thread may ask.
+#pragma once
+
+#include <mutex>
+
+#include "base/settings/DataBase.h"
+
+// One database: the text of a key in a language stands at the key, "/" and the language's code.
+class BVStringDB {
+ public:
+  // With `add` a missing key is stored with its default as the English text, for translators.
+  BVString Lookup(const BVString& key, const BVString& defaultText, bool add);
+  BVString LookupFor(i32 language, const BVString& key, const BVString& defaultText) const;
+  void SetLanguage(i32 number);
+  i32 GetLanguage() const { return language_; }
+  BVDataBase& GetStrings() { return strings_; }
+
+ private:
+  BVString languageCode_ = "eng";
+  i32 language_ = 0;
+  BVDataBase strings_;
+};
+
+class BVLanguage {
+ public:
+  static constexpr i32 kTestLanguage = 26;  // shows each key between hyphens, to find what is fixed
+
+  static BVLanguage* GetInstance();
+  static BVString GetLanguageCode(i32 number);  // of three letters or more; "eng" when unknown
+
+  void SetLanguage(i32 number);
+  i32 GetLanguage() const;
+  void AddStringDB(const BVStringDB& strings);  // takes the language; asked before the others
+
+  // The first default that was added under a key is the one that later calls get.
+  BVString GetString(const BVString& key, const BVString& defaultText, bool add = false);
+  BVString GetStringFor(const BVString& key, const BVString& defaultText) const;
+  BVString GetStringForLanguage(i32 language, const BVString& key,
+                                const BVString& defaultText) const;
+
+ private:
+  mutable std::mutex mutex_;
+  i32 language_ = 0;
+  BVArray<BVStringDB> databases_;
+  i32 added_ = -1;  // the database that takes added keys
+};

@@ -1,0 +1,28 @@
+#include "base/settings/Language.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(Language, FallsBackToEnglishAndKeepsTheFirstDefault) {
+  BVLanguage texts;
+  EXPECT_EQ(texts.GetStringForLanguage(26, "Paper", "paper"), "paper");
+  EXPECT_EQ(texts.GetString("Paper", "paper", true), "paper");
+  EXPECT_EQ(texts.GetString("Paper", "another", true), "paper");
+  EXPECT_EQ(texts.GetStringForLanguage(1, "Paper", "another"), "paper");
+  EXPECT_EQ(texts.GetStringForLanguage(26, "Paper", "paper"), "-Paper-");
+  EXPECT_EQ(texts.GetStringForLanguage(26, "Application", "Tintora"), "Tintora");
+
+  BVStringDB german;
+  german.GetStrings().SetString("Paper/ger", "Papier");
+  german.GetStrings().SetString("Nothing/ger", "$EMPTY");
+  texts.AddStringDB(german);
+  EXPECT_EQ(texts.GetString("Paper", "paper"), "paper");
+  texts.SetLanguage(1);
+  EXPECT_EQ(texts.GetString("Paper", "paper"), "Papier");
+  EXPECT_EQ(texts.GetString("Nothing", "something"), "");
+  EXPECT_EQ(texts.GetString("", "something", true), "");
+  EXPECT_EQ(texts.GetStringForLanguage(99, "Größe", "größe"), "größe");
+}
+
+}  // namespace

@@ -1,0 +1,61 @@
+// Presets of one kind with a home: built-in ones, and a preset file that several categories share,
+// each under its name. The file is read and written whole.
+#pragma once
+
+#include "base/settings/Preset.h"
+
+class BVPresetCategory : public BVPreset {
+ public:
+  // Which presets a save leaves out.
+  enum Prune : u32 {
+    kPruneNothing = 0,
+    kPruneReadOnly = 1,  // "ReadOnly" is a number but 0
+    kPruneWritable = 2,
+    kPruneAll = 3,
+    kPruneModified = 4,  // "Modified" is true
+  };
+
+  explicit BVPresetCategory(bool saveOnDestroy = false) : saveOnDestroy_(saveOnDestroy) {}
+  ~BVPresetCategory() override;  // a save that fails here is logged
+
+  void Save(const BVFileSpec& file) const override;  // a file with this category alone
+
+  // Takes the built-in presets and reads the file, if one is to be used. Without a file name the
+  // global option "BVPresetFileName" names it.
+  void Init(const BVString& name, const BVDataBase& defaultData, bool useFile,
+            const BVString& fileName = BVString(), u32 specialFolder = BVFileSpec::kDataFolder);
+  // The built-in presets come first, and their values win over the file's. A file that cannot be
+  // read is logged and counts as far as it was read.
+  void Load();
+  // Writes the category into the preset file and leaves the others there as they are. Answers
+  // whether that worked: a file that does not read whole stays untouched, since saving would lose
+  // what was not read.
+  bool Save(u32 prune);
+  static void PrunePresets(BVDataBase& presets, u32 mode);
+
+  void SetName(const BVString& name) { name_ = name; }
+  const BVString& GetName() const { return name_; }
+  void SetSaveOnDestroy(bool save) { saveOnDestroy_ = save; }
+  BVFileSpec GetPresetFileSpec() const { return presetFile_; }
+  void SetPresetFileSpec(const BVFileSpec& file) { presetFile_ = file; }
+  void SetDefaultFileSpec(const BVFileSpec& file) { defaultFile_ = file; }
+  const BVDate& GetFileDate() const { return fileDate_; }  // of the file as last read or written
+  bool IsLoaded() const { return isLoaded_; }
+
+ private:
+  void SaveToPresetFile(u32 prune);
+
+  BVString name_;
+  bool saveOnDestroy_;
+  BVFileSpec defaultFile_;  // built-in presets, read when none were given to Init
+  BVFileSpec presetFile_;
+  BVDate fileDate_;
+  bool isLoaded_ = false;
+  BVPtr<BVDataBase> defaultData_;
+};
+
+// The configurations of a colour server.
+class BVConfiguration : public BVPresetCategory {
+ public:
+  using BVPresetCategory::BVPresetCategory;
+};

@@ -1,0 +1,144 @@
+#include "base/core/Error_test.h"
+#include "base/io/File.h"
+#include "base/platform/Platform_test.h"
+#include "base/settings/PresetCategory.h"
+
+namespace {
+
+using Presets = TestFolder;
+
+// Paths and values by turns.
+BVDataBase Make(std::initializer_list<const char*> entries) {
+  BVDataBase store;
+  for (const char* const* i = entries.begin(); i != entries.end(); i += 2) {
+    store.SetString(i[0], i[1]);
+  }
+  return store;
+}
+
+BVFileSpec Spec(const std::string& path) {
+  return BVFileSpec(path.c_str());
+}
+
+TEST(Preset, FilterHidesPresetsAndPositionsCountTheRest) {
+  BVPreset presets;
+  presets.GetPresets() =
+      Make({"X/Kind", "A", "Y/Kind", "B", "Y/Marked", "1", "Z/Kind", "A", "None", ""});
+  struct {
+    u32 kind;
+    const char *key, *value, *visible;
+  } cases[] = {
+      {BVPresetCondition::kEqual, "Kind", "A", "X,Z,None"},
+      {BVPresetCondition::kNotEqual, "Kind", "A", "Y,None"},
+      {BVPresetCondition::kHasKey, "Marked", "", "Y,None"},
+      {BVPresetCondition::kHasNotKey, "Marked", "", "X,Z,None"},
+      {BVPresetCondition::kOneOf, "Kind", "C;B", "Y,None"},
+      {BVPresetCondition::kOneOf, "Kind", "\"C;A\"", "None"},
+      {BVPresetCondition::kOneOf, "Missing", "", "None"},
+  };
+  for (const auto& c : cases) {
+    presets.GetFilter() = {{c.kind, c.key, c.value}};
+    BVString visible;
+    for (i32 i = 0; i < presets.GetPresetCount(); ++i) {
+      if (i) visible += ",";
+      visible += presets.GetPresetName(i);
+      EXPECT_EQ(presets.IndexToVisible(presets.VisibleToIndex(i)), i);
+    }
+    EXPECT_EQ(visible, c.visible) << c.kind << " " << c.value;
+  }
+  presets.GetFilter() = {};
+  BVPreset::SetFilterCondition(presets.GetFilter(), 1, "Kind", "B");
+  BVPreset::SetFilterCondition(presets.GetFilter(), 0, "Kind", "A");
+  ASSERT_EQ(presets.GetFilter().GetCount(), 1);
+  presets.SetCurrentPosition(1);
+  EXPECT_EQ(presets.GetPresetName(), "Z");
+  EXPECT_EQ(presets.GetCurrentPosition(), 1);
+  EXPECT_EQ(presets.FindPreset("Y"), -1);
+  EXPECT_ERROR(BVError::IndexError, presets.GetPresetName(3));
+}
+
+TEST(Preset, FindsByValues) {
+  BVPreset presets;
+  presets.GetPresets() = Make({"Any/Paper", "*", "Any/Ink", "gold", "Coated/Paper", "coated,matt",
+                               "Coated/Ink", "*", "Plain/Paper", "plain", "Plain/Ink", "K"});
+  EXPECT_EQ(presets.FindPresetByValue("Ink", "k", false), -1);
+  EXPECT_EQ(presets.FindPresetByValue("Ink", "k", true), 2);
+  EXPECT_EQ(presets.FindPresetByValues({"Paper", "Ink"}, {"plain", "K"}, true), 2);
+  EXPECT_EQ(presets.FindPresetByValues({"Paper", "Ink"}, {"matt", "K"}, true), -1);
+  EXPECT_EQ(presets.FindPresetByValues({"Paper", "Ink"}, {"matt", "K"}, false), 1);
+  EXPECT_EQ(presets.FindPresetByValues({"Paper", "Ink"}, {"*", "gold"}, false), 0);
+  EXPECT_EQ(presets.FindPresetByValues({"Paper", "Ink"}, {"glossy", "M"}, false), -1);
+  EXPECT_EQ(presets.FindMatchingPreset({{BVPresetCondition::kEqual, "Ink", "K"}}), 2);
+}
+
+TEST(Preset, CurrentPresetAndReadOnlyOnes) {
+  BVPreset presets;
+  EXPECT_ERROR(BVError::IndexError, presets.SetString("Gamma", "2"));
+  presets.SelectPreset("New");
+  EXPECT_ERROR(BVError::IndexError, presets.GetCurrentDataBase());
+  presets.SetString("Gamma", "2");
+  presets.SetString("ReadOnly", "true");
+  presets.SetString("Gamma", "2");
+  EXPECT_ERROR(BVError::ErrReadOnly, presets.SetString("Gamma", "3"));
+  EXPECT_ERROR(BVError::ErrReadOnly, presets.SetPresetString(0, "Gamma", "3"));
+  EXPECT_ERROR(BVError::ErrReadOnly, presets.SetPresetData(0, BVDataBase()));
+  presets.SetString("Gamma", "3", true);
+  EXPECT_EQ(presets.GetString("Gamma"), "3");
+  presets.SetString("ReadOnly", "2");
+  EXPECT_ERROR(BVError::ErrReadOnly, presets.SetCurrentData(BVDataBase()));
+  presets.RemoveCurrentEntry(-1);
+  EXPECT_EQ(presets.GetCurrentEntryCount(), 0);
+  presets.SelectPreset("");
+  EXPECT_FALSE(presets.HasKey("Gamma"));
+  EXPECT_EQ(presets.GetPresetCount(), 1);
+}
+
+TEST_F(Presets, FileAndBuiltInOnesComeTogether) {
+  const std::string file = folder + "Presets.txt";
+  Make({"Links/P/Gamma", "3", "Links/P/Ink", "K", "Links/Q/Gamma", "4", "Other/A/B", "1"})
+      .Save(Spec(file));
+  const BVDataBase builtIn = Make({"Links/P/Gamma", "2", "Links/Fixed/ReadOnly", "5"});
+  BVPresetCategory links;
+  links.Init("Links", builtIn, true, "Presets.txt", BVFileSpec::kTemporaryFolder);
+  links.SetPresetFileSpec(Spec(file));
+  links.Load();
+  ASSERT_EQ(links.GetPresetCount(), 3);
+  EXPECT_EQ(links.GetPresetName(0), "P");
+  EXPECT_EQ(links.GetPresetString(0, "Gamma"), "2");
+  EXPECT_EQ(links.GetPresetString(0, "Ink"), "K");
+  EXPECT_EQ(links.GetPresetName(2), "Q");
+
+  links.SetPresetString(2, "Gamma", "5");
+  ASSERT_TRUE(links.Save(BVPresetCategory::kPruneReadOnly));
+  BVDataBase saved;
+  saved.Load(Spec(file));
+  EXPECT_EQ(saved.GetString("Links/Q/Gamma"), "5");
+  EXPECT_EQ(saved.GetString("Other/A/B"), "1");
+  EXPECT_FALSE(saved.HasKey("Links/Fixed"));
+  EXPECT_EQ(builtIn.GetString("Links/P/Ink"), "");
+}
+
+TEST_F(Presets, FileThatDoesNotReadWholeIsLeftAlone) {
+  const char* damaged = "Other = \n{\nA = 1\n}\nLinks { P";
+  BVPresetCategory links;
+  links.SetName("Links");
+  links.SetPresetFileSpec(Spec(Put("Presets.txt", damaged)));
+  links.SelectPreset("Mine");
+  EXPECT_FALSE(links.Save(BVPresetCategory::kPruneNothing));
+  EXPECT_EQ(Text("Presets.txt"), damaged);
+}
+
+TEST(Preset, PruneModes) {
+  const char* names[] = {"Plain,Five,True,Changed", "Plain,True,Changed", "Five", "",
+                         "Plain,Five,True"};
+  for (u32 mode = 0; mode < 5; ++mode) {
+    BVDataBase store = Make({"Plain/A", "1", "Five/ReadOnly", "5", "True/ReadOnly", "true",
+                             "Changed/Modified", "true"});
+    BVPresetCategory::PrunePresets(store, mode);
+    BVString left;
+    for (i32 i = 0; i < store.GetCount(); ++i) left += (i ? "," : "") + store.GetKeyAt(i);
+    EXPECT_EQ(left, names[mode]) << mode;
+  }
+}
+
+}  // namespace
