@@ -1,6 +1,7 @@
 # Each target sets up what it needs: packages, configuration, build.
 MAKEFLAGS += --no-print-directory
 build = cmake --preset $(1) --log-level=WARNING $(2) >/dev/null && cmake --build --preset $(1)
+profiles = /usr/share/color/icc/ghostscript
 test = ctest --preset $(1) --progress -j $$(nproc)
 
 .PHONY: library test check demo bench format
@@ -24,11 +25,11 @@ check: library
 	@$(call build,asan)
 	@$(call test,asan)
 
-demo:
-	@test -f examples/host.c || { echo "demo: examples/host.c is missing, the program that shows the library at work"; exit 1; }
-	@$(MAKE) library
-	@cc -O2 -Wall -Iinclude examples/host.c -o build/release/host -ldl -lm
-	@build/release/host build/release/libTintoraProfiler_x64.so
+demo: library # build/demo.png
+	@tools/packages demo
+	@cc -O2 -Wall -Iinclude examples/host.c -o build/release/host -Lbuild/release -lTintoraProfiler_x64 \
+	    -Wl,-rpath,'$$ORIGIN' -lz -lm
+	@build/release/host build/demo.png $(profiles)/srgb.icc $(profiles)/default_cmyk.icc
 
 bench:
 	@tools/packages library build bench

@@ -78,16 +78,14 @@ typedef struct {
   void* user;
 } BVVectorDataSet;
 
-// ---- Memory
-// --------------------------------------------------------------------------------------
+// ---- Memory ----
 
 // Null when there is no such memory.
 BV_EXPORT void* BVNewMemory(int32_t size);
 // For blocks of BVNewMemory and those that the library hands out.
 BV_EXPORT void BVFreeMemory(void* block);
 
-// ---- The library as a whole
-// ----------------------------------------------------------------------
+// ---- The library as a whole ----
 
 // "Version", or "LastErrorString": what the last failure on any thread was. A buffer that cannot
 // take the text and its zero byte is error 6.
@@ -100,8 +98,7 @@ BV_EXPORT int32_t BVTintoraGetInfo(const char* key, char* buffer, int32_t size);
 //   "CustomRendering1WhiteBlackGamutMethods"  the rendering intent that hosts define
 BV_EXPORT int32_t BVTintoraSetOption(const char* name, const char* value);
 
-// ---- File specifications
-// -------------------------------------------------------------------------
+// ---- File specifications ----
 
 BV_EXPORT BVFileSpecRef BVNewFileSpecRef(void);
 BV_EXPORT void BVFreeFileSpecRef(BVFileSpecRef spec);
@@ -112,8 +109,7 @@ BV_EXPORT BVFileSpecRef BVName2FileSpec(BVFileSpecRef spec, const char* path);
 BV_EXPORT void BVFileSpec2Name(BVFileSpecRef spec, char* buffer, uint32_t size);
 BV_EXPORT void BVFileSpec2FullName(BVFileSpecRef spec, char* buffer, uint32_t size);
 
-// ---- ICC profiles
-// --------------------------------------------------------------------------------
+// ---- ICC profiles ----
 
 BV_EXPORT BVICCProfileRef BVNewICCProfileRef(void);
 BV_EXPORT void BVFreeICCProfileRef(BVICCProfileRef profile);
@@ -139,8 +135,7 @@ BV_EXPORT int32_t BVSetProfileOption(BVICCProfileRef profile, const char* name, 
 BV_EXPORT int32_t BVCheckProfile(BVICCProfileRef profile, const char* options, uint32_t* repaired,
                                  BVFileSpecRef report);
 
-// ---- Transforms from profiles
-// --------------------------------------------------------------------
+// ---- Transforms from profiles ----
 
 // Rendering intents: 0 perceptual, 1 relative colorimetric, 2 saturation, 3 absolute colorimetric,
 // 10 relative with black-point compensation, 20 the one that the profile's header names.
@@ -162,8 +157,7 @@ BV_EXPORT int32_t BVConcatICCProfilesEx(BVTrafoRef* out, uint32_t srcType, uint3
                                         uint32_t count, const BVFileSpecRef* files,
                                         const uint32_t* intents);
 
-// ---- Transforms
-// ----------------------------------------------------------------------------------
+// ---- Transforms ----
 
 // The identity.
 BV_EXPORT BVTrafoRef BVNewBVTrafoRef(void);
@@ -192,8 +186,7 @@ BV_EXPORT uint32_t BVGetTrafoDstType(BVTrafoRef trafo);
 // between colorimetric types refers to, for every handle that shares it. Other names are ignored.
 BV_EXPORT int32_t BVSetTrafoOption(BVTrafoRef trafo, const char* name, const char* value);
 
-// ---- Link tables: the way for pixels
-// -------------------------------------------------------------
+// ---- Link tables: the way for pixels ----
 
 // A link table is filled once from any transform and then converts pixels of 8 and 16 bits. The
 // names with 8 and with 16 mean the same table; only the Match functions differ.
@@ -249,8 +242,7 @@ BV_EXPORT int32_t BVDLTrafos2MCLink8(BVTrafoRef mcLink, int32_t count, const BVT
 BV_EXPORT int32_t BVDLProfiles2MCLink8(BVTrafoRef mcLink, int32_t count, const char* const* paths,
                                        const uint32_t* gridExponents);
 
-// ---- Linearisation
-// -------------------------------------------------------------------------------
+// ---- Linearisation ----
 
 // Fills `set` and answers it.
 BV_EXPORT BVVectorDataSet* BVInitVectorDataSet(BVVectorDataSet* set, uint32_t colorType,
@@ -278,8 +270,7 @@ BV_EXPORT int32_t BVAdjustGrayBalance(BVTrafoRef linearization, uint32_t count,
                                       const BVVectorDataSet* measured);
 BV_EXPORT int32_t BVLimitSlope(BVTrafoRef linearization, double minSlope, double maxSlope);
 
-// ---- Calculating profiles
-// ------------------------------------------------------------------------
+// ---- Calculating profiles ----
 
 BV_EXPORT BVProfilerRef BVNewBVProfilerRef(void);
 // A profiler that mixes inks after the model of a reference profile.
@@ -309,8 +300,7 @@ BV_EXPORT int32_t BVImportProfilerOptions(BVProfilerRef profiler, BVFileSpecRef 
 // The separation that the present settings make.
 BV_EXPORT BVTrafoRef BVGetProfilerSeparation(BVProfilerRef profiler);
 
-// ---- Device links from two profiles
-// --------------------------------------------------------------
+// ---- Device links from two profiles ----
 
 BV_EXPORT int32_t BVLinkProfiles(BVFileSpecRef output, BVFileSpecRef source,
                                  BVFileSpecRef destination, int32_t gridPoints, int32_t intent,
@@ -327,8 +317,7 @@ BV_EXPORT int32_t BVLinkProfilesEx(BVFileSpecRef output, BVFileSpecRef source,
                                    const BVVectorDataSet* measured, uint32_t gridPoints,
                                    uint32_t intent, BVProgressCallback cb, void* user);
 
-// ---- Correcting measurement data
-// -----------------------------------------------------------------
+// ---- Correcting measurement data ----
 
 BV_EXPORT BVCorrectionRef BVNewBVCorrectionRef(void);
 BV_EXPORT void BVFreeBVCorrectionRef(BVCorrectionRef correction);
@@ -354,8 +343,7 @@ BV_EXPORT int32_t BVCorrectionGetDataSample(BVCorrectionRef correction, uint32_t
 // with BVFreeMemory.
 BV_EXPORT void* BVCorrectionWriteToMemory(BVCorrectionRef correction, uint32_t* size);
 
-// ---- Converting files
-// ----------------------------------------------------------------------------
+// ---- Converting files ----
 
 // Once, before anything else of this family. Both folders may be null.
 BV_EXPORT int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFolder);
@@ -390,8 +378,7 @@ BV_EXPORT int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setu
 BV_EXPORT int32_t BVEnumInfo(const char* kind, const char* filter, BVEnumCallback fn, void* user);
 BV_EXPORT int32_t BVImport(const char* path, BVImportCallback fn, void* user);
 
-// ---- Colour spaces
-// -------------------------------------------------------------------------------
+// ---- Colour spaces ----
 
 BV_EXPORT BVColorSpaceRef BVNewColorSpaceRef(void);
 BV_EXPORT void BVFreeColorSpaceRef(BVColorSpaceRef space);
@@ -410,8 +397,7 @@ BV_EXPORT int32_t BVColorSpaceGetString(BVColorSpaceRef space, char* buffer, int
 BV_EXPORT int32_t BVColorSpaceSetICCProfile(BVColorSpaceRef space, BVICCProfileRef profile);
 BV_EXPORT BVICCProfileRef BVColorSpaceGetICCProfile(BVColorSpaceRef space);
 
-// ---- The facade
-// ----------------------------------------------------------------------------------
+// ---- The facade ----
 
 // Loads the library at `path` and answers an object whose operations call its functions; see
 // TintoraPlugin.h. Null when there is no such library.
