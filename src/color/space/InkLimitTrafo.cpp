@@ -1,0 +1,234 @@
+#include "color/space/InkLimitTrafo.h"
+
+#include <algorithm>
+
+#include "base/core/Error.h"
+#include "color/space/Colors.h"
+#include "math/grid/CornerWeights.h"
+
+namespace {
+
+constexpr char kSource[] = "BVInkLimitTrafo";
+
+BVVector ToInks(const BVVector& color) {
+  return color.GetType() == kColorRGB ? ConvertColor(kColorCMY, color) : color;
+}
+
+BVVector FromInks(const BVVector& inks, u32 type) {
+  BVVector result = type == kColorRGB ? ConvertColor(kColorRGB, inks) : inks;
+  result.SetType(type);
+  return result;
+}
+
+double GetLeastOfThree(const BVVector& v) {
+  return std::min(std::min(v[0], v[1]), v[2]);
+}
+
+// Equal amounts of cyan, magenta and yellow look reddish: a neutral gray has more cyan. `sign` -1
+// turns such a gray into equal amounts, 1 turns them back.
+void ShiftGray(BVVector& v, double sign) {
+  const double gray = GetLeastOfThree(v), shift = sign * (gray - gray * gray * 0.01);
+  v[0] += 0.25 * shift;
+  v[1] -= 0.125 * shift;
+  v[2] -= 0.125 * shift;
+}
+
+template <class Sample>
+void ClampPixel(Sample* pixel, i32 channels, u32 limit) {
+  if (!pixel) return;
+  u64 sum = 0;
+  for (i32 i = 0; i < channels; ++i) sum += pixel[i];
+  const u64 black = channels >= 4 ? pixel[3] : 0;
+  if (sum <= limit || black >= limit) return;
+  for (i32 i = 0; i < channels; ++i) {
+    if (i != 3) pixel[i] = static_cast<Sample>((limit - black) * pixel[i] / (sum - black));
+  }
+}
+
+}  // namespace
+
+BVInkLimitTrafo::BVInkLimitTrafo(double inkTotal, const BVVector& channelLimits)
+    : channelClip_(4, 0, 100, 100, 100, 100), channelLimits_(4, kColorCMYK, 100, 100, 100, 100) {
+  if (channelLimits.GetDim() > 0) SetChannelLimits(channelLimits);
+  SetInkTotal(inkTotal);
+}
+
+void BVInkLimitTrafo::SetInkTotal(double inkTotal) {
+  inkTotal_ = inkTotal <= 0 ? 200 : std::max(inkTotal, 100.0);
+  channelClip_.SetType(0);
+}
+
+void BVInkLimitTrafo::SetChannelLimits(const BVVector& limits) {
+  channelLimits_ = ToInks(limits);
+  channelClip_.SetType(0);
+}
+
+void BVInkLimitTrafo::SetChannelClip(const BVVector& clip) {
+  channelClip_ = ToInks(clip);
+  channelClip_.SetType(0);
+}
+
+void BVInkLimitTrafo::SetChannelClipValue(double value) {
+  channelClip_.Fill(value);
+  channelClip_.SetType(0);
+}
+
+BVPtr<BVTrafo> BVInkLimitTrafo::CloneForThread() {
+  return BVNew<BVInkLimitTrafo>(*this);
+}
+
+BVVector BVInkLimitTrafo::Apply(const BVVector& in) {
+  BVVector inks = ToInks(in);
+  if (!BVColors::IsInkType(inks.GetType())) return in;
+  if (inks.GetType() != channelClip_.GetType()) SetColorType(inks.GetType());
+  return isActive_ ? FromInks(LimitColor(inks), in.GetType()) : in;
+}
+
+void BVInkLimitTrafo::SetColorType(u32 type) {
+  if (!BVColors::IsDeviceType(type)) BVRaise(BVError::WrongDataType, kSource, __LINE__);
+  if (channelClip_.GetType() == type) return;
+  SetSrcType(type);
+  SetDstType(type);
+  const u32 inkType = type == kColorRGB ? kColorCMY : type;
+  const i32 channels = BVColors::GetChannelCount(inkType);
+
+  const i32 clips = channelClip_.GetDim();
+  const double newClip = clips > 0 ? channelClip_.GetMax() : 100;
+  channelClip_.SetDim(channels);
+  for (i32 i = clips; i < channels; ++i) channelClip_[i] = newClip;
+  channelClip_.SetType(inkType);
+  isActive_ = channelClip_.GetMin() < 100;
+
+  const i32 limits = channelLimits_.GetDim();
+  channelLimits_.SetDim(channels);
+  for (i32 i = limits; i < channels; ++i) {
+    channelLimits_[i] = std::min(inkTotal_ / (channels - limits), 100.0);
+  }
+  channelLimits_.SetType(inkType);
+  channelLimits_ = LimitTotal(channelLimits_);
+  isActive_ = isActive_ || channelLimits_.GetMin() < 100;
+}
+
+BVVector BVInkLimitTrafo::LimitColor(const BVVector& color) {
+  const BVVector inks = ToInks(color);
+  if (inks.GetType() != channelClip_.GetType()) BVRaise(BVError::WrongDataType, kSource, __LINE__);
+  return FromInks(LimitChannels(LimitTotal(LimitBlack(inks))), color.GetType());
+}
+
+BVVector BVInkLimitTrafo::LimitBlack(const BVVector& color) {
+  if (color.GetDim() < 4 || channelLimits_.GetDim() < 4) return color;
+  const double limit = channelLimits_[3];
+  if (color[3] <= limit) return color;
+  const double gray = GetLeastOfThree(color), fullGray = GetLeastOfThree(channelLimits_);
+  const double start = std::min(0.75 * fullGray, 20.0);
+  const double allowed = start > gray ? 100
+                         : fullGray > gray
+                             ? 100 - (100 - limit) * (gray - start) / (fullGray - start)
+                             : limit;
+  BVVector result = color;
+  result[3] = std::min(result[3], allowed);
+  return result;
+}
+
+BVVector BVInkLimitTrafo::LimitTotal(const BVVector& color) {
+  double total = inkTotal_;
+  const double sumOfLimits = channelLimits_.GetSum();
+  if (color.GetDim() > 3 && total > sumOfLimits + 0.1) {
+    double weight = 0;
+    if (options_ & kBlackOrGray) {
+      weight = std::max(GetLeastOfThree(color), color[3]) * 0.02;
+    } else if (color[3] > 50) {
+      const double black = color[3] * 0.02 - 1;
+      weight = (options_ & kSteepBlack ? black * black * black * black : black) *
+               GetLeastOfThree(color) * 0.01;
+    }
+    total -= (total - sumOfLimits) * std::clamp(weight, 0.0, 1.0);
+  }
+  return ClampInkTotal(color, total, options_ & kGrayBalance, channelLimits_);
+}
+
+BVVector BVInkLimitTrafo::LimitChannels(const BVVector& color) {
+  return ElementMin(color, channelClip_);
+}
+
+BVPtr<BVTrafo> BVScaledInkLimitTrafo::CloneForThread() {
+  return BVNew<BVScaledInkLimitTrafo>(*this);
+}
+
+void BVScaledInkLimitTrafo::SetColorType(u32 type) {
+  if (type == channelClip_.GetType()) return;
+  BVInkLimitTrafo::SetColorType(type);
+  const u32 inkType = channelClip_.GetType();
+  const i32 channels = channelClip_.GetDim();
+  CheckCell(0, channels);
+  corners_ = BVMatrix(channels, 1 << channels, inkType);
+  for (i32 corner = 0; corner < 1 << channels; ++corner) {
+    BVVector color(channels, inkType);
+    for (i32 i = 0; i < channels; ++i) {
+      if (corner >> (channels - 1 - i) & 1) color[i] = channelClip_[i];
+    }
+    if (color.GetSum() > inkTotal_) {
+      color = LimitTotal(LimitBlack(color));
+      isActive_ = true;
+    }
+    corners_.SetColumn(corner, color);
+  }
+}
+
+BVVector BVScaledInkLimitTrafo::LimitColor(const BVVector& color) {
+  if (color.GetType() != channelClip_.GetType()) {
+    BVRaise(BVError::WrongDataType, kSource, __LINE__);
+  }
+  const BVVector place = NormalizeColor(color);
+  BVVector weights = BVVector::Uninitialized(corners_.GetCols(), 0);
+  CalcCornerWeights(0, place.GetDim(), place.GetData(), weights.GetBuffer());
+  BVVector result = corners_ * weights;
+  if (corners_.GetRows() == channelLimits_.GetDim()) {
+    // Near full ink everywhere the limits of the channels count.
+    BVVector missing = color;
+    missing -= 100;
+    const double nearness = 1 - 0.01 * missing.Length();
+    const i32 last = corners_.GetCols() - 1;
+    if (nearness > 0) {
+      result += (channelLimits_ - corners_.GetColumn(last)) *
+                (nearness * nearness * weights.UncheckedGet(last));
+    }
+  }
+  result.SetType(color.GetType());
+  return result;
+}
+
+BVVector ClampInkTotal(const BVVector& color, double total, bool balance, const BVVector& limits) {
+  BVVector inks = ToInks(color);
+  double sum = inks.GetSum();
+  if (total >= sum) return color;
+  const i32 channels = inks.GetDim();
+  balance = balance && channels >= 3;
+  if (balance) ShiftGray(inks, -1);
+  if (channels > 3) {
+    if (limits.GetDim() == channels && limits[3] > 0) {
+      // First towards the limits, in which inks with a small share give way more.
+      const BVVector limited = MultiplyElements(inks, limits) * 0.01;
+      const double least = limited.GetSum();
+      if (sum > least) {
+        inks += (limited - inks) * ((sum - total) / (sum - least));
+        sum = inks.GetSum();
+      }
+    }
+    const double black = inks[3];
+    inks *= black < total && black < sum ? (total - black) / (sum - black) : 0;
+    inks[3] = black;
+  } else {
+    inks *= total / sum;
+  }
+  if (balance) ShiftGray(inks, 1);
+  return FromInks(inks, color.GetType());
+}
+
+void ClampInkTotal8(u8* pixel, i32 channels, u32 limit) {
+  ClampPixel(pixel, channels, limit);
+}
+
+void ClampInkTotal16(u16* pixel, i32 channels, u32 limit) {
+  ClampPixel(pixel, channels, limit);
+}
