@@ -24,15 +24,6 @@ double GetLeastOfThree(const BVVector& v) {
   return std::min(std::min(v[0], v[1]), v[2]);
 }
 
-// Equal amounts of cyan, magenta and yellow look reddish: a neutral gray has more cyan. `sign` -1
-// turns such a gray into equal amounts, 1 turns them back.
-void ShiftGray(BVVector& v, double sign) {
-  const double gray = GetLeastOfThree(v), shift = sign * (gray - gray * gray * 0.01);
-  v[0] += 0.25 * shift;
-  v[1] -= 0.125 * shift;
-  v[2] -= 0.125 * shift;
-}
-
 template <class Sample>
 void ClampPixel(Sample* pixel, i32 channels, u32 limit) {
   if (!pixel) return;
@@ -204,7 +195,7 @@ BVVector ClampInkTotal(const BVVector& color, double total, bool balance, const 
   if (total >= sum) return color;
   const i32 channels = inks.GetDim();
   balance = balance && channels >= 3;
-  if (balance) ShiftGray(inks, -1);
+  if (balance) ShiftGrayBalance(inks, -1);
   if (channels > 3) {
     if (limits.GetDim() == channels && limits[3] > 0) {
       // First towards the limits, in which inks with a small share give way more.
@@ -221,7 +212,7 @@ BVVector ClampInkTotal(const BVVector& color, double total, bool balance, const 
   } else {
     inks *= total / sum;
   }
-  if (balance) ShiftGray(inks, 1);
+  if (balance) ShiftGrayBalance(inks, 1);
   return FromInks(inks, color.GetType());
 }
 
@@ -231,4 +222,11 @@ void ClampInkTotal8(u8* pixel, i32 channels, u32 limit) {
 
 void ClampInkTotal16(u16* pixel, i32 channels, u32 limit) {
   ClampPixel(pixel, channels, limit);
+}
+
+void ShiftGrayBalance(BVVector& inks, double sign) {
+  const double gray = GetLeastOfThree(inks), shift = sign * (gray - gray * gray * 0.01);
+  inks[0] += 0.25 * shift;
+  inks[1] -= 0.125 * shift;
+  inks[2] -= 0.125 * shift;
 }

@@ -67,3 +67,7 @@ BVVector ClampInkTotal(const BVVector& color, double total, bool balance, const 
 // The same in whole numbers, for one pixel in place; `limit` is in the scale of its samples.
 void ClampInkTotal8(u8* pixel, i32 channels, u32 limit);
 void ClampInkTotal16(u16* pixel, i32 channels, u32 limit);
+
+// A neutral gray has more cyan than magenta and yellow. Turns equal amounts of the first three inks
+// into such a gray for 1, and back for -1.
+void ShiftGrayBalance(BVVector& inks, double sign);
