@@ -3,11 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ToneValue.h"
+#include "color/separation/ColorSeparation.h"
 #include "color/space/Colors.h"
-#include "color/space/ColorTrafo.h"
 
 namespace {
 
@@ -21,14 +20,15 @@ BVCurveLinearization MakeCurve(const BVVector& nominal, const BVVector& values) 
 
 }  // namespace
 
-void BVToneValueCurves::Calculate(const BVMatrix& device, const BVMatrix& measured) {
+void BVToneValueCurves::Calculate(const BVMatrix& deviceData, const BVMatrix& measured) {
   Clear();
-  if (device.IsEmpty() || measured.IsEmpty()) return;
+  if (deviceData.IsEmpty() || measured.IsEmpty()) return;
+  const u32 given = deviceData.GetType();
+  // Gray counts as black ink where there is none.
+  const BVMatrix device = given == kColorRGB || given == kColorCMY
+                              ? BVFullUCRSeparation().ApplyMatrix(deviceData)
+                              : deviceData;
   const u32 type = device.GetType();
-  if (type == kColorRGB || type == kColorCMY) {
-    BVRaise(BVError::UndefProc, "BVToneValueCurves", __LINE__,
-            "tone values without a black channel need the separation, which is not there yet");
-  }
   const i32 channels = device.GetRows();
   nominal_.SetSize(channels);
   increases_.SetSize(channels);

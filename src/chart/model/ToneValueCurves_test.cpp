@@ -44,6 +44,20 @@ TEST(ToneValueCurves, FindWhatWasPrinted) {
   EXPECT_FALSE(curves.HasData());
 }
 
+TEST(ToneValueCurves, GrayOfRGBIsBlackInk) {
+  BVMatrix device(3, 5, kColorRGB), measured(3, 5, kColorXYZ);
+  for (i32 i = 0; i < 5; ++i) {
+    const double light = i / 4.0;
+    device.SetColumn(i, BVVector(3, kColorRGB, 255 * light, 255 * light, 255 * light));
+    measured.SetColumn(i, BVColors::GetD50White() * light);
+  }
+  BVToneValueCurves curves;
+  curves.Calculate(device, measured);
+  EXPECT_EQ(curves.GetNominalValues(0).GetDim(), 0);
+  ASSERT_EQ(curves.GetNominalValues(3).GetDim(), 5);
+  EXPECT_NEAR(curves.GetToneValue(3, 50), 50, 1e-6);
+}
+
 class Display : public BVTrafo {
  public:
   BVVector Apply(const BVVector& in) override {
