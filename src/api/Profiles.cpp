@@ -3,6 +3,8 @@
 
 #include "api/Frame.h"
 #include "base/io/NewFile.h"
+#include "color/cie/ICCIntent.h"
+#include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/InkColorSpace.h"
@@ -67,8 +69,9 @@ int32_t BVWriteProfile(BVICCProfileRef handle, BVFileSpecRef fileHandle, uint32_
     if (file.GetFileKind() == BVFileSpec::kText) {
       WriteMeasurements(profile, file);
     } else if (file.GetFileKind() == BVFileSpec::kCurves) {
-      return RecordError(BVError::UndefProc, "Profiles", __LINE__,
-                         "Curve files from profiles are not available in this build");
+      const BVPtr<BVTrafo> trafo = profile.GetForwardTrafo(kIntentPerceptual);
+      const BVPtr<BVColorLinearization> curves = NewLinearizationFromTrafo(trafo.GetOrNull());
+      curves->SaveCurves(file);  // error 20 for what has no channels
     } else {
       profile.SetDescription(file.GetName());
       profile.WriteFile(file, flags & 2 ? 2 : flags & 4, true, true);

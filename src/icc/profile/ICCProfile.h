@@ -42,6 +42,9 @@ class BVICCProfile : public BVICCProfileBasic {
   BVVector GetBlackPointTag(bool compute) const;  // 0 without the tag, or calculated
   BVVector GetLuminance() const;                  // the white as bright as it really is
   BVVector CalcPCSBlack(i32 inverseIntent, i32 forwardIntent) const;
+  // What the device gets for the black of the PCS; `maxTotal` is set to the most ink, in percent,
+  // that it ever gets, to 0 when the profile cannot tell.
+  BVVector CalcDeviceBlack(i32 intent, double* maxTotal = nullptr) const;
   // The black that black-point compensation counts on, as Lab, and the device colour that gives it:
   // of the profile as a source, and as a destination. `neutral` drops its tint.
   BVVector CalcBPC(i32 intent, bool neutral, BVVector* deviceBlack = nullptr) const;

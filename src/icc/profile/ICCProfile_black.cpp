@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/settings/GlobalSettings.h"
+#include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -109,6 +110,38 @@ BVVector BVICCProfile::CalcPCSBlack(i32 inverseIntent, i32 forwardIntent) const 
     return GetForwardTrafo(forwardIntent)->Apply(GetInverseTrafo(inverseIntent)->Apply(black));
   } catch (const BVError&) {
     return black;
+  }
+}
+
+BVVector BVICCProfile::CalcDeviceBlack(i32 intent, double* maxTotal) const {
+  const u32 type = GetColorSpace();
+  const BVVector darkest = BVColors::GetBlack(type, BVColors::kFourInks);
+  if (!BVColors::IsCIEType(GetPCS())) return darkest;
+  if (maxTotal) *maxTotal = 0;
+  const BVErrorProbe quiet;
+  try {
+    BVVector black = darkest;
+    double most = 0;
+    if (GetDeviceClass() != FourCC("scnr")) {
+      const BVPtr<BVTrafo> inverse = GetInverseTrafo(intent);
+      black = inverse->Apply(BVColors::GetXYZBlack());
+      if (maxTotal && BVColors::IsInkType(type)) {
+        // The most ink goes to the most colourful and the darkest colours.
+        constexpr i32 kSteps = 7;
+        const BVMatrix inks = inverse->ApplyMatrix(
+            ConvertColors(inverse->GetSrcType(), MakeSurfacePatches(kColorLab, kSteps)));
+        for (i32 i = 0; i < inks.GetCols(); ++i) {
+          most = std::max(most, inks.GetColumn(i).GetSum());
+        }
+      }
+    }
+    if (maxTotal) {
+      *maxTotal =
+          type == kColorRGB ? 300 - black.GetSum() / 255 * 100 : std::max(most, black.GetSum());
+    }
+    return black;
+  } catch (const BVError&) {
+    return darkest;
   }
 }
 

@@ -1,6 +1,8 @@
 // Profiles for tests, and all that can be asked of one.
 #pragma once
 
+#include <regex>
+
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
 #include "base/io/XStream.h"
@@ -43,7 +45,12 @@ inline BVString DumpProfile(const BVICCProfileBasic& profile) {
                 tag->IsCompatible() ? "" : " (not allowed)", tag->GetSize());
     try {
       text.WriteString("(" + tag->GetSummary() + ")\n");
-      tag->Dump(text);
+      BVBuffer contents;
+      BVXStream stream(&contents);
+      tag->Dump(stream);
+      // Charts bear the time when they were written.
+      text.WriteString(
+          std::regex_replace(contents.GetString().CStr(), std::regex("CREATED .*\n"), "").c_str());
     } catch (const BVError& error) {
       text.Printf("error %d", error.GetCode());
     }

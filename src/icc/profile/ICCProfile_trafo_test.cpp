@@ -118,6 +118,21 @@ TEST(ICCProfile, TablesOfEveryEncoding) {
   }
 }
 
+TEST(ICCProfile, BlackAndTotalInkOfTheDevice) {
+  double total = -1;
+  const BVPtr<BVICCProfile> display = NewDisplay();
+  EXPECT_LT(MaxDistance(display->CalcDeviceBlack(1, &total), Color(kColorRGB, 0)), 0.5);
+  EXPECT_NEAR(total, 300, 1);
+  const BVPtr<BVICCProfile> press =
+      NewTableProfile(FourCC("prtr"), kColorCMY, FourCC("mft2"), 0x02400000);
+  EXPECT_GT(press->CalcDeviceBlack(1, &total).GetMin(), 99);
+  EXPECT_NEAR(total, 300, 1);
+  // A profile that leads nowhere.
+  press->RemoveAllTags();
+  EXPECT_EQ(press->CalcDeviceBlack(1, &total), Color(kColorCMY, 100, 100, 100));
+  EXPECT_EQ(total, 0);
+}
+
 TEST(ICCProfile, Version4PerceptualTablesHaveABlackOfTheirOwn) {
   const BVPtr<BVICCProfile> profile =
       NewTableProfile(FourCC("prtr"), kColorRGB, FourCC("mft2"), 0x04200000);

@@ -1,7 +1,11 @@
 #include "icc/tag/ICCColorTags.h"
 
+#include <algorithm>
+
 #include "base/io/XStream.h"
+#include "chart/model/ColorChart.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "icc/tag/TagData.h"
 
 namespace {
@@ -213,12 +217,45 @@ void BVNamedColor2TypeTag::SetColors(const BVArray<BVICCNamedColor>& colors) {
   SetData(data);
 }
 
+BVColorChart BVNamedColor2TypeTag::GetColorChart() const {
+  BVColorChart chart;
+  const BVArray<BVICCNamedColor> colors = GetColors();
+  if (colors.IsEmpty()) return chart;
+  BVMatrix device(colors[0].device.GetDim(), colors.GetCount(), deviceSpace_);
+  BVMatrix pcs(3, colors.GetCount(), pcs_);
+  for (i32 i = 0; i < colors.GetCount(); ++i) {
+    const BVICCNamedColor& color = colors[i];
+    if (!device.IsEmpty()) device.SetColumn(i, color.device);
+    pcs.SetColumn(i, color.pcs);
+    if (!color.name.IsEmpty()) chart.SetSampleInfo(BVChartInfo::kSampleName, i, color.name);
+  }
+  if (!device.IsEmpty()) chart.SetData(device, BVColorChart::kReplaceType);
+  chart.SetData(pcs, BVColorChart::kReplaceType);
+  return chart;
+}
+
+void BVNamedColor2TypeTag::SetNamedColors(const BVColorChart& chart) {
+  const BVMatrix device = chart.GetData(deviceSpace_ ? deviceSpace_ : u32{kClassDevice});
+  const BVMatrix pcs = ConvertColors(pcs_, chart.GetData(kClassCIE));
+  BVArray<BVICCNamedColor> colors(std::max(device.GetCols(), pcs.GetCols()));
+  BVICCNamedColor* color = colors.GetBuffer();
+  for (i32 i = 0; i < colors.GetCount(); ++i, ++color) {
+    const BVString id = chart.GetSampleInfo(BVChartInfo::kSampleID, i);
+    color->name = chart.GetSampleInfo(BVChartInfo::kSampleName, i, id);
+    if (color->name.IsEmpty()) color->name = BVString::Format("Color%d", i);
+    if (device.GetRows() > 0) {
+      color->device =
+          i < device.GetCols() ? device.GetColumn(i) : BVColors::GetMinimumColor(device.GetType());
+    }
+    color->pcs = i < pcs.GetCols() ? pcs.GetColumn(i) : ConvertColor(pcs_, color->device);
+  }
+  SetColors(colors);
+}
+
 void BVNamedColor2TypeTag::Dump(BVXStream& text) const {
-  BVRaise(BVError::UndefProc, "BVICCProfile", __LINE__,
-          "writing named colors as text needs color charts, which are not there yet");
+  text.WriteString(GetColorChart().WriteIT8());
 }
 
 void BVNamedColor2TypeTag::SetText(const BVString& text) {
-  BVRaise(BVError::UndefProc, "BVICCProfile", __LINE__,
-          "reading named colors from text needs color charts, which are not there yet");
+  SetNamedColors(BVColorChart(text));
 }

@@ -5,6 +5,8 @@
 #include "icc/tag/ICCTag.h"
 #include "math/linear/Vector.h"
 
+class BVColorChart;
+
 // The inks of a profile with their colours in its connection space.
 class BVColorantTableTag : public BVICCTag {
  public:
@@ -55,8 +57,11 @@ class BVNamedColor2TypeTag : public BVICCTag {
   BVArray<BVICCNamedColor> GetColors() const;
   // Values are taken as being of the two colour spaces. Names are cut to 31 bytes.
   void SetColors(const BVArray<BVICCNamedColor>& colors);
+  // The same as a chart. Patches that have no colorimetric data get them from those of the device.
+  BVColorChart GetColorChart() const;
+  void SetNamedColors(const BVColorChart& chart);
 
-  void Dump(BVXStream& text) const override;
+  void Dump(BVXStream& text) const override;  // as CGATS text
   void SetText(const BVString& text) override;
 
  private:
