@@ -38,25 +38,13 @@ BVTrafoRef BVNewExceptionTrafoRef(BVTrafoRef, uint32_t, double, const char*) {
   return NotAvailable<BVTrafoRef>("Colour exceptions");
 }
 
-// Linearisations
+// Gray balances
 
-int32_t BVCalcLinearization(BVTrafoRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*,
-                            const double*) {
-  return NotAvailable<int32_t>("Linearisations");
-}
-int32_t BVCalcReferenceLinearization(BVTrafoRef, uint32_t, const BVVectorDataSet*,
-                                     const BVVectorDataSet*, int32_t, const BVVectorDataSet*,
-                                     const BVVectorDataSet*) {
-  return NotAvailable<int32_t>("Linearisations");
-}
 int32_t BVCalcGrayBalance(BVTrafoRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*) {
-  return NotAvailable<int32_t>("Linearisations");
+  return NotAvailable<int32_t>("Gray balances");
 }
 int32_t BVAdjustGrayBalance(BVTrafoRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*) {
-  return NotAvailable<int32_t>("Linearisations");
-}
-int32_t BVLimitSlope(BVTrafoRef, double, double) {
-  return NotAvailable<int32_t>("Linearisations");
+  return NotAvailable<int32_t>("Gray balances");
 }
 
 // Profile calculations

@@ -1,0 +1,54 @@
+// Tone curves from measured patches.
+#include "api/Frame.h"
+#include "color/curve/CalcColorLinearization.h"
+#include "color/curve/LinearizationTools.h"
+#include "color/space/Colors.h"
+#include "color/space/DataSet.h"
+
+namespace {
+
+i32 RecordArgument(i32 line) {
+  return RecordError(BVError::ArgErr, "Linearizations", line);
+}
+
+}  // namespace
+
+int32_t BVCalcLinearization(BVTrafoRef handle, uint32_t count, const BVVectorDataSet* device,
+                            const BVVectorDataSet* measured, const double* inkLimits) {
+  return RunExport([&]() -> i32 {
+    const auto curves = GetTrafoAs<BVColorLinearization>(handle);
+    if (!curves || !device || !measured || count < 2) return RecordArgument(__LINE__);
+    const BVMatrix values = DataSetToMatrix(count, device),
+                   colors = DataSetToMatrix(count, measured);
+    const u32 type = device->colorType;
+    const BVVector limits = inkLimits ? BVVector(BVColors::GetChannelCount(type), type, inkLimits)
+                                      : BVColors::GetBlack(type);
+    BVCalcInkLimitColorLinearization(values, colors, limits, 0).Calc(curves);
+    return 0;
+  });
+}
+
+int32_t BVCalcReferenceLinearization(BVTrafoRef handle, uint32_t count,
+                                     const BVVectorDataSet* device, const BVVectorDataSet* measured,
+                                     int32_t refCount, const BVVectorDataSet* refDevice,
+                                     const BVVectorDataSet* refMeasured) {
+  return RunExport([&]() -> i32 {
+    const auto curves = GetTrafoAs<BVColorLinearization>(handle);
+    if (!curves || !device || !measured || count < 2) return RecordArgument(__LINE__);
+    if (!refDevice || !refMeasured || refCount < 2) return RecordArgument(__LINE__);
+    BVCalcRefColorLinearization(DataSetToMatrix(count, device), DataSetToMatrix(count, measured),
+                                DataSetToMatrix(refCount, refDevice),
+                                DataSetToMatrix(refCount, refMeasured), 0)
+        .Calc(curves);
+    return 0;
+  });
+}
+
+int32_t BVLimitSlope(BVTrafoRef handle, double minSlope, double maxSlope) {
+  return RunExport([&]() -> i32 {
+    const auto curves = GetTrafoAs<BVColorLinearization>(handle);
+    if (!curves) return RecordArgument(__LINE__);
+    LimitLinearizationSlope(curves, minSlope, maxSlope);
+    return 0;
+  });
+}
