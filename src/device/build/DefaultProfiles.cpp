@@ -1,0 +1,74 @@
+#include "device/build/DefaultProfiles.h"
+
+#include "color/space/Colors.h"
+#include "color/space/RGBXYZCurveTrafo.h"
+#include "device/build/ICCProfileAuto.h"
+#include "device/build/ICCProfileMntr.h"
+#include "device/build/LutStages.h"
+
+namespace {
+
+constexpr char kCopyright[] = "Copyright Tintora";
+
+class InkAmountCMYK2GrayTrafo : public BVDefaultColorTrafo {
+ public:
+  InkAmountCMYK2GrayTrafo() : BVDefaultColorTrafo(kColorCMYK, kColorGray) {}
+
+  BVVector Apply(const BVVector& in) override {
+    return BVVector(1, kColorGray, 0.25 * in.GetSum());
+  }
+  BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
+  BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+};
+
+BVPtr<BVICCProfile> NewTableProfile(const BVPtr<BVTrafo>& trafo) {
+  const BVPtr<BVICCProfileAuto> profile = BVNew<BVICCProfileAuto>();
+  profile->SetTrafos(trafo.Get(), nullptr, nullptr, 2, 0, 0);
+  return profile;
+}
+
+BVPtr<BVICCProfile> NewRGBProfile(BVStandardRGBTrafo::Space space) {
+  const BVPtr<BVICCProfileMntr> profile = BVNew<BVICCProfileMntr>();
+  const BVPtr<BVStandardRGBTrafo> model = BVNew<BVStandardRGBTrafo>(kColorRGB, kColorXYZ, space);
+  SetMonitorMatrixTags(*profile, *model, 0, true);
+  SetTRCTags(*profile, model->GetCurves());
+  return profile;
+}
+
+}  // namespace
+
+BVPtr<BVICCProfile> GetDefaultProfile(const BVString& name) {
+  BVPtr<BVICCProfile> profile;
+  if (name == "Default Lab Profile") {
+    profile = NewTableProfile(BVNew<BVDefaultColorTrafo>(kColorLab, kColorLab));
+    profile->SetXYZTag(FourCC("wtpt"), BVColors::GetD50White());
+  } else if (name == "Adobe RGB") {
+    profile = NewRGBProfile(BVStandardRGBTrafo::kAdobeRGB);
+  } else if (name == "sRGB") {
+    profile = NewRGBProfile(BVStandardRGBTrafo::kSRGB);
+  } else if (name == "InkAmountCMYK.icc") {
+    profile = NewTableProfile(BVNew<InkAmountCMYK2GrayTrafo>());
+  } else {
+    return nullptr;
+  }
+  profile->SetDescription(name);
+  profile->SetCopyright(kCopyright);
+  return profile;
+}
+
+void ResampleLutTag(BVICCProfile* profile, u32 signature, i32 gridSize, BVProgress* progress) {
+  if (!profile) BVRaise(BVError::ArgErr, "DefaultProfiles", 2056);
+  const auto* tag = BVCast<BVICCLutTag>(profile->FindTag(signature));
+  if (!tag) return;
+  if (tag->GetTypeSignature() != FourCC("mft2")) {
+    BVRaise(BVError::UndefProc, "DefaultProfiles", 2065);
+  }
+  if (tag->GetShape().gridSize == gridSize) return;
+  // What lies in the table, without the black that version 4 counts on for perceptual ones.
+  BVICCProfile plain = *profile;
+  plain.GetHeader().version = 0x02400000;
+  LutStages stages;
+  stages.grid.Append(plain.NewLutTrafo(signature));
+  AddLutTag(*profile, signature, GetLutTagInputSpace(*tag, profile),
+            GetLutTagOutputSpace(*tag, profile), {gridSize, 2, 2}, stages, progress);
+}

@@ -1,0 +1,28 @@
+// Device links: one transform from device to device as a profile, which may name the profiles that
+// it was made from.
+#pragma once
+
+#include "icc/profile/ICCProfile.h"
+
+class BVProgress;
+
+class BVICCProfileLink : public BVICCProfile {
+ public:
+  BVICCProfileLink();
+
+  virtual void SetSequenceDescription();  // an empty one, which links must have
+  // What the link was made from; null profiles, and files without a name, are left out.
+  virtual void SetSequenceIdentifiers(const BVICCProfile* first, const BVICCProfile* second,
+                                      const BVICCProfile* third);
+  virtual void SetSequenceIdentifiersFromFiles(const BVFileSpec& first, const BVFileSpec& second,
+                                               const BVFileSpec& third);
+};
+
+// The link as a profiler fills it.
+class BVICCDeviceProfileLink : public BVICCProfileLink {};
+
+// Makes the table, and sets the colour spaces; nothing for a null transform. `gridSize` may be a
+// request of CalcGridPoints. With `linearise` curves move the grid points to where the colours
+// change most.
+void SetDeviceLinkLut(BVICCProfileLink& link, BVTrafo* trafo, i32 inputEntries, i32 outputEntries,
+                      i32 gridSize, bool linearise, BVProgress* progress = nullptr);

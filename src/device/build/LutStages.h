@@ -1,0 +1,25 @@
+// A table for a profile in the making, as what happens to its colours: curves for each input, a
+// grid, curves for each output.
+#pragma once
+
+#include "icc/tag/ICCLutTag.h"
+#include "math/trafo/TrafoList.h"
+
+class BVICCProfile;
+class BVProgress;
+
+// The lists lead from colour type to colour type; an empty one does nothing. The outputs of an
+// empty grid are its inputs.
+struct LutStages {
+  BVTrafoList input, grid, output;
+};
+
+// Fewer than two points become two. More than 255 grid points or 4096 entries fit no profile.
+struct LutSizes {
+  i32 grid = 2, inputEntries = 256, outputEntries = 256;
+};
+
+// Adds the table as a tag of 16 bits; sizes that no profile can hold are error 51. The lists work
+// on scaled values afterwards.
+BVPtr<BVICCLutTag> AddLutTag(BVICCProfile& profile, u32 signature, u32 srcType, u32 dstType,
+                             LutSizes sizes, LutStages& stages, BVProgress* progress = nullptr);
