@@ -18,18 +18,6 @@ void LoadChartFromICCProfile(BVColorChart&, const BVFileSpec&) {
 void SaveChartAsICCProfile(const BVColorChart&, const BVFileSpec&) {
   NotAvailable("Named-colour profiles");
 }
-void LoadChartFromACO(BVColorChart&, const BVFileSpec&) {
-  NotAvailable("Swatch files");
-}
-void SaveChartAsACO(const BVColorChart&, const BVFileSpec&) {
-  NotAvailable("Swatch files");
-}
-void LoadChartFromASE(BVColorChart&, const BVFileSpec&) {
-  NotAvailable("Swatch files");
-}
-void SaveChartAsASE(const BVColorChart&, const BVFileSpec&) {
-  NotAvailable("Swatch files");
-}
 void LoadChartFromPDF(BVColorChart&, const BVFileSpec&) {
   NotAvailable("Charts from PDF files");
 }
