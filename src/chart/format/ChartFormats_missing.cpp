@@ -12,12 +12,6 @@ namespace {
 
 }  // namespace
 
-void LoadChartFromICCProfile(BVColorChart&, const BVFileSpec&) {
-  NotAvailable("Charts from ICC profiles");
-}
-void SaveChartAsICCProfile(const BVColorChart&, const BVFileSpec&) {
-  NotAvailable("Named-colour profiles");
-}
 void LoadChartFromPDF(BVColorChart&, const BVFileSpec&) {
   NotAvailable("Charts from PDF files");
 }

@@ -233,6 +233,24 @@ TEST(ICCTag, NamedColors) {
   EXPECT_ERROR(3, tag->SetColorSpaces(kColorRGB, kColorCMYK));
 }
 
+TEST(ICCTag, NamedColorsFromTheirText) {
+  BVICCProfileBasic profile = ParseProfile(ReadTestProfile("colors"));
+  BVICCTag* tag = profile.FindTag(FourCC("ncl2"));
+  BVBuffer text;
+  BVXStream stream(&text);
+  tag->Dump(stream);
+  BVNamedColor2TypeTag again(FourCC("ncl2"));
+  again.SetColorSpaces(kColorCMYK, kColorLab);
+  again.SetText(text.GetString());
+  const auto colors = BVCast<BVNamedColor2TypeTag>(tag)->GetColors(), copies = again.GetColors();
+  ASSERT_EQ(copies.GetCount(), colors.GetCount());
+  for (i32 i = 0; i < colors.GetCount(); ++i) {
+    EXPECT_EQ(copies[i].name, colors[i].name);
+    EXPECT_LT(Distance(copies[i].device, colors[i].device), 0.01);
+    EXPECT_LT(Distance(copies[i].pcs, colors[i].pcs), 0.01);
+  }
+}
+
 TEST(ICCTag, SequenceOfProfiles) {
   BVICCSequenceIdentifierTag tag;
   EXPECT_EQ(tag.GetSize(), 12u);
