@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "color/cie/CIEFormulas.h"
+#include "color/cie/CIETrafo.h"
 #include "color/space/Colors.h"
 
 namespace {
@@ -135,4 +136,15 @@ BVVector XYZ2Emis(const BVVector& xyz, const BVMatrix& observer) {
   conversion.SetObserver(observer);
   if (brightness > 1) conversion.SetReference(GetD50Spectrum() * brightness);
   return conversion.Convert(xyz);
+}
+
+BVVector AdaptColorValue(const BVVector& reference, const BVVector& color) {
+  if (color.GetDim() < 1 || BVColors::IsMeasurementType(color.GetType()) ||
+      !BVColors::IsMeasurementType(reference.GetType())) {
+    return color;
+  }
+  static const BVXYZ2Emission model;
+  const BVVector spectrum =
+      model.Convert(ConvertCIEColor(kColorXYZ, color), ConvertCIEColor(kColorEmission, reference));
+  return ConvertCIEColor(reference.GetType(), spectrum);
 }

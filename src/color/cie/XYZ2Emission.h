@@ -26,3 +26,7 @@ class BVXYZ2Emission {
 
 // From daylight of 5000 K, as bright as the colour needs.
 BVVector XYZ2Emis(const BVVector& xyz, const BVMatrix& observer);
+
+// A spectrum of the reference's kind with the colour of another value: the reference, changed as
+// little as that takes. A spectrum as the colour, or a reference that is none, leaves the colour.
+BVVector AdaptColorValue(const BVVector& reference, const BVVector& color);

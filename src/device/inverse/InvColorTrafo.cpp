@@ -1,0 +1,243 @@
+#include "device/inverse/InvColorTrafo.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/core/Error.h"
+#include "chart/model/ColorSet.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "math/fit/Minimize.h"
+#include "math/grid/GridPoints.h"
+
+i32 BVInvColorTrafo::GetSrcDim() const {
+  return ref_ ? ref_->GetDstDim(ref_->GetSrcDim()) : 0;
+}
+
+i32 BVInvColorTrafo::GetDstDim(i32 srcDim) const {
+  return ref_ ? ref_->GetSrcDim() : 0;
+}
+
+u32 BVInvColorTrafo::GetSrcType() const {
+  return ref_ ? ref_->GetDstType(ref_->GetSrcType()) : 0;
+}
+
+u32 BVInvColorTrafo::GetDstType(u32 srcType) const {
+  return ref_ ? ref_->GetSrcType() : 0;
+}
+
+BVPtr<BVTrafo> BVInvColorTrafo::CloneForThread() {
+  const BVPtr<BVTrafo> forward = ref_ ? ref_->CloneForThread() : nullptr;
+  const BVPtr<BVTrafo> limit = limit_ ? limit_->CloneForThread() : nullptr;
+  if ((ref_ && !forward) || (limit_ && !limit)) return nullptr;
+  BVPtr<BVInvColorTrafo> clone = Copy();
+  if (!clone) return nullptr;
+  clone->ref_ = forward;
+  clone->limit_ = limit;
+  return clone;
+}
+
+double BVInvColorTrafo::GetPrecision() const {
+  return precision_ > 0 ? precision_ : 0.001 * BVColors::GetValueRange(GetDstType(0));
+}
+
+double BVInvColorTrafo::GetStartStep() const {
+  return startStep_ > 0 ? startStep_ : 0.5 * BVColors::GetValueRange(GetDstType(0));
+}
+
+BVVector BVInvColorTrafo::Apply(const BVVector& in) {
+  return Invert(in);
+}
+
+BVVector BVInvColorTrafo::Invert(const BVVector& color) {
+  PrepareTarget(color);
+  lastResult_ = LimitDevice(ParamToDevice(Minimize(DeviceToParam(GetInitialGuess()))));
+  return lastResult_;
+}
+
+BVVector BVInvColorTrafo::NewDeviceVector() const {
+  return BVVector(GetDstDim(0), GetDstType(0));
+}
+
+BVVector BVInvColorTrafo::ApplyForward(const BVVector& device) {
+  if (!ref_) BVRaise(BVError::PtrInvalid, "BVInvColorTrafo", __LINE__, "no forward transform");
+  return ref_->Apply(device);
+}
+
+BVVector BVInvColorTrafo::LimitDevice(const BVVector& device) {
+  BVVector result = limit_ ? limit_->Apply(device) : device;
+  BVColors::ClipColor(result, precision_);
+  return result;
+}
+
+void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
+  target_ = ConvertColor(GetSrcType(), color);
+  if (BVColors::IsCIEType(target_.GetType())) {
+    target_ = ConvertColor(difference_.GetWorkingType(kColorLab), target_);
+  }
+}
+
+BVVector BVInvColorTrafo::GetInitialGuess() {
+  return LimitDevice(ConvertColor(GetDstType(0), start_.GetDim() ? start_ : target_));
+}
+
+double BVInvColorTrafo::CalcDeviceError(BVVector& difference, BVVector& color, BVVector& device) {
+  device = LimitDevice(device);
+  if (!color.GetDim()) color = ApplyForward(device);
+  color = ConvertColor(target_.GetType(), color);
+  difference = difference_.CalcDeltaVector(target_, color);
+  double error = difference_.CalcNorm(difference);
+  if (chromaticSaving_ > 0 && device.GetDim() > 3) error = SaveInk(error, device);
+  if (refWeight_ > 0 && device.GetDim() == refVector_.GetDim()) {
+    const double distance = Distance(device, refVector_) * refWeight_;
+    difference.InsertAt(difference.GetDim(), distance);
+    error = std::hypot(error, distance);
+  }
+  return error;
+}
+
+// Near the target the amount of ink counts, farther away the colour alone.
+double BVInvColorTrafo::SaveInk(double error, const BVVector& device) const {
+  double weight = chromaticSaving_;
+  if (neutralSaving_ != chromaticSaving_) {
+    const double inks = (refVector_.GetDim() > 3 ? refVector_ : device).GetMin(0, 2);
+    const double chroma = ConvertColor(kColorLCh, target_)[1];
+    const double part = std::clamp(std::min(inks, chroma) / 10, 0.0, 1.0);
+    weight = (1 - part) * neutralSaving_ + part * chromaticSaving_;
+  }
+  if (weight <= 0) return error;
+  const double size = std::pow(error / (2 * weight), 3), part = size / (size + 1);
+  return (device.GetMean() * weight * 0.01 + errorLimit_) * (1 - part) + part * error;
+}
+
+double BVInvColorTrafo::CalcError(BVVector& residuals, BVVector& parameters) {
+  BVVector color;
+  return CalcDeviceError(residuals, color, parameters);
+}
+
+bool BVInvColorTrafo::IsBlack() const {
+  if (!blackColor_.GetDim()) return false;
+  const BVVector d = ConvertColor(kColorLab, target_) - ConvertColor(kColorLab, blackColor_);
+  return d[0] <= 0 && std::hypot(d[1], d[2]) + d[0] < 1;
+}
+
+BVVector BVInvColorTrafo::Minimize(const BVVector& start) {
+  BVVector x = start, residuals;
+  if (IsBlack()) {
+    const u32 type = x.GetType();
+    x = blackDevice_.GetType() == type ? blackDevice_
+                                       : BVColors::GetBlack(type, BVColors::kFourInks);
+    lastError_ = CalcError(residuals, x);
+    return x;
+  }
+  lastError_ = CalcError(residuals, x);
+  if (lastError_ <= errorLimit_) return x;
+
+  // A coarse search first, whose steps shrink quickly.
+  const double precision = GetPrecision(), rho = GetRho();
+  double step = GetStartStep();
+  BVMinimizeHookeEx search;
+  search.SetPrecision(precision);
+  search.SetErrorLimit(errorLimit_);
+  search.SetRho(rho * rho);
+  search.SetStartStep(step);
+  lastError_ = search.Minimize(*this, x);
+  if (lastError_ <= errorLimit_) return x;
+  const auto [least, most] = std::minmax({precision, step * 0.5});
+  step = std::clamp(5 * lastError_, least, most);
+  search.SetRho(rho);
+  search.SetStartStep(step);
+  lastError_ = search.Minimize(*this, x);
+  return x;
+}
+
+void BVFindNextColorTrafo::Init(BVTrafo* forward, i32 gridCode, i32 surfaceCode) {
+  gridDevice_.Clear();
+  surfaceDevice_.Clear();
+  surfaceColors_.Clear();
+  gridSteps_ = surfaceSteps_ = 0;
+  threshold_ = 0;
+  tree_.SetPoints(BVMatrix());
+  if (!forward) return;
+  BuildGrid(forward, gridCode);
+  BuildSurface(forward, surfaceCode);
+  const u32 type = forward->GetSrcType();
+  const double range = difference_.CalcDelta(forward->Apply(BVColors::GetWhite(type)),
+                                             forward->Apply(BVColors::GetBlack(type)));
+  threshold_ = 2 * range / (gridSteps_ + 1);
+}
+
+void BVFindNextColorTrafo::BuildGrid(BVTrafo* forward, i32 code) {
+  if (!forward) return;
+  gridSteps_ = CalcGridPoints(forward->GetSrcDim(), code);
+  gridDevice_ = MakeGridPatches(forward->GetSrcType(), gridSteps_);
+  const BVMatrix colors = forward->ApplyMatrix(gridDevice_);
+  tree_.SetPoints(ConvertColors(BVColors::GetRectangularType(colors.GetType(), kColorLab), colors));
+}
+
+void BVFindNextColorTrafo::BuildSurface(BVTrafo* forward, i32 code) {
+  if (!forward) return;
+  surfaceSteps_ = CalcGridPoints(forward->GetSrcDim(), code);
+  surfaceDevice_ = MakeSurfacePatches(forward->GetSrcType(), surfaceSteps_);
+  const BVMatrix colors = forward->ApplyMatrix(surfaceDevice_);
+  const u32 type = BVColors::GetRectangularType(colors.GetType(), kColorLab);
+  surfaceColors_ = ConvertColors(difference_.GetWorkingType(type), colors);
+}
+
+BVVector BVFindNextColorTrafo::Apply(const BVVector& in) {
+  const BVMatrix points = tree_.GetPoints();
+  if (points.IsEmpty()) BVRaise(BVError::PtrInvalid, "BVFindNextColorTrafo", __LINE__);
+  tree_.FindNearest(ConvertColor(points.GetType(), in));
+  const i32 nearest = tree_.GetResults().GetAt(0);
+  BVVector device = gridDevice_.GetColumn(nearest);
+  lastSteps_ = gridSteps_;
+  const u32 type = device.GetType();
+  if (!BVColors::IsDeviceType(type) || (device.GetMin() > BVColors::GetChannelMin(type, 0) &&
+                                        device.GetMax() < BVColors::GetChannelMax(type, 0))) {
+    return device;
+  }
+  const BVVector color = ConvertColor(surfaceColors_.GetType(), in);
+  double least = difference_.CalcDelta(color, points.GetColumn(nearest));
+  if (least <= threshold_) return device;
+  // Out of the device's range: what comes closest lies on the surface.
+  i32 best = -1;
+  for (i32 i = 0; i < surfaceColors_.GetCols(); ++i) {
+    const double distance = difference_.CalcDelta(color, surfaceColors_.GetColumn(i));
+    if (distance < least) {
+      least = distance;
+      best = i;
+    }
+  }
+  if (best < 0) return device;
+  lastSteps_ = surfaceSteps_;
+  return surfaceDevice_.GetColumn(best);
+}
+
+void BVInvColorTrafoEx::SetRefTrafo(BVTrafo* trafo, bool takeOver) {
+  search_.Init(nullptr, 0, 0);
+  BVInvColorTrafo::SetRefTrafo(trafo, takeOver);
+}
+
+void BVInvColorTrafoEx::PrepareStartSearch(i32 gridCode) {
+  search_.SetDeltaMethod(difference_.GetMethod());
+  search_.Init(ref_.GetOrNull(), gridCode, -1);
+}
+
+BVPtr<BVTrafo> BVInvColorTrafoEx::CloneForThread() {
+  // The search is made once, and its points are shared.
+  if (ref_ && !search_.GetSrcType() && !start_.GetDim()) PrepareStartSearch(0);
+  return BVInvColorTrafo::CloneForThread();
+}
+
+BVVector BVInvColorTrafoEx::GetInitialGuess() {
+  if (start_.GetDim()) {
+    SetStartStep(0);
+    return LimitDevice(ConvertColor(GetDstType(0), start_));
+  }
+  if (!search_.GetSrcType()) PrepareStartSearch(0);
+  const BVVector device = search_.Apply(target_);
+  if (search_.GetLastSteps() > 2) {
+    SetStartStep(0.75 * BVColors::GetValueRange(GetDstType(0)) / (search_.GetLastSteps() - 1));
+  }
+  return device;
+}
