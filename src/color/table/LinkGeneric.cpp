@@ -84,6 +84,7 @@ void BVLinkGeneric::Fill(bool inputCurvesActive, bool outputCurvesActive, BVProg
   bytes.SetSize(kLength * outputs);
   OutputTable8Entry(kLength, places.GetData(), bytes.GetBuffer());
   StoreByChannel(bytes, outputs, data_.outputTables8);
+  data_.FindPlainCurves();
 
   if (filled_.IsEmpty()) {
     // Enough nodes at once to keep all cores busy.
@@ -158,6 +159,7 @@ void BVLinkGeneric::CopyResampled(BVLinkGeneric& other, i32 gridPoints) {
   BVLinkTable grid = other.data_, result;
   grid.inputCurvesActive = grid.outputCurvesActive = false;
   result.SetSizes(grid.inputs, grid.outputs, gridPoints);
+  result.plainCurves = grid.plainCurves;
   result.inputCurvesActive = other.data_.inputCurvesActive;
   result.outputCurvesActive = other.data_.outputCurvesActive;
   result.inputCurves = grid.inputCurves;

@@ -81,6 +81,7 @@ void BVLinkGeneric::Load(BVStream* stream) {
   CheckNumber(stream, samples * 2, __LINE__);
   ReadArray(stream, table.nodes, BVLinkTable::kPadding);
   CheckMark(stream, kEnd, __LINE__);
+  table.FindPlainCurves();
 
   data_ = static_cast<BVLinkTable&&>(table);
   filled_.RemoveAll();

@@ -20,15 +20,40 @@ BVGridSteps::BVGridSteps(const BVLinkTable& table, bool to16From8) : toCell(1), 
 
 namespace {
 
+constexpr i32 kSlice = 3;  // the input that is left out of the simplex
+
+// The largest first. The networks of three and more have no branch that depends on the pixel.
+template <i32 kCount>
+inline void Sort(u32* keys, i32 count) {
+  const auto sortTwo = [keys](i32 a, i32 b) {
+    const u32 swapped = (keys[a] ^ keys[b]) & (keys[a] < keys[b] ? ~0u : 0);
+    keys[a] ^= swapped;
+    keys[b] ^= swapped;
+  };
+  if constexpr (kCount == 3) {
+    sortTwo(0, 1);
+    sortTwo(1, 2);
+    sortTwo(0, 1);
+  } else {
+    for (i32 i = 1; i < count; ++i) {
+      const u32 key = keys[i];
+      i32 place = i;
+      for (; place > 0 && keys[place - 1] < key; --place) keys[place] = keys[place - 1];
+      keys[place] = key;
+    }
+  }
+}
+
 // The corners around a colour, and how much each of them counts.
 struct Corners {
-  // `inputs` is a constant where it matters. Answers the number of corners.
-  i32 Find(const BVLinkTable& table, const BVGridSteps& steps, i32 inputs, const u16* x) {
-    constexpr i32 kSlice = 3;
-    const bool isSliced = inputs > kSlice;
-    u32 order[BVLinkTable::kMaxInputs];  // fractions with their channels, the largest first
+  // 0 stands for any number of inputs. Answers the number of corners.
+  template <i32 kInputs>
+  i32 Find(const BVLinkTable& table, const BVGridSteps& steps, const u16* x) {
+    const i32 inputs = kInputs ? kInputs : table.inputs;
+    const i32 count = inputs > kSlice ? inputs - 1 : inputs;
+    u32 order[BVLinkTable::kMaxInputs];  // fractions with their channels
     u32 slice = 0;
-    i32 node = 0, count = 0;
+    i32 node = 0;
     for (i32 c = 0; c < inputs; ++c) {
       const u32 value = x[c] + (x[c] == 65535 ? steps.extra : 0);
       const u32 index = std::min(steps.toCell(value), steps.lastCell);
@@ -36,13 +61,11 @@ struct Corners {
       node += static_cast<i32>(index) * table.strides[c];
       if (c == kSlice) {
         slice = fraction;
-        continue;
+      } else {
+        order[c > kSlice ? c - 1 : c] = fraction << 4 | static_cast<u32>(c);
       }
-      const u32 key = fraction << 4 | static_cast<u32>(c);
-      i32 place = count++;
-      for (; place > 0 && order[place - 1] < key; --place) order[place] = order[place - 1];
-      order[place] = key;
     }
+    Sort<(kInputs == 3 || kInputs == 4) ? 3 : 0>(order, count);
     u32 rest = steps.cell;
     for (i32 i = 0; i < count; ++i) {
       const u32 fraction = order[i] >> 4;
@@ -52,15 +75,15 @@ struct Corners {
       node += table.strides[order[i] & 15];
     }
     nodes[count] = node;
-    weights[count++] = rest;
-    if (!isSliced) return count;
-    for (i32 i = 0; i < count; ++i) {
+    weights[count] = rest;
+    if (inputs <= kSlice) return count + 1;
+    for (i32 i = 0; i <= count; ++i) {
       const u32 upper = steps.toCell(weights[i] * slice);
-      nodes[count + i] = nodes[i] + table.strides[kSlice];
-      weights[count + i] = upper;
+      nodes[count + 1 + i] = nodes[i] + table.strides[kSlice];
+      weights[count + 1 + i] = upper;
       weights[i] -= upper;
     }
-    return 2 * count;
+    return 2 * count + 2;
   }
 
   i32 nodes[2 * BVLinkTable::kMaxInputs];
@@ -116,12 +139,12 @@ void ConvertPlain(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
   const i32 inputs = kInputs ? kInputs : table.inputs,
             outputs = kOutputs ? kOutputs : table.outputs;
   const u16* nodes = table.nodes.GetData();
-  Out result[BVLinkTable::kMaxOutputs];
+  Out result[BVLinkTable::kMaxOutputs] = {};
   ForEachPixel(
       table, run, inputs,
       [&](const u16* x) {
         Corners corners;
-        const i32 count = corners.Find(table, steps, inputs, x);
+        const i32 count = corners.Find<kInputs>(table, steps, x);
         u32 sums[BVLinkTable::kMaxOutputs] = {};
         for (i32 i = 0; i < count; ++i) {
           const u16* node = nodes + i64{corners.nodes[i]} * outputs;
@@ -157,7 +180,7 @@ void Visit(const BVLinkTable& table, const BVPixelRun<In, Out>& run, void* conte
       table, run, table.inputs,
       [&](const u16* x) {
         Corners corners;
-        const i32 count = corners.Find(table, steps, table.inputs, x);
+        const i32 count = corners.Find<0>(table, steps, x);
         for (i32 i = 0; i < count; ++i) visit(context, corners.nodes[i]);
       },
       [](i64) {});

@@ -18,7 +18,8 @@ std::vector<u16> RandomWords(i64 count) {
 }
 
 // A table full of noise: any node, weight or curve that is taken wrongly shows.
-BVLinkTable MakeTable(i32 inputs, i32 outputs, i32 points, bool curvesIn, bool curvesOut) {
+BVLinkTable MakeTable(i32 inputs, i32 outputs, i32 points, bool curvesIn, bool curvesOut,
+                      bool arePlain) {
   static const std::vector<u16> noise = RandomWords(3000000);
   BVLinkTable table;
   table.SetSizes(inputs, outputs, points);
@@ -32,9 +33,24 @@ BVLinkTable MakeTable(i32 inputs, i32 outputs, i32 points, bool curvesIn, bool c
   fill(table.outputTables8);
   fill(table.nodes);
   for (i32 i = 0; i < 256 * inputs; ++i) {
+    const bool isPlain = arePlain || !curvesIn;
     table.inputTables8.GetBuffer()[i] =
-        curvesIn ? noise[static_cast<u64>(i + 99)] : static_cast<u16>(i % 256 * 257);
+        isPlain ? static_cast<u16>(i % 256 * 257) : noise[static_cast<u64>(i + 99)];
   }
+  if (arePlain) {
+    const auto set = [](BVArray<u16>& curves) {
+      for (i32 i = 0; i < curves.GetCount(); ++i) {
+        curves.GetBuffer()[i] = BVLinkTable::GetCurveInput(i % BVLinkTable::kCurveLength);
+      }
+    };
+    set(table.inputCurves);
+    set(table.outputCurves);
+    for (i32 i = 0; i < table.outputTables8.GetCount(); ++i) {
+      table.outputTables8.GetBuffer()[i] = static_cast<u8>(table.outputCurves.GetData()[i] >> 8);
+    }
+  }
+  table.FindPlainCurves();
+  EXPECT_EQ(table.plainCurves == 15, arePlain);
   return table;
 }
 
@@ -98,17 +114,19 @@ std::vector<Out> ConvertByTheBook(const BVLinkTable& table, const In* pixel) {
   return result;
 }
 
-// The same pixels through every loop there is, side by side and in planes.
+// The same pixels through every loop there is: side by side, with a sample more between them, and
+// in planes.
 template <class In, class Out>
 void CompareLoops(const BVLinkTable& table) {
-  constexpr i32 kPixels = 300;
+  constexpr i32 kPixels = 600;
   const i32 inputs = table.inputs, outputs = table.outputs;
   std::mt19937 random(static_cast<u32>(table.gridPoints * 100 + inputs));
   std::vector<In> pixels(static_cast<u64>(kPixels * inputs));
   for (u64 i = 0; i < pixels.size(); ++i) {
-    // Both ends, some runs of equal pixels, and all between.
+    // Both ends, some runs of equal pixels, an area of one colour, and all between.
     const u32 x = static_cast<u32>(random());
-    const bool repeats = i / static_cast<u64>(inputs) % 8 > 5;
+    const u64 pixel = i / static_cast<u64>(inputs);
+    const bool repeats = pixel % 8 > 5 || (pixel > 250 && pixel < 520);
     pixels[i] = repeats         ? pixels[i - static_cast<u64>(inputs)]
                 : (x & 15) == 0 ? 0
                 : (x & 15) == 1 ? static_cast<In>(-1)
@@ -120,31 +138,47 @@ void CompareLoops(const BVLinkTable& table) {
         ConvertByTheBook<In, Out>(table, &pixels[static_cast<u64>(i * inputs)]);
     expected.insert(expected.end(), pixel.begin(), pixel.end());
   }
+  enum Layout { kPacked, kSpaced, kPlanes };
   for (const bool plain : {true, false}) {
-    for (const bool planes : {false, true}) {
-      std::vector<Out> result(static_cast<u64>(kPixels * outputs) + 1, 77);
+    for (const Layout layout : {kPacked, kSpaced, kPlanes}) {
+      // Where a channel of a pixel lies.
+      const auto getStep = [&](i32 channels) {
+        return layout == kPlanes ? 1 : channels + (layout == kSpaced);
+      };
+      const auto getPlace = [&](i32 channels, i32 pixel, i32 channel) {
+        return static_cast<u64>(layout == kPlanes ? channel * kPixels + pixel
+                                                  : pixel * getStep(channels) + channel);
+      };
+      std::vector<In> source(static_cast<u64>(kPixels * (inputs + 1)));
+      std::vector<Out> result(static_cast<u64>(kPixels * (outputs + 1)) + 1, 77);
+      for (i32 i = 0; i < kPixels * inputs; ++i) {
+        source[getPlace(inputs, i / inputs, i % inputs)] = pixels[static_cast<u64>(i)];
+      }
       const In* src[BVLinkTable::kMaxInputs];
       Out* dst[BVLinkTable::kMaxOutputs];
-      const std::vector<i32> srcSteps(16, inputs), dstSteps(36, planes ? 1 : outputs);
-      for (i32 c = 0; c < inputs; ++c) src[c] = pixels.data() + c;
-      for (i32 c = 0; c < outputs; ++c) dst[c] = result.data() + (planes ? c * kPixels : c);
+      const std::vector<i32> srcSteps(16, getStep(inputs)), dstSteps(36, getStep(outputs));
+      for (i32 c = 0; c < inputs; ++c) src[c] = source.data() + getPlace(inputs, 0, c);
+      for (i32 c = 0; c < outputs; ++c) dst[c] = result.data() + getPlace(outputs, 0, c);
       SetPlainLinkLoops(plain);
       ConvertPixels(table,
                     BVPixelRun<In, Out>{kPixels, src, dst, srcSteps.data(), dstSteps.data()});
       SetPlainLinkLoops(false);
+      i32 untouched = 0;
+      for (const Out sample : result) untouched += sample == 77;
       for (i32 i = 0; i < kPixels * outputs; ++i) {
-        const i32 place = planes ? i % outputs * kPixels + i / outputs : i;
-        ASSERT_EQ(result[static_cast<u64>(place)], expected[static_cast<u64>(i)])
+        const Out sample = result[getPlace(outputs, i / outputs, i % outputs)];
+        untouched -= sample == 77;
+        ASSERT_EQ(sample, expected[static_cast<u64>(i)])
             << table.gridPoints << " points, " << inputs << " to " << outputs << ", pixel "
-            << i / outputs << (plain ? ", plain" : "") << (planes ? ", planes" : "");
+            << i / outputs << (plain ? ", plain" : "") << ", layout " << layout;
       }
-      EXPECT_EQ(result.back(), 77);
+      EXPECT_EQ(untouched, kPixels + 1);
     }
   }
 }
 
 void CompareDepths(i32 inputs, i32 outputs, i32 points, i32 curves) {
-  const BVLinkTable table = MakeTable(inputs, outputs, points, curves & 1, curves & 2);
+  const BVLinkTable table = MakeTable(inputs, outputs, points, curves & 1, curves & 2, curves & 4);
   CompareLoops<u8, u8>(table);
   CompareLoops<u8, u16>(table);
   CompareLoops<u16, u16>(table);

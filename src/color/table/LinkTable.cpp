@@ -33,3 +33,24 @@ void BVLinkTable::SetSizes(i32 inputCount, i32 outputCount, i64 points) {
   fresh.nodes.SetSize(static_cast<i32>(samples) + kPadding);
   *this = static_cast<BVLinkTable&&>(fresh);
 }
+
+namespace {
+
+template <class T, class Identity>
+bool IsPlain(const BVArray<T>& curves, i32 length, Identity identity) {
+  for (i32 i = 0; i < curves.GetCount(); ++i) {
+    if (curves.GetData()[i] != identity(i % length)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+void BVLinkTable::FindPlainCurves() {
+  const bool isPlain[] = {IsPlain(inputTables8, 256, [](i32 i) { return i * 257; }),
+                          IsPlain(inputCurves, kCurveLength, GetCurveInput),
+                          IsPlain(outputTables8, kCurveLength, [](i32 i) { return i >> 4; }),
+                          IsPlain(outputCurves, kCurveLength, GetCurveInput)};
+  plainCurves = 0;
+  for (i32 i = 0; i < 4; ++i) plainCurves |= isPlain[i] ? 1u << i : 0;
+}

@@ -28,8 +28,13 @@ struct BVLinkTable {
     return static_cast<u16>(entry * 65535 / (kCurveLength - 1));
   }
 
+  // Curves that are the identity need not be looked up: these are known to be.
+  enum PlainCurves : u32 { kInput8 = 1, kInput16 = 2, kOutput8 = 4, kOutput16 = 8 };
+  void FindPlainCurves();  // after the curves have changed
+
   i32 inputs = 0, outputs = 0, gridPoints = 0, nodeCount = 0;
   bool inputCurvesActive = false, outputCurvesActive = false;
+  u32 plainCurves = 0;
   i32 strides[kMaxInputs] = {};            // how many nodes it is to the next index of each input
   BVArray<u16> inputCurves, outputCurves;  // one after the other
   BVArray<u16> inputTables8;               // what 256 values of 8 bits enter the grid as
