@@ -10,6 +10,9 @@
 #include "base/core/Error_test.h"
 #include "base/io/FileSpec.h"
 #include "base/platform/Platform_test.h"
+#include "color/curve/VectorLinearization.h"
+#include "device/build/DefaultProfiles.h"
+#include "device/build/ICCProfileAuto.h"
 #include "icc/profile/ICCProfile.h"
 
 namespace {
@@ -181,6 +184,25 @@ TEST_F(Profiles, GoThroughFilesAndMemory) {
   EXPECT_NE(BVWriteProfile(copy, file, 0), 0);
   BVFreeICCProfileRef(profile);
   BVFreeICCProfileRef(copy);
+  BVFreeFileSpecRef(file);
+}
+
+TEST_F(Profiles, BecomeCurves) {
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kCMYK);
+  curves->GetCurve(1).SetGamma(2);
+  const BVPtr<BVICCProfileAuto> link = BVNew<BVICCProfileAuto>();
+  link->SetTrafos(nullptr, curves.Get(), nullptr, 2, 256, 2);
+  const auto handle = reinterpret_cast<BVICCProfileRef>(static_cast<BVICCProfile*>(link.Get()));
+  BVFileSpecRef file = BVName2FileSpec(BVNewFileSpecRef(), (folder + "curves.acv").c_str());
+  EXPECT_EQ(BVWriteProfile(handle, file, 0), 0);
+  BVColorLinearization read(kCMYK);
+  read.LoadCurves(BVFileSpec((folder + "curves.acv").c_str()));
+  EXPECT_NEAR(read.GetCurve(0).Apply(0.5), 0.5, 0.01);
+  EXPECT_NEAR(read.GetCurve(1).Apply(0.5), 0.25, 0.01);
+
+  // A display leads to colours of another type.
+  const BVPtr<BVICCProfile> display = GetDefaultProfile("sRGB");
+  EXPECT_EQ(BVWriteProfile(reinterpret_cast<BVICCProfileRef>(display.Get()), file, 0), 3);
   BVFreeFileSpecRef(file);
 }
 

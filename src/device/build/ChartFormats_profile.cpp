@@ -2,6 +2,7 @@
 #include "base/settings/GlobalSettings.h"
 #include "chart/format/ChartFormats.h"
 #include "chart/model/ColorChart.h"
+#include "device/build/DefaultProfiles.h"
 #include "device/build/ICCProfileAuto.h"
 #include "icc/tag/ICCColorTags.h"
 #include "icc/tag/ICCDataTags.h"
@@ -32,8 +33,7 @@ void SaveChartAsICCProfile(const BVColorChart& chart, const BVFileSpec& file) {
   }
   BVICCProfileAuto profile;
   profile.SetNamedColors(chart);
-  profile.SetCopyright(
-      BVGlobalSettings::GetString("ProfileCopyright", "Copyright Brenvolt GmbH", true));
+  profile.SetCopyright(GetProfileCopyright());
   profile.GetHeader().creator =
       BVGlobalSettings::GetString("ProfileCreator", "Bnvt", true).ToSignature();
   profile.SetDescription(file.GetName());

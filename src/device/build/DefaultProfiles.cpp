@@ -1,5 +1,6 @@
 #include "device/build/DefaultProfiles.h"
 
+#include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/build/ICCProfileAuto.h"
@@ -7,8 +8,6 @@
 #include "device/build/LutStages.h"
 
 namespace {
-
-constexpr char kCopyright[] = "Copyright Tintora";
 
 class InkAmountCMYK2GrayTrafo : public BVDefaultColorTrafo {
  public:
@@ -37,6 +36,10 @@ BVPtr<BVICCProfile> NewRGBProfile(BVStandardRGBTrafo::Space space) {
 
 }  // namespace
 
+BVString GetProfileCopyright() {
+  return BVGlobalSettings::GetString("ProfileCopyright", "Copyright Brenvolt GmbH", true);
+}
+
 BVPtr<BVICCProfile> GetDefaultProfile(const BVString& name) {
   BVPtr<BVICCProfile> profile;
   if (name == "Default Lab Profile") {
@@ -52,7 +55,7 @@ BVPtr<BVICCProfile> GetDefaultProfile(const BVString& name) {
     return nullptr;
   }
   profile->SetDescription(name);
-  profile->SetCopyright(kCopyright);
+  profile->SetCopyright(GetProfileCopyright());
   return profile;
 }
 

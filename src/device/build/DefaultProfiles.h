@@ -8,6 +8,8 @@ class BVProgress;
 // "Default Lab Profile" (abstract, changes nothing), "Adobe RGB", "sRGB", and "InkAmountCMYK.icc",
 // a device link that shows the sum of four inks as gray, 400 % as 100. Null for any other name.
 BVPtr<BVICCProfile> GetDefaultProfile(const BVString& name);
+BVString
+GetProfileCopyright();  // of the profiles that the library makes; the settings can change it
 
 // Samples a table anew with another number of grid points; a profile without it stays as it is, and
 // one that is not of 16 bits ('mft2') is error 1. Curves move into the grid.

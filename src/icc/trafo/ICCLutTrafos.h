@@ -60,6 +60,10 @@ class BVICCLutLutTrafo : public BVLutTrafo {
   u32 GetSrcType() const override;
   u32 GetDstType(u32 srcType) const override;
   BVVector GetGridValue(i32 point) override;
+  // Changes the tag, whose data nobody else may share: see EditTable and EditGrid of the tags.
+  void SetGridValue(i32 point, const BVVector& value) override {
+    table_.SetNormalized(point, value);
+  }
   bool HasPlainValues() const override { return true; }
   // Whether the grid has two points along each channel that hold their own places.
   bool IsTrivial();

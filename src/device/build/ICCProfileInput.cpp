@@ -1,0 +1,146 @@
+#include "device/build/ICCProfileInput.h"
+
+#include <utility>
+
+#include "base/core/Progress.h"
+#include "color/cie/ICCIntent.h"
+#include "color/cie/XYZTrafoBase.h"
+#include "color/curve/LinearizeGridPoints.h"
+#include "color/curve/VectorLinearization.h"
+#include "color/space/ColorCorrection.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "color/space/MergeColorTrafo.h"
+#include "color/table/LinkTrafos.h"
+#include "device/build/FilterICCProfile.h"
+#include "device/build/LutStages.h"
+#include "icc/trafo/ConcatProfiles.h"
+
+namespace {
+
+constexpr char kSource[] = "BVICCProfilePrtr";
+constexpr u32 kFirstVersion4 = 0x04000000;
+
+}  // namespace
+
+BVICCProfileInput::BVICCProfileInput() {
+  GetHeader().deviceClass = FourCC("scnr");
+  GetHeader().pcs = kColorLab;
+}
+
+BVPtr<BVTrafo> BVICCProfileInput::NewIntentMapping(i32 intent, bool toPCS) const {
+  const auto newTrafo = [&](i32 code) -> BVPtr<BVTrafo> {
+    const BVPtr<BVXYZTrafoBase> trafo =
+        BVXYZTrafoBase::Create(code, BVXYZTrafoBase::kChromaticBlacks);
+    const BVVector black = GetBlackPointTag(false), white = GetWhitePoint(true);
+    const BVVector pcsBlack = BVColors::GetXYZBlack(), pcsWhite = BVColors::GetD50White();
+    if (toPCS) {
+      trafo->SetBlackAndWhite(black, white, pcsBlack, pcsWhite);
+    } else {
+      trafo->SetBlackAndWhite(pcsBlack, pcsWhite, black, white);
+    }
+    trafo->Update();
+    return trafo;
+  };
+  if (intent == kIntentRelative || intent == kIntentAbsolute) return newTrafo(intent);
+
+  const Mapping& mapping = intent == kIntentSaturation ? saturation_ : perceptual_;
+  i32 first = mapping.intent, second = mapping.secondIntent;
+  double weight = mapping.mergeFactor;
+  if (weight == 0) second = first;
+  if (weight == 1) first = second;
+  if (second == kIntentGamutCompression) {
+    std::swap(first, second);
+    weight = 1 - weight;
+  }
+  BVPtr<BVTrafo> main = newTrafo(first);
+  if (second != first) {
+    main = BVNew<BVMergeColorTrafo>(main.Get(), newTrafo(second).Get(), false, 1 - weight, weight,
+                                    kColorLcs);
+  }
+
+  BVPtr<BVTrafo> color, gray;
+  if (mapping.chromaFactor != 1 || mapping.lightnessCorrection != 0) {
+    const BVPtr<BVColorCorrection> trafo = BVNew<BVColorCorrection>();
+    trafo->SetColorSpace(kColorLcs);
+    trafo->SetMode(BVColorCorrection::kFast, false);
+    trafo->SetChromaRange(100);
+    trafo->SetChromaFactor(toPCS ? mapping.chromaFactor : 1 / mapping.chromaFactor);
+    trafo->SetLightnessShift(toPCS ? mapping.lightnessCorrection : -mapping.lightnessCorrection);
+    color = trafo;
+  }
+  if (mapping.grayCorrection.GetDim() > 0) {
+    const BVPtr<BVCurveCorrectionTrafo> trafo = BVNew<BVCurveCorrectionTrafo>();
+    trafo->SetCorrection(
+        BVColors::GetLabBlack(), BVColors::GetLabWhite(), mapping.grayCorrection,
+        toPCS ? BVCurveCorrectionTrafo::kForward : BVCurveCorrectionTrafo::kInverse);
+    gray = trafo;
+  }
+
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(BVNew<BVDefaultColorTrafo>(kColorXYZ, kColorXYZ));
+  for (const BVPtr<BVTrafo>& trafo : toPCS ? BVArray<BVPtr<BVTrafo>>{main, color, gray}
+                                           : BVArray<BVPtr<BVTrafo>>{gray, color, main}) {
+    list->Append(trafo);
+  }
+  list->Append(BVNew<BVDefaultColorTrafo>(0, kColorXYZ));
+  return list;
+}
+
+void BVICCProfileInput::SetA2BTag(BVTrafo* chain, u32 signature, i32 gridSize,
+                                  const BVMatrix& samples, BVProgress* progress) {
+  if (!chain || gridSize < 2) return;
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(chain, false);
+  // Tables other than the colorimetric one count on a black that is not 0.
+  if (IntentOfLutTag(signature) != kIntentRelative && GetHeader().version >= kFirstVersion4) {
+    list->Append(BVNew<BVZeroToICC4PerceptualBlackPointTrafo>());
+  }
+  list->Append(BVNew<BVDefaultColorTrafo>(0, GetPCS()));
+
+  const u32 type = chain->GetSrcType();
+  LutStages stages;
+  if (samples.GetCols() > 0) {
+    BVLinearizeGridPoints places;
+    places.SetFromData(gridSize, samples, BVLinearizeGridPoints::kFirstThree);
+    const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(type);
+    places.CurvesToGridIndex(*curves);
+    stages.input.Append(curves);
+    const BVPtr<BVColorLinearization> inverse = BVNew<BVColorLinearization>(*curves);
+    inverse->InvertCurves();
+    stages.grid.Append(inverse);
+    stages.grid.Append(list);
+  } else {
+    LinkTrafos(list.Get(), &stages.input, &stages.grid, &stages.output, gridSize);
+  }
+  AddLutTag(*this, signature, type, GetPCS(), {gridSize, 256, 256}, stages, progress);
+}
+
+void BVICCProfileInput::CalcInputTables(BVTrafo* model, i32 gridA2B0, i32 gridA2B1, i32 gridA2B2,
+                                        BVProgress* progress) {
+  if (!model) {
+    BVRaise(BVError::TrafoCreationErr, kSource, __LINE__, "A profile needs a model of its device");
+  }
+  const u32 type = model->GetSrcType();
+  GetHeader().colorSpace = type;
+  SetXYZTag(FourCC("wtpt"), model->Apply(BVColors::GetWhite(type)));
+  SetXYZTag(FourCC("bkpt"), model->Apply(BVColors::GetBlack(type)));
+  BVSubProgress part(progress, 0, 0.33);
+  const struct {
+    u32 signature;
+    i32 intent, gridSize;
+    double end;
+  } kTables[] = {
+      {FourCC("A2B1"), kIntentRelative, gridA2B1, 0.33},
+      {FourCC("A2B0"), kIntentPerceptual, gridA2B0, 0.66},
+      {FourCC("A2B2"), kIntentSaturation, gridA2B2, 1},
+  };
+  for (const auto& [signature, intent, gridSize, end] : kTables) {
+    part.StepTo(end);
+    const BVPtr<BVTrafoList> chain = BVNew<BVTrafoList>();
+    chain->Append(model, false);
+    chain->Append(NewIntentMapping(intent, true));
+    SetA2BTag(chain.Get(), signature, gridSize, BVMatrix(), progress ? &part : nullptr);
+  }
+  SetBlackTRCFromTrafo(*this, nullptr);
+}
