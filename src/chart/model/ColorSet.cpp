@@ -185,18 +185,7 @@ u32 GetInkMask(const BVVector& color) {
 }
 
 BVMatrix SelectPatches(const BVMatrix& colors, const BVArray<i32>& patches) {
-  const i32 cols = colors.GetCols(), count = patches.GetCount();
-  for (const i32 patch : patches) {
-    if (patch < 0 || patch >= cols) BVRaise(BVError::IndexError, "BVColorSet", __LINE__);
-  }
-  BVMatrix result(colors.GetRows(), count, colors.GetType());
-  if (result.IsEmpty()) return result;
-  const double* from = colors.GetData();
-  double* to = result.GetBuffer();
-  for (i32 row = 0; row < colors.GetRows(); ++row, from += cols) {
-    for (const i32 patch : patches) *to++ = from[patch];
-  }
-  return result;
+  return SelectColumns(colors, patches);
 }
 
 void KeepPatches(const BVColorSetRef& set, const BVArray<i32>& patches) {

@@ -8,7 +8,10 @@
 
 #include <cfloat>
 
+#include "base/core/Templates.h"
 #include "math/fit/ErrorFunc.h"
+
+class BVInterpolationPointSet;
 
 class BVMinimize {
  public:
@@ -56,4 +59,26 @@ class BVMinimizeHookeEx : public BVMinimize {
   virtual void AdaptStep(bool explored, bool moved);
   // One move from x, whose error is known, to `trial` or to a better place on the way.
   double TryMove(BVVector& x, double error, BVVector& residuals, BVVector& trial);
+};
+
+// The same, but where no move along a channel helps it tries all corners of the cube around the
+// best point, and the place where the residuals of these promise to vanish. That costs 2^n errors
+// of n parameters: it is meant for few, and more than 24 are error 6.
+class BVMinimizeHookePlus : public BVMinimizeHookeEx {
+ public:
+  BVMinimizeHookePlus();
+  ~BVMinimizeHookePlus() override;
+
+ protected:
+  double Search(BVVector& x) override;
+  double Explore(BVVector& residuals, BVVector& x) override;
+  void AdaptStep(bool explored, bool moved) override;
+
+ private:
+  // Predicts the parameters without residuals from others, the columns of two matrices.
+  double InterpolateMove(BVVector& residuals, BVVector& x, const BVMatrix& cornerPoints,
+                         const BVMatrix& cornerResiduals);
+
+  BVPtr<BVInterpolationPointSet> corners_;  // made when first needed
+  bool mayShrink_ = true;
 };

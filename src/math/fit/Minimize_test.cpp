@@ -43,18 +43,34 @@ TEST(Minimize, KnownTestFunctions) {
                          10 * (std::hypot(x[0], x[1]) - 1), x[2]);
        }},
   };
-  for (const auto& [name, start, solution, calc] : kCases) {
-    Function function(calc);
-    BVMinimizeHookeEx minimize;
-    minimize.SetErrorLimit(1e-10);
-    minimize.SetPrecision(1e-9);
-    minimize.SetMaxIterations(20000);
-    BVVector x = start;
-    const double error = minimize.Minimize(function, x);
-    EXPECT_LE(error, 1e-8) << name;
-    EXPECT_EQ(error, calc(x).SquaredLength()) << name;
-    EXPECT_LT(MaxDistance(x, solution), 0.02) << name;
+  BVMinimizeHookeEx hookeEx;
+  BVMinimizeHookePlus hookePlus;
+  for (BVMinimize* minimize : std::initializer_list<BVMinimize*>{&hookeEx, &hookePlus}) {
+    for (const auto& [name, start, solution, calc] : kCases) {
+      Function function(calc);
+      minimize->SetErrorLimit(1e-10);
+      minimize->SetPrecision(1e-9);
+      minimize->SetMaxIterations(20000);
+      BVVector x = start;
+      const double error = minimize->Minimize(function, x);
+      EXPECT_LE(error, 1e-8) << name;
+      EXPECT_EQ(error, calc(x).SquaredLength()) << name;
+      EXPECT_LT(MaxDistance(x, solution), 0.02) << name;
+    }
   }
+}
+
+// A narrow valley across both channels: neither alone leads on.
+TEST(Minimize, CornersWhereChannelsDoNotHelp) {
+  Function function([](BVVector& x) {
+    return BVVector(1, 0, std::fabs(x[0] + x[1] - 8) + 100 * std::fabs(x[0] - x[1]));
+  });
+  BVVector x(2, 7);
+  EXPECT_EQ(BVMinimizeHookeEx().Minimize(function, x), 64);
+  BVMinimizeHookePlus minimize;
+  EXPECT_LE(minimize.Minimize(function, x), 0.01);
+  EXPECT_LT(MaxDistance(x, BVVector(2, 0, 4, 4)), 0.1);
+  EXPECT_EQ(x.GetType(), 7u);
 }
 
 TEST(Minimize, StopsInTime) {

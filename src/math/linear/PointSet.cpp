@@ -42,18 +42,6 @@ class SortedColumns {
   BVArray<i32> order_;
 };
 
-BVMatrix SelectColumns(const BVMatrix& a, const std::vector<i32>& columns) {
-  const i32 count = static_cast<i32>(columns.size());
-  BVMatrix result(a.GetRows(), count, a.GetType());
-  if (result.IsEmpty()) return result;
-  double* to = result.GetBuffer();
-  for (i32 row = 0; row < a.GetRows(); ++row) {
-    const double* from = a.GetData() + i64{row} * a.GetCols();
-    for (const i32 column : columns) *to++ = from[column];
-  }
-  return result;
-}
-
 }  // namespace
 
 i32 FindNearestColumn(const BVMatrix& a, const BVVector& point, double* distance,
@@ -99,6 +87,21 @@ i32 FindNearestColumn(const BVMatrix& a, const BVVector& point, double* distance
   }
   if (distance) *distance = std::sqrt(best);
   return bestPlace;
+}
+
+BVMatrix SelectColumns(const BVMatrix& a, const BVArray<i32>& columns) {
+  const i32 cols = a.GetCols();
+  for (const i32 column : columns) {
+    if (column < 0 || column >= cols) Raise(BVError::IndexError, __LINE__);
+  }
+  BVMatrix result(a.GetRows(), columns.GetCount(), a.GetType());
+  if (result.IsEmpty()) return result;
+  double* to = result.GetBuffer();
+  for (i32 row = 0; row < a.GetRows(); ++row) {
+    const double* from = a.GetData() + i64{row} * cols;
+    for (const i32 column : columns) *to++ = from[column];
+  }
+  return result;
 }
 
 BVMatrix ConcatColumns(const BVMatrix& a, const BVMatrix& b) {
@@ -163,11 +166,11 @@ void RemoveDuplicateColumns(BVMatrix& a, BVMatrix& b, double tolerance) {
     if (col >= 0 && !isFirst) isDropped[static_cast<u32>(col)] = true;
     isFirst = col < 0;
   }
-  std::vector<i32> kept, keptOfB;
+  BVArray<i32> kept, keptOfB;
   for (i32 col = 0; col < a.GetCols(); ++col) {
     if (isDropped[static_cast<u32>(col)]) continue;
-    kept.push_back(col);
-    if (col < b.GetCols()) keptOfB.push_back(col);
+    kept.Add(col);
+    if (col < b.GetCols()) keptOfB.Add(col);
   }
   a = SelectColumns(a, kept);
   if (&b != &a && b.GetCols() > 0) b = SelectColumns(b, keptOfB);

@@ -11,6 +11,8 @@
 i32 FindNearestColumn(const BVMatrix& a, const BVVector& point, double* distance = nullptr,
                       const BVArray<i32>* candidates = nullptr);
 
+// The columns at these places, in this order; a place outside is error 7.
+BVMatrix SelectColumns(const BVMatrix& a, const BVArray<i32>& columns);
 BVMatrix ConcatColumns(const BVMatrix& a, const BVMatrix& b);
 BVMatrix QuantizeMatrix(const BVMatrix& a, double step);
 // True when no element differs by more than the tolerance.

@@ -1,0 +1,77 @@
+#include "math/fit/CheckPoints.h"
+
+#include <algorithm>
+
+#include "math/fit/InterpolationPointSet.h"
+#include "math/linear/PointSet.h"
+#include "math/linear/Statistics.h"
+
+namespace {
+
+// Estimates what should stand at a point from those around it, without the ones at that place.
+class Neighbours {
+ public:
+  explicit Neighbours(double tolerance) : finder_(tolerance, tolerance + 1e-8, 0) {}
+
+  // Of two values the one that fits better, unless they are closer to each other than to the
+  // estimate.
+  BVVector Choose(const BVMatrix& points, const BVMatrix& values, const BVVector& point,
+                  const BVVector& a, const BVVector& b, const BVVector& otherwise) {
+    if (finder_.GetSrcPoints().IsEmpty()) {
+      finder_.SetSrcPoints(points);
+      finder_.SetDstPoints(values);
+    }
+    finder_.FindPoints(point);
+    if (finder_.GetSelection().IsEmpty()) return otherwise;
+    interpolation_.SetPoints(finder_.GetPointMatrix(), finder_.GetDstPointMatrix());
+    const BVVector estimate = interpolation_.Apply(point);
+    const double toA = Distance(estimate, a), toB = Distance(estimate, b), between = Distance(a, b);
+    if (toB > toA && between > toA) return a;
+    if (toB < toA && toB < between) return b;
+    return otherwise;
+  }
+
+ private:
+  BVAutoFindPoints finder_;
+  BVGeneralExtrapolation interpolation_{0.001, 100};
+};
+
+void AddDifferences(const BVArray<BVVector>& values, RunningStatistics& differences) {
+  for (i32 i = 0; i < values.GetCount(); ++i) {
+    for (i32 j = i + 1; j < values.GetCount(); ++j) differences.Add(Distance(values[i], values[j]));
+  }
+}
+
+}  // namespace
+
+void CheckPointsByInterpolation(BVMatrix& points, BVMatrix& values, double tolerance, i32 method,
+                                BVRepeatStatistics* statistics) {
+  if (statistics) *statistics = {};
+  if (points.GetCols() < 1 || values.GetCols() < 1) return;
+  const BVArray<i32> duplicates = FindDuplicateColumns(points, tolerance);
+  Neighbours neighbours(tolerance);
+  RunningStatistics differences;
+  i32 groups = 0, count = 0;
+  for (i32 begin = 0, end; begin < duplicates.GetCount(); begin = end + 1) {
+    end = duplicates.Find(-1, begin);
+    if (end < 0) end = duplicates.GetCount();
+    BVArray<BVVector> places, measured;
+    for (i32 i = begin; i < end; ++i) {
+      places.Add(points.GetColumn(duplicates[i]));
+      measured.Add(values.GetColumn(duplicates[i]));
+    }
+    const BVVector place = CombineVectors(method, places);
+    BVVector value = CombineVectors(method, measured);
+    if (end - begin == 2 && (method == kCombineDefault || method == kCombineTrimmedMean)) {
+      value = neighbours.Choose(points, values, place, measured.GetAt(0), measured.GetAt(1), value);
+    }
+    ++groups;
+    count += end - begin;
+    if (statistics) AddDifferences(measured, differences);
+    for (i32 i = begin; i < end; ++i) {
+      points.SetColumn(duplicates[i], place);
+      values.SetColumn(duplicates[i], value);
+    }
+  }
+  if (statistics) *statistics = {groups, count, differences.GetMean(), differences.GetMax()};
+}
