@@ -2,6 +2,8 @@
 
 #include "base/core/Progress.h"
 #include "base/io/FileSpec.h"
+#include "color/curve/CalcColorLinearization.h"
+#include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
 #include "color/table/LinkTrafos.h"
 #include "device/build/LutStages.h"
@@ -46,15 +48,29 @@ void SetDeviceLinkLut(BVICCProfileLink& link, BVTrafo* trafo, i32 inputEntries, 
                       i32 gridSize, bool linearise, BVProgress* progress) {
   if (!trafo) return;
   const u32 srcType = trafo->GetSrcType(), dstType = trafo->GetDstType(0);
-  if (linearise && BVColors::IsDeviceType(srcType)) {
-    BVRaise(BVError::UndefProc, "BVICCProfileLink", __LINE__,
-            "Linearising device links needs calculated tone curves, which are not there yet");
-  }
+  linearise = linearise && BVColors::IsDeviceType(srcType);
   link.GetHeader().colorSpace = srcType;
   link.GetHeader().pcs = dstType;
   gridSize = CalcGridPoints(trafo->GetSrcDim(), gridSize);
   LutStages stages;
-  LinkTrafos(trafo, &stages.input, &stages.grid, &stages.output, gridSize);
+  LinkTrafos(trafo, &stages.input, &stages.grid, &stages.output,
+             linearise ? BVICCProfile::kUnsampled : gridSize);
+  if (linearise) {
+    // From even tones to the device values that show them.
+    const BVPtr<BVColorLinearization> tones = BVNew<BVColorLinearization>(srcType);
+    BVCalcColorLinearization(trafo, 0).Calc(tones.Get());
+    LimitLinearizationSlope(tones.Get(), 0.1, 10);
+    SmoothLinearization(tones.Get(), 0.25);
+    const BVPtr<BVColorLinearization> inverse = BVNew<BVColorLinearization>(*tones);
+    inverse->InvertCurves();
+    if (srcType != dstType) {
+      stages.input.Append(inverse);
+      stages.grid.Prepend(tones);
+    } else {
+      stages.grid.Append(tones);
+      stages.output.Prepend(inverse);
+    }
+  }
   BVSubProgress part(progress, 0, 1);
   AddLutTag(link, FourCC("A2B0"), srcType, dstType, {gridSize, inputEntries, outputEntries}, stages,
             progress ? &part : nullptr);

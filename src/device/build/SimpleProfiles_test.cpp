@@ -1,3 +1,4 @@
+#include <cmath>
 #include <gtest/gtest.h>
 
 #include "base/core/Error_test.h"
@@ -141,7 +142,6 @@ TEST(ICCProfileLink, TableAndOrigins) {
   SetDeviceLinkLut(link, trafo.Get(), 256, 256, 17, false);
   const BVVector rgb = Color(kColorRGB, 200, 100, 50);
   EXPECT_LT(MaxDistance(ApplyWritten(link, rgb), trafo->Apply(rgb)), 1);
-  EXPECT_ERROR(BVError::UndefProc, SetDeviceLinkLut(link, trafo.Get(), 256, 256, 17, true));
 
   const auto countRecords = [&link] {
     const auto* tag = BVCast<BVICCSequenceIdentifierTag>(link.FindTag(FourCC("psid")));
@@ -154,6 +154,44 @@ TEST(ICCProfileLink, TableAndOrigins) {
   const BVPtr<BVICCProfile> display = GetDefaultProfile("sRGB");
   link.SetSequenceIdentifiers(display.Get(), nullptr, display.Get());
   EXPECT_EQ(countRecords(), 2);
+}
+
+// Prints tones that rise late or early.
+class Press : public BVDefaultColorTrafo {
+ public:
+  Press(u32 srcType, double gamma) : BVDefaultColorTrafo(srcType, kColorCMYK), gamma_(gamma) {}
+  BVVector Apply(const BVVector& in) override {
+    BVVector inks = ConvertColor(kColorCMYK, in);
+    const double sum = inks.GetSum();
+    for (i32 i = 0; i < 4; ++i) inks[i] = 100 * std::pow(inks[i] / 100, gamma_) * (1 - sum / 2000);
+    return inks;
+  }
+  u32 GetParam(u32 index) override { return index == kChannelwise ? 0 : BVTrafo::GetParam(index); }
+  BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
+
+ private:
+  double gamma_;
+};
+
+TEST(ICCProfileLink, CurvesPutGridPointsWhereColorsChange) {
+  for (const u32 type : {kColorRGB, kColorCMYK}) {
+    for (const double gamma : {0.4, 3.0}) {
+      const BVPtr<BVTrafo> press = BVNew<Press>(type, gamma);
+      double errors[2] = {};
+      for (const bool linearise : {false, true}) {
+        BVICCProfileLink link;
+        SetDeviceLinkLut(link, press.Get(), 256, 256, 9, linearise);
+        const BVPtr<BVTrafo> table = link.GetForwardTrafo(0);
+        const BVVector white = BVColors::GetWhite(type), span = BVColors::GetBlack(type) - white;
+        for (i32 i = 0; i <= 40; ++i) {
+          BVVector color = white;
+          color[i % 3] += span[i % 3] * i / 40;
+          errors[linearise] += Distance(table->Apply(color), press->Apply(color)) / 41;
+        }
+      }
+      EXPECT_LT(errors[1], 0.95 * errors[0]) << type << " " << gamma;
+    }
+  }
 }
 
 TEST(ICCProfileMntr, MatrixTags) {
