@@ -28,7 +28,8 @@ class BVICCSequenceDescTag : public BVICCTag {
  public:
   BV_CLASS_NAME(BVICCSequenceDescTag, BVICCTag)
 
-  explicit BVICCSequenceDescTag(u32 signature = FourCC("pseq"));
+  static constexpr u32 kSignature = FourCC("pseq");
+  explicit BVICCSequenceDescTag(u32 signature = kSignature);
 };
 
 // The profiles that a device link was made from, each with its ID and a description.
@@ -36,7 +37,8 @@ class BVICCSequenceIdentifierTag : public BVICCTag {
  public:
   BV_CLASS_NAME(BVICCSequenceIdentifierTag, BVICCTag)
 
-  explicit BVICCSequenceIdentifierTag(u32 signature = FourCC("psid"));
+  static constexpr u32 kSignature = FourCC("psid");
+  explicit BVICCSequenceIdentifierTag(u32 signature = kSignature);
 
   struct Record {
     u8 profileID[16] = {};

@@ -10,7 +10,8 @@ class BVICCLutTag : public BVICCTag {
  public:
   BV_CLASS_NAME(BVICCLutTag, BVICCTag)
 
-  explicit BVICCLutTag(u32 signature = 0, u32 type = FourCC("mft2")) : BVICCTag(signature, type) {}
+  static constexpr u32 kTypeOf16Bits = FourCC("mft2");
+  explicit BVICCLutTag(u32 signature = 0, u32 type = kTypeOf16Bits) : BVICCTag(signature, type) {}
 
   struct Shape {
     i32 inputs = 0;
