@@ -92,6 +92,9 @@ BVMatrix MakeHighInkPatches(u32 type, i32 steps, double least, double inkTotal);
 // From the colours of the solids, one column for each channel; a channel counts when its bit in the
 // mask is set.
 BVProcessChannels IdentifyPrimaryChannels(const BVMatrix& solids, u32 mask = 0xFFFF);
-// The same from a measured chart.
+// Between which two of three solids a colour lies by its hue: answers the third, which stands
+// opposite to it.
+i32 FindHueSector(const BVVector& color, const BVMatrix& solids);
+// As IdentifyPrimaryChannels, from a measured chart.
 BVProcessChannels IdentifyProcessChannels(const BVMatrix& devicePoints, const BVMatrix& pointValues,
                                           u32 mask = 0xFFFF);

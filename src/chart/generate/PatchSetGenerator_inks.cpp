@@ -113,6 +113,26 @@ BVProcessChannels IdentifyPrimaryChannels(const BVMatrix& solids, u32 mask) {
   return found;
 }
 
+i32 FindHueSector(const BVVector& color, const BVMatrix& solids) {
+  BVVector center(3, kColorLab), lab[3];
+  for (i32 i = 0; i < 3; ++i) {
+    lab[i] = ConvertColor(kColorLab, solids.GetColumn(i));
+    center += lab[i] / 3;
+  }
+  for (BVVector& solid : lab) solid -= center;
+  const BVVector x = ConvertColor(kColorLab, color) - center;
+  i32 opposite = 0;
+  double best = CalcBetweenness(x, lab[1], lab[2]);
+  for (i32 i = 1; i < 3; ++i) {
+    const double score = CalcBetweenness(x, lab[0], lab[3 - i]);
+    if (score > best) {
+      best = score;
+      opposite = i;
+    }
+  }
+  return opposite;
+}
+
 BVProcessChannels IdentifyProcessChannels(const BVMatrix& devicePoints, const BVMatrix& pointValues,
                                           u32 mask) {
   const u32 type = devicePoints.GetType();
@@ -134,25 +154,11 @@ i32 BVPatchSetGenerator::FindPartnerChannel(i32 extraInk) const {
   if (devicePoints_.IsEmpty() || devicePoints_.GetRows() <= extraInk) return -1;
   const u32 type = devicePoints_.GetType();
   double distance = 0;
-  BVVector extra = ConvertColor(kColorLab, GetMeasuredSolid(type, extraInk, &distance));
+  const BVVector extra = GetMeasuredSolid(type, extraInk, &distance);
   if (distance >= 20) return -1;
-  BVVector process[3], mean(3, kColorLab);
-  for (i32 i = 0; i < 3; ++i) {
-    process[i] = ConvertColor(kColorLab, GetMeasuredSolid(type, i));
-    mean += process[i] / 3;
-  }
-  extra -= mean;
-  for (BVVector& ink : process) ink -= mean;
-  i32 partner = 0;
-  double best = CalcBetweenness(extra, process[1], process[2]);
-  for (i32 i = 1; i < 3; ++i) {
-    const double score = CalcBetweenness(extra, process[0], process[3 - i]);
-    if (score > best) {
-      best = score;
-      partner = i;
-    }
-  }
-  return partner;
+  BVMatrix solids(pointValues_.GetRows(), 3, pointValues_.GetType());
+  for (i32 i = 0; i < 3; ++i) solids.SetColumn(i, GetMeasuredSolid(type, i));
+  return FindHueSector(extra, solids);
 }
 
 BVVector BVPatchSetGenerator::GetAxis(i32 steps, const BVVector& values) const {

@@ -136,7 +136,7 @@ BVVector BVInvColorTrafo::Minimize(const BVVector& start) {
   // A coarse search first, whose steps shrink quickly.
   const double precision = GetPrecision(), rho = GetRho();
   double step = GetStartStep();
-  BVMinimizeHookeEx search;
+  BVMinimizeHookePlus search;
   search.SetPrecision(precision);
   search.SetErrorLimit(errorLimit_);
   search.SetRho(rho * rho);

@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "base/core/Error_test.h"
 #include "chart/model/ColorSet.h"
 #include "color/separation/InkLimitSeparation.h"
@@ -7,32 +5,11 @@
 #include "color/space/ColorTrafo.h"
 #include "color/space/InkLimitTrafo.h"
 #include "device/inverse/InversionStrategies.h"
+#include "device/model/Press_test.h"
 
 namespace {
 
-// A smooth press: CMYK to Lab by light that passes each ink in turn.
-class Press : public BVTrafo {
- public:
-  explicit Press(i32 inks = 4) : inks_(inks) {}
-  i32 GetSrcDim() const override { return inks_; }
-  i32 GetDstDim(i32 srcDim) const override { return 3; }
-  u32 GetSrcType() const override { return BVColors::GetDeviceColorType(inks_); }
-  u32 GetDstType(u32 srcType) const override { return kColorLab; }
-  BVVector Apply(const BVVector& in) override {
-    constexpr double kInks[4][3] = {
-        {0.15, 0.45, 0.75}, {0.75, 0.12, 0.35}, {0.90, 0.85, 0.08}, {0.03, 0.03, 0.03}};
-    BVVector xyz = BVColors::GetD50White() * 0.85;
-    for (i32 ink = 0; ink < inks_; ++ink) {
-      const double amount = std::pow(in[ink] / 100, 0.8);
-      for (i32 i = 0; i < 3; ++i) xyz[i] *= 1 - amount * (1 - kInks[ink][i]);
-    }
-    return ConvertColor(kColorLab, xyz);
-  }
-  BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
-
- private:
-  i32 inks_;
-};
+using Press = TestPress;
 
 BVVector CMYK(double c, double m, double y, double k) {
   return BVVector(4, kColorCMYK, c, m, y, k);

@@ -1,0 +1,34 @@
+// A press for tests: light passes each of its inks in turn, with a tone value increase.
+#pragma once
+
+#include <cmath>
+
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+
+class TestPress : public BVTrafo {
+ public:
+  static constexpr i32 kMaxInks = 7;  // cyan, magenta, yellow, black, orange, green, violet
+
+  explicit TestPress(i32 inks = 4, double gain = 0.8) : inks_(inks), gain_(gain) {}
+  i32 GetSrcDim() const override { return inks_; }
+  i32 GetDstDim(i32 srcDim) const override { return 3; }
+  u32 GetSrcType() const override { return BVColors::GetDeviceColorType(inks_); }
+  u32 GetDstType(u32 srcType) const override { return kColorLab; }
+  BVVector Apply(const BVVector& in) override {
+    constexpr double kInks[kMaxInks][3] = {
+        {0.17, 0.23, 0.67}, {0.34, 0.17, 0.20}, {0.74, 0.78, 0.09}, {0.02, 0.02, 0.02},
+        {0.47, 0.33, 0.05}, {0.09, 0.20, 0.12}, {0.08, 0.05, 0.30}};
+    BVVector xyz = BVColors::GetD50White() * 0.85;
+    for (i32 ink = 0; ink < inks_; ++ink) {
+      const double amount = std::pow(in[ink] / 100, gain_);
+      for (i32 i = 0; i < 3; ++i) xyz[i] *= 1 - amount * (1 - kInks[ink][i]);
+    }
+    return ConvertColor(kColorLab, xyz);
+  }
+  BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+
+ private:
+  i32 inks_;
+  double gain_;
+};
