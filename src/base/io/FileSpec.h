@@ -156,6 +156,9 @@ class BVFileInfo : public BVFileSpec {
   void SetIsFile(bool isFile) { isFile_ = isFile; }
   u64 GetSize() const { return size_; }
   void SetSize(u64 size) { size_ = size; }
+  // Changes whenever the file is written or replaced, also within a second; 0 when not known.
+  u64 GetState() const { return state_; }
+  void SetState(u64 state) { state_ = state; }
   const BVString& GetDescription() const { return description_; }
   void SetDescription(const BVString& description) { description_ = description; }
 
@@ -163,6 +166,7 @@ class BVFileInfo : public BVFileSpec {
   BVDate creationDate_, modificationDate_;
   bool isFile_ = true;
   u64 size_ = 0;
+  u64 state_ = 0;
   BVString description_;
 };
 

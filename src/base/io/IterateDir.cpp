@@ -23,6 +23,7 @@ struct BVIterateDir::Walk {
       BVFileInfo info(folder + slash + entry.name.c_str());
       info.SetIsFile(!status.isFolder);
       info.SetSize(status.isFolder ? 0 : status.size);
+      info.SetState(status.state);
       info.SetCreationDate(BVDate::FromTime(status.created));
       info.SetModificationDate(BVDate::FromTime(status.modified));
       walker.HandleEntry(info);

@@ -52,6 +52,9 @@ i32 StatusAt(int folder, const char* path, int flags, FileStatus* status) {
   status->created = s.stx_mask & STATX_BTIME ? s.stx_btime.tv_sec : status->modified;
   status->device = makedev(s.stx_dev_major, s.stx_dev_minor);
   status->inode = s.stx_ino;
+  status->state = static_cast<u64>(s.stx_ctime.tv_sec) * 1000000000 + s.stx_ctime.tv_nsec +
+                  s.stx_ino * 0x9E3779B97F4A7C15;
+  status->isSpecial = !S_ISREG(s.stx_mode) && !S_ISDIR(s.stx_mode);
   return 0;
 }
 
@@ -240,7 +243,7 @@ i32 ListFolder(const std::string& path, std::vector<FolderEntry>* entries) {
     }
     if (std::strcmp(found->d_name, ".") == 0 || std::strcmp(found->d_name, "..") == 0) continue;
     FolderEntry entry{found->d_name, {}};
-    if (StatusAt(number, found->d_name, 0, &entry.status) == 0) {
+    if (StatusAt(number, found->d_name, 0, &entry.status) == 0 && !entry.status.isSpecial) {
       entries->push_back(std::move(entry));
     }
   }
@@ -284,6 +287,18 @@ std::string GetDocumentsFolder() {
 std::string GetProfileFolder() {
   const std::string folder = GetDataFolder();
   return folder.empty() ? "" : folder + "/icc";
+}
+
+std::vector<std::string> GetSharedProfileFolders() {
+  std::string paths = Variable("XDG_DATA_DIRS");
+  if (paths.empty()) paths = "/usr/local/share:/usr/share";
+  std::vector<std::string> folders;
+  for (size_t start = 0; start < paths.size();) {
+    const size_t end = std::min(paths.find(':', start), paths.size());
+    if (paths[start] == '/') folders.push_back(paths.substr(start, end - start) + "/color/icc");
+    start = end + 1;
+  }
+  return folders;
 }
 
 std::string GetPrivateTempFolder() {

@@ -30,6 +30,9 @@ struct FileStatus {
   i64 created = 0;   // as modified where the file system does not know
   u64 device = 0;    // device and inode together tell whether two paths are one file
   u64 inode = 0;
+  // Another number once the file was written or another one took its place, however soon that was.
+  u64 state = 0;
+  bool isSpecial = false;  // a pipe, a socket or a device
 };
 i32 GetStatus(const std::string& path, FileStatus* status);
 
@@ -54,7 +57,8 @@ struct FolderEntry {
   std::string name;
   FileStatus status;
 };
-// In alphabetical order, regardless of case; "." and ".." and links that lead nowhere are left out.
+// In alphabetical order, regardless of case; "." and "..", links that lead nowhere, and what is
+// neither file nor folder are left out: who opens a pipe may wait for ever.
 i32 ListFolder(const std::string& path, std::vector<FolderEntry>* entries);
 
 // Places. All are without a trailing "/", and empty when there is none.
@@ -63,6 +67,8 @@ std::string GetHomeFolder();
 std::string GetDataFolder();       // of the user's applications
 std::string GetDocumentsFolder();  // else the home folder
 std::string GetProfileFolder();    // the user's colour profiles
+// Those that came with the system or were installed for all its users, in folders of their own.
+std::vector<std::string> GetSharedProfileFolders();
 // A folder in the temporary one that no other user can read or write; made when it is missing.
 std::string GetPrivateTempFolder();
 std::string GetExecutable();

@@ -51,6 +51,7 @@ TEST_F(Files, MovesToAnotherFileSystem) {
 TEST_F(Files, ListsInOneOrderEverywhere) {
   for (const char* name : {"b.txt", "C", "a", "B.TXT", "10", "9"}) Put(name, "12345");
   ASSERT_EQ(symlink("nowhere", (folder + "dangling").c_str()), 0);
+  ASSERT_EQ(mkfifo((folder + "pipe").c_str(), 0600), 0);
   std::vector<FolderEntry> entries;
   ASSERT_EQ(ListFolder(folder, &entries), 0);
   std::string names;

@@ -196,10 +196,22 @@ BVDate BVSystem::GetCurrentDate() {
   return date;
 }
 
+BVFileSpec BVSystem::GetColorDirectory() {
+  BVString folder = BVFileSpec::GetSpecialFolderPath(BVFileSpec::kProfileFolder);
+  if (folder.IsEmpty()) folder = platform::GetProfileFolder().c_str();
+  const bool hasSlash = folder.GetLength() > 1 && folder.GetAt(folder.GetLength() - 1) == '/';
+  return BVFileSpec(hasSlash ? folder.Mid(0, folder.GetLength() - 1) : folder);
+}
+
 void BVSystem::InstallColorProfile(const BVFileSpec& file) {
-  const std::string folder = platform::GetProfileFolder();
+  const std::string folder = PathOf(GetColorDirectory()), source = PathOf(file);
   if (folder.empty() || platform::MakeFolders(folder) != 0) return;
-  platform::CopyFile(PathOf(file), folder + "/" + file.GetName().CStr());
+  const std::string target = folder + "/" + file.GetName().CStr();
+  if (platform::ResolveLinks(source) == platform::ResolveLinks(target)) return;
+  const std::string copy = folder + "/." + NewUuidString().CStr() + ".tmp";
+  if (platform::CopyFile(source, copy) != 0 || platform::ReplaceFile(copy, target) != 0) {
+    platform::RemoveFile(copy);
+  }
 }
 
 BVFileSpec BVSystem::GetApplicationSpec() {

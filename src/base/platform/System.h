@@ -24,7 +24,10 @@ class BVSystem {
   static void UnLockFile(const BVFileSpec& file);
   static BVDate GetFileDate(const BVFileSpec& file);  // of the last change; error 9 without a file
   static BVDate GetCurrentDate();
-  // Copies a profile to where the user's programs look for them.
+  // Where the user's programs look for colour profiles, as the host may have set it; the folder is
+  // not made. Without a name when the user has no place for files.
+  static BVFileSpec GetColorDirectory();
+  // Copies a profile there, in one step.
   static void InstallColorProfile(const BVFileSpec& file);
   static BVFileSpec GetApplicationSpec();  // the host's executable
   static BVFileSpec GetCurrentDirectory();

@@ -149,6 +149,12 @@ TEST_F(System, InstallsProfilesForTheUser) {
   EXPECT_EQ(Text("data/icc/a.icc"), "profile");
   BVSystem::InstallColorProfile(Spec("data/icc/a.icc"));
   EXPECT_EQ(Text("data/icc/a.icc"), "profile") << "it may be there already";
+  BVFileSpec::SetSpecialFolderPath(BVFileSpec::kProfileFolder, (folder + "mine/").c_str());
+  Put("a.icc", "new");
+  BVSystem::InstallColorProfile(Spec("a.icc"));
+  BVFileSpec::SetSpecialFolderPath(BVFileSpec::kProfileFolder, "");
+  EXPECT_EQ(Text("mine/a.icc"), "new") << "the host may have its own place";
+  EXPECT_EQ(Text("data/icc/a.icc"), "profile");
 }
 
 TEST(Identity, UuidsAreRandomOnes) {
