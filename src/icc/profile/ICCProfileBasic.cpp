@@ -5,10 +5,10 @@
 #include "base/core/Error.h"
 #include "base/io/File.h"
 #include "base/io/NewFile.h"
-#include "base/platform/Platform.h"
 #include "base/platform/System.h"
 #include "color/cie/ICCIntent.h"
 #include "icc/profile/ICCDigest.h"
+#include "icc/profile/ProfileListMgr.h"
 #include "icc/tag/ICCColorTags.h"
 #include "icc/tag/ICCTextTags.h"
 
@@ -63,15 +63,6 @@ i32 GetRank(u32 signature) {
 bool IsFromDevice(const BVICCTag& tag) {
   const u32 signature = tag.GetSignature();
   return signature == FourCC("A2B0") || signature == FourCC("A2B1") || signature == FourCC("A2B2");
-}
-
-// Whether the file stands where the user's profiles are. Asking for that folder through a
-// BVFileSpec would make it.
-bool IsInProfileFolder(const BVFileSpec& file) {
-  BVString folder = BVFileSpec::GetSpecialFolderPath(BVFileSpec::kProfileFolder);
-  if (folder.IsEmpty()) folder = platform::GetProfileFolder().c_str();
-  const BVFileSpec known(folder + "/" + file.GetName());
-  return !folder.IsEmpty() && known.GetPath().CompareNoCase(file.GetPath()) == 0;
 }
 
 // Where the data of a tag go.
@@ -179,6 +170,7 @@ void BVICCProfileBasic::Read(BVStream* stream, i32 level) {
 void BVICCProfileBasic::ReadTagTable(BVStream* stream, u64 start) {
   const u32 count = BVStream::ReadUInt32(stream, true, kBigEndian);
   if (count > kMaxTags) RaiseFormat(stream, 4166);
+  if (count == 0) return;
   BVArray<u32> table(static_cast<i32>(3 * count));
   u32* entry = table.GetBuffer();
   BVStream::ReadBytes(stream, u64{count} * kEntrySize, entry, true);
@@ -304,8 +296,7 @@ void BVICCProfileBasic::WriteFile(const BVFileSpec& file, u32 versionFlags, bool
   BVNewFile stream(file);
   BVStream::WriteBytes(&stream, buffer.GetData(), buffer.GetSize());
   stream.Complete();
-
-  if (IsInProfileFolder(file)) BVSystem::InstallColorProfile(file);
+  BVProfileListMgr::GetInstance().SetNeedsUpdate();
 }
 
 void BVICCProfileBasic::UpdateDescriptionTags(u32 versionFlags) {

@@ -77,8 +77,8 @@ class BVICCProfileBasic : public BVObject {
   // they be sorted, the best known first.
   enum VersionFlags : u32 { kKeepVersion = 0, kVersion2 = 2, kVersion4 = 4 };
   void Write(BVStream* stream, u32 versionFlags = 0, bool sort = false, bool layout = false);
-  // The file appears once it is complete, with its ID from version 4 on. In the folder of the
-  // user's profiles it is also made known to other programs.
+  // The file appears once it is complete, with its ID from version 4 on. The list of the profiles
+  // on this machine looks for it.
   void WriteFile(const BVFileSpec& file, u32 versionFlags = 0, bool sort = false,
                  bool layout = false);
 

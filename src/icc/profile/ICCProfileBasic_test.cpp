@@ -304,17 +304,6 @@ TEST_F(ICCProfileFile, CarriesItsID) {
   EXPECT_EQ(Text("a.icc").substr(84, 16), text.substr(84, 16));
 }
 
-TEST_F(ICCProfileFile, IsMadeKnownInTheProfileFolder) {
-  const TestVariable data("XDG_DATA_HOME", folder + "data");
-  BVICCProfileBasic profile;
-  profile.WriteFile(BVFileSpec((folder + "a.icc").c_str()));
-  EXPECT_FALSE(Exists("data"));  // nor does it make the folder
-  BVFileSpec::SetSpecialFolderPath(BVFileSpec::kProfileFolder, folder.c_str());
-  profile.WriteFile(BVFileSpec((folder + "a.icc").c_str()));
-  BVFileSpec::SetSpecialFolderPath(BVFileSpec::kProfileFolder, "");
-  EXPECT_TRUE(Exists("data/icc/a.icc"));
-}
-
 TEST_F(ICCProfileFile, FailureKeepsTheOldFile) {
   const BVFileSpec file(Put("a.icc", "precious").c_str());
   BVICCProfileBasic profile;
