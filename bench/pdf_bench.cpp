@@ -58,4 +58,17 @@ BENCHMARK(PDF_ReadAllObjects)
     ->Arg(PDFDoc::kByScan)
     ->Unit(benchmark::kMillisecond);
 
+// Into memory; qpdf needs 640 ms, to a file.
+void PDF_OpenAndSave(benchmark::State& state) {
+  const BVPtr<BVStream> file = BVNew<BVBuffer>(GetFile().data(), GetFile().size());
+  const BVPtr<BVBuffer> target = BVNew<BVBuffer>(nullptr, 2 * GetFile().size());
+  for (auto _ : state) {
+    PDFDoc doc;
+    doc.Open(file);
+    target->Seek(0, BVStream::kFromStart);
+    doc.Save(target.Get());
+  }
+}
+BENCHMARK(PDF_OpenAndSave)->Unit(benchmark::kMillisecond);
+
 }  // namespace

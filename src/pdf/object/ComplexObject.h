@@ -90,7 +90,9 @@ struct PDFStreamData {
 class PDFStream : public PDFComplexObject {
  public:
   enum OpenMode : i32 {
-    kStored = 0,   // as a file holds them; error 1 when they would have to be encoded first
+    // As a file holds them, whatever other file it names; error 1 when they would have to be
+    // encoded first.
+    kStored = 0,
     kHeld = 1,     // whatever form they have
     kDecoded = 2,  // plain
   };
@@ -106,6 +108,8 @@ class PDFStream : public PDFComplexObject {
   void SetData(PDFStreamData data);
   // How many bytes are held; for data of a file, this finds out where they end.
   u64 Measure();
+  // False for a source that cannot seek.
+  bool CanReadAgain() const { return isOfFile_ || data_.source->CanSeek(); }
   // Takes the bytes into memory, so that the source is needed no longer.
   void CopyData();
   // The object as which the data were enciphered; null for data in the clear.

@@ -144,7 +144,7 @@ BVPtr<BVStream> PDFStream::Open(i32 mode, u32 flags) {
     }
   }
   const PDFObj& file = dictionary_.DictGet("F"_pdf);
-  const bool isExternal = isOfFile_ && file.GetType() == PDFObj::kString;
+  const bool isExternal = isOfFile_ && mode != kStored && file.GetType() == PDFObj::kString;
   BVPtr<BVStream> stream;
   if (isExternal) {
     const PDFDoc* const doc = dictionary_.GetOwner();

@@ -21,7 +21,7 @@ PDFDoc::~PDFDoc() {
 }
 
 void PDFDoc::Close() {
-  encrypted_ = authenticated_ = encryptOnSave_ = false;
+  encrypted_ = authenticated_ = false;
   encrypt_ = info_ = id_ = PDFObj();
   security_.SetEncryptDict(PDFObj(), PDFObj());
   rootNumber_ = 0;

@@ -16,6 +16,7 @@
 class BVFilter;
 class BVXMPPacket;
 class ObjEnum;
+class PDFObjectWriter;
 
 struct PDFXrefEntry {
   enum Flags : u32 {
@@ -199,9 +200,17 @@ class PDFDoc : public BVObject {
     kKeepChangedMarks = 8,
     kKeepID = 16,
   };
+  // Writes a whole file, from where the stream stands. An incremental save only adds what changed:
+  // the stream holds the file as it was read, with all earlier updates, and stands at its end. It
+  // needs a document that was opened by its cross-reference sections; any other one is saved whole.
+  //
+  // The data of streams are still in the file that was opened. To save a document in its place,
+  // write a BVNewFile; writing over the file itself is error 3.
   void Save(BVStream* stream, u32 flags = 0, bool withoutEncryption = false);
+  // The level is how far the lines of dictionaries are indented.
   void WriteObject(BVStream* stream, const PDFObj& value, bool compact, i32 level, u32 flags);
-  BVString ObjectToString(const PDFObj& value);
+  BVString ObjectToString(const PDFObj& value);  // of a reference, the object itself
+  // Answers how many objects neither the catalog nor the trailer leads to.
   i32 RemoveUnusedObjects(bool remove);
   // Walks all that a value reaches, each object once; false when the visitor ended it.
   bool EnumerateObjects(const PDFObj& value, ObjEnum& visitor, bool skipPrivate);
@@ -248,6 +257,13 @@ class PDFDoc : public BVObject {
   void UnpackScanned(const BVArray<ScannedStream>& objectStreams);
   void FindCatalog();
 
+  // So that a save does not write over the file whose streams it still needs.
+  void NoteInput();
+  void CheckTarget(BVStream* stream) const;
+  // Lets a value go that can be read again.
+  void UnloadObject(u32 number);
+  BVArray<u64> WriteObjects(PDFObjectWriter& writer, bool isUpdate, bool encrypt);
+
   // Once the values of the trailer are known.
   void InitSecurity();
   // Deciphers the strings of an object just read, and lets its stream know its number.
@@ -260,6 +276,8 @@ class PDFDoc : public BVObject {
   i32 maxNumber_ = 0;  // limits for files, asked for once
   i32 maxNesting_ = 0;
   i64 unpackingLeft_ = 0;  // bytes
+  u64 inputSize_ = 0;
+  u64 inputDevice_ = 0, inputInode_ = 0;  // 0 when no file is read
   u32 rootNumber_ = 0;
   bool changed_ = false;
   PDFObj info_, encrypt_, id_;
@@ -275,6 +293,5 @@ class PDFDoc : public BVObject {
   PDFStandardSecurityHandler security_;
   BVString passwords_;
   BVArray<u8> fileKey_;
-  bool encrypted_ = false, authenticated_ = false, encryptOnSave_ = false;
-  i32 writtenNumber_ = -1;  // of the object being written
+  bool encrypted_ = false, authenticated_ = false;
 };

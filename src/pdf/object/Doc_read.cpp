@@ -48,8 +48,8 @@ void PDFDoc::Attach(BVPtr<BVStream> input) {
   Close();
   input_ = static_cast<BVPtr<BVStream>&&>(input);
   reader_.SetStream(input_.Get(), true);  // a filter that shows the progress says it cannot seek
-  input_->Seek(0, BVStream::kFromEnd);
-  unpackingLeft_ = kPDFFreeUnpacking + static_cast<i64>(input_->Tell()) * kPDFMaxUnpacking.Get();
+  NoteInput();
+  unpackingLeft_ = kPDFFreeUnpacking + static_cast<i64>(inputSize_) * kPDFMaxUnpacking.Get();
 }
 
 void PDFDoc::Unpack(const PDFObj& stream, BVBuffer& data) {

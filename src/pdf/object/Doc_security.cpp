@@ -6,7 +6,7 @@
 #include "pdf/object/PDFError.h"
 
 void PDFDoc::InitSecurity() {
-  encrypted_ = authenticated_ = encryptOnSave_ = false;
+  encrypted_ = authenticated_ = false;
   fileKey_.RemoveAll();
   const PDFObj encrypt = encrypt_.Resolve();  // read while nothing counts as enciphered
   security_.SetEncryptDict(encrypt, id_);
@@ -21,7 +21,7 @@ void PDFDoc::InitSecurity() {
     const BVString password = passwords_.NextToken(position, true, ";,\n\r \t").Unquote();
     if (!password.IsEmpty()) tryPassword(password);
   }
-  encrypted_ = encryptOnSave_ = true;
+  encrypted_ = true;
   if (!security_.IsSupported()) {
     BVDebug::Write(BVDebug::kPDFEngine, "The document is encrypted in an unknown way");
   }
@@ -39,8 +39,9 @@ void PDFDoc::CheckReadable() const {
 BVPtr<BVFilter> PDFDoc::NewCryptFilter(u32 number, u32 generation, const PDFObj* streamDictionary,
                                        bool decode) {
   if (!encrypted_ || !authenticated_) return nullptr;
-  // The dictionary that tells how to decipher is in the clear.
-  if (encrypt_.IsRef() && encrypt_.GetObjNum() == number) return nullptr;
+  // The dictionary that tells how to decipher is in the clear. A stream may have had its number
+  // before the objects were renumbered.
+  if (!streamDictionary && encrypt_.IsRef() && encrypt_.GetObjNum() == number) return nullptr;
   const auto method = security_.GetMethod(streamDictionary);
   if (method == PDFStandardSecurityHandler::kNone) return nullptr;
   const bool isAES = method == PDFStandardSecurityHandler::kAES;

@@ -113,6 +113,67 @@ TEST(PDFSecurity, EnciphersForTheSameReader) {
   }
 }
 
+TEST(PDFSecurity, SavesForTheSamePasswordOrInTheClear) {
+  for (const char* name : {"rc4-40.pdf", "rc4-128-password.pdf", "rc4-by-name.pdf", "aes-128.pdf",
+                           "aes-128-plain-metadata.pdf"}) {
+    SCOPED_TRACE(name);
+    const std::string file = ReadFile(name);
+    const BVPtr<BVStream> input = MakeInput(file);
+    PDFDoc doc;
+    doc.SetPasswords("\"open me\"");
+    doc.Open(input);
+    // An image has its last bytes only when its encoder and the cipher behind it were told the end.
+    const PDFObj image = doc.NewStream(
+        true, {MakeInput(std::string(64 * 64, 'g'))},
+        doc.ParseString(
+            "<</Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/DCTDecode>>"));
+    for (const bool isPlain : {false, true}) {
+      const BVPtr<BVBuffer> saved = BVNew<BVBuffer>();
+      doc.Save(saved.Get(), 0, isPlain);
+      EXPECT_EQ(saved->GetString().Find("<64652d4154>") >= 0, isPlain);
+      PDFDoc again;
+      if (!isPlain) again.SetPasswords("\"open me\"");
+      again.Open(saved);
+      EXPECT_EQ(again.GetEncrypt().IsNull(), isPlain);
+      ExpectContents(again);
+      const PDFObj& found = again.GetObject(image.GetObjNum());
+      EXPECT_EQ(ReadData(found), std::string(64 * 64, 'g'));
+      EXPECT_TRUE(ReadData(found, PDFStream::kStored).ends_with("\xFF\xD9"));
+    }
+    const BVPtr<BVBuffer> updated = BVNew<BVBuffer>();
+    BVStream::WriteBytes(updated.Get(), file.data(), file.size());
+    EXPECT_ERROR(BVError::ArgErr, doc.Save(updated.Get(), PDFDoc::kIncremental, true));
+    const PDFObj text = doc.NewString(true, "new");
+    doc.GetRoot().SetChanged(true);
+    doc.Save(updated.Get(), PDFDoc::kIncremental);
+    PDFDoc again;
+    again.SetPasswords("\"open me\"");
+    again.Open(updated);
+    ExpectContents(again);
+    EXPECT_TRUE(again.GetObject(text.GetObjNum()).GetString() == "new");
+
+    // Streams are deciphered by the numbers that they had in the file. One of these has become the
+    // number of the encryption dictionary.
+    doc.DeleteObject(doc.GetRoot().DictGet("Metadata"_pdf));
+    EXPECT_EQ(doc.RemoveFreeEntries(), 1);
+    const BVPtr<BVBuffer> renumbered = BVNew<BVBuffer>();
+    doc.Save(renumbered.Get());
+    again.Open(renumbered);
+    const PDFObj& page = again.GetRoot().DictGet("Pages"_pdf).DictGet("Kids"_pdf).ArrayAt(0);
+    EXPECT_EQ(page.DictGet("Contents"_pdf).GetObjNum() + 1, again.GetEncrypt().GetObjNum());
+    EXPECT_EQ(ReadData(page.DictGet("Contents"_pdf)), "0 0 9 9 re f % ");
+  }
+}
+
+TEST(PDFSecurity, LockedDocumentsAreNotSaved) {
+  const BVPtr<BVStream> input = MakeInput(ReadFile("rc4-128-password.pdf"));
+  PDFDoc doc;
+  doc.Open(input);
+  BVBuffer target;
+  EXPECT_ERROR(BVError::PDFError, doc.Save(&target));
+  EXPECT_EQ(target.GetSize(), 0u);
+}
+
 TEST(PDFSecurity, StreamsMayChooseTheirCipher) {
   PDFDoc doc;
   PDFStandardSecurityHandler handler;

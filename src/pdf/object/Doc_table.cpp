@@ -112,6 +112,13 @@ class Renumbering {
   std::set<const void*> done_;
 };
 
+// A container on the way of a walk, and which of its values comes next.
+struct OpenContainer {
+  using BVRelocatable = OpenContainer;
+  PDFObj value;
+  i32 next;
+};
+
 }  // namespace
 
 void PDFDoc::RenumberReferences(const PDFObj& value, const BVArray<i32>& table) {
@@ -157,4 +164,80 @@ i32 PDFDoc::RemoveFreeEntries() {
 void PDFDoc::RemoveMetadata() {
   GetRoot().DictRemove("Metadata"_pdf);
   metadata_ = nullptr;
+}
+
+i32 PDFDoc::RemoveUnusedObjects(bool remove) {
+  if (!rootNumber_) return 0;  // a document that is not finished yet
+  const i32 count = table_.GetCount();
+  for (i32 i = 0; i < count; ++i) {
+    if (table_.GetAt(i).flags & PDFXrefEntry::kUsed) {
+      SetEntryFlags(static_cast<u32>(i), PDFXrefEntry::kUsed, false);
+    }
+  }
+  ClearVisitMarks();
+  MarkUsed visitor(this);
+  EnumerateObjects(GetRoot(), visitor, true);
+  EnumerateObjects(info_, visitor, true);
+  EnumerateObjects(encrypt_, visitor, true);
+  // Other objects may lie in object streams, to which nothing refers.
+  const auto isUnused = [this](i32 number) {
+    const u32 flags = table_.GetAt(number).flags;
+    return flags & PDFXrefEntry::kDefined && !(flags & (PDFXrefEntry::kUsed | PDFXrefEntry::kFree));
+  };
+  for (i32 i = 1; i < count; ++i) {
+    if (!isUnused(i)) continue;
+    try {
+      const PDFObj reference = MakeRef(static_cast<u32>(i));
+      const bool isStream = reference.GetType() == PDFObj::kStream;
+      if (isStream && reference.DictGet("Type"_pdf).IsName("ObjStm"_pdf)) {
+        EnumerateObjects(reference, visitor, true);
+      }
+    } catch (const BVError& error) {  // what nobody needs may be damaged
+      if (error.GetCode() == BVError::Cancel) throw;
+    }
+  }
+  i32 unused = 0;
+  for (i32 i = 1; i < count; ++i) {
+    if (!isUnused(i)) continue;
+    ++unused;
+    if (remove) DeleteObject(MakeRef(static_cast<u32>(i)));
+  }
+  return unused;
+}
+
+bool PDFDoc::EnumerateObjects(const PDFObj& value, ObjEnum& visitor, bool skipPrivate) {
+  BVArray<OpenContainer> open;
+  // False when the visitor has seen enough.
+  const auto meet = [&](const PDFObj& met) {
+    // What does not exist has nothing inside, and makes the table no longer.
+    const bool isRef = met.IsRef() && met.GetObjNum() < static_cast<u32>(table_.GetCount());
+    if (isRef) {
+      if (GetEntry(met.GetObjNum()).flags & PDFXrefEntry::kVisited) return true;
+      SetEntryFlags(met.GetObjNum(), PDFXrefEntry::kVisited, true);
+    }
+    if (!visitor.Visit(met)) return false;
+    if (met.IsRef() && !isRef) return true;
+    const PDFObj& found = met.Resolve();
+    const PDFObj::Type type = found.GetOwnType();
+    if (type == PDFObj::kArray || type == PDFObj::kDict || type == PDFObj::kStream) {
+      open.Add({found, 0});
+    }
+    return true;
+  };
+  if (!meet(value)) return false;
+  while (!open.IsEmpty()) {
+    const PDFObj container = open.Last().value;
+    const i32 next = open.ElementAt(open.GetCount() - 1).next++;
+    const bool isArray = container.GetOwnType() == PDFObj::kArray;
+    if (next >= (isArray ? container.ArraySize() : container.DictSize())) {
+      open.RemoveLast();
+      continue;
+    }
+    const bool isHidden = !isArray && skipPrivate && container.DictKeyAt(next) == "_BV_VALUES"_pdf;
+    const PDFObj child = isHidden  ? PDFObj()
+                         : isArray ? container.ArrayAt(next)
+                                   : container.DictValueAt(next);
+    if (!meet(child)) return false;
+  }
+  return true;
 }

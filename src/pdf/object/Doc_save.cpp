@@ -1,0 +1,304 @@
+// Saving documents: whole files, and updates that are added to the file that was read.
+#include <algorithm>
+#include <ctime>
+#include <memory>
+#include <span>
+
+#include "base/core/MD5.h"
+#include "base/io/File.h"
+#include "base/io/Filter.h"
+#include "base/platform/Platform.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/ObjectWriter.h"
+#include "pdf/object/Output.h"
+#include "pdf/object/PDFError.h"
+
+namespace {
+
+// Where each object went: an offset, the next free number behind a mark, or 0 for an object that
+// the section leaves out.
+using Places = BVArray<u64>;
+constexpr u64 kFreeMark = u64{1} << 63;
+
+constexpr i32 kHighestGeneration = 65535;
+
+u64 GetGeneration(const PDFXrefEntry& entry, bool isFree) {
+  // References know the low 16 bits.
+  return isFree ? std::min<u64>(entry.generation, kHighestGeneration)
+                : entry.generation & kHighestGeneration;
+}
+
+// The objects that held others, and those that told where objects are, served the old file only:
+// what was deleted from the document would stay readable in them.
+bool IsOfOldFile(const PDFObj& value) {
+  if (value.GetOwnType() != PDFObj::kStream) return false;
+  const PDFObj& type = value.DictGet("Type"_pdf);
+  return type.IsName("ObjStm"_pdf) || type.IsName("XRef"_pdf);
+}
+
+// A free entry names the next free one. Those that an update leaves out count as well.
+void LinkFreePlaces(const PDFDoc& doc, Places& places) {
+  u64* const place = places.GetBuffer();
+  u64 next = 0;
+  for (i32 i = places.GetCount(); i-- > 0;) {
+    if (place[i]) {
+      if (!(place[i] & kFreeMark)) continue;
+      place[i] = kFreeMark | next;
+    } else if (!(doc.GetEntry(static_cast<u32>(i)).flags & PDFXrefEntry::kFree)) {
+      continue;
+    }
+    next = static_cast<u64>(i);
+  }
+}
+
+// Calls `use` with the first number and the count of each run of objects in the section.
+template <class Use>
+void ForEachRun(const Places& places, Use use) {
+  const u64* const place = places.GetData();
+  const i32 count = places.GetCount();
+  for (i32 start = 0, end; start < count; start = end) {
+    for (end = start; end < count && place[end]; ++end) continue;
+    if (end > start) use(start, end - start);
+    while (end < count && !place[end]) ++end;
+  }
+}
+
+void WriteXrefTable(PDFOutput& output, const PDFDoc& doc, const Places& places) {
+  constexpr u64 kHighestOffset = 9999999999;
+  output.Put("xref\r\n");
+  // A table without any section counts as damaged.
+  if (std::ranges::count(places, u64{0}) == places.GetCount()) output.Put("0 0\r\n");
+  ForEachRun(places, [&](i32 start, i32 count) {
+    output.PutNumber(i64{start});
+    output.Put(' ');
+    output.PutNumber(i64{count});
+    output.Put("\r\n");
+    for (i32 i = start; i < start + count; ++i) {
+      const u64 place = places.GetData()[i];
+      const bool isFree = place & kFreeMark;
+      if (!isFree && place > kHighestOffset) {
+        BVRaise(BVError::OutOfRange, "PDFDoc", __LINE__,
+                "The file is too big for its cross-reference table");
+      }
+      output.PutNumber(place & ~kFreeMark, 10);
+      output.Put(' ');
+      output.PutNumber(GetGeneration(doc.GetEntry(static_cast<u32>(i)), isFree), 5);
+      output.Put(isFree ? " f\r\n" : " n\r\n");
+    }
+  });
+}
+
+struct TrailerEntry {
+  PDFAtom key;
+  PDFObj value;
+};
+
+PDFObj MakeXrefStream(PDFDoc* doc, const Places& places, std::span<const TrailerEntry> trailer) {
+  u64 highest = 0;
+  for (u64 place : places) highest = std::max(highest, place & ~kFreeMark);
+  i32 offsetSize = 1;
+  while (highest >> 8 * offsetSize) ++offsetSize;
+  const BVPtr<BVBuffer> data = BVNew<BVBuffer>();
+  const auto put = [&](u64 value, i32 size) {
+    while (size-- > 0) BVStream::WriteUInt8(data.Get(), static_cast<u8>(value >> 8 * size));
+  };
+  const PDFObj dictionary = doc->NewDict(false), index = PDFObj::NewArray(),
+               widths = PDFObj::NewArray(3);
+  for (i32 width : {1, offsetSize, 2}) widths.ArrayAppend(width);
+  ForEachRun(places, [&](i32 start, i32 count) {
+    index.ArrayAppend(start);
+    index.ArrayAppend(count);
+    for (i32 i = start; i < start + count; ++i) {
+      const u64 place = places.GetData()[i];
+      const bool isFree = place & kFreeMark;
+      put(isFree ? 0 : 1, 1);
+      put(place & ~kFreeMark, offsetSize);
+      put(GetGeneration(doc->GetEntry(static_cast<u32>(i)), isFree), 2);
+    }
+  });
+  for (const TrailerEntry& entry : trailer) dictionary.DictSet(entry.key, entry.value);
+  dictionary.DictSet("Type"_pdf, "XRef"_pdf);
+  dictionary.DictSet("Index"_pdf, index);
+  dictionary.DictSet("W"_pdf, widths);
+  dictionary.DictSet("Filter"_pdf, "FlateDecode"_pdf);
+  dictionary.DictSet("Length"_pdf, -1);
+  return doc->NewStream(false, {data}, dictionary);
+}
+
+// The first part of the identifier stays with a document for life, the second one with a version of
+// it. The strings are written here, not behind references, where a cipher would reach them.
+PDFObj MakeID(const PDFObj& old, const Places& places, bool keep) {
+  if (old.GetType() != PDFObj::kArray || old.ArrayAt(0).GetType() != PDFObj::kString) {
+    return PDFObj();
+  }
+  const PDFObj id = PDFObj::NewArray(2);
+  id.ArrayAppend(old.ArrayAt(0).Resolve());
+  if (keep && old.ArrayAt(1).GetType() == PDFObj::kString) {
+    id.ArrayAppend(old.ArrayAt(1).Resolve());
+    return id;
+  }
+  MD5Context context;
+  MD5Init(context);
+  for (u64 place : places) {
+    if (place && !(place & kFreeMark)) MD5Update(context, &place, sizeof place);
+  }
+  const i32 now = static_cast<i32>(std::clock());
+  MD5Update(context, &now, sizeof now);
+  u8 digest[16];
+  MD5Final(digest, context);
+  const PDFObj version = PDFObj::NewString(BVArray<u8>(digest, sizeof digest));
+  version.SetHexString(true);
+  id.ArrayAppend(version);
+  return id;
+}
+
+BVStream* GetInnermost(BVStream* stream) {
+  while (BVFilter* const filter = BVCast<BVFilter>(stream)) {
+    if (!filter->GetStream()) break;
+    stream = filter->GetStream();
+  }
+  return stream;
+}
+
+platform::FileStatus GetFileStatus(BVStream* stream) {
+  platform::FileStatus status;
+  if (BVFile* const file = BVCast<BVFile>(GetInnermost(stream))) {
+    platform::GetStatus(file->GetFileSpec().GetSystemPath().CStr(), &status);
+  }
+  return status;
+}
+
+}  // namespace
+
+void PDFDoc::NoteInput() {
+  input_->Seek(0, BVStream::kFromEnd);
+  inputSize_ = input_->Tell();
+  const platform::FileStatus status = GetFileStatus(input_.Get());
+  inputDevice_ = status.device;
+  inputInode_ = status.inode;
+}
+
+void PDFDoc::CheckTarget(BVStream* stream) const {
+  const platform::FileStatus status = GetFileStatus(stream);
+  const bool isFile = inputInode_ && status.inode == inputInode_ && status.device == inputDevice_;
+  if (!isFile && (!input_ || GetInnermost(stream) != GetInnermost(input_.GetOrNull()))) return;
+  // Even asking such a file for its position would empty it.
+  const BVFile* const file = BVCast<BVFile>(GetInnermost(stream));
+  if (!(file && file->GetMode() == BVFile::kWrite) && stream->Tell() >= inputSize_) return;
+  BVRaise(BVError::ArgErr, "PDFDoc", __LINE__,
+          "A document cannot be written over the file that it is read from");
+}
+
+void PDFDoc::UnloadObject(u32 number) {
+  const PDFObj::Type type = GetEntry(number).value.GetOwnType();
+  // Small values stay: they cost nothing, and lengths of streams are asked for again.
+  if (type < PDFObj::kString || type > PDFObj::kStream) return;
+  PDFXrefEntry& entry = table_.ElementAt(static_cast<i32>(number));
+  entry.flags &= ~u32{PDFXrefEntry::kLoaded};
+  entry.value = PDFObj();
+}
+
+// Answers where they went, see Places.
+BVArray<u64> PDFDoc::WriteObjects(PDFObjectWriter& writer, bool isUpdate, bool encrypt) {
+  const i32 count = table_.GetCount();
+  Places places(count);
+  u64* const place = places.GetBuffer();
+  // Objects that nobody has asked for so far leave again, one by one.
+  BVArray<bool> wasLoaded(isUpdate ? 0 : count);
+  for (i32 i = 0; i < wasLoaded.GetCount(); ++i) {
+    wasLoaded.GetBuffer()[i] = table_.GetAt(i).flags & PDFXrefEntry::kLoaded;
+  }
+  if (!isUpdate) place[0] = kFreeMark;
+  for (i32 i = 1; i < count; ++i) {
+    const PDFXrefEntry& entry = table_.GetAt(i);
+    if (isUpdate && !(entry.flags & PDFXrefEntry::kChanged)) continue;
+    place[i] = kFreeMark;
+    // A number that was never defined has no flags at all.
+    if (entry.flags & PDFXrefEntry::kFree || !(entry.flags & PDFXrefEntry::kDefined)) continue;
+    const u32 number = static_cast<u32>(i);
+    const PDFObj value = GetObject(number);
+    if (isUpdate || !IsOfOldFile(value)) {
+      place[i] = writer.WriteIndirect(number, entry.generation, value, encrypt);
+    }
+    if (!isUpdate && !wasLoaded.GetData()[i]) UnloadObject(number);
+  }
+  LinkFreePlaces(*this, places);
+  return places;
+}
+
+void PDFDoc::Save(BVStream* stream, u32 flags, bool withoutEncryption) {
+  if (!stream) BVRaise(BVError::ArgErr, "PDFDoc", __LINE__);
+  CheckReadable();
+  CheckTarget(stream);
+  if (rootNumber_ && GetRoot().GetType() != PDFObj::kDict) {
+    ThrowPDFError(pdfErrMissingObject, "The document has lost its catalog", "PDFDoc", __LINE__);
+  }
+  const bool isUpdate = flags & kIncremental && xrefOffset_ > 0;
+  const bool encrypt = encrypted_ && !withoutEncryption;
+  if (isUpdate && encrypted_ && !encrypt) {
+    BVRaise(BVError::ArgErr, "PDFDoc", __LINE__, "An update cannot undo the encryption of a file");
+  }
+  if (info_.GetOwnType() == PDFObj::kDict) info_ = AddObject(info_);
+
+  constexpr u64 kRoom = 1 << 18;
+  const std::unique_ptr<char[]> room(new char[kRoom]);
+  PDFOutput output(stream, room.get(), kRoom, true);
+  PDFObjectWriter writer(this, output, flags, maxNesting_);
+  if (!isUpdate) output.Put("%PDF-" + version_ + "\n");
+  output.Put("%\xE2\xE3\xCF\xD3\r\n");
+  Places places = WriteObjects(writer, isUpdate, encrypt);
+
+  const u64 offset = output.Tell();
+  const bool isStream = isUpdate && xrefIsStream_;  // a file has sections of one kind
+  const TrailerEntry trailer[] = {
+      {"Size"_pdf, places.GetCount() + isStream},
+      {"Root"_pdf, GetRoot()},
+      {"Info"_pdf, info_.GetType() == PDFObj::kDict ? info_ : PDFObj()},
+      {"Encrypt"_pdf, encrypt ? encrypt_ : PDFObj()},
+      {"ID"_pdf, MakeID(id_, places, encrypt || flags & kKeepID)},
+      {"Prev"_pdf, isUpdate ? PDFObj(static_cast<i64>(xrefOffset_)) : PDFObj()},
+  };
+  if (isStream) {
+    // The stream is an object, and has an entry in itself.
+    const u32 number = static_cast<u32>(places.GetCount());
+    places.Add(offset);
+    writer.WriteIndirect(number, 0, MakeXrefStream(this, places, trailer), false);
+  } else {
+    WriteXrefTable(output, *this, places);
+    output.Put("trailer\n<<\n");
+    for (const TrailerEntry& entry : trailer) {
+      if (entry.value.GetOwnType() == PDFObj::kNull) continue;
+      output.Put("/" + PDFNameToString(entry.key) + " ");
+      writer.Write(entry.value, true, 0);
+      output.Put('\n');
+    }
+    output.Put(">>\n");
+  }
+  output.Put("\nstartxref\n");
+  output.PutNumber(static_cast<i64>(offset));
+  output.Put("\n%%EOF\n");
+  output.Flush();
+
+  // Only now is it sure that nothing was lost.
+  for (i32 i = 0; i < table_.GetCount() && !(flags & kKeepChangedMarks); ++i) {
+    if (table_.GetAt(i).flags & PDFXrefEntry::kChanged) {
+      SetEntryFlags(static_cast<u32>(i), PDFXrefEntry::kChanged, false);
+    }
+  }
+  if (isUpdate) xrefOffset_ = offset;
+  changed_ = false;
+}
+
+void PDFDoc::WriteObject(BVStream* stream, const PDFObj& value, bool compact, i32 level,
+                         u32 flags) {
+  char room[1024];
+  PDFOutput output(stream, room, sizeof room, false);
+  PDFObjectWriter(this, output, flags, maxNesting_).Write(value, compact, level);
+  output.Flush();
+}
+
+BVString PDFDoc::ObjectToString(const PDFObj& value) {
+  const BVPtr<BVBuffer> buffer = BVNew<BVBuffer>();
+  WriteObject(buffer.Get(), value.Resolve(), false, 0, kEscapeZeros);
+  return buffer->GetString();
+}

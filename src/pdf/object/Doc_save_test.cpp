@@ -1,0 +1,295 @@
+#include <cmath>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "base/core/Error_test.h"
+#include "base/io/Filter.h"
+#include "base/io/NewFile.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+std::string Write(PDFDoc& doc, const PDFObj& value, bool compact, u32 flags = 0) {
+  BVBuffer text;
+  doc.WriteObject(&text, value, compact, 0, flags);
+  return std::string(reinterpret_cast<const char*>(text.GetData()), text.GetSize());
+}
+
+std::string Save(PDFDoc& doc, u32 flags = 0, const std::string& old = "", bool plain = false) {
+  BVBuffer file;
+  BVStream::WriteBytes(&file, old.data(), old.size());
+  doc.Save(&file, flags, plain);
+  return std::string(reinterpret_cast<const char*>(file.GetData()), file.GetSize());
+}
+
+TEST(PDFWrite, Syntax) {
+  PDFDoc doc;
+  struct {
+    const char *value, *readable, *compact;
+  } const cases[] = {
+      {"[1 2 3]", "[ 1 2 3]", "[1 2 3]"},
+      {"[1/A/B(s)2 <</C 3/D[4]>>true null cm 5 0 R 6 w]",
+       "[ 1 /A /B (s) 2 <<\n\t/C 3\n\t/D [ 4]\n>> true null cm 5 0 R 6 w]",
+       "[1/A/B(s)2<</C 3/D[4]>>true null cm 5 0 R 6 w]"},
+      {"<</Type/Page/Parent 3 0 R/K<</B cm>>>>",
+       "<<\n\t/K <<\n\t\t/B cm\n\t>>\n\t/Parent 3 0 R\n\t/Type /Page\n>>",
+       "<</K<</B cm>>/Parent 3 0 R/Type/Page>>"},
+      {"<</_BV_VALUES 1/_BV_MAP 2/_BV_PIXMAP(p)/_BV_PROCESSED 3/_BV_DCTQUALITY 4>>", "<<\n>>",
+       "<<>>"},
+      {"/A#20#23\xC3", "/A#20#23#c3", "/A#20#23#c3"},
+      {"(a\\(b\\)\\\\c\\n\\r\\t\\001)", "(a\\(b\\)\\\\c\\n\\r\\t\001)",
+       "(a\\(b\\)\\\\c\\n\\r\\t\001)"},
+      {"<6128 62295C630A>", "<612862295c630a>", "<612862295c630a>"},
+      {"[-12345678901 +17]", "[ -12345678901 17]", "[-12345678901 17]"},
+      // As many decimals as there were, without zeros at the end.
+      {"[3.00 -.25 0.12345678 100. 12345678901234.5 0.1234567890123456 -0.0]",
+       "[ 3 -0.25 0.12345678 100 12345678901234.5 0.12345678901235 0]",
+       "[3 -0.25 0.12345678 100 12345678901234.5 0.12345678901235 0]"},
+  };
+  for (const auto& c : cases) {
+    const PDFObj value = doc.ParseString(c.value);
+    EXPECT_EQ(Write(doc, value, false), c.readable);
+    EXPECT_EQ(Write(doc, value, true), c.compact);
+  }
+  const u8 bytes[] = {'a', 0, '7'};
+  const PDFObj text = doc.NewStringBytes(true, BVArray<u8>(bytes, 3));
+  EXPECT_EQ(Write(doc, text.Resolve(), true), std::string("(a\0007)", 5));
+  EXPECT_TRUE(doc.ObjectToString(text) == "(a\\0007)");
+  const PDFObj image = doc.ParseString("<</_BV_PIXMAP(p)>>");
+  EXPECT_EQ(Write(doc, image, true, PDFDoc::kKeepPixMaps), "<</_BV_PIXMAP(p)>>");
+}
+
+TEST(PDFWrite, NumbersOfTheProgram) {
+  PDFDoc doc;
+  const std::pair<double, const char*> cases[] = {{0.5, "0.5"},
+                                                  {2, "2"},
+                                                  {1.0 / 3, "0.333333"},
+                                                  {-0.0000001, "-0"},
+                                                  {1234567.0625, "1234567.0625"},
+                                                  {0.0000005, "0"},
+                                                  {0.0000015, "0.000002"},
+                                                  {1e15, "1000000000000000"},
+                                                  {1234567890123.0625, "1234567890123.0625"}};
+  for (const auto& [value, text] : cases) EXPECT_EQ(Write(doc, value, true), text);
+  EXPECT_EQ(Write(doc, 1e300, true).size(), 301u);
+  for (double value : {HUGE_VAL, std::nan("")}) {
+    EXPECT_ERROR(BVError::PDFError, Write(doc, value, true));
+  }
+  PDFObj deep = doc.NewArray(false);
+  for (int i = 0; i < 600; ++i) {
+    const PDFObj outer = doc.NewArray(false);
+    outer.ArrayAppend(deep);
+    deep = outer;
+  }
+  EXPECT_ERROR(BVError::PDFError, Write(doc, deep, true));
+}
+
+TEST(PDFSave, WholeFile) {
+  PDFDoc doc;
+  const PDFObj root = doc.ParseString("<</Type/Catalog/Data 2 0 R>>");
+  doc.SetRoot(doc.AddObject(root));
+  // Its length becomes an object of its own.
+  doc.NewStream(true, {MakeInput("some data")}, doc.ParseString("<</Filter/ASCIIHexDecode>>"));
+  const std::string file = Save(doc);
+  EXPECT_EQ(file,
+            "%PDF-1.4\n%\xE2\xE3\xCF\xD3\r\n"
+            "1 0 obj\n<<\n\t/Data 2 0 R\n\t/Type /Catalog\n>>\nendobj\n"
+            "2 0 obj\n<<\n\t/Filter /ASCIIHexDecode\n\t/Length 3 0 R\n>>\nstream\r\n"
+            "736f6d652064617461>\r\nendstream\nendobj\n"
+            "3 0 obj\n19\nendobj\n"
+            "xref\r\n0 4\r\n0000000000 65535 f\r\n0000000016 00000 n\r\n0000000066 00000 n\r\n"
+            "0000000166 00000 n\r\n"
+            "trailer\n<<\n/Size 4\n/Root 1 0 R\n>>\n\nstartxref\n184\n%%EOF\n");
+  EXPECT_FALSE(doc.IsChanged());
+  EXPECT_FALSE(doc.GetEntry(1).flags & PDFXrefEntry::kChanged);
+  // Nothing that the first save found out may cut the data in a second one.
+  doc.GetObject(2).SetStreamData(MakeInput("now there are more data"), false);
+  for (int i = 0; i < 2; ++i) {
+    const BVPtr<BVStream> input = MakeInput(Save(doc));
+    PDFDoc again;
+    again.Open(input);
+    EXPECT_EQ(ReadData(again.GetObject(2)), "now there are more data");
+    EXPECT_EQ(again.GetObject(2).DictGet("Length"_pdf).GetInt(), 47);
+  }
+}
+
+// Of the old file only objects are taken over: not what held them, nor what was deleted.
+TEST(PDFSave, LeavesNothingOfTheOldFile) {
+  const std::string start =
+      "%PDF-1.5\n1 0 obj" +
+      MakeStreamObject("/Type/ObjStm/N 2/First 8", "2 0 3 25<</Type/Catalog/X 3 0 R>>(secret)") +
+      "endobj\n";
+  std::string entries;
+  for (const char* entry : {"\0\0\0", "\1\11\0", "\2\1\0", "\2\1\1"}) entries.append(entry, 3);
+  const BVPtr<BVStream> input =
+      MakeInput(start + "4 0 obj" +
+                MakeStreamObject("/Type/XRef/Size 6/W[1 1 1]/Index[0 4]/Root 2 0 R", entries) +
+                "endobj startxref " + std::to_string(start.size()) + " %%EOF");
+  PDFDoc doc;
+  doc.Open(input);
+  EXPECT_EQ(doc.GetObject(3).GetString().CStr(), std::string("secret"));
+  doc.DeleteObject(doc.MakeRef(3));
+  const std::string file = Save(doc);
+  EXPECT_EQ(file.find("secret"), file.npos);
+  EXPECT_EQ(file.find("ObjStm"), file.npos);
+  EXPECT_NE(file.find("0 4\r\n0000000001 65535 f\r\n0000000003 00000 f\r\n0000000016 00000 n\r\n"
+                      "0000000000 00001 f\r\n"),
+            file.npos)
+      << file;
+}
+
+TEST(PDFSave, Updates) {
+  const std::string old = MakePDF({"<</Type/Catalog>>", "(two)", "(three)", "(four)"},
+                                  "/ID[<01><02>]/Info<</Title(T)>>");
+  PDFDoc doc;
+  const BVPtr<BVStream> input = MakeInput(old);
+  doc.Open(input);
+  doc.MakeRef(2).Resolve().SetStringBytes(doc.NewString(false, "second").GetStringBytes());
+  doc.MakeRef(2).SetChanged(true);
+  doc.DeleteObject(doc.MakeRef(3));
+  const std::string first = Save(doc, PDFDoc::kIncremental | PDFDoc::kKeepID, old);
+  ASSERT_EQ(first.substr(0, old.size()), old);
+  const std::string update = first.substr(old.size());
+  const auto isThere = [&](const std::string& text) { return update.find(text) != update.npos; };
+  const std::string start = old.substr(old.rfind("startxref") + 10, 3);
+  EXPECT_TRUE(update.starts_with("%\xE2\xE3\xCF\xD3\r\n2 0 obj\n(second)\nendobj\n5 0 obj\n"))
+      << update;
+  EXPECT_TRUE(isThere("xref\r\n2 2\r\n")) << update;
+  EXPECT_TRUE(isThere("\r\n0000000000 00001 f\r\n5 1\r\n")) << update;
+  EXPECT_TRUE(isThere("/Info 5 0 R\n/ID [<01><02>]\n/Prev " + start + "\n>>\n")) << update;
+
+  // The second update follows the first one.
+  doc.NewString(true, "six");
+  const std::string second = Save(doc, PDFDoc::kIncremental, first);
+  const BVPtr<BVStream> inputAgain = MakeInput(second);
+  PDFDoc again;
+  again.Open(inputAgain);
+  const char* const texts[] = {"second", "", "four", "", "six"};
+  for (u32 i = 2; i <= 6; ++i) {
+    EXPECT_TRUE(again.GetObject(i).ToString().Find(texts[i - 2]) == 0) << i;
+  }
+  EXPECT_TRUE(again.GetObject(3).IsNull());
+  EXPECT_TRUE(again.GetTrailerInfo().DictGet("Title"_pdf).GetString() == "T");
+  EXPECT_TRUE(again.GetID().ArrayAt(0).GetString() == "\1");
+  EXPECT_EQ(again.GetID().ArrayAt(1).GetStringLength(), 16);
+
+  const std::string empty = Save(again, PDFDoc::kIncremental, second);
+  EXPECT_NE(empty.find("xref\r\n0 0\r\ntrailer", second.size()), empty.npos);
+  PDFDoc fresh;  // has nothing to add to
+  EXPECT_TRUE(Save(fresh, PDFDoc::kIncremental).starts_with("%PDF-1.4\n"));
+}
+
+// Not all readers accept a table that follows a cross-reference stream.
+TEST(PDFSave, UpdatesOfFilesWithXrefStreams) {
+  const std::string start = "%PDF-1.5\n1 0 obj<</Type/Catalog>>endobj\n";
+  std::string entries;
+  for (const char* entry : {"\0\0\0", "\1\11\0"}) entries.append(entry, 3);
+  std::string file = start + "2 0 obj" +
+                     MakeStreamObject("/Type/XRef/Size 3/W[1 1 1]/Index[0 2]/Root 1 0 R", entries) +
+                     "endobj startxref " + std::to_string(start.size()) + " %%EOF";
+  const BVPtr<BVStream> input = MakeInput(file);
+  PDFDoc doc;
+  doc.Open(input);
+  for (u32 number : {2, 3}) {
+    EXPECT_EQ(doc.NewString(true, "new").GetObjNum(), number);
+    file = Save(doc, PDFDoc::kIncremental, file);
+    EXPECT_EQ(file.find("trailer"), file.npos);
+    const BVPtr<BVStream> inputAgain = MakeInput(file);
+    PDFDoc again;
+    again.Open(inputAgain);
+    for (u32 i = 2; i <= number; ++i) EXPECT_TRUE(again.GetObject(i).GetString() == "new");
+    EXPECT_EQ(again.GetRoot().GetType(), PDFObj::kDict);
+  }
+}
+
+TEST(PDFSave, StreamsKeepTheirDataAndGetTheirLength) {
+  const std::string file = MakePDF(
+      {"<</Type/Catalog>>", "<</Length 4>>stream\n12345678\nendstream",
+       "<</Length 4 0 R/Filter/LZWDecode/DecodeParms<</Predictor 2>>>>stream\nabcd\nendstream", "4",
+       "<</Length 3/F(/etc/passwd)>>stream\nown\nendstream",
+       "<</Length 9/Filter/FlateDecode/DecodeParms<</Predictor "
+       "12>>>>stream\n123456789\nendstream"});
+  const BVPtr<BVStream> input = MakeInput(file);
+  PDFDoc doc;
+  doc.Open(input);
+  doc.GetObject(6).SetStreamData(MakeInput("plain"), false);
+  const BVPtr<BVStream> saved = MakeInput(Save(doc));
+  PDFDoc again;
+  again.Open(saved);
+  EXPECT_EQ(again.GetObject(2).DictGet("Length"_pdf).GetInt(), 8);
+  EXPECT_EQ(ReadData(again.GetObject(2)), "12345678");
+  EXPECT_EQ(again.GetObject(3).DictGet("Length"_pdf).GetObjNum(), 4u);
+  EXPECT_TRUE(again.GetObject(3).DictHas("DecodeParms"_pdf));
+  EXPECT_EQ(ReadData(again.GetObject(3), PDFStream::kStored), "abcd");
+  EXPECT_EQ(ReadData(again.GetObject(5), PDFStream::kStored), "own");
+  // No encoder applies predictors.
+  EXPECT_FALSE(again.GetObject(6).DictHas("DecodeParms"_pdf));
+  EXPECT_EQ(ReadData(again.GetObject(6)), "plain");
+
+  doc.GetObject(3).SetStreamData(MakeInput("plain"), false);
+  EXPECT_ERROR(BVError::PDFError, Save(doc));  // nobody here writes LZW
+  doc.DeleteObject(doc.GetRoot());
+  doc.SetRoot(doc.MakeRefValue(1, 0));
+  EXPECT_ERROR(BVError::PDFError, Save(doc));
+}
+
+class FullDisk : public BVStreamImplemented {
+ public:
+  u64 Write(const void*, u64) override { return 0; }
+  u64 Tell() override { return 0; }
+};
+
+TEST(PDFSave, AFailureLosesNoChanges) {
+  PDFDoc doc;
+  doc.SetRoot(doc.NewDict(true));
+  FullDisk disk;
+  EXPECT_ERROR(BVError::FileWriteFailed, doc.Save(&disk));
+  EXPECT_TRUE(doc.IsChanged() && doc.GetEntry(1).flags & PDFXrefEntry::kChanged);
+}
+
+TEST(PDFSave, NeverWritesOverTheOpenFile) {
+  const std::filesystem::path path =
+      std::filesystem::temp_directory_path() / ("pdfsave" + std::to_string(getpid()) + ".pdf");
+  const BVFileSpec spec(path.c_str());
+  const std::string old = MakePDF({"<</Type/Catalog>>", MakeStreamObject("", "data")});
+  {
+    BVFile file(spec, BVFile::kWrite);
+    BVStream::WriteBytes(&file, old.data(), old.size());
+    file.Close();
+  }
+  PDFDoc doc;
+  const BVPtr<BVFile> input = BVNew<BVFile>(spec, BVFile::kRead);
+  doc.OpenAndRepair(input, PDFDoc::kByXref);
+  const BVPtr<BVFile> same = BVNew<BVFile>(spec, BVFile::kWrite);
+  EXPECT_ERROR(BVError::ArgErr, doc.Save(same.Get()));
+  EXPECT_EQ(std::filesystem::file_size(path), old.size());
+
+  for (int i = 0; i < 2; ++i) {
+    BVNewFile file(spec);
+    doc.Save(&file);
+    file.Complete();
+    PDFDoc again;
+    const BVPtr<BVFile> saved = BVNew<BVFile>(spec, BVFile::kRead);
+    again.Open(saved);
+    EXPECT_EQ(ReadData(again.GetObject(2)), "data");
+  }
+  // An update may be added to the file itself, also through the stream that it is read from.
+  {
+    const BVPtr<BVFile> both = BVNew<BVFile>(spec, BVFile::kReadWrite);
+    PDFDoc updated;
+    updated.Open(both);
+    EXPECT_ERROR(BVError::ArgErr, (both->Seek(0, BVStream::kFromStart), updated.Save(both.Get())));
+    const PDFObj copy = updated.AddObject(updated.GetObject(2));
+    both->Seek(0, BVStream::kFromEnd);
+    updated.Save(both.Get(), PDFDoc::kIncremental);
+    both->Close();
+    PDFDoc again;
+    const BVPtr<BVFile> saved = BVNew<BVFile>(spec, BVFile::kRead);
+    again.Open(saved);
+    EXPECT_EQ(ReadData(again.GetObject(copy.GetObjNum())), "data");
+  }
+  std::filesystem::remove(path);
+}
+
+}  // namespace
