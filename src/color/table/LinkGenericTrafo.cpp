@@ -177,9 +177,7 @@ void BVLinkGenericTrafo::FillFromTrafos(BVTrafo* input, BVTrafo* table, BVTrafo*
   tableTrafo_.Set(table);
   outputTrafo_.Set(output);
   holdsTrafos_ = 1;
-  // Bytes of Lab and XYZ are no multiples of their 16-bit values, and enter through curves.
-  const bool differs = ranges_.src8.max != ranges_.src16.max;
-  Fill(input || differs, output, progress);
+  Fill(input, output, progress);
   ReleaseWhenComplete();
 }
 
@@ -260,7 +258,32 @@ BVVector BVLinkGenericTrafo::Apply(const BVVector& in) {
 }
 
 BVMatrix BVLinkGenericTrafo::ApplyColumns(const BVMatrix& in) {
-  return BVTrafo::ApplyColumns(in);  // not that of other tables
+  const i32 count = in.GetCols(), srcDim = GetSrcDim(), dstDim = GetDstDim(0);
+  if (count < 2 || in.GetRows() != srcDim || precision_ == 8 || precision_ == 816) {
+    return BVTrafo::ApplyColumns(in);  // not that of other tables
+  }
+  // The rows of the matrix are planes of pixels.
+  BVArray<u16> source(srcDim * count), result(dstDim * count);
+  const u16* src[BVLinkTable::kMaxInputs];
+  u16* dst[BVLinkTable::kMaxOutputs];
+  i32 steps[BVLinkTable::kMaxOutputs];
+  std::fill(std::begin(steps), std::end(steps), 1);
+  u16* word = source.GetBuffer();
+  const double* x = in.GetData();
+  for (i32 c = 0; c < srcDim; ++c) {
+    const double min = ranges_.src16.min[c], max = ranges_.src16.max[c];
+    src[c] = word;
+    for (i32 i = 0; i < count; ++i) *word++ = DoubleToUInt16(*x++, min, max);
+  }
+  for (i32 c = 0; c < dstDim; ++c) dst[c] = result.GetBuffer() + c * count;
+  ConvertFast16(count, src, dst, steps, steps);
+  BVMatrix out(dstDim, count, GetDstType(0));
+  double* y = out.GetBuffer();
+  for (i32 c = 0; c < dstDim; ++c) {
+    const double min = ranges_.dst16.min[c], max = ranges_.dst16.max[c];
+    for (i32 i = 0; i < count; ++i) *y++ = UInt16ToDouble(dst[c][i], min, max);
+  }
+  return out;
 }
 
 void BVLinkGenericTrafo::ConvertFast8(i32 count, const u8* const* src, u8* const* dst,

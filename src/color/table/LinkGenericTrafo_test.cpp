@@ -96,6 +96,13 @@ TEST(LinkGenericTrafo, GivesWhatTheChainGives) {
       EXPECT_TRUE(precision != 8 || std::fabs(step - std::round(step)) < 1e-9);
     }
   }
+  link->SetPrecision(16);
+  BVMatrix colors(3, 500, kColorRGB);
+  for (i32 i = 0; i < 1500; ++i) colors.GetBuffer()[i] = static_cast<double>(random() % 256);
+  const BVMatrix results = link->ApplyMatrix(colors);
+  for (i32 i = 0; i < 500; ++i) {
+    ASSERT_EQ(results.GetColumn(i), link->Apply(colors.GetColumn(i)));
+  }
   EXPECT_ERROR(BVError::DimMismatch, link->Apply(BVVector(4)));
   EXPECT_ERROR(BVError::ArgErr, link->SetTrafo(nullptr));
 }

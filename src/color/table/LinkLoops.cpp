@@ -162,7 +162,8 @@ bool plainOnly = false;
 template <class In, class Out>
 void Convert(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
   static const bool hasAvx2 = __builtin_cpu_supports("avx2");
-  if (hasAvx2 && !plainOnly && ConvertPixelsAvx2(table, run)) return;
+  constexpr i32 kFewPixels = 8;  // single colours above all
+  if (hasAvx2 && !plainOnly && run.count > kFewPixels && ConvertPixelsAvx2(table, run)) return;
   using Loop = void (*)(const BVLinkTable&, const BVPixelRun<In, Out>&);
   Loop loop = ConvertPlain<In, Out, 0, 0>;
   if (table.inputs == 3 && table.outputs == 3) loop = ConvertPlain<In, Out, 3, 3>;

@@ -37,7 +37,9 @@ struct BVLinkTable {
   u32 plainCurves = 0;
   i32 strides[kMaxInputs] = {};            // how many nodes it is to the next index of each input
   BVArray<u16> inputCurves, outputCurves;  // one after the other
-  BVArray<u16> inputTables8;               // what 256 values of 8 bits enter the grid as
-  BVArray<u8> outputTables8;               // what a value of 16 bits leaves as in 8
+  // What 256 values of 8 bits enter the grid as, also without input curves: the codes of Lab and
+  // XYZ in 8 bits are no fractions of those in 16.
+  BVArray<u16> inputTables8;
+  BVArray<u8> outputTables8;  // what a value of 16 bits leaves as in 8
   BVArray<u16> nodes;
 };
