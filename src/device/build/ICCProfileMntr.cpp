@@ -4,6 +4,8 @@
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZTrafo.h"
+#include "icc/display/Gamma.h"
+#include "icc/tag/ICCDataTags.h"
 #include "icc/tag/ICCNumberTags.h"
 
 namespace {
@@ -98,4 +100,10 @@ void SetTRCTagsFromGamma(BVICCProfile& profile, const BVVector& gamma) {
       SetTRCTag(profile, curve, kCurveTags[i]);
     }
   }
+}
+
+void SetVcgtTag(BVICCProfile& profile, const BVGamma& gamma) {
+  const BVPtr<BVICCGammaTag> tag = BVNew<BVICCGammaTag>(FourCC("vcgt"));
+  tag->SetData(gamma.GetVcgtData());
+  profile.AddTag(tag);
 }

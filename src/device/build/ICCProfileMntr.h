@@ -6,6 +6,7 @@
 #include "icc/profile/ICCProfile.h"
 
 class BVColorTrafo;
+class BVGamma;
 
 class BVICCProfileMntr : public BVICCProfile {
  public:
@@ -30,3 +31,5 @@ void SetTRCTag(BVICCProfile& profile, const BVCurveLinearization& curve, u32 sig
 void SetTRCTags(BVICCProfile& profile, const BVColorLinearization& curves);
 // One number for each channel: an exponent, or a code of BVCurveLinearization for 0 and below.
 void SetTRCTagsFromGamma(BVICCProfile& profile, const BVVector& gamma);
+
+void SetVcgtTag(BVICCProfile& profile, const BVGamma& gamma);  // what the video card shall load

@@ -3,11 +3,11 @@
 #include <cmath>
 
 #include "base/core/Error.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/ColorTypes.h"
 #include "icc/display/MonitorMgr.h"
 #include "icc/tag/TagData.h"
 #include "math/linear/Numeric.h"
-#include "math/trafo/Trafo.h"
 
 namespace {
 
@@ -155,4 +155,11 @@ void BVGamma::SetFromVcgt(const BVArray<u8>& data) {
     ramp_[i] = valueSize == 1 ? static_cast<u16>(bytes[kTable + i] * 257)
                               : BVTagData::ReadU16(bytes + kTable + 2 * i);
   }
+}
+
+BVPtr<BVColorLinearization> NewLinearizationFromGamma(const BVGamma* gamma) {
+  if (!gamma) return nullptr;
+  BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kColorRGB);
+  for (i32 i = 0; i < 3; ++i) curves->GetCurve(i).SetValues(gamma->GetChannelCurve(i));
+  return curves;
 }

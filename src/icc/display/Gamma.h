@@ -4,9 +4,11 @@
 // one thread; the ramp in the display belongs to everybody.
 #pragma once
 
+#include "base/core/Templates.h"
 #include "icc/display/DisplaySystem.h"
 #include "math/linear/Vector.h"
 
+class BVColorLinearization;
 class BVTrafo;
 
 class BVGamma {
@@ -44,3 +46,5 @@ class BVGamma {
   i32 displayIndex_ = 0;
   u16 ramp_[displays::kRampSize];  // a channel after the other
 };
+
+BVPtr<BVColorLinearization> NewLinearizationFromGamma(const BVGamma* gamma);  // null for null
