@@ -2,6 +2,7 @@
 #include "base/core/Error.h"
 #include "base/io/XStream.h"
 #include "fuzz/Fuzz.h"
+#include "icc/display/Gamma.h"
 #include "icc/profile/ICCProfileBasic.h"
 #include "icc/tag/ICCColorTags.h"
 
@@ -15,6 +16,7 @@ void Fuzz(const std::string& data) {
     BVICCTag* tag = profile.GetTagAt(i);
     try {
       if (const auto* colors = BVCast<BVNamedColor2TypeTag>(tag)) colors->GetColors();
+      if (tag->GetTypeSignature() == FourCC("vcgt")) BVGamma().SetFromVcgt(tag->GetData());
       tag->GetSummary();
       tag->Dump(text);
     } catch (const BVError&) {

@@ -3,12 +3,15 @@
 
 #include "api/Frame.h"
 #include "base/io/NewFile.h"
+#include "base/settings/DataBase.h"
 #include "color/cie/ICCIntent.h"
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/InkColorSpace.h"
+#include "icc/display/MonitorMgr.h"
 #include "icc/profile/ICCProfile.h"
+#include "icc/profile/ProfileSettings.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "math/trafo/TrafoList.h"
 
@@ -28,6 +31,13 @@ void WriteMeasurements(const BVICCProfile& profile, const BVFileSpec& file) {
   const BVPtr<BVNewFile> target = BVNew<BVNewFile>(file);
   BVStream::WriteBytes(target.GetOrNull(), text.CStr(), static_cast<u32>(text.GetLength()));
   target->Complete();
+}
+
+// A profile that was made for one of the displays becomes that display's own.
+void GiveToDisplay(const BVICCProfile& profile, const BVFileSpec& file) {
+  if (profile.GetHeader().deviceClass != FourCC("mntr")) return;
+  const BVString monitor = GetProfileSettings(profile)->GetString("MntrID");
+  if (!monitor.IsEmpty()) SetMonitorProfile(file, monitor.ToInt());
 }
 
 }  // namespace
@@ -75,6 +85,7 @@ int32_t BVWriteProfile(BVICCProfileRef handle, BVFileSpecRef fileHandle, uint32_
     } else {
       profile.SetDescription(file.GetName());
       profile.WriteFile(file, flags & 2 ? 2 : flags & 4, true, true);
+      GiveToDisplay(profile, file);
     }
     return 0;
   });

@@ -2,13 +2,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <ctime>
 #include <unistd.h>
 
 #include "base/core/Debug.h"
 #include "base/core/Numbers.h"
 #include "base/core/Progress.h"
-#include "base/io/Stream.h"
+#include "base/io/File.h"
 #include "base/platform/Platform.h"
 
 namespace {
@@ -203,14 +204,36 @@ BVFileSpec BVSystem::GetColorDirectory() {
   return BVFileSpec(hasSlash ? folder.Mid(0, folder.GetLength() - 1) : folder);
 }
 
-void BVSystem::InstallColorProfile(const BVFileSpec& file) {
-  const std::string folder = PathOf(GetColorDirectory()), source = PathOf(file);
-  if (folder.empty() || platform::MakeFolders(folder) != 0) return;
-  const std::string target = folder + "/" + file.GetName().CStr();
-  if (platform::ResolveLinks(source) == platform::ResolveLinks(target)) return;
-  const std::string copy = folder + "/." + NewUuidString().CStr() + ".tmp";
-  if (platform::CopyFile(source, copy) != 0 || platform::ReplaceFile(copy, target) != 0) {
-    platform::RemoveFile(copy);
+i32 BVSystem::InstallColorProfile(const BVFileSpec& file, bool mayReplace, BVFileSpec* place) {
+  const BVErrorProbe probe;
+  try {
+    const BVArray<u8> bytes = BVFile(file, BVFile::kRead).ReadBytes();
+    if (bytes.GetCount() < 128 || std::memcmp(bytes.GetData() + 36, "acsp", 4) != 0) return EINVAL;
+    BVFileSpec target(file.GetName(), BVFileSpec::kProfileFolder);
+    const std::string copy = std::string(target.GetFolder().CStr()) + "." + NewUuidString().CStr();
+    for (i32 number = 2;; ++number) {
+      if (place) *place = target;
+      const bool isTaken = FileExists(target);
+      if (isTaken) {
+        const BVArray<u8> present = BVFile(target, BVFile::kRead).ReadBytes();
+        if (std::equal(present.begin(), present.end(), bytes.begin(), bytes.end())) return 0;
+      }
+      if (!isTaken || mayReplace) {
+        i32 error = platform::CopyFile(PathOf(file), copy);
+        if (!error) {
+          error = isTaken ? platform::ReplaceFile(copy, PathOf(target))
+                          : platform::MoveFile(copy, PathOf(target));
+        }
+        if (!error) return 0;
+        platform::RemoveFile(copy);
+        if (error != EEXIST) return error;  // else somebody was quicker
+      }
+      mayReplace = false;  // that was about the first name
+      target.SetName(file.GetName());
+      target.SetBaseName(target.GetBaseName() + BVString::Format(" %d", number));
+    }
+  } catch (const BVError&) {
+    return EIO;
   }
 }
 

@@ -27,8 +27,10 @@ class BVSystem {
   // Where the user's programs look for colour profiles, as the host may have set it; the folder is
   // not made. Without a name when the user has no place for files.
   static BVFileSpec GetColorDirectory();
-  // Copies a profile there, in one step.
-  static void InstallColorProfile(const BVFileSpec& file);
+  // Copies an ICC profile there, in one step, and answers an errno; `place` gets the new file.
+  // Unless it may be replaced, another profile of that name stays, and the new one gets a number.
+  static i32 InstallColorProfile(const BVFileSpec& file, bool mayReplace = false,
+                                 BVFileSpec* place = nullptr);
   static BVFileSpec GetApplicationSpec();  // the host's executable
   static BVFileSpec GetCurrentDirectory();
   static void OpenDocument(const BVString& fileOrAddress);  // with the program that belongs to it

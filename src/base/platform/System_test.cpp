@@ -144,17 +144,38 @@ TEST(CommandLine, IsTakenApart) {
 
 TEST_F(System, InstallsProfilesForTheUser) {
   const TestVariable data("XDG_DATA_HOME", folder + "data");
-  Put("a.icc", "profile");
-  BVSystem::InstallColorProfile(Spec("a.icc"));
-  EXPECT_EQ(Text("data/icc/a.icc"), "profile");
-  BVSystem::InstallColorProfile(Spec("data/icc/a.icc"));
-  EXPECT_EQ(Text("data/icc/a.icc"), "profile") << "it may be there already";
+  const auto makeProfile = [](char fill) {
+    return std::string(36, fill) + "acsp" + std::string(99, fill);
+  };
+  const std::string a = makeProfile('a'), b = makeProfile('b'), c = makeProfile('c');
+  const auto install = [&](const char* path, bool mayReplace = false) {
+    BVFileSpec place;
+    EXPECT_EQ(BVSystem::InstallColorProfile(Spec(path), mayReplace, &place), 0);
+    return std::string(place.GetPath().CStr());
+  };
+  Put("a.icc", a);
+  const std::string place = folder + "data/icc/";
+  EXPECT_EQ(install("a.icc"), place + "a.icc");
+  EXPECT_EQ(install("a.icc"), place + "a.icc");
+  EXPECT_EQ(install("data/icc/a.icc"), place + "a.icc") << "it may be there already";
+  // Another profile with the name of one that is installed.
+  Put("a.icc", b);
+  EXPECT_EQ(install("a.icc"), place + "a 2.icc");
+  EXPECT_EQ(install("a.icc"), place + "a 2.icc");
+  EXPECT_EQ(Text("data/icc/a.icc"), a);
+  EXPECT_EQ(Text("data/icc/a 2.icc"), b);
+  Put("a.icc", c);
+  EXPECT_EQ(install("a.icc", true), place + "a.icc");
+  EXPECT_EQ(Text("data/icc/a.icc"), c);
+
+  Put("b.icc", "no profile");
+  EXPECT_NE(BVSystem::InstallColorProfile(Spec("b.icc")), 0);
+  EXPECT_NE(BVSystem::InstallColorProfile(Spec("none.icc")), 0);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(place), {}), 2);
+
   BVFileSpec::SetSpecialFolderPath(BVFileSpec::kProfileFolder, (folder + "mine/").c_str());
-  Put("a.icc", "new");
-  BVSystem::InstallColorProfile(Spec("a.icc"));
+  EXPECT_EQ(install("a.icc"), folder + "mine/a.icc") << "the host may have its own place";
   BVFileSpec::SetSpecialFolderPath(BVFileSpec::kProfileFolder, "");
-  EXPECT_EQ(Text("mine/a.icc"), "new") << "the host may have its own place";
-  EXPECT_EQ(Text("data/icc/a.icc"), "profile");
 }
 
 TEST(Identity, UuidsAreRandomOnes) {

@@ -139,19 +139,6 @@ i32 WriteRamp(const BVString& name, const u16* ramp) {
   });
 }
 
-i32 InstallProfile(const BVFileSpec& file) {
-  return Try([&] {
-    BVFile source(file, BVFile::kRead);
-    if (BVFileSpec::SniffFileKind(&source) != BVFileSpec::kProfile) {
-      BVRaise(BVError::FormatErr, "DisplaySystem", __LINE__, "This is no ICC profile");
-    }
-    // The new file takes its place when the source has been read, even if they are the same.
-    BVNewFile target(BVFileSpec(file.GetName(), BVFileSpec::kProfileFolder));
-    BVStream::Copy(&source, &target, 0, 65536);
-    target.Complete();
-  });
-}
-
 i32 AssociateProfile(const BVString& fileName, const BVString& deviceID) {
   if (!BVSystem::FileExists(BVFileSpec(fileName, BVFileSpec::kProfileFolder))) return ENOENT;
   return ChangeProfiles(fileName, deviceID, true);

@@ -26,9 +26,7 @@ bool HasRamp(const BVString& name);
 i32 ReadRamp(const BVString& name, u16* ramp);
 i32 WriteRamp(const BVString& name, const u16* ramp);
 
-// Copies a profile into the folder of the user's profiles, where one that stands there may stay.
-i32 InstallProfile(const BVFileSpec& file);
-// Ties a file of that folder to a device. The newest tie wins.
+// Ties a file among the user's profiles to a device. The newest tie wins.
 i32 AssociateProfile(const BVString& fileName, const BVString& deviceID);
 i32 DisassociateProfile(const BVString& fileName, const BVString& deviceID);
 BVFileSpec GetProfile(const BVString& name);  // an empty path when the display has none

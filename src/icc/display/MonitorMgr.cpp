@@ -5,8 +5,13 @@
 
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
+#include "base/platform/System.h"
+#include "base/settings/DataBase.h"
 #include "base/settings/GlobalSettings.h"
 #include "icc/display/MonitorSimulation.h"
+#include "icc/profile/ICCProfileBasic.h"
+#include "icc/profile/ProfileListMgr.h"
+#include "icc/profile/ProfileSettings.h"
 
 namespace {
 
@@ -19,6 +24,20 @@ bool IsValidEDID(const BVArray<u8>& edid) {
   constexpr u8 kHeader[] = {0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0};
   return edid.GetCount() >= 128 && edid.GetCount() <= 256 &&
          std::memcmp(edid.GetData(), kHeader, sizeof kHeader) == 0;
+}
+
+// Profiles remember the display that they were made for. A new one for the same display takes the
+// place of its forerunner; any other profile of that name belongs to somebody else.
+bool IsMadeFor(const BVFileSpec& file, i32 index) {
+  if (!BVSystem::FileExists(file)) return false;
+  const BVErrorProbe probe;
+  try {
+    BVICCProfileBasic profile;
+    profile.ReadFile(file);
+    return GetProfileSettings(profile)->GetString("MntrID") == BVString::Format("%d", index);
+  } catch (const BVError&) {
+    return false;
+  }
 }
 
 }  // namespace
@@ -93,15 +112,20 @@ void MonitorMgr::SetMonitorProfile(i32 index, const BVFileSpec& profile) {
   const Lock lock(mutex_);
   if (isSimulated_) return MonitorSimulation::SetValue(kProfileKey, profile.GetPath(), index);
   const displays::Display display = GetRecord(index, 1074).display;
-  const BVString name = profile.GetName();
-  // A profile that cannot be installed may stand there already.
-  if (const i32 error = displays::InstallProfile(profile)) {
-    BVDebug::Printf(BVDebug::kGeneral, "InstallColorProfile failed with %d", error);
-  }
   if (display.monitor.IsEmpty()) {
     const BVString text = "EnumDisplayDevices failed for \"" + display.name + "\"";
     BVError::ThrowSystemError(ENODEV, text.CStr());
   }
+  const BVFileSpec place(profile.GetName(), BVFileSpec::kProfileFolder);
+  BVFileSpec installed;
+  if (const i32 error =
+          BVSystem::InstallColorProfile(profile, IsMadeFor(place, index), &installed)) {
+    BVDebug::Printf(BVDebug::kGeneral, "InstallColorProfile failed with %d", error);
+    const BVString text = "InstallColorProfile failed for \"" + profile.GetPath() + "\"";
+    BVError::ThrowSystemError(error, text.CStr());
+  }
+  BVProfileListMgr::GetInstance().SetNeedsUpdate();
+  const BVString name = installed.GetName();
   BVDebug::Printf(BVDebug::kGeneral, "DeviceID: %s", display.deviceID.CStr());
   if (const i32 error = displays::DisassociateProfile(name, display.deviceID)) {
     BVDebug::Printf(BVDebug::kGeneral, "DisassociateColorProfileFromDevice failed with %d", error);
@@ -111,7 +135,6 @@ void MonitorMgr::SetMonitorProfile(i32 index, const BVFileSpec& profile) {
     const BVString text = "AssociateColorProfileWithDevice failed for \"" + name + "\"";
     BVError::ThrowSystemError(error, text.CStr());
   }
-  BVFileSpec installed(name, BVFileSpec::kProfileFolder);
   installed.SetType(profile.GetType());
   installed.SetCreator(profile.GetCreator());
   monitors_[index].profile = installed;

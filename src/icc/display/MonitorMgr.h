@@ -21,7 +21,8 @@ class MonitorMgr {
   BVString GetMonitorName(i32 index) const;
   // An empty path when the display has no profile, or error 49.
   BVFileSpec GetMonitorProfile(i32 index, bool throwIfNone) const;
-  // Copies the profile to those of the user, and makes it that of the display.
+  // Copies the profile to those of the user, and makes it that of the display. Another profile of
+  // that name stays, unless it was made for this display.
   void SetMonitorProfile(i32 index, const BVFileSpec& profile);
 
  private:

@@ -1,36 +1,15 @@
 #include "icc/display/MonitorMgr.h"
 
 #include "base/core/Error_test.h"
-#include "base/platform/Platform_test.h"
-#include "base/settings/GlobalSettings.h"
+#include "base/settings/DataBase.h"
 #include "icc/display/Gamma.h"
+#include "icc/display/MonitorMgr_test.h"
 #include "icc/display/MonitorSimulation.h"
+#include "icc/profile/ICCProfile.h"
 #include "icc/profile/ICCProfile_test.h"
+#include "icc/profile/ProfileSettings.h"
 
 namespace {
-
-// The example of docs/displays.md, with a second display that refuses nearly all.
-constexpr char kDisplays[] = R"(Display0 =
-{
-	Name = DISPLAY1
-	Monitor = DISPLAY1/Monitor0
-	DeviceID = MONITOR/TST0001/0000
-	Rect = "0 0 1920 1080"
-	Primary = true
-	EDID = 00FFFFFFFFFFFF00
-	Gamma = ReadWrite
-}
-Display1 =
-{
-	Name = DISPLAY2
-	Gamma = ReadOnly
-}
-Display2 =
-{
-	Name = DISPLAY3
-	Gamma = None
-}
-)";
 
 constexpr char kSimulation[] = R"(Display0 = Left
 Display1 = Right
@@ -44,28 +23,6 @@ Right =
 	ICCProfile = /right.icc
 }
 )";
-
-class Monitors : public TestFolder {
- protected:
-  Monitors() {
-    for (const u32 id : kFolders) BVFileSpec::SetSpecialFolderPath(id, folder.c_str());
-    Update(true);
-  }
-  ~Monitors() override {
-    Update(true);
-    Update(false);
-    for (const u32 id : kFolders) BVFileSpec::SetSpecialFolderPath(id, "");
-    Update(true);
-    Update(false);
-  }
-  // The displays are looked for when this option changes.
-  static void Update(bool isSimulated) {
-    BVGlobalSettings::SetString("MonitorSimulation", isSimulated ? "true" : "false");
-    MonitorMgr::GetInstance();
-  }
-
-  static constexpr u32 kFolders[] = {1, 2, 3, BVFileSpec::kMakerFolder};
-};
 
 TEST_F(Monitors, AMachineWithoutDisplays) {
   Update(false);
@@ -101,6 +58,36 @@ TEST_F(Monitors, ProfilesOfDescribedDisplays) {
   EXPECT_EQ(GetMonitorProfile(0, true).GetName(), "version4.icc");
   std::filesystem::remove(folder + "version4.icc");
   EXPECT_EQ(GetMonitorProfile(0, true).GetName(), "display.icc");
+}
+
+TEST_F(Monitors, InstalledProfilesStay) {
+  Put("Displays.txt", kDisplays);
+  Update(false);
+  std::filesystem::create_directory(folder + "new");
+  const BVFileSpec file((folder + "new/mine.icc").c_str());
+  // Answers the name that the profile gets among the user's.
+  const auto set = [&](const char* monitor, const char* description) {
+    BVICCProfile profile;
+    profile.SetDescription(description);
+    BVDataBase settings;
+    settings.SetString("MntrID", monitor);
+    SetProfileSettings(profile, settings, true);
+    profile.WriteFile(file);
+    SetMonitorProfile(file, 0);
+    const BVFileSpec installed = GetMonitorProfile(0, true);
+    EXPECT_EQ(Text(installed.GetName().CStr()), Text("new/mine.icc"));
+    return std::string(installed.GetName().CStr());
+  };
+  std::filesystem::copy(GetTestProfile("printer") + ".icc", folder + "mine.icc");
+  const std::string foreign = Text("mine.icc");
+  EXPECT_EQ(set("0", "a"), "mine 2.icc");
+  EXPECT_EQ(Text("mine.icc"), foreign);
+  std::filesystem::remove(folder + "mine.icc");
+  EXPECT_EQ(set("1", "b"), "mine.icc");
+  EXPECT_EQ(set("0", "c"), "mine 3.icc") << "made for another display";
+  std::filesystem::remove(folder + "mine.icc");
+  EXPECT_EQ(set("0", "d"), "mine.icc");
+  EXPECT_EQ(set("0", "e"), "mine.icc") << "the display is calibrated anew";
 }
 
 TEST_F(Monitors, SimulatedDisplays) {
