@@ -7,6 +7,7 @@
 
 class BVColorTrafo;
 class BVGamma;
+class BVMonitorTrafo;
 
 class BVICCProfileMntr : public BVICCProfile {
  public:
@@ -31,5 +32,9 @@ void SetTRCTag(BVICCProfile& profile, const BVCurveLinearization& curve, u32 sig
 void SetTRCTags(BVICCProfile& profile, const BVColorLinearization& curves);
 // One number for each channel: an exponent, or a code of BVCurveLinearization for 0 and below.
 void SetTRCTagsFromGamma(BVICCProfile& profile, const BVVector& gamma);
+
+// Tables in both directions, the colorimetric ones and the perceptual ones. Only with them does a
+// profile hold more of a display than its primaries and tone curves.
+void SetMonitorLutTags(BVICCProfile& profile, BVMonitorTrafo& model, i32 gridSize, u32 method);
 
 void SetVcgtTag(BVICCProfile& profile, const BVGamma& gamma);  // what the video card shall load

@@ -35,7 +35,9 @@ class BVMonitorTrafo : public BVColorTrafo {
   BVRGBXYZMatrixTrafo& GetMatrixTrafo() { return matrix_; }
   const BVColorLinearization& GetCurves() const { return curves_; }
   const BVColorLinearization& GetPreLinearization() const { return preLinearization_; }
-  BVInvColorTrafo* GetInverseLut() const { return inverse_.GetOrNull(); }  // of the correction
+  // The table that corrects the model, and its inverse; null without one.
+  BVTrafo* GetLut() const { return correction_.GetOrNull(); }
+  BVInvColorTrafo* GetInverseLut() const { return inverse_.GetOrNull(); }
 
  private:
   BVRGBXYZMatrixTrafo matrix_;

@@ -5,7 +5,9 @@
 
 #include "base/core/Error_test.h"
 #include "chart/model/ColorSet.h"
+#include "color/cie/ICCIntent.h"
 #include "color/cie/ToneValue.h"
+#include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/build/ICCProfileMntr.h"
@@ -81,6 +83,40 @@ TEST(MonitorTrafo, EachStepFitsBetter) {
   EXPECT_EQ(model.GetInverseLut(), nullptr);
   model.Reset();
   EXPECT_EQ(GetMeanDeltaE(model, finer), before);
+}
+
+// The tables of a profile do what the model does, for a white of D50.
+TEST(MonitorTrafo, TablesOfAProfile) {
+  Display display(true);
+  const Readings readings(display);
+  BVMonitorTrafo model;
+  model.SetFromMeasurements(readings.rgb, readings.xyz);
+  model.FitCurves(readings.rgb, readings.xyz);
+  model.CalcLutCorrection(readings.rgb, readings.xyz);
+  const u32 method = BVWhiteXYZTrafo::kBradford;
+  BVWhiteXYZTrafo adapt(display.GetWhitePoint(), BVColors::GetD50White(), method);
+  for (const u32 version : {0x02400000u, 0x04200000u}) {
+    BVICCProfileMntr profile;
+    profile.GetHeader().version = version;
+    SetMonitorMatrixTags(profile, model, method, true);
+    SetTRCTags(profile, model.GetCurves());
+    SetMonitorLutTags(profile, model, 17, method);
+    const BVPtr<BVTrafo> toPCS = profile.GetForwardTrafo(kIntentRelative);
+    const BVPtr<BVTrafo> toDevice = profile.GetInverseTrafo(kIntentRelative);
+    const BVPtr<BVTrafo> perceptual = profile.GetForwardTrafo(kIntentPerceptual);
+    const BVPtr<BVTrafo> back = profile.GetInverseTrafo(kIntentPerceptual);
+    for (i32 i = 0; i < readings.rgb.GetCols(); i += 7) {
+      const BVVector rgb = readings.rgb.GetColumn(i);
+      const BVVector xyz = adapt.Apply(readings.xyz.GetColumn(i));
+      EXPECT_LT(Distance(ConvertColor(kColorLab, toPCS->Apply(rgb)), ConvertColor(kColorLab, xyz)),
+                2)
+          << rgb.ToText().CStr();
+      EXPECT_LT(Distance(ConvertColor(kColorRGB, toDevice->Apply(xyz)), rgb), 8)
+          << rgb.ToText().CStr();
+      EXPECT_LT(Distance(back->Apply(perceptual->Apply(rgb)), rgb), 8) << rgb.ToText().CStr();
+    }
+    EXPECT_LT(Distance(perceptual->Apply(BVColors::GetRGBBlack()), BVColors::GetXYZBlack()), 0.05);
+  }
 }
 
 TEST(MonitorTrafo, CurvesNeedGrays) {
