@@ -4,19 +4,15 @@
 #include "chart/model/ColorChart.h"
 #include "device/build/DefaultProfiles.h"
 #include "device/build/ICCProfileAuto.h"
+#include "icc/profile/ProfileMeasurements.h"
 #include "icc/tag/ICCColorTags.h"
 #include "icc/tag/ICCDataTags.h"
 
-void LoadChartFromICCProfile(BVColorChart& chart, const BVFileSpec& file) {
-  BVICCProfile profile;
-  profile.ReadFile(file);
-  if (profile.GetDeviceClass() != FourCC("nmcl")) {
-    BVRaise(BVError::UndefProc, "ColorChart", __LINE__,
-            "Measured data in ICC profiles are not available in this build");
-  }
+namespace {
+
+void ReadNamedColors(BVColorChart& chart, const BVICCProfile& profile) {
   if (const auto* colors = BVCast<BVNamedColor2TypeTag>(profile.FindTag(FourCC("ncl2")))) {
     chart = colors->GetColorChart();
-    chart.SetFileSpec(file);
   }
   // What the device values are meant for.
   if (const auto* sources = BVCast<BVICCSequenceIdentifierTag>(profile.FindTag(FourCC("psid")))) {
@@ -25,6 +21,49 @@ void LoadChartFromICCProfile(BVColorChart& chart, const BVFileSpec& file) {
       chart.SetInfoValue(BVChartInfo::kReferenceProfile, records.Last().description->GetText());
     }
   }
+}
+
+void ReadMeasurements(BVColorChart& chart, const BVICCProfile& profile, const BVFileSpec& file) {
+  BVChartInfo info;
+  const BVMatrix device = GetProfileMeasurementData(profile, kMeasurementsNewFirst, &info);
+  const BVMatrix cie = GetProfileMeasurementData(profile, kMeasurementsNewFirst | kMeasurementsCIE);
+  chart.CopyInfo(info);
+  if (profile.GetDeviceClass() == FourCC("mntr") || profile.GetDeviceClass() == FourCC("prtr")) {
+    chart.SetInfoValue(BVChartInfo::kReferenceProfile, file.GetName());
+  }
+  if (!device.IsEmpty()) chart.SetData(device, BVColorChart::kReplaceType);
+  if (!cie.IsEmpty()) chart.SetData(cie, BVColorChart::kReplaceType);
+  if (!device.IsEmpty() || !cie.IsEmpty()) chart.DeriveChannelInfo();
+}
+
+// A document that nobody can read does not keep the chart from what else the profile has.
+void ReadEmbeddedCxF(BVColorChart& chart, const BVICCProfile& profile) {
+  const BVString text = GetEmbeddedCxF(profile);
+  if (text.IsEmpty()) return;
+  try {
+    BVColorChart document;
+    document.ReadText(text, BVFileSpec::kCxF);
+    for (const BVMatrix& data : document.GetAllData()) {
+      chart.SetData(data, BVColorChart::kReplaceType);
+    }
+    chart.CopyInfo(document.GetInfo());
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::UndefProc) throw;
+  }
+}
+
+}  // namespace
+
+void LoadChartFromICCProfile(BVColorChart& chart, const BVFileSpec& file) {
+  BVICCProfile profile;
+  profile.ReadFile(file);
+  if (profile.GetDeviceClass() == FourCC("nmcl")) {
+    ReadNamedColors(chart, profile);
+  } else {
+    ReadMeasurements(chart, profile, file);
+  }
+  chart.SetFileSpec(file);
+  if (chart.GetDataCount() == 0) ReadEmbeddedCxF(chart, profile);
 }
 
 void SaveChartAsICCProfile(const BVColorChart& chart, const BVFileSpec& file) {

@@ -33,12 +33,8 @@ bool HasBytes(const BVFileSpec& file, const BVBuffer& bytes) {
 // Among the user's profiles, under its own name or the next one that no other profile has.
 BVFileSpec StoreProfile(const BVString& name, BVBuffer& bytes) {
   const BVFileSpec first = ResolveProfileFile(MakeProfileName(name), kUserFolder);
-  const BVString installed = BVSystem::GetColorDirectory().GetPath() + "/";
-  const auto isTaken = [&bytes](const BVFileSpec& file) {
-    return BVSystem::FileExists(file) && !HasBytes(file, bytes);
-  };
   BVFileSpec file = first;
-  for (i32 n = 2; isTaken(file) || isTaken(BVFileSpec(installed + file.GetName())); ++n) {
+  for (i32 n = 2; BVSystem::FileExists(file) && !HasBytes(file, bytes); ++n) {
     file.SetBaseName(first.GetBaseName() + BVString::Format(" %d", n));
   }
   if (!BVSystem::FileExists(file)) {

@@ -1,0 +1,80 @@
+#include "icc/profile/ProfileInks.h"
+
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "icc/profile/ICCProfileBasic.h"
+#include "icc/tag/ICCColorTags.h"
+
+namespace {
+
+bool IsLink(const BVICCProfileBasic& profile) {
+  return profile.GetDeviceClass() == FourCC("link");
+}
+
+BVColorantTableTag* FindTable(const BVICCProfileBasic& profile, bool outputSide) {
+  const bool isOutput = outputSide && IsLink(profile);
+  return BVCast<BVColorantTableTag>(profile.FindTag(isOutput ? FourCC("clot") : FourCC("clrt")));
+}
+
+bool Has(const BVColorantTableTag* table, i32 channel) {
+  return table && channel >= 0 && channel < table->GetCount();
+}
+
+// 0 where the profile has no device.
+u32 GetDeviceType(const BVICCProfileBasic& profile, bool outputSide) {
+  if (!outputSide) return profile.GetColorSpace();
+  return IsLink(profile) ? profile.GetPCS() : 0;
+}
+
+u32 GetInkPCS(const BVICCProfileBasic& profile) {
+  return IsLink(profile) ? kColorLab : profile.GetPCS();
+}
+
+}  // namespace
+
+BVInkColorSpace GetProfileInkNames(const BVICCProfileBasic& profile, bool outputSide,
+                                   bool useTableAlways) {
+  const u32 type = GetDeviceType(profile, outputSide);
+  switch (type) {
+    case kColorCMY:
+      return BVInkColorSpace("Cyan", "Magenta", "Yellow");
+    case kColorCMYK:
+      return BVInkColorSpace::MakeCMYK();
+    case kColorGray:
+      return BVInkColorSpace(BVString("Black"));
+    case kColorRGB:
+      return BVInkColorSpace::MakeRGB();
+  }
+  BVInkColorSpace space;
+  if (!useTableAlways && !BVColors::IsNColorType(type)) return space;
+  const BVColorantTableTag* table = FindTable(profile, outputSide);
+  for (i32 i = 0; Has(table, i); ++i) space.AddChannel(table->GetName(i));
+  return space;
+}
+
+BVString GetProfileInkName(const BVICCProfileBasic& profile, i32 channel, bool outputSide,
+                           i32 style) {
+  if (const BVColorantTableTag* table = FindTable(profile, outputSide)) {
+    return Has(table, channel) ? table->GetName(channel) : BVString();
+  }
+  return BVColors::GetChannelName(GetDeviceType(profile, outputSide), channel, style);
+}
+
+BVVector GetProfileInkColor(const BVICCProfileBasic& profile, i32 channel, bool outputSide) {
+  if (const BVColorantTableTag* table = FindTable(profile, outputSide)) {
+    return Has(table, channel) ? table->GetColor(channel, GetInkPCS(profile)) : BVVector();
+  }
+  return BVColors::GetChannelDisplayColor(GetDeviceType(profile, outputSide), channel);
+}
+
+void SetProfileInkName(BVICCProfileBasic& profile, i32 channel, const BVString& name,
+                       bool outputSide) {
+  BVColorantTableTag* table = FindTable(profile, outputSide);
+  if (Has(table, channel)) table->SetName(channel, name);
+}
+
+void SetProfileInkColor(BVICCProfileBasic& profile, i32 channel, const BVVector& color,
+                        bool outputSide) {
+  BVColorantTableTag* table = FindTable(profile, outputSide);
+  if (Has(table, channel)) table->SetColor(channel, ConvertColor(GetInkPCS(profile), color));
+}

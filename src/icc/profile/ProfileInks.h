@@ -1,0 +1,27 @@
+// Names and colours of a profile's device channels: from its table of colorants or, without one,
+// from what its colour space means. `outputSide` asks for the colours that a device link ends in;
+// other profiles have none there but those of a table.
+#pragma once
+
+#include "color/space/InkColorSpace.h"
+#include "math/linear/Vector.h"
+
+class BVICCProfileBasic;
+
+// The well-known names of CMY, CMYK, GRAY and RGB, and the table of all others; a table without
+// such a well-known space counts only for n colours, or with `useTableAlways`.
+BVInkColorSpace GetProfileInkNames(const BVICCProfileBasic& profile, bool outputSide,
+                                   bool useTableAlways = false);
+
+// Empty for a channel that there is not. `style` as in BVColors::GetChannelName. The colour is of
+// the connection space (Lab in links) or, without a table, one to draw the channel in.
+BVString GetProfileInkName(const BVICCProfileBasic& profile, i32 channel, bool outputSide,
+                           i32 style = 0);
+BVVector GetProfileInkColor(const BVICCProfileBasic& profile, i32 channel, bool outputSide);
+
+// These change an entry of the table, and nothing where there is none. Colours may be of any
+// colorimetric type.
+void SetProfileInkName(BVICCProfileBasic& profile, i32 channel, const BVString& name,
+                       bool outputSide);
+void SetProfileInkColor(BVICCProfileBasic& profile, i32 channel, const BVVector& color,
+                        bool outputSide);

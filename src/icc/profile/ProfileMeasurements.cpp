@@ -1,0 +1,124 @@
+#include "icc/profile/ProfileMeasurements.h"
+
+#include "base/core/Error.h"
+#include "base/io/Stream.h"
+#include "base/platform/System.h"
+#include "chart/format/IT8FormatReader.h"
+#include "chart/model/ColorChart.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "icc/profile/ICCProfile.h"
+#include "icc/tag/ICCDataTags.h"
+
+namespace {
+
+const BVICCTag* FindData(const BVICCProfileBasic& profile, u32 flags) {
+  const bool isCIE = flags & kMeasurementsCIE;
+  const u32 signatures[] = {flags & kMeasurementsNewFirst ? FourCC("trg2") : FourCC("targ"),
+                            FourCC("targ"), isCIE ? FourCC("CIED") : FourCC("DevD"),
+                            isCIE ? FourCC("ONXC") : FourCC("ONXD")};
+  for (const u32 signature : signatures) {
+    if (const BVICCTag* tag = profile.FindTag(signature)) return tag;
+  }
+  return nullptr;
+}
+
+BVString GetTagText(const BVICCTag& tag) {
+  BVBuffer bytes;
+  if (const auto* data = BVCast<BVDataTag>(&tag)) {
+    data->WritePayload(&bytes);
+    return bytes.GetString();
+  }
+  BVArray<u8> data = tag.GetData();
+  data.Add(0);
+  return BVString(reinterpret_cast<const char*>(data.GetData()));
+}
+
+// Which of the types on offer is wanted most; -1 for none.
+i32 ChooseType(const BVArray<u32>& types, const BVICCProfileBasic& profile, bool isCIE) {
+  const u32 first = isCIE ? profile.GetPCS() : profile.GetColorSpace();
+  const u32 second = isCIE ? profile.GetColorSpace() : profile.GetPCS();
+  for (const u32 wanted : {first, second}) {
+    const i32 same = types.Find(wanted);
+    if (same >= 0) return same;
+    for (i32 i = 0; i < types.GetCount(); ++i) {
+      if (BVColors::AreTypesCompatible(types.GetAt(i), wanted)) return i;
+    }
+  }
+  return -1;
+}
+
+BVMatrix ReadText(const BVString& text, const BVICCProfileBasic& profile, bool isCIE,
+                  BVChartInfo* info) {
+  const IT8FormatReader reader(text);
+  const BVArray<u32> types = reader.GetColorTypes();
+  for (const u32 type : types) {
+    if (isCIE && BVColors::IsCIEType(type)) return reader.GetData(kClassCIE, false, info);
+  }
+  const i32 chosen = ChooseType(types, profile, isCIE);
+  return chosen < 0 ? BVMatrix() : reader.GetData(types.GetAt(chosen), true, info);
+}
+
+BVMatrix ReadCxF(const BVString& text, const BVICCProfileBasic& profile, bool isCIE,
+                 BVChartInfo* info) {
+  if (text.IsEmpty()) return BVMatrix();
+  BVColorChart chart;
+  chart.ReadText(text, BVFileSpec::kCxF);
+  if (info) info->CopyAll(chart.GetInfo());
+  if (isCIE && chart.FindColorType(kClassCIE) != 0) return chart.GetData(kClassCIE);
+  BVArray<u32> types;
+  for (const BVMatrix& data : chart.GetAllData()) types.Add(data.GetType());
+  const i32 chosen = ChooseType(types, profile, isCIE);
+  return chosen < 0 ? BVMatrix() : chart.GetDataAt(chosen);
+}
+
+bool Fits(u32 wanted, u32 type) {
+  return wanted == 0 || wanted == type ||
+         (BVColors::IsCIEType(wanted) && BVColors::IsCIEType(type));
+}
+
+}  // namespace
+
+BVMatrix GetProfileMeasurementData(const BVICCProfileBasic& profile, u32 flags, BVChartInfo* info) {
+  const bool isCIE = flags & kMeasurementsCIE;
+  const BVICCTag* tag = FindData(profile, flags);
+  try {
+    if (tag) return NormalizeSpectralData(ReadText(GetTagText(*tag), profile, isCIE, info));
+    if (!(flags & kMeasurementsFromCxF)) return BVMatrix();
+    return NormalizeSpectralData(ReadCxF(GetEmbeddedCxF(profile), profile, isCIE, info));
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::UndefProc || error.GetCode() == BVError::Cancel) throw;
+    return BVMatrix();
+  }
+}
+
+BVMatrix GetMeasurementColors(const BVColorChart& measurements, u32 type,
+                              const BVMatrix& deviceColors, BVChartInfo* info) {
+  const bool isCIE = BVColors::IsCIEType(type);
+  BVMatrix result = measurements.GetData(type);
+  if (isCIE && result.IsEmpty()) result = measurements.GetData(kClassCIE);
+  if (info) *info = measurements.GetInfo();
+
+  const BVFileSpec& file = measurements.GetFileSpec();
+  if (deviceColors.GetCols() > 0 && deviceColors.GetCols() != result.GetCols() &&
+      file.GetFileKind() == BVFileSpec::kProfile) {
+    BVICCProfile profile;
+    profile.ReadFile(file);
+    const u32 space = profile.GetColorSpace(), pcs = profile.GetPCS();
+    if (deviceColors.GetType() == space && Fits(type, pcs)) {
+      result = profile.GetForwardTrafo(kIntentAbsolute)->ApplyMatrix(deviceColors);
+    } else if (deviceColors.GetType() == pcs && Fits(type, space)) {
+      result = profile.GetInverseTrafo(kIntentAbsolute)->ApplyMatrix(deviceColors);
+    }
+  }
+  const bool mustConvert =
+      isCIE && type != kClassCIE && !result.IsEmpty() && result.GetType() != type;
+  return mustConvert ? ConvertColors(type, result) : result;
+}
+
+BVMatrix LoadMeasurementColors(const BVFileSpec& file, u32 type, const BVMatrix& deviceColors,
+                               BVChartInfo* info) {
+  if (!BVSystem::FileExists(file)) return BVMatrix();
+  return GetMeasurementColors(BVColorChart(file), type, deviceColors, info);
+}
