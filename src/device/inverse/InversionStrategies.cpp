@@ -4,6 +4,7 @@
 
 #include "base/core/Error.h"
 #include "color/space/Colors.h"
+#include "device/gamut/CIESeparation.h"
 
 namespace {
 
@@ -52,6 +53,12 @@ void BVParametricInvColorTrafo::SetRefTrafo(BVTrafo* trafo, bool takeOver) {
   if (ref_) {
     const u32 type = GetDstType(0);
     SetRefVector((BVColors::GetWhite(type) + BVColors::GetBlack(type, BVColors::kFourInks)) * 0.5);
+  }
+  extraInks_ = nullptr;
+  if (ref_ && ref_->GetSrcDim() > 4) {
+    BVPtr<BVCIESeparation> inks = BVNew<BVCIESeparation>();
+    inks->Calc(ref_.Get());
+    extraInks_ = inks;
   }
   SetStartStep(0);
 }

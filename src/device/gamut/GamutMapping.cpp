@@ -1,0 +1,197 @@
+#include "device/gamut/GamutMapping.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "chart/model/ColorSet.h"
+#include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
+#include "color/separation/InkLimitSeparation.h"
+#include "color/space/Colors.h"
+#include "device/gamut/Gamut.h"
+#include "device/gamut/MultiColorGeneration.h"
+#include "device/model/DeviceData.h"
+#include "math/fit/Spline.h"
+#include "math/linear/PointSet.h"
+#include "math/trafo/TrafoList.h"
+
+namespace {
+
+// Device values that are in use: those of a grid of CMY, separated as they will be printed.
+BVMatrix MakeDeviceSamples(BVTrafo* device, BVTrafo* separation, BVMultiColorGeneration* inks) {
+  constexpr i32 kSteps = 5;
+  const u32 type = device->GetSrcType();
+  const i32 channels = device->GetSrcDim();
+  if (channels <= 3) return MakeDynamicGridPatches(type, kSteps);
+  const bool isGenerating = inks && inks->IsGenerating();
+  BVMatrix samples = MakeDynamicGridPatches(kColorCMY, kSteps);
+  if (!separation && isGenerating && inks->GetSrcDim() < 4) {
+    samples = inks->ApplyMatrix(ConvertColors(inks->GetSrcType(), samples));
+  } else {
+    const bool hasBlack = FindPrimaryChannels(device).black >= 0;
+    if (hasBlack) {
+      samples = separation ? separation->ApplyMatrix(samples)
+                           : BVGCRSeparation(BVVector(), 2, 0, 100, 400).ApplyMatrix(samples);
+    }
+    if (!hasBlack || channels >= 5) {
+      if (isGenerating) {
+        samples = inks->ApplyMatrix(samples);
+      } else {
+        BVMultiColorGeneration plain(BVMultiColorGeneration::kStraight);
+        plain.Calc(device);
+        samples = plain.ApplyMatrix(samples);
+      }
+    }
+  }
+  samples = ConcatColumns(ConvertColors(type, samples), MakeGridPatches(type, 2));
+  RemoveDuplicateColumns(samples, samples, 0);
+  return samples;
+}
+
+}  // namespace
+
+BVOOGMappingTrafo::BVOOGMappingTrafo(BVTrafo* device, BVTrafo* separation,
+                                     BVMultiColorGeneration* inks, i32 deltaMethod) {
+  const bool isExact = deltaMethod == kDeltaPerceptual || deltaMethod == kDeltaColorimetric ||
+                       deltaMethod == kDeltaSaturation;
+  chromaLimit_ = isExact ? 6 : 10;
+  distanceLimit_ = isExact ? 3 : 10;
+  if (!device) return;
+  const BVMatrix colors =
+      ConvertColors(kColorLcs, device->ApplyMatrix(MakeDeviceSamples(device, separation, inks)));
+  if (colors.GetCols() < 1) return;
+  nearest_ = BVNew<BVColorLutTrafo>(kColorLcs);
+  nearest_->InitFromPoints(colors, colors, 9);
+  nearest_->GrowToPoints(colors, colors, 0, 0);
+  FillHullDirections(hull_.directions, 3, 5);
+  hull_.directions.SetType(kColorLcs);
+  BuildSupportHull(hull_, colors);
+}
+
+BVVector BVOOGMappingTrafo::FindTarget(const BVVector& color) {
+  if (!nearest_ || HullExcess(hull_, color) <= 0) return color;
+  const BVVector inside = nearest_->Apply(color);
+  const BVVector surface = PullToHullSurface(hull_, inside);
+  BVVector target = color + (inside - color) * ProjectOntoLine(color, inside, surface);
+  target.SetType(kColorLcs);
+  return target;
+}
+
+BVVector BVOOGMappingTrafo::Apply(const BVVector& in) {
+  constexpr i32 kMostSteps = 5;
+  BVVector x = ConvertColor(kColorLcs, in), target = FindTarget(x);
+  // First the chroma, then the hue as well. Each step goes half of the way at most, as the target
+  // moves with the colour.
+  for (const bool withHue : {false, true}) {
+    const double limit = withHue ? distanceLimit_ : chromaLimit_;
+    for (i32 step = 0; step < kMostSteps; ++step) {
+      const double chroma = std::hypot(x[1], x[2]), aimChroma = std::hypot(target[1], target[2]);
+      const double distance =
+          withHue ? std::hypot(x[1] - target[1], x[2] - target[2]) : chroma - aimChroma;
+      if (distance <= limit) break;
+      const double part = std::min(0.5, 1 - limit / distance);
+      const double lightness = target[0] - x[0];
+      BVVector aim = x;
+      for (i32 i = 1; i < 3; ++i) aim[i] = withHue ? target[i] : x[i] * aimChroma / chroma;
+      aim[0] += lightness * distance / (std::fabs(lightness) + distance);
+      x += (aim - x) * part;
+      target = FindTarget(x);
+      if (part < 0.5) break;
+    }
+  }
+  const double left = Distance(x, target);
+  if (left > distanceLimit_) x = target + (x - target) * (distanceLimit_ / left);
+  return ConvertColor(kColorLab, x);
+}
+
+u32 BVGamutCompressionTrafo::GetDstType(u32 srcType) const {
+  const u32 type = intent_ ? intent_->GetDstType(srcType) : srcType;
+  return chroma_ ? chroma_->GetDstType(type) : type;
+}
+
+BVVector BVGamutCompressionTrafo::Apply(const BVVector& in) {
+  const BVVector color = intent_ ? intent_->Apply(in) : in;
+  return chroma_ ? chroma_->Apply(color) : color;
+}
+
+void BVGamutCompressionTrafo::Setup(BVTrafo* src, BVTrafo* dst, i32 intent,
+                                    const BVVector& srcBlack, const BVVector& dstBlack) {
+  intent_ = nullptr;
+  chroma_ = nullptr;
+  const bool compresses = intent == kIntentGamutCompression && src && dst;
+  struct Medium {
+    BVTrafo* trafo;
+    const BVVector& given;
+    BVVector black, white;
+    BVGamut gamut;
+  } media[] = {{src, srcBlack, {}, {}, {}}, {dst, dstBlack, {}, {}, {}}};
+  bool hasThreeChannels = false;
+  for (Medium& medium : media) {
+    if (!medium.trafo) continue;
+    const u32 type = medium.trafo->GetSrcType();
+    const i32 channels = BVColors::GetChannelCount(type);
+    hasThreeChannels = hasThreeChannels || channels == 3;
+    if (medium.given.GetDim() && medium.given.GetType() == type) {
+      medium.black = medium.trafo->Apply(medium.given);
+    } else if (channels < 3) {
+      medium.black = medium.trafo->Apply(BVColors::GetBlack(type, BVColors::kFourInks));
+    } else if (medium.given.GetDim() >= 3) {
+      medium.black = medium.given;
+    }
+    if (BVColors::IsDeviceType(type)) medium.white = medium.trafo->Apply(BVColors::GetWhite(type));
+    if (medium.black.GetDim() && medium.white.GetDim() && !compresses) continue;
+    medium.gamut.Calc(medium.trafo);
+    if (!medium.black.GetDim()) medium.black = medium.gamut.GetBlack();
+    if (!medium.white.GetDim()) medium.white = medium.gamut.GetWhite();
+  }
+  for (Medium& medium : media) {
+    if (!medium.black.GetDim()) medium.black = BVColors::GetLabBlack();
+    if (!medium.white.GetDim()) medium.white = BVColors::GetLabWhite();
+  }
+  intent_ = BVXYZTrafoBase::Create(intent, hasThreeChannels);
+  intent_->SetBlackAndWhite(media[0].black, media[0].white, media[1].black, media[1].white);
+  if (!compresses) return;
+  if (src->GetSrcDim() >= 3) {
+    // What is left to compress once black and white are mapped.
+    BVTrafoList mapped;
+    mapped.Append(src, false);
+    mapped.Append(intent_);
+    media[0].gamut.Calc(&mapped);
+  }
+  BVVector ranges, factors;
+  media[1].gamut.CalcChromaRatios(media[0].gamut, kColorLcs, ranges, factors);
+  chroma_ = BVNew<BVColorCorrection>();
+  chroma_->SetColorSpace(kColorLcs);
+  chroma_->SetMode(BVColorCorrection::kFast, false);
+  chroma_->SetChromaRanges(ranges);
+  chroma_->SetChromaFactors(factors);
+}
+
+u32 BVCalcIntegrityTrafo::GetSrcType() const {
+  return first_ ? first_->GetSrcType() : second_ ? second_->GetSrcType() : kColorLab;
+}
+
+i32 BVCalcIntegrityTrafo::GetSrcDim() const {
+  return BVColors::GetChannelCount(GetSrcType());
+}
+
+void BVCalcIntegrityTrafo::SetTrafos(BVTrafo* first, BVTrafo* second, bool takeOver) {
+  first_ = BVPtr<BVTrafo>(first, takeOver);
+  second_ = BVPtr<BVTrafo>(second, takeOver);
+}
+
+BVVector BVCalcIntegrityTrafo::Apply(const BVVector& in) {
+  BVVector out = in;
+  if (first_) out = first_->Apply(out);
+  if (second_) out = second_->Apply(out);
+  return BVVector(1, kColorGray, BVColorDifference(kDeltaE76).CalcDelta(in, out));
+}
+
+BVPtr<BVTrafo> BVCalcIntegrityTrafo::CloneForThread() {
+  const BVPtr<BVTrafo> first = first_ ? first_->CloneForThread() : nullptr;
+  const BVPtr<BVTrafo> second = second_ ? second_->CloneForThread() : nullptr;
+  if ((first_ && !first) || (second_ && !second)) return nullptr;
+  BVPtr<BVCalcIntegrityTrafo> clone = BVNew<BVCalcIntegrityTrafo>();
+  clone->SetTrafos(first.GetOrNull(), second.GetOrNull(), false);
+  return clone;
+}

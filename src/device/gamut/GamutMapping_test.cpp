@@ -1,0 +1,59 @@
+#include "device/gamut/GamutMapping.h"
+
+#include <gtest/gtest.h>
+
+#include "chart/model/ColorSet.h"
+#include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
+#include "device/model/Press_test.h"
+
+namespace {
+
+TEST(OOGMappingTrafo, BringsColorsNear) {
+  TestPress press;
+  BVOOGMappingTrafo mapping(&press, nullptr, nullptr, kDeltaPerceptual);
+  const BVColorDifference difference(kDeltaE76);
+  const BVMatrix inside = press.ApplyMatrix(MakeRandomPatches(kColorCMYK, 50, 0, 7));
+  EXPECT_LT(difference.CalcDeltas(inside, mapping.ApplyMatrix(inside)).GetMax(), 1.5);
+  for (const BVVector& color :
+       {BVVector(3, kColorLab, 60, 110, 60), BVVector(3, kColorLab, 30, 60, -120),
+        BVVector(3, kColorLab, 80, -120, 90)}) {
+    const BVVector mapped = mapping.Apply(color);
+    const BVVector lcs = ConvertColor(kColorLcs, mapped);
+    EXPECT_LT(Distance(lcs, mapping.FindTarget(lcs)), 3.5);
+    EXPECT_LT(ConvertColor(kColorLCh, mapped)[1], ConvertColor(kColorLCh, color)[1] - 15);
+  }
+}
+
+TEST(GamutCompressionTrafo, BlackWhiteAndChroma) {
+  TestPress press, weak(4, 0.5);
+  BVDefaultColorTrafo screen(kColorRGB, kColorLab);
+  BVGamutCompressionTrafo compression;
+  for (const i32 intent : {kIntentBlackCompensation, kIntentGamutCompression}) {
+    compression.Setup(&screen, &press, intent, BVColors::GetRGBBlack(),
+                      BVVector(4, kColorCMYK, 100, 100, 100, 100));
+    const BVVector white = ConvertColor(kColorLab, compression.Apply(BVColors::GetLabWhite()));
+    EXPECT_LT(Distance(white, press.Apply(BVColors::GetCMYKWhite())), 1) << intent;
+    const BVVector black =
+        ConvertColor(kColorLab, compression.Apply(screen.Apply(BVColors::GetRGBBlack())));
+    EXPECT_LT(Distance(black, press.Apply(BVVector(4, kColorCMYK, 100, 100, 100, 100))), 1);
+  }
+  const BVVector green = screen.Apply(BVVector(3, kColorRGB, 0, 255, 0));
+  const auto getChroma = [&] { return ConvertColor(kColorLCh, compression.Apply(green))[1]; };
+  const double compressed = getChroma();
+  compression.Setup(&screen, &press, kIntentBlackCompensation, BVColors::GetRGBBlack(),
+                    BVVector(4, kColorCMYK, 100, 100, 100, 100));
+  EXPECT_LT(compressed, getChroma() - 2);
+}
+
+TEST(CalcIntegrityTrafo, ThereAndBack) {
+  BVCalcIntegrityTrafo integrity;
+  const BVVector color(3, kColorLab, 50, 20, 30);
+  EXPECT_EQ(integrity.Apply(color)[0], 0);
+  BVDefaultColorTrafo there(kColorLab, kColorXYZ), back(kColorXYZ, kColorLab);
+  integrity.SetTrafos(&there, &back, false);
+  EXPECT_NEAR(integrity.Apply(color)[0], 0, 1e-9);
+  EXPECT_EQ(integrity.GetDstType(0), kColorGray);
+}
+
+}  // namespace
