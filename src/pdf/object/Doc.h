@@ -195,7 +195,7 @@ class PDFDoc : public BVObject {
 
   enum SaveFlags : u32 {
     kEscapeZeros = 1,  // zero bytes in strings
-    kKeepPixMaps = 2,  // private images stay private
+    kKeepPixMaps = 2,  // the names of image files that hold data of streams
     kIncremental = 4,
     kKeepChangedMarks = 8,
     kKeepID = 16,

@@ -7,6 +7,7 @@
 #include "base/io/Filter.h"
 #include "base/io/NewFile.h"
 #include "pdf/object/Doc_test.h"
+#include "pdf/object/StreamFiles.h"
 
 namespace {
 
@@ -232,6 +233,27 @@ TEST(PDFSave, StreamsKeepTheirDataAndGetTheirLength) {
   doc.DeleteObject(doc.GetRoot());
   doc.SetRoot(doc.MakeRefValue(1, 0));
   EXPECT_ERROR(BVError::PDFError, Save(doc));
+}
+
+// Pixels that a stream borrows from an image file are written into the document.
+TEST(PDFSave, ImagesInFilesOfTheirOwn) {
+  PDFPixMapFiles::SetOpener(
+      [](const BVString& path) { return MakeInput("pixels of " + std::string(path.CStr())); });
+  PDFPixMapFiles::Note("/noted");
+  const BVPtr<BVStream> input =
+      MakeInput(MakePDF({"<</Type/Catalog>>", MakeStreamObject("/_BV_PIXMAP(/noted)", "0"),
+                         MakeStreamObject("/_BV_PIXMAP(/other)", "own")}));
+  PDFDoc doc;
+  doc.Open(input);
+  for (const bool keep : {false, true}) {
+    const BVPtr<BVStream> saved = MakeInput(Save(doc, keep ? u32{PDFDoc::kKeepPixMaps} : 0));
+    PDFDoc again;
+    again.Open(saved);
+    EXPECT_EQ(ReadData(again.GetObject(2)), "pixels of /noted");
+    EXPECT_EQ(ReadData(again.GetObject(3)), "own");
+    EXPECT_EQ(again.GetObject(2).DictHas("_BV_PIXMAP"_pdf), keep);
+  }
+  PDFPixMapFiles::SetOpener(nullptr);
 }
 
 class FullDisk : public BVStreamImplemented {

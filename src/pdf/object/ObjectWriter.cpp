@@ -298,7 +298,7 @@ PDFObjectWriter::Length PDFObjectWriter::GetLengthForm(const PDFObj& value) cons
     return isObject && length.GetObjNum() > number_ ? Length::kObject : Length::kHere;
   }
   const bool isKnown = stream.GetData().encoded && !stream.GetRef().IsRef() &&
-                       !(flags_ & PDFDoc::kKeepPixMaps) && (isObject || !length.IsRef());
+                       !stream.GetDict().DictHas("_BV_PIXMAP"_pdf) && (isObject || !length.IsRef());
   if (!isKnown) return Length::kHere;
   return stream.Measure() == static_cast<u64>(number.GetInt64()) ? Length::kAsIs : Length::kHere;
 }
@@ -315,7 +315,8 @@ void PDFObjectWriter::WriteStream(const PDFObj& value, bool compact, i32 level) 
                : nullptr;
   if (cipher) cipher->SetStream(&output_);
   BVStream* const target = cipher ? static_cast<BVStream*>(cipher.Get()) : &output_;
-  value.WriteStreamData(target, true, flags_ & PDFDoc::kKeepPixMaps ? u32{PDFStream::kPixMap} : 0);
+  // Images that the library keeps in files of its own have no other data.
+  value.WriteStreamData(target, true, PDFStream::kPixMap);
   if (cipher) cipher->Finish();
   const i64 length = static_cast<i64>(output_.Tell() - start);
 
