@@ -1,6 +1,9 @@
 #include <cmath>
+#include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <unistd.h>
 
 #include "base/core/Error_test.h"
@@ -8,6 +11,7 @@
 #include "base/io/NewFile.h"
 #include "pdf/object/Doc_test.h"
 #include "pdf/object/StreamFiles.h"
+#include "pdf/object/StreamFilters.h"
 
 namespace {
 
@@ -181,27 +185,69 @@ TEST(PDFSave, Updates) {
   EXPECT_TRUE(Save(fresh, PDFDoc::kIncremental).starts_with("%PDF-1.4\n"));
 }
 
+const std::vector<std::string> kOnePage = {"<</Type/Catalog/Pages 2 0 R>>",
+                                           "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                           "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"};
+
+std::string MakePDFWithXrefStream(const std::vector<std::string>& objects) {
+  std::string file = "%PDF-1.5\n", entries(4, '\0');
+  const auto begin = [&](int number) {
+    for (size_t byte : {size_t{1}, file.size() >> 8, file.size(), size_t{0}}) {
+      entries += static_cast<char>(byte);
+    }
+    file += std::to_string(number) + " 0 obj\n";
+  };
+  int number = 0;
+  for (const std::string& object : objects) {
+    begin(++number);
+    file += object + "\nendobj\n";
+  }
+  const std::string start = std::to_string(file.size()), size = std::to_string(number + 2);
+  begin(number + 1);
+  return file + MakeStreamObject("/Type/XRef/W[1 2 1]/Root 1 0 R/Size " + size, entries) +
+         "\nendobj\nstartxref\n" + start + "\n%%EOF\n";
+}
+
 // Not all readers accept a table that follows a cross-reference stream.
 TEST(PDFSave, UpdatesOfFilesWithXrefStreams) {
-  const std::string start = "%PDF-1.5\n1 0 obj<</Type/Catalog>>endobj\n";
-  std::string entries;
-  for (const char* entry : {"\0\0\0", "\1\11\0"}) entries.append(entry, 3);
-  std::string file = start + "2 0 obj" +
-                     MakeStreamObject("/Type/XRef/Size 3/W[1 1 1]/Index[0 2]/Root 1 0 R", entries) +
-                     "endobj startxref " + std::to_string(start.size()) + " %%EOF";
+  std::string file = MakePDFWithXrefStream(kOnePage);
   const BVPtr<BVStream> input = MakeInput(file);
   PDFDoc doc;
   doc.Open(input);
-  for (u32 number : {2, 3}) {
+  for (u32 number : {5, 6}) {
     EXPECT_EQ(doc.NewString(true, "new").GetObjNum(), number);
     file = Save(doc, PDFDoc::kIncremental, file);
     EXPECT_EQ(file.find("trailer"), file.npos);
     const BVPtr<BVStream> inputAgain = MakeInput(file);
     PDFDoc again;
     again.Open(inputAgain);
-    for (u32 i = 2; i <= number; ++i) EXPECT_TRUE(again.GetObject(i).GetString() == "new");
+    for (u32 i = 5; i <= number; ++i) EXPECT_TRUE(again.GetObject(i).GetString() == "new");
     EXPECT_EQ(again.GetRoot().GetType(), PDFObj::kDict);
   }
+}
+
+// The judge is qpdf, which warns of everything that the standard does not allow.
+TEST(PDFSave, OtherProgramsReadWhatWeWrite) {
+  std::ifstream encrypted(TINTORA_SOURCE_DIR "/tests/data/encrypted/aes-128.pdf", std::ios::binary);
+  const std::string path = testing::TempDir() + "saved" + std::to_string(getpid()) + ".pdf";
+  for (const std::string& old : {MakePDF(kOnePage), MakePDFWithXrefStream(kOnePage),
+                                 std::string(std::istreambuf_iterator<char>(encrypted), {})}) {
+    for (const bool isUpdate : {false, true}) {
+      const BVPtr<BVStream> input = MakeInput(old);
+      PDFDoc doc;
+      doc.Open(input);
+      const PDFObj page = doc.GetRoot().DictGet("Pages"_pdf).DictGet("Kids"_pdf).ArrayAt(0);
+      page.DictSet("Contents"_pdf, NewPDFStreamObject(&doc, "0 0 1 1 re f", 12, true));
+      page.SetChanged(true);
+      doc.DeleteObject(doc.NewString(true, "gone"));
+      const std::string saved = isUpdate ? Save(doc, PDFDoc::kIncremental, old) : Save(doc);
+      std::ofstream(path, std::ios::binary) << saved;
+      const std::string command = "qpdf --check '" + path + "' >'" + path + ".log' 2>&1";
+      EXPECT_EQ(std::system(command.c_str()), 0) << saved;
+    }
+  }
+  std::remove(path.c_str());
+  std::remove((path + ".log").c_str());
 }
 
 TEST(PDFSave, StreamsKeepTheirDataAndGetTheirLength) {
