@@ -34,7 +34,7 @@ demo: library # build/demo.png
 bench:
 	@tools/packages library build bench
 	@$(call build,release,-DTINTORA_TESTS=OFF) --target bench
-	@build/release/bench
+	@build/release/bench --benchmark_counters_tabular=true
 
 format:
 	@tools/packages test

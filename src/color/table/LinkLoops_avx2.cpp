@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr i32 kBlock = 256;
+constexpr i32 kBlock = 64;  // the fastest of those tried
 constexpr i32 kLength = BVLinkTable::kCurveLength;
 
 struct Block {

@@ -126,7 +126,7 @@ void CompareLoops(const BVLinkTable& table) {
     // Both ends, some runs of equal pixels, an area of one colour, and all between.
     const u32 x = static_cast<u32>(random());
     const u64 pixel = i / static_cast<u64>(inputs);
-    const bool repeats = pixel % 8 > 5 || (pixel > 250 && pixel < 520);
+    const bool repeats = pixel % 8 > 5 || (pixel > 120 && pixel < 330);
     pixels[i] = repeats         ? pixels[i - static_cast<u64>(inputs)]
                 : (x & 15) == 0 ? 0
                 : (x & 15) == 1 ? static_cast<In>(-1)
