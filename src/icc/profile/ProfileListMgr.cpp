@@ -140,19 +140,38 @@ bool Load(Entry& entry) {
 }
 
 // Reads the whole file, so nobody asks without need.
-bool HasID(Entry& entry, const u8* id) {
-  if (!Load(entry)) return false;
-  if (!entry.hasProfileID) {
-    const BVErrorProbe probe;
-    try {
-      ComputeICCFileDigests(entry.file, entry.profileID, nullptr);
-      entry.hasProfileID = true;
-    } catch (const BVError&) {
-      entry.hasFailed = true;
-      return false;
-    }
+bool CalcID(Entry& entry) {
+  if (entry.hasProfileID || !Load(entry)) return entry.hasProfileID;
+  const BVErrorProbe probe;
+  try {
+    ComputeICCFileDigests(entry.file, entry.profileID, nullptr);
+    entry.hasProfileID = true;
+  } catch (const BVError&) {
+    entry.hasFailed = true;
+    entry.isLoaded = false;
   }
-  return IsSameID(entry.profileID, id);
+  return entry.hasProfileID;
+}
+
+bool HasID(Entry& entry, const u8* id) {
+  return CalcID(entry) && IsSameID(entry.profileID, id);
+}
+
+struct Candidate {
+  i32 place;
+  Entry* entry;
+};
+
+// Reads the files of those that need it, on all cores.
+void ForAll(const std::vector<Candidate>& candidates, bool (*needsIt)(const Entry&),
+            bool (*read)(Entry&)) {
+  std::vector<Entry*> unread;
+  for (const Candidate& candidate : candidates) {
+    if (needsIt(*candidate.entry)) unread.push_back(candidate.entry);
+  }
+  ParallelFor(static_cast<i64>(unread.size()), 4, [&](i64 first, i64 end, i32) {
+    for (i64 i = first; i < end; ++i) read(*unread[static_cast<size_t>(i)]);
+  });
 }
 
 struct Origin {
@@ -364,35 +383,31 @@ i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32
                                   u32 version) {
   const BVMutexLock lock(mutex_);
   UpdateIfNeeded();
-  std::vector<Entry>& entries = state_->entries;
   const u8* const id = profileID && !IsZero(profileID) ? profileID : nullptr;
   const BVString plainName = WithoutExtension(name);
-
-  // The candidates that pass the filter and are sound, with what a search needs of them.
-  const auto choose = [&](const std::vector<i32>& candidates) {
-    std::vector<i32> chosen;
-    for (const i32 i : candidates) {
-      const BVICCHeader& header = entries[static_cast<size_t>(i)].header;
-      if (colorSpace != 0 && header.colorSpace != colorSpace) continue;
-      if (version != 0 && header.version != version) continue;
-      chosen.push_back(i);
-    }
-    ParallelFor(static_cast<i64>(chosen.size()), 8, [&](i64 first, i64 end, i32) {
-      for (i64 i = first; i < end; ++i) Load(entries[static_cast<size_t>(chosen[i])]);
-    });
-    std::erase_if(chosen, [&](i32 i) { return !entries[static_cast<size_t>(i)].isLoaded; });
-    return chosen;
-  };
   const auto matches = [&](Entry& entry) {
     if (id) return HasID(entry, id);
     if (entry.description.IsEmpty()) return WithoutExtension(entry.file.GetName()) == plainName;
     return entry.description == name || entry.description == plainName;
   };
-  const auto search = [&](const std::vector<i32>& candidates) {
-    for (const i32 i : candidates) {
-      if (matches(entries[static_cast<size_t>(i)])) return i;
+  const auto choose = [&](const std::vector<i32>& places) {
+    std::vector<Candidate> candidates;
+    for (const i32 place : places) {
+      Entry& entry = state_->entries[static_cast<size_t>(place)];
+      if (colorSpace != 0 && entry.header.colorSpace != colorSpace) continue;
+      if (version != 0 && entry.header.version != version) continue;
+      candidates.push_back({place, &entry});
     }
-    return candidates.size() == 1 ? candidates.front() : -1;
+    ForAll(
+        candidates, [](const Entry& entry) { return !entry.isLoaded && !entry.hasFailed; }, Load);
+    std::erase_if(candidates, [](const Candidate& c) { return !c.entry->isLoaded; });
+    return candidates;
+  };
+  const auto search = [&](const std::vector<Candidate>& candidates) {
+    for (const Candidate& candidate : candidates) {
+      if (matches(*candidate.entry)) return candidate.place;
+    }
+    return candidates.size() == 1 ? candidates.front().place : -1;
   };
 
   const std::string key = GetPlainName(name);
@@ -400,20 +415,20 @@ i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32
     const i32 found = search(choose(state_->byPlainName.Find(key)));
     if (found >= 0) return found;
   }
-  std::vector<i32> all(entries.size());
+  std::vector<i32> all(state_->entries.size());
   std::iota(all.begin(), all.end(), 0);
-  all = choose(all);
+  const std::vector<Candidate> candidates = choose(all);
   if (id) {
     // Most profiles bear their ID, which saves reading all the others from end to end.
-    for (const i32 i : all) {
-      Entry& entry = entries[static_cast<size_t>(i)];
-      if (IsSameID(entry.header.profileID, id) && HasID(entry, id)) return i;
+    for (const Candidate& candidate : candidates) {
+      if (IsSameID(candidate.entry->header.profileID, id) && HasID(*candidate.entry, id)) {
+        return candidate.place;
+      }
     }
-    ParallelFor(static_cast<i64>(all.size()), 1, [&](i64 first, i64 end, i32) {
-      for (i64 i = first; i < end; ++i) HasID(entries[static_cast<size_t>(all[i])], id);
-    });
+    ForAll(
+        candidates, [](const Entry& entry) { return !entry.hasProfileID; }, CalcID);
   }
-  return search(all);
+  return search(candidates);
 }
 
 BVFileSpec BVProfileListMgr::ResolveFileSpec(const BVFileSpec& file) {
