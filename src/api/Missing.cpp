@@ -17,15 +17,6 @@ Result NotAvailable(const char* what) {
 
 }  // namespace
 
-// ICC profiles
-
-int32_t BVGetProfileOption(BVICCProfileRef, const char*, char*, int32_t) {
-  return NotAvailable<int32_t>("ICC profiles");
-}
-int32_t BVSetProfileOption(BVICCProfileRef, const char*, const char*) {
-  return NotAvailable<int32_t>("ICC profiles");
-}
-
 // Profile tests
 
 int32_t BVCheckProfile(BVICCProfileRef, const char*, uint32_t*, BVFileSpecRef) {
@@ -168,9 +159,6 @@ int32_t BVConvertFile(BVFileConversionRef, BVFileSpecRef, BVFileSpecRef, BVFileS
   return NotAvailable<int32_t>("File conversions");
 }
 int32_t BVAutoSetup(const char*, BVAutoSetupRef) {
-  return NotAvailable<int32_t>("File conversions");
-}
-int32_t BVEnumInfo(const char*, const char*, BVEnumCallback, void*) {
   return NotAvailable<int32_t>("File conversions");
 }
 int32_t BVImport(const char*, BVImportCallback, void*) {

@@ -11,6 +11,7 @@
 #include "color/space/InkColorSpace.h"
 #include "icc/display/MonitorMgr.h"
 #include "icc/profile/ICCProfile.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileSettings.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "math/trafo/TrafoList.h"
@@ -104,6 +105,65 @@ int32_t BVWriteProfileToMemory(BVICCProfileRef profile, void* buffer, uint32_t c
     if (!buffer) return 0;
     if (capacity < bytes.GetSize()) return BVError::BufferTooSmall;
     std::memcpy(buffer, bytes.GetData(), bytes.GetSize());
+    return 0;
+  });
+}
+
+namespace {
+
+// "ChannelInfo3" and "DstChannelInfo3"; false for other names.
+bool ParseChannelOption(const BVString& name, i32& channel, bool& isOutput) {
+  isOutput = name.Find("DstChannelInfo") == 0;
+  if (!isOutput && name.Find("ChannelInfo") != 0) return false;
+  channel = name.Mid(isOutput ? 14 : 11).ToInt();
+  return true;
+}
+
+}  // namespace
+
+int32_t BVGetProfileOption(BVICCProfileRef handle, const char* name, char* buffer, int32_t size) {
+  TraceCall("BVGetProfileOption", "%1 %2 ... %3", handle, name, size);
+  if (!name || !*name) return 0;
+  if (!handle) return RecordNull(__LINE__);
+  return RunExport([&]() -> i32 {
+    const BVICCProfile& profile = *FromHandle(handle);
+    i32 channel;
+    bool isOutput;
+    if (!ParseChannelOption(name, channel, isOutput)) return RecordNull(__LINE__);
+    BVString text = GetProfileInkName(profile, channel, isOutput, 1);
+    if (text.IsEmpty()) return RecordNull(__LINE__);
+    const BVVector color = GetProfileInkColor(profile, channel, isOutput);
+    if (BVColors::IsKnownType(color.GetType())) {
+      text += "," + BVColors::GetTypeName(color.GetType()) + "," + BVColors::ColorToString(color);
+    } else {
+      text = BVString();
+    }
+    if (!buffer || size <= 0) return 0;
+    if (text.GetLength() < size) std::memset(buffer, 0, static_cast<u32>(size));
+    return CopyToHost(text, buffer, size);
+  });
+}
+
+int32_t BVSetProfileOption(BVICCProfileRef handle, const char* name, const char* value) {
+  TraceCall("BVSetProfileOption", "%1 %2 %3", handle, name, value);
+  if (!name || !*name) return 0;
+  if (!handle) return RecordNull(__LINE__);
+  return RunExport([&]() -> i32 {
+    BVICCProfile& profile = *FromHandle(handle);
+    i32 channel;
+    bool isOutput;
+    if (!ParseChannelOption(name, channel, isOutput)) return RecordNull(__LINE__);
+    const BVArray<BVString> fields = TextOf(value).ReplaceChar(';', ',').SplitAt(',');
+    const auto getField = [&fields](i32 i) {
+      return i < fields.GetCount() ? fields.GetAt(i) : BVString();
+    };
+    const BVString type = getField(1).TrimChars(), numbers = getField(2).TrimChars();
+    BVVector color;
+    if (!type.IsEmpty() && !numbers.IsEmpty()) {
+      color = BVColors::ParseColor(type.Mid(0, 4).ToSignature(), numbers, true);
+    }
+    if (!getField(0).IsEmpty()) SetProfileInkName(profile, channel, getField(0), isOutput);
+    if (color.GetDim() > 0) SetProfileInkColor(profile, channel, color, isOutput);
     return 0;
   });
 }
