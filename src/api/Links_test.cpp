@@ -4,7 +4,14 @@
 #include <random>
 #include <vector>
 
+#include "base/io/FileSpec.h"
 #include "base/platform/Platform_test.h"
+#include "color/space/ColorTrafo.h"
+#include "color/space/NormTrafo.h"
+#include "icc/profile/ICCProfile.h"
+#include "icc/tag/ICCLutTag.h"
+#include "icc/trafo/LutWriter.h"
+#include "math/trafo/TrafoList.h"
 #include "TintoraProfiler.h"
 
 namespace {
@@ -156,6 +163,34 @@ TEST_F(Links, MergeForMoreInks) {
   EXPECT_EQ(BVDLTrafos2MCLink16(process, 1, mixed, nullptr), 3);
   EXPECT_EQ(BVDLProfiles2MCLink16(merged, 1, nullptr, nullptr), 3);
   for (BVTrafoRef handle : {process, inks, merged, other}) BVFreeBVTrafoRef(handle);
+}
+
+TEST_F(Links, MergeFromProfiles) {
+  BVICCProfile profile;
+  profile.GetHeader().deviceClass = FourCC("link");
+  profile.GetHeader().colorSpace = profile.GetHeader().pcs = kCMYK;
+  BVTrafoList identity({BVNew<BVDefaultColorTrafo>(kCMYK, kCMYK)});
+  WrapInNormTrafos(&identity);
+  const BVPtr<BVICCLutTag> tag = BVNew<BVICCLutTag>(FourCC("A2B0"));
+  SetLutShape(*tag, {4, 4, 3, 2, 2});
+  InitLut(*tag, kCMYK, kCMYK);
+  WriteLutGrid(*tag, identity);
+  profile.AddTag(tag);
+  const std::string path = folder + "link.icc";
+  profile.WriteFile(BVFileSpec(path.c_str()));
+
+  BVTrafoRef merged = BVNewBVMCLink16Ref();
+  const char* paths[] = {nullptr, path.c_str()};
+  const uint32_t exponents[] = {2, 99};  // that of a missing path is missing, too
+  EXPECT_EQ(BVDLProfiles2MCLink16(merged, 2, paths, exponents), 0);
+  const uint8_t cmyk[] = {20, 120, 220, 70};
+  uint8_t result[4];
+  EXPECT_EQ(BVLink8Match(merged, 1, cmyk, result, 0, 0, nullptr, nullptr), 0);
+  for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(result[i], cmyk[i], 1);
+  const char* missing[] = {path.c_str(), "none.icc"};
+  EXPECT_NE(BVDLProfiles2MCLink16(merged, 2, missing, nullptr), 0);
+  EXPECT_EQ(BVGetTrafoSrcDim(merged), 4u);
+  BVFreeBVTrafoRef(merged);
 }
 
 }  // namespace
