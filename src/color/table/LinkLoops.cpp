@@ -157,6 +157,38 @@ void ConvertPlain(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
       });
 }
 
+// A channel of 8 bits has 256 colours, which are converted once.
+template <class Out>
+void ConvertByPalette(const BVLinkTable& table, const BVPixelRun<u8, Out>& run) {
+  constexpr i32 kColors = 256, kStep = BVLinkTable::kMaxOutputs;
+  u8 colors[kColors];
+  Out palette[kColors * kStep];
+  Out* dst[kStep];
+  i32 steps[kStep];
+  for (i32 i = 0; i < kColors; ++i) colors[i] = static_cast<u8>(i);
+  for (i32 j = 0; j < kStep; ++j) {
+    dst[j] = palette + j;
+    steps[j] = kStep;
+  }
+  const u8* src = colors;
+  const i32 srcStep = 1;
+  ConvertPlain<u8, Out, 1, 0>(table, {kColors, &src, dst, &srcStep, steps});
+  // Source and destination may share memory, so samples are read before any of their pixels is
+  // written.
+  constexpr i32 kBlock = 1024;
+  u8 samples[kBlock];
+  for (i64 done = 0; done < run.count; done += kBlock) {
+    const i64 count = std::min<i64>(kBlock, run.count - done);
+    const u8* from = run.src[0] + done * run.srcSteps[0];
+    for (i64 i = 0; i < count; ++i) samples[i] = from[i * run.srcSteps[0]];
+    for (i32 j = 0; j < table.outputs; ++j) {
+      const i64 step = run.dstSteps[j];
+      Out* to = run.dst[j] + done * step;
+      for (i64 i = 0; i < count; ++i) to[i * step] = palette[samples[i] * kStep + j];
+    }
+  }
+}
+
 bool plainOnly = false;
 
 template <class In, class Out>
@@ -166,10 +198,17 @@ void Convert(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
   if (hasAvx2 && !plainOnly && run.count > kFewPixels && ConvertPixelsAvx2(table, run)) return;
   using Loop = void (*)(const BVLinkTable&, const BVPixelRun<In, Out>&);
   Loop loop = ConvertPlain<In, Out, 0, 0>;
+  if (table.inputs == 1) loop = ConvertPlain<In, Out, 1, 0>;
+  if (table.inputs == 1 && table.outputs == 3) loop = ConvertPlain<In, Out, 1, 3>;
+  if (table.inputs == 1 && table.outputs == 4) loop = ConvertPlain<In, Out, 1, 4>;
   if (table.inputs == 3 && table.outputs == 3) loop = ConvertPlain<In, Out, 3, 3>;
   if (table.inputs == 3 && table.outputs == 4) loop = ConvertPlain<In, Out, 3, 4>;
   if (table.inputs == 4 && table.outputs == 3) loop = ConvertPlain<In, Out, 4, 3>;
   if (table.inputs == 4 && table.outputs == 4) loop = ConvertPlain<In, Out, 4, 4>;
+  if constexpr (sizeof(In) == 1) {
+    constexpr i32 kManyPixels = 512;
+    if (table.inputs == 1 && run.count > kManyPixels) loop = ConvertByPalette<Out>;
+  }
   loop(table, run);
 }
 

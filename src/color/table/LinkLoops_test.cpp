@@ -114,6 +114,31 @@ std::vector<Out> ConvertByTheBook(const BVLinkTable& table, const In* pixel) {
   return result;
 }
 
+// With as much room for a pixel as the larger side needs, both may share the memory.
+template <class Sample>
+void ConvertInPlace(const BVLinkTable& table, const std::vector<Sample>& pixels,
+                    const std::vector<Sample>& expected, bool plain) {
+  const i32 inputs = table.inputs, outputs = table.outputs, size = std::max(inputs, outputs);
+  const i32 count = static_cast<i32>(pixels.size()) / inputs;
+  std::vector<Sample> image(static_cast<u64>(count * size));
+  const Sample* src[BVLinkTable::kMaxInputs];
+  Sample* dst[BVLinkTable::kMaxOutputs];
+  const std::vector<i32> steps(36, size);
+  for (i32 c = 0; c < inputs; ++c) src[c] = image.data() + c;
+  for (i32 c = 0; c < outputs; ++c) dst[c] = image.data() + c;
+  for (i32 i = 0; i < count * inputs; ++i) {
+    image[static_cast<u64>(i / inputs * size + i % inputs)] = pixels[static_cast<u64>(i)];
+  }
+  SetPlainLinkLoops(plain);
+  ConvertPixels(table, BVPixelRun<Sample, Sample>{count, src, dst, steps.data(), steps.data()});
+  SetPlainLinkLoops(false);
+  for (i32 i = 0; i < count * outputs; ++i) {
+    ASSERT_EQ(image[static_cast<u64>(i / outputs * size + i % outputs)],
+              expected[static_cast<u64>(i)])
+        << "in place, " << inputs << " to " << outputs << (plain ? ", plain" : "");
+  }
+}
+
 // The same pixels through every loop there is: side by side, with a sample more between them, and
 // in planes.
 template <class In, class Out>
@@ -174,6 +199,7 @@ void CompareLoops(const BVLinkTable& table) {
       }
       EXPECT_EQ(untouched, kPixels + 1);
     }
+    if constexpr (sizeof(In) == sizeof(Out)) ConvertInPlace<In>(table, pixels, expected, plain);
   }
 }
 
