@@ -372,6 +372,8 @@ template <i32 kInputs, bool kPow2, bool kNarrow, i32 kPlace>
   }
 }
 
+// The pointer moves on by itself on purpose: GCC 12 dropped a call of this function whose stores
+// were counted from the beginning.
 template <i32 kInputs, bool kPow2, bool kNarrow>
 void SumOutputs(const Grid& shared, i32 count, Block& block) {
   const Grid grid = shared;

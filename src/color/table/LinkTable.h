@@ -18,8 +18,8 @@ struct BVLinkTable {
   // Sets the sizes and makes the arrays. Counts and grids out of range are error 3, a table of more
   // than 2 GB is error 4; then nothing has changed.
   void SetSizes(i32 inputCount, i32 outputCount, i64 points);
-  static i64 CountSamples(i32 inputs, i32 outputs,
-                          i64 points);  // of all nodes; capped at INT64_MAX
+  // The samples of all nodes, or INT64_MAX when there are more than that.
+  static i64 CountSamples(i32 inputs, i32 outputs, i64 points);
   // The value of 16 bits at which a grid index lies.
   static u16 GetCoordinate(i32 index, i32 points) {
     return index < points - 1 ? static_cast<u16>(index * 65536 / (points - 1)) : 65535;
