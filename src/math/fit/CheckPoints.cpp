@@ -8,33 +8,17 @@
 
 namespace {
 
-// Estimates what should stand at a point from those around it, without the ones at that place.
-class Neighbours {
- public:
-  explicit Neighbours(double tolerance) : finder_(tolerance, tolerance + 1e-8, 0) {}
-
-  // Of two values the one that fits better, unless they are closer to each other than to the
-  // estimate.
-  BVVector Choose(const BVMatrix& points, const BVMatrix& values, const BVVector& point,
-                  const BVVector& a, const BVVector& b, const BVVector& otherwise) {
-    if (finder_.GetSrcPoints().IsEmpty()) {
-      finder_.SetSrcPoints(points);
-      finder_.SetDstPoints(values);
-    }
-    finder_.FindPoints(point);
-    if (finder_.GetSelection().IsEmpty()) return otherwise;
-    interpolation_.SetPoints(finder_.GetPointMatrix(), finder_.GetDstPointMatrix());
-    const BVVector estimate = interpolation_.Apply(point);
-    const double toA = Distance(estimate, a), toB = Distance(estimate, b), between = Distance(a, b);
-    if (toB > toA && between > toA) return a;
-    if (toB < toA && toB < between) return b;
-    return otherwise;
-  }
-
- private:
-  BVAutoFindPoints finder_;
-  BVGeneralExtrapolation interpolation_{0.001, 100};
-};
+// Of two values at one point the one that fits the others better, unless they are closer to each
+// other than to what these say.
+BVVector Choose(const BVInterpolationPointSet& others, const BVVector& point, const BVVector& a,
+                const BVVector& b, const BVVector& otherwise) {
+  BVVector estimate;
+  if (!others.Interpolate(point, estimate)) return otherwise;
+  const double toA = Distance(estimate, a), toB = Distance(estimate, b), between = Distance(a, b);
+  if (toB > toA && between > toA) return a;
+  if (toB < toA && toB < between) return b;
+  return otherwise;
+}
 
 void AddDifferences(const BVArray<BVVector>& values, RunningStatistics& differences) {
   for (i32 i = 0; i < values.GetCount(); ++i) {
@@ -49,7 +33,7 @@ void CheckPointsByInterpolation(BVMatrix& points, BVMatrix& values, double toler
   if (statistics) *statistics = {};
   if (points.GetCols() < 1 || values.GetCols() < 1) return;
   const BVArray<i32> duplicates = FindDuplicateColumns(points, tolerance);
-  Neighbours neighbours(tolerance);
+  BVPtr<BVInterpolationPointSet> others;  // but for those at the point in question
   RunningStatistics differences;
   i32 groups = 0, count = 0;
   for (i32 begin = 0, end; begin < duplicates.GetCount(); begin = end + 1) {
@@ -63,7 +47,13 @@ void CheckPointsByInterpolation(BVMatrix& points, BVMatrix& values, double toler
     const BVVector place = CombineVectors(method, places);
     BVVector value = CombineVectors(method, measured);
     if (end - begin == 2 && (method == kCombineDefault || method == kCombineTrimmedMean)) {
-      value = neighbours.Choose(points, values, place, measured.GetAt(0), measured.GetAt(1), value);
+      if (!others) {
+        others = BVNew<BVInterpolationPointSet>(
+            BVNew<BVGeneralExtrapolation>(0.001, 100U),
+            BVNew<BVAutoFindPoints>(tolerance, tolerance + 1e-8, 0.0));
+        others->SetPoints(points, values);
+      }
+      value = Choose(*others, place, measured.GetAt(0), measured.GetAt(1), value);
     }
     ++groups;
     count += end - begin;

@@ -16,16 +16,23 @@ void BVInterpolationPointSet::SetPoints(const BVMatrix& src, const BVMatrix& dst
 }
 
 BVVector BVInterpolationPointSet::Apply(const BVVector& in) {
-  return Interpolate(in, finder_->GetDstPoints());
+  BVVector result;
+  Interpolate(in, result);
+  return result;
+}
+
+bool BVInterpolationPointSet::Interpolate(const BVVector& in, BVVector& result) const {
+  return Interpolate(in, finder_->GetDstPoints(), result);
 }
 
 // The first point always counts, the others when their weight is not 0.
-BVVector BVInterpolationPointSet::Interpolate(const BVVector& in, const BVMatrix& values) const {
+bool BVInterpolationPointSet::Interpolate(const BVVector& in, const BVMatrix& values,
+                                          BVVector& result) const {
   const BVArray<i32> points = finder_->Find(in);
+  result = BVVector(values.GetRows(), values.GetType());
+  if (points.IsEmpty()) return false;
   const BVVector weights =
       interpolation_->WeighPoints(SelectColumns(finder_->GetSrcPoints(), points), in);
-  BVVector result(values.GetRows(), values.GetType());
-  if (weights.GetDim() < 1) return result;
   for (const i32 point : points) {
     if (point >= values.GetCols()) BVRaise(BVError::IndexError, "BVInterpolation", __LINE__);
   }
@@ -38,7 +45,7 @@ BVVector BVInterpolationPointSet::Interpolate(const BVVector& in, const BVMatrix
     }
     result.UncheckedAt(row) = sum;
   }
-  return result;
+  return true;
 }
 
 BVCombinedInterpolationPointSet::BVCombinedInterpolationPointSet(
@@ -56,8 +63,10 @@ void BVCombinedInterpolationPointSet::PointsChanged() {
 }
 
 BVVector BVCombinedInterpolationPointSet::Apply(const BVVector& in) {
-  if (!base_) return BVInterpolationPointSet::Apply(in);
-  BVVector result = base_->Apply(in) + Interpolate(in, misses_);
+  BVVector miss;
+  Interpolate(in, misses_, miss);
+  if (!base_) return miss;
+  BVVector result = base_->Apply(in) + miss;
   result.SetType(GetDstType(0));
   return result;
 }

@@ -16,8 +16,12 @@ class BVInterpolationPointSet : public BVTrafo {
   i32 GetDstDim(i32) const override { return finder_->GetDstPoints().GetRows(); }
   u32 GetSrcType() const override { return finder_->GetSrcPoints().GetType(); }
   u32 GetDstType(u32) const override { return finder_->GetDstPoints().GetType(); }
+  // Zeros where no point is found.
   BVVector Apply(const BVVector& in) override;
   BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+  // The same, but answers whether there was a point. In derived classes, too, between the points'
+  // own values.
+  bool Interpolate(const BVVector& in, BVVector& result) const;
 
   void SetPoints(const BVMatrix& src, const BVMatrix& dst);
   void SetSrcPoints(const BVMatrix& points) { SetPoints(points, finder_->GetDstPoints()); }
@@ -25,8 +29,8 @@ class BVInterpolationPointSet : public BVTrafo {
 
  protected:
   virtual void PointsChanged() {}
-  // The weighted sum of the columns of `values` that belong to the points chosen.
-  BVVector Interpolate(const BVVector& in, const BVMatrix& values) const;
+  // With the columns of another matrix as the values of the points.
+  bool Interpolate(const BVVector& in, const BVMatrix& values, BVVector& result) const;
 
   const BVPtr<BVPointInterpolation> interpolation_;
   const BVPtr<BVFindInterpolationPoints> finder_;
