@@ -4,7 +4,7 @@
 #include "base/core/Random.h"
 #include "base/platform/Parallel.h"
 #include "chart/model/ColorSet.h"
-#include "color/space/ColorTypes.h"
+#include "color/space/ColorTrafo.h"
 #include "math/linear/Statistics.h"
 
 namespace {
@@ -64,6 +64,23 @@ TEST(Smoothing, NeighboursLeavePaperAndSolidsAlone) {
   alone.Fill(50);
   color.Fill(40);
   EXPECT_EQ(BVSmoothing(1).Smooth(color, alone), color);
+}
+
+TEST(Smoothing, ByAModel) {
+  const Chart chart;
+  for (const i32 method : {2, 3}) {
+    const BVSmoothing smoothing(method);
+    const BVMatrix result = smoothing.Smooth(chart.measured, chart.device);
+    EXPECT_LT(chart.GetError(result), 0.9 * chart.GetError(chart.measured)) << method;
+    SetWorkerLimit(1);
+    EXPECT_EQ(smoothing.Smooth(chart.measured, chart.device), result) << method;
+    SetWorkerLimit(0);
+  }
+  // What the model misses everywhere alike is no noise.
+  EXPECT_EQ(BVSmoothing(2).Smooth(chart.exact, chart.device), chart.exact);
+  const BVMatrix lab = BVSmoothing(2).Smooth(ConvertColors(kColorXYZ, chart.exact), chart.device);
+  EXPECT_EQ(lab.GetType(), kColorLab);
+  EXPECT_LT(chart.GetError(lab), 1e-6);
 }
 
 TEST(Smoothing, WeightedColumnMean) {
