@@ -1,10 +1,44 @@
 // Seeds: tests/data/icc
 #include "base/core/Error.h"
 #include "base/io/XStream.h"
+#include "base/settings/DataBase.h"
 #include "fuzz/Fuzz.h"
 #include "icc/display/Gamma.h"
 #include "icc/profile/ICCProfileBasic.h"
+#include "icc/profile/ProfileIdentity.h"
+#include "icc/profile/ProfileInks.h"
+#include "icc/profile/ProfileMeasurements.h"
+#include "icc/profile/ProfileSettings.h"
 #include "icc/tag/ICCColorTags.h"
+#include "icc/tag/ICCDataTags.h"
+
+namespace {
+
+// What the library asks of every profile that it finds.
+void AskEverything(const BVICCProfileBasic& profile) {
+  const auto ask = [](auto question) {
+    try {
+      question();
+    } catch (const BVError&) {
+      // One bad tag does not keep the others from being used.
+    }
+  };
+  ask([&] { GetCharacterizationName(profile); });
+  ask([&] { GetProfileSettings(profile); });
+  for (const u32 flags : {0, 1, 2, 4, 6}) ask([&] { GetProfileMeasurementData(profile, flags); });
+  for (const bool outputSide : {false, true}) {
+    ask([&] { GetProfileInkNames(profile, outputSide, true); });
+    ask([&] { GetProfileInkName(profile, 3, outputSide); });
+    ask([&] { GetProfileInkColor(profile, 3, outputSide); });
+  }
+  if (const auto* links = BVCast<BVICCSequenceIdentifierTag>(profile.FindTag(FourCC("psid")))) {
+    ask([&] {
+      for (const auto& record : links->GetRecords()) record.description->GetText();
+    });
+  }
+}
+
+}  // namespace
 
 void Fuzz(const std::string& data) {
   BVBuffer file(data.data(), data.size());
@@ -23,5 +57,6 @@ void Fuzz(const std::string& data) {
       // One bad tag does not keep the others from being used.
     }
   }
+  AskEverything(profile);
   profile.Write(&nothing);
 }
