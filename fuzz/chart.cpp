@@ -1,3 +1,5 @@
+#include "base/io/TinyXMLWriter.h"
+#include "chart/format/CxFWriter.h"
 #include "chart/format/GamutFiles.h"
 #include "chart/model/ColorChart.h"
 #include "fuzz/Fuzz.h"
@@ -7,6 +9,8 @@ void Fuzz(const std::string& data) {
   if (text.Find("numPatches") >= 0) {
     ReadPSN(text);
   } else {
-    BVColorChart(text).WriteIT8();
+    const BVColorChart chart(text);
+    chart.WriteIT8();
+    BVCxFWriter(chart.GetAllData(), chart.GetInfo()).GetDocument()->ToString();
   }
 }

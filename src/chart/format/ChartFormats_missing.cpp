@@ -15,12 +15,6 @@ namespace {
 void LoadChartFromPDF(BVColorChart&, const BVFileSpec&) {
   NotAvailable("Charts from PDF files");
 }
-void ReadChartFromCxF(BVColorChart&, const BVPtr<BVTinyXMLWriter>&) {
-  NotAvailable("CxF files");
-}
-void SaveChartAsCxF(const BVColorChart&, const BVFileSpec&) {
-  NotAvailable("CxF files");
-}
 void ReadChartFromCGATSXML(BVColorChart&, const BVPtr<BVTinyXMLWriter>&) {
   NotAvailable("CGATS files in XML");
 }

@@ -75,6 +75,7 @@ class BVChartInfo {
     kThickness = 22,
     kGloss = 23,
     kOpacity = 24,
+    kQuantityUnit = 25,  // then those of height, width, length and thickness
     kSwatchGroup = 30,
     kSampleKindCount = 32,
   };

@@ -80,7 +80,8 @@ bool ReadXML(BVColorChart& chart, const BVString& text) {
 }
 
 void ReadChartText(BVColorChart& chart, const BVString& text, u32 kind) {
-  if (text.Find("<?xml") >= 0 && ReadXML(chart, text)) return;
+  const bool isXML = text.Find("<?xml") >= 0 || text.Mid(0, 100).TrimChars().Find("<") == 0;
+  if (isXML && ReadXML(chart, text)) return;
   const bool mayBeCSC = kind == 0 || kind == BVFileSpec::kText || kind == BVFileSpec::kCSC;
   if (mayBeCSC && IsCSCText(text)) return SetColorPair(chart, ReadCSC(text));
   ReadIT8(chart, kind == BVFileSpec::kCSV ? text.ReplaceChar(',', ' ') : text);
