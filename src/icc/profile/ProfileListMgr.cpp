@@ -215,7 +215,6 @@ bool StartsAt(Entry& entry, Entry& reference) {
 // Where entries of a name stand, in their order.
 class NameIndex {
  public:
-  void Clear() { places_.clear(); }
   void Add(const std::string& name, i32 place) { places_[name].push_back(place); }
   const std::vector<i32>& Find(const std::string& name) const {
     static const std::vector<i32> kNone;
