@@ -48,7 +48,7 @@ void ReadEmbeddedCxF(BVColorChart& chart, const BVICCProfile& profile) {
     }
     chart.CopyInfo(document.GetInfo());
   } catch (const BVError& error) {
-    if (error.GetCode() == BVError::UndefProc) throw;
+    if (error.GetCode() == BVError::Cancel) throw;
   }
 }
 

@@ -88,7 +88,7 @@ BVMatrix GetProfileMeasurementData(const BVICCProfileBasic& profile, u32 flags, 
     if (!(flags & kMeasurementsFromCxF)) return BVMatrix();
     return NormalizeSpectralData(ReadCxF(GetEmbeddedCxF(profile), profile, isCIE, info));
   } catch (const BVError& error) {
-    if (error.GetCode() == BVError::UndefProc || error.GetCode() == BVError::Cancel) throw;
+    if (error.GetCode() == BVError::Cancel) throw;
     return BVMatrix();
   }
 }

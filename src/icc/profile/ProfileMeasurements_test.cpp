@@ -84,6 +84,24 @@ TEST(ProfileMeasurements, PackedDocuments) {
   EXPECT_EQ(GetEmbeddedCxF(profile), "<CxF/>");
 }
 
+TEST(ProfileMeasurements, DocumentsServeWhereThereIsNoOtherData) {
+  constexpr char kDocument[] =
+      "<CxF><Resources><ObjectCollection><Object Id='a'><ColorValues><ColorCIELab><L>50</L><A>1</A>"
+      "<B>2</B></ColorCIELab></ColorValues><DeviceColorValues><ColorCMYK><Cyan>10</Cyan><Magenta>20"
+      "</Magenta><Yellow>30</Yellow><Black>40</Black></ColorCMYK></DeviceColorValues></Object>"
+      "</ObjectCollection></Resources></CxF>";
+  BVICCProfile profile = MakePrinter();
+  const BVPtr<BVICCTag> tag = BVNew<BVICCTag>(FourCC("CxF "), FourCC("utf8"));
+  tag->SetTextData(kDocument);
+  profile.AddTag(tag);
+  EXPECT_TRUE(GetProfileMeasurementData(profile, kMeasurementsCIE).IsEmpty());
+  const u32 flags = kMeasurementsFromCxF;
+  EXPECT_EQ(GetProfileMeasurementData(profile, flags | kMeasurementsCIE).Get(0, 0), 50);
+  EXPECT_EQ(GetProfileMeasurementData(profile, flags).Get(3, 0), 40);
+  profile.SetTextTag(FourCC("targ"), kData);
+  EXPECT_EQ(GetProfileMeasurementData(profile, flags | kMeasurementsCIE).Get(0, 0), 100);
+}
+
 using MeasurementFiles = TestFolder;
 
 TEST_F(MeasurementFiles, ColorsThatWereNotMeasured) {
