@@ -12,9 +12,6 @@ namespace {
 
 }  // namespace
 
-void LoadChartFromPDF(BVColorChart&, const BVFileSpec&) {
-  NotAvailable("Charts from PDF files");
-}
 void ReadChartFromCGATSXML(BVColorChart&, const BVPtr<BVTinyXMLWriter>&) {
   NotAvailable("CGATS files in XML");
 }

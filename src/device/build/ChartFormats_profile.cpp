@@ -43,6 +43,8 @@ void ReadEmbeddedCxF(BVColorChart& chart, const BVICCProfile& profile) {
   try {
     BVColorChart document;
     document.ReadText(text, BVFileSpec::kCxF);
+    if (document.GetDataCount() == 0) return;
+    chart.RemoveAllData();
     for (const BVMatrix& data : document.GetAllData()) {
       chart.SetData(data, BVColorChart::kReplaceType);
     }
@@ -57,13 +59,15 @@ void ReadEmbeddedCxF(BVColorChart& chart, const BVICCProfile& profile) {
 void LoadChartFromICCProfile(BVColorChart& chart, const BVFileSpec& file) {
   BVICCProfile profile;
   profile.ReadFile(file);
-  if (profile.GetDeviceClass() == FourCC("nmcl")) {
+  const bool isNamed = profile.GetDeviceClass() == FourCC("nmcl");
+  if (isNamed) {
     ReadNamedColors(chart, profile);
   } else {
     ReadMeasurements(chart, profile, file);
   }
   chart.SetFileSpec(file);
-  if (chart.GetDataCount() == 0) ReadEmbeddedCxF(chart, profile);
+  // Of named colours it may have the spectra.
+  if (isNamed || chart.GetDataCount() == 0) ReadEmbeddedCxF(chart, profile);
 }
 
 void SaveChartAsICCProfile(const BVColorChart& chart, const BVFileSpec& file) {

@@ -4,7 +4,7 @@
 #include "base/platform/Platform_test.h"
 #include "chart/model/ColorChart.h"
 #include "color/space/ColorTrafo.h"
-#include "icc/profile/ICCProfile.h"
+#include "device/build/ICCProfileAuto.h"
 
 namespace {
 
@@ -52,6 +52,27 @@ TEST_F(NamedColorProfiles, WhatTheChartLacks) {
   const BVColorChart read(file);
   EXPECT_EQ(read.GetDataCount(), 1);
   EXPECT_NEAR(read.GetData(kColorXYZ).Get(2, 0), 82.49, 0.01);
+}
+
+// The document in the profile tells more of the same colours.
+TEST_F(NamedColorProfiles, SpectraInTheProfile) {
+  constexpr char kDocument[] =
+      "<?xml version='1.0'?><CxF><Resources><ObjectCollection><Object Id='a' Name='Red'>"
+      "<ColorValues><ColorCIELab><L>50</L><A>60</A><B>40</B></ColorCIELab></ColorValues></Object>"
+      "</ObjectCollection></Resources></CxF>";
+  BVICCProfileAuto profile;
+  profile.SetNamedColors(BVColorChart(BVMatrix(3, 2, kColorRGB), BVMatrix(3, 2, kColorXYZ)));
+  const BVPtr<BVICCTag> tag = BVNew<BVICCTag>(FourCC("CxF "), FourCC("text"));
+  const BVFileSpec file((folder + "colors.icc").c_str());
+  for (const char* text : {"damaged", kDocument}) {
+    tag->SetTextData(text);
+    profile.AddTag(tag);
+    profile.WriteFile(file);
+    const BVColorChart chart(file);
+    const bool isDamaged = text != kDocument;
+    EXPECT_EQ(chart.GetDataCount(), isDamaged ? 2 : 1);
+    EXPECT_EQ(chart.GetSampleInfo(BVChartInfo::kSampleName, 0), isDamaged ? "Color0" : "Red");
+  }
 }
 
 // Sets of colours that Linux systems come with, as another library reads them.

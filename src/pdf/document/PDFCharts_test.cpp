@@ -1,0 +1,58 @@
+#include "pdf/document/PDFCharts.h"
+
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "chart/model/ColorChart.h"
+#include "color/space/ColorTypes.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+// What an ink looks like as a solid.
+std::string MakeSpectra(const std::string& ink, const std::string& condition, int lightness) {
+  return "<?xml version='1.0'?><CxF><Resources><ObjectCollection><Object Id='o' Name='" + ink +
+         "'><ColorValues><ColorCIELab ColorSpecification='s'><L>" + std::to_string(lightness) +
+         "</L><A>1</A><B>2</B></ColorCIELab></ColorValues></Object></ObjectCollection>"
+         "<ColorSpecificationCollection><ColorSpecification Id='s'><MeasurementSpec><Device>"
+         "<DeviceIllumination>" +
+         condition +
+         "</DeviceIllumination></Device></MeasurementSpec></ColorSpecification>"
+         "</ColorSpecificationCollection></Resources></CxF>";
+}
+
+using PDFCharts = TestFolder;
+
+TEST_F(PDFCharts, SpectraOfInksInOutputIntents) {
+  const std::string file = MakePDF(
+      {"<</Type/Catalog/OutputIntents[null<</S/GTS_PDFX>><</SpectralData<</Amber 2 0 R/Blue 3 0 R>>"
+       ">>]>>",
+       MakeStreamObject("", MakeSpectra("Amber", "M0_Incandescent", 40)),
+       MakeStreamObject("", MakeSpectra("Blue", "M1_Daylight", 30))});
+  const BVFileSpec spec(Put("inks.pdf", file).c_str());
+  const BVArray<BVColorChart> charts = ReadPDFSpectralCharts(spec);
+  ASSERT_EQ(charts.GetCount(), 2);
+  EXPECT_EQ(charts[0].GetFileSpec().GetName().CStr(), std::string("inks-M0.pdf (CxF X-4)"));
+  EXPECT_EQ(charts[1].GetSampleInfo(BVChartInfo::kSampleName, 0), "Blue");
+
+  const BVColorChart chart(spec);
+  EXPECT_EQ(chart.GetData(kColorLab).GetCols(), 2);
+  EXPECT_EQ(chart.GetData(kColorLab).Get(0, 1), 30);
+  EXPECT_EQ(chart.GetFileSpec().GetPath(), (folder + "inks.cxf").c_str());
+}
+
+TEST_F(PDFCharts, WhatIsNoChart) {
+  const struct {
+    const char* catalog;
+    i32 code;
+  } kCases[] = {
+      {"<</Type/Catalog>>", 0},
+      {"<</OutputIntents[<</SpectralData<<>>>>]>>", 0},
+      {"<</OutputIntents[<</SpectralData<</Red(text)>>>>]>>", BVError::PtrInvalid},
+  };
+  for (const auto& [catalog, code] : kCases) {
+    const BVFileSpec spec(Put("a.pdf", MakePDF({catalog})).c_str());
+    EXPECT_ERROR(code, ReadPDFSpectralCharts(spec)) << catalog;
+  }
+}
+
+}  // namespace
