@@ -3,7 +3,7 @@
 #include <memory>
 #include <tinyxml.h>
 
-#include "base/io/File.h"
+#include "base/io/NewFile.h"
 
 namespace {
 
@@ -220,7 +220,7 @@ BVString BVTinyXMLWriter::ToString() {
 
 void BVTinyXMLWriter::SaveFile(const BVString& path) {
   const BVString text = ToString();
-  BVFile file(BVFileSpec(path), BVFile::kWrite);
+  BVNewFile file{BVFileSpec(path)};
   file.WriteString(text);
-  file.Close();
+  file.Complete();
 }

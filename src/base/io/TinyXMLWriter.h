@@ -46,7 +46,7 @@ class BVTinyXMLWriter : public BVObject {
   const BVString& GetFileName() const { return fileName_; }  // of the file loaded last
 
   BVString ToString();
-  void SaveFile(const BVString& path);
+  void SaveFile(const BVString& path);  // the file appears once it is complete
 
  private:
   TiXmlDocument& GetDocument();

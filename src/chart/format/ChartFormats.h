@@ -19,6 +19,7 @@ void SaveChartAsASE(const BVColorChart& chart, const BVFileSpec& file);
 void LoadChartFromPDF(BVColorChart& chart, const BVFileSpec& file);
 
 // CxF3, and the XML form of CGATS.
+void LoadChartFromCxF(BVColorChart& chart, const BVFileSpec& file);
 void ReadChartFromCxF(BVColorChart& chart, const BVPtr<BVTinyXMLWriter>& document);
 void SaveChartAsCxF(const BVColorChart& chart, const BVFileSpec& file);
 void ReadChartFromCGATSXML(BVColorChart& chart, const BVPtr<BVTinyXMLWriter>& document);

@@ -5,8 +5,9 @@
 #include "chart/format/CxFWriter.h"
 #include "chart/model/ColorChart.h"
 
-void ReadChartFromCxF(BVColorChart& chart, const BVPtr<BVTinyXMLWriter>& document) {
-  const BVPtr<BVCxFReader> reader = BVNew<BVCxFReader>(*document);
+namespace {
+
+void TakeData(BVColorChart& chart, const BVPtr<BVCxFReader>& reader) {
   chart.SetSource(reader);
   const i32 count = reader->GetColorSpecificationCount();
   if (count == 0) return;
@@ -22,6 +23,16 @@ void ReadChartFromCxF(BVColorChart& chart, const BVPtr<BVTinyXMLWriter>& documen
   }
   chart.CopyInfo(reader->GetChartInfo());
   chart.DeriveChannelInfo();
+}
+
+}  // namespace
+
+void LoadChartFromCxF(BVColorChart& chart, const BVFileSpec& file) {
+  TakeData(chart, BVNew<BVCxFReader>(file));
+}
+
+void ReadChartFromCxF(BVColorChart& chart, const BVPtr<BVTinyXMLWriter>& document) {
+  TakeData(chart, BVNew<BVCxFReader>(*document));
 }
 
 void SaveChartAsCxF(const BVColorChart& chart, const BVFileSpec& file) {

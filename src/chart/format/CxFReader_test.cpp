@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 #include "base/core/Error_test.h"
@@ -120,6 +121,16 @@ TEST(CxFReader, OnlyDocumentsOfVersion3AreRead) {
       EXPECT_ERROR(BVError::FormatErr, reader.LoadFromText(text, true));
     }
   }
+}
+
+TEST(CxFReader, ChartsRefuseWhatIsNoCxF3) {
+  char path[] = "/tmp/tintora-XXXXXX.cxf";
+  close(mkstemps(path, 4));
+  for (const char* text : {"", "CGATS.17", "<?xml version='1.0'?><CxF:CxF/>", "<svg/>"}) {
+    std::ofstream(path) << text;
+    EXPECT_ERROR(BVError::FormatErr, BVColorChart(BVFileSpec(path))) << text;
+  }
+  std::filesystem::remove(path);
 }
 
 TEST(CxFReader, SpectraAreReadByTheirWavelengths) {

@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 #include "base/core/Numbers.h"
-#include "base/io/NewFile.h"
+#include "base/io/FileSpec.h"
 #include "base/io/TinyXMLWriter.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
@@ -135,10 +135,7 @@ BVPtr<BVTinyXMLWriter> BVCxFWriter::GetDocument() {
 }
 
 void BVCxFWriter::Save(const BVFileSpec& file) {
-  const BVString text = GetDocument()->ToString();
-  const BVPtr<BVNewFile> target = BVNew<BVNewFile>(file);
-  BVStream::WriteBytes(target.GetOrNull(), text.CStr(), static_cast<u32>(text.GetLength()));
-  target->Complete();
+  GetDocument()->SaveFile(file.GetPath());
 }
 
 void BVCxFWriter::WriteFileInformation(TiXmlElement* root) {

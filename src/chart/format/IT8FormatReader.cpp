@@ -405,30 +405,6 @@ class GroupFinder {
   BVArray<u32> types_;
 };
 
-// Channels between two known ones lie on a line between them, those outside go on in one.
-void FillSpectrum(BVMatrix& data, const i32* columns) {
-  i32 first = 0, last = kSpectrumSize - 1;
-  while (first < last && columns[first] < 0) ++first;
-  while (last > first && columns[last] < 0) --last;
-  double* values = data.GetBuffer();
-  const i64 width = data.GetCols();
-  for (i32 channel = first + 1, known = first; channel <= last; ++channel) {
-    if (columns[channel] < 0) continue;
-    for (i32 gap = known + 1; gap < channel; ++gap) {
-      const double part = double(gap - known) / (channel - known);
-      for (i64 i = 0; i < width; ++i) {
-        const double a = values[known * width + i], b = values[channel * width + i];
-        values[gap * width + i] = a + (b - a) * part;
-      }
-    }
-    known = channel;
-  }
-  if (first == 0 && last == kSpectrumSize - 1) return;
-  for (i32 i = 0; i < data.GetCols(); ++i) {
-    data.SetColumn(i, BVColors::ExtrapolateSpectrum(data.GetColumn(i), first, last));
-  }
-}
-
 // Device values come in two scales: 0 to 100 and 0 to 255.
 void AdjustScale(BVMatrix& data) {
   if (data.IsEmpty()) return;
@@ -474,6 +450,29 @@ bool AreCMYKNames(const BVChartInfo& info) {
 }
 
 }  // namespace
+
+void FillSpectrum(BVMatrix& data, const i32* columns) {
+  i32 first = 0, last = kSpectrumSize - 1;
+  while (first < last && columns[first] < 0) ++first;
+  while (last > first && columns[last] < 0) --last;
+  double* values = data.GetBuffer();
+  const i64 width = data.GetCols();
+  for (i32 channel = first + 1, known = first; channel <= last; ++channel) {
+    if (columns[channel] < 0) continue;
+    for (i32 gap = known + 1; gap < channel; ++gap) {
+      const double part = double(gap - known) / (channel - known);
+      for (i64 i = 0; i < width; ++i) {
+        const double a = values[known * width + i], b = values[channel * width + i];
+        values[gap * width + i] = a + (b - a) * part;
+      }
+    }
+    known = channel;
+  }
+  if (first == 0 && last == kSpectrumSize - 1) return;
+  for (i32 i = 0; i < data.GetCols(); ++i) {
+    data.SetColumn(i, BVColors::ExtrapolateSpectrum(data.GetColumn(i), first, last));
+  }
+}
 
 void IT8FormatReader::Table::StoreKeyword(const Keyword& keyword, BVChartInfo& info,
                                           ChannelNames& names) const {

@@ -41,3 +41,7 @@ enum BVFieldNameFlags : u32 {
   kFieldProcessColor = 4,  // PC6_1 ... for inks
 };
 BVString GetFieldName(u32 type, i32 channel, u32 flags = 0);
+
+// Fills the channels of spectra that a file does not have, those with a negative column: in a line
+// between two known ones, and going on in one outside.
+void FillSpectrum(BVMatrix& data, const i32* columns);

@@ -62,7 +62,7 @@ void ReadIT8(BVColorChart& chart, const BVString& text) {
 }
 
 // False for a text that is no XML after all.
-bool ReadXML(BVColorChart& chart, const BVString& text) {
+bool ReadXML(BVColorChart& chart, const BVString& text, u32 kind) {
   const BVPtr<BVTinyXMLWriter> document = BVNew<BVTinyXMLWriter>();
   document->Parse(text);
   TiXmlElement* root = document->GetRootElement();
@@ -71,7 +71,8 @@ bool ReadXML(BVColorChart& chart, const BVString& text) {
     BVRaise(BVError::FormatErr, "ColorChart", __LINE__, "The XML text is damaged");
   }
   const BVString name = document->GetValue(root);
-  if (name == "CxF" || name == "cc:CxF") {
+  // Other versions of CxF are refused there.
+  if (kind == BVFileSpec::kCxF || name == "CxF" || name == "cc:CxF" || name.Find("CxF:CxF") == 0) {
     ReadChartFromCxF(chart, document);
   } else {
     ReadChartFromCGATSXML(chart, document);
@@ -81,7 +82,7 @@ bool ReadXML(BVColorChart& chart, const BVString& text) {
 
 void ReadChartText(BVColorChart& chart, const BVString& text, u32 kind) {
   const bool isXML = text.Find("<?xml") >= 0 || text.Mid(0, 100).TrimChars().Find("<") == 0;
-  if (isXML && ReadXML(chart, text)) return;
+  if (isXML && ReadXML(chart, text, kind)) return;
   const bool mayBeCSC = kind == 0 || kind == BVFileSpec::kText || kind == BVFileSpec::kCSC;
   if (mayBeCSC && IsCSCText(text)) return SetColorPair(chart, ReadCSC(text));
   ReadIT8(chart, kind == BVFileSpec::kCSV ? text.ReplaceChar(',', ' ') : text);
@@ -93,9 +94,13 @@ void LoadChart(BVColorChart& chart, const BVFileSpec& file) {
     case BVFileSpec::kText:
     case BVFileSpec::kCSC:
     case BVFileSpec::kCSV:
-    case BVFileSpec::kXML:
-    case BVFileSpec::kCxF:
       return ReadChartText(chart, ReadFile(file), kind);
+    case BVFileSpec::kXML:
+      if (ReadXML(chart, ReadFile(file), kind)) return;
+      BVRaise(BVError::WrongDataType, "ColorChart", __LINE__,
+              ("The file \"" + file.GetPath() + "\" is not a valid CGATS XML file!").CStr());
+    case BVFileSpec::kCxF:
+      return LoadChartFromCxF(chart, file);
     case BVFileSpec::kPSN:
       return SetColorPair(chart, ReadPSN(ReadFile(file)));
     case BVFileSpec::kProfile:
