@@ -23,12 +23,6 @@ int32_t BVCheckProfile(BVICCProfileRef, const char*, uint32_t*, BVFileSpecRef) {
   return NotAvailable<int32_t>("Profile tests");
 }
 
-// Colour exceptions
-
-BVTrafoRef BVNewExceptionTrafoRef(BVTrafoRef, uint32_t, double, const char*) {
-  return NotAvailable<BVTrafoRef>("Colour exceptions");
-}
-
 // Gray balances
 
 int32_t BVCalcGrayBalance(BVTrafoRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*) {

@@ -1,9 +1,12 @@
 // Transform handles: making, chaining and asking them, and converting single colours.
 #include "api/Frame.h"
+#include "base/core/Numbers.h"
 #include "color/cie/Spectra.h"
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "link/ColorException.h"
+#include "link/ReplaceColorTrafo.h"
 #include "math/trafo/TrafoList.h"
 
 namespace {
@@ -68,6 +71,22 @@ BVTrafoRef BVNewCustomTrafoRef(int32_t srcDim, uint32_t dstDim, uint32_t srcType
     }
     return NewTNRTrafo(
         BVNew<BVCallbackTrafo>(from, static_cast<i32>(to), srcType, dstType, fn, user));
+  });
+}
+
+BVTrafoRef BVNewExceptionTrafoRef(BVTrafoRef handle, uint32_t flags, double tolerancePercent,
+                                  const char* rules) {
+  return MakeForHost([&]() -> BVTrafoRef {
+    const BVPtr<BVTrafo> trafo(GetTrafo(handle), false);
+    if (!trafo) return nullptr;
+    const BVPtr<BVColorException> exception =
+        BVNew<BVColorException>(trafo->GetSrcType(), trafo->GetDstType(0));
+    exception->SetFlags(flags);
+    exception->SetTolerance(0.01 * tolerancePercent);
+    exception->SetExceptionList(TextOf(rules));
+    return NewTNRTrafo(BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
+        BVNew<BVDefaultColorTrafo>(trafo->GetSrcType(), 0u), BVNew<BVSetRefVectorTrafo>(exception),
+        trafo, exception}));
   });
 }
 
@@ -161,6 +180,60 @@ i32 SetObserver(BVCIETrafo& trafo, const BVString& value) {
   return 0;
 }
 
+// Reads the name of a colour type and its values; empty when one is missing.
+BVVector ParseTrafoOptionColor(const BVString& text, i32& position) {
+  const u32 type = BVColors::GetTypeFromName(text.NextToken(position));
+  BVVector color(BVColors::GetChannelCount(type), type);
+  for (i32 i = 0; i < color.GetDim(); ++i) {
+    const BVString number = text.NextToken(position);
+    const char* end;
+    ScanDouble(number.CStr(), &end);
+    if (end == number.CStr()) return {};
+    color[i] = number.ToDouble();
+  }
+  if (color.GetDim() > 0) BVColors::ClipColor(color);
+  return color;
+}
+
+// Puts a replacing transform around what the handle holds, unless there is one.
+BVReplaceColorTrafo& GetReplacingTrafo(BVTrafoRef handle) {
+  if (BVReplaceColorTrafo* trafo = GetTrafoAs<BVReplaceColorTrafo>(handle)) return *trafo;
+  const BVPtr<BVReplaceColorTrafo> trafo = BVNew<BVReplaceColorTrafo>(GetTrafo(handle), false);
+  FromHandle(handle)->SetTrafo(trafo);
+  return *trafo;
+}
+
+i32 AddReplacement(BVTrafoRef handle, bool isRange, const BVString& value) {
+  i32 position = 0;
+  BVVector colors[4];
+  for (i32 i = 0; i < (isRange ? 4 : 2); ++i) {
+    colors[i] = ParseTrafoOptionColor(value, position);
+    if (colors[i].GetDim() == 0) {
+      return RecordError(BVError::ArgErr, "Trafos", __LINE__, "A colour is missing");
+    }
+  }
+  i32 code = 0;
+  u32 mode = 0;
+  double tolerance = 1;
+  for (i32 i = 0; i < 2; ++i) {
+    const BVString key = value.NextToken(position), setting = value.NextToken(position);
+    if (key.CompareNoCase("Mode") == 0) {
+      mode = static_cast<u32>(setting.ToInt());
+    } else if (key.CompareNoCase("Tolerance") == 0) {
+      tolerance = setting.ToDouble();
+    } else if (!key.IsEmpty()) {
+      code = RecordError(BVError::ArgErr, "Trafos", __LINE__, "Neither Mode nor Tolerance");
+    }
+  }
+  BVReplaceColorTrafo& trafo = GetReplacingTrafo(handle);
+  if (isRange) {
+    trafo.AddRange(colors[0], colors[1], colors[2], colors[3], mode, tolerance);
+  } else {
+    trafo.AddColor(colors[0], colors[1], mode, tolerance);
+  }
+  return code;
+}
+
 }  // namespace
 
 int32_t BVSetTrafoOption(BVTrafoRef handle, const char* name, const char* value) {
@@ -174,11 +247,14 @@ int32_t BVSetTrafoOption(BVTrafoRef handle, const char* name, const char* value)
       if (!trafo) return RecordError(BVError::TrafoErr, "Trafos", __LINE__);
       return isWhite ? SetWhiteBase(*trafo, TextOf(value)) : SetObserver(*trafo, TextOf(value));
     }
-    for (const char* replacement : {"ReplaceMode", "ReplaceSpot", "ReplaceGradient"}) {
-      if (option.CompareNoCase(replacement) == 0) {
-        return RecordError(BVError::UndefProc, "Trafos", __LINE__,
-                           "Replacing colours is not available in this build");
-      }
+    const bool isMode = option.CompareNoCase("ReplaceMode") == 0,
+               isRange = option.CompareNoCase("ReplaceGradient") == 0;
+    if (isMode || isRange || option.CompareNoCase("ReplaceSpot") == 0) {
+      if (!GetTrafo(handle)) return RecordError(BVError::TrafoErr, "Trafos", __LINE__);
+      const BVString text = TextOf(value);
+      if (!isMode) return AddReplacement(handle, isRange, text);
+      GetReplacingTrafo(handle).SetModes(text.IsEmpty() ? BVReplaceColorTrafo::kAllModes
+                                                        : static_cast<u32>(text.ToInt()));
     }
     return 0;
   });

@@ -1,0 +1,488 @@
+// What BVColorException does for each kind of source.
+#include <algorithm>
+#include <cmath>
+
+#include "chart/model/ColorSet.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "link/ColorException.h"
+#include "link/PurifyColor.h"
+#include "math/linear/Statistics.h"
+
+namespace {
+
+using enum BVExceptionFlags::Flag;
+
+constexpr u32 kStrongestInks = PureSecondaries | PreserveZeroBlack | MaxCMY;
+
+double GetLength(double a, double b, double c = 0) {
+  return std::sqrt(a * a + b * b + c * c);
+}
+
+BVVector Mix(const BVVector& from, const BVVector& to, double share) {
+  return from + (to - from) * share;
+}
+
+// Two halftones printed over each other, as one.
+double Overprint(double a, double b) {
+  return 100 - (100 - a) * 0.01 * (100 - b);
+}
+
+double GetMiddle(double a, double b, double c) {
+  return std::max(std::min(a, b), std::min(std::max(a, b), c));
+}
+
+double GetLengthWithout(BVVector color, i32 channel, i32 other = -1) {
+  color[channel] = 0;
+  if (other >= 0) color[other] = 0;
+  return color.Length();
+}
+
+BVVector DropForeignInks(const BVVector& color, const BVVector& own) {
+  BVVector kept = color;
+  for (i32 i = 0; i < kept.GetDim(); ++i) {
+    if (own[i] <= 0) kept[i] = 0;
+  }
+  return kept;
+}
+
+// The largest element, the second largest and so on, from 0; 0 when there are not as many.
+double GetLargest(BVVector values, i32 place) {
+  if (place >= values.GetDim()) return 0;
+  values.Sort();
+  return values[values.GetDim() - 1 - place];
+}
+
+}  // namespace
+
+bool BVColorException::HasSolids(const BVVector& source) {
+  return source.GetDim() >= 3 && BVColors::IsDeviceType(source.GetType());
+}
+
+void BVColorException::Correction::MoveAim(const BVVector& special, double nearness) {
+  if (nearness <= 0) return;
+  Raise(nearness);
+  aim = Mix(aim, special, nearness);
+}
+
+BVVector BVColorException::CalcDirectColor(const BVVector& source, const BVVector& result) {
+  const u32 type = result.GetType();
+  const i32 from = source.GetDim(), to = result.GetDim();
+  BVVector direct = source;
+  if (srcCurves_ && srcCurves_->GetColorType() == direct.GetType()) {
+    direct = srcCurves_->ApplyInverseCurves(direct);
+  }
+  if (from <= 3 && to >= 4) {
+    // All of the gray goes into black.
+    direct = ConvertColor(kColorCMY, direct);
+    const double gray = direct.GetMin();
+    direct = ConvertColor(type, direct);
+    const double rest = direct.GetMin(0, 2);
+    for (i32 i = 0; i < 3; ++i) direct[i] -= rest;
+    direct[3] = gray;
+  } else if (from >= 4 && to == 1) {
+    const double black = direct[3];
+    direct = BVColors::GetWhite(type);
+    direct[0] = black;
+  } else {
+    direct = ConvertColor(type, direct);
+  }
+  if (dstCurves_ && dstCurves_->GetColorType() == direct.GetType()) {
+    direct = dstCurves_->ApplyCurves(direct);
+  }
+  BVColors::ClipColor(direct);
+  return direct;
+}
+
+BVVector BVColorException::CalcPurifiedColor(const BVVector& source, const BVVector& result) {
+  const u32 type = result.GetType();
+  const i32 to = result.GetDim();
+  const SourceColors& from = GetSourceColors(source.GetType());
+  const TargetColors& target = GetTargetColors(type);
+  BVVector pure = result, own = ConvertColor(type, source);
+  if (to >= 4) {
+    double gray = own.GetMin(0, 2);
+    if (source.GetType() == kColorRGB) {
+      if (gray >= 99.9) {
+        if (Has(PureBlack)) {
+          own = target.black;
+        } else if (Has(FullBlack)) {
+          own = target.fullBlack;
+        }
+      } else if (Has(LinearizeGray | IgnoreGray)) {
+        for (i32 i = 0; i < 3; ++i) own[i] -= gray;
+        own[3] = Overprint(gray, own[3]);
+      }
+      gray = own.GetMin(0, 2);
+    }
+    if (gray <= 0 && own[3] > 0) {
+      // The gray of the result goes into its black.
+      const double black = Overprint(result[3], result.GetMin(0, 2));
+      const double factor = (110 - result[3]) / (110 - black);
+      for (i32 i = 0; i < 3; ++i) pure[i] = 100 - (100 - pure[i]) * factor;
+      pure[3] = black;
+    } else if (gray > 0 && own[3] <= 0) {
+      for (i32 i = 0; i < 3; ++i) pure[i] = Overprint(pure[i], pure[3]);
+      pure[3] = 0;
+    }
+  }
+  for (i32 i = 0; i < to; ++i) {
+    if (type == kColorRGB) {
+      const double missing = 255 - own[i];
+      pure[i] = std::max(pure[i], own[i] - 0.016 * missing * missing);
+    } else {
+      const double room = own[i] + (to > 3 ? own[3] : 0);
+      pure[i] = std::min(pure[i], own[i] + 0.04 * own[i] * room);
+    }
+  }
+  const double range = BVColors::GetValueRange(source.GetType());
+  if (Has(PureWhite)) {
+    pure = Mix(pure, target.white, CalcWeight(Distance(source, from.white), 0));
+  }
+  if (Has(PureBlack)) {
+    pure = Mix(pure, target.black, CalcWeight(Distance(source, from.black), 0.05 * range));
+  }
+  if (Has(FullCMY | FullRGB | MaxCMY | MaxRGB) && HasSolids(source)) {
+    double nearness = 0;
+    for (i32 i = 0; i < kSolids; ++i) {
+      if (!Has(i < kRed ? FullCMY | MaxCMY : FullRGB | MaxRGB)) continue;
+      nearness = std::max(nearness, CalcWeight(Distance(source, from.solids[i]),
+                                               range * std::max(0.3, tolerance_)));
+    }
+    if (nearness > 0) {
+      pure = Mix(pure, Has(FullCMY | FullRGB) ? own : PurifyColor(pure, source, kStrongestInks),
+                 nearness);
+    }
+  }
+  BVColors::ClipColor(pure);
+  return pure;
+}
+
+BVVector BVColorException::ClipEdges(const BVVector& color, const BVVector& source,
+                                     bool keepsInkLimit) {
+  if (!Has(ClipToEdge)) return color;
+  const BVVector clipped = PurifyColor(color, source, ClipToEdge);
+  return keepsInkLimit ? inkLimit_.Apply(clipped) : clipped;
+}
+
+BVVector BVColorException::ApplyGrayExceptions(const BVVector& source, const BVVector& result,
+                                               const BVVector& target) {
+  const TargetColors& to = GetTargetColors(result.GetType());
+  bool keepsInkLimit;
+  Correction correction{target, GetListWeight(source, keepsInkLimit)};
+  keepsInkLimit = keepsInkLimit && result.GetDim() > 3;
+  const double gray = source[0];
+  if (Has(PureBlack | FullBlack | Preserve100Black)) {
+    correction.MoveAim(to.black, CalcWeight(100 - gray, 100 * tolerance_));
+  }
+  if (Has(PureWhite)) correction.Raise(CalcWeight(gray, 0));
+  if (Has(IgnoreGray | LinearizeGray)) {
+    const double share = 0.01 * gray;
+    correction = {Mix(to.white, to.black, Has(IgnoreGray) ? share : grayCurve_.Apply(share)), 1};
+  }
+  BVVector color = result;
+  if (correction.weight > 0) {
+    if (keepsInkLimit) correction.aim = inkLimit_.Apply(correction.aim);
+    color = BlendColors(result, correction.aim, correction.weight, kBlendSlowStart);
+  }
+  return ClipEdges(color, source, keepsInkLimit);
+}
+
+void BVColorException::KeepSolids(const BVVector& source, double width, double shareOfPrimaries,
+                                  Correction& correction) {
+  if (!Has(FullCMY | FullRGB | MaxCMY | MaxRGB)) return;
+  const SourceColors& from = GetSourceColors(source.GetType());
+  for (i32 i = 0; i < kSolids; ++i) {
+    const bool isPrimary = i < kRed;
+    if (!Has(isPrimary ? FullCMY | MaxCMY : FullRGB | MaxRGB)) continue;
+    const double nearness = CalcWeight(Distance(source, from.solids[i]), width);
+    if (nearness <= 0) continue;
+    if (Has(isPrimary ? FullCMY : FullRGB)) {
+      correction.MoveAim(ConvertColor(correction.aim.GetType(), source), nearness);
+    }
+    if (Has(isPrimary ? MaxCMY : MaxRGB)) {
+      correction.Raise(isPrimary ? shareOfPrimaries * nearness : nearness);
+    }
+  }
+}
+
+void BVColorException::KeepPureInks(double c, double m, double y, double k, double width,
+                                    Correction& correction) const {
+  const auto keep = [&](u32 flags, double foreignInk) {
+    if (Has(flags)) correction.Raise(CalcWeight(foreignInk, width));
+  };
+  keep(PureC | PurePrimaries, GetLength(m, y, k));
+  keep(PureM | PurePrimaries, GetLength(c, y, k));
+  keep(PureY | PurePrimaries, GetLength(c, m, k));
+  keep(PureMY | PureSecondaries, GetLength(c, k));
+  keep(PureCY | PureSecondaries, GetLength(m, k));
+  keep(PureCM | PureSecondaries, GetLength(y, k));
+}
+
+BVVector BVColorException::ApplyRGBExceptions(const BVVector& source, const BVVector& result,
+                                              const BVVector& target) {
+  const SourceColors& from = GetSourceColors(source.GetType());
+  const TargetColors& to = GetTargetColors(result.GetType());
+  bool keepsInkLimit;
+  Correction correction{target, GetListWeight(source, keepsInkLimit)};
+  keepsInkLimit = keepsInkLimit && result.GetDim() > 3;
+  const double r = source[0], g = source[1], b = source[2];
+  const double least = std::min({r, g, b}), most = std::max({r, g, b});
+  const double width = 255 * tolerance_;
+
+  if (Has(PureBlack | FullBlack)) {
+    const double nearness = CalcWeight(Distance(source, from.black), width);
+    if (nearness > 0) {
+      correction.MoveAim(to.black.GetDim() <= 3 ? ConvertColor(target.GetType(), source) : to.black,
+                         nearness);
+    }
+  }
+  if (Has(PureWhite)) correction.Raise(CalcWeight(Distance(source, from.white), 0));
+  KeepSolids(source, width, 0.6, correction);
+  if (Has(Duplex)) correction.Raise(CalcWeight(GetMiddle(r, g, b), width));
+  if (Has(Triplex)) correction.Raise(CalcWeight(least, width));
+  KeepPureInks(255 - r, 255 - g, 255 - b, 0, std::min(width, most - least), correction);
+  if (Has(IgnoreGray | LinearizeGray)) {
+    const double grayWidth = std::min({width, 50.0, 255 - most});
+    const double factor = result.GetDim() > 3 ? 4 : 1;
+    const double nearness = CalcWeight(factor * CalcDeviation(source), grayWidth);
+    correction.Raise(nearness);
+    if (!Has(IgnoreGray) && nearness > 0 && correction.aim.GetDim() > 3) {
+      double& black = correction.aim[3];
+      black += nearness * (100 * grayCurve_.Apply(1 - (most + least) / 510) - black);
+    }
+  }
+  const BVVector color = correction.weight > 0 ? BlendColors(result, correction.aim,
+                                                             correction.weight, kBlendSlowStart)
+                                               : result;
+  return ClipEdges(color, source, keepsInkLimit);
+}
+
+BVVector BVColorException::ApplyCMYKExceptions(const BVVector& source, const BVVector& result,
+                                               const BVVector& target) {
+  const SourceColors& from = GetSourceColors(source.GetType());
+  const TargetColors& to = GetTargetColors(result.GetType());
+  const bool hasBlack = result.GetDim() > 3;
+  bool keepsInkLimit;
+  Correction correction{target, GetListWeight(source, keepsInkLimit)};
+  keepsInkLimit = keepsInkLimit && hasBlack;
+  const double c = source[0], m = source[1], y = source[2], k = source[3];
+  const double least = std::min({c, m, y}), most = std::max({c, m, y});
+  const double width = 100 * tolerance_, inkWidth = std::min(width, source.GetMax());
+
+  BVVector color = result;
+  if (Has(BlackOverprint) && k > 99.6 && hasBlack) {
+    color[3] = correction.aim[3] = 100;
+    if (keepsInkLimit) color = inkLimit_.Apply(color);
+  }
+  if (Has(Preserve100Black)) correction.Raise(CalcWeight(100 - k, 0));
+  if (Has(PureBlack)) {
+    const double nearness = CalcWeight(Distance(source, from.black), width);
+    if (nearness > 0) {
+      correction.MoveAim(to.black.GetDim() >= 4 ? ConvertColor(target.GetType(), source) : to.black,
+                         nearness);
+    }
+  }
+  if (Has(PureWhite)) correction.Raise(CalcWeight(Distance(source, from.white), 0));
+  KeepSolids(source, width, 1, correction);
+  KeepPureInks(c, m, y, k, std::min(width, most - least), correction);
+  if (Has(Duplex)) {
+    correction.Raise(CalcWeight(GetLength(least, GetMiddle(c, m, y)), inkWidth));
+  }
+  if (Has(Triplex) || (Has(TriplexBelowTAC) && source.GetSum() <= inkLimit_.GetInkTotal())) {
+    correction.Raise(CalcWeight(least, inkWidth));
+  }
+  if (Has(IgnoreGray | LinearizeGray)) {
+    correction.Raise(CalcWeight(GetLength(c, m, y), std::min(inkWidth, 40.0)));
+    if (Has(IgnoreGray) && correction.aim.GetDim() > 3) correction.aim[3] = k;
+  }
+  if (correction.weight > 0) {
+    if (keepsInkLimit) correction.aim = inkLimit_.Apply(correction.aim);
+    color = BlendColors(color, correction.aim, correction.weight, kBlendSlowStart);
+  }
+  return LimitInks(color, source, k, keepsInkLimit);
+}
+
+BVVector BVColorException::LimitInks(const BVVector& color, const BVVector& source, double black,
+                                     bool keepsInkLimit) {
+  const bool hasBlack = color.GetDim() > 3;
+  BVVector limited = color;
+  if (Has(LimitPrimaries) && hasBlack && HasSolids(source)) {
+    for (i32 i = 0; i < 3; ++i) limited[i] = std::min(limited[i], source[i]);
+    if (source.GetMin(0, 2) <= 0) limited[3] = std::min(limited[3], black);
+  }
+  limited = ClipEdges(limited, source, keepsInkLimit);
+  if (Has(PreserveZeroBlack) && hasBlack) {
+    const double excess = limited[3] - 4 * black;
+    if (excess > 0) {
+      for (i32 i = 0; i < 3; ++i) limited[i] = Overprint(limited[i], excess);
+      limited[3] -= excess;
+    }
+  }
+  if (Has(FullBlack | FullBlackToBlack) &&
+      Distance(source, GetSourceColors(source.GetType()).fullBlack) < 0.1) {
+    const TargetColors& to = GetTargetColors(color.GetType());
+    return Has(FullBlack) ? to.fullBlack : to.black;
+  }
+  return limited;
+}
+
+BVVector BVColorException::PickFarther(const BVVector& reference, const BVVector& a,
+                                       const BVVector& b) const {
+  BVVector picked = a;
+  for (i32 i = 0; i < a.GetDim(); ++i) {
+    if (std::fabs(reference[i] - b[i]) > std::fabs(reference[i] - a[i])) picked[i] = b[i];
+  }
+  return picked;
+}
+
+BVColorException::Structure BVColorException::FindStructure(const BVVector& inks, bool isRGB) {
+  const SourceColors& from = GetSourceColors(inks.GetType());
+  const i32 channels = inks.GetDim();
+  const bool usesExtraInks = multiColorOptions_ & kExtraInksArePrimaries;
+  const double width = 100 * tolerance_;
+  const double second = std::min(width, GetLargest(inks, 1)),
+               third = std::min(width, GetLargest(inks, 2));
+  Structure found;
+  for (i32 i = 0; i < kSolids; ++i) {
+    const bool isPrimary = i < kRed, isFull = Has(isPrimary ? FullCMY : FullRGB);
+    if (!isFull && !Has(isPrimary ? MaxCMY : MaxRGB)) continue;
+    const double nearness = CalcWeight(1.3 * Distance(inks, from.solids[i]), width);
+    found.solids[i] = isPrimary && isRGB && !isFull ? 0.6 * nearness : nearness;
+  }
+  const auto raise = [&](double& weight, u32 flags, double foreignInk, double limit) {
+    if (Has(flags)) weight = std::max(weight, CalcWeight(foreignInk, limit));
+  };
+  raise(found.primary, PureC | PurePrimaries, GetLengthWithout(inks, 0), second);
+  raise(found.primary, PureM | PurePrimaries, GetLengthWithout(inks, 1), second);
+  raise(found.primary, PureY | PurePrimaries, GetLengthWithout(inks, 2), second);
+  raise(found.secondary, PureMY | PureSecondaries, GetLengthWithout(inks, 1, 2), third);
+  raise(found.secondary, PureCY | PureSecondaries, GetLengthWithout(inks, 0, 2), third);
+  raise(found.secondary, PureCM | PureSecondaries, GetLengthWithout(inks, 0, 1), third);
+  const i32 strongest = FindStrongestInk(inks);
+  if (channels > 4 && usesExtraInks) {
+    raise(found.primary, PurePrimaries, GetLengthWithout(inks, strongest), second);
+    if (Has(PureSecondaries)) {
+      found.secondary = found.primary;
+      raise(found.secondary, PureSecondaries,
+            GetLengthWithout(inks, strongest, FindStrongestInk(inks, strongest)), third);
+    }
+  }
+  if (channels > 3 && Has(Duplex | Triplex | TriplexBelowTAC)) {
+    BVVector colored = inks;
+    colored[3] = 0;
+    const i32 next = FindStrongestInk(inks, strongest);
+    if (strongest <= 2 || usesExtraInks) {
+      raise(found.duplex, Duplex, GetLengthWithout(colored, strongest),
+            std::min(width, GetLargest(colored, 1)));
+    }
+    if ((strongest <= 2 && next <= 2) || usesExtraInks) {
+      const bool isBelowLimit = inks.GetSum() <= inkLimit_.GetInkTotal();
+      raise(found.triplex, isBelowLimit ? Triplex | TriplexBelowTAC : Triplex,
+            GetLengthWithout(colored, strongest, next), std::min(width, GetLargest(colored, 2)));
+    }
+    // A single ink is no pair with black, nor is a solid secondary.
+    const double single = CalcWeight(GetLengthWithout(inks, strongest), std::min(10.0, second));
+    const double simple =
+        std::max({single, found.solids[kRed], found.solids[kGreen], found.solids[kBlue]});
+    found.duplex *= 1 - single;
+    found.triplex *= 1 - simple;
+    found.secondary = std::max(found.secondary, simple);
+  } else if (channels == 3) {
+    BVVector light = -inks;
+    light += 100;
+    const i32 most = light.GetMaxIndex();
+    light[most] = 0;
+    raise(found.duplex, Duplex, light.Length(), std::min(width, 100 - GetLargest(inks, 0)));
+    light[light.GetMaxIndex()] = 0;
+    raise(found.triplex, Triplex, light.Length(), std::min(width, 100 - GetLargest(inks, 1)));
+  }
+  return found;
+}
+
+BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source, const BVVector& result,
+                                                     const BVVector& target) {
+  const BVVector inks = source.GetType() == kColorRGB ? ConvertColor(kColorCMY, source) : source;
+  const SourceColors& from = GetSourceColors(inks.GetType());
+  const TargetColors& to = GetTargetColors(result.GetType());
+  const i32 channels = inks.GetDim();
+  const bool isCIE = BVColors::IsCIEType(inks.GetType()), hasBlack = result.GetDim() > 3;
+  const bool isFourInks = !isCIE && channels > 3;
+  const double black = isFourInks ? inks[3] : channels == 1 ? inks[0] : 0;
+  const double width = 100 * tolerance_;
+
+  BVVector original = result, direct = target;
+  if (isFourInks && hasBlack) {
+    if (Has(BlackOverprint | Preserve100Black) && black > 99.6) original[3] = direct[3] = 100;
+    original = inkLimit_.Apply(original);
+    direct = inkLimit_.Apply(direct);
+  }
+  bool keepsInkLimit;
+  const double listWeight = GetListWeight(inks, keepsInkLimit);
+  keepsInkLimit = keepsInkLimit && hasBlack;
+
+  // Every exception corrects the original, and each channel keeps the strongest correction.
+  BVVector color = original;
+  const auto pick = [&](const BVVector& special, double weight) {
+    if (weight <= 0) return;
+    color = PickFarther(original, color, BlendColors(original, special, weight, kBlendSlowStart));
+  };
+  if (Has(LinearizeGray | IgnoreGray)) {
+    BVVector colored = inks;
+    if (isFourInks) colored[3] = 0;
+    const double grayWidth =
+        std::min({width, 40.0, isFourInks ? colored.GetMax() : inks.GetMax() - inks.GetMin()});
+    double weight = 1;
+    if (isCIE) {
+      const BVVector lab = ConvertColor(kColorLab, inks);
+      weight = CalcWeight(GetLength(lab[1], lab[2]), grayWidth);
+    } else if (channels > 2) {
+      weight = CalcWeight(isFourInks ? colored.Length() : CalcDeviation(inks), grayWidth);
+    }
+    if (weight > 0) {
+      BVVector gray = direct;
+      if (isCIE) {
+        const double toWhite = Distance(inks, from.white), toBlack = Distance(inks, from.black);
+        gray = Mix(to.white, to.black, toWhite / (toWhite + toBlack));
+      } else if (Has(IgnoreGray)) {
+        gray = Mix(to.white, to.black, 0.01 * (isFourInks ? black : inks.GetMean()));
+      } else if (!hasBlack) {
+        gray.Fill(original.GetMean());
+      } else if (isFourInks) {
+        gray = DropForeignInks(original, direct);
+      }
+      color = BlendColors(color, gray, weight, kBlendSlowStart);
+    }
+  }
+  if (Has(PureBlack)) pick(to.black, CalcWeight(Distance(inks, from.black), width));
+  if (Has(PureWhite)) pick(to.white, CalcWeight(Distance(inks, from.white), 0));
+
+  if (HasSolids(inks)) {
+    const Structure found = FindStructure(inks, source.GetType() == kColorRGB);
+    for (const i32 solid : {kRed, kGreen, kBlue, kCyan, kMagenta, kYellow}) {
+      if (found.solids[solid] <= 0) continue;
+      pick(Has(solid < kRed ? FullCMY : FullRGB)
+               ? ConvertColor(original.GetType(), from.solids[solid])
+               : PurifyColor(original, inks, kStrongestInks),
+           found.solids[solid]);
+    }
+    if (found.primary > 0) {
+      pick(PurifyColor(original, inks, PurePrimaries | PreserveZeroBlack, multiColorOptions_),
+           found.primary);
+    }
+    if (found.secondary > 0) {
+      pick(PurifyColor(original, inks, PureSecondaries | PreserveZeroBlack, multiColorOptions_),
+           found.secondary);
+    }
+    for (const double weight : {found.duplex, found.triplex}) {
+      if (weight <= 0) continue;
+      if (Has(Purify)) {
+        pick(DropForeignInks(original, direct), weight);
+      } else {
+        color = BlendColors(color, direct, weight, kBlendSlowStart);
+      }
+    }
+  }
+  pick(direct, listWeight);
+  return LimitInks(color, inks, black, keepsInkLimit);
+}

@@ -1,0 +1,455 @@
+#include "link/ReplaceColorTrafo.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <vector>
+
+#include "base/core/Progress.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "link/ExceptionList.h"
+#include "math/linear/Numeric.h"
+#include "math/trafo/CloneScope.h"
+#include "math/trafo/PixelChannels.h"
+
+namespace {
+
+constexpr const char* kSource = "BVColorExceptions";
+constexpr i32 kMaxPixelChannels = 36;
+constexpr i32 kRulesInGroup = 64;
+constexpr i32 kBlockPixels = 512;  // they stay in the first cache on their way
+
+template <class Sample>
+constexpr i32 kFull = sizeof(Sample) == 1 ? 255 : 65535;
+
+inline i32 To8(u8 value) {
+  return value;
+}
+inline i32 To8(u16 value) {
+  return (value + 128) / 257;
+}
+
+BVArray<i32> ToWhole(const BVVector& color, i32 full) {
+  if (color.GetDim() == 0) return {};
+  const BVVector places = NormalizeColor(color);
+  BVArray<i32> values(places.GetDim());
+  for (i32 i = 0; i < places.GetDim(); ++i) {
+    values[i] = full == 255 ? DoubleToUInt8(places[i], 0, 1) : DoubleToUInt16(places[i], 0, 1);
+  }
+  return values;
+}
+
+// Between whole numbers, so that a range ends at its colours. Its way may go down as well as up.
+BVArray<i32> GetSpan(const BVVector& low, const BVVector& span, i32 full) {
+  if (span.GetDim() == 0) return {};
+  BVArray<i32> values = ToWhole(low + span, full);
+  const BVArray<i32> start = ToWhole(low, full);
+  for (i32 i = 0; i < values.GetCount(); ++i) values[i] -= start.GetAt(i);
+  return values;
+}
+
+// Whether a pixel lies on the way of a range, and where: `position` of its squared length.
+bool FindInRange(const BVReplaceEntry& entry, const i32* pixel, i32 channels, i32& position) {
+  const i32 *source = entry.source8.GetData(), *span = entry.sourceSpan8.GetData();
+  position = 0;
+  for (i32 i = 0; i < channels; ++i) {
+    const i32 distance = pixel[i] - source[i];
+    if (distance < std::min(span[i], 0) || distance > std::max(span[i], 0)) return false;
+    position += distance * span[i];
+  }
+  const double share = entry.squaredSpan8 > 0 ? double(position) / entry.squaredSpan8 : 0;
+  for (i32 i = 0; i < channels; ++i) {
+    const double nearest = RoundHalfAway(source[i] + span[i] * share);
+    if (std::fabs(pixel[i] - nearest) > entry.tolerance8) return false;
+  }
+  return true;
+}
+
+template <class Sample>
+bool ReplaceSamples(const BVReplaceEntry& entry, const Sample* pixel, Sample* result,
+                    i32 srcChannels, i32 dstChannels, i32 line) {
+  const bool is8Bits = sizeof(Sample) == 1;
+  const BVArray<i32>& destination = is8Bits ? entry.destination8 : entry.destination16;
+  if (entry.source8.GetCount() != srcChannels || srcChannels > kMaxPixelChannels ||
+      (dstChannels != 0 && destination.GetCount() != dstChannels)) {
+    return false;
+  }
+  i32 values[kMaxPixelChannels];
+  for (i32 i = 0; i < srcChannels; ++i) values[i] = To8(pixel[i]);
+  double share = 0;
+  if (entry.kind == BVReplaceEntry::kColor) {
+    const i32* source = entry.source8.GetData();
+    for (i32 i = 0; i < srcChannels; ++i) {
+      if (std::abs(values[i] - source[i]) > entry.tolerance8) return false;
+    }
+  } else if (entry.kind == BVReplaceEntry::kRange) {
+    i32 position;
+    if (!FindInRange(entry, values, srcChannels, position)) return false;
+    if (entry.squaredSpan8 > 0) share = double(position) / entry.squaredSpan8;
+  } else {
+    BVRaise(BVError::UndefProc, kSource, line);
+  }
+  if (!result) return true;
+  const i32* span = (is8Bits ? entry.destinationSpan8 : entry.destinationSpan16).GetData();
+  for (i32 i = 0; i < dstChannels; ++i) {
+    const double value = destination.GetData()[i] + (share != 0 ? span[i] * share : 0);
+    result[i] = static_cast<Sample>(std::clamp(value, 0.0, double(kFull<Sample>)) + 0.5);
+  }
+  return true;
+}
+
+}  // namespace
+
+void BVReplaceEntry::Prepare() {
+  source8 = ToWhole(source, 255);
+  sourceSpan8 = GetSpan(source, sourceSpan, 255);
+  destination8 = ToWhole(destination, 255);
+  destinationSpan8 = GetSpan(destination, destinationSpan, 255);
+  destination16 = ToWhole(destination, 65535);
+  destinationSpan16 = GetSpan(destination, destinationSpan, 65535);
+  squaredSpan8 = 0;
+  for (i32 i = 0; i < std::min(sourceSpan8.GetCount(), kMaxPixelChannels); ++i) {
+    squaredSpan8 += sourceSpan8.GetAt(i) * sourceSpan8.GetAt(i);
+  }
+  tolerance8 = DoubleToUInt8(tolerance, 0, BVColors::GetValueRange(source.GetType()));
+}
+
+void BVReplaceColorTrafo::Rules::Add(const BVReplaceEntry& entry) {
+  const i32 index = entries.GetCount(), group = index / kRulesInGroup;
+  entries.Add(entry);
+  const i32 needed = std::min(entry.source8.GetCount(), kMaxPixelChannels);
+  if (needed > channels) {
+    // Rarely: rules for colours with more channels than those before.
+    BVArray<u64> wider((group + 1) * needed * 256);
+    for (i32 i = 0; i < candidates.GetCount(); ++i) {
+      const i32 perGroup = channels * 256;
+      wider[i / perGroup * needed * 256 + i % perGroup] = candidates.GetAt(i);
+    }
+    candidates = wider;
+    channels = needed;
+  }
+  candidates.SetSize((group + 1) * channels * 256);
+  u64* bits = candidates.GetBuffer() + i64{group} * channels * 256;
+  for (i32 channel = 0; channel < needed; ++channel, bits += 256) {
+    i32 low = entry.source8.GetAt(channel), high = low;
+    if (entry.kind == BVReplaceEntry::kRange) {
+      low += std::min(entry.sourceSpan8.GetAt(channel), 0);
+      high += std::max(entry.sourceSpan8.GetAt(channel), 0);
+    } else {
+      low = std::max(low - entry.tolerance8, 0);
+      high = std::min(high + entry.tolerance8, 255);
+    }
+    for (i32 value = low; value <= high; ++value) bits[value] |= u64{1} << index % kRulesInGroup;
+  }
+}
+
+void BVReplaceColorTrafo::RemoveAll() {
+  instead_ = before_ = after_ = Rules();
+}
+
+void BVReplaceColorTrafo::AddEntry(BVReplaceEntry& entry, u32 mode, i32 line) {
+  if (mode != kInstead && mode != kBefore && mode != kAfter) {
+    BVRaise(BVError::ArgErr, kSource, line, "Colours are replaced in mode 1, 2 or 4");
+  }
+  entry.Prepare();
+  (mode == kInstead ? instead_ : mode == kBefore ? before_ : after_).Add(entry);
+}
+
+void BVReplaceColorTrafo::AddColor(const BVVector& source, const BVVector& destination, u32 mode,
+                                   double tolerance) {
+  BVReplaceEntry entry{.source = source, .destination = destination, .tolerance = tolerance};
+  AddEntry(entry, mode, 2461);
+}
+
+void BVReplaceColorTrafo::AddRange(const BVVector& lowSource, const BVVector& highSource,
+                                   const BVVector& lowDestination, const BVVector& highDestination,
+                                   u32 mode, double tolerance) {
+  if (tolerance >= MaxDistance(lowSource, highSource)) {
+    AddColor(lowSource, lowDestination, mode, tolerance);
+    return;
+  }
+  BVReplaceEntry entry{.kind = BVReplaceEntry::kRange,
+                       .source = lowSource,
+                       .destination = lowDestination,
+                       .sourceSpan = highSource - lowSource,
+                       .destinationSpan = highDestination - lowDestination,
+                       .tolerance = tolerance};
+  AddEntry(entry, mode, 2491);
+}
+
+u32 BVReplaceColorTrafo::GetParam(u32 index) {
+  return index == kChannelwise ? 0 : BVRefTrafo::GetParam(index);
+}
+
+BVPtr<BVTrafo> BVReplaceColorTrafo::CloneForThread() {
+  if (!ref_) return BVPtr<BVTrafo>(this, false);
+  const BVPtr<BVTrafo> held = BVCloneScope().Clone(ref_.Get());
+  if (!held || held == ref_) return held ? BVPtr<BVTrafo>(this, false) : nullptr;
+  const BVPtr<BVReplaceColorTrafo> copy = BVNew<BVReplaceColorTrafo>(*this);
+  copy->ref_ = held;
+  return copy;
+}
+
+bool BVReplaceColorTrafo::ReplaceVector(const BVReplaceEntry& entry, const BVVector& color,
+                                        BVVector& result, u32 type) const {
+  if (entry.source.GetDim() != color.GetDim() ||
+      (type != 0 && entry.destination.GetType() != type)) {
+    return false;
+  }
+  if (entry.kind == BVReplaceEntry::kColor) {
+    if (MaxDistance(color, entry.source) > entry.tolerance) return false;
+    result = entry.destination;
+    return true;
+  }
+  if (entry.kind != BVReplaceEntry::kRange) BVRaise(BVError::UndefProc, kSource, 2529);
+  const double squaredLength = entry.sourceSpan.SquaredLength();
+  const double share =
+      squaredLength > 0 ? Dot(color - entry.source, entry.sourceSpan) / squaredLength : 0;
+  if (MaxDistance(color, entry.source + entry.sourceSpan * share) > entry.tolerance) return false;
+  result = entry.destination + entry.destinationSpan * share;
+  // The way goes on beyond its ends, but not beyond what a device can be told.
+  const u32 resultType = result.GetType();
+  if (BVColors::IsKnownType(resultType)) {
+    result.ClipVector(BVColors::GetMinimumColor(resultType), BVColors::GetMaximumColor(resultType));
+  }
+  return true;
+}
+
+bool BVReplaceColorTrafo::Replace8(const BVReplaceEntry& entry, const u8* pixel, u8* result,
+                                   i32 srcChannels, i32 dstChannels) const {
+  return ReplaceSamples(entry, pixel, result, srcChannels, dstChannels, 2610);
+}
+
+bool BVReplaceColorTrafo::Replace16(const BVReplaceEntry& entry, const u16* pixel, u16* result,
+                                    i32 srcChannels, i32 dstChannels) const {
+  return ReplaceSamples(entry, pixel, result, srcChannels, dstChannels, 2701);
+}
+
+BVVector BVReplaceColorTrafo::Apply(const BVVector& in) {
+  const u32 srcType = in.GetType(), dstType = GetDstType(srcType);
+  if (modes_ & (kApplyBy8Bits | kApplyBy16Bits)) {
+    const BVVector srcLow = BVColors::GetMinimumColor(srcType),
+                   srcHigh = BVColors::GetMaximumColor(srcType),
+                   dstLow = BVColors::GetMinimumColor(dstType),
+                   dstHigh = BVColors::GetMaximumColor(dstType);
+    const u32 samples = static_cast<u32>(std::max({in.GetDim(), GetSrcDim(), GetDstDim(0)}));
+    BVVector out(GetDstDim(0), dstType);
+    if (modes_ & kApplyBy8Bits) {
+      std::vector<u8> pixel(samples);
+      in.ToUInt8(pixel.data(), srcLow, srcHigh);
+      Convert8(1, 1, pixel.data(), pixel.data(), 0, 0);
+      out.FromUInt8(pixel.data(), dstLow, dstHigh);
+    } else {
+      std::vector<u16> pixel(samples);
+      in.ToUInt16(pixel.data(), srcLow, srcHigh);
+      Convert16(1, 1, pixel.data(), pixel.data(), 0, 0);
+      out.FromUInt16(pixel.data(), dstLow, dstHigh);
+    }
+    out.SetType(dstType);
+    return out;
+  }
+  BVVector color = in;
+  const auto replace = [&](const Rules& rules, u32 mode, u32 type) {
+    if (!(modes_ & mode)) return false;
+    for (const BVReplaceEntry& entry : rules.entries) {
+      if (ReplaceVector(entry, color, color, type)) return true;
+    }
+    return false;
+  };
+  if (replace(instead_, kInstead, dstType)) return color;
+  replace(before_, kBefore, srcType);
+  if (ref_) color = ref_->Apply(color);
+  replace(after_, kAfter, dstType);
+  return color;
+}
+
+bool BVReplaceColorTrafo::HasFast8() const {
+  return ref_ && GetSrcDim() <= kMaxPixelChannels && GetDstDim(0) <= kMaxPixelChannels &&
+         ref_->HasFast8();
+}
+
+bool BVReplaceColorTrafo::HasFast16() const {
+  return ref_ && GetSrcDim() <= kMaxPixelChannels && GetDstDim(0) <= kMaxPixelChannels &&
+         ref_->HasFast16();
+}
+
+template <class Sample>
+bool BVReplaceColorTrafo::ReplacePixel(const Rules& rules, const Sample* pixel, Sample* result,
+                                       i32 srcChannels, i32 dstChannels) const {
+  if (rules.channels < srcChannels) return false;
+  const i32 count = rules.entries.GetCount();
+  const u64* candidates = rules.candidates.GetData();
+  for (i32 first = 0; first < count; first += kRulesInGroup, candidates += rules.channels * 256) {
+    u64 bits = ~u64{0};
+    for (i32 i = 0; i < srcChannels; ++i) bits &= candidates[i * 256 + To8(pixel[i])];
+    for (; bits; bits &= bits - 1) {
+      const BVReplaceEntry& entry = rules.entries.GetAt(first + std::countr_zero(bits));
+      if constexpr (sizeof(Sample) == 1) {
+        if (Replace8(entry, pixel, result, srcChannels, dstChannels)) return true;
+      } else {
+        if (Replace16(entry, pixel, result, srcChannels, dstChannels)) return true;
+      }
+    }
+  }
+  return false;
+}
+
+// Each run of equal pixels is looked at once. What the held transform has to convert goes to it in
+// blocks: a call for each pixel would cost more than the pixel.
+template <class Sample>
+void BVReplaceColorTrafo::ConvertPixels(i32 count, const Sample* const* src, Sample* const* dst,
+                                        const i32* srcSteps, const i32* dstSteps,
+                                        BVProgress* progress) {
+  const i32 from = GetSrcDim(), to = GetDstDim(0);
+  const auto convert = [this](auto... arguments) {
+    if constexpr (sizeof(Sample) == 1) {
+      ref_->ConvertFast8(arguments...);
+    } else {
+      ref_->ConvertFast16(arguments...);
+    }
+  };
+  std::array<Sample, kBlockPixels * kMaxPixelChannels> sources, results;
+  struct Run {
+    i32 length, slot;
+  };
+  std::array<Run, kBlockPixels> runs;
+  BVPixelChannels<const Sample> sourceChannels(from, 0);
+  BVPixelChannels<Sample> resultChannels(to, 0);
+  const auto useRules = [this](const Rules& rules, u32 mode) {
+    return modes_ & mode && !rules.entries.IsEmpty();
+  };
+  const bool isInstead = useRules(instead_, kInstead), isBefore = useRules(before_, kBefore),
+             isAfter = useRules(after_, kAfter);
+
+  i32 done = 0;
+  const Sample* last = nullptr;
+  while (done < count) {
+    if (progress) progress->SetProgress(static_cast<double>(done) / count);
+    // Pixels to convert fill the block from its beginning, others have their result at its end.
+    i32 runCount = 0, converted = 0, replaced = kBlockPixels, next = done;
+    Sample pixel[kMaxPixelChannels];
+    last = nullptr;
+    for (; next < count; ++next) {
+      bool isSame = last != nullptr;
+      for (i32 i = 0; i < from; ++i) {
+        const Sample value = src[i][i64{next} * srcSteps[i]];
+        isSame = isSame && value == pixel[i];
+        pixel[i] = value;
+      }
+      if (isSame) {
+        ++runs[static_cast<u32>(runCount - 1)].length;
+        continue;
+      }
+      if (runCount == kBlockPixels) break;
+      last = pixel;
+      i32 slot = converted;
+      if (isInstead && ReplacePixel(instead_, pixel,
+                                    &results[static_cast<u32>((replaced - 1) * to)], from, to)) {
+        slot = --replaced;
+      } else {
+        Sample* source = &sources[static_cast<u32>(converted++ * from)];
+        std::copy_n(pixel, from, source);
+        if (isBefore) ReplacePixel(before_, source, source, from, from);
+      }
+      runs[static_cast<u32>(runCount++)] = {1, slot};
+    }
+    if (converted > 0) {
+      convert(converted, sourceChannels.PointTo(sources.data(), 0),
+              resultChannels.PointTo(results.data(), 0), sourceChannels.GetSteps(),
+              resultChannels.GetSteps(), nullptr);
+      for (i32 slot = 0; isAfter && slot < converted; ++slot) {
+        Sample* result = &results[static_cast<u32>(slot * to)];
+        ReplacePixel(after_, result, result, to, to);
+      }
+    }
+    for (i32 run = 0; run < runCount; ++run) {
+      const auto [length, slot] = runs[static_cast<u32>(run)];
+      const Sample* result = &results[static_cast<u32>(slot * to)];
+      for (i32 end = done + length; done < end; ++done) {
+        for (i32 i = 0; i < to; ++i) dst[i][i64{done} * dstSteps[i]] = result[i];
+      }
+    }
+  }
+}
+
+void BVReplaceColorTrafo::ConvertFast8(i32 count, const u8* const* srcChannels,
+                                       u8* const* dstChannels, const i32* srcSteps,
+                                       const i32* dstSteps, BVProgress* progress) {
+  if (count < 1 || !srcChannels || !dstChannels) return;
+  if (!ref_) BVRaise(BVError::UnexpectedErr, kSource, 2243);
+  if (!modes_) {
+    ref_->ConvertFast8(count, srcChannels, dstChannels, srcSteps, dstSteps, progress);
+    return;
+  }
+  if (!HasFast8()) BVRaise(BVError::UnexpectedErr, kSource, 2248);
+  ConvertPixels(count, srcChannels, dstChannels, srcSteps, dstSteps, progress);
+}
+
+void BVReplaceColorTrafo::ConvertFast16(i32 count, const u16* const* srcChannels,
+                                        u16* const* dstChannels, const i32* srcSteps,
+                                        const i32* dstSteps, BVProgress* progress) {
+  if (count < 1 || !srcChannels || !dstChannels) return;
+  if (!ref_) BVRaise(BVError::UnexpectedErr, kSource, 2351);
+  if (!modes_) {
+    ref_->ConvertFast16(count, srcChannels, dstChannels, srcSteps, dstSteps, progress);
+    return;
+  }
+  if (!HasFast16()) BVRaise(BVError::UnexpectedErr, kSource, 2356);
+  ConvertPixels(count, srcChannels, dstChannels, srcSteps, dstSteps, progress);
+}
+
+u32 BVReplaceColorTrafo::TestReplacement(const BVVector& source, const BVVector& expected) {
+  u32 wrong = 0;
+  try {
+    const BVVector result = Apply(source);
+    if (result.GetDim() != expected.GetDim() || Distance(result, expected) > 0) {
+      wrong |= kWrongColor;
+    }
+    const auto test = [&]<class Sample>(Sample, i32 allowed, auto convert) {
+      const BVArray<i32> from = ToWhole(source, kFull<Sample>),
+                         to = ToWhole(expected, kFull<Sample>);
+      if (from.GetCount() != GetSrcDim() || to.GetCount() != GetDstDim(0)) return false;
+      std::vector<Sample> pixel(from.begin(), from.end()),
+          converted(static_cast<u32>(to.GetCount()));
+      convert(pixel.data(), converted.data());
+      for (i32 i = 0; i < to.GetCount(); ++i) {
+        if (std::abs(converted[static_cast<u32>(i)] - to.GetAt(i)) > allowed) return false;
+      }
+      return true;
+    };
+    if (HasFast8() &&
+        !test(u8(), 1, [this](u8* from, u8* to) { Convert8(1, 1, from, to, 0, 0); })) {
+      wrong |= kWrong8Bits;
+    }
+    if (HasFast16() &&
+        !test(u16(), 255, [this](u16* from, u16* to) { Convert16(1, 1, from, to, 0, 0); })) {
+      wrong |= kWrong16Bits;
+    }
+  } catch (const BVError&) {
+    wrong |= kTestFailed;
+  }
+  return wrong;
+}
+
+BVPtr<BVReplaceColorTrafo> NewReplaceColorTrafo(const BVExceptionList& rules, BVTrafo* trafo,
+                                                bool takeOver) {
+  const BVPtr<BVReplaceColorTrafo> result = BVNew<BVReplaceColorTrafo>(trafo, takeOver);
+  for (const BVPtr<BVExceptionRule>& rule : rules.GetRules()) {
+    const u32 mode = static_cast<u32>(rule->mode);
+    switch (rule->type) {
+      case BVExceptionRule::kOff:
+        break;
+      case BVExceptionRule::kColor:
+        result->AddColor(rule->lowSource, rule->lowDestination, mode, rule->tolerance);
+        break;
+      case BVExceptionRule::kRange:
+        result->AddRange(rule->lowSource, rule->highSource, rule->lowDestination,
+                         rule->highDestination, mode, rule->tolerance);
+        break;
+      default:
+        BVRaise(BVError::ArgErr, kSource, 3044);
+    }
+  }
+  return result;
+}
