@@ -131,17 +131,14 @@ void BVCxFWriter::WriteDevice(TiXmlElement* specification) {
   const auto add = [&](const char* name, const BVString& text) {
     return document_->AddTextElement(name, text, device);
   };
-  // "Maker, model, serial number"; a single name is a model.
-  BVString instrument = chartInfo_.GetInfo(Info::kInstrumentation).TrimChars();
-  const auto take = [&instrument](i32 comma) {
-    const BVString part = instrument.Mid(0, comma);
-    instrument = instrument.Mid(comma + 2);
-    return part;
-  };
-  if (const i32 comma = instrument.Find(", "); comma > 0) add("cc:Manufacturer", take(comma));
-  if (const i32 comma = instrument.Find(", "); comma > 0) {
-    add("cc:Model", take(comma));
-    add("cc:SerialNumber", instrument);
+  // "Maker, model, serial number", where the last may be missing; any other text is a model.
+  const BVString instrument = chartInfo_.GetInfo(Info::kInstrumentation).TrimChars();
+  const i32 first = instrument.Find(", "), second = instrument.Find(", ", first + 2);
+  const bool hasParts = first > 0 && (second < 0 || instrument.Find(", ", second + 2) < 0);
+  if (hasParts) {
+    add("cc:Manufacturer", instrument.Mid(0, first));
+    add("cc:Model", instrument.Mid(first + 2, second < 0 ? -1 : second - first - 2));
+    if (second > 0) add("cc:SerialNumber", instrument.Mid(second + 2));
   } else if (!instrument.IsEmpty()) {
     add("cc:Model", instrument);
   }
