@@ -4,11 +4,23 @@
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
 #include "color/space/DataSet.h"
+#include "device/gray/GrayBalance.h"
 
 namespace {
 
 i32 RecordArgument(i32 line) {
   return RecordError(BVError::ArgErr, "Linearizations", line);
+}
+
+template <class Calculator>
+i32 CalcGrayBalance(BVTrafoRef handle, u32 count, const BVVectorDataSet* device,
+                    const BVVectorDataSet* measured) {
+  return RunExport([&]() -> i32 {
+    const auto curves = GetTrafoAs<BVColorLinearization>(handle);
+    if (!curves || !device || !measured || count < 2) return RecordArgument(__LINE__);
+    Calculator(DataSetToMatrix(count, device), DataSetToMatrix(count, measured), 0).Calc(curves);
+    return 0;
+  });
 }
 
 }  // namespace
@@ -42,6 +54,16 @@ int32_t BVCalcReferenceLinearization(BVTrafoRef handle, uint32_t count,
         .Calc(curves);
     return 0;
   });
+}
+
+int32_t BVCalcGrayBalance(BVTrafoRef handle, uint32_t count, const BVVectorDataSet* device,
+                          const BVVectorDataSet* measured) {
+  return CalcGrayBalance<BVGrayBalance>(handle, count, device, measured);
+}
+
+int32_t BVAdjustGrayBalance(BVTrafoRef handle, uint32_t count, const BVVectorDataSet* device,
+                            const BVVectorDataSet* measured) {
+  return CalcGrayBalance<BVOptimizeGrayBalance>(handle, count, device, measured);
 }
 
 int32_t BVLimitSlope(BVTrafoRef handle, double minSlope, double maxSlope) {

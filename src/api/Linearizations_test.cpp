@@ -72,6 +72,39 @@ TEST(Linearizations, FromMeasurementsOfTheHost) {
   BVFreeBVTrafoRef(other);
 }
 
+// Patches of a press whose grays are bluish: its magenta and yellow are weak.
+int32_t GetInks(int32_t index, double* values, void*) {
+  for (int i = 0; i < 3; ++i, index /= 4) values[i] = index % 4 / 3.0 * 100;
+  return 0;
+}
+int32_t GetColor(int32_t index, double* values, void*) {
+  double inks[3];
+  GetInks(index, inks, nullptr);
+  const double paper[] = {82, 85, 70}, strength[] = {0.95, 0.8, 0.8};
+  for (int i = 0; i < 3; ++i) values[i] = paper[i] * (1 - 0.01 * inks[i] * strength[i]);
+  return 0;
+}
+
+TEST(Linearizations, GrayBalance) {
+  BVVectorDataSet device, measured;
+  BVInitVectorDataSet(&device, kColorCMY, GetInks, nullptr);
+  BVInitVectorDataSet(&measured, kColorXYZ, GetColor, nullptr);
+  for (const auto calculate : {BVCalcGrayBalance, BVAdjustGrayBalance}) {
+    BVTrafoRef curves = BVNewBVLinearizationRef(), other = BVNewBVTrafoRef();
+    EXPECT_EQ(calculate(curves, 64, &device, &measured), 0);
+    EXPECT_EQ(BVGetTrafoSrcType(curves), kColorCMY);
+    double gray[] = {50, 50, 50};
+    EXPECT_EQ(BVDoTrafo(curves, gray, gray), 0);
+    EXPECT_GT(gray[1], gray[0] + 4);
+    EXPECT_GT(gray[2], gray[0] + 4);
+    EXPECT_EQ(calculate(curves, 1, &device, &measured), 3);
+    EXPECT_EQ(calculate(curves, 64, &device, nullptr), 3);
+    EXPECT_EQ(calculate(other, 64, &device, &measured), 3);
+    BVFreeBVLinearizationRef(curves);
+    BVFreeBVTrafoRef(other);
+  }
+}
+
 using CurveFiles = TestFolder;
 
 TEST_F(CurveFiles, HoldTheCurvesOfALink) {

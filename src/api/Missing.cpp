@@ -23,15 +23,6 @@ int32_t BVCheckProfile(BVICCProfileRef, const char*, uint32_t*, BVFileSpecRef) {
   return NotAvailable<int32_t>("Profile tests");
 }
 
-// Gray balances
-
-int32_t BVCalcGrayBalance(BVTrafoRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*) {
-  return NotAvailable<int32_t>("Gray balances");
-}
-int32_t BVAdjustGrayBalance(BVTrafoRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*) {
-  return NotAvailable<int32_t>("Gray balances");
-}
-
 // Profile calculations
 
 BVProfilerRef BVNewBVProfilerRef(void) {
