@@ -53,7 +53,7 @@ class BVCxFReader : public BVCxFBase {
   void ReadColorSpecification(const BVString& key, BVProgress* progress = nullptr);
   const BVArray<BVMatrix>& GetDataSets() const { return dataSets_; }
   const BVChartInfo& GetChartInfo() const { return chartInfo_; }
-  // What else was measured of all samples selected, under the same conditions.
+  // The other values that all samples selected have under the same conditions.
   BVArray<BVMatrix> ReadFurtherData() const;
 
  private:

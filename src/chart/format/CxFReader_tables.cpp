@@ -281,13 +281,13 @@ BVArray<BVMatrix> BVCxFReader::ReadFurtherData() const {
   };
   const auto add = [&](i32 key) {
     for (const u32 type : keys_.GetAt(key).types) {
-      if (BVColors::IsDeviceType(type) || isKnown(dataSets_, type) || isKnown(result, type)) {
-        continue;
-      }
+      if (isKnown(dataSets_, type) || isKnown(result, type)) continue;
       BVMatrix data(BVColors::GetChannelCount(type), samples_.GetCount(), type);
       i32 count = 0;
       for (; count < samples_.GetCount(); ++count) {
-        const ColorValue* value = FindValue(objects_.GetAt(samples_.GetAt(count)), key, type);
+        const Object& object = objects_.GetAt(samples_.GetAt(count));
+        const ColorValue* value = BVColors::IsDeviceType(type) ? FindDeviceValue(object, key, type)
+                                                               : FindValue(object, key, type);
         if (!value) break;
         data.SetColumn(count, value->value);
       }

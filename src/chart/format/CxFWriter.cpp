@@ -212,7 +212,7 @@ void BVCxFWriter::AddEnumerated(TiXmlElement* parent, const char* name, const BV
 BVString BVCxFWriter::GetInkName(u32 type, i32 channel) const {
   const BVString name =
       BVColors::IsNColorType(type) ? chartInfo_.GetInfoIndexed(Info::kSpotID, channel) : BVString();
-  return name.IsEmpty() ? BVColors::GetChannelName(type, channel, 2) : name;
+  return name.TrimChars().IsEmpty() ? BVColors::GetChannelName(type, channel, 2) : name;
 }
 
 void BVCxFWriter::WriteColorValue(TiXmlElement* object, const BVMatrix& data, i32 sample) {

@@ -65,7 +65,7 @@ TEST(CxFWriter, ColorsOfEveryTypeComeBack) {
   const u32 kTypes[][3] = {
       {kColorLab, kColorCMYK},
       {kColorCMYK, kColorReflectance, kColorLab},
-      {kColorXYZ, kColorRGB, kColorLab},
+      {kColorXYZ, kColorRGB, kColorCMYK},
       {kColorLCh, kColorGray},
       {kColorLuv, kColorCMY},
       {kColorTransmission},
