@@ -1,5 +1,7 @@
 #include "link/ColorException.h"
 
+#include <cmath>
+
 #include "base/core/Error_test.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
@@ -205,6 +207,31 @@ TEST(ColorException, ListOfProtectedColours) {
   }
 }
 
+TEST(ColorException, InkLimitAndCurvesOfTheDevices) {
+  const BVVector heavy = CMYK(100, 100, 90, 60), result = CMYK(70, 60, 60, 80);
+  for (const u32 way : {u32{0}, u32{FilterExceptions}}) {
+    BVColorException exception(kColorCMYK, kColorCMYK);
+    exception.SetFlags(way);
+    exception.SetInkLimit(CMYK(100, 100, 100, 90), 300);
+    exception.SetExceptionList("Spot CMYK 100 100 90 60");
+    EXPECT_NEAR(exception.ApplyExceptions(heavy, result).GetSum(), 300, 0.01);
+  }
+  BVColorException exception(kColorCMYK, kColorCMYK);
+  exception.SetInkLimit(CMYK(100, 100, 100, 90), 300);
+  exception.SetExceptionList("Spot CMYK 100 100 90 60 IgnoreTAC");
+  ExpectNear(exception.ApplyExceptions(heavy, result), heavy, 1e-9, "without limit");
+
+  // A single ink prints as light as it did: by the curve of the one device, then of the other.
+  const BVPtr<BVColorLinearization> source = BVNew<BVColorLinearization>(kColorCMYK),
+                                    destination = BVNew<BVColorLinearization>(kColorCMYK);
+  source->SetGamma(0.5);
+  destination->SetGamma(1.5);
+  exception.SetFlags(PurePrimaries);
+  exception.SetLinearizations(source.Get(), destination.Get(), BVCurveLinearization(), false);
+  ExpectNear(exception.ApplyExceptions(CMYK(0, 50, 0, 0), result),
+             CMYK(0, 100 * std::pow(0.5, 3), 0, 0), 1e-6, "curves");
+}
+
 TEST(ColorException, FindsTheColoursItChanges) {
   BVColorException exception(kColorCMYK, kColorCMYK);
   exception.SetFlags(PureWhite | PureBlack);
@@ -256,6 +283,12 @@ TEST(ColorException, PureColoursStayPureThroughALinkTable) {
           }
         }
       }
+    }
+    // Many threads convert as one does.
+    const BVMatrix colors = MakeRandomPatches(kColorCMYK, 5000, 0, 1),
+                   converted = chain.ApplyMatrix(colors, nullptr);
+    for (i32 i = 0; i < colors.GetCols(); ++i) {
+      ASSERT_EQ(converted.GetColumn(i), chain.Apply(colors.GetColumn(i))) << i;
     }
     // Other colours are left to the link.
     const BVVector other = CMYK(50, 62.5, 75, 50);

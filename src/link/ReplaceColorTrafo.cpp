@@ -19,6 +19,7 @@ constexpr const char* kSource = "BVColorExceptions";
 constexpr i32 kMaxPixelChannels = 36;
 constexpr i32 kRulesInGroup = 64;
 constexpr i32 kBlockPixels = 512;  // they stay in the first cache on their way
+constexpr i32 kReportPixels = 128 * kBlockPixels;
 
 template <class Sample>
 constexpr i32 kFull = sizeof(Sample) == 1 ? 255 : 65535;
@@ -127,6 +128,7 @@ void BVReplaceColorTrafo::Rules::Add(const BVReplaceEntry& entry) {
       wider[i / perGroup * needed * 256 + i % perGroup] = candidates.GetAt(i);
     }
     candidates = wider;
+    isCandidate.SetSize(needed * 256);
     channels = needed;
   }
   candidates.SetSize((group + 1) * channels * 256);
@@ -140,7 +142,10 @@ void BVReplaceColorTrafo::Rules::Add(const BVReplaceEntry& entry) {
       low = std::max(low - entry.tolerance8, 0);
       high = std::min(high + entry.tolerance8, 255);
     }
-    for (i32 value = low; value <= high; ++value) bits[value] |= u64{1} << index % kRulesInGroup;
+    for (i32 value = low; value <= high; ++value) {
+      bits[value] |= u64{1} << index % kRulesInGroup;
+      isCandidate[channel * 256 + value] = 1;
+    }
   }
 }
 
@@ -295,8 +300,55 @@ bool BVReplaceColorTrafo::ReplacePixel(const Rules& rules, const Sample* pixel, 
   return false;
 }
 
-// Each run of equal pixels is looked at once. What the held transform has to convert goes to it in
-// blocks: a call for each pixel would cost more than the pixel.
+template <class Sample, class Use>
+void BVReplaceColorTrafo::ReplaceRun(const Rules& rules, i32 count, const Sample* const* channels,
+                                     const i32* steps, i32 srcChannels, i32 dstChannels,
+                                     Use use) const {
+  if (rules.channels < srcChannels) return;
+  // First, without a branch, whether there is anything to look at.
+  alignas(8) u8 found[kBlockPixels];
+  const u8* table = rules.isCandidate.GetData();
+  i32 channel = 0;
+  if (srcChannels >= 3) {
+    const Sample *a = channels[0], *b = channels[1], *c = channels[2];
+    const i64 stepA = steps[0], stepB = steps[1], stepC = steps[2];
+    for (i64 i = 0; i < count; ++i) {
+      found[i] = table[To8(a[i * stepA])] & table[256 + To8(b[i * stepB])] &
+                 table[512 + To8(c[i * stepC])];
+    }
+    channel = 3;
+  } else {
+    std::fill_n(found, count, u8{1});
+  }
+  for (; channel < srcChannels; ++channel) {
+    const Sample* samples = channels[channel];
+    for (i64 i = 0; i < count; ++i) {
+      found[i] &= table[channel * 256 + To8(samples[i * steps[channel]])];
+    }
+  }
+  Sample pixel[kMaxPixelChannels], result[kMaxPixelChannels];
+  for (i32 i = 0; i < count;) {
+    const void* next = std::memchr(found + i, 1, static_cast<u32>(count - i));
+    if (!next) return;
+    i = static_cast<i32>(static_cast<const u8*>(next) - found);
+    const i32 first = i;
+    for (i32 k = 0; k < srcChannels; ++k) pixel[k] = channels[k][i64{i} * steps[k]];
+    // Flat areas repeat one pixel.
+    const auto isSame = [&](i64 place) {
+      bool same = true;
+      for (i32 k = 0; k < srcChannels; ++k) same &= channels[k][place * steps[k]] == pixel[k];
+      return same;
+    };
+    while (++i < count && isSame(i)) {
+    }
+    if (ReplacePixel(rules, pixel, result, srcChannels, dstChannels)) {
+      use(Run{first, i - first}, static_cast<const Sample*>(result));
+    }
+  }
+}
+
+// The held transform converts whole blocks, also the pixels that are replaced afterwards: a call
+// for each pixel would cost more than the pixel.
 template <class Sample>
 void BVReplaceColorTrafo::ConvertPixels(i32 count, const Sample* const* src, Sample* const* dst,
                                         const i32* srcSteps, const i32* dstSteps,
@@ -309,67 +361,57 @@ void BVReplaceColorTrafo::ConvertPixels(i32 count, const Sample* const* src, Sam
       ref_->ConvertFast16(arguments...);
     }
   };
-  std::array<Sample, kBlockPixels * kMaxPixelChannels> sources, results;
-  struct Run {
-    i32 length, slot;
-  };
+  BVPixelChannels<const Sample> srcChannels(from, 0), changedChannels(from, 0);
+  BVPixelChannels<Sample> dstChannels(to, 0);
+  std::array<Sample, kBlockPixels * kMaxPixelChannels> changed, results;
   std::array<Run, kBlockPixels> runs;
-  BVPixelChannels<const Sample> sourceChannels(from, 0);
-  BVPixelChannels<Sample> resultChannels(to, 0);
-  const auto useRules = [this](const Rules& rules, u32 mode) {
-    return modes_ & mode && !rules.entries.IsEmpty();
-  };
-  const bool isInstead = useRules(instead_, kInstead), isBefore = useRules(before_, kBefore),
-             isAfter = useRules(after_, kAfter);
-
-  i32 done = 0;
-  const Sample* last = nullptr;
-  while (done < count) {
-    if (progress) progress->SetProgress(static_cast<double>(done) / count);
-    // Pixels to convert fill the block from its beginning, others have their result at its end.
-    i32 runCount = 0, converted = 0, replaced = kBlockPixels, next = done;
-    Sample pixel[kMaxPixelChannels];
-    last = nullptr;
-    for (; next < count; ++next) {
-      bool isSame = last != nullptr;
-      for (i32 i = 0; i < from; ++i) {
-        const Sample value = src[i][i64{next} * srcSteps[i]];
-        isSame = isSame && value == pixel[i];
-        pixel[i] = value;
-      }
-      if (isSame) {
-        ++runs[static_cast<u32>(runCount - 1)].length;
-        continue;
-      }
-      if (runCount == kBlockPixels) break;
-      last = pixel;
-      i32 slot = converted;
-      if (isInstead && ReplacePixel(instead_, pixel,
-                                    &results[static_cast<u32>((replaced - 1) * to)], from, to)) {
-        slot = --replaced;
+  for (i32 done = 0; done < count; done += kBlockPixels) {
+    if (progress && done % kReportPixels == 0) {
+      progress->SetProgress(static_cast<double>(done) / count);
+    }
+    const i32 size = std::min(count - done, kBlockPixels);
+    const Sample* const* block = srcChannels.PointTo(src, srcSteps, done);
+    Sample* const* target = dstChannels.PointTo(dst, dstSteps, done);
+    // The result may lie where the source is: what depends on that comes first.
+    u32 runCount = 0;
+    i32 replaced = 0;
+    if (modes_ & kInstead) {
+      ReplaceRun(instead_, size, block, srcSteps, from, to, [&](Run run, const Sample* result) {
+        std::copy_n(result, to, &results[runCount * static_cast<u32>(to)]);
+        runs[runCount++] = run;
+        replaced += run.count;
+      });
+    }
+    bool isChanged = false;
+    if (modes_ & kBefore) {
+      ReplaceRun(before_, size, block, srcSteps, from, from, [&](Run run, const Sample* result) {
+        for (i32 k = 0; !isChanged && k < from; ++k) {
+          for (i32 p = 0; p < size; ++p) {
+            changed[static_cast<u32>(p * from + k)] = block[k][i64{p} * srcSteps[k]];
+          }
+        }
+        isChanged = true;
+        for (i32 p = run.first; p < run.first + run.count; ++p) {
+          std::copy_n(result, from, &changed[static_cast<u32>(p * from)]);
+        }
+      });
+    }
+    if (replaced < size) {
+      if (isChanged) {
+        convert(size, changedChannels.PointTo(changed.data(), 0), target,
+                changedChannels.GetSteps(), dstSteps, nullptr);
       } else {
-        Sample* source = &sources[static_cast<u32>(converted++ * from)];
-        std::copy_n(pixel, from, source);
-        if (isBefore) ReplacePixel(before_, source, source, from, from);
-      }
-      runs[static_cast<u32>(runCount++)] = {1, slot};
-    }
-    if (converted > 0) {
-      convert(converted, sourceChannels.PointTo(sources.data(), 0),
-              resultChannels.PointTo(results.data(), 0), sourceChannels.GetSteps(),
-              resultChannels.GetSteps(), nullptr);
-      for (i32 slot = 0; isAfter && slot < converted; ++slot) {
-        Sample* result = &results[static_cast<u32>(slot * to)];
-        ReplacePixel(after_, result, result, to, to);
+        convert(size, block, target, srcSteps, dstSteps, nullptr);
       }
     }
-    for (i32 run = 0; run < runCount; ++run) {
-      const auto [length, slot] = runs[static_cast<u32>(run)];
-      const Sample* result = &results[static_cast<u32>(slot * to)];
-      for (i32 end = done + length; done < end; ++done) {
-        for (i32 i = 0; i < to; ++i) dst[i][i64{done} * dstSteps[i]] = result[i];
+    const auto write = [&](Run run, const Sample* result) {
+      for (i32 k = 0; k < to; ++k) {
+        Sample* samples = target[k] + i64{run.first} * dstSteps[k];
+        for (i64 i = 0; i < run.count; ++i) samples[i * dstSteps[k]] = result[k];
       }
-    }
+    };
+    if (modes_ & kAfter) ReplaceRun(after_, size, target, dstSteps, to, to, write);
+    for (u32 i = 0; i < runCount; ++i) write(runs[i], &results[i * static_cast<u32>(to)]);
   }
 }
 

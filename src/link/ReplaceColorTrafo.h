@@ -88,6 +88,7 @@ class BVReplaceColorTrafo : public BVRefTrafo {
   struct Rules {
     BVArray<BVReplaceEntry> entries;
     BVArray<u64> candidates;  // by group of 64 rules, channel and value
+    BVArray<u8> isCandidate;  // by channel and value: whether there is any
     i32 channels = 0;
 
     void Add(const BVReplaceEntry& entry);
@@ -97,6 +98,15 @@ class BVReplaceColorTrafo : public BVRefTrafo {
   template <class Sample>
   bool ReplacePixel(const Rules& rules, const Sample* pixel, Sample* result, i32 srcChannels,
                     i32 dstChannels) const;
+  // Equal pixels, one after the other.
+  struct Run {
+    i32 first, count;
+  };
+
+  // Calls `use` with each run that a rule replaces, and with its result.
+  template <class Sample, class Use>
+  void ReplaceRun(const Rules& rules, i32 count, const Sample* const* channels, const i32* steps,
+                  i32 srcChannels, i32 dstChannels, Use use) const;
   template <class Sample>
   void ConvertPixels(i32 count, const Sample* const* src, Sample* const* dst, const i32* srcSteps,
                      const i32* dstSteps, BVProgress* progress);

@@ -214,7 +214,7 @@ void BVCalcGrayBalanceCurves::CalcAimDensities(BVColorLinearization* result) {
 }
 
 BVVector BVCalcGrayBalanceCurves::GetAimColor(double tone, u32 type, bool isBlack) {
-  if (type == kColorRGB) return ConvertColor(type, GetAimColor(tone, kColorCMY, isBlack));
+  if (type == kColorRGB) return ConvertColor(type, BVVector(1, kColorGray, tone));
   if (BVColors::IsDeviceType(type)) {
     if (!isBlack) return GetNominalGray(type, tone);
     BVVector black = BVColors::GetWhite(type);

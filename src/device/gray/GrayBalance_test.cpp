@@ -114,8 +114,9 @@ TEST(CalcGrayBalanceCurves, DevicesOfRGB) {
   BVColorLinearization curves;
   calculator.Calc(&curves, BVCalcGrayBalanceCurves::kEachInk);
   for (const double tone : {20.0, 50.0, 70.0}) {
-    const double light = 255 - 2.55 * tone;
-    const BVVector printed = press.Apply(curves.Apply(BVVector(3, kColorRGB, light, light, light)));
+    const BVVector gray = calculator.GetAimColor(tone, kColorRGB, false);
+    EXPECT_EQ(gray[0], gray[1]);
+    const BVVector printed = press.Apply(curves.Apply(gray));
     EXPECT_LT(Distance(printed, calculator.GetAimColor(tone, kColorLab, false)), 1) << tone;
   }
 }
