@@ -12,7 +12,7 @@
 
 namespace {
 
-using enum BVExceptionFlags::Flag;
+using namespace BVExceptionFlags;
 
 constexpr i32 kDefaultGridSize = 11;
 constexpr i32 kLargestGridSize = 255;  // more than any table has

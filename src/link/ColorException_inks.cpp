@@ -11,7 +11,7 @@
 
 namespace {
 
-using enum BVExceptionFlags::Flag;
+using namespace BVExceptionFlags;
 
 constexpr u32 kStrongestInks = PureSecondaries | PreserveZeroBlack | MaxCMY;
 

@@ -13,7 +13,7 @@
 
 namespace {
 
-using enum BVExceptionFlags::Flag;
+using namespace BVExceptionFlags;
 
 BVVector CMYK(double c, double m, double y, double k) {
   return BVVector(4, kColorCMYK, c, m, y, k);

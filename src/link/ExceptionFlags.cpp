@@ -5,7 +5,7 @@
 
 namespace {
 
-using enum BVExceptionFlags::Flag;
+using namespace BVExceptionFlags;
 
 // A choice, and what was found to follow from it.
 struct Choice {

@@ -41,18 +41,18 @@
   X(PreserveTVI, 0x40000000)                                                          \
   X(NoLinearization, 0x80000000)
 
-struct BVExceptionFlags {
-  enum Flag : u32 {
+namespace BVExceptionFlags {
+enum Flag : u32 {
 #define BV_COLOR_EXCEPTION(name, bit) name = bit,
-    BV_COLOR_EXCEPTIONS(BV_COLOR_EXCEPTION)
+  BV_COLOR_EXCEPTIONS(BV_COLOR_EXCEPTION)
 #undef BV_COLOR_EXCEPTION
 
-        AllPrimaries = PureC | PureM | PureY,
-    AllSecondaries = PureMY | PureCY | PureCM,
-    // These change how others work, and no colour by themselves.
-    NoExceptions = FilterExceptions | Purify | AutoOn | AutoOff | NoLinearization,
-  };
+      AllPrimaries = PureC | PureM | PureY,
+  AllSecondaries = PureMY | PureCY | PureCM,
+  // These change how others work, and no colour by themselves.
+  NoExceptions = FilterExceptions | Purify | AutoOn | AutoOff | NoLinearization,
 };
+}  // namespace BVExceptionFlags
 
 // How colours with more than four inks are treated.
 enum BVMultiColorOptions : u32 { kExtraInksArePrimaries = 1 };

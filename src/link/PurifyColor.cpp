@@ -7,7 +7,7 @@
 
 namespace {
 
-using enum BVExceptionFlags::Flag;
+using namespace BVExceptionFlags;
 
 // Which inks make up a colour, from the least to the most.
 struct InkOrder {
