@@ -1,0 +1,258 @@
+// A list of named items, such as spot colours or rules, that is kept in a file or in a setting.
+// Each item is a record of the library's store, and what the library tells about itself (its
+// header) is the store's information.
+//
+// An item is a BVObject that can be copied and compared, is read from a record with
+// ReadFromDataBase, and written with WriteToDataBase. Names are compared as those of inks: letter
+// case, trailing blanks, and '_' for a blank make no difference.
+//
+// A library that SetFile leads to its file is read when an item is first asked for; threads may ask
+// at the same time. Changes are for one thread, and a library marked "ReadOnly" in its header
+// refuses them with error 77.
+#pragma once
+
+#include <mutex>
+
+#include "base/core/Progress.h"
+#include "base/io/FileSpec.h"
+#include "base/settings/DataBase.h"
+
+template <class T>
+class BVItemFilter {
+ public:
+  virtual ~BVItemFilter() = default;
+  virtual bool Accept(const T& item) const = 0;
+};
+
+template <class T>
+class BVDefaultItemFilter : public BVItemFilter<T> {
+ public:
+  bool Accept(const T&) const override { return true; }
+};
+
+// What does not depend on the kind of items.
+class BVLibBase : public BVObject {
+ public:
+  enum MatchMode : i32 {
+    kExactName = 0,
+    kNameIsPattern = 1,  // then the given name as a pattern with '*' and '?'
+    kItemIsPattern = 2,  // then the items' names as patterns
+  };
+  // How items that are read meet those of the same name; without any bit they stay out.
+  enum MergeFlags : u32 {
+    kAddDifferent = 1,
+    kAddAlways = 2,
+    kReplace = 4,
+    kOnlyCount = 8,  // changes nothing, and counts conflicts
+    kKeepHeader = 128,
+  };
+
+  bool IsModified() const { return isModified_; }
+  void SetModified(bool isModified) { isModified_ = isModified; }
+  bool IsReadOnly() const { return header_.GetBool("ReadOnly"); }
+  const BVDataBase& GetHeader() const { return header_; }
+  BVDataBase& GetHeader() { return header_; }
+  i32 GetVersion() const { return version_; }  // of the stored form; -1 when none was read
+  const BVFileSpec& GetFileSpec() const { return file_; }
+
+ protected:
+  // Error 77 for a library that must not change.
+  void PrepareChange();
+  static bool IsSameName(const BVString& item, const BVString& name, i32 mode);
+
+  BVDataBase header_;
+  BVFileSpec file_;
+  i32 version_ = -1;
+  bool isModified_ = false;
+};
+
+template <class T>
+class BVLib : public BVLibBase {
+ public:
+  using Filter = BVItemFilter<T>;
+
+  BVLib() = default;
+  BVLib(const BVLib&) = delete;
+  BVLib& operator=(const BVLib&) = delete;
+
+  // The header's number as long as the file has not been read.
+  i32 GetItemCount() const { return IsPending() ? header_.GetInt("ItemCount") : items_.GetCount(); }
+  // A position outside the items is error 7.
+  const T& GetItem(i32 index) const {
+    Load();
+    return *items_.GetAt(index);
+  }
+  T& GetItemForWrite(i32 index) {
+    PrepareItemChange();
+    return *items_.GetAt(index);
+  }
+  BVString GetItemName(i32 index) const { return GetItem(index).GetName(); }
+
+  // The first item of that name which the filter accepts, or -1. An exact name wins over a pattern.
+  // With `mustExist` a missing one is error 79 with the name, as for the functions that answer an
+  // item.
+  i32 FindItem(const BVString& name, i32 mode = kExactName, const Filter* filter = nullptr,
+               bool mustExist = false) const;
+  bool HasItem(const BVString& name, i32 mode = kExactName, const Filter* filter = nullptr) const {
+    return FindItem(name, mode, filter) >= 0;
+  }
+  const T& GetItemByName(const BVString& name, i32 mode = kExactName,
+                         const Filter* filter = nullptr) const {
+    return GetItem(FindItem(name, mode, filter, true));
+  }
+  T& GetItemByNameForWrite(const BVString& name, i32 mode = kExactName,
+                           const Filter* filter = nullptr) {
+    return GetItemForWrite(FindItem(name, mode, filter, true));
+  }
+
+  void AddItemCopy(const T& item) { InsertItem(-1, BVNew<T>(item)); }
+  void InsertItemCopy(i32 index, const T& item) { InsertItem(index, BVNew<T>(item)); }
+  void RemoveItem(i32 index) {
+    PrepareItemChange();
+    items_.RemoveAt(index);
+  }
+  void RemoveAllItems() {
+    PrepareItemChange();
+    items_.RemoveAll();
+  }
+  // By the MergeFlags, at a position or at the end for -1.
+  void MergeItem(const BVPtr<T>& item, u32 flags, i32 index = -1, i32* conflicts = nullptr);
+
+  // Items come from all records of the store, whatever their keys are.
+  virtual void ReadFromDataBase(const BVDataBase& store, u32 flags = 0, i32 index = -1,
+                                i32* conflicts = nullptr, BVProgress* progress = nullptr);
+  virtual void WriteToDataBase(BVDataBase& store, u32 flags = 0);
+
+  // The file is read when it is needed; whoever names it knows the header.
+  void SetFile(const BVFileSpec& file, const BVDataBase& header);
+  void LoadFile(const BVFileSpec& file);
+  void SaveFile(const BVFileSpec& file);
+
+ private:
+  bool IsPending() const { return __atomic_load_n(&isPending_, __ATOMIC_ACQUIRE); }
+  // The library looks the same before and after.
+  void Load() const {
+    if (IsPending()) const_cast<BVLib*>(this)->LoadNow();
+  }
+  void LoadNow();
+  void PrepareItemChange() {
+    Load();
+    PrepareChange();
+  }
+  void InsertItem(i32 index, const BVPtr<T>& item) {
+    PrepareItemChange();
+    items_.InsertAt(index < 0 ? items_.GetCount() : index, item);
+  }
+
+  BVArray<BVPtr<T>> items_;
+  bool isPending_ = false;
+  std::mutex loading_;
+};
+
+template <class T>
+i32 BVLib<T>::FindItem(const BVString& name, i32 mode, const Filter* filter, bool mustExist) const {
+  Load();
+  for (const i32 pass : {i32{kExactName}, mode}) {
+    for (i32 i = 0; i < items_.GetCount(); ++i) {
+      const T& item = *items_.GetAt(i);
+      if (IsSameName(item.GetName(), name, pass) && (!filter || filter->Accept(item))) return i;
+    }
+    if (mode == kExactName) break;
+  }
+  if (mustExist) BVRaise(BVError::SpotColorNotFound, "BVLib", __LINE__, name.CStr());
+  return -1;
+}
+
+template <class T>
+void BVLib<T>::MergeItem(const BVPtr<T>& item, u32 flags, i32 index, i32* conflicts) {
+  if (!(flags & kAddAlways)) {
+    const i32 same = FindItem(item->GetName());
+    if (same >= 0) {
+      if (*items_.GetAt(same) == *item) return;
+      if (!(flags & kAddDifferent)) {
+        if (conflicts) ++*conflicts;
+        if ((flags & kReplace) && !(flags & kOnlyCount)) {
+          PrepareItemChange();
+          items_[same] = item;
+        }
+        return;
+      }
+    }
+  }
+  if (!(flags & kOnlyCount)) InsertItem(index, item);
+}
+
+template <class T>
+void BVLib<T>::ReadFromDataBase(const BVDataBase& store, u32 flags, i32 index, i32* conflicts,
+                                BVProgress* progress) {
+  PrepareItemChange();
+  const i32 count = store.GetCount();
+  for (i32 i = 0; i < count; ++i) {
+    const BVDataBase* record = store.GetSubDataBaseAt(i);
+    if (!record) continue;
+    if (progress) progress->SetProgress(double{1} * i / count);
+    const BVPtr<T> item = BVNew<T>();
+    item->ReadFromDataBase(*record);
+    const i32 before = items_.GetCount();
+    MergeItem(item, flags, index, conflicts);
+    if (index >= 0) index += items_.GetCount() - before;
+  }
+  if (!(flags & kKeepHeader) && store.GetInfoDataBase()) header_ = *store.GetInfoDataBase();
+}
+
+template <class T>
+void BVLib<T>::WriteToDataBase(BVDataBase& store, u32) {
+  Load();
+  for (i32 i = 0; i < items_.GetCount(); ++i) {
+    items_.GetAt(i)->WriteToDataBase(*store.GetSubDataBase(BVString().FromInt(i), true));
+  }
+  if (header_.GetCount()) store.GetInfoDataBase(true)->Merge(&header_);
+  isModified_ = false;
+}
+
+template <class T>
+void BVLib<T>::SetFile(const BVFileSpec& file, const BVDataBase& header) {
+  file_ = file;
+  header_ = header;
+  items_.RemoveAll();
+  __atomic_store_n(&isPending_, true, __ATOMIC_RELEASE);
+}
+
+template <class T>
+void BVLib<T>::LoadNow() {
+  const std::lock_guard lock(loading_);
+  if (!isPending_) return;
+  BVDataBase store;
+  store.Load(file_);
+  BVArray<BVPtr<T>> items;
+  for (i32 i = 0; i < store.GetCount(); ++i) {
+    const BVDataBase* record = store.GetSubDataBaseAt(i);
+    if (!record) continue;
+    items.Add(BVNew<T>());
+    items.GetAt(items.GetCount() - 1)->ReadFromDataBase(*record);
+  }
+  items_.Swap(items);
+  __atomic_store_n(&isPending_, false, __ATOMIC_RELEASE);
+}
+
+template <class T>
+void BVLib<T>::LoadFile(const BVFileSpec& file) {
+  BVDataBase store;
+  store.Load(file);
+  __atomic_store_n(&isPending_, false, __ATOMIC_RELEASE);
+  header_.Clear();
+  items_.RemoveAll();
+  ReadFromDataBase(store, kAddAlways);
+  file_ = file;
+  isModified_ = false;
+}
+
+template <class T>
+void BVLib<T>::SaveFile(const BVFileSpec& file) {
+  Load();
+  header_.SetInt("ItemCount", items_.GetCount());
+  BVDataBase store;
+  WriteToDataBase(store);
+  store.Save(file);
+  file_ = file;
+}

@@ -1,0 +1,106 @@
+#include "base/settings/Lib.h"
+
+#include <thread>
+
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+
+namespace {
+
+using LibFile = TestFolder;
+
+struct Item : BVObject {
+  Item() = default;
+  Item(const char* name, i32 value) : BVObject(name), value(value) {}
+  void ReadFromDataBase(const BVDataBase& record) {
+    SetName(record.GetString("Name"));
+    value = record.GetInt("Value");
+  }
+  void WriteToDataBase(BVDataBase& record) const {
+    record.SetString("Name", GetName());
+    record.SetInt("Value", value);
+  }
+  friend bool operator==(const Item& a, const Item& b) {
+    return a.GetName() == b.GetName() && a.value == b.value;
+  }
+
+  i32 value = 0;
+};
+
+struct Small : BVItemFilter<Item> {
+  bool Accept(const Item& item) const override { return item.value < 10; }
+};
+
+std::string List(const BVLib<Item>& lib) {
+  std::string text;
+  for (i32 i = 0; i < lib.GetItemCount(); ++i) {
+    text +=
+        std::string(lib.GetItemName(i).CStr()) + "=" + std::to_string(lib.GetItem(i).value) + " ";
+  }
+  return text;
+}
+
+TEST(Lib, FindsExactNamesBeforePatterns) {
+  BVLib<Item> lib;
+  lib.AddItemCopy(Item("*", 1));
+  lib.AddItemCopy(Item("HKS 4*", 2));
+  lib.AddItemCopy(Item("HKS_43", 30));
+  lib.AddItemCopy(Item("HKS 43", 4));
+  const Small small;
+  EXPECT_EQ(lib.FindItem("hks 43 "), 2);
+  EXPECT_EQ(lib.FindItem("HKS 43", 0, &small), 3);
+  EXPECT_EQ(lib.FindItem("HKS 44"), -1);
+  EXPECT_EQ(lib.FindItem("HKS 44", BVLibBase::kItemIsPattern), 0);
+  EXPECT_EQ(lib.FindItem("hks*", BVLibBase::kNameIsPattern), 1);
+  EXPECT_ERROR(79, lib.GetItemByName("HKS 44"));
+}
+
+TEST(Lib, MergesByItsFlags) {
+  struct {
+    u32 flags;
+    const char* result;
+    i32 conflicts;
+  } const cases[] = {
+      {0, "A=1 B=2 C=3 ", 1},
+      {BVLibBase::kAddDifferent, "A=1 B=2 B=9 C=3 ", 0},
+      {BVLibBase::kAddAlways, "A=1 B=2 A=1 B=9 C=3 ", 0},
+      {BVLibBase::kReplace, "A=1 B=9 C=3 ", 1},
+      {BVLibBase::kReplace | BVLibBase::kOnlyCount, "A=1 B=2 ", 1},
+  };
+  BVDataBase other;
+  BVLib<Item> source;
+  for (const Item& item : {Item("A", 1), Item("B", 9), Item("C", 3)}) source.AddItemCopy(item);
+  source.GetHeader().SetString("Maker", "us");
+  source.WriteToDataBase(other);
+  for (const auto& c : cases) {
+    BVLib<Item> lib;
+    lib.AddItemCopy(Item("A", 1));
+    lib.AddItemCopy(Item("B", 2));
+    i32 conflicts = 0;
+    lib.ReadFromDataBase(other, c.flags, -1, &conflicts);
+    EXPECT_EQ(List(lib), c.result);
+    EXPECT_EQ(conflicts, c.conflicts) << c.flags;
+    EXPECT_EQ(lib.GetHeader().GetString("Maker"), "us");
+  }
+}
+
+TEST_F(LibFile, IsReadWhenThreadsAskForItems) {
+  const BVFileSpec file((folder + "lib.txt").c_str());
+  BVLib<Item> written;
+  for (i32 i = 0; i < 500; ++i) written.AddItemCopy(Item(BVString::Format("Ink %d", i).CStr(), i));
+  written.SaveFile(file);
+
+  BVLib<Item> lib;
+  lib.SetFile(file, written.GetHeader());
+  EXPECT_EQ(lib.GetItemCount(), 500);
+  std::vector<std::thread> threads;
+  for (i32 t = 0; t < 4; ++t) {
+    threads.emplace_back([&lib] { EXPECT_EQ(lib.FindItem("Ink 499"), 499); });
+  }
+  for (std::thread& thread : threads) thread.join();
+  lib.GetHeader().SetBool("ReadOnly", true);
+  EXPECT_ERROR(77, lib.RemoveItem(0));
+  EXPECT_EQ(lib.GetItemCount(), 500);
+}
+
+}  // namespace
