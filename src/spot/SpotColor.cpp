@@ -1,0 +1,143 @@
+#include "spot/SpotColor.h"
+
+#include <tuple>
+
+#include "base/core/Encryption.h"
+#include "chart/model/ColorChart.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "color/space/InkColorSpace.h"
+
+BVString ColorToRecordText(const BVVector& color) {
+  return color.GetDim() ? BVColors::ColorToString(color, "%.6g ", BVColors::kWithTypeName)
+                        : BVString();
+}
+
+void BVSpotColor::AddMeasurement(double tint, const BVVector& color, i32 background, i32 record) {
+  const Patch patch{record < 0 ? 0 : record, background, tint, color};
+  const auto key = [](const Patch& p) { return std::tuple(p.record, p.background, p.tint); };
+  i32 at = 0;
+  while (at < patches_.GetCount() && key(patches_.GetAt(at)) < key(patch)) ++at;
+  if (at < patches_.GetCount() && key(patches_.GetAt(at)) == key(patch)) {
+    patches_[at] = patch;
+  } else {
+    patches_.InsertAt(at, patch);
+  }
+}
+
+BVVector BVSpotColor::GetColor(i32 record, i32 background) const {
+  BVVector color;
+  for (const Patch& patch : patches_) {
+    if (patch.record == std::max(record, 0) && patch.background == background) color = patch.color;
+  }
+  return color;
+}
+
+BVMatrix BVSpotColor::GetTints(BVMatrix& colors, i32 record) const {
+  BVArray<const Patch*> tints;
+  bool isSpectral = true;
+  for (const Patch& patch : patches_) {
+    if (patch.record != std::max(record, 0) || patch.background != kOverPaper) continue;
+    tints.Add(&patch);
+    isSpectral = isSpectral && patch.color.GetType() == kColorReflectance;
+  }
+  const u32 type = isSpectral ? kColorReflectance : kColorLab;
+  BVMatrix result(1, tints.GetCount(), kColor1CLR);
+  colors = BVMatrix(BVColors::GetChannelCount(type), tints.GetCount(), type);
+  for (i32 i = 0; i < tints.GetCount(); ++i) {
+    result.At(0, i) = tints.GetAt(i)->tint;
+    colors.SetColumn(i, ConvertColor(type, tints.GetAt(i)->color));
+  }
+  return result;
+}
+
+void BVSpotColor::ReadFromDataBase(const BVDataBase& record) {
+  SetName(record.GetString("Name"));
+  isMarker_ = record.GetBool("IsMarker");
+  opacity_ = record.GetDouble("Opacity", -1);
+  patches_.RemoveAll();
+  for (i32 i = 0; i < record.GetCount(); ++i) {
+    const BVDataBase* const patch = record.GetSubDataBaseAt(i);
+    if (!patch) continue;
+    const BVVector color = BVColors::ParseColor(0, patch->GetString("Color"));
+    if (!color.GetDim()) continue;
+    AddMeasurement(patch->GetDouble("Tint", 100), color, patch->GetInt("Background"),
+                   patch->GetInt("Record"));
+  }
+}
+
+void BVSpotColor::WriteToDataBase(BVDataBase& record) const {
+  record.SetString("Name", GetName());
+  record.SetBoolIfNotDefault("IsMarker", isMarker_, false);
+  record.SetDoubleIfNotDefault("Opacity", opacity_, -1);
+  for (i32 i = 0; i < patches_.GetCount(); ++i) {
+    const Patch& patch = patches_.GetAt(i);
+    BVDataBase& entry = *record.GetSubDataBase(BVString().FromInt(i), true);
+    entry.SetString("Color", ColorToRecordText(patch.color));
+    entry.SetDoubleIfNotDefault("Tint", patch.tint, 100);
+    entry.SetIntIfNotDefault("Background", patch.background, kOverPaper);
+    entry.SetIntIfNotDefault("Record", patch.record, 0);
+  }
+}
+
+i32 BVSpotColor::GetHash() const {
+  BVDataBase record;
+  WriteToDataBase(record);
+  return BVEncryption::HashString(record.ToText());
+}
+
+bool operator==(const BVSpotColor& a, const BVSpotColor& b) {
+  return BVInkColorSpace::ChannelNamesMatch(a.GetName(), b.GetName()) && a.GetHash() == b.GetHash();
+}
+
+i32 BVSpotColorsLib::ReadFromChart(const BVString& name, const BVColorChart& chart) {
+  const BVMatrix colors = chart.GetData(kClassCIE), device = chart.GetData(kClassDevice);
+  const BVMatrix& patches = colors.IsEmpty() ? device : colors;
+  const bool isTints = device.GetRows() == 1 && device.GetCols() == patches.GetCols();
+  const i32 before = GetItemCount();
+  for (i32 i = 0; i < patches.GetCols(); ++i) {
+    const BVString patchName = chart.GetSampleInfo(BVChartInfo::kSampleName, i, name);
+    i32 at = FindItem(patchName);
+    if (at < 0) {
+      AddItemCopy(BVSpotColor(patchName));
+      at = GetItemCount() - 1;
+    } else if (at < before) {
+      continue;  // known from elsewhere
+    }
+    GetItemForWrite(at).AddMeasurement(isTints ? device.Get(0, i) : 100, patches.GetColumn(i));
+  }
+  return GetItemCount() - before;
+}
+
+i32 BVSpotColorsLib::ReadFromFile(const BVFileSpec& file) {
+  return ReadFromChart(file.GetBaseName(), BVColorChart(file));
+}
+
+void BVSpotMeasurement::ReadFromDataBase(const BVDataBase& record) {
+  SetName(record.GetString("Name"));
+  device = BVColors::ParseColor(0, record.GetString("Device"));
+  color = BVColors::ParseColor(0, record.GetString("Color"));
+}
+
+void BVSpotMeasurement::WriteToDataBase(BVDataBase& record) const {
+  record.SetString("Name", GetName());
+  record.SetString("Device", ColorToRecordText(device));
+  record.SetString("Color", ColorToRecordText(color));
+}
+
+bool operator==(const BVSpotMeasurement& a, const BVSpotMeasurement& b) {
+  return BVInkColorSpace::ChannelNamesMatch(a.GetName(), b.GetName()) && a.device == b.device &&
+         a.color == b.color;
+}
+
+void BVSpotMeasurementsLib::ReadFromDataBase(const BVDataBase& store, u32 flags, i32 index,
+                                             i32* conflicts, BVProgress* progress) {
+  version_ = store.GetInt("Version", -1);
+  BVLib::ReadFromDataBase(store, flags, index, conflicts, progress);
+}
+
+void BVSpotMeasurementsLib::WriteToDataBase(BVDataBase& store, u32 flags) {
+  store.SetString("Type", "SpotMeasurementsLib");
+  store.SetInt("Version", 1);
+  BVLib::WriteToDataBase(store, flags);
+}

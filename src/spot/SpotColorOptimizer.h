@@ -1,0 +1,58 @@
+// Device values for given colours, by the colour difference that remains and with as few inks as a
+// tolerance allows. One object serves one thread at a time.
+#pragma once
+
+#include "color/cie/ColorDifference.h"
+#include "icc/profile/ICCProfile.h"
+#include "math/trafo/Trafo.h"
+#include "spot/SpotColorRule.h"
+
+class SpotColorOptimizer {
+ public:
+  // A profile that lacks one of the two directions is error 20.
+  void SetProfile(const BVICCProfile* profile, i32 intent);
+  // `variableChannels` has a bit for each channel that may be used. An ink is left out when the
+  // difference then stays below `absoluteTolerance`, or grows by less than `relativeTolerance` of
+  // itself. At most `maxChannels` inks remain, 0 for any number.
+  void SetOptions(u32 variableChannels, i32 deltaMethod, double absoluteTolerance,
+                  double relativeTolerance, i32 maxChannels);
+
+  // Without a start the profile's own answer is improved.
+  BVVector OptimizeColor(const BVVector& target, const BVVector& start = BVVector());
+  BVMatrix OptimizeColors(const BVMatrix& targets, const BVMatrix& starts,
+                          BVProgress* progress = nullptr);
+  BVTrafo* GetForwardTrafo() const { return forward_.Get(); }
+
+ private:
+  struct Candidate {
+    BVVector device;
+    double error;
+  };
+  Candidate Search(const BVVector& target, const BVVector& start, u32 channels);
+
+  BVPtr<BVTrafo> forward_, inverse_;
+  BVColorDifference difference_{kDeltaE2000};
+  u32 variableChannels_ = 0xFFFFFFFF;
+  double absoluteTolerance_ = 0, relativeTolerance_ = 0;
+  i32 maxChannels_ = 0;
+};
+
+// Completes the rule of a spot colour by what the device makes of the colour.
+class BVSpotColorSolver {
+ public:
+  // All may be null: without a profile a rule only gets its target. The transform adapts colours of
+  // libraries; measurements of what the press printed correct the result.
+  BVSpotColorSolver(const BVICCProfile* device, i32 intent, BVTrafo* spotTrafo,
+                    const BVLib<BVSpotMeasurement>* measurements)
+      : spotTrafo_(spotTrafo, false), measurements_(measurements), hasDevice_(device != nullptr) {
+    if (device) optimizer_.SetProfile(device, intent);
+  }
+  // Answers the device value, an empty one without a profile or a colour.
+  BVVector Solve(BVSpotColorRule& rule, const BVSpotColor& color);
+
+ private:
+  SpotColorOptimizer optimizer_;
+  BVPtr<BVTrafo> spotTrafo_;
+  const BVLib<BVSpotMeasurement>* measurements_;
+  bool hasDevice_;
+};

@@ -1,0 +1,73 @@
+// Converts the process colours of a document together with its spot colours to the inks of another
+// device. Source colours have the channels of the process colour first, in their own scale, then
+// one channel for each spot colour.
+//
+// Process colours pass through their own chain of transforms, and a spot colour by itself has
+// exactly the device value of its rule. Where inks lie over each other the device values are
+// combined, then moved by as much as the colour that the device makes of them is off the overprint:
+// so nothing jumps when one of them fades out.
+#pragma once
+
+#include "spot/SpotColorRule.h"
+
+class BVSpotColorWorkflowTrafo : public BVTrafo {
+ public:
+  BV_CLASS_NAME(BVSpotColorWorkflowTrafo, BVTrafo)
+
+  // With `optimize` solids are searched for the smallest difference, else they are what the
+  // profile's table answers. A report only needs solids, not their tone scales.
+  explicit BVSpotColorWorkflowTrafo(bool optimize = false, bool forReport = false)
+      : optimize_(optimize), forReport_(forReport) {}
+
+  void SetIntent(i32 intent) { intent_ = intent; }
+  // Other targets than those of the libraries: the patches of a measurement, or the colorants of a
+  // profile, that bear the names of spot colours. An unnamed file has none.
+  void SetReferenceTargetData(const BVFileSpec& file);
+  void SetMeasurementLib(BVLib<BVSpotMeasurement>* library, bool adopt) {
+    measurements_ = BVPtr<BVLib<BVSpotMeasurement>>(library, adopt);
+  }
+
+  // A rule and a colour for each spot channel. `process` converts process colours; without it, or
+  // when it is empty, the two profiles do. The report items, one for each rule, learn the device
+  // values, targets and differences. Colours that a rule wants to convert but nothing defines are
+  // error 79 with the name.
+  void Setup(const BVICCProfile* document, const BVICCProfile* destination,
+             const BVArray<BVSpotColorRule>& rules, const BVArray<BVSpotColor>& colors,
+             BVArray<BVSpotColorReportItem>* items, const BVPtr<BVTrafo>& process,
+             BVTrafo* spotTrafo = nullptr, BVProgress* progress = nullptr);
+  void Init(const BVICCProfile* source, const BVICCProfile* destination,
+            const BVArray<BVSpotColorRule>& rules, const BVArray<BVSpotColor>& colors) {
+    Setup(source, destination, rules, colors, nullptr, nullptr);
+  }
+
+  i32 GetSrcDim() const override { return processDim_ + inks_.GetCount(); }
+  i32 GetDstDim(i32) const override { return white_.GetDim(); }
+  u32 GetSrcType() const override;
+  u32 GetDstType(u32) const override { return white_.GetType(); }
+  BVVector Apply(const BVVector& in) override;
+  BVPtr<BVTrafo> CloneForThread() override;
+
+ private:
+  struct Ink {
+    BVArray<BVVector> tones;  // device values from paper to solid; none for an ink that is dropped
+    double opacity = 0;
+  };
+
+  BVVector FindReferenceColor(const BVString& name) const;
+  void SetProcess(const BVICCProfile* document, const BVICCProfile& destination,
+                  const BVPtr<BVTrafo>& process);
+  BVArray<BVVector> MakeTones(const BVSpotColor& color, const BVVector& solid) const;
+  BVVector Combine(const BVVector& below, const BVVector& ink, double hidden) const;
+
+  bool optimize_, forReport_;
+  i32 intent_ = 3;
+  BVPtr<BVColorChart> reference_;
+  BVPtr<BVLib<BVSpotMeasurement>> measurements_;
+
+  i32 processDim_ = 0;
+  u32 processType_ = 0;
+  BVPtr<BVTrafo> process_, forward_, inverse_;  // the last two: device to XYZ and back
+  BVVector white_, paper_;                      // the device's, and its colour
+  BVArray<Ink> inks_;
+  BVArray<i32> order_;  // of printing
+};
