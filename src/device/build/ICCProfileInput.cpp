@@ -14,6 +14,7 @@
 #include "color/table/LinkTrafos.h"
 #include "device/build/FilterICCProfile.h"
 #include "device/build/LutStages.h"
+#include "device/gamut/Gamut.h"
 #include "icc/trafo/ConcatProfiles.h"
 
 namespace {
@@ -26,6 +27,22 @@ constexpr u32 kFirstVersion4 = 0x04000000;
 BVICCProfileInput::BVICCProfileInput() {
   GetHeader().deviceClass = FourCC("scnr");
   GetHeader().pcs = kColorLab;
+}
+
+// Brings the chroma of each hue from what this device reaches to what the reference does, or back.
+BVPtr<BVTrafo> BVICCProfileInput::NewGamutCorrection(bool toPCS) const {
+  BVGamut own, reference;
+  own.Calc(GetForwardTrafo(kIntentRelative).Get());
+  reference.Calc(refGamut_.Get());
+  BVVector ranges, factors;
+  const BVGamut &from = toPCS ? own : reference, &to = toPCS ? reference : own;
+  to.CalcChromaRatios(from, kColorLcs, ranges, factors);
+  BVPtr<BVColorCorrection> trafo = BVNew<BVColorCorrection>();
+  trafo->SetColorSpace(kColorLcs);
+  trafo->SetMode(BVColorCorrection::kFast, false);
+  trafo->SetChromaRanges(ranges);
+  trafo->SetChromaFactors(factors);
+  return trafo;
 }
 
 BVPtr<BVTrafo> BVICCProfileInput::NewIntentMapping(i32 intent, bool toPCS) const {
@@ -59,7 +76,8 @@ BVPtr<BVTrafo> BVICCProfileInput::NewIntentMapping(i32 intent, bool toPCS) const
                                     kColorLcs);
   }
 
-  BVPtr<BVTrafo> color, gray;
+  BVPtr<BVTrafo> gamut, color, gray;
+  if (first == kIntentGamutCompression && refGamut_) gamut = NewGamutCorrection(toPCS);
   if (mapping.chromaFactor != 1 || mapping.lightnessCorrection != 0) {
     const BVPtr<BVColorCorrection> trafo = BVNew<BVColorCorrection>();
     trafo->SetColorSpace(kColorLcs);
@@ -79,8 +97,8 @@ BVPtr<BVTrafo> BVICCProfileInput::NewIntentMapping(i32 intent, bool toPCS) const
 
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   list->Append(BVNew<BVDefaultColorTrafo>(kColorXYZ, kColorXYZ));
-  for (const BVPtr<BVTrafo>& trafo : toPCS ? BVArray<BVPtr<BVTrafo>>{main, color, gray}
-                                           : BVArray<BVPtr<BVTrafo>>{gray, color, main}) {
+  for (const BVPtr<BVTrafo>& trafo : toPCS ? BVArray<BVPtr<BVTrafo>>{main, gamut, color, gray}
+                                           : BVArray<BVPtr<BVTrafo>>{gray, color, gamut, main}) {
     list->Append(trafo);
   }
   list->Append(BVNew<BVDefaultColorTrafo>(0, kColorXYZ));

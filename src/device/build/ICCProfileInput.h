@@ -26,6 +26,9 @@ class BVICCProfileInput : public BVICCProfile {
 
   void SetPerceptualMapping(const Mapping& mapping) { perceptual_ = mapping; }
   void SetSaturationMapping(const Mapping& mapping) { saturation_ = mapping; }
+  // The gamut that kIntentGamutCompression compares with, as a transform from device colours; null
+  // for none.
+  void SetRefGamutTrafo(BVTrafo* trafo, bool takeOver) { refGamut_.Set(trafo, takeOver); }
 
   // Makes the tables, white and black point, and the tone curve of the grays. A table of fewer than
   // two grid points is left out. Error 35 for a null model.
@@ -40,5 +43,8 @@ class BVICCProfileInput : public BVICCProfile {
   BVPtr<BVTrafo> NewIntentMapping(i32 intent, bool toPCS) const;
 
  private:
+  BVPtr<BVTrafo> NewGamutCorrection(bool toPCS) const;
+
   Mapping perceptual_, saturation_;
+  BVPtr<BVTrafo> refGamut_;
 };

@@ -1,0 +1,180 @@
+#include "device/build/ICCProfilePrtr.h"
+
+#include <algorithm>
+
+#include "base/core/Progress.h"
+#include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
+#include "color/curve/VectorLinearization.h"
+#include "color/separation/ColorSeparation.h"
+#include "color/space/Colors.h"
+#include "device/build/LutStages.h"
+#include "device/gamut/GamutMapping.h"
+#include "device/gamut/MultiColorGeneration.h"
+#include "device/model/ColorInterpolation.h"
+#include "icc/trafo/ConcatProfiles.h"
+#include "math/fit/CheckPoints.h"
+#include "math/linear/PointSet.h"
+
+namespace {
+
+constexpr char kSource[] = "BVICCProfilePrtr";
+
+// Inks that generate nothing but the process inks, as long as it lives.
+class ProcessInksOnly {
+ public:
+  explicit ProcessInksOnly(BVMultiColorGeneration& inks) : inks_(inks), flags_(inks.GetFlags()) {
+    inks.SetFlags(BVMultiColorGeneration::kProcessInksOnly);
+  }
+  ~ProcessInksOnly() { inks_.SetFlags(flags_); }
+  ProcessInksOnly(const ProcessInksOnly&) = delete;
+  ProcessInksOnly& operator=(const ProcessInksOnly&) = delete;
+
+ private:
+  BVMultiColorGeneration& inks_;
+  u32 flags_;
+};
+
+double GetCube(i32 size) {
+  return static_cast<double>(size) * size * size;
+}
+
+}  // namespace
+
+BVICCProfilePrtr::BVICCProfilePrtr()
+    : methods_{kDeltaPerceptual, kDeltaColorimetric, kDeltaSaturation} {
+  GetHeader().deviceClass = FourCC("prtr");
+}
+
+BVICCProfilePrtr::~BVICCProfilePrtr() = default;
+
+void BVICCProfilePrtr::SetOOGMethods(i32 b2a0, i32 b2a1, i32 b2a2) {
+  const i32 methods[] = {b2a0, b2a1, b2a2};
+  for (i32 i = 0; i < 3; ++i) {
+    if (methods[i] != -1) methods_[i] = methods[i];
+  }
+}
+
+void BVICCProfilePrtr::SetInkLimits(const BVVector& darkestColor, double inkTotal) {
+  darkestColor_ = darkestColor;
+  inkTotal_ = inkTotal;
+}
+
+void BVICCProfilePrtr::SetSeparation(BVColorSeparationBase* separation, bool takeOver) {
+  separation_.Set(separation, takeOver);
+}
+
+void BVICCProfilePrtr::SetMCSeparation(BVMultiColorGeneration* inks, bool takeOver) {
+  inks_.Set(inks, takeOver);
+  if (inks_ && !inks_->IsGenerating()) inks_ = nullptr;
+}
+
+BVVector BVICCProfilePrtr::CalcDarkestColor(double& inkTotal) {
+  constexpr double kNoLimit = 400;
+  const u32 type = GetHeader().colorSpace;
+  BVVector color = BVColors::GetCMYBlack();
+  inkTotal = kNoLimit;
+  if (separation_ &&
+      (BVColors::GetChannelCount(type) >= 4 || separation_->GetDstType(kColorCMY) == type)) {
+    color = separation_->Apply(color);
+    separation_->GetInkLimits(&inkTotal);
+    if (inkTotal <= 0) inkTotal = kNoLimit;
+  } else if (darkestColor_.GetDim() > 0) {
+    color = darkestColor_;
+    inkTotal = inkTotal_;
+  }
+  if (inks_) {
+    const ProcessInksOnly only(*inks_);
+    color = inks_->Apply(color);
+    if (color.GetSum() > inkTotal) LimitInkTotal(color, inkTotal, false);
+  }
+  return ConvertColor(type, color);
+}
+
+BVVector BVICCProfilePrtr::CalcBlackPoint(BVTrafo* model) {
+  double inkTotal = 0;
+  return model ? model->Apply(CalcDarkestColor(inkTotal)) : GetBlackPointTag(false);
+}
+
+void BVICCProfilePrtr::CalcPrtrTablesFromData(const BVMatrix& deviceColors,
+                                              const BVMatrix& measured, const GridSizes& sizes,
+                                              const BVMatrix& samples, BVProgress* progress) {
+  constexpr double kTolerance = 0.1;
+  BVSubProgress part(progress, 0, 0.1);
+  BVMatrix device = deviceColors, colors = ConvertColors(kColorLab, measured);
+  CheckPointsByInterpolation(device, colors, kTolerance);
+  RemoveDuplicateColumns(device, colors, kTolerance);
+  part.SetProgress(1);
+
+  const u32 method = device.GetRows() >= 8 ? kInterpolateFastInks : kInterpolateTable;
+  const bool isInk = BVColors::IsInkType(device.GetType());
+  const BVPtr<BVTrafo> model =
+      NewColorInterpolationTrafo(device, colors, method | (isInk ? kWithToneCurves : 0u),
+                                 std::max(sizes.a2b0, sizes.a2b1), &part);
+  part.StepTo(1);
+  CalcPrtrTables(model.Get(), sizes, samples, &part);
+}
+
+void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
+                                      const BVMatrix& samples, BVProgress* progress) {
+  if (!model) {
+    BVRaise(BVError::TrafoCreationErr, kSource, __LINE__, "A profile needs a model of its device");
+  }
+  const u32 type = model->GetSrcType();
+  if (inks_ && inks_->GetDstType(0) != type) inks_->Calc(model);
+  GetHeader().colorSpace = type;
+  SetXYZTag(FourCC("wtpt"), model->Apply(BVColors::GetWhite(type)));
+  SetXYZTag(FourCC("bkpt"), CalcBlackPoint(model));
+
+  // The colorimetric tables come first: the others ask them for the gamut.
+  const double b0 = GetCube(sizes.b2a0), b1 = GetCube(sizes.b2a1), b2 = GetCube(sizes.b2a2);
+  const double weight = 0.7 / (b0 + b1 + b2 + 1);
+  const struct {
+    i32 intent;
+    u32 forward, inverse;
+    i32 forwardSize, inverseSize;
+    double forwardEnd, inverseEnd;
+  } kIntents[] = {
+      {kIntentRelative, FourCC("A2B1"), FourCC("B2A1"), sizes.a2b1, sizes.b2a1, 0.15,
+       0.15 + weight * b1},
+      {kIntentPerceptual, FourCC("A2B0"), FourCC("B2A0"), sizes.a2b0, sizes.b2a0, 0.2 + weight * b1,
+       0.2 + weight * (b1 + b0)},
+      {kIntentSaturation, FourCC("A2B2"), FourCC("B2A2"), sizes.a2b2, sizes.b2a2,
+       0.25 + weight * (b1 + b0), 0.95},
+  };
+  BVSubProgress part(progress, 0, 0);
+  for (const auto& step : kIntents) {
+    part.StepTo(step.forwardEnd);
+    const BVPtr<BVTrafoList> chain = BVNew<BVTrafoList>();
+    chain->Append(model, false);
+    chain->Append(NewIntentMapping(step.intent, true));
+    SetA2BTag(chain.Get(), step.forward, step.forwardSize, samples, &part);
+    part.StepTo(step.inverseEnd);
+    if (step.forwardSize < 2 || step.inverseSize < 2) continue;
+    SetB2ATag(NewLutTrafo(step.forward).Get(), step.inverse, methods_[step.intent],
+              step.inverseSize, &part);
+  }
+  part.StepTo(1);
+  CalcGamutTag(sizes.gamut, &part);
+  SetBlackTRCFromTrafo(*this, nullptr);
+}
+
+void BVICCProfilePrtr::CalcGamutTag(i32 gridSize, BVProgress* progress) {
+  if (gridSize < 2) return;
+  const BVPtr<BVCalcIntegrityTrafo> differences = BVNew<BVCalcIntegrityTrafo>();
+  differences->SetTrafos(GetInverseTrafo(kIntentRelative).Get(),
+                         GetForwardTrafo(kIntentRelative).Get(), false);
+  SetGamutTag(differences.Get(), gridSize, progress);
+}
+
+void BVICCProfilePrtr::SetGamutTag(BVTrafo* differences, i32 gridSize, BVProgress* progress) {
+  if (!differences || gridSize < 2) return;
+  // A difference of 5 belongs to the table, one of 10 is a colour that cannot be printed.
+  const BVPtr<BVVectorLinearization> curve = BVNew<BVVectorLinearization>(1);
+  curve->GetCurve(0).SetComposed(BVVector(4, 0, 0, 0.05, 0.1, 1), BVVector(4, 0, 0, 0, 1, 1), 256);
+  LutStages stages;
+  stages.grid.Append(differences, false);
+  stages.output.Append(curve);
+  AddLutTag(*this, FourCC("gamt"), differences->GetSrcType(), BVColors::GetNormColorType(1),
+            {gridSize, 2, 256}, stages, progress);
+}

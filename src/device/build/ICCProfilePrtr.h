@@ -1,0 +1,63 @@
+// Profiles of printers, out of a transform from device colours to colorimetric ones or out of a
+// measured chart. What a colour is printed with and what becomes of colours that cannot be printed
+// is set before.
+//
+// A profile is built by one thread, which uses all cores. Errors leave the tables that were ready.
+#pragma once
+
+#include "device/build/ICCProfileInput.h"
+
+class BVColorSeparationBase;
+class BVMultiColorGeneration;
+
+class BVICCProfilePrtr : public BVICCProfileInput {
+ public:
+  // Grid points of each table; those with fewer than two are left out.
+  struct GridSizes {
+    i32 a2b0 = 0, a2b1 = 0, a2b2 = 0;
+    i32 b2a0 = 0, b2a1 = 0, b2a2 = 0;
+    i32 gamut = 0;
+  };
+
+  BVICCProfilePrtr();
+  ~BVICCProfilePrtr() override;
+
+  // How colours are compared when one must stand for another (ColorDifference.h), for each table;
+  // -1 leaves it as it was.
+  void SetOOGMethods(i32 b2a0, i32 b2a1, i32 b2a2);
+  // The darkest colour that may be printed, a device colour, and the sum of its inks. A separation
+  // knows its own.
+  void SetInkLimits(const BVVector& darkestColor, double inkTotal);
+  // From CMY to the device; null for none.
+  void SetSeparation(BVColorSeparationBase* separation, bool takeOver);
+  // What splits further inks off; one that does not generate any is not kept.
+  void SetMCSeparation(BVMultiColorGeneration* inks, bool takeOver);
+
+  // All tables, white and black point. The model's colours count as measured. With device colours
+  // of a chart in `samples` the tables have their grid points where the chart has its patches.
+  // Error 35 for a null model.
+  void CalcPrtrTables(BVTrafo* model, const GridSizes& sizes, const BVMatrix& samples = BVMatrix(),
+                      BVProgress* progress = nullptr);
+  // The same from a chart, one patch in each column.
+  void CalcPrtrTablesFromData(const BVMatrix& device, const BVMatrix& measured,
+                              const GridSizes& sizes, const BVMatrix& samples = BVMatrix(),
+                              BVProgress* progress = nullptr);
+
+  // The single steps. Colours of the PCS become device colours that the transform, that of the
+  // 'A2B' table of the same intent, leads back to them. Error 34 when its device is not that of the
+  // inks.
+  void SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMethod, i32 gridSize,
+                 BVProgress* progress = nullptr);
+  void CalcGamutTag(i32 gridSize, BVProgress* progress = nullptr);  // out of the other tables
+  void SetGamutTag(BVTrafo* differences, i32 gridSize, BVProgress* progress = nullptr);
+  // The darkest device colour that is printed.
+  BVVector CalcDarkestColor(double& inkTotal);
+  BVVector CalcBlackPoint(BVTrafo* model);  // its colour; without a model that of the profile
+
+ private:
+  i32 methods_[3];
+  BVVector darkestColor_;
+  double inkTotal_ = 0;
+  BVPtr<BVColorSeparationBase> separation_;
+  BVPtr<BVMultiColorGeneration> inks_;
+};

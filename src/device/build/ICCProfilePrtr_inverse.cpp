@@ -1,0 +1,349 @@
+// The tables from the connection space to a printer. Device colours and their colours are collected
+// in pairs: those of a grid over the inks that are used, and those that a search finds for colours
+// spread over the connection space. A table is fitted to all of them, and the profile's own one is
+// sampled from it.
+
+#include <algorithm>
+
+#include "base/core/Progress.h"
+#include "chart/model/ColorSet.h"
+#include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
+#include "color/cie/RealColorTrafo.h"
+#include "color/separation/ColorSeparation.h"
+#include "color/space/ClipTrafo.h"
+#include "color/space/Colors.h"
+#include "color/space/InkLimitTrafo.h"
+#include "color/space/RGBXYZCurveTrafo.h"
+#include "device/build/FilterICCProfile.h"
+#include "device/build/ICCProfilePrtr.h"
+#include "device/build/LutStages.h"
+#include "device/gamut/GamutMapping.h"
+#include "device/inverse/InvColorTrafoBuilder.h"
+#include "device/inverse/RampConversion.h"
+#include "device/model/DeviceCompression.h"
+#include "icc/trafo/LutWriter.h"
+#include "icc/trafo/PCSTrafos.h"
+#include "math/formula/EvaluateTrafo.h"
+#include "math/linear/PointSet.h"
+
+namespace {
+
+constexpr char kSource[] = "BVICCProfilePrtr";
+constexpr u32 kFirstVersion4 = 0x04000000;
+constexpr double kNeutral = 2;  // how much a and b gray colours have at most
+
+// Colours as Lab, and the device colours that print them.
+struct ColorPairs {
+  BVMatrix colors, device;
+
+  void Add(const BVMatrix& moreColors, const BVMatrix& moreDevice) {
+    colors = colors.IsEmpty() ? moreColors : ConcatColumns(colors, moreColors);
+    device = device.IsEmpty() ? moreDevice : ConcatColumns(device, moreDevice);
+  }
+  void RemoveNeutral() {
+    KeepPatchesByColorFlags({colors, device}, 0, BVColorFlags::Neutral, kNeutral);
+  }
+};
+
+// A table that keeps the ink limit while it is fitted. What passes the range of the inks stays: it
+// gives straight lines up to the border.
+class BVColorLutExTrafo : public BVColorLutTrafo {
+ public:
+  BVColorLutExTrafo(u32 srcType, double inkTotal, const BVVector& darkestColor)
+      : BVColorLutTrafo(srcType) {
+    if (!BVColors::IsInkType(darkestColor.GetType())) return;
+    limit_ = BVNew<BVInkLimitTrafo>(inkTotal, darkestColor);
+  }
+
+  void SetGridValue(i32 point, const BVVector& value) override {
+    if (!limit_ || value.GetDim() <= 3) return BVColorLutTrafo::SetGridValue(point, value);
+    BVVector limited = limit_->Apply(value);
+    for (i32 i = 0; i < value.GetDim(); ++i) {
+      if ((value[i] < 0 && limited[i] <= 0.1) || (value[i] > 100 && limited[i] >= 99.9)) {
+        limited[i] = value[i];
+      }
+    }
+    BVColorLutTrafo::SetGridValue(point, limited);
+  }
+
+ protected:
+  BVPtr<BVTrafoLutTrafo> Copy() const override { return BVNew<BVColorLutExTrafo>(*this); }
+  void Restore(const BVTrafoLutTrafo& copy) override {
+    *this = static_cast<const BVColorLutExTrafo&>(copy);
+  }
+
+ private:
+  BVPtr<BVInkLimitTrafo> limit_;
+};
+
+// What a table is made for.
+struct InverseTask {
+  BVTrafo& forward;  // from the device to the PCS
+  BVPtr<BVTrafo> toMedium, toPCS;
+  BVPtr<BVTrafoList> model;  // from the device to Lab, as on the medium
+  BVPtr<BVTrafo> reachable;  // brings colours near to those that can be printed
+  BVColorSeparationBase* separation;
+  BVMultiColorGeneration* inks;
+  i32 deltaMethod, gridSize;
+  bool isColorimetric;
+
+  BVPtr<BVTrafo> NewInverse(BVMultiColorGeneration* generation) const {
+    return BVInvColorTrafoBuilder(deltaMethod, separation, generation, false)
+        .Build(model.GetOrNull());
+  }
+};
+
+// A grid over the inks as they will be used.
+BVMatrix MakeDeviceColors(const InverseTask& task) {
+  BVTrafo& forward = task.forward;
+  const u32 type = forward.GetSrcType();
+  const i32 channels = forward.GetSrcDim(), steps = std::clamp(task.gridSize / 3, 3, 17);
+  const bool separates =
+      task.separation && (channels == 4 || task.separation->GetDstType(kColorCMY) == type);
+  if (separates || (channels >= 4 && task.inks)) {
+    BVMatrix colors = MakeGridPatches(kColorCMY, steps);
+    if (task.separation) colors = task.separation->ApplyMatrix(colors);
+    if (task.inks && colors.GetRows() < channels) colors = task.inks->ApplyMatrix(colors);
+    return ConvertColors(type, colors);
+  }
+  if (channels < 4) return MakeGridPatches(type, steps);
+  // The inverse decides which inks print a colour, also one that such a mixture shows.
+  BVMultiColorGeneration plain(BVMultiColorGeneration::kPowerCurves);
+  plain.SetMultiColorStart(0);
+  plain.SetPreservePrimaries(0);
+  plain.Calc(&forward);
+  const BVMatrix colors = forward.ApplyMatrix(plain.ApplyMatrix(MakeGridPatches(kColorCMY, 9)));
+  return BVInvColorTrafoBuilder(kDeltaE76, nullptr, nullptr, false)
+      .Build(&forward)
+      ->ApplyMatrix(colors);
+}
+
+ColorPairs SampleDeviceSpace(const InverseTask& task, BVProgress* progress) {
+  BVSubProgress part(progress, 0, 0.5);
+  const BVMatrix device = MakeDeviceColors(task);
+  part.StepTo(1);
+  return {ConvertColors(kColorLab, task.forward.ApplyMatrix(device, &part)), device};
+}
+
+// The surface of a large RGB space, and of a grid what is not far beyond the printable colours.
+BVMatrix MakePCSColors(const InverseTask& task) {
+  const i32 steps = std::min(task.gridSize, 17);
+  BVStandardRGBTrafo rgb(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB);
+  const BVMatrix surface =
+      rgb.ApplyMatrix(MakeSurfacePatches(kColorRGB, std::clamp(task.gridSize / 4, 3, 9)));
+  const BVMatrix grid = MakeGridPatches(kColorLab, steps);
+  BVTrafoList reach{task.toMedium, task.reachable, task.toPCS};
+  const BVVector distances =
+      BVColorDifference(kDeltaE76).CalcDeltas(grid, reach.ApplyMatrix(grid, nullptr));
+  const double limit = BVColors::GetValueRange(kColorLab) / (steps - 1);
+  BVArray<i32> near;
+  for (i32 i = 0; i < grid.GetCols(); ++i) {
+    if (distances[i] <= limit) near.Add(i);
+  }
+  return ConcatColumns(ConvertColors(kColorLab, surface), SelectPatches(grid, near));
+}
+
+ColorPairs SamplePCSSpace(const InverseTask& task, BVProgress* progress) {
+  BVPtr<BVTrafo> inverse = task.NewInverse(task.inks);
+  ColorPairs pairs;
+  pairs.colors = MakePCSColors(task);
+  pairs.device = BVMatrix(1, pairs.colors.GetCols());
+  pairs.RemoveNeutral();
+  BVTrafoList search{task.toMedium, BVNew<BVRealColorTrafo>(), task.reachable, inverse};
+  pairs.device = search.ApplyMatrix(pairs.colors, progress);
+
+  // Grays are printed with as few inks as can be, and run smoothly.
+  const bool hasExtraInks = task.model->GetSrcDim() >= 5 && task.separation;
+  if (hasExtraInks &&
+      !(task.inks && task.inks->GetFlagByte() == BVMultiColorGeneration::kLinkTrafo)) {
+    const BVPtr<BVMultiColorGeneration> plain =
+        BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kProcessInksOnly});
+    if (task.inks) {
+      if (task.inks->GetFlags() & BVMultiColorGeneration::kSplitInks) {
+        plain->SetFlags(BVMultiColorGeneration::kProcessInksOnly |
+                        BVMultiColorGeneration::kSplitInks);
+      }
+      plain->SetBlackPoint(task.inks->GetBlackPoint());
+      plain->SetChannelsActive(task.inks->GetChannelsActive());
+    }
+    inverse = task.NewInverse(plain.Get());
+  }
+  constexpr double kTolerance = 0.1;
+  const i32 count = 2 * task.gridSize - 1;
+  const auto toLab = [](BVTrafo& trafo, const BVMatrix& colors) {
+    return ConvertColors(kColorLab, trafo.ApplyMatrix(colors));
+  };
+  const BVMatrix grays =
+      MakeRampPatches(BVColors::GetLabWhite(), BVColors::GetLabBlack(), count, 0);
+  pairs.Add(grays, ApplyRamp(inverse.Get(), toLab(*task.toMedium, grays), kTolerance));
+  if (task.isColorimetric) {
+    BVVector paper =
+        ConvertColor(kColorLab, task.model->Apply(BVColors::GetWhite(task.model->GetSrcType())));
+    paper[1] = paper[2] = 0;
+    const BVMatrix printed = MakeRampPatches(paper, BVColors::GetLabBlack(), count, 0);
+    pairs.Add(toLab(*task.toPCS, printed), ApplyRamp(inverse.Get(), printed, kTolerance));
+  }
+  return pairs;
+}
+
+BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed, i32 gridSize,
+                                bool isColorimetric, double inkTotal, const BVVector& darkestColor,
+                                BVSubProgress& progress) {
+  const BVPtr<BVColorLutExTrafo> table =
+      BVNew<BVColorLutExTrafo>(all.colors.GetType(), inkTotal, darkestColor);
+  table->InitFromPoints(all.colors, all.device, 0);
+  if (!isColorimetric) {
+    constexpr u32 kFit = BVColorLutTrafo::kUsualFit;
+    progress.StepTo(0.95);
+    table->GrowToPoints(all.colors, all.device, gridSize, kFit, &progress);
+    table->SetClassMasks(BVColorFlags::Neutral, 0, 0);
+    table->FitToPoints(all.colors, all.device, 3, 1, kFit);
+    return table;
+  }
+  constexpr u32 kFit = u32{BVColorLutTrafo::kKeepWideRange} | BVColorLutTrafo::kClipFactors;
+  progress.StepTo(0.9);
+  table->GrowToPoints(all.colors, all.device, gridSize, kFit, &progress);
+  progress.StepTo(0.92);
+  using F = BVColorFlags;
+  table->SetClassMasks(0, F::SomeAtLimits, F::Neutral);
+  table->FitToPoints(printed.colors, printed.device, 3, 1.1, kFit, &progress);
+  progress.StepTo(0.95);
+  table->SetClassMasks(0, F::AllAtLimits | F::OneCMYInk, F::Neutral);
+  table->FitToPoints(printed.colors, printed.device, 3, 1.1, kFit, &progress);
+  return table;
+}
+
+// Grid points that hold the colours of PCS white and black get exact values.
+void PinGridPoint(BVICCLutTag& tag, i32 a, i32 b, i32 c, const BVVector& color, u32 type) {
+  if (color.GetType() != type) return;
+  const i32 size = tag.GetShape().gridSize;
+  WriteLutNode(tag, (a * size + b) * size + c, NormalizeColor(color));
+}
+
+void PinInputEntry(BVICCLutTag& tag, i32 entry, double value) {
+  BVVector values = ReadLutInputEntry(tag, entry);
+  values[0] = value;
+  WriteLutInputEntry(tag, entry, values);
+}
+
+}  // namespace
+
+void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMethod, i32 gridSize,
+                                 BVProgress* progress) {
+  if (!forward || gridSize < 2) return;
+  const u32 type = GetHeader().colorSpace, pcs = GetPCS();
+  if (inks_ && inks_->GetDstType(0) != forward->GetSrcType()) {
+    BVRaise(BVError::InvalidTrafo, kSource, __LINE__, "The inks are those of another device");
+  }
+  const i32 intent = IntentOfLutTag(signature);
+  const bool isColorimetric = intent == kIntentRelative;
+  // Perceptual tables of version 4 begin with a black that is not 0.
+  const bool hasLiftedBlack = !isColorimetric && GetHeader().version >= kFirstVersion4;
+
+  InverseTask task{*forward,
+                   NewIntentMapping(intent, false),
+                   NewIntentMapping(intent, true),
+                   nullptr,
+                   nullptr,
+                   separation_.GetOrNull(),
+                   inks_.GetOrNull(),
+                   deltaMethod,
+                   gridSize,
+                   isColorimetric};
+  task.model = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
+      BVPtr<BVTrafo>(forward, false), task.toMedium, BVNew<BVDefaultColorTrafo>(0, kColorLab)});
+  task.reachable =
+      BVNew<BVOOGMappingTrafo>(task.model.Get(), task.separation, task.inks, deltaMethod);
+
+  double inkTotal = 0;
+  BVVector darkest = CalcDarkestColor(inkTotal);
+  BVPtr<BVClipBlackTrafo> clipBlack;
+  if (darkest.GetDim() > 0) {
+    clipBlack = BVNew<BVClipBlackTrafo>(forward->Apply(darkest), darkest);
+  }
+
+  BVSubProgress part(progress, 0, 0.25);
+  ColorPairs printed = SampleDeviceSpace(task, &part), all;
+  if (type != kColorGray) {
+    printed.RemoveNeutral();
+    part.StepTo(0.75);
+    all = SamplePCSSpace(task, &part);
+  }
+  all.Add(printed.colors, printed.device);
+  const BVPtr<BVColorLutTrafo> table =
+      FitTable(all, printed, gridSize, isColorimetric, inkTotal, darkest, part);
+
+  LutStages stages;
+  BVTrafoList& chain = stages.grid;
+  chain.Append(BVNew<BVDefaultColorTrafo>(pcs, 0));
+  if (pcs == kColorXYZ) {
+    chain.Append(BVNew<BVLinXYZToNormXYZTrafo>());
+    if (hasLiftedBlack) chain.Append(BVNew<BVBlackToICC4XYZScalingTrafo>());
+    chain.Append(BVNew<BVNormXYZToXYZTrafo>());
+  } else if (hasLiftedBlack) {
+    chain.Append(BVNew<BVBlackToICC4LabScalingTrafo>());
+  }
+  if (hasLiftedBlack) chain.Append(BVNew<BVICC4ToZeroPerceptualBlackPointTrafo>());
+  if (type == kColorGray) {
+    chain.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
+    chain.Append(BVNew<BVEvaluateTrafo>("x1=0;x2=0;"));
+    chain.Append(BVNew<BVDefaultColorTrafo>(0, pcs));
+  }
+  if (clipBlack) chain.Append(BVNew<BVSetRefVectorTrafo>(clipBlack.Get(), false));
+  chain.Append(task.toMedium);
+  if (type != kColorGray) chain.Append(BVNew<BVRealColorTrafo>());
+  chain.Append(task.reachable);
+  chain.Append(task.toPCS);
+  chain.Append(BVNew<BVDefaultColorTrafo>(0, table->GetSrcType()));
+  chain.Append(table);
+  chain.Append(clipBlack);
+  const BVVector white = BVColors::GetWhite(type);
+  BVVector pinnedWhite = white;
+  if (isColorimetric) {
+    // Room for values that pass the range of the inks: the output curves cut them off, behind the
+    // interpolation.
+    constexpr double kRoom = 8.0 / 255;
+    const auto compress = BVNew<BVColorCompressionTrafo>(type, type);
+    compress->SetCompression(kRoom, BVColorCompressionTrafo::kToMiddle);
+    const auto expand = BVNew<BVColorCompressionTrafo>(type, type);
+    expand->SetCompression(kRoom / (2 * kRoom - 1), BVColorCompressionTrafo::kToMiddle);
+    chain.Append(compress);
+    stages.output.Append(expand);
+    pinnedWhite = compress->Apply(white);
+  }
+  chain.Append(BVNew<BVDefaultColorTrafo>(0, type));
+
+  // The curves in front undo what the chain begins with.
+  if (pcs == kColorXYZ) {
+    if (hasLiftedBlack) stages.input.Append(BVNew<BVICC4ToBlackXYZScalingTrafo>());
+    stages.input.Append(BVNew<BVNormXYZToLinXYZTrafo>());
+  } else if (hasLiftedBlack) {
+    stages.input.Append(BVNew<BVICC4ToBlackLabScalingTrafo>());
+  }
+  const i32 entries = pcs == kColorXYZ && hasLiftedBlack ? 576 : 256;
+  part.StepTo(1);
+  const BVPtr<BVICCLutTag> tag =
+      AddLutTag(*this, signature, pcs, type, {gridSize, entries, 256}, stages, &part);
+
+  const i32 last = gridSize - 1, middle = gridSize / 2;
+  if (pcs == kColorLab) {
+    // White lies between two entries, and the black of perceptual tables as well.
+    if (hasLiftedBlack) PinInputEntry(*tag, 8, 0);
+    PinInputEntry(*tag, 254, 1);
+    if (gridSize % 2 == 0) return;
+    PinGridPoint(*tag, last, middle, middle, pinnedWhite, type);
+    if (!isColorimetric) PinGridPoint(*tag, 0, middle, middle, darkest, type);
+  } else if (pcs == kColorXYZ) {
+    // The curves count on the white of (100, 100, 100).
+    const BVVector unit(3, kColorXYZ, 1, 1, 1), scale = BVXYZToNormXYZTrafo().Apply(unit);
+    BVMatrix matrix(3, 3);
+    for (i32 i = 0; i < 3; ++i) matrix.At(i, i) = scale[i];
+    tag->SetMatrix(matrix);
+    if (hasLiftedBlack) WriteLutInputEntry(*tag, 1, BVVector(3));
+    if (last % 4 != 0) return;
+    const i32 lightest = 3 * last / 4;
+    PinGridPoint(*tag, lightest, lightest, lightest, pinnedWhite, type);
+    if (!isColorimetric) PinGridPoint(*tag, 0, 0, 0, darkest, type);
+  }
+}

@@ -1,0 +1,182 @@
+#include "device/build/ICCProfilePrtr.h"
+
+#include <gtest/gtest.h>
+
+#include "base/core/Error_test.h"
+#include "base/core/Progress.h"
+#include "base/platform/Parallel.h"
+#include "chart/model/ColorSet.h"
+#include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
+#include "color/separation/ColorSeparation.h"
+#include "color/space/Colors.h"
+#include "color/space/RGBXYZCurveTrafo.h"
+#include "device/gamut/MultiColorGeneration.h"
+#include "device/model/Press_test.h"
+
+namespace {
+
+constexpr i32 kIntents[] = {kIntentRelative, kIntentPerceptual, kIntentSaturation};
+const BVVector kFullInks(4, kColorCMYK, 100, 100, 100, 100);
+
+BVPtr<BVColorSeparationBase> NewGCR(double inkTotal) {
+  return NewColorSeparation("GCR", kFullInks, 0, 100, inkTotal);
+}
+
+BVMatrix ToLab(BVTrafo& trafo, const BVMatrix& colors) {
+  return ConvertColors(kColorLab, trafo.ApplyMatrix(colors));
+}
+
+// How far printable colours are from what the profile makes the device print for them.
+BVVector GetRoundTrip(const BVICCProfile& profile, i32 intent, const BVMatrix& device) {
+  const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(intent);
+  const BVMatrix colors = ToLab(*forward, device);
+  const BVMatrix found = profile.GetInverseTrafo(intent)->ApplyMatrix(colors);
+  return BVColorDifference(kDeltaE2000).CalcDeltas(colors, ToLab(*forward, found));
+}
+
+class RisingProgress : public BVProgressEx {
+ public:
+  void SetProgress(double fraction) override {
+    EXPECT_GE(fraction, value_ - 1e-9);
+    value_ = fraction;
+  }
+};
+
+TEST(ICCProfilePrtr, LeadsThereAndBack) {
+  const auto separation = NewGCR(300);
+  const BVMatrix device = separation->ApplyMatrix(MakeRandomPatches(kColorCMY, 300, 0, 7));
+  const struct {
+    u32 pcs, version;
+    double mean, largest;
+  } kCases[] = {{kColorLab, 0x02400000, 0.7, 4},
+                {kColorLab, 0x04200000, 0.7, 4},
+                {kColorXYZ, 0x04200000, 2.5, 9}};  // even steps there are uneven ones for the eye
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(testing::Message() << c.pcs << " " << c.version);
+    BVICCProfilePrtr profile;
+    profile.GetHeader().pcs = c.pcs;
+    profile.GetHeader().version = c.version;
+    profile.SetSeparation(separation.Get(), false);
+    TestPress press;
+    RisingProgress progress;
+    profile.CalcPrtrTables(&press, {9, 9, 9, 17, 17, 17, 9}, BVMatrix(), &progress);
+    EXPECT_EQ(progress.MapValue(), 1);
+    EXPECT_EQ(profile.GetHeader().colorSpace, kColorCMYK);
+    for (const i32 intent : kIntents) {
+      const BVVector differences = GetRoundTrip(profile, intent, device);
+      EXPECT_LT(differences.GetMean(), c.mean) << intent;
+      EXPECT_LT(differences.GetMax(), c.largest) << intent;
+      // Paper stays free of ink, and nothing has more than what is allowed.
+      const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(intent);
+      EXPECT_LT(inverse->Apply(BVColors::GetLabWhite()).GetMax(), 0.01) << intent;
+      const BVMatrix inks = inverse->ApplyMatrix(MakeGridPatches(kColorLab, 7));
+      for (i32 i = 0; i < inks.GetCols(); ++i) EXPECT_LT(inks.GetColumn(i).GetSum(), 303);
+    }
+  }
+}
+
+TEST(ICCProfilePrtr, BlackIsThatOfTheSeparation) {
+  TestPress press;
+  for (const char* name : {"MinK", "GCR", "MaxK"}) {
+    const auto separation = NewColorSeparation(name, kFullInks, 0, 100, 300);
+    BVICCProfilePrtr profile;
+    profile.SetSeparation(separation.Get(), false);
+    profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 0});
+    const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(kIntentRelative);
+    const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentRelative);
+    double last = 101;
+    for (double gray = 0; gray <= 100; gray += 20) {
+      const BVVector inks = separation->Apply(BVVector(3, kColorCMY, gray, gray, gray));
+      const BVVector color = forward->Apply(inks);
+      EXPECT_NEAR(inverse->Apply(color)[3], inks[3], 9) << name << gray;
+      const BVVector printed =
+          forward->Apply(inverse->Apply(BVVector(3, kColorLab, 100 - gray, 0, 0)));
+      EXPECT_LT(printed[0], last + 0.01) << name << gray;
+      last = printed[0];
+    }
+    double total = 0;
+    EXPECT_EQ(profile.CalcDarkestColor(total), separation->Apply(BVColors::GetCMYBlack()));
+    EXPECT_EQ(total, 300);
+  }
+}
+
+TEST(ICCProfilePrtr, OtherDevices) {
+  // A printer with a driver of its own takes RGB, others have many inks or one.
+  const BVPtr<BVTrafo> rgb =
+      BVNew<BVStandardRGBTrafo>(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB);
+  const BVPtr<BVTrafo> gray = BVNew<BVDefaultColorTrafo>(kColorGray, kColorLab);
+  const BVPtr<BVTrafo> sixInks = BVNew<TestPress>(6);
+  const auto separation = NewGCR(300);
+  const struct {
+    BVTrafo& device;
+    BVColorSeparationBase* separation;
+    double mean;
+  } kCases[] = {{*rgb, nullptr, 1}, {*gray, nullptr, 0.3}, {*sixInks, separation.Get(), 3}};
+  for (const auto& [device, separationOrNull, mean] : kCases) {
+    const u32 type = device.GetSrcType();
+    const i32 size = BVColors::GetChannelCount(type) > 4 ? 5 : 17;
+    BVICCProfilePrtr profile;
+    profile.SetSeparation(separationOrNull, false);
+    if (separationOrNull) {
+      profile.SetMCSeparation(
+          BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kPowerCurves}).Get(), false);
+    }
+    profile.CalcPrtrTables(&device, {size, size, size, 17, 17, 17, 9});
+    for (const i32 intent : kIntents) {
+      const BVVector differences =
+          GetRoundTrip(profile, intent, MakeChannelRampPatches(type, 9, 0));
+      EXPECT_LT(differences.GetMean(), mean) << type << " " << intent;
+    }
+  }
+}
+
+TEST(ICCProfilePrtr, GamutTag) {
+  TestPress press;
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(NewGCR(0).Get(), false);
+  profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 17});
+  EXPECT_FALSE(profile.FindTag(FourCC("A2B0")));
+  EXPECT_FALSE(profile.FindTag(FourCC("B2A0")));
+  const BVPtr<BVTrafo> gamut = profile.NewLutTrafo(FourCC("gamt"));
+  EXPECT_LT(gamut->Apply(BVVector(3, kColorLab, 60, 10, 10))[0], 0.01);
+  EXPECT_GT(gamut->Apply(BVVector(3, kColorLab, 50, 100, 100))[0], 0.99);
+}
+
+TEST(ICCProfilePrtr, FromChart) {
+  TestPress press;
+  const BVMatrix device = MakeDynamicGridPatches(kColorCMYK, 5),
+                 other = MakeRandomPatches(kColorCMYK, 200, 0, 3);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(NewGCR(300).Get(), false);
+  profile.CalcPrtrTablesFromData(device, press.ApplyMatrix(device), {17, 17, 17, 9, 9, 9, 9});
+  const BVMatrix found = ToLab(*profile.GetForwardTrafo(kIntentAbsolute), other);
+  EXPECT_LT(BVColorDifference(kDeltaE2000).CalcDeltas(found, press.ApplyMatrix(other)).GetMean(),
+            0.7);
+}
+
+TEST(ICCProfilePrtr, Refuses) {
+  BVICCProfilePrtr profile;
+  EXPECT_ERROR(BVError::TrafoCreationErr, profile.CalcPrtrTables(nullptr, {}));
+  TestPress press, sixInks(6);
+  const auto inks = BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kPowerCurves});
+  inks->Calc(&sixInks);
+  profile.SetMCSeparation(inks.Get(), false);
+  EXPECT_ERROR(BVError::InvalidTrafo, profile.SetB2ATag(&press, FourCC("B2A1"), 2, 9));
+  EXPECT_ERROR(BVError::OutOfRange, profile.CalcPrtrTables(&press, {300, 300, 300, 9, 9, 9, 9}));
+}
+
+TEST(ICCProfilePrtr, ParallelGivesTheSameBytes) {
+  TestPress press;
+  const auto calc = [&press](i32 workers) {
+    SetWorkerLimit(workers);
+    BVICCProfilePrtr profile;
+    profile.SetSeparation(NewGCR(300).Get(), false);
+    profile.CalcPrtrTables(&press, {5, 5, 5, 9, 9, 9, 9});
+    SetWorkerLimit(0);
+    return profile.NewLutTrafo(FourCC("B2A1"))->ApplyMatrix(MakeGridPatches(kColorLab, 9));
+  };
+  EXPECT_EQ(calc(1), calc(8));
+}
+
+}  // namespace
