@@ -81,36 +81,6 @@ int32_t BVLinkProfilesEx(BVFileSpecRef, BVFileSpecRef, BVFileSpecRef, int32_t,
   return NotAvailable<int32_t>("Device links from profiles");
 }
 
-// Corrections of measurement data
-
-BVCorrectionRef BVNewBVCorrectionRef(void) {
-  return NotAvailable<BVCorrectionRef>("Corrections of measurement data");
-}
-void BVFreeBVCorrectionRef(BVCorrectionRef) {}
-int32_t BVDoCorrection(BVCorrectionRef, const char*, const char*, BVProgressCallback, void*) {
-  return NotAvailable<int32_t>("Corrections of measurement data");
-}
-int32_t BVCorrectionReadData(BVCorrectionRef, BVFileSpecRef) {
-  return NotAvailable<int32_t>("Corrections of measurement data");
-}
-int32_t BVCorrectionWriteData(BVCorrectionRef, BVFileSpecRef) {
-  return NotAvailable<int32_t>("Corrections of measurement data");
-}
-int32_t BVCorrectionSetData(BVCorrectionRef, uint32_t, const BVVectorDataSet*,
-                            const BVVectorDataSet*) {
-  return NotAvailable<int32_t>("Corrections of measurement data");
-}
-int32_t BVCorrectionGetDataInfo(BVCorrectionRef, uint32_t*, uint32_t*, uint32_t*, uint32_t*,
-                                uint32_t*) {
-  return NotAvailable<int32_t>("Corrections of measurement data");
-}
-int32_t BVCorrectionGetDataSample(BVCorrectionRef, uint32_t, uint32_t, uint32_t, double*, double*) {
-  return NotAvailable<int32_t>("Corrections of measurement data");
-}
-void* BVCorrectionWriteToMemory(BVCorrectionRef, uint32_t*) {
-  return NotAvailable<void*>("Corrections of measurement data");
-}
-
 // File conversions
 
 int32_t BVInitFileConversion(const char*, const char*) {

@@ -52,8 +52,12 @@ TEST_P(Parallel, RaisesTheErrorOfTheLowestItem) {
 
 TEST_P(Parallel, ReportsAndIsCancelledOnTheCallingThread) {
   const auto self = std::this_thread::get_id();
-  i64 reported = -1;
-  const auto sleep = [](i64, i64, i32) { SleepTicks(1); };
+  std::atomic<i64> reported = 0;
+  // The others wait for the calling thread, which a busy machine may forget for long.
+  const auto sleep = [&](i64, i64, i32 worker) {
+    do SleepTicks(1);
+    while (worker > 0 && reported == 0);
+  };
   ParallelFor(100, 1, GetWorkerCount(), sleep, [&](i64 done) {
     EXPECT_EQ(std::this_thread::get_id(), self);
     EXPECT_GE(done, reported);

@@ -72,8 +72,8 @@ BVString Unquote(BVTextRef text) {
 
 // A piece of the text, with the quotes it had.
 struct Token {
-  const char* text;
-  i32 length;
+  const char* text = nullptr;
+  i32 length = 0;
 
   BVTextRef Ref() const { return BVTextRef(text, length); }
   BVString Text() const { return Unquote(Ref()); }

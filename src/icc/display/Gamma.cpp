@@ -12,7 +12,6 @@
 namespace {
 
 constexpr char kSource[] = "Gamma";
-constexpr i32 kSize = BVGamma::kSize;
 
 // A table has its type, then as u16 its channels, their values and the bytes of a value. What
 // follows the values is written since the first programs did so.

@@ -60,7 +60,7 @@ class BVICCProfile : public BVICCProfileBasic {
   BVPtr<BVTrafo> NewXYZ2RGBTrafo(i32 intent) const;
   BVPtr<BVTrafo> NewGrayTRCTrafo(bool forward) const;
 
-  BVString GetName() const { return GetText(FourCC("desc")); }
+  BVString GetName() const override { return GetText(FourCC("desc")); }
   // Each makes a new tag, in place of an old one.
   void SetTextTag(u32 signature, const BVString& text);
   void SetDescription(const BVString& text, u32 language = 0);  // 0 for English of the USA

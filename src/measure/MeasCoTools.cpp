@@ -1,0 +1,336 @@
+#include "measure/MeasCoTools.h"
+
+#include <algorithm>
+
+#include "base/core/Error.h"
+#include "chart/model/ColorSet.h"
+#include "chart/model/PredefinedCharts.h"
+#include "color/cie/PaperTrafo.h"
+#include "color/cie/Spectra.h"
+#include "color/curve/CalcColorLinearization.h"
+#include "color/curve/LinearizationTools.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "device/model/ColorInterpolation.h"
+#include "icc/profile/ICCProfile.h"
+#include "math/fit/CheckPoints.h"
+#include "math/fit/PointInterpolation.h"
+#include "math/linear/PointSet.h"
+#include "math/linear/Statistics.h"
+#include "math/trafo/TrafoList.h"
+#include "measure/MeasuredColors.h"
+#include "measure/Smoothing.h"
+
+namespace {
+
+constexpr double kSamePatch = 0.1;
+
+[[noreturn]] void RaiseOption(const char* name, i32 line) {
+  BVRaise(BVError::ArgErr, "MeasCoTool", line, name);
+}
+
+BVColorChart WithColors(const BVColorChart& chart, const BVMatrix& colors) {
+  BVColorChart result = chart;
+  result.SetData(colors, BVColorChart::kReplaceClass);
+  return result;
+}
+
+// Spectra stay spectra where the transform allows it.
+BVMatrix ApplyToColors(BVTrafo& trafo, const BVMatrix& colors) {
+  BVMatrix result;
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    const BVVector color = trafo.Apply(colors.GetColumn(i));
+    const u32 type =
+        color.GetType() == colors.GetType() || BVColors::IsSpectralOrDensityType(colors.GetType())
+            ? color.GetType()
+            : colors.GetType();
+    const BVVector converted = ConvertColor(type, color);
+    if (i == 0) result = BVMatrix(converted.GetDim(), colors.GetCols(), type);
+    result.SetColumn(i, converted);
+  }
+  return result;
+}
+
+// Repaired colours in the type of the measurement, the lights as they were.
+BVColorChart Finish(const BVColorChart& chart, const BVMatrix& colors, double protectedLights) {
+  const BVMatrix measured = chart.GetData(kClassCIE);
+  BVMatrix result = AdaptColorValues(measured, colors, nullptr);
+  if (result.GetType() != measured.GetType()) result = ConvertColors(measured.GetType(), result);
+  return WithColors(
+      chart, BlendByWhiteDistance(chart.GetData(kClassDevice), result, measured, protectedLights));
+}
+
+i32 GetCombineMethod(i32 mode) {
+  if (mode < kCombineDefault || mode > kCombineTrimmedMean) RaiseOption("no such mean", __LINE__);
+  return mode;
+}
+
+BVArray<BVColorChart> GetSelected(const MeasCoData& data) {
+  BVArray<BVColorChart> charts;
+  for (i32 i = 0; i < data.GetSetCount(); ++i) {
+    if (data.IsSelected(i)) charts.Add(data.GetChart(i));
+  }
+  return charts;
+}
+
+// One set in place of the selected ones.
+MeasCoData ReplaceSelected(const MeasCoData& data, const BVColorChart& chart) {
+  MeasCoData result;
+  for (i32 i = 0; i < data.GetSetCount(); ++i) {
+    if (!data.IsSelected(i)) result.AddChart(data.GetChart(i));
+  }
+  result.Select(-1, false);
+  result.AddChart(chart);
+  return result;
+}
+
+}  // namespace
+
+MeasCoData MeasCoLoad::Process(const MeasCoData& data, BVProgress*) {
+  MeasCoData result = data;
+  if (const BVString text = options_.GetString("AddData"); !text.IsEmpty()) {
+    result = AddChart(result, BVColorChart(text));
+  }
+  if (const BVFileSpec file(options_.GetString("AddFile")); file.HasName()) {
+    result = AddChart(result, BVColorChart(file));
+  }
+  return result;
+}
+
+MeasCoData MeasCoLoad::AddChart(const MeasCoData& data, const BVColorChart& chart) const {
+  BVColorChart complete = chart;
+  const i32 patches = chart.GetData(kClassCIE).GetCols();
+  if (patches > 0 && chart.GetData(kClassDevice).IsEmpty()) {
+    for (i32 i = 1; i <= kPredefinedChartCount; ++i) {
+      const BVMatrix device = CreatePredefinedChart(i);
+      if (device.GetCols() != patches) continue;
+      complete.SetData(device, BVColorChart::kReplaceClass);
+      break;
+    }
+  }
+  MeasCoData result = data;
+  result.AddChart(complete);
+  return result;
+}
+
+MeasCoData MeasCoSave::Process(const MeasCoData& data, BVProgress*) {
+  const BVFileSpec file(options_.GetString("Name"));
+  const BVArray<BVColorChart> charts = GetSelected(data);
+  if (charts.GetCount() == 1) {
+    charts.GetAt(0).SaveFile(file);
+  } else {
+    SaveChartsAsCGATS(charts, file);
+  }
+  return data;
+}
+
+MeasCoData MeasCoAverage::Process(const MeasCoData& data, BVProgress*) {
+  const i32 method = GetCombineMethod(options_.GetInt("AveragingMode"));
+  const BVArray<BVColorChart> charts = GetSelected(data);
+  if (charts.GetCount() < 2) return data;
+  const BVMatrix device = charts.GetAt(0).GetData(kClassDevice);
+  BVArray<BVMatrix> colors;
+  for (const BVColorChart& chart : charts) {
+    const BVMatrix patches = chart.GetData(kClassDevice);
+    if (!MatricesEqualWithin(patches, device, kSamePatch)) {
+      BVRaise(BVError::DimMismatch, "MeasCoAverage", __LINE__, "the charts have other patches");
+    }
+    const BVMatrix measured = chart.GetData(kClassCIE);
+    // Lab where not all have the same kind of measurement.
+    const u32 type = colors.IsEmpty() ? measured.GetType() : colors.GetAt(0).GetType();
+    if (measured.GetType() != type) {
+      for (BVMatrix* m = colors.GetBuffer(); m != colors.end(); ++m)
+        *m = ConvertColors(kColorLab, *m);
+    }
+    colors.Add(measured.GetType() == type ? measured : ConvertColors(kColorLab, measured));
+  }
+  return ReplaceSelected(data, WithColors(charts.GetAt(0), CombineMatrices(method, colors)));
+}
+
+MeasCoData MeasCoCombine::Process(const MeasCoData& data, BVProgress*) {
+  const BVArray<BVColorChart> charts = GetSelected(data);
+  if (charts.GetCount() < 2) return data;
+  BVColorChart all = charts.GetAt(0);
+  for (i32 i = 1; i < charts.GetCount(); ++i) all.AppendChart(charts.GetAt(i), false);
+  return ReplaceSelected(data, all);
+}
+
+BVColorChart MeasCoRemove::ProcessChart(const BVColorChart& chart, BVProgress*) {
+  BVMatrix device = chart.GetData(kClassDevice), colors = chart.GetData(kClassCIE);
+  CheckPointsByInterpolation(device, colors, kSamePatch,
+                             GetCombineMethod(options_.GetInt("RedundancyMode")));
+  BVColorChart result = WithColors(chart, colors);
+  if (!options_.GetBool("RedundancyRemove")) return result;
+
+  BVArray<i32> kept;
+  BVArray<bool> isRepeated(device.GetCols());
+  const BVArray<i32> groups = FindDuplicateColumns(device, kSamePatch);
+  for (i32 i = 1; i < groups.GetCount(); ++i) {
+    if (groups.GetAt(i) >= 0 && groups.GetAt(i - 1) >= 0) isRepeated[groups.GetAt(i)] = true;
+  }
+  for (i32 i = 0; i < device.GetCols(); ++i) {
+    if (!isRepeated.GetAt(i)) kept.Add(i);
+  }
+  for (const BVMatrix& data : chart.GetAllData()) {
+    BVMatrix patches = data.GetType() == colors.GetType() ? colors : data;
+    result.SetData(SelectPatches(patches, kept), BVColorChart::kReplaceType);
+  }
+  KeepPatches({device, colors, &result.GetInfo().GetSamples()}, kept);
+  return result;
+}
+
+BVColorChart MeasCoCorrect::ProcessChart(const BVColorChart& chart, BVProgress* progress) {
+  u32 kinds = static_cast<u32>(options_.GetInt("CorrectMode"));
+  if (options_.GetBool("CorrectErrors")) kinds |= kErrors | kLabRange;
+  if (options_.GetBool("CorrectOverprint")) kinds |= kOverprint;
+  const BVMatrix device = chart.GetData(kClassDevice);
+  BVMatrix colors = chart.GetData(kClassCIE);
+  if (kinds & kErrors) colors = CorrectRampMeasurements(device, colors);
+  if (kinds & kOverprint) colors = EnforceInkMonotony(device, colors, progress);
+  if (kinds & kLabRange) colors = ClampToPaperWhite(device, colors, progress);
+  return Finish(chart, colors, GetPart("CorrectProtectLights", 0));
+}
+
+BVColorChart MeasCoSmooth::ProcessChart(const BVColorChart& chart, BVProgress* progress) {
+  const BVMatrix device = chart.GetData(kClassDevice);
+  const BVMatrix measured = ConvertColors(kColorLab, chart.GetData(kClassCIE));
+  const double amount = std::clamp(GetPart("SmoothAmount", 50), 0.0, 1.0);
+  if (amount <= 0) return chart;
+  const BVMatrix smooth =
+      BVSmoothing(BVSmoothing::kModelResiduals).Smooth(measured, device, progress);
+  return Finish(chart, smooth * amount + measured * (1 - amount),
+                GetPart("SmoothProtectLights", 0));
+}
+
+BVColorChart MeasCoRescale::GetReference(const BVMatrix& device) const {
+  if (const BVString text = options_.GetString("RescaleData"); !text.IsEmpty()) {
+    return BVColorChart(text);
+  }
+  if (const BVFileSpec file(options_.GetString("RescaleFile")); file.HasName()) {
+    return BVColorChart(file);
+  }
+  const BVFileSpec file(options_.GetString("RescaleProfile"));
+  if (!file.HasName()) RaiseOption("nothing to rescale to", __LINE__);
+  BVICCProfile profile;
+  profile.ReadFile(file);
+  const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(3);
+  if (!forward || forward->GetSrcType() != device.GetType()) {
+    RaiseOption("the profile is one of another device", __LINE__);
+  }
+  return BVColorChart(device, forward->ApplyMatrix(device));
+}
+
+BVColorChart MeasCoRescale::ProcessChart(const BVColorChart& chart, BVProgress*) {
+  const BVMatrix device = chart.GetData(kClassDevice);
+  const BVMatrix colors = ConvertColors(kColorXYZ, chart.GetData(kClassCIE));
+  const BVColorChart reference = GetReference(device);
+  const BVMatrix patches = reference.GetData(kClassDevice),
+                 wanted = ConvertColors(kColorXYZ, reference.GetData(kClassCIE));
+  if (patches.GetRows() != device.GetRows() || patches.GetCols() != wanted.GetCols()) {
+    RaiseOption("the new patches are of another device", __LINE__);
+  }
+
+  // Tone values come first, then paper and black, and what single patches still are off at last.
+  const BVPtr<BVTrafo> model = NewColorInterpolationTrafo(device, ConvertColors(kColorLab, colors));
+  BVColorLinearization curves;
+  BVCalcRefColorLinearization(device, colors, patches, wanted, 0).Calc(&curves);
+  const auto print = [&](const BVMatrix& values) {
+    return ConvertColors(kColorXYZ, model->ApplyMatrix(curves.ApplyMatrix(values)));
+  };
+  const BVMatrix before = print(patches);
+  BVVector oldBlack, oldWhite, newBlack, newWhite;
+  CalcBlackAndWhitePoint(patches, before, oldBlack, oldWhite, 0);
+  CalcBlackAndWhitePoint(patches, wanted, newBlack, newWhite, 0);
+  BVXYZTrafoBase scale;
+  scale.SetBlackAndWhite(oldBlack, oldWhite, newBlack, newWhite);
+  BVShepardInterpolation spread(3);
+  spread.SetPoints(patches, ConvertColors(kColorLab, wanted) -
+                                ConvertColors(kColorLab, scale.ApplyMatrix(before)));
+  return Finish(
+      chart,
+      ConvertColors(kColorLab, scale.ApplyMatrix(print(device))) + spread.ApplyMatrix(device), 0);
+}
+
+BVColorChart MeasCoBrightener::ProcessChart(const BVColorChart& chart, BVProgress*) {
+  const BVMatrix colors = chart.GetData(kClassCIE);
+  BVVector black, white;
+  CalcBlackAndWhitePoint(chart.GetData(kClassDevice), colors, black, white, 0);
+  BVBrightenerCorrectionTrafo correction;
+  correction.Setup(white, std::clamp(GetPart("BrightenerAmount", 100), 0.0, 1.0));
+  return WithColors(chart, ApplyToColors(correction, colors));
+}
+
+BVColorChart MeasCoToneValue::ProcessChart(const BVColorChart& chart, BVProgress*) {
+  if (options_.GetInt("ToneValueMode") != 0) RaiseOption("ToneValueMode", __LINE__);
+  const BVFileSpec file(options_.GetString("ToneValueProfile"));
+  if (!file.HasName()) RaiseOption("ToneValueProfile", __LINE__);
+  BVICCProfile profile;
+  profile.ReadFile(file);
+  const BVPtr<BVTrafo> reference = profile.GetForwardTrafo(3);
+  const BVMatrix device = chart.GetData(kClassDevice), colors = chart.GetData(kClassCIE);
+  if (!reference || reference->GetSrcType() != device.GetType()) {
+    RaiseOption("the profile is one of another device", __LINE__);
+  }
+  const BVMatrix ramps = NewLinearizationRamps(device.GetType());
+  BVColorLinearization curves;
+  BVCalcRefColorLinearization(device, colors, ramps, reference->ApplyMatrix(ramps), 0)
+      .Calc(&curves);
+  const BVPtr<BVTrafo> model = NewColorInterpolationTrafo(device, ConvertColors(kColorLab, colors));
+  return Finish(chart, model->ApplyMatrix(curves.ApplyMatrix(device)), 0);
+}
+
+BVColorChart MeasCoWhite::ProcessChart(const BVColorChart& chart, BVProgress*) {
+  const BVMatrix colors = chart.GetData(kClassCIE);
+  const BVString text = options_.GetString("WhiteColor", "0");
+  BVVector black, white, wanted = BVColors::GetD50White();
+  if (!text.IsInteger())
+    wanted = BVColors::ParseColor(kClassCIE, text, true);
+  else if (text.ToInt() != 0)
+    RaiseOption("WhiteColor", __LINE__);
+  CalcBlackAndWhitePoint(chart.GetData(kClassDevice), colors, black, white, 0);
+  BVPaperXYZTrafo paper(BVPaperXYZTrafo::kNeutralOrLight);
+  paper.SetBlackAndWhite(black, white, black, wanted);
+  return Finish(chart, paper.ApplyMatrix(ConvertColors(kColorXYZ, colors)), 0);
+}
+
+BVColorChart MeasCoMerge::ProcessChart(const BVColorChart& chart, BVProgress* progress) {
+  const u32 mode = static_cast<u32>(options_.GetInt("BlackOverprintMode"));
+  if (mode == 0) return chart;
+  if (mode > kMixScaled) RaiseOption("BlackOverprintMode", __LINE__);
+  return Finish(
+      chart,
+      RebuildBlackMixing(chart.GetData(kClassDevice), chart.GetData(kClassCIE), mode, progress), 0);
+}
+
+void MeasCoCIEConversion::SetOption(const BVString& key, const BVString& value) {
+  const i32 mode = options_.GetInt("Mode");
+  if (key == "Mode" && (value.ToInt() < kStandard || value.ToInt() > kTemperature)) {
+    RaiseOption("Mode", __LINE__);
+  }
+  if (key == "Value" && mode == kStandard) return;
+  MeasCoTool::SetOption(key, value);
+}
+
+BVPtr<BVTrafo> MeasCoCIEConversion::CreateTrafo() const {
+  const BVMatrix& observer =
+      options_.GetInt("Observer", 2) == 10 ? GetObserver10Table() : GetObserver2Table();
+  const BVString value = options_.GetString("Value");
+  const BVPtr<BVDefaultColorTrafo> trafo = BVNew<BVDefaultColorTrafo>(0u, kColorXYZ);
+  trafo->SetObserver(observer);
+  switch (options_.GetInt("Mode")) {
+    case kIlluminant:
+      trafo->SetIlluminant(BVColors::ParseColor(kColorEmission, value, true), 100);
+      break;
+    case kTemperature:
+      trafo->SetIlluminant(CalcTemperatureSpectrum(value.ToDouble(), observer), 100);
+      break;
+    default:
+      break;
+  }
+  return trafo;
+}
+
+BVColorChart MeasCoCIEConversion::ProcessChart(const BVColorChart& chart, BVProgress*) {
+  return WithColors(chart,
+                    ConvertColors(kColorLab, CreateTrafo()->ApplyMatrix(chart.GetData(kClassCIE))));
+}

@@ -1,0 +1,137 @@
+#include "measure/MeasCoTools.h"
+
+#include <random>
+
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "chart/model/ColorSet.h"
+#include "color/cie/ColorDifference.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "device/model/Press_test.h"
+#include "math/linear/Statistics.h"
+
+namespace {
+
+using MeasCoFiles = TestFolder;
+
+const BVMatrix& GetPatches() {
+  static const BVMatrix patches = MakeGridPatches(kColorCMYK, 5);
+  return patches;
+}
+
+// The press as an instrument reads it.
+BVColorChart Print(double noise, u32 seed, double gain = 0.8) {
+  TestPress press(4, gain);
+  BVMatrix colors = press.ApplyMatrix(GetPatches());
+  std::mt19937 random(seed);
+  std::normal_distribution<double> error;
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    for (i32 row = 0; row < 3; ++row) colors.At(row, i) += noise * error(random);
+  }
+  return BVColorChart(GetPatches(), colors);
+}
+
+double MeanDifference(const BVColorChart& a, const BVColorChart& b) {
+  const BVMatrix x = ConvertColors(kColorLab, a.GetData(kClassCIE)),
+                 y = ConvertColors(kColorLab, b.GetData(kClassCIE));
+  return BVColorDifference(kDeltaE2000).CalcDeltas(x, y).GetMean();
+}
+
+MeasCoData DataOf(std::initializer_list<BVColorChart> charts) {
+  MeasCoData data;
+  for (const BVColorChart& chart : charts) data.AddChart(chart);
+  return data;
+}
+
+template <class Tool>
+BVColorChart Use(const MeasCoData& data,
+                 std::initializer_list<std::pair<const char*, const char*>> options) {
+  Tool tool;
+  for (const auto& [key, value] : options) tool.SetOption(key, value);
+  EXPECT_TRUE(tool.CanProcess(data));
+  return tool.Process(data, nullptr).GetChart();
+}
+
+TEST(MeasCoTools, AveragingTakesOutNoise) {
+  const MeasCoData data = DataOf({Print(1, 1), Print(1, 2), Print(1, 3), Print(1, 4)});
+  const double single = MeanDifference(data.GetChart(0), Print(0, 0));
+  for (const char* mode : {"0", "1", "2", "3"}) {
+    EXPECT_LT(MeanDifference(Use<MeasCoAverage>(data, {{"AveragingMode", mode}}), Print(0, 0)),
+              0.65 * single)
+        << mode;
+  }
+  EXPECT_ERROR(3, Use<MeasCoAverage>(data, {{"AveragingMode", "7"}}));
+  MeasCoAverage tool;
+  EXPECT_EQ(tool.Process(data, nullptr).GetSetCount(), 1);
+}
+
+TEST(MeasCoTools, SmoothingTakesOutNoiseAndKeepsThePaper) {
+  const BVColorChart measured = Print(1, 1);
+  const double before = MeanDifference(measured, Print(0, 0));
+  const BVColorChart half = Use<MeasCoSmooth>(DataOf({measured}), {}),
+                     full = Use<MeasCoSmooth>(DataOf({measured}), {{"SmoothAmount", "100"}});
+  EXPECT_LT(MeanDifference(half, Print(0, 0)), before);
+  EXPECT_LT(MeanDifference(full, Print(0, 0)), 0.8 * before);
+  const BVColorChart kept = Use<MeasCoSmooth>(DataOf({measured}), {{"SmoothProtectLights", "10"}});
+  EXPECT_EQ(kept.GetData(kClassCIE).GetColumn(0), measured.GetData(kClassCIE).GetColumn(0));
+}
+
+TEST(MeasCoTools, RepeatedPatchesBecomeOne) {
+  BVColorChart twice = Use<MeasCoCombine>(DataOf({Print(1, 1), Print(1, 2)}), {});
+  const i32 patches = GetPatches().GetCols();
+  ASSERT_EQ(twice.GetData(kClassCIE).GetCols(), 2 * patches);
+  twice.SetSampleInfo(BVChartInfo::kSampleName, patches - 1, "last");
+  const BVColorChart once = Use<MeasCoRemove>(DataOf({twice}), {{"RedundancyRemove", "1"}});
+  EXPECT_EQ(once.GetData(kClassCIE).GetCols(), patches);
+  EXPECT_EQ(once.GetData(kClassDevice), GetPatches());
+  EXPECT_EQ(once.GetSampleInfo(BVChartInfo::kSampleName, patches - 1), "last");
+  EXPECT_LT(MeanDifference(once, Print(0, 0)), 0.85 * MeanDifference(Print(1, 1), Print(0, 0)));
+}
+
+// A few patches of the next day carry the whole chart over.
+TEST(MeasCoTools, RescalingFollowsAnotherDay) {
+  const BVColorChart today = Print(0, 0), tomorrow = Print(0, 0, 0.7);
+  BVMatrix device = MakeChannelRampPatches(kColorCMYK, 5, 0);
+  TestPress press(4, 0.7);
+  const BVString wedge = BVColorChart(device, press.ApplyMatrix(device)).WriteIT8();
+  const BVColorChart rescaled =
+      Use<MeasCoRescale>(DataOf({today}), {{"RescaleData", wedge.CStr()}});
+  EXPECT_LT(MeanDifference(rescaled, tomorrow), 0.6 * MeanDifference(today, tomorrow));
+  EXPECT_ERROR(3, Use<MeasCoRescale>(DataOf({today}), {}));
+}
+
+TEST(MeasCoTools, PaperTakesAnotherColor) {
+  const BVColorChart chart =
+      Use<MeasCoWhite>(DataOf({Print(0, 0)}), {{"WhiteColor", "95 1 -4 Lab"}});
+  const BVVector paper = chart.GetData(kClassCIE).GetColumn(0);
+  EXPECT_LT(MaxDistance(paper, BVVector(3, kColorLab, 95, 1, -4)), 0.01);
+  const BVColorChart ideal = Use<MeasCoWhite>(DataOf({Print(0, 0)}), {});
+  EXPECT_NEAR(ideal.GetData(kClassCIE).Get(0, 0), 100, 0.01);
+}
+
+TEST(MeasCoTools, ConvertSpectraToAnotherLight) {
+  MeasCoCIEConversion tool;
+  tool.SetOption("Value", "D65");  // comes before its mode: not taken
+  tool.SetOption("Mode", "1");
+  tool.SetOption("Value", "A");
+  const BVVector white = BVVector(36, kColorReflectance);
+  BVVector flat = white;
+  flat.Fill(1);
+  const BVVector xyz = tool.CreateTrafo()->Apply(flat);
+  EXPECT_NEAR(xyz[0], 109.85, 0.2);
+  EXPECT_NEAR(xyz[2], 35.58, 0.2);
+  EXPECT_ERROR(3, tool.SetOption("Mode", "9"));
+}
+
+TEST_F(MeasCoFiles, LoadAndSave) {
+  const std::string path = folder + "chart.txt";
+  MeasCoSave save;
+  save.SetOption("Name", path.c_str());
+  save.Process(DataOf({Print(0, 0)}), nullptr);
+  const BVColorChart again = Use<MeasCoLoad>(MeasCoData(), {{"AddFile", path.c_str()}});
+  EXPECT_LT(MeanDifference(again, Print(0, 0)), 0.01);
+  EXPECT_FALSE(save.CanProcess(MeasCoData()));
+}
+
+}  // namespace
