@@ -4,7 +4,7 @@
 #pragma once
 
 #include "icc/profile/ICCProfile.h"
-#include "math/linear/Matrix.h"
+#include "math/trafo/Trafo.h"
 
 class BVProgress;
 class BVTrafoList;

@@ -1,0 +1,189 @@
+// Calculates profiles and device links of every kind. What to calculate is told by options, texts
+// under names such as "ProfileType"; measurements, profiles and a transform may be handed over
+// beside them. One profiler serves any number of calculations, and one thread at a time.
+//
+// A kind of profile is a row in BV_PROFILE_TYPES and an operation of that name. Its body stands in
+// a file of its own; those that are not built yet stand in Profiler_missing.cpp.
+#pragma once
+
+#include "base/settings/EventLog.h"
+#include "color/space/ColorTypes.h"
+#include "device/build/ICCProfilePrtr.h"
+
+class BVChannelOrderTrafo;
+class BVICCProfileMntr;
+
+// The value of "ProfileType" and the operation that makes such a profile.
+#define BV_PROFILE_TYPES(X)                                        \
+  X("Printer", CalcPrtrProfile)                                    \
+  X("LinearizePrinter", CalcLinearizePrtrProfile)                  \
+  X("MergePrinter", CalcMergePrtrProfile)                          \
+  X("Input", CalcInputProfile)                                     \
+  X("Monitor", CalcMntrProfile)                                    \
+  X("Adaptation", CalcAdaptationProfile)                           \
+  X("Correction", CalcCorrectionProfile)                           \
+  X("DeviceLink", CalcDeviceLinkProfile)                           \
+  X("DirectLink", CalcDirectLinkProfile)                           \
+  X("OptimizeDeviceLink", CalcOptDeviceLinkProfile)                \
+  X("OptimizeColors", CalcOptNamedColorProfile)                    \
+  X("NamedColors", CalcNamedColorProfile)                          \
+  X("TestchartColors", CalcTestchartColors)                        \
+  X("MergeDeviceLink", CalcMergeDeviceLinkProfile)                 \
+  X("InkLimitDeviceLink", CalcInkLimitDeviceLinkProfile)           \
+  X("InkSplitDeviceLink", CalcInkSplitDeviceLinkProfile)           \
+  X("LinearizationDeviceLink", CalcLinearizationDeviceLinkProfile) \
+  X("PreviewProfile", CalcPreviewProfile)                          \
+  X("ColorSeparation", CalcColorSeparationProfile)                 \
+  X("EditProfile", CalcEditProfile)
+
+// The options that take a profile in place of a path.
+#define BV_PROFILE_OPTIONS(X) \
+  X("SrcProfile")             \
+  X("DstProfile")             \
+  X("RefProfile")             \
+  X("AbstProfile")            \
+  X("Src2DstProfile")         \
+  X("Dst2DstProfile")         \
+  X("DLMergeProfile")         \
+  X("RefGamutProfile")
+
+class BVTNRProfiler {
+ public:
+  BVTNRProfiler();
+  BVTNRProfiler(const BVTNRProfiler&) = delete;
+  BVTNRProfiler& operator=(const BVTNRProfiler&) = delete;
+  virtual ~BVTNRProfiler();
+
+  // Options. An unknown name or value is stored as well, but answers 3 in place of 0. An empty
+  // value counts as not set.
+  i32 SetOption(const BVString& key, const BVString& value);
+  BVString GetOption(const BVString& key, const BVString& defaultValue = BVString(),
+                     bool storeDefault = false);
+  i32 GetIntOption(const char* key, i32 defaultValue = 0) {
+    return GetOption(key, BVString().FromInt(defaultValue)).ToInt();
+  }
+  double GetNumberOption(const char* key, const char* defaultValue = "0",
+                         bool storeDefault = false) {
+    return GetOption(key, defaultValue, storeDefault).ToDouble();
+  }
+  // Answers 3 for a key that is none of BV_PROFILE_OPTIONS. Null takes the profile away.
+  i32 SetOptionProfile(const BVString& key, BVICCProfile* profile);
+  void ImportOptions(const BVFileSpec& file);  // from a text, or from a profile
+  void ExportOptions(const BVFileSpec& file) const { options_.Save(file); }
+
+  // Device values and measurements, a patch in each column. A transform from device values to
+  // colours counts in place of them; null for none.
+  void SetData(const BVMatrix& device, const BVMatrix& measured);
+  void SetTrafo(BVTrafo* trafo) { trafo_.Set(trafo, false); }
+
+  void CalcProfile(BVProgress* progress = nullptr);
+  void SaveProfile(const BVFileSpec& file);  // the last result
+  const BVICCProfile& GetResult() const { return *result_; }
+  const BVEventLog& GetEvents() const { return events_; }
+
+  // Each makes the result of one kind.
+#define BV_PROFILE_TYPE(name, Calculate) virtual void Calculate(BVProgress* progress);
+  BV_PROFILE_TYPES(BV_PROFILE_TYPE)
+#undef BV_PROFILE_TYPE
+  virtual void CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress);
+
+  // Steps that several kinds share.
+
+  // Takes the measurements out of the options that hold some.
+  void PrepareData();
+  // Header, texts and the measurements as the options want them.
+  void SetHeaderAndTags(BVICCProfile& profile);
+  enum MeasurementTags : u32 { kOwnData = 3, kProcessedData = 12 };
+  // Stores a chart as the bits of "SaveProfilerData" ask for it, as far as they are in the mask.
+  void SetMeasurementTags(BVICCProfile& profile, const BVMatrix& device, const BVMatrix& measured,
+                          u32 mask);
+  void Log(const char* event) {
+    events_.AddEvent(BVEventLog::kProfiling, event);
+  }
+
+  // What an option names: a profile that was handed over, a file, or that of a display; null for
+  // none. Error 12 for a file that there is not.
+  BVPtr<BVICCProfile> GetProfileRef(const BVString& key);
+  // From the device to colours, out of the profile or the measurements that an option names; null
+  // for none. The grid option is one of BVICCProfile::GetForwardTrafo.
+  BVPtr<BVTrafo> NewProfileDataTrafo(const BVString& key, i32 intent,
+                                     i32 gridOption = BVICCProfile::kUnsampled);
+  // Names and colours for the channels of devices with many inks, on the input side or on that of a
+  // link's destination. What the options don't tell is taken from the first of the others that
+  // knows it.
+  void CalcColorants(BVICCProfile& profile, const BVICCProfile* reference, BVTrafo* trafo,
+                     bool isDestination);
+  BVICCProfilePrtr::GridSizes GetGridSizes(u32 deviceType);
+  i32 GetRendering(i32 defaultIntent);
+  // XYZ where something is clearly lighter than the paper, else Lab.
+  u32 GetRecommendedPCS(const BVMatrix& device, const BVMatrix& measured);
+  u32 GetRecommendedPCS(BVTrafo* trafo);
+  BVVector GetOptionLab(const BVString& key);  // one number is a correction of b
+
+  // Corrections of measurements, each if an option asks for it.
+  void ProcessDataOptions(BVMatrix& device, BVMatrix& measured, BVMatrix& adaptation,
+                          BVProgress* progress);
+  void ProcessBrightenerCorrection(const BVMatrix& device, BVMatrix& measured);
+  void ProcessAdaptation(const BVMatrix& device, BVMatrix& measured, BVMatrix& adaptation);
+  void ProcessMeasurementCorrection(const BVMatrix& device, BVMatrix& measured,
+                                    BVProgress* progress);
+  void ProcessWhiteCorrection(const BVMatrix& device, BVMatrix& measured);
+  void ProcessGamutCompression(const BVMatrix& device, BVMatrix& measured);
+  u32 GetAdaptationMethod(const BVString& key, u32 defaultMethod);  // of BVWhiteXYZTrafo
+
+  // Separations.
+  static constexpr u32 kAllChannels = 0xFFFF;
+  u32 GetChannelsActive();  // a bit for each channel that takes part
+  // The device that the separation is for, with flags of NewColorInterpolationTrafo; null when
+  // nothing tells of it.
+  BVPtr<BVTrafo> NewDstTrafo(u32 interpolationFlags);
+  BVPtr<BVChannelOrderTrafo> NewChannelOrder();
+  BVPtr<BVChannelOrderTrafo> NewAutoChannelOrder(u32 active);
+  // The darkest colour that is printed, and the sum of its inks.
+  void CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order, BVVector& blackPoint,
+                      double& inkTotal, i32 defaultMode);
+  BVPtr<BVColorSeparationBase> NewCMYKSeparation(BVVector& blackPoint, double& inkTotal,
+                                                 u32 deviceType, i32 defaultMode = -1);
+  BVPtr<BVMultiColorGeneration> NewMCSeparation(const char* defaultGeneration,
+                                                const BVVector& blackPoint);
+  enum SeparationParts : u32 { kBlackGeneration = 1, kExtraInks = 2, kToColors = 4 };
+  BVPtr<BVTrafo> GetSeparation(u32 parts);
+  enum SeparationOptions : u32 {
+    kBlackName = 1,
+    kBlackStart = 2,
+    kBlackWidth = 4,
+    kInkMax = 8,
+    kInkTotal = 16,
+    kBlackCurve = kBlackName | kBlackStart | kBlackWidth,
+    kAllOptions = kBlackCurve | kInkMax | kInkTotal,
+  };
+  // Sets these options to what a printer profile was made with or, as far as that can be told, to
+  // what comes nearest.
+  void ImportProfileSeparation(const BVICCProfile& profile, u32 options = kAllOptions);
+
+ protected:
+  BVMatrix device_, measured_;
+  BVPtr<BVTrafo> trafo_;
+  BVPtr<BVICCProfile> result_;
+
+ private:
+#define BV_PROFILE_OPTION(name) +1
+  static constexpr i32 kSlotCount = BV_PROFILE_OPTIONS(BV_PROFILE_OPTION);
+#undef BV_PROFILE_OPTION
+
+  // The place of a profile that was handed over; null for another key.
+  BVPtr<BVICCProfile>* FindSlot(const BVString& key);
+  BVString CalcBestMatch();
+  void SetProfileSettings(const BVString& key, const BVString& value);
+  void FilterProfileTables();
+  void SetProfilerInfo(BVICCProfile& profile);
+  void SetStatistic(const BVICCProfile& profile);
+
+  BVDataBase options_;
+  BVPtr<BVICCProfile> slots_[kSlotCount];
+  BVEventLog events_;
+};
+
+// The last error of a profiler, as its code's name; hosts ask for it. Any thread may call.
+BVString GetLastProfilerError();
+void SetLastProfilerError(const BVError& error);

@@ -1,0 +1,60 @@
+// What profilers cannot do yet. Each says so with error 1. Whoever builds one takes it out of here.
+#include "base/core/Error.h"
+#include "profiler/calc/Profiler.h"
+
+namespace {
+
+[[noreturn]] void RaiseMissing(const char* what) {
+  BVRaise(BVError::UndefProc, "BVTNRProfiler", __LINE__,
+          (BVString(what) + " are not available in this build").CStr());
+}
+
+}  // namespace
+
+#define BV_MISSING_TYPE(Calculate, what)       \
+  void BVTNRProfiler::Calculate(BVProgress*) { \
+    RaiseMissing(what);                        \
+  }
+
+BV_MISSING_TYPE(CalcLinearizePrtrProfile, "Linearised printer profiles")
+BV_MISSING_TYPE(CalcMergePrtrProfile, "Merged printer profiles")
+BV_MISSING_TYPE(CalcInputProfile, "Profiles of scanners and cameras")
+BV_MISSING_TYPE(CalcMntrProfile, "Calculations of display profiles")
+BV_MISSING_TYPE(CalcAdaptationProfile, "Adaptation profiles")
+BV_MISSING_TYPE(CalcCorrectionProfile, "Correction profiles")
+BV_MISSING_TYPE(CalcDeviceLinkProfile, "Calculations of device links")
+BV_MISSING_TYPE(CalcDirectLinkProfile, "Device links from measurements")
+BV_MISSING_TYPE(CalcOptDeviceLinkProfile, "Optimised device links")
+BV_MISSING_TYPE(CalcOptNamedColorProfile, "Optimised named colours")
+BV_MISSING_TYPE(CalcNamedColorProfile, "Calculations of named-colour profiles")
+BV_MISSING_TYPE(CalcTestchartColors, "Calculations of test charts")
+BV_MISSING_TYPE(CalcMergeDeviceLinkProfile, "Merged device links")
+BV_MISSING_TYPE(CalcInkLimitDeviceLinkProfile, "Device links for ink limits")
+BV_MISSING_TYPE(CalcInkSplitDeviceLinkProfile, "Device links for split inks")
+BV_MISSING_TYPE(CalcLinearizationDeviceLinkProfile, "Device links for linearisations")
+BV_MISSING_TYPE(CalcPreviewProfile, "Preview profiles")
+BV_MISSING_TYPE(CalcColorSeparationProfile, "Separation profiles")
+BV_MISSING_TYPE(CalcEditProfile, "Edited profiles")
+
+BVString BVTNRProfiler::CalcBestMatch() {
+  RaiseMissing("Comparisons with the reference");
+}
+
+void BVTNRProfiler::SetProfileSettings(const BVString&, const BVString&) {
+  RaiseMissing("Job settings");
+}
+
+void BVTNRProfiler::SetStatistic(const BVICCProfile&) {
+  RaiseMissing("Profile tests");
+}
+
+BV_MISSING_TYPE(CalcPrtrProfile, "Calculations of printer profiles")
+void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr&, BVProgress*) {
+  RaiseMissing("Calculations of printer profiles");
+}
+void BVTNRProfiler::ImportProfileSeparation(const BVICCProfile&, u32) {}
+void BVTNRProfiler::FilterProfileTables() {}
+i32 BVTNRProfiler::GetRendering(i32 defaultIntent) {
+  const BVString text = GetOption("Rendering");
+  return text.IsEmpty() ? defaultIntent : text.ToInt();
+}
