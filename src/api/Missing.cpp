@@ -17,12 +17,6 @@ Result NotAvailable(const char* what) {
 
 }  // namespace
 
-// Profile tests
-
-int32_t BVCheckProfile(BVICCProfileRef, const char*, uint32_t*, BVFileSpecRef) {
-  return NotAvailable<int32_t>("Profile tests");
-}
-
 // Profile calculations
 
 BVProfilerRef BVNewBVProfilerRef(void) {

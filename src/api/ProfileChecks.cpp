@@ -1,0 +1,61 @@
+// Checks of profiles for the host.
+#include "api/Frame.h"
+#include "base/core/Error.h"
+#include "base/io/File.h"
+#include "base/settings/TestResult.h"
+#include "profiler/quality/ICCProfileTest.h"
+
+namespace {
+
+constexpr const char* kRepaired = "REPAIRED";
+
+// -1 for a name that no test has.
+i32 FindTest(const BVString& displayName) {
+  for (i32 test = 0; test < BVICCProfileTest::GetTestCount(); ++test) {
+    if (BVICCProfileTest::GetTestDisplayName(test) == displayName) return test;
+  }
+  return -1;
+}
+
+// A line for everything that failed or was repaired.
+BVString ReportProblems(const BVDataBase& results) {
+  BVString report;
+  const BVDataBase* const tests = results.FindSubDataBase("Tests");
+  for (i32 i = 0; tests && i < tests->GetCount(); ++i) {
+    const BVDataBase* const entry = tests->GetSubDataBaseAt(i);
+    if (!entry) continue;
+    const BVString text = entry->GetString("ResultText");
+    if (text.Find(kRepaired) >= 0 || !entry->GetBool("Success", true)) {
+      report += entry->GetString("Name") + ": " + text + "\n";
+    }
+  }
+  return report.IsEmpty() ? "No problems found.\n" : report;
+}
+
+}  // namespace
+
+int32_t BVCheckProfile(BVICCProfileRef handle, const char* options, uint32_t* repaired,
+                       BVFileSpecRef report) {
+  TraceCall("BVCheckProfile", "%1 %2 ... %3", handle, options, FromHandle(report));
+  if (!handle) return BVError::ArgErr;
+  return RunExport([&]() -> i32 {
+    BVICCProfileTest test(reinterpret_cast<BVICCProfile*>(handle), false);
+    BVDataBase settings;
+    settings.Parse(TextOf(options));
+    const i32 index = FindTest(settings.GetString("Test", "Standard"));
+    if (index < 0) return 0;
+    test.SetFix(settings.GetBool("Fix", true));
+    test.SetRendering(settings.GetInt("Rendering"));
+    test.RunTest(index);
+    BVDataBase results;
+    test.GetResults(results);
+    const BVString text = ReportProblems(results);
+    if (report) {
+      BVFile file(*FromHandle(report), BVFile::kWrite);
+      file.WriteString(text);
+      file.Close();
+    }
+    if (repaired) *repaired = text.Find(kRepaired) >= 0;
+    return 0;
+  });
+}

@@ -1,0 +1,29 @@
+#include "base/platform/Platform_test.h"
+#include "TintoraProfiler.h"
+
+namespace {
+
+using ProfileChecks = TestFolder;
+
+TEST_F(ProfileChecks, ReportProblemsOrNone) {
+  const BVFileSpecRef file = BVName2FileSpec(BVNewFileSpecRef(),
+                                             "/usr/share/color/icc/ghostscript/srgb.icc"),
+                      report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());
+  const BVICCProfileRef profile = BVNewICCProfileRef();
+  ASSERT_EQ(BVReadProfile(profile, file), 0);
+  uint32_t repaired = 7;
+  EXPECT_EQ(BVCheckProfile(profile, "Test = Standart", &repaired, report), 0);
+  EXPECT_EQ(repaired, 7u);  // nothing ran
+  EXPECT_FALSE(Exists("report.txt"));
+  EXPECT_EQ(BVCheckProfile(profile, nullptr, &repaired, report), 0);
+  EXPECT_EQ(repaired, 0u);
+  EXPECT_EQ(Text("report.txt"), "No problems found.\n");
+  EXPECT_EQ(BVCheckProfile(profile, "Test = \"Precision (PCS-to-DCS)\"", nullptr, report), 0);
+  EXPECT_EQ(Text("report.txt"), "Precision (PCS-to-DCS) absolute colorimetric: \n");
+  EXPECT_EQ(BVCheckProfile(nullptr, nullptr, nullptr, nullptr), 3);
+  BVFreeICCProfileRef(profile);
+  BVFreeFileSpecRef(report);
+  BVFreeFileSpecRef(file);
+}
+
+}  // namespace

@@ -1,0 +1,438 @@
+// Tests of device links: against the profiles they were made of, what stays pure in them, and how
+// much ink they save.
+#include <algorithm>
+
+#include "base/settings/GlobalSettings.h"
+#include "base/settings/TestResult.h"
+#include "chart/model/ColorSet.h"
+#include "color/space/ChannelTrafos.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "icc/profile/ProfileSettings.h"
+#include "link/ExceptionFlags.h"
+#include "math/linear/Statistics.h"
+#include "profiler/quality/ICCProfileTest.h"
+#include "profiler/quality/TestText.h"
+
+// Whether a kind of colour comes out as one of its kind.
+struct BVICCProfileTest::Check {
+  const char* key;    // of the entry
+  const char* value;  // the name of the property
+  BVString title;
+  i32 failing = -1;      // the worst patch
+  double deviation = 0;  // and how far it is off
+  BVVector color = {};   // what is shown for it
+  BVString text = {};
+};
+
+namespace {
+
+BVPtr<BVICCProfile> ReadProfile(const BVFileSpec& file) {
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->ReadFile(file);
+  return profile;
+}
+
+BVString Yes() {
+  return GetTestText("ICCTestYES", "YES");
+}
+
+BVString ToNumbers(const BVVector& color) {
+  return color.ToText("%.0f", " ");
+}
+
+BVString DescribeDeviation(i32 patch, double deviation, const BVMatrix& colors) {
+  if (patch < 0 || deviation < 0.01) return Yes();
+  return FillTestText("ICCTestNOmaxdeviation", "NO (maximum deviation: %.1f at %s)", deviation,
+                      ToNumbers(colors.GetColumn(patch)));
+}
+
+i32 CountInks(const BVVector& cmyk) {
+  i32 count = 0;
+  for (const double ink : cmyk) count += ink != 0;
+  return count;
+}
+
+// So many inks, or one more with black.
+bool IsOf(const BVVector& cmyk, i32 inks) {
+  const i32 count = CountInks(cmyk);
+  return count <= inks || (count == inks + 1 && cmyk[3] > 0);
+}
+
+// The most that a colour has of inks that it did not have before; 0 without such inks.
+double GetNewInk(const BVVector& before, const BVVector& after) {
+  double most = 0;
+  for (i32 i = 0; i < 4; ++i) {
+    if (before[i] == 0) most = std::max(most, after[i]);
+  }
+  return most;
+}
+
+}  // namespace
+
+// False for a link that does not know its profiles, or whose intent changes colours for good.
+bool BVICCProfileTest::ReadLinkProfiles(i32 intent, BVFileSpec& source,
+                                        BVFileSpec& destination) const {
+  bool hasSource = false, hasDestination = false;
+  source.SetPath(GetDeviceLinkProfile(*profile_, false, false, &hasSource));
+  destination.SetPath(GetDeviceLinkProfile(*profile_, true, false, &hasDestination));
+  return hasSource && hasDestination && (intent == 1 || intent == 3 || source == destination);
+}
+
+bool BVICCProfileTest::TestDeviceLinkIntegrityDCS() {
+  BVFileSpec source, destination;
+  if (!ReadLinkProfiles(intent_, source, destination)) return false;
+  const BVString key = BeginResult(kTestDeviceLinkIntegrityDCS, intent_);
+  return Guard(key, false, [&] {
+    const BVPtr<BVICCProfile> from = ReadProfile(source), to = ReadProfile(destination);
+    ClearColorValues();
+    const BVMatrix colors = GetTestColors();
+    const BVMatrix expected =
+        GetInverse(*to, intent_)->ApplyMatrix(GetForward(*from, intent_)->ApplyMatrix(colors));
+    return EvaluateDistances(expected, GetForward(*profile_, intent_)->ApplyMatrix(colors), key,
+                             "DLOutputDCSIntegrityAverageLimit", "DLOutputDCSIntegrityMaxLimit");
+  });
+}
+
+bool BVICCProfileTest::TestDeviceLinkIntegrityPCS() {
+  const i32 intent = settings_->GetInt("Rendering");
+  BVFileSpec source, destination;
+  if (!ReadLinkProfiles(intent, source, destination)) return false;
+  const BVString key = BeginResult(kTestDeviceLinkIntegrityPCS, -1);
+  const i32 viewIntent = source == destination ? 3 : 1;
+  return Guard(key, false, [&] {
+    const BVPtr<BVICCProfile> from = ReadProfile(source), to = ReadProfile(destination);
+    ClearColorValues();
+    const BVMatrix colors = GetTestColors();
+    const BVPtr<BVTrafo> view = GetForward(*to, viewIntent);
+    const BVMatrix result = view->ApplyMatrix(GetForward(*profile_, intent)->ApplyMatrix(colors));
+    BVMatrix expected;
+    if (settings_->GetString("DLType") == "0") {
+      expected = view->ApplyMatrix(
+          GetInverse(*to, intent)->ApplyMatrix(GetForward(*from, intent)->ApplyMatrix(colors)));
+    } else {
+      expected = GetForward(*from, viewIntent)->ApplyMatrix(colors);
+    }
+    return EvaluateDistances(ConvertColors(kColorLab, expected), ConvertColors(kColorLab, result),
+                             key, "DLOutputPCSIntegrityAverageLimit",
+                             "DLOutputPCSIntegrityMaxLimit");
+  });
+}
+
+// Extra source channels that are empty must leave the shared ones as they are.
+bool BVICCProfileTest::TestMergeDeviceLink() {
+  constexpr i32 kSteps = 11;
+  constexpr double kLimit = 0.01;
+  const BVString key = BeginResult(kTestMergeDeviceLink, 0);
+  const u32 source = profile_->GetColorSpace(), destination = profile_->GetPCS();
+  const i32 channels = BVColors::GetChannelCount(source),
+            shared = BVColors::GetChannelCount(destination);
+  ClearColorValues();
+  if (channels <= shared) return true;
+  Guard(key, true, [&] {
+    const BVPtr<BVTrafo> forward = GetForward(*profile_, 0);
+    // The extra channels stay empty, so a grid of the shared ones says everything.
+    const BVMatrix grid = MakeGridPatches(BVColors::GetNCLRColorType(shared), kSteps);
+    BVMatrix colors(channels, grid.GetCols(), source);
+    for (i32 i = 0; i < shared; ++i) colors.SetRow(i, grid.GetRow(i));
+    BVMatrix result = forward->ApplyMatrix(colors);
+    if (destination == kColorRGB) result = result * (100 / 255.0);
+    const bool passed = EvaluateDistances(
+        colors, BVSetColorTypeTrafo(0, source).ApplyMatrix(result), key, kLimit, kLimit);
+    BVTestResult::SetSuccess(results_, key, passed);
+    return true;
+  });
+  return true;
+}
+
+// A colour that changed its kind fails only where the link has promised otherwise.
+void BVICCProfileTest::AddCheck(const Check& check, bool isPromised) {
+  const bool failed = check.failing >= 0;
+  BVDataBase& entry = NewEntry(check.key, "Preservation", check.title);
+  if (failed) {
+    entry.SetString("ColorValues/Result/Name", check.value);
+    entry.SetString("ColorValues/Result/Value", GetTestText("ICCTestNO", "NO"));
+    if (check.deviation > 0) {
+      entry.SetString("ColorValues/MaximumDeviation", BVString::Format("%.2f", check.deviation));
+    }
+    entry.SetString("ColorValues/Vector", BVColors::ColorToString(check.color));
+    entry.SetString("ColorValues/ColorSpace", BVColors::GetTypeName(check.color.GetType()));
+  } else {
+    entry.SetString(BVString("Values/") + check.value, Yes());
+  }
+  entry.SetBool("Success", !failed || !isPromised);
+  entry.SetString("ResultText", check.text);
+}
+
+bool BVICCProfileTest::TestDeviceLinkPurity() {
+  using namespace BVExceptionFlags;
+  const u32 source = profile_->GetColorSpace(), destination = profile_->GetPCS();
+  const bool isSame = source == destination, isCMYK = isSame && source == kColorCMYK;
+  const BVString prefix = GetTestText("ICCTestPreserves", "Preserves") + " ";
+  const auto title = [&prefix](const char* key, const char* text) {
+    return prefix + GetTestText(key, text);
+  };
+  Guard("Device Link Purity ", false, [&] {
+    ClearColorValues();
+    const BVMatrix colors = GetTestColors();
+    const BVMatrix results = GetForward(*profile_, intent_)->ApplyMatrix(colors);
+
+    Check black{"Preserves100PctBlack", "Black100Pct", title("ICCTest100%Black", "100% black")};
+    Check white{"PreservesWhite", "White", title("ICCTestWhite", "white")};
+    Check gray{"PreservesGray", "Gray", title("ICCTestGray", "gray")};
+    Check duplex{"PreservesDuplexColors", "DuplexColors",
+                 title("ICCTestDuplexColors", "duplex colors")};
+    Check triplex{"PreservesTriplexColors", "TriplexColors",
+                  title("ICCTestTriplexColors", "triplex colors")};
+    Check primary{"PreservesPrimaryColors", "PrimaryColors",
+                  title("ICCTestPrimaryColors", "primary colors")};
+    Check secondary{"PreservesSecondaryColors", "SecondaryColors",
+                    title("ICCTestSecondaryColors", "secondary colors")};
+    Check full{"Preserves400PctInk", "Ink400Pct", title("ICCTest400%Ink", "400% ink")};
+    const auto fail = [](Check& check, i32 patch, double deviation) {
+      check.failing = patch;
+      check.deviation = deviation;
+    };
+
+    for (i32 i = 0; i < colors.GetCols(); ++i) {
+      const BVVector color = colors.GetColumn(i), result = results.GetColumn(i);
+      if (isCMYK) {
+        if (color.GetMax(0, 2) <= 0 && color[3] == 100 &&
+            (result.GetMax(0, 2) > 0 || result[3] != 100)) {
+          black.failing = i;
+        }
+        if (color.GetSum() == 400 && result.GetSum() != 400) full.failing = i;
+      }
+      const BVVector before = ConvertColor(kColorCMYK, color),
+                     after = ConvertColor(kColorCMYK, result);
+      if (white.failing < 0 && before.GetMax() <= 0 && after.GetMax() > 0) white.failing = i;
+      if (before.GetMax(0, 2) <= 0 && after.GetMax(0, 2) > gray.deviation) {
+        fail(gray, i, after.GetMax(0, 2));
+      }
+      const double added = GetNewInk(before, after);
+      if (added <= 0) continue;
+      const bool hasBlack = before[3] != 0;
+      if (!hasBlack && CountInks(before) <= 1 && added > primary.deviation) fail(primary, i, added);
+      if (!hasBlack && CountInks(before) <= 2 && (CountInks(after) > 2 || after[3] != 0)) {
+        fail(secondary, i, added);
+      }
+      if (isCMYK && IsOf(before, 1) && !IsOf(after, 1)) fail(duplex, i, added);
+      if (isCMYK && IsOf(before, 2) && !IsOf(after, 2)) fail(triplex, i, added);
+    }
+
+    const u32 promises = static_cast<u32>(settings_->GetInt("DLExceptions"));
+    const auto becomes = [&](Check& check, const char* key, const char* format) {
+      check.text = Yes();
+      if (check.failing < 0) return;
+      check.color = results.GetColumn(check.failing);
+      check.text = FillTestText(key, format, 0, BVColors::ColorToString(check.color));
+    };
+    const auto deviates = [&](Check& check, u32 promise) {
+      if (check.failing >= 0) check.color = colors.GetColumn(check.failing);
+      check.text = DescribeDeviation(check.failing, check.deviation, colors);
+      AddCheck(check, promises & promise);
+    };
+    if (source == kColorCMYK) {
+      becomes(black, "ICCTestNO100%blackbecomes", "NO (100% black becomes %s)");
+      AddCheck(black, promises & PureBlack);
+    }
+    becomes(white, "ICCTestNOwhitebecomes", "NO (white becomes %s)");
+    AddCheck(white, promises & PureWhite);
+    if (isSame) deviates(gray, PureWhite);
+    if (isCMYK) {
+      deviates(duplex, Duplex);
+      deviates(triplex, Triplex);
+    }
+    if (isSame) {
+      deviates(primary, PurePrimaries);
+      deviates(secondary, PureSecondaries);
+    }
+    if (isCMYK) {
+      full.text = Yes();
+      if (full.failing >= 0) {
+        full.color = results.GetColumn(full.failing);
+        full.text = FillTestText("ICCTestNOdeviation", "NO (deviation: %.1f%%)",
+                                 (colors.GetColumn(full.failing) - full.color).GetSumAbs());
+      }
+      AddCheck(full, promises & FullBlack);
+    }
+    if (!BVColors::IsInkType(destination)) return true;
+
+    double total = 0;
+    for (i32 i = 0; i < results.GetCols(); ++i) {
+      total = std::max(total, results.GetColumn(i).GetSum());
+    }
+    const double limit =
+        promises & FullBlack ? 400 : settings_->GetDouble("InkTotal", 100 * colors.GetRows());
+    const bool isWithin = total <= limit + 0.2;
+    BVDataBase& sum = NewEntry("TotalInk", "TotalInk", GetTestText("ICCTestTotalInk", "Total ink"));
+    sum.SetString("Values/Sum", BVString::Format("%.2f", total));
+    if (!isWithin) sum.SetString("Values/Result", "Failed");
+    sum.SetString("ResultText", BVString::Format("%.1f%%", total));
+    sum.SetBool("Success", isWithin);
+
+    BVVector highest = RowMaxima(results);
+    highest.SetType(results.GetType());
+    const BVString text = BVColors::ColorToString(highest);
+    BVDataBase& inks =
+        NewEntry("MaximumInkPerChannel", "MaximumInkPerChannel",
+                 GetTestText("ICCTestMaximumInkPerChannel", "Maximum ink per channel"));
+    inks.SetString("ColorValues/Vector", text);
+    inks.SetString("ColorValues/ColorSpace", BVColors::GetTypeName(highest.GetType()));
+    inks.SetString("ResultText", text);
+    return true;
+  });
+  return false;
+}
+
+bool BVICCProfileTest::TestSaveInk() {
+  const BVString prefix = "Save Ink ";
+  Guard(prefix, false, [&] {
+    ClearColorValues();
+    const BVMatrix colors = GetTestColors();
+    const BVPtr<BVTrafo> link = GetForward(*profile_, intent_);
+    const BVMatrix results = link->ApplyMatrix(colors);
+    BVMatrix marks(colors.GetRows(), colors.GetCols(), kColorGray);
+
+    const BVVector ink = RowMeans(colors), saved = ink - RowMeans(results);
+    const double used = ink.GetSum(), percent = used > 0 ? 100 / used : 0;
+    BVDataBase& amount =
+        NewEntry("SaveInkAmount", "SaveInkAmount", prefix + GetTestText("ICCTestAmount", "amount"));
+    amount.SetString("Values/Total", BVString::Format("%.2f%%", percent * saved.GetSum()));
+    amount.SetString("ResultText", BVString::Format("%.1f%%", percent * saved.GetSum()));
+    amount.SetBool("Success", saved.GetSum() >= options_.GetDouble("SaveInkMininalAmount"));
+
+    BVDataBase& single =
+        NewEntry("SaveInkAmountPerChannel", "SaveInkAmount",
+                 prefix + GetTestText("ICCTestAmountPerChannel", "amount per channel"));
+    BVString text;
+    for (i32 i = 0; i < saved.GetDim(); ++i) {
+      const BVString name = BVColors::GetChannelName(colors.GetType(), i, 1);
+      single.SetString("PerChannelInfo/PerChannel/" + name,
+                       BVString::Format("%.2f%%", percent * saved[i]));
+      text += name + BVString::Format(": %.1f%% ", percent * saved[i]);
+    }
+    single.SetString("ResultText", text);
+
+    AddIncrease(colors, results, 3, 10, "CMY", marks);
+    AddIncrease(colors, results, colors.GetRows(), 20, "TAC", marks);
+
+    if (!referenceFile_.HasName()) {
+      BVFileSpec source, destination;
+      if (ReadLinkProfiles(3, source, destination) && source.GetName() == destination.GetName()) {
+        SetReferenceProfile(source);
+      }
+    }
+    if (reference_) {
+      try {
+        AddErrorsToReference(colors, results);
+      } catch (const BVError&) {
+        // Without a view through the reference the amounts still count.
+      }
+    }
+
+    if (BVGlobalSettings::GetBool("ICCProfileTestSaveInkIterate", false, true)) {
+      const BVString title = prefix + GetTestText("Ink-Change", "Ink-Change");
+      BVMatrix before = colors, after = results;
+      for (i32 pass = 1; pass <= 5; ++pass) {
+        RunningStatistics changes;
+        CalcDistanceStatistics(changes, before, after);
+        const BVString number = pass > 1 ? BVString().FromInt(pass) : BVString();
+        BVDataBase& entry = NewEntry("SaveInkChange" + number, "SaveInkChange",
+                                     pass > 1 ? title + "-" + number : title);
+        entry.SetString("Values/Average", BVString::Format("%.2f", changes.GetMean()));
+        entry.SetString("Values/Maximum", BVString::Format("%.2f", changes.GetMax()));
+        entry.SetString("Values/Sigma", BVString::Format("%.2f", changes.GetStdDev()));
+        entry.SetInt("Iteration", pass);
+        entry.SetString("ResultText",
+                        BVString::Format("%.1f%% / %.1f%% / %.1f%%, Avg/Max/Sigma",
+                                         changes.GetMean(), changes.GetMax(), changes.GetStdDev()));
+        before = after;
+        if (pass < 5) after = link->ApplyMatrix(before);
+      }
+    }
+    SetColorValues(colors, marks);
+    return true;
+  });
+  return false;
+}
+
+// Where a link that should save ink adds some, in the first channels.
+void BVICCProfileTest::AddIncrease(const BVMatrix& colors, const BVMatrix& results, i32 channels,
+                                   double mark, const char* kind, BVMatrix& marks) {
+  i32 worst = -1;
+  double most = 0;
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    const double added =
+        results.GetColumn(i).GetSum(0, channels - 1) - colors.GetColumn(i).GetSum(0, channels - 1);
+    if (added <= 0.01) continue;
+    marks.At(0, i) += mark;
+    if (added <= most) continue;
+    most = added;
+    worst = i;
+  }
+  const bool isCMY = channels == 3 && BVString(kind) == "CMY";
+  const BVString name = BVString(kind) + "Increase";
+  BVDataBase& entry =
+      NewEntry(BVString("SaveInkFailure") + kind + "Max", "SaveInkFailure",
+               BVString("Save Ink ") +
+                   (isCMY ? GetTestText("ICCTestFailure(CMY-Max)", "Failure (CMY-Max)")
+                          : GetTestText("ICCTestFailure(TAC-Max)", "Failure (TAC-Max)")));
+  if (worst < 0) {
+    entry.SetString("Values/" + name, "0.00");
+    entry.SetString("ResultText", "0.0");
+    return;
+  }
+  const BVVector color = colors.GetColumn(worst);
+  const BVString text = BVColors::ColorToString(color);
+  entry.SetString("ColorValues/Result/Name", name);
+  entry.SetString("ColorValues/Result/Value", BVString::Format("%.2f", most));
+  entry.SetString("ColorValues/Vector", text);
+  entry.SetString("ColorValues/ColorSpace", BVColors::GetTypeName(color.GetType()));
+  entry.SetString(
+      "ResultText",
+      isCMY
+          ? FillTestText("ICCTestCMYIncrease", "CMY increase (%.1f%%) at ", most) + ToNumbers(color)
+          : FillTestText("ICCTestTACIncrease", "TAC increase (%.1f%%) at ", most) + text);
+}
+
+// How far colours move when both are seen as the reference shows them: of all colours, and of those
+// with no more ink than the reference ever prints.
+void BVICCProfileTest::AddErrorsToReference(const BVMatrix& colors, const BVMatrix& results) {
+  const BVPtr<BVTrafo> view = reference_->GetForwardTrafo(3);
+  if (!view) return;
+  const BVMatrix before = ConvertColors(kColorLab, view->ApplyMatrix(colors)),
+                 after = ConvertColors(kColorLab, view->ApplyMatrix(results));
+  const auto add = [&](const BVArray<i32>& patches, const char* suffix, const char* averageKey,
+                       const char* averageText, const char* maximumKey, const char* maximumText) {
+    RunningStatistics errors;
+    CalcDistanceStatistics(errors, SelectPatches(before, patches), SelectPatches(after, patches));
+    const BVString prefix = "Save Ink ";
+    BVDataBase& average = NewEntry(BVString("SaveInkAverageErrorToReference") + suffix,
+                                   "SaveInkError", prefix + GetTestText(averageKey, averageText));
+    average.SetString(BVString("Values/AverageToReference") + suffix,
+                      BVString::Format("%.2f", errors.GetMean()));
+    average.SetString("ResultText", BVString::Format("%.2f dE", errors.GetMean()));
+    if (errors.GetMaxIndex() < 0) return;
+    const BVVector color = colors.GetColumn(patches.GetAt(errors.GetMaxIndex()));
+    const BVString text = BVColors::ColorToString(color);
+    BVDataBase& maximum = NewEntry(BVString("SaveInkMaximumErrorToReference") + suffix,
+                                   "SaveInkError", prefix + GetTestText(maximumKey, maximumText));
+    maximum.SetString("ColorValues/Result/Name", BVString("MaximumToReference") + suffix);
+    maximum.SetString("ColorValues/Result/Value", BVString::Format("%.2f", errors.GetMax()));
+    maximum.SetString("ColorValues/Vector", text);
+    maximum.SetString("ColorValues/ColorSpace", BVColors::GetTypeName(color.GetType()));
+    maximum.SetString("ResultText", BVString::Format("%.2f dE (at ", errors.GetMax()) + text + ")");
+  };
+  BVArray<i32> all, printable;
+  for (i32 i = 0; i < colors.GetCols(); ++i) all.Add(i);
+  add(all, "", "ICCTestAverageErrorToRef", "average error to reference", "ICCTestMaxErrorToRef",
+      "maximum error to reference");
+  double limit = 0;
+  reference_->CalcDeviceBlack(0, &limit);
+  for (const i32 i : all) {
+    if (colors.GetColumn(i).GetSum() <= limit) printable.Add(i);
+  }
+  add(printable, "InTAC", "ICCTestAverageErrorToRefInTAC", "average error to reference in TAC",
+      "ICCTestMaxErrorToRefInTAC", "maximum error to reference in TAC");
+}

@@ -1,0 +1,191 @@
+#include "profiler/quality/ICCProfileTest.h"
+
+#include "base/core/Error_test.h"
+#include "base/settings/TestResult.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "color/space/NormTrafo.h"
+#include "icc/profile/ProfileSettings.h"
+#include "icc/trafo/LutWriter.h"
+#include "math/trafo/TrafoList.h"
+
+namespace {
+
+const char* const kPress = "/usr/share/color/icc/ghostscript/default_cmyk.icc";
+
+BVPtr<BVICCProfile> Load(const char* path) {
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->ReadFile(BVFileSpec(path));
+  return profile;
+}
+
+// A link between CMYK and itself that does with colours what the function does.
+template <class Function>
+BVPtr<BVICCProfile> MakeLink(Function function, u32 exceptions) {
+  class Work : public BVTrafo {
+   public:
+    explicit Work(Function function) : function_(function) {}
+    i32 GetDstDim(i32) const override { return 4; }
+    BVVector Apply(const BVVector& in) override {
+      BVVector out = in;
+      function_(out);
+      out.Clip(0, 1);
+      return out;
+    }
+
+   private:
+    Function function_;
+  } work(function);
+  const BVPtr<BVICCProfile> link = BVNew<BVICCProfile>();
+  BVICCHeader& header = link->GetHeader();
+  header.deviceClass = FourCC("link");
+  header.colorSpace = header.pcs = kColorCMYK;
+  const BVPtr<BVICCLutTag> tag = BVNew<BVICCLutTag>(FourCC("A2B0"));
+  SetLutShape(*tag, {4, 4, 11, 2, 2});
+  InitLut(*tag, kColorCMYK, kColorCMYK);
+  WriteLutGrid(*tag, work);
+  link->AddTag(tag);
+  BVDataBase settings;
+  settings.SetInt("DLExceptions", static_cast<i32>(exceptions));
+  SetProfileSettings(*link, settings, false);
+  return link;
+}
+
+std::string GetResult(BVICCProfile& profile, i32 test, i32 intent, const char* entry,
+                      const char* key = "ResultText") {
+  BVICCProfileTest tests(&profile, false);
+  tests.SetRendering(intent);
+  tests.RunTest(test);
+  BVDataBase results;
+  tests.GetResults(results);
+  return results.GetString(BVString("Tests/") + entry + "/" + key, "none").CStr();
+}
+
+TEST(ICCProfileTest, StandardChoosesByTheClass) {
+  const BVPtr<BVICCProfile> press = Load(kPress);
+  BVICCProfileTest tests(press.Get(), false);
+  EXPECT_TRUE(tests.RunTest(kTestStandard));
+  BVDataBase results;
+  tests.GetResults(results);
+  std::string keys;
+  const BVDataBase* const entries = results.FindSubDataBase("Tests");
+  for (i32 i = 0; i < entries->GetCount(); ++i) {
+    keys += std::string(entries->GetKeyAt(i).CStr()) + " ";
+  }
+  EXPECT_EQ(keys,
+            "IntegrityDCSPerceptual IntegrityDCSRelativeColorimetric IntegrityDCSSaturation "
+            "IntegrityPCSPerceptual IntegrityPCSRelativeColorimetric IntegrityPCSSaturation "
+            "BlackPointPCS2DCSPerceptual BlackPointPCS2DCSRelativeColorimetric "
+            "BlackPointPCS2PCSPerceptual BlackPointPCS2PCSRelativeColorimetric "
+            "WhitePointPCS2DCSPerceptual WhitePointPCS2DCSRelativeColorimetric "
+            "WhitePointDCS2PCSPerceptual WhitePointDCS2PCSRelativeColorimetric "
+            "WhitePointDCS2PCSAbsoluteColorimetric ");
+  EXPECT_EQ(results.GetString("Name"), "Some automatically selected tests.");
+  // A profile of a press goes there and back within a few percent, and shows its paper as white.
+  const BVDataBase& round = *BVTestResult::GetTest(results, "IntegrityDCSRelativeColorimetric");
+  EXPECT_LT(round.GetDouble("Values/Average"), 3);
+  EXPECT_EQ(round.GetString("Values/ColorSpace"), "CMYK");
+  EXPECT_TRUE(BVTestResult::IsSuccess(results, "WhitePointDCS2PCSRelativeColorimetric"));
+  EXPECT_ERROR(7, tests.RunTest(23));
+  EXPECT_ERROR(7, tests.RunTest(-1));
+  EXPECT_FALSE(tests.RunTest(kTestGrayBalance));
+  EXPECT_FALSE(tests.LastTestPassed());
+}
+
+TEST(ICCProfileTest, ComparesAProfileWithItself) {
+  const BVPtr<BVICCProfile> press = Load(kPress);
+  BVICCProfileTest tests(press.Get(), false);
+  EXPECT_FALSE(tests.RunTest(kTestCompareDCS2PCS));  // with nothing
+  EXPECT_FALSE(tests.SetReferenceProfile(BVFileSpec("/none.icc")));
+  EXPECT_TRUE(tests.SetReferenceProfile(BVFileSpec(kPress)));
+  tests.SetLimit("CompareProfilesAverageLimit", 0);
+  tests.SetLimit("CompareProfilesMaxLimit", 0);
+  EXPECT_TRUE(tests.CompareAllTables());
+  EXPECT_TRUE(
+      tests.SetReferenceProfile(BVFileSpec("/usr/share/color/icc/ghostscript/ps_cmyk.icc")));
+  EXPECT_FALSE(tests.RunTest(kTestCompareDCS2PCS));
+  tests.SetLimit("CompareProfilesDCS2PCS1AverageLimit", 100);
+  tests.SetLimit("CompareProfilesDCS2PCS1MaxLimit", 300);
+  EXPECT_TRUE(tests.RunTest(kTestCompareDCS2PCS));
+}
+
+TEST(ICCProfileTest, LinksKeepWhatTheyPromise) {
+  const auto keep = [](BVVector&) {};
+  const auto enrichBlack = [](BVVector& c) { c[0] += 0.2 * c[3]; };
+  const BVPtr<BVICCProfile> pure = MakeLink(keep, 0x1 | 0x80), rich = MakeLink(enrichBlack, 0),
+                            broken = MakeLink(enrichBlack, 0x1 | 0x80);
+  EXPECT_EQ(GetResult(*pure, kTestDeviceLinkPurity, 0, "Preserves100PctBlack"), "YES");
+  EXPECT_EQ(GetResult(*pure, kTestDeviceLinkPurity, 0, "TotalInk"), "400.0%");
+  EXPECT_EQ(GetResult(*rich, kTestDeviceLinkPurity, 0, "Preserves100PctBlack"),
+            "NO (100% black becomes 20.0 0.0 0.0 100.0)");
+  EXPECT_EQ(GetResult(*rich, kTestDeviceLinkPurity, 0, "Preserves100PctBlack", "Success"), "true");
+  EXPECT_EQ(GetResult(*broken, kTestDeviceLinkPurity, 0, "Preserves100PctBlack", "Success"),
+            "false");
+  EXPECT_EQ(GetResult(*broken, kTestDeviceLinkPurity, 0, "PreservesGray"),
+            "NO (maximum deviation: 20.0 at 0 0 0 100)");
+  EXPECT_EQ(GetResult(*broken, kTestDeviceLinkPurity, 0, "PreservesWhite", "Success"), "true");
+}
+
+TEST(ICCProfileTest, SavedInkIsCounted) {
+  const BVPtr<BVICCProfile> link = MakeLink(
+      [](BVVector& c) {
+        for (i32 i = 0; i < 3; ++i) c[i] *= 0.9;
+      },
+      0);
+  const double saved = std::stod(GetResult(*link, kTestSaveInk, 0, "SaveInkAmount"));
+  EXPECT_GT(saved, 5);
+  EXPECT_LT(saved, 10);
+  EXPECT_EQ(GetResult(*link, kTestSaveInk, 0, "SaveInkFailureTACMax"), "0.0");
+  const BVPtr<BVICCProfile> more = MakeLink([](BVVector& c) { c[3] += 0.1 * c[0]; }, 0);
+  EXPECT_EQ(GetResult(*more, kTestSaveInk, 0, "SaveInkAmount", "Success"), "false");
+  EXPECT_EQ(GetResult(*more, kTestSaveInk, 0, "SaveInkFailureCMYMax"), "0.0");
+  EXPECT_NE(
+      GetResult(*more, kTestSaveInk, 0, "SaveInkFailureTACMax").find("TAC increase (10.0%) at "),
+      std::string::npos);
+}
+
+// The white of the connection space misses the end of the table, where the paper is.
+TEST(ICCProfileTest, AWhiteThatMissesTheTableIsRepaired) {
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  BVICCHeader& header = press->GetHeader();
+  header.deviceClass = FourCC("prtr");
+  header.colorSpace = kColorCMYK;
+  header.pcs = kColorLab;
+  const BVPtr<BVICCLutTag> tag = BVNew<BVICCLutTag>(FourCC("B2A0"));
+  SetLutShape(*tag, {3, 4, 17, 4096, 2});
+  BVTrafoList toInk({BVNew<BVDefaultColorTrafo>(kColorLab, kColorCMYK)});
+  WrapInNormTrafos(&toInk);
+  InitLut(*tag, kColorLab, kColorCMYK);
+  WriteLutGrid(*tag, toInk);
+  for (i32 i = 0; i < 4096; ++i) {  // bent, but with the ends of an encoding of 16 bits
+    const double x = i / 4095.0;
+    WriteLutInputEntry(*tag, i, BVVector(3, 0, x + 0.05 * x * (65280 / 65535.0 - x), x, x));
+  }
+  press->AddTag(tag);
+
+  EXPECT_EQ(GetResult(*press, kTestWhitePointPCS2DCS, 0, "WhitePointPCS2DCSPerceptual", "Success"),
+            "false");
+  BVICCProfileTest repair(press.Get(), false);
+  repair.SetFix(true);
+  repair.SetRendering(0);
+  repair.RunTest(kTestWhitePointPCS2DCS);
+  BVDataBase results;
+  repair.GetResults(results);
+  EXPECT_GT(BVTestResult::GetResultText(results, "WhitePointPCS2DCSPerceptual").Find(" REPAIRED"),
+            0);
+  EXPECT_EQ(GetResult(*press, kTestWhitePointPCS2DCS, 0, "WhitePointPCS2DCSPerceptual", "Success"),
+            "true");
+}
+
+TEST(ICCProfileTest, SlopeOfAnIdentityIsOne) {
+  const BVPtr<BVICCProfile> link = MakeLink([](BVVector&) {}, 0);
+  BVICCProfileTest tests(link.Get(), false);
+  tests.SetRendering(0);
+  EXPECT_TRUE(tests.RunTest(kTestSlopeDCS2PCS));
+  BVDataBase results;
+  tests.GetResults(results);
+  EXPECT_NEAR(BVTestResult::GetResultText(results, "SlopeDCS2PCS)Perceptual (Max)").ToDouble(), 1,
+              0.001);
+}
+
+}  // namespace
