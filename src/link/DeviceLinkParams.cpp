@@ -94,7 +94,8 @@ void BVDeviceLinkParams::SetDstProfile(const BVICCProfile* profile, const BVPtr<
   if (NeedsBlackPoint()) dstBlackPCS = profile->CalcBPCRoundTrip(kIntentRelative, true);
   double mostInk = 0;
   const BVVector black = profile->CalcDeviceBlack(kIntentPerceptual, &mostInk);
-  SetDstBlack(black, mostInk > 0 ? mostInk : 400);
+  // The profile's own table keeps to its limit, which is only known as an estimate.
+  SetDstBlack(black, mostInk > 0 && linkType != kLinkByProfile ? mostInk : 400);
 }
 
 void BVDeviceLinkParams::SetSrcProfileFile(const BVFileSpec& file) {

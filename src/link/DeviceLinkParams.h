@@ -75,7 +75,8 @@ class BVDeviceLinkParams {
     kKeepZeroBlack = 1,   // hardly any black where the source has none
     kPreferBlackInk = 2,  // when inks have to be taken away
   };
-  // Below a quality of 0 the link is exact and slow, from 1 on it is one table, finer for 2 and 3.
+  // With a quality below 0 a link searches for every colour, with 0 it does so with tables of the
+  // devices. From 1 on it is a table itself; 2 and 3 are made quicker, of fewer colours.
   void SetModes(i32 quality, u32 options) { linkQuality = quality, blackOptions = options; }
 
   void SetColorCorrection(double chroma, double lightness, const BVVector& gray);

@@ -56,6 +56,7 @@ TEST(DeviceLinkParams, WhatFollowsFromADeviceGoesWithIt) {
 TEST(DeviceLinkParams, FromFiles) {
   if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
   BVDeviceLinkParams params;
+  params.linkType = kLinkKeepSeparation;
   params.SetRendering(kIntentRelative);
   params.SetSrcProfileFile(kScreenFile);
   params.SetDstProfileFile(kPressFile);

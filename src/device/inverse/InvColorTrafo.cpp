@@ -9,6 +9,7 @@
 #include "color/space/ColorTrafo.h"
 #include "math/fit/Minimize.h"
 #include "math/grid/GridPoints.h"
+#include "math/trafo/CloneScope.h"
 
 i32 BVInvColorTrafo::GetSrcDim() const {
   return ref_ ? ref_->GetDstDim(ref_->GetSrcDim()) : 0;
@@ -27,8 +28,9 @@ u32 BVInvColorTrafo::GetDstType(u32 srcType) const {
 }
 
 BVPtr<BVTrafo> BVInvColorTrafo::CloneForThread() {
-  const BVPtr<BVTrafo> forward = ref_ ? ref_->CloneForThread() : nullptr;
-  const BVPtr<BVTrafo> limit = limit_ ? limit_->CloneForThread() : nullptr;
+  BVCloneScope scope;
+  const BVPtr<BVTrafo> forward = ref_ ? scope.Clone(ref_.Get()) : nullptr;
+  const BVPtr<BVTrafo> limit = limit_ ? scope.Clone(limit_.Get()) : nullptr;
   if ((ref_ && !forward) || (limit_ && !limit)) return nullptr;
   BVPtr<BVInvColorTrafo> clone = Copy();
   if (!clone) return nullptr;

@@ -1,0 +1,715 @@
+#include "link/DeviceLink.h"
+
+#include <algorithm>
+
+#include "base/core/Error.h"
+#include "base/core/Progress.h"
+#include "color/cie/ICCIntent.h"
+#include "color/separation/InkLimitSeparation.h"
+#include "color/space/ChannelTrafos.h"
+#include "color/space/ColorCorrection.h"
+#include "color/space/Colors.h"
+#include "color/space/MergeColorTrafo.h"
+#include "device/gamut/GamutMapping.h"
+#include "device/inverse/AutoSeparation.h"
+#include "device/inverse/InvColorTrafoBuilder.h"
+#include "device/model/ColorInterpolation.h"
+#include "device/model/DeviceData.h"
+#include "link/LinkCurves.h"
+#include "link/LinkStages.h"
+
+using namespace BVExceptionFlags;
+
+namespace {
+
+constexpr const char* kSource = "BVDeviceLinkTrafo";
+constexpr u32 kAnyType = 0;
+
+constexpr u32 kProtected = PureBlack | Purify | FullCMY | FullRGB | PurePrimaries | PureWhite |
+                           Duplex | Triplex | PureSecondaries | LimitPrimaries | PreserveZeroBlack |
+                           TriplexBelowTAC | FilterExceptions | AllPrimaries | AllSecondaries |
+                           MaxCMY | MaxRGB;
+
+BVPtr<BVTrafo> NewTypeTrafo(u32 from, u32 to) {
+  return BVNew<BVDefaultColorTrafo>(from, to);
+}
+
+// Puts a stage at the end, and hands it the colours that come in at the front.
+void Enclose(BVTrafoList& chain, const BVPtr<BVRefTrafo>& stage) {
+  chain.Prepend(BVNew<BVSetRefVectorTrafo>(stage));
+  chain.Append(stage);
+}
+
+BVPtr<BVColorLinearization> NewInverted(const BVColorLinearization& curves) {
+  const BVPtr<BVColorLinearization> result = BVNew<BVColorLinearization>(curves);
+  result->InvertCurves();
+  return result;
+}
+
+BVVector SaveDeviceInk(BVTrafo* device, const BVVector& color) {
+  BVAutoSeparation separation;
+  separation.SetTrafo(device, kAnyType, BVAutoSeparation::kAutoWhite);
+  return separation.SaveInk(color);
+}
+
+// One build. The steps stand in the order in which they run.
+class LinkBuilder {
+ public:
+  LinkBuilder(const BVDeviceLinkParams& params, BVProgress* progress)
+      : params_(params), progress_(progress, 0, 1) {}
+
+  BVPtr<BVTrafoList> Build();
+
+ private:
+  // How the device value of a colour is found: by a ready transform, or by a search that a stage in
+  // front of it prepares. Some stages see the source's device value, others its colour.
+  struct Inversion {
+    BVPtr<BVTrafo> ready;
+    BVPtr<BVInvColorTrafo> search;
+    BVPtr<BVSetRefColorTrafo> deviceStage, colorStage;
+  };
+
+  void GenerateInks();
+  void AdjustBlack();
+  void CompressGamut();
+  void ShareOutExceptions();
+  void SaveInkOfSameDevice();
+  void CalcCurves();
+  void CorrectColors();
+  void JoinInWorkingType();
+  void MakeExceptions();
+  void ChooseInversion();
+  void ChooseByLinkType();
+  void UseSeparation(const BVPtr<BVColorSeparationBase>& separation);
+  void SetUpSearch();
+  void MapOutOfGamut();
+  void MakeChain();
+  void MakeTable();
+  void BypassBlack();
+  void ProtectColors();
+  void SeparateIntoMoreInks();
+  void ShapeEnds();
+  void Finish();
+
+  bool Has(u32 flags) const { return ((srcFlags_ | dstFlags_) & flags) != 0; }
+  u32 GetMultiColorOptions() const {
+    return extraInksArePrimaries_ ? u32{kExtraInksArePrimaries} : 0;
+  }
+  bool IsSampledBySearch() const {
+    return srcType_ == kColorRGB || (srcType_ == kColorCMYK && dstChannels_ > 3);
+  }
+  bool IsSampledByModel() const { return srcChannels_ > 5 && dstChannels_ > 3; }
+  BVPtr<BVColorException> NewException(u32 flags, u32 dstType, double tolerance) const;
+  BVPtr<BVTrafo> NewSeparatingInverse(BVTrafo* separation) const {
+    return BVInvColorTrafoBuilder(params_.oogMethod, separation, nullptr, false)
+        .Build(destination_.Get());
+  }
+  BVPtr<BVColorLinearization> NewBlackCurves() const;
+  void ReplaceByTable(BVTrafoList& chain, double end);
+
+  const BVDeviceLinkParams& params_;
+  BVSubProgress progress_;
+  BVPtr<BVTrafoList> chain_ = BVNew<BVTrafoList>();
+  // From the device values of each side to colours.
+  BVPtr<BVTrafoList> source_ = BVNew<BVTrafoList>(), destination_ = BVNew<BVTrafoList>();
+
+  u32 srcType_ = 0, dstType_ = 0;  // the second without the inks that are generated behind it
+  i32 srcChannels_ = 0, dstChannels_ = 0;
+  double difference_ = 0;  // between the devices
+  BVVector black_;         // of the destination
+  double inkTotal_ = 0;
+  u32 blackOptions_ = 0;
+  BVPtr<BVMultiColorGeneration> inks_;
+  bool extraInksArePrimaries_ = false;
+
+  u32 srcFlags_ = 0, dstFlags_ = 0;
+  BVPtr<BVColorException> srcException_, dstException_;
+  bool isInSearch_ = false;  // the second one
+
+  BVPtr<BVColorLinearization> srcCurves_, linkCurves_, srcShaper_, dstShaper_;
+  BVCurveLinearization blackCurve_;
+
+  Inversion inversion_;
+  BVPtr<BVDLClipColorTrafo> clip_;
+  BVPtr<BVTrafo> oogMapping_;
+};
+
+BVPtr<BVTrafoList> LinkBuilder::Build() {
+  if (!params_.srcTrafo) BVRaise(BVError::ArgErr, kSource, 1731);
+  if (!params_.dstTrafo && !params_.dstInvTrafo) BVRaise(BVError::ArgErr, kSource, 1733);
+  srcType_ = params_.GetSrcType();
+  dstType_ = params_.GetDstType();
+  srcChannels_ = BVColors::GetChannelCount(srcType_);
+  dstChannels_ = BVColors::GetChannelCount(dstType_);
+  black_ = params_.dstDeviceBlack;
+  inkTotal_ = params_.totalInk;
+  blackOptions_ = params_.blackOptions;
+  difference_ = CompareTrafos(params_.srcTrafo.GetOrNull(), params_.dstTrafo.GetOrNull(), 1, 0);
+  source_->Append(params_.srcTrafo);
+  destination_->Append(params_.dstTrafo);
+
+  GenerateInks();
+  AdjustBlack();
+  CompressGamut();
+  ShareOutExceptions();
+  CalcCurves();
+  CorrectColors();
+  JoinInWorkingType();
+  MakeExceptions();
+  ChooseInversion();
+  SetUpSearch();
+  MapOutOfGamut();
+  MakeChain();
+  MakeTable();
+  BypassBlack();
+  ProtectColors();
+  SeparateIntoMoreInks();
+  ShapeEnds();
+  Finish();
+  progress_.SetProgress(1);
+  return chain_;
+}
+
+// A press with more than four inks can be driven like one with four; the others follow.
+void LinkBuilder::GenerateInks() {
+  if (params_.linkType == kLinkByProfile || params_.linkType == kLinkProfileSeparation ||
+      dstType_ == kColorCMYK || dstChannels_ < 4 || !params_.multiColor) {
+    return;
+  }
+  const BVMultiColorGeneration& wanted = *params_.multiColor;
+  if (dstType_ == kColor4CLR && wanted.GetFlagByte() == BVMultiColorGeneration::kProcessInksOnly &&
+      black_.GetDim() > 3 && black_[3] > 0) {
+    return;
+  }
+  if (!wanted.IsGenerating()) {
+    extraInksArePrimaries_ = wanted.GetFlagByte() == 1;
+    return;
+  }
+  inks_ = BVNew<BVMultiColorGeneration>(wanted);
+  if (params_.channelsActive != BVDeviceLinkParams::kAllChannels) {
+    inks_->SetChannelsActive(params_.channelsActive);
+  }
+  inks_->Calc(destination_.Get());
+  if (black_.GetDim() > 4) inks_->SetBlackPoint(black_);
+  dstType_ = inks_->GetSrcType();
+  dstChannels_ = BVColors::GetChannelCount(dstType_);
+  destination_->Prepend(inks_);
+  destination_->Prepend(NewTypeTrafo(dstType_, dstType_));
+}
+
+void LinkBuilder::AdjustBlack() {
+  if (black_.GetType() == dstType_) return;
+  if (BVColors::IsInkType(black_.GetType()) && BVColors::IsInkType(dstType_)) {
+    black_ = ConvertColor(dstType_, black_);
+    inkTotal_ = std::max(inkTotal_, black_.GetSum());
+    return;
+  }
+  black_ = BVColors::GetBlack(dstType_);
+  if (dstType_ == kColorRGB) inkTotal_ = 300;
+  if (inkTotal_ <= 0) inkTotal_ = black_.GetSum();
+  if (dstChannels_ > 3 && params_.dstTrafo) {
+    BVAutoSeparation().AdjustBlackPointForTrafo(destination_.Get(), black_, inkTotal_,
+                                                kBlackPointAuto);
+  }
+}
+
+void LinkBuilder::CompressGamut() {
+  if (IsICCIntent(params_.intent)) return;
+  const auto getBlack = [this](const BVVector& color, BVTrafoList& device, const BVVector& black) {
+    return BVColors::IsCIEType(color.GetType()) ? color
+                                                : GetLinkDeviceBlack(params_, &device, black);
+  };
+  const BVVector srcBlack = getBlack(params_.srcBlackPCS, *source_, params_.srcDeviceBlack);
+  const BVVector dstBlack = getBlack(params_.dstBlackPCS, *destination_, black_);
+  const auto compress = [&](i32 intent) {
+    const BVPtr<BVGamutCompressionTrafo> result = BVNew<BVGamutCompressionTrafo>();
+    result->Setup(source_.Get(), params_.dstTrafo ? destination_.Get() : nullptr, intent, srcBlack,
+                  dstBlack);
+    return result;
+  };
+  const BVPtr<BVTrafo> first = compress(params_.intent);
+  if (params_.intent == params_.intent2) {
+    source_->Append(first);
+  } else {
+    source_->Append(BVNew<BVMergeColorTrafo>(first.Get(), compress(params_.intent2).Get(), false,
+                                             1 - params_.mergeFactor, params_.mergeFactor,
+                                             kColorLcs));
+  }
+}
+
+void LinkBuilder::ShareOutExceptions() {
+  const u32 wanted = params_.optimizeExceptionFlags;
+  dstFlags_ = GetDstExceptionFlags(wanted);
+  srcFlags_ = (wanted & ~dstFlags_) | params_.exceptionFlags;
+  if (IsNotAbsoluteIntent(params_.intent)) srcFlags_ |= PureWhite;
+  if (dstChannels_ > 4) {
+    for (u32* flags : {&srcFlags_, &dstFlags_}) {
+      if (*flags & FullRGB) *flags = (*flags & ~FullRGB) | MaxRGB;
+    }
+  }
+  if (difference_ < 1 && !params_.abstractTrafo) {
+    if (params_.inkSaveWeight > 0 && params_.inkSaveWeightNeutral <= 0) SaveInkOfSameDevice();
+    if (!inks_) extraInksArePrimaries_ = dstType_ != kColorCMYK;
+    srcFlags_ |= NoLinearization;
+    dstFlags_ |= NoLinearization;
+  }
+  if (Has(PreserveZeroBlack)) blackOptions_ |= BVDeviceLinkParams::kKeepZeroBlack;
+}
+
+// Such a link only changes how colours are separated: pure ones have nothing to save.
+void LinkBuilder::SaveInkOfSameDevice() {
+  srcFlags_ |= PureSecondaries | FullRGB | PurePrimaries | FullCMY;
+  switch (params_.linkType) {
+    case kLinkKeepSeparation:
+    case kLinkMaxBlack:
+    case kLinkNormalizedSeparation:
+      srcFlags_ |= LimitPrimaries | Duplex;
+      dstFlags_ |= FilterExceptions | LimitPrimaries | Triplex;
+      break;
+    case kLinkSaveInk:
+    case kLinkOverlay:
+    case kLinkOverlaySeparation:
+      srcFlags_ |= Duplex;
+      dstFlags_ |= FilterExceptions | Triplex;
+      if (params_.replaceCMY >= 0 && params_.addBlack >= 0 && params_.addCMY <= 0) {
+        srcFlags_ |= LimitPrimaries;
+        dstFlags_ |= LimitPrimaries;
+      }
+      break;
+    default:
+      break;
+  }
+}
+
+void LinkBuilder::CalcCurves() {
+  if (Has(NoLinearization)) return;
+  BVTrafo* const destination = params_.dstTrafo ? destination_.Get() : nullptr;
+  srcCurves_ = CalcDeviceLinearization(source_.Get());
+  linkCurves_ =
+      CalcLinkLinearization(source_.Get(), destination, srcCurves_.GetOrNull(), params_.intent);
+  if (difference_ > 1) {
+    // The link works on even tones; curves at both ends of the chain lead there and back.
+    source_->Prepend(srcCurves_);
+    srcShaper_ = srcCurves_;
+    srcCurves_ = nullptr;
+    dstShaper_ = CalcDeviceLinearization(params_.dstTrafo.GetOrNull());
+  }
+  if (!destination) return;
+  blackCurve_ = CalcBlackTransferCurve(source_.Get(), destination, srcCurves_.GetOrNull(),
+                                       linkCurves_.GetOrNull(), params_.intent);
+}
+
+void LinkBuilder::CorrectColors() {
+  if (params_.chromaFactor != 1 || params_.lightnessShift != 0) {
+    const BVPtr<BVColorCorrection> correction = BVNew<BVColorCorrection>();
+    correction->SetColorSpace(kColorLcs);
+    correction->SetMode(BVColorCorrection::kFast, false);
+    correction->SetChromaRange(100);
+    correction->SetChromaFactor(params_.chromaFactor);
+    correction->SetLightnessShift(params_.lightnessShift);
+    source_->Append(correction);
+  }
+  if (params_.grayCorrection.GetDim() > 0) {
+    BVVector black = params_.srcBlackPCS;
+    if (!BVColors::IsCIEType(black.GetType())) {
+      black = GetLinkDeviceBlack(params_, source_.Get(), params_.srcDeviceBlack);
+    }
+    if (black.GetType() == srcType_) black = source_->Apply(black);
+    const BVPtr<BVCurveCorrectionTrafo> correction = BVNew<BVCurveCorrectionTrafo>();
+    correction->SetCorrection(black, source_->Apply(BVColors::GetWhite(srcType_)),
+                              params_.grayCorrection, BVCurveCorrectionTrafo::kForward);
+    source_->Append(correction);
+  }
+  source_->Append(params_.abstractTrafo);
+}
+
+void LinkBuilder::JoinInWorkingType() {
+  u32 type = BVColorDifference(params_.oogMethod).GetWorkingType(kColorLcs);
+  if (!BVColors::IsCIEType(type)) type = kColorLcs;
+  source_->Append(NewTypeTrafo(kAnyType, type));
+  destination_->Append(NewTypeTrafo(kAnyType, type));
+}
+
+BVPtr<BVColorException> LinkBuilder::NewException(u32 flags, u32 dstType, double tolerance) const {
+  BVPtr<BVColorException> result = BVNew<BVColorException>(srcType_, dstType);
+  result->SetFlags(flags);
+  result->SetTolerance(tolerance);
+  result->SetChannelMask(params_.channelsActive);
+  return result;
+}
+
+void LinkBuilder::MakeExceptions() {
+  const auto complete = [this](BVColorException& exception) {
+    exception.SetLinearizations(srcCurves_.GetOrNull(), linkCurves_.GetOrNull(), blackCurve_,
+                                false);
+    exception.SetInkLimit(black_, inkTotal_);
+  };
+  if (IsExceptionNeeded(srcFlags_, 0, params_.exceptionList)) {
+    srcException_ = NewException(srcFlags_, dstType_, params_.exceptionRange);
+    complete(*srcException_);
+    srcException_->SetExceptionList(params_.exceptionList);
+  }
+  const u32 options = GetMultiColorOptions();
+  if (IsExceptionNeeded(dstFlags_, options, BVString())) {
+    dstException_ = NewException(dstFlags_, dstType_, params_.exceptionRange);
+    complete(*dstException_);
+    dstException_->SetMultiColorOptions(options);
+  }
+}
+
+// Black takes the curve between the devices; null when that does nothing.
+BVPtr<BVColorLinearization> LinkBuilder::NewBlackCurves() const {
+  if (blackCurve_.IsIdentity()) return nullptr;
+  BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(dstType_);
+  curves->GetCurve(3) = blackCurve_;
+  return curves;
+}
+
+void LinkBuilder::ChooseInversion() {
+  const u32 processInks = params_.channelsActive & 0xF;
+  if (params_.linkType == kLinkByProfile) {
+    inversion_.ready = params_.dstInvTrafo;
+  } else if (extraInksArePrimaries_ && dstType_ == kColor4CLR) {
+    inversion_.search = BVNew<BVInvColorTrafoOptimizeCMY>();
+    inversion_.deviceStage = BVNew<BVSetRefColorTrafo>(inversion_.search);
+    inversion_.deviceStage->SetColorTrafo(NewBlackCurves());
+  } else if (params_.GetDstType() == kColorCMYK && processInks > 0 && processInks < 0xF) {
+    const auto separation = BVNew<BVSelectSeparation>(black_, params_.channelsActive);
+    inversion_.ready = NewSeparatingInverse(separation.Get());
+  } else if (dstChannels_ > 3) {
+    ChooseByLinkType();
+    for (const auto& stage : {inversion_.deviceStage, inversion_.colorStage}) {
+      if (stage) stage->SetCutToCMYK(!extraInksArePrimaries_);
+    }
+  } else {
+    const bool isPlain = IsICCIntent(params_.intent) ||
+                         params_.intent == kIntentBlackCompensationPerceptual ||
+                         params_.intent == kIntentBlackCompensation;
+    if (dstChannels_ < 3 || (isPlain && !inks_ && params_.dstInvTrafo)) {
+      inversion_.ready = params_.dstInvTrafo;
+    } else {
+      inversion_.search = BVNew<BVInvColorTrafoEx>();
+    }
+  }
+  if (!inversion_.ready == !inversion_.search) BVRaise(BVError::UnexpectedErr, kSource, 2281);
+}
+
+void LinkBuilder::ChooseByLinkType() {
+  Inversion& inversion = inversion_;
+  const BVLinkBlack black{.replaceCMY = params_.replaceCMY,
+                          .addBlack = params_.addBlack,
+                          .addCMY = params_.addCMY,
+                          .maxBlack = black_.GetDim() > 3 ? black_[3] : 100,
+                          .options = blackOptions_};
+  const auto keepSeparation = [&] { inversion.search = BVNew<BVInvColorTrafoKeepSeparation>(1u); };
+  const auto preferBlack = [&] {
+    inversion.search = BVNew<BVInvColorTrafoPreferBlack>(0.0, 100.0, 0.0, 100.0);
+  };
+  const auto useOverlay = [&](const BVPtr<BVColorSeparationBase>& separation) {
+    preferBlack();
+    inversion.deviceStage =
+        BVNew<BVOverlaySeparationSetRefColorTrafo>(separation, black, inversion.search);
+  };
+  switch (params_.linkType) {
+    case kLinkMaxBlack:
+      return UseSeparation(BVNew<BVMaxKSeparation>(black_, inkTotal_, 0.0));
+    case kLinkMinBlack:
+      return UseSeparation(BVNew<BVMinKSeparation>(black_, inkTotal_));
+    case kLinkNewSeparation:
+      return UseSeparation(params_.separation);
+    case kLinkLessBlack:
+      preferBlack();
+      inversion.deviceStage = BVNew<BVBlackMinus20SetRefColorTrafo>(inversion.search);
+      return;
+    case kLinkProfileSeparation:
+      if (!params_.dstInvTrafo) BVRaise(BVError::UnexpectedErr, kSource, 2102);
+      keepSeparation();
+      inversion.colorStage =
+          BVNew<BVPCSSetRefColorTrafo>(inversion.search, params_.dstInvTrafo, dstException_);
+      return;
+    case kLinkInkControl:
+      keepSeparation();
+      inversion.deviceStage = BVNew<BVInkControlSetRefColorTrafo>(black, inversion.search);
+      return;
+    case kLinkSaveInk:
+      inversion.search = BVNew<BVInvColorTrafoBlackAmount>();
+      inversion.deviceStage = BVNew<BVInkSavingSetRefColorTrafo>(black, inversion.search);
+      return;
+    case kLinkOverlay:
+      return useOverlay(nullptr);
+    case kLinkOverlaySeparation:
+      return useOverlay(params_.separation);
+    case kLinkNormalizedSeparation:
+      keepSeparation();
+      inversion.colorStage = BVNew<BVPCSSetNormalizedCMYKRefColorTrafo>(
+          inversion.search, NewSeparatingInverse(params_.separation.GetOrNull()), black);
+      return;
+    case kLinkSeparationPlusBlack: {
+      inversion.search = BVNew<BVInvColorTrafoOptimizeCMYK>();
+      inversion.search->SetRefWeight(0.01);  // decides between values of one colour, no more
+      const BVPtr<BVTrafo> separate = NewSeparatingInverse(params_.separation.GetOrNull());
+      inversion.deviceStage = BVNew<BVCMYKPlusKSetRefColorTrafo>(
+          BVPtr<BVTrafo>(new BVTrafoList{source_, separate}, true), inversion.search);
+      return;
+    }
+    case kLinkBlackOnly:
+      inversion.search = BVNew<BVInvColorTrafoOptimizeBlack>();
+      inversion.deviceStage = BVNew<BVSetBlackOnlyRefColorTrafo>(inversion.search);
+      return;
+    case kLinkCompensateInkTotal:
+      keepSeparation();
+      inversion.deviceStage = BVNew<BVCompensateTACSetRefColorTrafo>(50.0, inversion.search);
+      return;
+    case kLinkKeepSeparation:
+      keepSeparation();
+      break;
+    case kLinkKeepBlack:
+      inversion.search = BVNew<BVInvColorTrafoOptimizeCMY>();
+      break;
+    case kLinkPreferBlack:
+      preferBlack();
+      break;
+    case kLinkOptimizeBlack:
+      inversion.search = BVNew<BVInvColorTrafoOptimizeBlack>();
+      break;
+    case kLinkOptimizeCMYK:
+      inversion.search = BVNew<BVInvColorTrafoOptimizeCMYK>();
+      break;
+    default:
+      BVRaise(BVError::UndefProc, kSource, 2245);
+  }
+  inversion.deviceStage = BVNew<BVSetRefColorTrafo>(inversion.search);
+  if (params_.linkType == kLinkKeepBlack || params_.linkType == kLinkPreferBlack) {
+    inversion.deviceStage->SetColorTrafo(NewBlackCurves());
+  }
+}
+
+void LinkBuilder::UseSeparation(const BVPtr<BVColorSeparationBase>& separation) {
+  if (extraInksArePrimaries_) {
+    inversion_.search = BVNew<BVInvColorTrafoSeparation>(separation.GetOrNull(), false);
+    inversion_.deviceStage = BVNew<BVSetRefColorTrafo>(inversion_.search);
+    return;
+  }
+  const BVPtr<BVTrafo> inverse = NewSeparatingInverse(separation.GetOrNull());
+  if (dstException_ && srcType_ != kColorRGB) {
+    inversion_.search = BVNew<BVInvColorTrafoOptimizeCMY>();
+    inversion_.colorStage = BVNew<BVPCSSetRefColorTrafo>(inversion_.search, inverse, dstException_);
+  } else {
+    inversion_.ready = inverse;
+  }
+}
+
+void LinkBuilder::ReplaceByTable(BVTrafoList& chain, double end) {
+  const i32 grid = srcChannels_ > 4 || dstChannels_ > 4 ? 0 : -2;
+  const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
+  progress_.StepTo(end);
+  table->SetTrafo(&chain, grid, 0, &progress_);
+  chain.RemoveAll();
+  chain.Append(table);
+}
+
+void LinkBuilder::SetUpSearch() {
+  const BVPtr<BVInvColorTrafo>& search = inversion_.search;
+  if (!search) return;
+  if (dstChannels_ > 3 && !inversion_.deviceStage == !inversion_.colorStage) {
+    BVRaise(BVError::UnexpectedErr, kSource, 2294);
+  }
+  const BVPtr<BVInkLimitTrafo> inkLimit = BVNew<BVInkLimitTrafo>();
+  if (black_.GetType() == dstType_) inkLimit->SetChannelLimits(black_);
+  inkLimit->SetInkTotal(inkTotal_);
+  inkLimit->SetOptions(BVInkLimitTrafo::kGrayBalance |
+                       (blackOptions_ & BVDeviceLinkParams::kPreferBlackInk
+                            ? BVInkLimitTrafo::kBlackOrGray
+                            : BVInkLimitTrafo::kSteepBlack));
+  inkLimit->SetColorType(dstType_);
+  destination_->Prepend(inkLimit);
+  destination_->Prepend(NewTypeTrafo(dstType_, kAnyType));
+
+  clip_ = BVNew<BVDLClipColorTrafo>();
+  clip_->SetBlackCurve(blackCurve_);
+  clip_->SetInkLimit(inkLimit);
+  if (dstException_) {
+    if (dstFlags_ & FilterExceptions) dstException_->SetFlags(dstFlags_ | Purify);
+    clip_->SetException(dstException_);
+    isInSearch_ = true;
+  }
+  search->SetLimitTrafo(clip_.Get(), false);
+
+  if (params_.linkQuality >= 0) {
+    const bool hasTable = params_.linkQuality > 0 && (IsSampledBySearch() || IsSampledByModel());
+    if (srcChannels_ <= 4) ReplaceByTable(*source_, hasTable ? 0.05 : 0.5);
+    ReplaceByTable(*destination_, hasTable ? 0.1 : 1);
+  }
+  search->SetRefTrafo(destination_.Get(), false);
+  search->SetDeltaMethod(params_.oogMethod);
+  search->SetErrLimit(params_.invErrLimit);
+  search->SetInkSavingWeights(params_.inkSaveWeight, params_.inkSaveWeightNeutral);
+}
+
+void LinkBuilder::MapOutOfGamut() {
+  if (IsICCIntent(params_.intent) || !params_.dstTrafo) return;
+  if (!params_.oogMapping) {
+    params_.oogMapping = BVNew<BVOOGMappingTrafo>(
+        destination_.Get(), params_.separation.GetOrNull(),
+        inks_ ? inks_.Get() : params_.multiColor.GetOrNull(), params_.oogMethod);
+  }
+  oogMapping_ = params_.oogMapping;
+}
+
+void LinkBuilder::MakeChain() {
+  BVTrafoList& chain = *chain_;
+  chain.Append(NewTypeTrafo(srcType_, kAnyType));
+  if (clip_) chain.Append(BVNew<BVSetRefVectorTrafo>(clip_));
+  if (inversion_.colorStage) chain.Append(BVNew<BVSetRefVectorTrafo>(inversion_.colorStage));
+  chain.Append(inversion_.deviceStage);
+  chain.Append(source_);
+  chain.Append(oogMapping_);
+  chain.Append(inversion_.colorStage);
+  chain.Append(inversion_.ready);
+  chain.Append(inversion_.search);
+  chain.Append(NewTypeTrafo(kAnyType, dstType_));
+  if (params_.linkType == kLinkCompensateInkTotal && inversion_.search && srcChannels_ > 3 &&
+      dstChannels_ > 3) {
+    OptimizeTACCompensation(
+        &chain, inversion_.search.Get(),
+        dynamic_cast<BVCompensateTACSetRefColorTrafo*>(inversion_.deviceStage.GetOrNull()));
+  }
+}
+
+void LinkBuilder::MakeTable() {
+  if (params_.linkQuality < 1 || !inversion_.search) return;
+  BVPtr<BVTrafo> table;
+  if (IsSampledBySearch()) {
+    const i32 grid = params_.linkQuality == 1 ? 0 : params_.linkQuality == 2 ? -1 : -4;
+    progress_.StepTo(1);
+    table = BuildInverseTable(chain_.Get(), inversion_.search.Get(), grid, &progress_);
+  } else if (IsSampledByModel()) {
+    progress_.StepTo(0.75);
+    const BVMatrix samples = MakeSamplingColors(chain_.Get());
+    progress_.StepTo(1);
+    table = NewColorInterpolationTrafo(samples, chain_->ApplyMatrix(samples, &progress_),
+                                       kInterpolateFastInks);
+  }
+  if (!table) return;
+  // Between the points of the table inks come back that do not belong there.
+  u32 flags = (dstFlags_ & kProtected) | Purify;
+  if (srcType_ == kColorRGB) flags &= ~(MaxCMY | MaxRGB);
+  const BVPtr<BVColorException> purify = NewException(flags, dstType_, 0.001);
+  purify->SetMultiColorOptions(GetMultiColorOptions());
+  chain_->RemoveAll();
+  chain_->Append(table);
+  Enclose(*chain_, purify);
+  chain_->Prepend(NewTypeTrafo(srcType_, kAnyType));
+}
+
+void LinkBuilder::BypassBlack() {
+  if (srcChannels_ < 4 || dstChannels_ < 4) return;
+  double level = params_.bypassBlack;
+  if (level < 0) {
+    level = CalcBypassBlackLevel(chain_, destination_.Get(), params_.linkType, params_.intent);
+  }
+  if (level >= 100) return;
+  const auto post = BVNew<BVPostProcessColorTrafo>(srcFlags_, level, blackCurve_);
+  chain_->Prepend(BVNew<BVPreProcessColorTrafo>(srcFlags_, level, post));
+  chain_->Append(post);
+}
+
+void LinkBuilder::ProtectColors() {
+  chain_->Append(BVNew<BVInkLimitTrafo>(inkTotal_));
+  if (dstException_ && !isInSearch_) {
+    if (dstFlags_ & (FilterExceptions | Purify)) {
+      dstException_->SetFlags((dstFlags_ & ~Purify) | FilterExceptions);
+    }
+    Enclose(*chain_, dstException_);
+  }
+  if (srcException_) Enclose(*chain_, srcException_);
+  if (Has(FullBlack)) Enclose(*chain_, BVNew<BVFullBlackColorTrafo>());
+  chain_->Prepend(NewTypeTrafo(srcType_, kAnyType));
+  chain_->Append(NewTypeTrafo(kAnyType, dstType_));
+}
+
+void LinkBuilder::SeparateIntoMoreInks() {
+  if (!inks_) return;
+  const u32 type = params_.GetDstType();
+  chain_->Append(inks_);
+  chain_->Append(BVNew<BVInkLimitTrafo>(params_.totalInk));
+  chain_->Append(NewTypeTrafo(kAnyType, type));
+  const u32 strongest = (srcFlags_ | dstFlags_) & (MaxCMY | MaxRGB);
+  if (!strongest) return;
+  Enclose(*chain_, NewException(strongest | FilterExceptions, type, params_.exceptionRange));
+  chain_->Prepend(NewTypeTrafo(srcType_, kAnyType));
+}
+
+// A table that is sampled from the link takes these as its curves, and has even tones between them.
+void LinkBuilder::ShapeEnds() {
+  if (srcShaper_) {
+    chain_->GetFirst()->SetParam(BVTrafo::kLinkCurve, 0);
+    chain_->Prepend(NewInverted(*srcShaper_));
+  }
+  if (dstShaper_) {
+    const BVPtr<BVColorLinearization> inverse = NewInverted(*dstShaper_);
+    inverse->SetParam(BVTrafo::kLinkCurve, 0);
+    chain_->Append(inverse);
+    chain_->Append(dstShaper_);
+  }
+}
+
+void LinkBuilder::Finish() {
+  if (Has(PreserveTVI)) {
+    chain_->Prepend(NewToneValueException(chain_.Get(), params_.srcTrafo.GetOrNull(),
+                                          params_.dstTrafo.GetOrNull()));
+    chain_->Prepend(NewTypeTrafo(srcType_, kAnyType));
+  }
+  if (params_.channelsActive != BVDeviceLinkParams::kAllChannels) {
+    chain_->Append(BVNew<BVChannelTrafo>(params_.channelsActive));
+  }
+  const BVPtr<BVTrafo>& merge = params_.mergeTrafo;
+  if (merge && chain_->GetDstType(0) == merge->GetDstType(0) &&
+      merge->GetSrcDim() <= chain_->GetSrcDim()) {
+    Enclose(*chain_, BVNew<BVDLMergeTrafo>(merge));
+    chain_->Prepend(NewTypeTrafo(srcType_, kAnyType));
+  }
+}
+
+}  // namespace
+
+BVPtr<BVTrafoList> NewDeviceLinkTrafo(const BVDeviceLinkParams& params, BVProgress* progress) {
+  return LinkBuilder(params, progress).Build();
+}
+
+BVPtr<BVTrafoList> NewDeviceLinkFromFiles(const BVFileSpec& src, const BVFileSpec& dst, i32 intent,
+                                          u32 linkType) {
+  BVDeviceLinkParams params;
+  params.linkType = linkType;
+  params.SetRendering(intent);
+  params.SetSrcProfileFile(src);
+  params.SetDstProfileFile(dst);
+  return NewDeviceLinkTrafo(params);
+}
+
+BVVector GetLinkDeviceBlack(const BVDeviceLinkParams& params, BVTrafo* device,
+                            const BVVector& deviceBlack) {
+  if (!device) return BVVector();
+  const u32 type = device->GetSrcType();
+  BVVector black = deviceBlack;
+  if (black.GetType() != type) {
+    black = type != kColorRGB && BVColors::IsKnownType(black.GetType())
+                ? ConvertColor(type, black)
+                : BVColors::GetBlack(type, BVColors::kFourInks);
+  }
+  const bool isGiven = params.linkType == kLinkByProfile ||
+                       params.linkType == kLinkProfileSeparation ||
+                       params.linkType == kLinkNewSeparation;
+  return black.GetDim() > 3 && !isGiven ? SaveDeviceInk(device, black) : black;
+}
+
+u32 GetDstExceptionFlags(u32 flags) {
+  u32 result = flags & PreserveZeroBlack;
+  if (flags & (FilterExceptions | Purify)) {
+    // Single inks are left to the source's side when they are to keep their tone values.
+    const u32 mask =
+        flags & PreserveTVI ? kProtected & ~(PurePrimaries | AllPrimaries) : kProtected;
+    result |= flags & mask;
+  }
+  return result;
+}

@@ -1,0 +1,177 @@
+#include "link/DeviceLink.h"
+
+#include "base/core/Error_test.h"
+#include "chart/model/ColorSet.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/Colors.h"
+#include "device/model/Press_test.h"
+#include "icc/profile/ICCProfile.h"
+#include "link/ExceptionFlags.h"
+#include "link/Profiles_test.h"
+
+namespace {
+
+BVVector CMYK(double c, double m, double y, double k) {
+  return BVVector(4, kColorCMYK, c, m, y, k);
+}
+
+BVVector RGB(double r, double g, double b) {
+  return BVVector(3, kColorRGB, r, g, b);
+}
+
+// Between two presses with different tones.
+BVDeviceLinkParams PressToPress(u32 linkType, double otherGain = 0.7) {
+  BVDeviceLinkParams params;
+  params.linkType = linkType;
+  params.SetRendering(kIntentRelative);
+  params.SetSrcTrafo(BVNew<TestPress>());
+  params.SetDstTrafo(BVNew<TestPress>(4, otherGain));
+  params.SetDstBlack(CMYK(80, 75, 75, 100), 330);
+  params.linkQuality = -1;
+  return params;
+}
+
+double GetMeanError(BVTrafo& link, BVTrafo& source, BVTrafo& destination, const BVMatrix& colors) {
+  return BVColorDifference(kDeltaE76)
+      .CalcDeltas(source.ApplyMatrix(colors), destination.ApplyMatrix(link.ApplyMatrix(colors)))
+      .GetMean();
+}
+
+// What transicc of Little CMS 2.14 gives for these profiles. It interpolates between four inks in
+// another way.
+TEST(DeviceLink, PlainLinksAgreeWithLittleCMS) {
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  const struct {
+    const BVFileSpec &src, &dst;
+    i32 intent;
+    BVVector in, out;
+  } cases[] = {
+      {kScreenFile, kPressFile, kIntentRelative, RGB(200, 100, 50),
+       CMYK(16.5438, 74.8379, 100, 4.9195)},
+      {kScreenFile, kPressFile, kIntentRelative, RGB(20, 40, 90),
+       CMYK(100, 86.8742, 25.5070, 55.9777)},
+      {kScreenFile, kPressFile, kIntentAbsolute, RGB(128, 128, 128),
+       CMYK(46.5507, 38.4939, 35.5459, 1.9669)},
+      {kPressFile, kAdobeFile, kIntentRelative, CMYK(20, 30, 40, 10),
+       RGB(180.2344, 161.7426, 142.0326)},
+      {kPressFile, kAdobeFile, kIntentRelative, CMYK(0, 50, 100, 0),
+       RGB(224.7278, 149.7729, 62.5848)},
+      {kScreenFile, kAdobeFile, kIntentRelative, RGB(200, 100, 50),
+       RGB(177.2269, 99.9402, 56.1253)},
+  };
+  for (const auto& c : cases) {
+    const auto link = NewDeviceLinkFromFiles(c.src, c.dst, c.intent, kLinkByProfile);
+    const BVVector out = link->Apply(c.in);
+    EXPECT_EQ(out.GetType(), c.out.GetType());
+    EXPECT_LT(MaxDistance(out, c.out), c.in.GetDim() > 3 ? 0.2 : 0.02)
+        << out.ToText().CStr() << c.out.ToText().CStr();
+  }
+}
+
+TEST(DeviceLink, EveryLinkTypeKeepsColors) {
+  TestPress source, destination(4, 0.7);
+  const BVMatrix colors = MakeRandomPatches(kColorCMYK, 60, 0, 7) * 0.7;
+  for (u32 type = kLinkKeepSeparation; type < kLinkTypes; ++type) {
+    if (type == kLinkProfileSeparation) continue;  // needs a profile
+    // These two give up colours for the sake of their black.
+    const double tolerance = type == kLinkBlackOnly || type == kLinkOptimizeBlack ? 100 : 1.5;
+    const auto link = NewDeviceLinkTrafo(PressToPress(type));
+    EXPECT_LT(GetMeanError(*link, source, destination, colors), tolerance) << type;
+    EXPECT_EQ(link->GetSrcType(), kColorCMYK);
+    EXPECT_EQ(link->GetDstType(0), kColorCMYK);
+  }
+}
+
+TEST(DeviceLink, LinkTypesDifferInBlack) {
+  const BVVector gray = CMYK(40, 32, 32, 20);
+  const auto getBlack = [&](u32 type) {
+    return NewDeviceLinkTrafo(PressToPress(type))->Apply(gray)[3];
+  };
+  const double kept = getBlack(kLinkKeepSeparation);
+  EXPECT_NEAR(kept, gray[3], 8);
+  EXPECT_LT(getBlack(kLinkMinBlack), kept - 5);
+  EXPECT_GT(getBlack(kLinkMaxBlack), kept + 5);
+  EXPECT_NEAR(getBlack(kLinkLessBlack), 0, 1);
+  const BVVector neutral = NewDeviceLinkTrafo(PressToPress(kLinkBlackOnly))->Apply(gray);
+  EXPECT_EQ(neutral.GetMax(0, 2), 0);
+}
+
+TEST(DeviceLink, TableGivesWhatTheSearchFinds) {
+  BVDeviceLinkParams params = PressToPress(kLinkKeepSeparation);
+  TestPress source, destination(4, 0.7);
+  const BVMatrix colors = MakeRandomPatches(kColorCMYK, 100, 0, 3) * 0.8;
+  const auto exact = NewDeviceLinkTrafo(params);
+  params.linkQuality = 1;
+  const auto table = NewDeviceLinkTrafo(params);
+  EXPECT_LT(GetMeanError(*exact, source, destination, colors), 0.5);
+  EXPECT_LT(GetMeanError(*table, source, destination, colors), 1.5);
+}
+
+TEST(DeviceLink, SameOnEveryThread) {
+  const auto link = NewDeviceLinkTrafo(PressToPress(kLinkInkControl));
+  const BVMatrix colors = MakeRandomPatches(kColorCMYK, 300, 0, 3);
+  ASSERT_TRUE(link->CloneForThread());
+  const BVMatrix together = link->ApplyMatrix(colors, nullptr);
+  for (const i32 i : {0, 17, 299}) {
+    EXPECT_EQ(together.GetColumn(i), link->Apply(colors.GetColumn(i))) << i;
+  }
+}
+
+TEST(DeviceLink, PureInksStayPure) {
+  using namespace BVExceptionFlags;
+  BVDeviceLinkParams params = PressToPress(kLinkKeepSeparation);
+  params.linkQuality = 1;
+  params.SetExceptions(PureBlack | PurePrimaries | PureSecondaries | LinearizeGray, 0, 0.01, 100,
+                       BVString());
+  const auto link = NewDeviceLinkTrafo(params);
+  for (i32 ink = 0; ink < 4; ++ink) {
+    for (const double amount : {20.0, 50.0, 100.0}) {
+      BVVector color = CMYK(0, 0, 0, 0);
+      color[ink] = amount;
+      const BVVector result = link->Apply(color);
+      EXPECT_NEAR(result.GetSum(), result[ink], 1e-6) << result.ToText().CStr();
+      EXPECT_GT(result[ink], amount / 2) << result.ToText().CStr();
+    }
+  }
+}
+
+TEST(DeviceLink, WhatCannotBeBuilt) {
+  BVDeviceLinkParams params;
+  EXPECT_ERROR(BVError::ArgErr, NewDeviceLinkTrafo(params));
+  params.SetSrcTrafo(BVNew<TestPress>());
+  EXPECT_ERROR(BVError::ArgErr, NewDeviceLinkTrafo(params));
+  for (const u32 type : {kLinkByProfile, kLinkProfileSeparation}) {
+    EXPECT_ERROR(BVError::UnexpectedErr, NewDeviceLinkTrafo(PressToPress(type)));
+  }
+  EXPECT_ERROR(BVError::UndefProc, NewDeviceLinkTrafo(PressToPress(kLinkTypes)));
+}
+
+TEST(DeviceLink, MoreThanFourInks) {
+  BVDeviceLinkParams params;
+  params.linkType = kLinkKeepSeparation;
+  params.SetRendering(kIntentRelative);
+  params.SetSrcTrafo(BVNew<TestPress>());
+  const auto press = BVNew<TestPress>(6);
+  params.SetDstTrafo(press);
+  params.SetDstBlack(BVColors::GetBlack(press->GetSrcType(), BVColors::kFourInks), 400);
+  params.SetMultiColor(BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kStraight}));
+  params.linkQuality = -1;
+  const auto link = NewDeviceLinkTrafo(params);
+  EXPECT_EQ(link->GetDstType(0), press->GetSrcType());
+  TestPress source;
+  const BVMatrix colors = MakeRandomPatches(kColorCMYK, 60, 0, 7) * 0.7;
+  EXPECT_LT(GetMeanError(*link, source, *press, colors), 3);
+  // Orange takes over from magenta and yellow.
+  EXPECT_GT(link->Apply(CMYK(0, 70, 80, 0))[4], 20);
+}
+
+TEST(DeviceLink, ExceptionsOfTheDestination) {
+  using namespace BVExceptionFlags;
+  EXPECT_EQ(GetDstExceptionFlags(PureBlack | PreserveZeroBlack), u32{PreserveZeroBlack});
+  EXPECT_EQ(GetDstExceptionFlags(FilterExceptions | PureC | BlackOverprint | Duplex),
+            FilterExceptions | PureC | Duplex);
+  EXPECT_EQ(GetDstExceptionFlags(FilterExceptions | PureC | PreserveTVI | Duplex),
+            FilterExceptions | Duplex);
+}
+
+}  // namespace
