@@ -1,0 +1,109 @@
+#include "base/settings/Report.h"
+
+#include "base/core/Error_test.h"
+#include "base/settings/ReportWarning.h"
+
+namespace {
+
+TEST(Report, ValuesWhoseKeysHoldAnything) {
+  BVReport report;
+  EXPECT_EQ(report.GetValue("a/b", "none"), "none");
+  EXPECT_ERROR(7, report.GetValueAt(0));
+  EXPECT_ERROR(7, report.GetValueKeyAt(0));
+  report.SetValue("a/b", "1");
+  for (i32 i = 0; i < 3; ++i) report.IncrementValue("x/y");
+  report.SetValue("word", "many");
+  report.IncrementValue("word");
+
+  EXPECT_TRUE(report.HasValue("a/b"));
+  EXPECT_FALSE(report.HasValue("a"));
+  EXPECT_EQ(report.GetValue("a/b"), "1");
+  EXPECT_EQ(report.GetValueKeyAt(0), "a/b");
+  EXPECT_EQ(report.GetValueAt(1), "3");
+  EXPECT_EQ(report.GetValue("word"), "1");
+  EXPECT_ERROR(7, report.GetValueAt(3));
+
+  BVDataBase copy;
+  report.CopyTo(&copy);
+  EXPECT_EQ(copy.GetSubDataBaseAt(0)->GetKeyAt(0), "a\\/b");
+}
+
+TEST(Report, ListsKeepTheirOrder) {
+  BVReport report;
+  EXPECT_EQ(report.GetListCount("Page"), 0);
+  EXPECT_EQ(report.GetListValue("Page", 5), "");
+  EXPECT_EQ(report.GetListRecord("Page", 5), nullptr);
+  report.AddToList("Page", "one");
+  report.AddToList("Page", "one");
+  EXPECT_EQ(report.GetListCount("Page"), 1);
+  report.AddToList("Page", "one", true);
+  report.RemoveListEntry("Page", 0);
+  BVDataBase record;
+  record.SetString("Name", "two");
+  report.AddRecordToList("Page", record);
+  record.SetString("Name", "changed later");
+
+  EXPECT_EQ(report.GetList("Page")->GetKeyAt(0), "1");
+  EXPECT_EQ(report.GetList("Page")->GetKeyAt(1), "2");  // "1" is taken
+  EXPECT_EQ(report.GetListRecord("Page", 1)->GetString("Name"), "two");
+  EXPECT_EQ(report.GetListRecord("Page", 0), nullptr);
+  EXPECT_ERROR(7, report.GetListValue("Page", 2));
+  report.RemoveList("Page");
+  EXPECT_EQ(report.GetList("Page"), nullptr);
+}
+
+TEST(Report, MergedBehindAPrefix) {
+  BVReport source, report;
+  source.SetValue("File", "a.pdf");
+  source.AddToList("Warning", "one");
+  source.AddRecordToList("Image", BVDataBase());
+  report.SetValue("File", "b.pdf");
+  report.Merge(nullptr, "NEW.");
+  for (i32 i = 0; i < 2; ++i) report.Merge(&source, "NEW.");
+  EXPECT_EQ(report.GetValue("File"), "b.pdf");
+  EXPECT_EQ(report.GetValue("NEW.File"), "a.pdf");
+  EXPECT_EQ(report.GetListCount("NEW.Warning"), 1);
+  EXPECT_EQ(report.GetListCount("NEW.Image"), 2);
+}
+
+TEST(ReportWarning, ModesThatOptionsChoose) {
+  const struct {
+    const char *name, *options;
+    i32 mode;
+  } cases[] = {
+      {"RasterizeToRGBGray", "", 1},
+      {"HasTransparency", "", 0},
+      {"HasTransparency", "ReportWarning_All = true", 1},
+      {"HasTransparency", "ReportWarning_HasTransparency = 2", 2},
+      {"LargeTIFF", "ReportWarning_LargeTIFF = 5", 1},
+      {"LargeTIFF", "ReportWarning_LargeTIFF = 0", 0},
+      {"LargeTIFF", "ReportWarning_LargeTIFF = 0\r\nReportWarning_All = true", 1},
+      {"LargeTIFF", "ReportWarnings = false\r\nReportWarning_All = true", 0},
+      {"LargeTIFF", "ReportWarning_ThrowError = true", 2},
+      {"HasTransparency", "ReportWarning_ThrowError = true", 0},
+      {"Unknown", "", 0},
+      {"Unknown", "ReportWarning_Unknown = 1", 1},
+  };
+  for (const auto& c : cases) {
+    BVDataBase options;
+    options.Parse(c.options);
+    EXPECT_EQ(GetReportWarningMode(c.name, &options), c.mode) << c.name << ", " << c.options;
+  }
+  EXPECT_EQ(GetReportWarningMode("LargeTIFF", nullptr), 1);
+}
+
+TEST(ReportWarning, EachNameOnce) {
+  BVReport report;
+  for (i32 i = 0; i < 2; ++i) ReportWarning("LargeTIFF", nullptr, &report);
+  ReportWarning("HasOverprint", nullptr, &report);
+  EXPECT_EQ(report.GetListCount("Warning"), 1);
+  AddReportWarning("HasOverprint", &report);
+  EXPECT_EQ(report.GetListCount("Warning"), 2);
+  AddReportWarning("HasOverprint", nullptr);
+
+  EXPECT_EQ(GetReportWarningCount(), 37);
+  EXPECT_EQ(GetReportWarningName(36), "FilesNotEqual");
+  EXPECT_ERROR(7, GetReportWarningName(37));
+}
+
+}  // namespace
