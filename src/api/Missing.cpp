@@ -60,21 +60,6 @@ BVTrafoRef BVGetProfilerSeparation(BVProfilerRef) {
   return NotAvailable<BVTrafoRef>("Profile calculations");
 }
 
-// Device links from profiles
-
-int32_t BVLinkProfiles(BVFileSpecRef, BVFileSpecRef, BVFileSpecRef, int32_t, int32_t, int32_t,
-                       BVProgressCallback, void*) {
-  return NotAvailable<int32_t>("Device links from profiles");
-}
-int32_t BVLinkProfiles2Trafo(BVTrafoRef*, BVFileSpecRef, BVFileSpecRef, uint32_t, uint32_t) {
-  return NotAvailable<int32_t>("Device links from profiles");
-}
-int32_t BVLinkProfilesEx(BVFileSpecRef, BVFileSpecRef, BVFileSpecRef, int32_t,
-                         const BVVectorDataSet*, const BVVectorDataSet*, const BVVectorDataSet*,
-                         uint32_t, uint32_t, BVProgressCallback, void*) {
-  return NotAvailable<int32_t>("Device links from profiles");
-}
-
 // File conversions
 
 int32_t BVInitFileConversion(const char*, const char*) {

@@ -1,0 +1,99 @@
+// Device links straight from two profiles, for hosts that need no settings.
+#include "api/Frame.h"
+#include "chart/model/PredefinedCharts.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/DataSet.h"
+#include "device/build/DefaultProfiles.h"
+#include "device/build/ICCProfileLink.h"
+#include "device/inverse/InvColorTrafoBuilder.h"
+#include "device/model/ColorInterpolation.h"
+#include "link/ColorListLink.h"
+#include "link/DeviceLink.h"
+
+namespace {
+
+i32 RecordArgument(i32 line) {
+  return RecordError(BVError::ArgErr, "LinkProfiles", line);
+}
+
+void WriteLink(const BVFileSpec& file, BVTrafo* link, i32 gridPoints, i32 intent,
+               BVProgress* progress) {
+  constexpr i32 kCurveEntries = 256;
+  BVICCDeviceProfileLink profile;
+  profile.SetDescription(file.GetName());
+  profile.SetCopyright(GetProfileCopyright());
+  profile.SetSequenceDescription();
+  profile.SetRenderingIntent(intent);
+  SetDeviceLinkLut(profile, link, kCurveEntries, kCurveEntries, gridPoints, false, progress);
+  profile.WriteFile(file);
+}
+
+// The same as a smooth model, from the patches of a chart.
+BVPtr<BVTrafo> Resample(BVTrafo& link, BVProgress* progress) {
+  constexpr i32 kChart = 16;
+  const BVMatrix source = CreatePredefinedChart(kChart);
+  return NewColorInterpolationTrafo(source, link.ApplyMatrix(source, progress));
+}
+
+}  // namespace
+
+int32_t BVLinkProfiles(BVFileSpecRef output, BVFileSpecRef source, BVFileSpecRef destination,
+                       int32_t gridPoints, int32_t intent, int32_t linkType, BVProgressCallback cb,
+                       void* user) {
+  if (!source || !destination || !output) return RecordArgument(__LINE__);
+  TraceCall("BVLinkProfiles", "%1 %2 %3 %4 %5 %6", FromHandle(output), FromHandle(source),
+            FromHandle(destination), gridPoints, intent, linkType);
+  return RunExport([&] {
+    BVCallBackProgress callback(cb, user);
+    BVSubProgress progress(callback.GetOrNull(), 0, 1);
+    BVPtr<BVTrafo> link = NewDeviceLinkFromFiles(*FromHandle(source), *FromHandle(destination),
+                                                 intent, static_cast<u32>(linkType));
+    if (link->GetSrcType() == kColorCMYK && linkType >= 1) {
+      progress.StepTo(0.5);
+      link = Resample(*link, &progress);
+      progress.StepTo(1);
+    }
+    WriteLink(*FromHandle(output), link.Get(), gridPoints, intent, &progress);
+  });
+}
+
+int32_t BVLinkProfiles2Trafo(BVTrafoRef* out, BVFileSpecRef source, BVFileSpecRef destination,
+                             uint32_t intent, uint32_t linkType) {
+  if (!source || !destination || !out) return RecordArgument(__LINE__);
+  TraceCall("BVLinkProfiles2Trafo", "%1 %2 %3 %4 %5", out, FromHandle(source),
+            FromHandle(destination), intent, linkType);
+  return RunExport([&] {
+    *out = NewTNRTrafo(NewDeviceLinkFromFiles(*FromHandle(source), *FromHandle(destination),
+                                              static_cast<i32>(intent), linkType));
+  });
+}
+
+int32_t BVLinkProfilesEx(BVFileSpecRef output, BVFileSpecRef source, BVFileSpecRef destination,
+                         int32_t count, const BVVectorDataSet* srcDevice,
+                         const BVVectorDataSet* startDevice, const BVVectorDataSet* measured,
+                         uint32_t gridPoints, uint32_t intent, BVProgressCallback cb, void* user) {
+  if (!source || !destination || !output || intent != kIntentAbsolute) {
+    return RecordArgument(__LINE__);
+  }
+  TraceCall("BVLinkProfilesEx", "%1 %2 %3 %4 %5 %6", FromHandle(output), FromHandle(source),
+            FromHandle(destination), count, gridPoints, intent);
+  return RunExport([&] {
+    BVCallBackProgress callback(cb, user);
+    BVSubProgress progress(callback.GetOrNull(), 0, 1);
+    BVICCProfile srcProfile, dstProfile;
+    srcProfile.ReadFile(*FromHandle(source));
+    dstProfile.ReadFile(*FromHandle(destination));
+    const BVMatrix device = DataSetToMatrix(count, srcDevice);
+    const BVMatrix start = DataSetToMatrix(count, startDevice);
+    const BVMatrix colors = DataSetToMatrix(count, measured);
+    const BVPtr<BVTrafo> forward = dstProfile.GetForwardTrafo(kIntentAbsolute);
+    const BVMatrix targets = srcProfile.GetForwardTrafo(kIntentAbsolute)->ApplyMatrix(device);
+    progress.StepTo(0.7);
+    BVColorOptimizer optimizer;
+    const BVPtr<BVTrafo> link = NewColorListDeviceLinkTrafo(optimizer, forward.GetOrNull(), device,
+                                                            start, colors, targets, &progress);
+    progress.StepTo(1);
+    WriteLink(*FromHandle(output), link.Get(), static_cast<i32>(gridPoints), kIntentAbsolute,
+              &progress);
+  });
+}

@@ -1,0 +1,79 @@
+#include "link/ExceptionAnalysis.h"
+
+#include "base/core/Error_test.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/Colors.h"
+#include "device/model/Press_test.h"
+#include "link/ExceptionFlags.h"
+
+namespace {
+
+using namespace BVExceptionFlags;
+
+BVDeviceLinkParamsEx MakeParams(const BVPtr<BVTrafo>& src, const BVPtr<BVTrafo>& dst) {
+  BVDeviceLinkParamsEx params;
+  params.linkType = kLinkKeepSeparation;
+  params.SetRendering(kIntentRelative);
+  params.SetSrcTrafo(src);
+  params.SetDstTrafo(dst);
+  params.SetDstBlack(BVColors::GetBlack(dst->GetSrcType(), BVColors::kFourInks), 400);
+  params.SetModes(-1, 0);
+  params.dstAbsTrafo = dst;
+  return params;
+}
+
+TEST(ExceptionAnalysis, LikePressesTakeAll) {
+  const BVExceptionAnalysis analysis =
+      AnalyzeAutoExceptions(MakeParams(BVNew<TestPress>(4, 0.8), BVNew<TestPress>(4, 0.75)));
+  for (const u32 flag : {PureBlack, LinearizeGray, BlackOverprint, PureC, PureM, PureY, PureCM}) {
+    EXPECT_TRUE(analysis.passed & flag) << GetExceptionName(flag) << analysis.report.CStr();
+    EXPECT_FALSE(analysis.rejected & flag) << GetExceptionName(flag);
+  }
+  EXPECT_GE(analysis.report.Find("PureBlack:\nDelta-E = "), 0) << analysis.report.CStr();
+}
+
+TEST(ExceptionAnalysis, InksOfOtherColorsAreRejected) {
+  // Cyan and magenta have changed places.
+  struct Swapped : TestPress {
+    BVVector Apply(const BVVector& in) override {
+      return TestPress::Apply(BVVector(4, kColorCMYK, in[1], in[0], in[2], in[3]));
+    }
+  };
+  const BVExceptionAnalysis analysis =
+      AnalyzeAutoExceptions(MakeParams(BVNew<TestPress>(), BVNew<Swapped>()));
+  EXPECT_TRUE(analysis.passed & PureBlack) << analysis.report.CStr();
+  for (const u32 flag : {PureM, FullCMY, Duplex}) {
+    EXPECT_TRUE(analysis.rejected & flag) << GetExceptionName(flag) << analysis.report.CStr();
+    EXPECT_FALSE(analysis.passed & flag) << GetExceptionName(flag);
+  }
+}
+
+TEST(ExceptionAnalysis, WithoutBlackInkOnOneSide) {
+  BVDeviceLinkParamsEx params = MakeParams(BVNew<TestPress>(), BVNew<TestPress>(3));
+  const BVExceptionAnalysis analysis = AnalyzeAutoExceptions(params);
+  EXPECT_TRUE(analysis.rejected & PureBlack);
+  EXPECT_TRUE(analysis.rejected & LinearizeGray);
+  EXPECT_GE(analysis.report.Find("PureBlack:\n=> not ok (skipped)\n\nLinearizeGray:\n"), 0);
+  params.dstAbsTrafo = nullptr;
+  EXPECT_ERROR(BVError::PtrInvalid, AnalyzeAutoExceptions(params));
+}
+
+TEST(ExceptionAnalysis, ChoicesFollow) {
+  EXPECT_EQ(ApplyAutoExceptionFlags(PurePrimaries, PureBlack, PurePrimaries), u32{PurePrimaries});
+  EXPECT_EQ(ApplyAutoExceptionFlags(AutoOn | PureC, PureBlack, PureC), AutoOn | PureC | PureBlack);
+  EXPECT_EQ(ApplyAutoExceptionFlags(AutoOff | PurePrimaries, 0, PureC),
+            AutoOff | PurePrimaries | PureM | PureY);
+}
+
+TEST(ExceptionAnalysis, TestColors) {
+  const BVVector base(3, kColorCMY, 1, 0, 0), way(3, kColorCMY, 0, 40, 0),
+      other(3, kColorCMY, 0, 0, 20);
+  const BVMatrix one = MakeExceptionTestColors(base, {way, 0}, {way, 1}, {way, 1});
+  ASSERT_EQ(one.GetCols(), 1);
+  EXPECT_EQ(one.GetColumn(0), base);
+  const BVMatrix grid = MakeExceptionTestColors(base, {way, 5}, {other, 3}, {way, 1});
+  ASSERT_EQ(grid.GetCols(), 15);
+  EXPECT_EQ(grid.GetColumn(5), BVVector(3, kColorCMY, 1, 10, 20));
+}
+
+}  // namespace
