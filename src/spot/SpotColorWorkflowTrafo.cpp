@@ -102,6 +102,10 @@ BVVector BVSpotColorWorkflowTrafo::FindReferenceColor(const BVString& name) cons
   return BVVector();
 }
 
+i32 BVSpotColorWorkflowTrafo::GetDstDim(i32) const {
+  return BVColors::GetChannelCount(dstType_);
+}
+
 u32 BVSpotColorWorkflowTrafo::GetSrcType() const {
   return inks_.IsEmpty() ? processType_ : BVColors::GetNCLRColorType(GetSrcDim());
 }
@@ -112,6 +116,11 @@ void BVSpotColorWorkflowTrafo::SetProcess(const BVICCProfile* document,
   process_ = process && process->GetSrcType() ? process : nullptr;
   processType_ = process_ ? process_->GetSrcType() : document ? document->GetColorSpace() : 0;
   processDim_ = BVColors::GetChannelCount(processType_);
+  dstType_ = destination.GetColorSpace();
+  if (const u32 type = process_ ? process_->GetDstType(processType_) : 0;
+      BVColors::IsCIEType(type)) {
+    dstType_ = type;
+  }
   if (process_ || !processDim_ || processType_ == destination.GetColorSpace()) return;
   process_ = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
       WithXYZ(Require(document->GetForwardTrafo(intent_)), true),
@@ -207,43 +216,49 @@ BVArray<BVVector> BVSpotColorWorkflowTrafo::MakeTones(const BVSpotColor& color,
   return tones;
 }
 
-// Device values of an ink over others.
-BVVector BVSpotColorWorkflowTrafo::Combine(const BVVector& below, const BVVector& ink,
-                                           double hidden) const {
-  BVVector result = below;
-  for (i32 i = 0; i < result.GetDim(); ++i) {
-    SetInk(result, i, 1 - (1 - (1 - hidden) * GetInk(below, i)) * (1 - GetInk(ink, i)));
-  }
-  return result;
-}
-
-BVVector BVSpotColorWorkflowTrafo::Apply(const BVVector& in) {
-  BVVector device = white_;
-  if (processDim_) {
-    BVVector process = in.SubVector(0, processDim_);
-    process.SetType(processType_);
-    device = process_ ? process_->Apply(process) : process;
-    device.SetType(white_.GetType());
-  }
-  BVVector color;  // of the overprint, once there is one
+template <class Print>
+void BVSpotColorWorkflowTrafo::ForInks(const BVVector& in, Print&& print) const {
   for (const i32 i : order_) {
     const Ink& ink = inks_.GetAt(i);
     const double tint = std::clamp(in.Get(processDim_ + i) / 100, 0.0, 1.0);
     if (ink.tones.IsEmpty() || tint <= kNoInk) continue;
     const double place = tint * (ink.tones.GetCount() - 1);
     const i32 step = std::min(static_cast<i32>(place), ink.tones.GetCount() - 2);
-    const BVVector tone = Mix(ink.tones.GetAt(step), ink.tones.GetAt(step + 1), place - step);
-    const double hidden = ink.opacity * tint;
+    print(Mix(ink.tones.GetAt(step), ink.tones.GetAt(step + 1), place - step), ink.opacity * tint);
+  }
+}
+
+BVVector BVSpotColorWorkflowTrafo::Apply(const BVVector& in) {
+  BVVector device = white_;
+  BVVector color;  // of the overprint, once there is one
+  if (processDim_) {
+    BVVector process = in.SubVector(0, processDim_);
+    process.SetType(processType_);
+    device = process_ ? process_->Apply(process) : process;
+  }
+  const auto printOver = [&](const BVVector& tone, double hidden) {
+    const BVVector over = forward_->Apply(tone);
+    for (i32 k = 0; k < 3; ++k) {
+      const double filtered = color[k] * over[k] / std::max(paper_[k], kNoInk);
+      color[k] = hidden * over[k] + (1 - hidden) * filtered;
+    }
+  };
+  if (BVColors::IsCIEType(dstType_)) {
+    color = ConvertColor(kColorXYZ, device);
+    ForInks(in, printOver);
+    return ConvertColor(dstType_, color);
+  }
+
+  device.SetType(dstType_);
+  ForInks(in, [&](const BVVector& tone, double hidden) {
     if (HasInk(device)) {
       if (!color.GetDim()) color = forward_->Apply(device);
-      const BVVector over = forward_->Apply(tone);
-      for (i32 k = 0; k < 3; ++k) {
-        const double filtered = color[k] * over[k] / std::max(paper_[k], kNoInk);
-        color[k] = hidden * over[k] + (1 - hidden) * filtered;
-      }
+      printOver(tone, hidden);
     }
-    device = Combine(device, tone, hidden);
-  }
+    for (i32 i = 0; i < device.GetDim(); ++i) {
+      SetInk(device, i, 1 - (1 - (1 - hidden) * GetInk(device, i)) * (1 - GetInk(tone, i)));
+    }
+  });
   if (!color.GetDim()) return device;
   const BVVector wanted = inverse_->Apply(color), made = inverse_->Apply(forward_->Apply(device));
   for (i32 i = 0; i < device.GetDim(); ++i) {

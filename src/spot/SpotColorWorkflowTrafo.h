@@ -8,6 +8,7 @@
 // so nothing jumps when one of them fades out.
 #pragma once
 
+#include "chart/model/ColorChart.h"
 #include "spot/SpotColorRule.h"
 
 class BVSpotColorWorkflowTrafo : public BVTrafo {
@@ -41,9 +42,9 @@ class BVSpotColorWorkflowTrafo : public BVTrafo {
   }
 
   i32 GetSrcDim() const override { return processDim_ + inks_.GetCount(); }
-  i32 GetDstDim(i32) const override { return white_.GetDim(); }
+  i32 GetDstDim(i32) const override;
   u32 GetSrcType() const override;
-  u32 GetDstType(u32) const override { return white_.GetType(); }
+  u32 GetDstType(u32) const override { return dstType_; }
   BVVector Apply(const BVVector& in) override;
   BVPtr<BVTrafo> CloneForThread() override;
 
@@ -57,7 +58,9 @@ class BVSpotColorWorkflowTrafo : public BVTrafo {
   void SetProcess(const BVICCProfile* document, const BVICCProfile& destination,
                   const BVPtr<BVTrafo>& process);
   BVArray<BVVector> MakeTones(const BVSpotColor& color, const BVVector& solid) const;
-  BVVector Combine(const BVVector& below, const BVVector& ink, double hidden) const;
+  // Calls print(tone, hidden part) for the inks of a colour, in the order of printing.
+  template <class Print>
+  void ForInks(const BVVector& in, Print&& print) const;
 
   bool optimize_, forReport_;
   i32 intent_ = 3;
@@ -65,7 +68,7 @@ class BVSpotColorWorkflowTrafo : public BVTrafo {
   BVPtr<BVLib<BVSpotMeasurement>> measurements_;
 
   i32 processDim_ = 0;
-  u32 processType_ = 0;
+  u32 processType_ = 0, dstType_ = 0;
   BVPtr<BVTrafo> process_, forward_, inverse_;  // the last two: device to XYZ and back
   BVVector white_, paper_;                      // the device's, and its colour
   BVArray<Ink> inks_;

@@ -1,0 +1,107 @@
+#include "match/TrivoCMM.h"
+
+#include "base/core/Error.h"
+#include "base/io/File.h"
+#include "base/platform/System.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "icc/profile/ICCDigest.h"
+#include "icc/profile/ProfileIdentity.h"
+#include "icc/trafo/ConcatProfiles.h"
+#include "match/ProfileNames.h"
+#include "math/trafo/TrafoList.h"
+
+BVTrivoCMM* BVTrivoCMM::Get() {
+  // It stays to the end: transforms may be built while other objects of the process go.
+  static BVTrivoCMM* const selector = new BVTrivoCMM;
+  return selector;
+}
+
+BVTrivoCMM::BVTrivoCMM() = default;
+BVTrivoCMM::~BVTrivoCMM() = default;
+
+void BVTrivoCMM::AppendChainTrafos(BVTrafoList* list, const BVProfileChain& chain) {
+  if (!list) BVRaise(BVError::ArgErr, "BVTrivoCMM", __LINE__);
+  const BVDataBase none, &options = chain.options ? *chain.options : none;
+  const i32 sameness =
+      options.GetBool("CompareOutputConditions", true) ? kSameCondition : kSameContents;
+  const i32 count = chain.steps.GetCount();
+  u32 space = chain.srcType;
+  if (!space && count > 0) space = chain.steps.GetAt(0).profile->GetColorSpace();
+
+  // Profiles and links in the order in which colours pass them.
+  BVArray<BVPtr<BVICCProfile>> profiles;
+  BVArray<u32> intents;
+  const auto add = [&](const BVPtr<BVICCProfile>& profile, u32 intent) {
+    profiles.Add(profile);
+    intents.Add(intent);
+  };
+  for (i32 i = 0; i < count;) {
+    const BVProfileChain::Step& step = chain.steps.GetAt(i);
+    const BVICCProfile* const next =
+        i + 1 < count ? chain.steps.GetAt(i + 1).profile.Get() : nullptr;
+    const bool isSame = next && IsSameProfile(step.profile.Get(), next, sameness);
+    BVPtr<BVICCProfile> link;
+    if (next && step.linkType != BVProfileChain::kNoLink) {
+      const bool hasPreset = step.linkType == BVProfileChain::kPresetLink;
+      if ((!isSame || hasPreset) && usesAssignments_) link = GetTrivoLink(chain, i, true, false);
+      if (!link && calculatesLinks_) {
+        bool calculates = !isSame;
+        if (hasPreset) {
+          const BVString method = options.GetString("TrivoLinkMethod", "TraditionalPrint");
+          if (method == "TACReduction" || method == "SaveInk") calculates = true;
+          if (method.IsEmpty()) calculates = false;
+        }
+        if (calculates) link = GetTrivoLink(chain, i, false, true);
+      }
+    }
+    if (!link && !isSame) {
+      add(step.profile, step.intent);
+      space = BVColors::IsCIEType(space) ? step.profile->GetColorSpace() : step.profile->GetPCS();
+      ++i;
+      continue;
+    }
+    if (i > 0 && BVColors::IsCIEType(space)) {
+      add(step.profile, step.intent);
+      space = step.profile->GetColorSpace();
+    }
+    if (link) {
+      add(link, step.intent);
+      space = link->GetPCS();
+    }
+    // A device in the middle also begins the next pair.
+    const u32 nextClass = next->GetDeviceClass();
+    const bool isDevice = nextClass == FourCC("mntr") || nextClass == FourCC("prtr") ||
+                          BVColors::IsCIEType(next->GetColorSpace());
+    i += i < count - 2 && isDevice ? 1 : 2;
+  }
+
+  if (profiles.IsEmpty()) {
+    if (space) list->Append(BVNew<BVDefaultColorTrafo>(space, space));
+    return;
+  }
+  BVArray<const BVICCProfile*> pointers;
+  for (const BVPtr<BVICCProfile>& profile : profiles) pointers.Add(profile.Get());
+  ConcatProfiles(*list, pointers.GetCount(), pointers.GetData(), intents.GetData());
+}
+
+BVFileSpec BVTrivoCMM::GetProfileFileSpec(const BVICCProfile* profile) {
+  if (!profile) BVRaise(BVError::ArgErr, "BVTrivoCMM", __LINE__);
+  const BVArray<BVString> source = profile->GetSourceName().SplitAt('\t');
+  if (source.GetCount() > 1 && source.GetAt(0) == "BVFile") {
+    const BVFileSpec file(source.GetAt(1));
+    if (BVSystem::FileExists(file)) return file;
+  }
+
+  // Named by its content, so that equal profiles share a file.
+  BVICCProfile copy(*profile);
+  BVBuffer data;
+  copy.Write(&data, 0, false, true);
+  BVFileSpec file(GetProfileIDText(data) + "_" + GetTrimmedName(*profile), BVFileSpec::kProfile,
+                  false, true);
+  const std::lock_guard lock(filesMutex_);
+  if (!profileFiles_) profileFiles_ = BVNew<BVFileRemover>();
+  if (!BVSystem::FileExists(file)) copy.WriteFile(file, 0, false, true);
+  if (profileFiles_->GetFiles().Find(file) < 0) profileFiles_->Add(file);
+  return file;
+}

@@ -1,0 +1,285 @@
+// Device links between two profiles: assigned ones, and those that the profiler calculates. These
+// are kept in a folder that all programs on the machine share; a file's name tells the pair and its
+// settings, so a link is calculated once.
+#include "base/core/Debug.h"
+#include "base/core/Encryption.h"
+#include "base/core/Error.h"
+#include "base/core/MD5.h"
+#include "base/core/Progress.h"
+#include "base/platform/Locks.h"
+#include "base/platform/System.h"
+#include "base/settings/GlobalSettings.h"
+#include "base/settings/Report.h"
+#include "color/space/Colors.h"
+#include "icc/profile/ProfileListMgr.h"
+#include "icc/profile/ProfileSettings.h"
+#include "match/ProfileNames.h"
+#include "match/TrivoCMM.h"
+#include "TintoraProfiler.h"
+
+namespace {
+
+constexpr i32 kLinkVersion = 6;
+constexpr i32 kLongestPath = 256;
+constexpr const char* kVersionKey = "TrivoCMMVersion";
+
+// These handles are the library's own exported ones.
+struct Profiler {
+  Profiler() : handle(BVNewBVProfilerRef()) {}
+  ~Profiler() { BVFreeBVProfilerRef(handle); }
+  Profiler(const Profiler&) = delete;
+  Profiler& operator=(const Profiler&) = delete;
+  const BVProfilerRef handle;
+};
+
+int32_t ForwardProgress(int32_t permille, int32_t total, void* user) {
+  try {
+    static_cast<BVProgress*>(user)->SetProgress(double{1} * permille / total);
+    return 0;
+  } catch (const BVError& error) {
+    return error.GetCode();
+  }
+}
+
+// What a user sees of long work, while it lasts.
+class StatusText {
+ public:
+  StatusText(BVProgress* progress, const char* text) : progress_(progress) {
+    if (progress) progress->SetStatusText(text);
+  }
+  ~StatusText() {
+    if (progress_) progress_->SetStatusText("");
+  }
+  StatusText(const StatusText&) = delete;
+  StatusText& operator=(const StatusText&) = delete;
+
+ private:
+  BVProgress* progress_;
+};
+
+bool HasPreset(const BVProfileChain& chain, i32 step) {
+  return chain.steps.GetAt(step).linkType == BVProfileChain::kPresetLink && chain.options;
+}
+
+BVString GetMethod(const BVProfileChain& chain, i32 step) {
+  return HasPreset(chain, step) ? chain.options->GetString("TrivoLinkMethod", "TraditionalPrint")
+                                : BVString();
+}
+
+// Of all settings that change the link; what the file's name tells or what only describes the link
+// is left out.
+BVString HashSettings(const BVDataBase& settings) {
+  static const BVArray<BVString> kLeftOut{
+      "SrcProfile", "DstProfile",        "Rendering",
+      "Rendering2", "Creator",           "Copyright",
+      "InkTotal",   "DLExceptions-Auto", "DLOptimizeExceptions-Auto"};
+  MD5Context context;
+  MD5Init(context);
+  const auto add = [&context](const BVString& text) {
+    MD5Update(context, text.CStr(), static_cast<size_t>(text.GetLength()));
+  };
+  for (i32 i = 0; i < settings.GetCount(); ++i) {
+    if (kLeftOut.Find(settings.GetKeyAt(i)) >= 0) continue;
+    add(settings.GetKeyAt(i));
+    add(settings.GetValueAt(i));
+  }
+  const Profiler profiler;
+  char version[256] = "";
+  if (profiler.handle && BVGetProfilerOption(profiler.handle, "Version", version) == 0)
+    add(version);
+  u8 digest[16];
+  MD5Final(digest, context);
+  BVString text;
+  text.SetHexBytes(digest, sizeof digest);
+  return text.ToUpper();
+}
+
+BVString GetNameForFile(const BVICCProfile& profile) {
+  const BVString name = GetTrimmedName(profile);
+  return name.RemoveSuffix(".icc", true).RemoveSuffix(".icm", true);
+}
+
+void ShortenLongFileName(BVFileSpec& file) {
+  const i32 length = file.GetPath().GetLength();
+  if (length < kLongestPath) return;
+  const BVString extension = "." + file.GetExtension(), name = file.GetName();
+  const BVString base = name.Mid(0, name.GetLength() - extension.GetLength());
+  const BVString hash = BVString::Format("_%d", BVEncryption::HashString(base));
+  const i32 room = kLongestPath - length + base.GetLength() - hash.GetLength();
+  file.SetName(base.Mid(0, std::max(room, 0)) + hash + extension);
+}
+
+BVPtr<BVICCProfile> ReadLink(const BVFileSpec& file) {
+  const BVPtr<BVICCProfile> link = BVNew<BVICCProfile>();
+  link->ReadFile(file);
+  return link;
+}
+
+void ReportLink(BVReport* report, const BVICCProfile& source, const BVICCProfile& destination,
+                const BVString& how) {
+  if (!report) return;
+  report->AddToList("TrivoLink",
+                    source.GetName() + " --> " + destination.GetName() + " (" + how + ")");
+}
+
+}  // namespace
+
+BVFileSpec BVTrivoCMM::FindAssignedLink(const BVICCProfile& source, const BVICCProfile& destination,
+                                        u32 intent, u32 use) const {
+  const BVString srcName = GetTrimmedName(source), dstName = GetTrimmedName(destination);
+  const auto fits = [](i32 assigned, u32 wanted) {
+    return assigned == -1 || static_cast<u32>(assigned) == wanted;
+  };
+  for (const BVProfileAssignment& assignment : assignments_) {
+    if (fits(assignment.ri, intent) && (use == 0xFFFFFFFF || fits(assignment.type, use)) &&
+        IsSameDescription(assignment.srcDesc, srcName) &&
+        IsSameDescription(assignment.dstDesc, dstName)) {
+      return BVProfileListMgr::GetInstance().ResolveFileSpec(BVFileSpec(assignment.dl));
+    }
+  }
+  return BVFileSpec();
+}
+
+BVPtr<BVICCProfile> BVTrivoCMM::ReadAssignedLink(const BVFileSpec& file, const BVICCProfile& source,
+                                                 const BVICCProfile& destination,
+                                                 BVReport* report) const {
+  BVPtr<BVICCProfile> link;
+  try {
+    link = ReadLink(file);
+  } catch (const BVError&) {
+    BVRaise(BVError::AssignedProfileNotFound, "BVTrivoCMM", __LINE__, file.GetName().CStr());
+  }
+  if (link->GetColorSpace() != source.GetColorSpace() ||
+      link->GetPCS() != destination.GetColorSpace()) {
+    if (report) report->AddToList("Warning", "ProfileAssignmentIgnored");
+    return nullptr;
+  }
+  ReportLink(report, source, destination, link->GetName());
+  return link;
+}
+
+BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 step,
+                                             bool mayBeAssigned, bool mayCalculate) {
+  const BVICCProfile &source = *chain.steps.GetAt(step).profile,
+                     &destination = *chain.steps.GetAt(step + 1).profile;
+  if (mayBeAssigned) {
+    const BVFileSpec file =
+        FindAssignedLink(source, destination, chain.steps.GetAt(step).intent, chain.use);
+    if (file.HasName()) return ReadAssignedLink(file, source, destination, chain.report);
+  }
+  if (!mayCalculate) return nullptr;
+
+  const BVString method = GetMethod(chain, step);
+  BVString preset;
+  if (HasPreset(chain, step) && !(method == "TACReduction")) {
+    preset =
+        GetTrivoLinkPresetName(chain.options, source.GetColorSpace(), destination.GetColorSpace());
+  }
+  BVDataBase settings;
+  GetTrivoLinkSettings(chain, step, preset, settings);
+  if (settings.GetCount() > 0) CompleteLinkSettings(chain, step, settings);
+  const BVFileSpec file = GetLinkCacheFileSpec(chain, step, preset, settings);
+
+  // Of all programs one calculates a link; the others wait for its file.
+  const BVSemaphoreLock lock("SEM_" + file.GetBaseName(), 1, kWaitForever, false, 9);
+  BVPtr<BVICCProfile> link;
+  if (BVSystem::FileExists(file)) {
+    link = ReadLink(file);
+    const i32 version = GetProfileSettings(*link)->GetInt(kVersionKey);
+    if (version < kLinkVersion) {
+      BVDebug::Printf(9, "Profile is out of date: version = %d, required version: %d", version,
+                      kLinkVersion);
+      link = nullptr;
+    }
+  }
+  if (!link) {
+    CalcTrivoLink(settings, file, chain.progress);
+    link = ReadLink(file);
+  }
+  if (method == "TACReduction") {
+    preset = method + " " + chain.options->GetString("TrivoLinkTAC") + "%";
+  }
+  ReportLink(chain.report, source, destination,
+             HasPreset(chain, step) ? preset : BVString("automatic"));
+  return link;
+}
+
+void BVTrivoCMM::CompleteLinkSettings(const BVProfileChain& chain, i32 step, BVDataBase& settings) {
+  const BVProfileChain::Step &from = chain.steps.GetAt(step), &to = chain.steps.GetAt(step + 1);
+  const BVFileSpec source = GetProfileFileSpec(from.profile.Get()),
+                   destination = GetProfileFileSpec(to.profile.Get());
+  if (from.linkType == BVProfileChain::kAutomaticLink &&
+      settings.GetString("InkMax").Find("Profile") >= 0) {
+    double total = 0;
+    to.profile->CalcDeviceBlack(0, &total);
+    settings.SetInt("InkTotal", static_cast<i32>(total + 0.5));
+  }
+  settings.SetInt(kVersionKey, kLinkVersion);
+  for (const auto& [key, global] :
+       {std::pair{"Copyright", "ProfileCopyright"}, std::pair{"Creator", "ProfileCreator"}}) {
+    const BVString text = BVGlobalSettings::GetString(global);
+    if (!text.IsEmpty()) settings.SetString(key, text);
+  }
+  settings.SetString("ProfileType", "DeviceLink");
+  const BVString method = GetMethod(chain, step);
+  if (!(method == "SaveInk") && !(method == "TACReduction")) {
+    settings.SetInt("Rendering", static_cast<i32>(from.intent));
+    settings.SetInt("PerceptualCompression2", static_cast<i32>(from.intent));
+    settings.SetString("PerceptualCompressionMergeFactor", "0");
+  }
+  settings.SetString("SrcProfile", source.GetPath());
+  settings.SetString("DstProfile", destination.GetPath());
+}
+
+void BVTrivoCMM::CalcTrivoLink(const BVDataBase& settings, const BVFileSpec& file,
+                               BVProgress* progress) const {
+  const StatusText status(progress, "TrivoLink calculation");
+  BVDebug::Printf(9, "CREATING DEVICELINK PROFILE: %s", file.GetPath().CStr());
+  const Profiler profiler;
+  for (i32 i = 0; i < settings.GetCount(); ++i) {
+    BVSetProfilerOption(profiler.handle, settings.GetKeyAt(i).CStr(),
+                        settings.GetValueAt(i).CStr());
+  }
+  const BVFileSpecRef path = BVName2FileSpec(BVNewFileSpecRef(), file.GetPath().CStr());
+  const BVICCProfileRef profile = BVNewICCProfileRef();
+  i32 code =
+      BVCalcProfile(profiler.handle, profile, progress ? ForwardProgress : nullptr, progress);
+  if (code == 0) code = BVWriteProfile(profile, path, 0);
+  BVFreeICCProfileRef(profile);
+  BVFreeFileSpecRef(path);
+  if (code != 0) BVRaise(code, "BVTrivoCMM", __LINE__);
+}
+
+BVFileSpec BVTrivoCMM::GetLinkCacheFolder() const {
+  BVFileSpec folder;
+  folder.SetSpecialFolder(BVFileSpec::kSharedFolder);
+  folder.SetFolder(folder.GetFolder() + cacheFolder_ + "/");
+  return folder;
+}
+
+BVFileSpec BVTrivoCMM::GetLinkCacheFileSpec(const BVProfileChain& chain, i32 step,
+                                            const BVString& preset,
+                                            const BVDataBase& settings) const {
+  const BVICCProfile &source = *chain.steps.GetAt(step).profile,
+                     &destination = *chain.steps.GetAt(step + 1).profile;
+  const BVString method = GetMethod(chain, step);
+  BVString name = GetNameForFile(source);
+  // Many documents carry different profiles under this one name.
+  if (name == "Extracted from PDF") name += "_" + GetProfileIDText(source);
+  if (method == "TACReduction") {
+    name += "_" + chain.options->GetString("TrivoLinkTAC");
+  } else if (!(method == "SaveInk")) {
+    name +=
+        "_" + GetNameForFile(destination) + BVString::Format("_%u", chain.steps.GetAt(step).intent);
+  }
+  if (!preset.IsEmpty()) name += "_" + preset;
+  name += "_" + HashSettings(settings);
+
+  BVFileSpec file = GetLinkCacheFolder();
+  if (!method.IsEmpty()) file.SetFolder(file.GetFolder() + BVFileSpec::MakeFileName(method) + "/");
+  file.SetName(BVFileSpec::MakeFileName(name + ".icc"));
+  file.SetFileKind(BVFileSpec::kProfile);
+  ShortenLongFileName(file);
+  BVSystem::CreateDirectories(BVFileSpec(file.GetFolder()));
+  return file;
+}

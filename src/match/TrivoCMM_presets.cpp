@@ -1,0 +1,298 @@
+// Presets for device links: built-in ones, those of users, and those that travel with a file from
+// elsewhere.
+#include "base/core/Date.h"
+#include "base/core/Debug.h"
+#include "base/core/Error.h"
+#include "base/io/File.h"
+#include "base/platform/System.h"
+#include "color/space/Colors.h"
+#include "icc/profile/ProfileListMgr.h"
+#include "match/TrivoCMM.h"
+#include "match/TrivoPresets.h"
+#include "TintoraProfiler.h"
+
+namespace {
+
+constexpr const char* kLinkPresets = "ProfilingPresets";
+constexpr const char* kInkPresets = "InkSavePresets";
+constexpr const char* kDefaultPresets = "TrivoCMMTDefaultPresets";
+
+[[noreturn]] void RaiseNotFound(const BVString& text, i32 line) {
+  BVRaise(BVError::NotFound, "BVTrivoCMM", line, text.CStr());
+}
+
+BVPresetCondition Equals(const char* key, const BVString& value) {
+  return {BVPresetCondition::kEqual, key, value};
+}
+
+// Presets for n colours may name the type or stand for all of them.
+BVPresetCondition MatchType(const char* key, u32 type) {
+  const BVString name = BVColors::GetTypeName(type);
+  return BVColors::IsNColorType(type)
+             ? BVPresetCondition{BVPresetCondition::kOneOf, key, name + ";xCLR"}
+             : Equals(key, name);
+}
+
+bool IsBookkeeping(const BVString& key) {
+  return key.IsEmpty() || key.GetAt(0) == '_' || key.GetAt(0) == '.';
+}
+
+bool HasAllOf(const BVDataBase& a, const BVDataBase& b) {
+  for (i32 i = 0; i < b.GetCount(); ++i) {
+    const BVString key = b.GetKeyAt(i);
+    if (!IsBookkeeping(key) && !(a.GetString(key) == b.GetValueAt(i))) return false;
+  }
+  return true;
+}
+
+BVString GetMethod(const BVDataBase* options) {
+  return options ? options->GetString("TrivoLinkMethod", "TraditionalPrint")
+                 : BVString("TraditionalPrint");
+}
+
+}  // namespace
+
+BVTrivoCMM::PresetNames BVTrivoCMM::InitPresets(const BVDataBase* settings,
+                                                const BVString& cacheFolder, bool useExternalFile,
+                                                const BVString& externalFile, u32 externalFolder) {
+  PresetNames names;
+  BVDataBase builtIn;
+  BuildTrivoPresets(builtIn);
+  usesExternalFile_ = useExternalFile;
+  linkPresets_.Init(kLinkPresets, builtIn, true);
+  inkPresets_.Init(kInkPresets, builtIn, true);
+  defaultPresets_.Init(kDefaultPresets, builtIn, false);
+  methods_.Init("TrivoLinkMethods", builtIn, false);
+  if (useExternalFile) {
+    const BVDataBase none;
+    externalLinkPresets_.Init(kLinkPresets, none, true, externalFile, externalFolder);
+    externalInkPresets_.Init(kInkPresets, none, true, externalFile, externalFolder);
+    CopyPresets(externalLinkPresets_, linkPresets_, kDifferent, names);
+    CopyPresets(externalInkPresets_, inkPresets_, kDifferent, names);
+  }
+  LoadProfileAssignments(settings, false);
+  cacheFolder_ = cacheFolder.IsEmpty() ? BVString("DLCache4") : cacheFolder;
+  return names;
+}
+
+BVTrivoCMM::PresetNames BVTrivoCMM::WriteBackExternalPresets() {
+  PresetNames names;
+  if (usesExternalFile_) {
+    CopyPresets(linkPresets_, externalLinkPresets_, kModified, names);
+    CopyPresets(inkPresets_, externalInkPresets_, kModified, names);
+  }
+  return names;
+}
+
+// From elsewhere only what is shared comes in, and only where it differs; back go the presets that
+// are marked as modified.
+bool BVTrivoCMM::CopyPresets(BVPresetCategory& source, BVPresetCategory& target, CopyMode mode,
+                             PresetNames& names) {
+  bool hasCopied = false;
+  for (i32 i = 0; i < source.GetPresetCount(); ++i) {
+    BVDataBase preset;
+    source.GetPresetData(i, preset);
+    if (mode == kDifferent && !preset.GetBool("Shared")) continue;
+    const BVString name = preset.GetString("Name");
+    i32 to = target.FindMatchingPreset({Equals("Name", name),
+                                        Equals("SrcType", preset.GetString("SrcType")),
+                                        Equals("DstType", preset.GetString("DstType"))});
+    if (mode == kModified) {
+      const bool isModified = preset.GetString("_Modified").ToBool();
+      if (preset.HasKey("_Modified")) source.GetPresetDataBase(i)->Remove("_Modified");
+      preset.Remove("_Modified");
+      if (!isModified) continue;
+    } else if (to >= 0) {
+      BVDataBase there;
+      target.GetPresetData(to, there);
+      if (HasAllOf(there, preset) && HasAllOf(preset, there)) continue;
+    }
+    if (to < 0) {
+      const BVDate now = BVSystem::GetCurrentDate();
+      target.SelectPreset(name + " - " +
+                          BVString::Format("%d-%d-%d %02d:%02d:%02d%u", now.Year(), now.Month(),
+                                           now.GetDay(), now.Hour(), now.Minute(), now.Second(),
+                                           BVSystem::GetTicks()));
+      to = target.GetCurrentPosition();
+    }
+    if (target.GetPresetString(to, "ReadOnly").ToBool()) {
+      names.refused.Add(name);
+      continue;
+    }
+    BVDebug::Printf(0, "COPY TRIVOLINK PRESET: %s %s --> %s", name.CStr(),
+                    source.GetPresetFileSpec().GetName().CStr(),
+                    target.GetPresetFileSpec().GetName().CStr());
+    target.SetPresetData(to, preset);
+    names.copied.Add(name);
+    hasCopied = true;
+  }
+  if (hasCopied) target.Save(BVPresetCategory::kPruneReadOnly);
+  return hasCopied;
+}
+
+const char* BVTrivoCMM::GetPresetKeyForSrcType(u32 srcType) {
+  switch (srcType) {
+    case kColorCMYK:
+      return "TrivoLinkPresetCMYK";
+    case kColorGray:
+      return "TrivoLinkPresetGRAY";
+    case kColorRGB:
+      return "TrivoLinkPresetRGB";
+    default:
+      break;
+  }
+  if (!BVColors::IsNColorType(srcType)) BVRaise(BVError::ArgErr, "BVTrivoCMM", __LINE__);
+  return "TrivoLinkPresetMC";
+}
+
+BVPreset::Filter BVTrivoCMM::MakeDstTypeFilter(u32 dstType) {
+  return {MatchType("DstType", dstType ? dstType : kColorCMYK)};
+}
+
+BVString BVTrivoCMM::GetTrivoLinkPresetName(const BVDataBase* options, u32 srcType,
+                                            u32 dstType) const {
+  const BVString method = GetMethod(options);
+  const char* const key = GetPresetKeyForSrcType(srcType);
+  if (method == "SaveInk" || method == "TACReduction" || method == "Custom") {
+    return options->GetString(key);
+  }
+  BVPreset::Filter filter = MakeDstTypeFilter(dstType);
+  filter.Add(Equals("Name", method));
+  const i32 position = methods_.FindMatchingPreset(filter);
+  if (position < 0) RaiseNotFound("Method Not found: " + method, __LINE__);
+  return methods_.GetPresetString(position, key);
+}
+
+i32 BVTrivoCMM::FindDefaultPreset(const BVICCProfile& source, const BVICCProfile& destination,
+                                  u32 intent, u32 linkType) const {
+  BVArray<BVString> keys{"SrcType", "DstType", "Rendering"};
+  BVArray<BVString> values{BVColors::GetTypeName(source.GetColorSpace()),
+                           BVColors::GetTypeName(destination.GetColorSpace()),
+                           BVString::Format("%u", intent)};
+  if (linkType) {
+    keys.Add("TrivoCMMType");
+    values.Add(BVString::Format("%u", linkType));
+  }
+  return defaultPresets_.FindPresetByValues(keys, values, false);
+}
+
+void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, const BVString& preset,
+                                      BVDataBase& settings) {
+  const BVProfileChain::Step& from = chain.steps.GetAt(step);
+  const BVICCProfile &source = *from.profile, &destination = *chain.steps.GetAt(step + 1).profile;
+  const auto useDefault = [&](u32 linkType) {
+    const i32 position = FindDefaultPreset(source, destination, from.intent, linkType);
+    if (position >= 0) defaultPresets_.GetPresetData(position, settings);
+  };
+  if (from.linkType != BVProfileChain::kPresetLink) return useDefault(from.linkType);
+
+  const BVString method = GetMethod(chain.options);
+  const BVPreset::Filter isShared{Equals("Shared", "1"), Equals("Name", preset)};
+  BVDataBase chosen;
+  if (method == "SaveInk") {
+    const i32 position = inkPresets_.FindMatchingPreset(isShared);
+    if (position < 0) return useDefault(BVProfileChain::kAutomaticLink);
+    inkPresets_.GetPresetData(position, chosen);
+    ExportLinkSettings(chosen, GetProfileFileSpec(&source), BVFileSpec(), "SaveInkProfileSettings",
+                       settings);
+  } else if (method == "TACReduction") {
+    const i32 position = linkPresets_.FindMatchingPreset({Equals("Name", method)});
+    if (position < 0) RaiseNotFound("Preset not found: TACReduction", __LINE__);
+    const BVString total = chain.options ? chain.options->GetString("TrivoLinkTAC") : BVString();
+    if (total.IsEmpty()) RaiseNotFound("TAC not specified", __LINE__);
+    linkPresets_.GetPresetData(position, chosen);
+    chosen.Remove("ReadOnly");
+    chosen.SetString("InkTotal", total);
+    const BVFileSpec file = GetProfileFileSpec(&source);
+    ExportLinkSettings(chosen, file, file, "DeviceLinkProfileSettings", settings);
+  } else {
+    if (preset.IsEmpty()) RaiseNotFound("Preset not specified", __LINE__);
+    const i32 position = linkPresets_.FindMatchingPreset(isShared);
+    if (position < 0) RaiseNotFound("Preset not found: " + preset, __LINE__);
+    linkPresets_.GetPresetData(position, chosen);
+    ExportLinkSettings(chosen, GetProfileFileSpec(&source), GetProfileFileSpec(&destination),
+                       "DeviceLinkProfileSettings", settings);
+  }
+  settings.SetString("_PresetInfo", chosen.GetString("_PresetInfo", chosen.GetString("Name")));
+  settings.SetString("ProfileSize", chosen.GetString("ProfileSize", "2"));
+}
+
+// The profiler knows what a preset means: it takes the preset and answers its own options.
+void BVTrivoCMM::ExportLinkSettings(const BVDataBase& preset, const BVFileSpec& source,
+                                    const BVFileSpec& destination, const char* settingsOption,
+                                    BVDataBase& settings) const {
+  const BVFileSpec file("Preset2ProfilingOptions", BVFileSpec::kUnknown, true, true);
+  BVFileRemover remover;
+  remover.Add(file);
+  const BVProfilerRef profiler = BVNewBVProfilerRef();
+  const BVFileSpecRef path = BVName2FileSpec(BVNewFileSpecRef(), file.GetPath().CStr());
+  if (source.HasName()) BVSetProfilerOption(profiler, "SrcProfile", source.GetPath().CStr());
+  if (destination.HasName()) {
+    BVSetProfilerOption(profiler, "DstProfile", destination.GetPath().CStr());
+  }
+  i32 code = BVSetProfilerOption(profiler, settingsOption, preset.ToText().CStr());
+  if (code == 0) code = BVExportProfilerOptions(profiler, path);
+  BVFreeFileSpecRef(path);
+  BVFreeBVProfilerRef(profiler);
+  if (code != 0) BVRaise(code, "BVTrivoCMM", __LINE__);
+  settings.Load(file);
+}
+
+BVArray<BVString> BVTrivoCMM::ListPresets(u32 srcType, u32 dstType, bool forSavingInk,
+                                          bool withBuiltIn) const {
+  const BVPresetCategory& presets = forSavingInk ? inkPresets_ : linkPresets_;
+  BVPreset::Filter filter{Equals("Shared", "1"), MatchType("SrcType", srcType),
+                          MatchType("DstType", dstType)};
+  if (!withBuiltIn) filter.Add({BVPresetCondition::kNotEqual, "ReadOnly", "1"});
+  BVArray<BVString> names;
+  bool wasBuiltIn = false;
+  for (const i32 position : presets.FindMatchingPresets(filter)) {
+    const bool isBuiltIn = presets.GetPresetString(position, "ReadOnly") == "1";
+    if (wasBuiltIn && !isBuiltIn) names.Add("----");
+    names.Add(presets.GetPresetString(position, "Name"));
+    wasBuiltIn = isBuiltIn;
+  }
+  return names;
+}
+
+void BVTrivoCMM::LoadProfileAssignments(const BVDataBase* settings, bool merge) {
+  if (!settings) return;
+  usesAssignments_ = settings->GetBool("UseAssignedProfiles", usesAssignments_);
+  calculatesLinks_ = settings->GetBool("CalcProfiles", calculatesLinks_);
+  const BVDataBase* const records = settings->FindSubDataBase("Assignments");
+  if (!records) return;
+  for (i32 i = 0; i < records->GetCount(); ++i) {
+    const BVDataBase* const record = records->GetSubDataBaseAt(i);
+    if (!record) continue;
+    const BVProfileAssignment assignment{record->GetString("Src"),     record->GetString("Dst"),
+                                         record->GetString("DL"),      record->GetString("SrcDesc"),
+                                         record->GetString("DstDesc"), record->GetInt("RI", -1),
+                                         record->GetInt("Type", -1)};
+    i32 at = 0;
+    while (merge && at < assignments_.GetCount()) {
+      const BVProfileAssignment& known = assignments_.GetAt(at);
+      if (known.src == assignment.src && known.dst == assignment.dst && known.ri == assignment.ri &&
+          known.type == assignment.type) {
+        break;
+      }
+      ++at;
+    }
+    if (merge && at < assignments_.GetCount()) {
+      assignments_[at] = assignment;
+    } else {
+      assignments_.Add(assignment);
+    }
+  }
+  // A listed profile knows its description best.
+  BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
+  const auto refresh = [&profiles](const BVString& path, BVString& description) {
+    const BVMutexLock hold = profiles.Hold();
+    const i32 index = profiles.FindByName(path);
+    if (index >= 0) description = profiles.GetDescription(index).TrimChars();
+  };
+  for (i32 i = 0; i < assignments_.GetCount(); ++i) {
+    BVProfileAssignment& assignment = assignments_[i];
+    refresh(assignment.src, assignment.srcDesc);
+    refresh(assignment.dst, assignment.dstDesc);
+  }
+}

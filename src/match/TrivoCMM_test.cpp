@@ -1,0 +1,226 @@
+#include "match/TrivoCMM.h"
+
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "base/settings/Report.h"
+#include "color/space/Colors.h"
+#include "color/space/InkColorSpace.h"
+#include "icc/trafo/ConcatProfiles.h"
+#include "match/ProfileNames.h"
+#include "match/TrivoPresets.h"
+#include "math/trafo/TrafoList.h"
+#include "spot/SpotColorRule.h"
+#include "spot/SpotColorsMgr.h"
+
+namespace {
+
+const char* const kPress = "/usr/share/color/icc/ghostscript/default_cmyk.icc";
+const char* const kScreen = "/usr/share/color/icc/ghostscript/srgb.icc";
+
+BVPtr<BVICCProfile> Load(const char* path) {
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->ReadFile(BVFileSpec(path));
+  return profile;
+}
+
+class TrivoCMM : public TestFolder {
+ protected:
+  TrivoCMM() {
+    BVFileSpec::SetSpecialFolderPath(BVFileSpec::kDataFolder, (folder + "data/").c_str());
+    BVFileSpec::SetSpecialFolderPath(BVFileSpec::kSharedFolder, (folder + "shared/").c_str());
+    selector.InitPresets(nullptr, "");
+  }
+  ~TrivoCMM() override {
+    BVFileSpec::SetSpecialFolderPath(BVFileSpec::kDataFolder, "");
+    BVFileSpec::SetSpecialFolderPath(BVFileSpec::kSharedFolder, "");
+  }
+
+  BVTrivoCMM selector;
+};
+
+TEST_F(TrivoCMM, ChainsOfProfilesPassTheConnectionSpace) {
+  const BVPtr<BVICCProfile> screen = Load(kScreen), press = Load(kPress);
+  BVProfileChain chain;
+  chain.steps = {{screen, 1, 0}, {press, 1, 0}};
+  BVTrafoList list, plain;
+  selector.AppendChainTrafos(&list, chain);
+  const BVICCProfile* const both[] = {screen.Get(), press.Get()};
+  const u32 intents[] = {1, 1};
+  ConcatProfiles(plain, 2, both, intents);
+  const BVVector red(3, kColorRGB, 200, 30, 40);
+  EXPECT_EQ(list.Apply(red), plain.Apply(red));
+
+  // The same device twice changes nothing.
+  chain.steps = {{press, 1, 0}, {Load(kPress), 1, 0}};
+  BVTrafoList same;
+  selector.AppendChainTrafos(&same, chain);
+  const BVVector ink(4, kColorCMYK, 10, 20, 30, 40);
+  EXPECT_EQ(same.Apply(ink), ink);
+  EXPECT_ERROR(3, selector.AppendChainTrafos(nullptr, chain));
+}
+
+TEST_F(TrivoCMM, MethodsNameThePresetsOfAPair) {
+  BVDataBase options;
+  const auto find = [&](u32 from, u32 to) {
+    return std::string(selector.GetTrivoLinkPresetName(&options, from, to).CStr());
+  };
+  EXPECT_EQ(find(kColorRGB, kColorCMYK), "RGB-to-CMYK-TraditionalPrint");
+  EXPECT_EQ(find(kColorCMYK, 0), "CMYK-to-CMYK-TraditionalPrint");
+  EXPECT_EQ(find(FourCC("6CLR"), FourCC("7CLR")), "Multicolor-to-Multicolor-TraditionalPrint");
+  EXPECT_ERROR(3, find(kColorLab, kColorCMYK));
+  options.SetString("TrivoLinkMethod", "Custom");
+  options.SetString("TrivoLinkPresetRGB", "Mine");
+  EXPECT_EQ(find(kColorRGB, kColorCMYK), "Mine");
+  options.SetString("TrivoLinkMethod", "Unheard");
+  EXPECT_ERROR(9, find(kColorRGB, kColorCMYK));
+}
+
+TEST_F(TrivoCMM, BuiltInPresetsComeFirstInLists) {
+  BVPresetCategory& presets = selector.GetLinkPresets();
+  presets.SelectPreset("Own");
+  for (const auto& [key, value] :
+       {std::pair{"Name", "Own"}, {"Shared", "1"}, {"SrcType", "CMYK"}, {"DstType", "CMYK"}}) {
+    presets.SetString(key, value);
+  }
+  EXPECT_EQ(BVString::Join(selector.ListPresets(kColorCMYK, kColorCMYK, false, true), ","),
+            "CMYK-to-CMYK-DigitalPrint,CMYK-to-CMYK-LargeFormatPrint,CMYK-to-CMYK-TraditionalPrint,"
+            "CMYK-to-CMYK-TraditionalPrint-AutoExceptions,----,Own");
+  EXPECT_EQ(BVString::Join(selector.ListPresets(kColorCMYK, kColorCMYK, false, false), ","), "Own");
+  EXPECT_EQ(BVString::Join(selector.ListPresets(kColorCMYK, kColorCMYK, true, true), ","),
+            "SaveNeutral,SaveStrong,SaveMaximum");
+  BVDataBase builtIn;
+  BuildTrivoPresets(builtIn);
+  EXPECT_EQ(builtIn.FindSubDataBase("TrivoLinkMethods")->GetCount(), 16);
+  EXPECT_EQ(builtIn.FindSubDataBase("ProfilingPresets")->GetCount(), 34);
+  EXPECT_EQ(builtIn.FindSubDataBase("TrivoCMMTDefaultPresets")->GetCount(), 11);
+  EXPECT_EQ(builtIn.GetString("ProfilingPresets/RGB-to-Gray/InkMax"), "100   0   0   0 Profile");
+}
+
+TEST_F(TrivoCMM, DefaultSettingsFitExactlyOrByPattern) {
+  const BVPtr<BVICCProfile> screen = Load(kScreen), press = Load(kPress);
+  const auto find = [&](const BVPtr<BVICCProfile>& from, const BVPtr<BVICCProfile>& to,
+                        u32 intent) {
+    BVProfileChain chain;
+    chain.steps = {{from, intent, 1}, {to, intent, 1}};
+    BVDataBase settings;
+    selector.GetTrivoLinkSettings(chain, 0, "", settings);
+    return std::string(settings.GetString("Name").CStr());
+  };
+  EXPECT_EQ(find(screen, press, 2), "TL_P6_RGB2CMYK_gcr20_DLType0");
+  EXPECT_EQ(find(screen, press, 14), "TL_P6_RGB2CMYK_gcr20");
+  EXPECT_EQ(find(press, press, 1), "TL_P6_CMYK2CMYK");
+  EXPECT_EQ(find(screen, screen, 10), "TL_P6_RGB2RGB");
+  EXPECT_EQ(find(screen, screen, 1), "");
+}
+
+TEST_F(TrivoCMM, PresetsTravelWithAnExternalFile) {
+  BVDataBase outside;
+  BVDataBase& shared = *outside.GetSubDataBase("ProfilingPresets/A", true);
+  shared.SetString("Name", "A");
+  shared.SetString("Shared", "1");
+  shared.SetString("DLType", "3");
+  outside.SetString("ProfilingPresets/B/Name", "B");
+  outside.Save(BVFileSpec((folder + "outside.txt").c_str()));
+  BVTrivoCMM other;
+  const BVTrivoCMM::PresetNames in =
+      other.InitPresets(nullptr, "", true, (folder + "outside.txt").c_str(), 0);
+  EXPECT_EQ(BVString::Join(in.copied, ","), "A");
+  BVPresetCategory& presets = other.GetLinkPresets();
+  const i32 a = presets.FindPresetByValue("Name", "A", false);
+  ASSERT_GE(a, 0);
+  EXPECT_EQ(presets.GetPresetString(a, "DLType"), "3");
+  presets.SetPresetString(a, "DLType", "6");
+  EXPECT_TRUE(other.WriteBackExternalPresets().copied.IsEmpty());  // nothing says that it changed
+  presets.SetPresetString(a, "_Modified", "1");
+  EXPECT_EQ(BVString::Join(other.WriteBackExternalPresets().copied, ","), "A");
+  EXPECT_NE(Text("outside.txt").find("DLType = 6"), std::string::npos);
+}
+
+TEST_F(TrivoCMM, AssignedLinksAreFoundByDescriptions) {
+  const BVPtr<BVICCProfile> screen = Load(kScreen), press = Load(kPress);
+  BVDataBase settings;
+  BVDataBase& record = *settings.GetSubDataBase("Assignments/0", true);
+  record.SetString("SrcDesc", " " + GetTrimmedName(*screen).ToUpper() + ".ICC");
+  record.SetString("DstDesc", GetTrimmedName(*press));
+  record.SetString("DL", (folder + "missing.icc").c_str());
+  record.SetInt("RI", 1);
+  selector.LoadProfileAssignments(&settings, false);
+  selector.LoadProfileAssignments(&settings, true);
+  EXPECT_EQ(selector.GetAssignmentCount(), 1);
+  EXPECT_TRUE(selector.FindAssignedLink(*screen, *press, 1, 0).HasName());
+  EXPECT_FALSE(selector.FindAssignedLink(*screen, *press, 0, 0).HasName());
+  EXPECT_FALSE(selector.FindAssignedLink(*press, *screen, 1, 0).HasName());
+
+  BVProfileChain chain;
+  chain.steps = {{screen, 1, 1}, {press, 1, 1}};
+  BVTrafoList list;
+  EXPECT_ERROR(82, selector.AppendChainTrafos(&list, chain));
+}
+
+TEST_F(TrivoCMM, LinkFilesAreNamedByPairAndSettings) {
+  const BVPtr<BVICCProfile> screen = Load(kScreen), press = Load(kPress);
+  BVProfileChain chain;
+  chain.steps = {{screen, 1, 1}, {press, 1, 1}};
+  BVDataBase settings;
+  settings.SetString("DLType", "0");
+  const BVFileSpec file = selector.GetLinkCacheFileSpec(chain, 0, "", settings);
+  const std::string start = folder + "shared/";
+  EXPECT_EQ(std::string(file.GetPath().CStr()).compare(0, start.size(), start), 0);
+  EXPECT_GE(file.GetPath().Find("/DLCache4/"), 0);
+  EXPECT_GE(file.GetName().Find("_1_"), 0);
+  settings.SetString("Creator", "somebody");
+  EXPECT_EQ(selector.GetLinkCacheFileSpec(chain, 0, "", settings), file);
+  settings.SetString("DLType", "1");
+  EXPECT_FALSE(selector.GetLinkCacheFileSpec(chain, 0, "", settings) == file);
+
+  screen->SetDescription(BVString(std::string(300, 'x').c_str()));
+  EXPECT_LE(selector.GetLinkCacheFileSpec(chain, 0, "", settings).GetPath().GetLength(), 256);
+}
+
+TEST_F(TrivoCMM, ProfilesInMemoryGetAFile) {
+  const BVPtr<BVICCProfile> press = Load(kPress);
+  EXPECT_EQ(selector.GetProfileFileSpec(press.Get()).GetPath(), kPress);
+  press->SetSourceName("");
+  const BVFileSpec file = selector.GetProfileFileSpec(press.Get());
+  EXPECT_FALSE(file.GetPath() == kPress);
+  EXPECT_EQ(selector.GetProfileFileSpec(press.Get()), file);
+  EXPECT_EQ(GetProfileIDText(*Load(file.GetPath().CStr())), GetProfileIDText(*press));
+}
+
+TEST_F(TrivoCMM, SpotColorsJoinTheChainAndTheReport) {
+  const BVPtr<BVICCProfile> press = Load(kPress);
+  BVSpotColorsMgr libraries;
+  const BVPtr<BVSpotColorsLib> library = BVNew<BVSpotColorsLib>();
+  library->SetName("House");
+  BVSpotColor red("Logo Red");
+  red.SetColor(BVVector(3, kColorLab, 50, 55, 35));
+  library->AddItemCopy(red);
+  libraries.AddLibrary(library);
+  BVSpotColorRulesLib rules;
+  rules.SetReferenceProfile(BVFileSpec(kPress));
+  rules.FindRules("Logo Red", 0, &libraries, 0, 0, -1, nullptr);
+
+  BVReport report;
+  BVProfileChain chain;
+  chain.steps = {{press, 1, 0}};
+  chain.srcType = kColorCMYK;
+  chain.report = &report;
+  const BVInkColorSpace inks("Logo Red"), none;
+  BVTrivoCMM::SpotColors colors;
+  colors.inks = &inks;
+  colors.libraries = &libraries;
+  colors.rules = &rules;
+  const BVPtr<BVTrafo> trafo = selector.NewSpotColorTrafo(chain, colors);
+  EXPECT_EQ(trafo->GetSrcDim(), 5);
+  EXPECT_EQ(report.GetListCount("SpotColorProcessed"), 1);
+  const BVDataBase& record = *report.GetListRecord("SpotColorProcessed", 0);
+  EXPECT_EQ(record.GetString("Name"), "Logo Red");
+  EXPECT_LT(record.GetDouble("DeltaE2000", 100), 0.5);
+  colors.inks = &none;
+  EXPECT_EQ(selector.NewSpotColorTrafo(chain, colors)->GetSrcType(), kColorCMYK);
+  const BVInkColorSpace unknown("Gold");
+  colors.inks = &unknown;
+  EXPECT_ERROR(79, selector.NewSpotColorTrafo(chain, colors));
+}
+
+}  // namespace
