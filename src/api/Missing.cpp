@@ -17,47 +17,13 @@ Result NotAvailable(const char* what) {
 
 }  // namespace
 
-// Profile calculations
+// Profiles of mixed inks
 
-BVProfilerRef BVNewBVProfilerRef(void) {
-  return NotAvailable<BVProfilerRef>("Profile calculations");
-}
 BVProfilerRef BVNewMixProfilerRef(void) {
-  return NotAvailable<BVProfilerRef>("Profile calculations");
-}
-void BVFreeBVProfilerRef(BVProfilerRef) {}
-int32_t BVSetProfilerOption(BVProfilerRef, const char*, const char*) {
-  return NotAvailable<int32_t>("Profile calculations");
-}
-int32_t BVGetProfilerOption(BVProfilerRef, const char*, char*) {
-  return NotAvailable<int32_t>("Profile calculations");
-}
-int32_t BVSetOptionProfile(BVProfilerRef, const char*, BVICCProfileRef) {
-  return NotAvailable<int32_t>("Profile calculations");
-}
-int32_t BVSetProfilerData(BVProfilerRef, uint32_t, const BVVectorDataSet*, const BVVectorDataSet*) {
-  return NotAvailable<int32_t>("Profile calculations");
-}
-int32_t BVSetProfilerTrafo(BVProfilerRef, BVTrafoRef) {
-  return NotAvailable<int32_t>("Profile calculations");
+  return NotAvailable<BVProfilerRef>("Profiles of mixed inks");
 }
 int32_t BVSetMixProfilerProfile(BVProfilerRef, BVFileSpecRef) {
-  return NotAvailable<int32_t>("Profile calculations");
-}
-int32_t BVCalcProfile(BVProfilerRef, BVICCProfileRef, BVProgressCallback, void*) {
-  return NotAvailable<int32_t>("Profile calculations");
-}
-int32_t BVSaveProfile(BVProfilerRef, BVFileSpecRef, BVProgressCallback, void*) {
-  return NotAvailable<int32_t>("Profile calculations");
-}
-int32_t BVExportProfilerOptions(BVProfilerRef, BVFileSpecRef) {
-  return NotAvailable<int32_t>("Profile calculations");
-}
-int32_t BVImportProfilerOptions(BVProfilerRef, BVFileSpecRef) {
-  return NotAvailable<int32_t>("Profile calculations");
-}
-BVTrafoRef BVGetProfilerSeparation(BVProfilerRef) {
-  return NotAvailable<BVTrafoRef>("Profile calculations");
+  return NotAvailable<int32_t>("Profiles of mixed inks");
 }
 
 // File conversions

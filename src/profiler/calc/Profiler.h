@@ -74,7 +74,7 @@ class BVTNRProfiler {
   // Device values and measurements, a patch in each column. A transform from device values to
   // colours counts in place of them; null for none.
   void SetData(const BVMatrix& device, const BVMatrix& measured);
-  void SetTrafo(BVTrafo* trafo) { trafo_.Set(trafo, false); }
+  void SetTrafo(BVTrafo* trafo);
 
   void CalcProfile(BVProgress* progress = nullptr);
   void SaveProfile(const BVFileSpec& file);  // the last result
@@ -173,12 +173,26 @@ class BVTNRProfiler {
 
   // The place of a profile that was handed over; null for another key.
   BVPtr<BVICCProfile>* FindSlot(const BVString& key);
+  // A model of the device that follows from a reference profile or a working space. It serves all
+  // calculations until there are other measurements.
+  void SetDerivedTrafo(const BVPtr<BVTrafo>& trafo);
+  void ForgetDerivedTrafo();
+  void UpdateReferenceProfile(BVICCProfile& profile);
+  void TakeMissingOptions();
+  void ApplyWorkingSpace(BVProgress* progress);
+  void SetRenderings(BVICCProfilePrtr& profile);
+  void PrintGraysWithBlack(i32 exceptions);
+  void RemoveClippedPatches(BVMatrix& device, BVMatrix& measured);
+  void LeaveRoomForLeastInks(BVVector& black);
+  void RecordBlackPoint(BVTrafo* device, BVChannelOrderTrafo* order, const BVVector& blackPoint,
+                        double blackTotal, double inkTotal);
   BVString CalcBestMatch();
   void SetProfileSettings(const BVString& key, const BVString& value);
   void FilterProfileTables();
   void SetProfilerInfo(BVICCProfile& profile);
   void SetStatistic(const BVICCProfile& profile);
 
+  bool isTrafoDerived_ = false;
   BVDataBase options_;
   BVPtr<BVICCProfile> slots_[kSlotCount];
   BVEventLog events_;

@@ -48,13 +48,6 @@ void BVTNRProfiler::SetStatistic(const BVICCProfile&) {
   RaiseMissing("Profile tests");
 }
 
-BV_MISSING_TYPE(CalcPrtrProfile, "Calculations of printer profiles")
-void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr&, BVProgress*) {
-  RaiseMissing("Calculations of printer profiles");
-}
-void BVTNRProfiler::ImportProfileSeparation(const BVICCProfile&, u32) {}
-void BVTNRProfiler::FilterProfileTables() {}
-i32 BVTNRProfiler::GetRendering(i32 defaultIntent) {
-  const BVString text = GetOption("Rendering");
-  return text.IsEmpty() ? defaultIntent : text.ToInt();
+void BVTNRProfiler::PrintGraysWithBlack(i32) {
+  RaiseMissing("Grays of black ink in printer profiles");
 }

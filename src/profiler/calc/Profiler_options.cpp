@@ -280,6 +280,7 @@ i32 BVTNRProfiler::SetOption(const BVString& oldKey, const BVString& oldValue) {
   const BVString value = oldValue == "Adaption" ? "Adaptation" : oldValue;
   const bool isChannel = key.Find("ChannelInfo") == 0 || key.Find("DstChannelInfo") == 0;
   const bool isKnown = isChannel || (IsListed(key, kOptionNames) && IsKnownValue(key, value));
+  if (key == "DCSData" || key == "PCSData") ForgetDerivedTrafo();
   if (key.Find("ProfileSettings") >= 0) {
     SetProfileSettings(key, value);
   } else {
@@ -319,8 +320,23 @@ i32 BVTNRProfiler::SetOptionProfile(const BVString& key, BVICCProfile* profile) 
 }
 
 void BVTNRProfiler::SetData(const BVMatrix& device, const BVMatrix& measured) {
+  ForgetDerivedTrafo();
   device_ = device;
   measured_ = measured;
+}
+
+void BVTNRProfiler::SetTrafo(BVTrafo* trafo) {
+  trafo_.Set(trafo, false);
+  isTrafoDerived_ = false;
+}
+
+void BVTNRProfiler::SetDerivedTrafo(const BVPtr<BVTrafo>& trafo) {
+  trafo_ = trafo;
+  isTrafoDerived_ = true;
+}
+
+void BVTNRProfiler::ForgetDerivedTrafo() {
+  if (isTrafoDerived_) SetTrafo(nullptr);
 }
 
 void BVTNRProfiler::ImportOptions(const BVFileSpec& file) {

@@ -3,6 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "chart/model/ColorChart.h"
+#include "chart/model/ColorSet.h"
+#include "color/cie/ColorDifference.h"
+#include "color/space/Colors.h"
+#include "device/model/Press_test.h"
+#include "icc/profile/ProfileSettings.h"
+#include "icc/tag/ICCColorTags.h"
 
 namespace {
 
@@ -68,9 +76,279 @@ TEST(Profiler, UnknownTypes) {
   BVTNRProfiler profiler;
   profiler.SetOption("ProfileType", "Nothing");
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
-  // What is not built yet says so.
-  profiler.SetOption("ProfileType", "editPROFILE");
-  EXPECT_ERROR(BVError::UndefProc, profiler.CalcProfile());
+}
+
+class ProfilerFiles : public TestFolder {};
+
+TEST_F(ProfilerFiles, Options) {
+  const BVFileSpec file((folder + "options.txt").c_str());
+  BVTNRProfiler first, second;
+  first.SetOption("InkTotal", "310");
+  first.ExportOptions(file);
+  second.SetOption("InkTotal", "400");
+  second.SetOption("BlackStart", "10");
+  second.ImportOptions(file);
+  EXPECT_STREQ(second.GetOption("InkTotal").CStr(), "310");
+  EXPECT_STREQ(second.GetOption("BlackStart").CStr(), "10");
+  second.ImportOptions(BVFileSpec());
+  EXPECT_ERROR(BVError::FileNotOpen, second.ImportOptions(BVFileSpec("/nowhere/options.txt")));
+}
+
+TEST(Profiler, GridSizes) {
+  const struct {
+    const char* size;
+    i32 sizes[7];
+  } kCases[] = {
+      {"1", {11, 11, 11, 17, 17, 17, 17}},  {"2", {13, 13, 11, 33, 33, 17, 33}},
+      {"3", {17, 25, 17, 33, 65, 33, 65}},  {"-3", {17, 3, 3, 33, 5, 5, 5}},
+      {"-9", {11, 11, 11, 17, 17, 17, 17}}, {"99", {25, 25, 25, 65, 65, 65, 65}},
+  };
+  for (const auto& [size, expected] : kCases) {
+    BVTNRProfiler profiler;
+    profiler.SetOption("ProfileSize", size);
+    const auto s = profiler.GetGridSizes(kColorCMYK);
+    const i32 found[] = {s.a2b0, s.a2b1, s.a2b2, s.b2a0, s.b2a1, s.b2a2, s.gamut};
+    for (i32 i = 0; i < 7; ++i) EXPECT_EQ(found[i], expected[i]) << size << " " << i;
+  }
+  BVTNRProfiler profiler;
+  profiler.SetOption("GridA2B0", "1");
+  profiler.SetOption("GridB2A1", "21");
+  EXPECT_EQ(profiler.GetGridSizes(kColorCMYK).a2b0, 11);
+  EXPECT_EQ(profiler.GetGridSizes(kColorCMYK).b2a1, 21);
+  EXPECT_EQ(profiler.GetGridSizes(kColorCMYK).gamut, 17);
+}
+
+TEST(Profiler, ConnectionSpaceAndLab) {
+  BVTNRProfiler profiler;
+  BVMatrix device(1, 2, kColorGray), lab(3, 2, kColorLab);
+  device.At(0, 1) = 100;
+  lab.SetColumn(0, BVVector(3, kColorLab, 90, 0, 0));
+  EXPECT_EQ(profiler.GetRecommendedPCS(device, lab), kColorLab);
+  lab.SetColumn(1, BVVector(3, kColorLab, 95, 0, 0));
+  EXPECT_EQ(profiler.GetRecommendedPCS(device, lab), kColorXYZ);
+  for (const auto& [name, type] : {std::pair("Lab", kColorLab), std::pair("XYZ", kColorXYZ),
+                                   std::pair("nothing", kColorLab)}) {
+    profiler.SetOption("PCSType", name);
+    EXPECT_EQ(profiler.GetRecommendedPCS(device, lab), type) << name;
+  }
+  profiler.SetOption("GrayCorrection", "2");
+  EXPECT_EQ(profiler.GetOptionLab("GrayCorrection"), BVVector(3, 0, 0, 0, 2));
+  profiler.SetOption("GrayCorrection", "1 2 3");
+  EXPECT_EQ(profiler.GetOptionLab("GrayCorrection"), BVVector(3, 0, 1, 2, 3));
+  EXPECT_EQ(profiler.GetOptionLab("PerceptualGrayCorrection").GetDim(), 0);
+}
+
+TEST(Profiler, ProfilesBehindOptions) {
+  BVTNRProfiler profiler;
+  profiler.SetOption("SrcProfile", "tests/data/icc/printer.icc");
+  EXPECT_EQ(profiler.GetProfileRef("SrcProfile")->GetDeviceClass(), FourCC("prtr"));
+  EXPECT_TRUE(profiler.NewProfileDataTrafo("SrcProfile", 3));
+  profiler.SetOption("SrcProfile", "/nowhere/printer.icc");
+  EXPECT_ERROR(BVError::FileNotOpen, profiler.GetProfileRef("SrcProfile"));
+  EXPECT_FALSE(profiler.GetProfileRef("DstProfile"));
+  EXPECT_FALSE(profiler.NewProfileDataTrafo("DstProfile", 3));
+  // Measurements as text, on paper that becomes the white of the connection space.
+  TestPress press;
+  const BVMatrix device = MakeGridPatches(kColorCMYK, 3);
+  profiler.SetOption("DstProfile", "ProfileData");
+  profiler.SetOption("DstProfileData", BVColorChart(device, press.ApplyMatrix(device)).WriteIT8());
+  const BVVector paper(4, kColorCMYK);
+  EXPECT_LT(MaxDistance(profiler.NewProfileDataTrafo("DstProfile", 1)->Apply(paper),
+                        BVColors::GetLabWhite()),
+            0.1);
+  const BVPtr<BVTrafo> absolute = profiler.NewProfileDataTrafo("DstProfile", 3, 5);
+  EXPECT_LT(MaxDistance(absolute->Apply(paper), press.Apply(paper)), 0.1);
+}
+
+// A chart of a press, and what the profile made of it does to colours.
+class PressProfiler : public BVTNRProfiler {
+ public:
+  PressProfiler() {
+    const BVMatrix device = MakeGridPatches(kColorCMYK, 5);
+    SetData(device, press.ApplyMatrix(device));
+    for (const char* table :
+         {"GridA2B0", "GridA2B1", "GridA2B2", "GridB2A0", "GridB2A1", "GridB2A2", "GridGamut"}) {
+      SetOption(table, "9");
+    }
+  }
+  double CalcDifference(i32 intent = 3) {
+    const BVMatrix device = MakeRandomPatches(kColorCMYK, 100, 0, 5);
+    const BVMatrix found = GetResult().GetForwardTrafo(intent)->ApplyMatrix(device);
+    return BVColorDifference(kDeltaE2000).CalcDeltas(found, press.ApplyMatrix(device)).GetMean();
+  }
+
+  TestPress press;
+};
+
+TEST(Profiler, PrinterProfile) {
+  PressProfiler profiler;
+  for (const auto& [key, value] :
+       {std::pair("InkTotal", "300"), std::pair("Copyright", "Us"),
+        std::pair("Manufacturer", "abc"), std::pair("Flags", "3"),
+        std::pair("Attributes1", "4294967295"), std::pair("ProfileInfo", "Hello"),
+        std::pair("Rendering", "2"), std::pair("SaveProfilerData", "15")}) {
+    EXPECT_EQ(profiler.SetOption(key, value), 0) << key;
+  }
+  profiler.CalcProfile();
+  EXPECT_LT(profiler.CalcDifference(), 1.5);
+  const BVICCProfile& profile = profiler.GetResult();
+  const BVICCHeader& header = profile.GetHeader();
+  EXPECT_EQ(header.deviceClass, FourCC("prtr"));
+  EXPECT_EQ(header.colorSpace, kColorCMYK);
+  EXPECT_EQ(header.version, 0x02400000u);
+  EXPECT_EQ(header.manufacturer, FourCC("abc "));
+  EXPECT_EQ(header.flags, 3u);
+  EXPECT_EQ(header.attributes[1], 0xFFFFFFFFu);
+  EXPECT_EQ(header.renderingIntent, 2u);
+  EXPECT_STREQ(profile.GetText(FourCC("cprt")).CStr(), "Us");
+  EXPECT_STREQ(profile.GetName().CStr(), "Untitled.icc");
+  EXPECT_STREQ(profile.GetText(FourCC("info")).CStr(), "Hello");
+  EXPECT_EQ(BVColorChart(profile.GetText(FourCC("targ"))).GetData(kColorCMYK).GetCols(), 625);
+  EXPECT_TRUE(profile.FindTag(FourCC("trg2")));
+  for (const u32 tag : {FourCC("A2B0"), FourCC("A2B1"), FourCC("A2B2"), FourCC("B2A0"),
+                        FourCC("B2A1"), FourCC("B2A2"), FourCC("gamt"), FourCC("wtpt")}) {
+    EXPECT_TRUE(profile.FindTag(tag)) << tag;
+  }
+  const BVMatrix inks = profile.GetInverseTrafo(0)->ApplyMatrix(MakeGridPatches(kColorLab, 5));
+  for (i32 i = 0; i < inks.GetCols(); ++i) EXPECT_LT(inks.GetColumn(i).GetSum(), 303);
+
+  // What the profile tells of its making.
+  const BVPtr<BVDataBase> settings = GetProfileSettings(profile);
+  EXPECT_STREQ(settings->GetString("ProfileType").CStr(), "Printer");
+  EXPECT_STREQ(settings->GetString("InkTotal").CStr(), "300");
+  EXPECT_FALSE(settings->GetString("ProfilerVersion").IsEmpty());
+  for (const char* key : {"ProfileInfo", ".LastBlackPoint", "DCSData"}) {
+    EXPECT_FALSE(settings->HasKey(key)) << key;
+  }
+  EXPECT_FALSE(profile.FindTag(FourCC("evts")));
+
+  // A second profiler does as the first one did.
+  BVTNRProfiler other;
+  other.ImportProfileSeparation(profile);
+  EXPECT_STREQ(other.GetOption("BlackGeneration").CStr(), "GCR");
+  EXPECT_STREQ(other.GetOption("InkTotal").CStr(), "300");
+}
+
+TEST(Profiler, WaysToAPrinterProfile) {
+  const struct {
+    const char *key, *value;
+    u32 space = kColorCMYK;
+    double difference = 1.5;  // from the press
+  } kCases[] = {
+      {"ProfileFormat", "4"},
+      {"ChannelOrder", "1 0 2 3"},
+      {"BlackGeneration", "None", FourCC("4CLR")},
+      {"PCSType", "XYZ"},
+      {"WorkingSpace", "RGB", kColorRGB, 100},
+  };
+  for (const auto& c : kCases) {
+    PressProfiler profiler;
+    profiler.SetOption(c.key, c.value);
+    profiler.CalcProfile();
+    EXPECT_EQ(profiler.GetResult().GetColorSpace(), c.space) << c.key;
+    if (c.space == kColorCMYK) {
+      EXPECT_LT(profiler.CalcDifference(), c.difference) << c.key;
+    }
+    const BVPtr<BVTrafo> there = profiler.GetResult().GetInverseTrafo(1);
+    const BVPtr<BVTrafo> back = profiler.GetResult().GetForwardTrafo(1);
+    const BVVector gray(3, kColorLab, 50, 0, 0);
+    EXPECT_LT(MaxDistance(ConvertColor(kColorLab, back->Apply(there->Apply(gray))), gray), 2)
+        << c.key;
+  }
+  PressProfiler profiler;
+  profiler.SetOption("WorkingSpace", "Lab");
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+}
+
+TEST(Profiler, NewProfileOfAnOldOne) {
+  PressProfiler first;
+  first.SetOption("InkTotal", "290");
+  first.CalcProfile();
+  // The press prints darker now, and few patches tell.
+  const BVPtr<BVTrafo> now = BVNew<TestPress>(4, 0.72);
+  const BVMatrix device = MakeGridPatches(kColorCMYK, 3);
+  const auto calcDifference = [&](BVTNRProfiler& profiler) {
+    const BVMatrix colors = MakeRandomPatches(kColorCMYK, 100, 0, 5);
+    return BVColorDifference(kDeltaE2000)
+        .CalcDeltas(profiler.GetResult().GetForwardTrafo(3)->ApplyMatrix(colors),
+                    now->ApplyMatrix(colors))
+        .GetMean();
+  };
+  PressProfiler second;
+  second.SetData(device, now->ApplyMatrix(device));
+  second.SetOptionProfile("RefProfile", BVNew<BVICCProfile>(first.GetResult()).Get());
+  second.CalcProfile();
+  EXPECT_LT(calcDifference(second), 0.7 * calcDifference(first));
+  EXPECT_STREQ(second.GetOption("InkTotal").CStr(), "290");
+  // The old press is no model for other measurements.
+  second.SetOptionProfile("RefProfile", nullptr);
+  second.SetOption("RefProfile", "");
+  const BVMatrix chart = MakeGridPatches(kColorCMYK, 5);
+  second.SetData(chart, second.press.ApplyMatrix(chart));
+  second.CalcProfile();
+  EXPECT_LT(second.CalcDifference(), 1.5);
+}
+
+TEST(Profiler, Filters) {
+  const BVVector white = BVColors::GetLabWhite(), light(3, kColorLab, 92, 0, 0);
+  const auto calc = [](const BVArray<BVString>& options) {
+    PressProfiler profiler;
+    for (i32 i = 0; i + 1 < options.GetCount(); i += 2) {
+      profiler.SetOption(options.GetAt(i), options.GetAt(i + 1));
+    }
+    profiler.CalcProfile();
+    return BVNew<BVICCProfile>(profiler.GetResult());
+  };
+  // The press holds no tone below 5 %; paper stays paper.
+  const auto least = calc({"ClipMinOutValues", "0.05", "ClipOutValuesMode", "256"});
+  EXPECT_GT(least->GetInverseTrafo(1)->Apply(light).GetMin(), 4.5);
+  EXPECT_LT(least->GetInverseTrafo(1)->Apply(white).GetMax(), 0.1);
+  const auto most = calc({"ClipMaxOutValues", "0.8", "SmoothB2A0", "1", "BPCCorrection", "1"});
+  EXPECT_LT(most->GetInverseTrafo(1)->ApplyMatrix(MakeGridPatches(kColorLab, 5)).GetMax(), 80.1);
+  const auto input = calc({"ClipMinInValues", "0.1"});
+  const BVPtr<BVTrafo> forward = input->GetForwardTrafo(1);
+  EXPECT_LT(MaxDistance(forward->Apply(BVVector(4, kColorCMYK, 3)),
+                        forward->Apply(BVVector(4, kColorCMYK, 10))),
+            0.2);
+}
+
+TEST_F(ProfilerFiles, SavedProfile) {
+  PressProfiler profiler;
+  profiler.CalcProfile();
+  const BVFileSpec file((folder + "press.icc").c_str());
+  profiler.SaveProfile(file);
+  BVICCProfile profile;
+  profile.ReadFile(file);
+  EXPECT_STREQ(profile.GetName().CStr(), "press.icc");
+  BVTNRProfiler other;
+  other.ImportOptions(file);
+  EXPECT_STREQ(other.GetOption("SrcType").CStr(), "CMYK");
+  EXPECT_STREQ(other.GetOption("DstType").CStr(), "Lab");
+  EXPECT_STREQ(other.GetOption("GridA2B0").CStr(), "9");
+}
+
+TEST(Profiler, Colorants) {
+  const BVPtr<BVTrafo> press = BVNew<TestPress>(6);
+  BVTNRProfiler profiler;
+  profiler.SetOption("ChannelInfo2", "Gold;Lab;70 5 60");
+  profiler.SetOption("ChannelInfo4", "Warm red");
+  BVICCProfile profile;
+  profile.GetHeader().deviceClass = FourCC("prtr");
+  profile.GetHeader().pcs = kColorLab;
+  profile.GetHeader().colorSpace = kColorCMYK;
+  profiler.CalcColorants(profile, nullptr, press.Get(), false);
+  EXPECT_FALSE(profile.FindTag(FourCC("clrt")));
+  profile.GetHeader().colorSpace = press->GetSrcType();
+  profiler.CalcColorants(profile, nullptr, press.Get(), false);
+  const auto* tag = BVCast<BVColorantTableTag>(profile.FindTag(FourCC("clrt")));
+  ASSERT_TRUE(tag);
+  EXPECT_STREQ(tag->GetName(0).CStr(), "Cyan");
+  EXPECT_STREQ(tag->GetName(2).CStr(), "Gold");
+  EXPECT_LT(MaxDistance(tag->GetColor(2, kColorLab), BVVector(3, 0, 70, 5, 60)), 0.01);
+  EXPECT_STREQ(tag->GetName(4).CStr(), "Warm red");
+  BVVector orange(6, press->GetSrcType());
+  orange[4] = 100;
+  EXPECT_LT(MaxDistance(tag->GetColor(4, kColorLab), press->Apply(orange)), 0.01);
 }
 
 }  // namespace

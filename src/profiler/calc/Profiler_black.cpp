@@ -1,0 +1,206 @@
+// What every separation begins with: which channels take part and in which order, what the device
+// makes of them, and the darkest colour that it shall print.
+#include <algorithm>
+
+#include "chart/model/ColorSet.h"
+#include "color/cie/ICCIntent.h"
+#include "color/separation/ColorSeparation.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "device/build/FilterICCProfile.h"
+#include "device/inverse/AutoSeparation.h"
+#include "device/model/ColorInterpolation.h"
+#include "device/model/DeviceData.h"
+#include "math/fit/CheckPoints.h"
+#include "math/trafo/ChannelOrderTrafo.h"
+#include "math/trafo/TrafoList.h"
+#include "profiler/calc/Profiler.h"
+
+namespace {
+
+bool IsActive(u32 active, i32 channel) {
+  return active >> (channel & 31) & 1;
+}
+
+void ClearInactive(BVVector& color, u32 active) {
+  for (i32 i = 0; i < color.GetDim(); ++i) {
+    if (!IsActive(active, i)) color[i] = 0;
+  }
+}
+
+BVVector ApplyBackwards(BVChannelOrderTrafo& order, const BVVector& color) {
+  order.Invert();
+  const BVVector result = order.Apply(color);
+  order.Invert();
+  return result;
+}
+
+// The device behind the order in which its channels are treated.
+BVPtr<BVTrafoList> NewOrderedDevice(BVTrafo* device, BVChannelOrderTrafo* order) {
+  BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  if (!device) return nullptr;
+  if (order) {
+    list->Append(BVNew<BVDefaultColorTrafo>(device->GetSrcType(), device->GetSrcType()));
+    list->Append(order, false);
+  }
+  list->Append(device, false);
+  return list;
+}
+
+}  // namespace
+
+u32 BVTNRProfiler::GetChannelsActive() {
+  const BVString text = GetOption("ChannelsActive");
+  if (text.IsEmpty()) return kAllChannels;
+  u32 active = 0;
+  for (const i32 channel : BVArray<i32>(text)) active |= 1u << (channel & 31);
+  return active;
+}
+
+BVPtr<BVTrafo> BVTNRProfiler::NewDstTrafo(u32 interpolationFlags) {
+  if (trafo_) return trafo_;
+  if (!GetOption("DstProfile").IsEmpty() &&
+      !(GetOption("ProfileType", "Printer", true) == "Printer")) {
+    return NewProfileDataTrafo("DstProfile", kIntentAbsolute);
+  }
+  if (!device_.GetType() || !BVColors::IsCIEType(measured_.GetType())) return nullptr;
+  BVMatrix device = device_, measured = measured_;
+  if (device.GetCols() > 0) CheckPointsByInterpolation(device, measured, 0.1);
+  return NewColorInterpolationTrafo(device, measured, interpolationFlags);
+}
+
+BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewChannelOrder() {
+  const BVString text = GetOption("ChannelOrder");
+  if (text.CompareNoCase("Auto") == 0) return NewAutoChannelOrder(GetChannelsActive());
+  BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
+  order->SetOrder(text);
+  return order->GetChannelCount() > 0 ? order : nullptr;
+}
+
+BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewAutoChannelOrder(u32 active) {
+  const BVPtr<BVTrafo> device = NewDstTrafo(kInterpolatePoints);
+  BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
+  SetColorOrderFromTrafo(*order, device.GetOrNull(), active);
+  if (order->GetChannelCount() == 0) return nullptr;
+  BVArray<i32> channels(device->GetSrcDim());
+  for (i32 i = 0; i < channels.GetCount(); ++i) channels[i] = order->MapChannel(i);
+  SetOption("ChannelOrder(Auto)", BVString::IntArrayToString(channels).TrimChars());
+  return order;
+}
+
+void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
+                                   BVVector& blackPoint, double& inkTotal, i32 defaultMode) {
+  constexpr char kAllFull[] = "100 100 100 100";
+  const u32 active = GetChannelsActive();
+  const BVString text = GetOption("InkMax", kAllFull, true);
+  BVVector black;
+  black.FromText(text);
+  if (black.GetDim() == 0) black.FromText(kAllFull);
+  black.Clip(0, 100);
+  const i32 mode = std::max(GetBlackPointMode(text, defaultMode), 0);
+
+  const BVPtr<BVTrafoList> chain = NewOrderedDevice(device, order);
+  const u32 type = chain ? chain->GetSrcType() : BVColors::GetDeviceColorType(black.GetDim());
+  if (!chain || BVColors::IsInkType(type) || black.GetDim() == chain->GetSrcDim()) {
+    black.SetDim(BVColors::GetChannelCount(type));
+    black.SetType(type);
+  } else if (BVColors::IsKnownType(type)) {
+    black = BVColors::GetBlack(type, BVColors::kFourInks);
+    Log("CalcBlackpoint() use default black point");
+  }
+  const bool isInk = BVColors::IsInkType(black.GetType());
+
+  double blackTotal = 0;
+  if (isInk) {
+    blackTotal = GetNumberOption("BlackTAC", "0", true);
+    inkTotal = GetNumberOption("InkTotal", "400", true);
+    i32 channels = 0;
+    for (i32 i = 0; i < black.GetDim(); ++i) channels += IsActive(active, i);
+    inkTotal = std::min(inkTotal, 100.0 * channels);
+    if (blackTotal <= 0) blackTotal = black.GetSum() > 0 ? black.GetSum() : 200;
+    if (inkTotal <= 0) {
+      inkTotal = blackTotal;
+    } else {
+      blackTotal = std::min(blackTotal, inkTotal);
+    }
+    if (order && order->GetChannelCount() <= black.GetDim()) {
+      ClearInactive(black, active);
+      black = ApplyBackwards(*order, black);
+    }
+    black = ReduceInkTotal(black, blackTotal);
+  }
+
+  if (mode == kBlackPointProfile || mode == kBlackPointAdobeBPC || mode == kBlackPointAutoProfile) {
+    double limit = mode == kBlackPointAutoProfile ? inkTotal : 0;
+    BVAutoSeparation separation;
+    if (const BVPtr<BVICCProfile> profile = GetProfileRef("DstProfile")) {
+      BVICCProfile ordered(*profile);
+      if (order) ApplyChannelOrder(ordered, *order);
+      separation.AdjustBlackPointForProfile(ordered, black, limit, mode);
+    } else if (const BVPtr<BVTrafo> data = NewProfileDataTrafo("DstProfile", kIntentAbsolute)) {
+      // Without a profile there is nothing to take but the device itself.
+      separation.AdjustBlackPointForTrafo(NewOrderedDevice(data.Get(), order).Get(), black, limit,
+                                          kBlackPointAuto);
+    }
+    if (limit > 0) inkTotal = std::min(inkTotal, limit);
+  } else if (black.GetType() == kColorRGB) {
+    inkTotal = blackTotal = ConvertColor(kColorCMY, black).GetSum();
+  } else if (black.GetDim() < 4) {
+    inkTotal = blackTotal = black.GetSum();
+  } else if (mode != kBlackPointLock && chain) {
+    const double extraInk = GetNumberOption("AdjustInkTotal", "0", true);
+    BVAutoSeparation separation;
+    separation.SetTrafo(chain.Get(), black.GetType(), BVAutoSeparation::kAutoWhite);
+    separation.SetInkTotalMinimum(
+        std::min(GetNumberOption("InkTotalMinimum", "300", true), blackTotal));
+    separation.AdjustBlackPoint(black, inkTotal, mode, extraInk);
+  }
+
+  if (active != kAllChannels) {
+    Log("CalcBlackpoint() apply 'ChannelsActive'");
+    if (order) black = order->Apply(black);
+    ClearInactive(black, active);
+    if (order) black = ApplyBackwards(*order, black);
+  }
+  if (isInk) {
+    if (inkTotal < black.GetSum()) black = ReduceInkTotal(black, inkTotal);
+    LeaveRoomForLeastInks(black);
+  }
+  blackPoint = black;
+  RecordBlackPoint(chain.GetOrNull(), order, black, blackTotal, inkTotal);
+}
+
+// Tables may raise each ink to a minimum later on.
+void BVTNRProfiler::LeaveRoomForLeastInks(BVVector& black) {
+  constexpr i32 kKeepEmpty = 16;
+  if (GetIntOption("ClipOutValuesMode") & kKeepEmpty) return;
+  BVVector least;
+  least.FromText(GetOption("ClipMinOutValues"));
+  if (least.GetDim() == 0 || least.GetMax() <= 0) return;
+  double total = black.GetSum();
+  for (i32 i = 0; i < black.GetDim(); ++i) {
+    total -= std::max(0.0, 100 * least[std::min(i, least.GetDim() - 1)] - black[i]);
+  }
+  if (total < black.GetSum()) black = ReduceInkTotal(black, total);
+}
+
+// Hosts show these.
+void BVTNRProfiler::RecordBlackPoint(BVTrafo* device, BVChannelOrderTrafo* order,
+                                     const BVVector& blackPoint, double blackTotal,
+                                     double inkTotal) {
+  BVVector black = blackPoint, lab = BVColors::GetLabBlack();
+  if (device) {
+    black.SetDim(device->GetSrcDim());
+    black.SetType(device->GetSrcType());
+    lab = ConvertColor(kColorLab, device->Apply(black));
+  }
+  if (order) black = order->Apply(black);
+  if (black.GetDim() > 4 && black.GetMax(4) <= 0.1) {
+    black.SetDim(4);
+    black.SetType(kColorCMYK);
+  }
+  SetOption(".LastBlackPoint", BVColors::ColorToString(black, "%.2f "));
+  SetOption(".LastBlackPointLab", BVColors::ColorToString(lab, "%.1f "));
+  SetOption(".LastBlackTAC", BVString::Format("%.1f", blackTotal));
+  SetOption(".LastInkTotal", BVString::Format("%.1f", inkTotal));
+}

@@ -1,0 +1,248 @@
+// Corrections of measurements, separations and their options.
+#include <gtest/gtest.h>
+
+#include "base/core/Error_test.h"
+#include "chart/model/ColorSet.h"
+#include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
+#include "color/cie/XYZTrafoBase.h"
+#include "color/separation/InkLimitSeparation.h"
+#include "color/space/Colors.h"
+#include "device/gamut/MultiColorGeneration.h"
+#include "device/model/Press_test.h"
+#include "math/linear/PointSet.h"
+#include "math/trafo/ChannelOrderTrafo.h"
+#include "profiler/calc/Profiler.h"
+
+namespace {
+
+struct Chart {
+  explicit Chart(i32 inks = 4)
+      : press(BVNew<TestPress>(inks)),
+        device(MakeGridPatches(press->GetSrcType(), inks > 4 ? 2 : 4)),
+        measured(press->ApplyMatrix(device)) {}
+
+  // What comes of it with these options, pairs of names and values.
+  void Process(const BVArray<BVString>& options) {
+    BVTNRProfiler profiler;
+    for (i32 i = 0; i + 1 < options.GetCount(); i += 2) {
+      profiler.SetOption(options.GetAt(i), options.GetAt(i + 1));
+    }
+    profiler.ProcessDataOptions(device, measured, adaptation, nullptr);
+    events = profiler.GetEvents().GetEvents().GetCount();
+  }
+  BVVector GetPaper() const {
+    BVVector black, white;
+    CalcBlackAndWhitePoint(device, measured, black, white, 0);
+    return white;
+  }
+
+  BVPtr<TestPress> press;
+  BVMatrix device, measured, adaptation;
+  i32 events = 0;
+};
+
+TEST(ProfilerData, NothingToCorrect) {
+  Chart chart;
+  chart.Process({});
+  EXPECT_EQ(chart.events, 0);
+  EXPECT_TRUE(chart.adaptation.IsEmpty());
+  const BVMatrix expected = chart.press->ApplyMatrix(chart.device);
+  EXPECT_LT(BVColorDifference(kDeltaE76).CalcDeltas(chart.measured, expected).GetMax(), 0.3);
+}
+
+TEST(ProfilerData, ClippedTones) {
+  // The chart has steps of 33 %.
+  const struct {
+    BVArray<BVString> options;
+    bool hasFirst, hasLast;
+  } kCases[] = {
+      {{"ClipMinInValues", "0.2"}, true, true},
+      {{"ClipMinInValues", "0.25"}, false, true},  // half as much again
+      {{"ClipMaxInValues", "0.75"}, true, false},
+      {{"ClipMaxInValues", "1 1 0.75 1"}, true, true},
+      {{"MeasurementClipHighlights", "34"}, false, true},
+      {{"MeasurementClipHighlights", "33"}, true, true},
+  };
+  for (const auto& [options, hasFirst, hasLast] : kCases) {
+    Chart chart;
+    chart.Process(options);
+    const auto has = [&chart](double value) {
+      double distance = 0;
+      FindNearestColumn(chart.device, BVVector(4, kColorCMYK, value), &distance);
+      return distance < 0.1;
+    };
+    EXPECT_TRUE(has(0) && has(100));
+    EXPECT_EQ(has(100 / 3.0), hasFirst) << options.GetAt(1).CStr();
+    EXPECT_EQ(has(200 / 3.0), hasLast) << options.GetAt(1).CStr();
+    EXPECT_EQ(chart.device.GetCols(), chart.measured.GetCols());
+  }
+}
+
+TEST(ProfilerData, OtherWhites) {
+  Chart white;
+  white.Process({"WhiteXYZCorrection", "Lab 95 1 -3"});
+  EXPECT_LT(MaxDistance(ConvertColor(kColorLab, white.GetPaper()), BVVector(3, 0, 95, 1, -3)), 0.1);
+  Chart scaled;
+  scaled.Process({"WhiteXYZCorrection", "80 83 66", "MeasurementScaling", "ISO 13655"});
+  EXPECT_LT(MaxDistance(ConvertColor(kColorXYZ, scaled.GetPaper()), BVVector(3, 0, 80, 83, 66)),
+            0.1);
+  EXPECT_ERROR(BVError::ArgErr,
+               Chart().Process({"WhiteXYZCorrection", "80 83 66", "MeasurementScaling", "x"}));
+
+  for (const char* type : {"Auto", "Bradford"}) {
+    Chart other;
+    other.Process({"SrcIllumination", "D50", "DstIllumination", "A", "AdaptationType", type});
+    EXPECT_EQ(other.adaptation.GetRows(), 3);
+    EXPECT_EQ(other.events, 1);
+    const double distance = BVColorDifference(kDeltaE76)
+                                .CalcDeltas(other.measured, other.press->ApplyMatrix(other.device))
+                                .GetMax();
+    EXPECT_GT(distance, 1) << type;
+    EXPECT_LT(distance, 30) << type;
+  }
+}
+
+TEST(ProfilerData, LessColorfulDevice) {
+  Chart chart;
+  chart.Process({"MeasurementCompression", "20"});
+  EXPECT_EQ(chart.measured.GetType(), kColorLcs);
+  const BVMatrix before = ConvertColors(kColorLCh, chart.press->ApplyMatrix(chart.device));
+  EXPECT_LT(ConvertColors(kColorLCh, chart.measured).GetRow(1).GetMean(),
+            0.95 * before.GetRow(1).GetMean());
+}
+
+TEST(ProfilerData, AdaptationMethods) {
+  const std::pair<const char*, u32> kCases[] = {
+      {"", 2}, {"Von Kries", 1}, {"Wrong von Kries", 0}, {"CAT02", 4}, {"lms", 3}, {"BRADFORD", 2},
+  };
+  for (const auto& [name, method] : kCases) {
+    BVTNRProfiler profiler;
+    profiler.SetOption("AdaptationType", name);
+    EXPECT_EQ(profiler.GetAdaptationMethod("AdaptationType", 2), method) << name;
+  }
+}
+
+// A profiler for a press of so many inks.
+class SeparationProfiler : public BVTNRProfiler {
+ public:
+  explicit SeparationProfiler(i32 inks = 4) : press_(BVNew<TestPress>(inks)) {
+    SetTrafo(press_.Get());
+  }
+  BVPtr<BVColorSeparationBase> Separate() {
+    return NewCMYKSeparation(black, total, press_->GetSrcType());
+  }
+
+  BVVector black;
+  double total = 0;
+
+ private:
+  BVPtr<TestPress> press_;
+};
+
+TEST(ProfilerSeparation, ActiveChannels) {
+  const std::pair<const char*, u32> kCases[] = {{"", 0xFFFF}, {"0 1 2 3", 0xF}, {"4", 0x10}};
+  for (const auto& [text, mask] : kCases) {
+    BVTNRProfiler profiler;
+    profiler.SetOption("ChannelsActive", text);
+    EXPECT_EQ(profiler.GetChannelsActive(), mask);
+  }
+}
+
+TEST(ProfilerSeparation, BlackPoints) {
+  const struct {
+    BVArray<BVString> options;
+    BVVector black;
+    double total;
+  } kCases[] = {
+      {{"InkMax", "90 80 70 95 Lock"}, {4, 0, 90, 80, 70, 95}, 400},
+      {{"InkMax", "100 100 100 100 Lock", "InkTotal", "300"},
+       {4, 0, 200 / 3.0, 200 / 3.0, 200 / 3.0, 100},
+       300},
+      {{"InkMax", "100 100 100 100 Lock", "InkTotal", "400", "ChannelsActive", "0 1 3"},
+       {4, 0, 200 / 3.0, 200 / 3.0, 0, 100},
+       300},
+      {{"InkMax", "95 95 95 0 Lock", "ClipMinOutValues", "0.05"},
+       {4, 0, 280 / 3.0, 280 / 3.0, 280 / 3.0, 0},
+       400},
+  };
+  for (const auto& [options, black, total] : kCases) {
+    SeparationProfiler profiler;
+    for (i32 i = 0; i + 1 < options.GetCount(); i += 2) {
+      profiler.SetOption(options.GetAt(i), options.GetAt(i + 1));
+    }
+    profiler.Separate();
+    EXPECT_LT(MaxDistance(profiler.black, black), 0.01) << profiler.black.ToText().CStr();
+    EXPECT_NEAR(profiler.total, total, 0.01);
+    EXPECT_FALSE(profiler.GetOption(".LastBlackPoint").IsEmpty());
+  }
+}
+
+TEST(ProfilerSeparation, BlackGenerations) {
+  const BVVector gray(3, kColorCMY, 60, 60, 60);
+  const struct {
+    const char* name;
+    double black;  // of the gray, by the class that it stands for
+  } kCases[] = {
+      {"", BVGCRSeparation(BVVector(), 2, 0, 100, 400).CalcBlack(gray)},
+      {"gcr2smooth", BVSmoothSeparation(BVVector(), 1.5, 0, 100, 400).CalcBlack(gray)},
+      {"-2.5", BVSmoothSeparation(BVVector(), 2.5, 0, 100, 400).CalcBlack(gray)},
+      {"2.5", BVGCRSeparation(BVVector(), 2.5, 0, 100, 400).CalcBlack(gray)},
+      {"MaxK", BVMaxKSeparation(BVVector(), 400, 0).CalcBlack(gray)},
+  };
+  for (const auto& [name, black] : kCases) {
+    SeparationProfiler profiler;
+    profiler.SetOption("BlackGeneration", name);
+    profiler.SetOption("InkMax", "100 100 100 100 Lock");
+    EXPECT_NEAR(profiler.Separate()->CalcBlack(gray), black, 1e-9) << name;
+  }
+  SeparationProfiler profiler;
+  profiler.SetOption("BlackGeneration", "NONE");
+  EXPECT_FALSE(profiler.Separate());
+  EXPECT_EQ(profiler.black.GetDim(), 4);
+  // Three inks of a press with four.
+  profiler.SetOption("BlackGeneration", "GCR");
+  profiler.SetOption("ChannelsActive", "0 1 2");
+  EXPECT_EQ(profiler.Separate()->Apply(gray), BVVector(4, 0, 60, 60, 60, 0));
+  EXPECT_FALSE(SeparationProfiler(3).Separate());
+}
+
+TEST(ProfilerSeparation, ExtraInks) {
+  const struct {
+    const char *generation, *active, *splitting;
+    u32 flags;  // 0 for none
+  } kCases[] = {{"0", "", "0", 0},
+                {"1", "", "0", 1},
+                {"3", "", "1", 0x103},
+                {"0", "0 1 2 4 5", "0", 4},
+                {"1", "0 1 2 4", "0", 4}};
+  for (const auto& c : kCases) {
+    BVTNRProfiler profiler;
+    profiler.SetOption("MultiColorGeneration", c.generation);
+    profiler.SetOption("ChannelsActive", c.active);
+    profiler.SetOption("MultiColorInkSplitting", c.splitting);
+    const auto inks = profiler.NewMCSeparation("4", BVVector());
+    EXPECT_EQ(inks ? inks->GetFlags() : 0, c.flags) << c.generation;
+  }
+}
+
+TEST(ProfilerSeparation, ForHosts) {
+  SeparationProfiler profiler;
+  const BVVector cmy(3, kColorCMY, 50, 50, 50);
+  EXPECT_FALSE(profiler.GetSeparation(0));
+  const BVVector cmyk = profiler.GetSeparation(BVTNRProfiler::kBlackGeneration)->Apply(cmy);
+  EXPECT_EQ(cmyk.GetType(), kColorCMYK);
+  EXPECT_GT(cmyk[3], 10);
+  const BVVector color =
+      profiler.GetSeparation(BVTNRProfiler::kBlackGeneration | BVTNRProfiler::kToColors)
+          ->Apply(cmy);
+  EXPECT_LT(MaxDistance(color, TestPress().Apply(cmyk)), 1e-9);
+
+  SeparationProfiler six(6);
+  six.SetOption("ChannelOrder", "auto");
+  const BVPtr<BVTrafo> all = six.GetSeparation(3);
+  EXPECT_EQ(all->Apply(cmy).GetDim(), 6);
+  EXPECT_STREQ(six.GetOption("ChannelOrder(Auto)").CStr(), "0 1 2 3 4 5");
+}
+
+}  // namespace

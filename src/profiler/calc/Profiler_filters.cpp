@@ -1,0 +1,136 @@
+// What happens to the tables of every finished profile, as options want it: smoothing, limits for
+// tones and inks, deeper blacks.
+#include <algorithm>
+
+#include "chart/model/ColorSet.h"
+#include "color/cie/ICCIntent.h"
+#include "color/curve/LinearizationTools.h"
+#include "color/space/Colors.h"
+#include "device/build/FilterICCProfile.h"
+#include "profiler/calc/Profiler.h"
+
+namespace {
+
+// Raises inks to the least amount that the press holds.
+class BVTNRFilterICCProfile : public BVFilterICCProfile {
+ public:
+  enum Mode : u32 {
+    kEverywhere = 0,
+    kNotOnPaper = 1,
+    kPrintedInks = 2,  // only inks that the colour has, before or after the table
+  };
+
+  void SetMinimum(const BVVector& minimum, u32 mode) {
+    minimum_ = minimum;
+    mode_ = mode;
+  }
+
+ protected:
+  BVVector FilterColor(const BVVector& color, const BVVector& result) override {
+    if (minimum_.GetDim() == 0 || (mode_ == kNotOnPaper && IsPaper(color, result))) return result;
+    BVVector raised = result;
+    for (i32 i = 0; i < result.GetDim(); ++i) {
+      const bool isPrinted = result[i] > 0 || (i < color.GetDim() && color[i] > 0);
+      if (mode_ == kPrintedInks && !isPrinted) continue;
+      raised[i] = std::max(result[i], minimum_[std::min(i, minimum_.GetDim() - 1)]);
+    }
+    return raised;
+  }
+
+ private:
+  // A colorimetric colour is that of the paper where no ink is printed for it.
+  static bool IsPaper(const BVVector& color, const BVVector& result) {
+    constexpr double kTolerance = 0.1;
+    const bool isDevice = BVColors::IsDeviceType(color.GetType());
+    return GetColorFlags(isDevice ? color : result, kTolerance) & BVColorFlags::Paper;
+  }
+
+  BVVector minimum_;
+  u32 mode_ = kEverywhere;
+};
+
+struct ClipLimits {
+  ClipLimits(BVTNRProfiler& profiler, const char* minKey, const char* maxKey, const char* modeKey)
+      : mode(static_cast<u32>(profiler.GetIntOption(modeKey))) {
+    lower.FromText(profiler.GetOption(minKey));
+    upper.FromText(profiler.GetOption(maxKey));
+  }
+  bool IsSet() const { return lower.GetDim() > 0 || upper.GetDim() > 0; }
+
+  BVVector lower, upper;  // of 0 to 1, for each channel
+  u32 mode;
+};
+
+constexpr u32 kFromDevice[] = {FourCC("A2B0"), FourCC("A2B1"), FourCC("A2B2")};
+constexpr u32 kToDevice[] = {FourCC("B2A0"), FourCC("B2A1"), FourCC("B2A2")};
+
+void ClipInput(BVICCProfile& profile, const ClipLimits& limits) {
+  BVFilterICCProfile filter;
+  filter.SetProfile(&profile, false);
+  filter.SetTrafo(
+      NewToneLimitLinearization(profile.GetColorSpace(), limits.lower, limits.upper, limits.mode)
+          .Get(),
+      false);
+  const bool isLink = profile.GetDeviceClass() == FourCC("link");
+  for (const u32 table : kFromDevice) {
+    filter.FilterLutTag(table, true);
+    if (isLink) break;
+  }
+}
+
+void ClipOutput(BVICCProfile& profile, const ClipLimits& limits, double inkTotal) {
+  enum : u32 { kHalfMinimum = 1, kPrintedInks = 16, kNotOnPaper = 256 };
+  const bool isLink = profile.GetDeviceClass() == FourCC("link");
+  const u32 inks = profile.GetColorSpace(), type = isLink ? profile.GetPCS() : inks;
+  const BVArray<u32> tables = isLink ? BVArray<u32>{FourCC("A2B0")} : BVArray<u32>(kToDevice, 3);
+
+  BVTNRFilterICCProfile filter;
+  filter.SetProfile(&profile, false);
+  u32 mode = limits.mode;
+  if ((mode & (kPrintedInks | kNotOnPaper)) && limits.lower.GetDim() > 0 &&
+      limits.lower.GetMax() > 0 && BVColors::IsInkType(inks) && BVColors::IsInkType(type)) {
+    const bool isByInk = isLink && (mode & kPrintedInks);
+    filter.SetMinimum(
+        limits.lower * (mode & kHalfMinimum ? 50 : 100),
+        isByInk ? BVTNRFilterICCProfile::kPrintedInks : BVTNRFilterICCProfile::kNotOnPaper);
+    for (const u32 table : tables) filter.FilterLutTagValues(table, true);
+  }
+  if (mode & kNotOnPaper) mode |= type == kColorRGB ? kKeepDarkest : kKeepLightest;
+  filter.SetTrafo(NewToneLimitLinearization(type, limits.lower, limits.upper, mode).Get(), false);
+  for (const u32 table : tables) filter.FilterLutTag(table, false);
+  if (inkTotal <= 0) return;
+  for (const u32 table : tables) ApplyInkLimit(profile, table, inkTotal);
+}
+
+}  // namespace
+
+void BVTNRProfiler::FilterProfileTables() {
+  BVICCProfile& profile = *result_;
+  const struct {
+    const char* key;
+    u32 signature;
+  } kSmoothing[] = {
+      {"SmoothA2B0", kFromDevice[0]}, {"SmoothA2B1", kFromDevice[1]},
+      {"SmoothA2B2", kFromDevice[2]}, {"SmoothB2A0", kToDevice[0]},
+      {"SmoothB2A1", kToDevice[1]},   {"SmoothB2A2", kToDevice[2]},
+  };
+  for (const auto& [key, signature] : kSmoothing) {
+    if (GetIntOption(key) > 0) SmoothLutTag(profile, signature);
+  }
+  const ClipLimits input(*this, "ClipMinInValues", "ClipMaxInValues", "ClipInValuesMode");
+  if (input.IsSet()) ClipInput(profile, input);
+  const ClipLimits output(*this, "ClipMinOutValues", "ClipMaxOutValues", "ClipOutValuesMode");
+  if (output.IsSet()) ClipOutput(profile, output, GetNumberOption("InkTotal"));
+
+  enum : i32 { kPerceptualBlack = 1, kSaturationBlack = 4 };
+  const i32 corrected = GetIntOption("BPCCorrection");
+  if (corrected & kPerceptualBlack) ApplyBlackPointCorrection(profile, kIntentPerceptual);
+  if (corrected & kSaturationBlack) ApplyBlackPointCorrection(profile, kIntentSaturation);
+
+  enum : i32 { kPureBlack = 1, kBlackGrays = 4 };
+  const i32 exceptions = GetIntOption("Exceptions");
+  if (GetOption("ProfileType", "Printer", true) == "Printer" &&
+      (exceptions & (kPureBlack | kBlackGrays))) {
+    PrintGraysWithBlack(exceptions);
+  }
+}

@@ -1,0 +1,268 @@
+// Profiles of printers: the model of the device, its separation, and the tables.
+#include "base/core/Error.h"
+#include "base/core/Progress.h"
+#include "chart/model/ColorSet.h"
+#include "chart/model/PredefinedCharts.h"
+#include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
+#include "color/cie/ToneValue.h"
+#include "color/cie/XYZTrafoBase.h"
+#include "color/separation/ColorSeparation.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "device/build/FilterICCProfile.h"
+#include "device/gamut/MultiColorGeneration.h"
+#include "device/model/ColorInterpolation.h"
+#include "icc/profile/ProfileSettings.h"
+#include "icc/tag/ICCNumberTags.h"
+#include "math/linear/PointSet.h"
+#include "math/trafo/ChannelOrderTrafo.h"
+#include "math/trafo/TrafoList.h"
+#include "profiler/calc/Profiler.h"
+
+namespace {
+
+constexpr char kSource[] = "BVTNRProfiler";
+
+BVPtr<BVTrafo> NewStart(u32 type) {
+  return BVNew<BVDefaultColorTrafo>(type, type);
+}
+
+BVMatrix ApplyBackwards(const BVChannelOrderTrafo& order, const BVMatrix& colors) {
+  const BVPtr<BVChannelOrderTrafo> back = BVNew<BVChannelOrderTrafo>(order);
+  back->Invert();
+  return back->ApplyMatrix(colors);
+}
+
+// Another paper under the inks of a known press: its white moves, its black stays.
+BVPtr<BVTrafo> NewTrafoForPaper(const BVPtr<BVTrafo>& press, const BVMatrix& device,
+                                const BVMatrix& measured) {
+  const u32 type = press->GetSrcType();
+  const BVVector paper = BVColors::GetWhite(type);
+  double distance = 0;
+  const i32 patch = FindNearestColumn(device, paper, &distance);
+  if (patch < 0 || distance > 0.1) {
+    BVRaise(BVError::ArgErr, kSource, __LINE__, "the measurements have no patch of paper");
+  }
+  BVVector black, white;
+  FindMediaWhite(press->ApplyMatrix(MakeGridPatches(type, 2)), black, white, 0);
+  const BVPtr<BVXYZTrafoBase> move = BVNew<BVXYZTrafoBase>();
+  move->SetBlackAndWhite(black, press->Apply(paper), black, measured.GetColumn(patch));
+  return BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{press, move});
+}
+
+// The press as it prints now.
+BVPtr<BVTrafo> NewTrafoForPress(const BVPtr<BVTrafo>& press, const BVMatrix& device,
+                                const BVMatrix& measured) {
+  constexpr i32 kMostInks = 5;  // that a correction reaches everywhere
+  const BVPtr<BVTrafo> corrected = NewCorrectedTrafo(press.Get(), device, measured);
+  if (corrected->GetSrcDim() <= kMostInks) return corrected;
+  const BVMatrix corners = MakeGridPatches(corrected->GetSrcType(), 2);
+  BVMatrix allDevice = device, allMeasured = measured;
+  AppendColorSets(allDevice, allMeasured, corners, corrected->ApplyMatrix(corners));
+  return NewColorInterpolationTrafo(allDevice, allMeasured);
+}
+
+}  // namespace
+
+void BVTNRProfiler::CalcPrtrProfile(BVProgress* progress) {
+  const BVPtr<BVICCProfilePrtr> profile = BVNew<BVICCProfilePrtr>();
+  BVSubProgress part(progress, 0, 1);
+  if (!trafo_) UpdateReferenceProfile(*profile);
+  ApplyWorkingSpace(&part);
+  SetHeaderAndTags(*profile);
+  CalcPrtrTables(*profile, &part);
+  CalcColorants(*profile, nullptr, nullptr, false);
+  const BVFileSpec gamut(GetOption("RefGamutProfile"));
+  if ((GetIntOption("SaveProfiles") & 1) && gamut.GetFileKind() == BVFileSpec::kProfile) {
+    profile->SetDataTagFromFile(FourCC("PSRC"), gamut);
+  }
+  *result_ = *profile;
+}
+
+// A profile of the press and a few new measurements are enough for a new profile.
+void BVTNRProfiler::UpdateReferenceProfile(BVICCProfile& profile) {
+  const BVPtr<BVTrafo> press = NewProfileDataTrafo("RefProfile", kIntentAbsolute);
+  if (!press) return;
+  TakeMissingOptions();
+  BVMatrix device = device_, measured = measured_;
+  ProcessBrightenerCorrection(device, measured);
+  const BVString scaling = GetOption("MeasurementScaling");
+  if (scaling.IsEmpty()) {
+    Log("CalcPrtrProfile() reprofiling based on RefProfile and profiling data");
+    SetDerivedTrafo(NewTrafoForPress(press, device, measured));
+  } else if (scaling.Find("13655") >= 0 || scaling.Find("15339") >= 0) {
+    Log("CalcPrtrProfile() reprofiling based on RefProfile and profiling data white point");
+    SetDerivedTrafo(NewTrafoForPaper(press, device, measured));
+  } else {
+    BVRaise(BVError::ArgErr, kSource, __LINE__, "no such scaling of measurements");
+  }
+
+  const i32 channels = device.GetRows();
+  if (GetNumberOption("MeasurementCorrection") != 0 && (channels == 3 || channels == 4)) {
+    // Smooth as a chart is that is made for it.
+    constexpr u32 kSmoothModel =
+        u32{kInterpolatePolynomial} | kCoarseModel | kWithToneCurves | kCorrectByTable;
+    const BVMatrix chart =
+        ConvertColors(device.GetType(), CreatePredefinedChart(channels == 3 ? 4 : 31));
+    SetDerivedTrafo(NewColorInterpolationTrafo(chart, trafo_->ApplyMatrix(chart), kSmoothModel));
+    measured = trafo_->ApplyMatrix(device);
+  }
+  SetMeasurementTags(profile, device, measured, kProcessedData);
+}
+
+void BVTNRProfiler::TakeMissingOptions() {
+  try {
+    const BVPtr<BVICCProfile> reference = GetProfileRef("RefProfile");
+    if (!reference) return;
+    const BVPtr<BVDataBase> settings = GetProfileSettings(*reference);
+    settings->Merge(&options_);
+    options_ = *settings;
+  } catch (const BVError&) {
+    // They are only a help.
+  }
+}
+
+// The profile may be one for RGB or CMYK, whatever inks the device has.
+void BVTNRProfiler::ApplyWorkingSpace(BVProgress* progress) {
+  const BVString name = GetOption("WorkingSpace", "", true);
+  if (name.IsEmpty()) return;
+  const u32 space = BVColors::GetTypeFromName(name);
+  if (space != kColorRGB && space != kColorCMYK) {
+    BVRaise(BVError::ArgErr, kSource, __LINE__, "a working space is RGB or CMYK");
+  }
+  const u32 deviceType = trafo_ ? trafo_->GetSrcType() : device_.GetType();
+  if (deviceType == space) return;
+  if (BVColors::GetChannelCount(deviceType) <= BVColors::GetChannelCount(space)) {
+    BVRaise(BVError::ArgErr, kSource, __LINE__, "the device has too few inks for a working space");
+  }
+
+  // The separation is made while the order of the channels is still known.
+  BVVector blackPoint;
+  double inkTotal = 0;
+  const auto separation = NewCMYKSeparation(blackPoint, inkTotal, deviceType);
+  const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
+  SetOption("ChannelOrder", "");
+
+  const BVPtr<BVTrafoList> device = BVNew<BVTrafoList>();
+  device->Append(NewStart(deviceType));
+  if (trafo_) {
+    device->Append(order);
+    device->Append(trafo_);
+  } else {
+    BVMatrix values = order ? ApplyBackwards(*order, device_) : device_;
+    BVMatrix measured = measured_, adaptation;
+    BVSubProgress part(progress, 0, 0.05);
+    ProcessDataOptions(values, measured, adaptation, &part);
+    part.StepTo(0.1);
+    device->Append(NewColorInterpolationTrafo(values, measured, 0, 0, &part));
+  }
+
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(NewStart(space));
+  if (space == kColorRGB) list->Append(separation);
+  if (BVColors::IsNColorType(deviceType)) {
+    const BVPtr<BVMultiColorGeneration> inks = NewMCSeparation("4", blackPoint);
+    if (!inks) BVRaise(BVError::ArgErr, kSource, __LINE__, "nothing generates the extra inks");
+    inks->Calc(device.Get());
+    list->Append(inks);
+  }
+  list->AppendList(device.Get(), false);
+  SetDerivedTrafo(list);
+}
+
+namespace {
+
+double GetChromaFactor(double percent) {
+  return percent < 0 ? (100 - percent) / 100 : 100 / (100 + percent);
+}
+
+BVICCProfileInput::Mapping GetMapping(BVTNRProfiler& profiler, const char* table) {
+  const auto getNumber = [&](const char* key) {
+    return profiler.GetOption(table + BVString(key), "0").ToDouble();
+  };
+  BVICCProfileInput::Mapping mapping;
+  mapping.intent = static_cast<i32>(getNumber("Compression"));
+  mapping.secondIntent = static_cast<i32>(getNumber("Compression2"));
+  mapping.chromaFactor = GetChromaFactor(getNumber("ChromaCompression"));
+  mapping.lightnessCorrection = -0.01 * getNumber("LightnessCorrection");
+  mapping.grayCorrection = profiler.GetOptionLab(table + BVString("GrayCorrection"));
+  mapping.mergeFactor = 0.01 * getNumber("CompressionMergeFactor");
+  return mapping;
+}
+
+}  // namespace
+
+void BVTNRProfiler::SetRenderings(BVICCProfilePrtr& profile) {
+  const BVICCProfileInput::Mapping perceptual = GetMapping(*this, "Perceptual");
+  profile.SetPerceptualMapping(perceptual);
+  profile.SetSaturationMapping(GetMapping(*this, "Saturation"));
+  if (perceptual.intent == kIntentGamutCompression ||
+      perceptual.secondIntent == kIntentGamutCompression) {
+    profile.SetRefGamutTrafo(NewProfileDataTrafo("RefGamutProfile", kIntentRelative).GetOrNull(),
+                             false);
+  }
+  const auto getMethod = [this](const char* key) {
+    return BVColorDifference::GetMethodFromName(GetOption(key, "-1").CStr());
+  };
+  profile.SetOOGMethods(getMethod("OOGMethod"), getMethod("OOGMethod1"), getMethod("OOGMethod2"));
+}
+
+void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress) {
+  BVPtr<BVTrafo> model = trafo_;
+  BVMatrix device = device_, measured = measured_;
+  const u32 type = model ? model->GetSrcType() : device.GetType();
+  const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
+  if (order) {
+    if (device.GetCols() > 0) device = ApplyBackwards(*order, device);
+    if (model) {
+      model =
+          BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{NewStart(type), order, model});
+    }
+  }
+
+  BVVector blackPoint;
+  double inkTotal = 400;
+  auto separation = NewCMYKSeparation(blackPoint, inkTotal, type);
+  if (type == kColorRGB && separation &&
+      separation->Apply(BVColors::GetCMYBlack()).GetType() != type) {
+    separation = nullptr;
+  }
+  profile.SetInkLimits(blackPoint, inkTotal);
+  profile.SetSeparation(separation.GetOrNull(), false);
+  if (BVColors::IsNColorType(type)) {
+    profile.SetMCSeparation(NewMCSeparation("0", blackPoint).GetOrNull(), false);
+  }
+  SetRenderings(profile);
+
+  const BVICCProfilePrtr::GridSizes sizes = GetGridSizes(type);
+  if (model) {
+    profile.GetHeader().pcs = GetRecommendedPCS(model.Get());
+    profile.CalcPrtrTables(model.Get(), sizes, BVMatrix(), progress);
+  } else {
+    BVSubProgress part(progress, 0, 0.1);
+    BVMatrix adaptation;
+    ProcessDataOptions(device, measured, adaptation, &part);
+    measured = ConvertColors(kColorLab, measured);
+    if (adaptation.GetRows() == 3 && adaptation.GetCols() == 3) {
+      const BVPtr<BVChromaticAdaptationTag> tag = BVNew<BVChromaticAdaptationTag>(FourCC("chad"));
+      tag->SetMatrix(adaptation);
+      profile.AddTag(tag);
+    }
+    part.StepTo(1);
+    profile.GetHeader().pcs = GetRecommendedPCS(device, measured);
+    profile.CalcPrtrTablesFromData(device, measured, sizes, BVMatrix(), &part);
+    SetMeasurementTags(profile, order ? order->ApplyMatrix(device) : device, measured,
+                       kProcessedData);
+  }
+  // Without a separation nobody knows what the fourth ink is, unless the data say so.
+  if (!separation && profile.GetColorSpace() == kColorCMYK &&
+      !(GetOption("DCSDataType") == "CMYK")) {
+    profile.GetHeader().colorSpace = FourCC("4CLR");
+  }
+  if (order) {
+    BVChannelOrderTrafo back(*order);
+    back.Invert();
+    ApplyChannelOrder(profile, back);
+  }
+}
