@@ -181,7 +181,6 @@ class BVTNRProfiler {
   void TakeMissingOptions();
   void ApplyWorkingSpace(BVProgress* progress);
   void SetRenderings(BVICCProfilePrtr& profile);
-  void PrintGraysWithBlack(i32 exceptions);
   void RemoveClippedPatches(BVMatrix& device, BVMatrix& measured);
   void LeaveRoomForLeastInks(BVVector& black);
   void RecordBlackPoint(BVTrafo* device, BVChannelOrderTrafo* order, const BVVector& blackPoint,

@@ -8,6 +8,7 @@
 #include "icc/display/MonitorMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "profiler/calc/Profiler.h"
+#include "profiler/quality/ICCProfileTest.h"
 #include "TintoraProfiler.h"
 
 namespace {
@@ -136,6 +137,19 @@ void BVTNRProfiler::SetProfilerInfo(BVICCProfile& profile) {
     if (isEmpty || isHidden) info.RemoveAt(i);
   }
   ::SetProfileSettings(profile, info, false);
+}
+
+// How good the profile is, an option for each test.
+void BVTNRProfiler::SetStatistic(const BVICCProfile& profile) {
+  BVICCProfileTest test(BVNew<BVICCProfile>(profile).Get(), false);
+  test.RunTest(kTestStandard);
+  BVDataBase results;
+  test.GetResults(results);
+  const BVDataBase* const tests = results.FindSubDataBase("Tests");
+  for (i32 i = 0; tests && i < tests->GetCount(); ++i) {
+    const BVDataBase* const entry = tests->GetSubDataBaseAt(i);
+    if (entry) options_.SetString(entry->GetString("Name"), entry->GetString("ResultText"));
+  }
 }
 
 void BVTNRProfiler::SaveProfile(const BVFileSpec& file) {

@@ -7,6 +7,8 @@
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
 #include "device/build/FilterICCProfile.h"
+#include "link/ExceptionFlags.h"
+#include "link/FilterLabGrayToPureBlack.h"
 #include "profiler/calc/Profiler.h"
 
 namespace {
@@ -127,10 +129,11 @@ void BVTNRProfiler::FilterProfileTables() {
   if (corrected & kPerceptualBlack) ApplyBlackPointCorrection(profile, kIntentPerceptual);
   if (corrected & kSaturationBlack) ApplyBlackPointCorrection(profile, kIntentSaturation);
 
-  enum : i32 { kPureBlack = 1, kBlackGrays = 4 };
-  const i32 exceptions = GetIntOption("Exceptions");
-  if (GetOption("ProfileType", "Printer", true) == "Printer" &&
-      (exceptions & (kPureBlack | kBlackGrays))) {
-    PrintGraysWithBlack(exceptions);
+  constexpr u32 kNeutral = u32{BVExceptionFlags::PureBlack} | BVExceptionFlags::LinearizeGray;
+  const u32 exceptions = static_cast<u32>(GetIntOption("Exceptions"));
+  if (GetOption("ProfileType", "Printer", true) == "Printer" && (exceptions & kNeutral)) {
+    BVFilterLabGrayToPureBlack filter;
+    filter.SetProfile(&profile, false);
+    filter.Apply(exceptions);
   }
 }

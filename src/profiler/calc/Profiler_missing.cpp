@@ -43,11 +43,3 @@ BVString BVTNRProfiler::CalcBestMatch() {
 void BVTNRProfiler::SetProfileSettings(const BVString&, const BVString&) {
   RaiseMissing("Job settings");
 }
-
-void BVTNRProfiler::SetStatistic(const BVICCProfile&) {
-  RaiseMissing("Profile tests");
-}
-
-void BVTNRProfiler::PrintGraysWithBlack(i32) {
-  RaiseMissing("Grays of black ink in printer profiles");
-}

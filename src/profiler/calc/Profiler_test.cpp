@@ -312,6 +312,19 @@ TEST(Profiler, Filters) {
             0.2);
 }
 
+TEST(Profiler, BlackGraysAndStatistic) {
+  PressProfiler profiler;
+  profiler.SetOption("Exceptions", "5");
+  profiler.SetOption("CalcProfileStatistic", "1");
+  profiler.CalcProfile();
+  const BVVector gray =
+      profiler.GetResult().GetInverseTrafo(1)->Apply(BVVector(3, kColorLab, 50, 0, 0));
+  EXPECT_LT(gray.GetMax(0, 2), 1);
+  EXPECT_GT(gray[3], 20);
+  const BVString info = GetProfileSettings(profiler.GetResult())->ToText();
+  EXPECT_GE(info.Find("(Avg/Max"), 0) << info.CStr();
+}
+
 TEST_F(ProfilerFiles, SavedProfile) {
   PressProfiler profiler;
   profiler.CalcProfile();
