@@ -1,10 +1,13 @@
 #include "device/build/DefaultProfiles.h"
 
 #include "base/settings/GlobalSettings.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/build/ICCProfileAuto.h"
 #include "device/build/ICCProfileMntr.h"
+#include "device/build/ICCProfilePrtr.h"
 #include "device/build/LutStages.h"
 
 namespace {
@@ -57,6 +60,18 @@ BVPtr<BVICCProfile> GetDefaultProfile(const BVString& name) {
   profile->SetDescription(name);
   profile->SetCopyright(GetProfileCopyright());
   return profile;
+}
+
+BVPtr<BVICCProfile> MakeGrayProfile(const BVICCProfile& profile) {
+  BVTrafoList model;
+  model.Append(BVNew<BVGray2AnyTrafo>(profile.GetColorSpace()));
+  model.Append(profile.GetForwardTrafo(kIntentAbsolute));
+  constexpr i32 kGrid = 17;
+  BVPtr<BVICCProfilePrtr> result = BVNew<BVICCProfilePrtr>();
+  result->CalcPrtrTables(&model, {kGrid, kGrid, kGrid, kGrid, kGrid, kGrid, kGrid});
+  result->SetCopyright(GetProfileCopyright());
+  result->SetDescription(profile.GetName() + " (Gray)");
+  return result;
 }
 
 void ResampleLutTag(BVICCProfile* profile, u32 signature, i32 gridSize, BVProgress* progress) {

@@ -11,6 +11,9 @@ BVPtr<BVICCProfile> GetDefaultProfile(const BVString& name);
 BVString
 GetProfileCopyright();  // of the profiles that the library makes; the settings can change it
 
+// A printer profile whose device is driven with gray and prints it with black ink.
+BVPtr<BVICCProfile> MakeGrayProfile(const BVICCProfile& profile);
+
 // Samples a table anew with another number of grid points; a profile without it stays as it is, and
 // one that is not of 16 bits ('mft2') is error 1. Curves move into the grid.
 void ResampleLutTag(BVICCProfile* profile, u32 signature, i32 gridSize,

@@ -1,0 +1,66 @@
+// Tone curves that are applied to converted colours, each for one ink: tones go in and come out as
+// 0 to 1. A gradation has points, a transform, or both; then the points say how it differs from the
+// transform.
+//
+// Threads may share a gradation as long as nobody sets anything.
+#pragma once
+
+#include "color/curve/CurveLinearization.h"
+#include "math/trafo/Trafo.h"
+
+class BVFileSpec;
+
+class BVGradation : public BVTrafo {
+ public:
+  BVGradation() = default;
+  explicit BVGradation(const BVString& name) { SetName(name); }
+
+  // Tones of a colour type, such as 0 to 100 for inks, in rising order.
+  void SetPoints(const BVVector& x, const BVVector& y, u32 type);
+  // Pairs of numbers from 0 to 1. What does not rise is left out.
+  void ParsePoints(const BVString& text);
+  void SetTrafo(const BVPtr<BVTrafo>& trafo);  // one channel, 0 to 1; null for none
+  // A gray device link, which may bring points of its own. Another kind of file is error 1.
+  void LoadFromProfile(const BVFileSpec& file);
+
+  // 0 below the first point, the last point's value above it. Error 20 without points and
+  // transform.
+  double Evaluate(double x) const;
+
+  i32 GetSrcDim() const override { return 1; }
+  i32 GetDstDim(i32) const override { return 1; }
+  u32 GetSrcType() const override;
+  u32 GetDstType(u32) const override { return GetSrcType(); }
+  BVVector Apply(const BVVector& in) override;
+  BVPtr<BVTrafo> CloneForThread() override;
+  void LoadSettings(const BVDataBase& settings) override;  // "Points"
+  void SaveSettings(BVDataBase& settings) override;
+
+ private:
+  void SetPointList(const BVArray<double>& x, const BVArray<double>& y);
+  double GetTrafoValue(double x) const;
+  void UpdateCurve();
+
+  BVArray<double> x_, y_;
+  BVPtr<BVTrafo> trafo_;
+  BVCurveLinearization curve_;  // through the points, less what the transform does
+};
+
+// A gradation for each channel of a colour.
+class BVGradationsTrafo : public BVTrafo {
+ public:
+  // Null leaves its channel as it is.
+  explicit BVGradationsTrafo(const BVArray<BVPtr<BVGradation>>& gradations)
+      : gradations_(gradations) {}
+
+  i32 GetSrcDim() const override { return gradations_.GetCount(); }
+  i32 GetDstDim(i32) const override { return gradations_.GetCount(); }
+  u32 GetSrcType() const override;
+  u32 GetDstType(u32 srcType) const override { return srcType ? srcType : GetSrcType(); }
+  BVVector Apply(const BVVector& in) override;  // a colour with more channels is error 7
+  u32 GetParam(u32 index) override;
+  BVPtr<BVTrafo> CloneForThread() override;
+
+ private:
+  BVArray<BVPtr<BVGradation>> gradations_;
+};

@@ -1,0 +1,253 @@
+#include "match/GradationsMgr.h"
+
+#include <filesystem>
+
+#include "base/core/Error.h"
+#include "base/io/TinyXMLWriter.h"
+#include "base/settings/DataBase.h"
+#include "chart/model/ColorChart.h"
+#include "color/space/ChangeInkColorSpaceTrafo.h"
+#include "color/space/Colors.h"
+#include "color/space/NormTrafo.h"
+#include "color/table/TrafoProperties.h"
+#include "icc/profile/ICCProfile.h"
+#include "icc/profile/ProfileInks.h"
+#include "icc/profile/ProfileListMgr.h"
+#include "math/trafo/TrafoList.h"
+
+namespace {
+
+constexpr const char* kSource = "BVGradationsMgr";
+constexpr const char* kAllSpotColors = "$AllSpotColors";
+
+}  // namespace
+
+BVGradationsMgr* BVGradationsMgr::Get() {
+  static BVGradationsMgr* manager = new BVGradationsMgr;  // conversions may outlive statics
+  return manager;
+}
+
+BVString BVGradationsMgr::Record::GetName() const {
+  return gradation ? gradation->GetName() : file.GetName();
+}
+
+void BVGradationsMgr::Init(const BVDataBase* settings) {
+  const std::lock_guard lock(mutex_);
+  records_.RemoveAll();
+  BVProfileList links;
+  BVProfileListMgr::GetInstance().GetProfiles(
+      links, {.deviceClass = FourCC("link"), .colorSpace = kColorGray, .pcs = kColorGray});
+  for (i32 i = 0; i < links.GetCount(); ++i) AddGradationFile(links.GetFileSpec(i));
+  const BVDataBase* files = settings ? settings->FindSubDataBase("Files") : nullptr;
+  for (i32 i = 0; files && i < files->GetCount(); ++i) {
+    const BVFileSpec file(files->GetValueAt(i));
+    std::error_code error;
+    if (std::filesystem::exists(file.GetPath().CStr(), error)) LoadGradationFile(file);
+  }
+}
+
+void BVGradationsMgr::AddGradationFile(const BVFileSpec& file) {
+  const std::lock_guard lock(mutex_);
+  if (FindGradation(file.GetName()) < 0) records_.Add({file, nullptr});
+}
+
+i32 BVGradationsMgr::FindGradation(const BVString& name) const {
+  const std::lock_guard lock(mutex_);
+  const auto find = [this](const BVString& wanted) {
+    for (i32 i = 0; i < records_.GetCount(); ++i) {
+      if (records_.GetAt(i).GetName() == wanted) return i;
+    }
+    return -1;
+  };
+  const i32 index = find(name);
+  BVFileSpec file(name);
+  if (index >= 0 || file.GetFileKind() == BVFileSpec::kProfile) return index;
+  file.SetFileKind(BVFileSpec::kProfile);
+  return find(file.GetName());
+}
+
+i32 BVGradationsMgr::GetGradationCount() const {
+  const std::lock_guard lock(mutex_);
+  return records_.GetCount();
+}
+
+BVString BVGradationsMgr::GetGradationName(i32 index) const {
+  const std::lock_guard lock(mutex_);
+  return records_.GetAt(index).GetName();
+}
+
+BVPtr<BVGradation> BVGradationsMgr::GetGradation(i32 index) {
+  const std::lock_guard lock(mutex_);
+  Record& record = records_.ElementAt(index);
+  if (!record.gradation) {
+    const BVPtr<BVGradation> gradation = BVNew<BVGradation>(record.file.GetName());
+    gradation->LoadFromProfile(record.file);
+    record.gradation = gradation;
+  }
+  return record.gradation;
+}
+
+void BVGradationsMgr::LoadGradationFile(const BVFileSpec& file, BVDataBase* assignments) {
+  const std::lock_guard lock(mutex_);
+  switch (file.GetFileKind()) {
+    case BVFileSpec::kText:
+      return LoadFromChart(file, assignments);
+    case BVFileSpec::kProfile:
+      return LoadFromLink(file, assignments);
+    case BVFileSpec::kXML:
+      return LoadFromXML(file, assignments);
+    default:
+      return;
+  }
+}
+
+// A new object in place of an old one: transforms that hold that one keep it.
+void BVGradationsMgr::SetGradation(const BVFileSpec& file, const BVString& channel,
+                                   const BVPtr<BVGradation>& gradation, BVDataBase* assignments) {
+  const BVString name = channel + " (" + file.GetName() + ")";
+  gradation->SetName(name);
+  const i32 index = FindGradation(name);
+  if (index >= 0) {
+    records_.ElementAt(index).gradation = gradation;
+  } else {
+    records_.Add({file, gradation});
+  }
+  if (assignments) assignments->SetString(channel.Replace("/", "\\/"), name);
+}
+
+void BVGradationsMgr::LoadFromLink(const BVFileSpec& file, BVDataBase* assignments) {
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->ReadFile(file);
+  if (profile->GetDeviceClass() != FourCC("link")) {
+    BVRaise(BVError::ICCProfileClassErr, kSource, __LINE__, file.GetPath().CStr());
+  }
+  const BVInkColorSpace inks = GetProfileInkNames(*profile, false);
+  if (!inks.IsEqual(GetProfileInkNames(*profile, true))) {
+    BVRaise(BVError::WrongDataType, kSource, __LINE__, file.GetPath().CStr());
+  }
+  const BVPtr<BVTrafo> link = profile->GetForwardTrafo(0);
+  if (!IsChannelwise(link.Get(), 0.1)) {
+    BVRaise(BVError::InvalidTrafo, kSource, __LINE__, file.GetPath().CStr());
+  }
+  for (i32 i = 0; i < inks.GetChannelCount(); ++i) {
+    const BVInkColorSpace ink(inks.GetChannelName(i));
+    const BVPtr<BVGradation> gradation = BVNew<BVGradation>();
+    gradation->SetTrafo(
+        BVPtr<BVTrafo>(new BVTrafoList{BVNew<BVNorm2ColorTrafo>(kColor1CLR),
+                                       BVNew<BVChangeInkColorSpaceTrafo>(ink, inks), link,
+                                       BVNew<BVChangeInkColorSpaceTrafo>(inks, ink),
+                                       BVNew<BVColor2NormTrafo>(kColor1CLR)},
+                       true));
+    SetGradation(file, inks.GetChannelName(i), gradation, assignments);
+  }
+}
+
+void BVGradationsMgr::LoadFromXML(const BVFileSpec& file, BVDataBase* assignments) {
+  BVTinyXMLWriter xml;
+  xml.LoadFile(file.GetPath());
+  const auto forEach = [&xml](TiXmlElement* element, const char* name, const auto& work) {
+    for (; element; element = xml.FindElement(element, "", true)) {
+      if (xml.GetValue(element) == name) work(element);
+    }
+  };
+  forEach(xml.GetRootElement(), "TransferCurveSet", [&](TiXmlElement* set) {
+    forEach(xml.GetFirstChildElement(set), "TransferCurve", [&](TiXmlElement* curve) {
+      BVVector numbers;
+      numbers.FromText(xml.GetAttribute(curve, "Curve"));
+      const i32 count = numbers.GetDim() / 2;
+      BVVector x(count), y(count);
+      for (i32 i = 0; i < count; ++i) {
+        x[i] = numbers[2 * i];
+        y[i] = numbers[2 * i + 1];
+      }
+      const BVPtr<BVGradation> gradation = BVNew<BVGradation>();
+      gradation->SetPoints(x, y, BVColors::GetNormColorType(1));
+      SetGradation(file, xml.GetAttribute(curve, "Separation"), gradation, assignments);
+    });
+  });
+}
+
+void BVGradationsMgr::LoadFromChart(const BVFileSpec& file, BVDataBase* assignments) {
+  const BVColorChart chart(file);
+  if (chart.GetDataCount() < 2) {
+    BVRaise(BVError::FormatErr, kSource, __LINE__, file.GetPath().CStr());
+  }
+  const BVMatrix &tones = chart.GetDataAt(0), &inks = chart.GetDataAt(1);
+  const u32 type = inks.GetType();
+  if (tones.GetType() != kColorGray || !BVColors::IsInkType(type)) {
+    BVRaise(BVError::WrongDataType, kSource, __LINE__, file.GetPath().CStr());
+  }
+  for (i32 i = 0; i < inks.GetRows(); ++i) {
+    BVString channel = chart.GetInfo().GetChannelInfo(i);
+    if (channel.IsEmpty()) channel = BVColors::GetChannelName(type, i, 1);
+    const BVPtr<BVGradation> gradation = BVNew<BVGradation>();
+    gradation->SetPoints(tones.GetRow(0), inks.GetRow(i), type);
+    SetGradation(file, channel, gradation, assignments);
+  }
+}
+
+void BVGradationsMgr::RegisterGradation(const BVString& name, const BVPtr<BVTrafo>& trafo) {
+  const BVPtr<BVGradation> gradation = BVNew<BVGradation>(name);
+  gradation->SetTrafo(trafo);
+  const std::lock_guard lock(mutex_);
+  for (i32 i = 0; i < registered_.GetCount(); ++i) {
+    if (registered_.GetAt(i)->GetName() == name) {
+      registered_.ElementAt(i) = gradation;
+      return;
+    }
+  }
+  registered_.Add(gradation);
+}
+
+BVPtr<BVGradation> BVGradationsMgr::FindRegisteredGradation(const BVString& name) const {
+  const std::lock_guard lock(mutex_);
+  for (const BVPtr<BVGradation>& gradation : registered_) {
+    if (gradation->GetName() == name) return gradation;
+  }
+  return nullptr;
+}
+
+BVString BVGradationsMgr::GetMappedGradationName(const BVString& ink, const BVDataBase& table,
+                                                 bool exact) {
+  using Rule = bool (*)(const BVString& key, const BVString& ink);
+  constexpr Rule kRules[] = {
+      [](const BVString& key, const BVString& ink) { return key == ink; },
+      [](const BVString& key, const BVString& ink) { return key.ToLower() == ink.ToLower(); },
+      [](const BVString& key, const BVString& ink) {
+        return BVString::MatchWildcard(key.CStr(), ink.CStr());
+      },
+      [](const BVString& key, const BVString& ink) {
+        return BVString::MatchWildcard(key.ToLower().CStr(), ink.ToLower().CStr());
+      },
+      [](const BVString& key, const BVString& ink) {
+        return key == kAllSpotColors && ink != "All";
+      },
+  };
+  for (const Rule rule : kRules) {
+    for (i32 i = 0; i < table.GetCount(); ++i) {
+      if (rule(table.GetKeyAt(i).Replace("\\/", "/"), ink)) return table.GetValueAt(i);
+    }
+    if (exact) break;
+  }
+  return BVString();
+}
+
+BVPtr<BVTrafo> BVGradationsMgr::GetGradationsTrafo(const BVArray<BVString>& names) {
+  const std::lock_guard lock(mutex_);
+  BVArray<BVPtr<BVGradation>> gradations;
+  bool hasAny = false;
+  for (const BVString& name : names) {
+    BVPtr<BVGradation> gradation;
+    if (!name.IsEmpty()) {
+      const i32 index = FindGradation(name);
+      gradation = index >= 0 ? GetGradation(index) : FindRegisteredGradation(name);
+      if (!gradation) {
+        BVRaise(BVError::NotFound, kSource, __LINE__, ("Gradation not found: " + name).CStr());
+      }
+      hasAny = true;
+    }
+    gradations.Add(gradation);
+  }
+  if (!hasAny) return nullptr;
+  return BVNew<BVGradationsTrafo>(gradations);
+}

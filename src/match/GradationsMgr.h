@@ -1,0 +1,62 @@
+// All gradations by their names: those of installed gray device links, those that come in files,
+// and those that a colour matcher made for its inks. Users choose a gradation for each ink; here
+// the choices become one transform.
+//
+// Any thread may call. What is handed out stays as it is when the list changes.
+#pragma once
+
+#include <mutex>
+
+#include "base/io/FileSpec.h"
+#include "match/Gradation.h"
+
+class BVGradationsMgr {
+ public:
+  static BVGradationsMgr* Get();  // of the process
+
+  // Begins anew with the installed links and the files that the settings list. Null for no files.
+  void Init(const BVDataBase* settings);
+  // A gray device link, read when it is needed.
+  void AddGradationFile(const BVFileSpec& file);
+  // A gradation for each channel of a device link, a file of transfer curves or a measurement;
+  // other kinds of files are left alone. Those of the same name are replaced. `assignments` gets
+  // the gradation of each ink. Errors: 36 for a profile that is no link, 10 for one between
+  // different inks or for other data, 34 where inks depend on each other, 19 for a chart without
+  // tone values.
+  void LoadGradationFile(const BVFileSpec& file, BVDataBase* assignments = nullptr);
+
+  // By name, also without the extension of a profile; -1 for none. Positions outside are error 7.
+  i32 FindGradation(const BVString& name) const;
+  i32 GetGradationCount() const;
+  BVString GetGradationName(i32 index) const;
+  BVPtr<BVGradation> GetGradation(i32 index);
+
+  // Made by a transform of one channel, 0 to 1; replaces one of the same name.
+  void RegisterGradation(const BVString& name, const BVPtr<BVTrafo>& trafo);
+  BVPtr<BVGradation> FindRegisteredGradation(const BVString& name) const;
+
+  // What a table of inks and gradations holds for an ink. Keys may be patterns, and
+  // "$AllSpotColors" stands for all inks without an entry; `exact` takes equal names only.
+  static BVString GetMappedGradationName(const BVString& ink, const BVDataBase& table, bool exact);
+
+  // One name for each channel, empty for none; null when all are empty, error 9 for an unknown one.
+  BVPtr<BVTrafo> GetGradationsTrafo(const BVArray<BVString>& names);
+
+ private:
+  struct Record {
+    BVFileSpec file;
+    BVPtr<BVGradation> gradation;  // null until it is read
+
+    BVString GetName() const;
+  };
+
+  void LoadFromLink(const BVFileSpec& file, BVDataBase* assignments);
+  void LoadFromXML(const BVFileSpec& file, BVDataBase* assignments);
+  void LoadFromChart(const BVFileSpec& file, BVDataBase* assignments);
+  void SetGradation(const BVFileSpec& file, const BVString& channel,
+                    const BVPtr<BVGradation>& gradation, BVDataBase* assignments);
+
+  mutable std::recursive_mutex mutex_;
+  BVArray<Record> records_;
+  BVArray<BVPtr<BVGradation>> registered_;
+};

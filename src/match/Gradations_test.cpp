@@ -1,0 +1,182 @@
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "base/settings/DataBase.h"
+#include "color/curve/VectorLinearization.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "color/space/NormTrafo.h"
+#include "device/build/ICCProfileLink.h"
+#include "match/GradationsMgr.h"
+#include "math/trafo/TrafoList.h"
+
+namespace {
+
+BVPtr<BVGradation> MakeGradation(const char* points) {
+  BVPtr<BVGradation> gradation = BVNew<BVGradation>();
+  gradation->ParsePoints(points);
+  return gradation;
+}
+
+TEST(Gradation, PointsAndWhatLiesBesideThem) {
+  const struct {
+    const char* points;
+    double in, out;
+  } cases[] = {
+      {"0 0 1 0.8", 0.5, 0.4},       {"0 0 1 0.8", 1, 0.8},    {"0 0 1 0.8", 1.2, 0.8},
+      {"0 0 1 0.8", -0.1, 0},        {"0.1 0.3 1 1", 0.05, 0}, {"0.1 0.3 1 1", 0.1, 0.3},
+      {"0 0 1 1 0.5 0.9", 0.5, 0.5},  // it does not rise
+      {"0 0 1 1 2", 0.5, 0.5},
+  };
+  for (const auto& c : cases) {
+    EXPECT_NEAR(MakeGradation(c.points)->Evaluate(c.in), c.out, 1e-6) << c.points << " " << c.in;
+  }
+  EXPECT_ERROR(BVError::PtrInvalid, BVGradation().Evaluate(0.5));
+
+  BVDataBase settings;
+  MakeGradation("0 0 1 1")->SaveSettings(settings);
+  EXPECT_EQ(settings.GetString("Points"), " 0.000000 0.000000 1.000000 1.000000");
+}
+
+TEST(Gradation, PointsHoldWhateverTheTransformDoes) {
+  const BVPtr<BVVectorLinearization> square = BVNew<BVVectorLinearization>(1);
+  square->SetGamma(2);
+  const BVPtr<BVGradation> gradation = MakeGradation("0 0 0.5 0.4 1 1");
+  gradation->SetTrafo(square);
+  EXPECT_NEAR(gradation->Evaluate(0.5), 0.4, 1e-6);
+  EXPECT_NEAR(gradation->Evaluate(1), 1, 1e-6);
+  gradation->ParsePoints("");
+  EXPECT_NEAR(gradation->Evaluate(0.5), 0.25, 1e-9);
+}
+
+TEST(GradationsTrafo, EachChannelHasItsOwn) {
+  const BVPtr<BVGradation> none, less = MakeGradation("0 0 1 0.8");
+  BVGradationsTrafo trafo({less, none, none, none});
+  EXPECT_EQ(trafo.GetSrcType(), kColorCMYK);
+  const BVVector result = trafo.Apply(BVVector(4, kColorCMYK, 50, 50, 0, 100));
+  EXPECT_LT(MaxDistance(result, BVVector(4, kColorCMYK, 40, 50, 0, 100)), 1e-6);
+  EXPECT_ERROR(BVError::IndexError,
+               BVGradationsTrafo({less, none, none}).Apply(BVVector(4, kColorCMYK, 0, 0, 0, 0)));
+}
+
+using GradationFiles = TestFolder;
+
+TEST_F(GradationFiles, TransferCurves) {
+  BVGradationsMgr manager;
+  BVDataBase inks;
+  const std::string path = Put("curves.xml", R"(<?xml version="1.0"?>
+<TransferCurveSet>
+  <Other Curve="1 1"/>
+  <TransferCurve Separation="Cyan" Curve="0 0 1 0.8 7"/>
+  <TransferCurve Separation="Light/Gray" Curve="0.0 0.0 0.5 0.6 1.0 1.0"/>
+</TransferCurveSet>)");
+  manager.LoadGradationFile(BVFileSpec(path.c_str()), &inks);
+  ASSERT_EQ(manager.GetGradationCount(), 2);
+  EXPECT_EQ(manager.GetGradationName(0), "Cyan (curves.xml)");
+  EXPECT_EQ(BVGradationsMgr::GetMappedGradationName("Light/Gray", inks, true),
+            "Light/Gray (curves.xml)");
+  EXPECT_NEAR(manager.GetGradation(0)->Evaluate(0.5), 0.4, 1e-6);
+  // Transforms keep what they were made with.
+  const BVPtr<BVTrafo> trafo = manager.GetGradationsTrafo({"Cyan (curves.xml)"});
+  Put("curves.xml", R"(<TransferCurveSet><TransferCurve Separation="Cyan" Curve="0 0 1 0.2"/>
+</TransferCurveSet>)");
+  manager.LoadGradationFile(BVFileSpec(path.c_str()));
+  EXPECT_EQ(manager.GetGradationCount(), 2);
+  EXPECT_NEAR(manager.GetGradation(0)->Evaluate(0.5), 0.1, 1e-6);
+  EXPECT_NEAR(trafo->Apply(BVVector(1, kColorGray, 50))[0], 40, 1e-6);
+}
+
+TEST_F(GradationFiles, DeviceLinks) {
+  const auto write = [this](const char* name, BVTrafo& trafo) {
+    BVICCDeviceProfileLink link;
+    SetDeviceLinkLut(link, &trafo, 256, 256, 5, false);
+    const BVFileSpec file((folder + name).c_str());
+    link.WriteFile(file);
+    return file;
+  };
+  BVColorLinearization curves(kColorCMYK), gray(kColorGray);
+  curves.GetCurve(3).SetGamma(2);
+  gray.GetCurve(0).SetGamma(2);
+  BVGradationsMgr manager;
+  BVDataBase inks;
+  manager.LoadGradationFile(write("inks.icc", curves), &inks);
+  ASSERT_EQ(manager.GetGradationCount(), 4);
+  EXPECT_EQ(inks.GetString("Black"), "Black (inks.icc)");
+  EXPECT_NEAR(manager.GetGradation(3)->Evaluate(0.5), 0.25, 1e-3);
+  EXPECT_NEAR(manager.GetGradation(0)->Evaluate(0.5), 0.5, 1e-3);
+
+  // Listed by its name, and read when it is needed.
+  manager.AddGradationFile(write("Dotgain.icc", gray));
+  EXPECT_EQ(manager.FindGradation("Dotgain"), 4);
+  EXPECT_EQ(manager.FindGradation("Dotgain.icm"), -1);
+  EXPECT_NEAR(manager.GetGradation(4)->Evaluate(0.5), 0.25, 1e-3);
+
+  BVDefaultColorTrafo mixing(kColorCMYK, kColorRGB);
+  EXPECT_ERROR(BVError::WrongDataType, manager.LoadGradationFile(write("other.icc", mixing)));
+  struct Swap : BVTrafo {
+    i32 GetSrcDim() const override { return 4; }
+    u32 GetSrcType() const override { return kColorCMYK; }
+    u32 GetDstType(u32) const override { return kColorCMYK; }
+    BVVector Apply(const BVVector& in) override {
+      return BVVector(4, kColorCMYK, in[1], in[0], in[2], in[3]);
+    }
+  } swap;
+  EXPECT_ERROR(BVError::InvalidTrafo, manager.LoadGradationFile(write("swap.icc", swap)));
+  EXPECT_ERROR(BVError::ICCProfileClassErr,
+               manager.LoadGradationFile(BVFileSpec("tests/data/icc/printer.icc")));
+}
+
+TEST_F(GradationFiles, MeasuredTones) {
+  const std::string path = Put("press.txt", R"(CGATS.17
+NUMBER_OF_FIELDS 5
+BEGIN_DATA_FORMAT
+GRAY CMYK_C CMYK_M CMYK_Y CMYK_K
+END_DATA_FORMAT
+NUMBER_OF_SETS 3
+BEGIN_DATA
+0 0 0 0 0
+50 60 50 50 40
+100 100 100 100 100
+END_DATA
+)");
+  BVGradationsMgr manager;
+  manager.LoadGradationFile(BVFileSpec(path.c_str()));
+  ASSERT_EQ(manager.GetGradationCount(), 4);
+  EXPECT_EQ(manager.GetGradationName(3), "Black (press.txt)");
+  EXPECT_NEAR(manager.GetGradation(0)->Evaluate(0.5), 0.6, 1e-6);
+  EXPECT_NEAR(manager.GetGradation(3)->Evaluate(0.5), 0.4, 1e-6);
+  const std::string plain = Put("plain.txt",
+                                "CGATS.17\nBEGIN_DATA_FORMAT\nGRAY\nEND_DATA_FORMAT\n"
+                                "BEGIN_DATA\n0\n100\nEND_DATA\n");
+  EXPECT_ERROR(BVError::FormatErr, manager.LoadGradationFile(BVFileSpec(plain.c_str())));
+}
+
+TEST(GradationsMgr, WhichGradationAnInkGets) {
+  BVDataBase table;
+  table.SetString("$AllSpotColors", "rest");
+  table.SetString("Spot*", "spots");
+  table.SetString("black", "K");
+  const struct {
+    const char* ink;
+    bool exact;
+    const char* gradation;
+  } cases[] = {{"Spot 1", false, "spots"}, {"spot 1", false, "spots"}, {"Orange", false, "rest"},
+               {"All", false, ""},         {"Spot 1", true, ""},       {"Black", false, "K"}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(BVGradationsMgr::GetMappedGradationName(c.ink, table, c.exact), c.gradation) << c.ink;
+  }
+}
+
+TEST(GradationsMgr, TransformsByNames) {
+  BVGradationsMgr manager;
+  EXPECT_FALSE(manager.GetGradationsTrafo({"", "", "", ""}));
+  EXPECT_ERROR(BVError::NotFound, manager.GetGradationsTrafo({"", "missing"}));
+  const BVPtr<BVVectorLinearization> square = BVNew<BVVectorLinearization>(1);
+  square->SetGamma(2);
+  manager.RegisterGradation("mine", BVNew<BVTrafo>());
+  manager.RegisterGradation("mine", square);
+  const BVPtr<BVTrafo> trafo = manager.GetGradationsTrafo({"", "", "", "mine"});
+  const BVVector result = trafo->Apply(BVVector(4, kColorCMYK, 50, 50, 50, 50));
+  EXPECT_LT(MaxDistance(result, BVVector(4, kColorCMYK, 50, 50, 50, 25)), 1e-9);
+}
+
+}  // namespace

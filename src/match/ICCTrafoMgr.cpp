@@ -1,0 +1,250 @@
+#include "match/ICCTrafoMgr.h"
+
+#include "base/core/Debug.h"
+#include "base/core/Encryption.h"
+#include "base/core/Error.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+
+namespace {
+
+constexpr u32 kPrinter = FourCC("prtr");
+
+BVString ToText(i32 number) {
+  return BVString::Format("%d", number);
+}
+BVString ToText(u32 number) {
+  return ToText(static_cast<i32>(number));
+}
+
+// A file that is replaced by another profile gets another header.
+BVString GetHeaderText(const BVICCProfile& profile) {
+  static_assert(sizeof(BVICCHeader) == 128, "no bytes without a meaning");
+  BVString text;
+  text.SetHexBytes(&profile.GetHeader(), sizeof(BVICCHeader));
+  return text;
+}
+
+i32 GetHash(const BVSpotMeasurement& measurement) {
+  BVDataBase record;
+  measurement.WriteToDataBase(record);
+  return BVEncryption::HashString(record.ToText());
+}
+
+// The inks with a number for each thing that is known of them, which changes with it.
+BVString GetInkText(const BVTrafoRequest& request) {
+  BVArray<BVString> inks;
+  const BVSpotColorTypeFilter filter(request.chain.use);
+  for (const BVString& name : request.inks.GetChannelNames()) {
+    BVString text = name;
+    const auto add = [&text](i32 hash) { text += "." + ToText(hash); };
+    if (request.spotColors) {
+      const BVPtr<BVSpotColor> color = request.spotColors->FindSpotColor(name, BVString());
+      if (color) add(color->GetHash());
+    }
+    if (request.rules) {
+      add(request.rules->GetItemByName(name, BVLibBase::kItemIsPattern, &filter).GetHash());
+    }
+    if (request.measurements) {
+      const i32 index = request.measurements->FindItem(name);
+      if (index >= 0) add(GetHash(request.measurements->GetItem(index)));
+    }
+    inks.Add(text);
+  }
+  return BVString::Join(inks, ";");
+}
+
+bool HasGradation(const BVTrafoRequest& request) {
+  for (const BVString& name : request.gradations) {
+    if (!name.IsEmpty()) return true;
+  }
+  return false;
+}
+
+// For people who read a report.
+BVString Describe(const BVTrafoRequest& request, const BVTrafo* trafo) {
+  BVString text;
+  BVArray<BVString> names, intents, custom;
+  for (const BVProfileChain::Step& step : request.chain.steps) {
+    names.Add(step.profile->GetName());
+    intents.Add(ToText(step.intent));
+  }
+  for (const BVString& part : request.custom) {
+    if (!part.IsEmpty()) custom.Add(part);
+  }
+  if (trafo) {
+    text = BVColors::GetTypeName(trafo->GetSrcType());
+    if (request.inks.GetChannelCount() > 0) {
+      text += "(" + BVString::Join(request.inks.GetChannelNames(), ",") + ")";
+    }
+    text += " --> " + BVColors::GetTypeName(trafo->GetDstType(0)) + ", ";
+    text += BVString::Join(names, " --> ");
+    if (request.correction) text += "[--> " + request.correction->GetName() + "]";
+  }
+  if (!intents.IsEmpty()) text += ", RI: " + BVString::Join(intents, " ");
+  if (!custom.IsEmpty()) text += ", Custom: " + BVString::Join(custom, " ");
+  return text;
+}
+
+}  // namespace
+
+// One build and what came of it. Guarded by the manager's mutex until it is finished.
+class BVICCTrafoMgr::Entry : public BVObject {
+ public:
+  void Wait(std::unique_lock<std::mutex>& lock) {
+    finished_.wait(lock, [this] { return isFinished_; });
+  }
+  void Finish(const BVPtr<BVTrafo>& newTrafo, const std::exception_ptr& newError, bool cancelled) {
+    trafo = newTrafo;
+    error = newError;
+    isCancelled = cancelled;
+    isFinished_ = true;
+    finished_.notify_all();
+  }
+  bool HasFailed() const { return isFinished_ && error; }
+
+  BVPtr<BVTrafo> trafo;
+  std::exception_ptr error;
+  bool isCancelled = false;
+  BVReport report;
+
+ private:
+  std::condition_variable finished_;
+  bool isFinished_ = false;
+};
+
+class BVICCTrafoMgr::EntryCache : public BVCache<BVPtr<Entry>> {
+ public:
+  void SetKeyText(const BVString& name, const BVString& value) {
+    AddKeyName(name);
+    SetKeyValue(name, value);
+  }
+
+ protected:
+  void OnAdd(BVPtr<Entry>& entry) override { Log("ADDED TO CACHE", *entry); }
+  void OnRemove(BVPtr<Entry>& entry) override { Log("REMOVE FROM CACHE", *entry); }
+
+ private:
+  static void Log(const char* what, Entry& entry) {
+    if (!BVDebug::IsEnabled(BVDebug::kCache)) return;
+    const BVString name = entry.GetName();
+    BVDebug::Write(
+        BVDebug::kCache,
+        BVString::Format("%s: %s (%d)", what, name.IsEmpty() ? entry.ClassName() : name.CStr(),
+                         static_cast<i32>(entry.GetRefCount())));
+  }
+};
+
+BVICCTrafoMgr* BVICCTrafoMgr::Get() {
+  // It stays to the end: conversions may run while other objects of the process go.
+  static BVICCTrafoMgr* const manager = new BVICCTrafoMgr;
+  return manager;
+}
+
+BVICCTrafoMgr::BVICCTrafoMgr() : cache_(std::make_unique<EntryCache>()) {}
+BVICCTrafoMgr::~BVICCTrafoMgr() = default;
+
+void BVICCTrafoMgr::Reset() {
+  const std::lock_guard lock(mutex_);
+  cache_->Clear();
+  builds_ = 0;
+}
+
+i32 BVICCTrafoMgr::GetBuildCount() const {
+  const std::lock_guard lock(mutex_);
+  return builds_;
+}
+
+BVPtr<BVTrafo> BVICCTrafoMgr::GetTrafo(const BVTrafoRequest& request) {
+  const BVArray<BVProfileChain::Step>& steps = request.chain.steps;
+  if (steps.IsEmpty() && !HasGradation(request) && request.inks.GetChannelCount() == 0) {
+    return nullptr;
+  }
+  BVTrafoRequest resolved = request;
+  u32& srcType = resolved.chain.srcType;
+  if (!srcType && !steps.IsEmpty()) srcType = steps.GetAt(0).profile->GetColorSpace();
+  if (request.dstType == kColorGray &&
+      (steps.IsEmpty() || steps.Last().profile->GetDeviceClass() != kPrinter)) {
+    // There is no press whose grays would have to look right.
+    if (srcType == kColorGray) return nullptr;
+    return BVNew<BVDefaultColorTrafo>(0, kColorGray);
+  }
+  return Lookup(resolved);
+}
+
+BVPtr<BVTrafo> BVICCTrafoMgr::Lookup(const BVTrafoRequest& request) {
+  BVPtr<Entry> entry;
+  for (bool isBuilder = false; !isBuilder;) {
+    std::unique_lock lock(mutex_);
+    SetKey(request);
+    entry = cache_->Search() ? cache_->Get() : nullptr;
+    isBuilder = !entry || entry->HasFailed();
+    if (!isBuilder) {
+      entry->Wait(lock);
+      // Somebody else's job was stopped; this one goes on.
+      if (entry->isCancelled) continue;
+      break;
+    }
+    entry = BVNew<Entry>();
+    cache_->Set(entry);
+    lock.unlock();
+    Build(request, *entry);
+  }
+  // What is finished doesn't change any more.
+  if (entry->error) std::rethrow_exception(entry->error);
+  if (BVReport* const report = request.chain.report) {
+    report->Merge(&entry->report);
+    report->AddToList("Trafo", entry->GetName());
+  }
+  return entry->trafo;
+}
+
+void BVICCTrafoMgr::Build(const BVTrafoRequest& request, Entry& entry) {
+  BVTrafoRequest own = request;
+  own.chain.report = &entry.report;
+  BVPtr<BVTrafo> trafo;
+  std::exception_ptr error;
+  bool isCancelled = false;
+  try {
+    trafo = BuildTrafo(own);
+    entry.SetName(Describe(request, trafo.GetOrNull()));
+  } catch (const BVError& failure) {
+    isCancelled = failure.GetCode() == BVError::Cancel;
+    error = std::current_exception();
+  } catch (...) {
+    error = std::current_exception();
+  }
+  const std::lock_guard lock(mutex_);
+  ++builds_;
+  entry.Finish(trafo, error, isCancelled);
+}
+
+void BVICCTrafoMgr::SetKey(const BVTrafoRequest& request) {
+  EntryCache& key = *cache_;
+  const auto set = [&key](const char* name, const BVString& value) { key.SetKeyText(name, value); };
+  const auto getSource = [](const BVPtr<BVICCProfile>& profile) {
+    return profile ? profile->GetSourceName() : BVString();
+  };
+  const BVProfileChain& chain = request.chain;
+  key.ResetKey();
+  set("ColorSpace", ToText(chain.srcType));
+  set("Output", request.dstType == kColorGray ? "GRAY" : "");
+  set("CorrectionDLProfile",
+      request.correction ? getSource(request.correction) + request.correction->GetName() : "");
+  set("Gradation", HasGradation(request) ? BVString::Join(request.gradations, ";") : "");
+  set("MergeInks", GetInkText(request));
+  set("DocColorSpace", getSource(request.document));
+  set("DstProfile", getSource(request.destination));
+  set("Type", ToText(chain.use));
+  for (i32 i = 0; i < 3; ++i) key.SetKeyText("Custom" + ToText(i), request.custom[i]);
+  set("Options", chain.options ? ToText(BVEncryption::HashString(chain.options->ToText())) : "");
+  for (i32 i = 0; i < chain.steps.GetCount(); ++i) {
+    const BVProfileChain::Step& step = chain.steps.GetAt(i);
+    const BVString index = ToText(i);
+    key.SetKeyText("Profile" + index, step.profile->GetSourceName());
+    key.SetKeyText("ProfileName" + index, step.profile->GetName());
+    key.SetKeyText("ProfileInfo" + index, GetHeaderText(*step.profile));
+    key.SetKeyText("Rendering" + index, ToText(step.intent));
+    key.SetKeyText("TrivoCMM" + index, ToText(step.linkType));
+  }
+}

@@ -1,0 +1,68 @@
+// Keeps every transform that was built for a colour space, so that the next page, document or
+// thread that asks for the same gets the one that is there. A request names all that a transform is
+// made of; equal requests share it. When several threads ask for one that is not there yet, one of
+// them builds it and the others wait.
+//
+// Any thread may call. The transforms convert pixels for all their users at the same time. Nothing
+// is dropped before the manager goes.
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+
+#include "base/core/Cache.h"
+#include "base/settings/Report.h"
+#include "color/space/InkColorSpace.h"
+#include "match/TrivoCMM.h"
+#include "spot/SpotColorRule.h"
+#include "spot/SpotColorsMgr.h"
+
+struct BVTrafoRequest {
+  BVProfileChain chain;            // its report and progress make no difference
+  u32 dstType = 0;                 // only kColorGray counts: the result is to be gray
+  BVPtr<BVICCProfile> correction;  // a device link behind everything
+  BVArray<BVString> gradations;    // names, one for each channel of the result; may be empty
+  // The named inks of the source, and what is known of them.
+  BVInkColorSpace inks;
+  BVPtr<BVSpotColorsMgr> spotColors;
+  BVPtr<BVSpotColorRulesLib> rules;
+  BVPtr<BVSpotMeasurementsLib> measurements;
+  BVPtr<BVICCProfile> document, destination;
+  BVString custom[3];  // keep requests apart that are otherwise the same
+  BVString requester;  // makes no difference
+};
+
+class BVICCTrafoMgr : public BVObject {
+ public:
+  static BVICCTrafoMgr* Get();  // of the process
+
+  BVICCTrafoMgr();
+  ~BVICCTrafoMgr() override;
+
+  // Null when nothing is to be converted. An error goes to all who wait for the transform; the next
+  // request tries again. The request's report gets what the build had to tell, and the description
+  // of the transform in its list "Trafo".
+  BVPtr<BVTrafo> GetTrafo(const BVTrafoRequest& request);
+  i32 GetBuildCount() const;  // also of those that failed
+  void Reset();               // forgets everything
+
+ private:
+  class Entry;
+  class EntryCache;
+
+  BVPtr<BVTrafo> Lookup(const BVTrafoRequest& request);
+  void Build(const BVTrafoRequest& request, Entry& entry);
+  void SetKey(const BVTrafoRequest& request);
+
+  mutable std::mutex mutex_;
+  std::unique_ptr<EntryCache> cache_;
+  i32 builds_ = 0;
+};
+
+// The transform of a request, without the cache. Null when there is nothing to do.
+BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& request);
+// Makes a transform take gray as black ink. Where it keeps that pure, and may, the result is the
+// black ink alone.
+BVPtr<BVTrafo> NewGrayAsBlackTrafo(const BVPtr<BVTrafo>& trafo, bool mayEndInGray,
+                                   double tolerance);

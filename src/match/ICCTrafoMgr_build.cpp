@@ -1,0 +1,147 @@
+// How the transform of a request is put together.
+#include "color/space/ChangeInkColorSpaceTrafo.h"
+#include "color/space/ChannelTrafos.h"
+#include "color/space/Colors.h"
+#include "color/table/LinkGenericTrafo.h"
+#include "color/table/TrafoProperties.h"
+#include "device/build/DefaultProfiles.h"
+#include "icc/profile/ProfileInks.h"
+#include "icc/trafo/ConcatProfiles.h"
+#include "match/GradationsMgr.h"
+#include "match/ICCTrafoMgr.h"
+#include "math/trafo/TrafoList.h"
+
+namespace {
+
+constexpr i32 kUsualGrid = -2;
+
+bool HasBlackInk(u32 type) {
+  return type == kColorCMYK ||
+         (BVColors::IsNColorType(type) && BVColors::GetChannelCount(type) > 3);
+}
+
+BVPtr<BVTrafo> NewTable(const BVPtr<BVTrafo>& trafo, i32 grid) {
+  const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
+  table->SetTrafo(trafo.Get(), grid);
+  return table;
+}
+
+// Something to put in front of or behind a chain; it must not take the fast path from that.
+BVPtr<BVTrafo> MakeAsFast(const BVPtr<BVTrafo>& part, const BVTrafo& chain, i32 grid) {
+  return chain.HasFast8() && !part->HasFast8() ? NewTable(part, grid) : part;
+}
+
+BVPtr<BVTrafoList> Join(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& second) {
+  return BVPtr<BVTrafoList>(new BVTrafoList{first, second}, true);
+}
+
+// The channels of a device, of which only black has a name that gray would find.
+BVInkColorSpace NameOnlyBlack(u32 type) {
+  if (type == kColorCMYK) return BVInkColorSpace::MakeCMYK();
+  BVArray<BVString> names;
+  for (i32 i = 0; i < BVColors::GetChannelCount(type); ++i) {
+    names.Add(i == 3 ? BVString("Black") : BVString::Format("%d", i));
+  }
+  BVInkColorSpace result(names);
+  result.SetColorType(type);
+  return result;
+}
+
+BVInkColorSpace GetGrayInk() {
+  BVInkColorSpace result(BVString("Black"));
+  result.SetColorType(kColorGray);
+  return result;
+}
+
+// CMYK enters a press with more inks as its process inks.
+void EnterInkProfile(BVTrafoList& list, BVProfileChain& chain) {
+  if (chain.steps.IsEmpty() || chain.srcType != kColorCMYK) return;
+  const BVICCProfile& first = *chain.steps.GetAt(0).profile;
+  if (!BVColors::IsNColorType(first.GetColorSpace())) return;
+  const BVInkColorSpace inks = GetProfileInkNames(first, false), cmyk = BVInkColorSpace::MakeCMYK();
+  if (!inks.Contains(cmyk)) return;
+  list.Append(BVNew<BVChangeInkColorSpaceTrafo>(cmyk, inks));
+  chain.srcType = first.GetColorSpace();
+}
+
+BVPtr<BVTrafo> NewInkTrafo(const BVTrafoRequest& request) {
+  const BVSpotColorRulesLib noRules;
+  return BVTrivoCMM::Get()->NewSpotColorTrafo(
+      request.chain, {.inks = &request.inks,
+                      .libraries = request.spotColors.GetOrNull(),
+                      .rules = request.rules ? request.rules.Get() : &noRules,
+                      .measurements = request.measurements.GetOrNull(),
+                      .document = request.document,
+                      .destination = request.destination});
+}
+
+void AppendGradations(BVTrafoList& list, const BVArray<BVString>& names) {
+  if (names.IsEmpty()) return;
+  const bool onlyBlack = list.GetDstType(0) == kColorGray && names.GetCount() == 4;
+  const BVPtr<BVTrafo> gradations = BVGradationsMgr::Get()->GetGradationsTrafo(
+      onlyBlack ? BVArray<BVString>{names.GetAt(3)} : names);
+  if (gradations) list.Append(MakeAsFast(gradations, list, 2));
+}
+
+BVPtr<BVTrafo> NewCorrection(const BVICCProfile& link, u32 srcType) {
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  AppendProfileTrafo(*list, link, 0, BVProfileSide::kDevice);
+  const u32 type = list->GetSrcType();
+  if (srcType == kColorGray && (type == kColorCMYK || BVColors::IsNColorType(type))) {
+    list->Prepend(BVNew<BVGray2AnyTrafo>(type));
+  }
+  return NewTable(list, kUsualGrid);
+}
+
+}  // namespace
+
+BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
+  BVTrafoRequest request = given;
+  BVProfileChain& chain = request.chain;
+  const u32 srcType = chain.srcType;
+  if (request.dstType == kColorGray && !chain.steps.IsEmpty()) {
+    BVPtr<BVICCProfile>& last = chain.steps[chain.steps.GetCount() - 1].profile;
+    last = MakeGrayProfile(*last);
+  }
+
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  if (srcType == kColorLab) list->Append(BVNew<BVDefaultColorTrafo>(kColorLab, kColorLab));
+  if (request.inks.GetChannelCount() > 0) {
+    list->Append(NewInkTrafo(request));
+  } else {
+    EnterInkProfile(*list, chain);
+    BVTrivoCMM::Get()->AppendChainTrafos(list.Get(), chain);
+  }
+  if (list->GetCount() == 0) list->Append(BVNew<BVDefaultColorTrafo>(srcType, srcType));
+  AppendGradations(*list, request.gradations);
+
+  BVPtr<BVTrafo> result = list;
+  if (!list->HasFast8()) result = NewTable(list, kUsualGrid);
+  if (request.correction) {
+    result = Join(result, NewCorrection(*request.correction, result->GetDstType(0)));
+  }
+  if (srcType == kColorGray) {
+    result = NewGrayAsBlackTrafo(result, HasBlackInk(result->GetDstType(0)), 0.01);
+  }
+  return result;
+}
+
+BVPtr<BVTrafo> NewGrayAsBlackTrafo(const BVPtr<BVTrafo>& trafo, bool mayEndInGray,
+                                   double tolerance) {
+  const u32 srcType = trafo->GetSrcType(), dstType = trafo->GetDstType(0);
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(trafo);
+  if (mayEndInGray && HasBlackInk(dstType) && IsNeutralRampPreserved(trafo.Get(), tolerance)) {
+    list->Append(BVNew<BVChangeInkColorSpaceTrafo>(NameOnlyBlack(dstType), GetGrayInk()));
+  }
+  if (srcType != kColorGray) {
+    BVPtr<BVTrafo> front;
+    if (HasBlackInk(srcType)) {
+      front = BVNew<BVChangeInkColorSpaceTrafo>(GetGrayInk(), NameOnlyBlack(srcType));
+    } else {
+      front = BVNew<BVGray2AnyTrafo>(srcType);
+    }
+    list->Prepend(MakeAsFast(front, *trafo, 0));
+  }
+  return list;
+}

@@ -1,0 +1,182 @@
+#include "match/ICCTrafoMgr.h"
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "base/core/Error_test.h"
+#include "base/core/Progress.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/Colors.h"
+#include "icc/trafo/ConcatProfiles.h"
+#include "link/Profiles_test.h"
+#include "match/GradationsMgr.h"
+#include "math/trafo/TrafoList.h"
+
+namespace {
+
+BVPtr<BVICCProfile> Read(const BVFileSpec& file) {
+  BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->ReadFile(file);
+  return profile;
+}
+
+class TrafoMgr : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  }
+  static BVTrafoRequest MakeRequest(const BVFileSpec& src, const BVFileSpec& dst, u32 intent) {
+    BVTrafoRequest request;
+    request.chain.steps.Add({Read(src), intent});
+    request.chain.steps.Add({Read(dst), intent});
+    return request;
+  }
+
+  BVPtr<BVICCTrafoMgr> manager_ = BVNew<BVICCTrafoMgr>();
+};
+
+TEST_F(TrafoMgr, ConvertsThroughTheProfiles) {
+  const BVTrafoRequest request = MakeRequest(kScreenFile, kPressFile, kIntentRelative);
+  const auto trafo = manager_->GetTrafo(request);
+  ASSERT_TRUE(trafo->HasFast8());
+  const u8 rgb[] = {200, 100, 50};
+  u8 cmyk[4];
+  trafo->Convert8(1, 1, rgb, cmyk, 0, 0);
+  const double wanted[] = {16.5438, 74.8379, 100, 4.9195};  // transicc of Little CMS 2.14
+  for (i32 i = 0; i < 4; ++i) EXPECT_NEAR(cmyk[i] / 2.55, wanted[i], 1.5) << i;
+}
+
+TEST_F(TrafoMgr, EqualRequestsShareOneTransform) {
+  const auto make = [] { return MakeRequest(kScreenFile, kPressFile, kIntentRelative); };
+  const auto first = manager_->GetTrafo(make());
+  BVTrafoRequest request = make();
+  BVReport report;
+  request.requester = "7";
+  request.chain.report = &report;
+  request.chain.srcType = kColorRGB;
+  EXPECT_EQ(manager_->GetTrafo(request), first);
+  EXPECT_EQ(manager_->GetTrafo(request), first);
+  EXPECT_EQ(manager_->GetBuildCount(), 1);
+  ASSERT_EQ(report.GetListCount("Trafo"), 1);
+  const BVString text = report.GetListValue("Trafo", 0);
+  EXPECT_GE(text.Find("RGB --> CMYK, "), 0) << text.CStr();
+  EXPECT_GE(text.Find(", RI: 1 1"), 0) << text.CStr();
+
+  // Whatever else a transform is made of sets them apart.
+  using Change = void (*)(BVTrafoRequest&);
+  BVDataBase options;
+  options.SetString("CompareOutputConditions", "0");
+  const Change changes[] = {
+      [](BVTrafoRequest& r) { r.custom[1] = "x"; },
+      [](BVTrafoRequest& r) { r.chain.steps[0].intent = 0; },
+      [](BVTrafoRequest& r) { r.chain.use = 1; },
+      [](BVTrafoRequest& r) { r.document = Read(kPressFile); },
+      [](BVTrafoRequest& r) { r.chain.steps[0].profile = Read(kAdobeFile); },
+      [](BVTrafoRequest& r) { r.chain.steps.Add(r.chain.steps.GetAt(0)); },
+  };
+  i32 builds = 1;
+  for (const Change change : changes) {
+    BVTrafoRequest other = make();
+    change(other);
+    EXPECT_NE(manager_->GetTrafo(other), first) << builds;
+    EXPECT_EQ(manager_->GetBuildCount(), ++builds);
+  }
+  BVTrafoRequest other = make();
+  other.chain.options = &options;
+  EXPECT_NE(manager_->GetTrafo(other), first);
+}
+
+TEST_F(TrafoMgr, ManyThreadsGetOneTransform) {
+  constexpr int kThreads = 16;
+  std::vector<BVPtr<BVTrafo>> trafos(kThreads);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&, i] {
+      trafos[static_cast<size_t>(i)] =
+          manager_->GetTrafo(MakeRequest(kScreenFile, kPressFile, kIntentRelative));
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(manager_->GetBuildCount(), 1);
+  for (const BVPtr<BVTrafo>& trafo : trafos) EXPECT_EQ(trafo, trafos[0]);
+  EXPECT_TRUE(trafos[0]);
+}
+
+TEST_F(TrafoMgr, ErrorsGoToAllThreadsAndAreNotKept) {
+  BVTrafoRequest request = MakeRequest(kScreenFile, kPressFile, kIntentRelative);
+  request.gradations = {"", "", "", "made later"};
+  std::atomic<int> failures = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&, request] {
+      try {
+        manager_->GetTrafo(request);
+      } catch (const BVError& error) {
+        failures += error.GetCode() == BVError::NotFound;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(failures, 4);
+  BVGradationsMgr::Get()->RegisterGradation("made later", BVNew<BVTrafo>());
+  EXPECT_TRUE(manager_->GetTrafo(request));
+}
+
+TEST_F(TrafoMgr, WhatNeedsNoProfiles) {
+  BVTrafoRequest request;
+  EXPECT_FALSE(manager_->GetTrafo(request));
+  request.gradations = {"", ""};
+  EXPECT_FALSE(manager_->GetTrafo(request));
+  request = MakeRequest(kPressFile, kScreenFile, kIntentRelative);
+  request.dstType = kColorGray;
+  EXPECT_EQ(manager_->GetTrafo(request)->GetDstType(0), kColorGray);
+  request.chain.srcType = kColorGray;
+  EXPECT_FALSE(manager_->GetTrafo(request));
+  EXPECT_EQ(manager_->GetBuildCount(), 0);
+}
+
+TEST_F(TrafoMgr, GrayForAPress) {
+  BVTrafoRequest request = MakeRequest(kScreenFile, kPressFile, kIntentRelative);
+  request.dstType = kColorGray;
+  const auto trafo = manager_->GetTrafo(request);
+  EXPECT_EQ(trafo->GetDstType(0), kColorGray);
+  EXPECT_NEAR(trafo->Apply(BVVector(3, kColorRGB, 255, 255, 255))[0], 0, 1);
+  EXPECT_GT(trafo->Apply(BVVector(3, kColorRGB, 0, 0, 0))[0], 95);
+  EXPECT_EQ(manager_->GetTrafo(request), trafo);
+  EXPECT_EQ(request.chain.steps.Last().profile->GetColorSpace(), kColorCMYK);
+}
+
+TEST_F(TrafoMgr, GrayDataAreBlackInk) {
+  BVTrafoRequest request = MakeRequest(kPressFile, kAdobeFile, kIntentRelative);
+  request.chain.srcType = kColorGray;
+  const auto trafo = manager_->GetTrafo(request);
+  request.chain.srcType = kColorCMYK;
+  const auto inks = manager_->GetTrafo(request);
+  EXPECT_EQ(trafo->GetSrcType(), kColorGray);
+  const BVVector rgb = trafo->Apply(BVVector(1, kColorGray, 40));
+  EXPECT_LT(MaxDistance(rgb, inks->Apply(BVVector(4, kColorCMYK, 0, 0, 0, 40))), 1.5);
+}
+
+TEST(GrayAsBlack, EndsInBlackInkWhereThatIsPure) {
+  struct Press : BVTrafo {
+    explicit Press(double cyan) : cyan_(cyan) {}
+    i32 GetSrcDim() const override { return 4; }
+    u32 GetSrcType() const override { return kColorCMYK; }
+    u32 GetDstType(u32) const override { return kColorCMYK; }
+    BVVector Apply(const BVVector& in) override {
+      return BVVector(4, kColorCMYK, in[0] + cyan_ * in[3] * (1 - in[3] / 100), in[1], in[2],
+                      in[3]);
+    }
+    double cyan_;
+  };
+  const BVVector gray(1, kColorGray, 50);
+  const auto pure = NewGrayAsBlackTrafo(BVNew<Press>(0.0), true, 0.01);
+  EXPECT_EQ(pure->GetDstType(0), kColorGray);
+  EXPECT_EQ(pure->Apply(gray)[0], 50);
+  const auto mixed = NewGrayAsBlackTrafo(BVNew<Press>(0.5), true, 0.01);
+  EXPECT_EQ(mixed->GetDstType(0), kColorCMYK);
+  EXPECT_EQ(mixed->Apply(gray)[3], 50);
+}
+
+}  // namespace
