@@ -1,0 +1,89 @@
+#include "pdf/document/ColorTrafos.h"
+
+#include <algorithm>
+
+#include "color/space/ChannelTrafos.h"
+#include "color/space/Colors.h"
+#include "math/trafo/TrafoList.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/object/ComplexObject.h"
+#include "pdf/object/Limits.h"
+#include "pdf/object/PDFError.h"
+
+namespace {
+
+bool IsScaled(u32 type) {
+  return type == kColorRGB || type == kColorCMYK || BVColors::IsNColorType(type);
+}
+
+u32 GetCalibratedType(const PDFObj& space) {
+  const PDFAtom family = GetPDFColorSpaceFamily(space);
+  const bool isCalibrated = family == "CalRGB"_pdf || family == "CalGray"_pdf;
+  return isCalibrated ? GetPDFColorSpaceType(space) : 0;
+}
+
+}  // namespace
+
+PDF2ColorTrafo::PDF2ColorTrafo(const PDFObj& space) : PDF2ColorTrafo(GetPDFColorSpaceType(space)) {}
+
+BVVector PDF2ColorTrafo::Apply(const BVVector& in) {
+  if (IsScaled(type_)) return BVNorm2ColorTrafo::Apply(in);
+  BVVector out = in;
+  if (type_ == kColorGray) {
+    out[0] = 1 - out[0];
+    return BVNorm2ColorTrafo::Apply(out);
+  }
+  if (type_ && out.GetDim() == GetDstDim(0)) out.SetType(type_);
+  return out;
+}
+
+Color2PDFTrafo::Color2PDFTrafo(u32 type, const PDFObj& space)
+    : BVColor2NormTrafo(type ? type : GetCalibratedType(space)) {
+  if (!BVColors::IsNColorType(type_)) return;
+  const BVArray<BVString> names = GetPDFInkNames(space);
+  inkScale_.SetDim(names.GetCount());
+  for (i32 i = 0; i < names.GetCount(); ++i) {
+    inkScale_[i] = BVInkColorSpace::IsRGBChannelName(names.GetAt(i)) ? 255 : 100;
+  }
+}
+
+BVVector Color2PDFTrafo::Apply(const BVVector& in) {
+  if (type_ != kColorGray && !IsScaled(type_)) return in;
+  if (inkScale_.GetDim() == 0) {
+    BVVector out = BVColor2NormTrafo::Apply(in);
+    if (type_ == kColorGray) out[0] = 1 - out[0];
+    return out;
+  }
+  BVVector out = in;
+  for (i32 i = 0; i < out.GetDim(); ++i) out[i] /= inkScale_.Get(i);
+  return out;
+}
+
+BVArray<u8> GetPDFIndexedLookup(const PDFObj& space) {
+  const i64 components = GetPDFColorSpaceComponentCount(space.ArrayAt(1));
+  const i64 needed = components * (i64{space.ArrayAt(2).GetInt()} + 1);
+  const PDFObj& lookup = space.ArrayAt(3);
+  if (lookup.GetType() == PDFObj::kString) {
+    if (lookup.GetStringLength() < needed) {
+      ThrowPDFError(pdfErrBadData, "Indexed color space: lookup string too short", "PDFTools",
+                    __LINE__);
+    }
+    return lookup.GetStringBytes();
+  }
+  BVArray<u8> colors;
+  if (lookup.GetType() != PDFObj::kStream) return colors;
+  if (needed > kPDFMaxDecodedBytes.Get()) BVRaise(BVError::OutOfRange, "PDFTools", __LINE__);
+  // The space may claim any number of colours: memory is taken as they arrive.
+  constexpr i64 kPiece = 1 << 16;
+  const BVPtr<BVStream> data = lookup.OpenStream(PDFStream::kDecoded);
+  while (colors.GetCount() < needed) {
+    const i32 start = colors.GetCount();
+    const i64 size = std::min(needed - start, kPiece);
+    colors.SetSizeUninitialized(CheckedIntCast(start + size));
+    if (static_cast<i64>(data->Read(colors.GetBuffer() + start, static_cast<u64>(size))) < size) {
+      ThrowPDFError(pdfErrBadData, "Indexed color space: lookup stream too short", "PDFTools",
+                    __LINE__);
+    }
+  }
+  return colors;
+}
