@@ -27,6 +27,10 @@ inline constexpr PDFLimit kPDFMaxDecodedBytes{"PDFMaxDecodedBytes", i64{1} << 30
 // hold a gigabyte of it.
 inline constexpr PDFLimit kPDFMaxUnpacking{"PDFMaxUnpacking", 100};
 inline constexpr i64 kPDFFreeUnpacking = i64{16} << 20;
+// Numbers that a function may hold, with all functions within it: samples and steps of programs.
+inline constexpr PDFLimit kPDFMaxFunctionValues{"PDFMaxFunctionValues", 1 << 25};
+// The text of a calculator function.
+inline constexpr PDFLimit kPDFMaxCalculatorBytes{"PDFMaxCalculatorBytes", 1 << 20};
 // Bytes that an image codec may use for one image.
 inline constexpr PDFLimit kPDFMaxCodecMemory{"PDFMaxCodecMemory", i64{2} << 30};
 // Scans of a progressive JPEG image: each costs a pass over the whole image.

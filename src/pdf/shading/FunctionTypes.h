@@ -1,0 +1,87 @@
+// The four kinds of PDF functions. Only NewPDFFunctionTrafo makes them.
+#pragma once
+
+#include "math/grid/LutTrafo.h"
+#include "pdf/shading/FunctionTrafo.h"
+
+// The first numbers of an array; one that is missing is PDF error 2.
+BVVector ReadPDFNumbers(const PDFObj& array, i32 count);
+
+// The samples of a function as a table, each from 0 to 1.
+class BVPDFLutTrafo : public BVLutTrafo {
+ public:
+  BVPDFLutTrafo() : BVLutTrafo(BVHyperSquareWeights::kSimplexLinearFourth) {}
+  BVPDFLutTrafo(const BVPDFLutTrafo&) = delete;
+  BVPDFLutTrafo& operator=(const BVPDFLutTrafo&) = delete;
+
+  // Where the data are short, what is missing is 0.
+  void ReadSamples(const PDFObj& function, i32 inputs, i32 outputs, PDFFunctionLimits& limits);
+  BVVector GetGridValue(i32 point) override { return table_.GetNormalized(point); }
+  bool HasPlainValues() const override { return true; }
+
+ private:
+  BVArray<double> samples_;  // what the table looks at
+};
+
+// Sampled.
+class PDFFunctionType0Trafo : public PDFFunctionTrafo {
+ public:
+  BVVector Apply(const BVVector& in) override;
+  void ReadFunction(const PDFObj& function, PDFFunctionLimits& limits) override;
+
+ private:
+  BVPDFLutTrafo samples_;
+  BVVector encode_, decode_;
+};
+
+// From one colour to another, by a power.
+class PDFFunctionType2Trafo : public PDFFunctionTrafo {
+ public:
+  BVVector Apply(const BVVector& in) override;
+  void ReadFunction(const PDFObj& function, PDFFunctionLimits& limits) override;
+
+ private:
+  BVVector c0_, c1_;
+  double exponent_ = 1;
+};
+
+// Other functions, side by side along one input.
+class PDFFunctionType3Trafo : public PDFFunctionTrafo {
+ public:
+  BVVector Apply(const BVVector& in) override;
+  void ReadFunction(const PDFObj& function, PDFFunctionLimits& limits) override;
+
+ private:
+  void ReadRange();
+
+  BVArray<BVPtr<PDFFunctionTrafo>> functions_;  // null for a type that there is not
+  BVVector bounds_, encode_;                    // bounds_ holds both ends of the domain as well
+};
+
+// A number, truth value or procedure of a calculator program, or an operator.
+struct PDFCalculatorValue {
+  enum Kind : u8 { kInteger, kReal, kBoolean, kProcedure, kOperator };
+
+  Kind kind;
+  union {
+    i32 integer;  // or the place of the operator in the list of all
+    double real;
+    bool boolean;
+    struct {
+      i32 first, end;  // places in the program
+    } procedure;
+  };
+};
+
+// A program for a stack, in a small part of PostScript.
+class PDFFunctionType4Trafo : public PDFFunctionTrafo {
+ public:
+  BVVector Apply(const BVVector& in) override;
+  void ReadFunction(const PDFObj& function, PDFFunctionLimits& limits) override;
+
+ private:
+  PDFCalculatorValue Compile(const PDFObj& procedure, i32 depth, PDFFunctionLimits& limits);
+
+  BVArray<PDFCalculatorValue> program_;  // the procedures, each in one piece
+  PDFCalculatorValue main_ = {};
+};

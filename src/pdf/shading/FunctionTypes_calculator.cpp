@@ -1,0 +1,472 @@
+// Calculator functions: programs are made into one row of values and operators when they are read,
+// and run on a stack of fixed size.
+#include <algorithm>
+#include <cmath>
+
+#include "base/io/Filter.h"
+#include "base/io/ReadAll.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/Limits.h"
+#include "pdf/object/PDFError.h"
+#include "pdf/shading/FunctionTypes.h"
+
+namespace {
+
+using Value = PDFCalculatorValue;
+
+#define PDF_CALCULATOR_OPERATORS(X)                                                                \
+  X(kAbs, "abs")                                                                                   \
+  X(kAdd, "add") X(kAtan, "atan") X(kCeiling, "ceiling") X(kCos, "cos") X(kCvi, "cvi")             \
+      X(kCvr, "cvr") X(kDiv, "div") X(kExp, "exp") X(kFloor, "floor") X(kIdiv, "idiv")             \
+          X(kLn, "ln") X(kLog, "log") X(kMod, "mod") X(kMul, "mul") X(kNeg, "neg")                 \
+              X(kRound, "round") X(kSin, "sin") X(kSqrt, "sqrt") X(kSub, "sub")                    \
+                  X(kTruncate, "truncate") X(kAnd, "and") X(kBitshift, "bitshift") X(kEq, "eq")    \
+                      X(kFalse, "false") X(kGe, "ge") X(kGt, "gt") X(kLe, "le") X(kLt, "lt")       \
+                          X(kNe, "ne") X(kNot, "not") X(kOr, "or") X(kTrue, "true") X(kXor, "xor") \
+                              X(kIf, "if") X(kIfelse, "ifelse") X(kCopy, "copy") X(kDup, "dup")    \
+                                  X(kExch, "exch") X(kIndex, "index") X(kPop, "pop")               \
+                                      X(kRoll, "roll")
+
+enum Operator : i32 {
+#define OPERATOR(id, name) id,
+  PDF_CALCULATOR_OPERATORS(OPERATOR)
+#undef OPERATOR
+};
+
+constexpr PDFAtom kOperatorNames[] = {
+#define OPERATOR(id, name) name##_pdf,
+    PDF_CALCULATOR_OPERATORS(OPERATOR)
+#undef OPERATOR
+};
+
+constexpr double kDegree = 0.017453292519943295;  // in radians
+// Procedures within each other, and as deep as they may call each other.
+constexpr i32 kMaxCalls = 500;
+
+// The parser of objects knows arrays but no procedures.
+class MapBraceStream : public BVFilter {
+ public:
+  u64 Read(void* buffer, u64 size) override {
+    if (!GetStream()) return 0;
+    size = GetStream()->Read(buffer, size);
+    u8* const bytes = static_cast<u8*>(buffer);
+    std::replace(bytes, bytes + size, '{', '[');
+    std::replace(bytes, bytes + size, '}', ']');
+    return size;
+  }
+};
+
+Value MakeInteger(i32 integer) {
+  Value value;
+  value.kind = Value::kInteger;
+  value.integer = integer;
+  return value;
+}
+
+Value MakeReal(double real) {
+  Value value;
+  value.kind = Value::kReal;
+  value.real = real;
+  return value;
+}
+
+Value MakeBoolean(bool boolean) {
+  Value value;
+  value.kind = Value::kBoolean;
+  value.boolean = boolean;
+  return value;
+}
+
+// As a real where it needs more than 32 bits.
+Value MakeWhole(i64 whole) {
+  const i32 integer = static_cast<i32>(whole);
+  return integer == whole ? MakeInteger(integer) : MakeReal(static_cast<double>(whole));
+}
+
+[[noreturn]] void RaiseCalculator(i32 line) {
+  ThrowPDFError(pdfErrBadData, "Error in Type 4 function (PostScript)", "PDFFunctionTrafo", line);
+}
+
+double ToReal(const Value& value) {
+  if (value.kind == Value::kInteger) return value.integer;
+  if (value.kind != Value::kReal) {
+    ThrowPDFError(pdfErrExpectedNumber, "pdfErrExpectedNumber", "PDFFunctionTrafo", __LINE__);
+  }
+  return value.real;
+}
+
+// The nearest integer, or the nearest that there is.
+i32 ToInteger(const Value& value) {
+  if (value.kind == Value::kInteger) return value.integer;
+  const double whole = std::floor(ToReal(value) + 0.5);
+  if (std::isnan(whole)) return 0;
+  return static_cast<i32>(std::clamp(whole, double{INT32_MIN}, double{INT32_MAX}));
+}
+
+bool ToBoolean(const Value& value) {
+  if (value.kind != Value::kBoolean) {
+    ThrowPDFError(pdfErrExpectedBoolean, "pdfErrExpectedBoolean", "PDFFunctionTrafo", __LINE__);
+  }
+  return value.boolean;
+}
+
+// One run of a program.
+class Calculator {
+ public:
+  explicit Calculator(const BVArray<Value>& program)
+      : program_(program.GetData()), stepsLeft_(10 * i64{program.GetCount()} + 1000) {}
+
+  void SetTrace(BVStream* trace, PDFDoc* document) {
+    trace_ = trace;
+    document_ = document;
+  }
+
+  void Push(const Value& value) {
+    if (size_ == kMaxSize) RaiseCalculator(__LINE__);
+    stack_[size_++] = value;
+  }
+  double GetResult(i32 index) const {
+    if (index >= size_) BVRaise(BVError::IndexError, "PDFFunctionTrafo", __LINE__);
+    return ToReal(stack_[index]);
+  }
+
+  void ExecuteCalculatorProcedure(const Value& procedure);
+
+ private:
+  // Programs of real files use a few dozen places.
+  static constexpr i32 kMaxSize = 1000;
+
+  void ExecuteCalculatorOperator(Operator op);
+
+  Value& Top(i32 depth = 0) {
+    if (depth < 0 || depth >= size_) BVRaise(BVError::IndexError, "PDFFunctionTrafo", __LINE__);
+    return stack_[size_ - 1 - depth];
+  }
+  Value PopOperand() {
+    const Value value = Top();
+    --size_;
+    return value;
+  }
+  double PopReal() { return ToReal(PopOperand()); }
+  i32 PopInteger() { return ToInteger(PopOperand()); }
+  i32 PopDivisor() {
+    const i32 divisor = PopInteger();
+    if (divisor == 0) RaiseCalculator(__LINE__);
+    return divisor;
+  }
+  void PushReal(double real) { Push(MakeReal(real)); }
+
+  // Integers stay integers while the result is small.
+  template <class Function>
+  void Calculate(Function function) {
+    const Value b = PopOperand(), a = PopOperand();
+    const double result = function(ToReal(a), ToReal(b));
+    const bool isInteger =
+        a.kind == Value::kInteger && b.kind == Value::kInteger && std::fabs(result) < 0x1p27;
+    Push(isInteger ? MakeInteger(static_cast<i32>(result)) : MakeReal(result));
+  }
+  // Integers are whole already.
+  template <class Function>
+  void Round(Function function) {
+    Value& top = Top();
+    if (top.kind != Value::kInteger) top = MakeReal(function(ToReal(top)));
+  }
+  template <class Function>
+  void Compare(Function function) {
+    const double b = PopReal(), a = PopReal();
+    Push(MakeBoolean(function(a, b)));
+  }
+  template <class Function>
+  void Combine(Function function) {
+    const Value b = PopOperand(), a = PopOperand();
+    const bool areBoolean = a.kind == Value::kBoolean && b.kind == Value::kBoolean;
+    Push(areBoolean ? MakeBoolean(function(i32{a.boolean}, i32{b.boolean}))
+                    : MakeInteger(function(ToInteger(a), ToInteger(b))));
+  }
+  bool PopEquality() {
+    const Value b = PopOperand(), a = PopOperand();
+    const bool areBoolean = a.kind == Value::kBoolean && b.kind == Value::kBoolean;
+    return areBoolean ? a.boolean == b.boolean : ToReal(a) == ToReal(b);
+  }
+  void Copy(i32 count);
+  void Roll(i32 count, i32 places);
+
+  PDFObj ToObject(const Value& value) const;
+  void WriteStack();
+
+  const Value* const program_;
+  i64 stepsLeft_;
+  i32 callsLeft_ = kMaxCalls;
+  i32 size_ = 0;
+  BVStream* trace_ = nullptr;
+  PDFDoc* document_ = nullptr;
+  Value stack_[kMaxSize];
+};
+
+// A program has no loops, and each of its procedures runs once at most, unless it copied one on the
+// stack. Such a copy can call itself, and then the steps or calls run out.
+void Calculator::ExecuteCalculatorProcedure(const Value& procedure) {
+  if (procedure.kind != Value::kProcedure) {
+    ThrowPDFError(pdfErrExpectedArray, "pdfErrExpectedArray", "PDFFunctionTrafo", __LINE__);
+  }
+  const i32 first = procedure.procedure.first, end = procedure.procedure.end;
+  stepsLeft_ -= end - first;
+  if (stepsLeft_ < 0 || --callsLeft_ < 0) RaiseCalculator(__LINE__);
+  for (i32 i = first; i < end; ++i) {
+    const Value& step = program_[i];
+    if (step.kind != Value::kOperator) {
+      Push(step);
+      continue;
+    }
+    if (trace_) {
+      WriteStack();
+      trace_->PutText("\t").PutText(kOperatorNames[step.integer].CStr()).PutText("\n");
+    }
+    ExecuteCalculatorOperator(static_cast<Operator>(step.integer));
+    if (trace_) {
+      trace_->PutText("-->");
+      WriteStack();
+      trace_->PutText("\n\n");
+    }
+  }
+  ++callsLeft_;
+}
+
+void Calculator::ExecuteCalculatorOperator(Operator op) {
+  switch (op) {
+    case kAbs:
+    case kNeg: {
+      Value& top = Top();
+      const double number = ToReal(top);
+      if (op == kAbs && number >= 0) return;
+      top = top.kind == Value::kInteger ? MakeWhole(-i64{top.integer}) : MakeReal(-number);
+      return;
+    }
+    case kAdd:
+      return Calculate([](double a, double b) { return a + b; });
+    case kSub:
+      return Calculate([](double a, double b) { return a - b; });
+    case kMul:
+      return Calculate([](double a, double b) { return a * b; });
+    case kDiv: {
+      const double divisor = PopReal(), dividend = PopReal();
+      if (divisor == 0) RaiseCalculator(__LINE__);
+      return PushReal(dividend / divisor);
+    }
+    case kIdiv: {
+      const i32 divisor = PopDivisor();
+      return Push(MakeWhole(i64{PopInteger()} / divisor));
+    }
+    case kMod: {
+      const i32 divisor = PopDivisor();
+      return Push(MakeWhole(i64{PopInteger()} % divisor));
+    }
+    case kAtan: {
+      const double x = PopReal(), y = PopReal(), angle = std::atan2(y, x) / kDegree;
+      return PushReal(angle < 0 ? angle + 360 : angle);
+    }
+    case kSin:
+      return PushReal(std::sin(PopReal() * kDegree));
+    case kCos:
+      return PushReal(std::cos(PopReal() * kDegree));
+    case kExp: {
+      const double exponent = PopReal(), base = PopReal();
+      const bool isDefined = base >= 0 || exponent == std::trunc(exponent);
+      return PushReal(isDefined ? std::pow(base, exponent) : 0);
+    }
+    case kLn:
+    case kLog: {
+      const double number = PopReal();
+      if (number <= 0) RaiseCalculator(__LINE__);
+      return PushReal(op == kLn ? std::log(number) : std::log10(number));
+    }
+    case kSqrt: {
+      const double number = PopReal();
+      if (number < 0) RaiseCalculator(__LINE__);
+      return PushReal(std::sqrt(number));
+    }
+    case kCeiling:
+      return Round([](double x) { return std::ceil(x); });
+    case kFloor:
+      return Round([](double x) { return std::floor(x); });
+    case kRound:
+      return Round([](double x) { return std::round(x); });
+    case kTruncate:
+      return Round([](double x) { return std::trunc(x); });
+    case kCvi:
+      Round([](double x) { return std::trunc(x); });
+      return Push(MakeInteger(PopInteger()));
+    case kCvr:
+      return PushReal(PopReal());
+
+    case kAnd:
+      return Combine([](i32 a, i32 b) { return a & b; });
+    case kOr:
+      return Combine([](i32 a, i32 b) { return a | b; });
+    case kXor:
+      return Combine([](i32 a, i32 b) { return a ^ b; });
+    case kNot: {
+      Value& top = Top();
+      top = top.kind == Value::kBoolean ? MakeBoolean(!top.boolean) : MakeInteger(~ToInteger(top));
+      return;
+    }
+    case kBitshift: {
+      const u32 shift = static_cast<u32>(PopInteger());
+      const i32 bits = PopInteger();
+      const bool isLeft = static_cast<i32>(shift) >= 0;
+      return Push(MakeInteger(isLeft ? static_cast<i32>(static_cast<u32>(bits) << (shift & 31))
+                                     : bits >> (-shift & 31)));
+    }
+    case kEq:
+      return Push(MakeBoolean(PopEquality()));
+    case kNe:
+      return Push(MakeBoolean(!PopEquality()));
+    case kGe:
+      return Compare([](double a, double b) { return a >= b; });
+    case kGt:
+      return Compare([](double a, double b) { return a > b; });
+    case kLe:
+      return Compare([](double a, double b) { return a <= b; });
+    case kLt:
+      return Compare([](double a, double b) { return a < b; });
+    case kTrue:
+    case kFalse:
+      return Push(MakeBoolean(op == kTrue));
+
+    case kIf: {
+      const Value procedure = PopOperand();
+      if (ToBoolean(PopOperand())) ExecuteCalculatorProcedure(procedure);
+      return;
+    }
+    case kIfelse: {
+      const Value otherwise = PopOperand(), procedure = PopOperand();
+      return ExecuteCalculatorProcedure(ToBoolean(PopOperand()) ? procedure : otherwise);
+    }
+
+    case kCopy:
+      return Copy(PopInteger());
+    case kDup:
+      return Push(Top());
+    case kExch:
+      return std::swap(Top(), Top(1));
+    case kIndex:
+      return Push(Top(PopInteger()));
+    case kPop:
+      PopOperand();
+      return;
+    case kRoll: {
+      const i32 places = PopInteger();
+      return Roll(PopInteger(), places);
+    }
+  }
+}
+
+void Calculator::Copy(i32 count) {
+  if (count < 1) return;
+  Top(count - 1);
+  for (i32 i = 0; i < count; ++i) Push(Top(count - 1));
+}
+
+void Calculator::Roll(i32 count, i32 places) {
+  if (count < 1) return;
+  Value* const bottom = &Top(count - 1);
+  places %= count;
+  if (places < 0) places += count;
+  std::rotate(bottom, bottom + count - places, bottom + count);
+}
+
+PDFObj Calculator::ToObject(const Value& value) const {
+  switch (value.kind) {
+    case Value::kInteger:
+      return PDFObj(value.integer);
+    case Value::kReal:
+      return PDFObj(value.real);
+    case Value::kBoolean:
+      return PDFObj(value.boolean);
+    case Value::kOperator:
+      return PDFObj(kOperatorNames[value.integer], false);
+    default:
+      break;
+  }
+  const PDFObj result = PDFObj::NewArray();
+  for (i32 i = value.procedure.first; i < value.procedure.end; ++i) {
+    result.ArrayAppend(ToObject(program_[i]));
+  }
+  return result;
+}
+
+void Calculator::WriteStack() {
+  if (!document_) BVRaise(BVError::PtrInvalid, "PDFFunctionTrafo", __LINE__);
+  for (i32 i = 0; i < size_; ++i) {
+    trace_->PutText("\t").PutString(document_->ObjectToString(ToObject(stack_[i])));
+  }
+}
+
+}  // namespace
+
+void PDFFunctionType4Trafo::ReadFunction(const PDFObj& function, PDFFunctionLimits& limits) {
+  PDFFunctionTrafo::ReadFunction(function, limits);
+  MapBraceStream braces;
+  braces.SetStream(function.OpenStream(PDFStream::kDecoded).Get());
+  BVBuffer text;
+  ReadAll(&braces, text, static_cast<u64>(kPDFMaxCalculatorBytes.Get()));
+  text.Seek(0, BVStream::kFromStart);
+  BVByteReader reader(&text);
+  PDFDoc* const document = function.Resolve().GetOwner();
+  if (!document) BVRaise(BVError::PtrInvalid, "PDFFunctionTrafo", __LINE__);
+  main_ = Compile(document->ParseObject(reader), 0, limits);
+}
+
+// Anything but numbers, truth values, procedures and known operators is left out.
+PDFCalculatorValue PDFFunctionType4Trafo::Compile(const PDFObj& procedure, i32 depth,
+                                                  PDFFunctionLimits& limits) {
+  if (depth > kMaxCalls) RaiseCalculator(__LINE__);
+  const i32 count = procedure.ArraySize(), first = program_.GetCount();
+  limits.TakeValues(2 * i64{count});  // each is as big as two numbers
+  program_.SetSizeUninitialized(first + count);
+  i32 end = first;
+  for (i32 i = 0; i < count; ++i) {
+    const PDFObj& item = procedure.ArrayAt(i).Resolve();
+    Value value;
+    switch (item.GetType()) {
+      case PDFObj::kInt:
+        value = MakeWhole(item.GetInt64());
+        break;
+      case PDFObj::kReal:
+        value = MakeReal(item.GetReal());
+        break;
+      case PDFObj::kBool:
+        value = MakeBoolean(item.GetBool());
+        break;
+      case PDFObj::kArray:
+        value = Compile(item, depth + 1, limits);
+        break;
+      case PDFObj::kName: {
+        const PDFAtom* const name =
+            std::find(std::begin(kOperatorNames), std::end(kOperatorNames), item.GetName());
+        if (name == std::end(kOperatorNames)) continue;
+        value.kind = Value::kOperator;
+        value.integer = static_cast<i32>(name - kOperatorNames);
+        break;
+      }
+      default:
+        continue;
+    }
+    program_[end++] = value;
+  }
+  Value result;
+  result.kind = Value::kProcedure;
+  result.procedure = {first, end};
+  return result;
+}
+
+BVVector PDFFunctionType4Trafo::Apply(const BVVector& in) {
+  const BVVector x = ClipToDomain(in);
+  Calculator calculator(program_);
+  calculator.SetTrace(trace_.GetOrNull(), document_.GetOrNull());
+  for (const double value : x) calculator.Push(MakeReal(value));
+  calculator.ExecuteCalculatorProcedure(main_);
+  BVVector result(outputs_);
+  for (i32 i = 0; i < outputs_; ++i) result[i] = calculator.GetResult(i);
+  return ClipToRange(result);
+}
