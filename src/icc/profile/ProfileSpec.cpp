@@ -12,5 +12,6 @@ void BVProfileSpec::LoadProfile() {
 }
 
 bool BVProfileSpec::IsSame(const BVProfileSpec& other) const {
-  return (profile_ && profile_ == other.profile_) || IsEqual(other);
+  // Without a path there is only the profile in memory, or none.
+  return profile_ == other.profile_ || (HasName() && IsEqual(other));
 }

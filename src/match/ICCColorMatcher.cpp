@@ -1,0 +1,346 @@
+#include "match/ICCColorMatcher.h"
+
+#include "base/core/Error.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/Colors.h"
+#include "icc/profile/ProfileInks.h"
+
+namespace {
+
+constexpr u32 kLink = FourCC("link");
+constexpr i32 kLinkIntent = BVICCProfile::kHeaderIntent;  // a device link has only one
+
+bool IsLink(const BVICCProfile& profile) {
+  return profile.GetDeviceClass() == kLink;
+}
+// Of the colours that leave a profile for a device.
+u32 GetOutputType(const BVICCProfile& profile) {
+  return IsLink(profile) ? profile.GetPCS() : profile.GetColorSpace();
+}
+
+u32 GetLinkType(bool usesPreset) {
+  return usesPreset ? BVProfileChain::kPresetLink : BVProfileChain::kNoLink;
+}
+
+}  // namespace
+
+BVColorSpaceEntry* BVICCColorMatcher::FindColorSpaceEntry(u32 use, u32 type) {
+  for (i32 i = 0; i < entries_.GetCount(); ++i) {
+    const BVColorSpaceEntry& entry = entries_.GetAt(i);
+    if (entry.use == use && entry.type == type) return &entries_.ElementAt(i);
+  }
+  return nullptr;
+}
+
+BVColorSpaceEntry& BVICCColorMatcher::GetColorSpaceEntry(u32 use, u32 type) {
+  if (BVColorSpaceEntry* const entry = FindColorSpaceEntry(use, type)) return *entry;
+  BVColorSpaceEntry entry;
+  entry.use = use;
+  entry.type = type;
+  entries_.Add(entry);
+  return entries_.ElementAt(entries_.GetCount() - 1);
+}
+
+bool BVICCColorMatcher::ConvertsAlike(u32 useA, u32 useB, u32 type) {
+  const BVColorSpaceEntry *a = FindColorSpaceEntry(useA, type),
+                          *b = FindColorSpaceEntry(useB, type);
+  if (!a || !b || a == b) return false;
+  if (!a->profile.IsSame(b->profile) || a->intent != b->intent || a->converts != b->converts ||
+      a->appliesEmbedded != b->appliesEmbedded || a->usesTrivoCMM != b->usesTrivoCMM ||
+      a->grayMode != b->grayMode || a->convertsToDocument != b->convertsToDocument) {
+    return false;
+  }
+  if (type == kColorGray && a->grayMode == BVColorSpaceEntry::kBlackInk) {
+    return ConvertsAlike(useA, useB, kColorCMYK);
+  }
+  return AppliesGradations(useA) == AppliesGradations(useB);
+}
+
+BVPtr<BVTrafo> BVICCColorMatcher::GetTrafo(u32 use, u32 type) {
+  BVColorSpaceRequest request;
+  request.use = use;
+  request.type = type;
+  return GetColorSpaceTrafo(request);
+}
+
+BVPtr<BVTrafo> BVICCColorMatcher::GetInkColorSpaceTrafo(const BVInkColorSpace& inks,
+                                                        BVColorSpaceRequest& request) {
+  const u32 type = inks.GetColorType();
+  request.embedded = nullptr;
+  request.type = 0;
+  if (inks.IsEqual(BVInkColorSpace::MakeCMYK())) {
+    request.type = kColorCMYK;
+  } else if (inks.IsEqual(BVInkColorSpace::MakeRGB())) {
+    request.type = kColorRGB;
+  } else if (inks.IsEqual(settings.docInks) ||
+             (settings.docInks.GetChannelCount() == 0 && type == settings.docColorType)) {
+    request.type = type;
+  }
+  return request.type ? GetColorSpaceTrafo(request) : nullptr;
+}
+
+// What is known on the way from a request to its chain of profiles.
+struct BVICCColorMatcher::Decision {
+  BVColorSpaceEntry entry;
+  BVPtr<BVICCProfile> document;
+  u32 documentSpace = 0;
+  bool documentCounts = false;  // its intent and its black point compensation
+  i32 intent = 0;               // of the source
+  bool isInDocumentSpace = false;
+  bool hasLinkEntry = false;
+
+  Steps steps;
+  void Append(const BVPtr<BVICCProfile>& profile, i32 stepIntent, u32 linkType) {
+    if (!profile) BVRaise(BVError::PtrInvalid, "BVICCColorMatcher", __LINE__, "no profile");
+    steps.Add({profile, static_cast<u32>(stepIntent), linkType});
+  }
+  u32 GetSourceLink() const {
+    return entry.usesTrivoCMM ? BVProfileChain::kAutomaticLink : BVProfileChain::kNoLink;
+  }
+};
+
+// False when there is nothing to convert by.
+bool BVICCColorMatcher::Decide(const BVColorSpaceRequest& request, Decision& decision) {
+  if (settings.docColorSpaceProfile.IsDefined()) {
+    decision.document = settings.docColorSpaceProfile.GetProfile();
+    decision.documentSpace = decision.document->GetColorSpace();
+  }
+  const BVColorSpaceEntry* entry = FindColorSpaceEntry(request.use, request.type);
+  if (entry && request.type == kColorGray && entry->grayMode == BVColorSpaceEntry::kBlackInk) {
+    entry = FindColorSpaceEntry(request.use, kColorCMYK);
+  }
+  if (!entry) return false;
+  decision.entry = *entry;
+
+  const bool isBlackInk = request.type == kColorGray && decision.documentSpace == kColorCMYK &&
+                          entry->type == kColorCMYK;
+  decision.isInDocumentSpace = (request.type == decision.documentSpace || isBlackInk) &&
+                               !(request.embedded && entry->appliesEmbedded);
+  // Documents say "perceptual" when they have no opinion; that is no reason to give up one of our
+  // own intents.
+  decision.documentCounts = settings.usePDFRenderingIntents && entry->appliesEmbedded &&
+                            (request.intent != kIntentPerceptual || IsICCIntent(entry->intent));
+  decision.intent = decision.documentCounts && request.intent != BVColorSpaceRequest::kNoIntent
+                        ? request.intent
+                        : entry->intent;
+  if (entry->converts) {
+    AppendSource(decision, request.embedded);
+    AppendDestination(decision);
+    if (!decision.steps.IsEmpty() && decision.steps.GetAt(0).intent == u32{kLinkIntent} &&
+        request.intent >= 0) {
+      decision.steps[0].intent = static_cast<u32>(request.intent);
+    }
+  }
+  return true;
+}
+
+void BVICCColorMatcher::AppendDocument(Decision& decision) const {
+  decision.Append(decision.document, settings.documentConversionIntent,
+                  GetLinkType(settings.documentConversionTrivoLink));
+  decision.isInDocumentSpace = true;
+}
+
+void BVICCColorMatcher::AppendSource(Decision& decision, const BVPtr<BVICCProfile>& embedded) {
+  BVColorSpaceEntry& entry = decision.entry;
+  const bool usesEmbedded = embedded && entry.appliesEmbedded;
+  if (!usesEmbedded && entry.type != kColorLab) return AppendAssignedSource(decision);
+  decision.Append(usesEmbedded ? embedded : entry.profile.GetProfile(), decision.intent,
+                  usesEmbedded ? decision.GetSourceLink() : BVProfileChain::kNoLink);
+  if (entry.convertsToDocument && decision.document) AppendDocument(decision);
+}
+
+void BVICCColorMatcher::AppendAssignedSource(Decision& decision) {
+  BVColorSpaceEntry& entry = decision.entry;
+  if (entry.profile.IsDefined()) {
+    const BVPtr<BVICCProfile> profile = entry.profile.GetProfile();
+    decision.hasLinkEntry = IsLink(*profile);
+    if (decision.hasLinkEntry &&
+        (entry.type == decision.documentSpace || !entry.convertsToDocument || !decision.document)) {
+      decision.Append(profile, entry.intent, BVProfileChain::kNoLink);
+      if (!entry.convertsToDocument) decision.isInDocumentSpace = false;
+      return;
+    }
+    const bool stays = !entry.convertsToDocument && decision.isInDocumentSpace;
+    if (!stays || profile != decision.document) {
+      decision.Append(profile, decision.intent, decision.GetSourceLink());
+      // A link that is not for the document's space is taken to lead there.
+      decision.isInDocumentSpace = !stays && decision.hasLinkEntry;
+    }
+  }
+  if (!decision.isInDocumentSpace && entry.convertsToDocument && decision.document) {
+    AppendDocument(decision);
+  }
+}
+
+// What lies behind the document's colour space.
+void BVICCColorMatcher::AppendDestination(Decision& decision) {
+  Steps& steps = decision.steps;
+  if (decision.isInDocumentSpace) {
+    if (!settings.documentConversion) return;
+    if (settings.dlProfile.IsDefined()) {
+      const BVPtr<BVICCProfile> link = settings.dlProfile.GetProfile();
+      if (IsLink(*link)) return decision.Append(link, kLinkIntent, BVProfileChain::kNoLink);
+    }
+    if (decision.document && (steps.IsEmpty() || IsLink(*steps.Last().profile))) {
+      AppendDocument(decision);
+    }
+  } else if (decision.hasLinkEntry) {
+    return;
+  }
+  if (steps.IsEmpty()) return;
+  if (settings.useIntermediateProfile && settings.intermediateProfile.IsDefined()) {
+    decision.Append(settings.intermediateProfile.GetProfile(), settings.intermediateIntent,
+                    BVProfileChain::kNoLink);
+  }
+  if (settings.dstProfile.IsDefined()) {
+    BVProfileChain::Step& last = steps[steps.GetCount() - 1];
+    if (last.linkType == BVProfileChain::kAutomaticLink) {
+      last.linkType = BVProfileChain::kPresetLink;
+    }
+    decision.Append(settings.dstProfile.GetProfile(), 0, BVProfileChain::kNoLink);
+  }
+}
+
+BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& request) {
+  if (request.embedded) request.type = request.embedded->GetColorSpace();
+  Decision decision;
+  if (!Decide(request, decision)) return nullptr;
+
+  BVTrafoRequest trafo;
+  Steps& steps = trafo.chain.steps = decision.steps;
+  const BVPtr<BVICCProfile> output = GetOutputProfile(steps, settings.embedDstProfile, true);
+  request.output = BVProfileSpec(output);
+  if (AppliesGradations(request.use)) {
+    trafo.gradations = GetGradationNames(output.GetOrNull(), request.type);
+  }
+  trafo.destination = GetOutputProfile(steps, true, false);
+  if (!trafo.destination && settings.dstProfile.IsDefined()) {
+    trafo.destination = settings.dstProfile.GetProfile();
+  }
+  if (!steps.IsEmpty()) trafo.correction = GetCorrection(trafo.destination.GetOrNull());
+
+  if (decision.documentCounts ? request.blackPointCompensation : settings.blackPointCompensation) {
+    for (i32 i = 0; i < steps.GetCount(); ++i) {
+      BVProfileChain::Step& step = steps[i];
+      if (step.intent == kIntentRelative && step.linkType != BVProfileChain::kPresetLink) {
+        step.intent = kIntentBlackCompensation;
+      }
+    }
+  }
+  if (!cache_) BVRaise(BVError::PtrInvalid, "BVICCColorMatcher", __LINE__, "no transform cache");
+  const BVDataBase options = GetTrafoOptions(steps);
+  trafo.chain.srcType = request.type;
+  trafo.chain.use = GetTrafoUse(request.use);
+  trafo.chain.options = &options;
+  trafo.chain.report = request.report;
+  trafo.chain.progress = request.progress;
+  if (request.type == kColorGray && decision.entry.grayMode == BVColorSpaceEntry::kGrayOutput) {
+    trafo.dstType = kColorGray;
+  }
+  trafo.inks = request.inks;
+  trafo.spotColors = settings.spotColorsMgr;
+  trafo.rules = settings.spotColorRules;
+  trafo.measurements = settings.spotMeasurements;
+  trafo.document = decision.document;
+  trafo.requester = GetRequesterName();
+  return cache_->GetTrafo(trafo);
+}
+
+// Of the profiles at the end of a chain the one that describes its colours.
+BVPtr<BVICCProfile> BVICCColorMatcher::GetOutputProfile(const Steps& steps, bool useDestination,
+                                                        bool passErrors) {
+  const i32 count = steps.GetCount();
+  if (count < 1) return nullptr;
+  BVPtr<BVICCProfile> result = steps.Last().profile;
+  if (count > 1 && !IsLink(*result)) {
+    const BVPtr<BVICCProfile>& previous = steps.GetAt(count - 2).profile;
+    if (IsLink(*previous) && previous->GetPCS() != result->GetColorSpace()) result = previous;
+  }
+  if (!IsLink(*result) || !useDestination || !settings.dstProfile.IsDefined()) return result;
+  try {
+    const BVPtr<BVICCProfile> destination = settings.dstProfile.GetProfile();
+    if (destination->GetColorSpace() == result->GetPCS()) return destination;
+  } catch (const BVError&) {
+    if (passErrors) throw;
+  }
+  return result;
+}
+
+BVPtr<BVICCProfile> BVICCColorMatcher::GetCorrection(const BVICCProfile* destination) {
+  if (!destination || !settings.correctionDLProfile.IsDefined()) return nullptr;
+  const BVPtr<BVICCProfile> link = settings.correctionDLProfile.GetProfile();
+  return link->GetColorSpace() == GetOutputType(*destination) ? link : nullptr;
+}
+
+BVDataBase BVICCColorMatcher::GetTrafoOptions(const Steps& steps) const {
+  struct Option {
+    const char* name;
+    bool isOfLinks;
+  };
+  constexpr Option kOptions[] = {{"CompareOutputConditions", false},
+                                 {"TrivoLinkMethod", true},
+                                 {"TrivoLinkPresetCMYK", true},
+                                 {"TrivoLinkPresetRGB", true},
+                                 {"TrivoLinkPresetGRAY", true},
+                                 {"TrivoLinkPresetMC", true},
+                                 {"TrivoLinkTAC", true},
+                                 {"CIEConversionSettings", false},
+                                 {"SpotRefTargetData", false},
+                                 {"SpotMeasurementData", false},
+                                 {"SpotColorTrafoReportMode", false}};
+  bool hasPresetLink = false;
+  for (const BVProfileChain::Step& step : steps) {
+    hasPresetLink |= step.linkType == BVProfileChain::kPresetLink;
+  }
+  BVDataBase options;
+  for (const Option& option : kOptions) {
+    if ((hasPresetLink || !option.isOfLinks) && settings.configuration.HasKey(option.name)) {
+      options.SetString(option.name, settings.configuration.GetString(option.name));
+    }
+  }
+  return options;
+}
+
+// Images and vectors share their transforms unless somebody wants them to differ.
+u32 BVICCColorMatcher::GetTrafoUse(u32 use) const {
+  constexpr i32 kAnyUse = -1;
+  const BVTrivoCMM& selector = *BVTrivoCMM::Get();
+  bool differs = false;
+  for (i32 i = 0; i < selector.GetAssignmentCount(); ++i) {
+    differs |= selector.GetAssignment(i).type != kAnyUse;
+  }
+  const BVSpotColorRulesLib* const rules = settings.spotColorRules.GetOrNull();
+  for (i32 i = 0; rules && i < rules->GetItemCount(); ++i) {
+    differs |= static_cast<i32>(rules->GetItem(i).type) != kAnyUse;
+  }
+  if (!differs) return static_cast<u32>(kAnyUse);
+  return use == kUseImage ? kUseImage : kUseVector;
+}
+
+BVPtr<BVTrafo> BVICCColorMatcher::GetDocTrafo() {
+  const BVPtr<BVICCProfile> profile = settings.docColorSpaceProfile.IsDefined()
+                                          ? settings.docColorSpaceProfile.GetProfile()
+                                          : nullptr;
+  if (profile != docTrafoProfile_) {
+    docTrafo_ = profile ? profile->GetForwardTrafo(kIntentMinimumWhiteCompression) : nullptr;
+    docTrafoProfile_ = profile;
+  }
+  return docTrafo_;
+}
+
+BVInkColorSpace BVICCColorMatcher::GetDocInkColorSpace() {
+  if (settings.docInks.GetChannelCount() > 0) return settings.docInks;
+  const BVPtr<BVTrafo> trafo = GetDocTrafo();
+  const u32 type = trafo ? trafo->GetSrcType() : 0;
+  if (type == kColorCMYK) return BVInkColorSpace::MakeCMYK();
+  return type == kColorRGB ? BVInkColorSpace::MakeRGB() : BVInkColorSpace();
+}
+
+BVInkColorSpace BVICCColorMatcher::GetDstInkColorSpace() {
+  for (BVProfileSpec* spec : {&settings.dstProfile, &settings.dlProfile}) {
+    if (!spec->IsDefined()) continue;
+    const BVPtr<BVICCProfile> profile = spec->GetProfile();
+    return GetProfileInkNames(*profile, IsLink(*profile));
+  }
+  return BVInkColorSpace();
+}

@@ -1,0 +1,93 @@
+// Which tone curve each ink of the result gets.
+#include "color/space/ChangeInkColorSpaceTrafo.h"
+#include "color/space/Colors.h"
+#include "color/space/NormTrafo.h"
+#include "icc/profile/ProfileInks.h"
+#include "match/GradationsMgr.h"
+#include "match/ICCColorMatcher.h"
+#include "math/trafo/TrafoList.h"
+
+namespace {
+
+// Gradations that are made of the conversion itself.
+constexpr const char* kInkGradations[][2] = {{"UseCyanGradation", "Cyan"},
+                                             {"UseMagentaGradation", "Magenta"},
+                                             {"UseYellowGradation", "Yellow"},
+                                             {"UseBlackGradation", "Black"}};
+
+BVString GetGradationInk(const BVString& value) {
+  for (const auto& [name, ink] : kInkGradations) {
+    if (value == name) return ink;
+  }
+  return BVString();
+}
+
+BVArray<BVString> GetChannelNames(u32 type) {
+  switch (type) {
+    case kColorCMYK:
+      return {"Cyan", "Magenta", "Yellow", "Black"};
+    case kColorRGB:
+      return {"Red", "Green", "Blue"};
+    case kColorGray:
+      return {"Black"};
+    case kColorLab:
+      return {"L", "a", "b"};
+    default:
+      return {};
+  }
+}
+
+}  // namespace
+
+bool BVICCColorMatcher::AppliesGradations(u32 use) const {
+  const char* const option = use == kUseImage    ? "ApplyGradationsImages"
+                             : use == kUseVector ? "ApplyGradationsVector"
+                                                 : nullptr;
+  return option && settings.configuration.GetString(option).ToBool();
+}
+
+BVArray<BVString> BVICCColorMatcher::GetGradationNames(const BVICCProfile* output, u32 type) {
+  BVArray<BVString> names;
+  if (output) {
+    const bool isLink = output->GetDeviceClass() == FourCC("link");
+    type = isLink ? output->GetPCS() : output->GetColorSpace();
+    if (BVColors::IsNColorType(type)) names = GetProfileInkNames(*output, isLink).GetChannelNames();
+  }
+  if (names.IsEmpty()) names = GetChannelNames(type);
+  for (i32 i = 0; i < names.GetCount(); ++i) names[i] = GetGradationName(names.GetAt(i), false);
+  return names;
+}
+
+BVString BVICCColorMatcher::GetGradationName(const BVString& ink, bool exact) {
+  const BVString value = BVGradationsMgr::GetMappedGradationName(ink, settings.gradations, exact);
+  if (GetGradationInk(value).IsEmpty()) return value;
+  // The conversion that such a gradation is made of has none of them itself.
+  if (isMakingGradation_) return BVString();
+  struct Guard {
+    explicit Guard(bool& flag) : flag(flag) { flag = true; }
+    ~Guard() { flag = false; }
+    bool& flag;
+  } guard(isMakingGradation_);
+  return MakeInkGradation(ink, value);
+}
+
+// An extra ink of the destination gets the tones with which CMYK images print a process ink.
+BVString BVICCColorMatcher::MakeInkGradation(const BVString& ink, const BVString& value) {
+  if (!settings.dstProfile.IsDefined()) return BVString();
+  const BVPtr<BVICCProfile> destination = settings.dstProfile.GetProfile();
+  const BVInkColorSpace inks =
+      GetProfileInkNames(*destination, destination->GetDeviceClass() == FourCC("link"));
+  if (inks.HasChannel(ink)) return BVString();
+  const BVPtr<BVTrafo> images = GetTrafo(kUseImage, kColorCMYK);
+  if (!images) return BVString();
+  const BVInkColorSpace processInk(GetGradationInk(value));
+  const BVPtr<BVTrafo> curve(
+      new BVTrafoList{BVNew<BVNorm2ColorTrafo>(kColor1CLR),
+                      BVNew<BVChangeInkColorSpaceTrafo>(processInk, BVInkColorSpace::MakeCMYK()),
+                      images, BVNew<BVChangeInkColorSpaceTrafo>(inks, processInk),
+                      BVNew<BVColor2NormTrafo>(kColor1CLR)},
+      true);
+  const BVString name = settings.configuration.GetString("Name") + "." + value;
+  BVGradationsMgr::Get()->RegisterGradation(name, curve);
+  return name;
+}

@@ -1,0 +1,214 @@
+#include "match/ICCColorMatcher.h"
+
+#include "base/core/Error_test.h"
+#include "color/cie/ICCIntent.h"
+#include "color/curve/VectorLinearization.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "device/build/ICCProfileLink.h"
+#include "link/Profiles_test.h"
+#include "match/GradationsMgr.h"
+
+namespace {
+
+BVProfileSpec Read(const BVFileSpec& file) {
+  BVProfileSpec spec(file);
+  spec.LoadProfile();
+  return spec;
+}
+
+class ColorMatcher : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  }
+  // RGB images into the colour space of a press.
+  void ConvertToPress() {
+    matcher_.settings.docColorSpaceProfile = Read(kPressFile);
+    BVColorSpaceEntry& entry = matcher_.GetColorSpaceEntry(kUseImage, kColorRGB);
+    entry.profile = Read(kScreenFile);
+    entry.intent = kIntentRelative;
+    entry.converts = entry.convertsToDocument = true;
+  }
+  // What the chain of the last transform was, as the report tells it.
+  BVString GetChain(BVColorSpaceRequest request) {
+    BVReport report;
+    request.report = &report;
+    if (!matcher_.GetColorSpaceTrafo(request)) return "none";
+    return report.GetListValue("Trafo", 0);
+  }
+  BVString GetChain(u32 use, u32 type) {
+    BVColorSpaceRequest request;
+    request.use = use;
+    request.type = type;
+    return GetChain(request);
+  }
+  void ExpectChain(const BVString& chain, const char* end) {
+    EXPECT_GE(chain.Find(end), 0) << chain.CStr() << " for " << end;
+  }
+
+  BVPtr<BVICCTrafoMgr> cache_ = BVNew<BVICCTrafoMgr>();
+  BVICCColorMatcher matcher_{cache_.Get()};
+};
+
+TEST_F(ColorMatcher, EntriesAreMadeWhenTheyAreSet) {
+  EXPECT_FALSE(matcher_.FindColorSpaceEntry(kUseImage, kColorCMYK));
+  EXPECT_FALSE(matcher_.GetTrafo(kUseImage, kColorCMYK));
+  matcher_.GetColorSpaceEntry(kUseVector, kColorRGB).converts = true;
+  EXPECT_TRUE(matcher_.GetColorSpaceEntry(kUseVector, kColorRGB).converts);
+  EXPECT_FALSE(matcher_.GetColorSpaceEntry(kUseImage, kColorRGB).converts);
+  // Not to be converted, and no gradations.
+  EXPECT_FALSE(matcher_.GetTrafo(kUseImage, kColorRGB));
+  EXPECT_EQ(cache_->GetBuildCount(), 0);
+}
+
+TEST_F(ColorMatcher, IntoTheSpaceOfTheDocument) {
+  ConvertToPress();
+  BVColorSpaceRequest request;
+  request.type = kColorRGB;
+  ExpectChain(GetChain(request), "RI: 1 0");
+  const auto trafo = matcher_.GetColorSpaceTrafo(request);
+  EXPECT_EQ(trafo->GetDstType(0), kColorCMYK);
+  EXPECT_EQ(request.output.GetProfile()->GetColorSpace(), kColorCMYK);
+
+  // Whose intent counts.
+  matcher_.GetColorSpaceEntry(kUseImage, kColorRGB).appliesEmbedded = true;
+  const struct {
+    i32 entry, document;
+    bool documentMay;
+    const char* chain;
+  } cases[] = {
+      {kIntentPerceptualCompression, 0, true, "RI: 14 0"},
+      {kIntentPerceptualCompression, 2, true, "RI: 2 0"},
+      {kIntentPerceptualCompression, 2, false, "RI: 14 0"},
+      {kIntentRelative, 0, true, "RI: 0 0"},
+      {kIntentRelative, BVColorSpaceRequest::kNoIntent, true, "RI: 1 0"},
+  };
+  for (const auto& c : cases) {
+    matcher_.GetColorSpaceEntry(kUseImage, kColorRGB).intent = c.entry;
+    matcher_.settings.usePDFRenderingIntents = c.documentMay;
+    request.intent = c.document;
+    ExpectChain(GetChain(request), c.chain);
+  }
+}
+
+TEST_F(ColorMatcher, EmbeddedProfilesAndBlackPointCompensation) {
+  ConvertToPress();
+  BVColorSpaceEntry& entry = matcher_.GetColorSpaceEntry(kUseImage, kColorRGB);
+  BVColorSpaceRequest request;
+  request.type = kColorCMYK;
+  request.embedded = Read(kAdobeFile).GetProfile();
+  const BVString name = request.embedded->GetName();
+  EXPECT_LT(GetChain(request).Find(name), 0);
+  entry.appliesEmbedded = true;
+  EXPECT_GE(GetChain(request).Find(name), 0);
+  request.blackPointCompensation = true;
+  ExpectChain(GetChain(request), "RI: 10 0");
+  matcher_.settings.usePDFRenderingIntents = false;
+  ExpectChain(GetChain(request), "RI: 1 0");
+  matcher_.settings.blackPointCompensation = true;
+  ExpectChain(GetChain(request), "RI: 10 0");
+}
+
+TEST_F(ColorMatcher, BehindTheDocument) {
+  ConvertToPress();
+  matcher_.settings.dstProfile = Read(kScreenFile);
+  matcher_.settings.documentConversionIntent = kIntentRelative;
+  ExpectChain(GetChain(kUseImage, kColorRGB), "RI: 1 1 0");
+  matcher_.settings.documentConversion = false;
+  ExpectChain(GetChain(kUseImage, kColorRGB), "RI: 1 1");
+
+  // Colours that are there already only take the device link.
+  BVColorLinearization curves(kColorCMYK);
+  curves.GetCurve(0).SetGamma(2);
+  const BVPtr<BVICCDeviceProfileLink> link = BVNew<BVICCDeviceProfileLink>();
+  SetDeviceLinkLut(*link, &curves, 256, 256, 5, false);
+  matcher_.settings.documentConversion = true;
+  matcher_.settings.dlProfile = BVProfileSpec(link);
+  BVColorSpaceEntry& cmyk = matcher_.GetColorSpaceEntry(kUseImage, kColorCMYK);
+  cmyk.converts = true;
+  cmyk.profile = matcher_.settings.docColorSpaceProfile;
+  ExpectChain(GetChain(kUseImage, kColorCMYK), "RI: 20");
+  const BVVector result =
+      matcher_.GetTrafo(kUseImage, kColorCMYK)->Apply(BVVector(4, kColorCMYK, 50, 50, 0, 0));
+  EXPECT_NEAR(result[0], 25, 0.5);
+  EXPECT_NEAR(result[1], 50, 0.5);
+  BVColorSpaceRequest request;
+  request.type = kColorCMYK;
+  request.intent = kIntentSaturation;
+  ExpectChain(GetChain(request), "RI: 2");
+}
+
+TEST_F(ColorMatcher, Gray) {
+  ConvertToPress();
+  BVColorSpaceEntry& gray = matcher_.GetColorSpaceEntry(kUseImage, kColorGray);
+  gray.grayMode = BVColorSpaceEntry::kBlackInk;
+  EXPECT_FALSE(matcher_.GetTrafo(kUseImage, kColorGray));  // no entry for CMYK
+  BVColorSpaceEntry& cmyk = matcher_.GetColorSpaceEntry(kUseImage, kColorCMYK);
+  cmyk.converts = true;
+  cmyk.profile = Read(kPressFile);
+  matcher_.settings.docColorSpaceProfile = BVProfileSpec();
+  matcher_.settings.dstProfile = Read(kScreenFile);
+  const auto trafo = matcher_.GetTrafo(kUseImage, kColorGray);
+  ASSERT_TRUE(trafo);
+  EXPECT_EQ(trafo->GetSrcType(), kColorGray);
+  EXPECT_EQ(trafo->GetDstType(0), kColorRGB);
+}
+
+TEST_F(ColorMatcher, InksSayWhatColorsAre) {
+  ConvertToPress();
+  BVColorSpaceRequest request;
+  EXPECT_TRUE(matcher_.GetInkColorSpaceTrafo(BVInkColorSpace::MakeRGB(), request));
+  EXPECT_EQ(request.type, kColorRGB);
+  EXPECT_FALSE(matcher_.GetInkColorSpaceTrafo(BVInkColorSpace("Orange"), request));
+  EXPECT_TRUE(matcher_.GetDocInkColorSpace().IsEqual(BVInkColorSpace::MakeCMYK()));
+  EXPECT_EQ(matcher_.GetDocTrafo(), matcher_.GetDocTrafo());
+  matcher_.settings.docColorSpaceProfile = Read(kScreenFile);
+  EXPECT_TRUE(matcher_.GetDocInkColorSpace().IsEqual(BVInkColorSpace::MakeRGB()));
+}
+
+TEST_F(ColorMatcher, Gradations) {
+  const BVPtr<BVVectorLinearization> square = BVNew<BVVectorLinearization>(1);
+  square->SetGamma(2);
+  BVGradationsMgr::Get()->RegisterGradation("square", square);
+  matcher_.settings.gradations.SetString("Black", "square");
+  matcher_.settings.configuration.SetString("ApplyGradationsImages", "1");
+  matcher_.GetColorSpaceEntry(kUseImage, kColorCMYK);
+  matcher_.GetColorSpaceEntry(kUseVector, kColorCMYK);
+  const auto trafo = matcher_.GetTrafo(kUseImage, kColorCMYK);
+  ASSERT_TRUE(trafo);
+  const BVVector result = trafo->Apply(BVVector(4, kColorCMYK, 50, 0, 0, 50));
+  EXPECT_NEAR(result[0], 50, 0.1);
+  EXPECT_NEAR(result[3], 25, 0.5);
+  EXPECT_FALSE(matcher_.GetTrafo(kUseVector, kColorCMYK));
+
+  EXPECT_FALSE(matcher_.ConvertsAlike(kUseImage, kUseVector, kColorCMYK));
+  matcher_.settings.configuration.SetString("ApplyGradationsVector", "1");
+  EXPECT_TRUE(matcher_.ConvertsAlike(kUseImage, kUseVector, kColorCMYK));
+  EXPECT_FALSE(matcher_.ConvertsAlike(kUseImage, kUseVector, kColorRGB));
+}
+
+TEST_F(ColorMatcher, ExtraInksTakeTheTonesOfAProcessInk) {
+  BVColorSpaceEntry& cmyk = matcher_.GetColorSpaceEntry(kUseImage, kColorCMYK);
+  cmyk.converts = true;
+  cmyk.profile = Read(kPressFile);
+  matcher_.settings.dstProfile = Read(kPressFile);
+  matcher_.settings.gradations.SetString("$AllSpotColors", "UseBlackGradation");
+  matcher_.settings.configuration.SetString("Name", "Job");
+  matcher_.settings.configuration.SetString("ApplyGradationsImages", "1");
+  EXPECT_EQ(matcher_.GetGradationName("Orange", false), "Job.UseBlackGradation");
+  EXPECT_TRUE(BVGradationsMgr::Get()->FindRegisteredGradation("Job.UseBlackGradation"));
+  EXPECT_EQ(matcher_.GetGradationName("Black", false), "");  // an ink of the press itself
+}
+
+TEST_F(ColorMatcher, WithoutACache) {
+  ConvertToPress();
+  BVICCColorMatcher copy(nullptr);
+  copy.settings = matcher_.settings;
+  copy.GetColorSpaceEntry(kUseImage, kColorRGB) = matcher_.GetColorSpaceEntry(kUseImage, kColorRGB);
+  EXPECT_ERROR(BVError::PtrInvalid, copy.GetTrafo(kUseImage, kColorRGB));
+  copy = matcher_;
+  EXPECT_EQ(copy.GetTrafo(kUseImage, kColorRGB), matcher_.GetTrafo(kUseImage, kColorRGB));
+}
+
+}  // namespace
