@@ -1,0 +1,98 @@
+#include "pdf/content/ClippingPath.h"
+
+#include <algorithm>
+
+#include "pdf/content/ElementList.h"
+
+namespace {
+
+// Elements of a text clip keep the state that they were painted in, with its clips, whose elements
+// keep theirs. That must end somewhere: they are released by calls within calls.
+constexpr i32 kMaxNesting = 8;
+
+// How deep the clips of these elements are nested.
+i32 MeasureNesting(const PDFElementList& elements) {
+  i32 nesting = 0;
+  for (i32 i = 0; i < elements.GetCount(); ++i) {
+    const PDFPaintElement* const element = elements.GetElement(i)->AsPaintElement();
+    if (!element || !element->GetGraphicState()) continue;
+    const PDFClipEntry* const clip = element->GetGraphicState().GetClippingPath().GetLast();
+    if (clip) nesting = std::max(nesting, clip->GetNesting());
+  }
+  return nesting;
+}
+
+// The same operators without their states.
+BVPtr<PDFElementList> WithoutStates(const PDFElementList& elements) {
+  const BVPtr<PDFElementList> result = BVNew<PDFElementList>();
+  for (i32 i = 0; i < elements.GetCount(); ++i) {
+    const PDFElement* const element = elements.GetElement(i);
+    result->AppendOperator(element->GetOperator(), element->GetOperands());
+  }
+  return result;
+}
+
+}  // namespace
+
+PDFClipEntry::PDFClipEntry(BVPtr<PDFClipEntry> previous, BVPtr<PDFPath> path, bool evenOdd,
+                           const PDFMatrix& matrix)
+    : PDFClipEntry(static_cast<BVPtr<PDFClipEntry>&&>(previous)) {
+  path_ = static_cast<BVPtr<PDFPath>&&>(path);
+  evenOdd_ = evenOdd;
+  matrix_ = matrix;
+  box_ = path_->GetBBox(matrix);
+  if (!previous_) return;
+  // Where a text clips, or a path without any point, there is no box from then on.
+  const PDFRect own = box_;
+  box_ = previous_->box_;
+  box_.Intersect(own);
+}
+
+PDFClipEntry::PDFClipEntry(BVPtr<PDFClipEntry> previous, BVPtr<PDFElementList> text)
+    : PDFClipEntry(static_cast<BVPtr<PDFClipEntry>&&>(previous)) {
+  const i32 nesting = MeasureNesting(*text);
+  const bool isTooDeep = nesting >= kMaxNesting;
+  text_ = isTooDeep ? WithoutStates(*text) : static_cast<BVPtr<PDFElementList>&&>(text);
+  if (!isTooDeep) nesting_ = std::max(nesting_, nesting + 1);
+}
+
+PDFClipEntry::PDFClipEntry(BVPtr<PDFClipEntry> previous)
+    : previous_(static_cast<BVPtr<PDFClipEntry>&&>(previous)) {
+  if (!previous_) return;
+  depth_ = previous_->depth_ + 1;
+  nesting_ = previous_->nesting_;
+}
+
+// There may be more steps than calls can be nested: they are let go one by one.
+PDFClipEntry::~PDFClipEntry() {
+  BVPtr<PDFClipEntry> step = static_cast<BVPtr<PDFClipEntry>&&>(previous_);
+  text_ = nullptr;  // its states hold steps, too
+  while (step && step->GetRefCount() == 1) {
+    step = BVPtr<PDFClipEntry>(static_cast<BVPtr<PDFClipEntry>&&>(step->previous_));
+  }
+}
+
+void PDFClippingPath::AddPath(BVPtr<PDFPath> path, bool evenOdd, const PDFMatrix& matrix) {
+  if (path) last_ = BVNew<PDFClipEntry>(last_, path, evenOdd, matrix);
+}
+
+void PDFClippingPath::AddTextClip(BVPtr<PDFElementList> text) {
+  if (text) last_ = BVNew<PDFClipEntry>(last_, text);
+}
+
+bool PDFClippingPath::IsEqual(const PDFClippingPath& a, const PDFClippingPath& b) {
+  if (a.GetCount() != b.GetCount()) return false;
+  const PDFClipEntry *x = a.GetLast(), *y = b.GetLast();
+  for (; x != y; x = x->GetPrevious(), y = y->GetPrevious()) {
+    if (!x->GetPath() != !y->GetPath()) return false;
+    if (x->GetPath()) {
+      if (x->IsEvenOdd() != y->IsEvenOdd() || !(x->GetMatrix() == y->GetMatrix()) ||
+          !PDFPath::IsEqual(*x->GetPath(), *y->GetPath())) {
+        return false;
+      }
+    } else if (!PDFElementList::IsEqual(x->GetText(), y->GetText())) {
+      return false;
+    }
+  }
+  return true;
+}

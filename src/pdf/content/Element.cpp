@@ -1,0 +1,149 @@
+#include "pdf/content/Element.h"
+
+namespace {
+
+constexpr char kSource[] = "PDFGraphics";
+
+bool FillsText(u32 renderMode) {
+  return renderMode == 0 || renderMode == 2 || renderMode == 4 || renderMode == 6;
+}
+
+bool StrokesText(u32 renderMode) {
+  return renderMode == 1 || renderMode == 2 || renderMode == 5 || renderMode == 6;
+}
+
+PDFRect GetUnitSquare() {
+  return PDFRect(0, 0, 1, 1);
+}
+
+}  // namespace
+
+// The stack of operands has room to spare; an element takes no more than it needs.
+PDFElement::PDFElement(PDFAtom op, const BVArray<PDFObj>& operands)
+    : operator_(op), operands_(operands.GetData(), operands.GetCount()) {}
+
+PDFElement::~PDFElement() = default;
+
+PDFPaintElement* PDFElement::AsPaintElement(bool insist) {
+  if (insist) BVRaise(BVError::PtrInvalid, kSource, __LINE__, "this element paints nothing");
+  return nullptr;
+}
+
+BVString PDFElement::GetDescription() const {
+  return PDFNameToString(operator_);
+}
+
+PDFPaintElement::~PDFPaintElement() = default;
+
+PDFPaintElement* PDFPaintElement::AsPaintElement(bool insist) {
+  return this;
+}
+
+BVString PDFPaintElement::GetDescription() const {
+  if (IsText()) return "Text";
+  BVString text;
+  if (IsShading()) {
+    text = BVString("Shading Type ") + object_.DictGet("ShadingType"_pdf).ToString();
+  } else if (GetOperator() == "Do"_pdf) {
+    text = IsImage() ? "Image" : IsForm() ? "Form" : "";
+  } else {
+    return PDFElement::GetDescription();
+  }
+  text += " [";
+  text += DescribeObject();
+  text += ",";
+  const PDFObj& name = GetOperands().Last();
+  text += name.IsNull() ? BVString("unnamed") : PDFNameToString(name.GetName());
+  return text + "]";
+}
+
+BVString PDFPaintElement::DescribeObject() const {
+  return object_.IsRef() ? BVString::Format("%u", object_.GetObjNum()) : BVString("direct object");
+}
+
+bool PDFPaintElement::FillsPath() const {
+  switch (GetPDFOperator(GetOperator())) {
+    case PDFOperator::kFill:
+    case PDFOperator::kFillOld:
+    case PDFOperator::kFillEvenOdd:
+    case PDFOperator::kFillStroke:
+    case PDFOperator::kFillStrokeEvenOdd:
+    case PDFOperator::kCloseFillStroke:
+    case PDFOperator::kCloseFillStrokeEvenOdd:
+      return true;
+    default:
+      return false;
+  }
+}
+
+bool PDFPaintElement::StrokesPath() const {
+  switch (GetPDFOperator(GetOperator())) {
+    case PDFOperator::kStroke:
+    case PDFOperator::kCloseStroke:
+    case PDFOperator::kFillStroke:
+    case PDFOperator::kFillStrokeEvenOdd:
+    case PDFOperator::kCloseFillStroke:
+    case PDFOperator::kCloseFillStrokeEvenOdd:
+      return true;
+    default:
+      return false;
+  }
+}
+
+bool PDFPaintElement::IsXObject(PDFAtom subtype) const {
+  return GetOperator() == "Do"_pdf && object_.DictGet("Subtype"_pdf).IsName(subtype);
+}
+
+bool PDFPaintElement::IsImage() const {
+  return IsInlineImage() || IsXObject("Image"_pdf);
+}
+
+bool PDFPaintElement::IsForm() const {
+  return IsXObject("Form"_pdf);
+}
+
+bool PDFPaintElement::Fills() const {
+  if (IsText()) return FillsText(state_.GetTextRenderMode());
+  return FillsPath() || IsShading() || IsImage() || IsForm();
+}
+
+bool PDFPaintElement::Strokes() const {
+  if (IsText()) return StrokesText(state_.GetTextRenderMode());
+  return StrokesPath() || IsForm();
+}
+
+PDFObj PDFPaintElement::GetPaintColorSpace(i32 side) const {
+  if (side == PDFGraphicState::kFill) {
+    if (IsInlineImage()) return object_.DictGet("_BV_INLINECOLORSPACE"_pdf);
+    if (IsImage() || IsShading()) return object_.DictGet("ColorSpace"_pdf);
+    if (Fills()) return state_.GetColorSpace(side);
+  } else if (side == PDFGraphicState::kStroke && Strokes()) {
+    return state_.GetColorSpace(side);
+  }
+  return PDFObj();
+}
+
+PDFRect PDFPaintElement::ComputeBBox() const {
+  const PDFMatrix ctm = state_ ? state_.GetCTM() : PDFMatrix();
+  if (IsPathPainting()) return path_->GetBBox(ctm);
+  if (IsImage()) return PDFPath(GetUnitSquare()).GetBBox(ctm);
+  if (!IsShading() && !IsForm()) return PDFRect();
+  const PDFRect box(object_.DictGet("BBox"_pdf));
+  if (!box.IsSet()) return PDFRect();
+  const PDFObj& matrix = object_.DictGet("Matrix"_pdf);
+  if (!IsForm() || matrix.GetType() != PDFObj::kArray || matrix.ArraySize() != 6) {
+    return PDFPath(box).GetBBox(ctm);
+  }
+  const auto at = [&matrix](i32 i) { return matrix.ArrayAt(i).GetReal(); };
+  return PDFPath(box).GetBBox(PDFMatrix{at(0), at(1), at(2), at(3), at(4), at(5)} * ctm);
+}
+
+PDFRect PDFPaintElement::GetBBox(bool withClip) const {
+  if (!box_.IsSet()) box_ = ComputeBBox();
+  if (!withClip || !state_) return box_;
+  const PDFRect clip = state_.GetClippingPath().GetBBox();
+  if (!box_.IsSet()) return clip;
+  PDFRect box = box_;
+  box.Intersect(clip);
+  return box;
+}

@@ -1,0 +1,144 @@
+#include "pdf/content/GraphicState.h"
+
+#include "math/linear/Vector.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/PDFError.h"
+
+template class BVArray<PDFGraphicState>;
+
+namespace {
+
+// The standard knows some 30 entries. The state of every element may hold its own copy of them.
+constexpr i32 kMaxExtGStateEntries = 200;
+
+const PDFAtom kDeviceGray = "DeviceGray"_pdf;
+
+BVArray<double> ReadNumbers(const PDFObj& array) {
+  BVArray<double> numbers(array.ArraySize());
+  for (i32 i = 0; i < numbers.GetCount(); ++i) numbers[i] = array.ArrayAt(i).GetReal();
+  return numbers;
+}
+
+}  // namespace
+
+PDFGraphicStateData::~PDFGraphicStateData() = default;
+
+void PDFGraphicState::RaiseEmpty() {
+  BVRaise(BVError::PtrInvalid, "PDFGraphics", __LINE__);
+}
+
+void PDFGraphicState::MakeUnique() {
+  if (!data_) {
+    data_ = BVNew<Data>();
+  } else if (data_->GetRefCount() > 1) {
+    data_ = BVNew<Data>(*data_);
+  }
+}
+
+void PDFGraphicState::SetDefaults() {
+  const BVPtr<Data> data = BVNew<Data>();
+  for (Data::Side& side : data->sides) {
+    side.colorSpaceName = kDeviceGray;
+    side.colorSpace = kDeviceGray;
+    side.color.Add(0);
+  }
+  if (data_) {
+    data->clippingPath = data_->clippingPath;
+    data->extGState = data_->extGState;
+  }
+  data_ = data;
+}
+
+void PDFGraphicState::SetColorSpace(i32 side, PDFAtom name, const PDFObj& colorSpace) {
+  Data::Side& target = Edit().sides[side == kStroke];
+  target.colorSpaceName = name;
+  target.colorSpace = colorSpace;
+}
+
+void PDFGraphicState::SetColorValues(i32 side, const BVArray<PDFObj>& values) {
+  Edit().sides[side == kStroke].color = values;
+}
+
+void PDFGraphicState::SetOverprint(i32 side, bool overprint) {
+  if (!data_ || GetOverprint(side) != overprint)
+    Edit().sides[side == kStroke].overprint = overprint;
+}
+
+void PDFGraphicState::ConcatMatrix(const BVArray<PDFObj>& operands) {
+  double numbers[6];
+  for (i32 i = 0; i < 6; ++i) numbers[i] = operands.GetAt(i).GetReal();
+  ConcatMatrix(PDFMatrix{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]});
+}
+
+BVVector PDFGraphicState::TransformPoint(const BVVector& point) const {
+  if (!data_) return point;
+  double x = point.Get(0), y = point.Get(1);
+  GetCTM().Apply(x, y);
+  return BVVector(2, point.GetType(), x, y);
+}
+
+void PDFGraphicState::ApplyExtGState(const PDFObj& dictionary) {
+  const PDFObj entries = dictionary.Resolve();
+  const i32 count = entries.DictSize();
+  if (count == 0) return;
+  Data& data = Edit();
+  for (i32 i = 0; i < count; ++i) {
+    const PDFAtom key = entries.DictKeyAt(i);
+    const PDFObj& value = entries.DictValueAt(i);
+    if (key == "op"_pdf) {
+      data.sides[kFill].overprint = value.GetBool();
+    } else if (key == "OP"_pdf) {
+      data.sides[kStroke].overprint = value.GetBool();
+      if (!entries.DictHas("op"_pdf)) data.sides[kFill].overprint = value.GetBool();
+    } else if (key == "OPM"_pdf) {
+      data.overprintMode = static_cast<u32>(value.GetInt());
+    } else if (key == "SA"_pdf) {
+      data.strokeAdjustment = value.GetBool();
+    } else if (key == "LW"_pdf) {
+      data.lineWidth = value.GetReal();
+    } else if (key == "ML"_pdf) {
+      data.miterLimit = value.GetReal();
+    } else if (key == "LC"_pdf) {
+      data.lineCap = static_cast<u32>(value.GetInt());
+    } else if (key == "LJ"_pdf) {
+      data.lineJoin = static_cast<u32>(value.GetInt());
+    } else if (key == "D"_pdf) {
+      data.dashArray = ReadNumbers(value.ArrayAt(0));
+      data.dashPhase = value.ArrayAt(1).GetReal();
+    } else if (key == "RI"_pdf) {
+      data.renderingIntent = value.GetName();
+    }
+  }
+
+  // Other states may share the dictionary that this one has.
+  PDFObj merged = data.extGState.IsNull() ? PDFObj::NewDict() : data.extGState.Clone();
+  merged.SetOwner(entries.GetOwner());
+  for (i32 i = 0; i < count; ++i) {
+    merged.DictSet(entries.DictKeyAt(i), entries.DictValueAt(i).Clone());
+  }
+  if (merged.DictSize() > kMaxExtGStateEntries) {
+    ThrowPDFError(pdfErrBadData, "Too many entries in graphics state dictionaries", "PDFGraphics",
+                  __LINE__);
+  }
+  data.extGState = merged;
+}
+
+const PDFObj& PDFGraphicState::GetExtGStateEntry(PDFAtom key) const {
+  const PDFObj& entries = Get().extGState;
+  return entries.IsNull() ? PDFObj::GetNull() : entries.DictGet(key);
+}
+
+double PDFGraphicState::GetAlpha(bool stroke) const {
+  const PDFObj& alpha = GetExtGStateEntry(stroke ? "CA"_pdf : "ca"_pdf);
+  return alpha.IsNull() ? 1.0 : alpha.GetReal();
+}
+
+PDFAtom PDFGraphicState::GetBlendMode() const {
+  const PDFObj& mode = GetExtGStateEntry("BM"_pdf);
+  return mode.IsNull() ? "Normal"_pdf : mode.GetName();
+}
+
+PDFAtom PDFGraphicState::GetBlackPointCompensation() const {
+  const PDFObj& value = GetExtGStateEntry("UseBlackPtComp"_pdf);
+  return value.IsNull() ? "Default"_pdf : value.GetName();
+}

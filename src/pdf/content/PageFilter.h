@@ -1,0 +1,129 @@
+// Interprets one content stream: that of a page, a form or a pattern. Derive from it, and get every
+// operator with its operands in OnOperator; HandleOperator gives it its standard meaning, and
+// collects elements if asked to. What a filter writes goes to the output by WriteOperands and
+// WriteOperator; nothing is written by itself.
+//
+//   class MyFilter : public PDFPageFilter {
+//     void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+//       HandleOperator(op, operands, true);
+//     }
+//     void End() override { ... elements_ holds the page ... }
+//   };
+//
+// A filter lends its document and the filter that draws it, both of which must outlive it. One
+// thread at a time.
+#pragma once
+
+#include "base/io/ByteReader.h"
+#include "base/io/Stream.h"
+#include "pdf/content/ElementList.h"
+
+class BVReport;
+
+class PDFPageFilter : public BVObject {
+ public:
+  BV_CLASS_NAME(PDFPageFilter, BVObject)
+
+  // The content object is the page dictionary, or the stream of the form or pattern. Forms begin in
+  // the given state, and without resources of their own they use those of the parent.
+  PDFPageFilter(const PDFObj& content, const PDFGraphicState& initialState,
+                PDFPageFilter* parent = nullptr);
+  PDFPageFilter(const PDFPageFilter&) = delete;
+  PDFPageFilter& operator=(const PDFPageFilter&) = delete;
+  ~PDFPageFilter() override;
+
+  // Reads the decoded content to its end. The output may be null. A second run begins with the
+  // initial state, but with the elements, saved states and path that the first one left.
+  void Run(BVStream* input, BVStream* output);
+
+  enum ContentKind { kPage = 0, kForm = 1, kPattern = 2 };
+  ContentKind GetContentKind() const;  // error 42 for anything else
+  const PDFObj& GetContentObject() const { return content_; }
+  PDFPageFilter* GetParentFilter() const { return parent_; }
+  const PDFObj& GetPageObject() const;  // the content object of the outermost filter
+  void SetReport(BVReport* report, bool adopt = false);
+
+  // Content.
+
+  // The standard meaning of an operator for the graphics state, the path and the text position.
+  // With `collect` its element is appended to the list, and inline images are read from the input;
+  // without it, elements that were collected can be gone through again.
+  void HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
+  // Takes out elements of that range which change nothing that is visible, and answers how many.
+  // `deadAtEnd` says that nothing behind the range needs the state or path at its end.
+  u32 OptimizeElements(i32 first, i32 count, bool deadAtEnd);
+
+  // Without an output these write nothing.
+  void WriteOperator(PDFAtom op);                       // and a line feed
+  void WriteOperands(const BVArray<PDFObj>& operands);  // a blank behind each
+  void WriteInlineImage(const PDFPaintElement& element);
+
+  // Resources.
+
+  // The dictionary, also that of a parent. With `create` a missing one is made.
+  PDFObj GetResources(bool create);
+  // One of its dictionaries, such as "XObject", or null.
+  PDFObj GetResourceCategory(PDFAtom category, bool create);
+  PDFObj GetResource(PDFAtom category, PDFAtom name);
+  void SetResource(PDFAtom category, PDFAtom name, const PDFObj& value);
+  // Of the content object, or of the nearest node above it that has the entry.
+  PDFObj GetInheritedEntry(PDFAtom key) const;
+  // The name under which the content can use an object. With `perPage` the object remembers one
+  // name for each page; else an equal one in the category is used again.
+  PDFAtom AddResource(const PDFObj& object, PDFAtom category, const BVString& prefix, bool perPage);
+  PDFAtom AddColorSpaceResource(const PDFObj& colorSpace);
+  PDFAtom NewResourceName(const PDFObj& category, const BVString& prefix);
+  // Notes on resources that no file gets, such as whether the written content uses them.
+  PDFObj GetResourcePrivateValue(PDFAtom category, PDFAtom key);
+  void SetResourcePrivateValue(PDFAtom category, PDFAtom key, const PDFObj& value);
+  bool IsResourceFlagSet(PDFAtom category, PDFAtom key);
+  void SetResourceFlag(PDFAtom category, PDFAtom key);
+
+  // Device colour spaces and "Pattern" are their own names. A missing one is null, or PDF error 18.
+  PDFObj LookupColorSpace(PDFAtom name, bool mustExist);
+  // What the resources put in the place of a device colour space: "DefaultRGB" for "DeviceRGB", or
+  // the name itself. For the colour space it is null when nothing replaces it.
+  static PDFAtom GetDefaultColorSpaceName(PDFAtom name, const PDFObj& colorSpaces);
+  static PDFObj GetDefaultColorSpace(const PDFObj& colorSpace, const PDFObj& colorSpaces);
+
+ protected:
+  virtual void Begin();  // sets the state in which the content begins
+  virtual void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {}
+  virtual void End() {}
+  virtual void ElementAdded() {}  // after each paint element that HandleOperator appended
+
+  const PDFObj content_;
+  PDFDoc* const doc_;
+  PDFPageFilter* const parent_;
+  BVPtr<BVReport> report_;
+  PDFGraphicState state_;
+  BVArray<PDFGraphicState> savedStates_;  // one for each open "q"
+  const PDFGraphicState initialState_;
+  PDFElementList elements_;
+  PDFPath path_;  // as far as it has been built
+  PDFTextPosition textPosition_;
+  BVArray<PDFObj> markedContent_;  // a tag and its properties, or null, for each open sequence
+  i32 compatibilityDepth_ = 0;
+  // What stands here from its position on is read before the rest of the input.
+  BVBuffer injected_;
+  BVPtr<BVStream> output_;  // only during a run
+
+ private:
+  class InlineImageReader;
+
+  void ReadContent();
+  PDFObj ReadObject(bool& found);
+  BVPtr<PDFPaintElement> ParseInlineImage();
+
+  void SelectColorSpace(i32 side, PDFAtom name, bool setInitialColor);
+  void SetColor(i32 side, const BVArray<PDFObj>& operands);
+  void ApplyExtGState(PDFAtom name);
+  void AppendPaintElement(BVPtr<PDFElement> element);
+  void EndPath();
+  void ShowText(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
+  void EndText();
+
+  BVByteReader input_;
+  PDFAtom pendingClip_;  // "W" or "W*", until the path ends
+  bool inText_ = false;
+};
