@@ -9,6 +9,7 @@
 #include "pdf/object/ComplexObject.h"
 #include "pdf/object/Limits.h"
 #include "pdf/object/PDFError.h"
+#include "pdf/shading/FunctionTrafo.h"
 
 namespace {
 
@@ -57,6 +58,22 @@ BVVector Color2PDFTrafo::Apply(const BVVector& in) {
   BVVector out = in;
   for (i32 i = 0; i < out.GetDim(); ++i) out[i] /= inkScale_.Get(i);
   return out;
+}
+
+BVPtr<BVTrafoList> NewPDFTintTrafo(const PDFObj& space) {
+  const PDFObj &alternate = space.ArrayAt(2), &function = space.ArrayAt(3);
+  if (function.IsNull()) return nullptr;
+  BVPtr<BVTrafo> tints = NewPDFFunctionTrafo(function);
+  if (!tints) return nullptr;
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  const i32 inks = GetPDFInkNames(space).GetCount();
+  list->Append(BVNew<BVColor2NormTrafo>(BVColors::GetNColorType(inks)));
+  list->Append(static_cast<BVPtr<BVTrafo>&&>(tints));
+  if (GetPDFColorSpaceType(alternate) == kColorLab) {
+    list->Append(BVNew<BVSetColorTypeTrafo>(0, kColorLab));
+  }
+  list->Append(BVNew<PDF2ColorTrafo>(alternate));
+  return list;
 }
 
 BVArray<u8> GetPDFIndexedLookup(const PDFObj& space) {

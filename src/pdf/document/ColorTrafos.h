@@ -6,6 +6,8 @@
 #include "color/space/NormTrafo.h"
 #include "pdf/object/Obj.h"
 
+class BVTrafoList;
+
 // From PDF to the library. Lab, and colours of a space without a type, keep their values.
 class PDF2ColorTrafo : public BVNorm2ColorTrafo {
  public:
@@ -28,6 +30,10 @@ class Color2PDFTrafo : public BVColor2NormTrafo {
  private:
   BVVector inkScale_;  // the full tone of each ink that the space names, or empty
 };
+
+// What a Separation or DeviceN space says its inks look like: from amounts of 0 to 100 to colours
+// of the alternate space. Null for a space without such a function.
+BVPtr<BVTrafoList> NewPDFTintTrafo(const PDFObj& space);
 
 // The colours of an Indexed space, as samples of 8 bits of its base. Fewer than the space counts
 // are PDF error 18.

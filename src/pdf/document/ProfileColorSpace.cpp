@@ -2,8 +2,8 @@
 
 #include "base/settings/Report.h"
 #include "color/cie/ICCIntent.h"
-#include "color/space/ColorTrafo.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "device/ink/SubtractiveInkTrafo.h"
 #include "icc/profile/ProfileSpec.h"
 #include "icc/tag/ICCColorTags.h"
@@ -81,8 +81,8 @@ void RenameInDeviceN(const PDFObj& space, PDFAtom oldName, PDFAtom newName) {
 }  // namespace
 
 PDFObj CreatePDFProfileDeviceNColorSpace(BVProfileSpec& spec, PDFDoc& doc, BVReport* report) {
+  if (!spec.IsDefined()) return {};
   const BVPtr<BVICCProfile> profile = spec.GetProfile();
-  if (!profile) return {};
   const bool isLink = IsLink(*profile);
   const u32 type = isLink ? profile->GetPCS() : profile->GetColorSpace();
   const BVColorantTableTag* table = nullptr;
@@ -103,8 +103,9 @@ PDFObj CreatePDFProfileDeviceNColorSpace(BVProfileSpec& spec, PDFDoc& doc, BVRep
 }
 
 PDFObj CreatePDFICCBasedColorSpace(PDFDoc& doc, BVProfileSpec& spec, u32 wantedType) {
+  if (!spec.IsDefined()) return {};
   const BVPtr<BVICCProfile> profile = spec.GetProfile();
-  if (!profile || IsLink(*profile)) return {};
+  if (IsLink(*profile)) return {};
   const u32 type = profile->GetColorSpace();
   const PDFObj alternate = MakePDFDeviceColorSpace(type);
   if (alternate.IsNull() || (wantedType && wantedType != type)) return {};

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "color/space/ColorTrafo.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "device/ink/SubtractiveInkTrafo.h"
 #include "device/model/InkModels.h"
 #include "math/trafo/TrafoList.h"
@@ -111,7 +111,8 @@ class TintWriter {
     i64 step = 1;  // from one value of the ink to the next
     for (i32 ink = 0; ink < inks_.GetCount(); ++ink, step *= grid) {
       const double scale = solid_[ink] / (grid - 1);
-      for (i32 i = 0; i < count; ++i) *tint++ = static_cast<double>((start + i) / step % grid) * scale;
+      for (i32 i = 0; i < count; ++i)
+        *tint++ = static_cast<double>((start + i) / step % grid) * scale;
     }
     const BVMatrix colors = ConvertColors(targetType_, trafo_->ApplyMatrix(tints));
     BVVector lowest = BVColors::GetMinimumColor(targetType_, BVColors::kICC8);

@@ -20,8 +20,8 @@ enum PDFTintSampling : i32 {
 };
 
 // `values` are the colours of the inks; one without a type stands for the process ink of that name,
-// or for half a black. The alternate space is the device space of the target type, or Lab when there
-// is none. For 'CMYK' inks mix like filters on its channels. Too few colours are error 7.
+// or for half a black. The alternate space is the device space of the target type, or Lab when
+// there is none. For 'CMYK' inks mix like filters on its channels. Too few colours are error 7.
 PDFObj CreatePDFSpotColorSpace(const BVInkColorSpace& inks, const BVArray<BVVector>& values,
                                PDFDoc* doc, u32 targetType, i32 sampling);
 // A single ink.
