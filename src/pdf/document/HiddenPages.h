@@ -1,0 +1,8 @@
+// Pages that keep their place but show nothing. What they drew waits in the page's private data,
+// also in the saved file, until somebody shows the page again.
+#pragma once
+
+#include "pdf/object/Obj.h"
+
+void HidePDFPage(PDFDoc* doc, const PDFObj& page);    // a hidden page stays as it is
+void UnhidePDFPage(PDFDoc* doc, const PDFObj& page);  // any other page stays as it is

@@ -1,0 +1,113 @@
+#include "pdf/document/OptionalContent.h"
+
+#include "pdf/object/Doc.h"
+
+namespace {
+
+// The layers of a document that gets content from another one. Those with the same entries are the
+// same layer.
+class LayerMerger {
+ public:
+  explicit LayerMerger(PDFDoc* target) : target_(target) {
+    const PDFObj properties = NeedEntry(target->GetRoot(), "OCProperties"_pdf, PDFObj::kDict);
+    groups_ = NeedEntry(properties, "OCGs"_pdf, PDFObj::kArray);
+    NeedEntry(properties, "D"_pdf, PDFObj::kDict);  // an empty one shows every layer
+  }
+
+  PDFObj CopyProperty(const PDFObj& value) {
+    if (value.GetType() == PDFObj::kDict) {
+      const PDFObj& type = value.DictGet("Type"_pdf);
+      if (type.IsName("OCG"_pdf)) return CopyGroup(value);
+      if (type.IsName("OCMD"_pdf)) return CopyMembership(value);
+    }
+    return target_->CopyObject(value, true);
+  }
+
+ private:
+  PDFObj NeedEntry(const PDFObj& holder, PDFAtom key, PDFObj::Type type) {
+    if (holder.DictGet(key).IsNull()) {
+      holder.DictSet(key,
+                     type == PDFObj::kArray ? target_->NewArray(true) : target_->NewDict(true));
+    }
+    return holder.DictGet(key);
+  }
+
+  PDFObj CopyGroup(const PDFObj& group) {
+    for (i32 i = 0; i < groups_.ArraySize(); ++i) {
+      if (PDFObj::Compare(groups_.ArrayAt(i), group, 1)) return groups_.ArrayAt(i);
+    }
+    const PDFObj copy = target_->CopyObject(group, true);
+    groups_.ArrayAppend(copy);
+    return copy;
+  }
+
+  // Groups that one document combines; names such as "P" say how.
+  PDFObj CopyMembership(const PDFObj& membership) {
+    const PDFObj copy = target_->NewDict(true);
+    copy.DictSet("Type"_pdf, "OCMD"_pdf);
+    for (const PDFAtom key : {"P"_pdf, "VE"_pdf}) {
+      const PDFObj& value = membership.DictGet(key);
+      if (!value.IsNull()) copy.DictSet(key, CopyExpression(value));
+    }
+    const PDFObj groups = membership.DictGet("OCGs"_pdf);
+    if (groups.GetType() == PDFObj::kDict) copy.DictSet("OCGs"_pdf, CopyGroup(groups));
+    if (groups.GetType() == PDFObj::kArray) {
+      copy.DictSet("OCGs"_pdf, CopyExpression(groups.Resolve()));
+    }
+    return copy;
+  }
+
+  // Arrays of operators, groups and further arrays.
+  PDFObj CopyExpression(const PDFObj& value) {
+    if (value.GetType() == PDFObj::kDict) return CopyGroup(value);
+    if (value.GetType() != PDFObj::kArray || ++arrays_ > kMaxArrays) {
+      return target_->CopyObject(value, true);
+    }
+    const PDFObj copy = target_->NewArray(false, value.ArraySize());
+    for (i32 i = 0; i < value.ArraySize(); ++i) copy.ArrayAppend(CopyExpression(value.ArrayAt(i)));
+    return copy;
+  }
+
+  // Those of strangers may hold themselves; the rest is copied as it is.
+  static constexpr i32 kMaxArrays = 1000;
+
+  PDFDoc* const target_;
+  PDFObj groups_;
+  i32 arrays_ = 0;
+};
+
+}  // namespace
+
+void CopyPDFResources(const PDFObj& resources, PDFDoc* target, const PDFObj& copy) {
+  // All other categories at once, so that what they share stays shared.
+  PDFObj others = PDFObj::NewDict();
+  others.SetOwner(resources.GetOwner());
+  for (i32 i = 0; i < resources.DictSize(); ++i) {
+    const PDFAtom key = resources.DictKeyAt(i);
+    if (!(key == "Properties"_pdf)) others.DictSet(key, resources.DictValueAt(i));
+  }
+  target->CopyDictEntries(others, copy, true);
+
+  const PDFObj properties = resources.DictGet("Properties"_pdf).Resolve();
+  if (properties.GetOwnType() != PDFObj::kDict) return;
+  LayerMerger merger(target);
+  const PDFObj names = target->NewDict(false);
+  for (i32 i = 0; i < properties.DictSize(); ++i) {
+    names.DictSet(target->InternName(PDFNameToString(properties.DictKeyAt(i))),
+                  merger.CopyProperty(properties.DictValueAt(i)));
+  }
+  copy.DictSet("Properties"_pdf, names);
+}
+
+bool IsPDFOptionalContentGroupOn(PDFDoc* doc, const PDFObj& group) {
+  if (!doc) BVRaise(BVError::ArgErr, "PDFLayer", 309);
+  const PDFObj properties = doc->GetRoot().DictGet("OCProperties"_pdf);
+  if (properties.GetType() != PDFObj::kDict) return true;
+  const PDFObj defaults = properties.DictGet("D"_pdf);
+  if (defaults.GetType() != PDFObj::kDict) return true;
+  const PDFAtom base = defaults.DictGetName("BaseState"_pdf, "ON"_pdf);
+  if (base == "OFF"_pdf) return defaults.DictGet("ON"_pdf).ArrayFind(group) >= 0;
+  const PDFObj& off = defaults.DictGet("OFF"_pdf);
+  if (base == "ON"_pdf && off.GetType() != PDFObj::kArray) return true;
+  return off.ArrayFind(group) < 0;
+}

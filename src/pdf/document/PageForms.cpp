@@ -1,0 +1,75 @@
+#include "pdf/document/PageForms.h"
+
+#include "pdf/document/OptionalContent.h"
+#include "pdf/document/PageContents.h"
+#include "pdf/document/Resources.h"
+#include "pdf/object/Doc.h"
+
+namespace {
+
+constexpr char kSource[] = "PDFTools";
+
+void MakeForm(PDFDoc* doc, const PDFObj& stream) {
+  stream.DictSet("Subtype"_pdf, "Form"_pdf);
+  stream.DictSet("FormType"_pdf, 1);
+  stream.DictSet("Matrix"_pdf, doc->ParseString("[1 0 0 1 0 0]"));
+}
+
+}  // namespace
+
+PDFObj MakePDFPageForm(PDFDoc* source, const PDFObj& page, PDFDoc* target) {
+  if (!source || !target) BVRaise(BVError::ArgErr, kSource, 3631);
+  JoinPDFPageContents(source, page);
+  const PDFObj form = target->CopyObject(page.DictGet("Contents"_pdf), true);
+  if (form.DictGet("Resources"_pdf).IsNull()) {
+    const PDFObj node = FindInheritingPDFNode(page, "Resources"_pdf);
+    if (!node.IsNull()) {
+      const PDFObj resources = target->NewDict(true);
+      CopyPDFResources(node.DictGet("Resources"_pdf), target, resources);
+      form.DictSet("Resources"_pdf, resources);
+    }
+  }
+  const PDFObj node = FindInheritingPDFNode(page, "MediaBox"_pdf);
+  if (!node.IsNull()) {
+    form.DictSet("BBox"_pdf, target->CopyObject(node.DictGet("MediaBox"_pdf), true, true));
+  }
+  MakeForm(target, form);
+  return form;
+}
+
+void MergePDFPageAsForm(PDFDoc* source, const PDFObj& page, PDFDoc* target,
+                        const PDFObj& targetPage, const BVString& prefix) {
+  if (!source || !target) BVRaise(BVError::ArgErr, kSource, 3566);
+  if (source->GetNameContext() != target->GetNameContext()) {
+    BVRaise(BVError::UnexpectedErr, kSource, 3569);
+  }
+  const PDFObj form = MakePDFPageForm(source, page, target);
+  const BVString name = BVString::Format("mergedFM%u", form.GetObjNum());
+  GetPDFResourceCategory(targetPage, "XObject"_pdf, true).DictSet(target->InternName(name), form);
+  const BVString paint = "/" + name + " Do\n";
+  AddPDFPageContent(target, targetPage,
+                    prefix.IsEmpty() ? paint : "q\n" + prefix + "\n" + paint + "Q\n", false);
+}
+
+PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page) {
+  if (!doc) BVRaise(BVError::ArgErr, kSource, 3397);
+  JoinPDFPageContents(doc, page);
+  const PDFObj form = page.DictGet("Contents"_pdf);
+  const PDFObj holder = FindInheritingPDFNode(page, "Resources"_pdf);
+  if (PDFObj::IsIdentical(holder, page)) {
+    page.DictMoveEntry("Resources"_pdf, "Resources"_pdf, form);
+  } else if (!holder.IsNull()) {
+    form.DictSet("Resources"_pdf, holder.DictGet("Resources"_pdf).Clone());
+  }
+  const PDFObj node = FindInheritingPDFNode(page, "MediaBox"_pdf);
+  if (!node.IsNull()) form.DictSet("BBox"_pdf, node.DictGet("MediaBox"_pdf).Clone());
+  MakeForm(doc, form);
+
+  page.DictSet("Contents"_pdf,
+               NewPDFContentStream(doc, "0 0 0 0 k  0 0 595.276 841.89 re f /Fm0 Do\n"));
+  const PDFObj forms = doc->NewDict(false), resources = doc->NewDict(false);
+  forms.DictSet(doc->InternName("Fm0"), form);
+  resources.DictSet("XObject"_pdf, forms);
+  page.DictSet("Resources"_pdf, resources);
+  return form;
+}

@@ -1,0 +1,163 @@
+#include "pdf/document/PageTree.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "pdf/document/PageRange.h"
+#include "pdf/document/Resources.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/PDFError.h"
+
+namespace {
+
+constexpr char kSource[] = "PDFTools";
+constexpr PDFAtom kInheritable[] = {"Resources"_pdf, "MediaBox"_pdf, "CropBox"_pdf, "Rotate"_pdf};
+
+// A walk down a tree, in which each node is entered once.
+class TreeWalk {
+ public:
+  // Pages for which the visitor answers false leave the tree.
+  template <class Visit>
+  void VisitPages(const PDFObj& node, const Visit& visit) {
+    VisitKids(node, [&](const PDFObj& kid) {
+      if (kid.GetType() != PDFObj::kDict) return true;
+      const PDFObj& type = kid.DictGet("Type"_pdf);
+      if (type.IsName("Pages"_pdf)) VisitPages(kid, visit);
+      return !type.IsName("Page"_pdf) || visit(kid);
+    });
+  }
+
+  i32 Count(const PDFObj& node) {
+    if (node.DictGet("Kids"_pdf).GetType() != PDFObj::kArray) {
+      ThrowPDFTypeError(node.DictGet("Kids"_pdf), PDFObj::kArray);
+    }
+    i32 total = 0;
+    const bool isNew = VisitKids(node, [&](const PDFObj& kid) {
+      const bool isNode = kid.GetAs(PDFObj::kDict).DictGet("Type"_pdf).IsName("Pages"_pdf);
+      const i32 count = isNode ? Count(kid) : 1;
+      total += count;
+      return count > 0;
+    });
+    if (isNew) node.DictSet("Count"_pdf, total);
+    return total;
+  }
+
+ private:
+  // Kids for which the visitor answers false leave the node. False for a node that was there
+  // before.
+  template <class Visit>
+  bool VisitKids(const PDFObj& node, const Visit& visit) {
+    const PDFObj kids = node.DictGet("Kids"_pdf).Resolve();
+    if (!seen_.insert(node.AsDict()).second) return false;
+    if (kids.GetOwnType() != PDFObj::kArray) return true;
+    if (++depth_ > kPDFMaxPageTreeDepth) {
+      ThrowPDFError(pdfSynErrSyntax, "The page tree is nested too deep", kSource, __LINE__);
+    }
+    const PDFObj kept = PDFObj::NewArray(kids.ArraySize());
+    for (i32 i = 0; i < kids.ArraySize(); ++i) {
+      const PDFObj kid = kids.ArrayAt(i);
+      if (visit(kid)) kept.ArrayAppend(kid);
+    }
+    if (kept.ArraySize() < kids.ArraySize()) node.DictSet("Kids"_pdf, kept);
+    --depth_;
+    return true;
+  }
+
+  std::unordered_set<const PDFDict*> seen_;
+  i32 depth_ = 0;
+};
+
+PDFObj GetInheritedValue(const PDFObj& page, PDFAtom key) {
+  const bool isInherited =
+      std::find(std::begin(kInheritable), std::end(kInheritable), key) != std::end(kInheritable);
+  const PDFObj node = isInherited ? FindInheritingPDFNode(page, key) : page;
+  return node.IsNull() ? PDFObj() : PDFObj(node.DictGet(key));
+}
+
+PDFObj GetPageTree(PDFDoc* doc) {
+  const PDFObj tree = doc->GetRoot().DictGet("Pages"_pdf);
+  tree.GetAs(PDFObj::kDict);  // or an error
+  return tree;
+}
+
+// An action that goes to a page which leaves would lead nowhere.
+void RemoveOpenActionTo(PDFDoc* doc, const PDFObj& page) {
+  const PDFObj root = doc->GetRoot(), action = root.DictGet("OpenAction"_pdf);
+  if (action.GetType() != PDFObj::kDict) return;
+  const PDFObj target = action.DictGet("D"_pdf);
+  if (target.GetType() != PDFObj::kArray || target.ArraySize() == 0) return;
+  if (PDFObj::Equals(target.ArrayAt(0), page)) root.DictRemove("OpenAction"_pdf);
+}
+
+}  // namespace
+
+BVArray<PDFObj> GetPDFPages(PDFDoc* doc) {
+  if (!doc) BVRaise(BVError::ArgErr, kSource, 3171);
+  BVArray<PDFObj> pages;
+  const PDFObj root = doc->GetRoot();
+  if (root.GetType() != PDFObj::kDict) return pages;
+  TreeWalk().VisitPages(GetPageTree(doc), [&pages](const PDFObj& page) {
+    pages.Add(page);
+    return true;
+  });
+  return pages;
+}
+
+i32 UpdatePDFPageCount(const PDFObj& node) {
+  return TreeWalk().Count(node);
+}
+
+void AppendPDFPages(PDFDoc* source, PDFDoc* target) {
+  if (!source || !target) BVRaise(BVError::ArgErr, kSource, __LINE__);
+  if (source->GetNameContext() != target->GetNameContext()) {
+    BVRaise(BVError::UnexpectedErr, kSource, 3347);
+  }
+  const PDFObj root = GetPageTree(target), kids = root.DictGet("Kids"_pdf);
+  // The copies must not bring the whole tree along, but what they have from it is theirs.
+  const BVArray<PDFObj> pages = GetPDFPages(source);
+  const PDFObj list = PDFObj::NewArray(pages.GetCount());
+  for (const PDFObj& page : pages) {
+    for (const PDFAtom key : kInheritable) {
+      const PDFObj value = GetInheritedValue(page, key);
+      if (!value.IsNull()) page.DictSet(key, value);
+    }
+    list.ArrayAppend(page);
+  }
+  for (const PDFObj& page : pages) page.DictRemove("Parent"_pdf);
+  // All at once, so that what pages share stays shared.
+  const PDFObj copies = target->CopyObject(list, true);
+  for (i32 i = 0; i < copies.ArraySize(); ++i) {
+    copies.ArrayAt(i).DictSet("Parent"_pdf, root);
+    kids.ArrayAppend(copies.ArrayAt(i));
+  }
+  root.DictSet("Count"_pdf, root.DictGetInt("Count"_pdf, 0) + copies.ArraySize());
+}
+
+i32 RemovePDFPages(PDFDoc* doc, const PDFPageRange& range) {
+  if (!doc) BVRaise(BVError::ArgErr, kSource, 3307);
+  const i32 count = GetPDFPages(doc).GetCount();
+  const PDFObj tree = GetPageTree(doc);
+  i32 number = 0, removed = 0;
+  TreeWalk().VisitPages(tree, [&](const PDFObj& page) {
+    if (!range.IsRemoved(++number, count)) return true;
+    RemoveOpenActionTo(doc, page);
+    ++removed;
+    return false;
+  });
+  UpdatePDFPageCount(tree);
+  return removed;
+}
+
+PDFObj GetPDFPageAttribute(const PDFObj& page, PDFAtom key) {
+  const PDFObj value = GetInheritedValue(page, key);
+  if (!value.IsNull()) return value;
+  if (key == "CropBox"_pdf) return GetPDFPageAttribute(page, "MediaBox"_pdf);
+  if (key == "BleedBox"_pdf || key == "TrimBox"_pdf || key == "ArtBox"_pdf) {
+    return GetPDFPageAttribute(page, "CropBox"_pdf);
+  }
+  return PDFObj();
+}
+
+PDFRect GetPDFFirstPageSize(PDFDoc* doc) {
+  return PDFRect(GetPDFPageAttribute(GetPDFPages(doc).GetAt(0), "MediaBox"_pdf));
+}

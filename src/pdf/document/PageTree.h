@@ -1,0 +1,29 @@
+// The pages of a document, which hang in a tree of nodes. Trees of strangers may lead back into
+// themselves: each node counts where it is met first. A page is given as its parent names it, which
+// is a reference in any proper file.
+#pragma once
+
+#include "pdf/object/Geometry.h"
+#include "pdf/object/Obj.h"
+
+class PDFPageRange;
+
+// In the order of the document. Only dictionaries that say of themselves that they are pages count.
+// No catalog gives none; a catalog without a tree is a PDF error, as is a tree deeper than any
+// honest one. No document is error 3.
+BVArray<PDFObj> GetPDFPages(PDFDoc* doc);
+// Sets the counts of a node and of all below it, takes out those without pages, and answers how
+// many pages there are.
+i32 UpdatePDFPageCount(const PDFObj& node);
+// Copies the pages to the end of another document, which must have the same names (error 2). The
+// pages of the source lose their parent.
+void AppendPDFPages(PDFDoc* source, PDFDoc* target);
+// Takes out the pages that the range wants to leave, and answers how many. They stay in the table
+// of objects, since something else may refer to them.
+i32 RemovePDFPages(PDFDoc* doc, const PDFPageRange& range);
+
+// An entry of the page. Resources, media box, crop box and rotation may come from the tree, and a
+// box that is missing is that of the next larger kind. Null when there is nothing.
+PDFObj GetPDFPageAttribute(const PDFObj& page, PDFAtom key);
+// The media box, or one that is not set; error 7 without pages.
+PDFRect GetPDFFirstPageSize(PDFDoc* doc);

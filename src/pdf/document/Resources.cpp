@@ -1,0 +1,69 @@
+#include "pdf/document/Resources.h"
+
+#include "pdf/object/Doc.h"
+
+namespace {
+
+PDFObj NewDictLike(const PDFObj& sibling) {
+  PDFDoc* const doc = sibling.GetOwner();
+  return doc ? doc->NewDict(false) : PDFObj::NewDict();
+}
+
+bool HasDict(const PDFObj& object) {
+  return object.GetType() == PDFObj::kDict || object.GetType() == PDFObj::kStream;
+}
+
+}  // namespace
+
+PDFObj FindInheritingPDFNode(const PDFObj& node, PDFAtom key) {
+  PDFObj current = node;
+  for (i32 step = 0; step < kPDFMaxPageTreeDepth && !current.IsNull(); ++step) {
+    if (!current.DictGet(key).IsNull()) return current;
+    current = PDFObj(current.DictGet("Parent"_pdf));
+  }
+  return PDFObj();
+}
+
+PDFObj GetInheritedResources(const PDFObj& holder) {
+  PDFObj current = holder, resources;
+  for (i32 step = 0; step < kPDFMaxPageTreeDepth && !current.IsNull(); ++step) {
+    resources = current.DictGet("Resources"_pdf);
+    if (resources.GetType() == PDFObj::kDict) break;
+    current = PDFObj(current.DictGet("Parent"_pdf));
+  }
+  return resources;
+}
+
+PDFObj GetPDFResourceCategory(const PDFObj& holder, PDFAtom category, bool create) {
+  PDFObj resources = GetInheritedResources(holder);
+  if (resources.IsNull()) {
+    if (!create) return PDFObj();
+    resources = NewDictLike(holder);
+    holder.DictSet("Resources"_pdf, resources);
+  }
+  if (create && resources.DictGet(category).IsNull()) {
+    resources.DictSet(category, NewDictLike(holder));
+  }
+  return resources.DictGet(category);
+}
+
+PDFObj GetPrivateValues(const PDFObj& object, PDFAtom key) {
+  if (!HasDict(object)) return PDFObj();
+  const PDFObj& notes = object.DictGet("_BV_VALUES"_pdf);
+  return notes.GetType() == PDFObj::kDict ? notes.DictGet(key) : PDFObj();
+}
+
+void SetPrivateValue(const PDFObj& object, PDFAtom key, const PDFObj& value) {
+  if (!HasDict(object)) return;
+  if (object.DictGet("_BV_VALUES"_pdf).GetType() != PDFObj::kDict) {
+    object.DictSet("_BV_VALUES"_pdf, PDFObj::NewDict());
+  }
+  object.DictGet("_BV_VALUES"_pdf).DictSet(key, value);
+}
+
+i32 FindSamePDFObj(const BVArray<PDFObj>& values, const PDFObj& value) {
+  for (i32 i = 0; i < values.GetCount(); ++i) {
+    if (PDFObj::IsSame(values.GetAt(i), value)) return i;
+  }
+  return -1;
+}

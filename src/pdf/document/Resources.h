@@ -1,0 +1,24 @@
+// The resources of pages and forms, which pages may inherit from the tree above them, and notes
+// that the program keeps on PDF objects while it works. Notes are not saved with a document, unless
+// that is asked for.
+#pragma once
+
+#include "pdf/object/Obj.h"
+
+// No honest page tree is deeper. Searches upward end here; walks downward raise an error.
+inline constexpr i32 kPDFMaxPageTreeDepth = 500;
+
+// The node itself, or the nearest one above it, that has the entry; null when there is none.
+PDFObj FindInheritingPDFNode(const PDFObj& node, PDFAtom key);
+// The nearest "Resources" that are a dictionary. Forms have no parent, and only their own ones.
+PDFObj GetInheritedResources(const PDFObj& holder);
+// The fonts, images and so on, by their names. With `create` a missing dictionary is made, where
+// the resources are: other pages that inherit them see it too.
+PDFObj GetPDFResourceCategory(const PDFObj& holder, PDFAtom category, bool create);
+
+// Null for what was never noted, and for objects that can hold no notes.
+PDFObj GetPrivateValues(const PDFObj& object, PDFAtom key);
+void SetPrivateValue(const PDFObj& object, PDFAtom key, const PDFObj& value);
+
+// The first element that is the same object, or -1.
+i32 FindSamePDFObj(const BVArray<PDFObj>& values, const PDFObj& value);
