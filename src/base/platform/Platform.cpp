@@ -13,6 +13,7 @@
 #include <memory>
 #include <pwd.h>
 #include <strings.h>
+#include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -221,6 +222,24 @@ i32 MakeWritable(const std::string& path) {
   struct stat status;
   if (stat(path.c_str(), &status) != 0) return errno;
   return chmod(path.c_str(), (status.st_mode & 07777) | S_IWUSR) == 0 ? 0 : errno;
+}
+
+i32 MapNewFile(const std::string& path, u64 size, void** data) {
+  const Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (file < 0) return errno;
+  unlink(path.c_str());
+  const u64 room = std::max<u64>(size, 1);
+  if (const i32 error = posix_fallocate(file, 0, static_cast<off_t>(room))) return error;
+  *data = mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+  return *data == MAP_FAILED ? errno : 0;
+}
+
+void UnmapFile(void* data, u64 size) {
+  munmap(data, std::max<u64>(size, 1));
+}
+
+void DropPages(void* data, u64 size) {
+  madvise(data, std::max<u64>(size, 1), MADV_DONTNEED);
 }
 
 i32 ListFolder(const std::string& path, std::vector<FolderEntry>* entries) {

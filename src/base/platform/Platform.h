@@ -52,6 +52,12 @@ std::string ResolveLinks(const std::string& path);
 // Replaces what the target holds. A file is never copied onto itself.
 i32 CopyFile(const std::string& from, const std::string& to);
 i32 MakeWritable(const std::string& path);
+// A new file of zeros as memory. It has no name once this returns, and its room on the disk is
+// taken, so that writing to the memory cannot fail later.
+i32 MapNewFile(const std::string& path, u64 size, void** data);
+void UnmapFile(void* data, u64 size);
+// The process gives back the pages; what stands in them is read again when it is needed.
+void DropPages(void* data, u64 size);
 
 struct FolderEntry {
   std::string name;

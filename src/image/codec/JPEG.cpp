@@ -241,6 +241,19 @@ JPEGColor JPEGDecoder::GetColor() const {
   }
 }
 
+bool JPEGDecoder::GetResolution(double& x, double& y) const {
+  const jpeg_decompress_struct& codec = state_->codec;
+  if (!codec.saw_JFIF_marker || (codec.density_unit != 1 && codec.density_unit != 2)) return false;
+  const double unit = codec.density_unit == 2 ? 2.54 : 1;
+  x = codec.X_density * unit;
+  y = codec.Y_density * unit;
+  return true;
+}
+
+bool JPEGDecoder::HasAdobeMarker() const {
+  return state_->codec.saw_Adobe_marker;
+}
+
 bool JPEGDecoder::NextMarker(Marker& marker) const {
   const auto* place = static_cast<jpeg_saved_marker_ptr>(const_cast<void*>(marker.place));
   place = place ? place->next : state_->codec.marker_list;
@@ -308,12 +321,23 @@ bool JPEGEncoder::Start(const Parameters& parameters) {
   codec.in_color_space = ToLibrary(parameters.color);
   jpeg_set_defaults(&codec);
   codec.density_unit = 1;
-  codec.X_density = codec.Y_density = parameters.resolution;
+  codec.X_density = parameters.resolution;
+  codec.Y_density = parameters.resolutionY ? parameters.resolutionY : parameters.resolution;
   jpeg_set_quality(&codec, parameters.quality, TRUE);
   for (int i = 0; i < codec.num_components && !parameters.subsampling; ++i) {
     codec.comp_info[i].h_samp_factor = codec.comp_info[i].v_samp_factor = 1;
   }
   jpeg_start_compress(&codec, TRUE);
+  return true;
+}
+
+bool JPEGEncoder::WriteMarker(u8 code, const u8* data, u32 size) {
+  if (state_->failed) return false;
+  if (setjmp(state_->jump)) {
+    state_->failed = true;
+    return false;
+  }
+  jpeg_write_marker(&state_->codec, code, data, size);
   return true;
 }
 

@@ -39,6 +39,10 @@ class JPEGDecoder {
   u32 GetComponents() const;
   u64 GetRowSize() const { return u64{GetWidth()} * GetComponents(); }
   JPEGColor GetColor() const;
+  // Dots per inch; false when the image does not tell.
+  bool GetResolution(double& x, double& y) const;
+  // Programs that write this marker store CMYK from full ink to none.
+  bool HasAdobeMarker() const;
 
   // Steps through the markers that were kept: null asks for the first, the last gives null.
   struct Marker {
@@ -65,6 +69,7 @@ class JPEGEncoder {
     i32 quality = 90;          // 0 to 100
     bool subsampling = false;  // colour at half the resolution
     u16 resolution = 72;       // dots per inch
+    u16 resolutionY = 0;       // when it is another one
   };
 
   explicit JPEGEncoder(BVStream* stream);
@@ -73,6 +78,8 @@ class JPEGEncoder {
   ~JPEGEncoder();
 
   bool Start(const Parameters& parameters);
+  // Before the first row. The size is that of the content, 65533 bytes at most.
+  bool WriteMarker(u8 code, const u8* data, u32 size);
   bool WriteRow(const u8* row);
   // Rows that are missing make it fail.
   bool Finish();

@@ -1,0 +1,183 @@
+#include "image/PhotoShopImageResource.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/io/Stream.h"
+#include "math/linear/Numeric.h"
+
+namespace {
+
+constexpr bool IsSignature(u32 code) {
+  return code == FourCC("8BIM") || code == FourCC("MeSa") || code == FourCC("AgHg") ||
+         code == FourCC("PHUT") || code == FourCC("DCSR");
+}
+
+constexpr i32 kMaxBlocks = 10000;
+// Files of one age have records with a byte at the end that fills them up.
+constexpr i32 kOldInfoSize = 14, kNewInfoSize = 13;
+
+u16 GetNumber(const u8* bytes) {
+  return static_cast<u16>(bytes[0] << 8 | bytes[1]);
+}
+
+PhotoShopDisplayInfo ReadInfo(const u8* bytes) {
+  PhotoShopDisplayInfo info;
+  info.color.space = GetNumber(bytes);
+  for (i32 i = 0; i < 4; ++i) info.color.values[i] = GetNumber(bytes + 2 + 2 * i);
+  info.opacity = GetNumber(bytes + 10);
+  info.kind = bytes[12];
+  return info;
+}
+
+void WriteInfo(BVStream* stream, const PhotoShopDisplayInfo& info) {
+  BVStream::WriteUInt16(stream, info.color.space, kBigEndian);
+  for (const u16 value : info.color.values) BVStream::WriteUInt16(stream, value, kBigEndian);
+  BVStream::WriteUInt16(stream, info.opacity, kBigEndian);
+  BVStream::WriteUInt8(stream, info.kind);
+}
+
+}  // namespace
+
+void BVPhotoShopImageResource::Read(BVStream* stream, u64 size) {
+  blocks_.RemoveAll();
+  while (size >= 12 && blocks_.GetCount() < kMaxBlocks) {
+    Block block;
+    block.signature = BVStream::ReadUInt32(stream, false, kBigEndian);
+    if (!IsSignature(block.signature)) return;
+    block.id = BVStream::ReadUInt16(stream, false, kBigEndian);
+    block.name = BVStream::ReadPascalString(stream, false);
+    const u32 nameSize = static_cast<u32>(block.name.GetLength()) + 1;
+    if (nameSize % 2) BVStream::ReadUInt8(stream, false);
+    const u64 head = 10 + nameSize + nameSize % 2;
+    if (size < head) return;
+    const u32 dataSize = BVStream::ReadUInt32(stream, false, kBigEndian);
+    size -= head;
+    if (dataSize > size || dataSize > INT32_MAX) return;
+    block.data.SetSize(static_cast<i32>(dataSize));
+    if (BVStream::ReadBytes(stream, dataSize, block.data.GetBuffer(), false) != dataSize) return;
+    size -= dataSize;
+    if (dataSize % 2 && size > 0) {
+      BVStream::ReadUInt8(stream, false);
+      --size;
+    }
+    blocks_.Add(block);
+  }
+}
+
+void BVPhotoShopImageResource::Write(BVStream* stream) const {
+  for (const Block& block : blocks_) {
+    BVStream::WriteUInt32(stream, block.signature, kBigEndian);
+    BVStream::WriteUInt16(stream, block.id, kBigEndian);
+    BVStream::WritePascalString(stream, block.name);
+    if (std::min(block.name.GetLength(), 255) % 2 == 0) BVStream::WriteUInt8(stream, 0);
+    const i32 size = block.data.GetCount();
+    BVStream::WriteUInt32(stream, static_cast<u32>(size), kBigEndian);
+    BVStream::WriteBytes(stream, block.data.GetData(), static_cast<u64>(size));
+    if (size % 2) BVStream::WriteUInt8(stream, 0);
+  }
+}
+
+i32 BVPhotoShopImageResource::Find(u16 id) const {
+  for (i32 i = 0; i < blocks_.GetCount(); ++i) {
+    if (blocks_.GetAt(i).id == id) return i;
+  }
+  return -1;
+}
+
+BVArray<u8> BVPhotoShopImageResource::GetData(u16 id) const {
+  const i32 index = Find(id);
+  return index < 0 ? BVArray<u8>() : blocks_.GetAt(index).data;
+}
+
+void BVPhotoShopImageResource::SetData(u16 id, const BVArray<u8>& data) {
+  const i32 index = Find(id);
+  if (index >= 0) {
+    blocks_[index].data = data;
+  } else {
+    blocks_.Add({FourCC("8BIM"), id, BVString(), data});
+  }
+}
+
+void BVPhotoShopImageResource::Remove(u16 id) {
+  for (i32 index = Find(id); index >= 0; index = Find(id)) blocks_.RemoveAt(index);
+}
+
+BVArray<BVString> BVPhotoShopImageResource::GetChannelNames() const {
+  BVArray<BVString> names;
+  const bool isUnicode = Has(kUnicodeChannelNames);
+  const BVArray<u8> data = GetData(isUnicode ? kUnicodeChannelNames : kChannelNames);
+  BVBuffer stream(data.GetData(), static_cast<u64>(data.GetCount()));
+  while (stream.GetRemaining() > 0) {
+    if (isUnicode) {
+      const u64 start = stream.Tell();
+      const u64 units = BVStream::ReadUInt32(&stream, false, kBigEndian);
+      if (units * 2 > stream.GetRemaining()) break;
+      stream.Seek(static_cast<i64>(start), BVStream::kFromStart);
+      names.Add(BVStream::ReadUnicodeString(&stream, kBigEndian, false));
+    } else {
+      names.Add(BVStream::ReadPascalString(&stream, false).MacRomanToUTF8());
+    }
+  }
+  return names;
+}
+
+void BVPhotoShopImageResource::SetChannelNames(const BVArray<BVString>& names) {
+  BVBuffer old, unicode;
+  for (const BVString& name : names) {
+    BVStream::WritePascalString(&old, name.UTF8ToMacRoman());
+    BVStream::WriteUnicodeString(&unicode, name, true, kBigEndian);
+  }
+  SetData(kChannelNames, old.GetBytes());
+  SetData(kUnicodeChannelNames, unicode.GetBytes());
+  Remove(kChannelIDs);  // they belonged to the old channels
+}
+
+BVArray<PhotoShopDisplayInfo> BVPhotoShopImageResource::GetDisplayInfo() const {
+  BVArray<PhotoShopDisplayInfo> infos;
+  BVArray<u8> data = GetData(kNewDisplayInfo);
+  i32 size = kNewInfoSize, place = 4;  // behind a version
+  if ((data.GetCount() - place) % size != 0 || data.IsEmpty()) {
+    if (data.IsEmpty()) data = GetData(kDisplayInfo);
+    size = kOldInfoSize;
+    place = data.GetCount() % size == 4 ? 4 : 0;
+  }
+  for (; data.GetCount() - place >= size; place += size) {
+    infos.Add(ReadInfo(data.GetData() + place));
+  }
+  return infos;
+}
+
+void BVPhotoShopImageResource::SetDisplayInfo(const BVArray<PhotoShopDisplayInfo>& infos) {
+  BVBuffer old, current;
+  BVStream::WriteUInt32(&current, 1, kBigEndian);
+  for (const PhotoShopDisplayInfo& info : infos) {
+    WriteInfo(&current, info);
+    WriteInfo(&old, info);
+    BVStream::WriteUInt8(&old, 0);
+  }
+  SetData(kDisplayInfo, old.GetBytes());
+  SetData(kNewDisplayInfo, current.GetBytes());
+}
+
+// Two 16.16 numbers, each followed by the units that people see it and the size in.
+bool BVPhotoShopImageResource::GetResolution(double& x, double& y) const {
+  const BVArray<u8> data = GetData(kResolution);
+  if (data.GetCount() < 16) return false;
+  const u8* bytes = data.GetData();
+  x = GetNumber(bytes) + GetNumber(bytes + 2) / 65536.0;
+  y = GetNumber(bytes + 8) + GetNumber(bytes + 10) / 65536.0;
+  return true;
+}
+
+void BVPhotoShopImageResource::SetResolution(double x, double y) {
+  BVArray<u8> data = GetData(kResolution);
+  if (data.GetCount() < 16) data = {0, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 1, 0, 1};
+  u8* bytes = data.GetBuffer();
+  for (i32 i = 0; i < 2; ++i) {
+    const double value = std::clamp(i ? y : x, 0.0, 32767.0) * 65536 + 0.5;
+    const u32 number = static_cast<u32>(value);
+    for (i32 j = 0; j < 4; ++j) bytes[8 * i + j] = static_cast<u8>(number >> (24 - 8 * j));
+  }
+  SetData(kResolution, data);
+}

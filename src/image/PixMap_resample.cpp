@@ -1,0 +1,218 @@
+// Other sizes, and sharpening. Both compute each sample as a weighted sum of samples around it,
+// with weights that are the same for all columns and for all rows.
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "base/core/Progress.h"
+#include "base/platform/Parallel.h"
+#include "color/space/ColorTypes.h"
+#include "image/PixMap.h"
+
+namespace {
+
+// A filter curve reaches `support` samples to both sides.
+struct Kernel {
+  double support;
+  double (*curve)(double distance);
+};
+
+double Sinc(double x) {
+  return x == 0 ? 1 : std::sin(M_PI * x) / (M_PI * x);
+}
+
+constexpr Kernel kKernels[] = {
+    {0, nullptr},                         // the nearest sample
+    {1, [](double x) { return 1 - x; }},  // linear
+    {0.5, [](double) { return 1.0; }},    // the mean of what is covered
+    {2,
+     [](double x) {
+       return x < 1 ? (1.5 * x - 2.5) * x * x + 1 : ((2.5 - 0.5 * x) * x - 4) * x + 2;
+     }},
+    {3, [](double x) { return Sinc(x) * Sinc(x / 3); }},
+};
+
+// The weights for each new position along one axis.
+class Weights {
+ public:
+  struct Span {
+    i32 first, count;
+    const float* weights;
+  };
+
+  Weights(i32 from, i32 to, const Kernel& kernel) {
+    const double step = static_cast<double>(from) / to, scale = std::max(step, 1.0);
+    for (i32 i = 0; i < to; ++i) {
+      const double center = (i + 0.5) * step;
+      if (!kernel.curve) {
+        AddSpan(std::min(static_cast<i32>(center), from - 1), {1});
+        continue;
+      }
+      const double reach = kernel.support * scale;
+      AddCurve(from, center, reach,
+               [&](double distance) { return kernel.curve(distance / scale); });
+    }
+  }
+
+  static Weights MakeBlur(i32 size, double radius) {
+    Weights weights;
+    for (i32 i = 0; i < size; ++i) {
+      weights.AddCurve(size, i + 0.5, 3 * radius + 0.5, [=](double distance) {
+        return std::exp(-distance * distance / (2 * radius * radius));
+      });
+    }
+    return weights;
+  }
+
+  Span GetAt(i32 index) const {
+    const Place& place = places_[static_cast<size_t>(index)];
+    return {place.first, place.count, weights_.data() + place.start};
+  }
+
+ private:
+  struct Place {
+    i32 first, count;
+    size_t start;
+  };
+
+  Weights() = default;
+
+  void AddSpan(i32 first, const std::vector<double>& weights) {
+    double sum = 0;
+    for (const double weight : weights) sum += weight;
+    places_.push_back({first, static_cast<i32>(weights.size()), weights_.size()});
+    for (const double weight : weights) weights_.push_back(static_cast<float>(weight / sum));
+  }
+
+  // What would lie outside the image takes no part. The nearest sample always does.
+  template <class Curve>
+  void AddCurve(i32 size, double center, double reach, Curve curve) {
+    const i32 nearest = std::min(static_cast<i32>(center), size - 1);
+    const i32 first = std::clamp(static_cast<i32>(std::ceil(center - reach - 0.5)), 0, nearest);
+    const i32 last =
+        std::clamp(static_cast<i32>(std::ceil(center + reach - 0.5)) - 1, nearest, size - 1);
+    std::vector<double> weights;
+    for (i32 i = first; i <= last; ++i) weights.push_back(curve(std::fabs(i + 0.5 - center)));
+    AddSpan(first, weights);
+  }
+
+  std::vector<Place> places_;
+  std::vector<float> weights_;
+};
+
+// The samples of one row, computed from the rows around it. `buffer` holds a source row.
+template <class Sample>
+void FilterRow(const Sample* samples, i32 width, i32 channels, const Weights::Span& rows,
+               const Weights& columns, i32 newWidth, float* buffer, float* result) {
+  const i64 size = i64{width} * channels;
+  std::fill(buffer, buffer + size, 0.0f);
+  for (i32 i = 0; i < rows.count; ++i) {
+    const Sample* row = samples + (rows.first + i) * size;
+    const float weight = rows.weights[i];
+    for (i64 j = 0; j < size; ++j) buffer[j] += weight * static_cast<float>(row[j]);
+  }
+  for (i32 x = 0; x < newWidth; ++x) {
+    const Weights::Span span = columns.GetAt(x);
+    for (i32 channel = 0; channel < channels; ++channel) {
+      const float* from = buffer + i64{span.first} * channels + channel;
+      float sum = 0;
+      for (i32 i = 0; i < span.count; ++i) sum += span.weights[i] * from[i64{i} * channels];
+      *result++ = sum;
+    }
+  }
+}
+
+template <class Sample>
+Sample ToSample(float value) {
+  constexpr float kHighest = static_cast<Sample>(-1);
+  return static_cast<Sample>(std::clamp(value, 0.0f, kHighest) + 0.5f);
+}
+
+// Computes all rows on all cores; `store` gets each with its number.
+template <class Sample, class Store>
+void FilterImage(const u8* pixels, i32 width, i32 channels, const Weights& columns,
+                 const Weights& rows, i32 newWidth, i32 newHeight, BVProgress* progress,
+                 Store store) {
+  const Sample* samples = reinterpret_cast<const Sample*>(pixels);
+  ParallelFor(
+      newHeight, 16, GetWorkerCount(),
+      [&](i64 first, i64 end, i32) {
+        std::vector<float> buffer(static_cast<size_t>(width) * static_cast<size_t>(channels));
+        std::vector<float> result(static_cast<size_t>(newWidth) * static_cast<size_t>(channels));
+        for (i64 row = first; row < end; ++row) {
+          FilterRow(samples, width, channels, rows.GetAt(static_cast<i32>(row)), columns, newWidth,
+                    buffer.data(), result.data());
+          store(row, result);
+        }
+      },
+      [&](i64 done) {
+        if (progress) progress->SetProgress(static_cast<double>(done) / newHeight);
+      });
+}
+
+// Calls the work with a number of the type that the samples have.
+template <class Work>
+void ForSamples(u32 dataType, Work work) {
+  if (dataType == BVPixMap::k8Bits) {
+    work(u8{});
+  } else {
+    work(u16{});
+  }
+}
+
+}  // namespace
+
+void BVPixMap::Resample(i32 width, i32 height, i32 mode, BVProgress* progress) {
+  if (width == width_ && height == height_) return;
+  if (mode < kNearest || mode > kLanczos) BVRaise(BVError::ArgErr, "BVPixMap", __LINE__);
+  const u8* from = LockRead();
+  const BVPtr<BVPixMapData> held = data_;
+  const i32 oldWidth = width_, oldHeight = height_;
+  SetFormat(width, height, colorType_, dataType_);
+  AllocatePixels();
+  const Weights columns(oldWidth, width, kKernels[mode]), rows(oldHeight, height, kKernels[mode]);
+  const i64 size = i64{width} * channels_;
+  ForSamples(dataType_, [&](auto sample) {
+    using Sample = decltype(sample);
+    Sample* to = reinterpret_cast<Sample*>(data_->GetBytes());
+    FilterImage<Sample>(from, oldWidth, channels_, columns, rows, width, height, progress,
+                        [=](i64 row, const std::vector<float>& result) {
+                          std::transform(result.begin(), result.end(), to + row * size,
+                                         ToSample<Sample>);
+                        });
+  });
+  ForgetPreview();
+}
+
+void BVPixMap::Sharpen(double radius, double amount, double threshold, i32 mode,
+                       BVProgress* progress) {
+  if (mode != kUnsharpMask) BVRaise(BVError::ArgErr, "BVPixMap", __LINE__);
+  const u8* from = LockRead();
+  if (!(radius > 0) || amount == 0) return;
+  radius = std::min(radius, 250.0);
+  const BVPtr<BVPixMapData> held = data_;
+  AllocatePixels();
+  const Weights columns = Weights::MakeBlur(width_, radius),
+                rows = Weights::MakeBlur(height_, radius);
+  const i64 size = i64{width_} * channels_;
+  const i32 channels = channels_;
+  const i32 sharpened = colorType_ == kColorLab ? 1 : channels;  // colour itself gets no edges
+  ForSamples(dataType_, [&](auto sample) {
+    using Sample = decltype(sample);
+    const float least = static_cast<float>(threshold * static_cast<Sample>(-1));
+    const float strength = static_cast<float>(amount);
+    const Sample* old = reinterpret_cast<const Sample*>(from);
+    Sample* to = reinterpret_cast<Sample*>(data_->GetBytes());
+    FilterImage<Sample>(
+        from, width_, channels_, columns, rows, width_, height_, progress,
+        [=](i64 row, const std::vector<float>& blurred) {
+          for (i64 i = 0; i < size; ++i) {
+            const Sample value = old[row * size + i];
+            const float difference = value - blurred[static_cast<size_t>(i)];
+            const bool isKept = std::fabs(difference) < least || i % channels >= sharpened;
+            to[row * size + i] = isKept ? value : ToSample<Sample>(value + strength * difference);
+          }
+        });
+  });
+  ForgetPreview();
+}

@@ -1,0 +1,265 @@
+#include "image/PixMap.h"
+
+#include <cstring>
+#include <numeric>
+#include <vector>
+
+#include "base/core/Error_test.h"
+#include "base/settings/GlobalSettings.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "image/PixMapStream.h"
+#include "image/PixMapTools.h"
+
+namespace {
+
+// Samples that differ from one another, in any format.
+void Fill(BVPixMap& image, i32 width, i32 height, u32 colorType, u32 dataType = BVPixMap::k8Bits) {
+  image.Create(width, height, colorType, dataType);
+  u8* samples = image.LockWrite();
+  for (u64 i = 0; i < image.GetRowOffset(height); ++i) samples[i] = static_cast<u8>(i * 89 + i / 7);
+}
+
+std::vector<u8> GetSamples(const BVPixMap& image) {
+  const u8* samples = image.LockRead();
+  return std::vector<u8>(samples, samples + image.GetRowOffset(image.GetHeight()));
+}
+
+TEST(PixMap, KeepsPixelsInTheUnitsOfTheirType) {
+  const BVVector colors[] = {BVVector(3, kColorRGB, 255, 0, 128), BVVector(1, kColorGray, 100),
+                             BVVector(4, kColorCMYK, 100, 0, 40, 60),
+                             BVVector(3, kColorLab, 100, 0, -128)};
+  const std::vector<u8> stored[] = {{255, 0, 128}, {255}, {255, 0, 102, 153}, {255, 128, 0}};
+  for (i32 i = 0; i < 4; ++i) {
+    BVPixMap image;
+    image.Create(3, 2, colors[i].GetType());
+    image.SetPixel(2, 1, colors[i]);
+    EXPECT_LT(MaxDistance(image.GetPixel(2, 1), colors[i]), 1e-9);
+    EXPECT_EQ(image.GetPixel(2, 1).GetType(), colors[i].GetType());
+    std::vector<u8> samples(stored[i].size());
+    image.ReadRows(2, 1, 1, 1, samples.data());
+    EXPECT_EQ(samples, stored[i]);
+    EXPECT_ERROR(BVError::IndexError, image.GetPixel(3, 0));
+    EXPECT_ERROR(BVError::IndexError, image.GetPixel(0, -1));
+  }
+}
+
+TEST(PixMap, RefusesSizesThatNoImageHas) {
+  BVPixMap image;
+  EXPECT_ERROR(BVError::GeneralErr, image.LockRead());
+  EXPECT_ERROR(BVError::FormatErr, image.Create(0, 1, kColorRGB));
+  EXPECT_ERROR(BVError::FormatErr, image.Create(INT32_MAX, 1, kColorRGB));
+  EXPECT_ERROR(BVError::FormatErr, image.Create(1, 1, FourCC("what")));
+  EXPECT_ERROR(BVError::UndefProc, image.Create(1, 1, kColorRGB, 3));
+  EXPECT_ERROR(BVError::UndefProc, image.Read(BVFileSpec("x.tif")));
+}
+
+TEST(PixMap, LargeImagesStandInAFile) {
+  BVPixMap inMemory, inFile;
+  inFile.SetAllocationLimit(1);
+  Fill(inMemory, 1000, 1000, kColorCMYK);
+  Fill(inFile, 1000, 1000, kColorCMYK);
+  EXPECT_EQ(BVCast<BVPixMapDataFile>(inMemory.GetData()), nullptr);
+  BVPixMapDataFile* file = BVCast<BVPixMapDataFile>(inFile.GetData());
+  ASSERT_NE(file, nullptr);
+  file->SetCacheSize(1000);
+  inFile.UnlockData();  // all of it leaves the memory
+  EXPECT_EQ(GetSamples(inFile), GetSamples(inMemory));
+  BVPixMap impossible;
+  impossible.SetAllocationLimit(0);
+  EXPECT_ERROR(BVError::FileWriteFailed, impossible.Create(1 << 26, INT32_MAX, kColorCMYK));
+}
+
+TEST(PixMap, ConvertsPixelsLikeSingleColors) {
+  for (const u32 dataType : {BVPixMap::k8Bits, BVPixMap::k16Bits}) {
+    BVPixMap source, result;
+    Fill(source, 300, 200, kColorRGB, dataType);
+    BVDefaultColorTrafo trafo(0, kColorCMYK);
+    result.ApplyTrafo(source, &trafo);
+    EXPECT_EQ(result.GetColorType(), kColorCMYK);
+    EXPECT_EQ(result.GetDataType(), dataType);
+    for (const i32 x : {0, 17, 299}) {
+      const BVVector wanted = trafo.Apply(source.GetPixel(x, x / 2));
+      EXPECT_LT(MaxDistance(result.GetPixel(x, x / 2), wanted), 0.2) << x;
+    }
+    // Row by row, and in place, the result is the same.
+    BVPixMap streamed;
+    ApplyTrafoStreamed(streamed, source, &trafo);
+    EXPECT_EQ(GetSamples(streamed), GetSamples(result));
+    source.ApplyTrafo(source, &trafo);
+    EXPECT_EQ(GetSamples(source), GetSamples(result));
+  }
+  BVPixMap gray;
+  Fill(gray, 2, 2, kColorGray);
+  BVDefaultColorTrafo wrong(kColorRGB, kColorCMYK);
+  wrong.SetParam(BVTrafo::kSharedByThreads, 1);
+  gray.ConvertColorType(kColorRGB);
+  EXPECT_EQ(gray.GetPixel(0, 0), BVColors::GetRGBWhite());
+}
+
+TEST(PixMap, SamplesWithSixteenBitsAndBack) {
+  BVPixMap image;
+  Fill(image, 256, 1, kColorGray);
+  const std::vector<u8> samples = GetSamples(image);
+  image.ConvertDataType(BVPixMap::k16Bits);
+  EXPECT_EQ(reinterpret_cast<const u16*>(image.LockRead())[1], samples[1] * 257);
+  image.ConvertDataType(BVPixMap::k8Bits);
+  EXPECT_EQ(GetSamples(image), samples);
+  EXPECT_ERROR(BVError::FormatErr, image.ConvertDataType(7));
+}
+
+TEST(PixMap, ResamplingKeepsTonesAndPlaces) {
+  for (i32 mode = BVPixMap::kNearest; mode <= BVPixMap::kLanczos; ++mode) {
+    for (const u32 dataType : {BVPixMap::k8Bits, BVPixMap::k16Bits}) {
+      // A slope in both directions stays one, in whatever size.
+      BVPixMap image;
+      image.Create(120, 80, kColorRGB, dataType);
+      for (i32 y = 0; y < 80; ++y) {
+        for (i32 x = 0; x < 120; ++x)
+          image.SetPixel(x, y, BVVector(3, kColorRGB, x * 2, y * 3, 99));
+      }
+      for (const i32 width : {60, 37, 250}) {
+        BVPixMap other;
+        other.CopyFrom(image);
+        other.Resample(width, 40, mode);
+        for (const i32 x : {width / 4, width / 2, width * 3 / 4}) {
+          const BVVector color = other.GetPixel(x, 20);
+          const double tolerance =
+              mode == BVPixMap::kNearest || mode == BVPixMap::kAverage ? 2.1 : 1;
+          EXPECT_NEAR(color[0], ((x + 0.5) * 120 / width - 0.5) * 2, tolerance) << mode;
+          EXPECT_NEAR(color[1], (20.5 * 2 - 0.5) * 3, tolerance * 1.5) << mode;
+          EXPECT_NEAR(color[2], 99, 0.01) << mode;
+        }
+      }
+    }
+  }
+  BVPixMap image;
+  Fill(image, 4, 4, kColorRGB);
+  EXPECT_ERROR(BVError::ArgErr, image.Resample(2, 2, 5));
+  EXPECT_ERROR(BVError::FormatErr, image.Resample(0, 2, 1));
+}
+
+TEST(PixMap, SharpeningRaisesEdgesAndLeavesAreasAlone) {
+  BVPixMap image;
+  image.Create(64, 8, kColorGray);
+  for (i32 i = 0; i < 64 * 8; ++i) image.LockWrite()[i] = i % 64 < 32 ? 100 : 150;
+  BVPixMap sharp;
+  sharp.CopyFrom(image);
+  sharp.Sharpen(2, 1, 0, BVPixMap::kUnsharpMask);
+  const u8* row = sharp.LockRead();
+  EXPECT_LT(row[31], 85);
+  EXPECT_GT(row[32], 165);
+  EXPECT_EQ(row[31] + row[32], 250);
+  EXPECT_EQ(row[0], 100);
+  EXPECT_EQ(row[63], 150);
+  // Differences below the threshold are noise.
+  BVPixMap same;
+  same.CopyFrom(image);
+  same.Sharpen(2, 1, 0.2, BVPixMap::kUnsharpMask);
+  EXPECT_EQ(GetSamples(same), GetSamples(image));
+  EXPECT_ERROR(BVError::ArgErr, image.Sharpen(2, 1, 0, 1));
+}
+
+TEST(PixMap, DrawsWhatFits) {
+  BVPixMap paper, mark;
+  paper.Create(4, 3, kColorRGB);
+  std::memset(paper.LockWrite(), 200, 36);
+  mark.Create(2, 2, kColorGray);
+  mark.SetPixel(0, 0, BVVector(1, kColorGray, 100));
+  paper.Draw(mark, 3, 2, BVPixMap::kDarkest);
+  paper.Draw(mark, -1, -1, BVPixMap::kDarkest);  // its white corner
+  paper.Draw(mark, 10, 10, BVPixMap::kDarkest);
+  EXPECT_EQ(paper.GetPixel(3, 2), BVVector(3, kColorRGB, 0, 0, 0));
+  EXPECT_EQ(paper.GetPixel(0, 0), BVVector(3, kColorRGB, 200, 200, 200));
+  paper.Draw(mark, -1, -1, BVPixMap::kReplace);
+  EXPECT_EQ(paper.GetPixel(0, 0), BVColors::GetRGBWhite());
+}
+
+TEST(PixMap, NamesOfChannels) {
+  BVPixMap image;
+  image.Create(1, 1, kColorCMYK);
+  EXPECT_TRUE(image.GetChannelNames().IsEqual(BVInkColorSpace::MakeCMYK()));
+  image.Create(1, 1, BVColors::GetNColorType(6));
+  BVPhotoShopImageResource resources;
+  resources.SetChannelNames({"Grün 1"});
+  image.SetImageResources(&resources);
+  BVInkColorSpace names = image.GetChannelNames();
+  EXPECT_TRUE(names.IsCMYKBased(false));
+  EXPECT_EQ(names.GetChannelName(4), "Grün 1");
+  EXPECT_EQ(names.GetChannelName(5), "Channel 6");
+  image.GetInfo().SetBool("RGBX", true);
+  EXPECT_TRUE(image.GetChannelNames().IsRGBBased(false));
+}
+
+TEST(PixMap, StoresHoldSmallPictures) {
+  BVPixMap image, copy;
+  Fill(image, 5, 3, kColorLab, BVPixMap::k16Bits);
+  BVDataBase store, parsed;
+  image.WriteToDataBase(store);
+  parsed.Parse(store.ToText());
+  copy.ReadFromDataBase(parsed);
+  EXPECT_EQ(copy.GetColorType(), kColorLab);
+  EXPECT_EQ(GetSamples(copy), GetSamples(image));
+  parsed.SetInt("Width", 6);
+  EXPECT_ERROR(BVError::FormatErr, copy.ReadFromDataBase(parsed));
+}
+
+TEST(PixMapStream, GivesTheRows) {
+  const BVPtr<BVPixMap> image = BVNew<BVPixMap>();
+  Fill(*image, 50, 30, kColorRGB);
+  BVPixMapStream stream(image);
+  std::vector<u8> samples(5000);
+  u64 size = 0;
+  while (const u64 count = stream.Read(samples.data() + size, 77)) size += count;
+  samples.resize(size);
+  EXPECT_EQ(samples, GetSamples(*image));
+  stream.Seek(100, BVStream::kFromEnd);
+  EXPECT_EQ(BVStream::ReadUInt8(&stream, true), samples[4400]);
+}
+
+TEST(PixMapTools, SamplesColorsOnAGrid) {
+  BVPixMap image;
+  image.Create(100, 100, kColorCMYK);
+  std::memset(image.LockWrite(), 255, 40000);
+  const BVVector light(4, kColorCMYK, 0, 20, 0, 0);
+  image.SetPixel(6, 4, light);  // a step away on a diagonal from the first of 10 x 10 places
+  EXPECT_LT(MaxDistance(SamplePixMapColors(image, kSmallestSum, 10, 10).GetColumn(0), light), 1e-9);
+  EXPECT_EQ(SamplePixMapColors(image, kGridPoint, 10, 10).GetColumn(0)[1], 100);
+  EXPECT_EQ(SamplePixMapColors(image, kSmallestSum, 10, 10).GetCols(), 100);
+  // Close places stay where they are, and small images have more places than pixels.
+  EXPECT_EQ(SamplePixMapColors(image, kSmallestSum, 25, 25).GetMin(), 100);
+  EXPECT_EQ(SamplePixMapColors(image, kSmallestSum, 200, 200).GetCols(), 40000);
+  EXPECT_ERROR(BVError::IndexError, SamplePixMapColors(image, 0, 2, 2, {90, 0, 11, 5}));
+}
+
+TEST(PixMapTools, ComparesWithinARadius) {
+  BVPixMap a, b, difference;
+  Fill(a, 20, 10, kColorRGB);
+  b.Create(20, 10, kColorRGB);
+  for (i32 y = 0; y < 10; ++y) {  // a column further
+    for (i32 x = 0; x < 20; ++x) b.SetPixel(x, y, a.GetPixel(x ? x - 1 : 0, y));
+  }
+  EXPECT_TRUE(BVComparePixMaps::Compare(a, a, 0, 0));
+  EXPECT_FALSE(BVComparePixMaps::Compare(a, b, 0, 0));
+  b.SetPixel(0, 0, a.GetPixel(19, 0));
+  BVArray<i32> histogram;
+  EXPECT_FALSE(BVComparePixMaps::Compare(a, b, 1, 0, &difference, &histogram));
+  EXPECT_EQ(std::accumulate(histogram.begin(), histogram.end(), 0), 200);
+  EXPECT_EQ(difference.GetPixel(5, 5)[0], 0);
+  EXPECT_TRUE(BVComparePixMaps::Compare(a, b, 1, 255));
+  b.Create(19, 10, kColorRGB);
+  EXPECT_FALSE(BVComparePixMaps::Compare(a, b, 1, 255));
+}
+
+TEST(PixMapTools, FillsAnImageWithPatches) {
+  BVPixMap image;
+  BVMatrix colors(4, 5, kColorCMYK);
+  colors.At(2, 4) = 100;
+  FillPatchImage(image, colors, 3);
+  EXPECT_EQ(image.GetWidth(), 3);
+  EXPECT_EQ(image.GetHeight(), 2);
+  EXPECT_EQ(image.GetPixel(1, 1)[2], 100);
+  EXPECT_EQ(image.GetPixel(2, 1).GetSum(), 0);
+}
+
+}  // namespace

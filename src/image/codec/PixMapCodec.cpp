@@ -1,0 +1,66 @@
+#include "image/codec/PixMapCodec.h"
+
+#include "base/core/Progress.h"
+#include "base/io/NewFile.h"
+
+void BVPixMapCodec::Open(const BVFileSpec& file, BVProgress* progress) {
+  BVFile stream(file, BVFile::kRead);
+  ReadStream(&stream, false, progress);
+}
+
+void BVPixMapCodec::Read(const BVFileSpec& file, BVProgress* progress) {
+  BVFile stream(file, BVFile::kRead);
+  ReadStream(&stream, true, progress);
+}
+
+void BVPixMapCodec::Write(const BVFileSpec& file, BVProgress* progress) {
+  BVNewFile stream(file);
+  WriteStream(&stream, progress);
+  stream.Complete();
+}
+
+void BVPixMapCodec::ReadStream(BVStream* stream, bool withPixels, BVProgress* progress) {
+  RemovePixels();
+  SetProfileData(nullptr, 0);
+  SetImageResources(nullptr);
+  SetChannelNames(BVInkColorSpace());
+  SetOrientation(1);
+  SetResolutionX(0);
+  SetResolutionY(0);
+  Load(stream, withPixels, progress);
+  if (progress) progress->SetProgress(1);
+}
+
+u64 BVPixMapCodec::CountBytesLeft(BVStream* stream) {
+  const u64 here = stream->Tell();
+  stream->Seek(0, BVStream::kFromEnd);
+  const u64 end = stream->Tell();
+  stream->Seek(static_cast<i64>(here), BVStream::kFromStart);
+  return end > here ? end - here : 0;
+}
+
+void BVPixMapCodec::ReportRow(BVProgress* progress, i32 row, i32 height) {
+  if (progress && row % 64 == 0) progress->SetProgress(static_cast<double>(row) / height);
+}
+
+void InvertSamples(u8* samples, u64 size) {
+  for (u64 i = 0; i < size; ++i) samples[i] = static_cast<u8>(~samples[i]);
+}
+
+void InvertChannels(u8* samples, u64 pixels, i32 channels, i32 first, u32 dataType) {
+  const i32 begin = first * static_cast<i32>(dataType), end = channels * static_cast<i32>(dataType);
+  for (u64 i = 0; i < pixels; ++i, samples += end) {
+    for (i32 j = begin; j < end; ++j) samples[j] = static_cast<u8>(~samples[j]);
+  }
+}
+
+const u8* GetRow8(const BVPixMap& image, i32 row, BVArray<u8>& buffer) {
+  const u8* samples = image.GetRow(row);
+  if (image.GetDataType() == BVPixMap::k8Bits) return samples;
+  const i32 count = static_cast<i32>(image.GetRowSize() / 2);
+  buffer.SetSize(count);
+  const u16* wide = reinterpret_cast<const u16*>(samples);
+  u8* narrow = buffer.GetBuffer();
+  for (i32 i = 0; i < count; ++i) narrow[i] = static_cast<u8>((wide[i] * 255u + 32767) / 65535);
+  return narrow;
+}

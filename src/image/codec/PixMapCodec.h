@@ -1,0 +1,33 @@
+// What the image formats have in common: files are opened and put in their place here, a format
+// reads and writes streams.
+#pragma once
+
+#include "image/PixMap.h"
+
+class BVPixMapCodec : public BVPixMap {
+ public:
+  void Open(const BVFileSpec& file, BVProgress* progress = nullptr) override;
+  void Read(const BVFileSpec& file, BVProgress* progress = nullptr) override;
+  void Write(const BVFileSpec& file, BVProgress* progress = nullptr) override;
+
+  // From the start of the stream, which must be able to seek. Data that do not fit are error 19, or
+  // those that the stream raises.
+  void ReadStream(BVStream* stream, bool withPixels, BVProgress* progress = nullptr);
+  virtual void WriteStream(BVStream* stream, BVProgress* progress = nullptr) = 0;
+
+ protected:
+  // Sets the format and, when wanted, reads the pixels; the old ones and their profile are gone.
+  virtual void Load(BVStream* stream, bool withPixels, BVProgress* progress) = 0;
+
+  // For checks before room is made for what a header claims.
+  static u64 CountBytesLeft(BVStream* stream);
+  // Reports each 64th row.
+  static void ReportRow(BVProgress* progress, i32 row, i32 height);
+};
+
+// Files often count from the other end, such as from black where this system counts from paper.
+void InvertSamples(u8* samples, u64 size);
+// The same for the channels from `first` on of interleaved pixels.
+void InvertChannels(u8* samples, u64 pixels, i32 channels, i32 first, u32 dataType);
+// A row with 8 bits for each sample: the image's own, or one that is made in the buffer.
+const u8* GetRow8(const BVPixMap& image, i32 row, BVArray<u8>& buffer);

@@ -1,0 +1,80 @@
+#include "image/codec/PixMapCodecs.h"
+
+#include <mutex>
+
+#include "image/codec/PixMapJpeg.h"
+#include "image/codec/PixMapPPM.h"
+
+namespace {
+
+constexpr const char* kModuleKind = "PixMap";
+
+struct Codec {
+  u32 fileKind;
+  const char* module;
+  void (*registerCodec)(BVRegisterModule);
+};
+
+constexpr Codec kCodecs[] = {
+    {BVFileSpec::kJPEG, "PixMapJpeg", RegisterPixMapJpeg},
+    {BVFileSpec::kPPM, "PixMapPPM", RegisterPixMapPPM},
+};
+
+template <class T>
+void Register(BVRegisterModule registerModule, const char* name) {
+  registerModule([](void*) -> void* { return static_cast<BVPixMap*>(new T); }, nullptr, name,
+                 kModuleKind);
+}
+
+// A host may have registered the codecs, or others in their place.
+void RegisterMissing() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    for (const Codec& codec : kCodecs) {
+      if (BVModuleMgr::Get().FindModule(codec.module) < 0) {
+        codec.registerCodec(BVModuleMgr::RegisterInternalModule);
+      }
+    }
+  });
+}
+
+}  // namespace
+
+void RegisterPixMapJpeg(BVRegisterModule registerModule) {
+  Register<BVPixMapJpeg>(registerModule, "PixMapJpeg");
+}
+
+void RegisterPixMapPPM(BVRegisterModule registerModule) {
+  Register<BVPixMapPPM>(registerModule, "PixMapPPM");
+}
+
+BVPtr<BVPixMap> NewPixMapForFile(const BVFileSpec& file) {
+  RegisterMissing();
+  const u32 kind = file.DetectFileKind();
+  for (const Codec& codec : kCodecs) {
+    if (codec.fileKind != kind) continue;
+    void* object = BVModuleMgr::Get().CreateObject(codec.module);
+    const BVPtr<BVPixMap> image(static_cast<BVPixMap*>(object), true);
+    image->SetFileSpec(file);
+    return image;
+  }
+  return nullptr;
+}
+
+bool IsImageFileType(u32 fileKind) {
+  switch (fileKind) {
+    case BVFileSpec::kPhotoshop:
+    case BVFileSpec::kPICT:
+    case BVFileSpec::kJPEG:
+    case BVFileSpec::kTIFF:
+    case BVFileSpec::kPNG:
+    case BVFileSpec::kTarga:
+    case BVFileSpec::kScitexCT:
+    case BVFileSpec::kGIF:
+    case BVFileSpec::kPPM:
+    case BVFileSpec::kJPEG2000:
+      return true;
+    default:
+      return false;
+  }
+}

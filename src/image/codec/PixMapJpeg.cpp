@@ -1,0 +1,189 @@
+#include "image/codec/PixMapJpeg.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "color/space/Colors.h"
+#include "image/codec/JPEG.h"
+#include "image/codec/JpegMarkers.h"
+
+namespace {
+
+using Resource = BVPhotoShopImageResource;
+
+constexpr u8 kApp1 = 0xE1, kApp2 = 0xE2, kApp13 = 0xED;
+constexpr char kExif[] = "Exif\0";  // and the 0 behind it
+constexpr char kXMP[] = "http://ns.adobe.com/xap/1.0/";
+constexpr char kPhotoshop[] = "Photoshop 3.0";
+
+template <size_t kSize>
+bool BeginsWith(const JPEGDecoder::Marker& marker, const char (&name)[kSize]) {
+  return marker.size > kSize && std::memcmp(marker.data, name, kSize) == 0;
+}
+
+template <size_t kSize>
+BVArray<u8> GetContent(const JPEGDecoder::Marker& marker, const char (&)[kSize]) {
+  return BVArray<u8>(marker.data + kSize, static_cast<i32>(marker.size - kSize));
+}
+
+struct Format {
+  u32 colorType;
+  JPEGColor color;
+};
+constexpr Format kFormats[] = {
+    {kColorGray, JPEGColor::kGray}, {kColorRGB, JPEGColor::kRGB}, {kColorCMYK, JPEGColor::kCMYK}};
+
+u32 GetColorTypeOf(const JPEGDecoder& decoder) {
+  for (const Format& format : kFormats) {
+    if (format.color == decoder.GetColor()) return format.colorType;
+  }
+  return BVColors::GetNCLRColorType(static_cast<i32>(decoder.GetComponents()));
+}
+
+JPEGColor GetJPEGColorOf(u32 colorType) {
+  for (const Format& format : kFormats) {
+    if (format.colorType == colorType) return format.color;
+  }
+  BVRaise(BVError::WrongDataType, "BVPixMapJpeg", __LINE__, "Color space not supported in JPEG");
+}
+
+// A marker with a name in front; what does not fit into one is left out, but for resources, which
+// readers put together.
+template <size_t kSize>
+bool WriteMarker(JPEGEncoder& encoder, u8 code, const char (&name)[kSize], const u8* data,
+                 i32 size) {
+  constexpr i32 kRoom = kMaxJpegSegment - static_cast<i32>(kSize);
+  if (size > kRoom && code != kApp13) return true;
+  for (i32 done = 0; done < size; done += kRoom) {
+    const i32 part = std::min(size - done, kRoom);
+    BVArray<u8> content(static_cast<i32>(kSize) + part);
+    std::memcpy(content.GetBuffer(), name, kSize);
+    std::memcpy(content.GetBuffer() + kSize, data + done, static_cast<size_t>(part));
+    if (!encoder.WriteMarker(code, content.GetData(), static_cast<u32>(content.GetCount()))) {
+      return false;
+    }
+  }
+  return true;
+}
+
+bool WriteResources(JPEGEncoder& encoder, const BVPixMap& image) {
+  Resource others;
+  if (image.GetImageResources()) others = *image.GetImageResources();
+  const BVArray<u8> exif = others.GetData(Resource::kExif), xmp = others.GetData(Resource::kXMP);
+  for (const u16 id : {Resource::kExif, Resource::kXMP, Resource::kProfile}) others.Remove(id);
+  // Files of inks have no other place for it.
+  if (others.Has(Resource::kResolution) || image.GetColorType() == kColorCMYK) {
+    others.SetResolution(image.GetResolutionX(), image.GetResolutionY());
+  }
+  BVBuffer data;
+  others.Write(&data);
+  return WriteMarker(encoder, kApp1, kExif, exif.GetData(), exif.GetCount()) &&
+         WriteMarker(encoder, kApp1, kXMP, xmp.GetData(), xmp.GetCount()) &&
+         WriteMarker(encoder, kApp13, kPhotoshop, data.GetData(), static_cast<i32>(data.GetSize()));
+}
+
+bool WriteProfile(JPEGEncoder& encoder, const BVBuffer* profile) {
+  if (!profile) return true;
+  for (const BVArray<u8>& segment :
+       MakeICCProfileSegments(profile->GetData(), profile->GetSize())) {
+    if (!encoder.WriteMarker(kApp2, segment.GetData(), static_cast<u32>(segment.GetCount()))) {
+      return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+void BVPixMapJpeg::SetQuality(i32 quality) {
+  quality_ = std::clamp(quality, 0, 100);
+}
+
+void BVPixMapJpeg::ReadMarkers(const JPEGDecoder& decoder) {
+  BVArray<BVArray<u8>> profile;
+  BVBuffer data;
+  BVArray<u8> exif, xmp;
+  for (JPEGDecoder::Marker marker = {}; decoder.NextMarker(marker);) {
+    if (marker.code == kApp1 && BeginsWith(marker, kExif)) {
+      exif = GetContent(marker, kExif);
+    } else if (marker.code == kApp1 && BeginsWith(marker, kXMP)) {
+      xmp = GetContent(marker, kXMP);
+    } else if (marker.code == kApp2 && IsICCProfileSegment(marker.data, marker.size)) {
+      profile.Add(BVArray<u8>(marker.data, static_cast<i32>(marker.size)));
+    } else if (marker.code == kApp13 && BeginsWith(marker, kPhotoshop)) {
+      data.Write(marker.data + sizeof kPhotoshop, marker.size - sizeof kPhotoshop);
+    }
+  }
+  const BVArray<u8> joined = JoinICCProfileSegments(profile);
+  SetProfileData(joined.GetData(), static_cast<u64>(joined.GetCount()));
+  Resource resources;
+  data.Seek(0, BVStream::kFromStart);
+  resources.Read(&data, data.GetSize());
+  if (!exif.IsEmpty()) resources.SetData(Resource::kExif, exif);
+  if (!xmp.IsEmpty()) resources.SetData(Resource::kXMP, xmp);
+  if (resources.GetCount() > 0) SetImageResources(&resources);
+}
+
+void BVPixMapJpeg::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
+  JPEGDecoder decoder(stream, false);
+  if (!decoder.ReadHeader(true)) decoder.Raise("BVPixMapJpeg", __LINE__);
+  ReadMarkers(decoder);
+  double x = 0, y = 0;
+  if (!decoder.GetResolution(x, y) && GetImageResources()) {
+    GetImageResources()->GetResolution(x, y);
+  }
+  SetResolutionX(x);
+  SetResolutionY(y);
+  if (decoder.GetWidth() > INT32_MAX || decoder.GetHeight() > INT32_MAX) {
+    BVRaise(BVError::FormatErr, "BVPixMapJpeg", __LINE__, "JPEG error");
+  }
+  const i32 height = static_cast<i32>(decoder.GetHeight());
+  SetFormat(static_cast<i32>(decoder.GetWidth()), height, GetColorTypeOf(decoder), k8Bits);
+  if (!withPixels) return;
+
+  if (!decoder.Start()) decoder.Raise("BVPixMapJpeg", __LINE__);
+  AllocatePixels();
+  // Photoshop stores inks from full to none, and marks its files.
+  const bool isInverted =
+      GetColorType() == kColorGray || (GetColorType() == kColorCMYK && decoder.HasAdobeMarker());
+  for (i32 row = 0; row < height; ++row) {
+    u8* samples = LockWrite(GetRowOffset(row), GetRowSize());
+    if (!decoder.ReadRow(samples)) decoder.Raise("BVPixMapJpeg", __LINE__);
+    if (isInverted) InvertSamples(samples, GetRowSize());
+    ReportRow(progress, row, height);
+  }
+  UnlockData();
+}
+
+void BVPixMapJpeg::WriteStream(BVStream* stream, BVProgress* progress) {
+  JPEGEncoder::Parameters parameters;
+  parameters.width = static_cast<u32>(GetWidth());
+  parameters.height = static_cast<u32>(GetHeight());
+  parameters.components = static_cast<u32>(GetChannelCount());
+  parameters.color = GetJPEGColorOf(GetColorType());
+  parameters.quality = quality_;
+  if (GetResolutionX() > 0 && GetResolutionY() > 0) {
+    parameters.resolution = static_cast<u16>(std::clamp(GetResolutionX() + 0.5, 1.0, 65535.0));
+    parameters.resolutionY = static_cast<u16>(std::clamp(GetResolutionY() + 0.5, 1.0, 65535.0));
+  }
+  JPEGEncoder encoder(stream);
+  if (!encoder.Start(parameters) || !WriteResources(encoder, *this) ||
+      !WriteProfile(encoder, GetProfileData())) {
+    encoder.Raise("BVPixMapJpeg", __LINE__);
+  }
+  const bool isInverted = GetColorType() != kColorRGB;
+  BVArray<u8> narrow, inverted(static_cast<i32>(GetRowSize() / GetDataType()));
+  const u64 size = static_cast<u64>(inverted.GetCount());
+  for (i32 row = 0; row < GetHeight(); ++row) {
+    const u8* samples = GetRow8(*this, row, narrow);
+    if (isInverted) {
+      u8* copy = inverted.GetBuffer();
+      std::memcpy(copy, samples, size);
+      InvertSamples(copy, size);
+      samples = copy;
+    }
+    if (!encoder.WriteRow(samples)) encoder.Raise("BVPixMapJpeg", __LINE__);
+    ReportRow(progress, row, GetHeight());
+  }
+  if (!encoder.Finish()) encoder.Raise("BVPixMapJpeg", __LINE__);
+}
