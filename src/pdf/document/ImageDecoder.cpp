@@ -1,0 +1,70 @@
+#include "pdf/document/ImageDecoder.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "color/space/Colors.h"
+#include "pdf/object/Obj.h"
+
+namespace {
+
+template <class Sample>
+void Decode(const BVArray<Sample>& tables, i32 channels, i64 count, const Sample* src,
+            Sample* dst) {
+  constexpr i64 kEntries = i64{std::numeric_limits<Sample>::max()} + 1;
+  const Sample* const table = tables.GetData();
+  if (channels == 1) {
+    for (i64 i = 0; i < count; ++i) dst[i] = table[src[i]];
+    return;
+  }
+  for (i64 p = 0; p < count; ++p, src += channels, dst += channels) {
+    for (i32 c = 0; c < channels; ++c) dst[c] = table[c * kEntries + src[c]];
+  }
+}
+
+}  // namespace
+
+ImageDecoder::ImageDecoder(const PDFObj& decode, u32 colorType, i32 bitsPerComponent,
+                           bool isIndexed) {
+  const i32 channels = BVColors::GetChannelCount(colorType);
+  if (decode.ArraySize() != 2 * channels || channels < 1) return;
+  const bool isDevice = BVColors::IsInkType(colorType) || colorType == kColorRGB;
+  for (i32 c = 0; c < channels; ++c) {
+    Channel channel{decode.ArrayAt(2 * c).GetReal(), decode.ArrayAt(2 * c + 1).GetReal(), 0, 1};
+    if (!isDevice) {
+      channel.lowest = BVColors::GetChannelMin(colorType, c);
+      channel.highest = BVColors::GetChannelMax(colorType, c);
+    } else if (isIndexed) {
+      channel.highest = (1 << std::clamp(bitsPerComponent, 1, 16)) - 1;
+    }
+    AddTable(tables8_, channel);
+    if (bitsPerComponent == 16) AddTable(tables16_, channel);
+  }
+  channels_ = channels;
+}
+
+template <class Sample>
+void ImageDecoder::AddTable(BVArray<Sample>& tables, const Channel& channel) {
+  constexpr i32 kMax = std::numeric_limits<Sample>::max();
+  const double span = channel.last - channel.first, range = channel.highest - channel.lowest;
+  const i32 start = tables.GetCount();
+  tables.SetSizeUninitialized(CheckedIntCast(i64{start} + kMax + 1));
+  Sample* const table = tables.GetBuffer() + start;
+  for (i32 i = 0; i <= kMax; ++i) {
+    const double value = (i * span / kMax + channel.first - channel.lowest) / range;
+    // Written so that a value that is no number becomes 0.
+    table[i] = static_cast<Sample>((value > 0 ? std::min(value, 1.0) : 0) * kMax);
+    isIdentity_ &= table[i] == i;
+  }
+}
+
+void ImageDecoder::Decode8(i32 count, const u8* src, u8* dst) const {
+  if (channels_) Decode(tables8_, channels_, count, src, dst);
+}
+
+void ImageDecoder::Decode16(i32 count, const u16* src, u16* dst) const {
+  if (tables16_.IsEmpty()) {
+    BVRaise(BVError::GeneralErr, "PDFTools", 4269, "ImageDecoder not initialized for 16 bit.");
+  }
+  Decode(tables16_, channels_, count, src, dst);
+}
