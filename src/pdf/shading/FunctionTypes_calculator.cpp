@@ -14,18 +14,17 @@ namespace {
 
 using Value = PDFCalculatorValue;
 
+// clang-format off
 #define PDF_CALCULATOR_OPERATORS(X)                                                               \
-  X(kAbs, "abs")                                                                                  \
-  X(kAdd, "add")                                                                                  \
-  X(kAtan, "atan")                                                                                \
-  X(kCeiling, "ceiling") X(kCos, "cos") X(kCvi, "cvi") X(kCvr, "cvr") X(kDiv, "div") X(           \
-      kExp, "exp") X(kFloor, "floor") X(kIdiv, "idiv") X(kLn, "ln") X(kLog, "log") X(kMod, "mod") \
-      X(kMul, "mul") X(kNeg, "neg") X(kRound, "round") X(kSin, "sin") X(kSqrt, "sqrt")            \
-          X(kSub, "sub") X(kTruncate, "truncate") X(kAnd, "and") X(kBitshift, "bitshift")         \
-              X(kEq, "eq") X(kFalse, "false") X(kGe, "ge") X(kGt, "gt") X(kLe, "le") X(kLt, "lt") \
-                  X(kNe, "ne") X(kNot, "not") X(kOr, "or") X(kTrue, "true") X(kXor, "xor")        \
-                      X(kIf, "if") X(kIfelse, "ifelse") X(kCopy, "copy") X(kDup, "dup")           \
-                          X(kExch, "exch") X(kIndex, "index") X(kPop, "pop") X(kRoll, "roll")
+  X(kAbs, "abs") X(kAdd, "add") X(kAtan, "atan") X(kCeiling, "ceiling") X(kCos, "cos")            \
+  X(kCvi, "cvi") X(kCvr, "cvr") X(kDiv, "div") X(kExp, "exp") X(kFloor, "floor") X(kIdiv, "idiv") \
+  X(kLn, "ln") X(kLog, "log") X(kMod, "mod") X(kMul, "mul") X(kNeg, "neg") X(kRound, "round")     \
+  X(kSin, "sin") X(kSqrt, "sqrt") X(kSub, "sub") X(kTruncate, "truncate") X(kAnd, "and")          \
+  X(kBitshift, "bitshift") X(kEq, "eq") X(kFalse, "false") X(kGe, "ge") X(kGt, "gt") X(kLe, "le") \
+  X(kLt, "lt") X(kNe, "ne") X(kNot, "not") X(kOr, "or") X(kTrue, "true") X(kXor, "xor")           \
+  X(kIf, "if") X(kIfelse, "ifelse") X(kCopy, "copy") X(kDup, "dup") X(kExch, "exch")              \
+  X(kIndex, "index") X(kPop, "pop") X(kRoll, "roll")
+// clang-format on
 
 enum Operator : i32 {
 #define OPERATOR(id, name) id,
