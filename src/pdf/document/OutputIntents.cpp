@@ -1,0 +1,186 @@
+#include "pdf/document/OutputIntents.h"
+
+#include "base/io/File.h"
+#include "base/io/ReadAll.h"
+#include "base/settings/Report.h"
+#include "color/space/ColorTypes.h"
+#include "icc/profile/ProfileListMgr.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/document/Values.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/Limits.h"
+#include "pdf/object/StreamFiles.h"
+
+namespace {
+
+bool IsPDFXIntent(const PDFObj& value) {
+  return value.GetType() == PDFObj::kDict && value.DictGet("Type"_pdf).IsName("OutputIntent"_pdf) &&
+         value.DictGet("S"_pdf).IsName("GTS_PDFX"_pdf);
+}
+
+BVString GetText(const PDFObj& value) {
+  return value.GetType() == PDFObj::kString ? value.GetString() : BVString();
+}
+
+// A printing profile made from the characterization of that name, or an empty spec.
+BVFileSpec FindListedProfile(const BVString& identifier) {
+  if (identifier.IsEmpty()) return BVFileSpec();
+  BVProfileListMgr& list = BVProfileListMgr::GetInstance();
+  const BVMutexLock hold = list.Hold();
+  const i32 count = list.Update();
+  for (i32 i = 0; i < count; ++i) {
+    if (list.GetHeader(i).colorSpace == kColorCMYK &&
+        list.GetCharacterizationName(i) == identifier) {
+      return list.GetFileSpec(i);
+    }
+  }
+  return BVFileSpec();
+}
+
+BVPtr<BVStream> OpenReferencedProfile(const PDFObj& reference) {
+  const PDFObj places = reference.DictGet("URLs"_pdf);
+  if (places.GetType() != PDFObj::kArray) return nullptr;
+  for (i32 i = 0; i < places.ArraySize(); ++i) {
+    const PDFObj& place = places.ArrayAt(i);
+    if (place.GetType() != PDFObj::kDict) continue;
+    if (const BVPtr<BVStream> data = OpenPDFFileSpecStream(place)) return data;
+  }
+  return nullptr;
+}
+
+BVPtr<BVICCProfile> ReadProfile(BVStream* data) {
+  BVBuffer bytes;
+  ReadAll(data, bytes, static_cast<u64>(kPDFMaxDecodedBytes.Get()));
+  bytes.Seek(0, BVStream::kFromStart);
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->Read(&bytes);
+  return profile;
+}
+
+// Empty for a path that is not listed.
+BVString GetListedProfileName(const BVString& path) {
+  BVProfileListMgr& list = BVProfileListMgr::GetInstance();
+  const BVMutexLock hold = list.Hold();
+  const i32 index = list.FindByFileSpec(BVFileSpec(path));
+  return index < 0 ? BVString() : BVProfileSpec(list.GetFileSpec(index)).GetProfile()->GetName();
+}
+
+// A document in a file, which stays open as long as it does.
+void OpenDocument(PDFDoc& doc, const BVFileSpec& file, const BVString& passwords = BVString()) {
+  doc.SetPasswords(passwords);
+  doc.SetExternalDataFolder(file.GetFolder());
+  doc.Open(BVNew<BVFile>(file, BVFile::kRead));
+}
+
+}  // namespace
+
+PDFObj FindPDFXOutputIntent(const PDFObj& holder) {
+  const PDFObj intents = holder.DictGet("OutputIntents"_pdf);
+  if (intents.GetType() != PDFObj::kArray) return PDFObj();
+  for (i32 i = 0; i < intents.ArraySize(); ++i) {
+    if (IsPDFXIntent(intents.ArrayAt(i))) return intents.ArrayAt(i);
+  }
+  return PDFObj();
+}
+
+bool HasPagePDFXOutputIntents(PDFDoc* doc) {
+  for (const PDFObj& page : GetPDFPages(doc)) {
+    if (!FindPDFXOutputIntent(page).IsNull()) return true;
+  }
+  return false;
+}
+
+BVPtr<BVStream> OpenPDFFileSpecStream(const PDFObj& fileSpec) {
+  PDFDoc* const doc = fileSpec.GetOwner();
+  if (!doc) BVRaise(BVError::PtrInvalid, "PDFObj", 434);
+  const PDFAtom kinds[] = {"F"_pdf, "DOS"_pdf, "Unix"_pdf};
+  const PDFObj embedded = fileSpec.DictGet("EF"_pdf);
+  if (embedded.GetType() == PDFObj::kDict) {
+    for (const PDFAtom kind : kinds) {
+      const PDFObj& file = embedded.DictGet(kind);
+      if (file.GetType() == PDFObj::kStream) return file.OpenStream(PDFStream::kDecoded);
+    }
+  }
+  for (const PDFAtom kind : kinds) {
+    const BVErrorProbe probe;
+    try {
+      return OpenPDFExternalFile(doc->GetExternalDataFolder(), GetText(fileSpec.DictGet(kind)));
+    } catch (const BVError&) {
+      // Another name may fit this system.
+    }
+  }
+  return nullptr;
+}
+
+BVProfileSpec GetPDFXOutputProfile(PDFDoc* doc, bool openListed, BVReport* report) {
+  if (!doc) BVRaise(BVError::ArgErr, "PDFTools", __LINE__);
+  const PDFObj root = doc->GetRoot();
+  const PDFObj intent = root.GetType() == PDFObj::kDict ? FindPDFXOutputIntent(root) : PDFObj();
+  if (intent.IsNull()) return BVProfileSpec();
+
+  BVProfileSpec spec;
+  BVPtr<BVStream> data;
+  const PDFObj embedded = intent.DictGet("DestOutputProfile"_pdf);
+  const PDFObj reference = intent.DictGet("DestOutputProfileRef"_pdf);
+  if (!embedded.IsNull()) {
+    data = embedded.OpenStream(PDFStream::kDecoded);
+  } else if (!reference.IsNull()) {
+    data = OpenReferencedProfile(reference);
+  } else {
+    const BVString identifier = GetText(intent.DictGet("OutputConditionIdentifier"_pdf));
+    spec = BVProfileSpec(FindListedProfile(identifier));
+    if (spec.HasName() && openListed) data = BVNew<BVFile>(spec, BVFile::kRead);
+    if (!spec.HasName() && report) {
+      report->AddToList("Warnings",
+                        "Profile for Output Condition \"" + identifier + "\" not found");
+    }
+  }
+  if (data) spec.SetProfile(ReadProfile(data.Get()));
+
+  if (!report) return spec;
+  CopyPDFEntryToReport(intent, "OutputConditionIdentifier"_pdf, "PDFX.OutputConditionIdentifier",
+                       report);
+  CopyPDFEntryToReport(intent, "OutputCondition"_pdf, "PDFX.OutputCondition", report);
+  CopyPDFEntryToReport(intent, "Info"_pdf, "PDFX.Info", report);
+  report->SetValue("PDFX.DestOutputProfile",
+                   data ? spec.GetProfile()->GetName() : BVString("(not found)"));
+  return spec;
+}
+
+BVProfileSpec ReadPDFXOutputProfile(const BVFileSpec& file, bool openListed, BVReport* report,
+                                    const BVString& passwords) {
+  PDFDoc doc;
+  OpenDocument(doc, file, passwords);
+  return GetPDFXOutputProfile(&doc, openListed, report);
+}
+
+bool IsPDFXWithOutputProfile(const BVFileSpec& file) {
+  PDFDoc doc;
+  OpenDocument(doc, file);
+  if (!doc.GetInfo().DictHas("GTS_PDFXVersion"_pdf)) return false;
+  const PDFObj intents = doc.GetRoot().DictGet("OutputIntents"_pdf);
+  if (intents.GetType() != PDFObj::kArray) return false;
+  for (i32 i = 0; i < intents.ArraySize(); ++i) {
+    const PDFObj& intent = intents.ArrayAt(i);
+    if (IsPDFXIntent(intent) && !intent.DictGet("DestOutputProfile"_pdf).IsNull()) return true;
+  }
+  return false;
+}
+
+void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BVDataBase& result) {
+  const u32 kind = file.GetFileKind();
+  const bool isImage =
+      kind == BVFileSpec::kPhotoshop || kind == BVFileSpec::kJPEG || kind == BVFileSpec::kTIFF;
+  if (isImage) {
+    BVRaise(BVError::UndefProc, "PDFTools", __LINE__, "Image files cannot be read in this build");
+  }
+  const i32 index = expected.FindKey("OutputIntent");
+  if (kind != BVFileSpec::kPDF || index < 0) return;
+  const BVString name = GetListedProfileName(expected.GetValueAt(index));
+  BVProfileSpec found = ReadPDFXOutputProfile(file, false, nullptr, BVString());
+  if (!found.IsDefined()) {
+    if (!name.IsEmpty()) result.SetString("OutputIntent", "No Output intent");
+  } else if (!found.HasName() && !(found.GetProfile()->GetName() == name)) {
+    result.SetString("OutputIntent", "Output intent: " + found.GetProfile()->GetName());
+  }
+}
