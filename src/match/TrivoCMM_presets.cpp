@@ -108,11 +108,7 @@ bool BVTrivoCMM::CopyPresets(BVPresetCategory& source, BVPresetCategory& target,
       if (HasAllOf(there, preset) && HasAllOf(preset, there)) continue;
     }
     if (to < 0) {
-      const BVDate now = BVSystem::GetCurrentDate();
-      target.SelectPreset(name + " - " +
-                          BVString::Format("%d-%d-%d %02d:%02d:%02d%u", now.Year(), now.Month(),
-                                           now.GetDay(), now.Hour(), now.Minute(), now.Second(),
-                                           BVSystem::GetTicks()));
+      target.SelectPreset(BVPresetCategory::MakeUniqueKey(name));
       to = target.GetCurrentPosition();
     }
     if (target.GetPresetString(to, "ReadOnly").ToBool()) {

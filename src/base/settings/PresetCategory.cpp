@@ -118,3 +118,9 @@ void BVPresetCategory::PrunePresets(BVDataBase& presets, u32 mode) {
     if (preset && isPruned(*preset)) presets.RemoveAt(i);
   }
 }
+
+BVString BVPresetCategory::MakeUniqueKey(const BVString& name) {
+  const BVString key = name + " - " + BVSystem::GetCurrentDate().ToString() +
+                       BVString::Format("%u", BVSystem::GetTicks());
+  return key.ReplaceChar('/', '_').ReplaceChar('=', '_');  // both mean something in the file
+}

@@ -32,6 +32,8 @@ class BVPresetCategory : public BVPreset {
   // what was not read.
   bool Save(u32 prune);
   static void PrunePresets(BVDataBase& presets, u32 mode);
+  // A key that no other preset has, for one that people know by its name.
+  static BVString MakeUniqueKey(const BVString& name);
 
   void SetName(const BVString& name) { name_ = name; }
   const BVString& GetName() const { return name_; }
@@ -52,10 +54,4 @@ class BVPresetCategory : public BVPreset {
   BVDate fileDate_;
   bool isLoaded_ = false;
   BVPtr<BVDataBase> defaultData_;
-};
-
-// The configurations of a colour server.
-class BVConfiguration : public BVPresetCategory {
- public:
-  using BVPresetCategory::BVPresetCategory;
 };

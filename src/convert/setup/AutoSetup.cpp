@@ -1,0 +1,352 @@
+#include "convert/setup/AutoSetup.h"
+
+#include "base/core/Error.h"
+#include "base/platform/System.h"
+#include "color/space/Colors.h"
+#include "color/space/InkColorSpace.h"
+#include "convert/setup/Completion.h"
+#include "convert/setup/Configuration.h"
+#include "convert/setup/ProfileChoice.h"
+#include "convert/setup/QuickSetupSettings.h"
+#include "convert/setup/Templates.h"
+#include "convert/setup/WorkingSpace.h"
+#include "icc/profile/OutputConditions.h"
+#include "icc/profile/ProfileInks.h"
+#include "icc/profile/ProfileListMgr.h"
+
+namespace {
+
+using Choices = BVQuickSetupSettings;
+
+struct Profile {
+  BVFileSpec file;
+  u32 type = 0;          // of the colours that come in
+  u32 dstType = 0;       // of a device link
+  BVInkColorSpace inks;  // of n colours
+};
+
+// The colour spaces whose keys a set-up writes, as bits.
+enum Spaces : u32 { kCMYK = 1, kRGB = 2, kGray = 4, kLab = 8, kNoGray = 11, kAllSpaces = 15 };
+
+class Setup {
+ public:
+  Setup(const Choices& choices, BVConfiguration& configuration, BVArray<BVString>& messages,
+        BVProgress* progress)
+      : choices_(choices), keys_(configuration), messages_(messages), progress_(progress) {}
+
+  void Run();
+
+ private:
+  Profile FindProfile(const char* choice) const;
+  void Set(const char* key, const BVString& value) { keys_.SetString(key, value); }
+  void SetSwitch(const char* key, bool value) { Set(key, value ? "1" : "0"); }
+  void SetSwitchFromChoice(const char* key, const char* choice) {
+    SetSwitch(key, choices_.GetChoiceBool(choice));
+  }
+  void SetNormalizeTemplate(const Profile& document);
+  void SetSourceProfiles(const Profile& document, u32 images, u32 vectors);
+  void SetSpotDefault(u32 colorType);
+  void SetTrivoLinkMethod(const BVString& method, u32 documentType);
+  void UpdateOutputIntent() { UpdatePDFXOutputIntent(keys_, GetOutputConditions(), true); }
+  void ApplyDeviceLink(const Profile& link);
+
+  void Normalize();
+  void ConvertThroughLink(BVConfigurationTemplate number);
+  void ConvertToDestination(BVConfigurationTemplate number);
+  void SaveInk(BVConfigurationTemplate number);
+  void ApplyGradations();
+  void SetConfigurationType();
+  void UseWorkingSpace();
+  void Proof();
+
+  const Choices& choices_;
+  BVConfiguration& keys_;
+  BVArray<BVString>& messages_;
+  BVProgress* progress_;
+};
+
+Profile ReadProfile(const BVFileSpec& file) {
+  BVICCProfileBasic read;
+  read.ReadFile(file);
+  Profile profile{file, read.GetColorSpace(), read.GetPCS(), {}};
+  if (BVColors::IsNColorType(profile.type)) profile.inks = GetProfileInkNames(read, false);
+  return profile;
+}
+
+Profile Setup::FindProfile(const char* choice) const {
+  const BVString name = BVFileSpec(choices_.GetChoice(choice)).GetName();
+  BVFileSpec file;
+  {
+    BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
+    const BVMutexLock hold = profiles.Hold();
+    const i32 index = name.IsEmpty() ? -1 : profiles.FindByName(name);
+    if (index < 0) {
+      BVRaise(BVError::IndexError, "AutoSetup", __LINE__, ("Profile not found: " + name).CStr());
+    }
+    file = profiles.GetFileSpec(index);
+  }
+  return ReadProfile(file);
+}
+
+void Setup::SetNormalizeTemplate(const Profile& document) {
+  if (document.type == kColorCMYK || BVColors::IsNColorType(document.type)) {
+    SetTemplate(kTemplateNormalizeCMYK, keys_);
+  } else if (document.type == kColorRGB) {
+    SetTemplate(kTemplateNormalizeRGB, keys_);
+  } else if (document.type == kColorGray) {
+    SetTemplate(kTemplateNormalizeGRAY, keys_);
+  } else {
+    BVRaise(BVError::NotFound, "AutoSetup", __LINE__, "AutoSetup preset");
+  }
+}
+
+// Colours of the document's own space are taken to be in its profile.
+void Setup::SetSourceProfiles(const Profile& document, u32 images, u32 vectors) {
+  const auto choose = [](bool isDocument, const char* otherwise) {
+    return BVString(isDocument ? "$DOCUMENTCOLORSPACE" : otherwise);
+  };
+  const u32 type = document.type;
+  const bool hasCMYK = type == kColorCMYK || document.inks.Contains(BVInkColorSpace::MakeCMYK());
+  const BVString profiles[BVConfiguration::kSpaceCount] = {
+      choose(hasCMYK, "$DEFAULTCMYKPROFILE"),
+      choose(type == kColorRGB, "$DEFAULTRGBPROFILE"),
+      choose(type == kColorGray || type == kColorCMYK, "$DEFAULTCMYKPROFILE"),
+      "$DEFAULTLABPROFILE",
+  };
+  for (i32 space = 0; space < BVConfiguration::kSpaceCount; ++space) {
+    if (images >> space & 1) keys_.SetString(keys_.SrcProfileKey(2 * space), profiles[space]);
+  }
+  for (i32 space = 0; space < BVConfiguration::kSpaceCount; ++space) {
+    if (!(vectors >> space & 1)) continue;
+    keys_.SetString(keys_.SrcProfileKey(2 * space + 1),
+                    keys_.GetString(keys_.SrcProfileKey(2 * space)));
+  }
+}
+
+void Setup::SetSpotDefault(u32 colorType) {
+  if (colorType == kColorRGB) keys_.SetDefault("SpotColorsConversion", "1");
+}
+
+// The name of a method or, for one document space alone, of a preset.
+void Setup::SetTrivoLinkMethod(const BVString& method, u32 documentType) {
+  Set("TrivoLinkMethod", method);
+  if (ApplyTrivoLinkPreset(keys_)) return;
+  Set("TrivoLinkMethod", "Custom");
+  constexpr u32 kTypes[] = {kColorCMYK, kColorRGB, kColorGray};
+  i32 index = 0;
+  while (index < 3 && kTypes[index] != documentType) ++index;
+  keys_.SetString(GetTrivoLinkPresetKey(index), method);
+  CompleteCustomTrivoLinkPresets(keys_);
+}
+
+void Setup::ApplyDeviceLink(const Profile& link) {
+  Set("DLProfile", link.file.GetPath());
+  BVICCProfileBasic profile;
+  profile.ReadFile(link.file);
+  SetupFromDeviceLink(profile, keys_, GetOutputConditions(), messages_);
+}
+
+void Setup::Normalize() {
+  const Profile document = FindProfile("DocumentColorSpaceProfile");
+  SetNormalizeTemplate(document);
+  SetSourceProfiles(document, kCMYK, 0);
+  Set("DocumentColorSpace", document.file.GetPath());
+  SetSwitchFromChoice("PreferOISrc", "PreferOI");
+  SetSwitchFromChoice("PreferOIDst", "PreferOI");
+  SetSpotDefault(document.type);
+  ResolveDefaultProfiles(keys_);
+  if (!choices_.GetChoiceBool("PreferOI")) {
+    Set("PDFXOutputIntent", "2");
+    UpdateOutputIntent();
+  }
+}
+
+void Setup::ConvertThroughLink(BVConfigurationTemplate number) {
+  const Profile link = FindProfile("DLProfile");
+  SetTemplate(number, keys_);
+  SetSourceProfiles(link, kAllSpaces, kAllSpaces);
+  if (link.type == kColorGray) {
+    Set("ConversionGrayImage", "2");
+    Set("ConversionGrayVector", "2");
+  }
+  ApplyDeviceLink(link);
+  SetSpotDefault(link.dstType);
+  ResolveDefaultProfiles(keys_);
+}
+
+void Setup::ConvertToDestination(BVConfigurationTemplate number) {
+  const Profile document = FindProfile("DocumentColorSpaceProfile");
+  const Profile destination = FindProfile("DstProfile");
+  SetTemplate(number, keys_);
+  SetSourceProfiles(document, kAllSpaces, kNoGray);
+  Set("DocumentColorSpace", document.file.GetPath());
+  Set("DstProfile", destination.file.GetPath());
+  SetSwitchFromChoice("PreferOISrc", "PreferOI");
+  Set("PreferOIDst", "0");
+  Set("DocumentConversionMode", choices_.GetChoice("RenderingIntent"));
+  SetTrivoLinkMethod(choices_.GetChoice("TrivoLinkMethod"), document.type);
+  SetSpotDefault(destination.type);
+  ResolveDefaultProfiles(keys_);
+  UpdateOutputIntent();
+}
+
+// Less ink for the same colours: through a device link, or through one that is calculated from the
+// document's space to itself.
+void Setup::SaveInk(BVConfigurationTemplate number) {
+  const bool savesInk = number == kTemplateSaveInk;
+  const bool hasLink = choices_.GetChoiceInt("Mode") == 0;
+  const Profile profile = FindProfile(hasLink ? "DLProfile" : "DocumentColorSpaceProfile");
+  SetTemplate(number, keys_);
+  SetSourceProfiles(profile, kNoGray, kNoGray);
+  if (hasLink) {
+    ApplyDeviceLink(profile);
+  } else {
+    Set("DocumentConversion", "2");
+    Set("DocumentConversionTrivoLink", "1");
+    Set("DocumentColorSpace", profile.file.GetPath());
+    Set("DstProfile", profile.file.GetPath());
+    SetSwitchFromChoice("PreferOISrc", "PreferOI");
+    SetSwitchFromChoice("PreferOIDst", "PreferOI");
+    Set("TrivoLinkMethod", savesInk ? "SaveInk" : "TACReduction");
+    if (savesInk) {
+      Set("TrivoLinkPresetCMYK", choices_.GetChoice("TrivoLinkMethod"));
+    } else {
+      Set("TrivoLinkTAC", choices_.GetChoice("TAC"));
+    }
+  }
+  SetSpotDefault(hasLink ? profile.dstType : profile.type);
+  if (savesInk) SetSwitchFromChoice("CalcInkAmount", "CalcInkAmount");
+  ResolveDefaultProfiles(keys_);
+  if (!hasLink) UpdateOutputIntent();
+}
+
+void Setup::ApplyGradations() {
+  if (choices_.GetChoiceBool("Normalize")) {
+    const Profile document = FindProfile("DocumentColorSpaceProfile");
+    SetNormalizeTemplate(document);
+    Set("DocumentColorSpace", document.file.GetPath());
+    SetSwitchFromChoice("PreferOISrc", "PreferOI");
+    SetSwitchFromChoice("PreferOIDst", "PreferOI");
+  } else {
+    SetTemplate(kTemplateGradations, keys_);
+  }
+  const i32 mode = choices_.GetChoiceInt("GradationsMode");
+  if (mode == 0 || mode == 1) {
+    Set("ApplyGradationsFile", "1");
+    Set("GradationsFile", choices_.GetChoice("GradationsFile"));
+  } else if (mode == 2) {
+    for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
+      const BVString choice = BVString(ink) + "Gradation";
+      keys_.SetGradation(ink, choices_.GetChoice(choice.CStr()), true);
+    }
+  }
+  Set("PDFXOutputIntent", "0");
+  ResolveDefaultProfiles(keys_);
+}
+
+void Setup::SetConfigurationType() {
+  const i32 type = choices_.GetChoiceInt("ConfigurationType");
+  if (type == 6) {
+    for (const char* key : {"ReportStatistic", "ReportChart", "SeparateFiles"}) Set(key, "1");
+  }
+  Set("ConfigurationType", BVString().FromInt(type));
+  ResolveDefaultProfiles(keys_);
+}
+
+void Setup::UseWorkingSpace() {
+  const Profile destination = FindProfile("DstProfile");
+  const Profile space = ReadProfile(CreateWorkingSpaceProfile(destination.file, progress_));
+  SetTemplate(kTemplateWorkingSpace, keys_);
+  SetSourceProfiles(space, kAllSpaces, kNoGray);
+  Set("DocumentConversion", "2");
+  Set("DocumentConversionTrivoLink", "2");
+  Set("DocumentColorSpace", space.file.GetPath());
+  Set("DstProfile", destination.file.GetPath());
+  Set("PreferOISrc", "0");
+  Set("PreferOIDst", "0");
+  Set("DocumentConversionMode", "Default Compression");
+  SetTrivoLinkMethod("TraditionalPrint", space.type);
+  SetSpotDefault(destination.type);
+  ResolveDefaultProfiles(keys_);
+  UpdateOutputIntent();
+}
+
+void Setup::Proof() {
+  const Profile document = FindProfile("DocumentColorSpaceProfile");
+  const Profile destination = FindProfile("DstProfile");
+  SetTemplate(kTemplateProof, keys_);
+  SetSourceProfiles(document, kAllSpaces, kNoGray);
+  Set("DocumentConversion", "2");
+  Set("DocumentConversionTrivoLink", "0");
+  Set("DocumentColorSpace", document.file.GetPath());
+  Set("DstProfile", destination.file.GetPath());
+  SetSwitchFromChoice("PreferOISrc", "PreferOI");
+  Set("PreferOIDst", "0");
+  Set("DocumentConversionMode", "Absolute Colorimetric");
+  Set("SpotColorsConversion", "3");
+  Set("DefaultSpotColorOption", "5");
+  if (!choices_.GetChoice("MediaWedge").IsEmpty()) {
+    BVRaise(BVError::UndefProc, "AutoSetup", __LINE__,
+            "Media wedges are not available in this build");
+  }
+  ResolveDefaultProfiles(keys_);
+  UpdateOutputIntent();
+}
+
+void Setup::Run() {
+  const i32 mode = choices_.GetChoiceInt("Mode");
+  const bool hasMode = mode == 0 || mode == 1;
+  switch (choices_.GetType()) {
+    case Choices::kNormalize:
+      return Normalize();
+    case Choices::kNormalizeOutput:
+      if (mode == 0) return ConvertThroughLink(kTemplateNormalizeOutput);
+      if (mode == 1) return ConvertToDestination(kTemplateNormalizeOutputTrivoLink);
+      return;
+    case Choices::kOutput:
+      if (mode == 0) return ConvertThroughLink(kTemplateOutput);
+      if (mode == 1) return ConvertToDestination(kTemplateOutputTrivoLink);
+      return;
+    case Choices::kSaveInk:
+      return hasMode ? SaveInk(kTemplateSaveInk) : void();
+    case Choices::kGradations:
+      return ApplyGradations();
+    case Choices::kTACReduction:
+      return hasMode ? SaveInk(kTemplateTACReduction) : void();
+    case Choices::kConfigurationType:
+      return SetConfigurationType();
+    case Choices::kWorkingSpace:
+      return UseWorkingSpace();
+    case Choices::kProof:
+      return Proof();
+    default:
+      return;
+  }
+}
+
+// Remembers how the configuration was made, and what it was at first.
+void Stamp(const Choices& choices, BVConfiguration& configuration) {
+  configuration.SetString(".CreationDate", BVSystem::GetCurrentDate().ToString());
+  configuration.SetString(".CreationType", BVString::Format("Auto (%d)", choices.GetType()));
+  configuration.SetString(".NeedsCheck", "1");
+  BVDataBase record;
+  choices.WriteToDataBase(record);
+  configuration.SetString(".AutoSetup", record.ToText());
+  BVDataBase copy;
+  configuration.GetCurrentData(copy);
+  for (i32 i = copy.GetCount() - 1; i >= 0; --i) {
+    if (copy.GetKeyAt(i).GetAt(0) == '.') copy.RemoveAt(i);
+  }
+  configuration.SetString(".AutoSetupConfig", copy.ToText());
+}
+
+}  // namespace
+
+void AutoSetup(const BVQuickSetupSettings& choices, BVConfiguration& configuration,
+               BVArray<BVString>& messages, BVProgress* progress) {
+  Setup(choices, configuration, messages, progress).Run();
+  if (configuration.GetConfigurationType() == BVConfiguration::kConversion) {
+    configuration.CompleteConfiguration();
+  }
+  Stamp(choices, configuration);
+}

@@ -1,0 +1,143 @@
+#include "convert/setup/Completion.h"
+
+#include "base/core/Error.h"
+#include "color/space/Colors.h"
+#include "convert/setup/Configuration.h"
+#include "convert/setup/ProfileChoice.h"
+#include "icc/profile/OutputConditions.h"
+#include "match/TrivoCMM.h"
+
+namespace {
+
+struct PresetKey {
+  const char* key;
+  u32 type;  // of the documents; 0 for n colours
+};
+constexpr PresetKey kPresetKeys[kTrivoLinkPresetKeyCount] = {{"TrivoLinkPresetCMYK", kColorCMYK},
+                                                             {"TrivoLinkPresetRGB", kColorRGB},
+                                                             {"TrivoLinkPresetGRAY", kColorGray},
+                                                             {"TrivoLinkPresetMC", 0}};
+
+BVString GetMethod(const BVConfiguration& configuration) {
+  return configuration.GetString("TrivoLinkMethod", "TraditionalPrint");
+}
+
+// Presets that save ink are offered for CMYK only.
+void ChooseSaveInkPreset(BVConfiguration& configuration) {
+  const BVArray<BVString> names =
+      BVTrivoCMM::Get()->ListPresets(kColorCMYK, kColorCMYK, true, true);
+  for (const PresetKey& preset : kPresetKeys) {
+    if (preset.type != kColorCMYK) {
+      configuration.SetString(preset.key, "");
+    } else if (names.Find(configuration.GetString(preset.key)) < 0) {
+      configuration.SetString(preset.key, names.GetAt(0));
+    }
+  }
+}
+
+struct ConditionTexts {
+  BVString condition, identifier, info, registry;
+};
+
+void SetConditionTexts(BVConfiguration& configuration, const ConditionTexts& texts) {
+  configuration.SetString("PDFXOutputCondition", texts.condition);
+  configuration.SetString("PDFXOutputConditionIdentifier", texts.identifier);
+  configuration.SetString("PDFXInfo", texts.info);
+  configuration.SetString("PDFXRegistryName", texts.registry);
+}
+
+}  // namespace
+
+BVString GetTrivoLinkPresetKey(i32 index) {
+  if (index < 0 || index >= kTrivoLinkPresetKeyCount) {
+    BVRaise(BVError::IndexError, "BVConfiguration", __LINE__);
+  }
+  return kPresetKeys[index].key;
+}
+
+bool ApplyTrivoLinkPreset(BVConfiguration& configuration) {
+  const BVString method = GetMethod(configuration);
+  BVPreset::Filter filter =
+      BVTrivoCMM::MakeDstTypeFilter(configuration.GetProfileColorSpace("DstProfile"));
+  BVPreset::SetFilterCondition(filter, BVPresetCondition::kEqual, "Name", method);
+  const BVPresetCategory& methods = BVTrivoCMM::Get()->GetLinkMethods();
+  const i32 found = methods.FindMatchingPreset(filter);
+  if (found >= 0) {
+    for (const PresetKey& preset : kPresetKeys) {
+      configuration.SetString(preset.key, methods.GetPresetString(found, preset.key));
+    }
+  } else if (method == "SaveInk") {
+    ChooseSaveInkPreset(configuration);
+  } else if (method == "TACReduction") {
+    for (const PresetKey& preset : kPresetKeys) configuration.SetString(preset.key, "");
+  }
+  return found >= 0;
+}
+
+void CompleteCustomTrivoLinkPresets(BVConfiguration& configuration) {
+  if (GetMethod(configuration) != "Custom") return;
+  const u32 destination = configuration.GetProfileColorSpace("DstProfile");
+  for (const PresetKey& preset : kPresetKeys) {
+    if (!configuration.GetString(preset.key).IsEmpty()) continue;
+    u32 source = preset.type;
+    if (!source) {
+      source = configuration.GetProfileColorSpace("DocumentColorSpace");
+      if (!BVColors::IsNColorType(source)) continue;
+    }
+    const BVArray<BVString> names =
+        BVTrivoCMM::Get()->ListPresets(source, destination, false, true);
+    configuration.SetString(preset.key, names.IsEmpty() ? BVString() : names.GetAt(0));
+  }
+}
+
+void UpdatePDFXOutputIntent(BVConfiguration& configuration, const BVOutputConditionList& conditions,
+                            bool describeCustom) {
+  enum Modes { kNone, kNone2, kDestination, kNamedProfile, kAsStated, kOptimized };
+
+  const i32 mode = configuration.GetInt("PDFXOutputIntent", "2");
+  if (mode == kNone || mode == kNone2) {
+    configuration.SetString("PDFXOutputIntentProfile", "");
+    return SetConditionTexts(configuration, {});
+  }
+  if (mode == kOptimized) {
+    const BVFileSpec destination(configuration.GetString("DstProfile"));
+    return SetConditionTexts(configuration,
+                             {"Custom", "Custom", "OPTIMIZED " + destination.GetName(), ""});
+  }
+  if (mode == kDestination) {
+    const bool isCorrected = configuration.GetInt("CorrectionMode") == 1 &&
+                             configuration.GetBool("EmbedCorrectionDstProfile");
+    const BVString profile =
+        configuration.GetString(isCorrected ? "CorrectionDstProfile" : "DstProfile");
+    if (!profile.IsEmpty() && profile != "$UNKNOWN") {
+      configuration.SetString("PDFXOutputIntentProfile", profile);
+    }
+  }
+  if (mode != kDestination && mode != kNamedProfile) return;
+  const BVString name = BVFileSpec(configuration.GetString("PDFXOutputIntentProfile")).GetName();
+  if (name.IsEmpty()) return;
+  if (const BVOutputCondition* condition = conditions.FindByProfile(name)) {
+    SetConditionTexts(configuration,
+                      {condition->GetOutputCondition(), condition->GetOutputConditionIdentifier(),
+                       condition->GetInfo(), condition->GetPDFXRegistryName()});
+  } else if (describeCustom) {
+    SetConditionTexts(configuration, {"Custom", "Custom", name, ""});
+  }
+}
+
+void ResolveDefaultProfiles(BVConfiguration& configuration) {
+  for (i32 i = 0, count = configuration.GetCurrentEntryCount(); i < count; ++i) {
+    const BVString value = configuration.GetCurrentValueAt(i);
+    if (value.IsEmpty() || value.GetAt(0) != '$') continue;
+    const BVString name = value.Mid(1);
+    if (name == "DEFAULTRGBPROFILE") {
+      configuration.SetCurrentValueAt(i, FindDefaultProfile(kColorRGB, true).GetPath());
+    } else if (name == "DEFAULTCMYKPROFILE") {
+      configuration.SetCurrentValueAt(i, FindDefaultProfile(kColorCMYK, true).GetPath());
+    } else if (name == "DEFAULTLABPROFILE") {
+      configuration.SetCurrentValueAt(i, "Default Lab Profile");
+    } else if (configuration.HasKey(name)) {
+      configuration.SetCurrentValueAt(i, configuration.GetString(name));
+    }
+  }
+}

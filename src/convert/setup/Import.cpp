@@ -1,0 +1,355 @@
+#include "convert/setup/Import.h"
+
+#include "base/core/Error.h"
+#include "base/io/File.h"
+#include "base/io/Filters.h"
+#include "base/io/NewFile.h"
+#include "base/io/ReadAll.h"
+#include "base/platform/System.h"
+#include "chart/format/CxFReader.h"
+#include "chart/model/ColorChart.h"
+#include "convert/setup/ColorServer.h"
+#include "convert/setup/Completion.h"
+#include "icc/profile/OutputConditions.h"
+#include "icc/profile/ProfileListMgr.h"
+#include "icc/profile/ProfileSettings.h"
+#include "match/GradationsMgr.h"
+#include "match/TrivoCMM.h"
+#include "spot/SpotColorsMgr.h"
+
+namespace {
+
+constexpr i32 kNewestVersion = 5;
+constexpr u64 kMaxProfileSize = u64{1} << 30;
+constexpr char kNewImport[] = ".NEWIMPORT";
+
+// Events of imports, besides those that have a name in the log.
+enum Events : i32 {
+  kSentPresets = 3,
+  kPresetsNotSent = 4,
+  kImportedPresets = 5,
+  kInstalledProfile = 35,
+};
+
+class Importer {
+ public:
+  explicit Importer(BVColorServer& server)
+      : server_(server), configurations_(server.GetConfigurations()) {}
+
+  void ImportFile(const BVFileSpec& file);
+
+ private:
+  void AddEvent(i32 type, const BVString& text) {
+    if (BVEventLog* const log = server_.GetEventLog()) log->AddEvent(type, text);
+  }
+  void AddEvent(i32 type, const BVArray<BVString>& names) {
+    if (names.GetCount()) AddEvent(type, BVString::Join(names, "\n"));
+  }
+
+  void ImportPresetFile(const BVFileSpec& file, BVPresetCategory& presets);
+  void ImportSet(const BVDataBase& file);
+  void ImportConfiguration(const BVDataBase& file, i32 index);
+  void ImportGradation(const BVDataBase& file, const BVString& gradation);
+  void ImportUsedPresets(const BVDataBase& file);
+  static void ImportPresets(const BVDataBase* block, const BVArray<BVString>& names,
+                            BVPresetCategory& presets, BVArray<BVString>& added);
+  bool ImportEmbeddedProfile(const BVDataBase& file, const BVString& name, BVFileSpec& installed);
+  void ImportEmbeddedFile(const BVDataBase& file, const BVString& path);
+  void ImportSpotColors(const BVFileSpec& file);
+  BVFileSpec InstallProfile(BVStream& stream, const BVString& name);
+
+  template <class Work>
+  void ForEachNew(Work&& work);
+
+  BVColorServer& server_;
+  BVConfiguration& configurations_;
+  bool hasNewProfiles_ = false;
+  BVArray<BVString> importedFiles_;
+};
+
+bool IsConfigurationFile(const BVDataBase& file) {
+  return file.GetString("CCFType") == "Configurations" ||
+         file.GetString("Type") == "Configurations";
+}
+
+BVPtr<BVStream> OpenEmbedded(const BVString& text) {
+  const BVPtr<ASCII85Decode> stream = BVNew<ASCII85Decode>();
+  const u64 length = static_cast<u64>(text.GetLength());
+  stream->SetStream(BVNew<BVBuffer>(text.CStr(), length).Get());
+  return stream;
+}
+
+// The file must be a profile before it takes the place of another.
+BVFileSpec Importer::InstallProfile(BVStream& stream, const BVString& name) {
+  BVBuffer bytes;
+  ReadAll(&stream, bytes, kMaxProfileSize);
+  bytes.Seek(0, BVStream::kFromStart);
+  BVICCProfileBasic().Read(&bytes);
+  const BVFileSpec file = ResolveProfileFile(name, kUserFolder);
+  BVNewFile target(file);
+  BVStream::WriteBytes(&target, bytes.GetData(), bytes.GetSize());
+  target.Complete();
+  BVSystem::InstallColorProfile(file);
+  BVProfileListMgr::GetInstance().SetNeedsUpdate();
+  AddEvent(kInstalledProfile, name);
+  return file;
+}
+
+void Importer::ImportFile(const BVFileSpec& file) {
+  const BVString extension = file.GetExtension();
+  BVTrivoCMM& selector = *BVTrivoCMM::Get();
+  if (extension.Find("sicfg", 0, true) >= 0) {
+    return ImportPresetFile(file, selector.GetInkSavePresets());
+  }
+  if (extension.Find("dlcfg", 0, true) >= 0) {
+    return ImportPresetFile(file, selector.GetLinkPresets());
+  }
+  switch (file.GetFileKind()) {
+    case BVFileSpec::kCCF: {
+      BVDataBase content;
+      content.Load(file);
+      if (!IsConfigurationFile(content)) return ImportSpotColors(file);
+      if (content.GetInt("CCFVersion") > kNewestVersion) {
+        BVRaise(BVError::VersionErr, "Import", __LINE__, file.GetName().CStr());
+      }
+      return ImportSet(content);
+    }
+    case BVFileSpec::kCxF:
+    case BVFileSpec::kSwatches:
+      return ImportSpotColors(file);
+    case BVFileSpec::kProfile: {
+      BVICCProfileBasic profile;
+      profile.ReadFile(file, BVICCProfileBasic::kHeader);
+      if (profile.GetDeviceClass() == FourCC("nmcl")) return ImportSpotColors(file);
+      BVFile stream(file, BVFile::kRead);
+      InstallProfile(stream, file.GetName());
+      return;
+    }
+    default:
+      return;
+  }
+}
+
+void Importer::ImportPresetFile(const BVFileSpec& file, BVPresetCategory& presets) {
+  BVDataBase preset;
+  preset.Load(file);
+  preset.SetString("Shared", "1");
+  const BVString name = preset.GetString("Name");
+  const i32 found = presets.FindPresetByValue("Name", name, false);
+  if (found >= 0) {
+    presets.SetPresetData(found, preset);
+  } else {
+    presets.SelectPreset(BVPresetCategory::MakeUniqueKey(name));
+    presets.SetCurrentData(preset);
+  }
+  presets.Save(BVPresetCategory::kPruneReadOnly);
+}
+
+template <class Work>
+void Importer::ForEachNew(Work&& work) {
+  const i32 current = configurations_.GetCurrentPosition();
+  for (i32 i = 0; i < configurations_.GetPresetCount(); ++i) {
+    if (configurations_.GetPresetString(i, kNewImport).IsEmpty()) continue;
+    configurations_.SetCurrentPosition(i);
+    work(i);
+  }
+  configurations_.SetCurrentPosition(current);
+}
+
+void Importer::ImportSet(const BVDataBase& file) {
+  const auto forgetNew = [this](i32) { configurations_.RemoveKey(kNewImport); };
+  ForEachNew(forgetNew);
+  const BVDataBase* const configs = file.FindSubDataBase("Configs");
+  for (i32 i = 0; configs && i < configs->GetCount(); ++i) ImportConfiguration(file, i);
+  ImportUsedPresets(file);
+  if (hasNewProfiles_) {
+    ForEachNew([this](i32) { configurations_.ResolveProfileReferences(); });
+  }
+  ForEachNew(forgetNew);
+  configurations_.Save(BVPresetCategory::kPruneNothing);
+  if (const BVDataBase* spotColors = file.FindSubDataBase("SpotColors")) {
+    BVSpotColorsMgr::Get()->ImportDataBase(*spotColors, BVSpotColorsLib::kReplace);
+  }
+}
+
+void Importer::ImportConfiguration(const BVDataBase& file, i32 index) {
+  const BVDataBase& configs = *file.FindSubDataBase("Configs");
+  const BVDataBase* const entry = configs.GetSubDataBaseAt(index);
+  if (!entry) return;
+  const i32 current = configurations_.GetCurrentPosition();
+  const BVString name = entry->GetString("Name");
+  const i32 found = configurations_.FindPresetByValue("Name", name, false);
+  if (found >= 0) {
+    configurations_.SetCurrentPosition(found);
+  } else {
+    const BVString key = configs.GetKeyAt(index);
+    configurations_.SelectPreset(
+        configurations_.FindPreset(key) < 0 ? key : BVPresetCategory::MakeUniqueKey(name));
+  }
+  configurations_.SetCurrentData(*entry);
+  configurations_.SetString(kNewImport, "1");
+  configurations_.SetString(".NeedsCheck", "1");
+  AddEvent(
+      found >= 0 ? BVEventLog::kConfigurationImportOverwrite : BVEventLog::kConfigurationImportNew,
+      name);
+  server_.NormalizeConfiguration(configurations_);
+
+  BVFileSpec installed;
+  for (const BVString& profile : configurations_.GetProfileFileNames()) {
+    ImportEmbeddedProfile(file, profile, installed);
+  }
+  for (const BVString& gradation : configurations_.GetGradationProfiles()) {
+    ImportGradation(file, gradation);
+  }
+  configurations_.NormalizeGradationProfiles();
+  UpdatePDFXOutputIntent(configurations_, GetOutputConditions(), false);
+  if (current >= 0) configurations_.SetCurrentPosition(current);
+}
+
+// A gray device link, or a file that holds several gradations.
+void Importer::ImportGradation(const BVDataBase& file, const BVString& gradation) {
+  const BVDataBase* const gradations = file.FindSubDataBase("Gradations");
+  const i32 at = gradations ? gradations->FindKey(gradation) : -1;
+  const BVFileSpec path(at < 0 ? BVString() : gradations->GetValueAt(at));
+  if (path.HasName() && path.GetFileKind() != BVFileSpec::kProfile) {
+    if (importedFiles_.Find(path.GetName()) >= 0) return;
+    ImportEmbeddedFile(file, path.GetName());
+    importedFiles_.Add(path.GetName());
+    return;
+  }
+  BVFileSpec installed;
+  if (ImportEmbeddedProfile(file, gradation, installed)) {
+    BVGradationsMgr::Get()->AddGradationFile(installed);
+  }
+}
+
+bool Importer::ImportEmbeddedProfile(const BVDataBase& file, const BVString& name,
+                                     BVFileSpec& installed) {
+  const BVDataBase* const profiles = file.FindSubDataBase("Profiles");
+  const BVString fileName = BVFileSpec(name).GetName();
+  const i32 at = profiles ? profiles->FindKey(fileName) : -1;
+  if (at < 0 || BVProfileListMgr::GetInstance().FindByName(fileName) >= 0) return false;
+  installed = InstallProfile(*OpenEmbedded(profiles->GetValueAt(at)), fileName);
+  hasNewProfiles_ = true;
+  return true;
+}
+
+// The file says where the gradations stood on the machine that it comes from. That is no place for
+// a stranger to choose here: they go where the host keeps its data.
+void Importer::ImportEmbeddedFile(const BVDataBase& file, const BVString& name) {
+  const BVDataBase* const files = file.FindSubDataBase("Files");
+  const i32 at = files ? files->FindKey(name) : -1;
+  if (at < 0) BVRaise(BVError::ArgErr, "Import", __LINE__, name.CStr());
+  const BVFileSpec place("Gradations/" + BVFileSpec::MakeFileName(name), BVFileSpec::kDataFolder);
+  BVSystem::CreateDirectories(BVFileSpec(place.GetFolder()));
+  BVBuffer bytes;
+  ReadAll(OpenEmbedded(files->GetValueAt(at)).Get(), bytes, kMaxProfileSize);
+  BVNewFile target(place);
+  BVStream::WriteBytes(&target, bytes.GetData(), bytes.GetSize());
+  target.Complete();
+  BVGradationsMgr::Get()->LoadGradationFile(place);
+}
+
+void Importer::ImportUsedPresets(const BVDataBase& file) {
+  BVArray<BVString> links, inkSavers, added;
+  ForEachNew([&](i32 position) {
+    configurations_.GetUsedTrivoLinkPresets(position, links, false);
+    configurations_.GetUsedTrivoLinkPresets(position, inkSavers, true);
+  });
+  BVTrivoCMM& selector = *BVTrivoCMM::Get();
+  ImportPresets(file.FindSubDataBase("ProfilingPresets"), links, selector.GetLinkPresets(), added);
+  ImportPresets(file.FindSubDataBase("InkSavePresets"), inkSavers, selector.GetInkSavePresets(),
+                added);
+  AddEvent(kImportedPresets, added);
+  const BVTrivoCMM::PresetNames passedOn = selector.WriteBackExternalPresets();
+  AddEvent(kSentPresets, passedOn.copied);
+  AddEvent(kPresetsNotSent, passedOn.refused);
+}
+
+void Importer::ImportPresets(const BVDataBase* block, const BVArray<BVString>& names,
+                             BVPresetCategory& presets, BVArray<BVString>& added) {
+  bool hasChanged = false;
+  for (const BVString& name : names) {
+    const i32 at = block ? block->FindKey(name) : -1;
+    if (at < 0 || !block->GetSubDataBaseAt(at)) continue;
+    BVDataBase preset(*block->GetSubDataBaseAt(at));
+    i32 position = presets.FindPresetByValue("Name", name, false);
+    if (position >= 0) {
+      BVDataBase present;
+      presets.GetPresetData(position, present);
+      if (present.GetString("Shared").ToBool() && present.IsEqual(preset)) continue;
+    } else {
+      presets.SelectPreset(BVPresetCategory::MakeUniqueKey(name));
+      position = presets.GetCurrentPosition();
+      added.Add(name);
+    }
+    preset.SetString("_Modified", "1");
+    preset.SetString("Shared", "1");
+    presets.SetPresetData(position, preset);
+    hasChanged = true;
+  }
+  if (hasChanged) presets.Save(BVPresetCategory::kPruneReadOnly);
+}
+
+void Importer::ImportSpotColors(const BVFileSpec& file) {
+  for (const BVPtr<BVSpotColorsLib>& library : ReadSpotColorLibraries(file)) {
+    BVSpotColorsMgr::Get()->AddLibrary(library);
+    AddEvent(BVEventLog::kSpotColorLibImported, library->GetName());
+  }
+}
+
+void ReadCxFLibraries(const BVFileSpec& file, BVArray<BVPtr<BVSpotColorsLib>>& libraries) {
+  BVCxFReader reader(file);
+  BVDataBase attributes;
+  attributes.Parse(reader.GetAttributes());
+  const i32 count = reader.GetColorSpecificationCount();
+  for (i32 i = 0; i < count; ++i) {
+    if (!reader.HasMeasurements(i)) continue;
+    BVString name = file.GetBaseName();
+    if (count > 1) {
+      BVDataBase conditions;
+      conditions.Parse(attributes.GetSubDataBaseAt(0)->GetValueAt(i));
+      for (const char* part : {"Name", "Model"}) {
+        const BVString text = conditions.GetString(part);
+        if (!text.IsEmpty()) name += "-" + text;
+      }
+    }
+    reader.GetColorSpecification(i);
+    BVColorChart chart;
+    for (const BVMatrix& data : reader.GetDataSets()) {
+      chart.SetData(data, BVColorChart::kReplaceClass);
+    }
+    chart.CopyInfo(reader.GetChartInfo());
+    libraries.Add(BVNew<BVSpotColorsLib>());
+    libraries.Last()->SetName(name);
+    libraries.Last()->ReadFromChart(name, chart);
+  }
+}
+
+}  // namespace
+
+BVArray<BVPtr<BVSpotColorsLib>> ReadSpotColorLibraries(const BVFileSpec& file) {
+  BVArray<BVPtr<BVSpotColorsLib>> libraries;
+  const u32 kind = file.GetFileKind();
+  if (kind == BVFileSpec::kCxF || kind == BVFileSpec::kXML) {
+    ReadCxFLibraries(file, libraries);
+    return libraries;
+  }
+  const BVPtr<BVSpotColorsLib> library = BVNew<BVSpotColorsLib>();
+  library->SetName(file.GetBaseName());
+  if (kind == BVFileSpec::kCCF) {
+    BVDataBase content;
+    content.Load(file);
+    const BVDataBase* const items = content.FindSubDataBase("SpotColorsLib");
+    if (!items || content.GetString("CCFType") != "SpotColorsLib") return libraries;
+    library->ReadFromDataBase(*items);
+  } else {
+    library->ReadFromFile(file);
+  }
+  libraries.Add(library);
+  return libraries;
+}
+
+void ImportConfigurations(BVColorServer& server, const BVFileSpec& file) {
+  Importer(server).ImportFile(file);
+}

@@ -1,0 +1,402 @@
+#include <cmath>
+#include <filesystem>
+
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "color/space/ColorTrafo.h"
+#include "convert/setup/AutoSetup.h"
+#include "convert/setup/ColorServer.h"
+#include "convert/setup/Completion.h"
+#include "convert/setup/Import.h"
+#include "convert/setup/ProfileChoice.h"
+#include "convert/setup/QuickSetupSettings.h"
+#include "convert/setup/Templates.h"
+#include "icc/profile/OutputConditions.h"
+#include "icc/profile/ProfileListMgr.h"
+#include "match/GradationsMgr.h"
+#include "match/TrivoCMM.h"
+#include "spot/SpotColorRule.h"
+#include "spot/SpotColorsMgr.h"
+
+namespace {
+
+const std::string kProfiles = "/usr/share/color/icc/ghostscript/";
+
+// A machine of its own, with a server and a few profiles.
+class Setup : public TestFolder {
+ protected:
+  Setup() : data_("XDG_DATA_HOME", folder + "user"), shared_("XDG_DATA_DIRS", folder + "all") {
+    const auto use = [this](u32 place, const char* name) {
+      std::filesystem::create_directories(folder + name);
+      BVFileSpec::SetSpecialFolderPath(place, (folder + name).c_str());
+    };
+    for (const u32 place : {1, 2, 3}) use(place, "colors/");
+    use(BVFileSpec::kDataFolder, "data/");
+    use(BVFileSpec::kSharedFolder, "shared/");
+    std::filesystem::create_directories(folder + "resources/Profiles");
+    Install("default_cmyk.icc", "ISOcoated_v2_eci.icc");
+    Install("srgb.icc", "sRGB Profile.icc");
+    Install("sgray.icc", "Gray.icc");
+    SetProfileFolders((folder + "resources").c_str());
+    BVTrivoCMM::Get()->InitPresets(nullptr, "");
+    BVGradationsMgr::Get()->Init(nullptr);
+    GetOutputConditions().LoadStandardConditions();
+  }
+  ~Setup() override {
+    for (const u32 place : {1, 2, 3, 5, 10}) BVFileSpec::SetSpecialFolderPath(place, "");
+    BVProfileListMgr::GetInstance().SetFolders({});
+    BVProfileListMgr::GetInstance().SetNeedsUpdate();
+  }
+
+  void Install(const std::string& source, const std::string& name) const {
+    std::filesystem::copy_file(kProfiles + source, GetProfile(name));
+  }
+  std::string GetProfile(const std::string& name) const {
+    return folder + "resources/Profiles/" + name;
+  }
+
+  // Sets up the configuration "Mine" from choices in the form "QS1Mode=1 ...".
+  BVConfiguration& SetUp(const char* choices) {
+    BVDataBase store;
+    for (const BVString& choice : BVString(choices).SplitAt('|')) {
+      store.SetString(GetListField(choice, 0, '='), GetListField(choice, 1, '='));
+    }
+    BVQuickSetupSettings settings;
+    settings.ReadFromDataBase(store);
+    configuration.SelectPreset("Mine");
+    configuration.SetString("Name", "Mine");
+    configuration.RemoveCurrentEntry(-1);
+    BVArray<BVString> messages;
+    AutoSetup(settings, configuration, messages, nullptr);
+    return configuration;
+  }
+  std::string Get(const char* key) const { return configuration.GetString(key, "-").CStr(); }
+
+  BVConfiguration configuration;
+
+ private:
+  const TestVariable data_, shared_;  // no profiles but those of the test
+};
+
+std::string Str(const BVString& text) {
+  return text.CStr();
+}
+
+TEST(Configuration, KeysAndIntents) {
+  using C = BVConfiguration;
+  EXPECT_EQ(Str(C::ConversionKey(3)), "ConversionRGBVector");
+  EXPECT_EQ(Str(C::TrivoCMMKey(4)), "TrivoCMMGrayImage");
+  EXPECT_EQ(Str(C::ModeKey(8)), "");
+  EXPECT_EQ(C::ObjectKindOf(kColorLab, 1), 7);
+  EXPECT_EQ(C::ObjectKindOf(kColorXYZ, 1), 1);
+  EXPECT_EQ(C::ColorTypeOfKind(5), kColorGray);
+  EXPECT_EQ(C::ColorTypeOfKind(8), 0u);
+  const struct {
+    const char* name;
+    i32 code;
+  } kCases[] = {
+      {"", 0},    {"Perceptual", 0}, {"Minimal Compression", 28}, {"Dynamic Compression", 13},
+      {"-7", -7}, {"15", 15},        {"RelativeColorimetric", 1}};
+  for (const auto& c : kCases) EXPECT_EQ(C::IntentCodeFromName(c.name), c.code) << c.name;
+  EXPECT_ERROR(9, C::IntentCodeFromName("relativecolorimetric"));
+  EXPECT_ERROR(9, C::IntentCodeFromName("-"));
+}
+
+TEST_F(Setup, GradationsKeepTheirOrderAndNames) {
+  configuration.SelectPreset("Mine");
+  configuration.SetGradation("Cyan", "Soft.icc", true);
+  EXPECT_EQ(Get("Grad.0"), "Cyan;Soft.icc;1");
+  configuration.SetGradation("Cyan", "Hard.icc", false);
+  EXPECT_EQ(Get("Grad.0"), "Cyan;Hard.icc;0");
+  configuration.AddGradationUnique("Cyan", "A", true);
+  configuration.AddGradationUnique("Cyan", "", true);
+  EXPECT_EQ(Get("Grad.1"), "Cyan (2);A;1");
+  EXPECT_EQ(Get("Grad.2"), "Cyan (3);;1");
+  configuration.RemoveKey("Grad.1");
+  EXPECT_EQ(configuration.GetGradationCount(), 1);
+  configuration.SetString("Grad.0", "Cyan;");
+  EXPECT_ERROR(7, configuration.SetGradationActive(0, true));
+}
+
+TEST_F(Setup, RulesComeBackFromAConfiguration) {
+  configuration.SelectPreset("Mine");
+  BVSpotColorRulesLib rules, read;
+  BVSpotColorRule rule;
+  rule.SetName("PANTONE 485 C");
+  rule.conversion = BVSpotColorRule::kRemoved;
+  rules.AddItemCopy(rule);
+  configuration.SetString("SpotColorsMgr", "old");
+  configuration.SetSpotColorRules(&rules);
+  EXPECT_EQ(Get("SpotColorsMgr"), "-");
+  EXPECT_EQ(Get("SpotColorRules").find("PANTONE"), std::string::npos);
+  configuration.GetSpotColorRules(read);
+  ASSERT_EQ(read.GetItemCount(), 1);
+  EXPECT_TRUE(read.GetItem(0) == rule);
+
+  BVDataBase store;
+  BVDataBase* const library = store.GetSubDataBase("0/Lib", true);
+  rules.WriteToDataBase(*library);
+  configuration.SetSpotColorRules(nullptr);
+  configuration.SetString("SpotColorsMgr", store.ToText());  // where they stood once
+  configuration.GetSpotColorRules(read);
+  EXPECT_EQ(read.GetItemCount(), 1);
+}
+
+TEST_F(Setup, OldConfigurationsComeUpToDate) {
+  const struct {
+    const char *key, *before, *after;
+  } kCases[] = {
+      {"SrcProfileCMYKImage", "Coated.icc", "$DOCUMENTCOLORSPACE"},
+      {"DocumentColorSpace", nullptr, "Coated.icc"},
+      {"ModeCMYKImage", "Saturation", "Relative Colorimetric"},
+      {"ICCBasedCMYKMode", "Relative Colorimetric", "Relative Colorimetric"},
+      {"DocumentConversionMode", nullptr, "Saturation"},
+      {"ConversionGrayImage", "5", "2"},
+      {"TrivoCMMGrayVector", nullptr, "1"},
+      {"ConversionCMYKVector", "3", "-"},  // as for images, which have none
+      {"ConversionRGBImage", "1", "1"},
+      {"ConversionRGBVector", nullptr, "1"},
+      {"SrcProfileLabImage", nullptr, "Default Lab Profile"},
+      {"Version", "1", "2"},
+  };
+  configuration.SelectPreset("Mine");
+  for (const auto& c : kCases) {
+    if (c.before) configuration.SetString(c.key, c.before);
+  }
+  configuration.UpgradeToVersion2();
+  for (const auto& c : kCases) EXPECT_EQ(Get(c.key), c.after) << c.key;
+
+  configuration.SetString("ModeRGBImage", "Dynamic Compression");
+  configuration.SetString("ModeGrayImage", "Dynamic Compression");
+  configuration.CompleteConfiguration();
+  EXPECT_EQ(Get("Version"), "5");
+  EXPECT_EQ(Get("ModeRGBImage"), "Perceptual");
+  EXPECT_EQ(Get("ModeGrayImage"), "Dynamic Compression");  // with a link of its own
+  EXPECT_EQ(configuration.GetGradationCount(), 5);
+  EXPECT_EQ(Str(configuration.GetGradationName(4)), "$AllSpotColors");
+  BVDataBase once, twice;
+  configuration.GetCurrentData(once);
+  configuration.CompleteConfiguration();
+  configuration.GetCurrentData(twice);
+  EXPECT_TRUE(once.IsEqual(twice));
+
+  configuration.SelectPreset("Report");
+  configuration.SetString("ConfigurationType", "1");
+  configuration.CompleteConfiguration();
+  EXPECT_EQ(configuration.GetCurrentEntryCount(), 2);
+}
+
+TEST_F(Setup, TemplatesHaveTheirKeysInOrder) {
+  const struct {
+    BVConfigurationTemplate number;
+    const char* name;
+    i32 keys;
+  } kCases[] = {
+      {kTemplateGradations, "Gradations", 2},
+      {kTemplateNormalizeOutput, "NormalizeOutput", 54},
+      {kTemplateNormalizeOutputTrivoLink, "NormalizeOutput_TrivoLink", 55},
+      {kTemplateNormalizeCMYK, "Normalize_CMYK", 55},
+      {kTemplateNormalizeGRAY, "Normalize_GRAY", 57},
+      {kTemplateNormalizeRGB, "Normalize_RGB", 57},
+      {kTemplateOutput, "Output", 46},
+      {kTemplateOutputTrivoLink, "Output_TrivoLink", 47},
+      {kTemplateProof, "Proof", 55},
+      {kTemplateSaveInk, "SaveInk", 54},
+      {kTemplateTACReduction, "TACReduction", 54},
+      {kTemplateWorkingSpace, "WorkingSpace", 55},
+  };
+  for (const auto& c : kCases) {
+    configuration.SelectPreset(c.name);
+    SetTemplate(c.number, configuration);
+    EXPECT_EQ(configuration.GetCurrentEntryCount(), c.keys) << c.name;
+    EXPECT_EQ(Get("Name"), c.name);
+  }
+  configuration.SelectPreset("Normalize_CMYK");
+  EXPECT_EQ(Get("Grad.2"), "Yellow;;0");
+  EXPECT_EQ(Get("SrcProfileGrayImage"), "$DOCUMENTCOLORSPACE");
+  EXPECT_EQ(Get("DstProfile"), "$DocumentColorSpace");
+  EXPECT_EQ(Get("ModeLabImage"), "-");
+  configuration.SelectPreset("Normalize_RGB");
+  EXPECT_EQ(Get("TrivoCMMCMYKImage"), "0");
+  EXPECT_EQ(Get("TrivoCMMRGBImage"), "1");
+  EXPECT_EQ(Get("ConversionGrayImage"), "3");
+  configuration.SelectPreset("Output");
+  EXPECT_EQ(Get("SrcProfileLabImage"), "-");
+  EXPECT_EQ(Get("ConversionLabVector"), "2");
+  EXPECT_EQ(Get("ModeLabVector"), "Default Compression");
+}
+
+TEST_F(Setup, ADocumentIsNormalized) {
+  SetUp("QuickSetupType=0|QS0DocumentColorSpaceProfile=sRGB Profile.icc|QS0PreferOI=0");
+  EXPECT_EQ(Get("SrcProfileCMYKImage"), GetProfile("ISOcoated_v2_eci.icc"));
+  EXPECT_EQ(Get("SrcProfileRGBImage"), "$DOCUMENTCOLORSPACE");
+  EXPECT_EQ(Get("DocumentColorSpace"), GetProfile("sRGB Profile.icc"));
+  EXPECT_EQ(Get("DstProfile"), GetProfile("sRGB Profile.icc"));
+  EXPECT_EQ(Get("PDFXOutputIntent"), "2");
+  EXPECT_EQ(Get("PDFXOutputIntentProfile"), GetProfile("sRGB Profile.icc"));
+  EXPECT_EQ(Get("PDFXInfo"), "sRGB Profile.icc");
+  EXPECT_EQ(Get("SpotColorsConversion"), "1");
+  EXPECT_EQ(Get("Version"), "5");
+  EXPECT_EQ(Get(".CreationType"), "Auto (0)");
+  BVDataBase first;
+  first.Parse(configuration.GetString(".AutoSetupConfig"));
+  EXPECT_EQ(Str(first.GetString("Name")), "Normalize_RGB");
+  EXPECT_FALSE(first.HasKey(".CreationDate"));
+  BVDataBase choices;
+  choices.Parse(configuration.GetString(".AutoSetup"));
+  EXPECT_EQ(choices.GetCount(), 44);
+  EXPECT_ERROR(7, SetUp("QuickSetupType=0|QS0DocumentColorSpaceProfile=Missing.icc"));
+  Install("lab.icc", "Lab.icc");
+  BVProfileListMgr::GetInstance().SetNeedsUpdate();
+  EXPECT_ERROR(9, SetUp("QuickSetupType=0|QS0DocumentColorSpaceProfile=Lab.icc"));
+}
+
+TEST_F(Setup, ADocumentGoesToAPress) {
+  SetUp(
+      "QuickSetupType=2|QS2Mode=1|QS2DocumentColorSpaceProfile=sRGB Profile.icc"
+      "|QS2DstProfile=ISOcoated_v2_eci.icc|QS2RenderingIntent=Saturation"
+      "|QS2TrivoLinkMethod=TraditionalPrint");
+  EXPECT_EQ(Get("TrivoLinkPresetRGB"), "RGB-to-CMYK-TraditionalPrint");
+  EXPECT_EQ(Get("DocumentConversionMode"), "Saturation");
+  EXPECT_EQ(Get("PreferOISrc"), "1");
+  EXPECT_EQ(Get("SpotColorsConversion"), "-");
+  EXPECT_EQ(Get("PDFXOutputConditionIdentifier"), "FOGRA39");
+
+  // A preset in place of a method.
+  SetUp(
+      "QuickSetupType=2|QS2Mode=1|QS2DocumentColorSpaceProfile=ISOcoated_v2_eci.icc"
+      "|QS2DstProfile=ISOcoated_v2_eci.icc|QS2TrivoLinkMethod=Mine");
+  EXPECT_EQ(Get("TrivoLinkMethod"), "Custom");
+  EXPECT_EQ(Get("TrivoLinkPresetCMYK"), "Mine");
+  EXPECT_EQ(Get("TrivoLinkPresetRGB"), "RGB-to-CMYK-DigitalPrint");
+  EXPECT_EQ(Get("SrcProfileGrayImage"), "$DOCUMENTCOLORSPACE");
+
+  SetUp(
+      "QuickSetupType=3|QS3Mode=1|QS3DocumentColorSpaceProfile=ISOcoated_v2_eci.icc"
+      "|QS3TrivoLinkMethod=SaveStrong|QS3CalcInkAmount=true");
+  EXPECT_EQ(Get("DstProfile"), Get("DocumentColorSpace"));
+  EXPECT_EQ(Get("TrivoLinkPresetCMYK"), "SaveStrong");
+  EXPECT_EQ(Get("CalcInkAmount"), "1");
+
+  SetUp("QuickSetupType=2|QS2Mode=5");
+  EXPECT_EQ(Get("DocumentConversion"), "-");
+  SetUp("QuickSetupType=6|QS6ConfigurationType=6");
+  EXPECT_EQ(Get("SeparateFiles"), "1");
+  EXPECT_EQ(Get("Version"), "-");
+}
+
+TEST_F(Setup, AWorkingSpaceFollowsAPress) {
+  SetUp("QuickSetupType=7|QS7DstProfile=ISOcoated_v2_eci.icc");
+  const BVFileSpec space(configuration.GetString("DocumentColorSpace"));
+  EXPECT_EQ(Str(space.GetName()), "WorkingSpace_ISOcoated_v2_eci.icc");
+  EXPECT_EQ(Get("SrcProfileCMYKImage"), "$DOCUMENTCOLORSPACE");
+  EXPECT_EQ(Get("DocumentConversionTrivoLink"), "2");
+  BVICCProfile profile;
+  profile.ReadFile(space);
+  EXPECT_EQ(profile.GetColorSpace(), kColorCMYK);
+  // Equal parts of the balance make a gray.
+  const BVVector gray = profile.GetForwardTrafo(1)->Apply(BVVector(4, kColorCMYK, 50, 40, 40, 0));
+  const BVVector lab = ConvertColor(kColorLab, gray);
+  EXPECT_LT(std::hypot(lab[1], lab[2]), 3);
+}
+
+TEST_F(Setup, OutputIntentsFollowTheirMode) {
+  configuration.SelectPreset("Mine");
+  const auto update = [&](const char* mode, const char* destination) {
+    configuration.SetString("PDFXOutputIntent", mode);
+    configuration.SetString("DstProfile", destination);
+    UpdatePDFXOutputIntent(configuration, GetOutputConditions(), true);
+    return Get("PDFXInfo");
+  };
+  EXPECT_EQ(update("2", "/x/Own.icc"), "Own.icc");
+  EXPECT_EQ(update("2", "$UNKNOWN"), "Own.icc");
+  EXPECT_EQ(update("5", "/x/Press.icc"), "OPTIMIZED Press.icc");
+  EXPECT_EQ(update("-1", "/x/Other.icc"), "OPTIMIZED Press.icc");
+  EXPECT_EQ(update("1", "/x/Other.icc"), "");
+  EXPECT_EQ(Get("PDFXOutputIntentProfile"), "");
+}
+
+TEST_F(Setup, TheServerLoadsWhatHostsStored) {
+  Put("data/BVPresets.txt",
+      R"(ConfigPresets =
+{
+  One =
+  {
+    Name = First
+    ConversionRGBImage = 0
+  }
+  Two =
+  {
+    Name = Second
+    ReadOnly = true
+    Version = 2
+  }
+}
+)");
+  BVColorServer server;
+  server.InitPresetStores();
+  BVConfiguration& configurations = server.GetConfigurations();
+  ASSERT_EQ(configurations.GetPresetCount(), 2);
+  EXPECT_EQ(Str(configurations.GetPresetString(0, "Version")), "5");
+  EXPECT_EQ(Str(configurations.GetPresetKeyAt(0, 0)), "ApplyGradationsImages");
+  EXPECT_EQ(Str(configurations.GetPresetString(1, "Version")), "2");
+  EXPECT_EQ(Str(configurations.GetName()), "ConfigPresets2");
+  const BVPresetCategory& sharpen = server.GetSharpenPresets();
+  EXPECT_EQ(sharpen.GetPresetCount(), 5);
+  EXPECT_EQ(
+      sharpen.GetPresetString(sharpen.FindPreset("ModerateSharpenAll"), "SharpenActive").ToInt(),
+      62);
+  configurations.SetPresetString(0, "PreferedSpotColorsLibs", "$Alternate;House;Other");
+  server.UpdateLegacySpotColorLibKeys();
+  EXPECT_EQ(Str(configurations.GetPresetString(0, "PreferedSpotColorsLib")), "House");
+  EXPECT_NE(TestFolder::Text("data/BVPresets.txt").find("ConfigPresets2"), std::string::npos);
+}
+
+TEST_F(Setup, ConfigurationsComeFromOtherMachines) {
+  BVColorServer server;
+  server.InitPresetStores();
+  BVEventLog log;
+  server.SetEventLog(&log);
+  const std::string file = Put("Set.ccf",
+                               R"(CCFType = Configurations
+CCFVersion = 5
+Configs =
+{
+  Key =
+  {
+    Name = Press
+    TrivoLinkMethod = Custom
+    TrivoLinkPresetCMYK = House
+  }
+}
+ProfilingPresets =
+{
+  House =
+  {
+    Name = House
+  }
+}
+)");
+  ImportConfigurations(server, BVFileSpec(file.c_str()));
+  ImportConfigurations(server, BVFileSpec(file.c_str()));
+  BVConfiguration& configurations = server.GetConfigurations();
+  ASSERT_EQ(configurations.GetPresetCount(), 1);
+  EXPECT_EQ(Str(configurations.GetPresetString(0, ".NeedsCheck")), "1");
+  EXPECT_EQ(Str(configurations.GetPresetString(0, ".NEWIMPORT", "-")), "-");
+  ASSERT_EQ(log.GetEvents().GetCount(), 3);
+  EXPECT_EQ(log.GetEventType(0), BVEventLog::kConfigurationImportNew);
+  EXPECT_EQ(Str(log.GetEventText(1)), "House");
+  EXPECT_EQ(log.GetEventType(2), BVEventLog::kConfigurationImportOverwrite);
+  const BVPresetCategory& presets = BVTrivoCMM::Get()->GetLinkPresets();
+  const i32 house = presets.FindPresetByValue("Name", "House", false);
+  EXPECT_EQ(Str(presets.GetPresetString(house, "Shared")), "1");
+
+  const std::string newer = Put("New.ccf", "CCFType = Configurations\nCCFVersion = 6\n");
+  EXPECT_ERROR(63, ImportConfigurations(server, BVFileSpec(newer.c_str())));
+  ImportConfigurations(server, BVFileSpec(Put("Notes.txt", "CCFVersion = 9").c_str()));
+  ImportConfigurations(server, BVFileSpec((kProfiles + "a98.icc").c_str()));
+  EXPECT_TRUE(Exists("colors/a98.icc"));
+  EXPECT_EQ(Str(log.GetEvents().Last().text), "a98.icc");
+}
+
+}  // namespace

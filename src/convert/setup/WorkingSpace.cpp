@@ -1,0 +1,95 @@
+#include "convert/setup/WorkingSpace.h"
+
+#include "chart/model/PredefinedCharts.h"
+#include "color/cie/ICCIntent.h"
+#include "color/cie/XYZTrafoBase.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "device/gamut/MultiColorGeneration.h"
+#include "device/gray/CalcGrayBalanceCurves.h"
+#include "device/gray/GrayBalance.h"
+#include "icc/profile/ProfileListMgr.h"
+#include "icc/profile/ProfileSettings.h"
+#include "math/trafo/TrafoList.h"
+#include "profiler/calc/Profiler.h"
+
+namespace {
+
+constexpr i32 kRGBChart = 4, kCMYKChart = 31;
+
+// What the press makes of colours of the working space.
+void BuildChain(const BVICCProfile& press, BVTrafoList& chain) {
+  chain.Append(press.GetForwardTrafo(kIntentAbsolute));
+  const u32 type = chain.GetSrcType();
+  const i32 channels = chain.GetSrcDim();
+  if (channels > 4) {
+    const BVPtr<BVMultiColorGeneration> inks =
+        BVNew<BVMultiColorGeneration>(BVMultiColorGeneration::kPowerCurves);
+    inks->Calc(&chain);
+    chain.Prepend(inks);
+    chain.Prepend(BVNew<BVDefaultColorTrafo>(kColorCMYK, 0));
+  } else {
+    chain.Prepend(BVNew<BVDefaultColorTrafo>(channels < 4 ? kColorRGB : kColorCMYK, type));
+  }
+}
+
+// The black becomes neutral, then the grays.
+void BalanceRGB(const BVMatrix& chart, BVTrafoList& chain) {
+  const BVVector white = chain.Apply(BVColors::GetRGBWhite());
+  const BVVector black = chain.Apply(BVColors::GetRGBBlack());
+  const BVVector neutral = BVColors::MakeColor(kColorLab, ConvertColor(kColorLab, black)[0], 0, 0);
+  const BVPtr<BVXYZTrafoBase> mapping = BVNew<BVXYZTrafoBase>();
+  mapping->SetBlackAndWhite(black, white, neutral, white);
+  chain.Append(mapping);
+
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kColorCMYK);
+  BVCIEGrayBalance(chart, chain.ApplyMatrix(chart, nullptr), 0).Calc(curves.Get());
+  chain.Prepend(curves);
+}
+
+void BalanceCMYK(BVTrafoList& chain) {
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kColorCMYK);
+  BVCalcGrayBalanceCurves calculator(&chain, false);
+  calculator.SetCurveType(BVCalcGrayBalanceCurves::kTR015);
+  calculator.Calc(curves.Get(), BVCalcGrayBalanceCurves::kEachInk |
+                                    BVCalcGrayBalanceCurves::kBlack |
+                                    BVCalcGrayBalanceCurves::kExtraInksByISO20654);
+  chain.Prepend(curves);
+}
+
+}  // namespace
+
+BVFileSpec CreateWorkingSpaceProfile(const BVFileSpec& press, BVProgress* progress) {
+  const BVFileSpec file = ResolveProfileFile("WorkingSpace_" + press.GetName(), kUserFolder);
+  BVICCProfile pressProfile;
+  pressProfile.ReadFile(press);
+  BVTrafoList chain;
+  BuildChain(pressProfile, chain);
+
+  const bool isRGB = chain.GetSrcType() == kColorRGB;
+  const BVMatrix chart = CreatePredefinedChart(isRGB ? kRGBChart : kCMYKChart);
+  if (isRGB) {
+    BalanceRGB(chart, chain);
+  } else {
+    BalanceCMYK(chain);
+  }
+
+  BVTNRProfiler profiler;
+  profiler.SetOption("ProfileType", "Printer");
+  profiler.SetOption("ProfileSize", "2");
+  profiler.SetOption("SaveProfilerData", "1");
+  profiler.SetData(chart, chain.ApplyMatrix(chart, nullptr));
+  if (!isRGB) {
+    BVTNRProfiler settings;
+    settings.ImportOptions(press);
+    for (const char* option : {"BlackGeneration", "BlackStart", "BlackWidth", "InkTotal"}) {
+      profiler.SetOption(option, settings.GetOption(option));
+    }
+  }
+  profiler.CalcProfile(progress);
+  profiler.SaveProfile(file);
+
+  BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
+  if (profiles.FindByName(file.GetName()) < 0) profiles.AddFile(file);
+  return file;
+}
