@@ -1,0 +1,247 @@
+#include <algorithm>
+
+#include "color/space/Colors.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/ColorTrafos.h"
+#include "pdf/document/ImageDecoder.h"
+#include "pdf/document/ImageXObject.h"
+#include "pdf/filter/JPX.h"
+#include "pdf/object/ComplexObject.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/Limits.h"
+#include "pdf/object/PDFError.h"
+
+namespace {
+
+constexpr const char* kSource = "PDFTools";
+
+class ImageReader {
+ public:
+  explicit ImageReader(const PDFObj& image) : image_(image) {}
+
+  BVPtr<BVPixMap> Read();
+  BVArray<u16> GetMask() const;
+
+ private:
+  void ReadParameters();
+  void UseJPXParameters(JPXDecode& jpx);
+  void ReadColorSpace();
+  BVPtr<ImageDecoder> NewDecoder() const;
+  void CheckData() const;
+  BVPtr<BVStream> OpenData() const;
+
+  void ReadRow(u8* row);
+  void Unpack(const u8* packed, i64 samples, u8* row) const;
+  void Decode(u8* row) const;
+  void LookUp(const u8* indices, u8* pixels) const;
+  i32 GetLookupAt(i32 index, i32 channel) const {
+    return lookup_.GetAt(CheckedIntCast(i64{index} * channels_ + channel));
+  }
+
+  const PDFObj image_;
+  BVPtr<BVStream> data_;
+  i32 width_ = 0, height_ = 0, bits_ = 0;
+  PDFObj colorSpace_;
+  u32 type_ = 0;  // of the result
+  i32 channels_ = 0;
+  bool isIndexed_ = false;
+  BVArray<u8> lookup_;
+  BVPtr<ImageDecoder> decoder_;
+  i64 rowSamples_ = 0, rowBytes_ = 0;  // as the document has them
+  BVArray<u8> packed_;
+};
+
+void ImageReader::ReadParameters() {
+  width_ = image_.DictGet("Width"_pdf).GetInt();
+  height_ = image_.DictGet("Height"_pdf).GetInt();
+  colorSpace_ = image_.DictGet("ColorSpace"_pdf);
+  data_ = OpenData();
+  // JPEG 2000 data know their own depth and colours, and a document need not repeat them.
+  if (JPXDecode* const jpx = BVCast<JPXDecode>(data_.Get())) {
+    UseJPXParameters(*jpx);
+  } else {
+    bits_ = image_.DictGet("BitsPerComponent"_pdf).GetInt();
+  }
+}
+
+void ImageReader::UseJPXParameters(JPXDecode& jpx) {
+  u32 width, height, components, bits, type;
+  jpx.GetImageInfo(&width, &height, &components, &bits, &type);
+  if (colorSpace_.IsNull()) colorSpace_ = MakePDFDeviceColorSpace(type);
+  bits_ = static_cast<i32>(bits);
+  const bool fits = static_cast<i64>(width) == width_ && static_cast<i64>(height) == height_ &&
+                    static_cast<i64>(components) == GetPDFColorSpaceComponentCount(colorSpace_);
+  if (!fits) BVRaise(BVError::FormatErr, kSource, __LINE__, "JPEG 2000 data of another image");
+}
+
+void ImageReader::ReadColorSpace() {
+  isIndexed_ = GetPDFColorSpaceFamily(colorSpace_, true) == "Indexed"_pdf;
+  type_ = GetPDFColorSpaceType(isIndexed_ ? colorSpace_.ArrayAt(1) : colorSpace_);
+  if (isIndexed_ && bits_ > 8) {
+    BVRaise(BVError::UndefProc, kSource, 2766, "Indexed and bpc > 8 not supported.");
+  }
+  if (bits_ != 1 && bits_ != 2 && bits_ != 4 && bits_ != 8 && bits_ != 16) {
+    ThrowPDFError(pdfErrBadData, "An image with samples of unknown size", kSource, __LINE__);
+  }
+  channels_ = BVColors::GetChannelCount(type_);
+  if (JPXDecode* const jpx = BVCast<JPXDecode>(data_.Get())) jpx->SetScaleSamples(!isIndexed_);
+}
+
+BVPtr<ImageDecoder> ImageReader::NewDecoder() const {
+  PDFObj decode = image_.DictGet("Decode"_pdf);
+  if (decode.IsNull() && type_ == kColorLab && !isIndexed_) {
+    // Samples of Lab fill the range of their colour space, -100 to 100 when it names none.
+    const PDFObj& range = colorSpace_.ArrayAt(1).DictGet("Range"_pdf);
+    decode = PDFObj::NewArray(6);
+    decode.ArrayAppend(0);
+    decode.ArrayAppend(100);
+    for (i32 i = 0; i < 4; ++i) {
+      decode.ArrayAppend(range.IsNull() ? (i % 2 ? 100.0 : -100.0) : range.ArrayAt(i).GetReal());
+    }
+    const bool isStandard =
+        decode.ArrayAt(2).GetReal() == -128 && decode.ArrayAt(3).GetReal() == 127 &&
+        decode.ArrayAt(4).GetReal() == -128 && decode.ArrayAt(5).GetReal() == 127;
+    if (isStandard) return nullptr;
+  }
+  if (decode.IsNull()) return nullptr;
+  const BVPtr<ImageDecoder> decoder =
+      BVNew<ImageDecoder>(decode, isIndexed_ ? kColorGray : type_, bits_, isIndexed_);
+  return decoder->IsIdentity() ? nullptr : decoder;
+}
+
+BVPtr<BVStream> ImageReader::OpenData() const {
+  BVPtr<BVStream> data = image_.OpenStream(PDFStream::kDecoded);
+  if (!data) BVRaise(BVError::GeneralErr, kSource, 2792);
+  return data;
+}
+
+// A document may claim any size. Where the picture would take very much memory, its data must first
+// prove to be there.
+void ImageReader::CheckData() const {
+  const i64 bytesPerSample = bits_ == 16 ? 2 : 1;
+  const double size = 1.0 * width_ * height_ * channels_ * static_cast<double>(bytesPerSample);
+  if (size <= static_cast<double>(kPDFMaxDecodedBytes.Get())) return;
+  const BVPtr<BVStream> data = OpenData();
+  BVArray<u8> row;
+  row.SetSizeUninitialized(CheckedIntCast(rowBytes_));
+  for (i32 y = 0; y < height_; ++y) {
+    if (data->Read(row.GetBuffer(), static_cast<u64>(rowBytes_)) < static_cast<u64>(rowBytes_)) {
+      BVRaise(BVError::FormatErr, kSource, __LINE__, "An image without its data");
+    }
+  }
+}
+
+BVPtr<BVPixMap> ImageReader::Read() {
+  if (image_.DictGet("ImageMask"_pdf).IsBoolValue(true)) return nullptr;
+  ReadParameters();
+  ReadColorSpace();
+  if (!type_) return nullptr;
+  decoder_ = NewDecoder();
+  if (isIndexed_) lookup_ = GetPDFIndexedLookup(colorSpace_);
+  rowSamples_ = i64{width_} * (isIndexed_ ? 1 : channels_);
+  rowBytes_ = (rowSamples_ * bits_ + 7) / 8;
+  if (width_ < 1 || height_ < 1 || rowSamples_ > BVPixMap::kMaxRowSize) {
+    BVRaise(BVError::FormatErr, kSource, __LINE__, "An image of impossible size");
+  }
+  CheckData();
+
+  const BVPtr<BVPixMap> pixMap = BVNew<BVPixMap>();
+  pixMap->Create(width_, height_, type_, bits_ == 16 ? BVPixMap::k16Bits : BVPixMap::k8Bits);
+  BVArray<u8> indices;
+  if (isIndexed_) indices.SetSizeUninitialized(width_);
+  for (i32 y = 0; y < height_; ++y) {
+    u8* const row = pixMap->LockWrite(pixMap->GetRowOffset(y), pixMap->GetRowSize());
+    u8* const samples = isIndexed_ ? indices.GetBuffer() : row;
+    ReadRow(samples);
+    if (decoder_) Decode(samples);
+    if (isIndexed_) LookUp(samples, row);
+    pixMap->UnlockData();
+  }
+  return pixMap;
+}
+
+// Samples of fewer than 8 bits are spread over 0 to 255, but for positions in a palette.
+void ImageReader::ReadRow(u8* row) {
+  if (bits_ >= 8) {
+    if (data_->Read(row, static_cast<u64>(rowBytes_)) < static_cast<u64>(rowBytes_)) {
+      BVRaise(BVError::FormatErr, kSource, __LINE__, "The data of an image stop early");
+    }
+    if (bits_ == 16) SwapBytes16Array(reinterpret_cast<u16*>(row), rowSamples_);
+    return;
+  }
+  packed_.SetSizeUninitialized(static_cast<i32>(rowBytes_));
+  u8* const packed = packed_.GetBuffer();
+  const i64 count = static_cast<i64>(data_->Read(packed, static_cast<u64>(rowBytes_)));
+  const i64 samples = std::min(rowSamples_, count * 8 / bits_);
+  Unpack(packed, samples, row);
+  std::memset(row + samples, 0, static_cast<size_t>(rowSamples_ - samples));
+}
+
+void ImageReader::Unpack(const u8* packed, i64 samples, u8* row) const {
+  const i32 highest = (1 << bits_) - 1;
+  u8 values[16];
+  for (i32 i = 0; i <= highest; ++i) {
+    values[i] = static_cast<u8>(isIndexed_ ? i : i * 255 / highest);
+  }
+  const i32 perByte = 8 / bits_;
+  for (i64 i = 0; i < samples; ++packed) {
+    i32 shift = 8;
+    for (const i64 end = std::min(i + perByte, samples); i < end; ++i) {
+      shift -= bits_;
+      row[i] = values[*packed >> shift & highest];
+    }
+  }
+}
+
+void ImageReader::Decode(u8* row) const {
+  if (bits_ == 16) {
+    u16* const samples = reinterpret_cast<u16*>(row);
+    return decoder_->Decode16(width_, samples, samples);
+  }
+  if (!isIndexed_ || bits_ == 8) return decoder_->Decode8(width_, row, row);
+  // The tables are for samples that fill a byte.
+  const i32 highest = (1 << bits_) - 1;
+  u8 values[16];
+  for (i32 i = 0; i <= highest; ++i) {
+    u8 value = static_cast<u8>(i * 255 / highest);
+    decoder_->Decode8(1, &value, &value);
+    values[i] = static_cast<u8>((value * highest + 127) / 255);
+  }
+  for (i32 i = 0; i < width_; ++i) row[i] = values[row[i]];
+}
+
+void ImageReader::LookUp(const u8* indices, u8* pixels) const {
+  const u8* const colors = lookup_.GetData();
+  const i32 count = lookup_.GetCount() / channels_;
+  for (i32 i = 0; i < width_; ++i, pixels += channels_) {
+    if (indices[i] >= count) BVRaise(BVError::IndexError, kSource, __LINE__);
+    std::memcpy(pixels, colors + indices[i] * channels_, static_cast<size_t>(channels_));
+  }
+}
+
+BVArray<u16> ImageReader::GetMask() const {
+  const PDFObj& mask = image_.DictGet("Mask"_pdf);
+  BVArray<u16> ranges;
+  if (mask.GetType() != PDFObj::kArray) return ranges;
+  const i32 count = mask.ArraySize();
+  if (!isIndexed_) {
+    for (i32 i = 0; i < count; ++i) ranges.Add(static_cast<u16>(mask.ArrayAt(i).GetInt()));
+  } else if (count == 2) {
+    for (i32 channel = 0; channel < channels_; ++channel) {
+      for (i32 i = 0; i < 2; ++i) {
+        ranges.Add(static_cast<u16>(GetLookupAt(mask.ArrayAt(i).GetInt(), channel)));
+      }
+    }
+  }
+  return ranges;
+}
+
+}  // namespace
+
+BVPtr<BVPixMap> ReadPDFImage(const PDFObj& image, BVArray<u16>& mask) {
+  mask.RemoveAll();
+  ImageReader reader(image);
+  BVPtr<BVPixMap> pixMap = reader.Read();
+  if (pixMap) mask = reader.GetMask();
+  return pixMap;
+}
