@@ -28,39 +28,11 @@ int32_t BVSetMixProfilerProfile(BVProfilerRef, BVFileSpecRef) {
 
 // File conversions
 
-int32_t BVInitFileConversion(const char*, const char*) {
-  return NotAvailable<int32_t>("File conversions");
-}
-int32_t BVDeInitFileConversion(void) {
-  return NotAvailable<int32_t>("File conversions");
-}
-BVFileConversionRef BVNewFileConversionRef(void) {
-  return NotAvailable<BVFileConversionRef>("File conversions");
-}
-void BVFreeFileConversionRef(BVFileConversionRef) {}
-int32_t BVFileConversionLoadConfig(BVFileConversionRef, const char*) {
-  return NotAvailable<int32_t>("File conversions");
-}
-int32_t BVFileConversionSaveConfig(BVFileConversionRef) {
-  return NotAvailable<int32_t>("File conversions");
-}
-int32_t BVFileConversionSetOption(BVFileConversionRef, const char*, const char*) {
-  return NotAvailable<int32_t>("File conversions");
-}
-int32_t BVFileConversionGetOption(BVFileConversionRef, const char*, char*, int32_t) {
-  return NotAvailable<int32_t>("File conversions");
-}
 int32_t BVFileConversionGetTrafo(BVFileConversionRef, uint32_t, BVColorSpaceRef, BVColorSpaceRef,
                                  uint32_t, BVTrafoRef*) {
   return NotAvailable<int32_t>("File conversions");
 }
 int32_t BVConvertFile(BVFileConversionRef, BVFileSpecRef, BVFileSpecRef, BVFileSpecRef,
                       BVProgressCallback, void*) {
-  return NotAvailable<int32_t>("File conversions");
-}
-int32_t BVAutoSetup(const char*, BVAutoSetupRef) {
-  return NotAvailable<int32_t>("File conversions");
-}
-int32_t BVImport(const char*, BVImportCallback, void*) {
   return NotAvailable<int32_t>("File conversions");
 }

@@ -1,7 +1,12 @@
 // What is installed, for hosts that let people choose.
+#include "api/FileConversion.h"
 #include "api/Frame.h"
-#include "base/settings/DataBase.h"
+#include "color/space/Colors.h"
+#include "color/space/InkColorSpace.h"
+#include "convert/setup/Import.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "image/codec/PixMapCodecs.h"
+#include "spot/SpotColorsMgr.h"
 
 namespace {
 
@@ -46,28 +51,78 @@ BVArray<Item> ListProfiles(const BVProfileFilter& filter) {
   return items;
 }
 
+void AddColors(const BVSpotColorsLib& library, BVArray<Item>& items) {
+  for (i32 i = 0; i < library.GetItemCount(); ++i) items.Add({library.GetItemName(i), ""});
+}
+
+// The channels beside those that every printer has.
+void AddExtraChannels(const BVFileSpec& file, BVArray<Item>& items) {
+  const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+  if (!image) BVRaise(BVError::PtrInvalid, "Resources", __LINE__, file.GetName().CStr());
+  image->Open(file);
+  if (!BVColors::IsNColorType(image->GetColorType())) return;
+  const BVInkColorSpace inks(image->GetChannelNames());
+  for (i32 i = inks.IsCMYKBased(true)  ? 4
+               : inks.IsRGBBased(true) ? 3
+                                       : 0;
+       i < inks.GetChannelCount(); ++i) {
+    items.Add({inks.GetChannelName(i), ""});
+  }
+}
+
+// Of a library that is installed, else of a file.
+BVArray<Item> ListSpotColors(const BVString& name) {
+  BVArray<Item> items;
+  if (const BVPtr<BVSpotColorsLib> library = BVSpotColorsMgr::Get()->FindLibrary(name)) {
+    AddColors(*library, items);
+    return items;
+  }
+  const BVFileSpec file(name);
+  if (IsImageFileType(file.GetFileKind())) {
+    AddExtraChannels(file, items);
+  } else if (const auto libraries = ReadSpotColorLibraries(file); libraries.GetCount()) {
+    AddColors(*libraries[0], items);
+  }
+  return items;
+}
+
+BVArray<Item> ListLibraries() {
+  BVArray<Item> items;
+  const BVSpotColorsMgr& manager = *BVSpotColorsMgr::Get();
+  for (i32 i = 0; i < manager.GetLibraryCount(); ++i) items.Add({manager.GetLibraryName(i), ""});
+  return items;
+}
+
+BVArray<Item> ListConfigurations() {
+  BVArray<Item> items;
+  const BVConfiguration& configurations = GetColorServer()->GetConfigurations();
+  for (i32 i = 0; i < configurations.GetPresetCount(); ++i) {
+    items.Add({configurations.GetPresetString(i, "Name"), ""});
+  }
+  return items;
+}
+
+BVArray<Item> ListItems(const BVString& kind, const char* filter) {
+  if (kind == "ICCProfiles") {
+    BVProfileFilter profiles;
+    if (ParseProfileFilter(TextOf(filter), profiles)) return ListProfiles(profiles);
+  }
+  if (kind == "SpotColorLibraries") return ListLibraries();
+  if (kind == "SpotColors" && filter) return ListSpotColors(filter);
+  if (kind == "Configurations") return ListConfigurations();
+  BVRaise(BVError::ArgErr, "Resources", __LINE__);
+}
+
 }  // namespace
 
 int32_t BVEnumInfo(const char* kind, const char* filter, BVEnumCallback fn, void* user) {
   if (!kind || !fn) return RecordError(BVError::ArgErr, "Resources", __LINE__);
   return RunExport([&]() -> i32 {
-    const BVString wanted = kind;
-    if (wanted == "ICCProfiles") {
-      BVProfileFilter profileFilter;
-      if (!ParseProfileFilter(TextOf(filter), profileFilter)) {
-        return RecordError(BVError::ArgErr, "Resources", __LINE__);
-      }
-      // The host may take its time, or ask for more: nothing is locked meanwhile.
-      for (const Item& item : ListProfiles(profileFilter)) {
-        const i32 answer = fn(item.name.CStr(), item.description.CStr(), user);
-        if (answer != 0) return answer;
-      }
-      return 0;
+    // The host may take its time, or ask for more: nothing is locked meanwhile.
+    for (const Item& item : ListItems(kind, filter)) {
+      const i32 answer = fn(item.name.CStr(), item.description.CStr(), user);
+      if (answer != 0) return answer;
     }
-    if (wanted == "SpotColorLibraries" || wanted == "SpotColors" || wanted == "Configurations") {
-      return RecordError(BVError::UndefProc, "Resources", __LINE__,
-                         (wanted + " are not available in this build").CStr());
-    }
-    return RecordError(BVError::ArgErr, "Resources", __LINE__);
+    return 0;
   });
 }

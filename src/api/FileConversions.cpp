@@ -1,0 +1,198 @@
+// Converting files: starting and ending it, the configurations of hosts.
+#include "api/FileConversion.h"
+#include "api/Frame.h"
+#include "base/platform/System.h"
+#include "base/settings/GlobalSettings.h"
+#include "convert/setup/AutoSetup.h"
+#include "convert/setup/Import.h"
+#include "convert/setup/QuickSetupSettings.h"
+#include "match/GradationsMgr.h"
+#include "match/TrivoCMM.h"
+#include "spot/SpotColorsMgr.h"
+
+namespace {
+
+constexpr char kCompany[] = "Brenvolt", kBuild[] = "28696";
+constexpr i32 kMaxLogSize = 1 << 20;
+
+BVPtr<BVColorServer>& GetServerPlace() {
+  static auto* const place = new BVPtr<BVColorServer>;  // outlives the exit of the program
+  return *place;
+}
+
+BVFileConversion* FromHandle(BVFileConversionRef handle) {
+  return reinterpret_cast<BVFileConversion*>(handle);
+}
+BVDataBase* FromHandle(BVAutoSetupRef handle) {
+  return reinterpret_cast<BVDataBase*>(handle);
+}
+
+void SetFolders(const char* workingFolder, const char* resourcesFolder) {
+  BVFileSpec::SetCompanyFolderName(kCompany);
+  const BVFileSpec working(
+      workingFolder ? BVString(workingFolder) : BVString(kCompany) + "/FileConversion",
+      BVFileSpec::kPlainDataFolder);
+  BVFileSpec::SetSpecialFolderPath(BVFileSpec::kDataFolder, working.GetPath());
+  BVFileSpec::SetSpecialFolderPath(BVFileSpec::kSettingsFolder, working.GetPath());
+  BVFileSpec::SetSpecialFolderPath(BVFileSpec::kApplicationFolder,
+                                   resourcesFolder
+                                       ? BVString(resourcesFolder)
+                                       : BVSystem::GetApplicationSpec().GetFolder() + "Resources");
+}
+
+void LoadPreferences(BVDataBase& preferences) {
+  const BVFileSpec file("Povrel2.prefs", BVFileSpec::kDataFolder);
+  if (BVSystem::FileExists(file)) preferences.Load(file);
+}
+
+BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resourcesFolder) {
+  SetFolders(workingFolder, resourcesFolder);
+  BVDebug::InitLogFile("FileConversion", "", kMaxLogSize, kBuild, true);
+  BVGlobalSettings::SetString("BVPresetFileName", "Presets.txt");
+  BVDataBase preferences;
+  LoadPreferences(preferences);
+  SetProfileFolders(TextOf(resourcesFolder));
+  BVSystem::CreateDirectories(BVFileSpec("SpotColors", BVFileSpec::kDataFolder));
+  BVSpotColorsMgr::Get()->LoadIndex();
+  BVGradationsMgr::Get()->Init(preferences.FindSubDataBase("Gradations"));
+  BVTrivoCMM::Get()->InitPresets(preferences.FindSubDataBase("TrivoCMM"), "DLCache4");
+  const BVPtr<BVColorServer> server = BVNew<BVColorServer>();
+  server->InitPresetStores();
+  return server;
+}
+
+}  // namespace
+
+BVPtr<BVColorServer> GetColorServer() {
+  const BVPtr<BVColorServer> server = GetServerPlace();
+  if (!server) BVRaise(BVError::InitializationError, "FileConversion", __LINE__);
+  return server;
+}
+
+void BVFileConversion::LoadConfiguration(const BVString& name) {
+  const BVConfiguration& configurations = server_->GetConfigurations();
+  const i32 found = configurations.FindPresetByValue("Name", name, false);
+  if (found < 0) BVRaise(BVError::NotFound, "FileConversion", __LINE__, name.CStr());
+  configurations.GetPresetData(found, configuration_);
+  key_ = configurations.GetPresetName(found);
+}
+
+void BVFileConversion::SaveConfiguration() {
+  if (key_.IsEmpty()) key_ = BVPresetCategory::MakeUniqueKey(configuration_.GetString("Name"));
+  BVConfiguration& configurations = server_->GetConfigurations();
+  configurations.SelectPreset(key_);
+  configurations.SetCurrentData(configuration_);
+}
+
+int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFolder) {
+  if (GetServerPlace()) return 0;
+  return RunExport([&] { GetServerPlace() = StartServer(workingFolder, resourcesFolder); });
+}
+
+int32_t BVDeInitFileConversion(void) {
+  return RunExport([] {
+    BVPtr<BVColorServer>& server = GetServerPlace();
+    if (!server) return;
+    server->UpdateLegacySpotColorLibKeys();
+    server = nullptr;
+  });
+}
+
+BVFileConversionRef BVNewFileConversionRef(void) {
+  return MakeForHost(
+      [] { return reinterpret_cast<BVFileConversionRef>(BVNew<BVFileConversion>().Detach()); });
+}
+
+void BVFreeFileConversionRef(BVFileConversionRef conversion) {
+  if (!conversion) {
+    RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  } else {
+    FromHandle(conversion)->Release();
+  }
+}
+
+int32_t BVFileConversionLoadConfig(BVFileConversionRef conversion, const char* name) {
+  if (!conversion) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  return RunExport([&] { FromHandle(conversion)->LoadConfiguration(TextOf(name)); });
+}
+
+int32_t BVFileConversionSaveConfig(BVFileConversionRef conversion) {
+  if (!conversion) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  return RunExport([&] { FromHandle(conversion)->SaveConfiguration(); });
+}
+
+int32_t BVFileConversionSetOption(BVFileConversionRef conversion, const char* key,
+                                  const char* value) {
+  if (!conversion) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  return RunExport(
+      [&] { FromHandle(conversion)->GetConfiguration().SetString(TextOf(key), TextOf(value)); });
+}
+
+int32_t BVFileConversionGetOption(BVFileConversionRef conversion, const char* key, char* buffer,
+                                  int32_t size) {
+  if (!conversion || !buffer) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  return RunExport([&] {
+    return CopyToHost(FromHandle(conversion)->GetConfiguration().GetString(TextOf(key)), buffer,
+                      size);
+  });
+}
+
+BVAutoSetupRef BVNewAutoSetupRef(void) {
+  return MakeForHost([] { return reinterpret_cast<BVAutoSetupRef>(BVNew<BVDataBase>().Detach()); });
+}
+
+void BVFreeAutoSetupRef(BVAutoSetupRef setup) {
+  if (setup) FromHandle(setup)->Release();
+}
+
+int32_t BVAutoSetupSetOption(BVAutoSetupRef setup, const char* name, const char* value) {
+  if (!setup || !name || !value) return BVError::ArgErr;
+  return RunExport([&] { FromHandle(setup)->SetString(name, value); });
+}
+
+int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup) {
+  if (!setup) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  return RunExport([&] {
+    const BVDataBase& options = *FromHandle(setup);
+    if (!options.HasKey("Type")) BVRaise(BVError::NotFound, "FileConversion", __LINE__, "Type");
+    const i32 type = options.GetInt("Type");
+    BVDataBase choices;
+    choices.SetInt("QuickSetupType", type);
+    for (i32 i = 0; i < options.GetCount(); ++i) {
+      choices.SetString(BVString::Format("QS%d", type) + options.GetKeyAt(i),
+                        options.GetValueAt(i));
+    }
+    BVQuickSetupSettings settings;
+    settings.ReadFromDataBase(choices);
+
+    const BVString name = TextOf(configurationName);
+    BVConfiguration& configurations = GetColorServer()->GetConfigurations();
+    const i32 found = configurations.FindPresetByValue("Name", name, true);
+    if (found >= 0) {
+      configurations.SetCurrentPosition(found);
+      configurations.RemoveCurrentEntry(-1);
+    } else {
+      configurations.SelectPreset(BVPresetCategory::MakeUniqueKey(name));
+    }
+    BVArray<BVString> messages;
+    AutoSetup(settings, configurations, messages, nullptr);
+    configurations.SetString("Name", name);
+  });
+}
+
+int32_t BVImport(const char* path, BVImportCallback fn, void* user) {
+  if (!path) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  return RunExport([&] {
+    const BVPtr<BVColorServer> server = GetColorServer();
+    const BVPtr<BVEventLog> before(server->GetEventLog(), false);
+    const BVPtr<BVEventLog> log = BVNew<BVEventLog>();
+    server->SetEventLog(log.Get());
+    const i32 code = RunExport([&] { ImportConfigurations(*server, BVFileSpec(path)); });
+    server->SetEventLog(before.GetOrNull());
+    for (i32 i = 0; fn && i < log->GetEvents().GetCount(); ++i) {
+      fn(BVEventLog::GetEventTypeName(log->GetEventType(i)).CStr(), log->GetEventText(i).CStr(),
+         user);
+    }
+    return code;
+  });
+}
