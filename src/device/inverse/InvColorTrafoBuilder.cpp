@@ -84,6 +84,16 @@ u32 BVInvColorTrafoBuilder::GetWorkingType(u32 type) const {
              : type;
 }
 
+BVPtr<BVTrafo> BVInvColorTrafoCIESeparation::CloneForThread() {
+  if (!inks_) Prepare();
+  // The inverse within remembers its last colour, as this one does.
+  const BVPtr<BVTrafo> inverse = cmykInverse_ ? cmykInverse_->CloneForThread() : nullptr;
+  if (cmykInverse_ && !inverse) return nullptr;
+  const BVPtr<BVTrafo> clone = BVInvColorTrafoOptimizeCMY::CloneForThread();
+  if (clone) static_cast<BVInvColorTrafoCIESeparation*>(clone.Get())->cmykInverse_ = inverse;
+  return clone;
+}
+
 BVPtr<BVTrafo> BVInvColorTrafoBuilder::Build(BVTrafo* model) {
   if (!model) return nullptr;
   const i32 inks = model->GetSrcDim();

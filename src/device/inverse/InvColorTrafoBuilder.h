@@ -19,6 +19,7 @@ class BVInvColorTrafoCIESeparation : public BVInvColorTrafoOptimizeCMY {
   virtual void Prepare();
   BVVector LimitDevice(const BVVector& device) override;
   BVVector Apply(const BVVector& in) override;
+  BVPtr<BVTrafo> CloneForThread() override;
 
  private:
   BVVector lowestInks_, highestInks_;  // of the first three channels; empty for no limits

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/platform/Parallel.h"
 #include "chart/model/ColorSet.h"
 #include "color/separation/InkLimitSeparation.h"
 #include "device/model/Press_test.h"
@@ -42,6 +43,18 @@ TEST(InvColorTrafoBuilder, ChoosesByTheInks) {
     EXPECT_LT(GetMeanError(press, *inverse, device), 6);
   }
   EXPECT_FALSE(BVInvColorTrafoBuilder(-1, nullptr, nullptr, false).Build(nullptr));
+}
+
+TEST(InvColorTrafoBuilder, ParallelSearchOfManyInks) {
+  TestPress press(6);
+  const auto separation = NewColorSeparation("GCR", kFullInks, 0, 100, 0);
+  const auto inverse = BVInvColorTrafoBuilder(-1, separation.Get(), nullptr, false).Build(&press);
+  const BVMatrix colors = MakeGridPatches(kColorLab, 7);
+  SetWorkerLimit(1);
+  const BVMatrix expected = inverse->ApplyMatrix(colors);
+  SetWorkerLimit(8);
+  EXPECT_EQ(inverse->ApplyMatrix(colors), expected);
+  SetWorkerLimit(0);
 }
 
 TEST(InvColorTrafoBuilder, TakesTheBlackThatIsWanted) {

@@ -62,19 +62,74 @@ BVArray<i32> BuildSupportHull(BVSupportHull& hull, const BVMatrix& points) {
   return result;
 }
 
+namespace {
+
+// The direction in which a point passes the hull most, or comes closest to doing so.
+struct Farthest {
+  i32 direction = 0;
+  double excess = 0;
+};
+
+// Gamuts ask this many times for each colour. Four directions at a time keep the processor busy, as
+// none of them waits for another.
+Farthest FindFarthest(const BVSupportHull& hull, const BVVector& point) {
+  constexpr i32 kLanes = 4;
+  const i32 rows = hull.directions.GetRows(), count = hull.directions.GetCols();
+  if (point.GetDim() != rows || hull.support.GetDim() != count || count < 1) {
+    BVRaise(BVError::DimMismatch, "BVSupportHull", __LINE__);
+  }
+  const double *directions = hull.directions.GetData(), *support = hull.support.GetData();
+  const double* x = point.GetData();
+  const auto getExcess = [&](i32 i) {
+    double reach = 0;
+    for (i32 row = 0; row < rows; ++row) reach += x[row] * directions[i64{row} * count + i];
+    return reach - support[i];
+  };
+  Farthest lanes[kLanes];
+  for (i32 lane = 0; lane < kLanes; ++lane) {
+    const i32 first = lane < count ? lane : 0;
+    lanes[lane] = {first, getExcess(first)};
+  }
+  i32 i = kLanes;
+  for (; i + kLanes <= count; i += kLanes) {
+    double reach[kLanes] = {};
+    for (i32 row = 0; row < rows; ++row) {
+      const double* direction = directions + i64{row} * count + i;
+      for (i32 lane = 0; lane < kLanes; ++lane) reach[lane] += x[row] * direction[lane];
+    }
+    for (i32 lane = 0; lane < kLanes; ++lane) {
+      const double excess = reach[lane] - support[i + lane];
+      const bool isFarther = excess > lanes[lane].excess;
+      lanes[lane].excess = isFarther ? excess : lanes[lane].excess;
+      lanes[lane].direction = isFarther ? i + lane : lanes[lane].direction;
+    }
+  }
+  Farthest best = lanes[0];
+  const auto compare = [&best](const Farthest& other) {
+    if (other.excess > best.excess ||
+        (other.excess == best.excess && other.direction < best.direction)) {
+      best = other;
+    }
+  };
+  for (const Farthest& lane : lanes) compare(lane);
+  for (; i < count; ++i) compare({i, getExcess(i)});
+  return best;
+}
+
+}  // namespace
+
 double HullExcess(const BVSupportHull& hull, const BVVector& point) {
-  return (ProjectOnDirections(hull.directions, point) - hull.support).GetMax();
+  return FindFarthest(hull, point).excess;
 }
 
 BVVector PullToHullSurface(const BVSupportHull& hull, const BVVector& point) {
   BVVector x = point;
   for (i32 i = 0; i < 100; ++i) {
-    const BVVector excess = ProjectOnDirections(hull.directions, x) - hull.support;
-    const i32 farthest = excess.GetMaxIndex();
-    if (std::fabs(excess[farthest]) <= 1e-6) break;
+    const auto [farthest, excess] = FindFarthest(hull, x);
+    if (std::fabs(excess) <= 1e-6) break;
     const BVVector direction = hull.directions.GetColumn(farthest);
     const double sum = direction.GetSumAbs();
-    if (sum > 0) x = x - direction * (excess[farthest] / sum);
+    if (sum > 0) x = x - direction * (excess / sum);
   }
   return x;
 }
