@@ -6,6 +6,7 @@
 #include "color/space/ColorTrafo.h"
 #include "report/DocWriterRecorder.h"
 #include "report/HTMLWriter.h"
+#include "report/PDFWriter.h"
 #include "report/TextWriter.h"
 #include "report/XMLWriter.h"
 
@@ -325,6 +326,8 @@ BVPtr<BVDocWriter> CreateDocWriter(u32 fileKind) {
         return BVNew<BVDocWriterRecorder>();
       }
       return BVNew<BVTextWriter>();
+    case BVFileSpec::kPDF:
+      return BVNew<BVPDFWriter>();
     case BVFileSpec::kHTML:
       return BVNew<BVHTMLWriter>();
     case BVFileSpec::kXML:

@@ -30,19 +30,12 @@ class BVDocWriter : public BVObject {
  public:
   BV_CLASS_NAME(BVDocWriter, BVObject)
 
-  // Places for graphics, images and boxes, in lieu of a coordinate.
-  enum Place : i32 {
-    kCenter = -1,  // x
-    kLeft = -2,
-    kRight = -3,
-    kAtPenX = -4,
-    kBelowPen = -4,  // y; on a new page when there is no room
-    kBottom = -5,
-    kTop = -6,
-    kAtPenY = -8,
-    kFlow = -9,       // of a box: beside the last one, or in a new row
-    kRestOfArea = -7  // the height of a box below the pen
-  };
+  // Places for graphics and boxes, in lieu of a coordinate: x,
+  static constexpr double kCenter = -1, kLeft = -2, kRight = -3, kAtPenX = -4;
+  // y, where the first one takes a new page when there is no room,
+  static constexpr double kBelowPen = -4, kBottom = -5, kTop = -6, kAtPenY = -8;
+  // and for boxes alone: x beside the last one or in a new row, and the height below the pen.
+  static constexpr double kFlow = -9, kRestOfArea = -7;
   // Where EndGraphic and EndBox leave the pen. Only boxes know kBelow.
   enum Continue : i32 { kStay = 0, kBeside = 1, kNextLine = 2, kBelow = 3 };
 
@@ -162,6 +155,7 @@ class BVDocWriter : public BVObject {
  protected:
   const BVArray<u8>& GetOutput() const { return output_; }
   void AppendText(BVTextRef text);  // AppendOutputString without a string
+  void CutOutput(i32 size) { output_.SetSize(size); }
   BVDocWriterCallback* GetCallback() const { return callback_; }
   bool IsOptionTrue(BVTextRef name, const BVString& defaultValue = BVString());
   i32 GetIntOption(BVTextRef name, const BVString& defaultValue);

@@ -162,7 +162,7 @@ void BVHTMLWriter::BeginTable(i32 columns) {
   } else {
     const i32 width = GetIntOption("TableWidth", "0");
     AppendText(" style=\"BORDER-COLLAPSE: collapse; TEXT-ALIGN: center\" borderColor=\"#000000\" ");
-    if (width > 0) AppendText(BVString::Format(" width=\"%d\"", width));
+    if (width > 0) AppendText(BVString::Format("width=\"%d\" ", width));
     AppendText(GetIntOption("TableBorder", "1") > 0 ? "border=\"1\"" : "border=\"0\"");
   }
   AppendText(">\n");
@@ -195,9 +195,9 @@ void BVHTMLWriter::BeginTableCell() {
       "<td align=\"" + GetOptionToken("CellAlign", column, hasBorder ? "Center" : "Left").ToLower();
   html += "\" valign=\"" + GetOptionToken("CellAlignV", column, "Center").ToLower() + "\" ";
   html += hasBorder ? "style=\"border: #000000 1px solid;\"" : "style=\"border: none;\"";
-  if (!width.IsEmpty()) html += "width=\"" + width + "\"";
+  if (!width.IsEmpty()) html += " width=\"" + width + "\"";
   if (GetColorOption("TableCellColor", BVVector()).GetType()) {
-    html += " bgcolor=\"" + GetColorText("TableCellColor") + "\";";
+    html += " bgcolor=\"" + GetColorText("TableCellColor") + "\"";
   }
   AppendText(html + ">\n");
 }

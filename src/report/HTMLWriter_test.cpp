@@ -80,7 +80,7 @@ TEST(HTMLWriter, TablesWithOptions) {
   });
   EXPECT_GE(text.Find("<colgroup>\n<col width=\"30\"><col><col></colgroup>\n"), 0);
   EXPECT_GE(text.Find("<tr><td align=\"right\" valign=\"center\" "
-                      "style=\"border: #000000 1px solid;\"width=\"30\" bgcolor=\"#0000ff\";>\n"),
+                      "style=\"border: #000000 1px solid;\" width=\"30\" bgcolor=\"#0000ff\">\n"),
             0);
   EXPECT_GE(text.Find("<td align=\"left\" "), 0);
   EXPECT_GE(text.Find("<td align=\"center\" "), 0);

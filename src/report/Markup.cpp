@@ -23,6 +23,10 @@ bool IsForbidden(char c) {
 
 }  // namespace
 
+BVString MakeUTF8(const BVString& text) {
+  return text.CountUTF8Errors() == 0 ? text : text.MacRomanToUTF8();
+}
+
 BVString EscapeMarkup(const BVString& text) {
   const char* const start = text.CStr();
   const char* const end = start + text.GetLength();
@@ -40,5 +44,5 @@ BVString EscapeMarkup(const BVString& text) {
   } else {
     result.Append(copied, static_cast<i32>(end - copied));
   }
-  return result.CountUTF8Errors() == 0 ? result : result.MacRomanToUTF8();
+  return MakeUTF8(result);
 }

@@ -1,0 +1,114 @@
+#include "report/FontMetric.h"
+
+#include <cmath>
+
+#include "base/core/Error_test.h"
+#include "pdf/object/Doc.h"
+
+namespace {
+
+constexpr char kAFM[] =
+    "StartFontMetrics 4.1\r\nEncodingScheme AdobeStandardEncoding\r\n\r\nStartCharMetrics 4\r\n"
+    "C 65 ; WX 700 ; N A ; B 0 0 1 1 ;\r\nC 86 ; WX 600 ; N V ;\r\n"
+    "C -1 ; WX 500 ; N eacute ;\r\nC -1 ; WX 400 ; N Euro ;\r\nEndCharMetrics\r\n"
+    "StartKernData\r\nStartKernPairs 3\r\nKPX A V -50\r\nKPX A missing -10\r\nKPX V A -60\r\n"
+    "EndKernPairs\r\nEndKernData\r\nEndFontMetrics\r\n";
+
+constexpr char kTTX[] =
+    "<ttFont><GlyphOrder><GlyphID name='.notdef'/><GlyphID name='A'/><GlyphID name='b'/>"
+    "</GlyphOrder><head><unitsPerEm value='2000'/></head>"
+    "<hmtx><mtx name='A' width='1400' lsb='0'/><mtx name='b' width='1000'/></hmtx>"
+    "<cmap><tableVersion version='0'/><cmap_format_4 platformID='3' platEncID='1' language='0'>"
+    "<map code='0x41' name='A'/><map code='62' name='b'/><map code='0x3b1' name='A'/>"
+    "</cmap_format_4></cmap></ttFont>";
+
+TEST(FontMetric, StandardFonts) {
+  const BVFontMetric* helvetica = BVFontMetric::Find("Helvetica");
+  ASSERT_TRUE(helvetica);
+  EXPECT_EQ(BVFontMetric::Find("Helvetica"), helvetica);
+  EXPECT_EQ(helvetica->GetTextWidth("A"), 667);
+  EXPECT_NEAR(helvetica->GetTextWidth("AV"), 667 + 667 - 70, 2);
+  EXPECT_EQ(helvetica->GetTextWidth(""), 0);
+  const struct {
+    const char *font, *text;
+    i32 width;
+  } cases[] = {
+      {"Helvetica", "i", 222},
+      {"Helvetica", "\xC3\xA9", 556},  // é
+      {"Helvetica", "\xC5\xAF", 556},  // ů
+      {"Helvetica-BoldOblique", "a", 556},
+      {"Times-Roman", "A", 722},
+      {"Times-Roman", "a", 444},
+      {"Times-Italic", "A", 611},
+      {"Courier-Bold", "Wide\x01", 2400},
+      {"Courier", "\xE2\x82\xAC", 600},
+      {"Symbol", "a", 631},
+      {"ZapfDingbats", "!", 974},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(BVFontMetric::Find(c.font)->GetTextWidth(c.text), c.width) << c.font << " " << c.text;
+  }
+  EXPECT_EQ(BVFontMetric::Find("Symbol")->GetCodeOfGlyph("alpha"), 97);
+  EXPECT_EQ(BVFontMetric::Find("Nobody"), nullptr);
+  EXPECT_ERROR(9, BVFontMetric::Find("Nobody", false, "/", true));
+}
+
+TEST(FontMetric, CharactersThatTheFontLacks) {
+  const BVFontMetric* font = BVFontMetric::Find("Times-Roman");
+  EXPECT_EQ(font->GetShown(0x4E00).code, '?');
+  EXPECT_EQ(font->GetShown(0x394).code, 'd');  // as in the name of a colour difference
+  EXPECT_EQ(font->GetShown('\t').code, ' ');
+  EXPECT_EQ(font->GetShown(1).code, -1);
+  EXPECT_EQ(font->GetShown(0x20AC).code, 0x80);
+  EXPECT_FALSE(font->GetShown(0x20AC).isAlternative);
+  EXPECT_TRUE(font->GetShown(0x142).isAlternative);  // ł
+}
+
+TEST(FontMetric, AFM) {
+  BVFontMetric font("Test");
+  font.ParseAFM(kAFM);
+  EXPECT_EQ(font.GetTextWidth("AVA"), 700 + 600 + 700 - 50 - 60);
+  EXPECT_EQ(font.GetTextWidth("\xC3\xA9"), 500);
+  EXPECT_EQ(font.GetCodeOfGlyph("eacute"), 256);
+  EXPECT_EQ(font.GetCodeOfGlyph("Euro"), 257);
+  for (const char* text : {"StartCharMetrics 1\nC 300 ; N a ;", "StartCharMetrics 1\nCH <20> ;"}) {
+    BVFontMetric broken("Broken");
+    EXPECT_ERROR(1, broken.ParseAFM(text));
+  }
+}
+
+TEST(FontMetric, TTX) {
+  BVFontMetric font("Test");
+  font.ParseTTX(kTTX);
+  EXPECT_TRUE(font.IsUnicode());
+  EXPECT_EQ(font.GetTextWidth("Ab\xCE\xB1?"), 700 + 500 + 700);
+  EXPECT_EQ(font.GetShown(0x3B1).code, 1);
+  EXPECT_EQ(font.GetShown('?').code, -1);
+  const BVString text = kTTX;
+  for (const char* table : {"GlyphOrder", "cmap", "hmtx"}) {
+    BVFontMetric broken("Broken");
+    EXPECT_ERROR(19, broken.ParseTTX(text.Replace(table, "other"))) << table;
+  }
+  EXPECT_ERROR(19, BVFontMetric("Broken").ParseTTX(""));
+}
+
+TEST(FontMetric, ObjectsOfSimpleFonts) {
+  PDFDoc doc;
+  const auto make = [&](const char* name, bool alternative) {
+    return BVFontMetric::Find(name)->MakePDFFont(&doc, alternative);
+  };
+  const PDFObj plain = make("Helvetica-Bold", false);
+  EXPECT_TRUE(plain.IsRef());
+  EXPECT_EQ(plain.DictSize(), 4);
+  EXPECT_STREQ(plain.DictGet("BaseFont"_pdf).GetName().CStr(), "Helvetica-Bold");
+  EXPECT_STREQ(plain.DictGet("Encoding"_pdf).GetName().CStr(), "WinAnsiEncoding");
+  EXPECT_FALSE(make("Symbol", false).DictHas("Encoding"_pdf));
+
+  const PDFObj differences =
+      make("Times-Roman", true).DictGet("Encoding"_pdf).DictGet("Differences"_pdf);
+  const i32 code = BVFontMetric::Find("Times-Roman")->GetShown(0x16F).code;
+  const i32 first = differences.ArrayAt(0).GetInt();
+  EXPECT_STREQ(differences.ArrayAt(1 + code - first).GetName().CStr(), "uring");
+}
+
+}  // namespace
