@@ -5,6 +5,7 @@
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
 #include "pdf/object/PDFError.h"
+#include "pdf/object/Vectors.h"
 #include "pdf/shading/FunctionTypes.h"
 
 namespace {
@@ -83,10 +84,10 @@ BVVector PDFFunctionTrafo::ClipToRange(const BVVector& in) const {
 
 void PDFFunctionTrafo::ReadFunction(const PDFObj& function, PDFFunctionLimits&) {
   const PDFObj &domain = function.DictGet("Domain"_pdf), &range = function.DictGet("Range"_pdf);
-  domain_ = ReadPDFNumbers(domain, domain.ArraySize());
+  domain_ = PDFArrayToVector(domain);
   inputs_ = domain_.GetDim() / 2;
   if (range.IsNull()) return;
-  range_ = ReadPDFNumbers(range, range.ArraySize());
+  range_ = PDFArrayToVector(range);
   outputs_ = range_.GetDim() / 2;
 }
 
@@ -102,7 +103,7 @@ BVPtr<PDFFunctionTrafo> NewPDFFunctionTrafo(const PDFObj& function, PDFFunctionL
   if (limits.nestingLeft < 1) {
     ThrowPDFError(pdfErrBadData, "Functions nested too deeply", "PDFFunctionTrafo", __LINE__);
   }
-  limits.TakeValues(1);
+  limits.TakeValues(sizeof(PDFFunctionType0Trafo) / sizeof(double));
   --limits.nestingLeft;
   result->SetTrace(static_cast<BVPtr<BVStream>&&>(trace));
   result->ReadFunction(function, limits);

@@ -7,11 +7,14 @@
 #include "pdf/filter/BitStream.h"
 #include "pdf/object/ComplexObject.h"
 #include "pdf/object/PDFError.h"
+#include "pdf/object/Vectors.h"
 
 namespace {
 
 // Damaged files lack the end of their samples. More than this many are not made up for.
 constexpr i64 kMaxMissingSamples = 1 << 20;
+// The cells of tables with more inputs have too many corners to use them all.
+constexpr i32 kMaxMultilinear = 12;
 
 // From its place between two bounds to the same place between two other numbers.
 double Map(double x, const double* from, const double* to) {
@@ -30,13 +33,6 @@ void ReadStart(BVStream* stream, u64 size, BVBuffer& data) {
 }
 
 }  // namespace
-
-BVVector ReadPDFNumbers(const PDFObj& array, i32 count) {
-  BVVector result(count);
-  double* values = result.GetBuffer();
-  for (i32 i = 0; i < count; ++i) values[i] = array.ArrayAt(i).GetReal();
-  return result;
-}
 
 void BVPDFLutTrafo::ReadSamples(const PDFObj& function, i32 inputs, i32 outputs,
                                 PDFFunctionLimits& limits) {
@@ -82,6 +78,9 @@ void BVPDFLutTrafo::ReadSamples(const PDFObj& function, i32 inputs, i32 outputs,
     }
   }
 
+  if (inputs > kMaxMultilinear) {
+    weights_ = BVNew<BVHyperSquareWeights>(BVHyperSquareWeights::kSimplex);
+  }
   table_.SetGridSizes(gridSizes);
   table_.SetChannelCount(outputs);
   table_.SetBytesPerSample(sizeof(double));
@@ -98,9 +97,9 @@ void PDFFunctionType0Trafo::ReadFunction(const PDFObj& function, PDFFunctionLimi
       encode_[2 * i + 1] = samples_.GetTable().GetGridSize(i) - 1;
     }
   } else {
-    encode_ = ReadPDFNumbers(encode, 2 * inputs_);
+    encode_ = PDFArrayToVector(encode, 2 * inputs_);
   }
-  decode_ = decode.IsNull() ? range_ : ReadPDFNumbers(decode, 2 * outputs_);
+  decode_ = decode.IsNull() ? range_ : PDFArrayToVector(decode, 2 * outputs_);
 }
 
 BVVector PDFFunctionType0Trafo::Apply(const BVVector& in) {
@@ -123,8 +122,8 @@ BVVector PDFFunctionType0Trafo::Apply(const BVVector& in) {
 void PDFFunctionType2Trafo::ReadFunction(const PDFObj& function, PDFFunctionLimits& limits) {
   PDFFunctionTrafo::ReadFunction(function, limits);
   const PDFObj &c0 = function.DictGet("C0"_pdf), &c1 = function.DictGet("C1"_pdf);
-  c0_ = c0.IsNull() ? BVVector(1) : ReadPDFNumbers(c0, c0.ArraySize());
-  c1_ = c1.IsNull() ? BVVector(1, 0, 1.0) : ReadPDFNumbers(c1, c1.ArraySize());
+  c0_ = c0.IsNull() ? BVVector(1) : PDFArrayToVector(c0);
+  c1_ = c1.IsNull() ? BVVector(1, 0, 1.0) : PDFArrayToVector(c1);
   exponent_ = function.DictGet("N"_pdf).GetReal();
   outputs_ = c0_.GetDim();
   if (c1_.GetDim() < outputs_) BVRaise(BVError::IndexError, "PDFFunctionTrafo", __LINE__);
@@ -161,7 +160,7 @@ void PDFFunctionType3Trafo::ReadFunction(const PDFObj& function, PDFFunctionLimi
   bounds_[0] = domain_[0];
   for (i32 i = 1; i < count; ++i) bounds_[i] = bounds.ArrayAt(i - 1).GetReal();
   bounds_[count] = domain_[1];
-  encode_ = ReadPDFNumbers(function.DictGet("Encode"_pdf), 2 * count);
+  encode_ = PDFArrayToVector(function.DictGet("Encode"_pdf), 2 * count);
   if (functions_.GetAt(0)) outputs_ = functions_.GetAt(0)->GetDstDim(1);
   if (range_.GetDim() == 0) ReadRange();
 }

@@ -4,13 +4,11 @@
 #include "math/grid/LutTrafo.h"
 #include "pdf/shading/FunctionTrafo.h"
 
-// The first numbers of an array; one that is missing is PDF error 2.
-BVVector ReadPDFNumbers(const PDFObj& array, i32 count);
-
-// The samples of a function as a table, each from 0 to 1.
+// The samples of a function as a table, each from 0 to 1. All corners of a cell count, as in every
+// program that shows PDF files: mixing fewer of them is quicker, and visible in coarse tables.
 class BVPDFLutTrafo : public BVLutTrafo {
  public:
-  BVPDFLutTrafo() : BVLutTrafo(BVHyperSquareWeights::kSimplexLinearFourth) {}
+  BVPDFLutTrafo() : BVLutTrafo(BVHyperSquareWeights::kMultilinear) {}
   BVPDFLutTrafo(const BVPDFLutTrafo&) = delete;
   BVPDFLutTrafo& operator=(const BVPDFLutTrafo&) = delete;
 

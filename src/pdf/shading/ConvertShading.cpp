@@ -1,0 +1,273 @@
+#include "pdf/shading/ConvertShading.h"
+
+#include <algorithm>
+
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "math/linear/Numeric.h"
+#include "math/trafo/TrafoList.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/ColorTrafos.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/Vectors.h"
+#include "pdf/shading/FunctionTrafo.h"
+#include "pdf/shading/MeshSubdivision.h"
+
+namespace {
+
+enum FunctionType { kSampled = 0, kStitching = 3 };
+
+bool IsOfType(const PDFObj& function, i32 type) {
+  return function.GetType() != PDFObj::kArray &&
+         function.DictGet("FunctionType"_pdf).IsIntValue(type);
+}
+
+void CheckTrafo(const BVTrafo* trafo, i32 line) {
+  if (!trafo) BVRaise(BVError::ArgErr, "PDFShading", line);
+}
+
+u32 GetSourceType(const BVTrafo* trafo, const PDFObj& sourceSpace) {
+  const u32 type = trafo->GetSrcType();
+  return type ? type : GetPDFColorSpaceType(sourceSpace);
+}
+
+// From the library's colours to the components of the destination.
+BVPtr<BVTrafoList> NewPDFColorTrafo(u32 sourceType, const PDFObj& destinationSpace,
+                                    BVTrafo* trafo) {
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(trafo, false);
+  list->Append(BVNew<Color2PDFTrafo>(trafo->GetDstType(sourceType), destinationSpace));
+  return list;
+}
+
+// The same from the components of the source.
+BVPtr<BVTrafoList> NewColorChain(u32 sourceType, const PDFObj& destinationSpace, BVTrafo* trafo) {
+  const BVPtr<BVTrafoList> list = NewPDFColorTrafo(sourceType, destinationSpace, trafo);
+  list->Prepend(BVNew<BVDefaultColorTrafo>(sourceType, trafo->GetSrcType()));
+  list->Prepend(BVNew<PDF2ColorTrafo>(sourceType));
+  return list;
+}
+
+// The functions of a shading: one that answers a colour, or one for each component.
+class ShadingFunctions {
+ public:
+  ShadingFunctions(const PDFObj& functions, i32 components)
+      : components_(functions.GetType() == PDFObj::kArray ? components : 0) {
+    if (components_ == 0) functions_.Add(NewPDFFunctionTrafo(functions));
+    for (i32 i = 0; i < components_; ++i) {
+      if (i >= functions.ArraySize()) BVRaise(BVError::IndexError, "PDFShading", __LINE__);
+      functions_.Add(NewPDFFunctionTrafo(functions.ArrayAt(i)));
+    }
+  }
+
+  BVVector Apply(const BVVector& in) const {
+    if (components_ == 0) return functions_.GetAt(0)->Apply(in);
+    BVVector color(components_);
+    for (i32 i = 0; i < components_; ++i) color[i] = functions_.GetAt(i)->Apply(in).Get(0);
+    return color;
+  }
+
+ private:
+  i32 components_;  // 0 for a single function
+  BVArray<BVPtr<PDFFunctionTrafo>> functions_;
+};
+
+// The columns as samples of 8 or 16 bits.
+BVPtr<BVBuffer> MakeSamples(const BVMatrix& colors, i32 bits) {
+  const BVPtr<BVBuffer> samples = BVNew<BVBuffer>();
+  samples->SetCapacity(u64{2} * colors.GetRows() * colors.GetCols());
+  for (i32 col = 0; col < colors.GetCols(); ++col) {
+    for (i32 row = 0; row < colors.GetRows(); ++row) {
+      const double value = colors.UncheckedGet(row, col);
+      if (bits == 8) {
+        BVStream::WriteUInt8(samples.Get(), DoubleToUInt8(value, 0, 1));
+      } else {
+        BVStream::WriteUInt16(samples.Get(), DoubleToUInt16(value, 0, 1), kBigEndian);
+      }
+    }
+  }
+  samples->Seek(0, BVStream::kFromStart);
+  return samples;
+}
+
+PDFObj MakeFullRange(PDFDoc& document, i32 components) {
+  BVVector range(2 * components);
+  for (i32 i = 0; i < components; ++i) range[2 * i + 1] = 1;
+  return VectorToPDFArray(document, range);
+}
+
+PDFObj NewSampledFunction(PDFDoc& document, const PDFObj& dictionary, const PDFObj& domain,
+                          std::initializer_list<i32> sizes, const BVMatrix& colors, i32 bits) {
+  const PDFObj size = document.NewArray(false, 2);
+  for (const i32 count : sizes) size.ArrayAppend(count);
+  dictionary.DictSet("FunctionType"_pdf, i32{kSampled});
+  dictionary.DictSet("Domain"_pdf, domain);
+  dictionary.DictSet("Range"_pdf, MakeFullRange(document, colors.GetRows()));
+  dictionary.DictSet("Size"_pdf, size);
+  dictionary.DictSet("BitsPerSample"_pdf, bits);
+  return document.NewStream(true, {MakeSamples(colors, bits)}, dictionary);
+}
+
+// Old samples keep their places: each step is halved as long as the result is small enough.
+i32 ChooseSampleCount(const PDFObj& function, i32 most) {
+  if (!IsOfType(function, kSampled)) return most;
+  i32 count = function.DictGet("Size"_pdf).ArrayAt(0).GetInt();
+  if (count < 2) return most;
+  while (2 * i64{count} - 1 <= most) count = 2 * count - 1;
+  return count;
+}
+
+PDFObj ResampleParts(PDFDoc& document, BVTrafo* trafo, const PDFObj& function, u32 flags) {
+  const PDFObj &parts = function.DictGet("Functions"_pdf), &encode = function.DictGet("Encode"_pdf);
+  const PDFObj functions = document.NewArray(false, parts.ArraySize());
+  for (i32 i = 0; i < parts.ArraySize(); ++i) {
+    functions.ArrayAppend(ResamplePDFFunction(document, trafo, parts.ArrayAt(i), flags,
+                                              encode.ArrayAt(2 * i).GetReal(),
+                                              encode.ArrayAt(2 * i + 1).GetReal()));
+  }
+  const PDFObj result = document.NewDict(true);
+  result.DictSet("FunctionType"_pdf, i32{kStitching});
+  result.DictSet("Functions"_pdf, functions);
+  for (const PDFAtom key : {"Bounds"_pdf, "Domain"_pdf, "Encode"_pdf}) {
+    result.DictSet(key, document.CopyObject(function.DictGet(key), false));
+  }
+  const i32 components = trafo->GetDstDim(trafo->GetSrcDim());
+  result.DictSet("Range"_pdf, MakeFullRange(document, components));
+  return result;
+}
+
+// Where the colours of a shading take their parameter from.
+BVVector GetParameterRange(const PDFObj& shading) {
+  const bool isMesh = shading.DictGet("ShadingType"_pdf).GetInt() > 3;
+  const PDFObj& range = shading.DictGet(isMesh ? "Decode"_pdf : "Domain"_pdf);
+  if (range.GetType() != PDFObj::kArray) return BVVector(2, 0, 0.0, 1.0);
+  return isMesh ? PDFArrayToVector(range, 6).SubVector(4) : PDFArrayToVector(range, 2);
+}
+
+// A grid for samples of the old one and, where it is coarse, for more between them.
+void ChooseGrid(const PDFObj& function, i32& width, i32& height) {
+  constexpr i32 kFine = 21;
+  width = height = kFine;
+  if (!IsOfType(function, kSampled)) return;
+  const PDFObj& size = function.DictGet("Size"_pdf);
+  const i32 oldWidth = size.ArrayAt(0).GetInt(), oldHeight = size.ArrayAt(1).GetInt();
+  width = oldWidth, height = oldHeight;
+  if (oldWidth >= 2) {
+    while (width < kFine) width += oldWidth - 1;
+  }
+  if (oldHeight >= 2 && oldHeight < width) {
+    while (height < kFine) height += oldHeight - 1;
+  }
+}
+
+double GetPlace(double first, double last, i32 index, i32 count) {
+  return count > 1 ? first + index * (last - first) / (count - 1) : first;
+}
+
+}  // namespace
+
+PDFObj ResamplePDFFunction(PDFDoc& document, BVTrafo* trafo, const PDFObj& function, u32 flags,
+                           double first, double last) {
+  if (first > last) std::swap(first, last);
+  const bool isUnit = first >= 0 && last <= 1;
+  if (isUnit) first = 0, last = 1;
+  const i32 components = trafo->GetSrcDim();
+  const ShadingFunctions functions(function, components);
+  if (IsOfType(function, kStitching)) return ResampleParts(document, trafo, function, flags);
+
+  const bool isFine =
+      IsOfType(function, kSampled) && function.DictGetInt("BitsPerSample"_pdf, 0) > 8;
+  const i32 bits = flags & kPDFResample8Bits && !isFine ? 8 : 16;
+  const i32 count = ChooseSampleCount(function, flags & kPDFResampleCoarse ? 65 : 256);
+  BVMatrix colors(components, count);
+  for (i32 i = 0; i < count; ++i) {
+    colors.SetColumn(i, functions.Apply(BVVector(1, 0, GetPlace(first, last, i, count))));
+  }
+  const PDFObj domain = isUnit ? document.ParseString("[0 1]")
+                               : VectorToPDFArray(document, BVVector(2, 0, first, last));
+  return NewSampledFunction(document, document.ParseString("<</Filter/FlateDecode>>"), domain,
+                            {count}, trafo->ApplyMatrix(colors), bits);
+}
+
+void ConvertPDFShadingFunction(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
+                               const PDFObj& destinationSpace, BVTrafo* trafo, u32 flags) {
+  CheckTrafo(trafo, 1246);
+  const auto chain = NewColorChain(GetPDFColorSpaceType(sourceSpace), destinationSpace, trafo);
+  const BVVector range = GetParameterRange(shading);
+  shading.DictSet("Function"_pdf,
+                  ResamplePDFFunction(document, chain.Get(), shading.DictGet("Function"_pdf), flags,
+                                      range[0], range[1]));
+}
+
+void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
+                               const PDFObj& destinationSpace, BVTrafo* trafo) {
+  CheckTrafo(trafo, 1286);
+  const u32 type = GetSourceType(trafo, sourceSpace);
+  const auto chain = NewColorChain(type, destinationSpace, trafo);
+  const i32 components = BVColors::GetChannelCount(type);
+  const PDFObj& function = shading.DictGet("Function"_pdf);
+  const ShadingFunctions functions(function, components);
+  i32 width, height;
+  ChooseGrid(function, width, height);
+  PDFFunctionLimits().TakeValues(i64{width} * height * std::max(components, chain->GetDstDim(0)));
+
+  const PDFObj& old = shading.DictGet("Domain"_pdf);
+  const bool hasDomain = old.GetType() == PDFObj::kArray;
+  const PDFObj domain =
+      hasDomain ? document.CopyObject(old, false) : document.ParseString("[0 1 0 1]");
+  const BVVector ends = PDFArrayToVector(domain, 4);
+  BVMatrix colors(components, width * height);
+  for (i32 row = 0, i = 0; row < height; ++row) {
+    const double y = GetPlace(ends[2], ends[3], row, height);
+    for (i32 col = 0; col < width; ++col, ++i) {
+      const double x = GetPlace(ends[0], ends[1], col, width);
+      colors.SetColumn(i, functions.Apply(BVVector(2, 0, x, y)));
+    }
+  }
+  shading.DictSet("Function"_pdf,
+                  NewSampledFunction(document, document.NewDict(false), domain, {width, height},
+                                     chain->ApplyMatrix(colors, nullptr), 8));
+}
+
+void ConvertPDFVertexMeshShading(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
+                                 const PDFObj& destinationSpace, BVTrafo* trafo) {
+  CheckTrafo(trafo, 1425);
+  constexpr i32 kEnough = 1000, kMaxRounds = 1000;
+  constexpr double kVisible = 2;
+  const u32 type = GetSourceType(trafo, sourceSpace), newType = trafo->GetDstType(type);
+  BVArray<PDFMeshVertex> vertices = ReadPDFVertexMesh(shading, BVColors::GetChannelCount(type));
+  PDF2ColorTrafo toColor(type);
+  ApplyTrafoToVertices(vertices, &toColor);
+
+  const bool isLattice = shading.DictGet("ShadingType"_pdf).GetInt() == 5;
+  i32 perRow = shading.DictGetInt("VerticesPerRow"_pdf, 2);
+  for (i32 round = 0; round < kMaxRounds && vertices.GetCount() <= kEnough; ++round) {
+    const double deviation = isLattice ? GetLatticeMeshDeviation(vertices, perRow, trafo)
+                                       : GetTriangleMeshDeviation(vertices, trafo);
+    if (!(deviation >= kVisible)) break;
+    if (isLattice) {
+      SubdivideLatticeMesh(vertices, perRow);
+    } else {
+      SubdivideTriangleMesh(vertices);
+    }
+  }
+  const auto convert = NewPDFColorTrafo(type, destinationSpace, trafo);
+  ApplyTrafoToVertices(vertices, convert.Get());
+  StorePDFVertexMesh(document, shading, vertices, BVColors::GetChannelCount(newType), perRow, true);
+}
+
+void ConvertPDFPatchMeshShading(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
+                                const PDFObj& destinationSpace, BVTrafo* trafo) {
+  CheckTrafo(trafo, 1597);
+  constexpr i32 kEnough = 1024;
+  const u32 type = GetSourceType(trafo, sourceSpace);
+  BVArray<PDFMeshPatch> patches = ReadPDFPatchMesh(shading, type);
+  CompletePDFPatches(patches, shading.DictGet("ShadingType"_pdf).GetInt());
+  for (i32 before = 0; patches.GetCount() != before && patches.GetCount() < kEnough;) {
+    before = patches.GetCount();
+    SubdividePDFPatches(patches, 1, trafo);
+  }
+  ApplyTrafoToPatches(patches, NewPDFColorTrafo(type, destinationSpace, trafo).Get());
+  StorePDFPatchMesh(document, shading, patches, BVColors::GetChannelCount(trafo->GetDstType(type)),
+                    true);
+}

@@ -1,0 +1,169 @@
+#include "pdf/shading/ConvertShading.h"
+
+#include <gtest/gtest.h>
+
+#include "base/core/Error_test.h"
+#include "color/space/ColorTypes.h"
+#include "pdf/shading/FunctionTrafo.h"
+#include "pdf/shading/Mesh.h"
+#include "pdf/shading/Shading_test.h"
+
+namespace {
+
+// RGB by their squares: far from linear, and easy to foresee.
+class SquareTrafo : public BVTrafo {
+ public:
+  i32 GetSrcDim() const override { return 3; }
+  u32 GetSrcType() const override { return kColorRGB; }
+  u32 GetDstType(u32 srcType) const override { return kColorRGB; }
+  BVVector Apply(const BVVector& in) override {
+    BVVector out(3, kColorRGB);
+    for (i32 i = 0; i < 3; ++i) out[i] = in.Get(i) * in.Get(i) / 255;
+    return out;
+  }
+};
+
+class PDFConvertShading : public testing::Test {
+ protected:
+  void ConvertFunction(const PDFObj& shading, u32 flags = 0) {
+    ConvertPDFShadingFunction(doc_, shading, space_, space_, &trafo_, flags);
+  }
+
+  PDFDoc doc_;
+  const PDFObj space_ = MakeValue(doc_, "/DeviceRGB");
+  SquareTrafo trafo_;
+};
+
+TEST_F(PDFConvertShading, FunctionsGetAsManySamplesAsTheyNeed) {
+  const std::string exponential = "<</FunctionType 2/Domain[0 1]/N 1/C0[0 .2 1]/C1[1 .8 0]>>";
+  const auto sampled = [this](i32 size, i32 bits) {
+    const std::string text = "<</FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[" +
+                             std::to_string(size) + "]/BitsPerSample " + std::to_string(bits) +
+                             ">>";
+    return MakeStream(doc_, text, std::string(static_cast<size_t>(size * bits / 8 * 3), 'x'));
+  };
+  const struct {
+    PDFObj function;
+    u32 flags;
+    i32 size, bits;
+  } cases[] = {
+      {MakeValue(doc_, exponential), 0, 256, 16},
+      {MakeValue(doc_, exponential), 3, 65, 8},
+      {sampled(5, 8), 0, 129, 16},
+      {sampled(5, 8), 3, 65, 8},
+      {sampled(200, 8), 0, 200, 16},
+      {sampled(5, 16), 3, 65, 16},
+  };
+  for (const auto& c : cases) {
+    const PDFObj shading = MakeValue(doc_, "<</ShadingType 2/Coords[0 0 1 1]>>");
+    shading.DictSet("Function"_pdf, c.function);
+    ConvertFunction(shading, c.flags);
+    const PDFObj& function = shading.DictGet("Function"_pdf);
+    EXPECT_EQ(c.size, function.DictGet("Size"_pdf).ArrayAt(0).GetInt());
+    EXPECT_EQ(c.bits, function.DictGetInt("BitsPerSample"_pdf, 0));
+    const auto before = NewPDFFunctionTrafo(c.function), after = NewPDFFunctionTrafo(function);
+    for (double t = 0; t <= 1; t += 0.125) {
+      const BVVector old = before->Apply(BVVector(1, 0, t)), now = after->Apply(BVVector(1, 0, t));
+      for (i32 i = 0; i < 3; ++i) EXPECT_NEAR(old[i] * old[i], now[i], 0.003);
+    }
+  }
+}
+
+TEST_F(PDFConvertShading, ParametersBeyondOneKeepTheirColors) {
+  const std::string tint = "/FunctionType 2/N 1/C0[0 0 0]/C1[.2 .1 0]>>";
+  for (const std::string& function :
+       {"<</Domain[0 5]/Range[0 1 0 1 0 1]" + tint,
+        "<</FunctionType 3/Domain[0 5]/Bounds[2]/Encode[0 2 5 2]/Functions[<</Domain[0 2]" + tint +
+            "<</Domain[2 5]/Range[0 1 0 1 0 1]" + tint + "]>>"}) {
+    const PDFObj shading =
+        MakeValue(doc_, "<</ShadingType 2/Domain[0 5]/Function " + function + ">>");
+    const auto before = NewPDFFunctionTrafo(shading.DictGet("Function"_pdf));
+    ConvertFunction(shading);
+    const auto after = NewPDFFunctionTrafo(shading.DictGet("Function"_pdf));
+    for (double t = 0; t <= 5; t += 0.5) {
+      const BVVector old = before->Apply(BVVector(1, 0, t)), now = after->Apply(BVVector(1, 0, t));
+      for (i32 i = 0; i < 3; ++i) EXPECT_NEAR(old[i] * old[i], now[i], 0.001) << t;
+    }
+  }
+}
+
+TEST_F(PDFConvertShading, FunctionsOfTwoInputs) {
+  const auto makeSampled = [this](const std::string& size, size_t count) {
+    return MakeStream(
+        doc_,
+        "<</FunctionType 0/Domain[0 2 0 1]/Range[0 1 0 1 0 1]/BitsPerSample 8/Size" + size + ">>",
+        std::string(3 * count, '\x80'));
+  };
+  const PDFObj program = MakeStream(doc_, "<</FunctionType 4/Domain[0 2 0 1]/Range[0 1 0 1 0 1]>>",
+                                    "{1 index 2 div exch 0}");
+  const struct {
+    PDFObj function;
+    i32 width, height;
+  } cases[] = {
+      {program, 21, 21}, {makeSampled("[2 2]", 4), 21, 21}, {makeSampled("[4 3]", 12), 22, 21}};
+  for (const auto& c : cases) {
+    const PDFObj shading = MakeValue(doc_, "<</ShadingType 1/Domain[0 2 0 1]>>");
+    shading.DictSet("Function"_pdf, c.function);
+    ConvertPDFFunctionShading(doc_, shading, space_, space_, &trafo_);
+    const PDFObj& function = shading.DictGet("Function"_pdf);
+    EXPECT_EQ(c.width, function.DictGet("Size"_pdf).ArrayAt(0).GetInt());
+    EXPECT_EQ(c.height, function.DictGet("Size"_pdf).ArrayAt(1).GetInt());
+    const auto before = NewPDFFunctionTrafo(c.function), after = NewPDFFunctionTrafo(function);
+    for (const BVVector& in : {BVVector(2, 0, 0.3, 0.2), BVVector(2, 0, 2.0, 1.0)}) {
+      const BVVector old = before->Apply(in), now = after->Apply(in);
+      for (i32 i = 0; i < 3; ++i) EXPECT_NEAR(old[i] * old[i], now[i], 0.005);
+    }
+  }
+}
+
+// Red and green tell the place, so that each new vertex shows whether its colour is the right one.
+TEST_F(PDFConvertShading, MeshesAreFineEnoughForTheTransform) {
+  const auto vertex = [](i32 flag, double x, double y) {
+    return MeshElement{flag, {x, y}, {x, y, 0.5}};
+  };
+  const PDFObj meshes[] = {
+      MakeMesh(doc_, 4, 3, {vertex(0, 0, 0), vertex(0, 1, 0), vertex(0, 0, 1), vertex(1, 1, 1)}),
+      MakeMesh(doc_, 5, 3, {vertex(-1, 0, 0), vertex(-1, 1, 0), vertex(-1, 0, 1), vertex(-1, 1, 1)},
+               "/VerticesPerRow 2")};
+  for (const PDFObj& mesh : meshes) {
+    ConvertPDFVertexMeshShading(doc_, mesh, space_, space_, &trafo_);
+    const BVArray<PDFMeshVertex> vertices = ReadPDFVertexMesh(mesh, 3);
+    EXPECT_GT(vertices.GetCount(), 100);
+    for (const PDFMeshVertex& v : vertices) {
+      EXPECT_NEAR(v.x * v.x, v.color[0], 0.005);
+      EXPECT_NEAR(v.y * v.y, v.color[1], 0.005);
+    }
+  }
+  // Straight sides with their inner points at thirds.
+  const double a = 1 / 3.0, b = 2 / 3.0;
+  std::vector<double> points = {0, 0, 0, a, 0, b, 0, 1, a, 1, b, 1,
+                                1, 1, 1, b, 1, a, 1, 0, b, 0, a, 0};
+  const std::vector<double> colors = {0, 0, 0.5, 0, 1, 0.5, 1, 1, 0.5, 1, 0, 0.5};
+  for (const i32 type : {6, 7}) {
+    if (type == 7) points.insert(points.end(), {a, a, a, b, b, b, b, a});
+    const PDFObj mesh = MakeMesh(doc_, type, 3, {{0, points, colors}});
+    ConvertPDFPatchMeshShading(doc_, mesh, space_, space_, &trafo_);
+    const BVArray<PDFMeshPatch> patches = ReadPDFPatchMesh(mesh, kColorRGB);
+    EXPECT_GT(patches.GetCount(), 40);
+    for (const PDFMeshPatch& patch : patches) {
+      ASSERT_EQ(type == 6 ? 12 : 16, patch.pointCount);
+      for (i32 i = 0; i < 4; ++i) {
+        const double x = patch.x[3 * i], y = patch.y[3 * i];
+        EXPECT_NEAR(x * x, patch.color[i][0] / 255, 0.005);
+        EXPECT_NEAR(y * y, patch.color[i][1] / 255, 0.005);
+      }
+    }
+  }
+}
+
+TEST_F(PDFConvertShading, ErrorsLeaveTheShadingAsItWas) {
+  const PDFObj shading = MakeValue(doc_, "<</ShadingType 2/Function<</FunctionType 5>>>>");
+  EXPECT_ERROR(BVError::ArgErr,
+               ConvertPDFShadingFunction(doc_, shading, space_, space_, nullptr, 0));
+  EXPECT_ERROR(BVError::PtrInvalid, ConvertFunction(shading));
+  EXPECT_EQ(5, shading.DictGet("Function"_pdf).DictGetInt("FunctionType"_pdf, 0));
+  shading.DictSet("Function"_pdf, MakeValue(doc_, "[<</FunctionType 2/Domain[0 1]/N 1>>]"));
+  EXPECT_ERROR(BVError::IndexError, ConvertFunction(shading));
+}
+
+}  // namespace
