@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstdarg>
-#include <cstdio>
 #include <cstring>
 #include <tiffio.h>
 
 #include "base/core/Debug.h"
 #include "base/io/ReadAll.h"
+#include "image/codec/TiffFile.h"
 
 // The decoder belongs to a TIFF library, so that the data are dressed up as a file of one strip.
 
@@ -34,53 +33,6 @@ struct Header {
 };
 static_assert(sizeof(Header) == 12 + kTags * 12 + 4, "the file has no gaps");
 static_assert(std::endian::native == std::endian::little, "the header says so");
-
-// Messages of this one file; the answer 1 keeps them from the process-wide handlers.
-int KeepError(TIFF*, void* error, const char*, const char* format, va_list arguments) {
-  char text[256];
-  std::vsnprintf(text, sizeof text, format, arguments);
-  BVString& kept = *static_cast<BVString*>(error);
-  if (kept.IsEmpty()) kept = text;
-  return 1;
-}
-
-int LogWarning(TIFF*, void*, const char*, const char* format, va_list arguments) {
-  char text[256];
-  std::vsnprintf(text, sizeof text, format, arguments);
-  BVDebug::Write(BVDebug::kPixMap, text);
-  return 1;
-}
-
-tmsize_t Read(thandle_t file, void* data, tmsize_t size) {
-  return static_cast<tmsize_t>(static_cast<BVBuffer*>(file)->Read(data, static_cast<u64>(size)));
-}
-
-tmsize_t Write(thandle_t, void*, tmsize_t) {
-  return 0;
-}
-
-toff_t Seek(thandle_t handle, toff_t offset, int origin) {
-  BVBuffer* file = static_cast<BVBuffer*>(handle);
-  const u64 from = origin == SEEK_SET ? 0 : origin == SEEK_CUR ? file->Tell() : file->GetSize();
-  file->Seek(static_cast<i64>(from + offset), BVStream::kFromStart);
-  return file->Tell();
-}
-
-int Close(thandle_t) {
-  return 0;
-}
-
-toff_t GetSize(thandle_t file) {
-  return static_cast<BVBuffer*>(file)->GetSize();
-}
-
-int Map(thandle_t file, void** data, toff_t* size) {
-  *data = static_cast<BVBuffer*>(file)->GetData();
-  *size = GetSize(file);
-  return 1;
-}
-
-void Unmap(thandle_t, void*, toff_t) {}
 
 // Eleven zeros and a 1: no run of pixels has such a code. More zeros may fill up the byte before.
 bool BeginsWithEndOfLine(const u8* data, u64 size) {
@@ -127,32 +79,20 @@ FaxDecoder::FaxDecoder(BVStream* stream, const Parameters& parameters, u64 maxBy
   std::memcpy(file_.GetData(), &header, sizeof header);
   file_.Seek(0, BVStream::kFromStart);
 
-  TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
-  TIFFOpenOptionsSetErrorHandlerExtR(options, KeepError, &error_);
-  TIFFOpenOptionsSetWarningHandlerExtR(options, LogWarning, nullptr);
-  tiff_ =
-      TIFFClientOpenExt("fax", "r", &file_, Read, Write, Seek, Close, GetSize, Map, Unmap, options);
-  TIFFOpenOptionsFree(options);
-  if (!tiff_) RaiseError();
+  tiff_ = std::make_unique<TiffFile>(&file_, "r");
   if (compression == COMPRESSION_CCITTRLE && !parameters.byteAligned) {
-    TIFFSetField(tiff_, TIFFTAG_FAXMODE, FAXMODE_NORTC | FAXMODE_NOEOL);
+    TIFFSetField(tiff_->Get(), TIFFTAG_FAXMODE, FAXMODE_NORTC | FAXMODE_NOEOL);
   }
 }
 
-void FaxDecoder::RaiseError() const {
-  BVRaise(BVError::FormatErr, "Fax", __LINE__, error_.CStr());
-}
-
-FaxDecoder::~FaxDecoder() {
-  if (tiff_) TIFFClose(tiff_);
-}
+FaxDecoder::~FaxDecoder() = default;
 
 bool FaxDecoder::ReadRow(u8* row) {
   if (row_ == rows_) return false;
   std::memset(row, 0, rowSize_);  // the library leaves the bits behind the last column alone
   if (!dataEnded_) {
-    dataEnded_ = TIFFReadScanline(tiff_, row, static_cast<u32>(row_)) != 1;
-    if (!error_.IsEmpty() || (dataEnded_ && row_ == 0)) RaiseError();
+    dataEnded_ = TIFFReadScanline(tiff_->Get(), row, static_cast<u32>(row_)) != 1;
+    if (!tiff_->GetError().IsEmpty() || (dataEnded_ && row_ == 0)) tiff_->Raise("Fax", __LINE__);
     if (dataEnded_) BVDebug::Printf(BVDebug::kPixMap, "Fax data stop after %d rows", row_);
   }
   ++row_;

@@ -2,10 +2,11 @@
 // pixels only a row at a time.
 #pragma once
 
-#include "base/core/String.h"
+#include <memory>
+
 #include "base/io/Stream.h"
 
-struct tiff;
+class TiffFile;
 
 class FaxDecoder {
  public:
@@ -30,12 +31,9 @@ class FaxDecoder {
   bool ReadRow(u8* row);
 
  private:
-  [[noreturn]] void RaiseError() const;
-
   i32 rows_, row_ = 0;
   u64 rowSize_;
   bool dataEnded_ = false;
   BVBuffer file_;
-  tiff* tiff_ = nullptr;
-  BVString error_;
+  std::unique_ptr<TiffFile> tiff_;
 };

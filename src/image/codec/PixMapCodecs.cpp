@@ -4,6 +4,7 @@
 
 #include "image/codec/PixMapJpeg.h"
 #include "image/codec/PixMapPPM.h"
+#include "image/codec/PixMapTiff.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ struct Codec {
 constexpr Codec kCodecs[] = {
     {BVFileSpec::kJPEG, "PixMapJpeg", RegisterPixMapJpeg},
     {BVFileSpec::kPPM, "PixMapPPM", RegisterPixMapPPM},
+    {BVFileSpec::kTIFF, "PixMapTiff", RegisterPixMapTiff},
 };
 
 template <class T>
@@ -46,6 +48,10 @@ void RegisterPixMapJpeg(BVRegisterModule registerModule) {
 
 void RegisterPixMapPPM(BVRegisterModule registerModule) {
   Register<BVPixMapPPM>(registerModule, "PixMapPPM");
+}
+
+void RegisterPixMapTiff(BVRegisterModule registerModule) {
+  Register<BVPixMapTiff>(registerModule, "PixMapTiff");
 }
 
 BVPtr<BVPixMap> NewPixMapForFile(const BVFileSpec& file) {

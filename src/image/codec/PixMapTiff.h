@@ -1,0 +1,51 @@
+// TIFF files: gray, RGB, CMYK, Lab and n colours, with 8 or 16 bits; any others become one of these
+// when they are read. Images can be read and written row by row.
+#pragma once
+
+#include <memory>
+
+#include "image/codec/PixMapCodec.h"
+
+class BVFile;
+class BVNewFile;
+class TiffReader;
+class TiffWriter;
+
+class BVPixMapTiff : public BVPixMapCodec {
+ public:
+  BV_CLASS_NAME(BVPixMapTiff, BVPixMapCodec)
+
+  BVPixMapTiff();
+  ~BVPixMapTiff() override;
+
+  BVInkColorSpace GetInkColorSpace() const { return GetChannelNames(); }
+  // Photoshop stores the channels behind CMYK from full to none, other programs as the inks that
+  // they are. Set this for their files.
+  void SetKeepExtraChannels(bool keep) { keepExtraChannels_ = keep; }
+
+  void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;
+
+  bool CanOpenForStreaming() const override { return true; }
+  void OpenForStreaming(const BVFileSpec& file) override;
+  void ReadStreamRest(BVProgress* progress = nullptr) override;
+  void CloseStreamRead() override;
+  void BeginStreamWrite(i32 width, i32 height, u32 colorType, u32 dataType) override;
+  void WriteStreamRows(i32 rows, const u8* samples) override;
+  void FinishStreamWrite() override;
+
+ protected:
+  void Load(BVStream* stream, bool withPixels, BVProgress* progress) override;
+  const u8* ReadStreamRow(i32 row) const override;
+
+ private:
+  // An image that is being read: the stream, its decoder, and the row that came last.
+  struct Input;
+  struct Output;
+
+  void ReadAttachments(const TiffReader& reader);
+  void ReadPixels(TiffReader& reader, BVProgress* progress);
+
+  bool keepExtraChannels_ = false;
+  std::unique_ptr<Input> input_;
+  std::unique_ptr<Output> output_;
+};

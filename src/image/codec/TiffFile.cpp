@@ -1,0 +1,125 @@
+#include "image/codec/TiffFile.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <tiffio.h>
+
+#include "base/core/Debug.h"
+#include "base/io/Stream.h"
+
+namespace {
+
+using State = TiffFile::State;
+
+constexpr tmsize_t kMaxAllocation = tmsize_t{1} << 31;
+
+// The answer 1 keeps messages from the process-wide handlers.
+int KeepError(TIFF*, void* state, const char*, const char* format, va_list arguments) {
+  char text[256];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  BVString& kept = static_cast<State*>(state)->error;
+  if (kept.IsEmpty()) kept = text;
+  return 1;
+}
+
+int LogWarning(TIFF*, void*, const char*, const char* format, va_list arguments) {
+  char text[256];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  BVDebug::Write(BVDebug::kPixMap, text);
+  return 1;
+}
+
+// Errors of the stream must not pass through the library.
+template <class Work>
+bool Try(State& state, Work work) {
+  try {
+    work();
+    return true;
+  } catch (const BVError& error) {
+    if (!state.streamError.GetCode()) state.streamError = error;
+  } catch (...) {
+    state.streamError = BVError(BVError::UnexpectedErr, nullptr, "TiffFile", __LINE__);
+  }
+  return false;
+}
+
+void GoToPosition(State& state) {
+  if (state.stream->Tell() != state.position) {
+    state.stream->Seek(static_cast<i64>(state.position), BVStream::kFromStart);
+  }
+}
+
+tmsize_t Read(thandle_t handle, void* data, tmsize_t size) {
+  State& state = *static_cast<State*>(handle);
+  u64 count = 0;
+  Try(state, [&] {
+    GoToPosition(state);
+    count = state.stream->Read(data, static_cast<u64>(size));
+  });
+  state.position += count;
+  return static_cast<tmsize_t>(count);
+}
+
+tmsize_t Write(thandle_t handle, void* data, tmsize_t size) {
+  State& state = *static_cast<State*>(handle);
+  const bool isDone = Try(state, [&] {
+    GoToPosition(state);
+    BVStream::WriteBytes(state.stream, data, static_cast<u64>(size));
+  });
+  if (!isDone) return -1;
+  state.position += static_cast<u64>(size);
+  return size;
+}
+
+toff_t GetSize(thandle_t handle) {
+  State& state = *static_cast<State*>(handle);
+  u64 size = 0;
+  Try(state, [&] {
+    state.stream->Seek(0, BVStream::kFromEnd);
+    size = state.stream->Tell();
+  });
+  return size;
+}
+
+toff_t Seek(thandle_t handle, toff_t offset, int origin) {
+  State& state = *static_cast<State*>(handle);
+  const u64 from = origin == SEEK_SET ? 0 : origin == SEEK_CUR ? state.position : GetSize(handle);
+  return state.position = from + offset;
+}
+
+int Close(thandle_t) {
+  return 0;
+}
+
+int Map(thandle_t handle, void** data, toff_t* size) {
+  const BVBuffer* buffer = BVCast<BVBuffer>(static_cast<State*>(handle)->stream);
+  if (!buffer) return 0;
+  *data = buffer->GetData();
+  *size = buffer->GetSize();
+  return 1;
+}
+
+void Unmap(thandle_t, void*, toff_t) {}
+
+}  // namespace
+
+TiffFile::TiffFile(BVStream* stream, const char* mode) : state_(new State{stream, 0, {}, {}}) {
+  TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
+  TIFFOpenOptionsSetMaxSingleMemAlloc(options, kMaxAllocation);
+  TIFFOpenOptionsSetErrorHandlerExtR(options, KeepError, state_.get());
+  TIFFOpenOptionsSetWarningHandlerExtR(options, LogWarning, nullptr);
+  tiff_ = TIFFClientOpenExt("image", mode, state_.get(), ::Read, ::Write, ::Seek, ::Close,
+                            ::GetSize, ::Map, ::Unmap, options);
+  TIFFOpenOptionsFree(options);
+  if (!tiff_) Raise("TiffFile", __LINE__);
+}
+
+TiffFile::~TiffFile() {
+  TIFFClose(tiff_);
+}
+
+void TiffFile::Raise(const char* source, i32 line) const {
+  if (state_->streamError.GetCode()) throw state_->streamError;
+  BVRaise(BVError::FormatErr, source, line,
+          state_->error.IsEmpty() ? "Bad TIFF data" : state_->error.CStr());
+}

@@ -1,0 +1,36 @@
+// A TIFF file of libtiff over a byte stream. What the library and the stream complain of is kept
+// with the file, and raised by the caller once no function of the library runs any more.
+#pragma once
+
+#include <memory>
+
+#include "base/core/Error.h"
+#include "base/core/String.h"
+
+class BVStream;
+struct tiff;
+
+class TiffFile {
+ public:
+  // The mode is that of TIFFOpen. Several files may read one stream, which is lent; its data begin
+  // at its start. A file that cannot be opened is error 19, or the stream's own.
+  TiffFile(BVStream* stream, const char* mode);
+  TiffFile(const TiffFile&) = delete;
+  TiffFile& operator=(const TiffFile&) = delete;
+  ~TiffFile();
+
+  tiff* Get() const { return tiff_; }
+  const BVString& GetError() const { return state_->error; }
+  [[noreturn]] void Raise(const char* source, i32 line) const;
+
+  struct State {
+    BVStream* stream;
+    u64 position = 0;
+    BVString error;
+    BVError streamError;
+  };
+
+ private:
+  std::unique_ptr<State> state_;  // the library keeps its address
+  tiff* tiff_;
+};

@@ -1,0 +1,359 @@
+#include "image/codec/TiffReader.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <tiffio.h>
+#include <vector>
+
+#include "color/space/Colors.h"
+#include "image/codec/PixMapCodec.h"
+#include "image/codec/TiffFile.h"
+#include "image/codec/TiffRows.h"
+#include "image/PixMap.h"
+
+namespace {
+
+constexpr i32 kMaxChannels = 100;
+
+[[noreturn]] void RaiseType(i32 line) {
+  BVRaise(BVError::WrongDataType, "TiffReader", line, "Color space not supported in TIFF");
+}
+
+template <class T>
+T GetField(const TiffFile& file, u32 tag, T defaultValue) {
+  T value;
+  return TIFFGetFieldDefaulted(file.Get(), tag, &value) ? value : defaultValue;
+}
+
+// Samples of one or a few bits stand one behind the other, the highest bit first.
+u32 GetBits(const u8* packed, u64 place, u32 bits) {
+  u32 value = 0;
+  for (u32 i = 0; i < bits; ++i, ++place) {
+    value = value << 1 | (packed[place / 8] >> (7 - place % 8) & 1);
+  }
+  return value;
+}
+
+double HalfToDouble(u16 half) {
+  const i32 exponent = half >> 10 & 31;
+  const double mantissa = half & 1023;
+  const double value = exponent == 0    ? std::ldexp(mantissa, -24)
+                       : exponent == 31 ? (mantissa > 0 ? 0 : 65504)
+                                        : std::ldexp(mantissa + 1024, exponent - 25);
+  return half & 0x8000 ? -value : value;
+}
+
+u16 ToUInt16(double value) {
+  return value > 0 ? static_cast<u16>(std::min(value, 1.0) * 65535 + 0.5) : u16{0};
+}
+
+template <class T>
+T GetNumber(const u8* packed, u64 index) {
+  T value;
+  std::memcpy(&value, packed + index * sizeof(T), sizeof(T));
+  return value;
+}
+
+}  // namespace
+
+// How the samples stand in the file.
+struct TiffReader::Format {
+  u16 bits = 1, sampleFormat = SAMPLEFORMAT_UINT, photometric = 0;
+  i32 samples = 1;
+  bool isPlanar = false;
+  bool isConverted = false;      // by the library, to RGB and alpha
+  bool isPremultiplied = false;  // the colours hold the transparency already
+  bool keepExtraChannels = false;
+  std::vector<u8> palette;
+
+  // Unpacks `count` samples to every `step`th place.
+  void Unpack(const u8* packed, i32 count, u8* to, i32 step) const;
+  void Unpack(const u8* packed, i32 count, u16* to, i32 step) const;
+};
+
+class TiffReader::Rows {
+ public:
+  std::unique_ptr<TiffRows> source;
+  std::vector<u8> indices;
+  i32 next = 0;
+};
+
+void TiffReader::Format::Unpack(const u8* packed, i32 count, u8* to, i32 step) const {
+  if (bits == 8) {
+    const u8 offset =
+        sampleFormat == SAMPLEFORMAT_INT && photometric != PHOTOMETRIC_CIELAB ? 128 : 0;
+    for (i32 i = 0; i < count; ++i) to[i64{i} * step] = packed[i] ^ offset;
+    return;
+  }
+  const u32 highest = (1u << bits) - 1;
+  const u32 range = palette.empty() ? 255 : highest;
+  for (i32 i = 0; i < count; ++i) {
+    const u32 value = GetBits(packed, static_cast<u64>(i) * bits, bits);
+    to[i64{i} * step] = static_cast<u8>((value * range + highest / 2) / highest);
+  }
+}
+
+void TiffReader::Format::Unpack(const u8* packed, i32 count, u16* to, i32 step) const {
+  const bool isSigned = sampleFormat == SAMPLEFORMAT_INT && photometric != PHOTOMETRIC_CIELAB;
+  for (i32 i = 0; i < count; ++i) {
+    const u64 index = static_cast<u64>(i);
+    u16 value;
+    if (sampleFormat == SAMPLEFORMAT_IEEEFP) {
+      value = ToUInt16(bits == 16   ? HalfToDouble(GetNumber<u16>(packed, index))
+                       : bits == 32 ? GetNumber<float>(packed, index)
+                                    : GetNumber<double>(packed, index));
+    } else if (bits == 16) {
+      value = GetNumber<u16>(packed, index);
+    } else if (bits == 32) {
+      value = static_cast<u16>(GetNumber<u32>(packed, index) >> 16);
+    } else {
+      const u32 highest = (1u << bits) - 1;
+      value = static_cast<u16>((u64{GetBits(packed, index * bits, bits)} * 65535 + highest / 2) /
+                               highest);
+    }
+    to[i64{i} * step] = isSigned ? value ^ 0x8000 : value;
+  }
+}
+
+TiffReader::TiffReader(BVStream* stream, bool keepExtraChannels)
+    : stream_(stream),
+      file_(std::make_unique<TiffFile>(stream, "r")),
+      format_(std::make_unique<Format>()),
+      rows_(std::make_unique<Rows>()) {
+  format_->keepExtraChannels = keepExtraChannels;
+  ReadFormat();
+  ReadInfo();
+  if (format_->photometric == PHOTOMETRIC_PALETTE) ReadPalette();
+}
+
+TiffReader::~TiffReader() = default;
+
+void TiffReader::ReadFormat() {
+  Format& format = *format_;
+  info_.compression = GetField<u16>(*file_, TIFFTAG_COMPRESSION, COMPRESSION_NONE);
+  if (!TIFFGetField(file_->Get(), TIFFTAG_PHOTOMETRIC, &format.photometric)) {
+    format.photometric = PHOTOMETRIC_MINISWHITE;  // as fax machines leave it out
+  }
+  format.bits = GetField<u16>(*file_, TIFFTAG_BITSPERSAMPLE, 1);
+  format.sampleFormat = GetField<u16>(*file_, TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_UINT);
+  format.samples = GetField<u16>(*file_, TIFFTAG_SAMPLESPERPIXEL, 1);
+  format.isPlanar =
+      format.samples > 1 && GetField<u16>(*file_, TIFFTAG_PLANARCONFIG, 1) == PLANARCONFIG_SEPARATE;
+  if (format.photometric == PHOTOMETRIC_YCBCR && info_.compression == COMPRESSION_JPEG) {
+    TIFFSetField(file_->Get(), TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
+    format.photometric = PHOTOMETRIC_RGB;
+  }
+  const bool isRare =
+      format.photometric == PHOTOMETRIC_YCBCR || format.photometric == PHOTOMETRIC_LOGL ||
+      format.photometric == PHOTOMETRIC_LOGLUV || info_.compression == COMPRESSION_OJPEG ||
+      (format.photometric == PHOTOMETRIC_PALETTE && (format.samples > 1 || format.bits > 8));
+  if (isRare) {
+    format = Format();
+    format.isConverted = true;
+    format.photometric = PHOTOMETRIC_RGB;
+    format.bits = 8;
+    format.samples = 3;
+  }
+  const bool isFloat = format.sampleFormat == SAMPLEFORMAT_IEEEFP;
+  const bool isKnown = isFloat ? format.bits == 16 || format.bits == 32 || format.bits == 64
+                               : format.bits <= 16 || format.bits == 32;
+  if (!isKnown || format.bits < 1 || format.samples < 1 || format.samples > kMaxChannels) {
+    BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "Unknown format of TIFF samples");
+  }
+}
+
+void TiffReader::ReadInfo() {
+  const Format& format = *format_;
+  const u32 width = GetField<u32>(*file_, TIFFTAG_IMAGEWIDTH, 0);
+  const u32 height = GetField<u32>(*file_, TIFFTAG_IMAGELENGTH, 0);
+  if (width < 1 || height < 1 || width > INT32_MAX || height > INT32_MAX) {
+    BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "Bad size of a TIFF image");
+  }
+  info_.width = static_cast<i32>(width);
+  info_.height = static_cast<i32>(height);
+  info_.dataType = format.bits > 8 ? BVPixMap::k16Bits : BVPixMap::k8Bits;
+  info_.orientation = GetField<u16>(*file_, TIFFTAG_ORIENTATION, 1);
+  if (info_.orientation < 1 || info_.orientation > 8) info_.orientation = 1;
+  const u16 unit = GetField<u16>(*file_, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
+  const double factor = unit == RESUNIT_CENTIMETER ? 2.54 : unit == RESUNIT_INCH ? 1 : 0;
+  info_.resolutionX = GetField<float>(*file_, TIFFTAG_XRESOLUTION, 0) * factor;
+  info_.resolutionY = GetField<float>(*file_, TIFFTAG_YRESOLUTION, 0) * factor;
+  for (double* resolution : {&info_.resolutionX, &info_.resolutionY}) {
+    if (!(*resolution > 0 && *resolution < 1e6)) *resolution = 0;
+  }
+
+  switch (format.photometric) {
+    case PHOTOMETRIC_MINISWHITE:
+    case PHOTOMETRIC_MINISBLACK:
+      info_.colorType = kColorGray;
+      info_.names = BVInkColorSpace("Black");
+      break;
+    case PHOTOMETRIC_RGB:
+    case PHOTOMETRIC_PALETTE:
+      info_.colorType = kColorRGB;
+      info_.names = BVInkColorSpace::MakeRGB();
+      break;
+    case PHOTOMETRIC_CIELAB:
+    case PHOTOMETRIC_ICCLAB:
+      info_.colorType = kColorLab;
+      info_.names = BVInkColorSpace("L", "a", "b");
+      break;
+    case PHOTOMETRIC_SEPARATED:
+      info_.colorType = kColorCMYK;
+      info_.names = BVInkColorSpace::MakeCMYK();
+      break;
+    default:
+      RaiseType(__LINE__);
+  }
+  const u16 inkSet = GetField<u16>(*file_, TIFFTAG_INKSET, INKSET_CMYK);
+  if (format.photometric == PHOTOMETRIC_SEPARATED &&
+      (inkSet != INKSET_CMYK || format.samples < 4)) {
+    ReadInks();
+  }
+  info_.processChannels = info_.names.GetChannelCount();
+  if (format.photometric == PHOTOMETRIC_PALETTE) return;
+  const i32 extras = format.samples - info_.processChannels;
+  if (extras < 0) RaiseType(__LINE__);
+  if (extras > 0) AddExtraChannels(extras);
+}
+
+// Inks with names of their own. Those that are no inks follow them.
+void TiffReader::ReadInks() {
+  u16 extras = 0;
+  u16* types = nullptr;
+  TIFFGetFieldDefaulted(file_->Get(), TIFFTAG_EXTRASAMPLES, &extras, &types);
+  const i32 count = std::max(format_->samples - extras, 1);
+  const u16 named = GetField<u16>(*file_, TIFFTAG_NUMBEROFINKS, 0);
+  const char* names = nullptr;
+  TIFFGetField(file_->Get(), TIFFTAG_INKNAMES, &names);
+  info_.names = BVInkColorSpace();
+  for (i32 i = 0; i < count; ++i) {
+    BVString name;
+    if (names && i < named) {
+      name = names;
+      names += std::strlen(names) + 1;
+    }
+    info_.names.AddChannel(name.IsEmpty() ? BVString::Format("Channel %d", i + 1) : name);
+  }
+  const bool isCMY = info_.names.IsEqual(BVInkColorSpace("Cyan", "Magenta", "Yellow"));
+  info_.colorType = isCMY ? kColorCMY : info_.names.GetColorType();
+}
+
+void TiffReader::AddExtraChannels(i32 extras) {
+  u16 count = 0;
+  u16* types = nullptr;
+  TIFFGetFieldDefaulted(file_->Get(), TIFFTAG_EXTRASAMPLES, &count, &types);
+  const u16 first = count > 0 && types ? types[0] : u16{EXTRASAMPLE_UNSPECIFIED};
+  info_.hasTransparency = first != EXTRASAMPLE_UNSPECIFIED;
+  format_->isPremultiplied = first == EXTRASAMPLE_ASSOCALPHA;
+
+  BVPhotoShopImageResource resources;
+  const BVArray<u8> data = GetTag(TIFFTAG_PHOTOSHOP);
+  BVBuffer stream(data.GetData(), static_cast<u64>(data.GetCount()));
+  resources.Read(&stream, stream.GetSize());
+  BVArray<BVString> names = resources.GetChannelNames();
+  if (info_.hasTransparency && names.GetCount() < extras) names.InsertAt(0, kTransparencyName);
+  for (i32 i = 0; i < extras; ++i) {
+    info_.names.AddChannel(i < names.GetCount()
+                               ? names.GetAt(i)
+                               : BVString::Format("Channel %d", info_.processChannels + i + 1));
+  }
+  info_.colorType = BVColors::GetNCLRColorType(format_->samples);
+}
+
+void TiffReader::ReadPalette() {
+  u16 *red, *green, *blue;
+  if (!TIFFGetField(file_->Get(), TIFFTAG_COLORMAP, &red, &green, &blue)) RaiseType(__LINE__);
+  const i32 count = 1 << format_->bits;
+  // Some old programs filled in bytes.
+  u32 highest = 0;
+  for (i32 i = 0; i < count; ++i) highest = std::max<u32>({highest, red[i], green[i], blue[i]});
+  const i32 shift = highest > 255 ? 8 : 0;
+  format_->palette.resize(256 * 3);
+  for (i32 i = 0; i < count; ++i) {
+    u8* color = format_->palette.data() + 3 * i;
+    color[0] = static_cast<u8>(red[i] >> shift);
+    color[1] = static_cast<u8>(green[i] >> shift);
+    color[2] = static_cast<u8>(blue[i] >> shift);
+  }
+}
+
+BVArray<u8> TiffReader::GetTag(u32 tag) const {
+  u32 count = 0;
+  const void* data = nullptr;
+  if (!TIFFGetField(file_->Get(), tag, &count, &data) || !data) return BVArray<u8>();
+  if (tag == TIFFTAG_RICHTIFFIPTC) count *= 4;  // it is counted in longer numbers
+  if (count > INT32_MAX) return BVArray<u8>();
+  return BVArray<u8>(static_cast<const u8*>(data), static_cast<i32>(count));
+}
+
+void TiffReader::ReadRow(u8* samples) {
+  const Format& format = *format_;
+  const i32 planes = format.isPlanar ? format.samples : 1;
+  if (!rows_->source) rows_->source = NewTiffRows(*file_, stream_, planes, format.isConverted);
+  const i32 row = rows_->next++;
+  if (format.isConverted) {
+    const u8* packed = rows_->source->ReadRow(row, 0);
+    for (i32 x = 0; x < info_.width; ++x, samples += 3, packed += 4)
+      std::memcpy(samples, packed, 3);
+    return;
+  }
+  if (!format.palette.empty()) {
+    rows_->indices.resize(static_cast<size_t>(info_.width));
+    format.Unpack(rows_->source->ReadRow(row, 0), info_.width, rows_->indices.data(), 1);
+    for (const u8 index : rows_->indices) {
+      std::memcpy(samples, format.palette.data() + 3 * index, 3);
+      samples += 3;
+    }
+    return;
+  }
+  const i32 count = format.isPlanar ? info_.width : info_.width * format.samples;
+  for (i32 plane = 0; plane < planes; ++plane) {
+    const u8* packed = rows_->source->ReadRow(row, plane);
+    if (info_.dataType == BVPixMap::k8Bits) {
+      format.Unpack(packed, count, samples + plane, planes);
+    } else {
+      format.Unpack(packed, count, reinterpret_cast<u16*>(samples) + plane, planes);
+    }
+  }
+  if (info_.dataType == BVPixMap::k8Bits) {
+    FinishRow(samples);
+  } else {
+    FinishRow(reinterpret_cast<u16*>(samples));
+  }
+}
+
+// From the meaning that samples have in files to the one they have here.
+template <class Sample>
+void TiffReader::FinishRow(Sample* samples) const {
+  constexpr u32 kHighest = static_cast<Sample>(-1), kMiddle = kHighest / 2 + 1;
+  const Format& format = *format_;
+  const i32 channels = format.samples, process = info_.processChannels;
+  const i64 count = i64{info_.width} * channels;
+  const bool isInk = format.photometric == PHOTOMETRIC_SEPARATED;
+  if (format.isPremultiplied) {
+    for (i64 i = 0; i < count; i += channels) {
+      const u32 alpha = samples[i + process];
+      for (i32 j = 0; j < process && alpha > 0; ++j) {
+        const u64 value = (u64{samples[i + j]} * kHighest + alpha / 2) / alpha;
+        samples[i + j] = static_cast<Sample>(std::min<u64>(value, kHighest));
+      }
+    }
+  }
+  if (format.photometric == PHOTOMETRIC_CIELAB) {
+    for (i64 i = 0; i < count; i += channels) {
+      samples[i + 1] ^= kMiddle;
+      samples[i + 2] ^= kMiddle;
+    }
+  } else if (format.photometric == PHOTOMETRIC_ICCLAB && kHighest == 65535) {
+    for (i64 i = 0; i < count; i += channels) {  // 100 stands a step below the highest number
+      samples[i] = static_cast<Sample>(std::min<u32>((samples[i] * 257u + 128) / 256, kHighest));
+    }
+  }
+  const i32 first = format.photometric == PHOTOMETRIC_MINISBLACK ? 0 : process;
+  const i32 last = format.keepExtraChannels && isInk ? process : channels;
+  for (i64 i = 0; i < count && first < last; i += channels) {
+    for (i32 j = first; j < last; ++j) samples[i + j] = static_cast<Sample>(~samples[i + j]);
+  }
+}

@@ -1,0 +1,59 @@
+// The first image of a TIFF file, row by row, in the form that BVPixMap has for pixels. Any layout
+// and compression that libtiff decodes; the memory it takes is that of a row, or of a row of tiles.
+#pragma once
+
+#include <memory>
+
+#include "base/core/Array.h"
+#include "color/space/InkColorSpace.h"
+
+class BVStream;
+class TiffFile;
+
+// What Photoshop calls the channel that makes an image transparent.
+inline constexpr const char* kTransparencyName = "Transparency";
+
+struct TiffImageInfo {
+  i32 width = 0, height = 0;
+  u32 colorType = 0, dataType = 0;
+  BVInkColorSpace names;         // of all channels; empty for a well-known colour type
+  i32 processChannels = 0;       // those behind them are spot colours, masks or transparency
+  bool hasTransparency = false;  // in the first of these
+  u16 compression = 1;
+  i32 orientation = 1;
+  double resolutionX = 0, resolutionY = 0;  // 0 when the file gives none
+};
+
+class TiffReader {
+ public:
+  // The stream is lent. Error 19 for what is no TIFF file, 10 for colours that nobody knows.
+  // Photoshop stores the channels behind the process colours from full to none. With
+  // `keepExtraChannels` they are taken as they are.
+  TiffReader(BVStream* stream, bool keepExtraChannels);
+  TiffReader(const TiffReader&) = delete;
+  TiffReader& operator=(const TiffReader&) = delete;
+  ~TiffReader();
+
+  const TiffImageInfo& GetInfo() const { return info_; }
+  BVArray<u8> GetTag(u32 tag) const;  // of bytes; empty when there is none
+  // The next row; to be called once for each. Data that cannot be decoded are error 19.
+  void ReadRow(u8* samples);
+
+ private:
+  class Rows;
+  struct Format;
+
+  void ReadFormat();
+  void ReadInfo();
+  void ReadInks();
+  void AddExtraChannels(i32 extras);
+  void ReadPalette();
+  template <class Sample>
+  void FinishRow(Sample* samples) const;
+
+  BVStream* stream_;
+  std::unique_ptr<TiffFile> file_;
+  std::unique_ptr<Format> format_;
+  std::unique_ptr<Rows> rows_;
+  TiffImageInfo info_;
+};

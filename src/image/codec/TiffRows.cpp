@@ -1,0 +1,133 @@
+#include "image/codec/TiffRows.h"
+
+#include <algorithm>
+#include <cstring>
+#include <tiffio.h>
+
+#include "image/codec/TiffFile.h"
+
+namespace {
+
+constexpr u64 kMaxBand = u64{1} << 31;
+
+[[noreturn]] void RaiseSize(i32 line) {
+  BVRaise(BVError::OutOfRange, "TiffReader", line, "A TIFF image with too large tiles");
+}
+
+void CheckSize(u64 size, i32 line) {
+  if (size > kMaxBand) RaiseSize(line);
+}
+
+class ScanlineRows : public TiffRows {
+ public:
+  // Going back and forth between planes would decode their strips again for each row, so each gets
+  // a file of its own.
+  ScanlineRows(TiffFile& file, BVStream* stream, i32 planes) : files_{&file} {
+    for (i32 i = 1; i < planes; ++i) {
+      own_.push_back(std::make_unique<TiffFile>(stream, "r"));
+      files_.push_back(own_.back().get());
+    }
+    const tmsize_t size = TIFFScanlineSize(file.Get());
+    if (size <= 0) file.Raise("TiffReader", __LINE__);
+    CheckSize(static_cast<u64>(size) * static_cast<u64>(planes), __LINE__);
+    rows_.resize(static_cast<size_t>(planes), std::vector<u8>(static_cast<size_t>(size)));
+  }
+
+  const u8* ReadRow(i32 row, i32 plane) override {
+    const size_t index = static_cast<size_t>(plane);
+    const TiffFile& file = *files_[index];
+    if (TIFFReadScanline(file.Get(), rows_[index].data(), static_cast<u32>(row),
+                         static_cast<u16>(plane)) != 1) {
+      file.Raise("TiffReader", __LINE__);
+    }
+    return rows_[index].data();
+  }
+
+ private:
+  std::vector<TiffFile*> files_;
+  std::vector<std::unique_ptr<TiffFile>> own_;
+  std::vector<std::vector<u8>> rows_;
+};
+
+class TileRows : public TiffRows {
+ public:
+  TileRows(TiffFile& file, i32 planes) : file_(file) {
+    TIFFGetField(file.Get(), TIFFTAG_IMAGEWIDTH, &width_);
+    TIFFGetField(file.Get(), TIFFTAG_TILEWIDTH, &tileWidth_);
+    TIFFGetField(file.Get(), TIFFTAG_TILELENGTH, &tileHeight_);
+    const u64 size = TIFFTileSize64(file.Get());
+    tileRowSize_ = TIFFTileRowSize64(file.Get());
+    if (!size || !tileRowSize_ || !tileWidth_ || !tileHeight_) file.Raise("TiffReader", __LINE__);
+    tiles_ = (u64{width_} + tileWidth_ - 1) / tileWidth_;
+    CheckSize(size, __LINE__);
+    CheckSize(size * tiles_, __LINE__);
+    CheckSize(size * tiles_ * static_cast<u64>(planes), __LINE__);
+    tile_.resize(size);
+    bands_.resize(static_cast<size_t>(planes));
+  }
+
+  const u8* ReadRow(i32 row, i32 plane) override {
+    std::vector<u8>& band = bands_[static_cast<size_t>(plane)];
+    const u32 line = static_cast<u32>(row) % tileHeight_;
+    if (line == 0) ReadBand(band, static_cast<u32>(row), static_cast<u16>(plane));
+    return band.data() + line * tiles_ * tileRowSize_;
+  }
+
+ private:
+  // Tiles are a multiple of 16 pixels wide, so that no byte belongs to two of them.
+  void ReadBand(std::vector<u8>& band, u32 row, u16 plane) {
+    if (tileWidth_ % 8) file_.Raise("TiffReader", __LINE__);
+    band.resize(tiles_ * tileRowSize_ * tileHeight_);
+    for (u64 i = 0; i < tiles_; ++i) {
+      const u32 x = static_cast<u32>(i * tileWidth_);
+      if (TIFFReadTile(file_.Get(), tile_.data(), x, row, 0, plane) < 0) {
+        file_.Raise("TiffReader", __LINE__);
+      }
+      for (u64 line = 0; line < tileHeight_; ++line) {
+        std::memcpy(band.data() + (line * tiles_ + i) * tileRowSize_,
+                    tile_.data() + line * tileRowSize_, tileRowSize_);
+      }
+    }
+  }
+
+  TiffFile& file_;
+  u32 width_ = 0, tileWidth_ = 0, tileHeight_ = 0;
+  u64 tileRowSize_, tiles_;
+  std::vector<u8> tile_;
+  std::vector<std::vector<u8>> bands_;
+};
+
+class ConvertedRows : public TiffRows {
+ public:
+  explicit ConvertedRows(TiffFile& file) : file_(file) {
+    u32 height = 0;
+    TIFFGetField(file.Get(), TIFFTAG_IMAGEWIDTH, &width_);
+    TIFFGetField(file.Get(), TIFFTAG_IMAGELENGTH, &height);
+    CheckSize(u64{width_} * height * 4, __LINE__);
+    pixels_.resize(u64{width_} * height);
+    u16 orientation = ORIENTATION_TOPLEFT;
+    TIFFGetFieldDefaulted(file.Get(), TIFFTAG_ORIENTATION, &orientation);
+    if (TIFFReadRGBAImageOriented(file.Get(), width_, height, pixels_.data(), orientation, 1) !=
+        1) {
+      file.Raise("TiffReader", __LINE__);
+    }
+  }
+
+  const u8* ReadRow(i32 row, i32) override {
+    return reinterpret_cast<const u8*>(pixels_.data() + u64{width_} * static_cast<u32>(row));
+  }
+
+ private:
+  TiffFile& file_;
+  u32 width_ = 0;
+  std::vector<u32> pixels_;  // the bytes are red, green, blue and alpha in this order
+};
+
+}  // namespace
+
+std::unique_ptr<TiffRows> NewTiffRows(TiffFile& file, BVStream* stream, i32 planes,
+                                      bool isConverted) {
+  if (isConverted) return std::make_unique<ConvertedRows>(file);
+  if (TIFFIsTiled(file.Get())) return std::make_unique<TileRows>(file, planes);
+  return std::make_unique<ScanlineRows>(file, stream, planes);
+}

@@ -1,0 +1,176 @@
+#include "image/codec/TiffWriter.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <tiffio.h>
+
+#include "color/space/Colors.h"
+#include "color/space/ColorTypes.h"
+#include "image/codec/TiffFile.h"
+#include "image/codec/TiffReader.h"
+#include "image/PixMap.h"
+
+namespace {
+
+constexpr u64 kStripSize = 1 << 18;
+constexpr u64 kMaxClassicSize = u64{0xF0000000};  // offsets have 32 bits
+
+u64 GetPixelSize(const BVPixMap& image) {
+  return image.GetRowOffset(image.GetHeight());
+}
+
+template <class... Values>
+void SetField(const TiffFile& file, u32 tag, Values... values) {
+  if (TIFFSetField(file.Get(), tag, values...) != 1) file.Raise("TiffWriter", __LINE__);
+}
+
+}  // namespace
+
+TiffWriter::TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression)
+    : width_(image.GetWidth()),
+      height_(image.GetHeight()),
+      channels_(image.GetChannelCount()),
+      dataType_(image.GetDataType()),
+      firstInverted_(channels_) {
+  file_ = std::make_unique<TiffFile>(stream, GetPixelSize(image) > kMaxClassicSize ? "w8" : "w");
+  row_.resize(image.GetRowSize());
+  SetField(*file_, TIFFTAG_IMAGEWIDTH, width_);
+  SetField(*file_, TIFFTAG_IMAGELENGTH, height_);
+  SetField(*file_, TIFFTAG_BITSPERSAMPLE, 8 * static_cast<i32>(dataType_));
+  SetField(*file_, TIFFTAG_SAMPLESPERPIXEL, channels_);
+  SetField(*file_, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+  SetColor(image);
+  SetCompression(compression);
+  SetAttachments(image);
+}
+
+TiffWriter::~TiffWriter() = default;
+
+void TiffWriter::SetColor(const BVPixMap& image) {
+  const BVInkColorSpace names = image.GetChannelNames();
+  const u32 type = image.GetColorType();
+  const bool isNColor = BVColors::IsNColorType(type);
+  if (type == kColorRGB || (isNColor && names.IsRGBBased(true))) {
+    SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
+    SetExtraChannels(image, 3);
+  } else if (type == kColorCMYK || (isNColor && names.IsCMYKBased(true))) {
+    SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_SEPARATED);
+    SetField(*file_, TIFFTAG_INKSET, INKSET_CMYK);
+    SetExtraChannels(image, 4);
+  } else if (type == kColorGray || (channels_ == 2 && names.GetChannelName(0) == "Black" &&
+                                    names.GetChannelName(1) == kTransparencyName)) {
+    SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+    SetExtraChannels(image, 1);
+    firstInverted_ = 0;
+  } else if (type == kColorLab) {
+    SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_CIELAB);
+    isLab_ = true;
+  } else if (isNColor || type == kColorCMY) {
+    std::string list;
+    for (i32 i = 0; i < channels_; ++i) list += std::string(names.GetChannelName(i).CStr()) + '\0';
+    SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_SEPARATED);
+    SetField(*file_, TIFFTAG_INKSET, INKSET_MULTIINK);
+    SetField(*file_, TIFFTAG_INKNAMES, static_cast<i32>(list.size()), list.data());
+  } else {
+    BVRaise(BVError::WrongDataType, "TiffWriter", __LINE__, "Color space not supported in TIFF");
+  }
+}
+
+void TiffWriter::SetExtraChannels(const BVPixMap& image, i32 process) {
+  firstInverted_ = process;
+  const i32 count = channels_ - process;
+  if (count == 0) return;
+  std::vector<u16> types(static_cast<size_t>(count), EXTRASAMPLE_UNSPECIFIED);
+  if (image.GetChannelNames().GetChannelName(process) == kTransparencyName) {
+    types[0] = EXTRASAMPLE_UNASSALPHA;
+  }
+  SetField(*file_, TIFFTAG_EXTRASAMPLES, count, types.data());
+}
+
+void TiffWriter::SetCompression(i32 compression) {
+  const bool hasPredictor = compression == COMPRESSION_LZW || compression == COMPRESSION_DEFLATE ||
+                            compression == COMPRESSION_ADOBE_DEFLATE ||
+                            compression == COMPRESSION_ZSTD || compression == COMPRESSION_LZMA;
+  const bool isJPEG = compression == COMPRESSION_JPEG && dataType_ == BVPixMap::k8Bits && !isLab_ &&
+                      channels_ <= 4 && firstInverted_ != channels_ - 1;
+  const bool isPlain = compression == COMPRESSION_NONE || compression == COMPRESSION_PACKBITS;
+  if (!(hasPredictor || isJPEG || isPlain) ||
+      !TIFFIsCODECConfigured(static_cast<u16>(compression))) {
+    return SetCompression(COMPRESSION_LZW);
+  }
+  SetField(*file_, TIFFTAG_COMPRESSION, compression);
+  if (hasPredictor) SetField(*file_, TIFFTAG_PREDICTOR, PREDICTOR_HORIZONTAL);
+  i32 rows = static_cast<i32>(std::max<u64>(kStripSize / row_.size(), 1));
+  if (isJPEG) {
+    SetField(*file_, TIFFTAG_JPEGQUALITY, 90);
+    rows = (rows + 15) / 16 * 16;
+  }
+  SetField(*file_, TIFFTAG_ROWSPERSTRIP, std::min(rows, height_));
+}
+
+void TiffWriter::SetAttachments(const BVPixMap& image) {
+  SetField(*file_, TIFFTAG_ORIENTATION, image.GetOrientation());
+  if (image.GetResolutionX() > 0 && image.GetResolutionY() > 0) {
+    SetField(*file_, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
+    SetField(*file_, TIFFTAG_XRESOLUTION, image.GetResolutionX());
+    SetField(*file_, TIFFTAG_YRESOLUTION, image.GetResolutionY());
+  }
+  if (const BVBuffer* profile = image.GetProfileData()) {
+    SetField(*file_, TIFFTAG_ICCPROFILE, static_cast<u32>(profile->GetSize()), profile->GetData());
+  }
+  if (!image.GetImageResources()) return;
+  BVPhotoShopImageResource resources(*image.GetImageResources());
+  const BVArray<u8> xmp = resources.GetData(BVPhotoShopImageResource::kXMP);
+  if (!xmp.IsEmpty()) {
+    SetField(*file_, TIFFTAG_XMLPACKET, static_cast<u32>(xmp.GetCount()), xmp.GetData());
+  }
+  resources.Remove(BVPhotoShopImageResource::kXMP);
+  resources.Remove(BVPhotoShopImageResource::kProfile);
+  if (resources.Has(BVPhotoShopImageResource::kResolution)) {
+    resources.SetResolution(image.GetResolutionX(), image.GetResolutionY());
+  }
+  BVBuffer data;
+  resources.Write(&data);
+  if (data.GetSize() > 0) {
+    SetField(*file_, TIFFTAG_PHOTOSHOP, static_cast<u32>(data.GetSize()), data.GetData());
+  }
+}
+
+template <class Sample>
+void TiffWriter::PrepareRow(Sample* samples) const {
+  const i64 count = i64{width_} * channels_;
+  if (isLab_) {
+    constexpr u32 kMiddle = static_cast<Sample>(-1) / 2 + 1;
+    for (i64 i = 0; i < count; i += 3) {
+      samples[i + 1] ^= kMiddle;
+      samples[i + 2] ^= kMiddle;
+    }
+  }
+  for (i64 i = 0; i < count && firstInverted_ < channels_; i += channels_) {
+    for (i32 j = firstInverted_; j < channels_; ++j) {
+      samples[i + j] = static_cast<Sample>(~samples[i + j]);
+    }
+  }
+}
+
+void TiffWriter::WriteRow(const u8* samples) {
+  if (next_ == height_) BVRaise(BVError::IndexError, "TiffWriter", __LINE__);
+  std::memcpy(row_.data(), samples, row_.size());  // the library may change it
+  if (dataType_ == BVPixMap::k8Bits) {
+    PrepareRow(row_.data());
+  } else {
+    PrepareRow(reinterpret_cast<u16*>(row_.data()));
+  }
+  if (TIFFWriteScanline(file_->Get(), row_.data(), static_cast<u32>(next_++), 0) != 1) {
+    file_->Raise("TiffWriter", __LINE__);
+  }
+}
+
+void TiffWriter::Finish() {
+  if (next_ != height_) {
+    BVRaise(BVError::GeneralErr, "TiffWriter", __LINE__, "Rows of the TIFF image are missing");
+  }
+  if (TIFFWriteDirectory(file_->Get()) != 1) file_->Raise("TiffWriter", __LINE__);
+  file_ = nullptr;  // nothing is written to the stream from here on
+}

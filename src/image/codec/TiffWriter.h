@@ -1,0 +1,40 @@
+// Writes an image to a TIFF file of one page, row by row.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "base/core/Types.h"
+
+class BVPixMap;
+class BVStream;
+class TiffFile;
+
+class TiffWriter {
+ public:
+  // Takes size, format and what stands beside the pixels from the image, which need not have any.
+  // `compression` is a code of the format; where it does not suit the samples, LZW is used. Colours
+  // that TIFF has no name for are error 10. The stream is lent.
+  TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression);
+  TiffWriter(const TiffWriter&) = delete;
+  TiffWriter& operator=(const TiffWriter&) = delete;
+  ~TiffWriter();
+
+  void WriteRow(const u8* samples);
+  void Finish();  // fewer rows than the image has are error 42
+
+ private:
+  void SetColor(const BVPixMap& image);
+  void SetExtraChannels(const BVPixMap& image, i32 process);
+  void SetCompression(i32 compression);
+  void SetAttachments(const BVPixMap& image);
+  template <class Sample>
+  void PrepareRow(Sample* samples) const;
+
+  std::unique_ptr<TiffFile> file_;
+  std::vector<u8> row_;
+  i32 width_, height_, channels_, next_ = 0;
+  u32 dataType_;
+  i32 firstInverted_;  // from this channel on samples are stored from full to none
+  bool isLab_ = false;
+};
