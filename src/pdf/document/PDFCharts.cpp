@@ -6,6 +6,9 @@
 #include "chart/format/ChartFormats.h"
 #include "chart/format/CxFReader.h"
 #include "chart/model/ColorChart.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "pdf/document/Info.h"
 #include "pdf/object/Doc.h"
 
 namespace {
@@ -61,33 +64,99 @@ void AddCharts(BVArray<BVColorChart>& charts, const BVFileSpec& file, const BVSt
   }
 }
 
+BVPtr<PDFDoc> OpenDocument(const BVFileSpec& file) {
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(BVNew<BVFile>(file, BVFile::kRead));
+  document->CheckReadable();
+  return document;
+}
+
+struct InkColor {
+  BVString name;
+  BVVector color;  // of the full tone
+};
+
+BVArray<InkColor> GetInkColors(const PDFInfo& info) {
+  BVArray<InkColor> inks;
+  for (const BVString& name : info.GetInkColorSpace().GetChannelNames()) {
+    const BVVector color =
+        info.FindColorSpacesWithColorant(name, kColorLab, PDFInfo::kAllSources, false);
+    if (color.GetType()) inks.Add({name, color});
+  }
+  return inks;
+}
+
+// Colours of another type are converted, and the names tell from what.
+BVColorChart MakeInkChart(const BVArray<InkColor>& inks, u32 type, const BVFileSpec& file) {
+  BVMatrix colors(BVColors::GetChannelCount(type), inks.GetCount(), type);
+  BVColorChart chart;
+  for (i32 i = 0; i < inks.GetCount(); ++i) {
+    colors.SetColumn(i, ConvertColor(type, inks[i].color));
+  }
+  chart.SetData(colors, BVColorChart::kReplaceType | BVColorChart::kNameChannels);
+  for (i32 i = 0; i < inks.GetCount(); ++i) {
+    const u32 own = inks[i].color.GetType();
+    const BVString source = own == type ? BVString() : " [" + BVColors::GetTypeName(own) + "]";
+    chart.SetSampleInfo(BVChartInfo::kSampleName, i, inks[i].name + source);
+  }
+  chart.SetFileSpec(file);
+  return chart;
+}
+
 }  // namespace
 
-BVArray<BVColorChart> ReadPDFSpectralCharts(const BVFileSpec& file) {
-  PDFDoc document;
-  document.Open(BVNew<BVFile>(file, BVFile::kRead));
-  document.CheckReadable();
-  BVArray<BVColorChart> charts;
-  const PDFObj intents = document.GetRoot().DictGet("OutputIntents"_pdf);
-  if (intents.IsNull()) return charts;
+BVArray<PDFInkSpectra> ReadPDFInkSpectra(PDFDoc& doc) {
+  BVArray<PDFInkSpectra> inks;
+  const PDFObj catalog = doc.GetRoot();
+  if (catalog.IsNull()) return inks;
+  const PDFObj& intents = catalog.DictGet("OutputIntents"_pdf);
+  if (intents.IsNull()) return inks;
   for (i32 i = 0; i < intents.ArraySize(); ++i) {
     const PDFObj& intent = intents.ArrayAt(i);
     if (intent.IsNull()) continue;
-    const PDFObj spectra = intent.DictGet("SpectralData"_pdf);
+    const PDFObj& spectra = intent.DictGet("SpectralData"_pdf);
     if (spectra.IsNull()) continue;
     for (i32 ink = 0; ink < spectra.DictSize(); ++ink) {
-      AddCharts(charts, file, ReadText(spectra.DictValueAt(ink)));
+      inks.Add({PDFNameToString(spectra.DictKeyAt(ink)), ReadText(spectra.DictValueAt(ink))});
     }
+  }
+  return inks;
+}
+
+BVArray<BVColorChart> ReadPDFSpectralCharts(const BVFileSpec& file) {
+  const BVPtr<PDFDoc> document = OpenDocument(file);
+  BVArray<BVColorChart> charts;
+  for (const PDFInkSpectra& ink : ReadPDFInkSpectra(*document)) AddCharts(charts, file, ink.text);
+  return charts;
+}
+
+BVArray<BVColorChart> ReadPDFSpotColorCharts(const BVFileSpec& file, bool inOneChart) {
+  PDFInfo info;
+  info.Analyze(OpenDocument(file));
+  const BVArray<InkColor> inks = GetInkColors(info);
+  BVArray<u32> types;
+  for (const InkColor& ink : inks) {
+    if (types.Find(ink.color.GetType()) < 0) types.Add(ink.color.GetType());
+  }
+  BVArray<BVColorChart> charts;
+  if (inOneChart && types.GetCount() > 1) {
+    charts.Add(MakeInkChart(inks, kColorLab, file));
+    return charts;
+  }
+  for (const u32 type : types) {
+    BVArray<InkColor> ofType;
+    for (const InkColor& ink : inks) {
+      if (ink.color.GetType() == type) ofType.Add(ink);
+    }
+    charts.Add(MakeInkChart(ofType, type, file));
   }
   return charts;
 }
 
 void LoadChartFromPDF(BVColorChart& chart, const BVFileSpec& file) {
-  const BVArray<BVColorChart> charts = ReadPDFSpectralCharts(file);
-  if (charts.IsEmpty()) {
-    BVRaise(BVError::UndefProc, "PDFCharts", __LINE__,
-            "The colours of inks in PDF files are not available in this build");
-  }
+  BVArray<BVColorChart> charts = ReadPDFSpectralCharts(file);
+  if (charts.IsEmpty()) charts = ReadPDFSpotColorCharts(file, true);
+  if (charts.IsEmpty()) return;
   chart = charts[0];
   for (i32 i = 1; i < charts.GetCount(); ++i) chart.AppendChart(charts[i], true);
   BVFileSpec name = file;

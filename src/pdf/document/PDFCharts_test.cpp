@@ -40,18 +40,39 @@ TEST_F(PDFCharts, SpectraOfInksInOutputIntents) {
   EXPECT_EQ(chart.GetFileSpec().GetPath(), (folder + "inks.cxf").c_str());
 }
 
+TEST_F(PDFCharts, SpotColorsOfContent) {
+  const std::string file = MakePDF(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/Resources<</ColorSpace<<"
+       "/A[/Separation/Amber/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]"
+       "/B[/Separation/Blue[/Lab<<>>]<</FunctionType 2/Domain[0 1]/C0[100 0 0]/C1[30 9 -50]/N 1>>]"
+       ">>>>>>"});
+  const BVFileSpec spec(Put("spots.pdf", file).c_str());
+  const BVArray<BVColorChart> charts = ReadPDFSpotColorCharts(spec, false);
+  ASSERT_EQ(charts.GetCount(), 2);
+  EXPECT_EQ(charts[0].GetData(kColorCMYK).GetColumn(0), BVVector(4, 0, 0, 100, 100));
+  EXPECT_EQ(charts[1].GetSampleInfo(BVChartInfo::kSampleName, 0), "Blue");
+
+  const BVColorChart chart(spec);
+  EXPECT_EQ(chart.GetData(kColorLab).GetCols(), 2);
+  EXPECT_EQ(chart.GetData(kColorLab).GetColumn(1), BVVector(3, 0, 30, 9, -50));
+  EXPECT_EQ(chart.GetSampleInfo(BVChartInfo::kSampleName, 0), "Amber [CMYK]");
+}
+
 TEST_F(PDFCharts, WhatIsNoChart) {
   const struct {
     const char* catalog;
     i32 code;
   } kCases[] = {
-      {"<</Type/Catalog>>", 0},
-      {"<</OutputIntents[<</SpectralData<<>>>>]>>", 0},
+      {"<</Type/Catalog/Pages<</Kids[]>>>>", 0},
+      {"<</Pages<</Kids[]>>/OutputIntents[<</SpectralData<<>>>>]>>", 0},
       {"<</OutputIntents[<</SpectralData<</Red(text)>>>>]>>", BVError::PtrInvalid},
   };
   for (const auto& [catalog, code] : kCases) {
     const BVFileSpec spec(Put("a.pdf", MakePDF({catalog})).c_str());
     EXPECT_ERROR(code, ReadPDFSpectralCharts(spec)) << catalog;
+    if (code) continue;
+    EXPECT_TRUE(ReadPDFSpotColorCharts(spec, true).IsEmpty());
   }
 }
 

@@ -193,6 +193,7 @@ class PDFObj {
   static bool IsIdentical(const PDFObj& a, const PDFObj& b);
   // The same without following references.
   static bool IsSame(const PDFObj& a, const PDFObj& b);
+  u64 GetSameHash() const;  // one number for all that are the same
   enum CompareFlags : u32 {
     kDifferentRefsDiffer = 2,
     kSameRefsAgreeBelow = 4,  // kSameRefsAgree, for everything inside the values

@@ -130,6 +130,20 @@ bool PDFObj::IsSame(const PDFObj& a, const PDFObj& b) {
   }
 }
 
+u64 PDFObj::GetSameHash() const {
+  switch (type_) {
+    case kNull:
+    case kReal:  // 0.0 and -0.0 are the same
+      return type_;
+    case kBool:
+      return data_.boolean;
+    case kRef:
+      return data_.number;
+    default:
+      return static_cast<u64>(data_.integer);  // of names and containers, their address
+  }
+}
+
 bool PDFObj::Compare(const PDFObj& a, const PDFObj& b, i32 depth, u32 flags, BVString* message) {
   BVString place;
   const bool equal = Comparison().Compare(a, b, depth, flags, place);

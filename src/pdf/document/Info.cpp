@@ -1,0 +1,142 @@
+#include "pdf/document/Info.h"
+
+#include "icc/profile/ProfileInks.h"
+#include "pdf/document/OutputIntents.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/document/Resources.h"
+
+namespace {
+
+// Forms that lie deeper within others are looked at later, so that no document exhausts the stack.
+constexpr i32 kMaxDepth = 100;
+
+// Calls handle(value) for the entries of a dictionary that lead to something; anything else has
+// none.
+template <class Handle>
+void ForEachEntry(const PDFObj& dictionary, const Handle& handle) {
+  if (dictionary.GetType() != PDFObj::kDict) return;
+  for (i32 i = 0; i < dictionary.DictSize(); ++i) {
+    const PDFObj& value = dictionary.DictValueAt(i);
+    if (!value.IsNull()) handle(value);
+  }
+}
+
+}  // namespace
+
+void PDFInfo::Analyze(const BVPtr<PDFDoc>& doc) {
+  if (!doc) BVRaise(BVError::ArgErr, "PDFInfo", __LINE__);
+  doc->CheckReadable();
+  doc_ = doc;
+  pages_ = GetPDFPages(doc.Get());
+  for (const PDFObj& page : pages_) AddGroup(page.DictGet("Group"_pdf));
+  for (const PDFObj& page : pages_) WalkResources(page);
+  WalkDeferredForms();
+  CollectColorSpaces();
+  CollectSpotColors();
+  CollectDeviceNColorants();
+  CollectPrintingOrder();
+  CollectSpectralData();
+  CollectLayers();
+  CollectOutputIntent();
+}
+
+void PDFInfo::CollectOutputIntent() {
+  BVProfileSpec profile = GetPDFXOutputProfile(doc_.Get(), true, nullptr);
+  if (profile.IsDefined())
+    outputIntentColorants_ = GetProfileInkNames(*profile.GetProfile(), false);
+}
+
+void PDFInfo::WalkResources(const PDFObj& holder) {
+  const bool isPage = holder.DictGet("Type"_pdf).IsName("Page"_pdf);
+  const PDFObj resources =
+      isPage ? GetInheritedResources(holder) : PDFObj(holder.DictGet("Resources"_pdf));
+  if (!resources_.Add(resources)) return;
+  ForEachEntry(resources.DictGet("XObject"_pdf), [&](const PDFObj& object) { AddXObject(object); });
+  ForEachEntry(resources.DictGet("Shading"_pdf),
+               [&](const PDFObj& shading) { shadings_.Add(shading); });
+  WalkPatterns(resources.DictGet("Pattern"_pdf));
+  ForEachEntry(resources.DictGet("ExtGState"_pdf),
+               [&](const PDFObj& state) { AddExtGState(state); });
+}
+
+void PDFInfo::WalkPatterns(const PDFObj& patterns) {
+  ForEachEntry(patterns, [&](const PDFObj& pattern) {
+    const PDFObj& type = pattern.DictGet("PatternType"_pdf);
+    if (type.IsIntValue(1) && pattern.DictGet("PaintType"_pdf).IsIntValue(1)) {
+      const PDFObj& resources = pattern.DictGet("Resources"_pdf);
+      if (resources.GetType() == PDFObj::kDict) resources_.Add(resources);
+    } else if (type.IsIntValue(2)) {
+      shadings_.Add(pattern.DictGet("Shading"_pdf));
+      const PDFObj& state = pattern.DictGet("ExtGState"_pdf);
+      if (state.GetType() == PDFObj::kDict) AddExtGState(state);
+    }
+  });
+}
+
+void PDFInfo::AddXObject(const PDFObj& object) {
+  const PDFObj::Type type = object.GetType();
+  if (type != PDFObj::kStream && type != PDFObj::kDict) return;
+  const PDFObj& kind = object.DictGet("Subtype"_pdf);
+  if (kind.IsName("Form"_pdf)) {
+    AddForm(object);
+  } else if (kind.IsName("Image"_pdf) && object.IsRef()) {
+    images_.Add(object);
+  }
+}
+
+void PDFInfo::AddForm(const PDFObj& form) {
+  if (!forms_.Add(form)) return;
+  AddGroup(form.DictGet("Group"_pdf));
+  if (depth_ >= kMaxDepth) {
+    deferredForms_.Add(form);
+    return;
+  }
+  ++depth_;
+  WalkResources(form);
+  --depth_;
+}
+
+void PDFInfo::WalkDeferredForms() {
+  while (!deferredForms_.IsEmpty()) {
+    const PDFObj form = deferredForms_.Last();
+    deferredForms_.RemoveLast();
+    WalkResources(form);
+  }
+}
+
+void PDFInfo::AddGroup(const PDFObj& group) {
+  if (groups_.Add(group)) groupColorSpaces_.Add(group.DictGet("CS"_pdf));
+}
+
+void PDFInfo::AddExtGState(const PDFObj& state) {
+  if (!extGStates_.Add(state)) return;
+  const PDFObj& mask = state.DictGet("SMask"_pdf);
+  if (mask.GetType() != PDFObj::kDict) return;
+  AddXObject(mask);
+  AddXObject(mask.DictGet("G"_pdf));
+}
+
+bool PDFInfo::HasOverprint() const {
+  for (const PDFObj& state : extGStates_) {
+    if (state.DictGet("op"_pdf).IsBoolValue(true) || state.DictGet("OP"_pdf).IsBoolValue(true)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+bool PDFInfo::HasTransparency() const {
+  for (const PDFObj& state : extGStates_) {
+    for (const PDFAtom opacity : {"CA"_pdf, "ca"_pdf}) {
+      const PDFObj& value = state.DictGet(opacity);
+      if (!value.IsNull() && value.GetReal() != 1) return true;
+    }
+    const PDFObj &blendMode = state.DictGet("BM"_pdf), &mask = state.DictGet("SMask"_pdf);
+    if (blendMode.GetType() == PDFObj::kName && !blendMode.IsName("Normal"_pdf)) return true;
+    if (!mask.IsNull() && !mask.IsName("None"_pdf)) return true;
+  }
+  for (const PDFObj& image : images_) {
+    if (!image.DictGet("SMask"_pdf).IsNull()) return true;
+  }
+  return false;
+}

@@ -1,0 +1,133 @@
+#include <set>
+
+#include "color/space/Colors.h"
+#include "math/trafo/TrafoList.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/ColorTrafos.h"
+#include "pdf/document/Info.h"
+
+namespace {
+
+bool IsArrayOf(const PDFObj& space, PDFAtom family) {
+  return space.GetType() == PDFObj::kArray && space.ArraySize() > 1 &&
+         space.ArrayAt(0).IsName(family);
+}
+
+bool NamesInks(const PDFObj& space) {
+  return IsArrayOf(space, "Separation"_pdf) || IsArrayOf(space, "DeviceN"_pdf);
+}
+
+bool IsProcessInk(const BVString& name) {
+  for (const char* known : {"None", "Cyan", "Magenta", "Yellow", "Black", "All"}) {
+    if (name == known) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void PDFInfo::AddColorSpace(const PDFObj& space, u32 use) {
+  if (space.IsNull()) return;
+  if (colorSpaces_.Add(space)) colorSpaceFlags_.Add(0);
+  colorSpaceFlags_.ElementAt(colorSpaces_.Find(space)) |= use;
+}
+
+void PDFInfo::CollectColorSpaces() {
+  for (const PDFObj& resources : resources_) {
+    const PDFObj& spaces = resources.DictGet("ColorSpace"_pdf);
+    if (spaces.GetType() != PDFObj::kDict) continue;
+    for (i32 i = 0; i < spaces.DictSize(); ++i) {
+      const PDFAtom key = spaces.DictKeyAt(i);
+      const bool isNote = key == "_BV_VALUES"_pdf || key == "_BV_MAP"_pdf;
+      if (!isNote) AddColorSpace(spaces.DictValueAt(i), kListed);
+    }
+  }
+  for (const PDFObj& image : images_) {
+    const PDFObj& space = image.DictGet("ColorSpace"_pdf);
+    AddColorSpace(space.IsNull() ? image.DictGet("CS"_pdf) : space, kUsedByImage);
+  }
+  for (const PDFObj& shading : shadings_) {
+    const PDFObj::Type type = shading.GetType();
+    if (type != PDFObj::kDict && type != PDFObj::kStream) continue;
+    AddColorSpace(shading.DictGet("ColorSpace"_pdf), kUsedByShading);
+  }
+  for (i32 i = colorSpaces_.GetCount() - 1; i >= 0; --i) {
+    const PDFObj space = GetColorSpaces().GetAt(i);
+    if (!IsArrayOf(space, "Indexed"_pdf)) continue;
+    AddColorSpace(space.ArrayAt(1), colorSpaceFlags_.GetAt(i) | kBaseOfIndexed);
+  }
+}
+
+void PDFInfo::CollectSpotColors() {
+  std::set<BVString> names;
+  for (const PDFObj& space : colorSpaces_) {
+    if (!NamesInks(space)) continue;
+    for (const BVString& name : GetPDFInkNames(space)) {
+      if (!IsProcessInk(name)) names.insert(name);
+    }
+  }
+  spotColors_ = BVInkColorSpace();
+  for (const BVString& name : names) spotColors_.AddChannel(name);
+}
+
+void PDFInfo::CollectDeviceNColorants() {
+  for (const PDFObj& space : colorSpaces_) {
+    if (!IsArrayOf(space, "DeviceN"_pdf) || space.ArraySize() < 5) continue;
+    const PDFObj& attributes = space.ArrayAt(4);
+    if (attributes.IsNull()) continue;
+    const PDFObj& colorants = attributes.DictGet("Colorants"_pdf);
+    if (colorants.GetType() != PDFObj::kDict) continue;
+    for (i32 i = 0; i < colorants.DictSize(); ++i) colorantSpaces_.Add(colorants.DictValueAt(i));
+  }
+}
+
+bool PDFInfo::HasSpotColorSpaces() const {
+  const BVInkColorSpace process = BVInkColorSpace::MakeCMYK();
+  for (const PDFObj& space : colorSpaces_) {
+    if (NamesInks(space) && !process.Contains(GetPDFInkColorSpace(space))) return true;
+  }
+  return false;
+}
+
+BVArray<PDFObj> PDFInfo::FindSpacesOfColorant(const BVString& colorant, u32 sources) const {
+  BVArray<PDFObj> found;
+  const auto add = [&](const PDFObjList& spaces, const auto& isWanted) {
+    for (const PDFObj& space : spaces) {
+      if (!NamesInks(space) || !isWanted(space)) continue;
+      if (GetPDFInkColorSpace(space).HasChannel(colorant)) found.Add(space);
+    }
+  };
+  const auto isDeviceN = [](const PDFObj& space) { return IsArrayOf(space, "DeviceN"_pdf); };
+  if (sources & kColorantsOfDeviceN) add(colorantSpaces_, [](const PDFObj&) { return true; });
+  if (sources & kSeparations) {
+    add(colorSpaces_, [](const PDFObj& space) { return IsArrayOf(space, "Separation"_pdf); });
+  }
+  if (sources & kDeviceN) {
+    // Those that have no other ink tell most about it.
+    add(colorSpaces_, [&](const PDFObj& space) {
+      return isDeviceN(space) && GetPDFColorSpaceComponentCount(space) == 1;
+    });
+    add(colorSpaces_, isDeviceN);
+  }
+  return found;
+}
+
+BVVector PDFInfo::FindColorSpacesWithColorant(const BVString& colorant, u32 type, u32 sources,
+                                              bool mustExist) const {
+  const BVArray<PDFObj> found = FindSpacesOfColorant(colorant, sources);
+  if (found.IsEmpty()) {
+    if (mustExist) BVRaise(BVError::NotFound, "PDFInfo", __LINE__, colorant.CStr());
+    return {};
+  }
+  i32 choice = 0;
+  for (i32 i = found.GetCount() - 1; i >= 0 && type; --i) {
+    if (GetPDFColorSpaceType(found[i].ArrayAt(2)) == type) choice = i;
+  }
+  const PDFObj& space = found.GetAt(choice);
+  const BVPtr<BVTrafoList> tints = NewPDFTintTrafo(space);
+  if (!tints) BVRaise(BVError::NotFound, "PDFInfo", __LINE__, colorant.CStr());
+  const BVInkColorSpace inks = GetPDFInkColorSpace(space);
+  BVVector solid(inks.GetChannelCount(), BVColors::GetNColorType(inks.GetChannelCount()));
+  solid[inks.FindChannel(colorant)] = 100;
+  return tints->Apply(solid);
+}
