@@ -1,6 +1,7 @@
 #include "image/codec/JPEG2000.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <openjpeg.h>
 
@@ -30,6 +31,7 @@ struct Span {
   u32 U32(u64 offset) const { return static_cast<u32>(GetNumber(offset, 4)); }
 };
 
+constexpr double kInch = 0.0254;  // in meters
 constexpr u8 kSignature[] = {0, 0, 0, 12, 'j', 'P', ' ', ' ', 13, 10, 0x87, 10};
 constexpr u8 kCodestream[] = {0xFF, 0x4F, 0xFF, 0x51};
 
@@ -108,6 +110,14 @@ u32 ReadColorType(Span box) {
   }
 }
 
+// Dots per meter as a fraction and a power of ten, first for the height.
+double ReadResolution(Span box, bool isWidth) {
+  const u64 place = isWidth ? 4 : 0;
+  const double divisor = box.U16(place + 2);
+  const i8 exponent = static_cast<i8>(box.U8(isWidth ? 9 : 8));
+  return divisor > 0 ? box.U16(place) / divisor * std::pow(10.0, exponent) * kInch : 0;
+}
+
 // How the components of the codestream become colours.
 void ReadHeader(Span header, JPEG2000Info& info) {
   u32 type;
@@ -116,6 +126,15 @@ void ReadHeader(Span header, JPEG2000Info& info) {
     if (type == FourCC("colr") && !hasColor) {
       info.colorType = ReadColorType(box);
       hasColor = true;
+      if (box.U8(0) == 2) {
+        info.profile = box.data + 3;
+        info.profileSize = box.size - 3;
+      }
+    } else if (Span resolution;
+               type == FourCC("res ") && (FindBox(box, FourCC("resc"), resolution) ||
+                                          FindBox(box, FourCC("resd"), resolution))) {
+      info.resolutionX = ReadResolution(resolution, true);
+      info.resolutionY = ReadResolution(resolution, false);
     } else if (type == FourCC("pclr")) {
       info.components = box.U8(2);
       info.bitsPerComponent = (box.U8(3) & 0x7F) + 1;
@@ -240,6 +259,56 @@ void ReadPlane(const opj_image_comp_t& first, const opj_image_comp_t& plane, u32
   }
 }
 
+void WriteBox(BVStream* stream, u32 type, const u8* content, u64 size) {
+  BVStream::WriteUInt32(stream, static_cast<u32>(size + 8), kBigEndian);
+  BVStream::WriteUInt32(stream, type, kBigEndian);
+  BVStream::WriteBytes(stream, content, size);
+}
+
+void WriteColorBox(BVStream* stream, u32 colorType, const JPEG2000Options& options) {
+  BVBuffer box;
+  if (options.profileSize > 0) {
+    box.Write("\2\0\0", 3);
+    box.Write(options.profile, options.profileSize);
+  } else {
+    box.Write("\1\0\0", 3);
+    BVStream::WriteUInt32(&box,
+                          colorType == FourCC("CMYK")   ? 12
+                          : colorType == FourCC("Lab ") ? 14
+                          : colorType == FourCC("RGB ") ? 16
+                                                        : 17,
+                          kBigEndian);
+  }
+  WriteBox(stream, FourCC("colr"), box.GetData(), box.GetSize());
+}
+
+void WriteResolutionBox(BVStream* stream, const JPEG2000Options& options) {
+  BVBuffer box, inner;
+  // Dots per meter are dots per inch times 10000 / 254; the numbers have 16 bits.
+  for (const double resolution : {options.resolutionY, options.resolutionX}) {
+    const double dots = std::clamp(resolution * 10 + 0.5, 1.0, 65535.0);
+    BVStream::WriteUInt16(&inner, static_cast<u16>(dots), kBigEndian);
+    BVStream::WriteUInt16(&inner, 254, kBigEndian);
+  }
+  BVStream::WriteUInt16(&inner, 0x0303, kBigEndian);
+  WriteBox(&box, FourCC("resc"), inner.GetData(), inner.GetSize());
+  WriteBox(stream, FourCC("res "), box.GetData(), box.GetSize());
+}
+
+void WriteHeader(BVStream* stream, Span old, u32 colorType, const JPEG2000Options& options) {
+  BVBuffer header;
+  u32 type;
+  for (Span box; NextBox(old, type, box);) {
+    if (type == FourCC("colr")) {
+      WriteColorBox(&header, colorType, options);
+    } else {
+      WriteBox(&header, type, box.data, box.size);
+    }
+  }
+  if (options.resolutionX > 0 && options.resolutionY > 0) WriteResolutionBox(&header, options);
+  WriteBox(stream, FourCC("jp2h"), header.GetData(), header.GetSize());
+}
+
 }  // namespace
 
 JPEG2000Info ReadJPEG2000Info(const u8* data, u64 size) {
@@ -345,7 +414,7 @@ void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u
     plane.dx = plane.dy = 1;
     plane.w = width;
     plane.h = height;
-    plane.prec = 8;
+    plane.prec = 8 * options.bytesPerSample;
   }
   Codec codec(opj_create_compress(OPJ_CODEC_JP2), false);
   const OPJ_COLOR_SPACE space = colorType == FourCC("RGB ")   ? OPJ_CLRSPC_SRGB
@@ -358,7 +427,11 @@ void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u
   const u64 pixels = u64{width} * height;
   for (u32 i = 0; i < components; ++i) {
     OPJ_INT32* to = codec.image->comps[i].data;
-    for (u64 pixel = 0; pixel < pixels; ++pixel) to[pixel] = samples[pixel * components + i];
+    const u16* wide = reinterpret_cast<const u16*>(samples);
+    for (u64 pixel = 0; pixel < pixels; ++pixel) {
+      const u64 place = pixel * components + i;
+      to[pixel] = options.bytesPerSample == 2 ? wide[place] : samples[place];
+    }
   }
 
   BVBuffer file;
@@ -372,12 +445,11 @@ void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u
   codec.Check(opj_encode(codec.codec, codec.stream), __LINE__);
   codec.Check(opj_end_compress(codec.codec, codec.stream), __LINE__);
 
-  // The library has no name for these colours; their numbers are entered behind its back.
-  const u8 number = colorType == FourCC("CMYK") ? 12 : colorType == FourCC("Lab ") ? 14 : 0;
-  Span header, box;
-  if (number && FindBox({file.GetData(), file.GetSize()}, FourCC("jp2h"), header) &&
-      FindBox(header, FourCC("colr"), box) && box.size == 7) {
-    file.GetData()[box.data + 6 - file.GetData()] = number;
-  }
-  BVStream::WriteBytes(stream, file.GetData(), file.GetSize());
+  // The library writes no profile or resolution, and has no name for some colours.
+  Span header;
+  if (!FindBox({file.GetData(), file.GetSize()}, FourCC("jp2h"), header)) Fail(__LINE__);
+  const u64 begin = static_cast<u64>(header.data - file.GetData()), end = begin + header.size;
+  BVStream::WriteBytes(stream, file.GetData(), begin - 8);
+  WriteHeader(stream, header, colorType, options);
+  BVStream::WriteBytes(stream, file.GetData() + end, file.GetSize() - end);
 }

@@ -13,6 +13,10 @@ struct JPEG2000Info {
   u32 components = 0;        // colours only, a palette counted by what it stands for
   u32 bitsPerComponent = 0;  // as stored
   u32 colorType = 0;  // 'RGB ', 'GRAY', 'CMYK', 'Lab ', 'XYZ ', or 0 for what is none of them
+  double resolutionX = 0, resolutionY = 0;  // dots per inch; 0 when the file gives none
+  // Within the data; null without one.
+  const u8* profile = nullptr;
+  u64 profileSize = 0;
 };
 
 JPEG2000Info ReadJPEG2000Info(const u8* data, u64 size);
@@ -46,8 +50,12 @@ class JPEG2000Decoder {
 struct JPEG2000Options {
   double rate = 0;      // part of the plain size that the packed data may take; 0 loses nothing
   bool isReal = false;  // the transform that packs better, and never gives back exactly what it got
+  u32 bytesPerSample = 1;                   // two are in the byte order of this machine
+  double resolutionX = 0, resolutionY = 0;  // dots per inch
+  const u8* profile = nullptr;
+  u64 profileSize = 0;
 };
 
-// Writes a JP2 file of 8-bit interleaved samples. Colour types are 'RGB ', 'GRAY', 'CMYK', 'Lab '.
+// Writes a JP2 file of interleaved samples. Colour types are 'RGB ', 'GRAY', 'CMYK', 'Lab '.
 void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u32 components,
                    u32 colorType, const JPEG2000Options& options);

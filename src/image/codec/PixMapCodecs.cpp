@@ -3,7 +3,9 @@
 #include <mutex>
 
 #include "image/codec/PixMapJpeg.h"
+#include "image/codec/PixMapJpeg2000.h"
 #include "image/codec/PixMapPPM.h"
+#include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
 
 namespace {
@@ -18,7 +20,9 @@ struct Codec {
 
 constexpr Codec kCodecs[] = {
     {BVFileSpec::kJPEG, "PixMapJpeg", RegisterPixMapJpeg},
+    {BVFileSpec::kJPEG2000, "PixMapJpeg2000", RegisterPixMapJpeg2000},
     {BVFileSpec::kPPM, "PixMapPPM", RegisterPixMapPPM},
+    {BVFileSpec::kPhotoshop, "PixMapPSD", RegisterPixMapPSD},
     {BVFileSpec::kTIFF, "PixMapTiff", RegisterPixMapTiff},
 };
 
@@ -46,8 +50,16 @@ void RegisterPixMapJpeg(BVRegisterModule registerModule) {
   Register<BVPixMapJpeg>(registerModule, "PixMapJpeg");
 }
 
+void RegisterPixMapJpeg2000(BVRegisterModule registerModule) {
+  Register<BVPixMapJpeg2000>(registerModule, "PixMapJpeg2000");
+}
+
 void RegisterPixMapPPM(BVRegisterModule registerModule) {
   Register<BVPixMapPPM>(registerModule, "PixMapPPM");
+}
+
+void RegisterPixMapPSD(BVRegisterModule registerModule) {
+  Register<BVPixMapPSD>(registerModule, "PixMapPSD");
 }
 
 void RegisterPixMapTiff(BVRegisterModule registerModule) {

@@ -76,6 +76,7 @@ class TiffReader::Rows {
  public:
   std::unique_ptr<TiffRows> source;
   std::vector<u8> indices;
+  std::vector<u8> all;  // nothing here holds Lab together with other channels
   i32 next = 0;
 };
 
@@ -215,7 +216,7 @@ void TiffReader::ReadInfo() {
   if (format.photometric == PHOTOMETRIC_PALETTE) return;
   const i32 extras = format.samples - info_.processChannels;
   if (extras < 0) RaiseType(__LINE__);
-  if (extras > 0) AddExtraChannels(extras);
+  if (extras > 0 && info_.colorType != kColorLab) AddExtraChannels(extras);
 }
 
 // Inks with names of their own. Those that are no inks follow them.
@@ -293,6 +294,12 @@ void TiffReader::ReadRow(u8* samples) {
   const i32 planes = format.isPlanar ? format.samples : 1;
   if (!rows_->source) rows_->source = NewTiffRows(*file_, stream_, planes, format.isConverted);
   const i32 row = rows_->next++;
+  u8* const wanted = samples;
+  const u64 pixel = static_cast<u64>(format.samples) * info_.dataType;
+  if (info_.colorType == kColorLab && format.samples > 3) {
+    rows_->all.resize(pixel * static_cast<u64>(info_.width));
+    samples = rows_->all.data();
+  }
   if (format.isConverted) {
     const u8* packed = rows_->source->ReadRow(row, 0);
     for (i32 x = 0; x < info_.width; ++x, samples += 3, packed += 4)
@@ -321,6 +328,11 @@ void TiffReader::ReadRow(u8* samples) {
     FinishRow(samples);
   } else {
     FinishRow(reinterpret_cast<u16*>(samples));
+  }
+  if (samples == wanted) return;
+  const u64 colors = u64{3} * info_.dataType;
+  for (u64 x = 0; x < static_cast<u64>(info_.width); ++x) {
+    std::memcpy(wanted + x * colors, samples + x * pixel, colors);
   }
 }
 

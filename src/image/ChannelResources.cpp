@@ -1,0 +1,74 @@
+#include "image/ChannelResources.h"
+
+#include "color/space/Colors.h"
+#include "icc/profile/ICCProfile.h"
+#include "icc/profile/ProfileInks.h"
+
+namespace {
+
+void SetResources(BVPixMap& image, const BVArray<BVString>& names,
+                  const BVArray<PhotoShopDisplayInfo>& infos) {
+  BVPhotoShopImageResource resources;
+  if (image.GetImageResources()) resources = *image.GetImageResources();
+  resources.SetChannelNames(names);
+  resources.SetDisplayInfo(infos);
+  image.SetImageResources(&resources);
+}
+
+i32 CountProcessChannels(const BVInkColorSpace& inks) {
+  return inks.IsCMYKBased(true) ? 4 : inks.IsRGBBased(true) ? 3 : 0;
+}
+
+PhotoShopDisplayInfo MakeSpot(const BVVector& color) {
+  return {PhotoShopColorFromColor(color), 0, PhotoShopDisplayInfo::kSpot};
+}
+
+// The kind of a channel, such as a mask, stays what it was in the source.
+bool FindInfo(const BVPhotoShopImageResource* source, const BVString& name,
+              PhotoShopDisplayInfo& info) {
+  if (!source) return false;
+  const BVArray<BVString> names = source->GetChannelNames();
+  const BVArray<PhotoShopDisplayInfo> infos = source->GetDisplayInfo();
+  for (i32 i = 0; i < names.GetCount() && i < infos.GetCount(); ++i) {
+    if (!BVInkColorSpace::ChannelNamesMatch(names.GetAt(i), name)) continue;
+    info = infos.GetAt(i);
+    return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void SetChannelResourcesFromProfile(const BVICCProfile& profile, BVPixMap& image,
+                                    const BVInkColorSpace& inks,
+                                    const BVPhotoShopImageResource* source) {
+  const BVInkColorSpace known = GetProfileInkNames(profile, false);
+  BVArray<BVString> names;
+  BVArray<PhotoShopDisplayInfo> infos;
+  for (i32 i = CountProcessChannels(inks); i < inks.GetChannelCount(); ++i) {
+    const BVString name = inks.GetChannelName(i);
+    const i32 channel = known.FindChannel(name);
+    PhotoShopDisplayInfo info;
+    if (channel >= 0) {
+      info = MakeSpot(GetProfileInkColor(profile, channel, false));
+    } else if (!FindInfo(source, name, info)) {
+      info = MakeSpot(BVColors::GetChannelDisplayColor(inks.GetColorType(), i));
+    }
+    names.Add(name);
+    infos.Add(info);
+  }
+  SetResources(image, names, infos);
+  image.SetChannelNames(inks);
+}
+
+void SetCMYChannelResources(const BVICCProfile* profile, BVPixMap& image) {
+  const BVArray<BVString> names = {"Cyan", "Magenta", "Yellow"};
+  BVArray<PhotoShopDisplayInfo> infos;
+  for (i32 i = 0; i < names.GetCount(); ++i) {
+    BVVector color;
+    if (profile) color = GetProfileInkColor(*profile, i, false);
+    if (color.GetDim() == 0) color = BVColors::GetChannelDisplayColor(kColorCMY, i);
+    infos.Add(MakeSpot(color));
+  }
+  SetResources(image, names, infos);
+}

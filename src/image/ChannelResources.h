@@ -1,0 +1,14 @@
+// Tells Photoshop what the channels of a converted image are: their names, and colours to show them
+// in.
+#pragma once
+
+#include "image/PixMap.h"
+
+// The channels of the image become those of the ink space, in its order. The colours are those of
+// the profile or, for inks that it doesn't know, those in the resources of the source, which may be
+// null.
+void SetChannelResourcesFromProfile(const BVICCProfile& profile, BVPixMap& image,
+                                    const BVInkColorSpace& inks,
+                                    const BVPhotoShopImageResource* source);
+// Three channels. The profile, which may be null, tells their colours.
+void SetCMYChannelResources(const BVICCProfile* profile, BVPixMap& image);

@@ -1,0 +1,256 @@
+#include "image/codec/PSDLayers.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/io/Stream.h"
+#include "color/space/Colors.h"
+#include "image/codec/PSDPlanes.h"
+#include "image/codec/PSDRows.h"
+#include "math/trafo/Trafo.h"
+
+namespace {
+
+constexpr i32 kMaxChannels = 60;
+constexpr u32 kLayers16 = FourCC("Lr16"), kLayers32 = FourCC("Lr32");
+
+[[noreturn]] void RaiseFormat(i32 line) {
+  BVRaise(BVError::FormatErr, "PSDLayers", line, "Bad layers in a Photoshop file");
+}
+
+u32 Read32(BVStream* stream) {
+  return BVStream::ReadUInt32(stream, true, kBigEndian);
+}
+
+u64 ReadSize(BVStream* stream, bool isLarge) {
+  return isLarge ? BVStream::ReadUInt64(stream, true, kBigEndian) : Read32(stream);
+}
+
+// So many bytes, which must lie before `end`.
+BVArray<u8> ReadData(BVStream* stream, u64 size, u64 end) {
+  const u64 here = stream->Tell();
+  if (here > end || size > end - here || size > INT32_MAX) RaiseFormat(__LINE__);
+  BVArray<u8> data;
+  data.SetSizeUninitialized(static_cast<i32>(size));
+  if (size > 0) BVStream::ReadBytes(stream, size, data.GetBuffer(), true);
+  return data;
+}
+
+void WriteData(BVStream* stream, const BVArray<u8>& data) {
+  BVStream::WriteBytes(stream, data.GetData(), static_cast<u64>(data.GetCount()));
+}
+
+// Large documents count the bytes of these blocks with longer numbers.
+bool HasLongSize(u32 key) {
+  for (const u32 known : {FourCC("LMsk"), kLayers16, kLayers32, FourCC("Layr"), FourCC("Mt16"),
+                          FourCC("Mt32"), FourCC("Mtrn"), FourCC("Alph"), FourCC("FMsk"),
+                          FourCC("lnk2"), FourCC("FEid"), FourCC("FXid"), FourCC("PxSD")}) {
+    if (key == known) return true;
+  }
+  return false;
+}
+
+// Blending ranges have an entry for each colour; without any, all tones blend.
+BVArray<u8> RemoveRanges(const BVArray<u8>& extra) {
+  BVBuffer old(extra.GetData(), static_cast<u64>(extra.GetCount())), result;
+  const u64 end = old.GetSize();
+  const u32 maskSize = Read32(&old);
+  const BVArray<u8> mask = ReadData(&old, maskSize, end);
+  ReadData(&old, Read32(&old), end);
+  BVStream::WriteUInt32(&result, maskSize, kBigEndian);
+  WriteData(&result, mask);
+  BVStream::WriteUInt32(&result, 0, kBigEndian);
+  WriteData(&result, ReadData(&old, end - old.Tell(), end));
+  return result.GetBytes();
+}
+
+}  // namespace
+
+PSDLayers::PSDLayers(BVStream* stream, u64 size, i32 colorMode, i32 depth, bool isLarge)
+    : colorMode_(colorMode), depth_(depth), isLarge_(isLarge) {
+  const u64 end = stream->Tell() + size;
+  const u64 layersSize = ReadSize(stream, isLarge);
+  const u64 start = stream->Tell();
+  if (start > end || layersSize > end - start) RaiseFormat(__LINE__);
+  if (layersSize > 0) ReadLayers(stream, layersSize);
+  stream->Seek(static_cast<i64>(start + layersSize), BVStream::kFromStart);
+  if (end - stream->Tell() < 4) return;
+  const u32 maskSize = Read32(stream);
+  stream->Seek(-4, BVStream::kFromHere);
+  globalMask_ = ReadData(stream, u64{maskSize} + 4, end);
+
+  // Layers with more than 8 bits stand in a block of their own.
+  BVBuffer others;
+  while (end - stream->Tell() >= 12) {
+    const u64 block = stream->Tell();
+    const u32 signature = Read32(stream), key = Read32(stream);
+    if (signature != FourCC("8BIM") && signature != FourCC("8B64")) break;
+    const u64 blockSize = ReadSize(stream, isLarge && HasLongSize(key));
+    const u64 data = stream->Tell();
+    if (data > end || blockSize > end - data) RaiseFormat(__LINE__);
+    const u64 next = std::min(data + (blockSize + 3) / 4 * 4, end);
+    if (key == kLayers16 || key == kLayers32) {
+      ReadLayers(stream, blockSize);
+      stream->Seek(static_cast<i64>(next), BVStream::kFromStart);
+    } else {
+      stream->Seek(static_cast<i64>(block), BVStream::kFromStart);
+      WriteData(&others, ReadData(stream, next - block, end));
+    }
+  }
+  others_ = others.GetBytes();
+}
+
+void PSDLayers::ReadLayers(BVStream* stream, u64 size) {
+  const u64 end = stream->Tell() + size;
+  const i32 count = static_cast<i16>(BVStream::ReadUInt16(stream, true, kBigEndian));
+  isMerged_ = count < 0;
+  layers_.RemoveAll();
+  std::vector<std::vector<u64>> sizes;
+  for (i32 i = 0; i < std::abs(count); ++i) {
+    Layer layer;
+    for (i32* side : {&layer.top, &layer.left, &layer.bottom, &layer.right}) {
+      *side = static_cast<i32>(Read32(stream));
+    }
+    const i32 channels = BVStream::ReadUInt16(stream, true, kBigEndian);
+    if (channels > kMaxChannels) RaiseFormat(__LINE__);
+    sizes.emplace_back();
+    for (i32 j = 0; j < channels; ++j) {
+      const u16 id = BVStream::ReadUInt16(stream, true, kBigEndian);
+      layer.channels.Add({static_cast<i16>(id), {}});
+      sizes.back().push_back(ReadSize(stream, isLarge_));
+    }
+    layer.blending = ReadData(stream, 12, end);
+    layer.extra = ReadData(stream, Read32(stream), end);
+    layers_.Add(layer);
+  }
+  for (i32 i = 0; i < layers_.GetCount(); ++i) {
+    Layer& layer = layers_[i];
+    for (i32 j = 0; j < layer.channels.GetCount(); ++j) {
+      layer.channels[j].data =
+          ReadData(stream, sizes[static_cast<size_t>(i)][static_cast<size_t>(j)], end);
+    }
+  }
+}
+
+u32 PSDLayers::GetColorType() const {
+  return GetColorTypeOfPSDMode(colorMode_);
+}
+
+void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const {
+  const i64 width = i64{layer.right} - layer.left, height = i64{layer.bottom} - layer.top;
+  BVArray<Channel> others;
+  BVPixMap image;
+  const i32 colors = BVColors::GetChannelCount(GetColorType());
+  const bool hasPixels = width > 0 && height > 0;
+  if (hasPixels) {
+    if (width > INT32_MAX || height > INT32_MAX) RaiseFormat(__LINE__);
+    image.Create(static_cast<i32>(width), static_cast<i32>(height), GetColorType(),
+                 depth_ > 8 ? BVPixMap::k16Bits : BVPixMap::k8Bits);
+  }
+  const u64 rowSize = static_cast<u64>(width) * static_cast<u64>(depth_ / 8);
+  std::vector<u8> row(hasPixels ? rowSize : 0);
+  for (const Channel& channel : layer.channels) {
+    if (channel.id < 0 || channel.id >= colors) {
+      others.Add(channel);
+      continue;
+    }
+    if (!hasPixels) continue;
+    BVBuffer data(channel.data.GetData(), static_cast<u64>(channel.data.GetCount()));
+    PSDRowReader reader(&data, static_cast<u64>(height), rowSize, depth_, isLarge_);
+    for (i32 y = 0; y < image.GetHeight(); ++y) {
+      reader.ReadRow(row.data());
+      StorePSDRow(row.data(), depth_, IsPSDChannelInverted(colorMode_, channel.id), image, y,
+                  channel.id);
+    }
+  }
+  if (hasPixels) image.ApplyTrafo(image, trafo);
+  const i32 newColors = trafo->GetDstDim(colors);
+  row.resize(hasPixels ? static_cast<u64>(width) * image.GetDataType() : 0);
+  BVArray<Channel> channels;
+  for (const Channel& channel : others) {
+    if (channel.id < 0) channels.Add(channel);
+  }
+  for (i16 id = 0; id < newColors; ++id) {
+    BVBuffer data;
+    PSDRowWriter writer(&data, static_cast<u64>(image.GetHeight()), hasPixels, isLarge_);
+    for (i32 y = 0; y < image.GetHeight(); ++y) {
+      LoadPSDRow(image, y, id, IsPSDChannelInverted(colorMode, id), row.data());
+      writer.WriteRow(row.data(), row.size());
+    }
+    writer.Finish();
+    channels.Add({id, data.GetBytes()});
+  }
+  layer.channels = channels;
+  layer.extra = RemoveRanges(layer.extra);
+}
+
+BVPtr<PSDLayers> PSDLayers::Convert(BVTrafo* trafo) const {
+  const u32 type = trafo->GetDstType(GetColorType());
+  const i32 mode = PSDColorModeOf(type);
+  if (!GetColorType() || mode == kPSDMultichannel || depth_ > 16 || depth_ < 8) {
+    BVRaise(BVError::WrongDataType, "PSDLayers", __LINE__,
+            "Layers cannot be converted from or to this color space");
+  }
+  const BVPtr<PSDLayers> result(new PSDLayers(*this), true);
+  for (i32 i = 0; i < layers_.GetCount(); ++i) ConvertLayer(result->layers_[i], trafo, mode);
+  result->colorMode_ = mode;
+  return result;
+}
+
+void PSDLayers::WriteSize(BVStream* stream, u64 size) const {
+  if (isLarge_) {
+    BVStream::WriteUInt64(stream, size, kBigEndian);
+  } else {
+    if (size > UINT32_MAX) BVRaise(BVError::OutOfRange, "PSDLayers", __LINE__);
+    BVStream::WriteUInt32(stream, static_cast<u32>(size), kBigEndian);
+  }
+}
+
+void PSDLayers::WriteLayers(BVStream* stream) const {
+  BVStream::WriteUInt16(stream, static_cast<u16>(GetCount()), kBigEndian);
+  for (const Layer& layer : layers_) {
+    for (const i32 side : {layer.top, layer.left, layer.bottom, layer.right}) {
+      BVStream::WriteUInt32(stream, static_cast<u32>(side), kBigEndian);
+    }
+    BVStream::WriteUInt16(stream, static_cast<u16>(layer.channels.GetCount()), kBigEndian);
+    for (const Channel& channel : layer.channels) {
+      BVStream::WriteUInt16(stream, static_cast<u16>(channel.id), kBigEndian);
+      WriteSize(stream, static_cast<u64>(channel.data.GetCount()));
+    }
+    WriteData(stream, layer.blending);
+    BVStream::WriteUInt32(stream, static_cast<u32>(layer.extra.GetCount()), kBigEndian);
+    WriteData(stream, layer.extra);
+  }
+  for (const Layer& layer : layers_) {
+    for (const Channel& channel : layer.channels) WriteData(stream, channel.data);
+  }
+}
+
+void PSDLayers::Write(BVStream* stream) const {
+  BVBuffer layers;
+  if (!layers_.IsEmpty()) WriteLayers(&layers);
+  const bool isBlock = depth_ > 8;
+  const u64 size = layers.GetSize(), step = isBlock ? 4 : 2;
+  const u64 padded = (size + step - 1) / step * step;
+  const BVArray<u8> padding(static_cast<i32>(padded - size));
+  if (isBlock) {
+    WriteSize(stream, 0);
+  } else {
+    WriteSize(stream, padded);
+    BVStream::WriteBytes(stream, layers.GetData(), size);
+    WriteData(stream, padding);
+  }
+  if (globalMask_.IsEmpty()) {
+    BVStream::WriteUInt32(stream, 0, kBigEndian);
+  } else {
+    WriteData(stream, globalMask_);
+  }
+  if (isBlock && size > 0) {
+    BVStream::WriteUInt32(stream, FourCC("8BIM"), kBigEndian);
+    BVStream::WriteUInt32(stream, depth_ == 16 ? kLayers16 : kLayers32, kBigEndian);
+    WriteSize(stream, size);
+    BVStream::WriteBytes(stream, layers.GetData(), size);
+    WriteData(stream, padding);
+  }
+  WriteData(stream, others_);
+}

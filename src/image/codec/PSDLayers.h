@@ -1,0 +1,56 @@
+// The layers of a Photoshop document, packed as they were read. What a layer is besides its pixels
+// (blending, masks, effects, adjustments) is kept as it stands.
+#pragma once
+
+#include "base/core/Templates.h"
+
+class BVProgress;
+class BVStream;
+class BVTrafo;
+
+class PSDLayers : public BVObject {
+ public:
+  // Reads the layers out of the section for layers and masks of a document, which begins where the
+  // stream stands and has so many bytes. `count` is negative when the first channel behind the
+  // colours of the document holds the transparency of all layers together. Error 19 for what does
+  // not fit the size.
+  PSDLayers(BVStream* stream, u64 size, i32 colorMode, i32 depth, bool isLarge);
+
+  // The same layers with other colours. Layers whose mode has no colours of its own are error 10.
+  BVPtr<PSDLayers> Convert(BVTrafo* trafo) const;
+
+  // The whole section without its length.
+  void Write(BVStream* stream) const;
+
+  i32 GetCount() const { return isMerged_ ? -layers_.GetCount() : layers_.GetCount(); }
+  u32 GetColorType() const;
+  i32 GetColorMode() const { return colorMode_; }
+  bool IsLarge() const { return isLarge_; }
+
+ private:
+  struct Channel {
+    using BVRelocatable = Channel;
+    i16 id;  // 0 and up are colours, -1 is the transparency, others are masks
+    BVArray<u8> data;
+  };
+  struct Layer {
+    using BVRelocatable = Layer;
+    i32 top, left, bottom, right;
+    BVArray<Channel> channels;
+    BVArray<u8> blending;  // 12 bytes
+    BVArray<u8> extra;
+  };
+
+  PSDLayers(const PSDLayers&) = default;
+
+  void ReadLayers(BVStream* stream, u64 size);
+  void WriteLayers(BVStream* stream) const;
+  void WriteSize(BVStream* stream, u64 size) const;
+  void ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const;
+
+  i32 colorMode_, depth_;
+  bool isLarge_, isMerged_ = false;
+  BVArray<Layer> layers_;
+  BVArray<u8> globalMask_;  // with its length
+  BVArray<u8> others_;      // blocks that are no layers
+};

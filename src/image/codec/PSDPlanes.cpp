@@ -1,0 +1,79 @@
+#include "image/codec/PSDPlanes.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "color/space/ColorTypes.h"
+
+namespace {
+
+constexpr struct {
+  i32 mode;
+  u32 colorType;
+} kModes[] = {{kPSDGray, kColorGray}, {kPSDRGB, kColorRGB},          {kPSDCMYK, kColorCMYK},
+              {kPSDLab, kColorLab},   {kPSDMultichannel, kColorCMY}, {kPSDDuotone, kColorGray}};
+
+u16 GetNumber(const u8* bytes) {
+  return static_cast<u16>(bytes[0] << 8 | bytes[1]);
+}
+
+u16 RealToSample(const u8* bytes) {
+  const float value = std::bit_cast<float>(u32{GetNumber(bytes)} << 16 | GetNumber(bytes + 2));
+  return value > 0 ? static_cast<u16>(std::min(value, 1.0f) * 65535 + 0.5f) : u16{0};
+}
+
+}  // namespace
+
+i32 PSDColorModeOf(u32 colorType) {
+  for (const auto& row : kModes) {
+    if (row.colorType == colorType) return row.mode;
+  }
+  return kPSDMultichannel;
+}
+
+u32 GetColorTypeOfPSDMode(i32 mode) {
+  for (const auto& row : kModes) {
+    if (row.mode == mode && mode != kPSDMultichannel) return row.colorType;
+  }
+  return 0;
+}
+
+bool IsPSDChannelInverted(i32 mode, i32 channel) {
+  return (mode != kPSDRGB && mode != kPSDLab) || channel >= 3;
+}
+
+void StorePSDRow(const u8* row, i32 depth, bool isInverted, BVPixMap& image, i32 y, i32 channel) {
+  const i32 width = image.GetWidth(), step = image.GetChannelCount();
+  const u8 mask = isInverted ? 0xFF : 0;
+  u8* to = image.LockWrite(image.GetRowOffset(y), image.GetRowSize());
+  if (depth == 8) {
+    to += channel;
+    for (i32 x = 0; x < width; ++x) to[i64{x} * step] = row[x] ^ mask;
+  } else if (depth == 1) {  // a set bit is black, as full ink is
+    for (i32 x = 0; x < width; ++x) to[x] = row[x / 8] << x % 8 & 0x80 ? 255 : 0;
+  } else {
+    const u16 wideMask = isInverted ? 0xFFFF : 0;
+    u16* wide = reinterpret_cast<u16*>(to) + channel;
+    for (i32 x = 0; x < width; ++x) {
+      const u16 value = depth == 16 ? GetNumber(row + 2 * i64{x}) : RealToSample(row + 4 * i64{x});
+      wide[i64{x} * step] = value ^ wideMask;
+    }
+  }
+}
+
+void LoadPSDRow(const BVPixMap& image, i32 y, i32 channel, bool isInverted, u8* row) {
+  const i32 width = image.GetWidth(), step = image.GetChannelCount();
+  const u8 mask = isInverted ? 0xFF : 0;
+  const u8* from = image.GetRow(y);
+  if (image.GetDataType() == BVPixMap::k8Bits) {
+    from += channel;
+    for (i32 x = 0; x < width; ++x) row[x] = from[i64{x} * step] ^ mask;
+    return;
+  }
+  const u16* wide = reinterpret_cast<const u16*>(from) + channel;
+  for (i32 x = 0; x < width; ++x, row += 2) {
+    const u16 value = wide[i64{x} * step];
+    row[0] = static_cast<u8>(value >> 8) ^ mask;
+    row[1] = static_cast<u8>(value) ^ mask;
+  }
+}

@@ -1,0 +1,28 @@
+// Photoshop keeps the channels of an image apart; these put a row of one into the pixels of a
+// BVPixMap, and take it out again.
+#pragma once
+
+#include "image/PixMap.h"
+
+// The modes that documents have.
+enum PSDColorMode : i32 {
+  kPSDBitmap = 0,
+  kPSDGray = 1,
+  kPSDIndexed = 2,
+  kPSDRGB = 3,
+  kPSDCMYK = 4,
+  kPSDMultichannel = 7,
+  kPSDDuotone = 8,
+  kPSDLab = 9,
+};
+
+i32 PSDColorModeOf(u32 colorType);    // 7 for what has no mode of its own
+u32 GetColorTypeOfPSDMode(i32 mode);  // 0 for 7, and for modes without colours
+
+// Whether the samples of a channel are stored from full to none. Colours of inks are, and all
+// channels behind the colours.
+bool IsPSDChannelInverted(i32 mode, i32 channel);
+
+// A row as it stands in files, with 8, 16 or 32 bits (a real number). A depth of 1 is a bitmap.
+void StorePSDRow(const u8* row, i32 depth, bool isInverted, BVPixMap& image, i32 y, i32 channel);
+void LoadPSDRow(const BVPixMap& image, i32 y, i32 channel, bool isInverted, u8* row);

@@ -1,0 +1,148 @@
+#include "image/codec/PSDRows.h"
+
+#include <algorithm>
+#include <zlib.h>
+
+#include "base/io/Filters.h"
+
+namespace {
+
+[[noreturn]] void RaiseFormat(i32 line) {
+  BVRaise(BVError::FormatErr, "PSDRows", line, "Bad pixels in a Photoshop file");
+}
+
+// Deflated data out of a stream.
+class Inflater {
+ public:
+  explicit Inflater(BVStream* stream) : stream_(stream) {
+    if (inflateInit(&state_) != Z_OK) BVRaise(BVError::MemFullErr, "PSDRows", __LINE__);
+  }
+  Inflater(const Inflater&) = delete;
+  Inflater& operator=(const Inflater&) = delete;
+  ~Inflater() { inflateEnd(&state_); }
+
+  void Read(u8* bytes, u64 size) {
+    while (size > 0) {
+      if (state_.avail_in == 0) {
+        state_.next_in = buffer_;
+        state_.avail_in = static_cast<uInt>(stream_->Read(buffer_, sizeof buffer_));
+        if (state_.avail_in == 0) RaiseFormat(__LINE__);
+      }
+      const uInt wanted = static_cast<uInt>(std::min<u64>(size, 1 << 30));
+      state_.next_out = bytes;
+      state_.avail_out = wanted;
+      const int result = inflate(&state_, Z_NO_FLUSH);
+      const uInt done = wanted - state_.avail_out;
+      bytes += done;
+      size -= done;
+      if (result != Z_OK && (result != Z_STREAM_END || size > 0)) RaiseFormat(__LINE__);
+    }
+  }
+
+ private:
+  BVStream* stream_;
+  z_stream state_ = {};
+  u8 buffer_[1 << 14];
+};
+
+void AddDifferences(u8* row, u64 size, i32 depth) {
+  if (depth == 8) {
+    for (u64 i = 1; i < size; ++i) row[i] = static_cast<u8>(row[i] + row[i - 1]);
+  } else if (depth == 16) {
+    for (u64 i = 2; i + 1 < size; i += 2) {
+      const u32 sum = (row[i] << 8 | row[i + 1]) + (row[i - 2] << 8 | row[i - 1]);
+      row[i] = static_cast<u8>(sum >> 8);
+      row[i + 1] = static_cast<u8>(sum);
+    }
+  } else {
+    // The differences run through all bytes, first the highest of all samples, then the next.
+    for (u64 i = 1; i < size; ++i) row[i] = static_cast<u8>(row[i] + row[i - 1]);
+    const std::vector<u8> bytes(row, row + size);
+    const u64 samples = size / 4;
+    for (u64 i = 0; i < samples * 4; ++i) row[i] = bytes[i % 4 * samples + i / 4];
+  }
+}
+
+}  // namespace
+
+struct PSDRowReader::Unpacker {
+  BVPtr<RunLengthDecode> runs;
+  std::unique_ptr<Inflater> inflater;
+};
+
+PSDRowReader::PSDRowReader(BVStream* stream, u64 rows, u64 rowSize, i32 depth, bool isLarge)
+    : stream_(stream),
+      rowSize_(rowSize),
+      depth_(depth),
+      compression_(BVStream::ReadUInt16(stream, true, kBigEndian)),
+      unpacker_(std::make_unique<Unpacker>()) {
+  switch (compression_) {
+    case kPSDPlain:
+      break;
+    case kPSDPacked:  // the lengths of the packed rows stand first
+      stream->Seek(static_cast<i64>(rows * (isLarge ? 4 : 2)), BVStream::kFromHere);
+      unpacker_->runs = BVNew<RunLengthDecode>();
+      unpacker_->runs->SetStream(stream);
+      break;
+    case kPSDZip:
+    case kPSDZipDifferences:
+      unpacker_->inflater = std::make_unique<Inflater>(stream);
+      break;
+    default:
+      RaiseFormat(__LINE__);
+  }
+}
+
+PSDRowReader::~PSDRowReader() = default;
+
+void PSDRowReader::ReadRow(u8* row) {
+  if (compression_ == kPSDPlain) {
+    BVStream::ReadBytes(stream_, rowSize_, row, true);
+  } else if (compression_ == kPSDPacked) {
+    u64 done = unpacker_->runs->Read(row, rowSize_);
+    // A byte that means nothing in these files ends a read.
+    while (done < rowSize_) {
+      const u64 count = unpacker_->runs->Read(row + done, rowSize_ - done);
+      if (count == 0) RaiseFormat(__LINE__);
+      done += count;
+    }
+  } else {
+    unpacker_->inflater->Read(row, rowSize_);
+    if (compression_ == kPSDZipDifferences) AddDifferences(row, rowSize_, depth_);
+  }
+}
+
+PSDRowWriter::PSDRowWriter(BVStream* stream, u64 rows, bool isPacked, bool isLarge)
+    : stream_(stream), isPacked_(isPacked), isLarge_(isLarge) {
+  BVStream::WriteUInt16(stream, isPacked ? kPSDPacked : kPSDPlain, kBigEndian);
+  if (!isPacked) return;
+  table_ = stream->Tell();
+  const std::vector<u8> empty(rows * (isLarge ? 4 : 2));
+  BVStream::WriteBytes(stream, empty.data(), empty.size());
+  sizes_.reserve(rows);
+}
+
+void PSDRowWriter::WriteRow(const u8* row, u64 size) {
+  if (!isPacked_) return BVStream::WriteBytes(stream_, row, size);
+  BVBuffer packed;
+  const auto runs = BVNew<RunLengthEncode>();
+  runs->SetStream(&packed);
+  runs->Write(row, size);
+  runs->Finish();
+  sizes_.push_back(static_cast<u32>(packed.GetSize()));
+  BVStream::WriteBytes(stream_, packed.GetData(), packed.GetSize());
+}
+
+void PSDRowWriter::Finish() {
+  if (!isPacked_) return;
+  const u64 end = stream_->Tell();
+  stream_->Seek(static_cast<i64>(table_), BVStream::kFromStart);
+  for (const u32 size : sizes_) {
+    if (isLarge_) {
+      BVStream::WriteUInt32(stream_, size, kBigEndian);
+    } else {
+      BVStream::WriteUInt16(stream_, static_cast<u16>(size), kBigEndian);
+    }
+  }
+  stream_->Seek(static_cast<i64>(end), BVStream::kFromStart);
+}

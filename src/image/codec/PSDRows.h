@@ -1,0 +1,49 @@
+// The rows of Photoshop's planes, packed as they stand in files: plain, run by run, or deflated.
+// Samples are in the byte order of the files, the higher byte first.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "base/core/Types.h"
+
+class BVStream;
+
+enum PSDCompression : u16 { kPSDPlain = 0, kPSDPacked = 1, kPSDZip = 2, kPSDZipDifferences = 3 };
+
+class PSDRowReader {
+ public:
+  // The stream stands at the code of the compression; so many rows of `rowSize` bytes follow, of
+  // samples of `depth` bits. `isLarge` is the variant for large documents.
+  PSDRowReader(BVStream* stream, u64 rows, u64 rowSize, i32 depth, bool isLarge);
+  PSDRowReader(const PSDRowReader&) = delete;
+  PSDRowReader& operator=(const PSDRowReader&) = delete;
+  ~PSDRowReader();
+
+  void ReadRow(u8* row);  // data that end too early are error 19
+
+ private:
+  struct Unpacker;
+
+  BVStream* stream_;
+  u64 rowSize_;
+  i32 depth_;
+  u16 compression_;
+  std::unique_ptr<Unpacker> unpacker_;
+};
+
+class PSDRowWriter {
+ public:
+  // Writes the code of the compression. The stream must be able to go back for the table that
+  // packed rows have in front; Finish fills it in.
+  PSDRowWriter(BVStream* stream, u64 rows, bool isPacked, bool isLarge);
+
+  void WriteRow(const u8* row, u64 size);
+  void Finish();
+
+ private:
+  BVStream* stream_;
+  bool isPacked_, isLarge_;
+  u64 table_ = 0;  // where it begins
+  std::vector<u32> sizes_;
+};

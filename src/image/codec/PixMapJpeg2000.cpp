@@ -1,0 +1,89 @@
+#include "image/codec/PixMapJpeg2000.h"
+
+#include <cstring>
+
+#include "base/io/ReadAll.h"
+#include "color/space/Colors.h"
+#include "image/codec/JPEG2000.h"
+
+namespace {
+
+constexpr u64 kMaxFile = u64{4} << 30, kMaxMemory = u64{32} << 30;
+
+bool IsKnown(u32 colorType) {
+  return colorType == kColorGray || colorType == kColorRGB || colorType == kColorCMYK;
+}
+
+// Codestreams alone do not tell, and there are files with an unknown space.
+u32 ChooseColorType(const JPEG2000Info& info, u32 components) {
+  const i32 count = static_cast<i32>(components);
+  if (IsKnown(info.colorType) && BVColors::GetChannelCount(info.colorType) == count) {
+    return info.colorType;
+  }
+  if (info.colorType == kColorLab) {
+    BVRaise(BVError::WrongDataType, "BVPixMapJpeg2000", __LINE__, "Lab colors in a JPEG 2000 file");
+  }
+  return count == 1   ? kColorGray
+         : count == 3 ? kColorRGB
+         : count == 4 ? kColorCMYK
+                      : BVColors::GetNCLRColorType(count);
+}
+
+}  // namespace
+
+void BVPixMapJpeg2000::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
+  BVBuffer file;
+  ReadAll(stream, file, kMaxFile);
+  const JPEG2000Info info = ReadJPEG2000Info(file.GetData(), file.GetSize());
+  SetProfileData(info.profile, info.profileSize);
+  SetResolutionX(info.resolutionX);
+  SetResolutionY(info.resolutionY);
+  if (info.width > INT32_MAX || info.height > INT32_MAX) {
+    BVRaise(BVError::FormatErr, "BVPixMapJpeg2000", __LINE__, "Bad size of a JPEG 2000 image");
+  }
+  const u32 dataType = info.bitsPerComponent > 8 ? k16Bits : k8Bits;
+  SetFormat(static_cast<i32>(info.width), static_cast<i32>(info.height),
+            ChooseColorType(info, info.components), dataType);
+  if (!withPixels) return;
+
+  const JPEG2000Decoder decoder(file.GetData(), file.GetSize(), kMaxMemory);
+  file.FreeData();
+  SetFormat(static_cast<i32>(decoder.GetWidth()), static_cast<i32>(decoder.GetHeight()),
+            ChooseColorType(info, decoder.GetComponents()), decoder.GetBytesPerSample());
+  AllocatePixels();
+  for (i32 row = 0; row < GetHeight(); ++row) {
+    u8* samples = LockWrite(GetRowOffset(row), GetRowSize());
+    decoder.ReadRow(static_cast<u32>(row), samples, true);
+    if (GetColorType() == kColorGray) InvertSamples(samples, GetRowSize());
+    if (GetDataType() == k16Bits && GetByteOrder() == kLittleEndian) {
+      SwapBytes16Array(reinterpret_cast<u16*>(samples), static_cast<i64>(GetRowSize() / 2));
+    }
+    ReportRow(progress, row, GetHeight());
+  }
+  UnlockData();
+}
+
+void BVPixMapJpeg2000::WriteStream(BVStream* stream, BVProgress*) {
+  if (!IsKnown(GetColorType())) {
+    BVRaise(BVError::WrongDataType, "BVPixMapJpeg2000", __LINE__,
+            "Color space not supported in JPEG");
+  }
+  JPEG2000Options options;
+  options.bytesPerSample = GetDataType();
+  options.resolutionX = GetResolutionX();
+  options.resolutionY = GetResolutionY();
+  if (const BVBuffer* profile = GetProfileData()) {
+    options.profile = profile->GetData();
+    options.profileSize = profile->GetSize();
+  }
+  const u8* samples = LockRead();
+  const u64 size = GetRowOffset(GetHeight());
+  const BVDataPtr<u8> inverted(GetColorType() == kColorGray ? size : 0);
+  if (inverted.GetCount() > 0) {
+    std::memcpy(inverted.GetData(), samples, size);
+    InvertSamples(inverted.GetData(), size);
+    samples = inverted.GetData();
+  }
+  WriteJPEG2000(stream, samples, static_cast<u32>(GetWidth()), static_cast<u32>(GetHeight()),
+                static_cast<u32>(GetChannelCount()), GetColorType(), options);
+}

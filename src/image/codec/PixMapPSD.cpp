@@ -1,0 +1,286 @@
+#include "image/codec/PixMapPSD.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/core/Progress.h"
+#include "base/settings/Report.h"
+#include "color/space/Colors.h"
+#include "image/codec/PSDRows.h"
+#include "math/trafo/Trafo.h"
+
+using Resource = BVPhotoShopImageResource;
+
+namespace {
+
+constexpr i32 kMaxChannels = 56;
+constexpr i32 kMaxSide = 30000, kMaxLargeSide = 300000;
+constexpr const char* kTransparency = "Transparency";
+
+[[noreturn]] void RaiseFormat(i32 line, const char* text = "Bad Photoshop file") {
+  BVRaise(BVError::FormatErr, "BVPixMapPSD", line, text);
+}
+
+u16 Read16(BVStream* stream) {
+  return BVStream::ReadUInt16(stream, true, kBigEndian);
+}
+
+u32 Read32(BVStream* stream) {
+  return BVStream::ReadUInt32(stream, true, kBigEndian);
+}
+
+// Skips what a section has beyond the bytes that were read of it.
+class Section {
+ public:
+  Section(BVStream* stream, u64 size) : stream_(stream), end_(stream->Tell() + size) {}
+  u64 GetSize() const { return end_ - stream_->Tell(); }
+  void GoToEnd() const { stream_->Seek(static_cast<i64>(end_), BVStream::kFromStart); }
+
+ private:
+  BVStream* stream_;
+  u64 end_;
+};
+
+}  // namespace
+
+struct BVPixMapPSD::Header {
+  bool isLarge;
+  i32 channels, width, height, depth, mode;
+  std::vector<u8> palette;  // all reds, then greens, then blues
+
+  explicit Header(BVStream* stream) {
+    if (Read32(stream) != FourCC("8BPS")) RaiseFormat(__LINE__);
+    const u16 version = Read16(stream);
+    if (version != 1 && version != 2) RaiseFormat(__LINE__);
+    isLarge = version == 2;
+    stream->Seek(6, kFromHere);
+    channels = Read16(stream);
+    const u32 rows = Read32(stream), columns = Read32(stream);
+    depth = Read16(stream);
+    mode = Read16(stream);
+    if (channels < 1 || channels > kMaxChannels || rows > kMaxLargeSide ||
+        columns > kMaxLargeSide || (depth != 1 && depth != 8 && depth != 16 && depth != 32)) {
+      RaiseFormat(__LINE__);
+    }
+    width = static_cast<i32>(columns);
+    height = static_cast<i32>(rows);
+    const Section colors(stream, Read32(stream));
+    if (mode == kPSDIndexed) {
+      palette.resize(768);
+      BVStream::ReadBytes(stream, palette.size(), palette.data(), true);
+    }
+    colors.GoToEnd();
+  }
+
+  u32 GetProcessType() const {
+    if (mode == kPSDBitmap) return kColorGray;
+    return mode == kPSDIndexed ? kColorRGB : GetColorTypeOfPSDMode(mode);
+  }
+  u64 GetRowSize() const {
+    return depth == 1 ? static_cast<u64>(width + 7) / 8 : static_cast<u64>(width) * (depth / 8);
+  }
+  static constexpr u32 kFromHere = BVStream::kFromHere;
+};
+
+BVPixMapPSD::BVPixMapPSD() {
+  SetFlags(kPSDPacked);
+}
+
+i32 BVPixMapPSD::GetColorMode() const {
+  if (!BVColors::IsNColorType(GetColorType())) return PSDColorModeOf(GetColorType());
+  if (colorMode_ == kPSDMultichannel) return colorMode_;
+  const BVInkColorSpace names = GetChannelNames();
+  if (names.IsCMYKBased(true)) return kPSDCMYK;
+  if (names.IsRGBBased(true)) return kPSDRGB;
+  const bool isGray = names.GetChannelName(0) == "Black" &&
+                      (colorMode_ == kPSDGray || names.GetChannelName(1) == kTransparency);
+  return isGray ? kPSDGray : kPSDMultichannel;
+}
+
+void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
+  layers_ = nullptr;
+  layerCount_ = 0;
+  const Header header(stream);
+  colorMode_ = header.mode == kPSDBitmap || header.mode == kPSDDuotone ? i32{kPSDGray}
+               : header.mode == kPSDIndexed                            ? i32{kPSDRGB}
+                                                                       : header.mode;
+  ReadResources(stream);
+  ReadLayers(stream, header);
+
+  const u32 process = header.GetProcessType();
+  const i32 colors = header.mode == kPSDIndexed ? 1 : BVColors::GetChannelCount(process);
+  const u32 dataType = header.depth > 8 ? k16Bits : k8Bits;
+  if (header.channels < colors || (!process && header.mode != kPSDMultichannel)) {
+    BVRaise(BVError::WrongDataType, "BVPixMapPSD", __LINE__, "Unknown colors in a Photoshop file");
+  }
+  // Nothing here holds Lab together with other channels.
+  if (header.channels == colors || header.mode == kPSDIndexed || header.mode == kPSDBitmap ||
+      process == kColorLab) {
+    SetFormat(header.width, header.height, process, dataType);
+  } else {
+    BVInkColorSpace names = process ? GetChannelNames(process) : BVInkColorSpace();
+    if (process == kColorGray) names = BVInkColorSpace("Black");
+    BVArray<BVString> given;
+    if (GetImageResources()) given = GetImageResources()->GetChannelNames();
+    const i32 extras = header.channels - colors;
+    if (layerCount_ < 0 && given.GetCount() < extras) given.InsertAt(0, kTransparency);
+    for (i32 i = 0; i < extras; ++i) {
+      names.AddChannel(i < given.GetCount() ? given.GetAt(i)
+                                            : BVString::Format("Channel %d", colors + i + 1));
+    }
+    const bool isCMY = names.IsEqual(BVInkColorSpace("Cyan", "Magenta", "Yellow"));
+    SetFormat(header.width, header.height,
+              isCMY ? kColorCMY : BVColors::GetNCLRColorType(header.channels), dataType);
+    SetChannelNames(names);
+  }
+  if (withPixels) ReadPixels(stream, header, progress);
+}
+
+void BVPixMapPSD::ReadResources(BVStream* stream) {
+  const Section section(stream, Read32(stream));
+  Resource resources;
+  resources.Read(stream, section.GetSize());
+  section.GoToEnd();
+  double x = 0, y = 0;
+  resources.GetResolution(x, y);
+  SetResolutionX(x);
+  SetResolutionY(y);
+  const BVArray<u8> profile = resources.GetData(Resource::kProfile);
+  SetProfileData(profile.GetData(), static_cast<u64>(profile.GetCount()));
+  resources.Remove(Resource::kProfile);
+  if (resources.GetCount() > 0) SetImageResources(&resources);
+}
+
+void BVPixMapPSD::ReadLayers(BVStream* stream, const Header& header) {
+  const u64 size = header.isLarge ? BVStream::ReadUInt64(stream, true, kBigEndian) : Read32(stream);
+  if (size > CountBytesLeft(stream)) RaiseFormat(__LINE__);
+  const Section section(stream, size);
+  const bool isWanted = GetInfo().GetBool("PreservePSLayers") || GetInfo().GetBool("ReadPSLayers");
+  if (isWanted && size > 0) {
+    layers_ = BVNew<PSDLayers>(stream, size, header.mode, header.depth, header.isLarge);
+    layerCount_ = layers_->GetCount();
+  } else if (size >= (header.isLarge ? 10u : 6u)) {
+    stream->Seek(header.isLarge ? 8 : 4, BVStream::kFromHere);
+    layerCount_ = static_cast<i16>(Read16(stream));
+  }
+  section.GoToEnd();
+}
+
+void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress* progress) {
+  const i32 planes = header.mode == kPSDIndexed ? 1 : GetChannelCount();
+  const u64 rowSize = header.GetRowSize();
+  const u64 rows = static_cast<u64>(header.channels) * static_cast<u64>(header.height);
+  if (CountBytesLeft(stream) < rows / 1000) RaiseFormat(__LINE__);  // whatever their packing
+  PSDRowReader reader(stream, rows, rowSize, header.depth, header.isLarge);
+  std::vector<u8> row(rowSize);
+  for (i32 plane = 0; plane < planes; ++plane) {
+    const bool isInverted = IsPSDChannelInverted(header.mode, plane);
+    for (i32 y = 0; y < header.height; ++y) {
+      reader.ReadRow(row.data());
+      if (!HasPixels()) AllocatePixels();  // a first row that cannot be read needs none
+      if (header.palette.empty()) {
+        StorePSDRow(row.data(), header.depth, isInverted, *this, y, plane);
+      } else {
+        u8* to = LockWrite(GetRowOffset(y), GetRowSize());
+        for (const u8 index : row) {
+          for (size_t i = 0; i < 3; ++i) *to++ = header.palette[i * 256 + index];
+        }
+      }
+    }
+    if (progress) progress->SetProgress(static_cast<double>(plane) / planes);
+  }
+  UnlockData();
+}
+
+// What belongs to the picture as it is now.
+Resource BVPixMapPSD::MakeResources() const {
+  Resource resources;
+  if (GetImageResources()) resources = *GetImageResources();
+  if (GetResolutionX() > 0 && GetResolutionY() > 0) {
+    resources.SetResolution(GetResolutionX(), GetResolutionY());
+  }
+  resources.Remove(Resource::kProfile);
+  if (const BVBuffer* profile = GetProfileData()) {
+    resources.SetData(Resource::kProfile, profile->GetBytes());
+  }
+  const i32 mode = GetColorMode();
+  const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(mode));
+  const i32 extras = GetChannelCount() - colors;
+  if (extras <= 0) return resources;
+  if (resources.GetChannelNames().GetCount() < extras) {
+    BVArray<BVString> names = GetChannelNames().GetChannelNames();
+    for (i32 i = 0; i < colors; ++i) names.RemoveAt(0);
+    resources.SetChannelNames(names);
+  }
+  BVArray<PhotoShopDisplayInfo> infos = resources.GetDisplayInfo();
+  // Those of the first channels are missing when the document shows its process colours as
+  // channels.
+  for (i32 i = 0, missing = extras - infos.GetCount(); i < missing; ++i) {
+    const BVVector color = BVColors::GetChannelDisplayColor(GetColorType(), colors + i);
+    const bool isMask = resources.GetChannelNames().GetAt(i) == kTransparency;
+    infos.InsertAt(i, {PhotoShopColorFromColor(color), 0,
+                       isMask ? PhotoShopDisplayInfo::kSelected : PhotoShopDisplayInfo::kSpot});
+  }
+  resources.SetDisplayInfo(infos);
+  return resources;
+}
+
+void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
+  const i32 mode = GetColorMode(), channels = GetChannelCount();
+  const u32 process = GetColorTypeOfPSDMode(mode);
+  const u32 type = GetColorType();
+  if (BVColors::GetChannelCount(process) > channels || channels > kMaxChannels ||
+      (!BVColors::IsDeviceType(type) && type != kColorLab)) {
+    BVRaise(BVError::WrongDataType, "BVPixMapPSD", __LINE__, "Color space not supported in PSD");
+  }
+  const bool isLarge = (layers_ && layers_->IsLarge()) || GetWidth() > kMaxSide ||
+                       GetHeight() > kMaxSide || GetRowOffset(GetHeight()) > INT32_MAX;
+  if (std::max(GetWidth(), GetHeight()) > kMaxLargeSide) {
+    BVRaise(BVError::OutOfRange, "BVPixMapPSD", __LINE__, "The image is too large for PSD");
+  }
+  BVStream::WriteUInt32(stream, FourCC("8BPS"), kBigEndian);
+  BVStream::WriteUInt16(stream, isLarge ? 2 : 1, kBigEndian);
+  BVStream::WriteUInt16(stream, 0, kBigEndian);
+  BVStream::WriteUInt32(stream, 0, kBigEndian);
+  BVStream::WriteUInt16(stream, static_cast<u16>(channels), kBigEndian);
+  BVStream::WriteUInt32(stream, static_cast<u32>(GetHeight()), kBigEndian);
+  BVStream::WriteUInt32(stream, static_cast<u32>(GetWidth()), kBigEndian);
+  BVStream::WriteUInt16(stream, static_cast<u16>(8 * GetDataType()), kBigEndian);
+  BVStream::WriteUInt16(stream, static_cast<u16>(mode), kBigEndian);
+  BVStream::WriteUInt32(stream, 0, kBigEndian);
+
+  BVBuffer section;
+  MakeResources().Write(&section);
+  BVStream::WriteUInt32(stream, static_cast<u32>(section.GetSize()), kBigEndian);
+  BVStream::WriteBytes(stream, section.GetData(), section.GetSize());
+  section.Clear();
+  // Layers of other colours than the document has would make it unreadable.
+  if (layers_ && layers_->GetColorMode() == mode) layers_->Write(&section);
+  if (isLarge) BVStream::WriteUInt32(stream, static_cast<u32>(section.GetSize() >> 32), kBigEndian);
+  BVStream::WriteUInt32(stream, static_cast<u32>(section.GetSize()), kBigEndian);
+  BVStream::WriteBytes(stream, section.GetData(), section.GetSize());
+
+  const u64 rows = static_cast<u64>(channels) * static_cast<u64>(GetHeight());
+  PSDRowWriter writer(stream, rows, GetFlags() != kPSDPlain, isLarge);
+  std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType());
+  for (i32 channel = 0; channel < channels; ++channel) {
+    for (i32 y = 0; y < GetHeight(); ++y) {
+      LoadPSDRow(*this, y, channel, IsPSDChannelInverted(mode, channel), row.data());
+      writer.WriteRow(row.data(), row.size());
+    }
+    if (progress) progress->SetProgress(static_cast<double>(channel) / channels);
+  }
+  writer.Finish();
+}
+
+void ConvertPSLayers(BVPixMapPSD& output, const BVPixMapPSD& source, BVTrafo* trafo,
+                     BVReport* report) {
+  if (!source.GetLayers()) return;
+  try {
+    output.SetLayers(source.GetLayers()->Convert(trafo));
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::WrongDataType) throw;
+    if (report)
+      report->AddToList("Warning", "The layers were removed: " + BVString(error.GetMessage()));
+  }
+}

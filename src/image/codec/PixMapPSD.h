@@ -1,0 +1,52 @@
+// Photoshop documents, also large ones: the picture that all layers make together, with 8 or 16
+// bits. Bitmaps, palettes and real numbers become one of these when they are read.
+//
+// Layers are left out unless the store of GetInfo asks for them: "PreservePSLayers" takes them
+// along as they are, for a document that is written again without a change to its pixels;
+// "ReadPSLayers" reads them for ConvertPSLayers.
+#pragma once
+
+#include "image/codec/PixMapCodec.h"
+#include "image/codec/PSDLayers.h"
+#include "image/codec/PSDPlanes.h"
+
+class BVReport;
+
+class BVPixMapPSD : public BVPixMapCodec {
+ public:
+  BV_CLASS_NAME(BVPixMapPSD, BVPixMapCodec)
+
+  BVPixMapPSD();
+
+  // The code of the document's mode (PSDColorMode). One that was not set follows from the colours.
+  i32 GetColorMode() const;
+  void SetColorMode(i32 mode) { colorMode_ = mode; }
+
+  // As stored: below 0 when the first channel behind the colours is the transparency of the
+  // picture.
+  i32 GetLayerCount() const { return layerCount_; }
+  PSDLayers* GetLayers() const { return layers_.GetOrNull(); }  // lent; null without
+  void SetLayers(const BVPtr<PSDLayers>& layers) { layers_ = layers; }
+
+  // Flags of 0 leave the pixels unpacked; all others pack runs.
+  void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;
+
+ protected:
+  void Load(BVStream* stream, bool withPixels, BVProgress* progress) override;
+
+ private:
+  struct Header;
+
+  void ReadResources(BVStream* stream);
+  void ReadLayers(BVStream* stream, const Header& header);
+  void ReadPixels(BVStream* stream, const Header& header, BVProgress* progress);
+  BVPhotoShopImageResource MakeResources() const;
+
+  i32 colorMode_ = -1, layerCount_ = 0;
+  BVPtr<PSDLayers> layers_;
+};
+
+// Gives the output the layers of the source in its own colours. Layers that cannot be converted are
+// left out, and the report, which may be null, says so.
+void ConvertPSLayers(BVPixMapPSD& output, const BVPixMapPSD& source, BVTrafo* trafo,
+                     BVReport* report);
