@@ -1,33 +1,108 @@
-// What a conversion does to images once their colours are right: it makes those smaller that have
-// more pixels than anybody can see, and sharpens them. One processor serves the images of a job,
-// one after the other.
+// What a conversion does to images besides their colours: those with more pixels than anybody sees
+// lose some, and chosen ones are sharpened. One processor serves all images of a job, one after the
+// other, on the thread of that job.
 #pragma once
 
-#include "base/core/Templates.h"
+#include "image/PixMap.h"
 
-class BVDataBase;
-class BVPixMap;
-class BVPresetCategory;
-class BVProgress;
+class BVPreset;
 class BVReport;
-class BVStream;
-
-struct BVImageSize {
-  i32 width, height;                // in pixels
-  double resolutionX, resolutionY;  // per inch
-};
 
 class BVPixMapProcessor : public BVObject {
  public:
-  // Whether such an image is to be processed. `colorType` is that of the document's image, before
-  // the conversion.
-  virtual bool Check(const BVImageSize& size, u32 colorType) const = 0;
-  // Does it, and counts the image in the report. `number` is for the log.
-  virtual void Process(BVPixMap& image, u32 colorType, i32 number, BVProgress* progress) = 0;
+  BV_CLASS_NAME(BVPixMapProcessor, BVObject)
+
+  // An image as it is going to be processed.
+  struct Image {
+    i32 width, height;                // in pixels
+    double resolutionX, resolutionY;  // dots per inch
+    u32 srcType, dstType;             // the colours it had, and those it has now
+    i32 number = 0;                   // in its document
+  };
+  // Whether there is something to do. The answer is remembered for Process and counted in the
+  // report; with `isPlanned` it is a question, and no more.
+  virtual bool Check(const Image& image, bool isPlanned = false) = 0;
+  // The number tells people which image it is. Null does nothing.
+  virtual void Process(BVPixMap* image, i32 number, BVProgress* progress = nullptr) = 0;
 };
 
-// By the options of the job: "RescaleActive" and its like, and a preset for sharpening, whose
-// settings the options get. Null when there is nothing to do. Log and report may be null.
-BVPtr<BVPixMapProcessor> NewPixMapProcessor(const BVPresetCategory& sharpenPresets,
-                                            BVDataBase& options, u32 fileKind, BVStream* log,
-                                            BVReport* report);
+// What both kinds of work have: somebody to tell about it. Both are lent, and may be null.
+class BVReportingPixMapProcessor : public BVPixMapProcessor {
+ protected:
+  BVReportingPixMapProcessor(BVStream* log, BVReport* report) : log_(log), report_(report) {}
+
+  void Log(const BVPixMap& image, i32 number) const;
+  void Count(const char* key) const;
+
+ private:
+  BVStream* log_;
+  BVReport* report_;
+};
+
+// Images above one resolution get another one.
+class BVRescalePixMapProcessor : public BVReportingPixMapProcessor {
+ public:
+  BV_CLASS_NAME(BVRescalePixMapProcessor, BVPixMapProcessor)
+
+  struct Settings {
+    double target = 300, threshold = 450;  // dots per inch
+    i32 mode = BVPixMap::kCubic;
+  };
+  BVRescalePixMapProcessor(const Settings& settings, BVStream* log, BVReport* report)
+      : BVReportingPixMapProcessor(log, report), settings_(settings) {}
+
+  bool Check(const Image& image, bool isPlanned = false) override;
+  void Process(BVPixMap* image, i32 number, BVProgress* progress = nullptr) override;
+
+ private:
+  Settings settings_;
+};
+
+class BVSharpenPixMapProcessor : public BVReportingPixMapProcessor {
+ public:
+  BV_CLASS_NAME(BVSharpenPixMapProcessor, BVPixMapProcessor)
+
+  enum Colors : i32 { kCMYK = 2, kRGB = 4, kGray = 8, kLab = 16, kNColor = 32 };
+  enum Unit : i32 { kPixels = 0, kPoints = 1, kMillimeters = 2 };
+  struct Settings {
+    i32 colors = 0;       // a sum of Colors
+    i32 minimumSize = 0;  // in pixels, of both sides
+    double range = 5;
+    i32 unit = kPixels;  // of the range
+    double amount = 1;
+    double threshold = 0;  // of 255
+  };
+  BVSharpenPixMapProcessor(const Settings& settings, BVStream* log, BVReport* report)
+      : BVReportingPixMapProcessor(log, report), settings_(settings) {}
+
+  bool Check(const Image& image, bool isPlanned = false) override;
+  void Process(BVPixMap* image, i32 number, BVProgress* progress = nullptr) override;
+
+ private:
+  Settings settings_;
+};
+
+class BVRescaleSharpenPixMapProcessor : public BVPixMapProcessor {
+ public:
+  BV_CLASS_NAME(BVRescaleSharpenPixMapProcessor, BVPixMapProcessor)
+
+  // Either may be null. With `sharpenAllScaled` an image that was rescaled is sharpened whatever
+  // its colours.
+  BVRescaleSharpenPixMapProcessor(bool sharpenAllScaled, const BVPtr<BVPixMapProcessor>& sharpen,
+                                  const BVPtr<BVPixMapProcessor>& rescale)
+      : sharpenAllScaled_(sharpenAllScaled), sharpen_(sharpen), rescale_(rescale) {}
+
+  bool Check(const Image& image, bool isPlanned = false) override;
+  void Process(BVPixMap* image, i32 number, BVProgress* progress = nullptr) override;
+
+ private:
+  bool sharpenAllScaled_;
+  BVPtr<BVPixMapProcessor> sharpen_, rescale_;
+  bool rescales_ = false, sharpens_ = false;  // the answers of the last Check
+};
+
+// By the keys "Rescale..." and "Sharpen..." of a job's settings, or null when these want nothing. A
+// preset for sharpening that they name is copied into them. Small images are left alone in PDF
+// documents only, where they are parts of something else.
+BVPtr<BVPixMapProcessor> NewPixMapProcessor(const BVPreset& sharpenPresets, BVDataBase& settings,
+                                            u32 inputFileKind, BVStream* log, BVReport* report);

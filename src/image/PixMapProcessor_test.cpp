@@ -2,66 +2,107 @@
 
 #include <gtest/gtest.h>
 
-#include "base/settings/PresetCategory.h"
+#include "base/settings/Preset.h"
 #include "base/settings/Report.h"
 #include "color/space/ColorTypes.h"
-#include "image/PixMap.h"
 
 namespace {
 
-struct Job {
-  explicit Job(const char* settings) {
-    options.Parse(settings);
-    presets.SelectPreset("Soft");
-    presets.SetString("Name", "Soft");
-    presets.SetString("SharpenActive", "4\t");
-    processor = NewPixMapProcessor(presets, options, BVFileSpec::kPDF, nullptr, &report);
-  }
-  void Run(i32 width, i32 height, double resolution, u32 type = kColorRGB) {
-    image.Create(width, height, type);
-    image.SetResolutionX(resolution);
-    image.SetResolutionY(resolution);
-    processor->Process(image, type, 0, nullptr);
-  }
-  std::string Count(const char* key) const { return report.GetValue(key, "-").CStr(); }
+using Image = BVPixMapProcessor::Image;
 
-  BVDataBase options;
-  BVPresetCategory presets;
-  BVReport report;
-  BVPtr<BVPixMapProcessor> processor;
-  BVPixMap image;
-};
-
-TEST(PixMapProcessor, ImagesWithTooManyPixelsBecomeSmaller) {
-  Job job("RescaleActive = 1\nRescaleDPI = 300\nRescaleMinDPI = 450\n");
-  job.Run(1200, 900, 600);
-  EXPECT_EQ(job.image.GetWidth(), 600);
-  EXPECT_EQ(job.image.GetHeight(), 450);
-  EXPECT_EQ(job.image.GetResolutionX(), 300);
-  job.Run(120, 90, 450);
-  EXPECT_EQ(job.image.GetWidth(), 120);
-  job.Run(1, 900, 1000);
-  EXPECT_EQ(job.image.GetWidth(), 1);
-  EXPECT_EQ(job.image.GetResolutionX(), 1000);
-  EXPECT_EQ(job.image.GetHeight(), 270);
-  EXPECT_EQ(job.Count("RescaledImages"), "2");
-  EXPECT_EQ(job.Count("NotRescaledImages"), "1");
+Image Describe(const BVPixMap& image) {
+  return {image.GetWidth(),       image.GetHeight(),    image.GetResolutionX(),
+          image.GetResolutionY(), image.GetColorType(), image.GetColorType()};
 }
 
-TEST(PixMapProcessor, PresetsChooseWhatIsSharpened) {
-  EXPECT_FALSE(Job("").processor);
-  Job job("SharpenPreset = Soft\nSharpenMinSize = 20\n");
-  const BVImageSize large{20, 20, 72, 72}, small{20, 19, 72, 72};
-  EXPECT_TRUE(job.processor->Check(large, kColorRGB));
-  EXPECT_FALSE(job.processor->Check(large, kColorCMYK));
-  EXPECT_FALSE(job.processor->Check(small, kColorRGB));
-  EXPECT_EQ(job.Count("NotSharpenedImages"), "-");
-  job.Run(20, 19, 72);
-  EXPECT_EQ(job.Count("NotSharpenedImages"), "1");
+BVPtr<BVPixMap> NewImage(i32 width, i32 height, double resolution, u32 colorType = kColorRGB) {
+  const BVPtr<BVPixMap> image = BVNew<BVPixMap>();
+  image->Create(width, height, colorType);
+  image->SetResolutionX(resolution);
+  image->SetResolutionY(resolution);
+  return image;
+}
 
-  Job all("RescaleActive = 1\nSharpenAllScaledImages = 1\n");
-  all.Run(60, 60, 600, kColorCMYK);
-  EXPECT_EQ(all.Count("SharpenedImages"), "1");
+TEST(PixMapProcessor, RescalesWhatLiesAboveTheThreshold) {
+  const struct {
+    i32 threshold, target, width, height;
+    double resolution;
+    i32 newWidth, newHeight;
+    double newResolution;
+    bool isNeeded;
+  } cases[] = {
+      {450, 300, 1200, 900, 600, 600, 450, 300, true},
+      {450, 300, 1200, 900, 450, 1200, 900, 450, false},
+      {300, 600, 40, 30, 400, 40, 30, 400, true},  // passes, and has few pixels already
+      {450, 300, 1, 100, 1000, 1, 30, 1000, true},
+  };
+  for (const auto& test : cases) {
+    BVDataBase settings;
+    settings.SetBool("RescaleActive", true);
+    settings.SetInt("RescaleDPI", test.target);
+    settings.SetInt("RescaleMinDPI", test.threshold);
+    BVReport report;
+    BVBuffer log;
+    const auto processor =
+        NewPixMapProcessor(BVPreset(), settings, BVFileSpec::kTIFF, &log, &report);
+    const BVPtr<BVPixMap> image = NewImage(test.width, test.height, test.resolution);
+    EXPECT_EQ(processor->Check(Describe(*image), true), test.isNeeded);
+    EXPECT_EQ(report.GetValue("NotRescaledImages"), "");  // that was a question only
+    EXPECT_EQ(processor->Check(Describe(*image)), test.isNeeded);
+    processor->Process(image.Get(), 7);
+    EXPECT_EQ(image->GetWidth(), test.newWidth);
+    EXPECT_EQ(image->GetHeight(), test.newHeight);
+    EXPECT_EQ(image->GetResolutionX(), test.newResolution);
+    EXPECT_EQ(report.GetValue(test.isNeeded ? "RescaledImages" : "NotRescaledImages"), "1");
+    EXPECT_EQ(log.GetString().IsEmpty(), !test.isNeeded);
+  }
+}
+
+TEST(PixMapProcessor, SharpensChosenColors) {
+  BVPreset presets;
+  BVDataBase* preset = presets.GetPresets().GetSubDataBase("Strong", true);
+  preset->SetString("Name", "Strong");
+  preset->SetString("SharpenActive", "12\t");
+  BVDataBase settings;
+  settings.SetString("SharpenPreset", "Strong");
+  settings.SetString("Name", "Job");
+  settings.SetInt("SharpenActive", 2);
+  BVReport report;
+  const auto inDocument = NewPixMapProcessor(presets, settings, BVFileSpec::kPDF, nullptr, &report);
+  EXPECT_EQ(settings.GetInt("SharpenActive"), 12);  // the preset wins, but for its name
+  EXPECT_EQ(settings.GetString("Name"), "Job");
+  const auto inFile = NewPixMapProcessor(presets, settings, BVFileSpec::kTIFF, nullptr, nullptr);
+  for (const u32 type : {kColorRGB, kColorGray, kColorCMYK, kColorLab}) {
+    const bool isChosen = type == kColorRGB || type == kColorGray;
+    EXPECT_EQ(inDocument->Check(Describe(*NewImage(10, 10, 72, type))), isChosen);
+    EXPECT_FALSE(inDocument->Check(Describe(*NewImage(9, 90, 72, type))));
+    EXPECT_EQ(inFile->Check(Describe(*NewImage(9, 90, 72, type))), isChosen);
+  }
+  EXPECT_EQ(report.GetValue("SharpenedImages"), "2");
+  EXPECT_EQ(report.GetValue("NotSharpenedImages"), "6");
+
+  BVDataBase nothing;
+  EXPECT_FALSE(NewPixMapProcessor(presets, nothing, BVFileSpec::kPDF, nullptr, nullptr));
+}
+
+TEST(PixMapProcessor, SharpensAllScaledImagesWhenAsked) {
+  for (const bool all : {false, true}) {
+    BVDataBase settings;
+    settings.SetBool("RescaleActive", true);
+    settings.SetBool("SharpenAllScaledImages", all);
+    settings.SetDouble("SharpenRange", 0.3);
+    settings.SetInt("SharpenRangeUnit", BVSharpenPixMapProcessor::kMillimeters);
+    const auto processor =
+        NewPixMapProcessor(BVPreset(), settings, BVFileSpec::kTIFF, nullptr, nullptr);
+    const BVPtr<BVPixMap> image = NewImage(200, 100, 600, kColorCMYK);
+    for (i32 i = 0; i < 200 * 100; ++i) {  // an edge
+      image->LockWrite()[4 * i + 1] = i % 200 < 100 ? 100 : 150;
+    }
+    EXPECT_TRUE(processor->Check(Describe(*image)));
+    processor->Process(image.Get(), 0);
+    EXPECT_EQ(image->GetWidth(), 100);
+    EXPECT_EQ(image->GetRow(25)[4 * 45 + 1] < 98, all);
+  }
 }
 
 }  // namespace
