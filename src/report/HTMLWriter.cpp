@@ -4,6 +4,7 @@
 #include "base/io/Filters.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "image/codec/PixMapCodecs.h"
 #include "report/Markup.h"
 
 namespace {
@@ -216,6 +217,14 @@ void BVHTMLWriter::EndTable() {
 
 void BVHTMLWriter::Image(const BVFileSpec& file, double width, double height, double x, double y,
                          const BVString& colorSpace) {
+  if ((width == -1) != (height == -1)) {
+    const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+    if (!image) BVRaise(BVError::UndefProc, "BVDocWriter", __LINE__, file.GetPath().CStr());
+    image->Open(file);
+    const double pixelWidth = image->GetWidth(), pixelHeight = image->GetHeight();
+    (width == -1 ? width : height) =
+        width == -1 ? height * pixelWidth / pixelHeight : width * pixelHeight / pixelWidth;
+  }
   const bool isInline = IsOptionTrue("InlineImages");
   BVString html = "<img src=\"" + (isInline ? MakeDataURL(file) : EscapeMarkup(file.GetPath()));
   html += "\"";

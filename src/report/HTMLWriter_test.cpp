@@ -2,6 +2,8 @@
 
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
+#include "color/space/ColorTypes.h"
+#include "image/codec/PixMapCodecs.h"
 
 namespace {
 
@@ -123,6 +125,19 @@ TEST(HTMLWriter, ImagesInsideThePage) {
             "<img src=\"data:image/png;base64,YWJj/w==\" width=\"10\" height=\"20\" "
             "align=\"center\">");
   EXPECT_ERROR(1, writer.Image(BVFileSpec("a.tif")));
+}
+
+TEST(HTMLWriter, ImagesKeepTheirProportions) {
+  const BVFileSpec spec("image", BVFileSpec::kTIFF, true, true);
+  BVFileRemover remover;
+  remover.Add(spec);
+  const BVPtr<BVPixMap> image = NewPixMapForFile(spec);
+  image->Create(40, 20, kColorRGB);
+  image->Write(spec);
+  BVHTMLWriter writer;
+  EXPECT_GE(Record(writer, [&](BVDocWriter& to) { to.Image(spec, -1, 10); }).Find("width=\"20\""),
+            0);
+  EXPECT_GE(Record(writer, [&](BVDocWriter& to) { to.Image(spec, 10); }).Find("height=\"5\""), 0);
 }
 
 }  // namespace

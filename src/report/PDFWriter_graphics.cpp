@@ -94,7 +94,7 @@ BVString BVPDFWriter::GetColorOperator(bool stroke, const BVString& color,
     text += BVString::Format(" %.3f", value.ToDouble() / scale).TrimTrailingZeros();
   }
   if (device) return text + " " + (stroke ? device->stroke : device->fill) + "\n";
-  return text + (stroke ? " SC\n" : " sc\n");
+  return text + (stroke ? " SCN\n" : " scn\n");
 }
 
 void BVPDFWriter::ApplyColor(bool stroke) {

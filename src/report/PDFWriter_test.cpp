@@ -120,9 +120,9 @@ TEST_F(PDFWriter, Colors) {
       {"Gray 100", "", " 1 g\n"},
       {"0 0 255", "", " 0 0 1 rg\n"},
       {"100 0 0 0", "CMYK", " 1 0 0 0 k\n"},
-      {"Lab 50 0 -5", "", "/Lab cs  50 0 -5 sc\n"},
-      {"Spots 0.5", "", "/Spots cs  0.5 sc\n"},
-      {"Other 0 0 0 50", "", "/Other cs  0 0 0 0.5 sc\n"},
+      {"Lab 50 0 -5", "", "/Lab cs  50 0 -5 scn\n"},
+      {"Spots 0.5", "", "/Spots cs  0.5 scn\n"},
+      {"Other 0 0 0 50", "", "/Other cs  0 0 0 0.5 scn\n"},
       {"GRAY 0", "", " 1 1 1 rg\n"},  // the type of colours: no ink
   };
   for (const auto& c : cases) {

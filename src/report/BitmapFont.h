@@ -1,0 +1,29 @@
+// A font for text in images: Latin-1 characters of one width, in any size. It is built in; an image
+// with 16 by 16 cells, one for each code, can take its place. A font serves one thread at a time.
+#pragma once
+
+#include "image/PixMap.h"
+
+// A glyph of the font that is built in: rows from the top, the highest bit at the left.
+inline constexpr i32 kBitmapWidth = 16, kBitmapHeight = 32;
+extern const u16 kBitmapGlyphs[][kBitmapHeight];
+
+class BVPixMapFont {
+ public:
+  // An image of glyphs, also by its name alone beside the host. False leaves the font as it was.
+  bool Load(const BVFileSpec& file);
+  void SetSize(i32 height) { height_ = height > 0 ? height : 1; }
+  i32 GetHeight() const { return height_; }
+  i32 GetWidth() const;  // of every glyph
+
+  // The text in that colour on white, which has its type. An empty text gives null.
+  BVPtr<BVPixMap> Render(const BVString& latin1, const BVVector& color) const;
+
+ private:
+  // How much of the pixel is covered, 0 to 1, for a place in the glyph counted from 0 to 1.
+  double GetCoverage(u8 character, double left, double top, double right, double bottom) const;
+  bool IsSet(u8 character, i32 x, i32 y) const;
+
+  BVPtr<BVPixMap> glyphs_;  // null for the font that is built in
+  i32 height_ = 12;
+};
