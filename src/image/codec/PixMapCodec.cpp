@@ -54,6 +54,26 @@ void InvertChannels(u8* samples, u64 pixels, i32 channels, i32 first, u32 dataTy
   }
 }
 
+BVPhotoShopImageResource GetResourcesForFile(const BVPixMap& image, bool hasExtraChannels) {
+  using Resource = BVPhotoShopImageResource;
+  Resource resources;
+  if (image.GetImageResources()) resources = *image.GetImageResources();
+  resources.Remove(Resource::kProfile);
+  if (image.GetResolutionX() > 0 && image.GetResolutionY() > 0) {
+    resources.SetResolution(image.GetResolutionX(), image.GetResolutionY());
+  } else {
+    resources.Remove(Resource::kResolution);
+  }
+  if (!hasExtraChannels) {
+    for (const u16 id :
+         {Resource::kChannelNames, Resource::kUnicodeChannelNames, Resource::kChannelIDs,
+          Resource::kDisplayInfo, Resource::kNewDisplayInfo}) {
+      resources.Remove(id);
+    }
+  }
+  return resources;
+}
+
 const u8* GetRow8(const BVPixMap& image, i32 row, BVArray<u8>& buffer) {
   const u8* samples = image.GetRow(row);
   if (image.GetDataType() == BVPixMap::k8Bits) return samples;

@@ -29,5 +29,8 @@ class BVPixMapCodec : public BVPixMap {
 void InvertSamples(u8* samples, u64 size);
 // The same for the channels from `first` on of interleaved pixels.
 void InvertChannels(u8* samples, u64 pixels, i32 channels, i32 first, u32 dataType);
+// The image resources as they belong into a file of the image: with its resolution, without a
+// profile, and without names of channels when there are none behind the colours.
+BVPhotoShopImageResource GetResourcesForFile(const BVPixMap& image, bool hasExtraChannels);
 // A row with 8 bits for each sample: the image's own, or one that is made in the buffer.
 const u8* GetRow8(const BVPixMap& image, i32 row, BVArray<u8>& buffer);

@@ -67,13 +67,13 @@ bool WriteMarker(JPEGEncoder& encoder, u8 code, const char (&name)[kSize], const
 }
 
 bool WriteResources(JPEGEncoder& encoder, const BVPixMap& image) {
-  Resource others;
-  if (image.GetImageResources()) others = *image.GetImageResources();
+  Resource others = GetResourcesForFile(image, false);
   const BVArray<u8> exif = others.GetData(Resource::kExif), xmp = others.GetData(Resource::kXMP);
-  for (const u16 id : {Resource::kExif, Resource::kXMP, Resource::kProfile}) others.Remove(id);
-  // Files of inks have no other place for it.
-  if (others.Has(Resource::kResolution) || image.GetColorType() == kColorCMYK) {
-    others.SetResolution(image.GetResolutionX(), image.GetResolutionY());
+  others.Remove(Resource::kExif);
+  others.Remove(Resource::kXMP);
+  // The resolution alone has a place of its own, but in files of inks.
+  if (others.GetCount() == 1 && image.GetColorType() != kColorCMYK) {
+    others.Remove(Resource::kResolution);
   }
   BVBuffer data;
   others.Write(&data);

@@ -6,6 +6,7 @@
 #include "base/core/Progress.h"
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
+#include "image/ChannelResources.h"
 #include "image/codec/PSDRows.h"
 #include "math/trafo/Trafo.h"
 
@@ -194,18 +195,12 @@ void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress*
 
 // What belongs to the picture as it is now.
 Resource BVPixMapPSD::MakeResources() const {
-  Resource resources;
-  if (GetImageResources()) resources = *GetImageResources();
-  if (GetResolutionX() > 0 && GetResolutionY() > 0) {
-    resources.SetResolution(GetResolutionX(), GetResolutionY());
-  }
-  resources.Remove(Resource::kProfile);
+  const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(GetColorMode()));
+  const i32 extras = GetChannelCount() - colors;
+  Resource resources = GetResourcesForFile(*this, extras > 0);
   if (const BVBuffer* profile = GetProfileData()) {
     resources.SetData(Resource::kProfile, profile->GetBytes());
   }
-  const i32 mode = GetColorMode();
-  const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(mode));
-  const i32 extras = GetChannelCount() - colors;
   if (extras <= 0) return resources;
   if (resources.GetChannelNames().GetCount() < extras) {
     BVArray<BVString> names = GetChannelNames().GetChannelNames();
@@ -271,6 +266,30 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
     if (progress) progress->SetProgress(static_cast<double>(channel) / channels);
   }
   writer.Finish();
+}
+
+void SetResultChannels(BVPixMap& output, const BVPixMap& source, u32 colorType,
+                       const BVInkColorSpace& inks, const BVICCProfile* destination) {
+  output.SetChannelNames(BVColors::IsNColorType(colorType) ? inks : BVInkColorSpace());
+  output.GetInfo().Remove("RGBX");
+  if (BVPixMapPSD* document = BVCast<BVPixMapPSD>(&output)) {
+    // A document that shows its process colours as channels goes on doing so.
+    const BVPixMapPSD* from = BVCast<BVPixMapPSD>(&source);
+    const BVInkColorSpace sourceInks = source.GetChannelNames();
+    const bool isCMYK = inks.IsCMYKBased(true), isRGB = inks.IsRGBBased(true);
+    const bool keepsMode = from && ((isCMYK && sourceInks.IsCMYKBased(false)) ||
+                                    (isRGB && sourceInks.IsRGBBased(false)));
+    document->SetColorMode(keepsMode ? from->GetColorMode()
+                           : isCMYK  ? i32{kPSDCMYK}
+                           : isRGB   ? i32{kPSDRGB}
+                                     : PSDColorModeOf(colorType));
+    if (isRGB) output.GetInfo().SetBool("RGBX", true);
+  }
+  if (colorType == kColorCMY) {
+    SetCMYChannelResources(destination, output);
+  } else if (BVColors::IsNColorType(colorType) && destination) {
+    SetChannelResourcesFromProfile(*destination, output, inks, source.GetImageResources());
+  }
 }
 
 void ConvertPSLayers(BVPixMapPSD& output, const BVPixMapPSD& source, BVTrafo* trafo,

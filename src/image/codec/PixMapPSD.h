@@ -25,6 +25,7 @@ class BVPixMapPSD : public BVPixMapCodec {
   // As stored: below 0 when the first channel behind the colours is the transparency of the
   // picture.
   i32 GetLayerCount() const { return layerCount_; }
+  bool HasMergedTransparency() const { return layerCount_ < 0; }
   PSDLayers* GetLayers() const { return layers_.GetOrNull(); }  // lent; null without
   void SetLayers(const BVPtr<PSDLayers>& layers) { layers_ = layers; }
 
@@ -45,6 +46,12 @@ class BVPixMapPSD : public BVPixMapCodec {
   i32 colorMode_ = -1, layerCount_ = 0;
   BVPtr<PSDLayers> layers_;
 };
+
+// Tells an image that is about to get converted pixels what its channels are going to be: the inks
+// of n colours or CMY, in the colours of the destination's profile, which may be null, and the mode
+// of a document. To be called behind CopyAttachments and before the pixels come.
+void SetResultChannels(BVPixMap& output, const BVPixMap& source, u32 colorType,
+                       const BVInkColorSpace& inks, const BVICCProfile* destination);
 
 // Gives the output the layers of the source in its own colours. Layers that cannot be converted are
 // left out, and the report, which may be null, says so.

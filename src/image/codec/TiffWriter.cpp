@@ -7,9 +7,9 @@
 
 #include "color/space/Colors.h"
 #include "color/space/ColorTypes.h"
+#include "image/codec/PixMapCodec.h"
 #include "image/codec/TiffFile.h"
 #include "image/codec/TiffReader.h"
-#include "image/PixMap.h"
 
 namespace {
 
@@ -80,7 +80,8 @@ void TiffWriter::SetColor(const BVPixMap& image) {
 void TiffWriter::SetExtraChannels(const BVPixMap& image, i32 process) {
   firstInverted_ = process;
   const i32 count = channels_ - process;
-  if (count == 0) return;
+  hasExtraChannels_ = count > 0;
+  if (!hasExtraChannels_) return;
   std::vector<u16> types(static_cast<size_t>(count), EXTRASAMPLE_UNSPECIFIED);
   if (image.GetChannelNames().GetChannelName(process) == kTransparencyName) {
     types[0] = EXTRASAMPLE_UNASSALPHA;
@@ -120,16 +121,12 @@ void TiffWriter::SetAttachments(const BVPixMap& image) {
     SetField(*file_, TIFFTAG_ICCPROFILE, static_cast<u32>(profile->GetSize()), profile->GetData());
   }
   if (!image.GetImageResources()) return;
-  BVPhotoShopImageResource resources(*image.GetImageResources());
+  BVPhotoShopImageResource resources = GetResourcesForFile(image, hasExtraChannels_);
   const BVArray<u8> xmp = resources.GetData(BVPhotoShopImageResource::kXMP);
   if (!xmp.IsEmpty()) {
     SetField(*file_, TIFFTAG_XMLPACKET, static_cast<u32>(xmp.GetCount()), xmp.GetData());
   }
   resources.Remove(BVPhotoShopImageResource::kXMP);
-  resources.Remove(BVPhotoShopImageResource::kProfile);
-  if (resources.Has(BVPhotoShopImageResource::kResolution)) {
-    resources.SetResolution(image.GetResolutionX(), image.GetResolutionY());
-  }
   BVBuffer data;
   resources.Write(&data);
   if (data.GetSize() > 0) {
