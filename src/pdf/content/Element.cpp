@@ -18,9 +18,12 @@ PDFRect GetUnitSquare() {
 
 }  // namespace
 
-// The stack of operands has room to spare; an element takes no more than it needs.
+// The stack of operands has room to spare; an element keeps no more than it needs.
 PDFElement::PDFElement(PDFAtom op, const BVArray<PDFObj>& operands)
-    : operator_(op), operands_(operands.GetData(), operands.GetCount()) {}
+    : operator_(op),
+      operands_(operands.GetCapacity() == operands.GetCount()
+                    ? operands
+                    : BVArray<PDFObj>(operands.GetData(), operands.GetCount())) {}
 
 PDFElement::~PDFElement() = default;
 

@@ -13,12 +13,6 @@ constexpr i32 kMaxExtGStateEntries = 200;
 
 const PDFAtom kDeviceGray = "DeviceGray"_pdf;
 
-BVArray<double> ReadNumbers(const PDFObj& array) {
-  BVArray<double> numbers(array.ArraySize());
-  for (i32 i = 0; i < numbers.GetCount(); ++i) numbers[i] = array.ArrayAt(i).GetReal();
-  return numbers;
-}
-
 }  // namespace
 
 PDFGraphicStateData::~PDFGraphicStateData() = default;
@@ -70,6 +64,13 @@ void PDFGraphicState::ConcatMatrix(const BVArray<PDFObj>& operands) {
   ConcatMatrix(PDFMatrix{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]});
 }
 
+void PDFGraphicState::SetDash(const PDFObj& lengths, const PDFObj& phase) {
+  BVArray<double> numbers(lengths.ArraySize());
+  for (i32 i = 0; i < numbers.GetCount(); ++i) numbers[i] = lengths.ArrayAt(i).GetReal();
+  SetDashPhase(phase.GetReal());
+  SetDashArray(numbers);
+}
+
 BVVector PDFGraphicState::TransformPoint(const BVVector& point) const {
   if (!data_) return point;
   double x = point.Get(0), y = point.Get(1);
@@ -103,8 +104,7 @@ void PDFGraphicState::ApplyExtGState(const PDFObj& dictionary) {
     } else if (key == "LJ"_pdf) {
       data.lineJoin = static_cast<u32>(value.GetInt());
     } else if (key == "D"_pdf) {
-      data.dashArray = ReadNumbers(value.ArrayAt(0));
-      data.dashPhase = value.ArrayAt(1).GetReal();
+      SetDash(value.ArrayAt(0), value.ArrayAt(1));
     } else if (key == "RI"_pdf) {
       data.renderingIntent = value.GetName();
     }

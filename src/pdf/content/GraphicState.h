@@ -89,6 +89,7 @@ class PDFGraphicState {
   void SetMiterLimit(double limit) { Set(&Data::miterLimit, limit); }
   const BVArray<double>& GetDashArray() const { return Get().dashArray; }
   void SetDashArray(const BVArray<double>& lengths) { Edit().dashArray = lengths; }
+  void SetDash(const PDFObj& lengths, const PDFObj& phase);  // from an array and a number
   double GetDashPhase() const { return Get().dashPhase; }
   void SetDashPhase(double phase) { Set(&Data::dashPhase, phase); }
   bool GetStrokeAdjustment() const { return Get().strokeAdjustment; }

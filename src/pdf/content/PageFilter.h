@@ -109,21 +109,30 @@ class PDFPageFilter : public BVObject {
   BVPtr<BVStream> output_;  // only during a run
 
  private:
-  class InlineImageReader;
-
   void ReadContent();
   PDFObj ReadObject(bool& found);
-  BVPtr<PDFPaintElement> ParseInlineImage();
 
-  void SelectColorSpace(i32 side, PDFAtom name, bool setInitialColor);
+  void ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj>& operands);
+  void HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands, bool collect);
+  void AddElement(BVPtr<PDFElement> element);
+  void AddPainting(BVPtr<PDFPaintElement> element);
+  void SetColorSpace(i32 side, PDFAtom name, bool setInitialColor);
   void SetColor(i32 side, const BVArray<PDFObj>& operands);
   void ApplyExtGState(PDFAtom name);
-  void AppendPaintElement(BVPtr<PDFElement> element);
+  void PaintResource(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
   void EndPath();
   void ShowText(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
-  void EndText();
+  void EndText(bool collect);
+
+  BVPtr<PDFPaintElement> ReadInlineImage();
+  PDFObj ReadInlineDictionary();
+  void ReadInlineData(BVBuffer& raw, bool endsWithLineCode);
 
   BVByteReader input_;
   PDFAtom pendingClip_;  // "W" or "W*", until the path ends
   bool inText_ = false;
+  BVPtr<PDFElementList> clippingText_;  // what the text object has shown to clip with
+  // What is left of the limits for hostile content.
+  const i64 maxOperands_, maxElements_;
+  i64 inlineBytesLeft_;
 };

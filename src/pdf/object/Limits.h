@@ -35,3 +35,6 @@ inline constexpr PDFLimit kPDFMaxCalculatorBytes{"PDFMaxCalculatorBytes", 1 << 2
 inline constexpr PDFLimit kPDFMaxCodecMemory{"PDFMaxCodecMemory", i64{2} << 30};
 // Scans of a progressive JPEG image: each costs a pass over the whole image.
 inline constexpr PDFLimit kPDFMaxJPEGScans{"PDFMaxJPEGScans", 500};
+// Operands in front of one operator of page content, and operators whose elements are held at once.
+inline constexpr PDFLimit kPDFMaxOperands{"PDFMaxOperands", 100000};
+inline constexpr PDFLimit kPDFMaxContentElements{"PDFMaxContentElements", 20000000};

@@ -1,0 +1,118 @@
+#include "pdf/content/PageFilter.h"
+
+#include "base/settings/Report.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/Limits.h"
+#include "pdf/object/PDFError.h"
+
+namespace {
+
+constexpr char kSource[] = "PDFPageFilter";
+
+PDFDoc* NeedOwner(const PDFObj& content) {
+  if (!content.GetOwner()) BVRaise(BVError::PtrInvalid, "PDFObj", 434);
+  return content.GetOwner();
+}
+
+}  // namespace
+
+PDFPageFilter::PDFPageFilter(const PDFObj& content, const PDFGraphicState& initialState,
+                             PDFPageFilter* parent)
+    : content_(content),
+      doc_(NeedOwner(content)),
+      parent_(parent),
+      initialState_(initialState),
+      maxOperands_(kPDFMaxOperands.Get()),
+      maxElements_(kPDFMaxContentElements.Get()),
+      inlineBytesLeft_(kPDFMaxDecodedBytes.Get()) {}
+
+PDFPageFilter::~PDFPageFilter() = default;
+
+void PDFPageFilter::SetReport(BVReport* report, bool adopt) {
+  report_.Set(report, adopt);
+}
+
+PDFPageFilter::ContentKind PDFPageFilter::GetContentKind() const {
+  if (content_.DictGet("Type"_pdf).IsName("Page"_pdf)) return kPage;
+  if (content_.DictGet("Subtype"_pdf).IsName("Form"_pdf)) return kForm;
+  if (content_.DictGet("PatternType"_pdf).GetType() == PDFObj::kInt) return kPattern;
+  BVRaise(BVError::GeneralErr, kSource, 682, "neither a page nor a form or pattern");
+}
+
+const PDFObj& PDFPageFilter::GetPageObject() const {
+  const PDFPageFilter* filter = this;
+  while (filter->parent_) filter = filter->parent_;
+  return filter->content_;
+}
+
+void PDFPageFilter::Begin() {
+  state_ = initialState_;
+  if (GetContentKind() != kForm) state_.SetDefaults();
+}
+
+void PDFPageFilter::Run(BVStream* input, BVStream* output) {
+  // Streams are let go of whatever happens.
+  struct Attachment {
+    Attachment(PDFPageFilter& filter, BVStream* input, BVStream* output) : filter(filter) {
+      filter.output_.Set(output);
+      // Nobody else reads the rest of the input, so it need not go back there.
+      filter.input_.SetStream(input, true);
+    }
+    ~Attachment() {
+      filter.input_.Drop();
+      filter.input_.SetStream(nullptr);
+      filter.output_ = nullptr;
+    }
+    PDFPageFilter& filter;
+  };
+  const BVPtr<BVStream> held(input, false);
+  const Attachment attachment(*this, input, output);
+  Begin();
+  ReadContent();
+  End();
+}
+
+// What a derived filter injects takes effect at once, in the midst of other operands if need be.
+PDFObj PDFPageFilter::ReadObject(bool& found) {
+  while (injected_.GetRemaining() > 0) {
+    BVByteReader reader(&injected_);
+    const PDFObj value = doc_->ParseObject(reader, &found);
+    if (found) return value;
+  }
+  return doc_->ParseObject(input_, &found);
+}
+
+void PDFPageFilter::ReadContent() {
+  BVArray<PDFObj> operands;
+  for (;;) {
+    bool found;
+    PDFObj value = ReadObject(found);
+    if (!found) return;
+    if (!value.IsKeyword()) {
+      if (operands.GetCount() >= maxOperands_) {
+        ThrowPDFError(pdfSynErrSyntax, "Too many operands", kSource, __LINE__);
+      }
+      operands.Add(static_cast<PDFObj&&>(value));
+      continue;
+    }
+    const PDFAtom op = value.GetName();
+    OnOperator(op, operands);
+    // These two may stand between an operator and its operands.
+    if (op == "BX"_pdf || op == "EX"_pdf) continue;
+    operands.SetSize(0, operands.GetCapacity());
+  }
+}
+
+void PDFPageFilter::WriteOperator(PDFAtom op) {
+  if (!output_) return;
+  doc_->WriteObject(output_.Get(), PDFObj(op, false), true, 0, 0);
+  output_->PutText("\n");
+}
+
+void PDFPageFilter::WriteOperands(const BVArray<PDFObj>& operands) {
+  if (!output_) return;
+  for (const PDFObj& operand : operands) {
+    doc_->WriteObject(output_.Get(), operand, true, 0, 0);
+    output_->PutText(" ");
+  }
+}

@@ -1,0 +1,272 @@
+// What the operators of page content mean for the interpreter's state.
+#include <utility>
+
+#include "base/settings/Report.h"
+#include "pdf/content/PageFilter.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/PDFError.h"
+
+namespace {
+
+constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
+
+const PDFObj& GetLast(const BVArray<PDFObj>& operands, i32 before = 0) {
+  return operands.GetAt(operands.GetCount() - 1 - before);
+}
+
+struct NumberOperator {
+  PDFOperator id;
+  void (PDFGraphicState::*set)(double);
+};
+constexpr NumberOperator kNumberOperators[] = {
+    {PDFOperator::kLineWidth, &PDFGraphicState::SetLineWidth},
+    {PDFOperator::kMiterLimit, &PDFGraphicState::SetMiterLimit},
+    {PDFOperator::kCharSpacing, &PDFGraphicState::SetCharSpacing},
+    {PDFOperator::kWordSpacing, &PDFGraphicState::SetWordSpacing},
+    {PDFOperator::kHorizontalScaling, &PDFGraphicState::SetHorizontalScaling},
+    {PDFOperator::kLeading, &PDFGraphicState::SetLeading},
+    {PDFOperator::kTextRise, &PDFGraphicState::SetTextRise},
+};
+
+// These choose a colour space and a colour in one.
+struct DeviceColorOperator {
+  PDFOperator id;
+  i32 side;
+  PDFAtom colorSpace;
+};
+constexpr DeviceColorOperator kDeviceColorOperators[] = {
+    {PDFOperator::kStrokeGray, kStroke, "DeviceGray"_pdf},
+    {PDFOperator::kFillGray, kFill, "DeviceGray"_pdf},
+    {PDFOperator::kStrokeRGB, kStroke, "DeviceRGB"_pdf},
+    {PDFOperator::kFillRGB, kFill, "DeviceRGB"_pdf},
+    {PDFOperator::kStrokeCMYK, kStroke, "DeviceCMYK"_pdf},
+    {PDFOperator::kFillCMYK, kFill, "DeviceCMYK"_pdf},
+};
+
+bool ClipsWithText(u32 renderMode) {
+  return renderMode >= 4 && renderMode <= 7;
+}
+
+}  // namespace
+
+void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, bool collect) {
+  const PDFOperator id = GetPDFOperator(op);
+  switch (id) {
+    case PDFOperator::kOwnContent:
+      return;
+    case PDFOperator::kXObject:
+    case PDFOperator::kShading:
+      return PaintResource(op, operands, collect);
+    case PDFOperator::kInlineImage:
+      if (collect) AddPainting(ReadInlineImage());
+      return;
+    case PDFOperator::kEndPath:
+    case PDFOperator::kBeginCompatibility:
+    case PDFOperator::kEndCompatibility:
+      // What stands in front of BX and EX belongs to the next operator.
+      if (id == PDFOperator::kEndPath) EndPath();
+      if (id == PDFOperator::kBeginCompatibility) ++compatibilityDepth_;
+      if (id == PDFOperator::kEndCompatibility && compatibilityDepth_ > 0) --compatibilityDepth_;
+      if (collect) AddElement(BVNew<PDFElement>(op));
+      return;
+    default:
+      break;
+  }
+  if (IsPDFTextShowOperator(op)) return ShowText(op, operands, collect);
+  if (IsPDFPaintOperator(op)) {
+    if (collect) AddPainting(BVNew<PDFPaintElement>(op, BVNew<PDFPath>(path_), state_));
+    return EndPath();
+  }
+  if (IsPDFPathOperator(op)) {
+    path_.AddSegment(op.CStr()[0], operands);
+  } else if (IsPDFStateOperator(op)) {
+    ChangeState(id, op, operands);
+  } else {
+    HandleStructure(id, operands, collect);
+  }
+  if (collect) AddElement(BVNew<PDFElement>(op, operands));
+}
+
+// Colours, lines, text state, matrix, clipping.
+void PDFPageFilter::ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj>& operands) {
+  for (const NumberOperator& row : kNumberOperators) {
+    if (row.id == id) return (state_.*row.set)(GetLast(operands).GetReal());
+  }
+  for (const DeviceColorOperator& row : kDeviceColorOperators) {
+    if (row.id != id) continue;
+    SetColorSpace(row.side, row.colorSpace, false);
+    return SetColor(row.side, operands);
+  }
+  switch (id) {
+    case PDFOperator::kStrokeColorSpace:
+      return SetColorSpace(kStroke, GetLast(operands).GetName(), true);
+    case PDFOperator::kFillColorSpace:
+      return SetColorSpace(kFill, GetLast(operands).GetName(), true);
+    case PDFOperator::kStrokeColor:
+    case PDFOperator::kStrokeColorN:
+      return SetColor(kStroke, operands);
+    case PDFOperator::kFillColor:
+    case PDFOperator::kFillColorN:
+      return SetColor(kFill, operands);
+    case PDFOperator::kRenderingIntent:
+      return state_.SetRenderingIntent(GetLast(operands).GetName());
+    case PDFOperator::kExtGState:
+      return ApplyExtGState(GetLast(operands).GetName());
+    case PDFOperator::kConcatMatrix:
+      return state_.ConcatMatrix(operands);
+    case PDFOperator::kLineCap:
+      return state_.SetLineCap(static_cast<u32>(GetLast(operands).GetInt()));
+    case PDFOperator::kLineJoin:
+      return state_.SetLineJoin(static_cast<u32>(GetLast(operands).GetInt()));
+    case PDFOperator::kDash:
+      return state_.SetDash(operands.GetAt(0), operands.GetAt(1));
+    case PDFOperator::kTextRenderMode:
+      return state_.SetTextRenderMode(static_cast<u32>(GetLast(operands).GetInt()));
+    case PDFOperator::kFont:
+      state_.SetFont(GetLast(operands, 1).GetName());
+      return state_.SetFontSize(GetLast(operands).GetReal());
+    case PDFOperator::kClip:
+    case PDFOperator::kClipEvenOdd:
+      pendingClip_ = op;
+      return;
+    default:
+      return;
+  }
+}
+
+// What opens and closes, and where text begins.
+void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands,
+                                    bool collect) {
+  const auto number = [&operands](i32 index) { return operands.GetAt(index).GetReal(); };
+  switch (id) {
+    case PDFOperator::kSave:
+      savedStates_.Add(state_);
+      return;
+    case PDFOperator::kRestore:
+      state_ = std::as_const(savedStates_).Last();
+      return savedStates_.RemoveLast();
+    case PDFOperator::kBeginMarkedContent:
+    case PDFOperator::kBeginMarkedContentProperties:
+      markedContent_.Add(operands.GetAt(0));
+      markedContent_.Add(id == PDFOperator::kBeginMarkedContent ? PDFObj() : operands.GetAt(1));
+      return;
+    case PDFOperator::kEndMarkedContent:
+      markedContent_.RemoveLast();
+      return markedContent_.RemoveLast();
+    case PDFOperator::kBeginText:
+      textPosition_.BeginText();
+      inText_ = true;
+      clippingText_ = nullptr;
+      return;
+    case PDFOperator::kEndText:
+      return EndText(collect);
+    case PDFOperator::kMoveText:
+    case PDFOperator::kMoveTextSetLeading:
+      textPosition_.Translate(number(0), number(1));
+      if (id == PDFOperator::kMoveTextSetLeading) state_.SetLeading(-number(1));
+      return;
+    case PDFOperator::kTextMatrix:
+      return textPosition_.SetMatrix(
+          {number(0), number(1), number(2), number(3), number(4), number(5)});
+    case PDFOperator::kNextLine:
+      return textPosition_.Translate(0, -state_.GetLeading());
+    default:
+      return;
+  }
+}
+
+void PDFPageFilter::AddElement(BVPtr<PDFElement> element) {
+  if (elements_.GetCount() >= maxElements_) {
+    ThrowPDFError(pdfErrBadData, "Too many operators", "PDFPageFilter", __LINE__);
+  }
+  elements_.Append(static_cast<BVPtr<PDFElement>&&>(element));
+}
+
+void PDFPageFilter::AddPainting(BVPtr<PDFPaintElement> element) {
+  AddElement(static_cast<BVPtr<PDFPaintElement>&&>(element));
+  ElementAdded();
+}
+
+// A form may give a name of the page to another colour space, so the name alone tells nothing.
+void PDFPageFilter::SetColorSpace(i32 side, PDFAtom name, bool setInitialColor) {
+  const PDFAtom used =
+      GetDefaultColorSpaceName(name, GetResourceCategory("ColorSpace"_pdf, false));
+  const PDFObj space = LookupColorSpace(used, true);
+  if (used != state_.GetColorSpaceName(side) ||
+      !PDFObj::IsSame(space, state_.GetColorSpace(side))) {
+    state_.SetColorSpace(side, used, space);
+  }
+  if (setInitialColor) SetColor(side, GetPDFInitialColor(space));
+}
+
+void PDFPageFilter::SetColor(i32 side, const BVArray<PDFObj>& operands) {
+  if (AreSamePDFValues(operands, state_.GetColorValues(side))) return;
+  state_.SetColorValues(side, BVArray<PDFObj>(operands.GetData(), operands.GetCount()));
+}
+
+void PDFPageFilter::ApplyExtGState(PDFAtom name) {
+  const PDFObj entries = GetResource("ExtGState"_pdf, name);
+  if (entries.IsNull()) return;
+  state_.ApplyExtGState(entries);
+  if (report_ && (state_.GetOverprint(kFill) || state_.GetOverprint(kStroke))) {
+    report_->SetValue("Overprint", "1");
+  }
+}
+
+void PDFPageFilter::PaintResource(PDFAtom op, const BVArray<PDFObj>& operands, bool collect) {
+  const bool isShading = op == "sh"_pdf;
+  if (isShading && report_) report_->AddToList("_Other", "sh operator");
+  if (!collect) return;
+  const PDFObj& name = GetLast(operands);
+  const PDFObj object = GetResource(isShading ? "Shading"_pdf : "XObject"_pdf, name.GetName());
+  if (!object.IsNull()) {
+    AddPainting(BVNew<PDFPaintElement>(op, name, object, state_));
+  } else if (!isShading) {
+    AddElement(BVNew<PDFElement>(op, operands));
+  }
+}
+
+void PDFPageFilter::EndPath() {
+  if (pendingClip_) {
+    state_.EditClippingPath().AddPath(BVNew<PDFPath>(path_), pendingClip_ == "W*"_pdf,
+                                      state_.GetCTM());
+    pendingClip_ = PDFAtom();
+  }
+  path_.Clear();
+}
+
+void PDFPageFilter::ShowText(PDFAtom op, const BVArray<PDFObj>& operands, bool collect) {
+  const BVPtr<PDFElement> shown = BVNew<PDFElement>(op, operands);
+  if (inText_ && ClipsWithText(state_.GetTextRenderMode())) {
+    if (!clippingText_) clippingText_ = BVNew<PDFElementList>();
+    clippingText_->Append(shown);
+  }
+  if (collect) {
+    AddPainting(BVNew<PDFPaintElement>(op, shown->GetOperands(), state_, textPosition_));
+  }
+  const bool setsSpacing = op == "\""_pdf;
+  if (setsSpacing) {
+    state_.SetWordSpacing(operands.GetAt(0).GetReal());
+    state_.SetCharSpacing(operands.GetAt(1).GetReal());
+  }
+  if (setsSpacing || op == "'"_pdf) textPosition_.Translate(0, -state_.GetLeading());
+  textPosition_.Advance(shown);
+}
+
+// Text that clips does so at the end of its text object. The clip keeps all elements of that
+// object, or, while elements are gone through again, only the texts.
+void PDFPageFilter::EndText(bool collect) {
+  const BVPtr<PDFElementList> texts = clippingText_;
+  clippingText_ = nullptr;
+  const bool isOpen = inText_;
+  inText_ = false;
+  if (!isOpen || !texts) return;
+  const i32 begin = collect ? elements_.FindLast("BT"_pdf) : -1;
+  if (begin < 0) return state_.EditClippingPath().AddTextClip(texts);
+  const BVPtr<PDFElementList> all = BVNew<PDFElementList>();
+  for (i32 i = begin + 1; i < elements_.GetCount(); ++i) {
+    all->Append(BVPtr<PDFElement>(elements_.GetElement(i), false));
+  }
+  state_.EditClippingPath().AddTextClip(all);
+}
