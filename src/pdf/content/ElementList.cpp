@@ -86,6 +86,10 @@ void PDFElementList::RemoveElements(i32 first, i32 count) {
   RebuildSaveIndex();
 }
 
+void PDFElementList::MarkElement(i32 index) {
+  Need(std::as_const(elements_).GetAt(index))->SetFlags(PDFElement::kRemove);
+}
+
 i32 PDFElementList::PurgeMarkedElements() {
   BVPtr<PDFElement>* const elements = elements_.GetBuffer();
   BVPtr<PDFElement>* const end = elements + GetCount();

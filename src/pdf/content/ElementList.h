@@ -13,6 +13,7 @@ class PDFElementList : public BVObject {
   ~PDFElementList() override;
 
   i32 GetCount() const { return elements_.GetCount(); }
+  bool HasElement(i32 index) const { return static_cast<bool>(elements_.GetAt(index)); }
   // Lent. An index outside the list is error 7, an empty place error 20.
   const PDFElement* GetElement(i32 index) const;
   PDFElement* GetElement(i32 index);
@@ -34,7 +35,9 @@ class PDFElementList : public BVObject {
   // These want every place to hold an element: error 20.
   void RemoveElement(i32 index) { RemoveElements(index, 1); }
   void RemoveElements(i32 first, i32 count);
-  // Takes out the elements with the flag kRemove, and all empty places. Answers how many.
+  // Takes out the marked elements, which have the flag kRemove, and all empty places. Answers how
+  // many.
+  void MarkElement(i32 index);
   i32 PurgeMarkedElements();
   void Clear();
 

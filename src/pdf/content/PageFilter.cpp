@@ -84,6 +84,7 @@ PDFObj PDFPageFilter::ReadObject(bool& found) {
 
 void PDFPageFilter::ReadContent() {
   BVArray<PDFObj> operands;
+  operands.Reserve(64);
   for (;;) {
     bool found;
     PDFObj value = ReadObject(found);

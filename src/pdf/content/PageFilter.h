@@ -126,7 +126,9 @@ class PDFPageFilter : public BVObject {
 
   BVPtr<PDFPaintElement> ReadInlineImage();
   PDFObj ReadInlineDictionary();
-  void ReadInlineData(BVBuffer& raw, bool endsWithLineCode);
+  PDFObj GetInlineColorSpace(const PDFObj& image);
+  void DecodeInlineData(BVStream& decoder, BVBuffer& samples, i32 size, bool isFlate);
+  void ReadInlineEnd(BVBuffer& raw, bool endsWithLineCode);
 
   BVByteReader input_;
   PDFAtom pendingClip_;  // "W" or "W*", until the path ends

@@ -136,8 +136,7 @@ void PDFPageFilter::ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj
 }
 
 // What opens and closes, and where text begins.
-void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands,
-                                    bool collect) {
+void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands, bool collect) {
   const auto number = [&operands](i32 index) { return operands.GetAt(index).GetReal(); };
   switch (id) {
     case PDFOperator::kSave:
@@ -190,8 +189,7 @@ void PDFPageFilter::AddPainting(BVPtr<PDFPaintElement> element) {
 
 // A form may give a name of the page to another colour space, so the name alone tells nothing.
 void PDFPageFilter::SetColorSpace(i32 side, PDFAtom name, bool setInitialColor) {
-  const PDFAtom used =
-      GetDefaultColorSpaceName(name, GetResourceCategory("ColorSpace"_pdf, false));
+  const PDFAtom used = GetDefaultColorSpaceName(name, GetResourceCategory("ColorSpace"_pdf, false));
   const PDFObj space = LookupColorSpace(used, true);
   if (used != state_.GetColorSpaceName(side) ||
       !PDFObj::IsSame(space, state_.GetColorSpace(side))) {

@@ -1,0 +1,101 @@
+#include "base/settings/Report.h"
+#include "pdf/content/PageFilter_test.h"
+#include "pdf/filter/Filter_test.h"
+#include "pdf/object/Doc_test.h"
+#include "pdf/object/StreamFilters.h"
+
+namespace {
+
+std::string Encode(const char* filter, const std::string& data) {
+  const BVPtr<BVBuffer> result = BVNew<BVBuffer>();
+  PDFDoc doc;
+  const BVPtr<BVStream> encoder =
+      NewPDFEncodeChain(result, doc.ParseString(filter), doc.NewDict(false), true);
+  BVStream::WriteBytes(encoder.Get(), data.data(), data.size());
+  if (BVFilter* const last = BVCast<BVFilter>(encoder.Get())) last->Finish();
+  return std::string(reinterpret_cast<const char*>(result->GetData()), result->GetSize());
+}
+
+struct Image {
+  std::string entries, data;
+  bool isRaw;
+  std::string held;  // by the element
+};
+
+TEST(PDFInlineImage, EndsWhereItsDataEnd) {
+  const std::string samples = "EI EI(EI";  // nothing of this ends an image of 8 bytes
+  const std::string flate = Encode("/FlateDecode", samples);
+  const std::string fax("\0\x10\x01xy EI x\0\x10\x01", 13);
+  const Image cases[] = {
+      {"/W 8/H 1/BPC 8/CS/G", samples, false, samples},
+      {"/Width 2/Height 4/BitsPerComponent 8/ColorSpace/DeviceGray", samples + "  ", false,
+       samples},
+      {"/W 8/H 1/BPC 8/CS/G/F/Fl", flate, false, samples},
+      {"/W 8/H 1/BPC 8/CS/G/F[/AHx/Fl]", Encode("[/AHx/Fl]", samples), false, samples},
+      {"/W 8/H 8/IM true", samples, true, samples + " EI "},
+      {"/W 8/H 8/IM true/F/Fl", flate, true, flate + " EI "},
+      {"/W 8/H 9/BPC 1/CS/G/F/CCF/DP<</K -1>>", fax, true, fax + " EI "},
+      {"/W 8/H 1/BPC 8/CS/G/F/Unknown", "xEIx", true, "xEIx EI "},
+      {"/W 4/H 1/BPC 2/CS[/I/RGB 3(0123456789ab)]", "a", false, "a"},
+  };
+  for (const Image& c : cases) {
+    TestPage page;
+    const std::string written = page.Run("BI " + c.entries + " ID " + c.data + " EI 7 w");
+    const PDFElementList& elements = page.filter.GetElements();
+    ASSERT_EQ(elements.GetCount(), 2) << c.entries;
+    const PDFPaintElement& image = *elements.GetElement(0)->AsPaintElement();
+    EXPECT_EQ(image.TestFlags(PDFElement::kRawInlineImage) != 0, c.isRaw) << c.entries;
+    EXPECT_EQ(ReadData(image.GetObject(), PDFStream::kHeld), c.held) << c.entries;
+    EXPECT_EQ(page.filter.GetState().GetLineWidth(), 7);
+
+    // What was written is the same image.
+    TestPage again;
+    EXPECT_EQ(again.Run(written), written) << c.entries;
+  }
+}
+
+TEST(PDFInlineImage, TheNextOperatorMayFollowAtOnce) {
+  for (const std::string filter : {"", "/F/Unknown"}) {
+    TestPage page("/ExtGState<</GS<</LW 7>>>>");
+    page.Run("BI/W 1/H 1/BPC 8/CS/G" + filter + " ID a EI/GS gs");
+    EXPECT_EQ(page.filter.GetState().GetLineWidth(), 7);
+    const std::string written = page.Run("BI/W 1/H 1/BPC 8/CS/G" + filter + " ID a EI");
+    EXPECT_EQ(written.substr(written.size() - 3), "EI\n");
+  }
+}
+
+TEST(PDFInlineImage, UsesColorSpacesOfThePage) {
+  TestPage page("/ColorSpace<</Cs1[/CalRGB<<>>]>>");
+  page.Run("BI /W 1/H 1/BPC 8/CS/Cs1 ID abc EI");
+  const PDFPaintElement* const image = page.filter.GetElements().GetElement(0)->AsPaintElement();
+  EXPECT_TRUE(image->GetPaintColorSpace(0).ArrayAt(0).IsName("CalRGB"_pdf));
+  EXPECT_TRUE(page.filter.IsResourceFlagSet("ColorSpace"_pdf, page.doc.InternName("Cs1")));
+  EXPECT_FALSE(page.filter.IsResourceFlagSet("ColorSpace"_pdf, "G"_pdf));
+}
+
+TEST(PDFInlineImage, BrokenOnesAreErrors) {
+  const struct {
+    const char* content;
+    i32 error;
+  } cases[] = {
+      {"BI /W 1 ID a EI", BVError::PDFError},
+      {"BI /W 1.5 /H 1 ID a EI", BVError::PDFError},
+      {"BI /W 1 /H 1 /BPC 8 /CS /G ID a", BVError::PDFError},
+      {"BI /W 9 /H 9 /BPC 8 /CS /G ID a EI", BVError::IOErr},
+      {"BI /W 100000 /H 100000 /BPC 8 /CS /G ID a EI", BVError::OutOfRange},
+      {"BI /W -1 /H 1 /BPC 8 /CS /G ID a EI", BVError::OutOfRange},
+      {"BI /W 1 /H 1 /BPC 8 /CS /Missing ID a EI", BVError::PDFError},
+      {"BI 1 1 ID a EI", BVError::PDFError},
+      {"BI /W", BVError::PDFError},
+  };
+  for (const auto& c : cases) EXPECT_ERROR(c.error, TestPage().Run(c.content)) << c.content;
+
+  TestPage page;
+  const BVPtr<BVReport> report = BVNew<BVReport>();
+  page.filter.SetReport(report.Get());
+  page.Run("BI /W 1 /H 1 /BPC 8 /CS /G /F /JPX ID a EI");
+  EXPECT_STREQ(report->GetListValue("_Other", 0).CStr(),
+               "Can't decode inline image data (skipping)");
+}
+
+}  // namespace

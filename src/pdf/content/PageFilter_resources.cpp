@@ -1,0 +1,156 @@
+// The resources of page content: finding, adding and naming them.
+#include "pdf/content/PageFilter.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/Resources.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/PDFError.h"
+
+namespace {
+
+struct DefaultColorSpace {
+  PDFAtom device, replacement;
+};
+constexpr DefaultColorSpace kDefaultColorSpaces[] = {
+    {"DeviceCMYK"_pdf, "DefaultCMYK"_pdf},
+    {"DeviceRGB"_pdf, "DefaultRGB"_pdf},
+    {"DeviceGray"_pdf, "DefaultGray"_pdf},
+};
+
+bool IsDict(const PDFObj& value) {
+  return value.GetType() == PDFObj::kDict;
+}
+
+// An object notes by which name each page knows it: [page name page name ...].
+PDFAtom FindNameOnPage(const PDFObj& pages, const PDFObj& page) {
+  if (pages.GetType() != PDFObj::kArray) return PDFAtom();
+  for (i32 i = 0; i + 1 < pages.ArraySize(); i += 2) {
+    const PDFObj& name = pages.ArrayAt(i + 1);
+    if (name.GetType() == PDFObj::kName && PDFObj::Equals(pages.ArrayAt(i), page)) {
+      return name.GetName();
+    }
+  }
+  return PDFAtom();
+}
+
+}  // namespace
+
+PDFObj PDFPageFilter::GetResources(bool create) {
+  PDFObj resources = GetInheritedResources(content_);
+  if (!resources.IsNull()) return resources;
+  if (parent_ && GetContentKind() == kForm) return parent_->GetResources(create);
+  if (!create) return PDFObj();
+  resources = doc_->NewDict(false);
+  content_.DictSet("Resources"_pdf, resources);
+  return resources;
+}
+
+PDFObj PDFPageFilter::GetResourceCategory(PDFAtom category, bool create) {
+  const PDFObj resources = GetResources(create);
+  if (!IsDict(resources)) return PDFObj();
+  PDFObj entries = resources.DictGet(category);
+  if (entries.IsNull() && create) {
+    entries = doc_->NewDict(false);
+    resources.DictSet(category, entries);
+  }
+  return entries;
+}
+
+PDFObj PDFPageFilter::GetResource(PDFAtom category, PDFAtom name) {
+  const PDFObj entries = GetResourceCategory(category, false);
+  return IsDict(entries) ? entries.DictGet(name) : PDFObj();
+}
+
+void PDFPageFilter::SetResource(PDFAtom category, PDFAtom name, const PDFObj& value) {
+  const PDFObj entries = GetResourceCategory(category, true);
+  if (IsDict(entries)) entries.DictSet(name, value);
+}
+
+PDFObj PDFPageFilter::GetInheritedEntry(PDFAtom key) const {
+  const PDFObj node = FindInheritingPDFNode(content_, key);
+  return node.IsNull() ? PDFObj() : node.DictGet(key);
+}
+
+PDFObj PDFPageFilter::GetResourcePrivateValue(PDFAtom category, PDFAtom key) {
+  return GetPrivateValues(GetResourceCategory(category, false), key);
+}
+
+void PDFPageFilter::SetResourcePrivateValue(PDFAtom category, PDFAtom key, const PDFObj& value) {
+  SetPrivateValue(GetResourceCategory(category, true), key, value);
+}
+
+bool PDFPageFilter::IsResourceFlagSet(PDFAtom category, PDFAtom key) {
+  return GetResourcePrivateValue(category, key).IsBoolValue(true);
+}
+
+void PDFPageFilter::SetResourceFlag(PDFAtom category, PDFAtom key) {
+  SetResourcePrivateValue(category, key, true);
+}
+
+// The category remembers the next number, so that no name is tried twice.
+PDFAtom PDFPageFilter::NewResourceName(const PDFObj& category, const BVString& prefix) {
+  const PDFObj next = GetPrivateValues(category, "_nr"_pdf);
+  u32 number = next.GetType() == PDFObj::kInt ? static_cast<u32>(next.GetInt()) : 0;
+  for (;; ++number) {
+    const PDFAtom name = doc_->InternName(prefix + BVString::Format("%u", number));
+    if (category.DictHas(name)) continue;
+    SetPrivateValue(category, "_nr"_pdf, number + 1);
+    return name;
+  }
+}
+
+PDFAtom PDFPageFilter::AddResource(const PDFObj& object, PDFAtom category, const BVString& prefix,
+                                   bool perPage) {
+  const PDFObj entries = GetResourceCategory(category, true);
+  perPage = perPage && content_.IsRef() && object.IsRef() &&
+            (IsDict(object) || object.GetType() == PDFObj::kStream);
+  PDFObj pages = perPage ? GetPrivateValues(object, "ResourcePages"_pdf) : PDFObj();
+  PDFAtom name = perPage ? FindNameOnPage(pages, content_) : entries.DictFindValue(object);
+  if (name && perPage) return name;
+  if (!name) {
+    name = NewResourceName(entries, prefix);
+    entries.DictSet(name, object);
+  }
+  if (perPage) {
+    if (pages.GetType() != PDFObj::kArray) {
+      pages = doc_->NewArray(false, 2);
+      SetPrivateValue(object, "ResourcePages"_pdf, pages);
+    }
+    pages.ArrayAppend(content_);
+    pages.ArrayAppend(name);
+  }
+  return name;
+}
+
+PDFAtom PDFPageFilter::AddColorSpaceResource(const PDFObj& colorSpace) {
+  const PDFAtom device = GetPDFDeviceColorSpaceName(colorSpace);
+  return device ? device : AddResource(colorSpace, "ColorSpace"_pdf, "cs", false);
+}
+
+PDFObj PDFPageFilter::LookupColorSpace(PDFAtom name, bool mustExist) {
+  if (name == "DeviceCMYK"_pdf || name == "DeviceRGB"_pdf || name == "DeviceGray"_pdf ||
+      name == "Pattern"_pdf) {
+    return name;
+  }
+  const PDFObj space = GetResource("ColorSpace"_pdf, name);
+  if (mustExist && space.IsNull()) {
+    ThrowPDFError(pdfErrBadData,
+                  BVString::Format("Color space %s not found in resources for page object %u",
+                                   name.CStr(), content_.IsRef() ? content_.GetObjNum() : 0),
+                  "PDFPageFilter", __LINE__);
+  }
+  return space;
+}
+
+PDFAtom PDFPageFilter::GetDefaultColorSpaceName(PDFAtom name, const PDFObj& colorSpaces) {
+  for (const DefaultColorSpace& row : kDefaultColorSpaces) {
+    if (row.device != name) continue;
+    return IsDict(colorSpaces) && colorSpaces.DictHas(row.replacement) ? row.replacement : name;
+  }
+  return name;
+}
+
+PDFObj PDFPageFilter::GetDefaultColorSpace(const PDFObj& colorSpace, const PDFObj& colorSpaces) {
+  const PDFAtom family = GetPDFColorSpaceFamily(colorSpace);
+  const PDFAtom name = GetDefaultColorSpaceName(family, colorSpaces);
+  return name == family ? PDFObj() : colorSpaces.DictGet(name);
+}

@@ -1,0 +1,207 @@
+#include "pdf/content/PageFilter_test.h"
+
+#include "base/settings/Report.h"
+#include "pdf/content/Operators.h"
+
+namespace {
+
+constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
+
+std::string GetNumbers(const BVArray<PDFObj>& values) {
+  std::string text;
+  for (const PDFObj& value : values) text += value.ToString().CStr() + std::string(" ");
+  return text;
+}
+
+TEST(PDFPageFilter, ContentComesBackAsItWas) {
+  const struct {
+    const char *content, *written;
+  } cases[] = {
+      {"", ""},
+      {"1 0 0 RG", "1 0 0 RG\n"},
+      {"1 2", ""},  // nobody takes them
+      {"/Foo /Bar Foo [1 (a)] <</A 1>> x", "/Foo /Bar Foo\n[1(a)] <</A 1>> x\n"},
+      {"1 2 BX 3 EX 4 re", "BX\nEX\n1 2 3 4 re\n"},
+      {"0 0 m 1 n (a) Tj", "0 0 m\nn\n(a) Tj\n"},
+      {"/X Do /S sh _BVOP", "/X Do\n"},
+      {"BI /W 2/H 1 /BPC 8/CS/G ID ab EI f", "BI\n/BPC 8 /CS /G /H 1 /W 2\nID\nab\nEI\nf\n"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(TestPage().Run(c.content), c.written) << c.content;
+}
+
+TEST(PDFPageFilter, ErrorsEndTheRunAndLetTheStreamsGo) {
+  const struct {
+    const char* content;
+    i32 error;
+  } cases[] = {
+      {"q Q Q", BVError::IndexError},    {"/Tag BMC EMC EMC", BVError::IndexError},
+      {"/a w", BVError::PDFError},       {"w", BVError::IndexError},
+      {"1 2 3 re", BVError::IndexError}, {"/Cs1 cs", BVError::PDFError},
+      {"(a) 2 d", BVError::PDFError},    {"[1 2", BVError::PDFError},
+      {"1 \"", BVError::IndexError},     {"/F1 Tf", BVError::IndexError},
+  };
+  for (const auto& c : cases) {
+    TestPage page;
+    const BVPtr<BVBuffer> input = BVNew<BVBuffer>(c.content, std::strlen(c.content));
+    const BVPtr<BVBuffer> output = BVNew<BVBuffer>();
+    EXPECT_ERROR(c.error, page.filter.Run(input.Get(), output.Get())) << c.content;
+    EXPECT_EQ(input->GetRefCount(), 1u);
+    EXPECT_EQ(output->GetRefCount(), 1u);
+  }
+}
+
+TEST(PDFPageFilter, ColorSpacesSetTheirInitialColor) {
+  TestPage page("/ColorSpace<</DefaultRGB[/CalRGB<<>>]/Sep[/Separation/Gold/DeviceCMYK 5 0 R]>>");
+  page.Run("/Sep cs 0 0 1 RG");
+  const PDFGraphicState& state = page.filter.GetState();
+  EXPECT_STREQ(state.GetColorSpaceName(kFill).CStr(), "Sep");
+  EXPECT_EQ(GetNumbers(state.GetColorValues(kFill)), "1 ");
+  EXPECT_EQ(state.GetColorSpaceName(kStroke), "DefaultRGB"_pdf);
+  EXPECT_EQ(state.GetColorSpace(kStroke).GetType(), PDFObj::kArray);
+  EXPECT_EQ(GetNumbers(state.GetColorValues(kStroke)), "0 0 1 ");
+
+  // Also when it was the colour space before.
+  page.Run("/DeviceCMYK cs 1 0 0 0 sc /DeviceCMYK cs");
+  EXPECT_EQ(GetNumbers(page.filter.GetState().GetColorValues(kFill)), "0 0 0 1 ");
+}
+
+// Forms often use the names of their page for something else.
+TEST(PDFPageFilter, FormsBeginInTheStateOfTheirPage) {
+  TestPage page("/ColorSpace<</Cs1[/CalGray<<>>]>>/ExtGState<</GS1<</LW 7>>>>");
+  page.Run("/Cs1 cs 0.5 sc 3 w");
+  const PDFGraphicState state = page.filter.GetState();
+  const PDFObj form =
+      page.doc.ParseString("<</Subtype/Form/Resources<</ColorSpace<</Cs1[/Lab<<>>]>>>>>>");
+  TestFilter filter(form, state, &page.filter);
+  BVBuffer content("/Cs1 cs", 7);
+  filter.Run(&content, nullptr);
+  EXPECT_EQ(filter.GetState().GetLineWidth(), 3);
+  EXPECT_TRUE(filter.GetState().GetColorSpace(kFill).ArrayAt(0).IsName("Lab"_pdf));
+  EXPECT_TRUE(PDFObj::IsSame(filter.GetPageObject(), page.filter.GetContentObject()));
+
+  // Without resources it has those of the page.
+  TestFilter bare(page.doc.ParseString("<</Subtype/Form>>"), state, &page.filter);
+  BVBuffer other("/GS1 gs", 7);
+  bare.Run(&other, nullptr);
+  EXPECT_EQ(bare.GetState().GetLineWidth(), 7);
+  TestFilter pattern(page.doc.ParseString("<</PatternType 1>>"), state, &page.filter);
+  BVBuffer nothing;
+  pattern.Run(&nothing, nullptr);
+  EXPECT_EQ(pattern.GetState().GetLineWidth(), 1);
+  TestFilter unknown(page.doc.ParseString("<<>>"), state);
+  EXPECT_ERROR(BVError::GeneralErr, unknown.Run(&nothing, nullptr));
+  EXPECT_ERROR(BVError::PtrInvalid, TestFilter(PDFObj::NewDict(), state));
+}
+
+TEST(PDFPageFilter, TextMovesByLines) {
+  const struct {
+    const char* content;
+    double x, y, leading;
+    bool isExact;
+  } cases[] = {
+      {"BT 10 TL T*", 0, -10, 10, true},
+      {"BT 5 -12 TD T*", 5, -24, 12, true},
+      {"BT 1 0 0 1 10 10 Tm (a) Tj", 10, 10, 0, false},
+      {"BT 7 TL (a) Tj (b) '", 0, -7, 7, false},
+      {"BT 2 0 0 2 0 0 Tm 5 5 Td", 10, 10, 0, true},
+  };
+  for (const auto& c : cases) {
+    TestPage page;
+    page.Run(c.content);
+    const PDFTextPosition& position = page.filter.GetTextPosition();
+    EXPECT_EQ(position.GetMatrix().e, c.x) << c.content;
+    EXPECT_EQ(position.GetMatrix().f, c.y) << c.content;
+    EXPECT_EQ(position.IsExact(), c.isExact) << c.content;
+    EXPECT_EQ(page.filter.GetState().GetLeading(), c.leading) << c.content;
+  }
+  TestPage page;
+  page.Run("BT 3 4 (a) \" 50 Tz 2 Ts 8 Tr 1 Tr /F1 12 Tf");
+  const PDFGraphicState& state = page.filter.GetState();
+  EXPECT_EQ(state.GetWordSpacing(), 3);
+  EXPECT_EQ(state.GetCharSpacing(), 4);
+  EXPECT_EQ(state.GetHorizontalScaling(), 50);
+  EXPECT_EQ(state.GetTextRise(), 2);
+  EXPECT_EQ(state.GetFontSize(), 12);
+  EXPECT_STREQ(state.GetFont().CStr(), "F1");
+}
+
+TEST(PDFPageFilter, PathsAndTextsClip) {
+  const struct {
+    const char* content;
+    i32 steps;
+  } cases[] = {
+      {"0 0 m 10 10 l W n", 1},
+      {"0 0 m 10 10 l n", 0},
+      {"0 0 5 5 re W* f 0 0 3 3 re W n", 2},
+      {"q 0 0 5 5 re W n Q", 0},
+      {"BT 7 Tr (a) Tj ET", 1},
+      {"BT 0 Tr (a) Tj ET", 0},
+      {"BT 7 Tr (a) Tj ET ET ET", 1},
+      {"7 Tr BT ET (a) Tj ET", 0},
+  };
+  for (const auto& c : cases) {
+    TestPage page;
+    page.Run(c.content);
+    EXPECT_EQ(page.filter.GetState().GetClippingPath().GetCount(), c.steps) << c.content;
+    EXPECT_TRUE(page.filter.GetPath().IsEmpty());
+  }
+  TestPage page;
+  page.Run("1 1 Td BT 2 2 Td 4 Tr (a) Tj ET");
+  const PDFClipEntry* const clip = page.filter.GetState().GetClippingPath().GetLast();
+  ASSERT_NE(clip, nullptr);
+  EXPECT_EQ(clip->GetText()->GetCount(), 3);
+}
+
+TEST(PDFPageFilter, CollectedElementsCanBeGoneThroughAgain) {
+  TestPage page;
+  const std::string content =
+      "q 2 0 0 2 0 0 cm 0 0 9 9 re W n BT 5 Tr (a) Tj ET 1 0 0 rg BI /W 1/H 1/BPC 8/CS/G ID a EI ";
+  page.Run(content);
+  PDFElementList& elements = page.filter.GetElements();
+  const i32 count = elements.GetCount();
+  const PDFGraphicState state = page.filter.GetState();
+  EXPECT_EQ(page.filter.GetPaintCount(), 2);
+
+  TestPage again;
+  for (i32 i = 0; i < count; ++i) {
+    const PDFElement* const element = elements.GetElement(i);
+    again.filter.HandleOperator(element->GetOperator(), element->GetOperands(), false);
+  }
+  EXPECT_EQ(again.filter.GetElements().GetCount(), 0);
+  EXPECT_EQ(again.filter.GetPaintCount(), 0);
+  const PDFGraphicState& repeated = again.filter.GetState();
+  EXPECT_TRUE(repeated.GetCTM() == state.GetCTM());
+  EXPECT_EQ(repeated.GetClippingPath().GetCount(), 2);
+  EXPECT_EQ(GetNumbers(repeated.GetColorValues(kFill)), "1 0 0 ");
+}
+
+TEST(PDFPageFilter, InjectedContentComesFirst) {
+  TestPage page;
+  const std::string injected = "5 w 3";
+  page.filter.GetInjected().Write(injected.data(), injected.size());
+  page.filter.GetInjected().Seek(0, BVStream::kFromStart);
+  EXPECT_EQ(page.Run(" J"), "5 w\n3 J\n");
+  EXPECT_EQ(page.Run(""), "5 w\n3 J\n");  // the elements are still there
+}
+
+TEST(PDFPageFilter, ReportsWhatOthersMustKnow) {
+  TestPage page("/ExtGState<</On<</OP true>>/Off<</OP false>>>>/Shading<</S<</ShadingType 2>>>>");
+  const BVPtr<BVReport> report = BVNew<BVReport>();
+  page.filter.SetReport(report.Get());
+  page.Run("/Off gs /Missing gs");
+  EXPECT_FALSE(report->HasValue("Overprint"));
+  EXPECT_EQ(page.Run("/On gs /S sh /S sh"), "/Off gs\n/Missing gs\n/On gs\n/S sh\n/S sh\n");
+  EXPECT_STREQ(report->GetValue("Overprint").CStr(), "1");
+  EXPECT_EQ(report->GetListCount("_Other"), 1);
+}
+
+TEST(PDFPageFilter, HasRoomForSoMuch) {
+  std::string operands, saves;
+  for (i32 i = 0; i < 100001; ++i) operands += "1 ", saves += "q ";
+  EXPECT_ERROR(BVError::PDFError, TestPage().Run(operands));
+  TestPage page;
+  page.Run(saves);
+  EXPECT_EQ(page.filter.GetElements().GetCount(), 100001);
+}
+
+}  // namespace
