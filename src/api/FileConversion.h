@@ -2,6 +2,9 @@
 #pragma once
 
 #include "convert/setup/ColorServer.h"
+#include "math/trafo/Trafo.h"
+
+class BVInkColorSpace;
 
 // Error 81 before BVInitFileConversion.
 BVPtr<BVColorServer> GetColorServer();
@@ -17,6 +20,14 @@ class BVFileConversion : public BVObject {
   void LoadConfiguration(const BVString& name);
   void SaveConfiguration();
   BVDataBase& GetConfiguration() { return configuration_; }
+
+  // The transform that the configuration gives for colours of a type, or for named inks. The names
+  // of the converted channels go to `result`. Null when nothing is to be converted.
+  BVPtr<BVTrafo> GetTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
+                          BVInkColorSpace& result);
+  // With a named report file, what the job has to tell is saved there.
+  void ConvertFile(const BVFileSpec& source, const BVFileSpec& destination,
+                   const BVFileSpec& reportFile, BVProgress* progress);
 
  private:
   BVPtr<BVColorServer> server_;

@@ -3,6 +3,8 @@
 #include "api/Frame.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
+#include "convert/job/ImageTrafo.h"
+#include "convert/job/JobSetup.h"
 #include "convert/setup/AutoSetup.h"
 #include "convert/setup/Import.h"
 #include "convert/setup/QuickSetupSettings.h"
@@ -84,6 +86,38 @@ void BVFileConversion::SaveConfiguration() {
   configurations.SetCurrentData(configuration_);
 }
 
+BVPtr<BVTrafo> BVFileConversion::GetTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
+                                          BVInkColorSpace& result) {
+  BVConfiguration configuration;
+  configuration.SelectPreset("tmp");
+  configuration.SetCurrentData(configuration_);
+  configuration.RemoveKey("ReadOnly");
+  ConversionJob job{*server_, *BVICCTrafoMgr::Get(), BVFileSpec(), {}};
+  BVICCColorMatcher matcher(BVICCTrafoMgr::Get());
+  SetupColorMatcher(job, configuration, BVFileSpec::kUnknown, BVProfileSpec(), {}, matcher);
+  const ImageTrafo found =
+      NewConversionTrafo(use, colorType, inks, nullptr, configuration_, matcher, nullptr, nullptr);
+  if (found.inks.GetColorType()) {
+    result = found.inks;
+  } else if (found.trafo) {
+    result.SetColorType(found.trafo->GetDstType(colorType));
+  }
+  return found.trafo;
+}
+
+void BVFileConversion::ConvertFile(const BVFileSpec& source, const BVFileSpec& destination,
+                                   const BVFileSpec& reportFile, BVProgress* progress) {
+  BVReport report;
+  ConversionJob job{*server_, *BVICCTrafoMgr::Get(), source, {destination}};
+  job.progress = progress;
+  job.report = &report;
+  ::ConvertFile(job, configuration_);
+  if (!reportFile.HasName()) return;
+  BVDataBase values;
+  report.CopyTo(&values);
+  values.Save(reportFile);
+}
+
 int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFolder) {
   if (GetServerPlace()) return 0;
   return RunExport([&] { GetServerPlace() = StartServer(workingFolder, resourcesFolder); });
@@ -134,6 +168,31 @@ int32_t BVFileConversionGetOption(BVFileConversionRef conversion, const char* ke
   return RunExport([&] {
     return CopyToHost(FromHandle(conversion)->GetConfiguration().GetString(TextOf(key)), buffer,
                       size);
+  });
+}
+
+int32_t BVFileConversionGetTrafo(BVFileConversionRef conversion, uint32_t colorType,
+                                 BVColorSpaceRef source, BVColorSpaceRef destination,
+                                 uint32_t objectKind, BVTrafoRef* out) {
+  if (!conversion || !out) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  return RunExport([&] {
+    BVInkColorSpace result;
+    *out = NewTNRTrafo(FromHandle(conversion)
+                           ->GetTrafo(objectKind, colorType,
+                                      source ? *FromHandle(source) : BVInkColorSpace(),
+                                      destination ? *FromHandle(destination) : result));
+  });
+}
+
+int32_t BVConvertFile(BVFileConversionRef conversion, BVFileSpecRef source,
+                      BVFileSpecRef destination, BVFileSpecRef report, BVProgressCallback cb,
+                      void* user) {
+  if (!conversion) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  return RunExport([&] {
+    const auto copy = [](BVFileSpecRef file) { return file ? *FromHandle(file) : BVFileSpec(); };
+    BVCallBackProgress progress(cb, user);
+    FromHandle(conversion)
+        ->ConvertFile(copy(source), copy(destination), copy(report), progress.GetOrNull());
   });
 }
 

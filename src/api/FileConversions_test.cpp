@@ -1,6 +1,8 @@
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
+#include "color/space/ColorTypes.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "image/codec/PixMapTiff.h"
 #include "TintoraProfiler.h"
 
 namespace {
@@ -98,6 +100,62 @@ TEST_F(FileConversions, LibrariesOfSpotColorsAreImported) {
   EXPECT_EQ(List("SpotColors", "House"), "House Red;");
   EXPECT_EQ(List("SpotColors"), "3");
   EXPECT_EQ(BVImport((folder + "missing.ccf").c_str(), add, &events), 12);
+}
+
+// A picture with all tones of red and green.
+void WritePicture(const std::string& path) {
+  BVPixMapTiff picture;
+  picture.Create(64, 64, kColorRGB);
+  u8* const pixels = picture.LockWrite();
+  for (i32 i = 0; i < 64 * 64; ++i) {
+    pixels[3 * i] = static_cast<u8>(i % 64 * 4);
+    pixels[3 * i + 1] = static_cast<u8>(i / 64 * 4);
+  }
+  picture.Write(BVFileSpec(path.c_str()));
+}
+
+TEST_F(FileConversions, PicturesAreConverted) {
+  WritePicture(folder + "in.tif");
+  ASSERT_EQ(
+      SetUp("Press", {"Type", "2", "Mode", "1", "DocumentColorSpaceProfile", "sRGB Profile.icc",
+                      "DstProfile", "ISOcoated_v2_eci.icc", "RenderingIntent",
+                      "Relative Colorimetric", "TrivoLinkMethod", "TraditionalPrint"}),
+      0);
+  BVFileConversionRef conversion = BVNewFileConversionRef();
+  ASSERT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
+  for (const char* key : {"DocumentConversionTrivoLink", "TrivoCMMRGBImage"}) {
+    EXPECT_EQ(BVFileConversionSetOption(conversion, key, "0"), 0);
+  }
+  BVFileSpecRef source = BVNewFileSpecRef(), destination = BVNewFileSpecRef(),
+                report = BVNewFileSpecRef();
+  BVName2FileSpec(source, (folder + "in.tif").c_str());
+  BVName2FileSpec(destination, (folder + "out.tif").c_str());
+  BVName2FileSpec(report, (folder + "report.txt").c_str());
+  EXPECT_EQ(BVConvertFile(conversion, source, destination, report, nullptr, nullptr), 0);
+  EXPECT_NE(Text("report.txt").find("Configuration = Press"), std::string::npos);
+  BVPixMapTiff picture;
+  picture.Read(BVFileSpec((folder + "out.tif").c_str()));
+  EXPECT_EQ(picture.GetColorType(), kColorCMYK);
+  EXPECT_NE(picture.GetProfile(true), nullptr);
+
+  // The same as a transform.
+  BVTrafoRef trafo = nullptr;
+  ASSERT_EQ(BVFileConversionGetTrafo(conversion, kColorRGB, nullptr, nullptr, 0, &trafo), 0);
+  const double red[] = {252, 0, 0};
+  double inks[4];
+  ASSERT_EQ(BVDoTrafo(trafo, red, inks), 0);
+  const BVVector pixel = picture.GetPixel(63, 0);
+  for (i32 i = 0; i < 4; ++i) EXPECT_NEAR(pixel[i], inks[i], 1.5);
+  BVFreeBVTrafoRef(trafo);
+
+  // A job that fails takes away what it began, but no file of the user's.
+  EXPECT_EQ(BVFileConversionSetOption(conversion, "ConfigurationType", "5"), 0);
+  std::filesystem::last_write_time(
+      folder + "out.tif", std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  EXPECT_EQ(BVConvertFile(conversion, source, destination, nullptr, nullptr, nullptr), 3);
+  EXPECT_TRUE(Exists("out.tif"));
+  for (BVFileSpecRef file : {source, destination, report}) BVFreeFileSpecRef(file);
+  BVFreeFileConversionRef(conversion);
 }
 
 }  // namespace

@@ -11,6 +11,8 @@
 #include "math/trafo/Trafo.h"
 #include "TintoraProfiler.h"
 
+class BVInkColorSpace;
+
 // Inside a catch block: the code that the host gets for what was thrown.
 i32 GetCaughtCode() noexcept;
 
@@ -74,6 +76,9 @@ inline BVString TextOf(const char* text) {
 // Copies a text with its terminating zero; error 6 when the buffer cannot take it.
 i32 CopyToHost(const BVString& text, char* buffer, i32 size) noexcept;
 
+inline BVInkColorSpace* FromHandle(BVColorSpaceRef handle) {
+  return reinterpret_cast<BVInkColorSpace*>(handle);
+}
 inline BVFileSpec* FromHandle(BVFileSpecRef handle) {
   return reinterpret_cast<BVFileSpec*>(handle);
 }

@@ -25,14 +25,3 @@ BVProfilerRef BVNewMixProfilerRef(void) {
 int32_t BVSetMixProfilerProfile(BVProfilerRef, BVFileSpecRef) {
   return NotAvailable<int32_t>("Profiles of mixed inks");
 }
-
-// File conversions
-
-int32_t BVFileConversionGetTrafo(BVFileConversionRef, uint32_t, BVColorSpaceRef, BVColorSpaceRef,
-                                 uint32_t, BVTrafoRef*) {
-  return NotAvailable<int32_t>("File conversions");
-}
-int32_t BVConvertFile(BVFileConversionRef, BVFileSpecRef, BVFileSpecRef, BVFileSpecRef,
-                      BVProgressCallback, void*) {
-  return NotAvailable<int32_t>("File conversions");
-}

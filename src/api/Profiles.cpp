@@ -240,10 +240,6 @@ int32_t BVConcatICCProfilesEx(BVTrafoRef* out, uint32_t srcType, uint32_t dstTyp
 
 namespace {
 
-BVInkColorSpace* FromHandle(BVColorSpaceRef handle) {
-  return reinterpret_cast<BVInkColorSpace*>(handle);
-}
-
 BVString SpaceToText(const BVInkColorSpace& space) {
   BVString text = BVString().FromSignature(space.GetColorType());
   for (const BVString& name : space.GetChannelNames()) {

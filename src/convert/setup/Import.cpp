@@ -298,6 +298,18 @@ void Importer::ImportSpotColors(const BVFileSpec& file) {
   }
 }
 
+// The colours of one specification.
+i32 ReadSpecification(BVCxFReader& reader, i32 index, const BVString& name,
+                      BVSpotColorsLib& library) {
+  reader.GetColorSpecification(index);
+  BVColorChart chart;
+  for (const BVMatrix& data : reader.GetDataSets()) {
+    chart.SetData(data, BVColorChart::kReplaceClass);
+  }
+  chart.CopyInfo(reader.GetChartInfo());
+  return library.ReadFromChart(name, chart);
+}
+
 void ReadCxFLibraries(const BVFileSpec& file, BVArray<BVPtr<BVSpotColorsLib>>& libraries) {
   BVCxFReader reader(file);
   BVDataBase attributes;
@@ -314,15 +326,9 @@ void ReadCxFLibraries(const BVFileSpec& file, BVArray<BVPtr<BVSpotColorsLib>>& l
         if (!text.IsEmpty()) name += "-" + text;
       }
     }
-    reader.GetColorSpecification(i);
-    BVColorChart chart;
-    for (const BVMatrix& data : reader.GetDataSets()) {
-      chart.SetData(data, BVColorChart::kReplaceClass);
-    }
-    chart.CopyInfo(reader.GetChartInfo());
     libraries.Add(BVNew<BVSpotColorsLib>());
     libraries.Last()->SetName(name);
-    libraries.Last()->ReadFromChart(name, chart);
+    ReadSpecification(reader, i, name, *libraries.Last());
   }
 }
 
@@ -352,4 +358,16 @@ BVArray<BVPtr<BVSpotColorsLib>> ReadSpotColorLibraries(const BVFileSpec& file) {
 
 void ImportConfigurations(BVColorServer& server, const BVFileSpec& file) {
   Importer(server).ImportFile(file);
+}
+
+void AddSpotColorsFromCxF(BVSpotColorsLib& library, const BVString& name, const BVString& text) {
+  BVCxFReader reader;
+  reader.LoadFromText(text, true);
+  if (!reader.GetColorSpecificationCount()) return;
+  BVSpotColorsLib colors;
+  ReadSpecification(reader, 0, name, colors);
+  if (colors.GetItemCount() && !colors.HasItem(name)) colors.GetItemForWrite(0).SetName(name);
+  for (i32 i = 0; i < colors.GetItemCount(); ++i) {
+    if (!library.HasItem(colors.GetItemName(i))) library.AddItemCopy(colors.GetItem(i));
+  }
 }

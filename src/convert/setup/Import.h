@@ -13,3 +13,7 @@ void ImportConfigurations(BVColorServer& server, const BVFileSpec& file);
 
 // The libraries of spot colours that a file holds: one for each condition of measurement.
 BVArray<BVPtr<BVSpotColorsLib>> ReadSpotColorLibraries(const BVFileSpec& file);
+
+// Adds the colours of a CxF text that the library lacks. The text tells of the colour with that
+// name, whatever it calls it.
+void AddSpotColorsFromCxF(BVSpotColorsLib& library, const BVString& name, const BVString& text);

@@ -1,0 +1,274 @@
+// The conversion of a document, an image or a measurement under one configuration.
+#include "base/core/Error.h"
+#include "base/platform/System.h"
+#include "base/settings/ReportWarning.h"
+#include "chart/model/ColorChart.h"
+#include "convert/job/DocumentSteps.h"
+#include "convert/job/JobSetup.h"
+#include "match/ICCColorMatcher.h"
+#include "pdf/document/Info.h"
+#include "pdf/document/OutputIntents.h"
+#include "pdf/document/PageRange.h"
+
+namespace {
+
+class DocumentJob {
+ public:
+  DocumentJob(ConversionJob& job, const BVDataBase& configuration, Nesting nesting);
+
+  void Run();
+
+ private:
+  void PrepareColors();
+  void ReduceTransparency();
+  void SetElementDefaults(const char* value);
+  void Convert();
+  void ConvertImages();
+  void ConvertMeasurement();
+  void Deliver();
+  void ReportPages();
+  void ReportFindings();
+  bool Finds(const char* key) const { return job_.report->GetValue(key).ToBool(); }
+  void Warn(const char* name) { ReportWarning(name, &options_, job_.report); }
+
+  ConversionJob& job_;
+  ProcessingInfo info_;
+  u32 kind_;
+  const bool isPDF_;
+  BVConfiguration keys_;  // a copy for this file alone
+  BVICCColorMatcher matcher_;
+  BVDataBase options_;
+  BVPtr<BVPixMapProcessor> imageProcessor_;
+  BVSubProgress halfProgress_;
+  BVProgress* progress_;
+  bool isDelivered_ = true;  // not only an analysis
+  bool countsInk_ = false;
+};
+
+bool IsImage(u32 kind) {
+  return kind == BVFileSpec::kPhotoshop || kind == BVFileSpec::kJPEG || kind == BVFileSpec::kTIFF ||
+         kind == BVFileSpec::kJPEG2000;
+}
+
+DocumentJob::DocumentJob(ConversionJob& job, const BVDataBase& configuration, Nesting nesting)
+    : job_(job),
+      info_(job, nesting, configuration.GetString("PDFPasswords")),
+      kind_(job.input.DetectFileKind()),
+      isPDF_(kind_ == BVFileSpec::kPDF),
+      matcher_(&job.trafoCache),
+      halfProgress_(job.progress, 0.5, 1),
+      progress_(job.progress) {
+  matcher_.SetRequesterName(BVString().FromInt(job.number));
+  const BVMutexLock lock = job.server.Lock();
+  keys_.SelectPreset(configuration.GetString("Name") + "[copy]");
+  keys_.SetCurrentData(configuration);
+  keys_.RemoveKey("ReadOnly");  // the copy is there to be changed
+}
+
+void DocumentJob::PrepareColors() {
+  BVProfileSpec outputIntent;
+  BVDocumentSpotColors spotColors;
+  if (isPDF_) {
+    outputIntent = ReadPDFXOutputProfile(job_.input, true, nullptr, info_.pdfPasswords);
+    spotColors = GetDocumentSpotColors(info_.GetPDFInfo());
+  }
+  SetupColorMatcher(job_, keys_, kind_, outputIntent, spotColors, matcher_);
+  info_.sourceProfile = matcher_.settings.docColorSpaceProfile;
+  info_.usesSourceProfile = info_.sourceProfile.IsDefined() &&
+                            !(outputIntent.IsDefined() && keys_.GetBool("PreferOISrc"));
+}
+
+void DocumentJob::SetElementDefaults(const char* value) {
+  for (const char* key : {"HandleCompositePaint", "OptimizeElements", "DuplicateImages"}) {
+    keys_.SetDefault(key, value);
+  }
+}
+
+void DocumentJob::ReduceTransparency() {
+  ::ReduceTransparency(info_, keys_, progress_);
+  MatchOutputsToFiles(info_);
+  kind_ = info_.currentFiles.GetAt(0).GetFileKind();
+  if (info_.isRasterized) {
+    // Spot colours are channels of images now, and rules by their names find them no more.
+    if (keys_.GetInt("SpotColorsConversion", "2") == 1) {
+      keys_.SetString("SpotColorsConversion", "3");
+      keys_.SetString("DefaultSpotColorOption", "1");
+      if (matcher_.settings.spotColorRules) {
+        BVSpotColorRule rule;
+        rule.SetName("*");
+        rule.conversion = BVSpotColorRule::kFromAlternate;
+        matcher_.settings.spotColorRules->AddItemCopy(rule);
+      }
+    }
+    keys_.SetDefault("OptimizeCalcInkAmount", "1");
+  } else if (keys_.GetBool("TR_PreserveOverprintEffects", "1")) {
+    SetElementDefaults("1");
+  }
+  const i32 range = keys_.GetInt("PageRangeOption");
+  const bool hasNewPages = info_.reducedFile.HasName() || info_.isRasterized;
+  if (hasNewPages && (range == PDFPageRange::kOnlyListed || range == PDFPageRange::kRemoveListed)) {
+    keys_.SetString("PageRangeOption", "0");  // the other pages are gone already
+  }
+}
+
+void DocumentJob::Convert() {
+  if (kind_ == BVFileSpec::kPDF) {
+    const BVFileSpec output = job_.GetOutput();
+    ConvertPDF(info_, output, options_, matcher_, imageProcessor_.GetOrNull(), progress_);
+    if (isDelivered_) info_.currentFiles = {output};
+  } else if (IsImage(kind_)) {
+    ConvertImages();
+  } else if (kind_ == BVFileSpec::kText) {
+    ConvertMeasurement();
+  } else {
+    BVRaise(BVError::FormatErr, "ColorServer", __LINE__, job_.input.GetName().CStr());
+  }
+}
+
+void DocumentJob::ConvertImages() {
+  const i32 count = job_.outputs.GetCount();
+  BVSubProgress progress(progress_, 0, 1);
+  for (i32 i = 0; i < count; ++i) {
+    progress.SetRange(double{1} * i / count, double{1} * (i + 1) / count);
+    BVFileSpec output = job_.outputs.GetAt(i);
+    ConvertImage(info_, info_.currentFiles.GetAt(i), output, options_, matcher_,
+                 imageProcessor_.GetOrNull(), &progress, countsInk_);
+    job_.outputs[i] = output;
+  }
+  if (isDelivered_) info_.currentFiles = job_.outputs;
+}
+
+void DocumentJob::ConvertMeasurement() {
+  BVColorChart chart(info_.currentFiles.GetAt(0));
+  BVMatrix colors = chart.GetData(kClassDevice);
+  if (colors.IsEmpty()) colors = chart.GetData(kClassCIE);
+  if (const BVPtr<BVTrafo> trafo = matcher_.GetTrafo(kUseImage, colors.GetType())) {
+    chart.SetData(trafo->ApplyMatrix(colors, progress_), BVColorChart::kReplaceClass);
+  }
+  if (!isDelivered_) return;
+  chart.SaveFile(job_.GetOutput());
+  info_.currentFiles = job_.outputs;
+}
+
+void DocumentJob::Deliver() {
+  const BVArray<BVFileSpec>& files = info_.currentFiles;
+  if (files.GetCount() != job_.outputs.GetCount()) {
+    BVRaise(BVError::GeneralErr, "ColorServer", __LINE__);
+  }
+  for (i32 i = 0; i < files.GetCount(); ++i) {
+    const BVFileSpec &file = files.GetAt(i), &output = job_.outputs.GetAt(i);
+    if (file.GetFileKind() != output.GetFileKind()) {
+      BVRaise(BVError::GeneralErr, "ColorServer", __LINE__);
+    }
+    if (file == output) continue;
+    if (progress_) progress_->SetStatusText("Copying...");
+    BVSystem::CopyFile(file, output);
+    if (progress_) progress_->SetStatusText("");
+  }
+}
+
+void DocumentJob::ReportPages() {
+  const i32 option = keys_.GetInt("PageRangeOption");
+  if (option < PDFPageRange::kListed || option > PDFPageRange::kRemoveListed) return;
+  const PDFPageRange range(keys_.GetString("PageRange"), option);
+  const i32 pages = info_.HasPDFInfo() ? info_.GetPDFInfo().GetPages().GetCount() : 1;
+  i32 converted = 0;
+  job_.report->SetValue("ConvertedPages", range.GetSelectedPagesText(pages, &converted));
+  if (pages && !converted) AddReportWarning("NoPagesConverted", job_.report);
+  if (option >= PDFPageRange::kOnlyListed) {
+    job_.report->SetValue("RemovedPages", range.GetRemovedPagesText(pages));
+  }
+}
+
+void DocumentJob::ReportFindings() {
+  if (options_.GetString("TestWarnings").ToBool()) {
+    for (i32 i = 0; i < GetReportWarningCount(); ++i) Warn(GetReportWarningName(i).CStr());
+  }
+  if (info_.nesting != Nesting::kPreprocessing) {
+    if (Finds("NEW.HasTransparency")) Warn("HasTransparencyAfterConversion");
+    if (Finds("NEW.HasOverprint")) Warn("HasOverprintAfterConversion");
+  }
+  if (info_.HasPDFInfo() && info_.GetPDFInfo().GetPrintingOrder().GetChannelCount()) {
+    Warn("HasPrintingOrder");
+  }
+  if (Finds("HasTransparency")) Warn("HasTransparency");
+  if (Finds("HasOverprint")) Warn("HasOverprint");
+  if (!keys_.GetBool("TR_Reduce")) return;
+  BVReport& report = *job_.report;
+  if (report.GetValue("TransparencyReductionDone") != "1") {
+    report.SetValue("TransparencyReduction", "TransparencyReductioNotNeeded");
+    return;
+  }
+  report.SetValue("TransparencyReduction", "TransparencyReductioDone");
+  const BVPresetCategory& presets = job_.server.GetTransparencyPresets();
+  const i32 preset = presets.FindPreset(keys_.GetString("TR_Preset", "Default"));
+  report.SetValue("TransparencyReductionPreset", keys_.GetBool("TR_Rasterize") ? "TR_Info_Rasterize"
+                                                 : preset < 0
+                                                     ? ""
+                                                     : presets.GetPresetString(preset, "Name"));
+}
+
+void DocumentJob::Run() {
+  PrepareColors();
+  const i32 mode = keys_.GetInt("ProcessingMode");
+  isDelivered_ = mode == 0;
+  if (mode == 1 && job_.progress) progress_ = &halfProgress_;
+  if (info_.nesting == Nesting::kNone && info_.HasPDFInfo()) {
+    const bool withDetails = keys_.GetInt("ReportDetails") > 0;
+    info_.GetPDFInfo().WriteSummary(job_.report, withDetails ? u32{PDFInfo::kWithDetails} : 0);
+  }
+  if (isPDF_ && keys_.GetBool("TR_Reduce")) {
+    ReduceTransparency();
+  } else {
+    SetElementDefaults(keys_.GetBool("PreserveOverprint") ? "1" : "0");
+  }
+  keys_.GetCurrentData(options_);
+  options_.SetString("ApplicationVersion", job_.server.GetApplicationVersion());
+  options_.SetString("JobName", job_.input.GetName());
+  if (!info_.reducedFile.HasName()) {
+    imageProcessor_ =
+        NewPixMapProcessor(job_.server.GetSharpenPresets(), options_, kind_, job_.log, job_.report);
+  }
+  countsInk_ = keys_.GetBool("CalcInkAmount");
+  Convert();
+  if (const i32 pause = options_.GetInt("_wait"); pause > 0) {
+    if (progress_) progress_->SetStatusText("WAITING...");
+    BVSystem::Sleep(pause);
+    if (progress_) progress_->SetStatusText("");
+  }
+  if (isDelivered_) Deliver();
+  if (job_.report) {
+    ReportPages();
+    ReportFindings();
+    RaiseReportedWarnings(job_.report, options_);
+  }
+  if (isDelivered_ && options_.GetString("Verify").ToBool()) VerifyOutput(info_, options_);
+  if (isDelivered_ && countsInk_) CalcInkSaving(info_, options_, progress_);
+}
+
+}  // namespace
+
+void ConvertDocument(ConversionJob& job, const BVDataBase& configuration, Nesting nesting) {
+  if (job.input.DetectFileKind() == BVFileSpec::kPDF &&
+      configuration.GetString("PreferOISrc").ToBool() &&
+      ConvertByOutputIntents(job, configuration, nesting)) {
+    return;
+  }
+  DocumentJob(job, configuration, nesting).Run();
+}
+
+void MatchOutputsToFiles(ProcessingInfo& info) {
+  const BVArray<BVFileSpec>& files = info.currentFiles;
+  const u32 kind = files.GetAt(0).GetFileKind();
+  BVFileSpec output = info.job.GetOutput();
+  BVArray<BVFileSpec> outputs;
+  for (i32 i = 0; i < files.GetCount(); ++i) {
+    BVFileSpec numbered = output;
+    if (files.GetCount() > 1) {
+      numbered.SetBaseName(output.GetBaseName() + BVString::Format("_%d", i + 1));
+    }
+    numbered.SetFileKind(kind);
+    outputs.Add(numbered);
+  }
+  info.job.outputs = outputs;
+}

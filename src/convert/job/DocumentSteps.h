@@ -1,0 +1,32 @@
+// The steps that the conversion of a document goes through, each in a file of its own.
+#pragma once
+
+#include "convert/job/Job.h"
+#include "image/PixMapProcessor.h"
+
+class BVICCColorMatcher;
+
+// A PDF whose pages were made for different printing conditions, run by run. False, and nothing
+// done, for one whose pages say nothing of that.
+bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration, Nesting nesting);
+
+// Flattens the current file with an outside program, if there is anything to flatten. Error 78 when
+// that fails.
+void ReduceTransparency(ProcessingInfo& info, const BVConfiguration& configuration,
+                        BVProgress* progress);
+// Names the outputs after the current files, whose kind and number may have changed.
+void MatchOutputsToFiles(ProcessingInfo& info);
+
+void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase& options,
+                BVICCColorMatcher& matcher, BVPixMapProcessor* imageProcessor,
+                BVProgress* progress);
+// The output may get another format, and then another name. `countsInk` becomes false for an image
+// whose inks cannot be compared.
+void ConvertImage(ProcessingInfo& info, const BVFileSpec& input, BVFileSpec& output,
+                  const BVDataBase& options, BVICCColorMatcher& matcher,
+                  BVPixMapProcessor* imageProcessor, BVProgress* progress, bool& countsInk);
+
+// Warns when the output does not carry the profile that the configuration wants.
+void VerifyOutput(ProcessingInfo& info, const BVDataBase& options);
+// Reports how much ink the conversion saves.
+void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* progress);

@@ -1,0 +1,116 @@
+#include "convert/job/ImageChannels.h"
+
+#include "base/core/Error.h"
+#include "base/settings/ReportWarning.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "image/codec/PixMapTiff.h"
+#include "match/ICCColorMatcher.h"
+#include "pdf/document/Info.h"
+
+namespace {
+
+constexpr char kRemoved[] = "Removed alpha channel: ";
+
+void AddChannelRule(const BVString& name, bool isRemoved, BVSpotColorRulesLib& rules,
+                    BVReport* report) {
+  BVSpotColorRule rule;
+  rule.SetName(name);
+  rule.conversion = isRemoved ? BVSpotColorRule::kRemoved : BVSpotColorRule::kPreserved;
+  rules.AddItemCopy(rule);
+  if (isRemoved && report) report->AddToList("ConversionInfo", kRemoved + name);
+}
+
+// An ink that no library knows is converted by the colour in which the image shows it.
+void UseShownColor(const BVString& name, const PhotoShopDisplayInfo& info,
+                   BVSpotColorRulesLib& rules) {
+  const i32 found = rules.FindItem(name, BVSpotColorRulesLib::kItemIsPattern);
+  if (found < 0 || rules.GetItem(found).conversion != BVSpotColorRule::kFromAlternate) return;
+  const BVVector color = info.GetColor();
+  if (!color.GetDim()) {
+    BVRaise(BVError::NotFound, "ImageChannels", __LINE__,
+            ("Invalid spot color definition in image resource: " + name).CStr());
+  }
+  BVSpotColorRule rule = rules.GetItem(found);
+  rule.conversion = BVSpotColorRule::kFromLab;
+  rule.targetCIEColor = ConvertColor(kColorLab, color);
+  if (rules.HasItem(name)) {
+    rules.GetItemForWrite(found) = rule;
+  } else {
+    rule.SetName(name);
+    rules.AddItemCopy(rule);
+  }
+}
+
+}  // namespace
+
+void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
+                          bool removesTransparency, BVICCColorMatcher& matcher, BVReport* report) {
+  const BVPhotoShopImageResource* const resources = image.GetImageResources();
+  BVColorMatcherSettings& settings = matcher.settings;
+  if (!resources || !settings.spotColorRules) return;
+  BVSpotColorRulesLib& rules = *settings.spotColorRules;
+  const BVArray<BVString> names = resources->GetChannelNames();
+  const BVArray<PhotoShopDisplayInfo> infos = resources->GetDisplayInfo();
+  const bool removesMasks = options.GetString("RemoveMaskChannels").ToBool();
+  const i32 count = names.GetCount() < infos.GetCount() ? names.GetCount() : infos.GetCount();
+  for (i32 i = 0; i < count; ++i) {
+    const BVString& name = names.GetAt(i);
+    const bool isSpot = infos.GetAt(i).kind == PhotoShopDisplayInfo::kSpot;
+    if (!isSpot) {
+      if (!rules.HasItem(name)) {
+        AddChannelRule(name, removesMasks || (i == 0 && removesTransparency), rules, report);
+      }
+      // A mask has no gradation, whatever all inks get.
+      if (!settings.gradations.HasKey(name)) settings.gradations.SetString(name, "");
+    }
+    if (BVInkColorSpace::IsCMYKChannelName(name)) continue;
+    rules.FindRules(
+        name, BVSpotColorRule::kForImages, settings.spotColorsMgr.GetOrNull(),
+        options.GetInt("UndefinedSpotColorHandling"), options.GetInt("DefaultSpotColorOption"),
+        options.GetDouble("SpotColorClipLimit", -1), settings.spotMeasurements.GetOrNull());
+    if (isSpot) UseShownColor(name, infos.GetAt(i), rules);
+  }
+}
+
+void RemoveAlphaChannelsFromSpotReport(BVReport& report) {
+  const auto removeFirst = [&](const char* list, const BVString& name, auto&& getName) {
+    for (i32 i = 0; i < report.GetListCount(list); ++i) {
+      if (getName(i) == name) return report.RemoveListEntry(list, i);
+    }
+  };
+  for (i32 i = 0; i < report.GetListCount("ConversionInfo"); ++i) {
+    const BVString entry = report.GetListValue("ConversionInfo", i);
+    if (entry.Find(kRemoved) != 0) continue;
+    const BVString name = entry.RemovePrefix(kRemoved);
+    removeFirst("SpotColorProcessed", name, [&](i32 k) {
+      const BVDataBase* const record = report.GetListRecord("SpotColorProcessed", k);
+      return record ? record->GetString("Name") : BVString();
+    });
+    removeFirst("SpotColors", name, [&](i32 k) { return report.GetListValue("SpotColors", k); });
+  }
+}
+
+void SetTiffChannelInfoFromDocument(const BVDataBase& options, const PDFInfo& document,
+                                    BVPixMapTiff& image, BVReport* report) {
+  BVInkColorSpace wanted = document.GetInkColorSpace(), present = image.GetInkColorSpace();
+  wanted.RemoveChannels(BVInkColorSpace::MakeCMYK());
+  present.RemoveChannels(BVInkColorSpace::MakeCMYK());
+  if (!wanted.Contains(present)) {
+    return ReportWarning("NumberOfTIFFChannelsMismatch", &options, report);
+  }
+  BVArray<PhotoShopDisplayInfo> infos;
+  for (i32 i = 0; i < present.GetChannelCount(); ++i) {
+    const BVVector color = document.FindColorSpacesWithColorant(
+        present.GetChannelName(i), kColorLab, PDFInfo::kAllSources, false);
+    PhotoShopDisplayInfo info;
+    info.color = PhotoShopColorFromColor(ConvertColor(kColorLab, color));
+    info.kind = PhotoShopDisplayInfo::kSpot;
+    infos.Add(info);
+  }
+  BVPhotoShopImageResource resources;
+  if (image.GetImageResources()) resources = *image.GetImageResources();
+  resources.SetChannelNames(present.GetChannelNames());
+  resources.SetDisplayInfo(infos);
+  image.SetImageResources(&resources);
+}

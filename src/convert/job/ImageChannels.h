@@ -1,0 +1,24 @@
+// The channels of images beyond those of their colour space: inks of their own, masks and
+// transparency. Files name them in Photoshop's image resources.
+#pragma once
+
+#include "base/core/Templates.h"
+
+class BVDataBase;
+class BVICCColorMatcher;
+class BVPixMap;
+class BVPixMapTiff;
+class BVReport;
+class PDFInfo;
+
+// Rules for all of them, in the rules of the matcher. `removesTransparency` says that the first
+// further channel is the transparency of the picture. Error 9 for an ink without a colour.
+void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
+                          bool removesTransparency, BVICCColorMatcher& matcher, BVReport* report);
+// Takes what became of removed channels out of the report on spot colours.
+void RemoveAlphaChannelsFromSpotReport(BVReport& report);
+
+// Gives an image that was rendered from a document the colours of that document's inks. A warning
+// for an image whose channels are others.
+void SetTiffChannelInfoFromDocument(const BVDataBase& options, const PDFInfo& document,
+                                    BVPixMapTiff& image, BVReport* report);

@@ -1,0 +1,387 @@
+// The conversion of an image file: its profile, one transform for all pixels, and the format that
+// can take the result.
+#include "base/core/Error.h"
+#include "base/settings/ReportWarning.h"
+#include "color/space/Colors.h"
+#include "convert/job/DocumentSteps.h"
+#include "convert/job/ImageChannels.h"
+#include "convert/job/ImageTrafo.h"
+#include "convert/setup/Configuration.h"
+#include "icc/profile/ProfileInks.h"
+#include "image/ChannelResources.h"
+#include "image/codec/PixMapCodecs.h"
+#include "image/codec/PixMapJpeg.h"
+#include "image/codec/PixMapPSD.h"
+#include "image/codec/PixMapTiff.h"
+#include "pdf/document/Info.h"
+#include "pdf/document/InkAmounts.h"
+
+namespace {
+
+constexpr u64 kMaxPlainTiff = u64{1} << 31, kMaxTiff = 0xFFFFFFFF;
+constexpr i32 kNoTiffCompression = 1, kTiffLZW = 5;
+constexpr double kDefaultResolution = 72;
+
+// Where the reading, the conversion, the processor and the writing end. Streams do all at once.
+struct Stages {
+  double read, convert, process;
+};
+constexpr Stages kPlainStages = {0.3, 0.7, 0.7}, kProcessorStages = {0.3, 0.6, 0.9};
+
+class ImageJob {
+ public:
+  ImageJob(ProcessingInfo& info, const BVFileSpec& input, BVFileSpec& output,
+           const BVDataBase& options, BVICCColorMatcher& matcher, BVPixMapProcessor* processor,
+           BVProgress* progress, bool& countsInk)
+      : info_(info),
+        report_(info.job.report),
+        input_(input),
+        output_(output),
+        options_(options),
+        matcher_(matcher),
+        processor_(processor),
+        progress_(progress, 0, kPlainStages.read),
+        countsInk_(countsInk) {}
+
+  void Run();
+
+ private:
+  bool IsOn(const char* key, bool otherwise = false) const {
+    return options_.HasKey(key) ? options_.GetString(key).ToBool() : otherwise;
+  }
+  void Warn(const char* name) const { ReportWarning(name, &options_, report_); }
+  BVPtr<BVPixMap> NewImage(const BVFileSpec& file) const;
+  void ReadSource();
+  BVPtr<BVICCProfile> ChooseEmbeddedProfile() const;
+  void FindTrafo();
+  void CountInk();
+  void ChooseFormat();
+  void MakeResult();
+  void EmbedProfile();
+  bool EmbedDestination();
+  bool FitsPixels(u32 profileType) const;
+  void CheckFormat() const;
+  void ConvertPixels();
+  void DescribeChannels();
+  void ProcessPixels();
+  void Write();
+  void ReportProfile(const char* list, const BVICCProfile& profile) const;
+
+  BVPixMapProcessor::Image DescribeImage(const BVPixMap& image) const {
+    return {image.GetWidth(),       image.GetHeight(),       image.GetResolutionX(),
+            image.GetResolutionY(), source_->GetColorType(), GetResultType()};
+  }
+  u32 GetResultType() const {
+    return trafo_ ? trafo_->GetDstType(source_->GetColorType()) : source_->GetColorType();
+  }
+
+  ProcessingInfo& info_;
+  BVReport* report_;
+  const BVFileSpec& input_;
+  BVFileSpec& output_;
+  const BVDataBase& options_;
+  BVICCColorMatcher& matcher_;
+  BVPixMapProcessor* processor_;
+  BVSubProgress progress_;
+  bool& countsInk_;
+
+  BVPtr<BVPixMap> source_, result_;
+  BVPtr<BVICCProfile> embedded_;
+  BVInkColorSpace sourceInks_, resultInks_;
+  BVProfileSpec destination_;
+  BVPtr<BVTrafo> trafo_;
+  BVPtr<BVInkAmountCalculator> inkBefore_, inkAfter_;
+  bool isStreamed_ = false;
+  Stages stages_ = kPlainStages;
+};
+
+template <class Codec>
+Codec* As(const BVPtr<BVPixMap>& image) {
+  return BVCast<Codec>(image.GetOrNull());
+}
+
+BVPtr<BVPixMap> ImageJob::NewImage(const BVFileSpec& file) const {
+  const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+  if (!image) BVRaise(BVError::FormatErr, "ImageJob", __LINE__, file.GetName().CStr());
+  image->SetAllocationLimit(processor_ ? -1 : options_.GetInt("AllocationLimit", 100));
+  return image;
+}
+
+void ImageJob::ReadSource() {
+  enum LayerOptions : i32 { kConvertLayers = 1, kPreserveLayers = 2 };
+  source_ = NewImage(input_);
+  BVPixMapTiff* const tiff = As<BVPixMapTiff>(source_);
+  const bool isPage = tiff && info_.isRasterized;
+  if (isPage) tiff->SetKeepExtraChannels(true);
+  const i32 layers = options_.GetInt("PSLayersOption");
+  if (layers == kPreserveLayers) source_->GetInfo().SetBool("PreservePSLayers", true);
+  if (layers == kConvertLayers) source_->GetInfo().SetBool("ReadPSLayers", true);
+
+  if (source_->CanOpenForStreaming() && !processor_ && IsOn("PixMapStreaming", true)) {
+    source_->OpenForStreaming(input_);
+    isStreamed_ = source_->GetInfo().GetBool("SupportsStreaming");
+    if (!isStreamed_) {
+      source_->ReadStreamRest(&progress_);
+      source_->CloseStreamRead();
+    }
+  } else {
+    source_->Read(input_, &progress_);
+  }
+  if (isPage && info_.HasPDFInfo()) {
+    SetTiffChannelInfoFromDocument(options_, info_.GetPDFInfo(), *tiff, report_);
+  }
+}
+
+void ImageJob::ReportProfile(const char* list, const BVICCProfile& profile) const {
+  if (!report_) return;
+  report_->AddToList(
+      list, profile.GetName() + " (" + BVColors::GetTypeName(profile.GetColorSpace()) + ")");
+}
+
+// Profiles of devices with fewer inks serve images that have further ones.
+BVPtr<BVICCProfile> ImageJob::ChooseEmbeddedProfile() const {
+  const BVPtr<BVICCProfile> profile(source_->GetProfile(false), false);
+  if (!profile) {
+    Warn("EmbeddedProfileMissing");
+    return nullptr;
+  }
+  ReportProfile("EmbeddedProfiles", *profile);
+  const u32 type = profile->GetColorSpace(), deviceClass = profile->GetDeviceClass();
+  const bool isBase =
+      BVColors::IsNColorType(source_->GetColorType()) && (type == kColorCMYK || type == kColorRGB);
+  if ((type == source_->GetColorType() || isBase) && deviceClass != FourCC("link") &&
+      deviceClass != FourCC("nmcl")) {
+    return profile;
+  }
+  Warn("EmbeddedProfileIgnored");
+  return nullptr;
+}
+
+void ImageJob::FindTrafo() {
+  embedded_ = ChooseEmbeddedProfile();
+  if (BVColors::IsNColorType(source_->GetColorType())) {
+    sourceInks_ = source_->GetChannelNames();
+    const BVPixMapPSD* const psd = As<BVPixMapPSD>(source_);
+    const bool hasTransparency =
+        psd && !options_.GetInt("PSLayersOption") && psd->GetLayerCount() < 0;
+    AddImageChannelRules(*source_, options_, hasTransparency, matcher_, report_);
+  }
+  const ImageTrafo found =
+      NewConversionTrafo(kUseImage, source_->GetColorType(), sourceInks_, embedded_, options_,
+                         matcher_, report_, info_.job.progress);
+  trafo_ = found.trafo;
+  destination_ = found.destination;
+  resultInks_ = found.inks;
+  if (report_) RemoveAlphaChannelsFromSpotReport(*report_);
+  if (!resultInks_.GetChannelCount() && destination_.IsDefined()) {
+    resultInks_ = GetProfileInkNames(*destination_.GetProfile(), false);
+  }
+  if (trafo_ && processor_ && processor_->Check(DescribeImage(*source_), true)) {
+    stages_ = kProcessorStages;
+  }
+}
+
+// Counts while the pixels are converted, where that says what the conversion saves.
+void ImageJob::CountInk() {
+  const bool isPrinted = trafo_ && (GetResultType() == kColorCMYK || resultInks_.IsCMYKBased(true));
+  if (!isPrinted) {
+    countsInk_ = false;
+    return;
+  }
+  const bool wasPrinted = source_->GetColorType() == kColorCMYK || sourceInks_.IsCMYKBased(false);
+  if (!wasPrinted || !IsOn("CalcInkAmount") || !IsOn("OptimizeCalcInkAmount")) return;
+  const auto inches = [](i32 pixels, double resolution) {
+    return pixels / (resolution > 0 ? resolution : kDefaultResolution);
+  };
+  const double width = inches(source_->GetWidth(), source_->GetResolutionX());
+  const double height = inches(source_->GetHeight(), source_->GetResolutionY());
+  const i32 channels = source_->GetChannelCount();
+  inkBefore_ = BVNew<BVInkAmountCalculator>();
+  inkAfter_ = BVNew<BVInkAmountCalculator>();
+  inkBefore_->BeginImage(width, height, static_cast<u32>(channels));
+  inkAfter_->BeginImage(width, height, static_cast<u32>(trafo_->GetDstDim(channels)));
+  trafo_ = BVNew<BVCalcInkAmountTrafo>(trafo_, inkBefore_, inkAfter_);
+}
+
+void ImageJob::ChooseFormat() {
+  const BVString method = options_.GetString("ImageCompressionMethod");
+  const u32 type = GetResultType();
+  const bool hasNamedInks = trafo_ && BVColors::IsNColorType(type);
+  u32 kind = output_.GetFileKind();
+  if (trafo_ && method == "ZIP") {
+    const BVString format = options_.GetString("ImageCompressionPreferredLosslessFormat");
+    kind = format == "PSD" ? BVFileSpec::kPhotoshop : BVFileSpec::kTIFF;
+  } else if (method == "JPEG" && !hasNamedInks) {
+    kind = BVFileSpec::kJPEG;
+  }
+  if (hasNamedInks) {
+    // TIFF knows further inks behind the usual ones only.
+    const bool hasCMYK = resultInks_.IsCMYKBased(false);
+    if (kind == BVFileSpec::kTIFF) {
+      if (!hasCMYK && !resultInks_.IsRGBBased(false)) kind = BVFileSpec::kPhotoshop;
+    } else {
+      const bool wasJpeg = As<BVPixMapJpeg>(source_) != nullptr;
+      kind = hasCMYK && wasJpeg && method != "ZIP" ? BVFileSpec::kTIFF : BVFileSpec::kPhotoshop;
+    }
+  }
+  if (trafo_ && type == kColorCMY) kind = BVFileSpec::kPhotoshop;
+  if (kind != output_.GetFileKind()) output_.SetFileKind(kind);
+}
+
+void ImageJob::MakeResult() {
+  result_ = NewImage(output_);
+  if (IsClassName(result_->ClassName(), source_->ClassName())) {
+    result_->SetFlags(source_->GetFlags());
+  }
+  if (trafo_ && As<BVPixMapTiff>(result_) && result_->GetFlags() == kNoTiffCompression) {
+    const u64 size = u64{1} * static_cast<u32>(trafo_->GetDstDim(source_->GetChannelCount())) *
+                     static_cast<u32>(source_->GetHeight()) *
+                     static_cast<u32>(source_->GetWidth()) *
+                     static_cast<u32>(GetBytesPerSample(source_->GetDataType()));
+    if (size > kMaxPlainTiff) result_->SetFlags(kTiffLZW);
+  }
+  result_->SetFlags(options_.GetInt("PSDCompression", result_->GetFlags()));
+}
+
+bool ImageJob::FitsPixels(u32 profileType) const {
+  return profileType == GetResultType() ||
+         (profileType == kColorCMYK && resultInks_.IsCMYKBased(true)) ||
+         (profileType == kColorRGB && resultInks_.IsRGBBased(true));
+}
+
+bool ImageJob::EmbedDestination() {
+  if (!options_.GetInt("EmbedDstProfile")) return false;
+  const bool isCorrected =
+      options_.GetInt("CorrectionMode") == 1 && IsOn("EmbedCorrectionDstProfile");
+  BVProfileSpec spec =
+      MakeProfileSpec(options_.GetString(isCorrected ? "CorrectionDstProfile" : "DstProfile"));
+  if (!spec.IsDefined()) return false;
+  const BVPtr<BVICCProfile> profile = spec.GetProfile();
+  if (!FitsPixels(profile->GetColorSpace()) || !BVPixMap::CanEmbedProfile(*profile)) return false;
+  result_->SetProfile(profile.Get());
+  return true;
+}
+
+void ImageJob::EmbedProfile() {
+  bool isEmbedded = false;
+  try {
+    isEmbedded = EmbedDestination();
+  } catch (const BVError&) {
+    // The image is right, and can do without.
+    BVStream::Printf(info_.job.log, "Warning: Embedding Profile failed.\n");
+  }
+  const bool keepsColors = !trafo_ || trafo_->GetParam(BVTrafo::kOnlyGradation) == 1;
+  if (!isEmbedded && embedded_ && keepsColors) result_->SetProfile(embedded_.Get());
+}
+
+void ImageJob::CheckFormat() const {
+  if (!BVColors::IsNColorType(GetResultType())) return;
+  const u32 kind = output_.GetFileKind();
+  if (kind == BVFileSpec::kJPEG || kind == BVFileSpec::kJPEG2000) {
+    BVRaise(BVError::WrongDataType, "ImageJob", __LINE__, "Color space not supported in JPEG");
+  }
+  if (kind == BVFileSpec::kTIFF && BVColors::GetChannelCount(GetResultType()) < 4) {
+    BVRaise(BVError::WrongDataType, "ImageJob", __LINE__, "Color space not supported in TIFF");
+  }
+}
+
+void ImageJob::DescribeChannels() {
+  const u32 type = GetResultType();
+  if (BVPixMapPSD* const psd = As<BVPixMapPSD>(result_)) {
+    const bool hasCMYK = resultInks_.IsCMYKBased(true), hasRGB = resultInks_.IsRGBBased(true);
+    psd->SetColorMode(hasCMYK ? kPSDCMYK : hasRGB ? kPSDRGB : PSDColorModeOf(type));
+  }
+  const BVPtr<BVICCProfile> profile =
+      destination_.IsDefined() ? destination_.GetProfile() : nullptr;
+  if (profile && BVColors::IsNColorType(type)) {
+    SetChannelResourcesFromProfile(*profile, *result_, resultInks_, source_->GetImageResources());
+  } else if (type == kColorCMY) {
+    SetCMYChannelResources(profile.GetOrNull(), *result_);
+  }
+}
+
+void ImageJob::ConvertPixels() {
+  if (isStreamed_) {
+    progress_.SetRange(0, stages_.convert);
+    if (trafo_) result_->CopyAttachments(*source_);
+    return ApplyTrafoStreamed(*result_, *source_, trafo_.GetOrNull(), &progress_);
+  }
+  if (!trafo_) {
+    // The pixels stay, and so does the format that they came in.
+    if (result_->GetProfileData()) {
+      const BVBuffer& profile = *result_->GetProfileData();
+      source_->SetProfileData(profile.GetData(), profile.GetSize());
+    }
+    result_ = source_;
+    return;
+  }
+  progress_.SetRange(stages_.read, stages_.convert);
+  result_->CopyAttachments(*source_);
+  DescribeChannels();
+  result_->ApplyTrafo(*source_, trafo_.Get(), &progress_);
+}
+
+void ImageJob::ProcessPixels() {
+  if (!processor_ || !processor_->Check(DescribeImage(*result_))) return;
+  progress_.SetRange(stages_.convert, stages_.process);
+  processor_->Process(result_.Get(), 0, &progress_);
+}
+
+void ImageJob::Write() {
+  progress_.SetRange(stages_.process, 1);
+  if (isStreamed_ && result_->CanOpenForStreaming()) {
+    result_->FinishStreamWrite();
+  } else {
+    result_->Write(output_, &progress_);
+  }
+  if (output_.GetFileKind() == BVFileSpec::kTIFF &&
+      BVFile(output_, BVFile::kRead).GetLength() > kMaxTiff) {
+    Warn("LargeTIFF");
+  }
+  if (const BVPtr<BVICCProfile> profile{result_->GetProfile(false), false}) {
+    ReportProfile("NEW.EmbeddedProfiles", *profile);
+  }
+}
+
+void ImageJob::Run() {
+  ReadSource();
+  FindTrafo();
+  CountInk();
+  ChooseFormat();
+  MakeResult();
+  if (report_) {
+    const bool streamsOut = isStreamed_ && result_->CanOpenForStreaming();
+    report_->SetValue("_Streaming",
+                      BVString(isStreamed_ ? "yes/" : "no/") + (streamsOut ? "yes" : "no"));
+  }
+  if (options_.GetInt("ProcessingMode") > 0) return;
+
+  EmbedProfile();
+  if (source_->GetImageResources()) result_->SetImageResources(source_->GetImageResources());
+  if (BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(result_)) {
+    const BVString quality = options_.GetString("ImageCompressionQuality");
+    if (!quality.IsEmpty()) jpeg->SetQuality(quality.ToInt());
+  }
+  if (trafo_) {
+    CheckFormat();
+  } else {
+    Warn("ImageNoColorConversion");
+  }
+  ConvertPixels();
+  ProcessPixels();
+  Write();
+  if (inkBefore_) {
+    inkBefore_->EndImage();
+    inkAfter_->EndImage();
+    info_.inkBefore = inkBefore_->GetInkAmounts();
+    info_.inkAfter = inkAfter_->GetInkAmounts();
+  }
+}
+
+}  // namespace
+
+void ConvertImage(ProcessingInfo& info, const BVFileSpec& input, BVFileSpec& output,
+                  const BVDataBase& options, BVICCColorMatcher& matcher,
+                  BVPixMapProcessor* imageProcessor, BVProgress* progress, bool& countsInk) {
+  ImageJob(info, input, output, options, matcher, imageProcessor, progress, countsInk).Run();
+}

@@ -1,0 +1,16 @@
+// The one transform that converts a whole image, or all colours of a type.
+#pragma once
+
+#include "match/ICCColorMatcher.h"
+
+struct ImageTrafo {
+  BVPtr<BVTrafo> trafo;       // null when nothing is to be converted
+  BVProfileSpec destination;  // that the results are meant for
+  BVInkColorSpace inks;       // of the results, where there are named ones
+};
+
+// `use` is a BVColorUse. The inks name the channels of n colours; they are empty for other types.
+// The profile that the image brings may be null.
+ImageTrafo NewConversionTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
+                              const BVPtr<BVICCProfile>& embedded, const BVDataBase& options,
+                              BVICCColorMatcher& matcher, BVReport* report, BVProgress* progress);

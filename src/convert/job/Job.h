@@ -1,0 +1,79 @@
+// One file on its way through a configuration. What comes of it is told in the report, and a job
+// that fails leaves no outputs behind.
+//
+// Jobs of several threads may run at once, each with a record of its own: what they share guards
+// itself.
+#pragma once
+
+#include "base/io/File.h"
+#include "convert/setup/ColorServer.h"
+#include "icc/profile/ProfileSpec.h"
+#include "math/linear/Vector.h"
+
+class BVICCTrafoMgr;
+class BVReport;
+class PDFInfo;
+
+struct ConversionJob {
+  BVColorServer& server;
+  BVICCTrafoMgr& trafoCache;
+  BVFileSpec input;
+  BVArray<BVFileSpec> outputs;            // jobs may rename them, or make more
+  i32 number = -1;                        // tells jobs apart in the names of temporary files
+  const BVDataBase* overrides = nullptr;  // settings for this job alone; may be null, as the next
+  BVProgress* progress = nullptr;
+  BVStream* log = nullptr;
+  BVReport* report = nullptr;
+
+  // The output that there must be; error 7 without one.
+  const BVFileSpec& GetOutput() const { return outputs.GetAt(0); }
+  // The same surroundings for another file.
+  ConversionJob MakeStep(const BVFileSpec& stepInput, const BVFileSpec& stepOutput) const;
+  // "12_REDUCED.pdf": a file that does not exist yet.
+  BVFileSpec NewTemporaryFile(const char* word, u32 fileKind) const;
+};
+
+// Does what the "ConfigurationType" says; error 3 for a type that there is not.
+void ConvertFile(ConversionJob& job, const BVDataBase& configuration);
+// The same with a configuration of the server, by its key; error 9 when there is none.
+void RunConfiguration(ConversionJob& job, const BVString& key);
+
+// The kinds of jobs. The conversion of a document may run others inside itself.
+enum class Nesting { kNone, kPreprocessing, kInkAmounts, kLayers };
+void ConvertDocument(ConversionJob& job, const BVDataBase& configuration,
+                     Nesting nesting = Nesting::kNone);
+void RunReportJob(ConversionJob& job, const BVDataBase& configuration);
+void RunRulesJob(ConversionJob& job, const BVDataBase& configuration);
+void RunCommandLineJob(ConversionJob& job, const BVDataBase& configuration);
+void RunProfileTaggerJob(ConversionJob& job, const BVDataBase& configuration);
+void RunTwoConfigurationsJob(ConversionJob& job, const BVDataBase& configuration);
+
+// What the steps of a document's conversion hand on to each other.
+class ProcessingInfo {
+ public:
+  ProcessingInfo(ConversionJob& job, Nesting nesting, const BVString& passwords);
+  ProcessingInfo(const ProcessingInfo&) = delete;
+  ProcessingInfo& operator=(const ProcessingInfo&) = delete;
+  ~ProcessingInfo();
+
+  // What the input holds, found out at the first call; it must be a PDF file.
+  PDFInfo& GetPDFInfo();
+  bool HasPDFInfo() const { return static_cast<bool>(pdfInfo_); }
+
+  ConversionJob& job;
+  const Nesting nesting;
+  BVArray<BVFileSpec> currentFiles;  // what the next step reads
+  BVFileSpec reducedFile;            // that transparency reduction prepared; unnamed without one
+  bool isRasterized = false;         // the pages are images now
+  BVProfileSpec sourceProfile;       // of the document's colour space
+  bool usesSourceProfile = false;    // else the document brings an output intent of its own
+  BVVector inkBefore, inkAfter;      // as far as the conversion counted them
+  BVFileRemover tempFiles;           // go when the job ends
+  const BVString pdfPasswords;
+
+ private:
+  BVPtr<PDFInfo> pdfInfo_;
+};
+
+// Error 76 for the first warning of the report that the options turn into an error.
+void RaiseReportedWarnings(BVReport* report, const BVDataBase& options);

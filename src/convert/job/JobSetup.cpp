@@ -1,0 +1,150 @@
+#include "convert/job/JobSetup.h"
+
+#include "base/core/Error.h"
+#include "convert/job/MatcherSetup.h"
+#include "convert/setup/Import.h"
+#include "icc/profile/ProfileListMgr.h"
+#include "icc/profile/ProfileSettings.h"
+#include "match/ICCColorMatcher.h"
+#include "pdf/document/Info.h"
+#include "pdf/document/LayerRules.h"
+#include "pdf/document/PageRange.h"
+
+namespace {
+
+void RemoveUnknownProfiles(BVConfiguration& configuration) {
+  for (i32 i = 0; i < configuration.GetCurrentEntryCount(); ++i) {
+    if (configuration.GetCurrentValueAt(i) == "$UNKNOWN") configuration.SetCurrentValueAt(i, "");
+  }
+}
+
+void ApplyTransparencyPreset(const BVPresetCategory& presets, BVConfiguration& configuration) {
+  const BVString name = configuration.GetString("TR_Preset", "Default");
+  const i32 found = name == "Custom" ? -1 : presets.FindPreset(name);
+  for (i32 i = 0; found >= 0 && i < presets.GetPresetEntryCount(found); ++i) {
+    const BVString key = presets.GetPresetKeyAt(found, i);
+    if (key != "Name") configuration.SetString(key, presets.GetPresetValueAt(found, i));
+  }
+}
+
+void Override(const BVDataBase& settings, BVConfiguration& configuration) {
+  for (i32 i = 0; i < settings.GetCount(); ++i) {
+    configuration.SetString(settings.GetKeyAt(i), settings.GetValueAt(i));
+  }
+}
+
+// A correction brings documents into the colour space of another press: that of its device link.
+void SetCorrectionDstProfile(BVConfiguration& configuration) {
+  BVString path;
+  BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
+  const BVMutexLock hold = profiles.Hold();
+  const BVString link = configuration.GetString("CorrectionDLProfile");
+  const i32 index = link.IsEmpty() ? -1 : profiles.FindByName(link);
+  const BVPtr<BVDataBase> settings = index < 0 ? nullptr : profiles.GetSettings(index);
+  const BVString destination = settings ? settings->GetString("DstProfile") : BVString();
+  const i32 found = destination.IsEmpty() ? -1 : profiles.FindByName(destination);
+  if (found >= 0) path = profiles.GetFileSpec(found).GetPath();
+  configuration.SetString("CorrectionDstProfile", path);
+}
+
+void ApplyOutputIntentProfile(BVConfiguration& configuration) {
+  const i32 mode = configuration.GetInt("PDFXOutputIntent", "2");
+  if (mode != 2 && mode != 5) return;
+  const bool isCorrected = mode == 5 || (configuration.GetInt("CorrectionMode") == 1 &&
+                                         configuration.GetBool("EmbedCorrectionDstProfile"));
+  configuration.SetString("PDFXOutputIntent", "3");
+  configuration.SetString(
+      "PDFXOutputIntentProfile",
+      configuration.GetString(isCorrected ? "CorrectionDstProfile" : "DstProfile"));
+}
+
+// Negative numbers name steps from the best quality down.
+void MapImageCompressionQuality(BVConfiguration& configuration) {
+  constexpr i32 kQualities[] = {100, 90, 50, 30};
+  const i32 stored = configuration.GetInt("ImageCompressionQuality", "-2");
+  if (stored >= 0) return;
+  const i32 quality = stored < -4 ? 90 : kQualities[-stored - 1];
+  configuration.SetString("ImageCompressionQuality", BVString().FromInt(quality));
+}
+
+BVPtr<BVLibBase> ReadLayerRules(const BVString& text) {
+  BVDataBase store;
+  store.Parse(text);
+  const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
+  rules->ReadFromDataBase(store);
+  return rules;
+}
+
+}  // namespace
+
+void SetupColorMatcher(const ConversionJob& job, BVConfiguration& configuration, u32 fileKind,
+                       const BVProfileSpec& outputIntent, const BVDocumentSpotColors& spotColors,
+                       BVICCColorMatcher& matcher) {
+  const BVString intentMode = configuration.GetString("PDFXOutputIntent", "2");
+  RemoveUnknownProfiles(configuration);
+  ApplyTransparencyPreset(job.server.GetTransparencyPresets(), configuration);
+  BVDataBase options;
+  options.Parse(configuration.GetString("AdditionalOptions"));
+  Override(options, configuration);
+  configuration.SetString("AdditionalOptions", "");
+  if (job.overrides) Override(*job.overrides, configuration);
+
+  configuration.ResolveProfileReferences();
+  SetCorrectionDstProfile(configuration);
+  ApplyOutputIntentProfile(configuration);
+  MapImageCompressionQuality(configuration);
+  const bool isPDF = fileKind == BVFileSpec::kPDF;
+  if (isPDF &&
+      !PDFPageRange(configuration.GetString("PageRange"), configuration.GetInt("PageRangeOption"))
+           .IsValid()) {
+    BVRaise(BVError::SyntaxError, "ColorServer", __LINE__, "InvalidPageRange");
+  }
+  if (outputIntent.IsDefined() && configuration.GetBool("PreferOIDst") && intentMode == "2") {
+    configuration.SetString("PDFXOutputIntent", "0");  // the document keeps its own
+  }
+
+  ConfigureColorMatcher(configuration, outputIntent, matcher, job.report);
+  ApplySpotColorSettings(configuration, matcher, isPDF);
+  BVSubProgress progress(job.progress, 0, 0.5);
+  const bool hasProgress = job.progress && configuration.GetInt("ProcessingMode") == 1;
+  AddDocumentSpotColorRules(spotColors, configuration, matcher, hasProgress ? &progress : nullptr);
+  if (configuration.HasKey("ExceptionList")) {
+    BVDataBase exceptions;
+    exceptions.Parse(configuration.GetString("ExceptionList"));
+    matcher.settings.exceptionList = BVNew<BVExceptionList>();
+    matcher.settings.exceptionList->ReadFromDataBase(&exceptions);
+  }
+  if (configuration.HasKey("PDFLayerRules")) {
+    matcher.settings.layerRules = ReadLayerRules(configuration.GetString("PDFLayerRules"));
+  }
+  if (configuration.GetBool("TR_Reduce")) {
+    configuration.SetString("PreserveOverprint", "1");
+    configuration.SetString("ConvertTransparencies", "1");
+  }
+  configuration.SetDefault("HandlePaintElements", "1");
+}
+
+BVDocumentSpotColors GetDocumentSpotColors(const PDFInfo& info) {
+  BVDocumentSpotColors colors;
+  colors.inks = info.GetInkColorSpace();
+  colors.hasPrintingOrder = true;
+  colors.printingOrder = info.GetPrintingOrder();
+  const BVInkColorSpace& spectral = info.GetSpectralDataNames();
+  for (i32 i = 0; i < spectral.GetChannelCount(); ++i) {
+    if (!colors.spectral) colors.spectral = BVNew<BVSpotColorsLib>();
+    colors.spectral->SetName("$SpectralData");
+    AddSpotColorsFromCxF(*colors.spectral, spectral.GetChannelName(i), info.GetSpectralData()[i]);
+  }
+  for (i32 i = 0; i < colors.inks.GetChannelCount(); ++i) {
+    const BVString ink = colors.inks.GetChannelName(i);
+    const BVVector lab =
+        info.FindColorSpacesWithColorant(ink, kColorLab, PDFInfo::kAllSources, false);
+    if (lab.GetType() != kColorLab) continue;
+    if (!colors.alternate) colors.alternate = BVNew<BVSpotColorsLib>();
+    colors.alternate->SetName("$Alternate");
+    BVSpotColor color(ink);
+    color.SetColor(lab);
+    colors.alternate->AddItemCopy(color);
+  }
+  return colors;
+}

@@ -1,0 +1,154 @@
+#include "convert/job/MatcherSetup.h"
+
+#include "base/settings/ReportWarning.h"
+#include "color/space/Colors.h"
+#include "convert/setup/Configuration.h"
+#include "icc/profile/ProfileInks.h"
+#include "match/ICCColorMatcher.h"
+
+namespace {
+
+constexpr char kDocument[] = "$DOCUMENTCOLORSPACE";
+
+u32 GetColorSpace(BVProfileSpec& profile) {
+  const BVPtr<BVICCProfile> read = profile.IsDefined() ? profile.GetProfile() : nullptr;
+  return read ? read->GetColorSpace() : 0;
+}
+
+class Setup {
+ public:
+  Setup(const BVConfiguration& keys, BVICCColorMatcher& matcher)
+      : keys_(keys), matcher_(matcher), settings_(matcher.settings) {}
+
+  void Run(BVProfileSpec& outputIntent, BVReport* report);
+
+ private:
+  // The kind whose settings count for this one; `conversion` gets its "Conversion".
+  i32 GetDecidingKind(i32 kind, i32& conversion) const;
+  u32 FindDocumentType() const;
+  bool FitsDocument(BVProfileSpec& outputIntent, u32 documentType) const;
+  void SetKind(i32 kind);
+  void SetNColorDocument(u32 type);
+
+  const BVConfiguration& keys_;
+  BVICCColorMatcher& matcher_;
+  BVColorMatcherSettings& settings_;
+  BVProfileSpec document_;
+};
+
+i32 Setup::GetDecidingKind(i32 kind, i32& conversion) const {
+  conversion = keys_.GetInt(BVConfiguration::ConversionKey(kind));
+  const bool isLikeImages = conversion == 4 || keys_.GetString("ConvertVectorLikeImages") == "1";
+  if (kind % 2 == 0 || keys_.GetString("ConvertVector") != "1" || !isLikeImages) return kind;
+  conversion = keys_.GetInt(BVConfiguration::ConversionKey(kind - 1));
+  return kind - 1;
+}
+
+// Of the first kind that is converted from the document's own colour space.
+u32 Setup::FindDocumentType() const {
+  for (i32 kind = 0; kind < BVConfiguration::kKindCount; ++kind) {
+    i32 conversion = 0;
+    const i32 deciding = GetDecidingKind(kind, conversion);
+    if (conversion && keys_.GetString(BVConfiguration::SrcProfileKey(deciding)) == kDocument) {
+      return BVConfiguration::ColorTypeOfKind(kind);
+    }
+  }
+  return 0;
+}
+
+// Inks can stand for other inks, but not for a screen.
+bool Setup::FitsDocument(BVProfileSpec& outputIntent, u32 documentType) const {
+  const u32 type = GetColorSpace(outputIntent);
+  if (!documentType || !type || type == documentType) return true;
+  if ((type == kColorRGB) != (documentType == kColorRGB)) return false;
+  return documentType != kColorCMYK || !BVColors::IsNColorType(type) ||
+         GetProfileInkNames(*outputIntent.GetProfile(), false).IsCMYKBased(true);
+}
+
+void Setup::SetKind(i32 kind) {
+  const u32 type = BVConfiguration::ColorTypeOfKind(kind);
+  i32 conversion = 0;
+  const i32 deciding = GetDecidingKind(kind, conversion);
+  if (kind % 2 && keys_.GetString("ConvertVector") != "1") conversion = 0;
+
+  BVColorSpaceEntry& entry = matcher_.GetColorSpaceEntry(BVConfiguration::PartOfKind(kind), type);
+  const BVString source = keys_.GetString(BVConfiguration::SrcProfileKey(deciding));
+  entry.profile = source == kDocument ? document_ : MakeProfileSpec(source);
+  entry.intent = BVConfiguration::IntentCodeFromName(
+      keys_.GetString(BVConfiguration::ModeKey(deciding), "Perceptual"));
+  if (type != kColorLab) {
+    entry.appliesEmbedded = keys_.GetInt(BVConfiguration::ApplyEmbeddedKey(deciding)) != 0;
+  }
+  entry.usesTrivoCMM = keys_.GetInt(BVConfiguration::TrivoCMMKey(deciding)) != 0;
+  entry.convertsToDocument = conversion == 1;
+  if (type == kColorGray) {
+    entry.grayMode = conversion == 3   ? BVColorSpaceEntry::kBlackInk
+                     : conversion == 5 ? BVColorSpaceEntry::kGrayOutput
+                                       : BVColorSpaceEntry::kGray;
+  }
+  entry.converts = conversion != 0;
+}
+
+void Setup::SetNColorDocument(u32 type) {
+  for (const u32 use : {kUseImage, kUseVector}) {
+    BVColorSpaceEntry& entry = matcher_.GetColorSpaceEntry(use, type);
+    entry.converts = true;
+    if (!document_.IsDefined()) continue;
+    entry.profile = document_;
+    entry.convertsToDocument = true;
+    entry.intent = 0;
+  }
+  BVProfileSpec& described = document_.IsDefined() ? document_ : settings_.dlProfile;
+  const BVPtr<BVICCProfile> profile = described.IsDefined() ? described.GetProfile() : nullptr;
+  if (profile && profile->FindTag(FourCC("clrt"))) {
+    settings_.docInks = GetProfileInkNames(*profile, false, true);
+  }
+}
+
+void Setup::Run(BVProfileSpec& outputIntent, BVReport* report) {
+  const i32 documentConversion = keys_.GetInt("DocumentConversion");
+  const u32 documentType = FindDocumentType();
+  keys_.GetCurrentData(settings_.configuration);
+
+  document_ = MakeProfileSpec(keys_.GetString("DocumentColorSpace"));
+  if (outputIntent.IsDefined() && keys_.GetBool("PreferOISrc")) {
+    if (FitsDocument(outputIntent, documentType)) {
+      document_ = outputIntent;
+    } else {
+      AddReportWarning("OutputIntentWrongColorSpace", report);
+    }
+  }
+  const bool hasLink = documentConversion == 6;
+  if (hasLink) settings_.dlProfile = MakeProfileSpec(keys_.GetString("DLProfile"));
+  settings_.docColorSpaceProfile = document_;
+  settings_.docColorType =
+      document_.IsDefined() ? GetColorSpace(document_) : GetColorSpace(settings_.dlProfile);
+  settings_.documentConversionIntent =
+      BVConfiguration::IntentCodeFromName(keys_.GetString("DocumentConversionMode"));
+  for (i32 kind = 0; kind < BVConfiguration::kKindCount; ++kind) SetKind(kind);
+
+  const bool prefersIntent = outputIntent.IsDefined() && keys_.GetBool("PreferOIDst");
+  settings_.dstProfile =
+      prefersIntent ? outputIntent : MakeProfileSpec(keys_.GetString("DstProfile"));
+  settings_.embedDstProfile = keys_.GetInt("EmbedDstProfile") != 0;
+  settings_.documentConversion = documentConversion != 0;
+  settings_.documentConversionTrivoLink = !hasLink && keys_.GetBool("DocumentConversionTrivoLink");
+  if (keys_.GetInt("CorrectionMode") == 1) {
+    settings_.correctionDLProfile = MakeProfileSpec(keys_.GetString("CorrectionDLProfile"));
+  }
+  settings_.blackPointCompensation = keys_.GetInt("BlackPointCompensation") != 0;
+  settings_.usePDFRenderingIntents = keys_.GetInt("IgnorePDFRenderingIntents") == 0;
+  if (BVColors::IsNColorType(settings_.docColorType)) SetNColorDocument(settings_.docColorType);
+  for (i32 i = 0, count = keys_.GetGradationCount(); i < count; ++i) {
+    settings_.gradations.SetString(keys_.GetGradationName(i), keys_.IsGradationActive(i)
+                                                                  ? keys_.GetGradationProfile(i)
+                                                                  : BVString());
+  }
+}
+
+}  // namespace
+
+void ConfigureColorMatcher(const BVConfiguration& configuration, BVProfileSpec outputIntent,
+                           BVICCColorMatcher& matcher, BVReport* report) {
+  Setup(configuration, matcher).Run(outputIntent, report);
+}

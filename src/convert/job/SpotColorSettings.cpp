@@ -1,0 +1,181 @@
+#include "convert/job/SpotColorSettings.h"
+
+#include <cmath>
+
+#include "base/core/Progress.h"
+#include "color/space/Colors.h"
+#include "convert/setup/Configuration.h"
+#include "icc/profile/ProfileInks.h"
+#include "match/ICCColorMatcher.h"
+#include "measure/MeasCoTools.h"
+
+namespace {
+
+enum Modes : i32 { kPreserve = 0, kOwnRules = 1, kPreserveAsWell = 2, kRulesAndLibraries = 3 };
+
+BVPtr<BVTrafo> NewCIEConversionTrafo(const BVString& text) {
+  BVDataBase settings;
+  settings.Parse(text);
+  MeasCoCIEConversion tool;
+  tool.SetOption("Mode", "0");
+  for (i32 i = 0; i < settings.GetCount(); ++i) {
+    const BVString key = settings.GetKeyAt(i);
+    if (key == "Value" || key == "Mode" || key == "Observer") {
+      tool.SetOption(key, settings.GetValueAt(i));
+    }
+  }
+  return tool.CreateTrafo();
+}
+
+void AddRule(BVSpotColorRulesLib& rules, const BVString& name, u32 conversion) {
+  BVSpotColorRule rule;
+  rule.SetName(name);
+  rule.conversion = conversion;
+  rules.AddItemCopy(rule);
+}
+
+bool IsProcessInk(const BVString& name) {
+  return BVInkColorSpace::IsCMYKChannelName(name) || BVInkColorSpace::IsRGBChannelName(name);
+}
+
+// Spot colours that the press prints as inks of their own go there, unless a rule says otherwise.
+void AddDestinationRules(BVICCColorMatcher& matcher, BVSpotColorRulesLib& rules) {
+  BVProfileSpec destination = matcher.GetDstProfile();
+  if (!destination.IsDefined()) return;
+  const BVInkColorSpace inks = matcher.GetDstInkColorSpace();
+  const bool isUsual = inks.IsEqual(BVInkColorSpace::MakeCMYK()) ||
+                       inks.IsEqual(BVInkColorSpace::MakeRGB()) ||
+                       inks.IsEqual(BVInkColorSpace(BVString("Black")));
+  const BVPtr<BVICCProfile> profile = destination.GetProfile();
+  const BVInkColorSpace names = GetProfileInkNames(*profile, false, true);
+  for (i32 i = 0; i < names.GetChannelCount(); ++i) {
+    const BVString name = names.GetChannelName(i);
+    if (inks.HasChannel(name) || (isUsual && IsProcessInk(name))) continue;
+    BVSpotColorRule rule;
+    rule.SetName(name);
+    rule.conversion = BVSpotColorRule::kFixed;
+    rule.isOutputColorant = true;
+    BVVector shown = BVColors::GetChannelDisplayColor(profile->GetColorSpace(), i);
+    for (i32 c = 0; c < shown.GetDim(); ++c) shown[c] = std::round(shown[c]);
+    rule.SetDstValue(shown);
+    const i32 known = rules.FindItem(name);
+    if (known < 0) {
+      rules.AddItemCopy(rule);
+    } else if (rules.GetItem(known).conversion == BVSpotColorRule::kPreserved) {
+      rules.GetItemForWrite(known) = rule;
+    }
+  }
+}
+
+void SetPrintingOrder(const BVDocumentSpotColors& document, BVSpotColorRulesLib& rules) {
+  for (i32 i = 0; i < rules.GetItemCount(); ++i) {
+    BVSpotColorRule& rule = rules.GetItemForWrite(i);
+    rule.printingOrder =
+        static_cast<u32>(document.printingOrder.FindChannel(rule.GetName()));  // -1 is not set
+  }
+}
+
+// Rules without a place come last.
+void CompletePrintingOrder(BVSpotColorRulesLib& rules) {
+  u32 last = 0;
+  for (i32 i = 0; i < rules.GetItemCount(); ++i) {
+    const u32 order = rules.GetItem(i).printingOrder;
+    if (order != BVSpotColorRule::kNotSet && order > last) last = order;
+  }
+  for (i32 i = 0; i < rules.GetItemCount(); ++i) {
+    if (rules.GetItem(i).printingOrder != BVSpotColorRule::kNotSet) continue;
+    rules.GetItemForWrite(i).printingOrder = ++last;
+  }
+}
+
+}  // namespace
+
+void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& matcher,
+                            bool isPDF) {
+  const i32 mode = configuration.GetInt("SpotColorsConversion", "2");
+  const BVPtr<BVSpotColorRulesLib> library = BVNew<BVSpotColorRulesLib>();
+  BVSpotColorRulesLib& rules = *library;
+  matcher.settings.spotColorRules = library;
+  rules.SetCIEConversion(
+      NewCIEConversionTrafo(configuration.GetString("CIEConversionSettings")).Detach(), true);
+
+  if (mode == kPreserve || mode == kPreserveAsWell) {
+    configuration.SetString("SpotColorsConversion", "2");
+    AddRule(rules, "*", BVSpotColorRule::kPreserved);
+  } else if (mode == kOwnRules || mode == kRulesAndLibraries) {
+    configuration.GetSpotColorRules(rules);
+    const BVFileSpec destination(configuration.GetString("DstProfile"));
+    if (destination.HasName()) rules.SetReferenceProfile(destination);
+    if (mode == kOwnRules && !(isPDF && rules.GetItemCount() == 0)) {
+      configuration.SetString("SpotColorsConversion", "3");
+      if (!rules.HasItem("*")) AddRule(rules, "*", BVSpotColorRule::kFromAlternate);
+    }
+  }
+  if (mode != kPreserve) AddDestinationRules(matcher, rules);
+
+  for (i32 i = 0; i < rules.GetItemCount(); ++i) {
+    BVSpotColorRule& rule = rules.GetItemForWrite(i);
+    rule.printingOrder = static_cast<u32>(i);
+    if (rule.conversion != BVSpotColorRule::kFromLibrary) continue;
+    rule.optimizedDstValue = BVString();  // found anew, for this destination
+    rule.optimizedCIEColor = BVVector();
+  }
+  if (configuration.GetBool("SpotMeasurementDataApply")) {
+    matcher.settings.spotMeasurements = BVNew<BVSpotMeasurementsLib>();
+    configuration.GetSpotMeasurements(*matcher.settings.spotMeasurements);
+  }
+}
+
+void AddDocumentSpotColorRules(const BVDocumentSpotColors& document,
+                               const BVConfiguration& configuration, BVICCColorMatcher& matcher,
+                               BVProgress* progress) {
+  BVColorMatcherSettings& settings = matcher.settings;
+  if (configuration.GetInt("SpotColorsConversion") != kRulesAndLibraries ||
+      !settings.spotColorRules) {
+    return;
+  }
+  BVSpotColorRulesLib& rules = *settings.spotColorRules;
+  if (const auto libraries = NewPreferredSpotColorLibraries(document, configuration)) {
+    settings.spotColorsMgr = libraries;
+  }
+  BVInkColorSpace spots = document.inks;
+  spots.RemoveChannels(matcher.GetDstInkColorSpace());
+  spots.RemoveChannels(BVInkColorSpace(BVString("All")));
+  const i32 count = spots.GetChannelCount();
+  for (i32 i = 0; i < count; ++i) {
+    if (progress) progress->SetProgress(double{1} * i / count);
+    for (const u32 use : {BVSpotColorRule::kForImages, BVSpotColorRule::kForVectors}) {
+      rules.FindRules(spots.GetChannelName(i), use, settings.spotColorsMgr.GetOrNull(),
+                      configuration.GetInt("UndefinedSpotColorHandling"),
+                      configuration.GetInt("DefaultSpotColorOption"),
+                      configuration.GetString("SpotColorClipLimit").ToDouble(),
+                      settings.spotMeasurements.GetOrNull());
+    }
+  }
+  if (document.hasPrintingOrder && configuration.GetBool("PrintingOrderFromDocument")) {
+    SetPrintingOrder(document, rules);
+  }
+  CompletePrintingOrder(rules);
+}
+
+BVPtr<BVSpotColorsMgr> NewPreferredSpotColorLibraries(const BVDocumentSpotColors& document,
+                                                      const BVConfiguration& configuration) {
+  const BVPtr<BVSpotColorsMgr> libraries = BVNew<BVSpotColorsMgr>();
+  const BVSpotColorsMgr& installed = *BVSpotColorsMgr::Get();
+  const auto add = [&](const BVPtr<BVSpotColorsLib>& library) {
+    if (library && libraries->IndexOfLibrary(library.Get()) < 0) libraries->AddLibrary(library);
+  };
+  for (const BVString& name : configuration.GetString("PreferedSpotColorsLibs").SplitAt(';')) {
+    if (name == "$SpectralData") {
+      add(document.spectral);
+    } else if (name == "$Alternate") {
+      add(document.alternate);
+    } else {
+      add(installed.FindLibrary(name));
+    }
+  }
+  if (configuration.GetBool("UseOtherSpotColorsLibs")) {
+    for (i32 i = 0; i < installed.GetLibraryCount(); ++i) add(installed.GetLibrary(i));
+  }
+  return libraries->GetLibraryCount() ? libraries : nullptr;
+}
