@@ -1,6 +1,7 @@
 #include "pdf/filter/Flate.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <new>
 #include <zlib.h>
@@ -75,13 +76,33 @@ bool FlateDecode::Refill() {
   return true;
 }
 
+namespace {
+
+// The memory of a compressor costs more time than a short stream, and documents have thousands of
+// those: whoever is done leaves it here for the next one.
+class IdleCompressor {
+ public:
+  ~IdleCompressor() { Put(nullptr); }
+
+  z_stream* Take() { return state_.exchange(nullptr); }
+  void Put(z_stream* state) {
+    z_stream* const old = state_.exchange(state);
+    if (old) deflateEnd(old);
+    delete old;
+  }
+
+ private:
+  std::atomic<z_stream*> state_{nullptr};
+} idleCompressor;
+
+}  // namespace
+
 FlateEncode::~FlateEncode() {
   End();
 }
 
 void FlateEncode::End() {
-  if (zlib_) deflateEnd(zlib_);
-  delete zlib_;
+  if (zlib_) idleCompressor.Put(zlib_);
   zlib_ = nullptr;
 }
 
@@ -89,10 +110,18 @@ void FlateEncode::SetStream(BVStream* stream, bool adopt) {
   BVFilter::SetStream(stream, adopt);
   End();
   if (!stream) return;
-  zlib_ = new (std::nothrow) z_stream();
-  if (!zlib_) BVRaise(BVError::MemFullErr, "PDFFilter", 119);
-  if (deflateInit2(zlib_, Z_DEFAULT_COMPRESSION, Z_DEFLATED, 15, 9, Z_DEFAULT_STRATEGY) != Z_OK) {
-    Fail(127, zlib_->msg);
+  zlib_ = idleCompressor.Take();
+  if (zlib_) {
+    deflateReset(zlib_);
+  } else {
+    zlib_ = new (std::nothrow) z_stream();
+    if (!zlib_) BVRaise(BVError::MemFullErr, "PDFFilter", 119);
+    if (deflateInit2(zlib_, Z_DEFAULT_COMPRESSION, Z_DEFLATED, 15, 9, Z_DEFAULT_STRATEGY) != Z_OK) {
+      const char* const message = zlib_->msg;
+      delete zlib_;
+      zlib_ = nullptr;  // nobody may take it for a compressor
+      Fail(127, message);
+    }
   }
   output_.SetSizeUninitialized(kOutputSize);
 }
