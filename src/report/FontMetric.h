@@ -81,6 +81,7 @@ class BVFontMetric : public BVObject {
   void SortKerns();
   PDFObj MakeSimpleFont(PDFDoc* doc, bool alternative) const;
   PDFObj MakeCompositeFont(PDFDoc* doc) const;
+  BVString MakeCharacterMap() const;
 
   BVFileSpec file_;  // empty for a built-in font
   bool isUnicode_ = false;

@@ -37,6 +37,37 @@ PDFObj BVFontMetric::MakeSimpleFont(PDFDoc* doc, bool alternative) const {
   return doc->AddObject(font);
 }
 
+// Which character each glyph shows, so that text can be searched and copied.
+BVString BVFontMetric::MakeCharacterMap() const {
+  constexpr i32 kMostInBlock = 100, kMostGlyphs = 0x10000;
+  BVArray<u16> shown(kMostGlyphs);
+  u16* const characters = shown.GetBuffer();
+  const auto add = [characters](i32 character, i32 glyph) {
+    // The first of several characters is the usual one.
+    if (glyph >= 0 && glyph < kMostGlyphs && !characters[glyph]) {
+      characters[glyph] = static_cast<u16>(character);
+    }
+  };
+  for (i32 i = 0; i < 256; ++i) add(i, common_[i].code);
+  for (const Character& other : others_) add(other.character, other.shown.code);
+  BVArray<BVString> pairs;
+  for (i32 i = 0; i < kMostGlyphs; ++i) {
+    if (characters[i]) pairs.Add(BVString::Format("<%04x> <%04x>\n", i, characters[i]));
+  }
+
+  BVString text =
+      "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n"
+      "/CMapType 2 def\n/CMapName /Glyphs def\n"
+      "1 begincodespacerange\n<0000> <ffff>\nendcodespacerange\n";
+  for (i32 i = 0; i < pairs.GetCount(); i += kMostInBlock) {
+    const i32 left = pairs.GetCount() - i, count = left < kMostInBlock ? left : kMostInBlock;
+    text += BVString::Format("%d beginbfchar\n", count);
+    text += BVString::Join(pairs, "", i, count);
+    text += "endbfchar\n";
+  }
+  return text + "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n";
+}
+
 PDFObj BVFontMetric::MakeCompositeFont(PDFDoc* doc) const {
   const PDFObj name = doc->NewName(false, doc->InternName(GetName()));
   const PDFObj font =
@@ -85,6 +116,10 @@ PDFObj BVFontMetric::MakeCompositeFont(PDFDoc* doc) const {
   descendant.DictSet("CIDSystemInfo"_pdf, system);
   descendant.DictSet("FontDescriptor"_pdf, descriptor);
   descendant.DictSet("W"_pdf, widths);
+  const BVString map = MakeCharacterMap();
+  const auto mapData = BVNew<BVBuffer>(map.CStr(), static_cast<u64>(map.GetLength()));
+  font.DictSet(doc->InternName("ToUnicode"),
+               doc->NewStream(true, {mapData}, doc->ParseString("<</Filter /FlateDecode>>")));
   const PDFObj descendants = doc->NewArray(false, 1);
   descendants.ArrayAppend(descendant);
   font.DictSet("DescendantFonts"_pdf, descendants);

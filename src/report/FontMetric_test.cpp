@@ -1,9 +1,8 @@
 #include "report/FontMetric.h"
 
-#include <cmath>
-
 #include "base/core/Error_test.h"
-#include "pdf/object/Doc.h"
+#include "base/platform/Platform_test.h"
+#include "pdf/object/Doc_test.h"
 
 namespace {
 
@@ -90,6 +89,37 @@ TEST(FontMetric, TTX) {
     EXPECT_ERROR(19, broken.ParseTTX(text.Replace(table, "other"))) << table;
   }
   EXPECT_ERROR(19, BVFontMetric("Broken").ParseTTX(""));
+}
+
+class FontFiles : public TestFolder {};
+
+TEST_F(FontFiles, EmbeddedWhole) {
+  Put("True.ttx", kTTX);
+  Put("True.ttf", "outlines");
+  Put("Open.ttx", kTTX);
+  Put("Open.otf", "OTTO outlines");
+  PDFDoc doc;
+  for (const char* name : {"True", "Open"}) {
+    const BVFontMetric* metric = BVFontMetric::Find(name, false, folder.c_str(), true);
+    const PDFObj font = metric->MakePDFFont(&doc, false);
+    const PDFObj descendant = font.DictGet("DescendantFonts"_pdf).ArrayAt(0);
+    const PDFObj widths = descendant.DictGet("W"_pdf);
+    ASSERT_EQ(widths.ArraySize(), 4);
+    EXPECT_EQ(widths.ArrayAt(0).GetInt(), 1);
+    EXPECT_EQ(widths.ArrayAt(1).ArrayAt(0).GetInt(), 700);
+    const std::string characters =
+        ReadData(font.DictGet(doc.InternName("ToUnicode")), PDFStream::kHeld);
+    EXPECT_NE(characters.find("2 beginbfchar\n<0001> <0041>\n"), std::string::npos) << characters;
+
+    const bool isOpen = *name == 'O';
+    const PDFAtom key = isOpen ? doc.InternName("FontFile3") : "FontFile2"_pdf;
+    const PDFObj file = descendant.DictGet("FontDescriptor"_pdf).DictGet(key);
+    EXPECT_EQ(ReadData(file, PDFStream::kHeld), isOpen ? "OTTO outlines" : "outlines");
+    EXPECT_EQ(file.DictGetInt("Length1"_pdf, 0), isOpen ? 0 : 8);
+  }
+  Put("Lost.ttx", kTTX);
+  EXPECT_THROW(BVFontMetric::Find("Lost", false, folder.c_str())->MakePDFFont(&doc, false),
+               BVError);
 }
 
 TEST(FontMetric, ObjectsOfSimpleFonts) {
