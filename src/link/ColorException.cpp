@@ -145,6 +145,11 @@ bool BVColorException::IsActive() const {
   return !areas_.IsEmpty() || IsExceptionNeeded(flags_, multiColorOptions_, BVString());
 }
 
+// As in most links without exceptions of their own.
+bool BVColorException::IsOnlyAboutWhite() const {
+  return (flags_ & ~u32{NoLinearization}) == PureWhite && areas_.IsEmpty() && highestInkTotal_ <= 0;
+}
+
 u32 BVColorException::GetParam(u32 index) {
   // It looks at all channels, and at the source as well as at the result.
   return index == kChannelwise || index == kLinkCurve ? 0 : BVRefTrafo::GetParam(index);
@@ -171,6 +176,10 @@ BVVector BVColorException::ApplyExceptions(const BVVector& source, const BVVecto
   const i32 from = source.GetDim(), to = result.GetDim();
   for (i32 i = 0; i < from; ++i) {
     if (source[i] > 0 && (i >= 32 || !(channelMask_ >> i & 1))) return result;
+  }
+  if (from <= 4 && to <= 4 && IsOnlyAboutWhite() &&
+      source != GetSourceColors(source.GetType()).white) {
+    return result;
   }
   BVVector corrected = result;
   if (Has(FilterExceptions)) {

@@ -113,6 +113,7 @@ class BVColorException : public BVRefTrafo {
   };
 
   bool Has(u32 flags) const { return (flags_ & flags) != 0; }
+  bool IsOnlyAboutWhite() const;
   void AddSpot(const BVArray<BVString>& words, i32 gridSize, bool keepsInkLimit);
   // Grays and colorimetric values have no solid inks to compare with.
   static bool HasSolids(const BVVector& source);

@@ -326,6 +326,9 @@ void LinkBuilder::CorrectColors() {
 void LinkBuilder::JoinInWorkingType() {
   u32 type = BVColorDifference(params_.oogMethod).GetWorkingType(kColorLcs);
   if (!BVColors::IsCIEType(type)) type = kColorLcs;
+  if (params_.linkType == kLinkByProfile && IsICCIntent(params_.intent) && params_.dstInvTrafo) {
+    type = params_.dstInvTrafo->GetSrcType();  // nobody else looks at these colours
+  }
   source_->Append(NewTypeTrafo(kAnyType, type));
   destination_->Append(NewTypeTrafo(kAnyType, type));
 }

@@ -103,7 +103,7 @@ double BVGradation::Evaluate(double x) const {
   } else {
     result = curve_.Apply(x) + (trafo_ ? GetTrafoValue(x) : 0);
   }
-  return std::clamp(result, 0.0, 1.0);
+  return result > 0 ? std::min(result, 1.0) : 0;  // also for what is no number
 }
 
 u32 BVGradation::GetSrcType() const {
