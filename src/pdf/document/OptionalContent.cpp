@@ -45,14 +45,15 @@ class LayerMerger {
   PDFObj CopyMembership(const PDFObj& membership) {
     const PDFObj copy = target_->NewDict(true);
     copy.DictSet("Type"_pdf, "OCMD"_pdf);
-    for (const PDFAtom key : {"P"_pdf, "VE"_pdf}) {
-      const PDFObj& value = membership.DictGet(key);
-      if (!value.IsNull()) copy.DictSet(key, CopyExpression(value));
-    }
+    arraysLeft_ = kMaxArrays;
     const PDFObj groups = membership.DictGet("OCGs"_pdf);
     if (groups.GetType() == PDFObj::kDict) copy.DictSet("OCGs"_pdf, CopyGroup(groups));
     if (groups.GetType() == PDFObj::kArray) {
       copy.DictSet("OCGs"_pdf, CopyExpression(groups.Resolve()));
+    }
+    for (const PDFAtom key : {"P"_pdf, "VE"_pdf}) {
+      const PDFObj& value = membership.DictGet(key);
+      if (!value.IsNull()) copy.DictSet(key, CopyExpression(value));
     }
     return copy;
   }
@@ -60,20 +61,19 @@ class LayerMerger {
   // Arrays of operators, groups and further arrays.
   PDFObj CopyExpression(const PDFObj& value) {
     if (value.GetType() == PDFObj::kDict) return CopyGroup(value);
-    if (value.GetType() != PDFObj::kArray || ++arrays_ > kMaxArrays) {
-      return target_->CopyObject(value, true);
-    }
+    if (value.GetType() != PDFObj::kArray) return target_->CopyObject(value, true);
+    if (--arraysLeft_ < 0) return PDFObj();
     const PDFObj copy = target_->NewArray(false, value.ArraySize());
     for (i32 i = 0; i < value.ArraySize(); ++i) copy.ArrayAppend(CopyExpression(value.ArrayAt(i)));
     return copy;
   }
 
-  // Those of strangers may hold themselves; the rest is copied as it is.
+  // In one membership; an array of a stranger may hold itself.
   static constexpr i32 kMaxArrays = 1000;
 
   PDFDoc* const target_;
   PDFObj groups_;
-  i32 arrays_ = 0;
+  i32 arraysLeft_ = 0;
 };
 
 }  // namespace

@@ -60,10 +60,3 @@ void SetPrivateValue(const PDFObj& object, PDFAtom key, const PDFObj& value) {
   }
   object.DictGet("_BV_VALUES"_pdf).DictSet(key, value);
 }
-
-i32 FindSamePDFObj(const BVArray<PDFObj>& values, const PDFObj& value) {
-  for (i32 i = 0; i < values.GetCount(); ++i) {
-    if (PDFObj::IsSame(values.GetAt(i), value)) return i;
-  }
-  return -1;
-}

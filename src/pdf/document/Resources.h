@@ -19,6 +19,3 @@ PDFObj GetPDFResourceCategory(const PDFObj& holder, PDFAtom category, bool creat
 // Null for what was never noted, and for objects that can hold no notes.
 PDFObj GetPrivateValues(const PDFObj& object, PDFAtom key);
 void SetPrivateValue(const PDFObj& object, PDFAtom key, const PDFObj& value);
-
-// The first element that is the same object, or -1.
-i32 FindSamePDFObj(const BVArray<PDFObj>& values, const PDFObj& value);

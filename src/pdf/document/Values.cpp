@@ -5,19 +5,6 @@
 #include "base/settings/Report.h"
 #include "pdf/object/Doc.h"
 
-namespace {
-
-BVString DecodeText(const PDFObj& value) {
-  const BVArray<u8>& bytes = value.GetStringBytes();
-  const i32 mark = bytes.GetCount() > 2 ? bytes[0] << 8 | bytes[1] : 0;
-  if (mark != 0xFEFF && mark != 0xFFFE) return value.GetString().Latin1ToUTF8();
-  BVString text;
-  text.FromUnicode(bytes.GetData(), bytes.GetCount(), 2);
-  return text;
-}
-
-}  // namespace
-
 PDFObj GetInheritedEntry(const PDFObj& node, PDFAtom key) {
   PDFDoc* const doc = node.GetOwner();
   if (!doc) BVRaise(BVError::ArgErr, "PDFTools", 2229);
@@ -37,7 +24,7 @@ void CopyPDFEntryToReport(const PDFObj& dictionary, PDFAtom key, const BVString&
     case PDFObj::kNull:
       break;
     case PDFObj::kString:
-      report->SetValue(name, DecodeText(value));
+      report->SetValue(name, GetPDFText(value));
       break;
     case PDFObj::kName:
       report->SetValue(name, PDFNameToString(value.GetName()));
@@ -45,6 +32,15 @@ void CopyPDFEntryToReport(const PDFObj& dictionary, PDFAtom key, const BVString&
     default:
       if (PDFDoc* const doc = value.GetOwner()) report->SetValue(name, doc->ObjectToString(value));
   }
+}
+
+BVString GetPDFText(const PDFObj& string) {
+  const BVArray<u8>& bytes = string.GetStringBytes();
+  const i32 mark = bytes.GetCount() > 2 ? bytes[0] << 8 | bytes[1] : 0;
+  if (mark != 0xFEFF && mark != 0xFFFE) return string.GetString().Latin1ToUTF8();
+  BVString text;
+  text.FromUnicode(bytes.GetData(), bytes.GetCount(), 2);
+  return text;
 }
 
 PDFObj NewPDFText(PDFDoc* doc, const BVString& text) {

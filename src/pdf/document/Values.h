@@ -15,6 +15,8 @@ PDFObj GetInheritedEntry(const PDFObj& node, PDFAtom key);
 void CopyPDFEntryToReport(const PDFObj& dictionary, PDFAtom key, const BVString& name,
                           BVReport* report);
 
+// The text of a string, which is in UTF-16 or else in Latin-1.
+BVString GetPDFText(const PDFObj& string);
 // A text for people to read in a viewer: as it is when it is ASCII, else as UTF-16.
 PDFObj NewPDFText(PDFDoc* doc, const BVString& text);
 

@@ -5,7 +5,7 @@
 
 inline constexpr const char* kPDFNameTable[] = {
     // clang-format off
-    "", "\"", "'", "0", "1", "2", "3", "<<", ">>", "A85", "AESV2", "AHx", "ASCII85Decode",
+    "", "\"", "'", "0", "1", "2", "3", "<<", ">>", "A85", "AESV2", "AHx", "AP", "ASCII85Decode",
     "ASCIIHexDecode", "AbsoluteColorimetric", "AcroForm", "All", "Alternate", "Annot", "Annots",
     "ArtBox", "Ascent", "Author", "Auto", "B", "B*", "BBox", "BDC", "BI", "BM", "BMC", "BPC",
     "BT", "BVPreset", "BX", "Background", "BaseEncoding", "BaseFont", "BaseState",

@@ -1,0 +1,86 @@
+// A processor that walks over the pages of a document and the forms that they paint. Derived
+// classes fill the hooks, and call SelectPages, ProcessPages and FinishDocument in their
+// ProcessContent.
+//
+// FinishDocument takes out resources that the new contents no longer name. Whoever rewrites
+// contents therefore notes each colour space, XObject and shading that it uses, under its name,
+// with SetPrivateValue in the dictionary of its category.
+#pragma once
+
+#include "image/PixMapProcessor.h"
+#include "pdf/content/PageFilter.h"
+#include "pdf/document/ObjList.h"
+#include "pdf/document/PageRange.h"
+#include "pdf/document/Processor.h"
+
+class PDFBasicProcessor : public PDFProcessor {
+ public:
+  // For derived classes that change images.
+  void SetPixMapProcessor(BVPixMapProcessor* processor, bool adopt = false) {
+    pixMapProcessor_.Set(processor, adopt);
+  }
+
+  // Whether the range of the options has the page, which counts from 0 here.
+  bool IsPageSelected(i32 index) const;
+
+  // What a form becomes, converted once for all that paint it, or with the option "DuplicateForms"
+  // once for each rendering intent.
+  PDFObj ProcessForm(const PDFObj& form, const PDFGraphicState& state, PDFPageFilter* filter);
+
+  // How a stream is packed again: the name of a filter, or null. Content never looks at what the
+  // filter was.
+  PDFObj GetCompressionFilter(const PDFObj& oldFilter, bool isContent, const PDFObj& colorSpace,
+                              bool forceFlate, i32 bitsPerComponent);
+  // Runs the decoded content of a page through a filter, or a new one when that is null, and makes
+  // the result the contents of the page. Contents that were rewritten before stay.
+  void RewritePageContent(const PDFObj& page, const PDFObj& contents, BVStream* input,
+                          PDFPageFilter* filter = nullptr);
+  // The same for a form. With `copy` the form stays as it is, and a new one is answered.
+  PDFObj RewriteFormContent(const PDFObj& form, PDFPageFilter* filter, bool copy);
+  static bool IsProcessed(const PDFObj& object);
+  static void MarkProcessed(const PDFObj& object);
+
+ protected:
+  void BeginDocument() override;
+  void EndDocument() override;
+
+  // Hooks. A page filter must be made by whoever has contents rewritten (error 1).
+  virtual BVPtr<PDFPageFilter> NewPageFilter(const PDFObj& content);
+  virtual void HandleFormGroup(const PDFObj& form, PDFPageFilter* filter) {}
+  virtual void HandlePageGroup(const PDFObj& page) {}
+  virtual PDFObj ConvertForm(const PDFObj& form, const PDFGraphicState& state,
+                             PDFPageFilter* filter);
+  virtual void SelectPages();
+  virtual void FinishDocument();
+  virtual void ProcessPages();
+  // `contents` is the stream that takes new contents, `input` delivers all that the page draws.
+  virtual void ProcessPageContent(const PDFObj& page, const PDFObj& contents, BVStream* input) {}
+  virtual void ProcessSoftMasks(const PDFObj& holder) {}
+  virtual void ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) {}
+
+  void ProcessPage(const PDFObj& page);
+  void AddUsedResources(const PDFObj& resources) { usedResources_.Add(resources); }
+  void RemovePieceInfo(const PDFObj& holder);
+  void ResolveDuplicatePageStreams();  // before any page is rewritten
+
+  BVPtr<BVPixMapProcessor> pixMapProcessor_;
+  i32 currentPage_ = 0;
+  PDFObj processedForms_;  // by object numbers as names
+  BVArray<PDFObj> pages_;  // as the document began
+
+ private:
+  class ResourceUsers;
+
+  PDFPageRange GetPageRange() const;
+  void Touch(const PDFObj& holder);
+  void SetReportValue(const char* key, const BVString& value);
+  void CleanResourceCategory(PDFAtom category, const ResourceUsers& others);
+  void UpdateModificationDate();
+  void RemoveSignatures();
+  void RemoveUnusedObjects(const PDFPageRange& range);
+  void AddDescription();
+  void EmbedSettings();
+
+  PDFObjList usedResources_;
+  i32 formDepth_ = 0;
+};

@@ -1,0 +1,299 @@
+// The frame of processors, the walk over the pages, and the finishing pass.
+#include "pdf/document/BasicProcessor.h"
+
+#include <set>
+
+#include "base/core/Encryption.h"
+#include "base/core/Error_test.h"
+#include "base/core/Progress.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/document/Resources.h"
+#include "pdf/object/Doc_test.h"
+#include "pdf/object/XMPPacket.h"
+
+namespace {
+
+// Walks, and writes down what it is asked for.
+class Walker : public PDFBasicProcessor {
+ public:
+  std::string steps;
+  std::vector<std::string> used;  // XObjects that the contents go on using
+  bool fails = false, finishes = false;
+  BVPtr<PDFDoc> result;
+
+ protected:
+  void BeginDocument() override {
+    PDFBasicProcessor::BeginDocument();
+    steps += "begin ";
+    if (fails) BVRaise(BVError::MathErr, "Walker", __LINE__);
+  }
+  void ProcessContent() override {
+    SelectPages();
+    ProcessPages();
+    if (finishes) FinishDocument();
+    result = doc_;
+  }
+  void EndDocument() override {
+    PDFBasicProcessor::EndDocument();
+    steps += "end";
+    if (fails) BVRaise(BVError::EOFReached, "Walker", __LINE__);
+  }
+  void HandlePageGroup(const PDFObj&) override { steps += std::to_string(currentPage_ + 1); }
+  void ProcessPageContent(const PDFObj& page, const PDFObj& contents, BVStream* input) override {
+    std::string text(1000, 0);
+    text.resize(input->Read(text.data(), text.size()));
+    steps += ":" + std::to_string(contents.GetObjNum()) + "(" + text + ")";
+    const PDFObj objects = GetPDFResourceCategory(page, "XObject"_pdf, false);
+    for (const std::string& name : used) {
+      SetPrivateValue(objects, doc_->InternName(name.c_str()), true);
+    }
+  }
+  void ProcessPatterns(const PDFObj&, PDFAtom intent, PDFAtom) override {
+    steps += intent == "RelativeColorimetric"_pdf ? "P" : "?";
+  }
+  void ProcessSoftMasks(const PDFObj&) override { steps += "S "; }
+};
+
+const std::vector<std::string> kThreePages = {
+    "<</Type/Catalog/Pages 2 0 R/PieceInfo<</Maker<<>>>>/Metadata 11 0 R/AcroForm<</SigFlags 3"
+    "/Fields[9 0 R<</FT/Tx/T(a)>><</Kids[9 0 R 10 0 R]/FT/Sig>><</Kids[10 0 R]>>]>>>>",
+    "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]/Resources 8 0 R>>",
+    "<</Type/Page/Parent 2 0 R/Contents[6 0 R 7 0 R]/Annots[9 0 R]/PieceInfo<</Maker 1>>"
+    "/LastModified(D:2001)>>",
+    "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[9 0 R<</Subtype/Link/Dest[5 0 R]>>]>>",
+    "<</Type/Page/Parent 2 0 R>>",
+    MakeStreamObject("", "one"),
+    MakeStreamObject("", "two"),
+    "<</XObject<</A 6 0 R/B 7 0 R>>>>",
+    "<</Subtype/Widget/FT/Sig/V<</Name(Jane)>>>>",
+    "<</Subtype/Widget/FT/Sig/V<<>>>>",
+    MakeStreamObject("/Type/Metadata/Subtype/XML",
+                     "<x:xmpmeta xmlns:x='adobe:ns:meta/'><xmp:ModifyDate>2001</xmp:ModifyDate>"
+                     "</x:xmpmeta>"),
+};
+
+std::string Process(Walker& walker, const std::string& file, BVProgress* progress = nullptr) {
+  BVBuffer output;
+  walker.Process(MakeInput(file).Get(), &output, progress);
+  return {reinterpret_cast<const char*>(output.GetData()), output.GetSize()};
+}
+
+TEST(PDFBasicProcessor, PagesInTheirOrder) {
+  const struct {
+    const char* range;
+    const char* option;
+    bool hide;
+    const char* steps;
+  } kCases[] = {
+      {"", "", false, "begin 1:6(one\ntwo)PS 2:7(two)PS 3end"},
+      {"2", "1", false, "begin 2:7(two)PS end"},
+      {"2", "2", true, "begin 1:6(one\ntwo)PS 3end"},
+  };
+  for (const auto& [range, option, hide, steps] : kCases) {
+    Walker walker;
+    BVDataBase options;
+    options.SetString("PageRange", range);
+    options.SetString("PageRangeOption", option);
+    options.SetBool("HidePages", hide);
+    walker.SetOptions(options);
+    const std::string file = Process(walker, MakePDF(kThreePages));
+    EXPECT_EQ(walker.steps, steps);
+    // What was hidden comes back.
+    Walker second;
+    Process(second, file);
+    EXPECT_EQ(second.steps, kCases[0].steps);
+    EXPECT_EQ(file.find("DADIZOrodi") != std::string::npos, hide);
+  }
+  Walker walker;
+  EXPECT_ERROR(BVError::ArgErr, walker.Process(nullptr, nullptr, nullptr));
+  EXPECT_ERROR(BVError::ArgErr, walker.ProcessDocument(nullptr));
+  std::vector<std::string> objects = kThreePages;
+  objects[4] = "<</Type/Page/Contents 5>>";
+  EXPECT_ERROR(BVError::PDFError, Process(walker, MakePDF(objects)));
+}
+
+TEST(PDFBasicProcessor, FormsOnceOrOnceForEachIntent) {
+  struct Painter : Walker {
+    void ProcessPageContent(const PDFObj&, const PDFObj&, BVStream*) override {
+      PDFGraphicState photo;
+      photo.SetRenderingIntent("Perceptual"_pdf);
+      for (const PDFGraphicState& state : {PDFGraphicState(), photo, photo}) {
+        forms.insert(ProcessForm(doc_->MakeRef(6), state, nullptr).GetObjNum());
+      }
+    }
+    PDFObj ConvertForm(const PDFObj& form, const PDFGraphicState&, PDFPageFilter*) override {
+      return doc_->CopyObject(form, true);
+    }
+    std::set<u32> forms;
+  };
+  for (const bool duplicate : {false, true}) {
+    Painter painter;
+    painter.GetOptions().SetBool("DuplicateForms", duplicate);
+    Process(painter, MakePDF(kThreePages));
+    EXPECT_EQ(painter.forms.size(), duplicate ? 2u : 1u);
+  }
+}
+
+TEST(PDFBasicProcessor, EndsAfterAnErrorToo) {
+  Walker walker;
+  walker.fails = true;
+  EXPECT_ERROR(BVError::MathErr, Process(walker, MakePDF(kThreePages)));
+  EXPECT_EQ(walker.steps, "begin end");
+}
+
+TEST(PDFBasicProcessor, ReadingIsProgress) {
+  struct Counter : BVProgress {
+    void SetProgress(double) override { ++count; }
+    i32 count = 0;
+  };
+  for (const char* mode : {"0", "1"}) {
+    Walker walker;
+    walker.GetOptions().SetString("ProcessingMode", mode);
+    Counter counter;
+    Process(walker, MakePDF(kThreePages), &counter);
+    EXPECT_EQ(counter.count > 0, *mode == '0');
+  }
+}
+
+TEST(PDFBasicProcessor, FinishedDocument) {
+  Walker walker;
+  walker.finishes = true;
+  walker.used = {"B"};
+  BVReport report;
+  walker.SetReport(&report);
+  BVDataBase options;
+  options.Parse(
+      "RemovePieceInfo = true\nAnnotation = Note\nPageRange = 1-2\nPageRangeOption = 3\n"
+      ".Internal = x\nPDFPasswords = secret\nRemoveFreeEntries = 1\n"
+      "ReportWarning_PageRemovalNotComplete = 1");
+  walker.SetOptions(options);
+  PDFDoc doc;
+  const std::string file = Process(walker, MakePDF(kThreePages));
+  doc.Open(MakeInput(file));
+
+  const BVArray<PDFObj> pages = GetPDFPages(&doc);
+  ASSERT_EQ(pages.GetCount(), 2);
+  // A link still leads to the third page.
+  EXPECT_EQ(report.GetListValue("Warning", 0), "PageRemovalNotComplete");
+  const PDFObj objects = GetPDFResourceCategory(pages[0], "XObject"_pdf, false);
+  EXPECT_EQ(objects.DictSize(), 1);
+  EXPECT_TRUE(objects.DictHas(doc.InternName("B")));
+
+  EXPECT_EQ(report.GetValue("SignaturesRemoved"), "Jane, unknown signer");
+  const PDFObj form = doc.GetRoot().DictGet("AcroForm"_pdf);
+  EXPECT_FALSE(form.DictHas("SigFlags"_pdf));
+  ASSERT_EQ(form.DictGet("Fields"_pdf).ArraySize(), 2);
+  EXPECT_EQ(form.DictGet("Fields"_pdf).ArrayAt(1).DictGet("Kids"_pdf).ArraySize(), 0);
+  EXPECT_EQ(pages[0].DictGet("Annots"_pdf).ArraySize(), 2);  // the note
+  EXPECT_EQ(pages[1].DictGet("Annots"_pdf).ArraySize(), 1);
+
+  EXPECT_EQ(report.GetListValue("RemovedPieceInfo", 0), "Maker");
+  EXPECT_EQ(file.find("PieceInfo"), std::string::npos);
+  const BVString date = doc.GetInfo().DictGet("ModDate"_pdf).GetString();
+  EXPECT_EQ(pages[0].DictGet("LastModified"_pdf).GetString(), date);
+  doc.GetMetadata(false);
+  EXPECT_NE(doc.GetMetadataPacket()->ToString().Find(ParsePDFDate(date).ToISOString()), -1);
+
+  i32 presets = 0;
+  for (u32 i = 1; i < static_cast<u32>(doc.GetObjectCount()); ++i) {
+    const PDFObj object = doc.GetObject(i);
+    if (object.GetType() != PDFObj::kStream || !object.DictGet("Type"_pdf).IsName("BVPreset"_pdf)) {
+      continue;
+    }
+    ++presets;
+    BVString text = ReadData(object).c_str();
+    EXPECT_TRUE(BVEncryption::DecodeString(text));
+    BVDataBase settings;
+    settings.Parse(text);
+    EXPECT_EQ(settings.GetString("Annotation"), "Note");
+    EXPECT_FALSE(settings.HasKey(".Internal") || settings.HasKey("PDFPasswords"));
+  }
+  EXPECT_EQ(presets, 1);
+}
+
+// Pages outside the range, hidden ones and annotations still draw with resources that the new
+// contents of the others no longer use.
+TEST(PDFBasicProcessor, WhatOthersUseStays) {
+  const struct {
+    const char* annotation;
+    const char* option;
+    bool hide;
+    i32 left;
+  } kCases[] = {
+      {"null", "0", false, 0},
+      {"null", "1", false, 2},
+      {"null", "1", true, 2},
+      {"null", "3", false, 0},
+      {"<</AP<</N<</On 7 0 R>>>>>>", "3", false, 2},
+  };
+  for (const auto& [annotation, option, hide, left] : kCases) {
+    Walker walker;
+    walker.finishes = true;
+    walker.GetOptions().SetString("PageRange", "1");
+    walker.GetOptions().SetString("PageRangeOption", option);
+    walker.GetOptions().SetBool("HidePages", hide);
+    PDFDoc doc;
+    doc.Open(MakeInput(Process(
+        walker,
+        MakePDF(
+            {"<</Type/Catalog/Pages 2 0 R>>",
+             "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Resources<</XObject 6 0 R>>>>",
+             std::string("<</Type/Page/Parent 2 0 R/Contents 5 0 R/Annots[") + annotation + "]>>",
+             "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>", MakeStreamObject("", "/A Do"),
+             "<</A 5 0 R/B 7 0 R>>", MakeStreamObject("/Resources<</XObject 6 0 R>>", "/A Do")}))));
+    const PDFObj objects = GetPDFResourceCategory(GetPDFPages(&doc)[0], "XObject"_pdf, false);
+    EXPECT_EQ(objects.DictSize(), left) << annotation << option << hide;
+  }
+}
+
+TEST(PDFBasicProcessor, TemporaryColorSpaceMustGo) {
+  struct Careless : Walker {
+    void ProcessSoftMasks(const PDFObj& page) override {
+      const PDFObj spaces = GetPDFResourceCategory(page, "ColorSpace"_pdf, true);
+      spaces.DictSet("_BV_PROCESSCOLORSPACE"_pdf, "DeviceCMYK"_pdf);
+      if (fails) SetPrivateValue(spaces, "_BV_PROCESSCOLORSPACE"_pdf, true);
+    }
+    void BeginDocument() override { PDFBasicProcessor::BeginDocument(); }
+    void EndDocument() override { PDFBasicProcessor::EndDocument(); }
+  };
+  for (const bool keepsIt : {false, true}) {
+    Careless processor;
+    processor.finishes = true;
+    processor.fails = keepsIt;
+    EXPECT_ERROR(keepsIt ? BVError::GeneralErr : BVError::NoErr,
+                 Process(processor, MakePDF(kThreePages)));
+  }
+}
+
+TEST(PDFBasicProcessor, HowStreamsArePacked) {
+  const struct {
+    const char* method;
+    const char* old;
+    const char* space;
+    bool forceFlate;
+    i32 bits;
+    const char* filter;
+  } kCases[] = {
+      {"JPEG", "null", "/DeviceRGB", false, 8, "DCTDecode"},
+      {"JPEG", "/DCTDecode", "/DeviceRGB", false, 16, "FlateDecode"},
+      {"JPEG", "null", "[/Separation/X/DeviceRGB null]", false, 8, ""},
+      {"Auto", "/DCTDecode", "[/Indexed/DeviceRGB 1(x)]", false, 8, "FlateDecode"},
+      {"Auto", "/DCTDecode", "[/ICCBased null]", false, 8, "DCTDecode"},
+      {"Auto", "null", "/DeviceCMYK", false, 8, ""},
+      {"Auto", "null", "/DeviceCMYK", true, 8, "FlateDecode"},
+      {"Auto", "[/FlateDecode/DCTDecode]", "/DeviceGray", false, 8, "FlateDecode"},
+      {"zip", "/JPXDecode", "/DeviceGray", false, 8, "JPXDecode"},
+      {"ZIP", "/JPXDecode", "/DeviceGray", false, 8, "FlateDecode"},
+      {"None", "/LZW", "/DeviceGray", true, 8, ""},
+  };
+  PDFDoc doc;
+  Walker walker;
+  for (const auto& [method, old, space, forceFlate, bits, filter] : kCases) {
+    walker.GetOptions().SetString("ImageCompressionMethod", method);
+    const PDFObj result = walker.GetCompressionFilter(doc.ParseString(old), false,
+                                                      doc.ParseString(space), forceFlate, bits);
+    EXPECT_STREQ(result.IsNull() ? "" : result.GetName().CStr(), filter) << method << old << space;
+  }
+}
+
+}  // namespace

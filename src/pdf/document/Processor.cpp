@@ -1,0 +1,73 @@
+#include "pdf/document/Processor.h"
+
+#include "base/core/Progress.h"
+
+namespace {
+
+// Sets a value for as long as it lives, and then an empty one.
+template <class T>
+class Scoped {
+ public:
+  explicit Scoped(T& place, const T& value = T()) : place_(place) { place_ = value; }
+  Scoped(const Scoped&) = delete;
+  Scoped& operator=(const Scoped&) = delete;
+  ~Scoped() { place_ = T(); }
+
+ private:
+  T& place_;
+};
+
+}  // namespace
+
+void PDFProcessor::SetOptions(const BVDataBase& options) {
+  const BVDataBase copy = options;  // may be our own
+  options_.Clear();
+  options_.Merge(&copy);
+}
+
+void PDFProcessor::SetReport(BVReport* report, u8 details) {
+  report_ = report;
+  reportDetails_ = details;
+}
+
+void PDFProcessor::Process(BVStream* input, BVStream* output, BVProgress* progress) {
+  if (!input) BVRaise(BVError::ArgErr, "PDFProcessor", 80);
+  const Scoped<BVProgress*> scope(progress_, progress);
+  BVPtr<BVStream> source(input, false);
+  if (progress && options_.GetInt("ProcessingMode") == 0) {
+    const BVPtr<BVProgressFilter> filter = BVNew<BVProgressFilter>(progress);
+    filter->SetStream(input);
+    source = filter;
+  }
+  const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
+  doc->SetPasswords(passwords_);
+  doc->Open(source);
+  ProcessDocument(doc.Get());
+  if (output) doc->Save(output, PDFDoc::kKeepChangedMarks);
+}
+
+void PDFProcessor::ProcessDocument(PDFDoc* doc) {
+  if (!doc) BVRaise(BVError::ArgErr, "PDFProcessor", 114);
+  const Scoped<BVPtr<PDFDoc>> scope(doc_, BVPtr<PDFDoc>(doc, false));
+  const Scoped info(info_), resultInfo(resultInfo_);
+  try {
+    BeginDocument();
+    ProcessContent();
+  } catch (...) {
+    try {
+      EndDocument();
+    } catch (const BVError&) {
+      // The first error says what went wrong.
+    }
+    throw;
+  }
+  EndDocument();
+}
+
+PDFInfo& PDFProcessor::Analyze(BVPtr<PDFInfo>& info) {
+  if (!info) {
+    info = BVNew<PDFInfo>();
+    info->Analyze(doc_);
+  }
+  return *info;
+}
