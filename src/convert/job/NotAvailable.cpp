@@ -11,10 +11,6 @@ namespace {
 
 }  // namespace
 
-void ConvertPDF(ProcessingInfo&, const BVFileSpec&, const BVDataBase&, BVICCColorMatcher&,
-                BVPixMapProcessor*, BVProgress*) {
-  RaiseNotAvailable("Conversions of PDF documents", __LINE__);
-}
 void RunReportJob(ConversionJob&, const BVDataBase&) {
   RaiseNotAvailable("Reports on spot colours", __LINE__);
 }

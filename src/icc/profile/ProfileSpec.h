@@ -14,6 +14,7 @@ class BVProfileSpec : public BVFileSpec {
   void SetProfile(const BVPtr<BVICCProfile>& profile) { profile_ = profile; }
   BVPtr<BVICCProfile> GetProfile();  // with the errors of reading it
   void LoadProfile();                // reads the file, also when it was read before
+  bool HasProfile() const { return static_cast<bool>(profile_); }  // in memory
   bool IsDefined() const { return profile_ || HasName(); }
   // The same profile in memory, or the same path.
   bool IsSame(const BVProfileSpec& other) const;

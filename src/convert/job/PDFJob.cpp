@@ -1,0 +1,40 @@
+// The conversion of a PDF document.
+#include "base/core/Debug.h"
+#include "base/io/NewFile.h"
+#include "convert/job/DocumentSteps.h"
+#include "convert/pdf/ColorProcessor.h"
+#include "pdf/document/InkAmounts.h"
+
+void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase& options,
+                BVICCColorMatcher& matcher, BVPixMapProcessor* imageProcessor,
+                BVProgress* progress) {
+  const BVTimingStack timing("PDF conversion");
+  const auto isOn = [&](const char* key) { return options.GetString(key).ToBool(); };
+  BVPtr<BVInkAmountCalculator> before, after;
+  if (isOn("CalcInkAmount") && isOn("OptimizeCalcInkAmount")) {
+    before = BVNew<BVInkAmountCalculator>();
+    after = BVNew<BVInkAmountCalculator>();
+  }
+  const bool hasDetails = info.nesting == Nesting::kNone || info.nesting == Nesting::kPreprocessing;
+  PDFColorProcessor processor;
+  processor.SetPasswords(info.pdfPasswords);
+  processor.SetColorMatcher(&matcher);
+  processor.SetOptions(options);
+  processor.SetLogStream(info.job.log);
+  processor.SetReport(info.job.report, hasDetails);
+  processor.SetPixMapProcessor(imageProcessor);
+  processor.SetInkAmountCalculators(before, after);
+
+  BVFile input(info.currentFiles.GetAt(0), BVFile::kRead);
+  if (options.GetInt("ProcessingMode") != 0) {
+    processor.Process(&input, nullptr, progress);
+  } else {
+    BVNewFile result(output);
+    processor.Process(&input, &result, progress);
+    result.Complete();
+  }
+  if (before) {
+    info.inkBefore = before->GetInkAmounts();
+    info.inkAfter = after->GetInkAmounts();
+  }
+}

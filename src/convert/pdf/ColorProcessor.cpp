@@ -1,0 +1,223 @@
+#include "convert/pdf/ColorProcessor.h"
+
+#include "base/settings/ReportWarning.h"
+#include "color/space/Colors.h"
+#include "convert/pdf/Combinations.h"
+#include "convert/pdf/ConvertPageFilter.h"
+#include "convert/pdf/EmbeddedProfiles.h"
+#include "convert/pdf/Images.h"
+#include "convert/pdf/Shadings.h"
+#include "convert/pdf/SpotColors.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/InkAmounts.h"
+#include "pdf/document/ProfileColorSpace.h"
+#include "pdf/document/Values.h"
+
+namespace {
+
+enum ProcessingMode : i32 { kConvert = 0, kOnlySpotReport = 1, kNothing = 2 };
+
+constexpr char kPDFX5n[] = "PDF/X-5n";
+
+}  // namespace
+
+PDFColorProcessor::PDFColorProcessor()
+    : colorSpaces_(std::make_unique<PDFColorSpaces>(*this)),
+      spotColors_(std::make_unique<PDFSpotColors>(*this)),
+      images_(std::make_unique<PDFImages>(*this)),
+      shadings_(std::make_unique<PDFShadings>(*this)),
+      combinations_(std::make_unique<PDFCombinations>(*this)),
+      embeddedProfiles_(std::make_unique<PDFEmbeddedProfiles>(*this)) {}
+
+PDFColorProcessor::~PDFColorProcessor() = default;
+
+void PDFColorProcessor::SetInkAmountCalculators(const BVPtr<BVInkAmountCalculator>& source,
+                                                const BVPtr<BVInkAmountCalculator>& destination) {
+  sourceInk_ = source;
+  destinationInk_ = destination;
+}
+
+BVInkAmountCalculator* PDFColorProcessor::GetInkTotal(bool destination) const {
+  return (destination ? destinationInk_ : sourceInk_).GetOrNull();
+}
+
+PDFInfo& PDFColorProcessor::GetInfo() {
+  if (!info_) {
+    info_ = BVNew<PDFInfo>();
+    info_->Analyze(doc_);
+  }
+  return *info_;
+}
+
+PDFInfo& PDFColorProcessor::GetResultInfo() {
+  if (!resultInfo_) {
+    resultInfo_ = BVNew<PDFInfo>();
+    resultInfo_->Analyze(doc_);
+  }
+  return *resultInfo_;
+}
+
+void PDFColorProcessor::Warn(const char* name) const {
+  ReportWarning(name, &options_, report_);
+}
+
+void PDFColorProcessor::AddConversionInfo(const BVString& text) const {
+  if (report_) report_->AddToList("ConversionInfo", text);
+}
+
+BVPtr<BVTrafo> PDFColorProcessor::RequestTrafo(const PDFColorUse& use,
+                                               BVColorSpaceRequest& request) const {
+  if (!matcher_) return nullptr;
+  request.use = use.use;
+  request.intent = GetPDFRenderingIntent(use.intent);
+  request.blackPointCompensation = use.blackPoint == "ON"_pdf ? true
+                                   : use.blackPoint == "OFF"_pdf
+                                       ? false
+                                       : matcher_->settings.blackPointCompensation;
+  request.report = report_;
+  request.progress = progress_;
+  return request.inks.GetChannelCount() ? matcher_->GetInkColorSpaceTrafo(request.inks, request)
+                                        : matcher_->GetColorSpaceTrafo(request);
+}
+
+PDFObj PDFColorProcessor::ConvertImage(const PDFObj& image, const PDFGraphicState& state,
+                                       const PDFObj& colorSpaceResources) {
+  return images_->Convert(image, state, colorSpaceResources);
+}
+
+PDFObj PDFColorProcessor::ConvertShading(const PDFObj& shading, const PDFColorUse& use) {
+  return shadings_->Convert(shading, use);
+}
+
+// The run
+
+void PDFColorProcessor::BeginDocument() {
+  PDFBasicProcessor::BeginDocument();
+  ResolveDuplicatePageStreams();
+  doc_->GetMetadata(false);
+}
+
+void PDFColorProcessor::ProcessContent() {
+  doc_->CheckReadable();
+  const i32 mode = options_.GetInt("ProcessingMode");
+  if (mode == kNothing) return;
+  layers_.SetDocument(doc_.Get());
+  DeterminePDFXVersions();
+  RenameSpotColor();
+  spotColors_->Prepare();
+  if (mode == kOnlySpotReport) return spotColors_->WriteReport(report_);
+
+  SelectPages();
+  ProcessPages();
+  FinishDocument();
+  StripNChannelAttributes();
+  ReportResult();
+  resultInfo_ = nullptr;
+}
+
+void PDFColorProcessor::EndDocument() {
+  layers_.SetDocument(nullptr);
+  colorSpaces_->Clear();
+  shadings_->Clear();
+  images_->Clear();
+  PDFBasicProcessor::EndDocument();
+}
+
+// Who claims no version never gets one.
+void PDFColorProcessor::DeterminePDFXVersions() {
+  enum OutputIntent : i32 { kKept = 0, kRemoved = 1, kOfDestination = 2, kOfFile = 3 };
+  sourcePDFXVersion_ = destinationPDFXVersion_ = BVString();
+  const PDFObj version = doc_->GetInfo().DictGet("GTS_PDFXVersion"_pdf);
+  if (version.GetType() != PDFObj::kString) return;
+  sourcePDFXVersion_ = GetPDFText(version);
+
+  const i32 intent = options_.GetInt("PDFXOutputIntent", kOfDestination);
+  BVProfileSpec profile;
+  if (intent == kKept) destinationPDFXVersion_ = sourcePDFXVersion_;
+  if (intent == kOfDestination && matcher_) profile = matcher_->GetDstProfile();
+  if (intent == kOfFile) {
+    profile = BVProfileSpec(BVFileSpec(options_.GetString("PDFXOutputIntentProfile")));
+  }
+  if (profile.IsDefined()) {
+    const u32 type = profile.GetProfile()->GetColorSpace();
+    destinationPDFXVersion_ = BVColors::IsNColorType(type) ? kPDFX5n : "PDF/X-4";
+  }
+  if (sourcePDFXVersion_ == destinationPDFXVersion_) return;
+  const BVString& result = destinationPDFXVersion_;
+  AddConversionInfo("PDFXVersion: " + sourcePDFXVersion_ + " -> " +
+                    (result.IsEmpty() ? "none" : result));
+}
+
+void PDFColorProcessor::RenameSpotColor() {
+  const BVArray<BVString> names = options_.GetString("RenameSpotColor").SplitAt('\t');
+  if (names.GetCount() < 2 || names[0].IsEmpty() || names[1].IsEmpty()) return;
+  RenamePDFColorant(*doc_, GetInfo().GetColorSpaces(), names[0], names[1]);
+}
+
+void PDFColorProcessor::SelectPages() {
+  nextElementNumber_ = 0;
+  PlaceMediaWedges();
+  PDFBasicProcessor::SelectPages();
+}
+
+void PDFColorProcessor::PlaceMediaWedges() {
+  if (options_.GetString("MediaWedges").IsEmpty()) return;
+  BVRaise(BVError::UndefProc, "PDFColorProcessor", __LINE__,
+          "Media wedges are not available in this build");
+}
+
+BVPtr<PDFPageFilter> PDFColorProcessor::NewPageFilter(const PDFObj& content) {
+  return BVNew<PDFConvertPageFilter>(content, *this, PDFGraphicState(), nullptr);
+}
+
+void PDFColorProcessor::ProcessPageContent(const PDFObj& page, const PDFObj& contents,
+                                           BVStream* input) {
+  RewritePageContent(page, contents, input);
+}
+
+PDFObj PDFColorProcessor::ConvertForm(const PDFObj& form, const PDFGraphicState& state,
+                                      PDFPageFilter* filter) {
+  PDFConvertPageFilter own(form, *this, state, filter);
+  return RewriteFormContent(form, &own, IsOptionSet("DuplicateForms"));
+}
+
+void PDFColorProcessor::ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) {
+  shadings_->ConvertPatterns(holder, {kUseVector, intent, blackPoint});
+}
+
+void PDFColorProcessor::FinishDocument() {
+  images_->ConvertPending();
+  layers_.WriteProperties();
+  embeddedProfiles_->SetOutputIntent();
+  PDFBasicProcessor::FinishDocument();
+}
+
+// PDF/X-5n knows no NChannel spaces.
+void PDFColorProcessor::StripNChannelAttributes() {
+  constexpr i32 kAttributes = 4;
+  if (sourcePDFXVersion_ == kPDFX5n || destinationPDFXVersion_ != kPDFX5n) return;
+  for (const PDFObj& space : GetResultInfo().GetColorSpaces()) {
+    if (space.GetType() != PDFObj::kArray || space.ArraySize() != kAttributes + 1 ||
+        !space.ArrayAt(0).IsName("DeviceN"_pdf)) {
+      continue;
+    }
+    const PDFObj attributes = space.ArrayAt(kAttributes);
+    if (attributes.GetType() != PDFObj::kDict) continue;
+    if (attributes.DictGet("Subtype"_pdf).IsName("NChannel"_pdf)) {
+      attributes.DictRemove("Subtype"_pdf);
+    }
+    attributes.DictRemove("Process"_pdf);
+    if (!attributes.DictSize()) space.ArrayRemove(kAttributes);
+  }
+}
+
+void PDFColorProcessor::ReportResult() {
+  if (!report_) return;
+  if (reportDetails_) {
+    BVReport result;
+    const bool withDetails = options_.GetInt("ReportDetails") > 0;
+    GetResultInfo().WriteSummary(&result, withDetails ? u32{PDFInfo::kWithDetails} : 0);
+    report_->Merge(&result, "NEW.");
+  }
+  spotColors_->WriteReport(report_);
+}

@@ -1,0 +1,127 @@
+// Converts every colour of a PDF document: it walks over the pages, and a page filter writes what
+// they draw anew, with converted colours. What the processor knows of colour spaces, images and so
+// on stands in helpers of its own, each with a header; here they find each other and what they
+// share.
+//
+//   PDFColorProcessor processor;
+//   processor.SetColorMatcher(&matcher);
+//   processor.SetOptions(options);
+//   processor.Process(&input, &output, progress);
+//
+// A processor serves one document and one thread.
+#pragma once
+
+#include <memory>
+
+#include "match/ICCColorMatcher.h"
+#include "pdf/document/BasicProcessor.h"
+#include "pdf/document/Info.h"
+#include "pdf/document/LayerCollector.h"
+
+class BVInkAmountCalculator;
+class PDFColorSpaces;
+class PDFCombinations;
+class PDFConvertPageFilter;
+class PDFEmbeddedProfiles;
+class PDFImages;
+class PDFShadings;
+class PDFSpotColors;
+
+// What a conversion of colours depends on, besides the colours: a BVColorUse and two values of the
+// graphics state.
+struct PDFColorUse {
+  u32 use = kUseVector;
+  PDFAtom intent = "RelativeColorimetric"_pdf;
+  PDFAtom blackPoint = "Default"_pdf;  // or "ON", "OFF"
+
+  bool operator==(const PDFColorUse&) const = default;
+};
+
+class PDFColorProcessor : public PDFBasicProcessor {
+ public:
+  PDFColorProcessor();
+  ~PDFColorProcessor() override;
+
+  // Settings. The matcher is lent; without one nothing is converted. The calculators add up the ink
+  // of images before and after the conversion; both may be null.
+  void SetColorMatcher(BVICCColorMatcher* matcher) { matcher_ = matcher; }
+  void SetInkAmountCalculators(const BVPtr<BVInkAmountCalculator>& source,
+                               const BVPtr<BVInkAmountCalculator>& destination);
+
+  // For the helpers.
+  BVICCColorMatcher* GetColorMatcher() const { return matcher_; }  // or null
+  PDFDoc* GetDoc() const { return doc_.Get(); }                    // error 20 without a document
+  bool HasDoc() const { return static_cast<bool>(doc_); }
+  BVReport* GetReport() const { return report_; }  // or null
+  BVProgress* GetProgress() const { return progress_; }
+  BVPixMapProcessor* GetPixMapProcessor() const { return pixMapProcessor_.GetOrNull(); }
+  PDFInfo& GetInfo();        // of the document as it was opened
+  PDFInfo& GetResultInfo();  // of the converted one
+  bool IsOptionSet(const char* key, bool defaultValue = false) const {
+    return options_.GetBool(key, defaultValue);
+  }
+  void Warn(const char* name) const;                           // by the rules of the options
+  void AddConversionInfo(const BVString& text) const;          // a line about the whole document
+  BVInkAmountCalculator* GetInkTotal(bool destination) const;  // or null
+  i32 TakeElementNumber() { return nextElementNumber_++; }
+  // The version of PDF/X that the document had and the one that it is to have; empty for none.
+  const BVString& GetSourcePDFXVersion() const { return sourcePDFXVersion_; }
+  const BVString& GetDestinationPDFXVersion() const { return destinationPDFXVersion_; }
+  // What the matcher answers for colours of a type, an embedded profile or named inks, with the
+  // black-point compensation that the document asks for. `request.use` and so on come from `use`.
+  BVPtr<BVTrafo> RequestTrafo(const PDFColorUse& use, BVColorSpaceRequest& request) const;
+  BVPtr<BVTrafo> RequestInkTrafo(const PDFColorUse& use, const BVInkColorSpace& inks,
+                                 BVColorSpaceRequest& request) const;
+
+  PDFLayerCollector& GetLayers() { return layers_; }  // that the conversion adds
+
+  PDFColorSpaces& GetColorSpaces() const { return *colorSpaces_; }
+  PDFSpotColors& GetSpotColors() const { return *spotColors_; }
+  PDFImages& GetImages() const { return *images_; }
+  PDFShadings& GetShadings() const { return *shadings_; }
+  PDFCombinations& GetCombinations() const { return *combinations_; }
+  PDFEmbeddedProfiles& GetEmbeddedProfiles() const { return *embeddedProfiles_; }
+
+  // Steps that a derived processor may replace. Each answers what takes the place of the object:
+  // itself, changed or not, or another one.
+  virtual PDFObj ConvertImage(const PDFObj& image, const PDFGraphicState& state,
+                              const PDFObj& colorSpaceResources);
+  virtual PDFObj ConvertShading(const PDFObj& shading, const PDFColorUse& use);
+
+ protected:
+  void BeginDocument() override;
+  void ProcessContent() override;
+  void EndDocument() override;
+
+  BVPtr<PDFPageFilter> NewPageFilter(const PDFObj& content) override;
+  void HandleFormGroup(const PDFObj& form, PDFPageFilter* filter) override;
+  void HandlePageGroup(const PDFObj& page) override;
+  PDFObj ConvertForm(const PDFObj& form, const PDFGraphicState& state,
+                     PDFPageFilter* filter) override;
+  void SelectPages() override;
+  void FinishDocument() override;
+  void ProcessPageContent(const PDFObj& page, const PDFObj& contents, BVStream* input) override;
+  void ProcessSoftMasks(const PDFObj& holder) override;
+  void ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) override;
+
+ private:
+  void DeterminePDFXVersions();
+  void RenameSpotColor();
+  void PlaceMediaWedges();
+  void StripNChannelAttributes();
+  void ReportResult();
+
+  BVICCColorMatcher* matcher_ = nullptr;
+  BVPtr<PDFInfo> info_, resultInfo_;
+  BVPtr<BVInkAmountCalculator> sourceInk_, destinationInk_;
+  BVString sourcePDFXVersion_, destinationPDFXVersion_;
+  i32 nextElementNumber_ = 0;
+  PDFLayerCollector layers_;
+
+  std::unique_ptr<PDFColorSpaces> colorSpaces_;
+  std::unique_ptr<PDFSpotColors> spotColors_;
+  std::unique_ptr<PDFImages> images_;
+  std::unique_ptr<PDFShadings> shadings_;
+  std::unique_ptr<PDFCombinations> combinations_;
+  std::unique_ptr<PDFEmbeddedProfiles> embeddedProfiles_;
+};

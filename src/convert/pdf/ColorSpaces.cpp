@@ -1,0 +1,307 @@
+#include "convert/pdf/ColorSpaces.h"
+
+#include "base/core/Error.h"
+#include "base/io/ReadAll.h"
+#include "color/space/Colors.h"
+#include "convert/pdf/EmbeddedProfiles.h"
+#include "convert/pdf/ImageFilter.h"
+#include "convert/pdf/SpotColors.h"
+#include "convert/pdf/SpotTrafos.h"
+#include "icc/profile/ProfileIdentity.h"
+#include "link/ReplaceColorTrafo.h"
+#include "pdf/document/CalProfiles.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/ColorTrafos.h"
+#include "pdf/document/ProfileColorSpace.h"
+
+namespace {
+
+constexpr u64 kMaxProfileSize = u64{1} << 28;
+constexpr i32 kMaxDepth = 16;  // of spaces within each other
+
+bool HasNamedInks(u32 type) {
+  return BVColors::IsNColorType(type) || type == kColorCMY;
+}
+
+}  // namespace
+
+// One request on its way through the families.
+class PDFColorSpaces::Request {
+ public:
+  Request(PDFColorSpaces& owner, const PDFObj& space, const PDFColorUse& use)
+      : owner_(owner), processor_(owner.processor_), space_(space), use_(use) {}
+
+  PDFConvertedSpace Run();
+
+ private:
+  BVICCColorMatcher& GetMatcher() const { return *processor_.GetColorMatcher(); }
+  bool AppliesEmbedded(u32 use, u32 type) const {
+    const BVColorSpaceEntry* const entry = GetMatcher().FindColorSpaceEntry(use, type);
+    return entry && entry->appliesEmbedded;
+  }
+  void CompareUses(u32 type) {
+    if (!GetMatcher().ConvertsAlike(kUseImage, kUseVector, type)) result_.dependsOnUse = true;
+  }
+  u32 GetResultType(u32 type) const {
+    return result_.trafo ? result_.trafo->GetDstType(type) : type;
+  }
+
+  void ConvertPattern();
+  void ConvertInks();
+  void ConvertIndexed();
+  void ConvertICCBased();
+  void ConvertCalibrated(const BVPtr<BVICCProfile>& profile, u32 type);
+  void ConvertDevice();
+  void TagDevice(u32 type);
+  PDFObj ChooseSpace(u32 type);
+  void ReplaceColors();
+
+  PDFColorSpaces& owner_;
+  PDFColorProcessor& processor_;
+  const PDFObj space_;
+  const PDFColorUse use_;
+  PDFConvertedSpace result_;
+  BVColorSpaceRequest request_;
+};
+
+PDFConvertedSpace PDFColorSpaces::Convert(const PDFObj& space, const PDFColorUse& use) {
+  if (!processor_.GetColorMatcher()) return {};
+  const PDFObj plain = UnwrapPDFColorSpace(space);
+  PDFColorUse asked = use;
+  if (!asked.blackPoint) asked.blackPoint = "Default"_pdf;
+  for (const CacheEntry& entry : cache_) {
+    if (entry.use.intent == asked.intent && entry.use.blackPoint == asked.blackPoint &&
+        (entry.use.use == asked.use || !entry.result.dependsOnUse) &&
+        PDFObj::Equals(entry.space, plain)) {
+      return entry.result;
+    }
+  }
+  if (depth_ == kMaxDepth) return {};  // a space that contains itself
+  ++depth_;
+  PDFConvertedSpace result;
+  try {
+    result = Request(*this, plain, asked).Run();
+  } catch (...) {
+    --depth_;
+    throw;
+  }
+  --depth_;
+  cache_.Add({plain, asked, result});
+  if (asked.use == kUseImage && result.trafo && !result.trafo->HasFast8()) {
+    processor_.Warn("PerformanceWarning");
+  }
+  return result;
+}
+
+PDFConvertedSpace PDFColorSpaces::Request::Run() {
+  if (space_.GetType() != PDFObj::kArray) {
+    ConvertDevice();
+  } else {
+    const PDFAtom family = GetPDFColorSpaceFamily(space_);
+    if (family == "Pattern"_pdf) {
+      ConvertPattern();
+    } else if (family == "Separation"_pdf || family == "DeviceN"_pdf) {
+      ConvertInks();
+    } else if (family == "Indexed"_pdf) {
+      ConvertIndexed();
+    } else if (family == "ICCBased"_pdf) {
+      ConvertICCBased();
+    } else if (family == "Lab"_pdf) {
+      ConvertCalibrated(nullptr, kColorLab);
+    } else if (family == "CalRGB"_pdf) {
+      ConvertCalibrated(NewCalRGBProfile(space_), kColorRGB);
+    } else if (family == "CalGray"_pdf) {
+      ConvertCalibrated(NewCalGrayProfile(space_), kColorGray);
+    }
+  }
+  ReplaceColors();
+  return result_;
+}
+
+void PDFColorSpaces::Request::ConvertPattern() {
+  if (space_.ArraySize() != 2) return;
+  const PDFObj base = space_.ArrayAt(1);
+  result_ = owner_.Convert(base, use_);
+  if (result_.space.IsNull() || PDFObj::Equals(result_.space, base)) {
+    result_.space = PDFObj();
+    return;
+  }
+  const PDFObj pattern = processor_.GetDoc()->NewArray(true, 2);
+  pattern.ArrayAppend("Pattern"_pdf);
+  pattern.ArrayAppend(result_.space);
+  result_.space = pattern;
+}
+
+void PDFColorSpaces::Request::ConvertInks() {
+  if (GetMatcher().settings.spotColorRules) {
+    result_ = processor_.GetSpotColors().Convert(space_, use_);
+  }
+}
+
+// The colours of the table are converted, and the indices stay.
+void PDFColorSpaces::Request::ConvertIndexed() {
+  const PDFObj base = space_.ArrayAt(1);
+  const PDFConvertedSpace converted = owner_.Convert(base, use_);
+  result_.dependsOnUse = converted.dependsOnUse;
+  if (converted.space.IsNull()) return;
+  PDFDoc& doc = *processor_.GetDoc();
+  const BVArray<u8> colors = ConvertPDFSamples(GetPDFIndexedLookup(space_), base, converted);
+  const PDFObj lookup = PDFObj::NewString(colors);
+  lookup.SetHexString(true);
+  result_.space = doc.NewArray(true, 4);
+  result_.space.ArrayAppend("Indexed"_pdf);
+  result_.space.ArrayAppend(converted.space);
+  result_.space.ArrayAppend(space_.ArrayAt(2));
+  result_.space.ArrayAppend(lookup);
+}
+
+// What stands for the converted colours: the inks of the destination, its profile if the options
+// want that, or a device space.
+PDFObj PDFColorSpaces::Request::ChooseSpace(u32 type) {
+  PDFObj space = HasNamedInks(type)
+                     ? owner_.GetNColorSpace(request_.output, type)
+                     : processor_.GetEmbeddedProfiles().Embed(request_.output, type, false);
+  return space.IsNull() ? MakePDFDeviceColorSpace(type) : space;
+}
+
+void PDFColorSpaces::Request::ConvertICCBased() {
+  const PDFObj stream = space_.ArrayAt(1);
+  if (stream.IsNull()) return;
+  const BVPtr<BVICCProfile> profile = owner_.GetICCBasedProfile(stream, false);
+  const u32 type = profile ? profile->GetColorSpace() : GetPDFColorSpaceType(space_);
+  if (!profile || (BVColors::IsDeviceType(type) && !AppliesEmbedded(use_.use, type))) {
+    result_ = owner_.Convert(MakePDFDeviceColorSpace(type), use_);
+    if (AppliesEmbedded(kUseImage, type) != AppliesEmbedded(kUseVector, type)) {
+      result_.dependsOnUse = true;
+    }
+    return;
+  }
+  request_.type = type;
+  request_.embedded = profile;
+  result_.trafo = processor_.RequestTrafo(use_, request_);
+  if (!result_.trafo && !request_.output.IsDefined()) {
+    result_.dependsOnUse = true;
+    return;
+  }
+  const u32 dstType = GetResultType(request_.type);
+  const bool keepsType = dstType == request_.type && !HasNamedInks(dstType);
+  const bool isGradation = result_.trafo && result_.trafo->GetParam(BVTrafo::kOnlyGradation) == 1;
+  if (keepsType && (!result_.trafo || isGradation)) {
+    if (isGradation) processor_.Warn("GradationAppliedOnTaggedData");
+    result_.space = space_;
+  } else {
+    result_.space = ChooseSpace(dstType);
+  }
+  CompareUses(request_.type);
+}
+
+void PDFColorSpaces::Request::ConvertCalibrated(const BVPtr<BVICCProfile>& profile, u32 type) {
+  request_.embedded = profile;
+  request_.type = type;
+  result_.trafo = processor_.RequestTrafo(use_, request_);
+  if (result_.trafo) result_.space = ChooseSpace(result_.trafo->GetDstType(request_.type));
+  CompareUses(type);
+}
+
+void PDFColorSpaces::Request::ConvertDevice() {
+  const u32 type = GetPDFColorSpaceType(space_);
+  if (!type) return;
+  request_.type = type;
+  result_.trafo = processor_.RequestTrafo(use_, request_);
+  if (result_.trafo) {
+    const u32 dstType = result_.trafo->GetDstType(type);
+    result_.space = ChooseSpace(dstType);
+    if (result_.space.IsNull() && dstType == kColorLab) result_.space = owner_.NewLabSpace();
+    if (result_.space.IsNull()) {
+      BVRaise(BVError::WrongDataType, "PDFColorProcessor", __LINE__,
+              "Unsupported output color space.");
+    }
+  } else {
+    TagDevice(type);
+  }
+  CompareUses(type);
+}
+
+// Colours that stay may get the profile that they are meant in.
+void PDFColorSpaces::Request::TagDevice(u32 type) {
+  const BVDataBase& options = processor_.GetOptions();
+  const BVString key = "TagProfile" + BVColors::GetTypeName(type);
+  const BVString image = options.GetString(key + "Image"),
+                 vector = options.GetString(key + "Vector");
+  const BVString path = use_.use == kUseImage ? image : vector;
+  if (!path.IsEmpty()) {
+    BVProfileSpec profile{BVFileSpec(path)};
+    result_.space = processor_.GetEmbeddedProfiles().Embed(profile, type, true);
+  }
+  if (image != vector) result_.dependsOnUse = true;
+}
+
+void PDFColorSpaces::Request::ReplaceColors() {
+  if (result_.trafo && processor_.IsOptionSet("PreservePureBlack")) {
+    const u32 type = result_.trafo->GetSrcType();
+    if (type == kColorCMYK || type == kColorRGB || type == kColorGray) {
+      if (use_.use == kUseVector) result_.trafo = BVNew<PreservePureBlackTrafo>(result_.trafo);
+      result_.dependsOnUse = true;
+    }
+  }
+  const BVPtr<BVExceptionList>& exceptions = GetMatcher().settings.exceptionList;
+  if (exceptions && exceptions->GetRules().GetCount()) {
+    result_.trafo = NewReplaceColorTrafo(*exceptions, result_.trafo.GetOrNull(), false);
+  }
+}
+
+void PDFColorSpaces::Clear() {
+  cache_.RemoveAll();
+}
+
+PDFObj PDFColorSpaces::GetNColorSpace(BVProfileSpec& profile, u32 colorType) {
+  for (const NColorSpace& known : nColorSpaces_) {
+    if (known.colorType == colorType) return known.space;
+  }
+  const PDFObj space =
+      CreatePDFProfileDeviceNColorSpace(profile, *processor_.GetDoc(), processor_.GetReport());
+  if (space.IsNull()) return space;
+  processor_.GetSpotColors().CompleteDeviceN(space, true, true);
+  nColorSpaces_.Add({colorType, space});
+  return space;
+}
+
+PDFObj PDFColorSpaces::NewLabSpace() {
+  return processor_.GetDoc()->ParseString(
+      "[/Lab <</WhitePoint [ 0.9642 1 0.825] /Range [ -128 127 -128 127]>>]");
+}
+
+BVPtr<BVICCProfile> PDFColorSpaces::GetICCBasedProfile(const PDFObj& stream, bool mustExist) {
+  const u32 number = stream.GetObjNum();
+  const auto known = profiles_.find(number);
+  if (known != profiles_.end()) return known->second;
+  const BVPtr<BVStream> data = stream.OpenStream(PDFStream::kDecoded);
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  try {
+    BVBuffer bytes;
+    ReadAll(data.Get(), bytes, kMaxProfileSize);
+    bytes.Seek(0, BVStream::kFromStart);
+    profile->Read(&bytes);
+  } catch (const BVError&) {
+    processor_.Warn("EmbeddedProfileCorrupt");
+    if (mustExist) throw;
+    return nullptr;
+  }
+  profiles_[number] = profile;
+  return profile;
+}
+
+bool PDFColorSpaces::MatchesOutputCondition(const PDFObj& space, i32 level) {
+  const BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
+  if (!matcher) return false;
+  BVProfileSpec spec = matcher->settings.docColorSpaceProfile;
+  const BVPtr<BVICCProfile> profile = spec.IsDefined() ? spec.GetProfile() : nullptr;
+  if (!profile) return false;
+  const PDFAtom family = GetPDFColorSpaceFamily(space);
+  if (family == "ICCBased"_pdf) {
+    const BVPtr<BVICCProfile> own = GetICCBasedProfile(space.ArrayAt(1), false);
+    return own && IsSameProfile(own.Get(), profile.Get(), level);
+  }
+  const bool isDevice = family == "DeviceN"_pdf || GetPDFDeviceColorSpaceName(space);
+  return isDevice && GetPDFColorSpaceType(space) == profile->GetColorSpace();
+}

@@ -1,0 +1,49 @@
+// What the colour spaces of a document become, and the transforms that convert colours with them.
+// Equal requests get equal answers, from a cache that lasts as long as the document.
+#pragma once
+
+#include <unordered_map>
+
+#include "convert/pdf/ColorProcessor.h"
+
+struct PDFConvertedSpace {
+  PDFObj space;               // null: the colours keep their space
+  BVPtr<BVTrafo> trafo;       // between colour values of the library; null: their values stay
+  bool dependsOnUse = false;  // images and vector content get different answers
+};
+
+class PDFColorSpaces {
+ public:
+  explicit PDFColorSpaces(PDFColorProcessor& processor) : processor_(processor) {}
+
+  // `space` is a name, an array or a reference to one.
+  PDFConvertedSpace Convert(const PDFObj& space, const PDFColorUse& use);
+  void Clear();  // at the end of the document
+
+  // The space of a device with named inks; made once for each type.
+  PDFObj GetNColorSpace(BVProfileSpec& profile, u32 colorType);
+  PDFObj NewLabSpace();
+  // The profile of an ICCBased space, by its stream. One that cannot be read is null, or an error.
+  BVPtr<BVICCProfile> GetICCBasedProfile(const PDFObj& stream, bool mustExist);
+  // Whether a space stands for the printing condition of the output; at a higher level by its
+  // profile, not only by its type.
+  bool MatchesOutputCondition(const PDFObj& space, i32 level);
+
+ private:
+  class Request;
+  struct CacheEntry {
+    PDFObj space;
+    PDFColorUse use;
+    PDFConvertedSpace result;
+  };
+  struct NColorSpace {
+    u32 colorType;
+    PDFObj space;
+  };
+
+  PDFColorProcessor& processor_;
+  BVArray<CacheEntry> cache_;
+  BVArray<NColorSpace> nColorSpaces_;
+  std::unordered_map<u32, BVPtr<BVICCProfile>> profiles_;  // by the numbers of their streams
+  i32 depth_ = 0;
+};

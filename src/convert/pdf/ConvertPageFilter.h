@@ -1,0 +1,97 @@
+// Converts one content stream: that of a page, a form or a pattern. Its elements are collected and
+// go through a chain of filters; then they are written anew, with the colours converted. Long
+// contents are written in batches.
+//
+// The parts stand in files of their own: the life of a filter in ConvertPageFilter.cpp, the chain
+// in _elements, layers and soft masks in _layers and _masks, the beginning of a page in _begin, the
+// writer in _write, colours and overprint in _colors.
+#pragma once
+
+#include "convert/pdf/ColorProcessor.h"
+
+class PDFConvertPageFilter : public PDFPageFilter {
+ public:
+  BV_CLASS_NAME(PDFConvertPageFilter, PDFPageFilter)
+
+  PDFConvertPageFilter(const PDFObj& content, PDFColorProcessor& processor,
+                       const PDFGraphicState& state, PDFPageFilter* parent);
+  ~PDFConvertPageFilter() override;
+
+  PDFColorProcessor& GetProcessor() const { return processor_; }
+  PDFElementList& GetElements() { return elements_; }
+  BVReport* GetReport() const { return report_.GetOrNull(); }
+
+ protected:
+  void Begin() override;
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    HandleOperator(op, operands, true);
+  }
+  void End() override;
+  void ElementAdded() override;
+
+ private:
+  // Read once, since every element asks for them.
+  struct Options {
+    explicit Options(const BVDataBase& options);
+
+    bool newMethod, handlePaintElements, handleCompositePaint;
+    i32 maxElementCount;
+    bool removeUnusedOverprint, clipElements, handleClippedImages, reportCompositePaint,
+        handleRGBSpot, handleBlackOrWhiteSMask;
+  };
+
+  // The beginning of a content.
+  void SetUpConvertBox();
+  bool IsInConvertBox(const PDFPaintElement& element) const;
+  void SimulatePaperWhite();
+  void InheritColorSpaces();
+  void InheritPatterns();
+  void HandleDefaultColorSpaces();
+  void AddDummyTransparency();
+  void SaveBatchState();
+
+  // The chain. Each step answers whether it took the element, which ends the chain for it.
+  bool FilterElement(i32 index);
+  bool ClipElement(i32 index);
+  bool PreserveText(i32 index);
+  bool CheckBlendMode(i32 index);
+  bool CheckConvertBox(i32 index);
+  bool HandleLayers(i32 index);
+  bool RemoveSpotColorElement(i32 index);
+  bool HandleBlackOrWhiteSMask(i32 index);
+  void ReportClippedImage(i32 index);
+  bool HandleRGBSpot(i32 index);
+  void RemoveElement(i32 index);  // a path stays, since it may clip
+
+  // Writing in batches.
+  void FlushElements(bool isLast, i32 count);
+  i32 FilterPendingElements(i32 count);
+  void ReportPaintElements(i32 first, i32 count);
+  void RemoveUnusedOverprint();
+  void FinishContent();
+  void BeginLayer(const BVString& name);
+  void EndLayer(const BVString& name);
+  void ConvertInlineImages(i32 first, i32 count);
+  void ConvertInlineImage(PDFPaintElement& element);
+
+  // The writer.
+  void WriteElements(i32 first, i32 count);
+  void WriteElement(PDFElement& element);
+  // The colour, overprint and overprint mode of a side, as far as they differ from what the output
+  // has; `isText` for text, which may change them inside a text object only.
+  void EmitColor(i32 side, bool isText, const PDFPaintElement& element);
+  void ResetWrittenColor(i32 side);
+  void NoteOverprintUse(i32 side);
+  // The name under which the content uses the converted space, and its transform.
+  PDFAtom ConvertResourceColorSpace(PDFAtom name, const PDFColorUse& use, BVPtr<BVTrafo>& trafo,
+                                    bool searchParent);
+
+  PDFColorProcessor& processor_;
+  const Options options_;
+  BVArray<PDFAtom> openLayers_;            // begun in the output, the innermost last
+  PDFGraphicState outputState_;            // in effect where the output stands
+  BVArray<PDFGraphicState> outputStates_;  // saved there by "q"
+  PDFRect convertBox_;                     // not set for the whole page
+  BVArray<PDFGraphicState> batchStates_;   // as they were at the first element not yet written
+  PDFPath batchPath_;
+};

@@ -1,0 +1,101 @@
+// Parts of the conversion of documents that are not built yet. Whoever builds one takes it out of
+// here.
+#include "base/core/Error.h"
+#include "convert/pdf/Combinations.h"
+#include "convert/pdf/ConvertPageFilter.h"
+#include "convert/pdf/ImageFilter.h"
+#include "convert/pdf/Images.h"
+#include "convert/pdf/Shadings.h"
+#include "convert/pdf/SpotColors.h"
+
+namespace {
+
+[[noreturn]] void RaiseMissing(const char* what) {
+  BVRaise(BVError::UndefProc, "PDFColorProcessor", __LINE__,
+          (BVString(what) + " are not available in this build").CStr());
+}
+
+}  // namespace
+
+// Page filters
+
+PDFConvertPageFilter::Options::Options(const BVDataBase&) {}
+PDFConvertPageFilter::PDFConvertPageFilter(const PDFObj& content, PDFColorProcessor& processor,
+                                           const PDFGraphicState& state, PDFPageFilter* parent)
+    : PDFPageFilter(content, state, parent),
+      processor_(processor),
+      options_(processor.GetOptions()) {
+  RaiseMissing("Conversions of page content");
+}
+PDFConvertPageFilter::~PDFConvertPageFilter() = default;
+void PDFConvertPageFilter::Begin() {}
+void PDFConvertPageFilter::End() {}
+void PDFConvertPageFilter::ElementAdded() {}
+void PDFColorProcessor::HandleFormGroup(const PDFObj&, PDFPageFilter*) {}
+void PDFColorProcessor::HandlePageGroup(const PDFObj&) {}
+void PDFColorProcessor::ProcessSoftMasks(const PDFObj&) {}
+
+// Composite paint
+
+bool PDFCombinations::CanMerge(const PDFObj&, const PDFObj&) {
+  return false;
+}
+PDFObj PDFCombinations::MergeColorSpaces(const PDFObj&, const PDFObj&) {
+  RaiseMissing("Merged colour spaces");
+}
+PDFObj PDFCombinations::Find(const PDFObj&, const PDFObj&) const {
+  return PDFObj();
+}
+void PDFCombinations::Record(const PDFObj&, const PDFObj&, const PDFObj&) {}
+bool PDFCombinations::IsResult(const PDFObj&) const {
+  return false;
+}
+bool HandleCompositePaint(PDFConvertPageFilter&, i32) {
+  RaiseMissing("Combinations of overprinting objects");
+}
+
+// Images
+
+BVArray<u8> ConvertPDFSamples(const BVArray<u8>&, const PDFObj&, const PDFConvertedSpace&) {
+  RaiseMissing("Conversions of images in documents");
+}
+PDFObj PDFImages::Convert(const PDFObj&, const PDFGraphicState&, const PDFObj&) {
+  RaiseMissing("Conversions of images in documents");
+}
+PDFObj PDFImages::ConvertInline(const PDFObj&, const PDFGraphicState&, const PDFObj&, bool) {
+  RaiseMissing("Conversions of images in documents");
+}
+void PDFImages::ConvertPending() {}
+void PDFImages::Clear() {}
+
+// Shadings
+
+PDFObj PDFShadings::Convert(const PDFObj&, const PDFColorUse&) {
+  RaiseMissing("Conversions of shadings");
+}
+void PDFShadings::ConvertPatterns(const PDFObj&, const PDFColorUse&) {}
+void PDFShadings::Clear() {}
+
+// Spot colours
+
+void PDFSpotColors::Prepare() {}
+PDFConvertedSpace PDFSpotColors::Convert(const PDFObj&, const PDFColorUse&) {
+  RaiseMissing("Conversions of spot colours in documents");
+}
+BVPtr<BVTrafo> PDFSpotColors::ConvertInks(const BVInkColorSpace&, const PDFColorUse&,
+                                          BVInkColorSpace&, BVProgress*) {
+  RaiseMissing("Conversions of spot colours in images");
+}
+bool PDFSpotColors::IsRemoved(const BVString&, u32) const {
+  return false;
+}
+void PDFSpotColors::ReportRules(const BVInkColorSpace&, u32) {}
+void PDFSpotColors::WriteReport(BVReport*) {}
+void PDFSpotColors::CompleteDeviceN(const PDFObj&, bool, bool) {}
+void PDFSpotColors::RegisterInks(const PDFObj&, const BVInkColorSpace&) {}
+BVInkColorSpace PDFSpotColors::GetDstInks() const {
+  return BVInkColorSpace();
+}
+BVInkColorSpace PDFSpotColors::GetProcessInks() const {
+  return BVInkColorSpace::MakeCMYK();
+}

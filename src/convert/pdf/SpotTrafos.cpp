@@ -1,0 +1,104 @@
+#include "convert/pdf/SpotTrafos.h"
+
+#include "color/space/ChangeInkColorSpaceTrafo.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "device/ink/MixInkTrafo.h"
+
+BVMergeTintTrafo::BVMergeTintTrafo(const Group& a, const Group& b, u32 dstType,
+                                   const BVPtr<BVTrafo>& device)
+    : a_(a), b_(b), dstType_(dstType), device_(device), inks_(a.inks) {
+  inks_.AddChannels(b.inks);
+}
+
+i32 BVMergeTintTrafo::GetDstDim(i32) const {
+  return BVColors::GetChannelCount(dstType_);
+}
+
+BVVector BVMergeTintTrafo::ConvertGroup(const Group& group, const BVVector& in) const {
+  if (!group.inks.GetColorType()) return BVVector();
+  const BVVector part = BVChangeInkColorSpaceTrafo(inks_, group.inks).Apply(in);
+  return group.trafo ? group.trafo->Apply(part) : ConvertColor(dstType_, part);
+}
+
+BVVector BVMergeTintTrafo::MixLab(const BVVector& a, const BVVector& b) const {
+  const auto toReflectance = [this](const BVVector& color) {
+    const bool isDevice = device_ && device_->GetSrcType() == color.GetType();
+    return ConvertColor(kColorReflectance,
+                        ConvertColor(kColorLab, isDevice ? device_->Apply(color) : color));
+  };
+  const BVVector white = ConvertColor(kColorReflectance, BVColors::GetLabWhite());
+  return ConvertColor(kColorLab, BVMixInkTrafo().CalcMix(toReflectance(a), toReflectance(b), white,
+                                                         0, BVVector(), BVVector()));
+}
+
+BVVector BVMergeTintTrafo::Apply(const BVVector& in) {
+  BVVector a = ConvertGroup(a_, in), b = ConvertGroup(b_, in), result;
+  if (!a.GetDim() || !b.GetDim()) {
+    result = a.GetDim() ? a : b;
+  } else if (dstType_ == kColorLab) {
+    return MixLab(a, b);
+  } else {
+    a = ConvertColor(kColorCMYK, a);
+    b = ConvertColor(kColorCMYK, b);
+    result = a;
+    for (i32 i = 0; i < 4; ++i) result[i] = 100 - (1 - a[i] / 100) * (1 - b[i] / 100) * 100;
+    BVColors::ClipColor(result);
+  }
+  if (!result.GetDim() || result.GetType() == dstType_) return result;
+  if (device_ && device_->GetSrcType() == result.GetType()) return device_->Apply(result);
+  return ConvertColor(dstType_, result);
+}
+
+namespace {
+
+// How much black, or below 0 for a colour with any other ink.
+double GetPureBlack(const BVVector& color) {
+  switch (color.GetType()) {
+    case kColorCMYK:
+      return color[0] == 0 && color[1] == 0 && color[2] == 0 ? color[3] : -1;
+    case kColorGray:
+      return color[0];
+    case kColorRGB:
+      return color[0] == color[1] && color[1] == color[2] ? 100 - color[0] / 255 * 100 : -1;
+    default:
+      return -1;
+  }
+}
+
+}  // namespace
+
+BVVector PreservePureBlackTrafo::Apply(const BVVector& in) {
+  BVVector out = BVUseRefTrafo::Apply(in);
+  const double black = GetPureBlack(in);
+  if (black < 0) return out;
+  switch (out.GetType()) {
+    case kColorCMYK:
+      for (i32 i = 0; i < 3; ++i) out[i] = 0;
+      out[3] = black;
+      break;
+    case kColorGray:
+      out[0] = black;
+      break;
+    case kColorRGB:
+      for (i32 i = 0; i < 3; ++i) out[i] = (100 - black) / 100 * 255;
+      break;
+    default:
+      break;
+  }
+  return out;
+}
+
+u32 ExpandOne2NChannelTrafo::GetSrcType() const {
+  return BVColors::GetNormColorType(1);
+}
+
+u32 ExpandOne2NChannelTrafo::GetDstType(u32) const {
+  return BVColors::GetNormColorType(channels_);
+}
+
+BVVector ExpandOne2NChannelTrafo::Apply(const BVVector& in) {
+  BVVector out(channels_, GetDstType(0));
+  out[target_] = in[0];
+  return out;
+}
