@@ -75,7 +75,7 @@ void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, 
   }
   if (IsPDFTextShowOperator(op)) return ShowText(op, operands, collect);
   if (IsPDFPaintOperator(op)) {
-    if (collect) AddPainting(BVNew<PDFPaintElement>(op, BVNew<PDFPath>(path_), state_));
+    if (collect) AddPainting(BVNew<PDFPaintElement>(op, path_.CopyTight(), state_));
     return EndPath();
   }
   if (IsPDFPathOperator(op)) {
@@ -227,8 +227,7 @@ void PDFPageFilter::PaintResource(PDFAtom op, const BVArray<PDFObj>& operands, b
 
 void PDFPageFilter::EndPath() {
   if (pendingClip_) {
-    state_.EditClippingPath().AddPath(BVNew<PDFPath>(path_), pendingClip_ == "W*"_pdf,
-                                      state_.GetCTM());
+    state_.EditClippingPath().AddPath(path_.CopyTight(), pendingClip_ == "W*"_pdf, state_.GetCTM());
     pendingClip_ = PDFAtom();
   }
   path_.Clear();

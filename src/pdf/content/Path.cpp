@@ -87,6 +87,18 @@ void PDFPath::Add(const PDFPathSegment& segment) {
   if (FindKind(segment.kind) && (BeginsAlways(segment.kind) || !IsEmpty())) segments_.Add(segment);
 }
 
+void PDFPath::Clear() {
+  constexpr i32 kMaxRoom = 1000;
+  const i32 room = segments_.GetCapacity();
+  segments_.SetSize(0, room <= kMaxRoom ? room : 0);
+}
+
+BVPtr<PDFPath> PDFPath::CopyTight() const {
+  const BVPtr<PDFPath> copy = BVNew<PDFPath>();
+  copy->segments_ = BVArray<PDFPathSegment>(segments_.GetData(), segments_.GetCount());
+  return copy;
+}
+
 bool PDFPath::BeginsSubPath(i32 index) const {
   const char kind = segments_.GetAt(index).kind;
   return BeginsAlways(kind) || (kind != 'h' && IsClosed(segments_.GetAt(index - 1).kind));

@@ -33,7 +33,10 @@ class PDFPath : public BVObject {
   // kind.
   void AddSegment(char kind, const BVArray<PDFObj>& operands);
   void AddSegment(char kind, const BVVector& coordinates);
-  void Clear() { segments_.RemoveAll(); }
+  // Keeps the room for the next path.
+  void Clear();
+  // A copy that shares nothing and has no room to spare.
+  BVPtr<PDFPath> CopyTight() const;
 
   bool IsEmpty() const { return segments_.IsEmpty(); }
   const BVArray<PDFPathSegment>& GetSegments() const { return segments_; }

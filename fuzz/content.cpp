@@ -1,0 +1,80 @@
+#include <cstdlib>
+
+#include "base/core/Error.h"
+#include "fuzz/Fuzz.h"
+#include "pdf/content/PageFilter.h"
+#include "pdf/object/Doc.h"
+
+namespace {
+
+constexpr char kPage[] =
+    "<</Type/Page/Resources<<"
+    "/ColorSpace<</Cs1[/Indexed/DeviceRGB 1<000000ffffff>]/DefaultGray[/CalGray<<>>]>>"
+    "/ExtGState<</G1<</LW 2/op true/D[[1]2]/SMask<</S/Alpha>>>>/G2<</BM/Screen>>>>"
+    "/XObject<</X1<</Subtype/Image/Width 1>>/X2<</Subtype/Form/BBox[0 0 1 1]>>>>"
+    "/Shading<</S1<</ShadingType 2/BBox[0 0 1 1]>>>>>>>>";
+
+class Filter : public PDFPageFilter {
+ public:
+  explicit Filter(const PDFObj& page) : PDFPageFilter(page, PDFGraphicState()) {}
+
+  // What writing to memory gives can be read again, and written the same way.
+  std::string Write() {
+    const BVPtr<BVBuffer> output = BVNew<BVBuffer>();
+    output_ = output;
+    for (i32 i = 0; i < elements_.GetCount(); ++i) {
+      const PDFElement* const element = elements_.GetElement(i);
+      const PDFPaintElement* const paint = element->AsPaintElement();
+      if (paint && paint->IsInlineImage()) {
+        WriteInlineImage(*paint);
+      } else {
+        WriteOperands(element->GetOperands());
+        WriteOperator(element->GetOperator());
+      }
+    }
+    return std::string(reinterpret_cast<const char*>(output->GetData()), output->GetSize());
+  }
+
+  void Examine() {
+    BVBuffer text;
+    elements_.Dump(&text);
+    for (i32 i = 0; i < elements_.GetCount(); ++i) {
+      const PDFPaintElement* const paint = elements_.GetElement(i)->AsPaintElement();
+      if (!paint) continue;
+      paint->GetBBox(true);
+      paint->GetDescription();
+      paint->GetPaintColorSpace(i % 2);
+    }
+    OptimizeElements(0, elements_.GetCount(), true);
+  }
+
+ protected:
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    HandleOperator(op, operands, true);
+  }
+};
+
+}  // namespace
+
+void Fuzz(const std::string& data) {
+  PDFDoc doc;
+  const PDFObj page = doc.ParseString(kPage);
+  Filter filter(page);
+  BVBuffer input(data.data(), data.size());
+  try {
+    filter.Run(&input, nullptr);
+  } catch (const BVError&) {
+    filter.Examine();
+    throw;
+  }
+  const std::string written = filter.Write();
+  Filter again(page);
+  BVBuffer content(written.data(), written.size());
+  try {
+    again.Run(&content, nullptr);
+    if (again.Write() != written) std::abort();
+  } catch (const BVError&) {
+    std::abort();
+  }
+  filter.Examine();
+}
