@@ -55,7 +55,7 @@ TEST(PDFContentRender, WrittenPagesLookTheSame) {
   const std::string name = testing::TempDir() + "content" + std::to_string(getpid());
   const std::string original = name + "-original.pdf", written = name + "-written.pdf";
   ASSERT_TRUE(Execute("gs -q -dSAFER -sDEVICE=pdfwrite -o " + original +
-                  " " TINTORA_SOURCE_DIR "/tests/data/content/drawing.ps"));
+                      " " TINTORA_SOURCE_DIR "/tests/data/content/drawing.ps"));
   const std::string expected = Render(original);
   EXPECT_GT(expected.size(), 1000000u);
   Rewrite<TestFilter>(original, written);
