@@ -1,6 +1,7 @@
 #include "pdf/document/PageTree.h"
 
 #include <algorithm>
+#include <functional>
 #include <unordered_set>
 
 #include "pdf/document/PageRange.h"
@@ -16,9 +17,10 @@ constexpr PDFAtom kInheritable[] = {"Resources"_pdf, "MediaBox"_pdf, "CropBox"_p
 // A walk down a tree, in which each node is entered once.
 class TreeWalk {
  public:
+  using Visitor = std::function<bool(const PDFObj&)>;
+
   // Pages for which the visitor answers false leave the tree.
-  template <class Visit>
-  void VisitPages(const PDFObj& node, const Visit& visit) {
+  void VisitPages(const PDFObj& node, const Visitor& visit) {
     VisitKids(node, [&](const PDFObj& kid) {
       if (kid.GetType() != PDFObj::kDict) return true;
       const PDFObj& type = kid.DictGet("Type"_pdf);
@@ -45,8 +47,7 @@ class TreeWalk {
  private:
   // Kids for which the visitor answers false leave the node. False for a node that was there
   // before.
-  template <class Visit>
-  bool VisitKids(const PDFObj& node, const Visit& visit) {
+  bool VisitKids(const PDFObj& node, const Visitor& visit) {
     const PDFObj kids = node.DictGet("Kids"_pdf).Resolve();
     if (!seen_.insert(node.AsDict()).second) return false;
     if (kids.GetOwnType() != PDFObj::kArray) return true;
