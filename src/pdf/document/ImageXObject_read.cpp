@@ -211,11 +211,25 @@ void ImageReader::Decode(u8* row) const {
 }
 
 void ImageReader::LookUp(const u8* indices, u8* pixels) const {
-  const u8* const colors = lookup_.GetData();
-  const i32 count = lookup_.GetCount() / channels_;
-  for (i32 i = 0; i < width_; ++i, pixels += channels_) {
-    if (indices[i] >= count) BVRaise(BVError::IndexError, kSource, __LINE__);
-    std::memcpy(pixels, colors + indices[i] * channels_, static_cast<size_t>(channels_));
+  if (*std::max_element(indices, indices + width_) >= lookup_.GetCount() / channels_) {
+    BVRaise(BVError::IndexError, kSource, __LINE__);
+  }
+  // The compiler copies a pixel in one or two steps when it knows the size.
+  const auto copy = [&](auto channels) {
+    const u8* const colors = lookup_.GetData();
+    for (i32 i = 0; i < width_; ++i, pixels += channels) {
+      std::memcpy(pixels, colors + indices[i] * channels, static_cast<size_t>(channels));
+    }
+  };
+  switch (channels_) {
+    case 1:
+      return copy(std::integral_constant<i32, 1>());
+    case 3:
+      return copy(std::integral_constant<i32, 3>());
+    case 4:
+      return copy(std::integral_constant<i32, 4>());
+    default:
+      return copy(channels_);
   }
 }
 

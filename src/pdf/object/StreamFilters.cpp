@@ -1,6 +1,6 @@
 #include "pdf/object/StreamFilters.h"
 
-#include "color/space/ColorTypes.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/filter/FilterChain.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/PDFError.h"
@@ -18,42 +18,19 @@ constexpr Abbreviation kInlineKeys[] = {
 };
 
 struct ColorSpace {
-  PDFAtom name, inlineName;
-  i32 components;
-  u32 type;
+  i32 components = 0;
+  u32 type = 0;
 };
 
-constexpr ColorSpace kColorSpaces[] = {
-    {"DeviceGray"_pdf, "G"_pdf, 1, kColorGray},
-    {"DeviceRGB"_pdf, "RGB"_pdf, 3, kColorRGB},
-    {"DeviceCMYK"_pdf, "CMYK"_pdf, 4, kColorCMYK},
-    {"CalGray"_pdf, {}, 1, kColorGray},
-    {"CalRGB"_pdf, {}, 3, kColorRGB},
-    {"Lab"_pdf, {}, 3, kColorLab},
-    {"Indexed"_pdf, "I"_pdf, 1, kColorNone},
-    {"Separation"_pdf, {}, 1, kColorNone},
-};
-
-// What filters must know of a colour space. Only the names of the standard and the number of an
-// ICC profile's channels are looked at; of other spaces nothing is known.
+// What filters must know of a colour space; nothing is known of one that makes no sense.
 ColorSpace GetColorSpace(const PDFObj& value) {
-  const bool isArray = value.GetType() == PDFObj::kArray;
-  const PDFObj& family = isArray ? value.ArrayAt(0) : value;
-  if (family.GetType() != PDFObj::kName) return {};
-  const PDFAtom name = family.GetName();
-  for (const ColorSpace& space : kColorSpaces) {
-    if (name == space.name || name == space.inlineName) return space;
+  const BVErrorProbe probe;
+  try {
+    const PDFObj space = ExpandPDFInlineColorSpace(value);
+    return {GetPDFColorSpaceComponentCount(space), GetPDFColorSpaceType(space)};
+  } catch (const BVError&) {
+    return {};
   }
-  if (name == "DeviceN"_pdf && isArray && value.ArrayAt(1).GetType() == PDFObj::kArray) {
-    return {name, {}, value.ArrayAt(1).ArraySize(), kColorNone};
-  }
-  if (name == "ICCBased"_pdf && isArray && value.ArrayAt(1).GetType() == PDFObj::kStream) {
-    const i32 channels = value.ArrayAt(1).DictGetInt("N"_pdf, 0);
-    for (const ColorSpace& space : kColorSpaces) {
-      if (space.components == channels) return space;
-    }
-  }
-  return {};
 }
 
 void TakeInt(const PDFObj& dictionary, PDFAtom key, i32& value) {
