@@ -56,7 +56,7 @@ void BVPixMap::CopyFrom(const BVPixMap& other) {
   data_ = nullptr;
   if (other.data_) {
     AllocatePixels();
-    std::memcpy(data_->GetBytes(), other.data_->GetBytes(), data_->GetSize());
+    std::memcpy(LockWrite(), other.data_->GetBytes(), data_->GetSize());
   }
   resources_ = nullptr;
   CopyAttachments(other);
@@ -92,7 +92,9 @@ const u8* BVPixMap::LockRead() const {
 }
 
 u8* BVPixMap::LockWrite(u64 offset, u64 size) {
-  return const_cast<u8*>(LockRead(offset, size));
+  u8* const samples = const_cast<u8*>(LockRead(offset, size));
+  data_->Reserve(offset + size);
+  return samples;
 }
 
 u8* BVPixMap::LockWrite() {
@@ -299,5 +301,5 @@ void BVPixMap::ReadFromDataBase(const BVDataBase& store) {
     BVRaise(BVError::FormatErr, "BVPixMap", __LINE__, "The pixels do not fit the size");
   }
   AllocatePixels();
-  text.HexToBytes(data_->GetBytes());
+  text.HexToBytes(LockWrite());
 }

@@ -1,5 +1,6 @@
 #include "image/PixMapData.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "base/io/FileSpec.h"
@@ -18,13 +19,17 @@ class BlockData : public BVPixMapData {
   BlockData(u8* bytes, u64 size) : BVPixMapData(bytes, size) {}
 };
 
-u8* MapFile(u64 size) {
+constexpr u64 kReserveStep = u64{64} << 20;
+
+[[noreturn]] void RaiseFull(i32 line) {
+  BVRaise(BVError::FileWriteFailed, "BVPixMapDataFile", line, "No room for a large image");
+}
+
+platform::MappedFile MapFile(u64 size) {
   const BVFileSpec file("PIXELS", BVFileSpec::kBinary, true, true);
-  void* bytes = nullptr;
-  if (platform::MapNewFile(file.GetPath().CStr(), size, &bytes) != 0) {
-    BVRaise(BVError::FileWriteFailed, "BVPixMapDataFile", __LINE__, "No room for a large image");
-  }
-  return static_cast<u8*>(bytes);
+  platform::MappedFile result;
+  if (platform::MapNewFile(file.GetPath().CStr(), size, &result) != 0) RaiseFull(__LINE__);
+  return result;
 }
 
 }  // namespace
@@ -40,15 +45,26 @@ BVPtr<BVPixMapData> BVPixMapData::NewForBlock(u8* data, u64 size) {
   return BVNew<BlockData>(data, size);
 }
 
-BVPixMapDataFile::BVPixMapDataFile(u64 size) : BVPixMapData(MapFile(size), size) {}
+BVPixMapDataFile::BVPixMapDataFile(u64 size) : BVPixMapDataFile(MapFile(size)) {}
+
+BVPixMapDataFile::BVPixMapDataFile(const platform::MappedFile& file)
+    : BVPixMapData(static_cast<u8*>(file.data), file.size),
+      file_(std::make_unique<platform::MappedFile>(file)) {}
 
 BVPixMapDataFile::~BVPixMapDataFile() {
-  platform::UnmapFile(GetBytes(), GetSize());
+  platform::UnmapFile(*file_);
+}
+
+void BVPixMapDataFile::Reserve(u64 end) {
+  if (end <= reserved_) return;
+  end = std::min(std::max(end, reserved_ + kReserveStep), GetSize());
+  if (platform::ReserveMappedFile(*file_, reserved_, end) != 0) RaiseFull(__LINE__);
+  reserved_ = end;
 }
 
 void BVPixMapDataFile::Unlock(u64 size) {
   used_ += size;
   if (used_ <= cacheSize_) return;
-  platform::DropPages(GetBytes(), GetSize());
+  platform::DropPages(*file_);
   used_ = 0;
 }

@@ -2,7 +2,13 @@
 // a block that the caller owns. All three are one run of bytes at a fixed address.
 #pragma once
 
+#include <memory>
+
 #include "base/core/Templates.h"
+
+namespace platform {
+struct MappedFile;
+}
 
 class BVPixMapData : public BVObject {
  public:
@@ -19,7 +25,9 @@ class BVPixMapData : public BVObject {
 
   u8* GetBytes() const { return bytes_; }
   u64 GetSize() const { return size_; }
-  // Somebody is done with that many bytes.
+  // To be called before something is written below `end`, and when somebody is done with so many
+  // bytes.
+  virtual void Reserve(u64 end) {}
   virtual void Unlock(u64 size) {}
 
  protected:
@@ -30,8 +38,8 @@ class BVPixMapData : public BVObject {
   u64 size_;
 };
 
-// The file has no name, so that it goes with the object or with the process, and all its room on
-// the disk is taken at the beginning: a full disk is error 17 there, and none later.
+// The file has no name, so that it goes with the object or with the process. It takes room on the
+// disk as the image is written, and a full disk is error 17.
 class BVPixMapDataFile : public BVPixMapData {
  public:
   BV_CLASS_NAME(BVPixMapDataFile, BVPixMapData)
@@ -41,9 +49,14 @@ class BVPixMapDataFile : public BVPixMapData {
 
   // How many bytes may stay in this process after they were used.
   void SetCacheSize(u64 size) { cacheSize_ = size; }
+  void Reserve(u64 end) override;
   void Unlock(u64 size) override;
 
  private:
+  explicit BVPixMapDataFile(const platform::MappedFile& file);
+
+  const std::unique_ptr<platform::MappedFile> file_;
+  u64 reserved_ = 0;
   u64 cacheSize_ = u64{256} << 20;
   u64 used_ = 0;
 };

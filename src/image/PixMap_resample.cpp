@@ -174,7 +174,7 @@ void BVPixMap::Resample(i32 width, i32 height, i32 mode, BVProgress* progress) {
   const i64 size = i64{width} * channels_;
   ForSamples(dataType_, [&](auto sample) {
     using Sample = decltype(sample);
-    Sample* to = reinterpret_cast<Sample*>(data_->GetBytes());
+    Sample* to = reinterpret_cast<Sample*>(LockWrite());
     FilterImage<Sample>(from, oldWidth, channels_, columns, rows, width, height, progress,
                         [=](i64 row, const std::vector<float>& result) {
                           std::transform(result.begin(), result.end(), to + row * size,
@@ -202,7 +202,7 @@ void BVPixMap::Sharpen(double radius, double amount, double threshold, i32 mode,
     const float least = static_cast<float>(threshold * static_cast<Sample>(-1));
     const float strength = static_cast<float>(amount);
     const Sample* old = reinterpret_cast<const Sample*>(from);
-    Sample* to = reinterpret_cast<Sample*>(data_->GetBytes());
+    Sample* to = reinterpret_cast<Sample*>(LockWrite());
     FilterImage<Sample>(
         from, width_, channels_, columns, rows, width_, height_, progress,
         [=](i64 row, const std::vector<float>& blurred) {

@@ -100,7 +100,7 @@ void BVPixMap::ApplyTrafo(const BVPixMap& source, BVTrafo* trafo, BVProgress* pr
   const i64 pixels = i64{source.width_} * source.height_;
   SetFormat(source.width_, source.height_, converter.GetDstType(), source.dataType_);
   AllocatePixels();
-  converter.Convert(pixels, from, data_->GetBytes(),
+  converter.Convert(pixels, from, LockWrite(),
                     ReportTo(progress, 0, 1 / static_cast<double>(pixels)));
   ForgetPreview();
   if (progress) progress->SetProgress(1);
@@ -124,7 +124,7 @@ void BVPixMap::ConvertDataType(u32 dataType) {
   const u64 samples = GetRowOffset(height_) / dataType_;
   SetFormat(width_, height_, colorType_, dataType);
   AllocatePixels();
-  u8* to = data_->GetBytes();
+  u8* to = LockWrite();
   if (dataType == k8Bits) {
     const u16* wide = reinterpret_cast<const u16*>(from);
     for (u64 i = 0; i < samples; ++i) to[i] = static_cast<u8>((wide[i] * 255u + 32767) / 65535);

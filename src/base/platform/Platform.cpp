@@ -34,6 +34,7 @@ class Descriptor {
   Descriptor& operator=(const Descriptor&) = delete;
 
   operator int() const { return number_; }
+  int Release() { return std::exchange(number_, -1); }
   int Close() {
     const int number = std::exchange(number_, -1);
     return number < 0 || close(number) == 0 ? 0 : errno;
@@ -224,22 +225,30 @@ i32 MakeWritable(const std::string& path) {
   return chmod(path.c_str(), (status.st_mode & 07777) | S_IWUSR) == 0 ? 0 : errno;
 }
 
-i32 MapNewFile(const std::string& path, u64 size, void** data) {
-  const Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-  if (file < 0) return errno;
+i32 MapNewFile(const std::string& path, u64 size, MappedFile* file) {
+  Descriptor descriptor(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (descriptor < 0) return errno;
   unlink(path.c_str());
-  const u64 room = std::max<u64>(size, 1);
-  if (const i32 error = posix_fallocate(file, 0, static_cast<off_t>(room))) return error;
-  *data = mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
-  return *data == MAP_FAILED ? errno : 0;
+  size = std::max<u64>(size, 1);
+  if (ftruncate(descriptor, static_cast<off_t>(size)) != 0) return errno;
+  void* data = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+  if (data == MAP_FAILED) return errno;
+  *file = {descriptor.Release(), data, size};
+  return 0;
 }
 
-void UnmapFile(void* data, u64 size) {
-  munmap(data, std::max<u64>(size, 1));
+i32 ReserveMappedFile(const MappedFile& file, u64 begin, u64 end) {
+  return posix_fallocate(file.descriptor, static_cast<off_t>(begin),
+                         static_cast<off_t>(end - begin));
 }
 
-void DropPages(void* data, u64 size) {
-  madvise(data, std::max<u64>(size, 1), MADV_DONTNEED);
+void UnmapFile(const MappedFile& file) {
+  munmap(file.data, file.size);
+  close(file.descriptor);
+}
+
+void DropPages(const MappedFile& file) {
+  madvise(file.data, file.size, MADV_DONTNEED);
 }
 
 i32 ListFolder(const std::string& path, std::vector<FolderEntry>* entries) {

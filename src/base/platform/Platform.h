@@ -52,12 +52,18 @@ std::string ResolveLinks(const std::string& path);
 // Replaces what the target holds. A file is never copied onto itself.
 i32 CopyFile(const std::string& from, const std::string& to);
 i32 MakeWritable(const std::string& path);
-// A new file of zeros as memory. It has no name once this returns, and its room on the disk is
-// taken, so that writing to the memory cannot fail later.
-i32 MapNewFile(const std::string& path, u64 size, void** data);
-void UnmapFile(void* data, u64 size);
+// A new file of zeros as memory. It has no name once this returns. Room on the disk is taken by
+// ReserveMappedFile only; what is written beyond it may end the process.
+struct MappedFile {
+  int descriptor = -1;
+  void* data = nullptr;
+  u64 size = 0;
+};
+i32 MapNewFile(const std::string& path, u64 size, MappedFile* file);
+i32 ReserveMappedFile(const MappedFile& file, u64 begin, u64 end);
+void UnmapFile(const MappedFile& file);
 // The process gives back the pages; what stands in them is read again when it is needed.
-void DropPages(void* data, u64 size);
+void DropPages(const MappedFile& file);
 
 struct FolderEntry {
   std::string name;

@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <unistd.h>
@@ -12,7 +14,12 @@
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "icc/profile/ICCProfile.h"
+#include "image/codec/JpegMarkers.h"
+#include "image/codec/PixMapJpeg.h"
+#include "image/codec/PixMapPSD.h"
+#include "image/codec/PixMapTiff.h"
 
 namespace {
 
@@ -48,35 +55,288 @@ void Fill(BVPixMap& image, u32 colorType, u32 dataType) {
   image.SetResolutionY(150);
 }
 
-struct Case {
-  const char* extension;
+const std::string kData = TINTORA_SOURCE_DIR "/tests/data/image/";
+const char* const kProfile = "/usr/share/color/icc/ghostscript/default_rgb.icc";
+
+std::string ReadFile(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return std::string(std::istreambuf_iterator<char>(file), {});
+}
+
+struct Format {
   u32 colorType;
-  u32 dataType;
+  const char* judge;  // what ImageMagick calls the samples
+  bool isInverted;    // it counts them from black
 };
-const u32 kSixInks = BVColors::GetNColorType(6);
-const Case kCases[] = {
-    {"tif", kColorGray, 1}, {"tif", kColorRGB, 2},  {"tif", kColorCMYK, 1},
-    {"tif", kColorLab, 1},  {"tif", kColorLab, 2},  {"tif", kSixInks, 2},
-    {"tif", kColorCMY, 1},  {"ppm", kColorGray, 1}, {"ppm", kColorRGB, 2},
+const Format kGray = {kColorGray, "gray", true}, kRGB = {kColorRGB, "rgb", false},
+             kCMYK = {kColorCMYK, "cmyk", false};
+
+class Judged : public PixMapCodecs {
+ protected:
+  void SetUp() override {
+    if (std::system("convert -version >/dev/null 2>&1") != 0) GTEST_SKIP() << "no ImageMagick";
+  }
+  // Runs in the folder of the test; `$in` is a small picture.
+  void Run(const std::string& command) const {
+    const std::string line = "cd '" + GetPath("") + "' && in='" +
+                             std::filesystem::absolute(kData + "rgb.ppm").string() + "' && " +
+                             command + " >log 2>&1";
+    ASSERT_EQ(std::system(line.c_str()), 0) << command << "\n" << ReadFile(GetPath("log"));
+  }
+  std::vector<u8> Judge(const std::string& name, const Format& format, u32 dataType) const {
+    Run("convert '" + name + "[0]' -depth " + std::to_string(8 * dataType) + " -endian LSB " +
+        format.judge + ":judged");
+    const std::string samples = ReadFile(GetPath("judged"));
+    std::vector<u8> result(samples.begin(), samples.end());
+    if (format.isInverted) {
+      for (u8& sample : result) sample = static_cast<u8>(~sample);
+    }
+    return result;
+  }
 };
 
+TEST_F(Judged, FilesOfOtherProgramsHaveTheirSamples) {
+  const struct {
+    const char* command;
+    const char* file;
+    Format format;
+    u32 dataType;
+  } cases[] = {
+      {"convert $in -compress zip x.tif", "x.tif", kRGB, 1},
+      {"convert $in -depth 16 -interlace plane -compress lzw x.tif", "x.tif", kRGB, 2},
+      {"convert $in -colorspace Gray -depth 4 x.tif", "x.tif", kGray, 1},
+      {"convert $in -monochrome -compress fax x.tif", "x.tif", kGray, 1},
+      {"convert $in -colorspace CMYK x.tif", "x.tif", kCMYK, 1},
+      {"convert $in a.tif && tiffcp -c zip:2 -t -w 16 -l 16 -p separate a.tif x.tif", "x.tif", kRGB,
+       1},
+      {"convert $in a.tif && tiffcp -c packbits -r 5 -B a.tif x.tif", "x.tif", kRGB, 1},
+      {"convert $in a.tif && tiffcp -c jpeg -r 16 a.tif x.tif", "x.tif", kRGB, 1},
+      {"convert $in -depth 16 -colorspace CMYK x.psd", "x.psd", kCMYK, 2},
+      {"convert $in -colorspace Gray -compress none x.psd", "x.psd", kGray, 1},
+      {"convert $in -colorspace Gray -compress none -depth 8 pgm:x.ppm", "x.ppm", kGray, 1},
+      {"convert $in -depth 16 x.ppm", "x.ppm", kRGB, 2},
+      {"cjpeg -progressive -outfile x.jpg $in", "x.jpg", kRGB, 1},
+      {"convert $in -colorspace CMYK x.jpg", "x.jpg", kCMYK, 1},
+      {"cp $in a.ppm && opj_compress -n 3 -i a.ppm -o x.jp2", "x.jp2", kRGB, 1},
+      {"gs -q -sDEVICE=tiff32nc -r20 -o x.tif -c '.1 .9 0 .4 setcmykcolor 9 9 99 99 rectfill "
+       "showpage'",
+       "x.tif", kCMYK, 1},
+  };
+  for (const auto& test : cases) {
+    Run(test.command);
+    const BVPtr<BVPixMap> image = Read(GetFile(test.file));
+    EXPECT_EQ(image->GetColorType(), test.format.colorType) << test.command;
+    EXPECT_EQ(image->GetDataType(), test.dataType) << test.command;
+    EXPECT_TRUE(GetSamples(*image) == Judge(test.file, test.format, test.dataType)) << test.command;
+  }
+}
+
+// With profile and resolution.
+TEST_F(Judged, OtherProgramsReadWhatWeWrite) {
+  const std::string profile = ReadFile(kProfile);
+  const struct {
+    const char* file;
+    Format format;
+    u32 dataType;
+    i32 flags;
+  } cases[] = {{"x.tif", kGray, 1, 1}, {"x.tif", kRGB, 1, 8},  {"x.tif", kRGB, 2, 32773},
+               {"x.tif", kCMYK, 1, 5}, {"x.tif", kCMYK, 2, 9}, {"x.psd", kGray, 2, 0},
+               {"x.psd", kRGB, 1, 1},  {"x.psd", kCMYK, 1, 1}, {"x.jp2", kGray, 1, 0},
+               {"x.jp2", kRGB, 2, 0}};
+  for (const auto& test : cases) {
+    const BVPtr<BVPixMap> image = NewPixMapForFile(GetFile(test.file));
+    Fill(*image, test.format.colorType, test.dataType);
+    image->SetFlags(test.flags);
+    image->SetProfileData(profile.data(), profile.size());
+    image->Write(GetFile(test.file));
+    const std::string name = test.file + std::to_string(test.flags) + test.format.judge;
+    EXPECT_TRUE(Judge(test.file, test.format, test.dataType) == GetSamples(*image)) << name;
+    const BVPtr<BVPixMap> copy = Read(GetFile(test.file));
+    EXPECT_TRUE(GetSamples(*copy) == GetSamples(*image)) << name;
+    EXPECT_NEAR(copy->GetResolutionX(), 300, 0.01) << name;
+    EXPECT_NEAR(copy->GetResolutionY(), 150, 0.01) << name;
+    if (profile.empty()) continue;
+    Run(std::string("convert '") + test.file + "[0]' profile.icc");
+    EXPECT_TRUE(ReadFile(GetPath("profile.icc")) == profile) << name;
+  }
+}
+
 TEST_F(PixMapCodecs, FilesGiveBackWhatWasWritten) {
-  for (const Case& test : kCases) {
-    const BVFileSpec file = GetFile(std::string("x.") + test.extension);
-    BVPixMap image;
-    Fill(image, test.colorType, test.dataType);
-    const BVPtr<BVPixMap> output = NewPixMapForFile(file);
-    output->CopyFrom(image);
-    output->Write(file);
-    const BVPtr<BVPixMap> copy = Read(file);
-    const std::string name =
-        test.extension + std::string(BVColors::GetTypeName(test.colorType).CStr());
-    EXPECT_EQ(copy->GetColorType(), test.colorType) << name;
-    EXPECT_EQ(copy->GetDataType(), test.dataType) << name;
-    EXPECT_TRUE(GetSamples(*copy) == GetSamples(image)) << name;
-    if (test.extension != std::string("ppm")) {
-      EXPECT_NEAR(copy->GetResolutionX(), 300, 0.01) << name;
-      EXPECT_NEAR(copy->GetResolutionY(), 150, 0.01) << name;
+  const u32 inks = BVColors::GetNColorType(6);
+  const struct {
+    const char* file;
+    u32 colorType, dataType;
+  } cases[] = {{"x.tif", kColorLab, 1}, {"x.tif", kColorLab, 2}, {"x.tif", inks, 2},
+               {"x.tif", kColorCMY, 1}, {"x.psd", kColorLab, 1}, {"x.psd", inks, 2},
+               {"x.psd", kColorCMY, 1}, {"x.ppm", kColorRGB, 2}, {"x.ppm", kColorGray, 1}};
+  for (const auto& test : cases) {
+    const BVPtr<BVPixMap> image = NewPixMapForFile(GetFile(test.file));
+    Fill(*image, test.colorType, test.dataType);
+    image->Write(GetFile(test.file));
+    const BVPtr<BVPixMap> copy = Read(GetFile(test.file));
+    EXPECT_EQ(copy->GetColorType(), test.colorType) << test.file;
+    EXPECT_TRUE(GetSamples(*copy) == GetSamples(*image)) << test.file;
+  }
+  for (const char* name : {"y.jpg", "y.jp2", "y.ppm"}) {
+    const BVPtr<BVPixMap> image = NewPixMapForFile(GetFile(name));
+    Fill(*image, inks, 1);
+    EXPECT_ERROR(BVError::WrongDataType, image->Write(GetFile(name)));
+    EXPECT_FALSE(std::filesystem::exists(GetPath(name)));
+  }
+  EXPECT_FALSE(NewPixMapForFile(GetFile("x.txt")));
+}
+
+// Spot colours, masks and transparency keep their names, colours and meaning from format to format.
+TEST_F(PixMapCodecs, ChannelsBehindTheColorsAreKept) {
+  const BVPtr<BVPixMap> alpha = Read(BVFileSpec((kData + "alpha.tif").c_str()));
+  EXPECT_EQ(alpha->GetColorType(), kColor4CLR);
+  EXPECT_TRUE(alpha->GetChannelNames().IsRGBBased(false));
+  EXPECT_NEAR(alpha->GetPixel(3, 3)[3], 40, 0.3);  // 60 percent opaque
+
+  const PhotoShopDisplayInfo orange = {
+      PhotoShopColorFromColor(BVVector(4, kColorCMYK, 0, 60, 100, 0)), 75,
+      PhotoShopDisplayInfo::kSpot};
+  BVPhotoShopImageResource resources;
+  resources.SetChannelNames({"Orange №1", "Mask"});
+  resources.SetDisplayInfo({orange, PhotoShopDisplayInfo()});
+  BVPixMap image;
+  Fill(image, BVColors::GetNColorType(6), 1);
+  image.SetImageResources(&resources);
+  BVPtr<BVPixMap> last;
+  for (const char* name : {"x.tif", "x.psd", "y.tif"}) {
+    const BVPtr<BVPixMap> output = NewPixMapForFile(GetFile(name));
+    output->CopyFrom(last ? *last : image);
+    output->Write(GetFile(name));
+    last = Read(GetFile(name));
+    EXPECT_TRUE(GetSamples(*last) == GetSamples(image)) << name;
+    EXPECT_TRUE(last->GetChannelNames().IsCMYKBased(false)) << name;
+    EXPECT_EQ(last->GetChannelNames().GetChannelName(4), "Orange №1") << name;
+    ASSERT_EQ(last->GetImageResources()->GetDisplayInfo().GetCount(), 2) << name;
+    const PhotoShopDisplayInfo info = last->GetImageResources()->GetDisplayInfo()[0];
+    EXPECT_LT(MaxDistance(info.GetColor(), orange.GetColor()), 1e-9) << name;
+    EXPECT_EQ(info.kind, PhotoShopDisplayInfo::kSpot) << name;
+  }
+  // Pages that another program rendered hold inks, and no masks.
+  BVPixMapTiff page;
+  page.SetKeepExtraChannels(true);
+  page.Read(GetFile("y.tif"));
+  EXPECT_NEAR(page.GetPixel(7, 7)[5] + image.GetPixel(7, 7)[5], 100, 1e-9);
+  EXPECT_EQ(page.GetPixel(7, 7)[3], image.GetPixel(7, 7)[3]);
+}
+
+TEST_F(PixMapCodecs, ImagesGoRowByRow) {
+  BVPixMapTiff source, output, rest;
+  const BVFileSpec file((kData + "tiled-planes.tif").c_str());
+  source.OpenForStreaming(file);
+  EXPECT_TRUE(source.GetInfo().GetBool("SupportsStreaming"));
+  EXPECT_FALSE(source.HasPixels());
+  output.SetFileSpec(GetFile("x.tif"));
+  BVDefaultColorTrafo trafo(0, kColorCMYK);
+  ApplyTrafoStreamed(output, source, &trafo);
+  EXPECT_FALSE(std::filesystem::exists(GetPath("x.tif")));
+  output.FinishStreamWrite();
+  EXPECT_ERROR(BVError::GeneralErr, source.GetRow(0));  // it is gone
+
+  rest.OpenForStreaming(file);
+  rest.ReadStreamRest();
+  BVPixMap converted;
+  converted.ApplyTrafo(rest, &trafo);
+  EXPECT_TRUE(GetSamples(*Read(GetFile("x.tif"))) == GetSamples(converted));
+  {
+    BVPixMapTiff abandoned;
+    abandoned.SetFileSpec(GetFile("y.tif"));
+    abandoned.BeginStreamWrite(9, 9, kColorRGB, 1);
+    EXPECT_ERROR(BVError::GeneralErr, abandoned.FinishStreamWrite());
+  }
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("")), {}), 1);
+}
+
+TEST_F(PixMapCodecs, LayersAreConvertedOrKept) {
+  const std::string path = kData + "layers.psd";
+  BVPixMapPSD document, copy, converted, again;
+  document.GetInfo().SetBool("ReadPSLayers", true);
+  document.Read(BVFileSpec(path.c_str()));
+  ASSERT_TRUE(document.GetLayers());
+  EXPECT_EQ(document.GetLayers()->GetColorType(), kColorRGB);
+  document.Write(GetFile("copy.psd"));
+  const auto getLayers = [](const PSDLayers& layers) {
+    BVBuffer data;
+    layers.Write(&data);
+    return std::string(data.GetString().CStr(), data.GetSize());
+  };
+  copy.GetInfo().SetBool("PreservePSLayers", true);
+  copy.Read(GetFile("copy.psd"));
+  EXPECT_EQ(getLayers(*copy.GetLayers()), getLayers(*document.GetLayers()));
+
+  BVDefaultColorTrafo trafo(0, kColorCMYK);
+  converted.ApplyTrafo(document, &trafo);
+  ConvertPSLayers(converted, document, &trafo, nullptr);
+  converted.Write(GetFile("cmyk.psd"));
+  again.GetInfo().SetBool("ReadPSLayers", true);
+  again.Read(GetFile("cmyk.psd"));
+  ASSERT_TRUE(again.GetLayers());
+  EXPECT_EQ(again.GetLayers()->GetColorType(), kColorCMYK);
+  EXPECT_EQ(again.GetLayerCount(), document.GetLayerCount());
+  // There and back: the layers are what they were, but for the rounding.
+  if (std::system("convert -version >/dev/null 2>&1") != 0) return;
+  const std::string command = "convert '" + GetPath("cmyk.psd") + "[1]' -format '%w %h %[mean]' " +
+                              "info:'" + GetPath("size") + "' 2>/dev/null";
+  EXPECT_EQ(std::system(command.c_str()), 0);
+  EXPECT_EQ(ReadFile(GetPath("size")).substr(0, 5), "10 8 ");
+}
+
+TEST_F(PixMapCodecs, JpegFilesGetAnotherProfileAndKeepTheirPicture) {
+  BVPixMapJpeg image;
+  Fill(image, kColorRGB, 1);
+  BVPhotoShopImageResource resources;
+  resources.SetData(BVPhotoShopImageResource::kXMP, {'<', 'x', '>'});
+  resources.SetData(BVPhotoShopImageResource::kExif, {'M', 'M', 0, 42});
+  resources.SetData(BVPhotoShopImageResource::kIPTC, {1, 2, 3});
+  image.SetImageResources(&resources);
+  const std::string large(200000, 'p'), small(100, 'q');
+  image.SetProfileData(large.data(), large.size());
+  image.SetQuality(200);
+  EXPECT_EQ(image.GetQuality(), 100);
+  image.Write(GetFile("x.jpg"));
+  const BVPtr<BVPixMap> before = Read(GetFile("x.jpg"));
+  EXPECT_EQ(before->GetProfileData()->GetString(), large.c_str());
+  EXPECT_EQ(before->GetProfile(false), nullptr);  // that was none
+  EXPECT_NEAR(before->GetResolutionY(), 150, 0.5);
+  for (const u16 id : {BVPhotoShopImageResource::kXMP, BVPhotoShopImageResource::kExif,
+                       BVPhotoShopImageResource::kIPTC}) {
+    EXPECT_EQ(before->GetImageResources()->GetData(id).GetCount(),
+              resources.GetData(id).GetCount());
+  }
+
+  JpegMarkers markers = ReadJpegMarkers(GetFile("x.jpg"));
+  const i32 count = markers.GetCount();
+  RemoveICCProfileMarkers(markers);
+  EXPECT_EQ(count - markers.GetCount(), 4);
+  AddICCProfileMarkers(markers, small.data(), small.size());
+  WriteJpegMarkers(markers, GetFile("y.jpg"));
+  const BVPtr<BVPixMap> after = Read(GetFile("y.jpg"));
+  EXPECT_EQ(after->GetProfileData()->GetString(), small.c_str());
+  EXPECT_TRUE(GetSamples(*after) == GetSamples(*before));
+}
+
+// Files that end too early, at any place, are errors and nothing else.
+TEST_F(PixMapCodecs, FilesCutShortAreRefused) {
+  for (const auto& entry : std::filesystem::directory_iterator(kData)) {
+    const std::string whole = ReadFile(entry.path());
+    const std::string name = "cut" + entry.path().extension().string();
+    for (size_t size = 1; size < whole.size(); size += whole.size() / 40 + 1) {
+      std::ofstream(GetPath(name), std::ios::binary) << whole.substr(0, size);
+      const BVPtr<BVPixMap> image = NewPixMapForFile(GetFile(name));
+      i32 code = 0;
+      try {
+        image->Read(GetFile(name));
+      } catch (const BVError& error) {
+        code = error.GetCode();
+      }
+      // What stands behind the pixels may be missing.
+      if (size < whole.size() / 2) {
+        EXPECT_NE(code, 0) << entry.path() << " " << size;
+      }
     }
   }
 }

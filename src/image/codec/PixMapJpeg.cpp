@@ -6,6 +6,7 @@
 #include "color/space/Colors.h"
 #include "image/codec/JPEG.h"
 #include "image/codec/JpegMarkers.h"
+#include "image/codec/Limits.h"
 
 namespace {
 
@@ -125,7 +126,9 @@ void BVPixMapJpeg::ReadMarkers(const JPEGDecoder& decoder) {
 }
 
 void BVPixMapJpeg::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
-  JPEGDecoder decoder(stream, false);
+  JPEGLimits limits;
+  limits.memory = static_cast<i64>(GetMaxCodecMemory());
+  JPEGDecoder decoder(stream, false, limits);
   if (!decoder.ReadHeader(true)) decoder.Raise("BVPixMapJpeg", __LINE__);
   ReadMarkers(decoder);
   double x = 0, y = 0;

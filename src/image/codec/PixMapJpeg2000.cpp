@@ -5,10 +5,9 @@
 #include "base/io/ReadAll.h"
 #include "color/space/Colors.h"
 #include "image/codec/JPEG2000.h"
+#include "image/codec/Limits.h"
 
 namespace {
-
-constexpr u64 kMaxFile = u64{4} << 30, kMaxMemory = u64{32} << 30;
 
 bool IsKnown(u32 colorType) {
   return colorType == kColorGray || colorType == kColorRGB || colorType == kColorCMYK;
@@ -33,7 +32,7 @@ u32 ChooseColorType(const JPEG2000Info& info, u32 components) {
 
 void BVPixMapJpeg2000::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
   BVBuffer file;
-  ReadAll(stream, file, kMaxFile);
+  ReadAll(stream, file, GetMaxCodecMemory());
   const JPEG2000Info info = ReadJPEG2000Info(file.GetData(), file.GetSize());
   SetProfileData(info.profile, info.profileSize);
   SetResolutionX(info.resolutionX);
@@ -46,7 +45,7 @@ void BVPixMapJpeg2000::Load(BVStream* stream, bool withPixels, BVProgress* progr
             ChooseColorType(info, info.components), dataType);
   if (!withPixels) return;
 
-  const JPEG2000Decoder decoder(file.GetData(), file.GetSize(), kMaxMemory);
+  const JPEG2000Decoder decoder(file.GetData(), file.GetSize(), GetMaxCodecMemory());
   file.FreeData();
   SetFormat(static_cast<i32>(decoder.GetWidth()), static_cast<i32>(decoder.GetHeight()),
             ChooseColorType(info, decoder.GetComponents()), decoder.GetBytesPerSample());

@@ -1,13 +1,22 @@
 #include "image/codec/PixMapTiff.h"
 
+#include <algorithm>
 #include <cstring>
 #include <tiff.h>
 #include <vector>
 
+#include "base/core/Progress.h"
 #include "base/io/NewFile.h"
+#include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
 #include "image/codec/TiffReader.h"
 #include "image/codec/TiffWriter.h"
+
+namespace {
+
+constexpr u64 kWorthThreads = 1 << 22;  // bytes
+
+}  // namespace
 
 struct BVPixMapTiff::Input {
   BVFile file;
@@ -63,16 +72,48 @@ void BVPixMapTiff::ReadAttachments(const TiffReader& reader) {
   if (resources.GetCount() > 0) SetImageResources(&resources);
 }
 
-void BVPixMapTiff::ReadPixels(TiffReader& reader, BVProgress* progress) {
+void BVPixMapTiff::ReadPixels(TiffReader& reader, const BVFileSpec& file, BVProgress* progress) {
   // A first row that cannot be decoded is found out before there is room for all of them.
   std::vector<u8> first(GetRowSize());
-  reader.ReadRow(first.data());
+  reader.ReadRow(0, first.data());
   AllocatePixels();
+  const i32 groupSize = reader.GetGroupSize();
+  const bool isLarge = GetRowOffset(GetHeight()) > kWorthThreads && groupSize < GetHeight();
+  if (isLarge && file.HasName() && reader.GetInfo().compression != COMPRESSION_NONE &&
+      !BVCast<BVPixMapDataFile>(GetData())) {
+    return ReadGroups(file, groupSize, progress);
+  }
   std::memcpy(LockWrite(0, GetRowSize()), first.data(), first.size());
   for (i32 row = 1; row < GetHeight(); ++row) {
-    reader.ReadRow(LockWrite(GetRowOffset(row), GetRowSize()));
+    reader.ReadRow(row, LockWrite(GetRowOffset(row), GetRowSize()));
     ReportRow(progress, row, GetHeight());
   }
+  UnlockData();
+}
+
+// On all cores, each with the file opened for itself.
+void BVPixMapTiff::ReadGroups(const BVFileSpec& file, i32 groupSize, BVProgress* progress) {
+  const i32 workers = GetWorkerCount();
+  std::vector<std::unique_ptr<Input>> inputs(static_cast<size_t>(workers));
+  const i64 groups = (i64{GetHeight()} + groupSize - 1) / groupSize;
+  const i64 groupBytes = static_cast<i64>(GetRowSize()) * groupSize;
+  const i64 piece = std::clamp<i64>(i64{1 << 20} / groupBytes, 1, groups);
+  u8* const samples = LockWrite();
+  ParallelFor(
+      groups, piece, workers,
+      [&](i64 begin, i64 end, i32 worker) {
+        std::unique_ptr<Input>& input = inputs[static_cast<size_t>(worker)];
+        if (!input) input = std::make_unique<Input>(file, keepExtraChannels_);
+        const i64 last = std::min<i64>(end * groupSize, GetHeight());
+        for (i64 row = begin * groupSize; row < last; ++row) {
+          input->reader.ReadRow(static_cast<i32>(row),
+                                samples + GetRowOffset(static_cast<i32>(row)));
+        }
+      },
+      [&](i64 done) {
+        if (progress)
+          progress->SetProgress(static_cast<double>(done) / static_cast<double>(groups));
+      });
   UnlockData();
 }
 
@@ -80,7 +121,9 @@ void BVPixMapTiff::Load(BVStream* stream, bool withPixels, BVProgress* progress)
   CloseStreamRead();
   TiffReader reader(stream, keepExtraChannels_);
   ReadAttachments(reader);
-  if (withPixels) ReadPixels(reader, progress);
+  if (!withPixels) return;
+  const BVFile* file = BVCast<BVFile>(stream);
+  ReadPixels(reader, file ? file->GetFileSpec() : BVFileSpec(), progress);
 }
 
 void BVPixMapTiff::WriteStream(BVStream* stream, BVProgress* progress) {
@@ -108,8 +151,7 @@ const u8* BVPixMapTiff::ReadStreamRow(i32 row) const {
     BVRaise(BVError::GeneralErr, "BVPixMapTiff", __LINE__, "A streamed image only goes forward");
   }
   while (input_->last < row) {
-    input_->reader.ReadRow(input_->row.data());
-    ++input_->last;
+    input_->reader.ReadRow(++input_->last, input_->row.data());
   }
   return input_->row.data();
 }
@@ -118,7 +160,7 @@ void BVPixMapTiff::ReadStreamRest(BVProgress* progress) {
   if (!input_ || input_->last >= 0) {
     BVRaise(BVError::GeneralErr, "BVPixMapTiff", __LINE__, "Rows of the image have gone by");
   }
-  ReadPixels(input_->reader, progress);
+  ReadPixels(input_->reader, input_->file.GetFileSpec(), progress);
   input_ = nullptr;
 }
 

@@ -43,7 +43,8 @@ class BVPixMapTiff : public BVPixMapCodec {
   struct Output;
 
   void ReadAttachments(const TiffReader& reader);
-  void ReadPixels(TiffReader& reader, BVProgress* progress);
+  void ReadPixels(TiffReader& reader, const BVFileSpec& file, BVProgress* progress);
+  void ReadGroups(const BVFileSpec& file, i32 groupSize, BVProgress* progress);
 
   bool keepExtraChannels_ = false;
   std::unique_ptr<Input> input_;

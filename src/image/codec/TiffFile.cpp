@@ -6,12 +6,11 @@
 
 #include "base/core/Debug.h"
 #include "base/io/Stream.h"
+#include "image/codec/Limits.h"
 
 namespace {
 
 using State = TiffFile::State;
-
-constexpr tmsize_t kMaxAllocation = tmsize_t{1} << 31;
 
 // The answer 1 keeps messages from the process-wide handlers.
 int KeepError(TIFF*, void* state, const char*, const char* format, va_list arguments) {
@@ -105,7 +104,7 @@ void Unmap(thandle_t, void*, toff_t) {}
 
 TiffFile::TiffFile(BVStream* stream, const char* mode) : state_(new State{stream, 0, {}, {}}) {
   TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
-  TIFFOpenOptionsSetMaxSingleMemAlloc(options, kMaxAllocation);
+  TIFFOpenOptionsSetMaxSingleMemAlloc(options, static_cast<tmsize_t>(GetMaxCodecMemory()));
   TIFFOpenOptionsSetErrorHandlerExtR(options, KeepError, state_.get());
   TIFFOpenOptionsSetWarningHandlerExtR(options, LogWarning, nullptr);
   tiff_ = TIFFClientOpenExt("image", mode, state_.get(), ::Read, ::Write, ::Seek, ::Close,

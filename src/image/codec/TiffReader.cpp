@@ -77,7 +77,6 @@ class TiffReader::Rows {
   std::unique_ptr<TiffRows> source;
   std::vector<u8> indices;
   std::vector<u8> all;  // nothing here holds Lab together with other channels
-  i32 next = 0;
 };
 
 void TiffReader::Format::Unpack(const u8* packed, i32 count, u8* to, i32 step) const {
@@ -289,11 +288,18 @@ BVArray<u8> TiffReader::GetTag(u32 tag) const {
   return BVArray<u8>(static_cast<const u8*>(data), static_cast<i32>(count));
 }
 
-void TiffReader::ReadRow(u8* samples) {
+i32 TiffReader::GetGroupSize() const {
+  if (format_->isConverted) return info_.height;
+  const u32 tag = TIFFIsTiled(file_->Get()) ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP;
+  const u32 rows = GetField<u32>(*file_, tag, 0);
+  return rows == 0 ? info_.height
+                   : static_cast<i32>(std::min(rows, static_cast<u32>(info_.height)));
+}
+
+void TiffReader::ReadRow(i32 row, u8* samples) {
   const Format& format = *format_;
   const i32 planes = format.isPlanar ? format.samples : 1;
   if (!rows_->source) rows_->source = NewTiffRows(*file_, stream_, planes, format.isConverted);
-  const i32 row = rows_->next++;
   u8* const wanted = samples;
   const u64 pixel = static_cast<u64>(format.samples) * info_.dataType;
   if (info_.colorType == kColorLab && format.samples > 3) {

@@ -36,8 +36,11 @@ class TiffReader {
 
   const TiffImageInfo& GetInfo() const { return info_; }
   BVArray<u8> GetTag(u32 tag) const;  // of bytes; empty when there is none
-  // The next row; to be called once for each. Data that cannot be decoded are error 19.
-  void ReadRow(u8* samples);
+  // Rows that are packed together. Reading may begin at the first row of any such group.
+  i32 GetGroupSize() const;
+  // Rows follow one another, but at the beginning of a group. Data that cannot be decoded are
+  // error 19.
+  void ReadRow(i32 row, u8* samples);
 
  private:
   class Rows;

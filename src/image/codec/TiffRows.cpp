@@ -4,18 +4,15 @@
 #include <cstring>
 #include <tiffio.h>
 
+#include "image/codec/Limits.h"
 #include "image/codec/TiffFile.h"
 
 namespace {
 
-constexpr u64 kMaxBand = u64{1} << 31;
-
-[[noreturn]] void RaiseSize(i32 line) {
-  BVRaise(BVError::OutOfRange, "TiffReader", line, "A TIFF image with too large tiles");
-}
-
 void CheckSize(u64 size, i32 line) {
-  if (size > kMaxBand) RaiseSize(line);
+  if (size > GetMaxCodecMemory()) {
+    BVRaise(BVError::OutOfRange, "TiffReader", line, "A TIFF image with too large tiles");
+  }
 }
 
 class ScanlineRows : public TiffRows {
@@ -99,7 +96,7 @@ class TileRows : public TiffRows {
 
 class ConvertedRows : public TiffRows {
  public:
-  explicit ConvertedRows(TiffFile& file) : file_(file) {
+  explicit ConvertedRows(const TiffFile& file) {
     u32 height = 0;
     TIFFGetField(file.Get(), TIFFTAG_IMAGEWIDTH, &width_);
     TIFFGetField(file.Get(), TIFFTAG_IMAGELENGTH, &height);
@@ -118,7 +115,6 @@ class ConvertedRows : public TiffRows {
   }
 
  private:
-  TiffFile& file_;
   u32 width_ = 0;
   std::vector<u32> pixels_;  // the bytes are red, green, blue and alpha in this order
 };

@@ -5,6 +5,7 @@
 #include <string>
 #include <tiffio.h>
 
+#include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTypes.h"
 #include "image/codec/PixMapCodec.h"
@@ -14,6 +15,8 @@
 namespace {
 
 constexpr u64 kStripSize = 1 << 18;
+constexpr i32 kStripsInBand = 64;
+constexpr u64 kClassicHeader = 8;
 constexpr u64 kMaxClassicSize = u64{0xF0000000};  // offsets have 32 bits
 
 u64 GetPixelSize(const BVPixMap& image) {
@@ -28,13 +31,13 @@ void SetField(const TiffFile& file, u32 tag, Values... values) {
 }  // namespace
 
 TiffWriter::TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression)
-    : width_(image.GetWidth()),
+    : rowSize_(image.GetRowSize()),
+      width_(image.GetWidth()),
       height_(image.GetHeight()),
       channels_(image.GetChannelCount()),
       dataType_(image.GetDataType()),
       firstInverted_(channels_) {
   file_ = std::make_unique<TiffFile>(stream, GetPixelSize(image) > kMaxClassicSize ? "w8" : "w");
-  row_.resize(image.GetRowSize());
   SetField(*file_, TIFFTAG_IMAGEWIDTH, width_);
   SetField(*file_, TIFFTAG_IMAGELENGTH, height_);
   SetField(*file_, TIFFTAG_BITSPERSAMPLE, 8 * static_cast<i32>(dataType_));
@@ -102,12 +105,18 @@ void TiffWriter::SetCompression(i32 compression) {
   }
   SetField(*file_, TIFFTAG_COMPRESSION, compression);
   if (hasPredictor) SetField(*file_, TIFFTAG_PREDICTOR, PREDICTOR_HORIZONTAL);
-  i32 rows = static_cast<i32>(std::max<u64>(kStripSize / row_.size(), 1));
+  rowsPerStrip_ = static_cast<i32>(std::max<u64>(kStripSize / rowSize_, 1));
   if (isJPEG) {
     SetField(*file_, TIFFTAG_JPEGQUALITY, 90);
-    rows = (rows + 15) / 16 * 16;
+    rowsPerStrip_ = (rowsPerStrip_ + 15) / 16 * 16;
   }
-  SetField(*file_, TIFFTAG_ROWSPERSTRIP, std::min(rows, height_));
+  rowsPerStrip_ = std::min(rowsPerStrip_, height_);
+  SetField(*file_, TIFFTAG_ROWSPERSTRIP, rowsPerStrip_);
+  compression_ = compression;
+  isPackedInParallel_ = hasPredictor;
+  const i64 rows = i64{rowsPerStrip_} * (isPackedInParallel_ ? kStripsInBand : 1);
+  bandRows_ = static_cast<i32>(std::min<i64>(rows, height_));
+  band_.resize(rowSize_ * static_cast<u64>(bandRows_));
 }
 
 void TiffWriter::SetAttachments(const BVPixMap& image) {
@@ -153,15 +162,72 @@ void TiffWriter::PrepareRow(Sample* samples) const {
 
 void TiffWriter::WriteRow(const u8* samples) {
   if (next_ == height_) BVRaise(BVError::IndexError, "TiffWriter", __LINE__);
-  std::memcpy(row_.data(), samples, row_.size());  // the library may change it
+  u8* row = band_.data() + rowSize_ * static_cast<u64>(next_ % bandRows_);
+  std::memcpy(row, samples, rowSize_);
   if (dataType_ == BVPixMap::k8Bits) {
-    PrepareRow(row_.data());
+    PrepareRow(row);
   } else {
-    PrepareRow(reinterpret_cast<u16*>(row_.data()));
+    PrepareRow(reinterpret_cast<u16*>(row));
   }
-  if (TIFFWriteScanline(file_->Get(), row_.data(), static_cast<u32>(next_++), 0) != 1) {
-    file_->Raise("TiffWriter", __LINE__);
+  ++next_;
+  if (next_ % bandRows_ == 0 || next_ == height_) WriteBand();
+}
+
+u64 TiffWriter::GetStripSize(i32 strip) const {
+  const i32 rows = std::min(rowsPerStrip_, height_ - strip * rowsPerStrip_);
+  return rowSize_ * static_cast<u64>(rows);
+}
+
+void TiffWriter::WriteBand() {
+  const i32 first = nextStrip_, end = (next_ + rowsPerStrip_ - 1) / rowsPerStrip_;
+  nextStrip_ = end;
+  const u64 stripSize = rowSize_ * static_cast<u64>(rowsPerStrip_);
+  if (!isPackedInParallel_) {
+    for (i32 i = first; i < end; ++i) {
+      if (TIFFWriteEncodedStrip(file_->Get(), static_cast<u32>(i),
+                                band_.data() + stripSize * static_cast<u64>(i - first),
+                                static_cast<tmsize_t>(GetStripSize(i))) < 0) {
+        file_->Raise("TiffWriter", __LINE__);
+      }
+    }
+    return;
   }
+  std::vector<BVBuffer> packed(static_cast<size_t>(end - first));
+  ParallelFor(end - first, 1, [&](i64 begin, i64 stop, i32) {
+    for (i64 i = begin; i < stop; ++i) {
+      PackStrip(first + static_cast<i32>(i), packed[static_cast<size_t>(i)]);
+    }
+  });
+  for (i32 i = first; i < end; ++i) {
+    const BVBuffer& strip = packed[static_cast<size_t>(i - first)];
+    if (TIFFWriteRawStrip(file_->Get(), static_cast<u32>(i), strip.GetData() + kClassicHeader,
+                          static_cast<tmsize_t>(strip.GetSize() - kClassicHeader)) < 0) {
+      file_->Raise("TiffWriter", __LINE__);
+    }
+  }
+}
+
+// As the only strip of a file in memory, where it stands behind the header.
+void TiffWriter::PackStrip(i32 strip, BVBuffer& packed) {
+  const u64 size = GetStripSize(strip);
+  auto owner = std::make_unique<TiffFile>(&packed, "w");
+  const TiffFile& file = *owner;
+  SetField(file, TIFFTAG_IMAGEWIDTH, width_);
+  SetField(file, TIFFTAG_IMAGELENGTH, static_cast<i32>(size / rowSize_));
+  SetField(file, TIFFTAG_ROWSPERSTRIP, static_cast<i32>(size / rowSize_));
+  SetField(file, TIFFTAG_BITSPERSAMPLE, 8 * static_cast<i32>(dataType_));
+  SetField(file, TIFFTAG_SAMPLESPERPIXEL, channels_);
+  SetField(file, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+  SetField(file, TIFFTAG_COMPRESSION, compression_);
+  SetField(file, TIFFTAG_PREDICTOR, PREDICTOR_HORIZONTAL);
+  u8* samples = band_.data() + static_cast<u64>(strip % kStripsInBand) * rowSize_ *
+                                   static_cast<u64>(rowsPerStrip_);
+  if (TIFFWriteEncodedStrip(file.Get(), 0, samples, static_cast<tmsize_t>(size)) < 0) {
+    file.Raise("TiffWriter", __LINE__);
+  }
+  const u64 end = packed.GetSize();
+  owner = nullptr;  // which writes a directory
+  packed.SetSize(end);
 }
 
 void TiffWriter::Finish() {

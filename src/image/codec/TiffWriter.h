@@ -1,4 +1,5 @@
-// Writes an image to a TIFF file of one page, row by row.
+// Writes an image to a TIFF file of one page, row by row. Strips are packed on all cores, and come
+// out as the library alone would write them.
 #pragma once
 
 #include <memory>
@@ -6,6 +7,7 @@
 
 #include "base/core/Types.h"
 
+class BVBuffer;
 class BVPixMap;
 class BVStream;
 class TiffFile;
@@ -30,9 +32,17 @@ class TiffWriter {
   void SetAttachments(const BVPixMap& image);
   template <class Sample>
   void PrepareRow(Sample* samples) const;
+  void WriteBand();
+  void PackStrip(i32 strip, BVBuffer& packed);
+  u64 GetStripSize(i32 strip) const;
 
   std::unique_ptr<TiffFile> file_;
-  std::vector<u8> row_;
+  std::vector<u8> band_;  // rows of several strips that wait to be packed
+  i32 bandRows_ = 0;
+  u64 rowSize_;
+  i32 rowsPerStrip_ = 1, nextStrip_ = 0;
+  i32 compression_ = 0;
+  bool isPackedInParallel_ = false;
   i32 width_, height_, channels_, next_ = 0;
   u32 dataType_;
   i32 firstInverted_;  // from this channel on samples are stored from full to none

@@ -283,11 +283,11 @@ TEST(PDFSave, StreamsKeepTheirDataAndGetTheirLength) {
 
 // Pixels that a stream borrows from an image file are written into the document.
 TEST(PDFSave, ImagesInFilesOfTheirOwn) {
-  PDFPixMapFiles::SetOpener(
-      [](const BVString& path) { return MakeInput("pixels of " + std::string(path.CStr())); });
-  PDFPixMapFiles::Note("/noted");
+  const std::string path = testing::TempDir() + "noted.ppm";
+  std::ofstream(path) << "P6 2 1 255\npixels";
+  PDFPixMapFiles::Note(path.c_str());
   const BVPtr<BVStream> input =
-      MakeInput(MakePDF({"<</Type/Catalog>>", MakeStreamObject("/_BV_PIXMAP(/noted)", "0"),
+      MakeInput(MakePDF({"<</Type/Catalog>>", MakeStreamObject("/_BV_PIXMAP(" + path + ")", "0"),
                          MakeStreamObject("/_BV_PIXMAP(/other)", "own")}));
   PDFDoc doc;
   doc.Open(input);
@@ -295,11 +295,11 @@ TEST(PDFSave, ImagesInFilesOfTheirOwn) {
     const BVPtr<BVStream> saved = MakeInput(Save(doc, keep ? u32{PDFDoc::kKeepPixMaps} : 0));
     PDFDoc again;
     again.Open(saved);
-    EXPECT_EQ(ReadData(again.GetObject(2)), "pixels of /noted");
+    EXPECT_EQ(ReadData(again.GetObject(2)), "pixels");
     EXPECT_EQ(ReadData(again.GetObject(3)), "own");
     EXPECT_EQ(again.GetObject(2).DictHas("_BV_PIXMAP"_pdf), keep);
   }
-  PDFPixMapFiles::SetOpener(nullptr);
+  std::remove(path.c_str());
 }
 
 class FullDisk : public BVStreamImplemented {

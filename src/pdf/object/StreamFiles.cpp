@@ -1,18 +1,18 @@
 #include "pdf/object/StreamFiles.h"
 
 #include <algorithm>
-#include <atomic>
 #include <filesystem>
 #include <mutex>
 #include <set>
 #include <string>
 
 #include "base/io/File.h"
+#include "image/codec/PixMapCodecs.h"
+#include "image/codec/PixMapTiff.h"
+#include "image/PixMapStream.h"
 #include "pdf/object/PDFError.h"
 
 namespace {
-
-std::atomic<PDFPixMapFiles::Opener> opener;
 
 struct Notes {
   std::mutex mutex;
@@ -46,10 +46,6 @@ BVPtr<BVStream> OpenPDFExternalFile(const BVString& folder, const BVString& path
                 "PDFStream", __LINE__);
 }
 
-void PDFPixMapFiles::SetOpener(Opener newOpener) {
-  opener = newOpener;
-}
-
 void PDFPixMapFiles::Note(const BVString& path) {
   const std::lock_guard lock(GetNotes().mutex);
   GetNotes().paths.insert(path.CStr());
@@ -61,7 +57,15 @@ bool PDFPixMapFiles::IsNoted(const BVString& path) {
 }
 
 BVPtr<BVStream> PDFPixMapFiles::Open(const BVString& path) {
-  const Opener open = opener;
-  if (!open) BVRaise(BVError::UndefProc, "PDFComplexObject", 785, "There is no reader of images");
-  return open(path);
+  const BVFileSpec file(path);
+  const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+  if (!image) BVRaise(BVError::UndefProc, "PDFComplexObject", 785, "There is no reader of images");
+  // Pages rendered by another program hold their inks as they are.
+  if (BVPixMapTiff* tiff = BVCast<BVPixMapTiff>(image.Get())) tiff->SetKeepExtraChannels(true);
+  if (image->CanOpenForStreaming()) {
+    image->OpenForStreaming(file);
+  } else {
+    image->Read(file);
+  }
+  return BVNew<BVPixMapStream>(image);
 }

@@ -13,10 +13,7 @@ BVPtr<BVStream> OpenPDFExternalFile(const BVString& folder, const BVString& path
 // has written for the purpose and noted. Safe from any thread.
 class PDFPixMapFiles {
  public:
-  using Opener = BVPtr<BVStream> (*)(const BVString& path);
-
-  static void SetOpener(Opener opener);  // the image classes bring it
   static void Note(const BVString& path);
   static bool IsNoted(const BVString& path);
-  static BVPtr<BVStream> Open(const BVString& path);
+  static BVPtr<BVStream> Open(const BVString& path);  // the samples, row after row
 };
