@@ -91,11 +91,3 @@ bool PDFSpotColors::IsRemoved(const BVString&, u32) const {
 }
 void PDFSpotColors::ReportRules(const BVInkColorSpace&, u32) {}
 void PDFSpotColors::WriteReport(BVReport*) {}
-void PDFSpotColors::CompleteDeviceN(const PDFObj&, bool, bool) {}
-void PDFSpotColors::RegisterInks(const PDFObj&, const BVInkColorSpace&) {}
-BVInkColorSpace PDFSpotColors::GetDstInks() const {
-  return BVInkColorSpace();
-}
-BVInkColorSpace PDFSpotColors::GetProcessInks() const {
-  return BVInkColorSpace::MakeCMYK();
-}

@@ -1,5 +1,9 @@
 // Separation and DeviceN spaces: which of their inks are converted, kept or removed, by the rules
-// of the colour matcher, and what the document's report says of it.
+// of the colour matcher, and what the document's report says of it. Rules that are missing are
+// made, and those that leave the colour to the document get its value; both stay in the matcher.
+//
+// SpotColors.cpp converts spaces, _rules finds what becomes of each ink, _spaces writes new spaces
+// for inks, _prepare looks at a document before its pages, _report sums up.
 #pragma once
 
 #include "convert/pdf/ColorSpaces.h"
@@ -13,7 +17,7 @@ class PDFSpotColors {
   void Prepare();
   PDFConvertedSpace Convert(const PDFObj& space, const PDFColorUse& use);
   // The same for images, whose channels only have names. `result` gets the names of the converted
-  // channels.
+  // channels; it is empty when they stay as they are.
   BVPtr<BVTrafo> ConvertInks(const BVInkColorSpace& inks, const PDFColorUse& use,
                              BVInkColorSpace& result, BVProgress* progress);
 
@@ -25,9 +29,20 @@ class PDFSpotColors {
   void CompleteDeviceN(const PDFObj& space, bool makesAttributes, bool warnsOfRGB);
   // Remembers how each ink of a space looks alone.
   void RegisterInks(const PDFObj& space, const BVInkColorSpace& processInks);
+  // The DeviceN spaces of the document and those that were made for it: one for each array of
+  // names. Null when there is none.
+  PDFObj FindDeviceN(const PDFObj& names) const;
+  void AddDeviceN(const PDFObj& space) { deviceNSpaces_.Add(space); }
+
   BVInkColorSpace GetDstInks() const;      // error 3 without a matcher
   BVInkColorSpace GetProcessInks() const;  // those of the output, or CMYK
 
  private:
+  PDFObj NewSeparation(const PDFObj& space, i32 ink, BVPtr<BVTrafo>& tints) const;
+  void SetProcess(const PDFObj& attributes, const BVInkColorSpace& processInks);
+
   PDFColorProcessor& processor_;
+  PDFObj separations_;  // the Separation space of each ink, by its name
+  PDFObj process_;      // the process inks of all NChannel spaces
+  BVArray<PDFObj> deviceNSpaces_;
 };
