@@ -1,6 +1,7 @@
 #include "pdf/document/CalProfiles.h"
 
 #include "base/core/Encryption.h"
+#include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 #include "device/build/DefaultProfiles.h"
 #include "device/build/ICCProfileMntr.h"
@@ -33,8 +34,13 @@ BVString MakeName(const char* prefix, const Calibration& calibration) {
 
 BVPtr<BVICCProfile> NewProfile(const char* prefix, const Calibration& calibration) {
   const BVPtr<BVICCProfile> profile = BVNew<BVICCProfileMntr>();
-  const BVVector* primaries = calibration.primaries;
-  SetPrimaryXYZTags(*profile, primaries[0], primaries[1], primaries[2]);
+  BVVector red = calibration.primaries[0], green = calibration.primaries[1];
+  BVVector blue = calibration.primaries[2], black(3, kColorXYZ);
+  const BVVector white = red + green + blue;
+  if (white.GetMin() > 0) {
+    AdaptPrimaries(red, green, blue, black, white, BVWhiteXYZTrafo::kBradford);
+  }
+  SetPrimaryXYZTags(*profile, red, green, blue);
   SetTRCTagsFromGamma(*profile, calibration.gamma);
   SetMediaWhiteTag(*profile, BVColors::GetD50White(), true);
   const BVString name = MakeName(prefix, calibration);

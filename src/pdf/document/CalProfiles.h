@@ -6,6 +6,7 @@
 
 class PDFObj;
 
-// The white point of the space takes no part: white is always that of the connection space.
+// The space's own entry for its white point takes no part. White is what the primaries add up to,
+// and becomes that of the connection space: the paper of a picture stays free of colour.
 BVPtr<BVICCProfile> NewCalRGBProfile(const PDFObj& space);
 BVPtr<BVICCProfile> NewCalGrayProfile(const PDFObj& space);

@@ -14,10 +14,13 @@ TEST(CalProfiles, RGBByPrimariesAndGamma) {
   const BVPtr<BVICCProfile> profile = NewCalRGBProfile(
       doc.ParseString("[/CalRGB<</Gamma[2.2 2.2 2.2]/Matrix[0.4124 0.2126 0.0193 0.3576 0.7152 "
                       "0.1192 0.1805 0.0722 0.9505]>>]"));
+  // Those of sRGB, as every profile of that space has them.
   BVVector red, green, blue;
   profile->GetPrimaryXYZ(red, green, blue);
-  EXPECT_LT(Distance(red, BVVector(3, 0, 41.24, 21.26, 1.93)), 0.002);
-  EXPECT_LT(Distance(blue, BVVector(3, 0, 18.05, 7.22, 95.05)), 0.002);
+  EXPECT_LT(Distance(red, BVVector(3, 0, 43.6, 22.25, 1.39)), 0.05);
+  EXPECT_LT(Distance(blue, BVVector(3, 0, 14.31, 6.06, 71.41)), 0.05);
+  const BVVector white = profile->GetForwardTrafo(1)->Apply(BVVector(3, kColorRGB, 255, 255, 255));
+  EXPECT_LT(Distance(ConvertColor(kColorLab, white), BVVector(3, 0, 100)), 0.1);
   // A gray of the space has the luminance that the gamma gives it.
   const BVVector gray =
       profile->GetForwardTrafo(1)->Apply(BVVector(3, kColorRGB, 127.5, 127.5, 127.5));
@@ -35,6 +38,7 @@ TEST(CalProfiles, NamesFollowFromTheNumbers) {
   EXPECT_EQ(plain.GetLength(), 15);
   EXPECT_EQ(plain, rgb("[/CalRGB<</WhitePoint[0.9642 1 0.8249]>>]"));
   EXPECT_FALSE(plain == rgb("[/CalRGB<</Gamma[1 1 1.1]>>]"));
+  EXPECT_FALSE(plain == rgb("[/CalRGB<</Matrix[0 0 0 0 0 0 0 0 0]>>]"));
   EXPECT_ERROR(BVError::PDFError, rgb("[/CalRGB<</Gamma[1 1]>>]"));
   EXPECT_ERROR(BVError::PDFError, rgb("[/CalRGB<</Matrix[1 0 0 0 1 0 0 0/A]>>]"));
 }
