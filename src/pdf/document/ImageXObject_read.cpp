@@ -15,6 +15,23 @@ namespace {
 
 constexpr const char* kSource = "PDFTools";
 
+// Samples of Lab fill the range of their colour space, -100 to 100 when it names none. Null for the
+// range that pictures of this library have.
+PDFObj GetDecodeOfLab(const PDFObj& space) {
+  constexpr double kOwnRange[] = {-128, 127, -128, 127}, kDefault[] = {-100, 100, -100, 100};
+  const PDFObj& range = space.ArrayAt(1).DictGet("Range"_pdf);
+  const PDFObj decode = PDFObj::NewArray(6);
+  decode.ArrayAppend(0);
+  decode.ArrayAppend(100);
+  bool isOwn = true;
+  for (i32 i = 0; i < 4; ++i) {
+    const double limit = range.IsNull() ? kDefault[i] : range.ArrayAt(i).GetReal();
+    isOwn &= limit == kOwnRange[i];
+    decode.ArrayAppend(limit);
+  }
+  return isOwn ? PDFObj() : decode;
+}
+
 class ImageReader {
  public:
   explicit ImageReader(const PDFObj& image) : image_(image) {}
@@ -89,19 +106,8 @@ void ImageReader::ReadColorSpace() {
 
 BVPtr<ImageDecoder> ImageReader::NewDecoder() const {
   PDFObj decode = image_.DictGet("Decode"_pdf);
-  if (decode.IsNull() && type_ == kColorLab && !isIndexed_) {
-    // Samples of Lab fill the range of their colour space, -100 to 100 when it names none.
-    const PDFObj& range = colorSpace_.ArrayAt(1).DictGet("Range"_pdf);
-    decode = PDFObj::NewArray(6);
-    decode.ArrayAppend(0);
-    decode.ArrayAppend(100);
-    for (i32 i = 0; i < 4; ++i) {
-      decode.ArrayAppend(range.IsNull() ? (i % 2 ? 100.0 : -100.0) : range.ArrayAt(i).GetReal());
-    }
-    const bool isStandard =
-        decode.ArrayAt(2).GetReal() == -128 && decode.ArrayAt(3).GetReal() == 127 &&
-        decode.ArrayAt(4).GetReal() == -128 && decode.ArrayAt(5).GetReal() == 127;
-    if (isStandard) return nullptr;
+  if (decode.IsNull() && GetPDFColorSpaceFamily(colorSpace_) == "Lab"_pdf) {
+    decode = GetDecodeOfLab(colorSpace_);
   }
   if (decode.IsNull()) return nullptr;
   const BVPtr<ImageDecoder> decoder =
