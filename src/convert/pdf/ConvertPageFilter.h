@@ -34,6 +34,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   struct Options {
     explicit Options(const BVDataBase& options);
 
+    // The new method runs the chain over whole batches, and gives elements no numbers.
     bool newMethod, handlePaintElements, handleCompositePaint;
     i32 maxElementCount;
     bool removeUnusedOverprint, clipElements, handleClippedImages, reportCompositePaint,
@@ -48,7 +49,6 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void InheritPatterns();
   void HandleDefaultColorSpaces();
   void AddDummyTransparency();
-  void SaveBatchState();
 
   // The chain. Each step answers whether it took the element, which ends the chain for it.
   bool FilterElement(i32 index);
@@ -69,7 +69,9 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void ReportPaintElements(i32 first, i32 count);
   void RemoveUnusedOverprint();
   void FinishContent();
+  void FollowMarkedContent(const PDFElement& element);
   void BeginLayer(const BVString& name);
+  void WriteLayerBegin(PDFAtom name);
   void EndLayer(const BVString& name);
   void ConvertInlineImages(i32 first, i32 count);
   void ConvertInlineImage(PDFPaintElement& element);
@@ -92,6 +94,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   PDFGraphicState outputState_;            // in effect where the output stands
   BVArray<PDFGraphicState> outputStates_;  // saved there by "q"
   PDFRect convertBox_;                     // not set for the whole page
-  BVArray<PDFGraphicState> batchStates_;   // as they were at the first element not yet written
-  PDFPath batchPath_;
+  bool isPage_ = false;
+  Position batchPosition_;  // where the first element stands that is not yet written
+  i32 nextFlushCount_;      // of elements; the search for a place to cut is not free
 };

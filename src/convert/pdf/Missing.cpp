@@ -19,21 +19,9 @@ namespace {
 
 // Page filters
 
-PDFConvertPageFilter::Options::Options(const BVDataBase&) {}
-PDFConvertPageFilter::PDFConvertPageFilter(const PDFObj& content, PDFColorProcessor& processor,
-                                           const PDFGraphicState& state, PDFPageFilter* parent)
-    : PDFPageFilter(content, state, parent),
-      processor_(processor),
-      options_(processor.GetOptions()) {
+void PDFConvertPageFilter::WriteElements(i32, i32) {
   RaiseMissing("Conversions of page content");
 }
-PDFConvertPageFilter::~PDFConvertPageFilter() = default;
-void PDFConvertPageFilter::Begin() {}
-void PDFConvertPageFilter::End() {}
-void PDFConvertPageFilter::ElementAdded() {}
-void PDFColorProcessor::HandleFormGroup(const PDFObj&, PDFPageFilter*) {}
-void PDFColorProcessor::HandlePageGroup(const PDFObj&) {}
-void PDFColorProcessor::ProcessSoftMasks(const PDFObj&) {}
 
 // Composite paint
 

@@ -50,6 +50,24 @@ void PDFPageFilter::Begin() {
   if (GetContentKind() != kForm) state_.SetDefaults();
 }
 
+PDFPageFilter::Position PDFPageFilter::GetPosition() const {
+  return {state_,        savedStates_,   path_,
+          textPosition_, markedContent_, compatibilityDepth_,
+          pendingClip_,  inText_,        clippingText_};
+}
+
+void PDFPageFilter::SetPosition(const Position& position) {
+  state_ = position.state;
+  savedStates_ = position.savedStates;
+  path_ = position.path;
+  textPosition_ = position.textPosition;
+  markedContent_ = position.markedContent;
+  compatibilityDepth_ = position.compatibilityDepth;
+  pendingClip_ = position.pendingClip;
+  inText_ = position.inText;
+  clippingText_ = position.clippingText;
+}
+
 void PDFPageFilter::Run(BVStream* input, BVStream* output) {
   // Streams are let go of whatever happens.
   struct Attachment {

@@ -92,6 +92,22 @@ class PDFPageFilter : public BVObject {
   virtual void End() {}
   virtual void ElementAdded() {}  // after each paint element that HandleOperator appended
 
+  // Where the interpreter stands. Who goes through elements again that were collected before puts
+  // it back to where they begin, and afterwards to where it was.
+  struct Position {
+    PDFGraphicState state{nullptr};
+    BVArray<PDFGraphicState> savedStates;
+    PDFPath path;
+    PDFTextPosition textPosition;
+    BVArray<PDFObj> markedContent;
+    i32 compatibilityDepth = 0;
+    PDFAtom pendingClip;
+    bool inText = false;
+    BVPtr<PDFElementList> clippingText;
+  };
+  Position GetPosition() const;
+  void SetPosition(const Position& position);
+
   const PDFObj content_;
   PDFDoc* const doc_;
   PDFPageFilter* const parent_;

@@ -1,0 +1,182 @@
+// The life of a page filter: elements come in, and leave in batches.
+#include "convert/pdf/ConvertPageFilter.h"
+
+#include <utility>
+
+#include "pdf/document/Resources.h"
+
+namespace {
+
+constexpr char kConvertBoxLayer[] = "ConvertBox";
+
+}  // namespace
+
+PDFConvertPageFilter::Options::Options(const BVDataBase& options)
+    : newMethod(options.GetBool("NewMethod")),
+      handlePaintElements(options.GetBool("HandlePaintElements", true)),
+      handleCompositePaint(options.GetBool("HandleCompositePaint")),
+      maxElementCount(options.GetInt("MaxElementCount", 10000)),
+      removeUnusedOverprint(options.GetBool("RemoveUnusedOverprint")),
+      clipElements(options.GetBool("ClipElements")),
+      handleClippedImages(options.GetBool("HandleClippedImages")),
+      reportCompositePaint(options.GetBool("ReportCompositePaint")),
+      handleRGBSpot(options.GetBool("HandleRGBSpot")),
+      handleBlackOrWhiteSMask(options.GetBool("HandleBlackOrWhiteSMask")) {}
+
+PDFConvertPageFilter::PDFConvertPageFilter(const PDFObj& content, PDFColorProcessor& processor,
+                                           const PDFGraphicState& state, PDFPageFilter* parent)
+    : PDFPageFilter(content, state, parent),
+      processor_(processor),
+      options_(processor.GetOptions()),
+      nextFlushCount_(options_.maxElementCount) {
+  SetUpConvertBox();
+}
+
+PDFConvertPageFilter::~PDFConvertPageFilter() = default;
+
+void PDFConvertPageFilter::ElementAdded() {
+  if (!options_.newMethod) {
+    const i32 index = elements_.GetCount() - 1;
+    if (isPage_) {
+      elements_.GetElement(index)->AsPaintElement(true)->SetNumber(processor_.TakeElementNumber());
+    }
+    if (FilterElement(index)) return;
+  }
+  if (options_.maxElementCount < 1 || elements_.GetCount() <= nextFlushCount_) return;
+
+  // The last two objects stay, since what comes may yet be combined with them.
+  const PDFElementList& elements = elements_;
+  const i32 last = elements.FindPreviousPainting(-1, true);
+  const i32 previous = last > 0 ? elements.FindPreviousPainting(last, true) : -1;
+  const i32 save = previous > 0 ? elements.FindLast("q"_pdf, previous) : -1;
+  if (save > 0) {
+    FlushElements(false, save);
+    nextFlushCount_ = options_.maxElementCount;
+  } else {
+    // Content without a place to cut would have each element search all of it.
+    nextFlushCount_ = elements.GetCount() + elements.GetCount() / 8;
+  }
+}
+
+void PDFConvertPageFilter::End() {
+  FlushElements(true, elements_.GetCount());
+  RemoveUnusedOverprint();
+  FinishContent();
+}
+
+// Batches
+
+void PDFConvertPageFilter::FlushElements(bool isLast, i32 count) {
+  if (processor_.IsOptionSet("OptimizeElements")) {
+    count -= static_cast<i32>(OptimizeElements(0, count, isLast));
+  }
+  if (processor_.IsOptionSet("ReportPaintElements")) ReportPaintElements(0, count);
+
+  const Position readPosition = GetPosition();
+  SetPosition(batchPosition_);
+  if (options_.newMethod) {
+    count = FilterPendingElements(count);
+  } else {
+    ConvertInlineImages(0, count);
+  }
+  WriteElements(0, count);
+  elements_.RemoveElements(0, count);
+  batchPosition_ = GetPosition();
+  SetPosition(readPosition);
+}
+
+// The layer of an element depends on the marked content around it.
+i32 PDFConvertPageFilter::FilterPendingElements(i32 count) {
+  const PDFElementList& elements = elements_;
+  const BVArray<PDFObj> markedContent = markedContent_;
+  for (i32 i = 0; i < count; ++i) {
+    if (!elements.GetElement(i)->AsPaintElement()) {
+      FollowMarkedContent(*elements.GetElement(i));
+      continue;
+    }
+    const i32 oldCount = elements.GetCount();
+    if (!FilterElement(i)) continue;
+    const i32 added = elements.GetCount() - oldCount;
+    count += added;
+    i += added;
+  }
+  markedContent_ = markedContent;
+  ConvertInlineImages(0, count);
+  return count;
+}
+
+void PDFConvertPageFilter::FollowMarkedContent(const PDFElement& element) {
+  const PDFAtom op = element.GetOperator();
+  if (op == "BMC"_pdf || op == "BDC"_pdf || op == "EMC"_pdf) {
+    HandleOperator(op, element.GetOperands(), false);
+  }
+}
+
+void PDFConvertPageFilter::ReportPaintElements(i32 first, i32 count) {
+  if (!report_) return;
+  for (i32 i = first; i < first + count; ++i) {
+    const PDFPaintElement* const element = std::as_const(elements_).GetElement(i)->AsPaintElement();
+    if (!element) continue;
+    BVBuffer text;
+    element->Dump(&text);
+    report_->AddToList("_PaintElement", text.GetString().TrimChars(), true);
+  }
+}
+
+// The end of a content
+
+void PDFConvertPageFilter::RemoveUnusedOverprint() {
+  if (!options_.removeUnusedOverprint) return;
+  const bool fills = GetPrivateValues(content_, "op"_pdf).IsBoolValue(true);
+  const bool strokes = GetPrivateValues(content_, "OP"_pdf).IsBoolValue(true);
+  const PDFObj resources = content_.DictGet("Resources"_pdf);
+  if ((fills && strokes) || resources.GetType() != PDFObj::kDict) return;
+  const PDFObj states = resources.DictGet("ExtGState"_pdf);
+  if (states.GetType() != PDFObj::kDict) return;
+  for (i32 i = 0; i < states.DictSize(); ++i) {
+    const PDFObj state = states.DictValueAt(i);
+    if (state.GetType() != PDFObj::kDict) continue;
+    if (!fills) state.DictRemove("op"_pdf);
+    if (!strokes) state.DictRemove("OP"_pdf);
+  }
+}
+
+// A frame around the area that was converted, which viewers can hide.
+void PDFConvertPageFilter::FinishContent() {
+  if (!output_ || !isPage_ || !convertBox_.IsSet() || !processor_.IsOptionSet("PaintConvertBox")) {
+    return;
+  }
+  BeginLayer(kConvertBoxLayer);
+  const BVString frame =
+      BVString::Format("%.2f %.2f %.2f %.2f re\n", convertBox_.GetLeft(), convertBox_.GetBottom(),
+                       convertBox_.GetWidth(), convertBox_.GetHeight());
+  output_->PutText(("q\n2 w\n0 g\n" + frame + "s\nQ\n").CStr());
+  EndLayer(kConvertBoxLayer);
+}
+
+void PDFConvertPageFilter::BeginLayer(const BVString& name) {
+  const PDFAtom atom = doc_->InternName(name);
+  if (openLayers_.Find(atom) >= 0) return;
+  if (GetResource("Properties"_pdf, atom).IsNull()) {
+    SetResource("Properties"_pdf, atom, processor_.GetLayers().GetLayer(atom, name));
+  }
+  WriteLayerBegin(atom);
+  openLayers_.Add(atom);
+}
+
+void PDFConvertPageFilter::WriteLayerBegin(PDFAtom name) {
+  BVArray<PDFObj> operands;
+  operands.Add("OC"_pdf);
+  operands.Add(name);
+  WriteOperands(operands);
+  WriteOperator("BDC"_pdf);
+}
+
+// Marked content nests, so that the layers inside end as well, and begin again.
+void PDFConvertPageFilter::EndLayer(const BVString& name) {
+  const i32 index = openLayers_.Find(doc_->InternName(name));
+  if (index < 0) return;
+  for (i32 i = index; i < openLayers_.GetCount(); ++i) WriteOperator("EMC"_pdf);
+  openLayers_.RemoveAt(index);
+  for (i32 i = index; i < openLayers_.GetCount(); ++i) WriteLayerBegin(openLayers_[i]);
+}
