@@ -19,6 +19,7 @@ namespace {
 constexpr char kCategory[] = "FontMetric";
 constexpr u64 kMaxFileSize = u64{1} << 28;
 constexpr i32 kFirstUncoded = 256;
+constexpr i32 kWidest = 0xFFFF;  // more is no glyph
 
 struct StandardFont {
   const char* name;
@@ -237,12 +238,12 @@ i32 BVFontMetric::GetTextWidth(const BVString& text) const {
 }
 
 i32 BVFontMetric::GetWideTextWidth(const u16* text, i32 count) const {
-  i32 width = 0;
+  i64 width = 0;
   for (i32 i = 0; i < count; ++i) {
     width += GetShown(text[i]).width;
     if (i > 0 && !kerns_.IsEmpty()) width += GetKerning(text[i - 1], text[i]);
   }
-  return width;
+  return CheckedIntCast(width);
 }
 
 i32 BVFontMetric::GetCodeOfGlyph(const BVString& name) const {
@@ -278,7 +279,7 @@ BVCharMetric ParseGlyph(const BVString& line, i32& lastCode) {
     } else if (key == "CH") {
       BVRaise(BVError::UndefProc, "BVFontMetric", __LINE__);
     } else if (key == "WX") {
-      glyph.width = value.ToInt();
+      glyph.width = std::clamp(value.ToInt(), 0, kWidest);
     } else if (key == "N") {
       glyph.name = value;
     }
@@ -320,7 +321,8 @@ void BVFontMetric::ParseAFM(const BVString& text) {
         const BVString first = line.NextToken(next), second = line.NextToken(next);
         const auto a = characters.find(View(first)), b = characters.find(View(second));
         if (a != characters.end() && b != characters.end()) {
-          kerns_.Add({static_cast<u32>(a->second) << 16 | b->second, line.NextToken(next).ToInt()});
+          const i32 amount = std::clamp(line.NextToken(next).ToInt(), -kWidest, kWidest);
+          kerns_.Add({static_cast<u32>(a->second) << 16 | b->second, amount});
         }
       }
       --linesLeft;
@@ -353,7 +355,7 @@ void BVFontMetric::ParseTTX(const BVString& text) {
   std::unordered_map<i32, i32> widths;
   element = NeedTable(*root, "hmtx").FirstChildElement();
   for (; element; element = element->NextSiblingElement()) {
-    const i32 width = std::clamp(ToInt(GetAttribute(*element, "width")), 0, 0xFFFF);
+    const i32 width = std::clamp(ToInt(GetAttribute(*element, "width")), 0, kWidest);
     glyphs_.Add(
         {findIndex(*element), (width * 1000 + units / 2) / units, GetAttribute(*element, "name")});
     widths.emplace(glyphs_.Last().code, glyphs_.Last().width);

@@ -241,6 +241,7 @@ class BVPDFWriter : public BVDocWriter {
   }
   GraphicsState& GetState() { return states_.Last(); }
   Form* GetOpenForm();
+  void PlaceBlock(const Form& form);
   i32 GetPageIndex() const { return pages_.GetCount(); }
   void ResetPage();
 

@@ -12,6 +12,12 @@ i32 Round(double value) {
   return static_cast<i32>(value + 0.5);
 }
 
+// The resource behind the name that viewers show.
+BVString MakeLayerName(BVString name) {
+  for (const char c : {' ', '(', ')', '[', ']', '/'}) name = name.ReplaceChar(c, '_');
+  return name;
+}
+
 }  // namespace
 
 double BVPDFWriter::GetLeftMargin() {
@@ -178,18 +184,21 @@ void BVPDFWriter::EndForm() {
   x_ = form->outerX;
   y_ = form->outerY;
   if (!form->name.IsEmpty()) return;
-  PlaceForm(BVString());
-  forms_.RemoveLast();
+  const Form finished = *form;
+  forms_.RemoveAt(static_cast<i32>(form - forms_.GetBuffer()));
+  PlaceBlock(finished);
 }
 
 void BVPDFWriter::PlaceForm(const BVString& name) {
   i32 index = forms_.GetCount() - 1;
   while (index >= 0 && (forms_.GetAt(index).name != name || forms_.GetAt(index).isBuilding))
     --index;
-  if (index < 0) return;
+  if (index >= 0) PlaceBlock(Form(forms_.GetAt(index)));
+}
+
+void BVPDFWriter::PlaceBlock(const Form& form) {
   StrokePendingPath();
   CloseText();
-  const Form form = forms_.GetAt(index);
   MakeRoom(form.height);
   const double shift = GetTopEdge() - y_;
   Form* const outer = GetOpenForm();
@@ -208,10 +217,10 @@ void BVPDFWriter::PlaceForm(const BVString& name) {
   }
   const double left = GetLeftMargin(), bottom = y_ - form.height;
   Append("q 1 0 0 1 %.2f %.2f cm\n", left, bottom);
-  if (name.IsEmpty()) {
+  if (form.name.IsEmpty()) {
     AppendOutput(form.content);
   } else {
-    AppendText(MakePDFName(name) + " Do\n");
+    AppendText(MakePDFName(form.name) + " Do\n");
   }
   AppendText("Q\n");
   bounds_.Union(PDFRect(left, bottom, form.width, form.height));
@@ -222,8 +231,7 @@ void BVPDFWriter::PlaceForm(const BVString& name) {
 // Layers.
 
 void BVPDFWriter::BeginLayer(const BVString& name) {
-  BVString resource = name;
-  for (const char c : {' ', '(', ')', '[', ']', '/'}) resource = resource.ReplaceChar(c, '_');
+  const BVString resource = MakeLayerName(name);
   if (openLayers_.Find(resource) >= 0) return;
   StrokePendingPath();
   CloseText();
@@ -234,8 +242,7 @@ void BVPDFWriter::BeginLayer(const BVString& name) {
 
 void BVPDFWriter::EndLayer(const BVString& name) {
   if (openLayers_.IsEmpty() && name.IsEmpty()) RaiseNothingOpen();
-  BVString resource = name;
-  for (const char c : {' ', '(', ')', '[', ']', '/'}) resource = resource.ReplaceChar(c, '_');
+  const BVString resource = MakeLayerName(name);
   const i32 last = openLayers_.GetCount() - 1;
   const i32 index = name.IsEmpty() ? last : openLayers_.Find(resource);
   if (index < 0) return;

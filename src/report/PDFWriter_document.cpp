@@ -67,8 +67,9 @@ void BVPDFWriter::RestoreState() {
 
 void BVPDFWriter::Cmd(const BVString& kind, const BVString& data) {
   if (kind == "Comment") {
-    const bool hasEnd = !data.IsEmpty() && data.GetAt(data.GetLength() - 1) == '\n';
-    AppendText("% " + data + (hasEnd ? "" : "\n"));
+    // Every line is one: what follows a break would be taken for operators.
+    const BVString lines = data.ReplaceLineBreaks("\n").RemoveSuffix("\n");
+    AppendText("% " + (lines == "\n" ? BVString() : lines.Replace("\n", "\n% ")) + "\n");
   } else if (kind == "PDFWrite") {
     BeginPainting(true);
     BeginPainting(false);

@@ -345,7 +345,22 @@ TEST_F(PDFWriter, BlocksStayTogether) {
   EXPECT_EQ(item.DictGet("Dest"_pdf).ArrayAt(3).GetInt(), 792 - 5 * 12 + 10);
 }
 
+TEST_F(PDFWriter, BlocksInBlocks) {
+  writer.BeginForm();
+  writer.Text("outer\n");
+  writer.BeginForm("Inner");
+  writer.Text("inner\n");
+  writer.EndForm();
+  writer.PlaceForm("Inner");
+  writer.EndForm();
+  writer.PlaceForm("Inner");
+  Finish();
+  EXPECT_EQ(RunJudge("pdftotext '" + folder + "out.pdf' -").substr(0, 17), "outer\ninner\ninner");
+}
+
 TEST_F(PDFWriter, BlocksLongerThanAPageGoOn) {
+  writer.BeginForm("Kept");
+  writer.EndForm();
   writer.BeginForm();
   for (i32 i = 0; i < 100; ++i) writer.Text(BVString::Format("line %d\n", i));
   writer.EndForm();
@@ -355,6 +370,17 @@ TEST_F(PDFWriter, BlocksLongerThanAPageGoOn) {
   EXPECT_NE(RunJudge("pdftotext -f 2 '" + folder + "out.pdf' -").find("line 99\nend"),
             std::string::npos);
   ExpectNoWordsOverlap(folder + "out.pdf", 50);
+}
+
+TEST_F(PDFWriter, CommentsStayComments) {
+  for (const auto& [text, expected] :
+       {std::pair{"", "% \n"}, {"a\n", "% a\n"}, {"a\r\n0 g", "% a\n% 0 g\n"}}) {
+    EXPECT_EQ(Added([&] { writer.Cmd("Comment", text); }), expected);
+  }
+  EXPECT_EQ(Added([&] { writer.Cmd("PDFWrite", "0 0 1 1 re f"); }),
+            " 0 0 0 RG\n1 w\n 0 0 0 rg\n0 0 1 1 re f\n");
+  const BVString rule = Added([&] { writer.Cmd("Separator", ""); });
+  EXPECT_GE(rule.Find("0.00 0.00 m\n495.22 0.00 l\nS\n"), 0);
 }
 
 TEST_F(PDFWriter, Layers) {

@@ -157,7 +157,8 @@ i32 BVPDFWriter::FindLineEnd(const BVFontMetric& font, const u16* text, i32 coun
   const bool isLineStart = x_ <= GetLeftMargin();
   const i32 flags = GetIntOption("WordWrap", "0") | (isInCell_ ? kCutWords : 0);
   const double limit = room * 1000 / GetTextSize() + 1e-6;
-  i32 end = 0, width = 0, fitting = 0;
+  i32 end = 0, fitting = 0;
+  i64 width = 0;
   for (i32 i = 0; i < count; ++i) {
     const u16 c = text[i];
     width += font.GetShown(c).width;
@@ -166,7 +167,7 @@ i32 BVPDFWriter::FindLineEnd(const BVFontMetric& font, const u16* text, i32 coun
       if (fitting > 0 || !isLineStart) end = i + 1;  // blanks may stand out
       continue;
     }
-    if (width > limit) {
+    if (static_cast<double>(width) > limit) {
       if (end > 0 || !isLineStart) return end;
       if ((flags & kCutWords) && room > 0) return fitting > 0 ? fitting : 1;
     }
@@ -298,8 +299,9 @@ void BVPDFWriter::NewPage(i32 space) {
 // Boxes stay whole, and so do blocks with a name or inside of others.
 bool BVPDFWriter::CanBreakPage() {
   if (!boxes_.IsEmpty() || isGraphicOpen_) return false;
-  const Form* form = GetOpenForm();
-  return !form || (form->name.IsEmpty() && forms_.GetAt(0).isBuilding && forms_.GetCount() == 1);
+  i32 open = 0;
+  for (const Form& form : forms_) open += form.isBuilding;
+  return open == 0 || (open == 1 && GetOpenForm()->name.IsEmpty());
 }
 
 void BVPDFWriter::StartNewPage(bool asked) {
