@@ -5,6 +5,7 @@
 #include "base/settings/Report.h"
 #include "color/space/ColorTypes.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "image/codec/PixMapCodecs.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Values.h"
 #include "pdf/object/Doc.h"
@@ -169,18 +170,26 @@ bool IsPDFXWithOutputProfile(const BVFileSpec& file) {
 
 void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BVDataBase& result) {
   const u32 kind = file.GetFileKind();
+  const bool isPDF = kind == BVFileSpec::kPDF;
   const bool isImage =
       kind == BVFileSpec::kPhotoshop || kind == BVFileSpec::kJPEG || kind == BVFileSpec::kTIFF;
-  if (isImage) {
-    BVRaise(BVError::UndefProc, "PDFTools", __LINE__, "Image files cannot be read in this build");
+  const char* const key = isPDF ? "OutputIntent" : "EmbeddedProfile";
+  if (!(isPDF || isImage) || !expected.HasKey(key)) return;
+
+  BVProfileSpec found;
+  if (isPDF) {
+    found = ReadPDFXOutputProfile(file, false, nullptr, BVString());
+  } else {
+    const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+    if (!image) BVRaise(BVError::FormatErr, "PDFTools", 4402);
+    image->Open(file);
+    found = BVProfileSpec(BVPtr<BVICCProfile>(image->GetProfile(false), false));
   }
-  const i32 index = expected.FindKey("OutputIntent");
-  if (kind != BVFileSpec::kPDF || index < 0) return;
-  const BVString name = GetListedProfileName(expected.GetValueAt(index));
-  BVProfileSpec found = ReadPDFXOutputProfile(file, false, nullptr, BVString());
+  const BVString name = GetListedProfileName(expected.GetString(key));
   if (!found.IsDefined()) {
-    if (!name.IsEmpty()) result.SetString("OutputIntent", "No Output intent");
+    if (!name.IsEmpty()) result.SetString(key, isPDF ? "No Output intent" : "No embedded profile");
   } else if (!found.HasName() && !(found.GetProfile()->GetName() == name)) {
-    result.SetString("OutputIntent", "Output intent: " + found.GetProfile()->GetName());
+    result.SetString(key, BVString(isPDF ? "Output intent: " : "Embedded profile: ") +
+                              found.GetProfile()->GetName());
   }
 }

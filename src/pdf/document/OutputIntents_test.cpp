@@ -7,6 +7,7 @@
 #include "color/space/ColorTypes.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/tag/ICCColorTags.h"
+#include "image/codec/PixMapCodecs.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/TextAnnotation.h"
 #include "pdf/object/Doc_test.h"
@@ -99,19 +100,36 @@ TEST_F(PDFOutputIntents, InstalledProfileOfTheCondition) {
   const std::string pdf =
       MakePDF({"<</OutputIntents[<</Type/OutputIntent/S/GTS_PDFX/DestOutputProfile 2 0 R>>]>>",
                MakeStreamObject("", MakeProfileBytes("Other"))});
+  const BVFileSpec image((folder + "image.tif").c_str());
+  const BVPtr<BVPixMap> pixels = NewPixMapForFile(image);
+  pixels->Create(1, 1, kColorCMYK);
+  pixels->Write(image);
+  Put("plain.tif", Text("image.tif"));
+  pixels->SetProfile(MakeProfile("Other").Get());
+  pixels->Write(image);
+  Put("intent.pdf", pdf);
+  Put("plain.pdf", MakePDF({"<<>>"}));
+  Put("other.txt", "");
   const struct {
-    std::string pdf, expected;
+    const char* file;
+    const char* expected;
+    const char* key;
     const char* message;
-  } kCases[] = {{pdf, folder + "b.icc", "Output intent: Other"},
-                {pdf, "nowhere.icc", "Output intent: Other"},
-                {MakePDF({"<<>>"}), folder + "b.icc", "No Output intent"},
-                {MakePDF({"<<>>"}), "nowhere.icc", ""}};
-  for (const auto& [text, profile, message] : kCases) {
+  } kCases[] = {{"intent.pdf", "b.icc", "OutputIntent", "Output intent: Other"},
+                {"intent.pdf", "none.icc", "OutputIntent", "Output intent: Other"},
+                {"plain.pdf", "b.icc", "OutputIntent", "No Output intent"},
+                {"plain.pdf", "none.icc", "", ""},
+                {"image.tif", "b.icc", "EmbeddedProfile", "Embedded profile: Other"},
+                {"plain.tif", "b.icc", "EmbeddedProfile", "No embedded profile"},
+                {"plain.tif", "none.icc", "", ""},
+                {"other.txt", "b.icc", "", ""}};
+  for (const auto& [name, profile, key, message] : kCases) {
     BVDataBase expected, result;
-    expected.SetString("EmbeddedProfile", profile.c_str());
-    expected.SetString("OutputIntent", profile.c_str());
-    VerifyOutputProfiles(BVFileSpec(Put("v.pdf", text).c_str()), expected, result);
-    EXPECT_EQ(result.GetString("OutputIntent"), message);
+    expected.SetString("EmbeddedProfile", (folder + profile).c_str());
+    expected.SetString("OutputIntent", (folder + profile).c_str());
+    VerifyOutputProfiles(BVFileSpec((folder + name).c_str()), expected, result);
+    EXPECT_EQ(result.GetCount(), *key ? 1 : 0) << name;
+    EXPECT_EQ(result.GetString(key), message) << name << profile;
   }
 }
 

@@ -1,5 +1,7 @@
 #include "pdf/document/TextAnnotation.h"
 
+#include <cmath>
+
 #include "color/space/ColorTrafo.h"
 #include "color/space/ColorTypes.h"
 #include "pdf/document/PageTree.h"
@@ -49,8 +51,8 @@ void AddTextAnnotation(const PDFObj& page, double x, double y, const BVString& t
   note.DictSet("Subj"_pdf, doc->NewString(false, "Notiz"));
   note.DictSet("T"_pdf, NewPDFText(doc, title));
   const PDFObj box = GetPDFPageAttribute(page, "MediaBox"_pdf);
-  if (x == -1 && !box.IsNull()) x = box.ArrayAt(0).GetInt();
-  if (y == -1 && !box.IsNull()) y = box.ArrayAt(3).GetInt() - 18;
+  if (x == -1 && !box.IsNull()) x = std::floor(box.ArrayAt(0).GetReal() + 0.5);
+  if (y == -1 && !box.IsNull()) y = std::floor(box.ArrayAt(3).GetReal() + 0.5) - 18;
   note.DictSet("Rect"_pdf, NewNumbers(doc, {x, y, x + 20, y + 18}));
   note.DictSet("Popup"_pdf, popup);
 

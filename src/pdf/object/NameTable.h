@@ -39,7 +39,7 @@ inline constexpr const char* kPDFNameTable[] = {
     "Process", "Producer", "ProfileCS", "ProfileName", "Properties", "Q", "R", "RG", "RGB", "RI",
     "RL", "Range", "Rect", "Registry", "RegistryName", "RelativeColorimetric", "ResourcePages",
     "Resources", "Root", "Rotate", "Rows", "RunLengthDecode", "S", "SA", "SC", "SCN", "SMask",
-    "Saturation", "Screen", "Separation", "Shading", "ShadingType", "Sig", "SigFlags", "Size",
+    "Saturation", "Screen", "Separation", "Shading", "ShadingType", "Sig", "SigFlags", "Size", "SkipColorConversion",
     "SoftLight", "SpectralData", "StemV", "StmF", "StrF", "Subj", "Subject", "Subtype",
     "Supplement", "T", "T*", "TD", "TJ", "TL", "Tc", "Td", "Text", "Tf", "Title", "Tj", "Tm",
     "Tr", "Transparency", "Trapped", "TrimBox", "Ts", "Tw", "Type", "Type0", "Tz", "U", "URLs",

@@ -1,0 +1,87 @@
+// The pages of media wedges that are no PDF files: labels about a conversion, and images.
+#include "base/io/File.h"
+#include "base/platform/System.h"
+#include "image/codec/PixMapCodecs.h"
+#include "pdf/document/MediaWedge.h"
+#include "pdf/document/PageTree.h"
+#include "report/FontMetric.h"
+#include "report/PDFWriter.h"
+
+namespace {
+
+constexpr char kLabel[] =
+    "Date: $Date\n"
+    "Job: $JobName\n"
+    "Converted with: $ApplicationVersion / $Configuration\n"
+    "Source Profile: $SrcProfile\n"
+    "Output Profile: $DstProfile\n"
+    "Rendering Intent: $RenderingIntent\n";
+
+BVString FillIn(const BVString& text, const BVDataBase& values) {
+  const auto fileName = [&values](const char* key) {
+    return BVFileSpec(values.GetString(key)).GetName();
+  };
+  return text.Replace("$Date", BVSystem::GetCurrentDate().ToString())
+      .Replace("$JobName", values.GetString("JobName"))
+      .Replace("$ApplicationVersion", values.GetString("ApplicationVersion"))
+      .Replace("$Configuration", values.GetString("Name"))
+      .Replace("$SrcProfile", fileName("DocumentColorSpace"))
+      .Replace("$DstProfile", fileName("DstProfile"))
+      .Replace("$RenderingIntent", values.GetString("DocumentConversionMode"));
+}
+
+// Ends the writer, and crops its page to what was drawn.
+BVPtr<PDFDoc> MakeDocument(BVPDFWriter& writer) {
+  const PDFRect drawn = writer.GetGraphicsBounds();
+  writer.End();
+  const BVArray<u8> file = writer.GetText();
+  const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
+  doc->Open(BVNew<BVBuffer>(file.GetData(), static_cast<u64>(file.GetCount())));
+  const PDFObj box = doc->NewArray(false, 4);
+  for (const double edge : {drawn.GetLeft(), drawn.GetBottom(), drawn.GetRight(), drawn.GetTop()}) {
+    box.ArrayAppend(edge);
+  }
+  GetPDFPages(doc.Get()).GetAt(0).DictSet("MediaBox"_pdf, box);
+  return doc;
+}
+
+void BeginWithoutMargins(BVPDFWriter& writer) {
+  writer.SetOption("LeftMargin", "0");
+  writer.SetOption("TopMargin", "0");
+  writer.Begin();
+}
+
+BVPtr<PDFDoc> MakeImagePage(const BVFileSpec& file) {
+  const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+  image->Read(file);
+  const double x = image->GetResolutionX(), y = image->GetResolutionY();
+  BVPDFWriter writer;
+  BeginWithoutMargins(writer);
+  writer.PixMapImage(image.Get(), image->GetWidth() * 72 / (x > 0 ? x : 72),
+                     image->GetHeight() * 72 / (y > 0 ? y : 72));
+  return MakeDocument(writer);
+}
+
+}  // namespace
+
+BVPtr<PDFDoc> BVMediaWedge::MakeLabel() const {
+  BVPDFWriter writer;
+  if (BVFontMetric::Find("SourceSansPro-Regular")) {
+    writer.SetOption("DefaultSansSerif", "SourceSansPro");
+  }
+  if (BVFontMetric::Find("Inconsolata-Regular")) writer.SetOption("DefaultMono", "Inconsolata");
+  BeginWithoutMargins(writer);
+  writer.SetOption("Font", "sans-serif");
+  writer.SetOption("TextSize", "4");
+  writer.Text(FillIn(kLabel + text_, values_));
+  return MakeDocument(writer);
+}
+
+BVPtr<PDFDoc> BVMediaWedge::LoadFile() const {
+  if (IsImageFileType(file_.GetFileKind())) return MakeImagePage(file_);
+  if (file_.GetFileKind() != BVFileSpec::kPDF) return nullptr;
+  const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
+  doc->Open(BVNew<BVFile>(file_, BVFile::kRead));
+  doc->CheckReadable();
+  return doc;
+}

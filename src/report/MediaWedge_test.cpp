@@ -1,0 +1,170 @@
+#include "pdf/document/MediaWedge.h"
+
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "color/space/ColorTypes.h"
+#include "image/codec/PixMapCodecs.h"
+#include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/document/Resources.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+class MediaWedges : public TestFolder {
+ protected:
+  // A page of that size whose corner is at (5, 7).
+  BVMediaWedge MakeWedge(int width, int height, i32 position) {
+    const std::string size = std::to_string(width) + "x" + std::to_string(height);
+    const std::string box =
+        "/MediaBox[5 7 " + std::to_string(5 + width) + " " + std::to_string(7 + height) + "]";
+    BVMediaWedge wedge;
+    wedge.SetSpec(BVFileSpec(
+        Put(size + ".pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                                    "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + box + ">>",
+                                    MakeStreamObject("", "0 1 0 0 k 5 7 999 999 re f")}))
+            .c_str()));
+    wedge.SetPosition(position);
+    wedge.SetActive(true);
+    return wedge;
+  }
+};
+
+const std::vector<std::string> kTwoPages = {
+    "<</Type/Catalog/Pages 2 0 R>>",
+    "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 595 842]>>",
+    "<</Type/Page/Parent 2 0 R>>", "<</Type/Page/Parent 2 0 R>>"};
+
+std::string GetBox(const PDFObj& page, PDFAtom key) {
+  std::string text;
+  for (i32 i = 0; i < 4; ++i) {
+    text += BVString::Format("%g ", page.DictGet(key).ArrayAt(i).GetReal()).CStr();
+  }
+  return text;
+}
+
+TEST_F(MediaWedges, EachBesideItsEdge) {
+  const struct {
+    std::vector<BVMediaWedge> wedges;
+    const char* box;
+    const char* last;  // the matrix of the last one
+  } kCases[] = {
+      {{MakeWedge(200, 30, -1)}, "-30 0 595 842 ", "1 0 0 1 -30 842.000000 cm\n0 -1 1 0 0 0 cm\n"},
+      {{MakeWedge(200, 30, 0), MakeWedge(300, 10, 0)},
+       "0 -30 595 842 ",
+       "1 0 0 1 200 -10.000000 cm\n"},
+      // No room is left below the page.
+      {{MakeWedge(400, 30, 0), MakeWedge(300, 20, 0)},
+       "0 -30 615 842 ",
+       "1 0 0 1 595 842.000000 cm\n0 -1 1 0 0 0 cm\n"},
+      {{MakeWedge(10, 20, 2)}, "0 0 595 862 ", "1 0 0 1 0 842.000000 cm\n"},
+  };
+  for (const auto& [wedges, box, last] : kCases) {
+    BVMediaWedgePlacement placement;
+    placement.Add(BVMediaWedge());  // not active
+    for (const BVMediaWedge& wedge : wedges) placement.Add(wedge);
+    PDFDoc doc;
+    doc.Open(MakeInput(MakePDF(kTwoPages)));
+    placement.PlaceOnPages(&doc, PDFPageRange(), true, BVDataBase());
+    const BVArray<PDFObj> pages = GetPDFPages(&doc);
+    for (const PDFObj& page : pages) {
+      for (const PDFAtom key : {"MediaBox"_pdf, "CropBox"_pdf, "TrimBox"_pdf, "BleedBox"_pdf}) {
+        EXPECT_EQ(GetBox(page, key), box);
+      }
+    }
+    const PDFObj contents = pages[1].DictGet("Contents"_pdf);
+    ASSERT_EQ(contents.ArraySize(), static_cast<i32>(wedges.size()));
+    const PDFObj forms = GetPDFResourceCategory(pages[1], "XObject"_pdf, false);
+    const PDFObj form = forms.DictValueAt(forms.DictSize() - 1);
+    EXPECT_EQ(ReadData(contents.ArrayAt(contents.ArraySize() - 1)),
+              std::string("q\n") + last + "1 0 0 1 -5.000000 -7.000000 cm\n/MediaWedge" +
+                  std::to_string(form.GetObjNum()) + " Do\nQ\n");
+    EXPECT_TRUE(GetPrivateValues(form, "SkipColorConversion"_pdf).IsBoolValue(true));
+  }
+}
+
+TEST_F(MediaWedges, WhatDoesNotFit) {
+  const struct {
+    BVMediaWedge wedge;
+    i32 code;
+  } kCases[] = {{MakeWedge(900, 5, 0), BVError::GeneralErr},
+                {MakeWedge(700, 5, 2), BVError::NoErr},
+                {MakeWedge(5, 5, 4), BVError::IndexError}};
+  for (const auto& [wedge, code] : kCases) {
+    BVMediaWedgePlacement placement;
+    placement.Add(wedge);
+    PDFDoc doc;
+    doc.Open(MakeInput(MakePDF(kTwoPages)));
+    EXPECT_ERROR(code, placement.PlaceOnPages(&doc, PDFPageRange(), true, BVDataBase()));
+    EXPECT_ERROR(BVError::ArgErr,
+                 placement.PlaceOnPages(nullptr, PDFPageRange(), true, BVDataBase()));
+  }
+  BVMediaWedge wedge;
+  EXPECT_ERROR(BVError::ArgErr, wedge.Load());
+}
+
+TEST_F(MediaWedges, LabelsAreAsLargeAsTheirText) {
+  BVMediaWedge wedge;
+  wedge.SetText("Mark: $Configuration $date");
+  BVDataBase values;
+  values.SetString("Name", "Offset");
+  values.SetString("DstProfile", "C:\\Profiles\\Press.icc");
+  wedge.SetValues(values);
+  wedge.Load();
+  EXPECT_LT(wedge.GetWidth(), 150);
+  EXPECT_GT(wedge.GetWidth(), 40);
+  EXPECT_GT(wedge.GetHeight(), 7 * 4);
+  EXPECT_LT(wedge.GetHeight(), 7 * 8);
+  BVBuffer file;
+  wedge.GetDocument()->Save(&file);
+  const std::string path =
+      Put("label.pdf", {reinterpret_cast<const char*>(file.GetData()), file.GetSize()});
+  ASSERT_EQ(std::system(("pdftotext " + path + " " + folder + "label.txt").c_str()), 0);
+  const std::string text = Text("label.txt");
+  for (const char* line :
+       {"Mark: Offset $date", "Output Profile: Press.icc", "Converted with: / Offset"}) {
+    EXPECT_NE(text.find(line), std::string::npos) << line << "\n" << text;
+  }
+  PDFDoc* const loaded = wedge.GetDocument();
+  wedge.Load();
+  EXPECT_EQ(wedge.GetDocument(), loaded);
+  wedge.SetSpec(BVFileSpec());
+  EXPECT_ERROR(BVError::ArgErr, wedge.Load());
+}
+
+TEST_F(MediaWedges, ImagesHaveTheirSize) {
+  const struct {
+    i32 resolution;
+    double width, height;
+  } kCases[] = {{300, 72, 36}, {72, 300, 150}, {20, 1080, 540}};
+  for (const auto& [resolution, width, height] : kCases) {
+    const BVFileSpec file((folder + "image.tif").c_str());
+    const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+    image->Create(300, 150, kColorRGB);
+    image->SetResolutionX(resolution);
+    image->SetResolutionY(resolution);
+    image->Write(file);
+    BVMediaWedge wedge;
+    wedge.SetSpec(file);
+    wedge.Load();
+    EXPECT_NEAR(wedge.GetWidth(), width, 0.01) << resolution;
+    EXPECT_NEAR(wedge.GetHeight(), height, 0.01) << resolution;
+  }
+}
+
+TEST(MediaWedgeLists, Stored) {
+  BVDataBase store;
+  for (const char* key : {"0/Position", "1/Active", "3/Active"}) store.SetInt(key, 1);
+  BVMediaWedgePlacement placement;
+  placement.ReadFromDataBase(store);
+  ASSERT_EQ(placement.GetWedges().GetCount(), 2);  // up to the gap
+  EXPECT_TRUE(placement.GetWedges()[1].IsActive());
+  placement.Add(BVMediaWedge());
+  BVDataBase written;
+  placement.WriteToDataBase(written);
+  store.Remove("3");
+  store.GetSubDataBase("2", true);  // nothing but defaults
+  EXPECT_TRUE(written.IsEqual(store)) << written.ToText().CStr();
+}
+
+}  // namespace
