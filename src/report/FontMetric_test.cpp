@@ -1,5 +1,8 @@
 #include "report/FontMetric.h"
 
+#include <thread>
+#include <vector>
+
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
 #include "pdf/object/Doc_test.h"
@@ -120,6 +123,24 @@ TEST_F(FontFiles, EmbeddedWhole) {
   Put("Lost.ttx", kTTX);
   EXPECT_THROW(BVFontMetric::Find("Lost", false, folder.c_str())->MakePDFFont(&doc, false),
                BVError);
+}
+
+TEST_F(FontFiles, ReadOnceByAllThreads) {
+  Put("Shared.afm", kAFM);
+  const BVFontMetric* found[8] = {};
+  i32 widths[8] = {};
+  std::vector<std::thread> threads;
+  for (i32 i = 0; i < 8; ++i) {
+    threads.emplace_back([&, i] {
+      found[i] = BVFontMetric::Find("Shared", false, folder.c_str());
+      widths[i] = found[i]->GetTextWidth("AV");
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (i32 i = 0; i < 8; ++i) {
+    EXPECT_EQ(found[i], found[0]);
+    EXPECT_EQ(widths[i], 1250);
+  }
 }
 
 TEST(FontMetric, ObjectsOfSimpleFonts) {
