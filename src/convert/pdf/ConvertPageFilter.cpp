@@ -9,6 +9,15 @@ namespace {
 
 constexpr char kConvertBoxLayer[] = "ConvertBox";
 
+// "x y width height"; an empty text gives no rectangle.
+PDFRect ReadRectangle(const BVString& text) {
+  const BVArray<BVString> words = text.Split();
+  if (words.IsEmpty()) return PDFRect();
+  double values[4] = {};
+  for (i32 i = 0; i < 4 && i < words.GetCount(); ++i) values[i] = words[i].ToDouble();
+  return PDFRect(values[0], values[1], values[2], values[3]);
+}
+
 }  // namespace
 
 PDFConvertPageFilter::Options::Options(const BVDataBase& options)
@@ -21,7 +30,14 @@ PDFConvertPageFilter::Options::Options(const BVDataBase& options)
       handleClippedImages(options.GetBool("HandleClippedImages")),
       reportCompositePaint(options.GetBool("ReportCompositePaint")),
       handleRGBSpot(options.GetBool("HandleRGBSpot")),
-      handleBlackOrWhiteSMask(options.GetBool("HandleBlackOrWhiteSMask")) {}
+      handleBlackOrWhiteSMask(options.GetBool("HandleBlackOrWhiteSMask")),
+      convertTransparencies(options.GetBool("ConvertTransparencies", true)),
+      preserveText(options.GetBool("PreserveText")),
+      removeForms(options.GetBool("RemoveForms")),
+      removeImages(options.GetBool("RemoveImages")),
+      clipBox(ReadRectangle(options.GetString("ClipBox"))),
+      keptElements(options.GetString("KeepElements"), PDFPageRange::kListed),
+      limitsElements(!options.GetString("KeepElements").IsEmpty()) {}
 
 PDFConvertPageFilter::PDFConvertPageFilter(const PDFObj& content, PDFColorProcessor& processor,
                                            const PDFGraphicState& state, PDFPageFilter* parent)
@@ -30,6 +46,7 @@ PDFConvertPageFilter::PDFConvertPageFilter(const PDFObj& content, PDFColorProces
       options_(processor.GetOptions()),
       nextFlushCount_(options_.maxElementCount) {
   SetUpConvertBox();
+  SetUpLayerRules();
 }
 
 PDFConvertPageFilter::~PDFConvertPageFilter() = default;

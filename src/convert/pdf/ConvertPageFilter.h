@@ -8,6 +8,7 @@
 #pragma once
 
 #include "convert/pdf/ColorProcessor.h"
+#include "pdf/document/LayerRules.h"
 
 class PDFConvertPageFilter : public PDFPageFilter {
  public:
@@ -39,6 +40,16 @@ class PDFConvertPageFilter : public PDFPageFilter {
     i32 maxElementCount;
     bool removeUnusedOverprint, clipElements, handleClippedImages, reportCompositePaint,
         handleRGBSpot, handleBlackOrWhiteSMask;
+    bool convertTransparencies, preserveText, removeForms, removeImages;
+    PDFRect clipBox;
+    PDFPageRange keptElements;
+    bool limitsElements;
+  };
+
+  // A layer that an element belongs to, or a name that rules know certain elements by.
+  struct Layer {
+    BVString name;
+    PDFObj group;  // null for a mere name
   };
 
   // The beginning of a content.
@@ -61,7 +72,15 @@ class PDFConvertPageFilter : public PDFPageFilter {
   bool HandleBlackOrWhiteSMask(i32 index);
   void ReportClippedImage(i32 index);
   bool HandleRGBSpot(i32 index);
+  const PDFPaintElement& GetPaintElement(i32 index) const;
   void RemoveElement(i32 index);  // a path stays, since it may clip
+  bool KeepColors(i32 index);     // true
+  bool IsBlendModeConvertible(PDFAtom mode) const;
+  static BVInkColorSpace GetInks(const PDFPaintElement& element);
+
+  void SetUpLayerRules();
+  const BVArray<PDFObj>& GetLayerGroups();
+  BVArray<Layer> GetLayers(const PDFPaintElement& element);
 
   // Writing in batches.
   void FlushElements(bool isLast, i32 count);
@@ -95,6 +114,9 @@ class PDFConvertPageFilter : public PDFPageFilter {
   BVArray<PDFGraphicState> outputStates_;  // saved there by "q"
   PDFRect convertBox_;                     // not set for the whole page
   bool isPage_ = false;
+  const PDFLayerRulesLib* layerRules_ = nullptr;  // null when there are none
+  bool rulesNameInks_ = false, hasLayerGroups_ = false;
+  BVArray<PDFObj> layerGroups_, layerContent_;  // the groups, and the marked content that has them
   Position batchPosition_;  // where the first element stands that is not yet written
   i32 nextFlushCount_;      // of elements; the search for a place to cut is not free
 };

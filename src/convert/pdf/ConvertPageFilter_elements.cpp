@@ -1,6 +1,173 @@
 // The chain of filters that each paint element goes through before it is written.
-#include "convert/pdf/ConvertPageFilter.h"
+#include <utility>
 
-bool PDFConvertPageFilter::FilterElement(i32) {
-  return false;
+#include "color/space/Colors.h"
+#include "convert/pdf/Combinations.h"
+#include "convert/pdf/ConvertPageFilter.h"
+#include "convert/pdf/SpotColors.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/object/StreamFilters.h"
+
+namespace {
+
+constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
+
+// Results of these depend on the colours of what lies below, in the space where they are mixed.
+constexpr PDFAtom kSpaceBoundModes[] = {
+    "Multiply"_pdf,  "Screen"_pdf,    "Overlay"_pdf,   "ColorDodge"_pdf,
+    "ColorBurn"_pdf, "HardLight"_pdf, "SoftLight"_pdf,
+};
+
+bool IsImageMask(const PDFPaintElement& element) {
+  return element.IsImage() &&
+         GetImageDictEntry(element.GetObject(), "ImageMask"_pdf, true).IsBoolValue(true);
+}
+
+// A space with red, green and blue as its process inks, and further ones behind them.
+bool HasRGBProcess(const PDFObj& space) {
+  constexpr i32 kAttributes = 4, kProcessInks = 3;
+  if (GetPDFColorSpaceFamily(space) != "DeviceN"_pdf || space.ArraySize() != kAttributes + 1) {
+    return false;
+  }
+  const PDFObj attributes = space.ArrayAt(kAttributes);
+  if (attributes.GetType() != PDFObj::kDict) return false;
+  const PDFObj process = attributes.DictGet("Process"_pdf);
+  if (process.GetType() != PDFObj::kDict ||
+      GetPDFColorSpaceType(process.DictGet("ColorSpace"_pdf)) != kColorRGB) {
+    return false;
+  }
+  const PDFObj components = process.DictGet("Components"_pdf), names = space.ArrayAt(1);
+  if (components.GetType() != PDFObj::kArray || components.ArraySize() != kProcessInks ||
+      names.ArraySize() < kProcessInks) {
+    return false;
+  }
+  for (i32 i = 0; i < kProcessInks; ++i) {
+    if (components.ArrayAt(i).GetName() != names.ArrayAt(i).GetName()) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool PDFConvertPageFilter::FilterElement(i32 index) {
+  if (std::as_const(elements_).IsPaintingAt(index, true)) {
+    if (options_.clipElements && ClipElement(index)) return true;
+    if (options_.handleClippedImages) ReportClippedImage(index);
+    if (PreserveText(index) || CheckBlendMode(index) || CheckConvertBox(index)) return true;
+  }
+  return HandleLayers(index) || RemoveSpotColorElement(index) ||
+         (options_.handleBlackOrWhiteSMask && HandleBlackOrWhiteSMask(index)) ||
+         (options_.handleCompositePaint && HandleCompositePaint(*this, index)) ||
+         (options_.handleRGBSpot && HandleRGBSpot(index));
+}
+
+const PDFPaintElement& PDFConvertPageFilter::GetPaintElement(i32 index) const {
+  return *const_cast<PDFElement*>(elements_.GetElement(index))->AsPaintElement(true);
+}
+
+void PDFConvertPageFilter::RemoveElement(i32 index) {
+  if (GetPaintElement(index).IsPathPainting()) {
+    elements_.GetElement(index)->SetOperator("n"_pdf);
+  } else {
+    elements_.RemoveElement(index);
+  }
+}
+
+bool PDFConvertPageFilter::KeepColors(i32 index) {
+  elements_.GetElement(index)->SetFlags(PDFElement::kKeepColors);
+  return true;
+}
+
+bool PDFConvertPageFilter::ClipElement(i32 index) {
+  const PDFPaintElement& element = GetPaintElement(index);
+  const auto isOutside = [&] {
+    PDFRect box = options_.clipBox.IsSet() ? element.GetBBox(true) : PDFRect();
+    if (!box.IsSet()) return false;
+    box.Intersect(options_.clipBox);
+    return box.GetWidth() <= 0 || box.GetHeight() <= 0;
+  };
+  const auto isLeftOut = [&] {
+    return options_.limitsElements && element.GetNumber() >= 0 &&
+           !options_.keptElements.Matches(element.GetNumber(), -1);
+  };
+  const bool isRemoved = isOutside() || isLeftOut() || (options_.removeForms && element.IsForm()) ||
+                         (options_.removeImages && element.IsImage() && !element.IsInlineImage());
+  if (isRemoved) RemoveElement(index);
+  return isRemoved;
+}
+
+bool PDFConvertPageFilter::PreserveText(i32 index) {
+  return options_.preserveText && GetPaintElement(index).IsText() && KeepColors(index);
+}
+
+bool PDFConvertPageFilter::CheckBlendMode(i32 index) {
+  return !IsBlendModeConvertible(GetPaintElement(index).GetGraphicState().GetBlendMode()) &&
+         KeepColors(index);
+}
+
+bool PDFConvertPageFilter::IsBlendModeConvertible(PDFAtom mode) const {
+  if (options_.convertTransparencies) return true;
+  for (const PDFAtom bound : kSpaceBoundModes) {
+    if (mode == bound) return false;
+  }
+  return true;
+}
+
+bool PDFConvertPageFilter::CheckConvertBox(i32 index) {
+  return !IsInConvertBox(GetPaintElement(index)) && KeepColors(index);
+}
+
+// Spot colours
+
+// What it paints with itself. What forms paint with is for their own elements to say.
+BVInkColorSpace PDFConvertPageFilter::GetInks(const PDFPaintElement& element) {
+  BVInkColorSpace inks;
+  if (element.IsForm()) return inks;
+  const PDFObj fill = IsImageMask(element) ? element.GetGraphicState().GetColorSpace(kFill)
+                                           : element.GetPaintColorSpace(kFill);
+  for (const PDFObj& space : {fill, element.GetPaintColorSpace(kStroke)}) {
+    if (!space.IsNull()) inks.AddChannels(GetPDFInkColorSpace(space));
+  }
+  return inks;
+}
+
+bool PDFConvertPageFilter::RemoveSpotColorElement(i32 index) {
+  const BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
+  if (!matcher || !matcher->settings.spotColorRules) return false;
+  const PDFPaintElement& element = GetPaintElement(index);
+  const BVInkColorSpace inks = GetInks(element);
+  if (inks.GetChannelCount() == 0) return false;
+  PDFSpotColors& spotColors = processor_.GetSpotColors();
+  const u32 use = element.IsImage() && !IsImageMask(element) ? kUseImage : kUseVector;
+  for (const BVString& ink : inks.GetChannelNames()) {
+    if (!spotColors.IsRemoved(ink, use)) return false;
+  }
+  RemoveElement(index);
+  spotColors.ReportRules(inks, use);
+  return true;
+}
+
+// Such an element is painted twice, as the inks behind red, green and blue need a pass of their
+// own.
+bool PDFConvertPageFilter::HandleRGBSpot(i32 index) {
+  const PDFPaintElement& element = GetPaintElement(index);
+  if (!HasRGBProcess(element.GetPaintColorSpace(kFill)) &&
+      !HasRGBProcess(element.GetPaintColorSpace(kStroke))) {
+    return false;
+  }
+  PDFElementList copy;
+  if (element.IsText()) {
+    // Behind another text nobody knows where this one began.
+    const PDFTextPosition& position = element.GetTextPosition();
+    if (!position.IsExact()) return false;
+    const PDFMatrix m = position.GetMatrix();
+    const PDFObj values[] = {m.a, m.b, m.c, m.d, m.e, m.f};
+    copy.AppendOperator("Tm"_pdf, BVArray<PDFObj>(values, 6));
+  }
+  if (element.GetPath()) element.GetPath()->AppendToElementList(copy);
+  copy.Append(BVNew<PDFPaintElement>(element));
+  for (i32 i = 0; i < copy.GetCount(); ++i) {
+    elements_.InsertElement(index + 1 + i, BVPtr<PDFElement>(copy.GetElement(i), false));
+  }
+  return true;
 }

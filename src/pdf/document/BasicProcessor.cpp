@@ -87,9 +87,9 @@ void PDFBasicProcessor::Touch(const PDFObj& holder) {
 }
 
 void PDFBasicProcessor::ProcessPage(const PDFObj& page) {
+  HandlePageGroup(page);  // first, since it may put a form in the place of what the page draws
   const PDFObj contents = page.DictGet("Contents"_pdf);
   AddUsedResources(GetInheritedResources(page));
-  HandlePageGroup(page);
   const bool isArray = contents.GetType() == PDFObj::kArray;
   if (contents.IsNull() || (isArray && contents.ArraySize() == 0)) return;
   const BVPtr<BVStream> input = OpenPDFPageContents(contents);
