@@ -94,7 +94,7 @@ void PDFPageFilter::Run(BVStream* input, BVStream* output) {
 PDFObj PDFPageFilter::ReadObject(bool& found) {
   while (injected_.GetRemaining() > 0) {
     BVByteReader reader(&injected_);
-    const PDFObj value = doc_->ParseObject(reader, &found);
+    PDFObj value = doc_->ParseObject(reader, &found);
     if (found) return value;
   }
   return doc_->ParseObject(input_, &found);

@@ -75,8 +75,10 @@ PDFObj PDFPageFilter::ReadInlineDictionary() {
   for (;;) {
     const PDFObj key = doc_->ParseObject(input_);
     if (key.IsKeyword("ID"_pdf)) return image;
-    const PDFAtom name = key.GetName();
-    image.DictSet(name, doc_->ParseObject(input_));
+    if (key.GetOwnType() != PDFObj::kName || key.IsKeyword()) {
+      ThrowPDFError(pdfErrExpectedName, "pdfErrExpectedName", kSource, __LINE__);
+    }
+    image.DictSet(key.GetName(), doc_->ParseObject(input_));
   }
 }
 
