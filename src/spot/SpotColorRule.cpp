@@ -122,7 +122,7 @@ void BVSpotColorRulesLib::FindRules(const BVString& name, u32 use, BVSpotColorsM
                                     i32 undefined, i32 defaultOption, double clipLimit,
                                     const BVLib<BVSpotMeasurement>* measurements) {
   const BVSpotColorTypeFilter filter(use);
-  const i32 known = FindItem(name, kExactName, &filter);
+  const i32 known = FindItem(name, kItemIsPattern, &filter);
   if (known >= 0) {
     const BVSpotColorRule& rule = GetItem(known);
     if (rule.option != 0 && rule.clipLimit != -1) return;

@@ -87,9 +87,9 @@ class BVSpotColorRulesLib : public BVLib<BVSpotColorRule> {
  public:
   enum UndefinedHandling : i32 { kUseAlternate = 0, kPreserve = 1, kRefuse = 2, kRemove = 3 };
 
-  // The rule for a colour of a document, made when there is none: by the first of the libraries
-  // that knows the colour, else by `undefined`. Other values than the four, and kRefuse, are error
-  // 79 with the name. Both libraries may be null.
+  // The rule for a colour of a document, made when neither its name nor a pattern has one: by the
+  // first of the libraries that knows the colour, else by `undefined`. Other values than the four,
+  // and kRefuse, are error 79 with the name. Both libraries may be null.
   void FindRules(const BVString& name, u32 use, BVSpotColorsMgr* libraries, i32 undefined,
                  i32 defaultOption, double clipLimit, const BVLib<BVSpotMeasurement>* measurements);
 

@@ -1,5 +1,7 @@
 #include "convert/pdf/ColorProcessor.h"
 
+#include <utility>
+
 #include "base/settings/ReportWarning.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/Combinations.h"
@@ -65,9 +67,16 @@ void PDFColorProcessor::AddConversionInfo(const BVString& text) const {
   if (report_) report_->AddToList("ConversionInfo", text);
 }
 
-BVPtr<BVTrafo> PDFColorProcessor::RequestTrafo(const PDFColorUse& use,
-                                               BVColorSpaceRequest& request) const {
-  if (!matcher_) return nullptr;
+BVProgress* PDFColorProcessor::UseEmptyDoc(BVProgress* progress) {
+  if (!doc_) {
+    doc_ = BVNew<PDFDoc>();
+    doc_->SetRoot(doc_->NewDict(true));
+  }
+  return std::exchange(progress_, progress);
+}
+
+void PDFColorProcessor::CompleteRequest(const PDFColorUse& use,
+                                        BVColorSpaceRequest& request) const {
   request.use = use.use;
   request.intent = GetPDFRenderingIntent(use.intent);
   request.blackPointCompensation = use.blackPoint == "ON"_pdf ? true
@@ -76,8 +85,21 @@ BVPtr<BVTrafo> PDFColorProcessor::RequestTrafo(const PDFColorUse& use,
                                        : matcher_->settings.blackPointCompensation;
   request.report = report_;
   request.progress = progress_;
-  return request.inks.GetChannelCount() ? matcher_->GetInkColorSpaceTrafo(request.inks, request)
-                                        : matcher_->GetColorSpaceTrafo(request);
+}
+
+BVPtr<BVTrafo> PDFColorProcessor::RequestTrafo(const PDFColorUse& use,
+                                               BVColorSpaceRequest& request) const {
+  if (!matcher_) return nullptr;
+  CompleteRequest(use, request);
+  return matcher_->GetColorSpaceTrafo(request);
+}
+
+BVPtr<BVTrafo> PDFColorProcessor::RequestInkTrafo(const PDFColorUse& use,
+                                                  const BVInkColorSpace& inks,
+                                                  BVColorSpaceRequest& request) const {
+  if (!matcher_) return nullptr;
+  CompleteRequest(use, request);
+  return matcher_->GetInkColorSpaceTrafo(inks, request);
 }
 
 PDFObj PDFColorProcessor::ConvertImage(const PDFObj& image, const PDFGraphicState& state,

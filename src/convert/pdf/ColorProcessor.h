@@ -67,9 +67,13 @@ class PDFColorProcessor : public PDFBasicProcessor {
   // The version of PDF/X that the document had and the one that it is to have; empty for none.
   const BVString& GetSourcePDFXVersion() const { return sourcePDFXVersion_; }
   const BVString& GetDestinationPDFXVersion() const { return destinationPDFXVersion_; }
-  // What the matcher answers for colours of a type, an embedded profile or named inks, with the
-  // black-point compensation that the document asks for. `request.use` and so on come from `use`.
+  // For inks without a document: an empty one takes its place, and stays. Answers the progress that
+  // was set before.
+  BVProgress* UseEmptyDoc(BVProgress* progress);
+  // What the matcher answers for colours of a type or an embedded profile, with the black-point
+  // compensation that the document asks for. `request.use` and so on come from `use`.
   BVPtr<BVTrafo> RequestTrafo(const PDFColorUse& use, BVColorSpaceRequest& request) const;
+  // The same for the inks of a process. `request.inks` are the spot inks behind them.
   BVPtr<BVTrafo> RequestInkTrafo(const PDFColorUse& use, const BVInkColorSpace& inks,
                                  BVColorSpaceRequest& request) const;
 
@@ -105,6 +109,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) override;
 
  private:
+  void CompleteRequest(const PDFColorUse& use, BVColorSpaceRequest& request) const;
   void DeterminePDFXVersions();
   void RenameSpotColor();
   void PlaceMediaWedges();

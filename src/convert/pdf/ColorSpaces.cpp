@@ -53,7 +53,6 @@ class PDFColorSpaces::Request {
   void ConvertCalibrated(const BVPtr<BVICCProfile>& profile, u32 type);
   void ConvertDevice();
   void TagDevice(u32 type);
-  PDFObj ChooseSpace(u32 type);
   void ReplaceColors();
 
   PDFColorSpaces& owner_;
@@ -155,13 +154,25 @@ void PDFColorSpaces::Request::ConvertIndexed() {
   result_.space.ArrayAppend(lookup);
 }
 
-// What stands for the converted colours: the inks of the destination, its profile if the options
-// want that, or a device space.
-PDFObj PDFColorSpaces::Request::ChooseSpace(u32 type) {
-  PDFObj space = HasNamedInks(type)
-                     ? owner_.GetNColorSpace(request_.output, type)
-                     : processor_.GetEmbeddedProfiles().Embed(request_.output, type, false);
+// Null for Lab, and what has no space.
+PDFObj PDFColorSpaces::ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmbed) {
+  PDFObj space;
+  if (HasNamedInks(type)) {
+    space = GetNColorSpace(profile, type);
+  } else if (mayEmbed) {
+    space = processor_.GetEmbeddedProfiles().Embed(profile, type, false);
+  }
   return space.IsNull() ? MakePDFDeviceColorSpace(type) : space;
+}
+
+PDFObj PDFColorSpaces::GetResultSpace(BVProfileSpec& profile, u32 type, bool mayEmbed) {
+  PDFObj space = ChooseSpace(profile, type, mayEmbed);
+  if (space.IsNull() && type == kColorLab) space = NewLabSpace();
+  if (space.IsNull()) {
+    BVRaise(BVError::WrongDataType, "PDFColorProcessor", __LINE__,
+            "Unsupported output color space.");
+  }
+  return space;
 }
 
 void PDFColorSpaces::Request::ConvertICCBased() {
@@ -190,7 +201,7 @@ void PDFColorSpaces::Request::ConvertICCBased() {
     if (isGradation) processor_.Warn("GradationAppliedOnTaggedData");
     result_.space = space_;
   } else {
-    result_.space = ChooseSpace(dstType);
+    result_.space = owner_.ChooseSpace(request_.output, dstType, true);
   }
   CompareUses(request_.type);
 }
@@ -199,7 +210,10 @@ void PDFColorSpaces::Request::ConvertCalibrated(const BVPtr<BVICCProfile>& profi
   request_.embedded = profile;
   request_.type = type;
   result_.trafo = processor_.RequestTrafo(use_, request_);
-  if (result_.trafo) result_.space = ChooseSpace(result_.trafo->GetDstType(request_.type));
+  if (result_.trafo) {
+    const u32 dstType = result_.trafo->GetDstType(request_.type);
+    result_.space = owner_.ChooseSpace(request_.output, dstType, true);
+  }
   CompareUses(type);
 }
 
@@ -209,13 +223,7 @@ void PDFColorSpaces::Request::ConvertDevice() {
   request_.type = type;
   result_.trafo = processor_.RequestTrafo(use_, request_);
   if (result_.trafo) {
-    const u32 dstType = result_.trafo->GetDstType(type);
-    result_.space = ChooseSpace(dstType);
-    if (result_.space.IsNull() && dstType == kColorLab) result_.space = owner_.NewLabSpace();
-    if (result_.space.IsNull()) {
-      BVRaise(BVError::WrongDataType, "PDFColorProcessor", __LINE__,
-              "Unsupported output color space.");
-    }
+    result_.space = owner_.GetResultSpace(request_.output, result_.trafo->GetDstType(type), true);
   } else {
     TagDevice(type);
   }

@@ -23,6 +23,9 @@ class PDFColorSpaces {
   // The space of a device with named inks; made once for each type.
   PDFObj GetNColorSpace(BVProfileSpec& profile, u32 colorType);
   PDFObj NewLabSpace();
+  // What stands for converted colours: the inks of the destination, its profile if the options and
+  // the caller want that, a device space or Lab. Error 10 for other types.
+  PDFObj GetResultSpace(BVProfileSpec& profile, u32 colorType, bool mayEmbed);
   // The profile of an ICCBased space, by its stream. One that cannot be read is null, or an error.
   BVPtr<BVICCProfile> GetICCBasedProfile(const PDFObj& stream, bool mustExist);
   // Whether a space stands for the printing condition of the output; at a higher level by its
@@ -40,6 +43,8 @@ class PDFColorSpaces {
     u32 colorType;
     PDFObj space;
   };
+
+  PDFObj ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmbed);
 
   PDFColorProcessor& processor_;
   BVArray<CacheEntry> cache_;

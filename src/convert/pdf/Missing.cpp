@@ -6,7 +6,6 @@
 #include "convert/pdf/ImageFilter.h"
 #include "convert/pdf/Images.h"
 #include "convert/pdf/Shadings.h"
-#include "convert/pdf/SpotColors.h"
 
 namespace {
 
@@ -63,19 +62,3 @@ PDFObj PDFShadings::Convert(const PDFObj&, const PDFColorUse&) {
 }
 void PDFShadings::ConvertPatterns(const PDFObj&, const PDFColorUse&) {}
 void PDFShadings::Clear() {}
-
-// Spot colours
-
-void PDFSpotColors::Prepare() {}
-PDFConvertedSpace PDFSpotColors::Convert(const PDFObj&, const PDFColorUse&) {
-  RaiseMissing("Conversions of spot colours in documents");
-}
-BVPtr<BVTrafo> PDFSpotColors::ConvertInks(const BVInkColorSpace&, const PDFColorUse&,
-                                          BVInkColorSpace&, BVProgress*) {
-  RaiseMissing("Conversions of spot colours in images");
-}
-bool PDFSpotColors::IsRemoved(const BVString&, u32) const {
-  return false;
-}
-void PDFSpotColors::ReportRules(const BVInkColorSpace&, u32) {}
-void PDFSpotColors::WriteReport(BVReport*) {}

@@ -2,8 +2,8 @@
 // of the colour matcher, and what the document's report says of it. Rules that are missing are
 // made, and those that leave the colour to the document get its value; both stay in the matcher.
 //
-// SpotColors.cpp converts spaces, _rules finds what becomes of each ink, _spaces writes new spaces
-// for inks, _prepare looks at a document before its pages, _report sums up.
+// SpotColors.cpp converts spaces, _spaces writes new ones, _prepare looks at a document before its
+// pages, and _report sums up.
 #pragma once
 
 #include "convert/pdf/ColorSpaces.h"
@@ -38,6 +38,21 @@ class PDFSpotColors {
   BVInkColorSpace GetProcessInks() const;  // those of the output, or CMYK
 
  private:
+  class Conversion;
+  // Inks of the output, followed by inks of the document that stay.
+  struct MergedInks {
+    BVInkColorSpace all, converted, kept, process;
+    PDFObj output;  // what the converted ones look like is known from this space
+    PDFObj source;  // and the kept ones from this
+    BVInkColorSpace sourceInks;
+  };
+  PDFObj GetMergedSpace(const MergedInks& inks);
+  BVPtr<BVTrafo> NewMergedTrafo(const MergedInks& inks, u32 type) const;
+
+  void CollectSpaces();
+  void CheckNames();
+  void ConvertSpaces(bool onlySingleInks, BVInkColorSpace (&pending)[2]);
+
   PDFObj NewSeparation(const PDFObj& space, i32 ink, BVPtr<BVTrafo>& tints) const;
   void SetProcess(const PDFObj& attributes, const BVInkColorSpace& processInks);
 

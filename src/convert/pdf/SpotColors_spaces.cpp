@@ -1,6 +1,9 @@
 // The spaces that a converted document has for its inks, and what they tell about them.
 #include "base/core/Error.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "convert/pdf/SpotColors.h"
 #include "convert/pdf/SpotTrafos.h"
 #include "math/trafo/TrafoList.h"
@@ -28,6 +31,32 @@ PDFObj GetDict(const PDFObj& holder, PDFAtom key) {
   return value.GetType() == PDFObj::kDict ? value : PDFObj();
 }
 
+// From amounts of some inks to what a space says they look like.
+BVPtr<BVTrafo> NewLookTrafo(const BVInkColorSpace& inks, const PDFObj& space,
+                            const BVInkColorSpace& spaceInks) {
+  const u32 type = spaceInks.GetColorType();
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(BVNew<BVChangeInkColorSpaceTrafo>(inks, spaceInks));
+  if (space.GetType() != PDFObj::kArray) {
+    list->Append(BVNew<BVDefaultColorTrafo>(type, type));
+    return list;
+  }
+  BVPtr<BVTrafo> tints = NewPDFFunctionTrafo(space.ArrayAt(kTints));
+  if (!tints) return nullptr;
+  list->Append(BVNew<Color2PDFTrafo>(type, space));
+  list->Append(static_cast<BVPtr<BVTrafo>&&>(tints));
+  list->Append(BVNew<PDF2ColorTrafo>(space.ArrayAt(kAlternate)));
+  return list;
+}
+
+// From device values of the output to colours, or null.
+BVPtr<BVTrafo> NewOutputTrafo(BVICCColorMatcher& matcher) {
+  BVProfileSpec output = matcher.GetDstProfile();
+  const BVPtr<BVICCProfile> profile = output.IsDefined() ? output.GetProfile() : nullptr;
+  if (!profile || profile->GetDeviceClass() == FourCC("link")) return matcher.GetDocTrafo();
+  return profile->GetForwardTrafo(kIntentMinimumWhiteCompression);
+}
+
 }  // namespace
 
 BVInkColorSpace PDFSpotColors::GetDstInks() const {
@@ -50,6 +79,48 @@ PDFObj PDFSpotColors::FindDeviceN(const PDFObj& names) const {
     if (PDFObj::Compare(space.ArrayAt(kNames), names, 0)) return space;
   }
   return PDFObj();
+}
+
+BVPtr<BVTrafo> PDFSpotColors::NewMergedTrafo(const MergedInks& inks, u32 type) const {
+  BVMergeTintTrafo::Group converted{inks.converted, nullptr}, kept{inks.kept, nullptr};
+  if (inks.converted.GetChannelCount()) {
+    converted.trafo = NewLookTrafo(inks.converted, inks.output, GetPDFInkColorSpace(inks.output));
+  }
+  if (inks.kept.GetChannelCount()) {
+    kept.trafo = NewLookTrafo(inks.kept, inks.source, inks.sourceInks);
+  }
+  return BVNew<BVMergeTintTrafo>(converted, kept, type,
+                                 NewOutputTrafo(*processor_.GetColorMatcher()));
+}
+
+PDFObj PDFSpotColors::GetMergedSpace(const MergedInks& inks) {
+  if (inks.all.IsEqual(BVInkColorSpace::MakeRGB())) return "DeviceRGB"_pdf;
+  PDFDoc& doc = *processor_.GetDoc();
+  const PDFObj names = doc.NewArray(false, inks.all.GetChannelCount());
+  for (const BVString& ink : inks.all.GetChannelNames()) {
+    names.ArrayAppend(ink.Find("None_") == 0 ? "None"_pdf : doc.InternName(ink));
+  }
+  if (const PDFObj known = FindDeviceN(names); !known.IsNull()) return known;
+
+  const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
+  const PDFObj alternate = inks.source.ArrayAt(kAlternate);
+  const bool isCMYK = inks.process.IsEqual(cmyk) &&
+                      cmyk.Contains(GetPDFInkColorSpace(inks.output)) &&
+                      GetPDFColorSpaceType(alternate) == kColorCMYK;
+  const u32 type = isCMYK ? kColorCMYK : kColorLab;
+  const BVPtr<BVTrafo> trafo = alternate.IsNull() ? nullptr : NewMergedTrafo(inks, type);
+  const PDFObj space =
+      WritePDFTintTransform(trafo.GetOrNull(), type, PDFObj(), doc, names, kTintAutomatic);
+  const PDFObj tints = space.ArrayAt(kTints);
+  if (tints.GetType() == PDFObj::kStream && tints.DictGet("FunctionType"_pdf).IsIntValue(4)) {
+    processor_.Warn("TintTransformFunctionType4");
+  }
+  if (inks.source.ArraySize() > kAttributes) {
+    space.ArraySet(kAttributes, inks.source.ArrayAt(kAttributes).Resolve().Clone());
+  }
+  CompleteDeviceN(space, true, true);
+  AddDeviceN(space);
+  return space;
 }
 
 // One ink of a DeviceN space, by what the space says of it. The function is read once for all inks.

@@ -5,6 +5,7 @@
 #include "color/space/Colors.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/TrafoList.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/document/ColorTrafos.h"
 #include "pdf/object/StreamFilters.h"
 
@@ -131,6 +132,333 @@ TEST_F(SpotColors, CompletionLeavesOtherSpacesAlone) {
   }
   processor_.SetColorMatcher(nullptr);
   EXPECT_ERROR(BVError::ArgErr, GetSpots().GetDstInks());
+}
+
+// Conversions
+
+class SpotConversion : public SpotColors {
+ protected:
+  void SetUp() override {
+    if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+    matcher_.settings.docColorSpaceProfile = Read(kPressFile);
+    matcher_.settings.spotColorRules = rules_;
+    for (const u32 use : {kUseImage, kUseVector}) {
+      matcher_.GetColorSpaceEntry(use, kColorCMYK);
+      matcher_.GetColorSpaceEntry(use, kColorGray);
+    }
+  }
+  static BVProfileSpec Read(const BVFileSpec& file) {
+    BVProfileSpec spec(file);
+    spec.LoadProfile();
+    return spec;
+  }
+  PDFConvertedSpace Convert(const PDFObj& space, u32 use = kUseVector) {
+    return GetSpots().Convert(space, {.use = use});
+  }
+  void AddRule(const char* name, u32 conversion, u32 use = BVSpotColorRule::kForBoth) {
+    BVSpotColorRule rule;
+    rule.SetName(name);
+    rule.conversion = conversion;
+    rule.type = use;
+    rules_->AddItemCopy(rule);
+  }
+  // "Name=conversion" for each record.
+  std::string GetRecords() {
+    std::string text;
+    for (i32 i = 0; i < report_.GetListCount("SpotColorProcessed"); ++i) {
+      const BVDataBase& record = *report_.GetListRecord("SpotColorProcessed", i);
+      text += std::string(record.GetString("Name").CStr()) + "=" +
+              record.GetString("Conversion", "1").CStr() + " ";
+    }
+    return text;
+  }
+  static std::string GetInks(const PDFObj& space) {
+    return BVString::Join(GetPDFInkNames(space), " ").CStr();
+  }
+  // From the press to another one.
+  void ConvertToOtherPress(const char* path = "/usr/share/color/icc/ghostscript/ps_cmyk.icc") {
+    processor_.GetColorSpaces().Clear();
+    matcher_.settings.dstProfile = Read(BVFileSpec(path));
+    for (const u32 use : {kUseImage, kUseVector}) {
+      for (const u32 type : {kColorCMYK, kColorGray}) {
+        BVColorSpaceEntry& entry = matcher_.GetColorSpaceEntry(use, type);
+        entry.converts = true;
+        entry.intent = kIntentRelative;
+        entry.profile = Read(type == kColorGray ? kGrayFile : kPressFile);
+      }
+    }
+  }
+  static BVVector Apply(const BVPtr<BVTrafo>& trafo, std::initializer_list<double> inks) {
+    const i32 count = static_cast<i32>(inks.size());
+    return trafo->Apply(BVVector(count, BVColors::GetNCLRColorType(count), inks.begin()));
+  }
+  static void ExpectColor(const BVVector& color, std::initializer_list<double> expected,
+                          double tolerance = 0.5) {
+    ASSERT_EQ(color.GetDim(), static_cast<i32>(expected.size()));
+    for (i32 i = 0; i < color.GetDim(); ++i) {
+      EXPECT_NEAR(color.Get(i), expected.begin()[i], tolerance) << "channel " << i;
+    }
+  }
+
+  BVPtr<BVSpotColorRulesLib> rules_ = BVNew<BVSpotColorRulesLib>();
+};
+
+constexpr const char* kGold =
+    "{dup 0.2 mul exch dup 0.6 mul exch 0.1 mul 0 4 1 roll}";  // 0 20 60 10
+
+TEST_F(SpotConversion, UnknownInksFollowTheOptions) {
+  const PDFObj gold = NewSpace("/Gold", kGold);
+  processor_.GetOptions().SetInt("UndefinedSpotColorHandling", 2);
+  EXPECT_ERROR(BVError::SpotColorNotFound, Convert(gold));
+
+  processor_.GetOptions().SetInt("UndefinedSpotColorHandling", 1);
+  PDFConvertedSpace result = Convert(gold);
+  EXPECT_TRUE(PDFObj::IsSame(result.space, gold));
+  EXPECT_FALSE(result.trafo);
+  EXPECT_EQ(GetRecords(), "Gold=0 ");
+
+  rules_->RemoveAllItems();
+  processor_.GetOptions().SetInt("UndefinedSpotColorHandling", 3);
+  result = Convert(gold);
+  EXPECT_EQ(GetInks(result.space), "Cyan Magenta Yellow Black");
+  ExpectColor(Apply(result.trafo, {100}), {0, 0, 0, 0});
+  EXPECT_TRUE(GetSpots().IsRemoved("gold", kUseImage));
+
+  // By what the document shows, which is its value from then on.
+  rules_->RemoveAllItems();
+  report_.Clear();
+  processor_.GetOptions().SetInt("UndefinedSpotColorHandling", 0);
+  result = Convert(gold);
+  EXPECT_EQ(GetInks(result.space), "Magenta Yellow Black");
+  ExpectColor(Apply(result.trafo, {100}), {20, 60, 10});
+  ExpectColor(Apply(result.trafo, {50}), {10, 30, 5});
+  EXPECT_EQ(rules_->GetItem(0).conversion, u32{BVSpotColorRule::kFixed});
+  EXPECT_STREQ(rules_->GetItem(0).dstValue.CStr(), "0.0 20.0 60.0 10.0 ");
+  EXPECT_EQ(GetRecords().substr(0, 7), "Gold=2 ");
+}
+
+TEST_F(SpotConversion, KeptInksStayBehindTheConvertedOnes) {
+  ConvertToOtherPress();
+  AddRule("*", BVSpotColorRule::kPreserved);
+  const PDFObj space = NewSpace("[/Gold/Black]", "{exch dup 0.3 mul exch 0 3 1 roll 4 -1 roll}");
+  PDFConvertedSpace result = Convert(space);
+  const std::string inks = GetInks(result.space);
+  ASSERT_GE(inks.size(), 5u);
+  EXPECT_EQ(inks.substr(inks.size() - 5), " Gold");
+  EXPECT_EQ(inks.find("Gold"), inks.size() - 4) << inks;
+  const BVVector gold = Apply(result.trafo, {70, 0});
+  EXPECT_NEAR(gold.Get(gold.GetDim() - 1), 70, 1e-9);
+  for (i32 i = 0; i < gold.GetDim() - 1; ++i) EXPECT_NEAR(gold.Get(i), 0, 1);
+  // The new space knows what both look like.
+  const BVPtr<BVTrafoList> look = NewPDFTintTrafo(result.space);
+  BVVector solid(gold.GetDim(), gold.GetType());
+  solid[solid.GetDim() - 1] = 100;
+  ExpectColor(look->Apply(solid), {0, 30, 100, 0}, 1);
+  EXPECT_TRUE(
+      result.space.ArrayAt(4).DictGet("Colorants"_pdf).DictHas(GetDoc().InternName("Gold")));
+
+  // The same names lead to the same space.
+  EXPECT_TRUE(PDFObj::IsSame(Convert(space, kUseImage).space, result.space));
+  processor_.GetOptions().SetInt("KeepUnusedChannels", 1);
+  EXPECT_EQ(GetInks(Convert(NewSpace("[/Silver/Black]", kWithOrange)).space),
+            "Cyan Magenta Yellow Black Silver");
+}
+
+TEST_F(SpotConversion, ProcessInksAreConvertedAsTheProcess) {
+  ConvertToOtherPress();
+  const PDFConvertedSpace direct = Convert(NewSpace("[/Cyan/Magenta/Yellow/Black]", "{}"));
+  EXPECT_TRUE(direct.space.IsName("DeviceCMYK"_pdf));
+  const BVVector whole = Apply(direct.trafo, {0, 100, 0, 0});
+
+  const PDFConvertedSpace single = Convert(NewSpace("/Magenta", "{0 exch 0 0}"));
+  const BVVector part = Apply(single.trafo, {100});
+  const BVInkColorSpace inks = GetPDFInkColorSpace(single.space),
+                        cmyk = BVInkColorSpace::MakeCMYK();
+  for (i32 i = 0; i < 4; ++i) {
+    const i32 channel = inks.FindChannel(cmyk.GetChannelName(i));
+    EXPECT_NEAR(channel < 0 ? 0 : part.Get(channel), whole.Get(i), 0.6) << i;
+  }
+}
+
+TEST_F(SpotConversion, EachNoneIsAnInkOfItsOwn) {
+  ConvertToOtherPress();
+  const PDFObj space = NewSpace("[/None/Cyan/None/None]", "{pop pop exch pop 0 0 0}");
+  const PDFConvertedSpace result = Convert(space);
+  for (const char* name : {"None", "None_2", "None_3"}) EXPECT_TRUE(rules_->HasItem(name)) << name;
+  const std::string inks = GetInks(result.space);
+  ASSERT_GE(inks.size(), 15u);
+  EXPECT_EQ(inks.substr(inks.size() - 15), " None None None");
+  const BVVector color = Apply(result.trafo, {1, 0, 2, 3});
+  ExpectColor(color.SubVector(color.GetDim() - 3, 3), {1, 2, 3}, 1e-9);
+  EXPECT_EQ(GetRecords(), "");
+}
+
+TEST_F(SpotConversion, TheInkOfAllPlates) {
+  const PDFObj all = NewSpace("/All", "{dup dup dup}");
+  BVDataBase& options = processor_.GetOptions();
+  options.SetInt("SpotColorsConversion", 1);
+  EXPECT_TRUE(PDFObj::IsSame(Convert(all).space, all));
+  ASSERT_EQ(rules_->GetItemCount(), 2);
+  EXPECT_EQ(rules_->GetItem(0).conversion, u32{BVSpotColorRule::kPreserved});
+
+  rules_->RemoveAllItems();
+  options.SetBool("ConvertSpotColorAll", true);
+  options.SetInt("SpotColorsConversion", 3);
+  const PDFConvertedSpace result = Convert(all);
+  EXPECT_TRUE(result.space.IsName("DeviceCMYK"_pdf));
+  ExpectColor(Apply(result.trafo, {50}), {50, 50, 50, 50});
+}
+
+TEST_F(SpotConversion, ThroughTheAlternateSpace) {
+  processor_.GetOptions().SetInt("SpotColorsConversion", 1);
+  PDFConvertedSpace result = Convert(NewSpace("[/Gold/Cyan]", kWithOrange));
+  EXPECT_TRUE(result.space.IsName("DeviceCMYK"_pdf));
+  EXPECT_TRUE(result.trafo->HasFast8());
+  ExpectColor(Apply(result.trafo, {40, 100}), {40, 50, 100, 0});
+  EXPECT_EQ(GetRecords(), "Gold=6 ");
+
+  // Process inks that become CMYK again stay the inks that they are.
+  ConvertToOtherPress();
+  result = Convert(NewSpace("/Cyan", "{0 0 0}"));
+  EXPECT_EQ(GetPDFColorSpaceFamily(result.space), "DeviceN"_pdf);
+
+  processor_.GetOptions().SetInt("SpotColorsConversion", 0);
+  result = Convert(NewSpace("/Gold", kGold));
+  EXPECT_TRUE(result.space.IsNull());
+  EXPECT_FALSE(result.trafo);
+}
+
+TEST_F(SpotConversion, BlackInk) {
+  processor_.GetOptions().SetBool("FixBlackAlternate", true);
+  const PDFObj icc =
+      NewSpace("/Black", "{0 0 0 4 -1 roll}", "[/ICCBased<</N 4/Alternate/DeviceCMYK>>]");
+  PDFConvertedSpace result = Convert(icc);
+  EXPECT_TRUE(result.space.ArrayAt(2).IsName("DeviceCMYK"_pdf));
+  EXPECT_FALSE(result.trafo);
+  EXPECT_EQ(icc.ArrayAt(2).GetType(), PDFObj::kArray);  // the document's own stays
+
+  ConvertToOtherPress();
+  result = Convert(NewSpace("/Black", "{0 0 0 4 -1 roll}"));
+  ASSERT_TRUE(result.trafo);
+  const BVVector black = Apply(result.trafo, {100});
+  EXPECT_GT(black.GetSum(), 90);
+  EXPECT_NEAR(Apply(result.trafo, {0}).GetSum(), 0, 1);
+}
+
+TEST_F(SpotConversion, RulesDecideForEachUse) {
+  AddRule("Gold", BVSpotColorRule::kPreserved, kUseImage);
+  AddRule("Gold", BVSpotColorRule::kFromAlternate, kUseVector);
+  const PDFObj gold = NewSpace("/Gold", kGold);
+  const PDFConvertedSpace image = Convert(gold, kUseImage), vector = Convert(gold, kUseVector);
+  EXPECT_TRUE(image.dependsOnUse);
+  EXPECT_TRUE(PDFObj::IsSame(image.space, gold));
+  EXPECT_EQ(GetInks(vector.space), "Magenta Yellow Black");
+}
+
+TEST_F(SpotConversion, LibraryColorsThatAreTooFarOffStay) {
+  AddRule("Gold", BVSpotColorRule::kFromLibrary);
+  BVSpotColorRule& rule = rules_->GetItemForWrite(0);
+  rule.deltaE2000 = "3.1";
+  processor_.GetOptions().SetInt("SpotColorDEPreserve", 1);
+  const PDFObj gold = NewSpace("/Gold", kGold);
+  EXPECT_TRUE(PDFObj::IsSame(Convert(gold).space, gold));
+  EXPECT_EQ(GetRecords(), "Gold=7 ");
+
+  rule.flags = BVSpotColorRule::kNoWarning;
+  matcher_.settings.spotColorsMgr = BVNew<BVSpotColorsMgr>();
+  const BVPtr<BVSpotColorsLib> library = BVNew<BVSpotColorsLib>();
+  BVSpotColor color("Gold");
+  color.SetColor(BVColors::MakeColor(kColorLab, 70, 10, 50));
+  library->AddItemCopy(color);
+  matcher_.settings.spotColorsMgr->AddLibrary(library);
+  const PDFConvertedSpace result = Convert(gold);
+  ASSERT_TRUE(result.trafo);
+  EXPECT_EQ(GetInks(result.space).find("Gold"), std::string::npos);
+}
+
+TEST_F(SpotConversion, AnalysisOnlyFindsTheRules) {
+  processor_.GetOptions().SetInt("ProcessingMode", 1);
+  EXPECT_TRUE(Convert(NewSpace("/Gold", kGold)).space.IsNull());
+  EXPECT_EQ(GetRecords().substr(0, 7), "Gold=2 ");
+  EXPECT_EQ(rules_->GetItem(0).conversion, u32{BVSpotColorRule::kFixed});
+}
+
+TEST_F(SpotConversion, GrayResultsAreBlackInk) {
+  ConvertToOtherPress(kGrayFile.GetPath().CStr());
+  const PDFConvertedSpace result = Convert(NewSpace("/Gold", kGold));
+  EXPECT_EQ(GetInks(result.space), "Black");
+  EXPECT_GT(Apply(result.trafo, {100}).Get(0), 5);
+}
+
+TEST_F(SpotConversion, InksOfImages) {
+  AddRule("Gold", BVSpotColorRule::kPreserved);
+  ConvertToOtherPress();
+  PDFColorProcessor processor;
+  processor.SetColorMatcher(&matcher_);
+  processor.GetOptions().SetInt("KeepUnusedChannels", 2);
+  BVInkColorSpace inks = BVInkColorSpace::MakeCMYK(), result;
+  inks.AddChannel("Gold");
+  const BVPtr<BVTrafo> trafo =
+      processor.GetSpotColors().ConvertInks(inks, {.use = kUseImage}, result, nullptr);
+  EXPECT_EQ(result.GetChannelCount(), 5);
+  ASSERT_TRUE(trafo);
+  EXPECT_TRUE(trafo->HasFast8());
+  ExpectColor(Apply(trafo, {0, 0, 0, 0, 60}), {0, 0, 0, 0, 60}, 1);
+}
+
+// Before the pages, and afterwards
+
+class SpotReport : public SpotConversion {
+ protected:
+  void AddRecord(const char* name, u32 conversion, u32 use, const char* deltaE = "",
+                 u32 flags = 0) {
+    BVSpotColorReportItem item;
+    item.SetName(name);
+    item.conversion = conversion;
+    item.type = use;
+    item.deltaE2000 = deltaE;
+    item.flags = flags;
+    BVDataBase record;
+    item.WriteToDataBase(record);
+    report_.AddRecordToList("SpotColorProcessed", record);
+  }
+};
+
+TEST_F(SpotReport, OneRecordForEachInkAndWhatBecameOfIt) {
+  rules_->RemoveAllItems();
+  AddRule("Doc", BVSpotColorRule::kFromAlternate);
+  AddRule("*", BVSpotColorRule::kFixed);
+  AddRecord("Zinc", 0, 0);
+  AddRecord("Gold", 1, 0, "2.5");
+  AddRecord("Gold", 0, 0);  // a second opinion about the same use
+  AddRecord("Gold", 1, 1);
+  AddRecord("None", 3, 1);
+  AddRecord("Doc", 4, 1);
+  AddRecord("Blue", 0, 0);
+  AddRecord("Blue", 3, 1);  // both stay, in either order
+  AddRecord("Far", 1, 1, "3.0");
+  AddRecord("Wanted", 1, 1, "3.0", BVSpotColorRule::kNoWarning);
+  BVDataBase& options = processor_.GetOptions();
+  options.SetInt("SpotColorDEPreserve", 1);
+  matcher_.settings.gradations.SetString("Zinc", "Curve");
+  for (i32 times = 0; times < 2; ++times) {
+    GetSpots().WriteReport(&report_);
+    const std::string records = GetRecords();
+    EXPECT_TRUE(records.starts_with("Blue=0 Blue=3 ") || records.starts_with("Blue=3 Blue=0 "));
+    EXPECT_EQ(records.substr(14), "Doc=2 Far=7 Gold=1 Wanted=1 Zinc=0 ");
+  }
+  EXPECT_STREQ(report_.GetListRecord("SpotColorProcessed", 6)->GetString("Gradation").CStr(),
+               "Curve");
+  EXPECT_EQ(report_.GetListRecord("SpotColorProcessed", 4)->GetInt("Type", -1), -1);
+  EXPECT_GE(report_.GetListRecord("SpotColorProcessed", 0)->GetInt("Type", -1), 0);
+  EXPECT_EQ(report_.GetListCount("Warning"), 0);  // nobody asked for them
+
+  options.SetInt("ReportWarning_SpotColorDE", 1);
+  GetSpots().WriteReport(&report_);
+  options.SetInt("SpotColorClipLimit", 6);
+  GetSpots().WriteReport(&report_);
+  EXPECT_STREQ(report_.GetListValue("Warning", 0).CStr(), "SpotColorDE");
+  EXPECT_STREQ(report_.GetListValue("Warning", 1).CStr(), "SpotColorDEClipLimit");
 }
 
 }  // namespace

@@ -1,0 +1,439 @@
+#include "convert/pdf/SpotColors.h"
+
+#include "color/space/ChangeInkColorSpaceTrafo.h"
+#include "color/space/ChannelTrafos.h"
+#include "color/space/Colors.h"
+#include "color/table/LinkGenericTrafo.h"
+#include "convert/pdf/ChannelProbe.h"
+#include "convert/pdf/SpotRules.h"
+#include "match/GradationsMgr.h"
+#include "math/trafo/TrafoList.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/ColorTrafos.h"
+#include "pdf/document/Expand2DstTrafo.h"
+#include "pdf/document/SpotColorSpace.h"
+
+namespace {
+
+// Which inks of the output a converted space has, though nothing is printed with them.
+enum UnusedChannels : i32 { kDropUnused = 0, kKeepAll = 1, kKeepThoseOfSource = 2 };
+constexpr i32 kOnlyAnalyse = 1;
+
+// Those that the process lacks.
+BVInkColorSpace GetSpotInks(const BVInkColorSpace& inks, const BVInkColorSpace& process) {
+  BVInkColorSpace spots;
+  for (const BVString& ink : inks.GetChannelNames()) {
+    if (!process.HasChannel(ink)) spots.AddChannel(ink);
+  }
+  return spots;
+}
+
+bool ShareInks(const BVInkColorSpace& a, const BVInkColorSpace& b) {
+  return a.Intersect(b).GetChannelCount() > 0;
+}
+
+bool IsDeviceSpace(const PDFObj& space) {
+  return space.IsName("DeviceCMYK"_pdf) || space.IsName("DeviceRGB"_pdf);
+}
+
+bool HasNamedInks(const PDFObj& space) {
+  const PDFAtom family = GetPDFColorSpaceFamily(space);
+  return family == "Separation"_pdf || family == "DeviceN"_pdf;
+}
+
+BVPtr<BVTrafo> Join(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& second) {
+  if (!first || !second) return first ? first : second;
+  return BVPtr<BVTrafo>(new BVTrafoList{first, second}, true);
+}
+
+BVPtr<BVTrafo> NewTable(BVTrafo& trafo, i32 grid) {
+  const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
+  table->SetTrafo(&trafo, grid);
+  return table;
+}
+
+// The tone curves of the inks that a new space has and the old one lacks.
+BVPtr<BVTrafo> NewInkGradations(BVICCColorMatcher& matcher, const PDFObj& newSpace,
+                                const PDFObj& oldSpace) {
+  const BVArray<BVString> known = GetPDFInkNames(oldSpace);
+  BVArray<BVString> gradations = GetPDFInkNames(newSpace);
+  for (i32 i = 0; i < gradations.GetCount(); ++i) {
+    const BVString ink = gradations.GetAt(i);
+    gradations[i] = known.Find(ink) >= 0 ? BVString() : matcher.GetGradationName(ink, false);
+  }
+  const BVPtr<BVTrafo> curves = BVGradationsMgr::Get()->GetGradationsTrafo(gradations);
+  return curves ? NewTable(*curves, 2) : nullptr;
+}
+
+}  // namespace
+
+// One space on its way. `inks_` are its own, `process_` those of the process that it is printed
+// with, as the colour matcher names them, and `processNames_` as the space does.
+class PDFSpotColors::Conversion {
+ public:
+  Conversion(PDFSpotColors& owner, const PDFObj& space, const PDFColorUse& use)
+      : owner_(owner),
+        processor_(owner.processor_),
+        space_(space),
+        use_(use),
+        inks_(GetPDFInkColorSpace(space)) {}
+
+  PDFConvertedSpace Run();
+
+ private:
+  BVICCColorMatcher& GetMatcher() const { return *processor_.GetColorMatcher(); }
+  void CompareUses(const BVInkColorSpace& inks) {
+    if (!GetMatcher().ConvertsAlike(kUseImage, kUseVector, inks.GetColorType())) {
+      result_.dependsOnUse = true;
+    }
+  }
+  PDFConvertedSpace ConvertOther(const PDFObj& space) {
+    const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(space, use_);
+    result_.dependsOnUse |= converted.dependsOnUse;
+    return converted;
+  }
+
+  bool SimplifyBlack();
+  void FindProcess();
+  bool ConvertDirectly();
+  void ConvertBlack();
+  bool ConvertByAlternate();
+  BVPtr<BVTrafo> NewAlternateTrafo(const PDFObj& space, bool isSampled, PDFObj& converted);
+
+  void ConvertByRules();
+  void ResolveAlternates(PDFSpotRules& rules, const BVInkColorSpace& spots);
+  BVVector GetAlternateColor(const BVString& ink);
+  BVPtr<BVTrafo> NewProcessTrafo(const BVInkColorSpace& converted, const BVInkColorSpace& removed,
+                                 PDFObj& space);
+  void Replace(const PDFObj& space, const BVPtr<BVTrafo>& trafo, const BVInkColorSpace& inner);
+  void Merge(const PDFObj& space, const BVPtr<BVTrafo>& trafo, const BVInkColorSpace& inner);
+  BVInkColorSpace GetUsedOutput(const BVInkColorSpace& own, const BVInkColorSpace& inner,
+                                const BVInkColorSpace& output, BVTrafo& trafo) const;
+
+  PDFSpotColors& owner_;
+  PDFColorProcessor& processor_;
+  const PDFObj space_;
+  const PDFColorUse use_;
+  BVInkColorSpace inks_, process_, processNames_;
+  PDFConvertedSpace result_;
+};
+
+PDFConvertedSpace PDFSpotColors::Convert(const PDFObj& space, const PDFColorUse& use) {
+  return Conversion(*this, space, use).Run();
+}
+
+PDFConvertedSpace PDFSpotColors::Conversion::Run() {
+  if (SimplifyBlack()) return result_;
+  FindProcess();
+  owner_.RegisterInks(space_, processNames_);
+  i32 mode = processor_.GetOptions().GetInt("SpotColorsConversion", PDFSpotRules::kByRules);
+  if (space_.ArrayAt(0).IsName("Separation"_pdf) && space_.ArrayAt(1).IsName("All"_pdf)) {
+    mode = PDFSpotRules(processor_, use_.use).TreatAll(mode);
+  }
+  if (inks_.GetChannelCount() > 1 && ConvertDirectly()) return result_;
+  if (inks_.GetChannelCount() == 1 && inks_.GetChannelName(0) == "Black") {
+    ConvertBlack();
+  } else if (mode == PDFSpotRules::kByAlternate) {
+    if (!ConvertByAlternate()) ConvertByRules();
+  } else if (mode == PDFSpotRules::kByRules || mode == PDFSpotRules::kByCheckedRules) {
+    ConvertByRules();
+  }
+  return result_;
+}
+
+// Black ink is black, whatever profile shows it.
+bool PDFSpotColors::Conversion::SimplifyBlack() {
+  if (!processor_.IsOptionSet("FixBlackAlternate") || inks_.GetChannelCount() != 1 ||
+      !(inks_.GetChannelName(0) == "Black") ||
+      GetPDFColorSpaceFamily(space_.ArrayAt(2)) != "ICCBased"_pdf) {
+    return false;
+  }
+  const PDFObj alternate = MakePDFDeviceColorSpace(GetPDFColorSpaceType(space_.ArrayAt(2)));
+  if (alternate.IsNull()) return false;
+  result_.space = space_.Resolve().Clone();
+  result_.space.ArraySet(2, alternate);
+  return true;
+}
+
+void PDFSpotColors::Conversion::FindProcess() {
+  process_ = owner_.GetProcessInks();
+  if (!ShareInks(inks_, process_)) {
+    for (const auto& usual : {BVInkColorSpace::MakeCMYK(), BVInkColorSpace::MakeRGB()}) {
+      if (!ShareInks(inks_, usual)) continue;
+      process_ = usual;
+      break;
+    }
+  }
+  processNames_ = process_;
+  if (space_.ArraySize() != 5 || space_.ArrayAt(4).GetType() != PDFObj::kDict) return;
+  const PDFObj process = space_.ArrayAt(4).DictGet("Process"_pdf);
+  if (process.GetType() != PDFObj::kDict) return;
+  const PDFObj names = process.DictGet("Components"_pdf);
+  if (names.GetType() != PDFObj::kArray || names.ArraySize() != process_.GetChannelCount() ||
+      GetPDFColorSpaceType(process.DictGet("ColorSpace"_pdf)) != process_.GetColorType()) {
+    return;
+  }
+  for (i32 i = 0; i < names.ArraySize(); ++i) {
+    processNames_.SetChannelName(i, PDFNameToString(names.ArrayAt(i).GetName()));
+  }
+}
+
+// Where the inks are those of a process that the matcher knows.
+bool PDFSpotColors::Conversion::ConvertDirectly() {
+  BVColorSpaceRequest request;
+  const BVPtr<BVTrafo> trafo = processor_.RequestInkTrafo(use_, inks_, request);
+  CompareUses(inks_);
+  if (!trafo) return false;
+  result_.trafo = trafo;
+  result_.space = processor_.GetColorSpaces().GetResultSpace(
+      request.output, trafo->GetDstType(inks_.GetColorType()), true);
+  return true;
+}
+
+void PDFSpotColors::Conversion::ConvertBlack() {
+  const PDFConvertedSpace gray = ConvertOther("DeviceGray"_pdf);
+  if (!gray.trafo) return;
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(BVNew<BVSetColorTypeTrafo>(kColor1CLR, kColorGray));
+  list->Append(gray.trafo);
+  if (gray.trafo->GetDstType(kColorGray) == kColorGray) {
+    list->Append(BVNew<BVSetColorTypeTrafo>(kColorGray, kColor1CLR));
+    result_.space = space_;
+    owner_.CompleteDeviceN(space_, true, true);
+  } else {
+    result_.space = gray.space;
+  }
+  result_.trafo = list;
+}
+
+// What the document shows instead of the inks, converted. Null for a space that doesn't tell.
+BVPtr<BVTrafo> PDFSpotColors::Conversion::NewAlternateTrafo(const PDFObj& space, bool isSampled,
+                                                            PDFObj& converted) {
+  const BVPtr<BVTrafoList> tints = NewPDFTintTrafo(space);
+  if (!tints) return nullptr;
+  const PDFConvertedSpace alternate = ConvertOther(space.ArrayAt(2));
+  converted = alternate.space;
+  return Join(isSampled ? NewTable(*tints, 0) : BVPtr<BVTrafo>(tints), alternate.trafo);
+}
+
+// False for process inks that stay such inks: these go the other way.
+bool PDFSpotColors::Conversion::ConvertByAlternate() {
+  PDFObj space;
+  const BVPtr<BVTrafo> trafo = NewAlternateTrafo(space_, true, space);
+  if (!trafo) return true;
+  if (BVInkColorSpace::MakeCMYK().Contains(inks_) && space.IsName("DeviceCMYK"_pdf)) return false;
+  result_.trafo = trafo;
+  result_.space = space.IsNull() ? space_.ArrayAt(2).Clone() : space;
+  BVReport* const report = processor_.GetReport();
+  for (const BVString& ink : inks_.GetChannelNames()) {
+    if (!report || BVInkColorSpace::IsCMYKChannelName(ink) ||
+        BVInkColorSpace::IsRGBChannelName(ink) || ink == "None" || ink == "All") {
+      continue;
+    }
+    BVSpotColorReportItem item;
+    item.SetName(ink);
+    item.conversion = BVSpotColorRule::kThroughAlternate;
+    AddSpotColorRecord(*report, item);
+  }
+  return true;
+}
+
+void PDFSpotColors::Conversion::ConvertByRules() {
+  PDFSpotRules rules(processor_, use_.use);
+  rules.NumberNoneInks(inks_);
+  const BVInkColorSpace spots = GetSpotInks(inks_, processNames_);
+  rules.Define(spots);
+  result_.dependsOnUse |= rules.DependOnUse(spots);
+  rules.Report(spots);
+  ResolveAlternates(rules, spots);
+  const BVInkColorSpace converted = rules.GetConverted(spots);
+  PDFObj space;
+  const BVPtr<BVTrafo> trafo = NewProcessTrafo(converted, rules.GetRemoved(spots), space);
+  if (processor_.GetOptions().GetInt("ProcessingMode") == kOnlyAnalyse) return;
+
+  BVInkColorSpace inner = processNames_;  // what the transform takes
+  inner.AddChannels(converted, true);
+  if (space.IsName("DeviceGray"_pdf)) {
+    space = processor_.GetDoc()->ParseString(
+        "[/Separation/Black/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 "
+        "1]>>]");
+  }
+  if (!space.IsNull()) {
+    if (IsDeviceSpace(space) || HasNamedInks(space)) {
+      Merge(space, trafo, inner);
+    } else {
+      Replace(space, trafo, inner);
+    }
+  }
+  if (result_.space.IsNull()) {
+    result_.space = space_;
+    result_.trafo = NewInkGradations(GetMatcher(), space_, space);
+  }
+}
+
+// Inks that only the document knows get the colour that it shows instead of them.
+void PDFSpotColors::Conversion::ResolveAlternates(PDFSpotRules& rules,
+                                                  const BVInkColorSpace& spots) {
+  for (const BVString& ink : spots.GetChannelNames()) {
+    if (!rules.IsFromAlternate(ink)) continue;
+    const BVVector color = GetAlternateColor(ink);
+    if (color.GetDim()) rules.SetFixedValue(ink, color);
+  }
+}
+
+BVVector PDFSpotColors::Conversion::GetAlternateColor(const BVString& ink) {
+  PDFObj unused;
+  const PDFObj attributes = space_.ArraySize() == 5 ? space_.ArrayAt(4) : PDFObj();
+  if (attributes.GetType() == PDFObj::kDict) {
+    const PDFObj colorants = attributes.DictGet("Colorants"_pdf);
+    const PDFObj alone = colorants.GetType() == PDFObj::kDict
+                             ? colorants.DictGet(processor_.GetDoc()->InternName(ink))
+                             : PDFObj();
+    if (alone.GetType() == PDFObj::kArray && alone.ArrayAt(0).IsName("Separation"_pdf)) {
+      const BVPtr<BVTrafo> trafo = NewAlternateTrafo(alone, false, unused);
+      if (trafo) return trafo->Apply(BVVector(1, kColor1CLR, 100));
+    }
+  }
+  const BVPtr<BVTrafo> trafo = NewAlternateTrafo(space_, false, unused);
+  if (!trafo) return BVVector();
+  BVVector solid(inks_.GetChannelCount(), BVColors::GetNColorType(inks_.GetChannelCount()));
+  for (i32 i = 0; i < solid.GetDim(); ++i) {
+    const BVString name = inks_.GetChannelName(i);
+    if (name == ink || BVInkColorSpace::IsRGBChannelName(name)) solid[i] = 100;  // of full light
+  }
+  return trafo->Apply(solid);
+}
+
+// Converts the process inks with the spot inks behind them; the removed ones make no difference.
+BVPtr<BVTrafo> PDFSpotColors::Conversion::NewProcessTrafo(const BVInkColorSpace& converted,
+                                                          const BVInkColorSpace& removed,
+                                                          PDFObj& space) {
+  BVColorSpaceRequest request;
+  request.inks = GetSpotInks(converted, removed);
+  BVPtr<BVTrafo> trafo = processor_.RequestInkTrafo(use_, process_, request);
+  CompareUses(process_);
+  const u32 type = process_.GetColorType();
+  if (trafo) {
+    space =
+        processor_.GetColorSpaces().GetResultSpace(request.output, trafo->GetDstType(type), false);
+  } else if (removed.GetChannelCount()) {
+    space = MakePDFDeviceColorSpace(type);  // what is left of the colours stays as it is
+  }
+  if (!removed.GetChannelCount() || space.IsNull()) return trafo;
+  BVInkColorSpace all = processNames_, left = processNames_;
+  all.AddChannels(converted, true);
+  left.AddChannels(request.inks, true);
+  return Join(BVNew<BVChangeInkColorSpaceTrafo>(all, left), trafo);
+}
+
+// For results without named channels: either all inks are converted, or none.
+void PDFSpotColors::Conversion::Replace(const PDFObj& space, const BVPtr<BVTrafo>& trafo,
+                                        const BVInkColorSpace& inner) {
+  if (inner.IsEqual(inks_)) {
+    result_.space = space;
+    result_.trafo = trafo;
+  } else if (GetSpotInks(inks_, inner).GetChannelCount() == 0) {
+    result_.space = space;
+    result_.trafo = Join(BVNew<BVChangeInkColorSpaceTrafo>(inks_, inner), trafo);
+  } else if (ShareInks(inks_, inner)) {
+    processor_.Warn("CantMergeSpotColors");
+  }
+}
+
+// The converted inks become those of the output that they need, and the others stay behind them.
+void PDFSpotColors::Conversion::Merge(const PDFObj& space, const BVPtr<BVTrafo>& trafo,
+                                      const BVInkColorSpace& inner) {
+  const BVInkColorSpace own = inner.Intersect(inks_), output = GetPDFInkColorSpace(space);
+  BVInkColorSpace kept = GetSpotInks(inks_, inner), used;
+  const i32 unused = processor_.GetOptions().GetInt("KeepUnusedChannels");
+  if (kept.HasChannel("All")) {
+    // It stands for all others.
+  } else if (output.IsRGBBased(true) || unused == kKeepAll) {
+    used = output;
+  } else {
+    used = GetUsedOutput(own, inner, output, *trafo);
+    if (unused == kKeepThoseOfSource) {
+      used.AddChannels(inks_);
+      used = used.Intersect(output);
+    }
+    if (!used.GetChannelCount() && !kept.GetChannelCount()) used = output;
+  }
+  if (!used.GetChannelCount() && inks_.IsEqual(kept) &&
+      space_.ArrayAt(0).IsName("Separation"_pdf)) {
+    result_.space = space_;
+  } else {
+    result_.trafo = BVNew<Expand2DstTrafo>(inks_, kept, used, inner, output, trafo);
+    BVInkColorSpace expanded = used, merged = used;
+    expanded.AddChannels(kept, true);
+    merged.AddChannels(kept);
+    // An ink of the document that the output prints as well: its own amount counts.
+    if (merged.GetChannelCount() < expanded.GetChannelCount()) {
+      result_.trafo = Join(result_.trafo, BVNew<BVChangeInkColorSpaceTrafo>(
+                                              expanded, merged, BVSameNames::kTakeLast));
+      kept = GetSpotInks(kept, used);
+    }
+    if (result_.trafo->GetDstDim(inks_.GetChannelCount()) != merged.GetChannelCount()) {
+      processor_.Warn("ExpandedDimDoesntMatch");
+    }
+    result_.space =
+        owner_.GetMergedSpace({merged, used, kept, processNames_, space, space_, inks_});
+  }
+  result_.trafo = Join(result_.trafo, NewInkGradations(GetMatcher(), result_.space, space));
+}
+
+BVInkColorSpace PDFSpotColors::Conversion::GetUsedOutput(const BVInkColorSpace& own,
+                                                         const BVInkColorSpace& inner,
+                                                         const BVInkColorSpace& output,
+                                                         BVTrafo& trafo) const {
+  if (own.GetChannelCount() >= output.GetChannelCount()) return output;
+  const BVInkColorSpace process = own.Intersect(processNames_), spots = GetSpotInks(own, process);
+  PDFChannelProbe probe(trafo, inner, output);
+  const auto tryBoth = [&probe](const BVInkColorSpace& inks) {
+    for (const i32 tints : {2, 5}) {
+      if (!probe.AreAllUsed()) probe.Try(inks, tints);
+    }
+  };
+  tryBoth(process);
+  for (const BVString& ink : spots.GetChannelNames()) {
+    if (!probe.AreAllUsed()) probe.Try(BVInkColorSpace(ink), 10);
+  }
+  tryBoth(spots);
+  tryBoth(own);
+  return probe.GetUsed();
+}
+
+BVPtr<BVTrafo> PDFSpotColors::ConvertInks(const BVInkColorSpace& inks, const PDFColorUse& use,
+                                          BVInkColorSpace& result, BVProgress* progress) {
+  struct Guard {
+    Guard(PDFColorProcessor& processor, BVProgress* progress)
+        : processor(processor), old(processor.UseEmptyDoc(progress)) {}
+    ~Guard() { processor.UseEmptyDoc(old); }
+    PDFColorProcessor& processor;
+    BVProgress* const old;
+  } const guard(processor_, progress);
+  const BVArray<BVString> process = BVInkColorSpace::MakeCMYK().GetChannelNames();
+  BVArray<BVVector> colors;
+  for (const BVString& ink : inks.GetChannelNames()) {
+    BVVector color(4, kColorCMYK);
+    if (const i32 channel = process.Find(ink); channel >= 0) color[channel] = 100;
+    colors.Add(color);
+  }
+  const PDFObj space =
+      CreatePDFSpotColorSpace(inks, colors, processor_.GetDoc(), kColorCMYK, kTintAutomatic);
+  const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(space, use);
+  result = GetPDFInkColorSpace(converted.space);
+  return converted.trafo;
+}
+
+bool PDFSpotColors::IsRemoved(const BVString& ink, u32 use) const {
+  const BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
+  if (!matcher || !matcher->settings.spotColorRules) return false;
+  const BVSpotColorRulesLib& rules = *matcher->settings.spotColorRules;
+  const BVSpotColorTypeFilter filter(use);
+  const i32 rule = rules.FindItem(ink, BVLibBase::kItemIsPattern, &filter);
+  return rule >= 0 && rules.GetItem(rule).conversion == BVSpotColorRule::kRemoved;
+}
+
+void PDFSpotColors::ReportRules(const BVInkColorSpace& inks, u32 use) {
+  PDFSpotRules(processor_, use).Report(GetSpotInks(inks, GetProcessInks()));
+}

@@ -1,0 +1,94 @@
+// The report of spot colours: one record for each ink and what became of it.
+#include "base/core/Error.h"
+#include "base/settings/ReportWarning.h"
+#include "convert/pdf/SpotColors.h"
+#include "convert/pdf/SpotRules.h"
+
+namespace {
+
+using Items = BVLib<BVSpotColorReportItem>;
+constexpr const char* kList = "SpotColorProcessed";
+
+// The first record for an ink and a use counts.
+void Gather(const BVReport& report, Items& items) {
+  for (i32 i = 0; i < report.GetListCount(kList); ++i) {
+    const BVDataBase* const record = report.GetListRecord(kList, i);
+    if (!record) BVRaise(BVError::PtrInvalid, "PDFColorProcessor", __LINE__);
+    BVSpotColorReportItem item;
+    item.ReadFromDataBase(*record);
+    const BVRuleTypeFilter<BVSpotColorReportItem> filter(item.type);
+    if (!items.HasItem(item.GetName(), BVLibBase::kExactName, &filter)) items.AddItemCopy(item);
+  }
+}
+
+// Values that come from the document are told as such.
+void MarkAlternates(const BVSpotColorRulesLib& rules, Items& items) {
+  for (i32 i = 0; i < items.GetItemCount(); ++i) {
+    BVSpotColorReportItem& item = items.GetItemForWrite(i);
+    if (item.conversion != BVSpotColorRule::kFixed) continue;
+    const BVSpotColorTypeFilter filter(item.type);
+    const BVSpotColorRule& rule =
+        rules.GetItemByName(item.GetName(), BVLibBase::kItemIsPattern, &filter);
+    if (rule.conversion == BVSpotColorRule::kFromAlternate) item.conversion = rule.conversion;
+  }
+}
+
+void JoinUses(Items& items) {
+  for (i32 i = 0; i < items.GetItemCount(); ++i) {
+    for (i32 k = i + 1; k < items.GetItemCount(); ++k) {
+      if (!(items.GetItemName(k) == items.GetItemName(i)) ||
+          items.GetItem(k).conversion != items.GetItem(i).conversion) {
+        continue;
+      }
+      items.RemoveItem(k);
+      items.GetItemForWrite(i).type = BVSpotColorRule::kForBoth;
+      break;
+    }
+  }
+}
+
+bool NeedsWarning(const BVSpotColorReportItem& item, const BVDataBase& options) {
+  const bool isConverted = item.conversion == BVSpotColorRule::kFixed ||
+                           item.conversion == BVSpotColorRule::kFromLibrary ||
+                           item.conversion == BVSpotColorRule::kTooFarOff;
+  return isConverted && !(item.flags & BVSpotColorRule::kNoWarning) &&
+         GetReportWarningMode("SpotColorDE", &options) != kWarningIgnored &&
+         item.GetDeltaE() > options.GetDouble("SpotColorDEWarningLimit", 2.5);
+}
+
+}  // namespace
+
+void PDFSpotColors::WriteReport(BVReport* report) {
+  if (!report) return;
+  const BVDataBase& options = processor_.GetOptions();
+  BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
+  Items items;
+  Gather(*report, items);
+  if (matcher && matcher->settings.spotColorRules) {
+    MarkAlternates(*matcher->settings.spotColorRules, items);
+  }
+  JoinUses(items);
+
+  report->RemoveList(kList);
+  const double limit = GetSpotColorDifferenceLimit(options);
+  for (i32 i = 0; i < items.GetItemCount(); ++i) {
+    BVSpotColorReportItem& item = items.GetItemForWrite(i);
+    if (item.GetName() == "None") continue;
+    if (item.conversion == BVSpotColorRule::kFromLibrary && limit >= 0 &&
+        !(item.flags & BVSpotColorRule::kNoWarning) && item.GetDeltaE() > limit) {
+      item.conversion = BVSpotColorRule::kTooFarOff;
+    }
+    BVDataBase record;
+    item.WriteToDataBase(record);
+    if (item.conversion == BVSpotColorRule::kPreserved && matcher) {
+      const BVString gradation = matcher->GetGradationName(item.GetName(), false);
+      if (!gradation.IsEmpty()) record.SetString("Gradation", gradation);
+    }
+    report->AddRecordToList(kList, record);
+    if (NeedsWarning(item, options)) {
+      const bool isClipped = options.GetInt("SpotColorClipLimit") > 5;
+      AddReportWarning(isClipped ? "SpotColorDEClipLimit" : "SpotColorDE", report);
+    }
+  }
+  if (BVDataBase* const list = report->GetList(kList)) list->SortBySubDataBaseValue("Name");
+}

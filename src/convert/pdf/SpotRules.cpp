@@ -1,0 +1,218 @@
+#include "convert/pdf/SpotRules.h"
+
+#include "base/core/Error.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+
+namespace {
+
+constexpr u32 kUses[] = {BVSpotColorRule::kForImages, BVSpotColorRule::kForVectors};
+constexpr i32 kByPattern = BVLibBase::kItemIsPattern;
+constexpr u32 kUnused = 8;  // a conversion that neither converts an ink nor removes it
+
+BVICCColorMatcher& NeedMatcher(PDFColorProcessor& processor) {
+  BVICCColorMatcher* const matcher = processor.GetColorMatcher();
+  if (!matcher || !matcher->settings.spotColorRules) {
+    BVRaise(BVError::PtrInvalid, "PDFColorProcessor", __LINE__, "no rules for spot colours");
+  }
+  return *matcher;
+}
+
+}  // namespace
+
+double GetSpotColorDifferenceLimit(const BVDataBase& options) {
+  return options.GetInt("SpotColorDEPreserve") ? options.GetDouble("SpotColorDEWarningLimit", 2.5)
+                                               : -1;
+}
+
+void AddSpotColorRecord(BVReport& report, const BVSpotColorReportItem& item) {
+  BVDataBase record;
+  item.WriteToDataBase(record);
+  report.AddRecordToList("SpotColorProcessed", record);
+}
+
+PDFSpotRules::PDFSpotRules(PDFColorProcessor& processor, u32 use)
+    : processor_(processor),
+      matcher_(NeedMatcher(processor)),
+      rules_(*matcher_.settings.spotColorRules),
+      filter_(use) {}
+
+const BVSpotColorRule& PDFSpotRules::GetRule(const BVString& ink) const {
+  return rules_.GetItemByName(ink, kByPattern, &filter_);
+}
+
+i32 PDFSpotRules::TreatAll(i32 mode) {
+  const BVString all = "All";
+  if (processor_.IsOptionSet("ConvertSpotColorAll")) {
+    if (!mode) return mode;
+    const i32 known = rules_.FindItem(all, kByPattern, &filter_);
+    const bool isFromAlternate =
+        known >= 0 ? rules_.GetItem(known).conversion == BVSpotColorRule::kFromAlternate
+                   : processor_.GetOptions().GetInt("UndefinedSpotColorHandling") ==
+                         BVSpotColorRulesLib::kUseAlternate;
+    return isFromAlternate ? i32{kByAlternate} : mode;
+  }
+  if (mode == kByRules) return mode;
+  for (const u32 use : kUses) {
+    const BVSpotColorTypeFilter filter(use);
+    const i32 known = rules_.FindItem(all, BVLibBase::kExactName, &filter);
+    if (known >= 0) {
+      rules_.GetItemForWrite(known).conversion = BVSpotColorRule::kPreserved;
+      continue;
+    }
+    BVSpotColorRule rule;
+    rule.SetName(all);
+    rule.type = use;
+    rule.conversion = BVSpotColorRule::kPreserved;
+    rules_.AddItemCopy(rule);
+  }
+  return mode == kByAlternate ? i32{kByCheckedRules} : mode;
+}
+
+void PDFSpotRules::NumberNoneInks(BVInkColorSpace& inks) {
+  const BVString none = "None";
+  const bool isRGB = matcher_.GetDstInkColorSpace().IsRGBBased(true);
+  i32 count = 0;
+  for (i32 i = 0; i < inks.GetChannelCount(); ++i) {
+    if (!(inks.GetChannelName(i) == none)) continue;
+    if (++count > 1) inks.SetChannelName(i, BVString::Format("None_%d", count));
+    const BVString name = inks.GetChannelName(i);
+    if (rules_.HasItem(name, kByPattern, &filter_)) continue;
+    BVSpotColorRule rule;
+    rule.conversion = isRGB ? BVSpotColorRule::kRemoved : BVSpotColorRule::kPreserved;
+    const i32 first = count > 1 ? rules_.FindItem(none, BVLibBase::kExactName, &filter_) : -1;
+    if (first >= 0) rule = rules_.GetItem(first);
+    rule.SetName(name);
+    rules_.AddItemCopy(rule);
+  }
+}
+
+void PDFSpotRules::DefineForUse(const BVString& ink, u32 use) {
+  const BVDataBase& options = processor_.GetOptions();
+  rules_.FindRules(
+      ink, use, matcher_.settings.spotColorsMgr.GetOrNull(),
+      options.GetInt("UndefinedSpotColorHandling"), options.GetInt("DefaultSpotColorOption"),
+      options.GetDouble("SpotColorClipLimit", -1), matcher_.settings.spotMeasurements.GetOrNull());
+}
+
+void PDFSpotRules::Define(const BVInkColorSpace& inks) {
+  for (const BVString& ink : inks.GetChannelNames()) {
+    for (const u32 use : kUses) DefineForUse(ink, use);
+  }
+}
+
+bool PDFSpotRules::IsAmbiguous(const BVString& ink) {
+  DefineForUse(ink, BVSpotColorRule::kForImages);
+  const BVSpotColorTypeFilter forImages(BVSpotColorRule::kForImages);
+  const BVSpotColorRule rule = rules_.GetItemByName(ink, kByPattern, &forImages);
+  for (const BVString& reading : {ink.MacRomanToUTF8(), ink.Latin1ToUTF8()}) {
+    if (reading == ink) continue;
+    const BVErrorProbe probe;
+    try {
+      DefineForUse(reading, BVSpotColorRule::kForImages);
+    } catch (const BVError& error) {
+      // The document has no ink of that name, so nobody needs to know one.
+      if (error.GetCode() != BVError::SpotColorNotFound) throw;
+      continue;
+    }
+    BVSpotColorRule other = rules_.GetItemByName(reading, kByPattern);
+    const auto isBoth = [&](u32 conversion) {
+      return rule.conversion == conversion && other.conversion == conversion;
+    };
+    other.SetName(rule.GetName());
+    if (!isBoth(BVSpotColorRule::kPreserved) && !isBoth(BVSpotColorRule::kFromAlternate) &&
+        other.GetHash() != rule.GetHash()) {
+      return true;
+    }
+  }
+  return false;
+}
+
+bool PDFSpotRules::DependOnUse(const BVInkColorSpace& inks) const {
+  const BVSpotColorTypeFilter forImages(BVSpotColorRule::kForImages),
+      forVectors(BVSpotColorRule::kForVectors);
+  for (const BVString& ink : inks.GetChannelNames()) {
+    const BVSpotColorRule &a = rules_.GetItemByName(ink, kByPattern, &forImages),
+                          &b = rules_.GetItemByName(ink, kByPattern, &forVectors);
+    if (a.conversion != b.conversion || a.option != b.option ||
+        a.activeChannels != b.activeChannels || a.printingOrder != b.printingOrder ||
+        !(a.alias == b.alias) || !(a.library == b.library) || !(a.dstValue == b.dstValue)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+bool PDFSpotRules::IsTooFarOff(const BVSpotColorRule& rule) const {
+  const double limit = GetSpotColorDifferenceLimit(processor_.GetOptions());
+  return rule.conversion == BVSpotColorRule::kFromLibrary && limit >= 0 &&
+         !(rule.flags & BVSpotColorRule::kNoWarning) && rule.GetDeltaE() > limit;
+}
+
+void PDFSpotRules::AddRecord(const BVSpotColorRule& rule, const BVString& ink,
+                             u32 conversion) const {
+  BVSpotColorReportItem item(rule);
+  item.SetName(ink);
+  item.conversion = conversion;
+  AddSpotColorRecord(*processor_.GetReport(), item);
+}
+
+void PDFSpotRules::Report(const BVInkColorSpace& inks) const {
+  if (!processor_.GetReport()) return;
+  for (const BVString& ink : inks.GetChannelNames()) {
+    if (ink == "None" || ink.Find("None_") >= 0) continue;
+    const i32 known = rules_.FindItem(ink, kByPattern, &filter_);
+    if (known < 0) continue;
+    const BVSpotColorRule& rule = rules_.GetItem(known);
+    if (IsTooFarOff(rule)) {
+      AddRecord(rule, ink, BVSpotColorRule::kTooFarOff);
+    } else if (rule.conversion == BVSpotColorRule::kPreserved ||
+               rule.conversion == BVSpotColorRule::kRemoved) {
+      AddRecord(rule, ink, rule.conversion);
+    }
+  }
+}
+
+BVInkColorSpace PDFSpotRules::GetConverted(const BVInkColorSpace& inks) const {
+  BVInkColorSpace converted;
+  for (const BVString& ink : inks.GetChannelNames()) {
+    const BVSpotColorRule& rule = GetRule(ink);
+    if (rule.conversion != BVSpotColorRule::kPreserved && rule.conversion != kUnused &&
+        !IsTooFarOff(rule)) {
+      converted.AddChannel(ink);
+    }
+  }
+  return converted;
+}
+
+BVInkColorSpace PDFSpotRules::GetRemoved(const BVInkColorSpace& inks) const {
+  BVInkColorSpace removed;
+  for (const BVString& ink : inks.GetChannelNames()) {
+    if (GetRule(ink).conversion == BVSpotColorRule::kRemoved) removed.AddChannel(ink);
+  }
+  return removed;
+}
+
+bool PDFSpotRules::IsFromAlternate(const BVString& ink) const {
+  return GetRule(ink).conversion == BVSpotColorRule::kFromAlternate;
+}
+
+void PDFSpotRules::SetFixedValue(const BVString& ink, const BVVector& value) {
+  BVSpotColorRule fixed = GetRule(ink);
+  fixed.SetName(ink);
+  fixed.SetDstValue(value);
+  if (processor_.GetReport()) {
+    BVSpotColorReportItem item(fixed);
+    BVTrafo* const toColor = rules_.GetCheckTrafo();
+    const bool isKnown = toColor && toColor->GetSrcType() == value.GetType();
+    item.targetCIEColor = ConvertColor(kColorLab, isKnown ? toColor->Apply(value) : value);
+    AddSpotColorRecord(*processor_.GetReport(), item);
+  }
+  fixed.conversion = BVSpotColorRule::kFixed;
+  const i32 known = rules_.FindItem(ink, BVLibBase::kExactName, &filter_);
+  if (known < 0) {
+    rules_.AddItemCopy(fixed);
+  } else {
+    rules_.GetItemForWrite(known) = fixed;
+  }
+}
