@@ -1,12 +1,69 @@
 #include "convert/job/ImageTrafo.h"
 
-#include "base/core/Error.h"
+#include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
+#include "convert/pdf/SpotColors.h"
+#include "math/trafo/TrafoList.h"
 
 namespace {
 
-ImageTrafo MakeResult(const BVPtr<BVTrafo>& trafo, const BVColorSpaceRequest& request) {
-  return {trafo, request.output, {}};
+BVColorSpaceRequest MakeRequest(u32 use, u32 colorType, const BVICCColorMatcher& matcher,
+                                BVReport* report, BVProgress* progress) {
+  BVColorSpaceRequest request;
+  request.use = use;
+  request.type = colorType;
+  request.blackPointCompensation = matcher.settings.blackPointCompensation;
+  request.report = report;
+  request.progress = progress;
+  return request;
+}
+
+// CMYK first, as files have it, where the result has all four.
+void OrderInks(ImageTrafo& result) {
+  const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
+  if (result.inks.IsCMYKBased(true) || !result.inks.Contains(cmyk)) return;
+  BVInkColorSpace ordered = cmyk;
+  ordered.AddChannels(result.inks);
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(result.trafo);
+  list->Append(BVNew<BVChangeInkColorSpaceTrafo>(result.inks, ordered));
+  result.trafo = list;
+  result.inks = ordered;
+}
+
+// Process inks with spot inks behind them are converted as a document's would be.
+ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCProfile>& embedded,
+                       const BVDataBase& options, BVICCColorMatcher& given, BVReport* report,
+                       BVProgress* progress) {
+  BVICCColorMatcher matcher = given;
+  if (embedded) {
+    BVColorSpaceEntry* const entry = matcher.FindColorSpaceEntry(use, embedded->GetColorSpace());
+    if (entry && entry->appliesEmbedded) entry->profile = BVProfileSpec(embedded);
+  }
+  const u32 processType = inks.IsRGBBased(true) ? kColorRGB : kColorCMYK;
+  BVColorSpaceRequest process = MakeRequest(use, processType, matcher, nullptr, progress);
+  matcher.GetColorSpaceTrafo(process);
+
+  PDFColorProcessor processor;
+  processor.SetReport(report);
+  processor.SetColorMatcher(&matcher);
+  processor.SetOptions(options);
+  BVDataBase& own = processor.GetOptions();
+  own.SetInt("KeepUnusedChannels", 2);
+  if (own.GetInt("SpotColorsConversion", 2) == 1) own.SetInt("SpotColorsConversion", 3);
+  ImageTrafo result;
+  result.destination = process.output;
+  PDFSpotColors& spots = processor.GetSpotColors();
+  result.trafo = spots.ConvertInks(inks, {.use = use}, result.inks, progress);
+  if (result.trafo && inks.IsCMYKBased(true)) OrderInks(result);
+  if (report) {
+    spots.WriteReport(report);
+    for (i32 i = 0; i < report->GetListCount("SpotColorProcessed"); ++i) {
+      report->AddToList("SpotColors",
+                        report->GetListRecord("SpotColorProcessed", i)->GetString("Name"));
+    }
+  }
+  return result;
 }
 
 }  // namespace
@@ -14,19 +71,11 @@ ImageTrafo MakeResult(const BVPtr<BVTrafo>& trafo, const BVColorSpaceRequest& re
 ImageTrafo NewConversionTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
                               const BVPtr<BVICCProfile>& embedded, const BVDataBase& options,
                               BVICCColorMatcher& matcher, BVReport* report, BVProgress* progress) {
-  BVColorSpaceRequest request;
-  request.use = use;
-  request.type = colorType;
-  request.blackPointCompensation = matcher.settings.blackPointCompensation;
-  request.report = report;
-  request.progress = progress;
-  if (!BVColors::IsNColorType(colorType)) {
-    request.embedded = embedded;
-    return MakeResult(matcher.GetColorSpaceTrafo(request), request);
-  }
-  if (const BVPtr<BVTrafo> trafo = matcher.GetInkColorSpaceTrafo(inks, request)) {
-    return MakeResult(trafo, request);
-  }
-  BVRaise(BVError::UndefProc, "ImageTrafo", __LINE__,
-          "The conversion of spot colours in images is not available in this build");
+  BVColorSpaceRequest request = MakeRequest(use, colorType, matcher, report, progress);
+  const bool hasNamedInks = BVColors::IsNColorType(colorType);
+  if (!hasNamedInks) request.embedded = embedded;
+  const BVPtr<BVTrafo> trafo = hasNamedInks ? matcher.GetInkColorSpaceTrafo(inks, request)
+                                            : matcher.GetColorSpaceTrafo(request);
+  if (trafo || !hasNamedInks) return {trafo, request.output, {}};
+  return NewInkTrafo(use, inks, embedded, options, matcher, report, progress);
 }
