@@ -3,6 +3,7 @@
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/table/LinkGenericTrafo.h"
+#include "color/table/LinkTrafos.h"
 #include "color/table/TrafoProperties.h"
 #include "device/build/DefaultProfiles.h"
 #include "icc/profile/ProfileInks.h"
@@ -23,6 +24,19 @@ bool HasBlackInk(u32 type) {
 BVPtr<BVTrafo> NewTable(const BVPtr<BVTrafo>& trafo, i32 grid) {
   const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
   table->SetTrafo(trafo.Get(), grid);
+  return table;
+}
+
+// Beside spot inks RGB keeps its own scale, which the type of all channels together doesn't tell.
+BVPtr<BVTrafo> NewTableFromRGB(const BVPtr<BVTrafo>& trafo) {
+  const u32 type = trafo->GetSrcType(), dstType = trafo->GetDstType(type);
+  BVVector highest = BVColors::GetMaximumColor(type);
+  for (i32 i = 0; i < 3; ++i) highest[i] = 255;
+  const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
+  table->SetTrafosWithRanges(nullptr, trafo.Get(), nullptr, BVColors::GetMinimumColor(type),
+                             highest, BVColors::GetMinimumColor(dstType),
+                             BVColors::GetMaximumColor(dstType),
+                             DefaultLinkGridSize(trafo.Get(), kUsualGrid));
   return table;
 }
 
@@ -116,7 +130,8 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
   AppendGradations(*list, request.gradations);
 
   BVPtr<BVTrafo> result = list;
-  if (!list->HasFast8()) result = NewTable(list, kUsualGrid);
+  const bool isBesideRGB = srcType == kColorRGB && request.inks.GetChannelCount() > 0;
+  if (!list->HasFast8()) result = isBesideRGB ? NewTableFromRGB(list) : NewTable(list, kUsualGrid);
   if (request.correction) {
     result = Join(result, NewCorrection(*request.correction, result->GetDstType(0)));
   }

@@ -299,7 +299,8 @@ BVVector PDFSpotColors::Conversion::GetAlternateColor(const BVString& ink) {
   BVVector solid(inks_.GetChannelCount(), BVColors::GetNColorType(inks_.GetChannelCount()));
   for (i32 i = 0; i < solid.GetDim(); ++i) {
     const BVString name = inks_.GetChannelName(i);
-    if (name == ink || BVInkColorSpace::IsRGBChannelName(name)) solid[i] = 100;  // of full light
+    if (BVInkColorSpace::IsRGBChannelName(name)) solid[i] = 255;  // full light
+    if (name == ink) solid[i] = 100;
   }
   return trafo->Apply(solid);
 }

@@ -390,6 +390,31 @@ TEST_F(SpotConversion, GrayResultsAreBlackInk) {
   EXPECT_GT(Apply(result.trafo, {100}).Get(0), 5);
 }
 
+// Channels of RGB count light, and run to 255.
+TEST_F(SpotConversion, BesideProcessColorsOfRGB) {
+  matcher_.settings.docColorSpaceProfile = Read(kScreenFile);
+  matcher_.settings.dstProfile = Read(kPressFile);
+  for (const u32 use : {kUseImage, kUseVector}) {
+    BVColorSpaceEntry& entry = matcher_.GetColorSpaceEntry(use, kColorRGB);
+    entry.converts = true;
+    entry.intent = kIntentRelative;
+    entry.profile = Read(kScreenFile);
+  }
+  AddRule("Gold", BVSpotColorRule::kFixed);
+  rules_->GetItemForWrite(0).dstValue = "0 20 60 10";
+  const PDFConvertedSpace gold = Convert(NewSpace("/Gold", "{pop 1 1 1}", "/DeviceRGB"));
+  EXPECT_EQ(GetInks(gold.space), "Magenta Yellow Black");
+  ExpectColor(Apply(gold.trafo, {100}), {20, 60, 10});
+  const PDFObj both = NewSpace("[/RGB_R/RGB_G/RGB_B/Gold]", "{pop}", "/DeviceRGB");
+  const PDFConvertedSpace result = Convert(both);
+  ExpectColor(PDF2ColorTrafo(both).Apply(BVVector(4, 0, 1, 1, 1, 1)), {255, 255, 255, 100});
+  ExpectColor(Apply(result.trafo, {255, 255, 255, 100}), {0, 20, 60, 10}, 1);
+  const u8 pixel[] = {255, 255, 255, 0};
+  u8 white[] = {9, 9, 9, 9};
+  result.trafo->Convert8(1, 1, pixel, white, 0, 0);
+  for (const u8 ink : white) EXPECT_EQ(ink, 0);
+}
+
 TEST_F(SpotConversion, InksOfImages) {
   AddRule("Gold", BVSpotColorRule::kPreserved);
   ConvertToOtherPress();

@@ -17,6 +17,16 @@ bool IsScaled(u32 type) {
   return type == kColorRGB || type == kColorCMYK || BVColors::IsNColorType(type);
 }
 
+bool HasNamedInks(const PDFObj& space) {
+  const PDFAtom family = GetPDFColorSpaceFamily(space);
+  return family == "Separation"_pdf || family == "DeviceN"_pdf;
+}
+
+// Channels of RGB keep their scale among inks.
+double GetFullTone(const BVString& name) {
+  return BVInkColorSpace::IsRGBChannelName(name) ? 255 : 100;
+}
+
 u32 GetCalibratedType(const PDFObj& space) {
   const PDFAtom family = GetPDFColorSpaceFamily(space);
   const bool isCalibrated = family == "CalRGB"_pdf || family == "CalGray"_pdf;
@@ -25,7 +35,11 @@ u32 GetCalibratedType(const PDFObj& space) {
 
 }  // namespace
 
-PDF2ColorTrafo::PDF2ColorTrafo(const PDFObj& space) : PDF2ColorTrafo(GetPDFColorSpaceType(space)) {}
+PDF2ColorTrafo::PDF2ColorTrafo(const PDFObj& space) : PDF2ColorTrafo(GetPDFColorSpaceType(space)) {
+  if (!HasNamedInks(space)) return;
+  const BVArray<BVString> names = GetPDFInkNames(space);
+  for (i32 i = 0; i < names.GetCount(); ++i) scale_[i] = GetFullTone(names.GetAt(i));
+}
 
 BVVector PDF2ColorTrafo::Apply(const BVVector& in) {
   if (IsScaled(type_)) return BVNorm2ColorTrafo::Apply(in);
@@ -43,9 +57,7 @@ Color2PDFTrafo::Color2PDFTrafo(u32 type, const PDFObj& space)
   if (!BVColors::IsNColorType(type_)) return;
   const BVArray<BVString> names = GetPDFInkNames(space);
   inkScale_.SetDim(names.GetCount());
-  for (i32 i = 0; i < names.GetCount(); ++i) {
-    inkScale_[i] = BVInkColorSpace::IsRGBChannelName(names.GetAt(i)) ? 255 : 100;
-  }
+  for (i32 i = 0; i < names.GetCount(); ++i) inkScale_[i] = GetFullTone(names.GetAt(i));
 }
 
 BVVector Color2PDFTrafo::Apply(const BVVector& in) {
@@ -66,8 +78,14 @@ BVPtr<BVTrafoList> NewPDFTintTrafo(const PDFObj& space) {
   BVPtr<BVTrafo> tints = NewPDFFunctionTrafo(function);
   if (!tints) return nullptr;
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
-  const i32 inks = GetPDFInkNames(space).GetCount();
-  list->Append(BVNew<BVColor2NormTrafo>(BVColors::GetNColorType(inks)));
+  const BVArray<BVString> inks = GetPDFInkNames(space);
+  bool hasRGB = false;
+  for (const BVString& ink : inks) hasRGB |= BVInkColorSpace::IsRGBChannelName(ink);
+  if (hasRGB) {
+    list->Append(BVNew<Color2PDFTrafo>(BVColors::GetNCLRColorType(inks.GetCount()), space));
+  } else {
+    list->Append(BVNew<BVColor2NormTrafo>(BVColors::GetNColorType(inks.GetCount())));
+  }
   list->Append(static_cast<BVPtr<BVTrafo>&&>(tints));
   if (GetPDFColorSpaceType(alternate) == kColorLab) {
     list->Append(BVNew<BVSetColorTypeTrafo>(0, kColorLab));

@@ -1,6 +1,7 @@
 // Transforms between the components of PDF colours, most of them from 0 to 1, and the colour values
 // of this library, whose device colours run to 100 or 255. Gray turns round: PDF counts light, the
-// library ink. Once made they are read only, so that threads may share them.
+// library ink. Among named inks, RGB_R, RGB_G and RGB_B run to 255. Once made they are read only,
+// so that threads may share them.
 #pragma once
 
 #include "color/space/NormTrafo.h"
@@ -21,8 +22,7 @@ class PDF2ColorTrafo : public BVNorm2ColorTrafo {
 class Color2PDFTrafo : public BVColor2NormTrafo {
  public:
   explicit Color2PDFTrafo(u32 type) : BVColor2NormTrafo(type) {}
-  // Inks that the space calls RGB_R, RGB_G and RGB_B run to 255. For a type of 0 that of a CalRGB
-  // or CalGray space counts.
+  // For a type of 0 that of a CalRGB or CalGray space counts.
   Color2PDFTrafo(u32 type, const PDFObj& space);
 
   BVVector Apply(const BVVector& in) override;
@@ -31,8 +31,8 @@ class Color2PDFTrafo : public BVColor2NormTrafo {
   BVVector inkScale_;  // the full tone of each ink that the space names, or empty
 };
 
-// What a Separation or DeviceN space says its inks look like: from amounts of 0 to 100 to colours
-// of the alternate space. Null for a space without such a function.
+// What a Separation or DeviceN space says its inks look like: from their amounts to colours of the
+// alternate space. Null for a space without such a function.
 BVPtr<BVTrafoList> NewPDFTintTrafo(const PDFObj& space);
 
 // The colours of an Indexed space, as samples of 8 bits of its base. Fewer than the space counts

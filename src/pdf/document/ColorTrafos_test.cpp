@@ -27,13 +27,13 @@ TEST(PDFColorTrafos, FromPDFAndBack) {
       {"[/Lab<<>>]", BVVector(3, 0, 50, 20, -30), BVVector(3, kColorLab, 50, 20, -30)},
       {"[/DeviceN[/A/B/C/D]null null]", BVVector(4, 0, 0, 0, 0, 1),
        BVVector(4, kColorCMYK, 0, 0, 0, 100)},
-      {"[/DeviceN[/RGB_R/B]null null]", BVVector(2, 0, 0.5, 1), BVVector(2, kColor2CLR, 50, 100)},
+      {"[/DeviceN[/RGB_R/B]null null]", BVVector(2, 0, 0.6, 1), BVVector(2, kColor2CLR, 153, 100)},
   };
   PDFDoc doc;
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.space);
     ExpectColor(Apply(PDF2ColorTrafo(doc.ParseString(c.space)), c.pdf), c.color);
-    BVVector back = Apply(Color2PDFTrafo(c.color.GetType()), c.color);
+    BVVector back = Apply(Color2PDFTrafo(c.color.GetType(), doc.ParseString(c.space)), c.color);
     back.SetType(0);
     ExpectColor(back, c.pdf);
   }
