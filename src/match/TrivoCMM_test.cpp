@@ -1,5 +1,7 @@
 #include "match/TrivoCMM.h"
 
+#include <filesystem>
+
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
 #include "base/settings/Report.h"
@@ -175,6 +177,31 @@ TEST_F(TrivoCMM, LinkFilesAreNamedByPairAndSettings) {
 
   screen->SetDescription(BVString(std::string(300, 'x').c_str()));
   EXPECT_LE(selector.GetLinkCacheFileSpec(chain, 0, "", settings).GetPath().GetLength(), 256);
+}
+
+TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
+  const BVPtr<BVICCProfile> screen = Load(kScreen), press = Load(kPress);
+  BVReport report;
+  BVProfileChain chain;
+  chain.steps = {{screen, 14, BVProfileChain::kAutomaticLink}, {press, 14, 0}};
+  chain.report = &report;
+  BVTrafoList list, again;
+  selector.AppendChainTrafos(&list, chain);
+  const auto countFiles = [this] {
+    i32 count = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder + "shared")) {
+      count += entry.is_regular_file();
+    }
+    return count;
+  };
+  EXPECT_EQ(countFiles(), 1);
+  EXPECT_EQ(report.GetListCount("TrivoLink"), 1);
+  EXPECT_LT(list.Apply(BVColors::GetWhite(kColorRGB)).GetMax(), 0.1);
+  const BVVector black = list.Apply(BVVector(3, kColorRGB));
+  EXPECT_GT(black[3], 80);
+  selector.AppendChainTrafos(&again, chain);
+  EXPECT_EQ(again.Apply(BVVector(3, kColorRGB)), black);
+  EXPECT_EQ(countFiles(), 1);
 }
 
 TEST_F(TrivoCMM, ProfilesInMemoryGetAFile) {

@@ -119,6 +119,10 @@ class BVTNRProfiler {
   u32 GetRecommendedPCS(const BVMatrix& device, const BVMatrix& measured);
   u32 GetRecommendedPCS(BVTrafo* trafo);
   BVVector GetOptionLab(const BVString& key);  // one number is a correction of b
+  bool IsSameProfile(const BVString& keyA, const BVString& keyB);
+  // From the source to colours, as if it were on paper of another white: a colour, or the white of
+  // "DstProfile" or "RefProfile". Null without source or text.
+  BVPtr<BVTrafo> NewDLSrcWhiteTrafo(const BVICCProfile* source, const BVString& text);
 
   // Corrections of measurements, each if an option asks for it.
   void ProcessDataOptions(BVMatrix& device, BVMatrix& measured, BVMatrix& adaptation,

@@ -1,0 +1,387 @@
+// Device links between two devices: the options tell how colours are rendered and separated,
+// src/link builds the transform, and its table becomes the profile.
+#include <algorithm>
+
+#include "base/core/Error.h"
+#include "base/core/Progress.h"
+#include "base/platform/System.h"
+#include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
+#include "color/cie/XYZTrafoBase.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "device/build/FilterICCProfile.h"
+#include "device/build/ICCProfileLink.h"
+#include "device/inverse/AutoSeparation.h"
+#include "link/DeviceLink.h"
+#include "link/ExceptionAnalysis.h"
+#include "link/ExceptionFlags.h"
+#include "math/trafo/ChannelOrderTrafo.h"
+#include "profiler/calc/Profiler.h"
+
+namespace {
+
+constexpr char kSource[] = "BVTNRProfiler";
+
+// Settings of hosts are signed or unsigned texts.
+u32 GetBits(BVTNRProfiler& profiler, const char* key) {
+  return static_cast<u32>(profiler.GetOption(key).ToInt64());
+}
+
+// One end of the link. A transform counts in place of the profile's own.
+struct LinkEnd {
+  BVPtr<BVICCProfile> profile;
+  BVPtr<BVTrafo> trafo;
+
+  LinkEnd(BVTNRProfiler& profiler, const char* key, i32 intent, i32 gridOption)
+      : profile(profiler.GetProfileRef(key)) {
+    if (!profile) trafo = profiler.NewProfileDataTrafo(key, intent, gridOption);
+  }
+  u32 GetType() const {
+    if (trafo) return trafo->GetSrcType();
+    return profile ? profile->GetColorSpace() : 0;
+  }
+};
+
+// One calculation. The steps stand in the order in which they run.
+class LinkCalculation {
+ public:
+  LinkCalculation(BVTNRProfiler& profiler, BVProgress* progress)
+      : profiler_(profiler),
+        progress_(progress, 0, 1),
+        intent_(profiler.GetRendering(kIntentPerceptual)),
+        src_(profiler, "SrcProfile", intent_, kSampled),
+        dst_(profiler, "DstProfile", intent_, kSampled),
+        abstract_(profiler, "AbstProfile", intent_, BVICCProfile::kUnsampled) {}
+
+  BVPtr<BVICCDeviceProfileLink> Run();
+
+ private:
+  static constexpr i32 kSampled = 0;
+
+  void CorrectSourceWhite();
+  void OrderChannels();
+  void ReadRendering();
+  void ReadQuality();
+  void ReadSeparation();
+  void ReadExceptions();
+  void FindAutoExceptions();
+  void ReadInks();
+  void SetDescription(BVICCDeviceProfileLink& link);
+  double GetBuildingPart() const;
+  void BuildChain();
+  void EmbedProfiles(BVICCProfile& link);
+
+  BVTNRProfiler& profiler_;
+  BVSubProgress progress_;
+  const i32 intent_;
+  LinkEnd src_, dst_, abstract_;
+  BVPtr<BVICCProfile> dstProfile_ = dst_.profile;  // with its channels as they are
+  BVPtr<BVChannelOrderTrafo> order_;
+  i32 gridSize_ = 0;
+  BVDeviceLinkParams params_;
+  BVVector blackPoint_;
+  double inkTotal_ = 400;
+  BVPtr<BVTrafoList> chain_ = BVNew<BVTrafoList>();
+};
+
+BVPtr<BVICCDeviceProfileLink> LinkCalculation::Run() {
+  CorrectSourceWhite();
+  OrderChannels();
+  ReadRendering();
+  ReadQuality();
+  ReadSeparation();
+  ReadExceptions();
+  FindAutoExceptions();
+  ReadInks();
+  BVPtr<BVICCDeviceProfileLink> link = BVNew<BVICCDeviceProfileLink>();
+  SetDescription(*link);
+  BuildChain();
+  chain_->Append(order_);
+  chain_->Append(profiler_.NewProfileDataTrafo("Dst2DstProfile", kIntentPerceptual));
+
+  constexpr i32 kCurveEntries = 256;
+  progress_.StepTo(1);
+  SetDeviceLinkLut(*link, chain_.Get(), kCurveEntries, kCurveEntries, gridSize_, false, &progress_);
+  profiler_.CalcColorants(*link, src_.profile.GetOrNull(), src_.trafo.GetOrNull(), false);
+  profiler_.CalcColorants(*link, dstProfile_.GetOrNull(), dst_.trafo.GetOrNull(), true);
+  EmbedProfiles(*link);
+  return link;
+}
+
+void LinkCalculation::CorrectSourceWhite() {
+  const BVString white = profiler_.GetOption("DLSrcWhite");
+  if (!src_.profile || white.IsEmpty()) return;
+  if (intent_ < kIntentAbsolute || intent_ == kIntentBlackCompensation) {
+    profiler_.Log("CalcDeviceLinkProfile() ignore DLSrcWhite for this rendering");
+  } else {
+    src_.trafo = profiler_.NewDLSrcWhiteTrafo(src_.profile.GetOrNull(), white);
+  }
+}
+
+void LinkCalculation::OrderChannels() {
+  order_ = profiler_.NewChannelOrder();
+  if (!order_) return;
+  if (dst_.profile) {
+    dst_.profile = BVNew<BVICCProfile>(*dst_.profile);
+    ApplyChannelOrder(*dst_.profile, *order_);
+  }
+  if (dst_.trafo) {
+    const u32 type = dst_.trafo->GetSrcType();
+    dst_.trafo = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
+        BVNew<BVDefaultColorTrafo>(type, type), order_, dst_.trafo});
+  }
+}
+
+void LinkCalculation::ReadRendering() {
+  i32 second = profiler_.GetIntOption("Rendering2");
+  double factor = 0.01 * profiler_.GetNumberOption("RenderingMergeFactor");
+  if (factor == 0) {
+    second = profiler_.GetIntOption("PerceptualCompression2");
+    factor = 0.01 * profiler_.GetNumberOption("PerceptualCompressionMergeFactor");
+  }
+  params_.linkType = static_cast<u32>(profiler_.GetIntOption("DLType", kLinkKeepSeparation));
+  params_.SetRendering(intent_, second, factor);
+
+  const double chroma = profiler_.GetNumberOption("ChromaCompression");
+  params_.SetColorCorrection(chroma < 0 ? 100 / (100 - chroma) : (100 + chroma) / 100,
+                             0.01 * profiler_.GetNumberOption("LightnessCorrection"),
+                             profiler_.GetOptionLab("GrayCorrection"));
+  params_.SetSrcProfile(src_.profile.GetOrNull(), src_.trafo);
+  params_.SetDstProfile(dst_.profile.GetOrNull(), dst_.trafo);
+  params_.SetAbstractProfile(abstract_.profile.GetOrNull(), abstract_.trafo);
+  params_.SetMergeTrafo(profiler_.NewProfileDataTrafo("DLMergeProfile", kIntentPerceptual));
+  params_.SetChannelsActive(profiler_.GetChannelsActive());
+
+  i32 method = BVColorDifference::GetMethodFromName(profiler_.GetOption("OOGMethod", "-1").CStr());
+  if (intent_ == kIntentPerceptual && method < 0 && dst_.profile &&
+      dst_.profile->GetHeader().creator == FourCC("HDM ")) {
+    method = kDeltaOutOfGamut;
+    profiler_.Log(
+        "CalcDeviceLinkProfile() use alternate OOG method for perceptual device linking with HDM "
+        "profiles");
+  }
+  if (profiler_.IsSameProfile("SrcProfile", "DstProfile")) {
+    method = kDeltaE76;
+    profiler_.Log(
+        "CalcDeviceLinkProfile() optimize OOG method for identical source and destination "
+        "profiles");
+  }
+  params_.SetOOGMethod(method, -1);
+}
+
+void LinkCalculation::ReadQuality() {
+  constexpr i32 kBest = 4;
+  gridSize_ = profiler_.GetGridSizes(src_.GetType()).a2b0;
+  const i32 wanted = profiler_.GetIntOption("DLQuality");
+  i32 quality = kBest - wanted;
+  if (wanted == 0) {
+    // Coarse tables are made of few colours.
+    quality = gridSize_ < 4 ? 0 : gridSize_ < 6 ? 3 : gridSize_ < 7 ? 2 : 1;
+  }
+  const bool prefersBlack = profiler_.GetIntOption("PreferBlackTAC") > 0;
+  params_.SetModes(quality, prefersBlack ? u32{BVDeviceLinkParams::kPreferBlackInk} : 0);
+}
+
+void LinkCalculation::ReadSeparation() {
+  i32 mode = -1;
+  switch (params_.linkType) {
+    case kLinkInkControl:
+    case kLinkSaveInk:
+    case kLinkOverlay:
+    case kLinkOverlaySeparation:
+      mode = kBlackPointEqualCMY;
+      profiler_.Log(
+          "CalcDeviceLinkProfile() optimize black point calculation for some device link modes");
+      break;
+    default:
+      break;
+  }
+  const u32 type = dst_.GetType();
+  params_.SetSeparation(profiler_.NewCMYKSeparation(blackPoint_, inkTotal_, type, mode));
+  if (BVColors::IsNColorType(type)) {
+    params_.SetMultiColor(profiler_.NewMCSeparation("0", blackPoint_));
+  }
+}
+
+void LinkCalculation::ReadExceptions() {
+  BVString list = profiler_.GetOption("DLExceptionList");
+  if (!list.IsEmpty()) list = BVString::Format("GridSize %d\n", gridSize_) + list;
+  const BVString bypass = profiler_.GetOption("DLBypassBlack", "100", true);
+  params_.SetExceptions(GetBits(profiler_, "DLExceptions"),
+                        GetBits(profiler_, "DLOptimizeExceptions"),
+                        0.01 * profiler_.GetNumberOption("DLExceptionRange", "1"),
+                        bypass.CompareNoCase("Auto") == 0 ? -1 : bypass.ToDouble(), list);
+}
+
+// Lets the devices decide which of the exceptions do good.
+void LinkCalculation::FindAutoExceptions() {
+  using namespace BVExceptionFlags;
+  u32 &flags = params_.exceptionFlags, &optimized = params_.optimizeExceptionFlags;
+  if (!((flags | optimized) & (AutoOn | AutoOff))) return;
+  BVDeviceLinkParamsEx trial;
+  trial.Setup(src_.profile.GetOrNull(), dst_.profile.GetOrNull(), intent_, params_.linkType,
+              params_.multiColor ? params_.multiColor->GetFlagByte() : 0, params_.grayCorrection);
+  const BVExceptionAnalysis found = AnalyzeAutoExceptions(trial);
+  flags = ApplyAutoExceptionFlags(flags, 0, found.rejected);
+  optimized = ApplyAutoExceptionFlags(optimized, found.passed, found.rejected);
+  profiler_.SetOption("DLExceptions-Auto", BVString::Format("%u", flags));
+  profiler_.SetOption("DLOptimizeExceptions-Auto", BVString::Format("%u", optimized));
+}
+
+void LinkCalculation::ReadInks() {
+  params_.SetInkOptions(0.01 * profiler_.GetNumberOption("DLReplaceCMY"),
+                        0.01 * profiler_.GetNumberOption("DLAddBlack"),
+                        0.01 * profiler_.GetNumberOption("DLAddCMY"));
+  const double range = profiler_.GetNumberOption("DLOptimizeInkRange");
+  const BVString clipping = profiler_.GetOption("DLOptimizeInkRangeClipping");
+  const double border = clipping.IsEmpty() || clipping.ToDouble() > 0 ? 0 : range;
+  const BVString ownBorder = profiler_.GetOption("DLOptimizeInkRangeBorder");
+  params_.SetInkSaving(range, ownBorder.IsEmpty() ? border : ownBorder.ToDouble());
+}
+
+void LinkCalculation::SetDescription(BVICCDeviceProfileLink& link) {
+  profiler_.SetHeaderAndTags(link);
+  link.SetSequenceDescription();
+  if (src_.profile && dst_.profile && !abstract_.trafo) {
+    link.SetSequenceIdentifiers(src_.profile.GetOrNull(), abstract_.profile.GetOrNull(),
+                                dstProfile_.GetOrNull());
+  } else {
+    const auto getFile = [this](const char* key) { return BVFileSpec(profiler_.GetOption(key)); };
+    link.SetSequenceIdentifiersFromFiles(getFile("SrcProfile"), getFile("AbstProfile"),
+                                         getFile("DstProfile"));
+  }
+}
+
+// How much of the time goes into the chain; its table takes the rest. Where the chain is no table
+// itself, the inks are only searched for when it is sampled.
+double LinkCalculation::GetBuildingPart() const {
+  const i32 channels = BVColors::GetChannelCount(dst_.GetType());
+  const bool isPlain = intent_ < 4 || intent_ == kIntentBlackCompensationPerceptual ||
+                       intent_ == kIntentBlackCompensation;
+  const bool isSampledLate = params_.linkQuality < 1 ||
+                             (params_.linkType == kLinkByProfile && channels >= 4) ||
+                             (channels < 4 && isPlain);
+  return isSampledLate ? 0.1 : 0.9;
+}
+
+void LinkCalculation::BuildChain() {
+  const double part = GetBuildingPart();
+  const auto append = [this](const BVDeviceLinkParams& params, double end) {
+    progress_.StepTo(end);
+    chain_->Append(NewDeviceLinkTrafo(params, &progress_));
+  };
+  const bool savesInk = profiler_.GetIntOption("DLApplyInkSave") != 0 &&
+                        !profiler_.IsSameProfile("SrcProfile", "DstProfile");
+  if (!savesInk) {
+    params_.SetDstBlack(blackPoint_, inkTotal_, kBlackPointLock);
+    append(params_, part);
+    return;
+  }
+  // First to the device, then to less ink on the same device.
+  BVDeviceLinkParams second = params_;
+  params_.replaceCMY = 0;
+  append(params_, part / 2);
+
+  second.linkType = kLinkOverlay;
+  second.SetRendering(kIntentRelative);
+  second.SetSrcProfile(dst_.profile.GetOrNull(), dst_.trafo);
+  second.SetDstProfile(dst_.profile.GetOrNull(), dst_.trafo);
+  second.SetAbstractProfile(nullptr);
+  second.SetMergeTrafo(nullptr);
+  second.SetColorCorrection(1, 0, BVVector());
+  second.SetSeparation(BVDeviceLinkParams().separation);
+  second.SetDstBlack(blackPoint_, inkTotal_, kBlackPointLock);
+  second.SetInkOptions(second.replaceCMY, 0, 0);
+  second.SetOOGMethod(kDeltaE76, -1);
+  append(second, part);
+}
+
+void LinkCalculation::EmbedProfiles(BVICCProfile& link) {
+  const u32 wanted = GetBits(profiler_, "SaveProfiles");
+  const struct {
+    u32 bit, signature;
+    const LinkEnd& end;
+  } kEnds[] = {{1, FourCC("PSRC"), src_}, {2, FourCC("PDST"), dst_}};
+  for (const auto& [bit, signature, end] : kEnds) {
+    if (!(wanted & bit) || !end.profile) continue;
+    const BVFileSpec file(end.profile->GetSourceName());  // none for one that only a host knows
+    if (file.HasName() && BVSystem::FileExists(file)) link.SetDataTagFromFile(signature, file);
+  }
+}
+
+}  // namespace
+
+void BVTNRProfiler::CalcDeviceLinkProfile(BVProgress* progress) {
+  SetData(BVMatrix(), BVMatrix());
+  *result_ = *LinkCalculation(*this, progress).Run();
+}
+
+bool BVTNRProfiler::IsSameProfile(const BVString& keyA, const BVString& keyB) {
+  const BVString a = GetOption(keyA);
+  if (!(a == GetOption(keyB))) return false;
+  if (!(a == "BVICCProfileRef")) return true;
+  if (!(keyA == "SrcProfile") || !(keyB == "DstProfile")) return false;
+  const BVPtr<BVICCProfile> first = GetProfileRef(keyA), second = GetProfileRef(keyB);
+  return first == second || (first && second && first->GetName() == second->GetName());
+}
+
+namespace {
+
+// A black as dark as the medium's, with the tint of its white.
+BVVector GetNeutralBlack(const BVVector& black, const BVVector& white) {
+  return white * (black[1] / white[1]);
+}
+
+}  // namespace
+
+BVPtr<BVTrafo> BVTNRProfiler::NewDLSrcWhiteTrafo(const BVICCProfile* source, const BVString& text) {
+  if (!source || text.IsEmpty()) return nullptr;
+  const auto getWhite = [this](const char* key) {
+    const BVPtr<BVICCProfile> profile = GetProfileRef(key);
+    if (!profile) BVRaise(BVError::PtrInvalid, kSource, __LINE__, key);
+    return profile->GetWhitePoint(true);
+  };
+  const BVVector srcWhite = source->GetWhitePoint(true);
+  const BVVector dstWhite = text.Find("DstProfile") == 0   ? getWhite("DstProfile")
+                            : text.Find("RefProfile") == 0 ? getWhite("RefProfile")
+                                                           : BVColors::ParseColor(kClassCIE, text);
+  if (!BVColors::IsCIEType(dstWhite.GetType())) {
+    BVRaise(BVError::ArgErr, kSource, __LINE__, "no white to correct the source to");
+  }
+  BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(source->GetForwardTrafo(kIntentAbsolute));
+  if (BVColorDifference().CalcDelta(srcWhite, dstWhite) <= 0.1) return list;
+
+  const auto toXYZ = [](const BVVector& color) { return ConvertColor(kColorXYZ, color); };
+  const auto toText = [](const char* name, const BVVector& color) {
+    return BVString(name) + BVColors::ColorToString(color);
+  };
+  const BVString upper = text.ToUpper();
+  const i32 method = upper.Find("METHOD");
+  const BVString standard = method < 0 ? BVString() : upper.Mid(method, upper.GetLength() - method);
+  BVVector from = toXYZ(srcWhite), to = toXYZ(dstWhite);
+  BVVector srcBlack = BVColors::GetXYZBlack(), dstBlack = srcBlack;
+  BVString summary;
+  if (standard.Find("13655") >= 0 || standard.Find("15339") >= 0) {
+    const BVString option = GetOption("DLSrcBlack");
+    const BVVector black =
+        toXYZ(option.IsEmpty() || option == "SrcProfile" ? source->GetBlackPointTag(true)
+                                                         : BVColors::ParseColor(kClassCIE, option));
+    srcBlack = GetNeutralBlack(black, from);
+    dstBlack = GetNeutralBlack(black, to);
+    Log("NewDLSrcWhiteTrafo() ISO 13655/15339 white correction");
+    summary = toText("SrcBlack = ", srcBlack) + toText(", SrcWhite = ", from) +
+              toText(", DstBlack = ", dstBlack) + toText(", DstWhite = ", to) +
+              ", Method = ISO13655/ISO15339";
+  } else {
+    Log("NewDLSrcWhiteTrafo() relative white correction");
+    summary = toText(", SrcWhite = ", srcWhite) + toText(", DstWhite = ", dstWhite) +
+              ", Method = Relative";
+  }
+  const BVPtr<BVXYZTrafoBase> correction = BVNew<BVXYZTrafoBase>();
+  correction->SetBlackAndWhite(srcBlack, from, dstBlack, to);
+  list->Append(correction);
+  SetOption("DLSrcWhiteScaling(Values)", summary);
+  return list;
+}
