@@ -12,6 +12,7 @@
 #include "convert/pdf/SpotColors.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/InkAmounts.h"
+#include "pdf/document/MediaWedge.h"
 #include "pdf/document/ProfileColorSpace.h"
 #include "pdf/document/Values.h"
 
@@ -183,9 +184,13 @@ void PDFColorProcessor::SelectPages() {
 }
 
 void PDFColorProcessor::PlaceMediaWedges() {
-  if (options_.GetString("MediaWedges").IsEmpty()) return;
-  BVRaise(BVError::UndefProc, "PDFColorProcessor", __LINE__,
-          "Media wedges are not available in this build");
+  const BVString text = options_.GetString("MediaWedges");
+  if (text.IsEmpty()) return;
+  BVDataBase store;
+  store.Parse(text);
+  BVMediaWedgePlacement placement;
+  placement.ReadFromDataBase(store);
+  placement.PlaceOnPages(doc_.Get(), GetPageRange(), true, options_);
 }
 
 BVPtr<PDFPageFilter> PDFColorProcessor::NewPageFilter(const PDFObj& content) {

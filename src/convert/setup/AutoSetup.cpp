@@ -13,6 +13,7 @@
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "pdf/document/MediaWedge.h"
 
 namespace {
 
@@ -58,6 +59,7 @@ class Setup {
   void SetConfigurationType();
   void UseWorkingSpace();
   void Proof();
+  void SetMediaWedge(const BVString& path);
 
   const Choices& choices_;
   BVConfiguration& keys_;
@@ -271,6 +273,19 @@ void Setup::UseWorkingSpace() {
   UpdateOutputIntent();
 }
 
+void Setup::SetMediaWedge(const BVString& path) {
+  if (path.IsEmpty()) return;
+  BVMediaWedge wedge;
+  wedge.SetSpec(BVFileSpec(path));
+  wedge.SetActive(true);
+  wedge.SetConvert(true);
+  BVMediaWedgePlacement placement;
+  placement.Add(wedge);
+  BVDataBase store;
+  placement.WriteToDataBase(store);
+  Set("MediaWedges", store.ToText());
+}
+
 void Setup::Proof() {
   const Profile document = FindProfile("DocumentColorSpaceProfile");
   const Profile destination = FindProfile("DstProfile");
@@ -285,10 +300,7 @@ void Setup::Proof() {
   Set("DocumentConversionMode", "Absolute Colorimetric");
   Set("SpotColorsConversion", "3");
   Set("DefaultSpotColorOption", "5");
-  if (!choices_.GetChoice("MediaWedge").IsEmpty()) {
-    BVRaise(BVError::UndefProc, "AutoSetup", __LINE__,
-            "Media wedges are not available in this build");
-  }
+  SetMediaWedge(choices_.GetChoice("MediaWedge"));
   ResolveDefaultProfiles(keys_);
   UpdateOutputIntent();
 }

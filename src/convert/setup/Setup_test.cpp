@@ -226,6 +226,17 @@ TEST_F(Setup, TemplatesHaveTheirKeysInOrder) {
   EXPECT_EQ(Get("ModeLabVector"), "Default Compression");
 }
 
+TEST_F(Setup, AProofGetsAMediaWedge) {
+  SetUp(
+      "QuickSetupType=9|QS9DocumentColorSpaceProfile=ISOcoated_v2_eci.icc|"
+      "QS9DstProfile=ISOcoated_v2_eci.icc|QS9MediaWedge=/strips/wedge.pdf");
+  BVDataBase wedges;
+  wedges.Parse(Get("MediaWedges").c_str());
+  EXPECT_EQ(wedges.GetString("0/Spec"), "/strips/wedge.pdf");
+  EXPECT_TRUE(wedges.GetBool("0/Active"));
+  EXPECT_TRUE(wedges.GetBool("0/Convert"));
+}
+
 TEST_F(Setup, ADocumentIsNormalized) {
   SetUp("QuickSetupType=0|QS0DocumentColorSpaceProfile=sRGB Profile.icc|QS0PreferOI=0");
   EXPECT_EQ(Get("SrcProfileCMYKImage"), GetProfile("ISOcoated_v2_eci.icc"));

@@ -58,6 +58,7 @@ class PDFBasicProcessor : public PDFProcessor {
   virtual void ProcessSoftMasks(const PDFObj& holder) {}
   virtual void ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) {}
 
+  PDFPageRange GetPageRange() const;  // of the options
   void ProcessPage(const PDFObj& page);
   void AddUsedResources(const PDFObj& resources) { usedResources_.Add(resources); }
   void RemovePieceInfo(const PDFObj& holder);
@@ -71,7 +72,6 @@ class PDFBasicProcessor : public PDFProcessor {
  private:
   class ResourceUsers;
 
-  PDFPageRange GetPageRange() const;
   void Touch(const PDFObj& holder);
   void SetReportValue(const char* key, const BVString& value);
   void CleanResourceCategory(PDFAtom category, const ResourceUsers& others);

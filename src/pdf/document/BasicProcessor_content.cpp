@@ -18,7 +18,8 @@ bool IsSpecialColorSpace(const PDFObj& space) {
 BVPtr<BVBuffer> Rewrite(const PDFObj& stream, BVStream* input, PDFPageFilter* pageFilter,
                         const PDFObj& streamFilter) {
   const BVPtr<BVBuffer> data = BVNew<BVBuffer>();
-  data->SetCapacity(stream.AsStream()->Measure());
+  const u64 size = stream.AsStream()->Measure();
+  if (size != PDFStreamData::kToEnd) data->SetCapacity(size);
   const BVPtr<BVStream> chain = NewPDFEncodeChain(data, streamFilter, PDFObj::NewDict(), true);
   pageFilter->Run(input, chain.Get());
   if (BVFilter* const encoder = BVCast<BVFilter>(chain.Get())) encoder->Finish();
