@@ -9,6 +9,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "color/space/ColorTypes.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapJpeg.h"
 #include "image/codec/PixMapTiff.h"
@@ -162,7 +163,7 @@ void JPEG_ReadByLibrary(benchmark::State& state) {
 }
 BENCHMARK(JPEG_ReadByLibrary)->Unit(benchmark::kMillisecond);
 
-// To a third of the size. ImageMagick's `-filter Lanczos -resize` needs 180 ms on the same machine.
+// To a third of the size. ImageMagick needs nine times as long for `-filter Lanczos -resize`.
 void Image_Resample(benchmark::State& state) {
   BVPixMap source, image;
   Fill(source, kColorRGB);
@@ -178,6 +179,7 @@ BENCHMARK(Image_Resample)
     ->Arg(BVPixMap::kLanczos)
     ->Unit(benchmark::kMillisecond);
 
+// ImageMagick needs seven times as long for `-unsharp 0x5+1+0`.
 void Image_Sharpen(benchmark::State& state) {
   BVPixMap image;
   Fill(image, kColorRGB);

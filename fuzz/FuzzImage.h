@@ -7,6 +7,8 @@
 #include "base/settings/GlobalSettings.h"
 #include "fuzz/Fuzz.h"
 
+inline constexpr u64 kLargeImage = 16 << 20;
+
 template <class Codec>
 void FuzzImage(Codec& codec, const std::string& data) {
   [[maybe_unused]] static const bool limited = [] {
@@ -16,8 +18,10 @@ void FuzzImage(Codec& codec, const std::string& data) {
   BVBuffer file(data.data(), data.size());
   codec.SetAllocationLimit(16);
   try {
-    codec.ReadStream(&file, true);
+    codec.ReadStream(&file, false);
     codec.GetProfile(true);
+    // Packed data may stand for many thousand times their size, which only takes time.
+    if (codec.GetRowOffset(codec.GetHeight()) < kLargeImage) codec.ReadStream(&file, true);
   } catch (const BVError&) {
   }
 }

@@ -56,6 +56,7 @@ class Weights {
 
   static Weights MakeBlur(i32 size, double radius) {
     Weights weights;
+    weights.reach_ = static_cast<i32>(std::ceil(3 * radius));
     for (i32 i = 0; i < size; ++i) {
       weights.AddCurve(size, i + 0.5, 3 * radius + 0.5, [=](double distance) {
         return std::exp(-distance * distance / (2 * radius * radius));
@@ -63,6 +64,9 @@ class Weights {
     }
     return weights;
   }
+
+  // Positions further than this from both ends all have the same weights; -1 for other filters.
+  i32 GetReach() const { return reach_; }
 
   Span GetAt(i32 index) const {
     const Place& place = places_[static_cast<size_t>(index)];
@@ -96,6 +100,7 @@ class Weights {
     AddSpan(first, weights);
   }
 
+  i32 reach_ = -1;
   std::vector<Place> places_;
   std::vector<float> weights_;
 };
@@ -111,7 +116,24 @@ void FilterRow(const Sample* samples, i32 width, i32 channels, const Weights::Sp
     const float weight = rows.weights[i];
     for (i64 j = 0; j < size; ++j) buffer[j] += weight * static_cast<float>(row[j]);
   }
+  const i32 reach = columns.GetReach();
+  const bool hasMiddle = reach >= 0 && width > 2 * reach;
+  if (hasMiddle) {  // tap by tap, which is many samples at a time
+    const Weights::Span span = columns.GetAt(reach);
+    const i64 first = i64{reach} * channels, end = size - first;
+    std::fill(result + first, result + end, 0.0f);
+    for (i32 i = 0; i < span.count; ++i) {
+      const float* from = buffer + i64{span.first + i - reach} * channels;
+      const float weight = span.weights[i];
+      for (i64 j = first; j < end; ++j) result[j] += weight * from[j];
+    }
+  }
   for (i32 x = 0; x < newWidth; ++x) {
+    if (hasMiddle && x == reach) {
+      result += i64{width - 2 * reach} * channels;
+      x = width - reach;
+      if (x == width) break;
+    }
     const Weights::Span span = columns.GetAt(x);
     for (i32 channel = 0; channel < channels; ++channel) {
       const float* from = buffer + i64{span.first} * channels + channel;

@@ -142,13 +142,9 @@ void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const 
   BVPixMap image;
   const i32 colors = BVColors::GetChannelCount(GetColorType());
   const bool hasPixels = width > 0 && height > 0;
-  if (hasPixels) {
-    if (width > INT32_MAX || height > INT32_MAX) RaiseFormat(__LINE__);
-    image.Create(static_cast<i32>(width), static_cast<i32>(height), GetColorType(),
-                 depth_ > 8 ? BVPixMap::k16Bits : BVPixMap::k8Bits);
-  }
-  const u64 rowSize = static_cast<u64>(width) * static_cast<u64>(depth_ / 8);
-  std::vector<u8> row(hasPixels ? rowSize : 0);
+  if (hasPixels && (width > INT32_MAX || height > INT32_MAX)) RaiseFormat(__LINE__);
+  const u64 rowSize = hasPixels ? static_cast<u64>(width) * static_cast<u64>(depth_ / 8) : 0;
+  std::vector<u8> row;
   for (const Channel& channel : layer.channels) {
     if (channel.id < 0 || channel.id >= colors) {
       others.Add(channel);
@@ -157,12 +153,18 @@ void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const 
     if (!hasPixels) continue;
     BVBuffer data(channel.data.GetData(), static_cast<u64>(channel.data.GetCount()));
     PSDRowReader reader(&data, static_cast<u64>(height), rowSize, depth_, isLarge_);
+    if (!image.HasPixels()) {
+      row.resize(rowSize);
+      image.Create(static_cast<i32>(width), static_cast<i32>(height), GetColorType(),
+                   depth_ > 8 ? BVPixMap::k16Bits : BVPixMap::k8Bits);
+    }
     for (i32 y = 0; y < image.GetHeight(); ++y) {
       reader.ReadRow(row.data());
       StorePSDRow(row.data(), depth_, IsPSDChannelInverted(colorMode_, channel.id), image, y,
                   channel.id);
     }
   }
+  if (hasPixels && !image.HasPixels()) RaiseFormat(__LINE__);
   if (hasPixels) image.ApplyTrafo(image, trafo);
   const i32 newColors = trafo->GetDstDim(colors);
   row.resize(hasPixels ? static_cast<u64>(width) * image.GetDataType() : 0);

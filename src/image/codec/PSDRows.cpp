@@ -11,6 +11,11 @@ namespace {
   BVRaise(BVError::FormatErr, "PSDRows", line, "Bad pixels in a Photoshop file");
 }
 
+// How many bytes a packed one can stand for.
+u64 GetBestPacking(u16 compression) {
+  return compression == kPSDPlain ? 1 : compression == kPSDPacked ? 64 : 1032;
+}
+
 // Deflated data out of a stream.
 class Inflater {
  public:
@@ -76,6 +81,11 @@ PSDRowReader::PSDRowReader(BVStream* stream, u64 rows, u64 rowSize, i32 depth, b
       depth_(depth),
       compression_(BVStream::ReadUInt16(stream, true, kBigEndian)),
       unpacker_(std::make_unique<Unpacker>()) {
+  const u64 here = stream->Tell();
+  stream->Seek(0, BVStream::kFromEnd);
+  const u64 left = stream->Tell() - here;
+  stream->Seek(static_cast<i64>(here), BVStream::kFromStart);
+  if (left < rows * rowSize / GetBestPacking(compression_)) RaiseFormat(__LINE__);
   switch (compression_) {
     case kPSDPlain:
       break;

@@ -14,7 +14,8 @@ enum PSDCompression : u16 { kPSDPlain = 0, kPSDPacked = 1, kPSDZip = 2, kPSDZipD
 class PSDRowReader {
  public:
   // The stream stands at the code of the compression; so many rows of `rowSize` bytes follow, of
-  // samples of `depth` bits. `isLarge` is the variant for large documents.
+  // samples of `depth` bits. `isLarge` is the variant for large documents. Data that are too short
+  // for so many rows, however they are packed, are error 19.
   PSDRowReader(BVStream* stream, u64 rows, u64 rowSize, i32 depth, bool isLarge);
   PSDRowReader(const PSDRowReader&) = delete;
   PSDRowReader& operator=(const PSDRowReader&) = delete;

@@ -20,6 +20,7 @@ void BVPixMapCodec::Write(const BVFileSpec& file, BVProgress* progress) {
 }
 
 void BVPixMapCodec::ReadStream(BVStream* stream, bool withPixels, BVProgress* progress) {
+  stream->Seek(0, BVStream::kFromStart);
   RemovePixels();
   SetProfileData(nullptr, 0);
   SetImageResources(nullptr);

@@ -171,14 +171,13 @@ void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress*
   const i32 planes = header.mode == kPSDIndexed ? 1 : GetChannelCount();
   const u64 rowSize = header.GetRowSize();
   const u64 rows = static_cast<u64>(header.channels) * static_cast<u64>(header.height);
-  if (CountBytesLeft(stream) < rows / 1000) RaiseFormat(__LINE__);  // whatever their packing
   PSDRowReader reader(stream, rows, rowSize, header.depth, header.isLarge);
+  AllocatePixels();
   std::vector<u8> row(rowSize);
   for (i32 plane = 0; plane < planes; ++plane) {
     const bool isInverted = IsPSDChannelInverted(header.mode, plane);
     for (i32 y = 0; y < header.height; ++y) {
       reader.ReadRow(row.data());
-      if (!HasPixels()) AllocatePixels();  // a first row that cannot be read needs none
       if (header.palette.empty()) {
         StorePSDRow(row.data(), header.depth, isInverted, *this, y, plane);
       } else {

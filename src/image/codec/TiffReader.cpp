@@ -125,6 +125,7 @@ TiffReader::TiffReader(BVStream* stream, bool keepExtraChannels)
   ReadFormat();
   ReadInfo();
   if (format_->photometric == PHOTOMETRIC_PALETTE) ReadPalette();
+  CheckFaxSize();
 }
 
 TiffReader::~TiffReader() = default;
@@ -216,6 +217,19 @@ void TiffReader::ReadInfo() {
   const i32 extras = format.samples - info_.processChannels;
   if (extras < 0) RaiseType(__LINE__);
   if (extras > 0 && info_.colorType != kColorLab) AddExtraChannels(extras);
+}
+
+// An empty row of a fax takes a bit, however wide it is, and rows that are missing come out empty:
+// a few bytes could claim any number of them.
+void TiffReader::CheckFaxSize() const {
+  const bool isFax =
+      info_.compression == COMPRESSION_CCITTRLE || info_.compression == COMPRESSION_CCITTRLEW ||
+      info_.compression == COMPRESSION_CCITTFAX3 || info_.compression == COMPRESSION_CCITTFAX4;
+  if (!isFax) return;
+  stream_->Seek(0, BVStream::kFromEnd);
+  if (stream_->Tell() * 8 < static_cast<u64>(info_.height)) {
+    BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "Fax data that are too short");
+  }
 }
 
 // Inks with names of their own. Those that are no inks follow them.

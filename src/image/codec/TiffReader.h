@@ -48,6 +48,7 @@ class TiffReader {
 
   void ReadFormat();
   void ReadInfo();
+  void CheckFaxSize() const;
   void ReadInks();
   void AddExtraChannels(i32 extras);
   void ReadPalette();

@@ -33,8 +33,11 @@ class ScanlineRows : public TiffRows {
   const u8* ReadRow(i32 row, i32 plane) override {
     const size_t index = static_cast<size_t>(plane);
     const TiffFile& file = *files_[index];
+    // Fax data that make no sense are decoded somehow, and complained of.
+    const bool wasFine = file.GetError().IsEmpty();
     if (TIFFReadScanline(file.Get(), rows_[index].data(), static_cast<u32>(row),
-                         static_cast<u16>(plane)) != 1) {
+                         static_cast<u16>(plane)) != 1 ||
+        (wasFine && !file.GetError().IsEmpty())) {
       file.Raise("TiffReader", __LINE__);
     }
     return rows_[index].data();
