@@ -2,6 +2,8 @@
 #include "pdf/document/OptionalContent.h"
 
 #include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "pdf/document/DocTool.h"
 #include "pdf/document/LayerCollector.h"
 #include "pdf/document/LayerRules.h"
 #include "pdf/object/Doc_test.h"
@@ -109,6 +111,33 @@ TEST(PDFLayerCollector, ListsItsLayersBehindThoseOfTheDocument) {
     layers.SetDocument(nullptr);
   }
   layers.WriteProperties();  // nothing is left to write
+}
+
+// The judges are qpdf and poppler: a layer that is off leaves its part of the page white.
+class PDFLayerFiles : public TestFolder {};
+
+TEST_F(PDFLayerFiles, OtherProgramsShowAndHideLayers) {
+  for (const bool isOff : {false, true}) {
+    PDFDocTool tool;
+    PDFDoc* const doc = tool.GetDocument();
+    tool.CreateCatalog();
+    PDFLayerCollector layers;
+    layers.SetDocument(doc);
+    const PDFObj page = tool.AddPage("/OC /L BDC 0 0 9 9 re f EMC");
+    page.DictSet("MediaBox"_pdf, doc->ParseString("[0 0 9 9]"));
+    tool.AddResource(page, "Properties", "L", layers.GetLayer(doc->InternName("Mark"), "Mark"));
+    layers.WriteProperties();
+    const PDFObj defaults = doc->GetRoot().DictGet("OCProperties"_pdf).DictGet("D"_pdf);
+    if (isOff) defaults.DictSet("OFF"_pdf, defaults.DictGet("Order"_pdf).Clone());
+
+    BVBuffer file;
+    doc->Save(&file);
+    const std::string path =
+        Put("a.pdf", {reinterpret_cast<const char*>(file.GetData()), file.GetSize()});
+    EXPECT_EQ(std::system(("qpdf --check " + path + " >/dev/null").c_str()), 0);
+    EXPECT_EQ(std::system(("pdftoppm -r 72 -singlefile " + path + " " + folder + "a").c_str()), 0);
+    EXPECT_EQ(Text("a.ppm").back(), isOff ? '\xFF' : '\0');
+  }
 }
 
 TEST(PDFLayerRules, StoredAndFound) {
