@@ -130,8 +130,11 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
   AppendGradations(*list, request.gradations);
 
   BVPtr<BVTrafo> result = list;
-  const bool isBesideRGB = srcType == kColorRGB && request.inks.GetChannelCount() > 0;
-  if (!list->HasFast8()) result = isBesideRGB ? NewTableFromRGB(list) : NewTable(list, kUsualGrid);
+  // More inks than a table takes are converted one by one.
+  if (!list->HasFast8() && list->GetSrcDim() <= BVLinkTable::kMaxInputs) {
+    const bool isBesideRGB = srcType == kColorRGB && request.inks.GetChannelCount() > 0;
+    result = isBesideRGB ? NewTableFromRGB(list) : NewTable(list, kUsualGrid);
+  }
   if (request.correction) {
     result = Join(result, NewCorrection(*request.correction, result->GetDstType(0)));
   }

@@ -123,7 +123,7 @@ PDFConvertedSpace PDFSpotColors::Convert(const PDFObj& space, const PDFColorUse&
 }
 
 PDFConvertedSpace PDFSpotColors::Conversion::Run() {
-  if (SimplifyBlack()) return result_;
+  if (!inks_.GetChannelCount() || SimplifyBlack()) return result_;
   FindProcess();
   owner_.RegisterInks(space_, processNames_);
   i32 mode = processor_.GetOptions().GetInt("SpotColorsConversion", PDFSpotRules::kByRules);
@@ -213,6 +213,7 @@ BVPtr<BVTrafo> PDFSpotColors::Conversion::NewAlternateTrafo(const PDFObj& space,
   if (!tints) return nullptr;
   const PDFConvertedSpace alternate = ConvertOther(space.ArrayAt(2));
   converted = alternate.space;
+  isSampled &= tints->GetSrcDim() <= BVLinkTable::kMaxInputs;
   return Join(isSampled ? NewTable(*tints, 0) : BVPtr<BVTrafo>(tints), alternate.trafo);
 }
 

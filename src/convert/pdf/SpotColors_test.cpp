@@ -7,6 +7,7 @@
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ColorTrafos.h"
+#include "pdf/object/Doc_test.h"
 #include "pdf/object/StreamFilters.h"
 
 namespace {
@@ -280,6 +281,18 @@ TEST_F(SpotConversion, ProcessInksAreConvertedAsTheProcess) {
   }
 }
 
+// No table takes so many.
+TEST_F(SpotConversion, TwentySpotInks) {
+  std::string names, sum = "{";
+  for (i32 i = 0; i < 20; ++i) names += "/Ink" + std::to_string(i);
+  for (i32 i = 1; i < 20; ++i) sum += "add ";
+  const PDFObj space = NewSpace(("[" + names + "]").c_str(), (sum + "0 exch 0 0}").c_str());
+  const PDFConvertedSpace result = Convert(space);
+  BVVector inks(20, BVColors::GetNCLRColorType(20));
+  inks[7] = 100;
+  ExpectColor(result.trafo->Apply(inks), {0, 100, 0, 0});
+}
+
 TEST_F(SpotConversion, EachNoneIsAnInkOfItsOwn) {
   ConvertToOtherPress();
   const PDFObj space = NewSpace("[/None/Cyan/None/None]", "{pop pop exch pop 0 0 0}");
@@ -448,6 +461,38 @@ class SpotReport : public SpotConversion {
     report_.AddRecordToList("SpotColorProcessed", record);
   }
 };
+
+TEST_F(SpotConversion, ADocumentIsPreparedByRulesOfItsOwn) {
+  const std::string tint =
+      "/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 0 1 0]/N 1>>]";
+  const std::string file = MakePDF(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</ColorSpace<</A[/Separation/Gold" +
+           tint + "/B[/Separation/gold" + tint + "/C[/Separation/Gr#FCn" + tint +
+           "/D[/DeviceN[/Gold]" + tint + "/E[/Separation/Black" + tint + ">>>>>>"});
+  const auto prepare = [&](i32 mode) {
+    PDFColorProcessor processor;
+    processor.SetColorMatcher(&matcher_);
+    processor.SetReport(&report_);
+    processor.GetOptions().SetInt("ProcessingMode", 1);
+    processor.GetOptions().SetInt("SpotColorsConversion", mode);
+    processor.Process(MakeInput(file).Get(), nullptr, nullptr);
+  };
+  prepare(2);
+  EXPECT_EQ(rules_->GetItemCount(), 0);
+  EXPECT_EQ(report_.GetListCount("Warning"), 0);
+
+  // Its name was meant as Latin-1, and as such has another rule.
+  AddRule("Gr\xC3\xBCn", BVSpotColorRule::kPreserved);
+  prepare(3);
+  EXPECT_TRUE(rules_->HasItem("Gr\xFCn"));
+  EXPECT_EQ(GetRecords(), "Gold=2 Gr\xFCn=2 ");
+  std::string warnings;
+  for (i32 i = 0; i < report_.GetListCount("Warning"); ++i) {
+    warnings += report_.GetListValue("Warning", i).CStr() + std::string(" ");
+  }
+  EXPECT_EQ(warnings, "SpotColorNameAmbiguity SpotColorNameEncoding ");
+}
 
 TEST_F(SpotReport, OneRecordForEachInkAndWhatBecameOfIt) {
   rules_->RemoveAllItems();
