@@ -182,8 +182,10 @@ TEST_F(TrivoCMM, LinkFilesAreNamedByPairAndSettings) {
 TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
   const BVPtr<BVICCProfile> screen = Load(kScreen), press = Load(kPress);
   BVReport report;
+  BVDataBase options;  // without a method it is "TraditionalPrint"
   BVProfileChain chain;
-  chain.steps = {{screen, 14, BVProfileChain::kAutomaticLink}, {press, 14, 0}};
+  chain.steps = {{screen, 14, BVProfileChain::kPresetLink}, {press, 14, 0}};
+  chain.options = &options;
   chain.report = &report;
   BVTrafoList list, again;
   selector.AppendChainTrafos(&list, chain);

@@ -38,7 +38,3 @@ BV_MISSING_TYPE(CalcEditProfile, "Edited profiles")
 BVString BVTNRProfiler::CalcBestMatch() {
   RaiseMissing("Comparisons with the reference");
 }
-
-void BVTNRProfiler::SetProfileSettings(const BVString&, const BVString&) {
-  RaiseMissing("Job settings");
-}
