@@ -1,6 +1,7 @@
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
-#include "color/space/ColorTypes.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapTiff.h"
 #include "TintoraProfiler.h"
@@ -154,6 +155,49 @@ TEST_F(FileConversions, PicturesAreConverted) {
       folder + "out.tif", std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   EXPECT_EQ(BVConvertFile(conversion, source, destination, nullptr, nullptr, nullptr), 3);
   EXPECT_TRUE(Exists("out.tif"));
+  for (BVFileSpecRef file : {source, destination, report}) BVFreeFileSpecRef(file);
+  BVFreeFileConversionRef(conversion);
+}
+
+// CMYK with a spot channel, that only the picture itself knows the colour of.
+TEST_F(FileConversions, SpotChannelsOfPictures) {
+  const BVVector orange(4, kColorCMYK, 0, 60, 100, 0);
+  BVPhotoShopImageResource resources;
+  resources.SetChannelNames({"House Orange"});
+  resources.SetDisplayInfo({{PhotoShopColorFromColor(orange), 100, PhotoShopDisplayInfo::kSpot}});
+  BVPixMapTiff picture;
+  picture.Create(3, 1, FourCC("5CLR"));
+  picture.SetImageResources(&resources);
+  picture.SetPixel(0, 0, BVVector(5, FourCC("5CLR")));
+  for (i32 i = 0; i < 2; ++i) {
+    BVVector pixel(5, FourCC("5CLR"));
+    pixel[i ? 4 : 0] = 100;
+    picture.SetPixel(i + 1, 0, pixel);
+  }
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+
+  ASSERT_EQ(SetUp("Screen",
+                  {"Type", "2", "Mode", "1", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc",
+                   "DstProfile", "sRGB Profile.icc", "RenderingIntent", "Relative Colorimetric"}),
+            0);
+  BVFileConversionRef conversion = BVNewFileConversionRef();
+  ASSERT_EQ(BVFileConversionLoadConfig(conversion, "Screen"), 0);
+  for (const char* key : {"DocumentConversionTrivoLink", "TrivoCMMCMYKImage"}) {
+    EXPECT_EQ(BVFileConversionSetOption(conversion, key, "0"), 0);
+  }
+  BVFileSpecRef source = BVNewFileSpecRef(), destination = BVNewFileSpecRef(),
+                report = BVNewFileSpecRef();
+  BVName2FileSpec(source, (folder + "in.tif").c_str());
+  BVName2FileSpec(destination, (folder + "out.tif").c_str());
+  BVName2FileSpec(report, (folder + "report.txt").c_str());
+  EXPECT_EQ(BVConvertFile(conversion, source, destination, report, nullptr, nullptr), 0);
+  EXPECT_NE(Text("report.txt").find("Name = \"House Orange\""), std::string::npos);
+  BVPixMapTiff result;
+  result.Read(BVFileSpec((folder + "out.tif").c_str()));
+  const BVVector shown = ConvertColor(kColorLab, orange);
+  EXPECT_LT(MaxDistance(result.GetPixel(0, 0), BVColors::GetRGBWhite()), 1);
+  EXPECT_LT(result.GetPixel(1, 0)[0], 20);
+  EXPECT_LT(MaxDistance(ConvertColor(kColorLab, result.GetPixel(2, 0)), shown), 10);
   for (BVFileSpecRef file : {source, destination, report}) BVFreeFileSpecRef(file);
   BVFreeFileConversionRef(conversion);
 }
