@@ -73,9 +73,7 @@ BVPtr<BVTrafo> MakeModel(const BVMatrix& device, const BVMatrix& measured, bool 
   const double patches = device.GetCols() / (channels + 2.0);
   const i32 grid = std::clamp(static_cast<i32>(std::cbrt(patches)), 2, 11);
   if (!hasFastInks) {
-    constexpr u32 kFlags =
-        kInterpolatePolynomial | kCoarseModel | kWithToneCurves | kCorrectByTable;
-    return NewColorInterpolationTrafo(device, measured, kFlags, grid, progress);
+    return NewColorInterpolationTrafo(device, measured, kSmoothModel, grid, progress);
   }
   const BVPtr<BVFastInkTrafo> inks = BVNew<BVFastInkTrafo>();
   inks->SetGridPoints(channels, grid, 0, 0, 0);

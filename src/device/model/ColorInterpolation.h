@@ -21,6 +21,9 @@ enum BVInterpolationFlags : u32 {
   kKeepMeasurementType = 0x400,  // else spectra and densities become Lab
   kWithToneCurves = 0x800,       // a curve for each channel first, so that the model has less to do
   kCorrectByTable = 0x1000,
+
+  // Follows the device, but not the noise of single patches.
+  kSmoothModel = kInterpolatePolynomial | kCoarseModel | kWithToneCurves | kCorrectByTable,
 };
 
 // Grid sizes are requests of CalcGridPoints. The progress may be null. A method that there is not

@@ -32,12 +32,14 @@ void BVColorLutTrafo::SetClassMasks(u32 src, u32 dst, u32 kept) {
   srcMask_ = src;
   dstMask_ = dst;
   keptMask_ = kept;
+  kept_.RemoveAll();
 }
 
 void BVColorLutTrafo::SetupTable(i32 srcDim, i32 dstDim, u32 srcType, u32 dstType,
                                  const BVArray<i32>& gridSizes, u32 mode) {
   BVTrafoLutTrafo::SetupTable(srcDim, dstDim, srcType, dstType, gridSizes, mode);
   SetSrcRange(BVColors::GetMinimumColor(srcType), BVColors::GetMaximumColor(srcType));
+  kept_.RemoveAll();
 }
 
 void BVColorLutTrafo::InitFromPoints(const BVMatrix& src, const BVMatrix& dst, i32 gridPoints) {
@@ -121,12 +123,22 @@ void BVColorLutTrafo::CorrectPoint(const BVVector& in, const BVVector& wanted) {
   if (isWanted) BVTrafoLutTrafo::CorrectPoint(in, wanted);
 }
 
-void BVColorLutTrafo::AddToGridPoint(i32 corner, double weight, const BVVector& delta, i32 base) {
-  if (keptMask_) {
-    BVVector place = GetSrcPoint(corner, base);
+// Each grid point is asked for as often as there are colours around it.
+bool BVColorLutTrafo::IsKept(i32 point) {
+  enum : u8 { kUnknown, kFree, kKept };
+  const i32 count = static_cast<i32>(table_.GetGridPointCount());
+  if (kept_.GetCount() != count) kept_ = BVArray<u8>(count);
+  u8& answer = kept_.ElementAt(point);
+  if (answer == kUnknown) {
+    BVVector place = GetGridPoint(point);
     place.SetType(GetSrcType());
-    if (GetColorFlags(place, kTolerance) & keptMask_) return;
+    answer = GetColorFlags(place, kTolerance) & keptMask_ ? kKept : kFree;
   }
+  return answer == kKept;
+}
+
+void BVColorLutTrafo::AddToGridPoint(i32 corner, double weight, const BVVector& delta, i32 base) {
+  if (keptMask_ && IsKept(table_.GetCornerIndex(corner, base))) return;
   if (!(flags_ & kLimited)) return BVTrafoLutTrafo::AddToGridPoint(corner, weight, delta, base);
   const BVVector value = GetDstPoint(corner, base);
   BVVector wanted = value + delta;

@@ -40,6 +40,9 @@ class BVColorLutTrafo : public BVTrafoLutTrafo {
   }
 
  private:
+  bool IsKept(i32 point);
+
+  BVArray<u8> kept_;           // what IsKept answered for each grid point since the masks were set
   BVVector lowest_, highest_;  // empty for no limits
   u32 srcMask_ = 0, dstMask_ = 0, keptMask_ = 0;
 };

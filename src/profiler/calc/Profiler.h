@@ -185,6 +185,9 @@ class BVTNRProfiler {
   void TakeMissingOptions();
   void ApplyWorkingSpace(BVProgress* progress);
   void SetRenderings(BVICCProfilePrtr& profile);
+  // Whether another paper moves the white alone, as standards have it; error 3 for a scaling that
+  // there is not.
+  bool IsScaledByStandard();
   void RemoveClippedPatches(BVMatrix& device, BVMatrix& measured);
   void LeaveRoomForLeastInks(BVVector& black);
   void RecordBlackPoint(BVTrafo* device, BVChannelOrderTrafo* order, const BVVector& blackPoint,

@@ -227,32 +227,30 @@ void BVTNRProfiler::ProcessMeasurementCorrection(const BVMatrix& device, BVMatri
   }
 }
 
-namespace {
-
-// The measurement standards by which the white of a medium moves while its black stays.
-bool IsScaledByStandard(const BVString& scaling) {
-  return scaling.Find("13655") >= 0 || scaling.Find("15339") >= 0;
+bool BVTNRProfiler::IsScaledByStandard() {
+  const BVString scaling = GetOption("MeasurementScaling");
+  if (scaling.IsEmpty()) return false;
+  if (scaling.Find("13655") < 0 && scaling.Find("15339") < 0) {
+    BVRaise(BVError::ArgErr, kSource, __LINE__, "no such scaling of measurements");
+  }
+  return true;
 }
 
-}  // namespace
-
 void BVTNRProfiler::ProcessWhiteCorrection(const BVMatrix& device, BVMatrix& measured) {
-  const BVString text = GetOption("WhiteXYZCorrection"), scaling = GetOption("MeasurementScaling");
+  const BVString text = GetOption("WhiteXYZCorrection");
   if (text.IsEmpty()) return;
   BVVector black;
   const BVVector paper = GetPaper(device, measured, &black);
   const BVVector white =
       BVColors::ParseColor(text.Find("Lab") >= 0 ? u32{kColorLab} : u32{kColorXYZ}, text);
   BVPtr<BVXYZTrafoBase> correction;
-  if (scaling.IsEmpty()) {
-    Log("ProcessWhiteCorrection() relative white correction");
-    correction = BVNew<BVWhiteXYZTrafo>(paper, white, u32{BVWhiteXYZTrafo::kScaleXYZ});
-  } else if (IsScaledByStandard(scaling)) {
+  if (IsScaledByStandard()) {
     Log("ProcessWhiteCorrection() ISO 13655/15339 white correction");
     correction = BVNew<BVXYZTrafoBase>();
     correction->SetBlackAndWhite(black, paper, black, white);
   } else {
-    BVRaise(BVError::ArgErr, kSource, __LINE__, "no such scaling of measurements");
+    Log("ProcessWhiteCorrection() relative white correction");
+    correction = BVNew<BVWhiteXYZTrafo>(paper, white, u32{BVWhiteXYZTrafo::kScaleXYZ});
   }
   measured = correction->ApplyMatrix(measured);
 }
@@ -262,9 +260,7 @@ void BVTNRProfiler::ProcessGamutCompression(const BVMatrix& device, BVMatrix& me
   if (amount == 0 || device.GetRows() < 3) return;
   Log("ProcessGamutCompression()");
   const BVMatrix colors = ConvertColors(kColorLcs, measured);
-  constexpr u32 kModel =
-      u32{kInterpolatePolynomial} | kCoarseModel | kWithToneCurves | kCorrectByTable;
-  const BVPtr<BVTrafo> model = NewColorInterpolationTrafo(device, colors, kModel);
+  const BVPtr<BVTrafo> model = NewColorInterpolationTrafo(device, colors, kSmoothModel);
   const u32 type = device.GetType();
   const BVPtr<BVColorCompressionTrafo> compress = BVNew<BVColorCompressionTrafo>(type, type);
   compress->SetCompression(amount, BVColorCompressionTrafo::kToGray);

@@ -87,22 +87,17 @@ void BVTNRProfiler::UpdateReferenceProfile(BVICCProfile& profile) {
   TakeMissingOptions();
   BVMatrix device = device_, measured = measured_;
   ProcessBrightenerCorrection(device, measured);
-  const BVString scaling = GetOption("MeasurementScaling");
-  if (scaling.IsEmpty()) {
-    Log("CalcPrtrProfile() reprofiling based on RefProfile and profiling data");
-    SetDerivedTrafo(NewTrafoForPress(press, device, measured));
-  } else if (scaling.Find("13655") >= 0 || scaling.Find("15339") >= 0) {
+  if (IsScaledByStandard()) {
     Log("CalcPrtrProfile() reprofiling based on RefProfile and profiling data white point");
     SetDerivedTrafo(NewTrafoForPaper(press, device, measured));
   } else {
-    BVRaise(BVError::ArgErr, kSource, __LINE__, "no such scaling of measurements");
+    Log("CalcPrtrProfile() reprofiling based on RefProfile and profiling data");
+    SetDerivedTrafo(NewTrafoForPress(press, device, measured));
   }
 
   const i32 channels = device.GetRows();
   if (GetNumberOption("MeasurementCorrection") != 0 && (channels == 3 || channels == 4)) {
     // Smooth as a chart is that is made for it.
-    constexpr u32 kSmoothModel =
-        u32{kInterpolatePolynomial} | kCoarseModel | kWithToneCurves | kCorrectByTable;
     const BVMatrix chart =
         ConvertColors(device.GetType(), CreatePredefinedChart(channels == 3 ? 4 : 31));
     SetDerivedTrafo(NewColorInterpolationTrafo(chart, trafo_->ApplyMatrix(chart), kSmoothModel));
