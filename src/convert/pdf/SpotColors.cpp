@@ -107,8 +107,10 @@ class PDFSpotColors::Conversion {
                                  PDFObj& space);
   void Replace(const PDFObj& space, const BVPtr<BVTrafo>& trafo, const BVInkColorSpace& inner);
   void Merge(const PDFObj& space, const BVPtr<BVTrafo>& trafo, const BVInkColorSpace& inner);
-  BVInkColorSpace GetUsedOutput(const BVInkColorSpace& own, const BVInkColorSpace& inner,
-                                const BVInkColorSpace& output, BVTrafo& trafo) const;
+  BVInkColorSpace ChooseOutput(const BVInkColorSpace& kept, const BVInkColorSpace& inner,
+                               const BVInkColorSpace& output, BVTrafo& trafo) const;
+  BVInkColorSpace FindUsedOutput(const BVInkColorSpace& inner, const BVInkColorSpace& output,
+                                 BVTrafo& trafo) const;
 
   PDFSpotColors& owner_;
   PDFColorProcessor& processor_;
@@ -342,40 +344,46 @@ void PDFSpotColors::Conversion::Replace(const PDFObj& space, const BVPtr<BVTrafo
   }
 }
 
+// The inks of the output that the new space has.
+BVInkColorSpace PDFSpotColors::Conversion::ChooseOutput(const BVInkColorSpace& kept,
+                                                        const BVInkColorSpace& inner,
+                                                        const BVInkColorSpace& output,
+                                                        BVTrafo& trafo) const {
+  const i32 unused = processor_.GetOptions().GetInt("KeepUnusedChannels");
+  if (kept.HasChannel("All")) return BVInkColorSpace();  // it stands for all others
+  if (output.IsRGBBased(true) || unused == kKeepAll) return output;
+  BVInkColorSpace used = FindUsedOutput(inner, output, trafo);
+  if (unused == kKeepThoseOfSource) {
+    used.AddChannels(inks_);
+    used = used.Intersect(output);
+  }
+  return used.GetChannelCount() || kept.GetChannelCount() ? used : output;
+}
+
 // The converted inks become those of the output that they need, and the others stay behind them.
 void PDFSpotColors::Conversion::Merge(const PDFObj& space, const BVPtr<BVTrafo>& trafo,
                                       const BVInkColorSpace& inner) {
-  const BVInkColorSpace own = inner.Intersect(inks_), output = GetPDFInkColorSpace(space);
-  BVInkColorSpace kept = GetSpotInks(inks_, inner), used;
-  const i32 unused = processor_.GetOptions().GetInt("KeepUnusedChannels");
-  if (kept.HasChannel("All")) {
-    // It stands for all others.
-  } else if (output.IsRGBBased(true) || unused == kKeepAll) {
-    used = output;
-  } else {
-    used = GetUsedOutput(own, inner, output, *trafo);
-    if (unused == kKeepThoseOfSource) {
-      used.AddChannels(inks_);
-      used = used.Intersect(output);
-    }
-    if (!used.GetChannelCount() && !kept.GetChannelCount()) used = output;
-  }
-  if (!used.GetChannelCount() && inks_.IsEqual(kept) &&
-      space_.ArrayAt(0).IsName("Separation"_pdf)) {
+  const BVInkColorSpace output = GetPDFInkColorSpace(space);
+  BVInkColorSpace kept = GetSpotInks(inks_, inner);
+  const BVInkColorSpace used = ChooseOutput(kept, inner, output, *trafo);
+  const bool isUntouched = !used.GetChannelCount() && inks_.IsEqual(kept);
+  if (isUntouched && space_.ArrayAt(0).IsName("Separation"_pdf)) {
     result_.space = space_;
   } else {
-    result_.trafo = BVNew<Expand2DstTrafo>(inks_, kept, used, inner, output, trafo);
     BVInkColorSpace expanded = used, merged = used;
     expanded.AddChannels(kept, true);
     merged.AddChannels(kept);
+    if (!isUntouched) {
+      result_.trafo = BVNew<Expand2DstTrafo>(inks_, kept, used, inner, output, trafo);
+      if (result_.trafo->GetDstDim(inks_.GetChannelCount()) != expanded.GetChannelCount()) {
+        processor_.Warn("ExpandedDimDoesntMatch");
+      }
+    }
     // An ink of the document that the output prints as well: its own amount counts.
     if (merged.GetChannelCount() < expanded.GetChannelCount()) {
       result_.trafo = Join(result_.trafo, BVNew<BVChangeInkColorSpaceTrafo>(
                                               expanded, merged, BVSameNames::kTakeLast));
       kept = GetSpotInks(kept, used);
-    }
-    if (result_.trafo->GetDstDim(inks_.GetChannelCount()) != merged.GetChannelCount()) {
-      processor_.Warn("ExpandedDimDoesntMatch");
     }
     result_.space =
         owner_.GetMergedSpace({merged, used, kept, processNames_, space, space_, inks_});
@@ -383,10 +391,10 @@ void PDFSpotColors::Conversion::Merge(const PDFObj& space, const BVPtr<BVTrafo>&
   result_.trafo = Join(result_.trafo, NewInkGradations(GetMatcher(), result_.space, space));
 }
 
-BVInkColorSpace PDFSpotColors::Conversion::GetUsedOutput(const BVInkColorSpace& own,
-                                                         const BVInkColorSpace& inner,
-                                                         const BVInkColorSpace& output,
-                                                         BVTrafo& trafo) const {
+BVInkColorSpace PDFSpotColors::Conversion::FindUsedOutput(const BVInkColorSpace& inner,
+                                                          const BVInkColorSpace& output,
+                                                          BVTrafo& trafo) const {
+  const BVInkColorSpace own = inner.Intersect(inks_);
   if (own.GetChannelCount() >= output.GetChannelCount()) return output;
   const BVInkColorSpace process = own.Intersect(processNames_), spots = GetSpotInks(own, process);
   PDFChannelProbe probe(trafo, inner, output);

@@ -258,6 +258,11 @@ TEST_F(SpotConversion, KeptInksStayBehindTheConvertedOnes) {
   EXPECT_TRUE(
       result.space.ArrayAt(4).DictGet("Colorants"_pdf).DictHas(GetDoc().InternName("Gold")));
 
+  // Where all stay, nothing is to be converted.
+  const PDFConvertedSpace spots = Convert(NewSpace("[/Gold/Silver]", kWithOrange));
+  EXPECT_EQ(GetInks(spots.space), "Gold Silver");
+  EXPECT_FALSE(spots.trafo);
+
   // The same names lead to the same space.
   EXPECT_TRUE(PDFObj::IsSame(Convert(space, kUseImage).space, result.space));
   processor_.GetOptions().SetInt("KeepUnusedChannels", 1);
