@@ -104,9 +104,10 @@ PDFObj PDFSpotColors::GetMergedSpace(const MergedInks& inks) {
 
   const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
   const PDFObj alternate = inks.source.ArrayAt(kAlternate);
-  const bool isCMYK = inks.process.IsEqual(cmyk) &&
-                      cmyk.Contains(GetPDFInkColorSpace(inks.output)) &&
-                      GetPDFColorSpaceType(alternate) == kColorCMYK;
+  const bool isKeptCMYK =
+      !inks.kept.GetChannelCount() || GetPDFColorSpaceType(alternate) == kColorCMYK;
+  const bool isCMYK =
+      isKeptCMYK && inks.process.IsEqual(cmyk) && cmyk.Contains(GetPDFInkColorSpace(inks.output));
   const u32 type = isCMYK ? kColorCMYK : kColorLab;
   const BVPtr<BVTrafo> trafo = alternate.IsNull() ? nullptr : NewMergedTrafo(inks, type);
   const PDFObj space =

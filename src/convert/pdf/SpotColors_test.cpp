@@ -238,6 +238,14 @@ TEST_F(SpotConversion, UnknownInksFollowTheOptions) {
   EXPECT_EQ(GetRecords().substr(0, 7), "Gold=2 ");
 }
 
+// Nobody said how RGB is converted, but the press has no such inks.
+TEST_F(SpotConversion, TheDocumentMayShowAnInkInRGB) {
+  const PDFConvertedSpace red = Convert(NewSpace("/Red", "{1 exch 1 exch sub dup}", "/DeviceRGB"));
+  EXPECT_EQ(GetInks(red.space), "Magenta Yellow");
+  EXPECT_TRUE(red.space.ArrayAt(2).IsName("DeviceCMYK"_pdf));
+  ExpectColor(Apply(red.trafo, {100}), {100, 100});
+}
+
 TEST_F(SpotConversion, KeptInksStayBehindTheConvertedOnes) {
   ConvertToOtherPress();
   AddRule("*", BVSpotColorRule::kPreserved);

@@ -18,6 +18,19 @@ BVICCColorMatcher& NeedMatcher(PDFColorProcessor& processor) {
   return *matcher;
 }
 
+// Of the device that rules convert to, or 0.
+u32 GetOutputType(const BVICCColorMatcher& matcher) {
+  if (const u32 type = matcher.settings.spotColorRules->GetDstColorType()) return type;
+  for (BVProfileSpec spec : {matcher.settings.dstProfile, matcher.settings.dlProfile,
+                             matcher.settings.docColorSpaceProfile}) {
+    if (!spec.IsDefined()) continue;
+    const BVPtr<BVICCProfile> profile = spec.GetProfile();
+    const bool isLink = profile->GetDeviceClass() == FourCC("link");
+    return isLink ? profile->GetPCS() : profile->GetColorSpace();
+  }
+  return 0;
+}
+
 }  // namespace
 
 double GetSpotColorDifferenceLimit(const BVDataBase& options) {
@@ -197,7 +210,9 @@ bool PDFSpotRules::IsFromAlternate(const BVString& ink) const {
   return GetRule(ink).conversion == BVSpotColorRule::kFromAlternate;
 }
 
-void PDFSpotRules::SetFixedValue(const BVString& ink, const BVVector& value) {
+void PDFSpotRules::SetFixedValue(const BVString& ink, const BVVector& color) {
+  const u32 type = GetOutputType(matcher_);
+  const BVVector value = type ? ConvertColor(type, color) : color;
   BVSpotColorRule fixed = GetRule(ink);
   fixed.SetName(ink);
   fixed.SetDstValue(value);

@@ -32,7 +32,7 @@ class PDFSpotRules {
 
   // Inks whose colour only the document knows, until they get it as their fixed value.
   bool IsFromAlternate(const BVString& ink) const;
-  void SetFixedValue(const BVString& ink, const BVVector& value);
+  void SetFixedValue(const BVString& ink, const BVVector& color);
 
  private:
   void DefineForUse(const BVString& ink, u32 use);
