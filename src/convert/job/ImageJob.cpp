@@ -8,7 +8,6 @@
 #include "convert/job/ImageTrafo.h"
 #include "convert/setup/Configuration.h"
 #include "icc/profile/ProfileInks.h"
-#include "image/ChannelResources.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapJpeg.h"
 #include "image/codec/PixMapPSD.h"
@@ -286,24 +285,16 @@ void ImageJob::CheckFormat() const {
 }
 
 void ImageJob::DescribeChannels() {
-  const u32 type = GetResultType();
-  if (BVPixMapPSD* const psd = As<BVPixMapPSD>(result_)) {
-    const bool hasCMYK = resultInks_.IsCMYKBased(true), hasRGB = resultInks_.IsRGBBased(true);
-    psd->SetColorMode(hasCMYK ? kPSDCMYK : hasRGB ? kPSDRGB : PSDColorModeOf(type));
-  }
   const BVPtr<BVICCProfile> profile =
       destination_.IsDefined() ? destination_.GetProfile() : nullptr;
-  if (profile && BVColors::IsNColorType(type)) {
-    SetChannelResourcesFromProfile(*profile, *result_, resultInks_, source_->GetImageResources());
-  } else if (type == kColorCMY) {
-    SetCMYChannelResources(profile.GetOrNull(), *result_);
-  }
+  result_->CopyAttachments(*source_);
+  SetResultChannels(*result_, *source_, GetResultType(), resultInks_, profile.GetOrNull());
 }
 
 void ImageJob::ConvertPixels() {
   if (isStreamed_) {
     progress_.SetRange(0, stages_.convert);
-    if (trafo_) result_->CopyAttachments(*source_);
+    if (trafo_) DescribeChannels();
     return ApplyTrafoStreamed(*result_, *source_, trafo_.GetOrNull(), &progress_);
   }
   if (!trafo_) {
@@ -316,7 +307,6 @@ void ImageJob::ConvertPixels() {
     return;
   }
   progress_.SetRange(stages_.read, stages_.convert);
-  result_->CopyAttachments(*source_);
   DescribeChannels();
   result_->ApplyTrafo(*source_, trafo_.Get(), &progress_);
 }

@@ -96,8 +96,8 @@ void TiffWriter::SetCompression(i32 compression) {
   const bool hasPredictor = compression == COMPRESSION_LZW || compression == COMPRESSION_DEFLATE ||
                             compression == COMPRESSION_ADOBE_DEFLATE ||
                             compression == COMPRESSION_ZSTD || compression == COMPRESSION_LZMA;
-  const bool isJPEG = compression == COMPRESSION_JPEG && dataType_ == BVPixMap::k8Bits && !isLab_ &&
-                      channels_ <= 4 && firstInverted_ != channels_ - 1;
+  const bool isJPEG =
+      compression == COMPRESSION_JPEG && dataType_ == BVPixMap::k8Bits && !hasExtraChannels_;
   const bool isPlain = compression == COMPRESSION_NONE || compression == COMPRESSION_PACKBITS;
   if (!(hasPredictor || isJPEG || isPlain) ||
       !TIFFIsCODECConfigured(static_cast<u16>(compression))) {

@@ -47,5 +47,5 @@ class TiffWriter {
   u32 dataType_;
   i32 firstInverted_;  // from this channel on samples are stored from full to none
   bool isLab_ = false;
-  bool hasExtraChannels_ = true;
+  bool hasExtraChannels_ = true;  // beside gray, RGB or CMYK
 };
