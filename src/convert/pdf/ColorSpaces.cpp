@@ -2,6 +2,7 @@
 
 #include "base/core/Error.h"
 #include "base/io/ReadAll.h"
+#include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/EmbeddedProfiles.h"
 #include "convert/pdf/ImageFilter.h"
@@ -9,10 +10,12 @@
 #include "convert/pdf/SpotTrafos.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "link/ReplaceColorTrafo.h"
+#include "math/trafo/TrafoList.h"
 #include "pdf/document/CalProfiles.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ColorTrafos.h"
 #include "pdf/document/ProfileColorSpace.h"
+#include "pdf/document/SpotColorSpace.h"
 
 namespace {
 
@@ -277,6 +280,42 @@ PDFObj PDFColorSpaces::GetNColorSpace(BVProfileSpec& profile, u32 colorType) {
 PDFObj PDFColorSpaces::NewLabSpace() {
   return processor_.GetDoc()->ParseString(
       "[/Lab <</WhitePoint [ 0.9642 1 0.825] /Range [ -128 127 -128 127]>>]");
+}
+
+PDFObj PDFColorSpaces::ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped) {
+  PDFDoc& doc = *processor_.GetDoc();
+  const BVInkColorSpace inks = GetPDFInkColorSpace(space);
+  const bool isAll = dropped.GetCount() == inks.GetChannelCount();
+  BVInkColorSpace kept = inks;
+  for (i32 i = dropped.GetCount() - 1; i >= 0; --i) {
+    if (isAll) {
+      kept.SetChannelName(dropped[i], "None");
+    } else {
+      kept.RemoveChannel(dropped[i]);
+    }
+  }
+  for (const PDFObj& known : reducedSpaces_) {
+    if (GetPDFInkColorSpace(known).IsEqual(kept) &&
+        PDFObj::Equals(known.ArrayAt(2), space.ArrayAt(2))) {
+      return known;
+    }
+  }
+  PDFObj reduced;
+  if (isAll) {
+    reduced = doc.NewArray(true, 4);
+    reduced.ArrayAppend("DeviceN"_pdf);
+    reduced.ArrayAppend(MakePDFInkNames(kept, doc));
+    reduced.ArrayAppend(space.ArrayAt(2));
+    reduced.ArrayAppend(space.ArrayAt(3));
+  } else {
+    const BVPtr<BVTrafoList> tint = NewPDFTintTrafo(space);
+    tint->Prepend(BVNew<BVChangeInkColorSpaceTrafo>(kept, inks));
+    reduced = WritePDFTintTransform(tint.Get(), tint->GetDstType(0), space.ArrayAt(2), doc,
+                                    MakePDFInkNames(kept, doc), kTintAutomatic);
+  }
+  reducedSpaces_.Add(reduced);
+  processor_.GetSpotColors().CompleteDeviceN(reduced, true, true);
+  return reduced;
 }
 
 BVPtr<BVICCProfile> PDFColorSpaces::GetICCBasedProfile(const PDFObj& stream, bool mustExist) {

@@ -26,6 +26,8 @@ class PDFColorSpaces {
   // What stands for converted colours: the inks of the destination, its profile if the options and
   // the caller want that, a device space or Lab. Error 10 for other types.
   PDFObj GetResultSpace(BVProfileSpec& profile, u32 colorType, bool mayEmbed);
+  // A DeviceN space without some of its inks. Without any left, all are called "None".
+  PDFObj ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped);
   // The profile of an ICCBased space, by its stream. One that cannot be read is null, or an error.
   BVPtr<BVICCProfile> GetICCBasedProfile(const PDFObj& stream, bool mustExist);
   // Whether a space stands for the printing condition of the output; at a higher level by its
@@ -49,6 +51,7 @@ class PDFColorSpaces {
   PDFColorProcessor& processor_;
   BVArray<CacheEntry> cache_;
   BVArray<NColorSpace> nColorSpaces_;
+  BVArray<PDFObj> reducedSpaces_;
   std::unordered_map<u32, BVPtr<BVICCProfile>> profiles_;  // by the numbers of their streams
   i32 depth_ = 0;
 };

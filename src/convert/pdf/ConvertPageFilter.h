@@ -10,6 +10,8 @@
 #include "convert/pdf/ColorProcessor.h"
 #include "pdf/document/LayerRules.h"
 
+struct PDFPaintedColor;
+
 class PDFConvertPageFilter : public PDFPageFilter {
  public:
   BV_CLASS_NAME(PDFConvertPageFilter, PDFPageFilter)
@@ -98,9 +100,25 @@ class PDFConvertPageFilter : public PDFPageFilter {
   // The writer.
   void WriteElements(i32 first, i32 count);
   void WriteElement(PDFElement& element);
+  void WritePlain(const PDFElement& element);
+  void WritePath(bool withClip);
+  void WritePaintedPath(const PDFPaintElement& element);
+  void WriteFillThenStroke(const PDFPaintElement& element);
+  void WriteObject(PDFElement& element);
+  PDFObj ConvertObject(const PDFObj& object, const PDFPaintElement& element);
+  void SelectColorSpace(i32 side, PDFAtom op);
+  void SelectExtGState(const PDFElement& element);
+
   // The colour, overprint and overprint mode of a side, as far as they differ from what the output
-  // has; `isText` for text, which may change them inside a text object only.
-  void EmitColor(i32 side, bool isText, const PDFPaintElement& element);
+  // has.
+  void EmitColor(i32 side, const PDFPaintElement& element);
+  void EmitTextColors(const PDFPaintElement& element);
+  BVArray<PDFObj> ConvertColorValues(const PDFPaintedColor& source, const PDFObj& dstSpace,
+                                     BVTrafo& trafo);
+  void WriteColor(i32 side, const PDFPaintedColor& color);
+  void WriteOverprint(i32 side, bool overprint);
+  void WriteOverprintMode(u32 mode);
+  void SelectOwnExtGState(const BVString& name, PDFAtom key, const PDFObj& value);
   void ResetWrittenColor(i32 side);
   void NoteOverprintUse(i32 side);
   // The name under which the content uses the converted space, and its transform.
@@ -112,6 +130,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   BVArray<PDFAtom> openLayers_;            // begun in the output, the innermost last
   PDFGraphicState outputState_;            // in effect where the output stands
   BVArray<PDFGraphicState> outputStates_;  // saved there by "q"
+  BVArray<const PDFElement*> heldPath_;    // not yet written
   PDFRect convertBox_;                     // not set for the whole page
   bool isPage_ = false;
   const PDFLayerRulesLib* layerRules_ = nullptr;  // null when there are none

@@ -16,12 +16,6 @@ namespace {
 
 }  // namespace
 
-// Page filters
-
-void PDFConvertPageFilter::WriteElements(i32, i32) {
-  RaiseMissing("Conversions of page content");
-}
-
 // Composite paint
 
 bool PDFCombinations::CanMerge(const PDFObj&, const PDFObj&) {

@@ -1,0 +1,35 @@
+#include "convert/pdf/ColorValues.h"
+
+#include "color/space/Colors.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/ColorTrafos.h"
+#include "pdf/object/PDFError.h"
+
+BVVector PDFColorToVector(const BVArray<PDFObj>& values, const PDFObj& space) {
+  const u32 type = GetPDFColorSpaceType(space);
+  const i32 count = values.GetCount();
+  if (!type || count != BVColors::GetChannelCount(type)) {
+    ThrowPDFError(pdfErrUnknownColorSpace, "color space not supported", "PDFColorProcessor",
+                  __LINE__);
+  }
+  BVVector color(count, type);
+  for (i32 i = 0; i < count; ++i) color[i] = values[i].GetReal();
+  return PDF2ColorTrafo(space).Apply(color);
+}
+
+BVArray<PDFObj> VectorToPDFColor(const BVVector& color, const PDFObj& space) {
+  const BVVector result = Color2PDFTrafo(color.GetType(), space).Apply(color);
+  BVArray<PDFObj> values;
+  for (i32 i = 0; i < result.GetDim(); ++i) values.Add(PDFObj(result[i]));
+  return values;
+}
+
+BVArray<PDFObj> ConvertPDFColor(const BVArray<PDFObj>& values, const PDFObj& srcSpace,
+                                const PDFObj& dstSpace, BVTrafo& trafo) {
+  return VectorToPDFColor(trafo.Apply(PDFColorToVector(values, srcSpace)), dstSpace);
+}
+
+void SetPDFColorArray(const PDFObj& array, const BVVector& color, const PDFObj& space) {
+  for (i32 i = array.ArraySize() - 1; i >= 0; --i) array.ArrayRemove(i);
+  for (const PDFObj& value : VectorToPDFColor(color, space)) array.ArrayAppend(value);
+}

@@ -1,0 +1,154 @@
+// The colours, overprint and overprint mode that something is painted with. Only what differs from
+// what the output has already is written.
+#include "convert/pdf/ColorValues.h"
+#include "convert/pdf/ConvertPageFilter.h"
+#include "convert/pdf/Overprint.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/Resources.h"
+
+namespace {
+
+constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
+
+bool HasSameValues(const BVArray<PDFObj>& a, const BVArray<PDFObj>& b) {
+  if (a.GetCount() != b.GetCount()) return false;
+  for (i32 i = 0; i < a.GetCount(); ++i) {
+    if (!PDFObj::IsSame(a[i], b[i])) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+void PDFConvertPageFilter::ResetWrittenColor(i32 side) {
+  outputState_.SetColorSpace(side, PDFAtom(), PDFObj());
+  outputState_.SetColorValues(side, {});
+}
+
+void PDFConvertPageFilter::NoteOverprintUse(i32 side) {
+  if (!options_.removeUnusedOverprint || !state_.GetOverprint(side)) return;
+  SetPrivateValue(content_, side == kStroke ? "OP"_pdf : "op"_pdf, true);
+}
+
+void PDFConvertPageFilter::EmitColor(i32 side, const PDFPaintElement& element) {
+  // A colour that was written unconverted must not pass for a converted one. The mark has a bit for
+  // each side.
+  const bool isKept = element.TestFlags(PDFElement::kKeepColors);
+  const u8 bit = static_cast<u8>(1 << side), mark = outputState_.GetConversionMark();
+  if (outputState_.GetColorSpaceName(side) && ((mark & bit) != 0) == isKept) return;
+
+  PDFPaintedColor source{state_.GetColorSpaceName(side), PDFObj(), state_.GetColorValues(side),
+                         state_.GetOverprint(side), state_.GetOverprintMode()};
+  PDFPaintedColor result = source;
+  BVPtr<BVTrafo> trafo;
+  if (!isKept) {
+    const PDFColorUse use{kUseVector, state_.GetRenderingIntent(),
+                          state_.GetBlackPointCompensation()};
+    result.name = ConvertResourceColorSpace(source.name, use, trafo, false);
+  }
+  source.space = LookupColorSpace(source.name, false);
+  result.space = LookupColorSpace(result.name, false);
+  if (trafo) result.values = ConvertColorValues(source, result.space, *trafo);
+
+  if (report_ && source.overprint && !(result.name == source.name)) {
+    report_->IncrementValue("OverprintProblem");
+  }
+  if (processor_.IsOptionSet("PreserveOverprint")) PreserveOverprint(*this, source, result);
+  if (processor_.GetOptions().GetInt("ReportWarning_OverprintProblem") &&
+      HasOverprintProblem(processor_, source, result)) {
+    processor_.Warn("OverprintProblem");
+  }
+  WriteColor(side, result);
+  WriteOverprint(side, result.overprint);
+  WriteOverprintMode(result.overprintMode);
+  outputState_.SetConversionMark(static_cast<u8>(isKept ? mark | bit : mark & ~bit));
+}
+
+// Content with too few operands counts on zeros.
+BVArray<PDFObj> PDFConvertPageFilter::ConvertColorValues(const PDFPaintedColor& source,
+                                                         const PDFObj& dstSpace, BVTrafo& trafo) {
+  const bool isPattern = GetPDFColorSpaceFamily(source.space) == "Pattern"_pdf;
+  if (isPattern && source.space.GetType() == PDFObj::kArray && source.space.ArraySize() == 2) {
+    const PDFObj name = source.values.Last();
+    if (name.GetType() != PDFObj::kName) return {};
+    const PDFObj pattern = GetResource("Pattern"_pdf, name.GetName());
+    const bool isUncolored = !pattern.IsNull() && pattern.DictGetInt("PatternType"_pdf, 0) == 1 &&
+                             pattern.DictGetInt("PaintType"_pdf, 0) == 2;
+    if (!isUncolored) return {name};
+    BVArray<PDFObj> values = source.values;
+    values.RemoveLast();
+    const PDFObj dstBase = dstSpace.GetType() == PDFObj::kArray && dstSpace.ArraySize() == 2
+                               ? PDFObj(dstSpace.ArrayAt(1))
+                               : dstSpace;
+    values = ConvertPDFColor(values, source.space.ArrayAt(1), dstBase, trafo);
+    values.Add(name);
+    return values;
+  }
+  if (isPattern) return source.values;
+  BVArray<PDFObj> values = source.values;
+  const i32 count = GetPDFColorSpaceComponentCount(source.space);
+  if (values.GetCount() < count) processor_.Warn("TooFewArgumentsForSetcolor");
+  while (values.GetCount() < count) values.Add(PDFObj(0.0));
+  return ConvertPDFColor(values, source.space, dstSpace, trafo);
+}
+
+void PDFConvertPageFilter::WriteColor(i32 side, const PDFPaintedColor& color) {
+  const PDFAtom name = color.name;
+  const bool isWritten = name == outputState_.GetColorSpaceName(side) &&
+                         HasSameValues(color.values, outputState_.GetColorValues(side));
+  if (!isWritten) {
+    struct Operators {
+      PDFAtom space, fill, stroke;
+    };
+    static const Operators kDevice[] = {{"DeviceCMYK"_pdf, "k"_pdf, "K"_pdf},
+                                        {"DeviceRGB"_pdf, "rg"_pdf, "RG"_pdf},
+                                        {"DeviceGray"_pdf, "g"_pdf, "G"_pdf}};
+    PDFAtom op = side == kStroke ? "SCN"_pdf : "scn"_pdf;
+    bool isDevice = false;
+    for (const Operators& device : kDevice) {
+      if (!(device.space == name)) continue;
+      isDevice = true;
+      op = side == kStroke ? device.stroke : device.fill;
+    }
+    if (!isDevice) {
+      WriteOperands({PDFObj(name)});
+      WriteOperator(side == kStroke ? "CS"_pdf : "cs"_pdf);
+    }
+    if (color.values.GetCount()) {
+      WriteOperands(color.values);
+      WriteOperator(op);
+    }
+  }
+  outputState_.SetColorSpace(side, name, color.space);
+  outputState_.SetColorValues(side, color.values);
+  SetResourceFlag("ColorSpace"_pdf, name);
+}
+
+// Chooses a dictionary with one entry, which the resources get when they lack it.
+void PDFConvertPageFilter::SelectOwnExtGState(const BVString& name, PDFAtom key,
+                                              const PDFObj& value) {
+  const PDFAtom atom = doc_->InternName(name);
+  if (GetResource("ExtGState"_pdf, atom).IsNull()) {
+    const PDFObj dictionary = PDFObj::NewDict();
+    dictionary.DictSet(key, value);
+    SetResource("ExtGState"_pdf, atom, dictionary);
+  }
+  WriteOperands({PDFObj(atom)});
+  WriteOperator("gs"_pdf);
+  if (options_.handlePaintElements) SetResourceFlag("ExtGState"_pdf, atom);
+}
+
+void PDFConvertPageFilter::WriteOverprint(i32 side, bool overprint) {
+  if (!output_ || outputState_.GetOverprint(side) == overprint) return;
+  const bool isStroke = side == kStroke;
+  SelectOwnExtGState(BVString(isStroke ? "BV.OP" : "BV.op") + (overprint ? "1" : "0"),
+                     isStroke ? "OP"_pdf : "op"_pdf, overprint);
+  outputState_.SetOverprint(side, overprint);
+  if (isStroke) outputState_.SetOverprint(kFill, overprint);  // "OP" alone sets both
+}
+
+void PDFConvertPageFilter::WriteOverprintMode(u32 mode) {
+  if (!output_ || outputState_.GetOverprintMode() == mode) return;
+  SelectOwnExtGState(BVString::Format("BV.OPM%u", mode), "OPM"_pdf, mode);
+  outputState_.SetOverprintMode(mode);
+}

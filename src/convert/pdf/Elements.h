@@ -1,0 +1,10 @@
+// Questions about elements of pages that several steps of the conversion ask.
+#pragma once
+
+#include "pdf/object/Obj.h"
+
+class BVDataBase;
+
+// Whether colours under a blend mode may be converted: some modes calculate with their values, and
+// the option "ConvertTransparencies" decides about these.
+bool IsPDFBlendModeConvertible(PDFAtom mode, const BVDataBase& options);

@@ -1,0 +1,111 @@
+#include "convert/pdf/Overprint.h"
+
+#include "convert/pdf/ColorSpaces.h"
+#include "convert/pdf/ConvertPageFilter.h"
+#include "pdf/document/ColorSpace.h"
+
+namespace {
+
+constexpr double kNearZero = 0.002;
+constexpr i32 kSameContents = 2;  // of profiles, when they are compared
+
+bool IsNearZero(const PDFObj& value) {
+  return value.GetReal() < kNearZero;
+}
+
+bool HasNamedInks(PDFAtom family) {
+  return family == "Separation"_pdf || family == "DeviceN"_pdf;
+}
+
+// Colours that need no conversion: those of the press itself.
+bool IsDestinationCMYK(PDFColorProcessor& processor, const PDFObj& space) {
+  const PDFAtom family = GetPDFColorSpaceFamily(space);
+  if (family == "DeviceCMYK"_pdf) return true;
+  return family == "ICCBased"_pdf && GetPDFColorSpaceComponentCount(space) == 4 &&
+         processor.GetColorSpaces().MatchesOutputCondition(space, kSameContents);
+}
+
+// The inks of the result that are zero for no other reason than the conversion.
+BVArray<i32> FindInksToDrop(const PDFPaintedColor& source, const PDFPaintedColor& result,
+                            bool isProcess) {
+  const BVArray<BVString> inks = GetPDFInkNames(result.space);
+  const BVArray<BVString> own =
+      isProcess ? BVInkColorSpace::MakeCMYK().GetChannelNames() : GetPDFInkNames(source.space);
+  BVArray<i32> dropped;
+  for (i32 i = 0; i < inks.GetCount(); ++i) {
+    if (!IsNearZero(result.values.GetAt(i))) continue;
+    const i32 at = own.Find(inks[i]);
+    // A process ink that was zero before overprinted, too; a spot colour always paints its own ink.
+    const bool isKept = at >= 0 && !(isProcess && IsNearZero(source.values.GetAt(at)));
+    if (!isKept) dropped.Add(i);
+  }
+  return dropped;
+}
+
+void DropInks(PDFConvertPageFilter& filter, const BVArray<i32>& dropped, PDFPaintedColor& result) {
+  const bool isAll = dropped.GetCount() == result.values.GetCount();
+  BVString name = result.name.CStr();
+  for (const i32 index : dropped) name += BVString::Format("_%d", index);
+  result.name = filter.GetProcessor().GetDoc()->InternName(name);
+  const PDFObj known = filter.LookupColorSpace(result.name, false);
+  if (known.IsNull()) {
+    result.space = filter.GetProcessor().GetColorSpaces().ReduceDeviceN(result.space, dropped);
+    filter.SetResource("ColorSpace"_pdf, result.name, result.space);
+  } else {
+    result.space = known;
+  }
+  for (i32 i = dropped.GetCount() - 1; i >= 0 && !isAll; --i) result.values.RemoveAt(dropped[i]);
+}
+
+// What a colour paints, and which of its inks it leaves alone.
+struct Painted {
+  BVInkColorSpace inks, spared;
+};
+
+Painted Describe(const PDFPaintedColor& color, bool isPressCMYK) {
+  Painted painted;
+  if (!color.overprint) {
+    painted.inks.AddChannel("All");
+  } else if (HasNamedInks(GetPDFColorSpaceFamily(color.space))) {
+    painted.inks = GetPDFInkColorSpace(color.space);
+  } else {
+    painted.inks.AddChannel("Process");
+    const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
+    for (i32 i = 0; isPressCMYK && color.overprintMode && i < 4; ++i) {
+      if (IsNearZero(color.values.GetAt(i))) painted.spared.AddChannel(cmyk.GetChannelName(i));
+    }
+  }
+  return painted;
+}
+
+}  // namespace
+
+void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& source,
+                       PDFPaintedColor& result) {
+  if (!source.overprint) return;
+  const PDFAtom from = GetPDFColorSpaceFamily(source.space);
+  const PDFAtom to = GetPDFColorSpaceFamily(result.space);
+  const auto count = [&](const char* key) {
+    if (filter.GetReport()) filter.GetReport()->IncrementValue(key);
+  };
+  if (to == "DeviceN"_pdf) {
+    const bool isProcess = source.space.IsName("DeviceCMYK"_pdf) && source.overprintMode == 1;
+    if (!isProcess && !HasNamedInks(from)) return;
+    const BVArray<i32> dropped = FindInksToDrop(source, result, isProcess);
+    if (dropped.IsEmpty()) return;
+    DropInks(filter, dropped, result);
+    count(isProcess ? "PreserveOverprint.Case1" : "PreserveOverprint.Case3");
+  } else if (to == "DeviceCMYK"_pdf && result.overprintMode &&
+             !IsDestinationCMYK(filter.GetProcessor(), source.space)) {
+    result.overprintMode = 0;
+    count("PreserveOverprint.Case4");
+  }
+}
+
+bool HasOverprintProblem(PDFColorProcessor& processor, const PDFPaintedColor& source,
+                         const PDFPaintedColor& result) {
+  if (!source.overprint && !result.overprint) return false;
+  const Painted before = Describe(source, IsDestinationCMYK(processor, source.space));
+  const Painted after = Describe(result, GetPDFColorSpaceFamily(result.space) == "DeviceCMYK"_pdf);
+  return !before.inks.IsEqual(after.inks) || !before.spared.IsEqual(after.spared);
+}
