@@ -77,7 +77,6 @@ class PDFConvertPageFilter : public PDFPageFilter {
   const PDFPaintElement& GetPaintElement(i32 index) const;
   void RemoveElement(i32 index);  // a path stays, since it may clip
   bool KeepColors(i32 index);     // true
-  bool IsBlendModeConvertible(PDFAtom mode) const;
   static BVInkColorSpace GetInks(const PDFPaintElement& element);
 
   void SetUpLayerRules();

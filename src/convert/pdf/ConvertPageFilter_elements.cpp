@@ -4,6 +4,7 @@
 #include "color/space/Colors.h"
 #include "convert/pdf/Combinations.h"
 #include "convert/pdf/ConvertPageFilter.h"
+#include "convert/pdf/Elements.h"
 #include "convert/pdf/SpotColors.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/object/StreamFilters.h"
@@ -11,12 +12,6 @@
 namespace {
 
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
-
-// Results of these depend on the colours of what lies below, in the space where they are mixed.
-constexpr PDFAtom kSpaceBoundModes[] = {
-    "Multiply"_pdf,  "Screen"_pdf,    "Overlay"_pdf,   "ColorDodge"_pdf,
-    "ColorBurn"_pdf, "HardLight"_pdf, "SoftLight"_pdf,
-};
 
 bool IsImageMask(const PDFPaintElement& element) {
   return element.IsImage() &&
@@ -101,16 +96,10 @@ bool PDFConvertPageFilter::PreserveText(i32 index) {
 }
 
 bool PDFConvertPageFilter::CheckBlendMode(i32 index) {
-  return !IsBlendModeConvertible(GetPaintElement(index).GetGraphicState().GetBlendMode()) &&
+  return !options_.convertTransparencies &&
+         !IsPDFBlendModeConvertible(GetPaintElement(index).GetGraphicState().GetBlendMode(),
+                                    processor_.GetOptions()) &&
          KeepColors(index);
-}
-
-bool PDFConvertPageFilter::IsBlendModeConvertible(PDFAtom mode) const {
-  if (options_.convertTransparencies) return true;
-  for (const PDFAtom bound : kSpaceBoundModes) {
-    if (mode == bound) return false;
-  }
-  return true;
 }
 
 bool PDFConvertPageFilter::CheckConvertBox(i32 index) {

@@ -1,0 +1,101 @@
+// Small documents that go through a conversion without profiles: RGB and gray become CMYK by plain
+// arithmetic, and other colours stay.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "color/space/ColorTrafo.h"
+#include "color/space/Colors.h"
+#include "convert/pdf/ColorProcessor.h"
+#include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc_test.h"
+
+class PlainMatcher : public BVICCColorMatcher {
+ public:
+  explicit PlainMatcher(BVICCTrafoMgr* cache) : BVICCColorMatcher(cache) {}
+
+  BVPtr<BVTrafo> cmykTrafo;  // for CMYK, which stays without one
+
+  BVPtr<BVTrafo> GetColorSpaceTrafo(BVColorSpaceRequest& request) override {
+    if (request.type == kColorCMYK) return cmykTrafo;
+    if (request.type != kColorRGB && request.type != kColorGray) return nullptr;
+    return BVNew<BVDefaultColorTrafo>(request.type, kColorCMYK);
+  }
+};
+
+// A form that covers the whole page.
+inline std::string MakeFormObject(const std::string& entries, const std::string& content) {
+  return MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 100 200]" + entries, content);
+}
+
+class PDFConversion : public testing::Test {
+ protected:
+  using Options = std::map<const char*, const char*>;
+
+  // The first objects are the catalog, the pages, a page and its contents; others follow from 5 on.
+  // The page gets `entries`, such as "/Resources<<...>>".
+  void Convert(const std::string& content, const std::string& entries,
+               const std::vector<std::string>& objects = {}, const Options& options = {}) {
+    std::vector<std::string> all = {
+        "<</Type/Catalog/Pages 2 0 R" + catalog_ + ">>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 200]>>",
+        "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + entries + ">>",
+        MakeStreamObject("", content),
+    };
+    all.insert(all.end(), objects.begin(), objects.end());
+    ConvertFile(MakePDF(all), options);
+  }
+  void ConvertFile(const std::string& file, const Options& options) {
+    PDFColorProcessor processor;
+    processor.SetColorMatcher(&matcher_);
+    processor.SetReport(&report_);
+    BVDataBase store;
+    store.SetString("PageCompressionMethod", "None");
+    for (const auto& [key, value] : options) store.SetString(key, value);
+    processor.SetOptions(store);
+    const BVPtr<BVBuffer> output = BVNew<BVBuffer>();
+    processor.Process(MakeInput(file).Get(), output.Get(), nullptr);
+    output->Seek(0, BVStream::kFromStart);
+    result_ = BVNew<PDFDoc>();
+    result_->Open(output);
+  }
+
+  PDFObj GetPage() { return GetPDFPages(result_.Get())[0]; }
+  PDFObj GetPageResource(PDFAtom category, const char* name) {
+    const PDFObj resources = GetPage().DictGet("Resources"_pdf);
+    return resources.DictGet(category).DictGet(result_->InternName(name));
+  }
+  PDFObj GetObject(u32 number) { return PDFObj::NewRef(result_.Get(), number, 0); }
+  std::string GetFormContent(u32 number) {
+    return ReadText(*GetObject(number).OpenStream(PDFStream::kDecoded));
+  }
+  // What the page draws, with a blank for each line end.
+  std::string GetContent() {
+    const BVPtr<BVStream> data = OpenPDFPageContents(GetPage().DictGet("Contents"_pdf));
+    return ReadText(*data);
+  }
+  static std::string ReadText(BVStream& data) {
+    std::string text(1 << 20, 0);
+    text.resize(data.Read(text.data(), text.size()));
+    for (char& c : text) c = c == '\n' ? ' ' : c;
+    return text;
+  }
+  std::string GetList(const char* key) {
+    std::string all;
+    for (i32 i = 0; i < report_.GetListCount(key); ++i) {
+      all += (i ? "|" : "") + std::string(report_.GetListValue(key, i).CStr());
+    }
+    return all;
+  }
+
+  std::string catalog_;
+  BVPtr<BVICCTrafoMgr> cache_ = BVNew<BVICCTrafoMgr>();
+  PlainMatcher matcher_{cache_.Get()};
+  BVReport report_;
+  BVPtr<PDFDoc> result_;
+};

@@ -1,0 +1,88 @@
+// What pages and forms begin with.
+#include "convert/pdf/Conversion_test.h"
+
+namespace {
+
+using ContentBegin = PDFConversion;
+
+TEST_F(ContentBegin, FormsKnowTheColorsOfThePageByNamesOfTheirOwn) {
+  const std::string spaces =
+      "/ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/N 1/Domain[0 1]>>]>>";
+  const std::string tile = "/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]"
+                           "/XStep 9/YStep 9/Resources<<>>";
+  // After "ri" all colours are written again.
+  const std::string painting = "/Perceptual ri 1 1 9 9 re B";
+  Convert("/S cs 1 scn /Pattern CS /P SCN /A Do /B Do",
+          "/Resources<</XObject<</A 5 0 R/B 6 0 R>>/Pattern<</P 7 0 R>>" + spaces + ">>",
+          {MakeFormObject("/Resources<<>>", painting), MakeFormObject("", painting),
+           MakeStreamObject(tile, "1 1 1 1 re f")});
+  const std::string own = GetFormContent(5), ofPage = GetFormContent(6);
+  EXPECT_NE(own.find("/Page3.S cs 1 scn"), std::string::npos) << own;
+  EXPECT_NE(own.find("/Page3.P SCN"), std::string::npos) << own;
+  EXPECT_NE(ofPage.find("/S cs 1 scn"), std::string::npos) << ofPage;
+  EXPECT_NE(ofPage.find("/P SCN"), std::string::npos) << ofPage;
+  const PDFObj resources = GetObject(5).DictGet("Resources"_pdf);
+  EXPECT_TRUE(resources.DictGet("ColorSpace"_pdf).DictHas(result_->InternName("Page3.S")));
+  EXPECT_TRUE(resources.DictGet("Pattern"_pdf).DictHas(result_->InternName("Page3.P")));
+}
+
+// Adds some yellow to the paper.
+class YellowPaper : public BVTrafo {
+ public:
+  explicit YellowPaper(double yellow) : yellow_(yellow) {}
+  u32 GetDstType(u32) const override { return kColorCMYK; }
+  BVVector Apply(const BVVector& in) override {
+    BVVector result = in;
+    result.At(2) += yellow_;
+    return result;
+  }
+
+ private:
+  const double yellow_;
+};
+
+TEST_F(ContentBegin, WhiteBecomesThePaperOfTheOutput) {
+  const struct {
+    double yellow;
+    const char *option, *content;
+  } cases[] = {
+      {5, "0", "q 0 0 0.05 0 k 0 0 100 200 re f Q 0 0 0.55 0 k 1 1 1 1 re f "},
+      {5, "1", "0 0 0.55 0 k 1 1 1 1 re f "},
+      {0.9, "0", "0 0 0.509 0 k 1 1 1 1 re f "},
+  };
+  for (const auto& c : cases) {
+    matcher_.cmykTrafo = BVNew<YellowPaper>(c.yellow);
+    Convert("0 0 0.5 0 k 1 1 1 1 re f", "", {}, {{"SkipPaperWhiteSimulation", c.option}});
+    EXPECT_EQ(GetContent(), c.content);
+  }
+}
+
+TEST_F(ContentBegin, PagesCanBeMarked) {
+  Convert("1 1 1 1 re f", "", {},
+          {{"TR_AddDummyTransparency", "1"}, {"ConvertBox", "CropBox"}, {"PaintConvertBox", "1"}});
+  EXPECT_EQ(GetContent(),
+            "q /DummyTransparencyGS gs 0 0 1 1 re f Q 1 1 1 1 re f /OC /ConvertBox BDC q 2 w 0 g "
+            "0.00 0.00 100.00 200.00 re s Q EMC ");
+  EXPECT_EQ(GetPageResource("ExtGState"_pdf, "DummyTransparencyGS").DictGetInt("ca"_pdf, 1), 0);
+  const PDFObj layer = GetPageResource("Properties"_pdf, "ConvertBox");
+  EXPECT_EQ(layer.DictGet("OCGs"_pdf).DictGet("Name"_pdf).GetString(), "ConvertBox");
+}
+
+TEST_F(ContentBegin, UnusedOverprintIsRemoved) {
+  const struct {
+    const char* content;
+    bool fills, strokes;
+  } cases[] = {{"/O gs 1 1 1 1 re f", true, false},
+               {"/O gs 1 1 1 1 re S", false, true},
+               {"/O gs 1 1 1 1 re B", true, true},
+               {"1 1 1 1 re B", false, false}};
+  for (const auto& c : cases) {
+    Convert(c.content, "/Resources<</ExtGState<</O<</op true/OP true>>>>>>", {},
+            {{"RemoveUnusedOverprint", "1"}});
+    const PDFObj state = GetPageResource("ExtGState"_pdf, "O");
+    EXPECT_EQ(state.DictHas("op"_pdf), c.fills) << c.content;
+    EXPECT_EQ(state.DictHas("OP"_pdf), c.strokes) << c.content;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,175 @@
+// What the filters of pages and forms take out, keep and add.
+#include "convert/pdf/Conversion_test.h"
+#include "pdf/document/LayerRules.h"
+
+namespace {
+
+using PageFilter = PDFConversion;
+
+std::string Repeat(const std::string& text, int count) {
+  std::string all;
+  for (int i = 0; i < count; ++i) all += text;
+  return all;
+}
+
+TEST_F(PageFilter, BatchesChangeNothing) {
+  const std::string group =
+      "q /OC /L BDC 1 0 0 rg 1 0 0 1 3 4 cm 0 0 5 5 re W n 0 0 9 9 re f q 0 1 0 RG 0 0 m 5 5 l S "
+      "0 0 1 rg Q BT /F 9 Tf 7 Tr 1 2 Td (a) Tj ET 2 2 3 3 re f EMC Q 4 4 1 1 re f ";
+  const std::string content = "0.5 g " + Repeat(group, 40);
+  const std::string resources =
+      "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"
+      "/Properties<</L 5 0 R>>>>";
+  const std::vector<std::string> objects = {"<</Type/OCG/Name(Top)>>"};
+  const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
+  PDFLayerRule rule;
+  rule.SetName("$BACKGROUND");
+  rule.SetOption(PDFLayerRule::kRemove);
+  rules->AddItemCopy(rule);
+  matcher_.settings.layerRules = rules;
+
+  Convert(content, resources, objects, {{"MaxElementCount", "0"}});
+  const std::string whole = GetContent();
+  EXPECT_NE(whole.find("4 4 1 1 re n"), std::string::npos) << whole.substr(0, 500);
+  EXPECT_EQ(whole.find("9 9 re n"), std::string::npos);
+  for (const char* count : {"1", "10", "100"}) {
+    for (const char* method : {"0", "1"}) {
+      Convert(content, resources, objects, {{"MaxElementCount", count}, {"NewMethod", method}});
+      EXPECT_EQ(GetContent(), whole) << count << " elements, method " << method;
+    }
+  }
+}
+
+TEST_F(PageFilter, ElementsAreTakenOutOrKeepTheirColors) {
+  const std::string content =
+      "1 0 0 rg 0 0 9 9 re f /Fm Do BT /F 1 Tf 5 5 Td (a) Tj ET /Mul gs 30 30 9 9 re f";
+  const std::string resources =
+      "/Resources<</XObject<</Fm 5 0 R>>/ExtGState<</Mul<</BM/Multiply>>>>"
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
+  const struct {
+    Options options;
+    const char *rectangle, *form, *text, *last;  // what is left of each
+  } cases[] = {
+      {{}, "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+      {{{"ClipElements", "1"}, {"ClipBox", "9  0 50 50"}},
+       "0 0 9 9 re n 0 1 1 0 k ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+      {{{"ClipBox", "20 20 50 50"}},
+       "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+      {{{"ClipElements", "1"}, {"RemoveForms", "1"}},
+       "0 1 1 0 k 0 0 9 9 re f ", "", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+      {{{"ClipElements", "1"}, {"KeepElements", "0,3"}},
+       "0 1 1 0 k 0 0 9 9 re f ", "", "", "0 1 1 0 k 30 30 9 9 re f "},
+      {{{"ClipElements", "1"}, {"KeepElements", "0"}, {"NewMethod", "1"}},
+       "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+      {{{"PreserveText", "1"}},
+       "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "1 0 0 rg (a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+      {{{"ConvertTransparencies", "0"}},
+       "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "(a) Tj ", "1 0 0 rg 30 30 9 9 re f "},
+      {{{"ConvertBox", "TrimBox"}},
+       "1 0 0 rg 0 0 9 9 re f 0 1 1 0 k ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+  };
+  for (const auto& c : cases) {
+    Options options = c.options;
+    options["ReportWarning_All"] = "1";
+    Convert(content, resources + "/TrimBox[10 10 50 35]", {MakeFormObject("", "1 1 2 2 re f")},
+            options);
+    EXPECT_EQ(GetContent(), std::string(c.rectangle) + c.form + "BT /F 1 Tf 5 5 Td " + c.text +
+                                "ET /Mul gs " + c.last);
+  }
+  EXPECT_EQ(GetList("Warning"), "BoundingBoxAmbiguity|BoundingBoxUnknown");
+}
+
+// Rules for layers, each as its name and what it does, and what they leave of a page.
+TEST_F(PageFilter, LayersFollowTheirRules) {
+  catalog_ = "/OCProperties<</OCGs[5 0 R 6 0 R 7 0 R]/D<</OFF[6 0 R]>>>>";
+  const std::vector<std::string> layers = {
+      "<</Type/OCG/Name(Cutting)>>", "<</Type/OCG/Name(Notes)>>",
+      "<</Type/OCG/Name(Die)/GTS_Metadata<</GTS_ProcStepsType/Creasing/GTS_ProcStepsGroup"
+      "/Structural>>>>",
+      "<</Type/OCMD/OCGs[5 0 R 6 0 R]>>"};
+  const std::string content =
+      "/Gold cs 1 scn 8 8 8 8 re f 0 g 1 1 1 1 re f /OC /A BDC 2 2 2 2 re f /OC /B BDC 3 3 3 3 re f EMC EMC "
+      "/Span /B BDC 4 4 4 4 re f EMC /OC /B BDC 5 5 5 5 re f EMC /OC /C BDC 6 6 6 6 re f EMC "
+      "/OC /D BDC 7 7 7 7 re f EMC";
+  const std::string resources =
+      "/Resources<</Properties<</A 5 0 R/B 6 0 R/C 7 0 R/D 8 0 R>>"
+      "/ColorSpace<</Gold[/Separation/Gold/DeviceGray<</FunctionType 2/N 1/Domain[0 1]>>]>>>>";
+  using Rule = std::pair<const char*, i32>;
+  const struct {
+    std::vector<Rule> rules;
+    const char *kept, *removed;  // the rectangles whose colours stay, and those that are gone
+  } cases[] = {
+      {{}, "", ""},
+      {{{"Cut*", PDFLayerRule::kRemove}}, "", "237"},
+      {{{"CUTTING ", PDFLayerRule::kPreserve}}, "237", ""},
+      {{{"$BACKGROUND", PDFLayerRule::kRemove}}, "", "148"},
+      {{{"InvisibleLayers", PDFLayerRule::kRemove}}, "", "357"},
+      // The outer layer, or the name of the layer itself, comes first.
+      {{{"Notes", PDFLayerRule::kPreserve}, {"Cutting", PDFLayerRule::kRemove}}, "5", "237"},
+      {{{"Notes", PDFLayerRule::kConvert}, {"InvisibleLayers", PDFLayerRule::kRemove}}, "", ""},
+      {{{"ProcessingSteps:Creasing", PDFLayerRule::kRemove}}, "", "6"},
+      {{{"ProcessingSteps:Struct*", PDFLayerRule::kRemove}}, "", "6"},
+      {{{"ProcessingSteps:All", PDFLayerRule::kPreserve}}, "6", ""},
+      {{{"SpotColor:G*", PDFLayerRule::kRemove}, {"$BACKGROUND", PDFLayerRule::kPreserve}}, "14", "8"},
+  };
+  for (const auto& c : cases) {
+    const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
+    for (const auto& [name, option] : c.rules) {
+      PDFLayerRule rule;
+      rule.SetName(name);
+      rule.SetOption(option);
+      rules->AddItemCopy(rule);
+    }
+    PDFLayerRule inactive;
+    inactive.SetName("*");
+    inactive.SetOption(PDFLayerRule::kRemove);
+    inactive.SetActive(false);
+    rules->AddItemCopy(inactive);
+    matcher_.settings.layerRules = rules;
+    Convert(content, resources, layers);
+    std::string kept, removed;
+    const std::string text = GetContent();
+    // Converted colours end in "k", others in "g".
+    for (char rectangle = '1'; rectangle < '9'; ++rectangle) {
+      const std::string path = Repeat(std::string(1, rectangle) + " ", 4) + "re ";
+      const size_t place = text.find(path);
+      ASSERT_NE(place, std::string::npos) << text;
+      if (text[place + path.size()] == 'n') {
+        removed += rectangle;
+        continue;
+      }
+      const size_t space = text.find_last_of("gk", place);
+      if (space != std::string::npos && text[space] == 'g') kept += rectangle;
+    }
+    EXPECT_EQ(kept, c.kept) << c.rules.front().first << ": " << text;
+    EXPECT_EQ(removed, c.removed) << c.rules.front().first << ": " << text;
+  }
+}
+
+TEST_F(PageFilter, SpotColorsThatRulesRemoveTakeTheirObjectsAlong) {
+  const auto makeSpace = [](const char* ink) {
+    return std::string("/") + ink + "[/Separation/" + ink +
+           "/DeviceGray<</FunctionType 2/N 1/Domain[0 1]/C0[1]/C1[0]>>]";
+  };
+  const BVPtr<BVSpotColorRulesLib> rules = BVNew<BVSpotColorRulesLib>();
+  for (const char* ink : {"Varnish", "Gold"}) {
+    BVSpotColorRule rule;
+    rule.SetName(ink);
+    rule.conversion = *ink == 'V' ? BVSpotColorRule::kRemoved : BVSpotColorRule::kPreserved;
+    rules->AddItemCopy(rule);
+  }
+  matcher_.settings.spotColorRules = rules;
+  // The form sets colours of its own, whatever it is drawn with.
+  Convert("/Varnish cs 1 scn /Varnish CS 1 SCN /Fm Do 1 1 1 1 re B BT /F 1 Tf (a) Tj ET "
+          "/Gold CS 1 SCN 2 2 2 2 re B",
+          "/Resources<</XObject<</Fm 5 0 R>>/Font<</F<</Type/Font/Subtype/Type1>>>>/ColorSpace<<" +
+              makeSpace("Varnish") + makeSpace("Gold") + ">>>>",
+          {MakeFormObject("", "0 g 3 3 3 3 re f")});
+  const std::string content = GetContent();
+  EXPECT_NE(content.find("/Fm Do"), std::string::npos) << content;
+  EXPECT_NE(content.find("1 1 1 1 re n"), std::string::npos) << content;
+  EXPECT_EQ(content.find("Tj"), std::string::npos) << content;
+  EXPECT_EQ(content.find("2 2 2 2 re n"), std::string::npos) << content;
+}
+
+}  // namespace

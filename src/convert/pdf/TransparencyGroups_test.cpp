@@ -1,0 +1,97 @@
+// Colour spaces of transparency groups, and soft masks.
+#include "convert/pdf/Conversion_test.h"
+
+namespace {
+
+using TransparencyGroups = PDFConversion;
+
+// The page draws a form with a group in DeviceGray, or one without a colour space.
+TEST_F(TransparencyGroups, SpacesFollowTheConversionOrTheOptions) {
+  using Texts = std::pair<const char*, const char*>;
+  const struct {
+    Texts groups;  // of the page and the form
+    Options options;
+    Texts results;
+    const char* report;
+  } cases[] = {
+      {{"/S/Transparency/CS/DeviceRGB", "/CS/DeviceGray"}, {}, {"DeviceCMYK", "DeviceCMYK"}, "ConvertTransparencyCS, Page,|ConvertTransparencyCS, Form,"},
+      {{"/S/Transparency/CS/DeviceCMYK", ""}, {}, {"DeviceCMYK", "None"}, ""},
+      {{"/CS/DeviceRGB", "/CS/DeviceGray"}, {{"ConvertTransparencyCS", "0"}}, {"DeviceRGB", "DeviceGray"}, ""},
+      {{"/CS/DeviceRGB", ""}, {{"SetTransparencyCS", "1"}}, {"DeviceRGB", "DeviceRGB"}, "FixedMissingTransparencyCS,|SetTransparencyCS,Form,"},
+      {{"/CS/DeviceRGB", "/CS/DeviceGray"},
+       {{"SetTransparencyCS", "1"}, {"ConvertTransparencyCS", "1"}},
+       {"DeviceCMYK", "DeviceCMYK"},
+       "SetTransparencyCS,Page,|SetTransparencyCS,Form,"},
+      {{"", "/CS/DeviceGray"},
+       {{"SetTransparencyCS", "1"},
+        {"PageTransparencyCS", "DeviceCMYK"},
+        {"GrayTransparencyCS", "DeviceRGB"}},
+       {"DeviceCMYK", "DeviceRGB"},
+       "CreatedTransparencyGroup, Page|SetTransparencyCS,Page,DeviceCMYK|SetTransparencyCS,Form,DeviceRGB"},
+      {{"/CS/DeviceRGB/I true", "/CS/DeviceGray"},
+       {{"SetTransparencyCS", "1"},
+        {"PageTransparencyCS", "DeviceCMYK"},
+        {"GrayTransparencyCS", "DeviceGray"},
+        {"SetPageGroupIsolated", "0"}},
+       {"DeviceRGB open", "DeviceGray"},
+       "ChangedPageGroupNonIsolated"},
+      {{"/CS/DeviceRGB", "/CS/DeviceGray"},
+       {{"SetTransparencyCS", "1"},
+        {"PageTransparencyCS", "DeviceCMYK"},
+        {"OverwritePageTransparencyCS", "1"},
+        {"SetPageGroupIsolated", "1"}},
+       {"DeviceCMYK isolated", "DeviceGray"},
+       "SetPageGroupIsolated|SetTransparencyCS,Page,DeviceCMYK"},
+      {{"/I false", "/CS/DeviceGray"},
+       {{"SetTransparencyCS", "1"}, {"DefaultTransparencyCS", "DeviceCMYK"}},
+       {"DeviceCMYK open", "DeviceGray"},
+       "SetTransparencyCS,Page,DeviceCMYKTransparencyColorSpacesDoesntMatch"},
+  };
+  for (const auto& c : cases) {
+    report_ = BVReport();
+    const auto makeGroup = [](const std::string& entries) {
+      return entries.empty() ? entries : "/Group<<" + entries + ">>";
+    };
+    Convert("/Fm Do", makeGroup(c.groups.first) + "/Resources<</XObject<</Fm 5 0 R>>>>",
+            {MakeFormObject("/Group<<" + std::string(c.groups.second) + ">>", "0 g 1 1 1 1 re f")},
+            c.options);
+    const auto describe = [](const PDFObj& holder) {
+      const PDFObj group = holder.DictGet("Group"_pdf);
+      if (group.IsNull()) return std::string("none");
+      const PDFObj isolated = group.DictGet("I"_pdf);
+      return std::string(group.DictGetName("CS"_pdf, "None"_pdf).CStr()) +
+             (isolated.IsNull() ? "" : isolated.GetBool() ? " isolated" : " open");
+    };
+    EXPECT_EQ(describe(GetPage()), c.results.first);
+    EXPECT_EQ(describe(GetObject(5)), c.results.second);
+    EXPECT_EQ(GetList("ConversionInfo") + GetList("Warning"), c.report);
+  }
+}
+
+TEST_F(TransparencyGroups, APageCanGetAGroundOfItsOwn) {
+  Convert("1 0 0 rg 1 1 1 1 re f", "/Group<</S/Transparency/CS/DeviceRGB/I false>>", {},
+          {{"SetTransparencyCS", "1"}, {"AddDeviceBackground", "1"}});
+  EXPECT_FALSE(GetPage().DictHas("Group"_pdf));
+  const PDFObj form = GetPageResource("XObject"_pdf, "Fm0");
+  EXPECT_EQ(GetContent(), "0 0 0 0 k 0 0 595.276 841.89 re f /Fm0 Do ");
+  EXPECT_EQ(ReadText(*form.OpenStream(PDFStream::kDecoded)), "0 1 1 0 k 1 1 1 1 re f ");
+  EXPECT_TRUE(form.DictGet("Group"_pdf).DictGet("I"_pdf).IsBoolValue(true));
+  EXPECT_EQ(GetList("ConversionInfo"), "AddedDeviceBackground");
+}
+
+TEST_F(TransparencyGroups, SoftMasksKeepTheirValues) {
+  const std::string mask = "/Group<</S/Transparency/CS/DeviceRGB>>";
+  for (const char* changes : {"0", "1"}) {
+    Convert("/M gs 1 0 0 rg 1 1 1 1 re f", "/Resources<</ExtGState<</A<</SMask/None>>"
+            "/M<</SMask<</Type/Mask/S/Luminosity/G 5 0 R>>>>/N<</SMask<</G 6 0 R>>>>>>>>",
+            {MakeFormObject(mask, "1 0 0 rg 2 2 2 2 re f"), MakeFormObject(mask, "1 g 1 1 1 1 re f")},
+            {{"SetTransparencyCS", "1"}, {"RGBTransparencyCS", "DeviceCMYK"},
+             {"ChangeSoftMaskTransparencyCS", changes}});
+    EXPECT_EQ(GetContent(), "/M gs 0 1 1 0 k 1 1 1 1 re f ");
+    EXPECT_EQ(GetFormContent(5), "1 0 0 rg 2 2 2 2 re f ");
+    const PDFObj group = GetObject(5).DictGet("Group"_pdf);
+    EXPECT_TRUE(group.DictGet("CS"_pdf).IsName(*changes == '1' ? "DeviceCMYK"_pdf : "DeviceRGB"_pdf));
+  }
+}
+
+}  // namespace
