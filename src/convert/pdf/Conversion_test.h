@@ -3,13 +3,12 @@
 #pragma once
 
 #include <gtest/gtest.h>
-
 #include <map>
 #include <string>
 #include <vector>
 
-#include "color/space/ColorTrafo.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "convert/pdf/ColorProcessor.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"

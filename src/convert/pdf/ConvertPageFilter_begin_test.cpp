@@ -8,8 +8,9 @@ using ContentBegin = PDFConversion;
 TEST_F(ContentBegin, FormsKnowTheColorsOfThePageByNamesOfTheirOwn) {
   const std::string spaces =
       "/ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/N 1/Domain[0 1]>>]>>";
-  const std::string tile = "/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]"
-                           "/XStep 9/YStep 9/Resources<<>>";
+  const std::string tile =
+      "/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]"
+      "/XStep 9/YStep 9/Resources<<>>";
   // After "ri" all colours are written again.
   const std::string painting = "/Perceptual ri 1 1 9 9 re B";
   Convert("/S cs 1 scn /Pattern CS /P SCN /A Do /B Do",

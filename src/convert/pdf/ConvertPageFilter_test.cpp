@@ -52,21 +52,45 @@ TEST_F(PageFilter, ElementsAreTakenOutOrKeepTheirColors) {
   } cases[] = {
       {{}, "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
       {{{"ClipElements", "1"}, {"ClipBox", "9  0 50 50"}},
-       "0 0 9 9 re n 0 1 1 0 k ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+       "0 0 9 9 re n 0 1 1 0 k ",
+       "/Fm Do ",
+       "(a) Tj ",
+       "0 1 1 0 k 30 30 9 9 re f "},
       {{{"ClipBox", "20 20 50 50"}},
-       "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+       "0 1 1 0 k 0 0 9 9 re f ",
+       "/Fm Do ",
+       "(a) Tj ",
+       "0 1 1 0 k 30 30 9 9 re f "},
       {{{"ClipElements", "1"}, {"RemoveForms", "1"}},
-       "0 1 1 0 k 0 0 9 9 re f ", "", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+       "0 1 1 0 k 0 0 9 9 re f ",
+       "",
+       "(a) Tj ",
+       "0 1 1 0 k 30 30 9 9 re f "},
       {{{"ClipElements", "1"}, {"KeepElements", "0,3"}},
-       "0 1 1 0 k 0 0 9 9 re f ", "", "", "0 1 1 0 k 30 30 9 9 re f "},
+       "0 1 1 0 k 0 0 9 9 re f ",
+       "",
+       "",
+       "0 1 1 0 k 30 30 9 9 re f "},
       {{{"ClipElements", "1"}, {"KeepElements", "0"}, {"NewMethod", "1"}},
-       "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+       "0 1 1 0 k 0 0 9 9 re f ",
+       "/Fm Do ",
+       "(a) Tj ",
+       "0 1 1 0 k 30 30 9 9 re f "},
       {{{"PreserveText", "1"}},
-       "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "1 0 0 rg (a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+       "0 1 1 0 k 0 0 9 9 re f ",
+       "/Fm Do ",
+       "1 0 0 rg (a) Tj ",
+       "0 1 1 0 k 30 30 9 9 re f "},
       {{{"ConvertTransparencies", "0"}},
-       "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "(a) Tj ", "1 0 0 rg 30 30 9 9 re f "},
+       "0 1 1 0 k 0 0 9 9 re f ",
+       "/Fm Do ",
+       "(a) Tj ",
+       "1 0 0 rg 30 30 9 9 re f "},
       {{{"ConvertBox", "TrimBox"}},
-       "1 0 0 rg 0 0 9 9 re f 0 1 1 0 k ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+       "1 0 0 rg 0 0 9 9 re f 0 1 1 0 k ",
+       "/Fm Do ",
+       "(a) Tj ",
+       "0 1 1 0 k 30 30 9 9 re f "},
   };
   for (const auto& c : cases) {
     Options options = c.options;
@@ -88,7 +112,8 @@ TEST_F(PageFilter, LayersFollowTheirRules) {
       "/Structural>>>>",
       "<</Type/OCMD/OCGs[5 0 R 6 0 R]>>"};
   const std::string content =
-      "/Gold cs 1 scn 8 8 8 8 re f 0 g 1 1 1 1 re f /OC /A BDC 2 2 2 2 re f /OC /B BDC 3 3 3 3 re f EMC EMC "
+      "/Gold cs 1 scn 8 8 8 8 re f 0 g 1 1 1 1 re f /OC /A BDC 2 2 2 2 re f /OC /B BDC 3 3 3 3 re "
+      "f EMC EMC "
       "/Span /B BDC 4 4 4 4 re f EMC /OC /B BDC 5 5 5 5 re f EMC /OC /C BDC 6 6 6 6 re f EMC "
       "/OC /D BDC 7 7 7 7 re f EMC";
   const std::string resources =
@@ -110,7 +135,9 @@ TEST_F(PageFilter, LayersFollowTheirRules) {
       {{{"ProcessingSteps:Creasing", PDFLayerRule::kRemove}}, "", "6"},
       {{{"ProcessingSteps:Struct*", PDFLayerRule::kRemove}}, "", "6"},
       {{{"ProcessingSteps:All", PDFLayerRule::kPreserve}}, "6", ""},
-      {{{"SpotColor:G*", PDFLayerRule::kRemove}, {"$BACKGROUND", PDFLayerRule::kPreserve}}, "14", "8"},
+      {{{"SpotColor:G*", PDFLayerRule::kRemove}, {"$BACKGROUND", PDFLayerRule::kPreserve}},
+       "14",
+       "8"},
   };
   for (const auto& c : cases) {
     const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
@@ -160,11 +187,12 @@ TEST_F(PageFilter, SpotColorsThatRulesRemoveTakeTheirObjectsAlong) {
   }
   matcher_.settings.spotColorRules = rules;
   // The form sets colours of its own, whatever it is drawn with.
-  Convert("/Varnish cs 1 scn /Varnish CS 1 SCN /Fm Do 1 1 1 1 re B BT /F 1 Tf (a) Tj ET "
-          "/Gold CS 1 SCN 2 2 2 2 re B",
-          "/Resources<</XObject<</Fm 5 0 R>>/Font<</F<</Type/Font/Subtype/Type1>>>>/ColorSpace<<" +
-              makeSpace("Varnish") + makeSpace("Gold") + ">>>>",
-          {MakeFormObject("", "0 g 3 3 3 3 re f")});
+  Convert(
+      "/Varnish cs 1 scn /Varnish CS 1 SCN /Fm Do 1 1 1 1 re B BT /F 1 Tf (a) Tj ET "
+      "/Gold CS 1 SCN 2 2 2 2 re B",
+      "/Resources<</XObject<</Fm 5 0 R>>/Font<</F<</Type/Font/Subtype/Type1>>>>/ColorSpace<<" +
+          makeSpace("Varnish") + makeSpace("Gold") + ">>>>",
+      {MakeFormObject("", "0 g 3 3 3 3 re f")});
   const std::string content = GetContent();
   EXPECT_NE(content.find("/Fm Do"), std::string::npos) << content;
   EXPECT_NE(content.find("1 1 1 1 re n"), std::string::npos) << content;

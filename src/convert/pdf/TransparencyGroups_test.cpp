@@ -14,10 +14,19 @@ TEST_F(TransparencyGroups, SpacesFollowTheConversionOrTheOptions) {
     Texts results;
     const char* report;
   } cases[] = {
-      {{"/S/Transparency/CS/DeviceRGB", "/CS/DeviceGray"}, {}, {"DeviceCMYK", "DeviceCMYK"}, "ConvertTransparencyCS, Page,|ConvertTransparencyCS, Form,"},
+      {{"/S/Transparency/CS/DeviceRGB", "/CS/DeviceGray"},
+       {},
+       {"DeviceCMYK", "DeviceCMYK"},
+       "ConvertTransparencyCS, Page,|ConvertTransparencyCS, Form,"},
       {{"/S/Transparency/CS/DeviceCMYK", ""}, {}, {"DeviceCMYK", "None"}, ""},
-      {{"/CS/DeviceRGB", "/CS/DeviceGray"}, {{"ConvertTransparencyCS", "0"}}, {"DeviceRGB", "DeviceGray"}, ""},
-      {{"/CS/DeviceRGB", ""}, {{"SetTransparencyCS", "1"}}, {"DeviceRGB", "DeviceRGB"}, "FixedMissingTransparencyCS,|SetTransparencyCS,Form,"},
+      {{"/CS/DeviceRGB", "/CS/DeviceGray"},
+       {{"ConvertTransparencyCS", "0"}},
+       {"DeviceRGB", "DeviceGray"},
+       ""},
+      {{"/CS/DeviceRGB", ""},
+       {{"SetTransparencyCS", "1"}},
+       {"DeviceRGB", "DeviceRGB"},
+       "FixedMissingTransparencyCS,|SetTransparencyCS,Form,"},
       {{"/CS/DeviceRGB", "/CS/DeviceGray"},
        {{"SetTransparencyCS", "1"}, {"ConvertTransparencyCS", "1"}},
        {"DeviceCMYK", "DeviceCMYK"},
@@ -27,7 +36,8 @@ TEST_F(TransparencyGroups, SpacesFollowTheConversionOrTheOptions) {
         {"PageTransparencyCS", "DeviceCMYK"},
         {"GrayTransparencyCS", "DeviceRGB"}},
        {"DeviceCMYK", "DeviceRGB"},
-       "CreatedTransparencyGroup, Page|SetTransparencyCS,Page,DeviceCMYK|SetTransparencyCS,Form,DeviceRGB"},
+       "CreatedTransparencyGroup, "
+       "Page|SetTransparencyCS,Page,DeviceCMYK|SetTransparencyCS,Form,DeviceRGB"},
       {{"/CS/DeviceRGB/I true", "/CS/DeviceGray"},
        {{"SetTransparencyCS", "1"},
         {"PageTransparencyCS", "DeviceCMYK"},
@@ -59,8 +69,10 @@ TEST_F(TransparencyGroups, SpacesFollowTheConversionOrTheOptions) {
       const PDFObj group = holder.DictGet("Group"_pdf);
       if (group.IsNull()) return std::string("none");
       const PDFObj isolated = group.DictGet("I"_pdf);
-      return std::string(group.DictGetName("CS"_pdf, "None"_pdf).CStr()) +
-             (isolated.IsNull() ? "" : isolated.GetBool() ? " isolated" : " open");
+      return std::string(group.DictGetName("CS"_pdf, "None"_pdf).CStr()) + (isolated.IsNull() ? ""
+                                                                            : isolated.GetBool()
+                                                                                ? " isolated"
+                                                                                : " open");
     };
     EXPECT_EQ(describe(GetPage()), c.results.first);
     EXPECT_EQ(describe(GetObject(5)), c.results.second);
@@ -82,15 +94,19 @@ TEST_F(TransparencyGroups, APageCanGetAGroundOfItsOwn) {
 TEST_F(TransparencyGroups, SoftMasksKeepTheirValues) {
   const std::string mask = "/Group<</S/Transparency/CS/DeviceRGB>>";
   for (const char* changes : {"0", "1"}) {
-    Convert("/M gs 1 0 0 rg 1 1 1 1 re f", "/Resources<</ExtGState<</A<</SMask/None>>"
-            "/M<</SMask<</Type/Mask/S/Luminosity/G 5 0 R>>>>/N<</SMask<</G 6 0 R>>>>>>>>",
-            {MakeFormObject(mask, "1 0 0 rg 2 2 2 2 re f"), MakeFormObject(mask, "1 g 1 1 1 1 re f")},
-            {{"SetTransparencyCS", "1"}, {"RGBTransparencyCS", "DeviceCMYK"},
-             {"ChangeSoftMaskTransparencyCS", changes}});
+    Convert(
+        "/M gs 1 0 0 rg 1 1 1 1 re f",
+        "/Resources<</ExtGState<</A<</SMask/None>>"
+        "/M<</SMask<</Type/Mask/S/Luminosity/G 5 0 R>>>>/N<</SMask<</G 6 0 R>>>>>>>>",
+        {MakeFormObject(mask, "1 0 0 rg 2 2 2 2 re f"), MakeFormObject(mask, "1 g 1 1 1 1 re f")},
+        {{"SetTransparencyCS", "1"},
+         {"RGBTransparencyCS", "DeviceCMYK"},
+         {"ChangeSoftMaskTransparencyCS", changes}});
     EXPECT_EQ(GetContent(), "/M gs 0 1 1 0 k 1 1 1 1 re f ");
     EXPECT_EQ(GetFormContent(5), "1 0 0 rg 2 2 2 2 re f ");
     const PDFObj group = GetObject(5).DictGet("Group"_pdf);
-    EXPECT_TRUE(group.DictGet("CS"_pdf).IsName(*changes == '1' ? "DeviceCMYK"_pdf : "DeviceRGB"_pdf));
+    EXPECT_TRUE(
+        group.DictGet("CS"_pdf).IsName(*changes == '1' ? "DeviceCMYK"_pdf : "DeviceRGB"_pdf));
   }
 }
 
