@@ -3,6 +3,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
 #include "TintoraProfiler.h"
 
@@ -138,6 +139,20 @@ TEST_F(FileConversions, PicturesAreConverted) {
   picture.Read(BVFileSpec((folder + "out.tif").c_str()));
   EXPECT_EQ(picture.GetColorType(), kColorCMYK);
   EXPECT_NE(picture.GetProfile(true), nullptr);
+
+  // Photoshop documents keep their layers when they are told to.
+  BVName2FileSpec(source, TINTORA_SOURCE_DIR "/tests/data/image/layers.psd");
+  BVName2FileSpec(destination, (folder + "out.psd").c_str());
+  EXPECT_EQ(BVFileConversionSetOption(conversion, "PSLayersOption", "1"), 0);
+  EXPECT_EQ(BVConvertFile(conversion, source, destination, nullptr, nullptr, nullptr), 0);
+  BVPixMapPSD document;
+  document.GetInfo().SetBool("ReadPSLayers", true);
+  document.Read(BVFileSpec((folder + "out.psd").c_str()));
+  EXPECT_EQ(document.GetColorType(), kColorCMYK);
+  ASSERT_TRUE(document.GetLayers());
+  EXPECT_EQ(document.GetLayers()->GetColorType(), kColorCMYK);
+  BVName2FileSpec(source, (folder + "in.tif").c_str());
+  BVName2FileSpec(destination, (folder + "out.tif").c_str());
 
   // The same as a transform.
   BVTrafoRef trafo = nullptr;

@@ -27,6 +27,8 @@ struct Stages {
 };
 constexpr Stages kPlainStages = {0.3, 0.7, 0.7}, kProcessorStages = {0.3, 0.6, 0.9};
 
+enum LayerOptions : i32 { kConvertLayers = 1, kPreserveLayers = 2 };
+
 class ImageJob {
  public:
   ImageJob(ProcessingInfo& info, const BVFileSpec& input, BVFileSpec& output,
@@ -62,6 +64,7 @@ class ImageJob {
   void CheckFormat() const;
   void ConvertPixels();
   void DescribeChannels();
+  void ConvertLayers();
   void ProcessPixels();
   void Write();
   void ReportProfile(const char* list, const BVICCProfile& profile) const;
@@ -107,7 +110,6 @@ BVPtr<BVPixMap> ImageJob::NewImage(const BVFileSpec& file) const {
 }
 
 void ImageJob::ReadSource() {
-  enum LayerOptions : i32 { kConvertLayers = 1, kPreserveLayers = 2 };
   source_ = NewImage(input_);
   BVPixMapTiff* const tiff = As<BVPixMapTiff>(source_);
   const bool isPage = tiff && info_.isRasterized;
@@ -291,6 +293,20 @@ void ImageJob::DescribeChannels() {
   SetResultChannels(*result_, *source_, GetResultType(), resultInks_, profile.GetOrNull());
 }
 
+// Layers have the colours of the document without its further channels.
+void ImageJob::ConvertLayers() {
+  const BVPixMapPSD* const source = As<BVPixMapPSD>(source_);
+  BVPixMapPSD* const result = As<BVPixMapPSD>(result_);
+  if (!source || !result || options_.GetInt("PSLayersOption") != kConvertLayers ||
+      !source->GetLayers()) {
+    return;
+  }
+  const ImageTrafo found =
+      NewConversionTrafo(kUseImage, source->GetLayers()->GetColorType(), BVInkColorSpace(),
+                         embedded_, options_, matcher_, report_, nullptr);
+  if (found.trafo) ConvertPSLayers(*result, *source, found.trafo.Get(), report_);
+}
+
 void ImageJob::ConvertPixels() {
   if (isStreamed_) {
     progress_.SetRange(0, stages_.convert);
@@ -308,6 +324,7 @@ void ImageJob::ConvertPixels() {
   }
   progress_.SetRange(stages_.read, stages_.convert);
   DescribeChannels();
+  ConvertLayers();
   result_->ApplyTrafo(*source_, trafo_.Get(), &progress_);
 }
 
