@@ -5,8 +5,6 @@
 #include "base/core/Progress.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
-#include "color/curve/LinearizeGridPoints.h"
-#include "color/curve/VectorLinearization.h"
 #include "color/space/ColorCorrection.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -119,15 +117,8 @@ void BVICCProfileInput::SetA2BTag(BVTrafo* chain, u32 signature, i32 gridSize,
   const u32 type = chain->GetSrcType();
   LutStages stages;
   if (samples.GetCols() > 0) {
-    BVLinearizeGridPoints places;
-    places.SetFromData(gridSize, samples, BVLinearizeGridPoints::kFirstThree);
-    const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(type);
-    places.CurvesToGridIndex(*curves);
-    stages.input.Append(curves);
-    const BVPtr<BVColorLinearization> inverse = BVNew<BVColorLinearization>(*curves);
-    inverse->InvertCurves();
-    stages.grid.Append(inverse);
     stages.grid.Append(list);
+    SetGridPlaces(stages, gridSize, samples);
   } else {
     LinkTrafos(list.Get(), &stages.input, &stages.grid, &stages.output, gridSize);
   }

@@ -1,14 +1,21 @@
 #include "device/build/ICCProfileLink.h"
 
+#include <algorithm>
+
 #include "base/core/Progress.h"
 #include "base/io/FileSpec.h"
 #include "color/curve/CalcColorLinearization.h"
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "color/table/LinkTrafos.h"
 #include "device/build/LutStages.h"
+#include "device/model/ColorInterpolation.h"
 #include "icc/tag/ICCDataTags.h"
+#include "math/fit/CheckPoints.h"
 #include "math/grid/GridPoints.h"
+#include "math/linear/PointSet.h"
+#include "math/trafo/RefTrafo.h"
 
 BVICCProfileLink::BVICCProfileLink() {
   GetHeader().deviceClass = FourCC("link");
@@ -70,6 +77,61 @@ void SetDeviceLinkLut(BVICCProfileLink& link, BVTrafo* trafo, i32 inputEntries, 
       stages.grid.Append(tones);
       stages.output.Prepend(inverse);
     }
+  }
+  BVSubProgress part(progress, 0, 1);
+  AddLutTag(link, FourCC("A2B0"), srcType, dstType, {gridSize, inputEntries, outputEntries}, stages,
+            progress ? &part : nullptr);
+}
+
+namespace {
+
+// Curves that do all, or as much as they can: the rest is left to the grid, on even tones. Answers
+// whether there is a rest.
+bool SplitOffCurves(BVMatrix& source, BVMatrix& destination, BVTrafoList& output) {
+  const u32 type = source.GetType();
+  BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(type);
+  BVCalcLinearizationCurves(source, destination, 0).Calc(curves.Get());
+  double difference = 0;
+  const BVMatrix result = curves->ApplyMatrix(source);
+  for (i32 i = 0; i < result.GetCols(); ++i) {
+    difference = std::max(difference, MaxDistance(result.GetColumn(i), destination.GetColumn(i)));
+  }
+  if (difference < 0.005 * BVColors::GetValueRange(type)) {
+    output.Append(curves);
+    return false;
+  }
+  curves = BVNew<BVColorLinearization>(type);
+  BVCalcColorLinearization(source, destination, 0).Calc(curves.Get());
+  LimitLinearizationSlope(curves.Get(), 0.1, 10);
+  destination = curves->ApplyMatrix(destination);
+  curves->InvertCurves();
+  output.Append(curves);
+  return true;
+}
+
+}  // namespace
+
+void SetDirectLinkLut(BVICCProfileLink& link, const BVMatrix& source, const BVMatrix& destination,
+                      const BVPtr<BVRefTrafo>& reference, i32 inputEntries, i32 outputEntries,
+                      i32 gridSize, bool linearise, BVProgress* progress) {
+  const u32 srcType = source.GetType(), dstType = destination.GetType();
+  link.GetHeader().colorSpace = srcType;
+  link.GetHeader().pcs = dstType;
+  gridSize = CalcGridPoints(source.GetRows(), gridSize);
+  BVMatrix from = source, to = destination;
+  CheckPointsByInterpolation(from, to, 0.1);
+  RemoveDuplicateColumns(from, to, 0.1);
+
+  LutStages stages;
+  // The reference compares device values, and must not see them behind curves.
+  const bool hasCurves =
+      linearise && !reference && srcType == dstType && BVColors::IsInkType(srcType);
+  if (!hasCurves || SplitOffCurves(from, to, stages.output)) {
+    stages.grid.Append(BVNew<BVDefaultColorTrafo>(srcType, srcType));
+    if (reference) stages.grid.Append(BVNew<BVSetRefVectorTrafo>(reference));
+    stages.grid.Append(NewColorInterpolationTrafo(from, to, kInterpolateTable, gridSize));
+    stages.grid.Append(reference);
+    if (BVColors::IsDeviceType(srcType)) SetGridPlaces(stages, gridSize, source);
   }
   BVSubProgress part(progress, 0, 1);
   AddLutTag(link, FourCC("A2B0"), srcType, dstType, {gridSize, inputEntries, outputEntries}, stages,

@@ -4,7 +4,9 @@
 
 #include "icc/profile/ICCProfile.h"
 
+class BVMatrix;
 class BVProgress;
+class BVRefTrafo;
 
 class BVICCProfileLink : public BVICCProfile {
  public:
@@ -25,4 +27,10 @@ class BVICCDeviceProfileLink : public BVICCProfileLink {};
 // request of CalcGridPoints. With `linearise` curves move the grid points to where the colours
 // change most.
 void SetDeviceLinkLut(BVICCProfileLink& link, BVTrafo* trafo, i32 inputEntries, i32 outputEntries,
+                      i32 gridSize, bool linearise, BVProgress* progress = nullptr);
+// The same from pairs of colours, one in each column. `reference` may change the results, and
+// learns the colour that went in; null for none. With `linearise` links between equal inks are made
+// of curves as far as these explain them, unless there is a reference.
+void SetDirectLinkLut(BVICCProfileLink& link, const BVMatrix& source, const BVMatrix& destination,
+                      const BVPtr<BVRefTrafo>& reference, i32 inputEntries, i32 outputEntries,
                       i32 gridSize, bool linearise, BVProgress* progress = nullptr);

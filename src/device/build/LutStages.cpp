@@ -2,10 +2,23 @@
 
 #include <algorithm>
 
+#include "color/curve/LinearizeGridPoints.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/NormTrafo.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/trafo/LutWriter.h"
+
+void SetGridPlaces(LutStages& stages, i32 gridSize, const BVMatrix& samples) {
+  BVLinearizeGridPoints places;
+  places.SetFromData(gridSize, samples, BVLinearizeGridPoints::kFirstThree);
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(samples.GetType());
+  places.CurvesToGridIndex(*curves);
+  stages.input.Append(curves);
+  const BVPtr<BVColorLinearization> inverse = BVNew<BVColorLinearization>(*curves);
+  inverse->InvertCurves();
+  stages.grid.Prepend(inverse);
+}
 
 BVPtr<BVICCLutTag> AddLutTag(BVICCProfile& profile, u32 signature, u32 srcType, u32 dstType,
                              LutSizes sizes, LutStages& stages, BVProgress* progress) {

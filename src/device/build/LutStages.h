@@ -19,6 +19,10 @@ struct LutSizes {
   i32 grid = 2, inputEntries = 256, outputEntries = 256;
 };
 
+// Places grid points where the samples lie, a colour in each column: curves in front, and their
+// inverse in front of the grid.
+void SetGridPlaces(LutStages& stages, i32 gridSize, const BVMatrix& samples);
+
 // Adds the table as a tag of 16 bits; sizes that no profile can hold are error 51. The lists work
 // on scaled values afterwards.
 BVPtr<BVICCLutTag> AddLutTag(BVICCProfile& profile, u32 signature, u32 srcType, u32 dstType,

@@ -86,6 +86,8 @@ class BVTNRProfiler {
   BV_PROFILE_TYPES(BV_PROFILE_TYPE)
 #undef BV_PROFILE_TYPE
   virtual void CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress);
+  virtual void CalcAutoProfile(
+      BVProgress* progress);  // out of the transform alone; error 3 without
 
   // Steps that several kinds share.
 

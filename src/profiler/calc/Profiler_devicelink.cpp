@@ -4,7 +4,6 @@
 
 #include "base/core/Error.h"
 #include "base/core/Progress.h"
-#include "base/platform/System.h"
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
@@ -17,31 +16,12 @@
 #include "link/ExceptionAnalysis.h"
 #include "link/ExceptionFlags.h"
 #include "math/trafo/ChannelOrderTrafo.h"
+#include "profiler/calc/LinkOptions.h"
 #include "profiler/calc/Profiler.h"
 
 namespace {
 
 constexpr char kSource[] = "BVTNRProfiler";
-
-// Settings of hosts are signed or unsigned texts.
-u32 GetBits(BVTNRProfiler& profiler, const char* key) {
-  return static_cast<u32>(profiler.GetOption(key).ToInt64());
-}
-
-// One end of the link. A transform counts in place of the profile's own.
-struct LinkEnd {
-  BVPtr<BVICCProfile> profile;
-  BVPtr<BVTrafo> trafo;
-
-  LinkEnd(BVTNRProfiler& profiler, const char* key, i32 intent, i32 gridOption)
-      : profile(profiler.GetProfileRef(key)) {
-    if (!profile) trafo = profiler.NewProfileDataTrafo(key, intent, gridOption);
-  }
-  u32 GetType() const {
-    if (trafo) return trafo->GetSrcType();
-    return profile ? profile->GetColorSpace() : 0;
-  }
-};
 
 // One calculation. The steps stand in the order in which they run.
 class LinkCalculation {
@@ -70,7 +50,6 @@ class LinkCalculation {
   void SetDescription(BVICCDeviceProfileLink& link);
   double GetBuildingPart() const;
   void BuildChain();
-  void EmbedProfiles(BVICCProfile& link);
 
   BVTNRProfiler& profiler_;
   BVSubProgress progress_;
@@ -105,7 +84,7 @@ BVPtr<BVICCDeviceProfileLink> LinkCalculation::Run() {
   SetDeviceLinkLut(*link, chain_.Get(), kCurveEntries, kCurveEntries, gridSize_, false, &progress_);
   profiler_.CalcColorants(*link, src_.profile.GetOrNull(), src_.trafo.GetOrNull(), false);
   profiler_.CalcColorants(*link, dstProfile_.GetOrNull(), dst_.trafo.GetOrNull(), true);
-  EmbedProfiles(*link);
+  EmbedLinkProfiles(profiler_, *link, src_.profile.GetOrNull(), dst_.profile.GetOrNull());
   return link;
 }
 
@@ -171,16 +150,10 @@ void LinkCalculation::ReadRendering() {
 }
 
 void LinkCalculation::ReadQuality() {
-  constexpr i32 kBest = 4;
   gridSize_ = profiler_.GetGridSizes(src_.GetType()).a2b0;
-  const i32 wanted = profiler_.GetIntOption("DLQuality");
-  i32 quality = kBest - wanted;
-  if (wanted == 0) {
-    // Coarse tables are made of few colours.
-    quality = gridSize_ < 4 ? 0 : gridSize_ < 6 ? 3 : gridSize_ < 7 ? 2 : 1;
-  }
   const bool prefersBlack = profiler_.GetIntOption("PreferBlackTAC") > 0;
-  params_.SetModes(quality, prefersBlack ? u32{BVDeviceLinkParams::kPreferBlackInk} : 0);
+  params_.SetModes(GetLinkQuality(profiler_, gridSize_),
+                   prefersBlack ? u32{BVDeviceLinkParams::kPreferBlackInk} : 0);
 }
 
 void LinkCalculation::ReadSeparation() {
@@ -205,13 +178,11 @@ void LinkCalculation::ReadSeparation() {
 }
 
 void LinkCalculation::ReadExceptions() {
-  BVString list = profiler_.GetOption("DLExceptionList");
-  if (!list.IsEmpty()) list = BVString::Format("GridSize %d\n", gridSize_) + list;
   const BVString bypass = profiler_.GetOption("DLBypassBlack", "100", true);
-  params_.SetExceptions(GetBits(profiler_, "DLExceptions"),
-                        GetBits(profiler_, "DLOptimizeExceptions"),
-                        0.01 * profiler_.GetNumberOption("DLExceptionRange", "1"),
-                        bypass.CompareNoCase("Auto") == 0 ? -1 : bypass.ToDouble(), list);
+  params_.SetExceptions(
+      GetBitsOption(profiler_, "DLExceptions"), GetBitsOption(profiler_, "DLOptimizeExceptions"),
+      GetExceptionTolerance(profiler_), bypass.CompareNoCase("Auto") == 0 ? -1 : bypass.ToDouble(),
+      GetExceptionList(profiler_, gridSize_));
 }
 
 // Lets the devices decide which of the exceptions do good.
@@ -243,14 +214,8 @@ void LinkCalculation::ReadInks() {
 void LinkCalculation::SetDescription(BVICCDeviceProfileLink& link) {
   profiler_.SetHeaderAndTags(link);
   link.SetSequenceDescription();
-  if (src_.profile && dst_.profile && !abstract_.trafo) {
-    link.SetSequenceIdentifiers(src_.profile.GetOrNull(), abstract_.profile.GetOrNull(),
-                                dstProfile_.GetOrNull());
-  } else {
-    const auto getFile = [this](const char* key) { return BVFileSpec(profiler_.GetOption(key)); };
-    link.SetSequenceIdentifiersFromFiles(getFile("SrcProfile"), getFile("AbstProfile"),
-                                         getFile("DstProfile"));
-  }
+  SetLinkSources(profiler_, link, src_.profile.GetOrNull(), abstract_.profile.GetOrNull(),
+                 dstProfile_.GetOrNull());
 }
 
 // How much of the time goes into the chain; its table takes the rest. Where the chain is no table
@@ -295,19 +260,6 @@ void LinkCalculation::BuildChain() {
   second.SetInkOptions(second.replaceCMY, 0, 0);
   second.SetOOGMethod(kDeltaE76, -1);
   append(second, part);
-}
-
-void LinkCalculation::EmbedProfiles(BVICCProfile& link) {
-  const u32 wanted = GetBits(profiler_, "SaveProfiles");
-  const struct {
-    u32 bit, signature;
-    const LinkEnd& end;
-  } kEnds[] = {{1, FourCC("PSRC"), src_}, {2, FourCC("PDST"), dst_}};
-  for (const auto& [bit, signature, end] : kEnds) {
-    if (!(wanted & bit) || !end.profile) continue;
-    const BVFileSpec file(end.profile->GetSourceName());  // none for one that only a host knows
-    if (file.HasName() && BVSystem::FileExists(file)) link.SetDataTagFromFile(signature, file);
-  }
 }
 
 }  // namespace

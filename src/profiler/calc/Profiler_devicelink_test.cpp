@@ -1,8 +1,11 @@
 // Device links against the colours of the devices that they lead between.
+#include <cmath>
+
 #include "base/core/Error_test.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "icc/profile/ProfileSettings.h"
 #include "link/Profiles_test.h"
 #include "profiler/calc/Profiler.h"
@@ -46,6 +49,70 @@ TEST_F(DeviceLinks, KeepColoursThatCanBePrinted) {
               1)
         << type;
   }
+}
+
+double CalcMeanDifference(const BVMatrix& a, const BVMatrix& b) {
+  return BVColorDifference(kDeltaE2000).CalcDeltas(a, b).GetMean();
+}
+
+TEST_F(DeviceLinks, OutOfPairsOfColours) {
+  const BVMatrix source = MakeGridPatches(kColorCMYK, 5);
+  BVMatrix mixed = source * 0.9;
+  for (i32 i = 0; i < mixed.GetCols(); ++i) mixed.At(1, i) += 0.1 * source.Get(0, i);  // bluer cyan
+  profiler.SetOption("ProfileType", "DirectLink");
+  const auto calc = [this](const BVMatrix& from, const BVMatrix& to, const BVVector& color) {
+    profiler.SetData(from, to);
+    profiler.CalcProfile();
+    return profiler.GetResult().GetForwardTrafo(0)->Apply(color);
+  };
+  const BVVector ink(4, kColorCMYK, 60, 10, 0, 30);
+  EXPECT_LT(MaxDistance(calc(source, source * 0.9, ink), ink * 0.9), 0.2);
+  EXPECT_LT(MaxDistance(calc(source, mixed, ink), BVVector(4, 0, 54, 15, 0, 27)), 0.5);
+  EXPECT_EQ(profiler.GetResult().GetDeviceClass(), FourCC("link"));
+
+  const BVVector black(4, kColorCMYK, 0, 0, 0, 100);
+  EXPECT_NEAR(calc(source, mixed, black)[3], 90, 0.5);
+  profiler.SetOption("DLExceptions", "1");
+  EXPECT_NEAR(calc(source, mixed, black)[3], 100, 0.5);
+
+  // Colours to colours are a correction for the connection space.
+  const BVPtr<BVTrafo> press = GetColors(kPressFile, 3);
+  const BVMatrix lab = ConvertColors(kColorLab, press->ApplyMatrix(source));
+  const BVVector gray(3, kColorLab, 60, 0, 0);
+  EXPECT_LT(MaxDistance(calc(lab, lab, gray), gray), 0.5);
+  EXPECT_EQ(profiler.GetResult().GetDeviceClass(), FourCC("abst"));
+}
+
+// The press prints more than its profile says. After a print the link knows.
+TEST_F(DeviceLinks, CorrectedByAPrint) {
+  const BVPtr<BVTrafo> colors = GetColors(kPressFile, 3);
+  const auto print = [&colors](const BVMatrix& device) {
+    BVMatrix printed = device;
+    for (i32 i = 0; i < device.GetCols(); ++i) {
+      for (i32 c = 0; c < 4; ++c) printed.At(c, i) = 100 * std::pow(device.Get(c, i) / 100, 0.85);
+    }
+    return colors->ApplyMatrix(printed);
+  };
+  profiler.SetOption("SrcProfile", kPressFile.GetPath());
+  profiler.SetOption("Rendering", "3");
+  profiler.CalcProfile();
+  const BVPtr<BVICCProfile> link = BVNew<BVICCProfile>(profiler.GetResult());
+  const BVMatrix chart = MakeGridPatches(kColorCMYK, 5),
+                 test = MakeRandomPatches(kColorCMYK, 100, 0, 5) * 0.6;
+  const auto calcDifference = [&] {
+    const BVPtr<BVTrafo> trafo = profiler.GetResult().GetForwardTrafo(0);
+    return CalcMeanDifference(print(trafo->ApplyMatrix(test)), colors->ApplyMatrix(test));
+  };
+  const double before = calcDifference();
+  profiler.SetData(chart, print(link->GetForwardTrafo(0)->ApplyMatrix(chart)));
+  profiler.SetOption("ProfileType", "OptimizeDeviceLink");
+  profiler.SetOptionProfile("Src2DstProfile", link.Get());
+  profiler.CalcProfile();
+  EXPECT_GT(before, 3);
+  EXPECT_LT(calcDifference(), 0.4 * before);
+
+  profiler.SetOption("SrcProfile", "");
+  EXPECT_ERROR(20, profiler.CalcProfile());
 }
 
 }  // namespace

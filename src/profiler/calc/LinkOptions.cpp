@@ -1,0 +1,72 @@
+#include "profiler/calc/LinkOptions.h"
+
+#include "base/platform/System.h"
+#include "device/build/ICCProfileLink.h"
+#include "profiler/calc/Profiler.h"
+
+LinkEnd::LinkEnd(BVTNRProfiler& profiler, const char* key, i32 intent, i32 gridOption)
+    : profile(profiler.GetProfileRef(key)) {
+  if (!profile) trafo = profiler.NewProfileDataTrafo(key, intent, gridOption);
+}
+
+u32 LinkEnd::GetType() const {
+  if (trafo) return trafo->GetSrcType();
+  return profile ? profile->GetColorSpace() : 0;
+}
+
+u32 GetBitsOption(BVTNRProfiler& profiler, const char* key) {
+  return static_cast<u32>(profiler.GetOption(key).ToInt64());
+}
+
+i32 GetLinkQuality(BVTNRProfiler& profiler, i32 gridSize) {
+  constexpr i32 kBest = 4;
+  const i32 wanted = profiler.GetIntOption("DLQuality");
+  if (wanted != 0) return kBest - wanted;
+  // Coarse tables are made of few colours.
+  return gridSize < 4 ? 0 : gridSize < 6 ? 3 : gridSize < 7 ? 2 : 1;
+}
+
+double GetExceptionTolerance(BVTNRProfiler& profiler) {
+  return 0.01 * profiler.GetNumberOption("DLExceptionRange", "1");
+}
+
+BVString GetExceptionList(BVTNRProfiler& profiler, i32 gridSize) {
+  const BVString list = profiler.GetOption("DLExceptionList");
+  return list.IsEmpty() ? list : BVString::Format("GridSize %d\n", gridSize) + list;
+}
+
+BVPtr<BVColorException> NewLinkException(BVTNRProfiler& profiler, u32 srcType, u32 dstType,
+                                         u32 flags, i32 gridSize) {
+  const BVString list = GetExceptionList(profiler, gridSize);
+  if (!IsExceptionNeeded(flags, 0, list)) return nullptr;
+  BVPtr<BVColorException> exception = BVNew<BVColorException>(srcType, dstType);
+  exception->SetFlags(flags | BVExceptionFlags::FilterExceptions);
+  exception->SetTolerance(GetExceptionTolerance(profiler));
+  exception->SetExceptionList(list);
+  return exception;
+}
+
+void SetLinkSources(BVTNRProfiler& profiler, BVICCProfileLink& link, const BVICCProfile* source,
+                    const BVICCProfile* abstract, const BVICCProfile* destination) {
+  if (source && destination && (abstract || profiler.GetOption("AbstProfile").IsEmpty())) {
+    link.SetSequenceIdentifiers(source, abstract, destination);
+    return;
+  }
+  const auto getFile = [&profiler](const char* key) { return BVFileSpec(profiler.GetOption(key)); };
+  link.SetSequenceIdentifiersFromFiles(getFile("SrcProfile"), getFile("AbstProfile"),
+                                       getFile("DstProfile"));
+}
+
+void EmbedLinkProfiles(BVTNRProfiler& profiler, BVICCProfile& link, const BVICCProfile* source,
+                       const BVICCProfile* destination) {
+  const u32 wanted = GetBitsOption(profiler, "SaveProfiles");
+  const struct {
+    u32 bit, signature;
+    const BVICCProfile* profile;
+  } kEnds[] = {{1, FourCC("PSRC"), source}, {2, FourCC("PDST"), destination}};
+  for (const auto& [bit, signature, profile] : kEnds) {
+    if (!(wanted & bit) || !profile) continue;
+    const BVFileSpec file(profile->GetSourceName());  // none for one that only a host knows
+    if (file.HasName() && BVSystem::FileExists(file)) link.SetDataTagFromFile(signature, file);
+  }
+}

@@ -1,0 +1,38 @@
+// What all kinds of device links read from a profiler's options in the same way, and write into
+// their profiles.
+#pragma once
+
+#include "link/ColorException.h"
+
+class BVICCProfile;
+class BVICCProfileLink;
+class BVTNRProfiler;
+
+// One end of a link. A transform counts in place of the profile's own.
+struct LinkEnd {
+  static constexpr i32 kSampled = 0;
+
+  // What the option names: a profile, else the transform of measurements, or nothing.
+  LinkEnd(BVTNRProfiler& profiler, const char* key, i32 intent, i32 gridOption = kSampled);
+  u32 GetType() const;
+
+  BVPtr<BVICCProfile> profile;
+  BVPtr<BVTrafo> trafo;
+};
+
+u32 GetBitsOption(BVTNRProfiler& profiler, const char* key);  // a signed or an unsigned number
+// How a link of that grid is built (BVDeviceLinkParams::SetModes).
+i32 GetLinkQuality(BVTNRProfiler& profiler, i32 gridSize);
+
+double GetExceptionTolerance(BVTNRProfiler& profiler);
+BVString GetExceptionList(BVTNRProfiler& profiler, i32 gridSize);
+// Null when neither the flags nor the list make an exception.
+BVPtr<BVColorException> NewLinkException(BVTNRProfiler& profiler, u32 srcType, u32 dstType,
+                                         u32 flags, i32 gridSize);
+
+// What the link was made from. Profiles may be null.
+void SetLinkSources(BVTNRProfiler& profiler, BVICCProfileLink& link, const BVICCProfile* source,
+                    const BVICCProfile* abstract, const BVICCProfile* destination);
+// Their files as a part of the link, as far as "SaveProfiles" asks for them.
+void EmbedLinkProfiles(BVTNRProfiler& profiler, BVICCProfile& link, const BVICCProfile* source,
+                       const BVICCProfile* destination);
