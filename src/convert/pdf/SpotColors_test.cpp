@@ -507,6 +507,37 @@ TEST_F(SpotConversion, ADocumentIsPreparedByRulesOfItsOwn) {
   EXPECT_EQ(warnings, "SpotColorNameAmbiguity SpotColorNameEncoding ");
 }
 
+// A whole run: what is painted in gold, and what the result has inks for.
+TEST_F(SpotConversion, ADocumentIsConverted) {
+  const std::string file = MakePDF(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</ColorSpace<</G["
+       "/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 0.2 0.6 "
+       "0]/N 1>>]>>>>>>",
+       MakeStreamObject("", "/G cs 0.5 scn 0 0 9 9 re f")});
+  const struct {
+    u32 conversion;
+    const char *inks, *color;
+  } kCases[] = {{BVSpotColorRule::kPreserved, "Gold", "0.5 scn"},
+                {BVSpotColorRule::kFromAlternate, "", "\n0.10000"}};
+  for (const auto& c : kCases) {
+    rules_->RemoveAllItems();
+    AddRule("*", c.conversion);
+    PDFColorProcessor processor;
+    processor.SetColorMatcher(&matcher_);
+    const BVPtr<BVBuffer> output = BVNew<BVBuffer>();
+    processor.Process(MakeInput(file).Get(), output.Get(), nullptr);
+    output->Seek(0, BVStream::kFromStart);
+    const BVPtr<PDFDoc> result = BVNew<PDFDoc>();
+    result->Open(output);
+    PDFInfo info;
+    info.Analyze(result);
+    EXPECT_STREQ(BVString::Join(info.GetInkColorSpace().GetChannelNames(), " ").CStr(), c.inks);
+    const std::string content = ReadData(info.GetPages()[0].DictGet("Contents"_pdf));
+    EXPECT_NE(content.find(c.color), std::string::npos) << content;
+  }
+}
+
 TEST_F(SpotReport, OneRecordForEachInkAndWhatBecameOfIt) {
   rules_->RemoveAllItems();
   AddRule("Doc", BVSpotColorRule::kFromAlternate);

@@ -1,6 +1,7 @@
 #include "convert/pdf/SpotRules.h"
 
 #include "base/core/Error.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 
@@ -18,17 +19,13 @@ BVICCColorMatcher& NeedMatcher(PDFColorProcessor& processor) {
   return *matcher;
 }
 
-// Of the device that rules convert to, or 0.
-u32 GetOutputType(const BVICCColorMatcher& matcher) {
-  if (const u32 type = matcher.settings.spotColorRules->GetDstColorType()) return type;
-  for (BVProfileSpec spec : {matcher.settings.dstProfile, matcher.settings.dlProfile,
-                             matcher.settings.docColorSpaceProfile}) {
-    if (!spec.IsDefined()) continue;
-    const BVPtr<BVICCProfile> profile = spec.GetProfile();
-    const bool isLink = profile->GetDeviceClass() == FourCC("link");
-    return isLink ? profile->GetPCS() : profile->GetColorSpace();
+// Describes the device that colours are converted for, or leads to it as a link; null for none.
+BVPtr<BVICCProfile> FindOutputProfile(const BVColorMatcherSettings& settings) {
+  for (BVProfileSpec spec :
+       {settings.dstProfile, settings.dlProfile, settings.docColorSpaceProfile}) {
+    if (spec.IsDefined()) return spec.GetProfile();
   }
-  return 0;
+  return nullptr;
 }
 
 }  // namespace
@@ -211,14 +208,19 @@ bool PDFSpotRules::IsFromAlternate(const BVString& ink) const {
 }
 
 void PDFSpotRules::SetFixedValue(const BVString& ink, const BVVector& color) {
-  const u32 type = GetOutputType(matcher_);
+  const BVPtr<BVICCProfile> output = FindOutputProfile(matcher_.settings);
+  const bool isLink = output && output->GetDeviceClass() == FourCC("link");
+  u32 type = rules_.GetDstColorType();
+  if (!type && output) type = isLink ? output->GetPCS() : output->GetColorSpace();
   const BVVector value = type ? ConvertColor(type, color) : color;
+
   BVSpotColorRule fixed = GetRule(ink);
   fixed.SetName(ink);
   fixed.SetDstValue(value);
   if (processor_.GetReport()) {
     BVSpotColorReportItem item(fixed);
-    BVTrafo* const toColor = rules_.GetCheckTrafo();
+    BVPtr<BVTrafo> toColor(rules_.GetCheckTrafo(), false);
+    if (!toColor && output && !isLink) toColor = output->GetForwardTrafo(kIntentAbsolute);
     const bool isKnown = toColor && toColor->GetSrcType() == value.GetType();
     item.targetCIEColor = ConvertColor(kColorLab, isKnown ? toColor->Apply(value) : value);
     AddSpotColorRecord(*processor_.GetReport(), item);
