@@ -12,6 +12,7 @@
 
 class BVChannelOrderTrafo;
 class BVICCProfileMntr;
+class BVTrafoList;
 
 // The value of "ProfileType" and the operation that makes such a profile.
 #define BV_PROFILE_TYPES(X)                                        \
@@ -86,6 +87,7 @@ class BVTNRProfiler {
   BV_PROFILE_TYPES(BV_PROFILE_TYPE)
 #undef BV_PROFILE_TYPE
   virtual void CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress);
+  virtual void CalcMixMergeDeviceLinkProfile(BVProgress* progress);  // with spot colours
   virtual void CalcAutoProfile(
       BVProgress* progress);  // out of the transform alone; error 3 without
 
@@ -125,6 +127,12 @@ class BVTNRProfiler {
   // From the source to colours, as if it were on paper of another white: a colour, or the white of
   // "DstProfile" or "RefProfile". Null without source or text.
   BVPtr<BVTrafo> NewDLSrcWhiteTrafo(const BVICCProfile* source, const BVString& text);
+  // Inks of a chart printed over what the press makes of those that it knows. The list may be
+  // empty; error 9 for an ink that neither of them tells.
+  BVPtr<BVTrafo> NewMergeInkTrafo(const BVPtr<BVTrafoList>& press, const BVMatrix& device,
+                                  const BVMatrix& measured);
+  // Spot colours that were measured on another white, as far as that shines through.
+  BVMatrix AdjustSpotData(const BVMatrix& measured);
 
   // Corrections of measurements, each if an option asks for it.
   void ProcessDataOptions(BVMatrix& device, BVMatrix& measured, BVMatrix& adaptation,

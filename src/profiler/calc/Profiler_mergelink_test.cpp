@@ -1,0 +1,105 @@
+// A press that prints an orange beside its CMYK, linked to one without.
+#include "base/core/Error_test.h"
+#include "chart/model/ColorSet.h"
+#include "color/cie/ColorDifference.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "link/Profiles_test.h"
+#include "profiler/calc/Profiler.h"
+
+namespace {
+
+class MergeLinks : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!HasProfiles()) GTEST_SKIP() << "the profiles of Debian's packages are missing";
+    BVICCProfile press;
+    press.ReadFile(kPressFile);
+    colors = press.GetForwardTrafo(3);
+    profiler.SetOption("ProfileType", "MergeDeviceLink");
+    profiler.SetOption("DstProfile", kPressFile.GetPath());
+    profiler.SetOption("Rendering", "3");
+    SetTints({0, 20, 40, 60, 80, 100}, 4);
+  }
+  // Orange is paper with less and less of the short waves.
+  BVVector SeeOrange(double tint) const {
+    const BVVector paper = ConvertColor(kColorXYZ, colors->Apply(BVVector(4, kColorCMYK)));
+    const double t = tint / 100;
+    return BVVector(3, kColorXYZ, paper[0] * (1 - 0.4 * t), paper[1] * (1 - 0.55 * t),
+                    paper[2] * (1 - 0.9 * t));
+  }
+  void SetTints(const BVArray<i32>& tints, i32 process) {
+    BVMatrix device(process + 1, tints.GetCount(), BVColors::GetNCLRColorType(process + 1));
+    BVMatrix measured(3, tints.GetCount(), kColorXYZ);
+    for (i32 i = 0; i < tints.GetCount(); ++i) {
+      device.At(process, i) = tints.GetAt(i);
+      measured.SetColumn(i, SeeOrange(tints.GetAt(i)));
+    }
+    profiler.SetData(device, measured);
+  }
+  double CalcDifference(const BVVector& in, const BVVector& expected) {
+    const BVVector result = profiler.GetResult().GetForwardTrafo(0)->Apply(in);
+    return BVColorDifference(kDeltaE2000).CalcDelta(colors->Apply(result), expected);
+  }
+
+  BVTNRProfiler profiler;
+  BVPtr<BVTrafo> colors;
+};
+
+TEST_F(MergeLinks, ExtraInksFromCMYK) {
+  profiler.SetOption("SrcProfile", kPressFile.GetPath());
+  for (const char* method : {"0", "1"}) {
+    profiler.SetOption("MergeMethod", method);
+    profiler.CalcProfile();
+    const BVICCProfile& link = profiler.GetResult();
+    const u32 type = link.GetColorSpace();
+    EXPECT_EQ(type, FourCC("5CLR")) << method;
+    EXPECT_EQ(link.GetPCS(), kColorCMYK);
+    EXPECT_TRUE(link.FindTag(FourCC("clrt")));
+    BVVector color(5, type, 20, 30, 10);
+    EXPECT_LT(CalcDifference(color, colors->Apply(BVVector(4, kColorCMYK, 20, 30, 10))), 2)
+        << method;
+    color = BVVector(5, type);
+    color[4] = 60;
+    EXPECT_LT(CalcDifference(color, SeeOrange(60)), 3) << method;
+  }
+}
+
+TEST_F(MergeLinks, ExtraInksFromRGB) {
+  profiler.SetOption("SrcProfile", kScreenFile.GetPath());
+  SetTints({0, 20, 40, 60, 80, 100}, 3);
+  for (const char* method : {"0", "1"}) {
+    profiler.SetOption("MergeMethod", method);
+    profiler.CalcProfile();
+    const u32 type = profiler.GetResult().GetColorSpace();
+    EXPECT_EQ(type, FourCC("4CLR")) << method;
+    BVICCProfile screen;
+    screen.ReadFile(kScreenFile);
+    // Channels in percent.
+    const BVVector brown = screen.GetForwardTrafo(3)->Apply(BVVector(3, kColorRGB, 153, 102, 76.5));
+    EXPECT_LT(CalcDifference(BVVector(4, type, 60, 40, 30, 0), brown), 3) << method;
+  }
+}
+
+TEST_F(MergeLinks, SpotColoursNeedTheirSolids) {
+  profiler.SetOption("SrcProfile", kPressFile.GetPath());
+  SetTints({0, 50, 99}, 4);
+  for (const char* method : {"0", "1"}) {
+    profiler.SetOption("MergeMethod", method);
+    EXPECT_ERROR(9, profiler.CalcProfile());
+  }
+}
+
+TEST_F(MergeLinks, SpotColoursOnAnotherWhite) {
+  const BVMatrix measured(SeeOrange(60));
+  EXPECT_EQ(profiler.AdjustSpotData(measured), measured);
+  profiler.SetOption("MixInkRefWhite", "XYZ 60 60 60");
+  const BVVector paper = SeeOrange(0);
+  // What is transparent loses the reference white and takes on that of the paper.
+  EXPECT_NEAR(profiler.AdjustSpotData(measured).Get(0, 0), measured.Get(0, 0) * paper[0] / 60,
+              0.01);
+  profiler.SetOption("MixInkOpacity", "100");
+  EXPECT_EQ(profiler.AdjustSpotData(measured), measured);
+}
+
+}  // namespace
