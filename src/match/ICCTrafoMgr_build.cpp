@@ -21,9 +21,9 @@ bool HasBlackInk(u32 type) {
          (BVColors::IsNColorType(type) && BVColors::GetChannelCount(type) > 3);
 }
 
-BVPtr<BVTrafo> NewTable(const BVPtr<BVTrafo>& trafo, i32 grid) {
+BVPtr<BVTrafo> NewTable(const BVPtr<BVTrafo>& trafo, i32 grid, u32 options = 0) {
   const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
-  table->SetTrafo(trafo.Get(), grid);
+  table->SetTrafo(trafo.Get(), grid, options);
   return table;
 }
 
@@ -33,11 +33,18 @@ BVPtr<BVTrafo> NewTableFromRGB(const BVPtr<BVTrafo>& trafo) {
   BVVector highest = BVColors::GetMaximumColor(type);
   for (i32 i = 0; i < 3; ++i) highest[i] = 255;
   const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
-  table->SetTrafosWithRanges(nullptr, trafo.Get(), nullptr, BVColors::GetMinimumColor(type),
-                             highest, BVColors::GetMinimumColor(dstType),
-                             BVColors::GetMaximumColor(dstType),
-                             DefaultLinkGridSize(trafo.Get(), kUsualGrid));
+  table->SetTrafosWithRanges(
+      nullptr, trafo.Get(), nullptr, BVColors::GetMinimumColor(type), highest,
+      BVColors::GetMinimumColor(dstType), BVColors::GetMaximumColor(dstType),
+      DefaultLinkGridSize(trafo.Get(), kUsualGrid), BVLinkGeneric::kOnDemand);
   return table;
+}
+
+// A document has many spaces for spot inks, and most of them are asked for a few colours: nodes are
+// computed when they are needed.
+BVPtr<BVTrafo> NewInkTable(const BVPtr<BVTrafo>& trafo, bool isBesideRGB) {
+  return isBesideRGB ? NewTableFromRGB(trafo)
+                     : NewTable(trafo, kUsualGrid, BVLinkGeneric::kOnDemand);
 }
 
 // Something to put in front of or behind a chain; it must not take the fast path from that.
@@ -132,8 +139,8 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
   BVPtr<BVTrafo> result = list;
   // More inks than a table takes are converted one by one.
   if (!list->HasFast8() && list->GetSrcDim() <= BVLinkTable::kMaxInputs) {
-    const bool isBesideRGB = srcType == kColorRGB && request.inks.GetChannelCount() > 0;
-    result = isBesideRGB ? NewTableFromRGB(list) : NewTable(list, kUsualGrid);
+    result = request.inks.GetChannelCount() > 0 ? NewInkTable(list, srcType == kColorRGB)
+                                                : NewTable(list, kUsualGrid);
   }
   if (request.correction) {
     result = Join(result, NewCorrection(*request.correction, result->GetDstType(0)));

@@ -129,13 +129,37 @@ void BVLinkGeneric::FillNode(i32 node) {
   u16 x[BVLinkTable::kMaxInputs], values[BVLinkTable::kMaxOutputs];
   GetCoordinates(data_, node, x);
   NodeValue(1, x, values, nullptr);
+  StoreNode(node, values);
+}
+
+// As in MarkFilled, others read the array.
+void BVLinkGeneric::StoreNode(i32 node, const u16* values) {
   u16* place = const_cast<u16*>(data_.nodes.GetData()) + i64{node} * data_.outputs;
   std::copy_n(values, data_.outputs, place);
   MarkFilled(node);
 }
 
 void BVLinkGeneric::FillWordCLut() {
-  for (i32 node = 0; node < data_.nodeCount && !IsComplete(); ++node) FillNode(node);
+  if (IsComplete()) return;
+  const std::lock_guard lock(fillLock_);
+  constexpr i32 kNodes = 1 << 14;
+  BVArray<i32> missing;
+  BVArray<u16> places, values;
+  for (i32 node = 0; node < data_.nodeCount; ++node) {
+    if (!IsFilled(node)) missing.Add(node);
+    const i32 count = missing.GetCount();
+    if (!count || (count < kNodes && node + 1 < data_.nodeCount)) continue;
+    places.SetSizeUninitialized(count * data_.inputs);
+    values.SetSizeUninitialized(count * data_.outputs);
+    for (i32 i = 0; i < count; ++i) {
+      GetCoordinates(data_, missing.GetAt(i), places.GetBuffer() + i * data_.inputs);
+    }
+    NodeValue(count, places.GetData(), values.GetBuffer(), nullptr);
+    for (i32 i = 0; i < count; ++i) {
+      StoreNode(missing.GetAt(i), values.GetData() + i * data_.outputs);
+    }
+    missing.RemoveAll();
+  }
 }
 
 void BVLinkGeneric::CopyFrom(BVLinkGeneric& other) {
@@ -194,7 +218,11 @@ void BVLinkGeneric::Convert(i32 count, const In* const* src, Out* const* dst, co
     const i32 rest = count - done;
     const BVPixelRun<In, Out> run = {progress ? std::min(rest, kPixelsPerReport) : rest, from, to,
                                      srcSteps, dstSteps};
-    if (!IsComplete()) {
+    const bool isWanted = !IsComplete() && __atomic_add_fetch(&demandingPixels_, run.count,
+                                                              __ATOMIC_RELAXED) > data_.nodeCount;
+    if (isWanted) {
+      FillWordCLut();
+    } else if (!IsComplete()) {
       VisitNodes(data_, run, this,
                  [](void* link, i32 node) { static_cast<BVLinkGeneric*>(link)->FillNode(node); });
     }

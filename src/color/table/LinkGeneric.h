@@ -2,8 +2,9 @@
 // subclass binds to transforms, and converts runs of pixels in whole numbers only.
 //
 // A table is filled at once or on demand: then a node is computed, under a lock, when the first
-// pixel needs it, and the entry functions must keep working until IsComplete. Any number of threads
-// may convert through one table, but not while one fills, loads or changes it.
+// pixel needs it, and all that are left after as many pixels as there are nodes. The entry
+// functions must keep working until IsComplete. Any number of threads may convert through one
+// table, but not while one fills, loads or changes it.
 #pragma once
 
 #include <mutex>
@@ -75,11 +76,13 @@ class BVLinkGeneric {
   void FillNode(i32 node);
   void FillNodes(i32 first, i32 count, BVProgress* progress);
   bool IsFilled(i32 node) const;
+  void StoreNode(i32 node, const u16* values);
   void MarkFilled(i32 node);
 
   BVLinkTable data_;
   BVArray<u8> filled_;  // a flag for each node of a table on demand; it lives as long as the table
   i32 filledCount_ = 0;
+  i64 demandingPixels_ = 0;  // that came before the table was complete
 
  protected:
   std::mutex fillLock_;  // held while a node is computed on demand

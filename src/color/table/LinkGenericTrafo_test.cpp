@@ -155,6 +155,16 @@ TEST(LinkGenericTrafo, FillsNodesWhenThreadsNeedThem) {
   EXPECT_EQ(chain->GetRefCount(), 1u);
 }
 
+TEST(LinkGenericTrafo, ManyPixelsFillTheWholeTable) {
+  const std::vector<u8> pixels = RandomPixels(30000);
+  const BVPtr<BVTrafoList> chain = NewChain();
+  const BVPtr<BVLinkGenericTrafo> link = NewLink(chain.Get(), 17, BVLinkGeneric::kOnDemand);
+  const std::vector<u8> result = ConvertPixels(*link, pixels);
+  EXPECT_TRUE(link->IsComplete());
+  EXPECT_EQ(chain->GetRefCount(), 1u);
+  EXPECT_EQ(result, ConvertPixels(*NewLink(chain.Get(), 17), pixels));
+}
+
 TEST(LinkGenericTrafo, CopiesLinksAlsoOntoOtherGridsAndThemselves) {
   const std::vector<u8> pixels = RandomPixels(3000);
   const BVPtr<BVLinkGenericTrafo> link = NewLink(NewChain().Get(), 17);
