@@ -435,13 +435,24 @@ BVPtr<BVTrafo> PDFSpotColors::ConvertInks(const BVInkColorSpace& inks, const PDF
   return converted.trafo;
 }
 
+// Painting is dropped before its colours are converted, so the rule may have to be made first.
 bool PDFSpotColors::IsRemoved(const BVString& ink, u32 use) const {
   const BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
-  if (!matcher || !matcher->settings.spotColorRules) return false;
-  const BVSpotColorRulesLib& rules = *matcher->settings.spotColorRules;
-  const BVSpotColorTypeFilter filter(use);
-  const i32 rule = rules.FindItem(ink, BVLibBase::kItemIsPattern, &filter);
-  return rule >= 0 && rules.GetItem(rule).conversion == BVSpotColorRule::kRemoved;
+  if (!matcher || !matcher->settings.spotColorRules || BVInkColorSpace::IsCMYKChannelName(ink) ||
+      BVInkColorSpace::IsRGBChannelName(ink)) {
+    return false;
+  }
+  const BVDataBase& options = processor_.GetOptions();
+  const i32 mode = options.GetInt("SpotColorsConversion", PDFSpotRules::kByRules);
+  BVInkColorSpace inks(ink);
+  PDFSpotRules rules(processor_, use);
+  if (mode == PDFSpotRules::kByRules || mode == PDFSpotRules::kByCheckedRules) {
+    rules.NumberNoneInks(inks);
+    if (options.GetInt("UndefinedSpotColorHandling") == BVSpotColorRulesLib::kRemove) {
+      rules.Define(inks);
+    }
+  }
+  return rules.GetRemoved(inks).GetChannelCount() > 0 && !GetProcessInks().HasChannel(ink);
 }
 
 void PDFSpotColors::ReportRules(const BVInkColorSpace& inks, u32 use) {

@@ -155,7 +155,7 @@ void PDFSpotColors::RegisterInks(const PDFObj& space, const BVInkColorSpace& pro
     if (separations_.DictHas(name)) continue;
     PDFObj separation = isDeviceN ? PDFObj() : space;
     if (!colorants.IsNull()) separation = colorants.DictGet(name);
-    if (separation.IsNull()) separation = NewSeparation(space, i, tints);
+    if (separation.GetType() != PDFObj::kArray) separation = NewSeparation(space, i, tints);
     if (separation.IsNull()) continue;
     if (!separation.IsRef()) separation = doc.AddObject(separation.Clone());
     separations_.DictSet(name, separation);

@@ -220,6 +220,9 @@ TEST_F(SpotConversion, UnknownInksFollowTheOptions) {
 
   rules_->RemoveAllItems();
   processor_.GetOptions().SetInt("UndefinedSpotColorHandling", 3);
+  EXPECT_TRUE(GetSpots().IsRemoved("Gold", kUseVector));
+  AddRule("*", BVSpotColorRule::kRemoved);
+  EXPECT_FALSE(GetSpots().IsRemoved("Cyan", kUseVector));
   result = Convert(gold);
   EXPECT_EQ(GetInks(result.space), "Cyan Magenta Yellow Black");
   ExpectColor(Apply(result.trafo, {100}), {0, 0, 0, 0});
@@ -317,6 +320,18 @@ TEST_F(SpotConversion, EachNoneIsAnInkOfItsOwn) {
   const BVVector color = Apply(result.trafo, {1, 0, 2, 3});
   ExpectColor(color.SubVector(color.GetDim() - 3, 3), {1, 2, 3}, 1e-9);
   EXPECT_EQ(GetRecords(), "");
+
+  // A screen prints no such thing, and no rule for all others shows it.
+  rules_->RemoveAllItems();
+  AddRule("*", BVSpotColorRule::kFromAlternate);
+  EXPECT_FALSE(GetSpots().IsRemoved("None", kUseVector));
+  EXPECT_TRUE(PDFObj::IsSame(Convert(Parse("[/Separation/None/DeviceGray<</FunctionType "
+                                           "2/Domain[0 1]/N 1>>]"))
+                                 .space.ArrayAt(1),
+                             "None"_pdf));
+  rules_->RemoveAllItems();
+  ConvertToOtherPress(kScreenFile.GetPath().CStr());
+  EXPECT_TRUE(GetSpots().IsRemoved("None", kUseVector));
 }
 
 TEST_F(SpotConversion, TheInkOfAllPlates) {

@@ -87,7 +87,8 @@ void PDFSpotRules::NumberNoneInks(BVInkColorSpace& inks) {
     if (!(inks.GetChannelName(i) == none)) continue;
     if (++count > 1) inks.SetChannelName(i, BVString::Format("None_%d", count));
     const BVString name = inks.GetChannelName(i);
-    if (rules_.HasItem(name, kByPattern, &filter_)) continue;
+    // A rule for all inks doesn't mean those that print nothing.
+    if (rules_.HasItem(name, BVLibBase::kExactName, &filter_)) continue;
     BVSpotColorRule rule;
     rule.conversion = isRGB ? BVSpotColorRule::kRemoved : BVSpotColorRule::kPreserved;
     const i32 first = count > 1 ? rules_.FindItem(none, BVLibBase::kExactName, &filter_) : -1;
@@ -198,7 +199,10 @@ BVInkColorSpace PDFSpotRules::GetConverted(const BVInkColorSpace& inks) const {
 BVInkColorSpace PDFSpotRules::GetRemoved(const BVInkColorSpace& inks) const {
   BVInkColorSpace removed;
   for (const BVString& ink : inks.GetChannelNames()) {
-    if (GetRule(ink).conversion == BVSpotColorRule::kRemoved) removed.AddChannel(ink);
+    const i32 known = rules_.FindItem(ink, kByPattern, &filter_);
+    if (known >= 0 && rules_.GetItem(known).conversion == BVSpotColorRule::kRemoved) {
+      removed.AddChannel(ink);
+    }
   }
   return removed;
 }
