@@ -81,7 +81,6 @@ i32 PDFSpotRules::TreatAll(i32 mode) {
 
 void PDFSpotRules::NumberNoneInks(BVInkColorSpace& inks) {
   const BVString none = "None";
-  const bool isRGB = matcher_.GetDstInkColorSpace().IsRGBBased(true);
   i32 count = 0;
   for (i32 i = 0; i < inks.GetChannelCount(); ++i) {
     if (!(inks.GetChannelName(i) == none)) continue;
@@ -90,6 +89,7 @@ void PDFSpotRules::NumberNoneInks(BVInkColorSpace& inks) {
     // A rule for all inks doesn't mean those that print nothing.
     if (rules_.HasItem(name, BVLibBase::kExactName, &filter_)) continue;
     BVSpotColorRule rule;
+    const bool isRGB = matcher_.GetDstInkColorSpace().IsRGBBased(true);
     rule.conversion = isRGB ? BVSpotColorRule::kRemoved : BVSpotColorRule::kPreserved;
     const i32 first = count > 1 ? rules_.FindItem(none, BVLibBase::kExactName, &filter_) : -1;
     if (first >= 0) rule = rules_.GetItem(first);
