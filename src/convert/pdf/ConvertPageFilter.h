@@ -119,6 +119,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void WriteOverprintMode(u32 mode);
   void SelectOwnExtGState(const BVString& name, PDFAtom key, const PDFObj& value);
   void ResetWrittenColor(i32 side);
+  void ResetConvertedColors();  // since they may be converted in another way from here on
   void NoteOverprintUse(i32 side);
   // The name under which the content uses the converted space, and its transform.
   PDFAtom ConvertResourceColorSpace(PDFAtom name, const PDFColorUse& use, BVPtr<BVTrafo>& trafo,
@@ -129,6 +130,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   BVArray<PDFAtom> openLayers_;            // begun in the output, the innermost last
   PDFGraphicState outputState_;            // in effect where the output stands
   BVArray<PDFGraphicState> outputStates_;  // saved there by "q"
+  PDFGraphicState drawnState_{nullptr};    // with which a form begins
   BVArray<const PDFElement*> heldPath_;    // not yet written
   PDFRect convertBox_;                     // not set for the whole page
   bool isPage_ = false;

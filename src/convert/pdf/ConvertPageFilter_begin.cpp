@@ -56,6 +56,7 @@ void PDFConvertPageFilter::Begin() {
   if (isPage_) SimulatePaperWhite();
   InheritColorSpaces();
   InheritPatterns();
+  if (parent_) drawnState_ = state_;
   HandleDefaultColorSpaces();
   AddDummyTransparency();
   batchPosition_ = GetPosition();

@@ -16,7 +16,8 @@ TEST_F(ContentBegin, FormsKnowTheColorsOfThePageByNamesOfTheirOwn) {
   Convert("/S cs 1 scn /Pattern CS /P SCN /A Do /B Do",
           "/Resources<</XObject<</A 5 0 R/B 6 0 R>>/Pattern<</P 7 0 R>>" + spaces + ">>",
           {MakeFormObject("/Resources<<>>", painting), MakeFormObject("", painting),
-           MakeStreamObject(tile, "1 1 1 1 re f")});
+           MakeStreamObject(tile, "1 1 1 1 re f")},
+          {{"PreserveOverprint", "1"}});
   const std::string own = GetFormContent(5), ofPage = GetFormContent(6);
   EXPECT_NE(own.find("/Page3.S cs 1 scn"), std::string::npos) << own;
   EXPECT_NE(own.find("/Page3.P SCN"), std::string::npos) << own;
@@ -25,6 +26,13 @@ TEST_F(ContentBegin, FormsKnowTheColorsOfThePageByNamesOfTheirOwn) {
   const PDFObj resources = GetObject(5).DictGet("Resources"_pdf);
   EXPECT_TRUE(resources.DictGet("ColorSpace"_pdf).DictHas(result_->InternName("Page3.S")));
   EXPECT_TRUE(resources.DictGet("Pattern"_pdf).DictHas(result_->InternName("Page3.P")));
+}
+
+TEST_F(ContentBegin, FormsLeaveColorsToThoseWhoDrawThem) {
+  Convert("1 0 0 rg /A Do 0 1 0 rg /A Do", "/Resources<</XObject<</A 5 0 R>>>>",
+          {MakeFormObject("/Resources<<>>", "/Perceptual ri 1 1 9 9 re f 0 0 1 rg 2 2 9 9 re f")});
+  EXPECT_EQ(GetContent(), "0 1 1 0 k /A Do 1 0 1 0 k /A Do ");
+  EXPECT_EQ(GetFormContent(5), "/Perceptual ri 1 1 9 9 re f 1 1 0 0 k 2 2 9 9 re f ");
 }
 
 // Adds some yellow to the paper.

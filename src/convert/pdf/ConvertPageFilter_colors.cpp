@@ -25,6 +25,18 @@ void PDFConvertPageFilter::ResetWrittenColor(i32 side) {
   outputState_.SetColorValues(side, {});
 }
 
+// Colours that a form has from the content that draws it stay away from its own content, since
+// others may draw it with other ones. Only overprint may call for colours that it must name.
+void PDFConvertPageFilter::ResetConvertedColors() {
+  const bool namesAll = !drawnState_ || processor_.IsOptionSet("PreserveOverprint");
+  for (const i32 side : {kFill, kStroke}) {
+    const bool isInherited =
+        !namesAll && state_.GetColorSpaceName(side) == drawnState_.GetColorSpaceName(side) &&
+        AreSamePDFValues(state_.GetColorValues(side), drawnState_.GetColorValues(side));
+    if (!isInherited) ResetWrittenColor(side);
+  }
+}
+
 void PDFConvertPageFilter::NoteOverprintUse(i32 side) {
   if (!options_.removeUnusedOverprint || !state_.GetOverprint(side)) return;
   SetPrivateValue(content_, side == kStroke ? "OP"_pdf : "op"_pdf, true);

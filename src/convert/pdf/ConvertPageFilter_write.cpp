@@ -89,8 +89,7 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
     case PDFOperator::kFillGray:
       return ResetWrittenColor(kFill);
     case PDFOperator::kRenderingIntent:
-      ResetWrittenColor(kFill);
-      ResetWrittenColor(kStroke);
+      ResetConvertedColors();
       break;
     case PDFOperator::kSave:
       outputStates_.Add(outputState_);
@@ -140,8 +139,7 @@ void PDFConvertPageFilter::SelectExtGState(const PDFElement& element) {
   } else {
     for (const PDFAtom key : {"RI"_pdf, "op"_pdf, "OP"_pdf, "OPM"_pdf, "BM"_pdf}) {
       if (!dictionary.DictHas(key)) continue;
-      ResetWrittenColor(kFill);
-      ResetWrittenColor(kStroke);
+      ResetConvertedColors();
       break;
     }
     outputState_.ApplyExtGState(dictionary);
