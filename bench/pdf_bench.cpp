@@ -1,8 +1,9 @@
-// Reading PDF files with many objects.
+// Reading PDF files with many objects, and applying functions.
 #include <benchmark/benchmark.h>
 #include <string>
 
 #include "pdf/object/Doc.h"
+#include "pdf/shading/FunctionTrafo.h"
 
 namespace {
 
@@ -70,5 +71,24 @@ void PDF_OpenAndSave(benchmark::State& state) {
   }
 }
 BENCHMARK(PDF_OpenAndSave)->Unit(benchmark::kMillisecond);
+
+// What a spot colour looks like, by each kind of function.
+void PDF_ApplyTint(benchmark::State& state) {
+  constexpr const char* kFunctions[] = {
+      "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[1 .5 0 .1]>>",
+      "<</FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1 0 1]/Size[2]/BitsPerSample 8/Length 8>>\n"
+      "stream\n0123abcd\nendstream",
+      "<</FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1 0 1]/Length 57>>\nstream\n"
+      "{dup .1 mul exch dup .9 mul exch dup .5 mul exch 0 mul}  \nendstream",
+  };
+  PDFDoc doc;
+  const auto tint = NewPDFFunctionTrafo(doc.ParseString(kFunctions[state.range(0)]));
+  BVVector amount(1);
+  for (auto _ : state) {
+    amount[0] = amount[0] < 1 ? amount[0] + 0.01 : 0;
+    benchmark::DoNotOptimize(tint->Apply(amount));
+  }
+}
+BENCHMARK(PDF_ApplyTint)->DenseRange(0, 2);
 
 }  // namespace

@@ -122,7 +122,7 @@ void PDFConvertPageFilter::WriteColor(i32 side, const PDFPaintedColor& color) {
       isDevice = true;
       op = side == kStroke ? device.stroke : device.fill;
     }
-    if (!isDevice) {
+    if (!isDevice && !(name == outputState_.GetColorSpaceName(side))) {
       WriteOperands({PDFObj(name)});
       WriteOperator(side == kStroke ? "CS"_pdf : "cs"_pdf);
     }

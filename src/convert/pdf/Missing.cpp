@@ -5,7 +5,6 @@
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/ImageFilter.h"
 #include "convert/pdf/Images.h"
-#include "convert/pdf/Shadings.h"
 
 namespace {
 
@@ -48,11 +47,3 @@ PDFObj PDFImages::ConvertInline(const PDFObj&, const PDFGraphicState&, const PDF
 }
 void PDFImages::ConvertPending() {}
 void PDFImages::Clear() {}
-
-// Shadings
-
-PDFObj PDFShadings::Convert(const PDFObj&, const PDFColorUse&) {
-  RaiseMissing("Conversions of shadings");
-}
-void PDFShadings::ConvertPatterns(const PDFObj&, const PDFColorUse&) {}
-void PDFShadings::Clear() {}

@@ -51,15 +51,3 @@ PDFObj NewPDFText(PDFDoc* doc, const BVString& text) {
   return doc->NewStringBytes(
       false, BVArray<u8>(reinterpret_cast<const u8*>(units.GetData()), 2 * (units.GetCount() - 1)));
 }
-
-BVVector PDFArrayToVector(const PDFObj& array) {
-  BVVector vector(array.ArraySize());
-  for (i32 i = 0; i < vector.GetDim(); ++i) vector[i] = array.ArrayAt(i).GetReal();
-  return vector;
-}
-
-PDFObj VectorToPDFArray(PDFDoc* doc, const BVVector& vector, bool indirect) {
-  const PDFObj array = doc->NewArray(indirect, vector.GetDim());
-  for (const double value : vector) array.ArrayAppend(value);
-  return array;
-}

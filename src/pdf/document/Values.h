@@ -1,7 +1,6 @@
 // PDF values as those of the library, and back.
 #pragma once
 
-#include "math/linear/Vector.h"
 #include "pdf/object/Obj.h"
 
 class BVReport;
@@ -19,6 +18,3 @@ void CopyPDFEntryToReport(const PDFObj& dictionary, PDFAtom key, const BVString&
 BVString GetPDFText(const PDFObj& string);
 // A text for people to read in a viewer: as it is when it is ASCII, else as UTF-16.
 PDFObj NewPDFText(PDFDoc* doc, const BVString& text);
-
-BVVector PDFArrayToVector(const PDFObj& array);
-PDFObj VectorToPDFArray(PDFDoc* doc, const BVVector& vector, bool indirect = false);

@@ -48,13 +48,4 @@ TEST(PDFValues, InheritedEntries) {
   EXPECT_ERROR(BVError::ArgErr, GetInheritedEntry(PDFObj::NewDict(), "W"_pdf));
 }
 
-TEST(PDFValues, Vectors) {
-  PDFDoc doc;
-  EXPECT_EQ(PDFArrayToVector(doc.ParseString("[1 2.5]")), BVVector(2, 0, 1, 2.5));
-  const PDFObj array = VectorToPDFArray(&doc, BVVector(3, 0, 0, 0.5, 1), true);
-  EXPECT_TRUE(array.IsRef());
-  EXPECT_EQ(PDFArrayToVector(array), BVVector(3, 0, 0, 0.5, 1));
-  EXPECT_ERROR(BVError::PDFError, PDFArrayToVector(doc.ParseString("[1 /a]")));
-}
-
 }  // namespace

@@ -17,7 +17,7 @@ namespace {
 // The whole number that a file means by a real, also when it is far too big or none at all.
 template <class T>
 T ToWhole(double value) {
-  value = std::trunc(value + 0.5);
+  value = std::round(value);
   constexpr double kLimit = sizeof(T) == 4 ? 2147483648.0 : 9223372036854775808.0;
   if (std::isnan(value)) return 0;
   if (value >= kLimit) return std::numeric_limits<T>::max();

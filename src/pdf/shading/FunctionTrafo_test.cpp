@@ -95,6 +95,14 @@ TEST_F(PDFFunction, SampledHasItsFirstInputRunFastest) {
   }
 }
 
+// As Ghostscript and Poppler draw it.
+TEST_F(PDFFunction, SampledMixesAllCornersOfACell) {
+  const auto table =
+      MakeSampled("/Domain[0 1 0 1]/Range[0 1]/Size[2 2]/BitsPerSample 8", {"\xff\0\0\xff", 4});
+  ExpectNear({0.5}, Apply(*table, {0.5, 0.5}));
+  ExpectNear({0.75 * 0.5 + 0.25 * 0.5}, Apply(*table, {0.25, 0.5}));
+}
+
 TEST_F(PDFFunction, SampledEncodesAndDecodes) {
   const auto table =
       MakeSampled("/Domain[-1 1]/Range[0 60]/Size[4]/BitsPerSample 8/Encode[3 0]/Decode[100 0]",

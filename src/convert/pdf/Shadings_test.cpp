@@ -1,0 +1,37 @@
+#include "convert/pdf/Conversion_test.h"
+
+namespace {
+
+using Shadings = PDFConversion;
+
+constexpr char kAxial[] =
+    "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Background[1 0 0]"
+    "/Function<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[0 0 0]/N 1>>>>";
+
+TEST_F(Shadings, ColorsAndBackgroundAreConvertedOnce) {
+  Convert("/A sh /B sh", "/Resources<</Shading<</A 5 0 R/B 5 0 R>>>>", {kAxial});
+  const PDFObj shading = GetPageResource("Shading"_pdf, "A");
+  EXPECT_TRUE(shading.DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
+  EXPECT_EQ(shading.DictGet("Background"_pdf).ArraySize(), 4);
+  EXPECT_EQ(GetContent(), "/A sh /B sh ");
+}
+
+TEST_F(Shadings, PatternsAreConvertedWithTheirPage) {
+  Convert("/Pattern cs /T scn 0 0 9 9 re f /Pattern cs /S scn 0 0 9 9 re f",
+          "/Resources<</Pattern<</T 5 0 R/S 6 0 R/U 7 0 R>>>>",
+          {MakeStreamObject("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9"
+                            "/Resources<<>>",
+                            "1 0 0 rg 0 0 5 5 re f"),
+           std::string("<</PatternType 2/Shading ") + kAxial + ">>",
+           MakeStreamObject("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9"
+                            "/Resources<<>>",
+                            "0 0 5 5 re f")});
+  EXPECT_EQ(GetContent(), "/Pattern cs /T scn 0 0 9 9 re f /Pattern cs /S scn 0 0 9 9 re f ");
+  const BVPtr<BVStream> tile =
+      GetPageResource("Pattern"_pdf, "T").OpenStream(PDFStream::kDecoded);
+  EXPECT_EQ(ReadText(*tile), "0 1 1 0 k 0 0 5 5 re f ");
+  const PDFObj shading = GetPageResource("Pattern"_pdf, "S").DictGet("Shading"_pdf);
+  EXPECT_TRUE(shading.DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
+}
+
+}  // namespace
