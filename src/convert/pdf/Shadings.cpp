@@ -34,8 +34,7 @@ PDFObj PDFShadings::Convert(const PDFObj& shading, const PDFColorUse& use) {
   const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(oldSpace, use);
   if (processor_.GetReport() && processor_.GetOptions().GetInt("ReportDetails") > 0) {
     processor_.GetReport()->AddToList(
-        "Shadings",
-        BVString::Format("ShadingType %d", shading.DictGetInt("ShadingType"_pdf, 0)));
+        "Shadings", BVString::Format("ShadingType %d", shading.DictGetInt("ShadingType"_pdf, 0)));
   }
   if (converted.space.IsNull()) return shading;
   if (converted.trafo) ConvertColors(shading, oldSpace, converted);
@@ -52,8 +51,7 @@ void PDFShadings::ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
   const bool isMesh = type >= kFreeMesh && type <= kTensorMesh;
   if (type == kFunctionBased) {
     ConvertPDFFunctionShading(doc, shading, oldSpace, converted.space, trafo);
-  } else if (type == kAxial || type == kRadial ||
-             (isMesh && shading.DictHas("Function"_pdf))) {
+  } else if (type == kAxial || type == kRadial || (isMesh && shading.DictHas("Function"_pdf))) {
     const bool isCompatible = processor_.IsOptionSet("ShadingCompatibility");
     ConvertPDFShadingFunction(doc, shading, oldSpace, converted.space, trafo,
                               isCompatible ? kPDFResample8Bits | kPDFResampleCoarse : 0);

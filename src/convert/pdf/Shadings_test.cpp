@@ -27,8 +27,7 @@ TEST_F(Shadings, PatternsAreConvertedWithTheirPage) {
                             "/Resources<<>>",
                             "0 0 5 5 re f")});
   EXPECT_EQ(GetContent(), "/Pattern cs /T scn 0 0 9 9 re f /Pattern cs /S scn 0 0 9 9 re f ");
-  const BVPtr<BVStream> tile =
-      GetPageResource("Pattern"_pdf, "T").OpenStream(PDFStream::kDecoded);
+  const BVPtr<BVStream> tile = GetPageResource("Pattern"_pdf, "T").OpenStream(PDFStream::kDecoded);
   EXPECT_EQ(ReadText(*tile), "0 1 1 0 k 0 0 5 5 re f ");
   const PDFObj shading = GetPageResource("Pattern"_pdf, "S").DictGet("Shading"_pdf);
   EXPECT_TRUE(shading.DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
