@@ -105,7 +105,6 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void WriteFillThenStroke(const PDFPaintElement& element);
   void WriteObject(PDFElement& element);
   PDFObj ConvertObject(const PDFObj& object, const PDFPaintElement& element);
-  void SelectColorSpace(i32 side, PDFAtom op);
   void SelectExtGState(const PDFElement& element);
 
   // The colour, overprint and overprint mode of a side, as far as they differ from what the output

@@ -122,7 +122,7 @@ void PDFConvertPageFilter::WriteColor(i32 side, const PDFPaintedColor& color) {
       isDevice = true;
       op = side == kStroke ? device.stroke : device.fill;
     }
-    if (!isDevice && !(name == outputState_.GetColorSpaceName(side))) {
+    if (!isDevice) {
       WriteOperands({PDFObj(name)});
       WriteOperator(side == kStroke ? "CS"_pdf : "cs"_pdf);
     }

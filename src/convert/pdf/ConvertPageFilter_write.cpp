@@ -75,7 +75,7 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
   switch (code) {
     case PDFOperator::kStrokeColorSpace:
     case PDFOperator::kFillColorSpace:
-      return SelectColorSpace(code == PDFOperator::kStrokeColorSpace ? kStroke : kFill, op);
+      return ResetWrittenColor(code == PDFOperator::kStrokeColorSpace ? kStroke : kFill);
     case PDFOperator::kStrokeColor:
     case PDFOperator::kStrokeColorN:
     case PDFOperator::kStrokeCMYK:
@@ -120,15 +120,6 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
       if (paint && paint->IsText()) EmitTextColors(*paint);
   }
   WritePlain(element);
-}
-
-// Only patterns name their space before their colour.
-void PDFConvertPageFilter::SelectColorSpace(i32 side, PDFAtom op) {
-  ResetWrittenColor(side);
-  if (!(state_.GetColorSpaceName(side) == "Pattern"_pdf)) return;
-  WriteOperands({PDFObj("Pattern"_pdf)});
-  WriteOperator(op);
-  outputState_.SetColorSpace(side, "Pattern"_pdf, PDFObj("Pattern"_pdf));
 }
 
 void PDFConvertPageFilter::SelectExtGState(const PDFElement& element) {

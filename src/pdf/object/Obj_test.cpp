@@ -23,8 +23,9 @@ TEST(PDFObj, NumbersAreReadAsTheOtherKind) {
     i64 longWhole;
   } const cases[] = {
       {2.5, 3, 3},
-      {-2.7, -2, -2},
+      {-2.7, -3, -3},
       {3.49, 3, 3},
+      {-30.0, -30, -30},
       {(i64{1} << 32) + 5, 5, (i64{1} << 32) + 5},
       {1e300, INT32_MAX, INT64_MAX},
       {-1e300, INT32_MIN, INT64_MIN},
