@@ -62,6 +62,7 @@ BVColorException::BVColorException(u32 srcType, u32 dstType) : inkLimit_(400) {
 }
 
 void BVColorException::SetColorTypes(u32 srcType, u32 dstType) {
+  view_ = {};
   srcCurves_ = dstCurves_ = nullptr;
   grayCurve_.SetIdentity();
   srcType_ = srcType;
@@ -73,12 +74,14 @@ void BVColorException::SetColorTypes(u32 srcType, u32 dstType) {
 void BVColorException::SetLinearizations(BVColorLinearization* source,
                                          BVColorLinearization* destination,
                                          const BVCurveLinearization& grayCurve, bool takeOver) {
+  view_ = {};
   srcCurves_.Set(source, takeOver);
   dstCurves_.Set(destination, takeOver);
   grayCurve_ = grayCurve;
 }
 
 void BVColorException::SetInkLimit(const BVVector& channelLimits, double inkTotal) {
+  view_ = {};
   BVVector limits = channelLimits;
   if (limits.GetDim() > 3) limits[3] = 100;  // exceptions keep black text black
   inkLimit_.SetChannelLimits(limits);
@@ -87,6 +90,7 @@ void BVColorException::SetInkLimit(const BVVector& channelLimits, double inkTota
 }
 
 void BVColorException::SetExceptionList(const BVString& text) {
+  view_ = {};
   areas_.RemoveAll();
   i32 gridSize = 0, position = 0;
   for (;;) {
@@ -183,10 +187,9 @@ BVVector BVColorException::ApplyExceptions(const BVVector& source, const BVVecto
   }
   BVVector corrected = result;
   if (Has(FilterExceptions)) {
-    const BVVector target = CalcDirectColor(source, result);
-    if (from > 4 && from == to) return ApplyMultiColorExceptions(source, result, target);
+    if (from > 4 && from == to) return ApplyMultiColorExceptions(source, result);
     if (from <= 4 || source.GetMax(4) <= 0) {
-      corrected = ApplyMultiColorExceptions(source, result, target);
+      corrected = ApplyMultiColorExceptions(source, result);
     }
   } else {
     const u32 type = source.GetType();
@@ -262,7 +265,9 @@ BVArray<i32> BVColorException::FindAffectedColors(const BVMatrix& colors, bool i
   results.Clamp(colors.GetMin(), colors.GetMax());
 
   BVColorException exception(*this);
-  if (colors.GetType() == kColorGray) exception.flags_ &= ~u32{FilterExceptions | Purify};
+  if (colors.GetType() == kColorGray) {
+    exception.SetFlags(flags_ & ~u32{FilterExceptions | Purify});
+  }
   const BVMatrix corrected = exception.ApplyExceptionsToMatrix(colors, results);
   for (i32 i = 0; i < colors.GetCols(); ++i) {
     const bool isChanged = Distance(corrected.GetColumn(i), results.GetColumn(i)) > 0.01;

@@ -33,12 +33,12 @@ class BVColorException : public BVRefTrafo {
   // over. The gray curve leads grays of the source to black ink, 0..1.
   virtual void SetLinearizations(BVColorLinearization* source, BVColorLinearization* destination,
                                  const BVCurveLinearization& grayCurve, bool takeOver);
-  virtual void SetFlags(u32 flags) { flags_ = flags; }
+  virtual void SetFlags(u32 flags) { flags_ = flags, view_ = {}; }
   virtual u32 GetFlags() const { return flags_; }
-  virtual void SetMultiColorOptions(u32 options) { multiColorOptions_ = options; }
+  virtual void SetMultiColorOptions(u32 options) { multiColorOptions_ = options, view_ = {}; }
   virtual u32 GetMultiColorOptions() const { return multiColorOptions_; }
   // How near is near, as a part of the range of a channel.
-  virtual void SetTolerance(double tolerance) { tolerance_ = tolerance; }
+  virtual void SetTolerance(double tolerance) { tolerance_ = tolerance, view_ = {}; }
   virtual double GetTolerance() const { return tolerance_; }
   // A bit for each source channel; colours with ink in another are no exceptions.
   virtual void SetChannelMask(u32 mask) { channelMask_ = mask; }
@@ -76,8 +76,7 @@ class BVColorException : public BVRefTrafo {
                                       const BVVector& target);
   virtual BVVector ApplyCMYKExceptions(const BVVector& source, const BVVector& result,
                                        const BVVector& target);
-  virtual BVVector ApplyMultiColorExceptions(const BVVector& source, const BVVector& result,
-                                             const BVVector& target);
+  virtual BVVector ApplyMultiColorExceptions(const BVVector& source, const BVVector& result);
   // For each channel what is farther from the reference; a for equal ones.
   virtual BVVector PickFarther(const BVVector& reference, const BVVector& a,
                                const BVVector& b) const;
@@ -112,6 +111,18 @@ class BVColorException : public BVRefTrafo {
     double primary = 0, secondary = 0, duplex = 0, triplex = 0;
   };
 
+  // What the exceptions say of a source before there is a result. A search tries hundreds of
+  // results for one source.
+  struct SourceView {
+    BVVector source;  // empty for no view
+    u32 dstType = 0;
+    BVVector inks, direct;
+    double listWeight = 0, gray = 0, black = 0, white = 0;
+    bool keepsInkLimit = false;
+    Structure structure;
+  };
+  const SourceView& LookAt(const BVVector& source, const BVVector& result);
+
   bool Has(u32 flags) const { return (flags_ & flags) != 0; }
   bool IsOnlyAboutWhite() const;
   void AddSpot(const BVArray<BVString>& words, i32 gridSize, bool keepsInkLimit);
@@ -142,4 +153,5 @@ class BVColorException : public BVRefTrafo {
   BVCurveLinearization grayCurve_;
   BVArray<BVExceptionArea> areas_;
   double lowestInkTotal_ = -1, highestInkTotal_ = -1;  // a band of exceptions, or none
+  SourceView view_;                                    // of the last source
 };

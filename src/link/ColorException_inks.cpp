@@ -400,26 +400,67 @@ BVColorException::Structure BVColorException::FindStructure(const BVVector& inks
   return found;
 }
 
-BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source, const BVVector& result,
-                                                     const BVVector& target) {
-  const BVVector inks = source.GetType() == kColorRGB ? ConvertColor(kColorCMY, source) : source;
+const BVColorException::SourceView& BVColorException::LookAt(const BVVector& source,
+                                                             const BVVector& result) {
+  SourceView& view = view_;
+  if (view.source.GetDim() > 0 && view.source.GetType() == source.GetType() &&
+      view.source == source && view.dstType == result.GetType() &&
+      view.direct.GetDim() == result.GetDim()) {
+    return view;
+  }
+  view.source = BVVector();  // as long as the rest is not known
+  view.dstType = result.GetType();
+  view.inks = source.GetType() == kColorRGB ? ConvertColor(kColorCMY, source) : source;
+  const BVVector& inks = view.inks;
+  const SourceColors& from = GetSourceColors(inks.GetType());
+  const i32 channels = inks.GetDim();
+  const bool isCIE = BVColors::IsCIEType(inks.GetType()), isFourInks = !isCIE && channels > 3;
+  const double width = 100 * tolerance_;
+
+  view.direct = CalcDirectColor(source, result);
+  if (isFourInks && result.GetDim() > 3) {
+    if (Has(BlackOverprint | Preserve100Black) && inks[3] > 99.6) view.direct[3] = 100;
+    view.direct = inkLimit_.Apply(view.direct);
+  }
+  view.listWeight = GetListWeight(inks, view.keepsInkLimit);
+  view.gray = 0;
+  if (Has(LinearizeGray | IgnoreGray)) {
+    BVVector colored = inks;
+    if (isFourInks) colored[3] = 0;
+    const double grayWidth =
+        std::min({width, 40.0, isFourInks ? colored.GetMax() : inks.GetMax() - inks.GetMin()});
+    view.gray = 1;
+    if (isCIE) {
+      const BVVector lab = ConvertColor(kColorLab, inks);
+      view.gray = CalcWeight(GetLength(lab[1], lab[2]), grayWidth);
+    } else if (channels > 2) {
+      view.gray = CalcWeight(isFourInks ? colored.Length() : CalcDeviation(inks), grayWidth);
+    }
+  }
+  view.black = Has(PureBlack) ? CalcWeight(Distance(inks, from.black), width) : 0;
+  view.white = Has(PureWhite) ? CalcWeight(Distance(inks, from.white), 0) : 0;
+  view.structure =
+      HasSolids(inks) ? FindStructure(inks, source.GetType() == kColorRGB) : Structure();
+  view.source = source;
+  return view;
+}
+
+BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source,
+                                                     const BVVector& result) {
+  const SourceView& view = LookAt(source, result);
+  const BVVector &inks = view.inks, &direct = view.direct;
   const SourceColors& from = GetSourceColors(inks.GetType());
   const TargetColors& to = GetTargetColors(result.GetType());
   const i32 channels = inks.GetDim();
   const bool isCIE = BVColors::IsCIEType(inks.GetType()), hasBlack = result.GetDim() > 3;
   const bool isFourInks = !isCIE && channels > 3;
   const double black = isFourInks ? inks[3] : channels == 1 ? inks[0] : 0;
-  const double width = 100 * tolerance_;
 
-  BVVector original = result, direct = target;
+  BVVector original = result;
   if (isFourInks && hasBlack) {
-    if (Has(BlackOverprint | Preserve100Black) && black > 99.6) original[3] = direct[3] = 100;
+    if (Has(BlackOverprint | Preserve100Black) && black > 99.6) original[3] = 100;
     original = inkLimit_.Apply(original);
-    direct = inkLimit_.Apply(direct);
   }
-  bool keepsInkLimit;
-  const double listWeight = GetListWeight(inks, keepsInkLimit);
-  keepsInkLimit = keepsInkLimit && hasBlack;
 
   // Every exception corrects the original, and each channel keeps the strongest correction.
   BVVector color = original;
@@ -427,38 +468,25 @@ BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source, con
     if (weight <= 0) return;
     color = PickFarther(original, color, BlendColors(original, special, weight, kBlendSlowStart));
   };
-  if (Has(LinearizeGray | IgnoreGray)) {
-    BVVector colored = inks;
-    if (isFourInks) colored[3] = 0;
-    const double grayWidth =
-        std::min({width, 40.0, isFourInks ? colored.GetMax() : inks.GetMax() - inks.GetMin()});
-    double weight = 1;
+  if (view.gray > 0) {
+    BVVector gray = direct;
     if (isCIE) {
-      const BVVector lab = ConvertColor(kColorLab, inks);
-      weight = CalcWeight(GetLength(lab[1], lab[2]), grayWidth);
-    } else if (channels > 2) {
-      weight = CalcWeight(isFourInks ? colored.Length() : CalcDeviation(inks), grayWidth);
+      const double toWhite = Distance(inks, from.white), toBlack = Distance(inks, from.black);
+      gray = Mix(to.white, to.black, toWhite / (toWhite + toBlack));
+    } else if (Has(IgnoreGray)) {
+      gray = Mix(to.white, to.black, 0.01 * (isFourInks ? black : inks.GetMean()));
+    } else if (!hasBlack) {
+      gray.Fill(original.GetMean());
+    } else if (isFourInks) {
+      gray = DropForeignInks(original, direct);
     }
-    if (weight > 0) {
-      BVVector gray = direct;
-      if (isCIE) {
-        const double toWhite = Distance(inks, from.white), toBlack = Distance(inks, from.black);
-        gray = Mix(to.white, to.black, toWhite / (toWhite + toBlack));
-      } else if (Has(IgnoreGray)) {
-        gray = Mix(to.white, to.black, 0.01 * (isFourInks ? black : inks.GetMean()));
-      } else if (!hasBlack) {
-        gray.Fill(original.GetMean());
-      } else if (isFourInks) {
-        gray = DropForeignInks(original, direct);
-      }
-      color = BlendColors(color, gray, weight, kBlendSlowStart);
-    }
+    color = BlendColors(color, gray, view.gray, kBlendSlowStart);
   }
-  if (Has(PureBlack)) pick(to.black, CalcWeight(Distance(inks, from.black), width));
-  if (Has(PureWhite)) pick(to.white, CalcWeight(Distance(inks, from.white), 0));
+  pick(to.black, view.black);
+  pick(to.white, view.white);
 
   if (HasSolids(inks)) {
-    const Structure found = FindStructure(inks, source.GetType() == kColorRGB);
+    const Structure& found = view.structure;
     for (const i32 solid : {kRed, kGreen, kBlue, kCyan, kMagenta, kYellow}) {
       if (found.solids[solid] <= 0) continue;
       pick(Has(solid < kRed ? FullCMY : FullRGB)
@@ -483,6 +511,6 @@ BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source, con
       }
     }
   }
-  pick(direct, listWeight);
-  return LimitInks(color, inks, black, keepsInkLimit);
+  pick(direct, view.listWeight);
+  return LimitInks(color, inks, black, view.keepsInkLimit && hasBlack);
 }

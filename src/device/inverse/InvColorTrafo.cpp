@@ -77,6 +77,7 @@ void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
   if (BVColors::IsCIEType(target_.GetType())) {
     target_ = ConvertColor(difference_.GetWorkingType(kColorLab), target_);
   }
+  targetChroma_ = neutralSaving_ != chromaticSaving_ ? ConvertColor(kColorLCh, target_)[1] : 0;
 }
 
 BVVector BVInvColorTrafo::GetInitialGuess() {
@@ -103,8 +104,7 @@ double BVInvColorTrafo::SaveInk(double error, const BVVector& device) const {
   double weight = chromaticSaving_;
   if (neutralSaving_ != chromaticSaving_) {
     const double inks = (refVector_.GetDim() > 3 ? refVector_ : device).GetMin(0, 2);
-    const double chroma = ConvertColor(kColorLCh, target_)[1];
-    const double part = std::clamp(std::min(inks, chroma) / 10, 0.0, 1.0);
+    const double part = std::clamp(std::min(inks, targetChroma_) / 10, 0.0, 1.0);
     weight = (1 - part) * neutralSaving_ + part * chromaticSaving_;
   }
   if (weight <= 0) return error;

@@ -288,10 +288,8 @@ BVPtr<BVLinkGenericTrafo> BuildInverseTable(BVTrafoList* chain, BVInvColorTrafo*
   if (BVColors::IsDeviceType(srcType)) sizes.first = std::min(sizes.first, 5);
   sizes.final = std::max(CalcGridPoints(channels, -2), sizes.last);
   double errorLimit = inverse->GetErrLimit();
-  if (sizes.last < CalcGridPoints(channels, 0)) {
-    inverse->SetPrecision(range * 0.004);
-    inverse->SetErrLimit(errorLimit = 0.5);
-  }
+  inverse->SetPrecision(range * 0.004);  // more is lost between the grid points
+  if (sizes.last < CalcGridPoints(channels, 0)) inverse->SetErrLimit(errorLimit = 0.5);
   if (gridRequest == -3) {
     sizes.first = sizes.final;
     sizes.last = 0;
@@ -337,7 +335,9 @@ BVPtr<BVLinkGenericTrafo> BuildInverseTable(BVTrafoList* chain, BVInvColorTrafo*
     }
     BVMatrix values(BVColors::GetChannelCount(dstType), points.GetCount(), dstType);
     values.GetBuffer();
-    for (i32 i = 0; i < workers.GetCount(); ++i) workers[i].inverse->SetStartStep(range / size);
+    // What a coarser grid found is near already.
+    const double step = (size > sizes.first ? 0.25 : 1) * range / size;
+    for (i32 i = 0; i < workers.GetCount(); ++i) workers[i].inverse->SetStartStep(step);
     const InverseWorker* const worker = workers.GetData();
     ParallelFor(
         points.GetCount(), 16, workers.GetCount(),
