@@ -112,7 +112,7 @@ i32 PDFConvertPageFilter::FilterPendingElements(i32 count) {
       continue;
     }
     const i32 oldCount = elements.GetCount();
-    if (!FilterElement(i)) continue;
+    FilterElement(i);
     const i32 added = elements.GetCount() - oldCount;
     count += added;
     i += added;

@@ -54,6 +54,10 @@ class PDFConvertPageFilter : public PDFPageFilter {
     PDFObj group;  // null for a mere name
   };
 
+  struct RemovedText {
+    BVPtr<PDFElement> place, text;  // what stands in the list for it, and the text itself
+  };
+
   // The beginning of a content.
   void SetUpConvertBox();
   bool IsInConvertBox(const PDFPaintElement& element) const;
@@ -65,6 +69,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
 
   // The chain. Each step answers whether it took the element, which ends the chain for it.
   bool FilterElement(i32 index);
+  bool RunFilters(i32 index);
   bool ClipElement(i32 index);
   bool PreserveText(i32 index);
   bool CheckBlendMode(i32 index);
@@ -76,7 +81,10 @@ class PDFConvertPageFilter : public PDFPageFilter {
   bool HandleRGBSpot(i32 index);
   const PDFPaintElement& GetPaintElement(i32 index) const;
   void RemoveElement(i32 index);  // a path stays, since it may clip
-  bool KeepColors(i32 index);     // true
+  void RemoveText(i32 index);
+  void KeepPlaceOfText(i32 index);
+  void HideText(i32 index);
+  bool KeepColors(i32 index);  // true
   static BVInkColorSpace GetInks(const PDFPaintElement& element);
 
   void SetUpLayerRules();
@@ -132,6 +140,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   PDFGraphicState drawnState_{nullptr};    // with which a form begins
   BVArray<const PDFElement*> heldPath_;    // not yet written
   PDFRect convertBox_;                     // not set for the whole page
+  BVArray<RemovedText> removedTexts_;      // of the line of text that is being looked at
   bool isPage_ = false;
   const PDFLayerRulesLib* layerRules_ = nullptr;  // null when there are none
   bool rulesNameInks_ = false, hasLayerGroups_ = false;

@@ -13,6 +13,9 @@ namespace {
 
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
 
+// Ways to show text. From kClip on it clips, besides what the ways before do.
+enum TextRenderMode : i32 { kInvisible = 3, kClip = 4, kOnlyClip = 7 };
+
 bool IsImageMask(const PDFPaintElement& element) {
   return element.IsImage() &&
          GetImageDictEntry(element.GetObject(), "ImageMask"_pdf, true).IsBoolValue(true);
@@ -45,6 +48,17 @@ bool HasRGBProcess(const PDFObj& space) {
 }  // namespace
 
 bool PDFConvertPageFilter::FilterElement(i32 index) {
+  const PDFElementList& elements = elements_;
+  const bool isText = GetPaintElement(index).IsText();
+  const BVPtr<PDFElement> text(isText ? elements_.GetElement(index) : nullptr, false);
+  const bool isTaken = RunFilters(index);
+  if (isText && index < elements.GetCount() && elements.GetElement(index) == text.GetOrNull()) {
+    KeepPlaceOfText(index);
+  }
+  return isTaken;
+}
+
+bool PDFConvertPageFilter::RunFilters(i32 index) {
   if (std::as_const(elements_).IsPaintingAt(index, true)) {
     if (options_.clipElements && ClipElement(index)) return true;
     if (options_.handleClippedImages) ReportClippedImage(index);
@@ -61,11 +75,64 @@ const PDFPaintElement& PDFConvertPageFilter::GetPaintElement(i32 index) const {
 }
 
 void PDFConvertPageFilter::RemoveElement(i32 index) {
-  if (GetPaintElement(index).IsPathPainting()) {
+  const PDFPaintElement& element = GetPaintElement(index);
+  if (element.IsPathPainting()) {
     elements_.GetElement(index)->SetOperator("n"_pdf);
+  } else if (element.IsText()) {
+    RemoveText(index);
   } else {
     elements_.RemoveElement(index);
   }
+}
+
+// The line that the operator begins and the spacing that it sets stay. In the place of the text
+// stands an operator that is not written, in case that later text needs the room.
+void PDFConvertPageFilter::RemoveText(i32 index) {
+  const BVPtr<PDFElement> text(elements_.GetElement(index), false);
+  const PDFPaintElement& element = *text->AsPaintElement(true);
+  const BVArray<PDFObj> operands = element.GetOperands();
+  const bool beginsLine = element.GetOperator() != "Tj"_pdf && element.GetOperator() != "TJ"_pdf;
+  const BVPtr<PDFElement> place = BVNew<PDFElement>("_BVOP"_pdf);
+  elements_.SetElement(index, place);
+  if (beginsLine) {
+    if (element.GetOperator() == "\""_pdf) {
+      elements_.InsertElement(index++, BVNew<PDFElement>("Tw"_pdf, operands.GetAt(0)));
+      elements_.InsertElement(index++, BVNew<PDFElement>("Tc"_pdf, operands.GetAt(1)));
+    }
+    elements_.InsertElement(index++, BVNew<PDFElement>("T*"_pdf));
+    text->SetOperator("Tj"_pdf);
+    text->EditOperands() = BVArray<PDFObj>(&operands.Last(), 1);
+  }
+  if (beginsLine || element.GetTextPosition().IsExact()) removedTexts_.RemoveAll();
+  removedTexts_.Add({place, text});
+  if (element.GetGraphicState().GetTextRenderMode() >= kClip) {
+    HideText(index);
+    KeepPlaceOfText(index + 1);
+  }
+}
+
+// Text whose predecessors on the line are gone would move to their place. They come back, and are
+// not seen.
+void PDFConvertPageFilter::KeepPlaceOfText(i32 index) {
+  const PDFPaintElement& element = GetPaintElement(index);
+  const bool follows = !element.GetTextPosition().IsExact() &&
+                       (element.GetOperator() == "Tj"_pdf || element.GetOperator() == "TJ"_pdf);
+  for (i32 i = index - 1; follows && i >= 0 && !removedTexts_.IsEmpty(); --i) {
+    if (removedTexts_.Last().place == elements_.GetElement(i)) HideText(i);
+  }
+  removedTexts_.RemoveAll();
+}
+
+// Puts the text that was removed last back to its place, where it only clips if it did so before.
+void PDFConvertPageFilter::HideText(i32 index) {
+  const BVPtr<PDFElement> text = removedTexts_.Last().text;
+  const i32 mode =
+      static_cast<i32>(text->AsPaintElement(true)->GetGraphicState().GetTextRenderMode());
+  removedTexts_.RemoveLast();
+  elements_.SetElement(index, text);
+  elements_.InsertElement(index,
+                          BVNew<PDFElement>("Tr"_pdf, mode >= kClip ? kOnlyClip : kInvisible));
+  elements_.InsertElement(index + 2, BVNew<PDFElement>("Tr"_pdf, mode));
 }
 
 bool PDFConvertPageFilter::KeepColors(i32 index) {

@@ -173,6 +173,35 @@ TEST_F(PageFilter, LayersFollowTheirRules) {
   }
 }
 
+TEST_F(PageFilter, TextStaysWhereItIsWhenTextBeforeItGoes) {
+  const struct {
+    const char *text, *result;  // the layer A goes
+  } cases[] = {
+      {"/OC /A BDC (a) Tj EMC", "/OC /A BDC EMC "},
+      {"(a) Tj /OC /A BDC (b) Tj EMC 1 2 Td (c) Tj", "(a) Tj /OC /A BDC EMC 1 2 Td (c) Tj "},
+      {"/OC /A BDC (a) Tj [(b)] TJ EMC (c) Tj",
+       "/OC /A BDC 3 Tr (a) Tj 0 Tr 3 Tr [(b)] TJ 0 Tr EMC (c) Tj "},
+      {"/OC /A BDC (a) ' EMC (b) '", "/OC /A BDC T* EMC (b) ' "},
+      {"/OC /A BDC 1 2 (a) \" EMC (b) Tj", "/OC /A BDC 1 Tw 2 Tc T* 3 Tr (a) Tj 0 Tr EMC (b) Tj "},
+      {"5 Tr /OC /A BDC (a) Tj EMC", "5 Tr /OC /A BDC 7 Tr (a) Tj 5 Tr EMC "},
+  };
+  const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
+  PDFLayerRule rule;
+  rule.SetName("A");
+  rule.SetOption(PDFLayerRule::kRemove);
+  rules->AddItemCopy(rule);
+  matcher_.settings.layerRules = rules;
+  for (const auto& c : cases) {
+    for (const char* method : {"0", "1"}) {
+      Convert(std::string("BT /F 9 Tf ") + c.text + " ET",
+              "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"
+              "/Properties<</A 5 0 R>>>>",
+              {"<</Type/OCG/Name(A)>>"}, {{"NewMethod", method}});
+      EXPECT_EQ(GetContent(), std::string("BT /F 9 Tf ") + c.result + "ET ");
+    }
+  }
+}
+
 TEST_F(PageFilter, SpotColorsThatRulesRemoveTakeTheirObjectsAlong) {
   const auto makeSpace = [](const char* ink) {
     return std::string("/") + ink + "[/Separation/" + ink +
