@@ -3,87 +3,15 @@
 #include <cstring>
 
 #include "base/core/Progress.h"
-#include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/table/LinkGenericTrafo.h"
 #include "image/PixMap.h"
-#include "image/PixMapColors.h"
+#include "image/PixelConverter.h"
 
 namespace {
 
-constexpr i32 kRunLength = 1 << 14;       // pixels that one thread takes at a time
 constexpr u64 kBandSize = u64{16} << 20;  // bytes of a streamed image in memory
-
-// Applies one transform to runs of pixels of one format, on all cores where it allows that.
-class PixelConverter {
- public:
-  PixelConverter(BVTrafo* trafo, const BVPixMap& source)
-      : trafo_(trafo), srcType_(source.GetColorType()), dataType_(source.GetDataType()) {
-    srcChannels_ = dstChannels_ = source.GetChannelCount();
-    dstType_ = srcType_;
-    if (!trafo) return;
-    dstChannels_ = trafo->GetDstDim(srcChannels_);
-    if (const u32 type = trafo->GetDstType(srcType_)) dstType_ = type;
-    if (BVColors::GetChannelCount(dstType_) != dstChannels_ ||
-        (trafo->GetSrcDim() && trafo->GetSrcDim() != srcChannels_)) {
-      BVRaise(BVError::DimMismatch, "BVPixMap", __LINE__,
-              "The transform does not fit the channels of the image");
-    }
-    isFast_ = dataType_ == BVPixMap::k8Bits ? trafo->HasFast8() : trafo->HasFast16();
-    if (isFast_) MakeClones();
-  }
-
-  u32 GetDstType() const { return dstType_; }
-
-  template <class Report>
-  void Convert(i64 pixels, const u8* src, u8* dst, Report report) {
-    const i64 srcSize = i64{srcChannels_} * dataType_, dstSize = i64{dstChannels_} * dataType_;
-    if (!trafo_) {
-      std::memcpy(dst, src, static_cast<u64>(pixels * srcSize));
-    } else if (isFast_) {
-      ParallelFor(
-          pixels, kRunLength, clones_.GetCount(),
-          [&](i64 first, i64 end, i32 worker) {
-            ConvertRun(*clones_.GetAt(worker), static_cast<i32>(end - first), src + first * srcSize,
-                       dst + first * dstSize);
-          },
-          report);
-    } else {
-      for (i64 done = 0; done < pixels; done += 4 * kRunLength) {
-        report(done);
-        const i32 count = static_cast<i32>(std::min<i64>(4 * kRunLength, pixels - done));
-        const BVMatrix colors = PixelsToColors(src + done * srcSize, count, srcType_, dataType_);
-        ColorsToPixels(trafo_->ApplyMatrix(colors), dstType_, dataType_, dst + done * dstSize);
-      }
-    }
-  }
-
- private:
-  void MakeClones() {
-    clones_.Add(BVPtr<BVTrafo>(trafo_, false));
-    for (i32 i = 1, count = GetWorkerCount(); i < count; ++i) {
-      const BVPtr<BVTrafo> clone = trafo_->CloneForThread();
-      if (!clone) return;
-      clones_.Add(clone);
-    }
-  }
-
-  void ConvertRun(BVTrafo& trafo, i32 count, const u8* src, u8* dst) const {
-    if (dataType_ == BVPixMap::k8Bits) {
-      trafo.Convert8(count, 1, src, dst, 0, 0);
-    } else {
-      trafo.Convert16(count, 1, reinterpret_cast<const u16*>(src), reinterpret_cast<u16*>(dst), 0,
-                      0);
-    }
-  }
-
-  BVTrafo* trafo_;
-  u32 srcType_, dstType_, dataType_;
-  i32 srcChannels_, dstChannels_;
-  bool isFast_ = false;
-  BVArray<BVPtr<BVTrafo>> clones_;
-};
 
 auto ReportTo(BVProgress* progress, double start, double share) {
   return [=](i64 done) {
@@ -94,7 +22,7 @@ auto ReportTo(BVProgress* progress, double start, double share) {
 }  // namespace
 
 void BVPixMap::ApplyTrafo(const BVPixMap& source, BVTrafo* trafo, BVProgress* progress) {
-  PixelConverter converter(trafo, source);
+  BVPixelConverter converter(trafo, source.GetColorType(), source.GetDataType());
   const u8* from = source.LockRead();
   const BVPtr<BVPixMapData> held = source.data_;  // this may be the same image
   const i64 pixels = i64{source.width_} * source.height_;
@@ -135,7 +63,7 @@ void BVPixMap::ConvertDataType(u32 dataType) {
 }
 
 void ApplyTrafoStreamed(BVPixMap& output, BVPixMap& source, BVTrafo* trafo, BVProgress* progress) {
-  PixelConverter converter(trafo, source);
+  BVPixelConverter converter(trafo, source.GetColorType(), source.GetDataType());
   const i32 width = source.GetWidth(), height = source.GetHeight();
   const u32 type = converter.GetDstType(), dataType = source.GetDataType();
   if (trafo) {

@@ -3,8 +3,6 @@
 #include "base/core/Error.h"
 #include "convert/pdf/Combinations.h"
 #include "convert/pdf/ConvertPageFilter.h"
-#include "convert/pdf/ImageFilter.h"
-#include "convert/pdf/Images.h"
 
 namespace {
 
@@ -33,17 +31,3 @@ bool PDFCombinations::IsResult(const PDFObj&) const {
 bool HandleCompositePaint(PDFConvertPageFilter&, i32) {
   RaiseMissing("Combinations of overprinting objects");
 }
-
-// Images
-
-BVArray<u8> ConvertPDFSamples(const BVArray<u8>&, const PDFObj&, const PDFConvertedSpace&) {
-  RaiseMissing("Conversions of images in documents");
-}
-PDFObj PDFImages::Convert(const PDFObj&, const PDFGraphicState&, const PDFObj&) {
-  RaiseMissing("Conversions of images in documents");
-}
-PDFObj PDFImages::ConvertInline(const PDFObj&, const PDFGraphicState&, const PDFObj&, bool) {
-  RaiseMissing("Conversions of images in documents");
-}
-void PDFImages::ConvertPending() {}
-void PDFImages::Clear() {}

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "color/space/Colors.h"
-#include "pdf/object/Obj.h"
+#include "pdf/document/ColorSpace.h"
 
 namespace {
 
@@ -20,6 +20,23 @@ void Decode(const BVArray<Sample>& tables, i32 channels, i64 count, const Sample
   for (i64 p = 0; p < count; ++p, src += channels, dst += channels) {
     for (i32 c = 0; c < channels; ++c) dst[c] = table[c * kEntries + src[c]];
   }
+}
+
+// Samples of Lab fill the range of their colour space, -100 to 100 when it names none. Null for the
+// range that pictures of this library have.
+PDFObj GetDecodeOfLab(const PDFObj& space) {
+  constexpr double kOwnRange[] = {-128, 127, -128, 127}, kDefault[] = {-100, 100, -100, 100};
+  const PDFObj& range = space.ArrayAt(1).DictGet("Range"_pdf);
+  const PDFObj decode = PDFObj::NewArray(6);
+  decode.ArrayAppend(0);
+  decode.ArrayAppend(100);
+  bool isOwn = true;
+  for (i32 i = 0; i < 4; ++i) {
+    const double limit = range.IsNull() ? kDefault[i] : range.ArrayAt(i).GetReal();
+    isOwn &= limit == kOwnRange[i];
+    decode.ArrayAppend(limit);
+  }
+  return isOwn ? PDFObj() : decode;
 }
 
 }  // namespace
@@ -67,4 +84,32 @@ void ImageDecoder::Decode16(i32 count, const u16* src, u16* dst) const {
     BVRaise(BVError::GeneralErr, "PDFTools", 4269, "ImageDecoder not initialized for 16 bit.");
   }
   Decode(tables16_, channels_, count, src, dst);
+}
+
+BVPtr<ImageDecoder> NewPDFImageDecoder(const PDFObj& decode, const PDFObj& space,
+                                       i32 bitsPerComponent) {
+  const PDFAtom family = GetPDFColorSpaceFamily(space);
+  const bool isIndexed = family == "Indexed"_pdf;
+  const PDFObj ranges = decode.IsNull() && family == "Lab"_pdf ? GetDecodeOfLab(space) : decode;
+  if (ranges.IsNull()) return nullptr;
+  const BVPtr<ImageDecoder> decoder = BVNew<ImageDecoder>(
+      ranges, isIndexed ? kColorGray : GetPDFColorSpaceType(space), bitsPerComponent, isIndexed);
+  return decoder->IsIdentity() ? nullptr : decoder;
+}
+
+void UnpackPDFSamples(const u8* packed, i64 count, i32 bitsPerComponent, bool isIndexed,
+                      u8* samples) {
+  const i32 highest = (1 << bitsPerComponent) - 1;
+  u8 values[16];
+  for (i32 i = 0; i <= highest; ++i) {
+    values[i] = static_cast<u8>(isIndexed ? i : i * 255 / highest);
+  }
+  const i32 perByte = 8 / bitsPerComponent;
+  for (i64 i = 0; i < count; ++packed) {
+    i32 shift = 8;
+    for (const i64 end = std::min(i + perByte, count); i < end; ++i) {
+      shift -= bitsPerComponent;
+      samples[i] = values[*packed >> shift & highest];
+    }
+  }
 }

@@ -15,23 +15,6 @@ namespace {
 
 constexpr const char* kSource = "PDFTools";
 
-// Samples of Lab fill the range of their colour space, -100 to 100 when it names none. Null for the
-// range that pictures of this library have.
-PDFObj GetDecodeOfLab(const PDFObj& space) {
-  constexpr double kOwnRange[] = {-128, 127, -128, 127}, kDefault[] = {-100, 100, -100, 100};
-  const PDFObj& range = space.ArrayAt(1).DictGet("Range"_pdf);
-  const PDFObj decode = PDFObj::NewArray(6);
-  decode.ArrayAppend(0);
-  decode.ArrayAppend(100);
-  bool isOwn = true;
-  for (i32 i = 0; i < 4; ++i) {
-    const double limit = range.IsNull() ? kDefault[i] : range.ArrayAt(i).GetReal();
-    isOwn &= limit == kOwnRange[i];
-    decode.ArrayAppend(limit);
-  }
-  return isOwn ? PDFObj() : decode;
-}
-
 class ImageReader {
  public:
   explicit ImageReader(const PDFObj& image) : image_(image) {}
@@ -43,12 +26,10 @@ class ImageReader {
   void ReadParameters();
   void UseJPXParameters(JPXDecode& jpx);
   void ReadColorSpace();
-  BVPtr<ImageDecoder> NewDecoder() const;
   void CheckData() const;
   BVPtr<BVStream> OpenData() const;
 
   void ReadRow(u8* row);
-  void Unpack(const u8* packed, i64 samples, u8* row) const;
   void Decode(u8* row) const;
   void LookUp(const u8* indices, u8* pixels) const;
   i32 GetLookupAt(i32 index, i32 channel) const {
@@ -104,17 +85,6 @@ void ImageReader::ReadColorSpace() {
   if (JPXDecode* const jpx = BVCast<JPXDecode>(data_.Get())) jpx->SetScaleSamples(!isIndexed_);
 }
 
-BVPtr<ImageDecoder> ImageReader::NewDecoder() const {
-  PDFObj decode = image_.DictGet("Decode"_pdf);
-  if (decode.IsNull() && GetPDFColorSpaceFamily(colorSpace_) == "Lab"_pdf) {
-    decode = GetDecodeOfLab(colorSpace_);
-  }
-  if (decode.IsNull()) return nullptr;
-  const BVPtr<ImageDecoder> decoder =
-      BVNew<ImageDecoder>(decode, isIndexed_ ? kColorGray : type_, bits_, isIndexed_);
-  return decoder->IsIdentity() ? nullptr : decoder;
-}
-
 BVPtr<BVStream> ImageReader::OpenData() const {
   BVPtr<BVStream> data = image_.OpenStream(PDFStream::kDecoded);
   if (!data) BVRaise(BVError::GeneralErr, kSource, 2792);
@@ -142,7 +112,7 @@ BVPtr<BVPixMap> ImageReader::Read() {
   ReadParameters();
   ReadColorSpace();
   if (!type_) return nullptr;
-  decoder_ = NewDecoder();
+  decoder_ = NewPDFImageDecoder(image_.DictGet("Decode"_pdf), colorSpace_, bits_);
   if (isIndexed_) lookup_ = GetPDFIndexedLookup(colorSpace_);
   rowSamples_ = i64{width_} * (isIndexed_ ? 1 : channels_);
   rowBytes_ = (rowSamples_ * bits_ + 7) / 8;
@@ -166,7 +136,6 @@ BVPtr<BVPixMap> ImageReader::Read() {
   return pixMap;
 }
 
-// Samples of fewer than 8 bits are spread over 0 to 255, but for positions in a palette.
 void ImageReader::ReadRow(u8* row) {
   if (bits_ >= 8) {
     if (data_->Read(row, static_cast<u64>(rowBytes_)) < static_cast<u64>(rowBytes_)) {
@@ -179,24 +148,8 @@ void ImageReader::ReadRow(u8* row) {
   u8* const packed = packed_.GetBuffer();
   const i64 count = static_cast<i64>(data_->Read(packed, static_cast<u64>(rowBytes_)));
   const i64 samples = std::min(rowSamples_, count * 8 / bits_);
-  Unpack(packed, samples, row);
+  UnpackPDFSamples(packed, samples, bits_, isIndexed_, row);
   std::memset(row + samples, 0, static_cast<size_t>(rowSamples_ - samples));
-}
-
-void ImageReader::Unpack(const u8* packed, i64 samples, u8* row) const {
-  const i32 highest = (1 << bits_) - 1;
-  u8 values[16];
-  for (i32 i = 0; i <= highest; ++i) {
-    values[i] = static_cast<u8>(isIndexed_ ? i : i * 255 / highest);
-  }
-  const i32 perByte = 8 / bits_;
-  for (i64 i = 0; i < samples; ++packed) {
-    i32 shift = 8;
-    for (const i64 end = std::min(i + perByte, samples); i < end; ++i) {
-      shift -= bits_;
-      row[i] = values[*packed >> shift & highest];
-    }
-  }
 }
 
 void ImageReader::Decode(u8* row) const {

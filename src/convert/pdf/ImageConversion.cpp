@@ -1,0 +1,314 @@
+#include "convert/pdf/ImageConversion.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "color/space/Colors.h"
+#include "convert/pdf/Combinations.h"
+#include "pdf/content/PageFilter.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/Resources.h"
+#include "pdf/filter/JPX.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/PDFError.h"
+#include "pdf/object/StreamFilters.h"
+
+namespace {
+
+constexpr char kSource[] = "PDFColorProcessor";
+
+bool IsIndexed(const PDFObj& space) {
+  return GetPDFColorSpaceFamily(space) == "Indexed"_pdf;
+}
+
+bool IsSampleSize(i32 bits) {
+  return bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 16;
+}
+
+}  // namespace
+
+PDFImages::Conversion::Conversion(PDFImages& owner, const PDFObj& image,
+                                  const PDFGraphicState& state, Kind kind)
+    : owner_(owner),
+      processor_(owner.processor_),
+      source_(image),
+      image_(image),
+      state_(state),
+      kind_(kind),
+      use_{kUseImage, image.DictGetName("Intent"_pdf, state.GetRenderingIntent()),
+           state.GetBlackPointCompensation()} {}
+
+PDFObj PDFImages::Conversion::Run(const PDFObj& colorSpaceResources) {
+  if (Get("ImageMask"_pdf).IsBoolValue(true) ||
+      image_.DictGet("SkipColorConversion"_pdf).IsBoolValue(true)) {
+    return image_;
+  }
+  ReadParameters();
+  if (HasFilter("JPXDecode"_pdf) && !ReadJPX()) {
+    processor_.Warn("JPXImageNotHandled");
+    return image_;
+  }
+  CheckParameters();
+  UseDefaultSpace(colorSpaceResources);
+  Report();
+  Request();
+  if (HasSingleChannel()) ConvertSingleChannel();
+
+  const bool isChanged = !converted_.space.IsNull();
+  const bool hasSamplesToConvert = isChanged && converted_.trafo;
+  bool canConvert = kind_ != kRawInline;
+  if (hasSamplesToConvert) {
+    samples_.trafo = converted_.trafo;
+    samples_.decoder = NewPDFImageDecoder(Get("Decode"_pdf), space_, samples_.bits);
+    if (canConvert && HasFilter("CCITTFaxDecode"_pdf)) canConvert = CanReadFax();
+    if (canConvert) {
+      ConvertSamples();
+      if (kind_ == kInline) EncodeInline();
+    } else {
+      processor_.Warn("SkippedFaxDecode");
+    }
+  }
+  if (isChanged && (canConvert || usesPalette_)) SetColorSpace();
+  if (kind_ == kObject) owner_.Process(image_, state_, srcType_);
+  return image_;
+}
+
+// The dictionary
+
+const PDFObj& PDFImages::Conversion::Get(PDFAtom key) const {
+  return GetImageDictEntry(image_, key, kind_ != kObject);
+}
+
+void PDFImages::Conversion::Set(PDFAtom key, const PDFObj& value) const {
+  SetImageDictEntry(image_, key, value, kind_ != kObject);
+}
+
+void PDFImages::Conversion::Remove(PDFAtom key) const {
+  image_.DictRemove(key);
+  if (kind_ != kObject) image_.DictRemove(GetInlineImageKey(key));
+}
+
+bool PDFImages::Conversion::HasFilter(PDFAtom name) const {
+  return PDFFilterListContains(Get("Filter"_pdf), name);
+}
+
+void PDFImages::Conversion::ReadParameters() {
+  samples_.width = Get("Width"_pdf).GetInt();
+  samples_.height = Get("Height"_pdf).GetInt();
+  const PDFObj& bits = Get("BitsPerComponent"_pdf);
+  samples_.bits = bits.IsNull() ? -1 : bits.GetInt();
+  space_ = Get("ColorSpace"_pdf);
+  if (kind_ != kObject) space_ = ExpandPDFInlineColorSpace(space_);
+  if (!space_.IsNull()) {
+    srcType_ = GetPDFColorSpaceType(IsIndexed(space_) ? space_.ArrayAt(1) : space_);
+  }
+}
+
+// JPEG 2000 data know their own depth and colours. False for an image that is better left alone:
+// one that cannot be read, or whose data hold its opacity as well, which would be lost.
+bool PDFImages::Conversion::ReadJPX() {
+  const PDFAtom opacityKey = processor_.GetDoc()->InternName("SMaskInData");
+  if (image_.DictGetInt(opacityKey, 0) != 0) return false;
+  const BVErrorProbe probe;
+  try {
+    const BVPtr<BVStream> data = image_.OpenStream(PDFStream::kDecoded);
+    JPXDecode* const jpx = BVCast<JPXDecode>(data.Get());
+    if (!jpx) return true;
+    u32 width, height, components, bits, type;
+    jpx->GetImageInfo(&width, &height, &components, &bits, &type);
+    const PDFObj own = MakePDFDeviceColorSpace(type);
+    if (space_.IsNull()) {
+      space_ = own;
+      srcType_ = type;
+    } else if (IsIndexed(space_) && components > 1 &&
+               GetPDFColorSpaceComponentCount(space_.ArrayAt(1)) == static_cast<i32>(components)) {
+      space_ = space_.ArrayAt(1);  // the data have been looked up already
+    }
+    samples_.bits = static_cast<i32>(bits);
+    return !space_.IsNull() && static_cast<i64>(width) == samples_.width &&
+           static_cast<i64>(height) == samples_.height &&
+           static_cast<i32>(components) == GetPDFColorSpaceComponentCount(space_);
+  } catch (const BVError&) {
+    return false;
+  }
+}
+
+void PDFImages::Conversion::CheckParameters() const {
+  if (space_.IsNull()) {
+    ThrowPDFError(pdfErrBadData, "No ColorSpace entry in image dictionary", kSource, __LINE__);
+  }
+  if (!IsSampleSize(samples_.bits)) {
+    ThrowPDFError(pdfErrBadData, "Missing or bad BitsPerComponent entry in image dictionary",
+                  kSource, __LINE__);
+  }
+}
+
+void PDFImages::Conversion::UseDefaultSpace(const PDFObj& colorSpaceResources) {
+  if (colorSpaceResources.GetType() != PDFObj::kDict) return;
+  const PDFObj space = PDFPageFilter::GetDefaultColorSpace(space_, colorSpaceResources);
+  if (!space.IsNull()) space_ = space;
+}
+
+void PDFImages::Conversion::Report() const {
+  BVReport* const report = processor_.GetReport();
+  if (!report || processor_.GetOptions().GetInt("ReportDetails") < 1) return;
+  report->AddToList("Image", DescribePDFColorSpace(space_) +
+                                 BVString::Format(", %d bit", samples_.bits));
+}
+
+void PDFImages::Conversion::Request() {
+  samples_.type = GetPDFColorSpaceType(space_);
+  converted_ = processor_.GetColorSpaces().Convert(space_, use_);
+  if (IsIndexed(space_)) converted_.trafo = nullptr;  // it was applied to the palette
+}
+
+// One channel
+
+bool PDFImages::Conversion::HasSingleChannel() const {
+  return samples_.bits <= 8 && !IsIndexed(space_) && GetPDFColorSpaceComponentCount(space_) == 1;
+}
+
+// A palette converts an image without touching its samples, which saves space with fax data.
+void PDFImages::Conversion::ConvertSingleChannel() {
+  if (processor_.IsOptionSet("ConvertSingleChannelToIndexed")) return UsePalette();
+  if (!HasFilter("CCITTFaxDecode"_pdf) && !HasFilter("JBIG2Decode"_pdf)) return;
+  if (!converted_.trafo) return;
+  if (KeepsBlackAndWhite()) {
+    converted_.trafo = nullptr;
+  } else {
+    UsePalette();
+  }
+}
+
+bool PDFImages::Conversion::KeepsBlackAndWhite() const {
+  BVTrafo& trafo = *converted_.trafo;
+  const auto keeps = [&trafo](double value) {
+    const BVVector result = trafo.Apply(BVVector(1, kColorGray, value));
+    return result.GetType() == kColorGray && result.GetDim() == 1 && result[0] == value;
+  };
+  const PDFObj& decode = Get("Decode"_pdf);
+  const bool isPlain = decode.IsNull() || (decode.ArraySize() >= 2 &&
+                                           decode.ArrayAt(0).GetReal() == 0 &&
+                                           decode.ArrayAt(1).GetReal() == 1);
+  return samples_.bits == 1 && isPlain && trafo.GetSrcType() == kColorGray && keeps(0) &&
+         keeps(100);
+}
+
+void PDFImages::Conversion::UsePalette() {
+  usesPalette_ = true;
+  Palette palette{space_, (1 << samples_.bits) - 1, 0, 255, PDFObj()};
+  const PDFObj& decode = Get("Decode"_pdf);
+  if (decode.GetType() == PDFObj::kArray && decode.ArraySize() == 2) {
+    const auto getEnd = [&decode](i32 index) {
+      const double value = decode.ArrayAt(index).GetReal() * 255;
+      return static_cast<i32>(std::clamp(value, -65535., 65535.));
+    };
+    palette.first = getEnd(0);
+    palette.last = getEnd(1);
+  }
+  space_ = owner_.GetPalette(palette);
+  Request();
+}
+
+// The result
+
+// Who paints the image with another intent needs it as it was.
+void PDFImages::Conversion::MakeOwn() {
+  const bool isOwn = !PDFObj::IsSame(image_, source_);
+  if (kind_ != kObject || isOwn || !processor_.IsOptionSet("DuplicateImages")) return;
+  PDFDoc& doc = *processor_.GetDoc();
+  const PDFObj copy = doc.CopyObject(source_.Resolve(), false);
+  copy.DictRemove("_BV_VALUES"_pdf);
+  image_ = doc.AddObject(copy);
+}
+
+void PDFImages::Conversion::SetColorSpace() {
+  if (PDFObj::Equals(converted_.space, Get("ColorSpace"_pdf))) return;
+  MakeOwn();
+  if (usesPalette_) Remove("Decode"_pdf);
+  Set("ColorSpace"_pdf, converted_.space);
+}
+
+bool PDFImages::Conversion::CanReadFax() {
+  const BVErrorProbe probe;
+  try {
+    BVStream::Copy(NewData().Get(), BVNew<BVNullStream>().Get(), 0, 1 << 16);
+    return true;
+  } catch (const BVError&) {
+    return false;
+  }
+}
+
+// The data read a copy of the image, whose entries stay as they are.
+BVPtr<PDFConvertedImageData> PDFImages::Conversion::NewData() const {
+  const PDFObj source = processor_.GetDoc()->CopyObject(image_.Resolve(), false);
+  return BVNew<PDFConvertedImageData>(source, samples_);
+}
+
+i32 PDFImages::Conversion::GetResultBits() const {
+  if (samples_.bits < 16 || processor_.IsOptionSet("ShadingCompatibility")) return 8;
+  const u32 type = converted_.trafo->GetDstType(samples_.type);
+  return BVColors::GetChannelCount(type) > 4 ? 8 : 16;
+}
+
+void PDFImages::Conversion::ConvertSamples() {
+  MakeOwn();
+  ConvertSoftMask();
+  samples_.resultBits = GetResultBits();
+  ConvertColorKey();
+  const BVPtr<PDFConvertedImageData> data = NewData();
+  CountInk(*data);
+
+  PDFObj filter;
+  if (kind_ == kObject) {
+    const PDFAtom note = processor_.GetDoc()->InternName("CombinedFrom");
+    const bool isCombined = !GetPrivateValues(source_, note).IsNull() ||
+                            processor_.GetCombinations().IsResult(source_);
+    filter = processor_.GetCompressionFilter(Get("Filter"_pdf), false, converted_.space, isCombined,
+                                             samples_.resultBits);
+    // A file of its own is no longer where the data are.
+    for (const PDFAtom key : {"F"_pdf, "FFilter"_pdf, "FDecodeParms"_pdf}) image_.DictRemove(key);
+  }
+  for (const PDFAtom key : {"Decode"_pdf, "DecodeParms"_pdf, "Filter"_pdf}) Remove(key);
+  Set("Filter"_pdf, filter);
+  Set("BitsPerComponent"_pdf, samples_.resultBits);
+  Set("Length"_pdf, -1);
+  const BVDataBase& options = processor_.GetOptions();
+  if (HasFilter("DCTDecode"_pdf) && options.HasKey("ImageCompressionQuality")) {
+    image_.DictSet("_BV_DCTQUALITY"_pdf, options.GetInt("ImageCompressionQuality", 90));
+  }
+  image_.SetStreamData(data, false);
+  LogComposite();
+}
+
+// Content is written at once, and as text.
+void PDFImages::Conversion::EncodeInline() const {
+  Set("Filter"_pdf, "ASCIIHexDecode"_pdf);
+  const BVPtr<BVBuffer> data = BVNew<BVBuffer>();
+  const BVPtr<BVStream> encoder = NewPDFEncodeChain(data, "ASCIIHexDecode"_pdf, image_, true);
+  BVStream::Copy(image_.OpenStream(PDFStream::kHeld).Get(), encoder.Get(), 0, 1 << 16);
+  BVCast<BVFilter>(encoder.Get())->Finish();
+  image_.SetStreamData(data, true);
+}
+
+// By the area on the page, however the image is turned.
+void PDFImages::Conversion::CountInk(PDFConvertedImageData& data) const {
+  constexpr double kPointsPerInch = 72;
+  const PDFMatrix& m = state_.GetCTM();
+  const double width = std::hypot(m.a, m.b);
+  const double height = width > 0 ? std::abs(m.a * m.d - m.b * m.c) / width : 0;
+  data.CountInk(width / kPointsPerInch, height / kPointsPerInch, processor_.GetInkTotal(false),
+                processor_.GetInkTotal(true));
+}
+
+void PDFImages::Conversion::LogComposite() const {
+  BVReport* const report = processor_.GetReport();
+  if (!report || !processor_.IsOptionSet("HandlePaintElements", true) ||
+      !processor_.IsOptionSet("ReportCompositePaint")) {
+    return;
+  }
+  BVString text = "CONVERTED: inline";
+  if (source_.IsRef()) text = BVString::Format("CONVERTED: %u", source_.GetObjNum());
+  if (!PDFObj::IsSame(image_, source_)) text += BVString::Format(" --> %u", image_.GetObjNum());
+  report->AddToList("HandleCompositePaintLog", text, true);
+}

@@ -1,0 +1,79 @@
+#include "convert/pdf/ImageData.h"
+
+#include <algorithm>
+
+#include "pdf/object/ComplexObject.h"
+
+PDFConvertedImageData::PDFConvertedImageData(const PDFObj& source,
+                                             const PDFSampleConversion& conversion)
+    : source_(source), conversion_(conversion) {
+  // Also finds out now whether the transform fits.
+  const PDFSampleConverter converter(conversion);
+  const u64 pixels = static_cast<u64>(std::max(conversion.width, 0)) *
+                     static_cast<u64>(std::max(conversion.height, 0));
+  size_ = pixels * static_cast<u64>(converter.GetDstChannels() * conversion.resultBits / 8);
+}
+
+void PDFConvertedImageData::CountInk(double width, double height, BVInkAmountCalculator* source,
+                                     BVInkAmountCalculator* destination) {
+  if (!source && !destination) return;
+  width_ = width;
+  height_ = height;
+  if (source) before_ = {{source, false}, BVNew<BVInkAmountCalculator>()};
+  if (destination) after_ = {{destination, false}, BVNew<BVInkAmountCalculator>()};
+  conversion_.trafo = BVNew<BVCalcInkAmountTrafo>(conversion_.trafo, before_.image, after_.image);
+}
+
+void PDFConvertedImageData::Open() {
+  filter_ = nullptr;
+  const BVPtr<BVStream> samples = source_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap);
+  const PDFSampleConverter converter(conversion_);
+  const u32 before = static_cast<u32>(converter.GetSrcChannels());
+  const u32 after = static_cast<u32>(converter.GetDstChannels());
+  if (before_.image) before_.image->BeginImage(width_, height_, before);
+  if (after_.image) after_.image->BeginImage(width_, height_, after);
+  filter_ = BVNew<PDFImageFilter>(conversion_);
+  filter_->SetStream(samples.Get());
+  filterPosition_ = 0;
+}
+
+void PDFConvertedImageData::SkipTo(u64 position) {
+  if (!filter_ || filterPosition_ > position) Open();
+  constexpr u64 kPortion = 1 << 16;
+  BVArray<u8> skipped;
+  while (filterPosition_ < position) {
+    const u64 count = std::min(position - filterPosition_, kPortion);
+    skipped.SetSizeUninitialized(static_cast<i32>(count));
+    if (filter_->Read(skipped.GetBuffer(), count) < count) break;
+    filterPosition_ += count;
+  }
+}
+
+u64 PDFConvertedImageData::Read(void* buffer, u64 size) {
+  if (position_ >= size_ || size == 0) return 0;
+  SkipTo(position_);
+  const u64 count = filter_->Read(buffer, std::min(size, size_ - position_));
+  position_ += count;
+  filterPosition_ = position_;
+  if (position_ == size_) {
+    AddInk();
+    filter_ = nullptr;
+  }
+  return count;
+}
+
+void PDFConvertedImageData::AddInk() {
+  for (Ink* const ink : {&before_, &after_}) {
+    if (!ink->total) continue;
+    ink->image->EndImage();
+    ink->total->AddInkAmounts(ink->image->GetInkAmounts());
+    ink->total = nullptr;
+  }
+}
+
+void PDFConvertedImageData::Seek(i64 offset, u32 origin) {
+  if (origin == kFromHere) offset += static_cast<i64>(position_);
+  if (origin == kFromEnd) offset = static_cast<i64>(size_) - (offset < 0 ? -offset : offset);
+  if (offset < 0) BVRaise(BVError::ArgErr, "PDFColorProcessor", __LINE__);
+  position_ = static_cast<u64>(offset);
+}

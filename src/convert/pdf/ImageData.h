@@ -1,0 +1,39 @@
+// The converted samples of an image as the data of its stream. They are made when somebody reads
+// them, such as the document that is being saved, and anew by each reading: nothing is held in
+// between. The ink that they take is added up once they have been read for the first time.
+#pragma once
+
+#include "convert/pdf/ImageFilter.h"
+#include "pdf/document/InkAmounts.h"
+
+class PDFConvertedImageData : public BVStreamImplemented {
+ public:
+  // `source` is a stream with the old samples; nobody may change it.
+  PDFConvertedImageData(const PDFObj& source, const PDFSampleConversion& conversion);
+
+  // The size in inches; totals of before and after the conversion, or null.
+  void CountInk(double width, double height, BVInkAmountCalculator* source,
+                BVInkAmountCalculator* destination);
+
+  u64 Read(void* buffer, u64 size) override;
+  void Seek(i64 offset, u32 origin) override;
+  u64 Tell() override { return position_; }
+  bool CanSeek() override { return true; }
+
+ private:
+  struct Ink {
+    BVPtr<BVInkAmountCalculator> total, image;
+  };
+
+  void Open();
+  void SkipTo(u64 position);
+  void AddInk();
+
+  const PDFObj source_;
+  PDFSampleConversion conversion_;
+  BVPtr<PDFImageFilter> filter_;  // while somebody reads
+  u64 size_, position_ = 0;
+  u64 filterPosition_ = 0;
+  double width_ = 0, height_ = 0;
+  Ink before_, after_;
+};

@@ -1,0 +1,89 @@
+#include "convert/pdf/Images.h"
+
+#include <algorithm>
+
+#include "convert/pdf/ImageConversion.h"
+#include "pdf/document/Resources.h"
+
+PDFObj PDFImages::Convert(const PDFObj& image, const PDFGraphicState& state,
+                          const PDFObj& colorSpaceResources) {
+  if (image.DictGet("ImageMask"_pdf).IsBoolValue(true)) return image;
+  const PDFAtom intent = image.DictGetName("Intent"_pdf, state.GetRenderingIntent());
+  const bool duplicates = processor_.IsOptionSet("DuplicateImages");
+  const i32 known = Find(image, duplicates ? intent : PDFAtom());
+  if (known >= 0) {
+    const Record& record = records_.GetAt(known);
+    return record.result.IsNull() ? record.source : record.result;
+  }
+  Record record{image, PDFObj(), state, intent, colorSpaceResources};
+  const bool waits = processor_.IsOptionSet("HandleCompositePaint") && !duplicates;
+  if (!waits) {
+    record.result = Conversion(*this, image, state, Conversion::kObject).Run(colorSpaceResources);
+  }
+  Add(record);
+  return waits ? image : record.result;
+}
+
+PDFObj PDFImages::ConvertInline(const PDFObj& image, const PDFGraphicState& state,
+                                const PDFObj& colorSpaceResources, bool isDecoded) {
+  const Conversion::Kind kind = isDecoded ? Conversion::kInline : Conversion::kRawInline;
+  return Conversion(*this, image, state, kind).Run(colorSpaceResources);
+}
+
+i32 PDFImages::Find(const PDFObj& image, PDFAtom intent) const {
+  const auto [first, end] = places_.equal_range(image.GetSameHash());
+  for (auto place = first; place != end; ++place) {
+    const Record& record = records_.GetAt(place->second);
+    if (PDFObj::IsSame(record.source, image) && (!intent || record.intent == intent)) {
+      return place->second;
+    }
+  }
+  return -1;
+}
+
+void PDFImages::Add(const Record& record) {
+  places_.emplace(record.source.GetSameHash(), records_.GetCount());
+  records_.Add(record);
+}
+
+void PDFImages::ConvertPending() {
+  for (i32 i = 0; i < records_.GetCount(); ++i) {
+    const Record record = records_.GetAt(i);
+    if (!record.result.IsNull() || record.source.GetType() != PDFObj::kStream ||
+        !record.source.DictGet("Subtype"_pdf).IsName("Image"_pdf)) {
+      continue;
+    }
+    records_[i].result = Conversion(*this, record.source, record.state, Conversion::kObject)
+                             .Run(record.colorSpaceResources);
+  }
+}
+
+void PDFImages::Clear() {
+  records_.RemoveAll();
+  places_.clear();
+  palettes_.RemoveAll();
+  convertedMattes_.clear();
+}
+
+PDFObj PDFImages::GetPalette(const Palette& wanted) {
+  for (const Palette& known : palettes_) {
+    if (known.highest == wanted.highest && known.first == wanted.first &&
+        known.last == wanted.last && PDFObj::Equals(known.base, wanted.base)) {
+      return known.space;
+    }
+  }
+  BVArray<u8> colors;
+  for (i32 i = 0; i <= wanted.highest; ++i) {
+    const i32 value = i * (wanted.last - wanted.first) / wanted.highest + wanted.first;
+    colors.Add(static_cast<u8>(std::clamp(value, 0, 255)));
+  }
+  const PDFObj lookup = PDFObj::NewString(colors);
+  lookup.SetHexString(true);
+  Palette palette = wanted;
+  palette.space = processor_.GetDoc()->NewArray(false, 4);
+  for (const PDFObj& part : {PDFObj("Indexed"_pdf), wanted.base, PDFObj(wanted.highest), lookup}) {
+    palette.space.ArrayAppend(part);
+  }
+  palettes_.Add(palette);
+  return palette.space;
+}
