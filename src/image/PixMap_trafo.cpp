@@ -6,8 +6,8 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/table/LinkGenericTrafo.h"
-#include "image/PixMap.h"
 #include "image/PixelConverter.h"
+#include "image/PixMap.h"
 
 namespace {
 

@@ -152,8 +152,8 @@ void PDFImages::Conversion::UseDefaultSpace(const PDFObj& colorSpaceResources) {
 void PDFImages::Conversion::Report() const {
   BVReport* const report = processor_.GetReport();
   if (!report || processor_.GetOptions().GetInt("ReportDetails") < 1) return;
-  report->AddToList("Image", DescribePDFColorSpace(space_) +
-                                 BVString::Format(", %d bit", samples_.bits));
+  report->AddToList("Image",
+                    DescribePDFColorSpace(space_) + BVString::Format(", %d bit", samples_.bits));
 }
 
 void PDFImages::Conversion::Request() {
@@ -187,9 +187,9 @@ bool PDFImages::Conversion::KeepsBlackAndWhite() const {
     return result.GetType() == kColorGray && result.GetDim() == 1 && result[0] == value;
   };
   const PDFObj& decode = Get("Decode"_pdf);
-  const bool isPlain = decode.IsNull() || (decode.ArraySize() >= 2 &&
-                                           decode.ArrayAt(0).GetReal() == 0 &&
-                                           decode.ArrayAt(1).GetReal() == 1);
+  const bool isPlain =
+      decode.IsNull() || (decode.ArraySize() >= 2 && decode.ArrayAt(0).GetReal() == 0 &&
+                          decode.ArrayAt(1).GetReal() == 1);
   return samples_.bits == 1 && isPlain && trafo.GetSrcType() == kColorGray && keeps(0) &&
          keeps(100);
 }
@@ -262,8 +262,8 @@ void PDFImages::Conversion::ConvertSamples() {
   PDFObj filter;
   if (kind_ == kObject) {
     const PDFAtom note = processor_.GetDoc()->InternName("CombinedFrom");
-    const bool isCombined = !GetPrivateValues(source_, note).IsNull() ||
-                            processor_.GetCombinations().IsResult(source_);
+    const bool isCombined =
+        !GetPrivateValues(source_, note).IsNull() || processor_.GetCombinations().IsResult(source_);
     filter = processor_.GetCompressionFilter(Get("Filter"_pdf), false, converted_.space, isCombined,
                                              samples_.resultBits);
     // A file of its own is no longer where the data are.

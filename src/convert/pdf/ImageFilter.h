@@ -15,9 +15,9 @@ BVArray<u8> ConvertPDFSamples(const BVArray<u8>& samples, const PDFObj& space,
 // What the samples of an image are, and what becomes of them.
 struct PDFSampleConversion {
   i32 width = 0, height = 0;
-  i32 bits = 8;        // of each sample: 1, 2, 4, 8 or 16
-  i32 resultBits = 8;  // or 16, for samples that have as many
-  u32 type = 0;        // the colour type; 0 for the one that the transform takes
+  i32 bits = 8;                 // of each sample: 1, 2, 4, 8 or 16
+  i32 resultBits = 8;           // or 16, for samples that have as many
+  u32 type = 0;                 // the colour type; 0 for the one that the transform takes
   BVPtr<BVTrafo> trafo;         // null leaves the colours as they are
   BVPtr<ImageDecoder> decoder;  // null takes samples as they stand
 };

@@ -46,7 +46,8 @@ class PDFImages {
   // colour out of them, or answers false when there is none. Where that fails, the second one
   // converts the matte.
   bool RemoveMatte(const PDFObj& image);
-  void ConvertMatte(const PDFObj& softMask, const PDFObj& space, const PDFConvertedSpace& converted);
+  void ConvertMatte(const PDFObj& softMask, const PDFObj& space,
+                    const PDFConvertedSpace& converted);
 
   // Fewer pixels and sharper ones, where the settings of the job ask for it.
   void Process(const PDFObj& image, const PDFGraphicState& state, u32 srcType);

@@ -28,7 +28,8 @@ BVArray<Sample> GetPixel(const BVVector& color) {
   const u32 type = color.GetType();
   BVArray<Sample> pixel;
   for (i32 c = 0; c < color.GetDim(); ++c) {
-    const double lowest = BVColors::GetChannelMin(type, c), highest = BVColors::GetChannelMax(type, c);
+    const double lowest = BVColors::GetChannelMin(type, c),
+                 highest = BVColors::GetChannelMax(type, c);
     double value = (color.Get(c) - lowest) / (highest - lowest);
     if (type == kColorGray) value = 1 - value;
     pixel.Add(static_cast<Sample>(std::clamp(value, 0., 1.) * kMax + 0.5));
@@ -45,8 +46,8 @@ void Unmix(BVPixMap& image, const BVPixMap& mask, const BVVector& color) {
   const i32 channels = image.GetChannelCount();
   for (i32 y = 0; y < image.GetHeight(); ++y) {
     const Sample* alpha = reinterpret_cast<const Sample*>(mask.GetRow(y));
-    Sample* samples = reinterpret_cast<Sample*>(
-        image.LockWrite(image.GetRowOffset(y), image.GetRowSize()));
+    Sample* samples =
+        reinterpret_cast<Sample*>(image.LockWrite(image.GetRowOffset(y), image.GetRowSize()));
     for (i32 x = 0; x < image.GetWidth(); ++x, ++alpha, samples += channels) {
       if (*alpha == kMax) continue;
       for (i32 c = 0; c < channels; ++c) {
@@ -83,8 +84,8 @@ bool PDFImages::RemoveMatte(const PDFObj& image) {
   (isWide ? Unmix<u16> : Unmix<u8>)(*pixMap, *mask, color);
 
   PDFImageOptions options;
-  options.filter = processor_.GetCompressionFilter("FlateDecode"_pdf, false, space, false,
-                                                   isWide ? 16 : 8);
+  options.filter =
+      processor_.GetCompressionFilter("FlateDecode"_pdf, false, space, false, isWide ? 16 : 8);
   WritePDFImage(*pixMap, {}, processor_.GetDoc(), image, options);
   softMask.DictRemove("Matte"_pdf);
   SetPrivateValue(softMask, "Matte"_pdf, matte);

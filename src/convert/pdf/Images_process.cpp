@@ -43,8 +43,8 @@ void PDFImages::Process(const PDFObj& image, const PDFGraphicState& state, u32 s
   const double resolutionY = height * kPointsPerInch / std::max(std::hypot(m.c, m.d), 1.);
   const PDFObj base = isIndexed ? space.ArrayAt(1) : space;
   const i32 number = image.IsRef() ? static_cast<i32>(image.GetObjNum()) : 0;
-  if (!pixMapProcessor->Check({width, height, resolutionX, resolutionY, srcType,
-                               GetPDFColorSpaceType(base), number})) {
+  if (!pixMapProcessor->Check(
+          {width, height, resolutionX, resolutionY, srcType, GetPDFColorSpaceType(base), number})) {
     return;
   }
   BVArray<u16> colorKey;

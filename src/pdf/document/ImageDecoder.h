@@ -37,12 +37,12 @@ class ImageDecoder : public BVObject {
   bool isIdentity_ = true;
 };
 
-// What the samples of an image go through, by its "Decode" entry, which may be null, or by the range
-// of a Lab space. Null when they stay as they are.
+// What the samples of an image go through, by its "Decode" entry, which may be null, or by the
+// range of a Lab space. Null when they stay as they are.
 BVPtr<ImageDecoder> NewPDFImageDecoder(const PDFObj& decode, const PDFObj& space,
                                        i32 bitsPerComponent);
 
-// Samples of 1, 2 or 4 bits, from the first bit of a byte on. They are spread over 0 to 255, but for
-// positions in a palette.
+// Samples of 1, 2 or 4 bits, from the first bit of a byte on. They are spread over 0 to 255, but
+// for positions in a palette.
 void UnpackPDFSamples(const u8* packed, i64 count, i32 bitsPerComponent, bool isIndexed,
                       u8* samples);
