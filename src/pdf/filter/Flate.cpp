@@ -124,6 +124,8 @@ void FlateEncode::SetStream(BVStream* stream, bool adopt) {
     }
   }
   output_.SetSizeUninitialized(kOutputSize);
+  input_.SetSizeUninitialized(kWaitingSize);
+  pending_ = 0;
 }
 
 void FlateEncode::ReleaseStream() {
@@ -131,9 +133,25 @@ void FlateEncode::ReleaseStream() {
   End();
 }
 
+// Page content comes in pieces of a few bytes, and each call of the compressor has its price.
 u64 FlateEncode::Write(const void* buffer, u64 size) {
   if (!zlib_ || !GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 63);
-  const u8* from = static_cast<const u8*>(buffer);
+  if (size > kWaitingSize - pending_) DeflatePending();
+  if (size > kWaitingSize) {
+    DeflateBytes(static_cast<const u8*>(buffer), size);
+  } else if (size > 0) {
+    std::memcpy(input_.GetBuffer() + pending_, buffer, size);
+    pending_ += size;
+  }
+  return size;
+}
+
+void FlateEncode::DeflatePending() {
+  DeflateBytes(input_.GetData(), pending_);
+  pending_ = 0;
+}
+
+void FlateEncode::DeflateBytes(const u8* from, u64 size) {
   for (u64 done = 0; done < size;) {
     const u64 count = std::min<u64>(size - done, 1 << 30);  // zlib counts in 32 bits
     zlib_->next_in = const_cast<u8*>(from + done);
@@ -141,11 +159,11 @@ u64 FlateEncode::Write(const void* buffer, u64 size) {
     Deflate(false);
     done += count;
   }
-  return size;
 }
 
 void FlateEncode::FinishData() {
   if (!zlib_ || !GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 76);
+  DeflatePending();
   zlib_->next_in = nullptr;
   zlib_->avail_in = 0;
   Deflate(true);

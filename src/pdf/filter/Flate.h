@@ -46,9 +46,14 @@ class FlateEncode : public BVFilter {
   void FinishData() override;
 
  private:
+  static constexpr u64 kWaitingSize = 4096;
+
+  void DeflatePending();
+  void DeflateBytes(const u8* from, u64 size);
   void Deflate(bool finish);
   void End();
 
   z_stream_s* zlib_ = nullptr;
-  BVArray<u8> output_;
+  BVArray<u8> input_, output_;
+  u64 pending_ = 0;  // bytes of the input that wait
 };
