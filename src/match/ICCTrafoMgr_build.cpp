@@ -137,8 +137,10 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
   AppendGradations(*list, request.gradations);
 
   BVPtr<BVTrafo> result = list;
-  // More inks than a table takes are converted one by one.
-  if (!list->HasFast8() && list->GetSrcDim() <= BVLinkTable::kMaxInputs) {
+  // More inks than a table takes are converted one by one. Reports only want to know what the spot
+  // colours become.
+  const bool isForReport = chain.options && chain.options->GetBool("SpotColorTrafoReportMode");
+  if (!isForReport && !list->HasFast8() && list->GetSrcDim() <= BVLinkTable::kMaxInputs) {
     result = request.inks.GetChannelCount() > 0 ? NewInkTable(list, srcType == kColorRGB)
                                                 : NewTable(list, kUsualGrid);
   }

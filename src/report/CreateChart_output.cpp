@@ -83,6 +83,7 @@ void BVCreateChartDocWriter::DrawPage(i32 page, i32 pageCount, const BVMatrix& p
   const BVDocWriterStateGuard state(writer_.Get());
   BVDocWriterGraphic graphic(writer_.Get(), settings.GetDouble("PDFUnit", 1));
   DrawChart(&graphic, patches, settings);
+  DrawOnPage(graphic, patches, settings);
   writer_->EndGraphic(BVDocWriter::kNextLine);
 }
 

@@ -67,6 +67,9 @@ class BVCreateChartDocWriter : public BVCreateChart {
   void Begin() override;
   void DrawPage(i32 page, i32 pageCount, const BVMatrix& patches,
                 const BVDataBase& settings) override;
+  // What else stands on a page of the chart.
+  virtual void DrawOnPage(BVGraphicInterface& graphic, const BVMatrix& patches,
+                          const BVDataBase& settings) {}
   void End() override;
 
  private:

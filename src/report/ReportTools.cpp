@@ -12,10 +12,6 @@
 
 namespace {
 
-BVString Localize(const BVString& key, const BVString& text) {
-  return BVLanguage::GetInstance()->GetString(key, text);
-}
-
 // What was not measured has no number.
 BVString FormatValue(double value) {
   return std::isnan(value) ? BVString("-") : BVString::Format("%.2f", value);

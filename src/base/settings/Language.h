@@ -46,3 +46,11 @@ class BVLanguage {
   BVArray<BVStringDB> databases_;
   i32 added_ = -1;  // the database that takes added keys
 };
+
+// The text for people, in the language that is set.
+inline BVString Localize(const BVString& key, const BVString& text) {
+  return BVLanguage::GetInstance()->GetString(key, text);
+}
+inline BVString Localize(const BVString& key) {
+  return Localize(key, key);
+}

@@ -11,9 +11,6 @@ namespace {
 
 }  // namespace
 
-void RunReportJob(ConversionJob&, const BVDataBase&) {
-  RaiseNotAvailable("Reports on spot colours", __LINE__);
-}
 void RunProfileTaggerJob(ConversionJob&, const BVDataBase&) {
   RaiseNotAvailable("Jobs that tag files with profiles", __LINE__);
 }

@@ -1,0 +1,246 @@
+#include "convert/job/SpotColorReportTool.h"
+
+#include <cmath>
+
+#include "base/platform/System.h"
+#include "base/settings/Language.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "convert/job/Job.h"
+#include "icc/profile/ProfileSpec.h"
+#include "report/PDFWriter.h"
+
+namespace {
+
+constexpr i32 kByRulesAndLibraries = 3;
+
+// Which of its colours a document shows first says nothing.
+BVArray<BVSpotColorReportItem> OrderAsLibrary(const BVArray<BVSpotColorReportItem>& items,
+                                              const BVSpotColorsLib& library) {
+  BVArray<BVSpotColorReportItem> ordered;
+  BVArray<bool> isTaken(items.GetCount());
+  for (i32 color = 0; color < library.GetItemCount(); ++color) {
+    const BVString name = library.GetItemName(color);
+    for (i32 i = 0; i < items.GetCount(); ++i) {
+      if (isTaken.GetAt(i) || items.GetAt(i).GetName() != name) continue;
+      isTaken[i] = true;
+      ordered.Add(items.GetAt(i));
+      break;
+    }
+  }
+  return ordered;
+}
+
+// Error codes have texts of their own for people. Some need the name that the error is about.
+BVString GetErrorText(const BVError& error) {
+  const BVString key = BVString().FromInt(error.GetCode() + 10000), message = error.GetMessage();
+  switch (error.GetCode()) {
+    case BVError::SpotColorNotFound:
+    case BVError::SpotColorLibNotFound:
+    case BVError::AssignedProfileNotFound:
+    case BVError::PDFError:
+      return Localize(key, error.GetCodeName()) + ": " + message;
+    default:
+      return Localize(key, message.IsEmpty() ? BVString(error.GetCodeName()) : message);
+  }
+}
+
+// The profile of the destination, or null.
+BVPtr<BVICCProfile> FindDevice(const BVDataBase& configuration) {
+  BVConfiguration keys;
+  keys.SelectPreset("copy");
+  keys.SetString("DstProfile", configuration.GetString("DstProfile"));
+  keys.ResolveProfileReferences();
+  BVProfileSpec device = MakeProfileSpec(keys.GetString("DstProfile"));
+  const bool isThere = device.HasProfile() || BVSystem::FileExists(device);
+  return isThere ? device.GetProfile() : nullptr;
+}
+
+void WriteError(BVDocWriter& writer, const BVError& error) {
+  for (const BVString& text : {Localize("SpotColorReportError"), GetErrorText(error),
+                               Localize("SpotColorReportCheckConfig")}) {
+    writer.Text(text);
+    writer.NewLine(2);
+  }
+}
+
+}  // namespace
+
+void BVSpotColorReportTool::ReadSettings(const BVDataBase& settings) {
+  names_ = settings.GetString("Configurations").SplitAt('\t');
+  sortOrder_ = settings.GetInt("SortOrder", sortOrder_);
+  parts_ = settings.GetInt("SpotColorReportFlags", parts_);
+  subtitle_ = settings.GetString("SpotColorReportSubTitle");
+  logo_ = BVFileSpec(settings.GetString("SpotColorReportLogo"));
+  if (!BVSystem::FileExists(logo_)) logo_ = BVFileSpec("logo.jpg", BVFileSpec::kApplicationFolder);
+}
+
+BVArray<BVDataBase> BVSpotColorReportTool::FindConfigurations() const {
+  const BVConfiguration& configurations = server_.GetConfigurations();
+  const BVMutexLock lock = server_.Lock();
+  BVArray<BVDataBase> found;
+  for (const BVString& name : names_) {
+    const i32 position = configurations.FindPresetByValue("Name", name, false);
+    if (position < 0) continue;
+    BVDataBase configuration;
+    configurations.GetPresetData(position, configuration);
+    if (configuration.GetInt("ConfigurationType") == BVConfiguration::kConversion &&
+        configuration.GetInt("SpotColorsConversion", 2) == kByRulesAndLibraries) {
+      found.Add(configuration);
+    }
+  }
+  return found;
+}
+
+BVArray<BVSpotColorReportTool::Section> BVSpotColorReportTool::Convert(BVProgress* progress) {
+  const BVArray<BVDataBase> configurations = FindConfigurations();
+  const double count = configurations.GetCount();
+  BVSubProgress part(progress, 0, 1);
+  BVArray<Section> sections;
+  for (const BVDataBase& configuration : configurations) {
+    const i32 done = sections.GetCount();
+    part.SetRange(done / count, (done + 1) / count);
+    sections.Add({configuration, MakeReport(configuration, &part)});
+  }
+  if (progress) progress->SetProgress(1);
+  return sections;
+}
+
+BVPtr<BVSpotColorReport> BVSpotColorReportTool::MakeReport(const BVDataBase& configuration,
+                                                           BVProgress* progress) {
+  const BVPtr<BVSpotColorReport> report = BVNew<BVSpotColorReport>();
+  BVDataBase settings = configuration;
+  BVFileSpec source = file_;
+  BVFileRemover tempFiles;
+  if (library_) {
+    source = BVFileSpec("SpotColors", BVFileSpec::kPDF, true, true);
+    tempFiles.Add(source);
+    WriteSpotColorTestPDF(*library_, source, kColorCMYK);
+    settings.SetString("PreferedSpotColorsLibs", library_->GetName());
+  }
+  try {
+    const BVArray<BVSpotColorReportItem> items = RunConversion(settings, source, progress);
+    report->SetItems(library_ ? OrderAsLibrary(items, *library_) : items);
+    report->SetDeviceProfile(FindDevice(configuration));
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::Cancel) throw;
+    report->SetError(error);
+  }
+  report->Sort(sortOrder_);
+  if (configuration.GetInt("ReportWarning_SpotColorDE")) {
+    report->SetDEWarningLimit(configuration.GetDouble("SpotColorDEWarningLimit", 2.5));
+  }
+  return report;
+}
+
+BVArray<BVSpotColorReportItem> BVSpotColorReportTool::RunConversion(BVDataBase configuration,
+                                                                    const BVFileSpec& source,
+                                                                    BVProgress* progress) {
+  configuration.SetString("ProcessingMode", "1");  // finds out, and writes nothing
+  configuration.SetString("DocumentConversionTrivoLink", "0");
+  configuration.SetString("SpotColorTrafoReportMode", "1");
+  BVReport report;
+  const BVFileSpec output("SpotColorReport", source.DetectFileKind(), true, true);
+  BVFileRemover tempFiles;
+  tempFiles.Add(output);
+  ConversionJob job{.server = server_,
+                    .trafoCache = *trafoCache_,
+                    .input = source,
+                    .outputs = {output},
+                    .progress = progress,
+                    .report = &report};
+  ConvertFile(job, configuration);
+  BVArray<BVSpotColorReportItem> items;
+  for (i32 i = 0; i < report.GetListCount("SpotColorProcessed"); ++i) {
+    BVSpotColorReportItem item;
+    item.ReadFromDataBase(*report.GetListRecord("SpotColorProcessed", i));
+    items.Add(item);
+  }
+  return items;
+}
+
+void BVSpotColorReportTool::WriteReport(BVDocWriter& writer, BVProgress* progress) {
+  const BVArray<Section> sections = Convert(progress);
+  BVSpotColorReport::BeginReport(
+      writer, Localize("SpotColorReportTitle", "Spot Color Report"), subtitle_, logo_,
+      GetSourceName() + " - " + BVSystem::GetCurrentDate().ToDateString());
+  for (const Section& section : sections) WriteSection(writer, section);
+  writer.End();
+}
+
+void BVSpotColorReportTool::WriteSection(BVDocWriter& writer, const Section& section) const {
+  if (parts_ & kConfiguration) {
+    writer.Text("\n");
+    WriteConfigurationInfo(writer, section.configuration);
+  }
+  const BVSpotColorReport& report = *section.report;
+  if (report.GetError().GetCode()) return WriteError(writer, report.GetError());
+  if (parts_ & kTable) report.WriteTableSection(writer);
+  if (parts_ & kChart) report.WriteChart(writer);
+}
+
+void BVSpotColorReportTool::WriteConfigurationInfo(BVDocWriter& writer,
+                                                   const BVDataBase& configuration) const {
+  const BVDocWriterStateGuard state(&writer);
+  writer.SetOption("Bold", "1");
+  writer.SetOption("TableBorder", "0");
+  writer.SetOption("CellAlign", "Left Left");
+  writer.SetOption("HTML.CellWidths", "100 1000");
+  writer.SetOption("PDF.CellWidths", "100 500");
+  BVString profile = BVFileSpec(configuration.GetString("DstProfile")).GetName();
+  if (profile.IsEmpty()) {
+    profile = Localize("Unknown");
+  } else if (configuration.GetInt("CorrectionMode") == 1) {
+    profile += " (" + Localize("with correction") + ")";
+  }
+  const BVString rows[][2] = {{"Configuration", configuration.GetString("Name")},
+                              {"Destination profile", profile},
+                              {"SpotColorsSource", GetSourceName()}};
+  writer.BeginTable(2);
+  for (const auto& [label, value] : rows) {
+    writer.TextCell(Localize(label) + ":");
+    writer.TextCell(value);
+  }
+  writer.EndTable();
+  writer.StyledText("\n", "LineHeight", "0.5");
+}
+
+void BVSpotColorReportTool::WriteMeasurementData(const BVFileSpec& file, BVProgress* progress) {
+  const BVArray<Section> sections = Convert(progress);
+  BVArray<BVColorChart> charts;
+  for (const Section& section : sections) {
+    if (section.report->GetError().GetCode()) continue;
+    BVColorChart chart = section.report->GetLabChart();
+    if (charts.IsEmpty()) chart.SetInfoValue("FILE_DESCRIPTOR", file.GetBaseName());
+    chart.SetInfoValue("TABLE_DESCRIPTOR", section.configuration.GetString("Name"));
+    charts.Add(chart);
+  }
+  if (charts.GetCount() > 1) {
+    SaveChartsAsCGATS(charts, file);
+  } else if (!charts.IsEmpty()) {
+    charts[0].SaveFile(file);
+  } else if (!sections.IsEmpty()) {
+    throw BVError(sections[0].report->GetError());
+  }
+}
+
+void WriteSpotColorTestPDF(const BVSpotColorsLib& library, const BVFileSpec& file, u32 colorType) {
+  BVPDFWriter writer;
+  writer.Begin();
+  for (i32 i = 0; i < library.GetItemCount(); ++i) {
+    const BVString name = library.GetItemName(i), space = "CS" + BVString().FromInt(i);
+    BVVector color = ConvertColor(colorType, library.GetItem(i).GetColor());
+    for (i32 channel = 0; channel < color.GetDim(); ++channel) {
+      color[channel] = std::floor(color[channel] + 0.5);
+    }
+    if (i > 0) writer.Text(", ");
+    writer.SetColorOption("SpotColor." + name, color);
+    writer.AddDeviceNColorSpace(space, BVInkColorSpace(name));
+    writer.SetOption("ColorSpace", space);
+    writer.SetOption("Color", "1 ");
+    writer.Text(name);
+  }
+  writer.Text("\n");
+  writer.End();
+  writer.WriteToFile(file);
+}
