@@ -5,6 +5,7 @@
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
+#include "pdf/object/Doc_test.h"
 #include "TintoraProfiler.h"
 
 namespace {
@@ -214,6 +215,40 @@ TEST_F(FileConversions, SpotChannelsOfPictures) {
   EXPECT_LT(result.GetPixel(1, 0)[0], 20);
   EXPECT_LT(MaxDistance(ConvertColor(kColorLab, result.GetPixel(2, 0)), shown), 10);
   for (BVFileSpecRef file : {source, destination, report}) BVFreeFileSpecRef(file);
+  BVFreeFileConversionRef(conversion);
+}
+
+// A configuration that tells what another one does with the spot colours of a document.
+TEST_F(FileConversions, ReportsOnSpotColors) {
+  ASSERT_EQ(
+      SetUp("Press", {"Type", "2", "Mode", "1", "DocumentColorSpaceProfile", "sRGB Profile.icc",
+                      "DstProfile", "ISOcoated_v2_eci.icc", "RenderingIntent",
+                      "Relative Colorimetric", "TrivoLinkMethod", "TraditionalPrint"}),
+      0);
+  BVFileConversionRef conversion = BVNewFileConversionRef();
+  ASSERT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
+  EXPECT_EQ(BVFileConversionSetOption(conversion, "SpotColorsConversion", "3"), 0);
+  for (const char* key : {"TrivoCMMRGBImage", "TrivoCMMRGBVector"}) {
+    EXPECT_EQ(BVFileConversionSetOption(conversion, key, "0"), 0);
+  }
+  EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
+  for (const auto& [key, value] : {std::pair{"ConfigurationType", "1"},
+                                   {"Configurations", "Press"},
+                                   {"Format", "Text"},
+                                   {"SpotColorReportFlags", "5"}}) {
+    EXPECT_EQ(BVFileConversionSetOption(conversion, key, value), 0);
+  }
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<<"
+                         "/ColorSpace<</G[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]"
+                         "/C0[0 0 0 0]/C1[0 0.2 0.6 0]/N 1>>]>>>>>>",
+                         MakeStreamObject("", "/G cs 0.5 scn 0 0 9 9 re f")}));
+  BVFileSpecRef source = BVNewFileSpecRef(), destination = BVNewFileSpecRef();
+  BVName2FileSpec(source, (folder + "in.pdf").c_str());
+  BVName2FileSpec(destination, (folder + "spots.txt").c_str());
+  EXPECT_EQ(BVConvertFile(conversion, source, destination, nullptr, nullptr, nullptr), 0);
+  EXPECT_NE(Text("spots.txt").find("\nGold "), std::string::npos) << Text("spots.txt");
+  for (BVFileSpecRef file : {source, destination}) BVFreeFileSpecRef(file);
   BVFreeFileConversionRef(conversion);
 }
 
