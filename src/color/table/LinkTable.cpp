@@ -1,5 +1,6 @@
 #include "color/table/LinkTable.h"
 
+#include <algorithm>
 #include <cstdint>
 
 i64 BVLinkTable::CountSamples(i32 inputs, i32 outputs, i64 points) {
@@ -30,7 +31,9 @@ void BVLinkTable::SetSizes(i32 inputCount, i32 outputCount, i64 points) {
   fresh.outputCurves.SetSize(outputCount * kCurveLength);
   fresh.inputTables8.SetSize(inputCount * 256);
   fresh.outputTables8.SetSize(outputCount * kCurveLength);
-  fresh.nodes.SetSize(static_cast<i32>(samples) + kPadding);
+  // Nodes are written before they are read. Those that nobody needs never take memory.
+  fresh.nodes.SetSizeUninitialized(static_cast<i32>(samples) + kPadding);
+  std::fill_n(fresh.nodes.GetBuffer() + samples, i32{kPadding}, u16{0});
   *this = static_cast<BVLinkTable&&>(fresh);
 }
 
