@@ -12,6 +12,7 @@
 #include "math/linear/Units.h"
 #include "report/MeasCoExportChart.h"
 #include "report/PDFWriter.h"
+#include "report/TextWriter.h"
 #include "spot/SpotColorsMgr.h"
 
 namespace {
@@ -166,6 +167,7 @@ void BVSpotColorReport::BeginReport(BVDocWriter& writer, const BVString& title,
   if (!title.IsEmpty() && !header.IsEmpty() && !BVCast<BVPDFWriter>(&writer)) writer.NewLine();
   if (!header.IsEmpty()) writer.StyledText(header, "Align", "Right");
   if (!title.IsEmpty() || !header.IsEmpty()) writer.Cmd("Separator", "");
+  if (BVCast<BVTextWriter>(&writer)) writer.NewLine();  // it has no rules
   if (subtitle.IsEmpty()) return;
   writer.StyledText(subtitle, "Bold", "1", "TextSize", "12");
   writer.NewLine(3);

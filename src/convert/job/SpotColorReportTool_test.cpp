@@ -5,6 +5,7 @@
 #include "base/platform/Platform_test.h"
 #include "color/space/Colors.h"
 #include "convert/job/Job.h"
+#include "image/codec/PixMapTiff.h"
 #include "pdf/document/Info.h"
 #include "report/TextWriter.h"
 #include "spot/SpotColorsMgr.h"
@@ -141,6 +142,27 @@ TEST_F(SpotReportJob, LibrariesAsDocuments) {
   const BVVector shown =
       info.FindColorSpacesWithColorant("Lime", kColorCMYK, PDFInfo::kAllSources, false);
   EXPECT_STREQ(BVColors::ColorToString(shown, "%.0f ").CStr(), "13 0 99 0");
+}
+
+// Also where nothing says which colour space the picture was made for.
+TEST_F(SpotReportJob, SpotChannelsOfPictures) {
+  BVPhotoShopImageResource resources;
+  resources.SetChannelNames({"House Red"});
+  resources.SetDisplayInfo({{{}, 100, PhotoShopDisplayInfo::kSpot}});
+  BVPixMapTiff picture;
+  picture.Create(1, 1, FourCC("5CLR"));
+  picture.SetImageResources(&resources);
+  const BVFileSpec file((folder + "in.tif").c_str());
+  picture.Write(file);
+
+  BVSpotColorReportTool tool(server);
+  BVDataBase settings;
+  settings.SetString("Configurations", "Press");
+  tool.ReadSettings(settings);
+  tool.SetSourceFile(file);
+  BVTextWriter writer;
+  tool.WriteReport(writer, nullptr);
+  EXPECT_GE(writer.GetOutputText().Find("\nHouse Red  House "), 0) << writer.GetOutputText().CStr();
 }
 
 }  // namespace

@@ -71,7 +71,9 @@ void PDFColorProcessor::AddConversionInfo(const BVString& text) const {
 BVProgress* PDFColorProcessor::UseEmptyDoc(BVProgress* progress) {
   if (!doc_) {
     doc_ = BVNew<PDFDoc>();
-    doc_->SetRoot(doc_->NewDict(true));
+    const PDFObj root = doc_->NewDict(true);
+    root.DictSet("Pages"_pdf, doc_->ParseString("<</Type/Pages/Kids[]/Count 0>>"));
+    doc_->SetRoot(root);
   }
   return std::exchange(progress_, progress);
 }

@@ -24,6 +24,7 @@ struct ColorSpace {
 
 // What filters must know of a colour space; nothing is known of one that makes no sense.
 ColorSpace GetColorSpace(const PDFObj& value) {
+  if (value.IsNull()) return {};
   const BVErrorProbe probe;
   try {
     const PDFObj space = ExpandPDFInlineColorSpace(value);
