@@ -2,6 +2,7 @@
 
 #include "base/core/Error.h"
 #include "base/platform/Thread.h"
+#include "convert/job/PDFRasterizer.h"
 #include "convert/setup/Completion.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileListMgr.h"
@@ -98,6 +99,7 @@ BVColorServer::~BVColorServer() {
 void BVColorServer::InitPresetStores(const BVString& presetFile, bool useFile) {
   RegisterPDFFilters();
   RegisterJPXFilters();
+  RegisterPDFRasterizerModule();
   BVDataBase builtIn;
   MakeSharpenPresets(builtIn);
   MakeTransparencyPresets(builtIn);

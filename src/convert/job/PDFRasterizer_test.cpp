@@ -1,0 +1,80 @@
+#include "convert/job/PDFRasterizer.h"
+
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "color/space/Colors.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+// Takes the arguments of the outside program, and lets Ghostscript do its work.
+constexpr char kProgram[] = R"(#!/bin/sh
+count=1
+for argument; do
+  case $argument in
+    --RasterResolution=*) resolution=${argument#*=} ;;
+    --Page=*) page=${argument#*=} ;;
+    --PageCount=*) count=${argument#*=} ;;
+    --*) ;;
+    *) input=$output; output=$argument ;;
+  esac
+done
+echo run >> "$(dirname "$0")/runs"
+[ "$count" = 1 ] || output=${output%.*}_%d.${output##*.}
+exec gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=tiff32nc -r"$resolution" -dFirstPage="$page" \
+  -dLastPage=$((page + count - 1)) -sOutputFile="$output" "$input" > /dev/null
+)";
+
+class PDFRasterizer : public TestFolder {
+ protected:
+  void SetUp() override {
+    if (std::system("command -v gs > /dev/null")) GTEST_SKIP() << "no Ghostscript here";
+    RegisterPDFRasterizerModule();
+    program_ = Put("q run", kProgram);
+    std::filesystem::permissions(program_, std::filesystem::perms::owner_all);
+  }
+
+  // Two pages; the second one shows `content`.
+  BVFileSpec PutDocument(const std::string& name, const std::string& content) {
+    const std::string page = "<</Type/Page/Parent 2 0 R/Resources<<>>/Contents ";
+    return BVFileSpec(Put(name, MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                                         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2"
+                                         "/MediaBox[0 0 40 20]>>",
+                                         page + "5 0 R>>", page + "6 0 R>>",
+                                         MakeStreamObject("", "0 0 0 1 k 0 0 40 20 re f"),
+                                         MakeStreamObject("", content)}))
+                          .c_str());
+  }
+
+  std::string program_;
+};
+
+TEST_F(PDFRasterizer, RendersPagesInOneRun) {
+  const auto rasterizer = NewPDFRasterizer();
+  rasterizer->SetParameter("qrun", program_.c_str());
+  rasterizer->Open(PutDocument("a document.pdf", "1 0 0 0 k 0 0 20 20 re f"));
+  ASSERT_EQ(rasterizer->GetPageCount(), 2);
+  for (const i32 page : {1, 2}) {
+    const BVPtr<BVPixMap> image = rasterizer->RasterizePage(page, 144, kColorCMYK, false, nullptr);
+    EXPECT_EQ(image->GetWidth(), 80);
+    EXPECT_EQ(image->GetHeight(), 40);
+    EXPECT_EQ(image->GetColorType(), kColorCMYK);
+    const u8* const first = image->GetRow(20);
+    const bool isSecond = page == 2;
+    EXPECT_EQ(first[0], isSecond ? 255 : 0);
+    EXPECT_EQ(first[3], isSecond ? 0 : 255);
+  }
+  EXPECT_EQ(Text("runs"), "run\n");
+  EXPECT_ERROR(BVError::IndexError,
+               rasterizer->RasterizePage(3, 144, kColorCMYK, false, nullptr));
+}
+
+TEST_F(PDFRasterizer, ComparesWhatDocumentsShow) {
+  const BVFileSpec document = PutDocument("a.pdf", "1 0 0 0 k 0 0 20 20 re f");
+  const BVFileSpec otherWords = PutDocument("b.pdf", "q 1 0 0 0 k 0 0 20 20 re f Q");
+  const BVFileSpec otherColor = PutDocument("c.pdf", ".9 0 0 0 k 0 0 20 20 re f");
+  EXPECT_TRUE(ComparePDFRenderings(document, otherWords, program_.c_str()));
+  EXPECT_FALSE(ComparePDFRenderings(document, otherColor, program_.c_str()));
+}
+
+}  // namespace
