@@ -86,6 +86,7 @@ bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration,
   BVArray<Piece> pieces;
   {
     const BVPtr<PDFDoc> document = Open(job.input, passwords, nullptr);
+    document->CheckReadable();
     if (!HasPagePDFXOutputIntents(document.Get())) return false;
     pieces = FindPieces(*document);
   }

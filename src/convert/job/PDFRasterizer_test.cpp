@@ -65,8 +65,7 @@ TEST_F(PDFRasterizer, RendersPagesInOneRun) {
     EXPECT_EQ(first[3], isSecond ? 0 : 255);
   }
   EXPECT_EQ(Text("runs"), "run\n");
-  EXPECT_ERROR(BVError::IndexError,
-               rasterizer->RasterizePage(3, 144, kColorCMYK, false, nullptr));
+  EXPECT_ERROR(BVError::IndexError, rasterizer->RasterizePage(3, 144, kColorCMYK, false, nullptr));
 }
 
 TEST_F(PDFRasterizer, ComparesWhatDocumentsShow) {
