@@ -138,16 +138,18 @@ void BVSpotColorReport::Sort(i32 mode) {
   });
 }
 
+// The profile tells RGB from CMY, but a link may lead to other inks than its own.
 u32 BVSpotColorReport::GetDeviceType() const {
-  if (device_) return device_->GetColorSpace();
+  const u32 known = device_ ? device_->GetColorSpace() : 0;
   for (const Item& item : items_) {
     if (!IsMatched(item)) continue;
     for (const BVString& text : {item.optimizedDstValue, item.dstValue}) {
-      const u32 type = BVColors::ParseColor(kClassDevice, text).GetType();
-      if (type) return type;
+      const BVVector color = BVColors::ParseColor(kClassDevice, text);
+      if (!color.GetType()) continue;
+      return known && BVColors::GetChannelCount(known) == color.GetDim() ? known : color.GetType();
     }
   }
-  return 0;
+  return known;
 }
 
 void BVSpotColorReport::BeginReport(BVDocWriter& writer, const BVString& title,
@@ -326,7 +328,8 @@ BVColorChart BVSpotColorReport::GetDeviceChart() const {
   for (i32 i = 0; i < names.GetCount(); ++i) {
     chart.SetSampleInfo(BVChartInfo::kSampleName, i, names[i]);
   }
-  for (i32 i = 0; device_ && BVColors::IsNColorType(type) && i < patches.GetRows(); ++i) {
+  const bool hasNames = BVColors::IsNColorType(type) && device_ && device_->GetColorSpace() == type;
+  for (i32 i = 0; hasNames && i < patches.GetRows(); ++i) {
     chart.GetInfo().SetChannelTypeInfo(i, GetProfileInkName(*device_, i, false),
                                        GetProfileInkColor(*device_, i, false), type,
                                        BVChartInfo::kReplaceChannelName);

@@ -193,6 +193,12 @@ TEST_F(SpotReportSections, PressesWithMoreInks) {
   ExpectPaintablePDF(path);
   const std::string objects = RunJudge("qpdf --qdf '" + path + "' - | tr -d '\\n'");
   EXPECT_NE(objects.find("/Orange"), std::string::npos);
+
+  // The values count where the profile is for something else.
+  items.RemoveAll();
+  Add("Sun", Rule::kFromLibrary, "70 40 70", "0 0 50 0");
+  EXPECT_NE(WriteTable<BVTextWriter>().find(" CMYK "), std::string::npos);
+  report.WriteChart(writer);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/core/Debug.h"
 #include "base/platform/System.h"
 #include "base/settings/Language.h"
 #include "color/space/Colors.h"
@@ -93,6 +94,7 @@ BVArray<BVDataBase> BVSpotColorReportTool::FindConfigurations() const {
 }
 
 BVArray<BVSpotColorReportTool::Section> BVSpotColorReportTool::Convert(BVProgress* progress) {
+  const BVTimingStack timing("SpotColorReport");
   const BVArray<BVDataBase> configurations = FindConfigurations();
   const double count = configurations.GetCount();
   BVSubProgress part(progress, 0, 1);
