@@ -1,0 +1,29 @@
+#include "base/settings/Report.h"
+#include "convert/job/Job.h"
+#include "convert/tagger/ProfileTagger.h"
+#include "report/PDFWriter.h"
+
+void RunProfileTaggerJob(ConversionJob& job, const BVDataBase& configuration) {
+  const BVFileSpec output = job.GetOutput();
+  BVDataBase settings;
+  settings.Parse(configuration.GetString("ProfileTaggerSettings"));
+  settings.SetString("ApplicationVersion", job.server.GetApplicationVersion());
+  settings.SetString("AnnotationsLabel", "ProfileTagger");
+  BVProfileTagger tagger;
+  tagger.SetSettings(&settings);
+  tagger.PrepareCandidates();
+  if (job.progress) job.progress->SetProgress(0);
+  BVReport own;
+  BVReport& report = job.report ? *job.report : own;
+  tagger.ProcessFile(job.input, output, job.log, job.progress, &report);
+  if (!configuration.GetBool("WritePDFReport", true)) return;
+
+  BVFileSpec file = output;
+  file.SetName(output.GetBaseName() + "_REPORT_");
+  file.SetFileKind(BVFileSpec::kPDF);
+  const BVPtr<BVPDFWriter> writer = BVNew<BVPDFWriter>();
+  writer->Begin();
+  tagger.WriteReport(report, *writer);
+  writer->End();
+  writer->WriteToFile(file);
+}

@@ -1,0 +1,300 @@
+#include "convert/tagger/ProfileTaggerProcessor.h"
+
+#include <algorithm>
+
+#include "color/space/Colors.h"
+#include "convert/pdf/ColorSpaces.h"
+#include "convert/pdf/EmbeddedProfiles.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/ImageXObject.h"
+#include "pdf/document/OutputIntents.h"
+#include "pdf/document/PageContents.h"
+#include "pdf/document/TextAnnotation.h"
+#include "pdf/document/Values.h"
+#include "pdf/filter/DCT.h"
+#include "pdf/object/PDFError.h"
+#include "pdf/object/StreamFilters.h"
+
+namespace {
+
+constexpr char kSource[] = "PDFProfileTaggerProcessor";
+constexpr i32 kMaxFormDepth = 100;
+constexpr i32 kThumbnailSize = 64;
+
+// Finds the images that a content draws, and writes nothing.
+class ImageFinder : public PDFPageFilter {
+ public:
+  ImageFinder(const PDFObj& content, const PDFGraphicState& state, PDFPageFilter* parent,
+              PDFProfileTaggerProcessor& processor)
+      : PDFPageFilter(content, state, parent), processor_(processor) {}
+
+ protected:
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    HandleOperator(op, operands, true);
+  }
+  void ElementAdded() override {
+    const PDFPaintElement& element =
+        *elements_.GetElement(elements_.GetCount() - 1)->AsPaintElement(true);
+    if (element.IsForm()) {
+      processor_.WalkForm(element.GetObject(), state_, this);
+    } else if (element.IsImage() && !element.IsInlineImage()) {
+      processor_.AddImage(element.GetObject(), state_);
+    }
+    elements_.RemoveElements(0, elements_.GetCount() - 1);  // nobody needs them any more
+  }
+
+ private:
+  PDFProfileTaggerProcessor& processor_;
+};
+
+// Cameras write such notes, so that it is a photo.
+class ExifFinder : public MarkerProcessor {
+ public:
+  void ProcessMarker(u8 marker, u32 length, const u8* data) override {
+    constexpr u8 kApp1 = 0xE1;
+    if (marker == kApp1 && length > 4 && std::equal(data, data + 4, "Exif")) found_ = true;
+  }
+  bool IsFound() const { return found_; }
+
+ private:
+  bool found_ = false;
+};
+
+bool HasExifData(const PDFObj& image) {
+  const BVPtr<BVStream> data = image.OpenStream(PDFStream::kDecoded);
+  DCTDecode* const decoder = BVCast<DCTDecode>(data.GetOrNull());
+  if (!decoder) return false;
+  ExifFinder finder;
+  decoder->SetSaveMarkers(true);
+  decoder->EnumMarkers(&finder);
+  return finder.IsFound();
+}
+
+bool IsBlackSeparation(const PDFObj& space) {
+  const PDFAtom family = GetPDFColorSpaceFamily(space);
+  if (!(family == "Separation"_pdf || family == "DeviceN"_pdf)) return false;
+  const BVArray<BVString> inks = GetPDFInkNames(space);
+  return inks.GetCount() == 1 && inks[0] == "Black";
+}
+
+// Null for an image without a colour type.
+BVPtr<BVPixMap> ReadImage(const PDFObj& image) {
+  if (!PDFFilterListContains(image.DictGet("Filter"_pdf), "JPXDecode"_pdf)) {
+    if (image.DictGet("ColorSpace"_pdf).IsNull()) {
+      ThrowPDFError(pdfErrBadData, "No ColorSpace entry in image dictionary", kSource, __LINE__);
+    }
+    if (image.DictGetInt("BitsPerComponent"_pdf, -1) == -1) {
+      ThrowPDFError(pdfErrBadData, "Missing or bad BitsPerComponent entry in image dictionary",
+                    kSource, __LINE__);
+    }
+  }
+  BVArray<u16> mask;
+  const BVPtr<BVPixMap> pixMap = ReadPDFImage(image, mask);
+  if (pixMap && pixMap->GetDataType() != BVPixMap::k8Bits) {
+    pixMap->ConvertDataType(BVPixMap::k8Bits);
+  }
+  // Gray counts light in documents, and ink here.
+  if (pixMap && pixMap->GetColorType() == kColorGray) {
+    const u64 size = pixMap->GetRowOffset(pixMap->GetHeight());
+    u8* const samples = pixMap->LockWrite();
+    std::transform(samples, samples + size, samples, [](u8 sample) { return u8(~sample); });
+    pixMap->UnlockData();
+  }
+  return pixMap;
+}
+
+void ShrinkToThumbnail(BVPixMap& pixMap) {
+  const i32 width = pixMap.GetWidth(), height = pixMap.GetHeight();
+  const i32 longest = std::max(width, height);
+  if (longest > kThumbnailSize) {
+    const double scale = static_cast<double>(kThumbnailSize) / longest;
+    pixMap.Resample(std::max(1, static_cast<i32>(width * scale)),
+                    std::max(1, static_cast<i32>(height * scale)), BVPixMap::kAverage);
+  }
+  pixMap.ConvertColorType(kColorRGB);
+}
+
+}  // namespace
+
+// The walk over the pages
+
+void PDFProfileTaggerProcessor::ProcessContent() {
+  profiles_.defaultProfile = BVProfileSpec(tagger_.GetDefaultProfile());
+  profiles_.outputIntent = GetPDFXOutputProfile(doc_.Get(), true, report_);
+  for (BVProfileSpec* const spec : {&profiles_.defaultProfile, &profiles_.outputIntent}) {
+    if (spec->IsDefined()) spec->GetProfile();
+  }
+  if (report_) {
+    const PDFObj info = doc_->GetInfo();
+    for (const char* key : {"Title", "Producer", "Creator", "CreationDate", "GTS_PDFXVersion"}) {
+      CopyPDFEntryToReport(info, doc_->InternName(key), key, report_);
+    }
+    report_->SetValue("PDFVersion", doc_->GetVersion());
+  }
+  PDFColorProcessor::ProcessContent();
+}
+
+// Resources are not noted as used: then all of them stay.
+void PDFProfileTaggerProcessor::ProcessPages() {
+  for (i32 i = 0; i < pages_.GetCount(); ++i) {
+    const PDFObj page = pages_.GetAt(i);
+    if (!IsPageSelected(i) || page.GetType() != PDFObj::kDict) continue;
+    const PDFObj contents = page.DictGet("Contents"_pdf);
+    const bool isArray = contents.GetType() == PDFObj::kArray;
+    if (contents.IsNull() || (isArray && contents.ArraySize() == 0)) continue;
+    currentPage_ = i;
+    ImageFinder finder(page, PDFGraphicState(), nullptr, *this);
+    finder.Run(OpenPDFPageContents(contents).Get(), nullptr);
+  }
+}
+
+// Each form once: forms that paint forms could otherwise take forever.
+void PDFProfileTaggerProcessor::WalkForm(const PDFObj& form, const PDFGraphicState& state,
+                                         PDFPageFilter* parent) {
+  if (!walkedForms_.insert(form.GetObjNum()).second) return;
+  if (formDepth_ == kMaxFormDepth) {
+    ThrowPDFError(pdfSynErrSyntax, "Forms are nested too deep", kSource, __LINE__);
+  }
+  const BVPtr<BVStream> content = form.OpenStream(PDFStream::kDecoded);
+  if (!content) BVRaise(BVError::GeneralErr, kSource, __LINE__, "A form without content");
+  PDFGraphicState inner = state;
+  const PDFObj matrix = form.DictGet("Matrix"_pdf);
+  if (matrix.GetType() == PDFObj::kArray && matrix.ArraySize() == 6) {
+    BVArray<PDFObj> numbers;
+    for (i32 i = 0; i < matrix.ArraySize(); ++i) numbers.Add(matrix.ArrayAt(i));
+    inner.ConcatMatrix(numbers);
+  }
+  ++formDepth_;  // an error ends the whole walk
+  ImageFinder finder(form, inner, parent, *this);
+  finder.Run(content.Get(), nullptr);
+  --formDepth_;
+}
+
+void PDFProfileTaggerProcessor::AddImage(const PDFObj& image, const PDFGraphicState& state) {
+  const auto [place, isNew] = places_.try_emplace(image.GetObjNum(), kNoRecord);
+  if (isNew) place->second = AnalyzeImage(image);
+  if (place->second == kNoRecord) return;
+  TaggerImageInfo& info = images_[static_cast<size_t>(place->second)];
+  ++info.useCount;
+  if (info.pages.Find(currentPage_) < 0) info.pages.Add(currentPage_);
+  const BVVector center = state.TransformPoint(BVVector(2, 0, 0.5, 0.5));
+  placements_.push_back({place->second, pages_.GetAt(currentPage_), center[0], center[1]});
+}
+
+// The analysis of an image
+
+i32 PDFProfileTaggerProcessor::AnalyzeImage(const PDFObj& image) {
+  const PDFObj filter = image.DictGet("Filter"_pdf), space = image.DictGet("ColorSpace"_pdf);
+  const bool isBlackAndWhite = image.DictGet("ImageMask"_pdf).IsBoolValue(true) ||
+                               PDFFilterListContains(filter, "CCITTFaxDecode"_pdf) ||
+                               PDFFilterListContains(filter, "JBIG2Decode"_pdf);
+  if (isBlackAndWhite) return kNoRecord;
+  BVPtr<BVPixMap> pixMap;
+  try {
+    pixMap = ReadImage(image);
+  } catch (const BVError&) {
+    if (!PDFFilterListContains(filter, "JPXDecode"_pdf)) throw;
+    if (report_) report_->AddToList("Warnings", "JPX image not handled.");
+  }
+  if (!pixMap) return kNoRecord;
+
+  TaggerImageInfo info;
+  info.objectNumber = image.GetObjNum();
+  info.width = pixMap->GetWidth();
+  info.height = pixMap->GetHeight();
+  info.colorType = IsBlackSeparation(space) ? kColorGray : pixMap->GetColorType();
+  FindEmbeddedProfile(space, info);
+  TestImage(*pixMap, HasExifData(image), info);
+  ShrinkToThumbnail(*pixMap);
+  info.thumbnail = pixMap;
+  images_.push_back(info);
+  return static_cast<i32>(images_.size()) - 1;
+}
+
+void PDFProfileTaggerProcessor::FindEmbeddedProfile(const PDFObj& space, TaggerImageInfo& info) {
+  const bool isIndexed = GetPDFColorSpaceFamily(space) == "Indexed"_pdf;
+  const PDFObj base = isIndexed ? space.ArrayAt(1) : space;
+  if (!(GetPDFColorSpaceFamily(base) == "ICCBased"_pdf)) return;
+  const PDFObj stream = base.ArrayAt(1);
+  info.embeddedProfile = GetColorSpaces().GetICCBasedProfile(stream, false);
+  info.profileNumber = stream.GetObjNum();
+}
+
+void PDFProfileTaggerProcessor::TestImage(BVPixMap& pixMap, bool isPhoto, TaggerImageInfo& info) {
+  BVBuffer log;
+  BVStream::Printf(&log, "Image %u:\n", info.objectNumber);
+  const BVMatrix samples = GetImageSamples(pixMap);
+  info.test = tagger_.FindBestProfile(samples, &log, isPhoto);
+  const auto rate = [&](const char* prefix, BVProfileSpec& profile) {
+    if (!profile.HasProfile()) return 0.0;
+    const double quality = tagger_.CalcQuality(samples, profile);
+    BVStream::WriteString(&log,
+                          FormatQuality(prefix, info.colorType, *profile.GetProfile(), quality));
+    return quality;
+  };
+  BVProfileSpec embedded(info.embeddedProfile);
+  info.embeddedQuality = rate("Embedded-", embedded);
+  info.outputIntentQuality = rate("Device-", profiles_.outputIntent);
+  info.defaultQuality = rate("Default-", profiles_.defaultProfile);
+  BVStream::WriteText(&log, "\n");
+  info.log = log.GetString();
+  log_.WriteString(info.log);
+}
+
+// The end of the document
+
+void PDFProfileTaggerProcessor::FinishDocument() {
+  if (IsOptionSet("OptimizeOutputIntent")) {
+    OptimizeOutputIntent();
+  } else {
+    TagImages();
+  }
+  if (IsOptionSet("AddAnnotations")) AddAnnotations();
+  UpdatePDFXVersion();
+  PDFColorProcessor::FinishDocument();
+}
+
+void PDFProfileTaggerProcessor::TagImages() {
+  for (TaggerImageInfo& info : images_) {
+    const TaggerChange change = EvaluateImage(info, profiles_, tagger_, report_);
+    if (change.isChanged) SetProfile(info, change.profile);
+  }
+}
+
+void PDFProfileTaggerProcessor::SetProfile(const TaggerImageInfo& info, BVProfileSpec profile) {
+  PDFObj space = GetEmbeddedProfiles().Embed(profile, info.colorType, false);
+  if (space.IsNull()) space = MakePDFDeviceColorSpace(info.colorType);
+  const PDFObj image = doc_->MakeRef(info.objectNumber);
+  const PDFObj old = image.DictGet("ColorSpace"_pdf);
+  if (GetPDFColorSpaceFamily(old) == "Indexed"_pdf) {
+    const PDFObj indexed = old.Resolve().Clone();  // others may use the old one
+    indexed.ArraySet(1, space);
+    space = indexed;
+  }
+  image.DictSet("ColorSpace"_pdf, space);
+}
+
+void PDFProfileTaggerProcessor::AddAnnotations() {
+  const BVString title = options_.GetString("AnnotationsLabel");
+  for (const Placement& placement : placements_) {
+    const TaggerImageInfo& info = images_[static_cast<size_t>(placement.image)];
+    AddTextAnnotation(placement.page, placement.x, placement.y, title, info.description,
+                      BVProfileTagger::GetAnnotationColor(info.annotationType));
+  }
+}
+
+// PDF/X-1 knows no profiles of images.
+void PDFProfileTaggerProcessor::UpdatePDFXVersion() {
+  const bool hasProfiles =
+      std::any_of(images_.begin(), images_.end(), [&](const TaggerImageInfo& info) {
+        const PDFObj space = doc_->MakeRef(info.objectNumber).DictGet("ColorSpace"_pdf);
+        const bool isIndexed = GetPDFColorSpaceFamily(space) == "Indexed"_pdf;
+        return GetPDFColorSpaceFamily(isIndexed ? space.ArrayAt(1) : space) == "ICCBased"_pdf;
+      });
+  if (!hasProfiles) return;
+  const PDFObj info = doc_->GetInfo();
+  const PDFObj version = info.DictGet("GTS_PDFXVersion"_pdf);
+  if (version.GetType() != PDFObj::kString || GetPDFText(version).Find("PDF/X-1") != 0) return;
+  info.DictSet("GTS_PDFXVersion"_pdf, PDFObj::NewString("PDF/X-3:2003"));
+  info.DictRemove("GTS_PDFXConformance"_pdf);
+}

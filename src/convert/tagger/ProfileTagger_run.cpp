@@ -1,0 +1,188 @@
+// One file on its way through the tagger, and the output intent that a document gets.
+#include "base/core/Progress.h"
+#include "base/io/NewFile.h"
+#include "base/platform/System.h"
+#include "base/settings/Report.h"
+#include "convert/tagger/ProfileTaggerProcessor.h"
+#include "image/codec/JpegMarkers.h"
+#include "image/codec/PixMapCodecs.h"
+#include "pdf/document/OutputIntents.h"
+
+namespace {
+
+constexpr char kSource[] = "BVProfileTagger";
+constexpr double kReadPart = 0.5;  // of the progress
+
+// What the options of a PDF conversion mean by "PDFXOutputIntent".
+enum OutputIntentMode : i32 { kKeep = 0, kOfFile = 3, kOfObject = 4 };
+
+void ReportOutputIntent(const BVDataBase& options, BVReport* report) {
+  if (!report) return;
+  report->SetValue("NewOutputCondition", options.GetString("PDFXOutputCondition"));
+  report->SetValue("NewDestOutputProfile", options.GetString("PDFXInfo"));
+  report->SetValue("NewOutputConditionIdentifier",
+                   options.GetString("PDFXOutputConditionIdentifier"));
+}
+
+// The condition may be null.
+void SetOutputCondition(BVDataBase& options, const BVDataBase* condition,
+                        const BVString& description, BVReport* report) {
+  const auto get = [&](const char* key, const BVString& defaultValue) {
+    return condition ? condition->GetString(key, defaultValue) : defaultValue;
+  };
+  options.SetString("PDFXOutputCondition", get("OutputCondition", condition ? "" : "Custom"));
+  options.SetString("PDFXOutputConditionIdentifier", get("OutputConditionIdentifier", "Custom"));
+  options.SetString("PDFXInfo", get("Info", description));
+  options.SetString("PDFXRegistryName", get("PDFXRegistryName", ""));
+  if (report) report->SetValue("ChangedOutputIntent", "1");
+  ReportOutputIntent(options, report);
+}
+
+bool HasPDFXOutputIntent(const BVFileSpec& file) {
+  PDFDoc doc;
+  doc.Open(BVNew<BVFile>(file, BVFile::kRead));
+  const PDFObj root = doc.GetRoot();
+  return root.GetType() == PDFObj::kDict && !FindPDFXOutputIntent(root).IsNull();
+}
+
+// Another profile for an image, or none. The picture of a JPEG file is not packed anew.
+void WriteTagged(BVPixMap& image, const BVFileSpec& input, const BVFileSpec& output,
+                 BVICCProfile* profile, BVProgress* progress) {
+  image.SetProfile(profile);
+  if (input.DetectFileKind() != BVFileSpec::kJPEG) return image.Write(output, progress);
+  JpegMarkers markers = ReadJpegMarkers(input);
+  RemoveICCProfileMarkers(markers);
+  const BVBuffer* const data = image.GetProfileData();
+  if (data && data->GetSize() > 0) AddICCProfileMarkers(markers, data->GetData(), data->GetSize());
+  WriteJpegMarkers(markers, output);
+}
+
+}  // namespace
+
+void BVProfileTagger::ProcessFile(const BVFileSpec& input, const BVFileSpec& output, BVStream* log,
+                                  BVProgress* progress, BVReport* report) {
+  const u32 start = BVSystem::GetTicks();
+  if (report) {
+    report->Clear();
+    report->SetValue("File", input.GetName());
+    report->SetValue("Settings", GetSettingsText());
+    WriteSettingsToReport(*report);
+  }
+  BVStream::WriteString(log, "Begin Job: " + input.GetName() + "\n" + GetSettingsText() + "\n\n");
+  switch (input.DetectFileKind()) {
+    case BVFileSpec::kPhotoshop:
+    case BVFileSpec::kJPEG:
+    case BVFileSpec::kTIFF:
+      ProcessImage(input, output, log, progress, report);
+      break;
+    case BVFileSpec::kPDF:
+      ProcessDocument(input, output, log, progress, report);
+      break;
+    default:
+      BVRaise(BVError::UndefProc, kSource, 772, "Files of this kind cannot be tagged");
+  }
+  BVStream::Printf(log, "Processing Time: %u ms\n----------------\n",
+                   BVSystem::GetTicksSince(start));
+}
+
+// Documents
+
+void BVProfileTagger::ProcessDocument(const BVFileSpec& input, const BVFileSpec& output,
+                                      BVStream* log, BVProgress* progress, BVReport* report) {
+  PrepareOutputIntent(HasPDFXOutputIntent(input), report);
+  for (const char* key :
+       {"EmbedDstProfile", "PDFTagData", "PreservePageStream", "SkipPrepareSpotColors"}) {
+    settings_.SetBool(key, true);
+  }
+  PDFProfileTaggerProcessor processor(*this);
+  processor.SetOptions(settings_);
+  processor.SetLogStream(log);
+  processor.SetReport(report);
+  BVFile source(input, BVFile::kRead);
+  if (settings_.GetInt("AnalyzeMode") != 0) return processor.Process(&source, nullptr, progress);
+  BVNewFile result(output);
+  processor.Process(&source, &result, progress);
+  result.Complete();
+}
+
+void BVProfileTagger::PrepareOutputIntent(bool hasOutputIntent, BVReport* report) {
+  const BVFileSpec profile = GetDefaultProfile();
+  if (!profile.HasName() || (hasOutputIntent && settings_.GetBool("UseOutputIntent", true))) {
+    settings_.SetInt("PDFXOutputIntent", kKeep);
+    ReportOutputIntent(settings_, report);
+  } else {
+    SetOutputIntent(settings_, BVProfileSpec(profile), report);
+  }
+}
+
+void BVProfileTagger::SetOutputIntent(BVDataBase& options, BVProfileSpec profile,
+                                      BVReport* report) const {
+  const BVString description = profile.GetProfile()->GetName();
+  options.SetInt("PDFXOutputIntent", kOfFile);
+  options.SetString("PDFXOutputIntentProfile", profile.GetPath());
+  const i32 index = outputConditions_.FindKey(profile.GetName());
+  SetOutputCondition(options, index < 0 ? nullptr : outputConditions_.GetSubDataBaseAt(index),
+                     description, report);
+}
+
+void BVProfileTagger::SetOutputIntentFromEmbedded(BVDataBase& options, u32 objectNumber,
+                                                  const BVICCProfile* profile,
+                                                  BVReport* report) const {
+  if (!profile) BVRaise(BVError::ArgErr, kSource, 2002);
+  options.SetInt("PDFXOutputIntent", kOfObject);
+  options.SetInt("PDFXOutputIntentProfile", static_cast<i32>(objectNumber));
+  const BVDataBase* condition = nullptr;
+  for (i32 i = 0; i < outputConditions_.GetCount() && !condition; ++i) {
+    const BVDataBase* const record = outputConditions_.GetSubDataBaseAt(i);
+    const bool fits =
+        record && record->GetString("ProfileDescription").TrimChars() == GetTrimmedName(*profile);
+    if (fits) condition = record;
+  }
+  SetOutputCondition(options, condition, profile->GetName(), report);
+}
+
+// Images
+
+void BVProfileTagger::ProcessImage(const BVFileSpec& input, const BVFileSpec& output, BVStream* log,
+                                   BVProgress* progress, BVReport* report) {
+  const BVPtr<BVPixMap> pixMap = NewPixMapForFile(input);
+  if (!pixMap) BVRaise(BVError::PtrInvalid, kSource, __LINE__, "No codec for this kind of image");
+  BVSubProgress step(progress, 0, kReadPart);
+  pixMap->Read(input, &step);
+
+  TaggerImageInfo image;
+  image.colorType = pixMap->GetColorType();
+  image.width = pixMap->GetWidth();
+  image.height = pixMap->GetHeight();
+  image.embeddedProfile = BVPtr<BVICCProfile>(pixMap->GetProfile(true), false);
+  const BVMatrix samples = GetImageSamples(*pixMap);
+  BVBuffer imageLog;
+  image.test = FindBestProfile(samples, &imageLog, true);
+  if (image.embeddedProfile) {
+    BVProfileSpec embedded(image.embeddedProfile);
+    image.embeddedQuality = CalcQuality(samples, embedded);
+    BVStream::WriteString(&imageLog, FormatQuality("Embedded-", image.colorType,
+                                                   *image.embeddedProfile, image.embeddedQuality));
+  }
+  BVStream::WriteText(&imageLog, "\n");
+  image.log = imageLog.GetString();
+  BVStream::WriteString(log, image.log);
+
+  TaggerProfiles profiles;
+  profiles.defaultProfile = BVProfileSpec(GetDefaultProfile());
+  if (profiles.defaultProfile.IsDefined()) {
+    profiles.defaultProfile.LoadProfile();
+    image.defaultQuality = CalcQuality(samples, profiles.defaultProfile);
+  }
+  TaggerChange change = EvaluateImage(image, profiles, *this, report);
+  if (settings_.GetInt("AnalyzeMode") != 0) return;
+  // An image without a profile needs no other file to go on without one.
+  const BVPtr<BVICCProfile> profile =
+      change.profile.IsDefined() ? change.profile.GetProfile() : nullptr;
+  if (!change.isChanged || (!profile && !image.embeddedProfile)) {
+    BVSystem::CopyFile(input, output);
+  } else {
+    step.StepTo(1);
+    WriteTagged(*pixMap, input, output, profile.GetOrNull(), &step);
+  }
+}
