@@ -1,5 +1,6 @@
 #include "device/build/ICCProfileInput.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/core/Progress.h"
@@ -13,7 +14,10 @@
 #include "device/build/FilterICCProfile.h"
 #include "device/build/LutStages.h"
 #include "device/gamut/Gamut.h"
+#include "device/model/ColorInterpolation.h"
 #include "icc/trafo/ConcatProfiles.h"
+#include "math/fit/CheckPoints.h"
+#include "math/linear/PointSet.h"
 
 namespace {
 
@@ -152,4 +156,18 @@ void BVICCProfileInput::CalcInputTables(BVTrafo* model, i32 gridA2B0, i32 gridA2
     SetA2BTag(chain.Get(), signature, gridSize, BVMatrix(), progress ? &part : nullptr);
   }
   SetBlackTRCFromTrafo(*this, nullptr);
+}
+
+void BVICCProfileInput::CalcInputTablesFromData(const BVMatrix& deviceColors,
+                                                const BVMatrix& measured, i32 gridA2B0,
+                                                i32 gridA2B1, i32 gridA2B2, BVProgress* progress) {
+  constexpr double kTolerance = 0.1;
+  BVSubProgress part(progress, 0, 0.1);
+  BVMatrix device = deviceColors, colors = ConvertColors(kColorLab, measured);
+  CheckPointsByInterpolation(device, colors, kTolerance);
+  RemoveDuplicateColumns(device, colors, kTolerance);
+  const BVPtr<BVTrafo> model = NewColorInterpolationTrafo(device, colors, kInterpolateTable,
+                                                          std::max(gridA2B0, gridA2B1), &part);
+  part.StepTo(1);
+  CalcInputTables(model.Get(), gridA2B0, gridA2B1, gridA2B2, &part);
 }

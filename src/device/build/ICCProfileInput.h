@@ -34,6 +34,9 @@ class BVICCProfileInput : public BVICCProfile {
   // two grid points is left out. Error 35 for a null model.
   void CalcInputTables(BVTrafo* model, i32 gridA2B0, i32 gridA2B1, i32 gridA2B2,
                        BVProgress* progress = nullptr);
+  // The same from a chart, one patch in each column.
+  void CalcInputTablesFromData(const BVMatrix& device, const BVMatrix& measured, i32 gridA2B0,
+                               i32 gridA2B1, i32 gridA2B2, BVProgress* progress = nullptr);
 
   // A single table, from the device to the PCS. With device colours of a chart in `samples`, one in
   // each column, the grid points lie where the chart has its patches.

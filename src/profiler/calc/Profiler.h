@@ -137,6 +137,9 @@ class BVTNRProfiler {
   // Corrections of measurements, each if an option asks for it.
   void ProcessDataOptions(BVMatrix& device, BVMatrix& measured, BVMatrix& adaptation,
                           BVProgress* progress);
+  // The same for a profile in the making, which notes an adaptation. The colours become Lab.
+  void ProcessProfileData(BVICCProfile& profile, BVMatrix& device, BVMatrix& measured,
+                          BVProgress* progress);
   void ProcessBrightenerCorrection(const BVMatrix& device, BVMatrix& measured);
   void ProcessAdaptation(const BVMatrix& device, BVMatrix& measured, BVMatrix& adaptation);
   void ProcessMeasurementCorrection(const BVMatrix& device, BVMatrix& measured,
@@ -194,7 +197,8 @@ class BVTNRProfiler {
   void UpdateReferenceProfile(BVICCProfile& profile);
   void TakeMissingOptions();
   void ApplyWorkingSpace(BVProgress* progress);
-  void SetRenderings(BVICCProfilePrtr& profile);
+  void SetRenderings(BVICCProfileInput& profile);
+  void SaveRefGamutProfile(BVICCProfile& profile);  // in the profile, if an option wants it
   // Whether another paper moves the white alone, as standards have it; error 3 for a scaling that
   // there is not.
   bool IsScaledByStandard();

@@ -10,6 +10,7 @@
 #include "color/space/ColorTrafo.h"
 #include "device/model/ColorInterpolation.h"
 #include "device/model/DeviceCompression.h"
+#include "icc/tag/ICCNumberTags.h"
 #include "math/fit/CheckPoints.h"
 #include "measure/MeasCoTools.h"
 #include "measure/MeasuredColors.h"
@@ -71,6 +72,17 @@ void BVTNRProfiler::ProcessDataOptions(BVMatrix& device, BVMatrix& measured, BVM
     ProcessWhiteCorrection(device, measured);
     ProcessGamutCompression(device, measured);
   }
+}
+
+void BVTNRProfiler::ProcessProfileData(BVICCProfile& profile, BVMatrix& device, BVMatrix& measured,
+                                       BVProgress* progress) {
+  BVMatrix adaptation;
+  ProcessDataOptions(device, measured, adaptation, progress);
+  measured = ConvertColors(kColorLab, measured);
+  if (adaptation.GetRows() != 3 || adaptation.GetCols() != 3) return;
+  const BVPtr<BVChromaticAdaptationTag> tag = BVNew<BVChromaticAdaptationTag>(FourCC("chad"));
+  tag->SetMatrix(adaptation);
+  profile.AddTag(tag);
 }
 
 // Where a device cuts tones off, it prints what charts do not expect.

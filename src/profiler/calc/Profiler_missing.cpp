@@ -18,17 +18,7 @@ namespace {
 
 BV_MISSING_TYPE(CalcLinearizePrtrProfile, "Linearised printer profiles")
 BV_MISSING_TYPE(CalcMergePrtrProfile, "Merged printer profiles")
-BV_MISSING_TYPE(CalcInputProfile, "Profiles of scanners and cameras")
 BV_MISSING_TYPE(CalcMntrProfile, "Calculations of display profiles")
-BV_MISSING_TYPE(CalcAdaptationProfile, "Adaptation profiles")
-BV_MISSING_TYPE(CalcCorrectionProfile, "Correction profiles")
-BV_MISSING_TYPE(CalcOptNamedColorProfile, "Optimised named colours")
-BV_MISSING_TYPE(CalcNamedColorProfile, "Calculations of named-colour profiles")
-BV_MISSING_TYPE(CalcTestchartColors, "Calculations of test charts")
 BV_MISSING_TYPE(CalcPreviewProfile, "Preview profiles")
 BV_MISSING_TYPE(CalcColorSeparationProfile, "Separation profiles")
 BV_MISSING_TYPE(CalcEditProfile, "Edited profiles")
-
-BVString BVTNRProfiler::CalcBestMatch() {
-  RaiseMissing("Comparisons with the reference");
-}

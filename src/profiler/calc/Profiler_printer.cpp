@@ -14,7 +14,6 @@
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/model/ColorInterpolation.h"
 #include "icc/profile/ProfileSettings.h"
-#include "icc/tag/ICCNumberTags.h"
 #include "math/linear/PointSet.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "math/trafo/TrafoList.h"
@@ -73,10 +72,7 @@ void BVTNRProfiler::CalcPrtrProfile(BVProgress* progress) {
   SetHeaderAndTags(*profile);
   CalcPrtrTables(*profile, &part);
   CalcColorants(*profile, nullptr, nullptr, false);
-  const BVFileSpec gamut(GetOption("RefGamutProfile"));
-  if ((GetIntOption("SaveProfiles") & 1) && gamut.GetFileKind() == BVFileSpec::kProfile) {
-    profile->SetDataTagFromFile(FourCC("PSRC"), gamut);
-  }
+  SaveRefGamutProfile(*profile);
   *result_ = *profile;
 }
 
@@ -188,7 +184,7 @@ BVICCProfileInput::Mapping GetMapping(BVTNRProfiler& profiler, const char* table
 
 }  // namespace
 
-void BVTNRProfiler::SetRenderings(BVICCProfilePrtr& profile) {
+void BVTNRProfiler::SetRenderings(BVICCProfileInput& profile) {
   const BVICCProfileInput::Mapping perceptual = GetMapping(*this, "Perceptual");
   profile.SetPerceptualMapping(perceptual);
   profile.SetSaturationMapping(GetMapping(*this, "Saturation"));
@@ -197,10 +193,13 @@ void BVTNRProfiler::SetRenderings(BVICCProfilePrtr& profile) {
     profile.SetRefGamutTrafo(NewProfileDataTrafo("RefGamutProfile", kIntentRelative).GetOrNull(),
                              false);
   }
-  const auto getMethod = [this](const char* key) {
-    return BVColorDifference::GetMethodFromName(GetOption(key, "-1").CStr());
-  };
-  profile.SetOOGMethods(getMethod("OOGMethod"), getMethod("OOGMethod1"), getMethod("OOGMethod2"));
+}
+
+void BVTNRProfiler::SaveRefGamutProfile(BVICCProfile& profile) {
+  const BVFileSpec gamut(GetOption("RefGamutProfile"));
+  if ((GetIntOption("SaveProfiles") & 1) && gamut.GetFileKind() == BVFileSpec::kProfile) {
+    profile.SetDataTagFromFile(FourCC("PSRC"), gamut);
+  }
 }
 
 void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress) {
@@ -229,6 +228,10 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
     profile.SetMCSeparation(NewMCSeparation("0", blackPoint).GetOrNull(), false);
   }
   SetRenderings(profile);
+  const auto getMethod = [this](const char* key) {
+    return BVColorDifference::GetMethodFromName(GetOption(key, "-1").CStr());
+  };
+  profile.SetOOGMethods(getMethod("OOGMethod"), getMethod("OOGMethod1"), getMethod("OOGMethod2"));
 
   const BVICCProfilePrtr::GridSizes sizes = GetGridSizes(type);
   if (model) {
@@ -236,14 +239,7 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
     profile.CalcPrtrTables(model.Get(), sizes, BVMatrix(), progress);
   } else {
     BVSubProgress part(progress, 0, 0.1);
-    BVMatrix adaptation;
-    ProcessDataOptions(device, measured, adaptation, &part);
-    measured = ConvertColors(kColorLab, measured);
-    if (adaptation.GetRows() == 3 && adaptation.GetCols() == 3) {
-      const BVPtr<BVChromaticAdaptationTag> tag = BVNew<BVChromaticAdaptationTag>(FourCC("chad"));
-      tag->SetMatrix(adaptation);
-      profile.AddTag(tag);
-    }
+    ProcessProfileData(profile, device, measured, &part);
     part.StepTo(1);
     profile.GetHeader().pcs = GetRecommendedPCS(device, measured);
     profile.CalcPrtrTablesFromData(device, measured, sizes, BVMatrix(), &part);

@@ -1,0 +1,61 @@
+// New test charts. Their patches are handed over as a profile of named colours.
+#include <iterator>
+
+#include "base/core/Error.h"
+#include "chart/generate/PatchSetGenerator.h"
+#include "chart/model/ColorChart.h"
+#include "chart/model/SortColors.h"
+#include "color/space/Colors.h"
+#include "device/build/ICCProfileAuto.h"
+#include "math/trafo/ChannelOrderTrafo.h"
+#include "profiler/calc/Profiler.h"
+
+void BVTNRProfiler::CalcTestchartColors(BVProgress*) {
+  const i32 minimum = GetIntOption("MinPatchCount"), maximum = GetIntOption("MaxPatchCount");
+  const BVString order = GetOption("Order"), kind = GetOption("TestchartType", "Profiling");
+  BVMatrix device = device_;
+  u32 type = device.GetType();
+  if (!BVColors::IsDeviceType(type)) {
+    type = BVColors::GetTypeFromName(GetOption("DCSDataType", "CMYK", true));
+  }
+  const BVPtr<BVChannelOrderTrafo> channels = NewChannelOrder();
+  if (channels && device.GetCols() > 0) {
+    channels->Invert();
+    device = channels->ApplyMatrix(device);
+    channels->Invert();
+  }
+
+  BVPatchSetGenerator generator(device, measured_);
+  generator.SetInkTotal(GetNumberOption("InkTotal", "400", true));
+  const struct {
+    const char* name;
+    BVMatrix (BVPatchSetGenerator::*make)(u32 type, i32 minimum, i32 maximum) const;
+  } kKinds[] = {
+      {"Profiling", &BVPatchSetGenerator::MakeProfilingPatches},
+      {"Linearization", &BVPatchSetGenerator::MakeLinearizationPatches},
+      {"InkSplitting", &BVPatchSetGenerator::MakeInkSplittingPatches},
+  };
+  const auto* row = std::begin(kKinds);
+  while (row != std::end(kKinds) && !(kind == row->name)) ++row;
+  if (row == std::end(kKinds)) {
+    BVRaise(BVError::ArgErr, "BVTNRProfiler", __LINE__, "no such type of test chart");
+  }
+  BVMatrix patches = (generator.*row->make)(type, minimum, maximum);
+  if (channels) patches = channels->ApplyMatrix(patches);
+
+  // Both orders are always the same for the same patches: a chart may be printed long before its
+  // measurements come back.
+  i32 stripLength = 0;
+  if (order.CompareNoCase("Strips") == 0) {
+    stripLength = GetOption("StripLength", "20", true).ToInt();
+    patches = SortColorSet(patches, stripLength, kOrderFixedStrips, nullptr);
+  } else if (order.CompareNoCase("Random") == 0) {
+    patches = SortColorSet(patches, stripLength, kOrderFixedStrips, nullptr);
+  }
+
+  const BVPtr<BVICCProfileAuto> profile = BVNew<BVICCProfileAuto>();
+  SetMeasurementTags(*profile, patches, BVMatrix(), kProcessedData);
+  SetHeaderAndTags(*profile);
+  profile->SetNamedColors(BVColorChart(patches, BVMatrix()));
+  *result_ = *profile;
+}

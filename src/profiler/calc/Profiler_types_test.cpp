@@ -1,0 +1,238 @@
+// The smaller kinds of profiles, against models of devices.
+#include <filesystem>
+
+#include "base/core/Error_test.h"
+#include "chart/model/ColorChart.h"
+#include "chart/model/ColorSet.h"
+#include "color/cie/ColorDifference.h"
+#include "color/cie/Spectra.h"
+#include "color/space/RGBXYZCurveTrafo.h"
+#include "device/model/Press_test.h"
+#include "icc/tag/ICCColorTags.h"
+#include "profiler/calc/Profiler.h"
+
+namespace {
+
+using Options = std::initializer_list<std::pair<const char*, const char*>>;
+
+class ProfileTypes : public testing::Test {
+ protected:
+  void SetOptions(Options options) {
+    for (const auto& [key, value] : options) {
+      EXPECT_EQ(profiler.SetOption(key, value), 0) << key;
+    }
+  }
+  const BVICCProfile& Calc(Options options = {}) {
+    SetOptions(options);
+    profiler.CalcProfile();
+    return profiler.GetResult();
+  }
+  // What the only table of the result does.
+  BVVector Apply(const BVVector& color) {
+    return profiler.GetResult().NewLutTrafo(FourCC("A2B0"))->Apply(color);
+  }
+  BVColorChart GetColors() {
+    const auto* tag = BVCast<BVNamedColor2TypeTag>(profiler.GetResult().FindTag(FourCC("ncl2")));
+    return tag ? tag->GetColorChart() : BVColorChart();
+  }
+
+  BVTNRProfiler profiler;
+  TestPress press;
+};
+
+double CalcMeanDifference(const BVMatrix& a, const BVMatrix& b) {
+  return BVColorDifference(kDeltaE2000).CalcDeltas(a, b).GetMean();
+}
+
+TEST_F(ProfileTypes, Input) {
+  BVStandardRGBTrafo scanner(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB);
+  const BVMatrix chart = MakeGridPatches(kColorRGB, 9);
+  profiler.SetData(chart, scanner.ApplyMatrix(chart));
+  const BVICCProfile& profile = Calc({{"ProfileType", "Input"},
+                                      {"PerceptualChromaCompression", "25"},
+                                      {"SaveProfiles", "1"},
+                                      {"RefGamutProfile", "tests/data/icc/printer.icc"}});
+  EXPECT_EQ(profile.GetDeviceClass(), FourCC("scnr"));
+  EXPECT_EQ(profile.GetColorSpace(), kColorRGB);
+  EXPECT_FALSE(profile.FindTag(FourCC("chad")));
+  const BVMatrix colors = MakeRandomPatches(kColorRGB, 100, 0, 5);
+  EXPECT_LT(CalcMeanDifference(profile.GetForwardTrafo(3)->ApplyMatrix(colors),
+                               scanner.ApplyMatrix(colors)),
+            0.5);
+  const auto getChroma = [&](i32 intent) {
+    const BVVector lab = profile.GetForwardTrafo(intent)->Apply(BVColors::GetRGBRed());
+    return std::hypot(lab[1], lab[2]);
+  };
+  EXPECT_NEAR(getChroma(0) / getChroma(1), 0.8, 0.05);
+  EXPECT_NEAR(getChroma(2) / getChroma(1), 1, 0.01);
+  const BVICCTag* embedded = profile.FindTag(FourCC("PSRC"));
+  ASSERT_TRUE(embedded);
+  EXPECT_GE(embedded->GetSize(), std::filesystem::file_size("tests/data/icc/printer.icc"));
+
+  // A transform counts in place of the measurements.
+  profiler.SetTrafo(&scanner);
+  profiler.SetData(BVMatrix(), BVMatrix());
+  profiler.CalcProfile();
+  EXPECT_LT(CalcMeanDifference(profiler.GetResult().GetForwardTrafo(3)->ApplyMatrix(colors),
+                               scanner.ApplyMatrix(colors)),
+            0.5);
+}
+
+TEST_F(ProfileTypes, CorrectionOfXYZ) {
+  const BVVector color(3, kColorXYZ, 30, 40, 50);
+  Calc({{"ProfileType", "Correction"}});
+  EXPECT_EQ(profiler.GetResult().GetDeviceClass(), FourCC("abst"));
+  EXPECT_LT(MaxDistance(Apply(color), color), 0.01);
+
+  const auto getWhite = [](double kelvin) {
+    return CalcWhiteFromTemperature(kelvin, GetObserver2Table());
+  };
+  Calc({{"CorrectionTemperature", "1500"}});
+  EXPECT_LT(MaxDistance(Apply(getWhite(5000)), getWhite(6500)), 0.02);
+  Calc({{"CorrectionOptions", "1"}});
+  EXPECT_LT(MaxDistance(Apply(getWhite(6500)), getWhite(5000)), 0.02);
+  Calc({{"CorrectionTemperature", "0"}, {"CorrectionOptions", "0"}});
+  profiler.SetOption("CorrectionXYZMatrix", "0.5 0 0 0 0.5 0 0 0 0.25");
+  profiler.CalcProfile();
+  EXPECT_LT(MaxDistance(Apply(color), BVVector(3, kColorXYZ, 15, 20, 12.5)), 0.01);
+  profiler.SetOption("CorrectionXYZMatrix", "1 2 3");
+  EXPECT_ERROR(BVError::FormatErr, profiler.CalcProfile());
+}
+
+TEST_F(ProfileTypes, CorrectionOfLab) {
+  const BVVector gray(3, kColorLab, 50, 0, 0), red(3, kColorLab, 50, 60, 0);
+  Calc({{"ProfileType", "Correction"}, {"GrayCorrection", "0 0 4"}});
+  EXPECT_NEAR(Apply(gray)[2], 4, 0.3);
+  Calc({{"ChromaCompression", "20"}});
+  EXPECT_LT(MaxDistance(Apply(gray), gray), 0.1);
+  EXPECT_GT(Apply(red)[1], 63);
+  Calc({{"ChromaCompression", "-20"}});
+  EXPECT_LT(Apply(red)[1], 57);
+  profiler.SetOption("CorrectionSpace", "CMYK");
+  EXPECT_ERROR(10, profiler.CalcProfile());
+}
+
+TEST_F(ProfileTypes, Adaptation) {
+  BVMatrix yellowish(3, 2, kColorXYZ), bluish = yellowish;
+  yellowish.SetColumn(0, BVVector(3, kColorXYZ, 80, 83, 60));
+  bluish.SetColumn(0, BVVector(3, kColorXYZ, 82, 84, 78));
+  const BVVector red(3, kColorXYZ, 40, 20, 5);
+  profiler.SetData(yellowish, yellowish);
+  Calc({{"ProfileType", "Adaptation"}});
+  EXPECT_LT(MaxDistance(Apply(red), red), 0.01);
+  profiler.SetData(yellowish, bluish);
+  profiler.CalcProfile();
+  EXPECT_LT(MaxDistance(Apply(BVColors::GetD50White()), BVColors::GetD50White()), 0.01);
+  EXPECT_GT(MaxDistance(Apply(red), red), 0.1);
+  profiler.SetData(BVMatrix(), bluish);
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+}
+
+TEST_F(ProfileTypes, BestMatchReport) {
+  const BVMatrix chart = MakeGridPatches(kColorCMYK, 3);
+  profiler.SetData(chart, press.ApplyMatrix(chart));
+  EXPECT_ERROR(BVError::PtrInvalid, profiler.GetOption("CalcBestMatch"));
+  // The reference prints cyan with a bit less ink.
+  BVMatrix weaker = chart;
+  for (i32 i = 0; i < weaker.GetCols(); ++i) weaker.At(0, i) *= 0.9;
+  SetOptions({{"RefProfile", "ProfileData"}});
+  profiler.SetOption("RefProfileData", BVColorChart(chart, press.ApplyMatrix(weaker)).WriteIT8());
+  const BVArray<BVString> rows = profiler.GetOption("CalcBestMatch").SplitAt('\n');
+  ASSERT_EQ(rows.GetCount(), 5);
+  const i32 fields = rows.GetAt(0).SplitAt('\t').GetCount();
+  const auto getFactor = [&](i32 ink) {
+    const BVArray<BVString> row = rows.GetAt(ink + 1).SplitAt('\t');
+    EXPECT_EQ(row.GetCount(), fields);
+    return row.GetCount() > 9 ? row.GetAt(9).ToDouble() : 0;
+  };
+  EXPECT_LT(getFactor(0), 97);
+  EXPECT_NEAR(getFactor(1), 100, 1.5);
+}
+
+class NamedColorTypes : public ProfileTypes {
+ protected:
+  // A profile of the press as measurements.
+  void SetReference(const char* key, BVTrafo& trafo) {
+    BVTNRProfiler maker;
+    const BVMatrix chart = MakeGridPatches(kColorCMYK, 5);
+    maker.SetData(chart, trafo.ApplyMatrix(chart));
+    maker.SetOption("ProfileSize", "0");
+    maker.CalcProfile();
+    profiler.SetOptionProfile(key, BVNew<BVICCProfile>(maker.GetResult()).Get());
+  }
+
+  NamedColorTypes() { inks *= 0.5; }  // what every separation can print
+
+  BVMatrix inks = MakeRandomPatches(kColorCMYK, 12, 0, 7);
+};
+
+TEST_F(NamedColorTypes, NamedColors) {
+  SetReference("RefProfile", press);
+  const BVMatrix colors = press.ApplyMatrix(inks);
+  SetOptions({{"ProfileType", "NamedColors"}});
+  profiler.SetData(inks, colors);
+  EXPECT_EQ(Calc().GetDeviceClass(), FourCC("nmcl"));
+  EXPECT_LT(CalcMeanDifference(GetColors().GetData(kColorLab), colors), 0.1);
+
+  profiler.SetData(inks, BVMatrix());
+  profiler.CalcProfile();
+  EXPECT_LT(CalcMeanDifference(GetColors().GetData(kColorLab), colors), 1);
+
+  const auto getError = [&] {
+    const BVMatrix found = GetColors().GetData(kColorCMYK);
+    return found.IsEmpty() ? 100 : CalcMeanDifference(press.ApplyMatrix(found), colors);
+  };
+  profiler.SetData(BVMatrix(), colors);
+  Calc({{"CalculateDCSMode", "1"}});
+  EXPECT_LT(getError(), 2);
+  Calc({{"CalculateDCSMode", "2"}, {"ClipAbsTolerance", "0.5"}, {"MaxChannels", "5"}});
+  EXPECT_LT(getError(), 1.5);
+  profiler.SetData(BVMatrix(), colors);
+  profiler.SetOption("CalculateDCSMode", "3");
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+}
+
+TEST_F(NamedColorTypes, OptimizeColors) {
+  SetOptions({{"ProfileType", "OptimizeColors"}});
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+  const BVMatrix wanted = press.ApplyMatrix(inks);
+  BVTNRProfiler maker;
+  maker.SetOption("ProfileType", "NamedColors");
+  maker.SetData(inks, wanted);
+  maker.CalcProfile();
+  profiler.SetOptionProfile("SrcProfile", BVNew<BVICCProfile>(maker.GetResult()).Get());
+  SetReference("DstProfile", press);
+
+  // The press prints darker than its profile tells, and the colours were measured.
+  TestPress now(4, 0.7);
+  profiler.SetData(inks, now.ApplyMatrix(inks));
+  Calc({{"Rendering", "3"}});
+  const BVMatrix better = GetColors().GetData(kColorCMYK);
+  ASSERT_EQ(better.GetCols(), inks.GetCols());
+  EXPECT_LT(CalcMeanDifference(now.ApplyMatrix(better), wanted),
+            0.5 * CalcMeanDifference(now.ApplyMatrix(inks), wanted));
+}
+
+TEST_F(ProfileTypes, TestCharts) {
+  const auto calc = [&](Options options) {
+    Calc(options);
+    return GetColors().GetData(kClassDevice);
+  };
+  const BVMatrix chart = calc({{"ProfileType", "TestchartColors"}, {"MaxPatchCount", "300"}});
+  EXPECT_EQ(profiler.GetResult().GetDeviceClass(), FourCC("nmcl"));
+  EXPECT_EQ(chart.GetType(), kColorCMYK);
+  EXPECT_GT(chart.GetCols(), 200);
+  EXPECT_LE(chart.GetCols(), 300);
+  for (const char* order : {"random", "Strips"}) {
+    const BVMatrix mixed = calc({{"Order", order}});
+    EXPECT_EQ(mixed.GetCols(), chart.GetCols()) << order;
+    EXPECT_FALSE(mixed == chart) << order;
+    EXPECT_TRUE(mixed == calc({})) << order;
+  }
+  const BVMatrix ramps = calc({{"TestchartType", "Linearization"}, {"DCSDataType", "RGB"}});
+  EXPECT_EQ(ramps.GetType(), kColorRGB);
+  profiler.SetOption("TestchartType", "profiling");
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+}
+
+}  // namespace
