@@ -35,7 +35,9 @@ class BVICCProfile : public BVICCProfileBasic {
   u32 GetA2BSignature(i32 intent) const;
   u32 GetB2ASignature(i32 intent) const;
   i32 GetLutInfo(u32 signature) const;  // grid points of a table, 0 without one
-  BVPtr<BVTrafo> NewLutTrafo(u32 signature) const;
+  // `isColorimetric`: the table stands in for a missing one of relative rendering, whose black is 0
+  // in every version.
+  BVPtr<BVTrafo> NewLutTrafo(u32 signature, bool isColorimetric = false) const;
 
   // White and black, XYZ with 100 for white. Displays count as D50 unless `displayAsD50` is false.
   BVVector GetWhitePoint(bool displayAsD50) const;
@@ -73,7 +75,7 @@ class BVICCProfile : public BVICCProfileBasic {
   using Base = BVPtr<BVTrafo>;
 
   i32 ResolveIntent(i32 intent) const;
-  Base NewBaseTrafo(bool forward, i32 intent) const;
+  Base NewBaseTrafo(bool forward, i32 intent, bool isColorimetric = false) const;
   Base NewTableTrafo(bool forward, i32 table, i32 intent) const;
   Base NewAbsoluteTrafo(bool forward, i32 intent) const;
   Base NewIntentTrafo(bool forward, i32 intent) const;

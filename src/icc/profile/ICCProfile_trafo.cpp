@@ -3,6 +3,7 @@
 
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/MarkOOGTrafo.h"
@@ -23,6 +24,13 @@ constexpr u32 kVersion4 = 0x04000000;
 
 BVPtr<BVTrafo> NewConverter(u32 from, u32 to) {
   return BVNew<BVDefaultColorTrafo>(from, to);
+}
+
+// Gray is light in profiles and ink here. Turns scaled values round.
+BVPtr<BVTrafo> NewLightFromInk() {
+  const BVPtr<BVVectorLinearization> curves = BVNew<BVVectorLinearization>(1);
+  curves->GetCurve(0).SetValues(BVVector(2, 0, 1, 0));
+  return curves;
 }
 
 // Perceptual and saturation tables of version 4 count on a black that is not 0.
@@ -111,11 +119,11 @@ BVPtr<BVTrafo> BVICCProfile::NewEvaluateTrafo(u32 signature) const {
 }
 
 // A formula, the table of perceptual rendering, or curves and primaries.
-BVPtr<BVTrafo> BVICCProfile::NewBaseTrafo(bool forward, i32 intent) const {
+BVPtr<BVTrafo> BVICCProfile::NewBaseTrafo(bool forward, i32 intent, bool isColorimetric) const {
   const u32 formula = (forward ? FourCC("fAB0") : FourCC("fBA0")) + static_cast<u32>(intent);
   if (intent >= 0 && intent <= 3 && FindTag(formula)) return NewEvaluateTrafo(formula);
   const u32 table = forward ? kA2B0 : kB2A0;
-  if (FindTag(table)) return NewLutTrafo(table);
+  if (FindTag(table)) return NewLutTrafo(table, isColorimetric);
   if (GetColorSpace() == kColorRGB) {
     return forward ? NewRGB2XYZTrafo(intent) : NewXYZ2RGBTrafo(intent);
   }
@@ -125,7 +133,8 @@ BVPtr<BVTrafo> BVICCProfile::NewBaseTrafo(bool forward, i32 intent) const {
 
 BVPtr<BVTrafo> BVICCProfile::NewTableTrafo(bool forward, i32 table, i32 intent) const {
   const u32 signature = (forward ? kA2B0 : kB2A0) + static_cast<u32>(table);
-  return FindTag(signature) ? NewLutTrafo(signature) : NewBaseTrafo(forward, intent);
+  return FindTag(signature) ? NewLutTrafo(signature)
+                            : NewBaseTrafo(forward, intent, table == kIntentRelative);
 }
 
 namespace {
@@ -217,7 +226,7 @@ BVPtr<BVTrafo> BVICCProfile::NewIntentTrafo(bool forward, i32 intent) const {
   return Combine(forward, trafo, step, GetPCS());
 }
 
-BVPtr<BVTrafo> BVICCProfile::NewLutTrafo(u32 signature) const {
+BVPtr<BVTrafo> BVICCProfile::NewLutTrafo(u32 signature, bool isColorimetric) const {
   const bool forward = signature >= kA2B0 && signature <= kA2B2;
   const u32 src = forward ? GetColorSpace() : GetPCS(), dst = forward ? GetPCS() : GetColorSpace();
   const u32 deviceClass = GetDeviceClass(), version = GetHeader().version;
@@ -233,7 +242,10 @@ BVPtr<BVTrafo> BVICCProfile::NewLutTrafo(u32 signature) const {
 
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   list->Append(NewConverter(src, src));
-  if (HasPerceptualBlack(signature, src, version)) {
+  const auto hasPerceptualBlack = [&](u32 type) {
+    return !isColorimetric && HasPerceptualBlack(signature, type, version);
+  };
+  if (hasPerceptualBlack(src)) {
     list->Append(BVNew<BVZeroToICC4PerceptualBlackPointTrafo>());
     list->Append(NewConverter(0, src));
   }
@@ -241,7 +253,9 @@ BVPtr<BVTrafo> BVICCProfile::NewLutTrafo(u32 signature) const {
   BVICCTag* tag = FindTag(signature);
   if (auto* table4 = BVCast<BVICC4LutTag>(tag)) {
     const BVPtr<BVTrafoList> elements = BVNew<BVTrafoList>();
+    if (src == kColorGray) elements->Append(NewLightFromInk());
     AppendLutTag(*elements, BVPtr<BVICC4LutTag>(table4, false), scheme);
+    if (dst == kColorGray) elements->Append(NewLightFromInk());
     if (src == kColorLab) {
       // Some profiles are miscoded: they hit white as they are, and miss it when adapted.
       const BVPtr<BVTrafo> adapt = BVNew<BVAdaptICC4LabNorm>(true);
@@ -260,7 +274,7 @@ BVPtr<BVTrafo> BVICCProfile::NewLutTrafo(u32 signature) const {
     BVRaise(BVError::MissingICCTag, "BVICCProfile", __LINE__);
   }
   list->Append(BVNew<BVNorm2ColorTrafo>(dst));
-  if (HasPerceptualBlack(signature, dst, version)) {
+  if (hasPerceptualBlack(dst)) {
     list->Append(BVNew<BVICC4ToZeroPerceptualBlackPointTrafo>());
     list->Append(NewConverter(0, dst));
   }

@@ -8,6 +8,7 @@
 #include "color/space/NormTrafo.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileSpec.h"
+#include "icc/tag/ICC4LutTag.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "icc/trafo/LutWriter.h"
 #include "math/trafo/TrafoList.h"
@@ -136,9 +137,42 @@ TEST(ICCProfile, BlackAndTotalInkOfTheDevice) {
 TEST(ICCProfile, Version4PerceptualTablesHaveABlackOfTheirOwn) {
   const BVPtr<BVICCProfile> profile =
       NewTableProfile(FourCC("prtr"), kColorRGB, FourCC("mft2"), 0x04200000);
-  const BVVector black =
-      profile->GetForwardTrafo(kIntentPerceptual)->Apply(Color(kColorRGB, 0, 0, 0));
-  EXPECT_NEAR(black[0], -3.14, 0.05);
+  const BVVector black = Color(kColorRGB, 0), labBlack = Color(kColorLab, 0);
+  // A colorimetric rendering does not know that black, even where it has no table of its own.
+  const std::pair<i32, double> kLightness[] = {{kIntentPerceptual, -3.14},
+                                               {kIntentSaturation, -3.14},
+                                               {kIntentRelative, 0},
+                                               {kIntentAbsolute, 0}};
+  for (const auto& [intent, lightness] : kLightness) {
+    EXPECT_NEAR(profile->GetForwardTrafo(intent)->Apply(black)[0], lightness, 0.05) << intent;
+    const BVVector rgb = profile->GetInverseTrafo(intent)->Apply(labBlack);
+    EXPECT_EQ(rgb.GetMax() < 0.5, lightness == 0) << intent;
+  }
+}
+
+TEST(ICCProfile, GrayIsInkInTablesOfVersion4Too) {
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  BVICCHeader& header = profile->GetHeader();
+  header.deviceClass = FourCC("prtr");
+  header.colorSpace = kColorGray;
+  header.pcs = kColorLab;
+  header.version = 0x04200000;
+  const BVPtr<BVICC4LutTag> toLab = BVNew<BVICC4LutTag>(FourCC("A2B1"), FourCC("mAB "));
+  const BVPtr<BVICC4LutTag> toGray = BVNew<BVICC4LutTag>(FourCC("B2A1"), FourCC("mBA "));
+  // Channels, the place of the grid, its two points in each direction and bytes for a sample; then
+  // the samples, from no light to all of it.
+  toLab->SetData({1, 3,   0,   0,   0,   0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0, 0,
+                  0, 2,   0,   0,   0,   0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0,  0,  // grid
+                  0, 128, 128, 255, 128, 128});
+  toGray->SetData({3, 1, 0, 0, 0,   0,   0,   0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0, 0,
+                   0, 2, 2, 2, 0,   0,   0,   0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0,  0,  // grid
+                   0, 0, 0, 0, 255, 255, 255, 255});
+  profile->AddTag(toLab);
+  profile->AddTag(toGray);
+  const BVVector ink = Color(kColorGray, 20);
+  const BVVector lab = profile->GetForwardTrafo(kIntentRelative)->Apply(ink);
+  EXPECT_NEAR(lab[0], 80, 1e-9);
+  EXPECT_NEAR(profile->GetInverseTrafo(kIntentRelative)->Apply(lab)[0], 20, 1e-9);
 }
 
 TEST(ICCProfile, ChoosesTheTableOfAnIntent) {
