@@ -2,6 +2,7 @@
 // arithmetic, and other colours stay.
 #pragma once
 
+#include <functional>
 #include <gtest/gtest.h>
 #include <map>
 #include <string>
@@ -19,9 +20,11 @@ class PlainMatcher : public BVICCColorMatcher {
   explicit PlainMatcher(BVICCTrafoMgr* cache) : BVICCColorMatcher(cache) {}
 
   BVPtr<BVTrafo> cmykTrafo;  // for CMYK, which stays without one
+  BVPtr<BVTrafo> grayTrafo;  // for gray, in place of the usual one
 
   BVPtr<BVTrafo> GetColorSpaceTrafo(BVColorSpaceRequest& request) override {
     if (request.type == kColorCMYK) return cmykTrafo;
+    if (request.type == kColorGray && grayTrafo) return grayTrafo;
     if (request.type != kColorRGB && request.type != kColorGray) return nullptr;
     return BVNew<BVDefaultColorTrafo>(request.type, kColorCMYK);
   }
@@ -53,6 +56,7 @@ class PDFConversion : public testing::Test {
     PDFColorProcessor processor;
     processor.SetColorMatcher(&matcher_);
     processor.SetReport(&report_);
+    if (prepare_) prepare_(processor);
     BVDataBase store;
     store.SetString("PageCompressionMethod", "None");
     for (const auto& [key, value] : options) store.SetString(key, value);
@@ -93,6 +97,7 @@ class PDFConversion : public testing::Test {
   }
 
   std::string catalog_;
+  std::function<void(PDFColorProcessor&)> prepare_;  // may set more than options
   BVPtr<BVICCTrafoMgr> cache_ = BVNew<BVICCTrafoMgr>();
   PlainMatcher matcher_{cache_.Get()};
   BVReport report_;

@@ -25,6 +25,21 @@ bool IsSampleSize(i32 bits) {
   return bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 16;
 }
 
+// With all that it refers to: objects that no page leads to are gone when the document is saved.
+PDFObj MakeDirect(const PDFObj& value, i32 depth = 0) {
+  constexpr i32 kMaxDepth = 8;
+  const PDFObj& own = value.Resolve();
+  const bool isArray = own.GetOwnType() == PDFObj::kArray;
+  if ((!isArray && own.GetOwnType() != PDFObj::kDict) || depth == kMaxDepth) return own;
+  PDFObj copy = isArray ? PDFObj::NewArray() : PDFObj::NewDict();
+  copy.SetOwner(own.GetOwner());
+  for (i32 i = 0, count = isArray ? own.ArraySize() : own.DictSize(); i < count; ++i) {
+    const PDFObj item = MakeDirect(isArray ? own.ArrayAt(i) : own.DictValueAt(i), depth + 1);
+    isArray ? copy.ArrayAppend(item) : copy.DictSet(own.DictKeyAt(i), item);
+  }
+  return copy;
+}
+
 }  // namespace
 
 PDFImages::Conversion::Conversion(PDFImages& owner, const PDFObj& image,
@@ -242,6 +257,10 @@ bool PDFImages::Conversion::CanReadFax() {
 // The data read a copy of the image, whose entries stay as they are.
 BVPtr<PDFConvertedImageData> PDFImages::Conversion::NewData() const {
   const PDFObj source = processor_.GetDoc()->CopyObject(image_.Resolve(), false);
+  for (const PDFAtom key : {"Filter"_pdf, "DecodeParms"_pdf, "Width"_pdf, "Height"_pdf}) {
+    source.DictSet(key, MakeDirect(source.DictGet(key)));
+  }
+  source.DictSet("ColorSpace"_pdf, MakePDFDeviceColorSpace(samples_.type));
   return BVNew<PDFConvertedImageData>(source, samples_);
 }
 
@@ -259,16 +278,7 @@ void PDFImages::Conversion::ConvertSamples() {
   const BVPtr<PDFConvertedImageData> data = NewData();
   CountInk(*data);
 
-  PDFObj filter;
-  if (kind_ == kObject) {
-    const PDFAtom note = processor_.GetDoc()->InternName("CombinedFrom");
-    const bool isCombined =
-        !GetPrivateValues(source_, note).IsNull() || processor_.GetCombinations().IsResult(source_);
-    filter = processor_.GetCompressionFilter(Get("Filter"_pdf), false, converted_.space, isCombined,
-                                             samples_.resultBits);
-    // A file of its own is no longer where the data are.
-    for (const PDFAtom key : {"F"_pdf, "FFilter"_pdf, "FDecodeParms"_pdf}) image_.DictRemove(key);
-  }
+  const PDFObj filter = kind_ == kObject ? ChooseFilter() : PDFObj();
   for (const PDFAtom key : {"Decode"_pdf, "DecodeParms"_pdf, "Filter"_pdf}) Remove(key);
   Set("Filter"_pdf, filter);
   Set("BitsPerComponent"_pdf, samples_.resultBits);
@@ -277,8 +287,24 @@ void PDFImages::Conversion::ConvertSamples() {
   if (HasFilter("DCTDecode"_pdf) && options.HasKey("ImageCompressionQuality")) {
     image_.DictSet("_BV_DCTQUALITY"_pdf, options.GetInt("ImageCompressionQuality", 90));
   }
+  // A file of its own is no longer where the data are.
+  if (kind_ == kObject) {
+    for (const PDFAtom key : {"F"_pdf, "FFilter"_pdf, "FDecodeParms"_pdf}) image_.DictRemove(key);
+  }
   image_.SetStreamData(data, false);
   LogComposite();
+}
+
+PDFObj PDFImages::Conversion::ChooseFilter() const {
+  const PDFAtom note = processor_.GetDoc()->InternName("CombinedFrom");
+  const bool isCombined =
+      !GetPrivateValues(source_, note).IsNull() || processor_.GetCombinations().IsResult(source_);
+  const PDFObj filter = processor_.GetCompressionFilter(Get("Filter"_pdf), false, converted_.space,
+                                                        isCombined, samples_.resultBits);
+  // A colour that is not painted must stay exactly what it is.
+  const bool isExact = filter.IsNull() || filter.IsName("FlateDecode"_pdf);
+  const bool hasColorKey = Get("Mask"_pdf).GetType() == PDFObj::kArray;
+  return hasColorKey && !isExact ? PDFObj("FlateDecode"_pdf) : filter;
 }
 
 // Content is written at once, and as text.

@@ -38,6 +38,7 @@ class PDFImages::Conversion {
   bool CanReadFax();
   void ConvertSamples();
   i32 GetResultBits() const;
+  PDFObj ChooseFilter() const;
   BVPtr<PDFConvertedImageData> NewData() const;
   void ConvertSoftMask();
   void ConvertColorKey() const;

@@ -3,15 +3,19 @@
 #include <algorithm>
 
 #include "pdf/object/ComplexObject.h"
+#include "pdf/object/PDFError.h"
 
 PDFConvertedImageData::PDFConvertedImageData(const PDFObj& source,
                                              const PDFSampleConversion& conversion)
     : source_(source), conversion_(conversion) {
   // Also finds out now whether the transform fits.
   const PDFSampleConverter converter(conversion);
-  const u64 pixels = static_cast<u64>(std::max(conversion.width, 0)) *
-                     static_cast<u64>(std::max(conversion.height, 0));
-  size_ = pixels * static_cast<u64>(converter.GetDstChannels() * conversion.resultBits / 8);
+  const i64 pixels = i64{std::max(conversion.width, 0)} * std::max(conversion.height, 0);
+  const i64 pixelSize = i64{converter.GetDstChannels()} * conversion.resultBits / 8;
+  if (pixelSize > 0 && pixels > INT64_MAX / pixelSize) {
+    ThrowPDFError(pdfErrBadData, "An image of impossible size", "PDFColorProcessor", __LINE__);
+  }
+  size_ = static_cast<u64>(pixels * pixelSize);
 }
 
 void PDFConvertedImageData::CountInk(double width, double height, BVInkAmountCalculator* source,

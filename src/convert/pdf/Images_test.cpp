@@ -1,5 +1,10 @@
 // What becomes of the images of a document: RGB and gray turn into CMYK, other colours stay.
+#include "base/core/Error_test.h"
+#include "color/table/LinkGenericTrafo.h"
 #include "convert/pdf/Conversion_test.h"
+#include "convert/pdf/ImageData.h"
+#include "pdf/document/ImageXObject.h"
+#include "pdf/filter/Filter_test.h"
 
 namespace {
 
@@ -58,6 +63,226 @@ TEST_F(Images, SamplesOfAllKinds) {
     EXPECT_EQ(GetSamples(), c.samples);
     EXPECT_TRUE(image.DictGet("Decode"_pdf).IsNull());
   }
+}
+
+TEST_F(Images, FaxDataStayPacked) {
+  const char* const kImage =
+      "/Width 8/Height 1/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/CCITTFaxDecode";
+  const std::string data = "anything";
+  ConvertImage(kImage, data);
+  EXPECT_EQ(Show(GetObject(5).DictGet("ColorSpace"_pdf)),
+            "[ /Indexed /DeviceCMYK 1 <ffffffff00000000>]");
+  EXPECT_EQ(ReadData(GetObject(5), PDFStream::kStored), data);
+  ConvertImage(kImage + std::string("/Decode[1 0]"), data);
+  EXPECT_EQ(Show(GetObject(5).DictGet("ColorSpace"_pdf)),
+            "[ /Indexed /DeviceCMYK 1 <00000000ffffffff>]");
+  EXPECT_TRUE(GetObject(5).DictGet("Decode"_pdf).IsNull());
+  // Nothing need be done where black and white stay.
+  matcher_.grayTrafo = BVNew<BVDefaultColorTrafo>(kColorGray, kColorGray);
+  ConvertImage(kImage, data);
+  EXPECT_EQ(Show(GetObject(5).DictGet("ColorSpace"_pdf)), "/DeviceGray");
+  EXPECT_EQ(ReadData(GetObject(5), PDFStream::kStored), data);
+}
+
+TEST_F(Images, SingleChannelsThroughPalettes) {
+  ConvertImage("/Width 2/Height 1/BitsPerComponent 2/ColorSpace/DeviceGray/Decode[1 0]", "\x30",
+               {{"ConvertSingleChannelToIndexed", "1"}});
+  const PDFObj image = GetObject(5);
+  const std::string space = Show(image.DictGet("ColorSpace"_pdf));
+  EXPECT_EQ(space.substr(0, 34), "[ /Indexed /DeviceCMYK 3 <00000000");
+  EXPECT_EQ(space.substr(space.size() - 10), "ffffffff>]");
+  EXPECT_EQ(GetSamples(), "48");
+  EXPECT_TRUE(image.DictGet("Decode"_pdf).IsNull());
+}
+
+constexpr char kRed[] = "/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB";
+const std::string kRedPixel("\xFF\0\0", 3);
+
+TEST_F(Images, ConvertedOncePerDocumentOrIntent) {
+  const std::string content = "/I Do /I Do /Perceptual ri /I Do /J Do /Perceptual ri /I Do";
+  const std::string resources = "/Resources<</XObject<</I 5 0 R/J 6 0 R>>>>";
+  const std::vector<std::string> images = {
+      MakeStreamObject(std::string("/Subtype/Image") + kRed, kRedPixel),
+      MakeStreamObject(std::string("/Subtype/Image/Intent/Saturation") + kRed, kRedPixel)};
+  // CMYK gets another conversion, which a second round would show.
+  matcher_.cmykTrafo = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorRGB);
+  Convert(content, resources, images);
+  EXPECT_EQ(GetContent(), content + " ");
+  for (const u32 number : {5, 6}) EXPECT_EQ(GetSamples(number), "0 255 255 0");
+
+  Convert(content, resources, images,
+          {{"DuplicateImages", "1"}, {"ReportCompositePaint", "1"}, {"RemoveUnusedObjects", "0"}});
+  EXPECT_EQ(GetContent(), "/im0 Do /im0 Do /Perceptual ri /im1 Do /im2 Do /Perceptual ri /im1 Do ");
+  EXPECT_EQ(GetList("HandleCompositePaintLog"),
+            "CONVERTED: 5 --> 8|CONVERTED: 5 --> 9|CONVERTED: 6 --> 10");
+}
+
+TEST_F(Images, ColorsThatAreNotPainted) {
+  const std::string key = kRed + std::string("/Mask[255 255 0 0 0 0]");
+  ConvertImage(key, kRedPixel, {{"ImageCompressionMethod", "JPEG"}});
+  EXPECT_EQ(Show(GetObject(5).DictGet("Mask"_pdf)), "[ 0 0 255 255 255 255 0 0]");
+  EXPECT_EQ(GetSamples(), "0 255 255 0");
+  // The limits are samples as they stand, before "Decode".
+  ConvertImage("/Width 1/Height 1/BitsPerComponent 4/ColorSpace/DeviceGray/Decode[1 0]/Mask[0 0]",
+               std::string(1, 0));
+  EXPECT_EQ(Show(GetObject(5).DictGet("Mask"_pdf)), "[ 0 0 0 0 0 0 0 0]");
+  ConvertImage(
+      "/Width 1/Height 1/BitsPerComponent 16/ColorSpace/DeviceRGB"
+      "/Mask[0 65535 65535 65535 65535 65535]",
+      std::string(6, 0));
+  EXPECT_EQ(Show(GetObject(5).DictGet("Mask"_pdf)), "[ 0 65535 0 0 0 0 0 0]");
+}
+
+// Samples that were mixed with black, by a soft mask of a half.
+TEST_F(Images, MattesAreTakenOut) {
+  const std::string gray = kRed, pixel = "\x64\x64\x64", unmixed = "\xC7\xC7\xC7";
+  const std::string mask =
+      "/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Matte[0 0 0]";
+  ConvertImage(gray, unmixed);
+  const std::string expected = GetSamples();
+  const std::vector<std::string> more = {
+      MakeStreamObject(mask, "\x80"), MakeStreamObject("/Subtype/Image/SMask 6 0 R" + gray, pixel)};
+  Convert("/I Do /J Do", "/Resources<</XObject<</I 5 0 R/J 7 0 R>>>>",
+          {MakeStreamObject("/Subtype/Image/SMask 6 0 R" + gray, pixel), more[0], more[1]});
+  EXPECT_EQ(GetSamples(5), expected);
+  EXPECT_EQ(GetSamples(7), expected);
+  EXPECT_TRUE(GetObject(6).DictGet("Matte"_pdf).IsNull());
+
+  // A mask of another size does not allow that: then the matte is converted as well.
+  ConvertImage(gray + "/SMask 6 0 R", pixel, {},
+               {MakeStreamObject("/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                                 "/Matte[1 0 0]",
+                                 "\x80\x80")});
+  EXPECT_EQ(Show(GetObject(6).DictGet("Matte"_pdf)), "[ 0 1 1 0]");
+}
+
+TEST_F(Images, JPEG2000) {
+  const std::string size = "/Filter/JPXDecode/Width 17/Height 11", rgb = ReadFixture("rgb8.jp2");
+  const Options options = {{"ReportWarning_All", "1"}, {"ImageCompressionMethod", "ZIP"}};
+  ConvertImage(size, rgb, options);
+  EXPECT_EQ(Show(GetObject(5).DictGet("ColorSpace"_pdf)), "/DeviceCMYK");
+  EXPECT_EQ(ReadData(GetObject(5)).size(), 17u * 11 * 4);
+  EXPECT_EQ(GetList("Warning"), "PerformanceWarning");
+  // Data of another size, no data, and opacity that would be lost.
+  for (const auto& [entries, data] :
+       {std::pair{size + "/Height 12", rgb}, {size, "x"}, {size + "/SMaskInData 1", rgb}}) {
+    report_.Clear();
+    ConvertImage(entries, data, options);
+    EXPECT_EQ(ReadData(GetObject(5), PDFStream::kStored), data);
+    EXPECT_EQ(GetList("Warning"), "JPXImageNotHandled");
+  }
+}
+
+TEST_F(Images, InContent) {
+  Convert(
+      "q BI /W 1 /H 1 /CS /RGB /BPC 4 /D [1 0 1 0 1 0] ID \x0F\xF0 EI Q "
+      "BI /W 1 /H 1 /CS /CMYK /BPC 8 ID abcd EI",
+      "");
+  EXPECT_EQ(GetContent(),
+            "q BI /BPC 8 /CS /DeviceCMYK /Filter /ASCIIHexDecode /H 1 /W 1 ID 00ffff00> EI Q "
+            "BI /BPC 8 /CS /CMYK /H 1 /W 1 ID abcd EI ");
+}
+
+TEST_F(Images, WhatStays) {
+  for (const char* entries :
+       {"/ImageMask true/Width 8/Height 1", "/SkipColorConversion true/ColorSpace/DeviceRGB"}) {
+    ConvertImage(entries, "a");
+    EXPECT_EQ(GetSamples(), "97");
+  }
+  EXPECT_ERROR(BVError::PDFError, ConvertImage("/Width 1/Height 1/BitsPerComponent 8", "a"));
+  EXPECT_ERROR(BVError::PDFError, ConvertImage("/Width 1/Height 1/ColorSpace/DeviceRGB", "abc"));
+  EXPECT_ERROR(BVError::PDFError, ConvertImage(kRed, "ab"));  // samples are missing
+  EXPECT_ERROR(BVError::PDFError,
+               ConvertImage("/Width 2000000000/Height 2000000000/BitsPerComponent 16"
+                            "/ColorSpace/DeviceRGB",
+                            "ab"));
+}
+
+// Makes images half as wide.
+class Halve : public BVPixMapProcessor {
+ public:
+  bool Check(const Image& image, bool) override {
+    asked = image;
+    return image.width > 1;
+  }
+  void Process(BVPixMap* image, i32, BVProgress*) override {
+    image->Resample(image->GetWidth() / 2, image->GetHeight(), BVPixMap::kNearest);
+  }
+
+  Image asked = {};
+};
+
+TEST_F(Images, FewerPixels) {
+  const BVPtr<Halve> halve = BVNew<Halve>();
+  prepare_ = [&](PDFColorProcessor& processor) { processor.SetPixMapProcessor(halve.Get()); };
+  ConvertImage("/Width 4/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/SMask 6 0 R",
+               kRedPixel + kRedPixel + kRedPixel + kRedPixel, {},
+               {MakeStreamObject("/Width 4/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                                 "/Matte[0 0 0 0]",
+                                 "aabb")});
+  EXPECT_EQ(GetSamples(), "0 255 255 0 0 255 255 0");
+  EXPECT_EQ(halve->asked.resolutionX, 4 * 72 / 9.);
+  EXPECT_EQ(halve->asked.srcType, kColorRGB);
+  EXPECT_EQ(halve->asked.dstType, kColorCMYK);
+  EXPECT_EQ(GetSamples(6), "97 98");
+}
+
+// Bands of rows with odd ends, against the reader that takes the whole image.
+TEST(ImageFilter, ManyRows) {
+  constexpr i32 kWidth = 1403, kHeight = 1201;
+  for (const i32 bits : {1, 8, 16}) {
+    std::string data(static_cast<size_t>((kWidth * 3 * bits + 7) / 8 * kHeight), 0);
+    u32 state = 1;
+    for (char& c : data) c = static_cast<char>((state = state * 1664525 + 1013904223) >> 24);
+    const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
+    const std::string entries = "/Width 1403/Height 1201/ColorSpace/DeviceRGB/BitsPerComponent ";
+    doc->Open(MakeInput(
+        MakePDF({"<</Type/Catalog>>", MakeStreamObject(entries + std::to_string(bits), data)})));
+    BVArray<u16> mask;
+    const BVPtr<BVPixMap> expected = ReadPDFImage(doc->MakeRef(2), mask);
+
+    PDFSampleConversion conversion;
+    conversion.width = kWidth;
+    conversion.height = kHeight;
+    conversion.bits = bits;
+    conversion.resultBits = bits == 16 ? 16 : 8;
+    conversion.type = kColorRGB;
+    PDFConvertedImageData samples(doc->MakeRef(2), conversion);
+    std::string all(expected->GetRowOffset(kHeight), 0);
+    EXPECT_EQ(samples.Read(all.data(), all.size() + 1), all.size());
+    const std::string again = all.substr(all.size() / 2, 1000);
+    if (bits == 16) SwapBytes16Array(reinterpret_cast<u16*>(all.data()), kWidth * kHeight * 3);
+    EXPECT_EQ(std::memcmp(all.data(), expected->LockRead(), all.size()), 0) << bits;
+
+    std::string part(1000, 0);
+    samples.Seek(static_cast<i64>(all.size() / 2), BVStream::kFromStart);
+    samples.Read(part.data(), part.size());
+    EXPECT_EQ(part, again);
+  }
+}
+
+// An inch squared, however it is turned. Images with fewer inks count as well.
+TEST_F(Images, InkBeforeAndAfter) {
+  const BVPtr<BVInkAmountCalculator> before = BVNew<BVInkAmountCalculator>();
+  const BVPtr<BVInkAmountCalculator> after = BVNew<BVInkAmountCalculator>();
+  prepare_ = [&](PDFColorProcessor& processor) {
+    processor.SetInkAmountCalculators(before, after);
+  };
+  const auto newLink = [](u32 srcType, u32 dstType) {
+    const BVPtr<BVLinkGenericTrafo> link = BVNew<BVLinkGenericTrafo>();
+    link->SetTrafo(BVNew<BVDefaultColorTrafo>(srcType, dstType).Get());
+    return link;
+  };
+  matcher_.grayTrafo = newLink(kColorGray, kColorGray);
+  matcher_.cmykTrafo = newLink(kColorCMYK, kColorCMYK);
+  const std::string size = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
+  Convert("72 0 0 -72 0 72 cm /I Do 0 1 -1 0 0 0 cm /J Do",
+          "/Resources<</XObject<</I 5 0 R/J 6 0 R>>>>",
+          {MakeStreamObject(size + "/DeviceGray", std::string(1, 0)),
+           MakeStreamObject(size + "/DeviceCMYK", std::string("\xFF\0\0\xFF", 4))});
+  const BVVector expected(4, 0, 2 * 645.16, 0, 0, 645.16);
+  EXPECT_LT(Distance(before->GetInkAmounts(), expected), 1e-6);
+  EXPECT_LT(Distance(after->GetInkAmounts(), expected), 1e-6);
 }
 
 }  // namespace

@@ -60,7 +60,7 @@ void BVInkAmountCalculator::EndImage() {
 }
 
 void BVInkAmountCalculator::AddInkAmounts(const BVVector& amounts) {
-  MakeRoom(amounts_, amounts.GetDim());
+  if (amounts_.GetDim() < amounts.GetDim()) amounts_.SetDim(amounts.GetDim());
   for (i32 c = 0; c < amounts.GetDim(); ++c) amounts_[c] += amounts.Get(c);
 }
 
