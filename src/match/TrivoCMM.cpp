@@ -87,11 +87,8 @@ void BVTrivoCMM::AppendChainTrafos(BVTrafoList* list, const BVProfileChain& chai
 
 BVFileSpec BVTrivoCMM::GetProfileFileSpec(const BVICCProfile* profile) {
   if (!profile) BVRaise(BVError::ArgErr, "BVTrivoCMM", __LINE__);
-  const BVArray<BVString> source = profile->GetSourceName().SplitAt('\t');
-  if (source.GetCount() > 1 && source.GetAt(0) == "BVFile") {
-    const BVFileSpec file(source.GetAt(1));
-    if (BVSystem::FileExists(file)) return file;
-  }
+  const BVFileSpec source = profile->GetSourceFile();
+  if (source.HasName()) return source;
 
   // Named by its content, so that equal profiles share a file.
   BVICCProfile copy(*profile);

@@ -154,6 +154,15 @@ void BVICCProfileBasic::SetText(u32 signature, const BVString& text) {
   }
 }
 
+BVFileSpec BVICCProfileBasic::GetSourceFile() const {
+  const BVArray<BVString> words = sourceName_.SplitAt('\t');
+  if (words.GetCount() != 3 || !(words.GetAt(0) == "BVFile") || !(words.GetAt(2) == "Pos:0")) {
+    return BVFileSpec();
+  }
+  const BVFileSpec file(words.GetAt(1));
+  return BVSystem::FileExists(file) ? file : BVFileSpec();
+}
+
 void BVICCProfileBasic::Read(BVStream* stream, i32 level) {
   RemoveAllTags();
   const u64 start = stream->Tell();

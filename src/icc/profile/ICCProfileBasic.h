@@ -49,6 +49,8 @@ class BVICCProfileBasic : public BVObject {
   // Where the profile was read from.
   const BVString& GetSourceName() const { return sourceName_; }
   void SetSourceName(const BVString& name) { sourceName_ = name; }
+  BVFileSpec GetSourceFile()
+      const;  // without a name for a part of a file, and for one that is gone
 
   // There is one tag of a signature at most: a new one replaces it, and stands at the end. With
   // `adopt` the caller's reference passes over.

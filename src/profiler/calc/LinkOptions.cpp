@@ -1,6 +1,5 @@
 #include "profiler/calc/LinkOptions.h"
 
-#include "base/platform/System.h"
 #include "device/build/ICCProfileLink.h"
 #include "profiler/calc/Profiler.h"
 
@@ -66,7 +65,7 @@ void EmbedLinkProfiles(BVTNRProfiler& profiler, BVICCProfile& link, const BVICCP
   } kEnds[] = {{1, FourCC("PSRC"), source}, {2, FourCC("PDST"), destination}};
   for (const auto& [bit, signature, profile] : kEnds) {
     if (!(wanted & bit) || !profile) continue;
-    const BVFileSpec file(profile->GetSourceName());  // none for one that only a host knows
-    if (file.HasName() && BVSystem::FileExists(file)) link.SetDataTagFromFile(signature, file);
+    const BVFileSpec file = profile->GetSourceFile();  // none for one that only a host knows
+    if (file.HasName()) link.SetDataTagFromFile(signature, file);
   }
 }

@@ -269,6 +269,7 @@ void LumeqDLSettings::NormalizeInkMax() {
   if (sum <= 0) sum = blackTAC;
   if (sum <= 0) sum = total;
   if (inks.GetDim() > 3) sum = std::min(sum, inks[3] + 300);
+  if (total > 0) sum = std::min(sum, total);  // who asks for less ink gets less
   UpdateNumber(job_.inkTotal, std::max(sum, total));
   UpdateNumber(job_.blackTAC, std::max(sum, std::min(blackTAC, total)));
   inks = ReduceInkTotal(inks, sum);

@@ -62,7 +62,7 @@ TEST(ProfilerSettings, JobsBecomeOptions) {
        kPressFile,
        kPressFile,
        {{"DLType", "1"}, {"InkMax", "95 95 95 95 Auto"}, {"BlackTAC", "300"}, {"InkTotal", "300"}},
-       {{"InkMax", " 95  95  95  95 Auto"}, {"InkTotal", "380.000000"}}},
+       {{"InkMax", " 69  69  67  95 Auto"}, {"InkTotal", "300"}}},
       {"first dot",
        kLink,
        kPressFile,

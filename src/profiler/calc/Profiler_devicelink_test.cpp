@@ -2,12 +2,14 @@
 #include <cmath>
 
 #include "base/core/Error_test.h"
+#include "base/core/Progress.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
-#include "icc/profile/ProfileSettings.h"
+#include "device/build/FilterICCProfile.h"
 #include "link/Profiles_test.h"
+#include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/Profiler.h"
 
 namespace {
@@ -49,6 +51,96 @@ TEST_F(DeviceLinks, KeepColoursThatCanBePrinted) {
               1)
         << type;
   }
+}
+
+TEST_F(DeviceLinks, WhiteOfAnotherPaper) {
+  SetOptions({{"SrcProfile", kScreenFile.GetPath().CStr()}, {"Rendering", "3"}, {"DLType", "0"}});
+  const auto getPaper = [this] {
+    profiler.CalcProfile();
+    return profiler.GetResult().GetForwardTrafo(0)->Apply(BVColors::GetWhite(kColorRGB));
+  };
+  BVICCProfile press;
+  press.ReadFile(kPressFile);
+  press.SetXYZTag(FourCC("wtpt"), BVVector(3, kColorXYZ, 80, 84, 66));
+  profiler.SetOptionProfile("DstProfile", &press);
+  profiler.SetOption("DLSrcWhite", "XYZ 70 73 60");
+  EXPECT_GT(getPaper().GetMax(), 3);
+  for (const char* white : {"DstProfile", "DstProfile Method=ISO13655"}) {
+    profiler.SetOption("DLSrcWhite", white);
+    EXPECT_LT(getPaper().GetMax(), 0.5) << white;
+    EXPECT_GE(profiler.GetOption("DLSrcWhiteScaling(Values)").Find("DstWhite"), 0);
+  }
+  profiler.SetOption("DLSrcWhite", "RefProfile");
+  EXPECT_ERROR(20, profiler.CalcProfile());
+  profiler.SetOption("DLSrcWhite", "nothing");
+  EXPECT_ERROR(3, profiler.CalcProfile());
+}
+
+TEST_F(DeviceLinks, LessInkInASecondStage) {
+  SetOptions({{"SrcProfile", kScreenFile.GetPath().CStr()},
+              {"Rendering", "1"},
+              {"DLType", "0"},
+              {"DLReplaceCMY", "100"},
+              {"DLAddBlack", "100"},
+              {"SaveProfiles", "3"}});
+  const BVVector brown(3, kColorRGB, 100, 80, 70);
+  double inks[2];
+  for (const i32 saves : {0, 1}) {
+    profiler.SetOption("DLApplyInkSave", BVString().FromInt(saves));
+    profiler.CalcProfile();
+    const BVVector result = profiler.GetResult().GetForwardTrafo(0)->Apply(brown);
+    inks[saves] = result.GetSum();
+    EXPECT_LT(BVColorDifference(kDeltaE2000)
+                  .CalcDelta(GetColors(kPressFile, 1)->Apply(result),
+                             GetColors(kScreenFile, 1)->Apply(brown)),
+              2);
+  }
+  EXPECT_LT(inks[1], inks[0] - 10);
+  EXPECT_TRUE(profiler.GetResult().FindTag(FourCC("PSRC")));
+  EXPECT_TRUE(profiler.GetResult().FindTag(FourCC("PDST")));
+}
+
+// A press whose first ink is black: told the order, the link separates as for any other.
+TEST_F(DeviceLinks, InksInAnotherOrder) {
+  SetOptions({{"SrcProfile", kScreenFile.GetPath().CStr()}, {"Rendering", "1"}, {"DLType", "6"}});
+  const auto calc = [this](const BVVector& color) {
+    profiler.CalcProfile();
+    return profiler.GetResult().GetForwardTrafo(0)->Apply(color);
+  };
+  const BVVector blue(3, kColorRGB, 60, 80, 120);
+  const BVVector usual = calc(blue);
+  BVICCProfile press;
+  press.ReadFile(kPressFile);
+  BVChannelOrderTrafo order;
+  order.SetOrder("1 2 3 0");
+  order.Invert();
+  ApplyChannelOrder(press, order);
+  profiler.SetOptionProfile("DstProfile", &press);
+  profiler.SetOption("ChannelOrder", "1 2 3 0");
+  const BVVector other = calc(blue);
+  EXPECT_GT(usual[3], 20);
+  EXPECT_LT(MaxDistance(other, BVVector(4, 0, usual[3], usual[0], usual[1], usual[2])), 0.1);
+}
+
+struct Reports : BVProgress {
+  void SetProgress(double fraction) override {
+    if (fraction < 0) return;
+    EXPECT_GE(fraction, last - 1e-9);
+    last = fraction;
+    if (fraction > limit) BVRaise(BVError::Cancel, "test", __LINE__);
+  }
+  double last = 0, limit = 2;
+};
+
+TEST_F(DeviceLinks, TellTheirProgress) {
+  SetOptions({{"SrcProfile", kScreenFile.GetPath().CStr()}, {"Rendering", "14"}});
+  Reports reports;
+  profiler.CalcProfile(&reports);
+  EXPECT_NEAR(reports.last, 1, 1e-9);
+  reports.last = 0;
+  reports.limit = 0.3;
+  EXPECT_THROW(profiler.CalcProfile(&reports), BVError);
+  EXPECT_LT(reports.last, 0.6);
 }
 
 double CalcMeanDifference(const BVMatrix& a, const BVMatrix& b) {
