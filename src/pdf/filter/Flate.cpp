@@ -12,6 +12,7 @@ namespace {
 
 constexpr i32 kInputSize = 1 << 14;
 constexpr i32 kOutputSize = 1 << 16;
+constexpr u64 kLongData = 1 << 20;
 
 [[noreturn]] void Fail(i32 line, const char* message) {
   BVRaise(BVError::GeneralErr, "PDFFilter", line, message);
@@ -102,6 +103,7 @@ FlateEncode::~FlateEncode() {
 }
 
 void FlateEncode::End() {
+  blocks_ = nullptr;
   if (zlib_) idleCompressor.Put(zlib_);
   zlib_ = nullptr;
 }
@@ -152,11 +154,17 @@ void FlateEncode::DeflatePending() {
 }
 
 void FlateEncode::DeflateBytes(const u8* from, u64 size) {
+  if (!blocks_ && zlib_->total_in + size > kLongData) {
+    zlib_->avail_in = 0;
+    Deflate(Z_SYNC_FLUSH);
+    blocks_ = std::make_unique<BlockDeflate>(*GetStream(), static_cast<u32>(zlib_->adler));
+  }
+  if (blocks_) return blocks_->Write(from, size);
   for (u64 done = 0; done < size;) {
     const u64 count = std::min<u64>(size - done, 1 << 30);  // zlib counts in 32 bits
     zlib_->next_in = const_cast<u8*>(from + done);
     zlib_->avail_in = static_cast<uInt>(count);
-    Deflate(false);
+    Deflate(Z_NO_FLUSH);
     done += count;
   }
 }
@@ -164,16 +172,17 @@ void FlateEncode::DeflateBytes(const u8* from, u64 size) {
 void FlateEncode::FinishData() {
   if (!zlib_ || !GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 76);
   DeflatePending();
+  if (blocks_) return blocks_->Finish();
   zlib_->next_in = nullptr;
   zlib_->avail_in = 0;
-  Deflate(true);
+  Deflate(Z_FINISH);
 }
 
-void FlateEncode::Deflate(bool finish) {
+void FlateEncode::Deflate(i32 flush) {
   do {
     zlib_->next_out = output_.GetBuffer();
     zlib_->avail_out = kOutputSize;
-    const int result = deflate(zlib_, finish ? Z_FINISH : Z_NO_FLUSH);
+    const int result = deflate(zlib_, flush);
     if (result == Z_NEED_DICT || result == Z_DATA_ERROR || result == Z_MEM_ERROR)
       Fail(102, zlib_->msg);
     const u64 count = kOutputSize - zlib_->avail_out;

@@ -1,7 +1,10 @@
 // The Flate filters: zlib streams, the common compression of PDF data.
 #pragma once
 
+#include <memory>
+
 #include "base/core/Array.h"
+#include "pdf/filter/BlockDeflate.h"
 #include "pdf/filter/BufferedDecoder.h"
 
 struct z_stream_s;
@@ -31,6 +34,7 @@ class FlateDecode : public BufferedDecoder {
   bool dataEnded_ = false;
 };
 
+// Long data are compressed on all cores.
 class FlateEncode : public BVFilter {
  public:
   BV_CLASS_NAME(FlateEncode, BVFilter)
@@ -50,10 +54,11 @@ class FlateEncode : public BVFilter {
 
   void DeflatePending();
   void DeflateBytes(const u8* from, u64 size);
-  void Deflate(bool finish);
+  void Deflate(i32 flush);
   void End();
 
   z_stream_s* zlib_ = nullptr;
   BVArray<u8> input_, output_;
-  u64 pending_ = 0;  // bytes of the input that wait
+  u64 pending_ = 0;                       // bytes of the input that wait
+  std::unique_ptr<BlockDeflate> blocks_;  // takes over when the data turn out to be long
 };

@@ -5,6 +5,7 @@
 
 #include "base/core/Error_test.h"
 #include "base/core/Random.h"
+#include "base/platform/Parallel.h"
 #include "pdf/filter/Filter_test.h"
 
 namespace {
@@ -68,7 +69,9 @@ TEST(FlateDecode, KeepsWhatADamagedEndAllows) {
 }
 
 TEST(FlateEncode, DeflatesWhatZlibInflates) {
-  for (int size : {0, 1, 700000}) {
+  // The third last begins to use all cores, the next one fills their blocks.
+  for (int size : {0, 1, 700000, 1100011, 1000010 + (4 << 20), 9000000}) {
+    SCOPED_TRACE(size);
     const std::string data = MakeData(size);
     auto packed = BVNew<BVBuffer>();
     FlateEncode filter;
@@ -90,6 +93,22 @@ TEST(FlateEncode, DeflatesWhatZlibInflates) {
     unpacked.resize(unpackedSize);
     EXPECT_TRUE(unpacked == data);
   }
+}
+
+TEST(FlateEncode, SameResultOnAnyNumberOfCores) {
+  const std::string data = MakeData(3000000);
+  std::string results[2];
+  for (const i32 cores : {1, 5}) {
+    SetWorkerLimit(cores);
+    auto packed = BVNew<BVBuffer>();
+    FlateEncode filter;
+    filter.SetStream(packed.Get());
+    filter.Write(data.data(), data.size());
+    filter.Finish();
+    results[cores / 5].assign(reinterpret_cast<char*>(packed->GetData()), packed->GetSize());
+  }
+  SetWorkerLimit(0);
+  EXPECT_TRUE(results[0] == results[1]);
 }
 
 TEST(FlateEncode, RaisesWhatTheTargetRefuses) {
