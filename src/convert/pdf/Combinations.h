@@ -1,5 +1,6 @@
-// Objects that were printed over each other, combined into one that paints both: elements of pages
-// (images, shadings, text and paths), and the colour spaces and objects that come of it.
+// What colour spaces, images and shadings of a document were combined into when they were painted
+// over each other. Each pair is combined once; the order of the two counts. One document, one
+// thread.
 #pragma once
 
 #include "convert/pdf/ColorSpaces.h"
@@ -8,9 +9,14 @@ class PDFCombinations {
  public:
   explicit PDFCombinations(PDFColorProcessor& processor) : processor_(processor) {}
 
-  // Device spaces, Separation, DeviceN and Indexed can be merged.
+  // Device spaces but gray, Separation, DeviceN and Indexed can be merged.
   static bool CanMerge(const PDFObj& spaceA, const PDFObj& spaceB);
+  // A DeviceN space with the inks of both, those of the first one in front.
   PDFObj MergeColorSpaces(const PDFObj& spaceA, const PDFObj& spaceB);
+  // The base in place of an Indexed space, and the device space in place of a profile.
+  PDFObj GetPlainSpace(const PDFObj& space) const;
+  // A space for some inks of CMYK, in this order.
+  PDFObj GetCMYKPart(const BVInkColorSpace& inks) const;
 
   // What two objects were combined into, or null.
   PDFObj Find(const PDFObj& first, const PDFObj& second) const;
@@ -23,9 +29,5 @@ class PDFCombinations {
   };
 
   PDFColorProcessor& processor_;
-  BVArray<Combination> combinations_;
+  BVArray<Combination> combinations_;  // of values that cannot hold notes themselves
 };
-
-// Looks whether the element at that place paints over an earlier one in a way that only overprint
-// can show, and puts one element in the place of both. True when the element is gone or changed.
-bool HandleCompositePaint(PDFConvertPageFilter& filter, i32 index);

@@ -97,6 +97,7 @@ void PDFConvertPageFilter::FlushElements(bool isLast, i32 count) {
     ConvertInlineImages(0, count);
   }
   WriteElements(0, count);
+  hasWritten_ = true;
   elements_.RemoveElements(0, count);
   batchPosition_ = GetPosition();
   SetPosition(readPosition);

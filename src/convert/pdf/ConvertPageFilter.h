@@ -3,13 +3,14 @@
 // contents are written in batches.
 //
 // The parts stand in files of their own: the life of a filter in ConvertPageFilter.cpp, the chain
-// in _elements, layers and soft masks in _layers and _masks, the beginning of a page in _begin, the
-// writer in _write, colours and overprint in _colors.
+// in _elements, layers, soft masks and objects over each other in _layers, _masks and _composite,
+// the beginning of a page in _begin, the writer in _write, colours and overprint in _colors.
 #pragma once
 
 #include "convert/pdf/ColorProcessor.h"
 #include "pdf/document/LayerRules.h"
 
+struct PDFCompositePaint;
 struct PDFPaintedColor;
 
 class PDFConvertPageFilter : public PDFPageFilter {
@@ -78,6 +79,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   bool RemoveSpotColorElement(i32 index);
   bool HandleBlackOrWhiteSMask(i32 index);
   void ReportClippedImage(i32 index);
+  bool HandleCompositePaint(i32 index);
   bool HandleRGBSpot(i32 index);
   const PDFPaintElement& GetPaintElement(i32 index) const;
   void RemoveElement(i32 index);  // a path stays, since it may clip
@@ -86,6 +88,13 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void HideText(i32 index);
   bool KeepColors(i32 index);  // true
   static BVInkColorSpace GetInks(const PDFPaintElement& element);
+
+  bool IsOnSameLayer(i32 below, i32 above) const;
+  bool MayCoverInks(i32 index) const;
+  void ReportCompositePaint(const PDFPaintElement& below, const PDFPaintElement& above,
+                            const PDFCompositePaint& result);
+  void SurroundWithColors(i32 index, const PDFGraphicState& colorsAfter);
+  void InsertColors(i32 index, const PDFPaintElement& element, const PDFGraphicState& colors);
 
   void SetUpLayerRules();
   const BVArray<PDFObj>& GetLayerGroups();
@@ -141,7 +150,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   BVArray<const PDFElement*> heldPath_;    // not yet written
   PDFRect convertBox_;                     // not set for the whole page
   BVArray<RemovedText> removedTexts_;      // of the line of text that is being looked at
-  bool isPage_ = false;
+  bool isPage_ = false, hasWritten_ = false;
   const PDFLayerRulesLib* layerRules_ = nullptr;  // null when there are none
   bool rulesNameInks_ = false, hasLayerGroups_ = false;
   BVArray<PDFObj> layerGroups_, layerContent_;  // the groups, and the marked content that has them

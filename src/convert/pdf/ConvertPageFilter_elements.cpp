@@ -2,7 +2,6 @@
 #include <utility>
 
 #include "color/space/Colors.h"
-#include "convert/pdf/Combinations.h"
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Elements.h"
 #include "convert/pdf/SpotColors.h"
@@ -66,7 +65,7 @@ bool PDFConvertPageFilter::RunFilters(i32 index) {
   }
   return HandleLayers(index) || RemoveSpotColorElement(index) ||
          (options_.handleBlackOrWhiteSMask && HandleBlackOrWhiteSMask(index)) ||
-         (options_.handleCompositePaint && HandleCompositePaint(*this, index)) ||
+         (options_.handleCompositePaint && HandleCompositePaint(index)) ||
          (options_.handleRGBSpot && HandleRGBSpot(index));
 }
 
@@ -126,12 +125,15 @@ void PDFConvertPageFilter::KeepPlaceOfText(i32 index) {
 // Puts the text that was removed last back to its place, where it only clips if it did so before.
 void PDFConvertPageFilter::HideText(i32 index) {
   const BVPtr<PDFElement> text = removedTexts_.Last().text;
-  const i32 mode =
-      static_cast<i32>(text->AsPaintElement(true)->GetGraphicState().GetTextRenderMode());
+  PDFPaintElement& element = *text->AsPaintElement(true);
+  PDFGraphicState state = element.GetGraphicState();
+  const i32 mode = static_cast<i32>(state.GetTextRenderMode());
+  const i32 hiddenMode = mode >= kClip ? kOnlyClip : kInvisible;
+  state.SetTextRenderMode(static_cast<u32>(hiddenMode));
+  element.SetGraphicState(state);  // later steps must not take it for painted
   removedTexts_.RemoveLast();
   elements_.SetElement(index, text);
-  elements_.InsertElement(index,
-                          BVNew<PDFElement>("Tr"_pdf, mode >= kClip ? kOnlyClip : kInvisible));
+  elements_.InsertElement(index, BVNew<PDFElement>("Tr"_pdf, hiddenMode));
   elements_.InsertElement(index + 2, BVNew<PDFElement>("Tr"_pdf, mode));
 }
 

@@ -28,6 +28,11 @@ bool PDFShadings::IsNew(const PDFObj& object) {
   return true;
 }
 
+bool PDFShadings::IsConverted(const PDFObj& shading) const {
+  return shading.IsRef() ? converted_.count(shading.GetObjNum()) > 0
+                         : PDFBasicProcessor::IsProcessed(shading);
+}
+
 PDFObj PDFShadings::Convert(const PDFObj& shading, const PDFColorUse& use) {
   if (!IsNew(shading)) return shading;
   const PDFObj oldSpace = shading.DictGet("ColorSpace"_pdf);

@@ -14,6 +14,7 @@ class PDFShadings {
   PDFObj Convert(const PDFObj& shading, const PDFColorUse& use);
   // All patterns in the resources of a page or form.
   void ConvertPatterns(const PDFObj& holder, const PDFColorUse& use);
+  bool IsConverted(const PDFObj& shading) const;
   void Clear();  // at the end of the document
 
  private:
