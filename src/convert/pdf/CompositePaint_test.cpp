@@ -189,6 +189,36 @@ TEST_F(CompositePaint, ShadingsOfOneGeometryBecomeOne) {
             std::string::npos);
 }
 
+TEST_F(CompositePaint, ImagesInOnePlaceBecomeOne) {
+  const auto makeImage = [](const std::string& entries, const std::string& hexSamples) {
+    return MakeStreamObject(
+        "/Type/XObject/Subtype/Image/Height 1/BitsPerComponent 8"
+        "/Filter/ASCIIHexDecode" +
+            entries,
+        hexSamples + ">");
+  };
+  const std::string cmyk = makeImage("/Width 1/ColorSpace/DeviceCMYK", "10203040");
+  const std::string gold = "/Width 2/ColorSpace" + MakeInk("Gold", "0 0.2 0.8 0.1");
+  const std::string both = "Image [5,A] + Image [6,B]";
+  const std::string content = "q 9 0 0 9 0 0 cm /A Do Q /On gs q 9 0 0 9 0 0 cm /B Do Q";
+  const struct {
+    std::string second, log;
+  } cases[] = {
+      {makeImage(gold + "/Mask[0 1]", "5060"), "FAILED: " + both + " [36]"},
+      {makeImage(gold + "/SMask 5 0 R", "5060"), "FAILED: " + both + " [37]"},
+      {makeImage("/Width 2/ColorSpace[/Lab<</WhitePoint[1 1 1]>>]", "505050606060"),
+       "FAILED: " + both + " [7]"},
+      {makeImage("/Width 1/ColorSpace/DeviceCMYK", "50607080"), "REMOVED: Image [5,A] [5]"},
+      {makeImage(gold, "5060"), "COMBINED: " + both + " --> Image [13,unnamed]"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Combine(content, {cmyk, c.second}), c.log);
+  }
+  const PDFObj image = GetPageResource("XObject"_pdf, "im0");
+  EXPECT_EQ(ReadData(image), "\x10\x20\x30\x40\x50\x10\x20\x30\x40\x60");
+  EXPECT_EQ(GetPDFColorSpaceComponentCount(image.DictGet("ColorSpace"_pdf)), 5);
+}
+
 TEST_F(CompositePaint, EachPairOfSpacesIsMergedOnce) {
   struct Processor : PDFColorProcessor {
     void Open(const std::string& file) {
