@@ -133,7 +133,7 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
     EnterInkProfile(*list, chain);
     BVTrivoCMM::Get()->AppendChainTrafos(list.Get(), chain);
   }
-  if (list->GetCount() == 0) list->Append(BVNew<BVDefaultColorTrafo>(srcType, srcType));
+  if (list->GetCount() == 0) list->Append(BVNew<BVSetColorTypeTrafo>(srcType, srcType));
   AppendGradations(*list, request.gradations);
 
   BVPtr<BVTrafo> result = list;

@@ -3,8 +3,8 @@
 #include "base/core/Error.h"
 #include "base/io/File.h"
 #include "base/platform/System.h"
+#include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
-#include "color/space/ColorTrafo.h"
 #include "icc/profile/ICCDigest.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "icc/trafo/ConcatProfiles.h"
@@ -77,7 +77,8 @@ void BVTrivoCMM::AppendChainTrafos(BVTrafoList* list, const BVProfileChain& chai
   }
 
   if (profiles.IsEmpty()) {
-    if (space) list->Append(BVNew<BVDefaultColorTrafo>(space, space));
+    // Colours that are right already stay as they are, to the last digit.
+    if (space) list->Append(BVNew<BVSetColorTypeTrafo>(space, space));
     return;
   }
   BVArray<const BVICCProfile*> pointers;

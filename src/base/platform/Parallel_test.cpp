@@ -85,12 +85,13 @@ TEST(ParallelWorkers, ThreadsTakeWhatIsLeftOfTheCores) {
       i32 now = ++running;
       for (i32 old = most; now > old && !most.compare_exchange_weak(old, now);) {
       }
-      SleepTicks(1);
+      do SleepTicks(1);
+      while (most < 4);  // until the first loop has all of its threads
       --running;
     });
   };
   std::thread first(loop);
-  SleepTicks(20);
+  while (most < 4) SleepTicks(1);
   std::thread second(loop);
   first.join();
   second.join();
