@@ -210,7 +210,7 @@ void LumeqDLSettings::NormalizeLinkType() {
       }
       break;
     case kLinkNewSeparation:
-      if (job_.blackGeneration.CompareNoCase("MaxK") == 0) job_.linkType = kLinkMinBlack;
+      if (job_.blackGeneration.CompareNoCase("MaxK") == 0) job_.linkType = kLinkMaxBlack;
       break;
     case kLinkInkControl:
       if (job_.replaceCMY > 0) {
