@@ -256,6 +256,7 @@ BVPtr<BVTrafo> BVICCProfile::NewLutTrafo(u32 signature, bool isColorimetric) con
     if (src == kColorGray) elements->Append(NewLightFromInk());
     AppendLutTag(*elements, BVPtr<BVICC4LutTag>(table4, false), scheme);
     if (dst == kColorGray) elements->Append(NewLightFromInk());
+    if (dst == kColorLab) elements->Append(BVNew<BVAdaptICC4LabNorm>(false));
     if (src == kColorLab) {
       // Some profiles are miscoded: they hit white as they are, and miss it when adapted.
       const BVPtr<BVTrafo> adapt = BVNew<BVAdaptICC4LabNorm>(true);
@@ -267,7 +268,6 @@ BVPtr<BVTrafo> BVICCProfile::NewLutTrafo(u32 signature, bool isColorimetric) con
       if (!(plain <= kStep && adapted > kStep)) list->Append(adapt);
     }
     list->AppendList(elements.GetOrNull(), false);
-    if (dst == kColorLab) list->Append(BVNew<BVAdaptICC4LabNorm>(false));
   } else if (auto* table = BVCast<BVICCLutTag>(tag)) {
     AppendLutTag(*list, BVPtr<BVICCLutTag>(table, false), scheme, src, dst);
   } else {

@@ -150,6 +150,21 @@ TEST(ICCProfile, Version4PerceptualTablesHaveABlackOfTheirOwn) {
   }
 }
 
+// A table of version 4 that is nothing but a grid of two points in each direction.
+BVPtr<BVICC4LutTag> NewGridTag(u32 signature, const BVArray<u8>& samples, u8 inputs) {
+  BVArray<u8> data(44);
+  data[0] = inputs;
+  data[1] = static_cast<u8>(samples.GetCount() >> inputs);
+  data[19] = 32;  // where the grid begins, counted from the type
+  for (i32 i = 0; i < inputs; ++i) data[24 + i] = 2;
+  data[40] = 1;  // byte for each sample
+  for (const u8 sample : samples) data.Add(sample);
+  BVPtr<BVICC4LutTag> tag =
+      BVNew<BVICC4LutTag>(signature, signature >> 24 == 'A' ? FourCC("mAB ") : FourCC("mBA "));
+  tag->SetData(data);
+  return tag;
+}
+
 TEST(ICCProfile, GrayIsInkInTablesOfVersion4Too) {
   const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
   BVICCHeader& header = profile->GetHeader();
@@ -157,22 +172,27 @@ TEST(ICCProfile, GrayIsInkInTablesOfVersion4Too) {
   header.colorSpace = kColorGray;
   header.pcs = kColorLab;
   header.version = 0x04200000;
-  const BVPtr<BVICC4LutTag> toLab = BVNew<BVICC4LutTag>(FourCC("A2B1"), FourCC("mAB "));
-  const BVPtr<BVICC4LutTag> toGray = BVNew<BVICC4LutTag>(FourCC("B2A1"), FourCC("mBA "));
-  // Channels, the place of the grid, its two points in each direction and bytes for a sample; then
-  // the samples, from no light to all of it.
-  toLab->SetData({1, 3,   0,   0,   0,   0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0, 0,
-                  0, 2,   0,   0,   0,   0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0,  0,  // grid
-                  0, 128, 128, 255, 128, 128});
-  toGray->SetData({3, 1, 0, 0, 0,   0,   0,   0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0, 0,
-                   0, 2, 2, 2, 0,   0,   0,   0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0,  0,  // grid
-                   0, 0, 0, 0, 255, 255, 255, 255});
-  profile->AddTag(toLab);
-  profile->AddTag(toGray);
+  // From no light to all of it.
+  profile->AddTag(NewGridTag(FourCC("A2B1"), {0, 128, 128, 255, 128, 128}, 1));
+  profile->AddTag(NewGridTag(FourCC("B2A1"), {0, 0, 0, 0, 255, 255, 255, 255}, 3));
   const BVVector ink = Color(kColorGray, 20);
   const BVVector lab = profile->GetForwardTrafo(kIntentRelative)->Apply(ink);
   EXPECT_NEAR(lab[0], 80, 1e-9);
   EXPECT_NEAR(profile->GetInverseTrafo(kIntentRelative)->Apply(lab)[0], 20, 1e-9);
+}
+
+TEST(ICCProfile, AbstractTablesOfVersion4KeepGraysNeutral) {
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  BVICCHeader& header = profile->GetHeader();
+  header.deviceClass = FourCC("abst");
+  header.colorSpace = header.pcs = kColorLab;
+  header.version = 0x04200000;
+  BVArray<u8> samples;
+  for (i32 i = 0; i < 24; ++i) samples.Add((i / 3) >> (2 - i % 3) & 1 ? 255 : 0);
+  profile->AddTag(NewGridTag(FourCC("A2B0"), samples, 3));
+  for (const BVVector& lab : {Color(kColorLab, 50), Color(kColorLab, 60, 40, -30)}) {
+    EXPECT_LT(MaxDistance(profile->GetForwardTrafo(kIntentRelative)->Apply(lab), lab), 0.01);
+  }
 }
 
 TEST(ICCProfile, ChoosesTheTableOfAnIntent) {

@@ -72,6 +72,20 @@ void SetProfileSettings(BVICCProfile& profile, const BVDataBase& settings, bool 
   profile.SetTextTag(FourCC("Info"), text);
 }
 
+namespace {
+
+// Links that were made of curves alone have descriptions without any text.
+BVString ReadName(const BVICCMLUCTag& description) {
+  const BVErrorProbe quiet;
+  try {
+    return description.GetText();
+  } catch (const BVError&) {
+    return BVString();
+  }
+}
+
+}  // namespace
+
 BVString GetDeviceLinkProfile(const BVICCProfileBasic& link, bool destination, bool extract,
                               bool* found) {
   if (found) *found = true;
@@ -87,7 +101,7 @@ BVString GetDeviceLinkProfile(const BVICCProfileBasic& link, bool destination, b
     const auto records = sequence->GetRecords();
     if (!records.IsEmpty()) {
       const auto& record = destination ? records.Last() : records.GetAt(0);
-      const BVString name = record.description->GetText();
+      const BVString name = ReadName(*record.description);
       i32 index = list.FindProfile(name, record.profileID);
       if (index < 0) index = list.FindProfile(name);
       const u32 space = destination ? link.GetPCS() : link.GetColorSpace();

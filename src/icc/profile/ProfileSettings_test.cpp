@@ -78,6 +78,11 @@ TEST_F(DeviceLinks, SourcesBySequence) {
   EXPECT_EQ(Get(false), "Unknown");
   sequence->Clear();
   EXPECT_EQ(Get(false), "");
+  BVICCSequenceIdentifierTag::Record nameless;
+  nameless.description = BVNew<BVICCMLUCTag>();
+  nameless.description->SetData({0, 0, 0, 0, 0, 0, 0, 12});
+  sequence->SetRecords({nameless});
+  EXPECT_EQ(Get(false), "");
 }
 
 TEST_F(DeviceLinks, SourcesBySettings) {
