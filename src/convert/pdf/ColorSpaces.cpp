@@ -170,7 +170,7 @@ PDFObj PDFColorSpaces::ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmb
 
 PDFObj PDFColorSpaces::GetResultSpace(BVProfileSpec& profile, u32 type, bool mayEmbed) {
   PDFObj space = ChooseSpace(profile, type, mayEmbed);
-  if (space.IsNull() && type == kColorLab) space = NewLabSpace();
+  if (space.IsNull() && type == kColorLab) space = GetLabSpace();
   if (space.IsNull()) {
     BVRaise(BVError::WrongDataType, "PDFColorProcessor", __LINE__,
             "Unsupported output color space.");
@@ -263,6 +263,7 @@ void PDFColorSpaces::Request::ReplaceColors() {
 
 void PDFColorSpaces::Clear() {
   cache_.RemoveAll();
+  labSpace_ = PDFObj();
 }
 
 PDFObj PDFColorSpaces::GetNColorSpace(BVProfileSpec& profile, u32 colorType) {
@@ -277,9 +278,12 @@ PDFObj PDFColorSpaces::GetNColorSpace(BVProfileSpec& profile, u32 colorType) {
   return space;
 }
 
-PDFObj PDFColorSpaces::NewLabSpace() {
-  return processor_.GetDoc()->ParseString(
-      "[/Lab <</WhitePoint [ 0.9642 1 0.825] /Range [ -128 127 -128 127]>>]");
+PDFObj PDFColorSpaces::GetLabSpace() {
+  if (labSpace_.IsNull()) {
+    labSpace_ = processor_.GetDoc()->ParseString(
+        "[/Lab <</WhitePoint [ 0.9642 1 0.825] /Range [ -128 127 -128 127]>>]");
+  }
+  return labSpace_;
 }
 
 PDFObj PDFColorSpaces::ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped) {

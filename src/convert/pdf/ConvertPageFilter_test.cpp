@@ -202,6 +202,91 @@ TEST_F(PageFilter, TextStaysWhereItIsWhenTextBeforeItGoes) {
   }
 }
 
+TEST_F(PageFilter, SpotInksBesideRGBArePaintedTwice) {
+  const std::string content = "/N cs 0 0 0 1 scn 1 1 2 2 re f BT /F 9 Tf 5 6 Td (a) Tj (b) Tj ET";
+  for (const char* first : {"R", "G"}) {
+    for (const char* method : {"0", "1"}) {
+      Convert(
+          content,
+          "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>/ColorSpace<</N"
+          "[/DeviceN[/" +
+              std::string(first) +
+              "/G/B/Gold]/DeviceRGB 5 0 R<</Process"
+              "<</ColorSpace/DeviceRGB/Components[/R/G/B]>>>>]>>>>",
+          {MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1 0 1]/Range[0 1 0 1 0 1]", "{pop}")},
+          {{"HandleRGBSpot", "1"}, {"NewMethod", method}});
+      EXPECT_EQ(GetContent(),
+                *first == 'G' ? "/N cs 0 0 0 1 scn 1 1 2 2 re f BT /F 9 Tf 5 6 Td (a) Tj (b) Tj ET "
+                              : "/N cs 0 0 0 1 scn 1 1 2 2 re f 1 1 2 2 re f BT /F 9 Tf 5 6 Td "
+                                "(a) Tj 1 0 0 1 5 6 Tm (a) Tj (b) Tj ET ");
+    }
+  }
+}
+
+// Pages that share their resources share the converted spaces, too.
+TEST_F(PageFilter, ConvertedSpacesAreFoundAgain) {
+  const std::string content =
+      "0 0 0 0 k 1 1 1 1 re f /Perceptual ri 2 2 2 2 re f BI /W 1 /H 1 /BPC 8 /CS /CMYK ID "
+      "abcd\nEI";
+  matcher_.cmykTrafo = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorLab);
+  ConvertFile(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]/Resources 7 0 R>>",
+               "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>",
+               "<</Type/Page/Parent 2 0 R/Contents 6 0 R>>", MakeStreamObject("", content),
+               MakeStreamObject("", content), "<<>>"}),
+      {{"PageCompressionMethod", "None"}});
+  const std::string first = GetFormContent(5);
+  EXPECT_EQ(first, GetFormContent(6));
+  EXPECT_EQ(first,
+            "/cs0 cs 100 0 0 scn 1 1 1 1 re f /Perceptual ri /cs0 cs 100 0 0 scn 2 2 2 2 re f BI "
+            "/BPC 8 /CS /cs0 /Filter /ASCIIHexDecode /H 1 /W 1 ID 7e8080> EI ");
+  EXPECT_EQ(GetObject(7).DictGet("ColorSpace"_pdf).DictSize(), 1);
+}
+
+TEST_F(PageFilter, SoftMasksOfOneValueGo) {
+  enum Result { kUnmasked, kGone, kKept };
+  const struct {
+    const char *mask, *entries, *state;
+    Result result;
+  } cases[] =
+      {
+          {"ffff", "", "", kUnmasked},   {"0000", "", "", kGone},
+          {"fffe", "", "", kKept},       {"ffff", "/Decode[1 0]", "", kGone},
+          {"ffff", "", "/M gs ", kKept},  // which the mask of the image replaces
+      };
+  for (const auto& c : cases) {
+    report_ = BVReport();
+    const std::string image =
+        "/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";
+    Convert(std::string(c.state) + "/Im Do",
+            "/Resources<</XObject<</Im 5 0 R>>/ExtGState<</M<</SMask<</S/Alpha/G 7 0 R>>>>>>>>",
+            {MakeStreamObject(image + "/SMask 6 0 R", "ab"),
+             MakeStreamObject(image + c.entries + "/Filter/ASCIIHexDecode", c.mask),
+             MakeFormObject("", "")},
+            {{"HandleBlackOrWhiteSMask", "1"}});
+    EXPECT_EQ(GetContent(), std::string(c.state) + (c.result == kGone ? "" : "/Im Do ")) << c.mask;
+    EXPECT_EQ(GetList("BlackSMask"), c.result == kUnmasked ? "5" : "");
+    EXPECT_EQ(GetList("WhiteSMask"), c.result == kGone ? "5" : "");
+    if (c.result == kGone) continue;
+    EXPECT_EQ(GetPageResource("XObject"_pdf, "Im").DictHas("SMask"_pdf), c.result == kKept);
+  }
+}
+
+TEST_F(PageFilter, ClippedImagesAreReported) {
+  Convert("q 50 0 200 200 re W n 200 0 0 200 0 0 cm /Im Do Q 10 0 0 10 0 0 cm /Im Do",
+          "/Resources<</XObject<</Im 5 0 R>>>>",
+          {MakeStreamObject("/Type/XObject/Subtype/Image/Width 100/Height 100/BitsPerComponent 1"
+                            "/ColorSpace/DeviceGray",
+                            std::string(1300, 'a'))},
+          {{"HandleClippedImages", "1"}});
+  const std::string report = GetList("ClippedImage"),
+                    end = ", left: 25, right: 0, bottom: 0, top: 0";
+  ASSERT_GT(report.size(), end.size()) << report;
+  EXPECT_EQ(report.substr(report.size() - end.size()), end);
+  EXPECT_EQ(report.find('|'), std::string::npos) << report;
+}
+
 TEST_F(PageFilter, SpotColorsThatRulesRemoveTakeTheirObjectsAlong) {
   const auto makeSpace = [](const char* ink) {
     return std::string("/") + ink + "[/Separation/" + ink +
