@@ -147,7 +147,7 @@ i32 BVProfileTagger::RateSuitability(const BVMatrix& samples, BVStream* log) con
 TaggerImageTest BVProfileTagger::FindBestProfile(const BVMatrix& samples, BVStream* log,
                                                  bool testsAll, BVProgress* progress) {
   TaggerImageTest test;
-  if (samples.GetRows() != 4) {
+  if (samples.GetType() != kColorCMYK) {
     BVStream::WriteText(
         log, samples.GetRows() < 4 ? "Skipped (no black channel).\n" : "Skipped (multicolor).\n");
     return test;

@@ -70,11 +70,23 @@ bool HasExifData(const PDFObj& image) {
   return finder.IsFound();
 }
 
-bool IsBlackSeparation(const PDFObj& space) {
+// The colour space of the samples, or of the palette that they lead to.
+PDFObj GetBaseSpace(const PDFObj& space) {
+  return GetPDFColorSpaceFamily(space) == "Indexed"_pdf ? space.ArrayAt(1) : space;
+}
+
+// Black as the only ink is gray; four inks are only CMYK when they are these.
+u32 GetImageType(const PDFObj& space, u32 pixelType) {
   const PDFAtom family = GetPDFColorSpaceFamily(space);
-  if (!(family == "Separation"_pdf || family == "DeviceN"_pdf)) return false;
+  if (!(family == "Separation"_pdf || family == "DeviceN"_pdf)) return pixelType;
   const BVArray<BVString> inks = GetPDFInkNames(space);
-  return inks.GetCount() == 1 && inks[0] == "Black";
+  if (inks.GetCount() == 1 && inks[0] == "Black") return kColorGray;
+  if (inks.GetCount() != 4) return pixelType;
+  const PDFProcessInks process = GetPDFProcessInkIndices(space);
+  for (i32 i = 0; i < 4; ++i) {
+    if (process.index[i] != i) return kColor4CLR;
+  }
+  return kColorCMYK;
 }
 
 // Null for an image without a colour type.
@@ -202,8 +214,8 @@ i32 PDFProfileTaggerProcessor::AnalyzeImage(const PDFObj& image) {
   info.objectNumber = image.GetObjNum();
   info.width = pixMap->GetWidth();
   info.height = pixMap->GetHeight();
-  info.colorType = IsBlackSeparation(space) ? kColorGray : pixMap->GetColorType();
-  FindEmbeddedProfile(space, info);
+  info.colorType = GetImageType(GetBaseSpace(space), pixMap->GetColorType());
+  FindEmbeddedProfile(GetBaseSpace(space), info);
   TestImage(*pixMap, HasExifData(image), info);
   ShrinkToThumbnail(*pixMap);
   info.thumbnail = pixMap;
@@ -212,10 +224,8 @@ i32 PDFProfileTaggerProcessor::AnalyzeImage(const PDFObj& image) {
 }
 
 void PDFProfileTaggerProcessor::FindEmbeddedProfile(const PDFObj& space, TaggerImageInfo& info) {
-  const bool isIndexed = GetPDFColorSpaceFamily(space) == "Indexed"_pdf;
-  const PDFObj base = isIndexed ? space.ArrayAt(1) : space;
-  if (!(GetPDFColorSpaceFamily(base) == "ICCBased"_pdf)) return;
-  const PDFObj stream = base.ArrayAt(1);
+  if (!(GetPDFColorSpaceFamily(space) == "ICCBased"_pdf)) return;
+  const PDFObj stream = space.ArrayAt(1);
   info.embeddedProfile = GetColorSpaces().GetICCBasedProfile(stream, false);
   info.profileNumber = stream.GetObjNum();
 }
@@ -223,7 +233,8 @@ void PDFProfileTaggerProcessor::FindEmbeddedProfile(const PDFObj& space, TaggerI
 void PDFProfileTaggerProcessor::TestImage(BVPixMap& pixMap, bool isPhoto, TaggerImageInfo& info) {
   BVBuffer log;
   BVStream::Printf(&log, "Image %u:\n", info.objectNumber);
-  const BVMatrix samples = GetImageSamples(pixMap);
+  BVMatrix samples = GetImageSamples(pixMap);
+  samples.SetType(info.colorType);
   info.test = tagger_.FindBestProfile(samples, &log, isPhoto);
   const auto rate = [&](const char* prefix, BVProfileSpec& profile) {
     if (!profile.HasProfile()) return 0.0;
@@ -287,9 +298,9 @@ void PDFProfileTaggerProcessor::AddAnnotations() {
 void PDFProfileTaggerProcessor::UpdatePDFXVersion() {
   const bool hasProfiles =
       std::any_of(images_.begin(), images_.end(), [&](const TaggerImageInfo& info) {
-        const PDFObj space = doc_->MakeRef(info.objectNumber).DictGet("ColorSpace"_pdf);
-        const bool isIndexed = GetPDFColorSpaceFamily(space) == "Indexed"_pdf;
-        return GetPDFColorSpaceFamily(isIndexed ? space.ArrayAt(1) : space) == "ICCBased"_pdf;
+        const PDFObj image = doc_->MakeRef(info.objectNumber);
+        return GetPDFColorSpaceFamily(GetBaseSpace(image.DictGet("ColorSpace"_pdf))) ==
+               "ICCBased"_pdf;
       });
   if (!hasProfiles) return;
   const PDFObj info = doc_->GetInfo();

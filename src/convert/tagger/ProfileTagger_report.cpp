@@ -391,11 +391,9 @@ void TaggerReportWriter::WriteImage(const BVDataBase& image, bool isFirst) {
 
 // An image stays on one page, behind a line or on a new one.
 void TaggerReportWriter::MakeRoom(const BVString& log, double thumbnailHeight) {
-  constexpr double kFactLines = 7.8, kOtherLines = 3;
-  const double line = pdfWriter_->GetTextHeight("\n");
-  const double need = std::max(thumbnailHeight + line + kFactLines * line,
-                               pdfWriter_->GetTextHeight(log) + kOtherLines * line) +
-                      line;
+  constexpr double kOtherLines = 13;  // the facts, what stands around the log, and blank lines
+  const double need = thumbnailHeight + pdfWriter_->GetTextHeight(log) +
+                      kOtherLines * pdfWriter_->GetTextHeight("\n");
   if (need > pdfWriter_->GetY() - pdfWriter_->GetBottomMargin()) return writer_.NewPage();
   const BVDocWriterStateGuard guard(&writer_);
   writer_.SetOption("Color", "RGB 192 192 192");

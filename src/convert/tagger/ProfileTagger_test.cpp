@@ -80,6 +80,7 @@ TEST(ProfileTagger, TellsWhyAnImageIsNotTested) {
   } cases[] = {
       {BVMatrix(3, 1000, kColorRGB), true, -1, "Skipped (no black channel).\n"},
       {BVMatrix(5, 1000, 0), true, -1, "Skipped (multicolor).\n"},
+      {BVMatrix(4, 1000, kColor4CLR), true, -1, "Skipped (multicolor).\n"},
       {BVMatrix(4, 1000, kColorCMYK), true, -1, "Image TAC = 0.0%/0.0%\nNo Profile found\n"},
   };
   for (const auto& test : cases) {
@@ -338,6 +339,21 @@ TEST_F(TaggerDocument, PalettesStay) {
   RunDocument({MakeImage(space, indices)});
   ASSERT_TRUE(GetColorSpace(7).ArrayAt(0).IsName("Indexed"_pdf));
   EXPECT_EQ(GetSpaceProfile(GetColorSpace(7).ArrayAt(1)), ReadPress(0)->GetName());
+}
+
+TEST_F(TaggerDocument, OtherInksStay) {
+  const struct {
+    const char* inks;
+    bool isTagged;
+  } cases[] = {{"/Cyan/Magenta/Yellow/Black", true}, {"/Orange/Green/Violet/Black", false}};
+  for (const auto& test : cases) {
+    const std::string space =
+        "/BitsPerComponent 8/ColorSpace[/DeviceN[" + std::string(test.inks) + "]/DeviceCMYK 8 0 R]";
+    RunDocument(
+        {MakeImage(space, MakeSamples(0)),
+         MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1 0 1]/Range[0 1 0 1 0 1 0 1]", "{}")});
+    EXPECT_EQ(!GetSpaceProfile(GetColorSpace(7)).IsEmpty(), test.isTagged) << test.inks;
+  }
 }
 
 TEST_F(TaggerDocument, DefaultProfileBecomesTheOutputIntent) {
