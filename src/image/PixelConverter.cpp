@@ -26,12 +26,14 @@ BVPixelConverter::BVPixelConverter(BVTrafo* trafo, u32 colorType, u32 dataType)
             "The transform does not fit the channels of the image");
   }
   isFast_ = dataType_ == BVPixMap::k8Bits ? trafo->HasFast8() : trafo->HasFast16();
-  if (isFast_) MakeClones();
 }
 
-void BVPixelConverter::MakeClones() {
-  clones_.Add(trafo_);
-  for (i32 i = 1, count = GetWorkerCount(); i < count; ++i) {
+// As many as have something to do.
+void BVPixelConverter::MakeClones(i64 pixels) {
+  if (clones_.IsEmpty()) clones_.Add(trafo_);
+  const i64 pieces = (pixels + kRunLength - 1) / kRunLength;
+  const i32 count = static_cast<i32>(std::min<i64>(pieces, GetWorkerCount()));
+  while (clones_.GetCount() < count) {
     const BVPtr<BVTrafo> clone = trafo_->CloneForThread();
     if (!clone) return;
     clones_.Add(clone);
@@ -39,7 +41,7 @@ void BVPixelConverter::MakeClones() {
 }
 
 void BVPixelConverter::Convert(i64 pixels, const u8* src, u8* dst,
-                               const std::function<void(i64)>& report) const {
+                               const std::function<void(i64)>& report) {
   const i64 srcSize = i64{srcChannels_} * dataType_, dstSize = i64{dstChannels_} * dataType_;
   const auto tell = [&report](i64 done) {
     if (report) report(done);
@@ -47,6 +49,7 @@ void BVPixelConverter::Convert(i64 pixels, const u8* src, u8* dst,
   if (!trafo_) {
     std::memcpy(dst, src, static_cast<u64>(pixels * srcSize));
   } else if (isFast_) {
+    MakeClones(pixels);
     ParallelFor(
         pixels, kRunLength, clones_.GetCount(),
         [&](i64 first, i64 end, i32 worker) {

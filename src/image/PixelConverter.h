@@ -18,15 +18,15 @@ class BVPixelConverter {
 
   // `report` gets the number of pixels that are done, on the calling thread.
   void Convert(i64 pixels, const u8* src, u8* dst,
-               const std::function<void(i64)>& report = nullptr) const;
+               const std::function<void(i64)>& report = nullptr);
 
  private:
-  void MakeClones();
+  void MakeClones(i64 pixels);
   void ConvertRun(BVTrafo& trafo, i32 count, const u8* src, u8* dst) const;
 
   BVPtr<BVTrafo> trafo_;
   u32 srcType_, dstType_, dataType_;
   i32 srcChannels_, dstChannels_;
   bool isFast_ = false;
-  BVArray<BVPtr<BVTrafo>> clones_;
+  BVArray<BVPtr<BVTrafo>> clones_;  // one for each thread, the transform itself first
 };

@@ -34,7 +34,7 @@ BVArray<u8> ConvertPDFSamples(const BVArray<u8>& samples, const PDFObj& space,
   conversion.type = GetPDFColorSpaceType(space);
   conversion.trafo = converted.trafo;
   conversion.decoder = NewPDFImageDecoder(PDFObj(), space, 8);
-  const PDFSampleConverter converter(conversion);
+  PDFSampleConverter converter(conversion);
   const i32 channels = converter.GetSrcChannels();
   if (channels < 1) BVRaise(BVError::DivZero, kSource, 687);
   const i32 pixels = samples.GetCount() / channels;
@@ -51,7 +51,7 @@ PDFSampleConverter::PDFSampleConverter(const PDFSampleConversion& conversion)
       converter_(conversion.trafo.GetOrNull(), type_,
                  isWide_ ? BVPixMap::k16Bits : BVPixMap::k8Bits) {}
 
-void PDFSampleConverter::Convert(i64 pixels, u8* src, u8* dst) const {
+void PDFSampleConverter::Convert(i64 pixels, u8* src, u8* dst) {
   if (!isWide_) {
     if (decoder_) decoder_->Decode8(CheckedIntCast(pixels), src, src);
     return ConvertSamples(pixels, src, dst);
@@ -66,7 +66,7 @@ void PDFSampleConverter::Convert(i64 pixels, u8* src, u8* dst) const {
 
 // The library counts the ink of gray.
 template <class Sample>
-void PDFSampleConverter::ConvertSamples(i64 pixels, Sample* src, Sample* dst) const {
+void PDFSampleConverter::ConvertSamples(i64 pixels, Sample* src, Sample* dst) {
   const bool inverts = type_ == kColorGray, invertsBack = converter_.GetDstType() == kColorGray;
   if (inverts) InvertSamples(src, pixels);
   converter_.Convert(pixels, reinterpret_cast<const u8*>(src), reinterpret_cast<u8*>(dst));

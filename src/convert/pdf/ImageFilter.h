@@ -29,11 +29,11 @@ class PDFSampleConverter {
 
   i32 GetSrcChannels() const { return converter_.GetSrcChannels(); }
   i32 GetDstChannels() const { return converter_.GetDstChannels(); }
-  void Convert(i64 pixels, u8* src, u8* dst) const;  // the source is spent
+  void Convert(i64 pixels, u8* src, u8* dst);  // the source is spent
 
  private:
   template <class Sample>
-  void ConvertSamples(i64 pixels, Sample* src, Sample* dst) const;
+  void ConvertSamples(i64 pixels, Sample* src, Sample* dst);
 
   bool isWide_;
   BVPtr<ImageDecoder> decoder_;
@@ -59,7 +59,7 @@ class PDFImageFilter : public BVFilter {
   void ReadSamples(u8* samples, i64 bytes);
 
   const PDFSampleConversion conversion_;
-  const PDFSampleConverter converter_;
+  PDFSampleConverter converter_;
   const i64 pixels_;
   i64 bandPixels_;
   i64 done_ = 0;  // pixels

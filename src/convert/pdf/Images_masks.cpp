@@ -119,7 +119,7 @@ void PDFImages::Conversion::ConvertSoftMask() {
 // The limits of each channel go the way of the samples, so that a single colour is still met.
 void PDFImages::Conversion::ConvertColorKey() const {
   const PDFObj key = Get("Mask"_pdf);
-  const PDFSampleConverter converter(samples_);
+  PDFSampleConverter converter(samples_);
   const i32 channels = converter.GetSrcChannels(), dstChannels = converter.GetDstChannels();
   if (key.GetType() != PDFObj::kArray || key.ArraySize() != 2 * channels || !channels) return;
   const i32 bytes = samples_.resultBits / 8, highest = (1 << samples_.bits) - 1;

@@ -58,6 +58,7 @@ void PDFImages::Process(const PDFObj& image, const PDFGraphicState& state, u32 s
   if (isIndexed) options.colorSpace = base;
   if (GetPDFColorSpaceFamily(base) == "Lab"_pdf) options.colorSpace = GetOwnLabSpace(base);
   options.filter = processor_.GetCompressionFilter("FlateDecode"_pdf, false, space, false, bits);
+  if (!colorKey.IsEmpty()) options.filter = "FlateDecode"_pdf;  // these colours stay as they are
   options.quality = processor_.GetOptions().GetInt("ImageCompressionQuality", 90);
   WritePDFImage(*pixMap, colorKey, processor_.GetDoc(), image, options);
   if (pixMap->GetWidth() != width || pixMap->GetHeight() != height) ResizeMatteMask(image);

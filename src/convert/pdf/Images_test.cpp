@@ -77,6 +77,16 @@ TEST_F(Images, FaxDataStayPacked) {
   EXPECT_EQ(Show(GetObject(5).DictGet("ColorSpace"_pdf)),
             "[ /Indexed /DeviceCMYK 1 <00000000ffffffff>]");
   EXPECT_TRUE(GetObject(5).DictGet("Decode"_pdf).IsNull());
+  // Inline data are kept as they are, with the code at their end.
+  const std::string fax("BI /BPC 1 /CS /G /F /CCF /H 1 /W 8 ID a\0\x10\1\nEI ", 46);
+  Convert(fax, "");
+  EXPECT_EQ(GetContent(), std::string(fax).replace(14, 2, "/cs0").replace(44, 1, " "));
+  // Samples of colours would have to be read, but nobody can.
+  report_.Clear();
+  ConvertImage("/Width 8/Height 1/BitsPerComponent 1/ColorSpace/DeviceRGB/Filter/CCITTFaxDecode",
+               "", {{"ReportWarning_All", "1"}});
+  EXPECT_EQ(Show(GetObject(5).DictGet("ColorSpace"_pdf)), "/DeviceRGB");
+  EXPECT_EQ(GetList("Warning"), "PerformanceWarning|SkippedFaxDecode");
   // Nothing need be done where black and white stay.
   matcher_.grayTrafo = BVNew<BVDefaultColorTrafo>(kColorGray, kColorGray);
   ConvertImage(kImage, data);
