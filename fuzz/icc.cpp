@@ -2,15 +2,17 @@
 #include "base/core/Error.h"
 #include "base/io/XStream.h"
 #include "base/settings/DataBase.h"
+#include "color/cie/ICCIntent.h"
 #include "fuzz/Fuzz.h"
 #include "icc/display/Gamma.h"
-#include "icc/profile/ICCProfileBasic.h"
+#include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileMeasurements.h"
 #include "icc/profile/ProfileSettings.h"
 #include "icc/tag/ICCColorTags.h"
 #include "icc/tag/ICCDataTags.h"
+#include "math/trafo/Trafo.h"
 
 namespace {
 
@@ -38,11 +40,31 @@ void AskEverything(const BVICCProfileBasic& profile) {
   }
 }
 
+// A few colours through every transform that the profile has.
+void Convert(const BVICCProfile& profile) {
+  for (const i32 intent : {kIntentPerceptual, kIntentAbsolute, kIntentBlackCompensation}) {
+    for (const bool forward : {true, false}) {
+      try {
+        const BVPtr<BVTrafo> trafo =
+            forward ? profile.GetForwardTrafo(intent) : profile.GetInverseTrafo(intent);
+        if (!trafo) continue;
+        for (const double level : {0.0, 40.0, 1e9}) {
+          BVVector color(trafo->GetSrcDim(), trafo->GetSrcType());
+          color += level;
+          trafo->Apply(color);
+        }
+      } catch (const BVError&) {
+        // Many have no such transform.
+      }
+    }
+  }
+}
+
 }  // namespace
 
 void Fuzz(const std::string& data) {
   BVBuffer file(data.data(), data.size());
-  BVICCProfileBasic profile;
+  BVICCProfile profile;
   profile.Read(&file);
   BVNullStream nothing;
   BVXStream text(&nothing);
@@ -58,5 +80,6 @@ void Fuzz(const std::string& data) {
     }
   }
   AskEverything(profile);
+  Convert(profile);
   profile.Write(&nothing);
 }
