@@ -95,10 +95,13 @@ class LinkBuilder {
   u32 GetMultiColorOptions() const {
     return extraInksArePrimaries_ ? u32{kExtraInksArePrimaries} : 0;
   }
+  // Both answer in seconds what a search for each colour takes minutes for. With more than seven
+  // inks a grid would be too coarse.
   bool IsSampledBySearch() const {
-    return srcType_ == kColorRGB || (srcType_ == kColorCMYK && dstChannels_ > 3);
+    const bool isInks = srcType_ == kColorCMYK || srcChannels_ == 6 || srcChannels_ == 7;
+    return srcType_ == kColorRGB || (isInks && dstChannels_ > 3);
   }
-  bool IsSampledByModel() const { return srcChannels_ > 5 && dstChannels_ > 3; }
+  bool IsSampledByModel() const { return srcChannels_ > 7 && dstChannels_ > 3; }
   BVPtr<BVColorException> NewException(u32 flags, u32 dstType, double tolerance) const;
   BVPtr<BVTrafo> NewSeparatingInverse(BVTrafo* separation) const {
     return BVInvColorTrafoBuilder(params_.oogMethod, separation, nullptr, false)
