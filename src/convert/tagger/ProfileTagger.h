@@ -19,7 +19,13 @@ class BVReport;
 
 // How well the profiles of a tagger fit an image.
 struct TaggerImageTest {
-  enum Failure : i32 { kNoProfile = -1, kUselessImage = -2, kSparseImage = -3 };
+  // The last one is for an image whose own profile nobody can compare with the others.
+  enum Failure : i32 {
+    kNoProfile = -1,
+    kUselessImage = -2,
+    kSparseImage = -3,
+    kUnratedProfile = -4
+  };
 
   i32 best = kNoProfile;             // the position of the profile, or why there is none
   double bestQuality = 0;            // qualities are percentages

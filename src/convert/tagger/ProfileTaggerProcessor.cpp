@@ -243,8 +243,7 @@ void PDFProfileTaggerProcessor::TestImage(BVPixMap& pixMap, bool isPhoto, Tagger
                           FormatQuality(prefix, info.colorType, *profile.GetProfile(), quality));
     return quality;
   };
-  BVProfileSpec embedded(info.embeddedProfile);
-  info.embeddedQuality = rate("Embedded-", embedded);
+  RateEmbeddedProfile(info, samples, tagger_, &log);
   info.outputIntentQuality = rate("Device-", profiles_.outputIntent);
   info.defaultQuality = rate("Default-", profiles_.defaultProfile);
   BVStream::WriteText(&log, "\n");

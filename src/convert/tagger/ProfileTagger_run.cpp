@@ -158,12 +158,7 @@ void BVProfileTagger::ProcessImage(const BVFileSpec& input, const BVFileSpec& ou
   const BVMatrix samples = GetImageSamples(*pixMap);
   BVBuffer imageLog;
   image.test = FindBestProfile(samples, &imageLog, true);
-  if (image.embeddedProfile) {
-    BVProfileSpec embedded(image.embeddedProfile);
-    image.embeddedQuality = CalcQuality(samples, embedded);
-    BVStream::WriteString(&imageLog, FormatQuality("Embedded-", image.colorType,
-                                                   *image.embeddedProfile, image.embeddedQuality));
-  }
+  RateEmbeddedProfile(image, samples, *this, &imageLog);
   BVStream::WriteText(&imageLog, "\n");
   image.log = imageLog.GetString();
   BVStream::WriteString(log, image.log);

@@ -196,6 +196,18 @@ TEST_F(TaggerRun, PicturesInJpegFilesStayAsTheyAre) {
   EXPECT_TRUE(ReadAll(output).ends_with(scan));
 }
 
+// Such profiles are enough to show an image, and say what it was separated for.
+TEST_F(TaggerRun, ReducedProfilesStay) {
+  const BVPtr<BVICCProfile> profile = ReadPress(0);
+  profile->RemoveTags({FourCC("B2A0"), FourCC("B2A1"), FourCC("B2A2")}, true);
+  profile->SetText(FourCC("desc"), "Reduced");
+  const BVFileSpec input = WriteImage("reduced.jpg", 0, profile.Get()),
+                   output = GetFile("kept.jpg");
+  Run(input, output);
+  EXPECT_EQ(GetResult("ProfileAfter"), "Skipped");
+  EXPECT_EQ(GetEmbeddedProfile(output), "Reduced");
+}
+
 TEST_F(TaggerRun, OnlyAnalysesWhenAsked) {
   settings_.SetString("AnalyzeMode", "1");
   const BVFileSpec output = GetFile("none.tif");

@@ -1,5 +1,6 @@
 #include "convert/tagger/TaggerImage.h"
 
+#include "base/io/Stream.h"
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
 
@@ -166,6 +167,7 @@ BVVector ImageEvaluation::GetMaxInk(i32 decision) {
     case TaggerImageInfo::kNothing:
       return BVVector();
     case TaggerImageInfo::kEmbedded:
+      if (image_.test.best == TaggerImageTest::kUnratedProfile) return BVVector();
       profile.SetProfile(image_.embeddedProfile);
       break;
     case TaggerImageInfo::kDefault:
@@ -267,6 +269,22 @@ BVString ImageEvaluation::Describe() const {
 TaggerChange EvaluateImage(TaggerImageInfo& image, TaggerProfiles& profiles,
                            BVProfileTagger& tagger, BVReport* report) {
   return ImageEvaluation(image, profiles, tagger, report).Run();
+}
+
+void RateEmbeddedProfile(TaggerImageInfo& image, const BVMatrix& samples, BVProfileTagger& tagger,
+                         BVStream* log) {
+  if (!image.embeddedProfile) return;
+  BVProfileSpec profile(image.embeddedProfile);
+  const BVErrorProbe probe;
+  try {
+    image.embeddedQuality = tagger.CalcQuality(samples, profile);
+    BVStream::WriteString(log, FormatQuality("Embedded-", image.colorType, *image.embeddedProfile,
+                                             image.embeddedQuality));
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::MissingICCTag) throw;
+    image.test.best = TaggerImageTest::kUnratedProfile;
+    BVStream::WriteText(log, "Skipped (embedded profile cannot separate colors).\n");
+  }
 }
 
 BVString FormatQuality(const char* prefix, u32 colorType, const BVICCProfile& profile,

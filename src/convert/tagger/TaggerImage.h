@@ -44,6 +44,10 @@ struct TaggerChange {
 TaggerChange EvaluateImage(TaggerImageInfo& image, TaggerProfiles& profiles,
                            BVProfileTagger& tagger, BVReport* report);
 
+// How well the image's own profile fits, if it has one. Profiles may be reduced to what displays
+// need; then the image keeps its profile.
+void RateEmbeddedProfile(TaggerImageInfo& image, const BVMatrix& samples, BVProfileTagger& tagger,
+                         BVStream* log);
 // A line of the log: "Embedded-CMYK (Coated) = 81.5%".
 BVString FormatQuality(const char* prefix, u32 colorType, const BVICCProfile& profile,
                        double quality);
