@@ -4,7 +4,7 @@
 #include "api/Frame.h"
 #include "base/core/Version.h"
 #include "color/space/DataSet.h"
-#include "profiler/calc/Profiler.h"
+#include "profiler/calc/MixProfiler.h"
 
 namespace {
 
@@ -45,6 +45,22 @@ BVProfilerRef BVNewBVProfilerRef(void) {
     TraceCall("BVNewBVProfilerRef", "--> %1", handle);
     return handle;
   });
+}
+
+BVProfilerRef BVNewMixProfilerRef(void) {
+  return MakeForHost([] {
+    BVTNRProfiler* const profiler = new TintixMixProfiler;
+    const auto handle = reinterpret_cast<BVProfilerRef>(profiler);
+    TraceCall("BVNewMixProfilerRef", "--> %1", handle);
+    return handle;
+  });
+}
+
+int32_t BVSetMixProfilerProfile(BVProfilerRef profiler, BVFileSpecRef file) {
+  TraceCall("BVSetMixProfilerProfile", "%1 %2", profiler, file);
+  auto* const mixer = dynamic_cast<TintixMixProfiler*>(FromHandle(profiler));
+  if (!mixer || !file) return RecordNull(__LINE__);
+  return RunProfiler([&] { mixer->SetMixProfile(*FromHandle(file)); });
 }
 
 void BVFreeBVProfilerRef(BVProfilerRef profiler) {

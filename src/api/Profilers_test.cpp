@@ -117,4 +117,14 @@ TEST_F(Profilers, ErrorsAndOptions) {
   BVFreeBVProfilerRef(nullptr);
 }
 
+TEST_F(Profilers, OnlyMixProfilersTakeAPress) {
+  BVProfilerRef mixer = BVNewMixProfilerRef();
+  BVFileSpecRef file = BVName2FileSpec(BVNewFileSpecRef(), "tests/data/icc/printer.icc");
+  EXPECT_EQ(BVSetMixProfilerProfile(mixer, file), 0);
+  EXPECT_EQ(BVSetMixProfilerProfile(profiler, file), 3);
+  EXPECT_EQ(BVSetMixProfilerProfile(mixer, nullptr), 3);
+  BVFreeFileSpecRef(file);
+  BVFreeBVProfilerRef(mixer);
+}
+
 }  // namespace

@@ -3,7 +3,7 @@
 // beside them. One profiler serves any number of calculations, and one thread at a time.
 //
 // A kind of profile is a row in BV_PROFILE_TYPES and an operation of that name. Its body stands in
-// a file of its own; those that are not built yet stand in Profiler_missing.cpp.
+// a file of its own.
 #pragma once
 
 #include "base/settings/EventLog.h"
@@ -11,7 +11,7 @@
 #include "device/build/ICCProfilePrtr.h"
 
 class BVChannelOrderTrafo;
-class BVICCProfileMntr;
+class BVMergeInk2ColorTrafo;
 class BVTrafoList;
 
 // The value of "ProfileType" and the operation that makes such a profile.
@@ -87,6 +87,7 @@ class BVTNRProfiler {
   BV_PROFILE_TYPES(BV_PROFILE_TYPE)
 #undef BV_PROFILE_TYPE
   virtual void CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress);
+  virtual void CalcMntrTables(BVICCProfile& profile, BVProgress* progress);
   virtual void CalcMixMergeDeviceLinkProfile(BVProgress* progress);  // with spot colours
   virtual void CalcAutoProfile(
       BVProgress* progress);  // out of the transform alone; error 3 without
@@ -131,6 +132,9 @@ class BVTNRProfiler {
   // empty; error 9 for an ink that neither of them tells.
   BVPtr<BVTrafo> NewMergeInkTrafo(const BVPtr<BVTrafoList>& press, const BVMatrix& device,
                                   const BVMatrix& measured);
+  // The same for a whole printer profile, fitted to the measurements that the profiler has. The
+  // press may be null.
+  BVPtr<BVTrafo> NewMergedPress(const BVPtr<BVTrafo>& press);
   // Spot colours that were measured on another white, as far as that shines through.
   BVMatrix AdjustSpotData(const BVMatrix& measured);
 
@@ -197,6 +201,10 @@ class BVTNRProfiler {
   void UpdateReferenceProfile(BVICCProfile& profile);
   void TakeMissingOptions();
   void ApplyWorkingSpace(BVProgress* progress);
+  // The press, its paper and the solids of all inks, as far as the chart or the press tell them.
+  static BVPtr<BVMergeInk2ColorTrafo> NewMergeInks(const BVPtr<BVTrafo>& press,
+                                                   const BVMatrix& device,
+                                                   const BVMatrix& measured);
   void SetRenderings(BVICCProfileInput& profile);
   void SaveRefGamutProfile(BVICCProfile& profile);  // in the profile, if an option wants it
   // Whether another paper moves the white alone, as standards have it; error 3 for a scaling that

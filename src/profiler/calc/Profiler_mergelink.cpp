@@ -140,11 +140,11 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   *result_ = *link;
 }
 
-BVPtr<BVTrafo> BVTNRProfiler::NewMergeInkTrafo(const BVPtr<BVTrafoList>& press,
-                                               const BVMatrix& device, const BVMatrix& measured) {
-  constexpr i32 kAllInks = -1;
+BVPtr<BVMergeInk2ColorTrafo> BVTNRProfiler::NewMergeInks(const BVPtr<BVTrafo>& press,
+                                                         const BVMatrix& device,
+                                                         const BVMatrix& measured) {
   BVPtr<BVMergeInk2ColorTrafo> model = BVNew<BVMergeInk2ColorTrafo>();
-  const i32 known = press->GetCount() > 0 ? press->GetSrcDim() : 0;
+  const i32 known = press ? press->GetSrcDim() : 0;
   if (known > 0) {
     model->SetBaseTrafo(press.Get(), false);
     model->SetSubstrate(press->Apply(BVColors::GetWhite(press->GetSrcType())));
@@ -162,6 +162,15 @@ BVPtr<BVTrafo> BVTNRProfiler::NewMergeInkTrafo(const BVPtr<BVTrafoList>& press,
     solid.SetType(press->GetSrcType());
     model->AddInk(press->Apply(solid));
   }
+  return model;
+}
+
+BVPtr<BVTrafo> BVTNRProfiler::NewMergeInkTrafo(const BVPtr<BVTrafoList>& press,
+                                               const BVMatrix& device, const BVMatrix& measured) {
+  constexpr i32 kAllInks = -1;
+  const i32 known = press->GetCount() > 0 ? press->GetSrcDim() : 0;
+  const BVPtr<BVTrafo> base = known > 0 ? BVPtr<BVTrafo>(press) : BVPtr<BVTrafo>();
+  const BVPtr<BVMergeInk2ColorTrafo> model = NewMergeInks(base, device, measured);
   const i32 curveType = GetOption("MixInkCurveType", "0", true).ToInt();
   model->SetSubstrateMode(kAllInks, static_cast<u32>(GetOption("MixInkMode", "0", true).ToInt()));
   model->SetInkMode(kAllInks, static_cast<u32>(curveType));

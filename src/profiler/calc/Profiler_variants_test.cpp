@@ -1,0 +1,159 @@
+// Printer profiles out of others, against models of presses.
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "chart/model/ColorSet.h"
+#include "color/cie/ColorDifference.h"
+#include "color/curve/VectorLinearization.h"
+#include "device/model/Press_test.h"
+#include "icc/tag/ICCTag.h"
+#include "profiler/calc/MixProfiler.h"
+
+namespace {
+
+using Options = std::initializer_list<std::pair<const char*, const char*>>;
+
+double CalcMeanDifference(const BVMatrix& a, const BVMatrix& b) {
+  return BVColorDifference(kDeltaE2000).CalcDeltas(a, b).GetMean();
+}
+
+class PrinterVariants : public TestFolder {
+ protected:
+  PrinterVariants() {
+    BVTNRProfiler maker;
+    const BVMatrix chart = MakeGridPatches(kColorCMYK, 5);
+    maker.SetData(chart, press.ApplyMatrix(chart));
+    for (const char* table : {"GridB2A0", "GridB2A1", "GridB2A2"}) maker.SetOption(table, "13");
+    maker.CalcProfile();
+    reference = BVNew<BVICCProfile>(maker.GetResult());
+  }
+  const BVICCProfile& Calc(Options options) { return Calc(profiler, options); }
+  static const BVICCProfile& Calc(BVTNRProfiler& profiler, Options options) {
+    for (const auto& [key, value] : options) EXPECT_EQ(profiler.SetOption(key, value), 0) << key;
+    profiler.CalcProfile();
+    return profiler.GetResult();
+  }
+  // How a press differs from what a profile says of it, and from colours that it shall print.
+  static double CalcForward(const BVICCProfile& profile, BVTrafo& press) {
+    const BVMatrix inks = MakeRandomPatches(press.GetSrcType(), 100, 0, 5);
+    return CalcMeanDifference(profile.GetForwardTrafo(3)->ApplyMatrix(inks),
+                              press.ApplyMatrix(inks));
+  }
+  double CalcPrinted(const BVICCProfile& profile, BVTrafo& printing) {
+    BVMatrix colors = MakeRandomPatches(kColorCMYK, 100, 0, 5);
+    colors *= 0.4;
+    colors = press.ApplyMatrix(colors);
+    return CalcMeanDifference(printing.ApplyMatrix(profile.GetInverseTrafo(3)->ApplyMatrix(colors)),
+                              colors);
+  }
+
+  TestPress press;
+  BVPtr<BVICCProfile> reference;
+  BVTNRProfiler profiler;
+};
+
+TEST_F(PrinterVariants, LinearizePrinter) {
+  profiler.SetOption("ProfileType", "LinearizePrinter");
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+  profiler.SetOptionProfile("RefProfile", reference.Get());
+  const BVMatrix ramps = MakeChannelRampPatches(kColorCMYK, 11, 0);
+  TestPress now(4, 0.65);
+  profiler.SetData(ramps, now.ApplyMatrix(ramps));
+  for (i32 run = 0; run < 2; ++run) {  // the second one starts from the same profile
+    profiler.CalcProfile();
+    EXPECT_LT(CalcForward(profiler.GetResult(), now), 0.4 * CalcForward(*reference, now));
+    EXPECT_LT(CalcPrinted(profiler.GetResult(), now), 0.4 * CalcPrinted(*reference, now));
+  }
+  // A press that did not change keeps its profile.
+  profiler.SetData(ramps, press.ApplyMatrix(ramps));
+  profiler.CalcProfile();
+  EXPECT_LT(CalcForward(profiler.GetResult(), press), CalcForward(*reference, press) + 0.3);
+  const BVMatrix rgb = MakeGridPatches(kColorRGB, 3);
+  profiler.SetData(rgb, ConvertColors(kColorLab, rgb));
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+}
+
+TEST_F(PrinterVariants, MoreInks) {
+  TestPress more(5);  // with orange
+  BVMatrix chart = MakeChannelRampPatches(more.GetSrcType(), 9, 0);
+  const BVMatrix corners = MakeGridPatches(more.GetSrcType(), 2);
+  for (i32 i = 0; i < corners.GetCols(); ++i) chart.InsertColumn(-1, corners.GetColumn(i));
+  const Options small = {{"GridA2B0", "5"}, {"GridA2B1", "5"}, {"GridA2B2", "5"},
+                         {"GridB2A0", "5"}, {"GridB2A1", "5"}, {"GridB2A2", "5"}};
+  profiler.SetData(chart, more.ApplyMatrix(chart));
+  profiler.SetOption("ProfileType", "MergePrinter");
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+  profiler.SetOptionProfile("RefProfile", reference.Get());
+  EXPECT_EQ(Calc(small).GetColorSpace(), more.GetSrcType());
+  EXPECT_LT(CalcForward(profiler.GetResult(), more), 5);
+
+  const std::string path = folder + "press.icc";
+  reference->WriteFile(BVFileSpec(path.c_str()), BVICCProfile::kKeepVersion, true, true);
+  TintixMixProfiler mixer;
+  mixer.SetData(chart, more.ApplyMatrix(chart));
+  mixer.SetMixProfile(BVFileSpec(path.c_str()));
+  EXPECT_EQ(Calc(mixer, small).GetColorSpace(), more.GetSrcType());
+  EXPECT_LT(CalcForward(mixer.GetResult(), more), 5);
+}
+
+TEST_F(PrinterVariants, EditProfile) {
+  profiler.SetOption("ProfileType", "EditProfile");
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+  profiler.SetOptionProfile("SrcProfile", reference.Get());
+  BVColorLinearization curves(kColorCMYK);
+  curves.SetGamma(1.5);
+  profiler.SetTrafo(&curves);
+  const auto isSame = [&](u32 signature) {
+    return profiler.GetResult().FindTag(signature)->IsSameData(*reference->FindTag(signature));
+  };
+  profiler.CalcProfile();
+  EXPECT_TRUE(isSame(FourCC("B2A0")));
+  EXPECT_TRUE(isSame(FourCC("A2B0")));
+  const BVVector gray(3, kColorLab, 60, 0, 0);
+  const BVVector inks = reference->GetInverseTrafo(0)->Apply(gray);
+  for (const char* mode : {"2", "4"}) {
+    const BVICCProfile& edited = Calc({{"B2A0EditMode", mode}});
+    EXPECT_LT(MaxDistance(edited.GetInverseTrafo(0)->Apply(gray), curves.Apply(inks)), 0.7) << mode;
+    EXPECT_TRUE(isSame(FourCC("B2A1")));
+  }
+}
+
+TEST_F(PrinterVariants, PreviewProfile) {
+  profiler.SetOption("ProfileType", "PreviewProfile");
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+  profiler.SetOptionProfile("SrcProfile", reference.Get());
+  const BVICCProfile& preview = Calc({{"Description", "Preview"}});
+  EXPECT_EQ(preview.GetColorSpace(), kColorRGB);
+  EXPECT_STREQ(preview.GetName().CStr(), "Preview");
+  EXPECT_TRUE(preview.FindTag(FourCC("B2A2")));
+}
+
+TEST_F(PrinterVariants, ColorSeparation) {
+  const BVVector gray(3, kColorRGB, 128, 128, 128);
+  const auto separate = [&](Options options) {
+    return Calc(options).GetForwardTrafo(0)->Apply(gray);
+  };
+  // Nobody knows the press.
+  const BVVector plain = separate({{"ProfileType", "ColorSeparation"}});
+  EXPECT_EQ(profiler.GetResult().GetDeviceClass(), FourCC("link"));
+  EXPECT_EQ(plain.GetType(), kColorCMYK);
+  EXPECT_GT(plain.GetMax(), 20);
+  profiler.SetOption("ColorSeparationLinearization", "G7");
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+
+  const BVMatrix chart = MakeGridPatches(kColorCMYK, 5);
+  profiler.SetData(chart, press.ApplyMatrix(chart));
+  const BVVector neutral = press.Apply(separate({}));
+  EXPECT_LT(std::hypot(neutral[1], neutral[2]), 3);
+  const BVVector limited =
+      separate({{"ColorSeparationLinearization", "1"}, {"InkLimitChannel", "50 50 50 50"}});
+  EXPECT_LT(limited.GetMax(), 50);
+
+  // The same inks, at other places.
+  BVMatrix turned = chart;
+  for (i32 i = 0; i < 4; ++i) turned.SetRow((i + 1) % 4, chart.GetRow(i));
+  profiler.SetData(turned, press.ApplyMatrix(chart));
+  const BVVector moved = separate({{"ChannelOrder", "1 2 3 0"}});
+  for (i32 i = 0; i < 4; ++i) EXPECT_NEAR(moved[(i + 1) % 4], limited[i], 0.5) << i;
+}
+
+}  // namespace
