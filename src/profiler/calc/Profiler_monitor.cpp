@@ -8,6 +8,7 @@
 #include "device/monitor/MonitorCalibrator.h"
 #include "device/monitor/MonitorValidation.h"
 #include "icc/tag/ICCTag.h"
+#include "math/linear/PointSet.h"
 #include "profiler/calc/Profiler.h"
 
 namespace {
@@ -121,6 +122,7 @@ void BVTNRProfiler::CalcMntrTables(BVICCProfile& profile, BVProgress* progress) 
   const BVString mode = GetOption("MntrMode", "0");
   BVMatrix device = device_, measured = measured_, ofProfile;
   ProcessDataOptions(device, measured, ofProfile, progress);
+  RemoveDuplicateColumns(device, measured, 0.1);  // charts repeat their white
   const BVPtr<BVICCProfile> source = GetProfileRef("SrcProfile");
   if (!source && (mode == "Test" || mode == "Auto")) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "there is no profile of the display");

@@ -24,6 +24,7 @@ class MonitorProfiles : public testing::Test {
     display.SetCurves(curves);
     display.SetWhitePoint(BVVector(3, kColorXYZ, 130, 140, 170));
     display.SetBlackPoint(BVVector(3, kColorXYZ, 0.2, 0.2, 0.3));
+    for (i32 i = 0; i < 3; ++i) patches.InsertColumn(-1, BVColors::GetRGBWhite());
     profiler.SetData(patches, display.ApplyMatrix(patches));
     profiler.SetOption("ProfileType", "Monitor");
   }
