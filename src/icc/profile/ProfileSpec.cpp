@@ -12,6 +12,6 @@ void BVProfileSpec::LoadProfile() {
 }
 
 bool BVProfileSpec::IsSame(const BVProfileSpec& other) const {
-  // Without a path there is only the profile in memory, or none.
-  return profile_ == other.profile_ || (HasName() && IsEqual(other));
+  if (profile_ && profile_ == other.profile_) return true;
+  return HasName() ? IsEqual(other) : !IsDefined() && !other.IsDefined();
 }
