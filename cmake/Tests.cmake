@@ -48,6 +48,9 @@ endforeach()
 
 file(GLOB whole_runs CONFIGURE_DEPENDS tests/*_test.cpp)
 add_folder_tests(whole ${whole_runs})
+if(TARGET whole_tests)
+  target_link_libraries(whole_tests PRIVATE lcms2)
+endif()
 
 # What a customer's program in plain C sees.
 add_executable(host tests/host.c)

@@ -189,6 +189,11 @@ void BVCIETrafo::SetIlluminant(const BVVector& spectrum, double y) {
 
 void BVCIETrafo::SetWhite(const BVVector& xyz) {
   if (xyz.GetType() != kColorXYZ) BVRaise(BVError::WrongDataType, kSource, 2528);
+  for (i32 i = 0; i < xyz.GetDim(); ++i) {
+    if (!(xyz[i] > 0) || !std::isfinite(xyz[i])) {
+      BVRaise(BVError::ArgErr, kSource, 2528, "The white has no light");
+    }
+  }
   illuminant_ = XYZ2Emis(xyz, observer_);
   white_ = xyz;
 }

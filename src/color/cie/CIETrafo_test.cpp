@@ -1,6 +1,7 @@
 #include "color/cie/CIETrafo.h"
 
 #include <cmath>
+#include <limits>
 #include <random>
 
 #include "base/core/Error_test.h"
@@ -160,6 +161,15 @@ TEST(CIETrafo, OwnWhite) {
     EXPECT_LT(MaxDistance(trafo.Convert(expected.GetType(), red), expected), 2e-3)
         << BVColors::GetTypeName(expected.GetType()).CStr();
   }
+}
+
+TEST(CIETrafo, BlackIsNoWhite) {
+  BVCIETrafo trafo;
+  const BVVector gray = Color(kColorXYZ, 40, 50, 60), lab = trafo.Convert(kColorLab, gray);
+  for (const double y : {0.0, -1.0, std::numeric_limits<double>::infinity()}) {
+    EXPECT_ERROR(BVError::ArgErr, trafo.SetWhite(Color(kColorXYZ, 90, y, 90)));
+  }
+  EXPECT_EQ(trafo.Convert(kColorLab, gray), lab);
 }
 
 TEST(CIETrafo, DIN99) {
