@@ -180,7 +180,7 @@ void PDFImages::Conversion::Request() {
 // One channel
 
 bool PDFImages::Conversion::HasSingleChannel() const {
-  return samples_.bits <= 8 && !IsIndexed(space_) && GetPDFColorSpaceComponentCount(space_) == 1;
+  return samples_.bits <= 8 && BVColors::GetChannelCount(samples_.type) == 1;
 }
 
 // A palette converts an image without touching its samples, which saves space with fax data.

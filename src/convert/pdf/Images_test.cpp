@@ -116,9 +116,11 @@ TEST_F(Images, ConvertedOncePerDocumentOrIntent) {
       MakeStreamObject(std::string("/Subtype/Image/Intent/Saturation") + kRed, kRedPixel)};
   // CMYK gets another conversion, which a second round would show.
   matcher_.cmykTrafo = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorRGB);
-  Convert(content, resources, images);
-  EXPECT_EQ(GetContent(), content + " ");
-  for (const u32 number : {5, 6}) EXPECT_EQ(GetSamples(number), "0 255 255 0");
+  // Side by side, so that none hides another one.
+  for (const Options& options : {Options(), Options{{"HandleCompositePaint", "1"}}}) {
+    Convert("/I Do 1 0 0 1 9 0 cm /J Do 1 0 0 1 9 0 cm /I Do", resources, images, options);
+    for (const u32 number : {5, 6}) EXPECT_EQ(GetSamples(number), "0 255 255 0");
+  }
 
   Convert(content, resources, images,
           {{"DuplicateImages", "1"}, {"ReportCompositePaint", "1"}, {"RemoveUnusedObjects", "0"}});
