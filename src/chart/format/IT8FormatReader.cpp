@@ -37,6 +37,27 @@ constexpr struct {
                   {"CMYK_B", "Blue"},
                   {"CMYK_V", "Violet"}};
 
+// Some tools put the letters of all inks before the name of a field, as in "CMYKcm_c".
+constexpr struct {
+  const char *letter, *name;
+} kInkLetters[] = {{"C", "Cyan"},
+                   {"M", "Magenta"},
+                   {"Y", "Yellow"},
+                   {"K", "Black"},
+                   {"O", "Orange"},
+                   {"R", "Red"},
+                   {"G", "Green"},
+                   {"B", "Blue"},
+                   {"c", "Light Cyan"},
+                   {"m", "Light Magenta"},
+                   {"y", "Light Yellow"},
+                   {"k", "Light Black"},
+                   {"2c", "Medium Cyan"},
+                   {"2m", "Medium Magenta"},
+                   {"2y", "Medium Yellow"},
+                   {"2k", "Medium Black"},
+                   {"1k", "Light Light Black"}};
+
 bool IsSpectral(u32 type) {
   return type == kColorReflectance || type == kColorEmission || type == kColorTransmission ||
          type == kColorDensity;
@@ -217,6 +238,7 @@ struct IT8FormatReader::Table {
   i32 GetSetCount() const {
     return fields.empty() ? 0 : static_cast<i32>(values.size() / fields.size());
   }
+  void CheckSets(const BVChartInfo& info) const;
   void StoreKeyword(const Keyword& keyword, BVChartInfo& info, ChannelNames& names) const;
   void StoreSamples(BVChartInfo& info) const;
   BVMatrix ReadValues(u32 type, const i32* columns) const;
@@ -269,13 +291,15 @@ class GroupFinder {
   void AddField(const BVString& field, ChannelNames& names) {
     const i32 column = column_++;
     if (!BeginGroup(field, column) && !AddSpectral(field, column) &&
-        !AddProcessColors(field, column)) {
+        !AddProcessColors(field, column) && !AddInkLetters(field, column, names)) {
       AddExtraInk(field, column, names);
     }
   }
   const BVArray<u32>& GetTypes() const { return types_; }
   u32 GetSelected() const { return selected_; }
   const i32* GetColumns() const { return columns_; }  // of each channel, -1 for none
+  // Gray counts ink here. Displays have fields that count light.
+  bool CountsLight() const { return countsLight_ && selected_ == kColorGray; }
 
  private:
   void Reset() { std::fill(std::begin(columns_), std::end(columns_), -1); }
@@ -309,7 +333,9 @@ class GroupFinder {
 
   bool BeginGroup(const BVString& field, i32 column) {
     for (const u32 type : kGroupTypes) {
-      if (field.CompareNoCase(GetFieldName(type, 0)) != 0) continue;
+      const bool isGray = type == kColorGray && (field == "GRAY_K" || field == "GRAY_W");
+      if (!isGray && field.CompareNoCase(GetFieldName(type, 0)) != 0) continue;
+      if (isGray) countsLight_ = field == "GRAY_W";
       Offer(type, column, 0);
       return true;
     }
@@ -352,6 +378,28 @@ class GroupFinder {
       return true;
     }
     return false;
+  }
+
+  // "CMYKOG_C" begins six inks, whose names are told by the letters.
+  bool AddInkLetters(const BVString& field, i32 column, ChannelNames& names) {
+    constexpr i32 kProcessInks = 4;
+    const i32 end = field.FindChar('_');
+    if (end <= kProcessInks || field.Find("CMYK") != 0) return false;
+    BVArray<BVString> inks;
+    for (i32 position = 0; position < end;) {
+      const i32 length = field.GetAt(position) >= '0' && field.GetAt(position) <= '9' ? 2 : 1;
+      const BVString letter = field.Mid(position, length);
+      const auto* ink = std::ranges::find_if(
+          kInkLetters, [&](const auto& known) { return letter == known.letter; });
+      if (ink == std::end(kInkLetters)) return false;
+      inks.Add(ink->name);
+      position += length;
+    }
+    if (inks.GetCount() > kMaxGroupChannels) return false;
+    if (field.Mid(end + 1) != "C") return true;
+    for (const BVString& ink : inks) names.AddNew(ink);
+    Offer(BVColors::GetNCLRColorType(inks.GetCount()), column, 0);
+    return true;
   }
 
   // An ink on top of those before it makes a type with one more channel.
@@ -402,6 +450,7 @@ class GroupFinder {
   i32 columns_[kMaxGroupChannels];
   i32 counters_[2] = {};
   bool hasProcessNames_ = false;
+  bool countsLight_ = false;
   BVArray<u32> types_;
 };
 
@@ -499,6 +548,25 @@ void IT8FormatReader::Table::StoreKeyword(const Keyword& keyword, BVChartInfo& i
     return info.SetValue(name, info.GetValue(name) + "; " + value);
   }
   info.SetValue(name, value);
+}
+
+// A value too few or too many moves all that follow it into other columns. Without a number of sets
+// the rest may be a remark behind the data.
+void IT8FormatReader::Table::CheckSets(const BVChartInfo& info) const {
+  const size_t width = fields.size();
+  if (values.size() % width == 0 || info.GetValueInt("NUMBER_OF_SETS") <= 0) return;
+  const auto isOneLine = [&](size_t first, size_t last) {
+    return std::find(values[first].text, values[last].text, '\n') == values[last].text;
+  };
+  size_t set = 0;
+  while ((set + 1) * width < values.size() && isOneLine(set * width, (set + 1) * width - 1) &&
+         !isOneLine(set * width, (set + 1) * width)) {
+    ++set;
+  }
+  BVRaise(BVError::FormatErr, "IT8FormatReader", __LINE__,
+          BVString::Format("Patch %d does not have %d values", static_cast<i32>(set + 1),
+                           static_cast<i32>(width))
+              .CStr());
 }
 
 void IT8FormatReader::Table::StoreSamples(BVChartInfo& info) const {
@@ -599,6 +667,7 @@ BVMatrix IT8FormatReader::GetData(u32 type, bool exact, BVChartInfo* info) const
   if (groups.GetSelected() == 0) {
     BVRaise(BVError::FormatErr, "IT8FormatReader", __LINE__, "No such colours in the data");
   }
+  table_->CheckSets(record);
   for (i32 i = 0; i < names.Get().GetCount(); ++i) {
     const BVString name = ToUTF8(names.Get().GetAt(i));
     record.SetInfoIndexed(BVChartInfo::kSpotID, i, name);
@@ -610,6 +679,9 @@ BVMatrix IT8FormatReader::GetData(u32 type, bool exact, BVChartInfo* info) const
   if (data.IsEmpty()) return data;
   if (IsSpectral(data.GetType())) FillSpectrum(data, groups.GetColumns());
   AdjustScale(data);
+  if (groups.CountsLight()) {
+    for (i32 i = 0; i < data.GetCols(); ++i) data.UncheckedAt(0, i) = 100 - data.Get(0, i);
+  }
   if (data.GetType() == kColor4CLR && AreCMYKNames(record)) data.SetType(kColorCMYK);
   return data;
 }

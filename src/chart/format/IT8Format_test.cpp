@@ -31,6 +31,8 @@ TEST(IT8FormatReader, FieldsMakeColorTypes) {
       {"XYZ_X XYZ_Y XYZ_Z nm400 nm410 nm420", "XYZ |refl|"},
       {"RGB_R RGB_G RGB_B E_380 E_390", "RGB |emis|"},
       {"Density_380 Density_390", "dens|"},
+      {"GRAY_K XYZ_X XYZ_Y XYZ_Z", "GRAY|XYZ |"},
+      {"CMYKcm2k_C CMYKcm2k_M CMYKcm2k_Y CMYKcm2k_K CMYKcm2k_c CMYKcm2k_m CMYKcm2k_2k", "7CLR|"},
       {"STRING VALUE", ""},
   };
   for (const auto& [fields, types] : kCases) EXPECT_EQ(TypesOf(fields), types) << fields;
@@ -51,6 +53,30 @@ TEST(IT8FormatReader, ValuesFindTheirChannels) {
   EXPECT_EQ(info.GetValue("SPOT_ID/0"), "Cyan");
   EXPECT_EQ(reader.GetData(kClassCIE, false).Get(0, 0), 50.5);
   EXPECT_ERROR(BVError::FormatErr, reader.GetData(kColorXYZ, true));
+}
+
+TEST(IT8FormatReader, LettersOfInksAreTheirNames) {
+  BVChartInfo info;
+  const IT8FormatReader reader(
+      Table("ID CMYKOc_C CMYKOc_M CMYKOc_Y CMYKOc_K CMYKOc_O CMYKOc_c", "1 10 20 30 40 50 60"));
+  const BVMatrix inks = reader.GetData(0, true, &info);
+  ASSERT_EQ(inks.GetType(), FourCC("6CLR"));
+  EXPECT_EQ(inks.Get(5, 0), 60);
+  EXPECT_EQ(info.GetValue("SPOT_ID/4"), "Orange");
+  EXPECT_EQ(info.GetValue("SPOT_ID/5"), "Light Cyan");
+  EXPECT_EQ(IT8FormatReader(Table("GRAY_W", "30")).GetData(0, true).Get(0, 0), 70);
+}
+
+TEST(IT8FormatReader, LostValuesAreErrors) {
+  for (const char* values : {"1 2 3\n4 5\n7 8 9", "1 2 3\n4 5 6 6\n7 8 9"}) {
+    const IT8FormatReader reader(Table("LAB_L LAB_A LAB_B", values, "NUMBER_OF_SETS 3"));
+    try {
+      reader.GetData(kColorLab, true);
+      ADD_FAILURE() << values;
+    } catch (const BVError& error) {
+      EXPECT_STREQ(error.GetMessage(), "Patch 2 does not have 3 values");
+    }
+  }
 }
 
 TEST(IT8FormatReader, SpectraAreFilledUp) {
