@@ -93,9 +93,8 @@ void BVTNRProfiler::CalcNamedColorProfile(BVProgress* progress) {
 namespace {
 
 // The colours as they would look on the paper that was measured.
-BVMatrix MoveToPaper(const BVICCProfile& press, i32 intent, const BVMatrix& device,
-                     const BVMatrix& measured, const BVMatrix& colors) {
-  const BVVector black = press.GetBlackPointTag(true), white = press.GetWhitePoint(true);
+BVMatrix MoveToPaper(const BVVector& black, const BVVector& white, i32 intent,
+                     const BVMatrix& device, const BVMatrix& measured, const BVMatrix& colors) {
   double distance = 0;
   const i32 patch = FindNearestColumn(device, BVColors::GetWhite(device.GetType()), &distance);
   const BVVector paper = patch >= 0 && distance < 1 ? measured.GetColumn(patch) : white;
@@ -151,9 +150,14 @@ void BVTNRProfiler::CalcOptNamedColorProfile(BVProgress* progress) {
   }
 
   BVMatrix targets = srcColors, aims;
-  if (intent != kIntentAbsolute && intent != kIntentBVAbsolute && press) {
+  if (intent != kIntentAbsolute && intent != kIntentBVAbsolute) {
     Log("CalcOptNamedColorProfile() handle rendering intent");
-    targets = MoveToPaper(*press, intent, device, measured, targets);
+    const u32 type = model->GetSrcType();
+    const BVVector black =
+        press ? press->GetBlackPointTag(true) : model->Apply(BVColors::GetBlack(type));
+    const BVVector white =
+        press ? press->GetWhitePoint(true) : model->Apply(BVColors::GetWhite(type));
+    targets = MoveToPaper(black, white, intent, device, measured, targets);
   }
   BVColorOptimizer optimizer(method, limit);
   optimizer.SetTrafoAndResetCache(model.Get(), false);

@@ -206,11 +206,14 @@ TEST_F(NamedColorTypes, OptimizeColors) {
   // The press prints darker than its profile tells, and the colours were measured.
   TestPress now(4, 0.7);
   profiler.SetData(inks, now.ApplyMatrix(inks));
-  Calc({{"Rendering", "3"}});
-  const BVMatrix better = GetColors().GetData(kColorCMYK);
-  ASSERT_EQ(better.GetCols(), inks.GetCols());
-  EXPECT_LT(CalcMeanDifference(now.ApplyMatrix(better), wanted),
-            0.5 * CalcMeanDifference(now.ApplyMatrix(inks), wanted));
+  for (const char* intent : {"3", "1"}) {  // on the same paper there is no difference
+    Calc({{"Rendering", intent}});
+    const BVMatrix better = GetColors().GetData(kColorCMYK);
+    ASSERT_EQ(better.GetCols(), inks.GetCols());
+    EXPECT_LT(CalcMeanDifference(now.ApplyMatrix(better), wanted),
+              0.5 * CalcMeanDifference(now.ApplyMatrix(inks), wanted))
+        << intent;
+  }
 }
 
 TEST_F(ProfileTypes, TestCharts) {

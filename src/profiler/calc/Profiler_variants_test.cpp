@@ -84,7 +84,7 @@ TEST_F(PrinterVariants, MoreInks) {
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
   profiler.SetOptionProfile("RefProfile", reference.Get());
   EXPECT_EQ(Calc(small).GetColorSpace(), more.GetSrcType());
-  EXPECT_LT(CalcForward(profiler.GetResult(), more), 5);
+  EXPECT_LT(CalcForward(profiler.GetResult(), more), 3);
 
   const std::string path = folder + "press.icc";
   reference->WriteFile(BVFileSpec(path.c_str()), BVICCProfile::kKeepVersion, true, true);
@@ -92,7 +92,7 @@ TEST_F(PrinterVariants, MoreInks) {
   mixer.SetData(chart, more.ApplyMatrix(chart));
   mixer.SetMixProfile(BVFileSpec(path.c_str()));
   EXPECT_EQ(Calc(mixer, small).GetColorSpace(), more.GetSrcType());
-  EXPECT_LT(CalcForward(mixer.GetResult(), more), 5);
+  EXPECT_LT(CalcForward(mixer.GetResult(), more), 3);
 }
 
 TEST_F(PrinterVariants, EditProfile) {
