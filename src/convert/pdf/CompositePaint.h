@@ -3,6 +3,8 @@
 // such a pair becomes one object that paints them all. Where it hides the first one, that can go.
 #pragma once
 
+#include <vector>
+
 #include "color/space/InkColorSpace.h"
 #include "convert/pdf/ColorProcessor.h"
 #include "pdf/content/Element.h"
@@ -90,6 +92,7 @@ class PDFPaintPair {
 
   Reason CheckPlace() const;
   Reason CheckTransparency(bool fills, bool strokes) const;
+  Reason CompareShapes(bool strokes) const;
   Reason CompareLines() const;
   Reason CompareText() const;
   // Of images and shadings.
@@ -99,6 +102,7 @@ class PDFPaintPair {
   Color GetColor(const PDFGraphicState& state, i32 side) const;
   static bool PutsNoInk(const Color& color);
   PDFObj GetSpace(const Color& color) const;
+  Result CombineColors(const std::vector<Side>& sides) const;
   void MergeColors(const Side& side, PDFGraphicState& state) const;
 
   PDFConvertPageFilter& filter_;

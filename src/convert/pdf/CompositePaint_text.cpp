@@ -1,6 +1,5 @@
 // Text and paths, which are painted in colours of the content.
 #include <algorithm>
-#include <vector>
 
 #include "convert/pdf/Combinations.h"
 #include "convert/pdf/CompositePaint.h"
@@ -58,9 +57,12 @@ PDFCompositePaint::Reason PDFPaintPair::CompareText() const {
   const PDFGraphicState &a = stateBelow_, &b = stateAbove_;
   const PDFAtom op = above_.GetOperator();
   const bool beginsLine = op != "Tj"_pdf && op != "TJ"_pdf;
+  const BVArray<PDFObj>&own = below_.GetOperands(), &other = above_.GetOperands();
+  const bool isSameText =
+      std::equal(own.begin(), own.end(), other.begin(), other.end(),
+                 [](const PDFObj& x, const PDFObj& y) { return PDFObj::Compare(x, y, 1); });
   const Reason reason =
-      FindDifference({{PDFObj::Compare(below_.GetOperands().Last(), above_.GetOperands().Last(), 1),
-                       Result::kText},
+      FindDifference({{isSameText, Result::kText},
                       {PDFTextPosition::IsEqual(below_.GetTextPosition(), above_.GetTextPosition()),
                        Result::kTextPosition}});
   if (reason || !differs_) return reason;
@@ -142,19 +144,19 @@ void PDFPaintPair::MergeColors(const Side& side, PDFGraphicState& state) const {
   set(merged.space, merged.values);
 }
 
-PDFCompositePaint PDFPaintPair::CombineTextOrPaths() {
-  const auto fail = [](Reason reason) { return Result{Result::kFailed, reason, nullptr}; };
+PDFCompositePaint::Reason PDFPaintPair::CompareShapes(bool strokes) const {
   const bool isText = above_.IsText();
-  const bool fills = below_.Fills(), strokes = above_.Strokes();
-  if (above_.GetOperator() != below_.GetOperator()) return fail(Result::kOperator);
-  if (!isText && !PDFPath::IsEqual(*below_.GetPath(), *above_.GetPath())) {
-    return fail(Result::kPath);
-  }
+  if (above_.GetOperator() != below_.GetOperator()) return Result::kOperator;
+  if (!isText && !PDFPath::IsEqual(*below_.GetPath(), *above_.GetPath())) return Result::kPath;
   Reason reason = strokes && differs_ ? CompareLines() : Result::kNoReason;
   if (!reason && isText) reason = CompareText();
-  if (!reason) reason = CheckPlace();
-  if (reason) return fail(reason);
+  return reason ? reason : CheckPlace();
+}
 
+PDFCompositePaint PDFPaintPair::CombineTextOrPaths() {
+  const auto fail = [](Reason reason) { return Result{Result::kFailed, reason, nullptr}; };
+  const bool fills = below_.Fills(), strokes = above_.Strokes();
+  if (const Reason reason = CompareShapes(strokes)) return fail(reason);
   std::vector<i32> used;
   if (fills) used.push_back(kFill);
   if (strokes) used.push_back(kStroke);
@@ -168,44 +170,48 @@ PDFCompositePaint PDFPaintPair::CombineTextOrPaths() {
   if (CheckTransparency(fills, strokes)) return fail(Result::kTransparency);
   const bool fillOverprints = fills && stateAbove_.GetOverprint(kFill);
   const bool strokeOverprints = strokes && stateAbove_.GetOverprint(kStroke);
-  if (!fillOverprints && strokeOverprints && fills) return fail(Result::kMixedOverprint);
+  if (fills && !fillOverprints && strokeOverprints) return fail(Result::kMixedOverprint);
   if (!fillOverprints && !strokeOverprints) {
     return {Result::kRemoved, Result::kNoOverprint, nullptr};
   }
-
   std::vector<Side> sides;
   for (const i32 side : used) {
     sides.push_back({side, GetColor(stateBelow_, side), GetColor(stateAbove_, side)});
   }
+  return CombineColors(sides);
+}
+
+PDFCompositePaint PDFPaintPair::CombineColors(const std::vector<Side>& sides) const {
+  const BVInkColorSpace allInks("All");
   const auto all = [&sides](auto&& holds) {
     return std::all_of(sides.begin(), sides.end(), holds);
   };
-  const BVInkColorSpace allInks("All");
-  if (!all([](const Side& s) { return PDFCombinations::CanMerge(s.below.space, s.above.space); })) {
-    return fail(Result::kColorSpace);
-  }
-  if (all([](const Side& s) {
-        return s.below.inks.GetChannelCount() && s.above.inks.Contains(s.below.inks);
-      })) {
-    return {Result::kRemoved, Result::kSameInks, nullptr};
-  }
-  if (all([&](const Side& s) { return s.above.inks.IsEqual(allInks); })) {
+  const auto canMerge = [](const Side& side) {
+    return PDFCombinations::CanMerge(side.below.space, side.above.space);
+  };
+  const auto isCovered = [](const Side& side) {
+    return side.below.inks.GetChannelCount() && side.above.inks.Contains(side.below.inks);
+  };
+  if (!all(canMerge)) return {Result::kFailed, Result::kColorSpace, nullptr};
+  if (all(isCovered)) return {Result::kRemoved, Result::kSameInks, nullptr};
+  if (all([&](const Side& side) { return side.above.inks.IsEqual(allInks); })) {
     return {Result::kRemoved, Result::kOverAll, nullptr};
   }
-  if (all([](const Side& s) { return PutsNoInk(s.below); })) {
+  if (all([](const Side& side) { return PutsNoInk(side.below); })) {
     return {Result::kNotNeeded, Result::kNoInk, nullptr};
   }
-  if (!all([&](const Side& s) { return !s.below.inks.IsEqual(allInks); })) {
-    return fail(Result::kBelowAll);
+  if (!all([&](const Side& side) { return !side.below.inks.IsEqual(allInks); })) {
+    return {Result::kFailed, Result::kBelowAll, nullptr};
   }
   // The new object overprints as the lower one does, where the upper one would have hidden more.
   // And inks of the upper fill that its stroke spares would be missing below the new stroke.
-  const bool hidesMore = !all([&](const Side& s) {
-    return stateAbove_.GetOverprint(s.side) || !stateBelow_.GetOverprint(s.side);
+  const bool hidesMore = !all([this](const Side& side) {
+    return stateAbove_.GetOverprint(side.side) || !stateBelow_.GetOverprint(side.side);
   });
-  const bool fillShows = fillOverprints && strokeOverprints &&
-                         !sides.back().above.inks.Contains(sides.front().above.inks);
-  if (hidesMore || fillShows) return fail(Result::kMixedOverprint);
+  const Side &first = sides.front(), &last = sides.back();
+  const bool fillShows =
+      stateAbove_.GetOverprint(last.side) && !last.above.inks.Contains(first.above.inks);
+  if (hidesMore || fillShows) return {Result::kFailed, Result::kMixedOverprint, nullptr};
 
   PDFGraphicState state = stateBelow_;
   for (const Side& side : sides) MergeColors(side, state);

@@ -7,7 +7,6 @@
 #include "convert/pdf/Combinations.h"
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/ColorSpace.h"
-#include "pdf/document/Resources.h"
 #include "pdf/filter/JPX.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/PDFError.h"
@@ -296,9 +295,7 @@ void PDFImages::Conversion::ConvertSamples() {
 }
 
 PDFObj PDFImages::Conversion::ChooseFilter() const {
-  const PDFAtom note = processor_.GetDoc()->InternName("CombinedFrom");
-  const bool isCombined =
-      !GetPrivateValues(source_, note).IsNull() || processor_.GetCombinations().IsResult(source_);
+  const bool isCombined = processor_.GetCombinations().IsResult(source_);
   const PDFObj filter = processor_.GetCompressionFilter(Get("Filter"_pdf), false, converted_.space,
                                                         isCombined, samples_.resultBits);
   // A colour that is not painted must stay exactly what it is.
