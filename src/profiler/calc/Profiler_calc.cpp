@@ -162,7 +162,10 @@ void BVTNRProfiler::SaveProfile(const BVFileSpec& file) {
     return;
   }
   const i32 format = GetIntOption("ProfileFormat");
-  const u32 version = format & 2   ? u32{BVICCProfile::kVersion2}
+  // A profile that was made of one of version 4 stays one: its tables count on another black.
+  const bool isVersion4 = result_->GetHeader().version >= 0x04000000;
+  const u32 version = isVersion4   ? u32{BVICCProfile::kKeepVersion}
+                      : format & 2 ? u32{BVICCProfile::kVersion2}
                       : format & 4 ? u32{BVICCProfile::kVersion4}
                                    : u32{BVICCProfile::kKeepVersion};
   result_->SetDescription(GetOption("Description", file.GetName()));

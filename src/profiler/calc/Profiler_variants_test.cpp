@@ -117,6 +117,18 @@ TEST_F(PrinterVariants, EditProfile) {
   }
 }
 
+TEST_F(PrinterVariants, TablesKeepTheirVersion) {
+  reference->UpdateDescriptionTags(BVICCProfile::kVersion4);
+  profiler.SetOption("ProfileType", "EditProfile");
+  profiler.SetOptionProfile("SrcProfile", reference.Get());
+  profiler.CalcProfile();
+  const BVFileSpec file((folder + "edited.icc").c_str());
+  profiler.SaveProfile(file);
+  BVICCProfile saved;
+  saved.ReadFile(file);
+  EXPECT_EQ(saved.GetHeader().version, reference->GetHeader().version);
+}
+
 TEST_F(PrinterVariants, PreviewProfile) {
   profiler.SetOption("ProfileType", "PreviewProfile");
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
