@@ -30,7 +30,8 @@ void BVTNRProfiler::CalcProfile(BVProgress* progress) {
   const BVString type = GetOption("ProfileType", "Printer", true);
   const u32 start = GetTicks();
   result_ = BVNew<BVICCProfile>();
-  if (GetOption("ProfileFormat", "2", true) == "4") {
+  constexpr i32 kVersions = BVICCProfile::kVersion2 | BVICCProfile::kVersion4;
+  if ((GetOption("ProfileFormat", "2", true).ToInt() & kVersions) == BVICCProfile::kVersion4) {
     result_->UpdateDescriptionTags(BVICCProfile::kVersion4);
   }
 
@@ -161,15 +162,9 @@ void BVTNRProfiler::SaveProfile(const BVFileSpec& file) {
     if (code != 0) BVRaise(code, kSource, __LINE__, "the file was not written");
     return;
   }
-  const i32 format = GetIntOption("ProfileFormat");
-  // A profile that was made of one of version 4 stays one: its tables count on another black.
-  const bool isVersion4 = result_->GetHeader().version >= 0x04000000;
-  const u32 version = isVersion4   ? u32{BVICCProfile::kKeepVersion}
-                      : format & 2 ? u32{BVICCProfile::kVersion2}
-                      : format & 4 ? u32{BVICCProfile::kVersion4}
-                                   : u32{BVICCProfile::kKeepVersion};
   result_->SetDescription(GetOption("Description", file.GetName()));
-  result_->WriteFile(file, version, true, true);
+  // In its own version: perceptual tables of version 4 count on another black.
+  result_->WriteFile(file, BVICCProfile::kKeepVersion, true, true);
   const BVString monitor = GetOption("MntrID");
   if (result_->GetDeviceClass() == FourCC("mntr") && !monitor.IsEmpty()) {
     SetMonitorProfile(file, monitor.ToInt());

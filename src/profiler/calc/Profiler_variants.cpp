@@ -33,6 +33,13 @@ void CheckTable(const BVICCProfile& profile, u32 signature) {
   BVRaise(BVError::UndefProc, kSource, __LINE__, "tables of this kind cannot be changed");
 }
 
+// The version stays: it tells what the tables mean.
+void SetHeaderOfTables(BVTNRProfiler& profiler, BVICCProfile& profile) {
+  const u32 version = profile.GetHeader().version;
+  profiler.SetHeaderAndTags(profile);
+  profile.GetHeader().version = version;
+}
+
 }  // namespace
 
 void BVTNRProfiler::CalcLinearizePrtrProfile(BVProgress*) {
@@ -66,9 +73,7 @@ void BVTNRProfiler::CalcLinearizePrtrProfile(BVProgress*) {
   curves->InvertCurves();
   for (const u32 signature : kFromDevice) filter.FilterLutTag(signature, true);
 
-  const u32 version = profile->GetHeader().version;  // it tells what the tables mean
-  SetHeaderAndTags(*profile);
-  profile->GetHeader().version = version;
+  SetHeaderOfTables(*this, *profile);
   CalcColorants(*profile, nullptr, nullptr, false);
   *result_ = *profile;
 }
@@ -142,6 +147,6 @@ void BVTNRProfiler::CalcPreviewProfile(BVProgress* progress) {
     BVRaise(BVError::PtrInvalid, kSource, __LINE__, "named colours have no preview");
   }
   const BVPtr<BVICCProfile> profile = MakeSimulationProfile(*source, progress);
-  SetHeaderAndTags(*profile);
+  SetHeaderOfTables(*this, *profile);
   *result_ = *profile;
 }

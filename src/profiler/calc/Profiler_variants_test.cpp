@@ -118,15 +118,19 @@ TEST_F(PrinterVariants, EditProfile) {
 }
 
 TEST_F(PrinterVariants, TablesKeepTheirVersion) {
-  reference->UpdateDescriptionTags(BVICCProfile::kVersion4);
   profiler.SetOption("ProfileType", "EditProfile");
   profiler.SetOptionProfile("SrcProfile", reference.Get());
-  profiler.CalcProfile();
   const BVFileSpec file((folder + "edited.icc").c_str());
-  profiler.SaveProfile(file);
-  BVICCProfile saved;
-  saved.ReadFile(file);
-  EXPECT_EQ(saved.GetHeader().version, reference->GetHeader().version);
+  for (const auto& [version, format] :
+       {std::pair(BVICCProfile::kVersion4, "2"), std::pair(BVICCProfile::kVersion2, "4")}) {
+    reference->UpdateDescriptionTags(version);
+    profiler.SetOption("ProfileFormat", format);
+    profiler.CalcProfile();
+    profiler.SaveProfile(file);
+    BVICCProfile saved;
+    saved.ReadFile(file);
+    EXPECT_EQ(saved.GetHeader().version, reference->GetHeader().version) << format;
+  }
 }
 
 TEST_F(PrinterVariants, PreviewProfile) {
