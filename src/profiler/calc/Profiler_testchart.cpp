@@ -10,6 +10,12 @@
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/Profiler.h"
 
+namespace {
+
+constexpr char kSource[] = "BVTNRProfiler";
+
+}  // namespace
+
 void BVTNRProfiler::CalcTestchartColors(BVProgress*) {
   const i32 minimum = GetIntOption("MinPatchCount"), maximum = GetIntOption("MaxPatchCount");
   const BVString order = GetOption("Order"), kind = GetOption("TestchartType", "Profiling");
@@ -17,6 +23,8 @@ void BVTNRProfiler::CalcTestchartColors(BVProgress*) {
   u32 type = device.GetType();
   if (!BVColors::IsDeviceType(type)) {
     type = BVColors::GetTypeFromName(GetOption("DCSDataType", "CMYK", true));
+    if (!BVColors::IsDeviceType(type))
+      BVRaise(BVError::ArgErr, kSource, __LINE__, "no such device");
   }
   const BVPtr<BVChannelOrderTrafo> channels = NewChannelOrder();
   if (channels && device.GetCols() > 0) {
@@ -38,7 +46,7 @@ void BVTNRProfiler::CalcTestchartColors(BVProgress*) {
   const auto* row = std::begin(kKinds);
   while (row != std::end(kKinds) && !(kind == row->name)) ++row;
   if (row == std::end(kKinds)) {
-    BVRaise(BVError::ArgErr, "BVTNRProfiler", __LINE__, "no such type of test chart");
+    BVRaise(BVError::ArgErr, kSource, __LINE__, "no such type of test chart");
   }
   BVMatrix patches = (generator.*row->make)(type, minimum, maximum);
   if (channels) patches = channels->ApplyMatrix(patches);

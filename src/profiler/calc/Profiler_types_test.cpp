@@ -234,6 +234,9 @@ TEST_F(ProfileTypes, TestCharts) {
   }
   const BVMatrix ramps = calc({{"TestchartType", "Linearization"}, {"DCSDataType", "RGB"}});
   EXPECT_EQ(ramps.GetType(), kColorRGB);
+  profiler.SetOption("DCSDataType", "Lab");
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+  SetOptions({{"DCSDataType", "RGB"}});
   profiler.SetOption("TestchartType", "profiling");
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
 }

@@ -26,11 +26,14 @@ BVPtr<BVICCProfile> CopyProfile(BVTNRProfiler& profiler, const char* key) {
   return BVNew<BVICCProfile>(*profile);
 }
 
-// Better an error than a profile of which a part is new.
-void CheckTable(const BVICCProfile& profile, u32 signature) {
+// Whether there is such a table. One that cannot be changed is an error: better than a profile of
+// which a part is new.
+bool CheckTable(const BVICCProfile& profile, u32 signature) {
   const BVICCTag* tag = profile.FindTag(signature);
-  if (!tag || BVCast<BVICCLutTag>(tag)) return;
-  BVRaise(BVError::UndefProc, kSource, __LINE__, "tables of this kind cannot be changed");
+  if (tag && !BVCast<BVICCLutTag>(tag)) {
+    BVRaise(BVError::UndefProc, kSource, __LINE__, "tables of this kind cannot be changed");
+  }
+  return tag;
 }
 
 // The version stays: it tells what the tables mean.
@@ -47,8 +50,10 @@ void BVTNRProfiler::CalcLinearizePrtrProfile(BVProgress*) {
   if (profile->GetColorSpace() != device_.GetType()) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "the measurements are of another device");
   }
-  for (const u32 signature : kFromDevice) CheckTable(*profile, signature);
-  for (const u32 signature : kToDevice) CheckTable(*profile, signature);
+  bool hasTables = false;
+  for (const u32 signature : kFromDevice) hasTables |= CheckTable(*profile, signature);
+  for (const u32 signature : kToDevice) hasTables |= CheckTable(*profile, signature);
+  if (!hasTables) BVRaise(BVError::ArgErr, kSource, __LINE__, "the profile has no tables");
   BVMatrix device = device_, measured = measured_, adaptation;
   ProcessDataOptions(device, measured, adaptation, nullptr);
   SetMeasurementTags(*profile, device, measured, kProcessedData);
@@ -93,6 +98,9 @@ BVPtr<BVTrafo> BVTNRProfiler::NewMergedPress(const BVPtr<BVTrafo>& press) {
   };
   BVMatrix device = device_, measured = measured_, adaptation;
   ProcessDataOptions(device, measured, adaptation, nullptr);
+  if (press && device.GetRows() < press->GetSrcDim()) {
+    BVRaise(BVError::ArgErr, kSource, __LINE__, "the measurements have fewer inks than the press");
+  }
   const BVPtr<BVMergeInk2ColorTrafo> model = NewMergeInks(press, device, measured);
   model->Fit(device, measured,
              BVSubtractiveInkTrafo::kFitToneCurves | BVSubtractiveInkTrafo::kFitOpacity |

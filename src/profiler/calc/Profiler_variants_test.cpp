@@ -67,6 +67,10 @@ TEST_F(PrinterVariants, LinearizePrinter) {
   profiler.SetData(ramps, press.ApplyMatrix(ramps));
   profiler.CalcProfile();
   EXPECT_LT(CalcForward(profiler.GetResult(), press), CalcForward(*reference, press) + 0.3);
+  for (const char* table : {"A2B0", "A2B1", "A2B2", "B2A0", "B2A1", "B2A2"}) {
+    reference->RemoveTag(BVString(table).ToSignature());
+  }
+  EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
   const BVMatrix rgb = MakeGridPatches(kColorRGB, 3);
   profiler.SetData(rgb, ConvertColors(kColorLab, rgb));
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
