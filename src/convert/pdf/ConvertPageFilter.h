@@ -89,6 +89,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   bool KeepColors(i32 index);  // true
   static BVInkColorSpace GetInks(const PDFPaintElement& element);
 
+  i32 FindPaintingBelow(i32 index) const;
   bool IsOnSameLayer(i32 below, i32 above) const;
   bool MayCoverInks(i32 index) const;
   void ReportCompositePaint(const PDFPaintElement& below, const PDFPaintElement& above,

@@ -1,4 +1,6 @@
 // Objects that are painted over an earlier one in the same place: see CompositePaint.h.
+#include <utility>
+
 #include "convert/pdf/CompositePaint.h"
 #include "convert/pdf/ConvertPageFilter.h"
 
@@ -21,9 +23,8 @@ bool IsLayerOfItsOwn(const PDFPaintElement& element) {
 }  // namespace
 
 bool PDFConvertPageFilter::HandleCompositePaint(i32 index) {
-  const PDFElementList& elements = elements_;
-  if (!elements.IsPaintingAt(index, true)) return false;
-  const i32 earlier = elements.FindPreviousPainting(index, true);
+  if (!std::as_const(elements_).IsPaintingAt(index, true)) return false;
+  const i32 earlier = FindPaintingBelow(index);
   if (earlier < 0) return false;
   // The list may lose both.
   const auto hold = [this](i32 place) {
@@ -49,6 +50,17 @@ bool PDFConvertPageFilter::HandleCompositePaint(i32 index) {
     SurroundWithColors(earlier, below->GetGraphicState());
   }
   return true;
+}
+
+// What was combined before leaves its operators behind, and the search must not take longer with
+// each object. A path may be as long as it likes.
+i32 PDFConvertPageFilter::FindPaintingBelow(i32 index) const {
+  constexpr i32 kMaxDistance = 300;
+  for (i32 i = index - 1, distance = 0; i >= 0 && distance < kMaxDistance; --i) {
+    if (elements_.IsPaintingAt(i, true)) return i;
+    if (!BuildsPath(*elements_.GetElement(i))) ++distance;
+  }
+  return -1;
 }
 
 // Whoever hides one layer wants to see the others.

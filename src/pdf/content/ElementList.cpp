@@ -72,8 +72,10 @@ void PDFElementList::InsertElement(i32 index, BVPtr<PDFElement> element) {
 }
 
 void PDFElementList::SetElement(i32 index, BVPtr<PDFElement> element) {
-  elements_.ElementAt(index) = static_cast<BVPtr<PDFElement>&&>(element);
-  savesKnown_ = false;
+  const auto isSave = [](const BVPtr<PDFElement>& e) { return e && e->GetOperator() == "q"_pdf; };
+  BVPtr<PDFElement>& place = elements_.ElementAt(index);
+  if (isSave(place) || isSave(element)) savesKnown_ = false;
+  place = static_cast<BVPtr<PDFElement>&&>(element);
 }
 
 void PDFElementList::RemoveElements(i32 first, i32 count) {
@@ -82,6 +84,7 @@ void PDFElementList::RemoveElements(i32 first, i32 count) {
   BVPtr<PDFElement>* const elements = elements_.GetBuffer();
   std::move(elements + first + count, elements + GetCount(), elements + first);
   elements_.SetSize(GetCount() - count, elements_.GetCapacity());
+  if (savesKnown_ && (saves_.IsEmpty() || std::as_const(saves_).Last() < first)) return;
   savesKnown_ = false;
   RebuildSaveIndex();
 }
