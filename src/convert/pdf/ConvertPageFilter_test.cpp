@@ -202,6 +202,15 @@ TEST_F(PageFilter, TextStaysWhereItIsWhenTextBeforeItGoes) {
   }
 }
 
+// Some viewers look for them there.
+TEST_F(PageFilter, ObjectsThatFormsLackStayOnThePage) {
+  Convert("/Fm Do", "/Resources<</XObject<</Fm 5 0 R/Inner 6 0 R/Other 7 0 R>>>>",
+          {MakeFormObject("/Resources<</XObject<<>>>>", "/Inner Do"),
+           MakeFormObject("", "0 0 9 9 re f"), MakeFormObject("", "0 0 8 8 re f")});
+  EXPECT_FALSE(GetPageResource("XObject"_pdf, "Inner").IsNull());
+  EXPECT_TRUE(GetPageResource("XObject"_pdf, "Other").IsNull());
+}
+
 TEST_F(PageFilter, SpotInksBesideRGBArePaintedTwice) {
   const std::string content = "/N cs 0 0 0 1 scn 1 1 2 2 re f BT /F 9 Tf 5 6 Td (a) Tj (b) Tj ET";
   for (const char* first : {"R", "G"}) {

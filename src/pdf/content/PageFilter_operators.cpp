@@ -217,11 +217,15 @@ void PDFPageFilter::PaintResource(PDFAtom op, const BVArray<PDFObj>& operands, b
   if (isShading && report_) report_->AddToList("_Other", "sh operator");
   if (!collect) return;
   const PDFObj& name = GetLast(operands);
-  const PDFObj object = GetResource(isShading ? "Shading"_pdf : "XObject"_pdf, name.GetName());
-  if (!object.IsNull()) {
-    AddPainting(BVNew<PDFPaintElement>(op, name, object, state_));
-  } else if (!isShading) {
-    AddElement(BVNew<PDFElement>(op, operands));
+  const PDFAtom category = isShading ? "Shading"_pdf : "XObject"_pdf;
+  const PDFObj object = GetResource(category, name.GetName());
+  if (!object.IsNull()) return AddPainting(BVNew<PDFPaintElement>(op, name, object, state_));
+  if (isShading) return;
+  AddElement(BVNew<PDFElement>(op, operands));
+  // Some viewers look for it where the form is painted, so it stays there.
+  for (PDFPageFilter* outer = parent_; outer; outer = outer->parent_) {
+    if (outer->GetResource(category, name.GetName()).IsNull()) continue;
+    return outer->SetResourceFlag(category, name.GetName());
   }
 }
 
