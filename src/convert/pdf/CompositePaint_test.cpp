@@ -146,6 +146,18 @@ TEST_F(CompositePaint, LayersStayApart) {
   }
 }
 
+// It may be drawn again in another colour.
+TEST_F(CompositePaint, FormsKeepTheColorsOfWhoDrawsThem) {
+  const struct {
+    const char *before, *log;
+  } cases[] = {{"", "FAILED: f + f [7]"}, {"/Blue cs 0.5 scn ", "COMBINED: f + f --> f"}};
+  for (const auto& c : cases) {
+    const std::string form = c.before + std::string("0 0 9 9 re f /On gs 1 0 0 0 k 0 0 9 9 re f");
+    EXPECT_EQ(Combine("/Gold cs 1 scn /A Do /Blue cs 1 scn /A Do", {MakeFormObject("", form)}),
+              c.log);
+  }
+}
+
 TEST_F(CompositePaint, ReportCountsWhatHappened) {
   options_.erase("ReportCompositePaint");
   options_["ReportWarning_CompositePaintFailed"] = "1";

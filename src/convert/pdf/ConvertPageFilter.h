@@ -91,6 +91,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
 
   i32 FindPaintingBelow(i32 index) const;
   bool IsOnSameLayer(i32 below, i32 above) const;
+  bool HasInheritedColor(const PDFPaintElement& element) const;
   bool MayCoverInks(i32 index) const;
   void ReportCompositePaint(const PDFPaintElement& below, const PDFPaintElement& above,
                             const PDFCompositePaint& result);
@@ -136,6 +137,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void WriteOverprintMode(u32 mode);
   void SelectOwnExtGState(const BVString& name, PDFAtom key, const PDFObj& value);
   void ResetWrittenColor(i32 side);
+  bool IsInheritedColor(i32 side, const PDFGraphicState& state) const;
   void ResetConvertedColors();  // since they may be converted in another way from here on
   void NoteOverprintUse(i32 side);
   // The name under which the content uses the converted space, and its transform.

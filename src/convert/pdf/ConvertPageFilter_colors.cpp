@@ -25,15 +25,19 @@ void PDFConvertPageFilter::ResetWrittenColor(i32 side) {
   outputState_.SetColorValues(side, {});
 }
 
-// Colours that a form has from the content that draws it stay away from its own content, since
-// others may draw it with other ones. Only overprint may call for colours that it must name.
+// Whether a form seems to have the colour from the content that draws it. Others may draw it with
+// another one.
+bool PDFConvertPageFilter::IsInheritedColor(i32 side, const PDFGraphicState& state) const {
+  return drawnState_ && state.GetColorSpaceName(side) == drawnState_.GetColorSpaceName(side) &&
+         AreSamePDFValues(state.GetColorValues(side), drawnState_.GetColorValues(side));
+}
+
+// Inherited colours stay away from the content of a form. Only overprint may call for colours that
+// it must name.
 void PDFConvertPageFilter::ResetConvertedColors() {
-  const bool namesAll = !drawnState_ || processor_.IsOptionSet("PreserveOverprint");
+  const bool namesAll = processor_.IsOptionSet("PreserveOverprint");
   for (const i32 side : {kFill, kStroke}) {
-    const bool isInherited =
-        !namesAll && state_.GetColorSpaceName(side) == drawnState_.GetColorSpaceName(side) &&
-        AreSamePDFValues(state_.GetColorValues(side), drawnState_.GetColorValues(side));
-    if (!isInherited) ResetWrittenColor(side);
+    if (namesAll || !IsInheritedColor(side, state_)) ResetWrittenColor(side);
   }
 }
 

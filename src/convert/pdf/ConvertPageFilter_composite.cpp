@@ -32,8 +32,12 @@ bool PDFConvertPageFilter::HandleCompositePaint(i32 index) {
   };
   const BVPtr<PDFPaintElement> below = hold(earlier), above = hold(index);
   const bool isPair = !below->TestFlags(PDFElement::kKeepColors) && IsOnSameLayer(earlier, index);
-  const Result result = isPair ? PDFPaintPair(*this, *below, *above).Combine()
-                               : Result{Result::kFailed, Result::kOtherKind, nullptr};
+  Result result = isPair ? PDFPaintPair(*this, *below, *above).Combine()
+                         : Result{Result::kFailed, Result::kOtherKind, nullptr};
+  if (result.outcome != Result::kFailed && result.reason != Result::kNoOverprint &&
+      (HasInheritedColor(*below) || HasInheritedColor(*above))) {
+    result = {Result::kFailed, Result::kColorSpace, nullptr};
+  }
   ReportCompositePaint(*below, *above, result);
   if (result.outcome == Result::kRemoved) {
     const bool canGo = below->IsPathPainting() || below->IsImage();
@@ -90,6 +94,13 @@ bool PDFConvertPageFilter::IsOnSameLayer(i32 below, i32 above) const {
     }
   }
   return !ended;
+}
+
+bool PDFConvertPageFilter::HasInheritedColor(const PDFPaintElement& element) const {
+  if (!element.IsText() && !element.IsPathPainting()) return false;
+  const PDFGraphicState& state = element.GetGraphicState();
+  return (element.Fills() && IsInheritedColor(kFill, state)) ||
+         (element.Strokes() && IsInheritedColor(kStroke, state));
 }
 
 // Whether there may be anything below an element.
