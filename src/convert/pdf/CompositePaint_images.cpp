@@ -46,11 +46,13 @@ bool HasEntry(const PDFObj& below, const PDFObj& above, PDFAtom key) {
   return !below.DictGet(key).IsNull() || !above.DictGet(key).IsNull();
 }
 
-PDFCompositePaint::Reason CheckMasks(const PDFObj& below, const PDFObj& above) {
+// `opacity` is the entry that tells of a mask among the samples of JPEG 2000 data.
+PDFCompositePaint::Reason CheckMasks(const PDFObj& below, const PDFObj& above, PDFAtom opacity) {
   using Result = PDFCompositePaint;
   if (HasEntry(below, above, "Mask"_pdf)) return Result::kImageMask;
   if (HasEntry(below, above, "SMask"_pdf)) return Result::kSoftMask;
   for (const PDFObj* image : {&below, &above}) {
+    if (image->DictGetInt(opacity, 0)) return Result::kSoftMask;
     if (image->DictGet("ImageMask"_pdf).IsBoolValue(true)) return Result::kStencil;
   }
   return Result::kNoReason;
@@ -83,7 +85,9 @@ BVPtr<BVPixMap> MergePixMaps(BVPixMap& below, BVPixMap& above, const BVInkColorS
 PDFCompositePaint PDFPaintPair::CombineImages() {
   const PDFObj below = below_.GetObject(), above = above_.GetObject();
   Reason reason = CheckPlace();
-  if (!reason) reason = CheckMasks(below, above);
+  if (!reason) {
+    reason = CheckMasks(below, above, filter_.GetProcessor().GetDoc()->InternName("SMaskInData"));
+  }
   if (!reason) reason = CheckTransparency(true, false);
   if (reason) return {Result::kFailed, reason, nullptr};
   if (!stateAbove_.GetOverprint(PDFGraphicState::kFill)) {

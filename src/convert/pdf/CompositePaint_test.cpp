@@ -25,10 +25,10 @@ class CompositePaint : public PDFConversion {
         MakeInk("Blue", "1 0.5 0 0") + "/All" + MakeInk("All", "1 1 1 1") +
         "/Two[/Indexed/DeviceCMYK 1<0000000000ff0000>]>>"
         "/ExtGState<</On<</OP true/op true/OPM 0>>/On1<</OP true/op true/OPM 1>>"
-        "/Stroke<</OP true/op false>>/Half<</ca 0.5>>/Mul<</BM/Multiply>>>>"
+        "/Half<</ca 0.5>>/Mul<</BM/Multiply>>>>"
         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"
         "/Properties<</L<</Type/OCG/Name(L)>>>>/XObject<</A 5 0 R/B 6 0 R>>"
-        "/Shading<</A 5 0 R/B 6 0 R/C 7 0 R>>>>";
+        "/Shading<</A 5 0 R/B 6 0 R>>>>";
     report_.Clear();
     Convert(content, resources, objects, options_);
     return GetList("HandleCompositePaintLog");
@@ -218,6 +218,7 @@ TEST_F(CompositePaint, ImagesInOnePlaceBecomeOne) {
   } cases[] = {
       {makeImage(gold + "/Mask[0 1]", "5060"), "FAILED: " + both + " [36]"},
       {makeImage(gold + "/SMask 5 0 R", "5060"), "FAILED: " + both + " [37]"},
+      {makeImage(gold + "/SMaskInData 1", "5060"), "FAILED: " + both + " [37]"},
       {makeImage("/Width 2/ColorSpace[/Lab<</WhitePoint[1 1 1]>>]", "505050606060"),
        "FAILED: " + both + " [7]"},
       {makeImage("/Width 1/ColorSpace/DeviceCMYK", "50607080"), "REMOVED: Image [5,A] [5]"},
