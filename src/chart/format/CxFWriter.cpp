@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/core/Numbers.h"
 #include "base/io/FileSpec.h"
@@ -163,14 +164,17 @@ void BVCxFWriter::WriteFileInformation(TiXmlElement* root) {
 }
 
 void BVCxFWriter::MakeObjectIds() {
-  std::unordered_map<std::string, i32> uses;
+  std::unordered_set<std::string> used;
+  std::unordered_map<std::string, i32> lastNumbers;
   for (i32 i = 0; i < GetMaxColumnCount(dataSets_); ++i) {
     BVString name = chartInfo_.GetSampleInfo(Info::kSampleID, i);
     if (name.IsEmpty()) name = chartInfo_.GetSampleInfo(Info::kSampleName, i);
     if (name.IsEmpty()) name.FromInt(i + 1);
     const BVString base = MakeIdentifier(MakeXMLName(name));
     BVString id = base;
-    while (uses[id.CStr()]++ > 0) id = base + "_" + BVString().FromInt(uses[base.CStr()]);
+    // What a number makes of one name may be the name of another patch.
+    i32& number = lastNumbers.try_emplace(base.CStr(), 1).first->second;
+    while (!used.emplace(id.CStr()).second) id = base + "_" + BVString().FromInt(++number);
     objectIds_.Add(id);
   }
 }

@@ -206,12 +206,13 @@ TEST(CxFWriter, ConditionsAreDerivedFromKeywords) {
 
 TEST(CxFWriter, IdentifiersAreUniqueNames) {
   BVChartInfo info;
-  const char* const names[] = {"12/3", "12/3", "C12_3", "C12_3_2", "a b", "Größe ™", "", "M0"};
-  for (i32 i = 0; i < 8; ++i) info.SetSampleInfo(Info::kSampleID, i, names[i]);
-  const BVString text = BVCxFWriter({MakeData(kColorLab, 8)}, info).GetDocument()->ToString();
+  const char* const names[] = {"12/3", "12/3", "C12_3", "C12_3_2", "a b", "Größe ™",
+                               "",     "M0",   "x",     "x_2",     "x"};
+  for (i32 i = 0; i < 11; ++i) info.SetSampleInfo(Info::kSampleID, i, names[i]);
+  const BVString text = BVCxFWriter({MakeData(kColorLab, 11)}, info).GetDocument()->ToString();
   EXPECT_EQ(FindFaults(text), "");
   const BVColorChart read(text);
-  EXPECT_EQ(read.GetData(kColorLab).GetCols(), 8);
+  EXPECT_EQ(read.GetData(kColorLab).GetCols(), 11);
   EXPECT_STREQ(read.GetSampleInfo(Info::kSampleID, 0).CStr(), "C12_3");
   EXPECT_STREQ(read.GetSampleInfo(Info::kSampleName, 0).CStr(), "12/3");
   EXPECT_STREQ(read.GetSampleInfo(Info::kSampleID, 5).CStr(), "Größe__");

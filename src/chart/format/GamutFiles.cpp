@@ -35,7 +35,11 @@ class CSCReader {
       ReadNames(line);
     }
   }
-  BVColorPair Finish() const {
+  // Lines with too few values are remarks, but for a last one that breaks off.
+  BVColorPair Finish(bool hasLineEnd) const {
+    if (wasShort_ && !hasLineEnd) {
+      BVRaise(BVError::FormatErr, "GamutFiles", __LINE__, "The text ends within its last colour");
+    }
     BVColorPair result = {MakeMatrix(device_), MakeMatrix(cie_)};
     BVMatrix& device = result.device;
     // Data that never use black come from an RGB device.
@@ -69,6 +73,7 @@ class CSCReader {
   void AddColor(const BVString& line) {
     BVVector values;
     values.FromText(line.ReplaceChar(';', ' ').ReplaceChar(',', '.'));
+    wasShort_ = values.GetDim() > 0 && values.GetDim() < needed_;
     if (values.GetDim() >= needed_) colors_.Add(values);
   }
   BVMatrix MakeMatrix(const Columns& columns) const {
@@ -84,6 +89,7 @@ class CSCReader {
 
   Columns device_, cie_;
   i32 needed_ = 0;  // numbers on a line
+  bool wasShort_ = false;
   BVArray<BVVector> colors_;
 };
 
@@ -119,7 +125,8 @@ BVColorPair ReadCSC(const BVString& text) {
     reader.ReadLine(text.Mid(start, end - start));
     start = end + 1;
   }
-  return reader.Finish();
+  const i32 length = text.GetLength();
+  return reader.Finish(length > 0 && text.GetAt(length - 1) < ' ');
 }
 
 BVString WriteCSC(const BVMatrix& first, const BVMatrix& second) {

@@ -1,6 +1,7 @@
 #include "chart/format/IT8FormatReader.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <vector>
 
@@ -616,7 +617,8 @@ BVMatrix IT8FormatReader::Table::ReadValues(u32 type, const i32* columns) const 
         value = ScanDouble(token->text, &end);
         if (end == token->text) end = nullptr;
       }
-      if (!end) FailValue(set, fields[static_cast<size_t>(column)], *token);
+      if (!end || !std::isfinite(value))
+        FailValue(set, fields[static_cast<size_t>(column)], *token);
       data.UncheckedAt(channel, set) = value;
     }
   }

@@ -79,6 +79,12 @@ TEST(IT8FormatReader, LostValuesAreErrors) {
   }
 }
 
+TEST(IT8FormatReader, NumbersHaveAnEnd) {
+  for (const char* value : {"1e999", "nan", "inf"}) {
+    EXPECT_ERROR(BVError::FormatErr, IT8FormatReader(Table("GRAY", value)).GetData(0, true));
+  }
+}
+
 TEST(IT8FormatReader, SpectraAreFilledUp) {
   BVString fields, values;
   for (i32 nm = 400; nm <= 700; nm += 20) {
@@ -166,6 +172,7 @@ TEST(GamutFiles, CSC) {
   const BVColorPair back = ReadCSC(WriteCSC(BVMatrix(), rgb));
   EXPECT_EQ(back.device.GetType(), kColorRGB);
   EXPECT_EQ(back.device.Get(1, 0), 255);
+  EXPECT_ERROR(BVError::FormatErr, ReadCSC("% L;a;b\n1;2;3\n4;5"));
   EXPECT_FALSE(IsCSCText(BVString("x") + std::string(150, ' ').c_str() + "L;a;b"));
 }
 
