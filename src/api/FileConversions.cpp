@@ -1,4 +1,6 @@
 // Converting files: starting and ending it, the configurations of hosts.
+#include <mutex>
+
 #include "api/FileConversion.h"
 #include "api/Frame.h"
 #include "base/platform/System.h"
@@ -17,8 +19,14 @@ namespace {
 constexpr char kCompany[] = "Brenvolt", kBuild[] = "28696";
 constexpr i32 kMaxLogSize = 1 << 20;
 
-BVPtr<BVColorServer>& GetServerPlace() {
-  static auto* const place = new BVPtr<BVColorServer>;  // outlives the exit of the program
+// The server of the process, null before the start and after the end.
+struct ServerPlace {
+  std::mutex mutex;  // a thread may ask for the server while another one ends it
+  BVPtr<BVColorServer> server;
+};
+
+ServerPlace& GetServerPlace() {
+  static auto* const place = new ServerPlace;  // outlives the exit of the program
   return *place;
 }
 
@@ -66,12 +74,15 @@ BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resource
 }  // namespace
 
 BVPtr<BVColorServer> GetColorServer() {
-  const BVPtr<BVColorServer> server = GetServerPlace();
+  ServerPlace& place = GetServerPlace();
+  const std::lock_guard lock(place.mutex);
+  const BVPtr<BVColorServer> server = place.server;
   if (!server) BVRaise(BVError::InitializationError, "FileConversion", __LINE__);
   return server;
 }
 
 void BVFileConversion::LoadConfiguration(const BVString& name) {
+  const BVMutexLock lock = server_->Lock();
   const BVConfiguration& configurations = server_->GetConfigurations();
   const i32 found = configurations.FindPresetByValue("Name", name, false);
   if (found < 0) BVRaise(BVError::NotFound, "FileConversion", __LINE__, name.CStr());
@@ -80,6 +91,7 @@ void BVFileConversion::LoadConfiguration(const BVString& name) {
 }
 
 void BVFileConversion::SaveConfiguration() {
+  const BVMutexLock lock = server_->Lock();
   if (key_.IsEmpty()) key_ = BVPresetCategory::MakeUniqueKey(configuration_.GetString("Name"));
   BVConfiguration& configurations = server_->GetConfigurations();
   configurations.SelectPreset(key_);
@@ -119,16 +131,22 @@ void BVFileConversion::ConvertFile(const BVFileSpec& source, const BVFileSpec& d
 }
 
 int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFolder) {
-  if (GetServerPlace()) return 0;
-  return RunExport([&] { GetServerPlace() = StartServer(workingFolder, resourcesFolder); });
+  return RunExport([&] {
+    ServerPlace& place = GetServerPlace();
+    const std::lock_guard lock(place.mutex);
+    if (!place.server) place.server = StartServer(workingFolder, resourcesFolder);
+  });
 }
 
 int32_t BVDeInitFileConversion(void) {
   return RunExport([] {
-    BVPtr<BVColorServer>& server = GetServerPlace();
+    ServerPlace& place = GetServerPlace();
+    const std::lock_guard lock(place.mutex);
+    const BVPtr<BVColorServer> server = place.server;
     if (!server) return;
+    const BVMutexLock configurations = server->Lock();
     server->UpdateLegacySpotColorLibKeys();
-    server = nullptr;
+    place.server = nullptr;
   });
 }
 
@@ -224,18 +242,26 @@ int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup) {
     BVQuickSetupSettings settings;
     settings.ReadFromDataBase(choices);
 
+    // A stored configuration gives way to a whole one only.
+    const BVPtr<BVColorServer> server = GetColorServer();
     const BVString name = TextOf(configurationName);
-    BVConfiguration& configurations = GetColorServer()->GetConfigurations();
+    BVConfiguration made;
+    made.SelectPreset("new");
+    BVArray<BVString> messages;
+    AutoSetup(settings, made, messages, nullptr);
+    made.SetString("Name", name);
+    BVDataBase data;
+    made.GetCurrentData(data);
+
+    const BVMutexLock lock = server->Lock();
+    BVConfiguration& configurations = server->GetConfigurations();
     const i32 found = configurations.FindPresetByValue("Name", name, true);
     if (found >= 0) {
       configurations.SetCurrentPosition(found);
-      configurations.RemoveCurrentEntry(-1);
     } else {
       configurations.SelectPreset(BVPresetCategory::MakeUniqueKey(name));
     }
-    BVArray<BVString> messages;
-    AutoSetup(settings, configurations, messages, nullptr);
-    configurations.SetString("Name", name);
+    configurations.SetCurrentData(data);
   });
 }
 
@@ -243,11 +269,13 @@ int32_t BVImport(const char* path, BVImportCallback fn, void* user) {
   if (!path) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
   return RunExport([&] {
     const BVPtr<BVColorServer> server = GetColorServer();
+    BVMutexLock lock = server->Lock();
     const BVPtr<BVEventLog> before(server->GetEventLog(), false);
     const BVPtr<BVEventLog> log = BVNew<BVEventLog>();
     server->SetEventLog(log.Get());
     const i32 code = RunExport([&] { ImportConfigurations(*server, BVFileSpec(path)); });
     server->SetEventLog(before.GetOrNull());
+    lock.Unlock();
     for (i32 i = 0; fn && i < log->GetEvents().GetCount(); ++i) {
       fn(BVEventLog::GetEventTypeName(log->GetEventType(i)).CStr(), log->GetEventText(i).CStr(),
          user);

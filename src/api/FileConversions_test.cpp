@@ -69,14 +69,21 @@ TEST_F(FileConversions, ConfigurationsOutliveTheProcess) {
   EXPECT_EQ(SetUp("PRESS", {"Type", "0", "DocumentColorSpaceProfile", "sRGB Profile.icc"}), 0);
   EXPECT_EQ(List("Configurations"), "PRESS;");
 
+  // A choice that cannot be met leaves no half configuration, neither a new one nor the old one's.
+  EXPECT_EQ(SetUp("New", {"Type", "0", "DocumentColorSpaceProfile", "none.icc"}), 7);
+  EXPECT_EQ(SetUp("PRESS", {"Type", "0", "DocumentColorSpaceProfile", "none.icc"}), 7);
+  EXPECT_EQ(List("Configurations"), "PRESS;");
+
   BVFileConversionRef conversion = BVNewFileConversionRef();
   EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 9);
   EXPECT_EQ(BVFileConversionLoadConfig(conversion, "PRESS"), 0);
   EXPECT_EQ(Get(conversion, "DocumentColorSpace"), folder + "resources/Profiles/sRGB Profile.icc");
   EXPECT_EQ(Get(conversion, "Version", 1), "6");
   EXPECT_EQ(Get(conversion, "Version", 2), "5");
+  EXPECT_EQ(BVFileConversionSetOption(conversion, "ReadOnly", "1"), 0);
   EXPECT_EQ(BVFileConversionSetOption(conversion, "Name", "Second"), 0);
   EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
+  EXPECT_EQ(SetUp("Second", {"Type", "0", "DocumentColorSpaceProfile", "sRGB Profile.icc"}), 77);
   BVFreeFileConversionRef(conversion);
   EXPECT_EQ(BVDeInitFileConversion(), 0);
   EXPECT_EQ(BVNewFileConversionRef(), nullptr);
@@ -167,8 +174,6 @@ TEST_F(FileConversions, PicturesAreConverted) {
 
   // A job that fails takes away what it began, but no file of the user's.
   EXPECT_EQ(BVFileConversionSetOption(conversion, "ConfigurationType", "5"), 0);
-  std::filesystem::last_write_time(
-      folder + "out.tif", std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
   EXPECT_EQ(BVConvertFile(conversion, source, destination, nullptr, nullptr, nullptr), 3);
   EXPECT_TRUE(Exists("out.tif"));
   for (BVFileSpecRef file : {source, destination, report}) BVFreeFileSpecRef(file);

@@ -95,7 +95,9 @@ BVArray<Item> ListLibraries() {
 
 BVArray<Item> ListConfigurations() {
   BVArray<Item> items;
-  const BVConfiguration& configurations = GetColorServer()->GetConfigurations();
+  const BVPtr<BVColorServer> server = GetColorServer();
+  const BVMutexLock lock = server->Lock();
+  const BVConfiguration& configurations = server->GetConfigurations();
   for (i32 i = 0; i < configurations.GetPresetCount(); ++i) {
     items.Add({configurations.GetPresetString(i, "Name"), ""});
   }

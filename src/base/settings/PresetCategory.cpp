@@ -1,5 +1,7 @@
 #include "base/settings/PresetCategory.h"
 
+#include <algorithm>
+#include <atomic>
 #include <mutex>
 
 #include "base/core/Debug.h"
@@ -18,6 +20,16 @@ bool TryToLoad(BVDataBase& store, const BVFileSpec& file) {
     BVDebug::Write(BVDebug::kError, "Preset file " + file.GetPath() + ": " + error.GetText());
     return false;
   }
+}
+
+// The time in milliseconds, but never the same twice.
+u32 GetUniqueTicks() {
+  static std::atomic<u32> last{0};
+  u32 before = last, ticks;
+  do {
+    ticks = std::max(BVSystem::GetTicks(), before + 1);
+  } while (!last.compare_exchange_weak(before, ticks));
+  return ticks;
 }
 
 }  // namespace
@@ -121,6 +133,6 @@ void BVPresetCategory::PrunePresets(BVDataBase& presets, u32 mode) {
 
 BVString BVPresetCategory::MakeUniqueKey(const BVString& name) {
   const BVString key = name + " - " + BVSystem::GetCurrentDate().ToString() +
-                       BVString::Format("%u", BVSystem::GetTicks());
+                       BVString::Format("%u", GetUniqueTicks());
   return key.ReplaceChar('/', '_').ReplaceChar('=', '_');  // both mean something in the file
 }

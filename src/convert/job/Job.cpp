@@ -1,6 +1,9 @@
 #include "convert/job/Job.h"
 
+#include <algorithm>
+
 #include "base/core/Error.h"
+#include "base/platform/Platform.h"
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
 #include "pdf/document/Info.h"
@@ -26,17 +29,46 @@ void Dispatch(ConversionJob& job, const BVDataBase& configuration, i32 type) {
   }
 }
 
-// Only what the job has written: other files of these names are the user's, and so is the input.
-void DeleteOutputs(const ConversionJob& job, const BVDate& start) {
-  for (const BVFileSpec& file : job.outputs) {
-    try {
-      if (file == job.input || !BVSystem::FileExists(file)) continue;
-      if (BVDate::Compare(BVSystem::GetFileDate(file), start) >= 0) BVSystem::DeleteFile(file);
-    } catch (const BVError&) {
-      // The error that brought us here is the one to tell.
+// Takes away what a failed job has written. Other files of these names are the user's, and so is
+// the input.
+class OutputRemover {
+ public:
+  explicit OutputRemover(const ConversionJob& job) : job_(job) {
+    for (const BVFileSpec& file : job.outputs) before_.Add({file, GetState(file)});
+  }
+
+  void DeleteOutputs() const {
+    for (const BVFileSpec& file : job_.outputs) {
+      try {
+        if (file == job_.input || !BVSystem::FileExists(file) || IsUntouched(file)) continue;
+        if (BVDate::Compare(BVSystem::GetFileDate(file), start_) >= 0) BVSystem::DeleteFile(file);
+      } catch (const BVError&) {
+        // The error that brought us here is the one to tell.
+      }
     }
   }
-}
+
+ private:
+  struct Output {
+    BVFileSpec file;
+    u64 state;
+  };
+
+  // Finer than the dates of files, which count seconds. 0 for no file.
+  static u64 GetState(const BVFileSpec& file) {
+    platform::FileStatus status;
+    return platform::GetStatus(file.GetSystemPath().CStr(), &status) ? 0 : status.state;
+  }
+  bool IsUntouched(const BVFileSpec& file) const {
+    return std::any_of(before_.begin(), before_.end(), [&](const Output& output) {
+      return output.file == file && output.state == GetState(file);
+    });
+  }
+
+  const ConversionJob& job_;
+  const BVDate start_ = BVSystem::GetCurrentDate();
+  BVArray<Output> before_;
+};
 
 }  // namespace
 
@@ -56,7 +88,7 @@ BVFileSpec ConversionJob::NewTemporaryFile(const char* word, u32 fileKind) const
 void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
   BVReport* const report = job.report;
   if (report) report->SetValue("File", job.input.GetName());
-  const BVDate date = BVSystem::GetCurrentDate();
+  const OutputRemover remover(job);
   const u32 start = BVSystem::GetTicks();
   try {
     const i32 type = configuration.GetInt("ConfigurationType");
@@ -64,14 +96,18 @@ void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
     if (report && type) report->SetValue("ConfigurationType", BVString().FromInt(type));
     Dispatch(job, configuration, type);
   } catch (const BVError& error) {
-    DeleteOutputs(job, date);
+    remover.DeleteOutputs();
     if (report) report->SetValue("Error", error.GetText());
+    throw;
+  } catch (...) {  // no memory, or an exception of the host's progress function
+    remover.DeleteOutputs();
     throw;
   }
   if (report) report->SetValue("_Time", BVString::Format("%u ms", BVSystem::GetTicksSince(start)));
 }
 
 void RunConfiguration(ConversionJob& job, const BVString& key) {
+  BVMutexLock lock = job.server.Lock();
   const BVConfiguration& configurations = job.server.GetConfigurations();
   const i32 found = configurations.FindPreset(key);
   if (found < 0) {
@@ -83,6 +119,7 @@ void RunConfiguration(ConversionJob& job, const BVString& key) {
   }
   BVDataBase configuration;
   configurations.GetPresetData(found, configuration);
+  lock.Unlock();
   ConvertFile(job, configuration);
 }
 

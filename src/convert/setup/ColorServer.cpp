@@ -71,6 +71,7 @@ template <class Work>
 void ForEachConfiguration(BVConfiguration& configurations, Work&& work) {
   const i32 count = configurations.GetPresetCount();
   for (i32 i = 0; i < count; ++i) {
+    configurations.GetPresetDataBase(i);  // a file may name one without settings
     configurations.SetCurrentPosition(i);
     work();
   }
