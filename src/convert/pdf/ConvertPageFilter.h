@@ -85,7 +85,6 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void RemoveElement(i32 index);  // a path stays, since it may clip
   void RemoveText(i32 index);
   void KeepPlaceOfText(i32 index);
-  void HideText(i32 index);
   bool KeepColors(i32 index);  // true
   static BVInkColorSpace GetInks(const PDFPaintElement& element);
 
@@ -129,6 +128,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   // The colour, overprint and overprint mode of a side, as far as they differ from what the output
   // has.
   void EmitColor(i32 side, const PDFPaintElement& element);
+  void WriteHiddenText(const PDFPaintElement& element);
   void EmitTextColors(const PDFPaintElement& element);
   BVArray<PDFObj> ConvertColorValues(const PDFPaintedColor& source, const PDFObj& dstSpace,
                                      BVTrafo& trafo);

@@ -1,5 +1,6 @@
 // What pages and forms begin with.
 #include "convert/pdf/Conversion_test.h"
+#include "pdf/document/MediaWedge.h"
 
 namespace {
 
@@ -75,6 +76,29 @@ TEST_F(ContentBegin, PagesCanBeMarked) {
   EXPECT_EQ(GetPageResource("ExtGState"_pdf, "DummyTransparencyGS").DictGetInt("ca"_pdf, 1), 0);
   const PDFObj layer = GetPageResource("Properties"_pdf, "ConvertBox");
   EXPECT_EQ(layer.DictGet("OCGs"_pdf).DictGet("Name"_pdf).GetString(), "ConvertBox");
+}
+
+TEST_F(ContentBegin, MediaWedgesAreConvertedIfTheyWantTo) {
+  for (const bool converts : {false, true}) {
+    BVMediaWedge wedge;
+    wedge.SetText("$JobName");
+    wedge.SetActive(true);
+    wedge.SetConvert(converts);
+    BVMediaWedgePlacement placement;
+    placement.Add(wedge);
+    BVDataBase store;
+    placement.WriteToDataBase(store);
+    const BVString wedges = store.ToText();
+    Convert("1 1 1 1 re f", "/MediaBox[0 0 500 700]", {},
+            {{"MediaWedges", wedges.CStr()}, {"JobName", "Test"}});
+    const PDFRect box(GetPage().DictGet("MediaBox"_pdf));
+    EXPECT_LT(box.GetLeft(), 0);
+    const PDFObj forms = GetPage().DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+    ASSERT_EQ(forms.DictSize(), 1);
+    const std::string label = ReadText(*forms.DictValueAt(0).OpenStream(PDFStream::kDecoded));
+    EXPECT_EQ(label.find(" rg ") == std::string::npos, converts) << label;
+    EXPECT_NE(label.find("(Job: T)"), std::string::npos) << label;
+  }
 }
 
 TEST_F(ContentBegin, UnusedOverprintIsRemoved) {

@@ -12,8 +12,9 @@ namespace {
 
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
 
-// Ways to show text. From kClip on it clips, besides what the ways before do.
-enum TextRenderMode : i32 { kInvisible = 3, kClip = 4, kOnlyClip = 7 };
+// An operator that is not written. In the place of an element that goes it spares the list from
+// moving all others.
+constexpr PDFAtom kNothing = "_BVOP"_pdf;
 
 bool IsImageMask(const PDFPaintElement& element) {
   return element.IsImage() &&
@@ -80,34 +81,31 @@ void PDFConvertPageFilter::RemoveElement(i32 index) {
   } else if (element.IsText()) {
     RemoveText(index);
   } else {
-    elements_.RemoveElement(index);
+    elements_.SetElement(index, BVNew<PDFElement>(kNothing));
   }
 }
 
-// The line that the operator begins and the spacing that it sets stay. In the place of the text
-// stands an operator that is not written, in case that later text needs the room.
+// The line that the operator begins and the spacing that it sets stay, and so does the place in the
+// list, in case that later text needs the room. Text that clips goes on doing so.
 void PDFConvertPageFilter::RemoveText(i32 index) {
   const BVPtr<PDFElement> text(elements_.GetElement(index), false);
-  const PDFPaintElement& element = *text->AsPaintElement(true);
-  const BVArray<PDFObj> operands = element.GetOperands();
-  const bool beginsLine = element.GetOperator() != "Tj"_pdf && element.GetOperator() != "TJ"_pdf;
-  const BVPtr<PDFElement> place = BVNew<PDFElement>("_BVOP"_pdf);
-  elements_.SetElement(index, place);
-  if (beginsLine) {
-    if (element.GetOperator() == "\""_pdf) {
-      elements_.InsertElement(index++, BVNew<PDFElement>("Tw"_pdf, operands.GetAt(0)));
-      elements_.InsertElement(index++, BVNew<PDFElement>("Tc"_pdf, operands.GetAt(1)));
-    }
-    elements_.InsertElement(index++, BVNew<PDFElement>("T*"_pdf));
-    text->SetOperator("Tj"_pdf);
-    text->EditOperands() = BVArray<PDFObj>(&operands.Last(), 1);
+  const PDFPaintElement& element = GetPaintElement(index);
+  if (element.GetGraphicState().GetTextRenderMode() >= kPDFClippingText) {
+    return text->SetFlags(PDFElement::kHidden);
   }
+  const bool setsSpacing = text->GetOperator() == "\""_pdf;
+  const bool beginsLine = setsSpacing || text->GetOperator() == "'"_pdf;
+  if (setsSpacing) {
+    const BVArray<PDFObj> operands = text->GetOperands();
+    elements_.InsertElement(index++, BVNew<PDFElement>("Tw"_pdf, operands.GetAt(0)));
+    elements_.InsertElement(index++, BVNew<PDFElement>("Tc"_pdf, operands.GetAt(1)));
+    text->SetOperator("'"_pdf);
+    text->EditOperands() = BVArray<PDFObj>(&operands.GetAt(2), 1);
+  }
+  const BVPtr<PDFElement> place = BVNew<PDFElement>(beginsLine ? "T*"_pdf : kNothing);
+  elements_.SetElement(index, place);
   if (beginsLine || element.GetTextPosition().IsExact()) removedTexts_.RemoveAll();
   removedTexts_.Add({place, text});
-  if (element.GetGraphicState().GetTextRenderMode() >= kClip) {
-    HideText(index);
-    KeepPlaceOfText(index + 1);
-  }
 }
 
 // Text whose predecessors on the line are gone would move to their place. They come back, and are
@@ -117,24 +115,13 @@ void PDFConvertPageFilter::KeepPlaceOfText(i32 index) {
   const bool follows = !element.GetTextPosition().IsExact() &&
                        (element.GetOperator() == "Tj"_pdf || element.GetOperator() == "TJ"_pdf);
   for (i32 i = index - 1; follows && i >= 0 && !removedTexts_.IsEmpty(); --i) {
-    if (removedTexts_.Last().place == elements_.GetElement(i)) HideText(i);
+    const RemovedText& removed = std::as_const(removedTexts_).Last();
+    if (!(removed.place == std::as_const(elements_).GetElement(i))) continue;
+    removed.text->SetFlags(PDFElement::kHidden);
+    elements_.SetElement(i, removed.text);
+    removedTexts_.RemoveLast();
   }
   removedTexts_.RemoveAll();
-}
-
-// Puts the text that was removed last back to its place, where it only clips if it did so before.
-void PDFConvertPageFilter::HideText(i32 index) {
-  const BVPtr<PDFElement> text = removedTexts_.Last().text;
-  PDFPaintElement& element = *text->AsPaintElement(true);
-  PDFGraphicState state = element.GetGraphicState();
-  const i32 mode = static_cast<i32>(state.GetTextRenderMode());
-  const i32 hiddenMode = mode >= kClip ? kOnlyClip : kInvisible;
-  state.SetTextRenderMode(static_cast<u32>(hiddenMode));
-  element.SetGraphicState(state);  // later steps must not take it for painted
-  removedTexts_.RemoveLast();
-  elements_.SetElement(index, text);
-  elements_.InsertElement(index, BVNew<PDFElement>("Tr"_pdf, hiddenMode));
-  elements_.InsertElement(index + 2, BVNew<PDFElement>("Tr"_pdf, mode));
 }
 
 bool PDFConvertPageFilter::KeepColors(i32 index) {

@@ -182,7 +182,7 @@ TEST_F(PageFilter, TextStaysWhereItIsWhenTextBeforeItGoes) {
       {"/OC /A BDC (a) Tj [(b)] TJ EMC (c) Tj",
        "/OC /A BDC 3 Tr (a) Tj 0 Tr 3 Tr [(b)] TJ 0 Tr EMC (c) Tj "},
       {"/OC /A BDC (a) ' EMC (b) '", "/OC /A BDC T* EMC (b) ' "},
-      {"/OC /A BDC 1 2 (a) \" EMC (b) Tj", "/OC /A BDC 1 Tw 2 Tc T* 3 Tr (a) Tj 0 Tr EMC (b) Tj "},
+      {"/OC /A BDC 1 2 (a) \" EMC (b) Tj", "/OC /A BDC 1 Tw 2 Tc 3 Tr (a) ' 0 Tr EMC (b) Tj "},
       {"5 Tr /OC /A BDC (a) Tj EMC", "5 Tr /OC /A BDC 7 Tr (a) Tj 5 Tr EMC "},
   };
   const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();

@@ -117,6 +117,7 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
       return;
     default:
       if (paint && paint->IsPathPainting()) return WritePaintedPath(*paint);
+      if (paint && paint->TestFlags(PDFElement::kHidden)) return WriteHiddenText(*paint);
       if (paint && paint->IsText()) EmitTextColors(*paint);
   }
   WritePlain(element);
@@ -235,4 +236,12 @@ void PDFConvertPageFilter::WriteObject(PDFElement& element) {
   };
   if (isNoted("op"_pdf)) NoteOverprintUse(kFill);
   if (isNoted("OP"_pdf)) NoteOverprintUse(kStroke);
+}
+
+void PDFConvertPageFilter::WriteHiddenText(const PDFPaintElement& element) {
+  constexpr u32 kInvisible = 3, kOnlyClips = 7;
+  const u32 mode = state_.GetTextRenderMode();
+  WritePlain(PDFElement("Tr"_pdf, mode >= kPDFClippingText ? kOnlyClips : kInvisible));
+  WritePlain(element);
+  WritePlain(PDFElement("Tr"_pdf, mode));
 }

@@ -8,3 +8,6 @@ class BVDataBase;
 // Whether colours under a blend mode may be converted: some modes calculate with their values, and
 // the option "ConvertTransparencies" decides about these.
 bool IsPDFBlendModeConvertible(PDFAtom mode, const BVDataBase& options);
+
+// From this way to show text on, it clips.
+inline constexpr u32 kPDFClippingText = 4;

@@ -17,6 +17,7 @@ class PDFElement : public BVObject {
     kRemove = 1,          // PDFElementList::PurgeMarkedElements takes it out
     kRawInlineImage = 2,  // the data are those of the content, "EI" included
     kKeepColors = 4,      // of the colour conversion
+    kHidden = 8,          // text that only takes its room, and clips if it did so before
   };
 
   explicit PDFElement(PDFAtom op) : operator_(op) {}
