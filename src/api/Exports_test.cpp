@@ -1,4 +1,5 @@
 // The exported functions as a host calls them.
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <stdexcept>
 #include <string>
@@ -323,6 +324,35 @@ TEST(Plugin, CallsThisLibraryOrAnother) {
   EXPECT_EQ(plugin->DoTrafo(nullptr, &in, &out), 3);
   plugin->Load("libtest_plugin.so");
   plugin->Release();
+}
+
+// Two copies in one process share nothing, and one that was used goes when it is unloaded.
+class LibraryCopies : public TestFolder {};
+
+TEST_F(LibraryCopies, StandAlone) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "takes two copies of one library for a fault";
+#endif
+  Dl_info self;
+  ASSERT_NE(dladdr(reinterpret_cast<void*>(&BVTintoraGetInfo), &self), 0);
+  const std::string path = self.dli_fname;
+  if (path.find(".so") == std::string::npos) GTEST_SKIP() << "the library is part of the test";
+  const std::string copy = folder + "copy.so";
+  std::filesystem::copy_file(path, copy);
+  void* const library = dlopen(copy.c_str(), RTLD_NOW | RTLD_LOCAL);
+  ASSERT_NE(library, nullptr) << dlerror();
+  const auto read = reinterpret_cast<decltype(&BVReadProfile)>(dlsym(library, "BVReadProfile"));
+  const auto getInfo =
+      reinterpret_cast<decltype(&BVTintoraGetInfo)>(dlsym(library, "BVTintoraGetInfo"));
+  BVDoTrafo(nullptr, nullptr, nullptr);
+  const std::string before = GetInfo("LastErrorString");
+  EXPECT_EQ(read(nullptr, nullptr), 3);
+  char text[500];
+  EXPECT_EQ(getInfo("LastErrorString", text, sizeof text), 0);
+  EXPECT_NE(text, before);
+  EXPECT_EQ(GetInfo("LastErrorString"), before);
+  dlclose(library);
+  EXPECT_EQ(dlopen(copy.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
 }
 
 }  // namespace

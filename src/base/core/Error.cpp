@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <pthread.h>
 
 #include "base/core/Debug.h"
 #include "base/platform/Locks.h"
@@ -54,10 +55,26 @@ LastError& GetShared() {
   return *shared;
 }
 
+// The text that a thread was told last. A buffer with a destructor would keep the library in
+// memory, with its state, when a host unloads it while the thread lives: the key frees it instead.
 struct TextBuffer {
-  ~TextBuffer() { std::free(text); }
-  char* text = nullptr;
-  std::size_t size = 0;
+  char* text;
+  std::size_t size;
+};
+
+class TextBufferKey {
+ public:
+  TextBufferKey() : exists_(pthread_key_create(&key_, std::free) == 0) {}
+  ~TextBufferKey() {
+    if (exists_) pthread_key_delete(key_);
+  }
+  void Keep(char* text) const {
+    if (exists_) pthread_setspecific(key_, text);
+  }
+
+ private:
+  pthread_key_t key_;
+  bool exists_;
 };
 
 }  // namespace
@@ -138,13 +155,15 @@ const char* BVError::GetCodeName() const {
 
 const char* BVError::GetText() const {
   if (code_ == NoErr) return "No Error";
-  thread_local TextBuffer buffer;
+  static const TextBufferKey key;
+  static thread_local TextBuffer buffer;
   const char* text = message_ ? message_ : GetCodeName();
   const std::size_t size = std::strlen(text) + 50;
   if (buffer.size < size) {
     std::free(buffer.text);
     buffer.text = static_cast<char*>(std::malloc(size));
     buffer.size = buffer.text ? size : 0;
+    key.Keep(buffer.text);
     if (!buffer.text) return GetCodeName();
   }
   if (!*text) {
