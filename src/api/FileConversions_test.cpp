@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
 #include "color/space/Colors.h"
@@ -95,6 +97,19 @@ TEST_F(FileConversions, ConfigurationsOutliveTheProcess) {
   EXPECT_EQ(List("Configurations"), "Second;");
 }
 
+// Without its file the server stays, and the host can try again.
+TEST_F(FileConversions, ConfigurationsThatCannotBeSavedAreKept) {
+  const std::string file = BVFileSpec("Presets.txt", BVFileSpec::kDataFolder).GetPath().CStr();
+  std::ofstream(file) << "garbage {{{";
+  EXPECT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "sRGB Profile.icc"}), 0);
+  EXPECT_EQ(BVDeInitFileConversion(), 17);
+  EXPECT_EQ(List("Configurations"), "Press;");
+  std::filesystem::remove(file);
+  EXPECT_EQ(BVDeInitFileConversion(), 0);
+  Start();
+  EXPECT_EQ(List("Configurations"), "Press;");
+}
+
 TEST_F(FileConversions, LibrariesOfSpotColorsAreImported) {
   const std::string file = Put("House.ccf",
                                "CCFType = SpotColorsLib\nSpotColorsLib =\n{\n  0 =\n  {\n"
@@ -178,6 +193,73 @@ TEST_F(FileConversions, PicturesAreConverted) {
   EXPECT_TRUE(Exists("out.tif"));
   for (BVFileSpecRef file : {source, destination, report}) BVFreeFileSpecRef(file);
   BVFreeFileConversionRef(conversion);
+}
+
+int32_t Convert(const std::string& from, const std::string& to, BVProgressCallback progress,
+                void* user) {
+  const BVFileConversionRef conversion = BVNewFileConversionRef();
+  BVFileSpecRef files[] = {BVName2FileSpec(BVNewFileSpecRef(), from.c_str()),
+                           BVName2FileSpec(BVNewFileSpecRef(), to.c_str())};
+  int32_t code = BVFileConversionLoadConfig(conversion, "Press");
+  if (!code) code = BVConvertFile(conversion, files[0], files[1], nullptr, progress, user);
+  for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
+  BVFreeFileConversionRef(conversion);
+  return code;
+}
+
+// Many hosts' threads at once, and a host that stops a job wherever it is asked.
+TEST_F(FileConversions, ManyAtOnceAndStoppedOnes) {
+  WritePicture(folder + "in.tif");
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                         MakeStreamObject("", "1 0 0 rg 0 0 9 9 re f 0 0 1 RG 0 0 m 9 9 l S")}));
+  ASSERT_EQ(
+      SetUp("Press", {"Type", "2", "Mode", "1", "DocumentColorSpaceProfile", "sRGB Profile.icc",
+                      "DstProfile", "ISOcoated_v2_eci.icc", "RenderingIntent",
+                      "Relative Colorimetric", "TrivoLinkMethod", "TraditionalPrint"}),
+      0);
+  std::vector<std::thread> threads;
+  std::vector<int32_t> codes(16);
+  for (size_t i = 0; i < codes.size(); ++i) {
+    threads.emplace_back([&, i] {
+      const std::string type = i % 2 ? ".pdf" : ".tif";
+      codes[i] = Convert(folder + "in" + type, folder + std::to_string(i) + type, nullptr, nullptr);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(codes, std::vector<int32_t>(16));
+  ASSERT_EQ(Convert(folder + "in.tif", folder + "one.tif", nullptr, nullptr), 0);
+  ASSERT_EQ(Convert(folder + "in.pdf", folder + "one.pdf", nullptr, nullptr), 0);
+  for (int i = 0; i < 16; i += 2) EXPECT_EQ(Text(std::to_string(i) + ".tif"), Text("one.tif"));
+  for (int i = 1; i < 16; i += 2) {  // they differ in their dates and identifiers
+    EXPECT_EQ(Text(std::to_string(i) + ".pdf").size(), Text("one.pdf").size());
+  }
+
+  struct Host {
+    int stopAt, calls;
+  };
+  const auto stop = [](int32_t, int32_t, void* user) -> int32_t {
+    Host& host = *static_cast<Host*>(user);
+    return ++host.calls == host.stopAt ? 56 : 0;
+  };
+  const auto countFiles = [this] {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+  };
+  for (const std::string type : {".tif", ".pdf"}) {
+    const auto files = countFiles();
+    Host host{0, 0};
+    do {
+      host = {host.stopAt + 1, 0};
+      const int32_t code = Convert(folder + "in" + type, folder + "stopped" + type, stop, &host);
+      if (host.calls < host.stopAt) {
+        EXPECT_EQ(code, 0);
+        break;
+      }
+      EXPECT_EQ(code, 56) << type << ", call " << host.stopAt;
+      EXPECT_EQ(countFiles(), files) << type << ", call " << host.stopAt;
+    } while (host.stopAt < 1000);
+    EXPECT_GT(host.stopAt, 1);
+  }
 }
 
 // CMYK with a spot channel, that only the picture itself knows the colour of.

@@ -164,7 +164,10 @@ void BVColorServer::UpdateLegacySpotColorLibKeys() {
     configurations_.RemoveKey("PreferedSpotColorsLib");
   });
   if (current >= 0) configurations_.SetCurrentPosition(current);
-  configurations_.Save(BVPresetCategory::kPruneNothing);
+  if (!configurations_.Save(BVPresetCategory::kPruneNothing)) {
+    BVRaise(BVError::FileWriteFailed, "ColorServer", __LINE__,
+            "the configurations are not saved; the log tells why");
+  }
 }
 
 void SetProfileFolders(const BVString& resourcesFolder) {

@@ -37,7 +37,8 @@ class BVColorServer : public BVObject {
   void InitPresetStores(const BVString& presetFile = BVString(), bool useFile = true);
   // Brings the current configuration of a store up to date.
   void NormalizeConfiguration(BVConfiguration& configurations);
-  // For programs that know one preferred library of spot colours only.
+  // For programs that know one preferred library of spot colours only. Saves the configurations, or
+  // raises error 17.
   void UpdateLegacySpotColorLibKeys();
 
  private:
