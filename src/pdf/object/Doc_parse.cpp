@@ -412,7 +412,11 @@ PDFObj PDFDoc::ReadStreamBody(BVByteReader& input, const PDFObj& dictionary, boo
   const BVPtr<PDFStream> stream = BVNew<PDFStream>(dictionary, static_cast<PDFStreamData&&>(data));
   if (findEnd) {
     const u64 size = stream->Measure();
-    dictionary.DictSet("Length"_pdf, static_cast<i64>(size));
+    // An object that comes later in the file may know better.
+    const PDFObj& length = dictionary.DictGet("Length"_pdf);
+    if (!length.IsRef() || !length.Resolve().IsNull()) {
+      dictionary.DictSet("Length"_pdf, static_cast<i64>(size));
+    }
     if (copyData) stream->CopyData();
     input.Seek(static_cast<i64>(offset + size), BVStream::kFromStart);
   }

@@ -76,6 +76,22 @@ void SkipEnd(BVByteReader& input) {
                   static_cast<unsigned long long>(offset));
 }
 
+// Measures a stream again when the object that holds its length is known at last. The search for
+// the end takes a line end that belongs to the data for the one before the keyword.
+void CorrectLength(const PDFObj& value) {
+  if (value.GetOwnType() != PDFObj::kStream) return;
+  const PDFObj length = value.DictGet("Length"_pdf);
+  if (!length.IsRef()) return;
+  PDFStream* stream = value.AsStream();
+  const bool isKnown = length.Resolve().GetOwnType() == PDFObj::kInt;
+  if (isKnown && length.GetInt64() > static_cast<i64>(stream->Measure())) {
+    PDFStreamData data = stream->GetData();
+    data.size = PDFStreamData::kAsFileSays;
+    stream->SetData(static_cast<PDFStreamData&&>(data));
+  }
+  value.DictSet("Length"_pdf, static_cast<i64>(stream->Measure()));
+}
+
 }  // namespace
 
 void PDFDoc::OpenAndRepair(BVPtr<BVStream> input, OpenMode mode) {
@@ -115,6 +131,7 @@ void PDFDoc::RebuildXref() {
   BVArray<ScannedStream> objectStreams;
   version_ = "1.4";
   ScanObjects(objectStreams);
+  for (i32 i = 1; i < table_.GetCount(); ++i) CorrectLength(table_.GetAt(i).value);
   InitSecurity();
   if (encrypted_) {
     for (i32 i = 1; i < table_.GetCount(); ++i) {

@@ -25,6 +25,19 @@ TEST(PDFRepair, FindsObjectsWithoutAnyTable) {
   EXPECT_EQ(doc.MakeRef(5).GetGen(), 1u);
 }
 
+TEST(PDFRepair, LineEndsBelongToTheDataWhenTheLengthSaysSo) {
+  PDFDoc doc;
+  Scan(doc,
+       "%PDF-1.4\n1 0 obj<</Type/Catalog>>endobj\n"
+       "2 0 obj<</Length 3 0 R>>stream\ndata\r\nendstream endobj 3 0 obj 5 endobj\n"
+       "4 0 obj<</Length 5 0 R>>stream\ndata\r\nendstream endobj 5 0 obj 99 endobj\n"
+       "6 0 obj<</Length 7 0 R>>stream\ndata\r\nendstream endobj");
+  EXPECT_EQ(ReadData(doc.GetObject(2)), "data\r");
+  EXPECT_EQ(doc.GetObject(2).DictGet("Length"_pdf).GetInt(), 5);
+  EXPECT_EQ(ReadData(doc.GetObject(4)), "data");
+  EXPECT_EQ(ReadData(doc.GetObject(6)), "data");
+}
+
 TEST(PDFRepair, UnpacksObjectStreamsAndReadsTrailers) {
   PDFDoc doc;
   const std::string packed = "1 0 2 17 3 24 <</Type/Catalog>>(old 2)(old 3)";
