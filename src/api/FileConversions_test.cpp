@@ -7,6 +7,7 @@
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
+#include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
 #include "TintoraProfiler.h"
 
@@ -231,9 +232,14 @@ TEST_F(FileConversions, ManyAtOnceAndStoppedOnes) {
   ASSERT_EQ(Convert(folder + "in.tif", folder + "one.tif", nullptr, nullptr), 0);
   ASSERT_EQ(Convert(folder + "in.pdf", folder + "one.pdf", nullptr, nullptr), 0);
   for (int i = 0; i < 16; i += 2) EXPECT_EQ(Text(std::to_string(i) + ".tif"), Text("one.tif"));
-  for (int i = 1; i < 16; i += 2) {  // they differ in their dates and identifiers
-    EXPECT_EQ(Text(std::to_string(i) + ".pdf").size(), Text("one.pdf").size());
-  }
+  const auto readPage = [this](const std::string& name) {
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(Text(name)));
+    return ReadData(GetPDFPages(document.Get())[0].DictGet("Contents"_pdf));
+  };
+  const std::string page = readPage("one.pdf");
+  EXPECT_NE(page.find(" k"), std::string::npos) << page;
+  for (int i = 1; i < 16; i += 2) EXPECT_EQ(readPage(std::to_string(i) + ".pdf"), page);
 
   struct Host {
     int stopAt, calls;
