@@ -66,16 +66,9 @@ void PDFElementList::AppendXObject(PDFAtom name, const PDFObj& object,
   Append(BVNew<PDFPaintElement>("Do"_pdf, PDFObj(name), object, state));
 }
 
-// Behind the last "q" nothing else than another one matters.
-void PDFElementList::NoteChange(const PDFElement* element, i32 index) {
-  if ((element && element->GetOperator() == "q"_pdf) ||
-      (!saves_.IsEmpty() && std::as_const(saves_).Last() >= index)) {
-    savesKnown_ = false;
-  }
-}
-
 void PDFElementList::InsertElement(i32 index, BVPtr<PDFElement> element) {
-  NoteChange(element.GetOrNull(), index);
+  const bool isSave = element && element->GetOperator() == "q"_pdf;
+  if (isSave || (!saves_.IsEmpty() && std::as_const(saves_).Last() >= index)) savesKnown_ = false;
   elements_.InsertAt(index, static_cast<BVPtr<PDFElement>&&>(element));
 }
 

@@ -55,7 +55,6 @@ class PDFElementList : public BVObject {
 
  private:
   void NoteSave(const PDFElement* element, i32 index);
-  void NoteChange(const PDFElement* element, i32 index);
 
   BVArray<BVPtr<PDFElement>> elements_;
   BVArray<i32> saves_;  // the places of "q", as long as they are known
