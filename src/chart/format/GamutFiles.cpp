@@ -1,6 +1,7 @@
 #include "chart/format/GamutFiles.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "base/core/Numbers.h"
@@ -74,6 +75,10 @@ class CSCReader {
     BVVector values;
     values.FromText(line.ReplaceChar(';', ' ').ReplaceChar(',', '.'));
     wasShort_ = values.GetDim() > 0 && values.GetDim() < needed_;
+    for (i32 i = 0; i < values.GetDim(); ++i) {
+      if (std::isfinite(values.Get(i))) continue;
+      BVRaise(BVError::FormatErr, "GamutFiles", __LINE__, "A colour has a value without end");
+    }
     if (values.GetDim() >= needed_) colors_.Add(values);
   }
   BVMatrix MakeMatrix(const Columns& columns) const {

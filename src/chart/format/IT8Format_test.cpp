@@ -173,6 +173,8 @@ TEST(GamutFiles, CSC) {
   EXPECT_EQ(back.device.GetType(), kColorRGB);
   EXPECT_EQ(back.device.Get(1, 0), 255);
   EXPECT_ERROR(BVError::FormatErr, ReadCSC("% L;a;b\n1;2;3\n4;5"));
+  EXPECT_ERROR(BVError::FormatErr,
+               ReadCSC("% L;a;b\n1;2;" + BVString(std::string(60, '9').c_str())));
   EXPECT_FALSE(IsCSCText(BVString("x") + std::string(150, ' ').c_str() + "L;a;b"));
 }
 
