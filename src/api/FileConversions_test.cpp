@@ -266,6 +266,21 @@ TEST_F(FileConversions, ManyAtOnceAndStoppedOnes) {
     } while (host.stopAt < 1000);
     EXPECT_GT(host.stopAt, 1);
   }
+
+  // Two conversions that are to be compared, on a machine without the program that draws pages.
+  const BVFileConversionRef both = BVNewFileConversionRef();
+  for (const auto& [key, value] : {std::pair{"ConfigurationType", "7"},
+                                   {"Configuration1", "Press"},
+                                   {"Configuration2", "Press"}}) {
+    EXPECT_EQ(BVFileConversionSetOption(both, key, value), 0);
+  }
+  const auto files = countFiles();
+  BVFileSpecRef from = BVName2FileSpec(BVNewFileSpecRef(), (folder + "in.pdf").c_str()),
+                to = BVName2FileSpec(BVNewFileSpecRef(), (folder + "both.pdf").c_str());
+  EXPECT_EQ(BVConvertFile(both, from, to, nullptr, nullptr, nullptr), 68);
+  EXPECT_EQ(countFiles(), files);
+  for (const BVFileSpecRef file : {from, to}) BVFreeFileSpecRef(file);
+  BVFreeFileConversionRef(both);
 }
 
 // CMYK with a spot channel, that only the picture itself knows the colour of.

@@ -64,6 +64,7 @@ void RunTwoConfigurationsJob(ConversionJob& job, const BVDataBase& configuration
   BVFileSpec results[2];
   const BVString keys[2] = {FindConfiguration(job, configuration.GetString("Configuration1")),
                             FindConfiguration(job, configuration.GetString("Configuration2"))};
+  BVFileRemover unfinished;
   for (i32 i = 0; i < 2; ++i) {
     results[i] = job.GetOutput();
     results[i].SetBaseName(results[i].GetBaseName() + BVString::Format("_%d", i + 1));
@@ -72,8 +73,10 @@ void RunTwoConfigurationsJob(ConversionJob& job, const BVDataBase& configuration
     step.report = &report;
     RunConfiguration(step, keys[i]);
     results[i] = step.outputs.GetAt(0);
+    unfinished.Add(results[i]);
   }
   const bool isEqual = ComparePDFRenderings(results[0], results[1]);
+  unfinished.GetFiles() = {};
   const i32 removal = configuration.GetInt("RemoveOutputFiles");
   if (removal == 2 || (removal == 1 && isEqual)) {
     for (const BVFileSpec& file : results) BVSystem::DeleteFile(file);
