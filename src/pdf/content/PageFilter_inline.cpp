@@ -131,10 +131,11 @@ BVPtr<PDFPaintElement> PDFPageFilter::ReadInlineImage() {
                                                           parameters, image, true, false)
                                       : nullptr;
   const PDFObj bits = GetImageDictEntry(image, "BitsPerComponent"_pdf, true);
+  const bool hasBits = bits.GetType() == PDFObj::kInt || bits.GetType() == PDFObj::kReal;
   bool isDecoded = false;
   if (!decoder && !isFax) {
     if (report_) report_->AddToList("_Other", "Can't decode inline image data (skipping)");
-  } else if (decoder && !space.IsNull() && bits.GetType() == PDFObj::kInt) {
+  } else if (decoder && !space.IsNull() && hasBits) {
     const i32 components = GetPDFColorSpaceComponentCount(space);
     DecodeInlineData(*decoder, *samples,
                      GetPDFImageDataSize(width, height, bits.GetInt(), components), isFlate);

@@ -30,6 +30,7 @@ TEST(PDFInlineImage, EndsWhereItsDataEnd) {
       {"/W 8/H 1/BPC 8/CS/G", samples, false, samples},
       {"/Width 2/Height 4/BitsPerComponent 8/ColorSpace/DeviceGray", samples + "  ", false,
        samples},
+      {"/W 8/H 1/BPC 8./CS/G", samples, false, samples},
       {"/W 8/H 1/BPC 8/CS/G/F/Fl", flate, false, samples},
       {"/W 8/H 1/BPC 8/CS/G/F[/AHx/Fl]", Encode("[/AHx/Fl]", samples), false, samples},
       {"/W 8/H 8/IM true", samples, true, samples + " EI "},
