@@ -32,7 +32,9 @@ class ColumnLoop {
         CopyFromBefore(done++);
         continue;
       }
-      if (GetTicksSince(start) >= 3 && count - done > size && RunOnAllCores(done, size, progress)) {
+      // The first piece makes the result that all others go into.
+      if (done > 0 && GetTicksSince(start) >= 3 && count - done > size &&
+          RunOnAllCores(done, size, progress)) {
         break;
       }
       const u32 pieceStart = GetTicks();
