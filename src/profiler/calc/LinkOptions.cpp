@@ -13,6 +13,13 @@ u32 LinkEnd::GetType() const {
   return profile ? profile->GetColorSpace() : 0;
 }
 
+BVVector GetVectorOption(BVTNRProfiler& profiler, const BVString& key, const char* otherwise,
+                         bool store) {
+  BVVector values;
+  values.FromText(profiler.GetOption(key, otherwise, store));
+  return values;
+}
+
 u32 GetBitsOption(BVTNRProfiler& profiler, const char* key) {
   return static_cast<u32>(profiler.GetOption(key).ToInt64());
 }

@@ -20,6 +20,9 @@ struct LinkEnd {
   BVPtr<BVTrafo> trafo;
 };
 
+// The numbers of a list; `store` keeps what counts otherwise as the option.
+BVVector GetVectorOption(BVTNRProfiler& profiler, const BVString& key, const char* otherwise = "",
+                         bool store = false);
 u32 GetBitsOption(BVTNRProfiler& profiler, const char* key);  // a signed or an unsigned number
 // How a link of that grid is built (BVDeviceLinkParams::SetModes).
 i32 GetLinkQuality(BVTNRProfiler& profiler, i32 gridSize);

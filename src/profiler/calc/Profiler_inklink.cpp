@@ -12,6 +12,7 @@
 #include "device/ink/InkSplitTrafo.h"
 #include "device/model/ColorInterpolation.h"
 #include "math/trafo/TrafoList.h"
+#include "profiler/calc/LinkOptions.h"
 #include "profiler/calc/Profiler.h"
 
 namespace {
@@ -19,16 +20,9 @@ namespace {
 constexpr char kSource[] = "BVTNRProfiler";
 constexpr i32 kCurveEntries = 256;
 
-BVVector ReadVector(BVTNRProfiler& profiler, const BVString& key, const char* otherwise = "",
-                    bool store = false) {
-  BVVector values;
-  values.FromText(profiler.GetOption(key, otherwise, store));
-  return values;
-}
-
 // The most of each ink; the numbers tell how many there are.
 BVVector ReadChannelLimits(BVTNRProfiler& profiler) {
-  BVVector limits = ReadVector(profiler, "InkLimitChannel", "100 100 100 100", true);
+  BVVector limits = GetVectorOption(profiler, "InkLimitChannel", "100 100 100 100", true);
   limits.SetType(BVColors::GetDeviceColorType(limits.GetDim()));
   return limits;
 }
@@ -48,7 +42,7 @@ void BVTNRProfiler::CalcInkLimitDeviceLinkProfile(BVProgress* progress) {
   const BVVector channels = ReadChannelLimits(*this);
   limit->SetChannelClip(channels);
   limit->SetInkTotal(GetNumberOption("InkTotal", "400", true));
-  limit->SetChannelLimits(ReadVector(*this, "InkMax", "100 100 100 100", true));
+  limit->SetChannelLimits(GetVectorOption(*this, "InkMax", "100 100 100 100", true));
   const u32 type = GetIntOption("InkLimitRGB") != 0 ? u32{kColorRGB} : channels.GetType();
   limit->SetColorType(type);
 

@@ -14,19 +14,13 @@
 #include "device/gray/CalcGrayBalanceCurves.h"
 #include "device/model/ColorInterpolation.h"
 #include "math/trafo/TrafoList.h"
+#include "profiler/calc/LinkOptions.h"
 #include "profiler/calc/Profiler.h"
 
 namespace {
 
 constexpr char kSource[] = "BVTNRProfiler";
 constexpr i32 kCurveEntries = 256;
-
-BVVector ReadVector(BVTNRProfiler& profiler, const BVString& key, const char* otherwise = "",
-                    bool store = false) {
-  BVVector values;
-  values.FromText(profiler.GetOption(key, otherwise, store));
-  return values;
-}
 
 // Patches, and the model that they come from or null.
 struct Patches {
@@ -73,7 +67,7 @@ struct ToneGain {
 
 ToneGain ReadToneGain(BVTNRProfiler& profiler, i32 channel) {
   const BVVector own =
-      ReadVector(profiler, "LinearizationTVIChannel" + BVString().FromInt(channel)) / 100;
+      GetVectorOption(profiler, "LinearizationTVIChannel" + BVString().FromInt(channel)) / 100;
   const i32 count = own.GetDim();
   if (count > 0) {
     if (count % 2 != 0 || count < 4 || own[1] != 0 || own[count - 1] != 0) {
@@ -87,7 +81,7 @@ ToneGain ReadToneGain(BVTNRProfiler& profiler, i32 channel) {
     return gain;
   }
   const auto get = [&](const char* key, double otherwise) {
-    const BVVector gains = ReadVector(profiler, key);
+    const BVVector gains = GetVectorOption(profiler, key);
     return channel < gains.GetDim() ? gains[channel] / 100 : otherwise;
   };
   const double middle = get("LinearizationTVI", 0);
@@ -171,7 +165,7 @@ void BVTNRProfiler::CalcLinearizationDeviceLinkProfile(BVProgress* progress) {
   const BVMatrix &device = patches.device, &measured = patches.measured;
 
   const BVString type = GetOption("LinearizationType", "0");
-  BVVector inkLimits = ReadVector(*this, "InkLimitChannel", "100 100 100 100", true);
+  BVVector inkLimits = GetVectorOption(*this, "InkLimitChannel", "100 100 100 100", true);
   inkLimits.SetType(BVColors::GetDeviceColorType(inkLimits.GetDim()));
   BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(device.GetType());
   if (type.Find("G7") >= 0 || type.Find("TR015") >= 0) {
