@@ -56,10 +56,6 @@ BVFileSpec FindInstalled(u32 type, Test&& test) {
   return BVFileSpec();
 }
 
-BVString Text(const char* key) {
-  return BVLanguage::GetInstance()->GetString(key, key);
-}
-
 struct LinkSide {
   BVString path;
   bool isInstalled = false;
@@ -73,8 +69,8 @@ LinkSide GetLinkSide(const BVICCProfileBasic& link, bool destination, const char
   if (!side.isInstalled || side.path.IsEmpty()) {
     side.isInstalled = false;
     side.message = side.path.IsEmpty()
-                       ? Text(unknown)
-                       : Text(notFound).Replace("%1", BVFileSpec(side.path).GetName());
+                       ? Localize(unknown)
+                       : Localize(notFound).Replace("%1", BVFileSpec(side.path).GetName());
     side.path = BVString();
   }
   return side;
@@ -116,13 +112,13 @@ void SetupFromDeviceLink(const BVICCProfileBasic& link, BVConfiguration& configu
     const BVFileSpec other = FindDefaultProfile(link.GetColorSpace());
     source.path = other.GetPath();
     source.message +=
-        " " + (other.HasName() ? Text("SourceProfileSelected").Replace("%1", other.GetName())
-                               : Text("PleaseSelectDocumentColorSpace"));
+        " " + (other.HasName() ? Localize("SourceProfileSelected").Replace("%1", other.GetName())
+                               : Localize("PleaseSelectDocumentColorSpace"));
     messages.Add(source.message);
   }
   const LinkSide destination = GetLinkSide(link, true, "DestProfileNotFound", "UnknownDestProfile");
   if (!destination.isInstalled) {
-    messages.Add(destination.message + " " + Text("PleaseSelectDestProfile"));
+    messages.Add(destination.message + " " + Localize("PleaseSelectDestProfile"));
   }
   configuration.SetString("DocumentColorSpace", source.path);
   configuration.SetString("DstProfile", destination.path);

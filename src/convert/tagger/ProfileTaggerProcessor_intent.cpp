@@ -64,10 +64,10 @@ BVArray<BVString> PDFProfileTaggerProcessor::GroupImages(std::vector<Group>& gro
              : prefersIntent && !intent.IsEmpty() ? intent
                                                   : standard;
     }
-    const bool isIntent = name == "OutputIntent" || info.decision == TaggerImageInfo::kOutputIntent;
-    const bool isStandard = name == "Default" || info.decision == TaggerImageInfo::kDefault;
-    if (isStandard && !standard.IsEmpty()) name = standard;
-    if (isIntent && !intent.IsEmpty()) name = intent;
+    // The record says "OutputIntent" also of images that get the default profile.
+    if (info.decision == TaggerImageInfo::kOutputIntent && !intent.IsEmpty()) name = intent;
+    if (info.decision == TaggerImageInfo::kDefault && !standard.IsEmpty()) name = standard;
+    if (change.isChanged) results.Last() = name;
     if (name.IsEmpty()) continue;
 
     const auto known = std::find_if(groups.begin(), groups.end(),
@@ -79,7 +79,7 @@ BVArray<BVString> PDFProfileTaggerProcessor::GroupImages(std::vector<Group>& gro
     Group group{name, 1, BVProfileSpec(), 0};
     if (change.isChanged && change.profile.IsDefined()) {
       group.profile = change.profile;
-    } else if (info.embeddedProfile) {
+    } else if (info.embeddedProfile && name == GetTrimmedName(*info.embeddedProfile)) {
       group.profile.SetProfile(info.embeddedProfile);
       group.profileNumber = info.profileNumber;
     } else if (name == intent) {

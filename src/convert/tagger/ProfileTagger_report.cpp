@@ -19,10 +19,6 @@ namespace {
 constexpr char kUntagged[] = "Untagged";
 constexpr i32 kWarning = 1, kError = 2;  // types of annotations
 
-BVString Localize(const char* text) {
-  return BVLanguage::GetInstance()->GetString(text, text, true);
-}
-
 // Images by the profiles they had, and those without one first.
 class SortReportDB : public BVSortClass {
  public:
@@ -91,7 +87,7 @@ class TaggerReportWriter {
 
   bool HasNewOutputIntent() const;
   void WriteOverview();
-  void WriteValueRow(const char* key, const char* label, const char* otherwise = nullptr);
+  void WriteValueRow(const char* key, const char* label);
   void WriteListRow(const char* list, const char* label);
   void WriteRow(const BVString& label, const BVString& value, bool isBold = true);
 
@@ -164,7 +160,8 @@ void TaggerReportWriter::WriteOverview() {
   WriteValueRow("Producer", "Producer:");
   WriteValueRow("Creator", "Creator:");
   WriteValueRow("CreationDate", "Creation Date:");
-  WriteValueRow("GTS_PDFXVersion", "PDF/X Version:", "none");
+  WriteRow(Localize("PDFXVersion:", "PDF/X Version:"),
+           report_.GetValue("GTS_PDFXVersion", Localize("none")));
   WriteValueRow("PDFVersion", "PDF Version:");
   WriteRow(BVString(), BVString(), false);
   WriteValueRow("PDFX.OutputCondition", "Output Condition:");
@@ -196,11 +193,10 @@ void TaggerReportWriter::WriteRow(const BVString& label, const BVString& value, 
   writer_.TextCell(value);
 }
 
-// Without `otherwise` a missing value has no row.
-void TaggerReportWriter::WriteValueRow(const char* key, const char* label, const char* otherwise) {
+// A missing value has no row.
+void TaggerReportWriter::WriteValueRow(const char* key, const char* label) {
   BVString value = report_.GetValue(key);
-  if (otherwise && !report_.HasValue(key)) value = Localize(otherwise);
-  if (value.IsEmpty() && !otherwise) return;
+  if (value.IsEmpty()) return;
   if (BVString(key) == "CreationDate") value = ParsePDFDate(value).ToString();
   WriteRow(Localize(label), value);
 }
@@ -448,7 +444,7 @@ void TaggerReportWriter::WriteSettings() {
     if (mode == BVString().FromInt(i)) mode = Localize(kModes[i]);
   }
   writer_.BeginTable(2);
-  write("dSettingLabel", BVLanguage::GetInstance()->GetString("CONFIG:" + name, name));
+  write("dSettingLabel", Localize("CONFIG:" + name, name));
   write("Default Profile:", get("DefaultProfile"));
   write("Prefer Output Intent:", getSwitch("UseOutputIntent"));
   write("Profile Replacement:", mode);

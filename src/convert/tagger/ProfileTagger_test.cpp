@@ -412,6 +412,26 @@ TEST_F(TaggerDocument, OutputIntentThatSuitsMostImages) {
   EXPECT_EQ(report_.GetListValue("EmbeddedProfilesBefore", 0), ReadPress(1)->GetName().TrimChars());
 }
 
+// The profile of the image is the wrong one. The right one is that of the output intent, or the
+// default profile that takes its place.
+TEST_F(TaggerDocument, WrongProfilesGoWhereTheOutputIntentIsRight) {
+  settings_.SetString("OptimizeOutputIntent", "1");
+  for (const bool usesIntent : {true, false}) {
+    settings_.SetBool("UseOutputIntent", usesIntent);
+    settings_.SetString("DefaultProfile", usesIntent ? "" : kPresses[0]);
+    const i32 intent = usesIntent ? 0 : 1;
+    RunDocument({MakeImage("/BitsPerComponent 8/ColorSpace[/ICCBased 8 0 R]", MakeSamples(0)),
+                 MakeStreamObject("/N 4", ReadAll(BVFileSpec(kPresses[1]))),
+                 MakeStreamObject("/N 4", ReadAll(BVFileSpec(kPresses[intent])))},
+                "/OutputIntents[<</Type/OutputIntent/S/GTS_PDFX/OutputConditionIdentifier(Custom)"
+                "/DestOutputProfile 9 0 R>>]");
+    EXPECT_EQ(GetPDFXOutputProfile(result_.Get(), false, nullptr).GetProfile()->GetName(),
+              ReadPress(0)->GetName());
+    EXPECT_TRUE(GetColorSpace(7).IsName("DeviceCMYK"_pdf)) << usesIntent;
+    EXPECT_EQ(GetResult("ProfileAfter"), "OutputIntent");
+  }
+}
+
 TEST_F(TaggerDocument, BrokenImagesAreErrors) {
   EXPECT_ERROR(BVError::PDFError, RunDocument({MakeImage("/BitsPerComponent 8", "abc")}));
   EXPECT_ERROR(BVError::PDFError, RunDocument({MakeImage("/ColorSpace/DeviceCMYK", "abc")}));
