@@ -374,8 +374,8 @@ BV_EXPORT int32_t BVAutoSetupSetOption(BVAutoSetupRef setup, const char* name, c
 BV_EXPORT int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup);
 
 // Lists "ICCProfiles" (filter: "ProfileClass=prtr;DCS=CMYK;PCS=Lab" or parts of it), the installed
-// "SpotColorLibraries", the "SpotColors" of a library or file that the filter names, or the
-// "Configurations".
+// "SpotColorLibraries", the "SpotColors" of a library or file that the filter names (those of an
+// image always to the last one), or the "Configurations".
 BV_EXPORT int32_t BVEnumInfo(const char* kind, const char* filter, BVEnumCallback fn, void* user);
 BV_EXPORT int32_t BVImport(const char* path, BVImportCallback fn, void* user);
 

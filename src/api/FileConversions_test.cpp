@@ -299,6 +299,13 @@ TEST_F(FileConversions, SpotChannelsOfPictures) {
     picture.SetPixel(i + 1, 0, pixel);
   }
   picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  std::string spots;
+  const auto stop = [](const char* name, const char*, void* user) -> int32_t {
+    *static_cast<std::string*>(user) += name;
+    return 5;
+  };
+  EXPECT_EQ(BVEnumInfo("SpotColors", (folder + "in.tif").c_str(), stop, &spots), 0);
+  EXPECT_EQ(spots, "House Orange");
 
   ASSERT_EQ(SetUp("Screen",
                   {"Type", "2", "Mode", "1", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc",

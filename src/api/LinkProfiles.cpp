@@ -1,5 +1,5 @@
 // Device links straight from two profiles, for hosts that need no settings.
-#include "api/Frame.h"
+#include "api/ProfilerFrame.h"
 #include "chart/model/PredefinedCharts.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/DataSet.h"
@@ -43,7 +43,7 @@ int32_t BVLinkProfiles(BVFileSpecRef output, BVFileSpecRef source, BVFileSpecRef
   if (!source || !destination || !output) return RecordArgument(__LINE__);
   TraceCall("BVLinkProfiles", "%1 %2 %3 %4 %5 %6", FromHandle(output), FromHandle(source),
             FromHandle(destination), gridPoints, intent, linkType);
-  return RunExport([&] {
+  return RunProfiler([&] {
     BVCallBackProgress callback(cb, user);
     BVSubProgress progress(callback.GetOrNull(), 0, 1);
     BVPtr<BVTrafo> link = NewDeviceLinkFromFiles(*FromHandle(source), *FromHandle(destination),
@@ -62,7 +62,7 @@ int32_t BVLinkProfiles2Trafo(BVTrafoRef* out, BVFileSpecRef source, BVFileSpecRe
   if (!source || !destination || !out) return RecordArgument(__LINE__);
   TraceCall("BVLinkProfiles2Trafo", "%1 %2 %3 %4 %5", out, FromHandle(source),
             FromHandle(destination), intent, linkType);
-  return RunExport([&] {
+  return RunProfiler([&] {
     *out = NewTNRTrafo(NewDeviceLinkFromFiles(*FromHandle(source), *FromHandle(destination),
                                               static_cast<i32>(intent), linkType));
   });
@@ -77,7 +77,7 @@ int32_t BVLinkProfilesEx(BVFileSpecRef output, BVFileSpecRef source, BVFileSpecR
   }
   TraceCall("BVLinkProfilesEx", "%1 %2 %3 %4 %5 %6", FromHandle(output), FromHandle(source),
             FromHandle(destination), count, gridPoints, intent);
-  return RunExport([&] {
+  return RunProfiler([&] {
     BVCallBackProgress callback(cb, user);
     BVSubProgress progress(callback.GetOrNull(), 0, 1);
     BVICCProfile srcProfile, dstProfile;

@@ -96,6 +96,9 @@ TEST_F(LinkProfiles, WhatIsRefused) {
   EXPECT_EQ(BVLinkProfiles2Trafo(nullptr, screen_, press_, 1, 0), 3);
   EXPECT_EQ(BVLinkProfiles(output_, screen_, nullptr, 9, 1, 0, nullptr, nullptr), 3);
   EXPECT_EQ(BVLinkProfiles2Trafo(&trafo, screen_, output_, 1, 0), 12);  // no such file
+  char last[1000];
+  EXPECT_EQ(BVGetProfilerOption(nullptr, "LastErrorString", last), 0);
+  EXPECT_STREQ(last, "FileNotOpen");
   EXPECT_EQ(BVLinkProfiles2Trafo(&trafo, screen_, press_, 1, 99), 1);
   EXPECT_EQ(trafo, nullptr);
   const BVProgressCallback cancel = [](int, int, void*) { return 56; };

@@ -37,7 +37,7 @@ BVString ReportProblems(const BVDataBase& results) {
 int32_t BVCheckProfile(BVICCProfileRef handle, const char* options, uint32_t* repaired,
                        BVFileSpecRef report) {
   TraceCall("BVCheckProfile", "%1 %2 ... %3", handle, options, FromHandle(report));
-  if (!handle) return BVError::ArgErr;
+  if (!handle) return RecordError(BVError::ArgErr, "ProfileChecks", __LINE__);
   return RunExport([&]() -> i32 {
     BVICCProfileTest test(reinterpret_cast<BVICCProfile*>(handle), false);
     BVDataBase settings;

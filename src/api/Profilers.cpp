@@ -1,7 +1,7 @@
 // Profile calculations: a profiler gets its options and measurements, and makes a profile.
 #include <cstring>
 
-#include "api/Frame.h"
+#include "api/ProfilerFrame.h"
 #include "base/core/Version.h"
 #include "color/space/DataSet.h"
 #include "profiler/calc/MixProfiler.h"
@@ -14,22 +14,6 @@ BVTNRProfiler* FromHandle(BVProfilerRef handle) {
 
 i32 RecordNull(i32 line) {
   return RecordError(BVError::ArgErr, "Profilers", line);
-}
-
-// Remembers what went wrong, for hosts that ask the profiler for it.
-template <class Work>
-auto KeepError(Work& work) {
-  try {
-    return work();
-  } catch (const BVError& error) {
-    SetLastProfilerError(error);
-    throw;
-  }
-}
-
-template <class Work>
-i32 RunProfiler(Work&& work) noexcept {
-  return RunExport([&] { return KeepError(work); });
 }
 
 // The buffer has no size: hosts provide for the longest value that they ask for.
@@ -57,9 +41,9 @@ BVProfilerRef BVNewMixProfilerRef(void) {
 }
 
 int32_t BVSetMixProfilerProfile(BVProfilerRef profiler, BVFileSpecRef file) {
-  TraceCall("BVSetMixProfilerProfile", "%1 %2", profiler, file);
   auto* const mixer = dynamic_cast<TintixMixProfiler*>(FromHandle(profiler));
   if (!mixer || !file) return RecordNull(__LINE__);
+  TraceCall("BVSetMixProfilerProfile", "%1 %2", profiler, FromHandle(file));
   return RunProfiler([&] { mixer->SetMixProfile(*FromHandle(file)); });
 }
 
@@ -144,14 +128,14 @@ int32_t BVSaveProfile(BVProfilerRef profiler, BVFileSpecRef file, BVProgressCall
 }
 
 int32_t BVExportProfilerOptions(BVProfilerRef profiler, BVFileSpecRef file) {
-  TraceCall("BVExportProfilerOptions", "%1 %2", profiler, file);
+  TraceCall("BVExportProfilerOptions", "%1 %2", profiler, FromHandle(file));
   if (!profiler) return 0;
   if (!file) return RecordNull(__LINE__);
   return RunProfiler([&] { FromHandle(profiler)->ExportOptions(*FromHandle(file)); });
 }
 
 int32_t BVImportProfilerOptions(BVProfilerRef profiler, BVFileSpecRef file) {
-  TraceCall("BVImportProfilerOptions", "%1 %2", profiler, file);
+  TraceCall("BVImportProfilerOptions", "%1 %2", profiler, FromHandle(file));
   if (!profiler) return 0;
   if (!file) return RecordNull(__LINE__);
   return RunProfiler([&] { FromHandle(profiler)->ImportOptions(*FromHandle(file)); });

@@ -12,6 +12,7 @@ namespace {
 
 struct Item {
   BVString name, description;
+  bool mayBeLast = true;  // whether the host can end the list here
 };
 
 // "ProfileClass=prtr;DCS=CMYK", also on lines; false for an entry that means nothing.
@@ -55,7 +56,7 @@ void AddColors(const BVSpotColorsLib& library, BVArray<Item>& items) {
   for (i32 i = 0; i < library.GetItemCount(); ++i) items.Add({library.GetItemName(i), ""});
 }
 
-// The channels beside those that every printer has.
+// The channels beside those that every printer has. Hosts get to know all of them.
 void AddExtraChannels(const BVFileSpec& file, BVArray<Item>& items) {
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) BVRaise(BVError::PtrInvalid, "Resources", __LINE__, file.GetName().CStr());
@@ -66,7 +67,7 @@ void AddExtraChannels(const BVFileSpec& file, BVArray<Item>& items) {
                : inks.IsRGBBased(true) ? 3
                                        : 0;
        i < inks.GetChannelCount(); ++i) {
-    items.Add({inks.GetChannelName(i), ""});
+    items.Add({inks.GetChannelName(i), "", false});
   }
 }
 
@@ -123,7 +124,7 @@ int32_t BVEnumInfo(const char* kind, const char* filter, BVEnumCallback fn, void
     // The host may take its time, or ask for more: nothing is locked meanwhile.
     for (const Item& item : ListItems(kind, filter)) {
       const i32 answer = fn(item.name.CStr(), item.description.CStr(), user);
-      if (answer != 0) return answer;
+      if (answer != 0 && item.mayBeLast) return answer;
     }
     return 0;
   });

@@ -76,7 +76,7 @@ void BVDate::Parse(const BVString& text) {
     std::swap(a, c);
   } else {
     const i32 count = ScanString(copy.CStr(), "%d%d%d%d%d%d", &a, &b, &c, &d, &e, &f);
-    if (count != 6 && count != 5 && count != 3) BVRaise(BVError::FormatErr, "BVDate", __LINE__);
+    if (count < 3) BVRaise(BVError::FormatErr, "BVDate", __LINE__);
     if (count < 6) f = 0;
     if (count < 5) d = e = 0;
   }

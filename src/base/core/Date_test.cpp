@@ -18,7 +18,7 @@ TEST(Date, ReadsTheFormsItKnows) {
                      {"2018-04-30", "2018-4-30 00:00:00"},
                      {"2018-04-30T12:05:09", "2018-4-30 00:00:00"},
                      {"30.4.2018", nullptr},
-                     {"2018-04-30 12", nullptr},
+                     {"2018-04-30 12", "2018-4-30 00:00:00"},
                      {"", nullptr},
                      {"yesterday", nullptr}};
   for (const auto& c : cases) {

@@ -412,6 +412,29 @@ i32 GetRandomBytes(void* bytes, size_t count) {
   return 0;
 }
 
+i32 GetUserKey(u8 (&key)[32]) {
+  if (GetDataFolder().empty()) return ENOENT;
+  const std::string folder = GetDataFolder() + "/Brenvolt", path = folder + "/user.key";
+  const auto read = [&] {
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (file < 0) return errno;
+    return ::read(file, key, sizeof key) == sizeof key ? 0 : EIO;
+  };
+  i32 error = read();
+  if (error != ENOENT) return error;
+  if ((error = MakeFolders(folder)) != 0) return error;
+  if ((error = GetRandomBytes(key, sizeof key)) != 0) return error;
+  std::string fresh = path + ".XXXXXX";
+  Descriptor file(mkostemp(fresh.data(), O_CLOEXEC));  // for nobody else to read
+  if (file < 0) return errno;
+  if (write(file, key, sizeof key) != sizeof key) error = EIO;
+  if (const i32 lost = file.Close()) error = lost;
+  if (!error) error = MoveFile(fresh, path);
+  if (!error) return 0;
+  RemoveFile(fresh);
+  return error == EEXIST ? read() : error;  // somebody was quicker
+}
+
 SystemName GetSystemName() {
   utsname names;
   if (uname(&names) != 0) return {};

@@ -126,6 +126,8 @@ void UnloadLibrary(void* library);
 // Identity
 
 i32 GetRandomBytes(void* bytes, size_t count);
+// A secret of this user on this machine, made when it is asked for first.
+i32 GetUserKey(u8 (&key)[32]);
 struct SystemName {
   std::string name;     // "Linux"
   std::string release;  // "6.1.0-18-amd64"

@@ -5,6 +5,7 @@
 #include "chart/model/ColorChart.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/JobSetup.h"
+#include "convert/setup/Passwords.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/OutputIntents.h"
@@ -52,7 +53,7 @@ bool IsImage(u32 kind) {
 
 DocumentJob::DocumentJob(ConversionJob& job, const BVDataBase& configuration, Nesting nesting)
     : job_(job),
-      info_(job, nesting, configuration.GetString("PDFPasswords")),
+      info_(job, nesting, RevealPasswords(configuration.GetString("PDFPasswords"))),
       kind_(job.input.DetectFileKind()),
       isPDF_(kind_ == BVFileSpec::kPDF),
       matcher_(&job.trafoCache),

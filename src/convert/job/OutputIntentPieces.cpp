@@ -2,6 +2,7 @@
 // converted on its own, by its own output intent, and the results become one document again.
 #include "base/io/NewFile.h"
 #include "convert/job/DocumentSteps.h"
+#include "convert/setup/Passwords.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/document/PageTree.h"
@@ -82,7 +83,7 @@ void Join(const BVArray<Piece>& pieces, const BVFileSpec& output) {
 }  // namespace
 
 bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration, Nesting nesting) {
-  const BVString passwords = configuration.GetString("PDFPasswords");
+  const BVString passwords = RevealPasswords(configuration.GetString("PDFPasswords"));
   BVArray<Piece> pieces;
   {
     const BVPtr<PDFDoc> document = Open(job.input, passwords, nullptr);

@@ -4,6 +4,7 @@
 #include "base/platform/Thread.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/setup/Completion.h"
+#include "convert/setup/Passwords.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "pdf/filter/FilterChain.h"
@@ -164,10 +165,25 @@ void BVColorServer::UpdateLegacySpotColorLibKeys() {
     configurations_.RemoveKey("PreferedSpotColorsLib");
   });
   if (current >= 0) configurations_.SetCurrentPosition(current);
-  if (!configurations_.Save(BVPresetCategory::kPruneNothing)) {
+  if (!SaveConfigurations()) {
     BVRaise(BVError::FileWriteFailed, "ColorServer", __LINE__,
             "the configurations are not saved; the log tells why");
   }
+}
+
+bool BVColorServer::SaveConfigurations() {
+  const char* const key = "PDFPasswords";
+  try {
+    const BVDataBase& presets = configurations_.GetPresets();
+    for (i32 i = 0; i < presets.GetCount(); ++i) {
+      BVDataBase* const preset = presets.GetSubDataBaseAt(i);
+      if (!preset || !preset->HasKey(key)) continue;
+      preset->SetString(key, ProtectPasswords(preset->GetString(key)));
+    }
+  } catch (const BVError&) {
+    return false;  // logged when it was raised
+  }
+  return configurations_.Save(BVPresetCategory::kPruneNothing);
 }
 
 void SetProfileFolders(const BVString& resourcesFolder) {

@@ -40,6 +40,8 @@ class BVColorServer : public BVObject {
   // For programs that know one preferred library of spot colours only. Saves the configurations, or
   // raises error 17.
   void UpdateLegacySpotColorLibKeys();
+  // Answers whether they are in their file, where their passwords stand protected.
+  bool SaveConfigurations();
 
  private:
   BVConfiguration configurations_;

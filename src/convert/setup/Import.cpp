@@ -163,10 +163,12 @@ void Importer::ImportSet(const BVDataBase& file) {
   for (i32 i = 0; configs && i < configs->GetCount(); ++i) ImportConfiguration(file, i);
   ImportUsedPresets(file);
   if (hasNewProfiles_) {
-    ForEachNew([this](i32) { configurations_.ResolveProfileReferences(); });
+    ForEachNew([this](i32) {
+      if (!configurations_.IsReadOnly()) configurations_.ResolveProfileReferences();
+    });
   }
   ForEachNew(forgetNew);
-  configurations_.Save(BVPresetCategory::kPruneNothing);
+  server_.SaveConfigurations();
   if (const BVDataBase* spotColors = file.FindSubDataBase("SpotColors")) {
     BVSpotColorsMgr::Get()->ImportDataBase(*spotColors, BVSpotColorsLib::kReplace);
   }
@@ -187,12 +189,13 @@ void Importer::ImportConfiguration(const BVDataBase& file, i32 index) {
         configurations_.FindPreset(key) < 0 ? key : BVPresetCategory::MakeUniqueKey(name));
   }
   configurations_.SetCurrentData(*entry);
-  configurations_.SetString(kNewImport, "1");
-  configurations_.SetString(".NeedsCheck", "1");
+  configurations_.SetString(kNewImport, "1", true);
+  configurations_.SetString(".NeedsCheck", "1", true);
   AddEvent(
       found >= 0 ? BVEventLog::kConfigurationImportOverwrite : BVEventLog::kConfigurationImportNew,
       name);
-  server_.NormalizeConfiguration(configurations_);
+  const bool mayChange = !configurations_.IsReadOnly();
+  if (mayChange) server_.NormalizeConfiguration(configurations_);
 
   BVFileSpec installed;
   for (const BVString& profile : configurations_.GetProfileFileNames()) {
@@ -201,8 +204,10 @@ void Importer::ImportConfiguration(const BVDataBase& file, i32 index) {
   for (const BVString& gradation : configurations_.GetGradationProfiles()) {
     ImportGradation(file, gradation);
   }
-  configurations_.NormalizeGradationProfiles();
-  UpdatePDFXOutputIntent(configurations_, GetOutputConditions(), false);
+  if (mayChange) {
+    configurations_.NormalizeGradationProfiles();
+    UpdatePDFXOutputIntent(configurations_, GetOutputConditions(), false);
+  }
   if (current >= 0) configurations_.SetCurrentPosition(current);
 }
 

@@ -8,6 +8,7 @@
 #include "convert/setup/ColorServer.h"
 #include "convert/setup/Completion.h"
 #include "convert/setup/Import.h"
+#include "convert/setup/Passwords.h"
 #include "convert/setup/ProfileChoice.h"
 #include "convert/setup/QuickSetupSettings.h"
 #include "convert/setup/Templates.h"
@@ -36,7 +37,8 @@ class Setup : public TestFolder {
     std::filesystem::create_directories(folder + "resources/Profiles");
     Install("default_cmyk.icc", "ISOcoated_v2_eci.icc");
     Install("srgb.icc", "sRGB Profile.icc");
-    Install("sgray.icc", "Gray.icc");
+    // The list keeps what it knows of the system while the system has nothing to show.
+    std::filesystem::copy_file(kProfiles + "sgray.icc", folder + "colors/Gray.icc");
     SetProfileFolders((folder + "resources").c_str());
     BVTrivoCMM::Get()->InitPresets(nullptr, "");
     BVGradationsMgr::Get()->Init(nullptr);
@@ -363,6 +365,29 @@ TEST_F(Setup, TheServerLoadsWhatHostsStored) {
   EXPECT_NE(TestFolder::Text("data/BVPresets.txt").find("ConfigPresets2"), std::string::npos);
 }
 
+TEST_F(Setup, PasswordsAreNotStoredInTheClear) {
+  BVColorServer server;
+  server.InitPresetStores();
+  BVConfiguration& configurations = server.GetConfigurations();
+  configurations.SelectPreset("Mine");
+  configurations.SetString("PDFPasswords", "open sesame;\"two\"");
+  configurations.SetString("ReadOnly", "true");
+  ASSERT_TRUE(server.SaveConfigurations());
+  ASSERT_TRUE(server.SaveConfigurations());
+  EXPECT_EQ(TestFolder::Text("data/BVPresets.txt").find("sesame"), std::string::npos);
+
+  BVColorServer next;
+  next.InitPresetStores();
+  const BVString stored = next.GetConfigurations().GetPresetString(0, "PDFPasswords");
+  EXPECT_NE(Str(stored), "open sesame;\"two\"");
+  EXPECT_EQ(Str(RevealPasswords(stored)), "open sesame;\"two\"");
+  EXPECT_EQ(Str(RevealPasswords("plain")), "plain");  // as older files hold them
+  EXPECT_EQ(Str(ProtectPasswords("")), "");
+  const TestVariable elsewhere("XDG_DATA_HOME", folder + "another");
+  EXPECT_EQ(Str(RevealPasswords(stored)), "");
+  EXPECT_EQ(Str(RevealPasswords("$Protected:12345")), "");
+}
+
 TEST_F(Setup, ConfigurationsComeFromOtherMachines) {
   BVColorServer server;
   server.InitPresetStores();
@@ -401,6 +426,23 @@ ProfilingPresets =
   const BVPresetCategory& presets = BVTrivoCMM::Get()->GetLinkPresets();
   const i32 house = presets.FindPresetByValue("Name", "House", false);
   EXPECT_EQ(Str(presets.GetPresetString(house, "Shared")), "1");
+
+  const std::string readOnly = Put("Fixed.ccf",
+                                   R"(CCFType = Configurations
+Configs =
+{
+  Key =
+  {
+    Name = Fixed
+    ReadOnly = 1
+    DstProfile = C:/Other/ISOcoated_v2_eci.icc
+  }
+}
+)");
+  ImportConfigurations(server, BVFileSpec(readOnly.c_str()));
+  ASSERT_EQ(configurations.GetPresetCount(), 2);
+  EXPECT_EQ(Str(configurations.GetPresetString(1, ".NeedsCheck")), "1");
+  EXPECT_EQ(Str(configurations.GetPresetString(1, "DstProfile")), "C:/Other/ISOcoated_v2_eci.icc");
 
   const std::string newer = Put("New.ccf", "CCFType = Configurations\nCCFVersion = 6\n");
   EXPECT_ERROR(63, ImportConfigurations(server, BVFileSpec(newer.c_str())));

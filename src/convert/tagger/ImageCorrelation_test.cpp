@@ -5,6 +5,7 @@
 
 #include "base/core/Error_test.h"
 #include "base/core/Random.h"
+#include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
 #include "convert/tagger/ImageTests.h"
 #include "image/PixMap.h"
@@ -74,6 +75,7 @@ TEST(ImageCorrelation, FindsTheProfileOfAnImage) {
   for (const char* press : kPresses) {
     if (!std::filesystem::exists(press)) GTEST_SKIP() << "no profiles of presses";
   }
+  BVGlobalSettings::Reset();  // links stand in a folder of the application's name
   const std::string folder = testing::TempDir() + "tagger" + std::to_string(getpid());
   const BVString before = BVFileSpec::GetSpecialFolderPath(BVFileSpec::kSharedFolder);
   BVFileSpec::SetSpecialFolderPath(BVFileSpec::kSharedFolder, folder.c_str());

@@ -31,6 +31,7 @@ BVEvaluateTrafo::BVEvaluateTrafo(const BVString& formula) {
 }
 
 BVVector BVEvaluateTrafo::Apply(const BVVector& in) {
+  const std::lock_guard lock(guard_);
   if (hasMatrix_) {
     matrices_.SetVariable("x", BVMatrix(in));
     matrices_.Evaluate();
@@ -54,6 +55,7 @@ BVVector BVEvaluateTrafo::Apply(const BVVector& in) {
 }
 
 bool BVEvaluateTrafo::IsRepeatable() const {
+  const std::lock_guard lock(guard_);
   if (hasMatrix_) return matrices_.DependsOnlyOn({"x"});
   // While xi runs, the channels still hold those of the colour before.
   if (usesXi_) return numbers_.DependsOnlyOn({"xi"});
@@ -65,6 +67,7 @@ bool BVEvaluateTrafo::IsRepeatable() const {
 BVMatrix BVEvaluateTrafo::ApplyMatrix(const BVMatrix& in, BVProgress* progress) {
   const i32 count = in.GetCols();
   if (count < 1 || IsRepeatable()) return BVTrafo::ApplyMatrix(in, progress);
+  const std::lock_guard lock(guard_);
   u32 reported = GetTicks();
   const BVVector first = Apply(in.GetColumn(0));
   BVMatrix result(first.GetDim(), count, first.GetType());
@@ -84,11 +87,12 @@ BVMatrix BVEvaluateTrafo::ApplyColumns(const BVMatrix& in) {
 }
 
 BVPtr<BVTrafo> BVEvaluateTrafo::CloneForThread() {
-  if (!IsRepeatable()) return nullptr;
-  return BVNew<BVEvaluateTrafo>(*this);
+  const std::lock_guard lock(guard_);
+  return IsRepeatable() ? BVNew<BVEvaluateTrafo>(*this) : nullptr;
 }
 
 void BVEvaluateTrafo::SetVariable(const BVString& name, double value) {
+  const std::lock_guard lock(guard_);
   if (!hasMatrix_) return numbers_.SetVariable(name, value);
   BVMatrix matrix(1, 1);
   matrix.At(0, 0) = value;
@@ -96,6 +100,7 @@ void BVEvaluateTrafo::SetVariable(const BVString& name, double value) {
 }
 
 double BVEvaluateTrafo::GetVariable(const BVString& name) const {
+  const std::lock_guard lock(guard_);
   return hasMatrix_ ? matrices_.GetVariable(name).Get(0, 0) : numbers_.GetVariable(name);
 }
 
@@ -114,6 +119,6 @@ BVVector BVEvaluateTypeTrafo::Apply(const BVVector& in) {
 }
 
 BVPtr<BVTrafo> BVEvaluateTypeTrafo::CloneForThread() {
-  if (!IsRepeatable()) return nullptr;
-  return BVNew<BVEvaluateTypeTrafo>(*this);
+  const std::lock_guard lock(guard_);
+  return IsRepeatable() ? BVNew<BVEvaluateTypeTrafo>(*this) : nullptr;
 }

@@ -6,7 +6,10 @@
 // Further channels pass through unchanged. A formula that reads anything but its channels before it
 // writes it may depend on the colour before: it gets the colours one after another. All others may
 // be applied on all cores, by clones; GetVariable may then answer with the values of any colour.
+// Threads that apply one object wait for each other, colour by colour.
 #pragma once
+
+#include <mutex>
 
 #include "math/formula/Evaluate.h"
 #include "math/trafo/Trafo.h"
@@ -25,7 +28,15 @@ class BVEvaluateTrafo : public BVTrafo {
   virtual bool UsesName(const BVString& name) const;
 
  protected:
+  // A copy begins with a free one.
+  struct Guard : std::recursive_mutex {
+    Guard() = default;
+    Guard(const Guard&) : std::recursive_mutex() {}
+  };
+
   bool IsRepeatable() const;  // whether a colour always gives the same
+
+  mutable Guard guard_;  // over the variables
 
  private:
   BVEvaluateDouble numbers_;

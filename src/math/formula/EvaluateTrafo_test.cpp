@@ -1,5 +1,7 @@
 #include "math/formula/EvaluateTrafo.h"
 
+#include <thread>
+
 #include "base/core/Error_test.h"
 
 namespace {
@@ -52,6 +54,23 @@ TEST(EvaluateTrafo, FormulasThatRemember) {
   for (i32 i = 0; i < 20; ++i) EXPECT_EQ(counted.Get(0, i), i + 1);
   EXPECT_EQ(trafo.GetVariable("n"), 20);
   EXPECT_TRUE(trafo.UsesName("n"));
+}
+
+// Conversions take their transforms from one cache.
+TEST(EvaluateTrafo, ThreadsShareOneObject) {
+  BVEvaluateTrafo trafo("y = x0; x0 = 2 * x1; x1 = y");
+  i32 wrong[4] = {};
+  std::vector<std::thread> threads;
+  for (i32& count : wrong) {
+    threads.emplace_back([&trafo, &count, &wrong] {
+      const double own = static_cast<double>(&count - wrong) + 1;
+      for (i32 i = 0; i < 20000; ++i) {
+        count += trafo.Apply(BVVector(2, 0, own, 1.0 * i)) != BVVector(2, 0, 2.0 * i, own);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (const i32 count : wrong) EXPECT_EQ(count, 0);
 }
 
 }  // namespace
