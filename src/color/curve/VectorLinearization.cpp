@@ -32,6 +32,20 @@ BVVector BVVectorLinearization::ApplyCurves(const BVVector& in) const {
   return out;
 }
 
+BVMatrix BVVectorLinearization::ApplyColumns(const BVMatrix& in) {
+  const i32 channels = GetChannelCount(), count = in.GetCols();
+  if (in.GetRows() < channels) return BVTrafo::ApplyColumns(in);  // an error
+  BVMatrix out = in;
+  double* values = out.GetBuffer();
+  for (i32 i = 0; i < channels; ++i) ApplyToChannel(i, count, values + i64{i} * count);
+  return out;
+}
+
+void BVVectorLinearization::ApplyToChannel(i32 channel, i32 count, double* values) const {
+  const BVCurveLinearization& curve = curves_.GetData()[channel];
+  for (i32 i = 0; i < count; ++i) values[i] = curve.Apply(values[i]);
+}
+
 BVVector BVVectorLinearization::ApplyInverseCurves(const BVVector& in) const {
   BVVector out = in;
   for (i32 i = 0; i < GetChannelCount(); ++i) {

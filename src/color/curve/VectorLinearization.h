@@ -17,6 +17,7 @@ class BVVectorLinearization : public BVTrafo {
   BVVector Apply(const BVVector& in) override { return ApplyCurves(in); }
   u32 GetParam(u32 index) override;
   BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+  BVMatrix ApplyColumns(const BVMatrix& in) override;
 
   i32 GetChannelCount() const { return curves_.GetCount(); }
   virtual void SetChannelCount(i32 count) { curves_.SetSize(count); }  // new ones do nothing
@@ -43,6 +44,10 @@ class BVVectorLinearization : public BVTrafo {
   void SaveCurves(const BVFileSpec& file) const;
   virtual void LoadCurves(const BVFileSpec& file);
 
+ protected:
+  // What ApplyCurves does to the values of one channel.
+  virtual void ApplyToChannel(i32 channel, i32 count, double* values) const;
+
  private:
   BVArray<BVCurveLinearization> curves_;
 };
@@ -62,6 +67,7 @@ class BVColorLinearization : public BVVectorLinearization {
   BVVector ApplyCurves(const BVVector& in) const override;
   BVVector ApplyInverseCurves(const BVVector& in) const override;
   void LoadCurves(const BVFileSpec& file) override;
+  BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
 
   // As a chart: a ramp of gray beside what the curves make of it.
   void SaveChart(const BVFileSpec& file) const;

@@ -326,8 +326,10 @@ BVMatrix BVDefaultColorTrafo::ConvertMatrix(u32 type, const BVMatrix& colors) {
 }
 
 BVMatrix BVDefaultColorTrafo::ApplyColumns(const BVMatrix& in) {
+  const u32 type = GetDstType(0);
+  if (type && in.GetType() == type) return in;
   BVMatrix result;
-  return ConvertLabColumns(GetDstType(0), in, result) ? result : BVColorTrafo::ApplyColumns(in);
+  return ConvertLabColumns(type, in, result) ? result : BVColorTrafo::ApplyColumns(in);
 }
 
 BVDefaultColorTrafo* GetSharedDefaultColorTrafo() {

@@ -18,6 +18,17 @@ BVVector BVColor2NormTrafo::Apply(const BVVector& in) {
   return out;
 }
 
+BVMatrix BVColor2NormTrafo::ApplyColumns(const BVMatrix& in) {
+  BVMatrix out = in;
+  out.SetType(normType_);
+  double* value = out.GetBuffer();
+  for (i32 row = 0; row < out.GetRows(); ++row) {
+    const double offset = offset_.Get(row), scale = scale_.Get(row);
+    for (i32 col = 0; col < out.GetCols(); ++col, ++value) *value = (*value - offset) / scale;
+  }
+  return out;
+}
+
 u32 BVColor2NormTrafo::GetParam(u32 index) {
   if (index == kChannelwise && BVColorTypeTrafo::GetParam(index) == kNotSet) SetParam(index, 1);
   return BVColorTypeTrafo::GetParam(index);
@@ -32,6 +43,17 @@ BVVector BVNorm2ColorTrafo::Apply(const BVVector& in) {
   out.SetType(type_);
   double* values = out.GetBuffer();
   for (i32 i = 0; i < out.GetDim(); ++i) values[i] = values[i] * scale_.Get(i) + offset_.Get(i);
+  return out;
+}
+
+BVMatrix BVNorm2ColorTrafo::ApplyColumns(const BVMatrix& in) {
+  BVMatrix out = in;
+  out.SetType(type_);
+  double* value = out.GetBuffer();
+  for (i32 row = 0; row < out.GetRows(); ++row) {
+    const double offset = offset_.Get(row), scale = scale_.Get(row);
+    for (i32 col = 0; col < out.GetCols(); ++col, ++value) *value = *value * scale + offset;
+  }
   return out;
 }
 

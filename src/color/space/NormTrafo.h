@@ -15,6 +15,7 @@ class BVColor2NormTrafo : public BVColorTypeTrafo {
   BVVector Apply(const BVVector& in) override;
   u32 GetParam(u32 index) override;
   BVPtr<BVTrafo> CloneForThread() override;
+  BVMatrix ApplyColumns(const BVMatrix& in) override;
 
  protected:
   u32 type_, normType_ = 0;
@@ -28,6 +29,7 @@ class BVNorm2ColorTrafo : public BVColor2NormTrafo {
   u32 GetSrcType() const override { return normType_; }
   u32 GetDstType(u32 srcType) const override { return type_; }
   BVVector Apply(const BVVector& in) override;
+  BVMatrix ApplyColumns(const BVMatrix& in) override;
 };
 
 // Puts the two around a list between colour types, so that it reads and writes scaled values.

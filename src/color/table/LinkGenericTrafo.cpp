@@ -8,6 +8,7 @@
 #include "color/table/LinkTrafos.h"
 #include "math/grid/GridPoints.h"
 #include "math/linear/Numeric.h"
+#include "math/trafo/ColorPieces.h"
 #include "math/trafo/PixelChannels.h"
 #include "math/trafo/TrafoList.h"
 
@@ -56,6 +57,26 @@ void FromMatrix(const BVMatrix& colors, const BVVector& lowest, const BVVector& 
     for (i64 i = 0; i < count; ++i) FromDouble(*in++, min, max, out[i * dim + c]);
   }
 }
+
+// The places of grid points, with the ends of their channels, and what the points hold.
+class Nodes final : public BVColorPieces {
+ public:
+  Nodes(const u16* in, const BVVector& srcMin, const BVVector& srcMax, u16* out,
+        const BVVector& dstMin, const BVVector& dstMax)
+      : in_(in), out_(out), srcMin_(srcMin), srcMax_(srcMax), dstMin_(dstMin), dstMax_(dstMax) {}
+
+ private:
+  BVMatrix Read(i32 first, i32 count) override {
+    return ToMatrix(count, in_ + i64{first} * srcMin_.GetDim(), srcMin_, srcMax_);
+  }
+  void Write(i32 first, const BVMatrix& colors) override {
+    FromMatrix(colors, dstMin_, dstMax_, out_ + i64{first} * dstMin_.GetDim());
+  }
+
+  const u16* const in_;
+  u16* const out_;
+  const BVVector &srcMin_, &srcMax_, &dstMin_, &dstMax_;
+};
 
 }  // namespace
 
@@ -211,11 +232,8 @@ void BVLinkGenericTrafo::InputTable8Entry(i32 count, const u8* in, u16* out) {
 
 void BVLinkGenericTrafo::NodeValue(i32 count, const u16* in, u16* out, BVProgress* progress) {
   if (!tableTrafo_) return BVLinkGeneric::NodeValue(count, in, out, progress);
-  const BVMatrix colors = ToMatrix(count, in, ranges_.src16.min, ranges_.src16.max);
-  // One colour after the other as soon as it is a single one: it may come from any thread.
-  const BVMatrix results = count == 1 ? BVMatrix(tableTrafo_->Apply(colors.GetColumn(0)))
-                                      : tableTrafo_->ApplyMatrix(colors, progress);
-  FromMatrix(results, ranges_.dst16.min, ranges_.dst16.max, out);
+  const Range &src = ranges_.src16, &dst = ranges_.dst16;
+  Nodes(in, src.min, src.max, out, dst.min, dst.max).Convert(tableTrafo_.Get(), count, progress);
 }
 
 void BVLinkGenericTrafo::OutputCurveEntry(i32 count, const u16* in, u16* out) {

@@ -60,6 +60,10 @@ double BVICCLutCurves::ApplyChannel(i32 channel, double x) const {
   return isReversed_ ? 1 - y : y;
 }
 
+void BVICCLutCurves::ApplyToChannel(i32 channel, i32 count, double* values) const {
+  for (i32 i = 0; i < count; ++i) values[i] = ApplyChannel(channel, values[i]);
+}
+
 BVVector BVICCLutCurves::ApplyCurves(const BVVector& in) const {
   BVVector out = in;
   for (i32 i = 0; i < GetChannelCount(); ++i) out.At(i) = ApplyChannel(i, out.At(i));

@@ -24,6 +24,9 @@ class BVICCLutCurves : public BVVectorLinearization {
   // Within half a step of 16 bits everywhere.
   bool IsPlain() const;
 
+ protected:
+  void ApplyToChannel(i32 channel, i32 count, double* values) const override;
+
  private:
   double ApplyChannel(i32 channel, double x) const;
 

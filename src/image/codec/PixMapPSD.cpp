@@ -140,7 +140,7 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
 void BVPixMapPSD::ReadResources(BVStream* stream) {
   const Section section(stream, Read32(stream));
   Resource resources;
-  resources.Read(stream, section.GetSize());
+  resources.Read(stream, std::min(section.GetSize(), CountBytesLeft(stream)));
   section.GoToEnd();
   double x = 0, y = 0;
   resources.GetResolution(x, y);

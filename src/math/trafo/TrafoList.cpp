@@ -85,6 +85,15 @@ BVMatrix BVTrafoList::ApplyMatrix(const BVMatrix& in, BVProgress* progress) {
   return trafos_.IsEmpty() ? in : BVTrafo::ApplyMatrix(in, progress);
 }
 
+BVMatrix BVTrafoList::ApplyColumns(const BVMatrix& in) {
+  // An entry may put back what another has seen of the same colour: then each colour passes all of
+  // them before the next one.
+  if (in.GetCols() < 2 || CloneForThread() != this) return BVTrafo::ApplyColumns(in);
+  BVMatrix colors = in;
+  for (const BVPtr<BVTrafo>& trafo : trafos_) colors = trafo->ApplyColumns(colors);
+  return colors;
+}
+
 u32 BVTrafoList::GetParam(u32 index) {
   if (index == kChannelwise || index == kOnlyGradation || index == 4 || index == kSharedByThreads) {
     u32 value = 1;

@@ -37,6 +37,7 @@ class BVTrafoList : public BVTrafo {
   u32 GetDstType(u32 srcType) const override;
   BVVector Apply(const BVVector& in) override;
   BVMatrix ApplyMatrix(const BVMatrix& in, BVProgress* progress) override;
+  BVMatrix ApplyColumns(const BVMatrix& in) override;
   // 1, 3, 4 and 5 are 1 when every entry answers 1, else the first other answer.
   u32 GetParam(u32 index) override;
   bool HasFast8() const override;

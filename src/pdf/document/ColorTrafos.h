@@ -16,6 +16,7 @@ class PDF2ColorTrafo : public BVNorm2ColorTrafo {
   explicit PDF2ColorTrafo(u32 type) : BVNorm2ColorTrafo(type) {}
 
   BVVector Apply(const BVVector& in) override;
+  BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
 };
 
 // From the library to PDF.
@@ -26,6 +27,7 @@ class Color2PDFTrafo : public BVColor2NormTrafo {
   Color2PDFTrafo(u32 type, const PDFObj& space);
 
   BVVector Apply(const BVVector& in) override;
+  BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
 
  private:
   BVVector inkScale_;  // the full tone of each ink that the space names, or empty
