@@ -75,7 +75,7 @@ double BVColorCorrection::GetFactor(double chroma, double hue) const {
 BVVector BVColorCorrection::Apply(const BVVector& in) {
   const Layout& layout = *FindLayout(space_);
   const BVVector white = BVColors::GetD50White();
-  BVVector color = space_ == kColorLcs ? XYZ2Lcs(ConvertColor(kColorXYZ, in), white)
+  BVVector color = space_ == kColorLcs ? XYZ2LcsBase(ConvertColor(kColorXYZ, in), white)
                                        : ConvertColor(layout.type, in);
   double chroma, hue;
   if (layout.hue >= 0) {
@@ -94,7 +94,7 @@ BVVector BVColorCorrection::Apply(const BVVector& in) {
     const double shift = lightnessShifts_.GetAtPosition(hue / 360) * chroma * 0.01;
     lightness += std::min(lightness, 100 - lightness) * shift;
   }
-  color = space_ == kColorLcs ? ConvertColor(space_, Lcs2XYZ(color, white))
+  color = space_ == kColorLcs ? ConvertColor(space_, LcsBase2XYZ(color, white))
                               : ConvertColor(space_, color);
   if (clips_) BVColors::ClipColor(color);
   return color;

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "base/core/Error_test.h"
+#include "color/cie/LcsConversion.h"
+#include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/MergeColorTrafo.h"
 
@@ -58,6 +60,22 @@ TEST(ColorCorrection, WorksInEveryColorSpaceWithHues) {
   EXPECT_ERROR(BVError::WrongDataType, correction.SetColorSpace(kColorXYZ));
   correction.SetMode(4, false);
   EXPECT_ERROR(BVError::ArgErr, correction.Apply(color));
+}
+
+// The model without its bent hues: strong colours would change theirs as they fade.
+TEST(ColorCorrection, ScalesThePlainPerceptualModel) {
+  const BVVector white = BVColors::GetD50White();
+  const auto getPlain = [&](const BVVector& color) {
+    return XYZ2LcsBase(ConvertColor(kColorXYZ, color), white);
+  };
+  BVColorCorrection correction;
+  correction.SetColorSpace(kColorLcs);
+  correction.SetChromaFactor(0.7);
+  const BVVector blue = Lab(30, 70, -110);
+  BVVector expected = getPlain(blue);
+  expected[1] *= 0.7;
+  expected[2] *= 0.7;
+  EXPECT_LT(MaxDistance(getPlain(correction.Apply(blue)), expected), 1e-3);
 }
 
 TEST(CurveCorrection, MovesTheGraysAndBack) {
