@@ -153,8 +153,7 @@ void PDFColorProcessor::DeterminePDFXVersions() {
   enum OutputIntent : i32 { kKept = 0, kRemoved = 1, kOfDestination = 2, kOfFile = 3 };
   sourcePDFXVersion_ = destinationPDFXVersion_ = BVString();
   const PDFObj version = doc_->GetInfo().DictGet("GTS_PDFXVersion"_pdf);
-  if (version.GetType() != PDFObj::kString) return;
-  sourcePDFXVersion_ = GetPDFText(version);
+  if (version.GetType() == PDFObj::kString) sourcePDFXVersion_ = GetPDFText(version);
 
   const i32 intent = options_.GetInt("PDFXOutputIntent", kOfDestination);
   BVProfileSpec profile;
@@ -164,9 +163,11 @@ void PDFColorProcessor::DeterminePDFXVersions() {
     profile = BVProfileSpec(BVFileSpec(options_.GetString("PDFXOutputIntentProfile")));
   }
   if (profile.IsDefined()) {
+    // A file that cannot be read is better known now than behind the last page.
     const u32 type = profile.GetProfile()->GetColorSpace();
     destinationPDFXVersion_ = BVColors::IsNColorType(type) ? kPDFX5n : "PDF/X-4";
   }
+  if (sourcePDFXVersion_.IsEmpty()) destinationPDFXVersion_ = BVString();
   if (sourcePDFXVersion_ == destinationPDFXVersion_) return;
   const BVString& result = destinationPDFXVersion_;
   AddConversionInfo("PDFXVersion: " + sourcePDFXVersion_ + " -> " +

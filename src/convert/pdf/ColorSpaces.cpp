@@ -135,9 +135,13 @@ void PDFColorSpaces::Request::ConvertPattern() {
 }
 
 void PDFColorSpaces::Request::ConvertInks() {
-  if (GetMatcher().settings.spotColorRules) {
-    result_ = processor_.GetSpotColors().Convert(space_, use_);
+  if (!GetMatcher().settings.spotColorRules) {
+    processor_.GetLogStream().Printf("LEGACY SPOTCOLOR CODE CALLED\n");
+    return;
   }
+  result_ = processor_.GetSpotColors().Convert(space_, use_);
+  // A document may have hundreds of inks, and its user no patience.
+  if (BVProgress* const progress = processor_.GetProgress()) progress->SetProgress(-1);
 }
 
 // The colours of the table are converted, and the indices stay.

@@ -13,15 +13,6 @@ namespace {
 
 constexpr PDFAtom kProcessSpace = "_BV_PROCESSCOLORSPACE"_pdf;
 
-struct DefaultSpace {
-  PDFAtom name, device;
-};
-constexpr DefaultSpace kDefaultSpaces[] = {
-    {"DefaultCMYK"_pdf, "DeviceCMYK"_pdf},
-    {"DefaultRGB"_pdf, "DeviceRGB"_pdf},
-    {"DefaultGray"_pdf, "DeviceGray"_pdf},
-};
-
 bool IsDict(const PDFObj& value) {
   return value.GetType() == PDFObj::kDict;
 }
@@ -178,14 +169,15 @@ void PDFConvertPageFilter::InheritPatterns() {
 void PDFConvertPageFilter::HandleDefaultColorSpaces() {
   const PDFObj spaces = GetResourceCategory("ColorSpace"_pdf, false);
   if (!IsDict(spaces)) return;
-  for (const DefaultSpace& row : kDefaultSpaces) {
-    if (!spaces.DictHas(row.name) || IsResourceFlagSet("ColorSpace"_pdf, row.name)) continue;
+  for (const PDFDefaultColorSpace& row : kPDFDefaultColorSpaces) {
+    const PDFAtom name = row.replacement;
+    if (!spaces.DictHas(name) || IsResourceFlagSet("ColorSpace"_pdf, name)) continue;
     bool isConverted = false;
     for (const u32 use : {kUseImage, kUseVector}) {
       isConverted = isConverted ||
                     processor_.GetColorSpaces().Convert(row.device, PDFColorUse{.use = use}).trafo;
     }
-    if (!isConverted) SetResourceFlag("ColorSpace"_pdf, row.name);
+    if (!isConverted) SetResourceFlag("ColorSpace"_pdf, name);
   }
 }
 

@@ -70,10 +70,15 @@ void RemovePDFXVersion(PDFDoc& doc) {
 }  // namespace
 
 PDFObj PDFEmbeddedProfiles::Find(const BVProfileSpec& profile) const {
+  // That of the output intent is no file that could be compared.
+  const auto isComparable = [](const BVProfileSpec& spec) {
+    return spec.HasProfile() || !(spec.GetPath() == kOutputIntent);
+  };
   for (const Entry& entry : entries_) {
     if (entry.profile.IsSame(profile)) return entry.space;
   }
   for (const Entry& entry : entries_) {
+    if (!isComparable(profile) || !isComparable(entry.profile)) continue;
     BVProfileSpec a = profile, b = entry.profile;
     const BVPtr<BVICCProfile> wanted = a.GetProfile(), known = b.GetProfile();
     if (wanted && known && IsSameProfile(wanted.Get(), known.Get(), kSameContents))
@@ -133,7 +138,8 @@ PDFObj PDFEmbeddedProfiles::MakeIntent(const PDFObj& profile, bool isReference) 
   const PDFObj intent = PDFObj::NewDict();
   const auto set = [&](PDFAtom key, const char* option, const char* defaultValue) {
     const BVString text = options.GetString(option, defaultValue);
-    if (!text.IsEmpty()) intent.DictSet(key, PDFObj::NewString(text));
+    const bool isNeeded = *defaultValue != 0;
+    if (isNeeded || !text.IsEmpty()) intent.DictSet(key, PDFObj::NewString(text));
   };
   intent.DictSet("Type"_pdf, "OutputIntent"_pdf);
   intent.DictSet("S"_pdf, "GTS_PDFX"_pdf);

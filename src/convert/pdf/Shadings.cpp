@@ -20,6 +20,21 @@ constexpr i32 kColoredTiles = 1;
 
 }  // namespace
 
+// A copy may stand in the resources already, where the original was.
+PDFObj PDFShadings::GetOwn(const PDFObj& object, PDFAtom intent) {
+  if (!object.IsRef() || !processor_.IsOptionSet("DuplicatePatterns") ||
+      copyNumbers_.count(object.GetObjNum())) {
+    return object;
+  }
+  PDFObj& copy = copies_[{object.GetObjNum(), intent.Get()}];
+  if (copy.IsNull()) {
+    PDFDoc& doc = *processor_.GetDoc();
+    copy = doc.AddObject(doc.CopyObject(object.Resolve(), false));
+    copyNumbers_.insert(copy.GetObjNum());
+  }
+  return copy;
+}
+
 // Direct objects are marked, others remembered by their numbers.
 bool PDFShadings::IsNew(const PDFObj& object) {
   if (object.IsRef()) return converted_.insert(object.GetObjNum()).second;
@@ -33,15 +48,17 @@ bool PDFShadings::IsConverted(const PDFObj& shading) const {
                          : PDFBasicProcessor::IsProcessed(shading);
 }
 
-PDFObj PDFShadings::Convert(const PDFObj& shading, const PDFColorUse& use) {
+PDFObj PDFShadings::Convert(const PDFObj& original, const PDFColorUse& use) {
+  const PDFObj shading = GetOwn(original, use.intent);
   if (!IsNew(shading)) return shading;
   const PDFObj oldSpace = shading.DictGet("ColorSpace"_pdf);
   const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(oldSpace, use);
+  const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
   if (processor_.GetReport() && processor_.GetOptions().GetInt("ReportDetails") > 0) {
-    processor_.GetReport()->AddToList(
-        "Shadings", BVString::Format("ShadingType %d", shading.DictGetInt("ShadingType"_pdf, 0)));
+    processor_.GetReport()->AddToList("Shadings", BVString::Format("ShadingType %d", type));
   }
-  if (converted.space.IsNull()) return shading;
+  const bool isKnown = type >= kFunctionBased && type <= kTensorMesh;
+  if (converted.space.IsNull() || (converted.trafo && !isKnown)) return shading;
   if (converted.trafo) ConvertColors(shading, oldSpace, converted);
   shading.DictSet("ColorSpace"_pdf, converted.space);
   shading.SetChanged(true);
@@ -79,8 +96,9 @@ void PDFShadings::ConvertPatterns(const PDFObj& holder, const PDFColorUse& use) 
   if (patterns.GetType() != PDFObj::kDict) return;
   for (i32 i = 0; i < patterns.DictSize(); ++i) {
     const PDFAtom name = patterns.DictKeyAt(i);
-    const PDFObj pattern = patterns.DictValueAt(i);
+    const PDFObj pattern = GetOwn(patterns.DictValueAt(i), use.intent);
     const i32 type = pattern.DictGetInt("PatternType"_pdf, 0);
+    if (!PDFObj::IsSame(pattern, patterns.DictValueAt(i))) patterns.DictSet(name, pattern);
     if (type == kTiling && pattern.DictGetInt("PaintType"_pdf, 0) == kColoredTiles) {
       // A cell is a form of its own; the colour of other tiles comes from whoever paints them.
       PDFGraphicState state;
@@ -91,11 +109,15 @@ void PDFShadings::ConvertPatterns(const PDFObj& holder, const PDFColorUse& use) 
       PDFColorUse own = use;
       const PDFObj state = pattern.DictGet("ExtGState"_pdf);
       if (state.GetType() == PDFObj::kDict) own.intent = state.DictGetName("RI"_pdf, use.intent);
-      processor_.ConvertShading(pattern.DictGet("Shading"_pdf), own);
+      const PDFObj shading = pattern.DictGet("Shading"_pdf),
+                   converted = processor_.ConvertShading(shading, own);
+      if (!PDFObj::IsSame(converted, shading)) pattern.DictSet("Shading"_pdf, converted);
     }
   }
 }
 
 void PDFShadings::Clear() {
   converted_.clear();
+  copies_.clear();
+  copyNumbers_.clear();
 }

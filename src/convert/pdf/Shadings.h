@@ -1,6 +1,7 @@
 // Shadings and patterns.
 #pragma once
 
+#include <map>
 #include <unordered_set>
 
 #include "convert/pdf/ColorSpaces.h"
@@ -10,7 +11,8 @@ class PDFShadings {
   explicit PDFShadings(PDFColorProcessor& processor) : processor_(processor) {}
 
   // Changes the shading in place and answers it. A shading that several places paint is converted
-  // once, with the intent of the first of them.
+  // once, with the intent of the first of them. With the option "DuplicatePatterns" shadings and
+  // patterns stay as they are, and each intent gets a copy.
   PDFObj Convert(const PDFObj& shading, const PDFColorUse& use);
   // All patterns in the resources of a page or form.
   void ConvertPatterns(const PDFObj& holder, const PDFColorUse& use);
@@ -18,10 +20,13 @@ class PDFShadings {
   void Clear();  // at the end of the document
 
  private:
+  PDFObj GetOwn(const PDFObj& object, PDFAtom intent);
   bool IsNew(const PDFObj& object);
   void ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
                      const PDFConvertedSpace& converted);
 
   PDFColorProcessor& processor_;
-  std::unordered_set<u32> converted_;  // numbers of objects
+  std::unordered_set<u32> converted_;                     // numbers of objects
+  std::map<std::pair<u32, const void*>, PDFObj> copies_;  // by the originals and intents
+  std::unordered_set<u32> copyNumbers_;
 };

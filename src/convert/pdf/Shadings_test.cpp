@@ -33,4 +33,29 @@ TEST_F(Shadings, PatternsAreConvertedWithTheirPage) {
   EXPECT_TRUE(shading.DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
 }
 
+TEST_F(Shadings, EachIntentMayGetACopy) {
+  const std::string content = "/A sh /Perceptual ri /A sh /Pattern cs /P scn 0 0 9 9 re f";
+  const std::string pattern = "<</PatternType 2/Shading 5 0 R>>";
+  const std::string resources = "/Resources<</Shading<</A 5 0 R>>/Pattern<</P 6 0 R>>>>";
+  Convert(content, resources, {kAxial, pattern}, {{"DuplicatePatterns", "1"}});
+  EXPECT_EQ(GetContent(), "/sh0 sh /Perceptual ri /sh1 sh /Pattern cs /P scn 0 0 9 9 re f ");
+  const PDFObj relative = GetPageResource("Shading"_pdf, "sh0"),
+               perceptual = GetPageResource("Shading"_pdf, "sh1"),
+               ofPattern = GetPageResource("Pattern"_pdf, "P").DictGet("Shading"_pdf);
+  for (const PDFObj* shading : {&relative, &perceptual}) {
+    EXPECT_TRUE(shading->DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
+    EXPECT_EQ(shading->DictGet("Background"_pdf).ArraySize(), 4);
+  }
+  EXPECT_EQ(ofPattern.GetObjNum(), relative.GetObjNum());
+  EXPECT_NE(perceptual.GetObjNum(), relative.GetObjNum());
+}
+
+TEST_F(Shadings, UnknownTypesKeepTheirColors) {
+  Convert("/A sh", "/Resources<</Shading<</A 5 0 R>>>>",
+          {"<</ShadingType 8/ColorSpace/DeviceRGB/Background[1 0 0]>>"});
+  const PDFObj shading = GetPageResource("Shading"_pdf, "A");
+  EXPECT_TRUE(shading.DictGet("ColorSpace"_pdf).IsName("DeviceRGB"_pdf));
+  EXPECT_EQ(shading.DictGet("Background"_pdf).ArraySize(), 3);
+}
+
 }  // namespace

@@ -20,6 +20,16 @@
 
 class BVReport;
 
+// What resources may put in the place of the device colour spaces.
+struct PDFDefaultColorSpace {
+  PDFAtom device, replacement;
+};
+inline constexpr PDFDefaultColorSpace kPDFDefaultColorSpaces[] = {
+    {"DeviceCMYK"_pdf, "DefaultCMYK"_pdf},
+    {"DeviceRGB"_pdf, "DefaultRGB"_pdf},
+    {"DeviceGray"_pdf, "DefaultGray"_pdf},
+};
+
 class PDFPageFilter : public BVObject {
  public:
   BV_CLASS_NAME(PDFPageFilter, BVObject)

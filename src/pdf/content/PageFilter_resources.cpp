@@ -7,15 +7,6 @@
 
 namespace {
 
-struct DefaultColorSpace {
-  PDFAtom device, replacement;
-};
-constexpr DefaultColorSpace kDefaultColorSpaces[] = {
-    {"DeviceCMYK"_pdf, "DefaultCMYK"_pdf},
-    {"DeviceRGB"_pdf, "DefaultRGB"_pdf},
-    {"DeviceGray"_pdf, "DefaultGray"_pdf},
-};
-
 bool IsDict(const PDFObj& value) {
   return value.GetType() == PDFObj::kDict;
 }
@@ -142,7 +133,7 @@ PDFObj PDFPageFilter::LookupColorSpace(PDFAtom name, bool mustExist) {
 }
 
 PDFAtom PDFPageFilter::GetDefaultColorSpaceName(PDFAtom name, const PDFObj& colorSpaces) {
-  for (const DefaultColorSpace& row : kDefaultColorSpaces) {
+  for (const PDFDefaultColorSpace& row : kPDFDefaultColorSpaces) {
     if (row.device != name) continue;
     return IsDict(colorSpaces) && colorSpaces.DictHas(row.replacement) ? row.replacement : name;
   }

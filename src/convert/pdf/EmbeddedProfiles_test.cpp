@@ -1,0 +1,114 @@
+// Output intents, and profiles that colours and groups get.
+#include "convert/pdf/Conversion_test.h"
+#include "icc/profile/ICCProfile_test.h"
+
+namespace {
+
+using EmbeddedProfiles = PDFConversion;
+
+BVProfileSpec MakePress(u32 colorSpace) {
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->GetHeader().colorSpace = colorSpace;
+  profile->GetHeader().deviceClass = FourCC("prtr");
+  profile->SetDescription("Press");
+  return BVProfileSpec(profile);
+}
+
+std::string MakeProfileObject() {
+  BVBuffer bytes;
+  MakePress(kColorCMYK).GetProfile()->Write(&bytes);
+  return MakeStreamObject("/N 4",
+                          {reinterpret_cast<const char*>(bytes.GetData()), bytes.GetSize()});
+}
+
+// Of a document that may claim to be PDF/X, and may have an output intent already.
+TEST_F(EmbeddedProfiles, TheOutputIntentFollowsTheOptions) {
+  const std::string intent =
+      "/OutputIntents[<</Type/OutputIntent/S/GTS_PDFX/Info(Old)/DestOutputProfile 5 0 R>>]";
+  const Options embeds = {{"EmbedDstProfile", "1"}, {"PDFXInfo", "New"}};
+  const struct {
+    const char* version;
+    bool hasIntent;
+    u32 press;
+    Options options;
+    const char *newVersion, *info, *report;  // the text of the new intent, or null for none
+  } cases[] = {
+      {"PDF/X-4", true, kColorCMYK, {}, "", nullptr, "RemovedOutputIntent"},
+      {"PDF/X-4", false, kColorCMYK, {}, "", nullptr, ""},
+      {"PDF/X-4", true, kColorCMYK, embeds, "PDF/X-4", "New", "ReplacedOutputIntent,New"},
+      {"", false, kColorCMYK, embeds, "", "New", "SetOutputIntent,New"},
+      {"PDF/X-4", true, FourCC("7CLR"), embeds, "PDF/X-5n", "New",
+       "PDFXVersion: PDF/X-4 -> PDF/X-5n|ReplacedOutputIntent,New"},
+      {"PDF/X-5n", false, kColorCMYK, embeds, "PDF/X-4", "New",
+       "PDFXVersion: PDF/X-5n -> PDF/X-4|SetOutputIntent,New"},
+      {"PDF/X-4", true, kColorCMYK, {{"PDFXOutputIntent", "0"}}, "PDF/X-4", "Old", ""},
+      {"PDF/X-4",
+       true,
+       kColorCMYK,
+       {{"EmbedDstProfile", "1"}, {"PDFXOutputIntent", "1"}},
+       "",
+       nullptr,
+       "PDFXVersion: PDF/X-4 -> none|RemovedOutputIntent"},
+      {"",
+       true,
+       kColorCMYK,
+       {{"EmbedDstProfile", "1"},
+        {"PDFXOutputIntent", "4"},
+        {"PDFXOutputIntentProfile", "5"},
+        {"PDFXInfo", "Same"}},
+       "",
+       "Same",
+       "ReplacedOutputIntent,Same"},
+  };
+  for (const auto& c : cases) {
+    report_ = BVReport();
+    matcher_.settings.dstProfile = MakePress(c.press);
+    const std::string version =
+        *c.version ? "/GTS_PDFXVersion(" + std::string(c.version) + ")" : std::string();
+    ConvertFile(MakePDF({"<</Type/Catalog/Pages 2 0 R" + (c.hasIntent ? intent : "") + ">>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 200]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>", MakeStreamObject("", "n"),
+                         MakeProfileObject(), "<<" + version + ">>"},
+                        "/Info 6 0 R"),
+                c.options);
+    const PDFObj newVersion = result_->GetInfo().DictGet("GTS_PDFXVersion"_pdf);
+    EXPECT_EQ(newVersion.IsNull() ? "" : newVersion.GetString(), c.newVersion);
+    EXPECT_EQ(GetList("ConversionInfo"), c.report);
+    const PDFObj intents = result_->GetRoot().DictGet("OutputIntents"_pdf);
+    ASSERT_EQ(intents.IsNull(), !c.info) << c.report;
+    if (!c.info) continue;
+    const PDFObj result = intents.ArrayAt(0);
+    EXPECT_EQ(result.DictGet("Info"_pdf).GetString(), c.info);
+    EXPECT_EQ(result.DictHas("DestOutputProfileRef"_pdf), c.press != kColorCMYK);
+  }
+}
+
+// One profile is a file, the other one stands in the document.
+TEST_F(EmbeddedProfiles, GroupsMayTakeThatOfTheOutputIntentBesideOthers) {
+  const std::string file = GetTestProfile("colors") + ".icc";
+  catalog_ = "/OutputIntents[<</Type/OutputIntent/S/GTS_PDFX/DestOutputProfile 5 0 R>>]";
+  Convert("0 0 0 1 k 1 1 1 1 re f /Fm Do",
+          "/Group<</S/Transparency/CS/DeviceCMYK>>/Resources<</XObject<</Fm 6 0 R>>>>",
+          {MakeProfileObject(),
+           MakeFormObject("/Group<</S/Transparency/CS/DeviceCMYK>>", "1 1 1 1 re f")},
+          {{"SetTransparencyCS", "1"},
+           {"CMYKTransparencyCS", "OUTPUTINTENT"},
+           {"TagProfileCMYKVector", file.c_str()},
+           {"PDFXOutputIntent", "0"}});
+  const auto getProfile = [](const PDFObj& space) { return space.ArrayAt(1).GetObjNum(); };
+  const PDFObj ofPage = GetPage().DictGet("Group"_pdf).DictGet("CS"_pdf),
+               ofForm = GetObject(6).DictGet("Group"_pdf).DictGet("CS"_pdf),
+               ofText = GetPageResource("ColorSpace"_pdf, "cs0");
+  EXPECT_EQ(getProfile(ofPage), 5u);
+  EXPECT_EQ(getProfile(ofForm), 5u);
+  EXPECT_NE(getProfile(ofText), 5u);
+  EXPECT_EQ(GetContent(), "/cs0 cs 0 0 0 1 scn 1 1 1 1 re f /Fm Do ");
+}
+
+TEST_F(EmbeddedProfiles, AMissingFileIsToldBeforeThePages) {
+  EXPECT_THROW(Convert("n", "", {},
+                       {{"PDFXOutputIntent", "3"}, {"PDFXOutputIntentProfile", "/none/press.icc"}}),
+               BVError);
+}
+
+}  // namespace
