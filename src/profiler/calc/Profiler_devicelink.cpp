@@ -55,7 +55,7 @@ class LinkCalculation {
   BVSubProgress progress_;
   const i32 intent_;
   LinkEnd src_, dst_, abstract_;
-  BVPtr<BVICCProfile> dstProfile_ = dst_.profile;  // with its channels as they are
+  const LinkEnd device_ = dst_;  // with its channels as they are
   BVPtr<BVChannelOrderTrafo> order_;
   i32 gridSize_ = 0;
   BVDeviceLinkParams params_;
@@ -83,7 +83,7 @@ BVPtr<BVICCDeviceProfileLink> LinkCalculation::Run() {
   progress_.StepTo(1);
   SetDeviceLinkLut(*link, chain_.Get(), kCurveEntries, kCurveEntries, gridSize_, false, &progress_);
   profiler_.CalcColorants(*link, src_.profile.GetOrNull(), src_.trafo.GetOrNull(), false);
-  profiler_.CalcColorants(*link, dstProfile_.GetOrNull(), dst_.trafo.GetOrNull(), true);
+  profiler_.CalcColorants(*link, device_.profile.GetOrNull(), device_.trafo.GetOrNull(), true);
   EmbedLinkProfiles(profiler_, *link, src_.profile.GetOrNull(), dst_.profile.GetOrNull());
   return link;
 }
@@ -215,7 +215,7 @@ void LinkCalculation::SetDescription(BVICCDeviceProfileLink& link) {
   profiler_.SetHeaderAndTags(link);
   link.SetSequenceDescription();
   SetLinkSources(profiler_, link, src_.profile.GetOrNull(), abstract_.profile.GetOrNull(),
-                 dstProfile_.GetOrNull());
+                 device_.profile.GetOrNull());
 }
 
 // How much of the time goes into the chain; its table takes the rest. Where the chain is no table

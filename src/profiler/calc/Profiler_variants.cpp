@@ -79,7 +79,7 @@ void BVTNRProfiler::CalcLinearizePrtrProfile(BVProgress*) {
   for (const u32 signature : kFromDevice) filter.FilterLutTag(signature, true);
 
   SetHeaderOfTables(*this, *profile);
-  CalcColorants(*profile, nullptr, nullptr, false);
+  CalcColorants(*profile, profile.Get(), nullptr, false);  // the inks keep their names
   *result_ = *profile;
 }
 

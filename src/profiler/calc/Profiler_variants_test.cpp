@@ -5,7 +5,7 @@
 #include "color/cie/ColorDifference.h"
 #include "color/curve/VectorLinearization.h"
 #include "device/model/Press_test.h"
-#include "icc/tag/ICCTag.h"
+#include "icc/tag/ICCColorTags.h"
 #include "profiler/calc/MixProfiler.h"
 
 namespace {
@@ -87,8 +87,19 @@ TEST_F(PrinterVariants, MoreInks) {
   profiler.SetOption("ProfileType", "MergePrinter");
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
   profiler.SetOptionProfile("RefProfile", reference.Get());
+  profiler.SetOption("ChannelInfo4", "House Orange");
   EXPECT_EQ(Calc(small).GetColorSpace(), more.GetSrcType());
   EXPECT_LT(CalcForward(profiler.GetResult(), more), 3);
+
+  // New measurements leave the inks their names.
+  const BVPtr<BVICCProfile> named = BVNew<BVICCProfile>(profiler.GetResult());
+  BVTNRProfiler later;
+  later.SetData(chart, more.ApplyMatrix(chart));
+  later.SetOptionProfile("RefProfile", named.Get());
+  const BVICCProfile& adapted = Calc(later, {{"ProfileType", "LinearizePrinter"}});
+  const auto* inks = BVCast<BVColorantTableTag>(adapted.FindTag(FourCC("clrt")));
+  ASSERT_TRUE(inks);
+  EXPECT_EQ(inks->GetName(4), "House Orange");
 
   const std::string path = folder + "press.icc";
   reference->WriteFile(BVFileSpec(path.c_str()), BVICCProfile::kKeepVersion, true, true);
