@@ -27,7 +27,6 @@ class DocumentJob {
   void ConvertImages();
   void ConvertMeasurement();
   void Deliver();
-  void ReportPages();
   void ReportFindings();
   bool Finds(const char* key) const { return job_.report->GetValue(key).ToBool(); }
   void Warn(const char* name) { ReportWarning(name, &options_, job_.report); }
@@ -168,19 +167,6 @@ void DocumentJob::Deliver() {
   }
 }
 
-void DocumentJob::ReportPages() {
-  const i32 option = keys_.GetInt("PageRangeOption");
-  if (option < PDFPageRange::kListed || option > PDFPageRange::kRemoveListed) return;
-  const PDFPageRange range(keys_.GetString("PageRange"), option);
-  const i32 pages = info_.HasPDFInfo() ? info_.GetPDFInfo().GetPages().GetCount() : 1;
-  i32 converted = 0;
-  job_.report->SetValue("ConvertedPages", range.GetSelectedPagesText(pages, &converted));
-  if (pages && !converted) AddReportWarning("NoPagesConverted", job_.report);
-  if (option >= PDFPageRange::kOnlyListed) {
-    job_.report->SetValue("RemovedPages", range.GetRemovedPagesText(pages));
-  }
-}
-
 void DocumentJob::ReportFindings() {
   if (options_.GetString("TestWarnings").ToBool()) {
     for (i32 i = 0; i < GetReportWarningCount(); ++i) Warn(GetReportWarningName(i).CStr());
@@ -239,7 +225,8 @@ void DocumentJob::Run() {
   }
   if (isDelivered_) Deliver();
   if (job_.report) {
-    ReportPages();
+    ReportPages(keys_.GetString("PageRange"), keys_.GetInt("PageRangeOption"),
+                info_.HasPDFInfo() ? info_.GetPDFInfo().GetPages().GetCount() : 1, *job_.report);
     ReportFindings();
     RaiseReportedWarnings(job_.report, options_);
   }
@@ -256,6 +243,17 @@ void ConvertDocument(ConversionJob& job, const BVDataBase& configuration, Nestin
     return;
   }
   DocumentJob(job, configuration, nesting).Run();
+}
+
+void ReportPages(const BVString& range, i32 option, i32 pageCount, BVReport& report) {
+  if (option < PDFPageRange::kListed || option > PDFPageRange::kRemoveListed) return;
+  const PDFPageRange pages(range, option);
+  i32 converted = 0;
+  report.SetValue("ConvertedPages", pages.GetSelectedPagesText(pageCount, &converted));
+  if (pageCount && !converted) AddReportWarning("NoPagesConverted", &report);
+  if (option >= PDFPageRange::kOnlyListed) {
+    report.SetValue("RemovedPages", pages.GetRemovedPagesText(pageCount));
+  }
 }
 
 void MatchOutputsToFiles(ProcessingInfo& info) {

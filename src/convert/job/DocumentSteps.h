@@ -10,6 +10,9 @@ class BVICCColorMatcher;
 // done, for one whose pages say nothing of that.
 bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration, Nesting nesting);
 
+// Tells which pages a range (PDFPageRange) converted, and which left the document.
+void ReportPages(const BVString& range, i32 option, i32 pageCount, BVReport& report);
+
 // Flattens the current file with an outside program, if there is anything to flatten. Error 78 when
 // that fails.
 void ReduceTransparency(ProcessingInfo& info, const BVConfiguration& configuration,

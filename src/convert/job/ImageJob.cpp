@@ -69,6 +69,10 @@ class ImageJob {
   void Write();
   void ReportProfile(const char* list, const BVICCProfile& profile) const;
 
+  // Whether it stays as it came, with all that its format knows beside the pixels.
+  bool IsUntouched() const {
+    return !trafo_ && IsClassName(result_->ClassName(), source_->ClassName());
+  }
   BVPixMapProcessor::Image DescribeImage(const BVPixMap& image) const {
     return {image.GetWidth(),       image.GetHeight(),       image.GetResolutionX(),
             image.GetResolutionY(), source_->GetColorType(), GetResultType()};
@@ -226,6 +230,8 @@ void ImageJob::ChooseFormat() {
     }
   }
   if (trafo_ && type == kColorCMY) kind = BVFileSpec::kPhotoshop;
+  const bool isPlain = kind == BVFileSpec::kJPEG || kind == BVFileSpec::kJPEG2000;
+  if (!trafo_ && isPlain && BVColors::IsNColorType(type)) kind = input_.DetectFileKind();
   if (kind != output_.GetFileKind()) output_.SetFileKind(kind);
 }
 
@@ -288,9 +294,10 @@ void ImageJob::CheckFormat() const {
 
 void ImageJob::DescribeChannels() {
   const BVPtr<BVICCProfile> profile =
-      destination_.IsDefined() ? destination_.GetProfile() : nullptr;
+      trafo_ && destination_.IsDefined() ? destination_.GetProfile() : nullptr;
   result_->CopyAttachments(*source_);
-  SetResultChannels(*result_, *source_, GetResultType(), resultInks_, profile.GetOrNull());
+  SetResultChannels(*result_, *source_, GetResultType(), trafo_ ? resultInks_ : sourceInks_,
+                    profile.GetOrNull());
 }
 
 // Layers have the colours of the document without its further channels.
@@ -310,11 +317,10 @@ void ImageJob::ConvertLayers() {
 void ImageJob::ConvertPixels() {
   if (isStreamed_) {
     progress_.SetRange(0, stages_.convert);
-    if (trafo_) DescribeChannels();
+    if (!IsUntouched()) DescribeChannels();
     return ApplyTrafoStreamed(*result_, *source_, trafo_.GetOrNull(), &progress_);
   }
-  if (!trafo_) {
-    // The pixels stay, and so does the format that they came in.
+  if (IsUntouched()) {
     if (result_->GetProfileData()) {
       const BVBuffer& profile = *result_->GetProfileData();
       source_->SetProfileData(profile.GetData(), profile.GetSize());
@@ -325,7 +331,7 @@ void ImageJob::ConvertPixels() {
   progress_.SetRange(stages_.read, stages_.convert);
   DescribeChannels();
   ConvertLayers();
-  result_->ApplyTrafo(*source_, trafo_.Get(), &progress_);
+  result_->ApplyTrafo(*source_, trafo_.GetOrNull(), &progress_);
 }
 
 void ImageJob::ProcessPixels() {
@@ -369,11 +375,8 @@ void ImageJob::Run() {
     const BVString quality = options_.GetString("ImageCompressionQuality");
     if (!quality.IsEmpty()) jpeg->SetQuality(quality.ToInt());
   }
-  if (trafo_) {
-    CheckFormat();
-  } else {
-    Warn("ImageNoColorConversion");
-  }
+  if (!trafo_) Warn("ImageNoColorConversion");
+  if (!IsUntouched()) CheckFormat();
   ConvertPixels();
   ProcessPixels();
   Write();

@@ -1,5 +1,6 @@
 // Documents whose pages were made for different printing conditions: each run of equal pages is
 // converted on its own, by its own output intent, and the results become one document again.
+#include "base/core/Progress.h"
 #include "base/io/NewFile.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/setup/Passwords.h"
@@ -13,7 +14,7 @@ namespace {
 constexpr i32 kIntentDepth = 8;
 
 struct Piece {
-  BVString pages;  // "3,4,5"
+  BVArray<i32> pages;  // their numbers in the document
   BVFileSpec input, converted;
 };
 
@@ -36,6 +37,10 @@ bool IsSameIntent(const PDFObj& a, const PDFObj& b) {
   return PDFObj::Compare(a, b, kIntentDepth);
 }
 
+BVString ListPages(const BVArray<i32>& pages) {
+  return BVString::IntArrayToString(pages).TrimChars().ReplaceChar(' ', ',');
+}
+
 BVArray<Piece> FindPieces(PDFDoc& document) {
   BVArray<Piece> pieces;
   PDFObj intent;
@@ -46,18 +51,64 @@ BVArray<Piece> FindPieces(PDFDoc& document) {
     if (pieces.IsEmpty() || !IsSameIntent(next, intent)) {
       pieces.Add({});
       intent = next;
-    } else {
-      pieces.Last().pages += ',';
     }
-    pieces.Last().pages += BVString().FromInt(number);
+    pieces.Last().pages.Add(number);
   }
   return pieces;
 }
 
+// The pages that the settings choose. They count those of the whole document; in a piece, pages
+// have other numbers.
+class ChosenPages {
+ public:
+  ChosenPages(const ConversionJob& job, const BVDataBase& configuration, i32 count)
+      : count_(count) {
+    const auto get = [&](const char* key) {
+      return (job.overrides && job.overrides->HasKey(key) ? *job.overrides : configuration)
+          .GetString(key);
+    };
+    text_ = get("PageRange");
+    option_ = get("PageRangeOption").ToInt();
+    range_ = PDFPageRange(text_, option_);
+    // What cannot be understood is for the conversion to refuse.
+    if (option_ < PDFPageRange::kListed || option_ > PDFPageRange::kRemoveListed ||
+        !range_.IsValid()) {
+      option_ = PDFPageRange::kAll;
+      range_ = PDFPageRange();
+    }
+  }
+
+  bool HasAny(const Piece& piece) const {
+    for (const i32 page : piece.pages) {
+      if (range_.Contains(page, count_)) return true;
+    }
+    return false;
+  }
+  // Whether the others leave the document.
+  bool RemovesOthers() const { return option_ >= PDFPageRange::kOnlyListed; }
+
+  void SetForPiece(const Piece& piece, BVDataBase& settings) const {
+    if (option_ == PDFPageRange::kAll) return;
+    BVArray<i32> listed;
+    for (i32 i = 0; i < piece.pages.GetCount(); ++i) {
+      if (range_.Matches(piece.pages.GetAt(i), count_)) listed.Add(i + 1);
+    }
+    settings.SetString("PageRange", ListPages(listed));
+    settings.SetInt("PageRangeOption", option_);
+  }
+  void Report(BVReport& report) const { ReportPages(text_, option_, count_, report); }
+
+ private:
+  BVString text_;
+  i32 option_;
+  PDFPageRange range_;
+  i32 count_;
+};
+
 // The intent of the pages becomes that of a document of their own.
 void WritePiece(const BVFileSpec& file, const BVString& passwords, const Piece& piece) {
   const BVPtr<PDFDoc> document = Open(file, passwords, nullptr);
-  RemovePDFPages(document.Get(), PDFPageRange(piece.pages, PDFPageRange::kOnlyListed));
+  RemovePDFPages(document.Get(), PDFPageRange(ListPages(piece.pages), PDFPageRange::kOnlyListed));
   const BVArray<PDFObj> pages = GetPDFPages(document.Get());
   if (!FindPDFXOutputIntent(pages.GetAt(0)).IsNull()) {
     document->GetRoot().DictSet("OutputIntents"_pdf, pages[0].DictGet("OutputIntents"_pdf));
@@ -84,25 +135,50 @@ void Join(const BVArray<Piece>& pieces, const BVFileSpec& output) {
 
 bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration, Nesting nesting) {
   const BVString passwords = RevealPasswords(configuration.GetString("PDFPasswords"));
-  BVArray<Piece> pieces;
+  BVArray<Piece> found, pieces;
+  i32 pageCount = 0;
   {
     const BVPtr<PDFDoc> document = Open(job.input, passwords, nullptr);
     document->CheckReadable();
     if (!HasPagePDFXOutputIntents(document.Get())) return false;
-    pieces = FindPieces(*document);
+    found = FindPieces(*document);
+    pageCount = GetPDFPages(document.Get()).GetCount();
   }
+  const ChosenPages chosen(job, configuration, pageCount);
+  bool hasChosen = false;
+  for (const Piece& piece : found) {
+    const bool isChosen = chosen.HasAny(piece);
+    hasChosen |= isChosen;
+    if (isChosen || !chosen.RemovesOthers()) pieces.Add(piece);
+  }
+  if (!hasChosen) return false;  // nothing depends on the intents
+
   BVFileRemover tempFiles;
+  BVSubProgress progress(job.progress, 0, 1);
+  BVDataBase overrides;
+  if (job.overrides) overrides = *job.overrides;
   for (i32 i = 0; i < pieces.GetCount(); ++i) {
     Piece& piece = pieces[i];
     piece.input = job.NewTemporaryFile("PageRange", BVFileSpec::kPDF);
-    piece.converted = job.NewTemporaryFile("PageRangeConverted", BVFileSpec::kPDF);
     tempFiles.Add(piece.input);
-    tempFiles.Add(piece.converted);
     WritePiece(job.input, passwords, piece);
+    if (!chosen.HasAny(piece)) {
+      piece.converted = piece.input;
+      continue;
+    }
+    piece.converted = job.NewTemporaryFile("PageRangeConverted", BVFileSpec::kPDF);
+    tempFiles.Add(piece.converted);
+    chosen.SetForPiece(piece, overrides);
     ConversionJob step = job.MakeStep(piece.input, piece.converted);
-    step.overrides = job.overrides;
+    step.overrides = &overrides;
+    progress.SetRange(double{1} * i / pieces.GetCount(), double{1} * (i + 1) / pieces.GetCount());
+    if (job.progress) step.progress = &progress;
     ConvertDocument(step, configuration, nesting);
   }
-  Join(pieces, job.GetOutput());
+  if (job.report) chosen.Report(*job.report);
+  const BVString mode = overrides.HasKey("ProcessingMode")
+                            ? overrides.GetString("ProcessingMode")
+                            : configuration.GetString("ProcessingMode");
+  if (mode.ToInt() == 0) Join(pieces, job.GetOutput());  // else nothing was written
   return true;
 }

@@ -1,0 +1,154 @@
+// Whole jobs, from the configuration to the file.
+#include "convert/job/Job.h"
+
+#include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "color/space/Colors.h"
+#include "image/codec/PixMapCodecs.h"
+#include "image/codec/PixMapTiff.h"
+#include "match/ICCTrafoMgr.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+const std::string kProfiles = "/usr/share/color/icc/ghostscript/";
+
+class Jobs : public TestFolder {
+ protected:
+  // RGB becomes CMYK, and other colours stay.
+  Jobs() {
+    for (const char* kind : {"RGBImage", "RGBVector"}) {
+      Set(BVString("Conversion") + kind, "2");
+      Set(BVString("SrcProfile") + kind, (kProfiles + "srgb.icc").c_str());
+      Set(BVString("Mode") + kind, "Relative Colorimetric");
+    }
+    Set("ConvertVector", "1");
+    Set("DocumentConversion", "2");
+    Set("DocumentConversionMode", "Relative Colorimetric");
+    Set("DstProfile", (kProfiles + "default_cmyk.icc").c_str());
+    Set("SpotColorsConversion", "2");
+    Set("PageCompressionMethod", "None");
+  }
+
+  void Set(const BVString& key, const BVString& value) { configuration.SetString(key, value); }
+
+  // The name of the file that was written.
+  std::string Run(const std::string& input, const std::string& output) {
+    const BVPtr<BVICCTrafoMgr> cache = BVNew<BVICCTrafoMgr>();
+    report = BVReport();
+    ConversionJob job{.server = server,
+                      .trafoCache = *cache,
+                      .input = BVFileSpec((folder + input).c_str()),
+                      .outputs = {BVFileSpec((folder + output).c_str())},
+                      .report = &report};
+    try {
+      ConvertFile(job, configuration);
+    } catch (const BVError& error) {
+      return error.GetText();
+    }
+    return job.outputs[0].GetName().CStr();
+  }
+
+  std::string GetPage(const std::string& name, i32 page) {
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(Text(name)));
+    return ReadData(GetPDFPages(document.Get())[page].DictGet("Contents"_pdf));
+  }
+
+  BVColorServer server;
+  BVDataBase configuration;
+  BVReport report;
+};
+
+// An image whose colours stay is written as what its name says, too.
+TEST_F(Jobs, ImagesThatAreNotConverted) {
+  BVPixMapTiff gray;
+  gray.Create(3, 2, kColorGray);
+  gray.SetPixel(1, 1, BVVector(1, kColorGray, 60));
+  gray.Write(BVFileSpec((folder + "in.tif").c_str()));
+  std::string from = "in.tif";
+  for (const std::string to : {"a.psd", "b.jpg", "c.jp2", "d.tif", "e.psd", "f.psd", "g.tif"}) {
+    EXPECT_EQ(Run(from, to), to);
+    const BVFileSpec file((folder + to).c_str());
+    const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+    image->Read(file);
+    EXPECT_EQ(image->GetColorType(), kColorGray) << to;
+    EXPECT_NEAR(image->GetPixel(1, 1)[0], 60, 5) << to;
+    from = to;
+  }
+}
+
+// Pages for other presses or screens, each converted from its own, also when only some are.
+TEST_F(Jobs, PagesWithOutputIntents) {
+  const auto embed = [](const std::string& name) {
+    std::ifstream file(kProfiles + name, std::ios::binary);
+    return MakeStreamObject("/N 3", {std::istreambuf_iterator<char>(file), {}});
+  };
+  const auto makePage = [](const std::string& profile) {
+    return "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 6 0 R/Resources<<>>"
+           "/OutputIntents[<</Type/OutputIntent/S/GTS_PDFX/OutputConditionIdentifier(own)"
+           "/DestOutputProfile " +
+           profile + " 0 R>>]>>";
+  };
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>",
+               makePage("7"), makePage("8"), makePage("8"),
+               MakeStreamObject("", "0.2 0.6 0.3 rg 0 0 9 9 re f"), embed("srgb.icc"),
+               embed("rommrgb.icc")}));
+  Set("PreferOISrc", "1");
+  Set("SrcProfileRGBVector", "$DOCUMENTCOLORSPACE");
+  Run("in.pdf", "all.pdf");
+  const std::string first = GetPage("all.pdf", 0), second = GetPage("all.pdf", 1);
+  EXPECT_NE(first.find(" k"), std::string::npos) << first;
+  EXPECT_NE(first, second);
+  EXPECT_EQ(GetPage("all.pdf", 2), second);
+
+  Set("PageRange", "3");
+  Set("PageRangeOption", "1");
+  Run("in.pdf", "one.pdf");
+  EXPECT_NE(GetPage("one.pdf", 0).find(" rg"), std::string::npos);
+  EXPECT_NE(GetPage("one.pdf", 1).find(" rg"), std::string::npos);
+  EXPECT_EQ(GetPage("one.pdf", 2), second);
+  EXPECT_EQ(report.GetValue("ConvertedPages"), "3");
+  EXPECT_EQ(report.GetListCount("Warning"), 0);
+
+  Set("PageRange", "1-2");
+  Set("PageRangeOption", "4");
+  Run("in.pdf", "short.pdf");
+  EXPECT_EQ(GetPage("short.pdf", 0), second);
+  EXPECT_ANY_THROW(GetPage("short.pdf", 1));
+  EXPECT_EQ(report.GetValue("RemovedPages"), "1-2");
+
+  Set("ProcessingMode", "1");
+  Run("in.pdf", "none.pdf");
+  EXPECT_FALSE(Exists("none.pdf"));
+}
+
+// Configurations that run others, and outside programs.
+TEST_F(Jobs, StepsAndCommands) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                         MakeStreamObject("", "1 0 0 rg 0 0 9 9 re f")}));
+  BVConfiguration& configurations = server.GetConfigurations();
+  configurations.SelectPreset("key1");
+  configurations.SetCurrentData(configuration);
+  configurations.SetString("Name", "Press");
+  configurations.SelectPreset("key2");
+  configurations.SetString("Name", "Copy");
+  configurations.SetString("ConfigurationType", "3");
+  configurations.SetString("CommandLine", "cp \"$Input\" $Output");
+
+  configuration = BVDataBase();
+  Set("ConfigurationType", "2");
+  BVDataBase rules, rule;
+  for (const char* name : {"Copy", "Press", "Copy"}) {
+    rule.SetString("Name", name);
+    rules.SetSubDataBase(BVString().FromInt(rules.GetCount()), BVNew<BVDataBase>(rule).Get());
+  }
+  Set("Rules", rules.ToText());
+  Run("in.pdf", "a 'quoted\" name.pdf");
+  EXPECT_NE(GetPage("a 'quoted\" name.pdf", 0).find(" k"), std::string::npos);
+}
+
+}  // namespace
