@@ -8,6 +8,7 @@
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
 #include "convert/tagger/ImageTests.h"
+#include "icc/profile/ProfileList.h"
 #include "icc/profile/ProfileListMgr.h"
 
 namespace {
@@ -61,11 +62,12 @@ void BVProfileTagger::SetSettings(const BVDataBase* settings) {
   if (!settings) return settings_.Clear();
 
   if (const BVDataBase* const profiles = settings->FindSubDataBase("Profiles")) {
-    candidates_.SetFromPaths(*profiles);
-  }
-  for (i32 i = 0; i < candidates_.GetCount(); ++i) {
-    candidates_.SetAt(i,
-                      BVProfileListMgr::GetInstance().ResolveFileSpec(candidates_.GetFileSpec(i)));
+    BVProfileList list;
+    list.SetFromPaths(*profiles);
+    for (i32 i = 0; i < list.GetCount(); ++i) {
+      candidates_.Add(
+          BVProfileSpec(BVProfileListMgr::GetInstance().ResolveFileSpec(list.GetFileSpec(i))));
+    }
   }
   for (const Setting& text : kTexts) {
     settings_.SetString(text.key, settings->GetString(text.key, text.defaultValue));
@@ -95,8 +97,7 @@ void BVProfileTagger::PrepareCandidates(BVProgress* progress) {
     step.SetProgress(0);  // outside, so that the caller can cancel
     const BVErrorProbe probe;
     try {
-      BVProfileSpec candidate(candidates_.GetFileSpec(i));
-      correlation_->Prepare(candidate);
+      correlation_->Prepare(candidates_[i]);
     } catch (const BVError&) {
     }
     step.SetProgress(1);
@@ -110,7 +111,7 @@ void BVProfileTagger::WriteSettingsToReport(BVReport& report) const {
   }
   report.SetValue("Settings.DefaultProfile", GetDefaultProfile().GetName());
   BVArray<BVString> names;
-  for (i32 i = 0; i < candidates_.GetCount(); ++i) names.Add(candidates_.GetFileSpec(i).GetName());
+  for (const BVProfileSpec& candidate : candidates_) names.Add(candidate.GetName());
   report.SetValue("Settings.Profiles", BVString::Join(names, "\n"));
 }
 
@@ -164,11 +165,10 @@ TaggerImageTest BVProfileTagger::FindBestProfile(const BVMatrix& samples, BVStre
   }
 
   const i32 count = candidates_.GetCount();
-  const auto getName = [&](i32 index) { return candidates_.GetFileSpec(index).GetName(); };
+  const auto getName = [&](i32 index) { return candidates_.GetAt(index).GetName(); };
   for (i32 i = 0; i < count; ++i) {
     BVSubProgress step(progress, static_cast<double>(i) / count, (i + 1.0) / count);
-    BVProfileSpec candidate(candidates_.GetFileSpec(i));
-    const double quality = CalcQuality(samples, candidate, &step);
+    const double quality = CalcQuality(samples, candidates_[i], &step);
     step.SetProgress(1);
     test.qualities.Add(quality);
     BVStream::Printf(log, "Testing Profile %s -> %.1f%%\n", getName(i).CStr(), quality);

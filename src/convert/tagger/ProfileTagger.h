@@ -12,7 +12,7 @@
 #pragma once
 
 #include "convert/tagger/ImageCorrelation.h"
-#include "icc/profile/ProfileList.h"
+#include "icc/profile/ProfileSpec.h"
 #include "report/DocWriter.h"
 
 class BVReport;
@@ -43,7 +43,8 @@ class BVProfileTagger : public BVDocWriterCallback {
   const BVDataBase& GetSettings() const { return settings_; }
   BVString GetSettingsText() const;  // "v1/50/2/25"
   BVFileSpec GetDefaultProfile() const;
-  const BVProfileList& GetCandidates() const { return candidates_; }
+  const BVArray<BVProfileSpec>& GetCandidates() const { return candidates_; }
+  BVProfileSpec& GetCandidate(i32 index) { return candidates_[index]; }
   // Computes beforehand what takes long to find out about a profile. Those that fail do so again
   // when they are needed.
   void PrepareCandidates(BVProgress* progress = nullptr);
@@ -91,7 +92,7 @@ class BVProfileTagger : public BVDocWriterCallback {
                     BVProgress* progress, BVReport* report);
 
   BVPtr<BVImageCorrelation> correlation_;
-  BVProfileList candidates_;
-  BVDataBase settings_;          // and the options of the last document
-  BVDataBase outputConditions_;  // by the names of profile files
+  BVArray<BVProfileSpec> candidates_;  // in memory from the first use on
+  BVDataBase settings_;                // and the options of the last document
+  BVDataBase outputConditions_;        // by the names of profile files
 };

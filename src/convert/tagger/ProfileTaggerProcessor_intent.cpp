@@ -127,10 +127,8 @@ bool PDFProfileTaggerProcessor::UseAsOutputIntent(const Group& group) {
 }
 
 i32 PDFProfileTaggerProcessor::FindCandidate(const BVString& name) const {
-  const BVProfileList& candidates = tagger_.GetCandidates();
-  for (i32 i = 0; i < candidates.GetCount(); ++i) {
-    BVProfileSpec candidate(candidates.GetFileSpec(i));
-    if (GetTrimmedName(*candidate.GetProfile()) == name) return i;
+  for (i32 i = 0; i < tagger_.GetCandidates().GetCount(); ++i) {
+    if (GetTrimmedName(*tagger_.GetCandidate(i).GetProfile()) == name) return i;
   }
   return -1;
 }

@@ -135,7 +135,7 @@ void ImageEvaluation::ChooseProfile() {
   const i32 best = image_.test.best;
   if (best >= 0 && tagger_.IsImprovement(image_.test.bestQuality, after_)) {
     change_.isChanged = true;
-    change_.profile = BVProfileSpec(tagger_.GetCandidates().GetFileSpec(best));
+    change_.profile = tagger_.GetCandidate(best);
     Decide(best, image_.test.bestQuality);
     // Images need not repeat what holds for the whole document.
     if (usesDefault_ ? change_.profile.IsSame(profiles_.defaultProfile)
@@ -177,7 +177,7 @@ BVVector ImageEvaluation::GetMaxInk(i32 decision) {
       profile = profiles_.outputIntent;
       break;
     default:
-      profile = BVProfileSpec(tagger_.GetCandidates().GetFileSpec(decision));
+      profile = tagger_.GetCandidate(decision);
   }
   return tagger_.GetProfileMaxInk(profile);
 }
