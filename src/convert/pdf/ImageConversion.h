@@ -42,6 +42,7 @@ class PDFImages::Conversion {
   BVPtr<PDFConvertedImageData> NewData() const;
   void ConvertSoftMask();
   void ConvertColorKey() const;
+  PDFObj MakeStencil(const PDFObj& key) const;
   void EncodeInline() const;
   void CountInk(PDFConvertedImageData& data) const;
   void LogComposite() const;

@@ -9,7 +9,10 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ImageXObject.h"
 #include "pdf/document/Resources.h"
+#include "pdf/filter/BitStream.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/PDFError.h"
+#include "pdf/object/StreamFilters.h"
 
 namespace {
 
@@ -116,12 +119,55 @@ void PDFImages::Conversion::ConvertSoftMask() {
   }
 }
 
-// The limits of each channel go the way of the samples, so that a single colour is still met.
+// A mask that hides the pixels which the key does.
+PDFObj PDFImages::Conversion::MakeStencil(const PDFObj& key) const {
+  const i32 width = samples_.width, height = samples_.height;
+  BVArray<i64> limits;
+  for (const PDFObj& limit : GetItems(key)) limits.Add(limit.GetInt());
+  const i32 channels = limits.GetCount() / 2;
+  BVBitStream samples, hidden;
+  BVBuffer stencil;
+  samples.SetStream(image_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap).Get());
+  hidden.SetStream(&stencil);
+  for (i32 y = 0; y < height; ++y) {
+    for (i32 x = 0; x < width; ++x) {
+      bool isComplete = true, isHidden = true;
+      for (i32 c = 0; c < channels && isComplete; ++c) {
+        const i64 sample = samples.ReadBits(samples_.bits, &isComplete);
+        isHidden &= sample >= limits.GetData()[2 * c] && sample <= limits.GetData()[2 * c + 1];
+      }
+      if (!isComplete) {
+        ThrowPDFError(pdfErrBadData, "Image stream deliveres incomplete data", kSource, __LINE__);
+      }
+      hidden.WriteBits(1, isHidden);
+    }
+    samples.SkipToByte();
+    hidden.Flush();
+  }
+  const PDFObj mask =
+      NewPDFStreamObject(processor_.GetDoc(), stencil.GetData(), stencil.GetSize(), true);
+  mask.DictSet("Type"_pdf, "XObject"_pdf);
+  mask.DictSet("Subtype"_pdf, "Image"_pdf);
+  mask.DictSet("ImageMask"_pdf, true);
+  mask.DictSet("Width"_pdf, width);
+  mask.DictSet("Height"_pdf, height);
+  mask.DictSet("BitsPerComponent"_pdf, 1);
+  return mask;
+}
+
+// The limits of each channel go the way of the samples, so that a single colour is still met. What
+// lies between two colours does so no more after most conversions.
 void PDFImages::Conversion::ConvertColorKey() const {
   const PDFObj key = Get("Mask"_pdf);
   PDFSampleConverter converter(samples_);
   const i32 channels = converter.GetSrcChannels(), dstChannels = converter.GetDstChannels();
   if (key.GetType() != PDFObj::kArray || key.ArraySize() != 2 * channels || !channels) return;
+  bool isRange = false;
+  for (i32 c = 0; c < channels; ++c) {
+    isRange |= key.ArrayAt(2 * c).GetInt() != key.ArrayAt(2 * c + 1).GetInt();
+  }
+  const bool isNeeded = image_.DictGet("SMask"_pdf).GetType() != PDFObj::kStream;
+  if (isRange && isNeeded && kind_ == kObject) return Set("Mask"_pdf, MakeStencil(key));
   const i32 bytes = samples_.resultBits / 8, highest = (1 << samples_.bits) - 1;
   BVArray<u8> source(2 * channels * bytes), result(2 * dstChannels * bytes);
   for (i32 i = 0; i < 2 * channels; ++i) {

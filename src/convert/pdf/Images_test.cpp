@@ -140,9 +140,31 @@ TEST_F(Images, ColorsThatAreNotPainted) {
   EXPECT_EQ(Show(GetObject(5).DictGet("Mask"_pdf)), "[ 0 0 0 0 0 0 0 0]");
   ConvertImage(
       "/Width 1/Height 1/BitsPerComponent 16/ColorSpace/DeviceRGB"
-      "/Mask[0 65535 65535 65535 65535 65535]",
+      "/Mask[0 0 65535 65535 65535 65535]",
       std::string(6, 0));
-  EXPECT_EQ(Show(GetObject(5).DictGet("Mask"_pdf)), "[ 0 65535 0 0 0 0 0 0]");
+  EXPECT_EQ(Show(GetObject(5).DictGet("Mask"_pdf)), "[ 65535 65535 0 0 0 0 0 0]");
+}
+
+// Such colours need not lie side by side in another space.
+TEST_F(Images, RangesOfColorsThatAreNotPainted) {
+  const struct {
+    const char* entries;
+    std::string samples;
+    i32 hidden;  // a bit for each pixel, the first one highest
+  } cases[] = {
+      {"/Width 3/BitsPerComponent 8/ColorSpace/DeviceRGB/Mask[0 60 0 60 0 255]",
+       {"\0\0\xFF\x3C\x3C\x80\x3D\0\0", 9},
+       0xC0},
+      {"/Width 3/BitsPerComponent 4/ColorSpace/DeviceGray/Mask[3 5]", "\x35\x60", 0xC0},
+      {"/Width 2/BitsPerComponent 16/ColorSpace/DeviceGray/Mask[256 300]", {"\0\xFF\1\0", 4}, 0x40},
+  };
+  for (const auto& c : cases) {
+    ConvertImage("/Height 1" + std::string(c.entries), c.samples);
+    const PDFObj mask = GetObject(5).DictGet("Mask"_pdf);
+    ASSERT_EQ(mask.GetType(), PDFObj::kStream) << c.entries;
+    EXPECT_TRUE(mask.DictGet("ImageMask"_pdf).IsBoolValue(true));
+    EXPECT_EQ(ReadData(mask), std::string(1, static_cast<char>(c.hidden))) << c.entries;
+  }
 }
 
 // Samples that were mixed with black, by a soft mask of a half.
