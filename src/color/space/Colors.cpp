@@ -41,6 +41,22 @@ const TypeInfo* FindInfo(u32 type) {
   }
 }
 
+// Finds the type once for all its channels.
+class ChannelLimits {
+ public:
+  explicit ChannelLimits(u32 type)
+      : info_(FindInfo(type)), otherMax_(BVColors::IsNormType(type) ? 1 : 100) {}
+
+  double GetMin(i32 channel) const { return info_ ? info_->min[std::clamp(channel, 0, 3)] : 0; }
+  double GetMax(i32 channel) const {
+    return info_ ? info_->max[std::clamp(channel, 0, 3)] : otherMax_;
+  }
+
+ private:
+  const TypeInfo* info_;
+  double otherMax_;
+};
+
 constexpr i32 GetDigitValue(u32 character) {
   return static_cast<i32>(character) - (character < 'A' ? '0' : 'A' - 10);
 }
@@ -220,13 +236,11 @@ u32 GetRectangularType(u32 type, u32 otherwise) {
 }
 
 double GetChannelMin(u32 type, i32 channel) {
-  const TypeInfo* info = FindInfo(type);
-  return info ? info->min[std::clamp(channel, 0, 3)] : 0;
+  return ChannelLimits(type).GetMin(channel);
 }
 
 double GetChannelMax(u32 type, i32 channel) {
-  const TypeInfo* info = FindInfo(type);
-  return info ? info->max[std::clamp(channel, 0, 3)] : IsNormType(type) ? 1 : 100;
+  return ChannelLimits(type).GetMax(channel);
 }
 
 BVVector GetMinimumColor(u32 type, i32 encoding) {
@@ -261,6 +275,7 @@ double GetValueRange(u32 type) {
 void ClipColor(BVVector& color, double tolerance) {
   const u32 type = color.GetType();
   if (!IsKnownType(type)) BVRaise(BVError::WrongDataType, "BVColors", __LINE__);
+  const ChannelLimits limits(type);
   switch (type) {
     case kColorLab:
     case kColorLabX:
@@ -270,8 +285,7 @@ void ClipColor(BVVector& color, double tolerance) {
       // Both by the same factor, which keeps the hue.
       double factor = 1;
       for (i32 i = 1; i <= 2; ++i) {
-        const double value = color.Get(i), min = GetChannelMin(type, i),
-                     max = GetChannelMax(type, i);
+        const double value = color.Get(i), min = limits.GetMin(i), max = limits.GetMax(i);
         if (value < min) {
           factor = std::min(factor, min / value);
         } else if (value > max) {
@@ -296,8 +310,9 @@ void ClipColor(BVVector& color, double tolerance) {
       break;
   }
   double* values = color.GetBuffer();
-  for (i32 i = 0; i < color.GetDim(); ++i) {
-    const double min = GetChannelMin(type, i), max = GetChannelMax(type, i);
+  const i32 channels = color.GetDim();
+  for (i32 i = 0; i < channels; ++i) {
+    const double min = limits.GetMin(i), max = limits.GetMax(i);
     if (values[i] < min + tolerance) {
       values[i] = min;
     } else if (values[i] > max - tolerance) {
