@@ -1,7 +1,7 @@
 // What PDF documents draw: lines and shapes, colours, images.
 #include <cstdarg>
-#include <cstdio>
 
+#include "base/core/Numbers.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "image/codec/PixMapCodecs.h"
@@ -39,7 +39,7 @@ void BVPDFWriter::Append(const char* format, ...) {
   char text[512];
   std::va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(text, sizeof text, format, arguments);
+  FormatTextV(text, sizeof text, format, arguments);
   va_end(arguments);
   AppendText(text);
 }

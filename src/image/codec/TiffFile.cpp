@@ -1,10 +1,10 @@
 #include "image/codec/TiffFile.h"
 
 #include <cstdarg>
-#include <cstdio>
 #include <tiffio.h>
 
 #include "base/core/Debug.h"
+#include "base/core/Numbers.h"
 #include "base/io/Stream.h"
 #include "image/codec/Limits.h"
 
@@ -15,7 +15,7 @@ using State = TiffFile::State;
 // The answer 1 keeps messages from the process-wide handlers.
 int KeepError(TIFF*, void* state, const char*, const char* format, va_list arguments) {
   char text[256];
-  std::vsnprintf(text, sizeof text, format, arguments);
+  FormatTextV(text, sizeof text, format, arguments);
   BVString& kept = static_cast<State*>(state)->error;
   if (kept.IsEmpty()) kept = text;
   return 1;
@@ -23,7 +23,7 @@ int KeepError(TIFF*, void* state, const char*, const char* format, va_list argum
 
 int LogWarning(TIFF*, void*, const char*, const char* format, va_list arguments) {
   char text[256];
-  std::vsnprintf(text, sizeof text, format, arguments);
+  FormatTextV(text, sizeof text, format, arguments);
   BVDebug::Write(BVDebug::kPixMap, text);
   return 1;
 }
