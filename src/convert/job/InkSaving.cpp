@@ -166,12 +166,16 @@ void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* 
 }
 
 void VerifyOutput(ProcessingInfo& info, const BVDataBase& options) {
-  const bool isEmbedded = options.GetString("EmbedDstProfile").ToBool();
-  const BVString name =
-      isEmbedded ? BVFileSpec(options.GetString("DstProfile")).GetName() : BVString();
+  const auto isOn = [&options](const char* key) { return options.GetString(key).ToBool(); };
+  const bool isCorrected =
+      options.GetInt("CorrectionMode") == 1 && isOn("EmbedCorrectionDstProfile");
+  const BVString profile =
+      isOn("EmbedDstProfile")
+          ? options.GetString(isCorrected ? "CorrectionDstProfile" : "DstProfile")
+          : BVString();
   BVDataBase expected, differences;
-  expected.SetString("EmbeddedProfile", name);
-  expected.SetString("OutputIntent", name);
+  expected.SetString("EmbeddedProfile", profile);
+  expected.SetString("OutputIntent", profile);
   VerifyOutputProfiles(info.job.GetOutput(), expected, differences);
   for (i32 i = 0; info.job.report && i < differences.GetCount(); ++i) {
     info.job.report->AddToList(

@@ -79,6 +79,23 @@ TEST_F(Jobs, ImagesThatAreNotConverted) {
   }
 }
 
+TEST_F(Jobs, OutputsAreVerified) {
+  BVPixMapTiff picture;
+  picture.Create(2, 1, kColorRGB);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"}));
+  Set("Verify", "1");
+  Set("EmbedDstProfile", "1");
+  Run("in.tif", "out.tif");
+  EXPECT_EQ(report.GetListCount("Warning"), 0);
+  Run("in.pdf", "out.pdf");
+  EXPECT_EQ(report.GetListCount("Warning"), 0);
+  Set("PDFXOutputIntent", "0");
+  Run("in.pdf", "out.pdf");
+  EXPECT_EQ(report.GetListValue("Warning", 0), "Verify OutputIntent - No Output intent");
+}
+
 // Pages for other presses or screens, each converted from its own, also when only some are.
 TEST_F(Jobs, PagesWithOutputIntents) {
   const auto embed = [](const std::string& name) {

@@ -2,6 +2,7 @@
 
 #include "base/io/File.h"
 #include "base/io/ReadAll.h"
+#include "base/platform/System.h"
 #include "base/settings/Report.h"
 #include "color/space/ColorTypes.h"
 #include "icc/profile/ProfileListMgr.h"
@@ -58,12 +59,16 @@ BVPtr<BVICCProfile> ReadProfile(BVStream* data) {
   return profile;
 }
 
-// Empty for a path that is not listed.
-BVString GetListedProfileName(const BVString& path) {
-  BVProfileListMgr& list = BVProfileListMgr::GetInstance();
-  const BVMutexLock hold = list.Hold();
-  const i32 index = list.FindByFileSpec(BVFileSpec(path));
-  return index < 0 ? BVString() : BVProfileSpec(list.GetFileSpec(index)).GetProfile()->GetName();
+// What the profile calls itself. A listed one may be named without its folder; empty for none.
+BVString GetProfileName(const BVString& path) {
+  BVProfileSpec profile{BVFileSpec(path)};
+  {
+    BVProfileListMgr& list = BVProfileListMgr::GetInstance();
+    const BVMutexLock hold = list.Hold();
+    const i32 index = path.IsEmpty() ? -1 : list.FindByName(path);
+    if (index >= 0) profile = BVProfileSpec(list.GetFileSpec(index));
+  }
+  return BVSystem::FileExists(profile) ? profile.GetProfile()->GetName() : BVString();
 }
 
 // A document in a file, which stays open as long as it does.
@@ -185,7 +190,7 @@ void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BV
     image->Open(file);
     found = BVProfileSpec(BVPtr<BVICCProfile>(image->GetProfile(false), false));
   }
-  const BVString name = GetListedProfileName(expected.GetString(key));
+  const BVString name = GetProfileName(expected.GetString(key));
   if (!found.IsDefined()) {
     if (!name.IsEmpty()) result.SetString(key, isPDF ? "No Output intent" : "No embedded profile");
   } else if (!found.HasName() && !(found.GetProfile()->GetName() == name)) {

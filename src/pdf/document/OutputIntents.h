@@ -28,7 +28,7 @@ bool IsPDFXWithOutputProfile(const BVFileSpec& file);
 BVPtr<BVStream> OpenPDFFileSpecStream(const PDFObj& fileSpec);
 
 // Compares the profile of a PDF file ("OutputIntent") or image file ("EmbeddedProfile") with the
-// one that is expected, a path in the list of profiles, and stores under the same key what differs.
+// one that is expected, a path or the name of a listed one, and stores under that key what differs.
 void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BVDataBase& result);
 
 // What an intent takes as "DestOutputProfile", a stream, or for a profile with more than four inks
