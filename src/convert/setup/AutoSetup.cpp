@@ -76,16 +76,11 @@ Profile ReadProfile(const BVFileSpec& file) {
 }
 
 Profile Setup::FindProfile(const char* choice) const {
-  const BVString name = BVFileSpec(choices_.GetChoice(choice)).GetName();
-  BVFileSpec file;
-  {
-    BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
-    const BVMutexLock hold = profiles.Hold();
-    const i32 index = name.IsEmpty() ? -1 : profiles.FindByName(name);
-    if (index < 0) {
-      BVRaise(BVError::IndexError, "AutoSetup", __LINE__, ("Profile not found: " + name).CStr());
-    }
-    file = profiles.GetFileSpec(index);
+  const BVFileSpec wanted(choices_.GetChoice(choice));
+  const BVFileSpec file = BVProfileListMgr::GetInstance().ResolveFileSpec(wanted);
+  if (!BVFileSpec::IsAbsolutePath(file.GetPath()) || !BVSystem::FileExists(file)) {
+    BVRaise(BVError::IndexError, "AutoSetup", __LINE__,
+            ("Profile not found: " + wanted.GetName()).CStr());
   }
   return ReadProfile(file);
 }

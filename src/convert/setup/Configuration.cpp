@@ -244,6 +244,7 @@ void BVConfiguration::ResolveProfileReference(const BVString& key) {
   const BVMutexLock hold = profiles.Hold();
   const BVFileSpec file(value);
   if (profiles.FindByFileSpec(file) >= 0) return;
+  if (BVFileSpec::IsAbsolutePath(value) && BVSystem::FileExists(file)) return;
   const i32 index = profiles.FindByName(file.GetName());
   if (index >= 0) {
     SetString(key, profiles.GetFileSpec(index).GetPath());

@@ -264,6 +264,26 @@ TEST_F(Setup, ADocumentIsNormalized) {
   EXPECT_ERROR(9, SetUp("QuickSetupType=0|QS0DocumentColorSpaceProfile=Lab.icc"));
 }
 
+// Whatever else is installed under that name.
+TEST_F(Setup, ProfilesAreTakenFromWhereTheyAre) {
+  const std::string own = folder + "sRGB Profile.icc", again = folder + "colors/sRGB Profile.icc";
+  for (const std::string& file : {own, again}) {
+    std::filesystem::copy_file(kProfiles + "a98.icc", file);
+  }
+  BVProfileListMgr::GetInstance().SetNeedsUpdate();
+  for (const std::string& file : {own, again, GetProfile("sRGB Profile.icc")}) {
+    SetUp(("QuickSetupType=0|QS0PreferOI=0|QS0DocumentColorSpaceProfile=" + file).c_str());
+    EXPECT_EQ(Get("DocumentColorSpace"), file);
+    configuration.SetString("DstProfile", file.c_str());
+    configuration.ResolveProfileReferences();
+    EXPECT_EQ(Get("DstProfile"), file);
+  }
+  std::filesystem::remove(own);
+  configuration.SetString("DstProfile", own.c_str());
+  configuration.ResolveProfileReferences();
+  EXPECT_NE(Get("DstProfile"), own);
+}
+
 TEST_F(Setup, ADocumentGoesToAPress) {
   SetUp(
       "QuickSetupType=2|QS2Mode=1|QS2DocumentColorSpaceProfile=sRGB Profile.icc"

@@ -433,6 +433,10 @@ i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32
 BVFileSpec BVProfileListMgr::ResolveFileSpec(const BVFileSpec& file) {
   const BVMutexLock lock(mutex_);
   i32 found = FindByFileSpec(file);
+  // Another profile may have the same name.
+  if (found < 0 && BVFileSpec::IsAbsolutePath(file.GetPath()) && BVSystem::FileExists(file)) {
+    return file;
+  }
   if (found < 0 && file.HasName()) found = state_->byName.FindFirst(FoldCase(file.GetName()));
   return found < 0 ? file : GetFileSpec(found);
 }
