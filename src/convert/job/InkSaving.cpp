@@ -2,6 +2,7 @@
 // centimetres, for each channel over all pages.
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
+#include "base/io/NewFile.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/Colors.h"
 #include "convert/job/DocumentSteps.h"
@@ -12,6 +13,7 @@
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/InkAmounts.h"
 #include "pdf/document/OutputIntents.h"
+#include "pdf/object/Doc.h"
 #include "spot/SpotColorRule.h"
 
 namespace {
@@ -85,6 +87,7 @@ void Normalize(ProcessingInfo& info, const BVFileSpec& file, const BVFileSpec& n
   configuration.SetString("Name", kNormalize);
   configuration.SetString("IgnorePDFRenderingIntents",
                           options.GetString("IgnorePDFRenderingIntents"));
+  configuration.SetString("PDFPasswords", options.GetString("PDFPasswords"));
   configuration.ResolveProfileReferences();
   BVDataBase keys;
   configuration.GetCurrentData(keys);
@@ -96,6 +99,16 @@ void Normalize(ProcessingInfo& info, const BVFileSpec& file, const BVFileSpec& n
   ConvertDocument(step, keys, Nesting::kInkAmounts);
 }
 
+// The program that draws pages knows no passwords.
+void RemoveEncryption(const BVFileSpec& file, const BVString& passwords) {
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->SetPasswords(passwords);
+  document->Open(BVNew<BVFile>(file, BVFile::kRead));
+  BVNewFile output(file);
+  document->Save(&output, PDFDoc::kKeepChangedMarks, true);
+  output.Complete();
+}
+
 BVVector CalcFileInkAmounts(ProcessingInfo& info, const BVFileSpec& file, const BVDataBase& options,
                             BVProgress* progress) {
   const BVFileSpec normalized = info.job.NewTemporaryFile("CALCINKAMOUNT", file.GetFileKind());
@@ -103,6 +116,7 @@ BVVector CalcFileInkAmounts(ProcessingInfo& info, const BVFileSpec& file, const 
   Normalize(info, file, normalized, options, progress);
   BVInkAmountCalculator calculator;
   if (normalized.DetectFileKind() == BVFileSpec::kPDF) {
+    if (!info.pdfPasswords.IsEmpty()) RemoveEncryption(normalized, info.pdfPasswords);
     AddPages(normalized, options, progress, calculator);
   } else {
     const BVPtr<BVPixMap> image = NewPixMapForFile(normalized);
@@ -176,7 +190,7 @@ void VerifyOutput(ProcessingInfo& info, const BVDataBase& options) {
   BVDataBase expected, differences;
   expected.SetString("EmbeddedProfile", profile);
   expected.SetString("OutputIntent", profile);
-  VerifyOutputProfiles(info.job.GetOutput(), expected, differences);
+  VerifyOutputProfiles(info.job.GetOutput(), expected, differences, info.pdfPasswords);
   for (i32 i = 0; info.job.report && i < differences.GetCount(); ++i) {
     info.job.report->AddToList(
         "Warning", "Verify " + differences.GetKeyAt(i) + " - " + differences.GetValueAt(i));

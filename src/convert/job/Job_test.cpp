@@ -94,6 +94,15 @@ TEST_F(Jobs, OutputsAreVerified) {
   Set("PDFXOutputIntent", "0");
   Run("in.pdf", "out.pdf");
   EXPECT_EQ(report.GetListValue("Warning", 0), "Verify OutputIntent - No Output intent");
+
+  // The output needs the password of the input.
+  std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",
+                             folder + "locked.pdf");
+  Set("PDFXOutputIntent", "2");
+  EXPECT_NE(Run("locked.pdf", "out.pdf"), "out.pdf");
+  Set("PDFPasswords", "\"open me\"");
+  EXPECT_EQ(Run("locked.pdf", "out.pdf"), "out.pdf");
+  EXPECT_EQ(report.GetListCount("Warning"), 0);
 }
 
 // Pages for other presses or screens, each converted from its own, also when only some are.

@@ -173,7 +173,8 @@ bool IsPDFXWithOutputProfile(const BVFileSpec& file) {
   return false;
 }
 
-void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BVDataBase& result) {
+void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BVDataBase& result,
+                          const BVString& passwords) {
   const u32 kind = file.GetFileKind();
   const bool isPDF = kind == BVFileSpec::kPDF;
   const bool isImage =
@@ -183,7 +184,7 @@ void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BV
 
   BVProfileSpec found;
   if (isPDF) {
-    found = ReadPDFXOutputProfile(file, false, nullptr, BVString());
+    found = ReadPDFXOutputProfile(file, false, nullptr, passwords);
   } else {
     const BVPtr<BVPixMap> image = NewPixMapForFile(file);
     if (!image) BVRaise(BVError::FormatErr, "PDFTools", 4402);

@@ -29,7 +29,8 @@ BVPtr<BVStream> OpenPDFFileSpecStream(const PDFObj& fileSpec);
 
 // Compares the profile of a PDF file ("OutputIntent") or image file ("EmbeddedProfile") with the
 // one that is expected, a path or the name of a listed one, and stores under that key what differs.
-void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BVDataBase& result);
+void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BVDataBase& result,
+                          const BVString& passwords = BVString());
 
 // What an intent takes as "DestOutputProfile", a stream, or for a profile with more than four inks
 // as "DestOutputProfileRef", a dictionary with "URLs". Null for a profile of any other kind.
