@@ -66,9 +66,11 @@ BVString GetMethod(const BVProfileChain& chain, i32 step) {
                                 : BVString();
 }
 
-// Of all settings that change the link; what the file's name tells or what only describes the link
-// is left out.
-BVString HashSettings(const BVDataBase& settings) {
+// Of the two profiles, whose names may belong to others as well, or to what they were before
+// somebody calculated them anew, and of all settings that change the link; what the file's name
+// tells or what only describes the link is left out.
+BVString HashLink(const BVICCProfile& source, const BVICCProfile& destination,
+                  const BVDataBase& settings) {
   static const BVArray<BVString> kLeftOut{
       "SrcProfile", "DstProfile",        "Rendering",
       "Rendering2", "Creator",           "Copyright",
@@ -78,6 +80,8 @@ BVString HashSettings(const BVDataBase& settings) {
   const auto add = [&context](const BVString& text) {
     MD5Update(context, text.CStr(), static_cast<size_t>(text.GetLength()));
   };
+  add(GetProfileIDText(source));
+  add(GetProfileIDText(destination));
   for (i32 i = 0; i < settings.GetCount(); ++i) {
     if (kLeftOut.Find(settings.GetKeyAt(i)) >= 0) continue;
     add(settings.GetKeyAt(i));
@@ -113,6 +117,27 @@ BVPtr<BVICCProfile> ReadLink(const BVFileSpec& file) {
   const BVPtr<BVICCProfile> link = BVNew<BVICCProfile>();
   link->ReadFile(file);
   return link;
+}
+
+// Null for a pair that has no file yet, and for one that an older version wrote or that is damaged:
+// its link is calculated anew.
+BVPtr<BVICCProfile> ReadCachedLink(const BVFileSpec& file) {
+  if (!BVSystem::FileExists(file)) {
+    BVDebug::Printf(9, "Profile does not yet exist: %s", file.GetPath().CStr());
+    return nullptr;
+  }
+  const BVErrorProbe quiet;
+  try {
+    const BVPtr<BVICCProfile> link = ReadLink(file);
+    const i32 version = GetProfileSettings(*link)->GetInt(kVersionKey);
+    if (version >= kLinkVersion) return link;
+    BVDebug::Printf(9, "Profile is out of date: version = %d, required version: %d", version,
+                    kLinkVersion);
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::MemFullErr) throw;
+    BVDebug::Printf(9, "Profile cannot be read: %s", error.GetText());
+  }
+  return nullptr;
 }
 
 void ReportLink(BVReport* report, const BVICCProfile& source, const BVICCProfile& destination,
@@ -177,21 +202,14 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   }
   BVDataBase settings;
   GetTrivoLinkSettings(chain, step, preset, settings);
-  if (settings.GetCount() > 0) CompleteLinkSettings(chain, step, settings);
+  // Some pairs have no default settings. They take the way through the connection space.
+  if (settings.GetCount() == 0) return nullptr;
+  CompleteLinkSettings(chain, step, settings);
   const BVFileSpec file = GetLinkCacheFileSpec(chain, step, preset, settings);
 
   // Of all programs one calculates a link; the others wait for its file.
   const BVSemaphoreLock lock("SEM_" + file.GetBaseName(), 1, kWaitForever, false, 9);
-  BVPtr<BVICCProfile> link;
-  if (BVSystem::FileExists(file)) {
-    link = ReadLink(file);
-    const i32 version = GetProfileSettings(*link)->GetInt(kVersionKey);
-    if (version < kLinkVersion) {
-      BVDebug::Printf(9, "Profile is out of date: version = %d, required version: %d", version,
-                      kLinkVersion);
-      link = nullptr;
-    }
-  }
+  BVPtr<BVICCProfile> link = ReadCachedLink(file);
   if (!link) {
     CalcTrivoLink(settings, file, chain.progress);
     link = ReadLink(file);
@@ -273,7 +291,7 @@ BVFileSpec BVTrivoCMM::GetLinkCacheFileSpec(const BVProfileChain& chain, i32 ste
         "_" + GetNameForFile(destination) + BVString::Format("_%u", chain.steps.GetAt(step).intent);
   }
   if (!preset.IsEmpty()) name += "_" + preset;
-  name += "_" + HashSettings(settings);
+  name += "_" + HashLink(source, destination, settings);
 
   BVFileSpec file = GetLinkCacheFolder();
   if (!method.IsEmpty()) file.SetFolder(file.GetFolder() + BVFileSpec::MakeFileName(method) + "/");

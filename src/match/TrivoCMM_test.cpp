@@ -174,9 +174,38 @@ TEST_F(TrivoCMM, LinkFilesAreNamedByPairAndSettings) {
   EXPECT_EQ(selector.GetLinkCacheFileSpec(chain, 0, "", settings), file);
   settings.SetString("DLType", "1");
   EXPECT_FALSE(selector.GetLinkCacheFileSpec(chain, 0, "", settings) == file);
+  settings.SetString("DLType", "0");
+  const BVPtr<BVICCProfile> measuredAnew = Load(kPress);
+  measuredAnew->SetXYZTag(FourCC("wtpt"), BVVector(3, kColorXYZ, 80, 83, 70));
+  chain.steps[1].profile = measuredAnew;
+  EXPECT_FALSE(selector.GetLinkCacheFileSpec(chain, 0, "", settings) == file);
 
+  // Saving ink names no destination, but may have one.
+  BVDataBase options;
+  options.SetString("TrivoLinkMethod", "SaveInk");
+  chain.options = &options;
+  chain.steps = {{press, 1, BVProfileChain::kPresetLink}, {press, 1, 0}};
+  const BVFileSpec saving = selector.GetLinkCacheFileSpec(chain, 0, "", settings);
+  chain.steps[1].profile = screen;
+  EXPECT_FALSE(selector.GetLinkCacheFileSpec(chain, 0, "", settings) == saving);
+
+  chain.steps = {{screen, 1, 1}, {press, 1, 1}};
   screen->SetDescription(BVString(std::string(300, 'x').c_str()));
   EXPECT_LE(selector.GetLinkCacheFileSpec(chain, 0, "", settings).GetPath().GetLength(), 256);
+}
+
+TEST_F(TrivoCMM, PairsWithoutDefaultSettingsPassTheConnectionSpace) {
+  const BVPtr<BVICCProfile> screen = Load(kScreen),
+                            wide = Load("/usr/share/color/icc/ghostscript/a98.icc");
+  BVProfileChain chain;
+  chain.steps = {{wide, 1, BVProfileChain::kAutomaticLink}, {screen, 1, 0}};
+  BVTrafoList list, plain;
+  selector.AppendChainTrafos(&list, chain);
+  const BVICCProfile* const both[] = {wide.Get(), screen.Get()};
+  const u32 intents[] = {1, 1};
+  ConcatProfiles(plain, 2, both, intents);
+  const BVVector red(3, kColorRGB, 200, 30, 40);
+  EXPECT_EQ(list.Apply(red), plain.Apply(red));
 }
 
 TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
@@ -189,10 +218,13 @@ TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
   chain.report = &report;
   BVTrafoList list, again;
   selector.AppendChainTrafos(&list, chain);
-  const auto countFiles = [this] {
+  std::string file;
+  const auto countFiles = [&] {
     i32 count = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder + "shared")) {
-      count += entry.is_regular_file();
+      if (!entry.is_regular_file()) continue;
+      file = entry.path();
+      ++count;
     }
     return count;
   };
@@ -201,9 +233,19 @@ TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
   EXPECT_LT(list.Apply(BVColors::GetWhite(kColorRGB)).GetMax(), 0.1);
   const BVVector black = list.Apply(BVVector(3, kColorRGB));
   EXPECT_GT(black[3], 80);
+  const auto written = std::filesystem::last_write_time(file);
   selector.AppendChainTrafos(&again, chain);
   EXPECT_EQ(again.Apply(BVVector(3, kColorRGB)), black);
   EXPECT_EQ(countFiles(), 1);
+  EXPECT_EQ(std::filesystem::last_write_time(file), written);
+
+  // A damaged file doesn't keep the pair from being converted for ever.
+  std::filesystem::resize_file(file, 1000);
+  BVTrafoList mended;
+  selector.AppendChainTrafos(&mended, chain);
+  EXPECT_EQ(mended.Apply(BVVector(3, kColorRGB)), black);
+  EXPECT_EQ(countFiles(), 1);
+  EXPECT_GT(std::filesystem::file_size(file), 1000);
 }
 
 TEST_F(TrivoCMM, ProfilesInMemoryGetAFile) {
