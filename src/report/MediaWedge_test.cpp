@@ -83,6 +83,21 @@ TEST_F(MediaWedges, EachBesideItsEdge) {
   }
 }
 
+TEST_F(MediaWedges, StayInPlaceWhateverThePageSets) {
+  std::vector<std::string> objects = kTwoPages;
+  objects[2] = "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>";
+  objects.push_back(MakeStreamObject("", "2 0 0 2 0 0 cm 1 g"));
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF(objects)));
+  BVMediaWedgePlacement placement;
+  for (const i32 edge : {0, 2}) placement.Add(MakeWedge(200, 30, edge));
+  placement.PlaceOnPages(&doc, PDFPageRange(), true, BVDataBase());
+  const PDFObj contents = GetPDFPages(&doc)[0].DictGet("Contents"_pdf);
+  ASSERT_EQ(contents.ArraySize(), 5);
+  EXPECT_EQ(ReadData(contents.ArrayAt(0)), "q\n");
+  EXPECT_EQ(ReadData(contents.ArrayAt(2)), "Q\n");
+}
+
 TEST_F(MediaWedges, WhatDoesNotFit) {
   const struct {
     BVMediaWedge wedge;

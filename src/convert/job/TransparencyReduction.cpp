@@ -166,6 +166,7 @@ void Reduction::DrawLayers(const BVFileSpec& layers) {
   const BVPtr<PDFDoc> result = Open(flattened), source = Open(layers, result.Get());
   const BVArray<PDFObj> pages = GetPDFPages(result.Get()), drawn = GetPDFPages(source.Get());
   for (i32 i = 0; i < pages.GetCount(); ++i) {
+    EnclosePDFPageContents(result.Get(), pages[i]);
     MergePDFPageAsForm(source.Get(), drawn.GetAt(i), result.Get(), pages[i]);
   }
   const BVFileSpec merged = job_.NewTemporaryFile("MERGED", BVFileSpec::kPDF);

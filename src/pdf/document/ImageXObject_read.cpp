@@ -23,6 +23,7 @@ class ImageReader {
   BVArray<u16> GetMask() const;
 
  private:
+  BVArray<u16> ConvertMask(const PDFObj& mask) const;
   void ReadParameters();
   void UseJPXParameters(JPXDecode& jpx);
   void ReadColorSpace();
@@ -192,13 +193,34 @@ void ImageReader::LookUp(const u8* indices, u8* pixels) const {
   }
 }
 
+// The limits are samples as the document has them, and go the way of these.
+BVArray<u16> ImageReader::ConvertMask(const PDFObj& mask) const {
+  const i32 highest = (1 << bits_) - 1;
+  BVArray<u16> ranges(2 * channels_), wide(channels_);
+  BVArray<u8> narrow(channels_);
+  for (i32 end = 0; end < 2; ++end) {
+    for (i32 c = 0; c < channels_; ++c) {
+      const i32 limit = std::clamp(mask.ArrayAt(2 * c + end).GetInt(), 0, highest);
+      wide[c] = static_cast<u16>(limit);
+      narrow[c] = static_cast<u8>(limit * 255 / highest);
+    }
+    if (decoder_ && bits_ == 16) decoder_->Decode16(1, wide.GetData(), wide.GetBuffer());
+    if (decoder_ && bits_ < 16) decoder_->Decode8(1, narrow.GetData(), narrow.GetBuffer());
+    for (i32 c = 0; c < channels_; ++c) ranges[2 * c + end] = bits_ == 16 ? wide[c] : narrow[c];
+  }
+  for (i32 c = 0; c < channels_; ++c) {
+    if (ranges[2 * c] > ranges[2 * c + 1]) std::swap(ranges[2 * c], ranges[2 * c + 1]);
+  }
+  return ranges;
+}
+
 BVArray<u16> ImageReader::GetMask() const {
   const PDFObj& mask = image_.DictGet("Mask"_pdf);
   BVArray<u16> ranges;
   if (mask.GetType() != PDFObj::kArray) return ranges;
   const i32 count = mask.ArraySize();
   if (!isIndexed_) {
-    for (i32 i = 0; i < count; ++i) ranges.Add(static_cast<u16>(mask.ArrayAt(i).GetInt()));
+    if (count == 2 * channels_) return ConvertMask(mask);
   } else if (count == 2) {
     for (i32 channel = 0; channel < channels_; ++channel) {
       for (i32 i = 0; i < 2; ++i) {

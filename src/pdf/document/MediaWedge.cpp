@@ -131,6 +131,7 @@ void BVMediaWedgePlacement::PlaceOnPages(PDFDoc* doc, const PDFPageRange& range,
 
 void BVMediaWedgePlacement::PlaceOnPage(PDFDoc* doc, const PDFObj& page, bool enlarge) {
   Edges edges(PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)));
+  bool isEnclosed = false;
   for (i32 i = 0; i < wedges_.GetCount(); ++i) {
     if (!wedges_.GetAt(i).IsActive()) continue;
     BVMediaWedge& wedge = wedges_.ElementAt(i);
@@ -141,6 +142,8 @@ void BVMediaWedgePlacement::PlaceOnPage(PDFDoc* doc, const PDFObj& page, bool en
     const BVString name = BVString::Format("MediaWedge%u", form.GetObjNum());
     if (!wedge.IsConverted()) SetPrivateValue(form, "SkipColorConversion"_pdf, true);
     GetPDFResourceCategory(page, "XObject"_pdf, true).DictSet(doc->InternName(name), form);
+    if (!isEnclosed) EnclosePDFPageContents(doc, page);
+    isEnclosed = true;
     const BVString corner =
         BVString::Format("1 0 0 1 %f %f cm\n", -wedge.GetLeft(), -wedge.GetBottom());
     AddPDFPageContent(

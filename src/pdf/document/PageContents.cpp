@@ -75,6 +75,12 @@ void AddPDFPageContent(PDFDoc* doc, const PDFObj& page, const BVString& text, bo
   page.DictSet("Contents"_pdf, list);
 }
 
+void EnclosePDFPageContents(PDFDoc* doc, const PDFObj& page) {
+  if (page.DictGet("Contents"_pdf).IsNull()) return;
+  AddPDFPageContent(doc, page, "q\n", true);
+  AddPDFPageContent(doc, page, "Q\n", false);
+}
+
 void JoinPDFPageContents(PDFDoc* doc, const PDFObj& page) {
   if (!doc) BVRaise(BVError::PtrInvalid, kSource, 3259);
   const PDFObj contents = page.DictGet("Contents"_pdf);

@@ -139,7 +139,7 @@ TEST(PDFPageForms, PageInItself) {
         "", std::string("/Contents[7 0 R 8 0 R]") + (hasOwn ? "/Resources<</Own 1>>" : ""))));
     const PDFObj page = GetPDFPages(&doc)[1];
     const PDFObj form = WrapPDFPageInForm(&doc, page);
-    EXPECT_EQ(GetDrawing(page), "0 0 0 0 k  0 0 595.276 841.89 re f /Fm0 Do\n");
+    EXPECT_EQ(GetDrawing(page), "q 0 0 0 0 k  0 0 595.276 841.89 re f Q /Fm0 Do\n");
     EXPECT_EQ(GetSyntax(doc, page.DictGet("Resources"_pdf)),
               "<</XObject<</Fm0 " + std::to_string(form.GetObjNum()) + " 0 R>>>>");
     EXPECT_EQ(ReadData(form), "two\nthree");

@@ -65,8 +65,9 @@ PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page) {
   if (!node.IsNull()) form.DictSet("BBox"_pdf, node.DictGet("MediaBox"_pdf).Clone());
   MakeForm(doc, form);
 
+  // The form begins with the colours that are set where it is painted: white would hide its text.
   page.DictSet("Contents"_pdf,
-               NewPDFContentStream(doc, "0 0 0 0 k  0 0 595.276 841.89 re f /Fm0 Do\n"));
+               NewPDFContentStream(doc, "q 0 0 0 0 k  0 0 595.276 841.89 re f Q /Fm0 Do\n"));
   const PDFObj forms = doc->NewDict(false), resources = doc->NewDict(false);
   forms.DictSet(doc->InternName("Fm0"), form);
   resources.DictSet("XObject"_pdf, forms);

@@ -1,7 +1,9 @@
 // The XMP metadata of a document, in a stream of its catalog.
 #include "base/core/Debug.h"
 #include "base/platform/System.h"
+#include "pdf/document/Values.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/StreamFilters.h"
 #include "pdf/object/XMPPacket.h"
 
 void PDFDoc::GetMetadata(bool create) {
@@ -34,6 +36,10 @@ void PDFDoc::StoreMetadata() {
   const PDFObj root = GetRoot();
   const PDFObj old = root.DictGet("Metadata"_pdf);
   if (old.GetType() == PDFObj::kStream) {
+    // Some filters are only for reading; the text may then stand there as it is.
+    if (!NewPDFEncodeChain(BVNew<BVBuffer>(), old.DictGet("Filter"_pdf), old, false)) {
+      old.DictRemove("Filter"_pdf);
+    }
     old.SetStreamData(data, false);
     old.DictSet("Length"_pdf, -1);
     old.SetChanged(true);
@@ -75,7 +81,7 @@ void WritePDFXMetadata(BVXMPPacket* packet, PDFDoc* doc, const BVString& version
   for (const auto& entry : kEntries) {
     const PDFObj& value = info.DictGet(entry.key);
     if (value.GetType() != PDFObj::kString) continue;
-    const BVString text = value.GetString();
+    const BVString text = GetPDFText(value);  // XML of other bytes cannot be read
     packet->SetProperty(entry.property, entry.isDate ? ParsePDFDate(text).ToISOString() : text,
                         entry.isDate);
   }

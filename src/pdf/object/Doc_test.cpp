@@ -105,10 +105,25 @@ TEST(PDFDoc, MetadataAreKeptWhenTheyCannotBeRead) {
   EXPECT_FALSE(doc.GetRoot().DictHas("Metadata"_pdf));
 }
 
+TEST(PDFDoc, MetadataLoseFiltersThatOnlyDecode) {
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF({"<</Type/Catalog/Metadata 2 0 R>>",
+                              MakeStreamObject("/Filter/RunLengthDecode", "\3<a/>\200")})));
+  doc.GetMetadata(false);
+  ASSERT_NE(doc.GetMetadataPacket(), nullptr);
+  doc.StoreMetadata();
+  BVBuffer saved;
+  doc.Save(&saved);
+  PDFDoc again;
+  again.Open(MakeInput(saved.GetString().CStr()));
+  EXPECT_EQ(ReadData(again.GetObject(2)).substr(0, 3), "<a ");
+}
+
 TEST(PDFDoc, MetadataOfPDFX) {
   PDFDoc doc;
   const PDFObj info = doc.ParseString(
-      "<</Title(T)/Author(Ann,,Bo)/ModDate(D:20180430123456Z)/Trapped/True/Producer 7>>");
+      "<</Title<feff00540161>/Subject(caf\\351)/Author(Ann,,Bo)/ModDate(D:20180430123456Z)"
+      "/Trapped/True/Producer 7>>");
   for (i32 i = 0; i < info.DictSize(); ++i) {
     doc.GetInfo().DictSet(info.DictKeyAt(i), info.DictValueAt(i));
   }
@@ -117,9 +132,9 @@ TEST(PDFDoc, MetadataOfPDFX) {
   WritePDFXMetadata(&packet, &doc, "PDF/X-4");
   const BVString first = packet.ToString();
   i32 position = 0;
-  for (const char* part : {"xmlns:pdfxid", "PDF/X-4", "xmlns:xmpMM",
-                           "DocumentID>uuid:", "<rdf:li xml:lang=\"x-default\">T", "<rdf:li>Ann<",
-                           "<rdf:li>Bo<", "ModifyDate>2018-04-30T12:34:56Z<"}) {
+  for (const char* part : {"xmlns:pdfxid", "PDF/X-4", "xmlns:xmpMM", "DocumentID>uuid:",
+                           "<rdf:li xml:lang=\"x-default\">T\u0161<", "<rdf:li>Ann<", "<rdf:li>Bo<",
+                           ">caf\u00E9<", "ModifyDate>2018-04-30T12:34:56Z<"}) {
     position = first.Find(part, position);
     ASSERT_GE(position, 0) << part << first.CStr();
   }
