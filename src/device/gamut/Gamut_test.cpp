@@ -138,4 +138,19 @@ TEST(InkSplitTrafo, FindsTheLightInk) {
   EXPECT_NEAR(split.Apply(cyan)[0], 100, 1e-6);
 }
 
+TEST(InkSplitTrafo, LightInkGivesWayToOthers) {
+  BVInkSplitTrafo split;
+  split.ResetMatrix(4, 5);
+  split.SetSplitPair(-1, 0, 4, 1);
+  split.SetFlags(BVInkSplitTrafo::kBlendByOthers);
+  const struct {
+    double otherInk, light;
+  } cases[] = {{100, 40}, {112.5, 37.3755}, {125, 20}, {150, 0}};
+  for (const auto& c : cases) {
+    const BVVector inks = split.Apply(BVVector(4, kColorCMYK, 40, 100, c.otherInk - 100, 0));
+    EXPECT_NEAR(inks[0], 40, 1e-9) << c.otherInk;
+    EXPECT_NEAR(inks[4], c.light, 0.001) << c.otherInk;
+  }
+}
+
 }  // namespace

@@ -483,8 +483,10 @@ BVVector BVInkSplitTrafo::Apply(const BVVector& in) {
         const double ink =
             GetSplitMode() == kBlendByOthers ? others.GetSum() - 100 : others.GetMax() - 50;
         if (ink <= 0) continue;
-        const double part = SmoothStep(std::min(0.02 * ink, 1.0));
+        // The second ink of a pair changes over more steeply than the first.
+        double part = std::min(0.02 * ink, 1.0);
         for (const i32 output : outputs) {
+          part = SmoothStep(part);
           out[output] = part * dark[output] + (1 - part) * out[output];
         }
       }
