@@ -16,6 +16,7 @@
 #include "device/model/DeviceData.h"
 #include "device/model/DeviceFuncTrafo.h"
 #include "device/model/InkModels.h"
+#include "device/monitor/MonitorTrafo.h"
 #include "math/fit/InterpolationPointSet.h"
 #include "math/grid/GridPoints.h"
 #include "math/grid/HyperSquareTrafo.h"
@@ -84,6 +85,24 @@ BVPtr<BVTrafo> NewInkModel(const BVMatrix& deviceData, const BVMatrix& measured,
   return list;
 }
 
+// From a display's values to colours, or the other way.
+BVPtr<BVTrafo> NewDisplayModel(const BVMatrix& device, const BVMatrix& measured, u32 flags) {
+  const u32 srcType = device.GetType(), dstType = measured.GetType();
+  const bool isForward = srcType == kColorRGB;
+  if (!BVColors::IsCIEType(isForward ? dstType : srcType) || (!isForward && dstType != kColorRGB)) {
+    BVRaise(BVError::ArgErr, kSource, 570, "A model of a display needs RGB and colours");
+  }
+  const BVMatrix& rgb = isForward ? device : measured;
+  const BVMatrix xyz = ConvertColors(kColorXYZ, isForward ? measured : device);
+  const BVPtr<BVMonitorTrafo> model = BVNew<BVMonitorTrafo>();
+  model->SetSrcType(srcType);
+  model->SetDstType(dstType);
+  model->SetFromMeasurements(rgb, xyz);
+  if (flags & kWithToneCurves) model->FitCurves(rgb, xyz);
+  if (!(flags & kCoarseModel)) model->CalcLutCorrection(rgb, xyz);
+  return model;
+}
+
 BVPtr<BVTrafo> NewModel(u32 method, const BVMatrix& device, const BVMatrix& measured, u32 flags,
                         i32 gridSize, double smoothing, BVProgress* progress) {
   const i32 channels = device.GetRows();
@@ -132,7 +151,7 @@ BVPtr<BVTrafo> NewModel(u32 method, const BVMatrix& device, const BVMatrix& meas
     case kInterpolateInkModel:
       return NewInkModel(device, measured, flags);
     case kInterpolateMonitor:
-      BVRaise(BVError::UndefProc, kSource, __LINE__, "the monitor model is not there yet");
+      return NewDisplayModel(device, measured, flags);
     default:
       BVRaise(BVError::UnexpectedErr, kSource, __LINE__);
   }

@@ -68,6 +68,20 @@ TEST(ColorInterpolation, CurvesAreEnoughBetweenDevicesOfAKind) {
   EXPECT_NEAR(model->Apply(BVVector(4, kColorCMYK, 0, 0, 0, 50))[3], 100 * std::pow(0.5, 1.3), 0.3);
 }
 
+TEST(ColorInterpolation, ModelsOfDisplaysGoBothWays) {
+  const BVMatrix rgb = MakeGridPatches(kColorRGB, 6), lab = ConvertColors(kColorLab, rgb);
+  constexpr u32 kFlags = kInterpolateMonitor | kWithToneCurves;
+  const BVPtr<BVTrafo> forward = NewColorInterpolationTrafo(rgb, lab, kFlags),
+                       back = NewColorInterpolationTrafo(lab, rgb, kFlags);
+  EXPECT_EQ(forward->GetDstType(kColorRGB), kColorLab);
+  EXPECT_EQ(back->GetDstType(kColorLab), kColorRGB);
+  const BVVector color(3, kColorRGB, 200, 120, 60);
+  EXPECT_LT(Distance(forward->Apply(color), ConvertColor(kColorLab, color)), 1);
+  EXPECT_LT(Distance(back->Apply(ConvertColor(kColorLab, color)), color), 2);
+  EXPECT_ERROR(BVError::ArgErr, NewColorInterpolationTrafo(MakeGridPatches(kColorCMYK, 3),
+                                                           MakeGridPatches(kColorRGB, 3), kFlags));
+}
+
 TEST(ColorInterpolation, CorrectedModelFollowsTheMeasurements) {
   TestPress usual(4, 0.8), today(4, 0.65);
   BVMatrix device = MakeChannelRampPatches(kColorCMYK, 6, 0);
