@@ -13,7 +13,6 @@
 #include "device/gamut/GamutMapping.h"
 #include "device/inverse/AutoSeparation.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
-#include "device/model/ColorInterpolation.h"
 #include "device/model/DeviceData.h"
 #include "link/LinkCurves.h"
 #include "link/LinkStages.h"
@@ -44,6 +43,15 @@ BVPtr<BVColorLinearization> NewInverted(const BVColorLinearization& curves) {
   const BVPtr<BVColorLinearization> result = BVNew<BVColorLinearization>(curves);
   result->InvertCurves();
   return result;
+}
+
+// Changes nothing, but lets a table that is sampled from the chain end in these curves.
+void AppendShaper(BVTrafoList& chain, const BVPtr<BVColorLinearization>& curves) {
+  if (!curves) return;
+  const BVPtr<BVColorLinearization> inverse = NewInverted(*curves);
+  inverse->SetParam(BVTrafo::kLinkCurve, 0);
+  chain.Append(inverse);
+  chain.Append(curves);
 }
 
 BVVector SaveDeviceInk(BVTrafo* device, const BVVector& color) {
@@ -84,6 +92,7 @@ class LinkBuilder {
   void SetUpSearch();
   void MapOutOfGamut();
   void MakeChain();
+  BVPtr<BVTrafo> SampleManyInks();
   void MakeTable();
   void BypassBlack();
   void ProtectColors();
@@ -95,13 +104,12 @@ class LinkBuilder {
   u32 GetMultiColorOptions() const {
     return extraInksArePrimaries_ ? u32{kExtraInksArePrimaries} : 0;
   }
-  // Both answer in seconds what a search for each colour takes minutes for. With more than seven
-  // inks a grid would be too coarse.
-  bool IsSampledBySearch() const {
-    const bool isInks = srcType_ == kColorCMYK || srcChannels_ == 6 || srcChannels_ == 7;
-    return srcType_ == kColorRGB || (isInks && dstChannels_ > 3);
+  // A search for each colour of a picture would take minutes. RGB and CMYK have tables that grow; a
+  // grid over more than five inks is too coarse to tell much about a finer one.
+  bool HasGrowingTable() const {
+    return srcType_ == kColorRGB || (srcType_ == kColorCMYK && dstChannels_ > 3);
   }
-  bool IsSampledByModel() const { return srcChannels_ > 7 && dstChannels_ > 3; }
+  bool HasManyInks() const { return srcChannels_ > 5 && dstChannels_ > 3; }
   BVPtr<BVColorException> NewException(u32 flags, u32 dstType, double tolerance) const;
   BVPtr<BVTrafo> NewSeparatingInverse(BVTrafo* separation) const {
     return BVInvColorTrafoBuilder(params_.oogMethod, separation, nullptr, false)
@@ -542,7 +550,7 @@ void LinkBuilder::SetUpSearch() {
   search->SetLimitTrafo(clip_.Get(), false);
 
   if (params_.linkQuality >= 0) {
-    const bool hasTable = params_.linkQuality > 0 && (IsSampledBySearch() || IsSampledByModel());
+    const bool hasTable = params_.linkQuality > 0 && (HasGrowingTable() || HasManyInks());
     if (srcChannels_ <= 4) ReplaceByTable(*source_, hasTable ? 0.05 : 0.5);
     ReplaceByTable(*destination_, hasTable ? 0.1 : 1);
   }
@@ -582,19 +590,34 @@ void LinkBuilder::MakeChain() {
   }
 }
 
+// With so few grid points every one must be right, and values between them are those of even tones:
+// the table gets the curves of both ends.
+BVPtr<BVTrafo> LinkBuilder::SampleManyInks() {
+  // Most mixtures of many inks are darker than anything that can be printed. To search their
+  // nearest colour with small steps would take most of the time, and change nothing that is seen.
+  constexpr double kStartStep = 12, kPrecision = 1;  // percent
+  inversion_.search->SetStartStep(kStartStep);
+  inversion_.search->SetPrecision(kPrecision);
+  BVTrafoList link;
+  link.AppendList(chain_.Get(), false);
+  if (!inks_) AppendShaper(link, dstShaper_);
+  const i32 quality = params_.linkQuality;
+  const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
+  table->SetTrafo(&link, quality == 1 ? -6 : quality == 2 ? 0 : -4, 0, &progress_);
+  // Whoever samples the link does best with the same grid points.
+  table->SetParam(BVTrafo::kGridSize, static_cast<u32>(table->GetGridPoints()));
+  return table;
+}
+
 void LinkBuilder::MakeTable() {
   if (params_.linkQuality < 1 || !inversion_.search) return;
   BVPtr<BVTrafo> table;
-  if (IsSampledBySearch()) {
+  progress_.StepTo(1);
+  if (HasGrowingTable()) {
     const i32 grid = params_.linkQuality == 1 ? 0 : params_.linkQuality == 2 ? -1 : -4;
-    progress_.StepTo(1);
     table = BuildInverseTable(chain_.Get(), inversion_.search.Get(), grid, &progress_);
-  } else if (IsSampledByModel()) {
-    progress_.StepTo(0.75);
-    const BVMatrix samples = MakeSamplingColors(chain_.Get());
-    progress_.StepTo(1);
-    table = NewColorInterpolationTrafo(samples, chain_->ApplyMatrix(samples, &progress_),
-                                       kInterpolateFastInks);
+  } else if (HasManyInks()) {
+    table = SampleManyInks();
   }
   if (!table) return;
   // Between the points of the table inks come back that do not belong there.
@@ -652,12 +675,7 @@ void LinkBuilder::ShapeEnds() {
     chain_->GetFirst()->SetParam(BVTrafo::kLinkCurve, 0);
     chain_->Prepend(NewInverted(*srcShaper_));
   }
-  if (dstShaper_) {
-    const BVPtr<BVColorLinearization> inverse = NewInverted(*dstShaper_);
-    inverse->SetParam(BVTrafo::kLinkCurve, 0);
-    chain_->Append(inverse);
-    chain_->Append(dstShaper_);
-  }
+  AppendShaper(*chain_, dstShaper_);
 }
 
 void LinkBuilder::Finish() {

@@ -165,6 +165,17 @@ TEST(DeviceLink, MoreThanFourInks) {
   EXPECT_GT(link->Apply(CMYK(0, 70, 80, 0))[4], 20);
 }
 
+TEST(DeviceLink, FromManyInks) {
+  BVDeviceLinkParams params = PressToPress(kLinkKeepSeparation);
+  TestPress source(6), destination(4, 0.7);
+  params.SetSrcTrafo(BVNew<TestPress>(6));
+  params.linkQuality = 1;
+  const auto link = NewDeviceLinkTrafo(params);
+  // Light enough for four inks to print.
+  const BVMatrix colors = MakeRandomPatches(source.GetSrcType(), 300, 0, 3) * 0.4;
+  EXPECT_LT(GetMeanError(*link, source, destination, colors), 0.8);
+}
+
 TEST(DeviceLink, ExceptionsOfTheDestination) {
   using namespace BVExceptionFlags;
   EXPECT_EQ(GetDstExceptionFlags(PureBlack | PreserveZeroBlack), u32{PreserveZeroBlack});
