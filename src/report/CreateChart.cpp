@@ -251,7 +251,8 @@ void BVCreateChart::DrawPages(const BVMatrix& patches, i32 rows, i32 rowsPerPage
   const i32 wanted = settings_.GetInt("PageIndex", -1), most = settings_.GetInt("MaxPages", 0);
   const i32 count = most > 0 ? most : needed;
   const BVMatrix byRow = Transpose(patches, rows);
-  const BVString title = settings_.GetString("Title");
+  const BVString plain = settings_.GetString("Title"), many = settings_.GetString("TitleTemplate");
+  const BVString title = count < 2 || many.IsEmpty() ? plain : many;
   // Rows that there are not need no page.
   for (i32 page = 0; page < std::min(count, needed); ++page) {
     if (wanted >= 0 && page != wanted) continue;

@@ -3,9 +3,10 @@
 // object makes one chart; its settings are read by name:
 //
 //   Title, Copyright          the text above the patches, and the one below them
-//   Height, RowsPerPage       rows of patches, or patches in a row for a negative number; 0 asks
-//   the
-//                             chart, and puts all rows on one page
+//   TitleTemplate             the title when there are several pages
+//   Height                    rows of patches, patches in a row for a negative number, or what the
+//                             chart says for 0
+//   RowsPerPage               0 puts all rows on one page
 //   PageIndex, MaxPages       draws that page alone; how many pages the titles speak of
 //   FirstRowNumber            where the labels begin to count
 //   PatchWidth, PatchHeight, Gap, Borders "LEFT TOP RIGHT BOTTOM", PageWidth, PageHeight (at least)

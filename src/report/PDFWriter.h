@@ -241,6 +241,7 @@ class BVPDFWriter : public BVDocWriter {
   }
   GraphicsState& GetState() { return states_.Last(); }
   Form* GetOpenForm();
+  BVArray<LinkArea>& GetOpenLinks();  // of the block that is being written, or of the document
   void PlaceBlock(const Form& form);
   i32 GetPageIndex() const { return pages_.GetCount(); }
   void ResetPage();

@@ -144,6 +144,11 @@ BVPDFWriter::Form* BVPDFWriter::GetOpenForm() {
   return nullptr;
 }
 
+BVArray<BVPDFWriter::LinkArea>& BVPDFWriter::GetOpenLinks() {
+  Form* const form = GetOpenForm();
+  return form ? form->links : links_;
+}
+
 void BVPDFWriter::BeginForm(const BVString& name) {
   StrokePendingPath();
   CloseText();
@@ -213,7 +218,7 @@ void BVPDFWriter::PlaceBlock(const Form& form) {
     link.page = GetPageIndex();
     link.area.top -= shift;
     link.area.bottom -= shift;
-    (outer ? outer->links : links_).Add(link);
+    GetOpenLinks().Add(link);
   }
   const double left = GetLeftMargin(), bottom = y_ - form.height;
   Append("q 1 0 0 1 %.2f %.2f cm\n", left, bottom);

@@ -72,14 +72,14 @@ void BVPDFWriter::FinishRow() {
   StrokePendingPath();
   CloseText();
   const double top = table_.bottom;
-  const i32 outputSize = GetOutput().GetCount(), linkCount = links_.GetCount();
+  const i32 outputSize = GetOutput().GetCount(), linkCount = GetOpenLinks().GetCount();
   const GraphicsState state = GetState();
   const PDFRect bounds = bounds_;
   LayoutRow();
   if (table_.bottom < GetBottomMargin() && top < GetTopEdge() && CanBreakPage()) {
     // Take the row back, and go on with the same columns on a new page.
     CutOutput(outputSize);
-    links_.SetSize(linkCount);
+    GetOpenLinks().SetSize(linkCount);
     GetState() = state;
     bounds_ = bounds;
     const BVArray<Cell> cells = table_.cells;

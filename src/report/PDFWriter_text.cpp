@@ -145,7 +145,7 @@ void BVPDFWriter::AddLinkArea(double width) {
   const double bottom = y_ - 2;
   const LinkArea link = {
       linkTarget_, GetPageIndex(), {x_, x_ + width, bottom + GetTextSize(), bottom}};
-  (GetOpenForm() ? GetOpenForm()->links : links_).Add(link);
+  GetOpenLinks().Add(link);
 }
 
 // Lines.

@@ -262,6 +262,14 @@ void BVDataBase::SetSubDataBaseAt(i32 index, BVDataBase* dataBase, bool adopt) {
   entries_.ElementAt(index).subDataBase = std::move(held);
 }
 
+void BVDataBase::Append(const BVString& key, const BVString& value, BVPtr<BVDataBase> dataBase) {
+  entries_.Add({std::move(dataBase), key, value});
+}
+
+bool BVDataBase::SharesEntries(const BVDataBase& copy) const {
+  return entries_.GetData() == copy.entries_.GetData();
+}
+
 void BVDataBase::Remove(BVTextRef key) {
   const i32 index = FindKey(key);
   if (index >= 0) entries_.RemoveAt(index);

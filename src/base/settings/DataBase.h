@@ -63,6 +63,10 @@ class BVDataBase : public BVObject {
   BVDataBase* GetSubDataBaseAt(i32 index) const;
   void SetValueAt(i32 index, const BVString& value);
   void SetSubDataBaseAt(i32 index, BVDataBase* dataBase, bool adopt = false);
+  // At the end, without a look whether the key is there: for long lists.
+  void Append(const BVString& key, const BVString& value, BVPtr<BVDataBase> dataBase = nullptr);
+  // Whether nobody has changed the entries since the copy was made of this store.
+  bool SharesEntries(const BVDataBase& copy) const;
   void Remove(BVTextRef key);  // the first entry with that key, if there is one
   void RemoveAt(i32 index);
   void Clear();  // the information about the store stays

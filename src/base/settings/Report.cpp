@@ -1,21 +1,61 @@
 #include "base/settings/Report.h"
 
+#include <string_view>
+#include <unordered_set>
+#include <utility>
+
 namespace {
 
 constexpr char kValues[] = "_Values";
+constexpr i32 kLongList = 64;  // entries; a shorter list is searched faster than prepared
 
 BVString EscapeKey(const BVString& key) {
   return key.Replace("/", "\\/");
 }
 
-// The first number from the count on that is no key yet: entries may have been removed.
-BVString FindFreeKey(const BVDataBase& list) {
-  BVString key;
-  for (i32 number = list.GetCount(); list.FindKey(key.FromInt(number)) >= 0;) ++number;
-  return key;
-}
-
 }  // namespace
+
+// The keys and texts of a list with many entries: logs have tens of thousands. The list is lent to
+// others, who may sort or change it; the copy shows that, and then all is read anew.
+class BVReport::LongList : public BVObject {
+ public:
+  BV_CLASS_NAME(LongList, BVObject)
+
+  explicit LongList(BVDataBase* list) : list_(list, false) {}
+
+  bool IsOf(const BVDataBase& list) const { return list_ == &list; }
+  void Update() {
+    if (list_->SharesEntries(copy_)) return;
+    keys_.clear();
+    texts_.clear();
+    copy_ = *list_;
+    for (i32 i = 0, count = copy_.GetCount(); i < count; ++i) Take(i);
+  }
+  bool HasKey(const BVString& key) const { return keys_.contains(View(key)); }
+  bool HasText(const BVString& text) const { return texts_.contains(View(text)); }
+  void Append(const BVString& key, const BVString& text, BVPtr<BVDataBase> record) {
+    copy_ = BVDataBase();  // as long as it shares the entries, adding one would copy them all
+    list_->Append(key, text, std::move(record));
+    copy_ = *list_;
+    Take(copy_.GetCount() - 1);
+  }
+
+ private:
+  static std::string_view View(const BVString& text) {
+    return {text.CStr(), static_cast<u32>(text.GetLength())};
+  }
+  void Take(i32 index) {
+    keys_.insert(View(copy_.GetKeyAt(index)));
+    texts_.insert(View(copy_.GetValueAt(index)));
+  }
+
+  BVPtr<BVDataBase> list_;
+  BVDataBase copy_;
+  std::unordered_set<std::string_view> keys_, texts_;  // they lie in the strings of the copy
+};
+
+BVReport::BVReport() = default;
+BVReport::~BVReport() = default;
 
 void BVReport::SetValue(const BVString& key, const BVString& value) {
   dataBase_.GetSubDataBase(kValues, true)->SetString(EscapeKey(key), value);
@@ -55,19 +95,44 @@ BVDataBase& BVReport::NeedList(const BVString& key) {
   return *dataBase_.GetSubDataBase(key, true);
 }
 
+BVReport::LongList* BVReport::FindLongList(BVDataBase& list) {
+  if (list.GetCount() < kLongList) return nullptr;
+  i32 i = 0;
+  while (i < longLists_.GetCount() && !longLists_.GetAt(i)->IsOf(list)) ++i;
+  if (i == longLists_.GetCount()) longLists_.Add(BVNew<LongList>(&list));
+  LongList* found = longLists_.GetAt(i).Get();
+  found->Update();
+  return found;
+}
+
+// The key is the first number from the count on that is none yet: entries may have been removed.
+void BVReport::Append(BVDataBase& list, const BVString& text, BVPtr<BVDataBase> record) {
+  LongList* longList = FindLongList(list);
+  BVString key;
+  i32 number = list.GetCount();
+  do {
+    key.FromInt(number++);
+  } while (longList ? longList->HasKey(key) : list.FindKey(key) >= 0);
+  longList ? longList->Append(key, text, std::move(record))
+           : list.Append(key, text, std::move(record));
+}
+
 void BVReport::AddToList(const BVString& key, const BVString& value, bool allowDuplicates) {
   BVDataBase& list = NeedList(key);
   if (!allowDuplicates) {
-    for (i32 i = 0, count = list.GetCount(); i < count; ++i) {
-      if (list.GetValueAt(i) == value) return;
+    if (const LongList* longList = FindLongList(list)) {
+      if (longList->HasText(value)) return;
+    } else {
+      for (i32 i = 0, count = list.GetCount(); i < count; ++i) {
+        if (list.GetValueAt(i) == value) return;
+      }
     }
   }
-  list.SetString(FindFreeKey(list), value);
+  Append(list, value, nullptr);
 }
 
 void BVReport::AddRecordToList(const BVString& key, const BVDataBase& record) {
-  BVDataBase& list = NeedList(key);
-  list.SetSubDataBase(FindFreeKey(list), new BVDataBase(record), true);
+  Append(NeedList(key), BVString(), BVNew<BVDataBase>(record));
 }
 
 BVDataBase* BVReport::GetList(const BVString& key) const {
@@ -91,6 +156,7 @@ BVDataBase* BVReport::GetListRecord(const BVString& key, i32 index) const {
 
 void BVReport::RemoveList(const BVString& key) {
   dataBase_.Remove(key);
+  longLists_.RemoveAll();
 }
 
 void BVReport::RemoveListEntry(const BVString& key, i32 index) {
@@ -99,6 +165,7 @@ void BVReport::RemoveListEntry(const BVString& key, i32 index) {
 
 void BVReport::Clear() {
   dataBase_.Clear();
+  longLists_.RemoveAll();
 }
 
 void BVReport::Merge(const BVReport* other, const BVString& prefix) {

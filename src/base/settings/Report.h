@@ -13,6 +13,11 @@ class BVReport : public BVObject {
  public:
   BV_CLASS_NAME(BVReport, BVObject)
 
+  BVReport();
+  BVReport(const BVReport&) = delete;
+  BVReport& operator=(const BVReport&) = delete;
+  ~BVReport() override;
+
   // Values. By position, one outside the values is error 7.
   void SetValue(const BVString& key, const BVString& value);
   BVString GetValue(const BVString& key, const BVString& defaultValue = BVString()) const;
@@ -41,6 +46,10 @@ class BVReport : public BVObject {
  private:
   const BVDataBase& NeedValues(i32 line) const;
   BVDataBase& NeedList(const BVString& key);
+  class LongList;
+  LongList* FindLongList(BVDataBase& list);
+  void Append(BVDataBase& list, const BVString& text, BVPtr<BVDataBase> record);
 
   BVDataBase dataBase_;
+  BVArray<BVPtr<LongList>> longLists_;
 };

@@ -52,6 +52,36 @@ TEST(Report, ListsKeepTheirOrder) {
   EXPECT_EQ(report.GetList("Page"), nullptr);
 }
 
+// A long list is found in other ways than a short one.
+TEST(Report, LongListsThatOthersChange) {
+  constexpr i32 kCount = 30000;
+  BVReport report;
+  BVString text;
+  for (i32 pass = 0; pass < 2; ++pass) {
+    for (i32 i = 0; i < kCount; ++i) report.AddToList("Log", text.FromInt(i * 7));
+  }
+  EXPECT_EQ(report.GetListCount("Log"), kCount);
+  BVDataBase copy;
+  report.CopyTo(&copy);
+
+  BVDataBase& list = *report.GetList("Log");
+  EXPECT_EQ(list.GetKeyAt(kCount - 1), text.FromInt(kCount - 1));
+  list.SetValueAt(5, "changed");
+  list.SwapEntries(0, 1);
+  report.AddToList("Log", "changed");
+  report.AddToList("Log", "35");  // stood there before
+  EXPECT_EQ(report.GetListCount("Log"), kCount + 1);
+  report.RemoveListEntry("Log", 0);
+  report.AddRecordToList("Log", BVDataBase());
+  EXPECT_EQ(list.GetKeyAt(kCount), text.FromInt(kCount + 1));
+  report.AddToList("Log", "");  // a record reads as the empty text
+  EXPECT_EQ(copy.GetSubDataBaseAt(0)->GetCount(), kCount + 1);
+
+  report.RemoveList("Log");
+  report.AddToList("Log", "7");
+  EXPECT_EQ(report.GetList("Log")->GetKeyAt(0), "0");
+}
+
 TEST(Report, MergedBehindAPrefix) {
   BVReport source, report;
   source.SetValue("File", "a.pdf");
