@@ -11,6 +11,23 @@ namespace {
 
 constexpr i32 kHalfInch = 75, kPageWidth = 1754;  // of A4 lying
 constexpr i32 kGap = 20, kTextHeight = 11;        // a name fits between two rows
+constexpr double kSmallestText = 8;
+
+// A name too long to be read when it is made to fit loses its middle: the ends tell colours apart.
+BVString ShortenName(const BVFontMetric& font, const BVString& name, i32 longest) {
+  const BVArray<u32> all = name.ToCodePoints();
+  const auto part = [&all](i32 start, i32 count) {
+    BVString text;
+    text.FromUnicode(all.GetData() + start, i64{4} * count, 4);
+    return text;
+  };
+  BVString text = name;
+  const i32 length = all.GetCount() - 1;  // behind them stands a 0
+  for (i32 kept = length - 1; kept > 1 && font.GetTextWidth(text) > longest; --kept) {
+    text = part(0, (kept + 1) / 2) + "..." + part(length - kept / 2, kept / 2);
+  }
+  return text;
+}
 
 class NamedChart : public BVCreateChartDocWriter {
  public:
@@ -26,9 +43,12 @@ class NamedChart : public BVCreateChartDocWriter {
     const BVFontMetric& font = *BVFontMetric::Find("Helvetica", false, "", true);
     graphic.SetColor(BVColors::GetBlack(patches.GetType(), BVColors::kBlackInk));
     for (i32 i = 0; i < rows * columns; ++i) {
-      const BVString name = GetChart().GetSampleInfo(BVChartInfo::kSampleName, first + i);
+      const double room = width + kGap - 10;
+      const BVString name =
+          ShortenName(font, GetChart().GetSampleInfo(BVChartInfo::kSampleName, first + i),
+                      static_cast<i32>(1000 * room / kSmallestText));
       if (name.IsEmpty()) continue;
-      const double needed = kTextHeight * font.GetTextWidth(name) / 1000, room = width + kGap - 10;
+      const double needed = kTextHeight * font.GetTextWidth(name) / 1000;
       graphic.SetTextSize(kTextHeight * std::min(1.0, room / needed));
       const i32 x = kGap + i % columns * (width + kGap), y = kGap + i / columns * (height + kGap);
       graphic.DrawText(name, x + (width - std::min(needed, room)) / 2, y + height + 2);

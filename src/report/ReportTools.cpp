@@ -136,8 +136,9 @@ class ComparisonWriter {
       }
     } else if (group == BVFilterSummaryColors::kFullPrimary ||
                group == BVFilterSummaryColors::kMaxPrimary) {
+      // In the column of dot areas, so that it needs its unit.
       WriteMean("Density", get(BVFilterSummaryColors::kDensity),
-                get(BVFilterSummaryColors::kDensityDeviation));
+                get(BVFilterSummaryColors::kDensityDeviation), " D");
     } else {
       WriteMean("DotPct", 100 * get(BVFilterSummaryColors::kToneValue),
                 100 * get(BVFilterSummaryColors::kToneValueDeviation));
@@ -311,7 +312,8 @@ bool WriteChannelTVITable(BVDocWriter& writer, const BVArray<ToneValueDataSet>& 
   writer.StyledText("\n", "TextSize", "10");
   for (i32 first = 0; first < count; first += kValuesPerBlock) {
     if (first > 0) writer.StyledText("\n", "TextSize", "4");
-    const BVDocWriterStateGuard colors(&writer);
+    const BVDocWriterStateGuard cells(&writer);
+    writer.SetOption("PDF.TextSize", "7");  // keeps the percentages apart
     if (isDark) writer.SetColorOption("Color", BVColors::GetRGBWhite());
     WriteTVITableBlock(writer, data, channel, 1 + first, std::min(count - first, kValuesPerBlock),
                        label);

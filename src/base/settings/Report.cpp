@@ -57,6 +57,14 @@ class BVReport::LongList : public BVObject {
 BVReport::BVReport() = default;
 BVReport::~BVReport() = default;
 
+BVReport::BVReport(const BVReport& other) : BVObject(other), dataBase_(other.dataBase_) {}
+
+BVReport& BVReport::operator=(const BVReport& other) {
+  dataBase_ = other.dataBase_;
+  longLists_.RemoveAll();
+  return *this;
+}
+
 void BVReport::SetValue(const BVString& key, const BVString& value) {
   dataBase_.GetSubDataBase(kValues, true)->SetString(EscapeKey(key), value);
 }

@@ -14,8 +14,8 @@ class BVReport : public BVObject {
   BV_CLASS_NAME(BVReport, BVObject)
 
   BVReport();
-  BVReport(const BVReport&) = delete;
-  BVReport& operator=(const BVReport&) = delete;
+  BVReport(const BVReport& other);  // shares the lists
+  BVReport& operator=(const BVReport& other);
   ~BVReport() override;
 
   // Values. By position, one outside the values is error 7.

@@ -139,8 +139,10 @@ class BVFilterSummaryColors::Evaluator {
   }
 
   void CompareSets(Info& info) const {
+    // Not by way of a spectrum: one made up for a solid ink lacks whole colours, which are
+    // endlessly dense.
     const auto getDensities = [](const BVVector& color) {
-      return ConvertColor(kColorCMYKDensity, ConvertColor(kColorReflectance, color));
+      return ConvertColor(kColorCMYKDensity, color);
     };
     const BVVector value = GetValue(patch_), densities = getDensities(value);
     const u32 type = device_.GetType();

@@ -77,6 +77,11 @@ TEST(FilterSummaryColors, RepeatedMeasurements) {
   EXPECT_DOUBLE_EQ(chart.GetDifference(midtone, kDeltaE76), 3);
   EXPECT_DOUBLE_EQ(chart.GetStatistic(midtone, BVFilterSummaryColors::kDifferenceDeviation), 1);
   EXPECT_GT(chart.GetStatistic(midtone, BVFilterSummaryColors::kDensity), 0.1);
+  // A solid of which only the colour was measured is dense, but not without end.
+  i32 solid = 0;
+  while (chart.GetClass(solid) != BVFilterSummaryColors::kFullPrimary) ++solid;
+  EXPECT_GT(chart.GetStatistic(solid, BVFilterSummaryColors::kDensity), 0.5);
+  EXPECT_LT(chart.GetStatistic(solid, BVFilterSummaryColors::kDensity), 2.5);
   const double toneValue = chart.GetStatistic(midtone, BVFilterSummaryColors::kToneValue);
   EXPECT_GT(toneValue, 0.4);
   EXPECT_LT(toneValue, 0.8);
