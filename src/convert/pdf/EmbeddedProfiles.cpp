@@ -61,10 +61,9 @@ void RemovePDFXVersion(PDFDoc& doc) {
   doc.GetMetadata(false);
   BVXMPPacket* const packet = doc.GetMetadataPacket();
   if (!packet) return;
-  packet->RemoveProperty("rdf:Description", "xmlns:pdfx");
-  packet->RemoveProperty("rdf:Description", "xmlns:pdfxid");
-  packet->RemoveProperty("pdfx:GTS_PDFXVersion");
-  packet->RemoveProperty("pdfxid:GTS_PDFXVersion");
+  // Other properties may stand in the same group.
+  packet->RemoveProperties("pdfx");
+  packet->RemoveProperties("pdfxid");
 }
 
 }  // namespace

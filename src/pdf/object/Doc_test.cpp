@@ -148,6 +148,40 @@ TEST(PDFDoc, MetadataOfPDFX) {
   EXPECT_FALSE(getID(first, "InstanceID") == getID(packet.ToString(), "InstanceID"));
 }
 
+// No property twice, whatever way it was written; and what stands beside others leaves them alone.
+TEST(PDFDoc, MetadataOfOldAndShortForms) {
+  BVXMPPacket packet;
+  ASSERT_TRUE(packet.Parse(
+      "<rdf:RDF xmlns:rdf='r'><rdf:Description rdf:about='' xmlns:xap='x' xmlns:pdfx='p'"
+      " xap:ModifyDate='1999' pdfx:GTS_PDFXVersion='PDF/X-3'><pdfx:Other>1</pdfx:Other>"
+      "<dc:title>T</dc:title></rdf:Description></rdf:RDF>"));
+  packet.SetProperty("xmp:ModifyDate", "2018", false);
+  EXPECT_GE(packet.ToString().Find("<xap:ModifyDate>1999<"), 0);
+  packet.SetProperty("xmp:ModifyDate", "2018", true);
+  packet.SetProperty("pdf:Trapped", "True", true);
+  packet.RemoveProperties("pdfx");
+  const BVString text = packet.ToString();
+  for (const char* part : {"<xap:ModifyDate>2018<", "<dc:title>T<", "<pdf:Trapped>True<"}) {
+    EXPECT_GE(text.Find(part), 0) << part << text.CStr();
+  }
+  for (const char* part : {"1999", "xmp:", "pdfx:G", "pdfx:O"}) {
+    EXPECT_LT(text.Find(part), 0) << part << text.CStr();
+  }
+  EXPECT_LT(text.Find("<rdf:RDF", text.Find("<rdf:RDF") + 1), 0);
+  packet.RemoveProperties("pdf");
+  EXPECT_LT(packet.ToString().Find("xmlns:pdf="), 0);
+}
+
+TEST(PDFDoc, MetadataKeepTheirLines) {
+  BVXMPPacket packet;
+  ASSERT_TRUE(packet.Parse(
+      "<!-- > --><a b='>'>\n <b> One \r\n two  &lt;3 </b><c><![CDATA[4 < 5]]></c></a>"));
+  const BVString text = packet.ToString();
+  for (const char* part : {"<b>One &#x0A; two  &lt;3</b>", "<c>4 &lt; 5</c>", "<!-- > -->"}) {
+    EXPECT_GE(text.Find(part), 0) << part << text.CStr();
+  }
+}
+
 TEST(PDFDoc, DatesOfPDF) {
   const char* const cases[][2] = {{"D:20180430123456+02'00'", "2018-04-30T12:34:56+02:00"},
                                   {"D:2018", "2018-01-01T00:00:00"},

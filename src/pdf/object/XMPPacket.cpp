@@ -1,5 +1,7 @@
 #include "pdf/object/XMPPacket.h"
 
+#include <cstring>
+#include <string>
 #include <tinyxml.h>
 
 namespace {
@@ -21,6 +23,57 @@ TiXmlElement* AddElement(TiXmlElement* parent, const char* name) {
   return parent->LinkEndChild(new TiXmlElement(name))->ToElement();
 }
 
+bool IsBlank(char character) {
+  return character == ' ' || character == '\t' || character == '\n' || character == '\r';
+}
+
+// Adds a text of an element, without the blanks around it.
+void AppendText(std::string& xml, const char* from, const char* end, bool isPlain) {
+  while (from < end && IsBlank(*from)) ++from;
+  while (from < end && IsBlank(end[-1])) --end;
+  for (const char* at = from; at < end; ++at) {
+    const bool isSingle = *at == ' ' && !IsBlank(at[-1]) && !IsBlank(at[1]);
+    if (*at == '\r' && at[1] == '\n') continue;
+    if ((IsBlank(*at) && !isSingle) || (isPlain && std::strchr("<&", *at))) {
+      xml += "&#" + std::to_string(*at) + ";";
+    } else {
+      xml += *at;
+    }
+  }
+}
+
+// Whoever reads the packet makes one blank of several, and of the line ends of a long description,
+// unless they are written as numbers.
+std::string KeepBlanks(const char* at) {
+  std::string xml;
+  const auto find = [](const char* from, const char* text) {
+    const char* const found = std::strstr(from, text);
+    return found ? found : from + std::strlen(from);
+  };
+  while (*at) {
+    if (*at != '<') {
+      const char* const end = find(at, "<");
+      AppendText(xml, at, end, false);
+      at = end;
+    } else if (std::strncmp(at, "<![CDATA[", 9) == 0) {
+      const char* const end = find(at, "]]>");
+      AppendText(xml, at + 9, end, true);
+      at = *end ? end + 3 : end;
+    } else {
+      const bool isComment = std::strncmp(at, "<!--", 4) == 0;
+      const char* end = isComment ? find(at, "-->") : at;
+      for (char quote = 0; *end && (quote || *end != '>'); ++end) {
+        if (isComment || (*end != '"' && *end != '\'')) continue;
+        quote = !quote ? *end : quote == *end ? '\0' : quote;
+      }
+      if (*end) ++end;
+      xml.append(at, end);
+      at = end;
+    }
+  }
+  return xml;
+}
+
 // Two digits at a position of a date.
 i32 GetTwoDigits(const BVString& text, i32 position) {
   return (text.GetAt(position) - '0') * 10 + text.GetAt(position + 1) - '0';
@@ -31,7 +84,8 @@ i32 GetTwoDigits(const BVString& text, i32 position) {
 BVXMPPacket::~BVXMPPacket() = default;
 
 bool BVXMPPacket::Parse(const BVString& text) {
-  xml_.Parse(text);
+  const std::string xml = KeepBlanks(text.CStr());
+  xml_.Parse(BVString(xml.data(), static_cast<i32>(xml.size())));
   return !xml_.HasError();
 }
 
@@ -53,11 +107,34 @@ TiXmlElement* BVXMPPacket::FindElement(TiXmlElement* parent, const BVString& nam
   return nullptr;
 }
 
+// The element around it may be missing.
+TiXmlElement* BVXMPPacket::GetRDF() {
+  TiXmlElement* const root = xml_.GetRootElement();
+  const bool isRDF = root && std::strcmp(root->Value(), "rdf:RDF") == 0;
+  return !root || isRDF ? root : root->FirstChildElement("rdf:RDF");
+}
+
+// A property may have been written as an attribute, which becomes an element here, and under the
+// prefixes of old files. Twice in a packet, it would make that one invalid.
+TiXmlElement* BVXMPPacket::FindProperty(const BVString& name) {
+  const BVString oldName = name.Find("xmp") == 0 ? "xap" + name.Mid(3) : name;
+  for (const BVString& each : {name, oldName}) {
+    if (TiXmlElement* const element = FindElement(nullptr, each, kDepth)) return element;
+    TiXmlElement* const group = FindElement(nullptr, "rdf:Description", kDepth, each);
+    if (!group) continue;
+    TiXmlElement* const element = AddElement(group, each.CStr());
+    AddText(element, group->Attribute(each.CStr()));
+    group->RemoveAttribute(each.CStr());
+    return element;
+  }
+  return nullptr;
+}
+
 // The group of properties with that prefix.
 TiXmlElement* BVXMPPacket::GetDescription(const BVString& prefix) {
   TiXmlElement* const root = xml_.GetRootElement();
   if (!root) BVRaise(BVError::PtrInvalid, "XMPPacket", __LINE__);
-  TiXmlElement* rdf = root->FirstChildElement("rdf:RDF");
+  TiXmlElement* rdf = GetRDF();
   if (!rdf) {
     rdf = AddElement(root, "rdf:RDF");
     rdf->SetAttribute("xmlns:rdf", kRDF);
@@ -74,7 +151,7 @@ TiXmlElement* BVXMPPacket::GetDescription(const BVString& prefix) {
 }
 
 TiXmlElement* BVXMPPacket::SetProperty(const BVString& name, const BVString& value, bool replace) {
-  TiXmlElement* element = FindElement(nullptr, name, kDepth);
+  TiXmlElement* element = FindProperty(name);
   if (element && !replace) return element;
   if (!element) {
     const i32 colon = name.FindChar(':');
@@ -102,6 +179,39 @@ void BVXMPPacket::RemoveProperty(const BVString& name, const BVString& attribute
                                  const BVString& value) {
   TiXmlElement* const element = FindElement(nullptr, name, kDepth, attribute, value);
   if (element && element->Parent()) element->Parent()->RemoveChild(element);
+}
+
+void BVXMPPacket::RemoveProperties(const BVString& prefix) {
+  TiXmlElement* const rdf = GetRDF();
+  const auto isWanted = [start = prefix + ":"](const char* name) {
+    return BVString(name).Find(start) == 0;
+  };
+  TiXmlElement* next = rdf ? rdf->FirstChildElement("rdf:Description") : nullptr;
+  while (TiXmlElement* const group = next) {
+    next = group->NextSiblingElement("rdf:Description");
+    bool removesAny = false, isEmpty = true;
+    for (TiXmlElement *child = group->FirstChildElement(), *after; child; child = after) {
+      after = child->NextSiblingElement();
+      if (isWanted(child->Value())) {
+        group->RemoveChild(child);
+        removesAny = true;
+      } else {
+        isEmpty = false;
+      }
+    }
+    for (TiXmlAttribute *attribute = group->FirstAttribute(), *after; attribute;
+         attribute = after) {
+      after = attribute->Next();
+      const BVString name = attribute->Name();
+      if (isWanted(name.CStr())) {
+        group->RemoveAttribute(name.CStr());
+        removesAny = true;
+      } else if (name.Find("xmlns") != 0 && !(name == "rdf:about")) {
+        isEmpty = false;
+      }
+    }
+    if (removesAny && isEmpty) rdf->RemoveChild(group);
+  }
 }
 
 BVString GetXMPNamespaceURI(const BVString& prefix) {

@@ -27,8 +27,12 @@ class BVXMPPacket : public BVObject {
                             const BVString& value = BVString());
   void RemoveProperty(const BVString& name, const BVString& attribute = BVString(),
                       const BVString& value = BVString());
+  // All properties of that prefix.
+  void RemoveProperties(const BVString& prefix);
 
  private:
+  TiXmlElement* GetRDF();  // or null
+  TiXmlElement* FindProperty(const BVString& name);
   TiXmlElement* GetDescription(const BVString& prefix);
 
   BVTinyXMLWriter xml_;
