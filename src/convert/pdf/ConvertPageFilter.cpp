@@ -164,11 +164,20 @@ void PDFConvertPageFilter::FinishContent() {
   if (!output_ || !isPage_ || !convertBox_.IsSet() || !processor_.IsOptionSet("PaintConvertBox")) {
     return;
   }
+  // The page may have set a matrix of its own, and not taken it back.
+  const PDFMatrix& m = state_.GetCTM();
+  const double area = m.a * m.d - m.b * m.c;
+  if (area == 0) return;
+  const BVString matrix =
+      m == PDFMatrix() ? BVString()
+                       : BVString::Format("%f %f %f %f %f %f cm\n", m.d / area, -m.b / area,
+                                          -m.c / area, m.a / area, (m.c * m.f - m.d * m.e) / area,
+                                          (m.b * m.e - m.a * m.f) / area);
   BeginLayer(kConvertBoxLayer);
   const BVString frame =
       BVString::Format("%.2f %.2f %.2f %.2f re\n", convertBox_.GetLeft(), convertBox_.GetBottom(),
                        convertBox_.GetWidth(), convertBox_.GetHeight());
-  output_->PutText(("q\n2 w\n0 g\n" + frame + "s\nQ\n").CStr());
+  output_->PutText(("q\n" + matrix + "2 w\n0 g\n" + frame + "s\nQ\n").CStr());
   EndLayer(kConvertBoxLayer);
 }
 

@@ -74,6 +74,11 @@ TEST_F(ContentBegin, PagesCanBeMarked) {
             "q /DummyTransparencyGS gs 0 0 1 1 re f Q 1 1 1 1 re f /OC /ConvertBox BDC q 2 w 0 g "
             "0.00 0.00 100.00 200.00 re s Q EMC ");
   EXPECT_EQ(GetPageResource("ExtGState"_pdf, "DummyTransparencyGS").DictGetInt("ca"_pdf, 1), 0);
+  Convert("0 2 -2 0 6 4 cm 1 1 1 1 re f", "", {},
+          {{"ConvertBox", "CropBox"}, {"PaintConvertBox", "1"}});
+  EXPECT_NE(GetContent().find("q 0.000000 -0.500000 0.500000 0.000000 -2.000000 3.000000 cm 2 w"),
+            std::string::npos)
+      << GetContent();
   const PDFObj layer = GetPageResource("Properties"_pdf, "ConvertBox");
   EXPECT_EQ(layer.DictGet("OCGs"_pdf).DictGet("Name"_pdf).GetString(), "ConvertBox");
 }

@@ -202,6 +202,8 @@ void PDFBasicProcessor::RemoveSignatures() {
     const PDFObj fields = form.DictGet("Fields"_pdf);
     if (fields.GetType() == PDFObj::kArray) remover.RemoveFrom(fields);
   }
+  // These hold only for a document that is as it was signed; viewers complain about any other one.
+  doc_->GetRoot().DictRemove(doc_->InternName("Perms"));
   SetReportValue("SignaturesRemoved", remover.GetSigners());
 }
 

@@ -55,7 +55,8 @@ class Walker : public PDFBasicProcessor {
 };
 
 const std::vector<std::string> kThreePages = {
-    "<</Type/Catalog/Pages 2 0 R/PieceInfo<</Maker<<>>>>/Metadata 11 0 R/AcroForm<</SigFlags 3"
+    "<</Type/Catalog/Pages 2 0 R/PieceInfo<</Maker<<>>>>/Metadata 11 0 R/Perms<</DocMDP 9 0 R>>"
+    "/AcroForm<</SigFlags 3"
     "/Fields[9 0 R<</FT/Tx/T(a)>><</Kids[9 0 R 10 0 R]/FT/Sig>><</Kids[10 0 R]>>]>>>>",
     "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]/Resources 8 0 R>>",
     "<</Type/Page/Parent 2 0 R/Contents[6 0 R 7 0 R]/Annots[9 0 R]/PieceInfo<</Maker 1>>"
@@ -182,6 +183,7 @@ TEST(PDFBasicProcessor, FinishedDocument) {
   EXPECT_EQ(report.GetValue("SignaturesRemoved"), "Jane, unknown signer");
   const PDFObj form = doc.GetRoot().DictGet("AcroForm"_pdf);
   EXPECT_FALSE(form.DictHas("SigFlags"_pdf));
+  EXPECT_FALSE(doc.GetRoot().DictHas(doc.InternName("Perms")));
   ASSERT_EQ(form.DictGet("Fields"_pdf).ArraySize(), 2);
   EXPECT_EQ(form.DictGet("Fields"_pdf).ArrayAt(1).DictGet("Kids"_pdf).ArraySize(), 0);
   EXPECT_EQ(pages[0].DictGet("Annots"_pdf).ArraySize(), 2);  // the note

@@ -60,10 +60,12 @@ std::string KeepBlanks(const char* at) {
       AppendText(xml, at + 9, end, true);
       at = *end ? end + 3 : end;
     } else {
-      const bool isComment = std::strncmp(at, "<!--", 4) == 0;
-      const char* end = isComment ? find(at, "-->") : at;
+      const char* const mark = std::strncmp(at, "<!--", 4) == 0 ? "-->"
+                               : at[1] == '?'                   ? "?>"
+                                                                : nullptr;
+      const char* end = mark ? find(at, mark) : at;
       for (char quote = 0; *end && (quote || *end != '>'); ++end) {
-        if (isComment || (*end != '"' && *end != '\'')) continue;
+        if (mark || (*end != '"' && *end != '\'')) continue;
         quote = !quote ? *end : quote == *end ? '\0' : quote;
       }
       if (*end) ++end;
