@@ -11,6 +11,7 @@
 #include "convert/setup/Import.h"
 #include "convert/setup/QuickSetupSettings.h"
 #include "match/GradationsMgr.h"
+#include "match/ICCTrafoMgr.h"
 #include "match/TrivoCMM.h"
 #include "spot/SpotColorsMgr.h"
 
@@ -66,6 +67,7 @@ BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resource
   BVSpotColorsMgr::Get()->LoadIndex();
   BVGradationsMgr::Get()->Init(preferences.FindSubDataBase("Gradations"));
   BVTrivoCMM::Get()->InitPresets(preferences.FindSubDataBase("TrivoCMM"), "DLCache4");
+  BVICCTrafoMgr::Get()->Reset();  // its transforms were made with the presets of before
   const BVPtr<BVColorServer> server = BVNew<BVColorServer>();
   server->InitPresetStores();
   return server;

@@ -222,19 +222,19 @@ void BVICCTrafoMgr::Build(const BVTrafoRequest& request, Entry& entry) {
 void BVICCTrafoMgr::SetKey(const BVTrafoRequest& request) {
   EntryCache& key = *cache_;
   const auto set = [&key](const char* name, const BVString& value) { key.SetKeyText(name, value); };
-  const auto getSource = [](const BVPtr<BVICCProfile>& profile) {
-    return profile ? profile->GetSourceName() : BVString();
+  const auto describe = [](const BVPtr<BVICCProfile>& profile) {
+    return profile ? profile->GetSourceName() + GetHeaderText(*profile) : BVString();
   };
   const BVProfileChain& chain = request.chain;
   key.ResetKey();
   set("ColorSpace", ToText(chain.srcType));
   set("Output", request.dstType == kColorGray ? "GRAY" : "");
   set("CorrectionDLProfile",
-      request.correction ? getSource(request.correction) + request.correction->GetName() : "");
+      request.correction ? describe(request.correction) + request.correction->GetName() : "");
   set("Gradation", HasGradation(request) ? BVString::Join(request.gradations, ";") : "");
   set("MergeInks", GetInkText(request));
-  set("DocColorSpace", getSource(request.document));
-  set("DstProfile", getSource(request.destination));
+  set("DocColorSpace", describe(request.document));
+  set("DstProfile", describe(request.destination));
   set("Type", ToText(chain.use));
   for (i32 i = 0; i < 3; ++i) key.SetKeyText("Custom" + ToText(i), request.custom[i]);
   set("Options", chain.options ? ToText(BVEncryption::HashString(chain.options->ToText())) : "");

@@ -4,7 +4,7 @@
 // them builds it and the others wait.
 //
 // Any thread may call. The transforms convert pixels for all their users at the same time. Nothing
-// is dropped before the manager goes.
+// is dropped before the manager goes or is reset.
 #pragma once
 
 #include <condition_variable>
@@ -45,7 +45,9 @@ class BVICCTrafoMgr : public BVObject {
   // of the transform in its list "Trafo".
   BVPtr<BVTrafo> GetTrafo(const BVTrafoRequest& request);
   i32 GetBuildCount() const;  // also of those that failed
-  void Reset();               // forgets everything
+  // Forgets everything. Requests name presets, assigned links and gradations, but don't tell what
+  // is in them: whoever changes those calls this.
+  void Reset();
 
  private:
   class Entry;

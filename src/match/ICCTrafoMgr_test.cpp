@@ -72,6 +72,10 @@ TEST_F(TrafoMgr, EqualRequestsShareOneTransform) {
       [](BVTrafoRequest& r) { r.chain.steps[0].intent = 0; },
       [](BVTrafoRequest& r) { r.chain.use = 1; },
       [](BVTrafoRequest& r) { r.document = Read(kPressFile); },
+      [](BVTrafoRequest& r) {  // another profile in the same file
+        r.document = Read(kPressFile);
+        ++r.document->GetHeader().date[5];
+      },
       [](BVTrafoRequest& r) { r.chain.steps[0].profile = Read(kAdobeFile); },
       [](BVTrafoRequest& r) { r.chain.steps.Add(r.chain.steps.GetAt(0)); },
   };

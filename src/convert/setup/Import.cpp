@@ -14,6 +14,7 @@
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "match/GradationsMgr.h"
+#include "match/ICCTrafoMgr.h"
 #include "match/TrivoCMM.h"
 #include "spot/SpotColorsMgr.h"
 
@@ -362,6 +363,10 @@ BVArray<BVPtr<BVSpotColorsLib>> ReadSpotColorLibraries(const BVFileSpec& file) {
 }
 
 void ImportConfigurations(BVColorServer& server, const BVFileSpec& file) {
+  // Finished transforms were made with the presets and gradations of before.
+  struct Renewal {
+    ~Renewal() { BVICCTrafoMgr::Get()->Reset(); }
+  } renewal;
   Importer(server).ImportFile(file);
 }
 

@@ -3,6 +3,7 @@
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/ColorTrafo.h"
 #include "convert/setup/AutoSetup.h"
 #include "convert/setup/ColorServer.h"
@@ -15,6 +16,7 @@
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "match/GradationsMgr.h"
+#include "match/ICCTrafoMgr.h"
 #include "match/TrivoCMM.h"
 #include "spot/SpotColorRule.h"
 #include "spot/SpotColorsMgr.h"
@@ -470,6 +472,26 @@ Configs =
   ImportConfigurations(server, BVFileSpec((kProfiles + "a98.icc").c_str()));
   EXPECT_TRUE(Exists("colors/a98.icc"));
   EXPECT_EQ(Str(log.GetEvents().Last().text), "a98.icc");
+}
+
+TEST_F(Setup, ImportsRenewTransforms) {
+  const auto setTone = [](double gamma) {
+    const BVPtr<BVVectorLinearization> curve = BVNew<BVVectorLinearization>(1);
+    curve->SetGamma(gamma);
+    BVGradationsMgr::Get()->RegisterGradation("tone", curve);
+  };
+  BVTrafoRequest request;
+  request.chain.srcType = kColorGray;
+  request.gradations = {"tone"};
+  const auto convert = [&request] {
+    return BVICCTrafoMgr::Get()->GetTrafo(request)->Apply(BVVector(1, kColorGray, 50))[0];
+  };
+  setTone(1);
+  EXPECT_NEAR(convert(), 50, 0.5);
+  setTone(2);
+  BVColorServer server;
+  ImportConfigurations(server, BVFileSpec(Put("Own.dlcfg", "Name = Own").c_str()));
+  EXPECT_NEAR(convert(), 25, 0.5);
 }
 
 }  // namespace
