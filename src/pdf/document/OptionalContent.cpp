@@ -4,6 +4,12 @@
 
 namespace {
 
+bool IsListed(const PDFObj& configuration, PDFAtom key, const PDFObj& group) {
+  if (configuration.GetType() != PDFObj::kDict) return false;
+  const PDFObj& list = configuration.DictGet(key);
+  return list.GetType() == PDFObj::kArray && list.ArrayFind(group) >= 0;
+}
+
 // The layers of a document that gets content from another one. Those with the same entries are the
 // same layer.
 class LayerMerger {
@@ -11,7 +17,15 @@ class LayerMerger {
   explicit LayerMerger(PDFDoc* target) : target_(target) {
     const PDFObj properties = NeedEntry(target->GetRoot(), "OCProperties"_pdf, PDFObj::kDict);
     groups_ = NeedEntry(properties, "OCGs"_pdf, PDFObj::kArray);
-    NeedEntry(properties, "D"_pdf, PDFObj::kDict);  // an empty one shows every layer
+    defaults_ = NeedEntry(properties, "D"_pdf, PDFObj::kDict);  // an empty one shows every layer
+  }
+
+  const PDFObj& GetGroups() const { return groups_; }
+
+  // A layer that was hidden stays so.
+  void AddGroup(const PDFObj& group, bool isHidden) {
+    groups_.ArrayAppend(group);
+    if (isHidden) NeedEntry(defaults_, "OFF"_pdf, PDFObj::kArray).ArrayAppend(group);
   }
 
   PDFObj CopyProperty(const PDFObj& value) {
@@ -37,7 +51,10 @@ class LayerMerger {
       if (PDFObj::Compare(groups_.ArrayAt(i), group, 1)) return groups_.ArrayAt(i);
     }
     const PDFObj copy = target_->CopyObject(group, true);
-    groups_.ArrayAppend(copy);
+    PDFDoc* const source = group.GetOwner();
+    const PDFObj properties = source ? source->GetRoot().DictGet("OCProperties"_pdf) : PDFObj();
+    const bool hasLayers = properties.GetType() == PDFObj::kDict;
+    AddGroup(copy, hasLayers && IsListed(properties.DictGet("D"_pdf), "OFF"_pdf, group));
     return copy;
   }
 
@@ -72,7 +89,7 @@ class LayerMerger {
   static constexpr i32 kMaxArrays = 1000;
 
   PDFDoc* const target_;
-  PDFObj groups_;
+  PDFObj groups_, defaults_;
   i32 arraysLeft_ = 0;
 };
 
@@ -97,6 +114,44 @@ void CopyPDFResources(const PDFObj& resources, PDFDoc* target, const PDFObj& cop
                   merger.CopyProperty(properties.DictValueAt(i)));
   }
   copy.DictSet("Properties"_pdf, names);
+}
+
+void MergePDFLayers(PDFDoc* doc, const PDFObj& properties, i32 firstCopy) {
+  if (properties.GetType() != PDFObj::kDict) return;
+  const PDFObj root = doc->GetRoot(), copies = properties.DictGet("OCGs"_pdf);
+  if (root.DictGet("OCProperties"_pdf).IsNull())
+    return root.DictSet("OCProperties"_pdf, properties);
+  if (copies.GetType() != PDFObj::kArray) return;
+  const i32 objects = doc->GetObjectCount();  // behind the copies
+  LayerMerger merger(doc);
+  const PDFObj& groups = merger.GetGroups();
+  const i32 known = groups.ArraySize();
+  BVArray<i32> numbers(objects);
+  for (i32 i = 0; i < objects; ++i) numbers[i] = i;
+  for (i32 i = 0; i < copies.ArraySize(); ++i) {
+    const PDFObj copy = copies.ArrayAt(i);
+    if (!copy.IsRef() || copy.IsNull()) continue;
+    // Parts of one document have the same layers in the same order, and maybe some of equal names.
+    const auto isSame = [&](i32 at) {
+      return at < known && groups.ArrayAt(at).IsRef() &&
+             PDFObj::Compare(groups.ArrayAt(at), copy, 1);
+    };
+    i32 same = isSame(i) ? i : 0;
+    while (same < known && !isSame(same)) ++same;
+    if (same < known) {
+      numbers[static_cast<i32>(copy.GetObjNum())] =
+          static_cast<i32>(groups.ArrayAt(same).GetObjNum());
+    } else {
+      merger.AddGroup(copy, IsListed(properties.DictGet("D"_pdf), "OFF"_pdf, copy));
+    }
+  }
+  for (i32 i = firstCopy; i < objects; ++i) {
+    doc->RenumberReferences(doc->MakeRef(static_cast<u32>(i)), numbers);
+  }
+  doc->DeleteObject(properties);
+  for (i32 i = firstCopy; i < objects; ++i) {
+    if (numbers[i] != i) doc->DeleteObject(doc->MakeRef(static_cast<u32>(i)));
+  }
 }
 
 bool IsPDFOptionalContentGroupOn(PDFDoc* doc, const PDFObj& group) {

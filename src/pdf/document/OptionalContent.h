@@ -7,5 +7,10 @@
 // Copies all categories of resources into an empty dictionary of the target document.
 void CopyPDFResources(const PDFObj& resources, PDFDoc* target, const PDFObj& copy);
 
+// After pages were copied together with the "OCProperties" of their document: lists their layers in
+// the catalog, and makes those that it has already one with them. The copies are the objects from
+// `firstCopy` on.
+void MergePDFLayers(PDFDoc* doc, const PDFObj& properties, i32 firstCopy);
+
 // Whether the document shows the group when it is opened. No document is error 3.
 bool IsPDFOptionalContentGroupOn(PDFDoc* doc, const PDFObj& group);

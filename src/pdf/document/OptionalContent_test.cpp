@@ -6,6 +6,8 @@
 #include "pdf/document/DocTool.h"
 #include "pdf/document/LayerCollector.h"
 #include "pdf/document/LayerRules.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/document/Resources.h"
 #include "pdf/object/Doc_test.h"
 
 namespace {
@@ -68,6 +70,44 @@ TEST(PDFOptionalContent, EachLayerOnceInTheTarget) {
   const PDFObj shading = copies[0].DictGet("Shading"_pdf).DictValueAt(0).DictGet("ColorSpace"_pdf);
   EXPECT_EQ(shading.ArrayAt(1).GetObjNum(),
             copies[0].DictGet("ColorSpace"_pdf).DictValueAt(0).ArrayAt(1).GetObjNum());
+}
+
+TEST(PDFOptionalContent, HiddenLayersStayHidden) {
+  const std::string hidden = "/OCProperties<</OCGs[4 0 R 5 0 R]/D<</OFF[5 0 R]>>>>";
+  const struct {
+    std::string layers;  // of the target
+    i32 count;
+    bool isShared;
+  } kCases[] = {{"", 2, false}, {hidden, 2, true}, {"/OCProperties<</OCGs[2 0 R]>>", 3, false}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.layers);
+    PDFDoc source, target;
+    target.SetNameContext(BVPtr<PDFNameContext>(source.GetNameContext(), false));
+    for (PDFDoc* doc : {&source, &target}) {
+      doc->Open(MakeInput(
+          MakePDF({"<</Pages 2 0 R" + (doc == &source ? hidden : c.layers) + ">>",
+                   "<</Kids[3 0 R]/Count 1>>",
+                   "<</Type/Page/Parent 2 0 R/Resources<</Properties<</A 4 0 R/B 5 0 R>>>>>>",
+                   "<</Type/OCG/Name(Ink)>>", "<</Type/OCG/Name(Ink)>>"})));
+    }
+    AppendPDFPages(&source, &target);
+    const PDFObj groups = target.GetRoot().DictGet("OCProperties"_pdf).DictGet("OCGs"_pdf);
+    EXPECT_EQ(groups.ArraySize(), c.count);
+    const PDFObj layers = GetPDFResourceCategory(GetPDFPages(&target)[1], "Properties"_pdf, false);
+    const PDFObj shown = layers.DictValueAt(0), second = layers.DictValueAt(1);
+    EXPECT_TRUE(IsPDFOptionalContentGroupOn(&target, shown));
+    EXPECT_FALSE(IsPDFOptionalContentGroupOn(&target, second));
+    EXPECT_GE(groups.ArrayFind(second), 0);
+    EXPECT_EQ(second.GetObjNum() == 5, c.isShared);
+  }
+
+  PDFDoc source, target;
+  source.Open(MakeInput(MakePDF({"<</Properties<</A 2 0 R>>/OCProperties<</D<</OFF[2 0 R]>>>>>>",
+                                 "<</Type/OCG/Name(Ink)>>"})));
+  target.Open(MakeInput(MakePDF({"<<>>"})));
+  const PDFObj copy = target.NewDict(false);
+  CopyPDFResources(source.GetRoot(), &target, copy);
+  EXPECT_FALSE(IsPDFOptionalContentGroupOn(&target, copy.DictGet("Properties"_pdf).DictValueAt(0)));
 }
 
 std::string GetNames(const PDFObj& groups) {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <unordered_set>
 
+#include "pdf/document/OptionalContent.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/document/Resources.h"
 #include "pdf/object/Doc.h"
@@ -125,13 +126,17 @@ void AppendPDFPages(PDFDoc* source, PDFDoc* target) {
     list.ArrayAppend(page);
   }
   for (const PDFObj& page : pages) page.DictRemove("Parent"_pdf);
+  if (pages.IsEmpty()) return;
+  list.ArrayAppend(source->GetRoot().DictGet("OCProperties"_pdf));
   // All at once, so that what pages share stays shared.
+  const i32 firstCopy = target->GetObjectCount();
   const PDFObj copies = target->CopyObject(list, true);
-  for (i32 i = 0; i < copies.ArraySize(); ++i) {
+  MergePDFLayers(target, copies.ArrayAt(pages.GetCount()), firstCopy);
+  for (i32 i = 0; i < pages.GetCount(); ++i) {
     copies.ArrayAt(i).DictSet("Parent"_pdf, root);
     kids.ArrayAppend(copies.ArrayAt(i));
   }
-  root.DictSet("Count"_pdf, root.DictGetInt("Count"_pdf, 0) + copies.ArraySize());
+  root.DictSet("Count"_pdf, root.DictGetInt("Count"_pdf, 0) + pages.GetCount());
 }
 
 i32 RemovePDFPages(PDFDoc* doc, const PDFPageRange& range) {
