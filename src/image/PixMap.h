@@ -86,6 +86,7 @@ class BVPixMap : public BVObject {
   // How the picture is to be turned, as TIFF and Exif count it; 1 is upright.
   i32 GetOrientation() const { return orientation_; }
   void SetOrientation(i32 orientation) { orientation_ = orientation; }
+  void TurnUpright();  // the pixels themselves
 
   // The names of all channels of n colours; well-known types answer their own. Inks that nobody
   // named are "Channel 5", and so on.

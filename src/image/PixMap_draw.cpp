@@ -1,6 +1,7 @@
 // One image on another, patches as an image, and colours taken out of one.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "color/space/Colors.h"
 #include "image/PixMap.h"
@@ -50,6 +51,37 @@ void BVPixMap::Draw(const BVPixMap& image, i32 x, i32 y, i32 mode) {
                   static_cast<i64>(size / 2), IsDarkerAbove(colorType_));
     }
   }
+}
+
+void BVPixMap::TurnUpright() {
+  const i32 orientation = orientation_;
+  orientation_ = 1;
+  if (orientation < 2 || orientation > 8) return;
+  // Where the first new pixel comes from, and those beside and below it.
+  const bool isLying = orientation > 4;
+  const bool fromRight = orientation == 2 || orientation == 3 || orientation > 6;
+  const bool fromBottom =
+      orientation == 3 || orientation == 4 || orientation == 6 || orientation == 7;
+  const i64 right = fromRight ? -1 : 1, down = fromBottom ? -i64{width_} : i64{width_};
+  const i64 first =
+      (fromRight ? width_ - 1 : 0) + (fromBottom ? i64{width_} * (height_ - 1) : i64{0});
+  const i64 nextColumn = isLying ? down : right, nextRow = isLying ? right : down;
+
+  const u8* const from = LockRead();
+  const BVPtr<BVPixMapData> held = data_;
+  const i64 pixel = i64{channels_} * dataType_;
+  if (isLying) std::swap(resolutionX_, resolutionY_);
+  SetFormat(isLying ? height_ : width_, isLying ? width_ : height_, colorType_, dataType_);
+  AllocatePixels();
+  for (i32 y = 0; y < height_; ++y) {
+    u8* to = LockWrite(GetRowOffset(y), GetRowSize());
+    const u8* source = from + (first + y * nextRow) * pixel;
+    for (i32 x = 0; x < width_; ++x, to += pixel, source += nextColumn * pixel) {
+      std::memcpy(to, source, static_cast<size_t>(pixel));
+    }
+  }
+  UnlockData();
+  ForgetPreview();
 }
 
 void FillPatchImage(BVPixMap& image, const BVMatrix& colors, i32 patchesPerLine) {

@@ -132,6 +132,10 @@ void ImageJob::ReadSource() {
   } else {
     source_->Read(input_, &progress_);
   }
+  if (const i32 pictures = source_->GetInfo().GetInt("Pictures"); pictures > 1 && report_) {
+    report_->AddToList("Warning",
+                       BVString::Format("Only the first of %d pictures was converted", pictures));
+  }
   if (isPage && info_.HasPDFInfo()) {
     SetTiffChannelInfoFromDocument(options_, info_.GetPDFInfo(), *tiff, report_);
   }
@@ -223,7 +227,9 @@ void ImageJob::ChooseFormat() {
     // TIFF knows further inks behind the usual ones only.
     const bool hasCMYK = resultInks_.IsCMYKBased(false);
     if (kind == BVFileSpec::kTIFF) {
-      if (!hasCMYK && !resultInks_.IsRGBBased(false)) kind = BVFileSpec::kPhotoshop;
+      if (!hasCMYK && !resultInks_.IsRGBBased(false) && !IsGrayWithTransparency(resultInks_)) {
+        kind = BVFileSpec::kPhotoshop;
+      }
     } else {
       const bool wasJpeg = As<BVPixMapJpeg>(source_) != nullptr;
       kind = hasCMYK && wasJpeg && method != "ZIP" ? BVFileSpec::kTIFF : BVFileSpec::kPhotoshop;
@@ -250,9 +256,10 @@ void ImageJob::MakeResult() {
   result_->SetFlags(options_.GetInt("PSDCompression", result_->GetFlags()));
 }
 
+// Gray that is printed with the black of a press has no profile: the one of the press does not fit.
 bool ImageJob::FitsPixels(u32 profileType) const {
-  return profileType == GetResultType() ||
-         (profileType == kColorCMYK && resultInks_.IsCMYKBased(true)) ||
+  if (!BVColors::IsNColorType(GetResultType())) return profileType == GetResultType();
+  return (profileType == kColorCMYK && resultInks_.IsCMYKBased(true)) ||
          (profileType == kColorRGB && resultInks_.IsRGBBased(true));
 }
 
@@ -287,7 +294,8 @@ void ImageJob::CheckFormat() const {
   if (kind == BVFileSpec::kJPEG || kind == BVFileSpec::kJPEG2000) {
     BVRaise(BVError::WrongDataType, "ImageJob", __LINE__, "Color space not supported in JPEG");
   }
-  if (kind == BVFileSpec::kTIFF && BVColors::GetChannelCount(GetResultType()) < 4) {
+  if (kind == BVFileSpec::kTIFF && BVColors::GetChannelCount(GetResultType()) < 4 &&
+      !IsGrayWithTransparency(resultInks_)) {
     BVRaise(BVError::WrongDataType, "ImageJob", __LINE__, "Color space not supported in TIFF");
   }
 }

@@ -36,6 +36,7 @@ ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCPr
                        const BVDataBase& options, BVICCColorMatcher& given, BVReport* report,
                        BVProgress* progress) {
   BVICCColorMatcher matcher = given;
+  matcher.settings.usePDFRenderingIntents = false;  // an image has none that would count
   if (embedded) {
     BVColorSpaceEntry* const entry = matcher.FindColorSpaceEntry(use, embedded->GetColorSpace());
     if (entry && entry->appliesEmbedded) entry->profile = BVProfileSpec(embedded);

@@ -79,6 +79,39 @@ TEST_F(Jobs, ImagesThatAreNotConverted) {
   }
 }
 
+// A channel that makes a picture transparent changes neither its colours nor the kind of its file.
+TEST_F(Jobs, TransparentImagesAreConvertedAsOthers) {
+  Set("ModeRGBImage", "Absolute Colorimetric");
+  Set("ApplyEmbeddedRGBImage", "1");
+  Set("EmbedDstProfile", "1");
+  const std::string in = "in.tif", out = "out.tif";
+  const struct {
+    u32 type;
+    BVInkColorSpace channels;
+  } cases[] = {{kColorRGB, BVInkColorSpace::MakeRGB()}, {kColorGray, BVInkColorSpace("Black")}};
+  for (const auto& test : cases) {
+    BVVector colors[2];
+    for (const bool isTransparent : {false, true}) {
+      BVInkColorSpace channels = test.channels;
+      if (isTransparent) channels.AddChannel("Transparency");
+      BVPixMapTiff picture;
+      picture.Create(2, 1, isTransparent ? channels.GetColorType() : test.type);
+      if (isTransparent) picture.SetChannelNames(channels);
+      const i32 count = picture.GetChannelCount();
+      for (i32 i = 0; i < count; ++i) picture.LockWrite()[i] = static_cast<u8>(70 + 60 * i);
+      picture.Write(BVFileSpec((folder + in).c_str()));
+      EXPECT_EQ(Run(in, out), out);
+      BVPixMapTiff result;
+      result.Read(BVFileSpec((folder + out).c_str()));
+      const i32 process = result.GetChannelCount() - isTransparent;
+      colors[isTransparent] = result.GetPixel(0, 0).SubVector(0, process);
+      // Gray is no colour of a press, whose profile would not fit.
+      EXPECT_EQ(result.GetProfileData() != nullptr, test.type == kColorRGB);
+    }
+    EXPECT_LT(Distance(colors[0], colors[1]), 0.5);
+  }
+}
+
 TEST_F(Jobs, OutputsAreVerified) {
   BVPixMapTiff picture;
   picture.Create(2, 1, kColorRGB);

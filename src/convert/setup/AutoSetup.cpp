@@ -77,8 +77,12 @@ Profile ReadProfile(const BVFileSpec& file) {
 
 Profile Setup::FindProfile(const char* choice) const {
   const BVFileSpec wanted(choices_.GetChoice(choice));
-  const BVFileSpec file = BVProfileListMgr::GetInstance().ResolveFileSpec(wanted);
-  if (!BVFileSpec::IsAbsolutePath(file.GetPath()) || !BVSystem::FileExists(file)) {
+  BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
+  const BVFileSpec file = profiles.ResolveFileSpec(wanted);
+  // The folders of the host, and so the profiles in them, may have relative paths.
+  const bool isPlace =
+      BVFileSpec::IsAbsolutePath(file.GetPath()) || profiles.FindByFileSpec(file) >= 0;
+  if (!isPlace || !BVSystem::FileExists(file)) {
     BVRaise(BVError::IndexError, "AutoSetup", __LINE__,
             ("Profile not found: " + wanted.GetName()).CStr());
   }

@@ -14,6 +14,7 @@ void BVPixMapCodec::Read(const BVFileSpec& file, BVProgress* progress) {
 }
 
 void BVPixMapCodec::Write(const BVFileSpec& file, BVProgress* progress) {
+  if (!HasOrientation() && HasPixels()) TurnUpright();
   BVNewFile stream(file);
   WriteStream(&stream, progress);
   stream.Complete();
@@ -44,6 +45,11 @@ void BVPixMapCodec::ReportRow(BVProgress* progress, i32 row, i32 height) {
   if (progress && row % 64 == 0) progress->SetProgress(static_cast<double>(row) / height);
 }
 
+bool IsGrayWithTransparency(const BVInkColorSpace& channels) {
+  return channels.GetChannelCount() == 2 && channels.GetChannelName(0) == "Black" &&
+         channels.GetChannelName(1) == kTransparencyName;
+}
+
 void InvertSamples(u8* samples, u64 size) {
   for (u64 i = 0; i < size; ++i) samples[i] = static_cast<u8>(~samples[i]);
 }
@@ -55,6 +61,10 @@ void InvertChannels(u8* samples, u64 pixels, i32 channels, i32 first, u32 dataTy
   }
 }
 
+ExifView GetView(const BVPixMap& image) {
+  return {image.GetOrientation(), image.GetResolutionX(), image.GetResolutionY()};
+}
+
 BVPhotoShopImageResource GetResourcesForFile(const BVPixMap& image, bool hasExtraChannels) {
   using Resource = BVPhotoShopImageResource;
   Resource resources;
@@ -64,6 +74,10 @@ BVPhotoShopImageResource GetResourcesForFile(const BVPixMap& image, bool hasExtr
     resources.SetResolution(image.GetResolutionX(), image.GetResolutionY());
   } else {
     resources.Remove(Resource::kResolution);
+  }
+  if (BVArray<u8> exif = resources.GetData(Resource::kExif); !exif.IsEmpty()) {
+    SetExifView(exif, GetView(image));
+    resources.SetData(Resource::kExif, exif);
   }
   if (!hasExtraChannels) {
     for (const u16 id :

@@ -2,6 +2,7 @@
 // reads and writes streams.
 #pragma once
 
+#include "image/codec/Exif.h"
 #include "image/PixMap.h"
 
 class BVPixMapCodec : public BVPixMap {
@@ -16,6 +17,8 @@ class BVPixMapCodec : public BVPixMap {
   virtual void WriteStream(BVStream* stream, BVProgress* progress = nullptr) = 0;
 
  protected:
+  // Whether files of the format can say how the picture is to be turned. For others it is turned.
+  virtual bool HasOrientation() const { return false; }
   // Sets the format and, when wanted, reads the pixels; the old ones and their profile are gone.
   virtual void Load(BVStream* stream, bool withPixels, BVProgress* progress) = 0;
 
@@ -25,10 +28,15 @@ class BVPixMapCodec : public BVPixMap {
   static void ReportRow(BVProgress* progress, i32 row, i32 height);
 };
 
+// What Photoshop calls the channel that makes an image transparent.
+inline constexpr const char* kTransparencyName = "Transparency";
+bool IsGrayWithTransparency(const BVInkColorSpace& channels);
+
 // Files often count from the other end, such as from black where this system counts from paper.
 void InvertSamples(u8* samples, u64 size);
 // The same for the channels from `first` on of interleaved pixels.
 void InvertChannels(u8* samples, u64 pixels, i32 channels, i32 first, u32 dataType);
+ExifView GetView(const BVPixMap& image);
 // The image resources as they belong into a file of the image: with its resolution, without a
 // profile, and without names of channels when there are none behind the colours.
 BVPhotoShopImageResource GetResourcesForFile(const BVPixMap& image, bool hasExtraChannels);

@@ -69,7 +69,9 @@ bool WriteMarker(JPEGEncoder& encoder, u8 code, const char (&name)[kSize], const
 
 bool WriteResources(JPEGEncoder& encoder, const BVPixMap& image) {
   Resource others = GetResourcesForFile(image, false);
-  const BVArray<u8> exif = others.GetData(Resource::kExif), xmp = others.GetData(Resource::kXMP);
+  const BVArray<u8> xmp = others.GetData(Resource::kXMP);
+  BVArray<u8> exif = others.GetData(Resource::kExif);
+  SetExifView(exif, GetView(image));  // nothing else tells how the picture is to be turned
   others.Remove(Resource::kExif);
   others.Remove(Resource::kXMP);
   // The resolution alone has a place of its own, but in files of inks.
@@ -132,9 +134,15 @@ void BVPixMapJpeg::Load(BVStream* stream, bool withPixels, BVProgress* progress)
   if (!decoder.ReadHeader(true)) decoder.Raise("BVPixMapJpeg", __LINE__);
   ReadMarkers(decoder);
   double x = 0, y = 0;
-  if (!decoder.GetResolution(x, y) && GetImageResources()) {
-    GetImageResources()->GetResolution(x, y);
+  if (const Resource* const resources = GetImageResources()) {
+    const ExifView view = GetExifView(resources->GetData(Resource::kExif));
+    SetOrientation(view.orientation);
+    if (!resources->GetResolution(x, y)) {
+      x = view.resolutionX;
+      y = view.resolutionY;
+    }
   }
+  decoder.GetResolution(x, y);
   SetResolutionX(x);
   SetResolutionY(y);
   if (decoder.GetWidth() > INT32_MAX || decoder.GetHeight() > INT32_MAX) {

@@ -17,6 +17,7 @@ class BVPixMapJpeg : public BVPixMapCodec {
   void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;
 
  protected:
+  bool HasOrientation() const override { return true; }
   void Load(BVStream* stream, bool withPixels, BVProgress* progress) override;
 
  private:

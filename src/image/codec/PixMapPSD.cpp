@@ -16,7 +16,6 @@ namespace {
 
 constexpr i32 kMaxChannels = 56;
 constexpr i32 kMaxSide = 30000, kMaxLargeSide = 300000;
-constexpr const char* kTransparency = "Transparency";
 
 [[noreturn]] void RaiseFormat(i32 line, const char* text = "Bad Photoshop file") {
   BVRaise(BVError::FormatErr, "BVPixMapPSD", line, text);
@@ -94,7 +93,7 @@ i32 BVPixMapPSD::GetColorMode() const {
   if (names.IsCMYKBased(true)) return kPSDCMYK;
   if (names.IsRGBBased(true)) return kPSDRGB;
   const bool isGray = names.GetChannelName(0) == "Black" &&
-                      (colorMode_ == kPSDGray || names.GetChannelName(1) == kTransparency);
+                      (colorMode_ == kPSDGray || IsGrayWithTransparency(names));
   return isGray ? kPSDGray : kPSDMultichannel;
 }
 
@@ -124,7 +123,7 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
     BVArray<BVString> given;
     if (GetImageResources()) given = GetImageResources()->GetChannelNames();
     const i32 extras = header.channels - colors;
-    if (layerCount_ < 0 && given.GetCount() < extras) given.InsertAt(0, kTransparency);
+    if (layerCount_ < 0 && given.GetCount() < extras) given.InsertAt(0, kTransparencyName);
     for (i32 i = 0; i < extras; ++i) {
       names.AddChannel(i < given.GetCount() ? given.GetAt(i)
                                             : BVString::Format("Channel %d", colors + i + 1));
@@ -211,7 +210,7 @@ Resource BVPixMapPSD::MakeResources() const {
   // channels.
   for (i32 i = 0, missing = extras - infos.GetCount(); i < missing; ++i) {
     const BVVector color = BVColors::GetChannelDisplayColor(GetColorType(), colors + i);
-    const bool isMask = resources.GetChannelNames().GetAt(i) == kTransparency;
+    const bool isMask = resources.GetChannelNames().GetAt(i) == kTransparencyName;
     infos.InsertAt(i, {PhotoShopColorFromColor(color), 0,
                        isMask ? PhotoShopDisplayInfo::kSelected : PhotoShopDisplayInfo::kSpot});
   }
@@ -278,10 +277,11 @@ void SetResultChannels(BVPixMap& output, const BVPixMap& source, u32 colorType,
     const bool isCMYK = inks.IsCMYKBased(true), isRGB = inks.IsRGBBased(true);
     const bool keepsMode = from && ((isCMYK && sourceInks.IsCMYKBased(false)) ||
                                     (isRGB && sourceInks.IsRGBBased(false)));
-    document->SetColorMode(keepsMode ? from->GetColorMode()
-                           : isCMYK  ? i32{kPSDCMYK}
-                           : isRGB   ? i32{kPSDRGB}
-                                     : PSDColorModeOf(colorType));
+    document->SetColorMode(keepsMode                      ? from->GetColorMode()
+                           : isCMYK                       ? i32{kPSDCMYK}
+                           : isRGB                        ? i32{kPSDRGB}
+                           : IsGrayWithTransparency(inks) ? i32{kPSDGray}
+                                                          : PSDColorModeOf(colorType));
     if (isRGB) output.GetInfo().SetBool("RGBX", true);
   }
   if (colorType == kColorCMY) {

@@ -16,6 +16,22 @@ namespace {
 
 constexpr u64 kWorthThreads = 1 << 22;  // bytes
 
+// TIFF files store IPTC records as if they were numbers of four bytes: these may come in another
+// order, and zeros fill up the last one, which readers of other formats take for a broken record.
+BVArray<u8> RestoreIPTC(BVArray<u8> data) {
+  constexpr u8 kMark = 0x1C;
+  if (data.GetCount() > 3 && data.GetAt(0) != kMark && data.GetAt(3) == kMark) {
+    SwapBytes32Array(reinterpret_cast<u32*>(data.GetBuffer()), data.GetCount() / 4);
+  }
+  const u8* bytes = data.GetData();
+  i32 end = 0;
+  while (end + 5 <= data.GetCount() && bytes[end] == kMark) {
+    end += 5 + (bytes[end + 3] << 8 | bytes[end + 4]);
+  }
+  return end > 0 && end < data.GetCount() && data.GetCount() - end < 4 ? BVArray<u8>(bytes, end)
+                                                                       : data;
+}
+
 }  // namespace
 
 struct BVPixMapTiff::Input {
@@ -47,6 +63,7 @@ void BVPixMapTiff::ReadAttachments(const TiffReader& reader) {
   SetFormat(info.width, info.height, info.colorType, info.dataType);
   if (BVColors::IsNColorType(info.colorType)) SetChannelNames(info.names);
   SetFlags(info.compression);
+  GetInfo().SetInt("Pictures", reader.CountPictures());
   SetOrientation(info.orientation);
   SetResolutionX(info.resolutionX);
   SetResolutionY(info.resolutionY);
@@ -60,7 +77,9 @@ void BVPixMapTiff::ReadAttachments(const TiffReader& reader) {
   resources.Read(&stream, stream.GetSize());
   const BVArray<u8> xmp = reader.GetTag(TIFFTAG_XMLPACKET);
   if (!xmp.IsEmpty()) resources.SetData(Resource::kXMP, xmp);
-  const BVArray<u8> iptc = reader.GetTag(TIFFTAG_RICHTIFFIPTC);
+  const BVArray<u8> exif = reader.GetExif();
+  if (!exif.IsEmpty()) resources.SetData(Resource::kExif, exif);
+  const BVArray<u8> iptc = RestoreIPTC(reader.GetTag(TIFFTAG_RICHTIFFIPTC));
   if (!iptc.IsEmpty() && !resources.Has(Resource::kIPTC)) resources.SetData(Resource::kIPTC, iptc);
   if (info.hasTransparency && resources.GetDisplayInfo().IsEmpty()) {
     // Other programs write no resources, but the file does tell that this is no spot colour.

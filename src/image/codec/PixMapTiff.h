@@ -1,5 +1,6 @@
 // TIFF files: gray, RGB, CMYK, Lab and n colours, with 8 or 16 bits; any others become one of these
-// when they are read. Images can be read and written row by row.
+// when they are read. Images can be read and written row by row. Of a file with several pictures
+// the first is read; "Pictures" in the store of GetInfo tells how many there are.
 #pragma once
 
 #include <memory>
@@ -34,6 +35,7 @@ class BVPixMapTiff : public BVPixMapCodec {
   void FinishStreamWrite() override;
 
  protected:
+  bool HasOrientation() const override { return true; }
   void Load(BVStream* stream, bool withPixels, BVProgress* progress) override;
   const u8* ReadStreamRow(i32 row) const override;
 

@@ -10,6 +10,9 @@
 class BVStream;
 struct tiff;
 
+// The tags with texts for people.
+inline constexpr u16 kTiffTexts[] = {269, 270, 271, 272, 285, 305, 306, 315, 316, 33432};
+
 class TiffFile {
  public:
   // The mode is that of TIFFOpen. Several files may read one stream, which is lent; its data begin

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "color/space/Colors.h"
+#include "image/codec/Exif.h"
 #include "image/codec/PixMapCodec.h"
 #include "image/codec/TiffFile.h"
 #include "image/codec/TiffRows.h"
@@ -14,7 +15,7 @@
 
 namespace {
 
-constexpr i32 kMaxChannels = 100;
+constexpr i32 kMaxChannels = 100, kMaxPictures = 10000;
 
 [[noreturn]] void RaiseType(i32 line) {
   BVRaise(BVError::WrongDataType, "TiffReader", line, "Color space not supported in TIFF");
@@ -297,9 +298,45 @@ BVArray<u8> TiffReader::GetTag(u32 tag) const {
   u32 count = 0;
   const void* data = nullptr;
   if (!TIFFGetField(file_->Get(), tag, &count, &data) || !data) return BVArray<u8>();
-  if (tag == TIFFTAG_RICHTIFFIPTC) count *= 4;  // it is counted in longer numbers
+  // Some versions of the library count one of these tags in longer numbers.
+  const TIFFField* const field = TIFFFieldWithTag(file_->Get(), tag);
+  if (field && TIFFFieldDataType(field) == TIFF_LONG) count *= 4;
   if (count > INT32_MAX) return BVArray<u8>();
   return BVArray<u8>(static_cast<const u8*>(data), static_cast<i32>(count));
+}
+
+BVArray<u8> TiffReader::GetExif() const {
+  tiff* const file = file_->Get();
+  ExifData data;
+  for (const u16 tag : kTiffTexts) {
+    const char* text = nullptr;
+    if (!TIFFGetField(file, tag, &text) || !text || !*text) continue;
+    const i32 size = static_cast<i32>(std::strlen(text)) + 1;
+    data.main.Add({tag, kExifText, static_cast<u64>(size),
+                   BVArray<u8>(reinterpret_cast<const u8*>(text), size)});
+  }
+  const ExifFormat format{TIFFIsBigEndian(file) ? kBigEndian : kLittleEndian,
+                          TIFFIsBigTIFF(file) != 0};
+  u64 place = 0;
+  if (TIFFGetField(file, TIFFTAG_EXIFIFD, &place)) {
+    data.camera = ReadExifDirectory(stream_, place, format);
+  }
+  if (TIFFGetField(file, TIFFTAG_GPSIFD, &place)) {
+    data.place = ReadExifDirectory(stream_, place, format);
+  }
+  if (data.IsEmpty()) return BVArray<u8>();
+  return MakeExif(data, {info_.orientation, info_.resolutionX, info_.resolutionY});
+}
+
+i32 TiffReader::CountPictures() const {
+  if (TIFFLastDirectory(file_->Get())) return 1;
+  const TiffFile file(stream_, "r");
+  i32 count = 0;
+  do {
+    const u32 kind = GetField<u32>(file, TIFFTAG_SUBFILETYPE, 0);
+    if (!(kind & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK))) ++count;
+  } while (count < kMaxPictures && TIFFReadDirectory(file.Get()));
+  return count;
 }
 
 i32 TiffReader::GetGroupSize() const {

@@ -10,9 +10,6 @@
 class BVStream;
 class TiffFile;
 
-// What Photoshop calls the channel that makes an image transparent.
-inline constexpr const char* kTransparencyName = "Transparency";
-
 struct TiffImageInfo {
   i32 width = 0, height = 0;
   u32 colorType = 0, dataType = 0;
@@ -36,6 +33,11 @@ class TiffReader {
 
   const TiffImageInfo& GetInfo() const { return info_; }
   BVArray<u8> GetTag(u32 tag) const;  // of bytes; empty when there is none
+  // What the file tells about the picture and the camera, as other formats have it; empty when that
+  // is nothing.
+  BVArray<u8> GetExif() const;
+  // Smaller copies of a picture and masks for it are none of their own.
+  i32 CountPictures() const;
   // Rows that are packed together. Reading may begin at the first row of any such group.
   i32 GetGroupSize() const;
   // Rows follow one another, but at the beginning of a group. Data that cannot be decoded are

@@ -8,9 +8,9 @@
 #include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTypes.h"
+#include "image/codec/Exif.h"
 #include "image/codec/PixMapCodec.h"
 #include "image/codec/TiffFile.h"
-#include "image/codec/TiffReader.h"
 
 namespace {
 
@@ -45,7 +45,7 @@ TiffWriter::TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression)
   SetField(*file_, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
   SetColor(image);
   SetCompression(compression);
-  SetAttachments(image);
+  SetAttachments(image, stream);
 }
 
 TiffWriter::~TiffWriter() = default;
@@ -61,8 +61,7 @@ void TiffWriter::SetColor(const BVPixMap& image) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_SEPARATED);
     SetField(*file_, TIFFTAG_INKSET, INKSET_CMYK);
     SetExtraChannels(image, 4);
-  } else if (type == kColorGray || (channels_ == 2 && names.GetChannelName(0) == "Black" &&
-                                    names.GetChannelName(1) == kTransparencyName)) {
+  } else if (type == kColorGray || IsGrayWithTransparency(names)) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
     SetExtraChannels(image, 1);
     firstInverted_ = 0;
@@ -119,7 +118,26 @@ void TiffWriter::SetCompression(i32 compression) {
   band_.resize(rowSize_ * static_cast<u64>(bandRows_));
 }
 
-void TiffWriter::SetAttachments(const BVPixMap& image) {
+// Texts stand beside the size of the image, the rest has directories of its own.
+void TiffWriter::SetExif(const BVArray<u8>& exif, BVStream* stream) {
+  const ExifData data = ParseExif(exif);
+  for (const ExifEntry& entry : data.main) {
+    const bool isKnown =
+        std::find(std::begin(kTiffTexts), std::end(kTiffTexts), entry.tag) != std::end(kTiffTexts);
+    const std::string text(reinterpret_cast<const char*>(entry.data.GetData()),
+                           static_cast<size_t>(entry.data.GetCount()));
+    if (isKnown) SetField(*file_, entry.tag, text.c_str());
+  }
+  for (const auto& [tag, directory] :
+       {std::pair{TIFFTAG_EXIFIFD, &data.camera}, {TIFFTAG_GPSIFD, &data.place}}) {
+    if (directory->IsEmpty()) continue;
+    stream->Seek(0, BVStream::kFromEnd);
+    SetField(*file_, static_cast<u32>(tag),
+             WriteExifDirectory(stream, *directory, TIFFIsBigTIFF(file_->Get()) != 0));
+  }
+}
+
+void TiffWriter::SetAttachments(const BVPixMap& image, BVStream* stream) {
   SetField(*file_, TIFFTAG_ORIENTATION, image.GetOrientation());
   if (image.GetResolutionX() > 0 && image.GetResolutionY() > 0) {
     SetField(*file_, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
@@ -136,6 +154,8 @@ void TiffWriter::SetAttachments(const BVPixMap& image) {
     SetField(*file_, TIFFTAG_XMLPACKET, static_cast<u32>(xmp.GetCount()), xmp.GetData());
   }
   resources.Remove(BVPhotoShopImageResource::kXMP);
+  SetExif(resources.GetData(BVPhotoShopImageResource::kExif), stream);
+  resources.Remove(BVPhotoShopImageResource::kExif);
   BVBuffer data;
   resources.Write(&data);
   if (data.GetSize() > 0) {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/core/Array.h"
 #include "base/core/Types.h"
 
 class BVBuffer;
@@ -29,7 +30,8 @@ class TiffWriter {
   void SetColor(const BVPixMap& image);
   void SetExtraChannels(const BVPixMap& image, i32 process);
   void SetCompression(i32 compression);
-  void SetAttachments(const BVPixMap& image);
+  void SetAttachments(const BVPixMap& image, BVStream* stream);
+  void SetExif(const BVArray<u8>& exif, BVStream* stream);
   template <class Sample>
   void PrepareRow(Sample* samples) const;
   void WriteBand();

@@ -1,0 +1,137 @@
+#include "image/codec/Exif.h"
+
+#include "base/core/Error_test.h"
+#include "base/io/File.h"
+#include "color/space/ColorTypes.h"
+#include "image/codec/PixMapJpeg.h"
+#include "image/codec/PixMapPSD.h"
+#include "image/codec/PixMapTiff.h"
+
+namespace {
+
+using Resource = BVPhotoShopImageResource;
+
+// An upright "F" of 3 by 5 pixels, turned as a camera that lay on its side would have it.
+constexpr u8 kTurned[8][15] = {
+    {1, 1, 1, 1, 0, 0, 1, 1, 0, 1, 0, 0, 1, 0, 0}, {1, 1, 1, 0, 0, 1, 0, 1, 1, 0, 0, 1, 0, 0, 1},
+    {0, 0, 1, 0, 0, 1, 0, 1, 1, 0, 0, 1, 1, 1, 1}, {1, 0, 0, 1, 0, 0, 1, 1, 0, 1, 0, 0, 1, 1, 1},
+    {1, 1, 1, 1, 1, 1, 0, 1, 0, 0, 1, 0, 0, 0, 0}, {1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 1, 1, 1, 1, 1},
+    {0, 0, 0, 0, 1, 0, 0, 1, 0, 1, 1, 1, 1, 1, 1}, {1, 1, 1, 1, 1, 0, 0, 1, 0, 1, 0, 0, 0, 0, 1}};
+
+void MakeTurned(BVPixMap& image, i32 orientation) {
+  const bool isLying = orientation > 4;
+  image.Create(isLying ? 5 : 3, isLying ? 3 : 5, kColorGray);
+  for (i32 i = 0; i < 15; ++i) image.LockWrite()[i] = kTurned[orientation - 1][i];
+  image.SetOrientation(orientation);
+  image.SetResolutionX(isLying ? 100 : 300);
+  image.SetResolutionY(isLying ? 300 : 100);
+}
+
+TEST(Exif, PicturesAreTurnedUpright) {
+  for (i32 orientation = 1; orientation <= 8; ++orientation) {
+    BVPixMap image;
+    MakeTurned(image, orientation);
+    image.TurnUpright();
+    EXPECT_EQ(image.GetWidth(), 3);
+    EXPECT_EQ(image.GetResolutionX(), 300);
+    EXPECT_TRUE(std::equal(kTurned[0], kTurned[0] + 15, image.LockRead())) << orientation;
+  }
+}
+
+// Each format has its own way to say how a picture lies, or none.
+TEST(Exif, PicturesLieTheSameInAllFormats) {
+  BVPixMapJpeg jpeg, jpegAgain;
+  MakeTurned(jpeg, 6);
+  BVBuffer file, tiffFile, psdFile, jpegFile;
+  jpeg.WriteStream(&file);
+  jpegAgain.ReadStream(&file, true);
+  EXPECT_EQ(jpegAgain.GetOrientation(), 6);
+
+  BVPixMapTiff tiff, tiffAgain;
+  tiff.CopyFrom(jpegAgain);
+  tiff.WriteStream(&tiffFile);
+  tiffAgain.ReadStream(&tiffFile, true);
+  EXPECT_EQ(tiffAgain.GetOrientation(), 6);
+
+  const BVFileSpec name("TURNED", BVFileSpec::kPhotoshop, true, true);
+  BVPixMapPSD document;
+  document.CopyFrom(tiffAgain);
+  document.Write(name);
+  BVPixMapPSD read;
+  read.Read(name);
+  std::remove(name.GetPath().CStr());
+  EXPECT_EQ(read.GetWidth(), 3);
+  EXPECT_EQ(GetExifView(read.GetImageResources()->GetData(Resource::kExif)).orientation, 1);
+}
+
+ExifEntry MakeText(u16 tag, const char* text) {
+  const i32 size = static_cast<i32>(std::strlen(text)) + 1;
+  return {tag, kExifText, static_cast<u64>(size),
+          BVArray<u8>(reinterpret_cast<const u8*>(text), size)};
+}
+
+TEST(Exif, WhatTheCameraToldStaysWithThePicture) {
+  ExifData data;
+  data.main = {MakeText(33432, "© Jane"), MakeText(271, "Cam")};
+  data.camera = {MakeText(36867, "2020:01:02 03:04:05"), {33437, 5, 1, {28, 0, 0, 0, 10, 0, 0, 0}}};
+  data.place = {MakeText(1, "N")};
+  BVPixMapTiff image;
+  MakeTurned(image, 8);
+  BVPhotoShopImageResource resources;
+  resources.SetData(Resource::kExif, MakeExif(data, {1, 72, 72}));
+  image.SetImageResources(&resources);
+
+  BVBuffer file;
+  image.WriteStream(&file);
+  BVPixMapTiff again;
+  again.ReadStream(&file, false);
+  const BVArray<u8> exif = again.GetImageResources()->GetData(Resource::kExif);
+  const ExifView view = GetExifView(exif);
+  EXPECT_EQ(view.orientation, 8);
+  EXPECT_EQ(view.resolutionX, 100);
+  const ExifData read = ParseExif(exif);
+  ASSERT_EQ(read.main.GetCount(), 2);
+  EXPECT_EQ(read.main.GetAt(0).tag, 271);
+  EXPECT_STREQ(reinterpret_cast<const char*>(read.main.GetAt(1).data.GetData()), "© Jane");
+  ASSERT_EQ(read.camera.GetCount(), 2);
+  EXPECT_EQ(read.camera.GetAt(0).data.GetAt(4), 10);
+  EXPECT_EQ(read.place.GetCount(), 1);
+}
+
+TEST(Exif, TextsOfPicturesComeInTheOrderOfTheirBytes) {
+  BVPixMapTiff image;
+  image.Open(BVFileSpec(TINTORA_SOURCE_DIR "/tests/data/image/iptc-as-numbers.tif"));
+  const BVArray<u8> texts = image.GetImageResources()->GetData(Resource::kIPTC);
+  const u8 kExpected[] = {0x1C, 2, 120, 0, 3, 'c', 'a', 'p', 0x1C, 2, 0, 0, 2, 0, 4};
+  ASSERT_EQ(texts.GetCount(), i32{sizeof kExpected});
+  EXPECT_TRUE(std::equal(texts.begin(), texts.end(), kExpected));
+}
+
+// Cameras often write this order, and every field may point anywhere.
+TEST(Exif, DamagedDataTellLess) {
+  const u8 kBig[] = {'M', 'M', 0, 42, 0, 0, 0, 8,    0, 2,  1, 0x12, 0, 3, 0, 0,
+                     0,   1,   0, 3,  0, 0, 1, 0x1A, 0, 5,  0, 0,    0, 1, 0, 0,
+                     0,   38,  0, 0,  0, 0, 0, 0,    1, 44, 0, 0,    0, 1};
+  const BVArray<u8> whole(kBig, sizeof kBig);
+  EXPECT_EQ(GetExifView(whole).orientation, 3);
+  EXPECT_EQ(GetExifView(whole).resolutionX, 300);
+  BVArray<u8> changed = whole;
+  SetExifView(changed, {5, 150.5, 150.5});
+  EXPECT_EQ(GetExifView(changed).orientation, 5);
+  EXPECT_EQ(GetExifView(changed).resolutionX, 150.5);
+  for (i32 size = 0; size < whole.GetCount(); ++size) {
+    BVArray<u8> cut(kBig, size);
+    SetExifView(cut, {2, 72, 72});
+    ParseExif(cut);
+  }
+  for (i32 i = 4; i < whole.GetCount(); ++i) {
+    for (const u8 value : {0x00, 0x7F, 0xFF}) {
+      BVArray<u8> broken = whole;
+      broken[i] = value;
+      SetExifView(broken, {2, 72, 72});
+      ParseExif(broken);
+    }
+  }
+}
+
+}  // namespace
