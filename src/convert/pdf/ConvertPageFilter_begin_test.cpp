@@ -36,6 +36,12 @@ TEST_F(ContentBegin, FormsLeaveColorsToThoseWhoDrawThem) {
   EXPECT_EQ(GetFormContent(5), "/Perceptual ri 1 1 9 9 re f 1 1 0 0 k 2 2 9 9 re f ");
 }
 
+TEST_F(ContentBegin, TextOfFormsMayBeFilledOrStroked) {
+  Convert("/A Do 1 Tr /A Do", "/Resources<</XObject<</A 5 0 R>>>>",
+          {MakeFormObject("/Resources<<>>", "1 0 0 rg 0 1 0 RG BT (a) Tj ET")});
+  EXPECT_EQ(GetFormContent(5), "BT 0 1 1 0 k 1 0 1 0 K (a) Tj ET ");
+}
+
 // Adds some yellow to the paper.
 class YellowPaper : public BVTrafo {
  public:

@@ -211,6 +211,33 @@ TEST_F(PageFilter, ObjectsThatFormsLackStayOnThePage) {
   EXPECT_TRUE(GetPageResource("XObject"_pdf, "Other").IsNull());
 }
 
+// A stroke of its own would show the fill below it.
+TEST_F(PageFilter, TransparentPathsAreFilledAndStrokedAtOnce) {
+  const std::string painting = "1 0 0 rg 0 1 0 RG 1 1 1 1 re B";
+  for (const char* state : {"/ca .5/CA .5", "/BM/Multiply", "/BM[/Screen/Normal]"}) {
+    Convert("/T gs " + painting, "/Resources<</ExtGState<</T<<" + std::string(state) + ">>>>>>");
+    EXPECT_EQ(GetContent(), "/T gs 0 1 1 0 k 1 0 1 0 K 1 1 1 1 re B ") << state;
+  }
+  Convert(painting, "");
+  EXPECT_EQ(GetContent(), "0 1 1 0 k 1 1 1 1 re f 1 0 1 0 K 1 1 1 1 re S ");
+}
+
+// Both pages draw the form 7, which has no names of its own.
+TEST_F(PageFilter, FormsWithoutResourcesAreWholeOnEachPage) {
+  const std::string resources = "/Resources<</XObject<</F 7 0 R/I 8 0 R>>>>";
+  ConvertFile(MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                       "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+                       "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + resources + ">>",
+                       MakeStreamObject("", "/F Do"),
+                       "<</Type/Page/Parent 2 0 R/Contents 6 0 R" + resources + ">>",
+                       MakeStreamObject("", "/F Do"), MakeFormObject("", "/I Do"),
+                       MakeFormObject("/Resources<<>>", "1 0 0 rg 1 1 1 1 re f")}),
+              {});
+  const PDFObj own = GetObject(7).DictGet("Resources"_pdf);
+  ASSERT_FALSE(own.IsNull());
+  EXPECT_EQ(own.DictGet("XObject"_pdf).DictGet(result_->InternName("I")).GetObjNum(), 8u);
+}
+
 TEST_F(PageFilter, SpotInksBesideRGBArePaintedTwice) {
   const std::string content = "/N cs 0 0 0 1 scn 1 1 2 2 re f BT /F 9 Tf 5 6 Td (a) Tj (b) Tj ET";
   for (const char* first : {"R", "G"}) {

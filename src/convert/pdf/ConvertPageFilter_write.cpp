@@ -28,6 +28,14 @@ bool HasSameColors(const PDFGraphicState& state) {
   return true;
 }
 
+// Whether a stroke lets its own fill shine through when it is painted after it, not with it.
+bool IsTransparent(const PDFGraphicState& state) {
+  const PDFAtom mode = state.GetBlendMode();
+  return state.GetAlpha(false) != 1 || state.GetAlpha(true) != 1 ||
+         !(mode == "Normal"_pdf || mode == "Compatible"_pdf) ||
+         state.GetExtGStateEntry("SMask"_pdf).GetType() == PDFObj::kDict;
+}
+
 }  // namespace
 
 void PDFConvertPageFilter::WriteElements(i32 first, i32 count) {
@@ -142,11 +150,13 @@ void PDFConvertPageFilter::SelectExtGState(const PDFElement& element) {
 void PDFConvertPageFilter::EmitTextColors(const PDFPaintElement& element) {
   const u32 mode = state_.GetTextRenderMode();  // 3 is invisible, 4 to 7 clip as well
   const u32 paints = mode & 3;
-  if (paints == 0 || paints == 2) {
+  // Others may draw a form where text is painted in another way.
+  const bool mayDiffer = drawnState_ && drawnState_.GetTextRenderMode() == mode;
+  if (paints == 0 || paints == 2 || mayDiffer) {
     EmitColor(kFill, element);
     NoteOverprintUse(kFill);
   }
-  if (paints == 1 || paints == 2) {
+  if (paints == 1 || paints == 2 || mayDiffer) {
     EmitColor(kStroke, element);
     NoteOverprintUse(kStroke);
   }
@@ -155,7 +165,9 @@ void PDFConvertPageFilter::EmitTextColors(const PDFPaintElement& element) {
 void PDFConvertPageFilter::WritePaintedPath(const PDFPaintElement& element) {
   const PDFAtom op = element.GetOperator();
   const bool fills = element.FillsPath(), strokes = element.StrokesPath();
-  if (fills && strokes && !HasSameColors(state_)) return WriteFillThenStroke(element);
+  if (fills && strokes && !HasSameColors(state_) && !IsTransparent(state_)) {
+    return WriteFillThenStroke(element);
+  }
   for (const i32 side : {kFill, kStroke}) {
     if (!(side == kFill ? fills : strokes)) continue;
     EmitColor(side, element);

@@ -17,6 +17,11 @@ bool HasNamedInks(PDFAtom family) {
   return family == "Separation"_pdf || family == "DeviceN"_pdf;
 }
 
+// That of the colours which an Indexed space lists.
+PDFObj GetBase(const PDFObj& space) {
+  return GetPDFColorSpaceFamily(space) == "Indexed"_pdf ? PDFObj(space.ArrayAt(1)) : space;
+}
+
 // Colours that need no conversion: those of the press itself.
 bool IsDestinationCMYK(PDFColorProcessor& processor, const PDFObj& space) {
   const PDFAtom family = GetPDFColorSpaceFamily(space);
@@ -95,8 +100,8 @@ void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& sour
     if (dropped.IsEmpty()) return;
     DropInks(filter, dropped, result);
     count(isProcess ? "PreserveOverprint.Case1" : "PreserveOverprint.Case3");
-  } else if (to == "DeviceCMYK"_pdf && result.overprintMode &&
-             !IsDestinationCMYK(filter.GetProcessor(), source.space)) {
+  } else if (GetBase(result.space).IsName("DeviceCMYK"_pdf) && result.overprintMode &&
+             !IsDestinationCMYK(filter.GetProcessor(), GetBase(source.space))) {
     result.overprintMode = 0;
     count("PreserveOverprint.Case4");
   }

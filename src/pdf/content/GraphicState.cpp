@@ -133,8 +133,10 @@ double PDFGraphicState::GetAlpha(bool stroke) const {
   return alpha.IsNull() ? 1.0 : alpha.GetReal();
 }
 
+// Older files give a list, whose first mode is the best one.
 PDFAtom PDFGraphicState::GetBlendMode() const {
-  const PDFObj& mode = GetExtGStateEntry("BM"_pdf);
+  const PDFObj& entry = GetExtGStateEntry("BM"_pdf);
+  const PDFObj& mode = entry.GetType() == PDFObj::kArray ? entry.ArrayAt(0) : entry;
   return mode.IsNull() ? "Normal"_pdf : mode.GetName();
 }
 

@@ -23,6 +23,20 @@ class Nesting {
   i32& depth_;
 };
 
+// A form without resources uses those of whoever draws it. It is rewritten only once, by what the
+// names mean where it is drawn first, and must find that wherever it is drawn.
+void GiveResources(const PDFObj& form, const PDFObj& drawer) {
+  if (!GetInheritedResources(form).IsNull()) return;
+  const PDFObj holder = FindInheritingPDFNode(drawer, "Resources"_pdf);
+  if (holder.IsNull()) return;
+  PDFObj resources = holder.DictGet("Resources"_pdf);
+  if (!resources.IsRef()) {
+    resources = holder.GetOwner()->AddObject(resources);
+    holder.DictSet("Resources"_pdf, resources);
+  }
+  form.DictSet("Resources"_pdf, resources);
+}
+
 }  // namespace
 
 void PDFBasicProcessor::BeginDocument() {
@@ -114,6 +128,7 @@ PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& form, const PDFGraphicState&
     ThrowPDFError(pdfSynErrSyntax, "Forms are nested too deep", kSource, __LINE__);
   }
   const Nesting nesting(formDepth_);
+  if (filter) GiveResources(form, filter->GetContentObject());
   AddUsedResources(GetInheritedResources(form));
   HandleFormGroup(form, filter);
   const PDFObj result = ConvertForm(form, state, filter);
