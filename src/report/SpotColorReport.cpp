@@ -163,6 +163,7 @@ void BVSpotColorReport::BeginReport(BVDocWriter& writer, const BVString& title,
   for (const auto& [name, value] : kDefaults) {
     if (writer.GetOption(name).IsEmpty()) writer.SetOption(name, value);
   }
+  if (writer.GetOption("Title").IsEmpty()) writer.SetOption("Title", title);
   writer.Begin();
   WriteLogo(writer, logo);
   if (!title.IsEmpty()) writer.StyledText(title, "Bold", "1", "TextSize", "16");

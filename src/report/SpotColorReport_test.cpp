@@ -160,6 +160,7 @@ TEST_F(SpotReportSections, Pages) {
   ExpectNoWordsOverlap(path, 25);
   EXPECT_EQ(RunJudge("pdftotext '" + path + "' - | grep -c 'Tone 249 C'"), "2\n");
 
+  EXPECT_NE(RunJudge("pdfinfo '" + path + "'").find("Spot Color Report"), std::string::npos);
   EXPECT_NE(RunJudge("pdfimages -list '" + path + "'").find("image"), std::string::npos);
 
   Add("No values", Rule::kFromLibrary, "50 0 0");

@@ -286,6 +286,8 @@ void TaggerReportWriter::WriteGroup(const ImageGroup& group) {
     const BVDocWriterStateGuard guard(&writer_);
     const BVVector color = BVProfileTagger::GetAnnotationColor(image->GetInt("AnnotType"));
     writer_.SetOption("TableCellColor", BVString::Format("%f %f %f", color[0], color[1], color[2]));
+    writer_.SetOption("LinkColor",
+                      "RGB 0 0 0");  // blue is hard to read on the colours of the cells
     const BVString number = image->GetString("Nr");
     const BVPtr<BVDocWriterRecorder> link = BVNew<BVDocWriterRecorder>();
     link->Link("Log" + number, number);
