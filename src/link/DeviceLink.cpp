@@ -601,9 +601,10 @@ BVPtr<BVTrafo> LinkBuilder::SampleManyInks() {
   BVTrafoList link;
   link.AppendList(chain_.Get(), false);
   if (!inks_) AppendShaper(link, dstShaper_);
-  const i32 quality = params_.linkQuality;
+  i32 grid = params_.gridPoints;
+  if (grid == 0) grid = params_.linkQuality == 1 ? -6 : params_.linkQuality == 2 ? 0 : -4;
   const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
-  table->SetTrafo(&link, quality == 1 ? -6 : quality == 2 ? 0 : -4, 0, &progress_);
+  table->SetTrafo(&link, grid, 0, &progress_);
   // Whoever samples the link does best with the same grid points.
   table->SetParam(BVTrafo::kGridSize, static_cast<u32>(table->GetGridPoints()));
   return table;

@@ -76,8 +76,11 @@ class BVDeviceLinkParams {
     kPreferBlackInk = 2,  // when inks have to be taken away
   };
   // With a quality below 0 a link searches for every colour, with 0 it does so with tables of the
-  // devices. From 1 on it is a table itself; 2 and 3 are made quicker, of fewer colours.
-  void SetModes(i32 quality, u32 options) { linkQuality = quality, blackOptions = options; }
+  // devices. From 1 on it is a table itself; 2 and 3 are made quicker, of fewer colours. Where
+  // there are many inks, it helps to know the grid of the profile that the link is for.
+  void SetModes(i32 quality, u32 options, i32 points = 0) {
+    linkQuality = quality, blackOptions = options, gridPoints = points;
+  }
 
   void SetColorCorrection(double chroma, double lightness, const BVVector& gray);
   // Colours with rules of their own (ExceptionFlags.h, docs/links.md). Those to optimise are shared
@@ -112,6 +115,7 @@ class BVDeviceLinkParams {
   double invErrLimit = -1;
   double inkSaveWeight = 0, inkSaveWeightNeutral = 0;
   i32 linkQuality = 1;
+  i32 gridPoints = 0;  // 0 when not known
   BVPtr<BVTrafo> srcTrafo, dstTrafo, dstInvTrafo, abstractTrafo, mergeTrafo;
   BVPtr<BVColorSeparationBase> separation;
   BVPtr<BVMultiColorGeneration> multiColor;

@@ -153,7 +153,7 @@ void LinkCalculation::ReadQuality() {
   gridSize_ = profiler_.GetGridSizes(src_.GetType()).a2b0;
   const bool prefersBlack = profiler_.GetIntOption("PreferBlackTAC") > 0;
   params_.SetModes(GetLinkQuality(profiler_, gridSize_),
-                   prefersBlack ? u32{BVDeviceLinkParams::kPreferBlackInk} : 0);
+                   prefersBlack ? u32{BVDeviceLinkParams::kPreferBlackInk} : 0, gridSize_);
 }
 
 void LinkCalculation::ReadSeparation() {
@@ -234,7 +234,8 @@ void LinkCalculation::BuildChain() {
   const double part = GetBuildingPart();
   const auto append = [this](const BVDeviceLinkParams& params, double end) {
     progress_.StepTo(end);
-    chain_->Append(NewDeviceLinkTrafo(params, &progress_));
+    // Curves at its ends become those of the profile.
+    chain_->AppendList(NewDeviceLinkTrafo(params, &progress_).Get(), false);
   };
   const bool savesInk = profiler_.GetIntOption("DLApplyInkSave") != 0 &&
                         !profiler_.IsSameProfile("SrcProfile", "DstProfile");

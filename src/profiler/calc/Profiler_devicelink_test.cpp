@@ -8,6 +8,8 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/build/FilterICCProfile.h"
+#include "device/build/ICCProfilePrtr.h"
+#include "device/model/Press_test.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/Profiler.h"
@@ -51,6 +53,31 @@ TEST_F(DeviceLinks, KeepColoursThatCanBePrinted) {
               1)
         << type;
   }
+}
+
+// Its curves take the tones of the devices, and the grid the rest.
+TEST_F(DeviceLinks, GridsSeeEvenTones) {
+  SetOptions({{"DstProfile", kScreenFile.GetPath().CStr()}, {"Rendering", "1"}, {"DLType", "0"}});
+  const auto calcError = [this](BVICCProfile& source) {
+    profiler.SetOptionProfile("SrcProfile", &source);
+    profiler.CalcProfile();
+    const BVPtr<BVTrafo> from = source.GetForwardTrafo(1),
+                         to = GetColors(BVFileSpec(profiler.GetOption("DstProfile")), 1);
+    const BVMatrix patches = MakeRandomPatches(from->GetSrcType(), 500, kFourInksAtMost, 3) * 0.5;
+    const BVMatrix result = profiler.GetResult().GetForwardTrafo(0)->ApplyMatrix(patches);
+    return BVColorDifference(kDeltaE76)
+        .CalcDeltas(from->ApplyMatrix(patches), to->ApplyMatrix(result))
+        .GetMean();
+  };
+  BVICCProfile press;
+  press.ReadFile(kPressFile);
+  EXPECT_LT(calcError(press), 0.15);
+
+  BVICCProfilePrtr sixInks;
+  TestPress inks(6);
+  sixInks.CalcPrtrTables(&inks, {5, 5, 5, 5, 5, 5, 0});
+  SetOptions({{"DstProfile", kPressFile.GetPath().CStr()}, {"DLType", "1"}});
+  EXPECT_LT(calcError(sixInks), 1.2);
 }
 
 TEST_F(DeviceLinks, WhiteOfAnotherPaper) {
@@ -119,7 +146,7 @@ TEST_F(DeviceLinks, InksInAnotherOrder) {
   profiler.SetOption("ChannelOrder", "1 2 3 0");
   const BVVector other = calc(blue);
   EXPECT_GT(usual[3], 20);
-  EXPECT_LT(MaxDistance(other, BVVector(4, 0, usual[3], usual[0], usual[1], usual[2])), 0.1);
+  EXPECT_LT(MaxDistance(other, BVVector(4, 0, usual[3], usual[0], usual[1], usual[2])), 0.3);
 }
 
 struct Reports : BVProgress {

@@ -100,7 +100,7 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   params.SetDstBlack(blackPoint, inkTotal, kBlackPointLock);
   params.SetSeparation(separation);
   params.SetMultiColor(inks);
-  params.SetModes(GetLinkQuality(*this, gridSize), 0);
+  params.SetModes(GetLinkQuality(*this, gridSize), 0, gridSize);
   params.SetChannelsActive(GetChannelsActive());
   u32 flags = 0, optimized = 0;
   if (IsSameProfile("SrcProfile", "DstProfile")) {
