@@ -8,6 +8,7 @@
 #include "convert/job/ImageTrafo.h"
 #include "convert/setup/Configuration.h"
 #include "icc/profile/ProfileInks.h"
+#include "image/codec/JpegMarkers.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapJpeg.h"
 #include "image/codec/PixMapPSD.h"
@@ -66,6 +67,7 @@ class ImageJob {
   void DescribeChannels();
   void ConvertLayers();
   void ProcessPixels();
+  bool WriteSameJpeg() const;
   void Write();
   void ReportProfile(const char* list, const BVICCProfile& profile) const;
 
@@ -97,7 +99,7 @@ class ImageJob {
   BVProfileSpec destination_;
   BVPtr<BVTrafo> trafo_;
   BVPtr<BVInkAmountCalculator> inkBefore_, inkAfter_;
-  bool isStreamed_ = false;
+  bool isStreamed_ = false, isProcessed_ = false;
   Stages stages_ = kPlainStages;
 };
 
@@ -346,13 +348,32 @@ void ImageJob::ProcessPixels() {
   if (!processor_ || !processor_->Check(DescribeImage(*result_))) return;
   progress_.SetRange(stages_.convert, stages_.process);
   processor_->Process(result_.Get(), 0, &progress_);
+  isProcessed_ = true;
+}
+
+// A picture that stays as it is would lose by being packed anew; it only gets its profile.
+bool ImageJob::WriteSameJpeg() const {
+  if (!IsUntouched() || isProcessed_ || !As<BVPixMapJpeg>(result_)) return false;
+  const BVErrorProbe probe;
+  try {
+    JpegMarkers markers = ReadJpegMarkers(input_);
+    if (const BVBuffer* const profile = result_->GetProfileData()) {
+      RemoveICCProfileMarkers(markers);
+      AddICCProfileMarkers(markers, profile->GetData(), profile->GetSize());
+    }
+    WriteJpegMarkers(markers, output_);
+    return true;
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::FormatErr) throw;
+    return false;  // the decoder may forgive what is wrong there
+  }
 }
 
 void ImageJob::Write() {
   progress_.SetRange(stages_.process, 1);
   if (isStreamed_ && result_->CanOpenForStreaming()) {
     result_->FinishStreamWrite();
-  } else {
+  } else if (!WriteSameJpeg()) {
     result_->Write(output_, &progress_);
   }
   if (output_.GetFileKind() == BVFileSpec::kTIFF &&

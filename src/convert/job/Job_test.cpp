@@ -77,6 +77,9 @@ TEST_F(Jobs, ImagesThatAreNotConverted) {
     EXPECT_NEAR(image->GetPixel(1, 1)[0], 60, 5) << to;
     from = to;
   }
+  // Nor is it packed anew.
+  Run("b.jpg", "same.jpg");
+  EXPECT_EQ(Text("same.jpg"), Text("b.jpg"));
 }
 
 // A channel that makes a picture transparent changes neither its colours nor the kind of its file.
