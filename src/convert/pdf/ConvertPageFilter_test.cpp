@@ -202,13 +202,19 @@ TEST_F(PageFilter, TextStaysWhereItIsWhenTextBeforeItGoes) {
   }
 }
 
-// Some viewers look for them there.
-TEST_F(PageFilter, ObjectsThatFormsLackStayOnThePage) {
-  Convert("/Fm Do", "/Resources<</XObject<</Fm 5 0 R/Inner 6 0 R/Other 7 0 R>>>>",
-          {MakeFormObject("/Resources<</XObject<<>>>>", "/Inner Do"),
-           MakeFormObject("", "0 0 9 9 re f"), MakeFormObject("", "0 0 8 8 re f")});
-  EXPECT_FALSE(GetPageResource("XObject"_pdf, "Inner").IsNull());
-  EXPECT_TRUE(GetPageResource("XObject"_pdf, "Other").IsNull());
+// Viewers look for them on the page.
+TEST_F(PageFilter, FormsGetWhatTheyLack) {
+  Convert("/Fm Do",
+          "/Resources<</XObject<</Fm 5 0 R/Inner 6 0 R/Other 7 0 R>>/ColorSpace<</S/DeviceRGB>>"
+          "/ExtGState<</G<</RI/Saturation>>>>>>",
+          {MakeFormObject("/Resources<</XObject<<>>>>", "/Inner Do /G gs /S cs 1 1 1 1 re f"),
+           MakeFormObject("", "1 0 0 rg 0 0 9 9 re f"), MakeFormObject("", "0 0 8 8 re f")});
+  const PDFObj resources = GetObject(5).DictGet("Resources"_pdf);
+  EXPECT_EQ(resources.DictGet("XObject"_pdf).DictSize(), 1);
+  EXPECT_TRUE(resources.DictGet("ExtGState"_pdf).DictHas(result_->InternName("G")));
+  EXPECT_EQ(GetFormContent(5), "/Inner Do /G gs 1 1 1 1 k 1 1 1 1 re f ");
+  EXPECT_EQ(GetFormContent(6), "0 1 1 0 k 0 0 9 9 re f ");
+  EXPECT_TRUE(GetPageResource("XObject"_pdf, "Inner").IsNull());
 }
 
 // A stroke of its own would show the fill below it.

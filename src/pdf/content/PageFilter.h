@@ -140,6 +140,7 @@ class PDFPageFilter : public BVObject {
 
   void ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj>& operands);
   void HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands, bool collect);
+  PDFObj FindResource(PDFAtom category, PDFAtom name);
   void AddElement(BVPtr<PDFElement> element);
   void AddPainting(BVPtr<PDFPaintElement> element);
   void SetColorSpace(i32 side, PDFAtom name, bool setInitialColor);

@@ -187,9 +187,23 @@ void PDFPageFilter::AddPainting(BVPtr<PDFPaintElement> element) {
   ElementAdded();
 }
 
+// Viewers look for what a form lacks where it is drawn. From then on it has that itself.
+PDFObj PDFPageFilter::FindResource(PDFAtom category, PDFAtom name) {
+  PDFObj resource = GetResource(category, name);
+  if (!resource.IsNull()) return resource;
+  for (PDFPageFilter* outer = parent_; outer && resource.IsNull(); outer = outer->parent_) {
+    resource = outer->GetResource(category, name);
+  }
+  if (resource.IsNull()) return resource;
+  if (!resource.IsRef()) resource = resource.Clone();
+  SetResource(category, name, resource);
+  return resource;
+}
+
 // A form may give a name of the page to another colour space, so the name alone tells nothing.
 void PDFPageFilter::SetColorSpace(i32 side, PDFAtom name, bool setInitialColor) {
   const PDFAtom used = GetDefaultColorSpaceName(name, GetResourceCategory("ColorSpace"_pdf, false));
+  if (parent_ && LookupColorSpace(used, false).IsNull()) FindResource("ColorSpace"_pdf, used);
   const PDFObj space = LookupColorSpace(used, true);
   if (used != state_.GetColorSpaceName(side) ||
       !PDFObj::IsSame(space, state_.GetColorSpace(side))) {
@@ -199,12 +213,14 @@ void PDFPageFilter::SetColorSpace(i32 side, PDFAtom name, bool setInitialColor) 
 }
 
 void PDFPageFilter::SetColor(i32 side, const BVArray<PDFObj>& operands) {
+  const bool isPattern = !operands.IsEmpty() && operands.Last().GetType() == PDFObj::kName;
+  if (parent_ && isPattern) FindResource("Pattern"_pdf, operands.Last().GetName());
   if (AreSamePDFValues(operands, state_.GetColorValues(side))) return;
   state_.SetColorValues(side, BVArray<PDFObj>(operands.GetData(), operands.GetCount()));
 }
 
 void PDFPageFilter::ApplyExtGState(PDFAtom name) {
-  const PDFObj entries = GetResource("ExtGState"_pdf, name);
+  const PDFObj entries = FindResource("ExtGState"_pdf, name);
   if (entries.IsNull()) return;
   state_.ApplyExtGState(entries);
   if (report_ && (state_.GetOverprint(kFill) || state_.GetOverprint(kStroke))) {
@@ -218,15 +234,9 @@ void PDFPageFilter::PaintResource(PDFAtom op, const BVArray<PDFObj>& operands, b
   if (!collect) return;
   const PDFObj& name = GetLast(operands);
   const PDFAtom category = isShading ? "Shading"_pdf : "XObject"_pdf;
-  const PDFObj object = GetResource(category, name.GetName());
+  const PDFObj object = FindResource(category, name.GetName());
   if (!object.IsNull()) return AddPainting(BVNew<PDFPaintElement>(op, name, object, state_));
-  if (isShading) return;
-  AddElement(BVNew<PDFElement>(op, operands));
-  // Some viewers look for it where the form is painted, so it stays there.
-  for (PDFPageFilter* outer = parent_; outer; outer = outer->parent_) {
-    if (outer->GetResource(category, name.GetName()).IsNull()) continue;
-    return outer->SetResourceFlag(category, name.GetName());
-  }
+  if (!isShading) AddElement(BVNew<PDFElement>(op, operands));
 }
 
 void PDFPageFilter::EndPath() {
