@@ -251,6 +251,19 @@ TEST_F(PixMapCodecs, ImagesGoRowByRow) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("")), {}), 1);
 }
 
+TEST_F(PixMapCodecs, LargeStreamsAreUnpackedInParallel) {
+  BVPixMapTiff image, stream;
+  image.Create(2000, 9000, kColorGray);
+  u8* samples = image.LockWrite();
+  for (i32 i = 0; i < 2000 * 9000; ++i) samples[i] = static_cast<u8>(i / 3 * (i >> 14));
+  image.Write(GetFile("x.tif"));
+  stream.OpenForStreaming(GetFile("x.tif"));
+  for (const i32 row : {0, 1, 1, 130, 131, 5000, 8999}) {
+    EXPECT_EQ(std::memcmp(stream.GetRow(row), image.GetRow(row), 2000), 0) << row;
+  }
+  EXPECT_ERROR(BVError::GeneralErr, stream.GetRow(8998));
+}
+
 TEST_F(PixMapCodecs, LayersAreConvertedOrKept) {
   const std::string path = kData + "layers.psd";
   BVPixMapPSD document, copy, converted, again;

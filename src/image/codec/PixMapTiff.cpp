@@ -15,6 +15,7 @@
 namespace {
 
 constexpr u64 kWorthThreads = 1 << 22;  // bytes
+constexpr u64 kMaxBand = 1 << 24;       // of rows that wait to be streamed
 
 // TIFF files store IPTC records as if they were numbers of four bytes: these may come in another
 // order, and zeros fill up the last one, which readers of other formats take for a broken record.
@@ -37,8 +38,10 @@ BVArray<u8> RestoreIPTC(BVArray<u8> data) {
 struct BVPixMapTiff::Input {
   BVFile file;
   TiffReader reader;
-  std::vector<u8> row;
-  i32 last = -1;
+  // For streaming: the rows that were decoded last, and the row that was asked for last.
+  std::vector<u8> rows;
+  i32 first = 0, end = 0, last = -1;
+  Inputs helpers;
 
   Input(const BVFileSpec& spec, bool keepExtraChannels)
       : file(spec, BVFile::kRead), reader(&file, keepExtraChannels) {}
@@ -96,11 +99,10 @@ void BVPixMapTiff::ReadPixels(TiffReader& reader, const BVFileSpec& file, BVProg
   std::vector<u8> first(GetRowSize());
   reader.ReadRow(0, first.data());
   AllocatePixels();
-  const i32 groupSize = reader.GetGroupSize();
-  const bool isLarge = GetRowOffset(GetHeight()) > kWorthThreads && groupSize < GetHeight();
-  if (isLarge && file.HasName() && reader.GetInfo().compression != COMPRESSION_NONE &&
-      !BVCast<BVPixMapDataFile>(GetData())) {
-    return ReadGroups(file, groupSize, progress);
+  if (file.HasName() && IsWorthThreads(reader) && !BVCast<BVPixMapDataFile>(GetData())) {
+    Inputs inputs;
+    ReadGroups(file, reader.GetGroupSize(), 0, GetHeight(), LockWrite(), inputs, progress);
+    return UnlockData();
   }
   std::memcpy(LockWrite(0, GetRowSize()), first.data(), first.size());
   for (i32 row = 1; row < GetHeight(); ++row) {
@@ -110,22 +112,27 @@ void BVPixMapTiff::ReadPixels(TiffReader& reader, const BVFileSpec& file, BVProg
   UnlockData();
 }
 
-// On all cores, each with the file opened for itself.
-void BVPixMapTiff::ReadGroups(const BVFileSpec& file, i32 groupSize, BVProgress* progress) {
+bool BVPixMapTiff::IsWorthThreads(const TiffReader& reader) const {
+  return GetRowOffset(GetHeight()) > kWorthThreads && reader.GetGroupSize() < GetHeight() &&
+         reader.GetInfo().compression != COMPRESSION_NONE;
+}
+
+// On all cores, each with the file opened for itself. The first row begins a group.
+void BVPixMapTiff::ReadGroups(const BVFileSpec& file, i32 groupSize, i32 first, i32 end,
+                              u8* samples, Inputs& inputs, BVProgress* progress) const {
   const i32 workers = GetWorkerCount();
-  std::vector<std::unique_ptr<Input>> inputs(static_cast<size_t>(workers));
-  const i64 groups = (i64{GetHeight()} + groupSize - 1) / groupSize;
+  inputs.resize(static_cast<size_t>(workers));
+  const i64 groups = (i64{end} - first + groupSize - 1) / groupSize;
   const i64 groupBytes = static_cast<i64>(GetRowSize()) * groupSize;
   const i64 piece = std::clamp<i64>(i64{1 << 20} / groupBytes, 1, groups);
-  u8* const samples = LockWrite();
   ParallelFor(
       groups, piece, workers,
-      [&](i64 begin, i64 end, i32 worker) {
+      [&](i64 begin, i64 stop, i32 worker) {
         std::unique_ptr<Input>& input = inputs[static_cast<size_t>(worker)];
         if (!input) input = std::make_unique<Input>(file, keepExtraChannels_);
-        const i64 last = std::min<i64>(end * groupSize, GetHeight());
+        const i64 last = std::min<i64>(stop * groupSize, end - first);
         for (i64 row = begin * groupSize; row < last; ++row) {
-          input->reader.ReadRow(static_cast<i32>(row),
+          input->reader.ReadRow(first + static_cast<i32>(row),
                                 samples + GetRowOffset(static_cast<i32>(row)));
         }
       },
@@ -133,7 +140,6 @@ void BVPixMapTiff::ReadGroups(const BVFileSpec& file, i32 groupSize, BVProgress*
         if (progress)
           progress->SetProgress(static_cast<double>(done) / static_cast<double>(groups));
       });
-  UnlockData();
 }
 
 void BVPixMapTiff::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
@@ -159,20 +165,37 @@ void BVPixMapTiff::OpenForStreaming(const BVFileSpec& file) {
   RemovePixels();
   auto input = std::make_unique<Input>(file, keepExtraChannels_);
   ReadAttachments(input->reader);
-  input->row.resize(GetRowSize());
   input_ = std::move(input);
   GetInfo().SetBool("SupportsStreaming", true);
 }
 
 const u8* BVPixMapTiff::ReadStreamRow(i32 row) const {
   if (!input_) return BVPixMap::ReadStreamRow(row);
-  if (row < input_->last) {
+  Input& input = *input_;
+  if (row < input.last) {
     BVRaise(BVError::GeneralErr, "BVPixMapTiff", __LINE__, "A streamed image only goes forward");
   }
-  while (input_->last < row) {
-    input_->reader.ReadRow(++input_->last, input_->row.data());
+  input.last = row;
+  if (row >= input.end) ReadBand(input, row);
+  return input.rows.data() + GetRowOffset(row - input.first);
+}
+
+// Where the data are packed, as many groups at once as there are cores to unpack them.
+void BVPixMapTiff::ReadBand(Input& input, i32 row) const {
+  const i32 groupSize = input.reader.GetGroupSize();
+  const u64 groupBytes = GetRowOffset(groupSize);
+  if (!IsWorthThreads(input.reader) || groupBytes > kMaxBand / 4) {
+    input.rows.resize(GetRowSize());
+    for (; input.end <= row; ++input.end) input.reader.ReadRow(input.end, input.rows.data());
+    input.first = row;
+    return;
   }
-  return input_->row.data();
+  input.first = row / groupSize * groupSize;
+  input.end = static_cast<i32>(std::min<u64>(
+      static_cast<u64>(input.first) + kMaxBand / groupBytes * groupSize, GetHeight()));
+  input.rows.resize(GetRowOffset(input.end - input.first));
+  ReadGroups(input.file.GetFileSpec(), groupSize, input.first, input.end, input.rows.data(),
+             input.helpers, nullptr);
 }
 
 void BVPixMapTiff::ReadStreamRest(BVProgress* progress) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "image/codec/PixMapCodec.h"
 
@@ -40,13 +41,17 @@ class BVPixMapTiff : public BVPixMapCodec {
   const u8* ReadStreamRow(i32 row) const override;
 
  private:
-  // An image that is being read: the stream, its decoder, and the row that came last.
+  // An image that is being read: the stream, its decoder, and the rows that came last.
   struct Input;
+  using Inputs = std::vector<std::unique_ptr<Input>>;
   struct Output;
 
   void ReadAttachments(const TiffReader& reader);
   void ReadPixels(TiffReader& reader, const BVFileSpec& file, BVProgress* progress);
-  void ReadGroups(const BVFileSpec& file, i32 groupSize, BVProgress* progress);
+  bool IsWorthThreads(const TiffReader& reader) const;
+  void ReadGroups(const BVFileSpec& file, i32 groupSize, i32 first, i32 end, u8* samples,
+                  Inputs& inputs, BVProgress* progress) const;
+  void ReadBand(Input& input, i32 row) const;
 
   bool keepExtraChannels_ = false;
   std::unique_ptr<Input> input_;
