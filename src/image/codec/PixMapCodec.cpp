@@ -2,6 +2,7 @@
 
 #include "base/core/Progress.h"
 #include "base/io/NewFile.h"
+#include "color/space/Colors.h"
 
 void BVPixMapCodec::Open(const BVFileSpec& file, BVProgress* progress) {
   BVFile stream(file, BVFile::kRead);
@@ -87,6 +88,25 @@ BVPhotoShopImageResource GetResourcesForFile(const BVPixMap& image, bool hasExtr
     }
   }
   return resources;
+}
+
+void DescribeChannels(const BVPixMap& image, i32 colors, BVPhotoShopImageResource& resources) {
+  const i32 extras = image.GetChannelCount() - colors;
+  if (resources.GetChannelNames().GetCount() < extras) {
+    BVArray<BVString> names = image.GetChannelNames().GetChannelNames();
+    for (i32 i = 0; i < colors; ++i) names.RemoveAt(0);
+    resources.SetChannelNames(names);
+  }
+  BVArray<PhotoShopDisplayInfo> infos = resources.GetDisplayInfo();
+  // Those of the first channels are missing when the document shows its process colours as
+  // channels.
+  for (i32 i = 0, missing = extras - infos.GetCount(); i < missing; ++i) {
+    const BVVector color = BVColors::GetChannelDisplayColor(image.GetColorType(), colors + i);
+    const bool isMask = resources.GetChannelNames().GetAt(i) == kTransparencyName;
+    infos.InsertAt(i, {PhotoShopColorFromColor(color), 0,
+                       isMask ? PhotoShopDisplayInfo::kSelected : PhotoShopDisplayInfo::kSpot});
+  }
+  resources.SetDisplayInfo(infos);
 }
 
 const u8* GetRow8(const BVPixMap& image, i32 row, BVArray<u8>& buffer) {

@@ -40,5 +40,7 @@ ExifView GetView(const BVPixMap& image);
 // The image resources as they belong into a file of the image: with its resolution, without a
 // profile, and without names of channels when there are none behind the colours.
 BVPhotoShopImageResource GetResourcesForFile(const BVPixMap& image, bool hasExtraChannels);
+// Tells Photoshop what the channels behind so many colours are, as far as nobody has.
+void DescribeChannels(const BVPixMap& image, i32 colors, BVPhotoShopImageResource& resources);
 // A row with 8 bits for each sample: the image's own, or one that is made in the buffer.
 const u8* GetRow8(const BVPixMap& image, i32 row, BVArray<u8>& buffer);

@@ -224,6 +224,24 @@ TEST_F(PixMapCodecs, ChannelsBehindTheColorsAreKept) {
   EXPECT_EQ(page.GetPixel(7, 7)[3], image.GetPixel(7, 7)[3]);
 }
 
+// Files of presses name their inks.
+TEST_F(PixMapCodecs, NamedInksAreNoMasks) {
+  const BVInkColorSpace six({"Cyan", "Magenta", "Yellow", "Black", "Orange", "Green"}),
+      five({"Cyan", "Orange", "Green", "Violet", "Black"});
+  for (const BVInkColorSpace& inks : {six, five}) {
+    BVPixMapTiff image;
+    Fill(image, inks.GetColorType(), 1);
+    image.SetChannelNames(inks);
+    image.Write(GetFile("x.tif"));
+    const BVPtr<BVPixMap> again = Read(GetFile("x.tif"));
+    EXPECT_TRUE(again->GetChannelNames().IsEqual(inks));
+    EXPECT_TRUE(GetSamples(*again) == GetSamples(image));
+  }
+  const BVPtr<BVPixMap> page = Read(BVFileSpec((kData + "named-inks.tif").c_str()));
+  EXPECT_EQ(page->GetChannelNames().GetChannelName(4), "Gold");
+  EXPECT_EQ(page->GetPixel(0, 0)[4], 100);
+}
+
 TEST_F(PixMapCodecs, ImagesGoRowByRow) {
   BVPixMapTiff source, output, rest;
   const BVFileSpec file((kData + "tiled-planes.tif").c_str());

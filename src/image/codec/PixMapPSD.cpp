@@ -199,22 +199,7 @@ Resource BVPixMapPSD::MakeResources() const {
   if (const BVBuffer* profile = GetProfileData()) {
     resources.SetData(Resource::kProfile, profile->GetBytes());
   }
-  if (extras <= 0) return resources;
-  if (resources.GetChannelNames().GetCount() < extras) {
-    BVArray<BVString> names = GetChannelNames().GetChannelNames();
-    for (i32 i = 0; i < colors; ++i) names.RemoveAt(0);
-    resources.SetChannelNames(names);
-  }
-  BVArray<PhotoShopDisplayInfo> infos = resources.GetDisplayInfo();
-  // Those of the first channels are missing when the document shows its process colours as
-  // channels.
-  for (i32 i = 0, missing = extras - infos.GetCount(); i < missing; ++i) {
-    const BVVector color = BVColors::GetChannelDisplayColor(GetColorType(), colors + i);
-    const bool isMask = resources.GetChannelNames().GetAt(i) == kTransparencyName;
-    infos.InsertAt(i, {PhotoShopColorFromColor(color), 0,
-                       isMask ? PhotoShopDisplayInfo::kSelected : PhotoShopDisplayInfo::kSpot});
-  }
-  resources.SetDisplayInfo(infos);
+  if (extras > 0) DescribeChannels(*this, colors, resources);
   return resources;
 }
 

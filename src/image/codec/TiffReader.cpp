@@ -208,9 +208,11 @@ void TiffReader::ReadInfo() {
     default:
       RaiseType(__LINE__);
   }
+  // Some programs name all inks of a press, and call it CMYK with others.
   const u16 inkSet = GetField<u16>(*file_, TIFFTAG_INKSET, INKSET_CMYK);
+  const u16 namedInks = GetField<u16>(*file_, TIFFTAG_NUMBEROFINKS, 0);
   if (format.photometric == PHOTOMETRIC_SEPARATED &&
-      (inkSet != INKSET_CMYK || format.samples < 4)) {
+      (inkSet != INKSET_CMYK || format.samples < 4 || namedInks > 4)) {
     ReadInks();
   }
   info_.processChannels = info_.names.GetChannelCount();
@@ -235,11 +237,15 @@ void TiffReader::CheckFaxSize() const {
 
 // Inks with names of their own. Those that are no inks follow them.
 void TiffReader::ReadInks() {
+  // The library takes all channels behind the fourth for others than inks.
   u16 extras = 0;
   u16* types = nullptr;
   TIFFGetFieldDefaulted(file_->Get(), TIFFTAG_EXTRASAMPLES, &extras, &types);
-  const i32 count = std::max(format_->samples - extras, 1);
-  const u16 named = GetField<u16>(*file_, TIFFTAG_NUMBEROFINKS, 0);
+  const i32 named = GetField<u16>(*file_, TIFFTAG_NUMBEROFINKS, 0);
+  const i32 masks = static_cast<i32>(std::count_if(
+      types, types + extras, [](u16 type) { return type != EXTRASAMPLE_UNSPECIFIED; }));
+  const i32 count =
+      named > 0 && named <= format_->samples ? named : std::max(format_->samples - masks, 1);
   const char* names = nullptr;
   TIFFGetField(file_->Get(), TIFFTAG_INKNAMES, &names);
   info_.names = BVInkColorSpace();

@@ -28,6 +28,15 @@ void SetField(const TiffFile& file, u32 tag, Values... values) {
   if (TIFFSetField(file.Get(), tag, values...) != 1) file.Raise("TiffWriter", __LINE__);
 }
 
+// Channels that nobody named are likely masks.
+bool HasNamedInk(const BVPixMap& image, i32 colors) {
+  const BVInkColorSpace names = image.GetChannelNames();
+  for (i32 i = colors; i < names.GetChannelCount(); ++i) {
+    if (!(names.GetChannelName(i) == BVString::Format("Channel %d", i + 1))) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 TiffWriter::TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression)
@@ -80,7 +89,7 @@ void TiffWriter::SetColor(const BVPixMap& image) {
 }
 
 void TiffWriter::SetExtraChannels(const BVPixMap& image, i32 process) {
-  firstInverted_ = process;
+  firstInverted_ = colors_ = process;
   const i32 count = channels_ - process;
   hasExtraChannels_ = count > 0;
   if (!hasExtraChannels_) return;
@@ -147,8 +156,10 @@ void TiffWriter::SetAttachments(const BVPixMap& image, BVStream* stream) {
   if (const BVBuffer* profile = image.GetProfileData()) {
     SetField(*file_, TIFFTAG_ICCPROFILE, static_cast<u32>(profile->GetSize()), profile->GetData());
   }
-  if (!image.GetImageResources()) return;
+  const bool hasNamedInk = colors_ > 0 && HasNamedInk(image, colors_);
+  if (!image.GetImageResources() && !hasNamedInk) return;
   BVPhotoShopImageResource resources = GetResourcesForFile(image, hasExtraChannels_);
+  if (hasNamedInk) DescribeChannels(image, colors_, resources);
   const BVArray<u8> xmp = resources.GetData(BVPhotoShopImageResource::kXMP);
   if (!xmp.IsEmpty()) {
     SetField(*file_, TIFFTAG_XMLPACKET, static_cast<u32>(xmp.GetCount()), xmp.GetData());

@@ -48,6 +48,7 @@ class TiffWriter {
   i32 width_, height_, channels_, next_ = 0;
   u32 dataType_;
   i32 firstInverted_;  // from this channel on samples are stored from full to none
+  i32 colors_ = 0;     // channels of gray, RGB or CMYK that others may follow
   bool isLab_ = false;
   bool hasExtraChannels_ = true;  // beside gray, RGB or CMYK
 };
