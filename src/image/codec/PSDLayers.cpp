@@ -228,20 +228,39 @@ void PSDLayers::WriteLayers(BVStream* stream) const {
   }
 }
 
-void PSDLayers::Write(BVStream* stream) const {
-  BVBuffer layers;
-  if (!layers_.IsEmpty()) WriteLayers(&layers);
-  const bool isBlock = depth_ > 8;
-  const u64 size = layers.GetSize(), step = isBlock ? 4 : 2;
-  const u64 padded = (size + step - 1) / step * step;
-  const BVArray<u8> padding(static_cast<i32>(padded - size));
-  if (isBlock) {
-    WriteSize(stream, 0);
-  } else {
-    WriteSize(stream, padded);
-    BVStream::WriteBytes(stream, layers.GetData(), size);
-    WriteData(stream, padding);
+// What WriteLayers writes.
+u64 PSDLayers::GetLayersSize() const {
+  if (layers_.IsEmpty()) return 0;
+  u64 size = 2;
+  for (const Layer& layer : layers_) {
+    size += 4 * 4 + 2 + 4 + static_cast<u64>(layer.blending.GetCount() + layer.extra.GetCount());
+    for (const Channel& channel : layer.channels) {
+      size += 2 + (isLarge_ ? 8 : 4) + static_cast<u64>(channel.data.GetCount());
+    }
   }
+  return size;
+}
+
+// Layers with more than 8 bits stand in a block, which has other sizes.
+u64 PSDLayers::GetPadding() const {
+  const u64 step = depth_ > 8 ? 4 : 2;
+  return (step - GetLayersSize() % step) % step;
+}
+
+u64 PSDLayers::GetSize() const {
+  const u64 layers = GetLayersSize(), sizeOfSize = isLarge_ ? 8 : 4;
+  const bool hasBlock = depth_ > 8 && layers > 0;
+  return sizeOfSize + (hasBlock ? 8 + sizeOfSize : 0) + layers + GetPadding() +
+         static_cast<u64>(std::max(globalMask_.GetCount(), 4) + others_.GetCount());
+}
+
+void PSDLayers::Write(BVStream* stream) const {
+  const u64 size = GetLayersSize();
+  const BVArray<u8> padding(static_cast<i32>(GetPadding()));
+  const bool isBlock = depth_ > 8;
+  WriteSize(stream, isBlock ? 0 : size + GetPadding());
+  if (!isBlock && size > 0) WriteLayers(stream);
+  if (!isBlock) WriteData(stream, padding);
   if (globalMask_.IsEmpty()) {
     BVStream::WriteUInt32(stream, 0, kBigEndian);
   } else {
@@ -251,7 +270,7 @@ void PSDLayers::Write(BVStream* stream) const {
     BVStream::WriteUInt32(stream, FourCC("8BIM"), kBigEndian);
     BVStream::WriteUInt32(stream, depth_ == 16 ? kLayers16 : kLayers32, kBigEndian);
     WriteSize(stream, size);
-    BVStream::WriteBytes(stream, layers.GetData(), size);
+    WriteLayers(stream);
     WriteData(stream, padding);
   }
   WriteData(stream, others_);

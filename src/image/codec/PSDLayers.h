@@ -19,8 +19,9 @@ class PSDLayers : public BVObject {
   // The same layers with other colours. Layers whose mode has no colours of its own are error 10.
   BVPtr<PSDLayers> Convert(BVTrafo* trafo) const;
 
-  // The whole section without its length.
+  // The whole section without its length, and that.
   void Write(BVStream* stream) const;
+  u64 GetSize() const;
 
   i32 GetCount() const { return isMerged_ ? -layers_.GetCount() : layers_.GetCount(); }
   u32 GetColorType() const;
@@ -44,6 +45,8 @@ class PSDLayers : public BVObject {
   PSDLayers(const PSDLayers&) = default;
 
   void ReadLayers(BVStream* stream, u64 size);
+  u64 GetLayersSize() const;
+  u64 GetPadding() const;
   void WriteLayers(BVStream* stream) const;
   void WriteSize(BVStream* stream, u64 size) const;
   void ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const;

@@ -231,12 +231,12 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
   MakeResources().Write(&section);
   BVStream::WriteUInt32(stream, static_cast<u32>(section.GetSize()), kBigEndian);
   BVStream::WriteBytes(stream, section.GetData(), section.GetSize());
-  section.Clear();
   // Layers of other colours than the document has would make it unreadable.
-  if (layers_ && layers_->GetColorMode() == mode) layers_->Write(&section);
-  if (isLarge) BVStream::WriteUInt32(stream, static_cast<u32>(section.GetSize() >> 32), kBigEndian);
-  BVStream::WriteUInt32(stream, static_cast<u32>(section.GetSize()), kBigEndian);
-  BVStream::WriteBytes(stream, section.GetData(), section.GetSize());
+  const bool hasLayers = layers_ && layers_->GetColorMode() == mode;
+  const u64 layersSize = hasLayers ? layers_->GetSize() : 0;
+  if (isLarge) BVStream::WriteUInt32(stream, static_cast<u32>(layersSize >> 32), kBigEndian);
+  BVStream::WriteUInt32(stream, static_cast<u32>(layersSize), kBigEndian);
+  if (hasLayers) layers_->Write(stream);
 
   const u64 rows = static_cast<u64>(channels) * static_cast<u64>(GetHeight());
   PSDRowWriter writer(stream, rows, GetFlags() != kPSDPlain, isLarge);
