@@ -175,7 +175,10 @@ BVColorChart MeasCoRemove::ProcessChart(const BVColorChart& chart, BVProgress*) 
     BVMatrix patches = data.GetType() == colors.GetType() ? colors : data;
     result.SetData(SelectPatches(patches, kept), BVColorChart::kReplaceType);
   }
-  KeepPatches({device, colors, &result.GetInfo().GetSamples()}, kept);
+  BVSampleTable& samples = result.GetInfo().GetSamples();
+  if (samples.GetCount() < device.GetCols())
+    samples.SetSize(device.GetCols());  // only some have texts
+  KeepPatches({device, colors, &samples}, kept);
   return result;
 }
 

@@ -87,6 +87,10 @@ TEST(MeasCoTools, RepeatedPatchesBecomeOne) {
   EXPECT_EQ(once.GetData(kClassDevice), GetPatches());
   EXPECT_EQ(once.GetSampleInfo(BVChartInfo::kSampleName, patches - 1), "last");
   EXPECT_LT(MeanDifference(once, Print(0, 0)), 0.85 * MeanDifference(Print(1, 1), Print(0, 0)));
+
+  const MeasCoData nameless = DataOf({Use<MeasCoCombine>(DataOf({Print(1, 1), Print(1, 2)}), {})});
+  EXPECT_EQ(Use<MeasCoRemove>(nameless, {{"RedundancyRemove", "1"}}).GetData(kClassCIE).GetCols(),
+            patches);
 }
 
 // A few patches of the next day carry the whole chart over.

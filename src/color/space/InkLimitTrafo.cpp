@@ -186,7 +186,7 @@ BVVector BVScaledInkLimitTrafo::LimitColor(const BVVector& color) {
     }
   }
   result.SetType(color.GetType());
-  return result;
+  return LimitChannels(result);
 }
 
 BVVector ClampInkTotal(const BVVector& color, double total, bool balance, const BVVector& limits) {

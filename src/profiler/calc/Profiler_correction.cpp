@@ -193,6 +193,7 @@ BVString BVTNRProfiler::CalcBestMatch() {
     const BVVector wanted = reference->Apply(device_.GetColumn(patch));
     BVVector best;
     const double factor = FindBestMatchFactor(wanted, current, paper, best, searched);
+    best = ConvertColor(current.GetType(), best);  // spectra have other densities than colours
     const auto getDifference = [&](const BVVector& color) {
       return BVString::Format("%.2f", reported.CalcDelta(wanted, color));
     };

@@ -34,6 +34,7 @@ TEST_F(InkLinks, LimitInks) {
   EXPECT_NEAR(Calc(BVColors::GetBlack(kColorCMYK)).GetSum(), 200, 1);
   SetOptions({{"InkTotal", "400"}, {"InkLimitChannel", "70 100 100"}});
   EXPECT_NEAR(Calc(BVVector(3, kColorCMY, 100, 0, 0))[0], 70, 0.1);
+  EXPECT_NEAR(Calc(BVVector(3, kColorCMY, 100, 100, 100))[0], 70, 0.1);
   profiler.SetOption("InkLimitRGB", "1");
   EXPECT_EQ(Calc(BVVector(3, kColorRGB, 255, 255, 255)), BVVector(3, kColorRGB, 255, 255, 255));
 }

@@ -140,13 +140,15 @@ TEST_F(ProfileTypes, BestMatchReport) {
   const BVArray<BVString> rows = profiler.GetOption("CalcBestMatch").SplitAt('\n');
   ASSERT_EQ(rows.GetCount(), 5);
   const i32 fields = rows.GetAt(0).SplitAt('\t').GetCount();
-  const auto getFactor = [&](i32 ink) {
+  enum Fields : i32 { kDensity = 7, kFactor = 9, kBestDensity = 13 };
+  const auto getField = [&](i32 ink, i32 field) {
     const BVArray<BVString> row = rows.GetAt(ink + 1).SplitAt('\t');
     EXPECT_EQ(row.GetCount(), fields);
-    return row.GetCount() > 9 ? row.GetAt(9).ToDouble() : 0;
+    return row.GetCount() > field ? row.GetAt(field).ToDouble() : 0;
   };
-  EXPECT_LT(getFactor(0), 97);
-  EXPECT_NEAR(getFactor(1), 100, 1.5);
+  EXPECT_LT(getField(0, kFactor), 97);
+  EXPECT_LT(getField(0, kBestDensity), getField(0, kDensity));  // less ink
+  EXPECT_NEAR(getField(1, kFactor), 100, 1.5);
 }
 
 class NamedColorTypes : public ProfileTypes {
