@@ -15,7 +15,7 @@
 namespace {
 
 constexpr u64 kStripSize = 1 << 18;
-constexpr i32 kStripsInBand = 64;
+constexpr i32 kStripsInBand = 64;  // a multiple of those in a piece
 constexpr u64 kClassicHeader = 8;
 constexpr u64 kMaxClassicSize = u64{0xF0000000};  // offsets have 32 bits
 
@@ -125,6 +125,7 @@ void TiffWriter::SetCompression(i32 compression) {
   const i64 rows = i64{rowsPerStrip_} * (isPackedInParallel_ ? kStripsInBand : 1);
   bandRows_ = static_cast<i32>(std::min<i64>(rows, height_));
   band_.resize(rowSize_ * static_cast<u64>(bandRows_));
+  if (isPackedInParallel_) packed_ = std::vector<Packed>(kStripsInBand / kStripsInPiece);
 }
 
 // Texts stand beside the size of the image, the rest has directories of its own.
@@ -223,42 +224,47 @@ void TiffWriter::WriteBand() {
     }
     return;
   }
-  std::vector<BVBuffer> packed(static_cast<size_t>(end - first));
-  ParallelFor(end - first, 1, [&](i64 begin, i64 stop, i32) {
+  const i64 pieces = (i64{end} - first + kStripsInPiece - 1) / kStripsInPiece;
+  ParallelFor(pieces, 1, [&](i64 begin, i64 stop, i32) {
     for (i64 i = begin; i < stop; ++i) {
-      PackStrip(first + static_cast<i32>(i), packed[static_cast<size_t>(i)]);
+      const i32 strip = first + static_cast<i32>(i) * kStripsInPiece;
+      PackStrips(strip, std::min(strip + kStripsInPiece, end), packed_[static_cast<size_t>(i)]);
     }
   });
   for (i32 i = first; i < end; ++i) {
-    const BVBuffer& strip = packed[static_cast<size_t>(i - first)];
-    if (TIFFWriteRawStrip(file_->Get(), static_cast<u32>(i), strip.GetData() + kClassicHeader,
-                          static_cast<tmsize_t>(strip.GetSize() - kClassicHeader)) < 0) {
+    const Packed& piece = packed_[static_cast<size_t>((i - first) / kStripsInPiece)];
+    const u64* const place = piece.ends + (i - first) % kStripsInPiece;
+    if (TIFFWriteRawStrip(file_->Get(), static_cast<u32>(i), piece.data.GetData() + place[0],
+                          static_cast<tmsize_t>(place[1] - place[0])) < 0) {
       file_->Raise("TiffWriter", __LINE__);
     }
   }
 }
 
-// As the only strip of a file in memory, where it stands behind the header.
-void TiffWriter::PackStrip(i32 strip, BVBuffer& packed) {
-  const u64 size = GetStripSize(strip);
-  auto owner = std::make_unique<TiffFile>(&packed, "w");
-  const TiffFile& file = *owner;
+// As those of a file in memory, where they stand behind the header. The library allocates much for
+// each file, so several strips share one.
+void TiffWriter::PackStrips(i32 first, i32 end, Packed& packed) {
+  packed.data.SetSize(0);
+  packed.data.Seek(0, BVStream::kFromStart);
+  const TiffFile file(&packed.data, "w");
   SetField(file, TIFFTAG_IMAGEWIDTH, width_);
-  SetField(file, TIFFTAG_IMAGELENGTH, static_cast<i32>(size / rowSize_));
-  SetField(file, TIFFTAG_ROWSPERSTRIP, static_cast<i32>(size / rowSize_));
+  SetField(file, TIFFTAG_IMAGELENGTH, (end - first) * rowsPerStrip_);
+  SetField(file, TIFFTAG_ROWSPERSTRIP, rowsPerStrip_);
   SetField(file, TIFFTAG_BITSPERSAMPLE, 8 * static_cast<i32>(dataType_));
   SetField(file, TIFFTAG_SAMPLESPERPIXEL, channels_);
   SetField(file, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
   SetField(file, TIFFTAG_COMPRESSION, compression_);
   SetField(file, TIFFTAG_PREDICTOR, PREDICTOR_HORIZONTAL);
-  u8* samples = band_.data() + static_cast<u64>(strip % kStripsInBand) * rowSize_ *
-                                   static_cast<u64>(rowsPerStrip_);
-  if (TIFFWriteEncodedStrip(file.Get(), 0, samples, static_cast<tmsize_t>(size)) < 0) {
-    file.Raise("TiffWriter", __LINE__);
+  packed.ends[0] = kClassicHeader;
+  for (i32 i = first; i < end; ++i) {
+    u8* samples = band_.data() +
+                  static_cast<u64>(i % kStripsInBand) * rowSize_ * static_cast<u64>(rowsPerStrip_);
+    if (TIFFWriteEncodedStrip(file.Get(), static_cast<u32>(i - first), samples,
+                              static_cast<tmsize_t>(GetStripSize(i))) < 0) {
+      file.Raise("TiffWriter", __LINE__);
+    }
+    packed.ends[i - first + 1] = packed.data.GetSize();
   }
-  const u64 end = packed.GetSize();
-  owner = nullptr;  // which writes a directory
-  packed.SetSize(end);
 }
 
 void TiffWriter::Finish() {

@@ -7,10 +7,9 @@
 
 #include "base/core/Array.h"
 #include "base/core/Types.h"
+#include "base/io/Stream.h"
 
-class BVBuffer;
 class BVPixMap;
-class BVStream;
 class TiffFile;
 
 class TiffWriter {
@@ -27,6 +26,13 @@ class TiffWriter {
   void Finish();  // fewer rows than the image has are error 42
 
  private:
+  static constexpr i32 kStripsInPiece = 4;
+  // Strips that one thread packed. They begin and end at these places.
+  struct Packed {
+    BVBuffer data;
+    u64 ends[kStripsInPiece + 1];
+  };
+
   void SetColor(const BVPixMap& image);
   void SetExtraChannels(const BVPixMap& image, i32 process);
   void SetCompression(i32 compression);
@@ -35,12 +41,13 @@ class TiffWriter {
   template <class Sample>
   void PrepareRow(Sample* samples) const;
   void WriteBand();
-  void PackStrip(i32 strip, BVBuffer& packed);
+  void PackStrips(i32 first, i32 end, Packed& packed);
   u64 GetStripSize(i32 strip) const;
 
   std::unique_ptr<TiffFile> file_;
   std::vector<u8> band_;  // rows of several strips that wait to be packed
   i32 bandRows_ = 0;
+  std::vector<Packed> packed_;
   u64 rowSize_;
   i32 rowsPerStrip_ = 1, nextStrip_ = 0;
   i32 compression_ = 0;
