@@ -5,6 +5,7 @@
 
 #include "color/space/Colors.h"
 #include "icc/profile/ICCProfile.h"
+#include "image/codec/Exif.h"
 #include "image/PixMapColors.h"
 
 namespace {
@@ -209,6 +210,10 @@ void BVPixMap::ForgetPreview() {
   if (!resources_) return;
   resources_->Remove(BVPhotoShopImageResource::kOldThumbnail);
   resources_->Remove(BVPhotoShopImageResource::kThumbnail);
+  BVArray<u8> exif = resources_->GetData(BVPhotoShopImageResource::kExif);
+  if (exif.IsEmpty()) return;
+  RemoveExifPreview(exif);
+  resources_->SetData(BVPhotoShopImageResource::kExif, exif);
 }
 
 BVInkColorSpace BVPixMap::GetChannelNames(u32 colorType) const {

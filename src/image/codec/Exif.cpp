@@ -179,6 +179,14 @@ void SetExifView(BVArray<u8>& exif, const ExifView& view) {
   }
 }
 
+// It has the second directory, which the first one leads to.
+void RemoveExifPreview(BVArray<u8>& exif) {
+  if (!IsExif(exif)) return;
+  Numbers numbers(exif);
+  const u64 directory = numbers.Get(4, 4);
+  numbers.Set(directory + 2 + u64{12} * numbers.Get(directory, 2), 4, 0);
+}
+
 ExifData ParseExif(const BVArray<u8>& exif) {
   ExifData result;
   if (!IsExif(exif)) return result;

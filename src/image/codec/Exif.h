@@ -17,6 +17,9 @@ ExifView GetExifView(const BVArray<u8>& exif);
 // so if it has none.
 void SetExifView(BVArray<u8>& exif, const ExifView& view);
 
+// The small picture that cameras add.
+void RemoveExifPreview(BVArray<u8>& exif);
+
 inline constexpr u16 kExifText = 2;  // the type of entries with a text and its 0
 
 struct ExifEntry {

@@ -116,12 +116,16 @@ TEST(Exif, DamagedDataTellLess) {
   EXPECT_EQ(GetExifView(whole).orientation, 3);
   EXPECT_EQ(GetExifView(whole).resolutionX, 300);
   BVArray<u8> changed = whole;
+  changed[37] = 38;  // a second directory
+  RemoveExifPreview(changed);
+  EXPECT_EQ(changed.GetAt(37), 0);
   SetExifView(changed, {5, 150.5, 150.5});
   EXPECT_EQ(GetExifView(changed).orientation, 5);
   EXPECT_EQ(GetExifView(changed).resolutionX, 150.5);
   for (i32 size = 0; size < whole.GetCount(); ++size) {
     BVArray<u8> cut(kBig, size);
     SetExifView(cut, {2, 72, 72});
+    RemoveExifPreview(cut);
     ParseExif(cut);
   }
   for (i32 i = 4; i < whole.GetCount(); ++i) {
@@ -129,6 +133,7 @@ TEST(Exif, DamagedDataTellLess) {
       BVArray<u8> broken = whole;
       broken[i] = value;
       SetExifView(broken, {2, 72, 72});
+      RemoveExifPreview(broken);
       ParseExif(broken);
     }
   }
