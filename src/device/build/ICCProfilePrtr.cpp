@@ -20,11 +20,14 @@ namespace {
 
 constexpr char kSource[] = "BVICCProfilePrtr";
 
-// Inks that generate nothing but the process inks, as long as it lives.
+// Inks that generate nothing but the process inks, as long as it lives. An imported link has a
+// black of its own.
 class ProcessInksOnly {
  public:
   explicit ProcessInksOnly(BVMultiColorGeneration& inks) : inks_(inks), flags_(inks.GetFlags()) {
-    inks.SetFlags(BVMultiColorGeneration::kProcessInksOnly);
+    if (inks.GetFlagByte() != BVMultiColorGeneration::kLinkTrafo) {
+      inks.SetFlags(BVMultiColorGeneration::kProcessInksOnly);
+    }
   }
   ~ProcessInksOnly() { inks_.SetFlags(flags_); }
   ProcessInksOnly(const ProcessInksOnly&) = delete;

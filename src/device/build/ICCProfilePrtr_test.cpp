@@ -13,6 +13,8 @@
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/model/Press_test.h"
+#include "math/trafo/SetDimTypeTrafo.h"
+#include "math/trafo/TrafoList.h"
 
 namespace {
 
@@ -99,6 +101,19 @@ TEST(ICCProfilePrtr, BlackIsThatOfTheSeparation) {
     EXPECT_EQ(profile.CalcDarkestColor(total), separation->Apply(BVColors::GetCMYBlack()));
     EXPECT_EQ(total, 300);
   }
+}
+
+TEST(ICCProfilePrtr, BlackIsThatOfTheLinkForExtraInks) {
+  const u32 type = BVColors::GetNColorType(6);
+  const BVPtr<BVTrafo> link = BVNew<BVTrafoList>(
+      std::initializer_list<BVPtr<BVTrafo>>{NewGCR(300), BVNew<BVSetDimTypeTrafo>(6, type)});
+  const auto inks = BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kLinkTrafo});
+  inks->SetLinkTrafo(link.Get(), false);
+  BVICCProfilePrtr profile;
+  profile.GetHeader().colorSpace = type;
+  profile.SetMCSeparation(inks.Get(), false);
+  double total = 0;
+  EXPECT_EQ(profile.CalcDarkestColor(total), link->Apply(BVColors::GetCMYBlack()));
 }
 
 TEST(ICCProfilePrtr, OtherDevices) {
