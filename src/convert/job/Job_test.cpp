@@ -125,6 +125,11 @@ TEST_F(Jobs, OutputsAreVerified) {
   Set("EmbedDstProfile", "1");
   Run("in.tif", "out.tif");
   EXPECT_EQ(report.GetListCount("Warning"), 0);
+  picture.Create(2, 1, kColorGray);
+  picture.Write(BVFileSpec((folder + "gray.tif").c_str()));
+  Run("gray.tif", "out.tif");
+  EXPECT_EQ(report.GetListCount("Warning"), 1);
+  EXPECT_EQ(report.GetListValue("Warning", 0), "ImageNoColorConversion");
   Run("in.pdf", "out.pdf");
   EXPECT_EQ(report.GetListCount("Warning"), 0);
   Set("PDFXOutputIntent", "0");

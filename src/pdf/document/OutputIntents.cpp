@@ -59,8 +59,8 @@ BVPtr<BVICCProfile> ReadProfile(BVStream* data) {
   return profile;
 }
 
-// What the profile calls itself. A listed one may be named without its folder; empty for none.
-BVString GetProfileName(const BVString& path) {
+// A listed profile may be named without its folder; null for none.
+BVPtr<BVICCProfile> FindProfile(const BVString& path) {
   BVProfileSpec profile{BVFileSpec(path)};
   {
     BVProfileListMgr& list = BVProfileListMgr::GetInstance();
@@ -68,7 +68,7 @@ BVString GetProfileName(const BVString& path) {
     const i32 index = path.IsEmpty() ? -1 : list.FindByName(path);
     if (index >= 0) profile = BVProfileSpec(list.GetFileSpec(index));
   }
-  return BVSystem::FileExists(profile) ? profile.GetProfile()->GetName() : BVString();
+  return BVSystem::FileExists(profile) ? profile.GetProfile() : nullptr;
 }
 
 // A document in a file, which stays open as long as it does.
@@ -182,6 +182,8 @@ void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BV
   const char* const key = isPDF ? "OutputIntent" : "EmbeddedProfile";
   if (!(isPDF || isImage) || !expected.HasKey(key)) return;
 
+  const BVPtr<BVICCProfile> wanted = FindProfile(expected.GetString(key));
+  const BVString name = wanted ? wanted->GetName() : BVString();
   BVProfileSpec found;
   if (isPDF) {
     found = ReadPDFXOutputProfile(file, false, nullptr, passwords);
@@ -190,8 +192,10 @@ void VerifyOutputProfiles(const BVFileSpec& file, const BVDataBase& expected, BV
     if (!image) BVRaise(BVError::FormatErr, "PDFTools", 4402);
     image->Open(file);
     found = BVProfileSpec(BVPtr<BVICCProfile>(image->GetProfile(false), false));
+    // Gray that stands for the black of a press cannot have the profile of that.
+    const bool isGray = image->GetChannelCount() < 3;
+    if (isGray && wanted && wanted->GetColorSpace() != kColorGray && !found.IsDefined()) return;
   }
-  const BVString name = GetProfileName(expected.GetString(key));
   if (!found.IsDefined()) {
     if (!name.IsEmpty()) result.SetString(key, isPDF ? "No Output intent" : "No embedded profile");
   } else if (!found.HasName() && !(found.GetProfile()->GetName() == name)) {
