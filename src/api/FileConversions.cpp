@@ -3,6 +3,8 @@
 
 #include "api/FileConversion.h"
 #include "api/Frame.h"
+#include "base/core/Error.h"
+#include "base/io/IterateDir.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 #include "convert/job/ImageTrafo.h"
@@ -56,6 +58,19 @@ void LoadPreferences(BVDataBase& preferences) {
   if (BVSystem::FileExists(file)) preferences.Load(file);
 }
 
+// Configurations name the gradations that came with them.
+void LoadImportedGradations() {
+  BVIterateDirGetFiles folder;
+  folder.Iterate(BVFileSpec("Gradations/", BVFileSpec::kDataFolder), 1);
+  for (const BVFileInfo& file : folder.GetFiles()) {
+    try {
+      BVGradationsMgr::Get()->LoadGradationFile(file);
+    } catch (const BVError&) {
+      // Who needs one of its gradations is told that it is missing.
+    }
+  }
+}
+
 BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resourcesFolder) {
   SetFolders(workingFolder, resourcesFolder);
   BVDebug::InitLogFile("FileConversion", "", kMaxLogSize, kBuild, true);
@@ -66,6 +81,7 @@ BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resource
   BVSystem::CreateDirectories(BVFileSpec("SpotColors", BVFileSpec::kDataFolder));
   BVSpotColorsMgr::Get()->LoadIndex();
   BVGradationsMgr::Get()->Init(preferences.FindSubDataBase("Gradations"));
+  LoadImportedGradations();
   BVTrivoCMM::Get()->InitPresets(preferences.FindSubDataBase("TrivoCMM"), "DLCache4");
   BVICCTrafoMgr::Get()->Reset();  // its transforms were made with the presets of before
   const BVPtr<BVColorServer> server = BVNew<BVColorServer>();

@@ -140,6 +140,50 @@ void WritePicture(const std::string& path) {
   picture.Write(BVFileSpec(path.c_str()));
 }
 
+TEST_F(FileConversions, ImportedGradationsOutliveTheProcess) {
+  // The curve of cyan, which goes up to one half.
+  const char* const curves =
+      "4B-?0DKBE$E^OtiG%FT`F?Ufi+<VdL+<Vdh<,uDbF(T!(6ZmEmAKW*<+<XToE+*cqFD5Z24X*7=@;[83+<VdoF`MY:"
+      "4X)R&0H`(m0J54,00VKO<,uDbF(T!(6ZmEmAQ*/^4o";
+  const std::string file = Put("Set.ccf", std::string(R"#(CCFType = Configurations
+Configs =
+{
+  Key =
+  {
+    Name = Curves
+    ApplyGradationsImages = 1
+    Grad.0 = "Cyan;Cyan (curves.xml);1"
+  }
+}
+Gradations =
+{
+  "Cyan (curves.xml)" = C:/Curves/curves.xml
+}
+Files =
+{
+  curves.xml = ")#") + curves + "\"\n}\n");
+  EXPECT_EQ(BVImport(file.c_str(), nullptr, nullptr), 0);
+  EXPECT_EQ(BVDeInitFileConversion(), 0);
+  Start();
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorCMYK);
+  picture.SetPixel(0, 0, BVVector(4, kColorCMYK, 100, 100, 0, 0));
+  const BVFileSpec input((folder + "in.tif").c_str()), output((folder + "out.tif").c_str());
+  picture.Write(input);
+  const BVFileConversionRef conversion = BVNewFileConversionRef();
+  EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Curves"), 0);
+  const BVFileSpecRef from = BVNewFileSpecRef(), to = BVNewFileSpecRef();
+  BVName2FileSpec(from, input.GetPath().CStr());
+  BVName2FileSpec(to, output.GetPath().CStr());
+  EXPECT_EQ(BVConvertFile(conversion, from, to, nullptr, nullptr, nullptr), 0);
+  picture.Read(output);
+  EXPECT_NEAR(picture.GetPixel(0, 0)[0], 50, 0.5);
+  EXPECT_NEAR(picture.GetPixel(0, 0)[1], 100, 0.5);
+  BVFreeFileSpecRef(from);
+  BVFreeFileSpecRef(to);
+  BVFreeFileConversionRef(conversion);
+}
+
 TEST_F(FileConversions, PicturesAreConverted) {
   WritePicture(folder + "in.tif");
   ASSERT_EQ(

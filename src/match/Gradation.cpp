@@ -141,7 +141,7 @@ void BVGradation::SaveSettings(BVDataBase& settings) {
 }
 
 u32 BVGradationsTrafo::GetSrcType() const {
-  return BVColors::GetNColorType(gradations_.GetCount());
+  return type_ ? type_ : BVColors::GetNColorType(gradations_.GetCount());
 }
 
 BVVector BVGradationsTrafo::Apply(const BVVector& in) {
@@ -167,5 +167,5 @@ BVPtr<BVTrafo> BVGradationsTrafo::CloneForThread() {
     if (!clone) return nullptr;
     clones.ElementAt(i) = BVPtr<BVGradation>(static_cast<BVGradation*>(clone.Get()), false);
   }
-  return BVNew<BVGradationsTrafo>(clones);
+  return BVNew<BVGradationsTrafo>(clones, type_);
 }

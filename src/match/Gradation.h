@@ -49,9 +49,9 @@ class BVGradation : public BVTrafo {
 // A gradation for each channel of a colour.
 class BVGradationsTrafo : public BVTrafo {
  public:
-  // Null leaves its channel as it is.
-  explicit BVGradationsTrafo(const BVArray<BVPtr<BVGradation>>& gradations)
-      : gradations_(gradations) {}
+  // Null leaves its channel as it is. Without a colour type the channels are inks.
+  explicit BVGradationsTrafo(const BVArray<BVPtr<BVGradation>>& gradations, u32 type = 0)
+      : gradations_(gradations), type_(type) {}
 
   i32 GetSrcDim() const override { return gradations_.GetCount(); }
   i32 GetDstDim(i32) const override { return gradations_.GetCount(); }
@@ -63,4 +63,5 @@ class BVGradationsTrafo : public BVTrafo {
 
  private:
   BVArray<BVPtr<BVGradation>> gradations_;
+  u32 type_;
 };

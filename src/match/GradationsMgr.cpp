@@ -1,10 +1,9 @@
 #include "match/GradationsMgr.h"
 
-#include <filesystem>
+#include <algorithm>
 
 #include "base/core/Error.h"
 #include "base/io/TinyXMLWriter.h"
-#include "base/settings/DataBase.h"
 #include "chart/model/ColorChart.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
@@ -13,6 +12,7 @@
 #include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "match/ICCTrafoMgr.h"
 #include "math/trafo/TrafoList.h"
 
 namespace {
@@ -34,6 +34,7 @@ BVString BVGradationsMgr::Record::GetName() const {
 void BVGradationsMgr::Init(const BVDataBase* settings) {
   const std::lock_guard lock(mutex_);
   records_.RemoveAll();
+  files_.clear();
   BVProfileList links;
   BVProfileListMgr::GetInstance().GetProfiles(
       links, {.deviceClass = FourCC("link"), .colorSpace = kColorGray, .pcs = kColorGray});
@@ -87,23 +88,49 @@ BVPtr<BVGradation> BVGradationsMgr::GetGradation(i32 index) {
   return record.gradation;
 }
 
+BVGradationsMgr::LoadedFile::LoadedFile(const BVFileSpec& file) : file(file) {
+  const std::filesystem::path path(file.GetPath().CStr());
+  std::error_code error;
+  size = std::filesystem::file_size(path, error);
+  time = std::filesystem::last_write_time(path, error);
+}
+
+bool BVGradationsMgr::LoadedFile::IsSame(const LoadedFile& other) const {
+  return file == other.file && size == other.size && time == other.time;
+}
+
 void BVGradationsMgr::LoadGradationFile(const BVFileSpec& file, BVDataBase* assignments) {
   const std::lock_guard lock(mutex_);
-  switch (file.GetFileKind()) {
-    case BVFileSpec::kText:
-      return LoadFromChart(file, assignments);
-    case BVFileSpec::kProfile:
-      return LoadFromLink(file, assignments);
-    case BVFileSpec::kXML:
-      return LoadFromXML(file, assignments);
-    default:
-      return;
+  const BVString name = file.GetName();
+  LoadedFile loaded(file);
+  auto known = std::find_if(files_.begin(), files_.end(),
+                            [&](const LoadedFile& other) { return other.file.GetName() == name; });
+  if (known == files_.end() || !known->IsSame(loaded)) {
+    if (known != files_.end()) {
+      files_.erase(known);
+      BVICCTrafoMgr::Get()->Reset();  // its transforms know gradations by their names
+    }
+    switch (file.GetFileKind()) {
+      case BVFileSpec::kText:
+        LoadFromChart(file, loaded.assignments);
+        break;
+      case BVFileSpec::kProfile:
+        LoadFromLink(file, loaded.assignments);
+        break;
+      case BVFileSpec::kXML:
+        LoadFromXML(file, loaded.assignments);
+        break;
+      default:
+        return;
+    }
+    known = files_.insert(files_.end(), loaded);
   }
+  if (assignments) assignments->Merge(&known->assignments);
 }
 
 // A new object in place of an old one: transforms that hold that one keep it.
 void BVGradationsMgr::SetGradation(const BVFileSpec& file, const BVString& channel,
-                                   const BVPtr<BVGradation>& gradation, BVDataBase* assignments) {
+                                   const BVPtr<BVGradation>& gradation, BVDataBase& assignments) {
   const BVString name = channel + " (" + file.GetName() + ")";
   gradation->SetName(name);
   const i32 index = FindGradation(name);
@@ -112,10 +139,10 @@ void BVGradationsMgr::SetGradation(const BVFileSpec& file, const BVString& chann
   } else {
     records_.Add({file, gradation});
   }
-  if (assignments) assignments->SetString(channel.Replace("/", "\\/"), name);
+  assignments.SetString(channel.Replace("/", "\\/"), name);
 }
 
-void BVGradationsMgr::LoadFromLink(const BVFileSpec& file, BVDataBase* assignments) {
+void BVGradationsMgr::LoadFromLink(const BVFileSpec& file, BVDataBase& assignments) {
   const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
   profile->ReadFile(file);
   if (profile->GetDeviceClass() != FourCC("link")) {
@@ -142,7 +169,7 @@ void BVGradationsMgr::LoadFromLink(const BVFileSpec& file, BVDataBase* assignmen
   }
 }
 
-void BVGradationsMgr::LoadFromXML(const BVFileSpec& file, BVDataBase* assignments) {
+void BVGradationsMgr::LoadFromXML(const BVFileSpec& file, BVDataBase& assignments) {
   BVTinyXMLWriter xml;
   xml.LoadFile(file.GetPath());
   const auto forEach = [&xml](TiXmlElement* element, const char* name, const auto& work) {
@@ -167,7 +194,7 @@ void BVGradationsMgr::LoadFromXML(const BVFileSpec& file, BVDataBase* assignment
   });
 }
 
-void BVGradationsMgr::LoadFromChart(const BVFileSpec& file, BVDataBase* assignments) {
+void BVGradationsMgr::LoadFromChart(const BVFileSpec& file, BVDataBase& assignments) {
   const BVColorChart chart(file);
   if (chart.GetDataCount() < 2) {
     BVRaise(BVError::FormatErr, kSource, __LINE__, file.GetPath().CStr());
@@ -232,7 +259,7 @@ BVString BVGradationsMgr::GetMappedGradationName(const BVString& ink, const BVDa
   return BVString();
 }
 
-BVPtr<BVTrafo> BVGradationsMgr::GetGradationsTrafo(const BVArray<BVString>& names) {
+BVPtr<BVTrafo> BVGradationsMgr::GetGradationsTrafo(const BVArray<BVString>& names, u32 type) {
   const std::lock_guard lock(mutex_);
   BVArray<BVPtr<BVGradation>> gradations;
   bool hasAny = false;
@@ -249,5 +276,5 @@ BVPtr<BVTrafo> BVGradationsMgr::GetGradationsTrafo(const BVArray<BVString>& name
     gradations.Add(gradation);
   }
   if (!hasAny) return nullptr;
-  return BVNew<BVGradationsTrafo>(gradations);
+  return BVNew<BVGradationsTrafo>(gradations, type);
 }

@@ -5,9 +5,12 @@
 // Any thread may call. What is handed out stays as it is when the list changes.
 #pragma once
 
+#include <filesystem>
 #include <mutex>
+#include <vector>
 
 #include "base/io/FileSpec.h"
+#include "base/settings/DataBase.h"
 #include "match/Gradation.h"
 
 class BVGradationsMgr {
@@ -19,10 +22,10 @@ class BVGradationsMgr {
   // A gray device link, read when it is needed.
   void AddGradationFile(const BVFileSpec& file);
   // A gradation for each channel of a device link, a file of transfer curves or a measurement;
-  // other kinds of files are left alone. Those of the same name are replaced. `assignments` gets
-  // the gradation of each ink. Errors: 36 for a profile that is no link, 10 for one between
-  // different inks or for other data, 34 where inks depend on each other, 19 for a chart without
-  // tone values.
+  // other kinds of files are left alone. Those of the same name are replaced, and a file that did
+  // not change is read once. `assignments` gets the gradation of each ink. Errors: 36 for a profile
+  // that is no link, 10 for one between different inks or for other data, 34 where inks depend on
+  // each other, 19 for a chart without tone values.
   void LoadGradationFile(const BVFileSpec& file, BVDataBase* assignments = nullptr);
 
   // By name, also without the extension of a profile; -1 for none. Positions outside are error 7.
@@ -40,7 +43,8 @@ class BVGradationsMgr {
   static BVString GetMappedGradationName(const BVString& ink, const BVDataBase& table, bool exact);
 
   // One name for each channel, empty for none; null when all are empty, error 9 for an unknown one.
-  BVPtr<BVTrafo> GetGradationsTrafo(const BVArray<BVString>& names);
+  // Without a colour type the channels are inks.
+  BVPtr<BVTrafo> GetGradationsTrafo(const BVArray<BVString>& names, u32 type = 0);
 
  private:
   struct Record {
@@ -49,14 +53,24 @@ class BVGradationsMgr {
 
     BVString GetName() const;
   };
+  struct LoadedFile {
+    explicit LoadedFile(const BVFileSpec& file);
+    bool IsSame(const LoadedFile& other) const;
 
-  void LoadFromLink(const BVFileSpec& file, BVDataBase* assignments);
-  void LoadFromXML(const BVFileSpec& file, BVDataBase* assignments);
-  void LoadFromChart(const BVFileSpec& file, BVDataBase* assignments);
+    BVFileSpec file;
+    std::uintmax_t size = 0;
+    std::filesystem::file_time_type time;
+    BVDataBase assignments;
+  };
+
+  void LoadFromLink(const BVFileSpec& file, BVDataBase& assignments);
+  void LoadFromXML(const BVFileSpec& file, BVDataBase& assignments);
+  void LoadFromChart(const BVFileSpec& file, BVDataBase& assignments);
   void SetGradation(const BVFileSpec& file, const BVString& channel,
-                    const BVPtr<BVGradation>& gradation, BVDataBase* assignments);
+                    const BVPtr<BVGradation>& gradation, BVDataBase& assignments);
 
   mutable std::recursive_mutex mutex_;
   BVArray<Record> records_;
+  std::vector<LoadedFile> files_;  // of different names
   BVArray<BVPtr<BVGradation>> registered_;
 };

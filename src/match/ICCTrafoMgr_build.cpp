@@ -98,9 +98,10 @@ BVPtr<BVTrafo> NewInkTrafo(const BVTrafoRequest& request) {
 
 void AppendGradations(BVTrafoList& list, const BVArray<BVString>& names) {
   if (names.IsEmpty()) return;
-  const bool onlyBlack = list.GetDstType(0) == kColorGray && names.GetCount() == 4;
+  const u32 type = list.GetDstType(0);
+  const bool onlyBlack = type == kColorGray && names.GetCount() == 4;
   const BVPtr<BVTrafo> gradations = BVGradationsMgr::Get()->GetGradationsTrafo(
-      onlyBlack ? BVArray<BVString>{names.GetAt(3)} : names);
+      onlyBlack ? BVArray<BVString>{names.GetAt(3)} : names, type);
   if (gradations) list.Append(MakeAsFast(gradations, list, 2));
 }
 

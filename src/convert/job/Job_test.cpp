@@ -1,6 +1,8 @@
 // Whole jobs, from the configuration to the file.
 #include "convert/job/Job.h"
 
+#include <sstream>
+
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
 #include "color/space/Colors.h"
@@ -113,6 +115,43 @@ TEST_F(Jobs, TransparentImagesAreConvertedAsOthers) {
     }
     EXPECT_LT(Distance(colors[0], colors[1]), 0.5);
   }
+}
+
+// Gray is printed with black, and stays gray.
+TEST_F(Jobs, AFileOfCurvesChangesTheTonesOfAllInks) {
+  const auto writeCurves = [this](const char* middle) {
+    std::string text = "<TransferCurveSet>";
+    for (const std::string ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
+      text += "<TransferCurve Separation=\"" + ink + "\" Curve=\"0 0 0.5 " + middle + " 1 1\"/>";
+    }
+    return Put("curves.xml", text + "</TransferCurveSet>");
+  };
+  Put("gray.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                           "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                           MakeStreamObject("", "0.5 g 0 0 9 9 re f 0.5 0 0 0 k 0 0 9 9 re f")}));
+  const auto convert = [this] {
+    Run("gray.pdf", "out.pdf");
+    std::istringstream page(GetPage("out.pdf", 0));
+    double gray = 0, cyan = 0;
+    std::string word;
+    page >> gray >> word;
+    EXPECT_EQ(word, "g");
+    while (page >> word && word != "f") continue;
+    page >> cyan;
+    return std::pair(gray, cyan);
+  };
+  Set("Grad.0", "Cyan;;0");
+  Set("ApplyGradationsVector", "1");
+  Set("GradationsFile", writeCurves("0.3").c_str());
+  EXPECT_NEAR(convert().first, 0.5, 1e-4);
+  Set("ApplyGradationsFile", "1");
+  EXPECT_NEAR(convert().first, 0.7, 1e-3);
+  EXPECT_NEAR(convert().second, 0.3, 1e-3);
+  writeCurves("0.65");
+  EXPECT_NEAR(convert().first, 0.35, 1e-3);
+  EXPECT_NEAR(convert().second, 0.65, 1e-3);
+  Set("GradationsFile", "notes.doc");
+  EXPECT_NE(Run("gray.pdf", "out.pdf"), "out.pdf");
 }
 
 TEST_F(Jobs, OutputsAreVerified) {

@@ -1,9 +1,13 @@
 #include "convert/job/MatcherSetup.h"
 
+#include "base/core/Error.h"
+#include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/Colors.h"
 #include "convert/setup/Configuration.h"
 #include "icc/profile/ProfileInks.h"
+#include "icc/profile/ProfileListMgr.h"
+#include "match/GradationsMgr.h"
 #include "match/ICCColorMatcher.h"
 
 namespace {
@@ -29,6 +33,7 @@ class Setup {
   bool FitsDocument(BVProfileSpec& outputIntent, u32 documentType) const;
   void SetKind(i32 kind);
   void SetNColorDocument(u32 type);
+  void SetGradations();
 
   const BVConfiguration& keys_;
   BVICCColorMatcher& matcher_;
@@ -139,11 +144,27 @@ void Setup::Run(BVProfileSpec& outputIntent, BVReport* report) {
   settings_.blackPointCompensation = keys_.GetInt("BlackPointCompensation") != 0;
   settings_.usePDFRenderingIntents = keys_.GetInt("IgnorePDFRenderingIntents") == 0;
   if (BVColors::IsNColorType(settings_.docColorType)) SetNColorDocument(settings_.docColorType);
+  SetGradations();
+}
+
+void Setup::SetGradations() {
+  BVDataBase& gradations = settings_.gradations;
   for (i32 i = 0, count = keys_.GetGradationCount(); i < count; ++i) {
-    settings_.gradations.SetString(keys_.GetGradationName(i), keys_.IsGradationActive(i)
-                                                                  ? keys_.GetGradationProfile(i)
-                                                                  : BVString());
+    gradations.SetString(keys_.GetGradationName(i).Replace("/", "\\/"),
+                         keys_.IsGradationActive(i) ? keys_.GetGradationProfile(i) : BVString());
   }
+  // A file with a curve for each ink takes the place of the single ones.
+  const BVString path = keys_.GetString("GradationsFile");
+  if (path.IsEmpty() || !keys_.GetBool("ApplyGradationsFile")) return;
+  const BVFileSpec imported("Gradations/" + BVFileSpec(path).GetName(), BVFileSpec::kDataFolder);
+  BVFileSpec file = BVProfileListMgr::GetInstance().ResolveFileSpec(BVFileSpec(path));
+  if (!BVSystem::FileExists(file) && BVSystem::FileExists(imported)) file = imported;
+  BVDataBase curves;
+  BVGradationsMgr::Get()->LoadGradationFile(file, &curves);
+  if (!curves.GetCount()) {
+    BVRaise(BVError::NotFound, "MatcherSetup", __LINE__, ("No gradations: " + path).CStr());
+  }
+  gradations.Merge(&curves);
 }
 
 }  // namespace

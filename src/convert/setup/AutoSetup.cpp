@@ -237,8 +237,8 @@ void Setup::ApplyGradations() {
     Set("GradationsFile", choices_.GetChoice("GradationsFile"));
   } else if (mode == 2) {
     for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
-      const BVString choice = BVString(ink) + "Gradation";
-      keys_.SetGradation(ink, choices_.GetChoice(choice.CStr()), true);
+      const BVString gradation = choices_.GetChoice((BVString(ink) + "Gradation").CStr());
+      keys_.SetGradation(ink, gradation, !gradation.IsEmpty());
     }
   }
   Set("PDFXOutputIntent", "0");

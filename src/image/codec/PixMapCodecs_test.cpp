@@ -224,6 +224,20 @@ TEST_F(PixMapCodecs, ChannelsBehindTheColorsAreKept) {
   EXPECT_EQ(page.GetPixel(7, 7)[3], image.GetPixel(7, 7)[3]);
 }
 
+// A document without names for its channels, whose layers say that the first further one is no ink.
+TEST_F(PixMapCodecs, TransparencyWithoutANameIsNoInk) {
+  constexpr char kDocument[] =
+      "8BPS\0\1\0\0\0\0\0\0\0\4\0\0\0\1\0\0\0\1\0\x08\0\3"  // 1 x 1, RGB and another channel
+      "\0\0\0\0\0\0\0\0"                                    // no palette, no resources
+      "\0\0\0\6\0\0\0\2\xFF\xFF\0\0\x10\x20\x30\x40";       // -1 layers, the pixel
+  std::ofstream(GetPath("x.psd"), std::ios::binary).write(kDocument, sizeof kDocument - 1);
+  const BVPtr<BVPixMap> image = Read(GetFile("x.psd"));
+  ASSERT_TRUE(image->GetImageResources());
+  EXPECT_EQ(image->GetImageResources()->GetChannelNames()[0], "Transparency");
+  ASSERT_EQ(image->GetImageResources()->GetDisplayInfo().GetCount(), 1);
+  EXPECT_NE(image->GetImageResources()->GetDisplayInfo()[0].kind, PhotoShopDisplayInfo::kSpot);
+}
+
 // Files of presses name their inks.
 TEST_F(PixMapCodecs, NamedInksAreNoMasks) {
   const BVInkColorSpace six({"Cyan", "Magenta", "Yellow", "Black", "Orange", "Green"}),

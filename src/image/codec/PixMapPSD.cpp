@@ -123,7 +123,10 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
     BVArray<BVString> given;
     if (GetImageResources()) given = GetImageResources()->GetChannelNames();
     const i32 extras = header.channels - colors;
-    if (layerCount_ < 0 && given.GetCount() < extras) given.InsertAt(0, kTransparencyName);
+    if (layerCount_ < 0 && given.GetCount() < extras) {
+      given.InsertAt(0, kTransparencyName);
+      DescribeTransparency(given);
+    }
     for (i32 i = 0; i < extras; ++i) {
       names.AddChannel(i < given.GetCount() ? given.GetAt(i)
                                             : BVString::Format("Channel %d", colors + i + 1));
@@ -149,6 +152,17 @@ void BVPixMapPSD::ReadResources(BVStream* stream) {
   SetProfileData(profile.GetData(), static_cast<u64>(profile.GetCount()));
   resources.Remove(Resource::kProfile);
   if (resources.GetCount() > 0) SetImageResources(&resources);
+}
+
+// Other programs write no resources, but the layers do tell that this is no spot colour.
+void BVPixMapPSD::DescribeTransparency(const BVArray<BVString>& names) {
+  Resource resources;
+  if (GetImageResources()) resources = *GetImageResources();
+  BVArray<PhotoShopDisplayInfo> infos = resources.GetDisplayInfo();
+  if (infos.GetCount() < names.GetCount()) infos.InsertAt(0, PhotoShopDisplayInfo());
+  resources.SetChannelNames(names);
+  resources.SetDisplayInfo(infos);
+  SetImageResources(&resources);
 }
 
 void BVPixMapPSD::ReadLayers(BVStream* stream, const Header& header) {

@@ -39,6 +39,7 @@ class BVPixMapPSD : public BVPixMapCodec {
   struct Header;
 
   void ReadResources(BVStream* stream);
+  void DescribeTransparency(const BVArray<BVString>& names);
   void ReadLayers(BVStream* stream, const Header& header);
   void ReadPixels(BVStream* stream, const Header& header, BVProgress* progress);
   BVPhotoShopImageResource MakeResources() const;
