@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/core/Progress.h"
+#include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "link/ExceptionList.h"
@@ -494,4 +495,17 @@ BVPtr<BVReplaceColorTrafo> NewReplaceColorTrafo(const BVExceptionList& rules, BV
     }
   }
   return result;
+}
+
+BVPtr<BVTrafo> ReplaceColors(const BVExceptionList* rules, const BVPtr<BVTrafo>& trafo, u32 type) {
+  if (!rules || rules->GetRules().IsEmpty()) return trafo;
+  if (trafo) return NewReplaceColorTrafo(*rules, trafo.Get(), false);
+  for (const BVPtr<BVExceptionRule>& rule : rules->GetRules()) {
+    if (rule->type == BVExceptionRule::kOff || rule->lowSource.GetType() != type ||
+        rule->lowDestination.GetType() != type) {
+      continue;
+    }
+    return NewReplaceColorTrafo(*rules, BVNew<BVSetColorTypeTrafo>(type, type).Get(), false);
+  }
+  return nullptr;
 }

@@ -118,3 +118,6 @@ class BVReplaceColorTrafo : public BVRefTrafo {
 // Error 3 for a rule that is neither off, nor a colour, nor a range.
 BVPtr<BVReplaceColorTrafo> NewReplaceColorTrafo(const BVExceptionList& rules, BVTrafo* trafo,
                                                 bool takeOver);
+// The conversion of colours of a type with the rules, which may be null, around it. Colours that
+// are not converted (a null transform) only become others of their type; null when none does.
+BVPtr<BVTrafo> ReplaceColors(const BVExceptionList* rules, const BVPtr<BVTrafo>& trafo, u32 type);

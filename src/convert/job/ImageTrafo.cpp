@@ -3,6 +3,7 @@
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/SpotColors.h"
+#include "link/ReplaceColorTrafo.h"
 #include "math/trafo/TrafoList.h"
 
 namespace {
@@ -77,6 +78,11 @@ ImageTrafo NewConversionTrafo(u32 use, u32 colorType, const BVInkColorSpace& ink
   if (!hasNamedInks) request.embedded = embedded;
   const BVPtr<BVTrafo> trafo = hasNamedInks ? matcher.GetInkColorSpaceTrafo(inks, request)
                                             : matcher.GetColorSpaceTrafo(request);
-  if (trafo || !hasNamedInks) return {trafo, request.output, {}};
+  if (!hasNamedInks) {
+    return {ReplaceColors(matcher.settings.exceptionList.GetOrNull(), trafo, colorType),
+            request.output,
+            {}};
+  }
+  if (trafo) return {trafo, request.output, {}};
   return NewInkTrafo(use, inks, embedded, options, matcher, report, progress);
 }

@@ -154,6 +154,38 @@ TEST_F(Jobs, AFileOfCurvesChangesTheTonesOfAllInks) {
   EXPECT_NE(Run("gray.pdf", "out.pdf"), "out.pdf");
 }
 
+// In documents and in pictures, and whatever else is in them.
+TEST_F(Jobs, ColorsAreReplacedByRules) {
+  Set("ExceptionList", R"(Exceptions =
+{
+  0 =
+  {
+    Type = 1
+    Mode = 1
+    LoSrcV = "255 0 0 RGB"
+    LoDstV = "0 100 100 0 CMYK"
+  }
+}
+)");
+  const std::string image = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R"
+                         "/Resources<</XObject<</A 5 0 R/B 6 0 R>>>>>>",
+                         MakeStreamObject("", "1 0 0 rg 0 0 9 9 re f /A Do /B Do"),
+                         MakeStreamObject(image + "[/Indexed/DeviceRGB 1<FF00000000FF>]", "\1"),
+                         MakeStreamObject(image + "/DeviceGray", "x")}));
+  EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+  EXPECT_EQ(GetPage("out.pdf", 0).find("0 1 1 0 k"), 0u) << GetPage("out.pdf", 0);
+
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorRGB);
+  picture.SetPixel(0, 0, BVVector(3, kColorRGB, 255, 0, 0));
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
+  picture.Read(BVFileSpec((folder + "out.tif").c_str()));
+  EXPECT_EQ(picture.GetPixel(0, 0), BVVector(4, kColorCMYK, 0, 100, 100, 0));
+}
+
 TEST_F(Jobs, OutputsAreVerified) {
   BVPixMapTiff picture;
   picture.Create(2, 1, kColorRGB);

@@ -259,10 +259,19 @@ void PDFColorSpaces::Request::ReplaceColors() {
       result_.dependsOnUse = true;
     }
   }
-  const BVPtr<BVExceptionList>& exceptions = GetMatcher().settings.exceptionList;
-  if (exceptions && exceptions->GetRules().GetCount()) {
-    result_.trafo = NewReplaceColorTrafo(*exceptions, result_.trafo.GetOrNull(), false);
+  if (BVCast<BVReplaceColorTrafo>(result_.trafo.GetOrNull())) return;  // that of a space inside
+  u32 type = 0;
+  if (!result_.trafo) {
+    const PDFAtom family = GetPDFColorSpaceFamily(space_);
+    for (const PDFAtom other : {"Indexed"_pdf, "Pattern"_pdf, "Separation"_pdf, "DeviceN"_pdf}) {
+      if (family == other) return;  // its values are no colours, or inks
+    }
+    type = GetPDFColorSpaceType(space_);
   }
+  const BVPtr<BVTrafo> trafo =
+      ::ReplaceColors(GetMatcher().settings.exceptionList.GetOrNull(), result_.trafo, type);
+  if (trafo && result_.space.IsNull()) result_.space = space_;
+  result_.trafo = trafo;
 }
 
 void PDFColorSpaces::Clear() {
