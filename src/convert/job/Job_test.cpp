@@ -1,6 +1,7 @@
 // Whole jobs, from the configuration to the file.
 #include "convert/job/Job.h"
 
+#include <set>
 #include <sstream>
 
 #include "base/core/Error_test.h"
@@ -152,6 +153,25 @@ TEST_F(Jobs, AFileOfCurvesChangesTheTonesOfAllInks) {
   EXPECT_NEAR(convert().second, 0.65, 1e-3);
   Set("GradationsFile", "notes.doc");
   EXPECT_NE(Run("gray.pdf", "out.pdf"), "out.pdf");
+}
+
+// What is in the document's colour space already goes on with the intent of the document
+// conversion.
+TEST_F(Jobs, TheDocumentConversionHasAnIntent) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                         MakeStreamObject("", "0.2 0.1 0.4 0 k 0 0 9 9 re f")}));
+  Set("ConversionCMYKVector", "2");
+  Set("SrcProfileCMYKVector", "$DOCUMENTCOLORSPACE");
+  Set("DocumentColorSpace", (kProfiles + "default_cmyk.icc").c_str());
+  Set("DstProfile", (kProfiles + "ps_cmyk.icc").c_str());
+  std::set<std::string> pages;
+  for (const char* intent : {"Perceptual", "Relative Colorimetric", "Absolute Colorimetric"}) {
+    Set("DocumentConversionMode", intent);
+    EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+    pages.insert(GetPage("out.pdf", 0));
+  }
+  EXPECT_EQ(pages.size(), 3u);
 }
 
 // In documents and in pictures, and whatever else is in them.

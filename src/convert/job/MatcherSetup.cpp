@@ -125,6 +125,8 @@ void Setup::Run(BVProfileSpec& outputIntent, BVReport* report) {
   }
   const bool hasLink = documentConversion == 6;
   if (hasLink) settings_.dlProfile = MakeProfileSpec(keys_.GetString("DLProfile"));
+  // Loaded before it is copied: colours that are in its space already have the very same profile.
+  if (document_.IsDefined()) document_.GetProfile();
   settings_.docColorSpaceProfile = document_;
   settings_.docColorType =
       document_.IsDefined() ? GetColorSpace(document_) : GetColorSpace(settings_.dlProfile);
