@@ -266,7 +266,7 @@ bool ImageJob::FitsPixels(u32 profileType) const {
 }
 
 bool ImageJob::EmbedDestination() {
-  if (!options_.GetInt("EmbedDstProfile")) return false;
+  if (!IsOn("EmbedDstProfile")) return false;
   const bool isCorrected =
       options_.GetInt("CorrectionMode") == 1 && IsOn("EmbedCorrectionDstProfile");
   BVProfileSpec spec =

@@ -155,6 +155,27 @@ TEST_F(Jobs, AFileOfCurvesChangesTheTonesOfAllInks) {
   EXPECT_NE(Run("gray.pdf", "out.pdf"), "out.pdf");
 }
 
+// A host may write a switch as a number or as a word.
+TEST_F(Jobs, SwitchesAreNumbersOrWords) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                         MakeStreamObject("", "0 1 1 rg 0 0 9 9 re f")}));
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorRGB);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  for (const char* value : {"0", "false", "1", "true"}) {
+    const bool isOn = value[0] == '1' || value[0] == 't';
+    Set("ConvertVector", value);
+    Set("EmbedDstProfile", value);
+    Run("in.pdf", "out.pdf");
+    EXPECT_EQ(GetPage("out.pdf", 0).find(" rg") == std::string::npos, isOn) << value;
+    Run("in.tif", "out.tif");
+    BVPixMapTiff result;
+    result.Read(BVFileSpec((folder + "out.tif").c_str()));
+    EXPECT_EQ(result.GetProfileData() != nullptr, isOn) << value;
+  }
+}
+
 // What is in the document's colour space already goes on with the intent of the document
 // conversion.
 TEST_F(Jobs, TheDocumentConversionHasAnIntent) {

@@ -27,6 +27,11 @@ class Setup {
   void Run(BVProfileSpec& outputIntent, BVReport* report);
 
  private:
+  // Other numbers than 1 do not count here.
+  bool IsOn(const char* key) const {
+    const BVString value = keys_.GetString(key);
+    return value == "1" || value.CompareNoCase("true") == 0;
+  }
   // The kind whose settings count for this one; `conversion` gets its "Conversion".
   i32 GetDecidingKind(i32 kind, i32& conversion) const;
   u32 FindDocumentType() const;
@@ -43,8 +48,8 @@ class Setup {
 
 i32 Setup::GetDecidingKind(i32 kind, i32& conversion) const {
   conversion = keys_.GetInt(BVConfiguration::ConversionKey(kind));
-  const bool isLikeImages = conversion == 4 || keys_.GetString("ConvertVectorLikeImages") == "1";
-  if (kind % 2 == 0 || keys_.GetString("ConvertVector") != "1" || !isLikeImages) return kind;
+  const bool isLikeImages = conversion == 4 || IsOn("ConvertVectorLikeImages");
+  if (kind % 2 == 0 || !IsOn("ConvertVector") || !isLikeImages) return kind;
   conversion = keys_.GetInt(BVConfiguration::ConversionKey(kind - 1));
   return kind - 1;
 }
@@ -74,7 +79,7 @@ void Setup::SetKind(i32 kind) {
   const u32 type = BVConfiguration::ColorTypeOfKind(kind);
   i32 conversion = 0;
   const i32 deciding = GetDecidingKind(kind, conversion);
-  if (kind % 2 && keys_.GetString("ConvertVector") != "1") conversion = 0;
+  if (kind % 2 && !IsOn("ConvertVector")) conversion = 0;
 
   BVColorSpaceEntry& entry = matcher_.GetColorSpaceEntry(BVConfiguration::PartOfKind(kind), type);
   const BVString source = keys_.GetString(BVConfiguration::SrcProfileKey(deciding));
@@ -82,9 +87,9 @@ void Setup::SetKind(i32 kind) {
   entry.intent = BVConfiguration::IntentCodeFromName(
       keys_.GetString(BVConfiguration::ModeKey(deciding), "Perceptual"));
   if (type != kColorLab) {
-    entry.appliesEmbedded = keys_.GetInt(BVConfiguration::ApplyEmbeddedKey(deciding)) != 0;
+    entry.appliesEmbedded = keys_.GetBool(BVConfiguration::ApplyEmbeddedKey(deciding));
   }
-  entry.usesTrivoCMM = keys_.GetInt(BVConfiguration::TrivoCMMKey(deciding)) != 0;
+  entry.usesTrivoCMM = keys_.GetBool(BVConfiguration::TrivoCMMKey(deciding));
   entry.convertsToDocument = conversion == 1;
   if (type == kColorGray) {
     entry.grayMode = conversion == 3   ? BVColorSpaceEntry::kBlackInk
@@ -137,14 +142,14 @@ void Setup::Run(BVProfileSpec& outputIntent, BVReport* report) {
   const bool prefersIntent = outputIntent.IsDefined() && keys_.GetBool("PreferOIDst");
   settings_.dstProfile =
       prefersIntent ? outputIntent : MakeProfileSpec(keys_.GetString("DstProfile"));
-  settings_.embedDstProfile = keys_.GetInt("EmbedDstProfile") != 0;
+  settings_.embedDstProfile = keys_.GetBool("EmbedDstProfile");
   settings_.documentConversion = documentConversion != 0;
   settings_.documentConversionTrivoLink = !hasLink && keys_.GetBool("DocumentConversionTrivoLink");
   if (keys_.GetInt("CorrectionMode") == 1) {
     settings_.correctionDLProfile = MakeProfileSpec(keys_.GetString("CorrectionDLProfile"));
   }
-  settings_.blackPointCompensation = keys_.GetInt("BlackPointCompensation") != 0;
-  settings_.usePDFRenderingIntents = keys_.GetInt("IgnorePDFRenderingIntents") == 0;
+  settings_.blackPointCompensation = keys_.GetBool("BlackPointCompensation");
+  settings_.usePDFRenderingIntents = !keys_.GetBool("IgnorePDFRenderingIntents");
   if (BVColors::IsNColorType(settings_.docColorType)) SetNColorDocument(settings_.docColorType);
   SetGradations();
 }
