@@ -1,6 +1,7 @@
 #include "match/Gradation.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "base/core/Error.h"
 #include "base/io/FileSpec.h"
@@ -138,6 +139,43 @@ void BVGradation::SaveSettings(BVDataBase& settings) {
     points += BVString::Format(" %f %f", x_.GetAt(i), y_.GetAt(i));
   }
   settings.SetString("Points", points);
+}
+
+BVGradationsTrafo::BVGradationsTrafo(const BVArray<BVPtr<BVGradation>>& gradations, u32 type)
+    : gradations_(gradations), type_(type) {
+  if (type == kColorLab) return;
+  for (const BVPtr<BVGradation>& gradation : gradations) {
+    for (i32 i = 0; i <= kSteps + 1; ++i) {
+      const double tone = double{1} * std::min(i, kSteps) / kSteps;
+      tones_.Add(gradation ? gradation->Evaluate(tone) : tone);
+    }
+  }
+}
+
+template <class Sample>
+void BVGradationsTrafo::ConvertSamples(i32 count, const Sample* const* src, Sample* const* dst,
+                                       const i32* srcSteps, const i32* dstSteps) const {
+  constexpr i32 kHighest = std::numeric_limits<Sample>::max(), kBetween = kHighest / kSteps;
+  const double* tones = tones_.GetData();
+  for (i32 channel = 0; channel < gradations_.GetCount(); ++channel, tones += kSteps + 2) {
+    const Sample* from = src[channel];
+    Sample* to = dst[channel];
+    for (i32 i = 0; i < count; ++i, from += srcSteps[channel], to += dstSteps[channel]) {
+      const double* const low = tones + *from / kBetween;
+      const double part = double{1} * (*from % kBetween) / kBetween;
+      *to = static_cast<Sample>((*low + (low[1] - *low) * part) * kHighest + 0.5);
+    }
+  }
+}
+
+void BVGradationsTrafo::ConvertFast8(i32 count, const u8* const* src, u8* const* dst,
+                                     const i32* srcSteps, const i32* dstSteps, BVProgress*) {
+  ConvertSamples(count, src, dst, srcSteps, dstSteps);
+}
+
+void BVGradationsTrafo::ConvertFast16(i32 count, const u16* const* src, u16* const* dst,
+                                      const i32* srcSteps, const i32* dstSteps, BVProgress*) {
+  ConvertSamples(count, src, dst, srcSteps, dstSteps);
 }
 
 u32 BVGradationsTrafo::GetSrcType() const {

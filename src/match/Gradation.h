@@ -50,8 +50,7 @@ class BVGradation : public BVTrafo {
 class BVGradationsTrafo : public BVTrafo {
  public:
   // Null leaves its channel as it is. Without a colour type the channels are inks.
-  explicit BVGradationsTrafo(const BVArray<BVPtr<BVGradation>>& gradations, u32 type = 0)
-      : gradations_(gradations), type_(type) {}
+  explicit BVGradationsTrafo(const BVArray<BVPtr<BVGradation>>& gradations, u32 type = 0);
 
   i32 GetSrcDim() const override { return gradations_.GetCount(); }
   i32 GetDstDim(i32) const override { return gradations_.GetCount(); }
@@ -61,7 +60,22 @@ class BVGradationsTrafo : public BVTrafo {
   u32 GetParam(u32 index) override;
   BVPtr<BVTrafo> CloneForThread() override;
 
+  // Pixels are looked up. The samples of Lab are no tones.
+  bool HasFast8() const override { return !tones_.IsEmpty(); }
+  void ConvertFast8(i32 count, const u8* const* src, u8* const* dst, const i32* srcSteps,
+                    const i32* dstSteps, BVProgress* progress = nullptr) override;
+  bool HasFast16() const override { return !tones_.IsEmpty(); }
+  void ConvertFast16(i32 count, const u16* const* src, u16* const* dst, const i32* srcSteps,
+                     const i32* dstSteps, BVProgress* progress = nullptr) override;
+
  private:
+  static constexpr i32 kSteps = 255;
+
+  template <class Sample>
+  void ConvertSamples(i32 count, const Sample* const* src, Sample* const* dst, const i32* srcSteps,
+                      const i32* dstSteps) const;
+
   BVArray<BVPtr<BVGradation>> gradations_;
   u32 type_;
+  BVArray<double> tones_;  // of each channel, for 0 to 255, and the last one again
 };

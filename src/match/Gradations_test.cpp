@@ -58,6 +58,28 @@ TEST(GradationsTrafo, EachChannelHasItsOwn) {
                BVGradationsTrafo({less, none, none}).Apply(BVVector(4, kColorCMYK, 0, 0, 0, 0)));
 }
 
+TEST(GradationsTrafo, PixelsGetTheTonesOfColors) {
+  BVGradationsTrafo trafo({MakeGradation("0 0 0.5 0.3 1 1"), nullptr, MakeGradation("0 0.2 1 0.9")},
+                          kColorRGB);
+  u16 words[3], wide[3];
+  u8 bytes[3], narrow[3];
+  for (i32 i = 0; i <= 65535; i += 257) {
+    const BVVector color = trafo.Apply(BVVector(3, kColorRGB, i / 257.0, i / 257.0, i / 257.0));
+    const i32 between = std::min(i + 100, 65535);
+    const BVVector next = trafo.Apply(BVVector(3, kColorRGB, between / 257.0, 0, 0));
+    for (i32 c = 0; c < 3; ++c) {
+      bytes[c] = static_cast<u8>(i / 257);
+      words[c] = static_cast<u16>(c ? i : between);
+    }
+    trafo.Convert8(1, 1, bytes, narrow, 0, 0);
+    trafo.Convert16(1, 1, words, wide, 0, 0);
+    for (i32 c = 0; c < 3; ++c) {
+      EXPECT_NEAR(narrow[c], color[c], 0.501);
+      EXPECT_NEAR(wide[c], (c ? color : next)[c] * 257, 4);
+    }
+  }
+}
+
 using GradationFiles = TestFolder;
 
 TEST_F(GradationFiles, TransferCurves) {

@@ -136,6 +136,11 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
   }
   if (list->GetCount() == 0) list->Append(BVNew<BVSetColorTypeTrafo>(srcType, srcType));
   AppendGradations(*list, request.gradations);
+  if (chain.steps.IsEmpty() && request.inks.GetChannelCount() == 0) {
+    for (i32 i = 0; i < list->GetCount(); ++i) {
+      list->GetTrafo(i)->SetParam(BVTrafo::kOnlyGradation, 1);
+    }
+  }
 
   BVPtr<BVTrafo> result = list;
   // More inks than a table takes are converted one by one. Reports only want to know what the spot

@@ -146,11 +146,29 @@ TEST_F(Jobs, AFileOfCurvesChangesTheTonesOfAllInks) {
   Set("GradationsFile", writeCurves("0.3").c_str());
   EXPECT_NEAR(convert().first, 0.5, 1e-4);
   Set("ApplyGradationsFile", "1");
-  EXPECT_NEAR(convert().first, 0.7, 1e-3);
-  EXPECT_NEAR(convert().second, 0.3, 1e-3);
+  EXPECT_NEAR(convert().first, 0.7, 1e-6);
+  EXPECT_NEAR(convert().second, 0.3, 1e-6);
   writeCurves("0.65");
   EXPECT_NEAR(convert().first, 0.35, 1e-3);
   EXPECT_NEAR(convert().second, 0.65, 1e-3);
+
+  // Other tones are no other colour space: a picture keeps its profile.
+  BVICCProfile profile;
+  profile.ReadFile(BVFileSpec((kProfiles + "ps_cmyk.icc").c_str()));
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorCMYK);
+  picture.SetPixel(0, 0, BVVector(4, kColorCMYK, 50, 100, 0, 0));
+  picture.SetProfile(&profile);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  Set("ApplyGradationsImages", "1");
+  EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
+  picture.Read(BVFileSpec((folder + "out.tif").c_str()));
+  EXPECT_NEAR(picture.GetPixel(0, 0)[0], 65, 0.5);
+  EXPECT_EQ(picture.GetPixel(0, 0)[1], 100);
+  const BVPtr<BVICCProfile> kept(picture.GetProfile(false), false);
+  ASSERT_TRUE(kept);
+  EXPECT_EQ(kept->GetName(), profile.GetName());
+
   Set("GradationsFile", "notes.doc");
   EXPECT_NE(Run("gray.pdf", "out.pdf"), "out.pdf");
 }
