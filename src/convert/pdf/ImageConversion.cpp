@@ -227,18 +227,18 @@ void PDFImages::Conversion::UsePalette() {
 // The result
 
 // Who paints the image with another intent needs it as it was.
-void PDFImages::Conversion::MakeOwn() {
+void PDFImages::Conversion::MakeOwn(bool copyData) {
   const bool isOwn = !PDFObj::IsSame(image_, source_);
   if (kind_ != kObject || isOwn || !processor_.IsOptionSet("DuplicateImages")) return;
   PDFDoc& doc = *processor_.GetDoc();
-  const PDFObj copy = doc.CopyObject(source_.Resolve(), false);
+  const PDFObj copy = doc.CopyObject(source_.Resolve(), false, false, false, copyData);
   copy.DictRemove("_BV_VALUES"_pdf);
   image_ = doc.AddObject(copy);
 }
 
 void PDFImages::Conversion::SetColorSpace() {
   if (PDFObj::Equals(converted_.space, Get("ColorSpace"_pdf))) return;
-  MakeOwn();
+  MakeOwn(true);
   if (usesPalette_) Remove("Decode"_pdf);
   Set("ColorSpace"_pdf, converted_.space);
 }
@@ -270,7 +270,7 @@ i32 PDFImages::Conversion::GetResultBits() const {
 }
 
 void PDFImages::Conversion::ConvertSamples() {
-  MakeOwn();
+  MakeOwn(false);  // it gets other data
   ConvertSoftMask();
   samples_.resultBits = GetResultBits();
   ConvertColorKey();

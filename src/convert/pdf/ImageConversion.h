@@ -33,7 +33,7 @@ class PDFImages::Conversion {
   bool KeepsBlackAndWhite() const;
   void UsePalette();
 
-  void MakeOwn();
+  void MakeOwn(bool copyData);
   void SetColorSpace();
   bool CanReadFax();
   void ConvertSamples();

@@ -41,6 +41,16 @@ void PDFConvertedImageData::Open() {
   filterPosition_ = 0;
 }
 
+// Totals of ink depend on the order in which the images are added.
+bool PDFConvertedImageData::PrepareForThread() {
+  if (before_.total || after_.total) return false;
+  BVTrafo* const trafo = conversion_.trafo.GetOrNull();
+  if (trafo && trafo->CloneForThread().GetOrNull() != trafo) return false;  // images share it
+  position_ = 0;
+  Open();
+  return true;
+}
+
 void PDFConvertedImageData::SkipTo(u64 position) {
   if (!filter_ || filterPosition_ > position) Open();
   constexpr u64 kPortion = 1 << 16;
@@ -56,12 +66,15 @@ void PDFConvertedImageData::SkipTo(u64 position) {
 u64 PDFConvertedImageData::Read(void* buffer, u64 size) {
   if (position_ >= size_ || size == 0) return 0;
   SkipTo(position_);
-  const u64 count = filter_->Read(buffer, std::min(size, size_ - position_));
+  const BVPtr<PDFImageFilter> filter = filter_;
+  filter_ = nullptr;  // one that fails is of no use to the next reader
+  const u64 count = filter->Read(buffer, std::min(size, size_ - position_));
   position_ += count;
   filterPosition_ = position_;
   if (position_ == size_) {
     AddInk();
-    filter_ = nullptr;
+  } else {
+    filter_ = filter;
   }
   return count;
 }

@@ -5,8 +5,9 @@
 
 #include "convert/pdf/ImageFilter.h"
 #include "pdf/document/InkAmounts.h"
+#include "pdf/object/EncodeAhead.h"
 
-class PDFConvertedImageData : public BVStreamImplemented {
+class PDFConvertedImageData : public PDFMadeData {
  public:
   // `source` is a stream with the old samples; nobody may change it.
   PDFConvertedImageData(const PDFObj& source, const PDFSampleConversion& conversion);
@@ -19,6 +20,8 @@ class PDFConvertedImageData : public BVStreamImplemented {
   void Seek(i64 offset, u32 origin) override;
   u64 Tell() override { return position_; }
   bool CanSeek() override { return true; }
+  u64 GetSize() const override { return size_; }
+  bool PrepareForThread() override;
 
  private:
   struct Ink {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
 #include "image/PixMap.h"
 #include "pdf/document/ColorSpace.h"
@@ -133,7 +134,10 @@ bool PDFImageFilter::ConvertBand() {
 }
 
 i64 PDFImageFilter::ReadBand() {
-  i64 pixels = std::min(bandPixels_, pixels_ - done_);
+  // A single thread is faster with what its cache holds.
+  const i64 most =
+      GetWorkerCount() > 1 ? bandPixels_ : std::max(bandPixels_ / 16 & ~i64{7}, i64{8});
+  i64 pixels = std::min(most, pixels_ - done_);
   if (pixels <= 0 || converter_.GetSrcChannels() < 1) return 0;
   const i64 count = pixels * converter_.GetSrcChannels();
   samples_.SetSizeUninitialized(CheckedIntCast(count * std::max(conversion_.bits, 8) / 8));

@@ -1,5 +1,6 @@
 // What becomes of the images of a document: RGB and gray turn into CMYK, other colours stay.
 #include "base/core/Error_test.h"
+#include "base/platform/Parallel.h"
 #include "color/table/LinkGenericTrafo.h"
 #include "convert/pdf/Conversion_test.h"
 #include "convert/pdf/ImageData.h"
@@ -293,6 +294,41 @@ TEST(ImageFilter, ManyRows) {
     samples.Read(part.data(), part.size());
     EXPECT_EQ(part, again);
   }
+}
+
+// Several are packed at the same time.
+TEST_F(Images, ThreadsGiveTheSameResult) {
+  constexpr u32 kImages = 12;
+  std::string content, names;
+  std::vector<std::string> images;
+  for (u32 i = 0; i < kImages; ++i) {
+    const std::string name = "/I" + std::to_string(i) + " ";
+    std::string samples;
+    for (u32 k = 0; k < 3 * 40 * 50; ++k) samples += static_cast<char>(k * k / (i + 3));
+    content += name + "Do ";
+    names += name + std::to_string(5 + i) + " 0 R";
+    images.push_back(MakeStreamObject(
+        "/Subtype/Image/Width 40/Height 50/BitsPerComponent 8/ColorSpace/DeviceRGB", samples));
+  }
+  const std::string resources = "/Resources<</XObject<<" + names + ">>>>";
+  for (const char* const method : {"ZIP", "JPEG"}) {
+    std::vector<std::string> results[2];
+    for (const i32 cores : {1, 6}) {
+      SetWorkerLimit(cores);
+      Convert(content, resources, images, {{"ImageCompressionMethod", method}});
+      for (u32 i = 0; i < kImages; ++i) {
+        results[cores / 6].push_back(ReadData(GetObject(5 + i), PDFStream::kStored));
+        EXPECT_EQ(ReadData(GetObject(5 + i)).size(), 4u * 40 * 50);
+      }
+    }
+    EXPECT_TRUE(results[0] == results[1]) << method;
+  }
+  images[7] = MakeStreamObject(
+      "/Subtype/Image/Width 40/Height 50/BitsPerComponent 8/ColorSpace/DeviceRGB", "short");
+  EXPECT_ERROR(BVError::PDFError, Convert(content, resources, images));
+  EXPECT_ERROR(BVError::PDFError,
+               Convert(content, resources, images, {{"ImageCompressionMethod", "ZIP"}}));
+  SetWorkerLimit(0);
 }
 
 // An inch squared, however it is turned. Images with fewer inks count as well.

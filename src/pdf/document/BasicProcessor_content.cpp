@@ -2,6 +2,7 @@
 #include "base/io/Filter.h"
 #include "pdf/document/BasicProcessor.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/filter/Flate.h"
 #include "pdf/object/StreamFilters.h"
 
 namespace {
@@ -21,6 +22,7 @@ BVPtr<BVBuffer> Rewrite(const PDFObj& stream, BVStream* input, PDFPageFilter* pa
   const u64 size = stream.AsStream()->Measure();
   if (size != PDFStreamData::kToEnd) data->SetCapacity(size);
   const BVPtr<BVStream> chain = NewPDFEncodeChain(data, streamFilter, PDFObj::NewDict(), true);
+  if (FlateEncode* const flate = BVCast<FlateEncode>(chain.Get())) flate->UseSecondThread();
   pageFilter->Run(input, chain.Get());
   if (BVFilter* const encoder = BVCast<BVFilter>(chain.Get())) encoder->Finish();
   return data;

@@ -103,14 +103,15 @@ FlateEncode::~FlateEncode() {
 }
 
 void FlateEncode::End() {
+  pipe_ = nullptr;
   blocks_ = nullptr;
   if (zlib_) idleCompressor.Put(zlib_);
   zlib_ = nullptr;
 }
 
 void FlateEncode::SetStream(BVStream* stream, bool adopt) {
-  BVFilter::SetStream(stream, adopt);
   End();
+  BVFilter::SetStream(stream, adopt);
   if (!stream) return;
   zlib_ = idleCompressor.Take();
   if (zlib_) {
@@ -131,8 +132,13 @@ void FlateEncode::SetStream(BVStream* stream, bool adopt) {
 }
 
 void FlateEncode::ReleaseStream() {
-  BVFilter::ReleaseStream();
   End();
+  BVFilter::ReleaseStream();
+}
+
+void FlateEncode::UseSecondThread() {
+  pipe_ =
+      std::make_unique<BVBytePipe>([this](const u8* data, u64 size) { DeflateBytes(data, size); });
 }
 
 // Page content comes in pieces of a few bytes, and each call of the compressor has its price.
@@ -140,7 +146,7 @@ u64 FlateEncode::Write(const void* buffer, u64 size) {
   if (!zlib_ || !GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 63);
   if (size > kWaitingSize - pending_) DeflatePending();
   if (size > kWaitingSize) {
-    DeflateBytes(static_cast<const u8*>(buffer), size);
+    HandOn(static_cast<const u8*>(buffer), size);
   } else if (size > 0) {
     std::memcpy(input_.GetBuffer() + pending_, buffer, size);
     pending_ += size;
@@ -149,8 +155,12 @@ u64 FlateEncode::Write(const void* buffer, u64 size) {
 }
 
 void FlateEncode::DeflatePending() {
-  DeflateBytes(input_.GetData(), pending_);
+  HandOn(input_.GetData(), pending_);
   pending_ = 0;
+}
+
+void FlateEncode::HandOn(const u8* from, u64 size) {
+  pipe_ ? pipe_->Put(from, size) : DeflateBytes(from, size);
 }
 
 void FlateEncode::DeflateBytes(const u8* from, u64 size) {
@@ -172,6 +182,8 @@ void FlateEncode::DeflateBytes(const u8* from, u64 size) {
 void FlateEncode::FinishData() {
   if (!zlib_ || !GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 76);
   DeflatePending();
+  if (pipe_) pipe_->Finish();
+  pipe_ = nullptr;
   if (blocks_) return blocks_->Finish();
   zlib_->next_in = nullptr;
   zlib_->avail_in = 0;

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "base/core/Array.h"
+#include "base/platform/BytePipe.h"
 #include "pdf/filter/BlockDeflate.h"
 #include "pdf/filter/BufferedDecoder.h"
 
@@ -42,6 +43,10 @@ class FlateEncode : public BVFilter {
   FlateEncode() = default;
   ~FlateEncode() override;
 
+  // Compresses on a second thread from now on, with the same result, so that the inner stream
+  // belongs to that thread until Finish. For data that cost time to make.
+  void UseSecondThread();
+
   void SetStream(BVStream* stream, bool adopt = false) override;
   void ReleaseStream() override;
   u64 Write(const void* buffer, u64 size) override;
@@ -53,6 +58,7 @@ class FlateEncode : public BVFilter {
   static constexpr u64 kWaitingSize = 4096;
 
   void DeflatePending();
+  void HandOn(const u8* from, u64 size);
   void DeflateBytes(const u8* from, u64 size);
   void Deflate(i32 flush);
   void End();
@@ -61,4 +67,5 @@ class FlateEncode : public BVFilter {
   BVArray<u8> input_, output_;
   u64 pending_ = 0;                       // bytes of the input that wait
   std::unique_ptr<BlockDeflate> blocks_;  // takes over when the data turn out to be long
+  std::unique_ptr<BVBytePipe> pipe_;      // to the second thread
 };

@@ -1,5 +1,6 @@
 #include "pdf/filter/Flate.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <zlib.h>
 
@@ -97,18 +98,26 @@ TEST(FlateEncode, DeflatesWhatZlibInflates) {
 
 TEST(FlateEncode, SameResultOnAnyNumberOfCores) {
   const std::string data = MakeData(3000000);
-  std::string results[2];
-  for (const i32 cores : {1, 5}) {
-    SetWorkerLimit(cores);
-    auto packed = BVNew<BVBuffer>();
-    FlateEncode filter;
-    filter.SetStream(packed.Get());
-    filter.Write(data.data(), data.size());
-    filter.Finish();
-    results[cores / 5].assign(reinterpret_cast<char*>(packed->GetData()), packed->GetSize());
+  for (const size_t portion : {size_t{700}, size_t{60000}, data.size()}) {
+    std::string first;
+    for (const i32 cores : {1, 5}) {
+      for (const bool useSecondThread : {false, true}) {
+        SetWorkerLimit(cores);
+        auto packed = BVNew<BVBuffer>();
+        FlateEncode filter;
+        filter.SetStream(packed.Get());
+        if (useSecondThread) filter.UseSecondThread();
+        for (size_t i = 0; i < data.size(); i += portion) {
+          filter.Write(data.data() + i, std::min(portion, data.size() - i));
+        }
+        filter.Finish();
+        const std::string result(reinterpret_cast<char*>(packed->GetData()), packed->GetSize());
+        if (first.empty()) first = result;
+        EXPECT_TRUE(result == first) << portion << " bytes, " << cores << " cores";
+      }
+    }
   }
   SetWorkerLimit(0);
-  EXPECT_TRUE(results[0] == results[1]);
 }
 
 TEST(FlateEncode, RaisesWhatTheTargetRefuses) {

@@ -121,6 +121,10 @@ class PDFStream : public PDFComplexObject {
   // Writes the data with the filters of the dictionary applied (`encode`), or plain. A destination
   // that is a filter itself is finished by its owner.
   void WriteData(BVStream* destination, bool encode, u32 flags = 0);
+  // What the next WriteData writes in place of encoding the data.
+  void SetEncodedAhead(BVPtr<BVBuffer> data) {
+    encodedAhead_ = static_cast<BVPtr<BVBuffer>&&>(data);
+  }
 
   // How many bytes of data a file has from the offset on. `length` is what the dictionary claims,
   // or -1. Data without an end are PDF error 11.
@@ -128,9 +132,11 @@ class PDFStream : public PDFComplexObject {
 
  private:
   BVPtr<BVStream> OpenSource();
+  BVPtr<BVBuffer> TakeEncodedData();
 
   PDFObj dictionary_, reference_;
   PDFStreamData data_;
+  BVPtr<BVBuffer> encodedAhead_;
   bool isOfFile_;  // read from a document, not set by the program
   bool spent_ = false;
 };

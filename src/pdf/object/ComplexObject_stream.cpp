@@ -6,6 +6,7 @@
 #include "base/io/Filter.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
+#include "pdf/object/PackedProfiles.h"
 #include "pdf/object/PDFError.h"
 #include "pdf/object/StreamFiles.h"
 #include "pdf/object/StreamFilters.h"
@@ -74,6 +75,7 @@ void PDFStream::SetData(PDFStreamData data) {
   if (!data.source) BVRaise(BVError::ArgErr, "PDFComplexObject", 923);
   data_ = static_cast<PDFStreamData&&>(data);
   isOfFile_ = data_.size == PDFStreamData::kAsFileSays;
+  encodedAhead_ = nullptr;
   spent_ = false;
   reference_ = PDFObj();
   dictionary_.DictRemove("_BV_PIXMAP"_pdf);
@@ -82,6 +84,11 @@ void PDFStream::SetData(PDFStreamData data) {
 void PDFStream::CopyData() {
   const BVPtr<BVStream> source = OpenSource();
   const BVPtr<BVBuffer> buffer = BVNew<BVBuffer>();
+  if (source->CanSeek()) {
+    source->Seek(0, BVStream::kFromEnd);
+    buffer->SetCapacity(source->Tell());
+    source->Seek(0, BVStream::kFromStart);
+  }
   BVStream::Copy(source.Get(), buffer.Get(), 0, kCopyPortion);
   data_.source = buffer;
   data_.offset = 0;
@@ -172,10 +179,28 @@ BVPtr<BVStream> PDFStream::Open(i32 mode, u32 flags) {
   return stream;
 }
 
+// What need not be encoded any more, or null.
+BVPtr<BVBuffer> PDFStream::TakeEncodedData() {
+  if (encodedAhead_) {
+    const BVPtr<BVBuffer> data = encodedAhead_;
+    encodedAhead_ = nullptr;
+    return data;
+  }
+  const BVBuffer* const plain = BVCast<BVBuffer>(data_.source.Get());
+  const bool isWhole = plain && data_.offset == 0 &&
+                       (data_.size == PDFStreamData::kToEnd || data_.size == plain->GetSize());
+  const bool isPacked = dictionary_.DictGet("Filter"_pdf).IsName("FlateDecode"_pdf);
+  return isWhole && isPacked && !dictionary_.DictHas("_BV_PIXMAP"_pdf) ? GetPackedPDFProfile(*plain)
+                                                                       : nullptr;
+}
+
 void PDFStream::WriteData(BVStream* destination, bool encode, u32 flags) {
   if (!encode || data_.encoded) {
     const BVPtr<BVStream> source = Open(!encode && data_.encoded ? kDecoded : kStored, flags);
     return BVStream::Copy(source.Get(), destination, 0, kCopyPortion);
+  }
+  if (const BVPtr<BVBuffer> ready = TakeEncodedData()) {
+    return BVStream::WriteBytes(destination, ready->GetData(), ready->GetSize());
   }
   const BVPtr<BVStream> source = Open(kDecoded, flags);
   const BVPtr<BVStream> target = NewPDFEncodeChain(

@@ -262,6 +262,7 @@ class PDFDoc : public BVObject {
   void CheckTarget(BVStream* stream) const;
   // Lets a value go that can be read again.
   void UnloadObject(u32 number);
+  i32 EncodeStreams(i32 first, bool isUpdate) const;
   BVArray<u64> WriteObjects(PDFObjectWriter& writer, bool isUpdate, bool encrypt);
 
   // Once the values of the trailer are known.

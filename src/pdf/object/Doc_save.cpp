@@ -7,8 +7,11 @@
 #include "base/core/MD5.h"
 #include "base/io/File.h"
 #include "base/io/Filter.h"
+#include "base/platform/Parallel.h"
 #include "base/platform/Platform.h"
+#include "pdf/object/ComplexObject.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/EncodeAhead.h"
 #include "pdf/object/ObjectWriter.h"
 #include "pdf/object/Output.h"
 #include "pdf/object/PDFError.h"
@@ -198,6 +201,22 @@ void PDFDoc::UnloadObject(u32 number) {
   entry.value = PDFObj();
 }
 
+// Answers the number behind the last object that was looked at.
+i32 PDFDoc::EncodeStreams(i32 first, bool isUpdate) const {
+  constexpr i32 kWhileBusy = 32;  // then there may be free cores again
+  if (GetWorkerCount() == 1) return std::min(first + kWhileBusy, table_.GetCount());
+  PDFEncodeAhead streams;
+  const u32 wanted = PDFXrefEntry::kLoaded | (isUpdate ? PDFXrefEntry::kChanged : 0u);
+  i32 i = first;
+  for (; i < table_.GetCount() && streams.HasRoom(); ++i) {
+    const PDFXrefEntry& entry = table_.GetAt(i);
+    if ((entry.flags & wanted) != wanted || entry.flags & PDFXrefEntry::kFree) continue;
+    if (entry.value.GetOwnType() == PDFObj::kStream) streams.Add(entry.value.AsStream());
+  }
+  streams.Run();
+  return i;
+}
+
 // Answers where they went, see Places.
 BVArray<u64> PDFDoc::WriteObjects(PDFObjectWriter& writer, bool isUpdate, bool encrypt) {
   const i32 count = table_.GetCount();
@@ -209,7 +228,9 @@ BVArray<u64> PDFDoc::WriteObjects(PDFObjectWriter& writer, bool isUpdate, bool e
     wasLoaded.GetBuffer()[i] = table_.GetAt(i).flags & PDFXrefEntry::kLoaded;
   }
   if (!isUpdate) place[0] = kFreeMark;
+  i32 encodedEnd = 1;
   for (i32 i = 1; i < count; ++i) {
+    if (i == encodedEnd) encodedEnd = EncodeStreams(i, isUpdate);
     const PDFXrefEntry& entry = table_.GetAt(i);
     if (isUpdate && !(entry.flags & PDFXrefEntry::kChanged)) continue;
     place[i] = kFreeMark;

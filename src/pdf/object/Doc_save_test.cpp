@@ -281,6 +281,27 @@ TEST(PDFSave, StreamsKeepTheirDataAndGetTheirLength) {
   EXPECT_ERROR(BVError::PDFError, Save(doc));
 }
 
+// Their packed form is remembered.
+TEST(PDFSave, ProfilesOfManyDocuments) {
+  std::string profile(5000, 'p');
+  profile.replace(36, 4, "acsp");
+  for (const char end : {'a', 'b', 'a', 'c', 'd', 'e', 'a'}) {
+    profile.back() = end;
+    for (const bool flate : {true, false}) {
+      PDFDoc doc;
+      const PDFObj root = doc.NewDict(true);
+      root.DictSet("Metadata"_pdf, NewPDFStreamObject(&doc, profile.data(), profile.size(), flate));
+      doc.SetRoot(root);
+      const BVPtr<BVStream> saved = MakeInput(Save(doc));
+      PDFDoc again;
+      again.Open(saved);
+      const PDFObj stream = again.GetRoot().DictGet("Metadata"_pdf);
+      EXPECT_TRUE(ReadData(stream) == profile);
+      EXPECT_EQ(ReadData(stream, PDFStream::kStored) == profile, !flate);
+    }
+  }
+}
+
 // Pixels that a stream borrows from an image file are written into the document.
 TEST(PDFSave, ImagesInFilesOfTheirOwn) {
   const std::string path = testing::TempDir() + "noted.ppm";
