@@ -325,6 +325,11 @@ void ImageJob::ConvertLayers() {
 }
 
 void ImageJob::ConvertPixels() {
+  BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(result_);
+  if (jpeg && trafo_ && !processor_ && !inkBefore_) {
+    DescribeChannels();
+    return jpeg->ApplyTrafoWhenWritten(source_, trafo_.Get());
+  }
   if (isStreamed_) {
     progress_.SetRange(0, stages_.convert);
     if (!IsUntouched()) DescribeChannels();

@@ -283,6 +283,28 @@ TEST_F(PixMapCodecs, ImagesGoRowByRow) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("")), {}), 1);
 }
 
+// In several bands, from pixels that are held and from rows that come one by one.
+TEST_F(PixMapCodecs, JpegFilesAreConvertedWhileTheyAreWritten) {
+  const BVPtr<BVPixMap> source = BVNew<BVPixMapTiff>(), streamed = BVNew<BVPixMapTiff>();
+  source->Create(1300, 900, kColorRGB, BVPixMap::k8Bits);
+  u8* const samples = source->LockWrite();
+  for (u64 i = 0; i < source->GetRowOffset(900); ++i) samples[i] = static_cast<u8>(i / 1000);
+  source->Write(GetFile("x.tif"));
+  streamed->OpenForStreaming(GetFile("x.tif"));
+  const BVPtr<BVTrafo> trafo = BVNew<BVDefaultColorTrafo>(kColorRGB, kColorCMYK);
+  BVPixMapJpeg expected, held, rows;
+  expected.ApplyTrafo(*source, trafo.Get());
+  held.ApplyTrafoWhenWritten(source, trafo.Get());
+  rows.ApplyTrafoWhenWritten(streamed, trafo.Get());
+  expected.Write(GetFile("expected.jpg"));
+  held.Write(GetFile("held.jpg"));
+  rows.Write(GetFile("rows.jpg"));
+  const std::string file = ReadFile(GetPath("expected.jpg"));
+  EXPECT_GT(file.size(), 10000u);
+  EXPECT_TRUE(ReadFile(GetPath("held.jpg")) == file);
+  EXPECT_TRUE(ReadFile(GetPath("rows.jpg")) == file);
+}
+
 TEST_F(PixMapCodecs, LargeStreamsAreUnpackedInParallel) {
   BVPixMapTiff image, stream;
   image.Create(2000, 9000, kColorGray);

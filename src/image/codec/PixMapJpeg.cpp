@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "color/space/Colors.h"
 #include "image/codec/JPEG.h"
 #include "image/codec/JpegMarkers.h"
 #include "image/codec/Limits.h"
+#include "image/PixelConverter.h"
 
 namespace {
 
@@ -98,6 +100,56 @@ bool WriteProfile(JPEGEncoder& encoder, const BVBuffer* profile) {
 
 }  // namespace
 
+// What the rows of the image are made of, and those that were made last.
+struct BVPixMapJpeg::Conversion {
+  const BVPtr<BVPixMap> source;
+  BVPixelConverter converter;
+  std::vector<u8> rows, sourceRows;
+  i32 first = 0, end = 0;
+
+  Conversion(const BVPtr<BVPixMap>& image, BVTrafo* trafo)
+      : source(image), converter(trafo, image->GetColorType(), image->GetDataType()) {}
+
+  // The source may be one that is read row by row itself.
+  const u8* ReadSource() {
+    const u64 size = source->GetRowSize();
+    if (source->HasPixels()) {
+      return source->LockRead(source->GetRowOffset(first), source->GetRowOffset(end - first));
+    }
+    sourceRows.resize(source->GetRowOffset(end - first));
+    for (i32 row = first; row < end; ++row) {
+      std::memcpy(sourceRows.data() + source->GetRowOffset(row - first), source->GetRow(row), size);
+    }
+    return sourceRows.data();
+  }
+};
+
+BVPixMapJpeg::BVPixMapJpeg() = default;
+BVPixMapJpeg::~BVPixMapJpeg() = default;
+
+void BVPixMapJpeg::ApplyTrafoWhenWritten(BVPtr<BVPixMap> source, BVTrafo* trafo) {
+  auto conversion = std::make_unique<Conversion>(source, trafo);
+  RemovePixels();
+  SetFormat(source->GetWidth(), source->GetHeight(), conversion->converter.GetDstType(),
+            source->GetDataType());
+  ForgetPreview();
+  conversion_ = std::move(conversion);
+}
+
+const u8* BVPixMapJpeg::ReadStreamRow(i32 row) const {
+  if (!conversion_) return BVPixMap::ReadStreamRow(row);
+  Conversion& c = *conversion_;
+  if (row < c.first || row >= c.end) {
+    constexpr u64 kBandSize = 4 << 20;  // enough for all cores
+    const u64 rows = std::max<u64>(kBandSize / GetRowSize(), 1);
+    c.first = row;
+    c.end = static_cast<i32>(std::min(static_cast<u64>(row) + rows, u64{1} * GetHeight()));
+    c.rows.resize(GetRowOffset(c.end - c.first));
+    c.converter.Convert(i64{GetWidth()} * (c.end - c.first), c.ReadSource(), c.rows.data());
+  }
+  return c.rows.data() + GetRowOffset(row - c.first);
+}
+
 void BVPixMapJpeg::SetQuality(i32 quality) {
   quality_ = std::clamp(quality, 0, 100);
 }
@@ -128,6 +180,7 @@ void BVPixMapJpeg::ReadMarkers(const JPEGDecoder& decoder) {
 }
 
 void BVPixMapJpeg::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
+  conversion_ = nullptr;
   JPEGLimits limits;
   limits.memory = static_cast<i64>(GetMaxCodecMemory());
   JPEGDecoder decoder(stream, false, limits);

@@ -1,6 +1,8 @@
 // JPEG files: gray, RGB and CMYK with 8 bits. Exif data and XMP stand among the image resources.
 #pragma once
 
+#include <memory>
+
 #include "image/codec/PixMapCodec.h"
 
 class JPEGDecoder;
@@ -9,6 +11,9 @@ class BVPixMapJpeg : public BVPixMapCodec {
  public:
   BV_CLASS_NAME(BVPixMapJpeg, BVPixMapCodec)
 
+  BVPixMapJpeg();
+  ~BVPixMapJpeg() override;
+
   // 0 to 100; what lies outside becomes the nearest of these.
   void SetQuality(i32 quality);
   i32 GetQuality() const { return quality_; }
@@ -16,12 +21,19 @@ class BVPixMapJpeg : public BVPixMapCodec {
   // Colours other than the three are error 10.
   void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;
 
+  // In place of ApplyTrafo, for an image that is only written once: its rows are converted while it
+  // is, and never held together. Nobody may change the source before.
+  void ApplyTrafoWhenWritten(BVPtr<BVPixMap> source, BVTrafo* trafo);
+
  protected:
   bool HasOrientation() const override { return true; }
   void Load(BVStream* stream, bool withPixels, BVProgress* progress) override;
+  const u8* ReadStreamRow(i32 row) const override;
 
  private:
   void ReadMarkers(const JPEGDecoder& decoder);
 
   i32 quality_ = 90;
+  struct Conversion;
+  std::unique_ptr<Conversion> conversion_;
 };
