@@ -348,7 +348,7 @@ BV_EXPORT void* BVCorrectionWriteToMemory(BVCorrectionRef correction, uint32_t* 
 // Once, before anything else of this family. Both folders may be null; the first is a path below
 // the user's data folder ($XDG_DATA_HOME, else ~/.local/share), the second may stand anywhere.
 BV_EXPORT int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFolder);
-// Saves the stored configurations.
+// Saves the stored configurations, should that have failed when they were stored.
 BV_EXPORT int32_t BVDeInitFileConversion(void);
 BV_EXPORT BVFileConversionRef BVNewFileConversionRef(void);
 BV_EXPORT void BVFreeFileConversionRef(BVFileConversionRef conversion);

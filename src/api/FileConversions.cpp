@@ -5,6 +5,7 @@
 #include "api/Frame.h"
 #include "base/core/Error.h"
 #include "base/io/IterateDir.h"
+#include "base/io/OldFiles.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 #include "convert/job/ImageTrafo.h"
@@ -73,6 +74,7 @@ void LoadImportedGradations() {
 
 BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resourcesFolder) {
   SetFolders(workingFolder, resourcesFolder);
+  DeleteForgottenFiles(BVFileSpec("", BVFileSpec::kDataFolder));
   BVDebug::InitLogFile("FileConversion", "", kMaxLogSize, kBuild, true);
   BVGlobalSettings::SetString("BVPresetFileName", "Presets.txt");
   BVDataBase preferences;
@@ -87,6 +89,12 @@ BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resource
   const BVPtr<BVColorServer> server = BVNew<BVColorServer>();
   server->InitPresetStores();
   return server;
+}
+
+// Servers run for months, and not all of them end in order. What cannot be saved now is in the log;
+// the end of the conversions tries again, and tells the host.
+void SaveNow(BVColorServer& server) {
+  server.SaveConfigurations();
 }
 
 }  // namespace
@@ -114,6 +122,7 @@ void BVFileConversion::SaveConfiguration() {
   BVConfiguration& configurations = server_->GetConfigurations();
   configurations.SelectPreset(key_);
   configurations.SetCurrentData(configuration_);
+  SaveNow(*server_);
 }
 
 BVPtr<BVTrafo> BVFileConversion::GetTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
@@ -165,6 +174,7 @@ int32_t BVDeInitFileConversion(void) {
     const BVMutexLock configurations = server->Lock();
     server->UpdateLegacySpotColorLibKeys();
     place.server = nullptr;
+    BVICCTrafoMgr::Get()->Reset();  // megabytes that a host without conversions has no use for
   });
 }
 
@@ -280,6 +290,7 @@ int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup) {
       configurations.SelectPreset(BVPresetCategory::MakeUniqueKey(name));
     }
     configurations.SetCurrentData(data);
+    SaveNow(*server);
   });
 }
 

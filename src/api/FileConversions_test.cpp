@@ -111,6 +111,22 @@ TEST_F(FileConversions, ConfigurationsThatCannotBeSavedAreKept) {
   EXPECT_EQ(List("Configurations"), "Press;");
 }
 
+// A server may be ended by force after months.
+TEST_F(FileConversions, ConfigurationsAreInTheirFileAtOnce) {
+  const auto count = [] {
+    BVDataBase saved;
+    saved.Load(BVFileSpec("Presets.txt", BVFileSpec::kDataFolder));
+    return saved.FindSubDataBase("ConfigPresets2")->GetCount();
+  };
+  EXPECT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "sRGB Profile.icc"}), 0);
+  EXPECT_EQ(count(), 1);
+  const BVFileConversionRef conversion = BVNewFileConversionRef();
+  EXPECT_EQ(BVFileConversionSetOption(conversion, "Name", "Second"), 0);
+  EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
+  BVFreeFileConversionRef(conversion);
+  EXPECT_EQ(count(), 2);
+}
+
 TEST_F(FileConversions, LibrariesOfSpotColorsAreImported) {
   const std::string file = Put("House.ccf",
                                "CCFType = SpotColorsLib\nSpotColorsLib =\n{\n  0 =\n  {\n"

@@ -8,6 +8,8 @@
 
 namespace {
 
+// A server meets new profiles every day, and a transform takes up to some megabytes.
+constexpr i32 kMostKept = 200;
 constexpr u32 kPrinter = FourCC("prtr");
 
 BVString ToText(i32 number) {
@@ -102,6 +104,8 @@ class BVICCTrafoMgr::Entry : public BVObject {
     finished_.notify_all();
   }
   bool HasFailed() const { return isFinished_ && error; }
+  // Nobody waits for it or converts with it.
+  bool IsIdle() const { return isFinished_ && (!trafo || trafo->GetRefCount() < 2); }
 
   BVPtr<BVTrafo> trafo;
   std::exception_ptr error;
@@ -123,6 +127,7 @@ class BVICCTrafoMgr::EntryCache : public BVCache<BVPtr<Entry>> {
  protected:
   void OnAdd(BVPtr<Entry>& entry) override { Log("ADDED TO CACHE", *entry); }
   void OnRemove(BVPtr<Entry>& entry) override { Log("REMOVE FROM CACHE", *entry); }
+  bool CanRemove(const BVPtr<Entry>& entry) const override { return entry->IsIdle(); }
 
  private:
   static void Log(const char* what, Entry& entry) {
@@ -184,6 +189,8 @@ BVPtr<BVTrafo> BVICCTrafoMgr::Lookup(const BVTrafoRequest& request) {
       // Somebody else's job was stopped; this one goes on.
       if (entry->isCancelled) continue;
       break;
+    }
+    while (cache_->GetCount() >= kMostKept && cache_->RemoveOldest()) {
     }
     entry = BVNew<Entry>();
     cache_->Set(entry);

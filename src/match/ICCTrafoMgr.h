@@ -3,8 +3,8 @@
 // made of; equal requests share it. When several threads ask for one that is not there yet, one of
 // them builds it and the others wait.
 //
-// Any thread may call. The transforms convert pixels for all their users at the same time. Nothing
-// is dropped before the manager goes or is reset.
+// Any thread may call. The transforms convert pixels for all their users at the same time. Of those
+// that nobody uses the latest 200 are kept.
 #pragma once
 
 #include <condition_variable>

@@ -91,6 +91,23 @@ TEST_F(TrafoMgr, EqualRequestsShareOneTransform) {
   EXPECT_NE(manager_->GetTrafo(other), first);
 }
 
+// A server that runs for months would fill the memory.
+TEST_F(TrafoMgr, KeepsTheLatestTransformsAndThoseInUse) {
+  BVTrafoRequest request = MakeRequest(kScreenFile, kScreenFile, kIntentRelative);
+  const auto get = [&](i32 number) {
+    request.custom[0] = BVString::Format("%d", number);
+    return manager_->GetTrafo(request);
+  };
+  const auto used = get(0);
+  for (i32 i = 1; i < 300; ++i) get(i);
+  EXPECT_EQ(manager_->GetBuildCount(), 300);
+  EXPECT_EQ(get(0), used);
+  get(299);
+  EXPECT_EQ(manager_->GetBuildCount(), 300);
+  for (i32 i = 1; i < 100; ++i) get(i);
+  EXPECT_EQ(manager_->GetBuildCount(), 399);
+}
+
 TEST_F(TrafoMgr, ManyThreadsGetOneTransform) {
   constexpr int kThreads = 16;
   std::vector<BVPtr<BVTrafo>> trafos(kThreads);

@@ -79,7 +79,8 @@ class BVTrivoCMM {
                               u32 intent, u32 use) const;
   BVFileSpec GetLinkCacheFileSpec(const BVProfileChain& chain, i32 step, const BVString& preset,
                                   const BVDataBase& settings) const;
-  // A file with the profile: its own, or a temporary one that goes with the selector.
+  // A file with the profile: its own, or a temporary one that goes with the calculation that needs
+  // it, else with the selector.
   BVFileSpec GetProfileFileSpec(const BVICCProfile* profile);
 
   // Presets. The settings may be null. With an external file its presets are taken over at once,
@@ -130,6 +131,8 @@ class BVTrivoCMM {
   BVArray<BVProfileAssignment> assignments_;
   bool usesAssignments_ = true, calculatesLinks_ = true;
   BVString cacheFolder_ = "DLCache4";
+  class ProfileFilesUse;
   std::mutex filesMutex_;
   BVPtr<BVFileRemover> profileFiles_;
+  i32 profileFilesUses_ = 0;
 };

@@ -1,11 +1,15 @@
 // Device links between two profiles: assigned ones, and those that the profiler calculates. These
 // are kept in a folder that all programs on the machine share; a file's name tells the pair and its
 // settings, so a link is calculated once.
+#include <atomic>
+
 #include "base/core/Debug.h"
 #include "base/core/Encryption.h"
 #include "base/core/Error.h"
 #include "base/core/MD5.h"
 #include "base/core/Progress.h"
+#include "base/io/File.h"
+#include "base/io/OldFiles.h"
 #include "base/platform/Locks.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
@@ -21,6 +25,10 @@ namespace {
 
 constexpr i32 kLinkVersion = 6;
 constexpr i32 kLongestPath = 256;
+// Links of profiles that came with a document may never be asked for again. They are tidied away at
+// the first calculation of a program, and then now and again.
+constexpr u64 kMostBytesKept = u64{1} << 30;
+constexpr u32 kCalculationsBetweenTidying = 64;
 constexpr const char* kVersionKey = "TrivoCMMVersion";
 
 // These handles are the library's own exported ones.
@@ -130,7 +138,10 @@ BVPtr<BVICCProfile> ReadCachedLink(const BVFileSpec& file) {
   try {
     const BVPtr<BVICCProfile> link = ReadLink(file);
     const i32 version = GetProfileSettings(*link)->GetInt(kVersionKey);
-    if (version >= kLinkVersion) return link;
+    if (version >= kLinkVersion) {
+      MarkFileUsed(file);
+      return link;
+    }
     BVDebug::Printf(9, "Profile is out of date: version = %d, required version: %d", version,
                     kLinkVersion);
   } catch (const BVError& error) {
@@ -148,6 +159,24 @@ void ReportLink(BVReport* report, const BVICCProfile& source, const BVICCProfile
 }
 
 }  // namespace
+
+// The files of profiles stay while one of these lives; the last one takes them along.
+class BVTrivoCMM::ProfileFilesUse {
+ public:
+  explicit ProfileFilesUse(BVTrivoCMM& selector) : selector_(selector) {
+    const std::lock_guard lock(selector_.filesMutex_);
+    ++selector_.profileFilesUses_;
+  }
+  ~ProfileFilesUse() {
+    const std::lock_guard lock(selector_.filesMutex_);
+    if (--selector_.profileFilesUses_ == 0) selector_.profileFiles_ = nullptr;
+  }
+  ProfileFilesUse(const ProfileFilesUse&) = delete;
+  ProfileFilesUse& operator=(const ProfileFilesUse&) = delete;
+
+ private:
+  BVTrivoCMM& selector_;
+};
 
 BVFileSpec BVTrivoCMM::FindAssignedLink(const BVICCProfile& source, const BVICCProfile& destination,
                                         u32 intent, u32 use) const {
@@ -194,6 +223,7 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   }
   if (!mayCalculate) return nullptr;
 
+  const ProfileFilesUse profileFiles(*this);
   const BVString method = GetMethod(chain, step);
   BVString preset;
   if (HasPreset(chain, step) && !(method == "TACReduction")) {
@@ -213,6 +243,10 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   if (!link) {
     CalcTrivoLink(settings, file, chain.progress);
     link = ReadLink(file);
+    static std::atomic<u32> calculations{0};
+    if (calculations++ % kCalculationsBetweenTidying == 0) {
+      LimitFolder(GetLinkCacheFolder(), kMostBytesKept);
+    }
   }
   if (method == "TACReduction") {
     preset = method + " " + chain.options->GetString("TrivoLinkTAC") + "%";

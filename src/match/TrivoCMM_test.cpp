@@ -4,6 +4,7 @@
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
+#include "base/platform/System.h"
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
 #include "color/space/InkColorSpace.h"
@@ -256,6 +257,18 @@ TEST_F(TrivoCMM, ProfilesInMemoryGetAFile) {
   EXPECT_FALSE(file.GetPath() == kPress);
   EXPECT_EQ(selector.GetProfileFileSpec(press.Get()), file);
   EXPECT_EQ(GetProfileIDText(*Load(file.GetPath().CStr())), GetProfileIDText(*press));
+}
+
+TEST_F(TrivoCMM, TemporaryProfilesGoWithTheCalculation) {
+  const BVPtr<BVICCProfile> screen = Load(kScreen);
+  screen->SetSourceName("");
+  const BVFileSpec file = selector.GetProfileFileSpec(screen.Get());
+  EXPECT_TRUE(BVSystem::FileExists(file));
+  BVProfileChain chain;
+  chain.steps = {{screen, 1, BVProfileChain::kAutomaticLink},
+                 {Load(kPress), 1, BVProfileChain::kAutomaticLink}};
+  EXPECT_TRUE(selector.GetTrivoLink(chain, 0, false, true));
+  EXPECT_FALSE(BVSystem::FileExists(file));
 }
 
 TEST_F(TrivoCMM, SpotColorsJoinTheChainAndTheReport) {

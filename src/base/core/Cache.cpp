@@ -75,6 +75,15 @@ void BVCacheKeys::Touch(i32 index, bool isHit) {
   record.hits = isHit ? record.hits + 1 : 0;
 }
 
+u32 BVCacheKeys::GetIdleTime(i32 index) const {
+  return GetTicksSince(records_.GetAt(index).lastUsed);
+}
+
+void BVCacheKeys::RemoveKeyAt(i32 index) {
+  records_.RemoveAt(index);
+  found_ = kUnsearched;
+}
+
 void BVCacheKeys::RemoveAllKeys() {
   records_.RemoveAll();
   names_.RemoveAll();

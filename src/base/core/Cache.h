@@ -1,7 +1,8 @@
 // Values that were expensive to make, kept under keys of several texts: a profile's name, an
 // intent, an option. The names of the key's texts are registered first, then each is given its
-// value and the entry looked up. Nothing is ever thrown away but by Clear. There is no lock;
-// whoever shares a cache between threads guards it, from setting the key to using the result.
+// value and the entry looked up. A cache grows until its owner calls RemoveOldest or Clear. There
+// is no lock; whoever shares a cache between threads guards it, from setting the key to using the
+// result.
 #pragma once
 
 #include "base/core/Templates.h"
@@ -31,6 +32,8 @@ class BVCacheKeys {
   // The place of the current entry; one that is new is inserted, and `added` says so.
   i32 MakeCurrent(bool& added);
   void Touch(i32 index, bool isHit);
+  u32 GetIdleTime(i32 index) const;  // milliseconds since the entry was stored or asked for
+  void RemoveKeyAt(i32 index);
   void RemoveAllKeys();
 
  private:
@@ -79,6 +82,20 @@ class BVCache : public BVCacheKeys {
       Touch(index, false);
     }
     OnAdd(values_.ElementAt(index));
+  }
+  // Removes the value that nobody has asked for the longest, of those that may go. Answers whether
+  // there was one.
+  bool RemoveOldest() {
+    i32 oldest = -1;
+    for (i32 i = 0; i < values_.GetCount(); ++i) {
+      if (oldest >= 0 && this->GetIdleTime(i) <= this->GetIdleTime(oldest)) continue;
+      if (CanRemove(values_.GetAt(i))) oldest = i;
+    }
+    if (oldest < 0) return false;
+    OnRemove(values_.ElementAt(oldest));
+    values_.RemoveAt(oldest);
+    RemoveKeyAt(oldest);
+    return true;
   }
   // Forgets the registered names too.
   void Clear() {

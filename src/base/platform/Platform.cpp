@@ -51,6 +51,7 @@ i32 StatusAt(int folder, const char* path, int flags, FileStatus* status) {
   status->isWritable = (s.stx_mode & 0222) != 0;
   status->size = s.stx_size;
   status->modified = s.stx_mtime.tv_sec;
+  status->used = s.stx_atime.tv_sec;
   status->created = s.stx_mask & STATX_BTIME ? s.stx_btime.tv_sec : status->modified;
   status->device = makedev(s.stx_dev_major, s.stx_dev_minor);
   status->inode = s.stx_ino;
@@ -223,6 +224,11 @@ i32 MakeWritable(const std::string& path) {
   struct stat status;
   if (stat(path.c_str(), &status) != 0) return errno;
   return chmod(path.c_str(), (status.st_mode & 07777) | S_IWUSR) == 0 ? 0 : errno;
+}
+
+i32 MarkUsed(const std::string& path) {
+  const timespec times[2] = {{0, UTIME_NOW}, {0, UTIME_OMIT}};
+  return utimensat(AT_FDCWD, path.c_str(), times, 0) == 0 ? 0 : errno;
 }
 
 i32 MapNewFile(const std::string& path, u64 size, MappedFile* file) {

@@ -27,6 +27,7 @@ struct FileStatus {
   bool isWritable = false;  // any write permission is set: the counterpart of a read-only mark
   u64 size = 0;
   i64 modified = 0;  // seconds since 1970
+  i64 used = 0;      // when it was last read, as far as the file system notes that; see MarkUsed
   i64 created = 0;   // as modified where the file system does not know
   u64 device = 0;    // device and inode together tell whether two paths are one file
   u64 inode = 0;
@@ -52,6 +53,7 @@ std::string ResolveLinks(const std::string& path);
 // Replaces what the target holds. A file is never copied onto itself.
 i32 CopyFile(const std::string& from, const std::string& to);
 i32 MakeWritable(const std::string& path);
+i32 MarkUsed(const std::string& path);  // as read now, whether the file system notes that or not
 // A new file of zeros as memory. It has no name once this returns. Room on the disk is taken by
 // ReserveMappedFile only; what is written beyond it may end the process.
 struct MappedFile {

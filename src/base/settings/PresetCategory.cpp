@@ -5,11 +5,15 @@
 #include <mutex>
 
 #include "base/core/Debug.h"
+#include "base/core/Encryption.h"
 #include "base/core/Error.h"
+#include "base/platform/Locks.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 
 namespace {
+
+constexpr u32 kLongestWait = 10000;  // milliseconds, for another program that saves
 
 // Answers whether the file was read whole.
 bool TryToLoad(BVDataBase& store, const BVFileSpec& file) {
@@ -30,6 +34,13 @@ u32 GetUniqueTicks() {
     ticks = std::max(BVSystem::GetTicks(), before + 1);
   } while (!last.compare_exchange_weak(before, ticks));
   return ticks;
+}
+
+i32 GetNumberOf(const BVDataBase* preset) {
+  if (!preset) return 0;
+  BVDataBase plain;  // whatever ends the lines of the file
+  plain.Merge(preset);
+  return BVEncryption::HashString(plain.ToText());
 }
 
 }  // namespace
@@ -77,6 +88,7 @@ void BVPresetCategory::Load() {
     presets_.Merge(source->FindSubDataBase(name_));
   }
   isLoaded_ = true;
+  SetSeen(saved.FindSubDataBase(name_));
   BVDebug::Printf(BVDebug::kPreset, "LOADPRESET: %s, %s, %d, %d, %d",
                   defaultData_ ? "DB" : defaultFile_.GetName().CStr(), name_.CStr(),
                   presets_.GetCount(), builtIn.GetCount(), saved.GetCount());
@@ -92,6 +104,41 @@ bool BVPresetCategory::Save(u32 prune) {
   }
 }
 
+void BVPresetCategory::SetSeen(const BVDataBase* inFile) {
+  seen_.clear();
+  for (i32 i = 0; inFile && i < inFile->GetCount(); ++i) {
+    seen_[inFile->GetKeyAt(i)].inFile = GetNumberOf(inFile->GetSubDataBaseAt(i));
+  }
+  SetUnchanged();
+}
+
+void BVPresetCategory::SetUnchanged() {
+  const BVDataBase& presets = GetPresets();
+  for (i32 i = 0; i < presets.GetCount(); ++i) {
+    const auto seen = seen_.find(presets.GetKeyAt(i));
+    if (seen != seen_.end()) seen->second.here = GetNumberOf(presets.GetSubDataBaseAt(i));
+  }
+}
+
+void BVPresetCategory::TakeOverFrom(const BVDataBase* inFile) {
+  if (!isLoaded_ || !inFile) return;
+  BVDataBase& presets = GetPresets();
+  for (i32 i = 0; i < inFile->GetCount(); ++i) {
+    const BVString name = inFile->GetKeyAt(i);
+    BVDataBase* const theirs = inFile->GetSubDataBaseAt(i);
+    if (!theirs) continue;
+    const auto seen = seen_.find(name);
+    const bool isKnown = seen != seen_.end();
+    if (isKnown && seen->second.inFile == GetNumberOf(theirs)) continue;
+    const i32 index = presets.FindKey(name);
+    if (index < 0) {
+      if (!HasSameForPeople(*theirs)) presets.Append(name, {}, BVPtr<BVDataBase>(theirs, false));
+    } else if (isKnown && seen->second.here == GetNumberOf(presets.GetSubDataBaseAt(index))) {
+      presets.SetSubDataBaseAt(index, theirs);
+    }
+  }
+}
+
 void BVPresetCategory::SaveToPresetFile(u32 prune) {
   if (!presetFile_.HasName() && defaultFile_.HasName()) {
     presetFile_ = BVFileSpec(defaultFile_.GetName(), BVFileSpec::kDataFolder);
@@ -100,8 +147,10 @@ void BVPresetCategory::SaveToPresetFile(u32 prune) {
 
   static std::mutex* mutex = new std::mutex;  // outlives every category
   const std::lock_guard lock(*mutex);
+  const BVSemaphoreLock programs("PRESETS_" + presetFile_.GetPath(), 1, kLongestWait, false);
   BVDataBase file;
   if (BVSystem::FileExists(presetFile_)) file.Load(presetFile_);
+  TakeOverFrom(file.FindSubDataBase(name_));
   BVPtr<BVDataBase> pruned = BVNew<BVDataBase>();
   pruned->Merge(&presets_);
   PrunePresets(*pruned, prune);
@@ -109,6 +158,7 @@ void BVPresetCategory::SaveToPresetFile(u32 prune) {
                   name_.CStr(), presets_.GetCount(), pruned->GetCount());
   file.SetSubDataBase(name_, pruned.Get());
   file.Save(presetFile_);
+  SetSeen(pruned.Get());
   fileDate_ = BVSystem::GetFileDate(presetFile_);
 }
 

@@ -1,6 +1,9 @@
 // Presets of one kind with a home: built-in ones, and a preset file that several categories share,
-// each under its name. The file is read and written whole.
+// each under its name. The file is read and written whole. Several programs may do that: a save
+// takes over the presets that others have saved since, but for those that were changed here.
 #pragma once
+
+#include <map>
 
 #include "base/settings/Preset.h"
 
@@ -31,6 +34,8 @@ class BVPresetCategory : public BVPreset {
   // whether that worked: a file that does not read whole stays untouched, since saving would lose
   // what was not read.
   bool Save(u32 prune);
+  // The presets count as unchanged from here on.
+  void SetUnchanged();
   static void PrunePresets(BVDataBase& presets, u32 mode);
   // A key that no other preset has, for one that people know by its name.
   static BVString MakeUniqueKey(const BVString& name);
@@ -44,8 +49,20 @@ class BVPresetCategory : public BVPreset {
   const BVDate& GetFileDate() const { return fileDate_; }  // of the file as last read or written
   bool IsLoaded() const { return isLoaded_; }
 
+ protected:
+  // Whether people would take a preset of another program for one that is here already, so that
+  // only this one is kept.
+  virtual bool HasSameForPeople(const BVDataBase& preset) const { return false; }
+
  private:
+  // Numbers of a preset's content, here and in the file, when they were last read or written.
+  struct Seen {
+    i32 here = 0, inFile = 0;
+  };
+
   void SaveToPresetFile(u32 prune);
+  void TakeOverFrom(const BVDataBase* inFile);
+  void SetSeen(const BVDataBase* inFile);
 
   BVString name_;
   bool saveOnDestroy_;
@@ -54,4 +71,5 @@ class BVPresetCategory : public BVPreset {
   BVDate fileDate_;
   bool isLoaded_ = false;
   BVPtr<BVDataBase> defaultData_;
+  std::map<BVString, Seen> seen_;
 };

@@ -128,6 +128,43 @@ TEST_F(Presets, FileThatDoesNotReadWholeIsLeftAlone) {
   EXPECT_EQ(Text("Presets.txt"), damaged);
 }
 
+// As two programs with one preset file.
+TEST_F(Presets, SavesOfOtherProgramsAreKept) {
+  const BVFileSpec file = Spec(Put("Presets.txt",
+                                   "Links =\n{\n  Old =\n  {\n    A = 1\n  }\n  Both =\n  {\n"
+                                   "    A = 1\n  }\n  Gone =\n  {\n    A = 1\n  }\n}\n"));
+  BVPresetCategory one, two;
+  for (BVPresetCategory* links : {&one, &two}) {
+    links->SetName("Links");
+    links->SetPresetFileSpec(file);
+    links->Load();
+    links->GetPresets().Remove("Gone");
+  }
+  const auto set = [](BVPresetCategory& links, const char* name, const char* value) {
+    links.SelectPreset(name);
+    links.SetString("A", value);
+    EXPECT_TRUE(links.Save(BVPresetCategory::kPruneNothing));
+  };
+  const auto list = [&file] {
+    BVDataBase saved;
+    saved.Load(file);
+    const BVDataBase& links = *saved.FindSubDataBase("Links");
+    std::string text;
+    for (i32 i = 0; i < links.GetCount(); ++i) {
+      text += (links.GetKeyAt(i) + "=" + links.GetSubDataBaseAt(i)->GetString("A") + ";").CStr();
+    }
+    return text;
+  };
+  set(one, "Old", "of one");
+  set(two, "New", "of two");
+  EXPECT_EQ(list(), "Old=of one;Both=1;New=of two;");
+  EXPECT_EQ(two.GetPresetString(0, "A"), "of one");
+  set(one, "Both", "of one");
+  set(two, "Both", "of two");  // changed by both: the last one counts
+  set(one, "Last", "of one");
+  EXPECT_EQ(list(), "Old=of one;Both=of two;New=of two;Last=of one;");
+}
+
 TEST(Preset, PruneModes) {
   const char* names[] = {"Plain,Five,True,Changed", "Plain,True,Changed", "Five", "",
                          "Plain,Five,True"};

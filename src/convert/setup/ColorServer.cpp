@@ -123,6 +123,7 @@ void BVColorServer::InitPresetStores(const BVString& presetFile, bool useFile) {
     sorted.SortByKey();
     configurations_.SetCurrentData(sorted);
   });
+  configurations_.SetUnchanged();
   GetOutputConditions().LoadStandardConditions();
 }
 

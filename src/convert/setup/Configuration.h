@@ -100,6 +100,11 @@ class BVConfiguration : public BVPresetCategory {
   void UpgradeToVersion2();
   void CompleteConfiguration();
 
+ protected:
+  bool HasSameForPeople(const BVDataBase& preset) const override {
+    return FindPresetByValue("Name", preset.GetString("Name"), false) >= 0;
+  }
+
  private:
   BVString GetGradationField(i32 index, i32 field) const;
   void SetGradationField(i32 index, i32 field, const BVString& value);
