@@ -95,9 +95,10 @@ i32 BVSpotColorsLib::ReadFromChart(const BVString& name, const BVColorChart& cha
   const BVMatrix& patches = colors.IsEmpty() ? device : colors;
   const bool isTints = device.GetRows() == 1 && device.GetCols() == patches.GetCols();
   const i32 before = GetItemCount();
+  BVItemNames names(*this);
   for (i32 i = 0; i < patches.GetCols(); ++i) {
     const BVString patchName = chart.GetSampleInfo(BVChartInfo::kSampleName, i, name);
-    i32 at = FindItem(patchName);
+    i32 at = names.Add(patchName) ? -1 : FindItem(patchName);
     if (at < 0) {
       AddItemCopy(BVSpotColor(patchName));
       at = GetItemCount() - 1;

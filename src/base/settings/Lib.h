@@ -12,6 +12,8 @@
 #pragma once
 
 #include <mutex>
+#include <string>
+#include <unordered_set>
 
 #include "base/core/Progress.h"
 #include "base/io/FileSpec.h"
@@ -28,6 +30,20 @@ template <class T>
 class BVDefaultItemFilter : public BVItemFilter<T> {
  public:
   bool Accept(const T&) const override { return true; }
+};
+
+// Knows at once that a name is new, where FindItem looks at all items.
+class BVItemNames {
+ public:
+  template <class T>
+  explicit BVItemNames(const T& library) {
+    for (i32 i = 0; i < library.GetItemCount(); ++i) Add(library.GetItemName(i));
+  }
+  // False when a name that counts as the same may be there.
+  bool Add(const BVString& name);
+
+ private:
+  std::unordered_set<std::string> keys_;
 };
 
 // What does not depend on the kind of items.
@@ -186,6 +202,7 @@ template <class T>
 void BVLib<T>::ReadFromDataBase(const BVDataBase& store, u32 flags, i32 index, i32* conflicts,
                                 BVProgress* progress) {
   PrepareItemChange();
+  BVItemNames names(*this);
   const i32 count = store.GetCount();
   for (i32 i = 0; i < count; ++i) {
     const BVDataBase* record = store.GetSubDataBaseAt(i);
@@ -194,7 +211,8 @@ void BVLib<T>::ReadFromDataBase(const BVDataBase& store, u32 flags, i32 index, i
     const BVPtr<T> item = BVNew<T>();
     item->ReadFromDataBase(*record);
     const i32 before = items_.GetCount();
-    MergeItem(item, flags, index, conflicts);
+    const bool isNew = names.Add(item->GetName());
+    MergeItem(item, isNew ? flags | kAddAlways : flags, index, conflicts);
     if (index >= 0) index += items_.GetCount() - before;
   }
   if (!(flags & kKeepHeader) && store.GetInfoDataBase()) header_ = *store.GetInfoDataBase();

@@ -84,6 +84,20 @@ TEST(Lib, MergesByItsFlags) {
   }
 }
 
+TEST(Lib, MergesNamesThatCountAsTheSame) {
+  BVDataBase store;
+  BVLib<Item> source, lib;
+  for (const Item& item : {Item("HKS 43", 1), Item("hks_43 ", 1), Item("HKS 4", 1)}) {
+    source.AddItemCopy(item);
+  }
+  source.WriteToDataBase(store);
+  lib.AddItemCopy(Item("hks 4\t", 7));
+  i32 conflicts = 0;
+  lib.ReadFromDataBase(store, 0, -1, &conflicts);
+  EXPECT_EQ(List(lib), "hks 4\t=7 HKS 43=1 ");
+  EXPECT_EQ(conflicts, 2);
+}
+
 TEST_F(LibFile, IsReadWhenThreadsAskForItems) {
   const BVFileSpec file((folder + "lib.txt").c_str());
   BVLib<Item> written;

@@ -19,7 +19,10 @@ void PDFDoc::InitSecurity() {
   tryPassword(BVString());
   for (i32 position = 0; !authenticated_ && position < passwords_.GetLength();) {
     const BVString password = passwords_.NextToken(position, true, ";,\n\r \t").Unquote();
-    if (!password.IsEmpty()) tryPassword(password);
+    if (password.IsEmpty()) continue;
+    tryPassword(password);
+    // Documents count accented letters as one byte each; some programs wrote them as UTF-8.
+    if (!authenticated_) tryPassword(password.UTF8ToLatin1());
   }
   encrypted_ = true;
   if (!security_.IsSupported()) {

@@ -35,7 +35,8 @@ TEST(PDFSecurity, OpensWhatQpdfEncrypted) {
                      {"rc4-128-password.pdf", "wrong;; \"open me\", later"},
                      {"rc4-by-name.pdf", "needless"},
                      {"aes-128.pdf", ""},
-                     {"aes-128-plain-metadata.pdf", ""}};
+                     {"aes-128-plain-metadata.pdf", ""},
+                     {"aes-128-umlaut.pdf", "\u00F6ffne"}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     const std::string file = ReadFile(c.name);
