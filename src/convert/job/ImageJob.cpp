@@ -131,6 +131,9 @@ void ImageJob::ReadSource() {
       source_->ReadStreamRest(&progress_);
       source_->CloseStreamRead();
     }
+  } else if (BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(source_);
+             jpeg && !processor_ && options_.GetInt("ProcessingMode") <= 0) {
+    jpeg->OpenRows(input_);
   } else {
     source_->Read(input_, &progress_);
   }
@@ -328,8 +331,11 @@ void ImageJob::ConvertPixels() {
   BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(result_);
   if (jpeg && trafo_ && !processor_ && !inkBefore_) {
     DescribeChannels();
+    stages_.process = 0;  // writing does it all
     return jpeg->ApplyTrafoWhenWritten(source_, trafo_.Get());
   }
+  // Others need the pixels of a JPEG file after all.
+  if (!isStreamed_ && !source_->HasPixels()) source_->Read(input_, &progress_);
   if (isStreamed_) {
     progress_.SetRange(0, stages_.convert);
     if (!IsUntouched()) DescribeChannels();

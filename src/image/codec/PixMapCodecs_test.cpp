@@ -303,6 +303,17 @@ TEST_F(PixMapCodecs, JpegFilesAreConvertedWhileTheyAreWritten) {
   EXPECT_GT(file.size(), 10000u);
   EXPECT_TRUE(ReadFile(GetPath("held.jpg")) == file);
   EXPECT_TRUE(ReadFile(GetPath("rows.jpg")) == file);
+
+  // From one JPEG file to the next, here with inks that are stored from full to none.
+  const BVPtr<BVPixMap> whole = Read(GetFile("held.jpg"));
+  const BVPtr<BVPixMapJpeg> opened = BVNew<BVPixMapJpeg>();
+  opened->OpenRows(GetFile("held.jpg"));
+  const BVPtr<BVTrafo> back = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorRGB);
+  expected.ApplyTrafo(*whole, back.Get());
+  rows.ApplyTrafoWhenWritten(opened, back.Get());
+  expected.Write(GetFile("expected.jpg"));
+  rows.Write(GetFile("rows.jpg"));
+  EXPECT_TRUE(ReadFile(GetPath("rows.jpg")) == ReadFile(GetPath("expected.jpg")));
 }
 
 TEST_F(PixMapCodecs, LargeStreamsAreUnpackedInParallel) {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "base/io/File.h"
 #include "color/space/Colors.h"
 #include "image/codec/JPEG.h"
 #include "image/codec/JpegMarkers.h"
@@ -98,7 +99,23 @@ bool WriteProfile(JPEGEncoder& encoder, const BVBuffer* profile) {
   return true;
 }
 
+JPEGLimits GetLimits() {
+  JPEGLimits limits;
+  limits.memory = static_cast<i64>(GetMaxCodecMemory());
+  return limits;
+}
+
 }  // namespace
+
+struct BVPixMapJpeg::Input {
+  BVFile file;
+  JPEGDecoder decoder;
+  std::vector<u8> row;
+  i32 next = 0;
+
+  explicit Input(const BVFileSpec& spec)
+      : file(spec, BVFile::kRead), decoder(&file, false, GetLimits()) {}
+};
 
 // What the rows of the image are made of, and those that were made last.
 struct BVPixMapJpeg::Conversion {
@@ -137,6 +154,10 @@ void BVPixMapJpeg::ApplyTrafoWhenWritten(BVPtr<BVPixMap> source, BVTrafo* trafo)
 }
 
 const u8* BVPixMapJpeg::ReadStreamRow(i32 row) const {
+  if (input_ && row >= input_->next - 1) {
+    for (; input_->next <= row; ++input_->next) ReadRow(input_->decoder, input_->row.data());
+    return input_->row.data();
+  }
   if (!conversion_) return BVPixMap::ReadStreamRow(row);
   Conversion& c = *conversion_;
   if (row < c.first || row >= c.end) {
@@ -179,11 +200,7 @@ void BVPixMapJpeg::ReadMarkers(const JPEGDecoder& decoder) {
   if (resources.GetCount() > 0) SetImageResources(&resources);
 }
 
-void BVPixMapJpeg::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
-  conversion_ = nullptr;
-  JPEGLimits limits;
-  limits.memory = static_cast<i64>(GetMaxCodecMemory());
-  JPEGDecoder decoder(stream, false, limits);
+void BVPixMapJpeg::ReadHeader(JPEGDecoder& decoder) {
   if (!decoder.ReadHeader(true)) decoder.Raise("BVPixMapJpeg", __LINE__);
   ReadMarkers(decoder);
   double x = 0, y = 0;
@@ -201,20 +218,38 @@ void BVPixMapJpeg::Load(BVStream* stream, bool withPixels, BVProgress* progress)
   if (decoder.GetWidth() > INT32_MAX || decoder.GetHeight() > INT32_MAX) {
     BVRaise(BVError::FormatErr, "BVPixMapJpeg", __LINE__, "JPEG error");
   }
-  const i32 height = static_cast<i32>(decoder.GetHeight());
-  SetFormat(static_cast<i32>(decoder.GetWidth()), height, GetColorTypeOf(decoder), k8Bits);
+  SetFormat(static_cast<i32>(decoder.GetWidth()), static_cast<i32>(decoder.GetHeight()),
+            GetColorTypeOf(decoder), k8Bits);
+}
+
+void BVPixMapJpeg::ReadRow(JPEGDecoder& decoder, u8* samples) const {
+  if (!decoder.ReadRow(samples)) decoder.Raise("BVPixMapJpeg", __LINE__);
+  // Photoshop stores inks from full to none, and marks its files.
+  if (GetColorType() == kColorGray || (GetColorType() == kColorCMYK && decoder.HasAdobeMarker())) {
+    InvertSamples(samples, GetRowSize());
+  }
+}
+
+void BVPixMapJpeg::OpenRows(const BVFileSpec& file) {
+  auto input = std::make_unique<Input>(file);
+  ReadHeader(input->decoder);
+  if (!input->decoder.Start()) input->decoder.Raise("BVPixMapJpeg", __LINE__);
+  input->row.resize(GetRowSize());
+  input_ = std::move(input);
+}
+
+void BVPixMapJpeg::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
+  input_ = nullptr;
+  conversion_ = nullptr;
+  JPEGDecoder decoder(stream, false, GetLimits());
+  ReadHeader(decoder);
   if (!withPixels) return;
 
   if (!decoder.Start()) decoder.Raise("BVPixMapJpeg", __LINE__);
   AllocatePixels();
-  // Photoshop stores inks from full to none, and marks its files.
-  const bool isInverted =
-      GetColorType() == kColorGray || (GetColorType() == kColorCMYK && decoder.HasAdobeMarker());
-  for (i32 row = 0; row < height; ++row) {
-    u8* samples = LockWrite(GetRowOffset(row), GetRowSize());
-    if (!decoder.ReadRow(samples)) decoder.Raise("BVPixMapJpeg", __LINE__);
-    if (isInverted) InvertSamples(samples, GetRowSize());
-    ReportRow(progress, row, height);
+  for (i32 row = 0; row < GetHeight(); ++row) {
+    ReadRow(decoder, LockWrite(GetRowOffset(row), GetRowSize()));
+    ReportRow(progress, row, GetHeight());
   }
   UnlockData();
 }

@@ -21,6 +21,8 @@ class BVPixMapJpeg : public BVPixMapCodec {
   // Colours other than the three are error 10.
   void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;
 
+  // In place of Read, for a new image whose rows are asked for once and in their order.
+  void OpenRows(const BVFileSpec& file);
   // In place of ApplyTrafo, for an image that is only written once: its rows are converted while it
   // is, and never held together. Nobody may change the source before.
   void ApplyTrafoWhenWritten(BVPtr<BVPixMap> source, BVTrafo* trafo);
@@ -31,9 +33,13 @@ class BVPixMapJpeg : public BVPixMapCodec {
   const u8* ReadStreamRow(i32 row) const override;
 
  private:
+  void ReadHeader(JPEGDecoder& decoder);
   void ReadMarkers(const JPEGDecoder& decoder);
+  void ReadRow(JPEGDecoder& decoder, u8* samples) const;
 
   i32 quality_ = 90;
+  struct Input;
   struct Conversion;
+  std::unique_ptr<Input> input_;
   std::unique_ptr<Conversion> conversion_;
 };
