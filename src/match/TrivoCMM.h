@@ -121,8 +121,8 @@ class BVTrivoCMM {
   void CompleteLinkSettings(const BVProfileChain& chain, i32 step, BVDataBase& settings);
   BVPtr<BVICCProfile> ReadAssignedLink(const BVFileSpec& file, const BVICCProfile& source,
                                        const BVICCProfile& destination, BVReport* report) const;
-  void CalcTrivoLink(const BVDataBase& settings, const BVFileSpec& file,
-                     BVProgress* progress) const;
+  BVPtr<BVICCProfile> CalcTrivoLink(const BVDataBase& settings, const BVFileSpec& file,
+                                    BVProgress* progress) const;
   BVFileSpec GetLinkCacheFolder() const;
 
   BVPresetCategory linkPresets_, inkPresets_, defaultPresets_, methods_;

@@ -2,6 +2,7 @@
 // are kept in a folder that all programs on the machine share; a file's name tells the pair and its
 // settings, so a link is calculated once.
 #include <atomic>
+#include <vector>
 
 #include "base/core/Debug.h"
 #include "base/core/Encryption.h"
@@ -39,6 +40,26 @@ struct Profiler {
   Profiler& operator=(const Profiler&) = delete;
   const BVProfilerRef handle;
 };
+
+struct Profile {
+  Profile() : handle(BVNewICCProfileRef()) {}
+  ~Profile() { BVFreeICCProfileRef(handle); }
+  Profile(const Profile&) = delete;
+  Profile& operator=(const Profile&) = delete;
+  const BVICCProfileRef handle;
+};
+
+BVPtr<BVICCProfile> CopyThroughMemory(BVICCProfileRef profile) {
+  uint32_t size = 0;
+  i32 code = BVWriteProfileToMemory(profile, nullptr, 0, &size);
+  std::vector<u8> bytes(size);
+  if (code == 0) code = BVWriteProfileToMemory(profile, bytes.data(), size, nullptr);
+  if (code != 0) BVRaise(code, "BVTrivoCMM", __LINE__);
+  BVBuffer buffer(bytes.data(), size);
+  const BVPtr<BVICCProfile> copy = BVNew<BVICCProfile>();
+  copy->Read(&buffer);
+  return copy;
+}
 
 int32_t ForwardProgress(int32_t permille, int32_t total, void* user) {
   try {
@@ -241,8 +262,7 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   const BVSemaphoreLock lock("SEM_" + file.GetBaseName(), 1, kWaitForever, false, 9);
   BVPtr<BVICCProfile> link = ReadCachedLink(file);
   if (!link) {
-    CalcTrivoLink(settings, file, chain.progress);
-    link = ReadLink(file);
+    link = CalcTrivoLink(settings, file, chain.progress);
     static std::atomic<u32> calculations{0};
     if (calculations++ % kCalculationsBetweenTidying == 0) {
       LimitFolder(GetLinkCacheFolder(), kMostBytesKept);
@@ -283,8 +303,9 @@ void BVTrivoCMM::CompleteLinkSettings(const BVProfileChain& chain, i32 step, BVD
   settings.SetString("DstProfile", destination.GetPath());
 }
 
-void BVTrivoCMM::CalcTrivoLink(const BVDataBase& settings, const BVFileSpec& file,
-                               BVProgress* progress) const {
+// A full disk, or a folder that this user may not write, costs time but no conversion.
+BVPtr<BVICCProfile> BVTrivoCMM::CalcTrivoLink(const BVDataBase& settings, const BVFileSpec& file,
+                                              BVProgress* progress) const {
   const StatusText status(progress, "TrivoLink calculation");
   BVDebug::Printf(9, "CREATING DEVICELINK PROFILE: %s", file.GetPath().CStr());
   const Profiler profiler;
@@ -292,14 +313,14 @@ void BVTrivoCMM::CalcTrivoLink(const BVDataBase& settings, const BVFileSpec& fil
     BVSetProfilerOption(profiler.handle, settings.GetKeyAt(i).CStr(),
                         settings.GetValueAt(i).CStr());
   }
-  const BVFileSpecRef path = BVName2FileSpec(BVNewFileSpecRef(), file.GetPath().CStr());
-  const BVICCProfileRef profile = BVNewICCProfileRef();
-  i32 code =
-      BVCalcProfile(profiler.handle, profile, progress ? ForwardProgress : nullptr, progress);
-  if (code == 0) code = BVWriteProfile(profile, path, 0);
-  BVFreeICCProfileRef(profile);
-  BVFreeFileSpecRef(path);
+  const Profile profile;
+  i32 code = BVCalcProfile(profiler.handle, profile.handle, progress ? ForwardProgress : nullptr,
+                           progress);
   if (code != 0) BVRaise(code, "BVTrivoCMM", __LINE__);
+  const BVFileSpecRef path = BVName2FileSpec(BVNewFileSpecRef(), file.GetPath().CStr());
+  code = BVWriteProfile(profile.handle, path, 0);
+  BVFreeFileSpecRef(path);
+  return code == 0 ? ReadLink(file) : CopyThroughMemory(profile.handle);
 }
 
 BVFileSpec BVTrivoCMM::GetLinkCacheFolder() const {
@@ -332,6 +353,10 @@ BVFileSpec BVTrivoCMM::GetLinkCacheFileSpec(const BVProfileChain& chain, i32 ste
   file.SetName(BVFileSpec::MakeFileName(name + ".icc"));
   file.SetFileKind(BVFileSpec::kProfile);
   ShortenLongFileName(file);
-  BVSystem::CreateDirectories(BVFileSpec(file.GetFolder()));
+  try {
+    BVSystem::CreateDirectories(BVFileSpec(file.GetFolder()));
+  } catch (const BVError&) {
+    // Logged. A link that cannot be kept is calculated again when it is needed again.
+  }
   return file;
 }

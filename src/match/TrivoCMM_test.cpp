@@ -271,6 +271,18 @@ TEST_F(TrivoCMM, TemporaryProfilesGoWithTheCalculation) {
   EXPECT_FALSE(BVSystem::FileExists(file));
 }
 
+TEST_F(TrivoCMM, LinksThatCannotBeKeptAreStillUsed) {
+  std::filesystem::create_directory(folder + "shared");
+  Put("shared/DLCache4", "no folder");
+  BVProfileChain chain;
+  chain.steps = {{Load(kScreen), 1, BVProfileChain::kAutomaticLink},
+                 {Load(kPress), 1, BVProfileChain::kAutomaticLink}};
+  const BVPtr<BVICCProfile> link = selector.GetTrivoLink(chain, 0, false, true);
+  const BVVector black = link->GetForwardTrafo(1)->Apply(BVVector(3, kColorRGB));
+  EXPECT_GT(black[3], 50);
+  EXPECT_EQ(Text("shared/DLCache4"), "no folder");
+}
+
 TEST_F(TrivoCMM, SpotColorsJoinTheChainAndTheReport) {
   const BVPtr<BVICCProfile> press = Load(kPress);
   BVSpotColorsMgr libraries;

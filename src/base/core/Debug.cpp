@@ -77,6 +77,8 @@ struct Log {
   // None for the system's output, which gets a stream when somebody asks for one.
   BVPtr<BVStream> defaultStream;
   BVString fileName;
+  i32 maximumSize = 0;  // of that file; 0 for any
+  i32 written = 0;      // since it was last shortened
   bool isInitialized = false;
   std::atomic<bool> showTime = false, showThread = false;
   std::atomic<BVWaitObject*> semaphore = nullptr;  // never closed: a writer may be waiting for it
@@ -169,6 +171,16 @@ void ShortenFile(const BVFileSpec& file, i32 maximumSize) {
   BVSystem::MoveFile(rest, file);
 }
 
+// Programs may run for months. The file grows to twice its size at most.
+void LimitLogFile(Log& log, i32 added) {
+  if (log.maximumSize <= 0) return;
+  log.written += added;
+  if (log.written < log.maximumSize) return;
+  log.written = 0;
+  CloseFile(log.defaultStream.GetOrNull());
+  ShortenFile(BVFileSpec(log.fileName), log.maximumSize);
+}
+
 }  // namespace
 
 // The channels that are on from the start; 2 stays off for good, and 1 on.
@@ -188,6 +200,7 @@ void BVDebug::Write(i32 channel, const char* text) {
     if (!stream) return WriteToSystem(line.CStr(), static_cast<u32>(line.GetLength()));
     stream->Write(line.CStr(), static_cast<u32>(line.GetLength()));
     if (target.closeAfterWrite) CloseFile(stream);
+    if (!target.stream) LimitLogFile(log, line.GetLength());
   } catch (...) {
     // Nobody's work fails because it cannot be logged.
   }
@@ -262,6 +275,7 @@ void BVDebug::SetLogFile(const BVString& path) {
   Log& log = GetLog();
   const std::lock_guard lock(log.mutex);
   log.fileName = path;
+  log.maximumSize = log.written = 0;
 }
 
 BVString BVDebug::GetLogFileName() {
@@ -302,6 +316,10 @@ void BVDebug::InitLogFile(const BVString& name, const BVString& folder, i32 maxi
       // A long log is better than none.
     }
     SetLogFile(file.GetPath());
+    {
+      const std::lock_guard lock(log.mutex);
+      log.maximumSize = maximumSize;
+    }
     BVGlobalSettings::SetString("DebugFile", file.GetPath());
     Write(kGeneral, "-------------------------------------------");
     Write(kGeneral, name + ", build " + build + ", " + BVSystem::GetCurrentDate().ToString());

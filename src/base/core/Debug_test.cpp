@@ -65,6 +65,11 @@ TEST_F(Log, ALongFileKeepsItsEnd) {
   EXPECT_EQ(text.find("---"), 1000u);
   EXPECT_EQ(text.find('b'), 500u);
   EXPECT_NE(text.find("App, build 7, "), std::string::npos);
+
+  // Also while a program runs for months.
+  for (i32 i = 0; i < 1000; ++i) BVDebug::Printf(BVDebug::kGeneral, "line %04d", i);
+  EXPECT_LE(Text("AppLog.txt").size(), 4000u);
+  EXPECT_TRUE(Text("AppLog.txt").ends_with("line 0998\nline 0999\n"));
 }
 
 TEST_F(Log, NestedTimingsEndFromTheInside) {
