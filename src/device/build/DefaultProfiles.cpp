@@ -1,5 +1,7 @@
 #include "device/build/DefaultProfiles.h"
 
+#include <algorithm>
+
 #include "base/settings/GlobalSettings.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/ChannelTrafos.h"
@@ -59,6 +61,10 @@ BVPtr<BVICCProfile> GetDefaultProfile(const BVString& name) {
   }
   profile->SetDescription(name);
   profile->SetCopyright(GetProfileCopyright());
+  // With the time of each call it would be another profile for every job, whose transforms and
+  // device links would be calculated anew.
+  constexpr u16 kCreationDate[6] = {2000, 1, 1};
+  std::copy_n(kCreationDate, 6, profile->GetHeader().date);
   return profile;
 }
 

@@ -244,6 +244,7 @@ TEST(DefaultProfiles, ExistByName) {
     const BVPtr<BVICCProfile> profile = GetDefaultProfile(name);
     ASSERT_TRUE(profile) << name;
     EXPECT_EQ(profile->GetName(), name);
+    EXPECT_EQ(profile->GetHeader().date[0], 2000) << "the same profile every time";
     EXPECT_LT(MaxDistance(ApplyWritten(*profile, color), result), tolerance) << name;
   }
   for (const char* name : {"srgb", "sRGB ", "", "InkAmountCMYK"}) {
