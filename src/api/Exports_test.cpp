@@ -1,5 +1,7 @@
 // The exported functions as a host calls them.
+#include <atomic>
 #include <dlfcn.h>
+#include <functional>
 #include <gtest/gtest.h>
 #include <stdexcept>
 #include <string>
@@ -327,20 +329,49 @@ TEST(Plugin, CallsThisLibraryOrAnother) {
 }
 
 // Two copies in one process share nothing, and one that was used goes when it is unloaded.
-class LibraryCopies : public TestFolder {};
+class LibraryCopies : public TestFolder {
+ protected:
+  void SetUp() override {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "takes two copies of one library for a fault";
+#endif
+    Dl_info self;
+    ASSERT_NE(dladdr(reinterpret_cast<void*>(&BVTintoraGetInfo), &self), 0);
+    const std::string path = self.dli_fname;
+    if (path.find(".so") == std::string::npos) GTEST_SKIP() << "the library is part of the test";
+    std::filesystem::copy_file(path, copy);
+    library = dlopen(copy.c_str(), RTLD_NOW | RTLD_LOCAL);
+    ASSERT_NE(library, nullptr) << dlerror();
+  }
+
+  const std::string copy = folder + "copy.so";
+  void* library = nullptr;
+};
+
+TEST_F(LibraryCopies, StayUntilTheirThreadsHaveLeft) {
+  using Start = void (*)(std::function<void()>);
+  const auto start =
+      reinterpret_cast<Start>(dlsym(library, "_ZN8platform11StartThreadESt8functionIFvvEE"));
+  if (!start) GTEST_SKIP() << "the library hides its insides";
+  std::atomic<int> step = 0;
+  const auto waitFor = [&step](int wanted) {
+    while (step != wanted) std::this_thread::yield();
+  };
+  start([&] {
+    step = 1;
+    waitFor(2);
+    step = 3;
+  });
+  waitFor(1);
+  dlclose(library);
+  void* const again = dlopen(copy.c_str(), RTLD_NOW | RTLD_NOLOAD);
+  EXPECT_NE(again, nullptr);
+  step = 2;
+  waitFor(3);
+  if (again) dlclose(again);
+}
 
 TEST_F(LibraryCopies, StandAlone) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "takes two copies of one library for a fault";
-#endif
-  Dl_info self;
-  ASSERT_NE(dladdr(reinterpret_cast<void*>(&BVTintoraGetInfo), &self), 0);
-  const std::string path = self.dli_fname;
-  if (path.find(".so") == std::string::npos) GTEST_SKIP() << "the library is part of the test";
-  const std::string copy = folder + "copy.so";
-  std::filesystem::copy_file(path, copy);
-  void* const library = dlopen(copy.c_str(), RTLD_NOW | RTLD_LOCAL);
-  ASSERT_NE(library, nullptr) << dlerror();
   const auto read = reinterpret_cast<decltype(&BVReadProfile)>(dlsym(library, "BVReadProfile"));
   const auto getInfo =
       reinterpret_cast<decltype(&BVTintoraGetInfo)>(dlsym(library, "BVTintoraGetInfo"));

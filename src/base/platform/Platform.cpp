@@ -377,6 +377,22 @@ i32 GetCurrentFolder(std::string* path) {
   return 0;
 }
 
+namespace {
+
+// A thread that is done with its work is still leaving our code, and the host may unload the
+// library right then. While a thread has an object to destroy, the library stays.
+class LibraryHold {
+ public:
+  ~LibraryHold() { isHeld_ = false; }
+  void Begin() { isHeld_ = true; }
+
+ private:
+  volatile bool isHeld_ = false;
+};
+thread_local LibraryHold libraryHold;
+
+}  // namespace
+
 void StartThread(std::function<void()> function) {
   sigset_t all, before;
   sigfillset(&all);
@@ -387,7 +403,10 @@ void StartThread(std::function<void()> function) {
     const sigset_t& mask;
     ~Restore() { pthread_sigmask(SIG_SETMASK, &mask, nullptr); }
   } restore{before};
-  std::thread(std::move(function)).detach();
+  std::thread([work = std::move(function)] {
+    libraryHold.Begin();
+    work();
+  }).detach();
 }
 
 void* LoadLibrary(const std::string& path, std::string* error) {
