@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <mutex>
+#include <string_view>
 
 #include "base/core/Debug.h"
-#include "base/core/Encryption.h"
 #include "base/core/Error.h"
 #include "base/platform/Locks.h"
 #include "base/platform/System.h"
@@ -36,11 +37,19 @@ u32 GetUniqueTicks() {
   return ticks;
 }
 
-i32 GetNumberOf(const BVDataBase* preset) {
-  if (!preset) return 0;
-  BVDataBase plain;  // whatever ends the lines of the file
-  plain.Merge(preset);
-  return BVEncryption::HashString(plain.ToText());
+// Quicker than the text form, which a start with hundreds of configurations would notice.
+u64 GetNumberOf(const BVDataBase* preset) {
+  u64 number = 0;
+  const auto add = [&number](u64 part) { number = (number ^ part) * 0x9E3779B97F4A7C15; };
+  const auto addText = [&add](const BVString& text) {
+    add(std::hash<std::string_view>()({text.CStr(), static_cast<size_t>(text.GetLength())}));
+  };
+  for (i32 i = 0; preset && i < preset->GetCount(); ++i) {
+    addText(preset->GetKeyAt(i));
+    addText(preset->GetValueAt(i));
+    add(GetNumberOf(preset->GetSubDataBaseAt(i)));
+  }
+  return number;
 }
 
 }  // namespace
@@ -89,6 +98,7 @@ void BVPresetCategory::Load() {
   }
   isLoaded_ = true;
   SetSeen(saved.FindSubDataBase(name_));
+  SetUnchanged();  // with what is built in, presets may be others than in the file
   BVDebug::Printf(BVDebug::kPreset, "LOADPRESET: %s, %s, %d, %d, %d",
                   defaultData_ ? "DB" : defaultFile_.GetName().CStr(), name_.CStr(),
                   presets_.GetCount(), builtIn.GetCount(), saved.GetCount());
@@ -107,9 +117,9 @@ bool BVPresetCategory::Save(u32 prune) {
 void BVPresetCategory::SetSeen(const BVDataBase* inFile) {
   seen_.clear();
   for (i32 i = 0; inFile && i < inFile->GetCount(); ++i) {
-    seen_[inFile->GetKeyAt(i)].inFile = GetNumberOf(inFile->GetSubDataBaseAt(i));
+    const u64 number = GetNumberOf(inFile->GetSubDataBaseAt(i));
+    seen_[inFile->GetKeyAt(i)] = {number, number};
   }
-  SetUnchanged();
 }
 
 void BVPresetCategory::SetUnchanged() {

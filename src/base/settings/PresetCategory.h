@@ -57,7 +57,7 @@ class BVPresetCategory : public BVPreset {
  private:
   // Numbers of a preset's content, here and in the file, when they were last read or written.
   struct Seen {
-    i32 here = 0, inFile = 0;
+    u64 here = 0, inFile = 0;
   };
 
   void SaveToPresetFile(u32 prune);
