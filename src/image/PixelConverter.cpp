@@ -42,6 +42,7 @@ void BVPixelConverter::MakeClones(i64 pixels) {
 
 void BVPixelConverter::Convert(i64 pixels, const u8* src, u8* dst,
                                const std::function<void(i64)>& report) {
+  if (pixels <= 0) return;  // also without buffers
   const i64 srcSize = i64{srcChannels_} * dataType_, dstSize = i64{dstChannels_} * dataType_;
   const auto tell = [&report](i64 done) {
     if (report) report(done);
