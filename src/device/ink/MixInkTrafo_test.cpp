@@ -3,6 +3,7 @@
 #include "color/cie/ColorDifference.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "device/ink/InkSearch.h"
 #include "device/ink/SubtractiveInkTrafo.h"
 
 namespace {
@@ -134,6 +135,24 @@ TEST(MergeInk2ColorTrafo, PrintsExtraInksOverTheBase) {
     return a / (a + difference.CalcDelta(trafo.Apply(solid), trafo.Apply(tint)));
   };
   EXPECT_NEAR(getPlace(merged, 4), getPlace(press, 3), 0.02);
+}
+
+TEST(InkSearch, CornersMixAsFarAsTheyReach) {
+  BVSubtractiveInkTrafo press = MakePress();
+  const BVVector paper(4, kColorCMYK), cyan(4, kColorCMYK, 100), green(4, kColorCMYK, 100, 0, 100);
+  const struct {
+    BVVector target, mix;
+  } cases[] = {
+      {BVVector(4, kColorCMYK, 35), BVVector(4, kColorCMYK, 35)},
+      {BVVector(4, kColorCMYK, 100, 0, 0, 60), cyan},  // darker than both
+  };
+  for (const auto& [target, mix] : cases) {
+    const BVVector found = FindCornerMix(&press, press.Apply(target), kDeltaE76, paper, cyan);
+    EXPECT_LT(Distance(found, mix), 0.5) << found.ToText("%.2f", " ").CStr();
+  }
+  const BVVector between(4, kColorCMYK, 60, 0, 30);
+  const BVVector found = FindCornerMix(&press, press.Apply(between), kDeltaE76, paper, cyan, green);
+  EXPECT_LT(Distance(found, between), 1) << found.ToText("%.2f", " ").CStr();
 }
 
 }  // namespace
