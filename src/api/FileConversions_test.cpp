@@ -144,6 +144,19 @@ TEST_F(FileConversions, LibrariesOfSpotColorsAreImported) {
   EXPECT_EQ(BVImport((folder + "missing.ccf").c_str(), add, &events), 12);
 }
 
+// Inks keep their names, whatever kind of colour stands in for them.
+TEST_F(FileConversions, SpotColorsOfADocument) {
+  const std::string file =
+      Put("spots.pdf",
+          MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                   "<</Type/Page/Parent 2 0 R/Resources<</ColorSpace<<"
+                   "/A[/Separation/Amber/DeviceCMYK"
+                   "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]"
+                   "/B[/Separation/Blue[/Lab<<>>]"
+                   "<</FunctionType 2/Domain[0 1]/C0[100 0 0]/C1[30 9 -50]/N 1>>]>>>>>>"}));
+  EXPECT_EQ(List("SpotColors", file.c_str()), "Amber;Blue;");
+}
+
 // A picture with all tones of red and green.
 void WritePicture(const std::string& path) {
   BVPixMapTiff picture;

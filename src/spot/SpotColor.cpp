@@ -91,21 +91,35 @@ bool operator==(const BVSpotColor& a, const BVSpotColor& b) {
 }
 
 i32 BVSpotColorsLib::ReadFromChart(const BVString& name, const BVColorChart& chart) {
+  using Info = BVChartInfo;
   const BVMatrix colors = chart.GetData(kClassCIE), device = chart.GetData(kClassDevice);
   const BVMatrix& patches = colors.IsEmpty() ? device : colors;
   const bool isTints = device.GetRows() == 1 && device.GetCols() == patches.GetCols();
   const i32 before = GetItemCount();
   BVItemNames names(*this);
   for (i32 i = 0; i < patches.GetCols(); ++i) {
-    const BVString patchName = chart.GetSampleInfo(BVChartInfo::kSampleName, i, name);
-    i32 at = names.Add(patchName) ? -1 : FindItem(patchName);
+    BVString color = chart.GetSampleInfo(Info::kSampleName, i, name);
+    double tint = isTints ? device.Get(0, i) : 100;
+    i32 background = BVSpotColor::kOverPaper;
+    // Patches that characterise inks have names of their own, and tell the ink beside them.
+    if (const BVString ink = chart.GetSampleInfo(Info::kSpotInkNameRef, i); !ink.IsEmpty()) {
+      const BVString below = chart.GetSampleInfo(Info::kSpotInkBackgroundOfSample, i, "Substrate");
+      if (below == "Process_Black") {
+        background = BVSpotColor::kOverBlack;
+      } else if (!(below == "Substrate") && !(below == ink)) {
+        continue;  // printed over another ink
+      }
+      color = ink;
+      tint = chart.GetSampleInfo(Info::kSpotInkTintLevel, i, "100").ToDouble();
+    }
+    i32 at = names.Add(color) ? -1 : FindItem(color);
     if (at < 0) {
-      AddItemCopy(BVSpotColor(patchName));
+      AddItemCopy(BVSpotColor(color));
       at = GetItemCount() - 1;
     } else if (at < before) {
       continue;  // known from elsewhere
     }
-    GetItemForWrite(at).AddMeasurement(isTints ? device.Get(0, i) : 100, patches.GetColumn(i));
+    GetItemForWrite(at).AddMeasurement(tint, patches.GetColumn(i), background);
   }
   return GetItemCount() - before;
 }

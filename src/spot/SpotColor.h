@@ -58,8 +58,8 @@ class BVSpotColor : public BVObject {
 
 class BVSpotColorsLib : public BVLib<BVSpotColor> {
  public:
-  // Adds the patches of a chart. Those of one name are tints of one colour; patches without a name
-  // belong to `name`. Answers how many colours are new.
+  // Adds the patches of a chart. Those of one ink or of one name are tints of one colour; patches
+  // without a name belong to `name`. Answers how many colours are new.
   i32 ReadFromChart(const BVString& name, const BVColorChart& chart);
   // Measurements, swatches and named-colour profiles.
   i32 ReadFromFile(const BVFileSpec& file);

@@ -67,6 +67,31 @@ TEST(SpotColor, TintsOfOneNameMakeOneColor) {
   EXPECT_TRUE(again.GetItem(0) == library.GetItem(0));
 }
 
+// The patches have names of their own, and the first one is the bare paper.
+TEST(SpotColor, PatchesThatCharacteriseAnInkAreItsTints) {
+  using Info = BVChartInfo;
+  constexpr struct {
+    const char *ink, *tint, *background;
+  } kPatches[] = {{"Gold", "0", "Substrate"},   {"Gold", "50", "Substrate"},
+                  {"Gold", "100", "Substrate"}, {"Gold", "100", "Process_Black"},
+                  {"Gold", "100", "Red"},       {"Red", "100", "Substrate"}};
+  BVMatrix colors(3, 6, kColorLab);
+  BVColorChart chart;
+  for (i32 i = 0; i < 6; ++i) {
+    colors.SetColumn(i, Lab(90 - 10 * i, 0, 0));
+    chart.SetSampleInfo(Info::kSampleName, i, BVString().FromInt(i));
+    chart.SetSampleInfo(Info::kSpotInkNameRef, i, kPatches[i].ink);
+    chart.SetSampleInfo(Info::kSpotInkTintLevel, i, kPatches[i].tint);
+    chart.SetSampleInfo(Info::kSpotInkBackgroundOfSample, i, kPatches[i].background);
+  }
+  chart.SetData(colors, BVColorChart::kReplaceClass);
+  BVSpotColorsLib library;
+  EXPECT_EQ(library.ReadFromChart("", chart), 2);
+  EXPECT_EQ(library.GetItemByName("Gold").GetColor(), Lab(70, 0, 0));
+  EXPECT_EQ(library.GetItemByName("Gold").GetColor(-1, BVSpotColor::kOverBlack), Lab(60, 0, 0));
+  EXPECT_EQ(library.GetItemByName("Red").GetColor(), Lab(40, 0, 0));
+}
+
 TEST(SpotColorRule, ComesBackWholeFromARecord) {
   BVSpotColorRule rule = Rule("Logo Red", BVSpotColorRule::kFixed, "0.0 90.5 80.0 0.0 ");
   rule.type = BVSpotColorRule::kForVectors;

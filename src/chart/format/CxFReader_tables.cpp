@@ -182,7 +182,7 @@ void BVCxFReader::BuildTables(i32 key, u32 type, BVProgress* progress) {
 // A column for each measurement that characterises an ink, with the tints of all inks. Without any
 // such measurement the answer is false.
 bool BVCxFReader::BuildSpotInkTables(i32 key, u32 type) {
-  if (!BVColors::IsMeasurementType(type)) return false;
+  if (!BVColors::IsCIEType(type)) return false;
   std::vector<const ColorValue*> measured;
   struct Tint {
     i32 sample, channel;

@@ -8,6 +8,8 @@
 #include "base/platform/System.h"
 #include "chart/format/CxFReader.h"
 #include "chart/model/ColorChart.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "convert/setup/ColorServer.h"
 #include "convert/setup/Completion.h"
 #include "icc/profile/OutputConditions.h"
@@ -16,6 +18,8 @@
 #include "match/GradationsMgr.h"
 #include "match/ICCTrafoMgr.h"
 #include "match/TrivoCMM.h"
+#include "pdf/document/PDFCharts.h"
+#include "pdf/object/Doc.h"
 #include "spot/SpotColorsMgr.h"
 
 namespace {
@@ -338,6 +342,20 @@ void ReadCxFLibraries(const BVFileSpec& file, BVArray<BVPtr<BVSpotColorsLib>>& l
   }
 }
 
+// By the spectra that a document carries of its inks, else by the colours that stand in for them.
+void ReadInksOfDocument(const BVFileSpec& file, BVSpotColorsLib& library) {
+  const BVPtr<PDFDoc> document = OpenPDFDocument(file);
+  for (const PDFInkSpectra& ink : ReadPDFInkSpectra(*document)) {
+    AddSpotColorsFromCxF(library, ink.name, ink.text);
+  }
+  if (library.GetItemCount()) return;
+  for (const PDFInkColor& ink : ReadPDFInkColors(document)) {
+    BVSpotColor color(ink.name);
+    color.SetColor(ConvertColor(kColorLab, ink.color));
+    library.AddItemCopy(color);
+  }
+}
+
 }  // namespace
 
 BVArray<BVPtr<BVSpotColorsLib>> ReadSpotColorLibraries(const BVFileSpec& file) {
@@ -355,6 +373,8 @@ BVArray<BVPtr<BVSpotColorsLib>> ReadSpotColorLibraries(const BVFileSpec& file) {
     const BVDataBase* const items = content.FindSubDataBase("SpotColorsLib");
     if (!items || content.GetString("CCFType") != "SpotColorsLib") return libraries;
     library->ReadFromDataBase(*items);
+  } else if (kind == BVFileSpec::kPDF) {
+    ReadInksOfDocument(file, *library);
   } else {
     library->ReadFromFile(file);
   }

@@ -64,30 +64,8 @@ void AddCharts(BVArray<BVColorChart>& charts, const BVFileSpec& file, const BVSt
   }
 }
 
-BVPtr<PDFDoc> OpenDocument(const BVFileSpec& file) {
-  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-  document->Open(BVNew<BVFile>(file, BVFile::kRead));
-  document->CheckReadable();
-  return document;
-}
-
-struct InkColor {
-  BVString name;
-  BVVector color;  // of the full tone
-};
-
-BVArray<InkColor> GetInkColors(const PDFInfo& info) {
-  BVArray<InkColor> inks;
-  for (const BVString& name : info.GetInkColorSpace().GetChannelNames()) {
-    const BVVector color =
-        info.FindColorSpacesWithColorant(name, kColorLab, PDFInfo::kAllSources, false);
-    if (color.GetType()) inks.Add({name, color});
-  }
-  return inks;
-}
-
 // Colours of another type are converted, and the names tell from what.
-BVColorChart MakeInkChart(const BVArray<InkColor>& inks, u32 type, const BVFileSpec& file) {
+BVColorChart MakeInkChart(const BVArray<PDFInkColor>& inks, u32 type, const BVFileSpec& file) {
   BVMatrix colors(BVColors::GetChannelCount(type), inks.GetCount(), type);
   BVColorChart chart;
   for (i32 i = 0; i < inks.GetCount(); ++i) {
@@ -104,6 +82,13 @@ BVColorChart MakeInkChart(const BVArray<InkColor>& inks, u32 type, const BVFileS
 }
 
 }  // namespace
+
+BVPtr<PDFDoc> OpenPDFDocument(const BVFileSpec& file) {
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(BVNew<BVFile>(file, BVFile::kRead));
+  document->CheckReadable();
+  return document;
+}
 
 BVArray<PDFInkSpectra> ReadPDFInkSpectra(PDFDoc& doc) {
   BVArray<PDFInkSpectra> inks;
@@ -123,19 +108,29 @@ BVArray<PDFInkSpectra> ReadPDFInkSpectra(PDFDoc& doc) {
   return inks;
 }
 
+BVArray<PDFInkColor> ReadPDFInkColors(const BVPtr<PDFDoc>& doc) {
+  PDFInfo info;
+  info.Analyze(doc);
+  BVArray<PDFInkColor> inks;
+  for (const BVString& name : info.GetInkColorSpace().GetChannelNames()) {
+    const BVVector color =
+        info.FindColorSpacesWithColorant(name, kColorLab, PDFInfo::kAllSources, false);
+    if (color.GetType()) inks.Add({name, color});
+  }
+  return inks;
+}
+
 BVArray<BVColorChart> ReadPDFSpectralCharts(const BVFileSpec& file) {
-  const BVPtr<PDFDoc> document = OpenDocument(file);
+  const BVPtr<PDFDoc> document = OpenPDFDocument(file);
   BVArray<BVColorChart> charts;
   for (const PDFInkSpectra& ink : ReadPDFInkSpectra(*document)) AddCharts(charts, file, ink.text);
   return charts;
 }
 
 BVArray<BVColorChart> ReadPDFSpotColorCharts(const BVFileSpec& file, bool inOneChart) {
-  PDFInfo info;
-  info.Analyze(OpenDocument(file));
-  const BVArray<InkColor> inks = GetInkColors(info);
+  const BVArray<PDFInkColor> inks = ReadPDFInkColors(OpenPDFDocument(file));
   BVArray<u32> types;
-  for (const InkColor& ink : inks) {
+  for (const PDFInkColor& ink : inks) {
     if (types.Find(ink.color.GetType()) < 0) types.Add(ink.color.GetType());
   }
   BVArray<BVColorChart> charts;
@@ -144,8 +139,8 @@ BVArray<BVColorChart> ReadPDFSpotColorCharts(const BVFileSpec& file, bool inOneC
     return charts;
   }
   for (const u32 type : types) {
-    BVArray<InkColor> ofType;
-    for (const InkColor& ink : inks) {
+    BVArray<PDFInkColor> ofType;
+    for (const PDFInkColor& ink : inks) {
       if (ink.color.GetType() == type) ofType.Add(ink);
     }
     charts.Add(MakeInkChart(ofType, type, file));
