@@ -9,6 +9,7 @@
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
+#include "spot/SpotColorsMgr.h"
 #include "TintoraProfiler.h"
 
 namespace {
@@ -142,6 +143,31 @@ TEST_F(FileConversions, LibrariesOfSpotColorsAreImported) {
   EXPECT_EQ(List("SpotColors", "House"), "House Red;");
   EXPECT_EQ(List("SpotColors"), "3");
   EXPECT_EQ(BVImport((folder + "missing.ccf").c_str(), add, &events), 12);
+}
+
+// Exchange files tell of one condition both in spectra and in Lab values.
+TEST_F(FileConversions, EachConditionOfMeasurementIsALibrary) {
+  const auto color = [](const char* name, const std::string& values) {
+    return std::string("<Object Name='") + name + "'><ColorValues>" + values +
+           "</ColorValues></Object>";
+  };
+  const std::string lab =
+      "<ColorCIELab ColorSpecification='a'><L>50</L><A>1</A><B>2</B></ColorCIELab>";
+  const std::string spectrum =
+      "<ReflectanceSpectrum ColorSpecification='a'>0.1 0.2 0.3</ReflectanceSpectrum>";
+  const std::string file = Put(
+      "House.cxf",
+      "<?xml version='1.0'?><CxF><Resources><ObjectCollection>" + color("Red", lab + spectrum) +
+          color("Blue", lab) +
+          "</ObjectCollection><ColorSpecificationCollection><ColorSpecification Id='a'>"
+          "<MeasurementSpec><Device><DeviceIllumination>M1_Daylight</DeviceIllumination></Device>"
+          "</MeasurementSpec></ColorSpecification></ColorSpecificationCollection></Resources>"
+          "</CxF>");
+  EXPECT_EQ(BVImport(file.c_str(), nullptr, nullptr), 0);
+  EXPECT_EQ(List("SpotColorLibraries"), "House-M1;");
+  EXPECT_EQ(List("SpotColors", "House-M1"), "Red;Blue;");
+  const BVPtr<BVSpotColor> red = BVSpotColorsMgr::Get()->FindSpotColor("Red", "House-M1");
+  EXPECT_EQ(red->GetColor().GetType(), kColorReflectance);
 }
 
 // Inks keep their names, whatever kind of colour stands in for them.

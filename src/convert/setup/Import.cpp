@@ -1,5 +1,7 @@
 #include "convert/setup/Import.h"
 
+#include <algorithm>
+
 #include "base/core/Error.h"
 #include "base/io/File.h"
 #include "base/io/Filters.h"
@@ -320,6 +322,14 @@ i32 ReadSpecification(BVCxFReader& reader, i32 index, const BVString& name,
   return library.ReadFromChart(name, chart);
 }
 
+// Those of new names only.
+void AddNewColors(const BVSpotColorsLib& colors, BVSpotColorsLib& library) {
+  BVItemNames names(library);
+  for (i32 i = 0; i < colors.GetItemCount(); ++i) {
+    if (names.Add(colors.GetItemName(i))) library.AddItemCopy(colors.GetItem(i));
+  }
+}
+
 void ReadCxFLibraries(const BVFileSpec& file, BVArray<BVPtr<BVSpotColorsLib>>& libraries) {
   BVCxFReader reader(file);
   BVDataBase attributes;
@@ -336,9 +346,17 @@ void ReadCxFLibraries(const BVFileSpec& file, BVArray<BVPtr<BVSpotColorsLib>>& l
         if (!text.IsEmpty()) name += "-" + text;
       }
     }
-    libraries.Add(BVNew<BVSpotColorsLib>());
-    libraries.Last()->SetName(name);
-    ReadSpecification(reader, i, name, *libraries.Last());
+    const BVPtr<BVSpotColorsLib> library = BVNew<BVSpotColorsLib>();
+    library->SetName(name);
+    ReadSpecification(reader, i, name, *library);
+    // Spectra come before the Lab values of their condition, which only complete them.
+    const auto known = std::find_if(libraries.begin(), libraries.end(),
+                                    [&](const auto& other) { return other->GetName() == name; });
+    if (known == libraries.end()) {
+      libraries.Add(library);
+    } else {
+      AddNewColors(*library, **known);
+    }
   }
 }
 
@@ -397,7 +415,5 @@ void AddSpotColorsFromCxF(BVSpotColorsLib& library, const BVString& name, const 
   BVSpotColorsLib colors;
   ReadSpecification(reader, 0, name, colors);
   if (colors.GetItemCount() && !colors.HasItem(name)) colors.GetItemForWrite(0).SetName(name);
-  for (i32 i = 0; i < colors.GetItemCount(); ++i) {
-    if (!library.HasItem(colors.GetItemName(i))) library.AddItemCopy(colors.GetItem(i));
-  }
+  AddNewColors(colors, library);
 }
