@@ -7,6 +7,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/InkColorSpace.h"
+#include "device/ink/MixInkTrafo.h"
 
 BVString ColorToRecordText(const BVVector& color) {
   return color.GetDim() ? BVColors::ColorToString(color, "%.6g ", BVColors::kWithTypeName)
@@ -49,6 +50,24 @@ BVMatrix BVSpotColor::GetTints(BVMatrix& colors, i32 record) const {
     colors.SetColumn(i, ConvertColor(type, tints.GetAt(i)->color));
   }
   return result;
+}
+
+const BVVector* BVSpotColor::FindTint(double tint, i32 background) const {
+  for (const Patch& patch : patches_) {
+    if (patch.record == 0 && patch.background == background && patch.tint == tint) {
+      return &patch.color;
+    }
+  }
+  return nullptr;
+}
+
+double BVSpotColor::GetOpacity() const {
+  if (opacity_ >= 0) return opacity_;
+  const BVVector *const paper = FindTint(0, kOverPaper), *const black = FindTint(0, kOverBlack),
+                        *const onPaper = FindTint(100, kOverPaper),
+                        *const onBlack = FindTint(100, kOverBlack);
+  if (!paper || !black || !onPaper || !onBlack) return 0;
+  return CalcInkOpacity(*onPaper, *paper, *black, *onBlack);
 }
 
 void BVSpotColor::ReadFromDataBase(const BVDataBase& record) {

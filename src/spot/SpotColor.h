@@ -32,9 +32,10 @@ class BVSpotColor : public BVObject {
   // A row of tints and their colours, in Lab or as spectra, from light to full.
   BVMatrix GetTints(BVMatrix& colors, i32 record = -1) const;
 
-  // How much the ink hides what lies below, from 0 to 1; below 0 it is told from the colours.
+  // How much the ink hides what lies below, from 0 to 1. Unless it is set, measurements over black
+  // tell it; an ink without them hides nothing.
   void SetOpacity(double opacity) { opacity_ = opacity; }
-  double GetOpacity() const { return opacity_; }
+  double GetOpacity() const;
   // Names something else than a colour, such as a cutting line: it is never converted.
   void SetMarker(bool isMarker) { isMarker_ = isMarker; }
   bool IsMarker() const { return isMarker_; }
@@ -50,6 +51,8 @@ class BVSpotColor : public BVObject {
     double tint;
     BVVector color;
   };
+
+  const BVVector* FindTint(double tint, i32 background) const;
 
   BVArray<Patch> patches_;  // by record, background and tint
   double opacity_ = -1;

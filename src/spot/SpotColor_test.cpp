@@ -72,13 +72,14 @@ TEST(SpotColor, PatchesThatCharacteriseAnInkAreItsTints) {
   using Info = BVChartInfo;
   constexpr struct {
     const char *ink, *tint, *background;
-  } kPatches[] = {{"Gold", "0", "Substrate"},   {"Gold", "50", "Substrate"},
-                  {"Gold", "100", "Substrate"}, {"Gold", "100", "Process_Black"},
-                  {"Gold", "100", "Red"},       {"Red", "100", "Substrate"}};
-  BVMatrix colors(3, 6, kColorLab);
+  } kPatches[] = {{"Gold", "0", "Substrate"},    {"Gold", "50", "Substrate"},
+                  {"Gold", "100", "Substrate"},  {"Gold", "100", "Process_Black"},
+                  {"Gold", "100", "Red"},        {"Red", "100", "Substrate"},
+                  {"Gold", "0", "Process_Black"}};
+  BVMatrix colors(3, 7, kColorLab);
   BVColorChart chart;
-  for (i32 i = 0; i < 6; ++i) {
-    colors.SetColumn(i, Lab(90 - 10 * i, 0, 0));
+  for (i32 i = 0; i < 7; ++i) {
+    colors.SetColumn(i, Lab(i == 6 ? 0 : 90 - 10 * i, 0, 0));
     chart.SetSampleInfo(Info::kSampleName, i, BVString().FromInt(i));
     chart.SetSampleInfo(Info::kSpotInkNameRef, i, kPatches[i].ink);
     chart.SetSampleInfo(Info::kSpotInkTintLevel, i, kPatches[i].tint);
@@ -89,7 +90,9 @@ TEST(SpotColor, PatchesThatCharacteriseAnInkAreItsTints) {
   EXPECT_EQ(library.ReadFromChart("", chart), 2);
   EXPECT_EQ(library.GetItemByName("Gold").GetColor(), Lab(70, 0, 0));
   EXPECT_EQ(library.GetItemByName("Gold").GetColor(-1, BVSpotColor::kOverBlack), Lab(60, 0, 0));
+  EXPECT_NEAR(library.GetItemByName("Gold").GetOpacity(), 28.12 / 40.75, 0.001);
   EXPECT_EQ(library.GetItemByName("Red").GetColor(), Lab(40, 0, 0));
+  EXPECT_EQ(library.GetItemByName("Red").GetOpacity(), 0);
 }
 
 TEST(SpotColorRule, ComesBackWholeFromARecord) {
