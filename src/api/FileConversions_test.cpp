@@ -412,7 +412,8 @@ TEST_F(FileConversions, SpotChannelsOfPictures) {
             0);
   BVFileConversionRef conversion = BVNewFileConversionRef();
   ASSERT_EQ(BVFileConversionLoadConfig(conversion, "Screen"), 0);
-  for (const char* key : {"DocumentConversionTrivoLink", "TrivoCMMCMYKImage"}) {
+  for (const char* key :
+       {"DocumentConversionTrivoLink", "TrivoCMMCMYKImage", "BlackPointCompensation"}) {
     EXPECT_EQ(BVFileConversionSetOption(conversion, key, "0"), 0);
   }
   BVFileSpecRef source = BVNewFileSpecRef(), destination = BVNewFileSpecRef(),
@@ -424,10 +425,15 @@ TEST_F(FileConversions, SpotChannelsOfPictures) {
   EXPECT_NE(Text("report.txt").find("Name = \"House Orange\""), std::string::npos);
   BVPixMapTiff result;
   result.Read(BVFileSpec((folder + "out.tif").c_str()));
-  const BVVector shown = ConvertColor(kColorLab, orange);
+  // The ink looks like the process inks that it is shown by.
+  BVTrafoRef trafo = nullptr;
+  ASSERT_EQ(BVFileConversionGetTrafo(conversion, kColorCMYK, nullptr, nullptr, 0, &trafo), 0);
+  BVVector shown(3, kColorRGB);
+  EXPECT_EQ(BVDoTrafo(trafo, orange.GetData(), shown.GetBuffer()), 0);
+  BVFreeBVTrafoRef(trafo);
   EXPECT_LT(MaxDistance(result.GetPixel(0, 0), BVColors::GetRGBWhite()), 1);
   EXPECT_LT(result.GetPixel(1, 0)[0], 20);
-  EXPECT_LT(MaxDistance(ConvertColor(kColorLab, result.GetPixel(2, 0)), shown), 10);
+  EXPECT_LT(MaxDistance(result.GetPixel(2, 0), shown), 8);
   for (BVFileSpecRef file : {source, destination, report}) BVFreeFileSpecRef(file);
   BVFreeFileConversionRef(conversion);
 }

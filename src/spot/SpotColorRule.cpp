@@ -97,6 +97,7 @@ i32 BVSpotColorRule::GetHash() const {
        {activeChannels, static_cast<u32>(option), conversion, printingOrder, type}) {
     text += BVString::Format("|%u", value);
   }
+  if (conversion == kFromLab) text += "|" + ColorToRecordText(targetCIEColor);
   return BVEncryption::HashString(text + BVString::Format("|%g", clipLimit));
 }
 

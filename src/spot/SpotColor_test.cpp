@@ -112,6 +112,11 @@ TEST(SpotColorRule, ComesBackWholeFromARecord) {
   EXPECT_EQ(again.GetDstDCSVector().GetDim(), 4);
   again.clipLimit = 2;
   EXPECT_NE(again.GetHash(), rule.GetHash());
+  // Pictures bring colours of their own, often under the same name.
+  rule.conversion = BVSpotColorRule::kFromLab;
+  again = rule;
+  again.targetCIEColor = Lab(70, 0, 60);
+  EXPECT_NE(again.GetHash(), rule.GetHash());
 }
 
 TEST(SpotColorRules, AreMadeForUnknownColors) {

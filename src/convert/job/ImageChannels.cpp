@@ -2,6 +2,7 @@
 
 #include "base/core/Error.h"
 #include "base/settings/ReportWarning.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "image/codec/PixMapTiff.h"
@@ -21,15 +22,42 @@ void AddChannelRule(const BVString& name, bool isRemoved, BVSpotColorRulesLib& r
   if (isRemoved && report) report->AddToList("ConversionInfo", kRemoved + name);
 }
 
+// The profile of process inks in the image, or null.
+BVPtr<BVICCProfile> FindPress(BVICCColorMatcher& matcher, const BVPtr<BVICCProfile>& embedded) {
+  const BVColorSpaceEntry* const entry = matcher.FindColorSpaceEntry(kUseImage, kColorCMYK);
+  if (!entry) return nullptr;
+  if (embedded && entry->appliesEmbedded && embedded->GetColorSpace() == kColorCMYK) {
+    return embedded;
+  }
+  BVProfileSpec assigned = entry->profile;
+  const BVPtr<BVICCProfile> profile = assigned.IsDefined() ? assigned.GetProfile() : nullptr;
+  return profile && profile->GetDeviceClass() != FourCC("link") ? profile : nullptr;
+}
+
+// From process inks of the image to what they look like in print; null without a profile.
+BVPtr<BVTrafo> NewPrintTrafo(BVICCColorMatcher& matcher, const BVPtr<BVICCProfile>& embedded) {
+  const BVPtr<BVICCProfile> press = FindPress(matcher, embedded);
+  if (!press || press->GetColorSpace() != kColorCMYK) return nullptr;
+  // On a screen the paper is white, as it is for the other colours.
+  BVProfileSpec destination = matcher.GetDstProfile();
+  const bool isScreen =
+      destination.IsDefined() && destination.GetProfile()->GetColorSpace() == kColorRGB;
+  return press->GetForwardTrafo(isScreen ? kIntentRelative : kIntentAbsolute);
+}
+
 // An ink that no library knows is converted by the colour in which the image shows it.
 void UseShownColor(const BVString& name, const PhotoShopDisplayInfo& info,
-                   BVSpotColorRulesLib& rules) {
+                   const BVPtr<BVICCProfile>& embedded, BVICCColorMatcher& matcher) {
+  BVSpotColorRulesLib& rules = *matcher.settings.spotColorRules;
   const i32 found = rules.FindItem(name, BVSpotColorRulesLib::kItemIsPattern);
   if (found < 0 || rules.GetItem(found).conversion != BVSpotColorRule::kFromAlternate) return;
-  const BVVector color = info.GetColor();
+  BVVector color = info.GetColor();
   if (!color.GetDim()) {
     BVRaise(BVError::NotFound, "ImageChannels", __LINE__,
             ("Invalid spot color definition in image resource: " + name).CStr());
+  }
+  if (color.GetType() == kColorCMYK) {
+    if (const BVPtr<BVTrafo> print = NewPrintTrafo(matcher, embedded)) color = print->Apply(color);
   }
   BVSpotColorRule rule = rules.GetItem(found);
   rule.conversion = BVSpotColorRule::kFromLab;
@@ -45,7 +73,8 @@ void UseShownColor(const BVString& name, const PhotoShopDisplayInfo& info,
 }  // namespace
 
 void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
-                          bool removesTransparency, BVICCColorMatcher& matcher, BVReport* report) {
+                          bool removesTransparency, const BVPtr<BVICCProfile>& embedded,
+                          BVICCColorMatcher& matcher, BVReport* report) {
   const BVPhotoShopImageResource* const resources = image.GetImageResources();
   BVColorMatcherSettings& settings = matcher.settings;
   if (!resources || !settings.spotColorRules) return;
@@ -69,7 +98,7 @@ void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
         name, BVSpotColorRule::kForImages, settings.spotColorsMgr.GetOrNull(),
         options.GetInt("UndefinedSpotColorHandling"), options.GetInt("DefaultSpotColorOption"),
         options.GetDouble("SpotColorClipLimit", -1), settings.spotMeasurements.GetOrNull());
-    if (isSpot) UseShownColor(name, infos.GetAt(i), rules);
+    if (isSpot) UseShownColor(name, infos.GetAt(i), embedded, matcher);
   }
 }
 
@@ -104,7 +133,9 @@ void SetTiffChannelInfoFromDocument(const BVDataBase& options, const PDFInfo& do
     const BVVector color = document.FindColorSpacesWithColorant(
         present.GetChannelName(i), kColorLab, PDFInfo::kAllSources, false);
     PhotoShopDisplayInfo info;
-    info.color = PhotoShopColorFromColor(ConvertColor(kColorLab, color));
+    // Process inks stay such: only the profile of the image tells what they look like.
+    const bool isPrinted = color.GetType() == kColorCMYK;
+    info.color = PhotoShopColorFromColor(isPrinted ? color : ConvertColor(kColorLab, color));
     info.kind = PhotoShopDisplayInfo::kSpot;
     infos.Add(info);
   }

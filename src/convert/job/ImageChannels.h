@@ -6,15 +6,18 @@
 
 class BVDataBase;
 class BVICCColorMatcher;
+class BVICCProfile;
 class BVPixMap;
 class BVPixMapTiff;
 class BVReport;
 class PDFInfo;
 
 // Rules for all of them, in the rules of the matcher. `removesTransparency` says that the first
-// further channel is the transparency of the picture. Error 9 for an ink without a colour.
+// further channel is the transparency of the picture. The profile that the image brings may be
+// null. Error 9 for an ink without a colour.
 void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
-                          bool removesTransparency, BVICCColorMatcher& matcher, BVReport* report);
+                          bool removesTransparency, const BVPtr<BVICCProfile>& embedded,
+                          BVICCColorMatcher& matcher, BVReport* report);
 // Takes what became of removed channels out of the report on spot colours.
 void RemoveAlphaChannelsFromSpotReport(BVReport& report);
 

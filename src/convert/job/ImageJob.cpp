@@ -178,7 +178,7 @@ void ImageJob::FindTrafo() {
     const BVPixMapPSD* const psd = As<BVPixMapPSD>(source_);
     const bool hasTransparency =
         psd && !options_.GetInt("PSLayersOption") && psd->GetLayerCount() < 0;
-    AddImageChannelRules(*source_, options_, hasTransparency, matcher_, report_);
+    AddImageChannelRules(*source_, options_, hasTransparency, embedded_, matcher_, report_);
   }
   const ImageTrafo found =
       NewConversionTrafo(kUseImage, source_->GetColorType(), sourceInks_, embedded_, options_,
@@ -221,11 +221,12 @@ void ImageJob::ChooseFormat() {
   const BVString method = options_.GetString("ImageCompressionMethod");
   const u32 type = GetResultType();
   const bool hasNamedInks = trafo_ && BVColors::IsNColorType(type);
+  const bool fitsJPEG = type == kColorGray || type == kColorRGB || type == kColorCMYK;
   u32 kind = output_.GetFileKind();
   if (trafo_ && method == "ZIP") {
     const BVString format = options_.GetString("ImageCompressionPreferredLosslessFormat");
     kind = format == "PSD" ? BVFileSpec::kPhotoshop : BVFileSpec::kTIFF;
-  } else if (method == "JPEG" && !hasNamedInks) {
+  } else if (method == "JPEG" && fitsJPEG) {
     kind = BVFileSpec::kJPEG;
   }
   if (hasNamedInks) {
@@ -242,7 +243,7 @@ void ImageJob::ChooseFormat() {
   }
   if (trafo_ && type == kColorCMY) kind = BVFileSpec::kPhotoshop;
   const bool isPlain = kind == BVFileSpec::kJPEG || kind == BVFileSpec::kJPEG2000;
-  if (!trafo_ && isPlain && BVColors::IsNColorType(type)) kind = input_.DetectFileKind();
+  if (!trafo_ && isPlain && !fitsJPEG) kind = input_.DetectFileKind();
   if (kind != output_.GetFileKind()) output_.SetFileKind(kind);
 }
 
@@ -317,8 +318,10 @@ void ImageJob::DescribeChannels() {
 void ImageJob::ConvertLayers() {
   const BVPixMapPSD* const source = As<BVPixMapPSD>(source_);
   BVPixMapPSD* const result = As<BVPixMapPSD>(result_);
-  if (!source || !result || options_.GetInt("PSLayersOption") != kConvertLayers ||
-      !source->GetLayers()) {
+  if (!source || !result || !source->GetLayers()) return;
+  if (options_.GetInt("PSLayersOption") != kConvertLayers) {
+    // As they are they would show the old colours.
+    if (report_) report_->AddToList("Warning", "The layers were removed: they are not converted");
     return;
   }
   const ImageTrafo found =

@@ -6,6 +6,7 @@
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
+#include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
@@ -83,6 +84,68 @@ TEST_F(Jobs, ImagesThatAreNotConverted) {
   // Nor is it packed anew.
   Run("b.jpg", "same.jpg");
   EXPECT_EQ(Text("same.jpg"), Text("b.jpg"));
+
+  // What no JPEG file can hold stays in the format that it has.
+  BVPixMapTiff lab;
+  lab.Create(1, 1, kColorLab);
+  lab.Write(BVFileSpec((folder + "lab.tif").c_str()));
+  EXPECT_EQ(Run("lab.tif", "x.jpg"), "x.tif");
+  Set("ImageCompressionMethod", "JPEG");
+  EXPECT_EQ(Run("lab.tif", "x.psd"), "x.psd");
+}
+
+// A spot colour that the picture shows by process inks is these inks on the same press.
+TEST_F(Jobs, SpotChannelsLookAsTheyDoInPrint) {
+  const BVVector teal(4, kColorCMYK, 100, 0, 40, 0);
+  BVPhotoShopImageResource resources;
+  resources.SetChannelNames({"Teal"});
+  resources.SetDisplayInfo({{PhotoShopColorFromColor(teal), 100, PhotoShopDisplayInfo::kSpot}});
+  BVPixMapTiff picture;
+  picture.Create(1, 1, FourCC("5CLR"));
+  picture.SetImageResources(&resources);
+  BVVector solid(5, FourCC("5CLR"));
+  solid[4] = 100;
+  picture.SetPixel(0, 0, solid);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  Set("ConversionCMYKImage", "2");
+  Set("SrcProfileCMYKImage", (kProfiles + "default_cmyk.icc").c_str());
+  Set("SpotColorsConversion", "3");
+  EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
+  picture.Read(BVFileSpec((folder + "out.tif").c_str()));
+  EXPECT_LT(MaxDistance(picture.GetPixel(0, 0), teal), 1) << picture.GetPixel(0, 0).ToText().CStr();
+  // On a screen its paper is white.
+  Set("DstProfile", (kProfiles + "srgb.icc").c_str());
+  EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
+  picture.Read(BVFileSpec((folder + "out.tif").c_str()));
+  EXPECT_LT(MaxDistance(picture.GetPixel(0, 0), BVVector(3, kColorRGB, 0, 172.5, 174.9)), 8);
+}
+
+// The outside program draws every page.
+TEST_F(Jobs, PagesAsImages) {
+  BVPixMapTiff page;
+  page.Create(1, 1, kColorCMYK);
+  page.Write(BVFileSpec((folder + "page").c_str()));
+  const std::string program = Put("qrun", R"(#!/bin/sh
+for output; do :; done
+for page in 1 2; do cp "$(dirname "$0")/page" "${output%.*}_$page.tif"; done
+)");
+  std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+  BVGlobalSettings::SetString("qrun", program.c_str());
+  const std::string leaf = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>", leaf, leaf}));
+  Set("TR_Preprocess", "0");
+  for (const char* key : {"TR_Reduce", "TR_ReduceAlways", "TR_Rasterize", "TR_RasterFormat"}) {
+    Set(key, "1");
+  }
+  EXPECT_EQ(Run("in.pdf", "out.pdf"), "out_1.tif");
+  EXPECT_TRUE(Exists("out_2.tif"));
+  EXPECT_EQ(report.GetListValue("Warning", 0), "ImageNoColorConversion");
+  Set("PageRange", "2");
+  Set("PageRangeOption", "1");
+  Run("in.pdf", "out.pdf");
+  EXPECT_EQ(report.GetListValue("Warning", 0), "PageRangeIgnored");
+  BVGlobalSettings::SetString("qrun", "");
 }
 
 // A channel that makes a picture transparent changes neither its colours nor the kind of its file.

@@ -64,6 +64,7 @@ class Reduction {
   void Flatten();
   void Rasterize();
   BVString ChooseColorSpace() const;
+  PDFPageRange GetRange() const;
   i32 CountPages() const;
   void MakePDF(const BVArray<BVFileSpec>& images, const BVFileSpec& image);
   void RunProgram(const BVArray<BVString>& arguments, std::initializer_list<const char*> faults);
@@ -215,6 +216,13 @@ BVString Reduction::ChooseColorSpace() const {
   return type == kColorRGB ? "RGB" : "GRAY";
 }
 
+// Of the pages that are converted. Those that were to leave the document have done so.
+PDFPageRange Reduction::GetRange() const {
+  const i32 option = keys_.GetInt("PageRangeOption");
+  return option < PDFPageRange::kOnlyListed ? PDFPageRange(keys_.GetString("PageRange"), option)
+                                            : PDFPageRange();
+}
+
 // Those that the range leaves in the document, once it has been prepared.
 i32 Reduction::CountPages() const {
   const i32 pages = info_.GetPDFInfo().GetPages().GetCount();
@@ -257,14 +265,15 @@ void Reduction::Rasterize() {
     AddNote("Rasterized (" + images[0].GetName() + (images.GetCount() > 1 ? ", ...)." : ")."));
     info_.isRasterized = true;
     info_.currentFiles = images;
-    const PDFPageRange range(keys_.GetString("PageRange"), keys_.GetInt("PageRangeOption"));
-    i32 converted = 0;
-    range.GetSelectedPagesText(images.GetCount(), &converted);
-    if (images.GetCount() > 1 && converted < images.GetCount()) {
-      BVDataBase options;
-      keys_.GetCurrentData(options);
-      ReportWarning("PageRangeIgnored", &options, job_.report);
+    const PDFPageRange range = GetRange();
+    bool isIgnored = false;
+    for (i32 page = 1; images.GetCount() > 1 && page <= images.GetCount(); ++page) {
+      isIgnored |= !range.Contains(page, images.GetCount());
     }
+    if (!isIgnored) return;
+    BVDataBase options;
+    keys_.GetCurrentData(options);
+    ReportWarning("PageRangeIgnored", &options, job_.report);
   }
 }
 
@@ -354,11 +363,8 @@ class RasterPDF {
 void Reduction::MakePDF(const BVArray<BVFileSpec>& images, const BVFileSpec& image) {
   BVFileSpec file = image;
   file.SetFileKind(BVFileSpec::kPDF);
-  const i32 option = keys_.GetInt("PageRangeOption");
   RasterPDF document(info_.currentFiles.GetAt(0));
-  document.ReplacePages(images, option < PDFPageRange::kOnlyListed
-                                    ? PDFPageRange(keys_.GetString("PageRange"), option)
-                                    : PDFPageRange());
+  document.ReplacePages(images, GetRange());
   document.SaveTo(file);
   AddNote("Rasterized (" + file.GetName() + ").");
   info_.isRasterized = true;

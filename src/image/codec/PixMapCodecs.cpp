@@ -68,7 +68,9 @@ void RegisterPixMapTiff(BVRegisterModule registerModule) {
 
 BVPtr<BVPixMap> NewPixMapForFile(const BVFileSpec& file) {
   RegisterMissing();
-  const u32 kind = file.DetectFileKind();
+  // These files count as JPEG 2000, but hold portable maps.
+  const bool isPortable = file.GetType() == FourCC("pnm ");
+  const u32 kind = isPortable ? u32{BVFileSpec::kPPM} : file.DetectFileKind();
   for (const Codec& codec : kCodecs) {
     if (codec.fileKind != kind) continue;
     void* object = BVModuleMgr::Get().CreateObject(codec.module);

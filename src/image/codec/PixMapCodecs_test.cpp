@@ -115,6 +115,7 @@ TEST_F(Judged, FilesOfOtherProgramsHaveTheirSamples) {
       {"convert $in -colorspace Gray -compress none x.psd", "x.psd", kGray, 1},
       {"convert $in -colorspace Gray -compress none -depth 8 pgm:x.ppm", "x.ppm", kGray, 1},
       {"convert $in -depth 16 x.ppm", "x.ppm", kRGB, 2},
+      {"convert $in -colorspace Gray x.pnm", "x.pnm", kGray, 1},
       {"cjpeg -progressive -outfile x.jpg $in", "x.jpg", kRGB, 1},
       {"convert $in -colorspace CMYK x.jpg", "x.jpg", kCMYK, 1},
       {"cp $in a.ppm && opj_compress -n 3 -i a.ppm -o x.jp2", "x.jp2", kRGB, 1},
