@@ -19,7 +19,6 @@ BVString ToText(u32 number) {
   return ToText(static_cast<i32>(number));
 }
 
-// A file that is replaced by another profile gets another header.
 BVString GetHeaderText(const BVICCProfile& profile) {
   static_assert(sizeof(BVICCHeader) == 128, "no bytes without a meaning");
   BVString text;

@@ -1,10 +1,12 @@
 #include "icc/profile/ICCProfileBasic.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "base/core/Error.h"
 #include "base/io/File.h"
 #include "base/io/NewFile.h"
+#include "base/platform/Platform.h"
 #include "base/platform/System.h"
 #include "color/cie/ICCIntent.h"
 #include "icc/profile/ICCDigest.h"
@@ -86,6 +88,19 @@ const Place* FindShared(const BVICCTag* tag, const Place* places, i32 count) {
   BVRaise(BVError::FormatErr, "BVICCProfile", line, stream->GetName().CStr());
 }
 
+// Changes with the data. Headers need not: programs that edit profiles leave them alone.
+u64 GetState(BVStream* stream, u64 start) {
+  if (const BVFile* const file = BVCast<BVFile>(stream)) {
+    platform::FileStatus status;
+    return platform::GetStatus(file->GetFileSpec().GetSystemPath().CStr(), &status) ? 0
+                                                                                    : status.state;
+  }
+  const BVBuffer* const buffer = BVCast<BVBuffer>(stream);
+  if (!buffer || start > buffer->GetSize()) return 0;
+  const char* const data = reinterpret_cast<const char*>(buffer->GetData());
+  return std::hash<std::string_view>()({data + start, buffer->GetSize() - start});
+}
+
 }  // namespace
 
 BVICCProfileBasic::BVICCProfileBasic() {
@@ -156,7 +171,7 @@ void BVICCProfileBasic::SetText(u32 signature, const BVString& text) {
 
 BVFileSpec BVICCProfileBasic::GetSourceFile() const {
   const BVArray<BVString> words = sourceName_.SplitAt('\t');
-  if (words.GetCount() != 3 || !(words.GetAt(0) == "BVFile") || !(words.GetAt(2) == "Pos:0")) {
+  if (words.GetCount() < 3 || !(words.GetAt(0) == "BVFile") || !(words.GetAt(2) == "Pos:0")) {
     return BVFileSpec();
   }
   const BVFileSpec file(words.GetAt(1));
@@ -173,7 +188,10 @@ void BVICCProfileBasic::Read(BVStream* stream, i32 level) {
   header_.colorSpace = NormalizeColorSpaceSignature(header_.colorSpace);
   header_.pcs = NormalizeColorSpaceSignature(header_.pcs);
   if (level >= kTagTable) ReadTagTable(stream, start);
-  if (level >= kAll) ReadTagData(stream, start);
+  if (level < kAll) return;
+  ReadTagData(stream, start);
+  sourceName_ +=
+      BVString::Format("\tState:%llx", static_cast<unsigned long long>(GetState(stream, start)));
 }
 
 void BVICCProfileBasic::ReadTagTable(BVStream* stream, u64 start) {

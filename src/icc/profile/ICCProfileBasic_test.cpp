@@ -52,12 +52,21 @@ TEST(ICCProfileBasic, WritesWhatItRead) {
     buffer.Seek(16, BVStream::kFromStart);
     BVICCProfileBasic again;
     again.Read(&buffer);
-    EXPECT_EQ(again.GetSourceName(), buffer.GetName() + "\tPos:16");
+    EXPECT_EQ(again.GetSourceName().Find(buffer.GetName() + "\tPos:16"), 0);
     ASSERT_EQ(again.GetTagCount(), profile.GetTagCount());
     for (i32 i = 0; i < profile.GetTagCount(); ++i) {
       EXPECT_TRUE(again.GetTagAt(i)->IsSameData(*profile.GetTagAt(i))) << name << " " << i;
     }
   }
+}
+
+// Transforms are kept under these names, and headers do not tell all profiles apart.
+TEST(ICCProfileBasic, SourcesAreNamedByTheirData) {
+  BVArray<u8> bytes = ReadTestProfile(kTestProfiles[0]);
+  const BVString name = ParseProfile(bytes).GetSourceName();
+  EXPECT_EQ(ParseProfile(bytes).GetSourceName(), name);
+  ++bytes[bytes.GetCount() - 5];
+  EXPECT_NE(ParseProfile(bytes).GetSourceName(), name);
 }
 
 // A tag as the table of a profile finds it: signature, size and all bytes.
