@@ -5,6 +5,7 @@
 #include "api/Frame.h"
 #include "base/core/Error.h"
 #include "base/io/IterateDir.h"
+#include "base/io/NewFile.h"
 #include "base/io/OldFiles.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
@@ -154,7 +155,9 @@ void BVFileConversion::ConvertFile(const BVFileSpec& source, const BVFileSpec& d
   if (!reportFile.HasName()) return;
   BVDataBase values;
   report.CopyTo(&values);
-  values.Save(reportFile);
+  BVNewFile stream(reportFile);
+  stream.WriteString(values.ToText());
+  stream.Complete();
 }
 
 int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFolder) {
@@ -184,11 +187,7 @@ BVFileConversionRef BVNewFileConversionRef(void) {
 }
 
 void BVFreeFileConversionRef(BVFileConversionRef conversion) {
-  if (!conversion) {
-    RecordError(BVError::ArgErr, "FileConversion", __LINE__);
-  } else {
-    FromHandle(conversion)->Release();
-  }
+  if (conversion) FromHandle(conversion)->Release();
 }
 
 int32_t BVFileConversionLoadConfig(BVFileConversionRef conversion, const char* name) {

@@ -468,6 +468,13 @@ TEST_F(FileConversions, ReportsOnSpotColors) {
   BVName2FileSpec(destination, (folder + "spots.txt").c_str());
   EXPECT_EQ(BVConvertFile(conversion, source, destination, nullptr, nullptr, nullptr), 0);
   EXPECT_NE(Text("spots.txt").find("\nGold "), std::string::npos) << Text("spots.txt");
+  // Hosts clean up before they ask what went wrong.
+  EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Nothing of this name"), 9);
+  BVFreeFileConversionRef(nullptr);
+  BVFreeColorSpaceRef(nullptr);
+  char text[1000];
+  EXPECT_EQ(BVTintoraGetInfo("LastErrorString", text, sizeof text), 0);
+  EXPECT_NE(std::strstr(text, "Nothing of this name"), nullptr) << text;
   for (BVFileSpecRef file : {source, destination}) BVFreeFileSpecRef(file);
   BVFreeFileConversionRef(conversion);
 }

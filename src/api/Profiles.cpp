@@ -263,7 +263,6 @@ BVColorSpaceRef BVNewColorSpaceRef(void) {
 }
 
 void BVFreeColorSpaceRef(BVColorSpaceRef space) {
-  if (!space) RecordNull(__LINE__);
   delete FromHandle(space);
 }
 

@@ -99,50 +99,71 @@ bool BVGradationsMgr::LoadedFile::IsSame(const LoadedFile& other) const {
   return file == other.file && size == other.size && time == other.time;
 }
 
+// Few jobs run at the same time, so few labels will do. When all are taken, the file that was not
+// used for longest makes room, but never that with the plain name: it may be the host's.
+BVString BVGradationsMgr::FindFreeLabel(const BVString& name) const {
+  constexpr i32 kLabels = 32;
+  auto oldest = files_.end();
+  for (i32 i = 1; i <= kLabels; ++i) {
+    const BVString label = i == 1 ? name : name + BVString::Format(", %d", i);
+    const auto taken = std::find_if(files_.begin(), files_.end(),
+                                    [&](const LoadedFile& file) { return file.label == label; });
+    if (taken == files_.end()) return label;
+    if (i > 1) oldest = std::min(oldest, taken);
+  }
+  return oldest->label;
+}
+
 void BVGradationsMgr::LoadGradationFile(const BVFileSpec& file, BVDataBase* assignments) {
   const std::lock_guard lock(mutex_);
   const BVString name = file.GetName();
   LoadedFile loaded(file);
-  auto known = std::find_if(files_.begin(), files_.end(),
-                            [&](const LoadedFile& other) { return other.file.GetName() == name; });
-  if (known == files_.end() || !known->IsSame(loaded)) {
-    if (known != files_.end()) {
-      files_.erase(known);
-      BVICCTrafoMgr::Get()->Reset();  // its transforms know gradations by their names
-    }
-    switch (file.GetFileKind()) {
-      case BVFileSpec::kText:
-        LoadFromChart(file, loaded.assignments);
-        break;
-      case BVFileSpec::kProfile:
-        LoadFromLink(file, loaded.assignments);
-        break;
-      case BVFileSpec::kXML:
-        LoadFromXML(file, loaded.assignments);
-        break;
-      default:
-        return;
-    }
-    known = files_.insert(files_.end(), loaded);
+  const auto known = std::find_if(files_.begin(), files_.end(),
+                                  [&](const LoadedFile& other) { return other.file == file; });
+  const bool isKnown = known != files_.end() && (assignments || known->label == name);
+  if (isKnown && known->IsSame(loaded)) {
+    if (assignments) assignments->Merge(&known->assignments);
+    std::rotate(known, known + 1, files_.end());
+    return;
   }
-  if (assignments) assignments->Merge(&known->assignments);
+  loaded.label = isKnown ? known->label : assignments ? FindFreeLabel(name) : name;
+  const auto isReplaced = [&](const LoadedFile& other) { return other.label == loaded.label; };
+  if (std::erase_if(files_, isReplaced)) {
+    BVICCTrafoMgr::Get()->Reset();  // its transforms know gradations by their names
+  }
+  switch (file.GetFileKind()) {
+    case BVFileSpec::kText:
+      LoadFromChart(loaded);
+      break;
+    case BVFileSpec::kProfile:
+      LoadFromLink(loaded);
+      break;
+    case BVFileSpec::kXML:
+      LoadFromXML(loaded);
+      break;
+    default:
+      return;
+  }
+  if (assignments) assignments->Merge(&loaded.assignments);
+  files_.push_back(loaded);
 }
 
 // A new object in place of an old one: transforms that hold that one keep it.
-void BVGradationsMgr::SetGradation(const BVFileSpec& file, const BVString& channel,
-                                   const BVPtr<BVGradation>& gradation, BVDataBase& assignments) {
-  const BVString name = channel + " (" + file.GetName() + ")";
+void BVGradationsMgr::SetGradation(LoadedFile& file, const BVString& channel,
+                                   const BVPtr<BVGradation>& gradation) {
+  const BVString name = channel + " (" + file.label + ")";
   gradation->SetName(name);
   const i32 index = FindGradation(name);
   if (index >= 0) {
     records_.ElementAt(index).gradation = gradation;
   } else {
-    records_.Add({file, gradation});
+    records_.Add({file.file, gradation});
   }
-  assignments.SetString(channel.Replace("/", "\\/"), name);
+  file.assignments.SetString(channel.Replace("/", "\\/"), name);
 }
 
-void BVGradationsMgr::LoadFromLink(const BVFileSpec& file, BVDataBase& assignments) {
+void BVGradationsMgr::LoadFromLink(LoadedFile& loaded) {
+  const BVFileSpec& file = loaded.file;
   const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
   profile->ReadFile(file);
   if (profile->GetDeviceClass() != FourCC("link")) {
@@ -165,11 +186,12 @@ void BVGradationsMgr::LoadFromLink(const BVFileSpec& file, BVDataBase& assignmen
                                        BVNew<BVChangeInkColorSpaceTrafo>(inks, ink),
                                        BVNew<BVColor2NormTrafo>(kColor1CLR)},
                        true));
-    SetGradation(file, inks.GetChannelName(i), gradation, assignments);
+    SetGradation(loaded, inks.GetChannelName(i), gradation);
   }
 }
 
-void BVGradationsMgr::LoadFromXML(const BVFileSpec& file, BVDataBase& assignments) {
+void BVGradationsMgr::LoadFromXML(LoadedFile& loaded) {
+  const BVFileSpec& file = loaded.file;
   BVTinyXMLWriter xml;
   xml.LoadFile(file.GetPath());
   const auto forEach = [&xml](TiXmlElement* element, const char* name, const auto& work) {
@@ -189,12 +211,13 @@ void BVGradationsMgr::LoadFromXML(const BVFileSpec& file, BVDataBase& assignment
       }
       const BVPtr<BVGradation> gradation = BVNew<BVGradation>();
       gradation->SetPoints(x, y, BVColors::GetNormColorType(1));
-      SetGradation(file, xml.GetAttribute(curve, "Separation"), gradation, assignments);
+      SetGradation(loaded, xml.GetAttribute(curve, "Separation"), gradation);
     });
   });
 }
 
-void BVGradationsMgr::LoadFromChart(const BVFileSpec& file, BVDataBase& assignments) {
+void BVGradationsMgr::LoadFromChart(LoadedFile& loaded) {
+  const BVFileSpec& file = loaded.file;
   const BVColorChart chart(file);
   if (chart.GetDataCount() < 2) {
     BVRaise(BVError::FormatErr, kSource, __LINE__, file.GetPath().CStr());
@@ -209,7 +232,7 @@ void BVGradationsMgr::LoadFromChart(const BVFileSpec& file, BVDataBase& assignme
     if (channel.IsEmpty()) channel = BVColors::GetChannelName(type, i, 1);
     const BVPtr<BVGradation> gradation = BVNew<BVGradation>();
     gradation->SetPoints(tones.GetRow(0), inks.GetRow(i), type);
-    SetGradation(file, channel, gradation, assignments);
+    SetGradation(loaded, channel, gradation);
   }
 }
 

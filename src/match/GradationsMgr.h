@@ -22,8 +22,10 @@ class BVGradationsMgr {
   // A gray device link, read when it is needed.
   void AddGradationFile(const BVFileSpec& file);
   // A gradation for each channel of a device link, a file of transfer curves or a measurement;
-  // other kinds of files are left alone. Those of the same name are replaced, and a file that did
-  // not change is read once. `assignments` gets the gradation of each ink. Errors: 36 for a profile
+  // other kinds of files are left alone. Their names tell the file's, and a file that did not
+  // change is read once. With `assignments`, which gets the gradation of each ink, the file serves
+  // a job: jobs with other files of the same name keep theirs. Without it the file is one of the
+  // host's, and takes over the plain names. Errors: 36 for a profile
   // that is no link, 10 for one between different inks or for other data, 34 where inks depend on
   // each other, 19 for a chart without tone values.
   void LoadGradationFile(const BVFileSpec& file, BVDataBase* assignments = nullptr);
@@ -58,19 +60,20 @@ class BVGradationsMgr {
     bool IsSame(const LoadedFile& other) const;
 
     BVFileSpec file;
+    BVString label;  // what the names of its gradations tell: that of the file, maybe with a number
     std::uintmax_t size = 0;
     std::filesystem::file_time_type time;
     BVDataBase assignments;
   };
 
-  void LoadFromLink(const BVFileSpec& file, BVDataBase& assignments);
-  void LoadFromXML(const BVFileSpec& file, BVDataBase& assignments);
-  void LoadFromChart(const BVFileSpec& file, BVDataBase& assignments);
-  void SetGradation(const BVFileSpec& file, const BVString& channel,
-                    const BVPtr<BVGradation>& gradation, BVDataBase& assignments);
+  BVString FindFreeLabel(const BVString& name) const;
+  void LoadFromLink(LoadedFile& file);
+  void LoadFromXML(LoadedFile& file);
+  void LoadFromChart(LoadedFile& file);
+  void SetGradation(LoadedFile& file, const BVString& channel, const BVPtr<BVGradation>& gradation);
 
   mutable std::recursive_mutex mutex_;
   BVArray<Record> records_;
-  std::vector<LoadedFile> files_;  // of different names
+  std::vector<LoadedFile> files_;  // with different labels, the latest used last
   BVArray<BVPtr<BVGradation>> registered_;
 };

@@ -107,6 +107,36 @@ TEST_F(GradationFiles, TransferCurves) {
   EXPECT_NEAR(trafo->Apply(BVVector(1, kColorGray, 50))[0], 40, 1e-6);
 }
 
+TEST_F(GradationFiles, JobsWithFilesOfOneNameKeepTheirOwn) {
+  BVGradationsMgr manager;
+  const auto load = [&](const std::string& place, double solid, BVDataBase* inks) {
+    std::filesystem::create_directories(folder + place);
+    const std::string path =
+        Put(place + "/curves.xml",
+            "<TransferCurveSet><TransferCurve Separation=\"Cyan\" Curve=\"0 0 1 " +
+                std::to_string(solid) + "\"/></TransferCurveSet>");
+    manager.LoadGradationFile(BVFileSpec(path.c_str()), inks);
+  };
+  const auto getSolid = [&](const BVDataBase& inks) {
+    return manager.GetGradation(manager.FindGradation(inks.GetString("Cyan")))->Evaluate(1);
+  };
+  BVDataBase first, second, again;
+  load("one", 0.8, &first);
+  load("two", 0.6, &second);
+  EXPECT_NEAR(getSolid(first), 0.8, 1e-6);
+  EXPECT_NEAR(getSolid(second), 0.6, 1e-6);
+  // What the host installs has the plain name, whoever came before.
+  load("host", 0.5, nullptr);
+  EXPECT_NEAR(manager.GetGradation(manager.FindGradation("Cyan (curves.xml)"))->Evaluate(1), 0.5,
+              1e-6);
+  // Thousands of jobs with folders of their own leave no thousands of gradations.
+  for (i32 i = 0; i < 100; ++i) load("job" + std::to_string(i), 0.4, &again);
+  EXPECT_NEAR(getSolid(again), 0.4, 1e-6);
+  EXPECT_NEAR(manager.GetGradation(manager.FindGradation("Cyan (curves.xml)"))->Evaluate(1), 0.5,
+              1e-6);
+  EXPECT_LT(manager.GetGradationCount(), 50);
+}
+
 TEST_F(GradationFiles, DeviceLinks) {
   const auto write = [this](const char* name, BVTrafo& trafo) {
     BVICCDeviceProfileLink link;

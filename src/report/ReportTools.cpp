@@ -7,6 +7,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/model/ColorInterpolation.h"
+#include "math/linear/NumberText.h"
 #include "report/PDFWriter.h"
 #include "report/XMLWriter.h"
 
@@ -14,7 +15,7 @@ namespace {
 
 // What was not measured has no number.
 BVString FormatValue(double value) {
-  return std::isnan(value) ? BVString("-") : BVString::Format("%.2f", value);
+  return std::isnan(value) ? BVString("-") : FormatNumber(value, "%.2f");
 }
 
 class ComparisonWriter {
@@ -240,7 +241,7 @@ void WriteColorValueCell(BVDocWriter& writer, const BVArray<BVString>& names, co
       writer.SetOption("XML.Item.AttList", MakeAttribute("channel", names[i]));
     }
     writer.SetOption("XML.TagName", BVColors::GetChannelName(type, i, isMulti ? 2 : 1));
-    writer.Text(BVString::Format("%.2f", color[i]));
+    writer.Text(FormatNumber(color[i], "%.2f"));
   }
   writer.EndTableCell();
 }
@@ -274,7 +275,7 @@ void WriteTVITableBlock(BVDocWriter& writer, const BVArray<ToneValueDataSet>& da
     for (i32 i = first; i < first + count; ++i) {
       writer.SetOption("XML.AttList", series.attributeList);
       const double increase = series.curves.GetToneValueIncrease(channel, shown.toneValues[i]);
-      writer.NamedTextCell(BVString::Format("%.2f", increase),
+      writer.NamedTextCell(FormatNumber(increase, "%.2f"),
                            series.cellName.IsEmpty() ? "ToneValueIncrease" : series.cellName);
     }
   }

@@ -26,10 +26,12 @@ BVNewFile::~BVNewFile() {
   if (!isComplete_ && !target_.empty()) platform::RemoveFile(GetFileSpec().GetSystemPath().CStr());
 }
 
-void BVNewFile::Complete() {
+void BVNewFile::Complete(bool kept) {
   Open(kWrite);  // a file that nothing was written to is empty
   Close();
-  const i32 error = platform::ReplaceFile(GetFileSpec().GetSystemPath().CStr(), target_);
+  const std::string path = GetFileSpec().GetSystemPath().CStr();
+  i32 error = kept ? platform::WriteToDisk(path) : 0;
+  if (!error) error = platform::ReplaceFile(path, target_);
   if (error) BVError::ThrowSystemError(error, target_.c_str());
   isComplete_ = true;
 }

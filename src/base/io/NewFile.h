@@ -11,8 +11,10 @@ class BVNewFile : public BVFile {
   explicit BVNewFile(const BVFileSpec& target);  // opens on first use
   ~BVNewFile() override;
 
-  // Closes the file, with the errors of Close, and makes it take its place; else error 68.
-  void Complete();
+  // Closes the file, with the errors of Close, and makes it take its place; else error 68. What
+  // nobody can make again should be `kept`: a power failure then leaves the old file or the new
+  // one, at the price of waiting for the disk.
+  void Complete(bool kept = false);
 
  private:
   explicit BVNewFile(const std::string& target);

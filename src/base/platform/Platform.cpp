@@ -191,6 +191,13 @@ i32 ReplaceFile(const std::string& from, const std::string& to) {
   return rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
 }
 
+i32 WriteToDisk(const std::string& path) {
+  Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (file < 0) return errno;
+  // Some file systems have nothing to wait for, and say that they cannot.
+  return fsync(file) == 0 || errno == EINVAL || errno == ENOSYS ? 0 : errno;
+}
+
 std::string ResolveLinks(const std::string& path) {
   char* const found = realpath(path.c_str(), nullptr);
   const std::string resolved = found ? found : path;

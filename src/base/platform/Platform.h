@@ -48,6 +48,8 @@ i32 MoveFile(const std::string& from, const std::string& to);
 // Puts one file in the place of another in one step, so that nobody ever sees half of it.
 // The new file takes over the rights of the old one.
 i32 ReplaceFile(const std::string& from, const std::string& to);
+// Waits until the contents of a file are where a power failure leaves them.
+i32 WriteToDisk(const std::string& path);
 // Where a path leads through links; the path itself when there is no such file.
 std::string ResolveLinks(const std::string& path);
 // Replaces what the target holds. A file is never copied onto itself.

@@ -29,6 +29,6 @@ void BVDataBase::Save(const BVFileSpec& file) const {
   const BVString text = ToText();
   BVNewFile stream(file);
   stream.WriteString(text);
-  stream.Complete();
+  stream.Complete(true);  // stores in files are settings
   Log("WRITE: ", text, file);
 }

@@ -221,8 +221,17 @@ void BVLib<T>::ReadFromDataBase(const BVDataBase& store, u32 flags, i32 index, i
 template <class T>
 void BVLib<T>::WriteToDataBase(BVDataBase& store, u32) {
   Load();
+  const bool hasItems = store.HasKey("0");
   for (i32 i = 0; i < items_.GetCount(); ++i) {
-    items_.GetAt(i)->WriteToDataBase(*store.GetSubDataBase(BVString().FromInt(i), true));
+    const BVString key = BVString().FromInt(i);
+    if (hasItems) {
+      items_.GetAt(i)->WriteToDataBase(*store.GetSubDataBase(key, true));
+    } else {
+      // Looking for each key first would take minutes with the largest libraries.
+      const BVPtr<BVDataBase> record = BVNew<BVDataBase>();
+      items_.GetAt(i)->WriteToDataBase(*record);
+      store.Append(key, BVString(), record);
+    }
   }
   if (header_.GetCount()) store.GetInfoDataBase(true)->Merge(&header_);
   isModified_ = false;

@@ -1,5 +1,6 @@
 #include "base/settings/Lib.h"
 
+#include <ctime>
 #include <thread>
 
 #include "base/core/Error_test.h"
@@ -96,6 +97,31 @@ TEST(Lib, MergesNamesThatCountAsTheSame) {
   lib.ReadFromDataBase(store, 0, -1, &conflicts);
   EXPECT_EQ(List(lib), "hks 4\t=7 HKS 43=1 ");
   EXPECT_EQ(conflicts, 2);
+}
+
+TEST(Lib, StoringTakesAboutAsLongAsReading) {
+  constexpr i32 kItems = 50000;
+  BVLib<Item> written, read;
+  for (i32 i = 0; i < kItems; ++i) {
+    written.AddItemCopy(Item(BVString::Format("Ink %d", i).CStr(), i));
+  }
+  BVDataBase store;
+  const std::clock_t start = std::clock();
+  written.WriteToDataBase(store);
+  const std::clock_t middle = std::clock();
+  read.ReadFromDataBase(store);
+  const std::clock_t end = std::clock();
+  EXPECT_LT(middle - start, 10 * (end - middle));
+  EXPECT_EQ(read.GetItem(kItems - 1).value, kItems - 1);
+  // A store that has the items already keeps them in their places.
+  BVDataBase few;
+  BVLib<Item> two;
+  for (const Item& item : {Item("A", 1), Item("B", 2)}) two.AddItemCopy(item);
+  two.WriteToDataBase(few);
+  two.GetItemForWrite(1).value = 3;
+  two.WriteToDataBase(few);
+  EXPECT_EQ(few.GetCount(), 2);
+  EXPECT_EQ(few.GetInt("1/Value"), 3);
 }
 
 TEST_F(LibFile, IsReadWhenThreadsAskForItems) {

@@ -381,9 +381,9 @@ void BVCIETrafo::StepFromXYZ(Work& work, u32 target) const {
         if (white[i] == 0) BVRaise(BVError::DivZero, kSource, __LINE__);
         const double ratio = std::clamp(values[i] / white[i], 0.0001, 1.0);
         sum += ratio;
-        values[i] = -std::log10(ratio);
+        values[i] = 0 - std::log10(ratio);  // white has 0, not -0
       }
-      values[3] = -std::log10(sum / 3);
+      values[3] = 0 - std::log10(sum / 3);
       work.type = kColorCMYKDensity;
       return;
     }
@@ -452,7 +452,7 @@ void BVCIETrafo::StepFromSpectrum(Work& work, u32 target) const {
                       Refl2StatusDensity(BVVector(kSpectrumSize, kColorReflectance, values)));
     case kColorDensity:
       for (i32 i = 0; i < kSpectrumSize; ++i) {
-        values[i] = values[i] < 1e-10 ? 10 : -std::log10(values[i]);
+        values[i] = values[i] < 1e-10 ? 10 : 0 - std::log10(values[i]);
       }
       work.type = target;
       return;

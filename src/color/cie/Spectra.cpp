@@ -41,7 +41,7 @@ BVVector CalcDaylight(double kelvin) {
 }
 
 double CalcDensity(double reflectance) {
-  return -std::log10(std::clamp(reflectance, 1e-10, 1e10));
+  return 0 - std::log10(std::clamp(reflectance, 1e-10, 1e10));  // 0 for white, not -0
 }
 
 double ApplyFilter(const BVStatusFilter& filter, const double* reflectance) {

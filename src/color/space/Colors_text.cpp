@@ -4,6 +4,7 @@
 #include "color/cie/Spectra.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "math/linear/NumberText.h"
 
 namespace {
 
@@ -96,7 +97,7 @@ BVString ColorToString(const BVVector& color, const char* format, u32 flags) {
              : max < 100 || IsCIEType(type) ? "%.2f "
                                             : "%.1f ";
     }
-    text += BVString().FromDouble(color.Get(i), used);
+    text += FormatNumber(color.Get(i), used);
   }
   if (flags & kWithTypeName) {
     const i32 length = text.GetLength();

@@ -13,6 +13,7 @@
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/model/ColorInterpolation.h"
 #include "icc/trafo/ConcatProfiles.h"
+#include "icc/trafo/PCSTrafos.h"
 #include "math/fit/CheckPoints.h"
 #include "math/linear/PointSet.h"
 
@@ -175,9 +176,17 @@ void BVICCProfilePrtr::SetGamutTag(BVTrafo* differences, i32 gridSize, BVProgres
   // A difference of 5 belongs to the table, one of 10 is a colour that cannot be printed.
   const BVPtr<BVVectorLinearization> curve = BVNew<BVVectorLinearization>(1);
   curve->GetCurve(0).SetComposed(BVVector(4, 0, 0, 0.05, 0.1, 1), BVVector(4, 0, 0, 0, 1, 1), 256);
+  const u32 pcs = differences->GetSrcType();
   LutStages stages;
+  if (pcs == kColorXYZ) {
+    stages.input.Append(BVNew<BVNormXYZToLinXYZTrafo>());
+    stages.grid.Append(BVNew<BVLinXYZToNormXYZTrafo>());
+    stages.grid.Append(BVNew<BVNormXYZToXYZTrafo>());
+  }
   stages.grid.Append(differences, false);
   stages.output.Append(curve);
-  AddLutTag(*this, FourCC("gamt"), differences->GetSrcType(), BVColors::GetNormColorType(1),
-            {gridSize, 2, 256}, stages, progress);
+  const BVPtr<BVICCLutTag> tag =
+      AddLutTag(*this, FourCC("gamt"), pcs, BVColors::GetNormColorType(1),
+                {gridSize, pcs == kColorXYZ ? 256 : 2, 256}, stages, progress);
+  if (pcs == kColorXYZ) tag->SetMatrix(BVXYZToNormXYZTrafo().GetMatrix());
 }

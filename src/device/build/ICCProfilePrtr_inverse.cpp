@@ -271,8 +271,11 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
     all = SamplePCSSpace(task, &part);
   }
   all.Add(printed.colors, printed.device);
+  // A grid over XYZ has its points between those of the fitted one, which makes up for that.
+  const i32 fittedSize =
+      pcs == kColorXYZ ? std::max(gridSize, std::min(3 * gridSize / 2, 33)) : gridSize;
   const BVPtr<BVColorLutTrafo> table =
-      FitTable(all, printed, gridSize, isColorimetric, inkTotal, darkest, part);
+      FitTable(all, printed, fittedSize, isColorimetric, inkTotal, darkest, part);
 
   LutStages stages;
   BVTrafoList& chain = stages.grid;
@@ -336,10 +339,7 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
     if (!isColorimetric) PinGridPoint(*tag, 0, middle, middle, darkest, type);
   } else if (pcs == kColorXYZ) {
     // The curves count on the white of (100, 100, 100).
-    const BVVector unit(3, kColorXYZ, 1, 1, 1), scale = BVXYZToNormXYZTrafo().Apply(unit);
-    BVMatrix matrix(3, 3);
-    for (i32 i = 0; i < 3; ++i) matrix.At(i, i) = scale[i];
-    tag->SetMatrix(matrix);
+    tag->SetMatrix(BVXYZToNormXYZTrafo().GetMatrix());
     if (hasLiftedBlack) WriteLutInputEntry(*tag, 1, BVVector(3));
     if (last % 4 != 0) return;
     const i32 lightest = 3 * last / 4;

@@ -53,7 +53,7 @@ TEST(ICCProfilePrtr, LeadsThereAndBack) {
     double mean, largest;
   } kCases[] = {{kColorLab, 0x02400000, 0.7, 4},
                 {kColorLab, 0x04200000, 0.7, 4},
-                {kColorXYZ, 0x04200000, 2.5, 9}};  // even steps there are uneven ones for the eye
+                {kColorXYZ, 0x04200000, 1.1, 6}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(testing::Message() << c.pcs << " " << c.version);
     BVICCProfilePrtr profile;
@@ -147,15 +147,21 @@ TEST(ICCProfilePrtr, OtherDevices) {
 }
 
 TEST(ICCProfilePrtr, GamutTag) {
-  TestPress press;
-  BVICCProfilePrtr profile;
-  profile.SetSeparation(NewGCR(0).Get(), false);
-  profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 17});
-  EXPECT_FALSE(profile.FindTag(FourCC("A2B0")));
-  EXPECT_FALSE(profile.FindTag(FourCC("B2A0")));
-  const BVPtr<BVTrafo> gamut = profile.NewLutTrafo(FourCC("gamt"));
-  EXPECT_LT(gamut->Apply(BVVector(3, kColorLab, 60, 10, 10))[0], 0.01);
-  EXPECT_GT(gamut->Apply(BVVector(3, kColorLab, 50, 100, 100))[0], 0.99);
+  for (const u32 pcs : {kColorLab, kColorXYZ}) {
+    TestPress press;
+    BVICCProfilePrtr profile;
+    profile.GetHeader().pcs = pcs;
+    const auto separation = NewGCR(300);
+    profile.SetSeparation(separation.Get(), false);
+    profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 17});
+    EXPECT_FALSE(profile.FindTag(FourCC("A2B0")));
+    EXPECT_FALSE(profile.FindTag(FourCC("B2A0")));
+    const BVPtr<BVTrafo> gamut = profile.NewLutTrafo(FourCC("gamt"));
+    EXPECT_GT(gamut->Apply(ConvertColor(pcs, BVVector(3, kColorLab, 50, 100, 100)))[0], 99);
+    const BVMatrix inks = separation->ApplyMatrix(MakeRandomPatches(kColorCMY, 300, 0, 7));
+    const BVMatrix printed = profile.GetForwardTrafo(kIntentRelative)->ApplyMatrix(inks);
+    EXPECT_LT(gamut->ApplyMatrix(ConvertColors(pcs, printed)).GetRow(0).GetMean(), 1);
+  }
 }
 
 TEST(ICCProfilePrtr, FromChart) {

@@ -2,6 +2,7 @@
 
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "color/space/RGBXYZTrafo.h"
 #include "math/linear/Algebra.h"
 
 namespace {
@@ -64,13 +65,25 @@ BVVector BVLinXYZToNormXYZTrafo::Apply(const BVVector& in) {
   return xyz;
 }
 
-BVXYZToNormXYZTrafo::BVXYZToNormXYZTrafo()
-    : scale_(Divide(BVVector(3, kColorXYZ, kWhite, kWhite, kWhite), BVColors::GetD50White())) {}
+BVXYZToNormXYZTrafo::BVXYZToNormXYZTrafo() : matrix_(3, 3) {
+  // Of the reference output medium's RGB (ISO 22028-2), as x and y.
+  constexpr double kPrimaries[3][2] = {{0.7347, 0.2653}, {0.1596, 0.8404}, {0.0366, 0.0001}};
+  BVVector primaries[3];
+  for (i32 i = 0; i < 3; ++i) {
+    const auto [x, y] = kPrimaries[i];
+    primaries[i] = BVVector(3, kColorXYZ, x, y, 1 - x - y);
+  }
+  CalcRGB2XYZMatrix(primaries[0], primaries[1], primaries[2], BVColors::GetD50White());
+  for (i32 i = 0; i < 3; ++i) matrix_.SetColumn(i, primaries[i] / kWhite);
+  matrix_ = Invert(matrix_);
+}
 
 BVVector BVXYZToNormXYZTrafo::Apply(const BVVector& in) {
-  return MultiplyElements(ConvertColor(kColorXYZ, in), scale_);
+  BVVector amounts = matrix_ * ConvertColor(kColorXYZ, in);
+  amounts.SetType(kColorXYZ);
+  return amounts;
 }
 
 BVNormXYZToXYZTrafo::BVNormXYZToXYZTrafo() {
-  scale_ = BVColors::GetD50White() / kWhite;
+  matrix_ = Invert(matrix_);
 }

@@ -1,7 +1,7 @@
 // Fixed transforms for the tables that lead from the connection space to a device. The black of
 // perceptual tables in version 4 is not 0: one pair for Lab and one for XYZ lead from that black to
 // 0 and back, in a straight line to white. The others prepare XYZ for a grid, which would else
-// spend its points on light colours.
+// spend its points on light colours, and on XYZ that no colour has.
 //
 // They hold no state that changes; threads share them.
 #pragma once
@@ -58,16 +58,19 @@ class BVLinXYZToNormXYZTrafo : public BVNormXYZToLinXYZTrafo {
   BVVector Apply(const BVVector& in) override;
 };
 
-// From XYZ with the white of D50 to XYZ with a white of (100, 100, 100), and back. They take any
-// colorimetric colour.
+// From XYZ with the white of D50 to the amounts of three primaries, with a white of (100, 100,
+// 100), and back. X and Y of a real colour are never far apart, so most of a grid over XYZ would be
+// empty; real colours fill the space between these primaries, and nearly none lies outside. They
+// take any colorimetric colour.
 class BVXYZToNormXYZTrafo : public BVTrafo {
  public:
   BVXYZToNormXYZTrafo();
   BVVector Apply(const BVVector& in) override;
   BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+  const BVMatrix& GetMatrix() const { return matrix_; }
 
  protected:
-  BVVector scale_;
+  BVMatrix matrix_;
 };
 
 class BVNormXYZToXYZTrafo : public BVXYZToNormXYZTrafo {

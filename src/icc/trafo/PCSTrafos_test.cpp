@@ -24,6 +24,7 @@ TEST(PCSTrafos, KnownValuesThereAndBack) {
       {BVNew<BVNormXYZToLinXYZTrafo>(), BVNew<BVLinXYZToNormXYZTrafo>(), xyz(100), xyz(149.9977)},
       {BVNew<BVNormXYZToLinXYZTrafo>(), BVNew<BVLinXYZToNormXYZTrafo>(), xyz(0), xyz(0)},
       {BVNew<BVXYZToNormXYZTrafo>(), BVNew<BVNormXYZToXYZTrafo>(), d50, xyz(100)},
+      {BVNew<BVXYZToNormXYZTrafo>(), BVNew<BVNormXYZToXYZTrafo>(), BVVector(3, kColorXYZ), xyz(0)},
   };
   for (const auto& [there, back, color, result] : kCases) {
     EXPECT_LT(MaxDistance(there->Apply(color), result), 1e-4);

@@ -307,6 +307,7 @@ TEST(Vector, IntegersOfPixels) {
 TEST(Vector, Text) {
   EXPECT_EQ(Make({1, 2.5}).ToText(), "1.000000 2.500000");
   EXPECT_EQ(Make({1, 2}).ToText("%.1f", ";"), "1.0;2.0");
+  EXPECT_EQ(Make({-0.0, -0.004, -0.006, -1}).ToText("%.2f "), "0.00 0.00 -0.01 -1.00");
   BVVector v = Make({7, 7, 7});
   v.FromText("0.1 0.2 x 0.3");
   EXPECT_EQ(Values(v), (List{0.1f, 0.2f}));

@@ -13,6 +13,7 @@
 #include "color/space/RGBXYZTrafo.h"
 #include "device/build/ICCProfileAbst.h"
 #include "math/linear/Algebra.h"
+#include "math/linear/NumberText.h"
 #include "math/linear/PointSet.h"
 #include "math/trafo/MatrixTrafo.h"
 #include "math/trafo/TrafoList.h"
@@ -175,7 +176,7 @@ BVString BVTNRProfiler::CalcBestMatch() {
     return patch;
   };
   const auto getDensity = [](const BVVector& color) {
-    return BVString::Format("%.3f", ConvertColor(kColorCMYKDensity, color).GetMax());
+    return FormatNumber(ConvertColor(kColorCMYKDensity, color).GetMax(), "%.3f");
   };
   const auto getLab = [](const BVVector& color) {
     return ConvertColor(kColorLab, color).ToText("%.2f", "\t");
