@@ -133,6 +133,7 @@ void PDFColorProcessor::ProcessContent() {
   if (mode == kOnlySpotReport) return spotColors_->WriteReport(report_);
 
   SelectPages();
+  if (matcher_) softMaskObjects_.Collect(pages_);
   ProcessPages();
   FinishDocument();
   StripNChannelAttributes();
@@ -145,6 +146,7 @@ void PDFColorProcessor::EndDocument() {
   colorSpaces_->Clear();
   shadings_->Clear();
   images_->Clear();
+  softMaskObjects_ = PDFSoftMaskObjects();
   PDFBasicProcessor::EndDocument();
 }
 

@@ -13,6 +13,7 @@
 
 #include <memory>
 
+#include "convert/pdf/SoftMaskObjects.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/BasicProcessor.h"
 #include "pdf/document/Info.h"
@@ -78,6 +79,10 @@ class PDFColorProcessor : public PDFBasicProcessor {
                                  BVColorSpaceRequest& request) const;
 
   PDFLayerCollector& GetLayers() { return layers_; }  // that the conversion adds
+  // What is to be converted when content draws the object.
+  PDFObj GetObjectOfContent(const PDFObj& object) {
+    return matcher_ ? softMaskObjects_.GetOwn(object) : object;
+  }
 
   PDFColorSpaces& GetColorSpaces() const { return *colorSpaces_; }
   PDFSpotColors& GetSpotColors() const { return *spotColors_; }
@@ -122,6 +127,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   BVString sourcePDFXVersion_, destinationPDFXVersion_;
   i32 nextElementNumber_ = 0;
   PDFLayerCollector layers_;
+  PDFSoftMaskObjects softMaskObjects_;
 
   std::unique_ptr<PDFColorSpaces> colorSpaces_;
   std::unique_ptr<PDFSpotColors> spotColors_;

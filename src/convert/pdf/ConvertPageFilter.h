@@ -137,6 +137,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void WriteOverprintMode(u32 mode);
   void SelectOwnExtGState(const BVString& name, PDFAtom key, const PDFObj& value);
   void ResetWrittenColor(i32 side);
+  void ColorChanged(i32 side);
   bool IsInheritedColor(i32 side, const PDFGraphicState& state) const;
   void ResetConvertedColors();  // since they may be converted in another way from here on
   void NoteOverprintUse(i32 side);

@@ -36,6 +36,18 @@ TEST_F(ContentBegin, FormsLeaveColorsToThoseWhoDrawThem) {
   EXPECT_EQ(GetFormContent(5), "/Perceptual ri 1 1 9 9 re f 1 1 0 0 k 2 2 9 9 re f ");
 }
 
+TEST_F(ContentBegin, ColorsThatAreSetAgainAreNotWrittenAgain) {
+  Convert(
+      "1 0 0 rg 1 1 1 1 re f 0 1 0 rg 1 0 0 rg 2 2 2 2 re f q 0 1 0 rg 3 3 3 3 re f Q "
+      "/DeviceRGB cs 1 0 0 sc 4 4 4 4 re f /A Do",
+      "/Resources<</XObject<</A 5 0 R>>>>",
+      // Who draws a form may have another colour the next time.
+      {MakeFormObject("/Resources<<>>", "1 0 0 rg 1 1 1 1 re f")});
+  EXPECT_EQ(GetContent(),
+            "0 1 1 0 k 1 1 1 1 re f 2 2 2 2 re f q 1 0 1 0 k 3 3 3 3 re f Q 4 4 4 4 re f /A Do ");
+  EXPECT_EQ(GetFormContent(5), "0 1 1 0 k 1 1 1 1 re f ");
+}
+
 TEST_F(ContentBegin, TextOfFormsMayBeFilledOrStroked) {
   Convert("/A Do 1 Tr /A Do", "/Resources<</XObject<</A 5 0 R>>>>",
           {MakeFormObject("/Resources<<>>", "1 0 0 rg 0 1 0 RG BT (a) Tj ET")});
@@ -119,9 +131,13 @@ TEST_F(ContentBegin, UnusedOverprintIsRemoved) {
   } cases[] = {{"/O gs 1 1 1 1 re f", true, false},
                {"/O gs 1 1 1 1 re S", false, true},
                {"/O gs 1 1 1 1 re B", true, true},
+               {"/O gs /I Do", true, false},
                {"1 1 1 1 re B", false, false}};
   for (const auto& c : cases) {
-    Convert(c.content, "/Resources<</ExtGState<</O<</op true/OP true>>>>>>", {},
+    Convert(c.content, "/Resources<</ExtGState<</O<</op true/OP true>>>>/XObject<</I 5 0 R>>>>",
+            {MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                              "/ColorSpace/DeviceCMYK",
+                              "abcd")},
             {{"RemoveUnusedOverprint", "1"}});
     const PDFObj state = GetPageResource("ExtGState"_pdf, "O");
     EXPECT_EQ(state.DictHas("op"_pdf), c.fills) << c.content;

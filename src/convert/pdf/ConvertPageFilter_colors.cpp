@@ -10,6 +10,14 @@ namespace {
 
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
 
+// What is known of the colour that the output has on a side, each shifted by the side.
+enum Mark : i32 {
+  kUnconverted = 1,
+  kWritten = 4,    // by this content, and not by who draws it
+  kOutdated = 16,  // the content has set another one since then, or the same again
+  kAllMarks = kUnconverted | kWritten | kOutdated,
+};
+
 bool HasSameValues(const BVArray<PDFObj>& a, const BVArray<PDFObj>& b) {
   if (a.GetCount() != b.GetCount()) return false;
   for (i32 i = 0; i < a.GetCount(); ++i) {
@@ -23,6 +31,15 @@ bool HasSameValues(const BVArray<PDFObj>& a, const BVArray<PDFObj>& b) {
 void PDFConvertPageFilter::ResetWrittenColor(i32 side) {
   outputState_.SetColorSpace(side, PDFAtom(), PDFObj());
   outputState_.SetColorValues(side, {});
+  outputState_.SetConversionMark(
+      static_cast<u8>(outputState_.GetConversionMark() & ~(kAllMarks << side)));
+}
+
+// What the output has is still known if it was written here, and need not be written again.
+void PDFConvertPageFilter::ColorChanged(i32 side) {
+  const u8 mark = outputState_.GetConversionMark();
+  if (!(mark & (kWritten << side))) return ResetWrittenColor(side);
+  outputState_.SetConversionMark(static_cast<u8>(mark | kOutdated << side));
 }
 
 // Whether a form seems to have the colour from the content that draws it. Others may draw it with
@@ -47,11 +64,13 @@ void PDFConvertPageFilter::NoteOverprintUse(i32 side) {
 }
 
 void PDFConvertPageFilter::EmitColor(i32 side, const PDFPaintElement& element) {
-  // A colour that was written unconverted must not pass for a converted one. The mark has a bit for
-  // each side.
+  // A colour that was written unconverted must not pass for a converted one.
   const bool isKept = element.TestFlags(PDFElement::kKeepColors);
-  const u8 bit = static_cast<u8>(1 << side), mark = outputState_.GetConversionMark();
-  if (outputState_.GetColorSpaceName(side) && ((mark & bit) != 0) == isKept) return;
+  const i32 mark = outputState_.GetConversionMark() >> side;
+  if (outputState_.GetColorSpaceName(side) && !(mark & kOutdated) &&
+      ((mark & kUnconverted) != 0) == isKept) {
+    return;
+  }
 
   PDFPaintedColor source{state_.GetColorSpaceName(side), PDFObj(), state_.GetColorValues(side),
                          state_.GetOverprint(side), state_.GetOverprintMode()};
@@ -77,7 +96,9 @@ void PDFConvertPageFilter::EmitColor(i32 side, const PDFPaintElement& element) {
   WriteColor(side, result);
   WriteOverprint(side, result.overprint);
   WriteOverprintMode(result.overprintMode);
-  outputState_.SetConversionMark(static_cast<u8>(isKept ? mark | bit : mark & ~bit));
+  const i32 others = outputState_.GetConversionMark() & ~(kAllMarks << side);
+  const i32 own = isKept ? kWritten | kUnconverted : kWritten;
+  outputState_.SetConversionMark(static_cast<u8>(others | own << side));
 }
 
 // Content with too few operands counts on zeros.

@@ -83,19 +83,19 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
   switch (code) {
     case PDFOperator::kStrokeColorSpace:
     case PDFOperator::kFillColorSpace:
-      return ResetWrittenColor(code == PDFOperator::kStrokeColorSpace ? kStroke : kFill);
+      return ColorChanged(code == PDFOperator::kStrokeColorSpace ? kStroke : kFill);
     case PDFOperator::kStrokeColor:
     case PDFOperator::kStrokeColorN:
     case PDFOperator::kStrokeCMYK:
     case PDFOperator::kStrokeRGB:
     case PDFOperator::kStrokeGray:
-      return ResetWrittenColor(kStroke);
+      return ColorChanged(kStroke);
     case PDFOperator::kFillColor:
     case PDFOperator::kFillColorN:
     case PDFOperator::kFillCMYK:
     case PDFOperator::kFillRGB:
     case PDFOperator::kFillGray:
-      return ResetWrittenColor(kFill);
+      return ColorChanged(kFill);
     case PDFOperator::kRenderingIntent:
       ResetConvertedColors();
       break;
@@ -216,9 +216,10 @@ PDFObj PDFConvertPageFilter::ConvertObject(const PDFObj& object, const PDFPaintE
       !IsInConvertBox(element)) {
     return object;
   }
-  if (isForm) return processor_.ProcessForm(object, state_, this);
-  if (!element.IsImage()) return object;
-  return processor_.ConvertImage(object, state_, GetResourceCategory("ColorSpace"_pdf, false));
+  if (!isForm && !element.IsImage()) return object;
+  const PDFObj own = processor_.GetObjectOfContent(object);
+  if (isForm) return processor_.ProcessForm(own, state_, this);
+  return processor_.ConvertImage(own, state_, GetResourceCategory("ColorSpace"_pdf, false));
 }
 
 void PDFConvertPageFilter::WriteObject(PDFElement& element) {
@@ -240,7 +241,7 @@ void PDFConvertPageFilter::WriteObject(PDFElement& element) {
   }
   WritePlain(element);
   if (!operands.Last().IsNull()) SetResourceFlag(category, operands.Last().GetName());
-  if (isShading) return NoteOverprintUse(kFill);
+  if (isShading || (paint && paint->IsImage())) return NoteOverprintUse(kFill);
   if (IsMissing(converted)) return;
   const auto isNoted = [&](PDFAtom key) {
     const PDFObj note = GetPrivateValues(converted, key);

@@ -16,7 +16,9 @@ PDFObj PDFImages::Convert(const PDFObj& image, const PDFGraphicState& state,
     return record.result.IsNull() ? record.source : record.result;
   }
   Record record{image, PDFObj(), state, intent, colorSpaceResources};
-  const bool waits = processor_.IsOptionSet("HandleCompositePaint") && !duplicates;
+  // Without a matcher it is drawn by a soft mask, and never converted.
+  const bool waits =
+      processor_.IsOptionSet("HandleCompositePaint") && !duplicates && processor_.GetColorMatcher();
   if (!waits) {
     record.result = Conversion(*this, image, state, Conversion::kObject).Run(colorSpaceResources);
   }

@@ -21,7 +21,8 @@ constexpr i32 kColoredTiles = 1;
 }  // namespace
 
 // A copy may stand in the resources already, where the original was.
-PDFObj PDFShadings::GetOwn(const PDFObj& object, PDFAtom intent) {
+PDFObj PDFShadings::GetOwn(const PDFObj& original, PDFAtom intent) {
+  const PDFObj object = processor_.GetObjectOfContent(original);
   if (!object.IsRef() || !processor_.IsOptionSet("DuplicatePatterns") ||
       copyNumbers_.count(object.GetObjNum())) {
     return object;

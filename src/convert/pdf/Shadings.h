@@ -20,7 +20,7 @@ class PDFShadings {
   void Clear();  // at the end of the document
 
  private:
-  PDFObj GetOwn(const PDFObj& object, PDFAtom intent);
+  PDFObj GetOwn(const PDFObj& original, PDFAtom intent);
   bool IsNew(const PDFObj& object);
   void ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
                      const PDFConvertedSpace& converted);

@@ -1,5 +1,7 @@
 #include "convert/pdf/SpotColors.h"
 
+#include <algorithm>
+
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
@@ -221,6 +223,9 @@ BVPtr<BVTrafo> PDFSpotColors::Conversion::NewAlternateTrafo(const PDFObj& space,
 
 // False for process inks that stay such inks: these go the other way.
 bool PDFSpotColors::Conversion::ConvertByAlternate() {
+  const BVArray<BVString> names = inks_.GetChannelNames();
+  const auto isNone = [](const BVString& name) { return name == "None"; };
+  if (std::all_of(names.begin(), names.end(), isNone)) return true;  // it must not become visible
   PDFObj space;
   const BVPtr<BVTrafo> trafo = NewAlternateTrafo(space_, true, space);
   if (!trafo) return true;

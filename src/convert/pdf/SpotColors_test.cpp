@@ -358,6 +358,11 @@ TEST_F(SpotConversion, ThroughTheAlternateSpace) {
   ExpectColor(Apply(result.trafo, {40, 100}), {40, 50, 100, 0});
   EXPECT_EQ(GetRecords(), "Gold=6 ");
 
+  // What prints nothing must not become visible.
+  result = Convert(NewSpace("/None", kGold));
+  EXPECT_TRUE(result.space.IsNull());
+  EXPECT_FALSE(result.trafo);
+
   // Process inks that become CMYK again stay the inks that they are.
   ConvertToOtherPress();
   result = Convert(NewSpace("/Cyan", "{0 0 0}"));

@@ -110,4 +110,35 @@ TEST_F(TransparencyGroups, SoftMasksKeepTheirValues) {
   }
 }
 
+// The page draws all that its soft mask does, and gets copies that are converted.
+TEST_F(TransparencyGroups, SoftMasksShareNoConvertedObjects) {
+  const std::string objects = "/XObject<</F 5 0 R/I 6 0 R>>/Shading<</S 7 0 R>>";
+  for (const char* waits : {"0", "1"}) {
+    Convert("/M gs /F Do /I Do /S sh",
+            "/Resources<<" + objects +
+                "/ExtGState<</M<</SMask<</Type/Mask/S/Luminosity/G 5 0 R>>>>>>>>",
+            {MakeFormObject("/Resources<<" + objects + ">>/Group<</S/Transparency/CS/DeviceRGB>>",
+                            "1 0 0 rg 2 2 2 2 re f /I Do /S sh"),
+             MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                              "/ColorSpace/DeviceRGB",
+                              "abc"),
+             "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 9 0]/Function<</FunctionType 2"
+             "/Domain[0 1]/C0[1 1 1]/C1[0 0 0]/N 1>>>>"},
+            {{"HandleCompositePaint", waits}});
+    EXPECT_EQ(GetFormContent(5), "1 0 0 rg 2 2 2 2 re f /I Do /S sh ");
+    EXPECT_EQ(GetContent(), "/M gs /im0 Do /im1 Do /sh0 sh ");
+    const PDFObj form = GetPageResource("XObject"_pdf, "im0");
+    EXPECT_EQ(ReadText(*form.OpenStream(PDFStream::kDecoded)).substr(0, 10), "0 1 1 0 k ");
+    for (const PDFObj& holder :
+         {GetObject(6), GetObject(7), PDFObj(GetObject(5).DictGet("Group"_pdf))}) {
+      const PDFObj space = holder.DictGet(holder.DictHas("CS"_pdf) ? "CS"_pdf : "ColorSpace"_pdf);
+      EXPECT_TRUE(space.IsName("DeviceRGB"_pdf));
+    }
+    for (const PDFObj& object :
+         {GetPageResource("XObject"_pdf, "im1"), GetPageResource("Shading"_pdf, "sh0")}) {
+      EXPECT_TRUE(object.DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
+    }
+  }
+}
+
 }  // namespace

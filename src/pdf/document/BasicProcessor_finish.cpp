@@ -74,13 +74,14 @@ class PDFBasicProcessor::ResourceUsers {
     if (annotations.GetType() != PDFObj::kArray) return;
     for (i32 i = 0; i < annotations.ArraySize(); ++i) {
       const PDFObj annotation = annotations.ArrayAt(i);
-      if (IsDict(annotation)) AddAppearances(annotation.DictGet("AP"_pdf), 2);
+      if (!IsDict(annotation)) continue;
+      AddAppearances(annotation.DictGet("AP"_pdf), GetInheritedResources(page), 2);
     }
   }
   // Of resources whose other contents were rewritten.
   void AddFonts(const PDFObj& resources) {
     const PDFObj fonts = resources.DictGet("Font"_pdf);
-    if (IsDict(fonts)) AddHolders(fonts);
+    if (IsDict(fonts)) AddHolders(fonts, resources);
     Add(PDFObj());
   }
   bool Have(const PDFObj& category) const { return seen_.contains(category.AsDict()); }
@@ -95,22 +96,31 @@ class PDFBasicProcessor::ResourceUsers {
       const PDFAtom kind = resources.DictKeyAt(i);
       const bool haveContents =
           kind == "XObject"_pdf || kind == "Pattern"_pdf || kind == "Font"_pdf;
-      if (haveContents) AddHolders(category);
+      if (haveContents) AddHolders(category, resources);
     }
   }
-  void AddHolders(const PDFObj& category) {
-    for (i32 i = 0; i < category.DictSize(); ++i) {
-      const PDFObj& holder = category.DictValueAt(i);
-      if (IsDict(holder) || holder.GetType() == PDFObj::kStream) {
-        waiting_.Add(holder.DictGet("Resources"_pdf));
-      }
-    }
+  void AddHolders(const PDFObj& category, const PDFObj& surroundings) {
+    for (i32 i = 0; i < category.DictSize(); ++i) AddHolder(category.DictValueAt(i), surroundings);
+  }
+  // What draws without resources of its own uses those around it. Only fonts made of drawings have
+  // a box beside their descriptor.
+  void AddHolder(const PDFObj& holder, const PDFObj& surroundings) {
+    const bool isStream = holder.GetType() == PDFObj::kStream;
+    if (!isStream && !IsDict(holder)) return;
+    const PDFObj own = holder.DictGet("Resources"_pdf);
+    const bool draws = isStream || holder.DictHas("FontBBox"_pdf);
+    waiting_.Add(own.IsNull() && draws ? surroundings : own);
   }
   // Streams, in a dictionary for each use and maybe one for each state.
-  void AddAppearances(const PDFObj& value, i32 levels) {
-    if (value.GetType() == PDFObj::kStream) Add(value.DictGet("Resources"_pdf));
+  void AddAppearances(const PDFObj& value, const PDFObj& surroundings, i32 levels) {
+    if (value.GetType() == PDFObj::kStream) {
+      AddHolder(value, surroundings);
+      Add(PDFObj());
+    }
     if (!IsDict(value) || levels == 0) return;
-    for (i32 i = 0; i < value.DictSize(); ++i) AddAppearances(value.DictValueAt(i), levels - 1);
+    for (i32 i = 0; i < value.DictSize(); ++i) {
+      AddAppearances(value.DictValueAt(i), surroundings, levels - 1);
+    }
   }
 
   BVArray<PDFObj> waiting_;

@@ -221,14 +221,18 @@ TEST(PDFBasicProcessor, WhatOthersUseStays) {
     const char* option;
     bool hide;
     i32 left;
+    const char* font = "<</Subtype/Type1>>";
   } kCases[] = {
       {"null", "0", false, 0},
       {"null", "1", false, 2},
       {"null", "1", true, 2},
       {"null", "3", false, 0},
       {"<</AP<</N<</On 7 0 R>>>>>>", "3", false, 2},
+      // Without resources of their own they use those of the page.
+      {"<</AP<</N 5 0 R>>>>", "3", false, 2},
+      {"null", "0", false, 2, "<</Subtype/Type3/FontBBox[0 0 1 1]>>"},
   };
-  for (const auto& [annotation, option, hide, left] : kCases) {
+  for (const auto& [annotation, option, hide, left, font] : kCases) {
     Walker walker;
     walker.finishes = true;
     walker.GetOptions().SetString("PageRange", "1");
@@ -239,12 +243,13 @@ TEST(PDFBasicProcessor, WhatOthersUseStays) {
         walker,
         MakePDF(
             {"<</Type/Catalog/Pages 2 0 R>>",
-             "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Resources<</XObject 6 0 R>>>>",
+             "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Resources<</XObject 6 0 R/Font<</F" +
+                 std::string(font) + ">>>>>>",
              std::string("<</Type/Page/Parent 2 0 R/Contents 5 0 R/Annots[") + annotation + "]>>",
              "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>", MakeStreamObject("", "/A Do"),
              "<</A 5 0 R/B 7 0 R>>", MakeStreamObject("/Resources<</XObject 6 0 R>>", "/A Do")}))));
     const PDFObj objects = GetPDFResourceCategory(GetPDFPages(&doc)[0], "XObject"_pdf, false);
-    EXPECT_EQ(objects.DictSize(), left) << annotation << option << hide;
+    EXPECT_EQ(objects.DictSize(), left) << annotation << option << hide << font;
   }
 }
 
