@@ -29,8 +29,8 @@ class PDFElement : public BVObject {
 
   // With `insist` an element that paints nothing is error 20, else null.
   virtual PDFPaintElement* AsPaintElement(bool insist = false);
-  const PDFPaintElement* AsPaintElement() const {
-    return const_cast<PDFElement*>(this)->AsPaintElement(false);
+  const PDFPaintElement* AsPaintElement(bool insist = false) const {
+    return const_cast<PDFElement*>(this)->AsPaintElement(insist);
   }
   virtual BVString GetDescription() const;  // for people
 

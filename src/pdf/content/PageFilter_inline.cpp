@@ -7,8 +7,8 @@
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/object/Doc.h"
-#include "pdf/object/PDFError.h"
 #include "pdf/object/StreamFilters.h"
+#include "pdf/object/Syntax.h"
 
 namespace {
 
@@ -40,10 +40,6 @@ bool EndsWithLineCode(const u8* data, u64 size) {
     if ((last >> shift & 0xFFF) == 1) return true;
   }
   return size == 0;
-}
-
-bool IsBlank(i32 byte) {
-  return byte == '\n' || byte == '\r' || byte == ' ' || byte == '\t' || byte == 0 || byte == '\f';
 }
 
 i32 NeedSize(const PDFObj& image, PDFAtom key, const char* fault) {
@@ -90,9 +86,9 @@ void PDFPageFilter::ReadInlineEnd(BVBuffer& raw, bool endsWithLineCode) {
     BVStream::WriteUInt8(&raw, static_cast<u8>(byte));
     if (before != 'E' || byte != 'I') continue;
     const i32 next = input_.Peek();
-    if (next >= 0 && !IsBlank(next) && !std::strchr(kDelimiters, next)) continue;
+    if (next >= 0 && !IsPDFBlank(next) && !std::strchr(kDelimiters, next)) continue;
     if (endsWithLineCode && !EndsWithLineCode(raw.GetData(), raw.GetSize() - 2)) continue;
-    BVStream::WriteUInt8(&raw, static_cast<u8>(IsBlank(next) ? input_.Get() : '\n'));
+    BVStream::WriteUInt8(&raw, static_cast<u8>(IsPDFBlank(next) ? input_.Get() : '\n'));
     return;
   }
   ThrowPDFError(pdfErrBadData, "EI not found after inline data", kSource, __LINE__);

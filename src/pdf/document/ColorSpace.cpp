@@ -169,13 +169,22 @@ i32 GetPDFColorSpaceComponentCount(const PDFObj& space) {
   ThrowPDFError(BVError::UndefProc, "BVUndefProc", "PDFTools", 704);
 }
 
+bool HasPDFNamedInks(const PDFObj& space) {
+  const PDFAtom family = GetPDFColorSpaceFamily(space);
+  return family == "Separation"_pdf || family == "DeviceN"_pdf;
+}
+
+PDFObj GetPDFBaseColorSpace(const PDFObj& space) {
+  return GetPDFColorSpaceFamily(space) == "Indexed"_pdf ? space.ArrayAt(1) : space;
+}
+
 BVArray<BVString> GetPDFInkNames(const PDFObj& space) {
   if (space.IsNull()) return {};
   const PDFAtom family = GetPDFColorSpaceFamily(space, true);
   if (family == "DeviceCMYK"_pdf) return BVInkColorSpace::MakeCMYK().GetChannelNames();
   if (family == "DeviceRGB"_pdf) return BVInkColorSpace::MakeRGB().GetChannelNames();
   BVArray<BVString> names;
-  if (family != "Separation"_pdf && family != "DeviceN"_pdf) return names;
+  if (!HasPDFNamedInks(space)) return names;
   const PDFObj& inks = space.ArrayAt(1);
   if (inks.GetType() != PDFObj::kArray) return {PDFNameToString(inks.GetName())};
   const i32 count = inks.ArraySize();

@@ -19,6 +19,9 @@ PDFAtom GetPDFDeviceColorSpaceName(const PDFObj& space);
 u32 GetPDFColorSpaceType(const PDFObj& space, i32 depth = 0);
 // PDF error 1 for what is no colour space.
 i32 GetPDFColorSpaceComponentCount(const PDFObj& space);
+bool HasPDFNamedInks(const PDFObj& space);  // Separation and DeviceN
+// The space of the colours that an Indexed one lists; any other stands for itself.
+PDFObj GetPDFBaseColorSpace(const PDFObj& space);
 // Of Separation, DeviceN, DeviceCMYK and DeviceRGB; all others have no names.
 BVArray<BVString> GetPDFInkNames(const PDFObj& space);
 BVInkColorSpace GetPDFInkColorSpace(const PDFObj& space);

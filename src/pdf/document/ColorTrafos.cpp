@@ -17,11 +17,6 @@ bool IsScaled(u32 type) {
   return type == kColorRGB || type == kColorCMYK || BVColors::IsNColorType(type);
 }
 
-bool HasNamedInks(const PDFObj& space) {
-  const PDFAtom family = GetPDFColorSpaceFamily(space);
-  return family == "Separation"_pdf || family == "DeviceN"_pdf;
-}
-
 // Channels of RGB keep their scale among inks.
 double GetFullTone(const BVString& name) {
   return BVInkColorSpace::IsRGBChannelName(name) ? 255 : 100;
@@ -36,7 +31,7 @@ u32 GetCalibratedType(const PDFObj& space) {
 }  // namespace
 
 PDF2ColorTrafo::PDF2ColorTrafo(const PDFObj& space) : PDF2ColorTrafo(GetPDFColorSpaceType(space)) {
-  if (!HasNamedInks(space)) return;
+  if (!HasPDFNamedInks(space)) return;
   const BVArray<BVString> names = GetPDFInkNames(space);
   for (i32 i = 0; i < names.GetCount(); ++i) scale_[i] = GetFullTone(names.GetAt(i));
 }

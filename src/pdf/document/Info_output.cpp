@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "base/io/ReadAll.h"
 #include "pdf/document/Info.h"
+#include "pdf/document/OutputIntents.h"
 #include "pdf/document/PDFCharts.h"
 #include "pdf/object/ComplexObject.h"
 
@@ -34,10 +34,7 @@ BVInkColorSpace GetOrderOfIntents(const PDFObj& catalog) {
   if (intents.GetType() != PDFObj::kArray) return inks;
   for (i32 i = 0; i < intents.ArraySize(); ++i) {
     const PDFObj& intent = intents.ArrayAt(i);
-    const bool isForPDFX = intent.GetType() == PDFObj::kDict &&
-                           intent.DictGet("Type"_pdf).IsName("OutputIntent"_pdf) &&
-                           intent.DictGet("S"_pdf).IsName("GTS_PDFX"_pdf);
-    if (isForPDFX) inks.AddChannels(GetOrderHint(intent));
+    if (IsPDFXOutputIntent(intent)) inks.AddChannels(GetOrderHint(intent));
   }
   return inks;
 }
@@ -86,15 +83,6 @@ void MergeOrders(BVArray<BVInkColorSpace> orders, BVInkColorSpace left, BVInkCol
   }
 }
 
-BVPtr<BVICCProfile> ReadProfile(const PDFObj& stream) {
-  BVBuffer data;
-  ReadAll(stream.OpenStream(PDFStream::kDecoded).Get(), data, kMaxProfileSize);
-  data.Seek(0, BVStream::kFromStart);
-  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
-  profile->Read(&data);
-  return profile;
-}
-
 }  // namespace
 
 void PDFInfo::CollectPrintingOrder() {
@@ -138,7 +126,8 @@ void PDFInfo::CollectEmbeddedProfiles() {
   const BVErrorProbe probe;
   for (const PDFObj& stream : streams) {
     try {
-      embeddedProfiles_.Add(ReadProfile(stream));
+      const BVPtr<BVStream> data = stream.OpenStream(PDFStream::kDecoded);
+      embeddedProfiles_.Add(ReadPDFProfile(data.Get(), kMaxProfileSize));
     } catch (const BVError&) {
       unreadableProfiles_.Add(stream);
     }

@@ -1,4 +1,4 @@
-#include <algorithm>
+#include <iterator>
 #include <set>
 
 #include "base/settings/Report.h"
@@ -50,13 +50,18 @@ i64 GetLengthOfStreams(const BVArray<PDFObj>& values) {
   return sum;
 }
 
-const char* GetKindOfPacking(const PDFObj& filter) {
+constexpr const char* kPackingKeys[] = {"ImageData (JPEG)", "ImageData (ZIP/LZW)",
+                                        "ImageData (uncompresed)",  // hosts know this spelling
+                                        "ImageData (other)"};
+
+// Its place among the keys.
+i32 GetKindOfPacking(const PDFObj& filter) {
   const auto has = [&](PDFAtom name) { return PDFFilterListContains(filter, name); };
-  if (has("DCTDecode"_pdf) || has("JPXDecode"_pdf)) return "ImageData (JPEG)";
-  if (has("FlateDecode"_pdf) || has("LZWDecode"_pdf)) return "ImageData (ZIP/LZW)";
+  if (has("DCTDecode"_pdf) || has("JPXDecode"_pdf)) return 0;
+  if (has("FlateDecode"_pdf) || has("LZWDecode"_pdf)) return 1;
   const bool isPlain =
       filter.IsNull() || (filter.GetType() == PDFObj::kArray && filter.ArraySize() == 0);
-  return isPlain ? "ImageData (uncompresed)" : "ImageData (other)";  // hosts know this spelling
+  return isPlain ? 2 : 3;
 }
 
 // "Cyan + Gold"
@@ -141,10 +146,7 @@ void PDFInfo::WriteDetails(BVReport& report) const {
     const PDFObj space =
         isIndexed && listed.GetType() == PDFObj::kArray ? listed.ArrayAt(1) : listed;
     if (space.GetType() != PDFObj::kArray || space.ArraySize() < 2) continue;
-    const PDFAtom family = GetPDFColorSpaceFamily(space);
-    if (family == "Separation"_pdf || family == "DeviceN"_pdf) {
-      inks.insert(JoinInks(space.ArrayAt(1)));
-    }
+    if (HasPDFNamedInks(space)) inks.insert(JoinInks(space.ArrayAt(1)));
   }
   AddToList(report, "Shading", shadings);
   for (const BVString& name : spotColors_.GetChannelNames()) report.AddToList("Colorants", name);
@@ -170,21 +172,16 @@ void PDFInfo::WriteDataSizes(BVReport& report) const {
   WriteImageSizes(report);
   PDFObjList tints;
   for (const PDFObj& space : colorSpaces_) {
-    const PDFAtom family = GetPDFColorSpaceFamily(space);
-    if (space.GetType() != PDFObj::kArray) continue;
-    if (family == "Separation"_pdf || family == "DeviceN"_pdf) tints.Add(space.ArrayAt(3));
+    if (space.GetType() == PDFObj::kArray && HasPDFNamedInks(space)) tints.Add(space.ArrayAt(3));
   }
   report.SetValue("TintTransformData", FormatThousands(GetLengthOfStreams(tints.GetValues())));
 }
 
 void PDFInfo::WriteImageSizes(BVReport& report) const {
-  constexpr const char* kKinds[] = {"ImageData (JPEG)", "ImageData (ZIP/LZW)",
-                                    "ImageData (uncompresed)", "ImageData (other)"};
-  i64 sizes[4] = {}, pixels = 0, samples = 0;
+  i64 sizes[std::size(kPackingKeys)] = {}, pixels = 0, samples = 0;
   for (const PDFObj& image : images_) {
     if (image.GetType() != PDFObj::kStream) continue;
-    const BVString kind = GetKindOfPacking(image.DictGet("Filter"_pdf));
-    i64& sum = sizes[std::find(kKinds, kKinds + 4, kind) - kKinds];
+    i64& sum = sizes[GetKindOfPacking(image.DictGet("Filter"_pdf))];
     sum = Add(sum, GetLength(image));
     const PDFObj& space = image.DictGet("ColorSpace"_pdf);
     if (space.IsNull()) continue;
@@ -194,7 +191,9 @@ void PDFInfo::WriteImageSizes(BVReport& report) const {
     samples = Add(samples, Multiply(size, GetPDFColorSpaceComponentCount(space)));
   }
   report.SetValue("ImageData", FormatThousands(GetLengthOfStreams(images_)));
-  for (i32 i = 0; i < 4; ++i) report.SetValue(kKinds[i], FormatThousands(sizes[i]));
+  for (size_t i = 0; i < std::size(kPackingKeys); ++i) {
+    report.SetValue(kPackingKeys[i], FormatThousands(sizes[i]));
+  }
   report.SetValue("NumberOfPixels", FormatThousands(pixels));
   report.SetValue("NumberOfSamples", FormatThousands(samples));
 }

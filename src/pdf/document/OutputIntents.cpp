@@ -15,11 +15,6 @@
 
 namespace {
 
-bool IsPDFXIntent(const PDFObj& value) {
-  return value.GetType() == PDFObj::kDict && value.DictGet("Type"_pdf).IsName("OutputIntent"_pdf) &&
-         value.DictGet("S"_pdf).IsName("GTS_PDFX"_pdf);
-}
-
 BVString GetText(const PDFObj& value) {
   return value.GetType() == PDFObj::kString ? value.GetString() : BVString();
 }
@@ -50,15 +45,6 @@ BVPtr<BVStream> OpenReferencedProfile(const PDFObj& reference) {
   return nullptr;
 }
 
-BVPtr<BVICCProfile> ReadProfile(BVStream* data) {
-  BVBuffer bytes;
-  ReadAll(data, bytes, static_cast<u64>(kPDFMaxDecodedBytes.Get()));
-  bytes.Seek(0, BVStream::kFromStart);
-  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
-  profile->Read(&bytes);
-  return profile;
-}
-
 // A listed profile may be named without its folder; null for none.
 BVPtr<BVICCProfile> FindProfile(const BVString& path) {
   BVProfileSpec profile{BVFileSpec(path)};
@@ -80,11 +66,16 @@ void OpenDocument(PDFDoc& doc, const BVFileSpec& file, const BVString& passwords
 
 }  // namespace
 
+bool IsPDFXOutputIntent(const PDFObj& value) {
+  return value.GetType() == PDFObj::kDict && value.DictGet("Type"_pdf).IsName("OutputIntent"_pdf) &&
+         value.DictGet("S"_pdf).IsName("GTS_PDFX"_pdf);
+}
+
 PDFObj FindPDFXOutputIntent(const PDFObj& holder) {
   const PDFObj intents = holder.DictGet("OutputIntents"_pdf);
   if (intents.GetType() != PDFObj::kArray) return PDFObj();
   for (i32 i = 0; i < intents.ArraySize(); ++i) {
-    if (IsPDFXIntent(intents.ArrayAt(i))) return intents.ArrayAt(i);
+    if (IsPDFXOutputIntent(intents.ArrayAt(i))) return intents.ArrayAt(i);
   }
   return PDFObj();
 }
@@ -118,6 +109,15 @@ BVPtr<BVStream> OpenPDFFileSpecStream(const PDFObj& fileSpec) {
   return nullptr;
 }
 
+BVPtr<BVICCProfile> ReadPDFProfile(BVStream* data, u64 mostBytes) {
+  BVBuffer bytes;
+  ReadAll(data, bytes, mostBytes);
+  bytes.Seek(0, BVStream::kFromStart);
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->Read(&bytes);
+  return profile;
+}
+
 BVProfileSpec GetPDFXOutputProfile(PDFDoc* doc, bool openListed, BVReport* report) {
   if (!doc) BVRaise(BVError::ArgErr, "PDFTools", __LINE__);
   const PDFObj root = doc->GetRoot();
@@ -141,7 +141,9 @@ BVProfileSpec GetPDFXOutputProfile(PDFDoc* doc, bool openListed, BVReport* repor
                         "Profile for Output Condition \"" + identifier + "\" not found");
     }
   }
-  if (data) spec.SetProfile(ReadProfile(data.Get()));
+  if (data) {
+    spec.SetProfile(ReadPDFProfile(data.Get(), static_cast<u64>(kPDFMaxDecodedBytes.Get())));
+  }
 
   if (!report) return spec;
   CopyPDFEntryToReport(intent, "OutputConditionIdentifier"_pdf, "PDFX.OutputConditionIdentifier",
@@ -168,7 +170,8 @@ bool IsPDFXWithOutputProfile(const BVFileSpec& file) {
   if (intents.GetType() != PDFObj::kArray) return false;
   for (i32 i = 0; i < intents.ArraySize(); ++i) {
     const PDFObj& intent = intents.ArrayAt(i);
-    if (IsPDFXIntent(intent) && !intent.DictGet("DestOutputProfile"_pdf).IsNull()) return true;
+    if (IsPDFXOutputIntent(intent) && !intent.DictGet("DestOutputProfile"_pdf).IsNull())
+      return true;
   }
   return false;
 }

@@ -8,6 +8,7 @@
 class BVDataBase;
 class BVReport;
 
+bool IsPDFXOutputIntent(const PDFObj& value);
 // The first intent for PDF/X of a catalog or page, as the array holds it, or null.
 PDFObj FindPDFXOutputIntent(const PDFObj& holder);
 // Whether a page has an intent of its own.
@@ -26,6 +27,9 @@ bool IsPDFXWithOutputProfile(const BVFileSpec& file);
 // The data of a file specification: embedded, or a file below the folder that the document may read
 // from. Null when there are none.
 BVPtr<BVStream> OpenPDFFileSpecStream(const PDFObj& fileSpec);
+
+// A profile out of a stream that need not be able to seek. More than that many bytes are error 51.
+BVPtr<BVICCProfile> ReadPDFProfile(BVStream* data, u64 mostBytes);
 
 // Compares the profile of a PDF file ("OutputIntent") or image file ("EmbeddedProfile") with the
 // one that is expected, a path or the name of a listed one, and stores under that key what differs.

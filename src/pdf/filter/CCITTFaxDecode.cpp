@@ -3,12 +3,10 @@
 #include "image/codec/Fax.h"
 #include "pdf/object/Limits.h"
 
-CCITTFaxDecode::~CCITTFaxDecode() {
-  delete decoder_;
-}
+CCITTFaxDecode::CCITTFaxDecode() = default;
+CCITTFaxDecode::~CCITTFaxDecode() = default;
 
 void CCITTFaxDecode::Reset() {
-  delete decoder_;
   decoder_ = nullptr;
 }
 
@@ -30,7 +28,8 @@ bool CCITTFaxDecode::Refill() {
                                                .k = k_,
                                                .endOfLine = endOfLine_,
                                                .byteAligned = byteAligned_};
-    decoder_ = new FaxDecoder(GetStream(), parameters, static_cast<u64>(kPDFMaxDecodedBytes.Get()));
+    decoder_ = std::make_unique<FaxDecoder>(GetStream(), parameters,
+                                            static_cast<u64>(kPDFMaxDecodedBytes.Get()));
     row_.SetSizeUninitialized(static_cast<i32>(decoder_->GetRowSize()));
   }
   u8* row = row_.GetBuffer();

@@ -1,6 +1,8 @@
 // Fax data as packed pixels, 1 bit each.
 #pragma once
 
+#include <memory>
+
 #include "base/core/Array.h"
 #include "pdf/filter/BufferedDecoder.h"
 
@@ -10,7 +12,7 @@ class CCITTFaxDecode : public BufferedDecoder {
  public:
   BV_CLASS_NAME(CCITTFaxDecode, BVFilter)
 
-  CCITTFaxDecode() = default;
+  CCITTFaxDecode();
   ~CCITTFaxDecode() override;
 
   // `k` is below 0 for Group 4, 0 for one-dimensional and above 0 for mixed Group 3 data. Set bits
@@ -24,7 +26,7 @@ class CCITTFaxDecode : public BufferedDecoder {
   void Reset() override;
 
  private:
-  FaxDecoder* decoder_ = nullptr;
+  std::unique_ptr<FaxDecoder> decoder_;
   i32 columns_ = 0, rows_ = 0, k_ = 0;
   bool invert_ = false, endOfLine_ = false, byteAligned_ = false;
   BVArray<u8> row_;

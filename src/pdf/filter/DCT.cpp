@@ -7,12 +7,10 @@
 #include "image/codec/JPEG.h"
 #include "pdf/object/Limits.h"
 
-DCTDecode::~DCTDecode() {
-  delete decoder_;
-}
+DCTDecode::DCTDecode() = default;
+DCTDecode::~DCTDecode() = default;
 
 void DCTDecode::Reset() {
-  delete decoder_;
   decoder_ = nullptr;
   started_ = false;
   nextRow_ = 0;
@@ -21,9 +19,9 @@ void DCTDecode::Reset() {
 void DCTDecode::ReadHeader() {
   if (decoder_) return;
   if (!GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 527);
-  decoder_ = new JPEGDecoder(
+  decoder_.reset(new JPEGDecoder(
       GetStream(), byteWise_,
-      {.memory = kPDFMaxCodecMemory.Get(), .scans = static_cast<i32>(kPDFMaxJPEGScans.Get())});
+      {.memory = kPDFMaxCodecMemory.Get(), .scans = static_cast<i32>(kPDFMaxJPEGScans.Get())}));
   if (!decoder_->ReadHeader(saveMarkers_)) decoder_->Raise("PDFFilter", 703);
   if (colorTransform_ >= 0) decoder_->SetColorTransform(colorTransform_);
 }
@@ -51,12 +49,10 @@ bool DCTDecode::Refill() {
   return true;
 }
 
-DCTEncode::~DCTEncode() {
-  delete encoder_;
-}
+DCTEncode::DCTEncode() = default;
+DCTEncode::~DCTEncode() = default;
 
 void DCTEncode::Stop() {
-  delete encoder_;
   encoder_ = nullptr;
   filled_ = 0;
 }
@@ -85,7 +81,7 @@ void DCTEncode::Start() {
   if (width_ < 1 || height_ < 1 || components_ < 1 || rowSize > INT32_MAX) {
     BVRaise(BVError::ArgErr, "PDFFilter", __LINE__, "JPEG data need the size of the image");
   }
-  encoder_ = new JPEGEncoder(GetStream());
+  encoder_ = std::make_unique<JPEGEncoder>(GetStream());
   const JPEGColor color = colorType_ == FourCC("CMYK")   ? JPEGColor::kCMYK
                           : colorType_ == FourCC("GRAY") ? JPEGColor::kGray
                           : colorType_ == FourCC("RGB ") ? JPEGColor::kRGB

@@ -1,6 +1,8 @@
 // The JPEG filters of PDF: rows of 8-bit samples out of JPEG data, and JPEG data out of rows.
 #pragma once
 
+#include <memory>
+
 #include "base/core/Array.h"
 #include "pdf/filter/BufferedDecoder.h"
 
@@ -21,7 +23,7 @@ class DCTDecode : public BufferedDecoder {
  public:
   BV_CLASS_NAME(DCTDecode, BVFilter)
 
-  DCTDecode() = default;
+  DCTDecode();
   ~DCTDecode() override;
 
   void SetSaveMarkers(bool save) { saveMarkers_ = save; }
@@ -40,7 +42,7 @@ class DCTDecode : public BufferedDecoder {
  private:
   void ReadHeader();
 
-  JPEGDecoder* decoder_ = nullptr;
+  std::unique_ptr<JPEGDecoder> decoder_;
   BVArray<u8> row_;
   u32 nextRow_ = 0;
   i32 colorTransform_ = -1;
@@ -53,7 +55,7 @@ class DCTEncode : public BVFilter {
  public:
   BV_CLASS_NAME(DCTEncode, BVFilter)
 
-  DCTEncode() = default;
+  DCTEncode();
   ~DCTEncode() override;
 
   // The colour type is 'RGB ', 'CMYK' or 'GRAY'; samples of any other are packed as they are. The
@@ -71,7 +73,7 @@ class DCTEncode : public BVFilter {
   void Start();
   void Stop();
 
-  JPEGEncoder* encoder_ = nullptr;
+  std::unique_ptr<JPEGEncoder> encoder_;
   i32 width_ = 0, height_ = 0, components_ = 0, quality_ = 90;
   u32 colorType_ = 0;
   BVArray<u8> row_;  // a row that is not complete yet

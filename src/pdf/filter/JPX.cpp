@@ -8,12 +8,10 @@
 #include "image/codec/JPEG2000.h"
 #include "pdf/object/Limits.h"
 
-JPXDecode::~JPXDecode() {
-  delete decoder_;
-}
+JPXDecode::JPXDecode() = default;
+JPXDecode::~JPXDecode() = default;
 
 void JPXDecode::Reset() {
-  delete decoder_;
   decoder_ = nullptr;
   data_.FreeData();
   nextRow_ = 0;
@@ -40,8 +38,8 @@ bool JPXDecode::Refill() {
   if (!decoder_) {
     ReadData();
     if (data_.GetSize() == 0) return false;
-    decoder_ = new JPEG2000Decoder(data_.GetData(), data_.GetSize(),
-                                   static_cast<u64>(kPDFMaxCodecMemory.Get()));
+    decoder_ = std::make_unique<JPEG2000Decoder>(data_.GetData(), data_.GetSize(),
+                                                 static_cast<u64>(kPDFMaxCodecMemory.Get()));
     row_.SetSizeUninitialized(static_cast<i32>(decoder_->GetRowSize()));
   }
   if (nextRow_ == decoder_->GetHeight()) return false;

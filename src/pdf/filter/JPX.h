@@ -1,6 +1,8 @@
 // The JPEG 2000 filters of PDF. Both hold their whole image in memory.
 #pragma once
 
+#include <memory>
+
 #include "base/core/Array.h"
 #include "pdf/filter/BufferedDecoder.h"
 
@@ -12,7 +14,7 @@ class JPXDecode : public BufferedDecoder {
  public:
   BV_CLASS_NAME(JPXDecode, BVFilter)
 
-  JPXDecode() = default;
+  JPXDecode();
   ~JPXDecode() override;
 
   // What Read delivers, told from the head of the data without decoding them. The colour type is
@@ -30,7 +32,7 @@ class JPXDecode : public BufferedDecoder {
   void ReadData();
 
   BVBuffer data_;  // as stored, until they are decoded
-  JPEG2000Decoder* decoder_ = nullptr;
+  std::unique_ptr<JPEG2000Decoder> decoder_;
   BVArray<u8> row_;
   u32 nextRow_ = 0;
   bool scale_ = true;

@@ -36,6 +36,28 @@ i32 LZWDecode::ReadCode() {
   return static_cast<i32>(bits_ >> bitCount_ & ((1u << width_) - 1));
 }
 
+// Writes what a code stands for, notes the next entry of the table, and answers how long it was.
+i32 LZWDecode::PutString(Entry* table, i32 code, u8* to) {
+  // A code that is not yet in the table stands for the string before it and its own first byte.
+  const bool isNew = code >= nextCode_;
+  const Entry& source = table[isNew ? previous_ : code];
+  const i32 length = source.length + (isNew ? 1 : 0);
+  to += length;
+  if (isNew) *--to = source.first;
+  for (i32 left = source.length, at = isNew ? previous_ : code; left > 0; --left) {
+    *--to = table[at].last;
+    at = table[at].prefix;
+  }
+  if (nextCode_ < kMaxCodes) {
+    const Entry& before = table[previous_];
+    table[nextCode_++] = {static_cast<u16>(previous_), static_cast<u16>(before.length + 1),
+                          before.first, source.first};
+  }
+  if (width_ < 12 && (earlyChange_ + nextCode_) >> width_) ++width_;
+  previous_ = isNew ? nextCode_ - 1 : code;
+  return length;
+}
+
 bool LZWDecode::Refill() {
   if (!GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 1300);
   if (dataEnded_) return false;
@@ -72,24 +94,7 @@ bool LZWDecode::Refill() {
       previous_ = code;
       continue;
     }
-    // A code that is not yet in the table stands for the string before it and its own first byte.
-    const bool isNew = code >= nextCode_;
-    const Entry& source = table[isNew ? previous_ : code];
-    const i32 length = source.length + (isNew ? 1 : 0);
-    size += length;
-    u8* to = output + size;
-    if (isNew) *--to = source.first;
-    for (i32 left = source.length, at = isNew ? previous_ : code; left > 0; --left) {
-      *--to = table[at].last;
-      at = table[at].prefix;
-    }
-    if (nextCode_ < kMaxCodes) {
-      const Entry& before = table[previous_];
-      table[nextCode_++] = {static_cast<u16>(previous_), static_cast<u16>(before.length + 1),
-                            before.first, source.first};
-    }
-    if (width_ < 12 && (earlyChange_ + nextCode_) >> width_) ++width_;
-    previous_ = isNew ? nextCode_ - 1 : code;
+    size += PutString(table, code, output + size);
   }
   SetOutput(output, static_cast<u64>(size));
   return true;

@@ -29,6 +29,7 @@ class LZWDecode : public BufferedDecoder {
   };
 
   i32 ReadCode();
+  i32 PutString(Entry* table, i32 code, u8* to);
 
   i32 earlyChange_ = 1;
   bool byteWise_ = false;

@@ -135,7 +135,6 @@ class PDFDoc : public BVObject {
   const PDFObj& GetTrailerInfo() const { return info_; }
   const PDFObj& GetEncrypt() const { return encrypt_; }
   const PDFObj& GetID() const { return id_; }
-  void SetID(const PDFObj& id) { id_ = id; }
   const BVString& GetVersion() const { return version_; }
   void SetVersion(const BVString& version) { version_ = version; }
   const PDFObj& GetDateString();  // now, as of the first call
@@ -251,6 +250,7 @@ class PDFDoc : public BVObject {
   PDFObj ReadXrefSection(u64 offset, const char* fault);
   PDFObj ReadXrefTable(BVArray<i32>& freed);
   PDFObj ReadXrefStream();
+  void NoteStreamEntry(u32 number, u64 type, u64 a, u64 b);
   void LoadAllObjects();
   void RebuildXref();
   void ScanObjects(BVArray<ScannedStream>& objectStreams);
@@ -260,6 +260,7 @@ class PDFDoc : public BVObject {
   // So that a save does not write over the file whose streams it still needs.
   void NoteInput();
   void CheckTarget(BVStream* stream) const;
+  void ClearMarks(u32 flags);  // of all entries, where they are set
   // Lets a value go that can be read again.
   void UnloadObject(u32 number);
   i32 EncodeStreams(i32 first, bool isUpdate) const;

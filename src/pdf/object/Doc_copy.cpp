@@ -2,7 +2,7 @@
 #include <map>
 
 #include "pdf/object/Doc.h"
-#include "pdf/object/PDFError.h"
+#include "pdf/object/Syntax.h"
 
 namespace {
 
@@ -71,9 +71,7 @@ class ObjectCopier {
       case PDFObj::kArray:
       case PDFObj::kDict:
       case PDFObj::kStream:
-        if (nestingLeft_-- == 0) {
-          ThrowPDFError(pdfSynErrSyntax, "Containers are nested too deep", "PDFDoc", __LINE__);
-        }
+        if (nestingLeft_-- == 0) RaisePDFSyntax("Containers are nested too deep", __LINE__);
         copy = value.GetOwnType() == PDFObj::kArray  ? CopyArray(value)
                : value.GetOwnType() == PDFObj::kDict ? CopyDict(value)
                                                      : CopyStream(value);

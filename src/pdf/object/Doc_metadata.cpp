@@ -53,6 +53,11 @@ void PDFDoc::StoreMetadata() {
   root.SetChanged(true);
 }
 
+void PDFDoc::RemoveMetadata() {
+  GetRoot().DictRemove("Metadata"_pdf);
+  metadata_ = nullptr;
+}
+
 void WritePDFXMetadata(BVXMPPacket* packet, PDFDoc* doc, const BVString& version) {
   if (!packet || !doc) return;
   packet->SetProperty("pdfxid:GTS_PDFXVersion", version, true);

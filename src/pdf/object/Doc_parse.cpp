@@ -4,27 +4,9 @@
 #include "base/core/Numbers.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
-#include "pdf/object/PDFError.h"
+#include "pdf/object/Syntax.h"
 
 namespace {
-
-enum ByteClass : u8 { kRegular, kBlank, kDelimiter };
-
-struct ByteClasses {
-  u8 of[256] = {};
-
-  constexpr ByteClasses() {
-    for (char c : {'\0', '\t', '\n', '\f', '\r', ' '}) of[static_cast<u8>(c)] = kBlank;
-    for (char c : {'(', ')', '<', '>', '[', ']', '{', '}', '/', '%'}) {
-      of[static_cast<u8>(c)] = kDelimiter;
-    }
-  }
-};
-constexpr ByteClasses kClasses;
-
-ByteClass GetClass(i32 byte) {
-  return static_cast<ByteClass>(kClasses.of[byte]);
-}
 
 bool IsDigit(i32 byte) {
   return byte >= '0' && byte <= '9';
@@ -71,7 +53,7 @@ void SkipBlanks(BVByteReader& input) {
   for (i32 byte; (byte = input.Peek()) >= 0;) {
     if (byte == '%') {
       while (byte >= 0 && byte != '\n' && byte != '\r') byte = input.Get();
-    } else if (GetClass(byte) == kBlank) {
+    } else if (IsPDFBlank(byte)) {
       input.Get();
     } else {
       return;
@@ -79,53 +61,49 @@ void SkipBlanks(BVByteReader& input) {
   }
 }
 
+// What stands behind a backslash: a letter or digits for one byte, or a line end, which is none.
+void ReadEscape(BVByteReader& input, TokenText& text) {
+  const i32 byte = input.Get();
+  switch (byte) {
+    case 'n':
+      return text.Put('\n');
+    case 'r':
+      return text.Put('\r');
+    case 't':
+      return text.Put('\t');
+    case 'b':
+      return text.Put('\b');
+    case 'f':
+      return text.Put('\f');
+    case '\r':
+      if (input.Peek() == '\n') input.Get();
+      return;
+    case '\n':
+    case -1:
+      return;
+    default:
+      break;
+  }
+  if (byte < '0' || byte > '7') return text.Put(byte);
+  i32 code = byte - '0';
+  for (i32 i = 0; i < 2 && input.Peek() >= '0' && input.Peek() <= '7'; ++i) {
+    code = 8 * code + input.Get() - '0';
+  }
+  text.Put(code & 0xFF);
+}
+
 // A string in parentheses, behind the first one. A string that the input cuts off ends there.
 void ReadLiteral(BVByteReader& input, TokenText& text) {
   for (i32 depth = 0, byte; (byte = input.Get()) >= 0;) {
     if (byte == '(') ++depth;
     if (byte == ')' && --depth < 0) return;
-    if (byte == '\r') {  // every line end is a line feed
+    if (byte == '\\') {
+      ReadEscape(input, text);
+    } else if (byte == '\r') {  // every line end is a line feed
       if (input.Peek() == '\n') input.Get();
-      byte = '\n';
-    }
-    if (byte != '\\') {
+      text.Put('\n');
+    } else {
       text.Put(byte);
-      continue;
-    }
-    byte = input.Get();
-    switch (byte) {
-      case -1:
-        return;
-      case 'n':
-        text.Put('\n');
-        break;
-      case 'r':
-        text.Put('\r');
-        break;
-      case 't':
-        text.Put('\t');
-        break;
-      case 'b':
-        text.Put('\b');
-        break;
-      case 'f':
-        text.Put('\f');
-        break;
-      case '\n':
-        break;
-      case '\r':
-        if (input.Peek() == '\n') input.Get();
-        break;
-      default:
-        if (byte < '0' || byte > '7') {
-          text.Put(byte);
-          break;
-        }
-        i32 code = byte - '0';
-        for (i32 i = 0; i < 2 && input.Peek() >= '0' && input.Peek() <= '7'; ++i) {
-          code = 8 * code + input.Get() - '0';
-        }
-        text.Put(code & 0xFF);
     }
   }
 }
@@ -152,9 +130,7 @@ bool ReadHex(BVByteReader& input, TokenText& text) {
 }
 
 void ReadRegular(BVByteReader& input, TokenText& text) {
-  for (i32 byte; (byte = input.Peek()) >= 0 && GetClass(byte) == kRegular; input.Get()) {
-    text.Put(byte);
-  }
+  for (i32 byte; IsPDFRegular(byte = input.Peek()); input.Get()) text.Put(byte);
 }
 
 // A "#" stands for itself unless two digits follow: old files have it in their names.
@@ -221,6 +197,52 @@ bool ParseNumber(TokenText& text, PDFObj& value) {
   return true;
 }
 
+// A number, a boolean or null; false for any other word.
+bool ParseConstant(TokenText& text, PDFObj& value) {
+  const i32 byte = text.GetData()[0];
+  const bool mayBeNumber = IsDigit(byte) || byte == '-' || byte == '.' || byte == '+';
+  if (mayBeNumber && ParseNumber(text, value)) return true;
+  const bool isTrue = text.Is("true");
+  if (!isTrue && !text.Is("false") && !text.Is("null")) return false;
+  value = text.Is("null") ? PDFObj() : PDFObj(isTrue);
+  return true;
+}
+
+enum class TokenForm { kWord, kName, kLiteral, kHex };
+
+// The bytes of a token without what encloses them.
+TokenForm ReadText(BVByteReader& input, i32 first, TokenText& text) {
+  if (first == '(') {
+    ReadLiteral(input, text);
+    return TokenForm::kLiteral;
+  }
+  if (first == '/') {
+    ReadRegular(input, text);
+    UnescapeName(text);
+    return TokenForm::kName;
+  }
+  if (first == '<' && ReadHex(input, text)) return TokenForm::kHex;
+  text.Put(first);
+  if (first == '<') {
+    text.Put('<');
+  } else if (IsPDFRegular(first)) {
+    ReadRegular(input, text);
+  } else if (first == '>' && input.Peek() == '>') {
+    text.Put(input.Get());
+  }
+  return TokenForm::kWord;
+}
+
+// The data of streams and inline images begin behind the blank that ends the keyword, and those of
+// streams behind the whole line end.
+void SkipBlankBehind(BVByteReader& input, TokenText& word) {
+  if (!IsPDFRegular(word.GetData()[0]) || !IsPDFBlank(input.Peek())) return;
+  const i32 blank = input.Get();
+  if (blank == '\n' || !word.Is("stream")) return;
+  if (blank != '\r' && input.Peek() == '\r') input.Get();
+  if (input.Peek() == '\n') input.Get();
+}
+
 void CheckKind(const PDFObj& value, PDFDoc::TokenKind kind) {
   const char* type = "null";
   bool fits = false;
@@ -247,13 +269,9 @@ void CheckKind(const PDFObj& value, PDFDoc::TokenKind kind) {
   ThrowPDFError(pdfSynErrSyntax, BVString("Unexpected ") + type + " object", nullptr, 0);
 }
 
-[[noreturn]] void RaiseSyntax(const char* text, i32 line) {
-  ThrowPDFError(pdfSynErrSyntax, text, "PDFDoc", line);
-}
-
 // "12 0 R": the numbers are the last two items of the container.
 PDFObj TakeRef(PDFDoc* doc, BVArray<PDFObj>& items, i32 first, i64 maxNumber) {
-  if (items.GetCount() - first < 2) RaiseSyntax("Unexpected R", __LINE__);
+  if (items.GetCount() - first < 2) RaisePDFSyntax("Unexpected R", __LINE__);
   i64 numbers[2];
   for (i64& number : numbers) {
     const PDFObj& item = items.GetData()[items.GetCount() - 1];
@@ -266,6 +284,13 @@ PDFObj TakeRef(PDFDoc* doc, BVArray<PDFObj>& items, i32 first, i64 maxNumber) {
   // No object can have such a number.
   if (numbers[1] < 0 || numbers[1] > maxNumber) return PDFObj();
   return doc->MakeRefValue(static_cast<u32>(numbers[1]), static_cast<u32>(numbers[0]));
+}
+
+// Moves the items into the container that ends with the keyword.
+PDFObj MakeContainer(PDFAtom end, PDFObj* items, i32 count) {
+  if (end == "]"_pdf) return PDFObj::NewComplex(PDFObj::kArray, BVNew<PDFArray>(items, count));
+  if (count % 2 != 0) RaisePDFSyntax("Unexpected >>", __LINE__);
+  return PDFObj::NewComplex(PDFObj::kDict, BVNew<PDFDict>(items, count));
 }
 
 }  // namespace
@@ -281,59 +306,15 @@ bool PDFDoc::ReadToken(BVByteReader& input, PDFObj& value, TokenKind kind, bool 
     return false;
   }
   TokenText text;
-  enum { kPlain, kSolidus, kLiteral, kHex } form = kPlain;
-  if (first == '(') {
-    form = kLiteral;
-    ReadLiteral(input, text);
-  } else if (first == '<') {
-    form = kHex;
-    if (!ReadHex(input, text)) {
-      form = kPlain;
-      text.Put('<');
-      text.Put('<');
-    }
-  } else if (first == '/') {
-    form = kSolidus;
-    ReadRegular(input, text);
-    UnescapeName(text);
-  } else {
-    text.Put(first);
-    if (GetClass(first) == kRegular) {
-      ReadRegular(input, text);
-    } else if (first == '>' && input.Peek() == '>') {
-      text.Put(input.Get());
-    }
-  }
-  // The data of streams and inline images begin behind the blank that ends the keyword, and those
-  // of streams behind the whole line end.
-  if (form == kPlain && GetClass(text.GetData()[0]) == kRegular && input.Peek() >= 0 &&
-      GetClass(input.Peek()) == kBlank) {
-    const i32 blank = input.Get();
-    if (blank != '\n' && text.Is("stream")) {
-      if (blank != '\r' && input.Peek() == '\r') input.Get();
-      if (input.Peek() == '\n') input.Get();
-    }
-  }
+  const TokenForm form = ReadText(input, first, text);
+  if (form == TokenForm::kWord) SkipBlankBehind(input, text);
 
-  const bool isString = raw || form == kLiteral || form == kHex;
-  if (isString) {
-    value = PDFObj::NewComplex(
-        PDFObj::kString,
-        BVNew<PDFString>(BVArray<u8>(text.GetData(), text.GetSize()), form == kHex && !raw));
-  } else if (form == kSolidus) {
-    value = PDFObj(InternName(text.GetText()), true);
-  } else {
-    const i32 byte = text.GetData()[0];
-    const bool mayBeNumber = IsDigit(byte) || byte == '-' || byte == '.' || byte == '+';
-    if (!mayBeNumber || !ParseNumber(text, value)) {
-      if (text.Is("null")) {
-        value = PDFObj();
-      } else if (text.Is("true") || text.Is("false")) {
-        value = PDFObj(text.Is("true"));
-      } else {
-        value = PDFObj(InternName(text.GetText()), false);
-      }
-    }
+  if (raw || form == TokenForm::kLiteral || form == TokenForm::kHex) {
+    value = PDFObj::NewComplex(PDFObj::kString,
+                               BVNew<PDFString>(BVArray<u8>(text.GetData(), text.GetSize()),
+                                                form == TokenForm::kHex && !raw));
+  } else if (form == TokenForm::kName || !ParseConstant(text, value)) {
+    value = PDFObj(InternName(text.GetText()), form == TokenForm::kName);
   }
   value.SetOwner(this);
   CheckKind(value, kind);
@@ -357,7 +338,8 @@ PDFObj PDFDoc::ParseObject(BVByteReader& input, bool* found) {
     }
     const PDFAtom word = token.GetName();
     if (word == "<<"_pdf || word == "["_pdf) {
-      if (starts.GetCount() >= maxNesting_) RaiseSyntax("Containers are nested too deep", __LINE__);
+      if (starts.GetCount() >= maxNesting_)
+        RaisePDFSyntax("Containers are nested too deep", __LINE__);
       starts.Add(items.GetCount());
     } else if (starts.IsEmpty()) {
       return token;
@@ -365,14 +347,7 @@ PDFObj PDFDoc::ParseObject(BVByteReader& input, bool* found) {
       items.Add(TakeRef(this, items, starts.Last(), maxNumber_));
     } else if (word == ">>"_pdf || word == "]"_pdf) {
       const i32 start = starts.Last(), count = items.GetCount() - start;
-      PDFObj* const first = items.GetBuffer() + start;
-      PDFObj container;
-      if (word == "]"_pdf) {
-        container = PDFObj::NewComplex(PDFObj::kArray, BVNew<PDFArray>(first, count));
-      } else {
-        if (count % 2 != 0) RaiseSyntax("Unexpected >>", __LINE__);
-        container = PDFObj::NewComplex(PDFObj::kDict, BVNew<PDFDict>(first, count));
-      }
+      PDFObj container = MakeContainer(word, items.GetBuffer() + start, count);
       container.SetOwner(this);
       starts.RemoveLast();
       if (starts.IsEmpty()) return container;

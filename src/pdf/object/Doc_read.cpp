@@ -8,13 +8,9 @@
 #include "base/io/ReadAll.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
-#include "pdf/object/PDFError.h"
+#include "pdf/object/Syntax.h"
 
 namespace {
-
-[[noreturn]] void RaiseSyntax(const char* text, i32 line) {
-  ThrowPDFError(pdfSynErrSyntax, text, "PDFDoc", line);
-}
 
 // A number in a line of a cross-reference table; -1 when there is none.
 i64 ReadNumber(BVByteReader& input) {
@@ -26,6 +22,61 @@ i64 ReadNumber(BVByteReader& input) {
   }
   return number;
 }
+
+bool IsObjectRange(i64 start, i64 count, i32 highestNumber) {
+  return start >= 0 && count >= 0 && start <= highestNumber &&
+         count <= i64{highestNumber} + 1 - start;
+}
+
+// Goes behind "12 0 obj", whose number has been read. False when something else stands there.
+bool ReadObjectHeader(PDFDoc& doc, BVByteReader& input, const PDFObj& number) {
+  return number.GetOwnType() == PDFObj::kInt &&
+         doc.ParseObject(input).GetOwnType() == PDFObj::kInt &&
+         doc.ParseObject(input).IsKeyword("obj"_pdf);
+}
+
+// The entries of a cross-reference stream: a type and two numbers, each of as many bytes as "W"
+// says.
+class XrefFields {
+ public:
+  struct Values {
+    u64 type, a, b;
+  };
+
+  explicit XrefFields(const PDFObj& widths) {
+    const i32 count = widths.ArraySize();
+    if (count < kUsed || count > kMost) RaisePDFSyntax("Bad widths in XRef stream", __LINE__);
+    for (i32 i = 0; i < count; ++i) {
+      const i32 width = widths.ArrayAt(i).GetInt();
+      if (width < 0 || width > kWidest) RaisePDFSyntax("Bad widths in XRef stream", __LINE__);
+      if (i < kUsed) widths_[i] = width;
+      entrySize_ += static_cast<u64>(width);
+    }
+    if (entrySize_ == 0) RaisePDFSyntax("Bad widths in XRef stream", __LINE__);
+  }
+
+  Values Read(BVStream& data) const {
+    u8 bytes[kMost * kWidest];
+    if (data.Read(bytes, entrySize_) < entrySize_) {
+      RaisePDFSyntax("XRef stream ends too early", __LINE__);
+    }
+    const u8* byte = bytes;
+    const auto next = [&byte](i32 width, u64 missing) {
+      u64 value = width > 0 ? 0 : missing;
+      while (width-- > 0) value = value << 8 | *byte++;
+      return value;
+    };
+    // Without a type, all entries are objects of the file.
+    const u64 type = next(widths_[0], 1), a = next(widths_[1], 0);
+    return {type, a, next(widths_[2], 0)};
+  }
+
+ private:
+  static constexpr i32 kUsed = 3, kMost = 16, kWidest = 8;
+
+  i32 widths_[kUsed] = {};
+  u64 entrySize_ = 0;
+};
 
 // Marks an entry while its object is read: an object that needs itself is null.
 class LoadingMark {
@@ -124,7 +175,7 @@ void PDFDoc::ReadXrefChain(u64 offset) {
   std::set<u64> visited;
   for (bool isNewest = true;; isNewest = false) {
     if (!visited.insert(offset).second) {
-      RaiseSyntax("The cross-reference sections follow each other in a circle", __LINE__);
+      RaisePDFSyntax("The cross-reference sections follow each other in a circle", __LINE__);
     }
     const PDFObj trailer = ReadXrefSection(offset, fault);
     const bool isStream = trailer.GetOwnType() == PDFObj::kStream;
@@ -147,14 +198,11 @@ void PDFDoc::ReadXrefChain(u64 offset) {
 }
 
 PDFObj PDFDoc::ReadXrefSection(u64 offset, const char* fault) {
-  if (offset > INT64_MAX) RaiseSyntax(fault, __LINE__);
+  if (offset > INT64_MAX) RaisePDFSyntax(fault, __LINE__);
   reader_.Seek(static_cast<i64>(offset), BVStream::kFromStart);
   const PDFObj first = ParseObject(reader_);
   if (!first.IsKeyword("xref"_pdf)) {
-    if (first.GetOwnType() != PDFObj::kInt || ParseObject(reader_).GetOwnType() != PDFObj::kInt ||
-        !ParseObject(reader_).IsKeyword("obj"_pdf)) {
-      RaiseSyntax(fault, __LINE__);
-    }
+    if (!ReadObjectHeader(*this, reader_, first)) RaisePDFSyntax(fault, __LINE__);
     return ReadXrefStream();
   }
   BVArray<i32> freed;
@@ -165,10 +213,8 @@ PDFObj PDFDoc::ReadXrefSection(u64 offset, const char* fault) {
   if (hidden.GetOwnType() != PDFObj::kInt || hidden.GetInt64() <= 0) return trailer;
   for (i32 number : freed) table_.ElementAt(number).flags &= ~u32{PDFXrefEntry::kDefined};
   reader_.Seek(hidden.GetInt64(), BVStream::kFromStart);
-  if (ParseObject(reader_).GetOwnType() != PDFObj::kInt ||
-      ParseObject(reader_).GetOwnType() != PDFObj::kInt ||
-      !ParseObject(reader_).IsKeyword("obj"_pdf)) {
-    RaiseSyntax("XRef stream expected", __LINE__);
+  if (!ReadObjectHeader(*this, reader_, ParseObject(reader_))) {
+    RaisePDFSyntax("XRef stream expected", __LINE__);
   }
   ReadXrefStream();
   for (i32 number : freed) table_.ElementAt(number).flags |= PDFXrefEntry::kDefined;
@@ -181,8 +227,8 @@ PDFObj PDFDoc::ReadXrefTable(BVArray<i32>& freed) {
     const PDFObj first = ParseObject(reader_);
     if (first.IsKeyword("trailer"_pdf)) break;
     const i64 start = first.GetInt64(), count = ParseObject(reader_).GetInt64();
-    if (start < 0 || count < 0 || start > maxNumber_ || count > i64{maxNumber_} + 1 - start) {
-      RaiseSyntax("Bad range of objects in xref table", __LINE__);
+    if (!IsObjectRange(start, count, maxNumber_)) {
+      RaisePDFSyntax("Bad range of objects in xref table", __LINE__);
     }
     for (i64 number = start; number < start + count; ++number) {
       const i64 offset = ReadNumber(reader_), generation = ReadNumber(reader_);
@@ -190,7 +236,7 @@ PDFObj PDFDoc::ReadXrefTable(BVArray<i32>& freed) {
       const i32 type = reader_.Get();
       const bool isFree = type == 'f' || number == 0;
       if (offset < 0 || generation < 0 || (type != 'n' && !isFree)) {
-        RaiseSyntax("Bad entry in xref table", __LINE__);
+        RaisePDFSyntax("Bad entry in xref table", __LINE__);
       }
       PDFXrefEntry& entry = NeedEntry(static_cast<u32>(number));
       if (entry.flags & PDFXrefEntry::kDefined) continue;
@@ -207,27 +253,14 @@ PDFObj PDFDoc::ReadXrefTable(BVArray<i32>& freed) {
 
 // Behind the header of an indirect object.
 PDFObj PDFDoc::ReadXrefStream() {
-  constexpr i32 kFields = 3, kMostFields = 16, kWidest = 8;
   PDFObj stream = ParseObject(reader_);
   if (stream.GetOwnType() == PDFObj::kDict) {
     stream = ReadStreamBody(reader_, stream, false, false);
   }
   if (stream.GetOwnType() != PDFObj::kStream || !stream.DictGet("Type"_pdf).IsName("XRef"_pdf)) {
-    RaiseSyntax("XRef stream expected", __LINE__);
+    RaisePDFSyntax("XRef stream expected", __LINE__);
   }
-
-  const PDFObj& widths = stream.DictGetChecked("W"_pdf, PDFObj::kArray);
-  i32 width[kMostFields] = {}, entrySize = 0;
-  const i32 fieldCount = widths.ArraySize();
-  for (i32 i = 0; i < fieldCount && i < kMostFields; ++i) {
-    width[i] = widths.ArrayAt(i).GetInt();
-    if (width[i] < 0 || width[i] > kWidest) RaiseSyntax("Bad widths in XRef stream", __LINE__);
-    entrySize += width[i];
-  }
-  if (fieldCount < kFields || fieldCount > kMostFields || entrySize == 0) {
-    RaiseSyntax("Bad widths in XRef stream", __LINE__);
-  }
-
+  const XrefFields fields(stream.DictGetChecked("W"_pdf, PDFObj::kArray));
   PDFObj ranges = stream.DictGet("Index"_pdf).Resolve();
   if (ranges.GetOwnType() != PDFObj::kArray) {
     ranges = PDFObj::NewArray(2);
@@ -237,36 +270,32 @@ PDFObj PDFDoc::ReadXrefStream() {
   const BVPtr<BVStream> data = stream.OpenStream(PDFStream::kDecoded);
   for (i32 i = 0; i < ranges.ArraySize(); i += 2) {
     const i64 start = ranges.ArrayAt(i).GetInt64(), count = ranges.ArrayAt(i + 1).GetInt64();
-    if (start < 0 || count < 0 || start > maxNumber_ || count > i64{maxNumber_} + 1 - start) {
-      RaiseSyntax("Bad range of objects in XRef stream", __LINE__);
+    if (!IsObjectRange(start, count, maxNumber_)) {
+      RaisePDFSyntax("Bad range of objects in XRef stream", __LINE__);
     }
     for (i64 number = start; number < start + count; ++number) {
-      u8 bytes[kMostFields * kWidest];
-      if (data->Read(bytes, static_cast<u64>(entrySize)) < static_cast<u64>(entrySize)) {
-        RaiseSyntax("XRef stream ends too early", __LINE__);
-      }
-      u64 fields[kFields] = {1, 0, 0};  // without a type, all entries are objects of the file
-      const u8* byte = bytes;
-      for (i32 j = 0; j < kFields; ++j) {
-        if (width[j] > 0) fields[j] = 0;
-        for (i32 k = 0; k < width[j]; ++k) fields[j] = fields[j] << 8 | *byte++;
-      }
-      if (fields[0] > 2) continue;
-      PDFXrefEntry& entry = NeedEntry(static_cast<u32>(number));
-      if (entry.flags & PDFXrefEntry::kDefined) continue;
-      const bool isInStream = fields[0] == 2;
-      if (isInStream && fields[1] > static_cast<u64>(maxNumber_)) {
-        RaiseSyntax("Bad entry in XRef stream", __LINE__);
-      }
-      entry.objectStream = isInStream ? static_cast<i32>(fields[1]) : 0;
-      entry.offset = isInStream ? fields[2] : fields[1];
-      entry.generation = isInStream ? 0 : static_cast<u32>(std::min<u64>(fields[2], 65535));
-      const bool isFree = fields[0] == 0 || number == 0;
-      entry.flags = PDFXrefEntry::kDefined | (isFree ? PDFXrefEntry::kFree : PDFXrefEntry::kInUse);
-      if (number == 0) entry.generation = 65535;
+      const XrefFields::Values values = fields.Read(*data);
+      if (values.type <= 2)
+        NoteStreamEntry(static_cast<u32>(number), values.type, values.a, values.b);
     }
   }
   return stream;
+}
+
+// The numbers are the offset and the generation of an object, or the object stream that holds it
+// and its place there.
+void PDFDoc::NoteStreamEntry(u32 number, u64 type, u64 a, u64 b) {
+  PDFXrefEntry& entry = NeedEntry(number);
+  if (entry.flags & PDFXrefEntry::kDefined) return;
+  const bool isInStream = type == 2, isFree = type == 0 || number == 0;
+  if (isInStream && a > static_cast<u64>(maxNumber_)) {
+    RaisePDFSyntax("Bad entry in XRef stream", __LINE__);
+  }
+  entry.objectStream = isInStream ? static_cast<i32>(a) : 0;
+  entry.offset = isInStream ? b : a;
+  entry.generation = isInStream ? 0 : static_cast<u32>(std::min<u64>(b, 65535));
+  if (number == 0) entry.generation = 65535;
+  entry.flags = PDFXrefEntry::kDefined | (isFree ? PDFXrefEntry::kFree : PDFXrefEntry::kInUse);
 }
 
 const PDFObj& PDFDoc::LoadObject(u32 number) {
@@ -289,11 +318,11 @@ const PDFObj& PDFDoc::LoadObject(u32 number) {
 
 void PDFDoc::ReadIndirectObject(u32 number) {
   const u64 offset = GetEntry(number).offset;
-  if (offset > INT64_MAX) RaiseSyntax("Bad offset of an object", __LINE__);
+  if (offset > INT64_MAX) RaisePDFSyntax("Bad offset of an object", __LINE__);
   reader_.Seek(static_cast<i64>(offset), BVStream::kFromStart);
   const i64 found = ParseObject(reader_).GetInt64();
   const i64 generation = ParseObject(reader_).GetInt64();
-  if (!ParseObject(reader_).IsKeyword("obj"_pdf)) RaiseSyntax("Expected obj keyword", __LINE__);
+  if (!ParseObject(reader_).IsKeyword("obj"_pdf)) RaisePDFSyntax("Expected obj keyword", __LINE__);
   if (found != number) return;
   PDFObj value = ParseObject(reader_);
   if (value.GetOwnType() == PDFObj::kDict) value = ReadStreamBody(reader_, value, false, false);
@@ -305,7 +334,7 @@ bool PDFDoc::LoadObjectStream(u32 number) {
   const u32 flags = GetEntry(number).flags;
   if (flags & PDFXrefEntry::kLoading) return false;  // its own data need an object that lies in it
   if (GetEntry(number).objectStream > 0) {
-    RaiseSyntax("An object stream lies in another one", __LINE__);
+    RaisePDFSyntax("An object stream lies in another one", __LINE__);
   }
   const PDFObj stream = GetObject(number);
   const LoadingMark mark(this, number);
@@ -322,7 +351,7 @@ bool PDFDoc::LoadObjectStream(u32 number) {
 void PDFDoc::UnpackObjectStream(const PDFObj& stream,
                                 const std::function<void(u32, const PDFObj&)>& store) {
   if (!stream.DictGet("Type"_pdf).IsName("ObjStm"_pdf)) {
-    RaiseSyntax("Type is not ObjStm", __LINE__);
+    RaisePDFSyntax("Type is not ObjStm", __LINE__);
   }
   const i64 count = stream.DictGetChecked("N"_pdf, PDFObj::kInt).GetInt64();
   const i64 first = stream.DictGetChecked("First"_pdf, PDFObj::kInt).GetInt64();
@@ -330,7 +359,7 @@ void PDFDoc::UnpackObjectStream(const PDFObj& stream,
   Unpack(stream, data);
   const i64 size = static_cast<i64>(data.GetSize());
   if (count < 0 || count > size || first < 0 || first > size) {
-    RaiseSyntax("Invalid ObjStm", __LINE__);
+    RaisePDFSyntax("Invalid ObjStm", __LINE__);
   }
   BVByteReader input(&data);
   input.Seek(0, BVStream::kFromStart);
@@ -341,7 +370,7 @@ void PDFDoc::UnpackObjectStream(const PDFObj& stream,
   for (i32 i = 0; i < places.GetCount(); i += 2) {
     const i64 number = places.GetData()[i], offset = places.GetData()[i + 1];
     if (number < 0 || offset < 0 || offset > size - first) {
-      RaiseSyntax("Invalid ObjStm", __LINE__);
+      RaisePDFSyntax("Invalid ObjStm", __LINE__);
     }
     if (number > maxNumber_) continue;
     if (input.Tell() != static_cast<u64>(first + offset)) {

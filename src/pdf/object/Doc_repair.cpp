@@ -2,7 +2,7 @@
 // use: then its objects are looked for from the first byte to the last.
 #include "base/core/Debug.h"
 #include "pdf/object/Doc.h"
-#include "pdf/object/PDFError.h"
+#include "pdf/object/Syntax.h"
 
 namespace {
 
@@ -12,50 +12,54 @@ struct Header {
   u32 number, generation;
 };
 
-bool IsBlank(i32 byte) {
-  return byte == ' ' || byte == 0 || (byte >= '\t' && byte <= '\r' && byte != '\v');
-}
+// A run of bytes between blanks and delimiters. One that is too long for a number or a keyword has
+// neither.
+struct Word {
+  static constexpr i32 kLongest = 10;
 
-bool IsWordEnd(i32 byte) {
-  return byte < 0 || IsBlank(byte) || std::strchr("()<>[]{}/%", byte);
+  u64 offset = 0;
+  i64 number = -1;
+  char text[kLongest + 1] = {};
+};
+
+Word ReadWord(BVByteReader& input, i32 byte) {
+  Word word;
+  word.offset = input.Tell() - 1;
+  i64 number = 0;
+  bool isNumber = true;
+  i32 length = 0;
+  for (;; byte = input.Get()) {
+    if (length < Word::kLongest) word.text[length] = static_cast<char>(byte);
+    isNumber = isNumber && byte >= '0' && byte <= '9' && length < Word::kLongest;
+    if (isNumber) number = 10 * number + byte - '0';
+    ++length;
+    if (!IsPDFRegular(input.Peek())) break;
+  }
+  if (isNumber) word.number = number;
+  if (length > Word::kLongest) word.text[0] = 0;
+  return word;
 }
 
 // Runs on to just behind the next "12 0 obj" or "trailer", whatever lies before it.
 Header FindHeader(BVByteReader& input) {
-  constexpr i32 kLongest = 10;
-  i64 numbers[2] = {-1, -1};
-  u64 offsets[2] = {};
+  Word number, generation;  // the last two words, if they are numbers
   for (i32 byte; (byte = input.Get()) >= 0;) {
-    if (IsBlank(byte)) continue;
+    if (IsPDFBlank(byte)) continue;
     if (byte == '%') {
       while (input.Peek() >= 0 && input.Peek() != '\n' && input.Peek() != '\r') input.Get();
     }
-    i64 number = -1;
-    char word[kLongest + 1] = {};
-    if (!IsWordEnd(byte)) {
-      i32 length = 0;
-      const u64 offset = input.Tell() - 1;
-      bool isNumber = true;
-      for (number = 0;; byte = input.Get()) {
-        if (length < kLongest) word[length] = static_cast<char>(byte);
-        isNumber = isNumber && byte >= '0' && byte <= '9' && length < kLongest;
-        if (isNumber) number = 10 * number + byte - '0';
-        ++length;
-        if (IsWordEnd(input.Peek())) break;
-      }
-      if (isNumber) {
-        numbers[0] = numbers[1], offsets[0] = offsets[1];
-        numbers[1] = number, offsets[1] = offset;
-        continue;
-      }
-      if (length > kLongest) word[0] = 0;
-      if (IsClassName(word, "trailer")) return {Header::kTrailer, offset, 0, 0};
-      if (IsClassName(word, "obj") && numbers[0] >= 0 && numbers[0] <= INT32_MAX) {
-        return {Header::kObject, offsets[0], static_cast<u32>(numbers[0]),
-                static_cast<u32>(numbers[1])};
-      }
+    const Word word = IsPDFRegular(byte) ? ReadWord(input, byte) : Word();
+    if (word.number >= 0) {
+      number = generation;
+      generation = word;
+      continue;
     }
-    numbers[0] = numbers[1] = -1;
+    if (IsClassName(word.text, "trailer")) return {Header::kTrailer, word.offset, 0, 0};
+    if (IsClassName(word.text, "obj") && number.number >= 0 && number.number <= INT32_MAX) {
+      return {Header::kObject, number.offset, static_cast<u32>(number.number),
+              static_cast<u32>(generation.number)};
+    }
+    number = generation = Word();
   }
   return {Header::kEnd, 0, 0, 0};
 }
@@ -63,7 +67,7 @@ Header FindHeader(BVByteReader& input) {
 // Goes behind the keyword that ends an object or its data, also when the next object sticks to it.
 // Anything else gets a line in the log.
 void SkipEnd(BVByteReader& input) {
-  while (IsBlank(input.Peek())) input.Get();
+  while (IsPDFBlank(input.Peek())) input.Get();
   const u64 offset = input.Tell();
   char word[9] = {};
   input.Read(word, sizeof word);
@@ -213,6 +217,6 @@ void PDFDoc::FindCatalog() {
     rootNumber_ = static_cast<u32>(i);
   }
   if (!rootNumber_ && IsReadable()) {
-    ThrowPDFError(pdfSynErrSyntax, "The file has no catalog", "PDFDoc", __LINE__);
+    RaisePDFSyntax("The file has no catalog", __LINE__);
   }
 }

@@ -96,6 +96,18 @@ struct TrailerEntry {
   PDFObj value;
 };
 
+void WriteTrailer(PDFOutput& output, PDFObjectWriter& writer,
+                  std::span<const TrailerEntry> trailer) {
+  output.Put("trailer\n<<\n");
+  for (const TrailerEntry& entry : trailer) {
+    if (entry.value.GetOwnType() == PDFObj::kNull) continue;
+    output.Put("/" + PDFNameToString(entry.key) + " ");
+    writer.Write(entry.value, true, 0);
+    output.Put('\n');
+  }
+  output.Put(">>\n");
+}
+
 PDFObj MakeXrefStream(PDFDoc* doc, const Places& places, std::span<const TrailerEntry> trailer) {
   u64 highest = 0;
   for (u64 place : places) highest = std::max(highest, place & ~kFreeMark);
@@ -286,14 +298,7 @@ void PDFDoc::Save(BVStream* stream, u32 flags, bool withoutEncryption) {
     writer.WriteIndirect(number, 0, MakeXrefStream(this, places, trailer), false);
   } else {
     WriteXrefTable(output, *this, places);
-    output.Put("trailer\n<<\n");
-    for (const TrailerEntry& entry : trailer) {
-      if (entry.value.GetOwnType() == PDFObj::kNull) continue;
-      output.Put("/" + PDFNameToString(entry.key) + " ");
-      writer.Write(entry.value, true, 0);
-      output.Put('\n');
-    }
-    output.Put(">>\n");
+    WriteTrailer(output, writer, trailer);
   }
   output.Put("\nstartxref\n");
   output.PutNumber(static_cast<i64>(offset));
@@ -301,11 +306,7 @@ void PDFDoc::Save(BVStream* stream, u32 flags, bool withoutEncryption) {
   output.Flush();
 
   // Only now is it sure that nothing was lost.
-  for (i32 i = 0; i < table_.GetCount() && !(flags & kKeepChangedMarks); ++i) {
-    if (table_.GetAt(i).flags & PDFXrefEntry::kChanged) {
-      SetEntryFlags(static_cast<u32>(i), PDFXrefEntry::kChanged, false);
-    }
-  }
+  if (!(flags & kKeepChangedMarks)) ClearMarks(PDFXrefEntry::kChanged);
   if (isUpdate) xrefOffset_ = offset;
   changed_ = false;
 }

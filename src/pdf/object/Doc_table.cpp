@@ -45,12 +45,14 @@ u32 PDFDoc::NextFreeEntry(u32 number) const {
   return 0;
 }
 
-void PDFDoc::ClearVisitMarks() {
+void PDFDoc::ClearMarks(u32 flags) {
   for (i32 i = 0; i < table_.GetCount(); ++i) {
-    if (table_.GetAt(i).flags & PDFXrefEntry::kVisited) {
-      table_.ElementAt(i).flags &= ~u32{PDFXrefEntry::kVisited};
-    }
+    if (table_.GetAt(i).flags & flags) table_.ElementAt(i).flags &= ~flags;
   }
+}
+
+void PDFDoc::ClearVisitMarks() {
+  ClearMarks(PDFXrefEntry::kVisited);
 }
 
 BVArray<i32> PDFDoc::MakeRenumberTable() const {
@@ -161,20 +163,10 @@ i32 PDFDoc::RemoveFreeEntries() {
   return count - table_.GetCount();
 }
 
-void PDFDoc::RemoveMetadata() {
-  GetRoot().DictRemove("Metadata"_pdf);
-  metadata_ = nullptr;
-}
-
 i32 PDFDoc::RemoveUnusedObjects(bool remove) {
   if (!rootNumber_) return 0;  // a document that is not finished yet
   const i32 count = table_.GetCount();
-  for (i32 i = 0; i < count; ++i) {
-    if (table_.GetAt(i).flags & PDFXrefEntry::kUsed) {
-      SetEntryFlags(static_cast<u32>(i), PDFXrefEntry::kUsed, false);
-    }
-  }
-  ClearVisitMarks();
+  ClearMarks(PDFXrefEntry::kUsed | PDFXrefEntry::kVisited);
   MarkUsed visitor(this);
   EnumerateObjects(GetRoot(), visitor, true);
   EnumerateObjects(info_, visitor, true);

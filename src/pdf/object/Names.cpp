@@ -148,11 +148,9 @@ struct PDFNameContext::Names {
   size_t room = 0;
 };
 
-PDFNameContext::PDFNameContext() : names_(new Names) {}
+PDFNameContext::PDFNameContext() : names_(std::make_unique<Names>()) {}
 
-PDFNameContext::~PDFNameContext() {
-  delete names_;
-}
+PDFNameContext::~PDFNameContext() = default;
 
 PDFAtom InternPDFName(BVTextRef text, PDFNameContext* context) {
   static const KnownNames known;

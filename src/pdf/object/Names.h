@@ -5,6 +5,8 @@
 // is safe from any thread.
 #pragma once
 
+#include <memory>
+
 #include "base/core/Object.h"
 #include "pdf/object/NameTable.h"
 
@@ -73,7 +75,7 @@ class PDFNameContext : public BVObject {
   friend PDFAtom InternPDFName(BVTextRef text, PDFNameContext* context);
   struct Names;
 
-  Names* names_;
+  std::unique_ptr<Names> names_;
   i32 lock_ = 0;
 };
 

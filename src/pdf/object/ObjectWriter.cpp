@@ -5,7 +5,7 @@
 
 #include "base/io/Filter.h"
 #include "pdf/object/Output.h"
-#include "pdf/object/PDFError.h"
+#include "pdf/object/Syntax.h"
 
 // How the entry "Length" of a stream is written.
 enum class PDFObjectWriter::Length {
@@ -103,9 +103,7 @@ void PDFObjectWriter::Write(const PDFObj& value, bool compact, i32 level) {
     default:
       break;
   }
-  if (++nesting_ > maxNesting_) {
-    ThrowPDFError(pdfSynErrSyntax, "Containers are nested too deep", "PDFDoc", __LINE__);
-  }
+  if (++nesting_ > maxNesting_) RaisePDFSyntax("Containers are nested too deep", __LINE__);
   if (value.GetOwnType() == PDFObj::kArray) {
     WriteArray(value, compact, level);
   } else if (value.GetOwnType() == PDFObj::kDict) {
@@ -202,11 +200,7 @@ void PDFObjectWriter::WriteString(const PDFObj& value) {
   while ((byte = PutPlain(output_, byte, end, kBytes.escapeInString)) < end) {
     switch (*byte++) {
       case 0:
-        if (flags_ & PDFDoc::kEscapeZeros) {
-          output_.Put("\\000");
-        } else {
-          output_.Put('\0');
-        }
+        output_.Put(flags_ & PDFDoc::kEscapeZeros ? BVTextRef("\\000") : BVTextRef("\0", 1));
         break;
       case '\n':
         output_.Put("\\n");

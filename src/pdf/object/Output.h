@@ -35,7 +35,7 @@ class PDFOutput : public BVStreamImplemented {
  private:
   BVStream* stream_;
   char *room_, *end_, *next_;
-  u64 written_ =
-      0;  // where the stream stands, when the place is kept, else from the first piece on
+  // Where the stream stands when the place is kept, else counted from the first piece on.
+  u64 written_ = 0;
   bool keepPlace_;
 };

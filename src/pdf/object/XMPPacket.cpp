@@ -42,33 +42,44 @@ void AppendText(std::string& xml, const char* from, const char* end, bool isPlai
   }
 }
 
+// The place of a text, or the end.
+const char* Find(const char* from, const char* text) {
+  const char* const found = std::strstr(from, text);
+  return found ? found : from + std::strlen(from);
+}
+
+// Behind a tag, a comment or an instruction. Tags may have the bracket that ends them in quotes.
+const char* SkipMarkup(const char* at) {
+  const char* end = at;
+  if (std::strncmp(at, "<!--", 4) == 0) {
+    end = Find(at, "-->");
+  } else if (at[1] == '?') {
+    end = Find(at, "?>");
+  } else {
+    for (char quote = 0; *end && (quote || *end != '>'); ++end) {
+      if (*end != '"' && *end != '\'') continue;
+      quote = !quote ? *end : quote == *end ? '\0' : quote;
+    }
+  }
+  while (*end && *end != '>') ++end;
+  return *end ? end + 1 : end;
+}
+
 // Whoever reads the packet makes one blank of several, and of the line ends of a long description,
 // unless they are written as numbers.
 std::string KeepBlanks(const char* at) {
   std::string xml;
-  const auto find = [](const char* from, const char* text) {
-    const char* const found = std::strstr(from, text);
-    return found ? found : from + std::strlen(from);
-  };
   while (*at) {
     if (*at != '<') {
-      const char* const end = find(at, "<");
+      const char* const end = Find(at, "<");
       AppendText(xml, at, end, false);
       at = end;
     } else if (std::strncmp(at, "<![CDATA[", 9) == 0) {
-      const char* const end = find(at, "]]>");
+      const char* const end = Find(at, "]]>");
       AppendText(xml, at + 9, end, true);
       at = *end ? end + 3 : end;
     } else {
-      const char* const mark = std::strncmp(at, "<!--", 4) == 0 ? "-->"
-                               : at[1] == '?'                   ? "?>"
-                                                                : nullptr;
-      const char* end = mark ? find(at, mark) : at;
-      for (char quote = 0; *end && (quote || *end != '>'); ++end) {
-        if (mark || (*end != '"' && *end != '\'')) continue;
-        quote = !quote ? *end : quote == *end ? '\0' : quote;
-      }
-      if (*end) ++end;
+      const char* const end = SkipMarkup(at);
       xml.append(at, end);
       at = end;
     }
