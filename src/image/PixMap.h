@@ -79,7 +79,6 @@ class BVPixMap : public BVObject {
   virtual void SetFlags(i32 flags) { flags_ = flags; }
   // How many megabytes of pixels a codec may hold in memory, -1 for any number.
   void SetAllocationLimit(i32 megabytes) { allocationLimit_ = megabytes; }
-  i32 GetAllocationLimit() const { return allocationLimit_; }
   // Wishes of the caller and answers of the codec.
   BVDataBase& GetInfo() { return info_; }
   const BVDataBase& GetInfo() const { return info_; }

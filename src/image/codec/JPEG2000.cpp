@@ -394,6 +394,18 @@ void JPEG2000Decoder::ReadRow(u32 row, u8* samples, bool scale) const {
   }
 }
 
+namespace {
+
+template <class Sample>
+void FillPlanes(const opj_image_t& image, const Sample* samples, u64 pixels) {
+  for (u64 i = 0; i < image.numcomps; ++i) {
+    OPJ_INT32* const to = image.comps[i].data;
+    for (u64 pixel = 0; pixel < pixels; ++pixel) to[pixel] = samples[pixel * image.numcomps + i];
+  }
+}
+
+}  // namespace
+
 void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u32 components,
                    u32 colorType, const JPEG2000Options& options) {
   opj_cparameters_t parameters;
@@ -425,13 +437,10 @@ void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u
   codec.image->x1 = width;
   codec.image->y1 = height;
   const u64 pixels = u64{width} * height;
-  for (u32 i = 0; i < components; ++i) {
-    OPJ_INT32* to = codec.image->comps[i].data;
-    const u16* wide = reinterpret_cast<const u16*>(samples);
-    for (u64 pixel = 0; pixel < pixels; ++pixel) {
-      const u64 place = pixel * components + i;
-      to[pixel] = options.bytesPerSample == 2 ? wide[place] : samples[place];
-    }
+  if (options.bytesPerSample == 2) {
+    FillPlanes(*codec.image, reinterpret_cast<const u16*>(samples), pixels);
+  } else {
+    FillPlanes(*codec.image, samples, pixels);
   }
 
   BVBuffer file;

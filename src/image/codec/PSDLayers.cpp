@@ -136,21 +136,16 @@ u32 PSDLayers::GetColorType() const {
   return GetColorTypeOfPSDMode(colorMode_);
 }
 
-void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const {
+// The colour channels of a layer as a picture, which stays empty for a layer without pixels.
+void PSDLayers::ReadColors(const Layer& layer, BVPixMap& image) const {
   const i64 width = i64{layer.right} - layer.left, height = i64{layer.bottom} - layer.top;
-  BVArray<Channel> others;
-  BVPixMap image;
+  if (width <= 0 || height <= 0) return;
+  if (width > INT32_MAX || height > INT32_MAX) RaiseFormat(__LINE__);
   const i32 colors = BVColors::GetChannelCount(GetColorType());
-  const bool hasPixels = width > 0 && height > 0;
-  if (hasPixels && (width > INT32_MAX || height > INT32_MAX)) RaiseFormat(__LINE__);
-  const u64 rowSize = hasPixels ? static_cast<u64>(width) * static_cast<u64>(depth_ / 8) : 0;
+  const u64 rowSize = static_cast<u64>(width) * static_cast<u64>(depth_ / 8);
   std::vector<u8> row;
   for (const Channel& channel : layer.channels) {
-    if (channel.id < 0 || channel.id >= colors) {
-      others.Add(channel);
-      continue;
-    }
-    if (!hasPixels) continue;
+    if (channel.id < 0 || channel.id >= colors) continue;
     BVBuffer data(channel.data.GetData(), static_cast<u64>(channel.data.GetCount()));
     PSDRowReader reader(&data, static_cast<u64>(height), rowSize, depth_, isLarge_);
     if (!image.HasPixels()) {
@@ -164,14 +159,20 @@ void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const 
                   channel.id);
     }
   }
-  if (hasPixels && !image.HasPixels()) RaiseFormat(__LINE__);
+  if (!image.HasPixels()) RaiseFormat(__LINE__);
+}
+
+void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const {
+  BVPixMap image;
+  ReadColors(layer, image);
+  const bool hasPixels = image.HasPixels();
   if (hasPixels) image.ApplyTrafo(image, trafo);
-  const i32 newColors = trafo->GetDstDim(colors);
-  row.resize(hasPixels ? static_cast<u64>(width) * image.GetDataType() : 0);
   BVArray<Channel> channels;
-  for (const Channel& channel : others) {
-    if (channel.id < 0) channels.Add(channel);
+  for (const Channel& channel : layer.channels) {
+    if (channel.id < 0) channels.Add(channel);  // transparency and masks
   }
+  std::vector<u8> row(hasPixels ? static_cast<u64>(image.GetWidth()) * image.GetDataType() : 0);
+  const i32 newColors = trafo->GetDstDim(BVColors::GetChannelCount(GetColorType()));
   for (i16 id = 0; id < newColors; ++id) {
     BVBuffer data;
     PSDRowWriter writer(&data, static_cast<u64>(image.GetHeight()), hasPixels, isLarge_);

@@ -4,6 +4,7 @@
 
 #include "base/core/Templates.h"
 
+class BVPixMap;
 class BVProgress;
 class BVStream;
 class BVTrafo;
@@ -49,6 +50,7 @@ class PSDLayers : public BVObject {
   u64 GetPadding() const;
   void WriteLayers(BVStream* stream) const;
   void WriteSize(BVStream* stream, u64 size) const;
+  void ReadColors(const Layer& layer, BVPixMap& image) const;
   void ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const;
 
   i32 colorMode_, depth_;

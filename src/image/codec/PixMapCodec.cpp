@@ -55,13 +55,6 @@ void InvertSamples(u8* samples, u64 size) {
   for (u64 i = 0; i < size; ++i) samples[i] = static_cast<u8>(~samples[i]);
 }
 
-void InvertChannels(u8* samples, u64 pixels, i32 channels, i32 first, u32 dataType) {
-  const i32 begin = first * static_cast<i32>(dataType), end = channels * static_cast<i32>(dataType);
-  for (u64 i = 0; i < pixels; ++i, samples += end) {
-    for (i32 j = begin; j < end; ++j) samples[j] = static_cast<u8>(~samples[j]);
-  }
-}
-
 ExifView GetView(const BVPixMap& image) {
   return {image.GetOrientation(), image.GetResolutionX(), image.GetResolutionY()};
 }

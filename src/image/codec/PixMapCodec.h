@@ -34,8 +34,6 @@ bool IsGrayWithTransparency(const BVInkColorSpace& channels);
 
 // Files often count from the other end, such as from black where this system counts from paper.
 void InvertSamples(u8* samples, u64 size);
-// The same for the channels from `first` on of interleaved pixels.
-void InvertChannels(u8* samples, u64 pixels, i32 channels, i32 first, u32 dataType);
 ExifView GetView(const BVPixMap& image);
 // The image resources as they belong into a file of the image: with its resolution, without a
 // profile, and without names of channels when there are none behind the colours.

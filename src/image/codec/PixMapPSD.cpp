@@ -41,12 +41,19 @@ class Section {
   u64 end_;
 };
 
+// Positions in a palette, which has all reds, then greens, then blues, as pixels.
+void LookUpRow(const std::vector<u8>& positions, const std::vector<u8>& palette, u8* pixels) {
+  for (const u8 position : positions) {
+    for (size_t i = 0; i < 3; ++i) *pixels++ = palette[i * 256 + position];
+  }
+}
+
 }  // namespace
 
 struct BVPixMapPSD::Header {
   bool isLarge;
   i32 channels, width, height, depth, mode;
-  std::vector<u8> palette;  // all reds, then greens, then blues
+  std::vector<u8> palette;  // see LookUpRow; empty for other modes
 
   explicit Header(BVStream* stream) {
     if (Read32(stream) != FourCC("8BPS")) RaiseFormat(__LINE__);
@@ -123,7 +130,7 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
     BVArray<BVString> given;
     if (GetImageResources()) given = GetImageResources()->GetChannelNames();
     const i32 extras = header.channels - colors;
-    if (layerCount_ < 0 && given.GetCount() < extras) {
+    if (HasMergedTransparency() && given.GetCount() < extras) {
       given.InsertAt(0, kTransparencyName);
       DescribeTransparency(given);
     }
@@ -194,10 +201,7 @@ void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress*
       if (header.palette.empty()) {
         StorePSDRow(row.data(), header.depth, isInverted, *this, y, plane);
       } else {
-        u8* to = LockWrite(GetRowOffset(y), GetRowSize());
-        for (const u8 index : row) {
-          for (size_t i = 0; i < 3; ++i) *to++ = header.palette[i * 256 + index];
-        }
+        LookUpRow(row, header.palette, LockWrite(GetRowOffset(y), GetRowSize()));
       }
     }
     if (progress) progress->SetProgress(static_cast<double>(plane) / planes);

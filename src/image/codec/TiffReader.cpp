@@ -185,6 +185,12 @@ void TiffReader::ReadInfo() {
     if (!(*resolution > 0 && *resolution < 1e6)) *resolution = 0;
   }
 
+  ReadColors();
+}
+
+// What the channels are.
+void TiffReader::ReadColors() {
+  const Format& format = *format_;
   switch (format.photometric) {
     case PHOTOMETRIC_MINISWHITE:
     case PHOTOMETRIC_MINISBLACK:

@@ -50,6 +50,7 @@ class TiffReader {
 
   void ReadFormat();
   void ReadInfo();
+  void ReadColors();
   void CheckFaxSize() const;
   void ReadInks();
   void AddExtraChannels(i32 extras);
