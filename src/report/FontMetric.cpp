@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
-#include <string_view>
 #include <tinyxml.h>
-#include <unordered_map>
 
 #include "base/io/File.h"
 #include "base/io/ReadAll.h"
@@ -289,10 +287,31 @@ BVCharMetric ParseGlyph(const BVString& line, i32& lastCode) {
 
 }  // namespace
 
+BVFontMetric::CharactersByGlyph BVFontMetric::GetCharactersByGlyph() const {
+  CharactersByGlyph characters;
+  for (const BVCharMetric& glyph : glyphs_) {
+    const u16 character =
+        isFontSpecific_ ? static_cast<u16>(glyph.code) : FindCharacter(glyph.name);
+    if (character) characters.emplace(View(glyph.name), character);
+  }
+  return characters;
+}
+
+// "KPX A V -40"; other lines say nothing about the width of texts.
+void BVFontMetric::ParseKern(const BVString& line, const CharactersByGlyph& characters) {
+  i32 next = 0;
+  if (line.NextToken(next) != "KPX") return;
+  const BVString first = line.NextToken(next), second = line.NextToken(next);
+  const auto a = characters.find(View(first)), b = characters.find(View(second));
+  if (a == characters.end() || b == characters.end()) return;
+  const i32 amount = std::clamp(line.NextToken(next).ToInt(), -kWidest, kWidest);
+  kerns_.Add({static_cast<u32>(a->second) << 16 | b->second, amount});
+}
+
 void BVFontMetric::ParseAFM(const BVString& text) {
   enum { kHeader, kGlyphs, kKerns } state = kHeader;
   i32 linesLeft = 0, lastCode = kFirstUncoded - 1;
-  std::unordered_map<std::string_view, u16> characters;  // by the names of their glyphs
+  CharactersByGlyph characters;
   for (i32 position = 0; position < text.GetLength();) {
     const char* const start = text.CStr() + position;
     const i32 length = static_cast<i32>(std::strcspn(start, "\r\n"));
@@ -307,24 +326,10 @@ void BVFontMetric::ParseAFM(const BVString& text) {
       if (key == "StartCharMetrics") state = kGlyphs;
       if (key == "StartKernPairs" || key == "StartKernPairs0") state = kKerns;
       linesLeft = state == kHeader ? 0 : line.NextToken(next).ToInt();
-      if (state == kKerns) {
-        for (const BVCharMetric& glyph : glyphs_) {
-          const u16 character =
-              isFontSpecific_ ? static_cast<u16>(glyph.code) : FindCharacter(glyph.name);
-          if (character) characters.emplace(View(glyph.name), character);
-        }
-      }
+      if (state == kKerns) characters = GetCharactersByGlyph();
     } else {
-      if (state == kGlyphs) {
-        glyphs_.Add(ParseGlyph(line, lastCode));
-      } else if (line.NextToken(next) == "KPX") {
-        const BVString first = line.NextToken(next), second = line.NextToken(next);
-        const auto a = characters.find(View(first)), b = characters.find(View(second));
-        if (a != characters.end() && b != characters.end()) {
-          const i32 amount = std::clamp(line.NextToken(next).ToInt(), -kWidest, kWidest);
-          kerns_.Add({static_cast<u32>(a->second) << 16 | b->second, amount});
-        }
-      }
+      if (state == kGlyphs) glyphs_.Add(ParseGlyph(line, lastCode));
+      if (state == kKerns) ParseKern(line, characters);
       --linesLeft;
     }
     if (linesLeft <= 0) state = kHeader;

@@ -7,6 +7,9 @@
 // Widths are thousandths of the text size.
 #pragma once
 
+#include <string_view>
+#include <unordered_map>
+
 #include "base/core/Templates.h"
 #include "base/io/FileSpec.h"
 
@@ -56,7 +59,6 @@ class BVFontMetric : public BVObject {
   i32 GetTextWidth(const BVString& text) const;  // with kerning
   i32 GetWideTextWidth(const u16* text, i32 count) const;
   i32 GetCodeOfGlyph(const BVString& name) const;  // -1 when there is none
-  const BVArray<BVCharMetric>& GetCharMetrics() const { return glyphs_; }
 
   // The font's objects in a document; answers the reference to its dictionary. A standard font is
   // only named there, one from a TTX file is embedded whole.
@@ -74,11 +76,14 @@ class BVFontMetric : public BVObject {
     bool operator<(const Kern& other) const { return characters < other.characters; }
   };
 
+  using CharactersByGlyph = std::unordered_map<std::string_view, u16>;  // by the glyphs' names
+
   static void RegisterStandardFonts();
+  CharactersByGlyph GetCharactersByGlyph() const;
+  void ParseKern(const BVString& line, const CharactersByGlyph& characters);
   void SetStandardFace(i32 face, bool isFixed);
   void FindCharacters();
   void SetCharacters(BVArray<Character> characters);
-  void SortKerns();
   PDFObj MakeSimpleFont(PDFDoc* doc, bool alternative) const;
   PDFObj MakeCompositeFont(PDFDoc* doc) const;
   BVString MakeCharacterMap() const;

@@ -215,6 +215,7 @@ class BVPDFWriter : public BVDocWriter {
   void ApplyColor(bool stroke);
   void ApplyAlpha();
   void StrokePendingPath();
+  void FinishPending();
   void BeginPainting(bool stroke);
   void AppendCircle(double x, double y, double radius, const char* paint);
   i32 FindImage(const BVFileSpec& file, const BVPixMap* image, const BVString& colorSpace);

@@ -86,8 +86,7 @@ void BVPDFWriter::BeginBox(double width, double height, double x, double y) {
     BVRaise(BVError::GeneralErr, "BVPDFWriter", 2183,
             "Please do not place q before a ground level box (it may cause a page break)");
   }
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   const double left = GetLeftMargin(), right = GetRightEdge();
   if (width == -1) width = Round(right - left);
   if (y == kBelowPen && height == kRestOfArea) height = y_ - GetBottomMargin();
@@ -118,8 +117,7 @@ void BVPDFWriter::BeginBox(double width, double height, double x, double y) {
 }
 
 void BVPDFWriter::EndBox(i32 mode) {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   if (boxes_.IsEmpty()) RaiseNothingOpen();
   hasBoxEnded_ = true;
   lastBox_ = boxes_.Last();
@@ -150,8 +148,7 @@ BVArray<BVPDFWriter::LinkArea>& BVPDFWriter::GetOpenLinks() {
 }
 
 void BVPDFWriter::BeginForm(const BVString& name) {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   if (states_.GetCount() > 1) {
     BVRaise(BVError::GeneralErr, "BVPDFWriter", 209, "New page not possible inside q/Q");
   }
@@ -169,8 +166,7 @@ void BVPDFWriter::BeginForm(const BVString& name) {
 }
 
 void BVPDFWriter::EndForm() {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   Form* form = GetOpenForm();
   if (!form) RaiseNothingOpen();
   const double left = GetLeftMargin();
@@ -202,8 +198,7 @@ void BVPDFWriter::PlaceForm(const BVString& name) {
 }
 
 void BVPDFWriter::PlaceBlock(const Form& form) {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   MakeRoom(form.height);
   const double shift = GetTopEdge() - y_;
   Form* const outer = GetOpenForm();
@@ -238,8 +233,7 @@ void BVPDFWriter::PlaceBlock(const Form& form) {
 void BVPDFWriter::BeginLayer(const BVString& name) {
   const BVString resource = MakeLayerName(name);
   if (openLayers_.Find(resource) >= 0) return;
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   if (layers_.Find(resource) < 0) layers_[resource] = name;
   AppendText("/OC " + MakePDFName(resource) + " BDC\n");
   openLayers_.Add(resource);
@@ -251,8 +245,7 @@ void BVPDFWriter::EndLayer(const BVString& name) {
   const i32 last = openLayers_.GetCount() - 1;
   const i32 index = name.IsEmpty() ? last : openLayers_.Find(resource);
   if (index < 0) return;
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   // Layers that began later end as well, and go on.
   for (i32 i = last; i >= index; --i) AppendText("EMC\n");
   openLayers_.RemoveAt(index);

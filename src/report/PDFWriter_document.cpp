@@ -140,13 +140,11 @@ PDFObj BVPDFWriter::MakeColorSpace(PDFDoc* doc, const ColorSpace& space) {
 }
 
 void BVPDFWriter::End() {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   // A document without any page could not be opened.
   if ((!isPageEmpty_ && !GetOutput().IsEmpty()) || pages_.IsEmpty()) {
     if (GetCallback()) GetCallback()->OnEndPage(this, GetPageIndex() + 1);
-    StrokePendingPath();
-    CloseText();
+    FinishPending();
     pages_.Add(GetOutput());
   }
   PDFDocTool tool;

@@ -33,6 +33,22 @@ const DeviceSpace* FindDeviceSpace(const BVString& name) {
   return nullptr;
 }
 
+// The values of a colour of any other type, as SetColorOption writes it.
+BVString ConvertToRGB(const BVString& typeName, const BVString& values) {
+  const u32 type = BVColors::GetTypeFromName(typeName);
+  if (!type || typeName != BVColors::GetTypeName(type)) {
+    const BVString text = "Color space: " + typeName;
+    BVRaise(BVError::NotFound, "BVPDFWriter", 1640, text.CStr());
+  }
+  BVVector color;
+  color.FromText(values);
+  color.SetType(type);
+  color.SetDim(BVColors::GetChannelCount(type));
+  color = ConvertColor(kColorRGB, color);
+  BVColors::ClipColor(color);
+  return color.ToText();
+}
+
 }  // namespace
 
 void BVPDFWriter::Append(const char* format, ...) {
@@ -58,20 +74,8 @@ BVString BVPDFWriter::GetColorOperator(bool stroke, const BVString& color,
   const i32 known = colorSpaces_.Find(name);
   BVString values = color.Mid(position);
   if (!device && known < 0 && name.Find("RGB-") < 0 && name.Find("CMYK-") < 0) {
-    // Any other type of colour, as SetColorOption writes it.
-    const u32 type = BVColors::GetTypeFromName(name);
-    if (!type || name != BVColors::GetTypeName(type)) {
-      const BVString text = "Color space: " + name;
-      BVRaise(BVError::NotFound, "BVPDFWriter", 1640, text.CStr());
-    }
-    BVVector value;
-    value.FromText(values);
-    value.SetType(type);
-    value.SetDim(BVColors::GetChannelCount(type));
-    value = ConvertColor(kColorRGB, value);
-    BVColors::ClipColor(value);
-    values = value.ToText();
-    device = &kDeviceSpaces[0];
+    values = ConvertToRGB(name, values);
+    device = FindDeviceSpace("RGB");
   }
 
   double scale = 1;
@@ -135,9 +139,14 @@ void BVPDFWriter::StrokePendingPath() {
   isPageEmpty_ = false;
 }
 
-void BVPDFWriter::BeginPainting(bool stroke) {
+// Neither a path nor a text may be open where other parts of the page begin or end.
+void BVPDFWriter::FinishPending() {
   StrokePendingPath();
   CloseText();
+}
+
+void BVPDFWriter::BeginPainting(bool stroke) {
+  FinishPending();
   ApplyColor(stroke);
   ApplyAlpha();
   isPageEmpty_ = false;
@@ -189,8 +198,7 @@ void BVPDFWriter::Line(double x, double y) {
 }
 
 void BVPDFWriter::DrawText(const BVString& text, double x, double y) {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   const BVString align = GetOption("Align");
   const bool isRotated = GetOption("Rotate") == "90";
   const BVString line = text.ReplaceLineBreaks("\n");
@@ -206,30 +214,26 @@ void BVPDFWriter::DrawText(const BVString& text, double x, double y) {
 }
 
 void BVPDFWriter::ClipRect(double x, double y, double width, double height) {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   clipStates_.Add(GetState());
   Append("q %.2f %.2f %.2f %.2f re W n\n", x, y, width, height);
 }
 
 void BVPDFWriter::EndClip() {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   AppendText("Q\n");
   GetState() = clipStates_.Last();
   clipStates_.RemoveLast();
 }
 
 void BVPDFWriter::SaveGraphicsState() {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   AppendText("q\n");
   states_.Add(GetState());
 }
 
 void BVPDFWriter::RestoreGraphicsState() {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   if (states_.GetCount() < 2) BVRaise(BVError::IndexError, "BVArray", 587);
   AppendText("Q\n");
   states_.RemoveLast();
@@ -253,8 +257,7 @@ void BVPDFWriter::BeginGraphic(double width, double height, double x, double y) 
     BVRaise(BVError::GeneralErr, "BVPDFWriter", 1101,
             "Please do not place q before a graphic outside of a box (it may cause a page break)");
   }
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   if (y == kBelowPen) MakeRoom(height);
   x = FindX(x, width);
   y = FindY(y, height);
@@ -345,8 +348,7 @@ void BVPDFWriter::PlaceImage(i32 index, double width, double height, double x, d
 
 void BVPDFWriter::PlaceXObject(const BVString& name, double width, double height, double x,
                                double y) {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   double bottom = y;
   if (isGraphicOpen_) {
     if (x == -1) x = 0;

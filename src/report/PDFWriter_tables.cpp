@@ -7,8 +7,7 @@
 
 void BVPDFWriter::BeginTable(i32 columns) {
   hasBoxEnded_ = false;
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   const double left = GetLeftMargin();
   const BVString fullWidth = BVString().FromInt(static_cast<i32>(GetRightEdge() - left));
   table_ = Table();
@@ -55,8 +54,7 @@ void BVPDFWriter::EndTable() {
 }
 
 void BVPDFWriter::CloseTable() {
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   table_.isOpen = false;
   y_ = table_.bottom;
   if (table_.row > 0 && GetIntOption("TableBorder", "1") == 1) {
@@ -69,8 +67,7 @@ void BVPDFWriter::CloseTable() {
 void BVPDFWriter::FinishRow() {
   if (table_.cells.GetCount() != table_.columns) return;
   if (table_.columns < 1) BVRaise(BVError::ArgErr, "BVPDFWriter", 923);
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   const double top = table_.bottom;
   const i32 outputSize = GetOutput().GetCount(), linkCount = GetOpenLinks().GetCount();
   const GraphicsState state = GetState();
@@ -137,8 +134,7 @@ double BVPDFWriter::LayoutCell(i32 column, double x, double top, i32 band) {
   } else {
     Text(GetIntOption("TableNoLineBreak", "0") > 0 ? FitLines(cell.text, width) : cell.text);
   }
-  StrokePendingPath();
-  CloseText();
+  FinishPending();
   const double used = first - y_;
   isInCell_ = false;
   table_.isOpen = true;
