@@ -26,6 +26,8 @@ class BVTNRCorrection : public BVObject {
 
  private:
   struct Command;
+
+  static const Command& FindCommand(const BVString& name);  // error 3 for any other name
   void RunTool(MeasCoTool& tool, BVProgress* progress);
   void SaveFile(const BVString& path);
   void ConvertColorSpace();
@@ -58,7 +60,7 @@ i32 GetMeanNumber(const BVString& name) {
   return static_cast<i32>(found - kNames);
 }
 
-void BVTNRCorrection::Run(const BVString& name, const BVString& value, BVProgress* progress) {
+const BVTNRCorrection::Command& BVTNRCorrection::FindCommand(const BVString& name) {
   static const Command kCommands[] = {
       {""},
       {"AddData", NewTool<MeasCoLoad>},
@@ -101,6 +103,11 @@ void BVTNRCorrection::Run(const BVString& name, const BVString& value, BVProgres
   const auto command = std::find_if(std::begin(kCommands), std::end(kCommands),
                                     [&name](const Command& known) { return name == known.name; });
   if (command == std::end(kCommands)) BVRaise(BVError::ArgErr, kSource, __LINE__, name.CStr());
+  return *command;
+}
+
+void BVTNRCorrection::Run(const BVString& name, const BVString& value, BVProgress* progress) {
+  const Command& command = FindCommand(name);
   const bool isData = name == "AddData";
   if (value.IsEmpty()) {
     settings_.Remove(name);
@@ -110,11 +117,11 @@ void BVTNRCorrection::Run(const BVString& name, const BVString& value, BVProgres
   data_.Select(-1, true);
   if (name == "SaveFile") return SaveFile(value);
   if (name == "ColorSpace") return ConvertColorSpace();
-  if (!command->newTool || (name == "Merge" && data_.GetSetCount() < 2)) return;
+  if (!command.newTool || (name == "Merge" && data_.GetSetCount() < 2)) return;
 
-  const BVPtr<MeasCoTool> tool = command->newTool();
+  const BVPtr<MeasCoTool> tool = command.newTool();
   if (isData || name == "AddFile") tool->SetOption(name, value);
-  for (const Option& option : command->options) {
+  for (const Option& option : command.options) {
     if (!option.name) break;
     const BVString text = settings_.GetString(option.name, option.standard);
     tool->SetOption(option.name, option.isMean ? BVString().FromInt(GetMeanNumber(text)) : text);

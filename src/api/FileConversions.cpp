@@ -35,6 +35,10 @@ ServerPlace& GetServerPlace() {
   return *place;
 }
 
+i32 RecordArgument(i32 line) {
+  return RecordError(BVError::ArgErr, "FileConversion", line);
+}
+
 BVFileConversion* FromHandle(BVFileConversionRef handle) {
   return reinterpret_cast<BVFileConversion*>(handle);
 }
@@ -191,25 +195,25 @@ void BVFreeFileConversionRef(BVFileConversionRef conversion) {
 }
 
 int32_t BVFileConversionLoadConfig(BVFileConversionRef conversion, const char* name) {
-  if (!conversion) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  if (!conversion) return RecordArgument(__LINE__);
   return RunExport([&] { FromHandle(conversion)->LoadConfiguration(TextOf(name)); });
 }
 
 int32_t BVFileConversionSaveConfig(BVFileConversionRef conversion) {
-  if (!conversion) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  if (!conversion) return RecordArgument(__LINE__);
   return RunExport([&] { FromHandle(conversion)->SaveConfiguration(); });
 }
 
 int32_t BVFileConversionSetOption(BVFileConversionRef conversion, const char* key,
                                   const char* value) {
-  if (!conversion) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  if (!conversion) return RecordArgument(__LINE__);
   return RunExport(
       [&] { FromHandle(conversion)->GetConfiguration().SetString(TextOf(key), TextOf(value)); });
 }
 
 int32_t BVFileConversionGetOption(BVFileConversionRef conversion, const char* key, char* buffer,
                                   int32_t size) {
-  if (!conversion || !buffer) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  if (!conversion || !buffer) return RecordArgument(__LINE__);
   return RunExport([&] {
     return CopyToHost(FromHandle(conversion)->GetConfiguration().GetString(TextOf(key)), buffer,
                       size);
@@ -219,7 +223,7 @@ int32_t BVFileConversionGetOption(BVFileConversionRef conversion, const char* ke
 int32_t BVFileConversionGetTrafo(BVFileConversionRef conversion, uint32_t colorType,
                                  BVColorSpaceRef source, BVColorSpaceRef destination,
                                  uint32_t objectKind, BVTrafoRef* out) {
-  if (!conversion || !out) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  if (!conversion || !out) return RecordArgument(__LINE__);
   return RunExport([&] {
     BVInkColorSpace result;
     *out = NewTNRTrafo(FromHandle(conversion)
@@ -232,7 +236,7 @@ int32_t BVFileConversionGetTrafo(BVFileConversionRef conversion, uint32_t colorT
 int32_t BVConvertFile(BVFileConversionRef conversion, BVFileSpecRef source,
                       BVFileSpecRef destination, BVFileSpecRef report, BVProgressCallback cb,
                       void* user) {
-  if (!conversion) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  if (!conversion) return RecordArgument(__LINE__);
   return RunExport([&] {
     const auto copy = [](BVFileSpecRef file) { return file ? *FromHandle(file) : BVFileSpec(); };
     BVCallBackProgress progress(cb, user);
@@ -255,7 +259,7 @@ int32_t BVAutoSetupSetOption(BVAutoSetupRef setup, const char* name, const char*
 }
 
 int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup) {
-  if (!setup) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  if (!setup) return RecordArgument(__LINE__);
   return RunExport([&] {
     const BVDataBase& options = *FromHandle(setup);
     if (!options.HasKey("Type")) BVRaise(BVError::NotFound, "FileConversion", __LINE__, "Type");
@@ -294,7 +298,7 @@ int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup) {
 }
 
 int32_t BVImport(const char* path, BVImportCallback fn, void* user) {
-  if (!path) return RecordError(BVError::ArgErr, "FileConversion", __LINE__);
+  if (!path) return RecordArgument(__LINE__);
   return RunExport([&] {
     const BVPtr<BVColorServer> server = GetColorServer();
     BVMutexLock lock = server->Lock();

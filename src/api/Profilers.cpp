@@ -12,7 +12,7 @@ BVTNRProfiler* FromHandle(BVProfilerRef handle) {
   return reinterpret_cast<BVTNRProfiler*>(handle);
 }
 
-i32 RecordNull(i32 line) {
+i32 RecordArgument(i32 line) {
   return RecordError(BVError::ArgErr, "Profilers", line);
 }
 
@@ -42,7 +42,7 @@ BVProfilerRef BVNewMixProfilerRef(void) {
 
 int32_t BVSetMixProfilerProfile(BVProfilerRef profiler, BVFileSpecRef file) {
   auto* const mixer = dynamic_cast<TintixMixProfiler*>(FromHandle(profiler));
-  if (!mixer || !file) return RecordNull(__LINE__);
+  if (!mixer || !file) return RecordArgument(__LINE__);
   TraceCall("BVSetMixProfilerProfile", "%1 %2", profiler, FromHandle(file));
   return RunProfiler([&] { mixer->SetMixProfile(*FromHandle(file)); });
 }
@@ -67,7 +67,7 @@ int32_t BVSetProfilerOption(BVProfilerRef profiler, const char* name, const char
 
 int32_t BVGetProfilerOption(BVProfilerRef profiler, const char* name, char* buffer) {
   TraceCall("BVGetProfilerOption", "%1 %2 %3", profiler, name, static_cast<void*>(buffer));
-  if (!name) return RecordNull(__LINE__);
+  if (!name) return RecordArgument(__LINE__);
   return RunExport([&]() -> i32 {
     const bool isVersion = std::strcmp(name, "Version") == 0;
     const bool isError = std::strcmp(name, "LastErrorString") == 0;
@@ -93,7 +93,7 @@ int32_t BVSetOptionProfile(BVProfilerRef profiler, const char* name, BVICCProfil
 int32_t BVSetProfilerData(BVProfilerRef profiler, uint32_t count, const BVVectorDataSet* device,
                           const BVVectorDataSet* measured) {
   TraceCall("BVSetProfilerData", "%1 %2", profiler, count);
-  if (!profiler) return RecordNull(__LINE__);
+  if (!profiler) return RecordArgument(__LINE__);
   return RunProfiler([&] {
     FromHandle(profiler)->SetData(DataSetToMatrix(count, device), DataSetToMatrix(count, measured));
   });
@@ -101,14 +101,14 @@ int32_t BVSetProfilerData(BVProfilerRef profiler, uint32_t count, const BVVector
 
 int32_t BVSetProfilerTrafo(BVProfilerRef profiler, BVTrafoRef trafo) {
   TraceCall("BVSetProfilerTrafo", "%1 %2", profiler, trafo);
-  if (!profiler) return RecordNull(__LINE__);
+  if (!profiler) return RecordArgument(__LINE__);
   return RunProfiler([&] { FromHandle(profiler)->SetTrafo(GetTrafo(trafo)); });
 }
 
 int32_t BVCalcProfile(BVProfilerRef profiler, BVICCProfileRef result, BVProgressCallback callback,
                       void* user) {
   TraceCall("BVCalcProfile", "%1 %2", profiler, result);
-  if (!profiler || !result) return RecordNull(__LINE__);
+  if (!profiler || !result) return RecordArgument(__LINE__);
   return RunProfiler([&] {
     BVCallBackProgress progress(callback, user);
     FromHandle(profiler)->CalcProfile(progress.GetOrNull());
@@ -118,7 +118,7 @@ int32_t BVCalcProfile(BVProfilerRef profiler, BVICCProfileRef result, BVProgress
 
 int32_t BVSaveProfile(BVProfilerRef profiler, BVFileSpecRef file, BVProgressCallback callback,
                       void* user) {
-  if (!profiler || !file) return RecordNull(__LINE__);
+  if (!profiler || !file) return RecordArgument(__LINE__);
   TraceCall("BVSaveProfile", "%1 %2", profiler, FromHandle(file));
   return RunProfiler([&] {
     BVCallBackProgress progress(callback, user);
@@ -130,14 +130,14 @@ int32_t BVSaveProfile(BVProfilerRef profiler, BVFileSpecRef file, BVProgressCall
 int32_t BVExportProfilerOptions(BVProfilerRef profiler, BVFileSpecRef file) {
   TraceCall("BVExportProfilerOptions", "%1 %2", profiler, FromHandle(file));
   if (!profiler) return 0;
-  if (!file) return RecordNull(__LINE__);
+  if (!file) return RecordArgument(__LINE__);
   return RunProfiler([&] { FromHandle(profiler)->ExportOptions(*FromHandle(file)); });
 }
 
 int32_t BVImportProfilerOptions(BVProfilerRef profiler, BVFileSpecRef file) {
   TraceCall("BVImportProfilerOptions", "%1 %2", profiler, FromHandle(file));
   if (!profiler) return 0;
-  if (!file) return RecordNull(__LINE__);
+  if (!file) return RecordArgument(__LINE__);
   return RunProfiler([&] { FromHandle(profiler)->ImportOptions(*FromHandle(file)); });
 }
 
