@@ -177,7 +177,7 @@ void ImageJob::FindTrafo() {
     sourceInks_ = source_->GetChannelNames();
     const BVPixMapPSD* const psd = As<BVPixMapPSD>(source_);
     const bool hasTransparency =
-        psd && !options_.GetInt("PSLayersOption") && psd->GetLayerCount() < 0;
+        psd && !options_.GetInt("PSLayersOption") && psd->HasMergedTransparency();
     AddImageChannelRules(*source_, options_, hasTransparency, embedded_, matcher_, report_);
   }
   const ImageTrafo found =

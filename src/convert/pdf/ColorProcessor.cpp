@@ -44,22 +44,6 @@ BVInkAmountCalculator* PDFColorProcessor::GetInkTotal(bool destination) const {
   return (destination ? destinationInk_ : sourceInk_).GetOrNull();
 }
 
-PDFInfo& PDFColorProcessor::GetInfo() {
-  if (!info_) {
-    info_ = BVNew<PDFInfo>();
-    info_->Analyze(doc_);
-  }
-  return *info_;
-}
-
-PDFInfo& PDFColorProcessor::GetResultInfo() {
-  if (!resultInfo_) {
-    resultInfo_ = BVNew<PDFInfo>();
-    resultInfo_->Analyze(doc_);
-  }
-  return *resultInfo_;
-}
-
 void PDFColorProcessor::Warn(const char* name) const {
   ReportWarning(name, &options_, report_);
 }
@@ -138,7 +122,6 @@ void PDFColorProcessor::ProcessContent() {
   FinishDocument();
   StripNChannelAttributes();
   ReportResult();
-  resultInfo_ = nullptr;
 }
 
 void PDFColorProcessor::EndDocument() {
@@ -179,7 +162,7 @@ void PDFColorProcessor::DeterminePDFXVersions() {
 void PDFColorProcessor::RenameSpotColor() {
   const BVArray<BVString> names = options_.GetString("RenameSpotColor").SplitAt('\t');
   if (names.GetCount() < 2 || names[0].IsEmpty() || names[1].IsEmpty()) return;
-  RenamePDFColorant(*doc_, GetInfo().GetColorSpaces(), names[0], names[1]);
+  RenamePDFColorant(*doc_, GetPDFInfo().GetColorSpaces(), names[0], names[1]);
 }
 
 void PDFColorProcessor::SelectPages() {
@@ -228,7 +211,7 @@ void PDFColorProcessor::FinishDocument() {
 void PDFColorProcessor::StripNChannelAttributes() {
   constexpr i32 kAttributes = 4;
   if (sourcePDFXVersion_ == kPDFX5n || destinationPDFXVersion_ != kPDFX5n) return;
-  for (const PDFObj& space : GetResultInfo().GetColorSpaces()) {
+  for (const PDFObj& space : GetResultPDFInfo().GetColorSpaces()) {
     if (space.GetType() != PDFObj::kArray || space.ArraySize() != kAttributes + 1 ||
         !space.ArrayAt(0).IsName("DeviceN"_pdf)) {
       continue;
@@ -248,7 +231,7 @@ void PDFColorProcessor::ReportResult() {
   if (reportDetails_) {
     BVReport result;
     const bool withDetails = options_.GetInt("ReportDetails") > 0;
-    GetResultInfo().WriteSummary(&result, withDetails ? u32{PDFInfo::kWithDetails} : 0);
+    GetResultPDFInfo().WriteSummary(&result, withDetails ? u32{PDFInfo::kWithDetails} : 0);
     report_->Merge(&result, "NEW.");
   }
   spotColors_->WriteReport(report_);

@@ -56,8 +56,6 @@ class PDFColorProcessor : public PDFBasicProcessor {
   BVReport* GetReport() const { return report_; }  // or null
   BVProgress* GetProgress() const { return progress_; }
   BVPixMapProcessor* GetPixMapProcessor() const { return pixMapProcessor_.GetOrNull(); }
-  PDFInfo& GetInfo();        // of the document as it was opened
-  PDFInfo& GetResultInfo();  // of the converted one
   bool IsOptionSet(const char* key, bool defaultValue = false) const {
     return options_.GetBool(key, defaultValue);
   }
@@ -65,8 +63,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void AddConversionInfo(const BVString& text) const;          // a line about the whole document
   BVInkAmountCalculator* GetInkTotal(bool destination) const;  // or null
   i32 TakeElementNumber() { return nextElementNumber_++; }
-  // The version of PDF/X that the document had and the one that it is to have; empty for none.
-  const BVString& GetSourcePDFXVersion() const { return sourcePDFXVersion_; }
+  // The version of PDF/X that the document is to have; empty for none.
   const BVString& GetDestinationPDFXVersion() const { return destinationPDFXVersion_; }
   // For inks without a document: an empty one takes its place, and stays. Answers the progress that
   // was set before.
@@ -122,7 +119,6 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void ReportResult();
 
   BVICCColorMatcher* matcher_ = nullptr;
-  BVPtr<PDFInfo> info_, resultInfo_;
   BVPtr<BVInkAmountCalculator> sourceInk_, destinationInk_;
   BVString sourcePDFXVersion_, destinationPDFXVersion_;
   i32 nextElementNumber_ = 0;

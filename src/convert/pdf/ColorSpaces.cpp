@@ -1,7 +1,6 @@
 #include "convert/pdf/ColorSpaces.h"
 
 #include "base/core/Error.h"
-#include "base/io/ReadAll.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/EmbeddedProfiles.h"
@@ -14,6 +13,7 @@
 #include "pdf/document/CalProfiles.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ColorTrafos.h"
+#include "pdf/document/OutputIntents.h"
 #include "pdf/document/ProfileColorSpace.h"
 #include "pdf/document/SpotColorSpace.h"
 
@@ -340,19 +340,13 @@ BVPtr<BVICCProfile> PDFColorSpaces::GetICCBasedProfile(const PDFObj& stream, boo
   const auto known = profiles_.find(number);
   if (known != profiles_.end()) return known->second;
   const BVPtr<BVStream> data = stream.OpenStream(PDFStream::kDecoded);
-  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
   try {
-    BVBuffer bytes;
-    ReadAll(data.Get(), bytes, kMaxProfileSize);
-    bytes.Seek(0, BVStream::kFromStart);
-    profile->Read(&bytes);
+    return profiles_[number] = ReadPDFProfile(data.Get(), kMaxProfileSize);
   } catch (const BVError&) {
     processor_.Warn("EmbeddedProfileCorrupt");
     if (mustExist) throw;
     return nullptr;
   }
-  profiles_[number] = profile;
-  return profile;
 }
 
 bool PDFColorSpaces::MatchesOutputCondition(const PDFObj& space, i32 level) {

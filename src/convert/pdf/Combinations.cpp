@@ -42,9 +42,7 @@ bool IsSameSpace(const PDFObj& a, const PDFObj& b) {
 
 // In which colours the inks are mixed. Gray could not show them.
 u32 GetMixType(const PDFObj& space) {
-  const PDFAtom family = GetPDFColorSpaceFamily(space);
-  const bool hasAlternate = family == "DeviceN"_pdf || family == "Separation"_pdf;
-  const u32 type = hasAlternate ? GetPDFColorSpaceType(space.ArrayAt(kAlternate)) : 0;
+  const u32 type = HasPDFNamedInks(space) ? GetPDFColorSpaceType(space.ArrayAt(kAlternate)) : 0;
   return type == kColorGray ? kColorCMYK : type ? type : kColorLab;
 }
 

@@ -18,14 +18,6 @@ enum Mark : i32 {
   kAllMarks = kUnconverted | kWritten | kOutdated,
 };
 
-bool HasSameValues(const BVArray<PDFObj>& a, const BVArray<PDFObj>& b) {
-  if (a.GetCount() != b.GetCount()) return false;
-  for (i32 i = 0; i < a.GetCount(); ++i) {
-    if (!PDFObj::IsSame(a[i], b[i])) return false;
-  }
-  return true;
-}
-
 }  // namespace
 
 void PDFConvertPageFilter::ResetWrittenColor(i32 side) {
@@ -132,7 +124,7 @@ BVArray<PDFObj> PDFConvertPageFilter::ConvertColorValues(const PDFPaintedColor& 
 void PDFConvertPageFilter::WriteColor(i32 side, const PDFPaintedColor& color) {
   const PDFAtom name = color.name;
   const bool isWritten = name == outputState_.GetColorSpaceName(side) &&
-                         HasSameValues(color.values, outputState_.GetColorValues(side));
+                         AreSamePDFValues(color.values, outputState_.GetColorValues(side));
   if (!isWritten) {
     struct Operators {
       PDFAtom space, fill, stroke;

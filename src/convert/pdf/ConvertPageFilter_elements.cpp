@@ -71,7 +71,7 @@ bool PDFConvertPageFilter::RunFilters(i32 index) {
 }
 
 const PDFPaintElement& PDFConvertPageFilter::GetPaintElement(i32 index) const {
-  return *const_cast<PDFElement*>(elements_.GetElement(index))->AsPaintElement(true);
+  return *elements_.GetElement(index)->AsPaintElement(true);
 }
 
 void PDFConvertPageFilter::RemoveElement(i32 index) {

@@ -65,14 +65,7 @@ void PDFConvertPageFilter::SetUpLayerRules() {
 // The groups around the element that is being looked at, the outermost first. A form lies in all
 // layers in which it is drawn.
 const BVArray<PDFObj>& PDFConvertPageFilter::GetLayerGroups() {
-  const auto isSame = [this] {
-    if (layerContent_.GetCount() != markedContent_.GetCount()) return false;
-    for (i32 i = 0; i < markedContent_.GetCount(); ++i) {
-      if (!PDFObj::IsSame(layerContent_[i], markedContent_[i])) return false;
-    }
-    return true;
-  };
-  if (hasLayerGroups_ && isSame()) return layerGroups_;
+  if (hasLayerGroups_ && AreSamePDFValues(layerContent_, markedContent_)) return layerGroups_;
   hasLayerGroups_ = true;
   layerContent_ = markedContent_;
   PDFConvertPageFilter* const parent = BVCast<PDFConvertPageFilter>(parent_);

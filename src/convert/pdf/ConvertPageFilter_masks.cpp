@@ -35,6 +35,8 @@ MaskKind LookAtMask(const PDFObj& mask) {
 
 }  // namespace
 
+// The lists in the report have their names the other way round: hosts know them so.
+//
 // A white mask is taken from its image, which another mask must not replace then; an image with a
 // black one is not painted.
 bool PDFConvertPageFilter::HandleBlackOrWhiteSMask(i32 index) {

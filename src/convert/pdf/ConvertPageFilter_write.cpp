@@ -16,16 +16,31 @@ bool IsMissing(const PDFObj& object) {
 }
 
 bool HasSameColors(const PDFGraphicState& state) {
-  const BVArray<PDFObj>&fill = state.GetColorValues(kFill), &stroke = state.GetColorValues(kStroke);
-  if (!(state.GetColorSpaceName(kFill) == state.GetColorSpaceName(kStroke)) ||
-      state.GetOverprint(kFill) != state.GetOverprint(kStroke) ||
-      fill.GetCount() != stroke.GetCount()) {
-    return false;
+  return state.GetColorSpaceName(kFill) == state.GetColorSpaceName(kStroke) &&
+         state.GetOverprint(kFill) == state.GetOverprint(kStroke) &&
+         AreSamePDFValues(state.GetColorValues(kFill), state.GetColorValues(kStroke));
+}
+
+// The side whose colour or colour space the operator sets, or -1.
+i32 GetColoredSide(PDFOperator op) {
+  switch (op) {
+    case PDFOperator::kStrokeColorSpace:
+    case PDFOperator::kStrokeColor:
+    case PDFOperator::kStrokeColorN:
+    case PDFOperator::kStrokeCMYK:
+    case PDFOperator::kStrokeRGB:
+    case PDFOperator::kStrokeGray:
+      return kStroke;
+    case PDFOperator::kFillColorSpace:
+    case PDFOperator::kFillColor:
+    case PDFOperator::kFillColorN:
+    case PDFOperator::kFillCMYK:
+    case PDFOperator::kFillRGB:
+    case PDFOperator::kFillGray:
+      return kFill;
+    default:
+      return -1;
   }
-  for (i32 i = 0; i < fill.GetCount(); ++i) {
-    if (!PDFObj::IsSame(fill[i], stroke[i])) return false;
-  }
-  return true;
 }
 
 // Whether a stroke lets its own fill shine through when it is painted after it, not with it.
@@ -80,22 +95,8 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
   if (paint && processor_.IsOptionSet("WriteElementIDs") && output_) {
     BVStream::Printf(output_.Get(), "%% ID: %d\n", paint->GetNumber());
   }
+  if (const i32 side = GetColoredSide(code); side >= 0) return ColorChanged(side);
   switch (code) {
-    case PDFOperator::kStrokeColorSpace:
-    case PDFOperator::kFillColorSpace:
-      return ColorChanged(code == PDFOperator::kStrokeColorSpace ? kStroke : kFill);
-    case PDFOperator::kStrokeColor:
-    case PDFOperator::kStrokeColorN:
-    case PDFOperator::kStrokeCMYK:
-    case PDFOperator::kStrokeRGB:
-    case PDFOperator::kStrokeGray:
-      return ColorChanged(kStroke);
-    case PDFOperator::kFillColor:
-    case PDFOperator::kFillColorN:
-    case PDFOperator::kFillCMYK:
-    case PDFOperator::kFillRGB:
-    case PDFOperator::kFillGray:
-      return ColorChanged(kFill);
     case PDFOperator::kRenderingIntent:
       ResetConvertedColors();
       break;

@@ -1,4 +1,5 @@
-// One image on its way through the conversion.
+// One image on its way through the conversion: PDFImages makes an object for each, has it Run once,
+// and keeps the answer. The state is lent.
 #pragma once
 
 #include "convert/pdf/ImageData.h"

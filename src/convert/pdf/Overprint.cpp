@@ -13,15 +13,6 @@ bool IsNearZero(const PDFObj& value) {
   return value.GetReal() < kNearZero;
 }
 
-bool HasNamedInks(PDFAtom family) {
-  return family == "Separation"_pdf || family == "DeviceN"_pdf;
-}
-
-// That of the colours which an Indexed space lists.
-PDFObj GetBase(const PDFObj& space) {
-  return GetPDFColorSpaceFamily(space) == "Indexed"_pdf ? PDFObj(space.ArrayAt(1)) : space;
-}
-
 // Colours that need no conversion: those of the press itself.
 bool IsDestinationCMYK(PDFColorProcessor& processor, const PDFObj& space) {
   const PDFAtom family = GetPDFColorSpaceFamily(space);
@@ -71,7 +62,7 @@ Painted Describe(const PDFPaintedColor& color, bool isPressCMYK) {
   Painted painted;
   if (!color.overprint) {
     painted.inks.AddChannel("All");
-  } else if (HasNamedInks(GetPDFColorSpaceFamily(color.space))) {
+  } else if (HasPDFNamedInks(color.space)) {
     painted.inks = GetPDFInkColorSpace(color.space);
   } else {
     painted.inks.AddChannel("Process");
@@ -88,20 +79,19 @@ Painted Describe(const PDFPaintedColor& color, bool isPressCMYK) {
 void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& source,
                        PDFPaintedColor& result) {
   if (!source.overprint) return;
-  const PDFAtom from = GetPDFColorSpaceFamily(source.space);
   const PDFAtom to = GetPDFColorSpaceFamily(result.space);
   const auto count = [&](const char* key) {
     if (filter.GetReport()) filter.GetReport()->IncrementValue(key);
   };
   if (to == "DeviceN"_pdf) {
     const bool isProcess = source.space.IsName("DeviceCMYK"_pdf) && source.overprintMode == 1;
-    if (!isProcess && !HasNamedInks(from)) return;
+    if (!isProcess && !HasPDFNamedInks(source.space)) return;
     const BVArray<i32> dropped = FindInksToDrop(source, result, isProcess);
     if (dropped.IsEmpty()) return;
     DropInks(filter, dropped, result);
     count(isProcess ? "PreserveOverprint.Case1" : "PreserveOverprint.Case3");
-  } else if (GetBase(result.space).IsName("DeviceCMYK"_pdf) && result.overprintMode &&
-             !IsDestinationCMYK(filter.GetProcessor(), GetBase(source.space))) {
+  } else if (GetPDFBaseColorSpace(result.space).IsName("DeviceCMYK"_pdf) && result.overprintMode &&
+             !IsDestinationCMYK(filter.GetProcessor(), GetPDFBaseColorSpace(source.space))) {
     result.overprintMode = 0;
     count("PreserveOverprint.Case4");
   }

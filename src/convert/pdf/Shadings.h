@@ -1,4 +1,5 @@
-// Shadings and patterns.
+// Converts the shadings of a document, and the patterns that pages and forms may paint with: each
+// once, however many places paint it. One document, one thread.
 #pragma once
 
 #include <map>

@@ -38,11 +38,6 @@ bool IsDeviceSpace(const PDFObj& space) {
   return space.IsName("DeviceCMYK"_pdf) || space.IsName("DeviceRGB"_pdf);
 }
 
-bool HasNamedInks(const PDFObj& space) {
-  const PDFAtom family = GetPDFColorSpaceFamily(space);
-  return family == "Separation"_pdf || family == "DeviceN"_pdf;
-}
-
 BVPtr<BVTrafo> Join(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& second) {
   if (!first || !second) return first ? first : second;
   return BVPtr<BVTrafo>(new BVTrafoList{first, second}, true);
@@ -267,7 +262,7 @@ void PDFSpotColors::Conversion::ConvertByRules() {
         "1]>>]");
   }
   if (!space.IsNull()) {
-    if (IsDeviceSpace(space) || HasNamedInks(space)) {
+    if (IsDeviceSpace(space) || HasPDFNamedInks(space)) {
       Merge(space, trafo, inner);
     } else {
       Replace(space, trafo, inner);

@@ -4,7 +4,7 @@
 #include "pdf/document/ColorSpace.h"
 
 void PDFSpotColors::CollectSpaces() {
-  const BVArray<PDFObj> spaces = processor_.GetInfo().GetColorSpaces();
+  const BVArray<PDFObj> spaces = processor_.GetPDFInfo().GetColorSpaces();
   for (const PDFObj& space : spaces) {
     if (GetPDFColorSpaceFamily(space) == "Separation"_pdf) RegisterInks(space, BVInkColorSpace());
   }
@@ -23,7 +23,7 @@ void PDFSpotColors::Prepare() {
     return;
   }
   CheckNames();
-  const BVInkColorSpace inks = processor_.GetInfo().GetInkColorSpace();
+  const BVInkColorSpace inks = processor_.GetPDFInfo().GetInkColorSpace();
   BVProgress* const progress = processor_.GetProgress();
   if (progress && inks.GetChannelCount()) {
     progress->SetStatusText("Preparing spot color calculations");
@@ -35,7 +35,7 @@ void PDFSpotColors::Prepare() {
 }
 
 void PDFSpotColors::CheckNames() {
-  const BVArray<BVString> inks = processor_.GetInfo().GetInkColorSpace().GetChannelNames();
+  const BVArray<BVString> inks = processor_.GetPDFInfo().GetInkColorSpace().GetChannelNames();
   for (i32 i = 0; i < inks.GetCount(); ++i) {
     for (i32 k = 0; k < i; ++k) {
       if (BVInkColorSpace::ChannelNamesMatch(inks.GetAt(i), inks.GetAt(k))) {
@@ -56,7 +56,7 @@ void PDFSpotColors::CheckNames() {
 // from the space that is all about it.
 void PDFSpotColors::ConvertSpaces(bool onlySingleInks, BVInkColorSpace (&pending)[2]) {
   constexpr u32 kFlags[] = {PDFInfo::kUsedByImage, PDFInfo::kListed | PDFInfo::kUsedByShading};
-  PDFInfo& info = processor_.GetInfo();
+  PDFInfo& info = processor_.GetPDFInfo();
   const bool onlyAnalyses = processor_.GetOptions().GetInt("ProcessingMode") == 1;
   const i32 total = info.GetInkColorSpace().GetChannelCount();
   const BVArray<PDFObj> spaces = info.GetColorSpaces();

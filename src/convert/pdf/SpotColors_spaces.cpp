@@ -69,7 +69,7 @@ BVInkColorSpace PDFSpotColors::GetProcessInks() const {
   BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
   BVInkColorSpace inks = matcher ? matcher->GetDocInkColorSpace() : BVInkColorSpace();
   if (!inks.GetChannelCount() && processor_.HasDoc()) {
-    inks = processor_.GetInfo().GetOutputIntentColorants();
+    inks = processor_.GetPDFInfo().GetOutputIntentColorants();
   }
   return inks.GetChannelCount() ? inks : BVInkColorSpace::MakeCMYK();
 }

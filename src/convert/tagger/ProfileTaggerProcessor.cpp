@@ -70,15 +70,9 @@ bool HasExifData(const PDFObj& image) {
   return finder.IsFound();
 }
 
-// The colour space of the samples, or of the palette that they lead to.
-PDFObj GetBaseSpace(const PDFObj& space) {
-  return GetPDFColorSpaceFamily(space) == "Indexed"_pdf ? space.ArrayAt(1) : space;
-}
-
 // Black as the only ink is gray; four inks are only CMYK when they are these.
 u32 GetImageType(const PDFObj& space, u32 pixelType) {
-  const PDFAtom family = GetPDFColorSpaceFamily(space);
-  if (!(family == "Separation"_pdf || family == "DeviceN"_pdf)) return pixelType;
+  if (!HasPDFNamedInks(space)) return pixelType;
   const BVArray<BVString> inks = GetPDFInkNames(space);
   if (inks.GetCount() == 1 && inks[0] == "Black") return kColorGray;
   if (inks.GetCount() != 4) return pixelType;
@@ -214,8 +208,8 @@ i32 PDFProfileTaggerProcessor::AnalyzeImage(const PDFObj& image) {
   info.objectNumber = image.GetObjNum();
   info.width = pixMap->GetWidth();
   info.height = pixMap->GetHeight();
-  info.colorType = GetImageType(GetBaseSpace(space), pixMap->GetColorType());
-  FindEmbeddedProfile(GetBaseSpace(space), info);
+  info.colorType = GetImageType(GetPDFBaseColorSpace(space), pixMap->GetColorType());
+  FindEmbeddedProfile(GetPDFBaseColorSpace(space), info);
   TestImage(*pixMap, HasExifData(image), info);
   ShrinkToThumbnail(*pixMap);
   info.thumbnail = pixMap;
@@ -298,7 +292,7 @@ void PDFProfileTaggerProcessor::UpdatePDFXVersion() {
   const bool hasProfiles =
       std::any_of(images_.begin(), images_.end(), [&](const TaggerImageInfo& info) {
         const PDFObj image = doc_->MakeRef(info.objectNumber);
-        return GetPDFColorSpaceFamily(GetBaseSpace(image.DictGet("ColorSpace"_pdf))) ==
+        return GetPDFColorSpaceFamily(GetPDFBaseColorSpace(image.DictGet("ColorSpace"_pdf))) ==
                "ICCBased"_pdf;
       });
   if (!hasProfiles) return;
