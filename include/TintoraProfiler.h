@@ -59,7 +59,8 @@ typedef struct BVColorSpaceTag* BVColorSpaceRef;          // a colour type and i
 
 // Told how far a long operation is: `permille` of `total`, which is 1000. -1000 says nothing about
 // the progress and only asks. Any answer but 0 stops the operation, which then answers that number;
-// 56 is the usual one. Called on the thread that called the library.
+// 56 is the usual one. Called on the thread that called the library. A conversion may begin at 0
+// again, when it has to calculate a device link on its way, and may end without telling 1000.
 typedef int32_t (*BVProgressCallback)(int32_t permille, int32_t total, void* user);
 // Writes the values of sample `index`, one for each channel of the data set's type; 0 for success.
 typedef int32_t (*BVVectorCallback)(int32_t index, double* values, void* user);
@@ -276,6 +277,7 @@ BV_EXPORT BVProfilerRef BVNewBVProfilerRef(void);
 // A profiler that mixes inks after the model of a reference profile.
 BV_EXPORT BVProfilerRef BVNewMixProfilerRef(void);
 BV_EXPORT void BVFreeBVProfilerRef(BVProfilerRef profiler);
+// docs/profiler.md lists the options; a name that is none is error 3.
 BV_EXPORT int32_t BVSetProfilerOption(BVProfilerRef profiler, const char* name, const char* value);
 // `buffer` has no size: it must hold the longest value that you ask for, and measurement data kept
 // as an option can be megabytes. "Version" and "LastErrorString" need no profiler.
@@ -290,7 +292,8 @@ BV_EXPORT int32_t BVSetProfilerData(BVProfilerRef profiler, uint32_t count,
 BV_EXPORT int32_t BVSetProfilerTrafo(BVProfilerRef profiler, BVTrafoRef trafo);
 // For handles of BVNewMixProfilerRef.
 BV_EXPORT int32_t BVSetMixProfilerProfile(BVProfilerRef profiler, BVFileSpecRef file);
-// Calculate the profile that the option "ProfileType" names, into a handle or a file.
+// Calculate the profile that the option "ProfileType" names, by itself that of a printer, into a
+// handle or a file.
 BV_EXPORT int32_t BVCalcProfile(BVProfilerRef profiler, BVICCProfileRef result,
                                 BVProgressCallback cb, void* user);
 BV_EXPORT int32_t BVSaveProfile(BVProfilerRef profiler, BVFileSpecRef file, BVProgressCallback cb,
@@ -302,6 +305,8 @@ BV_EXPORT BVTrafoRef BVGetProfilerSeparation(BVProfilerRef profiler);
 
 // ---- Device links from two profiles ----
 
+// `linkType` 0 takes the inks as the destination's profile does, 1 keeps the part that black has in
+// the source, 2 uses much black, 3 little; src/link/DeviceLinkParams.h lists the others.
 BV_EXPORT int32_t BVLinkProfiles(BVFileSpecRef output, BVFileSpecRef source,
                                  BVFileSpecRef destination, int32_t gridPoints, int32_t intent,
                                  int32_t linkType, BVProgressCallback cb, void* user);
@@ -327,6 +332,7 @@ BV_EXPORT void BVFreeBVCorrectionRef(BVCorrectionRef correction);
 // case-sensitive.
 BV_EXPORT int32_t BVDoCorrection(BVCorrectionRef correction, const char* command, const char* value,
                                  BVProgressCallback cb, void* user);
+// Adds what a file holds: CGATS, CxF, the measurements in an ICC profile and others.
 BV_EXPORT int32_t BVCorrectionReadData(BVCorrectionRef correction, BVFileSpecRef file);
 BV_EXPORT int32_t BVCorrectionWriteData(BVCorrectionRef correction, BVFileSpecRef file);
 BV_EXPORT int32_t BVCorrectionSetData(BVCorrectionRef correction, uint32_t count,
@@ -339,8 +345,8 @@ BV_EXPORT int32_t BVCorrectionGetDataInfo(BVCorrectionRef correction, uint32_t* 
 BV_EXPORT int32_t BVCorrectionGetDataSample(BVCorrectionRef correction, uint32_t index,
                                             uint32_t deviceCapacity, uint32_t cieCapacity,
                                             double* device, double* cie);
-// The data as text, CGATS or CxF after the setting "Format", without a terminating zero. Free it
-// with BVFreeMemory.
+// The data as text, CGATS or CxF after the setting "Format". `size`, which may be null, gets its
+// length. Free it with BVFreeMemory.
 BV_EXPORT void* BVCorrectionWriteToMemory(BVCorrectionRef correction, uint32_t* size);
 
 // ---- Converting files ----
@@ -354,6 +360,7 @@ BV_EXPORT BVFileConversionRef BVNewFileConversionRef(void);
 BV_EXPORT void BVFreeFileConversionRef(BVFileConversionRef conversion);
 BV_EXPORT int32_t BVFileConversionLoadConfig(BVFileConversionRef conversion, const char* name);
 BV_EXPORT int32_t BVFileConversionSaveConfig(BVFileConversionRef conversion);
+// Changes a key of the configuration in the handle, which BVFileConversionSaveConfig stores.
 BV_EXPORT int32_t BVFileConversionSetOption(BVFileConversionRef conversion, const char* key,
                                             const char* value);
 BV_EXPORT int32_t BVFileConversionGetOption(BVFileConversionRef conversion, const char* key,
@@ -363,11 +370,14 @@ BV_EXPORT int32_t BVFileConversionGetOption(BVFileConversionRef conversion, cons
 BV_EXPORT int32_t BVFileConversionGetTrafo(BVFileConversionRef conversion, uint32_t colorType,
                                            BVColorSpaceRef source, BVColorSpaceRef destination,
                                            uint32_t objectKind, BVTrafoRef* out);
+// A PDF document, or an image in the format of TIFF, JPEG, JPEG 2000 or Photoshop; the name of the
+// destination says in which of these it is written. `report` gets a text on what was done, and may
+// be null.
 BV_EXPORT int32_t BVConvertFile(BVFileConversionRef conversion, BVFileSpecRef source,
                                 BVFileSpecRef destination, BVFileSpecRef report,
                                 BVProgressCallback cb, void* user);
 
-// A configuration from a few choices.
+// A configuration from a few choices, which docs/hosts.md lists. It is stored under its name.
 BV_EXPORT BVAutoSetupRef BVNewAutoSetupRef(void);
 BV_EXPORT void BVFreeAutoSetupRef(BVAutoSetupRef setup);
 BV_EXPORT int32_t BVAutoSetupSetOption(BVAutoSetupRef setup, const char* name, const char* value);
@@ -377,6 +387,8 @@ BV_EXPORT int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setu
 // "SpotColorLibraries", the "SpotColors" of a library or file that the filter names (those of an
 // image always to the last one), or the "Configurations".
 BV_EXPORT int32_t BVEnumInfo(const char* kind, const char* filter, BVEnumCallback fn, void* user);
+// Installs what a file holds: configurations with all that they need, a library of spot colours, or
+// an ICC profile.
 BV_EXPORT int32_t BVImport(const char* path, BVImportCallback fn, void* user);
 
 // ---- Colour spaces ----

@@ -265,9 +265,10 @@ void* BVCorrectionWriteToMemory(BVCorrectionRef correction, uint32_t* size) {
       text = BVCxFWriter(chart.GetAllData(), chart.GetInfo()).GetDocument()->ToString();
     }
     if (text.IsEmpty()) return nullptr;
-    void* const block = BVNewMemory(text.GetLength());
+    const i32 bytes = text.GetLength() + 1;  // with the terminating zero, as hosts pass it on
+    void* const block = BVNewMemory(bytes);
     if (!block) return nullptr;
-    std::memcpy(block, text.CStr(), static_cast<u32>(text.GetLength()));
+    std::memcpy(block, text.CStr(), static_cast<u32>(bytes));
     if (size) *size = static_cast<u32>(text.GetLength());
     return block;
   });

@@ -69,7 +69,8 @@ TEST(Corrections, WriteTextForTheHost) {
     Do(correction, "Format", format);
     void* const text = BVCorrectionWriteToMemory(correction, &size);
     ASSERT_NE(text, nullptr);
-    texts.emplace_back(static_cast<char*>(text), size);
+    texts.emplace_back(static_cast<char*>(text));
+    EXPECT_EQ(texts.back().size(), size);
     BVFreeMemory(text);
   }
   EXPECT_NE(texts[0].find("BEGIN_DATA"), std::string::npos);

@@ -35,10 +35,19 @@ class Profilers : public TestFolder {
   char text[2000] = "";
 };
 
+struct Calls {
+  int count, permille;
+};
+
 int32_t CountCalls(int32_t permille, int32_t total, void* user) {
+  Calls& calls = *static_cast<Calls*>(user);
   EXPECT_EQ(total, 1000);
   EXPECT_LE(permille, 1000);
-  ++*static_cast<int*>(user);
+  if (permille >= 0) {
+    EXPECT_GE(permille, calls.permille);
+    calls.permille = permille;
+  }
+  ++calls.count;
   return 0;
 }
 
@@ -48,9 +57,9 @@ int32_t CancelInTheMiddle(int32_t permille, int32_t, void*) {
 
 TEST_F(Profilers, ProfileFromAChart) {
   BVICCProfileRef profile = BVNewICCProfileRef();
-  int calls = 0;
+  Calls calls{};
   EXPECT_EQ(BVCalcProfile(profiler, profile, CountCalls, &calls), 0);
-  EXPECT_GT(calls, 10);
+  EXPECT_GT(calls.count, 10);
   BVTrafoRef forward = nullptr;
   ASSERT_EQ(BVGetICCProfileTrafo(&forward, profile, 1, 3), 0);
   const double cmyk[4] = {20, 30, 40, 10};

@@ -8,10 +8,10 @@
 // "Source" is the colour that enters a link, "result" what the ordinary conversion makes of it.
 // Reports print the names, hosts and stored settings hold the bits.
 #define BV_COLOR_EXCEPTIONS(X)                                                        \
-  X(PureBlack, 0x1)            /* black ink alone stays black ink alone */            \
+  X(PureBlack, 0x1)            /* solid black becomes black ink alone */              \
   X(BlackOverprint, 0x2)       /* full black stays full black, whatever lies below */ \
-  X(LinearizeGray, 0x4)        /* grays stay gray, along a curve */                   \
-  X(IgnoreGray, 0x8)           /* grays stay gray, with their own values */           \
+  X(LinearizeGray, 0x4)        /* grays become black ink alone, along a curve */      \
+  X(IgnoreGray, 0x8)           /* the same, with their own values */                  \
   X(FullCMY, 0x10)             /* solid cyan, magenta and yellow keep their inks */   \
   X(PurePrimaries, 0x20)       /* what has one primary keeps one */                   \
   X(FullRGB, 0x40)             /* solid red, green and blue keep their inks */        \

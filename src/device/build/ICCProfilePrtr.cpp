@@ -108,7 +108,6 @@ void BVICCProfilePrtr::CalcPrtrTablesFromData(const BVMatrix& deviceColors,
   BVMatrix device = deviceColors, colors = ConvertColors(kColorLab, measured);
   CheckPointsByInterpolation(device, colors, kTolerance);
   RemoveDuplicateColumns(device, colors, kTolerance);
-  part.SetProgress(1);
 
   const u32 method = device.GetRows() >= 8 ? kInterpolateFastInks : kInterpolateTable;
   const bool isInk = BVColors::IsInkType(device.GetType());

@@ -205,6 +205,9 @@ void BVTNRProfiler::SaveRefGamutProfile(BVICCProfile& profile) {
 void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress) {
   BVPtr<BVTrafo> model = trafo_;
   BVMatrix device = device_, measured = measured_;
+  if (!model && (device.IsEmpty() || measured.IsEmpty())) {
+    BVRaise(BVError::DimMismatch, kSource, __LINE__, "no device values, or no measurements");
+  }
   const u32 type = model ? model->GetSrcType() : device.GetType();
   const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
   if (order) {
