@@ -9,6 +9,7 @@
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 #include <time.h>
 #include <TintoraProfiler.h>
 #include <unistd.h>
@@ -128,6 +129,52 @@ static void Place(uint8_t* sheet, const uint8_t* from, int channels, int plate, 
   }
 }
 
+// Strokes of letters in a box of 4 by 6: x and y of each point, and a blank where the pen is
+// lifted.
+static const char* const letters[26] = {['A' - 'A'] = "0602204246 0444",
+                                        ['B' - 'A'] = "0333445536060030414233",
+                                        ['C' - 'A'] = "4130100105163645",
+                                        ['E' - 'A'] = "40000646 0333",
+                                        ['G' - 'A'] = "41301001051636454323",
+                                        ['I' - 'A'] = "2026",
+                                        ['K' - 'A'] = "0006 400346",
+                                        ['L' - 'A'] = "000646",
+                                        ['M' - 'A'] = "0600234046",
+                                        ['N' - 'A'] = "06004640",
+                                        ['O' - 'A'] = "103041453616050110",
+                                        ['P' - 'A'] = "06003041423303",
+                                        ['R' - 'A'] = "06003041423303 2346",
+                                        ['S' - 'A'] = "413010010213334445361605",
+                                        ['T' - 'A'] = "0040 2026",
+                                        ['W' - 'A'] = "0016233640",
+                                        ['Y' - 'A'] = "002340 2326"};
+
+static double DistanceToStroke(double x, double y, const char* from) {
+  const double left = from[0] - '0', top = from[1] - '0', dx = from[2] - '0' - left,
+               dy = from[3] - '0' - top;
+  const double part = ((x - left) * dx + (y - top) * dy) / (dx * dx + dy * dy);
+  const double nearest = fmin(fmax(part, 0), 1);
+  return hypot(x - left - nearest * dx, y - top - nearest * dy);
+}
+
+// Writes a word around a place of the sheet; `unit` is a sixth of the height of its letters.
+static void Write(uint8_t* sheet, const char* word, int centre, int top, double unit) {
+  const int length = (int)strlen(word), left = centre - (int)(unit * (3 * length - 1));
+  for (int i = 0; i < length; ++i) {
+    for (int y = (int)-unit; y < 7 * unit; ++y) {
+      for (int x = (int)-unit; x < 5 * unit && word[i] != ' '; ++x) {
+        double distance = 9;
+        for (const char* at = letters[word[i] - 'A']; strlen(at) > 3; at += at[2] == ' ' ? 3 : 2) {
+          if (at[2] != ' ') distance = fmin(distance, DistanceToStroke(x / unit, y / unit, at));
+        }
+        const double ink = fmin(fmax(0.5 + unit * (0.45 - distance), 0), 1);
+        uint8_t* pixel = sheet + 3 * ((top + y) * kSheetWidth + left + (int)(6 * unit * i) + x);
+        for (int c = 0; c < 3; ++c) pixel[c] = (uint8_t)(pixel[c] + ink * (50 - pixel[c]));
+      }
+    }
+  }
+}
+
 static uint8_t* PutNumber(uint8_t* at, uint32_t number) {  // highest byte first
   for (int shift = 24; shift >= 0; shift -= 8) *at++ = (uint8_t)(number >> shift);
   return at;
@@ -188,10 +235,14 @@ int main(int count, char** arguments) {
 
   Place(sheet, original, 3, 0, 0, 0, kScale);
   Place(sheet, proof, 3, 0, kWidth / kScale, 0, kScale);
+  static const char* const names[] = {"CYAN", "MAGENTA", "YELLOW", "BLACK"};
   for (int plate = 0; plate < 4; ++plate) {
     const int scale = 2 * kScale;
     Place(sheet, inks, 4, plate, plate * (kWidth / scale), kHeight / kScale, scale);
+    Write(sheet, names[plate], (2 * plate + 1) * kWidth / scale / 2, 758, 2);
   }
+  Write(sheet, "ORIGINAL", kWidth / kScale / 2, 446, 3.5);
+  Write(sheet, "AS IT PRINTS", kWidth / kScale * 3 / 2, 446, 3.5);
   WritePNG(arguments[1], sheet);
   printf("Original, proof and printing plates: %s\n", arguments[1]);
 
