@@ -293,7 +293,7 @@ TEST_F(TrivoCMM, SpotColorsJoinTheChainAndTheReport) {
   library->AddItemCopy(red);
   libraries.AddLibrary(library);
   BVSpotColorRulesLib rules;
-  rules.SetReferenceProfile(BVFileSpec(kPress));
+  rules.SetReferenceProfile(press);
   rules.FindRules("Logo Red", 0, &libraries, 0, 0, -1, nullptr);
 
   BVReport report;

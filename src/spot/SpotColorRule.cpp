@@ -109,13 +109,8 @@ bool operator==(const BVSpotColorRule& a, const BVSpotColorRule& b) {
          BVSpotColorTypeFilter(a.type).Accept(b);
 }
 
-void BVSpotColorRulesLib::SetReferenceProfile(const BVFileSpec& file) {
-  reference_ = nullptr;
-  checkTrafo_ = nullptr;
-  if (!file.HasName()) return;
-  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
-  profile->ReadFile(file);
-  checkTrafo_ = profile->GetForwardTrafo(kIntentAbsolute);
+void BVSpotColorRulesLib::SetReferenceProfile(const BVPtr<BVICCProfile>& profile) {
+  checkTrafo_ = profile ? profile->GetForwardTrafo(kIntentAbsolute) : nullptr;
   reference_ = profile;
 }
 

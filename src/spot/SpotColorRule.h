@@ -94,7 +94,7 @@ class BVSpotColorRulesLib : public BVLib<BVSpotColorRule> {
                  i32 defaultOption, double clipLimit, const BVLib<BVSpotMeasurement>* measurements);
 
   // The device that rules convert to. Without it their device values are left open.
-  void SetReferenceProfile(const BVFileSpec& file);
+  void SetReferenceProfile(const BVPtr<BVICCProfile>& profile);
   const BVICCProfile* GetReferenceProfile() const { return reference_.GetOrNull(); }
   u32 GetDstColorType() const { return reference_ ? reference_->GetColorSpace() : 0; }
   // Adapts colours of libraries, to another light for instance.

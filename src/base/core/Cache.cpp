@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "base/platform/Ticks.h"
-
 void BVCacheKeys::AddKeyName(const BVString& name) {
   if (names_.Find(name) < 0) names_.Add(name);
 }
@@ -62,8 +60,7 @@ i32 BVCacheKeys::FindCurrent() {
 i32 BVCacheKeys::MakeCurrent(bool& added) {
   added = !Search();
   if (added) {
-    const u32 now = GetTicks();
-    records_.InsertAt(insertAt_, Record{key_, now, now, 0});
+    records_.InsertAt(insertAt_, Record{key_, ++uses_, 0});
     found_ = insertAt_;
   }
   return found_;
@@ -71,12 +68,8 @@ i32 BVCacheKeys::MakeCurrent(bool& added) {
 
 void BVCacheKeys::Touch(i32 index, bool isHit) {
   Record& record = records_.ElementAt(index);
-  record.lastUsed = GetTicks();
+  record.lastUse = ++uses_;
   record.hits = isHit ? record.hits + 1 : 0;
-}
-
-u32 BVCacheKeys::GetIdleTime(i32 index) const {
-  return GetTicksSince(records_.GetAt(index).lastUsed);
 }
 
 void BVCacheKeys::RemoveKeyAt(i32 index) {

@@ -32,7 +32,8 @@ class BVCacheKeys {
   // The place of the current entry; one that is new is inserted, and `added` says so.
   i32 MakeCurrent(bool& added);
   void Touch(i32 index, bool isHit);
-  u32 GetIdleTime(i32 index) const;  // milliseconds since the entry was stored or asked for
+  // How often entries were stored or asked for since this one was. Clocks are too slow for that.
+  u64 GetAge(i32 index) const { return uses_ - records_.GetAt(index).lastUse; }
   void RemoveKeyAt(i32 index);
   void RemoveAllKeys();
 
@@ -41,8 +42,7 @@ class BVCacheKeys {
     using BVRelocatable = Record;
 
     BVArray<BVString> key;
-    u32 created = 0;
-    u32 lastUsed = 0;
+    u64 lastUse = 0;
     u32 hits = 0;
   };
   enum : i32 { kUnsearched = -2, kNotFound = -1 };
@@ -52,6 +52,7 @@ class BVCacheKeys {
   BVArray<Record> records_;
   i32 found_ = kUnsearched;
   i32 insertAt_ = 0;
+  u64 uses_ = 0;
 };
 
 template <class T>
@@ -88,7 +89,7 @@ class BVCache : public BVCacheKeys {
   bool RemoveOldest() {
     i32 oldest = -1;
     for (i32 i = 0; i < values_.GetCount(); ++i) {
-      if (oldest >= 0 && this->GetIdleTime(i) <= this->GetIdleTime(oldest)) continue;
+      if (oldest >= 0 && this->GetAge(i) <= this->GetAge(oldest)) continue;
       if (CanRemove(values_.GetAt(i))) oldest = i;
     }
     if (oldest < 0) return false;

@@ -339,6 +339,25 @@ TEST_F(Jobs, OutputsAreVerified) {
   EXPECT_EQ(report.GetListCount("Warning"), 0);
 }
 
+// Some profiles need no file, whatever a job does with them.
+TEST_F(Jobs, BuiltInProfiles) {
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorCMYK);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"}));
+  Set("ConversionCMYKImage", "2");
+  Set("SrcProfileCMYKImage", (kProfiles + "default_cmyk.icc").c_str());
+  Set("SpotColorsConversion", "3");
+  Set("DstProfile", "Adobe RGB");
+  Set("EmbedDstProfile", "1");
+  Set("Verify", "1");
+  for (const std::string type : {"tif", "pdf"}) {
+    EXPECT_EQ(Run("in." + type, "out." + type), "out." + type);
+    EXPECT_EQ(report.GetListCount("Warning"), 0);
+  }
+}
+
 // Pages for other presses or screens, each converted from its own, also when only some are.
 TEST_F(Jobs, PagesWithOutputIntents) {
   const auto embed = [](const std::string& name) {

@@ -104,8 +104,8 @@ void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& m
     AddRule(rules, "*", BVSpotColorRule::kPreserved);
   } else if (mode == kOwnRules || mode == kRulesAndLibraries) {
     configuration.GetSpotColorRules(rules);
-    const BVFileSpec destination(configuration.GetString("DstProfile"));
-    if (destination.HasName()) rules.SetReferenceProfile(destination);
+    BVProfileSpec destination = MakeProfileSpec(configuration.GetString("DstProfile"));
+    if (destination.IsDefined()) rules.SetReferenceProfile(destination.GetProfile());
     if (mode == kOwnRules && !(isPDF && rules.GetItemCount() == 0)) {
       configuration.SetString("SpotColorsConversion", "3");
       if (!rules.HasItem("*")) AddRule(rules, "*", BVSpotColorRule::kFromAlternate);

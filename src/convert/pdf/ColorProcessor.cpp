@@ -10,6 +10,7 @@
 #include "convert/pdf/Images.h"
 #include "convert/pdf/Shadings.h"
 #include "convert/pdf/SpotColors.h"
+#include "convert/setup/Configuration.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/InkAmounts.h"
 #include "pdf/document/MediaWedge.h"
@@ -145,7 +146,7 @@ void PDFColorProcessor::DeterminePDFXVersions() {
   if (intent == kKept) destinationPDFXVersion_ = sourcePDFXVersion_;
   if (intent == kOfDestination && matcher_) profile = matcher_->GetDstProfile();
   if (intent == kOfFile) {
-    profile = BVProfileSpec(BVFileSpec(options_.GetString("PDFXOutputIntentProfile")));
+    profile = MakeProfileSpec(options_.GetString("PDFXOutputIntentProfile"));
   }
   if (profile.IsDefined()) {
     // A file that cannot be read is better known now than behind the last page.

@@ -7,6 +7,7 @@
 #include "convert/pdf/ImageFilter.h"
 #include "convert/pdf/SpotColors.h"
 #include "convert/pdf/SpotTrafos.h"
+#include "convert/setup/Configuration.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "link/ReplaceColorTrafo.h"
 #include "math/trafo/TrafoList.h"
@@ -245,7 +246,7 @@ void PDFColorSpaces::Request::TagDevice(u32 type) {
                  vector = options.GetString(key + "Vector");
   const BVString path = use_.use == kUseImage ? image : vector;
   if (!path.IsEmpty()) {
-    BVProfileSpec profile{BVFileSpec(path)};
+    BVProfileSpec profile = MakeProfileSpec(path);
     result_.space = processor_.GetEmbeddedProfiles().Embed(profile, type, true);
   }
   if (image != vector) result_.dependsOnUse = true;

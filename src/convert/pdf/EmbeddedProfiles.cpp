@@ -1,6 +1,7 @@
 #include "convert/pdf/EmbeddedProfiles.h"
 
 #include "color/space/ColorTypes.h"
+#include "convert/setup/Configuration.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/ProfileColorSpace.h"
@@ -123,7 +124,7 @@ PDFObj PDFEmbeddedProfiles::FindIntentProfile(i32 mode) const {
     return number > 0 ? doc.MakeRef(static_cast<u32>(number)) : PDFObj();
   }
   BVProfileSpec profile;
-  if (mode == kOfFile) profile = BVProfileSpec(BVFileSpec(wanted));
+  if (mode == kOfFile) profile = MakeProfileSpec(wanted);
   if (mode == kOfDestination && processor_.GetColorMatcher()) {
     profile = processor_.GetColorMatcher()->GetDstProfile();
   }

@@ -3,6 +3,7 @@
 #include "color/space/Colors.h"
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/EmbeddedProfiles.h"
+#include "convert/setup/Configuration.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/PageForms.h"
 
@@ -152,7 +153,7 @@ PDFObj GroupSettings::GetTargetSpace(const PDFObj& space) {
     return !space.IsNull() && GetPDFColorSpaceFamily(space) == device ? PDFObj() : device;
   }
   if (!target_.IsEmpty()) {
-    BVProfileSpec profile{BVFileSpec(target_)};
+    BVProfileSpec profile = MakeProfileSpec(target_);
     return processor_.GetEmbeddedProfiles().Embed(profile, 0, true);
   }
   if (space.IsNull() || !options_.GetBool("ConvertTransparencyCS")) return PDFObj();

@@ -5,6 +5,7 @@
 #include "base/platform/System.h"
 #include "base/settings/Report.h"
 #include "color/space/ColorTypes.h"
+#include "device/build/DefaultProfiles.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/PageTree.h"
@@ -47,6 +48,7 @@ BVPtr<BVStream> OpenReferencedProfile(const PDFObj& reference) {
 
 // A listed profile may be named without its folder; null for none.
 BVPtr<BVICCProfile> FindProfile(const BVString& path) {
+  if (const BVPtr<BVICCProfile> builtIn = GetDefaultProfile(path)) return builtIn;
   BVProfileSpec profile{BVFileSpec(path)};
   {
     BVProfileListMgr& list = BVProfileListMgr::GetInstance();
