@@ -5,6 +5,8 @@
 #include "chart/model/ColorChart.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/JobSetup.h"
+#include "convert/pdf/SpotRules.h"
+#include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/Info.h"
@@ -90,8 +92,8 @@ void DocumentJob::ReduceTransparency() {
   kind_ = info_.currentFiles.GetAt(0).GetFileKind();
   if (info_.isRasterized) {
     // Spot colours are channels of images now, and rules by their names find them no more.
-    if (keys_.GetInt("SpotColorsConversion", "2") == 1) {
-      keys_.SetString("SpotColorsConversion", "3");
+    if (keys_.GetInt("SpotColorsConversion", "2") == PDFSpotRules::kByAlternate) {
+      keys_.SetInt("SpotColorsConversion", PDFSpotRules::kByCheckedRules);
       keys_.SetString("DefaultSpotColorOption", "1");
       if (matcher_.settings.spotColorRules) {
         BVSpotColorRule rule;
@@ -198,8 +200,8 @@ void DocumentJob::ReportFindings() {
 void DocumentJob::Run() {
   PrepareColors();
   const i32 mode = keys_.GetInt("ProcessingMode");
-  isDelivered_ = mode == 0;
-  if (mode == 1 && job_.progress) progress_ = &halfProgress_;
+  isDelivered_ = mode == kModeConvert;
+  if (mode == kModeAnalyse && job_.progress) progress_ = &halfProgress_;
   if (info_.nesting == Nesting::kNone && info_.HasPDFInfo()) {
     const bool withDetails = keys_.GetInt("ReportDetails") > 0;
     info_.GetPDFInfo().WriteSummary(job_.report, withDetails ? u32{PDFInfo::kWithDetails} : 0);

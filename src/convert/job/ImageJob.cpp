@@ -7,6 +7,7 @@
 #include "convert/job/ImageChannels.h"
 #include "convert/job/ImageTrafo.h"
 #include "convert/setup/Configuration.h"
+#include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileInks.h"
 #include "image/codec/JpegMarkers.h"
 #include "image/codec/PixMapCodecs.h"
@@ -132,7 +133,7 @@ void ImageJob::ReadSource() {
       source_->CloseStreamRead();
     }
   } else if (BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(source_);
-             jpeg && !processor_ && options_.GetInt("ProcessingMode") <= 0) {
+             jpeg && !processor_ && options_.GetInt("ProcessingMode") <= kModeConvert) {
     jpeg->OpenRows(input_);
   } else {
     source_->Read(input_, &progress_);
@@ -271,10 +272,7 @@ bool ImageJob::FitsPixels(u32 profileType) const {
 
 bool ImageJob::EmbedDestination() {
   if (!IsOn("EmbedDstProfile")) return false;
-  const bool isCorrected =
-      options_.GetInt("CorrectionMode") == 1 && IsOn("EmbedCorrectionDstProfile");
-  BVProfileSpec spec =
-      MakeProfileSpec(options_.GetString(isCorrected ? "CorrectionDstProfile" : "DstProfile"));
+  BVProfileSpec spec = MakeProfileSpec(options_.GetString(GetEmbeddedProfileKey(options_)));
   if (!spec.IsDefined()) return false;
   const BVPtr<BVICCProfile> profile = spec.GetProfile();
   if (!FitsPixels(profile->GetColorSpace()) || !BVPixMap::CanEmbedProfile(*profile)) return false;
@@ -410,7 +408,7 @@ void ImageJob::Run() {
     report_->SetValue("_Streaming",
                       BVString(isStreamed_ ? "yes/" : "no/") + (streamsOut ? "yes" : "no"));
   }
-  if (options_.GetInt("ProcessingMode") > 0) return;
+  if (options_.GetInt("ProcessingMode") > kModeConvert) return;
 
   EmbedProfile();
   if (source_->GetImageResources()) result_->SetImageResources(source_->GetImageResources());

@@ -3,6 +3,7 @@
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/SpotColors.h"
+#include "convert/pdf/SpotRules.h"
 #include "link/ReplaceColorTrafo.h"
 #include "math/trafo/TrafoList.h"
 
@@ -52,7 +53,9 @@ ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCPr
   processor.SetOptions(options);
   BVDataBase& own = processor.GetOptions();
   own.SetInt("KeepUnusedChannels", 2);
-  if (own.GetInt("SpotColorsConversion", 2) == 1) own.SetInt("SpotColorsConversion", 3);
+  if (own.GetInt("SpotColorsConversion", PDFSpotRules::kByRules) == PDFSpotRules::kByAlternate) {
+    own.SetInt("SpotColorsConversion", PDFSpotRules::kByCheckedRules);
+  }
   ImageTrafo result;
   result.destination = process.output;
   PDFSpotColors& spots = processor.GetSpotColors();

@@ -8,6 +8,7 @@
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/setup/AutoSetup.h"
+#include "convert/setup/OptionValues.h"
 #include "convert/setup/QuickSetupSettings.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapCodecs.h"
@@ -181,12 +182,8 @@ void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* 
 
 void VerifyOutput(ProcessingInfo& info, const BVDataBase& options) {
   const auto isOn = [&options](const char* key) { return options.GetString(key).ToBool(); };
-  const bool isCorrected =
-      options.GetInt("CorrectionMode") == 1 && isOn("EmbedCorrectionDstProfile");
   const BVString profile =
-      isOn("EmbedDstProfile")
-          ? options.GetString(isCorrected ? "CorrectionDstProfile" : "DstProfile")
-          : BVString();
+      isOn("EmbedDstProfile") ? options.GetString(GetEmbeddedProfileKey(options)) : BVString();
   BVDataBase expected, differences;
   expected.SetString("EmbeddedProfile", profile);
   expected.SetString("OutputIntent", profile);

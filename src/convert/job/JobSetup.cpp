@@ -3,6 +3,7 @@
 #include "base/core/Error.h"
 #include "convert/job/MatcherSetup.h"
 #include "convert/setup/Import.h"
+#include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "match/ICCColorMatcher.h"
@@ -49,13 +50,12 @@ void SetCorrectionDstProfile(BVConfiguration& configuration) {
 
 void ApplyOutputIntentProfile(BVConfiguration& configuration) {
   const i32 mode = configuration.GetInt("PDFXOutputIntent", "2");
-  if (mode != 2 && mode != 5) return;
-  const bool isCorrected = mode == 5 || (configuration.GetInt("CorrectionMode") == 1 &&
-                                         configuration.GetBool("EmbedCorrectionDstProfile"));
-  configuration.SetString("PDFXOutputIntent", "3");
-  configuration.SetString(
-      "PDFXOutputIntentProfile",
-      configuration.GetString(isCorrected ? "CorrectionDstProfile" : "DstProfile"));
+  if (mode != kOutputIntentOfDestination && mode != kOutputIntentOfCorrection) return;
+  configuration.SetInt("PDFXOutputIntent", kOutputIntentOfFile);
+  configuration.SetString("PDFXOutputIntentProfile",
+                          configuration.GetString(mode == kOutputIntentOfCorrection
+                                                      ? "CorrectionDstProfile"
+                                                      : GetEmbeddedProfileKey(configuration)));
 }
 
 // Negative numbers name steps from the best quality down.
@@ -80,7 +80,7 @@ BVPtr<BVLibBase> ReadLayerRules(const BVString& text) {
 void SetupColorMatcher(const ConversionJob& job, BVConfiguration& configuration, u32 fileKind,
                        const BVProfileSpec& outputIntent, const BVDocumentSpotColors& spotColors,
                        BVICCColorMatcher& matcher) {
-  const BVString intentMode = configuration.GetString("PDFXOutputIntent", "2");
+  const i32 intentMode = configuration.GetInt("PDFXOutputIntent", "2");
   RemoveUnknownProfiles(configuration);
   ApplyTransparencyPreset(job.server.GetTransparencyPresets(), configuration);
   BVDataBase options;
@@ -99,14 +99,15 @@ void SetupColorMatcher(const ConversionJob& job, BVConfiguration& configuration,
            .IsValid()) {
     BVRaise(BVError::SyntaxError, "ColorServer", __LINE__, "InvalidPageRange");
   }
-  if (outputIntent.IsDefined() && configuration.GetBool("PreferOIDst") && intentMode == "2") {
-    configuration.SetString("PDFXOutputIntent", "0");  // the document keeps its own
+  if (outputIntent.IsDefined() && configuration.GetBool("PreferOIDst") &&
+      intentMode == kOutputIntentOfDestination) {
+    configuration.SetInt("PDFXOutputIntent", kOutputIntentKept);
   }
 
   ConfigureColorMatcher(configuration, outputIntent, matcher, job.report);
   ApplySpotColorSettings(configuration, matcher, isPDF);
   BVSubProgress progress(job.progress, 0, 0.5);
-  const bool hasProgress = job.progress && configuration.GetInt("ProcessingMode") == 1;
+  const bool hasProgress = job.progress && configuration.GetInt("ProcessingMode") == kModeAnalyse;
   AddDocumentSpotColorRules(spotColors, configuration, matcher, hasProgress ? &progress : nullptr);
   if (configuration.HasKey("ExceptionList")) {
     BVDataBase exceptions;

@@ -3,6 +3,7 @@
 #include "base/io/NewFile.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/pdf/ColorProcessor.h"
+#include "convert/setup/OptionValues.h"
 #include "pdf/document/InkAmounts.h"
 
 void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase& options,
@@ -26,7 +27,7 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase
   processor.SetInkAmountCalculators(before, after);
 
   BVFile input(info.currentFiles.GetAt(0), BVFile::kRead);
-  if (options.GetInt("ProcessingMode") != 0) {
+  if (options.GetInt("ProcessingMode") != kModeConvert) {
     processor.Process(&input, nullptr, progress);
   } else {
     BVNewFile result(output);

@@ -8,6 +8,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "convert/job/Job.h"
+#include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileSpec.h"
 #include "report/PDFWriter.h"
 
@@ -138,7 +139,7 @@ BVPtr<BVSpotColorReport> BVSpotColorReportTool::MakeReport(const BVDataBase& con
 BVArray<BVSpotColorReportItem> BVSpotColorReportTool::RunConversion(BVDataBase configuration,
                                                                     const BVFileSpec& source,
                                                                     BVProgress* progress) {
-  configuration.SetString("ProcessingMode", "1");  // finds out, and writes nothing
+  configuration.SetInt("ProcessingMode", kModeAnalyse);
   configuration.SetString("DocumentConversionTrivoLink", "0");
   configuration.SetString("SpotColorTrafoReportMode", "1");
   BVReport report;

@@ -11,6 +11,7 @@
 #include "convert/pdf/Shadings.h"
 #include "convert/pdf/SpotColors.h"
 #include "convert/setup/Configuration.h"
+#include "convert/setup/OptionValues.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/InkAmounts.h"
 #include "pdf/document/MediaWedge.h"
@@ -18,8 +19,6 @@
 #include "pdf/document/Values.h"
 
 namespace {
-
-enum ProcessingMode : i32 { kConvert = 0, kOnlySpotReport = 1, kNothing = 2 };
 
 constexpr char kPDFX5n[] = "PDF/X-5n";
 
@@ -110,12 +109,12 @@ void PDFColorProcessor::BeginDocument() {
 void PDFColorProcessor::ProcessContent() {
   doc_->CheckReadable();
   const i32 mode = options_.GetInt("ProcessingMode");
-  if (mode == kNothing) return;
+  if (mode == kModeNothing) return;
   layers_.SetDocument(doc_.Get());
   DeterminePDFXVersions();
   RenameSpotColor();
   spotColors_->Prepare();
-  if (mode == kOnlySpotReport) return spotColors_->WriteReport(report_);
+  if (mode == kModeAnalyse) return spotColors_->WriteReport(report_);
 
   SelectPages();
   if (matcher_) softMaskObjects_.Collect(pages_);
@@ -136,16 +135,15 @@ void PDFColorProcessor::EndDocument() {
 
 // Who claims no version never gets one.
 void PDFColorProcessor::DeterminePDFXVersions() {
-  enum OutputIntent : i32 { kKept = 0, kRemoved = 1, kOfDestination = 2, kOfFile = 3 };
   sourcePDFXVersion_ = destinationPDFXVersion_ = BVString();
   const PDFObj version = doc_->GetInfo().DictGet("GTS_PDFXVersion"_pdf);
   if (version.GetType() == PDFObj::kString) sourcePDFXVersion_ = GetPDFText(version);
 
-  const i32 intent = options_.GetInt("PDFXOutputIntent", kOfDestination);
+  const i32 intent = options_.GetInt("PDFXOutputIntent", kOutputIntentOfDestination);
   BVProfileSpec profile;
-  if (intent == kKept) destinationPDFXVersion_ = sourcePDFXVersion_;
-  if (intent == kOfDestination && matcher_) profile = matcher_->GetDstProfile();
-  if (intent == kOfFile) {
+  if (intent == kOutputIntentKept) destinationPDFXVersion_ = sourcePDFXVersion_;
+  if (intent == kOutputIntentOfDestination && matcher_) profile = matcher_->GetDstProfile();
+  if (intent == kOutputIntentOfFile) {
     profile = MakeProfileSpec(options_.GetString("PDFXOutputIntentProfile"));
   }
   if (profile.IsDefined()) {

@@ -2,6 +2,7 @@
 
 #include "color/space/ColorTypes.h"
 #include "convert/setup/Configuration.h"
+#include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/ProfileColorSpace.h"
@@ -110,22 +111,16 @@ PDFObj PDFEmbeddedProfiles::Embed(BVProfileSpec& profile, u32 colorType, bool fo
 
 // Output intents
 
-namespace {
-
-enum IntentMode : i32 { kKeep = 0, kRemove = 1, kOfDestination = 2, kOfFile = 3, kOfObject = 4 };
-
-}  // namespace
-
 PDFObj PDFEmbeddedProfiles::FindIntentProfile(i32 mode) const {
   PDFDoc& doc = *processor_.GetDoc();
   const BVString wanted = processor_.GetOptions().GetString("PDFXOutputIntentProfile");
-  if (mode == kOfObject) {
+  if (mode == kOutputIntentOfObject) {
     const i32 number = wanted.ToInt();
     return number > 0 ? doc.MakeRef(static_cast<u32>(number)) : PDFObj();
   }
   BVProfileSpec profile;
-  if (mode == kOfFile) profile = MakeProfileSpec(wanted);
-  if (mode == kOfDestination && processor_.GetColorMatcher()) {
+  if (mode == kOutputIntentOfFile) profile = MakeProfileSpec(wanted);
+  if (mode == kOutputIntentOfDestination && processor_.GetColorMatcher()) {
     profile = processor_.GetColorMatcher()->GetDstProfile();
   }
   if (!profile.IsDefined()) return PDFObj();
@@ -152,14 +147,14 @@ PDFObj PDFEmbeddedProfiles::MakeIntent(const PDFObj& profile, bool isReference) 
 }
 
 void PDFEmbeddedProfiles::SetOutputIntent() {
-  i32 mode = processor_.GetOptions().GetInt("PDFXOutputIntent", kOfDestination);
-  if (mode == kKeep) return;
-  if (!processor_.IsOptionSet("EmbedDstProfile")) mode = kRemove;
+  i32 mode = processor_.GetOptions().GetInt("PDFXOutputIntent", kOutputIntentOfDestination);
+  if (mode == kOutputIntentKept) return;
+  if (!processor_.IsOptionSet("EmbedDstProfile")) mode = kOutputIntentRemoved;
   PDFDoc& doc = *processor_.GetDoc();
   const PDFObj root = doc.GetRoot();
   const bool hadIntents = !root.DictGet("OutputIntents"_pdf).IsNull();
   root.DictRemove("OutputIntents"_pdf);
-  if (mode == kRemove) {
+  if (mode == kOutputIntentRemoved) {
     RemovePDFXVersion(doc);
     if (!hadIntents) return;
     processor_.GetLogStream().Printf("OutputIntents array removed.\n");

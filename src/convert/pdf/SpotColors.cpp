@@ -8,6 +8,7 @@
 #include "color/table/LinkGenericTrafo.h"
 #include "convert/pdf/ChannelProbe.h"
 #include "convert/pdf/SpotRules.h"
+#include "convert/setup/OptionValues.h"
 #include "match/GradationsMgr.h"
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
@@ -19,7 +20,6 @@ namespace {
 
 // Which inks of the output a converted space has, though nothing is printed with them.
 enum UnusedChannels : i32 { kDropUnused = 0, kKeepAll = 1, kKeepThoseOfSource = 2 };
-constexpr i32 kOnlyAnalyse = 1;
 
 // Those that the process lacks.
 BVInkColorSpace GetSpotInks(const BVInkColorSpace& inks, const BVInkColorSpace& process) {
@@ -252,7 +252,7 @@ void PDFSpotColors::Conversion::ConvertByRules() {
   const BVInkColorSpace converted = rules.GetConverted(spots);
   PDFObj space;
   const BVPtr<BVTrafo> trafo = NewProcessTrafo(converted, rules.GetRemoved(spots), space);
-  if (processor_.GetOptions().GetInt("ProcessingMode") == kOnlyAnalyse) return;
+  if (processor_.GetOptions().GetInt("ProcessingMode") == kModeAnalyse) return;
 
   BVInkColorSpace inner = processNames_;  // what the transform takes
   inner.AddChannels(converted, true);

@@ -1,6 +1,7 @@
 // What a document's inks need before its pages are converted.
 #include "convert/pdf/SpotColors.h"
 #include "convert/pdf/SpotRules.h"
+#include "convert/setup/OptionValues.h"
 #include "pdf/document/ColorSpace.h"
 
 void PDFSpotColors::CollectSpaces() {
@@ -57,7 +58,7 @@ void PDFSpotColors::CheckNames() {
 void PDFSpotColors::ConvertSpaces(bool onlySingleInks, BVInkColorSpace (&pending)[2]) {
   constexpr u32 kFlags[] = {PDFInfo::kUsedByImage, PDFInfo::kListed | PDFInfo::kUsedByShading};
   PDFInfo& info = processor_.GetPDFInfo();
-  const bool onlyAnalyses = processor_.GetOptions().GetInt("ProcessingMode") == 1;
+  const bool onlyAnalyses = processor_.GetOptions().GetInt("ProcessingMode") == kModeAnalyse;
   const i32 total = info.GetInkColorSpace().GetChannelCount();
   const BVArray<PDFObj> spaces = info.GetColorSpaces();
   const BVArray<u32> flags = info.GetColorSpaceFlags();

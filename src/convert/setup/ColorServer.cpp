@@ -4,6 +4,7 @@
 #include "base/platform/Thread.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/setup/Completion.h"
+#include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileListMgr.h"
@@ -141,7 +142,7 @@ void BVColorServer::NormalizeConfiguration(BVConfiguration& configurations) {
     configurations.RemoveKey("TR_Preset");
   }
   const i32 intent = configurations.GetInt("PDFXOutputIntent", "2");
-  if (intent == 0 || intent == 1) {
+  if (intent == kOutputIntentKept || intent == kOutputIntentRemoved) {
     UpdatePDFXOutputIntent(configurations, GetOutputConditions(), false);
   }
   ApplyTrivoLinkPreset(configurations);

@@ -3,6 +3,7 @@
 #include "base/core/Error.h"
 #include "color/space/Colors.h"
 #include "convert/setup/Configuration.h"
+#include "convert/setup/OptionValues.h"
 #include "convert/setup/ProfileChoice.h"
 #include "icc/profile/OutputConditions.h"
 #include "match/TrivoCMM.h"
@@ -92,28 +93,23 @@ void CompleteCustomTrivoLinkPresets(BVConfiguration& configuration) {
 
 void UpdatePDFXOutputIntent(BVConfiguration& configuration, const BVOutputConditionList& conditions,
                             bool describeCustom) {
-  enum Modes { kNone, kNone2, kDestination, kNamedProfile, kAsStated, kOptimized };
-
   const i32 mode = configuration.GetInt("PDFXOutputIntent", "2");
-  if (mode == kNone || mode == kNone2) {
+  if (mode == kOutputIntentKept || mode == kOutputIntentRemoved) {
     configuration.SetString("PDFXOutputIntentProfile", "");
     return SetConditionTexts(configuration, {});
   }
-  if (mode == kOptimized) {
+  if (mode == kOutputIntentOfCorrection) {
     const BVFileSpec destination(configuration.GetString("DstProfile"));
     return SetConditionTexts(configuration,
                              {"Custom", "Custom", "OPTIMIZED " + destination.GetName(), ""});
   }
-  if (mode == kDestination) {
-    const bool isCorrected = configuration.GetInt("CorrectionMode") == 1 &&
-                             configuration.GetBool("EmbedCorrectionDstProfile");
-    const BVString profile =
-        configuration.GetString(isCorrected ? "CorrectionDstProfile" : "DstProfile");
+  if (mode == kOutputIntentOfDestination) {
+    const BVString profile = configuration.GetString(GetEmbeddedProfileKey(configuration));
     if (!profile.IsEmpty() && profile != "$UNKNOWN") {
       configuration.SetString("PDFXOutputIntentProfile", profile);
     }
   }
-  if (mode != kDestination && mode != kNamedProfile) return;
+  if (mode != kOutputIntentOfDestination && mode != kOutputIntentOfFile) return;
   const BVString name = BVFileSpec(configuration.GetString("PDFXOutputIntentProfile")).GetName();
   if (name.IsEmpty()) return;
   if (const BVOutputCondition* condition = conditions.FindByProfile(name)) {

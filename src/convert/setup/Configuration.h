@@ -53,6 +53,7 @@ class BVConfiguration : public BVPresetCategory {
   bool GetBool(const BVString& key, const BVString& defaultValue = BVString()) const {
     return GetString(key, defaultValue).ToBool();
   }
+  void SetInt(const BVString& key, i32 value) { SetString(key, BVString().FromInt(value)); }
   void SetDefault(const BVString& key, const BVString& value) {
     if (!HasKey(key)) SetString(key, value);
   }

@@ -5,6 +5,7 @@
 #include "color/space/Colors.h"
 #include "convert/setup/Completion.h"
 #include "convert/setup/Configuration.h"
+#include "convert/setup/OptionValues.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
@@ -130,7 +131,8 @@ void SetupFromDeviceLink(const BVICCProfileBasic& link, BVConfiguration& configu
   BVDataBase info;
   info.Parse(isPrinter ? link.GetText(FourCC("Info")) : BVString());
   const BVString custom = isPrinter ? "Custom" : "";
-  configuration.SetString("PDFXOutputIntent", isPrinter ? "2" : "1");
+  configuration.SetInt("PDFXOutputIntent",
+                       isPrinter ? kOutputIntentOfDestination : kOutputIntentRemoved);
   configuration.SetString("PDFXOutputConditionIdentifier",
                           info.GetString("OutputConditionIdentifier", custom));
   configuration.SetString("PDFXOutputCondition", info.GetString("OutputCondition", custom));
@@ -152,7 +154,7 @@ void SetPDFXOutputIntentFromProfile(BVDataBase& configuration, const BVProfileSp
   const auto set = [&](const char* key, const BVString& text) {
     configuration.SetString(key, text);
   };
-  configuration.SetInt("PDFXOutputIntent", 3);
+  configuration.SetInt("PDFXOutputIntent", kOutputIntentOfFile);
   set("PDFXOutputIntentProfile", profile.GetPath());
   set("PDFXOutputCondition", condition ? condition->GetOutputCondition() : "Custom");
   set("PDFXOutputConditionIdentifier",

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "color/space/ColorTypes.h"
+#include "convert/setup/OptionValues.h"
 #include "convert/tagger/ProfileTaggerProcessor.h"
 
 namespace {
@@ -112,7 +113,7 @@ const PDFProfileTaggerProcessor::Group* PDFProfileTaggerProcessor::ChooseGroup(
 // Answers whether it is the output intent already.
 bool PDFProfileTaggerProcessor::UseAsOutputIntent(const Group& group) {
   if (profiles_.outputIntent.HasProfile() && group.name == GetProfileName(profiles_.outputIntent)) {
-    options_.SetInt("PDFXOutputIntent", 0);
+    options_.SetInt("PDFXOutputIntent", kOutputIntentKept);
     if (report_) report_->SetValue("ChangedOutputIntent", "0");
     return true;
   }

@@ -3,6 +3,7 @@
 #include "base/io/NewFile.h"
 #include "base/platform/System.h"
 #include "base/settings/Report.h"
+#include "convert/setup/OptionValues.h"
 #include "convert/tagger/ProfileTaggerProcessor.h"
 #include "image/codec/JpegMarkers.h"
 #include "image/codec/PixMapCodecs.h"
@@ -12,9 +13,6 @@ namespace {
 
 constexpr char kSource[] = "BVProfileTagger";
 constexpr double kReadPart = 0.5;  // of the progress
-
-// What the options of a PDF conversion mean by "PDFXOutputIntent".
-enum OutputIntentMode : i32 { kKeep = 0, kOfFile = 3, kOfObject = 4 };
 
 void ReportOutputIntent(const BVDataBase& options, BVReport* report) {
   if (!report) return;
@@ -108,7 +106,7 @@ void BVProfileTagger::ProcessDocument(const BVFileSpec& input, const BVFileSpec&
 void BVProfileTagger::PrepareOutputIntent(bool hasOutputIntent, BVReport* report) {
   const BVFileSpec profile = GetDefaultProfile();
   if (!profile.HasName() || (hasOutputIntent && settings_.GetBool("UseOutputIntent", true))) {
-    settings_.SetInt("PDFXOutputIntent", kKeep);
+    settings_.SetInt("PDFXOutputIntent", kOutputIntentKept);
     ReportOutputIntent(settings_, report);
   } else {
     SetOutputIntent(settings_, BVProfileSpec(profile), report);
@@ -118,7 +116,7 @@ void BVProfileTagger::PrepareOutputIntent(bool hasOutputIntent, BVReport* report
 void BVProfileTagger::SetOutputIntent(BVDataBase& options, BVProfileSpec profile,
                                       BVReport* report) const {
   const BVString description = profile.GetProfile()->GetName();
-  options.SetInt("PDFXOutputIntent", kOfFile);
+  options.SetInt("PDFXOutputIntent", kOutputIntentOfFile);
   options.SetString("PDFXOutputIntentProfile", profile.GetPath());
   const i32 index = outputConditions_.FindKey(profile.GetName());
   SetOutputCondition(options, index < 0 ? nullptr : outputConditions_.GetSubDataBaseAt(index),
@@ -129,7 +127,7 @@ void BVProfileTagger::SetOutputIntentFromEmbedded(BVDataBase& options, u32 objec
                                                   const BVICCProfile* profile,
                                                   BVReport* report) const {
   if (!profile) BVRaise(BVError::ArgErr, kSource, 2002);
-  options.SetInt("PDFXOutputIntent", kOfObject);
+  options.SetInt("PDFXOutputIntent", kOutputIntentOfObject);
   options.SetInt("PDFXOutputIntentProfile", static_cast<i32>(objectNumber));
   const BVDataBase* condition = nullptr;
   for (i32 i = 0; i < outputConditions_.GetCount() && !condition; ++i) {
