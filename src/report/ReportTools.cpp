@@ -126,14 +126,15 @@ class ComparisonWriter {
     WriteCell("Patch", GetPatchName(summary_.GetPatchIndex(record)));
     const BVVector lab = ConvertColor(kColorLab, cie);
     for (i32 i = 0; i < lab.GetDim(); ++i) {
-      WriteCell(BVColors::GetChannelName(kColorLab, i, 2), FormatValue(lab[i]));
+      WriteCell(BVColors::GetChannelName(kColorLab, i, BVColors::kShortName), FormatValue(lab[i]));
     }
     const auto get = [&](i32 statistic) { return summary_.GetStatistic(record, statistic); };
     const i32 group = summary_.GetClass(record);
     if (!hasStatistics_) {
       const BVVector lch = ConvertColor(kColorLCh, cie);
       for (const i32 i : {1, 2}) {
-        WriteCell(BVColors::GetChannelName(kColorLCh, i, 2), FormatValue(lch[i]));
+        WriteCell(BVColors::GetChannelName(kColorLCh, i, BVColors::kShortName),
+                  FormatValue(lch[i]));
       }
     } else if (group == BVFilterSummaryColors::kFullPrimary ||
                group == BVFilterSummaryColors::kMaxPrimary) {

@@ -6,6 +6,7 @@
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
 #include "math/linear/CompressionCurve.h"
+#include "math/linear/PointSet.h"
 
 namespace {
 
@@ -53,18 +54,12 @@ BVArray<i32> FindPatchesOnLine(const Line& line, const BVMatrix& device) {
   return patches;
 }
 
-BVMatrix SelectColumns(const BVMatrix& matrix, const BVArray<i32>& columns) {
-  BVMatrix result(matrix.GetRows(), columns.GetCount(), matrix.GetType());
-  for (i32 i = 0; i < columns.GetCount(); ++i)
-    result.SetColumn(i, matrix.GetColumn(columns.GetAt(i)));
-  return result;
-}
-
 double GetShare(double fromStart, double toEnd) {
   const double sum = fromStart + toEnd;
   return sum > 0 ? fromStart / sum : 0;
 }
 
+// Element by element: a / b would multiply by 1 / b, which is another number at times.
 BVVector Divide(BVVector values, double divisor) {
   values /= divisor;
   return values;

@@ -546,8 +546,8 @@ BVString GetChannelName(u32 type, i32 channel, i32 style) {
   const i32 count = GetChannelCount(type);
   if (channel < 0 || channel >= count) return {};
   const bool isNColor = IsNColorType(type);
-  if (style >= 1) {
-    const bool isLong = style == 1;
+  if (style >= kLongName) {
+    const bool isLong = style == kLongName;
     const auto pick = [channel](auto... names) {
       const char* const list[] = {names...};
       return BVString(list[channel]);

@@ -93,8 +93,8 @@ BVVector GetCMYKWhite();
 BVString GetTypeName(u32 type);
 // Finds a type by its name, or by a name that stands in the text as a word; 0 without one.
 u32 GetTypeFromName(const BVString& text);
-// Style 0 names the type and the channel ("RGB_R"), 1 is long ("Red"), 2 short ("R").
-BVString GetChannelName(u32 type, i32 channel, i32 style = 0);
+enum ChannelNameStyle : i32 { kFieldName = 0 /* "RGB_R" */, kLongName = 1, kShortName = 2 };
+BVString GetChannelName(u32 type, i32 channel, i32 style = kFieldName);
 BVVector GetChannelDisplayColor(u32 type, i32 channel);  // to draw a channel in
 
 // Fills the samples outside first..last in a straight line, within 0 and the largest sample.

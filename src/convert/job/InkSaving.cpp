@@ -138,7 +138,7 @@ void ReportChannels(const BVVector& before, const BVVector& after, BVReport& rep
   if (before.GetDim() < 4 || before.GetDim() != after.GetDim()) return;
   for (i32 i = 0; i < before.GetDim(); ++i) {
     BVDataBase record;
-    record.SetString("Channel", i < 4 ? BVColors::GetChannelName(kColorCMYK, i, 1)
+    record.SetString("Channel", i < 4 ? BVColors::GetChannelName(kColorCMYK, i, BVColors::kLongName)
                                       : BVString::Format("Channel%d", i + 1));
     record.SetDouble("InkAmountBefore", before[i]);
     record.SetDouble("InkAmountAfter", after[i]);
