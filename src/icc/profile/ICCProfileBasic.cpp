@@ -19,7 +19,6 @@ namespace {
 constexpr u32 kHeaderSize = 128;
 constexpr u32 kEntrySize = 12;
 constexpr u32 kMaxTags = 1000;
-constexpr u32 kVersion40 = 0x04000000;
 
 // Tags may share data, but those that overlap again and again would make a short file fill the
 // memory. Together they may be so many times as long as the part of the file that they span.
@@ -315,7 +314,7 @@ void BVICCProfileBasic::WriteFile(const BVFileSpec& file, u32 versionFlags, bool
                                   bool layout) {
   BVBuffer buffer;
   Write(&buffer, versionFlags, sort, layout);
-  if (header_.version >= kVersion40) {
+  if (header_.IsVersion4()) {
     u8 id[16];
     ComputeICCDigests(&buffer, id, nullptr);
     std::memcpy(buffer.GetData() + offsetof(BVICCHeader, profileID), id, sizeof id);
@@ -332,7 +331,7 @@ void BVICCProfileBasic::UpdateDescriptionTags(u32 versionFlags) {
   } else if (versionFlags & kVersion4) {
     header_.version = 0x04200000;
   }
-  const bool isVersion4 = header_.version >= kVersion40;
+  const bool isVersion4 = header_.IsVersion4();
   constexpr struct {
     u32 signature, oldType;
   } kTexts[] = {{FourCC("desc"), FourCC("desc")}, {FourCC("cprt"), FourCC("text")}};

@@ -29,6 +29,8 @@ struct BVICCHeader {
   u32 creator = FourCC("Bnvt");
   u8 profileID[16] = {};
   u8 reserved[28] = {};
+
+  bool IsVersion4() const { return version >= 0x04000000; }  // or later
 };
 
 class BVICCProfileBasic : public BVObject {
@@ -46,11 +48,11 @@ class BVICCProfileBasic : public BVObject {
   void GetProfileID(u8 id[16]) const;
   void SetProfileID(const u8 id[16]);
 
-  // Where the profile was read from.
+  // Where the profile was read from. The file has no name when the profile was a part of one, or
+  // when it is gone.
   const BVString& GetSourceName() const { return sourceName_; }
   void SetSourceName(const BVString& name) { sourceName_ = name; }
-  BVFileSpec GetSourceFile()
-      const;  // without a name for a part of a file, and for one that is gone
+  BVFileSpec GetSourceFile() const;
 
   // There is one tag of a signature at most: a new one replaces it, and stands at the end. With
   // `adopt` the caller's reference passes over.

@@ -20,7 +20,6 @@ namespace {
 
 constexpr u32 kA2B0 = FourCC("A2B0"), kA2B2 = FourCC("A2B2");
 constexpr u32 kB2A0 = FourCC("B2A0");
-constexpr u32 kVersion4 = 0x04000000;
 
 BVPtr<BVTrafo> NewConverter(u32 from, u32 to) {
   return BVNew<BVDefaultColorTrafo>(from, to);
@@ -34,9 +33,9 @@ BVPtr<BVTrafo> NewLightFromInk() {
 }
 
 // Perceptual and saturation tables of version 4 count on a black that is not 0.
-bool HasPerceptualBlack(u32 signature, u32 type, u32 version) {
+bool HasPerceptualBlack(const BVICCHeader& header, u32 signature, u32 type) {
   const u32 number = signature & 0xFF;
-  return version >= kVersion4 && BVColors::IsCIEType(type) && (number == '0' || number == '2');
+  return header.IsVersion4() && BVColors::IsCIEType(type) && (number == '0' || number == '2');
 }
 
 }  // namespace
@@ -48,10 +47,10 @@ i32 BVICCProfile::ResolveIntent(i32 intent) const {
 
 u32 BVICCProfile::GetA2BSignature(i32 intent) const {
   const i32 code = intent == kHeaderIntent ? ResolveIntent(intent) : intent;
-  const u32 table = code == kIntentPerceptual || code == kIntentAbsolutePerceptual ? 0
-                    : code == kIntentSaturation                                    ? 2
-                                                                                   : 1;
-  return FindTag(kA2B0 + table) ? kA2B0 + table : kA2B0;
+  u32 signature = FourCC("A2B1");
+  if (code == kIntentPerceptual || code == kIntentAbsolutePerceptual) signature = kA2B0;
+  if (code == kIntentSaturation) signature = kA2B2;
+  return FindTag(signature) ? signature : kA2B0;
 }
 
 u32 BVICCProfile::GetB2ASignature(i32 intent) const {
@@ -162,7 +161,7 @@ BVPtr<BVTrafo> Combine(bool forward, const BVPtr<BVTrafo>& trafo, const BVPtr<BV
 }  // namespace
 
 BVPtr<BVTrafo> BVICCProfile::NewAbsoluteTrafo(bool forward, i32 intent) const {
-  const Base trafo = NewTableTrafo(forward, 1, intent);
+  const Base trafo = NewTableTrafo(forward, kIntentRelative, intent);
   if (!trafo || !BVColors::IsDeviceType(GetColorSpace()) || !BVColors::IsCIEType(GetPCS())) {
     return trafo;
   }
@@ -176,7 +175,7 @@ BVPtr<BVTrafo> BVICCProfile::NewAbsoluteTrafo(bool forward, i32 intent) const {
 BVPtr<BVTrafo> BVICCProfile::NewIntentTrafo(bool forward, i32 intent) const {
   switch (intent) {
     case kIntentPerceptual:
-      return NewBaseTrafo(forward, 0);
+      return NewBaseTrafo(forward, kIntentPerceptual);
     case kIntentRelative:
     case kIntentSaturation:
       return NewTableTrafo(forward, intent, intent);
@@ -194,15 +193,19 @@ BVPtr<BVTrafo> BVICCProfile::NewIntentTrafo(bool forward, i32 intent) const {
   Base trafo;
   const bool isPerceptual =
       intent == kIntentBlackCompensationPerceptual || intent == kIntentAbsolutePerceptual;
+  const i32 table = isPerceptual ? kIntentPerceptual : kIntentRelative;
+  const auto newTableTrafo = [&] {
+    return isPerceptual ? NewBaseTrafo(forward, intent) : NewTableTrafo(forward, table, intent);
+  };
   switch (intent) {
     case kIntentBlackCompensationPerceptual:
     case kIntentBlackCompensation:
-      trafo = isPerceptual ? NewBaseTrafo(forward, intent) : NewTableTrafo(forward, 1, intent);
-      black = forward ? CalcBPC(!isPerceptual, true) : CalcBPCRoundTrip(!isPerceptual, true);
+      trafo = newTableTrafo();
+      black = forward ? CalcBPC(table, true) : CalcBPCRoundTrip(table, true);
       break;
     case kIntentAbsolutePerceptual:
     case kIntentLightenerCompensation:
-      trafo = isPerceptual ? NewBaseTrafo(forward, intent) : NewTableTrafo(forward, 1, intent);
+      trafo = newTableTrafo();
       white = GetWhitePoint(true);
       break;
     default:
@@ -229,7 +232,7 @@ BVPtr<BVTrafo> BVICCProfile::NewIntentTrafo(bool forward, i32 intent) const {
 BVPtr<BVTrafo> BVICCProfile::NewLutTrafo(u32 signature, bool isColorimetric) const {
   const bool forward = signature >= kA2B0 && signature <= kA2B2;
   const u32 src = forward ? GetColorSpace() : GetPCS(), dst = forward ? GetPCS() : GetColorSpace();
-  const u32 deviceClass = GetDeviceClass(), version = GetHeader().version;
+  const u32 deviceClass = GetDeviceClass();
   const bool fromDevice = BVColors::IsDeviceType(src);
 
   u32 scheme = BVHyperSquareWeights::kMultilinear;
@@ -243,7 +246,7 @@ BVPtr<BVTrafo> BVICCProfile::NewLutTrafo(u32 signature, bool isColorimetric) con
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   list->Append(NewConverter(src, src));
   const auto hasPerceptualBlack = [&](u32 type) {
-    return !isColorimetric && HasPerceptualBlack(signature, type, version);
+    return !isColorimetric && HasPerceptualBlack(GetHeader(), signature, type);
   };
   if (hasPerceptualBlack(src)) {
     list->Append(BVNew<BVZeroToICC4PerceptualBlackPointTrafo>());

@@ -123,6 +123,40 @@ class Lines {
   const char* stop_;
 };
 
+// The line with the key and the two behind it, as far as they hold numbers.
+void ReadMatrix(Lines& lines, BVMatrix& matrix) {
+  double values[3] = {};
+  for (i32 row = 0; row < 3; ++row) {
+    if (!lines.ReadLastThree(values)) return;
+    for (i32 col = 0; col < 3; ++col) matrix.At(row, col) = values[col];
+    if (row < 2 && !lines.Next()) return;
+  }
+}
+
+// A line of a table: its number, for the grid also the positions, then the samples. Other lines are
+// passed over.
+void ReadSamples(const Lines& lines, Key section, const BVICCLutTag::Shape& shape,
+                 BVICCLutTag& tag) {
+  constexpr i32 kMostNumbers = 40;
+  i64 numbers[kMostNumbers];
+  const bool isGrid = section == kGridSection, isInput = section == kInputSection;
+  const i32 channels = isInput ? shape.inputs : shape.outputs;
+  const i32 first = isGrid ? 1 + shape.inputs : 1;
+  if (lines.ReadIntegers(numbers, kMostNumbers) != first + channels) return;
+  const i64 entries = isGrid    ? shape.GetGridPointCount()
+                      : isInput ? shape.inputEntries
+                                : shape.outputEntries;
+  const i64 entry = numbers[0];
+  if (entry < 0 || entry >= entries) BVRaise(BVError::IndexError, "BVICCProfile", __LINE__);
+  void* table = tag.EditTable(isGrid    ? BVICCLutTag::kGrid
+                              : isInput ? BVICCLutTag::kInputCurves
+                                        : BVICCLutTag::kOutputCurves);
+  for (i32 i = 0; i < channels; ++i) {
+    SetSample(table, tag.GetBytesPerSample(), isGrid ? entry * channels + i : i * entries + entry,
+              numbers[first + i]);
+  }
+}
+
 }  // namespace
 
 void BVICCLutTag::Dump(BVXStream& text) const {
@@ -168,17 +202,13 @@ void BVICCLutTag::Dump(BVXStream& text) const {
 }
 
 void BVICCLutTag::SetText(const BVString& text) {
-  constexpr i32 kMostNumbers = 40;
-  i64 numbers[kMostNumbers];
   Shape shape = GetShape();
   BVMatrix matrix(3, 3);
   matrix.SetIdentity();
   if (HasData()) matrix = GetMatrix();
-  const i32 width = GetBytesPerSample();
   Key section = kNone;
   for (Lines lines(text); lines.Next();) {
     const Key key = lines.FindKey();
-    double values[3] = {};
     switch (key) {
       case kInputs:
       case kOutputs:
@@ -187,20 +217,17 @@ void BVICCLutTag::SetText(const BVString& text) {
       case kGridSize: {
         i32* const fields[] = {&shape.inputs, &shape.outputs, &shape.inputEntries,
                                &shape.outputEntries, &shape.gridSize};
+        double values[3] = {};
         lines.ReadLastThree(values);
         if (values[2] >= 0 && values[2] <= 0xFFFF) *fields[key] = static_cast<i32>(values[2]);
         section = kNone;
-        continue;
+        break;
       }
       case kMatrix:
-        for (i32 row = 0; row < 3; ++row) {
-          if (!lines.ReadLastThree(values)) break;
-          for (i32 col = 0; col < 3; ++col) matrix.At(row, col) = values[col];
-          if (row < 2 && !lines.Next()) break;
-        }
+        ReadMatrix(lines, matrix);
         if (HasData()) SetMatrix(matrix);
         section = kNone;
-        continue;
+        break;
       case kInputSection:
       case kGridSection:
       case kOutputSection:
@@ -210,28 +237,10 @@ void BVICCLutTag::SetText(const BVString& text) {
           shape = GetShape();
         }
         section = key;
-        continue;
-      case kNone:
         break;
-    }
-    if (section == kNone) continue;
-
-    // A line of a table: its number, for the grid also the positions, then the samples.
-    const bool isGrid = section == kGridSection;
-    const i32 channels = section == kInputSection ? shape.inputs : shape.outputs;
-    const i32 first = isGrid ? 1 + shape.inputs : 1;
-    if (lines.ReadIntegers(numbers, kMostNumbers) != first + channels) continue;
-    const i64 entries = isGrid                     ? shape.GetGridPointCount()
-                        : section == kInputSection ? shape.inputEntries
-                                                   : shape.outputEntries;
-    const i64 entry = numbers[0];
-    if (entry < 0 || entry >= entries) BVRaise(BVError::IndexError, "BVICCProfile", __LINE__);
-    void* table = EditTable(isGrid                     ? kGrid
-                            : section == kInputSection ? kInputCurves
-                                                       : kOutputCurves);
-    for (i32 i = 0; i < channels; ++i) {
-      SetSample(table, width, isGrid ? entry * channels + i : i * entries + entry,
-                numbers[first + i]);
+      case kNone:
+        if (section != kNone) ReadSamples(lines, section, shape, *this);
+        break;
     }
   }
 }
