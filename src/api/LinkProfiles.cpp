@@ -30,8 +30,7 @@ void WriteLink(const BVFileSpec& file, BVTrafo* link, i32 gridPoints, i32 intent
 
 // The same as a smooth model, from the patches of a chart.
 BVPtr<BVTrafo> Resample(BVTrafo& link, BVProgress* progress) {
-  constexpr i32 kChart = 16;
-  const BVMatrix source = CreatePredefinedChart(kChart);
+  const BVMatrix source = CreatePredefinedChart(kChartCMYKInterpolation);
   return NewColorInterpolationTrafo(source, link.ApplyMatrix(source, progress));
 }
 

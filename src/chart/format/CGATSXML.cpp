@@ -69,7 +69,8 @@ const std::unordered_map<std::string, std::vector<Channel>>& GetChannelsByName()
     std::unordered_map<std::string, std::vector<Channel>> result;
     const auto add = [&result](u32 type) {
       for (i32 i = 0; i < BVColors::GetChannelCount(type); ++i) {
-        result[BVColors::GetChannelName(type, i, 0).ToUpper().CStr()].push_back({type, i});
+        result[BVColors::GetChannelName(type, i, BVColors::kFieldName).ToUpper().CStr()].push_back(
+            {type, i});
       }
     };
     for (const u32 type :
@@ -401,7 +402,7 @@ class DocumentWriter {
     }
     for (const BVMatrix& data : chart_.GetAllData()) {
       for (i32 i = 0; i < data.GetRows(); ++i) {
-        addField(BVColors::GetChannelName(data.GetType(), i, 0).ToUpper());
+        addField(BVColors::GetChannelName(data.GetType(), i, BVColors::kFieldName).ToUpper());
       }
     }
     fieldNumber->LinkEndChild(new TiXmlText(BVString().FromInt(fieldCount).CStr()));

@@ -299,9 +299,8 @@ void BVCxFReader::ReadColorSpecifications(const TiXmlElement* root) {
       if (!text.IsEmpty()) key.SetString("Spec", text);
       if (!text.IsEmpty()) spectralKey.SetString("Spec", text);
     }
-    spec.key = key.ToText();
     spec.spectralKeyIndex = findKey(spectralKey.ToText());
-    spec.keyIndex = findKey(spec.key);
+    spec.keyIndex = findKey(key.ToText());
     if (isNew) {
       specs_.Add(spec);
     } else {

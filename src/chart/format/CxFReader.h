@@ -78,12 +78,11 @@ class BVCxFReader : public BVCxFBase {
   struct ColorSpec {
     using BVRelocatable = ColorSpec;
     BVString id, illuminant, observer;
-    BVString geometry, angles, angleConfiguration;
+    BVString geometry, angleConfiguration;
     BVString instrument, filter, filterName, illumination;
     bool polarization = false;
     i32 wavelengthStart = -1, wavelengthIncrement = -1;
-    BVString key, spectralKey;
-    i32 keyIndex = 0, spectralKeyIndex = 0;
+    i32 keyIndex = 0, spectralKeyIndex = 0;  // into keys_
   };
   // What is selected together, with the types of its values in the order of the document.
   struct SpecKey {
@@ -101,6 +100,12 @@ class BVCxFReader : public BVCxFBase {
     using BVRelocatable = SpotInk;
     BVDictionary<BVString> attributes;
     BVArray<SpotMeasurement> measurements;
+  };
+  // A column of the tables: the object that was measured and the one with its device values, which
+  // may be the same. Either value may be null.
+  struct Sample {
+    i32 object, deviceObject;
+    const ColorValue *measured, *device;
   };
   class SpecFinder;
   class ObjectFinder;
@@ -124,6 +129,7 @@ class BVCxFReader : public BVCxFBase {
   i32 AddKey(const BVString& key);
   void ReadObject(const TiXmlElement& element, const SpecFinder& specs, Object& object);
   void ReadColorValue(const TiXmlElement& element, const SpecFinder& specs, Object& object);
+  static void ReadPhysicalAttribute(const TiXmlElement& element, Object& object);
   static BVVector ReadInks(const TiXmlElement& element, u32 type, BVArray<BVString>& names);
   void AddColorValue(const ColorValue& value, Object& object);
 
@@ -132,8 +138,12 @@ class BVCxFReader : public BVCxFBase {
   u32 FindDeviceType(i32 key) const;
   const ColorValue* FindValue(const Object& object, i32 key, u32 type) const;
   const ColorValue* FindDeviceValue(const Object& object, i32 key, u32 type) const;
+  const ColorValue* FindSpotValue(const SpotMeasurement& measurement, i32 key, u32 type) const;
+  void PairWithTargets(BVArray<Sample>& samples, const BVArray<Sample>& targets) const;
   void BuildTables(i32 key, u32 type, BVProgress* progress);
   bool BuildSpotInkTables(i32 key, u32 type);
+  void SetBlackFirst(const BVArray<BVString>& inks);
+  void SetSpotInkInfo(const BVArray<BVString>& inks);
   void SetConditions(i32 key);
 
   BVFileSpec file_;

@@ -108,7 +108,7 @@ u32 FindTypeByChannels(const BVArray<BVString>& names, u32 type) {
   for (const u32 known : {kColorGray, kColorCMY, kColorHSV, kColorHLS, kColorCMYKDensity}) {
     bool isEqual = BVColors::GetChannelCount(known) == names.GetCount();
     for (i32 i = 0; isEqual && i < names.GetCount(); ++i) {
-      isEqual = names.GetAt(i) == BVColors::GetChannelName(known, i, 2);
+      isEqual = names.GetAt(i) == BVColors::GetChannelName(known, i, BVColors::kShortName);
     }
     if (isEqual) return known;
   }
@@ -280,6 +280,21 @@ void BVCxFReader::ReadColorValue(const TiXmlElement& element, const SpecFinder& 
   AddColorValue(value, object);
 }
 
+void BVCxFReader::ReadPhysicalAttribute(const TiXmlElement& element, Object& object) {
+  using Info = BVChartInfo;
+  // Older files have the name with a dot.
+  const BVString name = BVString(".") + BVString(GetLocalName(element)).RemovePrefix(".");
+  for (i32 kind = Info::kTargetType; kind <= Info::kOpacity; ++kind) {
+    if (!(Info::SampleInfoName(kind) == name)) continue;
+    const BVString other = GetAttribute(element, "OtherType");
+    object.texts.Add({kind, other.IsEmpty() ? BVString(GetText(element)) : other});
+    if (kind >= Info::kQuantity && kind <= Info::kThickness) {
+      object.texts.Add(
+          {kind - Info::kQuantity + Info::kQuantityUnit, GetAttribute(element, "Units")});
+    }
+  }
+}
+
 void BVCxFReader::ReadObject(const TiXmlElement& element, const SpecFinder& specs, Object& object) {
   AddAttributes(element, object.attributes);
   for (const TiXmlElement& child : ChildrenOf(element)) {
@@ -289,17 +304,7 @@ void BVCxFReader::ReadObject(const TiXmlElement& element, const SpecFinder& spec
       for (const TiXmlElement& value : ChildrenOf(child)) ReadColorValue(value, specs, object);
     } else if (HasWord(child, "PhysicalAttributes")) {
       for (const TiXmlElement& attribute : ChildrenOf(child)) {
-        // Older files have the name with a dot.
-        const BVString name = BVString(".") + BVString(GetLocalName(attribute)).RemovePrefix(".");
-        for (i32 kind = BVChartInfo::kTargetType; kind <= BVChartInfo::kOpacity; ++kind) {
-          if (!(BVChartInfo::SampleInfoName(kind) == name)) continue;
-          const BVString other = GetAttribute(attribute, "OtherType");
-          object.texts.Add({kind, other.IsEmpty() ? BVString(GetText(attribute)) : other});
-          if (kind >= BVChartInfo::kQuantity && kind <= BVChartInfo::kThickness) {
-            object.texts.Add({kind - BVChartInfo::kQuantity + BVChartInfo::kQuantityUnit,
-                              GetAttribute(attribute, "Units")});
-          }
-        }
+        ReadPhysicalAttribute(attribute, object);
       }
     } else if (HasWord(child, "TagCollection")) {
       object.texts.Add({BVChartInfo::kObjectTags, ReadTags(child)});

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <string>
 #include <unordered_map>
-#include <vector>
 
 #include "base/core/Progress.h"
 #include "chart/format/CxFElements.h"
@@ -29,6 +28,32 @@ BVMatrix MakeMatrix(i32 channels, i32 samples, u32 type) {
   }
   return BVMatrix(channels, samples, type);
 }
+
+// How much of which ink samples have. Each ink gets a channel when it first comes up.
+class SpotTints {
+ public:
+  void Add(i32 sample, const BVString& ink, double value) {
+    const auto [place, isNew] = channels_.try_emplace(ink.CStr(), inks_.GetCount());
+    if (isNew) inks_.Add(ink);
+    tints_.Add({sample, place->second, value});
+  }
+  const BVArray<BVString>& GetInks() const { return inks_; }
+  BVMatrix GetDeviceValues(i32 samples) const {
+    const i32 channels = inks_.GetCount();
+    BVMatrix values = MakeMatrix(channels, samples, BVColors::GetNCLRColorType(channels));
+    for (const Tint& tint : tints_) values.At(tint.channel, tint.sample) = tint.value;
+    return values;
+  }
+
+ private:
+  struct Tint {
+    i32 sample, channel;
+    double value;
+  };
+  std::unordered_map<std::string, i32> channels_;
+  BVArray<BVString> inks_;
+  BVArray<Tint> tints_;
+};
 
 }  // namespace
 
@@ -105,68 +130,67 @@ void BVCxFReader::SetSampleInfo(i32 sample, const Object& object, const ColorVal
   if (!deviceName.IsEmpty()) cells[Info::kSampleName] = deviceName;
 }
 
+// Instruments write the chart and its measurements as objects of their own, which share identifiers
+// or else the order.
+void BVCxFReader::PairWithTargets(BVArray<Sample>& samples, const BVArray<Sample>& targets) const {
+  const auto getId = [this](const Sample& sample) {
+    return GetText(objects_.GetAt(sample.object).attributes, "Id");
+  };
+  std::unordered_map<std::string, i32> targetById;
+  for (i32 i = 0; i < targets.GetCount(); ++i) {
+    targetById.emplace(getId(targets.GetAt(i)).CStr(), i);
+  }
+  const auto pair = [&](i32 sample, i32 target) {
+    samples[sample].deviceObject = targets.GetAt(target).object;
+    samples[sample].device = targets.GetAt(target).device;
+  };
+  bool hasDevice = false;
+  for (i32 i = 0; i < samples.GetCount(); ++i) {
+    if (!samples.GetAt(i).device) {
+      const auto place = targetById.find(getId(samples.GetAt(i)).CStr());
+      if (place != targetById.end()) pair(i, place->second);
+    }
+    hasDevice = hasDevice || samples.GetAt(i).device;
+  }
+  const i32 pairs = hasDevice ? 0 : std::min(samples.GetCount(), targets.GetCount());
+  for (i32 i = 0; i < pairs; ++i) pair(i, i);
+}
+
 void BVCxFReader::BuildTables(i32 key, u32 type, BVProgress* progress) {
   const u32 deviceType = FindDeviceType(key);
-  std::vector<const ColorValue*> measured, device, targets;
-  BVArray<i32> targetObjects;  // those without a measurement
+  BVArray<Sample> samples, targets;  // the second ones have no measurement
   for (i32 i = 0; i < objects_.GetCount(); ++i) {
     const Object& object = objects_.GetAt(i);
     const ColorValue* value = type ? FindValue(object, key, type) : nullptr;
     const ColorValue* deviceValue = deviceType ? FindDeviceValue(object, key, deviceType) : nullptr;
-    if (value) {
-      samples_.Add(i);
-      measured.push_back(value);
-      device.push_back(deviceValue);
-    } else if (deviceValue) {
-      targetObjects.Add(i);
-      targets.push_back(deviceValue);
-    }
+    if (value || deviceValue) (value ? samples : targets).Add({i, i, value, deviceValue});
   }
-  BVArray<i32> deviceObjects = samples_;
-  if (samples_.IsEmpty()) {
-    samples_ = deviceObjects = targetObjects;
-    device = targets;
-    measured.assign(targets.size(), nullptr);
-  } else if (!targets.empty()) {
-    // Instruments write the chart and its measurements as objects of their own, which share
-    // identifiers or else the order.
-    std::unordered_map<std::string, size_t> targetById;
-    for (size_t i = 0; i < targets.size(); ++i) {
-      targetById.emplace(GetText(objects_.GetAt(targetObjects[i]).attributes, "Id").CStr(), i);
-    }
-    const auto pair = [&](size_t sample, size_t target) {
-      device[sample] = targets[target];
-      deviceObjects[static_cast<i32>(sample)] = targetObjects.GetAt(static_cast<i32>(target));
-    };
-    for (size_t i = 0; i < device.size(); ++i) {
-      const Object& object = objects_.GetAt(samples_.GetAt(static_cast<i32>(i)));
-      const auto place = targetById.find(GetText(object.attributes, "Id").CStr());
-      if (!device[i] && place != targetById.end()) pair(i, place->second);
-    }
-    if (std::ranges::all_of(device, [](const ColorValue* value) { return !value; })) {
-      for (size_t i = 0; i < std::min(device.size(), targets.size()); ++i) pair(i, i);
-    }
+  const bool isMeasured = !samples.IsEmpty();
+  if (!isMeasured) {
+    samples = targets;
+  } else if (!targets.IsEmpty()) {
+    PairWithTargets(samples, targets);
   }
 
-  const i32 count = samples_.GetCount();
+  const i32 count = samples.GetCount();
   BVMatrix cie = MakeMatrix(BVColors::GetChannelCount(type), type ? count : 0, type);
   BVMatrix inks =
       MakeMatrix(BVColors::GetChannelCount(deviceType), deviceType ? count : 0, deviceType);
   bool hasDevice = false;
   chartInfo_.GetSamples().SetSize(count);
   for (i32 i = 0; i < count; ++i) {
-    const ColorValue *value = measured[static_cast<size_t>(i)],
-                     *deviceValue = device[static_cast<size_t>(i)];
-    const Object& object = objects_.GetAt(samples_.GetAt(i));
-    SetSampleInfo(i, object, value, deviceValue);
-    if (deviceObjects.GetAt(i) != samples_.GetAt(i)) {
-      SetSampleInfo(i, objects_.GetAt(deviceObjects.GetAt(i)), nullptr, nullptr);
+    const Sample& sample = samples.GetAt(i);
+    samples_.Add(sample.object);
+    SetSampleInfo(i, objects_.GetAt(sample.object), sample.measured, sample.device);
+    if (sample.deviceObject != sample.object) {
+      SetSampleInfo(i, objects_.GetAt(sample.deviceObject), nullptr, nullptr);
     }
-    if (value) cie.SetColumn(i, value->value);
-    if (deviceValue) {
-      inks.SetColumn(i, deviceValue->value);
-      for (i32 j = 0; !hasDevice && j < deviceValue->channelNames.GetCount(); ++j) {
-        chartInfo_.SetInfoIndexed(Info::kSpotID, j, deviceValue->channelNames.GetAt(j));
+    if (sample.measured) cie.SetColumn(i, sample.measured->value);
+    if (sample.device) {
+      inks.SetColumn(i, sample.device->value);
+      const BVArray<BVString>& names = sample.device->channelNames;
+      for (i32 j = 0; !hasDevice && j < names.GetCount(); ++j) {
+        chartInfo_.SetInfoIndexed(Info::kSpotID, j, names.GetAt(j));
       }
       hasDevice = true;
     }
@@ -174,77 +198,82 @@ void BVCxFReader::BuildTables(i32 key, u32 type, BVProgress* progress) {
       progress->SetProgress(static_cast<double>(i) / count);
     }
   }
-  const bool isMeasured = !measured.empty() && measured[0];
   if (isMeasured) dataSets_.Add(cie);
   if (hasDevice || !isMeasured) dataSets_.Add(inks);
+}
+
+// The first value that a measurement of an ink refers to.
+const BVCxFReader::ColorValue* BVCxFReader::FindSpotValue(const SpotMeasurement& measurement,
+                                                          i32 key, u32 type) const {
+  for (const ColorValue& value : objects_.GetAt(measurement.object).colorValues) {
+    const bool isNamed = measurement.valueName.IsEmpty() ||
+                         GetText(value.attributes, "Name") == measurement.valueName;
+    if (isNamed && value.key == key && value.value.GetType() == type) return &value;
+  }
+  return nullptr;
 }
 
 // A column for each measurement that characterises an ink, with the tints of all inks. Without any
 // such measurement the answer is false.
 bool BVCxFReader::BuildSpotInkTables(i32 key, u32 type) {
   if (!BVColors::IsCIEType(type)) return false;
-  std::vector<const ColorValue*> measured;
-  struct Tint {
-    i32 sample, channel;
-    double value;
-  };
-  std::vector<Tint> tints;
-  std::unordered_map<std::string, i32> channelByInk;
-  BVArray<BVString> channels;
-  const auto addTint = [&](const BVString& ink, double value) {
-    const auto [place, isNew] = channelByInk.try_emplace(ink.CStr(), channels.GetCount());
-    if (isNew) channels.Add(ink);
-    tints.push_back({static_cast<i32>(measured.size()), place->second, value});
-  };
-  std::vector<i32> overBlack;
+  SpotTints tints;
+  BVArray<BVVector> measured;
+  BVArray<i32> overBlack;
   for (const SpotInk& ink : spotInks_) {
     const BVString name = GetText(ink.attributes, "SpotInkName");
     for (const SpotMeasurement& measurement : ink.measurements) {
-      const Object& object = objects_.GetAt(measurement.object);
-      const ColorValue* value = nullptr;
-      for (const ColorValue& next : object.colorValues) {
-        const bool isNamed = measurement.valueName.IsEmpty() ||
-                             GetText(next.attributes, "Name") == measurement.valueName;
-        if (!value && isNamed && next.key == key && next.value.GetType() == type) value = &next;
-      }
+      const ColorValue* value = FindSpotValue(measurement, key, type);
       if (!value) continue;
       const i32 sample = samples_.GetCount();
-      const bool isBlack = measurement.background == "Process_Black";
-      if (isBlack) overBlack.push_back(sample);
-      addTint(name, measurement.tintLevel.ToDouble());
-      if (!isBlack && !(measurement.background == "Substrate") &&
-          !measurement.background.IsEmpty() && !(measurement.background == name)) {
-        addTint(measurement.background, 100);
+      const BVString& background = measurement.background;
+      tints.Add(sample, name, measurement.tintLevel.ToDouble());
+      if (background == "Process_Black") {
+        overBlack.Add(sample);
+      } else if (!background.IsEmpty() && !(background == "Substrate") && !(background == name)) {
+        tints.Add(sample, background, 100);
       }
-      measured.push_back(value);
+      measured.Add(value->value);
       samples_.Add(measurement.object);
       chartInfo_.GetSamples().SetSize(sample + 1);
-      SetSampleInfo(sample, object, value, nullptr);
+      SetSampleInfo(sample, objects_.GetAt(measurement.object), value, nullptr);
       chartInfo_.SetSampleInfo(Info::kSpotInkNameRef, sample, name);
       chartInfo_.SetSampleInfo(Info::kSpotInkTintLevel, sample, measurement.tintLevel);
-      chartInfo_.SetSampleInfo(Info::kSpotInkBackgroundOfSample, sample, measurement.background);
+      chartInfo_.SetSampleInfo(Info::kSpotInkBackgroundOfSample, sample, background);
     }
   }
-  if (measured.empty()) return false;
+  if (measured.IsEmpty()) return false;
 
-  chartInfo_.SetInfoInt(Info::kSpotInkCount, channels.GetCount());
-  if (!overBlack.empty()) {
-    const auto [place, isNew] = channelByInk.try_emplace("Black", channels.GetCount());
-    const i32 black = place->second;
-    if (isNew) channels.Add("Black");
-    for (const i32 sample : overBlack) tints.push_back({sample, black, 100});
-    BVString order = BVString().FromInt(black);
-    for (i32 i = 0; i < channels.GetCount(); ++i) {
-      if (i != black) order += " " + BVString().FromInt(i);
-    }
-    DeclareKeyword("PRINTORDER");
-    chartInfo_.SetInfo(Info::kPrintOrder, order);
+  chartInfo_.SetInfoInt(Info::kSpotInkCount, tints.GetInks().GetCount());
+  if (!overBlack.IsEmpty()) {
+    for (const i32 sample : overBlack) tints.Add(sample, "Black", 100);
+    SetBlackFirst(tints.GetInks());
   }
-  if (channels.GetCount() > BVColors::kMaxChannels) {
+  SetSpotInkInfo(tints.GetInks());
+  BVMatrix cie(BVColors::GetChannelCount(type), measured.GetCount(), type);
+  for (i32 i = 0; i < measured.GetCount(); ++i) cie.SetColumn(i, measured.GetAt(i));
+  dataSets_.Add(cie);
+  dataSets_.Add(tints.GetDeviceValues(measured.GetCount()));
+  return true;
+}
+
+// Inks that were measured over black are printed after it.
+void BVCxFReader::SetBlackFirst(const BVArray<BVString>& inks) {
+  const i32 black = inks.Find("Black");
+  BVString order = BVString().FromInt(black);
+  for (i32 i = 0; i < inks.GetCount(); ++i) {
+    if (i != black) order += " " + BVString().FromInt(i);
+  }
+  DeclareKeyword("PRINTORDER");
+  chartInfo_.SetInfo(Info::kPrintOrder, order);
+}
+
+void BVCxFReader::SetSpotInkInfo(const BVArray<BVString>& inks) {
+  if (inks.GetCount() > BVColors::kMaxChannels) {
     BVRaise(BVError::FormatErr, "CxFReader", __LINE__, "CxF: There are too many spot inks");
   }
-  for (i32 i = 0; i < channels.GetCount(); ++i) {
-    chartInfo_.SetInfoIndexed(Info::kSpotID, i, channels.GetAt(i));
+  for (i32 i = 0; i < inks.GetCount(); ++i) {
+    chartInfo_.SetInfoIndexed(Info::kSpotID, i, inks.GetAt(i));
   }
   constexpr struct {
     i32 id;
@@ -255,22 +284,12 @@ bool BVCxFReader::BuildSpotInkTables(i32 key, u32 type) {
                    {Info::kSpotInkSubstrateType, "SubstrateType"},
                    {Info::kSpotInkSurfaceFinish, "SurfaceFinish"}};
   for (const SpotInk& ink : spotInks_) {
-    const auto place = channelByInk.find(GetText(ink.attributes, "SpotInkName").CStr());
-    if (place == channelByInk.end()) continue;
+    const i32 channel = inks.Find(GetText(ink.attributes, "SpotInkName"));
+    if (channel < 0) continue;
     for (const auto& [id, attribute] : kInkTexts) {
-      chartInfo_.SetInfoIndexed(id, place->second, GetText(ink.attributes, attribute));
+      chartInfo_.SetInfoIndexed(id, channel, GetText(ink.attributes, attribute));
     }
   }
-
-  const i32 count = samples_.GetCount();
-  BVMatrix cie(BVColors::GetChannelCount(type), count, type);
-  for (i32 i = 0; i < count; ++i) cie.SetColumn(i, measured[static_cast<size_t>(i)]->value);
-  const i32 inkCount = channels.GetCount();
-  BVMatrix inks = MakeMatrix(inkCount, count, BVColors::GetNCLRColorType(inkCount));
-  for (const Tint& tint : tints) inks.At(tint.channel, tint.sample) = tint.value;
-  dataSets_.Add(cie);
-  dataSets_.Add(inks);
-  return true;
 }
 
 BVArray<BVMatrix> BVCxFReader::ReadFurtherData() const {

@@ -216,7 +216,8 @@ void BVCxFWriter::AddEnumerated(TiXmlElement* parent, const char* name, const BV
 BVString BVCxFWriter::GetInkName(u32 type, i32 channel) const {
   const BVString name =
       BVColors::IsNColorType(type) ? chartInfo_.GetInfoIndexed(Info::kSpotID, channel) : BVString();
-  return name.TrimChars().IsEmpty() ? BVColors::GetChannelName(type, channel, 2) : name;
+  return name.TrimChars().IsEmpty() ? BVColors::GetChannelName(type, channel, BVColors::kShortName)
+                                    : name;
 }
 
 void BVCxFWriter::WriteColorValue(TiXmlElement* object, const BVMatrix& data, i32 sample) {
@@ -229,56 +230,25 @@ void BVCxFWriter::WriteColorValue(TiXmlElement* object, const BVMatrix& data, i3
   if (!collection) collection = Add(object, collectionName);
   const BVString name = ElementNameOfColorType(type, chartInfo_);
   TiXmlElement* element = Add(collection, "cc:" + name);
-  const auto add = [&](const char* child, const BVString& text) {
-    return document_->AddTextElement(child, text, element);
-  };
-
   const BVVector color = data.GetColumn(sample);
-  const i32 count = color.GetDim();
   if (BVColors::IsMeasurementType(type) && type != kColorDensity) {
-    BVString text;
-    for (i32 i = 0; i < count; ++i) {
-      if (i > 0) text += ' ';
-      text += type == kColorEmission ? EmissionToText(color[i]) : NumberToText(color[i]);
-    }
-    element->LinkEndChild(new TiXmlText(text.CStr()));
-    document_->SetAttribute("StartWL", "380", element);
-    const BVString date = chartInfo_.GetSampleInfo(Info::kMeasurementDate, sample);
-    document_->SetAttribute("MeasureDate", IsDateTime(date) ? date : now_, element);
+    WriteSpectrum(element, color, sample);
   } else if (type == kColorRGB) {
-    // The format has whole numbers only, but a range of one's choice.
-    constexpr i32 kFineRange = 25500;
-    const auto isWhole = [](double value) { return std::abs(value - std::round(value)) < 5e-7; };
-    const bool isFine = !std::all_of(color.begin(), color.end(), isWhole);
-    if (isFine) add("cc:MaxRange", BVString().FromInt(kFineRange));
-    for (i32 i = 0; i < count; ++i) {
-      const double value = isFine ? color[i] * kFineRange / 255 : color[i];
-      add((BVString("cc:") + GetChannelElementNames(type)[i]).CStr(),
-          BVString().FromInt(static_cast<i32>(std::lround(value))));
-    }
+    WriteRGB(element, color);
   } else if (const char* const* names = GetChannelElementNames(type)) {
-    for (i32 i = 0; i < count; ++i) {
-      add((BVString("cc:") + names[i]).CStr(), NumberToText(color[i]));
+    for (i32 i = 0; i < color.GetDim(); ++i) {
+      document_->AddTextElement(BVString("cc:") + names[i], NumberToText(color[i]), element);
     }
   } else if (name == "CustomColorSpace") {
     document_->SetAttribute("Name", BVColors::GetTypeName(type), element);
-    for (i32 i = 0; i < count; ++i) {
-      document_->SetAttribute("Label", BVColors::GetChannelName(type, i, 2),
-                              add("cc:Value", NumberToText(color[i])));
+    for (i32 i = 0; i < color.GetDim(); ++i) {
+      TiXmlElement* value = document_->AddTextElement("cc:Value", NumberToText(color[i]), element);
+      document_->SetAttribute("Label", BVColors::GetChannelName(type, i, BVColors::kShortName),
+                              value);
     }
   } else {
     const bool hasProcessInks = name == "ColorCMYKPlusN";
-    for (i32 i = 0; i < count; ++i) {
-      const BVString ink = GetInkName(type, i);
-      if (hasProcessInks && i < 4) {
-        add(("cc:" + ink).CStr(), NumberToText(color[i]));
-        continue;
-      }
-      TiXmlElement* spot = Add(element, "cc:SpotColor");
-      document_->AddTextElement("cc:Name", ink, spot);
-      const double scale = GetPercentScale(type, i);
-      document_->AddTextElement("cc:Percentage", NumberToText(color[i] * scale), spot);
-    }
+    WriteInks(element, color, hasProcessInks ? 4 : 0);
     if (!hasProcessInks) {
       const BVString id = chartInfo_.GetSampleInfo(
           Info::kSampleID, sample, BVString::Format("Custom Color #%d", sample + 1));
@@ -287,6 +257,49 @@ void BVCxFWriter::WriteColorValue(TiXmlElement* object, const BVMatrix& data, i3
     }
   }
   document_->SetAttribute("ColorSpecification", specId_, element);
+}
+
+void BVCxFWriter::WriteSpectrum(TiXmlElement* element, const BVVector& color, i32 sample) {
+  BVString text;
+  for (i32 i = 0; i < color.GetDim(); ++i) {
+    if (i > 0) text += ' ';
+    text += color.GetType() == kColorEmission ? EmissionToText(color[i]) : NumberToText(color[i]);
+  }
+  element->LinkEndChild(new TiXmlText(text.CStr()));
+  document_->SetAttribute("StartWL", "380", element);
+  const BVString date = chartInfo_.GetSampleInfo(Info::kMeasurementDate, sample);
+  document_->SetAttribute("MeasureDate", IsDateTime(date) ? date : now_, element);
+}
+
+// The format has whole numbers only, but a range of one's choice.
+void BVCxFWriter::WriteRGB(TiXmlElement* element, const BVVector& color) {
+  constexpr i32 kFineRange = 25500;
+  const auto isWhole = [](double value) { return std::abs(value - std::round(value)) < 5e-7; };
+  const bool isFine = !std::all_of(color.begin(), color.end(), isWhole);
+  if (isFine) {
+    document_->AddTextElement("cc:MaxRange", BVString().FromInt(kFineRange), element);
+  }
+  for (i32 i = 0; i < color.GetDim(); ++i) {
+    const double value = isFine ? color[i] * kFineRange / 255 : color[i];
+    document_->AddTextElement(BVString("cc:") + GetChannelElementNames(kColorRGB)[i],
+                              BVString().FromInt(static_cast<i32>(std::lround(value))), element);
+  }
+}
+
+// Process inks have elements of their own, the others bear their names.
+void BVCxFWriter::WriteInks(TiXmlElement* element, const BVVector& color, i32 processInks) {
+  const u32 type = color.GetType();
+  for (i32 i = 0; i < color.GetDim(); ++i) {
+    const BVString ink = GetInkName(type, i);
+    if (i < processInks) {
+      document_->AddTextElement("cc:" + ink, NumberToText(color[i]), element);
+      continue;
+    }
+    TiXmlElement* spot = Add(element, "cc:SpotColor");
+    document_->AddTextElement("cc:Name", ink, spot);
+    const double scale = GetPercentScale(type, i);
+    document_->AddTextElement("cc:Percentage", NumberToText(color[i] * scale), spot);
+  }
 }
 
 // What the format does not know is left out, since it would make the document invalid.

@@ -23,6 +23,9 @@ class BVCxFWriter : public BVCxFBase {
   void WriteObjectCollection(TiXmlElement* resources);
   void WriteObject(TiXmlElement* collection, i32 sample);
   void WriteColorValue(TiXmlElement* object, const BVMatrix& data, i32 sample);
+  void WriteSpectrum(TiXmlElement* element, const BVVector& color, i32 sample);
+  void WriteRGB(TiXmlElement* element, const BVVector& color);
+  void WriteInks(TiXmlElement* element, const BVVector& color, i32 processInks);
   void WriteRecipe(TiXmlElement* object, i32 sample);
   void WriteTags(TiXmlElement* object, i32 sample);
   void WritePhysicalAttributes(TiXmlElement* object, i32 sample);

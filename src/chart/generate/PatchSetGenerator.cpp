@@ -293,16 +293,8 @@ BVMatrix BVPatchSetGenerator::MakeCMYKProfilingPatches(u32 type, i32 target, i32
                                            -1, BVVector(), jitter_);
       level.Resize(channels, level.GetCols());
       level.SetType(type);
-      const bool isInner = i > 0 && i < levels - 1;
       for (i32 k = 0; blackChannel >= 0 && k < level.GetCols(); ++k) {
-        double black = blackSteps[i];
-        if (jitter_ > 0 && isInner) {
-          // Half of the way to a level that may move as well, all of it to the first and the last.
-          const double r = random.NextDouble(-1, 1) * jitter_;
-          black += r >= 0 ? r * (blackSteps[i + 1] - black) * (levels <= i + 2 ? 1 : 0.5)
-                          : r * (black - blackSteps[i - 1]) * (i < 2 ? 1 : 0.5);
-        }
-        level.At(blackChannel, k) = black;
+        level.At(blackChannel, k) = GetJitteredValue(blackSteps, i, jitter_, random);
       }
       patches = ConcatColumns(patches, level);
     }

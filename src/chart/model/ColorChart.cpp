@@ -158,11 +158,12 @@ BVArray<BVString> BVColorChart::GetChannelNames(u32 flags) const {
   BVArray<BVString> names;
   for (i32 i = 0; type && i < BVColors::GetChannelCount(type); ++i) {
     if (!BVColors::IsNColorType(type)) {
-      names.Add(BVColors::GetChannelName(type, i, 1));
+      names.Add(BVColors::GetChannelName(type, i, BVColors::kLongName));
       continue;
     }
     BVString name = info_.GetChannelInfo(i);
-    if ((flags & kDefaultNames) && name.IsEmpty()) name = BVColors::GetChannelName(type, i, 0);
+    if ((flags & kDefaultNames) && name.IsEmpty())
+      name = BVColors::GetChannelName(type, i, BVColors::kFieldName);
     if (flags & kUniqueNames) name = BVColors::MakeUniqueName(names, name);
     names.Add(name);
   }

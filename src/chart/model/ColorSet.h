@@ -11,6 +11,7 @@
 #include "math/linear/Matrix.h"
 
 class BVProgress;
+class BVRandom;
 
 // What a colour is made of.
 struct BVColorFlags {
@@ -115,6 +116,8 @@ BVMatrix MakeDynamicGridPatches(u32 type, i32 steps);
 // to 1, moves what lies within towards its neighbours.
 BVMatrix MakeAxisGridPatches(u32 type, const BVVector& values, i32 specialChannel,
                              const BVVector& specialValues, double jitter);
+// The value at a place, moved like that.
+double GetJitteredValue(const BVVector& values, i32 place, double jitter, BVRandom& random);
 // A grid that is laid out in rows; the last number of steps also counts for the channels after it.
 BVMatrix MakeTestGridPatches(u32 type, const BVArray<i32>& steps, u32* rowLength = nullptr);
 

@@ -210,6 +210,16 @@ i32 WriteCorners(BVMatrix& set) {
 
 }  // namespace
 
+double GetJitteredValue(const BVVector& values, i32 place, double jitter, BVRandom& random) {
+  const i32 last = values.GetDim() - 1;
+  const double value = values[place];
+  if (jitter <= 0 || place <= 0 || place >= last) return value;
+  // Half of the way to a neighbour that may move as well, all of it to an end.
+  const double part = random.NextDouble(-1, 1) * jitter;
+  return value + (part < 0 ? part * (value - values[place - 1]) * (place == 1 ? 1 : 0.5)
+                           : part * (values[place + 1] - value) * (place + 1 == last ? 1 : 0.5));
+}
+
 BVMatrix MakeAxisGridPatches(u32 type, const BVVector& values, i32 specialChannel,
                              const BVVector& specialValues, double jitter) {
   const i32 channels = BVColors::GetChannelCount(type);
@@ -232,16 +242,7 @@ BVMatrix MakeAxisGridPatches(u32 type, const BVVector& values, i32 specialChanne
   i32* position = place.GetBuffer();
   for (i64 i = 0; i < count; ++i, ++to) {
     for (i32 channel = 0; channel < channels; ++channel) {
-      const BVVector& axis = getValues(channel);
-      const i32 p = position[channel], last = axis.GetDim() - 1;
-      double value = axis[p];
-      if (jitter > 0 && p > 0 && p < last) {
-        // Half of the way to a neighbour that may move as well, all of it to an end.
-        const double r = random.NextDouble(-1, 1) * jitter;
-        value += r < 0 ? r * (axis[p] - axis[p - 1]) * (p == 1 ? 1 : 0.5)
-                       : r * (axis[p + 1] - axis[p]) * (p + 1 == last ? 1 : 0.5);
-      }
-      to[channel * count] = value;
+      to[channel * count] = GetJitteredValue(getValues(channel), position[channel], jitter, random);
     }
     for (i32 k = channels - 1; k >= 0 && ++position[k] == getValues(k).GetDim(); --k) {
       position[k] = 0;

@@ -5,6 +5,17 @@
 #include "math/linear/Matrix.h"
 
 inline constexpr i32 kPredefinedChartCount = 48;  // numbered from 1
+// Those that the library itself works with.
+enum BVPredefinedChart : i32 {
+  kChartRGB756 = 4,
+  kChartRGBLarge = 5,
+  kChartCMYLarge = 7,
+  kChartLabRandom = 10,
+  kChartECIGray = 15,
+  kChartCMYKInterpolation = 16,
+  kChartLab756 = 24,
+  kChartIT8_7_4 = 31,
+};
 
 // "UndefinedChart" for any other number.
 const char* GetPredefinedChartName(i32 chart);

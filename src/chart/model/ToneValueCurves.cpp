@@ -34,7 +34,6 @@ void BVToneValueCurves::Calculate(const BVMatrix& deviceData, const BVMatrix& me
   increases_.SetSize(channels);
   densities_.SetSize(channels);
   toneCurves_.SetSize(channels);
-  densityCurves_.SetSize(channels);
   bool isFound = false;
   for (i32 channel = 0; channel < channels; ++channel) {
     const BVArray<i32> ramp = FindChannelRamp(device, channel, true);
@@ -45,7 +44,7 @@ void BVToneValueCurves::Calculate(const BVMatrix& deviceData, const BVMatrix& me
       continue;
     }
     const BVVector paper = measured.GetColumn(ramp.GetAt(0));
-    const BVVector solid = measured.GetColumn(static_cast<const BVArray<i32>&>(ramp).Last());
+    const BVVector solid = measured.GetColumn(ramp.Last());
     BVVector nominal(count), increases(count), densities(count);
     for (i32 i = 0; i < count; ++i) {
       const BVVector tint = measured.GetColumn(ramp.GetAt(i));
@@ -58,7 +57,6 @@ void BVToneValueCurves::Calculate(const BVMatrix& deviceData, const BVMatrix& me
     increases_[channel] = increases;
     densities_[channel] = densities;
     toneCurves_[channel] = MakeCurve(nominal, nominal + increases);
-    densityCurves_[channel] = MakeCurve(nominal, densities);
     isFound = true;
   }
   if (!isFound) Clear();

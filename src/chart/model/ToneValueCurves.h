@@ -21,14 +21,12 @@ class BVToneValueCurves {
   const BVVector& GetNominalValues(i32 channel) const { return nominal_.GetAt(channel); }
   const BVVector& GetToneValueIncreases(i32 channel) const { return increases_.GetAt(channel); }
   const BVVector& GetDensities(i32 channel) const { return densities_.GetAt(channel); }
-  const BVArray<BVCurveLinearization>& GetToneValueCurves() const { return toneCurves_; }
-  const BVArray<BVCurveLinearization>& GetDensityCurves() const { return densityCurves_; }
   bool HasData() const { return !nominal_.IsEmpty(); }
   void Clear() { *this = BVToneValueCurves(); }
 
  private:
   BVArray<BVVector> nominal_, increases_, densities_;
-  BVArray<BVCurveLinearization> toneCurves_, densityCurves_;
+  BVArray<BVCurveLinearization> toneCurves_;
 };
 
 class BVTrafo;

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr i32 kRGBChart = 4, kCMYKChart = 31;
-
 // What the press makes of colours of the working space.
 void BuildChain(const BVICCProfile& press, BVTrafoList& chain) {
   chain.Append(press.GetForwardTrafo(kIntentAbsolute));
@@ -67,7 +65,7 @@ BVFileSpec CreateWorkingSpaceProfile(const BVFileSpec& press, BVProgress* progre
   BuildChain(pressProfile, chain);
 
   const bool isRGB = chain.GetSrcType() == kColorRGB;
-  const BVMatrix chart = CreatePredefinedChart(isRGB ? kRGBChart : kCMYKChart);
+  const BVMatrix chart = CreatePredefinedChart(isRGB ? kChartRGB756 : kChartIT8_7_4);
   if (isRGB) {
     BalanceRGB(chart, chain);
   } else {

@@ -16,7 +16,6 @@ namespace {
 
 constexpr i32 kTableEntries = 256;
 constexpr i32 kSeparationGrid = 17, kIntegrityGrid = 11;
-constexpr i32 kRGBChart = 5, kLabChart = 24;
 
 bool Exists(const BVFileSpec& file) {
   return platform::CanRead(file.GetSystemPath().CStr());
@@ -59,10 +58,10 @@ BVFileSpec GetLink(const BVString& name, BVProgress* progress, Fill fill) {
 
 // Colours all over what presses print and screens show.
 BVMatrix GetSampleColors() {
-  const BVMatrix rgb = CreatePredefinedChart(kRGBChart);
+  const BVMatrix rgb = CreatePredefinedChart(kChartRGBLarge);
   BVStandardRGBTrafo screen(kColorRGB, kColorLab, BVStandardRGBTrafo::kECIRGB18);
   return ConcatColumns(ConvertColors(kColorLab, screen.ApplyMatrix(rgb)),
-                       CreatePredefinedChart(kLabChart));
+                       CreatePredefinedChart(kChartLab756));
 }
 
 }  // namespace
