@@ -5,6 +5,7 @@
 #include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
 #include "chart/model/PredefinedCharts.h"
+#include "color/cie/ICCIntent.h"
 #include "color/cie/PaperTrafo.h"
 #include "color/cie/Spectra.h"
 #include "color/curve/CalcColorLinearization.h"
@@ -216,7 +217,7 @@ BVColorChart MeasCoRescale::GetReference(const BVMatrix& device) const {
   if (!file.HasName()) RaiseOption("nothing to rescale to", __LINE__);
   BVICCProfile profile;
   profile.ReadFile(file);
-  const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(3);
+  const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(kIntentAbsolute);
   if (!forward || forward->GetSrcType() != device.GetType()) {
     RaiseOption("the profile is one of another device", __LINE__);
   }
@@ -269,7 +270,7 @@ BVColorChart MeasCoToneValue::ProcessChart(const BVColorChart& chart, BVProgress
   if (!file.HasName()) RaiseOption("ToneValueProfile", __LINE__);
   BVICCProfile profile;
   profile.ReadFile(file);
-  const BVPtr<BVTrafo> reference = profile.GetForwardTrafo(3);
+  const BVPtr<BVTrafo> reference = profile.GetForwardTrafo(kIntentAbsolute);
   const BVMatrix device = chart.GetData(kClassDevice), colors = chart.GetData(kClassCIE);
   if (!reference || reference->GetSrcType() != device.GetType()) {
     RaiseOption("the profile is one of another device", __LINE__);

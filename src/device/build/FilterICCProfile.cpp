@@ -6,6 +6,7 @@
 
 #include "base/core/Progress.h"
 #include "base/platform/System.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/InkLimitTrafo.h"
@@ -232,11 +233,11 @@ class BVBPCLCorrection : public BVTrafo {
 }  // namespace
 
 void ApplyBlackPointCorrection(BVICCProfile& profile, i32 intent) {
-  if (intent != 0 && intent != 2) return;
+  if (intent != kIntentPerceptual && intent != kIntentSaturation) return;
   const u32 signature = FourCC("B2A0") + static_cast<u32>(intent);
   const BVPtr<BVICCTag> original(profile.FindTag(signature), false);
   if (!original) return;
-  const BVVector wanted = profile.CalcDeviceBlack(0);
+  const BVVector wanted = profile.CalcDeviceBlack(kIntentPerceptual);
   BVFilterICCProfile filter;
   filter.SetProfile(&profile, false);
   constexpr i32 kTrials = 100;
@@ -271,7 +272,7 @@ void SmoothLutTag(BVICCProfile& profile, u32 signature) {
 }
 
 i32 IntentOfLutTag(u32 signature) {
-  return signature == FourCC("A2B0") || signature == FourCC("B2A0")   ? 0
-         : signature == FourCC("A2B2") || signature == FourCC("B2A2") ? 2
-                                                                      : 1;
+  return signature == FourCC("A2B0") || signature == FourCC("B2A0")   ? kIntentPerceptual
+         : signature == FourCC("A2B2") || signature == FourCC("B2A2") ? kIntentSaturation
+                                                                      : kIntentRelative;
 }

@@ -37,11 +37,15 @@ class BVFilterICCProfile {
   BVPtr<BVTrafo> trafo_;
 };
 
+// The tables of a device's profile, by the number of their intent.
+inline constexpr u32 kTablesFromDevice[] = {FourCC("A2B0"), FourCC("A2B1"), FourCC("A2B2")};
+inline constexpr u32 kTablesToDevice[] = {FourCC("B2A0"), FourCC("B2A1"), FourCC("B2A2")};
+
 // The device reads and prints its channels in another order.
 void ApplyChannelOrder(BVICCProfile& profile, const BVChannelOrderTrafo& order);
 void ApplyInkLimit(BVICCProfile& profile, u32 signature, double inkTotal);
-// Lifts the darkest colours until the table of the intent, 0 or 2, ends in the black that the
-// device has for perceptual rendering.
+// Lifts the darkest colours until the table of the intent, perceptual or saturation, ends in the
+// black that the device has for perceptual rendering.
 void ApplyBlackPointCorrection(BVICCProfile& profile, i32 intent);
 void SmoothLutTag(BVICCProfile& profile, u32 signature);  // also of version 4
 i32 IntentOfLutTag(u32 signature);

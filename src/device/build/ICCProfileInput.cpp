@@ -22,7 +22,6 @@
 namespace {
 
 constexpr char kSource[] = "BVICCProfilePrtr";
-constexpr u32 kFirstVersion4 = 0x04000000;
 
 }  // namespace
 
@@ -113,7 +112,7 @@ void BVICCProfileInput::SetA2BTag(BVTrafo* chain, u32 signature, i32 gridSize,
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   list->Append(chain, false);
   // Tables other than the colorimetric one count on a black that is not 0.
-  if (IntentOfLutTag(signature) != kIntentRelative && GetHeader().version >= kFirstVersion4) {
+  if (IntentOfLutTag(signature) != kIntentRelative && GetHeader().IsVersion4()) {
     list->Append(BVNew<BVZeroToICC4PerceptualBlackPointTrafo>());
   }
   list->Append(BVNew<BVDefaultColorTrafo>(0, GetPCS()));

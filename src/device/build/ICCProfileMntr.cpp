@@ -11,7 +11,6 @@
 namespace {
 
 constexpr u32 kCurveTags[] = {FourCC("rTRC"), FourCC("gTRC"), FourCC("bTRC")};
-constexpr u32 kFirstVersion4 = 0x04000000;
 
 BVVector ScaleToWhite(const BVVector& color) {
   const BVVector xyz = ConvertColor(kColorXYZ, color);
@@ -57,7 +56,7 @@ void SetMonitorMatrixTags(BVICCProfile& profile, BVColorTrafo& model, u32 method
 
 void SetLuminanceTag(BVICCProfile& profile, const BVVector& white) {
   BVVector xyz = ConvertColor(kColorXYZ, white);
-  if (profile.GetHeader().version >= kFirstVersion4) xyz[0] = xyz[2] = 0;
+  if (profile.GetHeader().IsVersion4()) xyz[0] = xyz[2] = 0;
   AddXYZ(profile, FourCC("lumi"), xyz);
 }
 

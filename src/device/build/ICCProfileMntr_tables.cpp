@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr u32 kFirstVersion4 = 0x04000000;
 constexpr i32 kFineCurve = 4096;  // dark colours need it behind a matrix
 constexpr double kHighestXYZ = 200;
 
@@ -65,7 +64,7 @@ void AddA2B0(BVICCProfile& profile, BVMonitorTrafo& model, i32 gridSize, u32 met
   if (model.GetLut()) stages.grid.Append(model.GetLut(), false);
   stages.grid.Append(BVNew<BVColorLinearization>(model.GetCurves()));
   stages.grid.Append(matrix);
-  if (profile.GetHeader().version >= kFirstVersion4) {
+  if (profile.GetHeader().IsVersion4()) {
     stages.output.Append(BVNew<BVZeroToICC4PerceptualBlackPointTrafo>());
   }
   AddLutTag(profile, FourCC("A2B0"), kColorRGB, kColorXYZ, {gridSize, 256, 256}, stages);
@@ -119,7 +118,7 @@ void AddB2A0(BVICCProfile& profile, BVMonitorTrafo& model, const BVICCLutTag& co
   BVVector red, green, blue;
   GetAdaptedPrimaries(model, method, red, green, blue);
   LutStages stages;
-  if (profile.GetHeader().version >= kFirstVersion4) {
+  if (profile.GetHeader().IsVersion4()) {
     // Scaling between two blacks is the same for the amounts of the primaries as it is for XYZ.
     const auto newMatrix = [&](u32 srcType, u32 dstType) {
       const BVPtr<BVRGBXYZMatrixTrafo> matrix = BVNew<BVRGBXYZMatrixTrafo>(srcType, dstType);

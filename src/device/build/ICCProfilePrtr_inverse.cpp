@@ -30,7 +30,6 @@
 namespace {
 
 constexpr char kSource[] = "BVICCProfilePrtr";
-constexpr u32 kFirstVersion4 = 0x04000000;
 constexpr double kNeutral = 2;  // how much a and b gray colours have at most
 
 // Colours as Lab, and the device colours that print them.
@@ -81,8 +80,8 @@ class BVColorLutExTrafo : public BVColorLutTrafo {
 struct InverseTask {
   BVTrafo& forward;  // from the device to the PCS
   BVPtr<BVTrafo> toMedium, toPCS;
-  BVPtr<BVTrafoList> model;  // from the device to Lab, as on the medium
-  BVPtr<BVTrafo> reachable;  // brings colours near to those that can be printed
+  BVPtr<BVTrafoList> model = nullptr;  // from the device to Lab, as on the medium
+  BVPtr<BVTrafo> reachable = nullptr;  // brings colours near to those that can be printed
   BVColorSeparationBase* separation;
   BVMultiColorGeneration* inks;
   i32 deltaMethod, gridSize;
@@ -214,9 +213,38 @@ BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed
   return table;
 }
 
-// Grid points that hold the colours of PCS white and black get exact values.
-void PinGridPoint(BVICCLutTag& tag, i32 a, i32 b, i32 c, const BVVector& color, u32 type) {
-  if (color.GetType() != type) return;
+// The curves in front of the grid scale colours so that its points lie where they are needed. The
+// grid begins with the way back.
+void AppendScaling(LutStages& stages, u32 pcs, bool hasLiftedBlack) {
+  BVTrafoList &input = stages.input, &grid = stages.grid;
+  grid.Append(BVNew<BVDefaultColorTrafo>(pcs, 0));
+  if (pcs == kColorXYZ) {
+    if (hasLiftedBlack) input.Append(BVNew<BVICC4ToBlackXYZScalingTrafo>());
+    input.Append(BVNew<BVNormXYZToLinXYZTrafo>());
+    grid.Append(BVNew<BVLinXYZToNormXYZTrafo>());
+    if (hasLiftedBlack) grid.Append(BVNew<BVBlackToICC4XYZScalingTrafo>());
+    grid.Append(BVNew<BVNormXYZToXYZTrafo>());
+  } else if (hasLiftedBlack) {
+    input.Append(BVNew<BVICC4ToBlackLabScalingTrafo>());
+    grid.Append(BVNew<BVBlackToICC4LabScalingTrafo>());
+  }
+  if (hasLiftedBlack) grid.Append(BVNew<BVICC4ToZeroPerceptualBlackPointTrafo>());
+}
+
+// Room in the grid for values that pass the range of the inks: the output curves cut them off,
+// behind the interpolation. Answers what becomes of white in the grid.
+BVVector AppendRoom(LutStages& stages, u32 type) {
+  constexpr double kRoom = 8.0 / 255;
+  const auto compress = BVNew<BVColorCompressionTrafo>(type, type);
+  compress->SetCompression(kRoom, BVColorCompressionTrafo::kToMiddle);
+  const auto expand = BVNew<BVColorCompressionTrafo>(type, type);
+  expand->SetCompression(kRoom / (2 * kRoom - 1), BVColorCompressionTrafo::kToMiddle);
+  stages.grid.Append(compress);
+  stages.output.Append(expand);
+  return compress->Apply(BVColors::GetWhite(type));
+}
+
+void PinGridPoint(BVICCLutTag& tag, i32 a, i32 b, i32 c, const BVVector& color) {
   const i32 size = tag.GetShape().gridSize;
   WriteLutNode(tag, (a * size + b) * size + c, NormalizeColor(color));
 }
@@ -225,6 +253,30 @@ void PinInputEntry(BVICCLutTag& tag, i32 entry, double value) {
   BVVector values = ReadLutInputEntry(tag, entry);
   values[0] = value;
   WriteLutInputEntry(tag, entry, values);
+}
+
+// Grid points that hold the colours of PCS white and black get exact values; an empty black stays
+// as it is.
+void PinWhiteAndBlack(BVICCLutTag& tag, u32 pcs, bool hasLiftedBlack, const BVVector& white,
+                      const BVVector& black) {
+  const i32 gridSize = tag.GetShape().gridSize, last = gridSize - 1, middle = gridSize / 2;
+  const bool pinsBlack = black.GetType() == white.GetType();
+  if (pcs == kColorLab) {
+    // White lies between two entries, and the black of perceptual tables as well.
+    if (hasLiftedBlack) PinInputEntry(tag, 8, 0);
+    PinInputEntry(tag, 254, 1);
+    if (gridSize % 2 == 0) return;
+    PinGridPoint(tag, last, middle, middle, white);
+    if (pinsBlack) PinGridPoint(tag, 0, middle, middle, black);
+  } else if (pcs == kColorXYZ) {
+    // The curves count on the white of (100, 100, 100).
+    tag.SetMatrix(BVXYZToNormXYZTrafo().GetMatrix());
+    if (hasLiftedBlack) WriteLutInputEntry(tag, 1, BVVector(3));
+    if (last % 4 != 0) return;
+    const i32 lightest = 3 * last / 4;
+    PinGridPoint(tag, lightest, lightest, lightest, white);
+    if (pinsBlack) PinGridPoint(tag, 0, 0, 0, black);
+  }
 }
 
 }  // namespace
@@ -239,18 +291,16 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   const i32 intent = IntentOfLutTag(signature);
   const bool isColorimetric = intent == kIntentRelative;
   // Perceptual tables of version 4 begin with a black that is not 0.
-  const bool hasLiftedBlack = !isColorimetric && GetHeader().version >= kFirstVersion4;
+  const bool hasLiftedBlack = !isColorimetric && GetHeader().IsVersion4();
 
-  InverseTask task{*forward,
-                   NewIntentMapping(intent, false),
-                   NewIntentMapping(intent, true),
-                   nullptr,
-                   nullptr,
-                   separation_.GetOrNull(),
-                   inks_.GetOrNull(),
-                   deltaMethod,
-                   gridSize,
-                   isColorimetric};
+  InverseTask task{.forward = *forward,
+                   .toMedium = NewIntentMapping(intent, false),
+                   .toPCS = NewIntentMapping(intent, true),
+                   .separation = separation_.GetOrNull(),
+                   .inks = inks_.GetOrNull(),
+                   .deltaMethod = deltaMethod,
+                   .gridSize = gridSize,
+                   .isColorimetric = isColorimetric};
   task.model = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
       BVPtr<BVTrafo>(forward, false), task.toMedium, BVNew<BVDefaultColorTrafo>(0, kColorLab)});
   task.reachable =
@@ -278,16 +328,8 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
       FitTable(all, printed, fittedSize, isColorimetric, inkTotal, darkest, part);
 
   LutStages stages;
+  AppendScaling(stages, pcs, hasLiftedBlack);
   BVTrafoList& chain = stages.grid;
-  chain.Append(BVNew<BVDefaultColorTrafo>(pcs, 0));
-  if (pcs == kColorXYZ) {
-    chain.Append(BVNew<BVLinXYZToNormXYZTrafo>());
-    if (hasLiftedBlack) chain.Append(BVNew<BVBlackToICC4XYZScalingTrafo>());
-    chain.Append(BVNew<BVNormXYZToXYZTrafo>());
-  } else if (hasLiftedBlack) {
-    chain.Append(BVNew<BVBlackToICC4LabScalingTrafo>());
-  }
-  if (hasLiftedBlack) chain.Append(BVNew<BVICC4ToZeroPerceptualBlackPointTrafo>());
   if (type == kColorGray) {
     chain.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
     chain.Append(BVNew<BVEvaluateTrafo>("x1=0;x2=0;"));
@@ -301,49 +343,12 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   chain.Append(BVNew<BVDefaultColorTrafo>(0, table->GetSrcType()));
   chain.Append(table);
   chain.Append(clipBlack);
-  const BVVector white = BVColors::GetWhite(type);
-  BVVector pinnedWhite = white;
-  if (isColorimetric) {
-    // Room for values that pass the range of the inks: the output curves cut them off, behind the
-    // interpolation.
-    constexpr double kRoom = 8.0 / 255;
-    const auto compress = BVNew<BVColorCompressionTrafo>(type, type);
-    compress->SetCompression(kRoom, BVColorCompressionTrafo::kToMiddle);
-    const auto expand = BVNew<BVColorCompressionTrafo>(type, type);
-    expand->SetCompression(kRoom / (2 * kRoom - 1), BVColorCompressionTrafo::kToMiddle);
-    chain.Append(compress);
-    stages.output.Append(expand);
-    pinnedWhite = compress->Apply(white);
-  }
+  const BVVector white = isColorimetric ? AppendRoom(stages, type) : BVColors::GetWhite(type);
   chain.Append(BVNew<BVDefaultColorTrafo>(0, type));
 
-  // The curves in front undo what the chain begins with.
-  if (pcs == kColorXYZ) {
-    if (hasLiftedBlack) stages.input.Append(BVNew<BVICC4ToBlackXYZScalingTrafo>());
-    stages.input.Append(BVNew<BVNormXYZToLinXYZTrafo>());
-  } else if (hasLiftedBlack) {
-    stages.input.Append(BVNew<BVICC4ToBlackLabScalingTrafo>());
-  }
   const i32 entries = pcs == kColorXYZ && hasLiftedBlack ? 576 : 256;
   part.StepTo(1);
   const BVPtr<BVICCLutTag> tag =
       AddLutTag(*this, signature, pcs, type, {gridSize, entries, 256}, stages, &part);
-
-  const i32 last = gridSize - 1, middle = gridSize / 2;
-  if (pcs == kColorLab) {
-    // White lies between two entries, and the black of perceptual tables as well.
-    if (hasLiftedBlack) PinInputEntry(*tag, 8, 0);
-    PinInputEntry(*tag, 254, 1);
-    if (gridSize % 2 == 0) return;
-    PinGridPoint(*tag, last, middle, middle, pinnedWhite, type);
-    if (!isColorimetric) PinGridPoint(*tag, 0, middle, middle, darkest, type);
-  } else if (pcs == kColorXYZ) {
-    // The curves count on the white of (100, 100, 100).
-    tag->SetMatrix(BVXYZToNormXYZTrafo().GetMatrix());
-    if (hasLiftedBlack) WriteLutInputEntry(*tag, 1, BVVector(3));
-    if (last % 4 != 0) return;
-    const i32 lightest = 3 * last / 4;
-    PinGridPoint(*tag, lightest, lightest, lightest, pinnedWhite, type);
-    if (!isColorimetric) PinGridPoint(*tag, 0, 0, 0, darkest, type);
-  }
+  PinWhiteAndBlack(*tag, pcs, hasLiftedBlack, white, isColorimetric ? BVVector() : darkest);
 }

@@ -52,6 +52,14 @@ class SplitPath : public BVDoubleToVectorFunc {
   double darkScale_, lightValue_;
 };
 
+// How much a pair prints, in percent, with nothing left open.
+struct SplitAmounts {
+  double solidDark, peakLight, endLight;
+  double blend;          // how gently the light ink gives way,
+  double fade;           // and for how long
+  double darkStart = 1;  // below 1 the dark ink sets in before the light one has its peak
+};
+
 // The steps of OptimizeSplitCurve share a device, a pair and the colours at both ends.
 class SplitFitter {
  public:
@@ -79,6 +87,7 @@ class SplitFitter {
     balance_.SetPath(&path);
     return balance_.Fit(part);
   }
+  SplitAmounts FindAmounts(BVInkSplitLimits limits);
 
  private:
   BVTrafo* device_;
@@ -86,6 +95,72 @@ class SplitFitter {
   i32 dark_, light_;
   BVBalanceColorTrafo balance_;
 };
+
+SplitAmounts SplitFitter::FindAmounts(BVInkSplitLimits limits) {
+  SplitAmounts found;
+  double quality = 1, amount = 0;
+  if (limits.peakLight < 0 || limits.endLight < 0 || limits.blend < 0) {
+    quality = std::clamp(RateInkSplitPair(device_, dark_, light_, &amount), 0.0, 1.0);
+  }
+  const BVVector darkSolid = Mix(100, 0), lightSolid = Mix(0, 100);
+  found.solidDark = limits.solidDark;
+  if (limits.solidDark < 0) {
+    SetEnd(darkSolid);
+    found.solidDark = KeepBelow(Fit(100, 0, 0.95)[dark_] + 10, limits.solidDark);
+  }
+  if (limits.limitDark < 0) {
+    found.darkStart = 1 + limits.limitDark / 100;
+    limits.limitDark = 100;
+  }
+  found.blend = limits.blend < 0
+                    ? std::min(100 * GetPart(0.9 - quality, 0, 0.3), std::fabs(limits.blend))
+                    : limits.blend;
+  found.fade = found.blend;
+  found.peakLight = limits.peakLight;
+  found.endLight = limits.endLight;
+  const auto limitPeak = [&](double part) {
+    const double reached = std::fabs(Fit(0, 100, part)[light_]);
+    found.peakLight = std::clamp(found.peakLight, -reached, reached);
+  };
+  if (limits.endLight <= -100) {
+    found.endLight = 50 * GetPart(amount, 0.8, 0.95);
+  } else if (limits.endLight < 0) {
+    SetEnd(darkSolid);
+    limitPeak(GetPosition(darkSolid * (1 + limits.endLight / 100)) / 2);
+    found.fade = found.endLight = 0;
+  }
+  SetEnd(Mix(found.solidDark, found.endLight));
+  limitPeak(GetPosition(darkSolid * (limits.limitDark / 100)));
+  if (found.peakLight < 0) {
+    const double margin = 50 * GetPart(amount, 0.7, 0.9);
+    SetEnd(lightSolid);
+    const double peak = Fit(0, 100, (100 - margin) * 0.009)[light_] / 0.9;
+    found.peakLight = KeepBelow(std::clamp(peak, 0.0, 100.0), found.peakLight);
+  }
+  return found;
+}
+
+// How much of the light ink is printed by how far the colour is: up to its peak at `place`, then
+// down.
+BVCurveLinearization MakeLightCurve(const SplitAmounts& amounts, double place) {
+  const double peak = amounts.peakLight / 100, end = amounts.endLight / 100;
+  const double blend = amounts.blend;
+  const double bent = (1 - blend / 100) * 0.5 * (end + peak) + peak * blend / 100;
+  BVCurveLinearization curve;
+  if (place < 0.5) {
+    const double a = 2 * place, b = (1 - a) * amounts.fade / 100 + a;
+    const double x[] = {0, place, place, place, (b + place) / 2, b, b, 1};
+    const double y[] = {0, peak, peak, peak, bent, end, end, end};
+    curve.SetFromPoints(BVVector(8, 0, x), BVVector(8, 0, y), BVCurveLinearization::kBezierNear,
+                        kCurveSamples);
+  } else {
+    const double x[] = {0, place, place, place, (place + 1) / 2, 1};
+    const double y[] = {0, peak, peak, peak, bent, end};
+    curve.SetFromPoints(BVVector(6, 0, x), BVVector(6, 0, y), BVCurveLinearization::kBezierNear,
+                        kCurveSamples);
+  }
+  return curve;
+}
 
 }  // namespace
 
@@ -281,83 +356,31 @@ void BVInkSplitTrafo::OptimizeSplitCurve(BVTrafo* device, i32 dark, i32 light,
     splitCurves_->GetCurve(dark).SetValues(values);
     return;
   }
-  double quality = 1, amount = 0;
-  if (limits.peakLight < 0 || limits.endLight < 0 || limits.blend < 0) {
-    quality = std::clamp(RateInkSplitPair(device, dark, light, &amount), 0.0, 1.0);
-  }
   SplitFitter fitter(device, dark, light);
-  const BVVector darkSolid = fitter.Mix(100, 0), lightSolid = fitter.Mix(0, 100);
-
-  double solidDark = limits.solidDark;
-  if (solidDark < 0) {
-    fitter.SetEnd(darkSolid);
-    solidDark = KeepBelow(fitter.Fit(100, 0, 0.95)[dark] + 10, solidDark);
-  }
-  double darkShare = 1;
-  if (limits.limitDark < 0) {
-    darkShare = 1 + limits.limitDark / 100;
-    limits.limitDark = 100;
-  }
-  double peakLight = limits.peakLight, endLight = limits.endLight, gentle = -1;
-  const auto limitPeak = [&](double part) {
-    const double reached = std::fabs(fitter.Fit(0, 100, part)[light]);
-    peakLight = std::clamp(peakLight, -reached, reached);
-  };
-  if (endLight <= -100) {
-    endLight = 50 * GetPart(amount, 0.8, 0.95);
-  } else if (endLight < 0) {
-    fitter.SetEnd(darkSolid);
-    limitPeak(fitter.GetPosition(darkSolid * (1 + endLight / 100)) / 2);
-    gentle = endLight = 0;
-  }
-  const double blend = limits.blend < 0
-                           ? std::min(100 * GetPart(0.9 - quality, 0, 0.3), std::fabs(limits.blend))
-                           : limits.blend;
-  const BVVector full = fitter.Mix(solidDark, endLight);
+  const SplitAmounts amounts = fitter.FindAmounts(limits);
+  const BVVector full = fitter.Mix(amounts.solidDark, amounts.endLight);
   fitter.SetEnd(full);
-  limitPeak(fitter.GetPosition(darkSolid * (limits.limitDark / 100)));
-  if (peakLight < 0) {
-    const double margin = 50 * GetPart(amount, 0.7, 0.9);
-    fitter.SetEnd(lightSolid);
-    const double found = fitter.Fit(0, 100, (100 - margin) * 0.009)[light] / 0.9;
-    peakLight = KeepBelow(std::clamp(found, 0.0, 100.0), peakLight);
-  }
-
-  // How much of the light ink is printed by how far the colour is: up to its peak, then down.
-  fitter.SetEnd(full);
-  const double peak = peakLight / 100, end = endLight / 100;
-  const double place = std::min(fitter.GetPosition(lightSolid * peak), 0.7);
-  const double bent = (1 - blend / 100) * 0.5 * (end + peak) + peak * blend / 100;
-  BVCurveLinearization shape;
-  if (place < 0.5) {
-    const double a = 2 * place, b = (1 - a) * (gentle < 0 ? blend : gentle) / 100 + a;
-    const double x[] = {0, place, place, place, (b + place) / 2, b, b, 1};
-    const double y[] = {0, peak, peak, peak, bent, end, end, end};
-    shape.SetFromPoints(BVVector(8, 0, x), BVVector(8, 0, y), BVCurveLinearization::kBezierNear,
-                        kCurveSamples);
-  } else {
-    const double x[] = {0, place, place, place, (place + 1) / 2, 1};
-    const double y[] = {0, peak, peak, peak, bent, end};
-    shape.SetFromPoints(BVVector(6, 0, x), BVVector(6, 0, y), BVCurveLinearization::kBezierNear,
-                        kCurveSamples);
-  }
+  const double peak = amounts.peakLight / 100;
+  const double place = std::min(fitter.GetPosition(fitter.Mix(0, 100) * peak), 0.7);
+  const BVCurveLinearization lightCurve = MakeLightCurve(amounts, place);
 
   // The dark ink fills up what is missing, so that the tones stay even.
   BVVector tones(kSteps), darkValues(kSteps), lightValues(kSteps);
+  const double darkStart = amounts.darkStart * place;
   for (i32 i = 0; i < kSteps; ++i) {
     const double t = i / (kSteps - 1.0), part = fitter.GetPosition(full * t);
-    double darkScale = 0, lightValue = peakLight;
+    double darkScale = 0, lightValue = amounts.peakLight;
     if (part > place) {
-      lightValue = 100 * shape.Apply(part);
-      darkScale = (lightValue / 100 * (1 - t) + 1) * t * solidDark;
+      lightValue = 100 * lightCurve.Apply(part);
+      darkScale = (lightValue / 100 * (1 - t) + 1) * t * amounts.solidDark;
     }
     const BVVector found = fitter.Fit(darkScale, lightValue, part);
     tones[i] = t;
     darkValues[i] = found[dark] / 100;
     lightValues[i] = found[light] / 100;
-    if (darkShare < 1 && darkScale / 100 > darkValues[i] && part > darkShare * place) {
-      darkValues[i] +=
-          (part - darkShare * place) / (1 - darkShare * place) * (darkScale / 100 - darkValues[i]);
+    const double missing = darkScale / 100 - darkValues[i];
+    if (amounts.darkStart < 1 && missing > 0 && part > darkStart) {
+      darkValues[i] += (part - darkStart) / (1 - darkStart) * missing;
     }
   }
   BVColorLinearization& curves = GetCurves();

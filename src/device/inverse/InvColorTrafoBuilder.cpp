@@ -213,15 +213,6 @@ class InverseSettings {
   double precision_, startStep_, errorLimit_;
 };
 
-struct TableSizes {
-  i32 first, last, final;  // the coarsest and the finest grid that are calculated, and that wanted
-};
-
-// At grid points of a finer grid dark colours are interpolated: black ink hides their error.
-bool IsSkipped(const BVVector& color, const TableSizes& sizes, i32 size) {
-  return size > sizes.first && color.GetDim() > 3 && color[3] > 99;
-}
-
 // What one thread calculates a table with.
 struct InverseWorker {
   BVPtr<BVTrafo> trafo;  // holds the inverse
@@ -259,16 +250,158 @@ BVVector ImproveGridValue(const InverseWorker& worker, const BVVector& color, BV
   return found * weight + value * (1 - weight);
 }
 
-i32 CountPoints(const TableSizes& sizes, i32 channels) {
+// A table that samples a chain with an inverse in it. It begins with few grid points; what the
+// search finds for them is the first guess for the points of the next, finer grid.
+class InverseTable {
+ public:
+  InverseTable(BVTrafoList& chain, BVInvColorTrafo& inverse, i32 gridRequest);
+  void Fill(BVSubProgress& progress);
+  BVPtr<BVLinkGenericTrafo> NewLink() const;
+
+ private:
+  void MakeFirstValues(BVSubProgress& progress);
+  void ImproveGrid(i32 size, BVSubProgress& progress);
+  i32 GetNextSize(i32 size) const { return std::min(2 * size - 1, lastSize_); }
+  i64 CountSearches() const;
+  bool IsSkipped(const BVVector& color, i32 size) const;
+
+  BVArray<i32> GetGrid(i32 size) const { return BVArray<i32>(channels_, size); }
+  i32 GetPointCount() const { return static_cast<i32>(table_->GetTable().GetGridPointCount()); }
+  BVVector GetPlace(i32 point) const {
+    BVVector place = table_->GetGridPoint(point);
+    place.SetType(srcType_);
+    return place;
+  }
+
+  BVInvColorTrafo& inverse_;
+  const InverseSettings settings_;
+  const u32 srcType_, dstType_;
+  const i32 channels_;
+  const double range_;
+  double errorLimit_;
+  // The coarsest and the finest grid that are searched, and the one that is wanted.
+  i32 firstSize_, lastSize_, finalSize_;
+  // The chain; the table samples what is in the middle.
+  BVPtr<BVTrafoList> before_ = BVNew<BVTrafoList>(), middle_ = BVNew<BVTrafoList>(),
+                     after_ = BVNew<BVTrafoList>();
+  BVPtr<BVTrafoLutTrafo> table_ =
+      BVNew<BVTrafoLutTrafo>(u32{BVHyperSquareWeights::kSimplexLinearFourth});
+  BVArray<InverseWorker> workers_;
+  i64 searches_ = 0, done_ = 0;
+};
+
+InverseTable::InverseTable(BVTrafoList& chain, BVInvColorTrafo& inverse, i32 gridRequest)
+    : inverse_(inverse),
+      settings_(inverse),
+      srcType_(chain.GetSrcType()),
+      dstType_(chain.GetDstType(srcType_)),
+      channels_(chain.GetSrcDim()),
+      range_(BVColors::GetValueRange(dstType_)),
+      errorLimit_(inverse.GetErrLimit()) {
+  lastSize_ = CalcGridPoints(channels_, gridRequest);
+  firstSize_ = std::min(CalcGridPoints(channels_, -1), lastSize_);
+  if (BVColors::IsDeviceType(srcType_)) firstSize_ = std::min(firstSize_, 5);
+  finalSize_ = std::max(CalcGridPoints(channels_, -2), lastSize_);
+  inverse.SetPrecision(range_ * 0.004);  // more is lost between the grid points
+  if (lastSize_ < CalcGridPoints(channels_, 0)) inverse.SetErrLimit(errorLimit_ = 0.5);
+  constexpr i32 kFirstValuesOnly = -3;
+  if (gridRequest == kFirstValuesOnly) {
+    firstSize_ = finalSize_;
+    lastSize_ = 0;
+  }
+  LinkTrafos(&chain, before_.Get(), middle_.Get(), after_.Get(), -3);
+}
+
+// At grid points of a finer grid dark colours are interpolated: black ink hides their error.
+bool InverseTable::IsSkipped(const BVVector& color, i32 size) const {
+  return size > firstSize_ && color.GetDim() > 3 && color[3] > 99;
+}
+
+i64 InverseTable::CountSearches() const {
   i32 count = 0;
-  for (i32 size = sizes.first; size <= sizes.last;) {
-    i32 points = static_cast<i32>(std::pow(size, channels) + 0.5);
-    if (size > sizes.first && channels > 3) points -= points / size;  // the layer of full black
+  for (i32 size = firstSize_; size <= lastSize_; size = GetNextSize(size)) {
+    i32 points = static_cast<i32>(std::pow(size, channels_) + 0.5);
+    if (size > firstSize_ && channels_ > 3) points -= points / size;  // the layer of full black
     count += points;
-    if (size == sizes.last) break;
-    size = std::min(2 * size - 1, sizes.last);
+    if (size == lastSize_) break;
   }
   return std::max(count, 1);
+}
+
+// Those of the chain itself, or for device values of a quick model of it.
+void InverseTable::MakeFirstValues(BVSubProgress& progress) {
+  BVPtr<BVTrafo> first = middle_;
+  if (!BVColors::IsCIEType(srcType_)) {
+    progress.StepTo(0.2);
+    const BVMatrix grid = MakeGridPatches(srcType_, firstSize_);
+    first = NewColorInterpolationTrafo(grid, middle_->ApplyMatrix(grid, &progress),
+                                       kInterpolateTable, firstSize_ - 1);
+  }
+  progress.StepTo(1);
+  table_->SetSrcRange(BVColors::GetMinimumColor(srcType_), BVColors::GetMaximumColor(srcType_));
+  table_->SetTrafo(first, GetGrid(firstSize_), BVTrafoLutTrafo::kPrecomputed);
+  if (srcType_ == kColorRGB) {
+    for (const i32 point : {0, GetPointCount() - 1}) {
+      table_->SetGridValue(point, middle_->Apply(GetPlace(point)));
+    }
+  }
+}
+
+// Each point has a first guess of its own, so that all cores can work on a grid.
+void InverseTable::ImproveGrid(i32 size, BVSubProgress& progress) {
+  BVArray<i32> points;
+  for (i32 i = 0; i < GetPointCount(); ++i) {
+    if (!IsSkipped(GetPlace(i), size)) points.Add(i);
+  }
+  BVMatrix values(BVColors::GetChannelCount(dstType_), points.GetCount(), dstType_);
+  values.GetBuffer();  // once, before threads write into it
+  // What a coarser grid found is near already.
+  const double step = (size > firstSize_ ? 0.25 : 1) * range_ / size;
+  for (i32 i = 0; i < workers_.GetCount(); ++i) workers_[i].inverse->SetStartStep(step);
+  const InverseWorker* const workers = workers_.GetData();
+  ParallelFor(
+      points.GetCount(), 16, workers_.GetCount(),
+      [&](i64 first, i64 end, i32 index) {
+        for (i32 i = static_cast<i32>(first); i < end; ++i) {
+          const i32 point = points.GetData()[i];
+          const BVVector value = ImproveGridValue(workers[index], GetPlace(point),
+                                                  table_->GetGridValue(point), errorLimit_, range_);
+          for (i32 row = 0; row < value.GetDim(); ++row) values.UncheckedAt(row, i) = value[row];
+        }
+      },
+      [&](i64 finished) {
+        const double part = static_cast<double>(done_ + finished) / static_cast<double>(searches_);
+        progress.SetProgress(std::min(1.0, part));
+      });
+  done_ += points.GetCount();
+  for (i32 i = 0; i < points.GetCount(); ++i) {
+    table_->SetGridValue(points.GetAt(i), values.GetColumn(i));
+  }
+}
+
+void InverseTable::Fill(BVSubProgress& progress) {
+  MakeFirstValues(progress);
+  workers_ = MakeWorkers(*middle_, inverse_);
+  searches_ = CountSearches();
+  for (i32 size = firstSize_; size <= lastSize_;) {
+    ImproveGrid(size, progress);
+    if (size >= lastSize_) break;
+    size = GetNextSize(size);
+    table_->Resample(GetGrid(size), BVTrafoLutTrafo::kBeyondCells);
+  }
+  if (table_->GetTable().GetGridSize(0) < finalSize_) {
+    table_->Resample(GetGrid(finalSize_), BVTrafoLutTrafo::kBeyondCells);
+  }
+}
+
+BVPtr<BVLinkGenericTrafo> InverseTable::NewLink() const {
+  const auto getOrNull = [](const BVPtr<BVTrafoList>& list) {
+    return list->GetCount() ? list.Get() : nullptr;
+  };
+  BVPtr<BVLinkGenericTrafo> link = BVNew<BVLinkGenericTrafo>();
+  link->SetTrafoLists(getOrNull(before_), table_.Get(), getOrNull(after_), srcType_, dstType_,
+                      finalSize_);
+  return link;
 }
 
 }  // namespace
@@ -276,100 +409,10 @@ i32 CountPoints(const TableSizes& sizes, i32 channels) {
 BVPtr<BVLinkGenericTrafo> BuildInverseTable(BVTrafoList* chain, BVInvColorTrafo* inverse,
                                             i32 gridRequest, BVProgress* progress) {
   if (!chain || !inverse) return nullptr;
-  const u32 srcType = chain->GetSrcType(), dstType = chain->GetDstType(srcType);
-  const i32 channels = chain->GetSrcDim();
-  const double range = BVColors::GetValueRange(dstType);
-  const InverseSettings settings(*inverse);
+  InverseTable table(*chain, *inverse, gridRequest);
   BVSubProgress part(progress, 0, 1);
-
-  TableSizes sizes;
-  sizes.last = CalcGridPoints(channels, gridRequest);
-  sizes.first = std::min(CalcGridPoints(channels, -1), sizes.last);
-  if (BVColors::IsDeviceType(srcType)) sizes.first = std::min(sizes.first, 5);
-  sizes.final = std::max(CalcGridPoints(channels, -2), sizes.last);
-  double errorLimit = inverse->GetErrLimit();
-  inverse->SetPrecision(range * 0.004);  // more is lost between the grid points
-  if (sizes.last < CalcGridPoints(channels, 0)) inverse->SetErrLimit(errorLimit = 0.5);
-  if (gridRequest == -3) {
-    sizes.first = sizes.final;
-    sizes.last = 0;
-  }
-
-  BVPtr<BVTrafoList> before = BVNew<BVTrafoList>(), middle = BVNew<BVTrafoList>(),
-                     after = BVNew<BVTrafoList>();
-  LinkTrafos(chain, before.Get(), middle.Get(), after.Get(), -3);
-
-  // First values: the chain itself, or for device values a quick model of it.
-  BVPtr<BVTrafo> first = middle;
-  if (!BVColors::IsCIEType(srcType)) {
-    part.StepTo(0.2);
-    const BVMatrix grid = MakeGridPatches(srcType, sizes.first);
-    first = NewColorInterpolationTrafo(grid, middle->ApplyMatrix(grid, &part), kInterpolateTable,
-                                       sizes.first - 1);
-  }
-  part.StepTo(1);
-
-  BVPtr<BVTrafoLutTrafo> table =
-      BVNew<BVTrafoLutTrafo>(u32{BVHyperSquareWeights::kSimplexLinearFourth});
-  const auto getGrid = [&](i32 size) { return BVArray<i32>(channels, size); };
-  table->SetSrcRange(BVColors::GetMinimumColor(srcType), BVColors::GetMaximumColor(srcType));
-  table->SetTrafo(first, getGrid(sizes.first), BVTrafoLutTrafo::kPrecomputed);
-  const auto getPlace = [&](i32 point) {
-    BVVector place = table->GetGridPoint(point);
-    place.SetType(srcType);
-    return place;
-  };
-  if (srcType == kColorRGB) {
-    const i32 last = static_cast<i32>(table->GetTable().GetGridPointCount()) - 1;
-    for (const i32 point : {0, last}) table->SetGridValue(point, middle->Apply(getPlace(point)));
-  }
-
-  // Each point has a first guess of its own, so that all cores can work on a grid.
-  BVArray<InverseWorker> workers = MakeWorkers(*middle, *inverse);
-  const double total = CountPoints(sizes, channels);
-  i64 done = 0;
-  for (i32 size = sizes.first; size <= sizes.last;) {
-    BVArray<i32> points;
-    for (i32 i = 0; i < static_cast<i32>(table->GetTable().GetGridPointCount()); ++i) {
-      if (!IsSkipped(getPlace(i), sizes, size)) points.Add(i);
-    }
-    BVMatrix values(BVColors::GetChannelCount(dstType), points.GetCount(), dstType);
-    values.GetBuffer();
-    // What a coarser grid found is near already.
-    const double step = (size > sizes.first ? 0.25 : 1) * range / size;
-    for (i32 i = 0; i < workers.GetCount(); ++i) workers[i].inverse->SetStartStep(step);
-    const InverseWorker* const worker = workers.GetData();
-    ParallelFor(
-        points.GetCount(), 16, workers.GetCount(),
-        [&](i64 first, i64 end, i32 index) {
-          for (i32 i = static_cast<i32>(first); i < end; ++i) {
-            const i32 point = points.GetData()[i];
-            const BVVector value = ImproveGridValue(worker[index], getPlace(point),
-                                                    table->GetGridValue(point), errorLimit, range);
-            for (i32 row = 0; row < value.GetDim(); ++row) values.UncheckedAt(row, i) = value[row];
-          }
-        },
-        [&](i64 finished) {
-          part.SetProgress(std::min(1.0, static_cast<double>(done + finished) / total));
-        });
-    done += points.GetCount();
-    for (i32 i = 0; i < points.GetCount(); ++i) {
-      table->SetGridValue(points.GetAt(i), values.GetColumn(i));
-    }
-    if (size >= sizes.last) break;
-    size = std::min(2 * size - 1, sizes.last);
-    table->Resample(getGrid(size), BVTrafoLutTrafo::kBeyondCells);
-  }
-  if (table->GetTable().GetGridSize(0) < sizes.final) {
-    table->Resample(getGrid(sizes.final), BVTrafoLutTrafo::kBeyondCells);
-  }
-
-  const auto getOrNull = [](const BVPtr<BVTrafoList>& list) {
-    return list->GetCount() ? list.Get() : nullptr;
-  };
-  BVPtr<BVLinkGenericTrafo> link = BVNew<BVLinkGenericTrafo>();
-  link->SetTrafoLists(getOrNull(before), table.Get(), getOrNull(after), srcType, dstType,
-                      sizes.final);
+  table.Fill(part);
+  const BVPtr<BVLinkGenericTrafo> link = table.NewLink();
   if (progress) progress->SetProgress(1);
   return link;
 }

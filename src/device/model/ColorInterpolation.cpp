@@ -178,6 +178,33 @@ BVPtr<BVColorLinearization> CalcToneCurves(const BVMatrix& device, const BVMatri
   return curves;
 }
 
+// Where both sides are the same kind of device, curves alone may do. Null elsewhere.
+BVPtr<BVColorLinearization> NewDeviceCurves(u32 method, const BVMatrix& device,
+                                            const BVMatrix& measured) {
+  const u32 type = device.GetType();
+  if (!BVColors::IsDeviceType(type) || type != measured.GetType() ||
+      (method != kInterpolateTable && method != kInterpolateFastInks)) {
+    return nullptr;
+  }
+  BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(type);
+  BVCalcLinearizationCurves calculator(device, measured, 0);
+  calculator.SetDeltaMethod(kDeltaRaw);
+  calculator.Calc(curves.Get());
+  return curves;
+}
+
+// Begins the list with curves that make tones even, and takes the device values behind them.
+void AppendToneCurves(BVTrafoList& list, BVMatrix& device, const BVMatrix& measured, u32 flags) {
+  const BVPtr<BVColorLinearization> curves = CalcToneCurves(
+      device, measured, device.GetRows() == 3 ? u32{BVCalcColorLinearization::kGrayRamp} : 0u);
+  if (curves->IsIdentity()) return;
+  LimitLinearizationSlope(curves.Get(), 0.1, 10);
+  SmoothLinearization(curves.Get(), flags & 3 ? 0.5 : 0.25);
+  curves->InvertCurves();
+  list.Append(curves);
+  device = curves->ApplyMatrix(device);
+}
+
 }  // namespace
 
 BVPtr<BVTrafo> NewColorInterpolationTrafo(const BVMatrix& deviceData, const BVMatrix& measuredData,
@@ -189,18 +216,10 @@ BVPtr<BVTrafo> NewColorInterpolationTrafo(const BVMatrix& deviceData, const BVMa
   u32 method = flags & kMethodBits;
   if (method == kInterpolateAuto) method = ChooseMethod(device, measured, flags);
 
-  // Where both sides are the same kind of device, curves alone may do.
-  BVPtr<BVTrafo> curvesAlone;
-  double curvesError = 0;
-  if (isDevice && device.GetType() == measured.GetType() &&
-      (method == kInterpolateTable || method == kInterpolateFastInks)) {
-    BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(device.GetType());
-    BVCalcLinearizationCurves calculator(device, measured, 0);
-    calculator.SetDeltaMethod(kDeltaRaw);
-    calculator.Calc(curves.Get());
-    curvesError = GetLargestError(*curves, device, measured);
-    if (curvesError < 0.005 * BVColors::GetValueRange(device.GetType())) return curves;
-    curvesAlone = curves;
+  const BVPtr<BVTrafo> curvesAlone = NewDeviceCurves(method, device, measured);
+  const double curvesError = curvesAlone ? GetLargestError(*curvesAlone, device, measured) : 0;
+  if (curvesAlone && curvesError < 0.005 * BVColors::GetValueRange(device.GetType())) {
+    return curvesAlone;
   }
 
   const bool mayCorrect = method != kInterpolatePoints;
@@ -221,15 +240,7 @@ BVPtr<BVTrafo> NewColorInterpolationTrafo(const BVMatrix& deviceData, const BVMa
   BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   if ((flags & kWithToneCurves) && method != kInterpolateMonitor && isDevice &&
       BVColors::IsCIEType(measured.GetType())) {
-    const BVPtr<BVColorLinearization> curves = CalcToneCurves(
-        device, measured, channels == 3 ? u32{BVCalcColorLinearization::kGrayRamp} : 0u);
-    if (!curves->IsIdentity()) {
-      LimitLinearizationSlope(curves.Get(), 0.1, 10);
-      SmoothLinearization(curves.Get(), flags & 3 ? 0.5 : 0.25);
-      curves->InvertCurves();
-      list->Append(curves);
-      device = curves->ApplyMatrix(device);
-    }
+    AppendToneCurves(*list, device, measured, flags);
   }
 
   BVPtr<BVTrafo> model = NewModel(method, device, measured, flags, gridSize, smoothing, progress);
