@@ -134,6 +134,8 @@ class BVColorException : public BVRefTrafo {
   void KeepPureInks(double c, double m, double y, double k, double width,
                     Correction& correction) const;
   Structure FindStructure(const BVVector& inks, bool isRGB);
+  BVVector SeparateGray(const BVVector& inks);
+  BVVector FindGray(const SourceView& view, const BVVector& result);
   BVVector KeepExtraInks(const BVVector& source, const BVVector& result,
                          const BVVector& corrected) const;
   BVVector StrengthenSecondary(const BVVector& source, const BVVector& color);

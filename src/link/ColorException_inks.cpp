@@ -46,6 +46,23 @@ BVVector DropForeignInks(const BVVector& color, const BVVector& own) {
   return kept;
 }
 
+// The gray of a colour goes into its black where its source has no other gray, and into the other
+// inks where its source has no black.
+BVVector PurifyGray(const BVVector& color, const BVVector& source) {
+  const double gray = source.GetMin(0, 2);
+  BVVector pure = color;
+  if (gray <= 0 && source[3] > 0) {
+    const double black = Overprint(color[3], color.GetMin(0, 2));
+    const double factor = (110 - color[3]) / (110 - black);
+    for (i32 i = 0; i < 3; ++i) pure[i] = 100 - (100 - color[i]) * factor;
+    pure[3] = black;
+  } else if (gray > 0 && source[3] <= 0) {
+    for (i32 i = 0; i < 3; ++i) pure[i] = Overprint(color[i], color[3]);
+    pure[3] = 0;
+  }
+  return pure;
+}
+
 // The largest element, the second largest and so on, from 0; 0 when there are not as many.
 double GetLargest(BVVector values, i32 place) {
   if (place >= values.GetDim()) return 0;
@@ -94,6 +111,21 @@ BVVector BVColorException::CalcDirectColor(const BVVector& source, const BVVecto
   return direct;
 }
 
+// An RGB colour that became inks, with its gray in black where exceptions want it there.
+BVVector BVColorException::SeparateGray(const BVVector& inks) {
+  const TargetColors& target = GetTargetColors(inks.GetType());
+  const double gray = inks.GetMin(0, 2);
+  BVVector separated = inks;
+  if (gray >= 99.9) {
+    if (Has(PureBlack)) return target.black;
+    if (Has(FullBlack)) return target.fullBlack;
+  } else if (Has(LinearizeGray | IgnoreGray)) {
+    for (i32 i = 0; i < 3; ++i) separated[i] -= gray;
+    separated[3] = Overprint(gray, separated[3]);
+  }
+  return separated;
+}
+
 BVVector BVColorException::CalcPurifiedColor(const BVVector& source, const BVVector& result) {
   const u32 type = result.GetType();
   const i32 to = result.GetDim();
@@ -101,30 +133,8 @@ BVVector BVColorException::CalcPurifiedColor(const BVVector& source, const BVVec
   const TargetColors& target = GetTargetColors(type);
   BVVector pure = result, own = ConvertColor(type, source);
   if (to >= 4) {
-    double gray = own.GetMin(0, 2);
-    if (source.GetType() == kColorRGB) {
-      if (gray >= 99.9) {
-        if (Has(PureBlack)) {
-          own = target.black;
-        } else if (Has(FullBlack)) {
-          own = target.fullBlack;
-        }
-      } else if (Has(LinearizeGray | IgnoreGray)) {
-        for (i32 i = 0; i < 3; ++i) own[i] -= gray;
-        own[3] = Overprint(gray, own[3]);
-      }
-      gray = own.GetMin(0, 2);
-    }
-    if (gray <= 0 && own[3] > 0) {
-      // The gray of the result goes into its black.
-      const double black = Overprint(result[3], result.GetMin(0, 2));
-      const double factor = (110 - result[3]) / (110 - black);
-      for (i32 i = 0; i < 3; ++i) pure[i] = 100 - (100 - pure[i]) * factor;
-      pure[3] = black;
-    } else if (gray > 0 && own[3] <= 0) {
-      for (i32 i = 0; i < 3; ++i) pure[i] = Overprint(pure[i], pure[3]);
-      pure[3] = 0;
-    }
+    if (source.GetType() == kColorRGB) own = SeparateGray(own);
+    pure = PurifyGray(pure, own);
   }
   for (i32 i = 0; i < to; ++i) {
     if (type == kColorRGB) {
@@ -445,6 +455,27 @@ const BVColorException::SourceView& BVColorException::LookAt(const BVVector& sou
   return view;
 }
 
+// What a gray of the source comes to.
+BVVector BVColorException::FindGray(const SourceView& view, const BVVector& result) {
+  const BVVector& inks = view.inks;
+  const TargetColors& to = GetTargetColors(result.GetType());
+  if (BVColors::IsCIEType(inks.GetType())) {
+    const SourceColors& from = GetSourceColors(inks.GetType());
+    const double toWhite = Distance(inks, from.white), toBlack = Distance(inks, from.black);
+    return Mix(to.white, to.black, toWhite / (toWhite + toBlack));
+  }
+  const bool isFourInks = inks.GetDim() > 3;
+  if (Has(IgnoreGray)) {
+    return Mix(to.white, to.black, 0.01 * (isFourInks ? inks[3] : inks.GetMean()));
+  }
+  if (result.GetDim() <= 3) {
+    BVVector gray = view.direct;
+    gray.Fill(result.GetMean());
+    return gray;
+  }
+  return isFourInks ? DropForeignInks(result, view.direct) : view.direct;
+}
+
 BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source,
                                                      const BVVector& result) {
   const SourceView& view = LookAt(source, result);
@@ -469,18 +500,7 @@ BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source,
     color = PickFarther(original, color, BlendColors(original, special, weight, kBlendSlowStart));
   };
   if (view.gray > 0) {
-    BVVector gray = direct;
-    if (isCIE) {
-      const double toWhite = Distance(inks, from.white), toBlack = Distance(inks, from.black);
-      gray = Mix(to.white, to.black, toWhite / (toWhite + toBlack));
-    } else if (Has(IgnoreGray)) {
-      gray = Mix(to.white, to.black, 0.01 * (isFourInks ? black : inks.GetMean()));
-    } else if (!hasBlack) {
-      gray.Fill(original.GetMean());
-    } else if (isFourInks) {
-      gray = DropForeignInks(original, direct);
-    }
-    color = BlendColors(color, gray, view.gray, kBlendSlowStart);
+    color = BlendColors(color, FindGray(view, original), view.gray, kBlendSlowStart);
   }
   pick(to.black, view.black);
   pick(to.white, view.white);
