@@ -6,6 +6,7 @@
 #include "base/core/Error.h"
 #include "base/io/FileSpec.h"
 #include "base/settings/DataBase.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/NormTrafo.h"
@@ -63,10 +64,10 @@ void BVGradation::LoadFromProfile(const BVFileSpec& file) {
   const BVDataBase* own = settings ? settings->FindSubDataBase("Gradation") : nullptr;
   BVPtr<BVTrafo> trafo;
   if (!own || own->GetBool("UseProfileTrafo")) {
-    trafo = BVPtr<BVTrafo>(
-        new BVTrafoList{BVNew<BVNorm2ColorTrafo>(kColorGray), profile.GetForwardTrafo(0),
-                        BVNew<BVColor2NormTrafo>(kColorGray)},
-        true);
+    trafo = BVPtr<BVTrafo>(new BVTrafoList{BVNew<BVNorm2ColorTrafo>(kColorGray),
+                                           profile.GetForwardTrafo(kIntentPerceptual),
+                                           BVNew<BVColor2NormTrafo>(kColorGray)},
+                           true);
   }
   trafo_ = trafo;
   if (own) {

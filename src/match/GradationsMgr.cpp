@@ -5,6 +5,7 @@
 #include "base/core/Error.h"
 #include "base/io/TinyXMLWriter.h"
 #include "chart/model/ColorChart.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "color/space/NormTrafo.h"
@@ -173,7 +174,7 @@ void BVGradationsMgr::LoadFromLink(LoadedFile& loaded) {
   if (!inks.IsEqual(GetProfileInkNames(*profile, true))) {
     BVRaise(BVError::WrongDataType, kSource, __LINE__, file.GetPath().CStr());
   }
-  const BVPtr<BVTrafo> link = profile->GetForwardTrafo(0);
+  const BVPtr<BVTrafo> link = profile->GetForwardTrafo(kIntentPerceptual);
   if (!IsChannelwise(link.Get(), 0.1)) {
     BVRaise(BVError::InvalidTrafo, kSource, __LINE__, file.GetPath().CStr());
   }
@@ -229,7 +230,7 @@ void BVGradationsMgr::LoadFromChart(LoadedFile& loaded) {
   }
   for (i32 i = 0; i < inks.GetRows(); ++i) {
     BVString channel = chart.GetInfo().GetChannelInfo(i);
-    if (channel.IsEmpty()) channel = BVColors::GetChannelName(type, i, 1);
+    if (channel.IsEmpty()) channel = BVColors::GetChannelName(type, i, BVColors::kLongName);
     const BVPtr<BVGradation> gradation = BVNew<BVGradation>();
     gradation->SetPoints(tones.GetRow(0), inks.GetRow(i), type);
     SetGradation(loaded, channel, gradation);

@@ -20,11 +20,30 @@ BVTrivoCMM* BVTrivoCMM::Get() {
 BVTrivoCMM::BVTrivoCMM() = default;
 BVTrivoCMM::~BVTrivoCMM() = default;
 
+// The link from a step's profile to the next one; null for the way through the connection space.
+BVPtr<BVICCProfile> BVTrivoCMM::FindChainLink(const BVProfileChain& chain, i32 step, bool isSame) {
+  const u32 linkType = chain.steps.GetAt(step).linkType;
+  if (linkType == BVProfileChain::kNoLink) return nullptr;
+  const bool hasPreset = linkType == BVProfileChain::kPresetLink;
+  if ((!isSame || hasPreset) && usesAssignments_) {
+    if (const BVPtr<BVICCProfile> link = GetTrivoLink(chain, step, true, false)) return link;
+  }
+  bool calculates = !isSame;
+  if (hasPreset) {
+    const BVString usual = "TraditionalPrint";
+    const BVString method =
+        chain.options ? chain.options->GetString("TrivoLinkMethod", usual) : usual;
+    if (method == "TACReduction" || method == "SaveInk") calculates = true;
+    if (method.IsEmpty()) calculates = false;
+  }
+  return calculates && calculatesLinks_ ? GetTrivoLink(chain, step, false, true) : nullptr;
+}
+
 void BVTrivoCMM::AppendChainTrafos(BVTrafoList* list, const BVProfileChain& chain) {
   if (!list) BVRaise(BVError::ArgErr, "BVTrivoCMM", __LINE__);
-  const BVDataBase none, &options = chain.options ? *chain.options : none;
-  const i32 sameness =
-      options.GetBool("CompareOutputConditions", true) ? kSameCondition : kSameContents;
+  const bool comparesConditions =
+      !chain.options || chain.options->GetBool("CompareOutputConditions", true);
+  const i32 sameness = comparesConditions ? kSameCondition : kSameContents;
   const i32 count = chain.steps.GetCount();
   u32 space = chain.srcType;
   if (!space && count > 0) space = chain.steps.GetAt(0).profile->GetColorSpace();
@@ -41,20 +60,7 @@ void BVTrivoCMM::AppendChainTrafos(BVTrafoList* list, const BVProfileChain& chai
     const BVICCProfile* const next =
         i + 1 < count ? chain.steps.GetAt(i + 1).profile.Get() : nullptr;
     const bool isSame = next && IsSameProfile(step.profile.Get(), next, sameness);
-    BVPtr<BVICCProfile> link;
-    if (next && step.linkType != BVProfileChain::kNoLink) {
-      const bool hasPreset = step.linkType == BVProfileChain::kPresetLink;
-      if ((!isSame || hasPreset) && usesAssignments_) link = GetTrivoLink(chain, i, true, false);
-      if (!link && calculatesLinks_) {
-        bool calculates = !isSame;
-        if (hasPreset) {
-          const BVString method = options.GetString("TrivoLinkMethod", "TraditionalPrint");
-          if (method == "TACReduction" || method == "SaveInk") calculates = true;
-          if (method.IsEmpty()) calculates = false;
-        }
-        if (calculates) link = GetTrivoLink(chain, i, false, true);
-      }
-    }
+    const BVPtr<BVICCProfile> link = next ? FindChainLink(chain, i, isSame) : nullptr;
     if (!link && !isSame) {
       add(step.profile, step.intent);
       space = BVColors::IsCIEType(space) ? step.profile->GetColorSpace() : step.profile->GetPCS();

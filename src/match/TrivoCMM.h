@@ -119,6 +119,7 @@ class BVTrivoCMM {
                           const BVFileSpec& destination, const char* settingsOption,
                           BVDataBase& settings) const;
   void CompleteLinkSettings(const BVProfileChain& chain, i32 step, BVDataBase& settings);
+  BVPtr<BVICCProfile> FindChainLink(const BVProfileChain& chain, i32 step, bool isSame);
   BVPtr<BVICCProfile> ReadAssignedLink(const BVFileSpec& file, const BVICCProfile& source,
                                        const BVICCProfile& destination, BVReport* report) const;
   BVPtr<BVICCProfile> CalcTrivoLink(const BVDataBase& settings, const BVFileSpec& file,

@@ -15,6 +15,7 @@
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 #include "base/settings/Report.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
@@ -152,7 +153,7 @@ BVPtr<BVICCProfile> ReadLink(const BVFileSpec& file) {
 // its link is calculated anew.
 BVPtr<BVICCProfile> ReadCachedLink(const BVFileSpec& file) {
   if (!BVSystem::FileExists(file)) {
-    BVDebug::Printf(9, "Profile does not yet exist: %s", file.GetPath().CStr());
+    BVDebug::Printf(BVDebug::kTrivoLink, "Profile does not yet exist: %s", file.GetPath().CStr());
     return nullptr;
   }
   const BVErrorProbe quiet;
@@ -163,11 +164,12 @@ BVPtr<BVICCProfile> ReadCachedLink(const BVFileSpec& file) {
       MarkFileUsed(file);
       return link;
     }
-    BVDebug::Printf(9, "Profile is out of date: version = %d, required version: %d", version,
+    BVDebug::Printf(BVDebug::kTrivoLink,
+                    "Profile is out of date: version = %d, required version: %d", version,
                     kLinkVersion);
   } catch (const BVError& error) {
     if (error.GetCode() == BVError::MemFullErr) throw;
-    BVDebug::Printf(9, "Profile cannot be read: %s", error.GetText());
+    BVDebug::Printf(BVDebug::kTrivoLink, "Profile cannot be read: %s", error.GetText());
   }
   return nullptr;
 }
@@ -259,7 +261,8 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   const BVFileSpec file = GetLinkCacheFileSpec(chain, step, preset, settings);
 
   // Of all programs one calculates a link; the others wait for its file.
-  const BVSemaphoreLock lock("SEM_" + file.GetBaseName(), 1, kWaitForever, false, 9);
+  const BVSemaphoreLock lock("SEM_" + file.GetBaseName(), 1, kWaitForever, false,
+                             BVDebug::kTrivoLink);
   BVPtr<BVICCProfile> link = ReadCachedLink(file);
   if (!link) {
     link = CalcTrivoLink(settings, file, chain.progress);
@@ -283,7 +286,7 @@ void BVTrivoCMM::CompleteLinkSettings(const BVProfileChain& chain, i32 step, BVD
   if (from.linkType == BVProfileChain::kAutomaticLink &&
       settings.GetString("InkMax").Find("Profile") >= 0) {
     double total = 0;
-    to.profile->CalcDeviceBlack(0, &total);
+    to.profile->CalcDeviceBlack(kIntentPerceptual, &total);
     settings.SetInt("InkTotal", static_cast<i32>(total + 0.5));
   }
   settings.SetInt(kVersionKey, kLinkVersion);
@@ -307,7 +310,7 @@ void BVTrivoCMM::CompleteLinkSettings(const BVProfileChain& chain, i32 step, BVD
 BVPtr<BVICCProfile> BVTrivoCMM::CalcTrivoLink(const BVDataBase& settings, const BVFileSpec& file,
                                               BVProgress* progress) const {
   const StatusText status(progress, "TrivoLink calculation");
-  BVDebug::Printf(9, "CREATING DEVICELINK PROFILE: %s", file.GetPath().CStr());
+  BVDebug::Printf(BVDebug::kTrivoLink, "CREATING DEVICELINK PROFILE: %s", file.GetPath().CStr());
   const Profiler profiler;
   for (i32 i = 0; i < settings.GetCount(); ++i) {
     BVSetProfilerOption(profiler.handle, settings.GetKeyAt(i).CStr(),

@@ -115,7 +115,7 @@ bool BVTrivoCMM::CopyPresets(BVPresetCategory& source, BVPresetCategory& target,
       names.refused.Add(name);
       continue;
     }
-    BVDebug::Printf(0, "COPY TRIVOLINK PRESET: %s %s --> %s", name.CStr(),
+    BVDebug::Printf(BVDebug::kGeneral, "COPY TRIVOLINK PRESET: %s %s --> %s", name.CStr(),
                     source.GetPresetFileSpec().GetName().CStr(),
                     target.GetPresetFileSpec().GetName().CStr());
     target.SetPresetData(to, preset);
