@@ -9,6 +9,7 @@
 #pragma once
 
 #include "chart/model/ColorChart.h"
+#include "color/cie/ICCIntent.h"
 #include "spot/SpotColorRule.h"
 
 class BVSpotColorWorkflowTrafo : public BVTrafo {
@@ -63,7 +64,7 @@ class BVSpotColorWorkflowTrafo : public BVTrafo {
   void ForInks(const BVVector& in, Print&& print) const;
 
   bool optimize_, forReport_;
-  i32 intent_ = 3;
+  i32 intent_ = kIntentAbsolute;
   BVPtr<BVColorChart> reference_;
   BVPtr<BVLib<BVSpotMeasurement>> measurements_;
 

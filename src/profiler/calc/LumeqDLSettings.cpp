@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr u32 kAllChannels = 0xFFFF;
 constexpr char kInksOfProfile[] = "100 100 100 100 Profile";
 
 // How inks are generated for each mode of multicolour: a number of the profiler's option.
@@ -24,7 +23,7 @@ constexpr i32 kGenerations[] = {4, 4, 4, 5, 1, 260, 260, 6};
 enum MultiColorMode : i32 { kBlackOnlyForGray = 2, kProcessInksOnly = 3, kOwnLink = 7 };
 
 BVString FormatChannels(u32 mask, i32 count) {
-  if (mask == kAllChannels) return BVString();
+  if (mask == BVTNRProfiler::kAllChannels) return BVString();
   BVArray<i32> channels;
   for (i32 i = 0; i < count; ++i) {
     if (mask >> i & 1) channels.Add(i);

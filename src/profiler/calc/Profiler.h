@@ -89,8 +89,8 @@ class BVTNRProfiler {
   virtual void CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress);
   virtual void CalcMntrTables(BVICCProfile& profile, BVProgress* progress);
   virtual void CalcMixMergeDeviceLinkProfile(BVProgress* progress);  // with spot colours
-  virtual void CalcAutoProfile(
-      BVProgress* progress);  // out of the transform alone; error 3 without
+  // Out of the transform alone; error 3 without.
+  virtual void CalcAutoProfile(BVProgress* progress);
 
   // Steps that several kinds share.
 
@@ -211,6 +211,9 @@ class BVTNRProfiler {
   // there is not.
   bool IsScaledByStandard();
   void RemoveClippedPatches(BVMatrix& device, BVMatrix& measured);
+  BVVector ReadBlackPoint(const BVString& text, const BVTrafo* device);
+  void TakeProfileBlackPoint(i32 mode, BVChannelOrderTrafo* order, BVVector& black,
+                             double& inkTotal);
   void LeaveRoomForLeastInks(BVVector& black);
   void RecordBlackPoint(BVTrafo* device, BVChannelOrderTrafo* order, const BVVector& blackPoint,
                         double blackTotal, double inkTotal);

@@ -18,6 +18,8 @@
 
 namespace {
 
+constexpr char kAllFull[] = "100 100 100 100";
+
 bool IsActive(u32 active, i32 channel) {
   return active >> (channel & 31) & 1;
 }
@@ -88,26 +90,30 @@ BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewAutoChannelOrder(u32 active) {
   return order;
 }
 
-void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
-                                   BVVector& blackPoint, double& inkTotal, i32 defaultMode) {
-  constexpr char kAllFull[] = "100 100 100 100";
-  const u32 active = GetChannelsActive();
-  const BVString text = GetOption("InkMax", kAllFull, true);
+// The amounts of ink that an option names, as a colour of the device; that may be null.
+BVVector BVTNRProfiler::ReadBlackPoint(const BVString& text, const BVTrafo* device) {
   BVVector black;
   black.FromText(text);
   if (black.GetDim() == 0) black.FromText(kAllFull);
   black.Clip(0, 100);
-  const i32 mode = std::max(GetBlackPointMode(text, defaultMode), 0);
-
-  const BVPtr<BVTrafoList> chain = NewOrderedDevice(device, order);
-  const u32 type = chain ? chain->GetSrcType() : BVColors::GetDeviceColorType(black.GetDim());
-  if (!chain || BVColors::IsInkType(type) || black.GetDim() == chain->GetSrcDim()) {
+  const u32 type = device ? device->GetSrcType() : BVColors::GetDeviceColorType(black.GetDim());
+  if (!device || BVColors::IsInkType(type) || black.GetDim() == device->GetSrcDim()) {
     black.SetDim(BVColors::GetChannelCount(type));
     black.SetType(type);
   } else if (BVColors::IsKnownType(type)) {
     black = BVColors::GetBlack(type, BVColors::kFourInks);
     Log("CalcBlackpoint() use default black point");
   }
+  return black;
+}
+
+void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
+                                   BVVector& blackPoint, double& inkTotal, i32 defaultMode) {
+  const u32 active = GetChannelsActive();
+  const BVString text = GetOption("InkMax", kAllFull, true);
+  const i32 mode = std::max(GetBlackPointMode(text, defaultMode), 0);
+  const BVPtr<BVTrafoList> chain = NewOrderedDevice(device, order);
+  BVVector black = ReadBlackPoint(text, chain.GetOrNull());
   const bool isInk = BVColors::IsInkType(black.GetType());
 
   double blackTotal = 0;
@@ -131,18 +137,7 @@ void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
   }
 
   if (mode == kBlackPointProfile || mode == kBlackPointAdobeBPC || mode == kBlackPointAutoProfile) {
-    double limit = mode == kBlackPointAutoProfile ? inkTotal : 0;
-    BVAutoSeparation separation;
-    if (const BVPtr<BVICCProfile> profile = GetProfileRef("DstProfile")) {
-      BVICCProfile ordered(*profile);
-      if (order) ApplyChannelOrder(ordered, *order);
-      separation.AdjustBlackPointForProfile(ordered, black, limit, mode);
-    } else if (const BVPtr<BVTrafo> data = NewProfileDataTrafo("DstProfile", kIntentAbsolute)) {
-      // Without a profile there is nothing to take but the device itself.
-      separation.AdjustBlackPointForTrafo(NewOrderedDevice(data.Get(), order).Get(), black, limit,
-                                          kBlackPointAuto);
-    }
-    if (limit > 0) inkTotal = std::min(inkTotal, limit);
+    TakeProfileBlackPoint(mode, order, black, inkTotal);
   } else if (black.GetType() == kColorRGB) {
     inkTotal = blackTotal = ConvertColor(kColorCMY, black).GetSum();
   } else if (black.GetDim() < 4) {
@@ -168,6 +163,22 @@ void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
   }
   blackPoint = black;
   RecordBlackPoint(chain.GetOrNull(), order, black, blackTotal, inkTotal);
+}
+
+// That of the destination profile or, where there is only a chart, of the device itself.
+void BVTNRProfiler::TakeProfileBlackPoint(i32 mode, BVChannelOrderTrafo* order, BVVector& black,
+                                          double& inkTotal) {
+  double limit = mode == kBlackPointAutoProfile ? inkTotal : 0;
+  BVAutoSeparation separation;
+  if (const BVPtr<BVICCProfile> profile = GetProfileRef("DstProfile")) {
+    BVICCProfile ordered(*profile);
+    if (order) ApplyChannelOrder(ordered, *order);
+    separation.AdjustBlackPointForProfile(ordered, black, limit, mode);
+  } else if (const BVPtr<BVTrafo> data = NewProfileDataTrafo("DstProfile", kIntentAbsolute)) {
+    separation.AdjustBlackPointForTrafo(NewOrderedDevice(data.Get(), order).Get(), black, limit,
+                                        kBlackPointAuto);
+  }
+  if (limit > 0) inkTotal = std::min(inkTotal, limit);
 }
 
 // Tables may raise each ink to a minimum later on.

@@ -63,9 +63,6 @@ struct ClipLimits {
   u32 mode;
 };
 
-constexpr u32 kFromDevice[] = {FourCC("A2B0"), FourCC("A2B1"), FourCC("A2B2")};
-constexpr u32 kToDevice[] = {FourCC("B2A0"), FourCC("B2A1"), FourCC("B2A2")};
-
 void ClipInput(BVICCProfile& profile, const ClipLimits& limits) {
   BVFilterICCProfile filter;
   filter.SetProfile(&profile, false);
@@ -74,7 +71,7 @@ void ClipInput(BVICCProfile& profile, const ClipLimits& limits) {
           .Get(),
       false);
   const bool isLink = profile.GetDeviceClass() == FourCC("link");
-  for (const u32 table : kFromDevice) {
+  for (const u32 table : kTablesFromDevice) {
     filter.FilterLutTag(table, true);
     if (isLink) break;
   }
@@ -84,7 +81,8 @@ void ClipOutput(BVICCProfile& profile, const ClipLimits& limits, double inkTotal
   enum : u32 { kHalfMinimum = 1, kPrintedInks = 16, kNotOnPaper = 256 };
   const bool isLink = profile.GetDeviceClass() == FourCC("link");
   const u32 inks = profile.GetColorSpace(), type = isLink ? profile.GetPCS() : inks;
-  const BVArray<u32> tables = isLink ? BVArray<u32>{FourCC("A2B0")} : BVArray<u32>(kToDevice, 3);
+  const BVArray<u32> tables =
+      isLink ? BVArray<u32>{FourCC("A2B0")} : BVArray<u32>(kTablesToDevice, 3);
 
   BVTNRFilterICCProfile filter;
   filter.SetProfile(&profile, false);
@@ -112,9 +110,9 @@ void BVTNRProfiler::FilterProfileTables() {
     const char* key;
     u32 signature;
   } kSmoothing[] = {
-      {"SmoothA2B0", kFromDevice[0]}, {"SmoothA2B1", kFromDevice[1]},
-      {"SmoothA2B2", kFromDevice[2]}, {"SmoothB2A0", kToDevice[0]},
-      {"SmoothB2A1", kToDevice[1]},   {"SmoothB2A2", kToDevice[2]},
+      {"SmoothA2B0", kTablesFromDevice[0]}, {"SmoothA2B1", kTablesFromDevice[1]},
+      {"SmoothA2B2", kTablesFromDevice[2]}, {"SmoothB2A0", kTablesToDevice[0]},
+      {"SmoothB2A1", kTablesToDevice[1]},   {"SmoothB2A2", kTablesToDevice[2]},
   };
   for (const auto& [key, signature] : kSmoothing) {
     if (GetIntOption(key) > 0) SmoothLutTag(profile, signature);

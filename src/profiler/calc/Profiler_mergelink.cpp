@@ -56,6 +56,25 @@ class BVCMYXToRGBXTrafo : public BVDefaultColorTrafo {
   BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
 };
 
+struct Exceptions {
+  u32 flags = 0, optimized = 0;
+};
+
+// Between equal profiles pure colours stay pure, unless an abstract profile changes them.
+Exceptions GetSameDeviceExceptions(u32 linkType, u32 srcType, bool isAbstract) {
+  using namespace BVExceptionFlags;
+  Exceptions found{.flags = NoLinearization};
+  if (isAbstract) return found;
+  found.flags |= PureSecondaries | PureWhite | FullRGB | PurePrimaries | FullCMY;
+  const bool keepsBlack = linkType == kLinkKeepSeparation || linkType == kLinkMaxBlack ||
+                          linkType == kLinkNormalizedSeparation;
+  if (srcType != kColorRGB && keepsBlack) {
+    found.flags |= TriplexBelowTAC | LimitPrimaries | Duplex;
+    found.optimized = FilterExceptions | LimitPrimaries | Triplex;
+  }
+  return found;
+}
+
 // Lets the link begin with RGB in place of the inks that its table holds.
 void BeginWithRGB(BVICCProfile& link) {
   const u32 type = link.GetColorSpace();
@@ -73,7 +92,6 @@ void BeginWithRGB(BVICCProfile& link) {
 void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   if (GetOption("MergeMethod", "0", true).ToInt() != 0)
     return CalcMixMergeDeviceLinkProfile(progress);
-  using namespace BVExceptionFlags;
   BVSubProgress part(progress, 0, 1);
   const i32 intent = GetRendering(kIntentPerceptual);
   const LinkEnd src(*this, "SrcProfile", intent), dst(*this, "DstProfile", intent);
@@ -102,23 +120,14 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   params.SetMultiColor(inks);
   params.SetModes(GetLinkQuality(*this, gridSize), 0, gridSize);
   params.SetChannelsActive(GetChannelsActive());
-  u32 flags = 0, optimized = 0;
+  Exceptions exceptions;
   if (IsSameProfile("SrcProfile", "DstProfile")) {
     Log("CalcMergeDeviceLinkProfile() add exceptions for identical source and destination "
         "profiles");
-    flags = NoLinearization;
-    if (GetOption("AbstProfile").IsEmpty()) {
-      flags |= PureSecondaries | PureWhite | FullRGB | PurePrimaries | FullCMY;
-      const bool keepsBlack = params.linkType == kLinkKeepSeparation ||
-                              params.linkType == kLinkMaxBlack ||
-                              params.linkType == kLinkNormalizedSeparation;
-      if (srcType != kColorRGB && keepsBlack) {
-        flags |= TriplexBelowTAC | LimitPrimaries | Duplex;
-        optimized = FilterExceptions | LimitPrimaries | Triplex;
-      }
-    }
+    exceptions =
+        GetSameDeviceExceptions(params.linkType, srcType, !GetOption("AbstProfile").IsEmpty());
   }
-  params.SetExceptions(flags, optimized, 0.1, 100, BVString());
+  params.SetExceptions(exceptions.flags, exceptions.optimized, 0.1, 100, BVString());
   params.SetOOGMethod(
       BVColorDifference::GetMethodFromName(GetOption("OOGMethod", "dE00", true).CStr()), -1);
 

@@ -104,6 +104,20 @@ BVMatrix MoveToPaper(const BVVector& black, const BVVector& white, i32 intent,
   return ConvertColors(colors.GetType(), trafo->ApplyMatrix(colors));
 }
 
+// Replaces the colours of device values that were measured, and answers how many.
+i32 TakeMeasured(const BVMatrix& device, const BVMatrix& measuredDevice,
+                 const BVMatrix& measuredColors, BVMatrix& colors) {
+  i32 count = 0;
+  for (i32 i = 0; i < device.GetCols(); ++i) {
+    double distance = 0;
+    const i32 patch = FindNearestColumn(measuredDevice, device.GetColumn(i), &distance);
+    if (patch < 0 || distance >= 1) continue;
+    colors.SetColumn(i, ConvertColor(colors.GetType(), measuredColors.GetColumn(patch)));
+    ++count;
+  }
+  return count;
+}
+
 }  // namespace
 
 void BVTNRProfiler::CalcOptNamedColorProfile(BVProgress* progress) {
@@ -131,14 +145,7 @@ void BVTNRProfiler::CalcOptNamedColorProfile(BVProgress* progress) {
     measured = measured_;
   } else {
     Log("CalcOptNamedColorProfile() find matching DCS colors in SrcProfile and profiling data");
-    i32 count = 0;
-    for (i32 i = 0; i < device.GetCols(); ++i) {
-      double distance = 0;
-      const i32 patch = FindNearestColumn(device_, device.GetColumn(i), &distance);
-      if (patch < 0 || distance >= 1) continue;
-      measured.SetColumn(i, ConvertColor(measured.GetType(), measured_.GetColumn(patch)));
-      ++count;
-    }
+    const i32 count = TakeMeasured(device, device_, measured_, measured);
     Log(BVString::Format("CalcOptNamedColorProfile() found %d colors to optimize", count).CStr());
   }
   // Colours that the options take out of the measurements stay as the list has them.

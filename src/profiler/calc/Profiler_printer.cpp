@@ -94,8 +94,8 @@ void BVTNRProfiler::UpdateReferenceProfile(BVICCProfile& profile) {
   const i32 channels = device.GetRows();
   if (GetNumberOption("MeasurementCorrection") != 0 && (channels == 3 || channels == 4)) {
     // Smooth as a chart is that is made for it.
-    const BVMatrix chart =
-        ConvertColors(device.GetType(), CreatePredefinedChart(channels == 3 ? 4 : 31));
+    const BVMatrix chart = ConvertColors(
+        device.GetType(), CreatePredefinedChart(channels == 3 ? kChartRGB756 : kChartIT8_7_4));
     SetDerivedTrafo(NewColorInterpolationTrafo(chart, trafo_->ApplyMatrix(chart), kSmoothModel));
     measured = trafo_->ApplyMatrix(device);
   }

@@ -16,8 +16,6 @@
 namespace {
 
 constexpr char kSource[] = "BVTNRProfiler";
-constexpr u32 kFromDevice[] = {FourCC("A2B0"), FourCC("A2B1"), FourCC("A2B2")};
-constexpr u32 kToDevice[] = {FourCC("B2A0"), FourCC("B2A1"), FourCC("B2A2")};
 
 // A copy: whoever handed the profile over keeps it as it was, and may calculate again.
 BVPtr<BVICCProfile> CopyProfile(BVTNRProfiler& profiler, const char* key) {
@@ -51,8 +49,8 @@ void BVTNRProfiler::CalcLinearizePrtrProfile(BVProgress*) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "the measurements are of another device");
   }
   bool hasTables = false;
-  for (const u32 signature : kFromDevice) hasTables |= CheckTable(*profile, signature);
-  for (const u32 signature : kToDevice) hasTables |= CheckTable(*profile, signature);
+  for (const u32 signature : kTablesFromDevice) hasTables |= CheckTable(*profile, signature);
+  for (const u32 signature : kTablesToDevice) hasTables |= CheckTable(*profile, signature);
   if (!hasTables) BVRaise(BVError::ArgErr, kSource, __LINE__, "the profile has no tables");
   BVMatrix device = device_, measured = measured_, adaptation;
   ProcessDataOptions(device, measured, adaptation, nullptr);
@@ -74,9 +72,9 @@ void BVTNRProfiler::CalcLinearizePrtrProfile(BVProgress*) {
   BVFilterICCProfile filter;
   filter.SetProfile(profile.Get(), false);
   filter.SetTrafo(curves.Get(), false);
-  for (const u32 signature : kToDevice) filter.FilterLutTag(signature, false);
+  for (const u32 signature : kTablesToDevice) filter.FilterLutTag(signature, false);
   curves->InvertCurves();
-  for (const u32 signature : kFromDevice) filter.FilterLutTag(signature, true);
+  for (const u32 signature : kTablesFromDevice) filter.FilterLutTag(signature, true);
 
   SetHeaderOfTables(*this, *profile);
   CalcColorants(*profile, profile.Get(), nullptr, false);  // the inks keep their names

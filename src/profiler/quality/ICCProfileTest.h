@@ -8,6 +8,7 @@
 #include "base/core/Error.h"
 #include "base/io/FileSpec.h"
 #include "base/settings/DataBase.h"
+#include "color/cie/ICCIntent.h"
 #include "icc/profile/ICCProfile.h"
 #include "math/linear/Matrix.h"
 
@@ -116,6 +117,7 @@ class BVICCProfileTest : public BVObject {
 
  private:
   struct Check;
+  struct PurityChecks;
 
   bool RunTestByIndex(i32 test);
   bool TestStandard();
@@ -164,6 +166,10 @@ class BVICCProfileTest : public BVObject {
   bool ReadLinkProfiles(i32 intent, BVFileSpec& source, BVFileSpec& destination) const;
   BVDataBase& NewEntry(const BVString& key, const BVString& tag, const BVString& title);
   void AddCheck(const Check& check, bool isPromised);
+  void AddPurity(const BVMatrix& colors, const BVMatrix& results);
+  void AddInkAmounts(const BVMatrix& colors, const BVMatrix& results);
+  void AddSavedInk(const BVMatrix& colors, const BVMatrix& results);
+  void AddRepeatedChanges(BVTrafo& link, const BVMatrix& colors, const BVMatrix& results);
   void AddErrorsToReference(const BVMatrix& colors, const BVMatrix& results);
   void AddIncrease(const BVMatrix& colors, const BVMatrix& results, i32 channels, double mark,
                    const char* kind, BVMatrix& marks);
@@ -172,7 +178,7 @@ class BVICCProfileTest : public BVObject {
   BVFileSpec referenceFile_;
   BVDataBase options_, results_;
   BVPtr<BVDataBase> settings_;  // that the profile was made with
-  i32 intent_ = 1, lastPassed_ = -1;
+  i32 intent_ = kIntentRelative, lastPassed_ = -1;
   bool repairs_ = false;
   BVMatrix tested_, expected_;
 };

@@ -27,6 +27,8 @@ struct BVICCProfileTest::Check {
 
 namespace {
 
+constexpr const char* kSaveInk = "Save Ink ";  // begins the titles of that test's entries
+
 BVPtr<BVICCProfile> ReadProfile(const BVFileSpec& file) {
   const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
   profile->ReadFile(file);
@@ -76,7 +78,8 @@ bool BVICCProfileTest::ReadLinkProfiles(i32 intent, BVFileSpec& source,
   bool hasSource = false, hasDestination = false;
   source.SetPath(GetDeviceLinkProfile(*profile_, false, false, &hasSource));
   destination.SetPath(GetDeviceLinkProfile(*profile_, true, false, &hasDestination));
-  return hasSource && hasDestination && (intent == 1 || intent == 3 || source == destination);
+  return hasSource && hasDestination &&
+         (intent == kIntentRelative || intent == kIntentAbsolute || source == destination);
 }
 
 bool BVICCProfileTest::TestDeviceLinkIntegrityDCS() {
@@ -99,7 +102,7 @@ bool BVICCProfileTest::TestDeviceLinkIntegrityPCS() {
   BVFileSpec source, destination;
   if (!ReadLinkProfiles(intent, source, destination)) return false;
   const BVString key = BeginResult(kTestDeviceLinkIntegrityPCS, -1);
-  const i32 viewIntent = source == destination ? 3 : 1;
+  const i32 viewIntent = source == destination ? kIntentAbsolute : kIntentRelative;
   return Guard(key, false, [&] {
     const BVPtr<BVICCProfile> from = ReadProfile(source), to = ReadProfile(destination);
     ClearColorValues();
@@ -130,7 +133,7 @@ bool BVICCProfileTest::TestMergeDeviceLink() {
   ClearColorValues();
   if (channels <= shared) return true;
   Guard(key, true, [&] {
-    const BVPtr<BVTrafo> forward = GetForward(*profile_, 0);
+    const BVPtr<BVTrafo> forward = GetForward(*profile_, kIntentPerceptual);
     // The extra channels stay empty, so a grid of the shared ones says everything.
     const BVMatrix grid = MakeGridPatches(BVColors::GetNCLRColorType(shared), kSteps);
     BVMatrix colors(channels, grid.GetCols(), source);
@@ -165,161 +168,158 @@ void BVICCProfileTest::AddCheck(const Check& check, bool isPromised) {
 }
 
 bool BVICCProfileTest::TestDeviceLinkPurity() {
-  using namespace BVExceptionFlags;
-  const u32 source = profile_->GetColorSpace(), destination = profile_->GetPCS();
-  const bool isSame = source == destination, isCMYK = isSame && source == kColorCMYK;
-  const BVString prefix = GetTestText("ICCTestPreserves", "Preserves") + " ";
-  const auto title = [&prefix](const char* key, const char* text) {
-    return prefix + GetTestText(key, text);
-  };
   Guard("Device Link Purity ", false, [&] {
     ClearColorValues();
     const BVMatrix colors = GetTestColors();
     const BVMatrix results = GetForward(*profile_, intent_)->ApplyMatrix(colors);
-
-    Check black{"Preserves100PctBlack", "Black100Pct", title("ICCTest100%Black", "100% black")};
-    Check white{"PreservesWhite", "White", title("ICCTestWhite", "white")};
-    Check gray{"PreservesGray", "Gray", title("ICCTestGray", "gray")};
-    Check duplex{"PreservesDuplexColors", "DuplexColors",
-                 title("ICCTestDuplexColors", "duplex colors")};
-    Check triplex{"PreservesTriplexColors", "TriplexColors",
-                  title("ICCTestTriplexColors", "triplex colors")};
-    Check primary{"PreservesPrimaryColors", "PrimaryColors",
-                  title("ICCTestPrimaryColors", "primary colors")};
-    Check secondary{"PreservesSecondaryColors", "SecondaryColors",
-                    title("ICCTestSecondaryColors", "secondary colors")};
-    Check full{"Preserves400PctInk", "Ink400Pct", title("ICCTest400%Ink", "400% ink")};
-    const auto fail = [](Check& check, i32 patch, double deviation) {
-      check.failing = patch;
-      check.deviation = deviation;
-    };
-
-    for (i32 i = 0; i < colors.GetCols(); ++i) {
-      const BVVector color = colors.GetColumn(i), result = results.GetColumn(i);
-      if (isCMYK) {
-        if (color.GetMax(0, 2) <= 0 && color[3] == 100 &&
-            (result.GetMax(0, 2) > 0 || result[3] != 100)) {
-          black.failing = i;
-        }
-        if (color.GetSum() == 400 && result.GetSum() != 400) full.failing = i;
-      }
-      const BVVector before = ConvertColor(kColorCMYK, color),
-                     after = ConvertColor(kColorCMYK, result);
-      if (white.failing < 0 && before.GetMax() <= 0 && after.GetMax() > 0) white.failing = i;
-      if (before.GetMax(0, 2) <= 0 && after.GetMax(0, 2) > gray.deviation) {
-        fail(gray, i, after.GetMax(0, 2));
-      }
-      const double added = GetNewInk(before, after);
-      if (added <= 0) continue;
-      const bool hasBlack = before[3] != 0;
-      if (!hasBlack && CountInks(before) <= 1 && added > primary.deviation) fail(primary, i, added);
-      if (!hasBlack && CountInks(before) <= 2 && (CountInks(after) > 2 || after[3] != 0)) {
-        fail(secondary, i, added);
-      }
-      if (isCMYK && IsOf(before, 1) && !IsOf(after, 1)) fail(duplex, i, added);
-      if (isCMYK && IsOf(before, 2) && !IsOf(after, 2)) fail(triplex, i, added);
-    }
-
-    const u32 promises = static_cast<u32>(settings_->GetInt("DLExceptions"));
-    const auto becomes = [&](Check& check, const char* key, const char* format) {
-      check.text = Yes();
-      if (check.failing < 0) return;
-      check.color = results.GetColumn(check.failing);
-      check.text = FillTestText(key, format, 0, BVColors::ColorToString(check.color));
-    };
-    const auto deviates = [&](Check& check, u32 promise) {
-      if (check.failing >= 0) check.color = colors.GetColumn(check.failing);
-      check.text = DescribeDeviation(check.failing, check.deviation, colors);
-      AddCheck(check, promises & promise);
-    };
-    if (source == kColorCMYK) {
-      becomes(black, "ICCTestNO100%blackbecomes", "NO (100% black becomes %s)");
-      AddCheck(black, promises & PureBlack);
-    }
-    becomes(white, "ICCTestNOwhitebecomes", "NO (white becomes %s)");
-    AddCheck(white, promises & PureWhite);
-    if (isSame) deviates(gray, PureWhite);
-    if (isCMYK) {
-      deviates(duplex, Duplex);
-      deviates(triplex, Triplex);
-    }
-    if (isSame) {
-      deviates(primary, PurePrimaries);
-      deviates(secondary, PureSecondaries);
-    }
-    if (isCMYK) {
-      full.text = Yes();
-      if (full.failing >= 0) {
-        full.color = results.GetColumn(full.failing);
-        full.text = FillTestText("ICCTestNOdeviation", "NO (deviation: %.1f%%)",
-                                 (colors.GetColumn(full.failing) - full.color).GetSumAbs());
-      }
-      AddCheck(full, promises & FullBlack);
-    }
-    if (!BVColors::IsInkType(destination)) return true;
-
-    double total = 0;
-    for (i32 i = 0; i < results.GetCols(); ++i) {
-      total = std::max(total, results.GetColumn(i).GetSum());
-    }
-    const double limit =
-        promises & FullBlack ? 400 : settings_->GetDouble("InkTotal", 100 * colors.GetRows());
-    const bool isWithin = total <= limit + 0.2;
-    BVDataBase& sum = NewEntry("TotalInk", "TotalInk", GetTestText("ICCTestTotalInk", "Total ink"));
-    sum.SetString("Values/Sum", BVString::Format("%.2f", total));
-    if (!isWithin) sum.SetString("Values/Result", "Failed");
-    sum.SetString("ResultText", BVString::Format("%.1f%%", total));
-    sum.SetBool("Success", isWithin);
-
-    BVVector highest = RowMaxima(results);
-    highest.SetType(results.GetType());
-    const BVString text = BVColors::ColorToString(highest);
-    BVDataBase& inks =
-        NewEntry("MaximumInkPerChannel", "MaximumInkPerChannel",
-                 GetTestText("ICCTestMaximumInkPerChannel", "Maximum ink per channel"));
-    inks.SetString("ColorValues/Vector", text);
-    inks.SetString("ColorValues/ColorSpace", BVColors::GetTypeName(highest.GetType()));
-    inks.SetString("ResultText", text);
+    AddPurity(colors, results);
+    if (BVColors::IsInkType(profile_->GetPCS())) AddInkAmounts(colors, results);
     return true;
   });
   return false;
 }
 
+// The kinds of colours that are looked at, each with the worst patch that did not stay of its kind.
+struct BVICCProfileTest::PurityChecks {
+  static BVString GetTitle(const char* key, const char* text) {
+    return GetTestText("ICCTestPreserves", "Preserves") + " " + GetTestText(key, text);
+  }
+
+  void Compare(i32 patch, const BVVector& color, const BVVector& result, bool isCMYK);
+
+  Check black{"Preserves100PctBlack", "Black100Pct", GetTitle("ICCTest100%Black", "100% black")};
+  Check white{"PreservesWhite", "White", GetTitle("ICCTestWhite", "white")};
+  Check gray{"PreservesGray", "Gray", GetTitle("ICCTestGray", "gray")};
+  Check duplex{"PreservesDuplexColors", "DuplexColors",
+               GetTitle("ICCTestDuplexColors", "duplex colors")};
+  Check triplex{"PreservesTriplexColors", "TriplexColors",
+                GetTitle("ICCTestTriplexColors", "triplex colors")};
+  Check primary{"PreservesPrimaryColors", "PrimaryColors",
+                GetTitle("ICCTestPrimaryColors", "primary colors")};
+  Check secondary{"PreservesSecondaryColors", "SecondaryColors",
+                  GetTitle("ICCTestSecondaryColors", "secondary colors")};
+  Check full{"Preserves400PctInk", "Ink400Pct", GetTitle("ICCTest400%Ink", "400% ink")};
+};
+
+void BVICCProfileTest::PurityChecks::Compare(i32 patch, const BVVector& color,
+                                             const BVVector& result, bool isCMYK) {
+  const auto fail = [patch](Check& check, double deviation) {
+    check.failing = patch;
+    check.deviation = deviation;
+  };
+  if (isCMYK) {
+    if (color.GetMax(0, 2) <= 0 && color[3] == 100 &&
+        (result.GetMax(0, 2) > 0 || result[3] != 100)) {
+      black.failing = patch;
+    }
+    if (color.GetSum() == 400 && result.GetSum() != 400) full.failing = patch;
+  }
+  const BVVector before = ConvertColor(kColorCMYK, color), after = ConvertColor(kColorCMYK, result);
+  if (white.failing < 0 && before.GetMax() <= 0 && after.GetMax() > 0) white.failing = patch;
+  if (before.GetMax(0, 2) <= 0 && after.GetMax(0, 2) > gray.deviation) {
+    fail(gray, after.GetMax(0, 2));
+  }
+  const double added = GetNewInk(before, after);
+  if (added <= 0) return;
+  const bool hasBlack = before[3] != 0;
+  if (!hasBlack && CountInks(before) <= 1 && added > primary.deviation) fail(primary, added);
+  if (!hasBlack && CountInks(before) <= 2 && (CountInks(after) > 2 || after[3] != 0)) {
+    fail(secondary, added);
+  }
+  if (isCMYK && IsOf(before, 1) && !IsOf(after, 1)) fail(duplex, added);
+  if (isCMYK && IsOf(before, 2) && !IsOf(after, 2)) fail(triplex, added);
+}
+
+void BVICCProfileTest::AddPurity(const BVMatrix& colors, const BVMatrix& results) {
+  using namespace BVExceptionFlags;
+  const u32 source = profile_->GetColorSpace();
+  const bool isSame = source == profile_->GetPCS(), isCMYK = isSame && source == kColorCMYK;
+  PurityChecks checks;
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    checks.Compare(i, colors.GetColumn(i), results.GetColumn(i), isCMYK);
+  }
+
+  const u32 promises = static_cast<u32>(settings_->GetInt("DLExceptions"));
+  const auto becomes = [&](Check& check, u32 promise, const char* key, const char* format) {
+    check.text = Yes();
+    if (check.failing >= 0) {
+      check.color = results.GetColumn(check.failing);
+      check.text = FillTestText(key, format, 0, BVColors::ColorToString(check.color));
+    }
+    AddCheck(check, promises & promise);
+  };
+  const auto deviates = [&](Check& check, u32 promise) {
+    if (check.failing >= 0) check.color = colors.GetColumn(check.failing);
+    check.text = DescribeDeviation(check.failing, check.deviation, colors);
+    AddCheck(check, promises & promise);
+  };
+  if (source == kColorCMYK) {
+    becomes(checks.black, PureBlack, "ICCTestNO100%blackbecomes", "NO (100% black becomes %s)");
+  }
+  becomes(checks.white, PureWhite, "ICCTestNOwhitebecomes", "NO (white becomes %s)");
+  if (isSame) deviates(checks.gray, PureWhite);
+  if (isCMYK) {
+    deviates(checks.duplex, Duplex);
+    deviates(checks.triplex, Triplex);
+  }
+  if (isSame) {
+    deviates(checks.primary, PurePrimaries);
+    deviates(checks.secondary, PureSecondaries);
+  }
+  if (isCMYK) {
+    Check& full = checks.full;
+    full.text = Yes();
+    if (full.failing >= 0) {
+      full.color = results.GetColumn(full.failing);
+      full.text = FillTestText("ICCTestNOdeviation", "NO (deviation: %.1f%%)",
+                               (colors.GetColumn(full.failing) - full.color).GetSumAbs());
+    }
+    AddCheck(full, promises & FullBlack);
+  }
+}
+
+// The most ink that a link prints, in all and of each channel.
+void BVICCProfileTest::AddInkAmounts(const BVMatrix& colors, const BVMatrix& results) {
+  double total = 0;
+  for (i32 i = 0; i < results.GetCols(); ++i) {
+    total = std::max(total, results.GetColumn(i).GetSum());
+  }
+  const bool mayPrintAll = settings_->GetInt("DLExceptions") & BVExceptionFlags::FullBlack;
+  const double limit = mayPrintAll ? 400 : settings_->GetDouble("InkTotal", 100 * colors.GetRows());
+  const bool isWithin = total <= limit + 0.2;
+  BVDataBase& sum = NewEntry("TotalInk", "TotalInk", GetTestText("ICCTestTotalInk", "Total ink"));
+  sum.SetString("Values/Sum", BVString::Format("%.2f", total));
+  if (!isWithin) sum.SetString("Values/Result", "Failed");
+  sum.SetString("ResultText", BVString::Format("%.1f%%", total));
+  sum.SetBool("Success", isWithin);
+
+  BVVector highest = RowMaxima(results);
+  highest.SetType(results.GetType());
+  const BVString text = BVColors::ColorToString(highest);
+  BVDataBase& inks =
+      NewEntry("MaximumInkPerChannel", "MaximumInkPerChannel",
+               GetTestText("ICCTestMaximumInkPerChannel", "Maximum ink per channel"));
+  inks.SetString("ColorValues/Vector", text);
+  inks.SetString("ColorValues/ColorSpace", BVColors::GetTypeName(highest.GetType()));
+  inks.SetString("ResultText", text);
+}
+
 bool BVICCProfileTest::TestSaveInk() {
-  const BVString prefix = "Save Ink ";
-  Guard(prefix, false, [&] {
+  Guard(kSaveInk, false, [&] {
     ClearColorValues();
     const BVMatrix colors = GetTestColors();
     const BVPtr<BVTrafo> link = GetForward(*profile_, intent_);
     const BVMatrix results = link->ApplyMatrix(colors);
+    AddSavedInk(colors, results);
+
     BVMatrix marks(colors.GetRows(), colors.GetCols(), kColorGray);
-
-    const BVVector ink = RowMeans(colors), saved = ink - RowMeans(results);
-    const double used = ink.GetSum(), percent = used > 0 ? 100 / used : 0;
-    BVDataBase& amount =
-        NewEntry("SaveInkAmount", "SaveInkAmount", prefix + GetTestText("ICCTestAmount", "amount"));
-    amount.SetString("Values/Total", BVString::Format("%.2f%%", percent * saved.GetSum()));
-    amount.SetString("ResultText", BVString::Format("%.1f%%", percent * saved.GetSum()));
-    amount.SetBool("Success", saved.GetSum() >= options_.GetDouble("SaveInkMininalAmount"));
-
-    BVDataBase& single =
-        NewEntry("SaveInkAmountPerChannel", "SaveInkAmount",
-                 prefix + GetTestText("ICCTestAmountPerChannel", "amount per channel"));
-    BVString text;
-    for (i32 i = 0; i < saved.GetDim(); ++i) {
-      const BVString name = BVColors::GetChannelName(colors.GetType(), i, 1);
-      single.SetString("PerChannelInfo/PerChannel/" + name,
-                       BVString::Format("%.2f%%", percent * saved[i]));
-      text += name + BVString::Format(": %.1f%% ", percent * saved[i]);
-    }
-    single.SetString("ResultText", text);
-
     AddIncrease(colors, results, 3, 10, "CMY", marks);
     AddIncrease(colors, results, colors.GetRows(), 20, "TAC", marks);
 
     if (!referenceFile_.HasName()) {
       BVFileSpec source, destination;
-      if (ReadLinkProfiles(3, source, destination) && source.GetName() == destination.GetName()) {
+      if (ReadLinkProfiles(kIntentAbsolute, source, destination) &&
+          source.GetName() == destination.GetName()) {
         SetReferenceProfile(source);
       }
     }
@@ -330,31 +330,59 @@ bool BVICCProfileTest::TestSaveInk() {
         // Without a view through the reference the amounts still count.
       }
     }
-
     if (BVGlobalSettings::GetBool("ICCProfileTestSaveInkIterate", false, true)) {
-      const BVString title = prefix + GetTestText("Ink-Change", "Ink-Change");
-      BVMatrix before = colors, after = results;
-      for (i32 pass = 1; pass <= 5; ++pass) {
-        RunningStatistics changes;
-        CalcDistanceStatistics(changes, before, after);
-        const BVString number = pass > 1 ? BVString().FromInt(pass) : BVString();
-        BVDataBase& entry = NewEntry("SaveInkChange" + number, "SaveInkChange",
-                                     pass > 1 ? title + "-" + number : title);
-        entry.SetString("Values/Average", BVString::Format("%.2f", changes.GetMean()));
-        entry.SetString("Values/Maximum", BVString::Format("%.2f", changes.GetMax()));
-        entry.SetString("Values/Sigma", BVString::Format("%.2f", changes.GetStdDev()));
-        entry.SetInt("Iteration", pass);
-        entry.SetString("ResultText",
-                        BVString::Format("%.1f%% / %.1f%% / %.1f%%, Avg/Max/Sigma",
-                                         changes.GetMean(), changes.GetMax(), changes.GetStdDev()));
-        before = after;
-        if (pass < 5) after = link->ApplyMatrix(before);
-      }
+      AddRepeatedChanges(*link, colors, results);
     }
     SetColorValues(colors, marks);
     return true;
   });
   return false;
+}
+
+void BVICCProfileTest::AddSavedInk(const BVMatrix& colors, const BVMatrix& results) {
+  const BVVector ink = RowMeans(colors), saved = ink - RowMeans(results);
+  const double used = ink.GetSum(), percent = used > 0 ? 100 / used : 0;
+  BVDataBase& amount =
+      NewEntry("SaveInkAmount", "SaveInkAmount", kSaveInk + GetTestText("ICCTestAmount", "amount"));
+  amount.SetString("Values/Total", BVString::Format("%.2f%%", percent * saved.GetSum()));
+  amount.SetString("ResultText", BVString::Format("%.1f%%", percent * saved.GetSum()));
+  amount.SetBool("Success", saved.GetSum() >= options_.GetDouble("SaveInkMininalAmount"));
+
+  BVDataBase& single =
+      NewEntry("SaveInkAmountPerChannel", "SaveInkAmount",
+               kSaveInk + GetTestText("ICCTestAmountPerChannel", "amount per channel"));
+  BVString text;
+  for (i32 i = 0; i < saved.GetDim(); ++i) {
+    const BVString name = BVColors::GetChannelName(colors.GetType(), i, BVColors::kLongName);
+    single.SetString("PerChannelInfo/PerChannel/" + name,
+                     BVString::Format("%.2f%%", percent * saved[i]));
+    text += name + BVString::Format(": %.1f%% ", percent * saved[i]);
+  }
+  single.SetString("ResultText", text);
+}
+
+// How much colours still change when they pass the link again and again.
+void BVICCProfileTest::AddRepeatedChanges(BVTrafo& link, const BVMatrix& colors,
+                                          const BVMatrix& results) {
+  constexpr i32 kPasses = 5;
+  const BVString title = kSaveInk + GetTestText("Ink-Change", "Ink-Change");
+  BVMatrix before = colors, after = results;
+  for (i32 pass = 1; pass <= kPasses; ++pass) {
+    RunningStatistics changes;
+    CalcDistanceStatistics(changes, before, after);
+    const BVString number = pass > 1 ? BVString().FromInt(pass) : BVString();
+    BVDataBase& entry = NewEntry("SaveInkChange" + number, "SaveInkChange",
+                                 pass > 1 ? title + "-" + number : title);
+    entry.SetString("Values/Average", BVString::Format("%.2f", changes.GetMean()));
+    entry.SetString("Values/Maximum", BVString::Format("%.2f", changes.GetMax()));
+    entry.SetString("Values/Sigma", BVString::Format("%.2f", changes.GetStdDev()));
+    entry.SetInt("Iteration", pass);
+    entry.SetString("ResultText",
+                    BVString::Format("%.1f%% / %.1f%% / %.1f%%, Avg/Max/Sigma", changes.GetMean(),
+                                     changes.GetMax(), changes.GetStdDev()));
+    before = after;
+    if (pass < kPasses) after = link.ApplyMatrix(before);
+  }
 }
 
 // Where a link that should save ink adds some, in the first channels.
@@ -375,9 +403,8 @@ void BVICCProfileTest::AddIncrease(const BVMatrix& colors, const BVMatrix& resul
   const BVString name = BVString(kind) + "Increase";
   BVDataBase& entry =
       NewEntry(BVString("SaveInkFailure") + kind + "Max", "SaveInkFailure",
-               BVString("Save Ink ") +
-                   (isCMY ? GetTestText("ICCTestFailure(CMY-Max)", "Failure (CMY-Max)")
-                          : GetTestText("ICCTestFailure(TAC-Max)", "Failure (TAC-Max)")));
+               kSaveInk + (isCMY ? GetTestText("ICCTestFailure(CMY-Max)", "Failure (CMY-Max)")
+                                 : GetTestText("ICCTestFailure(TAC-Max)", "Failure (TAC-Max)")));
   if (worst < 0) {
     entry.SetString("Values/" + name, "0.00");
     entry.SetString("ResultText", "0.0");
@@ -399,7 +426,7 @@ void BVICCProfileTest::AddIncrease(const BVMatrix& colors, const BVMatrix& resul
 // How far colours move when both are seen as the reference shows them: of all colours, and of those
 // with no more ink than the reference ever prints.
 void BVICCProfileTest::AddErrorsToReference(const BVMatrix& colors, const BVMatrix& results) {
-  const BVPtr<BVTrafo> view = reference_->GetForwardTrafo(3);
+  const BVPtr<BVTrafo> view = reference_->GetForwardTrafo(kIntentAbsolute);
   if (!view) return;
   const BVMatrix before = ConvertColors(kColorLab, view->ApplyMatrix(colors)),
                  after = ConvertColors(kColorLab, view->ApplyMatrix(results));
@@ -407,9 +434,8 @@ void BVICCProfileTest::AddErrorsToReference(const BVMatrix& colors, const BVMatr
                        const char* averageText, const char* maximumKey, const char* maximumText) {
     RunningStatistics errors;
     CalcDistanceStatistics(errors, SelectPatches(before, patches), SelectPatches(after, patches));
-    const BVString prefix = "Save Ink ";
     BVDataBase& average = NewEntry(BVString("SaveInkAverageErrorToReference") + suffix,
-                                   "SaveInkError", prefix + GetTestText(averageKey, averageText));
+                                   "SaveInkError", kSaveInk + GetTestText(averageKey, averageText));
     average.SetString(BVString("Values/AverageToReference") + suffix,
                       BVString::Format("%.2f", errors.GetMean()));
     average.SetString("ResultText", BVString::Format("%.2f dE", errors.GetMean()));
@@ -417,7 +443,7 @@ void BVICCProfileTest::AddErrorsToReference(const BVMatrix& colors, const BVMatr
     const BVVector color = colors.GetColumn(patches.GetAt(errors.GetMaxIndex()));
     const BVString text = BVColors::ColorToString(color);
     BVDataBase& maximum = NewEntry(BVString("SaveInkMaximumErrorToReference") + suffix,
-                                   "SaveInkError", prefix + GetTestText(maximumKey, maximumText));
+                                   "SaveInkError", kSaveInk + GetTestText(maximumKey, maximumText));
     maximum.SetString("ColorValues/Result/Name", BVString("MaximumToReference") + suffix);
     maximum.SetString("ColorValues/Result/Value", BVString::Format("%.2f", errors.GetMax()));
     maximum.SetString("ColorValues/Vector", text);
@@ -429,7 +455,7 @@ void BVICCProfileTest::AddErrorsToReference(const BVMatrix& colors, const BVMatr
   add(all, "", "ICCTestAverageErrorToRef", "average error to reference", "ICCTestMaxErrorToRef",
       "maximum error to reference");
   double limit = 0;
-  reference_->CalcDeviceBlack(0, &limit);
+  reference_->CalcDeviceBlack(kIntentPerceptual, &limit);
   for (const i32 i : all) {
     if (colors.GetColumn(i).GetSum() <= limit) printable.Add(i);
   }

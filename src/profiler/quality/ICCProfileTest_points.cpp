@@ -81,7 +81,7 @@ bool BVICCProfileTest::TestBlackPoint(i32 test) {
 
 void BVICCProfileTest::JudgeWhite(const BVString& key, const BVVector& white) {
   SetColorResult(key, white);
-  if (intent_ != 3 && !repairs_) {
+  if (intent_ != kIntentAbsolute && !repairs_) {
     BVTestResult::SetSuccess(results_, key, MissOfWhite(white) < kWhiteTolerance);
   }
 }

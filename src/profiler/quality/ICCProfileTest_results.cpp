@@ -87,24 +87,23 @@ bool BVICCProfileTest::EvaluateDistances(const BVMatrix& expected, const BVMatri
 }
 
 BVMatrix BVICCProfileTest::GetTestColors() const {
-  constexpr i32 kCMYKChart = 31;
   const u32 type = profile_->GetColorSpace();
   switch (type) {
     case kColorCMY:
-      return CreatePredefinedChart(7);
+      return CreatePredefinedChart(kChartCMYLarge);
     case kColorCMYK:
-      return CreatePredefinedChart(kCMYKChart);
+      return CreatePredefinedChart(kChartIT8_7_4);
     case kColorGray:
-      return CreatePredefinedChart(15);
+      return CreatePredefinedChart(kChartECIGray);
     case kColorRGB:
-      return CreatePredefinedChart(5);
+      return CreatePredefinedChart(kChartRGBLarge);
     default:
       break;
   }
   const BVMatrix colors = MakeRandomPatches(type, 5000, kWithCorners, 0);
   return colors.GetRows() < 4
              ? colors
-             : ConcatColumns(colors, ConvertColors(type, CreatePredefinedChart(kCMYKChart)));
+             : ConcatColumns(colors, ConvertColors(type, CreatePredefinedChart(kChartIT8_7_4)));
 }
 
 // Answers the colour as text.

@@ -69,21 +69,19 @@ bool BVICCProfileTest::TestIntegrityPCS() {
 }
 
 bool BVICCProfileTest::TestPrecisionDCS2PCS() {
-  constexpr i32 kIntent = 3;
   const Measurements measured(*profile_);
   if (measured.IsEmpty()) return true;
-  const BVString key = BeginResult(kTestPrecisionDCS2PCS, kIntent);
+  const BVString key = BeginResult(kTestPrecisionDCS2PCS, kIntentAbsolute);
   ClearColorValues();
   return Guard(key, false, [&] {
-    const BVMatrix colors = GetForward(*profile_, kIntent)->ApplyMatrix(measured.device);
+    const BVMatrix colors = GetForward(*profile_, kIntentAbsolute)->ApplyMatrix(measured.device);
     return EvaluateDistances(ToLab(measured.colors), ConvertColors(kColorLab, colors), key,
                              "DCS2PCSAverageLimit", "DCS2PCSMaxLimit");
   });
 }
 
 bool BVICCProfileTest::TestPrecisionPCS2DCS() {
-  constexpr i32 kIntent = 3;
-  const BVString key = BeginResult(kTestPrecisionPCS2DCS, kIntent);
+  const BVString key = BeginResult(kTestPrecisionPCS2DCS, kIntentAbsolute);
   ClearColorValues();
   const Measurements measured(*profile_);
   if (measured.IsEmpty()) {
@@ -95,7 +93,7 @@ bool BVICCProfileTest::TestPrecisionPCS2DCS() {
   const BVMatrix colors = ConvertColors(kColorLab, measured.colors);
   const BVPtr<BVTrafo> press =
       NewColorInterpolationTrafo(measured.device, colors, kInterpolatePoints);
-  const BVMatrix device = GetInverse(*profile_, kIntent)->ApplyMatrix(colors);
+  const BVMatrix device = GetInverse(*profile_, kIntentAbsolute)->ApplyMatrix(colors);
   return EvaluateDistances(colors, ConvertColors(kColorLab, press->ApplyMatrix(device)), key,
                            "PCS2DCSPrecisionAverageLimit", "PCS2DCSPrecisionMaxLimit");
 }
@@ -112,8 +110,7 @@ bool BVICCProfileTest::CompareProfiles(i32 test, i32 intent) {
   };
   ClearColorValues();
   return Guard(key, false, [&] {
-    constexpr i32 kLabChart = 10;
-    const BVMatrix colors = isForward ? GetTestColors() : CreatePredefinedChart(kLabChart);
+    const BVMatrix colors = isForward ? GetTestColors() : CreatePredefinedChart(kChartLabRandom);
     const auto convert = [&](const BVICCProfile& profile) {
       const BVPtr<BVTrafo> trafo =
           isForward ? GetForward(profile, intent) : GetInverse(profile, intent);
@@ -130,9 +127,13 @@ bool BVICCProfileTest::CompareAllTables() {
     u32 tag;
     i32 test, intent;
   } kTables[] = {
-      {FourCC("A2B0"), kTestCompareDCS2PCS, 0}, {FourCC("A2B1"), kTestCompareDCS2PCS, 3},
-      {FourCC("A2B2"), kTestCompareDCS2PCS, 2}, {FourCC("B2A0"), kTestComparePCS2DCS, 0},
-      {FourCC("B2A1"), kTestComparePCS2DCS, 3}, {FourCC("B2A2"), kTestComparePCS2DCS, 2}};
+      {FourCC("A2B0"), kTestCompareDCS2PCS, kIntentPerceptual},
+      {FourCC("A2B1"), kTestCompareDCS2PCS, kIntentAbsolute},
+      {FourCC("A2B2"), kTestCompareDCS2PCS, kIntentSaturation},
+      {FourCC("B2A0"), kTestComparePCS2DCS, kIntentPerceptual},
+      {FourCC("B2A1"), kTestComparePCS2DCS, kIntentAbsolute},
+      {FourCC("B2A2"), kTestComparePCS2DCS, kIntentSaturation},
+  };
   bool passed = true;
   for (const auto& table : kTables) {
     if (profile_->FindTag(table.tag)) passed &= CompareProfiles(table.test, table.intent);
@@ -195,7 +196,7 @@ bool BVICCProfileTest::TestGamutVolume() {
         !BVColors::IsCIEType(profile_->GetPCS())) {
       return true;
     }
-    BVTrafoList chain({GetInverse(*profile_, intent_), GetForward(*profile_, 3)});
+    BVTrafoList chain({GetInverse(*profile_, intent_), GetForward(*profile_, kIntentAbsolute)});
     BVTestResult::SetResultText(results_, key, BVString::Format("%.0f", CalcGamutVolume(&chain)));
   } catch (const BVError& error) {
     BVTestResult::SetErrorText(results_, key, error.GetText());
@@ -228,7 +229,7 @@ bool BVICCProfileTest::TestA2BCornerColors() {
   CheckPointsByInterpolation(measured.device, measured.colors, kSamePatch);
   RemoveDuplicateColumns(measured.device, measured.colors, kSamePatch);
   return Guard(name, true, [&] {
-    const BVPtr<BVTrafo> forward = GetForward(*profile_, 3);
+    const BVPtr<BVTrafo> forward = GetForward(*profile_, kIntentAbsolute);
     i32 checked = 0, failed = 0;
     for (i32 i = 0; i < measured.device.GetCols(); ++i) {
       const BVVector device = measured.device.GetColumn(i);
