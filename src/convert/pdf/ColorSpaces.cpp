@@ -320,9 +320,10 @@ PDFObj PDFColorSpaces::ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dr
   }
   PDFObj reduced;
   if (isAll) {
+    const PDFObj names = MakePDFInkNames(kept, doc);
     reduced = doc.NewArray(true, 4);
-    reduced.ArrayAppend("DeviceN"_pdf);
-    reduced.ArrayAppend(MakePDFInkNames(kept, doc));
+    reduced.ArrayAppend(names.GetType() == PDFObj::kName ? "Separation"_pdf : "DeviceN"_pdf);
+    reduced.ArrayAppend(names);
     reduced.ArrayAppend(space.ArrayAt(2));
     reduced.ArrayAppend(space.ArrayAt(3));
   } else {

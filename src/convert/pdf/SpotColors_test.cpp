@@ -121,6 +121,17 @@ TEST_F(SpotColors, RGBWithSpotInksIsNChannel) {
   EXPECT_EQ(withNone.ArraySize(), 4);
 }
 
+// One name alone is that of a separation, and no list of inks.
+TEST_F(SpotColors, SpacesCanLoseAllTheirInks) {
+  PDFColorSpaces& spaces = processor_.GetColorSpaces();
+  const PDFObj one = spaces.ReduceDeviceN(NewSpace("[/Gold]", "{0 0 0}"), {0});
+  EXPECT_TRUE(one.ArrayAt(0).IsName("Separation"_pdf));
+  EXPECT_TRUE(one.ArrayAt(1).IsName("None"_pdf));
+  const PDFObj two = spaces.ReduceDeviceN(NewSpace("[/Gold/Blue]", "{0 0}"), {0, 1});
+  EXPECT_TRUE(two.ArrayAt(0).IsName("DeviceN"_pdf));
+  EXPECT_EQ(two.ArrayAt(1).ArraySize(), 2);
+}
+
 TEST_F(SpotColors, CompletionLeavesOtherSpacesAlone) {
   for (const char* text :
        {"/DeviceCMYK", "[/Separation/Gold/DeviceCMYK null]", "[/DeviceN[/Gold]/DeviceCMYK null]",

@@ -1,0 +1,115 @@
+// Colours that overprint, converted for a press with an orange ink behind the usual four.
+#include "convert/pdf/Conversion_test.h"
+#include "device/build/ICCProfileAuto.h"
+#include "icc/tag/ICCColorTags.h"
+#include "pdf/document/ColorSpace.h"
+
+namespace {
+
+constexpr i32 kCount = 5;
+constexpr u32 kFiveInks = FourCC("5CLR");
+
+class ToFiveInks : public BVTrafo {
+ public:
+  i32 GetDstDim(i32) const override { return kCount; }
+  u32 GetDstType(u32) const override { return kFiveInks; }
+  BVVector Apply(const BVVector& in) override {
+    const BVVector cmyk = ConvertColor(kColorCMYK, in);
+    BVVector result(kCount, kFiveInks);
+    for (i32 i = 0; i < cmyk.GetDim(); ++i) result[i] = cmyk[i];
+    return result;
+  }
+};
+
+BVPtr<BVICCProfile> MakePress() {
+  const BVPtr<BVICCProfileAuto> link = BVNew<BVICCProfileAuto>();
+  const BVPtr<BVTrafo> trafo = BVNew<BVDefaultColorTrafo>(kColorRGB, kFiveInks);
+  link->SetTrafos(trafo.Get(), nullptr, nullptr, 2, 0, 0);
+  const BVPtr<BVColorantTableTag> table = BVNew<BVColorantTableTag>(FourCC("clot"));
+  table->SetCount(kCount);
+  const char* const names[] = {"Cyan", "Magenta", "Yellow", "Black", "Orange"};
+  for (i32 i = 0; i < kCount; ++i) {
+    table->SetName(i, names[i]);
+    table->SetColor(i, BVVector(3, kColorLab, 60, 10 * i, 50));
+  }
+  link->AddTag(table);
+  return link;
+}
+
+class FiveInkMatcher : public BVICCColorMatcher {
+ public:
+  using BVICCColorMatcher::BVICCColorMatcher;
+
+  BVPtr<BVTrafo> GetColorSpaceTrafo(BVColorSpaceRequest& request) override {
+    request.output = press_;
+    return BVNew<ToFiveInks>();
+  }
+  BVPtr<BVTrafo> GetInkColorSpaceTrafo(const BVInkColorSpace& inks,
+                                       BVColorSpaceRequest& request) override {
+    request.output = press_;
+    return inks.IsEqual(BVInkColorSpace::MakeCMYK()) ? BVNew<ToFiveInks>() : nullptr;
+  }
+
+ private:
+  const BVProfileSpec press_{MakePress()};
+};
+
+using Overprint = PDFConversion;
+
+// Inks that are zero only since the press has them must not take away what is below.
+TEST_F(Overprint, InksThatNobodyAskedForGo) {
+  FiveInkMatcher matcher(cache_.Get());
+  matcher.settings.spotColorRules = BVNew<BVSpotColorRulesLib>();
+  BVSpotColorRule rule;
+  rule.SetName("*");
+  rule.conversion = BVSpotColorRule::kPreserved;
+  matcher.settings.spotColorRules->AddItemCopy(rule);
+  prepare_ = [&](PDFColorProcessor& processor) { processor.SetColorMatcher(&matcher); };
+  const struct {
+    const char *content, *result, *inks, *counter;
+  } cases[] = {
+      {"/O1 gs 0.5 0 0 0 k", "/O1 gs /cs0_1_2_3_4 cs 0.5 scn ", "Cyan", "Case1"},
+      {"/O1 gs 0 0 0 0 k", "/O1 gs /cs0_0_1_2_3_4 cs 0 0 0 0 0 scn ", "None None None None None",
+       "Case1"},
+      {"/O0 gs 0.5 0 0 0 k", "/O0 gs /cs0 cs 0.5 0 0 0 0 scn ", "Cyan Magenta Yellow Black Orange",
+       ""},
+      {"0.5 0 0 0 k", "/cs0 cs 0.5 0 0 0 0 scn ", "Cyan Magenta Yellow Black Orange", ""},
+      {"/O0 gs /Gold cs 0.5 scn", "/O0 gs /cs1_0_1_2_3_4 cs 0.5 scn ", "Gold", "Case3"},
+      {"/O0 gs /Two cs 0 0.5 scn", "/O0 gs /cs1_1_2_3_4 cs 0 0.5 scn ", "Cyan Gold", "Case3"},
+  };
+  const std::string tint =
+      "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.2 0.8 0]>>]";
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.content);
+    report_.Clear();
+    Convert(std::string(c.content) + " 1 1 1 1 re f",
+            "/Resources<</ExtGState<</O0<</OP true/OPM 0>>/O1<</OP true/OPM 1>>>>/ColorSpace<<"
+            "/Gold[/Separation/Gold" +
+                tint + "/Two[/DeviceN[/Cyan/Gold]/DeviceCMYK 5 0 R]>>>>",
+            {MakeStreamObject("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
+                              "{dup 0.2 mul exch 0.8 mul 0}")},
+            {{"PreserveOverprint", "1"}, {"KeepUnusedChannels", "1"}});
+    const std::string content = GetContent();
+    EXPECT_EQ(content, c.result + std::string("1 1 1 1 re f "));
+    const size_t name = content.find("/cs") + 1;
+    const PDFObj space = GetPageResource(
+        "ColorSpace"_pdf, content.substr(name, content.find(' ', name) - name).c_str());
+    EXPECT_STREQ(BVString::Join(GetPDFInkNames(space), " ").CStr(), c.inks);
+    for (const char* counter : {"Case1", "Case3"}) {
+      EXPECT_EQ(report_.GetValue(("PreserveOverprint." + std::string(counter)).c_str()),
+                std::string(counter) == c.counter ? "1" : "");
+    }
+  }
+}
+
+// Zeros of a colour that was no ink amount took away inks below, and go on doing so.
+TEST_F(Overprint, ZerosOfOtherColorsKnockOut) {
+  const std::string state = "/Resources<</ExtGState<</O<</OP true/OPM 1>>>>>>";
+  Convert("/O gs 1 0 0 rg 1 1 1 1 re f", state, {}, {{"PreserveOverprint", "1"}});
+  EXPECT_EQ(GetContent(), "/O gs 0 1 1 0 k /BV.OPM0 gs 1 1 1 1 re f ");
+  EXPECT_EQ(report_.GetValue("PreserveOverprint.Case4"), "1");
+  Convert("/O gs 1 0 0 0 k 1 1 1 1 re f", state, {}, {{"PreserveOverprint", "1"}});
+  EXPECT_EQ(GetContent(), "/O gs 1 0 0 0 k 1 1 1 1 re f ");
+}
+
+}  // namespace
