@@ -295,9 +295,10 @@ void LinkBuilder::SaveInkOfSameDevice() {
 void LinkBuilder::CalcCurves() {
   if (Has(NoLinearization)) return;
   BVTrafo* const destination = params_.dstTrafo ? destination_.Get() : nullptr;
-  srcCurves_ = CalcDeviceLinearization(source_.Get());
-  linkCurves_ =
-      CalcLinkLinearization(source_.Get(), destination, srcCurves_.GetOrNull(), params_.intent);
+  const BVToneScale scale = HasManyInks() ? BVToneScale::kAddsUp : BVToneScale::kLooks;
+  srcCurves_ = CalcDeviceLinearization(source_.Get(), scale);
+  linkCurves_ = CalcLinkLinearization(source_.Get(), destination, srcCurves_.GetOrNull(),
+                                      params_.intent, scale);
   if (difference_ > 1) {
     // The link works on even tones; curves at both ends of the chain lead there and back.
     source_->Prepend(srcCurves_);
@@ -602,7 +603,11 @@ BVPtr<BVTrafo> LinkBuilder::SampleManyInks() {
   link.AppendList(chain_.Get(), false);
   if (!inks_) AppendShaper(link, dstShaper_);
   i32 grid = params_.gridPoints;
-  if (grid == 0) grid = params_.linkQuality == 1 ? -6 : params_.linkQuality == 2 ? 0 : -4;
+  if (grid == 0) {
+    constexpr i32 kManyMore = 11;  // the usual grid would have no point between paper and solid
+    const i32 usual = srcChannels_ < kManyMore ? -6 : -5;
+    grid = params_.linkQuality == 1 ? usual : params_.linkQuality == 2 ? 0 : -4;
+  }
   const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
   table->SetTrafo(&link, grid, 0, &progress_);
   // Whoever samples the link does best with the same grid points.

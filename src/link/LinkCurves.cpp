@@ -1,5 +1,8 @@
 #include "link/LinkCurves.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
@@ -53,20 +56,38 @@ BVCurveLinearization GetBlackCurve(BVTrafo* device, const BVPtr<BVTrafo>& compre
   return curve;
 }
 
+// Inks on top of each other multiply the light that they let through: its logarithms add up. The
+// share of the light that always counts leaves points of the grid for light tones.
+BVMatrix ToToneScale(BVToneScale scale, const BVMatrix& colors) {
+  if (scale == BVToneScale::kLooks) return colors;
+  constexpr double kAlways = 0.3, kSize = 100;
+  const BVVector white = BVColors::GetD50White();
+  BVMatrix result = ConvertColors(kColorXYZ, colors);
+  result.SetType(0);
+  for (i32 i = 0; i < result.GetRows(); ++i) {
+    for (i32 j = 0; j < result.GetCols(); ++j) {
+      double& value = result.At(i, j);
+      value = kSize * std::log(std::max(value / white[i], 0.0) + kAlways);
+    }
+  }
+  return result;
+}
+
 }  // namespace
 
-BVPtr<BVColorLinearization> CalcDeviceLinearization(BVTrafo* trafo) {
+BVPtr<BVColorLinearization> CalcDeviceLinearization(BVTrafo* trafo, BVToneScale scale) {
   if (!trafo) return nullptr;
   const BVMatrix ramps = NewLinearizationRamps(trafo->GetSrcType());
   const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(trafo->GetSrcType());
-  BVCalcColorLinearization(ramps, trafo->ApplyMatrix(ramps), GetRampFlags(ramps))
+  BVCalcColorLinearization(ramps, ToToneScale(scale, trafo->ApplyMatrix(ramps)),
+                           GetRampFlags(ramps))
       .Calc(curves.Get());
   return NewSmoothed(curves);
 }
 
 BVPtr<BVColorLinearization> CalcLinkLinearization(BVTrafo* source, BVTrafo* destination,
                                                   const BVColorLinearization* sourceCurves,
-                                                  i32 intent) {
+                                                  i32 intent, BVToneScale scale) {
   if (!destination) return nullptr;
   if (!source) BVRaise(BVError::ArgErr, kSource, 1563);
   const u32 type = destination->GetSrcType();
@@ -81,7 +102,8 @@ BVPtr<BVColorLinearization> CalcLinkLinearization(BVTrafo* source, BVTrafo* dest
   } else {
     const BVPtr<BVTrafo> compression =
         NewCompression(destination, source, kIntentMinimumCompression);
-    BVCalcColorLinearization(ramps, compression->ApplyMatrix(colors), GetRampFlags(ramps))
+    BVCalcColorLinearization(ramps, ToToneScale(scale, compression->ApplyMatrix(colors)),
+                             GetRampFlags(ramps))
         .Calc(curves.Get());
   }
   return NewSmoothed(curves);

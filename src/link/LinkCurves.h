@@ -9,13 +9,19 @@
 class BVCompensateTACSetRefColorTrafo;
 class BVInvColorTrafo;
 
+// What even tones are: they look even, or those of several inks on top of each other add up. Grids
+// over many inks have so few points that only the second ones come out right between them.
+enum class BVToneScale { kLooks, kAddsUp };
+
 // From even tones to the device values that show them. Null without a transform.
-BVPtr<BVColorLinearization> CalcDeviceLinearization(BVTrafo* trafo);
+BVPtr<BVColorLinearization> CalcDeviceLinearization(BVTrafo* trafo,
+                                                    BVToneScale scale = BVToneScale::kLooks);
 // From tones of the source to those of the destination that look alike, behind the source's own
 // curves, which may be null. Null without a destination, error 3 without a source.
 BVPtr<BVColorLinearization> CalcLinkLinearization(BVTrafo* source, BVTrafo* destination,
                                                   const BVColorLinearization* sourceCurves,
-                                                  i32 intent);
+                                                  i32 intent,
+                                                  BVToneScale scale = BVToneScale::kLooks);
 // From black ink of the source to that of the destination, with the curves of the two above, which
 // may be null. The identity without both chains, error 3 without one.
 BVCurveLinearization CalcBlackTransferCurve(BVTrafo* source, BVTrafo* destination,
