@@ -192,7 +192,7 @@ void PDFColorProcessor::ProcessPageContent(const PDFObj& page, const PDFObj& con
 PDFObj PDFColorProcessor::ConvertForm(const PDFObj& form, const PDFGraphicState& state,
                                       PDFPageFilter* filter) {
   PDFConvertPageFilter own(form, *this, state, filter);
-  return RewriteFormContent(form, &own, IsOptionSet("DuplicateForms"));
+  return RewriteFormContent(form, &own);
 }
 
 void PDFColorProcessor::ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) {

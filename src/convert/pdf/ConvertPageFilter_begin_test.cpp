@@ -14,8 +14,10 @@ TEST_F(ContentBegin, FormsKnowTheColorsOfThePageByNamesOfTheirOwn) {
       "/XStep 9/YStep 9/Resources<<>>";
   // After "ri" all colours are written again.
   const std::string painting = "/Perceptual ri 1 1 9 9 re B";
-  Convert("/S cs 1 scn /Pattern CS /P SCN /A Do /B Do",
-          "/Resources<</XObject<</A 5 0 R/B 6 0 R>>/Pattern<</P 7 0 R>>" + spaces + ">>",
+  Convert("/O gs /S cs 1 scn /Pattern CS /P SCN /A Do /B Do",
+          "/Resources<</XObject<</A 5 0 R/B 6 0 R>>/Pattern<</P 7 0 R>>"
+          "/ExtGState<</O<</OP true>>>>" +
+              spaces + ">>",
           {MakeFormObject("/Resources<<>>", painting), MakeFormObject("", painting),
            MakeStreamObject(tile, "1 1 1 1 re f")},
           {{"PreserveOverprint", "1"}});
@@ -30,10 +32,13 @@ TEST_F(ContentBegin, FormsKnowTheColorsOfThePageByNamesOfTheirOwn) {
 }
 
 TEST_F(ContentBegin, FormsLeaveColorsToThoseWhoDrawThem) {
-  Convert("1 0 0 rg /A Do 0 1 0 rg /A Do", "/Resources<</XObject<</A 5 0 R>>>>",
-          {MakeFormObject("/Resources<<>>", "/Perceptual ri 1 1 9 9 re f 0 0 1 rg 2 2 9 9 re f")});
-  EXPECT_EQ(GetContent(), "0 1 1 0 k /A Do 1 0 1 0 k /A Do ");
-  EXPECT_EQ(GetFormContent(5), "/Perceptual ri 1 1 9 9 re f 1 1 0 0 k 2 2 9 9 re f ");
+  for (const char* preserve : {"0", "1"}) {
+    Convert("1 0 0 rg /A Do 0 1 0 rg /A Do", "/Resources<</XObject<</A 5 0 R>>>>",
+            {MakeFormObject("/Resources<<>>", "/Perceptual ri 1 1 9 9 re f 0 0 1 rg 2 2 9 9 re f")},
+            {{"PreserveOverprint", preserve}});
+    EXPECT_EQ(GetContent(), "0 1 1 0 k /A Do 1 0 1 0 k /A Do ");
+    EXPECT_EQ(GetFormContent(5), "/Perceptual ri 1 1 9 9 re f 1 1 0 0 k 2 2 9 9 re f ");
+  }
 }
 
 TEST_F(ContentBegin, ColorsThatAreSetAgainAreNotWrittenAgain) {

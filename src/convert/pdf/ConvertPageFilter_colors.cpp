@@ -42,11 +42,13 @@ bool PDFConvertPageFilter::IsInheritedColor(i32 side, const PDFGraphicState& sta
 }
 
 // Inherited colours stay away from the content of a form. Only overprint may call for colours that
-// it must name.
+// it must name, and what it has named once it names again.
 void PDFConvertPageFilter::ResetConvertedColors() {
-  const bool namesAll = processor_.IsOptionSet("PreserveOverprint");
+  const bool preserves = processor_.IsOptionSet("PreserveOverprint");
   for (const i32 side : {kFill, kStroke}) {
-    if (namesAll || !IsInheritedColor(side, state_)) ResetWrittenColor(side);
+    const bool isWritten = (outputState_.GetConversionMark() >> side) & kWritten;
+    const bool isNeeded = preserves && state_.GetOverprint(side);
+    if (isWritten || isNeeded || !IsInheritedColor(side, state_)) ResetWrittenColor(side);
   }
 }
 

@@ -97,6 +97,11 @@ void PDFShadings::ConvertPatterns(const PDFObj& holder, const PDFColorUse& use) 
   if (patterns.GetType() != PDFObj::kDict) return;
   for (i32 i = 0; i < patterns.DictSize(); ++i) {
     const PDFAtom name = patterns.DictKeyAt(i);
+    // Contents may share their patterns, and find the copies that others have left there.
+    if (patterns.DictValueAt(i).IsRef() &&
+        converted_.contains(patterns.DictValueAt(i).GetObjNum())) {
+      continue;
+    }
     const PDFObj pattern = GetOwn(patterns.DictValueAt(i), use.intent);
     const i32 type = pattern.DictGetInt("PatternType"_pdf, 0);
     if (!PDFObj::IsSame(pattern, patterns.DictValueAt(i))) patterns.DictSet(name, pattern);
@@ -105,7 +110,9 @@ void PDFShadings::ConvertPatterns(const PDFObj& holder, const PDFColorUse& use) 
       PDFGraphicState state;
       state.SetRenderingIntent(use.intent);
       const PDFObj converted = processor_.ProcessForm(pattern, state, nullptr);
-      if (!PDFObj::Equals(converted, pattern)) patterns.DictSet(name, converted);
+      if (PDFObj::Equals(converted, pattern)) continue;
+      patterns.DictSet(name, converted);
+      converted_.insert(converted.GetObjNum());
     } else if (type == kShaded) {
       PDFColorUse own = use;
       const PDFObj state = pattern.DictGet("ExtGState"_pdf);

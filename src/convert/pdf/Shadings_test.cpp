@@ -50,6 +50,26 @@ TEST_F(Shadings, EachIntentMayGetACopy) {
   EXPECT_NE(perceptual.GetObjNum(), relative.GetObjNum());
 }
 
+// The form A has a pattern of its own, B that of the page.
+TEST_F(Shadings, CopiesOfFormsHaveConvertedPatterns) {
+  matcher_.cmykTrafo = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorRGB);  // shows a second round
+  Convert("/A Do /B Do /Pattern cs /T scn 0 0 9 9 re f",
+          "/Resources<</XObject<</A 5 0 R/B 6 0 R>>/Pattern<</T 7 0 R>>>>",
+          {MakeFormObject(
+               std::string("/Resources<</Pattern<</S<</PatternType 2/Shading") + kAxial + ">>>>>>",
+               "/Pattern cs /S scn 0 0 9 9 re f"),
+           MakeFormObject("", "/Pattern cs /T scn 0 0 9 9 re f"),
+           MakeStreamObject("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9"
+                            "/Resources<<>>",
+                            "1 0 0 rg 0 0 5 5 re f")},
+          {{"DuplicateForms", "1"}});
+  const PDFObj form = GetPageResource("XObject"_pdf, "im0");
+  const PDFObj pattern = form.DictGet("Resources"_pdf).DictGet("Pattern"_pdf).DictValueAt(0);
+  EXPECT_TRUE(pattern.DictGet("Shading"_pdf).DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
+  const BVPtr<BVStream> tile = GetPageResource("Pattern"_pdf, "T").OpenStream(PDFStream::kDecoded);
+  EXPECT_EQ(ReadText(*tile), "0 1 1 0 k 0 0 5 5 re f ");
+}
+
 TEST_F(Shadings, UnknownTypesKeepTheirColors) {
   Convert("/A sh", "/Resources<</Shading<</A 5 0 R>>>>",
           {"<</ShadingType 8/ColorSpace/DeviceRGB/Background[1 0 0]>>"});

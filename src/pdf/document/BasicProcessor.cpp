@@ -114,14 +114,17 @@ void PDFBasicProcessor::ProcessPage(const PDFObj& page) {
   Touch(page);
 }
 
-PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& form, const PDFGraphicState& state,
+PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& original, const PDFGraphicState& state,
                                       PDFPageFilter* filter) {
   const PDFAtom intent = state.GetRenderingIntent();
-  BVString text = BVString::Format("%u", form.GetObjNum());
-  if (options_.GetBool("DuplicateForms")) text += intent.CStr();
+  BVString text = BVString::Format("%u", original.GetObjNum());
+  const bool duplicates = options_.GetBool("DuplicateForms");
+  if (duplicates) text += intent.CStr();
   const PDFAtom key = doc_->InternName(text);
   const PDFObj known = processedForms_.DictGet(key);
   if (!known.IsNull()) return known;
+  const PDFObj form =
+      duplicates ? doc_->AddObject(doc_->CopyObject(original.Resolve(), false)) : original;
   processedForms_.DictSet(key, form);  // for a form that paints itself
 
   if (formDepth_ == kMaxFormDepth) {

@@ -25,7 +25,7 @@ class PDFBasicProcessor : public PDFProcessor {
 
   // What a form becomes, converted once for all that paint it, or with the option "DuplicateForms"
   // once for each rendering intent.
-  PDFObj ProcessForm(const PDFObj& form, const PDFGraphicState& state, PDFPageFilter* filter);
+  PDFObj ProcessForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter);
 
   // How a stream is packed again: the name of a filter, or null. Content never looks at what the
   // filter was.
@@ -35,8 +35,8 @@ class PDFBasicProcessor : public PDFProcessor {
   // the result the contents of the page. Contents that were rewritten before stay.
   void RewritePageContent(const PDFObj& page, const PDFObj& contents, BVStream* input,
                           PDFPageFilter* filter = nullptr);
-  // The same for a form. With `copy` the form stays as it is, and a new one is answered.
-  PDFObj RewriteFormContent(const PDFObj& form, PDFPageFilter* filter, bool copy);
+  // The same for a form, which is answered.
+  PDFObj RewriteFormContent(const PDFObj& form, PDFPageFilter* filter);
   static bool IsProcessed(const PDFObj& object);
   static void MarkProcessed(const PDFObj& object);
 

@@ -81,21 +81,14 @@ void PDFBasicProcessor::RewritePageContent(const PDFObj& page, const PDFObj& con
   page.DictSet("Contents"_pdf, contents);
 }
 
-PDFObj PDFBasicProcessor::RewriteFormContent(const PDFObj& form, PDFPageFilter* filter, bool copy) {
+PDFObj PDFBasicProcessor::RewriteFormContent(const PDFObj& form, PDFPageFilter* filter) {
   const BVPtr<BVStream> input = form.OpenStream(PDFStream::kDecoded);
   if (!input) BVRaise(BVError::ArgErr, kSource, 788);
   if (!filter) BVRaise(BVError::ArgErr, kSource, 790);
   if (report_) filter->SetReport(report_);
   const PDFObj packing = GetCompressionFilter(form.DictGet("Filter"_pdf), true, PDFObj(), false, 0);
   const BVPtr<BVBuffer> data = Rewrite(form, input.Get(), filter, packing);
-  if (!copy) {
-    SetPacking(form, packing, *data);
-    form.SetStreamData(data, true);
-    return form;
-  }
-  PDFDoc* const doc = form.GetOwner();
-  const PDFObj dictionary = doc->NewDict(false);
-  doc->CopyDictEntries(form, dictionary, false);
-  SetPacking(dictionary, packing, *data);
-  return doc->NewStream(true, {data, 0, data->GetSize(), true}, dictionary);
+  SetPacking(form, packing, *data);
+  form.SetStreamData(data, true);
+  return form;
 }

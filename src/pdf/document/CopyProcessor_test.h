@@ -84,7 +84,7 @@ class CopyProcessor : public PDFBasicProcessor {
   PDFObj ConvertForm(const PDFObj& form, const PDFGraphicState& state,
                      PDFPageFilter* parent) override {
     steps += "form ";
-    return RewriteFormContent(form, MakeFilter(form, state, parent).Get(), false);
+    return RewriteFormContent(form, MakeFilter(form, state, parent).Get());
   }
   // Patterns keep their contents, and with them what they use.
   void ProcessPatterns(const PDFObj& holder, PDFAtom, PDFAtom) override {
