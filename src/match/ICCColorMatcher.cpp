@@ -18,6 +18,11 @@ u32 GetOutputType(const BVICCProfile& profile) {
   return IsLink(profile) ? profile.GetPCS() : profile.GetColorSpace();
 }
 
+// Whether colours that stay as they are can be mixed with others that are made for the device.
+bool TakesUnconverted(u32 type, const BVICCProfile& device) {
+  return IsLink(device) || device.GetColorSpace() == type;
+}
+
 u32 GetLinkType(bool usesPreset) {
   return usesPreset ? BVProfileChain::kPresetLink : BVProfileChain::kNoLink;
 }
@@ -218,6 +223,10 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
     trafo.destination = settings.dstProfile.GetProfile();
   }
   if (!steps.IsEmpty()) trafo.correction = GetCorrection(trafo.destination.GetOrNull());
+  if (steps.IsEmpty() && request.inks.GetChannelCount() > 0 && trafo.destination &&
+      !TakesUnconverted(request.type, *trafo.destination)) {
+    return nullptr;
+  }
 
   if (decision.documentCounts ? request.blackPointCompensation : settings.blackPointCompensation) {
     for (i32 i = 0; i < steps.GetCount(); ++i) {

@@ -118,6 +118,11 @@ TEST_F(Jobs, SpotChannelsLookAsTheyDoInPrint) {
   EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
   picture.Read(BVFileSpec((folder + "out.tif").c_str()));
   EXPECT_LT(MaxDistance(picture.GetPixel(0, 0), BVVector(3, kColorRGB, 0, 172.5, 174.9)), 8);
+  // It stays when the process inks do.
+  Set("ConversionCMYKImage", "0");
+  EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
+  picture.Read(BVFileSpec((folder + "out.tif").c_str()));
+  EXPECT_LT(MaxDistance(picture.GetPixel(0, 0), solid), 1);
 }
 
 // The outside program draws every page.
