@@ -15,11 +15,9 @@ test:
 	@$(call build,dev)
 	@$(call test,dev)
 
-# The fuzzers for a minute each, then the tests again under the sanitizers.
+# The tests again under the sanitizers, and each fuzzer for a minute.
 check: library
 	@tools/packages library build test fuzz
-	@$(call build,fuzz)
-	@$(call test,fuzz)
 	@$(call build,tsan)
 	@$(call test,tsan)
 	@$(call build,asan)

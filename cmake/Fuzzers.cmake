@@ -1,4 +1,4 @@
-# Each file of fuzz/ tests one parser of outside files. With clang (preset fuzz) it becomes a fuzzer
+# Each file of fuzz/ tests one parser of outside files. With clang (preset asan) it becomes a fuzzer
 # that runs for a minute as a test; elsewhere a test that only reads its seeds, among them all files
 # that once broke the parser.
 file(GLOB fuzz_sources CONFIGURE_DEPENDS fuzz/*.cpp)
@@ -6,7 +6,11 @@ set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${fuzz_sources}) 
 if(TINTORA_FUZZERS)
   add_library(fuzz_main STATIC fuzz/main/fuzzer.cpp)
   target_link_options(fuzz_main INTERFACE -fsanitize=fuzzer)
-  add_custom_target(fuzzers)
+  # Parsers tell the fuzzer which way they took. Code that computes doesn't: where several threads
+  # count, a test takes ten times as long.
+  set(parsers ${sources})
+  list(FILTER parsers INCLUDE REGEX "/src/(base|chart|icc|image|match|pdf|report)/|_file\\.cpp$")
+  set_property(SOURCE ${parsers} APPEND PROPERTY COMPILE_OPTIONS -fsanitize=fuzzer-no-link)
 else()
   add_library(fuzz_main STATIC fuzz/main/fuzzer.cpp fuzz/main/replay.cpp)
 endif()
@@ -31,7 +35,6 @@ foreach(source IN LISTS fuzz_sources)
 
   set(options)
   if(TINTORA_FUZZERS)
-    add_dependencies(fuzzers fuzz_${name})
     set(corpus ${CMAKE_BINARY_DIR}/corpus/${name})
     file(MAKE_DIRECTORY ${corpus} ${CMAKE_BINARY_DIR}/findings)
     set(options -max_total_time=60 -timeout=20 -rss_limit_mb=2048

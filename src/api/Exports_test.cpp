@@ -332,9 +332,9 @@ TEST(Plugin, CallsThisLibraryOrAnother) {
 class LibraryCopies : public TestFolder {
  protected:
   void SetUp() override {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "takes two copies of one library for a fault";
-#endif
+    if (dlsym(RTLD_DEFAULT, "__asan_init")) {
+      GTEST_SKIP() << "the address sanitizer takes two copies of one library for a fault";
+    }
     Dl_info self;
     ASSERT_NE(dladdr(reinterpret_cast<void*>(&BVTintoraGetInfo), &self), 0);
     const std::string path = self.dli_fname;

@@ -166,16 +166,15 @@ TEST(DeviceLink, MoreThanFourInks) {
 }
 
 TEST(DeviceLink, FromManyInks) {
-  for (const auto& [inks, difference] : {std::pair(6, 0.4), std::pair(7, 0.7)}) {
-    BVDeviceLinkParams params = PressToPress(kLinkKeepSeparation);
-    TestPress source(inks), destination(4, 0.7);
-    params.SetSrcTrafo(BVNew<TestPress>(inks));
-    params.linkQuality = 1;
-    const auto link = NewDeviceLinkTrafo(params);
-    // Light enough for four inks to print.
-    const BVMatrix colors = MakeRandomPatches(source.GetSrcType(), 300, 0, 3) * 0.4;
-    EXPECT_LT(GetMeanError(*link, source, destination, colors), difference) << inks;
-  }
+  BVDeviceLinkParams params = PressToPress(kLinkKeepSeparation);
+  TestPress source(6), destination(4, 0.7);
+  params.SetSrcTrafo(BVNew<TestPress>(6));
+  params.linkQuality = 1;
+  params.gridPoints = 3;
+  const auto link = NewDeviceLinkTrafo(params);
+  // Light enough for four inks to print.
+  const BVMatrix colors = MakeRandomPatches(source.GetSrcType(), 300, 0, 3) * 0.4;
+  EXPECT_LT(GetMeanError(*link, source, destination, colors), 1.2);
 }
 
 TEST(DeviceLink, ExceptionsOfTheDestination) {

@@ -76,12 +76,12 @@ TEST(LinkCurves, ToneValuesOfTheSource) {
 }
 
 TEST(LinkCurves, CompensationOnlyWhereItHelps) {
+  TestPress press;
   const auto inverse = BVNew<BVInvColorTrafoKeepSeparation>(1u);
   const auto stage = BVNew<BVCompensateTACSetRefColorTrafo>(50.0, inverse);
   OptimizeTACCompensation(nullptr, nullptr, nullptr);
   EXPECT_ERROR(BVError::ArgErr, OptimizeTACCompensation(nullptr, inverse.Get(), stage.Get()));
   // The press can print what it is asked for: nothing to gain.
-  TestPress press;
   inverse->SetRefTrafo(&press, false);
   BVTrafoList link{BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorNone), stage, BVNew<TestPress>(),
                    inverse};

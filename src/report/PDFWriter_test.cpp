@@ -373,9 +373,8 @@ TEST_F(PDFWriter, BlocksLongerThanAPageGoOn) {
 }
 
 TEST_F(PDFWriter, CommentsStayComments) {
-  for (const auto& [text, expected] :
-       {std::pair{"", "% \n"}, {"a\n", "% a\n"}, {"a\r\n0 g", "% a\n% 0 g\n"}}) {
-    EXPECT_EQ(Added([&] { writer.Cmd("Comment", text); }), expected);
+  for (const auto& c : {std::pair{"", "% \n"}, {"a\n", "% a\n"}, {"a\r\n0 g", "% a\n% 0 g\n"}}) {
+    EXPECT_EQ(Added([&] { writer.Cmd("Comment", c.first); }), c.second);
   }
   EXPECT_EQ(Added([&] { writer.Cmd("PDFWrite", "0 0 1 1 re f"); }),
             " 0 0 0 RG\n1 w\n 0 0 0 rg\n0 0 1 1 re f\n");

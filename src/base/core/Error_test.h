@@ -5,13 +5,14 @@
 
 #include "base/core/Error.h"
 
-// Fails unless the statement raises a BVError with this code.
-#define EXPECT_ERROR(expectedCode, statement)               \
-  EXPECT_EQ(static_cast<i32>(expectedCode), ([&]() -> i32 { \
-              try {                                         \
-                statement;                                  \
-              } catch (const BVError& error) {              \
-                return error.GetCode();                     \
-              }                                             \
-              return 0; /* nothing was raised */            \
-            })())
+// Fails unless the statement raises a BVError with this code; 0 stands for no error.
+#define EXPECT_ERROR(expectedCode, statement)  \
+  EXPECT_EQ(static_cast<i32>(expectedCode), ({ \
+              i32 raised_ = 0;                 \
+              try {                            \
+                statement;                     \
+              } catch (const BVError& error) { \
+                raised_ = error.GetCode();     \
+              }                                \
+              raised_;                         \
+            }))

@@ -18,7 +18,7 @@ using u64 = std::uint64_t;
 #define BV_PRINTF(formatPlace, firstPlace) __attribute__((format(printf, formatPlace, firstPlace)))
 
 // Four characters as files store them: FourCC("RGB ") is 0x52474220.
-consteval u32 FourCC(const char (&text)[5]) {
+constexpr u32 FourCC(const char (&text)[5]) {
   u32 code = 0;
   for (int i = 0; i < 4; ++i) code = code << 8 | static_cast<u8>(text[i]);
   return code;

@@ -56,8 +56,10 @@ TEST_F(BVFiles, NoUpdateEmptiesAFile) {
   const int next = dup(0);
   close(next);
   const rlimit none = {static_cast<rlim_t>(next), before.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &none);
   BVFile file(Spec("a"));
+  file.Open(BVFile::kReadWrite);
+  file.Close();
+  setrlimit(RLIMIT_NOFILE, &none);
   EXPECT_ERROR(BVError::FileNotOpen, file.Open(BVFile::kReadWrite));
   setrlimit(RLIMIT_NOFILE, &before);
   EXPECT_EQ(Text("a"), "contents");

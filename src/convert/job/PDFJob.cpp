@@ -17,7 +17,8 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase
     after = BVNew<BVInkAmountCalculator>();
   }
   const bool hasDetails = info.nesting == Nesting::kNone || info.nesting == Nesting::kPreprocessing;
-  PDFColorProcessor processor;
+  BVFile input(info.currentFiles.GetAt(0), BVFile::kRead);
+  PDFColorProcessor processor;  // lets go of the document, and so of its file, at its end
   processor.SetPasswords(info.pdfPasswords);
   processor.SetColorMatcher(&matcher);
   processor.SetOptions(options);
@@ -26,7 +27,6 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase
   processor.SetPixMapProcessor(imageProcessor);
   processor.SetInkAmountCalculators(before, after);
 
-  BVFile input(info.currentFiles.GetAt(0), BVFile::kRead);
   if (options.GetInt("ProcessingMode") != kModeConvert) {
     processor.Process(&input, nullptr, progress);
   } else {

@@ -125,8 +125,8 @@ PDFObj PDFImages::Conversion::MakeStencil(const PDFObj& key) const {
   BVArray<i64> limits;
   for (const PDFObj& limit : GetItems(key)) limits.Add(limit.GetInt());
   const i32 channels = limits.GetCount() / 2;
-  BVBitStream samples, hidden;
   BVBuffer stencil;
+  BVBitStream samples, hidden;
   samples.SetStream(image_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap).Get());
   hidden.SetStream(&stencil);
   for (i32 y = 0; y < height; ++y) {

@@ -411,9 +411,9 @@ TEST_F(Setup, PasswordsAreNotStoredInTheClear) {
 }
 
 TEST_F(Setup, ConfigurationsComeFromOtherMachines) {
+  BVEventLog log;
   BVColorServer server;
   server.InitPresetStores();
-  BVEventLog log;
   server.SetEventLog(&log);
   const std::string file = Put("Set.ccf",
                                R"(CCFType = Configurations

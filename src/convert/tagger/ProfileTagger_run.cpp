@@ -92,11 +92,11 @@ void BVProfileTagger::ProcessDocument(const BVFileSpec& input, const BVFileSpec&
        {"EmbedDstProfile", "PDFTagData", "PreservePageStream", "SkipPrepareSpotColors"}) {
     settings_.SetBool(key, true);
   }
-  PDFProfileTaggerProcessor processor(*this);
+  BVFile source(input, BVFile::kRead);
+  PDFProfileTaggerProcessor processor(*this);  // lets go of the document's file at its end
   processor.SetOptions(settings_);
   processor.SetLogStream(log);
   processor.SetReport(report);
-  BVFile source(input, BVFile::kRead);
   if (settings_.GetInt("AnalyzeMode") != 0) return processor.Process(&source, nullptr, progress);
   BVNewFile result(output);
   processor.Process(&source, &result, progress);

@@ -47,10 +47,10 @@ TEST(GamutCompressionTrafo, BlackWhiteAndChroma) {
 }
 
 TEST(CalcIntegrityTrafo, ThereAndBack) {
+  BVDefaultColorTrafo there(kColorLab, kColorXYZ), back(kColorXYZ, kColorLab);
   BVCalcIntegrityTrafo integrity;
   const BVVector color(3, kColorLab, 50, 20, 30);
   EXPECT_EQ(integrity.Apply(color)[0], 0);
-  BVDefaultColorTrafo there(kColorLab, kColorXYZ), back(kColorXYZ, kColorLab);
   integrity.SetTrafos(&there, &back, false);
   EXPECT_NEAR(integrity.Apply(color)[0], 0, 1e-9);
   EXPECT_EQ(integrity.GetDstType(0), kColorGray);

@@ -321,7 +321,7 @@ TEST_F(PixMapCodecs, LargeStreamsAreUnpackedInParallel) {
   BVPixMapTiff image, stream;
   image.Create(2000, 9000, kColorGray);
   u8* samples = image.LockWrite();
-  for (i32 i = 0; i < 2000 * 9000; ++i) samples[i] = static_cast<u8>(i / 3 * (i >> 14));
+  for (i32 i = 0; i < 2000 * 9000; ++i) samples[i] = static_cast<u8>(u32(i) / 3 * (i >> 14));
   image.Write(GetFile("x.tif"));
   stream.OpenForStreaming(GetFile("x.tif"));
   for (const i32 row : {0, 1, 1, 130, 131, 5000, 8999}) {

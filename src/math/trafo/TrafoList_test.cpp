@@ -89,7 +89,8 @@ TEST(TrafoList, ParametersAreThoseOfAllEntries) {
 
 TEST(TrafoList, NestedListsCanBeFlattenedAndSearched) {
   const BVPtr<BVTrafo> plain = BVNew<BVTrafo>(), wanted = BVNew<BVUseRefTrafo>();
-  const BVPtr<BVTrafoList> inner = BVNew<BVTrafoList>(std::initializer_list{plain, wanted});
+  const BVPtr<BVTrafoList> inner =
+      BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{plain, wanted});
   const BVPtr<BVTrafoList> outer =
       BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{plain, inner});
   BVTrafoList flat, nested;

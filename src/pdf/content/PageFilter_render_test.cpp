@@ -22,6 +22,8 @@ class Optimizer : public TestFilter {
   }
 };
 
+constexpr PDFAtom kContents = "Contents"_pdf;
+
 template <class Filter>
 void Rewrite(const std::string& source, const std::string& target) {
   PDFDoc doc;
@@ -29,8 +31,8 @@ void Rewrite(const std::string& source, const std::string& target) {
   for (const PDFObj& page : GetPDFPages(&doc)) {
     Filter filter(page, PDFGraphicState());
     const BVPtr<BVBuffer> content = BVNew<BVBuffer>();
-    filter.Run(OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get(), content.Get());
-    page.DictSet("Contents"_pdf, doc.NewStream(true, PDFStreamData{content}));
+    filter.Run(OpenPDFPageContents(page.DictGet(kContents)).Get(), content.Get());
+    page.DictSet(kContents, doc.NewStream(true, PDFStreamData{content}));
   }
   BVFile file(BVFileSpec(target.c_str()), BVFile::kWrite);
   doc.Save(&file);

@@ -86,10 +86,10 @@ TEST_F(DeviceLinks, WhiteOfAnotherPaper) {
     profiler.CalcProfile();
     return profiler.GetResult().GetForwardTrafo(0)->Apply(BVColors::GetWhite(kColorRGB));
   };
-  BVICCProfile press;
-  press.ReadFile(kPressFile);
-  press.SetXYZTag(FourCC("wtpt"), BVVector(3, kColorXYZ, 80, 84, 66));
-  profiler.SetOptionProfile("DstProfile", &press);
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->ReadFile(kPressFile);
+  press->SetXYZTag(FourCC("wtpt"), BVVector(3, kColorXYZ, 80, 84, 66));
+  profiler.SetOptionProfile("DstProfile", press.Get());
   profiler.SetOption("DLSrcWhite", "XYZ 70 73 60");
   EXPECT_GT(getPaper().GetMax(), 3);
   for (const char* white : {"DstProfile", "DstProfile Method=ISO13655"}) {
