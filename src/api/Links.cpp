@@ -7,6 +7,7 @@
 #include "color/table/LinkTrafos.h"
 #include "icc/profile/ICCProfile.h"
 #include "link/MCMergeTrafo.h"
+#include "math/trafo/PixelChannels.h"
 
 namespace {
 
@@ -22,14 +23,6 @@ bool HasFastPath(const BVTrafo& trafo, u8) {
 }
 bool HasFastPath(const BVTrafo& trafo, u16) {
   return trafo.HasFast16();
-}
-void Convert(BVTrafo& trafo, i32 count, const u8* const* src, u8* const* dst, const i32* srcSteps,
-             const i32* dstSteps, BVProgress* progress) {
-  trafo.ConvertFast8(count, src, dst, srcSteps, dstSteps, progress);
-}
-void Convert(BVTrafo& trafo, i32 count, const u16* const* src, u16* const* dst, const i32* srcSteps,
-             const i32* dstSteps, BVProgress* progress) {
-  trafo.ConvertFast16(count, src, dst, srcSteps, dstSteps, progress);
 }
 
 // A run of pixels of the host, for a transform that can convert it.
@@ -70,8 +63,8 @@ class HostPixels {
     for (u32 done = 0; done < count;) {
       const u32 part = std::min(count - done, kPixelsPerCall);
       BVSubProgress partProgress(&progress, done / all, (done + part) / all);
-      ::Convert(*trafo_, static_cast<i32>(part), src_, dst_, srcSteps_, dstSteps_,
-                callback ? &partProgress : nullptr);
+      ConvertFast(*trafo_, static_cast<i32>(part), src_, dst_, srcSteps_, dstSteps_,
+                  callback ? &partProgress : nullptr);
       for (i32 c = 0; c < srcDim_; ++c) src_[c] += i64{part} * srcSteps_[c];
       for (i32 c = 0; c < dstDim_; ++c) dst_[c] += i64{part} * dstSteps_[c];
       done += part;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "color/space/Colors.h"
+#include "math/trafo/PixelChannels.h"
 
 namespace {
 
@@ -11,15 +12,6 @@ constexpr char kSource[] = "BVMCMergeTrafo";
 bool IsEmpty(const BVVector& in, i32 first, i32 count) {
   return std::all_of(in.begin() + first, in.begin() + first + count,
                      [](double x) { return x == 0; });
-}
-
-void Convert(BVTrafo& trafo, i32 count, const u8* const* src, u8* const* dst, const i32* srcSteps,
-             const i32* dstSteps, BVProgress* progress) {
-  trafo.ConvertFast8(count, src, dst, srcSteps, dstSteps, progress);
-}
-void Convert(BVTrafo& trafo, i32 count, const u16* const* src, u16* const* dst, const i32* srcSteps,
-             const i32* dstSteps, BVProgress* progress) {
-  trafo.ConvertFast16(count, src, dst, srcSteps, dstSteps, progress);
 }
 
 // Converts in place the runs of pixels that have any of the extra ink. A pixel without it must come
@@ -45,8 +37,8 @@ void ConvertInked(BVTrafo& link, i32 count, i32 dim, i32 extra, const BVArray<co
     while (end < count && hasInk(end)) ++end;
     for (i32 c = 0; c < dim + extra; ++c) from[c] = src[c] + pixel * srcSteps[c];
     for (i32 c = 0; c < dim; ++c) to[c] = dst[c] + pixel * dstSteps[c];
-    Convert(link, static_cast<i32>(end - pixel), from.GetData(), to.GetData(), srcSteps, dstSteps,
-            progress);
+    ConvertFast(link, static_cast<i32>(end - pixel), from.GetData(), to.GetData(), srcSteps,
+                dstSteps, progress);
     pixel = end;
   }
 }
@@ -59,7 +51,7 @@ void ConvertMerged(const BVArray<BVPtr<BVTrafo>>& links, bool skipEmpty, i32 cou
   BVTrafo& first = *links[0];
   i32 position = first.GetSrcDim();
   const i32 dim = first.GetDstDim(position);
-  Convert(first, count, src, dst, srcSteps, dstSteps, progress);
+  ConvertFast(first, count, src, dst, srcSteps, dstSteps, progress);
   for (i32 i = 1; i < links.GetCount(); ++i) {
     const i32 extra = links[i]->GetSrcDim() - dim;
     // What the links so far gave, then the channels of this one.
@@ -73,7 +65,7 @@ void ConvertMerged(const BVArray<BVPtr<BVTrafo>>& links, bool skipEmpty, i32 cou
     if (skipEmpty) {
       ConvertInked(*links[i], count, dim, extra, from, dst, steps.GetData(), dstSteps, progress);
     } else {
-      Convert(*links[i], count, from.GetData(), dst, steps.GetData(), dstSteps, progress);
+      ConvertFast(*links[i], count, from.GetData(), dst, steps.GetData(), dstSteps, progress);
     }
   }
 }

@@ -355,13 +355,6 @@ void BVReplaceColorTrafo::ConvertPixels(i32 count, const Sample* const* src, Sam
                                         const i32* srcSteps, const i32* dstSteps,
                                         BVProgress* progress) {
   const i32 from = GetSrcDim(), to = GetDstDim(0);
-  const auto convert = [this](auto... arguments) {
-    if constexpr (sizeof(Sample) == 1) {
-      ref_->ConvertFast8(arguments...);
-    } else {
-      ref_->ConvertFast16(arguments...);
-    }
-  };
   BVPixelChannels<const Sample> srcChannels(from, 0), changedChannels(from, 0);
   BVPixelChannels<Sample> dstChannels(to, 0);
   std::array<Sample, kBlockPixels * kMaxPixelChannels> changed, results;
@@ -399,10 +392,10 @@ void BVReplaceColorTrafo::ConvertPixels(i32 count, const Sample* const* src, Sam
     }
     if (replaced < size) {
       if (isChanged) {
-        convert(size, changedChannels.PointTo(changed.data(), 0), target,
-                changedChannels.GetSteps(), dstSteps, nullptr);
+        ConvertFast(*ref_, size, changedChannels.PointTo(changed.data(), 0), target,
+                    changedChannels.GetSteps(), dstSteps, nullptr);
       } else {
-        convert(size, block, target, srcSteps, dstSteps, nullptr);
+        ConvertFast(*ref_, size, block, target, srcSteps, dstSteps, nullptr);
       }
     }
     const auto write = [&](Run run, const Sample* result) {

@@ -1,11 +1,22 @@
-// Where the channels of a run of interleaved pixels begin, and how far it is to the next pixel:
-// what the fast paths of transforms take. Pixels of few channels, and above all single colours,
+// What code for pixels of 8 and of 16 bits shares: the fast path of a transform by the size of the
+// samples, and what these paths take, which is where the channels of a run of interleaved pixels
+// begin and how far it is to the next pixel. Pixels of few channels, and above all single colours,
 // allocate nothing.
 #pragma once
 
 #include <algorithm>
 
 #include "base/core/Array.h"
+#include "math/trafo/Trafo.h"
+
+inline void ConvertFast(BVTrafo& trafo, i32 count, const u8* const* src, u8* const* dst,
+                        const i32* srcSteps, const i32* dstSteps, BVProgress* progress) {
+  trafo.ConvertFast8(count, src, dst, srcSteps, dstSteps, progress);
+}
+inline void ConvertFast(BVTrafo& trafo, i32 count, const u16* const* src, u16* const* dst,
+                        const i32* srcSteps, const i32* dstSteps, BVProgress* progress) {
+  trafo.ConvertFast16(count, src, dst, srcSteps, dstSteps, progress);
+}
 
 template <class Sample>
 class BVPixelChannels {

@@ -6,16 +6,6 @@
 
 namespace {
 
-void Convert(BVTrafo* trafo, i32 count, const u8* const* src, u8* const* dst, const i32* srcSteps,
-             const i32* dstSteps, BVProgress* progress) {
-  trafo->ConvertFast8(count, src, dst, srcSteps, dstSteps, progress);
-}
-
-void Convert(BVTrafo* trafo, i32 count, const u16* const* src, u16* const* dst, const i32* srcSteps,
-             const i32* dstSteps, BVProgress* progress) {
-  trafo->ConvertFast16(count, src, dst, srcSteps, dstSteps, progress);
-}
-
 // What stands between two entries stays in the cache: pixels go through the whole chain in pieces.
 constexpr i32 kPieceSamples = 4096;
 constexpr i32 kPiecePixels = 1024;
@@ -43,12 +33,12 @@ void ConvertChain(const BVArray<BVPtr<BVTrafo>>& trafos, i32 count, const Sample
     for (i32 i = 0; i < last; ++i) {
       BVPixelChannels<Sample>& next = between[i & 1];
       Sample* const* to = next.PointTo(buffers[i & 1], 0);
-      Convert(trafos[i].Get(), pixels, from, to, fromSteps, next.GetSteps(), nullptr);
+      ConvertFast(*trafos[i], pixels, from, to, fromSteps, next.GetSteps(), nullptr);
       from = to;
       fromSteps = next.GetSteps();
     }
-    Convert(trafos[last].Get(), pixels, from, out.PointTo(dst, dstSteps, done), fromSteps, dstSteps,
-            nullptr);
+    ConvertFast(*trafos[last], pixels, from, out.PointTo(dst, dstSteps, done), fromSteps, dstSteps,
+                nullptr);
   }
 }
 
