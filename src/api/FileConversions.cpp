@@ -4,6 +4,7 @@
 #include "api/FileConversion.h"
 #include "api/Frame.h"
 #include "base/core/Error.h"
+#include "base/core/Version.h"
 #include "base/io/IterateDir.h"
 #include "base/io/NewFile.h"
 #include "base/io/OldFiles.h"
@@ -21,7 +22,7 @@
 
 namespace {
 
-constexpr char kCompany[] = "Brenvolt", kBuild[] = "28696";
+constexpr char kCompany[] = "Brenvolt";
 constexpr i32 kMaxLogSize = 1 << 20;
 
 // The server of the process, null before the start and after the end.
@@ -80,7 +81,7 @@ void LoadImportedGradations() {
 BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resourcesFolder) {
   SetFolders(workingFolder, resourcesFolder);
   DeleteForgottenFiles(BVFileSpec("", BVFileSpec::kDataFolder));
-  BVDebug::InitLogFile("FileConversion", "", kMaxLogSize, kBuild, true);
+  BVDebug::InitLogFile("FileConversion", "", kMaxLogSize, kBuildText, true);
   BVGlobalSettings::SetString("BVPresetFileName", "Presets.txt");
   BVDataBase preferences;
   LoadPreferences(preferences);
@@ -92,6 +93,7 @@ BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resource
   BVTrivoCMM::Get()->InitPresets(preferences.FindSubDataBase("TrivoCMM"), "DLCache4");
   BVICCTrafoMgr::Get()->Reset();  // its transforms were made with the presets of before
   const BVPtr<BVColorServer> server = BVNew<BVColorServer>();
+  server->SetApplicationVersion(kVersionText);
   server->InitPresetStores();
   return server;
 }

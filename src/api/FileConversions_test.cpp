@@ -307,6 +307,25 @@ int32_t Convert(const std::string& from, const std::string& to, BVProgressCallba
   return code;
 }
 
+TEST_F(FileConversions, LabelsTellWhatConverted) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]>>"}));
+  ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
+  const BVFileConversionRef conversion = BVNewFileConversionRef();
+  EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
+  EXPECT_EQ(BVFileConversionSetOption(conversion, "MediaWedges",
+                                      "0 =\n{\n  Text = House\n  Active = 1\n}\n"),
+            0);
+  EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
+  BVFreeFileConversionRef(conversion);
+  ASSERT_EQ(Convert(folder + "in.pdf", folder + "out.pdf", nullptr, nullptr), 0);
+  ASSERT_EQ(std::system(("pdftotext " + folder + "out.pdf " + folder + "out.txt").c_str()), 0);
+  char version[100];
+  ASSERT_EQ(BVTintoraGetInfo("Version", version, sizeof version), 0);
+  const std::string line = std::string("Converted with: ") + version + " / Press";
+  EXPECT_NE(Text("out.txt").find(line), std::string::npos) << Text("out.txt");
+}
+
 // Many hosts' threads at once, and a host that stops a job wherever it is asked.
 TEST_F(FileConversions, ManyAtOnceAndStoppedOnes) {
   WritePicture(folder + "in.tif");

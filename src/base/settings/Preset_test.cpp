@@ -118,6 +118,21 @@ TEST_F(Presets, FileAndBuiltInOnesComeTogether) {
   EXPECT_EQ(builtIn.GetString("Links/P/Ink"), "");
 }
 
+TEST_F(Presets, BuiltInOnesMayHaveAFileOfTheirOwn) {
+  const std::string builtIn = folder + "BuiltIn.txt", file = folder + "Presets.txt";
+  Make({"Links/P/Gamma", "2"}).Save(Spec(builtIn));
+  Make({"Links/Q/Gamma", "4", "Links/P/Gamma", "3"}).Save(Spec(file));
+  BVPresetCategory links;
+  links.SetName("Links");
+  links.SetDefaultFileSpec(Spec(builtIn));
+  links.SetPresetFileSpec(Spec(file));
+  links.Load();
+  ASSERT_EQ(links.GetPresetCount(), 2);
+  EXPECT_EQ(links.GetPresetName(0), "P");
+  EXPECT_EQ(links.GetPresetString(0, "Gamma"), "2");
+  EXPECT_EQ(links.GetPresetString(1, "Gamma"), "4");
+}
+
 TEST_F(Presets, FileThatDoesNotReadWholeIsLeftAlone) {
   const char* damaged = "Other = \n{\nA = 1\n}\nLinks { P";
   BVPresetCategory links;

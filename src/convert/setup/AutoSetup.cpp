@@ -247,7 +247,7 @@ void Setup::ApplyGradations() {
 
 void Setup::SetConfigurationType() {
   const i32 type = choices_.GetChoiceInt("ConfigurationType");
-  if (type == 6) {
+  if (type == BVConfiguration::kStatistics) {
     for (const char* key : {"ReportStatistic", "ReportChart", "SeparateFiles"}) Set(key, "1");
   }
   Set("ConfigurationType", BVString().FromInt(type));
@@ -304,6 +304,7 @@ void Setup::Proof() {
   UpdateOutputIntent();
 }
 
+// Other types and modes choose nothing: hosts start with the defaults then, and set the keys.
 void Setup::Run() {
   const i32 mode = choices_.GetChoiceInt("Mode");
   const bool hasMode = mode == 0 || mode == 1;

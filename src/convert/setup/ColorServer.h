@@ -23,7 +23,7 @@ class BVColorServer : public BVObject {
   BVPresetCategory& GetTransparencyPresets() { return transparencyPresets_; }
   BVMutexLock Lock() { return BVMutexLock(mutex_); }
 
-  // Stands in converted documents as the program that made them.
+  // What the labels in converted documents say that they were converted with.
   void SetApplicationVersion(const BVString& version) { applicationVersion_ = version; }
   const BVString& GetApplicationVersion() const { return applicationVersion_; }
 

@@ -28,6 +28,7 @@ class BVConfiguration : public BVPresetCategory {
     kRulesJob = 2,
     kCommandLine = 3,
     kProfileTagger = 4,
+    kStatistics = 6,  // can be set up and kept, but no job here runs it
     kTwoConversions = 7,
   };
 

@@ -315,6 +315,9 @@ TEST_F(Setup, ADocumentGoesToAPress) {
 
   SetUp("QuickSetupType=2|QS2Mode=5");
   EXPECT_EQ(Get("DocumentConversion"), "-");
+  SetUp("QuickSetupType=8");
+  EXPECT_EQ(Get("DocumentConversion"), "-");
+  EXPECT_EQ(Get("Version"), "5");
   SetUp("QuickSetupType=6|QS6ConfigurationType=6");
   EXPECT_EQ(Get("SeparateFiles"), "1");
   EXPECT_EQ(Get("Version"), "-");
