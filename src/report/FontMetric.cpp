@@ -210,7 +210,7 @@ void BVFontMetric::SetCharacters(BVArray<Character> characters) {
   }
   if (isUnicode_) return;
   for (i32 c = ' '; c < 256; ++c) {
-    if (common_[c].code < 0) common_[c] = common_['?'];
+    if (common_[c].code < 0) common_[c] = common_[u8{'?'}];
   }
 }
 
@@ -220,7 +220,7 @@ const BVFontMetric::Shown& BVFontMetric::GetShown(u16 character) const {
   const Character* const end = others_.end();
   const Character* found = std::lower_bound(others_.begin(), end, Character{character, {}});
   if (found != end && found->character == character) return found->shown;
-  return isUnicode_ ? kNothing : common_['?'];
+  return isUnicode_ ? kNothing : common_[u8{'?'}];
 }
 
 i32 BVFontMetric::GetKerning(u16 first, u16 second) const {

@@ -63,7 +63,7 @@ TEST(Ptr, HoldsOneReference) {
     BVPtr<Animal> animal = dog;
     EXPECT_EQ(dog->GetRefCount(), 2u);
     animal.Set(dog.Get());
-    animal = animal;
+    animal = *&animal;  // to itself
     EXPECT_EQ(dog->GetRefCount(), 2u);
     animal.Set(new Dog("Ben"), true);
     EXPECT_EQ(dog->GetRefCount(), 1u);

@@ -60,7 +60,7 @@ class Setup : public TestFolder {
   }
 
   // Sets up the configuration "Mine" from choices in the form "QS1Mode=1 ...".
-  BVConfiguration& SetUp(const char* choices) {
+  BVConfiguration& Choose(const char* choices) {
     BVDataBase store;
     for (const BVString& choice : BVString(choices).SplitAt('|')) {
       store.SetString(GetListField(choice, 0, '='), GetListField(choice, 1, '='));
@@ -231,7 +231,7 @@ TEST_F(Setup, TemplatesHaveTheirKeysInOrder) {
 }
 
 TEST_F(Setup, AProofGetsAMediaWedge) {
-  SetUp(
+  Choose(
       "QuickSetupType=9|QS9DocumentColorSpaceProfile=ISOcoated_v2_eci.icc|"
       "QS9DstProfile=ISOcoated_v2_eci.icc|QS9MediaWedge=/strips/wedge.pdf");
   BVDataBase wedges;
@@ -242,7 +242,7 @@ TEST_F(Setup, AProofGetsAMediaWedge) {
 }
 
 TEST_F(Setup, ADocumentIsNormalized) {
-  SetUp("QuickSetupType=0|QS0DocumentColorSpaceProfile=sRGB Profile.icc|QS0PreferOI=0");
+  Choose("QuickSetupType=0|QS0DocumentColorSpaceProfile=sRGB Profile.icc|QS0PreferOI=0");
   EXPECT_EQ(Get("SrcProfileCMYKImage"), GetProfile("ISOcoated_v2_eci.icc"));
   EXPECT_EQ(Get("SrcProfileRGBImage"), "$DOCUMENTCOLORSPACE");
   EXPECT_EQ(Get("DocumentColorSpace"), GetProfile("sRGB Profile.icc"));
@@ -260,10 +260,10 @@ TEST_F(Setup, ADocumentIsNormalized) {
   BVDataBase choices;
   choices.Parse(configuration.GetString(".AutoSetup"));
   EXPECT_EQ(choices.GetCount(), 44);
-  EXPECT_ERROR(7, SetUp("QuickSetupType=0|QS0DocumentColorSpaceProfile=Missing.icc"));
+  EXPECT_ERROR(7, Choose("QuickSetupType=0|QS0DocumentColorSpaceProfile=Missing.icc"));
   Install("lab.icc", "Lab.icc");
   BVProfileListMgr::GetInstance().SetNeedsUpdate();
-  EXPECT_ERROR(9, SetUp("QuickSetupType=0|QS0DocumentColorSpaceProfile=Lab.icc"));
+  EXPECT_ERROR(9, Choose("QuickSetupType=0|QS0DocumentColorSpaceProfile=Lab.icc"));
 }
 
 // Whatever else is installed under that name.
@@ -274,7 +274,7 @@ TEST_F(Setup, ProfilesAreTakenFromWhereTheyAre) {
   }
   BVProfileListMgr::GetInstance().SetNeedsUpdate();
   for (const std::string& file : {own, again, GetProfile("sRGB Profile.icc")}) {
-    SetUp(("QuickSetupType=0|QS0PreferOI=0|QS0DocumentColorSpaceProfile=" + file).c_str());
+    Choose(("QuickSetupType=0|QS0PreferOI=0|QS0DocumentColorSpaceProfile=" + file).c_str());
     EXPECT_EQ(Get("DocumentColorSpace"), file);
     configuration.SetString("DstProfile", file.c_str());
     configuration.ResolveProfileReferences();
@@ -287,7 +287,7 @@ TEST_F(Setup, ProfilesAreTakenFromWhereTheyAre) {
 }
 
 TEST_F(Setup, ADocumentGoesToAPress) {
-  SetUp(
+  Choose(
       "QuickSetupType=2|QS2Mode=1|QS2DocumentColorSpaceProfile=sRGB Profile.icc"
       "|QS2DstProfile=ISOcoated_v2_eci.icc|QS2RenderingIntent=Saturation"
       "|QS2TrivoLinkMethod=TraditionalPrint");
@@ -298,7 +298,7 @@ TEST_F(Setup, ADocumentGoesToAPress) {
   EXPECT_EQ(Get("PDFXOutputConditionIdentifier"), "FOGRA39");
 
   // A preset in place of a method.
-  SetUp(
+  Choose(
       "QuickSetupType=2|QS2Mode=1|QS2DocumentColorSpaceProfile=ISOcoated_v2_eci.icc"
       "|QS2DstProfile=ISOcoated_v2_eci.icc|QS2TrivoLinkMethod=Mine");
   EXPECT_EQ(Get("TrivoLinkMethod"), "Custom");
@@ -306,25 +306,25 @@ TEST_F(Setup, ADocumentGoesToAPress) {
   EXPECT_EQ(Get("TrivoLinkPresetRGB"), "RGB-to-CMYK-DigitalPrint");
   EXPECT_EQ(Get("SrcProfileGrayImage"), "$DOCUMENTCOLORSPACE");
 
-  SetUp(
+  Choose(
       "QuickSetupType=3|QS3Mode=1|QS3DocumentColorSpaceProfile=ISOcoated_v2_eci.icc"
       "|QS3TrivoLinkMethod=SaveStrong|QS3CalcInkAmount=true");
   EXPECT_EQ(Get("DstProfile"), Get("DocumentColorSpace"));
   EXPECT_EQ(Get("TrivoLinkPresetCMYK"), "SaveStrong");
   EXPECT_EQ(Get("CalcInkAmount"), "1");
 
-  SetUp("QuickSetupType=2|QS2Mode=5");
+  Choose("QuickSetupType=2|QS2Mode=5");
   EXPECT_EQ(Get("DocumentConversion"), "-");
-  SetUp("QuickSetupType=8");
+  Choose("QuickSetupType=8");
   EXPECT_EQ(Get("DocumentConversion"), "-");
   EXPECT_EQ(Get("Version"), "5");
-  SetUp("QuickSetupType=6|QS6ConfigurationType=6");
+  Choose("QuickSetupType=6|QS6ConfigurationType=6");
   EXPECT_EQ(Get("SeparateFiles"), "1");
   EXPECT_EQ(Get("Version"), "-");
 }
 
 TEST_F(Setup, AWorkingSpaceFollowsAPress) {
-  SetUp("QuickSetupType=7|QS7DstProfile=ISOcoated_v2_eci.icc");
+  Choose("QuickSetupType=7|QS7DstProfile=ISOcoated_v2_eci.icc");
   const BVFileSpec space(configuration.GetString("DocumentColorSpace"));
   EXPECT_EQ(Str(space.GetName()), "WorkingSpace_ISOcoated_v2_eci.icc");
   EXPECT_EQ(Get("SrcProfileCMYKImage"), "$DOCUMENTCOLORSPACE");
