@@ -1,6 +1,8 @@
 #include "convert/job/Job.h"
 
 #include <algorithm>
+#include <atomic>
+#include <string>
 
 #include "base/core/Error.h"
 #include "base/platform/Platform.h"
@@ -10,10 +12,69 @@
 
 namespace {
 
+// Whether two paths lead to one file that exists.
+bool IsSameFile(const BVFileSpec& a, const BVFileSpec& b) {
+  platform::FileStatus first, second;
+  return !platform::GetStatus(a.GetSystemPath().CStr(), &first) &&
+         !platform::GetStatus(b.GetSystemPath().CStr(), &second) && first.device == second.device &&
+         first.inode == second.inode;
+}
+
+bool IsUsersDocument(const ConversionJob& job, const BVFileSpec& file) {
+  return IsSameFile(file, job.input) || IsSameFile(file, job.original);
+}
+
+// Lets a conversion replace the document that it reads. Until all is done its output stands beside
+// it under another name, so that a job that fails, even at the very end, leaves the document as it
+// was.
+class InPlaceOutput {
+ public:
+  explicit InPlaceOutput(ConversionJob& job) : job_(job) {
+    static std::atomic<u32> made{0};
+    const BVString mark = BVString::Format("_part%u_%u", BVSystem::GetProcessID(), ++made);
+    for (i32 i = 0; i < job.outputs.GetCount(); ++i) {
+      BVFileSpec& file = job.outputs[i];
+      if (!IsUsersDocument(job, file)) continue;
+      BVFileSpec known;  // the kind of a document without an extension stands in it
+      known.SetFileKind(file.DetectFileKind());
+      const BVString name = file.GetName(), base = file.GetBaseName();
+      file.SetName(base + mark + name.Mid(base.GetLength()));
+      if (!file.GetFileKind()) file.SetType(known.GetType());
+      mark_ = mark;
+    }
+  }
+
+  // The conversion may have changed the kind and the number of its outputs, but not this mark.
+  void Complete() {
+    for (i32 i = 0; !mark_.IsEmpty() && i < job_.outputs.GetCount(); ++i) {
+      const BVFileSpec file = job_.outputs.GetAt(i);
+      BVFileSpec place = file;
+      place.SetName(file.GetName().Replace(mark_, ""));
+      if (BVSystem::FileExists(file)) Move(file, place);  // an analysis writes nothing
+      job_.outputs[i] = place;
+    }
+  }
+
+ private:
+  void Move(const BVFileSpec& file, const BVFileSpec& place) const {
+    const std::string to = platform::ResolveLinks(place.GetSystemPath().CStr());
+    const std::string beside = to + mark_.CStr();  // a link may lead to another disk
+    i32 error = platform::MoveFile(file.GetSystemPath().CStr(), beside);
+    if (!error && (error = platform::ReplaceFile(beside, to))) platform::RemoveFile(beside);
+    if (error) BVError::ThrowSystemError(error, to.c_str());
+  }
+
+  ConversionJob& job_;
+  BVString mark_;
+};
+
 void Dispatch(ConversionJob& job, const BVDataBase& configuration, i32 type) {
   switch (type) {
-    case BVConfiguration::kConversion:
-      return ConvertDocument(job, configuration);
+    case BVConfiguration::kConversion: {
+      InPlaceOutput output(job);
+      ConvertDocument(job, configuration);
+      return output.Complete();
+    }
     case BVConfiguration::kReportJob:
       return RunReportJob(job, configuration);
     case BVConfiguration::kRulesJob:
@@ -40,7 +101,9 @@ class OutputRemover {
   void DeleteOutputs() const {
     for (const BVFileSpec& file : job_.outputs) {
       try {
-        if (file == job_.input || !BVSystem::FileExists(file) || IsUntouched(file)) continue;
+        if (!BVSystem::FileExists(file) || IsUsersDocument(job_, file) || IsUntouched(file)) {
+          continue;
+        }
         if (BVDate::Compare(BVSystem::GetFileDate(file), start_) >= 0) BVSystem::DeleteFile(file);
       } catch (const BVError&) {
         // The error that brought us here is the one to tell.

@@ -24,6 +24,7 @@ struct ConversionJob {
   BVProgress* progress = nullptr;
   BVStream* log = nullptr;
   BVReport* report = nullptr;
+  BVFileSpec original = {};  // what the user gave, where the input was made from it
 
   // The output that there must be; error 7 without one.
   const BVFileSpec& GetOutput() const { return outputs.GetAt(0); }

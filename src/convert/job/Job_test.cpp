@@ -125,6 +125,46 @@ TEST_F(Jobs, SpotChannelsLookAsTheyDoInPrint) {
   EXPECT_LT(MaxDistance(picture.GetPixel(0, 0), solid), 1);
 }
 
+// A document that is replaced by what it becomes is lost when that fails.
+TEST_F(Jobs, FailedJobsLeaveTheirInput) {
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorRGB);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  const std::string before = Text("in.tif");
+  const auto countFiles = [this] {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+  };
+  BVConfiguration& configurations = server.GetConfigurations();
+  const auto store = [&](const char* name) {
+    Set("Name", name);
+    configurations.SelectPreset(name);
+    configurations.SetCurrentData(configuration);
+  };
+  store("Easy");
+  Set("ReportWarning_EmbeddedProfileMissing", "2");
+  store("Strict");
+  const BVDataBase strict = configuration;
+  configuration = BVDataBase();
+  Set("ConfigurationType", "2");
+  Set("Rules", "0 =\n{\nName = Easy\n}\n1 =\n{\nName = Strict\n}\n");
+  const BVDataBase rules = configuration;
+  for (const BVDataBase& failing : {strict, rules}) {
+    configuration = failing;
+    for (const std::string output : {"in.tif", "./in.tif"}) {
+      EXPECT_NE(Run("in.tif", output).find("EmbeddedProfileMissing"), std::string::npos);
+      EXPECT_EQ(Text("in.tif"), before);
+      EXPECT_EQ(countFiles(), 1);
+    }
+  }
+
+  configuration = strict;
+  Set("ReportWarning_EmbeddedProfileMissing", "0");
+  EXPECT_EQ(Run("in.tif", "in.tif"), "in.tif");
+  EXPECT_EQ(countFiles(), 1);
+  picture.Read(BVFileSpec((folder + "in.tif").c_str()));
+  EXPECT_EQ(picture.GetColorType(), kColorCMYK);
+}
+
 // The outside program draws every page.
 TEST_F(Jobs, PagesAsImages) {
   BVPixMapTiff page;

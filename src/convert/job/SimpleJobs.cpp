@@ -30,6 +30,7 @@ void RunRulesJob(ConversionJob& job, const BVDataBase& configuration) {
     const BVString key = FindConfiguration(job, rules.GetItemName(i));
     ConversionJob step = job;
     step.input = input;
+    if (!job.original.HasName()) step.original = job.input;
     step.overrides = nullptr;
     const bool isLast = i + 1 == rules.GetItemCount();
     if (!isLast) {
