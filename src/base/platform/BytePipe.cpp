@@ -3,7 +3,6 @@
 #include <condition_variable>
 #include <exception>
 #include <mutex>
-#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -96,7 +95,7 @@ void BVBytePipe::HandOver() {
     try {
       state.isRunning = true;
       platform::StartThread([state = state_] { state->Run(); });
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {  // no thread, or no memory for one
       state.isRunning = false;
     }
   }

@@ -8,7 +8,6 @@
 #include <memory>
 #include <mutex>
 #include <sched.h>
-#include <system_error>
 #include <utility>
 
 #include "base/platform/Platform.h"
@@ -130,7 +129,9 @@ void RunPieces(i64 count, i64 pieceSize, i32 workers, void* context, BVPieceFunc
         loop->Work(worker, nullptr);
         loop->Leave();
       });
-    } catch (const std::system_error&) {  // the threads that there are do it as well
+    } catch (const std::exception&) {
+      // Without the memory for one more, too, this function has to wait for those that have begun:
+      // they use what the caller has on its stack. They do its work as well.
       loop->Leave();
       break;
     }

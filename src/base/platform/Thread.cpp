@@ -22,13 +22,19 @@ class SystemThread : public BVThreadObj {
       const std::lock_guard lock(mutex_);
       run_ = run;
     }
-    platform::StartThread([run, context] {
-      run->id = std::this_thread::get_id();
-      context->ThreadMain();
-      const std::lock_guard lock(run->mutex);
-      run->isDone = true;
-      run->ended.notify_all();
-    });
+    try {
+      platform::StartThread([run, context] {
+        run->id = std::this_thread::get_id();
+        context->ThreadMain();
+        const std::lock_guard lock(run->mutex);
+        run->isDone = true;
+        run->ended.notify_all();
+      });
+    } catch (...) {
+      const std::lock_guard lock(mutex_);
+      run_ = nullptr;  // nobody would ever end it
+      throw;
+    }
   }
 
   bool Wait(u32 milliseconds) override {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <stdexcept>
 #include <utility>
 
@@ -104,6 +105,38 @@ TEST(Thread, OneJobAtATime) {
   job.Start();
   EXPECT_EQ(job.GetError().GetCode(), BVError::NoErr);
   EXPECT_TRUE(job.IsRunning());
+}
+
+// No thread can begin while one of these lives: none gets a stack of that size.
+class NoThreads {
+ public:
+  NoThreads() {
+    pthread_getattr_default_np(&before_);
+    pthread_attr_t huge = before_;
+    pthread_attr_setstacksize(&huge, size_t{1} << 48);
+    EXPECT_EQ(pthread_setattr_default_np(&huge), 0);
+  }
+  ~NoThreads() { pthread_setattr_default_np(&before_); }
+  NoThreads(const NoThreads&) = delete;
+  NoThreads& operator=(const NoThreads&) = delete;
+
+ private:
+  pthread_attr_t before_;
+};
+
+TEST(Thread, NobodyWaitsForOneThatCouldNotBegin) {
+  i32 runs = 0;
+  Job job([&](Job&) { ++runs; });
+  {
+    const NoThreads none;
+    job.Start();
+    EXPECT_EQ(job.GetError().GetCode(), BVError::UnexpectedErr);
+    EXPECT_FALSE(job.IsRunning());
+    job.Wait();
+  }
+  job.Start();
+  job.Wait();
+  EXPECT_EQ(runs, 1);
 }
 
 TEST(ThreadMgr, KeepsThreadsAndTheirStates) {
