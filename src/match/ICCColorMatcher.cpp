@@ -219,12 +219,12 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
     trafo.gradations = GetGradationNames(output.GetOrNull(), request.type);
   }
   trafo.destination = GetOutputProfile(steps, true, false);
-  if (!trafo.destination && settings.dstProfile.IsDefined()) {
+  // Where no profile converts, only spot inks need to know the device.
+  if (!trafo.destination && request.inks.GetChannelCount() && settings.dstProfile.IsDefined()) {
     trafo.destination = settings.dstProfile.GetProfile();
   }
   if (!steps.IsEmpty()) trafo.correction = GetCorrection(trafo.destination.GetOrNull());
-  if (steps.IsEmpty() && request.inks.GetChannelCount() > 0 && trafo.destination &&
-      !TakesUnconverted(request.type, *trafo.destination)) {
+  if (steps.IsEmpty() && trafo.destination && !TakesUnconverted(request.type, *trafo.destination)) {
     return nullptr;
   }
 

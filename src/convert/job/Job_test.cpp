@@ -165,6 +165,25 @@ TEST_F(Jobs, FailedJobsLeaveTheirInput) {
   EXPECT_EQ(picture.GetColorType(), kColorCMYK);
 }
 
+// Nobody misses a device that nothing is converted for.
+TEST_F(Jobs, UnreadableDestination) {
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorCMYK);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  picture.Create(1, 1, kColorRGB);
+  picture.Write(BVFileSpec((folder + "rgb.tif").c_str()));
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                         MakeStreamObject("", "0 1 0 0 k 0 0 9 9 re f")}));
+  Set("DstProfile", Put("broken.icc", "no profile").c_str());
+  for (const char* mode : {"0", "1", "2", "3"}) {
+    Set("SpotColorsConversion", mode);
+    EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif") << mode;
+    EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf") << mode;
+    EXPECT_NE(Run("rgb.tif", "out.tif"), "out.tif") << mode;
+  }
+}
+
 // The outside program draws every page.
 TEST_F(Jobs, PagesAsImages) {
   BVPixMapTiff page;

@@ -40,13 +40,12 @@ bool IsProcessInk(const BVString& name) {
 
 // Spot colours that the press prints as inks of their own go there, unless a rule says otherwise.
 void AddDestinationRules(BVICCColorMatcher& matcher, BVSpotColorRulesLib& rules) {
-  BVProfileSpec destination = matcher.GetDstProfile();
-  if (!destination.IsDefined()) return;
+  const BVPtr<BVICCProfile> profile = GetProfileOrNull(matcher.GetDstProfile());
+  if (!profile) return;
   const BVInkColorSpace inks = matcher.GetDstInkColorSpace();
   const bool isUsual = inks.IsEqual(BVInkColorSpace::MakeCMYK()) ||
                        inks.IsEqual(BVInkColorSpace::MakeRGB()) ||
                        inks.IsEqual(BVInkColorSpace(BVString("Black")));
-  const BVPtr<BVICCProfile> profile = destination.GetProfile();
   const BVInkColorSpace names = GetProfileInkNames(*profile, false, true);
   for (i32 i = 0; i < names.GetChannelCount(); ++i) {
     const BVString name = names.GetChannelName(i);
@@ -104,8 +103,8 @@ void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& m
     AddRule(rules, "*", BVSpotColorRule::kPreserved);
   } else if (mode == kOwnRules || mode == kRulesAndLibraries) {
     configuration.GetSpotColorRules(rules);
-    BVProfileSpec destination = MakeProfileSpec(configuration.GetString("DstProfile"));
-    if (destination.IsDefined()) rules.SetReferenceProfile(destination.GetProfile());
+    rules.SetReferenceProfile(
+        GetProfileOrNull(MakeProfileSpec(configuration.GetString("DstProfile"))));
     if (mode == kOwnRules && !(isPDF && rules.GetItemCount() == 0)) {
       configuration.SetString("SpotColorsConversion", "3");
       if (!rules.HasItem("*")) AddRule(rules, "*", BVSpotColorRule::kFromAlternate);
@@ -139,7 +138,7 @@ void AddDocumentSpotColorRules(const BVDocumentSpotColors& document,
     settings.spotColorsMgr = libraries;
   }
   BVInkColorSpace spots = document.inks;
-  spots.RemoveChannels(matcher.GetDstInkColorSpace());
+  if (spots.GetChannelCount()) spots.RemoveChannels(matcher.GetDstInkColorSpace());
   spots.RemoveChannels(BVInkColorSpace(BVString("All")));
   const i32 count = spots.GetChannelCount();
   for (i32 i = 0; i < count; ++i) {

@@ -146,9 +146,13 @@ void PDFColorProcessor::DeterminePDFXVersions() {
   if (intent == kOutputIntentOfFile) {
     profile = MakeProfileSpec(options_.GetString("PDFXOutputIntentProfile"));
   }
-  if (profile.IsDefined()) {
-    // A file that cannot be read is better known now than behind the last page.
-    const u32 type = profile.GetProfile()->GetColorSpace();
+  // A file that cannot be read is better known now than behind the last page, if it is needed
+  // there.
+  const BVPtr<BVICCProfile> read = profile.IsDefined() && IsOptionSet("EmbedDstProfile")
+                                       ? profile.GetProfile()
+                                       : GetProfileOrNull(profile);
+  if (read) {
+    const u32 type = read->GetColorSpace();
     destinationPDFXVersion_ = BVColors::IsNColorType(type) ? kPDFX5n : "PDF/X-4";
   }
   if (sourcePDFXVersion_.IsEmpty()) destinationPDFXVersion_ = BVString();

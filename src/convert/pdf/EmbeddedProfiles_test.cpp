@@ -107,7 +107,9 @@ TEST_F(EmbeddedProfiles, GroupsMayTakeThatOfTheOutputIntentBesideOthers) {
 
 TEST_F(EmbeddedProfiles, AMissingFileIsToldBeforeThePages) {
   EXPECT_THROW(Convert("n", "", {},
-                       {{"PDFXOutputIntent", "3"}, {"PDFXOutputIntentProfile", "/none/press.icc"}}),
+                       {{"EmbedDstProfile", "1"},
+                        {"PDFXOutputIntent", "3"},
+                        {"PDFXOutputIntentProfile", "/none/press.icc"}}),
                BVError);
 }
 

@@ -93,6 +93,15 @@ BVProfileSpec MakeProfileSpec(const BVString& reference) {
   return BVProfileSpec(BVFileSpec(reference));
 }
 
+BVPtr<BVICCProfile> GetProfileOrNull(BVProfileSpec profile) {
+  const BVErrorProbe probe;
+  try {
+    return profile.IsDefined() ? profile.GetProfile() : nullptr;
+  } catch (const BVError&) {
+    return nullptr;
+  }
+}
+
 BVString CanonicalName(const BVString& text, const BVArray<BVString>& keys) {
   constexpr i32 kLanguages[] = {0, 1, 3, 4, 9};  // English, German, Spanish, Italian, Japanese
   for (const i32 language : kLanguages) {

@@ -13,6 +13,7 @@
 
 class BVInkColorSpace;
 class BVPrintingOrder;
+class BVICCProfile;
 class BVProfileSpec;
 class BVSpotColorRulesLib;
 class BVSpotMeasurementsLib;
@@ -120,6 +121,9 @@ BVString SetListField(const BVString& text, i32 index, char separator, const BVS
 
 // The profile that a key names: a built-in one, or that of a file.
 BVProfileSpec MakeProfileSpec(const BVString& reference);
+// Null where there is none, and where it cannot be read: for what does without, as whoever converts
+// by the profile tells of the error.
+BVPtr<BVICCProfile> GetProfileOrNull(BVProfileSpec profile);
 
 // A key whose text in one of five languages this is, or the text itself.
 BVString CanonicalName(const BVString& text, const BVArray<BVString>& keys);
