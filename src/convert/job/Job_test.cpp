@@ -9,6 +9,7 @@
 #include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
 #include "image/codec/PixMapCodecs.h"
+#include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
 #include "match/ICCTrafoMgr.h"
 #include "pdf/document/PageTree.h"
@@ -123,6 +124,36 @@ TEST_F(Jobs, SpotChannelsLookAsTheyDoInPrint) {
   EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
   picture.Read(BVFileSpec((folder + "out.tif").c_str()));
   EXPECT_LT(MaxDistance(picture.GetPixel(0, 0), solid), 1);
+}
+
+// Without a profile RGB stays, and so do the inks beside it.
+TEST_F(Jobs, SpotChannelsBesideRGBWithoutProfile) {
+  BVInkColorSpace channels = BVInkColorSpace::MakeRGB();
+  channels.AddChannel("Gold");
+  BVPhotoShopImageResource resources;
+  resources.SetChannelNames({"Gold"});
+  const BVVector gold(3, kColorLab, 60, 0, 50);
+  resources.SetDisplayInfo({{PhotoShopColorFromColor(gold), 100, PhotoShopDisplayInfo::kSpot}});
+  BVPixMapPSD picture;
+  picture.Create(1, 1, channels.GetColorType());
+  picture.SetChannelNames(channels);
+  picture.SetImageResources(&resources);
+  u8* const samples = picture.LockWrite();
+  for (i32 i = 0; i < 4; ++i) samples[i] = static_cast<u8>(60 * i + 10);
+  SetResultChannels(picture, picture, channels.GetColorType(), channels, nullptr);
+  picture.Write(BVFileSpec((folder + "in.psd").c_str()));
+  picture.Read(BVFileSpec((folder + "in.psd").c_str()));
+  const BVVector before = picture.GetPixel(0, 0);
+  Set("SrcProfileRGBImage", "");
+  for (const char* mode : {"0", "1", "2", "3"}) {
+    Set("SpotColorsConversion", mode);
+    for (const char* device : {"sgray.icc", "default_cmyk.icc"}) {
+      Set("DstProfile", (kProfiles + device).c_str());
+      EXPECT_EQ(Run("in.psd", "out.psd"), "out.psd") << mode << device;
+      picture.Read(BVFileSpec((folder + "out.psd").c_str()));
+      EXPECT_EQ(picture.GetPixel(0, 0), before) << mode << device;
+    }
+  }
 }
 
 // A document that is replaced by what it becomes is lost when that fails.
