@@ -140,12 +140,20 @@ void BVSpotColorWorkflowTrafo::Setup(const BVICCProfile* document, const BVICCPr
   SetProcess(document, *destination, process);
   // Libraries hold colours as they look, so they are printed as they look.
   const i32 spotIntent = intent_ >= 0 ? intent_ : kIntentAbsolute;
-  forward_ = WithXYZ(Require(destination->GetForwardTrafo(spotIntent)), true);
-  inverse_ = WithXYZ(Require(destination->GetInverseTrafo(spotIntent)), false);
-  white_ = BVColors::GetWhite(destination->GetColorSpace());
+  const u32 space = destination->GetColorSpace();
+  const bool isDevice = !BVColors::IsCIEType(space);  // else colours stay what they look like
+  if (isDevice) {
+    forward_ = WithXYZ(Require(destination->GetForwardTrafo(spotIntent)), true);
+    inverse_ = WithXYZ(Require(destination->GetInverseTrafo(spotIntent)), false);
+  } else {
+    forward_ = BVNew<BVDefaultColorTrafo>(space, kColorXYZ);
+    inverse_ = BVNew<BVDefaultColorTrafo>(kColorXYZ, space);
+  }
+  white_ = BVColors::GetWhite(space);
   paper_ = forward_->Apply(white_);
 
-  BVSpotColorSolver solver(destination, spotIntent, spotTrafo, measurements_.GetOrNull());
+  BVSpotColorSolver solver(isDevice ? destination : nullptr, spotIntent, spotTrafo,
+                           measurements_.GetOrNull());
   inks_.RemoveAll();
   order_.RemoveAll();
   for (i32 i = 0; i < rules.GetCount(); ++i) {
@@ -162,6 +170,10 @@ void BVSpotColorWorkflowTrafo::Setup(const BVICCProfile* document, const BVICCPr
         solid = rule.GetDstDCSVector();
       } else if (optimize_) {
         solid = solver.Solve(rule, color);
+        if (!isDevice && color.GetColor().GetDim()) {  // nothing to search for
+          solid = ConvertColor(space, rule.targetCIEColor);
+          rule.SetOptimizedDstValue(solid);
+        }
       } else if (color.GetColor().GetDim()) {
         solid = inverse_->Apply(ConvertColor(kColorXYZ, color.GetColor()));
       }
@@ -204,12 +216,10 @@ BVArray<BVVector> BVSpotColorWorkflowTrafo::MakeTones(const BVSpotColor& color,
   BVArray<BVVector> tones;
   for (i32 step = 0; step <= kToneSteps; ++step) {
     const double tint = double{1} * step / kToneSteps;
-    const BVVector printed = print(tint);
-    BVVector tone = white_;
-    for (i32 i = 0; i < tone.GetDim(); ++i) {
-      SetInk(tone, i,
-             GetInk(printed, i) - (1 - tint) * GetInk(first, i) +
-                 tint * (GetInk(solid, i) - GetInk(last, i)));
+    BVVector tone = print(tint) + Mix(white_, solid, tint) - Mix(first, last, tint);
+    tone.SetType(white_.GetType());
+    for (i32 i = 0; i < tone.GetDim() && !BVColors::IsCIEType(tone.GetType()); ++i) {
+      SetInk(tone, i, GetInk(tone, i));  // within its range
     }
     tones.Add(tone);
   }

@@ -126,6 +126,39 @@ TEST_F(Jobs, SpotChannelsLookAsTheyDoInPrint) {
   EXPECT_LT(MaxDistance(picture.GetPixel(0, 0), solid), 1);
 }
 
+// Colours without a device look as they do in the picture.
+TEST_F(Jobs, SpotChannelsBecomeLab) {
+  const BVVector gold(3, kColorLab, 60, -20, 50);
+  BVPhotoShopImageResource resources;
+  resources.SetChannelNames({"Gold"});
+  resources.SetDisplayInfo({{PhotoShopColorFromColor(gold), 100, PhotoShopDisplayInfo::kSpot}});
+  BVPixMapTiff picture;
+  picture.Create(3, 1, FourCC("5CLR"));
+  picture.SetImageResources(&resources);
+  for (i32 i = 0; i < 3; ++i) {
+    BVVector tint(5, FourCC("5CLR"));
+    tint[4] = 100 - 50 * i;
+    picture.SetPixel(i, 0, tint);
+  }
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  Set("ConversionCMYKImage", "2");
+  Set("SrcProfileCMYKImage", (kProfiles + "default_cmyk.icc").c_str());
+  Set("ModeCMYKImage", "Relative Colorimetric");
+  Set("DstProfile", "Default Lab Profile");
+  for (const char* mode : {"1", "3"}) {
+    Set("SpotColorsConversion", mode);
+    EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
+    BVPixMapTiff result;
+    result.Read(BVFileSpec((folder + "out.tif").c_str()));
+    ASSERT_EQ(result.GetColorType(), kColorLab);
+    EXPECT_LT(MaxDistance(result.GetPixel(0, 0), gold), 1) << result.GetPixel(0, 0).ToText().CStr();
+    const BVVector tint = result.GetPixel(1, 0);
+    EXPECT_TRUE(tint[0] > 65 && tint[0] < 95 && tint[1] < -3 && tint[2] > 10)
+        << tint.ToText().CStr();
+    EXPECT_LT(MaxDistance(result.GetPixel(2, 0), BVVector(3, kColorLab, 100, 0, 0)), 1);
+  }
+}
+
 // Without a profile RGB stays, and so do the inks beside it.
 TEST_F(Jobs, SpotChannelsBesideRGBWithoutProfile) {
   BVInkColorSpace channels = BVInkColorSpace::MakeRGB();
