@@ -58,7 +58,7 @@ class InPlaceOutput {
  private:
   void Move(const BVFileSpec& file, const BVFileSpec& place) const {
     const std::string to = platform::ResolveLinks(place.GetSystemPath().CStr());
-    const std::string beside = to + mark_.CStr();  // a link may lead to another disk
+    const std::string beside = to + ".new" + mark_.CStr();  // a link may lead to another disk
     i32 error = platform::MoveFile(file.GetSystemPath().CStr(), beside);
     if (!error && (error = platform::ReplaceFile(beside, to))) platform::RemoveFile(beside);
     if (error) BVError::ThrowSystemError(error, to.c_str());

@@ -223,10 +223,13 @@ TEST_F(Jobs, FailedJobsLeaveTheirInput) {
 
   configuration = strict;
   Set("ReportWarning_EmbeddedProfileMissing", "0");
-  EXPECT_EQ(Run("in.tif", "in.tif"), "in.tif");
-  EXPECT_EQ(countFiles(), 1);
-  picture.Read(BVFileSpec((folder + "in.tif").c_str()));
-  EXPECT_EQ(picture.GetColorType(), kColorCMYK);
+  Put("plain", before);
+  for (const std::string name : {"in.tif", "plain"}) {
+    EXPECT_EQ(Run(name, name), name);
+    EXPECT_EQ(countFiles(), 2);
+    picture.Read(BVFileSpec((folder + name).c_str()));
+    EXPECT_EQ(picture.GetColorType(), kColorCMYK);
+  }
 }
 
 // Nobody misses a device that nothing is converted for.
