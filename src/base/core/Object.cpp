@@ -1,5 +1,7 @@
 #include "base/core/Object.h"
 
+#include <cassert>
+
 namespace {
 
 // One counter for a few threads each, so that threads making many objects do not wait for each
@@ -46,6 +48,9 @@ BVObject& BVObject::operator=(const BVObject& other) noexcept {
 }
 
 BVObject::~BVObject() {
+  // Else somebody holds an object from the stack and will let go of it after its end. Once the
+  // function has returned, the address sanitizer doesn't see that either.
+  assert(GetRefCount() <= 1);
   CountObject(-1);
 }
 

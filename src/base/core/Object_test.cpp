@@ -45,14 +45,13 @@ TEST(Object, AnswersToTheNamesOfItsClasses) {
 }
 
 TEST(Object, CopiesTakeTheNameNotTheHolders) {
-  Dog dog("Rex");
-  dog.AddRef();
-  Dog copy(dog), other("Ben");
+  const BVPtr<Dog> dog = BVNew<Dog>("Rex"), other = BVNew<Dog>("Ben");
+  const BVPtr<Dog> dogAgain = dog, otherAgain = other;
+  const Dog copy(*dog);
   EXPECT_EQ(copy.GetRefCount(), 1u);
-  other.AddRef();
-  other = copy;
-  EXPECT_EQ(other.GetRefCount(), 2u);
-  EXPECT_EQ(other.GetName(), "Rex");
+  *other = copy;
+  EXPECT_EQ(other->GetRefCount(), 2u);
+  EXPECT_EQ(other->GetName(), "Rex");
 }
 
 TEST(Ptr, HoldsOneReference) {

@@ -69,15 +69,15 @@ TEST_F(DeviceLinks, GridsSeeEvenTones) {
         .CalcDeltas(from->ApplyMatrix(patches), to->ApplyMatrix(result))
         .GetMean();
   };
-  BVICCProfile press;
-  press.ReadFile(kPressFile);
-  EXPECT_LT(calcError(press), 0.15);
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->ReadFile(kPressFile);
+  EXPECT_LT(calcError(*press), 0.15);
 
-  BVICCProfilePrtr sixInks;
+  const BVPtr<BVICCProfilePrtr> sixInks = BVNew<BVICCProfilePrtr>();
   TestPress inks(6);
-  sixInks.CalcPrtrTables(&inks, {5, 5, 5, 5, 5, 5, 0});
+  sixInks->CalcPrtrTables(&inks, {5, 5, 5, 5, 5, 5, 0});
   SetOptions({{"DstProfile", kPressFile.GetPath().CStr()}, {"DLType", "1"}});
-  EXPECT_LT(calcError(sixInks), 1.2);
+  EXPECT_LT(calcError(*sixInks), 1.2);
 }
 
 TEST_F(DeviceLinks, WhiteOfAnotherPaper) {
@@ -136,13 +136,13 @@ TEST_F(DeviceLinks, InksInAnotherOrder) {
   };
   const BVVector blue(3, kColorRGB, 60, 80, 120);
   const BVVector usual = calc(blue);
-  BVICCProfile press;
-  press.ReadFile(kPressFile);
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->ReadFile(kPressFile);
   BVChannelOrderTrafo order;
   order.SetOrder("1 2 3 0");
   order.Invert();
-  ApplyChannelOrder(press, order);
-  profiler.SetOptionProfile("DstProfile", &press);
+  ApplyChannelOrder(*press, order);
+  profiler.SetOptionProfile("DstProfile", press.Get());
   profiler.SetOption("ChannelOrder", "1 2 3 0");
   const BVVector other = calc(blue);
   EXPECT_GT(usual[3], 20);

@@ -45,9 +45,10 @@ double CalcMeanDifference(const BVMatrix& a, const BVMatrix& b) {
 }
 
 TEST_F(ProfileTypes, Input) {
-  BVStandardRGBTrafo scanner(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB);
+  const BVPtr<BVTrafo> scanner =
+      BVNew<BVStandardRGBTrafo>(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB);
   const BVMatrix chart = MakeGridPatches(kColorRGB, 9);
-  profiler.SetData(chart, scanner.ApplyMatrix(chart));
+  profiler.SetData(chart, scanner->ApplyMatrix(chart));
   const BVICCProfile& profile = Calc({{"ProfileType", "Input"},
                                       {"PerceptualChromaCompression", "25"},
                                       {"SaveProfiles", "1"},
@@ -57,7 +58,7 @@ TEST_F(ProfileTypes, Input) {
   EXPECT_FALSE(profile.FindTag(FourCC("chad")));
   const BVMatrix colors = MakeRandomPatches(kColorRGB, 100, 0, 5);
   EXPECT_LT(CalcMeanDifference(profile.GetForwardTrafo(3)->ApplyMatrix(colors),
-                               scanner.ApplyMatrix(colors)),
+                               scanner->ApplyMatrix(colors)),
             0.5);
   const auto getChroma = [&](i32 intent) {
     const BVVector lab = profile.GetForwardTrafo(intent)->Apply(BVColors::GetRGBRed());
@@ -70,11 +71,11 @@ TEST_F(ProfileTypes, Input) {
   EXPECT_GE(embedded->GetSize(), std::filesystem::file_size("tests/data/icc/printer.icc"));
 
   // A transform counts in place of the measurements.
-  profiler.SetTrafo(&scanner);
+  profiler.SetTrafo(scanner.Get());
   profiler.SetData(BVMatrix(), BVMatrix());
   profiler.CalcProfile();
   EXPECT_LT(CalcMeanDifference(profiler.GetResult().GetForwardTrafo(3)->ApplyMatrix(colors),
-                               scanner.ApplyMatrix(colors)),
+                               scanner->ApplyMatrix(colors)),
             0.5);
 }
 

@@ -114,9 +114,9 @@ TEST_F(PrinterVariants, EditProfile) {
   profiler.SetOption("ProfileType", "EditProfile");
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
   profiler.SetOptionProfile("SrcProfile", reference.Get());
-  BVColorLinearization curves(kColorCMYK);
-  curves.SetGamma(1.5);
-  profiler.SetTrafo(&curves);
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kColorCMYK);
+  curves->SetGamma(1.5);
+  profiler.SetTrafo(curves.Get());
   const auto isSame = [&](u32 signature) {
     return profiler.GetResult().FindTag(signature)->IsSameData(*reference->FindTag(signature));
   };
@@ -127,7 +127,8 @@ TEST_F(PrinterVariants, EditProfile) {
   const BVVector inks = reference->GetInverseTrafo(0)->Apply(gray);
   for (const char* mode : {"2", "4"}) {
     const BVICCProfile& edited = Calc({{"B2A0EditMode", mode}});
-    EXPECT_LT(MaxDistance(edited.GetInverseTrafo(0)->Apply(gray), curves.Apply(inks)), 0.7) << mode;
+    EXPECT_LT(MaxDistance(edited.GetInverseTrafo(0)->Apply(gray), curves->Apply(inks)), 0.7)
+        << mode;
     EXPECT_TRUE(isSame(FourCC("B2A1")));
   }
 }
