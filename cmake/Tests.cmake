@@ -52,10 +52,11 @@ if(TARGET whole_tests)
   target_link_libraries(whole_tests PRIVATE lcms2)
 endif()
 
-# What a customer's program in plain C sees.
+# What a customer's program in plain C sees. Sanitizers of C++ code need the C++ linker.
 add_executable(host tests/host.c)
 set_target_properties(host PROPERTIES
-  C_STANDARD 99 C_EXTENSIONS OFF LINKER_LANGUAGE CXX RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+  C_STANDARD 99 C_EXTENSIONS OFF LINKER_LANGUAGE CXX
+  RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
 target_compile_options(host PRIVATE -pedantic)
 target_link_libraries(host PRIVATE TintoraProfiler_x64)
 add_test(NAME host COMMAND host)

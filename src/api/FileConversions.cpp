@@ -161,7 +161,7 @@ void BVFileConversion::ConvertFile(const BVFileSpec& source, const BVFileSpec& d
   if (!reportFile.HasName()) return;
   BVDataBase values;
   report.CopyTo(&values);
-  BVNewFile stream(reportFile);
+  BVNewFile stream(reportFile);  // Save would wait for the disk, as it does for settings
   stream.WriteString(values.ToText());
   stream.Complete();
 }

@@ -222,8 +222,9 @@ BVInkColorSpace BVPixMap::GetChannelNames(u32 colorType) const {
   const i32 count = BVColors::GetChannelCount(colorType);
   BVInkColorSpace names;
   if (!BVColors::IsNColorType(colorType)) {
-    for (i32 i = 0; i < count; ++i)
+    for (i32 i = 0; i < count; ++i) {
       names.AddChannel(BVColors::GetChannelName(colorType, i, BVColors::kLongName));
+    }
     return names;
   }
   if (channelNames_.GetChannelCount() == count) return channelNames_;

@@ -162,8 +162,9 @@ BVArray<BVString> BVColorChart::GetChannelNames(u32 flags) const {
       continue;
     }
     BVString name = info_.GetChannelInfo(i);
-    if ((flags & kDefaultNames) && name.IsEmpty())
+    if ((flags & kDefaultNames) && name.IsEmpty()) {
       name = BVColors::GetChannelName(type, i, BVColors::kFieldName);
+    }
     if (flags & kUniqueNames) name = BVColors::MakeUniqueName(names, name);
     names.Add(name);
   }

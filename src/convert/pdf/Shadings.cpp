@@ -29,8 +29,7 @@ PDFObj PDFShadings::GetOwn(const PDFObj& original, PDFAtom intent) {
   }
   PDFObj& copy = copies_[{object.GetObjNum(), intent.Get()}];
   if (copy.IsNull()) {
-    PDFDoc& doc = *processor_.GetDoc();
-    copy = doc.AddObject(doc.CopyObject(object.Resolve(), false));
+    copy = processor_.GetDoc()->Duplicate(object);
     copyNumbers_.insert(copy.GetObjNum());
   }
   return copy;

@@ -48,9 +48,6 @@ void PDFSoftMaskObjects::VisitHolder(const PDFObj& holder, bool isInMask) {
 PDFObj PDFSoftMaskObjects::GetOwn(const PDFObj& object) {
   if (numbers_.empty() || !object.IsRef() || !numbers_.contains(object.GetObjNum())) return object;
   PDFObj& copy = copies_[object.GetObjNum()];
-  if (copy.IsNull()) {
-    PDFDoc& doc = *object.GetOwner();
-    copy = doc.AddObject(doc.CopyObject(object.Resolve(), false));
-  }
+  if (copy.IsNull()) copy = object.GetOwner()->Duplicate(object);
   return copy;
 }

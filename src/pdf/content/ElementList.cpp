@@ -162,8 +162,9 @@ bool PDFElementList::IsEqual(const PDFElementList* a, const PDFElementList* b) {
     for (i32 j = 0; j < operands; ++j) {
       const PDFObj &own = x->GetOperands()[j], &other = y->GetOperands()[j];
       if (!PDFObj::IsSame(own, other) &&
-          !PDFObj::Compare(own, other, 5, PDFObj::kDifferentRefsDiffer))
+          !PDFObj::Compare(own, other, 5, PDFObj::kDifferentRefsDiffer)) {
         return false;
+      }
     }
   }
   return true;

@@ -123,8 +123,7 @@ PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& original, const PDFGraphicSt
   const PDFAtom key = doc_->InternName(text);
   const PDFObj known = processedForms_.DictGet(key);
   if (!known.IsNull()) return known;
-  const PDFObj form =
-      duplicates ? doc_->AddObject(doc_->CopyObject(original.Resolve(), false)) : original;
+  const PDFObj form = duplicates ? doc_->Duplicate(original) : original;
   processedForms_.DictSet(key, form);  // for a form that paints itself
 
   if (formDepth_ == kMaxFormDepth) {

@@ -172,8 +172,9 @@ bool IsPDFXWithOutputProfile(const BVFileSpec& file) {
   if (intents.GetType() != PDFObj::kArray) return false;
   for (i32 i = 0; i < intents.ArraySize(); ++i) {
     const PDFObj& intent = intents.ArrayAt(i);
-    if (IsPDFXOutputIntent(intent) && !intent.DictGet("DestOutputProfile"_pdf).IsNull())
+    if (IsPDFXOutputIntent(intent) && !intent.DictGet("DestOutputProfile"_pdf).IsNull()) {
       return true;
+    }
   }
   return false;
 }

@@ -188,6 +188,8 @@ class PDFDoc : public BVObject {
   // each object. `keepDirect` gives the copy itself for a reference at the top.
   PDFObj CopyObject(const PDFObj& value, bool followRefs, bool keepDirect = false,
                     bool checkExists = false, bool copyData = true);
+  // A new object with a copy of the value. What the value refers to is shared.
+  PDFObj Duplicate(const PDFObj& object);
   void CopyDictEntries(const PDFObj& source, const PDFObj& target, bool followRefs);
 
   // Writing.

@@ -152,3 +152,7 @@ void PDFDoc::CopyDictEntries(const PDFObj& source, const PDFObj& target, bool fo
   }
   copier.Finish();
 }
+
+PDFObj PDFDoc::Duplicate(const PDFObj& object) {
+  return AddObject(CopyObject(object.Resolve(), false));
+}

@@ -338,8 +338,9 @@ PDFObj PDFDoc::ParseObject(BVByteReader& input, bool* found) {
     }
     const PDFAtom word = token.GetName();
     if (word == "<<"_pdf || word == "["_pdf) {
-      if (starts.GetCount() >= maxNesting_)
+      if (starts.GetCount() >= maxNesting_) {
         RaisePDFSyntax("Containers are nested too deep", __LINE__);
+      }
       starts.Add(items.GetCount());
     } else if (starts.IsEmpty()) {
       return token;

@@ -275,8 +275,9 @@ PDFObj PDFDoc::ReadXrefStream() {
     }
     for (i64 number = start; number < start + count; ++number) {
       const XrefFields::Values values = fields.Read(*data);
-      if (values.type <= 2)
+      if (values.type <= 2) {
         NoteStreamEntry(static_cast<u32>(number), values.type, values.a, values.b);
+      }
     }
   }
   return stream;
