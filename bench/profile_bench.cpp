@@ -4,8 +4,8 @@
 #include "base/platform/Parallel.h"
 #include "chart/generate/PatchSetGenerator.h"
 #include "color/separation/ColorSeparation.h"
-#include "device/build/ICCProfilePrtr.h"
 #include "device/model/Press_test.h"
+#include "device/profile/ICCProfilePrtr.h"
 
 namespace {
 

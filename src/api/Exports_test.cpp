@@ -14,8 +14,8 @@
 #include "base/io/FileSpec.h"
 #include "base/platform/Platform_test.h"
 #include "color/curve/VectorLinearization.h"
-#include "device/build/DefaultProfiles.h"
-#include "device/build/ICCProfileAuto.h"
+#include "device/profile/DefaultProfiles.h"
+#include "device/profile/ICCProfileAuto.h"
 #include "icc/profile/ICCProfile.h"
 
 namespace {

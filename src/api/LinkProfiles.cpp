@@ -3,10 +3,10 @@
 #include "chart/model/PredefinedCharts.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/DataSet.h"
-#include "device/build/DefaultProfiles.h"
-#include "device/build/ICCProfileLink.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/profile/DefaultProfiles.h"
+#include "device/profile/ICCProfileLink.h"
 #include "link/ColorListLink.h"
 #include "link/DeviceLink.h"
 

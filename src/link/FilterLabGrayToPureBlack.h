@@ -3,7 +3,7 @@
 // PureBlack is about the darkest colour, LinearizeGray about all grays.
 #pragma once
 
-#include "device/build/FilterICCProfile.h"
+#include "device/profile/FilterICCProfile.h"
 
 class BVFilterLabGrayToPureBlack : public BVFilterICCProfile {
  public:

@@ -5,7 +5,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/NormTrafo.h"
-#include "device/build/ICCProfileLink.h"
+#include "device/profile/ICCProfileLink.h"
 #include "match/GradationsMgr.h"
 #include "math/trafo/TrafoList.h"
 

@@ -5,7 +5,7 @@
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
-#include "device/build/ICCProfileLink.h"
+#include "device/profile/ICCProfileLink.h"
 #include "link/Profiles_test.h"
 #include "match/GradationsMgr.h"
 

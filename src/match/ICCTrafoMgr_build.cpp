@@ -5,7 +5,7 @@
 #include "color/table/LinkGenericTrafo.h"
 #include "color/table/LinkTrafos.h"
 #include "color/table/TrafoProperties.h"
-#include "device/build/DefaultProfiles.h"
+#include "device/profile/DefaultProfiles.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "match/GradationsMgr.h"

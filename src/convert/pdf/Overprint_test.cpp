@@ -1,6 +1,6 @@
 // Colours that overprint, converted for a press with an orange ink behind the usual four.
 #include "convert/pdf/Conversion_test.h"
-#include "device/build/ICCProfileAuto.h"
+#include "device/profile/ICCProfileAuto.h"
 #include "icc/tag/ICCColorTags.h"
 #include "pdf/document/ColorSpace.h"
 

@@ -7,7 +7,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/InkColorSpace.h"
-#include "device/build/DefaultProfiles.h"
+#include "device/profile/DefaultProfiles.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSpec.h"

@@ -7,8 +7,8 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/RGBXYZCurveTrafo.h"
-#include "device/build/ICCProfileLink.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/profile/ICCProfileLink.h"
 #include "link/OptimizeDCSIntegrityTrafo.h"
 #include "math/linear/PointSet.h"
 

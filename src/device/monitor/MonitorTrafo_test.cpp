@@ -10,8 +10,8 @@
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
-#include "device/build/ICCProfileMntr.h"
 #include "device/monitor/MonitorCalibrator.h"
+#include "device/profile/ICCProfileMntr.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
-#include "device/build/ICCProfileMntr.h"
+#include "device/profile/ICCProfileMntr.h"
 #include "icc/profile/ProfileSettings.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "base/settings/GlobalSettings.h"
 #include "chart/model/ColorChart.h"
 #include "color/space/ColorTypes.h"
-#include "device/build/DefaultProfiles.h"
+#include "device/profile/DefaultProfiles.h"
 #include "icc/profile/ICCProfile.h"
 #include "pdf/filter/FilterChain.h"
 

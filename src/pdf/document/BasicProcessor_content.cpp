@@ -1,8 +1,8 @@
 // How contents are written anew, and packed.
 #include "base/io/Filter.h"
+#include "base/io/Flate.h"
 #include "pdf/document/BasicProcessor.h"
 #include "pdf/document/ColorSpace.h"
-#include "pdf/filter/Flate.h"
 #include "pdf/object/StreamFilters.h"
 
 namespace {

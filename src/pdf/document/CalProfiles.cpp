@@ -3,8 +3,8 @@
 #include "base/core/Encryption.h"
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
-#include "device/build/DefaultProfiles.h"
-#include "device/build/ICCProfileMntr.h"
+#include "device/profile/DefaultProfiles.h"
+#include "device/profile/ICCProfileMntr.h"
 #include "pdf/object/Obj.h"
 
 namespace {

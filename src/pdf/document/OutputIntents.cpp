@@ -5,7 +5,7 @@
 #include "base/platform/System.h"
 #include "base/settings/Report.h"
 #include "color/space/ColorTypes.h"
-#include "device/build/DefaultProfiles.h"
+#include "device/profile/DefaultProfiles.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/PageTree.h"

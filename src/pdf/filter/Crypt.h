@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/core/Array.h"
-#include "pdf/filter/BufferedDecoder.h"
+#include "base/io/BufferedDecoder.h"
 #include "pdf/filter/Ciphers.h"
 
 // Deciphers what is read and enciphers what is written.

@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "base/io/Filters.h"
+#include "base/io/Flate.h"
 #include "base/platform/ModuleMgr.h"
 #include "pdf/filter/CCITTFaxDecode.h"
 #include "pdf/filter/DCT.h"
-#include "pdf/filter/Flate.h"
 #include "pdf/filter/JPX.h"
 #include "pdf/filter/LZWDecode.h"
 #include "pdf/filter/PredictorDecode.h"

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "base/core/Array.h"
-#include "pdf/filter/BufferedDecoder.h"
+#include "base/io/BufferedDecoder.h"
 
 class JPEG2000Decoder;
 

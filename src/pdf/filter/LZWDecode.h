@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/core/Array.h"
-#include "pdf/filter/BufferedDecoder.h"
+#include "base/io/BufferedDecoder.h"
 
 // Data that stop before their end mark are handed out as far as they go, with a line in the log.
 // A first code that stands for no byte is error 64.

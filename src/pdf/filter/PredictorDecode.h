@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/core/Array.h"
-#include "pdf/filter/BufferedDecoder.h"
+#include "base/io/BufferedDecoder.h"
 
 class PredictorDecode : public BufferedDecoder {
  public:

@@ -6,8 +6,8 @@
 
 #include "base/core/Error_test.h"
 #include "base/core/Random.h"
+#include "base/io/Flate.h"
 #include "pdf/filter/Filter_test.h"
-#include "pdf/filter/Flate.h"
 
 namespace {
 

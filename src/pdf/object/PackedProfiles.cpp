@@ -3,7 +3,7 @@
 #include <cstring>
 #include <mutex>
 
-#include "pdf/filter/Flate.h"
+#include "base/io/Flate.h"
 
 namespace {
 

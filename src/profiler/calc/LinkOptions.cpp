@@ -1,6 +1,6 @@
 #include "profiler/calc/LinkOptions.h"
 
-#include "device/build/ICCProfileLink.h"
+#include "device/profile/ICCProfileLink.h"
 #include "profiler/calc/Profiler.h"
 
 LinkEnd::LinkEnd(BVTNRProfiler& profiler, const char* key, i32 intent, i32 gridOption)

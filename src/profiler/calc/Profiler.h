@@ -8,7 +8,7 @@
 
 #include "base/settings/EventLog.h"
 #include "color/space/ColorTypes.h"
-#include "device/build/ICCProfilePrtr.h"
+#include "device/profile/ICCProfilePrtr.h"
 
 class BVChannelOrderTrafo;
 class BVMergeInk2ColorTrafo;

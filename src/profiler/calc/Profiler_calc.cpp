@@ -4,7 +4,7 @@
 #include "base/platform/Ticks.h"
 #include "chart/model/ColorChart.h"
 #include "color/space/ColorTrafo.h"
-#include "device/build/DefaultProfiles.h"
+#include "device/profile/DefaultProfiles.h"
 #include "icc/display/MonitorMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "profiler/calc/Profiler.h"

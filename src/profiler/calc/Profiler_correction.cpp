@@ -11,7 +11,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/RGBXYZTrafo.h"
-#include "device/build/ICCProfileAbst.h"
+#include "device/profile/ICCProfileAbst.h"
 #include "math/linear/Algebra.h"
 #include "math/linear/NumberText.h"
 #include "math/linear/PointSet.h"

@@ -6,7 +6,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
-#include "device/build/FilterICCProfile.h"
+#include "device/profile/FilterICCProfile.h"
 #include "link/ExceptionFlags.h"
 #include "link/FilterLabGrayToPureBlack.h"
 #include "profiler/calc/Profiler.h"

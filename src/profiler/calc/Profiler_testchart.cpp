@@ -6,7 +6,7 @@
 #include "chart/model/ColorChart.h"
 #include "chart/model/SortColors.h"
 #include "color/space/Colors.h"
-#include "device/build/ICCProfileAuto.h"
+#include "device/profile/ICCProfileAuto.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/Profiler.h"
 

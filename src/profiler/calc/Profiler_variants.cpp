@@ -6,10 +6,10 @@
 #include "color/cie/ICCIntent.h"
 #include "color/curve/CalcColorLinearization.h"
 #include "color/space/Colors.h"
-#include "device/build/DefaultProfiles.h"
-#include "device/build/FilterICCProfile.h"
 #include "device/ink/SubtractiveInkTrafo.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/profile/DefaultProfiles.h"
+#include "device/profile/FilterICCProfile.h"
 #include "icc/tag/ICCLutTag.h"
 #include "profiler/calc/Profiler.h"
 

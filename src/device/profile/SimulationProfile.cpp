@@ -6,9 +6,9 @@
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
-#include "device/build/DefaultProfiles.h"
-#include "device/build/ICCProfilePrtr.h"
-#include "device/build/LutStages.h"
+#include "device/profile/DefaultProfiles.h"
+#include "device/profile/ICCProfilePrtr.h"
+#include "device/profile/LutStages.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 

@@ -1,4 +1,4 @@
-#include "device/build/FilterICCProfile.h"
+#include "device/profile/FilterICCProfile.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "device/build/ICCProfilePrtr.h"
+#include "device/profile/ICCProfilePrtr.h"
 
 #include <gtest/gtest.h>
 

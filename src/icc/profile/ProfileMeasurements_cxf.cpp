@@ -2,11 +2,11 @@
 #include <cstring>
 
 #include "base/core/Error.h"
+#include "base/io/Flate.h"
 #include "base/io/ReadAll.h"
 #include "base/settings/GlobalSettings.h"
 #include "icc/profile/ICCProfileBasic.h"
 #include "icc/profile/ProfileMeasurements.h"
-#include "pdf/filter/FilterChain.h"
 
 BVString GetEmbeddedCxF(const BVICCProfileBasic& profile) {
   const BVICCTag* tag = profile.FindTag(FourCC("CxF "));
@@ -25,10 +25,10 @@ BVString GetEmbeddedCxF(const BVICCProfileBasic& profile) {
   BVBuffer input(packed, size), text;
   const i32 limit = BVGlobalSettings::GetInt("MaxCxFBytes", i32{1} << 28);
   try {
-    const BVPtr<BVFilter> filter = NewPDFFilter("FlateDecode");
-    filter->SetStream(&input);
-    ReadAll(filter.Get(), text, static_cast<u64>(limit > 0 ? limit : 0));
-    filter->ReleaseStream();
+    FlateDecode filter;
+    filter.SetStream(&input);
+    ReadAll(&filter, text, static_cast<u64>(limit > 0 ? limit : 0));
+    filter.ReleaseStream();
   } catch (const BVError&) {
     return {};
   }

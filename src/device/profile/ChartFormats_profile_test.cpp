@@ -4,7 +4,7 @@
 #include "base/platform/Platform_test.h"
 #include "chart/model/ColorChart.h"
 #include "color/space/ColorTrafo.h"
-#include "device/build/ICCProfileAuto.h"
+#include "device/profile/ICCProfileAuto.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "device/build/ICCProfilePrtr.h"
+#include "device/profile/ICCProfilePrtr.h"
 
 #include <algorithm>
 
@@ -8,10 +8,10 @@
 #include "color/curve/VectorLinearization.h"
 #include "color/separation/ColorSeparation.h"
 #include "color/space/Colors.h"
-#include "device/build/LutStages.h"
 #include "device/gamut/GamutMapping.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/profile/LutStages.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "icc/trafo/PCSTrafos.h"
 #include "math/fit/CheckPoints.h"

@@ -1,4 +1,4 @@
-#include "device/build/LutStages.h"
+#include "device/profile/LutStages.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "device/build/ICCProfileInput.h"
+#include "device/profile/ICCProfileInput.h"
 
 #include <gtest/gtest.h>
 

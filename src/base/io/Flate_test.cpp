@@ -1,4 +1,4 @@
-#include "pdf/filter/Flate.h"
+#include "base/io/Flate.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "device/build/ICCProfileLink.h"
+#include "device/profile/ICCProfileLink.h"
 
 #include <algorithm>
 
@@ -9,8 +9,8 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/table/LinkTrafos.h"
-#include "device/build/LutStages.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/profile/LutStages.h"
 #include "icc/tag/ICCDataTags.h"
 #include "math/fit/CheckPoints.h"
 #include "math/grid/GridPoints.h"

@@ -1,4 +1,4 @@
-#include "pdf/filter/BlockDeflate.h"
+#include "base/io/BlockDeflate.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "device/build/DefaultProfiles.h"
+#include "device/profile/DefaultProfiles.h"
 
 #include <algorithm>
 
@@ -7,10 +7,10 @@
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
-#include "device/build/ICCProfileAuto.h"
-#include "device/build/ICCProfileMntr.h"
-#include "device/build/ICCProfilePrtr.h"
-#include "device/build/LutStages.h"
+#include "device/profile/ICCProfileAuto.h"
+#include "device/profile/ICCProfileMntr.h"
+#include "device/profile/ICCProfilePrtr.h"
+#include "device/profile/LutStages.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <memory>
 
 #include "base/core/Array.h"
+#include "base/io/BlockDeflate.h"
+#include "base/io/BufferedDecoder.h"
 #include "base/platform/BytePipe.h"
-#include "pdf/filter/BlockDeflate.h"
-#include "pdf/filter/BufferedDecoder.h"
 
 struct z_stream_s;
 

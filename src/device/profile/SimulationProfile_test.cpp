@@ -5,8 +5,8 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
-#include "device/build/DefaultProfiles.h"
-#include "device/build/ICCProfileLink.h"
+#include "device/profile/DefaultProfiles.h"
+#include "device/profile/ICCProfileLink.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 

@@ -1,8 +1,8 @@
-#include "device/build/ICCProfileAbst.h"
+#include "device/profile/ICCProfileAbst.h"
 
 #include "color/space/ColorTypes.h"
 #include "color/table/LinkTrafos.h"
-#include "device/build/LutStages.h"
+#include "device/profile/LutStages.h"
 #include "math/grid/GridPoints.h"
 
 BVICCProfileAbst::BVICCProfileAbst() {

@@ -5,9 +5,9 @@
 #include "color/cie/XYZTrafoBase.h"
 #include "color/curve/LinearizeGridPoints.h"
 #include "color/space/Colors.h"
-#include "device/build/ICCProfileMntr.h"
-#include "device/build/LutStages.h"
 #include "device/monitor/MonitorTrafo.h"
+#include "device/profile/ICCProfileMntr.h"
+#include "device/profile/LutStages.h"
 #include "math/linear/Algebra.h"
 
 namespace {

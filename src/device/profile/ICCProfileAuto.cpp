@@ -1,10 +1,10 @@
-#include "device/build/ICCProfileAuto.h"
+#include "device/profile/ICCProfileAuto.h"
 
 #include "chart/model/ColorChart.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/table/LinkTrafos.h"
-#include "device/build/LutStages.h"
+#include "device/profile/LutStages.h"
 #include "icc/tag/ICCColorTags.h"
 #include "icc/tag/ICCDataTags.h"
 #include "math/grid/GridPoints.h"

@@ -1,4 +1,4 @@
-#include "pdf/filter/BufferedDecoder.h"
+#include "base/io/BufferedDecoder.h"
 
 #include <algorithm>
 #include <cstring>

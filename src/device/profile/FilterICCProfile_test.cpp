@@ -1,4 +1,4 @@
-#include "device/build/FilterICCProfile.h"
+#include "device/profile/FilterICCProfile.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
-#include "device/build/LutStages.h"
+#include "device/profile/LutStages.h"
 #include "icc/trafo/LutWriter.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 

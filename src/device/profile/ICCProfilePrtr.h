@@ -5,7 +5,7 @@
 // A profile is built by one thread, which uses all cores. Errors leave the tables that were ready.
 #pragma once
 
-#include "device/build/ICCProfileInput.h"
+#include "device/profile/ICCProfileInput.h"
 
 class BVColorSeparationBase;
 class BVMultiColorGeneration;

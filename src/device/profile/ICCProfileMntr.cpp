@@ -1,4 +1,4 @@
-#include "device/build/ICCProfileMntr.h"
+#include "device/profile/ICCProfileMntr.h"
 
 #include "color/cie/XYZTrafoBase.h"
 #include "color/curve/VectorLinearization.h"

@@ -1,4 +1,4 @@
-#include "device/build/ICCProfileInput.h"
+#include "device/profile/ICCProfileInput.h"
 
 #include <algorithm>
 #include <utility>
@@ -11,10 +11,10 @@
 #include "color/space/ColorTrafo.h"
 #include "color/space/MergeColorTrafo.h"
 #include "color/table/LinkTrafos.h"
-#include "device/build/FilterICCProfile.h"
-#include "device/build/LutStages.h"
 #include "device/gamut/Gamut.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/profile/FilterICCProfile.h"
+#include "device/profile/LutStages.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "math/fit/CheckPoints.h"
 #include "math/linear/PointSet.h"
