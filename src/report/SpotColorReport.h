@@ -16,6 +16,7 @@ class BVSpotColorReport : public BVObject {
 
   // The colours as they were converted.
   void SetItems(const BVArray<BVSpotColorReportItem>& items);
+  bool IsEmpty() const { return items_.IsEmpty(); }
   // Of the device that the colours are converted for. Without it the values tell what they are for.
   void SetDeviceProfile(const BVPtr<BVICCProfile>& profile) { device_ = profile; }
   // Larger differences are red; below 0 none is.

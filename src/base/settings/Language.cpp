@@ -3,6 +3,8 @@
 #include <iterator>
 
 #include "base/core/Error.h"
+#include "base/io/FileSpec.h"
+#include "base/settings/EnglishTexts.h"
 
 namespace {
 
@@ -20,6 +22,24 @@ BVString Find(const BVDataBase& strings, const BVString& key, const BVString& co
 // A translation that is meant to be empty says so.
 BVString GetShown(const BVString& text) {
   return text.Find("$EMPTY") == 0 ? BVString() : text;
+}
+
+BVString GetEnglish(const BVString& key, const BVString& defaultText) {
+  const char* const text = FindEnglishText(key);
+  return text ? BVString(text) : defaultText;
+}
+
+BVLanguage* NewWithFileOfHost() {
+  BVLanguage* const texts = new BVLanguage;
+  const BVErrorProbe probe;
+  try {
+    BVStringDB strings;
+    strings.GetStrings().Load(BVFileSpec("Language.txt", BVFileSpec::kApplicationFolder));
+    texts->AddStringDB(strings);
+  } catch (const BVError&) {
+    // Most hosts have none.
+  }
+  return texts;
 }
 
 }  // namespace
@@ -48,7 +68,7 @@ void BVStringDB::SetLanguage(i32 number) {
 }
 
 BVLanguage* BVLanguage::GetInstance() {
-  static BVLanguage* instance = new BVLanguage;  // texts are asked for until the process ends
+  static BVLanguage* instance = NewWithFileOfHost();  // texts are asked for until the process ends
   return instance;
 }
 
@@ -81,13 +101,13 @@ BVString BVLanguage::GetString(const BVString& key, const BVString& defaultText,
     text = databases_[i].Lookup(key, BVString(), false);
   }
   if (text.IsEmpty()) {
-    text = defaultText;
+    text = GetEnglish(key, defaultText);
     if (add) {
       if (added_ < 0) {
         added_ = databases_.GetCount();
         databases_.Add({});
       }
-      text = databases_[added_].Lookup(key, defaultText, true);
+      text = databases_[added_].Lookup(key, text, true);
     }
   }
   return GetShown(text);
@@ -105,5 +125,5 @@ BVString BVLanguage::GetStringForLanguage(i32 language, const BVString& key,
   for (i32 i = databases_.GetCount() - 1; i >= 0 && text.IsEmpty(); --i) {
     text = databases_.GetAt(i).LookupFor(language, key, BVString());
   }
-  return GetShown(text.IsEmpty() ? defaultText : text);
+  return GetShown(text.IsEmpty() ? GetEnglish(key, defaultText) : text);
 }

@@ -1,6 +1,7 @@
-// The texts that people read: the code asks for the text of a key and brings the English one.
-// String databases may hold translations; without them, or without one in the language that is set,
-// the English text counts. Keys, defaults and answers are UTF-8. Any thread may ask.
+// The texts that people read: the code asks for the text of a key. That is the English text itself,
+// or a name whose text stands in EnglishTexts.cpp. String databases may hold other texts; without
+// them, or without one in the language that is set, the English text counts. "Language.txt" beside
+// the host's program is such a database. Keys, defaults and answers are UTF-8. Any thread may ask.
 #pragma once
 
 #include <mutex>

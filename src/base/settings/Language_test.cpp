@@ -25,4 +25,18 @@ TEST(Language, FallsBackToEnglishAndKeepsTheFirstDefault) {
   EXPECT_EQ(texts.GetStringForLanguage(99, "Größe", "größe"), "größe");
 }
 
+// Names in the code have English texts, which a database may replace.
+TEST(Language, NoKeyStandsForASentence) {
+  BVLanguage texts;
+  const char kKey[] = "SpotColorProcessed.AlternateShort";
+  EXPECT_EQ(texts.GetString(kKey, kKey), "Alternate");
+  EXPECT_EQ(texts.GetString(kKey, kKey, true), "Alternate");
+  EXPECT_EQ(texts.GetStringForLanguage(1, kKey, kKey), "Alternate");
+  BVStringDB german;
+  german.GetStrings().SetString(BVString(kKey) + "/ger", "Alternativfarbe");
+  texts.AddStringDB(german);
+  EXPECT_EQ(texts.GetStringForLanguage(1, kKey, kKey), "Alternativfarbe");
+  EXPECT_EQ(texts.GetString(kKey, kKey), "Alternate");
+}
+
 }  // namespace

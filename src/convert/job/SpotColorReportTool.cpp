@@ -33,18 +33,11 @@ BVArray<BVSpotColorReportItem> OrderAsLibrary(const BVArray<BVSpotColorReportIte
   return ordered;
 }
 
-// Error codes have texts of their own for people. Some need the name that the error is about.
+// Error codes have texts of their own for people. Most need the name that the error is about.
 BVString GetErrorText(const BVError& error) {
-  const BVString key = BVString().FromInt(error.GetCode() + 10000), message = error.GetMessage();
-  switch (error.GetCode()) {
-    case BVError::SpotColorNotFound:
-    case BVError::SpotColorLibNotFound:
-    case BVError::AssignedProfileNotFound:
-    case BVError::PDFError:
-      return Localize(key, error.GetCodeName()) + ": " + message;
-    default:
-      return Localize(key, message.IsEmpty() ? BVString(error.GetCodeName()) : message);
-  }
+  const BVString text = Localize(BVString().FromInt(error.GetCode() + 10000), error.GetCodeName());
+  const BVString about = error.GetMessage();
+  return about.IsEmpty() ? text : text + ": " + about;
 }
 
 // The profile of the destination, or null.
@@ -58,12 +51,20 @@ BVPtr<BVICCProfile> FindDevice(const BVDataBase& configuration) {
   return isThere ? device.GetProfile() : nullptr;
 }
 
+// In cells, since some documents hold nothing but tables.
+void WriteLines(BVDocWriter& writer, const BVArray<BVString>& lines) {
+  const BVDocWriterStateGuard state(&writer);
+  writer.SetOption("TableBorder", "0");
+  writer.SetOption("CellWidths", "600");
+  writer.BeginTable(1);
+  for (const BVString& line : lines) writer.TextCell(line);
+  writer.EndTable();
+  writer.NewLine();
+}
+
 void WriteError(BVDocWriter& writer, const BVError& error) {
-  for (const BVString& text : {Localize("SpotColorReportError"), GetErrorText(error),
-                               Localize("SpotColorReportCheckConfig")}) {
-    writer.Text(text);
-    writer.NewLine(2);
-  }
+  WriteLines(writer, {Localize("SpotColorReportError"), GetErrorText(error),
+                      Localize("SpotColorReportCheckConfig")});
 }
 
 }  // namespace
@@ -167,6 +168,7 @@ void BVSpotColorReportTool::WriteReport(BVDocWriter& writer, BVProgress* progres
   BVSpotColorReport::BeginReport(
       writer, Localize("SpotColorReportTitle", "Spot Color Report"), subtitle_, logo_,
       GetSourceName() + " - " + BVSystem::GetCurrentDate().ToDateString());
+  if (sections.IsEmpty()) WriteLines(writer, {Localize("SpotColorReportNoConfiguration")});
   for (const Section& section : sections) WriteSection(writer, section);
   writer.End();
 }
@@ -178,6 +180,7 @@ void BVSpotColorReportTool::WriteSection(BVDocWriter& writer, const Section& sec
   }
   const BVSpotColorReport& report = *section.report;
   if (report.GetError().GetCode()) return WriteError(writer, report.GetError());
+  if (report.IsEmpty()) return WriteLines(writer, {Localize("SpotColorReportNoColors")});
   if (parts_ & kTable) report.WriteTableSection(writer);
   if (parts_ & kChart) report.WriteChart(writer);
 }
@@ -210,21 +213,27 @@ void BVSpotColorReportTool::WriteConfigurationInfo(BVDocWriter& writer,
 
 void BVSpotColorReportTool::WriteMeasurementData(const BVFileSpec& file, BVProgress* progress) {
   const BVArray<Section> sections = Convert(progress);
+  const auto fail = [](const char* key) {
+    BVRaise(BVError::NoMeasurementData, "BVSpotColorReport", __LINE__, Localize(key).CStr());
+  };
+  if (sections.IsEmpty()) fail("SpotColorReportNoConfiguration");
   BVArray<BVColorChart> charts;
+  const BVError* error = nullptr;  // the first one
   for (const Section& section : sections) {
-    if (section.report->GetError().GetCode()) continue;
+    if (section.report->GetError().GetCode()) {
+      if (!error) error = &section.report->GetError();
+      continue;
+    }
     BVColorChart chart = section.report->GetLabChart();
+    if (!chart.GetDataCount() || !chart.GetDataAt(0).GetCols()) continue;
     if (charts.IsEmpty()) chart.SetInfoValue("FILE_DESCRIPTOR", file.GetBaseName());
     chart.SetInfoValue("TABLE_DESCRIPTOR", section.configuration.GetString("Name"));
     charts.Add(chart);
   }
-  if (charts.GetCount() > 1) {
-    SaveChartsAsCGATS(charts, file);
-  } else if (!charts.IsEmpty()) {
-    charts[0].SaveFile(file);
-  } else if (!sections.IsEmpty()) {
-    throw BVError(sections[0].report->GetError());
-  }
+  if (charts.GetCount() > 1) return SaveChartsAsCGATS(charts, file);
+  if (charts.GetCount() == 1) return charts[0].SaveFile(file);
+  if (error) throw BVError(*error);
+  fail("SpotColorReportNoValues");
 }
 
 void WriteSpotColorTestPDF(const BVSpotColorsLib& library, const BVFileSpec& file, u32 colorType) {

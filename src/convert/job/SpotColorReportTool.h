@@ -22,10 +22,10 @@ class BVSpotColorReportTool {
   void SetSpotColorsLib(const BVPtr<BVSpotColorsLib>& library) { library_ = library; }
 
   // Configurations that do not convert spot colours by rules and libraries are left out. One that
-  // fails has its error in its section.
+  // fails has its error in its section. Where nothing is left, the report says so.
   void WriteReport(BVDocWriter& writer, BVProgress* progress);
   // The colours that the devices give. Several tables need a text file. When no configuration
-  // works, the error of the first is raised.
+  // works, the error of the first is raised; colours without values of a device are error 59.
   void WriteMeasurementData(const BVFileSpec& file, BVProgress* progress);
 
  private:

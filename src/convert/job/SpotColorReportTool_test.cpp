@@ -94,7 +94,7 @@ TEST_F(SpotReportJob, SeveralConfigurations) {
   EXPECT_LT(strict, press);
   EXPECT_NE(press, std::string::npos);
   EXPECT_EQ(text.find("Plain"), std::string::npos);
-  EXPECT_LT(text.find("SpotColorNotFound: Stranger"), press) << text;
+  EXPECT_LT(text.find("Unknown spot color: Stranger"), press) << text;
   EXPECT_GT(text.find("House Red"), press);
 
   Run("CGATS.17", "Strict\tPress\tPress");
@@ -103,6 +103,23 @@ TEST_F(SpotReportJob, SeveralConfigurations) {
   EXPECT_NE(tables.find("TABLE_DESCRIPTOR"), tables.rfind("TABLE_DESCRIPTOR"));
   EXPECT_ERROR(1, Run("CxF", "Press\tPress"));
   EXPECT_ERROR(79, Run("CxF", "Strict"));
+}
+
+// Every format says why there is nothing in it; measurements cannot.
+TEST_F(SpotReportJob, NothingToReport) {
+  AddConfiguration("Unknown", {"PreferedSpotColorsLibs", "nowhere"});
+  for (const char* format : {"HTML", "XML", "Text"}) {
+    const std::string name = Run(format, "Plain");
+    EXPECT_NE(Text(name).find("None of the chosen configurations"), std::string::npos) << format;
+    EXPECT_NE(Text(Run(format, "Strict")).find("Unknown spot color: Stranger"), std::string::npos);
+    WriteSpotColorTestPDF(*NewLibrary("Empty", {}), input, kColorCMYK);
+    EXPECT_NE(Text(Run(format, "Press")).find("finds no spot colors"), std::string::npos) << format;
+    WriteSpotColorTestPDF(*NewLibrary("Document", {"Stranger"}), input, kColorCMYK);
+  }
+  std::filesystem::remove(folder + "out.txt");
+  EXPECT_ERROR(59, Run("CGATS.17", "Plain"));
+  EXPECT_ERROR(59, Run("CGATS.17", "Unknown"));  // alternate colours alone
+  EXPECT_FALSE(Exists("out.txt"));
 }
 
 TEST_F(SpotReportJob, CanBeCancelled) {
