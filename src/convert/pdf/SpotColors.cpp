@@ -90,6 +90,12 @@ class PDFSpotColors::Conversion {
     return converted;
   }
 
+  // Such a space stays as it is: with any other ink beside "None" it would become visible.
+  bool PaintsNothing() const {
+    const BVArray<BVString> names = GetPDFInkNames(space_);
+    return std::all_of(names.begin(), names.end(),
+                       [](const BVString& name) { return name == "None"; });
+  }
   bool SimplifyBlack();
   void FindProcess();
   bool ConvertDirectly();
@@ -218,9 +224,7 @@ BVPtr<BVTrafo> PDFSpotColors::Conversion::NewAlternateTrafo(const PDFObj& space,
 
 // False for process inks that stay such inks: these go the other way.
 bool PDFSpotColors::Conversion::ConvertByAlternate() {
-  const BVArray<BVString> names = inks_.GetChannelNames();
-  const auto isNone = [](const BVString& name) { return name == "None"; };
-  if (std::all_of(names.begin(), names.end(), isNone)) return true;  // it must not become visible
+  if (PaintsNothing()) return true;
   PDFObj space;
   const BVPtr<BVTrafo> trafo = NewAlternateTrafo(space_, true, space);
   if (!trafo) return true;
@@ -248,6 +252,10 @@ void PDFSpotColors::Conversion::ConvertByRules() {
   rules.Define(spots);
   result_.dependsOnUse |= rules.DependOnUse(spots);
   rules.Report(spots);
+  if (PaintsNothing()) {
+    result_.space = space_;
+    return;
+  }
   ResolveAlternates(rules, spots);
   const BVInkColorSpace converted = rules.GetConverted(spots);
   PDFObj space;
@@ -443,9 +451,10 @@ bool PDFSpotColors::IsRemoved(const BVString& ink, u32 use) const {
     return false;
   }
   const BVDataBase& options = processor_.GetOptions();
-  const i32 mode = options.GetInt("SpotColorsConversion", PDFSpotRules::kByRules);
+  i32 mode = options.GetInt("SpotColorsConversion", PDFSpotRules::kByRules);
   BVInkColorSpace inks(ink);
   PDFSpotRules rules(processor_, use);
+  if (ink == "All") mode = rules.TreatAll(mode);
   if (mode == PDFSpotRules::kByRules || mode == PDFSpotRules::kByCheckedRules) {
     rules.NumberNoneInks(inks);
     if (options.GetInt("UndefinedSpotColorHandling") == BVSpotColorRulesLib::kRemove) {

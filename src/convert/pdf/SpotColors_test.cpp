@@ -332,6 +332,10 @@ TEST_F(SpotConversion, EachNoneIsAnInkOfItsOwn) {
   ExpectColor(color.SubVector(color.GetDim() - 3, 3), {1, 2, 3}, 1e-9);
   EXPECT_EQ(GetRecords(), "");
 
+  // Alone it prints nothing, and gets no other ink beside it.
+  processor_.GetOptions().SetInt("KeepUnusedChannels", 1);
+  EXPECT_TRUE(Convert(NewSpace("/None", "{0 0 0}")).space.ArrayAt(1).IsName("None"_pdf));
+
   // A screen prints no such thing, and no rule for all others shows it.
   rules_->RemoveAllItems();
   AddRule("*", BVSpotColorRule::kFromAlternate);
@@ -352,6 +356,14 @@ TEST_F(SpotConversion, TheInkOfAllPlates) {
   EXPECT_TRUE(PDFObj::IsSame(Convert(all).space, all));
   ASSERT_EQ(rules_->GetItemCount(), 2);
   EXPECT_EQ(rules_->GetItem(0).conversion, u32{BVSpotColorRule::kPreserved});
+
+  // Marks of the printer do not go with unknown inks.
+  rules_->RemoveAllItems();
+  options.SetInt("SpotColorsConversion", 3);
+  options.SetInt("UndefinedSpotColorHandling", BVSpotColorRulesLib::kRemove);
+  EXPECT_FALSE(GetSpots().IsRemoved("All", kUseVector));
+  EXPECT_TRUE(GetSpots().IsRemoved("Gold", kUseVector));
+  options.SetInt("UndefinedSpotColorHandling", BVSpotColorRulesLib::kUseAlternate);
 
   rules_->RemoveAllItems();
   options.SetBool("ConvertSpotColorAll", true);
