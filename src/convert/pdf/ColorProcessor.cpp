@@ -16,7 +16,6 @@
 #include "pdf/document/InkAmounts.h"
 #include "pdf/document/MediaWedge.h"
 #include "pdf/document/ProfileColorSpace.h"
-#include "pdf/document/Values.h"
 
 namespace {
 
@@ -133,29 +132,10 @@ void PDFColorProcessor::EndDocument() {
   PDFBasicProcessor::EndDocument();
 }
 
-// Who claims no version never gets one.
 void PDFColorProcessor::DeterminePDFXVersions() {
-  sourcePDFXVersion_ = destinationPDFXVersion_ = BVString();
-  const PDFObj version = doc_->GetInfo().DictGet("GTS_PDFXVersion"_pdf);
-  if (version.GetType() == PDFObj::kString) sourcePDFXVersion_ = GetPDFText(version);
-
-  const i32 intent = options_.GetInt("PDFXOutputIntent", kOutputIntentOfDestination);
-  BVProfileSpec profile;
-  if (intent == kOutputIntentKept) destinationPDFXVersion_ = sourcePDFXVersion_;
-  if (intent == kOutputIntentOfDestination && matcher_) profile = matcher_->GetDstProfile();
-  if (intent == kOutputIntentOfFile) {
-    profile = MakeProfileSpec(options_.GetString("PDFXOutputIntentProfile"));
-  }
-  // A file that cannot be read is better known now than behind the last page, if it is needed
-  // there.
-  const BVPtr<BVICCProfile> read = profile.IsDefined() && IsOptionSet("EmbedDstProfile")
-                                       ? profile.GetProfile()
-                                       : GetProfileOrNull(profile);
-  if (read) {
-    const u32 type = read->GetColorSpace();
-    destinationPDFXVersion_ = BVColors::IsNColorType(type) ? kPDFX5n : "PDF/X-4";
-  }
-  if (sourcePDFXVersion_.IsEmpty()) destinationPDFXVersion_ = BVString();
+  const PDFEmbeddedProfiles::PDFXVersions versions = embeddedProfiles_->GetPDFXVersions();
+  sourcePDFXVersion_ = versions.source;
+  destinationPDFXVersion_ = versions.destination;
   if (sourcePDFXVersion_ == destinationPDFXVersion_) return;
   const BVString& result = destinationPDFXVersion_;
   AddConversionInfo("PDFXVersion: " + sourcePDFXVersion_ + " -> " +

@@ -1,9 +1,11 @@
 #include "convert/pdf/EmbeddedProfiles.h"
 
-#include "color/space/ColorTypes.h"
+#include "color/space/Colors.h"
+#include "convert/pdf/ColorSpaces.h"
 #include "convert/setup/Configuration.h"
 #include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileIdentity.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/ProfileColorSpace.h"
 #include "pdf/document/Values.h"
@@ -42,18 +44,27 @@ PDFObj WrapOutputIntentProfile(PDFDoc& doc) {
   return space;
 }
 
-// A document without a version keeps none.
+BVString ReadPDFXVersion(const PDFObj& info) {
+  const PDFObj version = info.DictGet("GTS_PDFXVersion"_pdf);
+  return version.GetType() == PDFObj::kString ? GetPDFText(version) : BVString();
+}
+
+// A document without a version keeps none, and one that fits stays.
+BVString ChoosePDFXVersion(const BVString& source, bool isReference) {
+  const bool wasReference = source.Find("PDF/X-5") == 0;
+  return source.IsEmpty() || wasReference == isReference ? source
+         : isReference                                   ? "PDF/X-5n"
+                                                         : "PDF/X-4";
+}
+
 void UpdatePDFXVersion(PDFDoc& doc, bool isReference) {
   const PDFObj info = doc.GetInfo();
-  const PDFObj version = info.DictGet("GTS_PDFXVersion"_pdf);
-  if (version.GetType() != PDFObj::kString) return;
-  const bool wasReference = GetPDFText(version).Find("PDF/X-5") == 0;
-  if (wasReference == isReference) return;
-  const BVString wanted = isReference ? "PDF/X-5n" : "PDF/X-4";
-  info.DictSet("GTS_PDFXVersion"_pdf, PDFObj::NewString(wanted));
+  const BVString source = ReadPDFXVersion(info), version = ChoosePDFXVersion(source, isReference);
+  if (version == source) return;
+  info.DictSet("GTS_PDFXVersion"_pdf, PDFObj::NewString(version));
   info.DictRemove("GTS_PDFXConformance"_pdf);
   doc.GetMetadata(true);
-  WritePDFXMetadata(doc.GetMetadataPacket(), &doc, wanted);
+  WritePDFXMetadata(doc.GetMetadataPacket(), &doc, version);
 }
 
 void RemovePDFXVersion(PDFDoc& doc) {
@@ -111,21 +122,42 @@ PDFObj PDFEmbeddedProfiles::Embed(BVProfileSpec& profile, u32 colorType, bool fo
 
 // Output intents
 
-PDFObj PDFEmbeddedProfiles::FindIntentProfile(i32 mode) const {
-  PDFDoc& doc = *processor_.GetDoc();
-  const BVString wanted = processor_.GetOptions().GetString("PDFXOutputIntentProfile");
+// The version and the intent that a document gets must fit, so both are decided here. A file that
+// cannot be read is an error.
+PDFEmbeddedProfiles::IntentSource PDFEmbeddedProfiles::ChooseIntent() const {
+  const BVDataBase& options = processor_.GetOptions();
+  IntentSource source{options.GetInt("PDFXOutputIntent", kOutputIntentOfDestination), {}, {}};
+  const i32 mode = source.mode;
+  if (mode == kOutputIntentKept) return source;
+  source.mode = kOutputIntentRemoved;
+  if (mode == kOutputIntentRemoved || !processor_.IsOptionSet("EmbedDstProfile")) return source;
+
+  const BVString wanted = options.GetString("PDFXOutputIntentProfile");
+  BVPtr<BVICCProfile> profile;
   if (mode == kOutputIntentOfObject) {
     const i32 number = wanted.ToInt();
-    return number > 0 ? doc.MakeRef(static_cast<u32>(number)) : PDFObj();
+    if (number > 0) source.object = processor_.GetDoc()->MakeRef(static_cast<u32>(number));
+    if (source.object.GetType() == PDFObj::kStream) {
+      profile = processor_.GetColorSpaces().GetICCBasedProfile(source.object);
+    }
+  } else if (mode == kOutputIntentOfFile) {
+    source.profile = MakeProfileSpec(wanted);
+  } else if (mode == kOutputIntentOfDestination && processor_.GetColorMatcher()) {
+    source.profile = processor_.GetColorMatcher()->GetDstProfile();
   }
-  BVProfileSpec profile;
-  if (mode == kOutputIntentOfFile) profile = MakeProfileSpec(wanted);
-  if (mode == kOutputIntentOfDestination && processor_.GetColorMatcher()) {
-    profile = processor_.GetColorMatcher()->GetDstProfile();
-  }
-  if (!profile.IsDefined()) return PDFObj();
-  const PDFObj embedded = GetStream(Find(profile));
-  return embedded.IsNull() ? MakeOutputIntentProfile(&doc, profile) : embedded;
+  if (source.profile.IsDefined()) profile = source.profile.GetProfile();
+  const u32 type = profile ? profile->GetColorSpace() : 0;
+  source.isReference = BVColors::IsNColorType(type);
+  if (source.isReference || !MakePDFDeviceColorSpace(type).IsNull()) source.mode = mode;
+  return source;
+}
+
+PDFEmbeddedProfiles::PDFXVersions PDFEmbeddedProfiles::GetPDFXVersions() const {
+  const IntentSource intent = ChooseIntent();
+  const BVString version = ReadPDFXVersion(processor_.GetDoc()->GetInfo());
+  if (intent.mode == kOutputIntentKept) return {version, version};
+  if (intent.mode == kOutputIntentRemoved) return {version, BVString()};
+  return {version, ChoosePDFXVersion(version, intent.isReference)};
 }
 
 PDFObj PDFEmbeddedProfiles::MakeIntent(const PDFObj& profile, bool isReference) const {
@@ -146,29 +178,29 @@ PDFObj PDFEmbeddedProfiles::MakeIntent(const PDFObj& profile, bool isReference) 
   return intent;
 }
 
+void PDFEmbeddedProfiles::RemoveIntent(bool hadIntents) {
+  RemovePDFXVersion(*processor_.GetDoc());
+  if (!hadIntents) return;
+  processor_.GetLogStream().Printf("OutputIntents array removed.\n");
+  processor_.AddConversionInfo("RemovedOutputIntent");
+}
+
 void PDFEmbeddedProfiles::SetOutputIntent() {
-  i32 mode = processor_.GetOptions().GetInt("PDFXOutputIntent", kOutputIntentOfDestination);
-  if (mode == kOutputIntentKept) return;
-  if (!processor_.IsOptionSet("EmbedDstProfile")) mode = kOutputIntentRemoved;
+  const IntentSource source = ChooseIntent();
+  if (source.mode == kOutputIntentKept) return;
   PDFDoc& doc = *processor_.GetDoc();
   const PDFObj root = doc.GetRoot();
   const bool hadIntents = !root.DictGet("OutputIntents"_pdf).IsNull();
   root.DictRemove("OutputIntents"_pdf);
-  if (mode == kOutputIntentRemoved) {
-    RemovePDFXVersion(doc);
-    if (!hadIntents) return;
-    processor_.GetLogStream().Printf("OutputIntents array removed.\n");
-    return processor_.AddConversionInfo("RemovedOutputIntent");
-  }
+  if (source.mode == kOutputIntentRemoved) return RemoveIntent(hadIntents);
 
-  const PDFObj profile = FindIntentProfile(mode);
-  if (profile.IsNull()) return;
-  const bool isReference = profile.GetType() == PDFObj::kDict && profile.DictHas("URLs"_pdf);
-  const PDFObj intent = MakeIntent(profile, isReference);
+  PDFObj profile = source.object;
+  if (profile.IsNull()) profile = GetStream(Find(source.profile));
+  if (profile.IsNull()) profile = MakeOutputIntentProfile(&doc, source.profile);
   const PDFObj intents = PDFObj::NewArray(1);
-  intents.ArrayAppend(intent);
+  intents.ArrayAppend(MakeIntent(profile, source.isReference));
   root.DictSet("OutputIntents"_pdf, intents);
-  UpdatePDFXVersion(doc, isReference);
+  UpdatePDFXVersion(doc, source.isReference);
   processor_.AddConversionInfo((hadIntents ? "ReplacedOutputIntent," : "SetOutputIntent,") +
                                processor_.GetOptions().GetString("PDFXInfo"));
 }

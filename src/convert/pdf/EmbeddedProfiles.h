@@ -12,7 +12,13 @@ class PDFEmbeddedProfiles {
   PDFObj Embed(BVProfileSpec& profile, u32 colorType, bool force);
   PDFObj Find(const BVProfileSpec& profile) const;  // null when it was not embedded
 
-  // Sets, replaces or removes the output intent, as the options want it.
+  // The version of PDF/X that the document claims, and the one that it will have with the output
+  // intent that the options want. Empty for none.
+  struct PDFXVersions {
+    BVString source, destination;
+  };
+  PDFXVersions GetPDFXVersions() const;
+  // Sets, replaces or removes the output intent.
   void SetOutputIntent();
 
  private:
@@ -21,7 +27,17 @@ class PDFEmbeddedProfiles {
     PDFObj space;
   };
 
-  PDFObj FindIntentProfile(i32 mode) const;
+  // Where the profile of the new output intent comes from: a file, or an object of the document.
+  // Without any the intent is removed.
+  struct IntentSource {
+    i32 mode;
+    BVProfileSpec profile;
+    PDFObj object;
+    bool isReference = false;  // for more than four inks, which PDF/X only refers to
+  };
+
+  IntentSource ChooseIntent() const;
+  void RemoveIntent(bool hadIntents);
   PDFObj MakeIntent(const PDFObj& profile, bool isReference) const;
 
   PDFColorProcessor& processor_;
