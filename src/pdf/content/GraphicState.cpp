@@ -1,5 +1,8 @@
 #include "pdf/content/GraphicState.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "math/linear/Vector.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/PDFError.h"
@@ -133,11 +136,23 @@ double PDFGraphicState::GetAlpha(bool stroke) const {
   return alpha.IsNull() ? 1.0 : alpha.GetReal();
 }
 
-// Older files give a list, whose first mode is the best one.
+// Older files give a list, of which the first mode counts that the reader knows.
 PDFAtom PDFGraphicState::GetBlendMode() const {
+  constexpr PDFAtom kModes[] = {
+      "Normal"_pdf,    "Compatible"_pdf, "Multiply"_pdf,   "Screen"_pdf,    "Overlay"_pdf,
+      "Darken"_pdf,    "Lighten"_pdf,    "ColorDodge"_pdf, "ColorBurn"_pdf, "HardLight"_pdf,
+      "SoftLight"_pdf, "Difference"_pdf, "Exclusion"_pdf,  "Hue"_pdf,       "Saturation"_pdf,
+      "Color"_pdf,     "Luminosity"_pdf};
   const PDFObj& entry = GetExtGStateEntry("BM"_pdf);
-  const PDFObj& mode = entry.GetType() == PDFObj::kArray ? entry.ArrayAt(0) : entry;
-  return mode.IsNull() ? "Normal"_pdf : mode.GetName();
+  if (entry.GetType() != PDFObj::kArray) return entry.IsNull() ? "Normal"_pdf : entry.GetName();
+  for (i32 i = 0; i < entry.ArraySize(); ++i) {
+    const PDFObj& mode = entry.ArrayAt(i);
+    if (std::any_of(std::begin(kModes), std::end(kModes),
+                    [&mode](PDFAtom known) { return mode.IsName(known); })) {
+      return mode.GetName();
+    }
+  }
+  return "Normal"_pdf;
 }
 
 PDFAtom PDFGraphicState::GetBlackPointCompensation() const {

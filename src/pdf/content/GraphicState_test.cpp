@@ -63,6 +63,9 @@ TEST(PDFGraphicState, DictionariesSetFieldsAndAreMerged) {
   EXPECT_EQ(state.GetAlpha(false), 1);
   EXPECT_EQ(state.GetLineWidth(), 2);
   EXPECT_EQ(state.GetBlendMode(), "Multiply"_pdf);
+  apply("<</BM [/Glow /Overlay /Screen]>>");  // the first one that is known
+  EXPECT_EQ(state.GetBlendMode(), "Overlay"_pdf);
+  apply("<</BM /Multiply>>");
   EXPECT_EQ(state.GetBlackPointCompensation(), "Default"_pdf);
   EXPECT_TRUE(state.GetDashArray().IsEmpty());
   EXPECT_EQ(state.GetExtGStateEntry("LW"_pdf).GetInt(), 2);
