@@ -186,7 +186,7 @@ PDFObj PDFColorSpaces::GetResultSpace(BVProfileSpec& profile, u32 type, bool may
 void PDFColorSpaces::Request::ConvertICCBased() {
   const PDFObj stream = space_.ArrayAt(1);
   if (stream.IsNull()) return;
-  const BVPtr<BVICCProfile> profile = owner_.GetICCBasedProfile(stream, false);
+  const BVPtr<BVICCProfile> profile = owner_.GetICCBasedProfile(stream);
   const u32 type = profile ? profile->GetColorSpace() : GetPDFColorSpaceType(space_);
   if (!profile || (BVColors::IsDeviceType(type) && !AppliesEmbedded(use_.use, type))) {
     result_ = owner_.Convert(MakePDFDeviceColorSpace(type), use_);
@@ -337,18 +337,20 @@ PDFObj PDFColorSpaces::ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dr
   return reduced;
 }
 
-BVPtr<BVICCProfile> PDFColorSpaces::GetICCBasedProfile(const PDFObj& stream, bool mustExist) {
+BVPtr<BVICCProfile> PDFColorSpaces::GetICCBasedProfile(const PDFObj& stream) {
   const u32 number = stream.GetObjNum();
   const auto known = profiles_.find(number);
   if (known != profiles_.end()) return known->second;
-  const BVPtr<BVStream> data = stream.OpenStream(PDFStream::kDecoded);
+  BVPtr<BVICCProfile> profile;
   try {
-    return profiles_[number] = ReadPDFProfile(data.Get(), kMaxProfileSize);
-  } catch (const BVError&) {
-    processor_.Warn("EmbeddedProfileCorrupt");
-    if (mustExist) throw;
-    return nullptr;
+    profile = ReadPDFProfile(stream.OpenStream(PDFStream::kDecoded).Get(), kMaxProfileSize);
+    const i32 channels = BVColors::GetChannelCount(profile->GetColorSpace());
+    if (channels != stream.DictGetInt("N"_pdf, channels)) profile = nullptr;
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::Cancel) throw;
   }
+  if (!profile) processor_.Warn("EmbeddedProfileCorrupt");
+  return profiles_[number] = profile;
 }
 
 bool PDFColorSpaces::MatchesOutputCondition(const PDFObj& space, i32 level) {
@@ -359,7 +361,7 @@ bool PDFColorSpaces::MatchesOutputCondition(const PDFObj& space, i32 level) {
   if (!profile) return false;
   const PDFAtom family = GetPDFColorSpaceFamily(space);
   if (family == "ICCBased"_pdf) {
-    const BVPtr<BVICCProfile> own = GetICCBasedProfile(space.ArrayAt(1), false);
+    const BVPtr<BVICCProfile> own = GetICCBasedProfile(space.ArrayAt(1));
     return own && IsSameProfile(own.Get(), profile.Get(), level);
   }
   const bool isDevice = family == "DeviceN"_pdf || GetPDFDeviceColorSpaceName(space);

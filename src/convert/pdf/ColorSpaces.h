@@ -28,8 +28,9 @@ class PDFColorSpaces {
   PDFObj GetResultSpace(BVProfileSpec& profile, u32 colorType, bool mayEmbed);
   // A DeviceN space without some of its inks. Without any left, all are called "None".
   PDFObj ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped);
-  // The profile of an ICCBased space, by its stream. One that cannot be read is null, or an error.
-  BVPtr<BVICCProfile> GetICCBasedProfile(const PDFObj& stream, bool mustExist);
+  // The profile of an ICCBased space, by its stream. Null when it cannot be read, or is for another
+  // number of channels than the colours of the space have.
+  BVPtr<BVICCProfile> GetICCBasedProfile(const PDFObj& stream);
   // Whether a space stands for the printing condition of the output; at a higher level by its
   // profile, not only by its type.
   bool MatchesOutputCondition(const PDFObj& space, i32 level);

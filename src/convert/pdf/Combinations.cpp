@@ -86,7 +86,7 @@ PDFObj PDFCombinations::GetPlainSpace(const PDFObj& space) const {
   if (GetPDFColorSpaceFamily(plain) == "Indexed"_pdf) plain = PDFObj(plain.ArrayAt(kBase));
   if (GetPDFColorSpaceFamily(plain) != "ICCBased"_pdf) return plain;
   const BVPtr<BVICCProfile> profile =
-      processor_.GetColorSpaces().GetICCBasedProfile(plain.ArrayAt(kProfile), false);
+      processor_.GetColorSpaces().GetICCBasedProfile(plain.ArrayAt(kProfile));
   const PDFObj device = profile ? MakePDFDeviceColorSpace(profile->GetColorSpace()) : PDFObj();
   return device.IsNull() ? plain : device;
 }

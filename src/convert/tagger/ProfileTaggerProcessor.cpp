@@ -220,7 +220,7 @@ i32 PDFProfileTaggerProcessor::AnalyzeImage(const PDFObj& image) {
 void PDFProfileTaggerProcessor::FindEmbeddedProfile(const PDFObj& space, TaggerImageInfo& info) {
   if (!(GetPDFColorSpaceFamily(space) == "ICCBased"_pdf)) return;
   const PDFObj stream = space.ArrayAt(1);
-  info.embeddedProfile = GetColorSpaces().GetICCBasedProfile(stream, false);
+  info.embeddedProfile = GetColorSpaces().GetICCBasedProfile(stream);
   info.profileNumber = stream.GetObjNum();
 }
 
