@@ -8,6 +8,13 @@
 #include "image/codec/JPEG2000.h"
 #include "pdf/object/Limits.h"
 
+namespace {
+
+// A part of so little room holds the heads of the data and next to nothing of the image.
+constexpr u64 kLeastLossySize = 1 << 16;
+
+}  // namespace
+
 JPXDecode::JPXDecode() = default;
 JPXDecode::~JPXDecode() = default;
 
@@ -95,6 +102,7 @@ void JPXEncode::FinishData() {
       BVDebug::Printf(BVDebug::kGeneral, "JPXOption: nothing known of \"%s\"", option.CStr());
     }
   }
+  if (samples_.GetSize() < kLeastLossySize) options = JPEG2000Options();
   WriteJPEG2000(GetStream(), samples_.GetData(), static_cast<u32>(width_),
                 static_cast<u32>(height_), static_cast<u32>(components_), colorType_, options);
   samples_.FreeData();

@@ -40,7 +40,7 @@ class JPXDecode : public BufferedDecoder {
 
 // Takes 8-bit interleaved samples; Finish encodes them, in the way that the global option
 // "JPXOption" says ("rate=0.1": a tenth of the plain size; "mode=real": the transform with losses).
-// Rows that are missing then are error 42.
+// Images of less than 64 kB lose nothing. Rows that are missing then are error 42.
 class JPXEncode : public BVFilter {
  public:
   BV_CLASS_NAME(JPXEncode, BVFilter)

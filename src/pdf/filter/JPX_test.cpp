@@ -107,12 +107,21 @@ TEST(JPXEncode, PacksEachKindOfColor) {
 }
 
 TEST(JPXEncode, AimsAtTheSizeOfTheOption) {
-  const std::string image = MakeImage(100, 100, 3, 8);
-  const size_t usual = Encode(image, 100, 100, 3, FourCC("RGB ")).size();
-  EXPECT_NEAR(static_cast<double>(usual), 3000, 300);
+  const std::string image = MakeImage(200, 200, 3, 8);
+  const size_t usual = Encode(image, 200, 200, 3, FourCC("RGB ")).size();
+  EXPECT_NEAR(static_cast<double>(usual), 12000, 1200);
   BVGlobalSettings::SetString("JPXOption", "rate=0.3 mode=real");
-  EXPECT_NEAR(static_cast<double>(Encode(image, 100, 100, 3, FourCC("RGB ")).size()), 9000, 900);
+  EXPECT_NEAR(static_cast<double>(Encode(image, 200, 200, 3, FourCC("RGB ")).size()), 36000, 3600);
   BVGlobalSettings::Reset();
+}
+
+TEST(JPXEncode, SmallImagesLoseNothing) {
+  for (const u32 side : {4, 24, 96}) {
+    const std::string image = MakeImage(side, side, 3, 8);
+    const i32 size = static_cast<i32>(side);
+    JPXDecode filter;
+    EXPECT_TRUE(Decode(filter, Encode(image, size, size, 3, FourCC("RGB "))) == image) << side;
+  }
 }
 
 TEST(JPXEncode, MissingRowsAreAnError) {
