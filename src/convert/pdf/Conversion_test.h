@@ -19,12 +19,13 @@ class PlainMatcher : public BVICCColorMatcher {
  public:
   explicit PlainMatcher(BVICCTrafoMgr* cache) : BVICCColorMatcher(cache) {}
 
-  BVPtr<BVTrafo> cmykTrafo;  // for CMYK, which stays without one
-  BVPtr<BVTrafo> grayTrafo;  // for gray, in place of the usual one
+  BVPtr<BVTrafo> cmykTrafo;            // for CMYK, which stays without one
+  BVPtr<BVTrafo> grayTrafo, rgbTrafo;  // in place of the usual ones
 
   BVPtr<BVTrafo> GetColorSpaceTrafo(BVColorSpaceRequest& request) override {
     if (request.type == kColorCMYK) return cmykTrafo;
     if (request.type == kColorGray && grayTrafo) return grayTrafo;
+    if (request.type == kColorRGB && rgbTrafo) return rgbTrafo;
     if (request.type != kColorRGB && request.type != kColorGray) return nullptr;
     return BVNew<BVDefaultColorTrafo>(request.type, kColorCMYK);
   }
@@ -63,6 +64,7 @@ class PDFConversion : public testing::Test {
     processor.SetOptions(store);
     const BVPtr<BVBuffer> output = BVNew<BVBuffer>();
     processor.Process(MakeInput(file).Get(), output.Get(), nullptr);
+    output_.assign(reinterpret_cast<const char*>(output->GetData()), output->GetSize());
     output->Seek(0, BVStream::kFromStart);
     result_ = BVNew<PDFDoc>();
     result_->Open(output);
@@ -102,4 +104,5 @@ class PDFConversion : public testing::Test {
   PlainMatcher matcher_{cache_.Get()};
   BVReport report_;
   BVPtr<PDFDoc> result_;
+  std::string output_;  // the file
 };

@@ -77,6 +77,7 @@ void PDFConvertPageFilter::ElementAdded() {
 
 void PDFConvertPageFilter::End() {
   FlushElements(true, elements_.GetCount());
+  WritePath(true);  // one that nobody paints
   RemoveUnusedOverprint();
   FinishContent();
 }

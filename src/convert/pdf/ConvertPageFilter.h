@@ -119,6 +119,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void WriteElement(PDFElement& element);
   void WritePlain(const PDFElement& element);
   void WritePath(bool withClip);
+  void MovePath();
   void WritePaintedPath(const PDFPaintElement& element);
   void WriteFillThenStroke(const PDFPaintElement& element);
   void WriteObject(PDFElement& element);
@@ -151,7 +152,8 @@ class PDFConvertPageFilter : public PDFPageFilter {
   PDFGraphicState outputState_;            // in effect where the output stands
   BVArray<PDFGraphicState> outputStates_;  // saved there by "q"
   PDFGraphicState drawnState_{nullptr};    // with which a form begins
-  BVArray<const PDFElement*> heldPath_;    // not yet written
+  BVArray<BVPtr<PDFElement>> heldPath_;    // not yet written
+  PDFMatrix pathMatrix_;                   // which the numbers of that path go through
   PDFRect convertBox_;                     // not set for the whole page
   BVArray<RemovedText> removedTexts_;      // of the line of text that is being looked at
   bool isPage_ = false, hasWritten_ = false;

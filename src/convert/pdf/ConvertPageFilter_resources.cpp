@@ -61,7 +61,7 @@ void PDFConvertPageFilter::ConvertInlineImages(i32 first, i32 count) {
 }
 
 void PDFConvertPageFilter::ConvertInlineImage(PDFPaintElement& element) {
-  if (!IsInConvertBox(element)) return;
+  if (element.TestFlags(PDFElement::kKeepColors)) return;
   const PDFObj image = element.GetObject();
   const PDFObj entry = GetImageDictEntry(image, "ColorSpace"_pdf, true);
   PDFObj space = ExpandPDFInlineColorSpace(entry);

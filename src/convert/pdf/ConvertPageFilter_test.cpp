@@ -228,6 +228,68 @@ TEST_F(PageFilter, TransparentPathsAreFilledAndStrokedAtOnce) {
   EXPECT_EQ(GetContent(), "0 1 1 0 k 1 1 1 1 re f 1 0 1 0 K 1 1 1 1 re S ");
 }
 
+// Many documents set colours and more between a path and its painting.
+TEST_F(PageFilter, PathsAreHeldUntilTheyArePainted) {
+  const std::string fill = "0 1 1 0 k 1 1 4 4 re f ", stroke = "1 0 1 0 K 1 1 4 4 re S ";
+  const struct {
+    std::string content, result;
+  } cases[] = {
+      {"1 1 4 4 re 1 0 0 rg 0 1 0 RG B", fill + stroke},
+      {"1 0 0 rg 0 1 0 RG 1 1 4 4 re 3 w [1] 0 d /G gs B", "3 w [1] 0 d /G gs " + fill + stroke},
+      {"1 0 0 rg 0 1 0 RG /T BMC 1 1 4 4 re W EMC B*",
+       "/T BMC EMC 0 1 1 0 k 1 1 4 4 re f* 1 0 1 0 K 1 1 4 4 re W S "},
+      {"1 0 0 rg 0 1 0 RG 1 1 4 4 re q 2 w B Q", "q 2 w " + fill + stroke + "Q "},
+      {"1 0 0 rg 0 1 0 RG 2 2 m 4 6 l 2 0 0 2 0 0 cm 8 8 l B",
+       "2 0 0 2 0 0 cm 0 1 1 0 k 1 1 m 2 3 l 8 8 l f 1 0 1 0 K 1 1 m 2 3 l 8 8 l S "},
+      {"1 0 0 rg q 1 0 0 1 1 0 cm 1 1 m 5 1 l Q f", "q 1 0 0 1 1 0 cm Q 0 1 1 0 k 2 1 m 6 1 l f "},
+      {"1 0 0 rg 0 1 -1 0 0 0 cm 1 2 3 4 re 0 -1 1 0 0 0 cm f",
+       "0 1 -1 0 0 0 cm 0 -1 1 0 0 0 cm 0 1 1 0 k -2 1 m -2 4 l -6 4 l -6 1 l h f "},
+      {"1 1 4 4 re W n 1 1 4 4 re", "1 1 4 4 re W n 1 1 4 4 re "},
+  };
+  for (const auto& c : cases) {
+    for (const char* count : {"0", "1"}) {
+      Convert(c.content, "/Resources<</ExtGState<</G<</LW 3>>>>>>", {},
+              {{"MaxElementCount", count}});
+      EXPECT_EQ(GetContent(), c.result) << c.content;
+    }
+  }
+}
+
+// Each kind of object, in the convert box and outside, and on a layer whose colours stay.
+TEST_F(PageFilter, KeptObjectsOfAllKindsKeepTheirColors) {
+  const std::string shading =
+      "<</ShadingType 2/Coords[0 0 1 0]/ColorSpace/DeviceRGB/Function"
+      "<</FunctionType 2/N 1/Domain[0 1]/C0[1 0 0]/C1[0 0 1]>>>>";
+  const std::string image = MakeStreamObject(
+      "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+      "/ColorSpace/DeviceRGB",
+      "abc");
+  const std::string inlined = "BI /W 1/H 1/BPC 8/CS/RGB/F/AHx ID ff0000> EI ";
+  const std::string objects = "q 0 0 9 9 re W n /S sh Q q 9 0 0 9 0 0 cm /I Do " + inlined + "Q ";
+  const std::string resources =
+      "/TrimBox[10 10 50 50]/Resources<</Shading<</S 5 0 R>>/XObject<</I 6 0 R>>"
+      "/Properties<</L 7 0 R>>>>";
+  const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
+  PDFLayerRule rule;
+  rule.SetName("Kept");
+  rule.SetOption(PDFLayerRule::kPreserve);
+  rules->AddItemCopy(rule);
+  const std::vector<std::string> others = {shading, image, "<</Type/OCG/Name(Kept)>>"};
+  for (const bool byLayer : {false, true}) {
+    matcher_.settings.layerRules = byLayer ? rules : nullptr;
+    const Options options = {{"ConvertBox", byLayer ? "" : "TrimBox"}};
+    Convert(byLayer ? "/OC /L BDC " + objects + "EMC" : objects, resources, others, options);
+    EXPECT_TRUE(
+        GetPageResource("Shading"_pdf, "S").DictGet("ColorSpace"_pdf).IsName("DeviceRGB"_pdf));
+    EXPECT_TRUE(
+        GetPageResource("XObject"_pdf, "I").DictGet("ColorSpace"_pdf).IsName("DeviceRGB"_pdf));
+    EXPECT_NE(GetContent().find("/CS /RGB"), std::string::npos) << GetContent();
+    Convert("1 0 0 1 20 20 cm " + objects, resources, others, options);
+    EXPECT_NE(GetContent().find("/CS /DeviceCMYK"), std::string::npos) << GetContent();
+    EXPECT_EQ(GetContent().find("/RGB"), std::string::npos);
+  }
+}
+
 // Both pages draw the form 7, which has no names of its own.
 TEST_F(PageFilter, FormsWithoutResourcesAreWholeOnEachPage) {
   const std::string resources = "/Resources<</XObject<</F 7 0 R/I 8 0 R>>>>";

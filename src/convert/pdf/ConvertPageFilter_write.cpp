@@ -1,8 +1,11 @@
 // The writer: elements go to the output as they stand, except for colours, which are written where
 // something is painted with them, and for objects, which are converted on the way.
 //
-// Between the lines of a path and the operator that paints it nothing else may stand. A path is
-// therefore held back until it is painted, behind the colours that it needs.
+// Between the lines of a path and the operator that paints it nothing else may stand, though many
+// documents have it there. A path is therefore held back until it is painted, behind the colours
+// that it needs and whatever else came before its painting.
+#include <initializer_list>
+
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Elements.h"
 #include "pdf/document/Resources.h"
@@ -63,9 +66,9 @@ void PDFConvertPageFilter::WriteElements(i32 first, i32 count) {
       continue;
     }
     HandleOperator(element.GetOperator(), BVArray<PDFObj>(element.GetOperands()), false);
+    if (!heldPath_.IsEmpty() && !(state_.GetCTM() == pathMatrix_)) MovePath();
     WriteElement(element);
   }
-  WritePath(true);
 }
 
 void PDFConvertPageFilter::WritePlain(const PDFElement& element) {
@@ -75,23 +78,78 @@ void PDFConvertPageFilter::WritePlain(const PDFElement& element) {
 
 // Without the clip a path may be painted once more.
 void PDFConvertPageFilter::WritePath(bool withClip) {
-  for (const PDFElement* element : heldPath_) {
+  for (const BVPtr<PDFElement>& element : heldPath_) {
     const PDFOperator op = GetPDFOperator(element->GetOperator());
     const bool isClip = op == PDFOperator::kClip || op == PDFOperator::kClipEvenOdd;
     if (withClip || !isClip) WritePlain(*element);
   }
-  if (withClip) heldPath_.RemoveAll();
+  if (withClip) heldPath_.SetSize(0, heldPath_.GetCapacity());
+}
+
+// A path stays where it is when the matrix changes before it is painted.
+void PDFConvertPageFilter::MovePath() {
+  const PDFMatrix from = pathMatrix_, to = state_.GetCTM();
+  const double area = to.a * to.d - to.b * to.c;
+  pathMatrix_ = to;
+  if (area == 0) return;  // nothing can be seen any more
+  const PDFMatrix inverse{to.d / area,
+                          -to.b / area,
+                          -to.c / area,
+                          to.a / area,
+                          (to.c * to.f - to.d * to.e) / area,
+                          (to.b * to.e - to.a * to.f) / area};
+  const PDFMatrix move = from * inverse;
+  const BVArray<BVPtr<PDFElement>> path = heldPath_;
+  heldPath_.RemoveAll();
+  const auto add = [&](PDFAtom op, std::initializer_list<double> points) {
+    BVArray<PDFObj> operands;
+    for (const double* point = points.begin(); point < points.end(); point += 2) {
+      double x = point[0], y = point[1];
+      move.Apply(x, y);
+      operands.Add(x);
+      operands.Add(y);
+    }
+    heldPath_.Add(BVNew<PDFElement>(op, operands));
+  };
+  for (const BVPtr<PDFElement>& element : path) {
+    const PDFAtom op = element->GetOperator();
+    const BVArray<PDFObj>& operands = element->GetOperands();
+    const auto get = [&operands](i32 index) { return operands.GetAt(index).GetReal(); };
+    switch (operands.GetCount()) {
+      case 2:
+        add(op, {get(0), get(1)});
+        break;
+      case 4:
+        if (op == "re"_pdf) {
+          const double left = get(0), bottom = get(1), right = left + get(2), top = bottom + get(3);
+          add("m"_pdf, {left, bottom});
+          add("l"_pdf, {right, bottom});
+          add("l"_pdf, {right, top});
+          add("l"_pdf, {left, top});
+          heldPath_.Add(BVNew<PDFElement>("h"_pdf));
+        } else {
+          add(op, {get(0), get(1), get(2), get(3)});
+        }
+        break;
+      case 6:
+        add(op, {get(0), get(1), get(2), get(3), get(4), get(5)});
+        break;
+      default:
+        heldPath_.Add(element);
+    }
+  }
 }
 
 void PDFConvertPageFilter::WriteElement(PDFElement& element) {
   const PDFAtom op = element.GetOperator();
   const PDFOperator code = GetPDFOperator(op);
   if (IsPDFPathOperator(op) || code == PDFOperator::kClip || code == PDFOperator::kClipEvenOdd) {
-    heldPath_.Add(&element);
+    if (heldPath_.IsEmpty()) pathMatrix_ = state_.GetCTM();
+    heldPath_.Add(BVPtr<PDFElement>(&element, false));
     return;
   }
   PDFPaintElement* const paint = element.AsPaintElement();
-  if (!paint || !paint->IsPathPainting()) WritePath(true);  // a path that nobody paints
+  if (!paint && IsPDFPaintOperator(op)) WritePath(true);  // it only clips, or nothing at all
   if (paint && processor_.IsOptionSet("WriteElementIDs") && output_) {
     BVStream::Printf(output_.Get(), "%% ID: %d\n", paint->GetNumber());
   }
@@ -201,9 +259,8 @@ void PDFConvertPageFilter::WriteFillThenStroke(const PDFPaintElement& element) {
 PDFObj PDFConvertPageFilter::ConvertObject(const PDFObj& object, const PDFPaintElement& element) {
   const PDFColorUse use{kUseVector, state_.GetRenderingIntent(),
                         state_.GetBlackPointCompensation()};
-  const bool isConvertible =
-      IsPDFBlendModeConvertible(state_.GetBlendMode(), processor_.GetOptions());
-  if (element.IsShading()) return isConvertible ? processor_.ConvertShading(object, use) : object;
+  const bool isKept = element.TestFlags(PDFElement::kKeepColors);
+  if (element.IsShading()) return isKept ? object : processor_.ConvertShading(object, use);
   if (object.GetType() != PDFObj::kStream) return object;
 
   // What paints in the colours of its surroundings needs them, converted or not.
@@ -213,11 +270,7 @@ PDFObj PDFConvertPageFilter::ConvertObject(const PDFObj& object, const PDFPaintE
   if (isForm) EmitColor(kStroke, element);
   const PDFObj skips = GetPrivateValues(object, "SkipColorConversion"_pdf);
   const bool isSkipped = skips.GetType() == PDFObj::kBool && skips.GetBool();
-  if (!isConvertible || isSkipped || element.TestFlags(PDFElement::kKeepColors) ||
-      !IsInConvertBox(element)) {
-    return object;
-  }
-  if (!isForm && !element.IsImage()) return object;
+  if (isSkipped || isKept || (!isForm && !element.IsImage())) return object;
   const PDFObj own = processor_.GetObjectOfContent(object);
   if (isForm) return processor_.ProcessForm(own, state_, this);
   return processor_.ConvertImage(own, state_, GetResourceCategory("ColorSpace"_pdf, false));
