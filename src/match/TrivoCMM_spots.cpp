@@ -65,7 +65,7 @@ BVPtr<BVTrafo> BVTrivoCMM::NewSpotColorTrafo(const BVProfileChain& chain,
   FindInkProfiles(chain, document, destination);
   const BVDataBase none, &options = chain.options ? *chain.options : none;
   const BVPtr<BVSpotColorWorkflowTrafo> workflow =
-      BVNew<BVSpotColorWorkflowTrafo>(true, options.GetBool("SpotColorTrafoReportMode"));
+      BVNew<BVSpotColorWorkflowTrafo>(options.GetBool("SpotColorTrafoReportMode"));
   workflow->SetReferenceTargetData(BVFileSpec(options.GetString("SpotRefTargetData")));
   workflow->SetMeasurementLib(colors.measurements, false);
   BVArray<BVSpotColorReportItem> items;

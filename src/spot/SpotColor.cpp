@@ -67,6 +67,8 @@ double BVSpotColor::GetOpacity() const {
                         *const onPaper = FindTint(100, kOverPaper),
                         *const onBlack = FindTint(100, kOverBlack);
   if (!paper || !black || !onPaper || !onBlack) return 0;
+  // What does not lighten black hides nothing, however dark it is itself.
+  if (ConvertColor(kColorXYZ, *onBlack)[1] <= ConvertColor(kColorXYZ, *black)[1]) return 0;
   return CalcInkOpacity(*onPaper, *paper, *black, *onBlack);
 }
 

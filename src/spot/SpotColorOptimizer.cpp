@@ -5,11 +5,13 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "color/space/InkLimitTrafo.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
 
 namespace {
 
 constexpr double kNoInk = 0.05;  // below this nothing is printed
+constexpr double kUnseen = 0.5;  // a colour difference
 
 // How much of its ink a channel prints, whatever its type counts.
 double GetAmount(const BVVector& device, i32 channel) {
@@ -24,6 +26,18 @@ BVArray<i32> ListChannels(u32 mask, i32 count) {
   return channels;
 }
 
+class ChannelSearch : public BVInvColorTrafoChannels {
+ public:
+  explicit ChannelSearch(double inkTotal) : inkTotal_(inkTotal) {}
+  BVVector LimitDevice(const BVVector& device) override {
+    const BVVector limited = BVInvColorTrafoChannels::LimitDevice(device);
+    return inkTotal_ > 0 ? ClampInkTotal(limited, inkTotal_, false, BVVector()) : limited;
+  }
+
+ private:
+  double inkTotal_;
+};
+
 }  // namespace
 
 void SpotColorOptimizer::SetProfile(const BVICCProfile* profile, i32 intent) {
@@ -33,6 +47,8 @@ void SpotColorOptimizer::SetProfile(const BVICCProfile* profile, i32 intent) {
   if (!forward_ || !inverse_) {
     BVRaise(BVError::PtrInvalid, "SpotColorOptimizer", __LINE__, "the profile is no device's");
   }
+  inkTotal_ = 0;
+  if (BVColors::IsInkType(profile->GetColorSpace())) profile->CalcDeviceBlack(intent, &inkTotal_);
 }
 
 void SpotColorOptimizer::SetOptions(u32 variableChannels, i32 deltaMethod, double absoluteTolerance,
@@ -46,7 +62,7 @@ void SpotColorOptimizer::SetOptions(u32 variableChannels, i32 deltaMethod, doubl
 
 SpotColorOptimizer::Candidate SpotColorOptimizer::Search(const BVVector& target,
                                                          const BVVector& start, u32 channels) {
-  BVInvColorTrafoChannels search;
+  ChannelSearch search(inkTotal_);
   search.SetDeltaMethod(difference_.GetMethod());
   search.SetRefTrafo(forward_.GetOrNull(), false);
   search.SetRefVector(start);
@@ -98,7 +114,19 @@ BVVector SpotColorOptimizer::OptimizeColor(const BVVector& target, const BVVecto
     best = fewer;
     channels &= ~(1u << gone);
   }
+  for (i32 i = 0; i < best.device.GetDim(); ++i) {
+    if (GetAmount(best.device, i) <= kNoInk) best.device[i] = white[i];
+  }
   return best.device;
+}
+
+BVVector SpotColorOptimizer::OptimizeTone(const BVVector& target, const BVVector& start,
+                                          const BVVector& solid) {
+  u32 channels = 0;
+  for (i32 i = 0; i < std::min(solid.GetDim(), 32); ++i) {
+    if (GetAmount(solid, i) > kNoInk) channels |= 1u << i;
+  }
+  return Search(target, start, channels).device;
 }
 
 BVMatrix SpotColorOptimizer::OptimizeColors(const BVMatrix& targets, const BVMatrix& starts,
@@ -112,27 +140,54 @@ BVMatrix SpotColorOptimizer::OptimizeColors(const BVMatrix& targets, const BVMat
   return result;
 }
 
-BVVector BVSpotColorSolver::Solve(BVSpotColorRule& rule, const BVSpotColor& color) {
-  BVVector target = color.GetColor();
-  if (!target.GetDim()) return BVVector();
-  if (spotTrafo_) target = spotTrafo_->Apply(ConvertColor(spotTrafo_->GetSrcType(), target));
-  target = ConvertColor(kColorLab, target);
-  rule.targetCIEColor = target;
-  if (!hasDevice_) return BVVector();
+BVSpotColorSolver::BVSpotColorSolver(const BVICCProfile* device, i32 intent, BVTrafo* spotTrafo,
+                                     const BVLib<BVSpotMeasurement>* measurements,
+                                     const BVICCProfile* document)
+    : intent_(intent),
+      spotTrafo_(spotTrafo, false),
+      measurements_(measurements),
+      device_(device),
+      document_(document) {
+  if (device) optimizer_.SetProfile(device, intent);
+}
 
-  optimizer_.SetOptions(rule.activeChannels, kDeltaE2000, rule.clipLimit, 0, 0);
-  BVVector device = optimizer_.OptimizeColor(target);
-  const i32 measured = measurements_ ? measurements_->FindItem(rule.GetName()) : -1;
-  if (measured >= 0) {
-    const BVSpotMeasurement& printed = measurements_->GetItem(measured);
-    if (printed.device.GetDim() == device.GetDim() && printed.color.GetDim()) {
-      BVColorOptimizer correction(kDeltaE2000);
-      correction.SetTrafoAndResetCache(optimizer_.GetForwardTrafo(), false);
-      BVVector start = printed.device, aim;
-      start.SetType(device.GetType());
-      device = correction.InvertColor(start, printed.color, target, aim);
-    }
+BVVector BVSpotColorSolver::FindTarget(const BVSpotColor& color) const {
+  const BVVector target = color.GetColor();
+  if (!target.GetDim()) return BVVector();
+  for (const BVICCProfile* const profile : {device_, document_}) {
+    if (!profile || profile->GetColorSpace() != target.GetType()) continue;
+    if (BVColors::IsCIEType(target.GetType())) continue;
+    const BVPtr<BVTrafo> print = profile->GetForwardTrafo(intent_);
+    if (print) return ConvertColor(kColorLab, print->Apply(target));
   }
+  if (!spotTrafo_) return ConvertColor(kColorLab, target);
+  return ConvertColor(kColorLab, spotTrafo_->Apply(ConvertColor(spotTrafo_->GetSrcType(), target)));
+}
+
+BVVector BVSpotColorSolver::Search(const BVSpotColorRule& rule, const BVVector& target) {
+  // An ink less is worth a difference that nobody sees.
+  optimizer_.SetOptions(rule.activeChannels, kDeltaE2000, std::max(rule.clipLimit, kUnseen), 0.1,
+                        0);
+  const BVVector device = optimizer_.OptimizeColor(target);
+  const i32 measured = measurements_ ? measurements_->FindItem(rule.GetName()) : -1;
+  if (measured < 0) return device;
+  const BVSpotMeasurement& printed = measurements_->GetItem(measured);
+  if (printed.device.GetDim() != device.GetDim() || !printed.color.GetDim()) return device;
+  BVColorOptimizer correction(kDeltaE2000);
+  correction.SetTrafoAndResetCache(optimizer_.GetForwardTrafo(), false);
+  BVVector start = printed.device, aim;
+  start.SetType(device.GetType());
+  return correction.InvertColor(start, printed.color, target, aim);
+}
+
+BVVector BVSpotColorSolver::Solve(BVSpotColorRule& rule, const BVSpotColor& color) {
+  const BVVector target = FindTarget(color);
+  if (!target.GetDim()) return BVVector();
+  rule.targetCIEColor = target;
+  if (!device_) return BVVector();
+
+  BVVector device = color.GetColor();  // which may be the press's own value
+  if (device.GetType() != device_->GetColorSpace()) device = Search(rule, target);
   const BVVector reached = ConvertColor(kColorLab, optimizer_.GetForwardTrafo()->Apply(device));
   rule.SetOptimizedDstValue(device);
   rule.optimizedCIEColor = reached;

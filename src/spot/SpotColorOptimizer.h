@@ -17,8 +17,11 @@ class SpotColorOptimizer {
   void SetOptions(u32 variableChannels, i32 deltaMethod, double absoluteTolerance,
                   double relativeTolerance, i32 maxChannels);
 
-  // Without a start the profile's own answer is improved.
+  // Without a start the profile's own answer is improved. The press gets no more ink than its
+  // profile prints.
   BVVector OptimizeColor(const BVVector& target, const BVVector& start = BVVector());
+  // The nearest colour with no other inks than those of a solid.
+  BVVector OptimizeTone(const BVVector& target, const BVVector& start, const BVVector& solid);
   BVMatrix OptimizeColors(const BVMatrix& targets, const BVMatrix& starts,
                           BVProgress* progress = nullptr);
   BVTrafo* GetForwardTrafo() const { return forward_.Get(); }
@@ -31,6 +34,7 @@ class SpotColorOptimizer {
   Candidate Search(const BVVector& target, const BVVector& start, u32 channels);
 
   BVPtr<BVTrafo> forward_, inverse_;
+  double inkTotal_ = 0;  // 0 for a device that prints no ink
   BVColorDifference difference_{kDeltaE2000};
   u32 variableChannels_ = 0xFFFFFFFF;
   double absoluteTolerance_ = 0, relativeTolerance_ = 0;
@@ -41,18 +45,23 @@ class SpotColorOptimizer {
 class BVSpotColorSolver {
  public:
   // All may be null: without a profile a rule only gets its target. The transform adapts colours of
-  // libraries; measurements of what the press printed correct the result.
+  // libraries; measurements of what the press printed correct the result. Colours that a library
+  // holds as device values are those of the first profile that has such values.
   BVSpotColorSolver(const BVICCProfile* device, i32 intent, BVTrafo* spotTrafo,
-                    const BVLib<BVSpotMeasurement>* measurements)
-      : spotTrafo_(spotTrafo, false), measurements_(measurements), hasDevice_(device != nullptr) {
-    if (device) optimizer_.SetProfile(device, intent);
-  }
+                    const BVLib<BVSpotMeasurement>* measurements,
+                    const BVICCProfile* document = nullptr);
+  // The colour that is wanted, in Lab; empty when there is none.
+  BVVector FindTarget(const BVSpotColor& color) const;
   // Answers the device value, an empty one without a profile or a colour.
   BVVector Solve(BVSpotColorRule& rule, const BVSpotColor& color);
+  SpotColorOptimizer& GetOptimizer() { return optimizer_; }  // ready for a device
 
  private:
+  BVVector Search(const BVSpotColorRule& rule, const BVVector& target);
+
   SpotColorOptimizer optimizer_;
+  i32 intent_;
   BVPtr<BVTrafo> spotTrafo_;
   const BVLib<BVSpotMeasurement>* measurements_;
-  bool hasDevice_;
+  const BVICCProfile *device_, *document_;
 };

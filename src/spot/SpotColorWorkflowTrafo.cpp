@@ -6,6 +6,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "color/space/InkLimitTrafo.h"
 #include "device/ink/SubtractiveInkTrafo.h"
 #include "icc/profile/ProfileInks.h"
 #include "math/trafo/TrafoList.h"
@@ -26,13 +27,6 @@ void SetInk(BVVector& device, i32 channel, double ink) {
   device[channel] = device.GetType() == kColorRGB ? 255 * (1 - ink) : 100 * ink;
 }
 
-bool HasInk(const BVVector& device) {
-  for (i32 i = 0; i < device.GetDim(); ++i) {
-    if (GetInk(device, i) > kNoInk) return true;
-  }
-  return false;
-}
-
 bool IsConverted(const BVSpotColorRule& rule) {
   return rule.conversion != BVSpotColorRule::kPreserved &&
          rule.conversion != BVSpotColorRule::kRemoved &&
@@ -43,6 +37,13 @@ BVVector Mix(const BVVector& a, const BVVector& b, double part) {
   BVVector result = a * (1 - part) + b * part;
   result.SetType(a.GetType());
   return result;
+}
+
+// Of a scale from nothing to the solid.
+BVVector GetTone(const BVArray<BVVector>& tones, double tint) {
+  const double place = tint * (tones.GetCount() - 1);
+  const i32 step = std::min(static_cast<i32>(place), tones.GetCount() - 2);
+  return Mix(tones.GetAt(step), tones.GetAt(step + 1), place - step);
 }
 
 BVPtr<BVTrafo> Require(BVPtr<BVTrafo> trafo) {
@@ -142,6 +143,8 @@ void BVSpotColorWorkflowTrafo::Setup(const BVICCProfile* document, const BVICCPr
   const i32 spotIntent = intent_ >= 0 ? intent_ : kIntentAbsolute;
   const u32 space = destination->GetColorSpace();
   const bool isDevice = !BVColors::IsCIEType(space);  // else colours stay what they look like
+  inkTotal_ = 0;
+  if (BVColors::IsInkType(space)) destination->CalcDeviceBlack(spotIntent, &inkTotal_);
   if (isDevice) {
     forward_ = WithXYZ(Require(destination->GetForwardTrafo(spotIntent)), true);
     inverse_ = WithXYZ(Require(destination->GetInverseTrafo(spotIntent)), false);
@@ -153,7 +156,7 @@ void BVSpotColorWorkflowTrafo::Setup(const BVICCProfile* document, const BVICCPr
   paper_ = forward_->Apply(white_);
 
   BVSpotColorSolver solver(isDevice ? destination : nullptr, spotIntent, spotTrafo,
-                           measurements_.GetOrNull());
+                           measurements_.GetOrNull(), document);
   inks_.RemoveAll();
   order_.RemoveAll();
   for (i32 i = 0; i < rules.GetCount(); ++i) {
@@ -162,66 +165,135 @@ void BVSpotColorWorkflowTrafo::Setup(const BVICCProfile* document, const BVICCPr
     Ink ink;
     if (IsConverted(rule)) {
       BVSpotColor color = colors.GetAt(i);
-      if (const BVVector target = FindReferenceColor(rule.GetName()); target.GetDim()) {
-        color.SetColor(target);
+      if (const BVVector other = FindReferenceColor(rule.GetName()); other.GetDim()) {
+        color.SetColor(other);
       }
+      const BVVector target = solver.FindTarget(color);
+      const bool isDeviceValue = color.GetColor().GetType() == space;
       BVVector solid;
       if (rule.conversion == BVSpotColorRule::kFixed) {
         solid = rule.GetDstDCSVector();
-      } else if (optimize_) {
+      } else {
         solid = solver.Solve(rule, color);
-        if (!isDevice && color.GetColor().GetDim()) {  // nothing to search for
-          solid = ConvertColor(space, rule.targetCIEColor);
+        if (!isDevice && target.GetDim()) {  // nothing to search for
+          solid = ConvertColor(space, target);
           rule.SetOptimizedDstValue(solid);
         }
-      } else if (color.GetColor().GetDim()) {
-        solid = inverse_->Apply(ConvertColor(kColorXYZ, color.GetColor()));
       }
       if (solid.GetDim() != white_.GetDim()) {
         BVRaise(BVError::SpotColorNotFound, "BVSpotColorWorkflowTrafo", __LINE__,
                 rule.GetName().CStr());
       }
       solid.SetType(white_.GetType());
-      const bool isPlain = forReport_ || rule.conversion == BVSpotColorRule::kFixed;
-      ink.tones = isPlain ? BVArray<BVVector>{white_, solid} : MakeTones(color, solid);
+      const bool isPlain =
+          forReport_ || rule.conversion == BVSpotColorRule::kFixed || (isDevice && isDeviceValue);
+      ink.tones =
+          isPlain ? BVArray<BVVector>{white_, solid}
+                  : MakeTones(color, target, solid, isDevice ? &solver.GetOptimizer() : nullptr);
+      ink.target = target;
       ink.opacity = std::clamp(color.GetOpacity(), 0.0, 1.0);
     }
     inks_.Add(ink);
     order_.Add(i);
     if (items) (*items)[i] = BVSpotColorReportItem(rule);
   }
+  PreparePress(document, rules);
   i32* const order = order_.GetBuffer();
   std::stable_sort(order, order + order_.GetCount(), [&rules](i32 a, i32 b) {
     return rules.GetAt(a).printingOrder < rules.GetAt(b).printingOrder;
   });
 }
 
-// The tints of a colour as the device prints them, bent so that they end in nothing and in the
-// solid.
+// Devices of light show what the document's press would print: it knows how its inks look on each
+// other.
+void BVSpotColorWorkflowTrafo::PreparePress(const BVICCProfile* document,
+                                            const BVArray<BVSpotColorRule>& rules) {
+  press_ = nullptr;
+  if (forReport_ || !process_ || !document || document->GetColorSpace() != processType_ ||
+      !BVColors::IsInkType(processType_) || processDim_ < 3 || BVColors::IsInkType(dstType_)) {
+    return;
+  }
+  BVArray<BVSpotColorRule> pressRules;
+  BVArray<BVSpotColor> colors;
+  for (i32 i = 0; i < rules.GetCount(); ++i) {
+    const Ink& ink = inks_.GetAt(i);
+    BVSpotColorRule rule;
+    rule.SetName(rules.GetAt(i).GetName());
+    rule.printingOrder = rules.GetAt(i).printingOrder;
+    BVSpotColor color(rule.GetName());
+    if (ink.tones.IsEmpty()) {
+      rule.conversion = BVSpotColorRule::kRemoved;
+    } else {
+      color.SetColor(ink.target.GetDim() ? ink.target : forward_->Apply(ink.tones.Last()));
+      color.SetOpacity(ink.opacity);
+    }
+    pressRules.Add(rule);
+    colors.Add(color);
+  }
+  const BVPtr<BVSpotColorWorkflowTrafo> press = BVNew<BVSpotColorWorkflowTrafo>();
+  press->SetIntent(intent_);
+  press->Init(document, document, pressRules, colors);
+
+  BVVector nothing(processDim_, processType_);
+  shownPaper_ = ToLight(process_->Apply(nothing));
+  for (i32 i = 0; i < inks_.GetCount(); ++i) {
+    Ink& ink = inks_[i];
+    ink.missing.RemoveAll();
+    for (i32 step = 0; step <= kToneSteps && !ink.tones.IsEmpty(); ++step) {
+      const double tint = double{1} * step / kToneSteps;
+      const BVVector tone = GetTone(ink.tones, tint),
+                     wanted = BVColors::IsCIEType(dstType_) ? forward_->Apply(tone) : tone,
+                     printed = ToLight(process_->Apply(GetTone(press->inks_.GetAt(i).tones, tint)));
+      ink.missing.Add(wanted - printed);
+    }
+  }
+  press_ = press;
+}
+
+BVVector BVSpotColorWorkflowTrafo::ToLight(const BVVector& color) const {
+  return BVColors::IsCIEType(dstType_) ? ConvertColor(kColorXYZ, color) : color;
+}
+
+// The tints of a colour as the device prints them in the inks of the solid, bent so that they end
+// in nothing and in the solid.
 BVArray<BVVector> BVSpotColorWorkflowTrafo::MakeTones(const BVSpotColor& color,
-                                                      const BVVector& solid) const {
+                                                      const BVVector& target, const BVVector& solid,
+                                                      SpotColorOptimizer* device) const {
   BVSubtractiveInkTrafo model;
   BVMatrix tintColors;
-  const BVMatrix tints = color.GetTints(tintColors);
+  BVMatrix tints = color.GetTints(tintColors);
+  if (tints.Get(0, 0) > 0) {  // not every chart has the bare paper
+    tints.InsertColumn(0, BVVector(1, tints.GetType(), 0.0));
+    tintColors.InsertColumn(0, ConvertColor(tintColors.GetType(), paper_));
+  }
   if (tints.GetCols() > 2) {
     model.SetInksFromData(0, tints, tintColors, BVSubtractiveInkTrafo::kFitToneCurves);
   } else {
     model.SetSubstrate(paper_);
-    model.AddInk(color.GetColor());
+    model.AddInk(target);
   }
-  const auto print = [&](double tint) {
-    return inverse_->Apply(ConvertColor(kColorXYZ, model.GetToneColor(0, tint)));
-  };
-  const BVVector first = print(0), last = print(1);
-  BVArray<BVVector> tones;
+  // From dark to light, so that each tone begins near its place.
+  BVArray<BVVector> tones(kToneSteps + 1);
+  BVVector start = solid;
+  for (i32 step = kToneSteps; step >= 0; --step) {
+    const double tint = double{1} * step / kToneSteps;
+    const BVVector wanted = model.GetToneColor(0, tint);
+    if (device) {
+      tones[step] = device->OptimizeTone(ConvertColor(kColorLab, wanted), start, solid);
+      start = Mix(white_, tones[step], step > 1 ? (step - 1.0) / step : 1);
+    } else {
+      tones[step] = inverse_->Apply(ConvertColor(kColorXYZ, wanted));
+    }
+  }
+  const BVVector first = tones.GetAt(0), last = tones.GetAt(kToneSteps);
   for (i32 step = 0; step <= kToneSteps; ++step) {
     const double tint = double{1} * step / kToneSteps;
-    BVVector tone = print(tint) + Mix(white_, solid, tint) - Mix(first, last, tint);
+    BVVector tone = tones.GetAt(step) + Mix(white_, solid, tint) - Mix(first, last, tint);
     tone.SetType(white_.GetType());
-    for (i32 i = 0; i < tone.GetDim() && !BVColors::IsCIEType(tone.GetType()); ++i) {
+    for (i32 i = 0; i < tone.GetDim() && device; ++i) {
       SetInk(tone, i, GetInk(tone, i));  // within its range
     }
-    tones.Add(tone);
+    tones[step] = tone;
   }
   return tones;
 }
@@ -232,49 +304,72 @@ void BVSpotColorWorkflowTrafo::ForInks(const BVVector& in, Print&& print) const 
     const Ink& ink = inks_.GetAt(i);
     const double tint = std::clamp(in.Get(processDim_ + i) / 100, 0.0, 1.0);
     if (ink.tones.IsEmpty() || tint <= kNoInk) continue;
-    const double place = tint * (ink.tones.GetCount() - 1);
-    const i32 step = std::min(static_cast<i32>(place), ink.tones.GetCount() - 2);
-    print(Mix(ink.tones.GetAt(step), ink.tones.GetAt(step + 1), place - step), ink.opacity * tint);
+    print(ink, GetTone(ink.tones, tint), tint);
   }
 }
 
 BVVector BVSpotColorWorkflowTrafo::Apply(const BVVector& in) {
+  if (press_) return ShowPrint(in);
   BVVector device = white_;
-  BVVector color;  // of the overprint, once there is one
   if (processDim_) {
-    BVVector process = in.SubVector(0, processDim_);
-    process.SetType(processType_);
+    const BVVector process = GetProcess(in);
     device = process_ ? process_->Apply(process) : process;
   }
-  const auto printOver = [&](const BVVector& tone, double hidden) {
+  device.SetType(dstType_);
+  if (!BVColors::IsCIEType(dstType_)) return PrintInks(in, device, inkTotal_);
+  BVVector light = ConvertColor(kColorXYZ, device);
+  ForInks(in, [&](const Ink& ink, const BVVector& tone, double tint) {
+    const double hidden = ink.opacity * tint;
     const BVVector over = forward_->Apply(tone);
     for (i32 k = 0; k < 3; ++k) {
-      const double filtered = color[k] * over[k] / std::max(paper_[k], kNoInk);
-      color[k] = hidden * over[k] + (1 - hidden) * filtered;
-    }
-  };
-  if (BVColors::IsCIEType(dstType_)) {
-    color = ConvertColor(kColorXYZ, device);
-    ForInks(in, printOver);
-    return ConvertColor(dstType_, color);
-  }
-
-  device.SetType(dstType_);
-  ForInks(in, [&](const BVVector& tone, double hidden) {
-    if (HasInk(device)) {
-      if (!color.GetDim()) color = forward_->Apply(device);
-      printOver(tone, hidden);
-    }
-    for (i32 i = 0; i < device.GetDim(); ++i) {
-      SetInk(device, i, 1 - (1 - (1 - hidden) * GetInk(device, i)) * (1 - GetInk(tone, i)));
+      const double filtered = light[k] * over[k] / std::max(paper_[k], kNoInk);
+      light[k] = hidden * over[k] + (1 - hidden) * filtered;
     }
   });
-  if (!color.GetDim()) return device;
-  const BVVector wanted = inverse_->Apply(color), made = inverse_->Apply(forward_->Apply(device));
-  for (i32 i = 0; i < device.GetDim(); ++i) {
-    SetInk(device, i, GetInk(device, i) + GetInk(wanted, i) - GetInk(made, i));
-  }
-  return device;
+  return ConvertColor(dstType_, light);
+}
+
+BVVector BVSpotColorWorkflowTrafo::GetProcess(const BVVector& in) const {
+  BVVector process = in.SubVector(0, processDim_);
+  process.SetType(processType_);
+  return process;
+}
+
+// Dots of inks that lie on each other by chance, as they do for the press's own inks.
+BVVector BVSpotColorWorkflowTrafo::PrintInks(const BVVector& in, BVVector device,
+                                             double inkTotal) const {
+  double total = std::max(inkTotal, device.GetSum());
+  ForInks(in, [&](const Ink& ink, const BVVector& tone, double tint) {
+    for (i32 i = 0; i < device.GetDim(); ++i) {
+      const double below = (1 - ink.opacity * tint) * GetInk(device, i);
+      SetInk(device, i, 1 - (1 - below) * (1 - GetInk(tone, i)));
+    }
+    total = std::max(total, tone.GetSum());
+  });
+  return inkTotal > 0 ? ClampInkTotal(device, total, false, BVVector()) : device;
+}
+
+// What the print of the document's press looks like, as light. What this press lacks of the colour
+// of an ink is added, as far as light comes through all others.
+BVVector BVSpotColorWorkflowTrafo::ShowPrint(const BVVector& in) const {
+  const auto show = [this](const BVVector& inks) {
+    const BVVector print = press_->PrintInks(inks, GetProcess(inks), 0);
+    return ToLight(process_->Apply(print));
+  };
+  BVVector light = show(in);
+  const BVVector all = light;
+  ForInks(in, [&](const Ink& ink, const BVVector&, double tint) {
+    const BVVector missing = GetTone(ink.missing, tint);
+    BVVector others = in;
+    others[processDim_ + static_cast<i32>(&ink - inks_.GetData())] = 0;
+    others = show(others);
+    for (i32 k = 0; k < light.GetDim(); ++k) {
+      light[k] += missing[k] * std::clamp(others[k] / std::max(shownPaper_[k], kNoInk), 0.0, 1.0);
+    }
+  });
+  if (BVColors::IsCIEType(dstType_)) return ConvertColor(dstType_, light);
+  BVColors::ClipColor(light, 0);
+  return light;
 }
 
 BVPtr<BVTrafo> BVSpotColorWorkflowTrafo::CloneForThread() {
@@ -283,6 +378,12 @@ BVPtr<BVTrafo> BVSpotColorWorkflowTrafo::CloneForThread() {
     if (!*part) continue;
     *part = (*part)->CloneForThread();
     if (!*part) return nullptr;
+  }
+  if (press_) {
+    const BVPtr<BVTrafo> press = press_->CloneForThread();
+    if (!press) return nullptr;
+    clone->press_ =
+        BVPtr<BVSpotColorWorkflowTrafo>(static_cast<BVSpotColorWorkflowTrafo*>(press.Get()), false);
   }
   return clone;
 }

@@ -3,23 +3,23 @@
 // one channel for each spot colour.
 //
 // Process colours pass through their own chain of transforms, and a spot colour by itself has
-// exactly the device value of its rule. Where inks lie over each other the device values are
-// combined, then moved by as much as the colour that the device makes of them is off the overprint:
-// so nothing jumps when one of them fades out.
+// exactly the device value of its rule. On a press, inks that lie over each other are combined as
+// the dots of its own inks are. Screens, and colour spaces, show what the press of the document
+// would print.
 #pragma once
 
 #include "chart/model/ColorChart.h"
 #include "color/cie/ICCIntent.h"
 #include "spot/SpotColorRule.h"
 
+class SpotColorOptimizer;
+
 class BVSpotColorWorkflowTrafo : public BVTrafo {
  public:
   BV_CLASS_NAME(BVSpotColorWorkflowTrafo, BVTrafo)
 
-  // With `optimize` solids are searched for the smallest difference, else they are what the
-  // profile's table answers. A report only needs solids, not their tone scales.
-  explicit BVSpotColorWorkflowTrafo(bool optimize = false, bool forReport = false)
-      : optimize_(optimize), forReport_(forReport) {}
+  // A report only needs solids, not their tone scales.
+  explicit BVSpotColorWorkflowTrafo(bool forReport = false) : forReport_(forReport) {}
 
   void SetIntent(i32 intent) { intent_ = intent; }
   // Other targets than those of the libraries: the patches of a measurement, or the colorants of a
@@ -52,18 +52,26 @@ class BVSpotColorWorkflowTrafo : public BVTrafo {
  private:
   struct Ink {
     BVArray<BVVector> tones;  // device values from paper to solid; none for an ink that is dropped
+    BVArray<BVVector> missing;  // what the document's press lacks of them, as light
+    BVVector target;            // in Lab, if it is known
     double opacity = 0;
   };
 
   BVVector FindReferenceColor(const BVString& name) const;
   void SetProcess(const BVICCProfile* document, const BVICCProfile& destination,
                   const BVPtr<BVTrafo>& process);
-  BVArray<BVVector> MakeTones(const BVSpotColor& color, const BVVector& solid) const;
-  // Calls print(tone, hidden part) for the inks of a colour, in the order of printing.
+  BVArray<BVVector> MakeTones(const BVSpotColor& color, const BVVector& target,
+                              const BVVector& solid, SpotColorOptimizer* device) const;
+  void PreparePress(const BVICCProfile* document, const BVArray<BVSpotColorRule>& rules);
+  BVVector GetProcess(const BVVector& in) const;
+  BVVector ToLight(const BVVector& color) const;  // colours add up in XYZ
+  BVVector PrintInks(const BVVector& in, BVVector device, double inkTotal) const;
+  BVVector ShowPrint(const BVVector& in) const;
+  // Calls print(ink, tone, tint) for the inks of a colour, in the order of printing.
   template <class Print>
   void ForInks(const BVVector& in, Print&& print) const;
 
-  bool optimize_, forReport_;
+  bool forReport_;
   i32 intent_ = kIntentAbsolute;
   BVPtr<BVColorChart> reference_;
   BVPtr<BVLib<BVSpotMeasurement>> measurements_;
@@ -72,6 +80,9 @@ class BVSpotColorWorkflowTrafo : public BVTrafo {
   u32 processType_ = 0, dstType_ = 0;
   BVPtr<BVTrafo> process_, forward_, inverse_;  // the last two: device to XYZ and back
   BVVector white_, paper_;                      // the device's, and its colour
+  double inkTotal_ = 0;                         // 0 for a device that prints no ink
   BVArray<Ink> inks_;
-  BVArray<i32> order_;  // of printing
+  BVArray<i32> order_;                     // of printing
+  BVPtr<BVSpotColorWorkflowTrafo> press_;  // of the document, for destinations without inks
+  BVVector shownPaper_;
 };

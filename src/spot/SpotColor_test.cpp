@@ -1,4 +1,5 @@
 #include <cmath>
+#include <random>
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
@@ -93,6 +94,15 @@ TEST(SpotColor, PatchesThatCharacteriseAnInkAreItsTints) {
   EXPECT_NEAR(library.GetItemByName("Gold").GetOpacity(), 28.12 / 40.75, 0.001);
   EXPECT_EQ(library.GetItemByName("Red").GetColor(), Lab(40, 0, 0));
   EXPECT_EQ(library.GetItemByName("Red").GetOpacity(), 0);
+}
+
+TEST(SpotColor, InksThatDoNotLightenBlackHideNothing) {
+  BVSpotColor violet("Violet");
+  violet.AddMeasurement(0, Lab(95, 0, -2));
+  violet.AddMeasurement(100, Lab(26, 45, -55));
+  violet.AddMeasurement(0, Lab(16, 0, 0), BVSpotColor::kOverBlack);
+  violet.AddMeasurement(100, Lab(14, 2, -3), BVSpotColor::kOverBlack);
+  EXPECT_EQ(violet.GetOpacity(), 0);
 }
 
 TEST(SpotColorRule, ComesBackWholeFromARecord) {
@@ -209,7 +219,7 @@ TEST(SpotColorWorkflow, JoinsProcessAndSpotColorsWithoutJumps) {
   red.SetColor(Lab(50, 55, 35));
   const BVArray<BVSpotColor> colors{red, BVSpotColor("Fixed"), BVSpotColor("Die")};
   BVArray<BVSpotColorReportItem> items(3);
-  BVSpotColorWorkflowTrafo trafo(true);
+  BVSpotColorWorkflowTrafo trafo;
   trafo.Setup(press.Get(), press.Get(), rules, colors, &items, nullptr);
   EXPECT_LT(items[0].GetDeltaE(), 0.5);
   ASSERT_EQ(trafo.GetSrcDim(), 7);
@@ -239,6 +249,127 @@ TEST(SpotColorWorkflow, JoinsProcessAndSpotColorsWithoutJumps) {
   BVArray<BVSpotColor> unknown = colors;
   unknown[0] = BVSpotColor("Red");
   EXPECT_ERROR(79, trafo.Init(press.Get(), press.Get(), rules, unknown));
+}
+
+// The one spot colour of a job, alone.
+BVPtr<BVSpotColorWorkflowTrafo> NewSpotTrafo(const BVICCProfile& press, const BVSpotColor& color) {
+  const BVPtr<BVSpotColorWorkflowTrafo> trafo = BVNew<BVSpotColorWorkflowTrafo>();
+  trafo->Init(nullptr, &press, {Rule(color.GetName().CStr(), BVSpotColorRule::kFromLibrary)},
+              {color});
+  return trafo;
+}
+
+BVVector Print(const BVPtr<BVSpotColorWorkflowTrafo>& trafo, double tint) {
+  return trafo->Apply(BVVector(1, trafo->GetSrcType(), tint));
+}
+
+// What the press makes of an ink over others is known where the ink is its own. Screens show what
+// the press prints.
+TEST(SpotColorWorkflow, PrintsInksOverOthersAsThePressDoes) {
+  const BVPtr<BVICCProfile> press = LoadPress(), lab = BVNew<BVICCProfile>();
+  lab->ReadFile(BVFileSpec("/usr/share/color/icc/ghostscript/lab.icc"));
+  const BVPtr<BVTrafo> forward = press->GetForwardTrafo(kIntentAbsolute);
+  const BVColorDifference difference(kDeltaE2000);
+  std::mt19937 random;
+  for (i32 ink = 0; ink < 4; ++ink) {
+    BVVector solid(4, kColorCMYK);
+    solid[ink] = 100;
+    BVSpotColor color("Spot");
+    color.SetColor(ConvertColor(kColorLab, forward->Apply(solid)));
+    for (const BVICCProfile* const destination : {press.Get(), lab.Get()}) {
+      BVSpotColorWorkflowTrafo trafo;
+      trafo.Init(press.Get(), destination, {Rule("Spot", BVSpotColorRule::kFromLibrary)}, {color});
+      double sum = 0;
+      for (i32 i = 0; i < 400; ++i) {
+        BVVector document(5, trafo.GetSrcType()), printed = solid;
+        for (i32 k = 0; k < 4; ++k) {
+          if (k != ink) document[k] = printed[k] = static_cast<i32>(random() % 101);
+        }
+        document[4] = 100;
+        const BVVector made = trafo.Apply(document);
+        sum += difference.CalcDelta(forward->Apply(printed),
+                                    destination == press.Get() ? forward->Apply(made) : made);
+      }
+      EXPECT_LT(sum / 400, 0.3) << ink << " " << destination->GetName().CStr();
+    }
+  }
+}
+
+// A library of the press's own inks, alone and in pairs, comes back in these inks: solids to the
+// percent, and tints without any other ink.
+TEST(SpotColorWorkflow, PrintsColorsOfThePressInItsOwnInks) {
+  const BVPtr<BVICCProfile> press = LoadPress();
+  const BVPtr<BVTrafo> forward = press->GetForwardTrafo(kIntentAbsolute);
+  for (i32 a = 0; a < 4; ++a) {
+    for (i32 b = 0; b <= a; ++b) {
+      BVVector inks(4, kColorCMYK);
+      inks[a] = 100;
+      inks[b] = a == b ? 50 : 80;
+      BVSpotColor color("Spot");
+      color.SetColor(ConvertColor(kColorLab, forward->Apply(inks)));
+      const auto trafo = NewSpotTrafo(*press, color);
+      EXPECT_LT(MaxDistance(Print(trafo, 100), inks), 0.5) << a << " " << b;
+      BVVector darker = inks;
+      for (const double tint : {95, 75, 50, 25, 10, 3}) {
+        const BVVector tone = Print(trafo, tint);
+        for (i32 k = 0; k < 4; ++k) {
+          EXPECT_LE(tone[k], k == a || k == b ? darker[k] : 0) << a << " " << b << " " << tint;
+        }
+        darker = tone;
+      }
+    }
+  }
+}
+
+TEST(SpotColorWorkflow, KeepsDarkColorsWithinTheInkTotal) {
+  const BVPtr<BVICCProfile> press = LoadPress();
+  double total = 0;
+  press->CalcDeviceBlack(kIntentAbsolute, &total);
+  for (const BVVector& dark : {Lab(5, 0, 0), Lab(0, 0, 0), Lab(10, 20, -20), Lab(8, -10, 5)}) {
+    BVSpotColor color("Dark");
+    color.SetColor(dark);
+    const auto trafo = NewSpotTrafo(*press, color);
+    BVVector last = Print(trafo, 0);
+    for (i32 tint = 1; tint <= 100; ++tint) {
+      const BVVector tone = Print(trafo, tint);
+      EXPECT_LE(tone.GetSum(), total + 0.01) << tint;
+      EXPECT_LT(MaxDistance(tone, last), 6) << tint << tone.ToText("%.1f", " ").CStr();
+      last = tone;
+    }
+  }
+}
+
+TEST(SpotColorWorkflow, PrintsDeviceValuesOfLibrariesAsTheyAre) {
+  const BVPtr<BVICCProfile> press = LoadPress(), screen = BVNew<BVICCProfile>();
+  screen->ReadFile(BVFileSpec("/usr/share/color/icc/ghostscript/srgb.icc"));
+  const BVVector red(4, kColorCMYK, 0, 100, 100, 0);
+  BVSpotColor color("Red");
+  color.SetColor(red);
+  const auto trafo = NewSpotTrafo(*press, color);
+  EXPECT_EQ(Print(trafo, 100), red);
+  EXPECT_EQ(Print(trafo, 50), BVVector(4, kColorCMYK, 0, 50, 50, 0));
+  // Elsewhere they are the colour that the document's press makes of them.
+  BVSpotColorRule rule = Rule("Red", BVSpotColorRule::kFromLibrary);
+  BVSpotColorSolver(screen.Get(), kIntentAbsolute, nullptr, nullptr, press.Get())
+      .Solve(rule, color);
+  const BVVector printed = press->GetForwardTrafo(kIntentAbsolute)->Apply(red);
+  EXPECT_LT(MaxDistance(rule.targetCIEColor, ConvertColor(kColorLab, printed)), 0.01);
+}
+
+TEST(SpotColorWorkflow, MeasuredTintsBeginAtThePaper) {
+  const BVPtr<BVICCProfile> press = LoadPress();
+  const BVPtr<BVTrafo> forward = press->GetForwardTrafo(kIntentAbsolute);
+  BVSpotColor color("Blue");
+  for (const double tint : {40, 70, 100}) {
+    color.AddMeasurement(
+        tint,
+        ConvertColor(kColorLab, forward->Apply(BVVector(4, kColorCMYK, tint, 0.8 * tint, 0, 0))));
+  }
+  const auto trafo = NewSpotTrafo(*press, color);
+  for (const double tint : {3, 10, 20, 30, 40, 55, 70, 85, 100}) {
+    EXPECT_LT(MaxDistance(Print(trafo, tint), BVVector(4, kColorCMYK, tint, 0.8 * tint, 0, 0)), 3)
+        << tint;
+  }
 }
 
 }  // namespace
