@@ -1,8 +1,12 @@
 #include "convert/pdf/SpotColors.h"
 
+#include <random>
+
 #include "base/core/Error_test.h"
+#include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
@@ -498,6 +502,51 @@ TEST_F(SpotConversion, InksOfImages) {
   ASSERT_TRUE(trafo);
   EXPECT_TRUE(trafo->HasFast8());
   ExpectColor(Apply(trafo, {0, 0, 0, 0, 60}), {0, 0, 0, 0, 60}, 1);
+}
+
+// An ink of the press that bears another name prints over the others as under its own, in pages as
+// in images.
+TEST_F(SpotConversion, InksOfThePressOverOthers) {
+  const BVPtr<BVTrafo> press = Read(kPressFile).GetProfile()->GetForwardTrafo(kIntentAbsolute);
+  const BVColorDifference difference(kDeltaE2000);
+  const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
+  matcher_.settings.spotColorsMgr = BVNew<BVSpotColorsMgr>();
+  const BVPtr<BVSpotColorsLib> library = BVNew<BVSpotColorsLib>();
+  matcher_.settings.spotColorsMgr->AddLibrary(library);
+  ConvertToOtherPress(kPressFile.GetPath().CStr());
+  std::mt19937 random;
+  for (i32 ink = 0; ink < 4; ++ink) {
+    const BVString name = "House " + cmyk.GetChannelName(ink);
+    AddRule(name.CStr(), BVSpotColorRule::kFromLibrary);
+    BVVector solid(4, kColorCMYK);
+    solid[ink] = 100;
+    BVSpotColor color(name);
+    color.SetColor(ConvertColor(kColorLab, press->Apply(solid)));
+    library->AddItemCopy(color);
+
+    BVInkColorSpace inks = cmyk, result;
+    inks.AddChannel(name);
+    const BVString names = "[/Cyan/Magenta/Yellow/Black/House#20" + cmyk.GetChannelName(ink) + "]";
+    const BVPtr<BVTrafo> ways[] = {
+        Convert(NewSpace(names.CStr(), "{pop}")).trafo,
+        GetSpots().ConvertInks(inks, {.use = kUseImage}, result, nullptr)};
+    for (const BVPtr<BVTrafo>& way : ways) {
+      ASSERT_TRUE(way);
+      double sum = 0;
+      for (i32 i = 0; i < 400; ++i) {
+        BVVector document(5, way->GetSrcType()), printed = solid;
+        for (i32 k = 0; k < 4; ++k) {
+          if (k != ink) document[k] = printed[k] = static_cast<i32>(random() % 101);
+        }
+        document[4] = 100;
+        BVVector made = way->Apply(document);
+        ASSERT_EQ(made.GetDim(), 4);
+        made.SetType(kColorCMYK);
+        sum += difference.CalcDelta(press->Apply(printed), press->Apply(made));
+      }
+      EXPECT_LT(sum / 400, 1.5) << name.CStr() << " " << (&way - ways);
+    }
+  }
 }
 
 // Before the pages, and afterwards

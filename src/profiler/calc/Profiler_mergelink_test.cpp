@@ -1,4 +1,6 @@
 // A press that prints an orange beside its CMYK, linked to one without.
+#include <random>
+
 #include "base/core/Error_test.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
@@ -78,6 +80,33 @@ TEST_F(MergeLinks, ExtraInksFromRGB) {
     // Channels in percent.
     const BVVector brown = screen.GetForwardTrafo(3)->Apply(BVVector(3, kColorRGB, 153, 102, 76.5));
     EXPECT_LT(CalcDifference(BVVector(4, type, 60, 40, 30, 0), brown), 3) << method;
+  }
+}
+
+// The extra ink is one of the press's own: the link prints it over the others as the press does.
+TEST_F(MergeLinks, InksOfThePressOverOthers) {
+  profiler.SetOption("SrcProfile", kPressFile.GetPath());
+  profiler.SetOption("MergeMethod", "1");
+  std::mt19937 random;
+  for (i32 ink = 0; ink < 4; ++ink) {
+    BVMatrix device(5, 11, FourCC("5CLR")), measured(3, 11, kColorXYZ);
+    BVVector solid(4, kColorCMYK);
+    for (i32 i = 0; i < 11; ++i) {
+      device.At(4, i) = solid[ink] = 10 * i;
+      measured.SetColumn(i, ConvertColor(kColorXYZ, colors->Apply(solid)));
+    }
+    profiler.SetData(device, measured);
+    profiler.CalcProfile();
+    double sum = 0;
+    for (i32 i = 0; i < 400; ++i) {
+      BVVector document(5, device.GetType()), printed = solid;
+      for (i32 k = 0; k < 4; ++k) {
+        if (k != ink) document[k] = printed[k] = static_cast<i32>(random() % 101);
+      }
+      document[4] = 100;
+      sum += CalcDifference(document, colors->Apply(printed));
+    }
+    EXPECT_LT(sum / 400, 1.5) << ink;
   }
 }
 
