@@ -1,5 +1,6 @@
 # Checks of the sources themselves.
-add_test(NAME layers COMMAND ${CMAKE_SOURCE_DIR}/tools/check-layers)
+add_test(NAME layers COMMAND ${CMAKE_SOURCE_DIR}/tools/check-layers
+  ${CMAKE_BINARY_DIR}/CMakeFiles/tintora_objects.dir/src)
 add_test(NAME format COMMAND ${CMAKE_SOURCE_DIR}/tools/format --check)
 # They bear every label, so that they also run with the tests of a single folder.
 set_tests_properties(layers format PROPERTIES LABELS "${layers}")

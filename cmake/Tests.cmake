@@ -5,10 +5,8 @@ include(GoogleTest)
 # Tests run in the source folder, wherever they are started: TINTORA_SOURCE_DIR is "." in each work
 # tree, so that all of them share what they compiled.
 add_library(test_main STATIC tests/main.cpp)
-set(TINTORA_DATA "../shared/data" CACHE STRING
-  "Folder of test files from elsewhere, seen from the source folder; tests do without it")
 set_source_files_properties(tests/main.cpp PROPERTIES
-  COMPILE_DEFINITIONS "SOURCE_DIR=\"${CMAKE_SOURCE_DIR}\";DATA_DIR=\"${TINTORA_DATA}\"")
+  COMPILE_DEFINITIONS "SOURCE_DIR=\"${CMAKE_SOURCE_DIR}\"")
 target_link_libraries(test_main PUBLIC GTest::gtest)
 target_compile_definitions(test_main INTERFACE TINTORA_SOURCE_DIR=".")
 

@@ -225,6 +225,10 @@ int main(int count, char** arguments) {
   uint8_t* sheet = calloc(kSheetWidth * kSheetHeight, 3);
   if (!original || !proof || !inks || !sheet) abort();
   Paint(original);
+  // Memory that nobody has written to is only handed out at the first touch, which would take
+  // longer than to convert the picture.
+  memset(inks, 0, 4 * kPixels);
+  memset(proof, 0, 3 * kPixels);
 
   BVFileSpecRef screen = BVName2FileSpec(BVNewFileSpecRef(), arguments[2]);
   BVFileSpecRef press = BVName2FileSpec(BVNewFileSpecRef(), arguments[3]);

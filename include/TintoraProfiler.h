@@ -306,7 +306,7 @@ BV_EXPORT BVTrafoRef BVGetProfilerSeparation(BVProfilerRef profiler);
 // ---- Device links from two profiles ----
 
 // `linkType` 0 takes the inks as the destination's profile does, 1 keeps the part that black has in
-// the source, 2 uses much black, 3 little; src/link/DeviceLinkParams.h lists the others.
+// the source, 2 uses much black, 3 little; docs/links.md lists the others.
 BV_EXPORT int32_t BVLinkProfiles(BVFileSpecRef output, BVFileSpecRef source,
                                  BVFileSpecRef destination, int32_t gridPoints, int32_t intent,
                                  int32_t linkType, BVProgressCallback cb, void* user);

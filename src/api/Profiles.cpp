@@ -2,17 +2,13 @@
 #include <cstring>
 
 #include "api/Frame.h"
-#include "base/io/NewFile.h"
-#include "base/settings/DataBase.h"
-#include "color/cie/ICCIntent.h"
-#include "color/curve/LinearizationTools.h"
+#include "base/io/Stream.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/InkColorSpace.h"
-#include "icc/display/MonitorMgr.h"
+#include "device/profile/SaveProfile.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileInks.h"
-#include "icc/profile/ProfileSettings.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "math/trafo/TrafoList.h"
 
@@ -26,25 +22,10 @@ i32 RecordArgument(i32 line) {
   return RecordError(BVError::ArgErr, "Profiles", line);
 }
 
-// The measurements that a profile was made from, as text.
-void WriteMeasurements(const BVICCProfile& profile, const BVFileSpec& file) {
-  const BVString text = profile.GetText(FourCC("targ"));
-  const BVPtr<BVNewFile> target = BVNew<BVNewFile>(file);
-  BVStream::WriteBytes(target.GetOrNull(), text.CStr(), static_cast<u32>(text.GetLength()));
-  target->Complete();
-}
-
 // A host that asks for both versions gets the older one.
 u32 GetVersionFlag(u32 flags) {
   if (flags & BVICCProfile::kVersion2) return BVICCProfile::kVersion2;
   return flags & BVICCProfile::kVersion4;
-}
-
-// A profile that was made for one of the displays becomes that display's own.
-void GiveToDisplay(const BVICCProfile& profile, const BVFileSpec& file) {
-  if (profile.GetHeader().deviceClass != FourCC("mntr")) return;
-  const BVString monitor = GetProfileSettings(profile)->GetString("MntrID");
-  if (!monitor.IsEmpty()) SetMonitorProfile(file, monitor.ToInt());
 }
 
 }  // namespace
@@ -80,22 +61,8 @@ int32_t BVReadProfileFromMemory(BVICCProfileRef profile, const void* data, uint3
 int32_t BVWriteProfile(BVICCProfileRef handle, BVFileSpecRef fileHandle, uint32_t flags) {
   if (!handle || !fileHandle) return RecordArgument(__LINE__);
   TraceCall("BVWriteProfile", "%1 %2 %3", handle, FromHandle(fileHandle), flags);
-  return RunExport([&]() -> i32 {
-    BVICCProfile& profile = *FromHandle(handle);
-    const BVFileSpec& file = *FromHandle(fileHandle);
-    if (file.GetFileKind() == BVFileSpec::kText) {
-      WriteMeasurements(profile, file);
-    } else if (file.GetFileKind() == BVFileSpec::kCurves) {
-      const BVPtr<BVTrafo> trafo = profile.GetForwardTrafo(kIntentPerceptual);
-      const BVPtr<BVColorLinearization> curves = NewLinearizationFromTrafo(trafo.GetOrNull());
-      curves->SaveCurves(file);  // error 20 for what has no channels
-    } else {
-      profile.SetDescription(file.GetName());
-      profile.WriteFile(file, GetVersionFlag(flags), true, true);
-      GiveToDisplay(profile, file);
-    }
-    return 0;
-  });
+  return RunExport(
+      [&] { SaveProfile(*FromHandle(handle), *FromHandle(fileHandle), GetVersionFlag(flags)); });
 }
 
 int32_t BVWriteProfileToMemory(BVICCProfileRef profile, void* buffer, uint32_t capacity,

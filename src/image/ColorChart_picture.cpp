@@ -1,10 +1,12 @@
 // Charts as images, with one pixel for each patch.
 #include <algorithm>
 
-#include "chart/format/ChartFormats.h"
+#include "chart/format/FormatRegistry.h"
 #include "chart/model/ColorChart.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/PixMapTools.h"
+
+namespace {
 
 void SaveChartAsImage(const BVColorChart& chart, const BVFileSpec& file) {
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);
@@ -21,3 +23,9 @@ void SaveChartAsImage(const BVColorChart& chart, const BVFileSpec& file) {
   FillPatchImage(*image, colors, patchesPerLine);
   image->Write(file);
 }
+
+const ChartFormat kPictures({BVFileSpec::kTIFF, BVFileSpec::kJPEG, BVFileSpec::kPhotoshop,
+                             BVFileSpec::kJPEG2000, BVFileSpec::kPPM},
+                            nullptr, SaveChartAsImage);
+
+}  // namespace

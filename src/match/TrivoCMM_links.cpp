@@ -9,6 +9,7 @@
 #include "base/core/Error.h"
 #include "base/core/MD5.h"
 #include "base/core/Progress.h"
+#include "base/core/Version.h"
 #include "base/io/File.h"
 #include "base/io/OldFiles.h"
 #include "base/platform/Locks.h"
@@ -17,11 +18,12 @@
 #include "base/settings/Report.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
+#include "device/profile/SaveProfile.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "match/ProfileNames.h"
 #include "match/TrivoCMM.h"
-#include "TintoraProfiler.h"
+#include "profiler/calc/Profiler.h"
 
 namespace {
 
@@ -32,44 +34,6 @@ constexpr i32 kLongestPath = 256;
 constexpr u64 kMostBytesKept = u64{1} << 30;
 constexpr u32 kCalculationsBetweenTidying = 64;
 constexpr const char* kVersionKey = "TrivoCMMVersion";
-
-// These handles are the library's own exported ones.
-struct Profiler {
-  Profiler() : handle(BVNewBVProfilerRef()) {}
-  ~Profiler() { BVFreeBVProfilerRef(handle); }
-  Profiler(const Profiler&) = delete;
-  Profiler& operator=(const Profiler&) = delete;
-  const BVProfilerRef handle;
-};
-
-struct Profile {
-  Profile() : handle(BVNewICCProfileRef()) {}
-  ~Profile() { BVFreeICCProfileRef(handle); }
-  Profile(const Profile&) = delete;
-  Profile& operator=(const Profile&) = delete;
-  const BVICCProfileRef handle;
-};
-
-BVPtr<BVICCProfile> CopyThroughMemory(BVICCProfileRef profile) {
-  uint32_t size = 0;
-  i32 code = BVWriteProfileToMemory(profile, nullptr, 0, &size);
-  std::vector<u8> bytes(size);
-  if (code == 0) code = BVWriteProfileToMemory(profile, bytes.data(), size, nullptr);
-  if (code != 0) BVRaise(code, "BVTrivoCMM", __LINE__);
-  BVBuffer buffer(bytes.data(), size);
-  const BVPtr<BVICCProfile> copy = BVNew<BVICCProfile>();
-  copy->Read(&buffer);
-  return copy;
-}
-
-int32_t ForwardProgress(int32_t permille, int32_t total, void* user) {
-  try {
-    static_cast<BVProgress*>(user)->SetProgress(double{1} * permille / total);
-    return 0;
-  } catch (const BVError& error) {
-    return error.GetCode();
-  }
-}
 
 // What a user sees of long work, while it lasts.
 class StatusText {
@@ -117,10 +81,7 @@ BVString HashLink(const BVICCProfile& source, const BVICCProfile& destination,
     add(settings.GetKeyAt(i));
     add(settings.GetValueAt(i));
   }
-  const Profiler profiler;
-  char version[256] = "";
-  if (profiler.handle && BVGetProfilerOption(profiler.handle, "Version", version) == 0)
-    add(version);
+  add(kVersionText);
   u8 digest[16];
   MD5Final(digest, context);
   BVString text;
@@ -311,19 +272,25 @@ BVPtr<BVICCProfile> BVTrivoCMM::CalcTrivoLink(const BVDataBase& settings, const 
                                               BVProgress* progress) const {
   const StatusText status(progress, "TrivoLink calculation");
   BVDebug::Printf(BVDebug::kTrivoLink, "CREATING DEVICELINK PROFILE: %s", file.GetPath().CStr());
-  const Profiler profiler;
+  BVTNRProfiler profiler;
   for (i32 i = 0; i < settings.GetCount(); ++i) {
-    BVSetProfilerOption(profiler.handle, settings.GetKeyAt(i).CStr(),
-                        settings.GetValueAt(i).CStr());
+    profiler.SetOption(settings.GetKeyAt(i), settings.GetValueAt(i));
   }
-  const Profile profile;
-  i32 code = BVCalcProfile(profiler.handle, profile.handle, progress ? ForwardProgress : nullptr,
-                           progress);
-  if (code != 0) BVRaise(code, "BVTrivoCMM", __LINE__);
-  const BVFileSpecRef path = BVName2FileSpec(BVNewFileSpecRef(), file.GetPath().CStr());
-  code = BVWriteProfile(profile.handle, path, 0);
-  BVFreeFileSpecRef(path);
-  return code == 0 ? ReadLink(file) : CopyThroughMemory(profile.handle);
+  profiler.CalcProfile(progress);
+  BVICCProfile result = profiler.GetResult();
+  // Either way the link has the numbers of a file, as every later use of it.
+  try {
+    SaveProfile(result, file, 0);
+    return ReadLink(file);
+  } catch (const BVError& error) {
+    BVDebug::Printf(BVDebug::kTrivoLink, "Profile cannot be kept: %s", error.GetText());
+  }
+  BVBuffer bytes;
+  result.Write(&bytes);
+  bytes.Seek(0, BVStream::kFromStart);
+  const BVPtr<BVICCProfile> link = BVNew<BVICCProfile>();
+  link->Read(&bytes);
+  return link;
 }
 
 BVFileSpec BVTrivoCMM::GetLinkCacheFolder() const {

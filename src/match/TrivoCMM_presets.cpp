@@ -9,7 +9,7 @@
 #include "icc/profile/ProfileListMgr.h"
 #include "match/TrivoCMM.h"
 #include "match/TrivoPresets.h"
-#include "TintoraProfiler.h"
+#include "profiler/calc/Profiler.h"
 
 namespace {
 
@@ -217,21 +217,12 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
 void BVTrivoCMM::ExportLinkSettings(const BVDataBase& preset, const BVFileSpec& source,
                                     const BVFileSpec& destination, const char* settingsOption,
                                     BVDataBase& settings) const {
-  const BVFileSpec file("Preset2ProfilingOptions", BVFileSpec::kUnknown, true, true);
-  BVFileRemover remover;
-  remover.Add(file);
-  const BVProfilerRef profiler = BVNewBVProfilerRef();
-  const BVFileSpecRef path = BVName2FileSpec(BVNewFileSpecRef(), file.GetPath().CStr());
-  if (source.HasName()) BVSetProfilerOption(profiler, "SrcProfile", source.GetPath().CStr());
-  if (destination.HasName()) {
-    BVSetProfilerOption(profiler, "DstProfile", destination.GetPath().CStr());
-  }
-  i32 code = BVSetProfilerOption(profiler, settingsOption, preset.ToText().CStr());
-  if (code == 0) code = BVExportProfilerOptions(profiler, path);
-  BVFreeFileSpecRef(path);
-  BVFreeBVProfilerRef(profiler);
-  if (code != 0) BVRaise(code, "BVTrivoCMM", __LINE__);
-  settings.Load(file);
+  BVTNRProfiler profiler;
+  if (source.HasName()) profiler.SetOption("SrcProfile", source.GetPath());
+  if (destination.HasName()) profiler.SetOption("DstProfile", destination.GetPath());
+  const i32 code = profiler.SetOption(settingsOption, preset.ToText());
+  if (code != 0) BVRaise(code, "BVTrivoCMM", __LINE__, preset.GetString("Name").CStr());
+  settings = profiler.GetOptions();
 }
 
 BVArray<BVString> BVTrivoCMM::ListPresets(u32 srcType, u32 dstType, bool forSavingInk,

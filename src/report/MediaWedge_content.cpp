@@ -2,9 +2,9 @@
 #include "base/io/File.h"
 #include "base/platform/System.h"
 #include "image/codec/PixMapCodecs.h"
-#include "pdf/document/MediaWedge.h"
 #include "pdf/document/PageTree.h"
 #include "report/FontMetric.h"
+#include "report/MediaWedge.h"
 #include "report/PDFWriter.h"
 
 namespace {

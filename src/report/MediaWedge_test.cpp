@@ -1,4 +1,4 @@
-#include "pdf/document/MediaWedge.h"
+#include "report/MediaWedge.h"
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"

@@ -1,5 +1,6 @@
 // The file formats of charts beside CGATS text, one function for each way. They fill a chart that
-// is new, or write one; ColorChart chooses among them by the kind of the file.
+// is new, or write one; ColorChart chooses among them by the kind of the file. Formats that higher
+// folders know are in FormatRegistry.h.
 #pragma once
 
 class BVColorChart;
@@ -8,15 +9,10 @@ class BVTinyXMLWriter;
 template <class T>
 class BVPtr;
 
-void LoadChartFromICCProfile(BVColorChart& chart, const BVFileSpec& file);
-void SaveChartAsICCProfile(const BVColorChart& chart, const BVFileSpec& file);  // of named colours
-
 void LoadChartFromACO(BVColorChart& chart, const BVFileSpec& file);
 void SaveChartAsACO(const BVColorChart& chart, const BVFileSpec& file);
 void LoadChartFromASE(BVColorChart& chart, const BVFileSpec& file);
 void SaveChartAsASE(const BVColorChart& chart, const BVFileSpec& file);
-
-void LoadChartFromPDF(BVColorChart& chart, const BVFileSpec& file);
 
 // CxF3, and the XML form of CGATS.
 void LoadChartFromCxF(BVColorChart& chart, const BVFileSpec& file);
@@ -24,6 +20,3 @@ void ReadChartFromCxF(BVColorChart& chart, const BVPtr<BVTinyXMLWriter>& documen
 void SaveChartAsCxF(const BVColorChart& chart, const BVFileSpec& file);
 void ReadChartFromCGATSXML(BVColorChart& chart, const BVPtr<BVTinyXMLWriter>& document);
 void SaveChartAsCGATSXML(const BVColorChart& chart, const BVFileSpec& file);
-
-// A picture of the patches.
-void SaveChartAsImage(const BVColorChart& chart, const BVFileSpec& file);

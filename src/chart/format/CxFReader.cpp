@@ -8,6 +8,7 @@
 #include "base/core/Progress.h"
 #include "base/io/TinyXMLWriter.h"
 #include "chart/format/CxFElements.h"
+#include "chart/format/FormatRegistry.h"
 #include "color/space/Colors.h"
 
 namespace {
@@ -84,8 +85,9 @@ void BVCxFReader::Reset() {
 
 void BVCxFReader::Load(const BVFileSpec& file, bool throwOnError, BVProgress* progress) {
   Reset();
-  if (file.GetFileKind() == BVFileSpec::kProfile) {
-    const BVString text = ReadTextOfProfile(file);
+  const ChartFormat* const format = ChartFormat::Find(file.GetFileKind());
+  if (format && format->getCxF) {
+    const BVString text = format->getCxF(file);
     try {
       if (!text.IsEmpty()) return LoadFromText(text, true, progress);
     } catch (const BVError& error) {

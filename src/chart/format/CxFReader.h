@@ -111,7 +111,6 @@ class BVCxFReader : public BVCxFBase {
   class ObjectFinder;
 
   void Reset();
-  BVString ReadTextOfProfile(const BVFileSpec& file) const;
   void ReadDocument(BVTinyXMLWriter& document, bool throwOnError, BVProgress* progress);
   i32 FindState(BVTinyXMLWriter& document) const;
 

@@ -3,6 +3,7 @@
 #include "base/io/ReadAll.h"
 #include "base/io/TinyXMLWriter.h"
 #include "chart/format/ChartFormats.h"
+#include "chart/format/FormatRegistry.h"
 #include "chart/format/GamutFiles.h"
 #include "chart/format/IT8FormatReader.h"
 #include "chart/format/IT8FormatWriter.h"
@@ -90,6 +91,8 @@ void ReadChartText(BVColorChart& chart, const BVString& text, u32 kind) {
 
 void LoadChart(BVColorChart& chart, const BVFileSpec& file) {
   const u32 kind = file.GetFileKind();
+  const ChartFormat* const format = ChartFormat::Find(kind);
+  if (format && format->load) return format->load(chart, file);
   switch (kind) {
     case BVFileSpec::kText:
     case BVFileSpec::kCSC:
@@ -103,14 +106,10 @@ void LoadChart(BVColorChart& chart, const BVFileSpec& file) {
       return LoadChartFromCxF(chart, file);
     case BVFileSpec::kPSN:
       return SetColorPair(chart, ReadPSN(ReadFile(file)));
-    case BVFileSpec::kProfile:
-      return LoadChartFromICCProfile(chart, file);
     case BVFileSpec::kSwatches:
       return LoadChartFromACO(chart, file);
     case BVFileSpec::kSwatchExchange:
       return LoadChartFromASE(chart, file);
-    case BVFileSpec::kPDF:
-      return LoadChartFromPDF(chart, file);
     default: {
       const BVString text = ReadFile(file);
       const i64 length = text.GetLength();
@@ -120,11 +119,6 @@ void LoadChart(BVColorChart& chart, const BVFileSpec& file) {
       return ReadChartText(chart, text, 0);
     }
   }
-}
-
-bool IsPicture(u32 kind) {
-  return kind == BVFileSpec::kTIFF || kind == BVFileSpec::kJPEG || kind == BVFileSpec::kPhotoshop ||
-         kind == BVFileSpec::kJPEG2000 || kind == BVFileSpec::kPPM;
 }
 
 }  // namespace
@@ -145,10 +139,9 @@ void BVColorChart::ReadText(const BVString& text, u32 fileKind) {
 
 void BVColorChart::SaveFile(const BVFileSpec& file) const {
   const u32 kind = file.GetFileKind();
-  if (IsPicture(kind)) return SaveChartAsImage(*this, file);
+  const ChartFormat* const format = ChartFormat::Find(kind);
+  if (format && format->save) return format->save(*this, file);
   switch (kind) {
-    case BVFileSpec::kProfile:
-      return SaveChartAsICCProfile(*this, file);
     case BVFileSpec::kSwatches:
       return SaveChartAsACO(*this, file);
     case BVFileSpec::kSwatchExchange:

@@ -14,8 +14,8 @@
 #include "convert/setup/OptionValues.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/InkAmounts.h"
-#include "pdf/document/MediaWedge.h"
 #include "pdf/document/ProfileColorSpace.h"
+#include "report/MediaWedge.h"
 
 namespace {
 

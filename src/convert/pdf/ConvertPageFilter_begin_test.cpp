@@ -1,6 +1,6 @@
 // What pages and forms begin with.
 #include "convert/pdf/Conversion_test.h"
-#include "pdf/document/MediaWedge.h"
+#include "report/MediaWedge.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
-#include "pdf/document/MediaWedge.h"
+#include "report/MediaWedge.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // ICC profiles as files of charts.
 #include "base/settings/GlobalSettings.h"
-#include "chart/format/ChartFormats.h"
+#include "chart/format/FormatRegistry.h"
 #include "chart/model/ColorChart.h"
 #include "device/profile/DefaultProfiles.h"
 #include "device/profile/ICCProfileAuto.h"
@@ -54,8 +54,6 @@ void ReadEmbeddedCxF(BVColorChart& chart, const BVICCProfile& profile) {
   }
 }
 
-}  // namespace
-
 void LoadChartFromICCProfile(BVColorChart& chart, const BVFileSpec& file) {
   BVICCProfile profile;
   profile.ReadFile(file);
@@ -70,6 +68,7 @@ void LoadChartFromICCProfile(BVColorChart& chart, const BVFileSpec& file) {
   if (isNamed || chart.GetDataCount() == 0) ReadEmbeddedCxF(chart, profile);
 }
 
+// Of named colours.
 void SaveChartAsICCProfile(const BVColorChart& chart, const BVFileSpec& file) {
   if (chart.GetData(0).IsEmpty()) {
     BVRaise(BVError::IndexError, "ColorChart", __LINE__, "No colours to write");
@@ -88,3 +87,14 @@ void SaveChartAsICCProfile(const BVColorChart& chart, const BVFileSpec& file) {
   }
   profile.WriteFile(file);
 }
+
+BVString ReadEmbeddedCxFText(const BVFileSpec& file) {
+  BVICCProfileBasic profile;
+  profile.ReadFile(file);
+  return GetEmbeddedCxF(profile);
+}
+
+const ChartFormat kProfiles({BVFileSpec::kProfile}, LoadChartFromICCProfile, SaveChartAsICCProfile,
+                            ReadEmbeddedCxFText);
+
+}  // namespace

@@ -3,8 +3,8 @@
 #include "base/io/File.h"
 #include "base/io/ReadAll.h"
 #include "base/settings/DataBase.h"
-#include "chart/format/ChartFormats.h"
 #include "chart/format/CxFReader.h"
+#include "chart/format/FormatRegistry.h"
 #include "chart/model/ColorChart.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -148,6 +148,8 @@ BVArray<BVColorChart> ReadPDFSpotColorCharts(const BVFileSpec& file, bool inOneC
   return charts;
 }
 
+namespace {
+
 void LoadChartFromPDF(BVColorChart& chart, const BVFileSpec& file) {
   BVArray<BVColorChart> charts = ReadPDFSpectralCharts(file);
   if (charts.IsEmpty()) charts = ReadPDFSpotColorCharts(file, true);
@@ -158,3 +160,7 @@ void LoadChartFromPDF(BVColorChart& chart, const BVFileSpec& file) {
   name.SetExtension("cxf");
   chart.SetFileSpec(name);
 }
+
+const ChartFormat kDocuments({BVFileSpec::kPDF}, LoadChartFromPDF, nullptr);
+
+}  // namespace

@@ -71,6 +71,7 @@ class BVTNRProfiler {
   i32 SetOptionProfile(const BVString& key, BVICCProfile* profile);
   void ImportOptions(const BVFileSpec& file);  // from a text, or from a profile
   void ExportOptions(const BVFileSpec& file) const { options_.Save(file); }
+  const BVDataBase& GetOptions() const { return options_; }
 
   // Device values and measurements, a patch in each column. A transform from device values to
   // colours counts in place of them; null for none.

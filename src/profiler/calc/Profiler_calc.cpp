@@ -5,11 +5,11 @@
 #include "chart/model/ColorChart.h"
 #include "color/space/ColorTrafo.h"
 #include "device/profile/DefaultProfiles.h"
+#include "device/profile/SaveProfile.h"
 #include "icc/display/MonitorMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "profiler/calc/Profiler.h"
 #include "profiler/quality/ICCProfileTest.h"
-#include "TintoraProfiler.h"
 
 namespace {
 
@@ -156,11 +156,7 @@ void BVTNRProfiler::SetStatistic(const BVICCProfile& profile) {
 void BVTNRProfiler::SaveProfile(const BVFileSpec& file) {
   const u32 kind = file.GetFileKind();
   if (kind == BVFileSpec::kText || kind == BVFileSpec::kCurves) {
-    BVFileSpec target = file;
-    const i32 code = BVWriteProfile(reinterpret_cast<BVICCProfileRef>(result_.Get()),
-                                    reinterpret_cast<BVFileSpecRef>(&target), 0);
-    if (code != 0) BVRaise(code, kSource, __LINE__, "the file was not written");
-    return;
+    return ::SaveProfile(*result_, file, 0);
   }
   result_->SetDescription(GetOption("Description", file.GetName()));
   // In its own version: perceptual tables of version 4 count on another black.

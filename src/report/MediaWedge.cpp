@@ -1,4 +1,4 @@
-#include "pdf/document/MediaWedge.h"
+#include "report/MediaWedge.h"
 
 #include <algorithm>
 
