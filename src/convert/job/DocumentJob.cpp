@@ -75,6 +75,7 @@ void DocumentJob::PrepareColors() {
     spotColors = GetDocumentSpotColors(info_.GetPDFInfo());
   }
   SetupColorMatcher(job_, keys_, kind_, outputIntent, spotColors, matcher_);
+  keys_.GetCurrentData(info_.settings);
   info_.sourceProfile = matcher_.settings.docColorSpaceProfile;
   info_.usesSourceProfile = info_.sourceProfile.IsDefined() &&
                             !(outputIntent.IsDefined() && keys_.GetBool("PreferOISrc"));

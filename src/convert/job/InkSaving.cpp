@@ -2,10 +2,10 @@
 // centimetres, for each channel over all pages.
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
-#include "base/io/NewFile.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/Colors.h"
 #include "convert/job/DocumentSteps.h"
+#include "convert/job/NestedConversion.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/setup/AutoSetup.h"
 #include "convert/setup/OptionValues.h"
@@ -14,13 +14,12 @@
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/InkAmounts.h"
 #include "pdf/document/OutputIntents.h"
-#include "pdf/object/Doc.h"
 #include "spot/SpotColorRule.h"
 
 namespace {
 
-constexpr char kNormalize[] = "NormalizeForInkSaveCalculation";
 constexpr double kDefaultResolution = 72;
+constexpr i32 kDefaultRenderingDPI = 144;
 
 // Inks that became others cannot be compared.
 bool HasConvertedSpotColors(const BVReport& report) {
@@ -64,7 +63,8 @@ void AddPages(const BVFileSpec& file, const BVDataBase& options, BVProgress* pro
               BVInkAmountCalculator& calculator) {
   const auto rasterizer = NewPDFRasterizer();
   rasterizer->Open(file);
-  const double resolution = options.GetInt("InkAmountDPI", 144);
+  const i32 wanted = options.GetInt("InkAmountDPI", kDefaultRenderingDPI);
+  const double resolution = wanted < 1 ? kDefaultRenderingDPI : wanted;
   for (i32 page = 1; page <= rasterizer->GetPageCount(); ++page) {
     const BVPtr<BVPixMap> image = rasterizer->RasterizePage(
         page, resolution, kColorCMYK, options.GetString("InkAmountSmooth").ToBool(), progress);
@@ -74,50 +74,32 @@ void AddPages(const BVFileSpec& file, const BVDataBase& options, BVProgress* pro
   }
 }
 
-// Brings everything in the file into the colour space of the document.
-void Normalize(ProcessingInfo& info, const BVFileSpec& file, const BVFileSpec& normalized,
-               const BVDataBase& options, BVProgress* progress) {
+// A copy with everything in the colour space of the document.
+BVFileSpec Normalize(ProcessingInfo& info, const BVFileSpec& file, Extent extent,
+                     const BVDataBase& options, BVProgress* progress) {
   BVDataBase choices;
   choices.SetString("QS0DocumentColorSpaceProfile", options.GetString("DocumentColorSpace"));
   BVQuickSetupSettings settings;
   settings.ReadFromDataBase(choices);
   BVConfiguration configuration;
-  configuration.SelectPreset(kNormalize);
+  configuration.SelectPreset("normalize");
   BVArray<BVString> messages;
   AutoSetup(settings, configuration, messages, nullptr);
-  configuration.SetString("Name", kNormalize);
   configuration.SetString("IgnorePDFRenderingIntents",
                           options.GetString("IgnorePDFRenderingIntents"));
-  configuration.SetString("PDFPasswords", options.GetString("PDFPasswords"));
   configuration.ResolveProfileReferences();
   BVDataBase keys;
   configuration.GetCurrentData(keys);
-
-  ConversionJob step = info.job.MakeStep(file, normalized);
-  step.progress = progress;
-  step.log = nullptr;
-  step.report = nullptr;
-  ConvertDocument(step, keys, Nesting::kInkAmounts);
+  const BVDataBase own = MakeNestedSettings(info, Nesting::kInkAmounts, extent);
+  keys.Merge(&own);
+  return RunNestedConversion(info, Nesting::kInkAmounts, file, keys, progress, nullptr);
 }
 
-// The program that draws pages knows no passwords.
-void RemoveEncryption(const BVFileSpec& file, const BVString& passwords) {
-  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-  document->SetPasswords(passwords);
-  document->Open(BVNew<BVFile>(file, BVFile::kRead));
-  BVNewFile output(file);
-  document->Save(&output, PDFDoc::kKeepChangedMarks, true);
-  output.Complete();
-}
-
-BVVector CalcFileInkAmounts(ProcessingInfo& info, const BVFileSpec& file, const BVDataBase& options,
-                            BVProgress* progress) {
-  const BVFileSpec normalized = info.job.NewTemporaryFile("CALCINKAMOUNT", file.GetFileKind());
-  info.tempFiles.Add(normalized);
-  Normalize(info, file, normalized, options, progress);
+BVVector CalcFileInkAmounts(ProcessingInfo& info, const BVFileSpec& file, Extent extent,
+                            const BVDataBase& options, BVProgress* progress) {
+  const BVFileSpec normalized = Normalize(info, file, extent, options, progress);
   BVInkAmountCalculator calculator;
   if (normalized.DetectFileKind() == BVFileSpec::kPDF) {
-    if (!info.pdfPasswords.IsEmpty()) RemoveEncryption(normalized, info.pdfPasswords);
     AddPages(normalized, options, progress, calculator);
   } else {
     const BVPtr<BVPixMap> image = NewPixMapForFile(normalized);
@@ -127,6 +109,27 @@ BVVector CalcFileInkAmounts(ProcessingInfo& info, const BVFileSpec& file, const 
   }
   return calculator.GetInkAmounts();
 }
+
+// Only asks the job whether to go on, and remembers when not: what the host answers may be any
+// error.
+class CancelCheck : public BVProgress {
+ public:
+  explicit CancelCheck(BVProgress* job) : job_(job) {}
+  bool IsCancelled() const { return isCancelled_; }
+  void SetProgress(double) override {
+    if (!job_) return;
+    try {
+      job_->SetProgress(-1);
+    } catch (...) {
+      isCancelled_ = true;
+      throw;
+    }
+  }
+
+ private:
+  BVProgress* job_;
+  bool isCancelled_ = false;
+};
 
 double Sum(const BVVector& amounts) {
   double sum = 0;
@@ -146,27 +149,15 @@ void ReportChannels(const BVVector& before, const BVVector& after, BVReport& rep
   }
 }
 
-}  // namespace
-
-void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* progress) {
-  if (!info.job.report) return;
-  BVReport& report = *info.job.report;
-  if (HasConvertedSpotColors(report)) {
-    return report.SetValue("Ink saving", "InkSaveNotCalculatedSpotColors");
-  }
-  const BVTimingStack timing("Ink saving");
-  BVFilterProgress cancelOnly(progress);
-  cancelOnly.SetBlockProgress(true);
-  cancelOnly.SetBlockStatusText(true);
-  cancelOnly.SetReportBlocked(true);
+void ReportSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* progress,
+                  BVReport& report) {
   BVVector before = info.inkBefore, after = info.inkAfter;
-  if (progress && (!before.GetDim() || !after.GetDim())) {
-    progress->SetStatusText("calculating ink save");
+  if (!before.GetDim()) {
+    before = CalcFileInkAmounts(info, info.job.input, Extent::kRemaining, options, progress);
   }
-  if (!before.GetDim()) before = CalcFileInkAmounts(info, info.job.input, options, &cancelOnly);
   if (!after.GetDim()) {
     for (const BVFileSpec& file : info.currentFiles) {
-      const BVVector amounts = CalcFileInkAmounts(info, file, options, &cancelOnly);
+      const BVVector amounts = CalcFileInkAmounts(info, file, Extent::kAll, options, progress);
       after = !after.GetDim() ? amounts : after + amounts;
     }
   }
@@ -178,6 +169,28 @@ void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* 
                     BVString::Format("%.1f%%", (sumBefore - sumAfter) * 100 / sumBefore));
   }
   ReportChannels(before, after, report);
+}
+
+}  // namespace
+
+void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* progress) {
+  if (!info.job.report) return;
+  BVReport& report = *info.job.report;
+  if (HasConvertedSpotColors(report)) {
+    return report.SetValue("Ink saving", "InkSaveNotCalculatedSpotColors");
+  }
+  const BVTimingStack timing("Ink saving");
+  if (progress && (!info.inkBefore.GetDim() || !info.inkAfter.GetDim())) {
+    progress->SetStatusText("calculating ink save");
+  }
+  CancelCheck check(progress);
+  try {
+    ReportSaving(info, options, &check, report);
+  } catch (const BVError& error) {
+    if (check.IsCancelled() || error.GetCode() == BVError::MemFullErr) throw;
+    // The document is converted, and worth more than this line about it.
+    report.AddToList("Warning", BVString("The ink saving was not calculated: ") + error.GetText());
+  }
 }
 
 void VerifyOutput(ProcessingInfo& info, const BVDataBase& options) {

@@ -71,6 +71,7 @@ class ProcessingInfo {
   BVVector inkBefore, inkAfter;      // as far as the conversion counted them
   BVFileRemover tempFiles;           // go when the job ends
   const BVString pdfPasswords;
+  BVDataBase settings;  // as they were when the work began; steps change copies of them
 
  private:
   BVPtr<PDFInfo> pdfInfo_;

@@ -1,6 +1,9 @@
 // Whole jobs, from the configuration to the file.
 #include "convert/job/Job.h"
 
+#include <filesystem>
+#include <functional>
+#include <regex>
 #include <set>
 #include <sstream>
 
@@ -8,6 +11,7 @@
 #include "base/platform/Platform_test.h"
 #include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
+#include "convert/job/PDFRasterizer.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
@@ -559,6 +563,117 @@ TEST_F(Jobs, StepsAndCommands) {
   Set("Rules", rules.ToText());
   Run("in.pdf", "a 'quoted\" name.pdf");
   EXPECT_NE(GetPage("a 'quoted\" name.pdf", 0).find(" k"), std::string::npos);
+}
+
+// What an outside program gets and gives, without one: it takes each page as it is.
+class NestedJobs : public Jobs {
+ protected:
+  NestedJobs() {
+    RegisterPDFRasterizerModule();
+    BVPixMapTiff page;
+    page.Create(1, 1, kColorCMYK);
+    page.SetPixel(0, 0, BVVector(4, kColorCMYK, 100, 0, 0, 0));
+    page.Write(BVFileSpec((folder + "page").c_str()));
+    const std::string program = Put("qrun", R"(#!/bin/sh
+count=1
+for argument; do
+  case $argument in
+    --PageCount=*) count=${argument#*=};;
+    --reduce) reduces=1;;
+  esac
+  input=$output
+  output=$argument
+done
+grep -q /Encrypt "$input" && exit 1
+if [ $reduces ]; then exec cp "$input" "$output"; fi
+if [ $count = 1 ]; then exec cp "${0%/*}/page" "$output"; fi
+for page in $(seq $count); do cp "${0%/*}/page" "${output%.*}_$page.tif"; done
+)");
+    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    BVGlobalSettings::SetString("qrun", program.c_str());
+    for (const char* key : {"DocumentColorSpace", "SrcProfileCMYKImage", "SrcProfileCMYKVector"}) {
+      Set(key, (kProfiles + "default_cmyk.icc").c_str());
+    }
+  }
+  ~NestedJobs() override { BVGlobalSettings::SetString("qrun", ""); }
+
+  // What the page shows, with the forms that it draws.
+  std::string GetText(const std::string& name, i32 page) {
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->SetPasswords("\"open me\"");
+    document->Open(MakeInput(Text(name)));
+    std::string text;
+    const std::function<void(const PDFObj&, const std::string&)> add =
+        [&](const PDFObj& holder, const std::string& content) {
+          static const std::regex kShown("\\((\\w+)\\) ?Tj|/(\\w+) Do");
+          for (std::sregex_iterator word(content.begin(), content.end(), kShown), end; word != end;
+               ++word) {
+            if ((*word)[1].matched) {
+              text += (*word)[1].str() + " ";
+              continue;
+            }
+            const PDFAtom key = document->InternName((*word)[2].str().c_str());
+            const PDFObj form = holder.DictGet("Resources"_pdf).DictGet("XObject"_pdf).DictGet(key);
+            add(form, ReadData(form));
+          }
+        };
+    const PDFObj object = GetPDFPages(document.Get())[page];
+    const PDFObj contents = object.DictGet("Contents"_pdf);
+    std::string all;
+    if (contents.GetType() == PDFObj::kArray) {
+      for (i32 i = 0; i < contents.ArraySize(); ++i) all += ReadData(contents.ArrayAt(i)) + "\n";
+    } else {
+      all = ReadData(contents);
+    }
+    add(object, all);
+    return text;
+  }
+};
+
+// Whatever runs inside a job sees the pages, layers and passwords of the job.
+TEST_F(NestedJobs, ReadTheDocumentAsTheJobDoes) {
+  std::vector<std::string> objects{
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[3 0 R]/D<<>>>>>>",
+      "<</Type/Pages/Count 4/Kids[5 0 R 7 0 R 9 0 R 11 0 R]>>", "<</Type/OCG/Name(Keep)>>",
+      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
+  for (int page = 1; page <= 4; ++page) {
+    const std::string number = std::to_string(page);
+    objects.push_back("<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents " +
+                      std::to_string(objects.size() + 2) +
+                      " 0 R/Resources<</Font<</F 4 0 R>>/Properties<</K 3 0 R>>>>>>");
+    objects.push_back(MakeStreamObject("", "BT /F 9 Tf (P" + number +
+                                               ") Tj ET /OC /K BDC BT /F 9 Tf (L" + number +
+                                               ") Tj ET EMC BT /F 9 Tf (M" + number + ") Tj ET"));
+  }
+  Put("in.pdf", MakePDF(objects));
+  Set("PageRange", "3-4");
+  Set("PageRangeOption", "3");
+  Set("CalcInkAmount", "1");
+  EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+  EXPECT_EQ(report.GetValue("Ink saving"), "0.0%") << report.GetListValue("Warning", 0).CStr();
+
+  Set("CalcInkAmount", "0");
+  Set("TR_Reduce", "1");
+  Set("TR_ReduceAlways", "1");
+  Set("PDFLayerRules", "0 =\n{\nName = Keep\nOption = 1\n}\n");
+  EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+  EXPECT_EQ(GetText("out.pdf", 0), "P3 M3 L3 ");
+  EXPECT_EQ(GetText("out.pdf", 1), "P4 M4 L4 ");
+}
+
+TEST_F(NestedJobs, OpenProtectedDocuments) {
+  std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",
+                             folder + "locked.pdf");
+  Set("PDFPasswords", "\"open me\"");
+  Set("CalcInkAmount", "1");
+  EXPECT_EQ(Run("locked.pdf", "out.pdf"), "out.pdf");
+  EXPECT_EQ(report.GetValue("Ink saving"), "0.0%") << report.GetListValue("Warning", 0).CStr();
+  Set("CalcInkAmount", "0");
+  Set("TR_Reduce", "1");
+  Set("TR_ReduceAlways", "1");
+  Set("PDFLayerRules", "0 =\n{\nName = \"$BACKGROUND\"\nOption = 1\n}\n");
+  EXPECT_EQ(Run("locked.pdf", "out.pdf"), "out.pdf");
+  EXPECT_EQ(GetText("out.pdf", 0), GetText("locked.pdf", 0));
 }
 
 }  // namespace

@@ -117,11 +117,11 @@ void WritePiece(const BVFileSpec& file, const BVString& passwords, const Piece& 
   Save(*document, piece.input);
 }
 
-void Join(const BVArray<Piece>& pieces, const BVFileSpec& output) {
-  const BVPtr<PDFDoc> result = Open(pieces[0].converted, BVString(), nullptr);
+void Join(const BVArray<Piece>& pieces, const BVString& passwords, const BVFileSpec& output) {
+  const BVPtr<PDFDoc> result = Open(pieces[0].converted, passwords, nullptr);
   const PDFObj intent = result->GetRoot().DictGet("OutputIntents"_pdf);
   for (i32 i = 1; i < pieces.GetCount(); ++i) {
-    const BVPtr<PDFDoc> piece = Open(pieces[i].converted, BVString(), result.Get());
+    const BVPtr<PDFDoc> piece = Open(pieces[i].converted, passwords, result.Get());
     const PDFObj own = piece->GetRoot().DictGet("OutputIntents"_pdf);
     if (!own.IsNull() && !IsSameIntent(own, intent)) {
       for (const PDFObj& page : GetPDFPages(piece.Get())) page.DictSet("OutputIntents"_pdf, own);
@@ -179,6 +179,6 @@ bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration,
   const BVString mode = overrides.HasKey("ProcessingMode")
                             ? overrides.GetString("ProcessingMode")
                             : configuration.GetString("ProcessingMode");
-  if (mode.ToInt() == 0) Join(pieces, job.GetOutput());  // else nothing was written
+  if (mode.ToInt() == 0) Join(pieces, passwords, job.GetOutput());  // else nothing was written
   return true;
 }

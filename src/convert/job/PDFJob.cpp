@@ -26,6 +26,7 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase
   processor.SetReport(info.job.report, hasDetails);
   processor.SetPixMapProcessor(imageProcessor);
   processor.SetInkAmountCalculators(before, after);
+  processor.SetKeepsEncryption(info.nesting == Nesting::kNone);
 
   if (options.GetInt("ProcessingMode") != kModeConvert) {
     processor.Process(&input, nullptr, progress);

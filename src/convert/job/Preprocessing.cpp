@@ -3,19 +3,20 @@
 #include "base/core/Error.h"
 #include "base/settings/Report.h"
 #include "color/space/ColorTypes.h"
+#include "convert/job/NestedConversion.h"
 #include "convert/setup/ProfileChoice.h"
 #include "icc/profile/OutputConditions.h"
-#include "pdf/document/LayerRules.h"
 
 namespace {
-
-constexpr char kName[] = "PreprocessTransparencyReduction";
 
 // Builds the configuration of the preparation from that of the job.
 class Builder {
  public:
   Builder(ProcessingInfo& info, const BVConfiguration& source, bool willBeRasterized)
-      : info_(info), source_(source), willBeRasterized_(willBeRasterized) {}
+      : info_(info),
+        source_(source),
+        willBeRasterized_(willBeRasterized),
+        target_(MakeNestedSettings(info, Nesting::kPreprocessing, Extent::kFlattened)) {}
 
   BVDataBase Build();
 
@@ -32,7 +33,6 @@ class Builder {
   void SetProfiles();
   void SetTransparency();
   void CopyImageSettings();
-  void CopyLayerRules();
   void CopyOwnOptions();
 
   ProcessingInfo& info_;
@@ -57,7 +57,7 @@ void Builder::SetDocument() {
 
 BVString Builder::GetSource(const char* key, u32 type) const {
   const BVString value = source_.GetString(key);
-  if (value.IsEmpty()) return FindDefaultProfile(type, true).GetPath();
+  if (value.IsEmpty()) return GetDefaultProfileReference(type);
   if (value != "$DOCUMENTCOLORSPACE") return value;
   return documentType_ == type ? documentPath_ : BVString();
 }
@@ -116,22 +116,6 @@ void Builder::CopyImageSettings() {
   }
 }
 
-// What is to stay as it is comes back later, and must not be there twice.
-void Builder::CopyLayerRules() {
-  BVDataBase store, changed;
-  store.Parse(source_.GetString("PDFLayerRules"));
-  PDFLayerRulesLib rules;
-  rules.ReadFromDataBase(store);
-  if (!rules.GetItemCount()) return;
-  for (i32 i = 0; i < rules.GetItemCount(); ++i) {
-    if (rules.GetItem(i).GetOption() == PDFLayerRule::kPreserve) {
-      rules.GetItemForWrite(i).SetOption(PDFLayerRule::kRemove);
-    }
-  }
-  rules.WriteToDataBase(changed);
-  Set("PDFLayerRules", changed.ToText());
-}
-
 void Builder::CopyOwnOptions() {
   constexpr char kPrefix[] = "TR_PreprocessingOption.";
   BVDataBase options;
@@ -143,7 +127,6 @@ void Builder::CopyOwnOptions() {
 }
 
 BVDataBase Builder::Build() {
-  Set("Name", kName);
   Set("ImageCompressionMethod", "ZIP");
   SetDocument();
   SetProfiles();
@@ -151,11 +134,9 @@ BVDataBase Builder::Build() {
         "ApplyEmbeddedRGBVector"});
   SetTransparency();
   CopyImageSettings();
-  Copy({"PageRange", "PageRangeOption"});
   Set("HidePages", "true");
-  CopyLayerRules();
   Set("SkipPrepareSpotColors", "true");
-  Copy({"DocumentColorSpace", "PreferOISrc", "PDFPasswords"});
+  Copy({"DocumentColorSpace", "PreferOISrc"});
   if (!willBeRasterized_ && source_.GetBool("TR_PreserveOverprintEffects", "1")) {
     Copy({"PreserveOverprint", "HandleCompositePaint", "ReportPaintElements", "OptimizeElements",
           "DuplicateImages", "MaxElementCount"});
@@ -171,15 +152,11 @@ BVDataBase Builder::Build() {
 void PreprocessForTransparencyReduction(ProcessingInfo& info, const BVConfiguration& configuration,
                                         bool willBeRasterized) {
   const BVDataBase options = Builder(info, configuration, willBeRasterized).Build();
-  const BVFileSpec prepared = info.job.NewTemporaryFile("PREPROCESSED", BVFileSpec::kPDF);
-  info.tempFiles.Add(prepared);
-  ConversionJob step = info.job.MakeStep(info.currentFiles.GetAt(0), prepared);
   BVReport own;
-  step.progress = nullptr;
-  step.report = &own;
-  ConvertDocument(step, options, Nesting::kPreprocessing);
-  info.currentFiles = step.outputs;
-  info.reducedFile = step.outputs.GetAt(0);
+  const BVFileSpec prepared = RunNestedConversion(
+      info, Nesting::kPreprocessing, info.currentFiles.GetAt(0), options, nullptr, &own);
+  info.currentFiles = {prepared};
+  info.reducedFile = prepared;
 
   BVReport* const report = info.job.report;
   if (!report) return;

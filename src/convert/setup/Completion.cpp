@@ -127,9 +127,9 @@ void ResolveDefaultProfiles(BVConfiguration& configuration) {
     if (value.IsEmpty() || value.GetAt(0) != '$') continue;
     const BVString name = value.Mid(1);
     if (name == "DEFAULTRGBPROFILE") {
-      configuration.SetCurrentValueAt(i, FindDefaultProfile(kColorRGB, true).GetPath());
+      configuration.SetCurrentValueAt(i, GetDefaultProfileReference(kColorRGB));
     } else if (name == "DEFAULTCMYKPROFILE") {
-      configuration.SetCurrentValueAt(i, FindDefaultProfile(kColorCMYK, true).GetPath());
+      configuration.SetCurrentValueAt(i, GetDefaultProfileReference(kColorCMYK));
     } else if (name == "DEFAULTLABPROFILE") {
       configuration.SetCurrentValueAt(i, "Default Lab Profile");
     } else if (configuration.HasKey(name)) {

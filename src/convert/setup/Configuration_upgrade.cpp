@@ -29,8 +29,7 @@ void BVConfiguration::UpgradeToVersion2() {
     SetString("ConversionLabVector", "1");
     SetString("ModeLabImage", "Perceptual");
     SetString("ModeLabVector", "Perceptual");
-    const BVFileSpec installed = FindDefaultProfile(kColorLab);
-    const BVString lab = installed.HasName() ? installed.GetPath() : "Default Lab Profile";
+    const BVString lab = GetDefaultProfileReference(kColorLab);
     SetString("SrcProfileLabImage", lab);
     SetString("SrcProfileLabVector", lab);
   }

@@ -18,18 +18,18 @@ namespace {
 struct KnownProfiles {
   u32 type;
   BVArray<BVString> rows[2];
-  const char* missing;
+  const char* builtIn;  // serves where none of them is installed; null for a press
 };
 
 const KnownProfiles* FindKnownProfiles(u32 type) {
   static const KnownProfiles kKnown[] = {
-      {kColorCMYK, {{"ISOcoated_v2_eci"}, {"ISOcoated"}}, "Default CMYK profile not found."},
+      {kColorCMYK, {{"ISOcoated_v2_eci"}, {"ISOcoated"}}, nullptr},
       {kColorRGB,
        {{"sRGB Profile", "sRGB Color Space Profile", "sRGB_IEC61966-2-1_noBPC"}, {}},
-       "Default RGB profile not found."},
+       "sRGB"},
       {kColorLab,
        {{"Default Lab"}, {"lab", "Lab Profile", "Generic Lab Profile"}},
-       "Default Lab profile not found."},
+       "Default Lab Profile"},
   };
   for (const KnownProfiles& known : kKnown) {
     if (known.type == type) return &known;
@@ -86,7 +86,7 @@ bool IsPrinterProfile(const BVFileSpec& file) {
 
 }  // namespace
 
-BVFileSpec FindDefaultProfile(u32 colorType, bool mustExist) {
+BVFileSpec FindDefaultProfile(u32 colorType) {
   const BVString key = "DefaultProfile" + BVColors::GetTypeName(colorType);
   const BVString translated = BVLanguage::GetInstance()->GetStringFor(key, key);
   if (translated != key && !translated.IsEmpty()) {
@@ -102,8 +102,18 @@ BVFileSpec FindDefaultProfile(u32 colorType, bool mustExist) {
         colorType, [&](const BVFileSpec& file) { return HasName(names, file.GetBaseName()); });
     if (found.HasName()) return found;
   }
-  if (mustExist) BVRaise(BVError::CustomError, "BVConfiguration", __LINE__, known->missing);
   return BVFileSpec();
+}
+
+BVString GetDefaultProfileReference(u32 colorType) {
+  const BVFileSpec installed = FindDefaultProfile(colorType);
+  if (installed.HasName()) return installed.GetPath();
+  const KnownProfiles* const known = FindKnownProfiles(colorType);
+  if (!known || !known->builtIn) {
+    BVRaise(BVError::CustomError, "BVConfiguration", __LINE__,
+            ("Default " + BVColors::GetTypeName(colorType) + " profile not found.").CStr());
+  }
+  return known->builtIn;
 }
 
 void SetupFromDeviceLink(const BVICCProfileBasic& link, BVConfiguration& configuration,

@@ -12,8 +12,11 @@ class BVProfileSpec;
 
 // The installed profile that colours without a profile are taken to be in. A translation of
 // "DefaultProfileCMYK" and its like names another one. Without such a profile the answer has no
-// name, or is error 72 for CMYK, RGB and Lab.
-BVFileSpec FindDefaultProfile(u32 colorType, bool mustExist = false);
+// name.
+BVFileSpec FindDefaultProfile(u32 colorType);
+// The same as configurations name it. RGB and Lab have built-in profiles that serve where none is
+// installed; other colours raise error 72 then.
+BVString GetDefaultProfileReference(u32 colorType);
 
 // Takes the document's profile, the destination and the output intent from a device link. What the
 // user should know of it is added to the messages.

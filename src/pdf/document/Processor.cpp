@@ -43,7 +43,7 @@ void PDFProcessor::Process(BVStream* input, BVStream* output, BVProgress* progre
   doc->SetPasswords(passwords_);
   doc->Open(source);
   ProcessDocument(doc.Get());
-  if (output) doc->Save(output, PDFDoc::kKeepChangedMarks);
+  if (output) doc->Save(output, PDFDoc::kKeepChangedMarks, !keepsEncryption_);
 }
 
 void PDFProcessor::ProcessDocument(PDFDoc* doc) {

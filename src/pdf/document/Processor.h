@@ -25,6 +25,8 @@ class PDFProcessor : public BVObject {
   virtual void SetLogStream(BVStream* stream, bool adopt = false) { log_.SetStream(stream, adopt); }
   virtual BVXStream& GetLogStream() { return log_; }
   virtual void SetPasswords(const BVString& passwords) { passwords_ = passwords; }
+  // Whether the output of a protected document is protected as well, which is the default.
+  void SetKeepsEncryption(bool keeps) { keepsEncryption_ = keeps; }
   virtual void SetReport(BVReport* report, u8 details = 0);
 
   // What the document holds, as of the first question during a run: the one asks before the
@@ -42,6 +44,7 @@ class PDFProcessor : public BVObject {
   BVXStream log_;
   BVDataBase options_;
   BVString passwords_;
+  bool keepsEncryption_ = true;
   BVReport* report_ = nullptr;
   u8 reportDetails_ = 0;
 

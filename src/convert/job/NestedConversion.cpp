@@ -1,0 +1,90 @@
+#include "convert/job/NestedConversion.h"
+
+#include "pdf/document/LayerRules.h"
+#include "pdf/document/PageRange.h"
+
+namespace {
+
+struct Names {
+  const char *configuration, *file;
+};
+
+Names GetNames(Nesting nesting) {
+  switch (nesting) {
+    case Nesting::kPreprocessing:
+      return {"PreprocessTransparencyReduction", "PREPROCESSED"};
+    case Nesting::kInkAmounts:
+      return {"NormalizeForInkSaveCalculation", "CALCINKAMOUNT"};
+    case Nesting::kLayers:
+      return {"ExtractLayers", "LAYERS"};
+    case Nesting::kNone:
+      break;
+  }
+  return {"", "CONVERTED"};
+}
+
+PDFLayerRule::Option ChooseOption(i32 option, Extent extent) {
+  const bool isLeftAlone = option == PDFLayerRule::kPreserve;
+  const bool isIncluded =
+      extent == Extent::kLeftAlone
+          ? isLeftAlone
+          : option != PDFLayerRule::kRemove && !(isLeftAlone && extent == Extent::kFlattened);
+  return isIncluded ? PDFLayerRule::kConvert : PDFLayerRule::kRemove;
+}
+
+// Empty when the job has no rules, or no layers are left alone that could be all there is.
+BVString ChooseLayers(const BVString& text, Extent extent) {
+  BVDataBase store, chosen;
+  store.Parse(text);
+  PDFLayerRulesLib rules;
+  rules.ReadFromDataBase(store);
+  bool hasAny = false;
+  for (i32 i = 0; i < rules.GetItemCount(); ++i) {
+    PDFLayerRule& rule = rules.GetItemForWrite(i);
+    rule.SetOption(ChooseOption(rule.GetOption(), extent));
+    hasAny |= rule.IsActive() &&
+              (extent != Extent::kLeftAlone || rule.GetOption() == PDFLayerRule::kConvert);
+  }
+  if (!hasAny) return BVString();
+  if (extent == Extent::kLeftAlone) {
+    PDFLayerRule others;
+    others.SetName("*");
+    others.SetOption(PDFLayerRule::kRemove);
+    rules.AddItemCopy(others);
+  }
+  rules.WriteToDataBase(chosen);
+  return chosen.ToText();
+}
+
+}  // namespace
+
+BVDataBase MakeNestedSettings(const ProcessingInfo& info, Nesting nesting, Extent extent) {
+  const BVDataBase& job = info.settings;
+  BVDataBase settings;
+  const auto copy = [&](const char* key) {
+    if (job.HasKey(key)) settings.SetString(key, job.GetString(key));
+  };
+  settings.SetString("Name", GetNames(nesting).configuration);
+  copy("PDFPasswords");
+  if (extent == Extent::kAll) return settings;
+  const bool removesPages = job.GetInt("PageRangeOption") >= PDFPageRange::kOnlyListed;
+  if (removesPages || extent == Extent::kFlattened) {
+    copy("PageRange");
+    copy("PageRangeOption");
+  }
+  const BVString layers = ChooseLayers(job.GetString("PDFLayerRules"), extent);
+  if (!layers.IsEmpty()) settings.SetString("PDFLayerRules", layers);
+  return settings;
+}
+
+BVFileSpec RunNestedConversion(ProcessingInfo& info, Nesting nesting, const BVFileSpec& input,
+                               const BVDataBase& settings, BVProgress* progress, BVReport* report) {
+  const BVFileSpec output =
+      info.job.NewTemporaryFile(GetNames(nesting).file, input.DetectFileKind());
+  info.tempFiles.Add(output);
+  ConversionJob step = info.job.MakeStep(input, output);
+  step.progress = progress;
+  step.report = report;
+  ConvertDocument(step, settings, nesting);
+  return step.GetOutput();
+}
