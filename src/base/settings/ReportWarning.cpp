@@ -45,6 +45,7 @@ constexpr Warning kWarnings[] = {
     {"SpotColorDEClipLimit", 0},
     {"SpotColorDE", 0},
     {"FilesNotEqual", 0},
+    {"DamagedImage", 1},
 };
 constexpr i32 kWarningCount = sizeof kWarnings / sizeof *kWarnings;
 

@@ -99,6 +99,12 @@ PDFObj PDFColorProcessor::ConvertShading(const PDFObj& shading, const PDFColorUs
 
 // The run
 
+void PDFColorProcessor::Process(BVStream* input, BVStream* output, BVProgress* progress) {
+  images_->TakeDamage();  // of a document that failed
+  PDFBasicProcessor::Process(input, output, progress);
+  if (images_->TakeDamage()) Warn("DamagedImage");
+}
+
 void PDFColorProcessor::BeginDocument() {
   PDFBasicProcessor::BeginDocument();
   ResolveDuplicatePageStreams();

@@ -49,6 +49,8 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void SetInkAmountCalculators(const BVPtr<BVInkAmountCalculator>& source,
                                const BVPtr<BVInkAmountCalculator>& destination);
 
+  void Process(BVStream* input, BVStream* output, BVProgress* progress) override;
+
   // For the helpers.
   BVICCColorMatcher* GetColorMatcher() const { return matcher_; }  // or null
   PDFDoc* GetDoc() const { return doc_.Get(); }                    // error 20 without a document

@@ -142,7 +142,8 @@ bool PDFImages::Conversion::ReadJPX() {
     return !space_.IsNull() && static_cast<i64>(width) == samples_.width &&
            static_cast<i64>(height) == samples_.height &&
            static_cast<i32>(components) == GetPDFColorSpaceComponentCount(space_);
-  } catch (const BVError&) {
+  } catch (const BVError& error) {
+    if (IsFatalForPDFImages(error)) throw;
     return false;
   }
 }
@@ -248,7 +249,8 @@ bool PDFImages::Conversion::CanReadFax() {
   try {
     BVStream::Copy(NewData().Get(), BVNew<BVNullStream>().Get(), 0, 1 << 16);
     return true;
-  } catch (const BVError&) {
+  } catch (const BVError& error) {
+    if (IsFatalForPDFImages(error)) throw;
     return false;
   }
 }
@@ -273,7 +275,8 @@ void PDFImages::Conversion::ConvertSamples() {
   MakeOwn(false);  // it gets other data
   ConvertSoftMask();
   samples_.resultBits = GetResultBits();
-  ConvertColorKey();
+  samples_.damage = owner_.damage_;
+  ReplaceColorKey();
   const BVPtr<PDFConvertedImageData> data = NewData();
   CountInk(*data);
 
@@ -296,12 +299,8 @@ void PDFImages::Conversion::ConvertSamples() {
 
 PDFObj PDFImages::Conversion::ChooseFilter() const {
   const bool isCombined = processor_.GetCombinations().IsResult(source_);
-  const PDFObj filter = processor_.GetCompressionFilter(Get("Filter"_pdf), false, converted_.space,
-                                                        isCombined, samples_.resultBits);
-  // A colour that is not painted must stay exactly what it is.
-  const bool isExact = filter.IsNull() || filter.IsName("FlateDecode"_pdf);
-  const bool hasColorKey = Get("Mask"_pdf).GetType() == PDFObj::kArray;
-  return hasColorKey && !isExact ? PDFObj("FlateDecode"_pdf) : filter;
+  return processor_.GetCompressionFilter(Get("Filter"_pdf), false, converted_.space, isCombined,
+                                         samples_.resultBits);
 }
 
 // Content is written at once, and as text.

@@ -8,7 +8,7 @@
 class PDFImages::Conversion {
  public:
   // A raw inline image still has the bytes of the content, "EI" included.
-  enum Kind { kObject, kInline, kRawInline };
+  enum Kind : u32 { kObject, kInline, kRawInline };
 
   Conversion(PDFImages& owner, const PDFObj& image, const PDFGraphicState& state, Kind kind);
 
@@ -42,7 +42,7 @@ class PDFImages::Conversion {
   PDFObj ChooseFilter() const;
   BVPtr<PDFConvertedImageData> NewData() const;
   void ConvertSoftMask();
-  void ConvertColorKey() const;
+  void ReplaceColorKey() const;
   PDFObj MakeStencil(const PDFObj& key) const;
   void EncodeInline() const;
   void CountInk(PDFConvertedImageData& data) const;

@@ -29,6 +29,10 @@ i64 GetPixelCount(const PDFSampleConversion& conversion) {
 
 }  // namespace
 
+bool IsFatalForPDFImages(const BVError& error) {
+  return error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr;
+}
+
 BVArray<u8> ConvertPDFSamples(const BVArray<u8>& samples, const PDFObj& space,
                               const PDFConvertedSpace& converted) {
   PDFSampleConversion conversion;
@@ -169,7 +173,37 @@ i64 PDFImageFilter::ReadPackedBand(i64 pixels) {
   return read;
 }
 
+// In portions, so that a fault in the data costs no more than what lies behind it.
 void PDFImageFilter::ReadSamples(u8* samples, i64 bytes) {
-  if (NeedStream()->Read(samples, static_cast<u64>(bytes)) == static_cast<u64>(bytes)) return;
-  ThrowPDFError(pdfErrBadData, "Image stream deliveres incomplete data", kSource, __LINE__);
+  constexpr i64 kPortion = 1 << 12;
+  i64 done = 0;
+  while (done < bytes) {
+    const i64 wanted = std::min(bytes - done, kPortion),
+              count = ReadPortion(samples + done, wanted);
+    done += count;
+    if (count < wanted) break;
+  }
+  if (done == bytes) return;
+  if (!conversion_.damage || !IsWorthFilling()) {
+    ThrowPDFError(pdfErrBadData, "Image stream deliveres incomplete data", kSource, __LINE__);
+  }
+  *conversion_.damage = true;
+  const u32 type = GetSrcType(conversion_);
+  const bool countsInk = type == kColorCMYK || BVColors::IsNColorType(type);
+  std::memset(samples + done, countsInk ? 0 : 0xFF, static_cast<size_t>(bytes - done));
+}
+
+// A few bytes may claim to be an image of any size.
+bool PDFImageFilter::IsWorthFilling() const {
+  constexpr i64 kMostPixels = 1 << 24, kLeastPart = 16;
+  return pixels_ <= kMostPixels || done_ >= pixels_ / kLeastPart;
+}
+
+i64 PDFImageFilter::ReadPortion(u8* samples, i64 bytes) {
+  try {
+    return static_cast<i64>(NeedStream()->Read(samples, static_cast<u64>(bytes)));
+  } catch (const BVError& error) {
+    if (!conversion_.damage || IsFatalForPDFImages(error)) throw;
+    return 0;
+  }
 }

@@ -3,10 +3,17 @@
 // use all cores.
 #pragma once
 
+#include <atomic>
+#include <memory>
+
+#include "base/core/Error.h"
 #include "base/io/Filter.h"
 #include "convert/pdf/ColorSpaces.h"
 #include "image/PixelConverter.h"
 #include "pdf/document/ImageDecoder.h"
+
+// Whether an error ends the job, and is not about an image that cannot be read.
+bool IsFatalForPDFImages(const BVError& error);
 
 // Of 8 bits, interleaved, in the range of the space. The converted space tells what they become.
 BVArray<u8> ConvertPDFSamples(const BVArray<u8>& samples, const PDFObj& space,
@@ -20,6 +27,9 @@ struct PDFSampleConversion {
   u32 type = 0;                 // the colour type; 0 for the one that the transform takes
   BVPtr<BVTrafo> trafo;         // null leaves the colours as they are
   BVPtr<ImageDecoder> decoder;  // null takes samples as they stand
+  // Set when samples are missing or cannot be read, whose pixels are white then. Without it they
+  // are an error.
+  std::shared_ptr<std::atomic<bool>> damage;
 };
 
 // Does the work in memory, for samples that were brought to the depth of the result.
@@ -42,7 +52,7 @@ class PDFSampleConverter {
 };
 
 // Delivers the converted samples of the inner stream, which has decoded ones. It never holds more
-// than a band of them. Data that stop early are PDF error 18.
+// than a band of them. Data that stop early are PDF error 18, unless the conversion takes them.
 class PDFImageFilter : public BVFilter {
  public:
   explicit PDFImageFilter(const PDFSampleConversion& conversion);
@@ -57,6 +67,8 @@ class PDFImageFilter : public BVFilter {
   i64 ReadBand();
   i64 ReadPackedBand(i64 pixels);
   void ReadSamples(u8* samples, i64 bytes);
+  i64 ReadPortion(u8* samples, i64 bytes);
+  bool IsWorthFilling() const;
 
   const PDFSampleConversion conversion_;
   PDFSampleConverter converter_;

@@ -20,7 +20,7 @@ PDFObj PDFImages::Convert(const PDFObj& image, const PDFGraphicState& state,
   const bool waits =
       processor_.IsOptionSet("HandleCompositePaint") && !duplicates && processor_.GetColorMatcher();
   if (!waits) {
-    record.result = Conversion(*this, image, state, Conversion::kObject).Run(colorSpaceResources);
+    record.result = ConvertNew(image, state, colorSpaceResources, Conversion::kObject);
   }
   Add(record);
   return waits ? image : record.result;
@@ -28,8 +28,20 @@ PDFObj PDFImages::Convert(const PDFObj& image, const PDFGraphicState& state,
 
 PDFObj PDFImages::ConvertInline(const PDFObj& image, const PDFGraphicState& state,
                                 const PDFObj& colorSpaceResources, bool isDecoded) {
-  const Conversion::Kind kind = isDecoded ? Conversion::kInline : Conversion::kRawInline;
-  return Conversion(*this, image, state, kind).Run(colorSpaceResources);
+  return ConvertNew(image, state, colorSpaceResources,
+                    isDecoded ? Conversion::kInline : Conversion::kRawInline);
+}
+
+// One that cannot be read stays as it is, and the others are converted.
+PDFObj PDFImages::ConvertNew(const PDFObj& image, const PDFGraphicState& state,
+                             const PDFObj& colorSpaceResources, u32 kind) {
+  try {
+    return Conversion(*this, image, state, Conversion::Kind{kind}).Run(colorSpaceResources);
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::PDFError) throw;
+    *damage_ = true;
+    return image;
+  }
 }
 
 i32 PDFImages::Find(const PDFObj& image, PDFAtom intent) const {
@@ -55,8 +67,8 @@ void PDFImages::ConvertPending() {
         !record.source.DictGet("Subtype"_pdf).IsName("Image"_pdf)) {
       continue;
     }
-    records_[i].result = Conversion(*this, record.source, record.state, Conversion::kObject)
-                             .Run(record.colorSpaceResources);
+    records_[i].result =
+        ConvertNew(record.source, record.state, record.colorSpaceResources, Conversion::kObject);
   }
 }
 
@@ -64,7 +76,7 @@ void PDFImages::Clear() {
   records_.RemoveAll();
   places_.clear();
   palettes_.RemoveAll();
-  convertedMattes_.clear();
+  ownMasks_.clear();
 }
 
 PDFObj PDFImages::GetPalette(const Palette& wanted) {

@@ -3,8 +3,10 @@
 // are converted while the document is saved; that is also when the ink that they take is added up.
 #pragma once
 
+#include <atomic>
+#include <map>
+#include <memory>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "convert/pdf/ColorSpaces.h"
 
@@ -22,6 +24,9 @@ class PDFImages {
                        const PDFObj& colorSpaceResources, bool isDecoded);
   void ConvertPending();  // those that waited for the end of the pages
   void Clear();           // at the end of the document
+  // Whether an image could not be read as a whole, since this was asked last. Most are read when
+  // the document is saved.
+  bool TakeDamage() { return damage_->exchange(false); }
 
  private:
   class Conversion;
@@ -42,12 +47,17 @@ class PDFImages {
   // A single channel of so many colours, from one value to another, as an Indexed space.
   PDFObj GetPalette(const Palette& wanted);
 
+  PDFObj ConvertNew(const PDFObj& image, const PDFGraphicState& state,
+                    const PDFObj& colorSpaceResources, u32 kind);
+
   // Samples that were mixed with a colour, the matte of their soft mask. The first one takes the
   // colour out of them, or answers false when there is none. Where that fails, the second one
   // converts the matte.
   bool RemoveMatte(const PDFObj& image);
-  void ConvertMatte(const PDFObj& softMask, const PDFObj& space,
-                    const PDFConvertedSpace& converted);
+  void ConvertMatte(const PDFObj& image, const PDFObj& space, const PDFConvertedSpace& converted);
+  // Gives the image a copy of its soft mask, since images that stay as they are may share it. The
+  // first one for that purpose is new.
+  PDFObj TakeOwnMask(const PDFObj& image, bool keepsMatte, bool& isNew);
 
   // Fewer pixels and sharper ones, where the settings of the job ask for it.
   void Process(const PDFObj& image, const PDFGraphicState& state, u32 srcType);
@@ -57,5 +67,6 @@ class PDFImages {
   BVArray<Record> records_;
   std::unordered_multimap<u64, i32> places_;  // of the records, by the hashes of their images
   BVArray<Palette> palettes_;
-  std::unordered_set<u32> convertedMattes_;  // the numbers of their soft masks
+  std::map<std::pair<u32, bool>, PDFObj> ownMasks_;  // by the originals, and by their purpose
+  const std::shared_ptr<std::atomic<bool>> damage_ = std::make_shared<std::atomic<bool>>();
 };

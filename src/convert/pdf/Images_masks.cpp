@@ -69,9 +69,7 @@ void Unmix(BVPixMap& image, const BVPixMap& mask, const BVVector& color) {
 bool PDFImages::RemoveMatte(const PDFObj& image) {
   const PDFObj softMask = image.DictGet("SMask"_pdf);
   const PDFObj space = image.DictGet("ColorSpace"_pdf);
-  PDFObj matte = softMask.DictGet("Matte"_pdf);
-  // Another image may have had the same soft mask.
-  if (matte.IsNull()) matte = GetPrivateValues(softMask, "Matte"_pdf);
+  const PDFObj matte = softMask.DictGet("Matte"_pdf);
   if (matte.GetType() != PDFObj::kArray) return false;
   if (GetPDFColorSpaceFamily(space) == "Indexed"_pdf) BVRaise(BVError::UndefProc, kSource, 5186);
 
@@ -90,32 +88,47 @@ bool PDFImages::RemoveMatte(const PDFObj& image) {
   options.filter =
       processor_.GetCompressionFilter("FlateDecode"_pdf, false, space, false, isWide ? 16 : 8);
   WritePDFImage(*pixMap, {}, processor_.GetDoc(), image, options);
-  softMask.DictRemove("Matte"_pdf);
-  SetPrivateValue(softMask, "Matte"_pdf, matte);
+  bool isNew;
+  TakeOwnMask(image, false, isNew).DictRemove("Matte"_pdf);
   return true;
 }
 
-void PDFImages::ConvertMatte(const PDFObj& softMask, const PDFObj& space,
+PDFObj PDFImages::TakeOwnMask(const PDFObj& image, bool keepsMatte, bool& isNew) {
+  const PDFObj original = image.DictGet("SMask"_pdf);
+  PDFObj& own = ownMasks_[{original.GetObjNum(), keepsMatte}];
+  isNew = own.IsNull();
+  if (isNew) own = processor_.GetDoc()->Duplicate(original);
+  image.DictSet("SMask"_pdf, own);
+  return own;
+}
+
+void PDFImages::ConvertMatte(const PDFObj& image, const PDFObj& space,
                              const PDFConvertedSpace& converted) {
-  if (softMask.IsRef() && !convertedMattes_.insert(softMask.GetObjNum()).second) return;
-  const PDFObj matte = softMask.DictGet("Matte"_pdf);
-  if (matte.GetType() != PDFObj::kArray) return;
-  if (matte.ArraySize() != GetPDFColorSpaceComponentCount(space)) return;
+  const PDFObj matte = image.DictGet("SMask"_pdf).DictGet("Matte"_pdf);
+  if (matte.GetType() != PDFObj::kArray ||
+      matte.ArraySize() != GetPDFColorSpaceComponentCount(space)) {
+    return;
+  }
+  bool isNew;
+  const PDFObj mask = TakeOwnMask(image, true, isNew);
+  if (!isNew) return;
   const BVVector color = converted.trafo->Apply(PDFColorToVector(GetItems(matte), space));
-  SetPDFColorArray(matte, color, converted.space);
+  const PDFObj result = PDFObj::NewArray();
+  SetPDFColorArray(result, color, converted.space);
+  mask.DictSet("Matte"_pdf, result);
 }
 
 // The samples that are left are plain ones.
 void PDFImages::Conversion::ConvertSoftMask() {
-  const PDFObj softMask = image_.DictGet("SMask"_pdf);
-  if (kind_ != kObject || softMask.GetType() != PDFObj::kStream) return;
+  if (kind_ != kObject || image_.DictGet("SMask"_pdf).GetType() != PDFObj::kStream) return;
   const BVErrorProbe probe;
   try {
     if (!owner_.RemoveMatte(image_)) return;
     samples_.bits = image_.DictGet("BitsPerComponent"_pdf).GetInt();
     samples_.decoder = nullptr;
-  } catch (const BVError&) {
-    owner_.ConvertMatte(softMask, space_, converted_);
+  } catch (const BVError& error) {
+    if (IsFatalForPDFImages(error)) throw;
+    owner_.ConvertMatte(image_, space_, converted_);
   }
 }
 
@@ -129,15 +142,14 @@ PDFObj PDFImages::Conversion::MakeStencil(const PDFObj& key) const {
   BVBitStream samples, hidden;
   samples.SetStream(image_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap).Get());
   hidden.SetStream(&stencil);
+  bool isComplete = true;  // what is missing is not hidden
   for (i32 y = 0; y < height; ++y) {
     for (i32 x = 0; x < width; ++x) {
-      bool isComplete = true, isHidden = true;
+      bool isHidden = isComplete;
       for (i32 c = 0; c < channels && isComplete; ++c) {
         const i64 sample = samples.ReadBits(samples_.bits, &isComplete);
-        isHidden &= sample >= limits.GetData()[2 * c] && sample <= limits.GetData()[2 * c + 1];
-      }
-      if (!isComplete) {
-        ThrowPDFError(pdfErrBadData, "Image stream deliveres incomplete data", kSource, __LINE__);
+        isHidden &= isComplete && sample >= limits.GetData()[2 * c] &&
+                    sample <= limits.GetData()[2 * c + 1];
       }
       hidden.WriteBits(1, isHidden);
     }
@@ -155,41 +167,15 @@ PDFObj PDFImages::Conversion::MakeStencil(const PDFObj& key) const {
   return mask;
 }
 
-// The limits of each channel go the way of the samples, so that a single colour is still met. What
-// lies between two colours does so no more after most conversions.
-void PDFImages::Conversion::ConvertColorKey() const {
+// Many colours may become one, so that no limits fit the converted samples.
+void PDFImages::Conversion::ReplaceColorKey() const {
   const PDFObj key = Get("Mask"_pdf);
-  PDFSampleConverter converter(samples_);
-  const i32 channels = converter.GetSrcChannels(), dstChannels = converter.GetDstChannels();
-  if (key.GetType() != PDFObj::kArray || key.ArraySize() != 2 * channels || !channels) return;
-  bool isRange = false;
-  for (i32 c = 0; c < channels; ++c) {
-    isRange |= key.ArrayAt(2 * c).GetInt() != key.ArrayAt(2 * c + 1).GetInt();
+  if (key.GetType() != PDFObj::kArray) return;
+  const bool hasSoftMask =
+      image_.DictGet("SMask"_pdf).GetType() == PDFObj::kStream;  // counts alone
+  const i32 channels = PDFSampleConverter(samples_).GetSrcChannels();
+  if (kind_ != kObject || hasSoftMask || !channels || key.ArraySize() != 2 * channels) {
+    return Remove("Mask"_pdf);
   }
-  const bool isNeeded = image_.DictGet("SMask"_pdf).GetType() != PDFObj::kStream;
-  if (isRange && isNeeded && kind_ == kObject) return Set("Mask"_pdf, MakeStencil(key));
-  const i32 bytes = samples_.resultBits / 8, highest = (1 << samples_.bits) - 1;
-  BVArray<u8> source(2 * channels * bytes), result(2 * dstChannels * bytes);
-  for (i32 i = 0; i < 2 * channels; ++i) {
-    const i32 value = std::clamp(key.ArrayAt(i).GetInt(), 0, highest);
-    u8* const sample = source.GetBuffer() + (i % 2 * channels + i / 2) * bytes;
-    if (bytes == 2) {
-      sample[0] = static_cast<u8>(value >> 8);
-      sample[1] = static_cast<u8>(value);
-    } else {
-      sample[0] = static_cast<u8>(samples_.bits == 16 ? value >> 8 : value * 255 / highest);
-    }
-  }
-  converter.Convert(2, source.GetBuffer(), result.GetBuffer());
-  const auto getSample = [&](i32 index) {
-    const u8* const sample = result.GetData() + index * bytes;
-    return bytes == 2 ? sample[0] << 8 | sample[1] : i32{sample[0]};
-  };
-  const PDFObj converted = processor_.GetDoc()->NewArray(false, 2 * dstChannels);
-  for (i32 c = 0; c < dstChannels; ++c) {
-    const i32 a = getSample(c), b = getSample(dstChannels + c);
-    converted.ArrayAppend(std::min(a, b));
-    converted.ArrayAppend(std::max(a, b));
-  }
-  Set("Mask"_pdf, converted);
+  Set("Mask"_pdf, MakeStencil(key));
 }

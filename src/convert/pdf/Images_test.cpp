@@ -130,24 +130,8 @@ TEST_F(Images, ConvertedOncePerDocumentOrIntent) {
             "CONVERTED: 5 --> 8|CONVERTED: 5 --> 9|CONVERTED: 6 --> 10");
 }
 
+// A mask hides them, since others may become the same colour.
 TEST_F(Images, ColorsThatAreNotPainted) {
-  const std::string key = kRed + std::string("/Mask[255 255 0 0 0 0]");
-  ConvertImage(key, kRedPixel, {{"ImageCompressionMethod", "JPEG"}});
-  EXPECT_EQ(Show(GetObject(5).DictGet("Mask"_pdf)), "[ 0 0 255 255 255 255 0 0]");
-  EXPECT_EQ(GetSamples(), "0 255 255 0");
-  // The limits are samples as they stand, before "Decode".
-  ConvertImage("/Width 1/Height 1/BitsPerComponent 4/ColorSpace/DeviceGray/Decode[1 0]/Mask[0 0]",
-               std::string(1, 0));
-  EXPECT_EQ(Show(GetObject(5).DictGet("Mask"_pdf)), "[ 0 0 0 0 0 0 0 0]");
-  ConvertImage(
-      "/Width 1/Height 1/BitsPerComponent 16/ColorSpace/DeviceRGB"
-      "/Mask[0 0 65535 65535 65535 65535]",
-      std::string(6, 0));
-  EXPECT_EQ(Show(GetObject(5).DictGet("Mask"_pdf)), "[ 65535 65535 0 0 0 0 0 0]");
-}
-
-// Such colours need not lie side by side in another space.
-TEST_F(Images, RangesOfColorsThatAreNotPainted) {
   const struct {
     const char* entries;
     std::string samples;
@@ -156,7 +140,12 @@ TEST_F(Images, RangesOfColorsThatAreNotPainted) {
       {"/Width 3/BitsPerComponent 8/ColorSpace/DeviceRGB/Mask[0 60 0 60 0 255]",
        {"\0\0\xFF\x3C\x3C\x80\x3D\0\0", 9},
        0xC0},
+      {"/Width 2/BitsPerComponent 8/ColorSpace/DeviceRGB/Mask[255 255 0 0 0 0]",
+       {"\xFF\0\0\xFF\0\1", 6},
+       0x80},
       {"/Width 3/BitsPerComponent 4/ColorSpace/DeviceGray/Mask[3 5]", "\x35\x60", 0xC0},
+      // The limits are samples as they stand, before "Decode".
+      {"/Width 2/BitsPerComponent 4/ColorSpace/DeviceGray/Decode[1 0]/Mask[0 0]", "\x0F", 0x80},
       {"/Width 2/BitsPerComponent 16/ColorSpace/DeviceGray/Mask[256 300]", {"\0\xFF\1\0", 4}, 0x40},
   };
   for (const auto& c : cases) {
@@ -176,19 +165,29 @@ TEST_F(Images, MattesAreTakenOut) {
   ConvertImage(gray, unmixed);
   const std::string expected = GetSamples();
   const std::vector<std::string> more = {
-      MakeStreamObject(mask, "\x80"), MakeStreamObject("/Subtype/Image/SMask 6 0 R" + gray, pixel)};
-  Convert("/I Do /J Do", "/Resources<</XObject<</I 5 0 R/J 7 0 R>>>>",
-          {MakeStreamObject("/Subtype/Image/SMask 6 0 R" + gray, pixel), more[0], more[1]});
-  EXPECT_EQ(GetSamples(5), expected);
-  EXPECT_EQ(GetSamples(7), expected);
-  EXPECT_TRUE(GetObject(6).DictGet("Matte"_pdf).IsNull());
+      MakeStreamObject(mask, "\x80"), MakeStreamObject("/Subtype/Image/SMask 6 0 R" + gray, pixel),
+      MakeStreamObject("/Subtype/Image/SMask 6 0 R/Width 1/Height 1/BitsPerComponent 8"
+                       "/ColorSpace/DeviceCMYK",
+                       "abcd")};
+  Convert(
+      "/I Do /J Do /K Do", "/Resources<</XObject<</I 5 0 R/J 7 0 R/K 8 0 R>>>>",
+      {MakeStreamObject("/Subtype/Image/SMask 6 0 R" + gray, pixel), more[0], more[1], more[2]});
+  const auto getMatte = [this](u32 image) {
+    return GetObject(image).DictGet("SMask"_pdf).DictGet("Matte"_pdf);
+  };
+  for (const u32 image : {5, 7}) {
+    EXPECT_EQ(GetSamples(image), expected);
+    EXPECT_TRUE(getMatte(image).IsNull());
+  }
+  EXPECT_EQ(GetSamples(8), "97 98 99 100");  // not converted, and mixed as before
+  EXPECT_EQ(Show(getMatte(8)), "[ 0 0 0]");
 
   // A mask of another size does not allow that: then the matte is converted as well.
   ConvertImage(gray + "/SMask 6 0 R", pixel, {},
                {MakeStreamObject("/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
                                  "/Matte[1 0 0]",
                                  "\x80\x80")});
-  EXPECT_EQ(Show(GetObject(6).DictGet("Matte"_pdf)), "[ 0 1 1 0]");
+  EXPECT_EQ(Show(getMatte(5)), "[ 0 1 1 0]");
 }
 
 TEST_F(Images, JPEG2000) {
@@ -224,13 +223,29 @@ TEST_F(Images, WhatStays) {
     ConvertImage(entries, "a");
     EXPECT_EQ(GetSamples(), "97");
   }
-  EXPECT_ERROR(BVError::PDFError, ConvertImage("/Width 1/Height 1/BitsPerComponent 8", "a"));
-  EXPECT_ERROR(BVError::PDFError, ConvertImage("/Width 1/Height 1/ColorSpace/DeviceRGB", "abc"));
-  EXPECT_ERROR(BVError::PDFError, ConvertImage(kRed, "ab"));  // samples are missing
-  EXPECT_ERROR(BVError::PDFError,
-               ConvertImage("/Width 2000000000/Height 2000000000/BitsPerComponent 16"
-                            "/ColorSpace/DeviceRGB",
-                            "ab"));
+}
+
+// All others are converted.
+TEST_F(Images, DamagedOnesAreTold) {
+  const std::string huge = "/Height 2000000000/BitsPerComponent 16/ColorSpace/DeviceRGB";
+  const struct {
+    std::string entries;
+    const char *samples, *result;
+  } cases[] = {
+      {"/Width 1/Height 1/BitsPerComponent 8", "a", "97"},
+      {"/Width 1/Height 1/ColorSpace/DeviceRGB", "abc", "97 98 99"},
+      {"/Width 2000000000" + huge, "ab", "97 98"},
+      // White in place of what is missing.
+      {"/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB", "\xFF\x01\x01\xFF\x01",
+       "0 254 254 0 0 254 0 0"},
+  };
+  for (const auto& c : cases) {
+    report_.Clear();
+    ConvertImage(c.entries, c.samples);
+    EXPECT_EQ(GetSamples(), c.result) << c.entries;
+    EXPECT_EQ(GetList("Warning"), "DamagedImage") << c.entries;
+  }
+  EXPECT_ERROR(BVError::PDFError, ConvertImage("/Width 2" + huge, "ab"));
 }
 
 // Makes images half as wide.
@@ -325,9 +340,12 @@ TEST_F(Images, ThreadsGiveTheSameResult) {
   }
   images[7] = MakeStreamObject(
       "/Subtype/Image/Width 40/Height 50/BitsPerComponent 8/ColorSpace/DeviceRGB", "short");
-  EXPECT_ERROR(BVError::PDFError, Convert(content, resources, images));
-  EXPECT_ERROR(BVError::PDFError,
-               Convert(content, resources, images, {{"ImageCompressionMethod", "ZIP"}}));
+  for (const Options& options : {Options(), Options{{"ImageCompressionMethod", "ZIP"}}}) {
+    report_.Clear();
+    Convert(content, resources, images, options);
+    EXPECT_EQ(GetList("Warning"), "DamagedImage");
+    EXPECT_EQ(ReadData(GetObject(12)).size(), 4u * 40 * 50);
+  }
   SetWorkerLimit(0);
 }
 
