@@ -82,6 +82,8 @@ void PDFShadings::ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
   } else if (isMesh) {
     ConvertPDFPatchMeshShading(doc, shading, oldSpace, converted.space, trafo);
   }
+  const PDFObj function = shading.DictGet("Function"_pdf);
+  if (!function.IsNull()) shading.DictSet("Function"_pdf, functions_.Share(function));
   const PDFObj background = shading.DictGet("Background"_pdf);
   if (background.GetType() != PDFObj::kArray) return;
   BVArray<PDFObj> values;
@@ -125,6 +127,7 @@ void PDFShadings::ConvertPatterns(const PDFObj& holder, const PDFColorUse& use) 
 
 void PDFShadings::Clear() {
   converted_.clear();
+  functions_.Clear();
   copies_.clear();
   copyNumbers_.clear();
 }

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "convert/pdf/ColorSpaces.h"
+#include "convert/pdf/SharedFunctions.h"
 
 class PDFShadings {
  public:
@@ -27,6 +28,7 @@ class PDFShadings {
                      const PDFConvertedSpace& converted);
 
   PDFColorProcessor& processor_;
+  PDFSharedFunctions functions_;
   std::unordered_set<u32> converted_;                     // numbers of objects
   std::map<std::pair<u32, const void*>, PDFObj> copies_;  // by the originals and intents
   std::unordered_set<u32> copyNumbers_;

@@ -16,6 +16,21 @@ TEST_F(Shadings, ColorsAndBackgroundAreConvertedOnce) {
   EXPECT_EQ(GetContent(), "/A sh /B sh ");
 }
 
+TEST_F(Shadings, EqualFunctionsAreWrittenOnce) {
+  const auto make = [](const char* coords, const char* color) {
+    return "<</ShadingType 2/ColorSpace/DeviceRGB/Coords" + std::string(coords) +
+           "/Function<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1" + color + "/N 1>>>>";
+  };
+  Convert(
+      "/A sh /B sh /C sh", "/Resources<</Shading<</A 5 0 R/B 6 0 R/C 7 0 R>>>>",
+      {make("[0 0 9 0]", "[1 0 0]"), make("[0 0 9 9]", "[1 0 0]"), make("[0 0 9 0]", "[1 0 1]")});
+  const auto getFunction = [this](const char* name) {
+    return GetPageResource("Shading"_pdf, name).DictGet("Function"_pdf).GetObjNum();
+  };
+  EXPECT_EQ(getFunction("A"), getFunction("B"));
+  EXPECT_NE(getFunction("A"), getFunction("C"));
+}
+
 TEST_F(Shadings, PatternsAreConvertedWithTheirPage) {
   Convert("/Pattern cs /T scn 0 0 9 9 re f /Pattern cs /S scn 0 0 9 9 re f",
           "/Resources<</Pattern<</T 5 0 R/S 6 0 R/U 7 0 R>>>>",
