@@ -140,7 +140,8 @@ PDFCompositePaint PDFPaintPair::CombineShadings() {
     // One that was painted alone before has its new colours already.
     const PDFShadings& shadings = filter_.GetProcessor().GetShadings();
     if (!shadings.IsConverted(below) && !shadings.IsConverted(above)) {
-      merged = MergePDFShadings(filter_.GetProcessor().GetDoc(), below, above,
+      // Inks that both have are those of the upper one.
+      merged = MergePDFShadings(filter_.GetProcessor().GetDoc(), above, below,
                                 combinations_.MergeColorSpaces(spaceBelow, spaceAbove));
     }
     if (merged.IsNull()) return {Result::kFailed, Result::kShadingGeometry, nullptr};

@@ -4,6 +4,7 @@
 #include "convert/pdf/Conversion_test.h"
 #include "image/PixMap.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/shading/FunctionTrafo.h"
 
 namespace {
 
@@ -199,6 +200,27 @@ TEST_F(CompositePaint, ShadingsOfOneGeometryBecomeOne) {
   EXPECT_NE(Combine(alone + "/A sh /On gs /B sh", {MakeShading(gold, axial), cases[0].second})
                 .find("[12]"),
             std::string::npos);
+}
+
+// What is painted later covers what is there.
+TEST_F(CompositePaint, CommonInksOfShadingsAreThoseAbove) {
+  const auto make = [](const std::string& inks, const std::string& color) {
+    return "<</ColorSpace[/DeviceN[" + inks +
+           "]/DeviceCMYK 7 0 R]/ShadingType 2/Coords[0 0 9 0]"
+           "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0 0]/C1[" +
+           color + "]>>>>";
+  };
+  Combine("/A sh /On gs /B sh",
+          {make("/Gold/Cyan", "0.1 0.2"), make("/Cyan/Blue", "0.6 0.7"),
+           MakeStreamObject("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]", "{0 0}")});
+  const PDFObj merged = GetPageResource("Shading"_pdf, "sh0");
+  const BVArray<BVString> inks = GetPDFInkNames(merged.DictGet("ColorSpace"_pdf));
+  const BVVector end =
+      NewPDFFunctionTrafo(merged.DictGet("Function"_pdf))->Apply(BVVector(1, 0, 1.0));
+  ASSERT_EQ(inks.GetCount(), end.GetDim());
+  for (const auto& [ink, tone] : {std::pair{"Gold", 0.1}, {"Cyan", 0.6}, {"Blue", 0.7}}) {
+    EXPECT_NEAR(end.Get(inks.Find(ink)), tone, 1e-4) << ink;
+  }
 }
 
 TEST_F(CompositePaint, ImagesInOnePlaceBecomeOne) {
