@@ -23,6 +23,7 @@ void PDFChannelProbe::Try(const BVInkColorSpace& varied, i32 tints) {
     for (i32 i = 0; i < isUsed_.GetCount(); ++i) isUsed_[i] = 1;
   }
   for (i32 start = 0; start < colors && !AreAllUsed(); start += kBlock) {
+    if (progress_) progress_->SetProgress(-1);
     TryBlock(channels, tints, start, std::min(kBlock, static_cast<i32>(colors) - start));
   }
 }

@@ -2,14 +2,17 @@
 // them alone and over each other.
 #pragma once
 
+#include "base/core/Progress.h"
 #include "color/space/InkColorSpace.h"
 #include "math/trafo/Trafo.h"
 
 class PDFChannelProbe {
  public:
   // `inks` and `output` name the channels on both sides of the transform.
-  PDFChannelProbe(BVTrafo& trafo, const BVInkColorSpace& inks, const BVInkColorSpace& output)
-      : trafo_(trafo), inks_(inks), output_(output) {
+  // The progress may be null; it can end the search.
+  PDFChannelProbe(BVTrafo& trafo, const BVInkColorSpace& inks, const BVInkColorSpace& output,
+                  BVProgress* progress = nullptr)
+      : trafo_(trafo), inks_(inks), output_(output), progress_(progress) {
     isUsed_.SetSize(output.GetChannelCount());
   }
 
@@ -24,5 +27,6 @@ class PDFChannelProbe {
 
   BVTrafo& trafo_;
   const BVInkColorSpace inks_, output_;
+  BVProgress* const progress_;
   BVArray<u8> isUsed_;
 };

@@ -405,7 +405,7 @@ BVInkColorSpace PDFSpotColors::Conversion::FindUsedOutput(const BVInkColorSpace&
   const BVInkColorSpace own = inner.Intersect(inks_);
   if (own.GetChannelCount() >= output.GetChannelCount()) return output;
   const BVInkColorSpace process = own.Intersect(processNames_), spots = GetSpotInks(own, process);
-  PDFChannelProbe probe(trafo, inner, output);
+  PDFChannelProbe probe(trafo, inner, output, processor_.GetProgress());
   const auto tryBoth = [&probe](const BVInkColorSpace& inks) {
     for (const i32 tints : {2, 5}) {
       if (!probe.AreAllUsed()) probe.Try(inks, tints);

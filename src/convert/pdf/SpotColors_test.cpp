@@ -591,6 +591,8 @@ TEST_F(SpotConversion, ADocumentIsPreparedByRulesOfItsOwn) {
   AddRule("Gr\xC3\xBCn", BVSpotColorRule::kPreserved);
   prepare(3);
   EXPECT_TRUE(rules_->HasItem("Gr\xFCn"));
+  EXPECT_FALSE(
+      rules_->HasItem(BVString("Gr\xFCn").MacRomanToUTF8()));  // the document has no such ink
   EXPECT_EQ(GetRecords(), "Gold=2 Gr\xFCn=2 ");
   std::string warnings;
   for (i32 i = 0; i < report_.GetListCount("Warning"); ++i) {

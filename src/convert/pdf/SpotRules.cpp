@@ -112,21 +112,31 @@ void PDFSpotRules::Define(const BVInkColorSpace& inks) {
   }
 }
 
+// The document has no ink of that name, so that no rule of it may stay.
+bool PDFSpotRules::FindKnownRule(const BVString& ink, BVSpotColorRule& rule) const {
+  const i32 count = rules_.GetItemCount();
+  const BVErrorProbe probe;
+  try {
+    rules_.FindRules(ink, BVSpotColorRule::kForImages, matcher_.settings.spotColorsMgr.GetOrNull(),
+                     BVSpotColorRulesLib::kRefuse, 0, -1,
+                     matcher_.settings.spotMeasurements.GetOrNull());
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::SpotColorNotFound) throw;
+    return false;
+  }
+  rule = rules_.GetItemByName(ink, kByPattern);
+  if (rules_.GetItemCount() > count) rules_.RemoveItem(count);
+  return true;
+}
+
 bool PDFSpotRules::IsAmbiguous(const BVString& ink) {
   DefineForUse(ink, BVSpotColorRule::kForImages);
   const BVSpotColorTypeFilter forImages(BVSpotColorRule::kForImages);
   const BVSpotColorRule rule = rules_.GetItemByName(ink, kByPattern, &forImages);
   for (const BVString& reading : {ink.MacRomanToUTF8(), ink.Latin1ToUTF8()}) {
     if (reading == ink) continue;
-    const BVErrorProbe probe;
-    try {
-      DefineForUse(reading, BVSpotColorRule::kForImages);
-    } catch (const BVError& error) {
-      // The document has no ink of that name, so nobody needs to know one.
-      if (error.GetCode() != BVError::SpotColorNotFound) throw;
-      continue;
-    }
-    BVSpotColorRule other = rules_.GetItemByName(reading, kByPattern);
+    BVSpotColorRule other;
+    if (!FindKnownRule(reading, other)) continue;
     const auto isBoth = [&](u32 conversion) {
       return rule.conversion == conversion && other.conversion == conversion;
     };

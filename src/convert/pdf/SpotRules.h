@@ -36,6 +36,7 @@ class PDFSpotRules {
 
  private:
   void DefineForUse(const BVString& ink, u32 use);
+  bool FindKnownRule(const BVString& ink, BVSpotColorRule& rule) const;
   const BVSpotColorRule& GetRule(const BVString& ink) const;  // error 79 without one
   bool IsTooFarOff(const BVSpotColorRule& rule) const;
   void AddRecord(const BVSpotColorRule& rule, const BVString& ink, u32 conversion) const;
