@@ -46,6 +46,9 @@ constexpr Warning kWarnings[] = {
     {"SpotColorDE", 0},
     {"FilesNotEqual", 0},
     {"DamagedImage", 1},
+    {"ColorsNotConverted", 1},
+    {"TransferFunctions", 1},
+    {"TransparencyMixedInOtherColors", 0},
 };
 constexpr i32 kWarningCount = sizeof kWarnings / sizeof *kWarnings;
 

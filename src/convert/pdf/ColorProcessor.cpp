@@ -8,6 +8,7 @@
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/EmbeddedProfiles.h"
 #include "convert/pdf/Images.h"
+#include "convert/pdf/Leftovers.h"
 #include "convert/pdf/Shadings.h"
 #include "convert/pdf/SpotColors.h"
 #include "convert/setup/Configuration.h"
@@ -29,7 +30,8 @@ PDFColorProcessor::PDFColorProcessor()
       images_(std::make_unique<PDFImages>(*this)),
       shadings_(std::make_unique<PDFShadings>(*this)),
       combinations_(std::make_unique<PDFCombinations>(*this)),
-      embeddedProfiles_(std::make_unique<PDFEmbeddedProfiles>(*this)) {}
+      embeddedProfiles_(std::make_unique<PDFEmbeddedProfiles>(*this)),
+      leftovers_(std::make_unique<PDFLeftovers>(*this)) {}
 
 PDFColorProcessor::~PDFColorProcessor() = default;
 
@@ -125,6 +127,7 @@ void PDFColorProcessor::ProcessContent() {
   if (matcher_) softMaskObjects_.Collect(pages_);
   ProcessPages();
   FinishDocument();
+  leftovers_->Report(pages_);
   StripNChannelAttributes();
   ReportResult();
 }
@@ -134,6 +137,7 @@ void PDFColorProcessor::EndDocument() {
   colorSpaces_->Clear();
   shadings_->Clear();
   images_->Clear();
+  leftovers_->Clear();
   softMaskObjects_ = PDFSoftMaskObjects();
   PDFBasicProcessor::EndDocument();
 }

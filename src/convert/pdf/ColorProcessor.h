@@ -25,6 +25,7 @@ class PDFCombinations;
 class PDFConvertPageFilter;
 class PDFEmbeddedProfiles;
 class PDFImages;
+class PDFLeftovers;
 class PDFShadings;
 class PDFSpotColors;
 
@@ -64,6 +65,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void Warn(const char* name) const;                           // by the rules of the options
   void AddConversionInfo(const BVString& text) const;          // a line about the whole document
   BVInkAmountCalculator* GetInkTotal(bool destination) const;  // or null
+  i32 GetPageNumber() const { return currentPage_ + 1; }       // of the one that is converted
   i32 TakeElementNumber() { return nextElementNumber_++; }
   // The version of PDF/X that the document is to have; empty for none.
   const BVString& GetDestinationPDFXVersion() const { return destinationPDFXVersion_; }
@@ -89,6 +91,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   PDFShadings& GetShadings() const { return *shadings_; }
   PDFCombinations& GetCombinations() const { return *combinations_; }
   PDFEmbeddedProfiles& GetEmbeddedProfiles() const { return *embeddedProfiles_; }
+  PDFLeftovers& GetLeftovers() const { return *leftovers_; }
 
   // Steps that a derived processor may replace. Each answers what takes the place of the object:
   // itself, changed or not, or another one.
@@ -133,4 +136,5 @@ class PDFColorProcessor : public PDFBasicProcessor {
   std::unique_ptr<PDFShadings> shadings_;
   std::unique_ptr<PDFCombinations> combinations_;
   std::unique_ptr<PDFEmbeddedProfiles> embeddedProfiles_;
+  std::unique_ptr<PDFLeftovers> leftovers_;
 };

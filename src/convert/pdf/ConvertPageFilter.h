@@ -85,7 +85,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void RemoveElement(i32 index);  // a path stays, since it may clip
   void RemoveText(i32 index);
   void KeepPlaceOfText(i32 index);
-  bool KeepColors(i32 index);  // true
+  bool KeepColors(i32 index, const char* reason);  // true
   static BVInkColorSpace GetInks(const PDFPaintElement& element);
 
   i32 FindPaintingBelow(i32 index) const;

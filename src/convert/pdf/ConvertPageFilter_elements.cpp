@@ -4,6 +4,7 @@
 #include "color/space/Colors.h"
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Elements.h"
+#include "convert/pdf/Leftovers.h"
 #include "convert/pdf/SpotColors.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/object/StreamFilters.h"
@@ -124,7 +125,8 @@ void PDFConvertPageFilter::KeepPlaceOfText(i32 index) {
   removedTexts_.RemoveAll();
 }
 
-bool PDFConvertPageFilter::KeepColors(i32 index) {
+bool PDFConvertPageFilter::KeepColors(i32 index, const char* reason) {
+  processor_.GetLeftovers().AddKept(GetPaintElement(index), reason);
   elements_.GetElement(index)->SetFlags(PDFElement::kKeepColors);
   return true;
 }
@@ -148,18 +150,18 @@ bool PDFConvertPageFilter::ClipElement(i32 index) {
 }
 
 bool PDFConvertPageFilter::PreserveText(i32 index) {
-  return options_.preserveText && GetPaintElement(index).IsText() && KeepColors(index);
+  return options_.preserveText && GetPaintElement(index).IsText() && KeepColors(index, "text");
 }
 
 bool PDFConvertPageFilter::CheckBlendMode(i32 index) {
   return !options_.convertTransparencies &&
          !IsPDFBlendModeConvertible(GetPaintElement(index).GetGraphicState().GetBlendMode(),
                                     processor_.GetOptions()) &&
-         KeepColors(index);
+         KeepColors(index, "blend mode");
 }
 
 bool PDFConvertPageFilter::CheckConvertBox(i32 index) {
-  return !IsInConvertBox(GetPaintElement(index)) && KeepColors(index);
+  return !IsInConvertBox(GetPaintElement(index)) && KeepColors(index, "outside of the box");
 }
 
 // Spot colours

@@ -110,7 +110,7 @@ bool PDFConvertPageFilter::HandleLayers(i32 index) {
     if (rule < 0) continue;
     const i32 option = layerRules_->GetItem(rule).GetOption();
     if (option == PDFLayerRule::kPreserve) {
-      KeepColors(index);
+      KeepColors(index, "layer");
       if (report_) report_->AddToList("SkippedLayer", layer.name);
     } else if (option == PDFLayerRule::kRemove) {
       RemoveElement(index);

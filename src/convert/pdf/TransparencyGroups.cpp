@@ -3,6 +3,7 @@
 #include "color/space/Colors.h"
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/EmbeddedProfiles.h"
+#include "convert/pdf/Leftovers.h"
 #include "convert/setup/Configuration.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/PageForms.h"
@@ -181,6 +182,7 @@ void HandleGroup(PDFColorProcessor& processor, const PDFObj& holder, PDFPageFilt
   if (space.IsNull() || !processor.IsOptionSet("ConvertTransparencyCS", true)) return;
   const PDFObj result = ConvertMixingSpace(processor.GetColorSpaces(), space);
   if (result.IsNull() || PDFObj::Equals(result, space)) return;
+  processor.GetLeftovers().AddGroup(space, result);
   GetGroup(holder).DictSet("CS"_pdf, result);
   processor.AddConversionInfo(BVString("ConvertTransparencyCS, ") +
                               (IsForm(holder) ? "Form," : "Page,"));

@@ -1,0 +1,208 @@
+#include "convert/pdf/Leftovers.h"
+
+#include <utility>
+
+#include "color/space/Colors.h"
+#include "convert/pdf/SpotColors.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/Resources.h"
+
+namespace {
+
+constexpr i32 kMaxDepth = 8;  // of forms within each other
+constexpr char kNotConverted[] = "ColorsNotConverted";
+
+std::string GetTypeText(u32 type) {
+  return BVColors::GetTypeName(type).CStr();
+}
+
+bool ChangesTones(PDFDoc& doc, const PDFObj& state) {
+  const PDFAtom newer = doc.InternName("TR2");
+  const PDFObj function = state.DictGet(state.DictHas(newer) ? newer : doc.InternName("TR"));
+  return !function.IsNull() && !function.IsName("Identity"_pdf) && !function.IsName("Default"_pdf);
+}
+
+}  // namespace
+
+// Counts what a content paints. Whatever cannot be read is not painted by viewers either.
+class PDFLeftovers::Scan : public PDFPageFilter {
+ public:
+  Scan(const PDFObj& content, PDFLeftovers& owner, Counts& counts)
+      : PDFPageFilter(content, PDFGraphicState()), owner_(owner), counts_(counts) {}
+
+ protected:
+  void Begin() override {  // glyphs as well
+    state_ = initialState_;
+    state_.SetDefaults();
+  }
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    if (op == doc_->InternName("d1")) isShape_ = true;  // a glyph in the colour of its text
+    HandleOperator(op, operands, true);
+  }
+  void ElementAdded() override {
+    const PDFElementList& elements = elements_;
+    if (!isShape_)
+      owner_.Count(*elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true), counts_);
+    elements_.RemoveElements(0, elements.GetCount());
+  }
+
+ private:
+  PDFLeftovers& owner_;
+  Counts& counts_;
+  bool isShape_ = false;
+};
+
+// 0 for what the output has, or may keep. Gray is printed with its black.
+u32 PDFLeftovers::GetForeignType(const PDFObj& space) {
+  if (space.IsNull() || HasPDFNamedInks(space)) return 0;
+  const PDFObj base = GetPDFBaseColorSpace(space);
+  const u32 type = HasPDFNamedInks(base) ? 0 : GetPDFColorSpaceType(base);
+  if (!type || type == kColorGray) return 0;
+  BVICCColorMatcher& matcher = *processor_.GetColorMatcher();
+  const BVColorSpaceEntry* const entry = matcher.FindColorSpaceEntry(kUseVector, type);
+  if (!entry || !entry->converts) return 0;
+  if (!dstType_) {
+    const PDFSpotColors& inks = processor_.GetSpotColors();
+    const BVInkColorSpace output = inks.GetDstInks();
+    dstType_ = (output.GetChannelCount() ? output : inks.GetProcessInks()).GetColorType();
+  }
+  return type == dstType_ ? 0 : type;
+}
+
+void PDFLeftovers::Count(const PDFPaintElement& element, Counts& counts) {
+  if (element.IsForm()) {
+    for (const auto& [type, count] : CountContent(element.GetObject())) counts[type] += count;
+    return;
+  }
+  for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
+    const u32 type = GetForeignType(element.GetPaintColorSpace(side));
+    if (!type) continue;
+    ++counts[type];
+    return;
+  }
+}
+
+const PDFLeftovers::Counts& PDFLeftovers::CountContent(const PDFObj& stream) {
+  const auto [place, isNew] = contents_.try_emplace(stream.GetObjNum());
+  Counts& counts = place->second;
+  if (!isNew) return counts;  // also of a form that paints itself
+  const BVErrorProbe probe;
+  try {
+    Scan(stream, *this, counts).Run(stream.OpenStream(PDFStream::kDecoded).Get(), nullptr);
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::Cancel) throw;
+  }
+  return counts;
+}
+
+void PDFLeftovers::AddCounts(i32 page, const Counts& counts, const char* reason) {
+  for (const auto& [type, count] : counts)
+    kept_[{page, GetTypeText(type) + ", " + reason}] += count;
+}
+
+void PDFLeftovers::AddLine(i32 page, const std::string& text, const char* warning) {
+  lines_[{page, text}] = warning;
+}
+
+void PDFLeftovers::AddKept(const PDFPaintElement& element, const char* reason) {
+  if (!processor_.GetReport() || !processor_.GetColorMatcher()) return;
+  Counts counts;
+  Count(element, counts);
+  AddCounts(processor_.GetPageNumber(), counts, reason);
+}
+
+void PDFLeftovers::AddGroup(const PDFObj& oldSpace, const PDFObj& newSpace) {
+  const u32 oldType = GetPDFColorSpaceType(oldSpace), newType = GetPDFColorSpaceType(newSpace);
+  if (!oldType || !newType || oldType == newType) return;
+  AddLine(
+      processor_.GetPageNumber(),
+      "transparency is mixed in " + GetTypeText(newType) + ", and was in " + GetTypeText(oldType),
+      "TransparencyMixedInOtherColors");
+}
+
+void PDFLeftovers::Report(const BVArray<PDFObj>& pages) {
+  BVReport* const report = processor_.GetReport();
+  if (!report || !processor_.GetColorMatcher()) return;
+  for (i32 i = 0; i < pages.GetCount(); ++i) {
+    const PDFObj page = pages.GetAt(i);
+    if (!processor_.IsPageSelected(i) || page.GetType() != PDFObj::kDict) continue;
+    LookAtAnnotations(page, i + 1);
+    LookAtResources(GetInheritedResources(page), i + 1, 0);
+  }
+  for (const auto& [key, count] : kept_) {
+    AddLine(key.first, std::to_string(count) + " in " + key.second, kNotConverted);
+  }
+  for (const auto& [key, warning] : lines_) {
+    report->AddToList("PagesToCheck",
+                      BVString::Format("Page %d: %s", key.first, key.second.c_str()));
+    processor_.Warn(warning);
+  }
+}
+
+void PDFLeftovers::LookAtAnnotations(const PDFObj& page, i32 number) {
+  constexpr i32 kHidden = 2;
+  const PDFObj annotations = page.DictGet("Annots"_pdf);
+  const PDFAtom state = processor_.GetDoc()->InternName("AS");
+  if (annotations.GetType() != PDFObj::kArray) return;
+  for (i32 i = 0; i < annotations.ArraySize(); ++i) {
+    const PDFObj annotation = annotations.ArrayAt(i);
+    if (annotation.GetType() != PDFObj::kDict || annotation.DictGetInt("F"_pdf, 0) & kHidden) {
+      continue;
+    }
+    const PDFObj appearances = annotation.DictGet("AP"_pdf);
+    if (appearances.GetType() != PDFObj::kDict) continue;
+    PDFObj shown = appearances.DictGet("N"_pdf);
+    if (shown.GetType() == PDFObj::kDict) {
+      shown = PDFObj(shown.DictGet(annotation.DictGetName(state, PDFAtom())));
+    }
+    if (shown.IsRef() && shown.GetType() == PDFObj::kStream) {
+      AddCounts(number, CountContent(shown), "annotations");
+    }
+  }
+}
+
+// What pages share is told for the first of them.
+void PDFLeftovers::LookAtResources(const PDFObj& resources, i32 number, i32 depth) {
+  if (resources.GetType() != PDFObj::kDict || depth == kMaxDepth) return;
+  if (!seen_.insert(resources.Resolve().GetSameHash()).second) return;
+  const auto forEach = [&resources](PDFAtom category, auto&& look) {
+    const PDFObj entries = resources.DictGet(category);
+    if (entries.GetType() != PDFObj::kDict) return;
+    for (i32 i = 0; i < entries.DictSize(); ++i) {
+      const PDFObj entry = entries.DictValueAt(i);
+      if (entry.GetType() == PDFObj::kDict || entry.GetType() == PDFObj::kStream) look(entry);
+    }
+  };
+  forEach("Font"_pdf, [&](const PDFObj& font) { LookAtGlyphs(font, number); });
+  forEach("ExtGState"_pdf, [&](const PDFObj& state) {
+    if (!ChangesTones(*processor_.GetDoc(), state)) return;
+    AddLine(number, "transfer functions that were made for the old colors", "TransferFunctions");
+  });
+  for (const PDFAtom category : {"XObject"_pdf, "Pattern"_pdf}) {
+    forEach(category, [&](const PDFObj& object) {
+      LookAtResources(object.DictGet("Resources"_pdf), number, depth + 1);
+    });
+  }
+}
+
+void PDFLeftovers::LookAtGlyphs(const PDFObj& font, i32 number) {
+  PDFDoc& doc = *processor_.GetDoc();
+  if (!font.DictGet("Subtype"_pdf).IsName(doc.InternName("Type3"))) return;
+  if (!seen_.insert(font.Resolve().GetSameHash()).second) return;
+  const PDFObj glyphs = font.DictGet(doc.InternName("CharProcs"));
+  if (glyphs.GetType() != PDFObj::kDict) return;
+  for (i32 i = 0; i < glyphs.DictSize(); ++i) {
+    const PDFObj glyph = glyphs.DictValueAt(i);
+    if (glyph.IsRef() && glyph.GetType() == PDFObj::kStream) {
+      AddCounts(number, CountContent(glyph), "glyphs of a font");
+    }
+  }
+}
+
+void PDFLeftovers::Clear() {
+  dstType_ = 0;
+  kept_.clear();
+  lines_.clear();
+  contents_.clear();
+  seen_.clear();
+}

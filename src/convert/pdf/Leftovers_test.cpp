@@ -1,0 +1,40 @@
+#include "convert/pdf/Leftovers.h"
+
+#include "convert/pdf/Conversion_test.h"
+
+namespace {
+
+class Leftovers : public PDFConversion {
+ protected:
+  void SetUp() override { matcher_.GetColorSpaceEntry(kUseVector, kColorRGB).converts = true; }
+};
+
+TEST_F(Leftovers, ThePagesAreNamed) {
+  const std::string resources =
+      "/Resources<</Font<</F 7 0 R>>/ExtGState<</G<</BM/Multiply>>/T<</TR 9 0 R>>/I<</TR/Identity>>"
+      ">>>>/Group<</S/Transparency/CS/DeviceRGB>>/Annots[5 0 R]";
+  const std::vector<std::string> objects = {
+      "<</Type/Annot/AP<</N 6 0 R>>>>",
+      MakeFormObject("", "0 0 1 rg 1 1 1 1 re f 0 g 1 1 1 1 re f 0 1 0 0 k 1 1 1 1 re f"),
+      "<</Type/Font/Subtype/Type3/CharProcs<</a 8 0 R/b 10 0 R>>>>",
+      MakeStreamObject("", "9 0 d0 1 0 0 rg 1 1 1 1 re f"),
+      "<</FunctionType 2/Domain[0 1]/N 2>>",
+      MakeStreamObject("", "9 0 0 0 9 9 d1 1 0 0 rg 1 1 1 1 re f"),
+  };
+  const std::string blended = "/G gs 1 0 0 rg 1 1 1 1 re f 2 2 1 1 re f ";
+  Convert(blended + "/T gs /I gs", resources, objects, {{"ConvertTransparencies", "0"}});
+  EXPECT_EQ(GetList("PagesToCheck"),
+            "Page 1: 1 in RGB, annotations|Page 1: 1 in RGB, glyphs of a font|"
+            "Page 1: 2 in RGB, blend mode|"
+            "Page 1: transfer functions that were made for the old colors|"
+            "Page 1: transparency is mixed in CMYK, and was in RGB");
+  EXPECT_EQ(GetList("Warning"), "ColorsNotConverted|TransferFunctions");
+
+  // Where RGB is to stay, nothing is left over.
+  report_.Clear();
+  matcher_.GetColorSpaceEntry(kUseVector, kColorRGB).converts = false;
+  Convert("n", "/Annots[5 0 R]", objects);
+  EXPECT_EQ(GetList("PagesToCheck"), "");
+}
+
+}  // namespace
