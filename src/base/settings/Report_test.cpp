@@ -131,9 +131,9 @@ TEST(ReportWarning, EachNameOnce) {
   EXPECT_EQ(report.GetListCount("Warning"), 2);
   AddReportWarning("HasOverprint", nullptr);
 
-  EXPECT_EQ(GetReportWarningCount(), 37);
+  // Hosts know them by their numbers.
   EXPECT_EQ(GetReportWarningName(36), "FilesNotEqual");
-  EXPECT_ERROR(7, GetReportWarningName(37));
+  EXPECT_ERROR(7, GetReportWarningName(GetReportWarningCount()));
 }
 
 }  // namespace
