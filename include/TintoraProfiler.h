@@ -371,7 +371,9 @@ BV_EXPORT int32_t BVFileConversionGetTrafo(BVFileConversionRef conversion, uint3
                                            BVColorSpaceRef source, BVColorSpaceRef destination,
                                            uint32_t objectKind, BVTrafoRef* out);
 // A PDF document, or an image in the format of TIFF, JPEG, JPEG 2000 or Photoshop; the name of the
-// destination says in which of these it is written. `report` gets a text on what was done, and may
+// destination says in which of these it is written. An image that this format cannot hold gets
+// another one, and the name that goes with it: with an alpha or spot channel, "a.jpg" becomes
+// "a.psd" or "a.tif". `report` gets a text on what was done, with the name as "OutputFile", and may
 // be null.
 BV_EXPORT int32_t BVConvertFile(BVFileConversionRef conversion, BVFileSpecRef source,
                                 BVFileSpecRef destination, BVFileSpecRef report,

@@ -133,6 +133,15 @@ class OutputRemover {
   BVArray<Output> before_;
 };
 
+// Pictures may have got another format than the one that was asked for, and its name.
+void ReportOutput(const ConversionJob& job) {
+  BVArray<BVString> names;
+  for (const BVFileSpec& file : job.outputs) {
+    if (BVSystem::FileExists(file)) names.Add(file.GetName());
+  }
+  if (!names.IsEmpty()) job.report->SetValue("OutputFile", BVString::Join(names, ", "));
+}
+
 }  // namespace
 
 ConversionJob ConversionJob::MakeStep(const BVFileSpec& stepInput,
@@ -166,6 +175,7 @@ void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
     remover.DeleteOutputs();
     throw;
   }
+  if (report) ReportOutput(job);
   if (report) report->SetValue("_Time", BVString::Format("%u ms", BVSystem::GetTicksSince(start)));
 }
 

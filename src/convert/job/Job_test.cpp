@@ -95,6 +95,7 @@ TEST_F(Jobs, ImagesThatAreNotConverted) {
   lab.Create(1, 1, kColorLab);
   lab.Write(BVFileSpec((folder + "lab.tif").c_str()));
   EXPECT_EQ(Run("lab.tif", "x.jpg"), "x.tif");
+  EXPECT_EQ(report.GetValue("OutputFile"), "x.tif");
   Set("ImageCompressionMethod", "JPEG");
   EXPECT_EQ(Run("lab.tif", "x.psd"), "x.psd");
 }
