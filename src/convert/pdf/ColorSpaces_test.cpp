@@ -43,4 +43,23 @@ TEST_F(ColorSpaces, ProfilesForOtherChannelsCountForNothing) {
   }
 }
 
+// As viewers take them.
+TEST_F(ColorSpaces, OfTooManyOperandsTheLastCount) {
+  Convert("0.5 1 0 0 rg 1 1 1 1 re f", "", {}, {{"ReportWarning_All", "1"}});
+  EXPECT_EQ(GetContent(), "0 1 1 0 k 1 1 1 1 re f ");
+  EXPECT_EQ(GetList("Warning"), "TooFewArgumentsForSetcolor");
+}
+
+// Other colours of the page are converted.
+TEST_F(ColorSpaces, SpacesThatLeadBackStay) {
+  const std::string tint = "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 0 0]/N 1>>]";
+  for (const std::string& space :
+       {std::string("[/Pattern 5 0 R]"), std::string("[/Indexed 5 0 R 1<0000>]"),
+        "[/Separation/Gold 5 0 R" + tint, "[/Separation/Gold/DeviceRGB" + tint}) {
+    Convert("/CS cs 1 scn 1 1 1 1 re f 1 0 0 rg 1 1 1 1 re f",
+            "/Resources<</ColorSpace<</CS 5 0 R>>>>", {space});
+    EXPECT_NE(GetContent().find("0 1 1 0 k 1 1 1 1 re f"), std::string::npos) << space;
+  }
+}
+
 }  // namespace

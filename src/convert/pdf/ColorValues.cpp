@@ -7,13 +7,13 @@
 
 BVVector PDFColorToVector(const BVArray<PDFObj>& values, const PDFObj& space) {
   const u32 type = GetPDFColorSpaceType(space);
-  const i32 count = values.GetCount();
-  if (!type || count != BVColors::GetChannelCount(type)) {
+  const i32 count = BVColors::GetChannelCount(type), surplus = values.GetCount() - count;
+  if (!type || surplus < 0) {
     ThrowPDFError(pdfErrUnknownColorSpace, "color space not supported", "PDFColorProcessor",
                   __LINE__);
   }
   BVVector color(count, type);
-  for (i32 i = 0; i < count; ++i) color[i] = values[i].GetReal();
+  for (i32 i = 0; i < count; ++i) color[i] = values[surplus + i].GetReal();
   return PDF2ColorTrafo(space).Apply(color);
 }
 

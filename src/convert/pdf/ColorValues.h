@@ -4,7 +4,7 @@
 #include "math/trafo/Trafo.h"
 #include "pdf/object/Obj.h"
 
-// In the units of the library. PDF error 19 for a number of values that the space does not have.
+// In the units of the library. Of too many values the last count; too few are PDF error 19.
 BVVector PDFColorToVector(const BVArray<PDFObj>& values, const PDFObj& space);
 BVArray<PDFObj> VectorToPDFColor(const BVVector& color, const PDFObj& space);
 BVArray<PDFObj> ConvertPDFColor(const BVArray<PDFObj>& values, const PDFObj& srcSpace,

@@ -118,7 +118,7 @@ BVArray<PDFObj> PDFConvertPageFilter::ConvertColorValues(const PDFPaintedColor& 
   if (isPattern) return source.values;
   BVArray<PDFObj> values = source.values;
   const i32 count = GetPDFColorSpaceComponentCount(source.space);
-  if (values.GetCount() < count) processor_.Warn("TooFewArgumentsForSetcolor");
+  if (values.GetCount() != count) processor_.Warn("TooFewArgumentsForSetcolor");
   while (values.GetCount() < count) values.Add(PDFObj(0.0));
   return ConvertPDFColor(values, source.space, dstSpace, trafo);
 }

@@ -1,6 +1,7 @@
 // Rules for the layers of a document: elements of a layer are converted, keep their colours, or go.
 #include "convert/pdf/ConvertPageFilter.h"
 #include "pdf/document/OptionalContent.h"
+#include "pdf/document/Values.h"
 
 namespace {
 
@@ -86,7 +87,10 @@ BVArray<PDFConvertPageFilter::Layer> PDFConvertPageFilter::GetLayers(
   BVArray<Layer> layers;
   const BVArray<PDFObj>& groups = GetLayerGroups();
   for (const PDFObj& group : groups) {
-    layers.Add({group.DictGet("Name"_pdf).GetString(), group});
+    const PDFObj name = group.DictGet("Name"_pdf);
+    layers.Add({name.GetString(), group});
+    const BVString text = GetPDFText(name);  // rules may mean either
+    if (!(text == name.GetString())) layers.Add({text, group});
   }
   for (const PDFObj& group : groups) {
     if (IsPDFOptionalContentGroupOn(doc_, group)) continue;

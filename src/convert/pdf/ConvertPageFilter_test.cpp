@@ -173,6 +173,19 @@ TEST_F(PageFilter, LayersFollowTheirRules) {
   }
 }
 
+TEST_F(PageFilter, NamesOfLayersMayBeUTF16) {
+  const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
+  PDFLayerRule rule;
+  rule.SetName("Cut");
+  rule.SetOption(PDFLayerRule::kPreserve);
+  rules->AddItemCopy(rule);
+  matcher_.settings.layerRules = rules;
+  Convert("/OC /L BDC 1 0 0 rg 1 1 1 1 re f EMC",
+          "/Resources<</Properties<</L<</Type/OCG/Name<FEFF004300750074>>>>>>>");
+  EXPECT_NE(GetContent().find("1 0 0 rg"), std::string::npos) << GetContent();
+  EXPECT_EQ(GetList("SkippedLayer"), "Cut");
+}
+
 TEST_F(PageFilter, TextStaysWhereItIsWhenTextBeforeItGoes) {
   const struct {
     const char *text, *result;  // the layer A goes

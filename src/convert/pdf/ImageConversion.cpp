@@ -68,6 +68,11 @@ PDFObj PDFImages::Conversion::Run(const PDFObj& colorSpaceResources) {
   Request();
   if (HasSingleChannel()) ConvertSingleChannel();
 
+  if (!converted_.space.IsNull() && converted_.trafo && !IsWorthConverting()) {
+    *owner_.damage_ = true;
+    return image_;
+  }
+
   const bool isChanged = !converted_.space.IsNull();
   const bool hasSamplesToConvert = isChanged && converted_.trafo;
   bool canConvert = kind_ != kRawInline;
@@ -242,6 +247,24 @@ void PDFImages::Conversion::SetColorSpace() {
   MakeOwn(true);
   if (usesPalette_) Remove("Decode"_pdf);
   Set("ColorSpace"_pdf, converted_.space);
+}
+
+// A few bytes may claim to be an image of any size, and no one waits for white samples in their
+// place.
+bool PDFImages::Conversion::IsWorthConverting() const {
+  constexpr i64 kMostPixels = 1 << 27;
+  const i64 width = samples_.width, height = samples_.height;
+  if (width < 1 || height < 1) return false;
+  if (width * height <= kMostPixels) return true;
+  const i64 rowBits = width * samples_.bits * BVColors::GetChannelCount(samples_.type);
+  BVArray<u8> row;
+  const BVPtr<BVStream> data = image_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap);
+  for (i64 left = (rowBits + 7) / 8 * height; left > 0; left -= row.GetCount()) {
+    row.SetSizeUninitialized(static_cast<i32>(std::min<i64>(left, 1 << 20)));
+    const u64 size = static_cast<u64>(row.GetCount());
+    if (data->Read(row.GetBuffer(), size) < size) return false;
+  }
+  return true;
 }
 
 bool PDFImages::Conversion::CanReadFax() {

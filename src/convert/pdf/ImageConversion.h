@@ -36,6 +36,7 @@ class PDFImages::Conversion {
 
   void MakeOwn(bool copyData);
   void SetColorSpace();
+  bool IsWorthConverting() const;
   bool CanReadFax();
   void ConvertSamples();
   i32 GetResultBits() const;

@@ -184,19 +184,13 @@ void PDFImageFilter::ReadSamples(u8* samples, i64 bytes) {
     if (count < wanted) break;
   }
   if (done == bytes) return;
-  if (!conversion_.damage || !IsWorthFilling()) {
+  if (!conversion_.damage) {
     ThrowPDFError(pdfErrBadData, "Image stream deliveres incomplete data", kSource, __LINE__);
   }
   *conversion_.damage = true;
   const u32 type = GetSrcType(conversion_);
   const bool countsInk = type == kColorCMYK || BVColors::IsNColorType(type);
   std::memset(samples + done, countsInk ? 0 : 0xFF, static_cast<size_t>(bytes - done));
-}
-
-// A few bytes may claim to be an image of any size.
-bool PDFImageFilter::IsWorthFilling() const {
-  constexpr i64 kMostPixels = 1 << 24, kLeastPart = 16;
-  return pixels_ <= kMostPixels || done_ >= pixels_ / kLeastPart;
 }
 
 i64 PDFImageFilter::ReadPortion(u8* samples, i64 bytes) {

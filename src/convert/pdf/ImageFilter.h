@@ -68,7 +68,6 @@ class PDFImageFilter : public BVFilter {
   i64 ReadPackedBand(i64 pixels);
   void ReadSamples(u8* samples, i64 bytes);
   i64 ReadPortion(u8* samples, i64 bytes);
-  bool IsWorthFilling() const;
 
   const PDFSampleConversion conversion_;
   PDFSampleConverter converter_;

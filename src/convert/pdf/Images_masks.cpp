@@ -72,6 +72,9 @@ bool PDFImages::RemoveMatte(const PDFObj& image) {
   const PDFObj matte = softMask.DictGet("Matte"_pdf);
   if (matte.GetType() != PDFObj::kArray) return false;
   if (GetPDFColorSpaceFamily(space) == "Indexed"_pdf) BVRaise(BVError::UndefProc, kSource, 5186);
+  if (matte.ArraySize() != GetPDFColorSpaceComponentCount(space)) {
+    BVRaise(BVError::DimMismatch, kSource, 5204);
+  }
 
   const BVVector color = PDFColorToVector(GetItems(matte), space);
   BVArray<u16> colorKey, none;

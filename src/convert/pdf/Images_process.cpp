@@ -66,8 +66,10 @@ void PDFImages::Process(const PDFObj& image, const PDFGraphicState& state, u32 s
 
 // A soft mask with a matte must be as large as its image.
 void PDFImages::ResizeMatteMask(const PDFObj& image) {
-  const PDFObj softMask = image.DictGet("SMask"_pdf);
-  if (softMask.GetType() != PDFObj::kStream || softMask.DictGet("Matte"_pdf).IsNull()) return;
+  const PDFObj shared = image.DictGet("SMask"_pdf);
+  if (shared.GetType() != PDFObj::kStream || shared.DictGet("Matte"_pdf).IsNull()) return;
+  bool isNew;
+  const PDFObj softMask = TakeOwnMask(image, true, isNew);
   BVArray<u16> none;
   const BVPtr<BVPixMap> pixMap = ReadPDFImage(softMask, none);
   if (!pixMap) return;

@@ -235,6 +235,8 @@ TEST_F(Images, DamagedOnesAreTold) {
       {"/Width 1/Height 1/BitsPerComponent 8", "a", "97"},
       {"/Width 1/Height 1/ColorSpace/DeviceRGB", "abc", "97 98 99"},
       {"/Width 2000000000" + huge, "ab", "97 98"},
+      {"/Width 2" + huge, "ab", "97 98"},
+      {"/Width 0/Height 1/BitsPerComponent 1/ColorSpace/DeviceRGB", "ab", "97 98"},
       // White in place of what is missing.
       {"/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB", "\xFF\x01\x01\xFF\x01",
        "0 254 254 0 0 254 0 0"},
@@ -245,7 +247,6 @@ TEST_F(Images, DamagedOnesAreTold) {
     EXPECT_EQ(GetSamples(), c.result) << c.entries;
     EXPECT_EQ(GetList("Warning"), "DamagedImage") << c.entries;
   }
-  EXPECT_ERROR(BVError::PDFError, ConvertImage("/Width 2" + huge, "ab"));
 }
 
 // Makes images half as wide.
@@ -274,7 +275,7 @@ TEST_F(Images, FewerPixels) {
   EXPECT_EQ(halve->asked.resolutionX, 4 * 72 / 9.);
   EXPECT_EQ(halve->asked.srcType, kColorRGB);
   EXPECT_EQ(halve->asked.dstType, kColorCMYK);
-  EXPECT_EQ(GetSamples(6), "97 98");
+  EXPECT_EQ(ReadData(GetObject(5).DictGet("SMask"_pdf)), "ab");
 }
 
 // Bands of rows with odd ends, against the reader that takes the whole image.

@@ -41,7 +41,7 @@ BVPtr<BVTrafo> NewLookTrafo(const BVInkColorSpace& inks, const PDFObj& space,
     list->Append(BVNew<BVDefaultColorTrafo>(type, type));
     return list;
   }
-  BVPtr<BVTrafo> tints = NewPDFFunctionTrafo(space.ArrayAt(kTints));
+  BVPtr<BVTrafo> tints = NewPDFTintFunction(space);
   if (!tints) return nullptr;
   list->Append(BVNew<Color2PDFTrafo>(type, space));
   list->Append(static_cast<BVPtr<BVTrafo>&&>(tints));
@@ -128,7 +128,7 @@ PDFObj PDFSpotColors::GetMergedSpace(const MergedInks& inks) {
 PDFObj PDFSpotColors::NewSeparation(const PDFObj& space, i32 ink, BVPtr<BVTrafo>& tints) const {
   const PDFObj names = space.ArrayAt(kNames).Resolve(), alternate = space.ArrayAt(kAlternate);
   const u32 type = GetPDFColorSpaceType(alternate);
-  if (!tints) tints = NewPDFFunctionTrafo(space.ArrayAt(kTints));
+  if (!tints) tints = NewPDFTintFunction(space);
   if (!type || !tints) return PDFObj();
   BVTrafoList trafo;
   trafo.Append(BVNew<BVColor2NormTrafo>(kColor1CLR));

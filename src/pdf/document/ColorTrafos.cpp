@@ -67,13 +67,23 @@ BVVector Color2PDFTrafo::Apply(const BVVector& in) {
   return out;
 }
 
-BVPtr<BVTrafoList> NewPDFTintTrafo(const PDFObj& space) {
+// The alternate may lead back to the space, and a function may answer something else than a colour.
+BVPtr<BVTrafo> NewPDFTintFunction(const PDFObj& space) {
   const PDFObj &alternate = space.ArrayAt(2), &function = space.ArrayAt(3);
-  if (function.IsNull()) return nullptr;
+  if (function.IsNull() || HasPDFNamedInks(alternate)) return nullptr;
   BVPtr<BVTrafo> tints = NewPDFFunctionTrafo(function);
+  const i32 inks = GetPDFInkNames(space).GetCount();
+  const bool fits = tints && tints->GetSrcDim() == inks &&
+                    tints->GetDstDim(inks) == GetPDFColorSpaceComponentCount(alternate);
+  return fits ? tints : nullptr;
+}
+
+BVPtr<BVTrafoList> NewPDFTintTrafo(const PDFObj& space) {
+  const PDFObj& alternate = space.ArrayAt(2);
+  BVPtr<BVTrafo> tints = NewPDFTintFunction(space);
   if (!tints) return nullptr;
-  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   const BVArray<BVString> inks = GetPDFInkNames(space);
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   bool hasRGB = false;
   for (const BVString& ink : inks) hasRGB |= BVInkColorSpace::IsRGBChannelName(ink);
   if (hasRGB) {

@@ -36,6 +36,8 @@ class Color2PDFTrafo : public BVColor2NormTrafo {
 // What a Separation or DeviceN space says its inks look like: from their amounts to colours of the
 // alternate space. Null for a space without such a function.
 BVPtr<BVTrafoList> NewPDFTintTrafo(const PDFObj& space);
+// The function of such a space alone; null when its answers are no colours of the alternate.
+BVPtr<BVTrafo> NewPDFTintFunction(const PDFObj& space);
 
 // The colours of an Indexed space, as samples of 8 bits of its base. Fewer than the space counts
 // are PDF error 18.

@@ -125,7 +125,10 @@ BVVector PDFInfo::FindColorSpacesWithColorant(const BVString& colorant, u32 type
   }
   const PDFObj& space = found.GetAt(choice);
   const BVPtr<BVTrafoList> tints = NewPDFTintTrafo(space);
-  if (!tints) BVRaise(BVError::NotFound, "PDFInfo", __LINE__, colorant.CStr());
+  if (!tints) {
+    if (mustExist) BVRaise(BVError::NotFound, "PDFInfo", __LINE__, colorant.CStr());
+    return {};
+  }
   const BVInkColorSpace inks = GetPDFInkColorSpace(space);
   BVVector solid(inks.GetChannelCount(), BVColors::GetNColorType(inks.GetChannelCount()));
   solid[inks.FindChannel(colorant)] = 100;

@@ -161,7 +161,7 @@ TEST(PDFInfo, ColorsOfSpotColors) {
   EXPECT_EQ(find("Y", kColorLab).GetType(), kColorCMYK);
   EXPECT_EQ(find("Silver", 0).GetDim(), 0);
   EXPECT_ERROR(BVError::NotFound, info->FindColorSpacesWithColorant("Silver", 0, 7, true));
-  EXPECT_ERROR(BVError::NotFound, find("None", 0));
+  EXPECT_EQ(find("None", 0).GetDim(), 0);  // nobody knows what it looks like
 }
 
 TEST(PDFInfo, PrintingOrder) {
