@@ -4,6 +4,7 @@
 
 #include "base/core/Error.h"
 #include "base/io/TinyXMLWriter.h"
+#include "base/settings/Key.h"
 #include "chart/model/ColorChart.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
@@ -160,7 +161,7 @@ void BVGradationsMgr::SetGradation(LoadedFile& file, const BVString& channel,
   } else {
     records_.Add({file.file, gradation});
   }
-  file.assignments.SetString(channel.Replace("/", "\\/"), name);
+  file.assignments.SetString(KeyFromName(channel), name);
 }
 
 void BVGradationsMgr::LoadFromLink(LoadedFile& loaded) {
@@ -276,7 +277,7 @@ BVString BVGradationsMgr::GetMappedGradationName(const BVString& ink, const BVDa
   };
   for (const Rule rule : kRules) {
     for (i32 i = 0; i < table.GetCount(); ++i) {
-      if (rule(table.GetKeyAt(i).Replace("\\/", "/"), ink)) return table.GetValueAt(i);
+      if (rule(NameFromKey(table.GetKeyAt(i)), ink)) return table.GetValueAt(i);
     }
     if (exact) break;
   }

@@ -210,7 +210,7 @@ void BVPreset::RemovePresetKey(i32 position, const BVString& key) {
 }
 
 void BVPreset::SelectPreset(const BVString& name) {
-  if (!name.IsEmpty() && !presets_.HasKey(name)) presets_.SetString(name, {});
+  if (!name.IsEmpty() && presets_.FindKey(name) < 0) presets_.Append(name, {});
   current_ = name.IsEmpty() ? -1 : presets_.FindKey(name);
 }
 

@@ -4,14 +4,12 @@
 #include <unordered_set>
 #include <utility>
 
+#include "base/settings/Key.h"
+
 namespace {
 
 constexpr char kValues[] = "_Values";
 constexpr i32 kLongList = 64;  // entries; a shorter list is searched faster than prepared
-
-BVString EscapeKey(const BVString& key) {
-  return key.Replace("/", "\\/");
-}
 
 }  // namespace
 
@@ -66,22 +64,22 @@ BVReport& BVReport::operator=(const BVReport& other) {
 }
 
 void BVReport::SetValue(const BVString& key, const BVString& value) {
-  dataBase_.GetSubDataBase(kValues, true)->SetString(EscapeKey(key), value);
+  dataBase_.GetSubDataBase(kValues, true)->SetString(KeyFromName(key), value);
 }
 
 BVString BVReport::GetValue(const BVString& key, const BVString& defaultValue) const {
   const BVDataBase* values = dataBase_.FindSubDataBase(kValues);
-  return values ? values->GetString(EscapeKey(key), defaultValue) : defaultValue;
+  return values ? values->GetString(KeyFromName(key), defaultValue) : defaultValue;
 }
 
 bool BVReport::HasValue(const BVString& key) const {
   const BVDataBase* values = dataBase_.FindSubDataBase(kValues);
-  return values && values->HasKey(EscapeKey(key));
+  return values && values->HasKey(KeyFromName(key));
 }
 
 void BVReport::IncrementValue(const BVString& key) {
   BVDataBase* values = dataBase_.GetSubDataBase(kValues, true);
-  const BVString escaped = EscapeKey(key);
+  const BVString escaped = KeyFromName(key);
   values->SetInt(escaped, values->GetInt(escaped) + 1);
 }
 
@@ -96,7 +94,7 @@ BVString BVReport::GetValueAt(i32 index) const {
 }
 
 BVString BVReport::GetValueKeyAt(i32 index) const {
-  return NeedValues(98).GetKeyAt(index).Replace("\\/", "/");
+  return NameFromKey(NeedValues(98).GetKeyAt(index));
 }
 
 BVDataBase& BVReport::NeedList(const BVString& key) {

@@ -5,6 +5,7 @@
 
 #include "base/core/Dictionary.h"
 #include "base/settings/DataBase.h"
+#include "base/settings/Key.h"
 
 inline bool HasWord(const TiXmlElement& element, const char* word) {
   return std::strstr(element.Value(), word) != nullptr;
@@ -72,10 +73,6 @@ inline const TiXmlElement* FindExactChild(const TiXmlElement& parent, const char
   return nullptr;
 }
 
-// Names as single keys of a BVDataBase, which takes '/' for a step between its levels.
-inline BVString EscapeKey(const BVString& name) {
-  return name.FindOneOf("\\/") < 0 ? name : name.Replace("\\", "\\\\").Replace("/", "\\/");
-}
 // Looking up a key takes longer with every entry.
 inline void AddTag(BVDataBase& tags, const BVString& name, const BVString& value) {
   constexpr i32 kMaxTags = 10000;
@@ -83,14 +80,5 @@ inline void AddTag(BVDataBase& tags, const BVString& name, const BVString& value
   if (tags.GetCount() >= kMaxTags) {
     BVRaise(BVError::FormatErr, "CxFReader", __LINE__, "CxF: There are too many tags");
   }
-  tags.SetString(EscapeKey(name), value);
-}
-inline BVString UnescapeKey(const BVString& key) {
-  if (key.FindChar('\\') < 0) return key;
-  BVString name;
-  for (const char* p = key.CStr(); *p; ++p) {
-    if (*p == '\\' && (p[1] == '\\' || p[1] == '/')) ++p;
-    name += *p;
-  }
-  return name;
+  tags.SetString(KeyFromName(name), value);
 }

@@ -336,7 +336,7 @@ BVString BVCxFReader::GetAttributes() const {
   }
   const BVString name = file_.GetName();
   BVDataBase result;
-  result.SetSubDataBase(name.IsEmpty() ? BVString("0") : EscapeKey(name), keys.GetOrNull());
+  result.SetSubDataBase(name.IsEmpty() ? BVString("0") : KeyFromName(name), keys.GetOrNull());
   return result.ToText();
 }
 

@@ -142,14 +142,14 @@ BVString ReadRecipe(const TiXmlElement& element) {
   for (const TiXmlElement& child : ChildrenOf(element)) {
     const BVString name = GetAttribute(child, "Name");
     if (HasWord(child, "SpotColor")) {  // a colorant in older files
-      recipe.SetString("Colorant/" + EscapeKey(GetText(FindExactChild(child, "Name"))) + "/Value",
+      recipe.SetString("Colorant/" + KeyFromName(GetText(FindExactChild(child, "Name"))) + "/Value",
                        GetText(FindExactChild(child, "Percentage")));
     } else if (HasWord(child, "Tag")) {
       if (!name.IsEmpty()) {
-        recipe.SetString("Tag/" + EscapeKey(name), GetAttribute(child, "Value"));
+        recipe.SetString("Tag/" + KeyFromName(name), GetAttribute(child, "Value"));
       }
     } else if (HasWord(child, "Colorant")) {
-      const BVString path = "Colorant/" + EscapeKey(name) + "/";
+      const BVString path = "Colorant/" + KeyFromName(name) + "/";
       addAttributes(path, child);
       for (const TiXmlElement& part : ChildrenOf(child)) {
         if (*GetText(part)) recipe.SetString(path + GetLocalName(part), GetText(part));

@@ -159,7 +159,7 @@ void BVCxFWriter::WriteFileInformation(TiXmlElement* root) {
   BVDataBase tags;
   tags.Parse(chartInfo_.GetInfo(Info::kFileInfoTags));
   for (i32 i = 0; i < tags.GetCount(); ++i) {
-    addTag(UnescapeKey(tags.GetKeyAt(i)), tags.GetValueAt(i));
+    addTag(NameFromKey(tags.GetKeyAt(i)), tags.GetValueAt(i));
   }
 }
 
@@ -322,7 +322,7 @@ void BVCxFWriter::WriteRecipe(TiXmlElement* object, i32 sample) {
   if (const BVDataBase* tags = recipe.FindSubDataBase("Tag")) {
     for (i32 i = 0; i < tags->GetCount(); ++i) {
       TiXmlElement* tag = Add(element, "cc:Tag");
-      document_->SetAttribute("Name", UnescapeKey(tags->GetKeyAt(i)), tag);
+      document_->SetAttribute("Name", NameFromKey(tags->GetKeyAt(i)), tag);
       document_->SetAttribute("Value", tags->GetValueAt(i), tag);
     }
   }
@@ -333,7 +333,7 @@ void BVCxFWriter::WriteRecipe(TiXmlElement* object, i32 sample) {
   for (i32 i = 0; i < colorants->GetCount(); ++i) {
     const BVDataBase* parts = colorants->GetSubDataBaseAt(i);
     TiXmlElement* colorant = Add(element, "cc:Colorant");
-    document_->SetAttribute("Name", UnescapeKey(colorants->GetKeyAt(i)), colorant);
+    document_->SetAttribute("Name", NameFromKey(colorants->GetKeyAt(i)), colorant);
     for (const char* name : {"ID", "isBase"}) {
       const BVString text = parts ? parts->GetString(BVString("@") + name) : BVString();
       if (!text.IsEmpty()) document_->SetAttribute(name, text, colorant);
@@ -362,7 +362,7 @@ void BVCxFWriter::WriteTags(TiXmlElement* object, i32 sample) {
     const BVString key = tags.GetKeyAt(i);
     if (key == "@Name") continue;
     TiXmlElement* tag = Add(collection, "cc:Tag");
-    document_->SetAttribute("Name", UnescapeKey(key), tag);
+    document_->SetAttribute("Name", NameFromKey(key), tag);
     document_->SetAttribute("Value", tags.GetValueAt(i), tag);
   }
 }

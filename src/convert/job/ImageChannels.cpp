@@ -1,6 +1,7 @@
 #include "convert/job/ImageChannels.h"
 
 #include "base/core/Error.h"
+#include "base/settings/Key.h"
 #include "base/settings/ReportWarning.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
@@ -91,7 +92,8 @@ void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
         AddChannelRule(name, removesMasks || (i == 0 && removesTransparency), rules, report);
       }
       // A mask has no gradation, whatever all inks get.
-      if (!settings.gradations.HasKey(name)) settings.gradations.SetString(name, "");
+      const BVString key = KeyFromName(name);
+      if (!settings.gradations.HasKey(key)) settings.gradations.SetString(key, "");
     }
     if (BVInkColorSpace::IsCMYKChannelName(name)) continue;
     rules.FindRules(

@@ -2,6 +2,7 @@
 
 #include "base/core/Error.h"
 #include "base/platform/System.h"
+#include "base/settings/Key.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/Colors.h"
 #include "convert/setup/Configuration.h"
@@ -157,7 +158,7 @@ void Setup::Run(BVProfileSpec& outputIntent, BVReport* report) {
 void Setup::SetGradations() {
   BVDataBase& gradations = settings_.gradations;
   for (i32 i = 0, count = keys_.GetGradationCount(); i < count; ++i) {
-    gradations.SetString(keys_.GetGradationName(i).Replace("/", "\\/"),
+    gradations.SetString(KeyFromName(keys_.GetGradationName(i)),
                          keys_.IsGradationActive(i) ? keys_.GetGradationProfile(i) : BVString());
   }
   // A file with a curve for each ink takes the place of the single ones.
