@@ -1,9 +1,12 @@
-// Documents whose pages were made for different printing conditions: each run of equal pages is
-// converted on its own, by its own output intent, and the results become one document again.
+// Documents whose pages were made for different printing conditions: the pages of each are
+// converted on their own, by their own output intent, and the results become one document again.
 #include "base/core/Progress.h"
 #include "base/io/NewFile.h"
+#include "base/settings/Report.h"
 #include "convert/job/DocumentSteps.h"
+#include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
+#include "pdf/document/Info.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/document/PageTree.h"
@@ -27,9 +30,9 @@ BVPtr<PDFDoc> Open(const BVFileSpec& file, const BVString& passwords, const PDFD
   return document;
 }
 
-void Save(PDFDoc& document, const BVFileSpec& file) {
+void Save(PDFDoc& document, const BVFileSpec& file, bool withoutEncryption = false) {
   BVNewFile output(file);
-  document.Save(&output, PDFDoc::kKeepChangedMarks);
+  document.Save(&output, PDFDoc::kKeepChangedMarks, withoutEncryption);
   output.Complete();
 }
 
@@ -43,16 +46,19 @@ BVString ListPages(const BVArray<i32>& pages) {
 
 BVArray<Piece> FindPieces(PDFDoc& document) {
   BVArray<Piece> pieces;
-  PDFObj intent;
-  i32 number = 0;
+  BVArray<PDFObj> intents;
+  i32 number = 0, at = 0;
   for (const PDFObj& page : GetPDFPages(&document)) {
-    const PDFObj next = FindPDFXOutputIntent(page);
-    ++number;
-    if (pieces.IsEmpty() || !IsSameIntent(next, intent)) {
-      pieces.Add({});
-      intent = next;
+    const PDFObj intent = FindPDFXOutputIntent(page);
+    if (at == intents.GetCount() || !IsSameIntent(intent, intents.GetAt(at))) {
+      at = 0;
+      while (at < intents.GetCount() && !IsSameIntent(intent, intents.GetAt(at))) ++at;
+      if (at == intents.GetCount()) {
+        intents.Add(intent);
+        pieces.Add({});
+      }
     }
-    pieces.Last().pages.Add(number);
+    pieces[at].pages.Add(++number);
   }
   return pieces;
 }
@@ -86,6 +92,7 @@ class ChosenPages {
   }
   // Whether the others leave the document.
   bool RemovesOthers() const { return option_ >= PDFPageRange::kOnlyListed; }
+  bool Keeps(i32 page) const { return !RemovesOthers() || range_.Contains(page, count_); }
 
   void SetForPiece(const Piece& piece, BVDataBase& settings) const {
     if (option_ == PDFPageRange::kAll) return;
@@ -117,7 +124,8 @@ void WritePiece(const BVFileSpec& file, const BVString& passwords, const Piece& 
   Save(*document, piece.input);
 }
 
-void Join(const BVArray<Piece>& pieces, const BVString& passwords, const BVFileSpec& output) {
+BVPtr<PDFDoc> Join(const BVArray<Piece>& pieces, const BVString& passwords,
+                   const ChosenPages& chosen) {
   const BVPtr<PDFDoc> result = Open(pieces[0].converted, passwords, nullptr);
   const PDFObj intent = result->GetRoot().DictGet("OutputIntents"_pdf);
   for (i32 i = 1; i < pieces.GetCount(); ++i) {
@@ -128,7 +136,25 @@ void Join(const BVArray<Piece>& pieces, const BVString& passwords, const BVFileS
     }
     AppendPDFPages(piece.Get(), result.Get());
   }
-  Save(*result, output);
+  BVArray<i32> numbers;
+  for (const Piece& piece : pieces) {
+    for (const i32 page : piece.pages) {
+      if (chosen.Keeps(page)) numbers.Add(page);
+    }
+  }
+  if (pieces.GetCount() > 1) SortPDFPages(result.Get(), numbers);
+  return result;
+}
+
+// What the pieces told of themselves is told of the whole.
+void Report(const BVPtr<PDFDoc>& document, const BVDataBase& configuration, const char* prefix,
+            BVReport& report) {
+  PDFInfo info;
+  info.Analyze(document);
+  BVReport own;
+  info.WriteSummary(&own,
+                    configuration.GetInt("ReportDetails") > 0 ? u32{PDFInfo::kWithDetails} : 0);
+  report.Merge(&own, prefix);
 }
 
 }  // namespace
@@ -175,10 +201,15 @@ bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration,
     if (job.progress) step.progress = &progress;
     ConvertDocument(step, configuration, nesting);
   }
+  const bool reports = job.report && nesting == Nesting::kNone;
+  if (reports) Report(Open(job.input, passwords, nullptr), configuration, "", *job.report);
   if (job.report) chosen.Report(*job.report);
   const BVString mode = overrides.HasKey("ProcessingMode")
                             ? overrides.GetString("ProcessingMode")
                             : configuration.GetString("ProcessingMode");
-  if (mode.ToInt() == 0) Join(pieces, passwords, job.GetOutput());  // else nothing was written
+  if (mode.ToInt() != kModeConvert) return true;  // nothing was written
+  const BVPtr<PDFDoc> result = Join(pieces, passwords, chosen);
+  if (reports) Report(result, configuration, "NEW.", *job.report);
+  Save(*result, job.GetOutput(), nesting != Nesting::kNone);
   return true;
 }

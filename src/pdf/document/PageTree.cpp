@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <functional>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "pdf/document/OptionalContent.h"
 #include "pdf/document/PageRange.h"
@@ -76,6 +78,14 @@ PDFObj GetInheritedValue(const PDFObj& page, PDFAtom key) {
   return node.IsNull() ? PDFObj() : PDFObj(node.DictGet(key));
 }
 
+// For a page that leaves its place in the tree.
+void KeepInheritedValues(const PDFObj& page) {
+  for (const PDFAtom key : kInheritable) {
+    const PDFObj value = GetInheritedValue(page, key);
+    if (!value.IsNull()) page.DictSet(key, value);
+  }
+}
+
 PDFObj GetPageTree(PDFDoc* doc) {
   const PDFObj tree = doc->GetRoot().DictGet("Pages"_pdf);
   tree.GetAs(PDFObj::kDict);  // or an error
@@ -119,10 +129,7 @@ void AppendPDFPages(PDFDoc* source, PDFDoc* target) {
   const BVArray<PDFObj> pages = GetPDFPages(source);
   const PDFObj list = PDFObj::NewArray(pages.GetCount());
   for (const PDFObj& page : pages) {
-    for (const PDFAtom key : kInheritable) {
-      const PDFObj value = GetInheritedValue(page, key);
-      if (!value.IsNull()) page.DictSet(key, value);
-    }
+    KeepInheritedValues(page);
     list.ArrayAppend(page);
   }
   for (const PDFObj& page : pages) page.DictRemove("Parent"_pdf);
@@ -137,6 +144,24 @@ void AppendPDFPages(PDFDoc* source, PDFDoc* target) {
     kids.ArrayAppend(copies.ArrayAt(i));
   }
   root.DictSet("Count"_pdf, root.DictGetInt("Count"_pdf, 0) + pages.GetCount());
+}
+
+void SortPDFPages(PDFDoc* doc, const BVArray<i32>& ranks) {
+  const BVArray<PDFObj> pages = GetPDFPages(doc);
+  if (pages.GetCount() != ranks.GetCount()) BVRaise(BVError::IndexError, kSource, __LINE__);
+  std::vector<std::pair<i32, i32>> order;
+  for (i32 i = 0; i < pages.GetCount(); ++i) {
+    KeepInheritedValues(pages[i]);
+    order.emplace_back(ranks[i], i);
+  }
+  std::sort(order.begin(), order.end());
+  const PDFObj root = GetPageTree(doc), kids = PDFObj::NewArray(pages.GetCount());
+  for (const auto& [rank, page] : order) {
+    pages[page].DictSet("Parent"_pdf, root);
+    kids.ArrayAppend(pages[page]);
+  }
+  root.DictSet("Kids"_pdf, kids);
+  root.DictSet("Count"_pdf, pages.GetCount());
 }
 
 i32 RemovePDFPages(PDFDoc* doc, const PDFPageRange& range) {

@@ -18,6 +18,8 @@ i32 UpdatePDFPageCount(const PDFObj& node);
 // Copies the pages to the end of another document, which must have the same names (error 2). The
 // pages of the source lose their parent.
 void AppendPDFPages(PDFDoc* source, PDFDoc* target);
+// Brings the pages into the order of their ranks, one for each page; else error 7.
+void SortPDFPages(PDFDoc* doc, const BVArray<i32>& ranks);
 // Takes out the pages that the range wants to leave, and answers how many. They stay in the table
 // of objects, since something else may refer to them.
 i32 RemovePDFPages(PDFDoc* doc, const PDFPageRange& range);
