@@ -59,8 +59,9 @@ typedef struct BVColorSpaceTag* BVColorSpaceRef;          // a colour type and i
 
 // Told how far a long operation is: `permille` of `total`, which is 1000. -1000 says nothing about
 // the progress and only asks. Any answer but 0 stops the operation, which then answers that number;
-// 56 is the usual one. Called on the thread that called the library. A conversion may begin at 0
-// again, when it has to calculate a device link on its way, and may end without telling 1000.
+// 56 is the usual one. Called on the thread that called the library. BVConvertFile never goes
+// back and ends at 1000. Other conversions may begin at 0 again, when they have to calculate a
+// device link on their way, and may end without telling 1000.
 typedef int32_t (*BVProgressCallback)(int32_t permille, int32_t total, void* user);
 // Writes the values of sample `index`, one for each channel of the data set's type; 0 for success.
 typedef int32_t (*BVVectorCallback)(int32_t index, double* values, void* user);

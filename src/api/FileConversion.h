@@ -19,7 +19,8 @@ class BVFileConversion : public BVObject {
   // Copies from the server's configurations, by the configuration's "Name" (error 9), and to them.
   void LoadConfiguration(const BVString& name);
   void SaveConfiguration();
-  BVDataBase& GetConfiguration() { return configuration_; }
+  const BVDataBase& GetConfiguration() const { return configuration_; }
+  void SetOption(const BVString& key, const BVString& value);
 
   // The transform that the configuration gives for colours of a type, or for named inks. The names
   // of the converted channels go to `result`. Null when nothing is to be converted.

@@ -1,5 +1,6 @@
 // Converting files: starting and ending it, the configurations of hosts.
 #include <mutex>
+#include <optional>
 
 #include "api/FileConversion.h"
 #include "api/Frame.h"
@@ -132,6 +133,11 @@ void BVFileConversion::SaveConfiguration() {
   SaveNow(*server_);
 }
 
+void BVFileConversion::SetOption(const BVString& key, const BVString& value) {
+  configuration_.SetString(key, value);
+  if (key == "CommandLine") configuration_.Remove(kForeignCommandLine);  // it is the host's own now
+}
+
 BVPtr<BVTrafo> BVFileConversion::GetTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
                                           BVInkColorSpace& result) {
   BVConfiguration configuration;
@@ -157,13 +163,18 @@ void BVFileConversion::ConvertFile(const BVFileSpec& source, const BVFileSpec& d
   ConversionJob job{*server_, *BVICCTrafoMgr::Get(), source, {destination}};
   job.progress = progress;
   job.report = &report;
+  std::optional<BVNewFile> stream;  // Save would wait for the disk, as it does for settings
+  if (reportFile.HasName()) {
+    // A place that takes no report is found out before the document is replaced.
+    stream.emplace(reportFile);
+    stream->Open(BVFile::kWrite);
+  }
   ::ConvertFile(job, configuration_);
-  if (!reportFile.HasName()) return;
+  if (!stream) return;
   BVDataBase values;
   report.CopyTo(&values);
-  BVNewFile stream(reportFile);  // Save would wait for the disk, as it does for settings
-  stream.WriteString(values.ToText());
-  stream.Complete();
+  stream->WriteString(values.ToText());
+  stream->Complete();
 }
 
 int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFolder) {
@@ -209,8 +220,7 @@ int32_t BVFileConversionSaveConfig(BVFileConversionRef conversion) {
 int32_t BVFileConversionSetOption(BVFileConversionRef conversion, const char* key,
                                   const char* value) {
   if (!conversion) return RecordArgument(__LINE__);
-  return RunExport(
-      [&] { FromHandle(conversion)->GetConfiguration().SetString(TextOf(key), TextOf(value)); });
+  return RunExport([&] { FromHandle(conversion)->SetOption(TextOf(key), TextOf(value)); });
 }
 
 int32_t BVFileConversionGetOption(BVFileConversionRef conversion, const char* key, char* buffer,

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <thread>
+#include <vector>
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
@@ -296,15 +298,111 @@ TEST_F(FileConversions, PicturesAreConverted) {
 }
 
 int32_t Convert(const std::string& from, const std::string& to, BVProgressCallback progress,
-                void* user) {
+                void* user, const char* name = "Press") {
   const BVFileConversionRef conversion = BVNewFileConversionRef();
   BVFileSpecRef files[] = {BVName2FileSpec(BVNewFileSpecRef(), from.c_str()),
                            BVName2FileSpec(BVNewFileSpecRef(), to.c_str())};
-  int32_t code = BVFileConversionLoadConfig(conversion, "Press");
+  int32_t code = BVFileConversionLoadConfig(conversion, name);
   if (!code) code = BVConvertFile(conversion, files[0], files[1], nullptr, progress, user);
   for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
   BVFreeFileConversionRef(conversion);
   return code;
+}
+
+// What is stored for one customer harms no other, and can be mended by the host.
+TEST_F(FileConversions, BrokenConfigurationsAreAloneWithTheirFaults) {
+  WritePicture(folder + "in.tif");
+  const std::string damaged = Put("damaged.icc", "no profile");
+  const struct {
+    const char *key, *value, *proper, *reason;
+  } cases[] = {{"DstProfile", damaged.c_str(), "ISOcoated_v2_eci.icc", "damaged.icc"},
+               {"Grad.0", "", "Cyan;;0", "Grad.0"},
+               {"Grad.0", "Cyan", "Cyan;;0", "Grad.0"},
+               {"SpotColorRules", "xx{", "", "SpotColorRules"}};
+  ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
+  for (const auto& test : cases) {
+    EXPECT_EQ(
+        SetUp("A/broken", {"Type", "2", "Mode", "1", "DocumentColorSpaceProfile",
+                           "sRGB Profile.icc", "DstProfile", "ISOcoated_v2_eci.icc",
+                           "RenderingIntent", "Perceptual", "TrivoLinkMethod", "TraditionalPrint"}),
+        0);
+    BVFileConversionRef conversion = BVNewFileConversionRef();
+    EXPECT_EQ(BVFileConversionLoadConfig(conversion, "A/broken"), 0);
+    EXPECT_EQ(BVFileConversionSetOption(conversion, "DocumentConversionTrivoLink", "0"), 0);
+    EXPECT_EQ(BVFileConversionSetOption(conversion, "TrivoCMMRGBImage", "0"), 0);
+    EXPECT_EQ(BVFileConversionSetOption(conversion, "SpotColorsConversion", "3"), 0);
+    EXPECT_EQ(BVFileConversionSetOption(conversion, test.key, test.value), 0);
+    EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
+    BVFreeFileConversionRef(conversion);
+    EXPECT_EQ(BVDeInitFileConversion(), 0);
+    Start();
+    EXPECT_EQ(Convert(folder + "in.tif", folder + "out.tif", nullptr, nullptr), 0);
+    EXPECT_NE(Convert(folder + "in.tif", folder + "bad.tif", nullptr, nullptr, "A/broken"), 0)
+        << test.key << test.value;
+    char text[500];
+    EXPECT_EQ(BVTintoraGetInfo("LastErrorString", text, sizeof text), 0);
+    EXPECT_NE(std::string(text).find(test.reason), std::string::npos) << text;
+
+    conversion = BVNewFileConversionRef();
+    EXPECT_EQ(BVFileConversionLoadConfig(conversion, "A/broken"), 0);
+    EXPECT_EQ(BVFileConversionSetOption(conversion, test.key, test.proper), 0);
+    EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
+    BVFreeFileConversionRef(conversion);
+    EXPECT_EQ(Convert(folder + "in.tif", folder + "bad.tif", nullptr, nullptr, "A/broken"), 0);
+  }
+}
+
+TEST_F(FileConversions, ProgressGoesForwardToTheEnd) {
+  WritePicture(folder + "in.tif");
+  std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/image/layers.psd", folder + "in.psd");
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                         MakeStreamObject("", "1 0 0 rg 0 0 9 9 re f")}));
+  ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
+  const auto note = [](int32_t permille, int32_t, void* user) -> int32_t {
+    if (permille >= 0) static_cast<std::vector<int32_t>*>(user)->push_back(permille);
+    return 0;
+  };
+  for (const std::string type : {"tif", "psd", "pdf"}) {
+    std::vector<int32_t> steps;
+    EXPECT_EQ(Convert(folder + "in." + type, folder + "out." + type, note, &steps), 0);
+    ASSERT_FALSE(steps.empty());
+    EXPECT_TRUE(std::is_sorted(steps.begin(), steps.end())) << type;
+    EXPECT_EQ(steps.back(), 1000) << type;
+    EXPECT_LT(steps.front(), 1000) << type;
+  }
+}
+
+// A file from outside must not make a server run programs.
+TEST_F(FileConversions, ImportedCommandLinesWaitForTheHost) {
+  Put("in.tif", "text");
+  const std::string file = Put("Set.ccf", R"(CCFType = Configurations
+Configs =
+{
+  a\/b =
+  {
+    Name = Press
+    ConfigurationType = 3
+    CommandLine = "cp $Input $Output"
+  }
+  "" =
+  {
+    Info = nameless
+  }
+}
+)");
+  EXPECT_EQ(BVImport(file.c_str(), nullptr, nullptr), 0);
+  EXPECT_EQ(Convert(folder + "in.tif", folder + "out.tif", nullptr, nullptr), 72);
+  EXPECT_EQ(BVDeInitFileConversion(), 0);
+  Start();
+  EXPECT_EQ(Convert(folder + "in.tif", folder + "out.tif", nullptr, nullptr), 72);
+  const BVFileConversionRef conversion = BVNewFileConversionRef();
+  EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
+  EXPECT_EQ(BVFileConversionSetOption(conversion, "CommandLine", "cp $Input $Output"), 0);
+  EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
+  BVFreeFileConversionRef(conversion);
+  EXPECT_EQ(Convert(folder + "in.tif", folder + "out.tif", nullptr, nullptr), 0);
+  EXPECT_EQ(Text("out.tif"), "text");
 }
 
 TEST_F(FileConversions, LabelsTellWhatConverted) {

@@ -101,7 +101,9 @@ BVPtr<BVPixMapProcessor> NewPixMapProcessor(const BVPreset& sharpenPresets, BVDa
   BVPtr<BVPixMapProcessor> rescale, sharpen;
   if (settings.GetBool("RescaleActive")) {
     BVRescalePixMapProcessor::Settings wanted;
-    wanted.target = settings.GetInt("RescaleDPI", 300);
+    constexpr i32 kDefaultDPI = 300;
+    const i32 target = settings.GetInt("RescaleDPI", kDefaultDPI);
+    wanted.target = target < 1 ? kDefaultDPI : target;  // hosts store what is in an empty field
     wanted.threshold = settings.GetInt("RescaleMinDPI", 450);
     wanted.mode = settings.GetInt("RescaleMode", 3);
     rescale = BVNew<BVRescalePixMapProcessor>(wanted, log, report);

@@ -1,5 +1,6 @@
 #include "convert/setup/ColorServer.h"
 
+#include "base/core/Debug.h"
 #include "base/core/Error.h"
 #include "base/platform/Thread.h"
 #include "convert/job/PDFRasterizer.h"
@@ -68,14 +69,21 @@ void MakeTransparencyPresets(BVDataBase& presets) {
       presets);
 }
 
-// Calls `work` with each configuration as the current one; the first is current then.
+// Calls `work` with each configuration as the current one; the first is current then. One that
+// fails is marked, and keeps nobody from using the others.
 template <class Work>
 void ForEachConfiguration(BVConfiguration& configurations, Work&& work) {
   const i32 count = configurations.GetPresetCount();
   for (i32 i = 0; i < count; ++i) {
     configurations.GetPresetDataBase(i);  // a file may name one without settings
     configurations.SetCurrentPosition(i);
-    work();
+    try {
+      work();
+    } catch (const BVError& error) {
+      BVDebug::Printf(BVDebug::kError, "Configuration \"%s\" is broken: %s",
+                      configurations.GetString("Name").CStr(), error.GetText());
+      configurations.SetString(".NeedsCheck", "1", true);
+    }
   }
   if (count) configurations.SetCurrentPosition(0);
 }
@@ -113,7 +121,12 @@ void BVColorServer::InitPresetStores(const BVString& presetFile, bool useFile) {
   configurations_.Init("ConfigPresets2", none, useFile, presetFile);
   if (!configurations_.GetPresetCount()) {
     configurations_.Init("ConfigPresets", none, useFile, presetFile);
-    ForEachConfiguration(configurations_, [this] { configurations_.UpgradeToVersion2(); });
+    ForEachConfiguration(configurations_, [this] {
+      const bool isReadOnly = configurations_.IsReadOnly();
+      configurations_.RemoveKey("ReadOnly");
+      configurations_.UpgradeToVersion2();
+      if (isReadOnly) configurations_.SetString("ReadOnly", "1");
+    });
     configurations_.SetName("ConfigPresets2");
   }
   ForEachConfiguration(configurations_, [this] {

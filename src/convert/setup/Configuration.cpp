@@ -86,6 +86,15 @@ BVString SetListField(const BVString& text, i32 index, char separator, const BVS
   return BVString::Join(fields, BVTextRef(&separator, 1));
 }
 
+void ParseSetting(const char* key, const BVString& text, BVDataBase& store) {
+  try {
+    store.Parse(text);
+  } catch (const BVError& error) {
+    BVRaise(error.GetCode(), "BVConfiguration", __LINE__,
+            (BVString(key) + ": " + error.GetMessage()).CStr());
+  }
+}
+
 BVProfileSpec MakeProfileSpec(const BVString& reference) {
   if (const BVPtr<BVICCProfile> builtIn = GetDefaultProfile(reference)) {
     return BVProfileSpec(builtIn);
@@ -163,7 +172,13 @@ i32 BVConfiguration::GetGradationCount() const {
 }
 
 BVString BVConfiguration::GetGradationField(i32 index, i32 field) const {
-  return GetListField(GetString(GradationKey(index)), field);
+  const BVString key = GradationKey(index), text = GetString(key);
+  const BVArray<BVString> fields = SplitList(text, ';');
+  if (field >= fields.GetCount()) {
+    BVRaise(BVError::IndexError, "BVConfiguration", __LINE__,
+            (key + " is no gradation: \"" + text + "\"").CStr());
+  }
+  return fields.GetAt(field);
 }
 
 void BVConfiguration::SetGradationField(i32 index, i32 field, const BVString& value) {
@@ -320,7 +335,7 @@ void BVConfiguration::GetSpotColorRules(BVSpotColorRulesLib& rules) const {
     text = GetString("SpotColorsMgr");  // where they stood once
   }
   BVDataBase store;
-  store.Parse(text);
+  ParseSetting("SpotColorRules", text, store);
   if (const BVDataBase* library = store.FindSubDataBase("0/Lib")) {
     rules.ReadFromDataBase(*library, BVSpotColorRulesLib::kAddDifferent, 0);
   }
@@ -349,7 +364,7 @@ void BVConfiguration::SetPrintingOrder(const BVPrintingOrder* order) {
 
 void BVConfiguration::GetSpotMeasurements(BVSpotMeasurementsLib& measurements) const {
   BVDataBase store;
-  store.Parse(GetString("SpotMeasurementData"));
+  ParseSetting("SpotMeasurementData", GetString("SpotMeasurementData"), store);
   measurements.RemoveAllItems();
   measurements.ReadFromDataBase(store, 0, 0);
 }

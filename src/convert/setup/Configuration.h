@@ -18,6 +18,9 @@ class BVProfileSpec;
 class BVSpotColorRulesLib;
 class BVSpotMeasurementsLib;
 
+// Parses a value that is the text of a store. The error for a broken one tells which it is.
+void ParseSetting(const char* key, const BVString& text, BVDataBase& store);
+
 class BVConfiguration : public BVPresetCategory {
  public:
   using BVPresetCategory::BVPresetCategory;

@@ -1,6 +1,7 @@
 #include "convert/setup/Import.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/core/Error.h"
 #include "base/io/File.h"
@@ -167,7 +168,14 @@ void Importer::ImportSet(const BVDataBase& file) {
   const auto forgetNew = [this](i32) { configurations_.RemoveKey(kNewImport); };
   ForEachNew(forgetNew);
   const BVDataBase* const configs = file.FindSubDataBase("Configs");
-  for (i32 i = 0; configs && i < configs->GetCount(); ++i) ImportConfiguration(file, i);
+  std::optional<BVError> first;
+  for (i32 i = 0; configs && i < configs->GetCount(); ++i) {
+    try {
+      ImportConfiguration(file, i);
+    } catch (const BVError& error) {
+      if (!first) first.emplace(error);  // the others are none the worse
+    }
+  }
   ImportUsedPresets(file);
   if (hasNewProfiles_) {
     ForEachNew([this](i32) {
@@ -179,25 +187,31 @@ void Importer::ImportSet(const BVDataBase& file) {
   if (const BVDataBase* spotColors = file.FindSubDataBase("SpotColors")) {
     BVSpotColorsMgr::Get()->ImportDataBase(*spotColors, BVSpotColorsLib::kReplace);
   }
+  if (first) throw BVError(*first);
 }
 
 void Importer::ImportConfiguration(const BVDataBase& file, i32 index) {
   const BVDataBase& configs = *file.FindSubDataBase("Configs");
   const BVDataBase* const entry = configs.GetSubDataBaseAt(index);
   if (!entry) return;
+  BVDataBase data = *entry;
+  // Nobody can name, or remove, a configuration without a name.
+  if (data.GetString("Name").IsEmpty()) data.SetString("Name", configs.GetKeyAt(index));
+  if (data.HasKey("CommandLine")) data.SetString(kForeignCommandLine, "1");
+  data.SetString(kNewImport, "1");
+  data.SetString(".NeedsCheck", "1");
+
   const i32 current = configurations_.GetCurrentPosition();
-  const BVString name = entry->GetString("Name");
+  const BVString name = data.GetString("Name");
   const i32 found = configurations_.FindPresetByValue("Name", name, false);
   if (found >= 0) {
     configurations_.SetCurrentPosition(found);
   } else {
-    const BVString key = configs.GetKeyAt(index);
-    configurations_.SelectPreset(
-        configurations_.FindPreset(key) < 0 ? key : BVPresetCategory::MakeUniqueKey(name));
+    const BVString key = configs.GetKeyAt(index).ReplaceChar('/', '_').ReplaceChar('=', '_');
+    const bool isFree = !key.IsEmpty() && configurations_.FindPreset(key) < 0;
+    configurations_.SelectPreset(isFree ? key : BVPresetCategory::MakeUniqueKey(name));
   }
-  configurations_.SetCurrentData(*entry);
-  configurations_.SetString(kNewImport, "1", true);
-  configurations_.SetString(".NeedsCheck", "1", true);
+  configurations_.SetCurrentData(data);
   AddEvent(
       found >= 0 ? BVEventLog::kConfigurationImportOverwrite : BVEventLog::kConfigurationImportNew,
       name);

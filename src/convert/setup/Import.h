@@ -8,8 +8,13 @@ class BVColorServer;
 
 // Goes by the kind of the file; files that hold nothing of all that are ignored. The server's event
 // log hears of everything that is new. Error 63 for a file of a newer program, before anything is
-// changed; after other errors what came before stays.
+// changed. A configuration that fails keeps no other from being imported; the first such error is
+// raised at the end.
 void ImportConfigurations(BVColorServer& server, const BVFileSpec& file);
+
+// Marks a configuration whose command line came with an import: it runs no program until the host
+// has set "CommandLine" itself.
+constexpr char kForeignCommandLine[] = ".ForeignCommandLine";
 
 // The libraries of spot colours that a file holds: one for each condition of measurement.
 BVArray<BVPtr<BVSpotColorsLib>> ReadSpotColorLibraries(const BVFileSpec& file);

@@ -88,6 +88,10 @@ BVFileSpec CreateWorkingSpaceProfile(const BVFileSpec& press, BVProgress* progre
   profiler.SaveProfile(file);
 
   BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
-  if (profiles.FindByName(file.GetName()) < 0) profiles.AddFile(file);
+  if (profiles.FindByName(file.GetName()) < 0) {
+    profiles.AddFile(file);
+  } else {
+    profiles.SetNeedsUpdate();  // it is another one under the same name
+  }
   return file;
 }
