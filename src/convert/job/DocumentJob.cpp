@@ -22,6 +22,7 @@ class DocumentJob {
   void Run();
 
  private:
+  void CheckRequest();
   void PrepareColors();
   void ReduceTransparency();
   void SetElementDefaults(const char* value);
@@ -49,7 +50,7 @@ class DocumentJob {
 
 bool IsImage(u32 kind) {
   return kind == BVFileSpec::kPhotoshop || kind == BVFileSpec::kJPEG || kind == BVFileSpec::kTIFF ||
-         kind == BVFileSpec::kJPEG2000;
+         kind == BVFileSpec::kJPEG2000 || kind == BVFileSpec::kPPM;
 }
 
 DocumentJob::DocumentJob(ConversionJob& job, const BVDataBase& configuration, Nesting nesting)
@@ -61,10 +62,27 @@ DocumentJob::DocumentJob(ConversionJob& job, const BVDataBase& configuration, Ne
       halfProgress_(job.progress, 0.5, 1),
       progress_(job.progress) {
   matcher_.SetRequesterName(BVString().FromInt(job.number));
-  const BVMutexLock lock = job.server.Lock();
-  keys_.SelectPreset(configuration.GetString("Name") + "[copy]");
+  keys_.SelectPreset("copy");
   keys_.SetCurrentData(configuration);
   keys_.RemoveKey("ReadOnly");  // the copy is there to be changed
+}
+
+// What could only end in a file that no program opens.
+void DocumentJob::CheckRequest() {
+  if (!isPDF_ || keys_.GetInt("ProcessingMode") != kModeConvert) return;
+  const BVFileSpec& output = job_.GetOutput();
+  const bool mayBecomeImages = keys_.GetBool("TR_Reduce") && keys_.GetBool("TR_Rasterize");
+  if (IsImage(output.GetFileKind()) && output.GetFileKind() != job_.input.GetFileKind() &&
+      !mayBecomeImages) {
+    BVRaise(BVError::FormatErr, "ColorServer", __LINE__,
+            ("A PDF document does not become an image: " + output.GetName()).CStr());
+  }
+  const i32 option = keys_.GetInt("PageRangeOption");
+  if (option != PDFPageRange::kOnlyListed && option != PDFPageRange::kRemoveListed) return;
+  i32 kept = 0;
+  PDFPageRange(keys_.GetString("PageRange"), option)
+      .GetSelectedPagesText(info_.GetPDFInfo().GetPages().GetCount(), &kept);
+  if (!kept) BVRaise(BVError::SyntaxError, "ColorServer", __LINE__, "PageRange keeps no page");
 }
 
 void DocumentJob::PrepareColors() {
@@ -75,6 +93,7 @@ void DocumentJob::PrepareColors() {
     spotColors = GetDocumentSpotColors(info_.GetPDFInfo());
   }
   SetupColorMatcher(job_, keys_, kind_, outputIntent, spotColors, matcher_);
+  CheckRequest();
   keys_.GetCurrentData(info_.settings);
   info_.sourceProfile = matcher_.settings.docColorSpaceProfile;
   info_.usesSourceProfile = info_.sourceProfile.IsDefined() &&
@@ -109,6 +128,12 @@ void DocumentJob::ReduceTransparency() {
   }
   const i32 range = keys_.GetInt("PageRangeOption");
   const bool hasNewPages = info_.reducedFile.HasName() || info_.isRasterized;
+  if (hasNewPages && info_.IsProtected()) {
+    const char* const note =
+        "The result is not protected: its pages were drawn by another program.";
+    BVStream::Printf(job_.log, "%s\n", note);
+    if (job_.report) job_.report->AddToList("InternalInfo", note);
+  }
   if (hasNewPages && (range == PDFPageRange::kOnlyListed || range == PDFPageRange::kRemoveListed)) {
     keys_.SetString("PageRangeOption", "0");  // the other pages are gone already
   }

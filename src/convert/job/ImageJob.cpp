@@ -12,6 +12,7 @@
 #include "image/codec/JpegMarkers.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapJpeg.h"
+#include "image/codec/PixMapPPM.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/Info.h"
@@ -23,11 +24,12 @@ constexpr u64 kMaxPlainTiff = u64{1} << 31, kMaxTiff = 0xFFFFFFFF;
 constexpr i32 kNoTiffCompression = 1, kTiffLZW = 5;
 constexpr double kDefaultResolution = 72;
 
-// Where the reading, the conversion, the processor and the writing end. Streams do all at once.
+// Where the reading, the search for a transform, the conversion, the processor and the writing end.
+// Streams do all but the search at once.
 struct Stages {
-  double read, convert, process;
+  double read, find, convert, process;
 };
-constexpr Stages kPlainStages = {0.3, 0.7, 0.7}, kProcessorStages = {0.3, 0.6, 0.9};
+constexpr Stages kPlainStages = {0.3, 0.4, 0.7, 0.7}, kProcessorStages = {0.3, 0.4, 0.6, 0.9};
 
 enum LayerOptions : i32 { kConvertLayers = 1, kPreserveLayers = 2 };
 
@@ -181,9 +183,9 @@ void ImageJob::FindTrafo() {
         psd && !options_.GetInt("PSLayersOption") && psd->HasMergedTransparency();
     AddImageChannelRules(*source_, options_, hasTransparency, embedded_, matcher_, report_);
   }
-  const ImageTrafo found =
-      NewConversionTrafo(kUseImage, source_->GetColorType(), sourceInks_, embedded_, options_,
-                         matcher_, report_, info_.job.progress);
+  progress_.SetRange(isStreamed_ ? 0 : stages_.read, stages_.find);
+  const ImageTrafo found = NewConversionTrafo(kUseImage, source_->GetColorType(), sourceInks_,
+                                              embedded_, options_, matcher_, report_, &progress_);
   trafo_ = found.trafo;
   destination_ = found.destination;
   resultInks_ = found.inks;
@@ -284,7 +286,8 @@ void ImageJob::EmbedProfile() {
   bool isEmbedded = false;
   try {
     isEmbedded = EmbedDestination();
-  } catch (const BVError&) {
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw;
     // The image is right, and can do without.
     BVStream::Printf(info_.job.log, "Warning: Embedding Profile failed.\n");
   }
@@ -332,13 +335,14 @@ void ImageJob::ConvertPixels() {
   BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(result_);
   if (jpeg && trafo_ && !processor_ && !inkBefore_) {
     DescribeChannels();
-    stages_.process = 0;  // writing does it all
+    stages_.process = stages_.find;  // writing does it all
     return jpeg->ApplyTrafoWhenWritten(source_, trafo_.Get());
   }
   // Others need the pixels of a JPEG file after all.
+  progress_.SetRange(stages_.find, stages_.convert);
   if (!isStreamed_ && !source_->HasPixels()) source_->Read(input_, &progress_);
   if (isStreamed_) {
-    progress_.SetRange(0, stages_.convert);
+    if (result_->CanOpenForStreaming()) progress_.SetRange(stages_.find, 1);  // it writes as well
     if (!IsUntouched()) DescribeChannels();
     return ApplyTrafoStreamed(*result_, *source_, trafo_.GetOrNull(), &progress_);
   }
@@ -350,7 +354,6 @@ void ImageJob::ConvertPixels() {
     result_ = source_;
     return;
   }
-  progress_.SetRange(stages_.read, stages_.convert);
   DescribeChannels();
   ConvertLayers();
   result_->ApplyTrafo(*source_, trafo_.GetOrNull(), &progress_);
@@ -392,7 +395,8 @@ void ImageJob::Write() {
       BVFile(output_, BVFile::kRead).GetLength() > kMaxTiff) {
     Warn("LargeTIFF");
   }
-  if (const BVPtr<BVICCProfile> profile{result_->GetProfile(false), false}) {
+  const BVPtr<BVICCProfile> profile(result_->GetProfile(false), false);
+  if (profile && !As<BVPixMapPPM>(result_)) {  // which has no place for one
     ReportProfile("NEW.EmbeddedProfiles", *profile);
   }
 }

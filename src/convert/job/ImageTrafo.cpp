@@ -1,5 +1,6 @@
 #include "convert/job/ImageTrafo.h"
 
+#include "base/core/Error.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/SpotColors.h"
@@ -33,6 +34,45 @@ void OrderInks(ImageTrafo& result) {
   result.inks = ordered;
 }
 
+// Those that would be converted by what the document shows in their place. An image shows nothing.
+BVArray<BVString> FindUnknownInks(const BVInkColorSpace& inks, const BVSpotColorRulesLib* rules) {
+  BVArray<BVString> unknown;
+  for (i32 i = 0; rules && i < inks.GetChannelCount(); ++i) {
+    const BVString ink = inks.GetChannelName(i);
+    if (BVInkColorSpace::IsCMYKChannelName(ink) || BVInkColorSpace::IsRGBChannelName(ink)) continue;
+    const i32 rule = rules->FindItem(ink, BVSpotColorRulesLib::kItemIsPattern);
+    if (rule < 0 || rules->GetItem(rule).conversion == BVSpotColorRule::kFromAlternate) {
+      unknown.Add(ink);
+    }
+  }
+  return unknown;
+}
+
+// Such an ink would leave nothing but paper, and nobody would notice.
+void CheckUnknownInks(const BVArray<BVString>& unknown, const BVInkColorSpace& inks,
+                      const ImageTrafo& result, const BVSpotColorRulesLib& rules) {
+  BVVector paper(inks.GetChannelCount(), inks.GetColorType());
+  for (i32 i = 0; i < paper.GetDim(); ++i) {
+    if (BVInkColorSpace::IsRGBChannelName(inks.GetChannelName(i))) paper[i] = 100;
+  }
+  for (const BVString& ink : unknown) {
+    // By now a library may know it, or the rule for all others remove it.
+    const i32 rule = rules.FindItem(ink, BVSpotColorRulesLib::kItemIsPattern);
+    const u32 conversion =
+        rule < 0 ? u32{BVSpotColorRule::kFromAlternate} : rules.GetItem(rule).conversion;
+    if (result.inks.HasChannel(ink) ||
+        (conversion != BVSpotColorRule::kFromAlternate && conversion != BVSpotColorRule::kFixed)) {
+      continue;
+    }
+    BVVector solid = paper;
+    solid[inks.FindChannel(ink)] = 100;
+    if (MaxDistance(result.trafo->Apply(solid), result.trafo->Apply(paper)) < 0.5) {
+      BVRaise(BVError::NotFound, "ImageTrafo", __LINE__,
+              ("No color is known for the ink \"" + ink + "\"").CStr());
+    }
+  }
+}
+
 // Process inks with spot inks behind them are converted as a document's would be.
 ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCProfile>& embedded,
                        const BVDataBase& options, BVICCColorMatcher& given, BVReport* report,
@@ -59,7 +99,10 @@ ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCPr
   ImageTrafo result;
   result.destination = process.output;
   PDFSpotColors& spots = processor.GetSpotColors();
+  const BVSpotColorRulesLib* const rules = matcher.settings.spotColorRules.GetOrNull();
+  const BVArray<BVString> unknown = FindUnknownInks(inks, rules);
   result.trafo = spots.ConvertInks(inks, {.use = use}, result.inks, progress);
+  if (result.trafo) CheckUnknownInks(unknown, inks, result, *rules);
   if (result.trafo && inks.IsCMYKBased(true)) OrderInks(result);
   if (report) {
     spots.WriteReport(report);

@@ -1,80 +1,39 @@
 #include "convert/job/Job.h"
 
 #include <algorithm>
-#include <atomic>
-#include <string>
+#include <optional>
 
 #include "base/core/Error.h"
-#include "base/platform/Platform.h"
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
+#include "convert/job/PendingOutputs.h"
 #include "pdf/document/Info.h"
 
 namespace {
 
-// Whether two paths lead to one file that exists.
-bool IsSameFile(const BVFileSpec& a, const BVFileSpec& b) {
-  platform::FileStatus first, second;
-  return !platform::GetStatus(a.GetSystemPath().CStr(), &first) &&
-         !platform::GetStatus(b.GetSystemPath().CStr(), &second) && first.device == second.device &&
-         first.inode == second.inode;
-}
-
-bool IsUsersDocument(const ConversionJob& job, const BVFileSpec& file) {
-  return IsSameFile(file, job.input) || IsSameFile(file, job.original);
-}
-
-// Lets a conversion replace the document that it reads. Until all is done its output stands beside
-// it under another name, so that a job that fails, even at the very end, leaves the document as it
-// was.
-class InPlaceOutput {
+// The steps of a job know little of each other, but the host sees one job.
+class ForwardProgress : public BVProgress {
  public:
-  explicit InPlaceOutput(ConversionJob& job) : job_(job) {
-    static std::atomic<u32> made{0};
-    const BVString mark = BVString::Format("_part%u_%u", BVSystem::GetProcessID(), ++made);
-    for (i32 i = 0; i < job.outputs.GetCount(); ++i) {
-      BVFileSpec& file = job.outputs[i];
-      if (!IsUsersDocument(job, file)) continue;
-      BVFileSpec known;  // the kind of a document without an extension stands in it
-      known.SetFileKind(file.DetectFileKind());
-      const BVString name = file.GetName(), base = file.GetBaseName();
-      file.SetName(base + mark + name.Mid(base.GetLength()));
-      if (!file.GetFileKind()) file.SetType(known.GetType());
-      mark_ = mark;
-    }
+  explicit ForwardProgress(BVProgress* host) : host_(host) {}
+  BVProgress* GetOrNull() { return host_ ? this : nullptr; }
+  void SetProgress(double fraction) override {
+    if (!host_) return;
+    if (fraction >= 0) reached_ = std::clamp(fraction, reached_, 1.0);
+    host_->SetProgress(fraction < 0 ? fraction : reached_);
   }
-
-  // The conversion may have changed the kind and the number of its outputs, but not this mark.
-  void Complete() {
-    for (i32 i = 0; !mark_.IsEmpty() && i < job_.outputs.GetCount(); ++i) {
-      const BVFileSpec file = job_.outputs.GetAt(i);
-      BVFileSpec place = file;
-      place.SetName(file.GetName().Replace(mark_, ""));
-      if (BVSystem::FileExists(file)) Move(file, place);  // an analysis writes nothing
-      job_.outputs[i] = place;
-    }
+  void SetStatusText(const BVString& text) override {
+    if (host_) host_->SetStatusText(text);
   }
 
  private:
-  void Move(const BVFileSpec& file, const BVFileSpec& place) const {
-    const std::string to = platform::ResolveLinks(place.GetSystemPath().CStr());
-    const std::string beside = to + ".new" + mark_.CStr();  // a link may lead to another disk
-    i32 error = platform::MoveFile(file.GetSystemPath().CStr(), beside);
-    if (!error && (error = platform::ReplaceFile(beside, to))) platform::RemoveFile(beside);
-    if (error) BVError::ThrowSystemError(error, to.c_str());
-  }
-
-  ConversionJob& job_;
-  BVString mark_;
+  BVProgress* host_;
+  double reached_ = 0;
 };
 
 void Dispatch(ConversionJob& job, const BVDataBase& configuration, i32 type) {
   switch (type) {
-    case BVConfiguration::kConversion: {
-      InPlaceOutput output(job);
-      ConvertDocument(job, configuration);
-      return output.Complete();
-    }
+    case BVConfiguration::kConversion:
+      return ConvertDocument(job, configuration);
     case BVConfiguration::kReportJob:
       return RunReportJob(job, configuration);
     case BVConfiguration::kRulesJob:
@@ -89,49 +48,6 @@ void Dispatch(ConversionJob& job, const BVDataBase& configuration, i32 type) {
       BVRaise(BVError::ArgErr, "ColorServer", __LINE__);
   }
 }
-
-// Takes away what a failed job has written. Other files of these names are the user's, and so is
-// the input.
-class OutputRemover {
- public:
-  explicit OutputRemover(const ConversionJob& job) : job_(job) {
-    for (const BVFileSpec& file : job.outputs) before_.Add({file, GetState(file)});
-  }
-
-  void DeleteOutputs() const {
-    for (const BVFileSpec& file : job_.outputs) {
-      try {
-        if (!BVSystem::FileExists(file) || IsUsersDocument(job_, file) || IsUntouched(file)) {
-          continue;
-        }
-        if (BVDate::Compare(BVSystem::GetFileDate(file), start_) >= 0) BVSystem::DeleteFile(file);
-      } catch (const BVError&) {
-        // The error that brought us here is the one to tell.
-      }
-    }
-  }
-
- private:
-  struct Output {
-    BVFileSpec file;
-    u64 state;
-  };
-
-  // Finer than the dates of files, which count seconds. 0 for no file.
-  static u64 GetState(const BVFileSpec& file) {
-    platform::FileStatus status;
-    return platform::GetStatus(file.GetSystemPath().CStr(), &status) ? 0 : status.state;
-  }
-  bool IsUntouched(const BVFileSpec& file) const {
-    return std::any_of(before_.begin(), before_.end(), [&](const Output& output) {
-      return output.file == file && output.state == GetState(file);
-    });
-  }
-
-  const ConversionJob& job_;
-  const BVDate start_ = BVSystem::GetCurrentDate();
-  BVArray<Output> before_;
-};
 
 // Pictures may have got another format than the one that was asked for, and its name.
 void ReportOutput(const ConversionJob& job) {
@@ -160,40 +76,46 @@ BVFileSpec ConversionJob::NewTemporaryFile(const char* word, u32 fileKind) const
 void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
   BVReport* const report = job.report;
   if (report) report->SetValue("File", job.input.GetName());
-  const OutputRemover remover(job);
   const u32 start = BVSystem::GetTicks();
+  ForwardProgress progress(job.progress);
+  ConversionJob own = job;
+  own.progress = progress.GetOrNull();
   try {
     const i32 type = configuration.GetInt("ConfigurationType");
-    if (report) report->SetValue("Configuration", configuration.GetString("Name"));
+    const BVString name = configuration.GetString("Name");
+    if (report) report->SetValue("Configuration", name);
     if (report && type) report->SetValue("ConfigurationType", BVString().FromInt(type));
-    Dispatch(job, configuration, type);
+    own.running.Add(name);
+    std::optional<PendingOutputs> outputs;
+    if (type != BVConfiguration::kReportJob) outputs.emplace(own);  // that one writes at its end
+    Dispatch(own, configuration, type);
+    progress.SetProgress(1);  // the last chance to cancel
+    if (outputs) outputs->Complete();
   } catch (const BVError& error) {
-    remover.DeleteOutputs();
     if (report) report->SetValue("Error", error.GetText());
     throw;
-  } catch (...) {  // no memory, or an exception of the host's progress function
-    remover.DeleteOutputs();
-    throw;
   }
+  job.outputs = own.outputs;
+  job.companions = own.companions;
   if (report) ReportOutput(job);
   if (report) report->SetValue("_Time", BVString::Format("%u ms", BVSystem::GetTicksSince(start)));
 }
 
-void RunConfiguration(ConversionJob& job, const BVString& key) {
-  BVMutexLock lock = job.server.Lock();
+BVDataBase FindConfiguration(const ConversionJob& job, const BVString& name) {
+  if (job.running.Find(name) >= 0) {
+    BVRaise(BVError::ArgErr, "ColorServer", __LINE__,
+            ("The configuration runs itself: \"" + name + "\"").CStr());
+  }
+  const BVMutexLock lock = job.server.Lock();
   const BVConfiguration& configurations = job.server.GetConfigurations();
-  const i32 found = configurations.FindPreset(key);
+  const i32 found = configurations.FindPresetByValue("Name", name, false);
   if (found < 0) {
-    const BVError error(BVError::NotFound, ("Configuration not found: \"" + key + "\"").CStr(), "",
-                        0);
-    if (job.report) job.report->SetValue("File", job.input.GetName());
-    if (job.report) job.report->SetValue("Error", error.GetText());
-    throw error;
+    BVRaise(BVError::NotFound, "ColorServer", __LINE__,
+            ("Configuration not found: \"" + name + "\"").CStr());
   }
   BVDataBase configuration;
   configurations.GetPresetData(found, configuration);
-  lock.Unlock();
-  ConvertFile(job, configuration);
+  return configuration;
 }
 
 ProcessingInfo::ProcessingInfo(ConversionJob& job, Nesting nesting, const BVString& passwords)
@@ -209,6 +131,7 @@ PDFInfo& ProcessingInfo::GetPDFInfo() {
     document->Open(BVNew<BVFile>(job.input, BVFile::kRead));
     pdfInfo_ = BVNew<PDFInfo>();
     pdfInfo_->Analyze(document);
+    isProtected_ = !document->GetEncrypt().IsNull();
   }
   return *pdfInfo_;
 }

@@ -1,5 +1,5 @@
 // One file on its way through a configuration. What comes of it is told in the report, and a job
-// that fails leaves no outputs behind.
+// that fails leaves all files as they were.
 //
 // Jobs of several threads may run at once, each with a record of its own: what they share guards
 // itself.
@@ -24,7 +24,8 @@ struct ConversionJob {
   BVProgress* progress = nullptr;
   BVStream* log = nullptr;
   BVReport* report = nullptr;
-  BVFileSpec original = {};  // what the user gave, where the input was made from it
+  BVArray<BVFileSpec> companions = {};  // files beside the outputs, such as reports
+  BVArray<BVString> running = {};       // names of the configurations that led here
 
   // The output that there must be; error 7 without one.
   const BVFileSpec& GetOutput() const { return outputs.GetAt(0); }
@@ -34,10 +35,12 @@ struct ConversionJob {
   BVFileSpec NewTemporaryFile(const char* word, u32 fileKind) const;
 };
 
-// Does what the "ConfigurationType" says; error 3 for a type that there is not.
+// Does what the "ConfigurationType" says; error 3 for a type that there is not. Progress runs from
+// 0 to 1 and never back.
 void ConvertFile(ConversionJob& job, const BVDataBase& configuration);
-// The same with a configuration of the server, by its key; error 9 when there is none.
-void RunConfiguration(ConversionJob& job, const BVString& key);
+// A configuration of the server, by its name, for a step of this job. Error 9 when there is none,
+// and 3 when it is running already.
+BVDataBase FindConfiguration(const ConversionJob& job, const BVString& name);
 
 // The kinds of jobs. The conversion of a document may run others inside itself.
 enum class Nesting { kNone, kPreprocessing, kInkAmounts, kLayers };
@@ -60,6 +63,7 @@ class ProcessingInfo {
   // What the input holds, found out at the first call; it must be a PDF file.
   PDFInfo& GetPDFInfo();
   bool HasPDFInfo() const { return static_cast<bool>(pdfInfo_); }
+  bool IsProtected() const { return isProtected_; }  // known with the rest
 
   ConversionJob& job;
   const Nesting nesting;
@@ -75,6 +79,7 @@ class ProcessingInfo {
 
  private:
   BVPtr<PDFInfo> pdfInfo_;
+  bool isProtected_ = false;
 };
 
 // Error 76 for the first warning of the report that the options turn into an error.

@@ -69,7 +69,7 @@ void MapImageCompressionQuality(BVConfiguration& configuration) {
 
 BVPtr<BVLibBase> ReadLayerRules(const BVString& text) {
   BVDataBase store;
-  store.Parse(text);
+  ParseSetting("PDFLayerRules", text, store);
   const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
   rules->ReadFromDataBase(store);
   return rules;
@@ -84,7 +84,7 @@ void SetupColorMatcher(const ConversionJob& job, BVConfiguration& configuration,
   RemoveUnknownProfiles(configuration);
   ApplyTransparencyPreset(job.server.GetTransparencyPresets(), configuration);
   BVDataBase options;
-  options.Parse(configuration.GetString("AdditionalOptions"));
+  ParseSetting("AdditionalOptions", configuration.GetString("AdditionalOptions"), options);
   Override(options, configuration);
   configuration.SetString("AdditionalOptions", "");
   if (job.overrides) Override(*job.overrides, configuration);
@@ -111,7 +111,7 @@ void SetupColorMatcher(const ConversionJob& job, BVConfiguration& configuration,
   AddDocumentSpotColorRules(spotColors, configuration, matcher, hasProgress ? &progress : nullptr);
   if (configuration.HasKey("ExceptionList")) {
     BVDataBase exceptions;
-    exceptions.Parse(configuration.GetString("ExceptionList"));
+    ParseSetting("ExceptionList", configuration.GetString("ExceptionList"), exceptions);
     matcher.settings.exceptionList = BVNew<BVExceptionList>();
     matcher.settings.exceptionList->ReadFromDataBase(&exceptions);
   }

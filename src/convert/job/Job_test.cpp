@@ -538,6 +538,21 @@ TEST_F(Jobs, PagesWithOutputIntents) {
   Set("ProcessingMode", "1");
   Run("in.pdf", "none.pdf");
   EXPECT_FALSE(Exists("none.pdf"));
+
+  // Pages of one kind that are no neighbours.
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>",
+               makePage("7"), makePage("8"), makePage("7"),
+               MakeStreamObject("", "0.2 0.6 0.3 rg 0 0 9 9 re f"), embed("srgb.icc"),
+               embed("rommrgb.icc")}));
+  Set("ProcessingMode", "0");
+  Set("PageRangeOption", "0");
+  EXPECT_EQ(Run("in.pdf", "mixed.pdf"), "mixed.pdf");
+  EXPECT_EQ(GetPage("mixed.pdf", 0), first);
+  EXPECT_EQ(GetPage("mixed.pdf", 1), second);
+  EXPECT_EQ(GetPage("mixed.pdf", 2), first);
+  EXPECT_EQ(report.GetValue("NumberOfPages"), "3");
+  EXPECT_EQ(report.GetValue("NEW.NumberOfPages"), "3");
 }
 
 // Configurations that run others, and outside programs.
@@ -564,6 +579,83 @@ TEST_F(Jobs, StepsAndCommands) {
   Set("Rules", rules.ToText());
   Run("in.pdf", "a 'quoted\" name.pdf");
   EXPECT_NE(GetPage("a 'quoted\" name.pdf", 0).find(" k"), std::string::npos);
+  // Names may hold placeholders, and be as long as names can be.
+  const std::string tricky = "$Output $Input", longest = std::string(251, 'x') + ".pdf";
+  Put(tricky, Text("in.pdf"));
+  for (const std::string& name : {tricky, longest}) {
+    EXPECT_EQ(Run(tricky, name), name);
+    EXPECT_NE(GetPage(name, 0).find(" k"), std::string::npos);
+  }
+}
+
+// It would do so until the stack ends.
+TEST_F(Jobs, NoConfigurationRunsItself) {
+  Put("in.pdf", "%PDF");
+  BVConfiguration& configurations = server.GetConfigurations();
+  const auto store = [&](const char* name, const char* type, const char* key, const char* value) {
+    configurations.SelectPreset(name);
+    configurations.SetString("Name", name);
+    configurations.SetString("ConfigurationType", type);
+    configurations.SetString(key, value);
+    configurations.GetCurrentData(configuration);
+  };
+  store("A", "2", "Rules", "0 =\n{\nName = B\n}\n");
+  store("B", "2", "Rules", "0 =\n{\nName = A\n}\n");
+  EXPECT_NE(Run("in.pdf", "out.pdf").find("runs itself: \"B\""), std::string::npos);
+  store("C", "2", "Rules", "0 =\n{\nName = C\n}\n");
+  EXPECT_NE(Run("in.pdf", "out.pdf").find("runs itself: \"C\""), std::string::npos);
+  store("D", "7", "Configuration1", "D");
+  EXPECT_NE(Run("in.pdf", "out.pdf").find("runs itself: \"D\""), std::string::npos);
+}
+
+// Requests whose result nobody could open, or would expect under that name.
+TEST_F(Jobs, ImpossibleOutputsAreRefused) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"}));
+  EXPECT_NE(Run("in.pdf", "out.tif").find("Error=19"), std::string::npos);
+  Set("PageRange", "9");
+  Set("PageRangeOption", "3");
+  EXPECT_NE(Run("in.pdf", "out.pdf").find("keeps no page"), std::string::npos);
+  EXPECT_FALSE(Exists("out.pdf"));
+  Set("PageRangeOption", "4");
+  EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+}
+
+// Paper in its place would be a success that nobody wants.
+TEST_F(Jobs, InksWithoutAColorAreNoPaper) {
+  BVInkColorSpace inks = BVInkColorSpace::MakeCMYK();
+  inks.AddChannel("Gold");
+  BVPixMapTiff picture;
+  picture.Create(1, 1, inks.GetColorType());
+  picture.SetChannelNames(inks);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  // As programs write it that know nothing of Photoshop, whose notes tell how an ink looks.
+  std::string file = Text("in.tif");
+  const size_t notes = file.find("\x49\x86\x01");
+  ASSERT_NE(notes, std::string::npos);
+  ++file[notes];
+  Put("in.tif", file);
+  Set("ConversionCMYKImage", "2");
+  Set("SrcProfileCMYKImage", (kProfiles + "default_cmyk.icc").c_str());
+  Set("SpotColorsConversion", "3");
+  for (const char* device : {"default_cmyk.icc", "srgb.icc"}) {
+    Set("DstProfile", (kProfiles + device).c_str());
+    const std::string result = Run("in.tif", "out.tif");
+    EXPECT_NE(result.find("No color is known"), std::string::npos) << result << device;
+  }
+  Set("ConversionCMYKImage", "0");
+  EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
+}
+
+TEST_F(Jobs, ProfilesAreTaggedInPlace) {
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorRGB);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  configuration = BVDataBase();
+  Set("ConfigurationType", "4");
+  EXPECT_EQ(Run("in.tif", "in.tif"), "in.tif");
+  EXPECT_TRUE(Exists("in_REPORT_.pdf"));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
 }
 
 // What an outside program gets and gives, without one: it takes each page as it is.

@@ -28,6 +28,9 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase
   processor.SetInkAmountCalculators(before, after);
   processor.SetKeepsEncryption(info.nesting == Nesting::kNone);
 
+  // What is read tells how far the work is, and small documents are read at once.
+  BVSubProgress reading(progress, 0, 0.95);
+  if (progress) progress = &reading;
   if (options.GetInt("ProcessingMode") != kModeConvert) {
     processor.Process(&input, nullptr, progress);
   } else {

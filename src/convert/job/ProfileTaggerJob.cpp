@@ -6,7 +6,7 @@
 void RunProfileTaggerJob(ConversionJob& job, const BVDataBase& configuration) {
   const BVFileSpec output = job.GetOutput();
   BVDataBase settings;
-  settings.Parse(configuration.GetString("ProfileTaggerSettings"));
+  ParseSetting("ProfileTaggerSettings", configuration.GetString("ProfileTaggerSettings"), settings);
   settings.SetString("ApplicationVersion", job.server.GetApplicationVersion());
   settings.SetString("AnnotationsLabel", "ProfileTagger");
   BVProfileTagger tagger;
@@ -21,6 +21,7 @@ void RunProfileTaggerJob(ConversionJob& job, const BVDataBase& configuration) {
   BVFileSpec file = output;
   file.SetName(output.GetBaseName() + "_REPORT_");
   file.SetFileKind(BVFileSpec::kPDF);
+  job.companions.Add(file);
   const BVPtr<BVPDFWriter> writer = BVNew<BVPDFWriter>();
   writer->Begin();
   tagger.WriteReport(report, *writer);

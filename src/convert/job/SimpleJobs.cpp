@@ -1,19 +1,34 @@
 // Jobs that run others, or an outside program.
+#include <algorithm>
+#include <iterator>
+
 #include "base/core/Error.h"
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
 #include "convert/job/Job.h"
 #include "convert/job/PDFRasterizer.h"
+#include "convert/setup/Import.h"
 #include "convert/setup/Rules.h"
 
 namespace {
 
-// The key of the configuration with that name.
-BVString FindConfiguration(const ConversionJob& job, const BVString& name) {
-  const BVConfiguration& configurations = job.server.GetConfigurations();
-  const i32 found = configurations.FindPresetByValue("Name", name, false);
-  if (found < 0) BVRaise(BVError::NotFound, "ColorServer", __LINE__, name.CStr());
-  return configurations.GetPresetName(found);
+// The placeholders are filled after the line is taken apart, so that a file's name is one argument
+// whatever it holds, and in one pass, so that it may hold a placeholder.
+BVString FillPlaceholders(const BVString& argument, const BVString& input, const BVString& output) {
+  const struct { BVString placeholder, path; } places[] = {{"$Input", input}, {"$Output", output}};
+  BVString filled;
+  for (i32 i = 0; i < argument.GetLength();) {
+    const auto* const place = std::find_if(std::begin(places), std::end(places), [&](auto& each) {
+      return argument.Mid(i, each.placeholder.GetLength()) == each.placeholder;
+    });
+    if (place == std::end(places)) {
+      filled += argument.GetAt(i++);
+    } else {
+      filled += place->path;
+      i += place->placeholder.GetLength();
+    }
+  }
+  return filled;
 }
 
 }  // namespace
@@ -21,66 +36,83 @@ BVString FindConfiguration(const ConversionJob& job, const BVString& name) {
 // Each rule converts what the one before it has made.
 void RunRulesJob(ConversionJob& job, const BVDataBase& configuration) {
   BVDataBase store;
-  store.Parse(configuration.GetString("Rules"));
+  ParseSetting("Rules", configuration.GetString("Rules"), store);
   BVType2RulesLib rules;
   rules.ReadFromDataBase(store);
   BVFileRemover tempFiles;
   BVFileSpec input = job.input;
-  for (i32 i = 0; i < rules.GetItemCount(); ++i) {
-    const BVString key = FindConfiguration(job, rules.GetItemName(i));
+  BVSubProgress progress(job.progress, 0, 1);
+  const i32 count = rules.GetItemCount();
+  for (i32 i = 0; i < count; ++i) {
+    const BVDataBase next = FindConfiguration(job, rules.GetItemName(i));
     ConversionJob step = job;
     step.input = input;
-    if (!job.original.HasName()) step.original = job.input;
     step.overrides = nullptr;
-    const bool isLast = i + 1 == rules.GetItemCount();
+    progress.SetRange(double{1} * i / count, double{1} * (i + 1) / count);
+    if (job.progress) step.progress = &progress;
+    const bool isLast = i + 1 == count;
     if (!isLast) {
       const BVString word = BVString().FromInt(i);
       step.outputs = {job.NewTemporaryFile(word.CStr(), job.input.GetFileKind())};
       tempFiles.Add(step.outputs[0]);
     }
-    RunConfiguration(step, key);
+    ConvertFile(step, next);
     if (isLast) {
       job.outputs = step.outputs;
-    } else if (step.outputs.GetCount() > 1) {
-      BVRaise(BVError::UndefProc, "ColorServer", __LINE__, "A step in between made several files");
-    } else {
-      input = step.outputs.GetAt(0);
-      tempFiles.Add(input);
+      job.companions = step.companions;
+      return;
     }
+    for (const BVFileSpec& file : step.companions) tempFiles.Add(file);
+    if (step.outputs.GetCount() > 1) {
+      BVRaise(BVError::UndefProc, "ColorServer", __LINE__, "A step in between made several files");
+    }
+    input = step.outputs.GetAt(0);
+    tempFiles.Add(input);
   }
 }
 
 void RunCommandLineJob(ConversionJob& job, const BVDataBase& configuration) {
+  if (configuration.HasKey(kForeignCommandLine)) {
+    BVRaise(BVError::CustomError, "ColorServer", __LINE__,
+            ("\"" + configuration.GetString("Name") +
+             "\" was imported with a command line. Set \"CommandLine\" to allow it.")
+                .CStr());
+  }
   const BVString output = job.GetOutput().GetPath();
-  // The places are filled after the line is taken apart, so that a file's name is one argument
-  // whatever it holds.
   BVArray<BVString> arguments = BVSystem::SplitCommandLine(configuration.GetString("CommandLine"));
   for (i32 i = 0; i < arguments.GetCount(); ++i) {
-    arguments[i] = arguments[i].Replace("$Input", job.input.GetPath()).Replace("$Output", output);
+    arguments[i] = FillPlaceholders(arguments[i], job.input.GetPath(), output);
   }
-  BVSystem::RunProcess(arguments, BVFileSpec(), job.log, -1, 0, job.progress);
+  const u32 code = BVSystem::RunProcess(arguments, BVFileSpec(), job.log, -1, 0, job.progress);
+  BVStream::Printf(job.log, "Exit code: %u\n", code);
 }
 
 void RunTwoConfigurationsJob(ConversionJob& job, const BVDataBase& configuration) {
-  BVFileSpec results[2];
-  const BVString keys[2] = {FindConfiguration(job, configuration.GetString("Configuration1")),
-                            FindConfiguration(job, configuration.GetString("Configuration2"))};
-  BVFileRemover unfinished;
+  const BVDataBase configurations[2] = {
+      FindConfiguration(job, configuration.GetString("Configuration1")),
+      FindConfiguration(job, configuration.GetString("Configuration2"))};
+  if (job.input.DetectFileKind() != BVFileSpec::kPDF) {
+    BVRaise(BVError::FormatErr, "ColorServer", __LINE__,
+            ("Only PDF documents can be compared: " + job.input.GetName()).CStr());
+  }
+  const BVFileSpec output = job.GetOutput();
+  BVSubProgress progress(job.progress, 0, 1);
+  job.outputs = {};
   for (i32 i = 0; i < 2; ++i) {
-    results[i] = job.GetOutput();
-    results[i].SetBaseName(results[i].GetBaseName() + BVString::Format("_%d", i + 1));
-    ConversionJob step = job.MakeStep(job.input, results[i]);
+    BVFileSpec result = output;
+    result.SetBaseName(output.GetBaseName() + BVString::Format("_%d", i + 1));
+    ConversionJob step = job.MakeStep(job.input, result);
     BVReport report;
     step.report = &report;
-    RunConfiguration(step, keys[i]);
-    results[i] = step.outputs.GetAt(0);
-    unfinished.Add(results[i]);
+    progress.SetRange(0.45 * i, 0.45 * (i + 1));
+    if (job.progress) step.progress = &progress;
+    ConvertFile(step, configurations[i]);
+    job.outputs.Add(step.outputs.GetAt(0));
   }
-  const bool isEqual = ComparePDFRenderings(results[0], results[1]);
-  unfinished.GetFiles() = {};
+  const bool isEqual = ComparePDFRenderings(job.outputs.GetAt(0), job.outputs.GetAt(1));
   const i32 removal = configuration.GetInt("RemoveOutputFiles");
   if (removal == 2 || (removal == 1 && isEqual)) {
-    for (const BVFileSpec& file : results) BVSystem::DeleteFile(file);
+    for (const BVFileSpec& file : job.outputs) BVSystem::DeleteFile(file);
   }
   if (!isEqual) ReportWarning("FilesNotEqual", &configuration, job.report);
   RaiseReportedWarnings(job.report, configuration);

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/core/Progress.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/Combinations.h"
@@ -21,6 +22,25 @@
 namespace {
 
 constexpr char kPDFX5n[] = "PDF/X-5n";
+
+// The search for a transform is no part of the way through the document: it only asks whether to go
+// on.
+class SearchProgress {
+ public:
+  SearchProgress(BVProgress* document, BVColorSpaceRequest& request)
+      : filter_(document), request_(request) {
+    filter_.SetBlockProgress(true);
+    filter_.SetReportBlocked(true);
+    if (document) request.progress = &filter_;
+  }
+  SearchProgress(const SearchProgress&) = delete;
+  SearchProgress& operator=(const SearchProgress&) = delete;
+  ~SearchProgress() { request_.progress = nullptr; }
+
+ private:
+  BVFilterProgress filter_;
+  BVColorSpaceRequest& request_;
+};
 
 }  // namespace
 
@@ -72,13 +92,13 @@ void PDFColorProcessor::CompleteRequest(const PDFColorUse& use,
                                        ? false
                                        : matcher_->settings.blackPointCompensation;
   request.report = report_;
-  request.progress = progress_;
 }
 
 BVPtr<BVTrafo> PDFColorProcessor::RequestTrafo(const PDFColorUse& use,
                                                BVColorSpaceRequest& request) const {
   if (!matcher_) return nullptr;
   CompleteRequest(use, request);
+  const SearchProgress progress(progress_, request);
   return matcher_->GetColorSpaceTrafo(request);
 }
 
@@ -87,6 +107,7 @@ BVPtr<BVTrafo> PDFColorProcessor::RequestInkTrafo(const PDFColorUse& use,
                                                   BVColorSpaceRequest& request) const {
   if (!matcher_) return nullptr;
   CompleteRequest(use, request);
+  const SearchProgress progress(progress_, request);
   return matcher_->GetInkColorSpaceTrafo(inks, request);
 }
 

@@ -1,0 +1,88 @@
+#include "convert/job/PendingOutputs.h"
+
+#include <atomic>
+#include <string>
+
+#include "base/core/Error.h"
+#include "base/platform/Platform.h"
+#include "base/platform/System.h"
+
+namespace {
+
+// Names may be 255 bytes long. Marks, numbers and extensions need their place.
+constexpr i32 kMaxBaseLength = 150;
+
+BVString CutBase(const BVString& base) {
+  i32 length = kMaxBaseLength;
+  if (base.GetLength() <= length) return base;
+  while ((base.GetAt(length) & 0xC0) == 0x80) --length;  // not within a character
+  return base.Mid(0, length);
+}
+
+}  // namespace
+
+PendingOutputs::PendingOutputs(ConversionJob& job) : job_(job) {
+  for (i32 i = 0; i < job.outputs.GetCount(); ++i) Add(job.outputs[i]);
+}
+
+PendingOutputs::~PendingOutputs() {
+  if (names_.IsEmpty()) return;
+  for (const BVArray<BVFileSpec>* files : {&job_.outputs, &job_.companions}) {
+    for (const BVFileSpec& file : *files) {
+      if (!(GetPlace(file) == file)) platform::RemoveFile(file.GetSystemPath().CStr());
+    }
+  }
+}
+
+void PendingOutputs::Add(BVFileSpec& file) {
+  if (!file.HasName()) return;
+  platform::FileStatus status;
+  const bool exists = !platform::GetStatus(file.GetSystemPath().CStr(), &status);
+  if (exists && status.isSpecial) return;
+  static std::atomic<u32> made{0};
+  const BVString name = file.GetName(), base = file.GetBaseName();
+  const BVString pending =
+      CutBase(base) + BVString::Format("_part%u_%u", BVSystem::GetProcessID(), ++made);
+  BVFileSpec beside = file;
+  beside.SetName(pending + name.Mid(base.GetLength()));
+  if (!BVSystem::CanWriteFile(beside)) return;
+  if (exists && !beside.GetFileKind()) {
+    // The kind of a document without an extension stands in it.
+    BVFileSpec known;
+    known.SetFileKind(file.DetectFileKind());
+    beside.SetType(known.GetType());
+  }
+  names_.Add({pending, base});
+  file = beside;
+}
+
+BVFileSpec PendingOutputs::GetPlace(const BVFileSpec& file) const {
+  BVFileSpec place = file;
+  for (const Name& name : names_) {
+    if (file.GetName().Find(name.pending) == 0) {
+      place.SetName(name.proper + file.GetName().Mid(name.pending.GetLength()));
+    }
+  }
+  return place;
+}
+
+void PendingOutputs::Complete() {
+  for (BVArray<BVFileSpec>* files : {&job_.outputs, &job_.companions}) {
+    for (i32 i = 0; i < files->GetCount(); ++i) {
+      const BVFileSpec file = files->GetAt(i), place = GetPlace(file);
+      if (place == file) continue;
+      if (BVSystem::FileExists(file)) Move(file, place);
+      (*files)[i] = place;
+    }
+  }
+}
+
+void PendingOutputs::Move(const BVFileSpec& file, const BVFileSpec& place) {
+  const std::string from = file.GetSystemPath().CStr();
+  const std::string to = platform::ResolveLinks(place.GetSystemPath().CStr());
+  // A link may lead to another disk.
+  const std::string beside = to.substr(0, to.rfind('/') + 1) + file.GetName().CStr() + ".new";
+  i32 error = platform::MoveFile(from, beside);
+  if (!error && (error = platform::ReplaceFile(beside, to))) platform::RemoveFile(beside);
+  if (error) BVError::ThrowSystemError(error, to.c_str());
+}
