@@ -391,7 +391,8 @@ BV_EXPORT int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setu
 // image always to the last one), or the "Configurations".
 BV_EXPORT int32_t BVEnumInfo(const char* kind, const char* filter, BVEnumCallback fn, void* user);
 // Installs what a file holds: configurations with all that they need, a library of spot colours, or
-// an ICC profile.
+// an ICC profile. An imported configuration runs no program until you have set its "CommandLine"
+// yourself.
 BV_EXPORT int32_t BVImport(const char* path, BVImportCallback fn, void* user);
 
 // ---- Colour spaces ----

@@ -309,6 +309,18 @@ int32_t Convert(const std::string& from, const std::string& to, BVProgressCallba
   return code;
 }
 
+// Only the press is the host's to bring.
+TEST_F(FileConversions, ColorsWithoutAProfileNeedNoInstalledOne) {
+  std::filesystem::remove(folder + "resources/Profiles/sRGB Profile.icc");
+  BVProfileListMgr::GetInstance().SetNeedsUpdate();
+  WritePicture(folder + "in.tif");
+  ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
+  EXPECT_EQ(Convert(folder + "in.tif", folder + "out.tif", nullptr, nullptr), 0);
+  BVPixMapTiff picture;
+  picture.Read(BVFileSpec((folder + "out.tif").c_str()));
+  EXPECT_EQ(picture.GetColorType(), kColorCMYK);
+}
+
 // What is stored for one customer harms no other, and can be mended by the host.
 TEST_F(FileConversions, BrokenConfigurationsAreAloneWithTheirFaults) {
   WritePicture(folder + "in.tif");

@@ -75,16 +75,20 @@ BVFileSpec ConversionJob::NewTemporaryFile(const char* word, u32 fileKind) const
 
 void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
   BVReport* const report = job.report;
-  if (report) report->SetValue("File", job.input.GetName());
+  const i32 type = configuration.GetInt("ConfigurationType");
+  const BVString name = configuration.GetString("Name");
+  const auto describe = [&] {
+    if (!report) return;
+    report->SetValue("File", job.input.GetName());
+    report->SetValue("Configuration", name);
+    if (type) report->SetValue("ConfigurationType", BVString().FromInt(type));
+  };
+  describe();
   const u32 start = BVSystem::GetTicks();
   ForwardProgress progress(job.progress);
   ConversionJob own = job;
   own.progress = progress.GetOrNull();
   try {
-    const i32 type = configuration.GetInt("ConfigurationType");
-    const BVString name = configuration.GetString("Name");
-    if (report) report->SetValue("Configuration", name);
-    if (report && type) report->SetValue("ConfigurationType", BVString().FromInt(type));
     own.running.Add(name);
     std::optional<PendingOutputs> outputs;
     if (type != BVConfiguration::kReportJob) outputs.emplace(own);  // that one writes at its end
@@ -92,11 +96,13 @@ void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
     progress.SetProgress(1);  // the last chance to cancel
     if (outputs) outputs->Complete();
   } catch (const BVError& error) {
+    describe();  // its steps told of themselves
     if (report) report->SetValue("Error", error.GetText());
     throw;
   }
   job.outputs = own.outputs;
   job.companions = own.companions;
+  describe();
   if (report) ReportOutput(job);
   if (report) report->SetValue("_Time", BVString::Format("%u ms", BVSystem::GetTicksSince(start)));
 }

@@ -219,10 +219,12 @@ TEST_F(Jobs, FailedJobsLeaveTheirInput) {
   const BVDataBase rules = configuration;
   for (const BVDataBase& failing : {strict, rules}) {
     configuration = failing;
-    for (const std::string output : {"in.tif", "./in.tif"}) {
+    for (const std::string output : {"in.tif", "./in.tif", "old.tif"}) {
+      Put("old.tif", "old");
       EXPECT_NE(Run("in.tif", output).find("EmbeddedProfileMissing"), std::string::npos);
       EXPECT_EQ(Text("in.tif"), before);
-      EXPECT_EQ(countFiles(), 1);
+      EXPECT_EQ(Text("old.tif"), "old");
+      EXPECT_EQ(countFiles(), 2);
     }
   }
 
@@ -231,7 +233,7 @@ TEST_F(Jobs, FailedJobsLeaveTheirInput) {
   Put("plain", before);
   for (const std::string name : {"in.tif", "plain"}) {
     EXPECT_EQ(Run(name, name), name);
-    EXPECT_EQ(countFiles(), 2);
+    EXPECT_EQ(countFiles(), 3);
     picture.Read(BVFileSpec((folder + name).c_str()));
     EXPECT_EQ(picture.GetColorType(), kColorCMYK);
   }
@@ -579,6 +581,8 @@ TEST_F(Jobs, StepsAndCommands) {
   Set("Rules", rules.ToText());
   Run("in.pdf", "a 'quoted\" name.pdf");
   EXPECT_NE(GetPage("a 'quoted\" name.pdf", 0).find(" k"), std::string::npos);
+  EXPECT_EQ(report.GetValue("File"), "in.pdf");
+  EXPECT_EQ(report.GetValue("ConfigurationType"), "2");
   // Names may hold placeholders, and be as long as names can be.
   const std::string tricky = "$Output $Input", longest = std::string(251, 'x') + ".pdf";
   Put(tricky, Text("in.pdf"));

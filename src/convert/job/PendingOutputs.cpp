@@ -41,8 +41,10 @@ void PendingOutputs::Add(BVFileSpec& file) {
   if (exists && status.isSpecial) return;
   static std::atomic<u32> made{0};
   const BVString name = file.GetName(), base = file.GetBaseName();
-  const BVString pending =
-      CutBase(base) + BVString::Format("_part%u_%u", BVSystem::GetProcessID(), ++made);
+  // Hidden from programs that wait for files in this folder. Without an extension the dot would
+  // begin one.
+  const BVString pending = (name == base ? "" : ".") + CutBase(base) +
+                           BVString::Format("_part%u_%u", BVSystem::GetProcessID(), ++made);
   BVFileSpec beside = file;
   beside.SetName(pending + name.Mid(base.GetLength()));
   if (!BVSystem::CanWriteFile(beside)) return;
