@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr char kInkSpace[] = "CS0";  // of the chart's channels in a PDF
 constexpr char kGlyphs[] = "ASCII-Table-8859-1.tif";
 constexpr double kAscent = 0.8;  // of the text height; the rest hangs below the baseline
 
@@ -34,7 +33,7 @@ void BVDocWriterGraphic::SetTextSize(double size) {
 
 void BVDocWriterGraphic::SetColor(const BVVector& color) {
   if (BVColors::IsNColorType(color.GetType())) {
-    writer_->SetOption("Color", BVString(kInkSpace) + " " + NormalizeColor(color).ToText());
+    writer_->SetOption("Color", inkSpace_ + " " + NormalizeColor(color).ToText());
   } else {
     writer_->SetColorOption("Color", color);
   }
@@ -65,14 +64,10 @@ void BVCreateChartDocWriter::Begin() {
     writer_ = CreateDocWriter(file_.GetFileKind());
     writer_->Begin();
   }
-  const BVArray<BVString>& names = GetChannelNames();
-  for (i32 i = 0; i < names.GetCount(); ++i) {
-    writer_->SetColorOption("SpotColor." + names[i],
-                            ConvertColor(kColorCMYK, GetChannelColors().GetAt(i)));
-  }
-  auto* pdf = BVCast<BVPDFWriter>(writer_.Get());
-  if (pdf && !names.IsEmpty() && !pdf->HasColorSpace(kInkSpace)) {
-    pdf->AddDeviceNColorSpace(kInkSpace, BVInkColorSpace(names));
+  if (auto* pdf = BVCast<BVPDFWriter>(writer_.Get()); pdf && !GetChannelNames().IsEmpty()) {
+    BVArray<BVVector> colors;
+    for (const BVVector& color : GetChannelColors()) colors.Add(ConvertColor(kColorCMYK, color));
+    inkSpace_ = pdf->FindInkColorSpace(GetChannelNames(), colors);
   }
   writer_->SetOption("Font", "sans-serif");
 }
@@ -81,7 +76,7 @@ void BVCreateChartDocWriter::DrawPage(i32 page, i32 pageCount, const BVMatrix& p
                                       const BVDataBase& settings) {
   if (page > 0) writer_->NewPage();
   const BVDocWriterStateGuard state(writer_.Get());
-  BVDocWriterGraphic graphic(writer_.Get(), settings.GetDouble("PDFUnit", 1));
+  BVDocWriterGraphic graphic(writer_.Get(), settings.GetDouble("PDFUnit", 1), inkSpace_);
   DrawChart(&graphic, patches, settings);
   DrawOnPage(graphic, patches, settings);
   writer_->EndGraphic(BVDocWriter::kNextLine);

@@ -9,7 +9,9 @@
 // Draws below the pen of a document writer.
 class BVDocWriterGraphic : public BVGraphicInterface {
  public:
-  BVDocWriterGraphic(BVDocWriter* writer, double unit) : writer_(writer, false), unit_(unit) {}
+  // The ink space is that of n colours in a PDF document.
+  BVDocWriterGraphic(BVDocWriter* writer, double unit, const BVString& inkSpace = BVString())
+      : writer_(writer, false), unit_(unit), inkSpace_(inkSpace) {}
 
   void BeginGraphic(double width, double height) override;
   double GetWidth() override { return width_; }
@@ -26,6 +28,7 @@ class BVDocWriterGraphic : public BVGraphicInterface {
   BVPtr<BVDocWriter> writer_;
   double width_ = 0, height_ = 0;
   double unit_;  // in points
+  BVString inkSpace_;
 };
 
 // Makes the pixels of an image, and draws into them.
@@ -75,6 +78,7 @@ class BVCreateChartDocWriter : public BVCreateChart {
  private:
   BVPtr<BVDocWriter> writer_;
   BVFileSpec file_;
+  BVString inkSpace_;
 };
 
 // Several pages become several files. A kind of file without a codec is error 20.

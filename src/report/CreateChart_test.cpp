@@ -179,13 +179,35 @@ TEST_F(ChartFiles, Images) {
   }
 }
 
-TEST_F(ChartFiles, InksBeyondTheFour) {
+BVColorChart MakeFiveInkChart(const char* fifth) {
   BVColorChart chart(MakePatches(10, BVColors::GetNColorType(5)), BVMatrix());
-  const char* const names[] = {"Cyan", "Magenta", "Yellow", "Black", "Orange"};
+  const char* const names[] = {"Cyan", "Magenta", "Yellow", "Black", fifth};
   for (i32 i = 0; i < 5; ++i) {
     chart.GetInfo().SetChannelTypeInfo(i, names[i], BVVector(3, kColorLab, 60, 40, 60),
                                        BVColors::GetNColorType(5), 0);
   }
+  return chart;
+}
+
+// Each set of inks has plates of its own, and a second chart with the same inks shares them.
+TEST_F(ChartFiles, InksOfSeveralChartsInOneDocument) {
+  BVPDFWriter writer;
+  writer.Begin();
+  for (const char* ink : {"Orange", "Green", "Orange"}) {
+    BVCreateChartDocWriter(&writer, false, MakeFiveInkChart(ink), MakeSettings("Height = 5"))
+        .Create();
+  }
+  writer.End();
+  writer.WriteToFile(BVFileSpec((folder + "charts.pdf").c_str()));
+  const std::string text = RunJudge("qpdf --qdf '" + folder + "charts.pdf' - | strings");
+  EXPECT_NE(text.find("/Orange"), std::string::npos);
+  EXPECT_NE(text.find("/Green"), std::string::npos);
+  EXPECT_NE(text.find("/CS1 cs"), std::string::npos);
+  EXPECT_EQ(text.find("/CS2"), std::string::npos);
+}
+
+TEST_F(ChartFiles, InksBeyondTheFour) {
+  const BVColorChart chart = MakeFiveInkChart("Orange");
   const BVFileSpec file((folder + "chart.tif").c_str());
   BVCreateChartPixMap(file, chart, MakeSettings("Height = 5")).Create();
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);

@@ -136,7 +136,9 @@ void BVDocWriter::SetOption(const BVString& name, const BVString& value) {
       if (prefix.CompareNoCase(backEnd) == 0 && Cast(className)) return SetOption(rest, value);
     }
   }
-  layers_.Last()->SetString(name, value);
+  BVPtr<BVDataBase>& last = layers_.Last();
+  if (last->GetRefCount() > 1) last = BVNew<BVDataBase>(*last);  // somebody keeps the options
+  last->SetString(name, value);
 }
 
 BVString BVDocWriter::GetOption(BVTextRef name, const BVString& defaultValue) {

@@ -157,12 +157,16 @@ class BVDocWriter : public BVObject {
   void AppendText(BVTextRef text);  // AppendOutputString without a string
   void CutOutput(i32 size) { output_.SetSize(size); }
   BVDocWriterCallback* GetCallback() const { return callback_; }
+  // All options as they stand, to write something later as if it were now.
+  using Options = BVArray<BVPtr<BVDataBase>>;
+  const Options& GetOptions() const { return layers_; }
+  void SetOptions(const Options& options) { layers_ = options; }
   bool IsOptionTrue(BVTextRef name, const BVString& defaultValue = BVString());
   i32 GetIntOption(BVTextRef name, const BVString& defaultValue);
 
  private:
   BVArray<u8> output_;
-  BVArray<BVPtr<BVDataBase>> layers_;  // of options; the last one is asked first
+  Options layers_;  // the last one is asked first
   BVDataBase styles_;
   BVDocWriterCallback* callback_ = nullptr;
 };

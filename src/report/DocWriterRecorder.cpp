@@ -1,5 +1,8 @@
 #include "report/DocWriterRecorder.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/io/NewFile.h"
 #include "base/settings/GlobalSettings.h"
 #include "report/TextWriter.h"
@@ -112,6 +115,17 @@ bool IsBlank(char c) {
   return c == ' ' || c == '\t' || c == '\n' || c == '\r';
 }
 
+// A backslash and a quote may be a quote in a text, or the end of a text that ends in a backslash.
+// Behind that end no text begins before the line ends, and a call stands on the next one.
+bool EndsText(const BVString& text, i32 quote) {
+  const char* const rest = text.CStr() + quote + 1;
+  const char* const lineEnd = rest + std::strcspn(rest, "\r\n");
+  if (std::find(rest, lineEnd, '"') != lineEnd) return false;
+  const char* const next = lineEnd + std::strspn(lineEnd, " \t\r\n");
+  const BVString name(next, static_cast<i32>(std::strcspn(next, " \t\r\n")));
+  return name.IsEmpty() || name.GetAt(0) == '#' || FindOperation(name);
+}
+
 // The part that begins at the position, which moves behind it.
 BVString ReadPart(const BVString& text, i32& position) {
   const i32 length = text.GetLength();
@@ -119,7 +133,11 @@ BVString ReadPart(const BVString& text, i32& position) {
   const bool isQuoted = c[position] == '"';
   const i32 start = position + isQuoted;
   i32 end = start;
-  while (end < length && (isQuoted ? c[end] != '"' || c[end - 1] == '\\' : !IsBlank(c[end]))) ++end;
+  const auto isInside = [&](i32 i) {
+    if (!isQuoted) return !IsBlank(c[i]);
+    return c[i] != '"' || (i > start && c[i - 1] == '\\' && !EndsText(text, i));
+  };
+  while (end < length && isInside(end)) ++end;
   position = isQuoted && end < length ? end + 1 : end;
   return text.Mid(start, end - start).Replace("\\\"", "\"");
 }
@@ -249,6 +267,15 @@ void BVDocWriterRecorder::Cmd(const BVString& kind, const BVString& data) {
 void BVDocWriterRecorder::ClearOutput() {
   BVDocWriter::ClearOutput();
   calls_.RemoveAll();
+}
+
+bool BVDocWriterRecorder::HasOnlyText() const {
+  constexpr const char* kTextCalls[] = {"Option",  "SaveState",   "RestoreState", "Text",
+                                        "NewLine", "ShortenPath", "Label",        "Link"};
+  return std::all_of(calls_.begin(), calls_.end(), [&](const BVDocWriterCall& call) {
+    return std::any_of(std::begin(kTextCalls), std::end(kTextCalls),
+                       [&](const char* name) { return call.name == name; });
+  });
 }
 
 void BVDocWriterRecorder::Replay(BVDocWriter* target) {

@@ -64,6 +64,7 @@ class BVDocWriterRecorder : public BVDocWriter {
   virtual void RecordCall(const BVDocWriterCall& call) { calls_.Add(call); }
   virtual BVDocWriterCall GetCall(i32 index) { return calls_.GetAt(index); }
   i32 GetCallCount() const { return calls_.GetCount(); }
+  bool HasOnlyText() const;  // and options; nothing that has a place of its own
 
  private:
   template <class... Arguments>

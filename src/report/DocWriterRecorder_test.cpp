@@ -26,6 +26,9 @@ void RecordEverything(BVDocWriter& writer) {
   writer.StyledText("say \"hi\"", "Bold", "1");
   writer.Text("two\nlines, C:\\folder");
   writer.Text("");
+  writer.Text("ends with a \\");
+  writer.DrawText("C:\\my folder\\", 1, 2);
+  writer.Text("a \"quote\"\nat the end of a line");
   writer.NewLine(3, true);
   writer.ShortenPath("a/b c/d", 100);
   writer.Link("", "no target");

@@ -366,10 +366,17 @@ void BVFontMetric::ParseTTX(const BVString& text) {
     widths.emplace(glyphs_.Last().code, glyphs_.Last().width);
   }
 
-  // Of several tables the last one with a character counts, and in it the first entry.
+  // Of several tables the last one with a character counts, and in it the first entry. Those of
+  // other encodings than Unicode would claim codes that they mean other characters with.
+  const auto isUnicode = [](const TiXmlElement& table) {
+    const char* const platform = table.Attribute("platformID");
+    const i32 encoding = ToInt(GetAttribute(table, "platEncID"));
+    return !platform || std::strcmp(platform, "0") == 0 ||
+           (std::strcmp(platform, "3") == 0 && (encoding == 1 || encoding == 10));
+  };
   std::unordered_map<i32, i32> glyphOf;
   for (element = cmap.FirstChildElement(); element; element = element->NextSiblingElement()) {
-    if (std::strncmp(element->Value(), "cmap_format_", 12) != 0) continue;
+    if (std::strncmp(element->Value(), "cmap_format_", 12) != 0 || !isUnicode(*element)) continue;
     std::unordered_map<i32, i32> table;
     const TiXmlElement* entry = element->FirstChildElement();
     for (; entry; entry = entry->NextSiblingElement()) {

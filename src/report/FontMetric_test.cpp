@@ -20,7 +20,9 @@ constexpr char kTTX[] =
     "<ttFont><GlyphOrder><GlyphID name='.notdef'/><GlyphID name='A'/><GlyphID name='b'/>"
     "</GlyphOrder><head><unitsPerEm value='2000'/></head>"
     "<hmtx><mtx name='A' width='1400' lsb='0'/><mtx name='b' width='1000'/></hmtx>"
-    "<cmap><tableVersion version='0'/><cmap_format_4 platformID='3' platEncID='1' language='0'>"
+    "<cmap><tableVersion version='0'/><cmap_format_0 platformID='1' platEncID='0' language='0'>"
+    "<map code='0x8a' name='A'/></cmap_format_0><cmap_format_4 platformID='3' platEncID='1' "
+    "language='0'>"
     "<map code='0x41' name='A'/><map code='62' name='b'/><map code='0x3b1' name='A'/>"
     "</cmap_format_4></cmap></ttFont>";
 
@@ -86,6 +88,7 @@ TEST(FontMetric, TTX) {
   EXPECT_EQ(font.GetTextWidth("Ab\xCE\xB1?"), 700 + 500 + 700);
   EXPECT_EQ(font.GetShown(0x3B1).code, 1);
   EXPECT_EQ(font.GetShown('?').code, -1);
+  EXPECT_EQ(font.GetShown(0x8A).code, -1);  // the Macintosh's "ä" is none in Unicode
   const BVString text = kTTX;
   for (const char* table : {"GlyphOrder", "cmap", "hmtx"}) {
     BVFontMetric broken("Broken");

@@ -29,7 +29,7 @@ BVString MakeAnchorName(const BVString& name) {
 BVString MapFont(const BVString& font) {
   if (font == "sans-serif" || font == "Helvetica") return "Helvetica,sans-serif";
   if (font == "serif" || font == "Times-Roman") return "'Times New Roman',Times,serif";
-  if (font == "mono" || font == "Courier") return "mono,Courier";
+  if (font == "mono" || font == "Courier") return "'Courier New',Courier,monospace";
   return EscapeMarkup(font);
 }
 
@@ -149,7 +149,16 @@ void BVHTMLWriter::Link(const BVString& label, const BVString& text) {
     AppendClass("link_class");
     AppendText(" ");
   }
-  AppendText("href=\"#" + MakeAnchorName(label) + "\">" + EscapeText(text) + "</a>");
+  AppendText("href=\"#" + MakeAnchorName(label) + "\">");
+  if (usesClasses_) {
+    AppendText(EscapeText(text));
+  } else {
+    const BVDocWriterStateGuard state(this);
+    const BVString color = GetOption("LinkColor");
+    if (!color.IsEmpty()) SetOption("Color", color);
+    Text(text);
+  }
+  AppendText("</a>");
 }
 
 // Tables.

@@ -49,10 +49,10 @@ TEST(HTMLWriter, TextFromOutside) {
     to.Link("My \"Label\"", "<there>");
     to.Image(BVFileSpec("a\">.png"));
   });
-  EXPECT_EQ(
-      text,
-      "<a name=\"My_&quot;Label&quot;\"></a><a href=\"#My_&quot;Label&quot;\">&lt;there&gt;</a>"
-      "<img src=\"a&quot;&gt;.png\" align=\"center\">");
+  EXPECT_EQ(text,
+            "<a name=\"My_&quot;Label&quot;\"></a><a href=\"#My_&quot;Label&quot;\">"
+            "<span style=\"font-size:10\">&lt;there&gt;</span></a>"
+            "<img src=\"a&quot;&gt;.png\" align=\"center\">");
 }
 
 TEST(HTMLWriter, TablesWithClasses) {

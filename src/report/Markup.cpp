@@ -1,5 +1,7 @@
 #include "report/Markup.h"
 
+#include "base/io/TinyXMLWriter.h"
+
 namespace {
 
 const char* FindEntity(char c) {
@@ -44,5 +46,5 @@ BVString EscapeMarkup(const BVString& text) {
   } else {
     result.Append(copied, static_cast<i32>(end - copied));
   }
-  return MakeUTF8(result);
+  return RemoveNoncharacters(MakeUTF8(result));
 }

@@ -109,7 +109,8 @@ class BVPDFWriter : public BVDocWriter {
                             const BVString& family = BVString());
   // The option "SpotColor.NAME" tells the colour of an ink.
   void AddDeviceNColorSpace(const BVString& name, const BVInkColorSpace& inks);
-  bool HasColorSpace(const BVString& name) const { return colorSpaces_.Find(name) >= 0; }
+  // Answers the name of the colour space for these inks, which look like this.
+  BVString FindInkColorSpace(const BVArray<BVString>& inks, const BVArray<BVVector>& colors);
   // An object in PDF syntax that pages may use, such as a shading.
   void AddResource(const BVString& category, const BVString& name, const BVString& object);
 
@@ -168,10 +169,27 @@ class BVPDFWriter : public BVDocWriter {
     bool isOuterPageEmpty = true;
     double outerX = 0, outerY = 0;
   };
+  // Text of a cell with the options of its time.
+  struct CellText {
+    using BVRelocatable = CellText;
+    BVString text, link;
+    Options options;
+  };
   struct Cell {
     using BVRelocatable = Cell;
-    BVString text, color;
-    BVPtr<BVDocWriterRecorder> content;
+    BVString color;
+    Options options;  // of its beginning
+    BVArray<CellText> texts;
+    BVPtr<BVDocWriterRecorder> content;  // in place of texts, or null
+    i32 firstLine = 0;                   // that does not stand on an earlier page
+    bool isFinished = false;
+  };
+  // The lines of a cell that stand on this page, while it is laid out.
+  struct CellLines {
+    i32 first = 0, current = 0;
+    i32 end = -1;       // the first one that has no room; -1 when all have
+    double bottom = 0;  // 0 for a cell that stays whole
+    BVArray<double> indents;
   };
   struct Table {
     bool isOpen = false;  // text goes to its cells
@@ -202,12 +220,17 @@ class BVPDFWriter : public BVDocWriter {
 
   // Tables (PDFWriter_tables.cpp)
   void AddCell(BVPtr<BVDocWriterRecorder> content);
+  void AddCellText(const BVString& text);
   void FinishRow();
-  void LayoutRow();
-  double LayoutCell(i32 column, double x, double top, i32 band);
+  void GoOnWithTable();  // on a new page
+  i32 GetCellBand();     // the height of one line in a row
+  bool LayoutRow(bool isDivided);
+  double LayoutCell(i32 column, double x, double top, i32 band, bool isDivided);
+  bool IsLineElsewhere() const;
+  BVArray<double> FindIndents(const Cell& cell, bool isCentered);
   void CloseTable();
   BVString DrawCellFrames(double top, double bottom);
-  BVString FitLines(const BVString& text, double width);
+  BVString FitLines(const BVString& text);
 
   // Graphics (PDFWriter_graphics.cpp)
   void Append(const char* format, ...) BV_PRINTF(2, 3);
@@ -252,7 +275,8 @@ class BVPDFWriter : public BVDocWriter {
   double lineX_ = 0;       // where the line of the open text began
   double lineSize_ = 0;    // of its largest text
   bool isInCell_ = false;  // where words that are too long are cut
-  BVString fontName_;      // of the font looked up last
+  CellLines cellLines_;
+  BVString fontName_;  // of the font looked up last
   BVFontMetric* font_ = nullptr;
   BVString linkTarget_;  // while a link is being written
   BVArray<double> positions_;

@@ -101,6 +101,20 @@ void BVPDFWriter::AddDeviceNColorSpace(const BVString& name, const BVInkColorSpa
   AddColorSpace(name, kInks + BVString::Join(inks.GetChannelNames(), "\t"));
 }
 
+BVString BVPDFWriter::FindInkColorSpace(const BVArray<BVString>& inks,
+                                        const BVArray<BVVector>& colors) {
+  BVString definition = kInks + BVString::Join(inks, "\t");
+  for (const BVVector& color : colors) {
+    definition += "\n" + BVColors::GetTypeName(color.GetType()) + " " + color.ToText();
+  }
+  for (i32 i = 0;; ++i) {
+    const BVString name = BVString::Format("CS%d", i);
+    const i32 known = colorSpaces_.Find(name);
+    if (known < 0) AddColorSpace(name, definition);
+    if (known < 0 || colorSpaces_.GetAt(known).definition == definition) return name;
+  }
+}
+
 void BVPDFWriter::AddResource(const BVString& category, const BVString& name,
                               const BVString& object) {
   resources_.GetSubDataBase(category, true)->SetString(name, object);
@@ -128,11 +142,14 @@ PDFObj BVPDFWriter::MakeColorSpace(PDFDoc* doc, const ColorSpace& space) {
   }
   if (text.Find(kInks) != 0) return doc->ParseString(text);
 
-  const BVInkColorSpace inks(text.RemovePrefix(kInks).SplitAt('\t'));
+  const BVArray<BVString> lines = text.RemovePrefix(kInks).SplitAt('\n');
+  const BVInkColorSpace inks(lines[0].SplitAt('\t'));
   BVArray<BVVector> colors;
   u32 type = 0;
   for (i32 i = 0; i < inks.GetChannelCount(); ++i) {
-    colors.Add(BVColors::ParseColor(0, GetOption("SpotColor." + inks.GetChannelName(i))));
+    const bool isGiven = i + 1 < lines.GetCount();
+    colors.Add(BVColors::ParseColor(
+        0, isGiven ? lines[i + 1] : GetOption("SpotColor." + inks.GetChannelName(i))));
     const u32 own = colors.Last().GetType();
     type = i == 0 || own == type ? own : u32{kColorLab};
   }

@@ -23,8 +23,12 @@ struct DeviceSpace {
   double scale;
   const char *stroke, *fill;
 };
-constexpr DeviceSpace kDeviceSpaces[] = {
-    {"RGB", 255, "RG", "rg"}, {"CMYK", 100, "K", "k"}, {"Gray", 100, "G", "g"}};
+// "GRAY" and "CMY" are types of colours, which count ink.
+constexpr DeviceSpace kDeviceSpaces[] = {{"RGB", 255, "RG", "rg"},
+                                         {"CMYK", 100, "K", "k"},
+                                         {"Gray", 100, "G", "g"},
+                                         {"GRAY", 100, "G", "g"},
+                                         {"CMY", 100, "0 K", "0 k"}};
 
 const DeviceSpace* FindDeviceSpace(const BVString& name) {
   for (const DeviceSpace& space : kDeviceSpaces) {
@@ -93,9 +97,11 @@ BVString BVPDFWriter::GetColorOperator(bool stroke, const BVString& color,
     }
     text = MakePDFName(name) + (stroke ? " CS " : " cs ");
   }
+  const bool countsInk = name == "GRAY";
   position = 0;
   for (BVString value; !(value = values.NextToken(position)).IsEmpty();) {
-    text += BVString::Format(" %.3f", value.ToDouble() / scale).TrimTrailingZeros();
+    const double part = value.ToDouble() / scale;
+    text += BVString::Format(" %.3f", countsInk ? 1 - part : part).TrimTrailingZeros();
   }
   if (device) return text + " " + (stroke ? device->stroke : device->fill) + "\n";
   return text + (stroke ? " SCN\n" : " scn\n");

@@ -1,6 +1,8 @@
 // Tables of PDF documents. The cells of a row are collected, and laid out together when the last
 // one ends: the row is as tall as its tallest cell and moves to the next page when this one has no
-// room for it.
+// room for it. A row that no page has room for is divided between lines.
+#include <algorithm>
+
 #include "report/DocWriterRecorder.h"
 #include "report/Markup.h"
 #include "report/PDFWriter.h"
@@ -36,7 +38,18 @@ void BVPDFWriter::AddCell(BVPtr<BVDocWriterRecorder> content) {
   const char* const byRow = table_.row % 2 ? "TableCellColorOdd" : "TableCellColorEven";
   BVString color = GetOption("TableCellColor");
   if (color.IsEmpty()) color = GetOption(byRow);
-  table_.cells.Add({BVString(), color, content});
+  table_.cells.Add({color, GetOptions(), {}, content});
+}
+
+void BVPDFWriter::AddCellText(const BVString& text) {
+  if (table_.cells.IsEmpty()) return;
+  BVArray<CellText>& texts = table_.cells.Last().texts;
+  const Options& options = GetOptions();
+  const bool goesOn = !texts.IsEmpty() && texts.Last().link == linkTarget_ &&
+                      std::equal(options.begin(), options.end(), texts.Last().options.begin(),
+                                 texts.Last().options.end());
+  if (!goesOn) texts.Add({BVString(), linkTarget_, options});
+  texts.Last().text += text;
 }
 
 void BVPDFWriter::EndTableCell() {
@@ -68,91 +81,158 @@ void BVPDFWriter::FinishRow() {
   if (table_.cells.GetCount() != table_.columns) return;
   if (table_.columns < 1) BVRaise(BVError::ArgErr, "BVPDFWriter", 923);
   FinishPending();
-  const double top = table_.bottom;
-  const i32 outputSize = GetOutput().GetCount(), linkCount = GetOpenLinks().GetCount();
-  const GraphicsState state = GetState();
-  const PDFRect bounds = bounds_;
-  LayoutRow();
-  if (table_.bottom < GetBottomMargin() && top < GetTopEdge() && CanBreakPage()) {
-    // Take the row back, and go on with the same columns on a new page.
+  for (bool isOnNewPage = false;; isOnNewPage = true) {
+    const double top = table_.bottom, end = GetBottomMargin();
+    const i32 outputSize = GetOutput().GetCount(), linkCount = GetOpenLinks().GetCount();
+    const GraphicsState state = GetState();
+    const PDFRect bounds = bounds_;
+    LayoutRow(false);
+    const double height = top - table_.bottom;
+    if (table_.bottom >= end || !CanBreakPage()) break;
     CutOutput(outputSize);
     GetOpenLinks().SetSize(linkCount);
     GetState() = state;
     bounds_ = bounds;
-    const BVArray<Cell> cells = table_.cells;
-    const i32 columns = table_.columns;
     table_.bottom = top;
     --table_.row;
-    CloseTable();
-    StartNewPage(false);
-    BeginTable(columns);
-    table_.cells = cells;
-    LayoutRow();
+    const bool isTooHigh = isOnNewPage || height > GetTopEdge() - end;
+    const bool hasRoom = isOnNewPage || top - GetCellBand() >= end;
+    if (isTooHigh && hasRoom && LayoutRow(true)) break;
+    GoOnWithTable();
   }
   table_.cells.RemoveAll();
 }
 
-void BVPDFWriter::LayoutRow() {
-  const i32 start = GetOutput().GetCount();
-  const double top = table_.bottom;
+void BVPDFWriter::GoOnWithTable() {
+  const BVArray<Cell> cells = table_.cells;
+  const i32 columns = table_.columns;
+  CloseTable();
+  StartNewPage(false);
+  BeginTable(columns);
+  table_.cells = cells;
+}
+
+i32 BVPDFWriter::GetCellBand() {
   const BVString lowest = BVString().FromInt(static_cast<i32>(GetTextSize() + 3));
-  const i32 band = GetIntOption("TableCellHeight", GetTextSize() > 10 ? lowest : "13");
+  return GetIntOption("TableCellHeight", GetTextSize() > 10 ? lowest : "13");
+}
+
+// Answers whether all of the row stands there now.
+bool BVPDFWriter::LayoutRow(bool isDivided) {
+  const i32 start = GetOutput().GetCount(), band = GetCellBand();
+  const double top = table_.bottom;
   table_.bottom = top - GetIntOption("TableCellHeightFactor", "1") * band;
   double x = table_.left;
+  bool isFinished = true;
   for (i32 i = 0; i < table_.columns; ++i) {
-    const double used = LayoutCell(i, x, top, band);
+    const double used = LayoutCell(i, x, top, band, isDivided);
     if (top - band - used < table_.bottom) table_.bottom = top - band - used;
+    isFinished = isFinished && (!isDivided || table_.cells.GetAt(i).isFinished);
     x += table_.widths[i];
   }
   // What stands behind the text comes first.
   InsertOutput(start, DrawCellFrames(top, table_.bottom));
   ++table_.row;
+  return isFinished;
 }
 
-// Answers how far the last line of the cell stands below the first one.
-double BVPDFWriter::LayoutCell(i32 column, double x, double top, i32 band) {
+// Answers how far the last line of the cell stands below the first one. The lines of a divided cell
+// end where the page does, and the next call goes on with the others.
+double BVPDFWriter::LayoutCell(i32 column, double x, double top, i32 band, bool isDivided) {
   const Cell cell = table_.cells.GetAt(column);
+  if (cell.isFinished) return 0;
   const i32 width = table_.widths[column];
   const BVString align = GetOptionToken("CellAlign", column,
                                         GetIntOption("TableBorder", "1") == 1 ? "Center" : "Left");
   double inset = 0;
   if (align == "Left") inset = GetOptionToken("CellLeftMargin", column, "0").ToDouble();
   if (align == "Right") inset = GetOptionToken("CellRightMargin", column, "0").ToDouble();
-
-  const BVDocWriterStateGuard state(this);
   const BVString bold = GetOption(BVString::Format("Col%d.Bold", column + 1));
-  if (!bold.IsEmpty()) SetOption("Bold", bold);
-  SetOption("Align", align);
-  boxes_.Add({x + inset, x + width - inset, top, GetBottomMargin()});
+  const bool isCut = GetIntOption("TableNoLineBreak", "0") > 0;
+  const double pageEnd = GetBottomMargin();
+
+  boxes_.Add({x + inset, x + width - inset, top, pageEnd});
   table_.isOpen = false;
   isInCell_ = true;
+  const Options rowOptions = GetOptions();
+  // Several texts share their lines, which are aligned as a whole.
+  const bool hasIndents = cell.texts.GetCount() > 1 && align != "Left";
+  const auto prepare = [&](const Options& options) {
+    StrokePendingPath();
+    SetOptions(options);
+    SaveState();
+    if (!bold.IsEmpty()) SetOption("Bold", bold);
+    SetOption("Align", hasIndents ? "Left" : align);
+  };
+  prepare(cell.options);
   x_ = x + inset;
-  const double first = static_cast<i32>((band - GetTextSize()) / 2 + 0.5) + top - band;
+  const double pad = static_cast<i32>((band - GetTextSize()) / 2 + 0.5), first = top - band + pad;
   y_ = first;
-  if (cell.content) {
-    cell.content->Replay(this);
-  } else {
-    Text(GetIntOption("TableNoLineBreak", "0") > 0 ? FitLines(cell.text, width) : cell.text);
+  cellLines_ = {cell.firstLine, 0, -1, 0, {}};
+  if (hasIndents) {
+    cellLines_.indents = FindIndents(cell, align == "Center");
+    prepare(cell.options);
+    x_ += cellLines_.indents[0];
+  }
+  const bool canDivide = !cell.content || cell.content->HasOnlyText();
+  if (isDivided && canDivide) cellLines_.bottom = pageEnd + pad;
+  if (cell.content) cell.content->Replay(this);
+  for (const CellText& part : cell.texts) {
+    prepare(part.options);
+    linkTarget_ = part.link;
+    Text(isCut ? FitLines(part.text) : part.text);
+    linkTarget_ = BVString();
   }
   FinishPending();
+  SetOptions(rowOptions);
   const double used = first - y_;
+  if (isDivided) {
+    Cell& rest = table_.cells.ElementAt(column);
+    rest.isFinished = cellLines_.end < 0;
+    rest.firstLine = cellLines_.end;
+  }
   isInCell_ = false;
   table_.isOpen = true;
   boxes_.RemoveLast();
   return used;
 }
 
-// Cuts each line to what is narrower than the width.
-BVString BVPDFWriter::FitLines(const BVString& text, double width) {
+// How far each line of a cell begins behind its left edge; lines that have to be broken do there.
+BVArray<double> BVPDFWriter::FindIndents(const Cell& cell, bool isCentered) {
+  const double room = GetRightEdge() - GetLeftMargin();
+  BVArray<double> indents(1, room);
+  for (const CellText& part : cell.texts) {
+    SetOptions(part.options);
+    const BVArray<BVString> lines = part.text.SplitAt('\n');
+    for (i32 i = 0; i < lines.GetCount(); ++i) {
+      if (i > 0) indents.Add(room);
+      indents.Last() -= GetTextWidth(lines[i]);
+    }
+  }
+  for (i32 i = 0; i < indents.GetCount(); ++i) {
+    indents[i] = std::max(isCentered ? indents[i] / 2 : indents[i], 0.0);
+  }
+  return indents;
+}
+
+// Lines of a divided cell that stand on an earlier page or on a later one.
+bool BVPDFWriter::IsLineElsewhere() const {
+  return isInCell_ && (cellLines_.current < cellLines_.first || cellLines_.end >= 0);
+}
+
+// Cuts each line to what is narrower than the room for it.
+BVString BVPDFWriter::FitLines(const BVString& text) {
   BVArray<BVString> lines = MakeUTF8(text).SplitAt('\n');
+  double start = x_;
   for (i32 i = 0; i < lines.GetCount(); ++i) {
     BVString& line = lines.ElementAt(i);
     i32 length = line.GetLength();
-    while (length > 0 && GetTextWidth(line.Mid(0, length)) >= width) {
+    while (length > 0 && GetTextWidth(line.Mid(0, length)) >= GetRightEdge() - start) {
       do --length;
       while (length > 0 && (line.GetAt(length) & 0xC0) == 0x80);  // not inside a character
     }
     line = line.Mid(0, length);
+    start = GetLeftMargin();
   }
   return BVString::Join(lines, "\n");
 }

@@ -123,7 +123,8 @@ TEST_F(PDFWriter, Colors) {
       {"Lab 50 0 -5", "", "/Lab cs  50 0 -5 scn\n"},
       {"Spots 0.5", "", "/Spots cs  0.5 scn\n"},
       {"Other 0 0 0 50", "", "/Other cs  0 0 0 0.5 scn\n"},
-      {"GRAY 0", "", " 1 1 1 rg\n"},  // the type of colours: no ink
+      {"GRAY 4.3", "", " 0.957 g\n"},  // the type of colours: little ink
+      {"CMY 10 0 100", "", " 0.1 0 1 0 k\n"},
   };
   for (const auto& c : cases) {
     writer.SetOption("Color", c.color);
@@ -310,6 +311,56 @@ TEST_F(PDFWriter, RowsStayOnOnePage) {
   EXPECT_EQ(CountPages(), 2);
   const std::string second = RunJudge("pdftotext -f 2 '" + folder + "out.pdf' -");
   EXPECT_EQ(second.substr(0, 14), "two\nthree\nfour");
+}
+
+// Each line stands on one of the pages, and cells keep side by side where they begin.
+TEST_F(PDFWriter, CellsHigherThanAPageGoOn) {
+  writer.SetY(300);
+  writer.SetOption("CellWidths", "100 100");
+  writer.BeginTable(2);
+  BVString lines = "line 0";
+  for (i32 i = 1; i < 200; ++i) lines += BVString::Format("\nline %d", i);
+  writer.TextCell("short");
+  writer.TextCell(lines);
+  writer.TextCell("next");
+  writer.TextCell("row");
+  writer.EndTable();
+  Finish();
+  EXPECT_EQ(CountPages(), 4);
+  const std::string text = RunJudge("pdftotext -layout '" + folder + "out.pdf' -");
+  for (i32 i = 0; i < 200; ++i) {
+    const std::string line = "line " + std::to_string(i) + "\n";
+    const size_t found = text.find(line);
+    ASSERT_NE(found, std::string::npos) << i;
+    EXPECT_EQ(text.find(line, found + 1), std::string::npos) << i;
+  }
+  EXPECT_EQ(text.find("short"), text.rfind("short"));
+  EXPECT_GT(text.find("next"), text.find("line 199"));
+  ExpectNoWordsOverlap(folder + "out.pdf", 50);
+}
+
+// The row is laid out when its last cell ends, and others have other options by then.
+TEST_F(PDFWriter, CellsKeepTheirOptions) {
+  writer.Label("There", "");
+  writer.SetOption("Font", "Helvetica");
+  const BVString text = Added([&] {
+    writer.BeginTable(3);
+    writer.SetOption("Bold", "1");
+    writer.TextCell("label");
+    writer.SetOption("Bold", "0");
+    writer.BeginTableCell();
+    writer.Text("plain");
+    writer.StyledText("x", "Color", "RGB 255 0 0");
+    writer.EndTableCell();
+    writer.BeginTableCell();
+    writer.Link("There", "link");
+    writer.EndTableCell();
+    writer.EndTable();
+  });
+  EXPECT_GE(text.Find("/F1 10 Tf\n(label)Tj"), 0) << text.CStr();
+  EXPECT_GE(text.Find("/F2 10 Tf\n(plain)Tj\n 1 0 0 rg\n(x)Tj"), 0) << text.CStr();
+  Finish();
+  EXPECT_EQ(GetPage(0).DictGet("Annots"_pdf).ArraySize(), 1);
 }
 
 TEST_F(PDFWriter, BlocksStayTogether) {

@@ -202,6 +202,10 @@ void BVPDFWriter::PlaceLine(const BVFontMetric& font, const u16* text, i32 count
     x_ = rest > 0 ? left + (isCentered ? rest / 2 : rest) : left;
   }
   if (count == 0) return;
+  if (IsLineElsewhere()) {
+    if (!isCentered && !isRight) x_ += font.GetWideTextWidth(text, count) * GetTextSize() / 1000;
+    return;
+  }
   OpenText();
   const double width = WriteRun(font, text, count);
   const double size = GetTextSize();
@@ -219,10 +223,7 @@ void BVPDFWriter::PlaceLine(const BVFontMetric& font, const u16* text, i32 count
 void BVPDFWriter::Text(const BVString& text) {
   hasBoxEnded_ = false;
   const BVString lines = MakeUTF8(text.ReplaceLineBreaks("\n"));
-  if (table_.isOpen) {
-    if (!table_.cells.IsEmpty()) table_.cells.Last().text += lines;
-    return;
-  }
+  if (table_.isOpen) return AddCellText(lines);
   const BVFontMetric& font = GetFont();
   const BVArray<u16> units = lines.ToWide();
   const i32 count = units.GetCount() - 1;
@@ -252,6 +253,15 @@ void BVPDFWriter::LineFeed() {
   lineSize_ = 0;
   const i32 step = static_cast<i32>(height + 0.5);
   x_ = GetLeftMargin();
+  if (isInCell_) {
+    CellLines& lines = cellLines_;
+    if (++lines.current < lines.indents.GetCount()) x_ += lines.indents[lines.current];
+    if (lines.current <= lines.first || lines.end >= 0) return;
+    if (lines.bottom > 0 && y_ - step < lines.bottom) {
+      lines.end = lines.current;
+      return CloseText();
+    }
+  }
   y_ -= step;
   if (isTextOpen_) {
     const BVString shift = BVString::Format("%.1f", x_ - lineX_).TrimTrailingZeros();
@@ -275,7 +285,7 @@ void BVPDFWriter::ShortenPath(const BVString& path, double width) {
   const bool isInTable = table_.isOpen;
   BVString before;
   if (isInTable) {
-    before = table_.cells.Last().text;
+    for (const CellText& part : table_.cells.Last().texts) before += part.text;
     width = table_.widths[table_.cells.GetCount() - 1];
   } else if (width <= 0) {
     width = GetRightEdge() - x_;
@@ -354,6 +364,7 @@ void BVPDFWriter::Link(const BVString& label, const BVString& text) {
 }
 
 void BVPDFWriter::Label(const BVString& name, const BVString& title) {
+  if (IsLineElsewhere()) return;
   Destination& destination =
       (GetOpenForm() ? GetOpenForm()->destinations : destinations_).GetOrAdd(name);
   destination = {title.TrimChars(" \n"), GetPageIndex(), x_, y_ + GetTextSize()};

@@ -37,6 +37,20 @@ bool IsMatched(const Item& item) {
   }
 }
 
+// What the chart holds: colours that the device prints as a match.
+bool IsPrinted(const Item& item) {
+  return item.conversion == BVSpotColorRule::kFromLibrary ||
+         item.conversion == BVSpotColorRule::kTooFarOff ||
+         (item.conversion == BVSpotColorRule::kFixed && IsIterated(item));
+}
+
+void SetNamedPatches(BVColorChart& chart, const BVMatrix& patches, const BVArray<BVString>& names) {
+  chart.SetData(patches, BVColorChart::kReplaceType | BVColorChart::kNameChannels);
+  for (i32 i = 0; i < names.GetCount(); ++i) {
+    chart.SetSampleInfo(BVChartInfo::kSampleName, i, names.GetAt(i));
+  }
+}
+
 BVVector ToLab(const BVVector& color) {
   return color.GetType() ? ConvertColor(kColorLab, color) : BVVector();
 }
@@ -310,11 +324,7 @@ BVColorChart BVSpotColorReport::GetDeviceChart() const {
   const u32 type = GetDeviceType();
   for (const i32 i : order_) {
     const Item& item = items_.GetAt(i);
-    if (item.conversion != BVSpotColorRule::kFromLibrary &&
-        item.conversion != BVSpotColorRule::kTooFarOff &&
-        !(item.conversion == BVSpotColorRule::kFixed && IsIterated(item))) {
-      continue;
-    }
+    if (!IsPrinted(item)) continue;
     BVVector color = BVColors::ParseColor(
         kClassDevice, item.optimizedDstValue.IsEmpty() ? item.dstValue : item.optimizedDstValue);
     if (!type || color.GetDim() != BVColors::GetChannelCount(type)) {
@@ -325,10 +335,7 @@ BVColorChart BVSpotColorReport::GetDeviceChart() const {
     names.Add(item.GetName());
   }
   if (names.IsEmpty()) return chart;
-  chart.SetData(patches, BVColorChart::kReplaceType | BVColorChart::kNameChannels);
-  for (i32 i = 0; i < names.GetCount(); ++i) {
-    chart.SetSampleInfo(BVChartInfo::kSampleName, i, names[i]);
-  }
+  SetNamedPatches(chart, patches, names);
   const bool hasNames = BVColors::IsNColorType(type) && device_ && device_->GetColorSpace() == type;
   for (i32 i = 0; hasNames && i < patches.GetRows(); ++i) {
     chart.GetInfo().SetChannelTypeInfo(i, GetProfileInkName(*device_, i, false),
@@ -338,8 +345,26 @@ BVColorChart BVSpotColorReport::GetDeviceChart() const {
   return chart;
 }
 
+// As the table shows the colours: device values mean nothing to a screen.
+BVColorChart BVSpotColorReport::GetScreenChart() const {
+  BVColorChart chart;
+  BVMatrix patches;
+  BVArray<BVString> names;
+  for (const i32 i : order_) {
+    const Item& item = items_.GetAt(i);
+    const BVVector predicted = GetPrediction(item);
+    const BVVector lab = predicted.GetType() ? predicted : GetTarget(item);
+    if (!IsPrinted(item) || !lab.GetType()) continue;
+    patches.InsertColumn(patches.GetCols(), lab);
+    names.Add(item.GetName());
+  }
+  if (names.IsEmpty()) return chart;
+  SetNamedPatches(chart, patches, names);
+  return chart;
+}
+
 void BVSpotColorReport::WriteChart(BVDocWriter& writer) const {
-  const BVColorChart chart = GetDeviceChart();
+  const BVColorChart chart = BVCast<BVPDFWriter>(&writer) ? GetDeviceChart() : GetScreenChart();
   if (!chart.GetDataCount()) return;
   const auto toChartUnit = [](double points) {
     return static_cast<i32>(ConvertUnit(points, kUnitPoint, kUnitPoint150));
@@ -370,9 +395,6 @@ BVColorChart BVSpotColorReport::GetLabChart() const {
     colors.InsertColumn(colors.GetCols(), lab);
     names.Add(items_.GetAt(i).GetName());
   }
-  chart.SetData(colors, BVColorChart::kReplaceType | BVColorChart::kNameChannels);
-  for (i32 i = 0; i < names.GetCount(); ++i) {
-    chart.SetSampleInfo(BVChartInfo::kSampleName, i, names[i]);
-  }
+  SetNamedPatches(chart, colors, names);
   return chart;
 }

@@ -43,6 +43,7 @@ class BVSpotColorReport : public BVObject {
  private:
   u32 GetDeviceType() const;
   BVColorChart GetDeviceChart() const;  // empty when no colour was converted
+  BVColorChart GetScreenChart() const;
   void WriteStatistics(BVDocWriter& writer) const;
   void WriteSpotTable(BVDocWriter& writer) const;
   void WriteSpotRow(BVDocWriter& writer, const BVSpotColorReportItem& item) const;

@@ -1,5 +1,7 @@
 #include "report/TextWriter.h"
 
+#include <algorithm>
+
 namespace {
 
 // How many places a text takes: every byte of UTF-8 but those that continue a character.
@@ -50,24 +52,40 @@ BVString BVTextWriter::RepeatChar(char character, i32 count) {
 void BVTextWriter::EndTable() {
   isInTable_ = false;
   if (columns_ < 1) return;
-  const bool usesTab = IsOptionTrue("UseTab");
-  const i32 count = cell_ / columns_ * columns_;
+  const i32 rows = cell_ / columns_;
+  BVArray<BVArray<BVString>> cells;  // in lines
   BVArray<i32> widths(columns_);
-  for (i32 i = 0; i < count; ++i) {
+  for (i32 i = 0; i < rows * columns_; ++i) {
+    cells.Add(cells_.GetAt(i).ReplaceLineBreaks("\n").SplitAt('\n'));
     i32& width = widths.ElementAt(i % columns_);
-    const i32 needed = CountCharacters(cells_.GetAt(i)) + 2;
-    if (needed > width) width = needed;
+    for (const BVString& line : cells.Last()) width = std::max(width, CountCharacters(line) + 2);
   }
-  for (i32 i = 0; i < count; ++i) {
-    const BVString& text = cells_.GetAt(i);
-    const i32 column = i % columns_;
-    AppendText(text);
-    if (column == columns_ - 1) {
-      AppendText("\n");
-    } else if (usesTab) {
-      AppendText("\t");
-    } else {
-      AppendText(RepeatChar(' ', widths[column] - CountCharacters(text)));
+  for (i32 row = 0; row < rows; ++row) {
+    WriteRow(cells.GetData() + row * columns_, widths);
+  }
+}
+
+// The lines of all cells side by side, as many as the longest cell has.
+void BVTextWriter::WriteRow(const BVArray<BVString>* cells, const BVArray<i32>& widths) {
+  const bool usesTab = IsOptionTrue("UseTab");
+  i32 lines = 1;
+  for (i32 i = 0; i < columns_; ++i) lines = std::max(lines, cells[i].GetCount());
+  for (i32 line = 0; line < lines; ++line) {
+    i32 blanks = 0;  // before the next text
+    for (i32 i = 0; i < columns_; ++i) {
+      const BVString text = line < cells[i].GetCount() ? cells[i].GetAt(line) : BVString();
+      if (line == 0 || usesTab || !text.IsEmpty()) {
+        AppendText(RepeatChar(' ', blanks));
+        blanks = 0;
+        AppendText(text);
+      }
+      if (i == columns_ - 1) break;
+      if (usesTab) {
+        AppendText("\t");
+      } else {
+        blanks += widths.GetAt(i) - CountCharacters(text);
+      }
     }
+    AppendText("\n");
   }
 }

@@ -1,6 +1,6 @@
 // Reports as plain text. Tables stand in columns, filled up with blanks or, with the option
-// "UseTab", separated by tabs; an unfinished last row is left out, and so is whatever has no form
-// in text. Tables do not nest.
+// "UseTab", separated by tabs, and rows have as many lines as they need; an unfinished last row is
+// left out, and so is whatever has no form in text. Tables do not nest.
 #pragma once
 
 #include "report/DocWriter.h"
@@ -23,6 +23,8 @@ class BVTextWriter : public BVDocWriter {
   virtual BVString RepeatChar(char character, i32 count);
 
  private:
+  void WriteRow(const BVArray<BVString>* cells, const BVArray<i32>& widths);
+
   i32 columns_ = 0;
   i32 cell_ = 0;  // how many have ended
   bool isInTable_ = false;

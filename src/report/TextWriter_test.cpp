@@ -20,6 +20,9 @@ TEST(TextWriter, TablesStandInColumns) {
   EXPECT_EQ(WriteTable(2, {"\xC3\xA4\xC3\xB6", "c", "def", "h"}, ""),
             "\xC3\xA4\xC3\xB6   c\ndef  h\n");
   EXPECT_EQ(WriteTable(2, {"ab", "c", "defg"}, ""), "ab  c\n");
+  EXPECT_EQ(WriteTable(3, {"a\nbcd", "dE\r\n(Sigma)", "e", "f", "", "g"}, ""),
+            "a    dE       e\nbcd  (Sigma)\nf             g\n");
+  EXPECT_EQ(WriteTable(2, {"a\nb", "c"}, "1"), "a\tc\nb\t\n");
   EXPECT_EQ(WriteTable(0, {"ab"}, ""), "");
 }
 

@@ -23,6 +23,21 @@ struct Attribute {
   BVString name, value;
 };
 
+// The name of an element or an attribute: other characters than letters, digits and ".-_:" become
+// "_", and so does a first one that no name begins with.
+BVString MakeXMLName(const BVString& name) {
+  const BVString text = MakeUTF8(name);
+  BVString result;
+  for (i32 i = 0; i < text.GetLength(); ++i) {
+    const char c = text.GetAt(i);
+    const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c < 0;
+    const bool isInner = (c >= '0' && c <= '9') || c == '.' || c == '-' || c == ':';
+    if (!isLetter && isInner && result.IsEmpty()) result += '_';
+    result += isLetter || isInner ? c : '_';
+  }
+  return result;
+}
+
 }  // namespace
 
 BVXMLWriter::BVXMLWriter() = default;
@@ -42,7 +57,7 @@ void BVXMLWriter::Begin() {
   if (!isExtended_) return AppendText("<?xml version=\"1.0\" ?>\n<doc>\n");
   document_ = BVNew<BVTinyXMLWriter>();
   document_->AddDeclaration("1.0", "UTF-8", BVString());
-  root_ = document_->NewRootElement(GetOption("DocName", "doc"));
+  root_ = document_->NewRootElement(MakeXMLName(GetOption("DocName", "doc")));
   TakeAttributes(root_, "AttList");
 }
 
@@ -71,9 +86,9 @@ void BVXMLWriter::BeginTable(i32 columns) {
   if (isExtended_) {
     if (!root_) RaiseUnexpected(__LINE__);
     cellNames_ = GetOption("CellNames").Split();
-    entryName_ = GetOption("EntryName");
+    entryName_ = MakeXMLName(GetOption("EntryName"));
     // The end of the last table has emptied the option.
-    table_ = document_->AddElement(tableName_.IsEmpty() ? "Table" : tableName_, root_);
+    table_ = document_->AddElement(tableName_.IsEmpty() ? "Table" : MakeXMLName(tableName_), root_);
     return TakeAttributes(table_, "AttList");
   }
   if (tableName_.IsEmpty()) return;
@@ -128,7 +143,8 @@ void BVXMLWriter::WriteRow() {
 void BVXMLWriter::AddAttributes(TiXmlElement* element, const BVString& list) {
   for (const BVString& token : list.Split()) {
     const Attribute attribute(token);
-    document_->SetAttribute(attribute.name.TrimChars(" "), attribute.value.TrimChars(" "), element);
+    document_->SetAttribute(MakeXMLName(attribute.name.TrimChars(" ")),
+                            attribute.value.TrimChars(" "), element);
   }
 }
 
@@ -158,7 +174,7 @@ void BVXMLWriter::BeginTableCell() {
   }
   if (!table_) RaiseUnexpected(__LINE__);
   flags_ = static_cast<u32>(GetIntOption("Flags", "0"));
-  entryName_ = GetOption("EntryName");
+  entryName_ = MakeXMLName(GetOption("EntryName"));
   isCellOpen_ = true;
   textsInCell_ = 0;
   const i32 firstColumn = (flags_ & kSkipFirstColumn) ? 1 : 0;
@@ -195,7 +211,8 @@ TiXmlElement* BVXMLWriter::FindEntry() {
 TiXmlElement* BVXMLWriter::AddCell(TiXmlElement* parent, const BVString& text) {
   BVString name = GetOption("CellName");
   if (name.IsEmpty() && column_ < cellNames_.GetCount()) name = cellNames_[column_];
-  const BVString itemName = GetOption("TagName");
+  name = MakeXMLName(name);
+  const BVString itemName = MakeXMLName(GetOption("TagName"));
   if (itemName.IsEmpty()) {
     if (text.IsEmpty()) return nullptr;
     return document_->AddTextElement(name.IsEmpty() ? "Cell" : name, text, parent);

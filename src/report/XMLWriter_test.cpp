@@ -90,6 +90,14 @@ TEST_F(ExtendedXML, RowsBecomeEntries) {
             "Table(Cell:plain))");
 }
 
+TEST_F(ExtendedXML, NamesThatReadersTake) {
+  writer.SetOption("XML.EntryName", "1st <entry>");
+  writer.BeginTable(1);
+  writer.NamedTextCell("a\xEF\xBF\xBE\xEF\xBF\xBF", "My cell (1)");
+  writer.EndTable();
+  EXPECT_EQ(WriteAndRead(writer), "Report note=a \"b\" & c(Table(_1st__entry_(My_cell__1_:a)))");
+}
+
 TEST_F(ExtendedXML, ColumnsBecomeEntries) {
   writer.SetOption("XML.Flags", "10");
   writer.SetOption("XML.EntryName", "Tone");

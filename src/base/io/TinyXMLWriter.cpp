@@ -99,10 +99,14 @@ BVString MakeText(const BVString& text) {
       "\x01\x02\x03\x04\x05\x06\x07\x08\x0B\x0C\x0E\x0F\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A"
       "\x1B\x1C\x1D\x1E\x1F";
   const BVString plain = text.FindOneOf(kForbidden) < 0 ? text : text.FilterChars(kForbidden, true);
-  return plain.CountUTF8Errors() == 0 ? plain : plain.Latin1ToUTF8();
+  return plain.CountUTF8Errors() == 0 ? RemoveNoncharacters(plain) : plain.Latin1ToUTF8();
 }
 
 }  // namespace
+
+BVString RemoveNoncharacters(const BVString& text) {
+  return text.Replace("\xEF\xBF\xBE", "").Replace("\xEF\xBF\xBF", "");
+}
 
 BVTinyXMLWriter::BVTinyXMLWriter() = default;
 

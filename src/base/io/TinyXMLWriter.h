@@ -8,6 +8,9 @@
 class TiXmlDocument;
 class TiXmlElement;
 
+// UTF-8 without U+FFFE and U+FFFF, which no document may hold.
+BVString RemoveNoncharacters(const BVString& text);
+
 class BVTinyXMLWriter : public BVObject {
  public:
   BV_CLASS_NAME(BVTinyXMLWriter, BVObject)
