@@ -52,6 +52,12 @@ constexpr Warning kWarnings[] = {
 };
 constexpr i32 kWarningCount = sizeof kWarnings / sizeof *kWarnings;
 
+// These have no number.
+constexpr char kDamageSkipped[] = "DamageSkipped", kDocumentRepaired[] = "DocumentRepaired";
+
+// Lines about damage that one report takes: a page may hold a million broken operators.
+constexpr i32 kMaxDamage = 1000;
+
 }  // namespace
 
 i32 GetReportWarningCount() {
@@ -67,7 +73,7 @@ i32 GetDefaultReportWarningMode(const BVString& name) {
   for (const Warning& warning : kWarnings) {
     if (name == warning.name) return warning.mode;
   }
-  return kWarningIgnored;
+  return name == kDamageSkipped || name == kDocumentRepaired ? kWarningReported : kWarningIgnored;
 }
 
 i32 GetReportWarningMode(const BVString& name, const BVDataBase* options) {
@@ -88,4 +94,10 @@ void ReportWarning(const BVString& name, const BVDataBase* options, BVReport* re
 
 void AddReportWarning(const BVString& name, BVReport* report) {
   if (report) report->AddToList("Warning", name);
+}
+
+void ReportDamage(const BVString& text, const BVDataBase* options, BVReport* report) {
+  if (!report || GetReportWarningMode(kDamageSkipped, options) == kWarningIgnored) return;
+  AddReportWarning(kDamageSkipped, report);
+  if (report->GetListCount("Damage") < kMaxDamage) report->AddToList("Damage", text);
 }

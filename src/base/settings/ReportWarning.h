@@ -22,3 +22,8 @@ i32 GetReportWarningMode(const BVString& name, const BVDataBase* options);  // o
 // nothing happens.
 void ReportWarning(const BVString& name, const BVDataBase* options, BVReport* report);
 void AddReportWarning(const BVString& name, BVReport* report);  // whatever the mode
+
+// Damage in a document that a job passes over, as viewers do: the warning "DamageSkipped", and a
+// line in the list "Damage" that says where it is and what was left out, such as "page 3, object
+// 17: Q without q".
+void ReportDamage(const BVString& text, const BVDataBase* options, BVReport* report);

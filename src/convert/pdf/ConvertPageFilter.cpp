@@ -61,18 +61,25 @@ void PDFConvertPageFilter::ElementAdded() {
   }
   if (options_.maxElementCount < 1 || elements_.GetCount() <= nextFlushCount_) return;
 
-  // The last two objects stay, since what comes may yet be combined with them.
-  const PDFElementList& elements = elements_;
-  const i32 last = elements.FindPreviousPainting(-1, true);
-  const i32 previous = last > 0 ? elements.FindPreviousPainting(last, true) : -1;
-  const i32 save = previous > 0 ? elements.FindLast("q"_pdf, previous) : -1;
-  if (save > 0) {
-    FlushElements(false, save);
+  if (const i32 count = CountFinishedElements(); count > 0) {
+    FlushElements(false, count);
     nextFlushCount_ = options_.maxElementCount;
   } else {
     // Content without a place to cut would have each element search all of it.
-    nextFlushCount_ = elements.GetCount() + elements.GetCount() / 8;
+    nextFlushCount_ = elements_.GetCount() + elements_.GetCount() / 8;
   }
+}
+
+// How many elements nothing that comes can change any more. Two objects stay, since a later one may
+// be combined with them, and so does a line of text that lacks some of its texts.
+i32 PDFConvertPageFilter::CountFinishedElements() {
+  if (!IsInText()) removedTexts_.RemoveAll();
+  if (!removedTexts_.IsEmpty()) return 0;
+  const PDFElementList& elements = elements_;
+  if (!options_.handleCompositePaint) return elements.GetCount();
+  const i32 last = elements.FindPreviousPainting(-1, true);
+  const i32 previous = last > 0 ? elements.FindPreviousPainting(last, true) : -1;
+  return previous > 0 ? elements.FindPreviousPainting(previous, false) + 1 : 0;
 }
 
 void PDFConvertPageFilter::End() {

@@ -32,6 +32,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   }
   void End() override;
   void ElementAdded() override;
+  void OnDamage(const BVString& what) override { processor_.ReportDamage(what, content_); }
 
  private:
   // Read once, since every element asks for them.
@@ -102,6 +103,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   BVArray<Layer> GetLayers(const PDFPaintElement& element);
 
   // Writing in batches.
+  i32 CountFinishedElements();
   void FlushElements(bool isLast, i32 count);
   i32 FilterPendingElements(i32 count);
   void ReportPaintElements(i32 first, i32 count);

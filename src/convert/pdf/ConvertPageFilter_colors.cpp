@@ -120,6 +120,7 @@ BVArray<PDFObj> PDFConvertPageFilter::ConvertColorValues(const PDFPaintedColor& 
   const i32 count = GetPDFColorSpaceComponentCount(source.space);
   if (values.GetCount() != count) processor_.Warn("TooFewArgumentsForSetcolor");
   while (values.GetCount() < count) values.Add(PDFObj(0.0));
+  while (count > 0 && values.GetCount() > count) values.RemoveAt(0);
   return ConvertPDFColor(values, source.space, dstSpace, trafo);
 }
 

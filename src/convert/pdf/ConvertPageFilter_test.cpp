@@ -103,6 +103,33 @@ TEST_F(PageFilter, ElementsAreTakenOutOrKeepTheirColors) {
   EXPECT_EQ(GetList("Warning"), "BoundingBoxAmbiguity|BoundingBoxUnknown");
 }
 
+// Table rules have no height of their own, and forms lie where their matrix puts them.
+TEST_F(PageFilter, LinesAndFormsAreFoundWhereTheyAreSeen) {
+  const std::string form = MakeStreamObject(
+      "/Type/XObject/Subtype/Form/BBox[0 0 10 10]/Matrix[1 0 0 1 60 60]", "1 0 0 rg 0 0 9 9 re f");
+  const std::vector<Options> cases = {{{"ConvertBox", "TrimBox"}},
+                                      {{"ClipElements", "1"}, {"ClipBox", "50 50 50 50"}}};
+  for (const Options& options : cases) {
+    Convert("1 0 0 RG 52 60 m 90 60 l S /Fm Do",
+            "/TrimBox[50 50 100 100]/Resources<</XObject<</Fm 5 0 R>>>>", {form}, options);
+    EXPECT_EQ(GetContent(), "0 1 1 0 K 52 60 m 90 60 l S /Fm Do ");
+    EXPECT_EQ(GetFormContent(5), "0 1 1 0 k 0 0 9 9 re f ");
+  }
+}
+
+// What viewers pass over.
+TEST_F(PageFilter, DamagedContentIsLeftOutAndReported) {
+  Convert("q 1 0 0 rg 0 0 9 9 re f Q Q 0 1 0 rg 5 re 0 0 9 9 re f /Fm Do",
+          "/Resources<</XObject<</Fm 5 0 R>>>>", {MakeFormObject("", "EMC 0 0 1 rg 0 0 9 9 re f")});
+  EXPECT_EQ(GetContent(), "q 0 1 1 0 k 0 0 9 9 re f Q 1 0 1 0 k 0 0 9 9 re f /Fm Do ");
+  EXPECT_EQ(GetFormContent(5), "1 1 0 0 k 0 0 9 9 re f ");
+  EXPECT_EQ(GetList("Warning"), "DamageSkipped");
+  EXPECT_EQ(GetList("Damage"),
+            "page 1, object 3: operator 6, Q: no graphics state was saved|"
+            "page 1, object 3: operator 8, re: an operand is missing|"
+            "page 1, object 5: operator 1, EMC: no marked content was begun");
+}
+
 // Rules for layers, each as its name and what it does, and what they leave of a page.
 TEST_F(PageFilter, LayersFollowTheirRules) {
   catalog_ = "/OCProperties<</OCGs[5 0 R 6 0 R 7 0 R]/D<</OFF[6 0 R]>>>>";

@@ -42,6 +42,7 @@ class ImageFinder : public PDFPageFilter {
     }
     elements_.RemoveElements(0, elements_.GetCount() - 1);  // nobody needs them any more
   }
+  void OnDamage(const BVString& what) override { processor_.ReportDamage(what, content_); }
 
  private:
   PDFProfileTaggerProcessor& processor_;
@@ -163,15 +164,8 @@ void PDFProfileTaggerProcessor::WalkForm(const PDFObj& form, const PDFGraphicSta
   }
   const BVPtr<BVStream> content = form.OpenStream(PDFStream::kDecoded);
   if (!content) BVRaise(BVError::GeneralErr, kSource, __LINE__, "A form without content");
-  PDFGraphicState inner = state;
-  const PDFObj matrix = form.DictGet("Matrix"_pdf);
-  if (matrix.GetType() == PDFObj::kArray && matrix.ArraySize() == 6) {
-    BVArray<PDFObj> numbers;
-    for (i32 i = 0; i < matrix.ArraySize(); ++i) numbers.Add(matrix.ArrayAt(i));
-    inner.ConcatMatrix(numbers);
-  }
   ++formDepth_;  // an error ends the whole walk
-  ImageFinder finder(form, inner, parent, *this);
+  ImageFinder finder(form, state, parent, *this);
   finder.Run(content.Get(), nullptr);
   --formDepth_;
 }

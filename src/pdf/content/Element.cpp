@@ -1,5 +1,8 @@
 #include "pdf/content/Element.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace {
 
 constexpr char kSource[] = "PDFGraphics";
@@ -14,6 +17,18 @@ bool StrokesText(u32 renderMode) {
 
 PDFRect GetUnitSquare() {
   return PDFRect(0, 0, 1, 1);
+}
+
+// By a circle around each point, in the units of the matrix. Viewers show also what has no width.
+PDFRect Grow(const PDFRect& box, const PDFMatrix& matrix, double radius) {
+  constexpr double kHairline = 0.01;
+  if (!box.IsSet()) return box;
+  const double x = std::max(std::hypot(matrix.a, matrix.c) * std::abs(radius),
+                            box.GetWidth() < kHairline ? kHairline / 2 : 0);
+  const double y = std::max(std::hypot(matrix.b, matrix.d) * std::abs(radius),
+                            box.GetHeight() < kHairline ? kHairline / 2 : 0);
+  return PDFRect(box.GetLeft() - x, box.GetBottom() - y, box.GetWidth() + 2 * x,
+                 box.GetHeight() + 2 * y);
 }
 
 }  // namespace
@@ -128,17 +143,15 @@ PDFObj PDFPaintElement::GetPaintColorSpace(i32 side) const {
 
 PDFRect PDFPaintElement::ComputeBBox() const {
   const PDFMatrix ctm = state_ ? state_.GetCTM() : PDFMatrix();
-  if (IsPathPainting()) return path_->GetBBox(ctm);
-  if (IsImage()) return PDFPath(GetUnitSquare()).GetBBox(ctm);
+  if (IsPathPainting()) {
+    return Grow(path_->GetBBox(ctm), ctm, state_ && StrokesPath() ? state_.GetLineWidth() / 2 : 0);
+  }
+  if (IsImage()) return Grow(PDFPath(GetUnitSquare()).GetBBox(ctm), ctm, 0);
   if (!IsShading() && !IsForm()) return PDFRect();
   const PDFRect box(object_.DictGet("BBox"_pdf));
   if (!box.IsSet()) return PDFRect();
-  const PDFObj& matrix = object_.DictGet("Matrix"_pdf);
-  if (!IsForm() || matrix.GetType() != PDFObj::kArray || matrix.ArraySize() != 6) {
-    return PDFPath(box).GetBBox(ctm);
-  }
-  const auto at = [&matrix](i32 i) { return matrix.ArrayAt(i).GetReal(); };
-  return PDFPath(box).GetBBox(PDFMatrix{at(0), at(1), at(2), at(3), at(4), at(5)} * ctm);
+  const PDFMatrix own = IsForm() ? ReadPDFMatrix(object_.DictGet("Matrix"_pdf)) : PDFMatrix();
+  return PDFPath(box).GetBBox(own * ctm);
 }
 
 PDFRect PDFPaintElement::GetBBox(bool withClip) const {

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "math/linear/Vector.h"
-#include "pdf/content/Content_test.h"
+#include "pdf/content/PageFilter_test.h"
 
 namespace {
 
@@ -64,6 +64,31 @@ TEST(PDFElementList, FindsWhatPaints) {
   EXPECT_EQ(list.FindPreviousPainting(3, true), -1);
   EXPECT_TRUE(list.IsPaintingAt(2, false));
   EXPECT_FALSE(list.IsPaintingAt(2, true));
+}
+
+TEST(PDFPaintElement, StrokesAreAsWideAsTheirLines) {
+  const struct {
+    const char* content;
+    PDFRect box;
+  } cases[] = {
+      {"4 w 10 50 m 90 50 l S", PDFRect(8, 48, 84, 4)},
+      {"4 w 10 50 m 90 50 l B", PDFRect(8, 48, 84, 4)},
+      {"4 w 10 50 m 90 50 l f", PDFRect(10, 49.995, 80, 0.01)},
+      {"0 w 10 50 m 10 90 l S", PDFRect(9.995, 50, 0.01, 40)},
+      {"2 0 0 3 0 0 cm 10 50 m 90 50 l S", PDFRect(19, 148.5, 162, 3)},
+      {"0 2 -1 0 0 0 cm 10 50 m 90 50 l S", PDFRect(-50.5, 19, 1, 162)},
+  };
+  for (const auto& c : cases) {
+    TestPage one;
+    one.Run(c.content);
+    PDFElementList& elements = one.filter.GetElements();
+    const PDFRect box =
+        elements.GetElement(elements.GetCount() - 1)->AsPaintElement()->GetBBox(false);
+    EXPECT_NEAR(box.GetLeft(), c.box.GetLeft(), 1e-9) << c.content;
+    EXPECT_NEAR(box.GetBottom(), c.box.GetBottom(), 1e-9) << c.content;
+    EXPECT_NEAR(box.GetWidth(), c.box.GetWidth(), 1e-9) << c.content;
+    EXPECT_NEAR(box.GetHeight(), c.box.GetHeight(), 1e-9) << c.content;
+  }
 }
 
 TEST(PDFPaintElement, AnswersForWhatItPaints) {

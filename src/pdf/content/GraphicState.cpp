@@ -81,36 +81,54 @@ BVVector PDFGraphicState::TransformPoint(const BVVector& point) const {
   return BVVector(2, point.GetType(), x, y);
 }
 
+// A value of another type than expected changes nothing, as in viewers.
+void PDFGraphicState::ApplyEntry(PDFAtom key, const PDFObj& value) {
+  struct Flag {
+    PDFAtom key;
+    bool& field;
+  };
+  struct Number {
+    PDFAtom key;
+    double& field;
+  };
+  struct Choice {
+    PDFAtom key;
+    u32& field;
+  };
+  Data& data = Edit();
+  if (value.GetType() == PDFObj::kBool) {
+    for (const Flag& row :
+         {Flag{"op"_pdf, data.sides[kFill].overprint},
+          Flag{"OP"_pdf, data.sides[kStroke].overprint}, Flag{"SA"_pdf, data.strokeAdjustment}}) {
+      if (row.key == key) row.field = value.GetBool();
+    }
+  } else if (value.IsNumber()) {
+    for (const Number& row :
+         {Number{"LW"_pdf, data.lineWidth}, Number{"ML"_pdf, data.miterLimit}}) {
+      if (row.key == key) row.field = value.GetReal();
+    }
+    for (const Choice& row : {Choice{"OPM"_pdf, data.overprintMode}, Choice{"LC"_pdf, data.lineCap},
+                              Choice{"LJ"_pdf, data.lineJoin}}) {
+      if (row.key == key) row.field = static_cast<u32>(value.GetInt());
+    }
+  } else if (key == "RI"_pdf && value.GetType() == PDFObj::kName) {
+    data.renderingIntent = value.GetName();
+  } else if (key == "D"_pdf && value.GetType() == PDFObj::kArray && value.ArraySize() == 2) {
+    const PDFObj &lengths = value.ArrayAt(0), &phase = value.ArrayAt(1);
+    bool isDash = phase.IsNumber() && lengths.GetType() == PDFObj::kArray;
+    for (i32 i = 0; isDash && i < lengths.ArraySize(); ++i) isDash = lengths.ArrayAt(i).IsNumber();
+    if (isDash) SetDash(lengths, phase);
+  }
+}
+
 void PDFGraphicState::ApplyExtGState(const PDFObj& dictionary) {
   const PDFObj entries = dictionary.Resolve();
   const i32 count = entries.DictSize();
   if (count == 0) return;
   Data& data = Edit();
-  for (i32 i = 0; i < count; ++i) {
-    const PDFAtom key = entries.DictKeyAt(i);
-    const PDFObj& value = entries.DictValueAt(i);
-    if (key == "op"_pdf) {
-      data.sides[kFill].overprint = value.GetBool();
-    } else if (key == "OP"_pdf) {
-      data.sides[kStroke].overprint = value.GetBool();
-      if (!entries.DictHas("op"_pdf)) data.sides[kFill].overprint = value.GetBool();
-    } else if (key == "OPM"_pdf) {
-      data.overprintMode = static_cast<u32>(value.GetInt());
-    } else if (key == "SA"_pdf) {
-      data.strokeAdjustment = value.GetBool();
-    } else if (key == "LW"_pdf) {
-      data.lineWidth = value.GetReal();
-    } else if (key == "ML"_pdf) {
-      data.miterLimit = value.GetReal();
-    } else if (key == "LC"_pdf) {
-      data.lineCap = static_cast<u32>(value.GetInt());
-    } else if (key == "LJ"_pdf) {
-      data.lineJoin = static_cast<u32>(value.GetInt());
-    } else if (key == "D"_pdf) {
-      SetDash(value.ArrayAt(0), value.ArrayAt(1));
-    } else if (key == "RI"_pdf) {
-      data.renderingIntent = value.GetName();
-    }
+  for (i32 i = 0; i < count; ++i) ApplyEntry(entries.DictKeyAt(i), entries.DictValueAt(i));
+  if (!entries.DictHas("op"_pdf) && entries.DictGet("OP"_pdf).GetType() == PDFObj::kBool) {
+    data.sides[kFill].overprint = data.sides[kStroke].overprint;
   }
 
   // Other states may share the dictionary that this one has.
@@ -133,7 +151,7 @@ const PDFObj& PDFGraphicState::GetExtGStateEntry(PDFAtom key) const {
 
 double PDFGraphicState::GetAlpha(bool stroke) const {
   const PDFObj& alpha = GetExtGStateEntry(stroke ? "CA"_pdf : "ca"_pdf);
-  return alpha.IsNull() ? 1.0 : alpha.GetReal();
+  return alpha.IsNumber() ? alpha.GetReal() : 1.0;
 }
 
 // Older files give a list, of which the first mode counts that the reader knows.
@@ -144,7 +162,8 @@ PDFAtom PDFGraphicState::GetBlendMode() const {
       "SoftLight"_pdf, "Difference"_pdf, "Exclusion"_pdf,  "Hue"_pdf,       "Saturation"_pdf,
       "Color"_pdf,     "Luminosity"_pdf};
   const PDFObj& entry = GetExtGStateEntry("BM"_pdf);
-  if (entry.GetType() != PDFObj::kArray) return entry.IsNull() ? "Normal"_pdf : entry.GetName();
+  if (entry.GetType() == PDFObj::kName) return entry.GetName();
+  if (entry.GetType() != PDFObj::kArray) return "Normal"_pdf;
   for (i32 i = 0; i < entry.ArraySize(); ++i) {
     const PDFObj& mode = entry.ArrayAt(i);
     if (std::any_of(std::begin(kModes), std::end(kModes),
@@ -157,5 +176,5 @@ PDFAtom PDFGraphicState::GetBlendMode() const {
 
 PDFAtom PDFGraphicState::GetBlackPointCompensation() const {
   const PDFObj& value = GetExtGStateEntry("UseBlackPtComp"_pdf);
-  return value.IsNull() ? "Default"_pdf : value.GetName();
+  return value.GetType() == PDFObj::kName ? value.GetName() : "Default"_pdf;
 }

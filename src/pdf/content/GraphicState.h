@@ -115,7 +115,7 @@ class PDFGraphicState {
   u8 GetConversionMark() const { return Get().conversionMark; }
   void SetConversionMark(u8 mark) { Set(&Data::conversionMark, mark); }
 
-  // The operator gs. Values of a wrong type are PDF errors; entries before them stay applied.
+  // The operator gs.
   void ApplyExtGState(const PDFObj& dictionary);
   const PDFObj& GetExtGStateEntry(
       PDFAtom key) const;  // of the last dictionary that had it, or null
@@ -146,6 +146,7 @@ class PDFGraphicState {
     if (!data_ || !(data_.GetOrNull()->*field == value)) Edit().*field = value;
   }
   [[noreturn]] static void RaiseEmpty();
+  void ApplyEntry(PDFAtom key, const PDFObj& value);
 
   BVPtr<Data> data_;
 };

@@ -72,7 +72,15 @@ TEST(PDFGraphicState, DictionariesSetFieldsAndAreMerged) {
   EXPECT_EQ(before.GetAlpha(true), 0.5);
   EXPECT_EQ(before.GetBlendMode(), "Normal"_pdf);
 
-  EXPECT_ERROR(BVError::PDFError, apply("<</OP 1>>"));
+  // What has the wrong type counts for nothing.
+  apply("<</OP 1 /LW (a) /D 3 /RI 1 /CA /x /BM 5 /UseBlackPtComp 1 /ML 4>>");
+  EXPECT_TRUE(state.GetOverprint(PDFGraphicState::kStroke));
+  EXPECT_EQ(state.GetLineWidth(), 2);
+  EXPECT_EQ(state.GetMiterLimit(), 4);
+  EXPECT_EQ(state.GetAlpha(true), 1);
+  EXPECT_EQ(state.GetBlendMode(), "Normal"_pdf);
+  EXPECT_EQ(state.GetBlackPointCompensation(), "Default"_pdf);
+  apply("<</CA 0.3>>");
   state.SetDefaults();
   EXPECT_EQ(state.GetLineWidth(), 1);
   EXPECT_EQ(state.GetAlpha(true), 0.3);  // the merged entries stay

@@ -1,5 +1,8 @@
 #include "pdf/content/PageFilter.h"
 
+#include <cstring>
+
+#include "base/core/Numbers.h"
 #include "base/settings/Report.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
@@ -12,6 +15,17 @@ constexpr char kSource[] = "PDFPageFilter";
 PDFDoc* NeedOwner(const PDFObj& content) {
   if (!content.GetOwner()) BVRaise(BVError::PtrInvalid, "PDFObj", 434);
   return content.GetOwner();
+}
+
+// Numbers as real files have them: "1e-5", "--5", "12-34". No operator begins like one.
+bool ReadOddNumber(PDFObj& value) {
+  const char* text = value.GetName().CStr();
+  if (*text < '+' || *text > '9' || *text == ',' || *text == '/') return false;
+  const bool isNegative = *text == '-';
+  while (*text == '+' || *text == '-') ++text;
+  const double number = ScanDouble(text);
+  value = PDFObj(isNegative ? -number : number);
+  return true;
 }
 
 }  // namespace
@@ -47,7 +61,9 @@ const PDFObj& PDFPageFilter::GetPageObject() const {
 
 void PDFPageFilter::Begin() {
   state_ = initialState_;
-  if (GetContentKind() != kForm) state_.SetDefaults();
+  if (GetContentKind() != kForm) return state_.SetDefaults();
+  const PDFMatrix matrix = ReadPDFMatrix(content_.DictGet("Matrix"_pdf));
+  if (!(matrix == PDFMatrix())) state_.ConcatMatrix(matrix);
 }
 
 PDFPageFilter::Position PDFPageFilter::GetPosition() const {
@@ -85,19 +101,28 @@ void PDFPageFilter::Run(BVStream* input, BVStream* output) {
   };
   const BVPtr<BVStream> held(input, false);
   const Attachment attachment(*this, input, output);
+  operatorCount_ = damageCount_ = 0;
   Begin();
   ReadContent();
   End();
 }
 
-// What a derived filter injects takes effect at once, in the midst of other operands if need be.
+// Where a value cannot be read, its place is kept by null, so that others keep theirs. What a
+// derived filter injects takes effect at once, in the midst of other operands if need be.
 PDFObj PDFPageFilter::ReadObject(bool& found) {
-  while (injected_.GetRemaining() > 0) {
-    BVByteReader reader(&injected_);
-    PDFObj value = doc_->ParseObject(reader, &found);
-    if (found) return value;
+  try {
+    const BVErrorProbe probe;
+    while (injected_.GetRemaining() > 0) {
+      BVByteReader reader(&injected_);
+      PDFObj value = doc_->ParseObject(reader, &found);
+      if (found) return value;
+    }
+    return doc_->ParseObject(input_, &found);
+  } catch (const BVError& error) {
+    NoteDamage(PDFAtom(), error);
+    found = true;
+    return PDFObj();
   }
-  return doc_->ParseObject(input_, &found);
 }
 
 void PDFPageFilter::ReadContent() {
@@ -107,7 +132,7 @@ void PDFPageFilter::ReadContent() {
     bool found;
     PDFObj value = ReadObject(found);
     if (!found) return;
-    if (!value.IsKeyword()) {
+    if (!value.IsKeyword() || ReadOddNumber(value)) {
       if (operands.GetCount() >= maxOperands_) {
         ThrowPDFError(pdfSynErrSyntax, "Too many operands", kSource, __LINE__);
       }
@@ -115,11 +140,29 @@ void PDFPageFilter::ReadContent() {
       continue;
     }
     const PDFAtom op = value.GetName();
+    ++operatorCount_;
     OnOperator(op, operands);
     // These two may stand between an operator and its operands.
     if (op == "BX"_pdf || op == "EX"_pdf) continue;
     operands.SetSize(0, operands.GetCapacity());
   }
+}
+
+// The limits for hostile content, and who stops the job, are no damage.
+void PDFPageFilter::NoteDamage(PDFAtom op, const BVError& error) {
+  constexpr i32 kMaxNotes = 1000;
+  if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) {
+    BVError::SetLastError(error);
+    throw error;
+  }
+  if (++damageCount_ > kMaxNotes) return;
+  BVString reason = *error.GetMessage() ? error.GetMessage() : error.GetText();
+  if (error.GetCode() == BVError::IndexError) reason = "an operand is missing";
+  if (std::strncmp(reason.CStr(), "pdfErrExpected", 14) == 0)
+    reason = "an operand has the wrong type";
+  const BVString name = op ? ", " + PDFNameToString(op) : BVString();
+  OnDamage(BVString::Format("operator %lld", static_cast<long long>(operatorCount_)) + name + ": " +
+           reason);
 }
 
 void PDFPageFilter::WriteOperator(PDFAtom op) {

@@ -57,7 +57,8 @@ class PDFPageFilter : public BVObject {
 
   // The standard meaning of an operator for the graphics state, the path and the text position.
   // With `collect` its element is appended to the list, and inline images are read from the input;
-  // without it, elements that were collected can be gone through again.
+  // without it, elements that were collected can be gone through again. An operator that cannot be
+  // carried out, say for want of an operand, changes nothing and goes to OnDamage.
   void HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
   // Takes out elements of that range which change nothing that is visible, and answers how many.
   // `deadAtEnd` says that nothing behind the range needs the state or path at its end.
@@ -101,6 +102,8 @@ class PDFPageFilter : public BVObject {
   virtual void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {}
   virtual void End() {}
   virtual void ElementAdded() {}  // after each paint element that HandleOperator appended
+  // Something in the content was left out: "operator 12, Q: no graphics state was saved".
+  virtual void OnDamage(const BVString& what) {}
 
   // Where the interpreter stands. Who goes through elements again that were collected before puts
   // it back to where they begin, and afterwards to where it was.
@@ -115,6 +118,7 @@ class PDFPageFilter : public BVObject {
     bool inText = false;
     BVPtr<PDFElementList> clippingText;
   };
+  bool IsInText() const { return inText_; }  // between BT and ET
   Position GetPosition() const;
   void SetPosition(const Position& position);
 
@@ -137,30 +141,38 @@ class PDFPageFilter : public BVObject {
  private:
   void ReadContent();
   PDFObj ReadObject(bool& found);
+  PDFObj ReadOperand(bool& found);
+  void NoteDamage(PDFAtom op, const BVError& error);
+
+  // These answer the element that the operator makes, if it makes one.
+  BVPtr<PDFElement> CarryOut(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
+  BVPtr<PDFElement> PaintResource(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
+  BVPtr<PDFElement> ShowText(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
 
   void ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj>& operands);
   void HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands, bool collect);
   PDFObj FindResource(PDFAtom category, PDFAtom name);
   void AddElement(BVPtr<PDFElement> element);
-  void AddPainting(BVPtr<PDFPaintElement> element);
   void SetColorSpace(i32 side, PDFAtom name, bool setInitialColor);
   void SetColor(i32 side, const BVArray<PDFObj>& operands);
   void ApplyExtGState(PDFAtom name);
-  void PaintResource(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
   void EndPath();
-  void ShowText(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
   void EndText(bool collect);
 
+  struct InlineImage;
   BVPtr<PDFPaintElement> ReadInlineImage();
-  PDFObj ReadInlineDictionary();
+  void ReadInlineDictionary(const PDFObj& image);
   PDFObj GetInlineColorSpace(const PDFObj& image);
-  void DecodeInlineData(BVStream& decoder, BVBuffer& samples, i32 size, bool isFlate);
-  void ReadInlineEnd(BVBuffer& raw, bool endsWithLineCode);
+  void DecodeInlineImage(InlineImage& image);
+  void DecodeInlineData(InlineImage& image, BVStream& decoder, i32 size);
+  bool ReadInlineEnd(BVBuffer& raw, bool endsWithLineCode);
 
   BVByteReader input_;
   PDFAtom pendingClip_;  // "W" or "W*", until the path ends
   bool inText_ = false;
   BVPtr<PDFElementList> clippingText_;  // what the text object has shown to clip with
+  i64 operatorCount_ = 0;               // of this run
+  i32 damageCount_ = 0;
   // What is left of the limits for hostile content.
   const i64 maxOperands_, maxElements_;
   i64 inlineBytesLeft_;

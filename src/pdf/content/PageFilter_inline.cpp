@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "base/settings/Report.h"
+#include "color/space/Colors.h"
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/object/Doc.h"
@@ -65,12 +66,12 @@ PDFObj PDFPageFilter::GetInlineColorSpace(const PDFObj& image) {
   return space;
 }
 
-// Up to the keyword "ID" and the blank behind it.
-PDFObj PDFPageFilter::ReadInlineDictionary() {
-  const PDFObj image = doc_->NewDict(false);
+// Up to the keyword "ID" and the blank behind it. Viewers take the long form of a key that stands
+// there in both.
+void PDFPageFilter::ReadInlineDictionary(const PDFObj& image) {
   for (;;) {
     const PDFObj key = doc_->ParseObject(input_);
-    if (key.IsKeyword("ID"_pdf)) return image;
+    if (key.IsKeyword("ID"_pdf)) return RemoveDoubleImageKeys(image);
     if (key.GetOwnType() != PDFObj::kName || key.IsKeyword()) {
       ThrowPDFError(pdfErrExpectedName, "pdfErrExpectedName", kSource, __LINE__);
     }
@@ -79,8 +80,9 @@ PDFObj PDFPageFilter::ReadInlineDictionary() {
 }
 
 // Reads on behind the next "EI" that is a word of its own, and at the end of a line code if there
-// must be one. The blank after it counts to the data; without any blank they get a line feed.
-void PDFPageFilter::ReadInlineEnd(BVBuffer& raw, bool endsWithLineCode) {
+// must be one. The blank after it counts to the data; without any blank they get a line feed. False
+// when the content ends before.
+bool PDFPageFilter::ReadInlineEnd(BVBuffer& raw, bool endsWithLineCode) {
   constexpr char kDelimiters[] = "/(<[";
   for (i32 before = 0, byte; (byte = input_.Get()) >= 0; before = byte) {
     BVStream::WriteUInt8(&raw, static_cast<u8>(byte));
@@ -89,73 +91,117 @@ void PDFPageFilter::ReadInlineEnd(BVBuffer& raw, bool endsWithLineCode) {
     if (next >= 0 && !IsPDFBlank(next) && !std::strchr(kDelimiters, next)) continue;
     if (endsWithLineCode && !EndsWithLineCode(raw.GetData(), raw.GetSize() - 2)) continue;
     BVStream::WriteUInt8(&raw, static_cast<u8>(IsPDFBlank(next) ? input_.Get() : '\n'));
-    return;
+    return true;
   }
-  ThrowPDFError(pdfErrBadData, "EI not found after inline data", kSource, __LINE__);
+  return false;
 }
 
+// An image while it is read: its bytes in the content, and the samples that they stand for.
+struct PDFPageFilter::InlineImage {
+  PDFObj dictionary, space, filter, parameters;
+  BVPtr<BVBuffer> raw = BVNew<BVBuffer>(), samples = BVNew<BVBuffer>();
+  bool isFax = false, isDecoded = false;
+
+  // Fills the rest of damaged data with white, as far as that is known.
+  void Complete(i32 size) {
+    samples = BVNew<BVBuffer>();
+    try {
+      const BVPtr<BVBuffer> bytes = BVNew<BVBuffer>(raw->GetData(), raw->GetSize());
+      const BVPtr<BVStream> decoder =
+          NewPDFDecodeChain(bytes, filter, parameters, dictionary, false, true);
+      // Only byte by byte all that is good comes before the error.
+      for (u8 byte; samples->GetSize() < static_cast<u64>(size) && decoder->Read(&byte, 1);) {
+        BVStream::WriteUInt8(samples.Get(), byte);
+      }
+    } catch (const BVError&) {
+    }
+    const u32 type = GetPDFColorSpaceType(space);
+    const u8 white = type == kColorRGB || type == kColorGray ? 255 : 0;
+    while (samples->GetSize() < static_cast<u64>(size)) {
+      BVStream::WriteUInt8(samples.Get(), white);
+    }
+  }
+};
+
 // Decodes as many bytes as the image has, and no more than that is taken from the content.
-void PDFPageFilter::DecodeInlineData(BVStream& decoder, BVBuffer& samples, i32 size, bool isFlate) {
+void PDFPageFilter::DecodeInlineData(InlineImage& image, BVStream& decoder, i32 size) {
   inlineBytesLeft_ -= size;
   if (inlineBytesLeft_ < 0) {
     ThrowPDFError(pdfErrBadData, "Inline images are too large", kSource, __LINE__);
   }
-  if (size > 0) BVStream::Copy(&decoder, &samples, size, 1024);
-  // The checksum behind compressed data may look like an end mark.
-  if (isFlate) BVStream::Copy(&decoder, BVNew<BVNullStream>().Get(), 0, 1024);
+  try {
+    if (size > 0) BVStream::Copy(&decoder, image.samples.Get(), size, 1024);
+    // The checksum behind compressed data may look like an end mark.
+    if (PDFFilterListContains(image.filter, "FlateDecode"_pdf)) {
+      BVStream::Copy(&decoder, BVNew<BVNullStream>().Get(), 0, 1024);
+    }
+  } catch (const BVError& error) {
+    if (!image.isDecoded) return;  // its bytes stay, whatever they are
+    NoteDamage("BI"_pdf, error);
+    image.Complete(size);
+  }
+}
+
+void PDFPageFilter::DecodeInlineImage(InlineImage& image) {
+  const PDFObj& dictionary = image.dictionary;
+  const i32 width =
+      NeedSize(dictionary, "Width"_pdf, "Missing or bad Width entry in inline image dictionary");
+  const i32 height =
+      NeedSize(dictionary, "Height"_pdf, "Missing or bad Height entry in inline image dictionary");
+  image.space = GetInlineColorSpace(dictionary);
+  dictionary.DictSet("_BV_INLINECOLORSPACE"_pdf, image.space);
+
+  image.filter = GetImageDictEntry(dictionary, "Filter"_pdf, true);
+  image.parameters = GetImageDictEntry(dictionary, "DecodeParms"_pdf, true);
+  image.isFax = PDFFilterListContains(image.filter, "CCITTFaxDecode"_pdf);
+  // Decoders of these take all that follows for data.
+  const bool isBounded = !image.isFax && !PDFFilterListContains(image.filter, "JPXDecode"_pdf);
+  const BVPtr<BVStream> decoder =
+      isBounded ? NewPDFDecodeChain(BVNew<ContentBytes>(input_, *image.raw), image.filter,
+                                    image.parameters, dictionary, true, false)
+                : nullptr;
+  const PDFObj bits = GetImageDictEntry(dictionary, "BitsPerComponent"_pdf, true);
+  if (!decoder && !image.isFax) {
+    if (report_) report_->AddToList("_Other", "Can't decode inline image data (skipping)");
+  } else if (decoder && !image.space.IsNull() && bits.IsNumber()) {
+    const i32 components = GetPDFColorSpaceComponentCount(image.space);
+    image.isDecoded = true;
+    DecodeInlineData(image, *decoder,
+                     GetPDFImageDataSize(width, height, bits.GetInt(), components));
+  } else if (decoder && GetImageDictEntry(dictionary, "ImageMask"_pdf, true).IsBoolValue(true)) {
+    // A mask is kept as it stands, but this way its end is sure.
+    DecodeInlineData(image, *decoder, GetPDFImageDataSize(width, height, 1, 1));
+  }
 }
 
 BVPtr<PDFPaintElement> PDFPageFilter::ReadInlineImage() {
-  const PDFObj image = ReadInlineDictionary();
-  const i32 width =
-      NeedSize(image, "Width"_pdf, "Missing or bad Width entry in inline image dictionary");
-  const i32 height =
-      NeedSize(image, "Height"_pdf, "Missing or bad Height entry in inline image dictionary");
-  const PDFObj space = GetInlineColorSpace(image);
-  image.DictSet("_BV_INLINECOLORSPACE"_pdf, space);
-
-  const PDFObj filter = GetImageDictEntry(image, "Filter"_pdf, true);
-  const PDFObj parameters = GetImageDictEntry(image, "DecodeParms"_pdf, true);
-  const bool isFax = PDFFilterListContains(filter, "CCITTFaxDecode"_pdf);
-  const bool isFlate = PDFFilterListContains(filter, "FlateDecode"_pdf);
-  // Decoders of these take all that follows for data.
-  const bool isBounded = !isFax && !PDFFilterListContains(filter, "JPXDecode"_pdf);
-
-  const BVPtr<BVBuffer> raw = BVNew<BVBuffer>(), samples = BVNew<BVBuffer>();
-  const BVPtr<BVStream> decoder = isBounded
-                                      ? NewPDFDecodeChain(BVNew<ContentBytes>(input_, *raw), filter,
-                                                          parameters, image, true, false)
-                                      : nullptr;
-  const PDFObj bits = GetImageDictEntry(image, "BitsPerComponent"_pdf, true);
-  const bool hasBits = bits.GetType() == PDFObj::kInt || bits.GetType() == PDFObj::kReal;
-  bool isDecoded = false;
-  if (!decoder && !isFax) {
-    if (report_) report_->AddToList("_Other", "Can't decode inline image data (skipping)");
-  } else if (decoder && !space.IsNull() && hasBits) {
-    const i32 components = GetPDFColorSpaceComponentCount(space);
-    DecodeInlineData(*decoder, *samples,
-                     GetPDFImageDataSize(width, height, bits.GetInt(), components), isFlate);
-    isDecoded = true;
-  } else if (decoder && GetImageDictEntry(image, "ImageMask"_pdf, true).IsBoolValue(true)) {
-    // A mask is kept as it stands, but this way its end is sure. One that is too short is kept,
-    // too.
-    const BVErrorProbe probe;
-    try {
-      DecodeInlineData(*decoder, *samples, GetPDFImageDataSize(width, height, 1, 1), isFlate);
-    } catch (const BVError&) {
-    }
+  InlineImage image;
+  image.dictionary = doc_->NewDict(false);
+  try {
+    ReadInlineDictionary(image.dictionary);
+    DecodeInlineImage(image);
+  } catch (const BVError&) {
+    ReadInlineEnd(*image.raw, false);  // what follows is content again
+    throw;
   }
-  const auto asks = [&parameters](PDFAtom key, bool byDefault) {
-    return parameters.GetType() == PDFObj::kDict && parameters.DictGetBool(key, byDefault);
+  const auto asks = [&image](PDFAtom key, bool byDefault) {
+    return image.parameters.GetType() == PDFObj::kDict &&
+           image.parameters.DictGetBool(key, byDefault);
   };
-  ReadInlineEnd(*raw, isFax && (asks("EndOfLine"_pdf, false) || asks("EndOfBlock"_pdf, true)));
+  const bool endsWithLineCode =
+      image.isFax && (asks("EndOfLine"_pdf, false) || asks("EndOfBlock"_pdf, true));
+  if (!ReadInlineEnd(*image.raw, endsWithLineCode) && !image.isDecoded) {
+    ThrowPDFError(pdfErrBadData, "EI not found after inline data", kSource, __LINE__);
+  }
 
-  if (isDecoded) RemoveFilters(image);
-  image.DictSet("Length"_pdf, -1);
-  PDFStreamData data{isDecoded ? samples : raw, 0, PDFStreamData::kToEnd, !isDecoded};
-  const PDFObj stream = doc_->NewStream(false, static_cast<PDFStreamData&&>(data), image);
+  if (image.isDecoded) RemoveFilters(image.dictionary);
+  image.dictionary.DictSet("Length"_pdf, -1);
+  PDFStreamData data{image.isDecoded ? image.samples : image.raw, 0, PDFStreamData::kToEnd,
+                     !image.isDecoded};
+  const PDFObj stream =
+      doc_->NewStream(false, static_cast<PDFStreamData&&>(data), image.dictionary);
   const BVPtr<PDFPaintElement> element = BVNew<PDFPaintElement>("BI"_pdf, stream, state_);
-  if (!isDecoded) element->SetFlags(PDFElement::kRawInlineImage);
+  if (!image.isDecoded) element->SetFlags(PDFElement::kRawInlineImage);
   return element;
 }
 
@@ -166,7 +212,9 @@ void PDFPageFilter::WriteInlineImage(const PDFPaintElement& element) {
   const char* separator = "";
   for (i32 i = 0; i < image.DictSize(); ++i) {
     const PDFAtom key = image.DictKeyAt(i);
-    if (key == "Length"_pdf || std::strncmp(key.CStr(), "_BV_", 4) == 0) continue;
+    // "L" is the length of the old data.
+    const bool isOutdated = key == "Length"_pdf || std::strcmp(key.CStr(), "L") == 0;
+    if (isOutdated || std::strncmp(key.CStr(), "_BV_", 4) == 0) continue;
     output_->PutText(separator);
     separator = " ";
     doc_->WriteObject(output_.Get(), key, true, 0, 0);

@@ -74,29 +74,58 @@ TEST(PDFInlineImage, UsesColorSpacesOfThePage) {
   EXPECT_FALSE(page.filter.IsResourceFlagSet("ColorSpace"_pdf, "G"_pdf));
 }
 
-TEST(PDFInlineImage, BrokenOnesAreErrors) {
-  const struct {
-    const char* content;
-    i32 error;
-  } cases[] = {
-      {"BI /W 1 ID a EI", BVError::PDFError},
-      {"BI /W 1.5 /H 1 ID a EI", BVError::PDFError},
-      {"BI /W 1 /H 1 /BPC 8 /CS /G ID a", BVError::PDFError},
-      {"BI /W 9 /H 9 /BPC 8 /CS /G ID a EI", BVError::IOErr},
-      {"BI /W 100000 /H 100000 /BPC 8 /CS /G ID a EI", BVError::OutOfRange},
-      {"BI /W -1 /H 1 /BPC 8 /CS /G ID a EI", BVError::OutOfRange},
-      {"BI /W 1 /H 1 /BPC 8 /CS /Missing ID a EI", BVError::PDFError},
-      {"BI 1 1 ID a EI", BVError::PDFError},
-      {"BI /W", BVError::PDFError},
-  };
-  for (const auto& c : cases) EXPECT_ERROR(c.error, TestPage().Run(c.content)) << c.content;
-
+TEST(PDFInlineImage, OnlyBrokenOnesAreLeftOut) {
+  for (const std::string broken : {
+           "BI /W 1 ID a EI",
+           "BI /W 1.5 /H 1 ID a EI",
+           "BI /W 100000 /H 100000 /BPC 8 /CS /G ID a EI",
+           "BI /W -1 /H 1 /BPC 8 /CS /G ID a EI",
+           "BI /W 1 /H 1 /BPC 8 /CS /Missing ID a EI",
+           "BI 1 1 ID a EI",
+       }) {
+    TestPage page;
+    EXPECT_EQ(page.Run("3 w " + broken + " 4 w"), "3 w\n4 w\n") << broken;
+    EXPECT_EQ(page.filter.GetDamage().substr(0, 15), "operator 2, BI:") << broken;
+  }
   TestPage page;
+  EXPECT_EQ(page.Run("3 w BI /W"), "3 w\n");
+
   const BVPtr<BVReport> report = BVNew<BVReport>();
   page.filter.SetReport(report.Get());
   page.Run("BI /W 1 /H 1 /BPC 8 /CS /G /F /JPX ID a EI");
   EXPECT_STREQ(report->GetListValue("_Other", 0).CStr(),
                "Can't decode inline image data (skipping)");
+}
+
+TEST(PDFInlineImage, DamagedOnesKeepWhatCanBeRead) {
+  std::string samples;
+  for (u32 i = 0, random = 1; i < 5000; ++i) {
+    samples += static_cast<char>('a' + (random = random * 69069 + 1) / 165191050);
+  }
+  std::string flate = Encode("/Fl", samples);
+  for (size_t i = flate.size() / 2; i < flate.size() / 2 + 40; ++i) flate[i] = '~';
+  TestPage page;
+  page.Run("BI /W 5000 /H 1 /BPC 8 /CS /G /F /Fl ID " + flate + " EI 4 w");
+  EXPECT_EQ(page.filter.GetState().GetLineWidth(), 4);
+  EXPECT_EQ(page.filter.GetDamage().substr(0, 15), "operator 1, BI:");
+  const PDFElementList& elements = page.filter.GetElements();
+  const std::string held =
+      ReadData(elements.GetElement(0)->AsPaintElement()->GetObject(), PDFStream::kHeld);
+  ASSERT_EQ(held.size(), samples.size());
+  EXPECT_EQ(held.substr(0, 1500), samples.substr(0, 1500));
+
+  // Also where the content ends with the data.
+  TestPage cut;
+  cut.Run("BI /W 9 /H 1 /BPC 8 /CS /RGB ID abc");
+  ASSERT_EQ(cut.filter.GetElements().GetCount(), 1);
+  const std::string rest = ReadData(
+      cut.filter.GetElements().GetElement(0)->AsPaintElement()->GetObject(), PDFStream::kHeld);
+  EXPECT_EQ(rest, "abc" + std::string(24, '\xFF'));
+}
+
+TEST(PDFInlineImage, OfTwoFormsOfAKeyTheLongOneCounts) {
+  EXPECT_EQ(TestPage().Run("BI /W 2/Width 1/H 1/BPC 8/CS/RGB/ColorSpace/G/L 1 ID a EI"),
+            "BI\n/BPC 8 /ColorSpace /G /H 1 /Width 1\nID\na\nEI\n");
 }
 
 }  // namespace

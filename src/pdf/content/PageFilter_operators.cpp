@@ -48,19 +48,46 @@ bool ClipsWithText(u32 renderMode) {
   return renderMode >= 4 && renderMode <= 7;
 }
 
+[[noreturn]] void Refuse(const char* reason) {
+  ThrowPDFError(pdfErrBadData, reason, "PDFPageFilter", __LINE__);
+}
+
+// Numbers, and perhaps the name of a pattern behind them.
+void CheckColor(const BVArray<PDFObj>& operands) {
+  if (operands.IsEmpty()) Refuse("a color without values");
+  for (const PDFObj& operand : operands) {
+    const bool isPattern = operand.GetType() == PDFObj::kName && &operand == &operands.Last();
+    if (!isPattern && !operand.IsNumber()) Refuse("a color value that is no number");
+  }
+}
+
 }  // namespace
 
 void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, bool collect) {
+  BVPtr<PDFElement> element;
+  try {
+    const BVErrorProbe probe;
+    element = CarryOut(op, operands, collect);
+  } catch (const BVError& error) {
+    return NoteDamage(op, error);
+  }
+  if (!element) return;
+  const bool paints = element->AsPaintElement();
+  AddElement(static_cast<BVPtr<PDFElement>&&>(element));
+  if (paints) ElementAdded();
+}
+
+BVPtr<PDFElement> PDFPageFilter::CarryOut(PDFAtom op, const BVArray<PDFObj>& operands,
+                                          bool collect) {
   const PDFOperator id = GetPDFOperator(op);
   switch (id) {
     case PDFOperator::kOwnContent:
-      return;
+      return nullptr;
     case PDFOperator::kXObject:
     case PDFOperator::kShading:
       return PaintResource(op, operands, collect);
     case PDFOperator::kInlineImage:
-      if (collect) AddPainting(ReadInlineImage());
-      return;
+      return collect ? ReadInlineImage() : nullptr;
     case PDFOperator::kEndPath:
     case PDFOperator::kBeginCompatibility:
     case PDFOperator::kEndCompatibility:
@@ -68,15 +95,16 @@ void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, 
       if (id == PDFOperator::kEndPath) EndPath();
       if (id == PDFOperator::kBeginCompatibility) ++compatibilityDepth_;
       if (id == PDFOperator::kEndCompatibility && compatibilityDepth_ > 0) --compatibilityDepth_;
-      if (collect) AddElement(BVNew<PDFElement>(op));
-      return;
+      return collect ? BVNew<PDFElement>(op) : nullptr;
     default:
       break;
   }
   if (IsPDFTextShowOperator(op)) return ShowText(op, operands, collect);
   if (IsPDFPaintOperator(op)) {
-    if (collect) AddPainting(BVNew<PDFPaintElement>(op, path_.CopyTight(), state_));
-    return EndPath();
+    BVPtr<PDFElement> element;
+    if (collect) element = BVNew<PDFPaintElement>(op, path_.CopyTight(), state_);
+    EndPath();
+    return element;
   }
   if (IsPDFPathOperator(op)) {
     path_.AddSegment(op.CStr()[0], operands);
@@ -85,7 +113,7 @@ void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, 
   } else {
     HandleStructure(id, operands, collect);
   }
-  if (collect) AddElement(BVNew<PDFElement>(op, operands));
+  return collect ? BVNew<PDFElement>(op, operands) : nullptr;
 }
 
 // Colours, lines, text state, matrix, clipping.
@@ -95,6 +123,7 @@ void PDFPageFilter::ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj
   }
   for (const DeviceColorOperator& row : kDeviceColorOperators) {
     if (row.id != id) continue;
+    CheckColor(operands);
     SetColorSpace(row.side, row.colorSpace, false);
     return SetColor(row.side, operands);
   }
@@ -105,9 +134,11 @@ void PDFPageFilter::ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj
       return SetColorSpace(kFill, GetLast(operands).GetName(), true);
     case PDFOperator::kStrokeColor:
     case PDFOperator::kStrokeColorN:
+      CheckColor(operands);
       return SetColor(kStroke, operands);
     case PDFOperator::kFillColor:
     case PDFOperator::kFillColorN:
+      CheckColor(operands);
       return SetColor(kFill, operands);
     case PDFOperator::kRenderingIntent:
       return state_.SetRenderingIntent(GetLast(operands).GetName());
@@ -123,9 +154,11 @@ void PDFPageFilter::ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj
       return state_.SetDash(operands.GetAt(0), operands.GetAt(1));
     case PDFOperator::kTextRenderMode:
       return state_.SetTextRenderMode(static_cast<u32>(GetLast(operands).GetInt()));
-    case PDFOperator::kFont:
-      state_.SetFont(GetLast(operands, 1).GetName());
-      return state_.SetFontSize(GetLast(operands).GetReal());
+    case PDFOperator::kFont: {
+      const PDFAtom font = GetLast(operands, 1).GetName();
+      state_.SetFontSize(GetLast(operands).GetReal());
+      return state_.SetFont(font);
+    }
     case PDFOperator::kClip:
     case PDFOperator::kClipEvenOdd:
       pendingClip_ = op;
@@ -143,14 +176,19 @@ void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& opera
       savedStates_.Add(state_);
       return;
     case PDFOperator::kRestore:
+      if (savedStates_.IsEmpty()) Refuse("no graphics state was saved");
       state_ = std::as_const(savedStates_).Last();
       return savedStates_.RemoveLast();
     case PDFOperator::kBeginMarkedContent:
-    case PDFOperator::kBeginMarkedContentProperties:
+    case PDFOperator::kBeginMarkedContentProperties: {
+      const PDFObj properties =
+          id == PDFOperator::kBeginMarkedContent ? PDFObj() : operands.GetAt(1);
       markedContent_.Add(operands.GetAt(0));
-      markedContent_.Add(id == PDFOperator::kBeginMarkedContent ? PDFObj() : operands.GetAt(1));
+      markedContent_.Add(properties);
       return;
+    }
     case PDFOperator::kEndMarkedContent:
+      if (markedContent_.IsEmpty()) Refuse("no marked content was begun");
       markedContent_.RemoveLast();
       return markedContent_.RemoveLast();
     case PDFOperator::kBeginText:
@@ -180,11 +218,6 @@ void PDFPageFilter::AddElement(BVPtr<PDFElement> element) {
     ThrowPDFError(pdfErrBadData, "Too many operators", "PDFPageFilter", __LINE__);
   }
   elements_.Append(static_cast<BVPtr<PDFElement>&&>(element));
-}
-
-void PDFPageFilter::AddPainting(BVPtr<PDFPaintElement> element) {
-  AddElement(static_cast<BVPtr<PDFPaintElement>&&>(element));
-  ElementAdded();
 }
 
 // Viewers look for what a form lacks where it is drawn. From then on it has that itself.
@@ -228,15 +261,16 @@ void PDFPageFilter::ApplyExtGState(PDFAtom name) {
   }
 }
 
-void PDFPageFilter::PaintResource(PDFAtom op, const BVArray<PDFObj>& operands, bool collect) {
+BVPtr<PDFElement> PDFPageFilter::PaintResource(PDFAtom op, const BVArray<PDFObj>& operands,
+                                               bool collect) {
   const bool isShading = op == "sh"_pdf;
   if (isShading && report_) report_->AddToList("_Other", "sh operator");
-  if (!collect) return;
+  if (!collect) return nullptr;
   const PDFObj& name = GetLast(operands);
   const PDFAtom category = isShading ? "Shading"_pdf : "XObject"_pdf;
   const PDFObj object = FindResource(category, name.GetName());
-  if (!object.IsNull()) return AddPainting(BVNew<PDFPaintElement>(op, name, object, state_));
-  if (!isShading) AddElement(BVNew<PDFElement>(op, operands));
+  if (!object.IsNull()) return BVNew<PDFPaintElement>(op, name, object, state_);
+  return isShading ? nullptr : BVNew<PDFElement>(op, operands);
 }
 
 void PDFPageFilter::EndPath() {
@@ -247,22 +281,27 @@ void PDFPageFilter::EndPath() {
   path_.Clear();
 }
 
-void PDFPageFilter::ShowText(PDFAtom op, const BVArray<PDFObj>& operands, bool collect) {
+BVPtr<PDFElement> PDFPageFilter::ShowText(PDFAtom op, const BVArray<PDFObj>& operands,
+                                          bool collect) {
+  const bool setsSpacing = op == "\""_pdf;
+  GetLast(operands);
+  const double wordSpacing = setsSpacing ? operands.GetAt(0).GetReal() : 0;
+  const double charSpacing = setsSpacing ? operands.GetAt(1).GetReal() : 0;
+
   const BVPtr<PDFElement> shown = BVNew<PDFElement>(op, operands);
   if (inText_ && ClipsWithText(state_.GetTextRenderMode())) {
     if (!clippingText_) clippingText_ = BVNew<PDFElementList>();
     clippingText_->Append(shown);
   }
-  if (collect) {
-    AddPainting(BVNew<PDFPaintElement>(op, shown->GetOperands(), state_, textPosition_));
-  }
-  const bool setsSpacing = op == "\""_pdf;
+  BVPtr<PDFElement> element;
+  if (collect) element = BVNew<PDFPaintElement>(op, shown->GetOperands(), state_, textPosition_);
   if (setsSpacing) {
-    state_.SetWordSpacing(operands.GetAt(0).GetReal());
-    state_.SetCharSpacing(operands.GetAt(1).GetReal());
+    state_.SetWordSpacing(wordSpacing);
+    state_.SetCharSpacing(charSpacing);
   }
   if (setsSpacing || op == "'"_pdf) textPosition_.Translate(0, -state_.GetLeading());
   textPosition_.Advance(shown);
+  return element;
 }
 
 // Text that clips does so at the end of its text object. The clip keeps all elements of that

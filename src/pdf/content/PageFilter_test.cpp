@@ -29,25 +29,52 @@ TEST(PDFPageFilter, ContentComesBackAsItWas) {
   for (const auto& c : cases) EXPECT_EQ(TestPage().Run(c.content), c.written) << c.content;
 }
 
-TEST(PDFPageFilter, ErrorsEndTheRunAndLetTheStreamsGo) {
+TEST(PDFPageFilter, WhatCannotBeCarriedOutIsLeftOut) {
   const struct {
-    const char* content;
-    i32 error;
+    const char *content, *written, *damage;
   } cases[] = {
-      {"q Q Q", BVError::IndexError},    {"/Tag BMC EMC EMC", BVError::IndexError},
-      {"/a w", BVError::PDFError},       {"w", BVError::IndexError},
-      {"1 2 3 re", BVError::IndexError}, {"/Cs1 cs", BVError::PDFError},
-      {"(a) 2 d", BVError::PDFError},    {"[1 2", BVError::PDFError},
-      {"1 \"", BVError::IndexError},     {"/F1 Tf", BVError::IndexError},
+      {"q Q Q 5 w", "q\nQ\n5 w\n", "operator 3, Q: no graphics state was saved\n"},
+      {"/A BMC EMC EMC 5 w", "/A BMC\nEMC\n5 w\n",
+       "operator 3, EMC: no marked content was begun\n"},
+      {"/A BDC /B BMC EMC", "/B BMC\nEMC\n", "operator 1, BDC: an operand is missing\n"},
+      {"/a w", "", "operator 1, w: an operand has the wrong type\n"},
+      {"w 1 2 3 re n", "n\n",
+       "operator 1, w: an operand is missing\noperator 2, re: an operand is missing\n"},
+      {"1 0 0 1 5 cm", "", "operator 1, cm: an operand is missing\n"},
+      {"/F1 Tf (a) 2 d", "",
+       "operator 1, Tf: an operand is missing\noperator 2, d: expected array, not string\n"},
+      {"1 \" Tj", "",
+       "operator 1, \": an operand is missing\noperator 2, Tj: an operand is missing\n"},
+      {"rg (a) g 1 g", "1 g\n",
+       "operator 1, rg: a color without values\noperator 2, g: a color value that is no number\n"},
+      {"/T <</A/B/C>> BDC EMC", "/T null BDC\nEMC\n", "operator 0: Unexpected >>\n"},
+      {"5 w [1 2", "5 w\n", "operator 1: Unexpected EOF while trying to read an object\n"},
+      // No damage: numbers as some programs write them.
+      {"--5 w 1.5e1 w 5-6 w", "-5 w\n15 w\n5 w\n", ""},
   };
   for (const auto& c : cases) {
     TestPage page;
-    const BVPtr<BVBuffer> input = BVNew<BVBuffer>(c.content, std::strlen(c.content));
-    const BVPtr<BVBuffer> output = BVNew<BVBuffer>();
-    EXPECT_ERROR(c.error, page.filter.Run(input.Get(), output.Get())) << c.content;
-    EXPECT_EQ(input->GetRefCount(), 1u);
-    EXPECT_EQ(output->GetRefCount(), 1u);
+    EXPECT_EQ(page.Run(c.content), c.written) << c.content;
+    EXPECT_EQ(page.filter.GetDamage(), c.damage) << c.content;
   }
+  TestPage page;
+  page.Run("1 0 0 rg /Missing cs");
+  EXPECT_EQ(GetNumbers(page.filter.GetState().GetColorValues(kFill)), "1 0 0 ");
+  EXPECT_NE(page.filter.GetDamage().find("Missing not found"), std::string::npos);
+}
+
+TEST(PDFPageFilter, StreamsAreLetGoAfterAnError) {
+  const std::string operands = [] {
+    std::string text;
+    for (i32 i = 0; i < 100001; ++i) text += "1 ";
+    return text;
+  }();
+  TestPage page;
+  const BVPtr<BVBuffer> input = BVNew<BVBuffer>(operands.data(), operands.size());
+  const BVPtr<BVBuffer> output = BVNew<BVBuffer>();
+  EXPECT_ERROR(BVError::PDFError, page.filter.Run(input.Get(), output.Get()));
+  EXPECT_EQ(input->GetRefCount(), 1u);
+  EXPECT_EQ(output->GetRefCount(), 1u);
 }
 
 TEST(PDFPageFilter, ColorSpacesSetTheirInitialColor) {
@@ -70,12 +97,13 @@ TEST(PDFPageFilter, FormsBeginInTheStateOfTheirPage) {
   TestPage page("/ColorSpace<</Cs1[/CalGray<<>>]>>/ExtGState<</GS1<</LW 7>>>>");
   page.Run("/Cs1 cs 0.5 sc 3 w");
   const PDFGraphicState state = page.filter.GetState();
-  const PDFObj form =
-      page.doc.ParseString("<</Subtype/Form/Resources<</ColorSpace<</Cs1[/Lab<<>>]>>>>>>");
+  const PDFObj form = page.doc.ParseString(
+      "<</Subtype/Form/Matrix[2 0 0 2 60 60]/Resources<</ColorSpace<</Cs1[/Lab<<>>]>>>>>>");
   TestFilter filter(form, state, &page.filter);
   BVBuffer content("/Cs1 cs", 7);
   filter.Run(&content, nullptr);
   EXPECT_EQ(filter.GetState().GetLineWidth(), 3);
+  EXPECT_EQ(filter.GetState().GetCTM().e, 60);
   EXPECT_TRUE(filter.GetState().GetColorSpace(kFill).ArrayAt(0).IsName("Lab"_pdf));
   EXPECT_TRUE(PDFObj::IsSame(filter.GetPageObject(), page.filter.GetContentObject()));
 
@@ -196,9 +224,8 @@ TEST(PDFPageFilter, ReportsWhatOthersMustKnow) {
 }
 
 TEST(PDFPageFilter, HasRoomForSoMuch) {
-  std::string operands, saves;
-  for (i32 i = 0; i < 100001; ++i) operands += "1 ", saves += "q ";
-  EXPECT_ERROR(BVError::PDFError, TestPage().Run(operands));
+  std::string saves;
+  for (i32 i = 0; i < 100001; ++i) saves += "q ";
   TestPage page;
   page.Run(saves);
   EXPECT_EQ(page.filter.GetElements().GetCount(), 100001);

@@ -17,6 +17,7 @@ class TestFilter : public PDFPageFilter {
   const PDFTextPosition& GetTextPosition() { return textPosition_; }
   BVBuffer& GetInjected() { return injected_; }
   i32 GetPaintCount() const { return paintCount_; }
+  const std::string& GetDamage() const { return damage_; }
 
   void WriteElement(const PDFElement& element) {
     const PDFPaintElement* const paint = element.AsPaintElement();
@@ -30,12 +31,14 @@ class TestFilter : public PDFPageFilter {
     HandleOperator(op, operands, true);
   }
   void ElementAdded() override { ++paintCount_; }
+  void OnDamage(const BVString& what) override { damage_ += what.CStr() + std::string("\n"); }
   void End() override {
     for (i32 i = 0; i < elements_.GetCount(); ++i) WriteElement(*elements_.GetElement(i));
   }
 
  private:
   i32 paintCount_ = 0;
+  std::string damage_;
 };
 
 struct TestPage {

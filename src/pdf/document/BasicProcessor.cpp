@@ -1,5 +1,6 @@
 #include "pdf/document/BasicProcessor.h"
 
+#include "base/settings/ReportWarning.h"
 #include "pdf/document/HiddenPages.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
@@ -65,6 +66,16 @@ PDFPageRange PDFBasicProcessor::GetPageRange() const {
 
 bool PDFBasicProcessor::IsPageSelected(i32 index) const {
   return GetPageRange().Contains(index + 1, pages_.GetCount());
+}
+
+void PDFBasicProcessor::ReportDamage(const BVString& what, const PDFObj& object) const {
+  BVString place;
+  if (currentPage_ >= 0) place = BVString::Format("page %d", currentPage_ + 1);
+  if (object.IsRef()) {
+    if (!place.IsEmpty()) place += ", ";
+    place += BVString::Format("object %u", object.GetObjNum());
+  }
+  ::ReportDamage(place.IsEmpty() ? what : place + ": " + what, &options_, report_);
 }
 
 void PDFBasicProcessor::SelectPages() {

@@ -23,6 +23,10 @@ class PDFBasicProcessor : public PDFProcessor {
   // Whether the range of the options has the page, which counts from 0 here.
   bool IsPageSelected(i32 index) const;
 
+  // Tells that something on the current page is damaged and passed over: what it was, and the
+  // object that holds it.
+  void ReportDamage(const BVString& what, const PDFObj& object = PDFObj()) const;
+
   // What a form becomes, converted once for all that paint it, or with the option "DuplicateForms"
   // once for each rendering intent.
   PDFObj ProcessForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter);
@@ -65,7 +69,7 @@ class PDFBasicProcessor : public PDFProcessor {
   void ResolveDuplicatePageStreams();  // before any page is rewritten
 
   BVPtr<BVPixMapProcessor> pixMapProcessor_;
-  i32 currentPage_ = 0;
+  i32 currentPage_ = -1;   // none
   PDFObj processedForms_;  // by object numbers as names
   BVArray<PDFObj> pages_;  // as the document began
 

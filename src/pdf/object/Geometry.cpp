@@ -17,6 +17,17 @@ BVMatrix PDFMatrix::ToMatrix() const {
   return result;
 }
 
+PDFMatrix ReadPDFMatrix(const PDFObj& numbers) {
+  if (numbers.GetType() != PDFObj::kArray || numbers.ArraySize() != 6) return {};
+  double values[6];
+  for (i32 i = 0; i < 6; ++i) {
+    const PDFObj& number = numbers.ArrayAt(i);
+    if (!number.IsNumber()) return {};
+    values[i] = number.GetReal();
+  }
+  return {values[0], values[1], values[2], values[3], values[4], values[5]};
+}
+
 PDFRect::PDFRect(const PDFObj& corners) {
   if (corners.IsNull()) return;
   double numbers[4];

@@ -22,6 +22,9 @@ struct PDFMatrix {
   friend bool operator==(const PDFMatrix&, const PDFMatrix&) = default;
 };
 
+// Six numbers; anything else changes nothing.
+PDFMatrix ReadPDFMatrix(const PDFObj& numbers);
+
 // Width and height may be negative, as files have them; the questions answer for the same rectangle
 // with positive ones. One that is not set stands for no rectangle, and has only zeros.
 class PDFRect {

@@ -124,6 +124,7 @@ class PDFObj {
   void SetIntValue(i32 value);
   // False for any other type.
   bool IsBoolValue(bool value) const { return GetType() == kBool && GetBool() == value; }
+  bool IsNumber() const { return GetType() == kInt || GetType() == kReal; }
   bool IsIntValue(i32 value) const { return GetType() == kInt && GetInt() == value; }
   bool IsInt64Value(i64 value) const { return GetType() == kInt && GetInt64() == value; }
   bool IsName(PDFAtom name) const { return GetType() == kName && GetName() == name; }

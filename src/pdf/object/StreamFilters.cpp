@@ -92,6 +92,12 @@ PDFAtom GetInlineImageKey(PDFAtom key) {
   return key;
 }
 
+void RemoveDoubleImageKeys(const PDFObj& image) {
+  for (const Abbreviation& row : kInlineKeys) {
+    if (image.DictHas(row.key)) image.DictRemove(row.inlineKey);
+  }
+}
+
 const PDFObj& GetImageDictEntry(const PDFObj& dictionary, PDFAtom key, bool orAbbreviation) {
   const PDFObj& entry = dictionary.DictGet(key);
   return orAbbreviation && entry.IsNull() ? dictionary.DictGet(GetInlineImageKey(key)) : entry;

@@ -6,6 +6,8 @@
 
 // The short key of inline images, or the key itself when it has none.
 PDFAtom GetInlineImageKey(PDFAtom key);
+// Of a key in both its forms only the long one stays.
+void RemoveDoubleImageKeys(const PDFObj& image);
 // A null entry counts as missing, so that its abbreviation is tried if that is asked for.
 const PDFObj& GetImageDictEntry(const PDFObj& dictionary, PDFAtom key, bool orAbbreviation);
 // With `likeAbbreviation` an entry under the short key is replaced there.
