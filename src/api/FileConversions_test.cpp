@@ -147,6 +147,42 @@ TEST_F(FileConversions, LibrariesOfSpotColorsAreImported) {
   EXPECT_EQ(BVImport((folder + "missing.ccf").c_str(), add, &events), 12);
 }
 
+TEST_F(FileConversions, LibrariesWithoutColorsReplaceNone) {
+  const auto import = [this](const char* name, const char* colors) {
+    const std::string text = std::string("CCFType = SpotColorsLib\nSpotColorsLib =\n{\n") + colors;
+    return BVImport(Put(name, text + "}\n").c_str(), nullptr, nullptr);
+  };
+  EXPECT_EQ(import("House.ccf", "0 =\n{\nName = Red\n}\n"), 0);
+  EXPECT_EQ(import("House.ccf", ""), 59);
+  EXPECT_EQ(import("House.ccf", "0 =\n{\nName = \"Bl"), 19);
+  EXPECT_EQ(List("SpotColors", "House"), "Red;");
+
+  // The file in which a system keeps a library can be carried to another.
+  const std::string kept = folder + "Carried.ccf";
+  std::filesystem::copy_file(
+      BVFileSpec("SpotColors/House.spot.txt", BVFileSpec::kDataFolder).GetPath().CStr(), kept);
+  EXPECT_EQ(BVDeInitFileConversion(), 0);
+  std::filesystem::remove_all(BVFileSpec("SpotColors", BVFileSpec::kDataFolder).GetPath().CStr());
+  Start();
+  EXPECT_EQ(List("SpotColorLibraries"), "");
+  EXPECT_EQ(BVImport(kept.c_str(), nullptr, nullptr), 0);
+  EXPECT_EQ(List("SpotColors", "House"), "Red;");
+}
+
+// A host must be able to begin, whatever became of the files.
+TEST_F(FileConversions, DamagedLibrariesStopNothing) {
+  const std::string file = Put("House.ccf",
+                               "CCFType = SpotColorsLib\nSpotColorsLib =\n{\n0 =\n{\n"
+                               "Name = Red\n}\n}\n");
+  EXPECT_EQ(BVImport(file.c_str(), nullptr, nullptr), 0);
+  const std::string index =
+      BVFileSpec("SpotColors/SpotColorsMgr.txt", BVFileSpec::kDataFolder).GetPath().CStr();
+  EXPECT_EQ(BVDeInitFileConversion(), 0);
+  std::filesystem::resize_file(index, std::filesystem::file_size(index) / 2);
+  Start();
+  EXPECT_EQ(List("SpotColors", "House"), "Red;");
+}
+
 // Exchange files tell of one condition both in spectra and in Lab values.
 TEST_F(FileConversions, EachConditionOfMeasurementIsALibrary) {
   const auto color = [](const char* name, const std::string& values) {

@@ -36,15 +36,24 @@ i32 GetHash(const BVSpotMeasurement& measurement) {
 BVString GetInkText(const BVTrafoRequest& request) {
   BVArray<BVString> inks;
   const BVSpotColorTypeFilter filter(request.chain.use);
+  BVArray<u32> orders;
+  for (const BVString& name : request.inks.GetChannelNames()) {
+    if (!request.rules) break;
+    orders.Add(
+        request.rules->GetItemByName(name, BVLibBase::kItemIsPattern, &filter).printingOrder);
+  }
   for (const BVString& name : request.inks.GetChannelNames()) {
     BVString text = name;
     const auto add = [&text](i32 hash) { text += "." + ToText(hash); };
-    if (request.spotColors) {
-      const BVPtr<BVSpotColor> color = request.spotColors->FindSpotColor(name, BVString());
-      if (color) add(color->GetHash());
-    }
     if (request.rules) {
-      add(request.rules->GetItemByName(name, BVLibBase::kItemIsPattern, &filter).GetHash());
+      BVSpotColorRule rule = request.rules->GetItemByName(name, BVLibBase::kItemIsPattern, &filter);
+      const BVPtr<BVSpotColor> color = FindRuleColor(rule, name, request.spotColors.GetOrNull());
+      if (color) add(color->GetHash());
+      // Only the place among these inks counts, not that among all of a job.
+      u32 place = 0;
+      for (const u32 order : orders) place += order < rule.printingOrder;
+      rule.printingOrder = place;
+      add(rule.GetHash());
     }
     if (request.measurements) {
       const i32 index = request.measurements->FindItem(name);

@@ -1,6 +1,8 @@
 #include "spot/SpotColor.h"
 
+#include <string>
 #include <tuple>
+#include <unordered_map>
 
 #include "base/core/Encryption.h"
 #include "chart/model/ColorChart.h"
@@ -111,19 +113,61 @@ bool operator==(const BVSpotColor& a, const BVSpotColor& b) {
   return BVInkColorSpace::ChannelNamesMatch(a.GetName(), b.GetName()) && a.GetHash() == b.GetHash();
 }
 
+namespace {
+
+// Places of the items in a library by their names, and free names for those that are taken.
+class ItemPlaces {
+ public:
+  explicit ItemPlaces(const BVSpotColorsLib& library) : library_(library) {
+    for (i32 i = 0; i < library.GetItemCount(); ++i) Add(i);
+  }
+  void Add(i32 item) {
+    places_.emplace(BVItemNames::GetKey(library_.GetItemName(item)), Place{item, 1});
+  }
+  i32 Find(const BVString& name) const {
+    const auto place = places_.find(BVItemNames::GetKey(name));
+    return place == places_.end() ? -1 : place->second.item;
+  }
+  // The last name of its row that is taken, "Red-2" or "Red-3", or `name` itself.
+  BVString GetLastName(const BVString& name) { return Number(name, GetNumber(name)); }
+  BVString MakeFreeName(const BVString& name) {
+    i32& number = GetNumber(name);
+    BVString next;
+    do {
+      next = Number(name, ++number);
+    } while (Find(next) >= 0);
+    return next;
+  }
+
+ private:
+  struct Place {
+    i32 item, lastNumber;
+  };
+  static BVString Number(const BVString& name, i32 number) {
+    return number == 1 ? name : name + BVString::Format("-%d", number);
+  }
+  i32& GetNumber(const BVString& name) { return places_.at(BVItemNames::GetKey(name)).lastNumber; }
+
+  const BVSpotColorsLib& library_;
+  std::unordered_map<std::string, Place> places_;
+};
+
+}  // namespace
+
 i32 BVSpotColorsLib::ReadFromChart(const BVString& name, const BVColorChart& chart) {
   using Info = BVChartInfo;
   const BVMatrix colors = chart.GetData(kClassCIE), device = chart.GetData(kClassDevice);
   const BVMatrix& patches = colors.IsEmpty() ? device : colors;
   const bool isTints = device.GetRows() == 1 && device.GetCols() == patches.GetCols();
   const i32 before = GetItemCount();
-  BVItemNames names(*this);
+  ItemPlaces places(*this);
   for (i32 i = 0; i < patches.GetCols(); ++i) {
     BVString color = chart.GetSampleInfo(Info::kSampleName, i, name);
     double tint = isTints ? device.Get(0, i) : 100;
     i32 background = BVSpotColor::kOverPaper;
     // Patches that characterise inks have names of their own, and tell the ink beside them.
-    if (const BVString ink = chart.GetSampleInfo(Info::kSpotInkNameRef, i); !ink.IsEmpty()) {
+    const BVString ink = chart.GetSampleInfo(Info::kSpotInkNameRef, i);
+    if (!ink.IsEmpty()) {
       const BVString below = chart.GetSampleInfo(Info::kSpotInkBackgroundOfSample, i, "Substrate");
       if (below == "Process_Black") {
         background = BVSpotColor::kOverBlack;
@@ -133,12 +177,22 @@ i32 BVSpotColorsLib::ReadFromChart(const BVString& name, const BVColorChart& cha
       color = ink;
       tint = chart.GetSampleInfo(Info::kSpotInkTintLevel, i, "100").ToDouble();
     }
-    i32 at = names.Add(color) ? -1 : FindItem(color);
+    i32 at = places.Find(color);
+    if (at >= 0 && at < before) continue;  // known from elsewhere
+    if (at >= 0 && !isTints && ink.IsEmpty()) {
+      // No tints, but colours whose names differ in nothing that counts.
+      const BVVector patch = patches.GetColumn(i);
+      if (GetItem(at).GetColor() == patch ||
+          GetItem(places.Find(places.GetLastName(color))).GetColor() == patch) {
+        continue;
+      }
+      color = places.MakeFreeName(color);
+      at = -1;
+    }
     if (at < 0) {
       AddItemCopy(BVSpotColor(color));
       at = GetItemCount() - 1;
-    } else if (at < before) {
-      continue;  // known from elsewhere
+      places.Add(at);
     }
     GetItemForWrite(at).AddMeasurement(tint, patches.GetColumn(i), background);
   }

@@ -114,6 +114,12 @@ void BVSpotColorRulesLib::SetReferenceProfile(const BVPtr<BVICCProfile>& profile
   reference_ = profile;
 }
 
+void BVSpotColorRulesLib::SolveRule(BVSpotColorRule& rule, const BVSpotColor& color,
+                                    const BVLib<BVSpotMeasurement>* measurements) const {
+  BVSpotColorSolver(reference_.GetOrNull(), kIntentAbsolute, spotTrafo_.GetOrNull(), measurements)
+      .Solve(rule, color);
+}
+
 void BVSpotColorRulesLib::FindRules(const BVString& name, u32 use, BVSpotColorsMgr* libraries,
                                     i32 undefined, i32 defaultOption, double clipLimit,
                                     const BVLib<BVSpotMeasurement>* measurements) {
@@ -121,10 +127,15 @@ void BVSpotColorRulesLib::FindRules(const BVString& name, u32 use, BVSpotColorsM
   const i32 known = FindItem(name, kItemIsPattern, &filter);
   if (known >= 0) {
     const BVSpotColorRule& rule = GetItem(known);
-    if (rule.option != 0 && rule.clipLimit != -1) return;
+    // How far off the colour is on this device; a pattern stands for many colours.
+    const bool isUnsolved = rule.conversion == BVSpotColorRule::kFromLibrary && reference_ &&
+                            rule.deltaE2000.IsEmpty() && FindItem(name, 0, &filter) == known;
+    if (rule.option != 0 && rule.clipLimit != -1 && !isUnsolved) return;
     BVSpotColorRule& open = GetItemForWrite(known);
     if (open.option == 0) open.option = defaultOption;
     if (open.clipLimit == -1) open.clipLimit = clipLimit;
+    const BVPtr<BVSpotColor> color = isUnsolved ? FindRuleColor(open, name, libraries) : nullptr;
+    if (color) SolveRule(open, *color, measurements);
     return;
   }
 
@@ -141,9 +152,7 @@ void BVSpotColorRulesLib::FindRules(const BVString& name, u32 use, BVSpotColorsM
         color->IsMarker() ? BVSpotColorRule::kPreserved : BVSpotColorRule::kFromLibrary;
     if (!color->IsMarker()) {
       rule.library = library;
-      BVSpotColorSolver(reference_.GetOrNull(), kIntentAbsolute, spotTrafo_.GetOrNull(),
-                        measurements)
-          .Solve(rule, *color);
+      SolveRule(rule, *color, measurements);
     }
   } else {
     switch (undefined) {
@@ -177,17 +186,25 @@ void RenumberRules(BVSpotColorRulesLib& rules) {
   }
 }
 
+BVPtr<BVSpotColor> FindRuleColor(const BVSpotColorRule& rule, const BVString& ink,
+                                 const BVSpotColorsMgr* libraries) {
+  if (rule.conversion != BVSpotColorRule::kFromLibrary) return nullptr;
+  if (!libraries) libraries = BVSpotColorsMgr::Get();
+  return libraries->FindSpotColor(rule.alias.IsEmpty() ? ink : rule.alias, rule.library);
+}
+
 void CollectInkSpotColors(const BVInkColorSpace& inks, BVSpotColorsMgr* libraries,
                           const BVSpotColorRulesLib& rules, u32 use, BVArray<BVSpotColor>& colors,
                           BVArray<BVSpotColorRule>& inkRules) {
   const BVSpotColorTypeFilter filter(use);
-  if (!libraries) libraries = BVSpotColorsMgr::Get();
   for (const BVString& ink : inks.GetChannelNames()) {
     BVSpotColorRule rule = rules.GetItemByName(ink, BVLibBase::kItemIsPattern, &filter);
     rule.SetName(ink);
     BVSpotColor color(ink);
     if (rule.conversion == BVSpotColorRule::kFromLibrary) {
-      color = *libraries->GetSpotColor(rule.alias.IsEmpty() ? ink : rule.alias, rule.library);
+      const BVPtr<BVSpotColor> found = FindRuleColor(rule, ink, libraries);
+      if (!found) BVRaise(BVError::SpotColorNotFound, "BVSpotColorRule", __LINE__, ink.CStr());
+      color = *found;
     } else if (rule.targetCIEColor.GetDim()) {
       color.SetColor(rule.targetCIEColor);
     }

@@ -104,6 +104,9 @@ class BVSpotColorRulesLib : public BVLib<BVSpotColorRule> {
   BVTrafo* GetCheckTrafo() const { return checkTrafo_.GetOrNull(); }
 
  private:
+  void SolveRule(BVSpotColorRule& rule, const BVSpotColor& color,
+                 const BVLib<BVSpotMeasurement>* measurements) const;
+
   BVPtr<BVICCProfile> reference_;
   BVPtr<BVTrafo> spotTrafo_, checkTrafo_;
 };
@@ -119,6 +122,11 @@ class BVPrintingOrder {
 
 // Sets the groups of the rules, from 1 on.
 void RenumberRules(BVSpotColorRulesLib& rules);
+
+// The colour that a rule takes from a library for an ink; null for none. Without libraries those of
+// the process serve.
+BVPtr<BVSpotColor> FindRuleColor(const BVSpotColorRule& rule, const BVString& ink,
+                                 const BVSpotColorsMgr* libraries);
 
 // The rule of every ink, and the colour that it converts. An ink without a rule for the use is
 // error 79 with its name. Without libraries those of the process serve.

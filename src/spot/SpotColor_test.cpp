@@ -1,5 +1,7 @@
 #include <cmath>
+#include <filesystem>
 #include <random>
+#include <tuple>
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
@@ -96,6 +98,28 @@ TEST(SpotColor, PatchesThatCharacteriseAnInkAreItsTints) {
   EXPECT_EQ(library.GetItemByName("Red").GetOpacity(), 0);
 }
 
+// Names that differ in letter case alone count as the same.
+TEST(SpotColor, ColorsOfSimilarNamesStayApart) {
+  const std::tuple<const char*, BVVector, const char*> kPatches[] = {
+      {"Brick Red", Lab(50, 0, 0), "Brick Red"},     {"brick_red", Lab(64, 14, -14), "brick_red-2"},
+      {"BRICK RED", Lab(64, 14, -14), nullptr},      {"Brick Red", Lab(50, 0, 0), nullptr},
+      {"Brick Red-3", Lab(10, 0, 0), "Brick Red-3"}, {"Brick Red", Lab(20, 0, 0), "Brick Red-4"}};
+  BVMatrix colors(3, 6, kColorLab);
+  BVColorChart chart;
+  BVArray<BVString> expected;
+  for (i32 i = 0; i < 6; ++i) {
+    const auto& [name, color, kept] = kPatches[i];
+    colors.SetColumn(i, color);
+    chart.SetSampleInfo(BVChartInfo::kSampleName, i, name);
+    if (kept) expected.Add(kept);
+  }
+  chart.SetData(colors, BVColorChart::kReplaceClass);
+  BVSpotColorsLib library;
+  EXPECT_EQ(library.ReadFromChart("", chart), expected.GetCount());
+  for (i32 i = 0; i < expected.GetCount(); ++i) EXPECT_EQ(library.GetItemName(i), expected[i]);
+  EXPECT_EQ(library.GetItemByName("Brick Red").GetColor(), Lab(50, 0, 0));
+}
+
 TEST(SpotColor, InksThatDoNotLightenBlackHideNothing) {
   BVSpotColor violet("Violet");
   violet.AddMeasurement(0, Lab(95, 0, -2));
@@ -160,6 +184,21 @@ TEST(SpotColorRules, AreMadeForUnknownColors) {
   EXPECT_EQ(rules.GetItem(2).group, 2);
 }
 
+// How far off a colour is depends on the press: a stored rule learns it anew.
+TEST(SpotColorRules, KnownRulesAreSolvedForTheirPress) {
+  BVSpotColorsMgr libraries;
+  libraries.AddLibrary(NewLibrary("House", "Logo Red", Lab(50, 55, 35)));
+  BVSpotColorRulesLib rules;
+  rules.SetReferenceProfile(LoadPress());
+  rules.AddItemCopy(Rule("Logo Red", BVSpotColorRule::kFromLibrary));
+  rules.FindRules("Logo Red", 0, &libraries, 0, 1, 0, nullptr);
+  EXPECT_GE(rules.GetItem(0).GetDeltaE(), 0);
+  EXPECT_LT(rules.GetItem(0).GetDeltaE(), 0.6);
+  rules.AddItemCopy(Rule("*", BVSpotColorRule::kFromLibrary));
+  rules.FindRules("Other", 0, &libraries, 0, 1, 0, nullptr);
+  EXPECT_EQ(rules.GetItem(1).GetDeltaE(), -1);
+}
+
 TEST_F(SpotColors, LibrariesAreKeptInAFolder) {
   const BVFileSpec index((folder + "SpotColors/Index.txt").c_str());
   BVSpotColorsMgr libraries;
@@ -178,6 +217,56 @@ TEST_F(SpotColors, LibrariesAreKeptInAFolder) {
   EXPECT_ERROR(79, again.GetSpotColor("Logo Green", ""));
   EXPECT_ERROR(9, again.FindLibrary("Nobody", true));
   EXPECT_FALSE(Exists("House.spot.txt"));
+}
+
+// Two processes that began with the same folder.
+TEST_F(SpotColors, LibrariesOfSeveralProcessesStay) {
+  const BVFileSpec index((folder + "SpotColors/Index.txt").c_str());
+  BVSpotColorsMgr first, second, later;
+  first.LoadIndex(index);
+  second.LoadIndex(index);
+  second.AddLibrary(NewLibrary("Two", "Red", Lab(48, 68, 48)));
+  first.AddLibrary(NewLibrary("One", "Red", Lab(48, 68, 48)));
+  second.AddLibrary(NewLibrary("One", "Blue", Lab(30, 10, -60)));
+  // What another process put in its place is found without a new start.
+  EXPECT_TRUE(first.HasSpotColor("Red", "Two"));
+  BVDataBase more;
+  NewLibrary("One", "Green", Lab(50, -60, 20))->WriteToDataBase(*more.GetSubDataBase("One", true));
+  first.ImportDataBase(more, BVSpotColorsLib::kReplace);
+  later.LoadIndex(index);
+  EXPECT_EQ(later.GetLibraryCount(), 2);
+  EXPECT_TRUE(later.HasSpotColor("Blue", "One"));
+  EXPECT_TRUE(later.HasSpotColor("Green", "One"));
+  EXPECT_FALSE(later.HasSpotColor("Red", "One"));
+}
+
+TEST_F(SpotColors, ADamagedFileCostsNoOther) {
+  const std::string path = folder + "SpotColors/", house = path + "House.spot.txt";
+  const BVFileSpec index((path + "Index.txt").c_str());
+  BVSpotColorsMgr libraries;
+  libraries.LoadIndex(index);
+  libraries.AddLibrary(NewLibrary("House", "Logo Red", Lab(48, 68, 48)));
+  libraries.AddLibrary(NewLibrary("A/B", "Logo Red", Lab(50, 60, 40)));
+  const auto cut = [](const std::string& file, double part) {
+    std::filesystem::resize_file(
+        file,
+        static_cast<std::uintmax_t>(part * static_cast<double>(std::filesystem::file_size(file))));
+  };
+  for (const double part : {0.7, 0.5, 0.0}) {
+    cut(path + "Index.txt", part);
+    BVSpotColorsMgr again;
+    again.LoadIndex(index);
+    EXPECT_EQ(again.GetLibraryCount(), 2) << part;
+    EXPECT_TRUE(again.HasSpotColor("Logo Red", "A/B")) << part;
+  }
+  libraries.NewLibrary("Empty");  // writes the index
+  for (const double part : {0.95, 0.5, 0.0}) {
+    cut(house, part);
+    BVSpotColorsMgr again;
+    again.LoadIndex(index);
+    EXPECT_EQ(again.GetSpotColor("Logo Red", "")->GetColor(), Lab(50, 60, 40)) << part;
+    EXPECT_TRUE(again.FindLibrary("House")->IsDamaged()) << part;
+  }
 }
 
 TEST(SpotColorOptimizer, SavesInksWithinTheTolerance) {

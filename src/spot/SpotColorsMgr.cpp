@@ -1,6 +1,11 @@
 #include "spot/SpotColorsMgr.h"
 
+#include <optional>
+
+#include "base/core/Debug.h"
 #include "base/core/Error.h"
+#include "base/io/IterateDir.h"
+#include "base/platform/Locks.h"
 #include "base/platform/System.h"
 
 namespace {
@@ -9,6 +14,28 @@ using Lock = std::lock_guard<std::recursive_mutex>;
 
 constexpr const char* kFolder = "SpotColors/";
 constexpr const char* kIndexName = "SpotColorsMgr.txt";
+constexpr const char* kEnding = ".spot.txt";
+constexpr u32 kPatience = 60000;  // milliseconds
+
+// The processes of a user take turns at changing the folder.
+class FolderLock : public BVSemaphoreLock {
+ public:
+  FolderLock() : BVSemaphoreLock("SpotColors", 1, kPatience, false) {}
+};
+
+bool ReadOrLog(const BVFileSpec& file, BVDataBase& store) {
+  if (!BVSystem::FileExists(file)) return false;
+  try {
+    const BVErrorProbe quiet;
+    if (store.Load(file)) return true;
+    BVRaise(BVError::FormatErr, "BVSpotColorsMgr", __LINE__, "the file is cut off");
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::MemFullErr) throw;
+    BVDebug::Printf(BVDebug::kError, "\"%s\" is skipped: %s", file.GetName().CStr(),
+                    error.GetText());
+    return false;
+  }
+}
 
 }  // namespace
 
@@ -22,9 +49,23 @@ void BVSpotColorsMgr::LoadIndex(const BVFileSpec& index) {
   index_ =
       index.HasName() ? index : BVFileSpec(BVString(kFolder) + kIndexName, BVFileSpec::kDataFolder);
   libraries_.RemoveAll();
-  if (!BVSystem::FileExists(index_)) return;
+  FindFiles();
+}
+
+void BVSpotColorsMgr::AddFile(const BVFileSpec& file, const BVString& name,
+                              const BVDataBase* header) {
+  if (FindLibraryIndex(name) >= 0) return;
+  const BVPtr<BVSpotColorsLib> library = BVNew<BVSpotColorsLib>();
+  library->SetName(name);
+  library->SetFile(file, header ? *header : BVDataBase());
+  libraries_.Add(library);
+}
+
+// The index only keeps the order, and spares a look into the files: what it does not name, because
+// it is damaged or another process wrote it, is found in the folder.
+void BVSpotColorsMgr::FindFiles() {
   BVDataBase store;
-  store.Load(index_);
+  if (!ReadOrLog(index_, store)) store.Clear();
   for (i32 i = 0; i < store.GetCount(); ++i) {
     const BVDataBase* const record = store.GetSubDataBaseAt(i);
     if (!record) continue;
@@ -32,12 +73,26 @@ void BVSpotColorsMgr::LoadIndex(const BVFileSpec& index) {
     // A name only: an index cannot lead out of its folder.
     file.SetName(BVFileSpec::MakeFileName(record->GetString("File")));
     if (!BVSystem::FileExists(file)) continue;
-    const BVPtr<BVSpotColorsLib> library = BVNew<BVSpotColorsLib>();
-    library->SetName(record->GetString("Name"));
-    const BVDataBase* const header = record->FindSubDataBase("Header");
-    library->SetFile(file, header ? *header : BVDataBase());
-    libraries_.Add(library);
+    AddFile(file, record->GetString("Name"), record->FindSubDataBase("Header"));
   }
+  BVIterateDirGetFiles folder;
+  folder.Iterate(BVFileSpec(index_.GetFolder()), 1);
+  for (const BVFileInfo& entry : folder.GetFiles()) {
+    const BVString fileName = entry.GetName(), baseName = fileName.RemoveSuffix(kEnding);
+    if (fileName == baseName || HasFile(fileName)) continue;
+    BVDataBase library;
+    if (!ReadOrLog(entry, library)) continue;
+    const BVDataBase* const header = library.GetInfoDataBase();
+    const BVString name = header ? header->GetString("Name") : BVString();
+    AddFile(entry, name.IsEmpty() ? baseName : name, header);
+  }
+}
+
+bool BVSpotColorsMgr::HasFile(const BVString& name) const {
+  for (const BVPtr<BVSpotColorsLib>& library : libraries_) {
+    if (library->GetFileSpec().GetName() == name) return true;
+  }
+  return false;
 }
 
 void BVSpotColorsMgr::SaveIndex() const {
@@ -88,14 +143,15 @@ i32 BVSpotColorsMgr::IndexOfLibrary(const BVSpotColorsLib* library, bool mustExi
   return -1;
 }
 
-void BVSpotColorsMgr::SaveLibrary(BVSpotColorsLib& library) {
-  BVFileSpec file = index_;
-  BVSystem::CreateDirectories(BVFileSpec(index_.GetFolder()));
+void BVSpotColorsMgr::SaveLibrary(BVSpotColorsLib& library, const BVFileSpec& replaced) {
+  library.GetHeader().SetString("Name", library.GetName());
+  BVFileSpec file = replaced;
   const BVString name = BVFileSpec::MakeFileName(library.GetName());
   // Two names may make one file name, and none may take that of the index.
-  for (i32 i = 1;; ++i) {
-    file.SetName((i == 1 ? name : name + BVString::Format(" %d", i)) + ".spot.txt");
-    if (!BVSystem::FileExists(file) || file == library.GetFileSpec()) break;
+  for (i32 i = 1; !file.HasName(); ++i) {
+    BVFileSpec free = index_;
+    free.SetName((i == 1 ? name : name + BVString::Format(" %d", i)) + kEnding);
+    if (!BVSystem::FileExists(free)) file = free;
   }
   library.SaveFile(file);
 }
@@ -103,14 +159,20 @@ void BVSpotColorsMgr::SaveLibrary(BVSpotColorsLib& library) {
 void BVSpotColorsMgr::AddLibrary(const BVPtr<BVSpotColorsLib>& library) {
   const Lock lock(mutex_);
   if (!index_.HasName()) return libraries_.Add(library);
+  BVSystem::CreateDirectories(BVFileSpec(index_.GetFolder()));
+  const FolderLock others;
+  FindFiles();
+  StoreLibrary(library);
+}
+
+void BVSpotColorsMgr::StoreLibrary(const BVPtr<BVSpotColorsLib>& library) {
   const i32 old = FindLibraryIndex(library->GetName());
-  SaveLibrary(*library);
+  // In one step, so that a process which is about to read the library finds the one or the other.
+  SaveLibrary(*library, old < 0 ? BVFileSpec() : libraries_.GetAt(old)->GetFileSpec());
   if (old < 0) {
     libraries_.Add(library);
   } else {
-    const BVFileSpec replaced = libraries_.GetAt(old)->GetFileSpec();
     libraries_[old] = library;
-    if (!(replaced == library->GetFileSpec())) BVSystem::DeleteFile(replaced);
   }
   SaveIndex();
 }
@@ -125,22 +187,30 @@ i32 BVSpotColorsMgr::NewLibrary(const BVString& name) {
 
 void BVSpotColorsMgr::ImportDataBase(const BVDataBase& libraries, u32 mergeFlags) {
   const Lock lock(mutex_);
+  std::optional<FolderLock> others;
+  if (index_.HasName()) {
+    BVSystem::CreateDirectories(BVFileSpec(index_.GetFolder()));
+    others.emplace();
+    FindFiles();
+  }
   for (i32 i = 0; i < libraries.GetCount(); ++i) {
     const BVDataBase* const record = libraries.GetSubDataBaseAt(i);
     if (!record) continue;
     const BVString name = libraries.GetKeyAt(i);
     BVPtr<BVSpotColorsLib> library = FindLibrary(name);
     const bool isNew = !library;
-    if (isNew) {
+    if (isNew || index_.HasName()) {
+      const BVPtr<BVSpotColorsLib> old = library;
       library = BVNew<BVSpotColorsLib>();
       library->SetName(name);
+      // As the file is now: another process may have changed it.
+      if (old) library->SetFile(old->GetFileSpec(), old->GetHeader());
     }
     library->ReadFromDataBase(*record, mergeFlags);
-    if (isNew) {
-      AddLibrary(library);
-    } else if (index_.HasName()) {
-      library->SaveFile(library->GetFileSpec());
-      SaveIndex();
+    if (index_.HasName()) {
+      StoreLibrary(library);
+    } else if (isNew) {
+      libraries_.Add(library);
     }
   }
 }

@@ -1,6 +1,6 @@
 // The libraries of spot colours, in the order in which a colour is looked for. The libraries of the
-// process live as files in a folder with an index, and are read when they are needed. Others are
-// lists for a single job.
+// process live as files in a folder with an index, and are read when they are needed; other
+// processes may change them. Others are lists for a single job.
 //
 // Every call takes the list's mutex. What it answers holds a reference of its own, and stays valid
 // when another thread changes the list.
@@ -16,8 +16,8 @@ class BVSpotColorsMgr : public BVObject {
 
   static BVSpotColorsMgr* Get();  // the libraries of the process
 
-  // Reads which libraries there are; an unnamed file is the index in the user's data folder. A
-  // missing one means no libraries.
+  // Finds which libraries there are; an unnamed file is the index in the user's data folder. One
+  // that is missing or damaged costs the order alone.
   void LoadIndex(const BVFileSpec& index = BVFileSpec());
 
   i32 GetLibraryCount() const;
@@ -45,7 +45,11 @@ class BVSpotColorsMgr : public BVObject {
   BVPtr<BVSpotColor> GetSpotColor(const BVString& name, const BVString& library) const;  // error 79
 
  private:
-  void SaveLibrary(BVSpotColorsLib& library);
+  void FindFiles();
+  void AddFile(const BVFileSpec& file, const BVString& name, const BVDataBase* header);
+  bool HasFile(const BVString& name) const;
+  void SaveLibrary(BVSpotColorsLib& library, const BVFileSpec& replaced);
+  void StoreLibrary(const BVPtr<BVSpotColorsLib>& library);
   void SaveIndex() const;
 
   mutable std::recursive_mutex mutex_;

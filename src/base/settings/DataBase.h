@@ -91,9 +91,9 @@ class BVDataBase : public BVObject {
   // The text form: lines of `key = value`, with a block in braces for the store of an entry.
   BVString ToText() const;
   // Replaces the entries. Text that does not fit is error 19 or 7, and what was read before it
-  // stays.
-  void Parse(const BVString& text);
-  void Load(const BVFileSpec& file);
+  // stays. False for text that ends inside a block, as that of a file which was cut off.
+  bool Parse(const BVString& text);
+  bool Load(const BVFileSpec& file);
   void Save(const BVFileSpec& file) const;  // the old file stays until the new one is complete
 
  private:

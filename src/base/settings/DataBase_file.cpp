@@ -14,12 +14,13 @@ void Log(const char* what, const BVString& text, const BVFileSpec& file) {
 
 }  // namespace
 
-void BVDataBase::Load(const BVFileSpec& file) {
+bool BVDataBase::Load(const BVFileSpec& file) {
   BVFile stream(file);
   stream.Open(BVFile::kRead);
   const BVString text = stream.ReadString();
-  Parse(text);
+  const bool isWhole = Parse(text);
   Log("READ:", text, file);
+  return isWhole;
 }
 
 void BVDataBase::Save(const BVFileSpec& file) const {

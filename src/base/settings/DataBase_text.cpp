@@ -80,12 +80,14 @@ class DataBaseReader {
  public:
   explicit DataBaseReader(const BVString& text) : text_(text) {}
 
-  void ReadAll(BVDataBase* store) {
+  // False when the text ends inside a block.
+  bool ReadAll(BVDataBase* store) {
     if (HasMark(text_)) position_ = 3;
     const i32 start = position_;
     // One outer pair of braces may stand around everything.
     if (NextSignificantChar() != '{') position_ = start;
     ReadBlock(store, 0);
+    return isWhole_;
   }
 
  private:
@@ -134,7 +136,8 @@ class DataBaseReader {
       BVRaise(BVError::FormatErr, kSource, __LINE__, "too many blocks inside each other");
     }
     BVArray<BVDataBaseEntry>& entries = store->entries_;
-    for (char c; (c = NextSignificantChar()) && c != '}';) {
+    char c;
+    while ((c = NextSignificantChar()) && c != '}') {
       if (c == '{') {
         BVPtr<BVDataBase>& place = entries.Last().subDataBase;
         place = BVNew<BVDataBase>();
@@ -147,6 +150,7 @@ class DataBaseReader {
         entries.Add(ReadEntry());
       }
     }
+    if (!c && depth > 0) isWhole_ = false;
     const i32 info = store->FindKey(kInfoKey);
     if (info < 0) return;
     store->info_ = entries.GetAt(info).subDataBase;
@@ -184,6 +188,7 @@ class DataBaseReader {
 
   BVString text_;
   i32 position_ = 0;
+  bool isWhole_ = true;
 };
 
 BVString BVDataBase::ToText() const {
@@ -192,8 +197,8 @@ BVString BVDataBase::ToText() const {
   return writer.GetText();
 }
 
-void BVDataBase::Parse(const BVString& text) {
+bool BVDataBase::Parse(const BVString& text) {
   entries_.RemoveAll();
   lineEnd_ = text.DetectLineBreak();
-  DataBaseReader(text).ReadAll(this);
+  return DataBaseReader(text).ReadAll(this);
 }

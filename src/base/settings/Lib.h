@@ -7,7 +7,8 @@
 // case, trailing blanks, and '_' for a blank make no difference.
 //
 // A library that SetFile leads to its file is read when an item is first asked for; threads may ask
-// at the same time. Changes are for one thread, and a library marked "ReadOnly" in its header
+// at the same time. If the file is gone or damaged by then, the library is empty, and says so.
+// Changes are for one thread, and a library marked "ReadOnly" in its header
 // refuses them with error 77.
 #pragma once
 
@@ -40,7 +41,8 @@ class BVItemNames {
     for (i32 i = 0; i < library.GetItemCount(); ++i) Add(library.GetItemName(i));
   }
   // False when a name that counts as the same may be there.
-  bool Add(const BVString& name);
+  bool Add(const BVString& name) { return keys_.insert(GetKey(name)).second; }
+  static std::string GetKey(const BVString& name);  // equal for names that count as the same
 
  private:
   std::unordered_set<std::string> keys_;
@@ -70,16 +72,21 @@ class BVLibBase : public BVObject {
   BVDataBase& GetHeader() { return header_; }
   i32 GetVersion() const { return version_; }  // of the stored form; -1 when none was read
   const BVFileSpec& GetFileSpec() const { return file_; }
+  bool IsDamaged() const { return isDamaged_; }  // known once an item was asked for
 
  protected:
   // Error 77 for a library that must not change.
   void PrepareChange();
+  // Error 19 unless the store has all the items that it tells of.
+  static void CheckStore(const BVDataBase& store, bool isWhole);
+  void ReportDamage(const BVError& error) const;
   static bool IsSameName(const BVString& item, const BVString& name, i32 mode);
 
   BVDataBase header_;
   BVFileSpec file_;
   i32 version_ = -1;
   bool isModified_ = false;
+  bool isDamaged_ = false;
 };
 
 template <class T>
@@ -249,14 +256,22 @@ template <class T>
 void BVLib<T>::LoadNow() {
   const std::lock_guard lock(loading_);
   if (!isPending_) return;
-  BVDataBase store;
-  store.Load(file_);
   BVArray<BVPtr<T>> items;
-  for (i32 i = 0; i < store.GetCount(); ++i) {
-    const BVDataBase* record = store.GetSubDataBaseAt(i);
-    if (!record) continue;
-    items.Add(BVNew<T>());
-    items.GetAt(items.GetCount() - 1)->ReadFromDataBase(*record);
+  try {
+    const BVErrorProbe quiet;
+    BVDataBase store;
+    CheckStore(store, store.Load(file_));
+    for (i32 i = 0; i < store.GetCount(); ++i) {
+      const BVDataBase* record = store.GetSubDataBaseAt(i);
+      if (!record) continue;
+      items.Add(BVNew<T>());
+      items.GetAt(items.GetCount() - 1)->ReadFromDataBase(*record);
+    }
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::MemFullErr) throw;
+    ReportDamage(error);
+    items.RemoveAll();
+    isDamaged_ = true;
   }
   items_.Swap(items);
   __atomic_store_n(&isPending_, false, __ATOMIC_RELEASE);

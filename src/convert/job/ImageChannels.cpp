@@ -6,6 +6,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "convert/job/SpotColorSettings.h"
 #include "image/codec/PixMapTiff.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/Info.h"
@@ -102,6 +103,7 @@ void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
         options.GetDouble("SpotColorClipLimit", -1), settings.spotMeasurements.GetOrNull());
     if (isSpot) UseShownColor(name, infos.GetAt(i), embedded, matcher);
   }
+  ReportDamagedLibraries(matcher, report);
 }
 
 void RemoveAlphaChannelsFromSpotReport(BVReport& report) {

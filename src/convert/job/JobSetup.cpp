@@ -109,6 +109,7 @@ void SetupColorMatcher(const ConversionJob& job, BVConfiguration& configuration,
   BVSubProgress progress(job.progress, 0, 0.5);
   const bool hasProgress = job.progress && configuration.GetInt("ProcessingMode") == kModeAnalyse;
   AddDocumentSpotColorRules(spotColors, configuration, matcher, hasProgress ? &progress : nullptr);
+  ReportDamagedLibraries(matcher, job.report);
   if (configuration.HasKey("ExceptionList")) {
     BVDataBase exceptions;
     ParseSetting("ExceptionList", configuration.GetString("ExceptionList"), exceptions);

@@ -118,6 +118,7 @@ void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& m
     if (rule.conversion != BVSpotColorRule::kFromLibrary) continue;
     rule.optimizedDstValue = BVString();  // found anew, for this destination
     rule.optimizedCIEColor = BVVector();
+    rule.deltaE2000 = BVString();
   }
   if (configuration.GetBool("SpotMeasurementDataApply")) {
     matcher.settings.spotMeasurements = BVNew<BVSpotMeasurementsLib>();
@@ -155,6 +156,15 @@ void AddDocumentSpotColorRules(const BVDocumentSpotColors& document,
     SetPrintingOrder(document, rules);
   }
   CompletePrintingOrder(rules);
+}
+
+void ReportDamagedLibraries(const BVICCColorMatcher& matcher, BVReport* report) {
+  const BVSpotColorsMgr* const libraries = matcher.settings.spotColorsMgr.GetOrNull();
+  for (i32 i = 0; libraries && report && i < libraries->GetLibraryCount(); ++i) {
+    if (!libraries->GetLibrary(i)->IsDamaged()) continue;
+    report->AddToList("ConversionInfo",
+                      "Unreadable spot color library: " + libraries->GetLibraryName(i));
+  }
 }
 
 BVPtr<BVSpotColorsMgr> NewPreferredSpotColorLibraries(const BVDocumentSpotColors& document,

@@ -7,6 +7,7 @@
 class BVConfiguration;
 class BVICCColorMatcher;
 class BVProgress;
+class BVReport;
 
 // The inks of a document, and what it says of them.
 struct BVDocumentSpotColors {
@@ -25,6 +26,8 @@ void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& m
 void AddDocumentSpotColorRules(const BVDocumentSpotColors& document,
                                const BVConfiguration& configuration, BVICCColorMatcher& matcher,
                                BVProgress* progress);
+// Names the libraries whose colours the job does without.
+void ReportDamagedLibraries(const BVICCColorMatcher& matcher, BVReport* report);
 // The libraries to look in, in their order; null when there are none.
 BVPtr<BVSpotColorsMgr> NewPreferredSpotColorLibraries(const BVDocumentSpotColors& document,
                                                       const BVConfiguration& configuration);

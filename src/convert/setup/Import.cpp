@@ -317,10 +317,18 @@ void Importer::ImportPresets(const BVDataBase* block, const BVArray<BVString>& n
   if (hasChanged) presets.Save(BVPresetCategory::kPruneReadOnly);
 }
 
+// A library without colours takes the place of none.
 void Importer::ImportSpotColors(const BVFileSpec& file) {
-  for (const BVPtr<BVSpotColorsLib>& library : ReadSpotColorLibraries(file)) {
+  const BVArray<BVPtr<BVSpotColorsLib>> libraries = ReadSpotColorLibraries(file);
+  bool hasColors = libraries.IsEmpty() && file.GetFileKind() == BVFileSpec::kCCF;  // another store
+  for (const BVPtr<BVSpotColorsLib>& library : libraries) {
+    if (!library->GetItemCount()) continue;
+    hasColors = true;
     BVSpotColorsMgr::Get()->AddLibrary(library);
     AddEvent(BVEventLog::kSpotColorLibImported, library->GetName());
+  }
+  if (!hasColors) {
+    BVRaise(BVError::NoMeasurementData, "Import", __LINE__, file.GetName().CStr());
   }
 }
 
@@ -401,9 +409,18 @@ BVArray<BVPtr<BVSpotColorsLib>> ReadSpotColorLibraries(const BVFileSpec& file) {
   library->SetName(file.GetBaseName());
   if (kind == BVFileSpec::kCCF) {
     BVDataBase content;
-    content.Load(file);
-    const BVDataBase* const items = content.FindSubDataBase("SpotColorsLib");
-    if (!items || content.GetString("CCFType") != "SpotColorsLib") return libraries;
+    if (!content.Load(file)) {
+      BVRaise(BVError::FormatErr, "Import", __LINE__, (file.GetName() + " is cut off").CStr());
+    }
+    const BVDataBase* items = content.FindSubDataBase("SpotColorsLib");
+    const BVDataBase* const info = content.GetInfoDataBase();
+    if (content.GetString("CCFType") != "SpotColorsLib") {
+      // Or the file in which a system keeps a library, carried here by hand.
+      const bool isStored = info && info->HasKey("ItemCount") && !content.HasKey("CCFType");
+      items = isStored ? &content : nullptr;
+      if (isStored) library->SetName(info->GetString("Name", file.GetBaseName()));
+    }
+    if (!items) return libraries;
     library->ReadFromDataBase(*items);
   } else if (kind == BVFileSpec::kPDF) {
     ReadInksOfDocument(file, *library);
