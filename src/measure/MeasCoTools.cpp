@@ -323,7 +323,8 @@ BVPtr<BVTrafo> MeasCoCIEConversion::CreateTrafo() const {
   trafo->SetObserver(observer);
   switch (options_.GetInt("Mode")) {
     case kIlluminant:
-      trafo->SetIlluminant(BVColors::ParseColor(kColorEmission, value, true), 100);
+      if (!BVColors::ParseColor(kColorEmission, value).GetDim()) RaiseOption("Value", __LINE__);
+      trafo->SetIlluminant(BVColors::ParseColor(kColorEmission, value), 100);
       break;
     case kTemperature:
       trafo->SetIlluminant(CalcTemperatureSpectrum(value.ToDouble(), observer), 100);

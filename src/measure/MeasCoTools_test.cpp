@@ -126,6 +126,8 @@ TEST(MeasCoTools, ConvertSpectraToAnotherLight) {
   EXPECT_NEAR(xyz[0], 109.85, 0.2);
   EXPECT_NEAR(xyz[2], 35.58, 0.2);
   EXPECT_ERROR(3, tool.SetOption("Mode", "9"));
+  tool.SetOption("Value", "0");
+  EXPECT_ERROR(3, tool.CreateTrafo());
 }
 
 TEST_F(MeasCoFiles, LoadAndSave) {

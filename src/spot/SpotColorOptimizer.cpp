@@ -10,8 +10,9 @@
 
 namespace {
 
-constexpr double kNoInk = 0.05;  // below this nothing is printed
-constexpr double kUnseen = 0.5;  // a colour difference
+constexpr double kNoInk = 0.05;    // below this nothing is printed
+constexpr double kFullInk = 99.7;  // from here on nothing is left free
+constexpr double kUnseen = 0.5;    // a colour difference
 
 // How much of its ink a channel prints, whatever its type counts.
 double GetAmount(const BVVector& device, i32 channel) {
@@ -61,14 +62,15 @@ void SpotColorOptimizer::SetOptions(u32 variableChannels, i32 deltaMethod, doubl
 }
 
 SpotColorOptimizer::Candidate SpotColorOptimizer::Search(const BVVector& target,
-                                                         const BVVector& start, u32 channels) {
+                                                         const BVVector& start, u32 channels,
+                                                         double errorLimit, double startStep) {
   ChannelSearch search(inkTotal_);
   search.SetDeltaMethod(difference_.GetMethod());
   search.SetRefTrafo(forward_.GetOrNull(), false);
   search.SetRefVector(start);
   search.SetChannels(ListChannels(channels, start.GetDim()));
-  search.SetErrLimit(0.01);
-  search.SetStartStep(0.05 * BVColors::GetValueRange(start.GetType()));
+  search.SetErrLimit(errorLimit);
+  search.SetStartStep(startStep * BVColors::GetValueRange(start.GetType()));
   const BVVector device = channels ? search.Apply(target) : start;
   return {device, difference_.CalcDelta(target, forward_->Apply(device))};
 }
@@ -114,8 +116,13 @@ BVVector SpotColorOptimizer::OptimizeColor(const BVVector& target, const BVVecto
     best = fewer;
     channels &= ~(1u << gone);
   }
+  const BVVector full = BVColors::GetMaximumColor(type);
+  const bool hasRoom = inkTotal_ <= 0 || best.device.GetSum() < inkTotal_ - 2;
   for (i32 i = 0; i < best.device.GetDim(); ++i) {
-    if (GetAmount(best.device, i) <= kNoInk) best.device[i] = white[i];
+    const double amount = GetAmount(best.device, i);
+    if (amount <= kNoInk) best.device[i] = white[i];
+    // A solid needs no screen.
+    if (amount >= kFullInk && hasRoom && type != kColorRGB) best.device[i] = full[i];
   }
   return best.device;
 }
@@ -126,7 +133,7 @@ BVVector SpotColorOptimizer::OptimizeTone(const BVVector& target, const BVVector
   for (i32 i = 0; i < std::min(solid.GetDim(), 32); ++i) {
     if (GetAmount(solid, i) > kNoInk) channels |= 1u << i;
   }
-  return Search(target, start, channels).device;
+  return Search(target, start, channels, 0.1, 0.01).device;
 }
 
 BVMatrix SpotColorOptimizer::OptimizeColors(const BVMatrix& targets, const BVMatrix& starts,

@@ -31,7 +31,8 @@ class SpotColorOptimizer {
     BVVector device;
     double error;
   };
-  Candidate Search(const BVVector& target, const BVVector& start, u32 channels);
+  Candidate Search(const BVVector& target, const BVVector& start, u32 channels,
+                   double errorLimit = 0.01, double startStep = 0.05);
 
   BVPtr<BVTrafo> forward_, inverse_;
   double inkTotal_ = 0;  // 0 for a device that prints no ink

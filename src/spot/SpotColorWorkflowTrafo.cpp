@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr i32 kToneSteps = 16;
+constexpr i32 kToneSteps = 8;
 constexpr double kNoInk = 1e-6;
 
 // RGB counts light, all other devices ink.
@@ -278,7 +278,9 @@ BVArray<BVVector> BVSpotColorWorkflowTrafo::MakeTones(const BVSpotColor& color,
   for (i32 step = kToneSteps; step >= 0; --step) {
     const double tint = double{1} * step / kToneSteps;
     const BVVector wanted = model.GetToneColor(0, tint);
-    if (device) {
+    if (step == 0 && tints.GetCols() <= 2) {
+      tones[step] = white_;
+    } else if (device) {
       tones[step] = device->OptimizeTone(ConvertColor(kColorLab, wanted), start, solid);
       start = Mix(white_, tones[step], step > 1 ? (step - 1.0) / step : 1);
     } else {
