@@ -230,10 +230,11 @@ TEST_F(Jobs, FailedJobsLeaveTheirInput) {
 
   configuration = strict;
   Set("ReportWarning_EmbeddedProfileMissing", "0");
+  EXPECT_EQ(Run("in.tif", "new"), "new");
   Put("plain", before);
   for (const std::string name : {"in.tif", "plain"}) {
     EXPECT_EQ(Run(name, name), name);
-    EXPECT_EQ(countFiles(), 3);
+    EXPECT_EQ(countFiles(), 4);
     picture.Read(BVFileSpec((folder + name).c_str()));
     EXPECT_EQ(picture.GetColorType(), kColorCMYK);
   }

@@ -38,7 +38,7 @@ void PendingOutputs::Add(BVFileSpec& file) {
   if (!file.HasName()) return;
   platform::FileStatus status;
   const bool exists = !platform::GetStatus(file.GetSystemPath().CStr(), &status);
-  if (exists && status.isSpecial) return;
+  if (exists && (status.isSpecial || status.isFolder)) return;
   static std::atomic<u32> made{0};
   const BVString name = file.GetName(), base = file.GetBaseName();
   // Hidden from programs that wait for files in this folder. Without an extension the dot would
@@ -48,10 +48,10 @@ void PendingOutputs::Add(BVFileSpec& file) {
   BVFileSpec beside = file;
   beside.SetName(pending + name.Mid(base.GetLength()));
   if (!BVSystem::CanWriteFile(beside)) return;
-  if (exists && !beside.GetFileKind()) {
-    // The kind of a document without an extension stands in it.
+  if (!beside.GetFileKind()) {
+    // Without an extension a document stays what it is; with an unknown one, what was there.
     BVFileSpec known;
-    known.SetFileKind(file.DetectFileKind());
+    known.SetFileKind((name == base ? job_.input : file).DetectFileKind());
     beside.SetType(known.GetType());
   }
   names_.Add({pending, base});
