@@ -759,6 +759,30 @@ TEST_F(NestedJobs, ReadTheDocumentAsTheJobDoes) {
   EXPECT_EQ(GetText("out.pdf", 1), "P4 M4 L4 ");
 }
 
+// Every kind of job has the passwords of its configuration.
+TEST_F(Jobs, OpenProtectedDocuments) {
+  std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",
+                             folder + "locked.pdf");
+  BVConfiguration& configurations = server.GetConfigurations();
+  configurations.SelectPreset("key");
+  configurations.SetCurrentData(configuration);
+  configurations.SetString("Name", "Press");
+  configurations.SetString("SpotColorsConversion", "3");
+  configuration = BVDataBase();
+  Set("Configurations", "Press");
+  Set("Format", "Text");
+  for (const char* type : {"1", "4"}) {
+    Set("ConfigurationType", type);
+    Set("PDFPasswords", "");
+    const bool isReport = *type == '1';  // which tells of the fault in its text
+    EXPECT_EQ(Run("locked.pdf", "out.pdf").find("Error") == std::string::npos, isReport);
+    const std::string before = isReport ? Text("out.txt") : "";
+    Set("PDFPasswords", "\"open me\"");
+    EXPECT_EQ(Run("locked.pdf", "out.pdf"), isReport ? "out.txt" : "out.pdf");
+    EXPECT_TRUE(!isReport || Text("out.txt") != before);
+  }
+}
+
 TEST_F(NestedJobs, OpenProtectedDocuments) {
   std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",
                              folder + "locked.pdf");

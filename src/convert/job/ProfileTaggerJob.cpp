@@ -1,5 +1,6 @@
 #include "base/settings/Report.h"
 #include "convert/job/Job.h"
+#include "convert/setup/Passwords.h"
 #include "convert/tagger/ProfileTagger.h"
 #include "report/PDFWriter.h"
 
@@ -11,6 +12,7 @@ void RunProfileTaggerJob(ConversionJob& job, const BVDataBase& configuration) {
   settings.SetString("AnnotationsLabel", "ProfileTagger");
   BVProfileTagger tagger;
   tagger.SetSettings(&settings);
+  tagger.SetPasswords(RevealPasswords(configuration.GetString("PDFPasswords")));
   tagger.PrepareCandidates();
   if (job.progress) job.progress->SetProgress(0);
   BVReport own;

@@ -74,6 +74,7 @@ void BVSpotColorReportTool::ReadSettings(const BVDataBase& settings) {
   sortOrder_ = settings.GetInt("SortOrder", sortOrder_);
   parts_ = settings.GetInt("SpotColorReportFlags", parts_);
   subtitle_ = settings.GetString("SpotColorReportSubTitle");
+  passwords_ = settings.GetString("PDFPasswords");
   logo_ = BVFileSpec(settings.GetString("SpotColorReportLogo"));
   if (!BVSystem::FileExists(logo_)) logo_ = BVFileSpec("logo.jpg", BVFileSpec::kApplicationFolder);
 }
@@ -114,6 +115,7 @@ BVPtr<BVSpotColorReport> BVSpotColorReportTool::MakeReport(const BVDataBase& con
                                                            BVProgress* progress) {
   const BVPtr<BVSpotColorReport> report = BVNew<BVSpotColorReport>();
   BVDataBase settings = configuration;
+  if (!passwords_.IsEmpty()) settings.SetString("PDFPasswords", passwords_);
   BVFileSpec source = file_;
   BVFileRemover tempFiles;
   if (library_) {

@@ -15,7 +15,7 @@ class BVSpotColorReportTool {
   explicit BVSpotColorReportTool(BVColorServer& server) : server_(server) {}
 
   // "Configurations", names with tabs between them; "SpotColorReportFlags", the parts of a section;
-  // "SortOrder"; "SpotColorReportSubTitle" and "SpotColorReportLogo".
+  // "SortOrder"; "SpotColorReportSubTitle" and "SpotColorReportLogo"; "PDFPasswords" of the source.
   void ReadSettings(const BVDataBase& settings);
   void SetSourceFile(const BVFileSpec& file) { file_ = file; }
   // One of the libraries of the process, in place of a file.
@@ -50,7 +50,7 @@ class BVSpotColorReportTool {
   BVArray<BVString> names_;
   i32 sortOrder_ = BVSpotColorReport::kAsGiven;
   i32 parts_ = kTable;
-  BVString subtitle_;
+  BVString subtitle_, passwords_;
   BVFileSpec logo_;
 };
 

@@ -41,6 +41,9 @@ class BVProfileTagger : public BVDocWriterCallback {
   // Settings. Null leaves neither settings nor profiles.
   void SetSettings(const BVDataBase* settings);
   const BVDataBase& GetSettings() const { return settings_; }
+  void SetPasswords(const BVString& passwords) {
+    passwords_ = passwords;
+  }                                  // of protected documents
   BVString GetSettingsText() const;  // "v1/50/2/25"
   BVFileSpec GetDefaultProfile() const;
   const BVArray<BVProfileSpec>& GetCandidates() const { return candidates_; }
@@ -93,6 +96,7 @@ class BVProfileTagger : public BVDocWriterCallback {
 
   BVPtr<BVImageCorrelation> correlation_;
   BVArray<BVProfileSpec> candidates_;  // in memory from the first use on
-  BVDataBase settings_;                // and the options of the last document
-  BVDataBase outputConditions_;        // by the names of profile files
+  BVString passwords_;
+  BVDataBase settings_;          // and the options of the last document
+  BVDataBase outputConditions_;  // by the names of profile files
 };

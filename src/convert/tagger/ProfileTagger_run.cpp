@@ -36,8 +36,9 @@ void SetOutputCondition(BVDataBase& options, const BVDataBase* condition,
   ReportOutputIntent(options, report);
 }
 
-bool HasPDFXOutputIntent(const BVFileSpec& file) {
+bool HasPDFXOutputIntent(const BVFileSpec& file, const BVString& passwords) {
   PDFDoc doc;
+  doc.SetPasswords(passwords);
   doc.Open(BVNew<BVFile>(file, BVFile::kRead));
   const PDFObj root = doc.GetRoot();
   return root.GetType() == PDFObj::kDict && !FindPDFXOutputIntent(root).IsNull();
@@ -87,13 +88,14 @@ void BVProfileTagger::ProcessFile(const BVFileSpec& input, const BVFileSpec& out
 
 void BVProfileTagger::ProcessDocument(const BVFileSpec& input, const BVFileSpec& output,
                                       BVStream* log, BVProgress* progress, BVReport* report) {
-  PrepareOutputIntent(HasPDFXOutputIntent(input), report);
+  PrepareOutputIntent(HasPDFXOutputIntent(input, passwords_), report);
   for (const char* key :
        {"EmbedDstProfile", "PDFTagData", "PreservePageStream", "SkipPrepareSpotColors"}) {
     settings_.SetBool(key, true);
   }
   BVFile source(input, BVFile::kRead);
   PDFProfileTaggerProcessor processor(*this);  // lets go of the document's file at its end
+  processor.SetPasswords(passwords_);
   processor.SetOptions(settings_);
   processor.SetLogStream(log);
   processor.SetReport(report);
