@@ -47,6 +47,7 @@ class BVEventLog : public BVObject {
   // Records nothing when the type is switched off; error 7 for a type that there is not. The event
   // is in the list even if writing the file fails.
   void AddEvent(i32 type, const BVString& text = BVString(), i32 first = 0, i32 second = 0);
+  void RemoveFirst() { events_.RemoveAt(0); }  // numbers run on
   void SetTypeEnabled(i32 type, bool enabled) { typeEnabled_.ElementAt(type) = enabled; }
   void SetEventFile(const BVFileSpec& file) { eventFile_ = file; }
   const BVFileSpec& GetEventFile() const { return eventFile_; }

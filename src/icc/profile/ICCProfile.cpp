@@ -27,6 +27,22 @@ BVPtr<BVICCTag> NewLocalText(u32 signature, const BVString& text, u32 language) 
   return tag;
 }
 
+constexpr u64 kMaxDataTag = INT32_MAX - 64;
+
+BVPtr<BVDataTag> NewDataTag(u32 signature, const BVBuffer& bytes) {
+  constexpr u32 kBinary = 1;
+  if (bytes.GetSize() > kMaxDataTag) BVRaise(BVError::OutOfRange, "BVICCProfile", __LINE__);
+  BVArray<u8> data;
+  data.Reserve(static_cast<i32>(bytes.GetSize()) + 4);
+  Put32(data, kBinary);
+  const i32 head = data.GetCount();
+  data.SetSizeUninitialized(head + static_cast<i32>(bytes.GetSize()));
+  std::copy_n(bytes.GetData(), bytes.GetSize(), data.GetBuffer() + head);
+  BVPtr<BVDataTag> tag = BVNew<BVDataTag>(signature);
+  tag->SetData(data);
+  return tag;
+}
+
 }  // namespace
 
 void BVICCProfile::SetTextTag(u32 signature, const BVString& text) {
@@ -63,17 +79,13 @@ void BVICCProfile::SetCurveTag(u32 signature, const BVVector& values) {
 }
 
 void BVICCProfile::SetDataTagFromFile(u32 signature, const BVFileSpec& file) {
-  constexpr u64 kMaxSize = INT32_MAX - 64;
-  constexpr u32 kBinary = 1;
   BVBuffer bytes;
-  ReadAll(BVNew<BVFile>(file, BVFile::kRead).GetOrNull(), bytes, kMaxSize);
-  BVArray<u8> data;
-  data.Reserve(static_cast<i32>(bytes.GetSize()) + 4);
-  Put32(data, kBinary);
-  const i32 head = data.GetCount();
-  data.SetSizeUninitialized(head + static_cast<i32>(bytes.GetSize()));
-  std::copy_n(bytes.GetData(), bytes.GetSize(), data.GetBuffer() + head);
-  const BVPtr<BVDataTag> tag = BVNew<BVDataTag>(signature);
-  tag->SetData(data);
-  AddTag(tag);
+  ReadAll(BVNew<BVFile>(file, BVFile::kRead).GetOrNull(), bytes, kMaxDataTag);
+  AddTag(NewDataTag(signature, bytes));
+}
+
+void BVICCProfile::SetDataTagFromProfile(u32 signature, const BVICCProfile& profile) {
+  BVBuffer bytes;
+  BVNew<BVICCProfile>(profile)->Write(&bytes);
+  AddTag(NewDataTag(signature, bytes));
 }

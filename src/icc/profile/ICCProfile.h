@@ -70,6 +70,7 @@ class BVICCProfile : public BVICCProfileBasic {
   void SetXYZTag(u32 signature, const BVVector& color);     // of any colorimetric type
   void SetCurveTag(u32 signature, const BVVector& values);  // one value is a gamma
   void SetDataTagFromFile(u32 signature, const BVFileSpec& file);
+  void SetDataTagFromProfile(u32 signature, const BVICCProfile& profile);
 
  private:
   using Base = BVPtr<BVTrafo>;

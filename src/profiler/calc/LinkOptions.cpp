@@ -63,16 +63,8 @@ void SetLinkSources(BVTNRProfiler& profiler, BVICCProfileLink& link, const BVICC
                                        getFile("DstProfile"));
 }
 
-void EmbedLinkProfiles(BVTNRProfiler& profiler, BVICCProfile& link, const BVICCProfile* source,
-                       const BVICCProfile* destination) {
+void EmbedLinkProfiles(BVTNRProfiler& profiler, BVICCProfile& link) {
   const u32 wanted = GetBitsOption(profiler, "SaveProfiles");
-  const struct {
-    u32 bit, signature;
-    const BVICCProfile* profile;
-  } kEnds[] = {{1, FourCC("PSRC"), source}, {2, FourCC("PDST"), destination}};
-  for (const auto& [bit, signature, profile] : kEnds) {
-    if (!(wanted & bit) || !profile) continue;
-    const BVFileSpec file = profile->GetSourceFile();  // none for one that only a host knows
-    if (file.HasName()) link.SetDataTagFromFile(signature, file);
-  }
+  if (wanted & 1) profiler.EmbedProfile(link, FourCC("PSRC"), "SrcProfile");
+  if (wanted & 2) profiler.EmbedProfile(link, FourCC("PDST"), "DstProfile");
 }

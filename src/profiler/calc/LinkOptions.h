@@ -36,6 +36,5 @@ BVPtr<BVColorException> NewLinkException(BVTNRProfiler& profiler, u32 srcType, u
 // What the link was made from. Profiles may be null.
 void SetLinkSources(BVTNRProfiler& profiler, BVICCProfileLink& link, const BVICCProfile* source,
                     const BVICCProfile* abstract, const BVICCProfile* destination);
-// Their files as a part of the link, as far as "SaveProfiles" asks for them.
-void EmbedLinkProfiles(BVTNRProfiler& profiler, BVICCProfile& link, const BVICCProfile* source,
-                       const BVICCProfile* destination);
+// "SrcProfile" and "DstProfile" as parts of the link, as far as "SaveProfiles" asks for them.
+void EmbedLinkProfiles(BVTNRProfiler& profiler, BVICCProfile& link);

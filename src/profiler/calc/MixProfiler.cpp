@@ -12,7 +12,7 @@ void TintixMixProfiler::SetMixProfile(const BVFileSpec& file) {
 }
 
 void TintixMixProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress) {
-  const u32 type = device_.GetType();
+  const u32 type = run_.device.GetType();
   const BVPtr<BVTrafo> model = NewMergedPress(press_);
   BVVector blackPoint;
   double inkTotal = 0;

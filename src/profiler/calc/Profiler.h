@@ -2,6 +2,10 @@
 // under names such as "ProfileType"; measurements, profiles and a transform may be handed over
 // beside them. One profiler serves any number of calculations, and one thread at a time.
 //
+// Each calculation works with a record of its own (Run), which begins as a copy of what the host
+// has set. What its steps change or find out ends with it: the next one makes what a new profiler
+// with the same settings would make.
+//
 // A kind of profile is a row in BV_PROFILE_TYPES and an operation of that name. Its body stands in
 // a file of its own.
 #pragma once
@@ -56,7 +60,8 @@ class BVTNRProfiler {
   virtual ~BVTNRProfiler();
 
   // Options. An unknown name or value is stored as well, but answers 3 in place of 0. An empty
-  // value counts as not set.
+  // value counts as not set. What the last calculation found out, and the defaults that it took,
+  // can be read like options, and are exported with them.
   i32 SetOption(const BVString& key, const BVString& value);
   BVString GetOption(const BVString& key, const BVString& defaultValue = BVString(),
                      bool storeDefault = false);
@@ -70,8 +75,8 @@ class BVTNRProfiler {
   // Answers 3 for a key that is none of BV_PROFILE_OPTIONS. Null takes the profile away.
   i32 SetOptionProfile(const BVString& key, BVICCProfile* profile);
   void ImportOptions(const BVFileSpec& file);  // from a text, or from a profile
-  void ExportOptions(const BVFileSpec& file) const { options_.Save(file); }
-  const BVDataBase& GetOptions() const { return options_; }
+  void ExportOptions(const BVFileSpec& file) const { run_.options.Save(file); }
+  const BVDataBase& GetOptions() const { return run_.options; }
 
   // Device values and measurements, a patch in each column. A transform from device values to
   // colours counts in place of them; null for none.
@@ -95,8 +100,13 @@ class BVTNRProfiler {
 
   // Steps that several kinds share.
 
-  // Takes the measurements out of the options that hold some.
+  // Begins the record of a calculation. Measurements that options hold count in place of those that
+  // were handed over.
   void PrepareData();
+  // What this calculation finds out or does without, for its next steps and for hosts to read.
+  void NoteOption(const BVString& key, const BVString& value) {
+    run_.options.SetString(key, value);
+  }
   // Header, texts and the measurements as the options want them.
   void SetHeaderAndTags(BVICCProfile& profile);
   enum MeasurementTags : u32 { kOwnData = 3, kProcessedData = 12 };
@@ -110,6 +120,9 @@ class BVTNRProfiler {
   // What an option names: a profile that was handed over, a file, or that of a display; null for
   // none. Error 12 for a file that there is not.
   BVPtr<BVICCProfile> GetProfileRef(const BVString& key);
+  // Stores the profile that an option names in another one: a file as it is, and nothing for
+  // measurements or a file that is no profile.
+  void EmbedProfile(BVICCProfile& target, u32 signature, const BVString& key);
   // From the device to colours, out of the profile or the measurements that an option names; null
   // for none. The grid option is one of BVICCProfile::GetForwardTrafo.
   BVPtr<BVTrafo> NewProfileDataTrafo(const BVString& key, i32 intent,
@@ -184,8 +197,19 @@ class BVTNRProfiler {
   void ImportProfileSeparation(const BVICCProfile& profile, u32 options = kAllOptions);
 
  protected:
-  BVMatrix device_, measured_;
-  BVPtr<BVTrafo> trafo_;
+  // What the host has set.
+  struct Settings {
+    BVDataBase options;
+    BVMatrix device, measured;
+    BVPtr<BVTrafo> trafo;  // counts in place of the measurements
+  };
+  // What a calculation makes of it.
+  struct Run : Settings {
+    // Channels are in the order that separations expect, whatever "ChannelOrder" tells.
+    bool isOrdered = false;
+  };
+
+  Run run_;
   BVPtr<BVICCProfile> result_;
 
  private:
@@ -195,10 +219,16 @@ class BVTNRProfiler {
 
   // The place of a profile that was handed over; null for another key.
   BVPtr<BVICCProfile>* FindSlot(const BVString& key);
-  // A model of the device that follows from a reference profile or a working space. It serves all
-  // calculations until there are other measurements.
-  void SetDerivedTrafo(const BVPtr<BVTrafo>& trafo);
-  void ForgetDerivedTrafo();
+  // Error 3 for colours where device values belong, and the other way round.
+  void CheckMeasurements() const;
+  void MergeOptions(const BVDataBase& options);
+  void ReadCharts(BVMatrix& device, BVMatrix& measured);
+  // The transform that counts in place of the measurements, or null.
+  BVPtr<BVTrafo> GetModel() const {
+    return run_.trafo ? run_.trafo : mergedPress_;
+  }
+  // The options that ImportProfileSeparation sets.
+  BVPtr<BVDataBase> FindSeparation(const BVICCProfile& profile, u32 options);
   void UpdateReferenceProfile(BVICCProfile& profile);
   void TakeMissingOptions();
   void ApplyWorkingSpace(BVProgress* progress);
@@ -207,13 +237,12 @@ class BVTNRProfiler {
                                                    const BVMatrix& device,
                                                    const BVMatrix& measured);
   void SetRenderings(BVICCProfileInput& profile);
-  void SaveRefGamutProfile(BVICCProfile& profile);  // in the profile, if an option wants it
   // Whether another paper moves the white alone, as standards have it; error 3 for a scaling that
   // there is not.
   bool IsScaledByStandard();
   void RemoveClippedPatches(BVMatrix& device, BVMatrix& measured);
   BVVector ReadBlackPoint(const BVString& text, const BVTrafo* device);
-  void TakeProfileBlackPoint(i32 mode, BVChannelOrderTrafo* order, BVVector& black,
+  bool TakeProfileBlackPoint(i32 mode, BVChannelOrderTrafo* order, BVVector& black,
                              double& inkTotal);
   void LeaveRoomForLeastInks(BVVector& black);
   void RecordBlackPoint(BVTrafo* device, BVChannelOrderTrafo* order, const BVVector& blackPoint,
@@ -222,12 +251,15 @@ class BVTNRProfiler {
   void SetProfileSettings(const BVString& key, const BVString& value);
   void FilterProfileTables();
   void SetProfilerInfo(BVICCProfile& profile);
-  void SetStatistic(const BVICCProfile& profile);
+  void NoteStatistic(const BVICCProfile& profile);
 
-  bool isTrafoDerived_ = false;
-  BVDataBase options_;
+  Settings settings_;
   BVPtr<BVICCProfile> slots_[kSlotCount];
+  // The press that "MergePrinter" made last. Scanner profiles, edited ones and links from colours
+  // take it in place of the measurements, until there are others.
+  BVPtr<BVTrafo> mergedPress_;
   BVEventLog events_;
+  i32 pastEvents_ = 0;  // those of earlier calculations
 };
 
 // The last error of a profiler, as its code's name; hosts ask for it. Any thread may call.

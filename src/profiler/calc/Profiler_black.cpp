@@ -2,6 +2,7 @@
 // makes of them, and the darkest colour that it shall print.
 #include <algorithm>
 
+#include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
 #include "color/separation/ColorSeparation.h"
@@ -18,6 +19,8 @@
 
 namespace {
 
+constexpr char kSource[] = "BVTNRProfiler";
+constexpr i32 kMostChannels = 16;
 constexpr char kAllFull[] = "100 100 100 100";
 
 bool IsActive(u32 active, i32 channel) {
@@ -60,22 +63,31 @@ u32 BVTNRProfiler::GetChannelsActive() {
 }
 
 BVPtr<BVTrafo> BVTNRProfiler::NewDstTrafo(u32 interpolationFlags) {
-  if (trafo_) return trafo_;
+  if (run_.trafo) return run_.trafo;
   if (!GetOption("DstProfile").IsEmpty() &&
       !(GetOption("ProfileType", "Printer", true) == "Printer")) {
     return NewProfileDataTrafo("DstProfile", kIntentAbsolute);
   }
-  if (!device_.GetType() || !BVColors::IsCIEType(measured_.GetType())) return nullptr;
-  BVMatrix device = device_, measured = measured_;
+  if (!run_.device.GetType() || !BVColors::IsCIEType(run_.measured.GetType())) return nullptr;
+  BVMatrix device = run_.device, measured = run_.measured;
   if (device.GetCols() > 0) CheckPointsByInterpolation(device, measured, 0.1);
   return NewColorInterpolationTrafo(device, measured, interpolationFlags);
 }
 
 BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewChannelOrder() {
+  if (run_.isOrdered) return nullptr;
   const BVString text = GetOption("ChannelOrder");
   if (text.CompareNoCase("Auto") == 0) return NewAutoChannelOrder(GetChannelsActive());
   BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
   order->SetOrder(text);
+  u32 used = 0;
+  for (i32 i = 0; i < kMostChannels; ++i) {
+    const i32 channel = order->MapChannel(i);
+    if (channel < 0 || channel >= kMostChannels || IsActive(used, channel)) {
+      BVRaise(BVError::ArgErr, kSource, __LINE__, "ChannelOrder names each channel once");
+    }
+    used |= 1u << channel;
+  }
   return order->GetChannelCount() > 0 ? order : nullptr;
 }
 
@@ -86,7 +98,7 @@ BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewAutoChannelOrder(u32 active) {
   if (order->GetChannelCount() == 0) return nullptr;
   BVArray<i32> channels(device->GetSrcDim());
   for (i32 i = 0; i < channels.GetCount(); ++i) channels[i] = order->MapChannel(i);
-  SetOption("ChannelOrder(Auto)", BVString::IntArrayToString(channels).TrimChars());
+  NoteOption("ChannelOrder(Auto)", BVString::IntArrayToString(channels).TrimChars());
   return order;
 }
 
@@ -110,7 +122,8 @@ BVVector BVTNRProfiler::ReadBlackPoint(const BVString& text, const BVTrafo* devi
 void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
                                    BVVector& blackPoint, double& inkTotal, i32 defaultMode) {
   const u32 active = GetChannelsActive();
-  const BVString text = GetOption("InkMax", kAllFull, true);
+  BVString text = GetOption("InkMax", kAllFull, true);
+  if (text == "Auto") text = kAllFull;  // the caller's mode counts
   const i32 mode = std::max(GetBlackPointMode(text, defaultMode), 0);
   const BVPtr<BVTrafoList> chain = NewOrderedDevice(device, order);
   BVVector black = ReadBlackPoint(text, chain.GetOrNull());
@@ -136,8 +149,10 @@ void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
     black = ReduceInkTotal(black, blackTotal);
   }
 
-  if (mode == kBlackPointProfile || mode == kBlackPointAdobeBPC || mode == kBlackPointAutoProfile) {
-    TakeProfileBlackPoint(mode, order, black, inkTotal);
+  const bool isOfProfile =
+      mode == kBlackPointProfile || mode == kBlackPointAdobeBPC || mode == kBlackPointAutoProfile;
+  if (isOfProfile && TakeProfileBlackPoint(mode, order, black, inkTotal)) {
+    // Both come from there.
   } else if (black.GetType() == kColorRGB) {
     inkTotal = blackTotal = ConvertColor(kColorCMY, black).GetSum();
   } else if (black.GetDim() < 4) {
@@ -148,7 +163,8 @@ void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
     separation.SetTrafo(chain.Get(), black.GetType(), BVAutoSeparation::kAutoWhite);
     separation.SetInkTotalMinimum(
         std::min(GetNumberOption("InkTotalMinimum", "300", true), blackTotal));
-    separation.AdjustBlackPoint(black, inkTotal, mode, extraInk);
+    separation.AdjustBlackPoint(black, inkTotal, isOfProfile ? i32{kBlackPointAuto} : mode,
+                                extraInk);
   }
 
   if (active != kAllChannels) {
@@ -165,8 +181,9 @@ void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
   RecordBlackPoint(chain.GetOrNull(), order, black, blackTotal, inkTotal);
 }
 
-// That of the destination profile or, where there is only a chart, of the device itself.
-void BVTNRProfiler::TakeProfileBlackPoint(i32 mode, BVChannelOrderTrafo* order, BVVector& black,
+// That of the destination profile or, where there is only a chart, of the device itself. False
+// without either.
+bool BVTNRProfiler::TakeProfileBlackPoint(i32 mode, BVChannelOrderTrafo* order, BVVector& black,
                                           double& inkTotal) {
   double limit = mode == kBlackPointAutoProfile ? inkTotal : 0;
   BVAutoSeparation separation;
@@ -177,8 +194,11 @@ void BVTNRProfiler::TakeProfileBlackPoint(i32 mode, BVChannelOrderTrafo* order, 
   } else if (const BVPtr<BVTrafo> data = NewProfileDataTrafo("DstProfile", kIntentAbsolute)) {
     separation.AdjustBlackPointForTrafo(NewOrderedDevice(data.Get(), order).Get(), black, limit,
                                         kBlackPointAuto);
+  } else {
+    return false;
   }
   if (limit > 0) inkTotal = std::min(inkTotal, limit);
+  return true;
 }
 
 // Tables may raise each ink to a minimum later on.
@@ -210,8 +230,8 @@ void BVTNRProfiler::RecordBlackPoint(BVTrafo* device, BVChannelOrderTrafo* order
     black.SetDim(4);
     black.SetType(kColorCMYK);
   }
-  SetOption(".LastBlackPoint", BVColors::ColorToString(black, "%.2f "));
-  SetOption(".LastBlackPointLab", BVColors::ColorToString(lab, "%.1f "));
-  SetOption(".LastBlackTAC", BVString::Format("%.1f", blackTotal));
-  SetOption(".LastInkTotal", BVString::Format("%.1f", inkTotal));
+  NoteOption(".LastBlackPoint", BVColors::ColorToString(black, "%.2f "));
+  NoteOption(".LastBlackPointLab", BVColors::ColorToString(lab, "%.1f "));
+  NoteOption(".LastBlackTAC", BVString::Format("%.1f ", blackTotal));
+  NoteOption(".LastInkTotal", BVString::Format("%.1f ", inkTotal));
 }

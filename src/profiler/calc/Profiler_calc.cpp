@@ -3,6 +3,7 @@
 #include "base/core/Version.h"
 #include "base/platform/Ticks.h"
 #include "chart/model/ColorChart.h"
+#include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/profile/DefaultProfiles.h"
 #include "device/profile/SaveProfile.h"
@@ -23,9 +24,32 @@ void ReadChart(const BVString& text, u32 typeClass, BVMatrix& colors) {
   if (colors.IsEmpty()) colors = chart.GetData(0);
 }
 
+// What some calculation has told of itself. The settings of a profile hold it too, and come back
+// with them. Names of options are single words.
+bool IsFinding(const BVString& key) {
+  return key.Find(" ") >= 0 || key.Find("(") >= 0 || key.Find(".Last") == 0 ||
+         key.Find("-Auto") >= 0 || key == "ProfilingTime" || key == "CalcBestMatch";
+}
+
 }  // namespace
 
+void BVTNRProfiler::PrepareData() {
+  run_ = Run{settings_};
+  for (i32 i = run_.options.GetCount() - 1; i >= 0; --i) {
+    if (IsFinding(run_.options.GetKeyAt(i))) run_.options.RemoveAt(i);
+  }
+  ReadCharts(run_.device, run_.measured);
+}
+
 void BVTNRProfiler::CalcProfile(BVProgress* progress) {
+  // Profiles tell of their own making alone, and of the settings that were read for them.
+  for (; pastEvents_ > 0; --pastEvents_) events_.RemoveFirst();
+  const struct EndOfEvents {
+    ~EndOfEvents() { past = log.GetEvents().GetCount(); }
+    const BVEventLog& log;
+    i32& past;
+  } end{events_, pastEvents_};
+
   PrepareData();
   const BVString type = GetOption("ProfileType", "Printer", true);
   const u32 start = GetTicks();
@@ -51,21 +75,30 @@ void BVTNRProfiler::CalcProfile(BVProgress* progress) {
   (this->*row->calculate)(progress);
 
   FilterProfileTables();
-  SetOption("ProfilingTime", BVString::Format("%.2f", GetTicksSince(start) * 0.001));
+  NoteOption("ProfilingTime", BVString::Format("%.2f", GetTicksSince(start) * 0.001));
   SetProfilerInfo(*result_);
   if (GetOption("SaveProfilerEvents", "1", true).ToInt() != 0 && !events_.GetEvents().IsEmpty()) {
     result_->SetTextTag(FourCC("evts"), events_.GetEventsText());
   }
 }
 
-void BVTNRProfiler::PrepareData() {
-  ReadChart(GetOption("DCSData"), kClassDevice, device_);
-  ReadChart(GetOption("PCSData"), kClassCIE, measured_);
+void BVTNRProfiler::ReadCharts(BVMatrix& device, BVMatrix& measured) {
+  ReadChart(GetOption("DCSData"), kClassDevice, device);
+  ReadChart(GetOption("PCSData"), kClassCIE, measured);
   const BVString type = GetOption("DCSDataType");
-  if (device_.GetType() == kColorCMY && type == "RGB") {
-    device_ = ConvertColors(kColorRGB, device_);
-  } else if (device_.GetType() == FourCC("4CLR") && type == "CMYK") {
-    device_.SetType(kColorCMYK);
+  if (device.GetType() == kColorCMY && type == "RGB") {
+    device = ConvertColors(kColorRGB, device);
+  } else if (device.GetType() == FourCC("4CLR") && type == "CMYK") {
+    device.SetType(kColorCMYK);
+  }
+}
+
+void BVTNRProfiler::CheckMeasurements() const {
+  if (run_.device.GetCols() > 0 && !BVColors::IsDeviceType(run_.device.GetType())) {
+    BVRaise(BVError::ArgErr, kSource, __LINE__, "the measurements have no device values");
+  }
+  if (run_.measured.GetCols() > 0 && !BVColors::IsCIEType(run_.measured.GetType())) {
+    BVRaise(BVError::ArgErr, kSource, __LINE__, "there are device values, but no measurements");
   }
 }
 
@@ -90,7 +123,7 @@ void BVTNRProfiler::SetHeaderAndTags(BVICCProfile& profile) {
   if (!GetOption("Rendering").IsEmpty()) profile.SetRenderingIntent(GetRendering(0));
   const BVString info = GetOption("ProfileInfo");
   if (!info.IsEmpty()) profile.SetTextTag(FourCC("info"), info);
-  SetMeasurementTags(profile, device_, measured_, kOwnData);
+  SetMeasurementTags(profile, run_.device, run_.measured, kOwnData);
 }
 
 void BVTNRProfiler::SetMeasurementTags(BVICCProfile& profile, const BVMatrix& device,
@@ -112,36 +145,47 @@ void BVTNRProfiler::SetMeasurementTags(BVICCProfile& profile, const BVMatrix& de
   }
 }
 
+namespace {
+
+// Measurements and profiles have tags of their own.
+bool IsStoredElsewhere(const BVString& key) {
+  const bool isData = !(key.RemoveSuffix("Data") == key) && !(key == "SaveProfilerData");
+  return isData || key == "ProfileInfo" || key == "DLMergeProfile";
+}
+
+void WriteSettings(BVICCProfile& profile, const BVDataBase& options, bool withHidden) {
+  BVDataBase info(options);
+  info.SetString("ProfilerVersion", kVersionText);
+  info.SortByKey();
+  for (i32 i = info.GetCount() - 1; i >= 0; --i) {
+    const BVString key = info.GetKeyAt(i);
+    const bool isEmpty = !info.GetSubDataBaseAt(i) && info.GetValueAt(i).IsEmpty();
+    const bool isHidden = key.GetAt(0) == '.' && !withHidden;
+    if (isEmpty || isHidden || IsStoredElsewhere(key)) info.RemoveAt(i);
+  }
+  SetProfileSettings(profile, info, false);
+}
+
+}  // namespace
+
 void BVTNRProfiler::SetProfilerInfo(BVICCProfile& profile) {
   enum : i32 { kNone = 0, kHiddenOptions = 2 };
   const i32 mode = GetOption("SaveProfilerInfo", "1", true).ToInt();
   if (mode == kNone) return;
-  if (GetIntOption("CalcProfileStatistic") != 0) {
-    try {
-      SetStatistic(profile);
-    } catch (const BVError&) {
-      // The profile is good without it.
-    }
+  const auto write = [&] { WriteSettings(profile, run_.options, mode & kHiddenOptions); };
+  write();
+  if (GetIntOption("CalcProfileStatistic") == 0) return;
+  try {
+    // The tests judge a profile by its settings.
+    NoteStatistic(profile);
+    write();
+  } catch (const BVError&) {
+    // The profile is good without it.
   }
-  BVDataBase info(options_);
-  info.SetString("ProfilerVersion", kVersionText);
-  // Measurements and profiles have tags of their own.
-  for (const char* key :
-       {"ProfileInfo", "DCSData", "PCSData", "SrcProfileData", "DstProfileData", "RefProfileData",
-        "Dst2DstProfileData", "AbstProfileData", "DLMergeProfile"}) {
-    info.Remove(key);
-  }
-  info.SortByKey();
-  for (i32 i = info.GetCount() - 1; i >= 0; --i) {
-    const bool isEmpty = !info.GetSubDataBaseAt(i) && info.GetValueAt(i).IsEmpty();
-    const bool isHidden = info.GetKeyAt(i).GetAt(0) == '.' && !(mode & kHiddenOptions);
-    if (isEmpty || isHidden) info.RemoveAt(i);
-  }
-  ::SetProfileSettings(profile, info, false);
 }
 
 // How good the profile is, an option for each test.
-void BVTNRProfiler::SetStatistic(const BVICCProfile& profile) {
+void BVTNRProfiler::NoteStatistic(const BVICCProfile& profile) {
   BVICCProfileTest test(BVNew<BVICCProfile>(profile).Get(), false);
   test.RunTest(kTestStandard);
   BVDataBase results;
@@ -149,7 +193,7 @@ void BVTNRProfiler::SetStatistic(const BVICCProfile& profile) {
   const BVDataBase* const tests = results.FindSubDataBase("Tests");
   for (i32 i = 0; tests && i < tests->GetCount(); ++i) {
     const BVDataBase* const entry = tests->GetSubDataBaseAt(i);
-    if (entry) options_.SetString(entry->GetString("Name"), entry->GetString("ResultText"));
+    if (entry) NoteOption(entry->GetString("Name"), entry->GetString("ResultText"));
   }
 }
 

@@ -66,7 +66,7 @@ void BVTNRProfiler::CalcColorSeparationProfile(BVProgress* progress) {
   constexpr i32 kCurveEntries = 256;
   const BVString linearization = GetOption("ColorSeparationLinearization");
   const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder(), back = NewInverse(order);
-  BVMatrix device = device_, measured = measured_;
+  BVMatrix device = run_.device, measured = run_.measured;
   BVPtr<BVTrafo> press, wired;  // the second one has its channels in the order of the caller
   if (device.GetCols() == 0) {
     wired = NewProfileDataTrafo("DstProfile", kIntentAbsolute);

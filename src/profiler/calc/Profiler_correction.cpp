@@ -59,6 +59,7 @@ BVMatrix CalcCorrectionMatrix(BVTNRProfiler& profiler) {
   const BVMatrix own = ReadMatrix(profiler.GetOption("CorrectionXYZMatrix"));
 
   const auto getWhite = [](double kelvin) {
+    if (!(kelvin > 0)) BVRaise(BVError::ArgErr, kSource, __LINE__, "there is no such temperature");
     return CalcWhiteFromTemperature(kelvin, GetObserver2Table());
   };
   const BVVector oldWhite = getWhite(kUsualTemperature);
@@ -153,7 +154,7 @@ void BVTNRProfiler::CalcAdaptationProfile(BVProgress*) {
   const auto getMatrix = [](const BVVector& from, const BVVector& to, u32 how) {
     return BVNew<BVWhiteXYZTrafo>(from, to, how)->GetMatrix();
   };
-  const BVVector first = getWhite(device_), second = getWhite(measured_);
+  const BVVector first = getWhite(run_.device), second = getWhite(run_.measured);
   const BVVector pcsWhite = BVColors::GetD50White();
   const BVMatrix toFirst = getMatrix(pcsWhite, first, BVWhiteXYZTrafo::kScaleXYZ);
   const BVMatrix fromSecond = getMatrix(second, pcsWhite, BVWhiteXYZTrafo::kScaleXYZ);
@@ -166,12 +167,13 @@ void BVTNRProfiler::CalcAdaptationProfile(BVProgress*) {
 }
 
 BVString BVTNRProfiler::CalcBestMatch() {
-  PrepareData();
+  BVMatrix device = settings_.device, measured = settings_.measured;
+  ReadCharts(device, measured);
   const BVPtr<BVTrafo> reference = NewProfileDataTrafo("RefProfile", kIntentAbsolute);
   if (!reference) BVRaise(BVError::PtrInvalid, kSource, __LINE__, "there is no reference profile");
-  const u32 type = device_.GetType();
-  const auto findPatch = [this](const BVVector& color) {
-    const i32 patch = FindNearestColumn(device_, color);
+  const u32 type = device.GetType();
+  const auto findPatch = [&device](const BVVector& color) {
+    const i32 patch = FindNearestColumn(device, color);
     if (patch < 0) BVRaise(BVError::ArgErr, kSource, __LINE__, "there are no measurements");
     return patch;
   };
@@ -181,7 +183,7 @@ BVString BVTNRProfiler::CalcBestMatch() {
   const auto getLab = [](const BVVector& color) {
     return ConvertColor(kColorLab, color).ToText("%.2f", "\t");
   };
-  const BVVector paper = measured_.GetColumn(findPatch(BVColors::GetWhite(type)));
+  const BVVector paper = measured.GetColumn(findPatch(BVColors::GetWhite(type)));
   const BVColorDifference reported(kDeltaAuto), searched(kDeltaLC);
 
   BVString report =
@@ -190,8 +192,8 @@ BVString BVTNRProfiler::CalcBestMatch() {
       "\tBestMatch_Density\tBestMatch_dE76";
   for (i32 i = 0; i < BVColors::GetChannelCount(type); ++i) {
     const i32 patch = findPatch(BVColors::GetChannelDisplayColor(type, i));
-    const BVVector current = measured_.GetColumn(patch);
-    const BVVector wanted = reference->Apply(device_.GetColumn(patch));
+    const BVVector current = measured.GetColumn(patch);
+    const BVVector wanted = reference->Apply(device.GetColumn(patch));
     BVVector best;
     const double factor = FindBestMatchFactor(wanted, current, paper, best, searched);
     best = ConvertColor(current.GetType(), best);  // spectra have other densities than colours

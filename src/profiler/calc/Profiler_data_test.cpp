@@ -130,6 +130,7 @@ class SeparationProfiler : public BVTNRProfiler {
     SetTrafo(press_.Get());
   }
   BVPtr<BVColorSeparationBase> Separate() {
+    PrepareData();
     return NewCMYKSeparation(black, total, press_->GetSrcType());
   }
 

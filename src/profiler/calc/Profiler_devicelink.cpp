@@ -84,7 +84,7 @@ BVPtr<BVICCDeviceProfileLink> LinkCalculation::Run() {
   SetDeviceLinkLut(*link, chain_.Get(), kCurveEntries, kCurveEntries, gridSize_, false, &progress_);
   profiler_.CalcColorants(*link, src_.profile.GetOrNull(), src_.trafo.GetOrNull(), false);
   profiler_.CalcColorants(*link, device_.profile.GetOrNull(), device_.trafo.GetOrNull(), true);
-  EmbedLinkProfiles(profiler_, *link, src_.profile.GetOrNull(), dst_.profile.GetOrNull());
+  EmbedLinkProfiles(profiler_, *link);
   return link;
 }
 
@@ -196,8 +196,8 @@ void LinkCalculation::FindAutoExceptions() {
   const BVExceptionAnalysis found = AnalyzeAutoExceptions(trial);
   flags = ApplyAutoExceptionFlags(flags, 0, found.rejected);
   optimized = ApplyAutoExceptionFlags(optimized, found.passed, found.rejected);
-  profiler_.SetOption("DLExceptions-Auto", BVString::Format("%u", flags));
-  profiler_.SetOption("DLOptimizeExceptions-Auto", BVString::Format("%u", optimized));
+  profiler_.NoteOption("DLExceptions-Auto", BVString::Format("%u", flags));
+  profiler_.NoteOption("DLOptimizeExceptions-Auto", BVString::Format("%u", optimized));
 }
 
 void LinkCalculation::ReadInks() {
@@ -266,7 +266,7 @@ void LinkCalculation::BuildChain() {
 }  // namespace
 
 void BVTNRProfiler::CalcDeviceLinkProfile(BVProgress* progress) {
-  SetData(BVMatrix(), BVMatrix());
+  run_.device = run_.measured = BVMatrix();
   *result_ = *LinkCalculation(*this, progress).Run();
 }
 
@@ -335,6 +335,6 @@ BVPtr<BVTrafo> BVTNRProfiler::NewDLSrcWhiteTrafo(const BVICCProfile* source, con
   const BVPtr<BVXYZTrafoBase> correction = BVNew<BVXYZTrafoBase>();
   correction->SetBlackAndWhite(srcBlack, from, dstBlack, to);
   list->Append(correction);
-  SetOption("DLSrcWhiteScaling(Values)", summary);
+  NoteOption("DLSrcWhiteScaling(Values)", summary);
   return list;
 }

@@ -28,15 +28,16 @@ constexpr i32 kCurveEntries = 256;
 }  // namespace
 
 void BVTNRProfiler::CalcAutoProfile(BVProgress* progress) {
-  if (!trafo_) BVRaise(BVError::ArgErr, kSource, __LINE__, "there is no transform");
+  const BVPtr<BVTrafo> model = GetModel();
+  if (!model) BVRaise(BVError::ArgErr, kSource, __LINE__, "there is no transform");
   const BVPtr<BVICCProfileAuto> profile = BVNew<BVICCProfileAuto>();
   SetHeaderAndTags(*profile);
-  const i32 gridSize = GetGridSizes(trafo_->GetSrcType()).a2b0;
-  if (trafo_->GetParam(BVTrafo::kChannelwise) == 1) {
-    profile->SetTrafos(nullptr, nullptr, trafo_.Get(), gridSize, kCurveEntries, kCurveEntries,
+  const i32 gridSize = GetGridSizes(model->GetSrcType()).a2b0;
+  if (model->GetParam(BVTrafo::kChannelwise) == 1) {
+    profile->SetTrafos(nullptr, nullptr, model.Get(), gridSize, kCurveEntries, kCurveEntries,
                        progress);
   } else {
-    profile->SetTrafo(trafo_.Get(), gridSize, kCurveEntries, kCurveEntries, progress);
+    profile->SetTrafo(model.Get(), gridSize, kCurveEntries, kCurveEntries, progress);
   }
   CalcColorants(*profile, nullptr, nullptr, false);
   CalcColorants(*profile, nullptr, nullptr, true);
@@ -44,9 +45,9 @@ void BVTNRProfiler::CalcAutoProfile(BVProgress* progress) {
 }
 
 void BVTNRProfiler::CalcDirectLinkProfile(BVProgress* progress) {
-  if (trafo_) return CalcAutoProfile(progress);
+  if (GetModel()) return CalcAutoProfile(progress);
   BVSubProgress part(progress, 0, 1);
-  BVMatrix source = device_, destination = measured_, adaptation;
+  BVMatrix source = run_.device, destination = run_.measured, adaptation;
   ProcessDataOptions(source, destination, adaptation, nullptr);
   const u32 srcType = source.GetType(), dstType = destination.GetType();
   const i32 gridSize = GetGridSizes(srcType).a2b0;
@@ -79,7 +80,7 @@ void BVTNRProfiler::CalcDirectLinkProfile(BVProgress* progress) {
     *result_ = *profile;
   }
   SetMeasurementTags(*result_, source, destination, kProcessedData);
-  EmbedLinkProfiles(*this, *result_, srcProfile.GetOrNull(), dstProfile.GetOrNull());
+  EmbedLinkProfiles(*this, *result_);
 }
 
 namespace {
@@ -132,7 +133,7 @@ void BVTNRProfiler::CalcOptDeviceLinkProfile(BVProgress* progress) {
   const BVPtr<BVTrafo> destination =
       NewProfileDataTrafo("DstProfile", kIntentAbsolute, LinkEnd::kSampled);
 
-  BVMatrix device = device_, measured = measured_, adaptation;
+  BVMatrix device = run_.device, measured = run_.measured, adaptation;
   ProcessDataOptions(device, measured, adaptation, nullptr);
   BVMatrix aims = source->ApplyMatrix(device);
   if (intent != kIntentAbsolute && intent != kIntentBVAbsolute) {

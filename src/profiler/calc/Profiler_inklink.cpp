@@ -56,20 +56,28 @@ void BVTNRProfiler::CalcInkLimitDeviceLinkProfile(BVProgress* progress) {
 namespace {
 
 // Each group has a solid and a light ink and four parameters: numbers, or "Auto" for what is to be
-// found out with a model of the device.
+// found out with a model of the device. Where there is none it is what suits most pairs.
 void SetSplitCurves(BVTNRProfiler& profiler, BVInkSplitTrafo& split, BVTrafo* device) {
   constexpr i32 kGroup = 6;
+  constexpr double kSearched[] = {100, -100, -100, -100}, kUsual[] = {30, 100, 50, 60};
   const BVArray<BVString> words = profiler.GetOption("InkSplitCurves").Split();
   for (i32 i = 0; i + kGroup <= words.GetCount(); i += kGroup) {
     const i32 solid = words.GetAt(i).ToInt(), light = words.GetAt(i + 1).ToInt();
     double p[4];
+    bool isSearched = false;
     for (i32 k = 0; k < 4; ++k) {
       const BVString& word = words.GetAt(i + 2 + k);
-      p[k] = word.CompareNoCase("Auto") == 0 ? (k == 0 ? 100 : -100) : word.ToDouble();
+      p[k] = word.ToDouble();
+      if (word.CompareNoCase("Auto") != 0 && p[k] >= 0) continue;
+      p[k] = device ? kSearched[k] : kUsual[k];
+      isSearched = device != nullptr;
+    }
+    if (isSearched && std::max(solid, light) >= device->GetSrcDim()) {
+      BVRaise(BVError::ArgErr, kSource, __LINE__, "inks are to be split that were not measured");
     }
     if (solid == light) p[2] = p[3] = p[1];
     split.SetSplitPair(-1, solid, light, 1);
-    if (*std::min_element(p, p + 4) < 0) {
+    if (isSearched) {
       profiler.Log(
           "CalcInkSplitDeviceLinkProfile() optimize ink splitting based on profiling data");
       split.OptimizeSplitCurve(device, solid, light, {p[0], p[1], p[2], p[3], -1});
@@ -99,9 +107,9 @@ void SetChannelMap(const BVArray<i32>& map, BVInkSplitTrafo& split) {
 
 void BVTNRProfiler::CalcInkSplitDeviceLinkProfile(BVProgress* progress) {
   BVPtr<BVTrafo> device;
-  if (device_.GetCols() > 0 && device_.GetCols() == measured_.GetCols() &&
-      BVColors::IsKnownType(measured_.GetType())) {
-    BVMatrix inks = device_, measured = measured_, adaptation;
+  if (run_.device.GetCols() > 0 && run_.device.GetCols() == run_.measured.GetCols() &&
+      BVColors::IsKnownType(run_.measured.GetType())) {
+    BVMatrix inks = run_.device, measured = run_.measured, adaptation;
     ProcessDataOptions(inks, measured, adaptation, nullptr);
     device = NewColorInterpolationTrafo(inks, measured, kCoarseModel);
   }
@@ -130,7 +138,8 @@ void BVTNRProfiler::CalcInkSplitDeviceLinkProfile(BVProgress* progress) {
   } else {
     split->SetFlags(flags | BVInkSplitTrafo::kKeepPrimaries);
     SetChannelMap(BVArray<i32>(channels), *split);
-    if (trafo_) split->SetSplitCurves(NewLinearizationFromTrafo(trafo_.Get()).GetOrNull(), false);
+    if (run_.trafo)
+      split->SetSplitCurves(NewLinearizationFromTrafo(run_.trafo.Get()).GetOrNull(), false);
     SetSplitCurves(*this, *split, device.GetOrNull());
   }
 

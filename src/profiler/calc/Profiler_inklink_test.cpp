@@ -54,6 +54,16 @@ TEST_F(InkLinks, SplitInks) {
   EXPECT_LT(tint[0], 1);
   EXPECT_GT(tint[4], 15);
   EXPECT_GT(Calc(BVVector(4, kColorCMYK, 100))[0], 99);
+  // What is to be found out needs measurements of both inks; without any it is what is usual.
+  for (const char* curves : {"0 4 Auto 100 50 60", "0 4 Auto Auto Auto Auto"}) {
+    profiler.SetOption("InkSplitCurves", curves);
+    EXPECT_GT(Calc(BVVector(4, kColorCMYK, 15))[4], 10) << curves;
+    EXPECT_GT(Calc(BVVector(4, kColorCMYK, 100))[0], 99) << curves;
+  }
+  const BVMatrix ramps = MakeChannelRampPatches(kColorCMYK, 5, 0);
+  profiler.SetData(ramps, ConvertColors(kColorLab, ramps));
+  EXPECT_ERROR(3, profiler.CalcProfile());
+  profiler.SetData(BVMatrix(), BVMatrix());
 
   profiler.SetOption("InkSplitChannels", "Auto");
   EXPECT_ERROR(20, profiler.CalcProfile());
@@ -110,6 +120,8 @@ TEST_F(InkLinks, FittedCurves) {
   EXPECT_NEAR(Calc(BVVector(4, kColorCMYK, 50))[0], 40, 0.5);
   profiler.SetData(BVMatrix(4, 5, kColorCMYK), BVMatrix(4, 5, kColorCMYK));
   EXPECT_ERROR(22, profiler.CalcProfile());
+  profiler.SetData(ramps, ConvertColors(kColorLab, ramps));
+  EXPECT_ERROR(3, profiler.CalcProfile());
 }
 
 }  // namespace

@@ -4,16 +4,18 @@
 
 void BVTNRProfiler::CalcInputProfile(BVProgress* progress) {
   const BVPtr<BVICCProfileInput> profile = BVNew<BVICCProfileInput>();
+  const BVPtr<BVTrafo> model = GetModel();
+  if (!model) CheckMeasurements();
   BVSubProgress part(progress, 0, 1);
   SetRenderings(*profile);
   SetHeaderAndTags(*profile);
   const BVICCProfilePrtr::GridSizes sizes =
-      GetGridSizes(trafo_ ? trafo_->GetSrcType() : device_.GetType());
-  if (trafo_) {
-    profile->GetHeader().pcs = GetRecommendedPCS(trafo_.Get());
-    profile->CalcInputTables(trafo_.Get(), sizes.a2b0, sizes.a2b1, sizes.a2b2, &part);
+      GetGridSizes(model ? model->GetSrcType() : run_.device.GetType());
+  if (model) {
+    profile->GetHeader().pcs = GetRecommendedPCS(model.Get());
+    profile->CalcInputTables(model.Get(), sizes.a2b0, sizes.a2b1, sizes.a2b2, &part);
   } else {
-    BVMatrix device = device_, measured = measured_;
+    BVMatrix device = run_.device, measured = run_.measured;
     part.StepTo(0.1);
     ProcessProfileData(*profile, device, measured, &part);
     part.StepTo(1);
@@ -21,6 +23,6 @@ void BVTNRProfiler::CalcInputProfile(BVProgress* progress) {
     profile->CalcInputTablesFromData(device, measured, sizes.a2b0, sizes.a2b1, sizes.a2b2, &part);
   }
   CalcColorants(*profile, nullptr, nullptr, false);
-  SaveRefGamutProfile(*profile);
+  if (GetIntOption("SaveProfiles") & 1) EmbedProfile(*profile, FourCC("PSRC"), "RefGamutProfile");
   *result_ = *profile;
 }

@@ -161,7 +161,7 @@ void BVTNRProfiler::CalcLinearizationDeviceLinkProfile(BVProgress* progress) {
   BVSubProgress part(progress, 0, 1);
   BVPtr<BVTrafo> old = NewProfileDataTrafo("SrcProfile", kIntentAbsolute);
   if (old && old->GetSrcType() != old->GetDstType(0)) old = nullptr;
-  Patches patches = GetPatches(*this, device_, measured_, old);
+  Patches patches = GetPatches(*this, run_.device, run_.measured, old);
   const BVMatrix &device = patches.device, &measured = patches.measured;
 
   const BVString type = GetOption("LinearizationType", "0");
@@ -171,6 +171,9 @@ void BVTNRProfiler::CalcLinearizationDeviceLinkProfile(BVProgress* progress) {
   if (type.Find("G7") >= 0 || type.Find("TR015") >= 0) {
     SetGrayBalance(*this, type, inkLimits, patches, *curves);
   } else if (type == "Curves") {
+    if (!BVColors::IsDeviceType(measured.GetType()) || measured.GetRows() != device.GetRows()) {
+      BVRaise(BVError::ArgErr, kSource, __LINE__, "curves lead to device values, not to colours");
+    }
     for (i32 i = 0; i < device.GetRows(); ++i) {
       SetCurve(curves->GetCurve(i), device.GetRow(i), measured.GetRow(i));
     }

@@ -97,7 +97,8 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   const LinkEnd src(*this, "SrcProfile", intent), dst(*this, "DstProfile", intent);
   const LinkEnd abstract(*this, "AbstProfile", intent, BVICCProfile::kUnsampled);
   const u32 srcType = src.GetType(), dstType = dst.GetType();
-  const i32 gridSize = GetGridSizes(device_.GetType()).a2b0;  // for all inks, the extra ones too
+  const i32 gridSize =
+      GetGridSizes(run_.device.GetType()).a2b0;  // for all inks, the extra ones too
 
   BVVector blackPoint;
   double inkTotal = 0;
@@ -131,7 +132,7 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   params.SetOOGMethod(
       BVColorDifference::GetMethodFromName(GetOption("OOGMethod", "dE00", true).CStr()), -1);
 
-  BVMatrix device = device_, measured = measured_, adaptation;
+  BVMatrix device = run_.device, measured = run_.measured, adaptation;
   ProcessDataOptions(device, measured, adaptation, nullptr);
   const BVPtr<BVTrafoList> press = BVNew<BVTrafoList>();
   if (srcType == kColorRGB) press->Append(BVNew<BVDefaultColorTrafo>(kColorCMY, kColorRGB));
@@ -264,7 +265,7 @@ void BVTNRProfiler::CalcMixMergeDeviceLinkProfile(BVProgress* progress) {
   const BVPtr<BVICCProfile> source = GetProfileRef("SrcProfile"),
                             destination = GetProfileRef("DstProfile");
   const u32 srcType = source ? source->GetColorSpace() : 0;
-  BVMatrix device = device_, measured = measured_, adaptation;
+  BVMatrix device = run_.device, measured = run_.measured, adaptation;
   ProcessDataOptions(device, measured, adaptation, nullptr);
   measured = AdjustSpotData(measured);
   const BVPtr<BVICCDeviceProfileLink> link = BVNew<BVICCDeviceProfileLink>();

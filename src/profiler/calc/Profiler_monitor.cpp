@@ -119,8 +119,9 @@ void BVTNRProfiler::CalcMntrProfile(BVProgress* progress) {
 }
 
 void BVTNRProfiler::CalcMntrTables(BVICCProfile& profile, BVProgress* progress) {
+  CheckMeasurements();
   const BVString mode = GetOption("MntrMode", "0");
-  BVMatrix device = device_, measured = measured_, ofProfile;
+  BVMatrix device = run_.device, measured = run_.measured, ofProfile;
   ProcessDataOptions(device, measured, ofProfile, progress);
   RemoveDuplicateColumns(device, measured, 0.1);  // charts repeat their white
   const BVPtr<BVICCProfile> source = GetProfileRef("SrcProfile");

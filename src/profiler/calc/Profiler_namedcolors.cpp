@@ -49,7 +49,7 @@ BVMatrix OptimizeDeviceColors(BVTNRProfiler& profiler, const BVICCProfile& refer
 void BVTNRProfiler::CalcNamedColorProfile(BVProgress* progress) {
   enum : i32 { kByProfile = 1, kOptimized = 2 };
   BVColorChart chart;
-  BVMatrix device = device_, colors = measured_;
+  BVMatrix device = run_.device, colors = run_.measured;
   const i32 mode = GetOption("CalculateDCSMode", "0", true).ToInt();
   const i32 intent = GetRendering(kIntentAbsolute);
   const BVString deviceText = GetOption("DCSData");
@@ -61,7 +61,7 @@ void BVTNRProfiler::CalcNamedColorProfile(BVProgress* progress) {
   if (reference && hasDevice && !hasColors) {
     Log("CalcNamedColorProfile() calculate PCS data based on RefProfile");
     colors = CheckTrafo(reference->GetForwardTrafo(intent)).ApplyMatrix(device);
-    measured_ = colors;
+    run_.measured = colors;
   } else if (reference && hasColors && mode != 0 && (!hasDevice || mode == kOptimized)) {
     if (mode == kByProfile) {
       Log("CalcNamedColorProfile() calculate DCS data based on RefProfile");
@@ -72,7 +72,7 @@ void BVTNRProfiler::CalcNamedColorProfile(BVProgress* progress) {
     } else {
       BVRaise(BVError::ArgErr, kSource, __LINE__, "no such way to device values");
     }
-    device_ = device;
+    run_.device = device;
   }
 
   colors = ConvertColors(kColorLab, colors);
@@ -140,12 +140,12 @@ void BVTNRProfiler::CalcOptNamedColorProfile(BVProgress* progress) {
   }
 
   BVMatrix device = srcDevice, measured = srcColors;
-  if (device_.GetCols() == 0 && measured_.GetCols() == srcColors.GetCols()) {
+  if (run_.device.GetCols() == 0 && run_.measured.GetCols() == srcColors.GetCols()) {
     Log("CalcOptNamedColorProfile() missing profiling DCS data, using SrcProfile DCS instead");
-    measured = measured_;
+    measured = run_.measured;
   } else {
     Log("CalcOptNamedColorProfile() find matching DCS colors in SrcProfile and profiling data");
-    const i32 count = TakeMeasured(device, device_, measured_, measured);
+    const i32 count = TakeMeasured(device, run_.device, run_.measured, measured);
     Log(BVString::Format("CalcOptNamedColorProfile() found %d colors to optimize", count).CStr());
   }
   // Colours that the options take out of the measurements stay as the list has them.

@@ -243,6 +243,22 @@ BVString GetPresentName(const BVString& key) {
   return key;
 }
 
+BVString GetPresentValue(const BVString& value) {
+  return value == "Adaption" ? "Adaptation" : value;
+}
+
+// Settings that were stored long ago. Where they know both names the present one counts.
+BVPtr<BVDataBase> NewWithPresentNames(const BVDataBase& stored) {
+  BVPtr<BVDataBase> options = BVNew<BVDataBase>();
+  for (i32 i = 0; i < stored.GetCount(); ++i) {
+    const BVString key = stored.GetKeyAt(i), name = GetPresentName(key);
+    if (!(name == key) && stored.FindKey(name) >= 0) continue;
+    options->Append(name, GetPresentValue(stored.GetValueAt(i)),
+                    BVPtr<BVDataBase>(stored.GetSubDataBaseAt(i), false));
+  }
+  return options;
+}
+
 bool IsKnownValue(const BVString& key, const BVString& value) {
   if (key == "ProfileType") return IsListed(value, kProfileTypes);
   if (key != "BlackGeneration") return true;
@@ -277,14 +293,15 @@ BVTNRProfiler::~BVTNRProfiler() = default;
 
 i32 BVTNRProfiler::SetOption(const BVString& oldKey, const BVString& oldValue) {
   const BVString key = GetPresentName(oldKey);
-  const BVString value = oldValue == "Adaption" ? "Adaptation" : oldValue;
+  const BVString value = GetPresentValue(oldValue);
   const bool isChannel = key.Find("ChannelInfo") == 0 || key.Find("DstChannelInfo") == 0;
   const bool isKnown = isChannel || (IsListed(key, kOptionNames) && IsKnownValue(key, value));
-  if (key == "DCSData" || key == "PCSData") ForgetDerivedTrafo();
+  if (key == "DCSData" || key == "PCSData" || key == "RefProfile") mergedPress_ = nullptr;
   if (key.Find("ProfileSettings") >= 0) {
     SetProfileSettings(key, value);
   } else {
-    options_.SetString(key, value);
+    settings_.options.SetString(key, value);
+    NoteOption(key, value);
   }
   return isKnown ? 0 : BVError::ArgErr;
 }
@@ -292,13 +309,14 @@ i32 BVTNRProfiler::SetOption(const BVString& oldKey, const BVString& oldValue) {
 BVString BVTNRProfiler::GetOption(const BVString& key, const BVString& defaultValue,
                                   bool storeDefault) {
   if (key == "CalcBestMatch") {
-    options_.SetString(key, CalcBestMatch());
-    return options_.GetString(key);
+    const BVString report = CalcBestMatch();
+    NoteOption(key, report);
+    return report;
   }
-  BVString value = options_.GetOrAddString(key, defaultValue, storeDefault);
+  BVString value = run_.options.GetOrAddString(key, defaultValue, storeDefault);
   // Hosts may ask for an option under the name that they set it by.
   if (value.IsEmpty() && key.Find("Optimization") >= 0 && !(GetPresentName(key) == key)) {
-    value = options_.GetOrAddString(GetPresentName(key), defaultValue, storeDefault);
+    value = run_.options.GetOrAddString(GetPresentName(key), defaultValue, storeDefault);
   }
   return value.IsEmpty() ? defaultValue : value;
 }
@@ -315,28 +333,24 @@ i32 BVTNRProfiler::SetOptionProfile(const BVString& key, BVICCProfile* profile) 
   if (!slot)
     return BVError(BVError::ArgErr, "no option for a profile", kSource, __LINE__).GetCode();
   slot->Set(profile, false);
-  options_.SetString(key, kHandedOver);
+  SetOption(key, kHandedOver);
   return 0;
 }
 
 void BVTNRProfiler::SetData(const BVMatrix& device, const BVMatrix& measured) {
-  ForgetDerivedTrafo();
-  device_ = device;
-  measured_ = measured;
+  mergedPress_ = nullptr;
+  settings_.device = device;
+  settings_.measured = measured;
 }
 
 void BVTNRProfiler::SetTrafo(BVTrafo* trafo) {
-  trafo_.Set(trafo, false);
-  isTrafoDerived_ = false;
+  mergedPress_ = nullptr;
+  settings_.trafo.Set(trafo, false);
 }
 
-void BVTNRProfiler::SetDerivedTrafo(const BVPtr<BVTrafo>& trafo) {
-  trafo_ = trafo;
-  isTrafoDerived_ = true;
-}
-
-void BVTNRProfiler::ForgetDerivedTrafo() {
-  if (isTrafoDerived_) SetTrafo(nullptr);
+void BVTNRProfiler::MergeOptions(const BVDataBase& options) {
+  settings_.options.Merge(&options);
+  run_.options.Merge(&options);
 }
 
 void BVTNRProfiler::ImportOptions(const BVFileSpec& file) {
@@ -358,6 +372,6 @@ void BVTNRProfiler::ImportOptions(const BVFileSpec& file) {
     imported = BVNew<BVDataBase>();
     imported->Load(file);
   }
-  options_.Merge(imported.Get());
+  MergeOptions(*NewWithPresentNames(*imported));
   Log("ImportOptions()");
 }

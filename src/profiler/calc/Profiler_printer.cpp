@@ -67,12 +67,15 @@ BVPtr<BVTrafo> NewTrafoForPress(const BVPtr<BVTrafo>& press, const BVMatrix& dev
 void BVTNRProfiler::CalcPrtrProfile(BVProgress* progress) {
   const BVPtr<BVICCProfilePrtr> profile = BVNew<BVICCProfilePrtr>();
   BVSubProgress part(progress, 0, 1);
-  if (!trafo_) UpdateReferenceProfile(*profile);
+  if (!run_.trafo) {
+    CheckMeasurements();
+    UpdateReferenceProfile(*profile);
+  }
   ApplyWorkingSpace(&part);
   SetHeaderAndTags(*profile);
   CalcPrtrTables(*profile, &part);
   CalcColorants(*profile, nullptr, nullptr, false);
-  SaveRefGamutProfile(*profile);
+  if (GetIntOption("SaveProfiles") & 1) EmbedProfile(*profile, FourCC("PSRC"), "RefGamutProfile");
   *result_ = *profile;
 }
 
@@ -81,14 +84,14 @@ void BVTNRProfiler::UpdateReferenceProfile(BVICCProfile& profile) {
   const BVPtr<BVTrafo> press = NewProfileDataTrafo("RefProfile", kIntentAbsolute);
   if (!press) return;
   TakeMissingOptions();
-  BVMatrix device = device_, measured = measured_;
+  BVMatrix device = run_.device, measured = run_.measured;
   ProcessBrightenerCorrection(device, measured);
   if (IsScaledByStandard()) {
     Log("CalcPrtrProfile() reprofiling based on RefProfile and profiling data white point");
-    SetDerivedTrafo(NewTrafoForPaper(press, device, measured));
+    run_.trafo = NewTrafoForPaper(press, device, measured);
   } else {
     Log("CalcPrtrProfile() reprofiling based on RefProfile and profiling data");
-    SetDerivedTrafo(NewTrafoForPress(press, device, measured));
+    run_.trafo = NewTrafoForPress(press, device, measured);
   }
 
   const i32 channels = device.GetRows();
@@ -96,19 +99,40 @@ void BVTNRProfiler::UpdateReferenceProfile(BVICCProfile& profile) {
     // Smooth as a chart is that is made for it.
     const BVMatrix chart = ConvertColors(
         device.GetType(), CreatePredefinedChart(channels == 3 ? kChartRGB756 : kChartIT8_7_4));
-    SetDerivedTrafo(NewColorInterpolationTrafo(chart, trafo_->ApplyMatrix(chart), kSmoothModel));
-    measured = trafo_->ApplyMatrix(device);
+    run_.trafo = NewColorInterpolationTrafo(chart, run_.trafo->ApplyMatrix(chart), kSmoothModel);
+    measured = run_.trafo->ApplyMatrix(device);
   }
   SetMeasurementTags(profile, device, measured, kProcessedData);
 }
+
+namespace {
+
+// Whether a new profile of a press does as its old one in this. The old one may come from anybody:
+// what it names is not read, and it says nothing about the rest of the new profile.
+bool IsInherited(const BVString& key, const BVString& value) {
+  constexpr const char* kBeginnings[] = {
+      "InkMax",          "InkTotal",   "BlackTAC",    "AdjustInkTotal", "PreferBlackTAC",
+      "BlackGeneration", "BlackStart", "BlackWidth",  "MultiColor",     "PreservePrimaries",
+      "ChannelOrder",    "Channels",   "ChannelInfo", "Perceptual",     "Saturation",
+      "OOGMethod",       "ProfileSize"};
+  if (BVFileSpec(value).GetFileKind() == BVFileSpec::kProfile) return false;
+  for (const char* beginning : kBeginnings) {
+    if (key.Find(beginning) == 0) return true;
+  }
+  return false;
+}
+
+}  // namespace
 
 void BVTNRProfiler::TakeMissingOptions() {
   try {
     const BVPtr<BVICCProfile> reference = GetProfileRef("RefProfile");
     if (!reference) return;
     const BVPtr<BVDataBase> settings = GetProfileSettings(*reference);
-    settings->Merge(&options_);
-    options_ = *settings;
+    for (i32 i = 0; i < settings->GetCount(); ++i) {
+      const BVString key = settings->GetKeyAt(i), value = settings->GetValueAt(i);
+      if (IsInherited(key, value) && GetOption(key).IsEmpty()) NoteOption(key, value);
+    }
   } catch (const BVError&) {
     // They are only a help.
   }
@@ -122,7 +146,7 @@ void BVTNRProfiler::ApplyWorkingSpace(BVProgress* progress) {
   if (space != kColorRGB && space != kColorCMYK) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "a working space is RGB or CMYK");
   }
-  const u32 deviceType = trafo_ ? trafo_->GetSrcType() : device_.GetType();
+  const u32 deviceType = run_.trafo ? run_.trafo->GetSrcType() : run_.device.GetType();
   if (deviceType == space) return;
   if (BVColors::GetChannelCount(deviceType) <= BVColors::GetChannelCount(space)) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "the device has too few inks for a working space");
@@ -133,16 +157,15 @@ void BVTNRProfiler::ApplyWorkingSpace(BVProgress* progress) {
   double inkTotal = 0;
   const auto separation = NewCMYKSeparation(blackPoint, inkTotal, deviceType);
   const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
-  SetOption("ChannelOrder", "");
 
   const BVPtr<BVTrafoList> device = BVNew<BVTrafoList>();
   device->Append(NewStart(deviceType));
-  if (trafo_) {
+  if (run_.trafo) {
     device->Append(order);
-    device->Append(trafo_);
+    device->Append(run_.trafo);
   } else {
-    BVMatrix values = order ? ApplyBackwards(*order, device_) : device_;
-    BVMatrix measured = measured_, adaptation;
+    BVMatrix values = order ? ApplyBackwards(*order, run_.device) : run_.device;
+    BVMatrix measured = run_.measured, adaptation;
     BVSubProgress part(progress, 0, 0.05);
     ProcessDataOptions(values, measured, adaptation, &part);
     part.StepTo(0.1);
@@ -159,7 +182,8 @@ void BVTNRProfiler::ApplyWorkingSpace(BVProgress* progress) {
     list->Append(inks);
   }
   list->AppendList(device.Get(), false);
-  SetDerivedTrafo(list);
+  run_.trafo = list;
+  run_.isOrdered = true;
 }
 
 namespace {
@@ -195,20 +219,14 @@ void BVTNRProfiler::SetRenderings(BVICCProfileInput& profile) {
   }
 }
 
-void BVTNRProfiler::SaveRefGamutProfile(BVICCProfile& profile) {
-  const BVFileSpec gamut(GetOption("RefGamutProfile"));
-  if ((GetIntOption("SaveProfiles") & 1) && gamut.GetFileKind() == BVFileSpec::kProfile) {
-    profile.SetDataTagFromFile(FourCC("PSRC"), gamut);
-  }
-}
-
 void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress) {
-  BVPtr<BVTrafo> model = trafo_;
-  BVMatrix device = device_, measured = measured_;
+  BVPtr<BVTrafo> model = run_.trafo;
+  BVMatrix device = run_.device, measured = run_.measured;
   if (!model && (device.IsEmpty() || measured.IsEmpty())) {
     BVRaise(BVError::DimMismatch, kSource, __LINE__, "no device values, or no measurements");
   }
   const u32 type = model ? model->GetSrcType() : device.GetType();
+  const BVICCProfilePrtr::GridSizes sizes = GetGridSizes(type);
   const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
   if (order) {
     if (device.GetCols() > 0) device = ApplyBackwards(*order, device);
@@ -236,7 +254,6 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
   };
   profile.SetOOGMethods(getMethod("OOGMethod"), getMethod("OOGMethod1"), getMethod("OOGMethod2"));
 
-  const BVICCProfilePrtr::GridSizes sizes = GetGridSizes(type);
   if (model) {
     profile.GetHeader().pcs = GetRecommendedPCS(model.Get());
     profile.CalcPrtrTables(model.Get(), sizes, BVMatrix(), progress);

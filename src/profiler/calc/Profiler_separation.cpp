@@ -77,7 +77,6 @@ BVPtr<BVColorSeparationBase> BVTNRProfiler::NewCMYKSeparation(BVVector& blackPoi
 
   const u32 active = GetChannelsActive();
   const bool hasAllProcessInks = (active & kProcessInks) == kProcessInks;
-  PrepareData();
   const BVPtr<BVTrafo> device = NewDstTrafo(kCoarseModel);
   BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
   if (!hasAllProcessInks && device && device->GetSrcDim() > 4 && !order) {
@@ -89,8 +88,13 @@ BVPtr<BVColorSeparationBase> BVTNRProfiler::NewCMYKSeparation(BVVector& blackPoi
     Log(isDestination ? "NewCMYKSeparation() import from destination profile"
                       : "NewCMYKSeparation() import from optional profile");
     if (const auto profile = GetProfileRef(isDestination ? BVString("DstProfile") : name)) {
-      ImportProfileSeparation(*profile, kBlackCurve);
+      run_.options.Merge(FindSeparation(*profile, kBlackCurve).Get());
       name = GetOption("BlackGeneration", "GCR", true);
+    }
+    if (name.Find("Profile") >= 0) {
+      name = "GCR";
+      NoteOption("BlackGeneration", name);
+      Log("NewCMYKSeparation() there is no such profile: use GCR");
     }
   }
 
@@ -176,37 +180,43 @@ const char* FindBlackGeneration(BVTrafo& inverse, const BVVector& black, double 
 }  // namespace
 
 void BVTNRProfiler::ImportProfileSeparation(const BVICCProfile& profile, u32 options) {
+  MergeOptions(*FindSeparation(profile, options));
+}
+
+BVPtr<BVDataBase> BVTNRProfiler::FindSeparation(const BVICCProfile& profile, u32 options) {
+  BVPtr<BVDataBase> found = BVNew<BVDataBase>();
   if (profile.GetDeviceClass() != FourCC("prtr") ||
       BVColors::GetChannelCount(profile.GetColorSpace()) <= 3) {
-    return;
+    return found;
   }
   try {
     const BVPtr<BVDataBase> settings = GetProfileSettings(profile);
     if (settings->HasKey("ProfilerVersion")) {
       for (const auto& [bit, key] : kImported) {
-        if (options & bit) SetOption(key, settings->GetString(key));
+        if (options & bit) found->SetString(key, settings->GetString(key));
       }
       Log("ImportProfileSeparation() import black generation from settings");
-      return;
+      return found;
     }
-    if (options & kBlackWidth) SetOption("BlackWidth", "100");
+    if (options & kBlackWidth) found->SetString("BlackWidth", "100");
     double total = 400;
     const BVVector black = profile.CalcDeviceBlack(kIntentPerceptual, &total);
     if (options & kInkMax) {
-      SetOption("InkMax", BVColors::ColorToString(black, "%5.1f ") + " Profile");
+      found->SetString("InkMax", BVColors::ColorToString(black, "%5.1f ") + " Profile");
     }
-    if (options & kInkTotal) SetOption("InkTotal", RoundToText(total));
+    if (options & kInkTotal) found->SetString("InkTotal", RoundToText(total));
     const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentPerceptual);
     const double start = FindBlackStart(*inverse);
-    if (options & kBlackStart) SetOption("BlackStart", RoundToText(start));
+    if (options & kBlackStart) found->SetString("BlackStart", RoundToText(start));
     if (options & kBlackName) {
-      SetOption("BlackGeneration", FindBlackGeneration(*inverse, black, start, total));
+      found->SetString("BlackGeneration", FindBlackGeneration(*inverse, black, start, total));
     }
     Log("ImportProfileSeparation() estimate black generation settings");
   } catch (const BVError& error) {
     // The options that were found stay.
     SetLastProfilerError(error);
   }
+  return found;
 }
 
 BVPtr<BVMultiColorGeneration> BVTNRProfiler::NewMCSeparation(const char* defaultGeneration,

@@ -1,6 +1,7 @@
 // What many kinds of profiles begin and end with: profiles behind options, transforms, grid sizes,
 // connection spaces, colorants.
 #include <algorithm>
+#include <cmath>
 
 #include "base/core/Error.h"
 #include "base/platform/System.h"
@@ -61,6 +62,19 @@ BVPtr<BVICCProfile> BVTNRProfiler::GetProfileRef(const BVString& key) {
                                                        : nullptr;
 }
 
+void BVTNRProfiler::EmbedProfile(BVICCProfile& target, u32 signature, const BVString& key) {
+  try {
+    const BVPtr<BVICCProfile> profile = GetProfileRef(key);
+    if (!profile) return;
+    if (GetOption(key) == "BVICCProfileRef")
+      return target.SetDataTagFromProfile(signature, *profile);
+    target.SetDataTagFromFile(signature, profile->GetSourceFile());
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::MemFullErr) throw;
+    Log(("EmbedProfile() " + key + " cannot be read and is not saved").CStr());
+  }
+}
+
 BVPtr<BVTrafo> BVTNRProfiler::NewProfileDataTrafo(const BVString& key, i32 intent, i32 gridOption) {
   const BVString value = GetOption(key);
   if (value.IsEmpty()) return nullptr;
@@ -86,6 +100,21 @@ BVPtr<BVTrafo> BVTNRProfiler::NewProfileDataTrafo(const BVString& key, i32 inten
   link->SetTrafo(trafo.Get(), gridOption);
   return link;
 }
+
+namespace {
+
+// Profiles store the points of a side in a byte, and what has too many colours never ends.
+void CheckGridSize(const char* key, i32 points, i32 inputs) {
+  constexpr i32 kMostPoints = 255;
+  constexpr double kMostColors = 1 << 23;
+  if (points > kMostPoints || std::pow(points, inputs) > kMostColors) {
+    BVRaise(
+        BVError::OutOfRange, kSource, __LINE__,
+        (BVString(key) + ": tables have 255 points a side and 8 million colours at most").CStr());
+  }
+}
+
+}  // namespace
 
 BVICCProfilePrtr::GridSizes BVTNRProfiler::GetGridSizes(u32 deviceType) {
   // Requests of CalcGridPoints by "ProfileSize" from -3 on: for the perceptual tables from and to
@@ -116,14 +145,18 @@ BVICCProfilePrtr::GridSizes BVTNRProfiler::GetGridSizes(u32 deviceType) {
   const struct {
     const char* key;
     i32& size;
+    i32 inputs;
   } kOptions[] = {
-      {"GridA2B0", sizes.a2b0},   {"GridA2B1", sizes.a2b1}, {"GridA2B2", sizes.a2b2},
-      {"GridB2A0", sizes.b2a0},   {"GridB2A1", sizes.b2a1}, {"GridB2A2", sizes.b2a2},
-      {"GridGamut", sizes.gamut},
+      {"GridA2B0", sizes.a2b0, channels}, {"GridA2B1", sizes.a2b1, channels},
+      {"GridA2B2", sizes.a2b2, channels}, {"GridB2A0", sizes.b2a0, 3},
+      {"GridB2A1", sizes.b2a1, 3},        {"GridB2A2", sizes.b2a2, 3},
+      {"GridGamut", sizes.gamut, 3},
   };
   for (const auto& option : kOptions) {
     const i32 wanted = GetIntOption(option.key);
-    if (wanted > 1) option.size = wanted;
+    if (wanted <= 1) continue;
+    CheckGridSize(option.key, wanted, option.inputs);
+    option.size = wanted;
   }
   return sizes;
 }

@@ -78,6 +78,37 @@ TEST(Profiler, UnknownTypes) {
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
 }
 
+TEST(Profiler, ImpossibleSettingsEndAtOnce) {
+  const struct {
+    std::initializer_list<std::pair<const char*, const char*>> options;
+    i32 code;
+  } kCases[] = {
+      {{{"GridB2A1", "256"}}, BVError::OutOfRange},
+      {{{"GridA2B0", "100"}}, BVError::OutOfRange},
+      {{{"ChannelOrder", "0 0 1 2"}}, BVError::ArgErr},
+      {{{"ChannelOrder", "0 1 2 2000000000"}}, BVError::ArgErr},
+      {{{"ChannelOrder", "0 1 -2 3"}}, BVError::ArgErr},
+      {{{"ProfileType", "Correction"}, {"CorrectionTemperature", "-5000"}}, BVError::ArgErr},
+  };
+  const BVMatrix device = MakeGridPatches(kColorCMYK, 2);
+  const BVMatrix measured = ConvertColors(kColorLab, device);
+  for (const auto& [options, code] : kCases) {
+    BVTNRProfiler profiler;
+    profiler.SetData(device, measured);
+    for (const auto& [key, value] : options) profiler.SetOption(key, value);
+    EXPECT_ERROR(code, profiler.CalcProfile()) << options.begin()->second;
+  }
+  // Colours without device values, and the other way round.
+  for (const char* type : {"Printer", "Input", "Monitor"}) {
+    BVTNRProfiler profiler;
+    profiler.SetOption("ProfileType", type);
+    profiler.SetData(measured, measured);
+    EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile()) << type;
+    profiler.SetData(device, device);
+    EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile()) << type;
+  }
+}
+
 class ProfilerFiles : public TestFolder {};
 
 TEST_F(ProfilerFiles, Options) {
@@ -90,6 +121,12 @@ TEST_F(ProfilerFiles, Options) {
   second.ImportOptions(file);
   EXPECT_STREQ(second.GetOption("InkTotal").CStr(), "310");
   EXPECT_STREQ(second.GetOption("BlackStart").CStr(), "10");
+  // Settings of old hosts.
+  Put("options.txt", "AdaptionType = CAT02\nDLOptimizationMode = 2\nDLSaveInk = 50\n");
+  second.ImportOptions(file);
+  EXPECT_STREQ(second.GetOption("AdaptationType").CStr(), "CAT02");
+  EXPECT_STREQ(second.GetOption("OOGMethod").CStr(), "2");
+  EXPECT_STREQ(second.GetOption("DLReplaceCMY").CStr(), "50");
   second.ImportOptions(BVFileSpec());
   EXPECT_ERROR(BVError::FileNotOpen, second.ImportOptions(BVFileSpec("/nowhere/options.txt")));
 }
@@ -287,6 +324,68 @@ TEST(Profiler, NewProfileOfAnOldOne) {
   second.SetData(chart, second.press.ApplyMatrix(chart));
   second.CalcProfile();
   EXPECT_LT(second.CalcDifference(), 1.5);
+}
+
+// The profile of a press may come from anybody.
+TEST_F(ProfilerFiles, StrangersOnlyTellOfTheirPress) {
+  const BVFileSpec secret(Put("secret.icc", "a line of text").c_str());
+  PressProfiler first;
+  first.CalcProfile();
+  const BVPtr<BVICCProfile> stranger = BVNew<BVICCProfile>(first.GetResult());
+  BVDataBase settings;
+  settings.SetString("SaveProfiles", "1");
+  settings.SetString("RefGamutProfile", secret.GetPath());
+  settings.SetString("MultiColorGeneration", secret.GetPath());
+  settings.SetString("Copyright", "Somebody else");
+  settings.SetString("InkTotal", "250");
+  SetProfileSettings(*stranger, settings, false);
+
+  PressProfiler profiler;
+  profiler.SetOptionProfile("RefProfile", stranger.Get());
+  profiler.CalcProfile();
+  EXPECT_STREQ(profiler.GetOption("InkTotal").CStr(), "250");
+  EXPECT_FALSE(profiler.GetResult().FindTag(FourCC("PSRC")));
+  EXPECT_LT(profiler.GetResult().GetText(FourCC("cprt")).Find("Somebody"), 0);
+  // Not even the host embeds what is no profile.
+  profiler.SetOption("SaveProfiles", "1");
+  profiler.SetOption("RefGamutProfile", secret.GetPath());
+  profiler.CalcProfile();
+  EXPECT_FALSE(profiler.GetResult().FindTag(FourCC("PSRC")));
+  profiler.SetOptionProfile("RefGamutProfile", stranger.Get());
+  profiler.CalcProfile();
+  EXPECT_TRUE(profiler.GetResult().FindTag(FourCC("PSRC")));
+}
+
+TEST(Profiler, ProfilesTellOfTheirOwnMakingAlone) {
+  PressProfiler profiler;
+  const auto calc = [&profiler](const char* switched) {
+    profiler.SetOption("CalcProfileStatistic", switched);
+    profiler.SetOption("MeasurementCorrection", switched);
+    profiler.CalcProfile();
+    return GetProfileSettings(profiler.GetResult())->ToText();
+  };
+  const BVMatrix device = MakeGridPatches(kColorCMYK, 3);
+  profiler.SetOption("RefGamutProfile", "ProfileData");
+  profiler.SetOption("RefGamutProfileData",
+                     BVColorChart(device, profiler.press.ApplyMatrix(device)).WriteIT8());
+  const BVString first = calc("1");
+  EXPECT_GE(first.Find("(Avg/Max"), 0);
+  EXPECT_LT(first.Find("BEGIN_DATA"), 0);
+  EXPECT_TRUE(profiler.GetResult().FindTag(FourCC("evts")));
+  EXPECT_LT(calc("0").Find("(Avg/Max"), 0);
+  EXPECT_FALSE(profiler.GetResult().FindTag(FourCC("evts")));
+}
+
+// Without the profile that black was to come from it is as usual.
+TEST(Profiler, BlackOfNoProfile) {
+  PressProfiler usual, profiler;
+  usual.CalcProfile();
+  profiler.SetOption("BlackGeneration", "Profile");
+  profiler.SetOption("InkMax", "100 100 100 100 Profile");
+  profiler.CalcProfile();
+  EXPECT_TRUE(profiler.GetResult()
+                  .FindTag(FourCC("B2A0"))
+                  ->IsSameData(*usual.GetResult().FindTag(FourCC("B2A0"))));
 }
 
 TEST(Profiler, Filters) {

@@ -19,10 +19,12 @@ constexpr char kSource[] = "BVTNRProfiler";
 void BVTNRProfiler::CalcTestchartColors(BVProgress*) {
   const i32 minimum = GetIntOption("MinPatchCount"), maximum = GetIntOption("MaxPatchCount");
   const BVString order = GetOption("Order"), kind = GetOption("TestchartType", "Profiling");
-  BVMatrix device = device_;
+  BVMatrix device = run_.device;
   u32 type = device.GetType();
   if (!BVColors::IsDeviceType(type)) {
-    type = BVColors::GetTypeFromName(GetOption("DCSDataType", "CMYK", true));
+    // The measurements of the chart come back to this profiler, often without names for the inks.
+    if (GetOption("DCSDataType").IsEmpty()) SetOption("DCSDataType", "CMYK");
+    type = BVColors::GetTypeFromName(GetOption("DCSDataType"));
     if (!BVColors::IsDeviceType(type))
       BVRaise(BVError::ArgErr, kSource, __LINE__, "no such device");
   }
@@ -33,7 +35,7 @@ void BVTNRProfiler::CalcTestchartColors(BVProgress*) {
     channels->Invert();
   }
 
-  BVPatchSetGenerator generator(device, measured_);
+  BVPatchSetGenerator generator(device, run_.measured);
   generator.SetInkTotal(GetNumberOption("InkTotal", "400", true));
   const struct {
     const char* name;

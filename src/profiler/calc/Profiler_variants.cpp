@@ -34,6 +34,14 @@ bool CheckTable(const BVICCProfile& profile, u32 signature) {
   return tag;
 }
 
+// A change leads from the colours on a side of a table to others of their kind.
+void CheckChannels(const BVTrafo& change, u32 type) {
+  const i32 channels = BVColors::GetChannelCount(type);
+  if (change.GetSrcDim() == channels && change.GetDstDim(channels) == channels) return;
+  BVRaise(BVError::ArgErr, kSource, __LINE__,
+          "the new data have other channels than the side of the table that they are to change");
+}
+
 // The version stays: it tells what the tables mean.
 void SetHeaderOfTables(BVTNRProfiler& profiler, BVICCProfile& profile) {
   const u32 version = profile.GetHeader().version;
@@ -45,14 +53,14 @@ void SetHeaderOfTables(BVTNRProfiler& profiler, BVICCProfile& profile) {
 
 void BVTNRProfiler::CalcLinearizePrtrProfile(BVProgress*) {
   const BVPtr<BVICCProfile> profile = CopyProfile(*this, "RefProfile");
-  if (profile->GetColorSpace() != device_.GetType()) {
+  if (profile->GetColorSpace() != run_.device.GetType()) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "the measurements are of another device");
   }
   bool hasTables = false;
   for (const u32 signature : kTablesFromDevice) hasTables |= CheckTable(*profile, signature);
   for (const u32 signature : kTablesToDevice) hasTables |= CheckTable(*profile, signature);
   if (!hasTables) BVRaise(BVError::ArgErr, kSource, __LINE__, "the profile has no tables");
-  BVMatrix device = device_, measured = measured_, adaptation;
+  BVMatrix device = run_.device, measured = run_.measured, adaptation;
   ProcessDataOptions(device, measured, adaptation, nullptr);
   SetMeasurementTags(*profile, device, measured, kProcessedData);
   const BVPtr<BVTrafo> press = profile->GetForwardTrafo(kIntentAbsolute);
@@ -84,8 +92,8 @@ void BVTNRProfiler::CalcLinearizePrtrProfile(BVProgress*) {
 void BVTNRProfiler::CalcMergePrtrProfile(BVProgress* progress) {
   const BVPtr<BVTrafo> press = NewProfileDataTrafo("RefProfile", kIntentAbsolute);
   if (!press) BVRaise(BVError::ArgErr, kSource, __LINE__, "there is no profile of the press");
-  // Other calculations take it from here, until there are other measurements.
-  SetDerivedTrafo(NewMergedPress(press));
+  CheckMeasurements();
+  run_.trafo = mergedPress_ = NewMergedPress(press);
   CalcPrtrProfile(progress);
 }
 
@@ -94,7 +102,7 @@ BVPtr<BVTrafo> BVTNRProfiler::NewMergedPress(const BVPtr<BVTrafo>& press) {
   const auto getInt = [this](const char* key) {
     return static_cast<u32>(GetOption(key, "0", true).ToInt());
   };
-  BVMatrix device = device_, measured = measured_, adaptation;
+  BVMatrix device = run_.device, measured = run_.measured, adaptation;
   ProcessDataOptions(device, measured, adaptation, nullptr);
   if (press && device.GetRows() < press->GetSrcDim()) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "the measurements have fewer inks than the press");
@@ -116,11 +124,11 @@ void BVTNRProfiler::CalcEditProfile(BVProgress* progress) {
   enum : i32 { kInputCurves = 1, kOutputCurves = 2, kColors = 4 };
   BVSubProgress part(progress, 0, 1);
   const BVPtr<BVICCProfile> profile = CopyProfile(*this, "SrcProfile");
-  BVPtr<BVTrafo> change = trafo_;
-  if (!change && device_.GetCols() == 0) {
+  BVPtr<BVTrafo> change = GetModel();
+  if (!change && run_.device.GetCols() == 0) {
     change = NewProfileDataTrafo("RefProfile", kIntentAbsolute);
   } else if (!change) {
-    BVMatrix device = device_, measured = measured_, adaptation;
+    BVMatrix device = run_.device, measured = run_.measured, adaptation;
     ProcessDataOptions(device, measured, adaptation, nullptr);
     change = NewColorInterpolationTrafo(device, measured, kCoarseModel, 0, &part);
     SetMeasurementTags(*profile, device, measured, kProcessedData);
@@ -138,7 +146,12 @@ void BVTNRProfiler::CalcEditProfile(BVProgress* progress) {
   };
   for (const auto& [signature, key] : kTables) {
     const i32 mode = GetIntOption(key);
-    if (mode != 0) CheckTable(*profile, signature);
+    if (mode != 0 && CheckTable(*profile, signature) && change) {
+      const bool fromDevice = signature >> 24 == 'A';
+      const u32 device = profile->GetColorSpace(), colors = profile->GetPCS();
+      if (mode & kInputCurves) CheckChannels(*change, fromDevice ? device : colors);
+      if (mode & ~kInputCurves) CheckChannels(*change, fromDevice ? colors : device);
+    }
     if (mode & kInputCurves) filter.FilterLutTag(signature, true);
     if (mode & kOutputCurves) filter.FilterLutTag(signature, false);
     if (mode & kColors) filter.FilterLutTagValues(signature, true);
