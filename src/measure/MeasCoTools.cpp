@@ -1,6 +1,7 @@
 #include "measure/MeasCoTools.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
@@ -12,10 +13,10 @@
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "device/gray/CalcGrayBalanceCurves.h"
 #include "device/model/ColorInterpolation.h"
 #include "icc/profile/ICCProfile.h"
 #include "math/fit/CheckPoints.h"
-#include "math/fit/PointInterpolation.h"
 #include "math/linear/PointSet.h"
 #include "math/linear/Statistics.h"
 #include "math/trafo/TrafoList.h"
@@ -125,6 +126,37 @@ MeasCoData MeasCoSave::Process(const MeasCoData& data, BVProgress*) {
   return data;
 }
 
+namespace {
+
+// Where the patches of a chart stand in another one: prints of the same chart may have an order of
+// their own.
+BVArray<i32> FindPatches(const BVMatrix& printed, const BVMatrix& wanted) {
+  const i32 count = wanted.GetCols();
+  BVArray<i32> places;
+  BVArray<bool> isTaken(count);
+  const auto isSame = [&](i32 a, i32 b) {
+    for (i32 row = 0; row < wanted.GetRows(); ++row) {
+      if (!(std::abs(printed.Get(row, a) - wanted.Get(row, b)) <= kSamePatch)) return false;
+    }
+    return true;
+  };
+  const bool hasSameSize = printed.GetCols() == count && printed.GetRows() == wanted.GetRows();
+  for (i32 i = 0; hasSameSize && i < count; ++i) {
+    const auto fits = [&](i32 place) { return !isTaken.GetAt(place) && isSame(place, i); };
+    i32 skipped = 0;  // mostly none
+    while (skipped < count && !fits((i + skipped) % count)) ++skipped;
+    if (skipped == count) break;
+    places.Add((i + skipped) % count);
+    isTaken[places.Last()] = true;
+  }
+  if (places.GetCount() != count || !hasSameSize) {
+    BVRaise(BVError::DimMismatch, "MeasCoAverage", __LINE__, "the charts have other patches");
+  }
+  return places;
+}
+
+}  // namespace
+
 MeasCoData MeasCoAverage::Process(const MeasCoData& data, BVProgress*) {
   const i32 method = GetCombineMethod(options_.GetInt("AveragingMode"));
   const BVArray<BVColorChart> charts = GetSelected(data);
@@ -132,11 +164,8 @@ MeasCoData MeasCoAverage::Process(const MeasCoData& data, BVProgress*) {
   const BVMatrix device = charts.GetAt(0).GetData(kClassDevice);
   BVArray<BVMatrix> colors;
   for (const BVColorChart& chart : charts) {
-    const BVMatrix patches = chart.GetData(kClassDevice);
-    if (!MatricesEqualWithin(patches, device, kSamePatch)) {
-      BVRaise(BVError::DimMismatch, "MeasCoAverage", __LINE__, "the charts have other patches");
-    }
-    const BVMatrix measured = chart.GetData(kClassCIE);
+    const BVMatrix measured =
+        SelectPatches(chart.GetData(kClassCIE), FindPatches(chart.GetData(kClassDevice), device));
     // Lab where not all have the same kind of measurement.
     const u32 type = colors.IsEmpty() ? measured.GetType() : colors.GetAt(0).GetType();
     if (measured.GetType() != type) {
@@ -200,8 +229,7 @@ BVColorChart MeasCoSmooth::ProcessChart(const BVColorChart& chart, BVProgress* p
   const BVMatrix measured = ConvertColors(kColorLab, chart.GetData(kClassCIE));
   const double amount = std::clamp(GetPart("SmoothAmount", 50), 0.0, 1.0);
   if (amount <= 0) return chart;
-  const BVMatrix smooth =
-      BVSmoothing(BVSmoothing::kModelResiduals).Smooth(measured, device, progress);
+  const BVMatrix smooth = BVSmoothing(BVSmoothing::kModel).Smooth(measured, device, progress);
   return Finish(chart, smooth * amount + measured * (1 - amount),
                 GetPart("SmoothProtectLights", 0));
 }
@@ -226,33 +254,16 @@ BVColorChart MeasCoRescale::GetReference(const BVMatrix& device) const {
 
 BVColorChart MeasCoRescale::ProcessChart(const BVColorChart& chart, BVProgress*) {
   const BVMatrix device = chart.GetData(kClassDevice);
-  const BVMatrix colors = ConvertColors(kColorXYZ, chart.GetData(kClassCIE));
+  const BVMatrix colors = ConvertColors(kColorLab, chart.GetData(kClassCIE));
   const BVColorChart reference = GetReference(device);
   const BVMatrix patches = reference.GetData(kClassDevice),
-                 wanted = ConvertColors(kColorXYZ, reference.GetData(kClassCIE));
+                 wanted = ConvertColors(kColorLab, reference.GetData(kClassCIE));
   if (patches.GetRows() != device.GetRows() || patches.GetCols() != wanted.GetCols()) {
     RaiseOption("the new patches are of another device", __LINE__);
   }
 
-  // Tone values come first, then paper and black, and what single patches still are off at last.
-  const BVPtr<BVTrafo> model = NewColorInterpolationTrafo(device, ConvertColors(kColorLab, colors));
-  BVColorLinearization curves;
-  BVCalcRefColorLinearization(device, colors, patches, wanted, 0).Calc(&curves);
-  const auto print = [&](const BVMatrix& values) {
-    return ConvertColors(kColorXYZ, model->ApplyMatrix(curves.ApplyMatrix(values)));
-  };
-  const BVMatrix before = print(patches);
-  BVVector oldBlack, oldWhite, newBlack, newWhite;
-  CalcBlackAndWhitePoint(patches, before, oldBlack, oldWhite, 0);
-  CalcBlackAndWhitePoint(patches, wanted, newBlack, newWhite, 0);
-  BVXYZTrafoBase scale;
-  scale.SetBlackAndWhite(oldBlack, oldWhite, newBlack, newWhite);
-  BVShepardInterpolation spread(3);
-  spread.SetPoints(patches, ConvertColors(kColorLab, wanted) -
-                                ConvertColors(kColorLab, scale.ApplyMatrix(before)));
-  return Finish(
-      chart,
-      ConvertColors(kColorLab, scale.ApplyMatrix(print(device))) + spread.ApplyMatrix(device), 0);
+  const BVPtr<BVTrafo> model = NewColorInterpolationTrafo(device, colors);
+  return Finish(chart, NewCorrectedTrafo(model.Get(), patches, wanted)->ApplyMatrix(device), 0);
 }
 
 BVColorChart MeasCoBrightener::ProcessChart(const BVColorChart& chart, BVProgress*) {
@@ -264,22 +275,40 @@ BVColorChart MeasCoBrightener::ProcessChart(const BVColorChart& chart, BVProgres
   return WithColors(chart, ApplyToColors(correction, colors));
 }
 
-BVColorChart MeasCoToneValue::ProcessChart(const BVColorChart& chart, BVProgress*) {
-  if (options_.GetInt("ToneValueMode") != 0) RaiseOption("ToneValueMode", __LINE__);
+void MeasCoToneValue::CalcCurvesOfProfile(const BVMatrix& device, const BVMatrix& colors,
+                                          BVColorLinearization& curves) const {
   const BVFileSpec file(options_.GetString("ToneValueProfile"));
   if (!file.HasName()) RaiseOption("ToneValueProfile", __LINE__);
   BVICCProfile profile;
   profile.ReadFile(file);
   const BVPtr<BVTrafo> reference = profile.GetForwardTrafo(kIntentAbsolute);
-  const BVMatrix device = chart.GetData(kClassDevice), colors = chart.GetData(kClassCIE);
   if (!reference || reference->GetSrcType() != device.GetType()) {
     RaiseOption("the profile is one of another device", __LINE__);
   }
   const BVMatrix ramps = NewLinearizationRamps(device.GetType());
-  BVColorLinearization curves;
   BVCalcRefColorLinearization(device, colors, ramps, reference->ApplyMatrix(ramps), 0)
       .Calc(&curves);
+}
+
+BVColorChart MeasCoToneValue::ProcessChart(const BVColorChart& chart, BVProgress*) {
+  const i32 mode = options_.GetInt("ToneValueMode");
+  const BVMatrix device = chart.GetData(kClassDevice), colors = chart.GetData(kClassCIE);
   const BVPtr<BVTrafo> model = NewColorInterpolationTrafo(device, ConvertColors(kColorLab, colors));
+  BVColorLinearization curves(device.GetType());
+  if (mode == kAsProfile) {
+    CalcCurvesOfProfile(device, colors, curves);
+  } else if (mode == kLegacyGrayBalance || mode == kGrayBalance) {
+    constexpr u32 kProcessInks =
+        BVCalcGrayBalanceCurves::kEachInk | BVCalcGrayBalanceCurves::kBlack;
+    BVCalcGrayBalanceCurves balance(model.Get(), false);
+    balance.SetCurveType(mode == kGrayBalance ? BVCalcGrayBalanceCurves::kTR015
+                                              : BVCalcGrayBalanceCurves::kTR015Legacy);
+    balance.Calc(&curves, device.GetRows() <= 4
+                              ? kProcessInks
+                              : kProcessInks | BVCalcGrayBalanceCurves::kExtraInksByISO20654);
+  } else {
+    RaiseOption("ToneValueMode", __LINE__);
+  }
   return Finish(chart, model->ApplyMatrix(curves.ApplyMatrix(device)), 0);
 }
 

@@ -5,6 +5,8 @@
 #include "math/trafo/Trafo.h"
 #include "measure/MeasCoData.h"
 
+class BVColorLinearization;
+
 // Adds a chart: "AddData" is its text, "AddFile" its file. Colours without device values get those
 // of the built-in chart with as many patches.
 class MeasCoLoad : public MeasCoTool {
@@ -23,8 +25,8 @@ class MeasCoSave : public MeasCoTool {
   BVColorChart ProcessChart(const BVColorChart& chart, BVProgress*) override { return chart; }
 };
 
-// Makes one set of several measurements of the same chart. "AveragingMode" is a CombineMethod. Sets
-// with other patches than the first are error 23.
+// Makes one set of several measurements of the same chart, whatever the order of its patches.
+// "AveragingMode" is a CombineMethod. Sets with other patches than the first are error 23.
 class MeasCoAverage : public MeasCoTool {
  public:
   MeasCoData Process(const MeasCoData& data, BVProgress* progress) override;
@@ -80,11 +82,19 @@ class MeasCoBrightener : public MeasCoTool {
   BVColorChart ProcessChart(const BVColorChart& chart, BVProgress* progress) override;
 };
 
-// Answers what the press would print with the tone values of another condition: those of the
-// profile "ToneValueProfile" in mode 0, of "ToneValueMode".
+// Answers what the press would print with other tone values. "ToneValueMode" tells which.
 class MeasCoToneValue : public MeasCoTool {
  public:
+  enum Modes : i32 {
+    kAsProfile = 0,          // those of the profile "ToneValueProfile"
+    kLegacyGrayBalance = 1,  // balanced grays as in older editions of TR 015
+    kGrayBalance = 2,        // and as in the present one
+  };
   BVColorChart ProcessChart(const BVColorChart& chart, BVProgress* progress) override;
+
+ private:
+  void CalcCurvesOfProfile(const BVMatrix& device, const BVMatrix& colors,
+                           BVColorLinearization& curves) const;
 };
 
 // Puts the chart on another paper: "WhiteColor" is its colour, or 0 for one that reflects all

@@ -9,6 +9,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/model/Press_test.h"
+#include "math/linear/PointSet.h"
 #include "math/linear/Statistics.h"
 
 namespace {
@@ -62,6 +63,16 @@ TEST(MeasCoTools, AveragingTakesOutNoise) {
         << mode;
   }
   EXPECT_ERROR(3, Use<MeasCoAverage>(data, {{"AveragingMode", "7"}}));
+  // Another print has its patches in another order.
+  BVArray<i32> turned;
+  for (i32 i = GetPatches().GetCols() - 1; i >= 0; --i) turned.Add(i);
+  const BVColorChart second = Print(1, 2), other(SelectPatches(GetPatches(), turned),
+                                                 SelectPatches(second.GetData(kClassCIE), turned));
+  EXPECT_EQ(MeanDifference(Use<MeasCoAverage>(DataOf({Print(1, 1), other}), {}),
+                           Use<MeasCoAverage>(DataOf({Print(1, 1), second}), {})),
+            0);
+  const BVColorChart smaller(GetPatches() * 0.9, second.GetData(kClassCIE));
+  EXPECT_ERROR(23, Use<MeasCoAverage>(DataOf({second, smaller}), {}));
   MeasCoAverage tool;
   EXPECT_EQ(tool.Process(data, nullptr).GetSetCount(), 1);
 }
@@ -71,8 +82,8 @@ TEST(MeasCoTools, SmoothingTakesOutNoiseAndKeepsThePaper) {
   const double before = MeanDifference(measured, Print(0, 0));
   const BVColorChart half = Use<MeasCoSmooth>(DataOf({measured}), {}),
                      full = Use<MeasCoSmooth>(DataOf({measured}), {{"SmoothAmount", "100"}});
-  EXPECT_LT(MeanDifference(half, Print(0, 0)), before);
-  EXPECT_LT(MeanDifference(full, Print(0, 0)), 0.8 * before);
+  EXPECT_LT(MeanDifference(half, Print(0, 0)), 0.7 * before);
+  EXPECT_LT(MeanDifference(full, Print(0, 0)), 0.55 * before);
   const BVColorChart kept = Use<MeasCoSmooth>(DataOf({measured}), {{"SmoothProtectLights", "10"}});
   EXPECT_EQ(kept.GetData(kClassCIE).GetColumn(0), measured.GetData(kClassCIE).GetColumn(0));
 }
@@ -101,8 +112,23 @@ TEST(MeasCoTools, RescalingFollowsAnotherDay) {
   const BVString wedge = BVColorChart(device, press.ApplyMatrix(device)).WriteIT8();
   const BVColorChart rescaled =
       Use<MeasCoRescale>(DataOf({today}), {{"RescaleData", wedge.CStr()}});
-  EXPECT_LT(MeanDifference(rescaled, tomorrow), 0.6 * MeanDifference(today, tomorrow));
+  EXPECT_LT(MeanDifference(rescaled, tomorrow), 0.2 * MeanDifference(today, tomorrow));
   EXPECT_ERROR(3, Use<MeasCoRescale>(DataOf({today}), {}));
+}
+
+// Equal tones of cyan, magenta and yellow print with less of a tint than before.
+TEST(MeasCoTools, ToneValuesBalanceGrays) {
+  const BVColorChart today = Print(0, 0);
+  const auto getTint = [](const BVColorChart& chart) {
+    const BVVector lab = chart.GetData(kClassCIE).GetColumn(
+        FindNearestColumn(chart.GetData(kClassDevice), BVVector(4, kColorCMYK, 50, 50, 50)));
+    return std::hypot(lab[1], lab[2]);
+  };
+  for (const char* mode : {"1", "2"}) {
+    const BVColorChart balanced = Use<MeasCoToneValue>(DataOf({today}), {{"ToneValueMode", mode}});
+    EXPECT_LT(getTint(balanced), 0.7 * getTint(today)) << mode;
+  }
+  EXPECT_ERROR(3, Use<MeasCoToneValue>(DataOf({today}), {{"ToneValueMode", "3"}}));
 }
 
 TEST(MeasCoTools, PaperTakesAnotherColor) {

@@ -239,6 +239,11 @@ struct IT8FormatReader::Table {
   i32 GetSetCount() const {
     return fields.empty() ? 0 : static_cast<i32>(values.size() / fields.size());
   }
+  // Such files always count to 100. Scans hardly ever hold that value.
+  bool IsOfArgyll() const {
+    return !keywords.empty() && (keywords[0].name.Is("CTI1") || keywords[0].name.Is("CTI2") ||
+                                 keywords[0].name.Is("CTI3"));
+  }
   void CheckSets(const BVChartInfo& info) const;
   void StoreKeyword(const Keyword& keyword, BVChartInfo& info, ChannelNames& names) const;
   void StoreSamples(BVChartInfo& info) const;
@@ -455,13 +460,14 @@ class GroupFinder {
   BVArray<u32> types_;
 };
 
-// Device values come in two scales: 0 to 100 and 0 to 255.
-void AdjustScale(BVMatrix& data) {
+// Device values come in two scales: 0 to 100 and 0 to 255. Mostly the largest one tells.
+void AdjustScale(BVMatrix& data, bool countsToHundred) {
   if (data.IsEmpty()) return;
   const bool isRGB = data.GetType() == kColorRGB;
   if (!isRGB && !BVColors::IsInkType(data.GetType())) return;
   const double from = isRGB ? 100 : 255, to = isRGB ? 255 : 100, largest = data.GetMax();
-  if (largest < from - 0.01 || largest > from + 0.01) return;
+  const bool isOther = countsToHundred ? isRGB : std::abs(largest - from) <= 0.01;
+  if (!isOther) return;
   data /= from;
   data *= to;
 }
@@ -680,7 +686,7 @@ BVMatrix IT8FormatReader::GetData(u32 type, bool exact, BVChartInfo* info) const
   BVMatrix data = table_->ReadValues(groups.GetSelected(), groups.GetColumns());
   if (data.IsEmpty()) return data;
   if (IsSpectral(data.GetType())) FillSpectrum(data, groups.GetColumns());
-  AdjustScale(data);
+  AdjustScale(data, table_->IsOfArgyll());
   if (groups.CountsLight()) {
     for (i32 i = 0; i < data.GetCols(); ++i) data.UncheckedAt(0, i) = 100 - data.Get(0, i);
   }

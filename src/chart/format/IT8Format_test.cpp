@@ -127,6 +127,9 @@ TEST(IT8FormatReader, ScalesOfDeviceValues) {
   EXPECT_DOUBLE_EQ(read("RGB_R RGB_G RGB_B", "50 100 0", kColorRGB), 127.5);
   EXPECT_EQ(read("RGB_R RGB_G RGB_B", "50 99.5 0", kColorRGB), 50);
   EXPECT_DOUBLE_EQ(read("CMYK_C CMYK_M CMYK_Y CMYK_K", "51 255 0 0", kColorCMYK), 20);
+  // Scans in files of argyll count to 100 as well.
+  const BVString scan = "CTI3\n" + Table("RGB_R RGB_G RGB_B", "20 97 0").RemovePrefix("CGATS.17\n");
+  EXPECT_DOUBLE_EQ(IT8FormatReader(scan).GetData(kColorRGB, true).Get(0, 0), 51);
 }
 
 TEST(IT8FormatReader, InksByAnyNameAreCMYK) {

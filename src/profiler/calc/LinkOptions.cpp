@@ -1,5 +1,7 @@
 #include "profiler/calc/LinkOptions.h"
 
+#include "base/core/Error.h"
+#include "color/space/ColorTrafo.h"
 #include "device/profile/ICCProfileLink.h"
 #include "profiler/calc/Profiler.h"
 
@@ -50,6 +52,12 @@ BVPtr<BVColorException> NewLinkException(BVTNRProfiler& profiler, u32 srcType, u
   exception->SetTolerance(GetExceptionTolerance(profiler));
   exception->SetExceptionList(list);
   return exception;
+}
+
+void CheckMedium(const BVVector& black, const BVVector& white) {
+  const double light = ConvertColor(kColorXYZ, white)[1];
+  if (light > 0 && light > ConvertColor(kColorXYZ, black)[1]) return;
+  BVRaise(BVError::ArgErr, "BVTNRProfiler", __LINE__, "a medium whose white has no light");
 }
 
 void SetLinkSources(BVTNRProfiler& profiler, BVICCProfileLink& link, const BVICCProfile* source,

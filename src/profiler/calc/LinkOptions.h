@@ -33,6 +33,10 @@ BVString GetExceptionList(BVTNRProfiler& profiler, i32 gridSize);
 BVPtr<BVColorException> NewLinkException(BVTNRProfiler& profiler, u32 srcType, u32 dstType,
                                          u32 flags, i32 gridSize);
 
+// Error 3 unless the white has light, and more of it than the black: colours cannot be brought to
+// another medium.
+void CheckMedium(const BVVector& black, const BVVector& white);
+
 // What the link was made from. Profiles may be null.
 void SetLinkSources(BVTNRProfiler& profiler, BVICCProfileLink& link, const BVICCProfile* source,
                     const BVICCProfile* abstract, const BVICCProfile* destination);

@@ -302,6 +302,7 @@ BVPtr<BVTrafo> BVTNRProfiler::NewDLSrcWhiteTrafo(const BVICCProfile* source, con
   if (!BVColors::IsCIEType(dstWhite.GetType())) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "no white to correct the source to");
   }
+  for (const BVVector& white : {srcWhite, dstWhite}) CheckMedium(BVColors::GetXYZBlack(), white);
   BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   list->Append(source->GetForwardTrafo(kIntentAbsolute));
   if (BVColorDifference().CalcDelta(srcWhite, dstWhite) <= 0.1) return list;

@@ -99,8 +99,10 @@ TEST_F(DeviceLinks, WhiteOfAnotherPaper) {
   }
   profiler.SetOption("DLSrcWhite", "RefProfile");
   EXPECT_ERROR(20, profiler.CalcProfile());
-  profiler.SetOption("DLSrcWhite", "nothing");
-  EXPECT_ERROR(3, profiler.CalcProfile());
+  for (const char* white : {"nothing", "XYZ 0 0 0"}) {
+    profiler.SetOption("DLSrcWhite", white);
+    EXPECT_ERROR(3, profiler.CalcProfile()) << white;
+  }
 }
 
 TEST_F(DeviceLinks, LessInkInASecondStage) {

@@ -107,6 +107,8 @@ BVMatrix MapToMedium(i32 intent, const BVMatrix& colors, const Medium& source,
   double distance = 0;
   const i32 paper = FindNearestColumn(device, BVColors::GetWhite(device.GetType()), &distance);
   if (paper >= 0 && distance < 1) white = measured.GetColumn(paper);
+  CheckMedium(source.GetBlack(), source.GetWhite());
+  CheckMedium(destination.GetBlack(), white);
   const BVPtr<BVXYZTrafoBase> mapping =
       BVXYZTrafoBase::Create(intent, BVXYZTrafoBase::kChromaticBlacks);
   mapping->SetBlackAndWhite(source.GetBlack(), source.GetWhite(), destination.GetBlack(), white);

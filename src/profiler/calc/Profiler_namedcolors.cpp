@@ -13,6 +13,7 @@
 #include "device/profile/ICCProfileAuto.h"
 #include "icc/tag/ICCColorTags.h"
 #include "math/linear/PointSet.h"
+#include "profiler/calc/LinkOptions.h"
 #include "profiler/calc/Profiler.h"
 #include "spot/SpotColorOptimizer.h"
 
@@ -98,6 +99,8 @@ BVMatrix MoveToPaper(const BVVector& black, const BVVector& white, i32 intent,
   double distance = 0;
   const i32 patch = FindNearestColumn(device, BVColors::GetWhite(device.GetType()), &distance);
   const BVVector paper = patch >= 0 && distance < 1 ? measured.GetColumn(patch) : white;
+  CheckMedium(black, white);
+  CheckMedium(black, paper);
   const BVPtr<BVXYZTrafoBase> trafo =
       BVXYZTrafoBase::Create(intent, BVXYZTrafoBase::kChromaticBlacks);
   trafo->SetBlackAndWhite(black, white, black, paper);

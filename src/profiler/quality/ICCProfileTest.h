@@ -165,6 +165,7 @@ class BVICCProfileTest : public BVObject {
   BVPtr<BVTrafo> GetInverse(const BVICCProfile& profile, i32 intent) const;
   bool ReadLinkProfiles(i32 intent, BVFileSpec& source, BVFileSpec& destination) const;
   BVDataBase& NewEntry(const BVString& key, const BVString& tag, const BVString& title);
+  u32 GetPromises() const;
   void AddCheck(const Check& check, bool isPromised);
   void AddPurity(const BVMatrix& colors, const BVMatrix& results);
   void AddInkAmounts(const BVMatrix& colors, const BVMatrix& results);

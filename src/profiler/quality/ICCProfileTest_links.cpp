@@ -1,6 +1,7 @@
 // Tests of device links: against the profiles they were made of, what stays pure in them, and how
 // much ink they save.
 #include <algorithm>
+#include <cmath>
 
 #include "base/settings/GlobalSettings.h"
 #include "base/settings/TestResult.h"
@@ -125,6 +126,7 @@ bool BVICCProfileTest::TestDeviceLinkIntegrityPCS() {
 // Extra source channels that are empty must leave the shared ones as they are.
 bool BVICCProfileTest::TestMergeDeviceLink() {
   constexpr i32 kSteps = 11;
+  constexpr double kMostColors = 2e6;
   constexpr double kLimit = 0.01;
   const BVString key = BeginResult(kTestMergeDeviceLink, 0);
   const u32 source = profile_->GetColorSpace(), destination = profile_->GetPCS();
@@ -135,7 +137,9 @@ bool BVICCProfileTest::TestMergeDeviceLink() {
   Guard(key, true, [&] {
     const BVPtr<BVTrafo> forward = GetForward(*profile_, kIntentPerceptual);
     // The extra channels stay empty, so a grid of the shared ones says everything.
-    const BVMatrix grid = MakeGridPatches(BVColors::GetNCLRColorType(shared), kSteps);
+    i32 steps = kSteps;
+    while (steps > 2 && std::pow(steps, shared) > kMostColors) --steps;
+    const BVMatrix grid = MakeGridPatches(BVColors::GetNCLRColorType(shared), steps);
     BVMatrix colors(channels, grid.GetCols(), source);
     for (i32 i = 0; i < shared; ++i) colors.SetRow(i, grid.GetRow(i));
     BVMatrix result = forward->ApplyMatrix(colors);
@@ -230,6 +234,15 @@ void BVICCProfileTest::PurityChecks::Compare(i32 patch, const BVVector& color,
   if (isCMYK && IsOf(before, 2) && !IsOf(after, 2)) fail(triplex, added);
 }
 
+// The exceptions that the link was made with. Those that the devices decided on stand apart.
+u32 BVICCProfileTest::GetPromises() const {
+  const auto get = [this](const char* key) {
+    const BVString decided = settings_->GetString(BVString(key) + "-Auto");
+    return static_cast<u32>((decided.IsEmpty() ? settings_->GetString(key) : decided).ToInt64());
+  };
+  return get("DLExceptions") | get("DLOptimizeExceptions");
+}
+
 void BVICCProfileTest::AddPurity(const BVMatrix& colors, const BVMatrix& results) {
   using namespace BVExceptionFlags;
   const u32 source = profile_->GetColorSpace();
@@ -239,7 +252,7 @@ void BVICCProfileTest::AddPurity(const BVMatrix& colors, const BVMatrix& results
     checks.Compare(i, colors.GetColumn(i), results.GetColumn(i), isCMYK);
   }
 
-  const u32 promises = static_cast<u32>(settings_->GetInt("DLExceptions"));
+  const u32 promises = GetPromises();
   const auto becomes = [&](Check& check, u32 promise, const char* key, const char* format) {
     check.text = Yes();
     if (check.failing >= 0) {

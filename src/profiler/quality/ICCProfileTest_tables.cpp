@@ -154,23 +154,15 @@ bool BVICCProfileTest::TestSlope(i32 test) {
     const i32 count = from.GetCols();
     BVMatrix slopes(from.GetRows(), count, kColorGray);
     RunningStatistics statistics;
-    double farthest = -1;  // neighbours beyond twice the first distance are none
     for (i32 i = 0; i < count; ++i) {
       const BVVector a = from.GetColumn(i), b = to.GetColumn(i);
       double slope = 0;
-      i64 step = -1;
-      for (i32 k = 0; k < 2 * channels; ++k) {
-        if (k == channels) step = 1;
-        const i64 other = i + step;
-        if (other >= 0 && other < count) {
-          const double distance = Distance(a, from.GetColumn(static_cast<i32>(other)));
-          if (farthest < 0) farthest = 2 * distance;
-          if (distance > farthest) continue;
-          if (distance > 0) {
-            slope = std::max(slope, Distance(b, to.GetColumn(static_cast<i32>(other))) / distance);
-          }
+      for (i32 step = 1; step < count; step *= points) {
+        const i32 place = i / step % points;  // on the line of the grid along one channel
+        for (const i32 other : {place > 0 ? i - step : i, place < points - 1 ? i + step : i}) {
+          const double distance = Distance(a, from.GetColumn(other));
+          if (distance > 0) slope = std::max(slope, Distance(b, to.GetColumn(other)) / distance);
         }
-        step *= channels;
       }
       slopes.At(0, i) = 10 * slope;
       statistics.Add(slope);

@@ -121,6 +121,16 @@ TEST(ICCProfileTest, LinksKeepWhatTheyPromise) {
   EXPECT_EQ(GetResult(*rich, kTestDeviceLinkPurity, 0, "Preserves100PctBlack", "Success"), "true");
   EXPECT_EQ(GetResult(*broken, kTestDeviceLinkPurity, 0, "Preserves100PctBlack", "Success"),
             "false");
+  // Presets ask for most exceptions in another way, and devices may decide against one.
+  for (const auto& [options, success] :
+       {std::pair("DLExceptions = 4\nDLOptimizeExceptions = 529313\n", "false"),
+        std::pair("DLExceptions = 1\nDLExceptions-Auto = 0\n", "true")}) {
+    BVDataBase settings;
+    settings.Parse(options);
+    SetProfileSettings(*broken, settings, false);
+    EXPECT_EQ(GetResult(*broken, kTestDeviceLinkPurity, 0, "Preserves100PctBlack", "Success"),
+              success);
+  }
   EXPECT_EQ(GetResult(*broken, kTestDeviceLinkPurity, 0, "PreservesGray"),
             "NO (maximum deviation: 20.0 at 0 0 0 100)");
   EXPECT_EQ(GetResult(*broken, kTestDeviceLinkPurity, 0, "PreservesWhite", "Success"), "true");
@@ -186,6 +196,22 @@ TEST(ICCProfileTest, SlopeOfAnIdentityIsOne) {
   tests.GetResults(results);
   EXPECT_NEAR(BVTestResult::GetResultText(results, "SlopeDCS2PCS)Perceptual (Max)").ToDouble(), 1,
               0.001);
+}
+
+// A step along any one channel is seen.
+TEST(ICCProfileTest, TheSteepestPlaceIsFound) {
+  for (i32 channel = 0; channel < 4; ++channel) {
+    const BVPtr<BVICCProfile> link =
+        MakeLink([channel](BVVector& c) { c[channel] = std::min(2 * c[channel], 100.0); }, 0);
+    BVICCProfileTest tests(link.Get(), false);
+    tests.SetRendering(0);
+    tests.RunTest(kTestSlopeDCS2PCS);
+    BVDataBase results;
+    tests.GetResults(results);
+    EXPECT_NEAR(BVTestResult::GetResultText(results, "SlopeDCS2PCS)Perceptual (Max)").ToDouble(), 2,
+                0.01)
+        << channel;
+  }
 }
 
 }  // namespace
