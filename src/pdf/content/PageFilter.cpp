@@ -101,7 +101,7 @@ void PDFPageFilter::Run(BVStream* input, BVStream* output) {
   };
   const BVPtr<BVStream> held(input, false);
   const Attachment attachment(*this, input, output);
-  operatorCount_ = damageCount_ = 0;
+  operatorCount_ = damageCount_ = errorCount_ = 0;
   Begin();
   ReadContent();
   End();
@@ -148,21 +148,29 @@ void PDFPageFilter::ReadContent() {
   }
 }
 
-// The limits for hostile content, and who stops the job, are no damage.
-void PDFPageFilter::NoteDamage(PDFAtom op, const BVError& error) {
+void PDFPageFilter::NoteDamage(PDFAtom op, const char* reason) {
   constexpr i32 kMaxNotes = 1000;
+  if (damageCount_ == kMaxNotes) return;
+  ++damageCount_;
+  const BVString name = op ? ", " + PDFNameToString(op) : BVString();
+  const BVString place = BVString::Format("operator %lld", static_cast<long long>(operatorCount_));
+  OnDamage(place + name + ": " + reason);
+}
+
+// Who stops the job is no damage. An error takes a thousand times as long as an operator.
+void PDFPageFilter::NoteDamage(PDFAtom op, const BVError& error) {
+  constexpr i32 kMaxErrors = 100000;
   if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) {
     BVError::SetLastError(error);
     throw error;
   }
-  if (++damageCount_ > kMaxNotes) return;
-  BVString reason = *error.GetMessage() ? error.GetMessage() : error.GetText();
+  if (++errorCount_ > kMaxErrors) {
+    ThrowPDFError(pdfErrBadData, "Too much of the content is damaged", kSource, __LINE__);
+  }
+  const char* reason = *error.GetMessage() ? error.GetMessage() : error.GetText();
   if (error.GetCode() == BVError::IndexError) reason = "an operand is missing";
-  if (std::strncmp(reason.CStr(), "pdfErrExpected", 14) == 0)
-    reason = "an operand has the wrong type";
-  const BVString name = op ? ", " + PDFNameToString(op) : BVString();
-  OnDamage(BVString::Format("operator %lld", static_cast<long long>(operatorCount_)) + name + ": " +
-           reason);
+  if (std::strncmp(reason, "pdfErrExpected", 14) == 0) reason = "an operand has the wrong type";
+  NoteDamage(op, reason);
 }
 
 void PDFPageFilter::WriteOperator(PDFAtom op) {

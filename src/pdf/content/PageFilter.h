@@ -142,6 +142,7 @@ class PDFPageFilter : public BVObject {
   void ReadContent();
   PDFObj ReadObject(bool& found);
   PDFObj ReadOperand(bool& found);
+  void NoteDamage(PDFAtom op, const char* reason);
   void NoteDamage(PDFAtom op, const BVError& error);
 
   // These answer the element that the operator makes, if it makes one.
@@ -172,7 +173,7 @@ class PDFPageFilter : public BVObject {
   bool inText_ = false;
   BVPtr<PDFElementList> clippingText_;  // what the text object has shown to clip with
   i64 operatorCount_ = 0;               // of this run
-  i32 damageCount_ = 0;
+  i32 damageCount_ = 0, errorCount_ = 0;
   // What is left of the limits for hostile content.
   const i64 maxOperands_, maxElements_;
   i64 inlineBytesLeft_;

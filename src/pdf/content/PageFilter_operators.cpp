@@ -64,6 +64,11 @@ void CheckColor(const BVArray<PDFObj>& operands) {
 }  // namespace
 
 void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, bool collect) {
+  // These two are common.
+  if (op == "Q"_pdf && savedStates_.IsEmpty()) return NoteDamage(op, "no graphics state was saved");
+  if (op == "EMC"_pdf && markedContent_.IsEmpty()) {
+    return NoteDamage(op, "no marked content was begun");
+  }
   BVPtr<PDFElement> element;
   try {
     const BVErrorProbe probe;
@@ -176,7 +181,6 @@ void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& opera
       savedStates_.Add(state_);
       return;
     case PDFOperator::kRestore:
-      if (savedStates_.IsEmpty()) Refuse("no graphics state was saved");
       state_ = std::as_const(savedStates_).Last();
       return savedStates_.RemoveLast();
     case PDFOperator::kBeginMarkedContent:
@@ -188,7 +192,6 @@ void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& opera
       return;
     }
     case PDFOperator::kEndMarkedContent:
-      if (markedContent_.IsEmpty()) Refuse("no marked content was begun");
       markedContent_.RemoveLast();
       return markedContent_.RemoveLast();
     case PDFOperator::kBeginText:

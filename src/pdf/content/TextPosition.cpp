@@ -9,6 +9,9 @@ PDFTextPosition::Place::Place(BVPtr<Place> before, BVPtr<PDFElement> shown)
   matrix = previous->matrix;
   texts = previous->texts;
   ++texts;
+  // Nobody looks back so far, and a line may be as long as a page.
+  constexpr i32 kMaxTexts = 1000;
+  if (texts % kMaxTexts == 0) previous = nullptr;
 }
 
 // There may be more texts than calls can be nested: they are let go one by one.

@@ -25,7 +25,8 @@ class PDFTextPosition {
   PDFElement* GetElement() const;
   PDFTextPosition GetPrevious() const;
 
-  // The same matrix, and the same texts behind it. Two positions outside of text objects differ.
+  // The same matrix, and the same texts behind it. Two positions outside of text objects differ,
+  // and so do two lines of a thousand texts and more.
   static bool IsEqual(const PDFTextPosition& a, const PDFTextPosition& b);
 
  private:

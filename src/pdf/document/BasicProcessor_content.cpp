@@ -1,6 +1,7 @@
 // How contents are written anew, and packed.
 #include "base/io/Filter.h"
 #include "base/io/Flate.h"
+#include "base/io/LongBuffer.h"
 #include "pdf/document/BasicProcessor.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/object/StreamFilters.h"
@@ -16,11 +17,8 @@ bool IsSpecialColorSpace(const PDFObj& space) {
 }
 
 // Runs content through a page filter into a buffer, packed with the stream filter.
-BVPtr<BVBuffer> Rewrite(const PDFObj& stream, BVStream* input, PDFPageFilter* pageFilter,
-                        const PDFObj& streamFilter) {
-  const BVPtr<BVBuffer> data = BVNew<BVBuffer>();
-  const u64 size = stream.AsStream()->Measure();
-  if (size != PDFStreamData::kToEnd) data->SetCapacity(size);
+BVPtr<BVStream> Rewrite(BVStream* input, PDFPageFilter* pageFilter, const PDFObj& streamFilter) {
+  const BVPtr<BVStream> data = BVNew<BVLongBuffer>();
   const BVPtr<BVStream> chain = NewPDFEncodeChain(data, streamFilter, PDFObj::NewDict(), true);
   if (FlateEncode* const flate = BVCast<FlateEncode>(chain.Get())) flate->UseSecondThread();
   pageFilter->Run(input, chain.Get());
@@ -29,12 +27,12 @@ BVPtr<BVBuffer> Rewrite(const PDFObj& stream, BVStream* input, PDFPageFilter* pa
 }
 
 // The entries that say how the data are packed, and where they are.
-void SetPacking(const PDFObj& dictionary, const PDFObj& filter, const BVBuffer& data) {
+void SetPacking(const PDFObj& dictionary, const PDFObj& filter, u64 size) {
   for (const PDFAtom key : {"DecodeParms"_pdf, "F"_pdf, "FFilter"_pdf, "FDecodeParms"_pdf}) {
     dictionary.DictRemove(key);
   }
   dictionary.DictSet("Filter"_pdf, filter);
-  dictionary.DictSet("Length"_pdf, static_cast<i64>(data.GetSize()));
+  dictionary.DictSet("Length"_pdf, static_cast<i64>(size));
 }
 
 }  // namespace
@@ -74,8 +72,8 @@ void PDFBasicProcessor::RewritePageContent(const PDFObj& page, const PDFObj& con
   if (report_) filter->SetReport(report_);
   const PDFObj packing =
       GetCompressionFilter(contents.DictGet("Filter"_pdf), true, PDFObj(), false, 0);
-  const BVPtr<BVBuffer> data = Rewrite(contents, input, filter, packing);
-  SetPacking(contents, packing, *data);
+  const BVPtr<BVStream> data = Rewrite(input, filter, packing);
+  SetPacking(contents, packing, data->Tell());
   contents.SetStreamData(data, true);
   MarkProcessed(contents);
   page.DictSet("Contents"_pdf, contents);
@@ -87,8 +85,8 @@ PDFObj PDFBasicProcessor::RewriteFormContent(const PDFObj& form, PDFPageFilter* 
   if (!filter) BVRaise(BVError::ArgErr, kSource, 790);
   if (report_) filter->SetReport(report_);
   const PDFObj packing = GetCompressionFilter(form.DictGet("Filter"_pdf), true, PDFObj(), false, 0);
-  const BVPtr<BVBuffer> data = Rewrite(form, input.Get(), filter, packing);
-  SetPacking(form, packing, *data);
+  const BVPtr<BVStream> data = Rewrite(input.Get(), filter, packing);
+  SetPacking(form, packing, data->Tell());
   form.SetStreamData(data, true);
   return form;
 }

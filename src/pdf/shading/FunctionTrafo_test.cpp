@@ -53,6 +53,10 @@ TEST_F(PDFFunction, ExponentialDefaultsAndRange) {
   EXPECT_EQ(ToVector({0, 0, 0}), tint->GetRangeMin());
   EXPECT_EQ(ToVector({1, 1, 0.5}), tint->GetRangeMax());
   ExpectNear({0.6}, Apply(*Make("<</FunctionType 2/Domain[0 1]/N 1/Range[.2 .6]>>"), {0.9}));
+  // Without a range nothing cuts off what lies beyond the two colours.
+  const auto wide = Make("<</FunctionType 2/Domain[-10 100]/N 2/C0[1]/C1[.99]>>");
+  ExpectNear({1 - 0.01 * 2500}, Apply(*wide, {50}));
+  EXPECT_NEAR(1 - 0.01 * 10000, wide->GetRangeMin()[0], 1e-9);
   // 0 to a negative power and what comes of it are no reason to hand on numbers that are none.
   ExpectNear({0}, Apply(*Make("<</FunctionType 2/Domain[0 1]/N -1/C0[0]/C1[0]>>"), {0}));
   EXPECT_ERROR(BVError::IndexError, plain->Apply(BVVector(2)));

@@ -127,11 +127,24 @@ void PDFFunctionType2Trafo::ReadFunction(const PDFObj& function, PDFFunctionLimi
   exponent_ = function.DictGet("N"_pdf).GetReal();
   outputs_ = c0_.GetDim();
   if (c1_.GetDim() < outputs_) BVRaise(BVError::IndexError, "PDFFunctionTrafo", __LINE__);
-  if (range_.GetDim() > 0) return;
+  if (range_.GetDim() == 0 && domain_.GetDim() >= 2) ReadRange();
+}
+
+// All that the power can answer within the domain: nothing else cuts its colours off.
+void PDFFunctionType2Trafo::ReadRange() {
   range_.SetDim(2 * outputs_);
+  const double ends[] = {domain_[0], domain_[1], 0};
+  const i32 count = domain_[0] * domain_[1] < 0 ? 3 : 2;
   for (i32 i = 0; i < outputs_; ++i) {
-    range_[2 * i] = std::min(c0_[i], c1_[i]);
-    range_[2 * i + 1] = std::max(c0_[i], c1_[i]);
+    double &low = range_[2 * i], &high = range_[2 * i + 1];
+    low = std::min(c0_[i], c1_[i]);
+    high = std::max(c0_[i], c1_[i]);
+    for (i32 end = 0; end < count; ++end) {
+      const double value = c0_[i] + std::pow(ends[end], exponent_) * (c1_[i] - c0_[i]);
+      if (!std::isfinite(value)) continue;
+      low = std::min(low, value);
+      high = std::max(high, value);
+    }
   }
 }
 

@@ -39,6 +39,8 @@ class PDFFunctionType2Trafo : public PDFFunctionTrafo {
   void ReadFunction(const PDFObj& function, PDFFunctionLimits& limits) override;
 
  private:
+  void ReadRange();
+
   BVVector c0_, c1_;
   double exponent_ = 1;
 };

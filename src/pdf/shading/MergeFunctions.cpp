@@ -4,10 +4,10 @@
 #include <cmath>
 #include <numeric>
 
+#include "math/linear/Numeric.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Vectors.h"
 #include "pdf/shading/FunctionTrafo.h"
-#include "pdf/shading/SampleByte.h"
 
 namespace {
 
@@ -26,8 +26,10 @@ bool HaveRange(const PDFObj& a, const PDFObj& b) {
 }
 
 // As many samples as the finest input of both functions has or, if that takes no more than `most`,
-// enough to keep all old samples at their places.
-i32 ChooseCommonSteps(const PDFObj& a, const PDFObj& b, i32 most) {
+// enough to keep all old samples at their places. Long tables of many inputs get fewer.
+i32 ChooseCommonSteps(const PDFObj& a, const PDFObj& b, i32 inputs) {
+  constexpr double kMaxPoints = 1 << 20;
+  const i32 most = inputs > 1 ? 65 : 257;
   i64 largest = 2, common = 1;
   for (const PDFObj* function : {&a, &b}) {
     const PDFObj& sizes = function->DictGet("Size"_pdf);
@@ -37,7 +39,9 @@ i32 ChooseCommonSteps(const PDFObj& a, const PDFObj& b, i32 most) {
       if (size > 1 && common < most) common = std::lcm(common, size - 1);
     }
   }
-  return static_cast<i32>(common < most ? std::max(largest, common + 1) : largest);
+  const i64 steps = common < most ? std::max(largest, common + 1) : largest;
+  const i64 affordable = std::max(2l, std::lround(std::pow(kMaxPoints, 1.0 / inputs)));
+  return static_cast<i32>(std::min(steps, affordable));
 }
 
 i32 ChooseSteps(i32 inputs) {
@@ -75,8 +79,10 @@ PDFObj MergeStitching(PDFDoc& document, const PDFObj& a, const PDFObj& b,
   const PDFObj &first = a.DictGet("Functions"_pdf), &second = b.DictGet("Functions"_pdf);
   const PDFObj functions = document.NewArray(false, first.ArraySize());
   for (i32 i = 0; i < first.ArraySize(); ++i) {
-    functions.ArrayAppend(
-        MergeShadingFunctions(document, first.ArrayAt(i), second.ArrayAt(i), inks));
+    const PDFObj merged =
+        MergeShadingFunctions(document, first.ArrayAt(i), second.ArrayAt(i), inks);
+    if (merged.IsNull()) return merged;
+    functions.ArrayAppend(merged);
   }
   const PDFObj result = document.NewDict(true);
   document.CopyDictEntries(a, result, false);
@@ -90,16 +96,19 @@ PDFObj MergeStitching(PDFDoc& document, const PDFObj& a, const PDFObj& b,
 
 PDFObj MergeShadingFunctions(PDFDoc& document, const PDFObj& first, const PDFObj& second,
                              const PDFCombinedInks& inks) {
+  // One function for each ink is valid, too, and merged by nobody.
+  if (first.GetType() == PDFObj::kArray || second.GetType() == PDFObj::kArray) return PDFObj();
   const i32 type = GetFunctionType(first);
   const bool isSameType = type == GetFunctionType(second);
   const auto a = NewPDFFunctionTrafo(first), b = NewPDFFunctionTrafo(second);
+  if (!a || !b) return PDFObj();
   const BVVector domain = a->GetDomain();
   const BVVector range = inks.MergeRanges(a->GetRange(), b->GetRange());
   BVCombineNormTrafo combined(a, b, inks);
 
   PDFObj result;
   if (isSameType && type == kSampled) {
-    const i32 steps = ChooseCommonSteps(first, second, domain.GetDim() > 2 ? 65 : 257);
+    const i32 steps = ChooseCommonSteps(first, second, domain.GetDim() / 2);
     return WriteSampledFunction(document, domain, range, combined, steps);
   } else if (isSameType && type == kExponential) {
     result = MergeExponential(document, first, second, combined, domain, range);
@@ -130,7 +139,7 @@ PDFObj WriteSampledFunction(PDFDoc& document, const BVVector& domain, const BVVe
     const BVVector y = trafo.Apply(x);
     for (i32 i = 0; i < outputs; ++i) {
       const double lowest = range[2 * i], span = range[2 * i + 1] - lowest;
-      *sample++ = ToSampleByte(span == 0 ? 0 : (y[i] - lowest) / span);
+      *sample++ = DoubleToUInt8(span == 0 ? 0 : (y[i] - lowest) / span, 0, 1);
     }
   }
 

@@ -27,8 +27,8 @@ class BVCombineNormTrafo : public BVTrafo {
   PDFCombinedInks inks_;
 };
 
-// Keeps exponential and stitched functions where the result is the same, and samples all others. A
-// function of a type that there is not is error 20.
+// Keeps exponential and stitched functions where the result is the same, and samples all others.
+// Null for arrays of functions, and for functions of a type that there is not.
 PDFObj MergeShadingFunctions(PDFDoc& document, const PDFObj& first, const PDFObj& second,
                              const PDFCombinedInks& inks);
 

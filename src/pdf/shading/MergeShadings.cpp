@@ -56,6 +56,7 @@ class ShadingPair {
 PDFObj ShadingPair::MergeFunctionShadings() const {
   if (!HaveSame({"Coords"_pdf, "Matrix"_pdf, "Domain"_pdf, "Extend"_pdf})) return PDFObj();
   const PDFObj function = MergeFunctions();
+  if (function.IsNull()) return function;
   const PDFObj result = document_.NewDict(true);
   document_.CopyDictEntries(first_, result, false);
   result.DictSet("Function"_pdf, function);
@@ -75,17 +76,19 @@ PDFObj ShadingPair::MergeMeshShadingsWithFunction() const {
   const BVPtr<BVStream> other = second_.OpenStream(PDFStream::kDecoded);
   if (!CompareStreamData(data.Get(), other.Get(), INT64_MAX)) return PDFObj();
   data->Seek(0, BVStream::kFromStart);
+  const PDFObj function = MergeFunctions();
+  if (function.IsNull()) return function;
 
   const PDFObj dictionary = document_.NewDict(false);
   document_.CopyDictEntries(first_, dictionary, false);
   for (const PDFAtom key : {"Filter"_pdf, "DecodeParms"_pdf}) dictionary.DictRemove(key);
   dictionary.DictSet("Length"_pdf, -1);
-  dictionary.DictSet("Function"_pdf, MergeFunctions());
+  dictionary.DictSet("Function"_pdf, function);
   return document_.NewStream(true, {data}, dictionary);
 }
 
 PDFObj ShadingPair::MergeVertexMeshShadings() const {
-  if (!HaveSameArea()) return PDFObj();
+  if (!HaveSameArea() || !HaveSame({"VerticesPerRow"_pdf})) return PDFObj();
   BVArray<PDFMeshVertex> vertices = ReadPDFVertexMesh(first_, firstInks_.GetChannelCount());
   const BVArray<PDFMeshVertex> others = ReadPDFVertexMesh(second_, secondInks_.GetChannelCount());
   if (vertices.GetCount() != others.GetCount()) return PDFObj();

@@ -92,9 +92,39 @@ TEST_F(PDFMergeShadings, OtherGeometryIsLeftAlone) {
   EXPECT_TRUE(MergeAxial(function + "/Extend[true false]", two + "/Extend[true true]").IsNull());
   EXPECT_TRUE(MergeAxial(function + "/Domain[0 2]", two).IsNull());
   EXPECT_TRUE(MergeAxial(function, two + "/ShadingType 3").IsNull());
-  EXPECT_ERROR(BVError::PtrInvalid, MergeAxial("/Function<</FunctionType 5>>", two));
+  EXPECT_TRUE(MergeAxial("/Function<</FunctionType 5>>", two).IsNull());
+  EXPECT_TRUE(MergeAxial("/Function[" + function.substr(9) + "]", two).IsNull());
   EXPECT_ERROR(BVError::ArgErr, MergePDFShadings(nullptr, MakeValue(doc_, "<</ShadingType 2>>"),
                                                  MakeValue(doc_, "<</ShadingType 2>>"), combined_));
+}
+
+TEST_F(PDFMergeShadings, LongTablesOfSeveralInputsGetFewerSamples) {
+  const auto table = [this](i32 outputs) {
+    std::string range;
+    for (i32 i = 0; i < outputs; ++i) range += " 0 1";
+    return MakeStream(
+        doc_,
+        "<</FunctionType 0/Domain[0 1 0 1]/BitsPerSample 8/Size[2 9000]/Range[" + range + "]>>",
+        std::string(static_cast<size_t>(18000 * outputs), 'a'));
+  };
+  const PDFObj first = MakeValue(doc_, std::string("<</ShadingType 1") + kFirst + ">>");
+  const PDFObj second = MakeValue(doc_, std::string("<</ShadingType 1") + kSecond + ">>");
+  first.DictSet("Function"_pdf, table(1));
+  second.DictSet("Function"_pdf, table(2));
+  const PDFObj merged = Merge(first, second);
+  EXPECT_EQ(1024, merged.DictGet("Function"_pdf).DictGet("Size"_pdf).ArrayAt(1).GetInt());
+}
+
+TEST_F(PDFMergeShadings, LatticesOfOtherRowsStayApart) {
+  const auto lattice = [this](const char* space, std::vector<double> color, const char* perRow) {
+    std::vector<MeshElement> elements;
+    for (i32 i = 0; i < 12; ++i) elements.push_back({-1, {0.05 * i, 0.5}, color});
+    return MakeMesh(doc_, 5, static_cast<i32>(color.size()), elements,
+                    std::string(space) + "/VerticesPerRow " + perRow);
+  };
+  const PDFObj gold = lattice(kFirst, {0.2}, "3");
+  EXPECT_FALSE(Merge(gold, lattice(kSecond, {0.4, 1}, "3")).IsNull());
+  EXPECT_TRUE(Merge(gold, lattice(kSecond, {0.4, 1}, "4")).IsNull());
 }
 
 TEST_F(PDFMergeShadings, Meshes) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "color/space/Colors.h"
+#include "math/linear/Numeric.h"
 #include "math/trafo/Trafo.h"
 #include "pdf/document/ColorTrafos.h"
 #include "pdf/filter/BitStream.h"
@@ -10,7 +11,6 @@
 #include "pdf/object/Limits.h"
 #include "pdf/object/PDFError.h"
 #include "pdf/object/Vectors.h"
-#include "pdf/shading/SampleByte.h"
 
 namespace {
 
@@ -41,7 +41,7 @@ class MeshReader {
     bits_.SkipToByte();
   }
 
-  u8 ReadFlag() { return static_cast<u8>(Read(flag_)); }
+  u8 ReadFlag() { return Read(flag_) & 3; }  // other bits say nothing
   void ReadPoint(double& x, double& y) {
     x = Read(coordinate_) / coordinate_.highest;
     y = Read(coordinate_) / coordinate_.highest;
@@ -99,7 +99,7 @@ void WritePoint(BVStream* stream, double x, double y) {
 }
 
 void WriteColor(BVStream* stream, const BVVector& color) {
-  for (const double value : color) BVStream::WriteUInt8(stream, ToSampleByte(value));
+  for (const double value : color) BVStream::WriteUInt8(stream, DoubleToUInt8(value, 0, 1));
 }
 
 void WritePDFVertexMesh(const BVArray<PDFMeshVertex>& vertices, bool withFlags, BVStream* stream) {
@@ -136,7 +136,7 @@ PDFObj StoreMesh(PDFDoc& document, const PDFObj& shading, BVPtr<BVBuffer> data, 
   result.DictSet("BitsPerComponent"_pdf, 8);
   result.DictSet("BitsPerFlag"_pdf, 8);
   if (verticesPerRow >= 0) result.DictSet("VerticesPerRow"_pdf, verticesPerRow);
-  result.DictRemove("Filter"_pdf);
+  for (const PDFAtom key : {"Filter"_pdf, "DecodeParms"_pdf}) result.DictRemove(key);
   result.DictSet("Length"_pdf, -1);  // whoever writes the document counts
   data->Seek(0, BVStream::kFromStart);
   if (!inPlace) return document.NewStream(true, {data}, result);
@@ -168,6 +168,7 @@ BVArray<PDFMeshPatch> ReadPDFPatchMesh(const PDFObj& shading, u32 colorType) {
   for (;;) {
     PDFMeshPatch patch;
     patch.flag = reader.ReadFlag();
+    if (patch.flag != 0 && patches.IsEmpty()) return patches;  // it has nothing to go on from
     patch.pointCount = patch.flag == 0 ? points : points - 4;
     patch.colorCount = patch.flag == 0 ? 4 : 2;
     for (i32 i = 0; i < patch.pointCount; ++i) reader.ReadPoint(patch.x[i], patch.y[i]);
@@ -193,14 +194,12 @@ void CompletePDFPatches(BVArray<PDFMeshPatch>& patches, i32 shadingType) {
     std::copy_backward(patch.y, patch.y + points - 4, patch.y + points);
     patch.color[3] = patch.color[1];
     patch.color[2] = patch.color[0];
-    if (patch.flag < 4) {  // the side that begins at the point 3, 6 or 9
-      for (i32 k = 0; k < 4; ++k) {
-        patch.x[k] = before.x[(3 * patch.flag + k) % 12];
-        patch.y[k] = before.y[(3 * patch.flag + k) % 12];
-      }
-      patch.color[0] = before.color[patch.flag];
-      patch.color[1] = before.color[(patch.flag + 1) % 4];
+    for (i32 k = 0; k < 4; ++k) {  // the side that begins at the point 3, 6 or 9
+      patch.x[k] = before.x[(3 * patch.flag + k) % 12];
+      patch.y[k] = before.y[(3 * patch.flag + k) % 12];
     }
+    patch.color[0] = before.color[patch.flag];
+    patch.color[1] = before.color[(patch.flag + 1) % 4];
     patch.flag = 0;
     patch.pointCount = points;
     patch.colorCount = 4;

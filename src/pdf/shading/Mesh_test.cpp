@@ -48,15 +48,36 @@ TEST(PDFMesh, PatchesTakeASideFromTheOneBefore) {
   }
 }
 
+TEST(PDFMesh, OnlyTwoBitsOfAFlagCount) {
+  PDFDoc doc;
+  const auto read = [&doc](const std::string& flags) {
+    std::string data;
+    for (const char flag : flags) data += flag + std::string(flag & 3 ? 18 : 28, 'a');
+    return ReadPDFPatchMesh(MakeStream(doc,
+                                       "<</ShadingType 6/BitsPerFlag 8/BitsPerCoordinate 8"
+                                       "/BitsPerComponent 8/Decode[0 1 0 1 0 1]>>",
+                                       data),
+                            kColorGray);
+  };
+  const BVArray<PDFMeshPatch> patches = read({"\x04\x06", 2});
+  ASSERT_EQ(2, patches.GetCount());
+  EXPECT_EQ(0, patches[0].flag);
+  EXPECT_EQ(2, patches[1].flag);
+  // The first one has nothing to go on from: viewers show nothing.
+  EXPECT_TRUE(read("\x01\x04").IsEmpty());
+}
+
 TEST(PDFMesh, StoredMeshesReadTheSame) {
   PDFDoc doc;
   const std::vector<MeshElement> rows = {
       {-1, {0, 0}, {1}}, {-1, {1, 0}, {0}}, {-1, {0, 0.3}, {0.2}}, {-1, {0.9, 1}, {0.6}}};
-  const PDFObj mesh = MakeMesh(doc, 5, 1, rows, "/VerticesPerRow 2/BBox[1 2 3 4]");
+  const PDFObj mesh =
+      MakeMesh(doc, 5, 1, rows, "/VerticesPerRow 2/BBox[1 2 3 4]/DecodeParms<</Predictor 12>>");
   const BVArray<PDFMeshVertex> vertices = ReadPDFVertexMesh(mesh, 1);
   const PDFObj copy = StorePDFVertexMesh(doc, mesh, vertices, 1, -1, false);
   EXPECT_TRUE(copy.IsRef());
   EXPECT_TRUE(copy.DictHas("BBox"_pdf));
+  EXPECT_FALSE(copy.DictHas("DecodeParms"_pdf));  // they went with the filter
   EXPECT_EQ(2, copy.DictGetInt("VerticesPerRow"_pdf, 0));
   EXPECT_EQ(20, copy.DictGet("Decode"_pdf).ArrayAt(1).GetInt());
   const BVArray<PDFMeshVertex> again = ReadPDFVertexMesh(copy, 1);
