@@ -145,7 +145,6 @@ void PDFColorProcessor::ProcessContent() {
   if (mode == kModeAnalyse) return spotColors_->WriteReport(report_);
 
   SelectPages();
-  if (matcher_) softMaskObjects_.Collect(pages_);
   ProcessPages();
   FinishDocument();
   leftovers_->Report(pages_);
@@ -156,10 +155,11 @@ void PDFColorProcessor::ProcessContent() {
 void PDFColorProcessor::EndDocument() {
   layers_.SetDocument(nullptr);
   colorSpaces_->Clear();
-  shadings_->Clear();
   images_->Clear();
+  shadings_->Clear();
   leftovers_->Clear();
-  softMaskObjects_ = PDFSoftMaskObjects();
+  formNotes_.clear();
+  softMasks_.clear();
   PDFBasicProcessor::EndDocument();
 }
 
@@ -210,12 +210,7 @@ PDFObj PDFColorProcessor::ConvertForm(const PDFObj& form, const PDFGraphicState&
   return RewriteFormContent(form, &own);
 }
 
-void PDFColorProcessor::ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) {
-  shadings_->ConvertPatterns(holder, {kUseVector, intent, blackPoint});
-}
-
 void PDFColorProcessor::FinishDocument() {
-  images_->ConvertPending();
   layers_.WriteProperties();
   embeddedProfiles_->SetOutputIntent();
   PDFBasicProcessor::FinishDocument();

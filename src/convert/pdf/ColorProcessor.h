@@ -12,8 +12,9 @@
 #pragma once
 
 #include <memory>
+#include <unordered_map>
+#include <unordered_set>
 
-#include "convert/pdf/SoftMaskObjects.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/BasicProcessor.h"
 #include "pdf/document/Info.h"
@@ -80,10 +81,8 @@ class PDFColorProcessor : public PDFBasicProcessor {
                                  BVColorSpaceRequest& request) const;
 
   PDFLayerCollector& GetLayers() { return layers_; }  // that the conversion adds
-  // What is to be converted when content draws the object.
-  PDFObj GetObjectOfContent(const PDFObj& object) {
-    return matcher_ ? softMaskObjects_.GetOwn(object) : object;
-  }
+  // What page filters know of a form and the colours that it begins with; 0 at first.
+  i32& EditFormNote(const PDFObj& form) { return formNotes_[form.GetSameHash()]; }
 
   PDFColorSpaces& GetColorSpaces() const { return *colorSpaces_; }
   PDFSpotColors& GetSpotColors() const { return *spotColors_; }
@@ -113,7 +112,6 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void FinishDocument() override;
   void ProcessPageContent(const PDFObj& page, const PDFObj& contents, BVStream* input) override;
   void ProcessSoftMasks(const PDFObj& holder) override;
-  void ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) override;
 
  private:
   void CompleteRequest(const PDFColorUse& use, BVColorSpaceRequest& request) const;
@@ -128,7 +126,8 @@ class PDFColorProcessor : public PDFBasicProcessor {
   BVString sourcePDFXVersion_, destinationPDFXVersion_;
   i32 nextElementNumber_ = 0;
   PDFLayerCollector layers_;
-  PDFSoftMaskObjects softMaskObjects_;
+  std::unordered_map<u64, i32> formNotes_;
+  std::unordered_set<const PDFDict*> softMasks_;  // those that were looked at
 
   std::unique_ptr<PDFColorSpaces> colorSpaces_;
   std::unique_ptr<PDFSpotColors> spotColors_;

@@ -17,6 +17,7 @@
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/ProfileColorSpace.h"
 #include "pdf/document/SpotColorSpace.h"
+#include "pdf/object/StreamFilters.h"
 
 namespace {
 
@@ -277,7 +278,7 @@ void PDFColorSpaces::Request::ReplaceColors() {
 
 void PDFColorSpaces::Clear() {
   cache_.RemoveAll();
-  labSpace_ = PDFObj();
+  labSpace_ = namedCMYK_ = PDFObj();
 }
 
 PDFObj PDFColorSpaces::GetNColorSpace(BVProfileSpec& profile, u32 colorType) {
@@ -298,6 +299,20 @@ PDFObj PDFColorSpaces::GetLabSpace() {
         "[/Lab <</WhitePoint [ 0.9642 1 0.825] /Range [ -128 127 -128 127]>>]");
   }
   return labSpace_;
+}
+
+PDFObj PDFColorSpaces::GetNamedCMYK() {
+  if (namedCMYK_.IsNull()) {
+    PDFDoc& doc = *processor_.GetDoc();
+    const PDFObj tint = NewPDFStreamObject(&doc, "{}", 2, false);
+    tint.DictSet("FunctionType"_pdf, 4);
+    for (const PDFAtom key : {"Domain"_pdf, "Range"_pdf}) {
+      tint.DictSet(key, doc.ParseString("[0 1 0 1 0 1 0 1]"));
+    }
+    namedCMYK_ = doc.ParseString("[/DeviceN [/Cyan /Magenta /Yellow /Black] /DeviceCMYK]");
+    namedCMYK_.ArrayAppend(tint);
+  }
+  return namedCMYK_;
 }
 
 PDFObj PDFColorSpaces::ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped) {

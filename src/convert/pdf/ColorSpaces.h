@@ -23,6 +23,7 @@ class PDFColorSpaces {
   // The space of a device with named inks; made once for each type.
   PDFObj GetNColorSpace(BVProfileSpec& profile, u32 colorType);
   PDFObj GetLabSpace();
+  PDFObj GetNamedCMYK();  // the four inks by their names
   // What stands for converted colours: the inks of the destination, its profile if the options and
   // the caller want that, a device space or Lab. Error 10 for other types.
   PDFObj GetResultSpace(BVProfileSpec& profile, u32 colorType, bool mayEmbed);
@@ -54,6 +55,6 @@ class PDFColorSpaces {
   BVArray<NColorSpace> nColorSpaces_;
   BVArray<PDFObj> reducedSpaces_;
   std::unordered_map<u32, BVPtr<BVICCProfile>> profiles_;  // by the numbers of their streams
-  PDFObj labSpace_;
+  PDFObj labSpace_, namedCMYK_;
   i32 depth_ = 0;
 };

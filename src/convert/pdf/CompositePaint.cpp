@@ -137,13 +137,9 @@ PDFCompositePaint PDFPaintPair::CombineShadings() {
       if (GetPDFColorSpaceFamily(space) != "Indexed"_pdf) continue;
       return {Result::kFailed, Result::kIndexedShading, nullptr};
     }
-    // One that was painted alone before has its new colours already.
-    const PDFShadings& shadings = filter_.GetProcessor().GetShadings();
-    if (!shadings.IsConverted(below) && !shadings.IsConverted(above)) {
-      // Inks that both have are those of the upper one.
-      merged = MergePDFShadings(filter_.GetProcessor().GetDoc(), above, below,
-                                combinations_.MergeColorSpaces(spaceBelow, spaceAbove));
-    }
+    // Inks that both have are those of the upper one.
+    merged = MergePDFShadings(filter_.GetProcessor().GetDoc(), above, below,
+                              combinations_.MergeColorSpaces(spaceBelow, spaceAbove));
     if (merged.IsNull()) return {Result::kFailed, Result::kShadingGeometry, nullptr};
     combinations_.Record(below, above, merged);
   }

@@ -194,11 +194,11 @@ TEST_F(CompositePaint, ShadingsOfOneGeometryBecomeOne) {
   for (const auto& c : cases) {
     EXPECT_EQ(Combine("/A sh /On gs /B sh", {MakeShading(gold, axial), c.second}), c.log);
   }
-  // One that was painted alone before is converted already.
+  // That one was painted alone before makes no difference.
   options_["MaxElementCount"] = "1";
   const std::string alone = "q /A sh Q q 1 1 1 1 re f Q q 2 2 1 1 re f Q q 3 3 1 1 re f Q ";
   EXPECT_NE(Combine(alone + "/A sh /On gs /B sh", {MakeShading(gold, axial), cases[0].second})
-                .find("[12]"),
+                .find("COMBINED"),
             std::string::npos);
 }
 

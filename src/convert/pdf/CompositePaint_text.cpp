@@ -116,7 +116,7 @@ PDFObj PDFPaintPair::GetSpace(const Color& color) const {
 void PDFPaintPair::MergeColors(const Side& side, PDFGraphicState& state) const {
   const Color &below = side.below, &above = side.above;
   const auto set = [&](const PDFObj& space, const BVArray<PDFObj>& values) {
-    state.SetColorSpace(side.side, filter_.AddColorSpaceResource(space), space);
+    state.SetColorSpace(side.side, filter_.AddSourceSpace(space), space);
     state.SetColorValues(side.side, values);
   };
   if (!stateAbove_.GetOverprint(side.side)) {

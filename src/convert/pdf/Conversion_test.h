@@ -68,14 +68,24 @@ class PDFConversion : public testing::Test {
     output->Seek(0, BVStream::kFromStart);
     result_ = BVNew<PDFDoc>();
     result_->Open(output);
+
+    PDFDoc source;
+    source.Open(MakeInput(file));
+    places_.clear();
+    FollowObjects(source.GetRoot(), result_->GetRoot());
   }
 
   PDFObj GetPage() { return GetPDFPages(result_.Get())[0]; }
   PDFObj GetPageResource(PDFAtom category, const char* name) {
     const PDFObj resources = GetPage().DictGet("Resources"_pdf);
-    return resources.DictGet(category).DictGet(result_->InternName(name));
+    const PDFObj entries = resources.DictGet(category);
+    return entries.IsNull() ? entries : entries.DictGet(result_->InternName(name));
   }
-  PDFObj GetObject(u32 number) { return PDFObj::NewRef(result_.Get(), number, 0); }
+  // What has taken the place of an object of the source.
+  PDFObj GetObject(u32 number) {
+    const auto place = places_.find(number);
+    return PDFObj::NewRef(result_.Get(), place == places_.end() ? number : place->second, 0);
+  }
   std::string GetFormContent(u32 number) {
     return ReadText(*GetObject(number).OpenStream(PDFStream::kDecoded));
   }
@@ -98,11 +108,29 @@ class PDFConversion : public testing::Test {
     return all;
   }
 
+  void FollowObjects(const PDFObj& before, const PDFObj& after) {
+    if (before.IsRef() && after.IsRef() &&
+        !places_.emplace(before.GetObjNum(), after.GetObjNum()).second) {
+      return;
+    }
+    if (before.GetType() != after.GetType()) return;
+    const bool isArray = before.GetType() == PDFObj::kArray;
+    const bool isDict = before.GetType() == PDFObj::kDict || before.GetType() == PDFObj::kStream;
+    for (i32 i = 0; isArray && i < before.ArraySize(); ++i) {
+      FollowObjects(before.ArrayAt(i), after.ArrayAt(i));
+    }
+    for (i32 i = 0; isDict && i < before.DictSize(); ++i) {
+      const PDFAtom key = result_->InternName(before.DictKeyAt(i).CStr());
+      if (after.DictHas(key)) FollowObjects(before.DictValueAt(i), after.DictGet(key));
+    }
+  }
+
   std::string catalog_;
   std::function<void(PDFColorProcessor&)> prepare_;  // may set more than options
   BVPtr<BVICCTrafoMgr> cache_ = BVNew<BVICCTrafoMgr>();
   PlainMatcher matcher_{cache_.Get()};
   BVReport report_;
   BVPtr<PDFDoc> result_;
-  std::string output_;  // the file
+  std::string output_;         // the file
+  std::map<u32, u32> places_;  // objects of the result, by those of the source
 };

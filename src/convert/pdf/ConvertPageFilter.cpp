@@ -44,6 +44,7 @@ PDFConvertPageFilter::PDFConvertPageFilter(const PDFObj& content, PDFColorProces
     : PDFPageFilter(content, state, parent),
       processor_(processor),
       options_(processor.GetOptions()),
+      ownResources_(processor.GetDoc()->NewDict(false)),
       nextFlushCount_(options_.maxElementCount) {
   SetUpConvertBox();
   SetUpLayerRules();
@@ -87,6 +88,8 @@ void PDFConvertPageFilter::End() {
   WritePath(true);  // one that nobody paints
   RemoveUnusedOverprint();
   FinishContent();
+  processor_.EditFormNote(content_) = inherited_;
+  ReplaceResources();
 }
 
 // Batches
@@ -151,19 +154,21 @@ void PDFConvertPageFilter::ReportPaintElements(i32 first, i32 count) {
 
 // The end of a content
 
+// Without one of the keys the other one would count for both sides.
 void PDFConvertPageFilter::RemoveUnusedOverprint() {
   if (!options_.removeUnusedOverprint) return;
   const bool fills = GetPrivateValues(content_, "op"_pdf).IsBoolValue(true);
   const bool strokes = GetPrivateValues(content_, "OP"_pdf).IsBoolValue(true);
-  const PDFObj resources = content_.DictGet("Resources"_pdf);
-  if ((fills && strokes) || resources.GetType() != PDFObj::kDict) return;
-  const PDFObj states = resources.DictGet("ExtGState"_pdf);
-  if (states.GetType() != PDFObj::kDict) return;
+  const PDFObj states = ownResources_.DictGet("ExtGState"_pdf);
+  if ((fills && strokes) || states.IsNull()) return;
   for (i32 i = 0; i < states.DictSize(); ++i) {
-    const PDFObj state = states.DictValueAt(i);
-    if (state.GetType() != PDFObj::kDict) continue;
-    if (!fills) state.DictRemove("op"_pdf);
-    if (!strokes) state.DictRemove("OP"_pdf);
+    PDFObj state = states.DictValueAt(i);
+    const PDFObj stroke = state.DictGet("OP"_pdf), fill = state.DictGet("op"_pdf);
+    if (stroke.IsNull() && fill.IsNull()) continue;
+    state = state.Resolve().Clone();
+    state.DictSet("op"_pdf, fills ? (fill.IsNull() ? stroke : fill) : PDFObj(false));
+    if (!stroke.IsNull() && !strokes) state.DictSet("OP"_pdf, false);
+    states.DictSetValueAt(i, state);
   }
 }
 
@@ -192,9 +197,7 @@ void PDFConvertPageFilter::FinishContent() {
 void PDFConvertPageFilter::BeginLayer(const BVString& name) {
   const PDFAtom atom = doc_->InternName(name);
   if (openLayers_.Find(atom) >= 0) return;
-  if (GetResource("Properties"_pdf, atom).IsNull()) {
-    SetResource("Properties"_pdf, atom, processor_.GetLayers().GetLayer(atom, name));
-  }
+  UseResource("Properties"_pdf, atom, processor_.GetLayers().GetLayer(atom, name), "oc");
   WriteLayerBegin(atom);
   openLayers_.Add(atom);
 }

@@ -7,11 +7,12 @@
 // the beginning of a page in _begin, the writer in _write, colours and overprint in _colors.
 #pragma once
 
-#include "convert/pdf/ColorProcessor.h"
+#include <map>
+
+#include "convert/pdf/Overprint.h"
 #include "pdf/document/LayerRules.h"
 
 struct PDFCompositePaint;
-struct PDFPaintedColor;
 
 class PDFConvertPageFilter : public PDFPageFilter {
  public:
@@ -24,6 +25,8 @@ class PDFConvertPageFilter : public PDFPageFilter {
   PDFColorProcessor& GetProcessor() const { return processor_; }
   PDFElementList& GetElements() { return elements_; }
   BVReport* GetReport() const { return report_.GetOrNull(); }
+  // A name for colours that a step of the chain adds to what it reads.
+  PDFAtom AddSourceSpace(const PDFObj& space);
 
  protected:
   void Begin() override;
@@ -63,9 +66,8 @@ class PDFConvertPageFilter : public PDFPageFilter {
   // The beginning of a content.
   void SetUpConvertBox();
   bool IsInConvertBox(const PDFPaintElement& element) const;
+  bool IsCutByBox(const PDFPaintElement& form) const;
   void SimulatePaperWhite();
-  void InheritColorSpaces();
-  void InheritPatterns();
   void HandleDefaultColorSpaces();
   void AddDummyTransparency();
 
@@ -101,6 +103,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void SetUpLayerRules();
   const BVArray<PDFObj>& GetLayerGroups();
   BVArray<Layer> GetLayers(const PDFPaintElement& element);
+  bool IsOnRuledLayer();
 
   // Writing in batches.
   i32 CountFinishedElements();
@@ -125,39 +128,61 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void WritePaintedPath(const PDFPaintElement& element);
   void WriteFillThenStroke(const PDFPaintElement& element);
   void WriteObject(PDFElement& element);
-  PDFObj ConvertObject(const PDFObj& object, const PDFPaintElement& element);
+  PDFObj ConvertObject(const PDFPaintElement& element);
   void SelectExtGState(const PDFElement& element);
 
-  // The colour, overprint and overprint mode of a side, as far as they differ from what the output
-  // has.
-  void EmitColor(i32 side, const PDFPaintElement& element);
-  void WriteHiddenText(const PDFPaintElement& element);
-  void EmitTextColors(const PDFPaintElement& element);
+  // Resources of the written content.
+  PDFAtom UseResource(PDFAtom category, PDFAtom name, const PDFObj& object, const char* prefix);
+  PDFAtom UseColorSpace(const PDFObj& space, PDFAtom name);
+  PDFObj EditSourceSpaces();
+  void ReplaceResources();
+  void KeepResourcesOfOthers(const PDFObj& source);
+  void KeepResourcesOfAppearances(const PDFObj& value, i32 levels);
+
+  // Colours and overprint mode.
+  struct SideColor : BVObject {  // a colour of the content, and what stands for it in the output
+    bool IsFor(const PDFGraphicState& state, i32 side, bool kept) const;
+
+    PDFPaintedColor source, result;
+    PDFColorUse use;
+    bool isKept = true;
+  };
+  struct Written {  // what the output has where it stands
+    BVPtr<SideColor> colors[2];
+    bool inherits[2] = {};  // the content has set no colour yet, and has that of whoever draws it
+    u32 overprintMode = 0;
+  };
+  void BeginColors();
+  void ColorChanged(i32 side);
+  BVPtr<SideColor> ResolveColor(i32 side, const PDFPaintElement& element);
   BVArray<PDFObj> ConvertColorValues(const PDFPaintedColor& source, const PDFObj& dstSpace,
                                      BVTrafo& trafo);
-  void WriteColor(i32 side, const PDFPaintedColor& color);
-  void WriteOverprint(i32 side, bool overprint);
+  void EmitColors(const PDFPaintElement& element, bool fills, bool strokes);
+  void WriteColor(i32 side, const BVPtr<SideColor>& color);
   void WriteOverprintMode(u32 mode);
-  void SelectOwnExtGState(const BVString& name, PDFAtom key, const PDFObj& value);
-  void ResetWrittenColor(i32 side);
-  void ColorChanged(i32 side);
+  void WriteHiddenText(const PDFPaintElement& element);
+  void EmitTextColors(const PDFPaintElement& element);
   bool IsInheritedColor(i32 side, const PDFGraphicState& state) const;
-  void ResetConvertedColors();  // since they may be converted in another way from here on
   void NoteOverprintUse(i32 side);
-  // The name under which the content uses the converted space, and its transform.
-  PDFAtom ConvertResourceColorSpace(PDFAtom name, const PDFColorUse& use, BVPtr<BVTrafo>& trafo,
-                                    bool searchParent);
+  PDFObj ConvertForm(const PDFPaintElement& element);
+  BVString DescribeDrawing(const PDFPaintElement& element, const PDFObj& result);
 
   PDFColorProcessor& processor_;
   const Options options_;
-  BVArray<PDFAtom> openLayers_;            // begun in the output, the innermost last
-  PDFGraphicState outputState_;            // in effect where the output stands
-  BVArray<PDFGraphicState> outputStates_;  // saved there by "q"
-  PDFGraphicState drawnState_{nullptr};    // with which a form begins
-  BVArray<BVPtr<PDFElement>> heldPath_;    // not yet written
-  PDFMatrix pathMatrix_;                   // which the numbers of that path go through
-  PDFRect convertBox_;                     // not set for the whole page
-  BVArray<RemovedText> removedTexts_;      // of the line of text that is being looked at
+  BVArray<PDFAtom> openLayers_;  // begun in the output, the innermost last
+  Written written_;
+  BVArray<Written> savedWritten_;        // by "q"
+  BVPtr<SideColor> drawnColors_[2];      // with which the form begins that is being converted
+  i32 inherited_ = 0;                    // what this form makes of such colours
+  PDFGraphicState drawnState_{nullptr};  // with which a form begins
+  PDFObj ownResources_;                  // of the written content
+  std::map<std::pair<const void*, u64>, PDFAtom> ownNames_;  // by categories and objects
+  PDFObj modeStates_[2];                                     // that set an overprint mode
+  bool ownsSource_ = false;              // the resources that are read are a copy
+  BVArray<BVPtr<PDFElement>> heldPath_;  // not yet written
+  PDFMatrix pathMatrix_;                 // which the numbers of that path go through
+  PDFRect convertBox_;                   // not set for the whole page
+  BVArray<RemovedText> removedTexts_;    // of the line of text that is being looked at
   bool isPage_ = false, hasWritten_ = false;
   const PDFLayerRulesLib* layerRules_ = nullptr;  // null when there are none
   bool rulesNameInks_ = false, hasLayerGroups_ = false;

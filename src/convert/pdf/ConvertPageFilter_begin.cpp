@@ -17,36 +17,13 @@ bool IsDict(const PDFObj& value) {
   return value.GetType() == PDFObj::kDict;
 }
 
-// The key of a resource that another content uses under the name. Without one it gets one, which
-// tells where it comes from; a direct value is copied, since it must not belong to two
-// dictionaries.
-PDFAtom InheritResource(const PDFObj& own, PDFAtom name, const PDFObj& value,
-                        const PDFObj& parentContent) {
-  if (const PDFAtom key = own.DictFindValue(value)) return key;
-  const u32 number = parentContent.IsRef() ? parentContent.GetObjNum() : 0;
-  const PDFAtom key =
-      parentContent.GetOwner()->InternName(BVString::Format("Page%u.%s", number, name.CStr()));
-  own.DictSet(key, value.IsRef() ? value : value.Clone());
-  return key;
-}
-
-// The name of the pattern that a side paints with, or none; a pattern without colours has others.
-PDFAtom GetPatternName(const PDFGraphicState& state, i32 side) {
-  const BVArray<PDFObj>& color = state.GetColorValues(side);
-  const bool isPattern = UnwrapPDFColorSpace(state.GetColorSpace(side)).IsName("Pattern"_pdf);
-  if (!isPattern || color.GetCount() != 1 || color[0].GetType() != PDFObj::kName) return PDFAtom();
-  return color[0].GetName();
-}
-
 }  // namespace
 
 void PDFConvertPageFilter::Begin() {
   PDFPageFilter::Begin();
   isPage_ = GetContentKind() == kPage;
-  outputState_ = state_;
+  BeginColors();
   if (isPage_) SimulatePaperWhite();
-  InheritColorSpaces();
-  InheritPatterns();
   if (parent_) drawnState_ = state_;
   HandleDefaultColorSpaces();
   AddDummyTransparency();
@@ -79,6 +56,20 @@ bool PDFConvertPageFilter::IsInConvertBox(const PDFPaintElement& element) const 
   return true;
 }
 
+// Whether only a part of a form may lie inside, so that each place leaves another part of it.
+bool PDFConvertPageFilter::IsCutByBox(const PDFPaintElement& form) const {
+  const PDFRect& clipBox = options_.clipElements ? options_.clipBox : PDFRect();
+  for (const PDFRect& limit : {convertBox_, clipBox}) {
+    if (!limit.IsSet()) continue;
+    PDFRect overlap = form.GetBBox(true);
+    if (!overlap.IsSet()) return true;
+    const PDFRect box = overlap;
+    overlap.Intersect(limit);
+    if (!(overlap == box)) return true;
+  }
+  return false;
+}
+
 // Paper
 
 // Where white is not the paper of the output, the page begins with a white rectangle, which is then
@@ -104,20 +95,17 @@ void PDFConvertPageFilter::SimulatePaperWhite() {
     color = BVString::Format("/%s cs ", space.CStr());
     for (i32 i = 0; i < inks.GetChannelCount(); ++i) color += "0 ";
     color += "scn";
-    SetResource("ColorSpace"_pdf, space, CreatePDFSpotColorSpaceWithoutTint(inks, *doc_));
+    EditSourceSpaces().DictSet(space, CreatePDFSpotColorSpaceWithoutTint(inks, *doc_));
   } else {
     return;
   }
-  BVPtr<BVTrafo> trafo;
-  ConvertResourceColorSpace(space, {}, trafo, false);
+  const BVPtr<BVTrafo> trafo =
+      processor_.GetColorSpaces().Convert(LookupColorSpace(space, true), {}).trafo;
   const BVVector paper =
       trafo ? ConvertColor(kColorCMYK, trafo->Apply(BVColors::GetWhite(type))) : BVVector();
   bool isVisible = false;
   for (i32 i = 0; i < paper.GetDim(); ++i) isVisible = isVisible || paper[i] >= kVisible;
-  if (!isVisible) {
-    if (space == kProcessSpace) GetResourceCategory("ColorSpace"_pdf, true).DictRemove(space);
-    return;
-  }
+  if (!isVisible) return;
   const PDFRect page(mediaBox);
   const BVString rectangle =
       BVString::Format("q %s %f %f %f %f re f Q\n", color.CStr(), page.GetLeft(), page.GetBottom(),
@@ -126,58 +114,19 @@ void PDFConvertPageFilter::SimulatePaperWhite() {
   injected_.Seek(0, BVStream::kFromStart);
 }
 
-// What a form finds as the page left it
-
-// The colour spaces that are current where the form is drawn have names of that content.
-void PDFConvertPageFilter::InheritColorSpaces() {
-  if (!parent_ || GetContentKind() != kForm) return;
-  const PDFObj parentSpaces = parent_->GetResourceCategory("ColorSpace"_pdf, false);
-  if (!IsDict(parentSpaces)) return;
-  const PDFObj spaces = GetResourceCategory("ColorSpace"_pdf, true);
-  if (!IsDict(spaces) || PDFObj::IsSame(parentSpaces, spaces)) return;
-  for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
-    const PDFAtom name = state_.GetColorSpaceName(side);
-    if (GetPDFDeviceColorSpaceName(name)) continue;
-    const PDFObj value = parentSpaces.DictGet(name);
-    if (value.IsNull()) continue;
-    const PDFAtom key = InheritResource(spaces, name, value, parent_->GetContentObject());
-    state_.SetColorSpace(side, key, value);
-    if (outputState_.GetColorSpaceName(side) == name) outputState_.SetColorSpace(side, key, value);
-  }
-}
-
-void PDFConvertPageFilter::InheritPatterns() {
-  if (!parent_ || GetContentKind() != kForm) return;
-  const PDFObj parentPatterns = parent_->GetResourceCategory("Pattern"_pdf, false);
-  if (!IsDict(parentPatterns)) return;
-  for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
-    const PDFAtom name = GetPatternName(state_, side);
-    const PDFObj value = name ? parentPatterns.DictGet(name) : PDFObj();
-    if (value.IsNull()) continue;
-    const PDFObj patterns = GetResourceCategory("Pattern"_pdf, true);
-    if (!IsDict(patterns) || PDFObj::IsSame(parentPatterns, patterns)) return;
-    const PDFAtom key = InheritResource(patterns, name, value, parent_->GetContentObject());
-    const PDFObj color = key;
-    if (GetPatternName(outputState_, side) == name) {
-      outputState_.SetColorValues(side, BVArray<PDFObj>(&color, 1));
-    }
-    state_.SetColorValues(side, BVArray<PDFObj>(&color, 1));
-  }
-}
-
 // Default spaces whose device colours stay as they are stay, too.
 void PDFConvertPageFilter::HandleDefaultColorSpaces() {
   const PDFObj spaces = GetResourceCategory("ColorSpace"_pdf, false);
   if (!IsDict(spaces)) return;
   for (const PDFDefaultColorSpace& row : kPDFDefaultColorSpaces) {
     const PDFAtom name = row.replacement;
-    if (!spaces.DictHas(name) || IsResourceFlagSet("ColorSpace"_pdf, name)) continue;
+    if (!spaces.DictHas(name)) continue;
     bool isConverted = false;
     for (const u32 use : {kUseImage, kUseVector}) {
       isConverted = isConverted ||
                     processor_.GetColorSpaces().Convert(row.device, PDFColorUse{.use = use}).trafo;
     }
-    if (!isConverted) SetResourceFlag("ColorSpace"_pdf, name);
+    if (!isConverted) UseResource("ColorSpace"_pdf, name, spaces.DictGet(name), "cs");
   }
 }
 
@@ -186,11 +135,7 @@ void PDFConvertPageFilter::HandleDefaultColorSpaces() {
 void PDFConvertPageFilter::AddDummyTransparency() {
   constexpr char kName[] = "DummyTransparencyGS";
   if (!output_ || !isPage_ || !processor_.IsOptionSet("TR_AddDummyTransparency")) return;
-  const PDFObj states = GetResourceCategory("ExtGState"_pdf, true);
-  if (!IsDict(states)) return;
-  const PDFAtom name = doc_->InternName(kName);
-  if (states.DictGet(name).IsNull()) {
-    states.DictSet(name, doc_->ParseString("<< /Type /ExtGState /CA 0 /ca 0 /BM /Normal >>"));
-  }
+  const PDFObj state = doc_->ParseString("<< /Type /ExtGState /CA 0 /ca 0 /BM /Normal >>");
+  UseResource("ExtGState"_pdf, doc_->InternName(kName), state, "gs");
   output_->PutText(BVString::Format("q /%s gs 0 0 1 1 re f Q\n", kName).CStr());
 }

@@ -6,29 +6,65 @@ namespace {
 
 using ContentBegin = PDFConversion;
 
-TEST_F(ContentBegin, FormsKnowTheColorsOfThePageByNamesOfTheirOwn) {
-  const std::string spaces =
+// A form is converted once for each way to draw it that makes a difference, and never names a
+// colour of one who draws it to others.
+TEST_F(ContentBegin, FormsSuitAllWhoDrawThem) {
+  const std::string state = "/ExtGState<</O<</OP true/OPM 1>>>>";
+  const std::string spot =
       "/ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/N 1/Domain[0 1]>>]>>";
-  const std::string tile =
-      "/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]"
-      "/XStep 9/YStep 9/Resources<<>>";
-  // After "ri" all colours are written again.
-  const std::string painting = "/Perceptual ri 1 1 9 9 re B";
-  Convert("/O gs /S cs 1 scn /Pattern CS /P SCN /A Do /B Do",
-          "/Resources<</XObject<</A 5 0 R/B 6 0 R>>/Pattern<</P 7 0 R>>"
-          "/ExtGState<</O<</OP true>>>>" +
-              spaces + ">>",
-          {MakeFormObject("/Resources<<>>", painting), MakeFormObject("", painting),
-           MakeStreamObject(tile, "1 1 1 1 re f")},
-          {{"PreserveOverprint", "1"}});
-  const std::string own = GetFormContent(5), ofPage = GetFormContent(6);
-  EXPECT_NE(own.find("/Page3.S cs 1 scn"), std::string::npos) << own;
-  EXPECT_NE(own.find("/Page3.P SCN"), std::string::npos) << own;
-  EXPECT_NE(ofPage.find("/S cs 1 scn"), std::string::npos) << ofPage;
-  EXPECT_NE(ofPage.find("/P SCN"), std::string::npos) << ofPage;
-  const PDFObj resources = GetObject(5).DictGet("Resources"_pdf);
-  EXPECT_TRUE(resources.DictGet("ColorSpace"_pdf).DictHas(result_->InternName("Page3.S")));
-  EXPECT_TRUE(resources.DictGet("Pattern"_pdf).DictHas(result_->InternName("Page3.P")));
+  const struct {
+    std::string content, form, result;
+    std::vector<const char*> forms;  // what the first ones draw
+    Options options = {{"PreserveOverprint", "1"}};
+  } cases[] = {
+      // The mode of a colour is its own, and the form takes its part.
+      {"1 0 0 rg /A Do 0 0 1 rg /A Do 0 1 0 0 k /A Do",
+       "/O gs 1 1 1 1 re f",
+       "0 1 1 0 k /A Do 1 1 0 0 k /A Do 0 1 0 0 k /im0 Do ",
+       {"/O gs /BV.OPM0 gs 1 1 1 1 re f ", "/O gs 1 1 1 1 re f "}},
+      {"/A Do /O gs /A Do",
+       "1 0 0 rg 1 1 1 1 re f",
+       "/A Do /O gs /im0 Do ",
+       {"0 1 1 0 k 1 1 1 1 re f ", "0 1 1 0 k /BV.OPM0 gs 1 1 1 1 re f "}},
+      // In the box and outside, and across its border.
+      {"1 0 0 1 50 0 cm /A Do 1 0 0 1 -40 0 cm /A Do 1 0 0 1 -8 0 cm /A Do",
+       "1 0 0 rg 1 1 3 3 re f 5 1 2 2 re f",
+       "1 0 0 1 50 0 cm /A Do 1 0 0 1 -40 0 cm /im0 Do 1 0 0 1 -8 0 cm /im1 Do ",
+       {"1 0 0 rg 1 1 3 3 re f 5 1 2 2 re f", "0 1 1 0 k 1 1 3 3 re f 5 1 2 2 re f ",
+        "1 0 0 rg 1 1 3 3 re f 0 1 1 0 k 5 1 2 2 re f "},
+       {{"ConvertBox", "TrimBox"}}},
+      // Text that stays as it is cannot take the converted colour.
+      {"1 0 0 rg /A Do 0 1 0 rg /A Do 1 0 0 rg /A Do",
+       "BT /F 9 Tf (a) Tj ET",
+       "/A Do /im0 Do /A Do ",
+       {"BT /F 9 Tf 1 0 0 rg 0 G (a) Tj ET ", "BT /F 9 Tf 0 1 0 rg 0 G (a) Tj ET "},
+       {{"PreserveText", "1"}}},
+      // Spot colours and patterns of the page are none of the form's business.
+      {"/S cs 1 scn /Pattern CS /P SCN /A Do",
+       "/Perceptual ri 1 1 1 1 re B",
+       "/S cs 1 scn /Pattern CS /P SCN /A Do ",
+       {"/Perceptual ri 1 1 1 1 re f 1 1 1 1 re S "}},
+  };
+  for (const auto& c : cases) {
+    Convert(c.content,
+            "/TrimBox[6 0 40 40]/Resources<</XObject<</A 5 0 R>>/Pattern<</P 6 0 R>>"
+            "/Font<</F<</Subtype/Type1>>>>" +
+                state + spot + ">>",
+            {MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]/Resources<<" + state +
+                                  "/Font<</F<</Subtype/Type1>>>>>>",
+                              c.form),
+             MakeStreamObject("/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]"
+                              "/XStep 9/YStep 9/Resources<<>>",
+                              "1 1 1 1 re f")},
+            c.options);
+    EXPECT_EQ(GetContent(), c.result);
+    const char* const names[] = {"A", "im0", "im1"};
+    for (size_t i = 0; i < c.forms.size(); ++i) {
+      const PDFObj form = GetPageResource("XObject"_pdf, names[i]);
+      ASSERT_FALSE(form.IsNull()) << c.result;
+      EXPECT_EQ(ReadText(*form.OpenStream(PDFStream::kDecoded)), c.forms[i]) << names[i];
+    }
+  }
 }
 
 TEST_F(ContentBegin, FormsLeaveColorsToThoseWhoDrawThem) {
@@ -94,7 +130,8 @@ TEST_F(ContentBegin, PagesCanBeMarked) {
   Convert("1 1 1 1 re f", "", {},
           {{"TR_AddDummyTransparency", "1"}, {"ConvertBox", "CropBox"}, {"PaintConvertBox", "1"}});
   EXPECT_EQ(GetContent(),
-            "q /DummyTransparencyGS gs 0 0 1 1 re f Q 1 1 1 1 re f /OC /ConvertBox BDC q 2 w 0 g "
+            "q /DummyTransparencyGS gs 0 0 1 1 re f Q 1 1 1 1 k 1 1 1 1 re f /OC /ConvertBox BDC q "
+            "2 w 0 g "
             "0.00 0.00 100.00 200.00 re s Q EMC ");
   EXPECT_EQ(GetPageResource("ExtGState"_pdf, "DummyTransparencyGS").DictGetInt("ca"_pdf, 1), 0);
   Convert("0 2 -2 0 6 4 cm 1 1 1 1 re f", "", {},
@@ -129,7 +166,7 @@ TEST_F(ContentBegin, MediaWedgesAreConvertedIfTheyWantTo) {
   }
 }
 
-TEST_F(ContentBegin, UnusedOverprintIsRemoved) {
+TEST_F(ContentBegin, UnusedOverprintIsSwitchedOff) {
   const struct {
     const char* content;
     bool fills, strokes;
@@ -145,8 +182,10 @@ TEST_F(ContentBegin, UnusedOverprintIsRemoved) {
                               "abcd")},
             {{"RemoveUnusedOverprint", "1"}});
     const PDFObj state = GetPageResource("ExtGState"_pdf, "O");
-    EXPECT_EQ(state.DictHas("op"_pdf), c.fills) << c.content;
-    EXPECT_EQ(state.DictHas("OP"_pdf), c.strokes) << c.content;
+    ASSERT_EQ(state.IsNull(), !c.fills && !c.strokes);
+    if (state.IsNull()) continue;  // nobody chooses it
+    EXPECT_TRUE(state.DictGet("op"_pdf).IsBoolValue(c.fills)) << c.content;
+    EXPECT_TRUE(state.DictGet("OP"_pdf).IsBoolValue(c.strokes)) << c.content;
   }
 }
 

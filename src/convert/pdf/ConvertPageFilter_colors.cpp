@@ -1,8 +1,13 @@
-// The colours, overprint and overprint mode that something is painted with. Only what differs from
-// what the output has already is written.
+// The colours and the overprint mode that something is painted with. Both are settled where it is
+// painted, for all sides together, and only what differs from what the output has is written.
+//
+// A form begins with the colours of whoever draws it. Its content names them only where it must:
+// then it is converted anew for others.
+#include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/ColorValues.h"
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Overprint.h"
+#include "convert/pdf/Shadings.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Resources.h"
 
@@ -10,28 +15,54 @@ namespace {
 
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
 
-// What is known of the colour that the output has on a side, each shifted by the side.
-enum Mark : i32 {
-  kUnconverted = 1,
-  kWritten = 4,    // by this content, and not by who draws it
-  kOutdated = 16,  // the content has set another one since then, or the same again
-  kAllMarks = kUnconverted | kWritten | kOutdated,
+// What is known of a form and the colours that it begins with, each shifted by the side.
+enum Inherited : i32 {
+  kPaints = 1,           // it paints with the colour
+  kDependsOnKind = 4,    // whether its zeros knock out makes a difference
+  kDependsOnColor = 16,  // it names the colour itself
 };
+
+bool IsSameColor(const PDFPaintedColor& a, const PDFPaintedColor& b) {
+  return PDFObj::IsSame(a.space, b.space) && PDFObj::IsSame(a.pattern, b.pattern) &&
+         AreSamePDFValues(a.values, b.values);
+}
 
 }  // namespace
 
-void PDFConvertPageFilter::ResetWrittenColor(i32 side) {
-  outputState_.SetColorSpace(side, PDFAtom(), PDFObj());
-  outputState_.SetColorValues(side, {});
-  outputState_.SetConversionMark(
-      static_cast<u8>(outputState_.GetConversionMark() & ~(kAllMarks << side)));
+bool PDFConvertPageFilter::SideColor::IsFor(const PDFGraphicState& state, i32 side,
+                                            bool kept) const {
+  return isKept == kept && source.name == state.GetColorSpaceName(side) &&
+         source.overprint == state.GetOverprint(side) &&
+         source.overprintMode == state.GetOverprintMode() &&
+         use.intent == state.GetRenderingIntent() &&
+         PDFObj::IsSame(source.space, state.GetColorSpace(side)) &&
+         AreSamePDFValues(source.values, state.GetColorValues(side)) &&
+         use.blackPoint == state.GetBlackPointCompensation();
 }
 
-// What the output has is still known if it was written here, and need not be written again.
+// The initial colours of a page have nobody who sets them.
+void PDFConvertPageFilter::BeginColors() {
+  PDFConvertPageFilter* const drawer =
+      GetContentKind() == kForm ? BVCast<PDFConvertPageFilter>(parent_) : nullptr;
+  written_.overprintMode = state_.GetOverprintMode();
+  for (const i32 side : {kFill, kStroke}) {
+    written_.inherits[side] = drawer;
+    if (drawer) {
+      written_.colors[side] = drawer->drawnColors_[side];
+    } else {
+      written_.colors[side] = BVNew<SideColor>();
+      written_.colors[side]->result.space = state_.GetColorSpace(side);
+      written_.colors[side]->result.values = state_.GetColorValues(side);
+    }
+  }
+}
+
+// The content has set a colour. The output may have it already, but a form must not count on that
+// of whoever draws it.
 void PDFConvertPageFilter::ColorChanged(i32 side) {
-  const u8 mark = outputState_.GetConversionMark();
-  if (!(mark & (kWritten << side))) return ResetWrittenColor(side);
-  outputState_.SetConversionMark(static_cast<u8>(mark | kOutdated << side));
+  if (!written_.inherits[side]) return;
+  written_.inherits[side] = false;
+  written_.colors[side] = nullptr;
 }
 
 // Whether a form seems to have the colour from the content that draws it. Others may draw it with
@@ -41,44 +72,48 @@ bool PDFConvertPageFilter::IsInheritedColor(i32 side, const PDFGraphicState& sta
          AreSamePDFValues(state.GetColorValues(side), drawnState_.GetColorValues(side));
 }
 
-// Inherited colours stay away from the content of a form. Only overprint may call for colours that
-// it must name, and what it has named once it names again.
-void PDFConvertPageFilter::ResetConvertedColors() {
-  const bool preserves = processor_.IsOptionSet("PreserveOverprint");
-  for (const i32 side : {kFill, kStroke}) {
-    const bool isWritten = (outputState_.GetConversionMark() >> side) & kWritten;
-    const bool isNeeded = preserves && state_.GetOverprint(side);
-    if (isWritten || isNeeded || !IsInheritedColor(side, state_)) ResetWrittenColor(side);
-  }
-}
-
 void PDFConvertPageFilter::NoteOverprintUse(i32 side) {
   if (!options_.removeUnusedOverprint || !state_.GetOverprint(side)) return;
   SetPrivateValue(content_, side == kStroke ? "OP"_pdf : "op"_pdf, true);
 }
 
-void PDFConvertPageFilter::EmitColor(i32 side, const PDFPaintElement& element) {
-  // A colour that was written unconverted must not pass for a converted one.
+// What the current colour of a side becomes where the element paints with it.
+BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
+    i32 side, const PDFPaintElement& element) {
   const bool isKept = element.TestFlags(PDFElement::kKeepColors);
-  const i32 mark = outputState_.GetConversionMark() >> side;
-  if (outputState_.GetColorSpaceName(side) && !(mark & kOutdated) &&
-      ((mark & kUnconverted) != 0) == isKept) {
-    return;
-  }
+  const BVPtr<SideColor>& written = written_.colors[side];
+  if (written && written->IsFor(state_, side, isKept)) return written;
 
-  PDFPaintedColor source{state_.GetColorSpaceName(side), PDFObj(), state_.GetColorValues(side),
-                         state_.GetOverprint(side), state_.GetOverprintMode()};
-  PDFPaintedColor result = source;
-  BVPtr<BVTrafo> trafo;
+  const BVPtr<SideColor> color = BVNew<SideColor>();
+  color->isKept = isKept;
+  color->use = {kUseVector, state_.GetRenderingIntent(), state_.GetBlackPointCompensation()};
+  PDFPaintedColor &source = color->source, &result = color->result;
+  source.name = state_.GetColorSpaceName(side);
+  source.space = state_.GetColorSpace(side);
+  source.values = state_.GetColorValues(side);
+  source.overprint = state_.GetOverprint(side);
+  source.overprintMode = state_.GetOverprintMode();
+  if (GetPDFColorSpaceFamily(source.space) == "Pattern"_pdf && !source.values.IsEmpty() &&
+      source.values.Last().GetType() == PDFObj::kName) {
+    source.pattern = written_.inherits[side] && written
+                         ? written->source.pattern
+                         : GetResource("Pattern"_pdf, source.values.Last().GetName());
+  }
+  result = source;
   if (!isKept) {
-    const PDFColorUse use{kUseVector, state_.GetRenderingIntent(),
-                          state_.GetBlackPointCompensation()};
-    result.name = ConvertResourceColorSpace(source.name, use, trafo, false);
+    const PDFConvertedSpace converted =
+        processor_.GetColorSpaces().Convert(source.space, color->use);
+    if (!converted.space.IsNull()) {
+      if (!PDFObj::Equals(converted.space, source.space)) result.name = PDFAtom();
+      result.space = converted.space;
+      if (converted.trafo) {
+        result.values = ConvertColorValues(source, result.space, *converted.trafo);
+      }
+    }
+    if (!source.pattern.IsNull()) {
+      result.pattern = processor_.GetShadings().ConvertPattern(source.pattern, color->use);
+    }
   }
-  source.space = LookupColorSpace(source.name, false);
-  result.space = LookupColorSpace(result.name, false);
-  if (trafo) result.values = ConvertColorValues(source, result.space, *trafo);
-
   if (report_ && source.overprint && !(result.name == source.name)) {
     report_->IncrementValue("OverprintProblem");
   }
@@ -87,12 +122,7 @@ void PDFConvertPageFilter::EmitColor(i32 side, const PDFPaintElement& element) {
       HasOverprintProblem(processor_, source, result)) {
     processor_.Warn("OverprintProblem");
   }
-  WriteColor(side, result);
-  WriteOverprint(side, result.overprint);
-  WriteOverprintMode(result.overprintMode);
-  const i32 others = outputState_.GetConversionMark() & ~(kAllMarks << side);
-  const i32 own = isKept ? kWritten | kUnconverted : kWritten;
-  outputState_.SetConversionMark(static_cast<u8>(others | own << side));
+  return color;
 }
 
 // Content with too few operands counts on zeros.
@@ -102,7 +132,7 @@ BVArray<PDFObj> PDFConvertPageFilter::ConvertColorValues(const PDFPaintedColor& 
   if (isPattern && source.space.GetType() == PDFObj::kArray && source.space.ArraySize() == 2) {
     const PDFObj name = source.values.Last();
     if (name.GetType() != PDFObj::kName) return {};
-    const PDFObj pattern = GetResource("Pattern"_pdf, name.GetName());
+    const PDFObj& pattern = source.pattern;
     const bool isUncolored = !pattern.IsNull() && pattern.DictGetInt("PatternType"_pdf, 0) == 1 &&
                              pattern.DictGetInt("PaintType"_pdf, 0) == 2;
     if (!isUncolored) return {name};
@@ -124,63 +154,131 @@ BVArray<PDFObj> PDFConvertPageFilter::ConvertColorValues(const PDFPaintedColor& 
   return ConvertPDFColor(values, source.space, dstSpace, trafo);
 }
 
-void PDFConvertPageFilter::WriteColor(i32 side, const PDFPaintedColor& color) {
-  const PDFAtom name = color.name;
-  const bool isWritten = name == outputState_.GetColorSpaceName(side) &&
-                         AreSamePDFValues(color.values, outputState_.GetColorValues(side));
-  if (!isWritten) {
-    struct Operators {
-      PDFAtom space, fill, stroke;
-    };
-    static const Operators kDevice[] = {{"DeviceCMYK"_pdf, "k"_pdf, "K"_pdf},
-                                        {"DeviceRGB"_pdf, "rg"_pdf, "RG"_pdf},
-                                        {"DeviceGray"_pdf, "g"_pdf, "G"_pdf}};
-    PDFAtom op = side == kStroke ? "SCN"_pdf : "scn"_pdf;
-    bool isDevice = false;
-    for (const Operators& device : kDevice) {
-      if (!(device.space == name)) continue;
-      isDevice = true;
-      op = side == kStroke ? device.stroke : device.fill;
-    }
-    if (!isDevice) {
-      WriteOperands({PDFObj(name)});
-      WriteOperator(side == kStroke ? "CS"_pdf : "cs"_pdf);
-    }
-    if (color.values.GetCount()) {
-      WriteOperands(color.values);
-      WriteOperator(op);
-    }
+// There is one overprint mode for both sides. Where they need different ones, the inks of the
+// colour whose zeros knock out are named, which then do so in any mode.
+void PDFConvertPageFilter::EmitColors(const PDFPaintElement& element, bool fills, bool strokes) {
+  BVPtr<SideColor> colors[2];
+  if (fills) colors[kFill] = ResolveColor(kFill, element);
+  if (strokes) colors[kStroke] = ResolveColor(kStroke, element);
+  const auto getMode = [&](i32 side) {
+    return colors[side] && DependsOnOverprintMode(colors[side]->result)
+               ? static_cast<i32>(colors[side]->result.overprintMode)
+               : -1;
+  };
+  const i32 fillMode = getMode(kFill), strokeMode = getMode(kStroke);
+  if (fillMode >= 0 && strokeMode >= 0 && fillMode != strokeMode) {
+    BVPtr<SideColor>& color = colors[fillMode ? kStroke : kFill];
+    color = BVNew<SideColor>(*color);
+    NameProcessInks(processor_, color->result);
   }
-  outputState_.SetColorSpace(side, name, color.space);
-  outputState_.SetColorValues(side, color.values);
-  SetResourceFlag("ColorSpace"_pdf, name);
+  for (const i32 side : {kFill, kStroke}) {
+    if (colors[side]) WriteColor(side, colors[side]);
+  }
+  const i32 mode = std::max(fillMode, strokeMode);
+  if (mode >= 0) WriteOverprintMode(static_cast<u32>(mode));
 }
 
-// Chooses a dictionary with one entry, which the resources get when they lack it.
-void PDFConvertPageFilter::SelectOwnExtGState(const BVString& name, PDFAtom key,
-                                              const PDFObj& value) {
-  const PDFAtom atom = doc_->InternName(name);
-  if (GetResource("ExtGState"_pdf, atom).IsNull()) {
-    const PDFObj dictionary = PDFObj::NewDict();
-    dictionary.DictSet(key, value);
-    SetResource("ExtGState"_pdf, atom, dictionary);
+void PDFConvertPageFilter::WriteColor(i32 side, const BVPtr<SideColor>& color) {
+  const BVPtr<SideColor> written = written_.colors[side];
+  const PDFPaintedColor& result = color->result;
+  const bool isWritten = written && IsSameColor(written->result, result);
+  if (written_.inherits[side]) {
+    const PDFPaintedColor& source = color->source;
+    if (source.overprint && source.overprintMode) inherited_ |= kDependsOnKind << side;
+    inherited_ |= (isWritten ? kPaints : kDependsOnColor) << side;
   }
-  WriteOperands({PDFObj(atom)});
-  WriteOperator("gs"_pdf);
-  if (options_.handlePaintElements) SetResourceFlag("ExtGState"_pdf, atom);
-}
+  written_.colors[side] = color;
+  if (isWritten) return;
 
-void PDFConvertPageFilter::WriteOverprint(i32 side, bool overprint) {
-  if (!output_ || outputState_.GetOverprint(side) == overprint) return;
-  const bool isStroke = side == kStroke;
-  SelectOwnExtGState(BVString(isStroke ? "BV.OP" : "BV.op") + (overprint ? "1" : "0"),
-                     isStroke ? "OP"_pdf : "op"_pdf, overprint);
-  outputState_.SetOverprint(side, overprint);
-  if (isStroke) outputState_.SetOverprint(kFill, overprint);  // "OP" alone sets both
+  struct Operators {
+    PDFAtom space, fill, stroke;
+  };
+  static const Operators kDevice[] = {{"DeviceCMYK"_pdf, "k"_pdf, "K"_pdf},
+                                      {"DeviceRGB"_pdf, "rg"_pdf, "RG"_pdf},
+                                      {"DeviceGray"_pdf, "g"_pdf, "G"_pdf}};
+  const PDFAtom name = UseColorSpace(result.space, result.name);
+  PDFAtom op = side == kStroke ? "SCN"_pdf : "scn"_pdf;
+  bool isDevice = false;
+  for (const Operators& device : kDevice) {
+    if (!(device.space == name)) continue;
+    isDevice = true;
+    op = side == kStroke ? device.stroke : device.fill;
+  }
+  if (!isDevice) {
+    WriteOperands({PDFObj(name)});
+    WriteOperator(side == kStroke ? "CS"_pdf : "cs"_pdf);
+  }
+  BVArray<PDFObj> values = result.values;
+  if (values.IsEmpty()) return;
+  if (!result.pattern.IsNull()) {
+    values.Last() = UseResource("Pattern"_pdf, values.Last().GetName(), result.pattern, "pat");
+  }
+  WriteOperands(values);
+  WriteOperator(op);
 }
 
 void PDFConvertPageFilter::WriteOverprintMode(u32 mode) {
-  if (!output_ || outputState_.GetOverprintMode() == mode) return;
-  SelectOwnExtGState(BVString::Format("BV.OPM%u", mode), "OPM"_pdf, mode);
-  outputState_.SetOverprintMode(mode);
+  if (written_.overprintMode == mode) return;
+  PDFObj& state = modeStates_[mode != 0];
+  if (state.IsNull()) {
+    state = PDFObj::NewDict();
+    state.DictSet("OPM"_pdf, mode);
+  }
+  const PDFAtom name = doc_->InternName(BVString::Format("BV.OPM%u", mode));
+  WriteOperands({PDFObj(UseResource("ExtGState"_pdf, name, state, "gs"))});
+  WriteOperator("gs"_pdf);
+  written_.overprintMode = mode;
+}
+
+// Forms
+
+// What the conversion of a form depends on besides the form itself. Each conversion may find out
+// more about it.
+BVString PDFConvertPageFilter::DescribeDrawing(const PDFPaintElement& element,
+                                               const PDFObj& result) {
+  BVString text;
+  const bool preserves = processor_.IsOptionSet("PreserveOverprint");
+  if (preserves && (state_.GetOverprint(kFill) || state_.GetOverprint(kStroke))) {
+    text += BVString::Format("/%d%d", state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
+  }
+  if (preserves && state_.GetOverprintMode()) text += "/OPM";
+  if (IsCutByBox(element)) {
+    const PDFMatrix& m = state_.GetCTM();
+    text += BVString::Format("/%.9g %.9g %.9g %.9g %.9g %.9g", m.a, m.b, m.c, m.d, m.e, m.f);
+  }
+  if (IsOnRuledLayer()) text += "/OC";
+  i32& inherited = processor_.EditFormNote(element.GetObject());
+  if (!result.IsNull()) inherited |= processor_.EditFormNote(result);
+  for (const i32 side : {kFill, kStroke}) {
+    const PDFPaintedColor& source = drawnColors_[side]->source;
+    if (inherited & (kDependsOnKind << side)) {
+      const i32 kind = GetOverprintKind(processor_, source, drawnColors_[side]->result);
+      text += BVString::Format("/%d:%d", side, kind);
+    }
+    if (!(inherited & (kDependsOnColor << side))) continue;
+    text += BVString::Format("/%d#%llx %llx", side,
+                             static_cast<unsigned long long>(source.space.GetSameHash()),
+                             static_cast<unsigned long long>(source.pattern.GetSameHash()));
+    for (const PDFObj& value : source.values) {
+      text += value.GetType() == PDFObj::kName ? BVString(" ") + value.GetName().CStr()
+                                               : BVString::Format(" %.9g", value.GetReal());
+    }
+  }
+  return text;
+}
+
+PDFObj PDFConvertPageFilter::ConvertForm(const PDFPaintElement& element) {
+  for (const i32 side : {kFill, kStroke}) drawnColors_[side] = ResolveColor(side, element);
+  const PDFObj converted = processor_.ProcessForm(
+      element.GetObject(), state_, this,
+      [&](const PDFObj& result) { return DescribeDrawing(element, result); });
+  const i32 inherited = processor_.EditFormNote(converted);
+  for (const i32 side : {kFill, kStroke}) {
+    if (written_.inherits[side]) {
+      inherited_ |= inherited & ((kDependsOnKind | kDependsOnColor) << side);
+    }
+    if (inherited & (kPaints << side)) WriteColor(side, drawnColors_[side]);
+  }
+  WriteOverprintMode(state_.GetOverprintMode());
+  return converted;
 }

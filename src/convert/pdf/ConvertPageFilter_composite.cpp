@@ -161,7 +161,7 @@ void PDFConvertPageFilter::InsertColors(i32 index, const PDFPaintElement& elemen
   for (const i32 side : {kFill, kStroke}) {
     const bool isFill = side == kFill;
     if (!(isFill ? element.Fills() : element.Strokes())) continue;
-    const PDFAtom name = AddColorSpaceResource(colors.GetColorSpace(side));
+    const PDFAtom name = AddSourceSpace(colors.GetColorSpace(side));
     elements_.InsertElement(index++, BVNew<PDFElement>(isFill ? "cs"_pdf : "CS"_pdf, PDFObj(name)));
     elements_.InsertElement(
         index++, BVNew<PDFElement>(isFill ? "scn"_pdf : "SCN"_pdf, colors.GetColorValues(side)));

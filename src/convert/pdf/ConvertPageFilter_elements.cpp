@@ -17,11 +17,6 @@ constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke
 // moving all others.
 constexpr PDFAtom kNothing = "_BVOP"_pdf;
 
-bool IsImageMask(const PDFPaintElement& element) {
-  return element.IsImage() &&
-         GetImageDictEntry(element.GetObject(), "ImageMask"_pdf, true).IsBoolValue(true);
-}
-
 // A space with red, green and blue as its process inks, and further ones behind them.
 bool HasRGBProcess(const PDFObj& space) {
   constexpr i32 kAttributes = 4, kProcessInks = 3;

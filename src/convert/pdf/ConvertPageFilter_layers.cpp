@@ -106,6 +106,19 @@ BVArray<PDFConvertPageFilter::Layer> PDFConvertPageFilter::GetLayers(
   return layers;
 }
 
+// Whether a rule decides about all that is drawn here. The layers inside a form then count for
+// nothing.
+bool PDFConvertPageFilter::IsOnRuledLayer() {
+  if (!layerRules_) return false;
+  for (const PDFObj& group : GetLayerGroups()) {
+    const PDFObj name = group.DictGet("Name"_pdf);
+    for (const BVString& text : {name.GetString(), GetPDFText(name)}) {
+      if (FindRule(*layerRules_, text, group) >= 0) return true;
+    }
+  }
+  return false;
+}
+
 // The first layer with a rule decides.
 bool PDFConvertPageFilter::HandleLayers(i32 index) {
   if (!layerRules_) return false;

@@ -1,8 +1,8 @@
-// Colour spaces among the resources of a content, and the inline images that use them.
+// The resources of the written content, and the inline images that use them.
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
-#include "base/core/Error.h"
-#include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Images.h"
 #include "pdf/document/ColorSpace.h"
@@ -11,46 +11,128 @@
 
 namespace {
 
-// Under which the resources remember what a colour space became for such a use.
-PDFAtom GetMapKey(PDFDoc& doc, PDFAtom name, const PDFColorUse& use) {
-  BVString key = BVString::Format("%s.%u", name.CStr(), use.use);
-  if (use.intent != "RelativeColorimetric"_pdf) {
-    key += BVString::Format(".%d", GetPDFRenderingIntent(use.intent));
-  }
-  if (use.blackPoint != "Default"_pdf) key += BVString::Format(".%s", use.blackPoint.CStr());
-  return doc.InternName(key);
+// What a content names in its operators. All else in its resources stays as it is.
+constexpr PDFAtom kOwnCategories[] = {"ColorSpace"_pdf, "XObject"_pdf,   "Shading"_pdf,
+                                      "Pattern"_pdf,    "ExtGState"_pdf, "Properties"_pdf};
+
+bool IsDict(const PDFObj& value) {
+  return value.GetType() == PDFObj::kDict;
 }
 
 }  // namespace
 
-PDFAtom PDFConvertPageFilter::ConvertResourceColorSpace(PDFAtom name, const PDFColorUse& use,
-                                                        BVPtr<BVTrafo>& trafo, bool searchParent) {
-  const PDFAtom key = GetMapKey(*doc_, name, use);
-  const PDFObj spaces = GetResourceCategory("ColorSpace"_pdf, false);
-  PDFObj map = spaces.GetType() == PDFObj::kDict ? spaces.DictGet("_BV_MAP"_pdf) : PDFObj();
-  const PDFAtom known = map.IsNull() ? PDFAtom() : map.DictGetName(key, PDFAtom());
-  const bool isKnown = known && !LookupColorSpace(known, false).IsNull();
+// The name under which the written content finds an object: the wanted one, if no other object has
+// it already.
+PDFAtom PDFConvertPageFilter::UseResource(PDFAtom category, PDFAtom name, const PDFObj& object,
+                                          const char* prefix) {
+  PDFObj entries = ownResources_.DictGet(category);
+  if (entries.IsNull()) {
+    entries = doc_->NewDict(false);
+    ownResources_.DictSet(category, entries);
+  }
+  if (name) {
+    const PDFObj& known = entries.DictGet(name);
+    if (known.GetOwnType() == PDFObj::kNull) entries.DictSet(name, object);
+    if (PDFObj::IsSame(entries.DictGet(name), object)) return name;
+  }
+  PDFAtom& own = ownNames_[{category.Get(), object.GetSameHash()}];
+  if (own && PDFObj::IsSame(entries.DictGet(own), object)) return own;
+  own = NewResourceName(entries, prefix);
+  entries.DictSet(own, object);
+  return own;
+}
 
-  const PDFObj source = LookupColorSpace(name, isKnown || !searchParent || !parent_);
-  if (source.IsNull()) {
-    PDFConvertPageFilter* const parent = BVCast<PDFConvertPageFilter>(parent_);
-    if (!parent) BVRaise(BVError::UnexpectedErr, "PDFColorProcessor", 1982);
-    return parent->ConvertResourceColorSpace(name, use, trafo, true);
+PDFAtom PDFConvertPageFilter::UseColorSpace(const PDFObj& space, PDFAtom name) {
+  const PDFAtom device = GetPDFDeviceColorSpaceName(space);
+  if (device) return device;
+  if (space.IsName("Pattern"_pdf)) return "Pattern"_pdf;
+  // Under such a name it would count for all colours of a device.
+  for (const PDFDefaultColorSpace& row : kPDFDefaultColorSpaces) {
+    if (name == row.replacement) name = PDFAtom();
   }
-  const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(source, use);
-  trafo = converted.trafo;
-  if (isKnown) return known;
-  if (converted.space.IsNull()) {
-    trafo = nullptr;
-    return name;
+  return UseResource("ColorSpace"_pdf, name, space, "cs");
+}
+
+// For colours that the filter adds to what it reads. Others may have the resources as well, so that
+// these go to a copy.
+PDFObj PDFConvertPageFilter::EditSourceSpaces() {
+  if (!ownsSource_) {
+    const PDFObj source = GetResources(true), copy = doc_->NewDict(false);
+    for (i32 i = 0; i < source.DictSize(); ++i) {
+      copy.DictSet(source.DictKeyAt(i), source.DictValueAt(i));
+    }
+    const PDFObj spaces = source.DictGet("ColorSpace"_pdf);
+    copy.DictSet("ColorSpace"_pdf,
+                 IsDict(spaces) ? spaces.Resolve().Clone() : doc_->NewDict(false));
+    content_.DictSet("Resources"_pdf, copy);
+    ownsSource_ = true;
   }
-  const PDFAtom newName = AddColorSpaceResource(converted.space);
-  if (map.IsNull()) {
-    map = doc_->NewDict(false);
-    GetResourceCategory("ColorSpace"_pdf, true).DictSet("_BV_MAP"_pdf, map);
+  return GetResourceCategory("ColorSpace"_pdf, true);
+}
+
+PDFAtom PDFConvertPageFilter::AddSourceSpace(const PDFObj& space) {
+  EditSourceSpaces();
+  return AddColorSpaceResource(space);
+}
+
+// The written content gets resources of its own. What is drawn as it was, and has none, keeps those
+// that it had.
+void PDFConvertPageFilter::ReplaceResources() {
+  const PDFObj source = GetResources(false);
+  if (IsDict(source)) {
+    KeepResourcesOfOthers(source);
+    const bool isShared = source.IsRef() || !content_.DictHas("Resources"_pdf);
+    for (i32 i = 0; i < source.DictSize(); ++i) {
+      const PDFAtom key = source.DictKeyAt(i);
+      const bool isOwn = std::find(std::begin(kOwnCategories), std::end(kOwnCategories), key) !=
+                         std::end(kOwnCategories);
+      if (isOwn && key != "Properties"_pdf) continue;
+      PDFObj value = source.DictValueAt(i);
+      const PDFObj added = ownResources_.DictGet(key);
+      if (IsDict(added) && IsDict(value)) {
+        for (i32 k = 0; k < value.DictSize(); ++k) {
+          if (!added.DictHas(value.DictKeyAt(k))) {
+            added.DictSet(value.DictKeyAt(k), value.DictValueAt(k));
+          }
+        }
+        continue;
+      }
+      if (isShared && !value.IsRef() && IsDict(value) && value.DictSize()) {
+        value = doc_->AddObject(value);  // once for all that have it
+        source.DictSet(key, value);
+      }
+      ownResources_.DictSet(key, value);
+    }
   }
-  map.DictSet(key, newName);
-  return newName;
+  content_.DictSet("Resources"_pdf, ownResources_);
+}
+
+// Fonts made of drawings and the appearances of annotations use the resources of the page where
+// they have none.
+void PDFConvertPageFilter::KeepResourcesOfOthers(const PDFObj& source) {
+  const PDFObj fonts = source.DictGet("Font"_pdf);
+  for (i32 i = 0; IsDict(fonts) && i < fonts.DictSize(); ++i) {
+    const PDFObj font = fonts.DictValueAt(i);
+    // Only these have a box beside their descriptor.
+    if (IsDict(font) && font.DictHas("FontBBox"_pdf)) {
+      PDFBasicProcessor::GiveResources(font, content_);
+    }
+  }
+  const PDFObj annotations = isPage_ ? content_.DictGet("Annots"_pdf) : PDFObj();
+  if (annotations.GetType() != PDFObj::kArray) return;
+  for (i32 i = 0; i < annotations.ArraySize(); ++i) {
+    const PDFObj annotation = annotations.ArrayAt(i);
+    if (IsDict(annotation)) KeepResourcesOfAppearances(annotation.DictGet("AP"_pdf), 2);
+  }
+}
+
+// Streams, in a dictionary for each use and maybe one for each state.
+void PDFConvertPageFilter::KeepResourcesOfAppearances(const PDFObj& value, i32 levels) {
+  if (value.GetType() == PDFObj::kStream) PDFBasicProcessor::GiveResources(value, content_);
+  if (!IsDict(value) || levels == 0) return;
+  for (i32 i = 0; i < value.DictSize(); ++i) {
+    KeepResourcesOfAppearances(value.DictValueAt(i), levels - 1);
+  }
 }
 
 void PDFConvertPageFilter::ConvertInlineImages(i32 first, i32 count) {
@@ -61,20 +143,25 @@ void PDFConvertPageFilter::ConvertInlineImages(i32 first, i32 count) {
 }
 
 void PDFConvertPageFilter::ConvertInlineImage(PDFPaintElement& element) {
-  if (element.TestFlags(PDFElement::kKeepColors)) return;
   const PDFObj image = element.GetObject();
   const PDFObj entry = GetImageDictEntry(image, "ColorSpace"_pdf, true);
-  PDFObj space = ExpandPDFInlineColorSpace(entry);
-  if (space.GetType() == PDFObj::kName) {
-    space = LookupColorSpace(space.GetName(), true);
-    SetImageDictEntry(image, "ColorSpace"_pdf, space, true);
+  const PDFObj own = ExpandPDFInlineColorSpace(entry);
+  const PDFAtom name = own.GetType() == PDFObj::kName ? own.GetName() : PDFAtom();
+  const PDFObj space = name ? LookupColorSpace(name, true) : own;
+  PDFObj result = image, newSpace = space;
+  if (!element.TestFlags(PDFElement::kKeepColors)) {
+    if (name) SetImageDictEntry(image, "ColorSpace"_pdf, space, true);
+    result = processor_.GetImages().ConvertInline(image, element.GetGraphicState(),
+                                                  GetResourceCategory("ColorSpace"_pdf, false),
+                                                  !element.TestFlags(PDFElement::kRawInlineImage));
+    element.SetObject(result);
+    newSpace = GetImageDictEntry(result, "ColorSpace"_pdf, true);
   }
-  const PDFObj converted = processor_.GetImages().ConvertInline(
-      image, element.GetGraphicState(), GetResourceCategory("ColorSpace"_pdf, false),
-      !element.TestFlags(PDFElement::kRawInlineImage));
-  element.SetObject(converted);
-  const PDFObj newSpace = GetImageDictEntry(converted, "ColorSpace"_pdf, true);
-  SetImageDictEntry(converted, "ColorSpace"_pdf,
-                    PDFObj::Equals(newSpace, space) ? entry : AddColorSpaceResource(newSpace),
-                    true);
+  if (newSpace.IsNull()) return;  // a mask
+  const bool isSame = PDFObj::Equals(newSpace, space);
+  const bool isResource = name && !GetPDFDeviceColorSpaceName(space);
+  SetImageDictEntry(
+      result, "ColorSpace"_pdf,
+      isSame && !isResource ? entry : PDFObj(UseColorSpace(newSpace, isSame ? name : PDFAtom())),
+      true);
 }

@@ -50,32 +50,32 @@ TEST_F(PageFilter, ElementsAreTakenOutOrKeepTheirColors) {
     Options options;
     const char *rectangle, *form, *text, *last;  // what is left of each
   } cases[] = {
-      {{}, "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "(a) Tj ", "0 1 1 0 k 30 30 9 9 re f "},
+      {{}, "0 1 1 0 k 0 0 9 9 re f ", "/Fm Do ", "(a) Tj ", "30 30 9 9 re f "},
       {{{"ClipElements", "1"}, {"ClipBox", "9  0 50 50"}},
-       "0 0 9 9 re n 0 1 1 0 k ",
+       "0 0 9 9 re n ",
        "/Fm Do ",
-       "(a) Tj ",
-       "0 1 1 0 k 30 30 9 9 re f "},
+       "0 1 1 0 k (a) Tj ",
+       "30 30 9 9 re f "},
       {{{"ClipBox", "20 20 50 50"}},
        "0 1 1 0 k 0 0 9 9 re f ",
        "/Fm Do ",
        "(a) Tj ",
-       "0 1 1 0 k 30 30 9 9 re f "},
+       "30 30 9 9 re f "},
       {{{"ClipElements", "1"}, {"RemoveForms", "1"}},
        "0 1 1 0 k 0 0 9 9 re f ",
        "",
        "(a) Tj ",
-       "0 1 1 0 k 30 30 9 9 re f "},
+       "30 30 9 9 re f "},
       {{{"ClipElements", "1"}, {"KeepElements", "0,3"}},
        "0 1 1 0 k 0 0 9 9 re f ",
        "",
        "",
-       "0 1 1 0 k 30 30 9 9 re f "},
+       "30 30 9 9 re f "},
       {{{"ClipElements", "1"}, {"KeepElements", "0"}, {"NewMethod", "1"}},
        "0 1 1 0 k 0 0 9 9 re f ",
        "/Fm Do ",
        "(a) Tj ",
-       "0 1 1 0 k 30 30 9 9 re f "},
+       "30 30 9 9 re f "},
       {{{"PreserveText", "1"}},
        "0 1 1 0 k 0 0 9 9 re f ",
        "/Fm Do ",
@@ -87,10 +87,10 @@ TEST_F(PageFilter, ElementsAreTakenOutOrKeepTheirColors) {
        "(a) Tj ",
        "1 0 0 rg 30 30 9 9 re f "},
       {{{"ConvertBox", "TrimBox"}},
-       "1 0 0 rg 0 0 9 9 re f 0 1 1 0 k ",
+       "1 0 0 rg 0 0 9 9 re f ",
        "/Fm Do ",
-       "(a) Tj ",
-       "0 1 1 0 k 30 30 9 9 re f "},
+       "0 1 1 0 k (a) Tj ",
+       "30 30 9 9 re f "},
   };
   for (const auto& c : cases) {
     Options options = c.options;
@@ -139,7 +139,8 @@ TEST_F(PageFilter, LayersFollowTheirRules) {
       "/Structural>>>>",
       "<</Type/OCMD/OCGs[5 0 R 6 0 R]>>"};
   const std::string content =
-      "/Gold cs 1 scn 8 8 8 8 re f 0 g 1 1 1 1 re f /OC /A BDC 2 2 2 2 re f /OC /B BDC 3 3 3 3 re "
+      "/Gold cs 1 scn 8 8 8 8 re f 0.1 g 1 1 1 1 re f /OC /A BDC 2 2 2 2 re f /OC /B BDC 3 3 3 3 "
+      "re "
       "f EMC EMC "
       "/Span /B BDC 4 4 4 4 re f EMC /OC /B BDC 5 5 5 5 re f EMC /OC /C BDC 6 6 6 6 re f EMC "
       "/OC /D BDC 7 7 7 7 re f EMC";
@@ -233,11 +234,11 @@ TEST_F(PageFilter, TextStaysWhereItIsWhenTextBeforeItGoes) {
   matcher_.settings.layerRules = rules;
   for (const auto& c : cases) {
     for (const char* method : {"0", "1"}) {
-      Convert(std::string("BT /F 9 Tf ") + c.text + " ET",
+      Convert(std::string("0 0 1 1 re f BT /F 9 Tf ") + c.text + " ET",
               "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"
               "/Properties<</A 5 0 R>>>>",
               {"<</Type/OCG/Name(A)>>"}, {{"NewMethod", method}});
-      EXPECT_EQ(GetContent(), std::string("BT /F 9 Tf ") + c.result + "ET ");
+      EXPECT_EQ(GetContent(), std::string("1 1 1 1 k 0 0 1 1 re f BT /F 9 Tf ") + c.result + "ET ");
     }
   }
 }
@@ -253,7 +254,8 @@ TEST_F(PageFilter, FormsGetWhatTheyLack) {
   EXPECT_EQ(resources.DictGet("XObject"_pdf).DictSize(), 1);
   EXPECT_TRUE(resources.DictGet("ExtGState"_pdf).DictHas(result_->InternName("G")));
   EXPECT_EQ(GetFormContent(5), "/Inner Do /G gs 1 1 1 1 k 1 1 1 1 re f ");
-  EXPECT_EQ(GetFormContent(6), "0 1 1 0 k 0 0 9 9 re f ");
+  const PDFObj inner = resources.DictGet("XObject"_pdf).DictValueAt(0);
+  EXPECT_EQ(ReadText(*inner.OpenStream(PDFStream::kDecoded)), "0 1 1 0 k 0 0 9 9 re f ");
   EXPECT_TRUE(GetPageResource("XObject"_pdf, "Inner").IsNull());
 }
 
@@ -266,6 +268,47 @@ TEST_F(PageFilter, TransparentPathsAreFilledAndStrokedAtOnce) {
   }
   Convert(painting, "");
   EXPECT_EQ(GetContent(), "0 1 1 0 k 1 1 1 1 re f 1 0 1 0 K 1 1 1 1 re S ");
+}
+
+// What is not converted draws with the resources that it always had, however many share them.
+TEST_F(PageFilter, ContentsThatStayKeepTheirResources) {
+  const std::string tile =
+      "/Type/Pattern/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9"
+      "/Resources<<>>";
+  const std::string painting = "/U cs 1 1 1 /P scn 1 1 1 1 re f /I Do";
+  const std::vector<std::string> others = {
+      "<</U[/Pattern/DeviceRGB]>>",
+      MakeStreamObject(tile, "0 0 5 5 re f"),
+      MakeFormObject("/Resources 9 0 R/Group<</S/Transparency/CS/DeviceRGB>>", painting),
+      MakeFormObject("", painting),  // with the resources of the page
+      "<</ColorSpace 5 0 R/Pattern<</P 6 0 R>>/XObject<</I 10 0 R>>"
+      "/Font<</T<</Subtype/Type3/FontBBox[0 0 9 9]/CharProcs<</a 8 0 R>>>>>>"
+      "/ExtGState<</M<</SMask<</Type/Mask/S/Luminosity/G 7 0 R>>>>>>>>",
+      MakeStreamObject("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                       "/ColorSpace/DeviceRGB",
+                       "abc"),
+  };
+  for (const char* intents : {"0", "1"}) {
+    Convert("/M gs " + painting, "/Resources 9 0 R/Annots[<</AP<</N 8 0 R>>>>]", others,
+            {{"DuplicateImages", intents}});
+    EXPECT_EQ(GetContent(), "/M gs /cs0 cs 0 0 0 0 /P scn 1 1 1 1 re f /I Do ");
+    const PDFObj page = GetPage(), own = page.DictGet("Resources"_pdf);
+    EXPECT_TRUE(
+        GetPageResource("XObject"_pdf, "I").DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
+    EXPECT_TRUE(GetPageResource("ColorSpace"_pdf, "U").IsNull());
+    const PDFObj font = own.DictGet("Font"_pdf).DictGet("T"_pdf);
+    const PDFObj mask = GetPageResource("ExtGState"_pdf, "M").DictGet("SMask"_pdf);
+    const PDFObj note = page.DictGet("Annots"_pdf).ArrayAt(0).DictGet("AP"_pdf);
+    for (const PDFObj& holder :
+         {font, PDFObj(mask.DictGet("G"_pdf)), PDFObj(note.DictGet("N"_pdf))}) {
+      const PDFObj kept = holder.DictGet("Resources"_pdf);
+      ASSERT_FALSE(kept.IsNull());
+      EXPECT_FALSE(kept.DictGet("ColorSpace"_pdf).DictGet("U"_pdf).IsNull());
+      EXPECT_FALSE(kept.DictGet("Pattern"_pdf).DictGet("P"_pdf).IsNull());
+      const PDFObj image = kept.DictGet("XObject"_pdf).DictGet("I"_pdf);
+      EXPECT_TRUE(image.DictGet("ColorSpace"_pdf).IsName("DeviceRGB"_pdf));
+    }
+  }
 }
 
 // Many documents set colours and more between a path and its painting.
@@ -343,7 +386,8 @@ TEST_F(PageFilter, FormsWithoutResourcesAreWholeOnEachPage) {
               {});
   const PDFObj own = GetObject(7).DictGet("Resources"_pdf);
   ASSERT_FALSE(own.IsNull());
-  EXPECT_EQ(own.DictGet("XObject"_pdf).DictGet(result_->InternName("I")).GetObjNum(), 8u);
+  const PDFObj inner = own.DictGet("XObject"_pdf).DictGet(result_->InternName("I"));
+  EXPECT_EQ(ReadText(*inner.OpenStream(PDFStream::kDecoded)), "0 1 1 0 k 1 1 1 1 re f ");
 }
 
 TEST_F(PageFilter, SpotInksBesideRGBArePaintedTwice) {
@@ -367,7 +411,7 @@ TEST_F(PageFilter, SpotInksBesideRGBArePaintedTwice) {
   }
 }
 
-// Pages that share their resources share the converted spaces, too.
+// Pages that share their resources get equal ones.
 TEST_F(PageFilter, ConvertedSpacesAreFoundAgain) {
   const std::string content =
       "0 0 0 0 k 1 1 1 1 re f /Perceptual ri 2 2 2 2 re f BI /W 1 /H 1 /BPC 8 /CS /CMYK ID "
@@ -383,9 +427,9 @@ TEST_F(PageFilter, ConvertedSpacesAreFoundAgain) {
   const std::string first = GetFormContent(5);
   EXPECT_EQ(first, GetFormContent(6));
   EXPECT_EQ(first,
-            "/cs0 cs 100 0 0 scn 1 1 1 1 re f /Perceptual ri /cs0 cs 100 0 0 scn 2 2 2 2 re f BI "
+            "/cs0 cs 100 0 0 scn 1 1 1 1 re f /Perceptual ri 2 2 2 2 re f BI "
             "/BPC 8 /CS /cs0 /Filter /ASCIIHexDecode /H 1 /W 1 ID 7e8080> EI ");
-  EXPECT_EQ(GetObject(7).DictGet("ColorSpace"_pdf).DictSize(), 1);
+  EXPECT_EQ(GetPage().DictGet("Resources"_pdf).DictGet("ColorSpace"_pdf).DictSize(), 1);
 }
 
 TEST_F(PageFilter, SoftMasksOfOneValueGo) {

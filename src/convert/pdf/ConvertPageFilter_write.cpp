@@ -60,7 +60,7 @@ void PDFConvertPageFilter::WriteElements(i32 first, i32 count) {
   for (i32 i = first; i < first + count; ++i) {
     PDFElement& element = *elements_.GetElement(i);
     if (PDFPaintElement* const paint = element.AsPaintElement(); paint && paint->IsInlineImage()) {
-      EmitColor(kFill, *paint);
+      if (IsImageMask(*paint)) EmitColors(*paint, true, false);
       WriteInlineImage(*paint);
       NoteOverprintUse(kFill);
       continue;
@@ -155,19 +155,15 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
   }
   if (const i32 side = GetColoredSide(code); side >= 0) return ColorChanged(side);
   switch (code) {
-    case PDFOperator::kRenderingIntent:
-      ResetConvertedColors();
-      break;
     case PDFOperator::kSave:
-      outputStates_.Add(outputState_);
+      savedWritten_.Add(written_);
       break;
     case PDFOperator::kRestore:
-      outputState_ = outputStates_.Last();
-      outputStates_.RemoveLast();
+      written_ = savedWritten_.Last();
+      savedWritten_.RemoveLast();
       break;
     case PDFOperator::kExtGState:
-      SelectExtGState(element);
-      break;
+      return SelectExtGState(element);
     case PDFOperator::kShading:
     case PDFOperator::kXObject:
       return WriteObject(element);
@@ -195,15 +191,15 @@ void PDFConvertPageFilter::SelectExtGState(const PDFElement& element) {
   const PDFObj dictionary = GetResource("ExtGState"_pdf, name);
   if (IsMissing(dictionary)) {
     processor_.Warn("MissingResource");
-  } else {
-    for (const PDFAtom key : {"RI"_pdf, "op"_pdf, "OP"_pdf, "OPM"_pdf, "BM"_pdf}) {
-      if (!dictionary.DictHas(key)) continue;
-      ResetConvertedColors();
-      break;
-    }
-    outputState_.ApplyExtGState(dictionary);
+    return WritePlain(element);
   }
-  if (options_.handlePaintElements) SetResourceFlag("ExtGState"_pdf, name);
+  const PDFObj mask = dictionary.DictGet("SMask"_pdf);
+  if (mask.GetType() == PDFObj::kDict && mask.DictGet("G"_pdf).GetType() == PDFObj::kStream) {
+    PDFBasicProcessor::GiveResources(mask.DictGet("G"_pdf), content_);
+  }
+  if (dictionary.DictHas("OPM"_pdf)) written_.overprintMode = state_.GetOverprintMode();
+  WriteOperands({PDFObj(UseResource("ExtGState"_pdf, name, dictionary, "gs"))});
+  WriteOperator("gs"_pdf);
 }
 
 void PDFConvertPageFilter::EmitTextColors(const PDFPaintElement& element) {
@@ -211,14 +207,11 @@ void PDFConvertPageFilter::EmitTextColors(const PDFPaintElement& element) {
   const u32 paints = mode & 3;
   // Others may draw a form where text is painted in another way.
   const bool mayDiffer = drawnState_ && drawnState_.GetTextRenderMode() == mode;
-  if (paints == 0 || paints == 2 || mayDiffer) {
-    EmitColor(kFill, element);
-    NoteOverprintUse(kFill);
-  }
-  if (paints == 1 || paints == 2 || mayDiffer) {
-    EmitColor(kStroke, element);
-    NoteOverprintUse(kStroke);
-  }
+  const bool fills = paints == 0 || paints == 2 || mayDiffer;
+  const bool strokes = paints == 1 || paints == 2 || mayDiffer;
+  EmitColors(element, fills, strokes);
+  if (fills) NoteOverprintUse(kFill);
+  if (strokes) NoteOverprintUse(kStroke);
 }
 
 void PDFConvertPageFilter::WritePaintedPath(const PDFPaintElement& element) {
@@ -227,11 +220,9 @@ void PDFConvertPageFilter::WritePaintedPath(const PDFPaintElement& element) {
   if (fills && strokes && !HasSameColors(state_) && !IsTransparent(state_)) {
     return WriteFillThenStroke(element);
   }
-  for (const i32 side : {kFill, kStroke}) {
-    if (!(side == kFill ? fills : strokes)) continue;
-    EmitColor(side, element);
-    NoteOverprintUse(side);
-  }
+  EmitColors(element, fills, strokes);
+  if (fills) NoteOverprintUse(kFill);
+  if (strokes) NoteOverprintUse(kStroke);
   WritePath(true);
   WriteOperator(op);
 }
@@ -243,11 +234,11 @@ void PDFConvertPageFilter::WriteFillThenStroke(const PDFPaintElement& element) {
       op == PDFOperator::kFillStrokeEvenOdd || op == PDFOperator::kCloseFillStrokeEvenOdd;
   const bool closes =
       op == PDFOperator::kCloseFillStroke || op == PDFOperator::kCloseFillStrokeEvenOdd;
-  EmitColor(kFill, element);
+  EmitColors(element, true, false);
   NoteOverprintUse(kFill);
   WritePath(false);
   WriteOperator(isEvenOdd ? "f*"_pdf : "f"_pdf);
-  EmitColor(kStroke, element);
+  EmitColors(element, false, true);
   NoteOverprintUse(kStroke);
   WritePath(true);
   WriteOperator(closes ? "s"_pdf : "S"_pdf);
@@ -256,53 +247,46 @@ void PDFConvertPageFilter::WriteFillThenStroke(const PDFPaintElement& element) {
 
 // Shadings, images and forms
 
-PDFObj PDFConvertPageFilter::ConvertObject(const PDFObj& object, const PDFPaintElement& element) {
-  const PDFColorUse use{kUseVector, state_.GetRenderingIntent(),
-                        state_.GetBlackPointCompensation()};
+PDFObj PDFConvertPageFilter::ConvertObject(const PDFPaintElement& element) {
+  const PDFObj& object = element.GetObject();
   const bool isKept = element.TestFlags(PDFElement::kKeepColors);
-  if (element.IsShading()) return isKept ? object : processor_.ConvertShading(object, use);
+  if (element.IsShading()) {
+    const PDFColorUse use{kUseVector, state_.GetRenderingIntent(),
+                          state_.GetBlackPointCompensation()};
+    return isKept ? object : processor_.ConvertShading(object, use);
+  }
   if (object.GetType() != PDFObj::kStream) return object;
-
-  // What paints in the colours of its surroundings needs them, converted or not.
-  const bool isForm = element.IsForm();
-  const bool isMask = element.IsImage() && object.DictGetBool("ImageMask"_pdf, false);
-  if (isForm || isMask) EmitColor(kFill, element);
-  if (isForm) EmitColor(kStroke, element);
-  const PDFObj skips = GetPrivateValues(object, "SkipColorConversion"_pdf);
-  const bool isSkipped = skips.GetType() == PDFObj::kBool && skips.GetBool();
-  if (isSkipped || isKept || (!isForm && !element.IsImage())) return object;
-  const PDFObj own = processor_.GetObjectOfContent(object);
-  if (isForm) return processor_.ProcessForm(own, state_, this);
-  return processor_.ConvertImage(own, state_, GetResourceCategory("ColorSpace"_pdf, false));
+  if (IsImageMask(element)) EmitColors(element, true, false);
+  if (element.IsForm()) {
+    if (!isKept) return ConvertForm(element);
+    // It paints in the colours of its surroundings, and names what these have.
+    PDFBasicProcessor::GiveResources(object, content_);
+    EmitColors(element, true, true);
+    WriteOverprintMode(state_.GetOverprintMode());
+  }
+  if (isKept || !element.IsImage()) return object;
+  return processor_.ConvertImage(object, state_, GetResourceCategory("ColorSpace"_pdf, false));
 }
 
 void PDFConvertPageFilter::WriteObject(PDFElement& element) {
   const bool isShading = GetPDFOperator(element.GetOperator()) == PDFOperator::kShading;
-  const PDFAtom category = isShading ? "Shading"_pdf : "XObject"_pdf;
-  const PDFPaintElement* const paint = element.AsPaintElement();
-  const BVArray<PDFObj>& operands = element.GetOperands();
-  const PDFObj object =
-      paint ? paint->GetObject() : GetResource(category, operands.Last().GetName());
-  PDFObj converted = object;
-  if (IsMissing(object)) {
+  PDFPaintElement* const paint = element.AsPaintElement();
+  if (!paint || IsMissing(paint->GetObject())) {
     processor_.Warn("MissingResource");
-  } else {
-    if (paint) converted = ConvertObject(object, *paint);
-    if (operands.Last().IsNull() || !PDFObj::Equals(converted, object)) {
-      element.EditOperands().Last() =
-          PDFObj(AddResource(converted, category, isShading ? "sh" : "im", true));
-    }
+    return WritePlain(element);
   }
-  WritePlain(element);
-  if (!operands.Last().IsNull()) SetResourceFlag(category, operands.Last().GetName());
-  if (isShading || (paint && paint->IsImage())) return NoteOverprintUse(kFill);
-  if (IsMissing(converted)) return;
-  const auto isNoted = [&](PDFAtom key) {
-    const PDFObj note = GetPrivateValues(converted, key);
-    return note.GetType() == PDFObj::kBool && note.GetBool();
-  };
-  if (isNoted("op"_pdf)) NoteOverprintUse(kFill);
-  if (isNoted("OP"_pdf)) NoteOverprintUse(kStroke);
+  if (GetPrivateValues(paint->GetObject(), "SkipColorConversion"_pdf).IsBoolValue(true)) {
+    element.SetFlags(PDFElement::kKeepColors);
+  }
+  const PDFObj converted = ConvertObject(*paint);
+  const PDFObj name = element.GetOperands().Last();
+  WriteOperands({PDFObj(UseResource(isShading ? "Shading"_pdf : "XObject"_pdf,
+                                    name.IsNull() ? PDFAtom() : name.GetName(), converted,
+                                    isShading ? "sh" : "im"))});
+  WriteOperator(element.GetOperator());
+  if (isShading || paint->IsImage()) return NoteOverprintUse(kFill);
+  if (GetPrivateValues(converted, "op"_pdf).IsBoolValue(true)) NoteOverprintUse(kFill);
+  if (GetPrivateValues(converted, "OP"_pdf).IsBoolValue(true)) NoteOverprintUse(kStroke);
 }
 
 void PDFConvertPageFilter::WriteHiddenText(const PDFPaintElement& element) {

@@ -1,6 +1,8 @@
 #include "convert/pdf/Elements.h"
 
 #include "base/settings/DataBase.h"
+#include "pdf/content/Element.h"
+#include "pdf/object/StreamFilters.h"
 
 bool IsPDFBlendModeConvertible(PDFAtom mode, const BVDataBase& options) {
   if (options.GetBool("ConvertTransparencies", true)) return true;
@@ -9,4 +11,9 @@ bool IsPDFBlendModeConvertible(PDFAtom mode, const BVDataBase& options) {
     if (mode == calculating) return false;
   }
   return true;
+}
+
+bool IsImageMask(const PDFPaintElement& element) {
+  return element.IsImage() &&
+         GetImageDictEntry(element.GetObject(), "ImageMask"_pdf, true).IsBoolValue(true);
 }

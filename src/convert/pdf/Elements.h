@@ -9,5 +9,9 @@ class BVDataBase;
 // the option "ConvertTransparencies" decides about these.
 bool IsPDFBlendModeConvertible(PDFAtom mode, const BVDataBase& options);
 
+class PDFPaintElement;
+// Of which the fill colour is painted.
+bool IsImageMask(const PDFPaintElement& element);
+
 // From this way to show text on, it clips.
 inline constexpr u32 kPDFClippingText = 4;

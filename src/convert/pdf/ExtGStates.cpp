@@ -1,5 +1,5 @@
-// Soft masks of graphics states. Their values are no colours, so what they draw is gone through
-// like any form, and only not converted.
+// Soft masks of graphics states. Their values are no colours, so what they draw stays as it is.
+// Only the space in which they are mixed may follow the options.
 #include "convert/pdf/ColorProcessor.h"
 #include "pdf/document/Resources.h"
 
@@ -16,6 +16,23 @@ PDFObj GetMaskForm(const PDFObj& state) {
   const bool isForm =
       form.GetType() == PDFObj::kStream && form.DictGet("Subtype"_pdf).IsName("Form"_pdf);
   return isForm ? form : PDFObj();
+}
+
+// With `isMask` the forms that are drawn belong to a mask as well.
+void FindMaskForms(const PDFObj& resources, bool isMask, BVArray<PDFObj>& forms) {
+  if (resources.GetType() != PDFObj::kDict) return;
+  const PDFObj states = resources.DictGet("ExtGState"_pdf),
+               objects = resources.DictGet("XObject"_pdf);
+  for (i32 i = 0; states.GetType() == PDFObj::kDict && i < states.DictSize(); ++i) {
+    const PDFObj form = GetMaskForm(states.DictValueAt(i));
+    if (!form.IsNull()) forms.Add(form);
+  }
+  for (i32 i = 0; isMask && objects.GetType() == PDFObj::kDict && i < objects.DictSize(); ++i) {
+    const PDFObj object = objects.DictValueAt(i);
+    if (object.GetType() == PDFObj::kStream && object.DictGet("Subtype"_pdf).IsName("Form"_pdf)) {
+      forms.Add(object);
+    }
+  }
 }
 
 }  // namespace
@@ -38,17 +55,16 @@ void PDFColorProcessor::ProcessSoftMasks(const PDFObj& holder) {
     BVICCColorMatcher* const matcher;
     const BVDataBase options;
   };
-  const PDFObj resources = GetInheritedResources(holder);
-  if (resources.GetType() != PDFObj::kDict) return;
-  const PDFObj states = resources.DictGet("ExtGState"_pdf);
-  if (states.GetType() != PDFObj::kDict) return;
-
   BVArray<PDFObj> forms;
-  for (i32 i = 0; i < states.DictSize(); ++i) {
-    const PDFObj form = GetMaskForm(states.DictValueAt(i));
-    if (!form.IsNull()) forms.Add(form);
-  }
+  FindMaskForms(GetInheritedResources(holder), false, forms);
   if (forms.IsEmpty()) return;
   const Pause pause(*this);
-  for (const PDFObj& form : forms) ProcessForm(form, PDFGraphicState(), nullptr);
+  while (!forms.IsEmpty()) {
+    const PDFObj form = forms.Last();
+    forms.RemoveLast();
+    if (!softMasks_.insert(form.AsDict()).second) continue;
+    HandleFormGroup(form, nullptr);
+    RemovePieceInfo(form);
+    FindMaskForms(form.DictGet("Resources"_pdf), true, forms);
+  }
 }

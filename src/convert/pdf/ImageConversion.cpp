@@ -232,10 +232,10 @@ void PDFImages::Conversion::UsePalette() {
 
 // The result
 
-// Who paints the image with another intent needs it as it was.
+// The image stays as it was for whoever paints it in another way.
 void PDFImages::Conversion::MakeOwn(bool copyData) {
   const bool isOwn = !PDFObj::IsSame(image_, source_);
-  if (kind_ != kObject || isOwn || !processor_.IsOptionSet("DuplicateImages")) return;
+  if (kind_ != kObject || isOwn) return;
   PDFDoc& doc = *processor_.GetDoc();
   const PDFObj copy = doc.CopyObject(source_.Resolve(), false, false, false, copyData);
   copy.DictRemove("_BV_VALUES"_pdf);

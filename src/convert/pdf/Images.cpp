@@ -9,21 +9,13 @@ PDFObj PDFImages::Convert(const PDFObj& image, const PDFGraphicState& state,
                           const PDFObj& colorSpaceResources) {
   if (image.DictGet("ImageMask"_pdf).IsBoolValue(true)) return image;
   const PDFAtom intent = image.DictGetName("Intent"_pdf, state.GetRenderingIntent());
-  const bool duplicates = processor_.IsOptionSet("DuplicateImages");
-  const i32 known = Find(image, duplicates ? intent : PDFAtom());
-  if (known >= 0) {
-    const Record& record = records_.GetAt(known);
-    return record.result.IsNull() ? record.source : record.result;
-  }
-  Record record{image, PDFObj(), state, intent, colorSpaceResources};
-  // Without a matcher it is drawn by a soft mask, and never converted.
-  const bool waits =
-      processor_.IsOptionSet("HandleCompositePaint") && !duplicates && processor_.GetColorMatcher();
-  if (!waits) {
-    record.result = ConvertNew(image, state, colorSpaceResources, Conversion::kObject);
-  }
-  Add(record);
-  return waits ? image : record.result;
+  const BVString meaning = processor_.IsOptionSet("DuplicateImages") ? intent.CStr() : "";
+  PDFObjectResults& results = processor_.GetResults();
+  const PDFObj known = results.Find(image, meaning);
+  if (!known.IsNull()) return known;
+  const PDFObj result = ConvertNew(image, state, colorSpaceResources, Conversion::kObject);
+  results.Set(image, meaning, result);
+  return result;
 }
 
 PDFObj PDFImages::ConvertInline(const PDFObj& image, const PDFGraphicState& state,
@@ -44,37 +36,7 @@ PDFObj PDFImages::ConvertNew(const PDFObj& image, const PDFGraphicState& state,
   }
 }
 
-i32 PDFImages::Find(const PDFObj& image, PDFAtom intent) const {
-  const auto [first, end] = places_.equal_range(image.GetSameHash());
-  for (auto place = first; place != end; ++place) {
-    const Record& record = records_.GetAt(place->second);
-    if (PDFObj::IsSame(record.source, image) && (!intent || record.intent == intent)) {
-      return place->second;
-    }
-  }
-  return -1;
-}
-
-void PDFImages::Add(const Record& record) {
-  places_.emplace(record.source.GetSameHash(), records_.GetCount());
-  records_.Add(record);
-}
-
-void PDFImages::ConvertPending() {
-  for (i32 i = 0; i < records_.GetCount(); ++i) {
-    const Record record = records_.GetAt(i);
-    if (!record.result.IsNull() || record.source.GetType() != PDFObj::kStream ||
-        !record.source.DictGet("Subtype"_pdf).IsName("Image"_pdf)) {
-      continue;
-    }
-    records_[i].result =
-        ConvertNew(record.source, record.state, record.colorSpaceResources, Conversion::kObject);
-  }
-}
-
 void PDFImages::Clear() {
-  records_.RemoveAll();
-  places_.clear();
   palettes_.RemoveAll();
   ownMasks_.clear();
 }

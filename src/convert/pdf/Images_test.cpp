@@ -125,7 +125,7 @@ TEST_F(Images, ConvertedOncePerDocumentOrIntent) {
 
   Convert(content, resources, images,
           {{"DuplicateImages", "1"}, {"ReportCompositePaint", "1"}, {"RemoveUnusedObjects", "0"}});
-  EXPECT_EQ(GetContent(), "/im0 Do /im0 Do /Perceptual ri /im1 Do /im2 Do /Perceptual ri /im1 Do ");
+  EXPECT_EQ(GetContent(), "/I Do /I Do /Perceptual ri /im0 Do /J Do /Perceptual ri /im0 Do ");
   EXPECT_EQ(GetList("HandleCompositePaintLog"),
             "CONVERTED: 5 --> 8|CONVERTED: 5 --> 9|CONVERTED: 6 --> 10");
 }

@@ -21,6 +21,14 @@ bool IsDestinationCMYK(PDFColorProcessor& processor, const PDFObj& space) {
          processor.GetColorSpaces().MatchesOutputCondition(space, kSameContents);
 }
 
+// In which the values are given: a pattern without colours gets them in another space.
+PDFObj GetValueSpace(const PDFPaintedColor& color) {
+  const bool isPattern = GetPDFColorSpaceFamily(color.space) == "Pattern"_pdf;
+  if (!isPattern) return GetPDFBaseColorSpace(color.space);
+  const bool hasValues = color.values.GetCount() > 1 && color.space.GetType() == PDFObj::kArray;
+  return hasValues ? PDFObj(color.space.ArrayAt(1)) : color.space;
+}
+
 // The inks of the result that are zero for no other reason than the conversion.
 BVArray<i32> FindInksToDrop(const PDFPaintedColor& source, const PDFPaintedColor& result,
                             bool isProcess) {
@@ -38,18 +46,10 @@ BVArray<i32> FindInksToDrop(const PDFPaintedColor& source, const PDFPaintedColor
   return dropped;
 }
 
-void DropInks(PDFConvertPageFilter& filter, const BVArray<i32>& dropped, PDFPaintedColor& result) {
+void DropInks(PDFColorProcessor& processor, const BVArray<i32>& dropped, PDFPaintedColor& result) {
   const bool isAll = dropped.GetCount() == result.values.GetCount();
-  BVString name = result.name.CStr();
-  for (const i32 index : dropped) name += BVString::Format("_%d", index);
-  result.name = filter.GetProcessor().GetDoc()->InternName(name);
-  const PDFObj known = filter.LookupColorSpace(result.name, false);
-  if (known.IsNull()) {
-    result.space = filter.GetProcessor().GetColorSpaces().ReduceDeviceN(result.space, dropped);
-    filter.SetResource("ColorSpace"_pdf, result.name, result.space);
-  } else {
-    result.space = known;
-  }
+  result.name = PDFAtom();
+  result.space = processor.GetColorSpaces().ReduceDeviceN(result.space, dropped);
   for (i32 i = dropped.GetCount() - 1; i >= 0 && !isAll; --i) result.values.RemoveAt(dropped[i]);
 }
 
@@ -88,13 +88,34 @@ void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& sour
     if (!isProcess && !HasPDFNamedInks(source.space)) return;
     const BVArray<i32> dropped = FindInksToDrop(source, result, isProcess);
     if (dropped.IsEmpty()) return;
-    DropInks(filter, dropped, result);
+    DropInks(filter.GetProcessor(), dropped, result);
     count(isProcess ? "PreserveOverprint.Case1" : "PreserveOverprint.Case3");
-  } else if (GetPDFBaseColorSpace(result.space).IsName("DeviceCMYK"_pdf) && result.overprintMode &&
-             !IsDestinationCMYK(filter.GetProcessor(), GetPDFBaseColorSpace(source.space))) {
+  } else if (DependsOnOverprintMode(result) && result.overprintMode &&
+             !IsDestinationCMYK(filter.GetProcessor(), GetValueSpace(source))) {
     result.overprintMode = 0;
     count("PreserveOverprint.Case4");
   }
+}
+
+bool DependsOnOverprintMode(const PDFPaintedColor& color) {
+  return color.overprint && GetValueSpace(color).IsName("DeviceCMYK"_pdf);
+}
+
+void NameProcessInks(PDFColorProcessor& processor, PDFPaintedColor& color) {
+  const PDFObj inks = processor.GetColorSpaces().GetNamedCMYK();
+  color.name = PDFAtom();
+  if (color.space.GetType() == PDFObj::kArray) {  // of a pattern without colours
+    color.space = color.space.Resolve().Clone();
+    color.space.ArraySet(1, inks);
+  } else {
+    color.space = inks;
+  }
+}
+
+i32 GetOverprintKind(PDFColorProcessor& processor, const PDFPaintedColor& source,
+                     const PDFPaintedColor& result) {
+  if (!GetValueSpace(result).IsName("DeviceCMYK"_pdf)) return 0;
+  return IsDestinationCMYK(processor, GetValueSpace(source)) ? 1 : 2;
 }
 
 bool HasOverprintProblem(PDFColorProcessor& processor, const PDFPaintedColor& source,

@@ -6,9 +6,10 @@
 
 // What something is painted with.
 struct PDFPaintedColor {
-  PDFAtom name;  // of the space, in the resources
+  PDFAtom name;  // of the space, if it has one in the resources
   PDFObj space;
   BVArray<PDFObj> values;
+  PDFObj pattern;  // which the last value names
   bool overprint = false;
   u32 overprintMode = 0;
 };
@@ -17,6 +18,13 @@ struct PDFPaintedColor {
 // is switched off.
 void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& source,
                        PDFPaintedColor& result);
+// Whether the colour overprints, and the mode decides about its zeros: it does so for CMYK alone.
+bool DependsOnOverprintMode(const PDFPaintedColor& color);
+// Gives CMYK by the names of its inks, which are all painted in any mode.
+void NameProcessInks(PDFColorProcessor& processor, PDFPaintedColor& color);
+// Colours of one kind are treated alike by PreserveOverprint, unless it changes their inks.
+i32 GetOverprintKind(PDFColorProcessor& processor, const PDFPaintedColor& source,
+                     const PDFPaintedColor& result);
 // Whether the result paints, or spares, other inks than the source.
 bool HasOverprintProblem(PDFColorProcessor& processor, const PDFPaintedColor& source,
                          const PDFPaintedColor& result);

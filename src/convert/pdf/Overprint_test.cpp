@@ -68,14 +68,13 @@ TEST_F(Overprint, InksThatNobodyAskedForGo) {
   const struct {
     const char *content, *result, *inks, *counter;
   } cases[] = {
-      {"/O1 gs 0.5 0 0 0 k", "/O1 gs /cs0_1_2_3_4 cs 0.5 scn ", "Cyan", "Case1"},
-      {"/O1 gs 0 0 0 0 k", "/O1 gs /cs0_0_1_2_3_4 cs 0 0 0 0 0 scn ", "None None None None None",
-       "Case1"},
+      {"/O1 gs 0.5 0 0 0 k", "/O1 gs /cs0 cs 0.5 scn ", "Cyan", "Case1"},
+      {"/O1 gs 0 0 0 0 k", "/O1 gs /cs0 cs 0 0 0 0 0 scn ", "None None None None None", "Case1"},
       {"/O0 gs 0.5 0 0 0 k", "/O0 gs /cs0 cs 0.5 0 0 0 0 scn ", "Cyan Magenta Yellow Black Orange",
        ""},
       {"0.5 0 0 0 k", "/cs0 cs 0.5 0 0 0 0 scn ", "Cyan Magenta Yellow Black Orange", ""},
-      {"/O0 gs /Gold cs 0.5 scn", "/O0 gs /cs1_0_1_2_3_4 cs 0.5 scn ", "Gold", "Case3"},
-      {"/O0 gs /Two cs 0 0.5 scn", "/O0 gs /cs1_1_2_3_4 cs 0 0.5 scn ", "Cyan Gold", "Case3"},
+      {"/O0 gs /Gold cs 0.5 scn", "/O0 gs /cs0 cs 0.5 scn ", "Gold", "Case3"},
+      {"/O0 gs /Two cs 0 0.5 scn", "/O0 gs /cs0 cs 0 0.5 scn ", "Cyan Gold", "Case3"},
   };
   const std::string tint =
       "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.2 0.8 0]>>]";

@@ -20,37 +20,20 @@ constexpr i32 kColoredTiles = 1;
 
 }  // namespace
 
-// A copy may stand in the resources already, where the original was.
-PDFObj PDFShadings::GetOwn(const PDFObj& original, PDFAtom intent) {
-  const PDFObj object = processor_.GetObjectOfContent(original);
-  if (!object.IsRef() || !processor_.IsOptionSet("DuplicatePatterns") ||
-      copyNumbers_.count(object.GetObjNum())) {
-    return object;
-  }
-  PDFObj& copy = copies_[{object.GetObjNum(), intent.Get()}];
-  if (copy.IsNull()) {
-    copy = processor_.GetDoc()->Duplicate(object);
-    copyNumbers_.insert(copy.GetObjNum());
-  }
-  return copy;
+BVString PDFShadings::GetMeaning(const PDFColorUse& use) const {
+  return processor_.IsOptionSet("DuplicatePatterns") ? use.intent.CStr() : "";
 }
 
-// Direct objects are marked, others remembered by their numbers.
-bool PDFShadings::IsNew(const PDFObj& object) {
-  if (object.IsRef()) return converted_.insert(object.GetObjNum()).second;
-  if (PDFBasicProcessor::IsProcessed(object)) return false;
-  PDFBasicProcessor::MarkProcessed(object);
-  return true;
-}
-
-bool PDFShadings::IsConverted(const PDFObj& shading) const {
-  return shading.IsRef() ? converted_.count(shading.GetObjNum()) > 0
-                         : PDFBasicProcessor::IsProcessed(shading);
+PDFObj PDFShadings::Copy(const PDFObj& original) const {
+  return original.IsRef() ? processor_.GetDoc()->Duplicate(original) : original.Clone();
 }
 
 PDFObj PDFShadings::Convert(const PDFObj& original, const PDFColorUse& use) {
-  const PDFObj shading = GetOwn(original, use.intent);
-  if (!IsNew(shading)) return shading;
+  PDFObjectResults& results = processor_.GetResults();
+  const PDFObj known = results.Find(original, GetMeaning(use));
+  if (!known.IsNull()) return known;
+  const PDFObj shading = Copy(original);
+  results.Set(original, GetMeaning(use), shading);
   const PDFObj oldSpace = shading.DictGet("ColorSpace"_pdf);
   const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(oldSpace, use);
   const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
@@ -84,50 +67,33 @@ void PDFShadings::ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
   }
   const PDFObj function = shading.DictGet("Function"_pdf);
   if (!function.IsNull()) shading.DictSet("Function"_pdf, functions_.Share(function));
-  const PDFObj background = shading.DictGet("Background"_pdf);
-  if (background.GetType() != PDFObj::kArray) return;
+  if (shading.DictGet("Background"_pdf).GetType() != PDFObj::kArray) return;
+  const PDFObj background = shading.DictGet("Background"_pdf).Resolve().Clone();
+  shading.DictSet("Background"_pdf, background);
   BVArray<PDFObj> values;
   for (i32 i = 0; i < background.ArraySize(); ++i) values.Add(background.ArrayAt(i));
   SetPDFColorArray(background, trafo->Apply(PDFColorToVector(values, oldSpace)), converted.space);
 }
 
-void PDFShadings::ConvertPatterns(const PDFObj& holder, const PDFColorUse& use) {
-  const PDFObj resources = GetInheritedResources(holder);
-  if (resources.GetType() != PDFObj::kDict) return;
-  const PDFObj patterns = resources.DictGet("Pattern"_pdf);
-  if (patterns.GetType() != PDFObj::kDict) return;
-  for (i32 i = 0; i < patterns.DictSize(); ++i) {
-    const PDFAtom name = patterns.DictKeyAt(i);
-    // Contents may share their patterns, and find the copies that others have left there.
-    if (patterns.DictValueAt(i).IsRef() &&
-        converted_.contains(patterns.DictValueAt(i).GetObjNum())) {
-      continue;
-    }
-    const PDFObj pattern = GetOwn(patterns.DictValueAt(i), use.intent);
-    const i32 type = pattern.DictGetInt("PatternType"_pdf, 0);
-    if (!PDFObj::IsSame(pattern, patterns.DictValueAt(i))) patterns.DictSet(name, pattern);
-    if (type == kTiling && pattern.DictGetInt("PaintType"_pdf, 0) == kColoredTiles) {
-      // A cell is a form of its own; the colour of other tiles comes from whoever paints them.
-      PDFGraphicState state;
-      state.SetRenderingIntent(use.intent);
-      const PDFObj converted = processor_.ProcessForm(pattern, state, nullptr);
-      if (PDFObj::Equals(converted, pattern)) continue;
-      patterns.DictSet(name, converted);
-      converted_.insert(converted.GetObjNum());
-    } else if (type == kShaded) {
-      PDFColorUse own = use;
-      const PDFObj state = pattern.DictGet("ExtGState"_pdf);
-      if (state.GetType() == PDFObj::kDict) own.intent = state.DictGetName("RI"_pdf, use.intent);
-      const PDFObj shading = pattern.DictGet("Shading"_pdf),
-                   converted = processor_.ConvertShading(shading, own);
-      if (!PDFObj::IsSame(converted, shading)) pattern.DictSet("Shading"_pdf, converted);
-    }
+PDFObj PDFShadings::ConvertPattern(const PDFObj& original, const PDFColorUse& use) {
+  const i32 type = original.DictGetInt("PatternType"_pdf, 0);
+  const BVString meaning = GetMeaning(use);
+  if (type == kTiling && original.DictGetInt("PaintType"_pdf, 0) == kColoredTiles) {
+    // A cell is a form of its own; the colour of other tiles comes from whoever paints them.
+    PDFGraphicState state;
+    state.SetRenderingIntent(use.intent);
+    return processor_.ProcessForm(original, state, nullptr,
+                                  [&meaning](const PDFObj&) { return meaning; });
   }
-}
-
-void PDFShadings::Clear() {
-  converted_.clear();
-  functions_.Clear();
-  copies_.clear();
-  copyNumbers_.clear();
+  if (type != kShaded) return original;
+  const PDFObj known = processor_.GetResults().Find(original, meaning);
+  if (!known.IsNull()) return known;
+  const PDFObj pattern = Copy(original);
+  processor_.GetResults().Set(original, meaning, pattern);
+  PDFColorUse own = use;
+  const PDFObj state = pattern.DictGet("ExtGState"_pdf);
+  if (state.GetType() == PDFObj::kDict) own.intent = state.DictGetName("RI"_pdf, use.intent);
+  const PDFObj shading = pattern.DictGet("Shading"_pdf);
+  if (!shading.IsNull()) pattern.DictSet("Shading"_pdf, processor_.ConvertShading(shading, own));
+  return pattern;
 }

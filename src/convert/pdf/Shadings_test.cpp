@@ -53,15 +53,15 @@ TEST_F(Shadings, EachIntentMayGetACopy) {
   const std::string pattern = "<</PatternType 2/Shading 5 0 R>>";
   const std::string resources = "/Resources<</Shading<</A 5 0 R>>/Pattern<</P 6 0 R>>>>";
   Convert(content, resources, {kAxial, pattern}, {{"DuplicatePatterns", "1"}});
-  EXPECT_EQ(GetContent(), "/sh0 sh /Perceptual ri /sh1 sh /Pattern cs /P scn 0 0 9 9 re f ");
-  const PDFObj relative = GetPageResource("Shading"_pdf, "sh0"),
-               perceptual = GetPageResource("Shading"_pdf, "sh1"),
+  EXPECT_EQ(GetContent(), "/A sh /Perceptual ri /sh0 sh /Pattern cs /P scn 0 0 9 9 re f ");
+  const PDFObj relative = GetPageResource("Shading"_pdf, "A"),
+               perceptual = GetPageResource("Shading"_pdf, "sh0"),
                ofPattern = GetPageResource("Pattern"_pdf, "P").DictGet("Shading"_pdf);
   for (const PDFObj* shading : {&relative, &perceptual}) {
     EXPECT_TRUE(shading->DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
     EXPECT_EQ(shading->DictGet("Background"_pdf).ArraySize(), 4);
   }
-  EXPECT_EQ(ofPattern.GetObjNum(), relative.GetObjNum());
+  EXPECT_EQ(ofPattern.GetObjNum(), perceptual.GetObjNum());
   EXPECT_NE(perceptual.GetObjNum(), relative.GetObjNum());
 }
 
@@ -78,7 +78,7 @@ TEST_F(Shadings, CopiesOfFormsHaveConvertedPatterns) {
                             "/Resources<<>>",
                             "1 0 0 rg 0 0 5 5 re f")},
           {{"DuplicateForms", "1"}});
-  const PDFObj form = GetPageResource("XObject"_pdf, "im0");
+  const PDFObj form = GetPageResource("XObject"_pdf, "A");
   const PDFObj pattern = form.DictGet("Resources"_pdf).DictGet("Pattern"_pdf).DictValueAt(0);
   EXPECT_TRUE(pattern.DictGet("Shading"_pdf).DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
   const BVPtr<BVStream> tile = GetPageResource("Pattern"_pdf, "T").OpenStream(PDFStream::kDecoded);

@@ -103,7 +103,7 @@ TEST_F(TransparencyGroups, SoftMasksKeepTheirValues) {
          {"RGBTransparencyCS", "DeviceCMYK"},
          {"ChangeSoftMaskTransparencyCS", changes}});
     EXPECT_EQ(GetContent(), "/M gs 0 1 1 0 k 1 1 1 1 re f ");
-    EXPECT_EQ(GetFormContent(5), "1 0 0 rg 2 2 2 2 re f ");
+    EXPECT_EQ(GetFormContent(5), "1 0 0 rg 2 2 2 2 re f");
     const PDFObj group = GetObject(5).DictGet("Group"_pdf);
     EXPECT_TRUE(
         group.DictGet("CS"_pdf).IsName(*changes == '1' ? "DeviceCMYK"_pdf : "DeviceRGB"_pdf));
@@ -125,17 +125,20 @@ TEST_F(TransparencyGroups, SoftMasksShareNoConvertedObjects) {
              "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 9 0]/Function<</FunctionType 2"
              "/Domain[0 1]/C0[1 1 1]/C1[0 0 0]/N 1>>>>"},
             {{"HandleCompositePaint", waits}});
-    EXPECT_EQ(GetFormContent(5), "1 0 0 rg 2 2 2 2 re f /I Do /S sh ");
-    EXPECT_EQ(GetContent(), "/M gs /im0 Do /im1 Do /sh0 sh ");
-    const PDFObj form = GetPageResource("XObject"_pdf, "im0");
+    const PDFObj mask = GetPageResource("ExtGState"_pdf, "M").DictGet("SMask"_pdf).DictGet("G"_pdf);
+    EXPECT_EQ(ReadText(*mask.OpenStream(PDFStream::kDecoded)), "1 0 0 rg 2 2 2 2 re f /I Do /S sh");
+    const PDFObj own = mask.DictGet("Resources"_pdf);
+    EXPECT_EQ(GetContent(), "/M gs /F Do /I Do /S sh ");
+    const PDFObj form = GetPageResource("XObject"_pdf, "F");
     EXPECT_EQ(ReadText(*form.OpenStream(PDFStream::kDecoded)).substr(0, 10), "0 1 1 0 k ");
     for (const PDFObj& holder :
-         {GetObject(6), GetObject(7), PDFObj(GetObject(5).DictGet("Group"_pdf))}) {
+         {PDFObj(own.DictGet("XObject"_pdf).DictValueAt(1)),
+          PDFObj(own.DictGet("Shading"_pdf).DictValueAt(0)), PDFObj(mask.DictGet("Group"_pdf))}) {
       const PDFObj space = holder.DictGet(holder.DictHas("CS"_pdf) ? "CS"_pdf : "ColorSpace"_pdf);
       EXPECT_TRUE(space.IsName("DeviceRGB"_pdf));
     }
     for (const PDFObj& object :
-         {GetPageResource("XObject"_pdf, "im1"), GetPageResource("Shading"_pdf, "sh0")}) {
+         {GetPageResource("XObject"_pdf, "I"), GetPageResource("Shading"_pdf, "S")}) {
       EXPECT_TRUE(object.DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
     }
   }

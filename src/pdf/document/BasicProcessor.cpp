@@ -13,43 +13,16 @@ constexpr char kSource[] = "PDFProcessor";
 // Forms that paint forms. Each level takes a good deal of stack.
 constexpr i32 kMaxFormDepth = 100;
 
-class Nesting {
- public:
-  explicit Nesting(i32& depth) : depth_(depth) { ++depth_; }
-  Nesting(const Nesting&) = delete;
-  Nesting& operator=(const Nesting&) = delete;
-  ~Nesting() { --depth_; }
-
- private:
-  i32& depth_;
-};
-
-// A form without resources uses those of whoever draws it. It is rewritten only once, by what the
-// names mean where it is drawn first, and must find that wherever it is drawn.
-void GiveResources(const PDFObj& form, const PDFObj& drawer) {
-  if (!GetInheritedResources(form).IsNull()) return;
-  const PDFObj holder = FindInheritingPDFNode(drawer, "Resources"_pdf);
-  if (holder.IsNull()) return;
-  PDFObj resources = holder.DictGet("Resources"_pdf);
-  if (!resources.IsRef()) {
-    resources = holder.GetOwner()->AddObject(resources);
-    holder.DictSet("Resources"_pdf, resources);
-  }
-  form.DictSet("Resources"_pdf, resources);
-}
-
 }  // namespace
 
 void PDFBasicProcessor::BeginDocument() {
   doc_->CheckReadable();
-  processedForms_ = doc_->NewDict(false);
   pages_ = GetPDFPages(doc_.Get());
 }
 
 void PDFBasicProcessor::EndDocument() {
-  usedResources_ = PDFObjList();
+  results_ = PDFObjectResults();
   pages_.RemoveAll();
-  processedForms_ = PDFObj();
 }
 
 BVPtr<PDFPageFilter> PDFBasicProcessor::NewPageFilter(const PDFObj&) {
@@ -68,7 +41,11 @@ bool PDFBasicProcessor::IsPageSelected(i32 index) const {
   return GetPageRange().Contains(index + 1, pages_.GetCount());
 }
 
-void PDFBasicProcessor::ReportDamage(const BVString& what, const PDFObj& object) const {
+void PDFBasicProcessor::ReportDamage(const BVString& what, const PDFObj& content) const {
+  PDFObj object = content;  // as the document that came has it
+  for (const auto& [original, result] : openForms_) {
+    if (PDFObj::IsSame(result, content)) object = original;
+  }
   BVString place;
   if (currentPage_ >= 0) place = BVString::Format("page %d", currentPage_ + 1);
   if (object.IsRef()) {
@@ -114,7 +91,6 @@ void PDFBasicProcessor::Touch(const PDFObj& holder) {
 void PDFBasicProcessor::ProcessPage(const PDFObj& page) {
   HandlePageGroup(page);  // first, since it may put a form in the place of what the page draws
   const PDFObj contents = page.DictGet("Contents"_pdf);
-  AddUsedResources(GetInheritedResources(page));
   const bool isArray = contents.GetType() == PDFObj::kArray;
   if (contents.IsNull() || (isArray && contents.ArraySize() == 0)) return;
   const BVPtr<BVStream> input = OpenPDFPageContents(contents);
@@ -125,31 +101,49 @@ void PDFBasicProcessor::ProcessPage(const PDFObj& page) {
   Touch(page);
 }
 
-PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& original, const PDFGraphicState& state,
-                                      PDFPageFilter* filter) {
-  const PDFAtom intent = state.GetRenderingIntent();
-  BVString text = BVString::Format("%u", original.GetObjNum());
-  const bool duplicates = options_.GetBool("DuplicateForms");
-  if (duplicates) text += intent.CStr();
-  const PDFAtom key = doc_->InternName(text);
-  const PDFObj known = processedForms_.DictGet(key);
-  if (!known.IsNull()) return known;
-  const PDFObj form = duplicates ? doc_->Duplicate(original) : original;
-  processedForms_.DictSet(key, form);  // for a form that paints itself
+void PDFBasicProcessor::GiveResources(const PDFObj& form, const PDFObj& drawer) {
+  if (!GetInheritedResources(form).IsNull()) return;
+  const PDFObj holder = FindInheritingPDFNode(drawer, "Resources"_pdf);
+  if (holder.IsNull()) return;
+  PDFObj resources = holder.DictGet("Resources"_pdf);
+  if (!resources.IsRef()) {
+    resources = holder.GetOwner()->AddObject(resources);
+    holder.DictSet("Resources"_pdf, resources);
+  }
+  form.DictSet("Resources"_pdf, resources);
+}
 
-  if (formDepth_ == kMaxFormDepth) {
+PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& original, const PDFGraphicState& state,
+                                      PDFPageFilter* filter, const GetMeaning& getMeaning) {
+  const BVString intent =
+      options_.GetBool("DuplicateForms") ? state.GetRenderingIntent().CStr() : "";
+  const auto ask = [&](const PDFObj& result) {
+    return getMeaning ? intent + getMeaning(result) : intent;
+  };
+  const PDFObj known = results_.Find(original, ask(PDFObj()));
+  if (!known.IsNull()) return known;
+  for (const auto& [open, result] : openForms_) {
+    if (PDFObj::IsSame(open, original)) return result;  // a form that paints itself
+  }
+  if (openForms_.GetCount() == kMaxFormDepth) {
     ThrowPDFError(pdfSynErrSyntax, "Forms are nested too deep", kSource, __LINE__);
   }
-  const Nesting nesting(formDepth_);
-  if (filter) GiveResources(form, filter->GetContentObject());
-  AddUsedResources(GetInheritedResources(form));
+  if (filter) GiveResources(original, filter->GetContentObject());
+  const PDFObj form = doc_->Duplicate(original);
+  form.DictRemove("_BV_VALUES"_pdf);
+  struct Opening {
+    ~Opening() { forms.RemoveLast(); }
+    BVArray<std::pair<PDFObj, PDFObj>>& forms;
+  };
+  openForms_.Add({original, form});
+  const Opening opening{openForms_};
   HandleFormGroup(form, filter);
   const PDFObj result = ConvertForm(form, state, filter);
-  ProcessPatterns(form, intent, state.GetBlackPointCompensation());
+  ProcessPatterns(form, state.GetRenderingIntent(), state.GetBlackPointCompensation());
   ProcessSoftMasks(form);
   RemovePieceInfo(form);
   Touch(form);
-  processedForms_.DictSet(key, result);
+  results_.Set(original, ask(result), result);
   return result;
 }
 

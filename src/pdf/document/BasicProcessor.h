@@ -2,14 +2,15 @@
 // classes fill the hooks, and call SelectPages, ProcessPages and FinishDocument in their
 // ProcessContent.
 //
-// FinishDocument takes out resources that the new contents no longer name. Whoever rewrites
-// contents therefore notes each colour space, XObject and shading that it uses, under its name,
-// with SetPrivateValue in the dictionary of its category.
+// Resources are never changed, since others may share them. Who rewrites a content and needs other
+// resources than before gives it a dictionary of its own.
 #pragma once
+
+#include <functional>
 
 #include "image/PixMapProcessor.h"
 #include "pdf/content/PageFilter.h"
-#include "pdf/document/ObjList.h"
+#include "pdf/document/ObjectResults.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/document/Processor.h"
 
@@ -25,11 +26,17 @@ class PDFBasicProcessor : public PDFProcessor {
 
   // Tells that something on the current page is damaged and passed over: what it was, and the
   // object that holds it.
-  void ReportDamage(const BVString& what, const PDFObj& object = PDFObj()) const;
+  void ReportDamage(const BVString& what, const PDFObj& content = PDFObj()) const;
 
   // What a form becomes, converted once for all that paint it, or with the option "DuplicateForms"
-  // once for each rendering intent.
-  PDFObj ProcessForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter);
+  // once for each rendering intent. `getMeaning` tells what else the result depends on. It is asked
+  // with null, and again with the new result, since the conversion may have found out more.
+  using GetMeaning = std::function<BVString(const PDFObj& result)>;
+  PDFObj ProcessForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter,
+                     const GetMeaning& getMeaning = nullptr);
+  PDFObjectResults& GetResults() { return results_; }
+  // A form without resources uses those of whoever draws it. Here it gets them, as they are now.
+  static void GiveResources(const PDFObj& form, const PDFObj& drawer);
 
   // How a stream is packed again: the name of a filter, or null. Content never looks at what the
   // filter was.
@@ -64,27 +71,23 @@ class PDFBasicProcessor : public PDFProcessor {
 
   PDFPageRange GetPageRange() const;  // of the options
   void ProcessPage(const PDFObj& page);
-  void AddUsedResources(const PDFObj& resources) { usedResources_.Add(resources); }
   void RemovePieceInfo(const PDFObj& holder);
   void ResolveDuplicatePageStreams();  // before any page is rewritten
 
   BVPtr<BVPixMapProcessor> pixMapProcessor_;
   i32 currentPage_ = -1;   // none
-  PDFObj processedForms_;  // by object numbers as names
   BVArray<PDFObj> pages_;  // as the document began
 
  private:
-  class ResourceUsers;
-
   void Touch(const PDFObj& holder);
   void SetReportValue(const char* key, const BVString& value);
-  void CleanResourceCategory(PDFAtom category, const ResourceUsers& others);
+  void RemoveTreeResources();
   void UpdateModificationDate();
   void RemoveSignatures();
   void RemoveUnusedObjects(const PDFPageRange& range);
   void AddDescription();
   void EmbedSettings();
 
-  PDFObjList usedResources_;
-  i32 formDepth_ = 0;
+  PDFObjectResults results_;
+  BVArray<std::pair<PDFObj, PDFObj>> openForms_;  // those in progress, and what they become
 };

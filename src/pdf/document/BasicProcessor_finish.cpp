@@ -56,94 +56,11 @@ class SignatureRemover {
 
 }  // namespace
 
-// The categories of resources that contents use which nobody rewrote: those of pages outside the
-// range, of hidden pages, of annotations and of fonts made of drawings. What these name must stay.
-class PDFBasicProcessor::ResourceUsers {
- public:
-  void Add(const PDFObj& resources) {
-    waiting_.Add(resources);
-    while (!waiting_.IsEmpty()) {
-      const PDFObj next = waiting_.Last();
-      waiting_.RemoveLast();
-      if (next.GetType() == PDFObj::kDict && seen_.insert(next.AsDict()).second)
-        AddCategories(next);
-    }
-  }
-  void AddAnnotations(const PDFObj& page) {
-    const PDFObj annotations = page.DictGet("Annots"_pdf);
-    if (annotations.GetType() != PDFObj::kArray) return;
-    for (i32 i = 0; i < annotations.ArraySize(); ++i) {
-      const PDFObj annotation = annotations.ArrayAt(i);
-      if (!IsDict(annotation)) continue;
-      AddAppearances(annotation.DictGet("AP"_pdf), GetInheritedResources(page), 2);
-    }
-  }
-  // Of resources whose other contents were rewritten.
-  void AddFonts(const PDFObj& resources) {
-    const PDFObj fonts = resources.DictGet("Font"_pdf);
-    if (IsDict(fonts)) AddHolders(fonts, resources);
-    Add(PDFObj());
-  }
-  bool Have(const PDFObj& category) const { return seen_.contains(category.AsDict()); }
-
- private:
-  static bool IsDict(const PDFObj& value) { return value.GetType() == PDFObj::kDict; }
-
-  void AddCategories(const PDFObj& resources) {
-    for (i32 i = 0; i < resources.DictSize(); ++i) {
-      const PDFObj category = resources.DictValueAt(i);
-      if (!IsDict(category) || !seen_.insert(category.AsDict()).second) continue;
-      const PDFAtom kind = resources.DictKeyAt(i);
-      const bool haveContents =
-          kind == "XObject"_pdf || kind == "Pattern"_pdf || kind == "Font"_pdf;
-      if (haveContents) AddHolders(category, resources);
-    }
-  }
-  void AddHolders(const PDFObj& category, const PDFObj& surroundings) {
-    for (i32 i = 0; i < category.DictSize(); ++i) AddHolder(category.DictValueAt(i), surroundings);
-  }
-  // What draws without resources of its own uses those around it. Only fonts made of drawings have
-  // a box beside their descriptor.
-  void AddHolder(const PDFObj& holder, const PDFObj& surroundings) {
-    const bool isStream = holder.GetType() == PDFObj::kStream;
-    if (!isStream && !IsDict(holder)) return;
-    const PDFObj own = holder.DictGet("Resources"_pdf);
-    const bool draws = isStream || holder.DictHas("FontBBox"_pdf);
-    waiting_.Add(own.IsNull() && draws ? surroundings : own);
-  }
-  // Streams, in a dictionary for each use and maybe one for each state.
-  void AddAppearances(const PDFObj& value, const PDFObj& surroundings, i32 levels) {
-    if (value.GetType() == PDFObj::kStream) {
-      AddHolder(value, surroundings);
-      Add(PDFObj());
-    }
-    if (!IsDict(value) || levels == 0) return;
-    for (i32 i = 0; i < value.DictSize(); ++i) {
-      AddAppearances(value.DictValueAt(i), surroundings, levels - 1);
-    }
-  }
-
-  BVArray<PDFObj> waiting_;
-  std::unordered_set<const PDFDict*> seen_;
-};
-
 void PDFBasicProcessor::FinishDocument() {
   const PDFPageRange range = GetPageRange();
   RemovePDFPages(doc_.Get(), range);
 
-  ResourceUsers others;
-  const i32 count = pages_.GetCount();
-  for (i32 i = 0; i < count; ++i) {
-    if (range.IsRemoved(i + 1, count)) continue;
-    const PDFObj page = pages_.GetAt(i);
-    if (!range.Contains(i + 1, count)) others.Add(GetInheritedResources(page));
-    others.Add(GetHiddenPDFResources(page));
-    others.AddAnnotations(page);
-  }
-  for (const PDFObj& resources : usedResources_) others.AddFonts(resources);
-  for (const PDFAtom category : {"ColorSpace"_pdf, "XObject"_pdf, "Shading"_pdf}) {
-    CleanResourceCategory(category, others);
-  }
+  RemoveTreeResources();
   UpdateModificationDate();
   RemoveSignatures();
   RemovePieceInfo(doc_->GetRoot());
@@ -164,28 +81,26 @@ void PDFBasicProcessor::SetReportValue(const char* key, const BVString& value) {
   if (report_) report_->SetValue(key, value);
 }
 
-void PDFBasicProcessor::CleanResourceCategory(PDFAtom name, const ResourceUsers& others) {
-  BVArray<PDFObj> categories;
-  for (const PDFObj& resources : usedResources_) {
-    const PDFObj category = resources.DictGet(name);
-    if (category.GetType() == PDFObj::kDict) categories.Add(category);
-  }
-  for (const PDFObj& category : categories) {
-    const PDFObj used = category.DictGet("_BV_VALUES"_pdf);
-    const bool usesAny = used.GetType() == PDFObj::kDict, isShared = others.Have(category);
-    BVArray<i32> unused;
-    for (i32 i = 0; i < category.DictSize(); ++i) {
-      const PDFAtom key = category.DictKeyAt(i);
-      if (key == "_BV_VALUES"_pdf || (usesAny && used.DictHas(key))) continue;
-      if (!isShared || key == "_BV_PROCESSCOLORSPACE"_pdf) unused.Add(i);
+// Resources in the page tree that no page inherits any more would keep all that they name.
+void PDFBasicProcessor::RemoveTreeResources() {
+  std::unordered_set<const PDFDict*> needed, seen;
+  const PDFPageRange range = GetPageRange();
+  for (i32 i = 0; i < pages_.GetCount(); ++i) {
+    const PDFObj page = pages_.GetAt(i);
+    if (page.GetType() != PDFObj::kDict || !page.DictHas("Contents"_pdf) ||
+        range.IsRemoved(i + 1, pages_.GetCount())) {
+      continue;
     }
-    category.DictRemoveIndices(unused);
+    const PDFObj holder = FindInheritingPDFNode(page, "Resources"_pdf);
+    if (!holder.IsNull()) needed.insert(holder.AsDict());
   }
-  // Only now: several resources may have the same category.
-  for (const PDFObj& category : categories) {
-    category.DictRemove("_BV_VALUES"_pdf);
-    if (!category.DictHas("_BV_PROCESSCOLORSPACE"_pdf)) continue;
-    BVRaise(BVError::GeneralErr, kSource, 316, "Temporary process color space not removed");
+  for (const PDFObj& page : pages_) {
+    if (page.GetType() != PDFObj::kDict) continue;
+    PDFObj node = page.DictGet("Parent"_pdf);
+    while (node.GetType() == PDFObj::kDict && seen.insert(node.AsDict()).second) {
+      if (!needed.contains(node.AsDict())) node.DictRemove("Resources"_pdf);
+      node = PDFObj(node.DictGet("Parent"_pdf));
+    }
   }
 }
 

@@ -17,7 +17,6 @@ namespace {
 class Walker : public PDFBasicProcessor {
  public:
   std::string steps;
-  std::vector<std::string> used;  // XObjects that the contents go on using
   bool fails = false, finishes = false;
   BVPtr<PDFDoc> result;
 
@@ -43,10 +42,6 @@ class Walker : public PDFBasicProcessor {
     std::string text(1000, 0);
     text.resize(input->Read(text.data(), text.size()));
     steps += ":" + std::to_string(contents.GetObjNum()) + "(" + text + ")";
-    const PDFObj objects = GetPDFResourceCategory(page, "XObject"_pdf, false);
-    for (const std::string& name : used) {
-      SetPrivateValue(objects, doc_->InternName(name.c_str()), true);
-    }
   }
   void ProcessPatterns(const PDFObj&, PDFAtom intent, PDFAtom) override {
     steps += intent == "RelativeColorimetric"_pdf ? "P" : "?";
@@ -159,7 +154,6 @@ TEST(PDFBasicProcessor, ReadingIsProgress) {
 TEST(PDFBasicProcessor, FinishedDocument) {
   Walker walker;
   walker.finishes = true;
-  walker.used = {"B"};
   BVReport report;
   walker.SetReport(&report);
   BVDataBase options;
@@ -176,10 +170,7 @@ TEST(PDFBasicProcessor, FinishedDocument) {
   ASSERT_EQ(pages.GetCount(), 2);
   // A link still leads to the third page.
   EXPECT_EQ(report.GetListValue("Warning", 0), "PageRemovalNotComplete");
-  const PDFObj objects = GetPDFResourceCategory(pages[0], "XObject"_pdf, false);
-  EXPECT_EQ(objects.DictSize(), 1);
-  EXPECT_TRUE(objects.DictHas(doc.InternName("B")));
-
+  EXPECT_EQ(GetPDFResourceCategory(pages[0], "XObject"_pdf, false).DictSize(), 2);
   EXPECT_EQ(report.GetValue("SignaturesRemoved"), "Jane, unknown signer");
   const PDFObj form = doc.GetRoot().DictGet("AcroForm"_pdf);
   EXPECT_FALSE(form.DictHas("SigFlags"_pdf));
@@ -213,62 +204,22 @@ TEST(PDFBasicProcessor, FinishedDocument) {
   EXPECT_EQ(presets, 1);
 }
 
-// Pages outside the range, hidden ones and annotations still draw with resources that the new
-// contents of the others no longer use.
-TEST(PDFBasicProcessor, WhatOthersUseStays) {
-  const struct {
-    const char* annotation;
-    const char* option;
-    bool hide;
-    i32 left;
-    const char* font = "<</Subtype/Type1>>";
-  } kCases[] = {
-      {"null", "0", false, 0},
-      {"null", "1", false, 2},
-      {"null", "1", true, 2},
-      {"null", "3", false, 0},
-      {"<</AP<</N<</On 7 0 R>>>>>>", "3", false, 2},
-      // Without resources of their own they use those of the page.
-      {"<</AP<</N 5 0 R>>>>", "3", false, 2},
-      {"null", "0", false, 2, "<</Subtype/Type3/FontBBox[0 0 1 1]>>"},
-  };
-  for (const auto& [annotation, option, hide, left, font] : kCases) {
-    Walker walker;
-    walker.finishes = true;
-    walker.GetOptions().SetString("PageRange", "1");
-    walker.GetOptions().SetString("PageRangeOption", option);
-    walker.GetOptions().SetBool("HidePages", hide);
-    PDFDoc doc;
-    doc.Open(MakeInput(Process(
-        walker,
-        MakePDF(
-            {"<</Type/Catalog/Pages 2 0 R>>",
-             "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Resources<</XObject 6 0 R/Font<</F" +
-                 std::string(font) + ">>>>>>",
-             std::string("<</Type/Page/Parent 2 0 R/Contents 5 0 R/Annots[") + annotation + "]>>",
-             "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>", MakeStreamObject("", "/A Do"),
-             "<</A 5 0 R/B 7 0 R>>", MakeStreamObject("/Resources<</XObject 6 0 R>>", "/A Do")}))));
-    const PDFObj objects = GetPDFResourceCategory(GetPDFPages(&doc)[0], "XObject"_pdf, false);
-    EXPECT_EQ(objects.DictSize(), left) << annotation << option << hide << font;
-  }
-}
-
-TEST(PDFBasicProcessor, TemporaryColorSpaceMustGo) {
-  struct Careless : Walker {
-    void ProcessSoftMasks(const PDFObj& page) override {
-      const PDFObj spaces = GetPDFResourceCategory(page, "ColorSpace"_pdf, true);
-      spaces.DictSet("_BV_PROCESSCOLORSPACE"_pdf, "DeviceCMYK"_pdf);
-      if (fails) SetPrivateValue(spaces, "_BV_PROCESSCOLORSPACE"_pdf, true);
+// Of the page tree, when all pages have their own: else all that they name would stay in the file.
+TEST(PDFBasicProcessor, ResourcesThatNobodyInheritsGo) {
+  struct Owner : Walker {
+    void ProcessPageContent(const PDFObj& page, const PDFObj&, BVStream*) override {
+      page.DictSet("Resources"_pdf, doc_->NewDict(false));
     }
-    void BeginDocument() override { PDFBasicProcessor::BeginDocument(); }
-    void EndDocument() override { PDFBasicProcessor::EndDocument(); }
   };
-  for (const bool keepsIt : {false, true}) {
-    Careless processor;
-    processor.finishes = true;
-    processor.fails = keepsIt;
-    EXPECT_ERROR(keepsIt ? BVError::GeneralErr : BVError::NoErr,
-                 Process(processor, MakePDF(kThreePages)));
+  for (const char* range : {"1", "1-2"}) {
+    Owner walker;
+    walker.finishes = true;
+    walker.GetOptions().SetString("PageRange", range);
+    walker.GetOptions().SetString("PageRangeOption", "1");
+    PDFDoc doc;
+    doc.Open(MakeInput(Process(walker, MakePDF(kThreePages))));
+    const PDFObj tree = doc.GetRoot().DictGet("Pages"_pdf);
+    EXPECT_EQ(tree.DictHas("Resources"_pdf), range == std::string("1")) << range;
   }
 }
 

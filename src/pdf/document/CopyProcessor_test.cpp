@@ -41,18 +41,17 @@ TEST(PDFRewrittenContent, FormsOnceForAll) {
   doc.Open(MakeInput(Process(processor, MakePDF(kForms))));
   EXPECT_EQ(processor.steps, "begin 0 form 1 end ");
   const BVArray<PDFObj> pages = GetPDFPages(&doc);
-  EXPECT_EQ(ReadData(pages[0].DictGet("Contents"_pdf)), "q\n/F Do\nQ\n");
-  EXPECT_EQ(ReadData(pages[1].DictGet("Contents"_pdf)), "q\n/F Do\nQ\n/G gs\n/F Do\n");
+  EXPECT_EQ(ReadData(pages[0].DictGet("Contents"_pdf)), "q\n/F0 Do\nQ\n");
+  EXPECT_EQ(ReadData(pages[1].DictGet("Contents"_pdf)), "q\n/F0 Do\nQ\n/G gs\n/F0 Do\n");
   const PDFObj forms = GetPDFResourceCategory(pages[0], "XObject"_pdf, false);
-  ASSERT_EQ(forms.DictSize(), 1);
-  const PDFObj form = forms.DictValueAt(0);
+  const PDFObj form = forms.DictGet(doc.InternName("F0"));
   EXPECT_TRUE(form.DictGet("Filter"_pdf).IsName("FlateDecode"_pdf));
   EXPECT_FALSE(form.DictHas("DecodeParms"_pdf));
-  EXPECT_EQ(ReadData(form), "/F Do\n0 0 9 9 re\nf\n");
+  EXPECT_EQ(ReadData(form), "/F0 Do\n0 0 9 9 re\nf\n");
 
   CopyProcessor plain;
   plain.GetOptions().SetString("PageCompressionMethod", "None");
-  EXPECT_NE(Process(plain, MakePDF(kForms)).find("/F Do\n0 0 9 9 re\nf\n"), std::string::npos);
+  EXPECT_NE(Process(plain, MakePDF(kForms)).find("/F0 Do\n0 0 9 9 re\nf\n"), std::string::npos);
 }
 
 TEST(PDFRewrittenContent, FormsInFormsHaveAnEnd) {

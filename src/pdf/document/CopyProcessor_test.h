@@ -8,18 +8,14 @@
 #include "pdf/document/Resources.h"
 #include "pdf/object/StreamFilters.h"
 
-// Notes what the content uses, as whoever rewrites contents has to.
+// Names the forms that others became, in the resources that it finds.
 class CopyFilter : public PDFPageFilter {
  public:
   using Painted = std::function<PDFObj(const PDFObj&, const PDFGraphicState&, PDFPageFilter*)>;
 
   CopyFilter(const PDFObj& content, const PDFGraphicState& state, PDFPageFilter* parent,
              Painted painted)
-      : PDFPageFilter(content, state, parent), painted_(std::move(painted)) {
-    for (const PDFAtom name : {"DefaultGray"_pdf, "DefaultRGB"_pdf, "DefaultCMYK"_pdf}) {
-      if (!GetResource("ColorSpace"_pdf, name).IsNull()) SetResourceFlag("ColorSpace"_pdf, name);
-    }
-  }
+      : PDFPageFilter(content, state, parent), painted_(std::move(painted)) {}
 
  protected:
   void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
@@ -27,17 +23,14 @@ class CopyFilter : public PDFPageFilter {
     if (op == "BI"_pdf) {
       const PDFPaintElement* const image =
           elements_.GetElement(elements_.GetCount() - 1)->AsPaintElement();
-      const PDFObj space = GetImageDictEntry(image->GetObject(), "ColorSpace"_pdf, true);
-      if (space.GetType() == PDFObj::kName) SetResourceFlag("ColorSpace"_pdf, space.GetName());
       return WriteInlineImage(*image);
     }
-    if (op == "cs"_pdf || op == "CS"_pdf) Note("ColorSpace"_pdf, operands);
-    if (op == "sh"_pdf) Note("Shading"_pdf, operands);
     if (op == "Do"_pdf) {
-      Note("XObject"_pdf, operands);
       const PDFObj object = GetResource("XObject"_pdf, operands.Last().GetName());
       if (object.GetType() == PDFObj::kStream && object.DictGet("Subtype"_pdf).IsName("Form"_pdf)) {
-        SetResource("XObject"_pdf, operands.Last().GetName(), painted_(object, state_, this));
+        WriteOperands(
+            {PDFObj(AddResource(painted_(object, state_, this), "XObject"_pdf, "F", false))});
+        return WriteOperator(op);
       }
     }
     WriteOperands(operands);
@@ -45,11 +38,6 @@ class CopyFilter : public PDFPageFilter {
   }
 
  private:
-  void Note(PDFAtom category, const BVArray<PDFObj>& operands) {
-    if (operands.Last().GetType() == PDFObj::kName)
-      SetResourceFlag(category, operands.Last().GetName());
-  }
-
   Painted painted_;
 };
 
@@ -85,20 +73,6 @@ class CopyProcessor : public PDFBasicProcessor {
                      PDFPageFilter* parent) override {
     steps += "form ";
     return RewriteFormContent(form, MakeFilter(form, state, parent).Get());
-  }
-  // Patterns keep their contents, and with them what they use.
-  void ProcessPatterns(const PDFObj& holder, PDFAtom, PDFAtom) override {
-    const PDFObj patterns = GetPDFResourceCategory(holder, "Pattern"_pdf, false);
-    for (i32 i = 0; patterns.GetType() == PDFObj::kDict && i < patterns.DictSize(); ++i) {
-      const PDFObj pattern = patterns.DictValueAt(i);
-      if (pattern.GetType() != PDFObj::kStream) continue;
-      for (const PDFAtom kind : {"ColorSpace"_pdf, "XObject"_pdf, "Shading"_pdf}) {
-        const PDFObj category = GetPDFResourceCategory(pattern, kind, false);
-        for (i32 k = 0; category.GetType() == PDFObj::kDict && k < category.DictSize(); ++k) {
-          SetPrivateValue(category, category.DictKeyAt(k), true);
-        }
-      }
-    }
   }
 
  private:

@@ -43,12 +43,3 @@ void UnhidePDFPage(PDFDoc* doc, const PDFObj& page) {
   if (own.DictSize() == 1) pieces.DictRemove(kOwnData);  // nothing but the date
   if (pieces.DictSize() == 0) page.DictRemove("PieceInfo"_pdf);
 }
-
-PDFObj GetHiddenPDFResources(const PDFObj& page) {
-  PDFObj holder = page;
-  for (const PDFAtom key : {"PieceInfo"_pdf, kOwnData, "Private"_pdf, "Resources"_pdf}) {
-    if (holder.GetType() != PDFObj::kDict) return PDFObj();
-    holder = PDFObj(holder.DictGet(key));
-  }
-  return holder;
-}

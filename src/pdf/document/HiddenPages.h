@@ -6,5 +6,3 @@
 
 void HidePDFPage(PDFDoc* doc, const PDFObj& page);    // a hidden page stays as it is
 void UnhidePDFPage(PDFDoc* doc, const PDFObj& page);  // any other page stays as it is
-// The resources that wait with what the page drew, or null.
-PDFObj GetHiddenPDFResources(const PDFObj& page);

@@ -1,0 +1,300 @@
+// Random pages, and what Ghostscript prints of them before and after a conversion. It turns RGB
+// into inks by the same plain arithmetic as the conversion, so that each plate must stay as it was:
+// nothing is missing, and nothing shines through or is knocked out that was not before.
+//
+// TINTORA_SEED begins with other pages than usual, and TINTORA_PAGES tries more of them.
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <unistd.h>
+
+#include "convert/pdf/Conversion_test.h"
+#include "image/codec/PixMapCodecs.h"
+
+namespace {
+
+constexpr i32 kSize = 100;  // of a page, in points and pixels
+
+class RandomPage {
+ public:
+  // Ghostscript forgets the overprint of one side where it fills and strokes at once. It therefore
+  // gets the same page with two operators for these, but for transparent ones, which have none.
+  RandomPage(u32 seed, bool isReference)
+      : random_(seed), isMasked_(seed % 2), isReference_(isReference) {}
+
+  std::string Draw() {
+    std::string content = "0 1 0 0 k 0 0 60 100 re f 1 0 0 0.2 k 0 0 100 50 re f\n";
+    for (i32 i = 0; i < 12; ++i) content += DrawGroup(2);
+    return content;
+  }
+
+ private:
+  u32 Roll(u32 sides) { return static_cast<u32>(random_()) % sides; }
+  std::string Pick(std::initializer_list<const char*> texts) {
+    return texts.begin()[Roll(static_cast<u32>(texts.size()))];
+  }
+  std::string Number(u32 sides) { return std::to_string(Roll(sides)) + " "; }
+  std::string Tints(i32 count) {
+    std::string text;
+    while (count--) text += Pick({"0 ", "0 ", "1 ", ".2 ", ".6 "});
+    return text;
+  }
+  std::string Rectangle() { return Number(80) + Number(80) + Pick({"9 ", "25 "}) + "20 re "; }
+
+  std::string SetColor(bool stroke) {
+    switch (Roll(9)) {
+      case 0:
+      case 1:
+        return Tints(3) + (stroke ? "RG " : "rg ");
+      case 2:
+      case 3:
+        return Tints(4) + (stroke ? "K " : "k ");
+      case 4:
+        return Tints(1) + (stroke ? "G " : "g ");
+      case 5:
+        return (stroke ? "/Gold CS " : "/Gold cs ") + Tints(1) + (stroke ? "SCN " : "scn ");
+      case 6:
+        return (stroke ? "/Duo CS " : "/Duo cs ") + Tints(2) + (stroke ? "SCN " : "scn ");
+      case 7:
+        return (stroke ? "/Pattern CS " : "/Pattern cs ") + Pick({"/Tiles ", "/Shaded "}) +
+               (stroke ? "SCN " : "scn ");
+      default:
+        return (stroke ? "/Stamped CS " : "/Stamped cs ") + Tints(3) + "/Stamp " +
+               (stroke ? "SCN " : "scn ");
+    }
+  }
+  std::string ChangeState() {
+    switch (Roll(6)) {
+      case 0:
+      case 1:
+        return "/" + Pick({"On", "On0", "Off", "Fills", "Strokes", "Mode1"}) + " gs ";
+      case 2:
+        return SetColor(true);
+      case 3:
+        return Pick({"2", "5"}) + " w ";
+      default:
+        return SetColor(false);
+    }
+  }
+  std::string Paint() {
+    switch (Roll(9)) {
+      case 0:
+      case 1:
+        return PaintPath("");
+      case 2:  // as many programs write it
+        return PaintPath(ChangeState());
+      case 3:
+        // The same for text: there both sides must overprint, or none, and strokes have no pattern.
+        return Pick({"/On gs ", "/On0 gs ", "/Off gs "}) + "0 .2 0 1 K BT /F 30 Tf " +
+               Pick({"0", "1", isMasked_ ? "0" : "2"}) + " Tr .3 .3 Td " + Number(80) + Number(80) +
+               "Td (I) Tj ET ";
+      case 4:
+      case 5:
+        return "q 1 0 0 1 " + Number(70) + Number(70) + "cm /" +
+               (isMasked_ ? "Plain" : Pick({"Plain", "Own", "Over", "Nested", "Bare"})) + " Do Q ";
+      case 6:
+        return "q 20 0 0 20 " + Number(80) + Number(80) + "cm /" + Pick({"Photo", "Inks", "Mask"}) +
+               " Do Q ";
+      case 7:
+        return "q 20 0 0 20 " + Number(80) + Number(80) + "cm BI /W 1/H 1/BPC 8/CS/RGB/F/AHx ID " +
+               Pick({"ff0000>", "3366cc>"}) + " EI Q ";
+      default:
+        return "q " + Rectangle() + "W n /Sweep sh Q ";
+    }
+  }
+  // With something between the path and its painting.
+  std::string PaintPath(const std::string& between) {
+    const std::string path = Rectangle(),
+                      op = isMasked_ ? Pick({"f ", "S "}) : Pick({"f ", "S ", "B ", "b* "});
+    if (!isReference_ || op == "f " || op == "S ") return path + between + op;
+    return between + path + (op == "B " ? "f " : "f* ") + path + (op == "B " ? "S " : "s ");
+  }
+  std::string DrawGroup(i32 depth) {
+    switch (depth ? Roll(8) : 7) {
+      case 0:
+        return "q " + DrawGroup(depth - 1) + DrawGroup(depth - 1) + "Q\n";
+      case 1:
+        return "/OC /Layer BDC " + DrawGroup(depth - 1) + "EMC\n";
+      case 2:
+        return std::string(isMasked_ ? "q /Masked gs " : "q ") + DrawGroup(depth - 1) + "Q\n";
+      default:
+        return ChangeState() + Paint() + "\n";
+    }
+  }
+
+  std::mt19937 random_;
+  const bool isMasked_, isReference_;
+};
+
+// Red, green and blue without black ink, and gray as black alone.
+class PlainInks : public BVTrafo {
+ public:
+  BV_CLASS_NAME(PlainInks, BVTrafo)
+  explicit PlainInks(u32 type) : type_(type) {}
+  i32 GetSrcDim() const override { return BVColors::GetChannelCount(type_); }
+  i32 GetDstDim(i32) const override { return 4; }
+  u32 GetSrcType() const override { return type_; }
+  u32 GetDstType(u32) const override { return kColorCMYK; }
+  BVVector Apply(const BVVector& in) override {
+    if (type_ == kColorGray) return BVVector(4, kColorCMYK, 0, 0, 0, in[0]);
+    const auto invert = [&in](i32 i) { return 100 - in[i] / 2.55; };
+    return BVVector(4, kColorCMYK, invert(0), invert(1), invert(2), 0);
+  }
+
+ private:
+  const u32 type_;
+};
+
+class PlatesOfPages : public PDFConversion {
+ protected:
+  void SetUp() override {
+    if (std::system("command -v gs > /dev/null")) GTEST_SKIP() << "no Ghostscript here";
+    folder_ = testing::TempDir() + "plates" + std::to_string(getpid());
+    std::filesystem::create_directories(folder_);
+    matcher_.grayTrafo = BVNew<PlainInks>(kColorGray);
+    matcher_.rgbTrafo = BVNew<PlainInks>(kColorRGB);
+  }
+  void TearDown() override {
+    if (!std::getenv("TINTORA_SEED")) std::filesystem::remove_all(folder_);
+  }
+
+  static std::string MakeDocument(const std::vector<std::string>& pages, bool isReference) {
+    const auto fillAndStroke = [isReference](const std::string& path) {
+      return isReference ? path + "f " + path + "S " : path + "B ";
+    };
+    const std::string form = "/Type/XObject/Subtype/Form/BBox[0 0 100 100]/Resources ";
+    const std::string image =
+        "/Type/XObject/Subtype/Image/Width 2/Height 1/Filter/ASCIIHexDecode/BitsPerComponent ";
+    const std::string tint = "<</FunctionType 2/N 1/Domain[0 1]/C0[0 0 0 0]/C1[0 .2 .8 .1]>>";
+    const std::string sweep =
+        "<</FunctionType 2/N 1/Domain[0 1]/C0[1 0 0]/C1[0 .2 1]>>/Coords[0 0 100 0]/Extend[true "
+        "true]/ColorSpace/DeviceRGB";
+    std::vector<std::string> objects = {
+        "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<<>>>>>>",
+        "",  // the pages
+        "<</ColorSpace 4 0 R/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>"
+        "/Properties<</Layer 5 0 R>>/Shading<</Sweep 6 0 R>>"
+        "/Pattern<</Tiles 7 0 R/Shaded<</PatternType 2/Shading 6 0 R>>/Stamp 8 0 R>>"
+        "/ExtGState<</On<</OP true/op true/OPM 1>>/On0<</OP true/op true/OPM 0>>"
+        "/Off<</OP false/op false>>/Fills<</OP false/op true/OPM 1>>"
+        "/Strokes<</OP true/op false/OPM 1>>/Mode1<</OPM 1>>"
+        "/Masked<</SMask<</Type/Mask/S/Luminosity/G 9 0 R>>>>>>"
+        "/XObject<</Plain 10 0 R/Own 11 0 R/Over 12 0 R/Nested 13 0 R/Bare 14 0 R/Photo 15 0 R"
+        "/Inks 16 0 R/Mask 17 0 R>>>>",
+        "<</Gold[/Separation/Gold/DeviceCMYK" + tint +
+            "]/Duo[/DeviceN[/Cyan/Gold]/DeviceCMYK "
+            "18 0 R]/Stamped[/Pattern/DeviceRGB]>>",
+        "<</Type/OCG/Name(Layer)>>",
+        "<</ShadingType 2/Function" + sweep + ">>",
+        MakeStreamObject("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 8 8]/XStep 8/YStep 8"
+                         "/Resources 3 0 R",
+                         "1 0 0 rg 0 0 4 4 re f 0 0 1 0 k 4 4 4 4 re f"),
+        MakeStreamObject("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 8 8]/XStep 8/YStep 8"
+                         "/Resources 3 0 R",
+                         "0 0 4 8 re f"),
+        MakeStreamObject(form + "3 0 R/Group<</S/Transparency/CS/DeviceRGB>>",
+                         "/Stamped cs 1 1 1 /Stamp scn 0 0 100 100 re f .5 g 0 0 50 100 re f"),
+        MakeStreamObject(form + "3 0 R", "0 0 20 20 re f 5 5 10 10 re S"),
+        MakeStreamObject(form + "3 0 R",
+                         "1 0 0 rg 0 0 20 20 re f 0 1 0 0 k " + fillAndStroke("5 5 10 10 re ")),
+        MakeStreamObject(form + "3 0 R", "/On gs 0 0 20 20 re f 0 .6 .2 rg " +
+                                             fillAndStroke("10 10 15 15 re ") +
+                                             "/Off gs 3 3 4 4 re f"),
+        MakeStreamObject(form + "3 0 R",
+                         "/Plain Do q 1 0 0 1 8 8 cm 0 0 1 rg /Over Do Q /Fills gs /Plain Do"),
+        MakeStreamObject(
+            "/Type/XObject/Subtype/Form/BBox[0 0 100 100]",
+            "/Gold cs .5 scn 0 0 20 9 re f /On gs 0 .2 0 1 K BT /F 20 Tf 2 Tr .3 .3 Td (o) Tj ET"),
+        MakeStreamObject(image + "8/ColorSpace/DeviceRGB", "ff000000cc33>"),
+        MakeStreamObject(image + "8/ColorSpace/DeviceCMYK", "ff00000000ff0033>"),
+        MakeStreamObject(image + "1/ImageMask true", "40>"),
+        MakeStreamObject("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
+                         "{dup .2 mul exch dup .8 mul exch .1 mul}"),
+    };
+    std::string kids;
+    for (const std::string& content : pages) {
+      const std::string number = std::to_string(objects.size() + 1);
+      kids += number + " 0 R ";
+      objects.push_back("<</Type/Page/Parent 2 0 R/TrimBox[20 20 80 80]/Contents " +
+                        std::to_string(objects.size() + 2) + " 0 R>>");
+      objects.push_back(MakeStreamObject("", content));
+    }
+    objects[1] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages.size()) +
+                 "/MediaBox[0 0 100 100]/Resources 3 0 R>>";
+    return MakePDF(objects);
+  }
+
+  // The plates of each page, by their names.
+  using Plates = std::map<std::string, BVPtr<BVPixMap>>;
+  using Pages = std::vector<Plates>;
+  Pages Print(const std::string& name, const std::string& file, size_t pages,
+              const std::string& options = "-dUseFastColor=true") {
+    const std::string path = folder_ + "/" + name;
+    std::ofstream(path + ".pdf", std::ios::binary) << file;
+    EXPECT_EQ(std::system(("gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=tiffsep -sCompression=none " +
+                           options + " -r72 '-sOutputFile=" + path + "%d.tif' " + path + ".pdf > " +
+                           path + ".log 2>&1")
+                              .c_str()),
+              0);
+    Pages plates(pages);
+    for (size_t page = 0; page < pages; ++page) {
+      for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black", "Gold"}) {
+        const std::string plate = path + std::to_string(page + 1) + "(" + ink + ").tif";
+        if (!std::filesystem::exists(plate)) continue;
+        const BVFileSpec spec(plate.c_str());
+        plates[page][ink] = NewPixMapForFile(spec);
+        plates[page][ink]->Read(spec);
+      }
+    }
+    return plates;
+  }
+
+  // The plates that differ, with the number of their pixels that have another value.
+  static std::string Compare(const Plates& a, const Plates& b) {
+    constexpr i32 kRounding = 3;
+    std::string differences;
+    for (const auto& [ink, plate] : a) {
+      const auto other = b.find(ink);
+      i32 count = 0;
+      for (i32 row = 0; row < kSize; ++row) {
+        for (i32 x = 0; x < kSize; ++x) {
+          const i32 value = other == b.end() ? 0 : other->second->GetRow(row)[x];
+          count += std::abs(plate->GetRow(row)[x] - value) > kRounding;
+        }
+      }
+      if (count) differences += ink + ": " + std::to_string(count) + " ";
+    }
+    return differences;
+  }
+
+  std::string folder_;
+};
+
+TEST_F(PlatesOfPages, StayAsTheyWere) {
+  const auto read = [](const char* name, u32 usual) {
+    const char* const value = std::getenv(name);
+    return value ? static_cast<u32>(std::atoi(value)) : usual;
+  };
+  const u32 seed = read("TINTORA_SEED", 1), count = read("TINTORA_PAGES", 16);
+  std::vector<std::string> pages, references;
+  for (u32 i = 0; i < count; ++i) {
+    pages.push_back(RandomPage(seed + i, false).Draw());
+    references.push_back(RandomPage(seed + i, true).Draw());
+  }
+  const std::string file = MakeDocument(pages, false);
+  // What a job has by default.
+  ConvertFile(file, {{"PreserveOverprint", "1"},
+                     {"HandleCompositePaint", "1"},
+                     {"OptimizeElements", "1"},
+                     {"DuplicateImages", "1"}});
+  // The same without that arithmetic tells whether any RGB is left.
+  const Pages before = Print("before", MakeDocument(references, true), count),
+              after = Print("after", output_, count), exact = Print("exact", output_, count, "");
+  for (u32 i = 0; i < count; ++i) {
+    EXPECT_EQ(Compare(before[i], after[i]), "") << "seed " << seed + i << "\n" << pages[i];
+    EXPECT_EQ(Compare(exact[i], after[i]), "") << "RGB in seed " << seed + i << "\n" << pages[i];
+  }
+}
+
+}  // namespace
