@@ -89,6 +89,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void RemoveText(i32 index);
   void KeepPlaceOfText(i32 index);
   bool KeepColors(i32 index, const char* reason);  // true
+  static BVArray<PDFObj> GetPaintSpaces(const PDFPaintElement& element);
   static BVInkColorSpace GetInks(const PDFPaintElement& element);
 
   i32 FindPaintingBelow(i32 index) const;

@@ -98,6 +98,9 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
     source.pattern = written_.inherits[side] && written
                          ? written->source.pattern
                          : GetResource("Pattern"_pdf, source.values.Last().GetName());
+    if (source.pattern.GetType() == PDFObj::kStream) {
+      PDFBasicProcessor::GiveResources(source.pattern, content_);
+    }
   }
   result = source;
   if (!isKept) {
@@ -121,6 +124,12 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
   if (processor_.GetOptions().GetInt("ReportWarning_OverprintProblem") &&
       HasOverprintProblem(processor_, source, result)) {
     processor_.Warn("OverprintProblem");
+  }
+  // A pattern that the form named itself would begin at another place.
+  if (written_.inherits[side] && written && !source.pattern.IsNull()) {
+    result.space = written->result.space;
+    result.values = written->result.values;
+    result.pattern = written->result.pattern;
   }
   return color;
 }
@@ -251,7 +260,7 @@ BVString PDFConvertPageFilter::DescribeDrawing(const PDFPaintElement& element,
   if (!result.IsNull()) inherited |= processor_.EditFormNote(result);
   for (const i32 side : {kFill, kStroke}) {
     const PDFPaintedColor& source = drawnColors_[side]->source;
-    if (inherited & (kDependsOnKind << side)) {
+    if (preserves && (inherited & (kDependsOnKind << side))) {
       const i32 kind = GetOverprintKind(processor_, source, drawnColors_[side]->result);
       text += BVString::Format("/%d:%d", side, kind);
     }

@@ -161,24 +161,35 @@ bool PDFConvertPageFilter::CheckConvertBox(i32 index) {
 
 // Spot colours
 
-// What it paints with itself. What forms paint with is for their own elements to say.
-BVInkColorSpace PDFConvertPageFilter::GetInks(const PDFPaintElement& element) {
-  BVInkColorSpace inks;
-  if (element.IsForm()) return inks;
+// The colour spaces that it paints with itself. What forms paint with is for their own elements to
+// say.
+BVArray<PDFObj> PDFConvertPageFilter::GetPaintSpaces(const PDFPaintElement& element) {
+  BVArray<PDFObj> spaces;
+  if (element.IsForm()) return spaces;
   const PDFObj fill = IsImageMask(element) ? element.GetGraphicState().GetColorSpace(kFill)
                                            : element.GetPaintColorSpace(kFill);
   for (const PDFObj& space : {fill, element.GetPaintColorSpace(kStroke)}) {
-    if (!space.IsNull()) inks.AddChannels(GetPDFInkColorSpace(space));
+    if (!space.IsNull()) spaces.Add(space);
   }
+  return spaces;
+}
+
+BVInkColorSpace PDFConvertPageFilter::GetInks(const PDFPaintElement& element) {
+  BVInkColorSpace inks;
+  for (const PDFObj& space : GetPaintSpaces(element)) inks.AddChannels(GetPDFInkColorSpace(space));
   return inks;
 }
 
+// Each side that it paints must be of such inks, and gray has none by name.
 bool PDFConvertPageFilter::RemoveSpotColorElement(i32 index) {
   const BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
   if (!matcher || !matcher->settings.spotColorRules) return false;
   const PDFPaintElement& element = GetPaintElement(index);
   const BVInkColorSpace inks = GetInks(element);
   if (inks.GetChannelCount() == 0) return false;
+  for (const PDFObj& space : GetPaintSpaces(element)) {
+    if (GetPDFInkColorSpace(space).GetChannelCount() == 0) return false;
+  }
   PDFSpotColors& spotColors = processor_.GetSpotColors();
   const u32 use = element.IsImage() && !IsImageMask(element) ? kUseImage : kUseVector;
   for (const BVString& ink : inks.GetChannelNames()) {

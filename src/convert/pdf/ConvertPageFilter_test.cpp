@@ -491,7 +491,7 @@ TEST_F(PageFilter, SpotColorsThatRulesRemoveTakeTheirObjectsAlong) {
   // The form sets colours of its own, whatever it is drawn with.
   Convert(
       "/Varnish cs 1 scn /Varnish CS 1 SCN /Fm Do 1 1 1 1 re B BT /F 1 Tf (a) Tj ET "
-      "/Gold CS 1 SCN 2 2 2 2 re B",
+      "/Gold CS 1 SCN 2 2 2 2 re B 0 G 4 4 4 4 re B",
       "/Resources<</XObject<</Fm 5 0 R>>/Font<</F<</Type/Font/Subtype/Type1>>>>/ColorSpace<<" +
           makeSpace("Varnish") + makeSpace("Gold") + ">>>>",
       {MakeFormObject("", "0 g 3 3 3 3 re f")});
@@ -499,7 +499,9 @@ TEST_F(PageFilter, SpotColorsThatRulesRemoveTakeTheirObjectsAlong) {
   EXPECT_NE(content.find("/Fm Do"), std::string::npos) << content;
   EXPECT_NE(content.find("1 1 1 1 re n"), std::string::npos) << content;
   EXPECT_EQ(content.find("Tj"), std::string::npos) << content;
-  EXPECT_EQ(content.find("2 2 2 2 re n"), std::string::npos) << content;
+  for (const char* kept : {"2 2 2 2 re n", "4 4 4 4 re n"}) {
+    EXPECT_EQ(content.find(kept), std::string::npos) << content;
+  }
 }
 
 }  // namespace

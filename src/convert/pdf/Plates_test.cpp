@@ -11,6 +11,7 @@
 
 #include "convert/pdf/Conversion_test.h"
 #include "image/codec/PixMapCodecs.h"
+#include "pdf/document/LayerRules.h"
 
 namespace {
 
@@ -282,19 +283,35 @@ TEST_F(PlatesOfPages, StayAsTheyWere) {
     pages.push_back(RandomPage(seed + i, false).Draw());
     references.push_back(RandomPage(seed + i, true).Draw());
   }
-  const std::string file = MakeDocument(pages, false);
   // What a job has by default.
-  ConvertFile(file, {{"PreserveOverprint", "1"},
+  Options options = {{"PreserveOverprint", "1"},
                      {"HandleCompositePaint", "1"},
                      {"OptimizeElements", "1"},
-                     {"DuplicateImages", "1"}});
-  // The same without that arithmetic tells whether any RGB is left.
-  const Pages before = Print("before", MakeDocument(references, true), count),
-              after = Print("after", output_, count), exact = Print("exact", output_, count, "");
-  for (u32 i = 0; i < count; ++i) {
-    EXPECT_EQ(Compare(before[i], after[i]), "") << "seed " << seed + i << "\n" << pages[i];
-    EXPECT_EQ(Compare(exact[i], after[i]), "") << "RGB in seed " << seed + i << "\n" << pages[i];
-  }
+                     {"DuplicateImages", "1"}};
+  const std::string reference = MakeDocument(references, true);
+  const Pages before = Print("before", reference, count);
+  const auto compare = [&](const char* name, const Pages& expected, const Pages& found) {
+    for (u32 i = 0; i < count; ++i) {
+      EXPECT_EQ(Compare(expected[i], found[i]), "") << name << ", seed " << seed + i << "\n"
+                                                    << pages[i];
+    }
+  };
+  ConvertFile(MakeDocument(pages, false), options);
+  const Pages after = Print("after", output_, count);
+  compare("converted", before, after);
+  // Without that arithmetic any RGB that was left would look different.
+  compare("RGB", Print("exact", output_, count, ""), after);
+
+  // Kept colours of a part of the page and of a layer are printed as the converted ones.
+  options["ConvertBox"] = "TrimBox";
+  const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
+  PDFLayerRule rule;
+  rule.SetName("Layer");
+  rule.SetOption(PDFLayerRule::kPreserve);
+  rules->AddItemCopy(rule);
+  matcher_.settings.layerRules = rules;
+  ConvertFile(reference, options);
+  compare("kept", before, Print("kept", output_, count));
 }
 
 }  // namespace

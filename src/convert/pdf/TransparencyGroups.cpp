@@ -175,6 +175,10 @@ void GroupSettings::CompareOutputCondition() const {
 }
 
 void HandleGroup(PDFColorProcessor& processor, const PDFObj& holder, PDFPageFilter* filter) {
+  // Others may have the same group, and soft masks keep theirs.
+  if (holder.DictGet("Group"_pdf).IsRef() && !GetGroup(holder).IsNull()) {
+    holder.DictSet("Group"_pdf, GetGroup(holder).Resolve().Clone());
+  }
   if (processor.IsOptionSet("SetTransparencyCS")) {
     return GroupSettings(processor, holder).Apply(filter);
   }

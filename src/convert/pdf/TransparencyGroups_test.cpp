@@ -110,6 +110,26 @@ TEST_F(TransparencyGroups, SoftMasksKeepTheirValues) {
   }
 }
 
+// Two pages and a soft mask have one group, which is converted once for each page.
+TEST_F(TransparencyGroups, SharedGroupsAreConvertedOnce) {
+  matcher_.cmykTrafo = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorRGB);  // shows a second round
+  const std::string page =
+      "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Group 6 0 R/Resources<</ExtGState<</M<</SMask"
+      "<</Type/Mask/S/Luminosity/G 7 0 R>>>>>>>>>>";
+  ConvertFile(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>", page, page,
+               MakeStreamObject("", "/M gs 1 g 1 1 1 1 re f"), "<</S/Transparency/CS/DeviceRGB>>",
+               MakeFormObject("/Group 6 0 R", "1 g 1 1 1 1 re f")}),
+      {});
+  for (const PDFObj& result : GetPDFPages(result_.Get())) {
+    EXPECT_TRUE(result.DictGet("Group"_pdf).DictGet("CS"_pdf).IsName("DeviceCMYK"_pdf));
+    const PDFObj state = result.DictGet("Resources"_pdf).DictGet("ExtGState"_pdf).DictValueAt(0);
+    const PDFObj mask = state.DictGet("SMask"_pdf).DictGet("G"_pdf);
+    EXPECT_TRUE(mask.DictGet("Group"_pdf).DictGet("CS"_pdf).IsName("DeviceRGB"_pdf));
+  }
+}
+
 // The page draws all that its soft mask does, and gets copies that are converted.
 TEST_F(TransparencyGroups, SoftMasksShareNoConvertedObjects) {
   const std::string objects = "/XObject<</F 5 0 R/I 6 0 R>>/Shading<</S 7 0 R>>";
