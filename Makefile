@@ -6,18 +6,18 @@ test = ctest --preset $(1) --progress -j $$(nproc)
 
 .PHONY: library test check demo bench format
 
-library: # build/release/libTintoraProfiler_x64.so
-	@tools/packages library build
-	@$(call build,release,-DTINTORA_TESTS=OFF) --target TintoraProfiler_x64
+library: # build/release/libTintoraProfiler_x64.so, and qrun beside it
+	@tools/packages library pages build
+	@$(call build,release,-DTINTORA_TESTS=OFF) --target TintoraProfiler_x64 qrun
 
 test:
-	@tools/packages library build test
+	@tools/packages library pages build test
 	@$(call build,dev)
 	@$(call test,dev)
 
 # The tests again under the sanitizers, and each fuzzer for a minute.
 check: library
-	@tools/packages library build test fuzz
+	@tools/packages library pages build test fuzz
 	@$(call build,tsan)
 	@$(call test,tsan)
 	@$(call build,asan)

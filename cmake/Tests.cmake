@@ -50,6 +50,17 @@ if(TARGET whole_tests)
   target_link_libraries(whole_tests PRIVATE lcms2)
 endif()
 
+# They run the program that draws pages, and find it beside themselves where the library is a part
+# of them.
+foreach(tests IN ITEMS convert_tests whole_tests)
+  if(TARGET ${tests})
+    add_dependencies(${tests} qrun)
+  endif()
+endforeach()
+if(NOT TINTORA_INTERNALS)
+  file(CREATE_LINK ../qrun ${CMAKE_BINARY_DIR}/tests/qrun SYMBOLIC)
+endif()
+
 # What a customer's program in plain C sees. Sanitizers of C++ code need the C++ linker.
 add_executable(host tests/host.c)
 set_target_properties(host PROPERTIES

@@ -94,8 +94,9 @@ i32 GetCurrentFolder(std::string* path);
 // Child processes
 
 enum ProcessFlags : u32 {
-  kCaptureOutput = 1,  // standard output and error go to a pipe
-  kInheritNothing = 2  // the child gets none of our open files
+  kCaptureOutput = 1,   // standard output and error go to a pipe
+  kInheritNothing = 2,  // the child gets none of our open files
+  kKeepSession = 4      // who ends this process and all that it started ends the child too
 };
 struct Process {
   i32 id = 0;

@@ -269,6 +269,7 @@ u32 BVSystem::RunProcess(const BVArray<BVString>& arguments, const BVFileSpec& f
   u32 how = 0;
   if (isCaptured) how |= platform::kCaptureOutput;
   if (flags & kInheritNothing) how |= platform::kInheritNothing;
+  if (flags & kKeepSession) how |= platform::kKeepSession;
   std::vector<std::string> texts;
   for (const BVString& argument : arguments) texts.emplace_back(argument.CStr());
 

@@ -35,7 +35,11 @@ class BVSystem {
   static BVFileSpec GetCurrentDirectory();
   static void OpenDocument(const BVString& fileOrAddress);  // with the program that belongs to it
 
-  enum ProcessFlags : u32 { kShowWindow = 1, kInheritNothing = 4 };
+  enum ProcessFlags : u32 {
+    kShowWindow = 1,
+    kInheritNothing = 4,
+    kKeepSession = 8,  // the program ends with the group of processes that this one is in
+  };
   // Runs a program and answers its exit code. The first argument is the program; no shell sees the
   // arguments, so names of files go in as they are, one argument each. `timeout` counts seconds: a
   // negative one waits without limit; 0 does not wait and answers 0. When the time is up or the

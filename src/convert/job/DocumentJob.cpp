@@ -127,7 +127,7 @@ void DocumentJob::ReduceTransparency() {
     SetElementDefaults("1");
   }
   const i32 range = keys_.GetInt("PageRangeOption");
-  const bool hasNewPages = info_.reducedFile.HasName() || info_.isRasterized;
+  const bool hasNewPages = info_.currentFiles.GetAt(0) != job_.input;
   if (hasNewPages && info_.IsProtected()) {
     const char* const note =
         "The result is not protected: its pages were drawn by another program.";

@@ -732,7 +732,7 @@ for page in $(seq $count); do cp "${0%/*}/page" "${output%.*}_$page.tif"; done
 TEST_F(NestedJobs, ReadTheDocumentAsTheJobDoes) {
   std::vector<std::string> objects{
       "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[3 0 R]/D<<>>>>>>",
-      "<</Type/Pages/Count 4/Kids[5 0 R 7 0 R 9 0 R 11 0 R]>>", "<</Type/OCG/Name(Keep)>>",
+      "<</Type/Pages/Count 5/Kids[5 0 R 7 0 R 9 0 R 11 0 R 13 0 R]>>", "<</Type/OCG/Name(Keep)>>",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
   for (int page = 1; page <= 4; ++page) {
     const std::string number = std::to_string(page);
@@ -743,8 +743,10 @@ TEST_F(NestedJobs, ReadTheDocumentAsTheJobDoes) {
                                                ") Tj ET /OC /K BDC BT /F 9 Tf (L" + number +
                                                ") Tj ET EMC BT /F 9 Tf (M" + number + ") Tj ET"));
   }
+  // Blank pages have nothing to draw.
+  objects.push_back("<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>");
   Put("in.pdf", MakePDF(objects));
-  Set("PageRange", "3-4");
+  Set("PageRange", "3-5");
   Set("PageRangeOption", "3");
   Set("CalcInkAmount", "1");
   EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
@@ -757,6 +759,35 @@ TEST_F(NestedJobs, ReadTheDocumentAsTheJobDoes) {
   EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
   EXPECT_EQ(GetText("out.pdf", 0), "P3 M3 L3 ");
   EXPECT_EQ(GetText("out.pdf", 1), "P4 M4 L4 ");
+
+  // Each layer is painted once, prepared or not.
+  Set("PageRangeOption", "0");
+  for (const char* preprocesses : {"1", "0"}) {
+    Set("TR_Preprocess", preprocesses);
+    for (const auto& [option, text] :
+         {std::pair{"0", "P1 L1 M1 "}, {"1", "P1 M1 L1 "}, {"2", "P1 M1 "}}) {
+      Set("PDFLayerRules", BVString("0 =\n{\nName = Keep\nOption = ") + option + "\n}\n");
+      EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+      EXPECT_EQ(GetText("out.pdf", 0), text);
+    }
+  }
+}
+
+// The rest of the document needs no program then, but the layer must come back.
+TEST_F(NestedJobs, LayersThatBlendMayBeLeftAlone) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[3 0 R]/D<<>>>>>>",
+               "<</Type/Pages/Count 1/Kids[5 0 R]>>", "<</Type/OCG/Name(Keep)>>",
+               "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 6 0 R/Resources<<"
+               "/Font<</F 4 0 R>>/Properties<</K 3 0 R>>/ExtGState<</T<</ca .5>>>>>>>>",
+               MakeStreamObject("",
+                                "BT /F 9 Tf (P) Tj ET /OC /K BDC q /T gs BT /F 9 Tf (L) Tj ET Q "
+                                "EMC")}));
+  Set("TR_Reduce", "1");
+  Set("PDFLayerRules", "0 =\n{\nName = Keep\nOption = 1\n}\n");
+  EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+  EXPECT_EQ(GetText("out.pdf", 0), "P L ");
 }
 
 // Every kind of job has the passwords of its configuration.

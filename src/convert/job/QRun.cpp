@@ -3,12 +3,17 @@
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
 #include "base/io/File.h"
+#include "base/platform/Platform.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 
 BVString GetQRunPath() {
   const BVString path = BVGlobalSettings::GetString("qrun");
-  return path.IsEmpty() ? BVSystem::GetApplicationSpec().GetFolder() + "qrun" : path;
+  if (!path.IsEmpty()) return path;
+  const BVString ofHost = BVSystem::GetApplicationSpec().GetFolder() + "qrun";
+  const BVString ours = BVString(platform::GetLibraryFolder().c_str()) + "/qrun";
+  const auto exists = [](const BVString& file) { return BVSystem::FileExists(BVFileSpec(file)); };
+  return !exists(ofHost) && exists(ours) ? ours : ofHost;
 }
 
 void RunQRun(const BVArray<BVString>& arguments, i32 timeout, BVProgress* progress,
@@ -27,10 +32,12 @@ void RunQRun(const BVArray<BVString>& arguments, i32 timeout, BVProgress* progre
   for (const BVString& argument : arguments) command.Add(argument.TrimChars());
 
   BVDebug::Write(BVDebug::kGeneral, "EXECUTECOMMANDLINE: " + BVString::Join(command, " "));
-  const u32 code = BVSystem::RunProcess(command, BVFileSpec(), nullptr, timeout, 0, progress);
+  BVBuffer printed;
+  const u32 code = BVSystem::RunProcess(command, BVFileSpec(), &printed, timeout, 0, progress);
   BVDebug::Printf(BVDebug::kGeneral, "EXECUTECOMMANDLINE RETURNED %u", code);
-  if (code) BVRaise(BVError::UnexpectedErr, "QRun", __LINE__);
+  BVString text = printed.GetString();
   if (output && BVSystem::FileExists(redirected)) {
-    *output = BVFile(redirected, BVFile::kRead).ReadString();
+    text = *output = BVFile(redirected, BVFile::kRead).ReadString();
   }
+  if (code) BVRaise(BVError::UnexpectedErr, "QRun", __LINE__, text.TrimChars().CStr());
 }

@@ -5,23 +5,19 @@
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/Colors.h"
-#include "color/space/ColorTrafo.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/NestedConversion.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/job/Preprocessing.h"
 #include "convert/job/QRun.h"
+#include "convert/job/RasterPDF.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
-#include "pdf/document/ImageXObject.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageForms.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/document/PageTree.h"
-#include "pdf/document/ProfileColorSpace.h"
-#include "pdf/document/SpotColorSpace.h"
-#include "pdf/object/Geometry.h"
 
 namespace {
 
@@ -32,8 +28,10 @@ bool Contains(const BVString& text, std::initializer_list<const char*> words) {
   return false;
 }
 
-BVPtr<PDFDoc> Open(const BVFileSpec& file, const PDFDoc* partner = nullptr) {
+BVPtr<PDFDoc> Open(const BVFileSpec& file, const PDFDoc* partner = nullptr,
+                   const BVString& passwords = BVString()) {
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->SetPasswords(passwords);
   if (partner) document->SetNameContext(BVPtr<PDFNameContext>(partner->GetNameContext(), false));
   document->OpenAndRepair(BVNew<BVFile>(file, BVFile::kRead), PDFDoc::kByXrefOrScan);
   return document;
@@ -43,6 +41,32 @@ void Save(PDFDoc& document, const BVFileSpec& file) {
   BVNewFile output(file);
   document.Save(&output, PDFDoc::kKeepChangedMarks, true);
   output.Complete();
+}
+
+void CheckWritten(const BVFileSpec& file) {
+  if (BVSystem::FileExists(file)) return;
+  BVRaise(BVError::FlatteningFailed, "TransparencyReduction", __LINE__, file.GetName().CStr());
+}
+
+// Images are looked at without the document, which tells how its pages are turned.
+void TurnImages(const BVFileSpec& document, const BVArray<BVFileSpec>& images) {
+  constexpr i32 kOrientations[] = {1, 6, 3, 8};
+  const BVPtr<PDFDoc> source = Open(document);
+  const BVArray<PDFObj> pages = GetPDFPages(source.Get());
+  for (i32 i = 0; i < images.GetCount() && i < pages.GetCount(); ++i) {
+    const PDFObj rotation = GetPDFPageAttribute(pages[i], "Rotate"_pdf);
+    const i32 quarters = rotation.IsNull() ? 0 : (rotation.GetInt() / 90 % 4 + 4) % 4;
+    if (!quarters) continue;
+    const BVPtr<BVPixMap> image = NewPixMapForFile(images[i]);
+    if (!image) BVRaise(BVError::PtrInvalid, "TransparencyReduction", __LINE__);
+    if (BVPixMapTiff* const tiff = BVCast<BVPixMapTiff>(image.Get())) {
+      tiff->SetKeepExtraChannels(true);
+    }
+    image->Read(images[i]);
+    image->SetOrientation(kOrientations[quarters]);
+    image->TurnUpright();
+    image->Write(images[i]);
+  }
 }
 
 class Reduction {
@@ -59,6 +83,8 @@ class Reduction {
  private:
   bool IsNeeded() const;
   bool IsStillNeeded() const;
+  bool MustPreprocess() const;
+  void RemoveProtection();
   bool ExtractLayers(const BVFileSpec& source, BVFileSpec& layers) const;
   void DrawLayers(const BVFileSpec& layers);
   void Flatten();
@@ -100,6 +126,24 @@ bool Reduction::IsStillNeeded() const {
          job_.report->GetValue("PREPROCESS.NEW.HasTransparency").ToBool();
 }
 
+// Pages and layers that leave the document must have done so before it is drawn.
+bool Reduction::MustPreprocess() const {
+  return keys_.GetBool("TR_Preprocess", "1") ||
+         keys_.GetInt("PageRangeOption") >= PDFPageRange::kOnlyListed ||
+         MakeNestedSettings(info_, Nesting::kPreprocessing, Extent::kFlattened)
+             .HasKey("PDFLayerRules");
+}
+
+// The program that draws pages knows no passwords.
+void Reduction::RemoveProtection() {
+  const BVPtr<PDFDoc> document = Open(info_.currentFiles.GetAt(0), nullptr, info_.pdfPasswords);
+  document->CheckReadable();
+  const BVFileSpec open = job_.NewTemporaryFile("OPEN", BVFileSpec::kPDF);
+  info_.tempFiles.Add(open);
+  Save(*document, open);
+  info_.currentFiles = {open};
+}
+
 void Reduction::Run() {
   const BVFileSpec source = info_.currentFiles.GetAt(0);
   if (!IsNeeded()) return;
@@ -109,21 +153,26 @@ void Reduction::Run() {
     ReportWarning("TransparencyReductionWithSpotColors", &options, job_.report);
   }
   if (keys_.GetInt("ProcessingMode") > 0) return;
-  if (keys_.GetBool("TR_Preprocess", "1")) {
+  bool isFlat = false;
+  if (MustPreprocess()) {
     SetStatus("Preprocessing...");
     PreprocessForTransparencyReduction(info_, keys_, rasterizes_);
     SetStatus("");
-    if (!IsStillNeeded()) return;
+    isFlat = !IsStillNeeded();
+  } else if (info_.IsProtected()) {
+    RemoveProtection();
   }
   BVFileSpec layers;
   const bool hasLayers = ExtractLayers(source, layers);
-  if (rasterizes_) {
-    Rasterize();
-  } else {
-    Flatten();
+  if (!isFlat) {
+    if (rasterizes_) {
+      Rasterize();
+    } else {
+      Flatten();
+    }
+    if (job_.report) job_.report->SetValue("TransparencyReductionDone", "1");
+    SetStatus("");
   }
-  if (job_.report) job_.report->SetValue("TransparencyReductionDone", "1");
-  SetStatus("");
   if (hasLayers) DrawLayers(layers);
 }
 
@@ -155,8 +204,10 @@ void Reduction::DrawLayers(const BVFileSpec& layers) {
 
 void Reduction::RunProgram(const BVArray<BVString>& arguments,
                            std::initializer_list<const char*> faults) {
+  constexpr i32 kDefaultTimeout = 1800;
+  const i32 timeout = keys_.GetInt("TR_Timeout");
   BVString output;
-  RunQRun(arguments, keys_.GetInt("TR_Timeout", "1800"), progress_, &output);
+  RunQRun(arguments, timeout ? timeout : kDefaultTimeout, progress_, &output);
   if (Contains(output, faults)) {
     BVRaise(BVError::FlatteningFailed, "TransparencyReduction", __LINE__);
   }
@@ -179,8 +230,10 @@ void Reduction::Flatten() {
   }
   arguments.Add(info_.currentFiles.GetAt(0).GetPath());
   arguments.Add(reduced.GetPath());
+  info_.tempFiles.Add(reduced);
   RunProgram(arguments, {"Exception:", "Error:", "PDF ENGINE ERROR:"});
-  SetCurrentFile(reduced);
+  CheckWritten(reduced);
+  info_.currentFiles = {reduced};
 }
 
 BVString Reduction::ChooseColorSpace() const {
@@ -231,10 +284,7 @@ void Reduction::Rasterize() {
   const BVArray<BVFileSpec> images = NumberPageImages(image, CountPages());
   for (const BVFileSpec& page : images) info_.tempFiles.Add(page);
   RunProgram(arguments, {"Exception:", "Error:"});
-  for (const BVFileSpec& page : images) {
-    if (BVSystem::FileExists(page)) continue;
-    BVRaise(BVError::FlatteningFailed, "TransparencyReduction", __LINE__, page.GetName().CStr());
-  }
+  for (const BVFileSpec& page : images) CheckWritten(page);
 
   const i32 format = keys_.GetInt("TR_RasterFormat");
   if (format == kAsPDF) {
@@ -242,6 +292,7 @@ void Reduction::Rasterize() {
   } else if (format == kAsImages && images.GetCount()) {
     AddNote("Rasterized (" + images[0].GetName() + (images.GetCount() > 1 ? ", ...)." : ")."));
     info_.isRasterized = true;
+    TurnImages(info_.currentFiles.GetAt(0), images);
     info_.currentFiles = images;
     const PDFPageRange range = GetRange();
     bool isIgnored = false;
@@ -255,94 +306,15 @@ void Reduction::Rasterize() {
   }
 }
 
-// Puts the images of pages into a document, in place of what the pages draw.
-class RasterPDF {
- public:
-  explicit RasterPDF(const BVFileSpec& source) : document_(Open(source)) {
-    info_.Analyze(document_);
-  }
-
-  void ReplacePages(const BVArray<BVFileSpec>& images, const PDFPageRange& range) {
-    const BVArray<PDFObj> pages = GetPDFPages(document_.Get());
-    for (i32 i = 0; i < pages.GetCount(); ++i) {
-      if (range.Contains(i + 1, pages.GetCount())) ReplacePage(pages[i], images.GetAt(i));
-    }
-  }
-
-  void SaveTo(const BVFileSpec& file) {
-    document_->RemoveUnusedObjects(true);
-    Save(*document_, file);
-  }
-
- private:
-  void ReplacePage(const PDFObj& page, const BVFileSpec& file) {
-    const BVPtr<BVPixMap> image = NewPixMapForFile(file);
-    if (!image) BVRaise(BVError::PtrInvalid, "TransparencyReduction", __LINE__);
-    BVPixMapTiff* const tiff = BVCast<BVPixMapTiff>(image.Get());
-    if (tiff) tiff->SetKeepExtraChannels(true);
-    image->Read(file);
-    PDFImageOptions options;
-    options.filter = PDFObj("FlateDecode"_pdf);
-    if (BVColors::IsNColorType(image->GetColorType())) {
-      options.colorSpace = GetColorSpace(image->GetChannelNames());
-    }
-    const PDFObj resources = PDFObj::NewDict(), objects = PDFObj::NewDict();
-    objects.DictSet("Image"_pdf, WritePDFImage(*image, {}, document_.Get(), PDFObj(), options));
-    resources.DictSet("XObject"_pdf, objects);
-    page.DictSet("Resources"_pdf, resources);
-    const PDFRect box = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf));
-    page.DictSet(
-        "Contents"_pdf,
-        NewPDFContentStream(
-            document_.Get(),
-            BVString::Format("q\n%.2f 0 0 %.2f %.2f %.2f cm\n/Image Do\nQ\n", box.GetWidth(),
-                             box.GetHeight(), box.GetLeft(), box.GetBottom())));
-  }
-
-  // Inks look as the document says.
-  PDFObj GetColorSpace(const BVInkColorSpace& inks) {
-    for (i32 i = 0; i < inkSpaces_.GetCount(); ++i) {
-      if (inkSpaces_[i].IsEqual(inks)) return colorSpaces_[i];
-    }
-    u32 type = 0;
-    BVArray<BVVector> alternates, colors;
-    for (i32 i = 0; i < inks.GetChannelCount(); ++i) {
-      const BVString ink = inks.GetChannelName(i);
-      const i32 process = BVInkColorSpace::MakeCMYK().FindChannel(ink);
-      BVVector alternate = BVColors::GetCMYKWhite();
-      if (process >= 0) {
-        alternate[process] = 100;
-      } else {
-        alternate = info_.FindColorSpacesWithColorant(ink, type, PDFInfo::kAllSources, true);
-      }
-      if (!type || alternate.GetType() == kColorCMYK) type = alternate.GetType();
-      const BVVector color =
-          info_.FindColorSpacesWithColorant(ink, 0, PDFInfo::kColorantsOfDeviceN, false);
-      alternates.Add(alternate);
-      colors.Add(color.GetDim() ? color : alternate);
-    }
-    for (i32 i = 0; i < alternates.GetCount(); ++i) {
-      alternates[i] = ConvertColor(type, alternates[i]);
-    }
-    const PDFObj space =
-        CreatePDFSpotColorSpace(inks, alternates, document_.Get(), type, kTintAutomatic);
-    if (inks.GetChannelCount() > 1) AddPDFDeviceNColorants(space, inks, colors);
-    inkSpaces_.Add(inks);
-    colorSpaces_.Add(space);
-    return space;
-  }
-
-  BVPtr<PDFDoc> document_;
-  PDFInfo info_;
-  BVArray<BVInkColorSpace> inkSpaces_;
-  BVArray<PDFObj> colorSpaces_;
-};
-
 void Reduction::MakePDF(const BVArray<BVFileSpec>& images, const BVFileSpec& image) {
   BVFileSpec file = image;
   file.SetFileKind(BVFileSpec::kPDF);
   RasterPDF document(info_.currentFiles.GetAt(0));
-  document.ReplacePages(images, GetRange());
+  const i32 count = document.GetPages().GetCount();
+  const PDFPageRange range = GetRange();
+  for (i32 i = 0; i < count; ++i) {
+    if (range.Contains(i + 1, count)) document.ReplacePage(i, images.GetAt(i));
+  }
   document.SaveTo(file);
   AddNote("Rasterized (" + file.GetName() + ").");
   info_.isRasterized = true;

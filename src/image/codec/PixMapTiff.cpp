@@ -51,8 +51,8 @@ struct BVPixMapTiff::Output {
   BVNewFile file;
   TiffWriter writer;
 
-  Output(const BVFileSpec& spec, const BVPixMap& image)
-      : file(spec), writer(&file, image, image.GetFlags()) {}
+  Output(const BVFileSpec& spec, const BVPixMap& image, bool namesInks)
+      : file(spec), writer(&file, image, image.GetFlags(), namesInks) {}
 };
 
 BVPixMapTiff::BVPixMapTiff() {
@@ -152,7 +152,7 @@ void BVPixMapTiff::Load(BVStream* stream, bool withPixels, BVProgress* progress)
 }
 
 void BVPixMapTiff::WriteStream(BVStream* stream, BVProgress* progress) {
-  TiffWriter writer(stream, *this, GetFlags());
+  TiffWriter writer(stream, *this, GetFlags(), keepExtraChannels_);
   for (i32 row = 0; row < GetHeight(); ++row) {
     writer.WriteRow(GetRow(row));
     ReportRow(progress, row, GetHeight());
@@ -213,7 +213,7 @@ void BVPixMapTiff::CloseStreamRead() {
 void BVPixMapTiff::BeginStreamWrite(i32 width, i32 height, u32 colorType, u32 dataType) {
   output_ = nullptr;
   SetFormat(width, height, colorType, dataType);
-  output_ = std::make_unique<Output>(GetFileSpec(), *this);
+  output_ = std::make_unique<Output>(GetFileSpec(), *this, keepExtraChannels_);
 }
 
 void BVPixMapTiff::WriteStreamRows(i32 rows, const u8* samples) {

@@ -22,7 +22,7 @@ class BVPixMapTiff : public BVPixMapCodec {
 
   BVInkColorSpace GetInkColorSpace() const { return GetChannelNames(); }
   // Photoshop stores the channels behind CMYK from full to none, other programs as the inks that
-  // they are. Set this for their files.
+  // they are. Set this for their files, and to write such.
   void SetKeepExtraChannels(bool keep) { keepExtraChannels_ = keep; }
 
   void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;

@@ -39,7 +39,7 @@ bool HasNamedInk(const BVPixMap& image, i32 colors) {
 
 }  // namespace
 
-TiffWriter::TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression)
+TiffWriter::TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression, bool namesInks)
     : rowSize_(image.GetRowSize()),
       width_(image.GetWidth()),
       height_(image.GetHeight()),
@@ -52,21 +52,21 @@ TiffWriter::TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression)
   SetField(*file_, TIFFTAG_BITSPERSAMPLE, 8 * static_cast<i32>(dataType_));
   SetField(*file_, TIFFTAG_SAMPLESPERPIXEL, channels_);
   SetField(*file_, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
-  SetColor(image);
+  SetColor(image, namesInks);
   SetCompression(compression);
   SetAttachments(image, stream);
 }
 
 TiffWriter::~TiffWriter() = default;
 
-void TiffWriter::SetColor(const BVPixMap& image) {
+void TiffWriter::SetColor(const BVPixMap& image, bool namesInks) {
   const BVInkColorSpace names = image.GetChannelNames();
   const u32 type = image.GetColorType();
   const bool isNColor = BVColors::IsNColorType(type);
   if (type == kColorRGB || (isNColor && names.IsRGBBased(true))) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
     SetExtraChannels(image, 3);
-  } else if (type == kColorCMYK || (isNColor && names.IsCMYKBased(true))) {
+  } else if (type == kColorCMYK || (isNColor && !namesInks && names.IsCMYKBased(true))) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_SEPARATED);
     SetField(*file_, TIFFTAG_INKSET, INKSET_CMYK);
     SetExtraChannels(image, 4);

@@ -16,8 +16,9 @@ class TiffWriter {
  public:
   // Takes size, format and what stands beside the pixels from the image, which need not have any.
   // `compression` is a code of the format; where it does not suit the samples, LZW is used. Colours
-  // that TIFF has no name for are error 10. The stream is lent.
-  TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression);
+  // that TIFF has no name for are error 10. With `namesInks` the inks behind CMYK are such by the
+  // file's own list, and no channels for Photoshop. The stream is lent.
+  TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression, bool namesInks);
   TiffWriter(const TiffWriter&) = delete;
   TiffWriter& operator=(const TiffWriter&) = delete;
   ~TiffWriter();
@@ -33,7 +34,7 @@ class TiffWriter {
     u64 ends[kStripsInPiece + 1];
   };
 
-  void SetColor(const BVPixMap& image);
+  void SetColor(const BVPixMap& image, bool namesInks);
   void SetExtraChannels(const BVPixMap& image, i32 process);
   void SetCompression(i32 compression);
   void SetAttachments(const BVPixMap& image, BVStream* stream);

@@ -28,9 +28,7 @@ void PDFInfo::Analyze(const BVPtr<PDFDoc>& doc) {
   doc->CheckReadable();
   doc_ = doc;
   pages_ = GetPDFPages(doc.Get());
-  for (const PDFObj& page : pages_) AddGroup(page.DictGet("Group"_pdf));
-  for (const PDFObj& page : pages_) WalkResources(page);
-  WalkDeferredForms();
+  WalkPages();
   CollectColorSpaces();
   CollectSpotColors();
   CollectDeviceNColorants();
@@ -38,6 +36,18 @@ void PDFInfo::Analyze(const BVPtr<PDFDoc>& doc) {
   CollectSpectralData();
   CollectLayers();
   CollectOutputIntent();
+}
+
+void PDFInfo::AnalyzePage(const BVPtr<PDFDoc>& doc, const PDFObj& page) {
+  doc_ = doc;
+  pages_ = {page};
+  WalkPages();
+}
+
+void PDFInfo::WalkPages() {
+  for (const PDFObj& page : pages_) AddGroup(page.DictGet("Group"_pdf));
+  for (const PDFObj& page : pages_) WalkResources(page);
+  WalkDeferredForms();
 }
 
 void PDFInfo::CollectOutputIntent() {

@@ -17,6 +17,8 @@ class PDFInfo : public BVObject {
  public:
   // PDF error 22 while no password fits, error 3 for no document.
   void Analyze(const BVPtr<PDFDoc>& doc);
+  // Only whether a page of it has overprint and transparency; all else is empty.
+  void AnalyzePage(const BVPtr<PDFDoc>& doc, const PDFObj& page);
 
   const BVArray<PDFObj>& GetPages() const { return pages_; }
   const BVArray<PDFObj>& GetColorSpaces() const { return colorSpaces_.GetValues(); }
@@ -65,6 +67,7 @@ class PDFInfo : public BVObject {
 
  private:
   // Resources
+  void WalkPages();
   void WalkResources(const PDFObj& holder);
   void WalkPatterns(const PDFObj& patterns);
   void WalkDeferredForms();

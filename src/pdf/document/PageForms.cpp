@@ -43,6 +43,7 @@ void MergePDFPageAsForm(PDFDoc* source, const PDFObj& page, PDFDoc* target,
   if (source->GetNameContext() != target->GetNameContext()) {
     BVRaise(BVError::UnexpectedErr, kSource, 3569);
   }
+  if (page.DictGet("Contents"_pdf).IsNull()) return;
   const PDFObj form = MakePDFPageForm(source, page, target);
   const BVString name = BVString::Format("mergedFM%u", form.GetObjNum());
   GetPDFResourceCategory(targetPage, "XObject"_pdf, true).DictSet(target->InternName(name), form);

@@ -7,7 +7,8 @@
 // A reference to the new form in the target. The contents of the page become one stream.
 PDFObj MakePDFPageForm(PDFDoc* source, const PDFObj& page, PDFDoc* target);
 // Paints a page over what another one shows. The prefix may hold operators such as a matrix that
-// puts it in its place. The documents must have the same names (error 2).
+// puts it in its place. An empty page paints nothing. The documents must have the same names (error
+// 2).
 void MergePDFPageAsForm(PDFDoc* source, const PDFObj& page, PDFDoc* target,
                         const PDFObj& targetPage, const BVString& prefix = BVString());
 // Moves what a page draws into a form and has the page paint that, on a white ground of the size

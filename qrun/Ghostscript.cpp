@@ -1,0 +1,195 @@
+#include "qrun/Ghostscript.h"
+
+#include <algorithm>
+#include <map>
+#include <stdexcept>
+#include <vector>
+
+#include "base/core/Error.h"
+#include "base/platform/Parallel.h"
+#include "base/platform/Platform.h"
+#include "base/platform/System.h"
+#include "color/space/ColorTypes.h"
+#include "image/codec/PixMapTiff.h"
+
+namespace {
+
+constexpr i32 kUsualSpotColors = 10, kMostSpotColors = 60;  // of Ghostscript
+
+[[noreturn]] void Fail(const BVString& text) {
+  throw std::runtime_error(text.CStr());
+}
+
+// "%2F" is "/": Ghostscript writes so what no file name may hold.
+BVString Unescape(const BVString& text) {
+  BVString plain;
+  for (i32 i = 0; i < text.GetLength(); ++i) {
+    const BVString digits = text.Mid(i + 1, 2);
+    const bool isEscape = text.GetAt(i) == '%' && digits.GetLength() == 2 &&
+                          digits.FilterChars("0123456789ABCDEFabcdef") == digits;
+    plain += isEscape ? digits.FromHex() : text.Mid(i, 1);
+    if (isEscape) i += 2;
+  }
+  return plain;
+}
+
+// The files of one run, which all begin alike. They go with it.
+class WorkFiles {
+ public:
+  WorkFiles() : start_("PAGES", BVFileSpec::kUnknown, true, true) {}
+  WorkFiles(const WorkFiles&) = delete;
+  WorkFiles& operator=(const WorkFiles&) = delete;
+  ~WorkFiles() {
+    for (const auto& [name, path] : List()) platform::RemoveFile(path);
+  }
+
+  // Where "%d" becomes the number of the page within the run.
+  BVString GetPattern() const { return start_.GetPath().Replace("%", "%%") + "_%d.tif"; }
+  BVFileSpec GetPage(i32 number) const {
+    return BVFileSpec(start_.GetPath() + BVString::Format("_%d.tif", number));
+  }
+  // Each plate by the name of its ink, CMYK first.
+  std::vector<std::pair<BVString, BVFileSpec>> GetPlates(i32 number) const {
+    const std::string start = BVString::Format("_%d(", number).CStr(), end = ").tif";
+    std::vector<std::pair<BVString, BVFileSpec>> plates(4);
+    for (const auto& [name, path] : List()) {
+      if (name.size() < start.size() + end.size() || name.compare(0, start.size(), start) != 0 ||
+          name.compare(name.size() - end.size(), end.size(), end) != 0) {
+        continue;
+      }
+      const std::string ink = name.substr(start.size(), name.size() - start.size() - end.size());
+      const BVInkColorSpace process = BVInkColorSpace::MakeCMYK();
+      i32 place = 0;
+      while (place < 4 && !(process.GetChannelName(place) == ink.c_str())) ++place;
+      if (place == 4) plates.emplace_back();
+      auto& plate = place < 4 ? plates[static_cast<size_t>(place)] : plates.back();
+      plate = {Unescape(ink.c_str()), BVFileSpec(path.c_str())};
+    }
+    return plates;
+  }
+
+ private:
+  // What follows the common start, and the whole path.
+  std::map<std::string, std::string> List() const {
+    const std::string folder = start_.GetFolder().CStr(), start = start_.GetName().CStr();
+    std::vector<platform::FolderEntry> entries;
+    platform::ListFolder(folder, &entries);
+    std::map<std::string, std::string> files;
+    for (const platform::FolderEntry& entry : entries) {
+      const std::string& name = entry.name;
+      if (name.compare(0, start.size() + 1, start + "_") != 0) continue;
+      files[name.substr(start.size())] = folder + name;
+    }
+    return files;
+  }
+
+  const BVFileSpec start_;
+};
+
+BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pages,
+                              const BVString& output) {
+  const bool isRGB = drawing.colorType == kColorRGB, isGray = drawing.colorType == kColorGray;
+  BVArray<BVString> command{"gs", "-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sCompression=lzw"};
+  command.Add(BVString("-sDEVICE=") + (isRGB ? "tiff24nc" : isGray ? "tiffgray" : "tiffsep"));
+  command.Add(BVString::Format("-r%g", drawing.resolution));
+  command.Add("-sPageList=" + BVString::IntArrayToString(pages).ReplaceChar(' ', ','));
+  if (drawing.isSmooth) {
+    command.Add("-dTextAlphaBits=4");
+    command.Add("-dGraphicsAlphaBits=4");
+  }
+  if ((isRGB || isGray) && drawing.showsOverprint) command.Add("-dOverprint=/simulate");
+  if (drawing.spotColors > kUsualSpotColors) {
+    command.Add(BVString::Format("-dMaxSpots=%d", std::min(drawing.spotColors, kMostSpotColors)));
+  }
+  if (drawing.profile.HasName()) {
+    const u32 type = drawing.profileType;
+    const u32 outputType = isRGB || isGray ? drawing.colorType : kColorCMYK;
+    const BVString path = drawing.profile.GetPath();
+    if (type == outputType) command.Add("-sOutputICCProfile=" + path);
+    const char* const kind = type == kColorCMYK   ? "CMYK"
+                             : type == kColorRGB  ? "RGB"
+                             : type == kColorGray ? "Gray"
+                                                  : nullptr;
+    if (kind) command.Add(BVString("-sDefault") + kind + "Profile=" + path);
+  }
+  command.Add("-sOutputFile=" + output);
+  command.Add(drawing.document.GetPath());
+  return command;
+}
+
+// Ghostscript ends well, too, when it could draw nothing: only its words tell.
+void RunGhostscript(const BVArray<BVString>& command) {
+  BVBuffer output;
+  u32 code = 0;
+  try {
+    code = BVSystem::RunProcess(command, BVFileSpec(), &output, -1, BVSystem::kKeepSession);
+  } catch (const BVError& error) {
+    if (BVString(error.GetMessage()).Find("System error: 2 ") < 0) throw;
+    Fail("Ghostscript is missing: install the package \"ghostscript\"");
+  }
+  const BVString text = output.GetString();
+  for (const char* fault : {"Error", "Max spot colorants"}) {
+    if (text.Find(fault) >= 0) Fail("Ghostscript says: " + text.TrimChars());
+  }
+  if (code) Fail(BVString::Format("Ghostscript ends with %u: ", code) + text.TrimChars());
+}
+
+void JoinPlates(const std::vector<std::pair<BVString, BVFileSpec>>& plates, double resolution,
+                const BVFileSpec& file) {
+  std::vector<BVPtr<BVPixMapTiff>> sources;
+  BVInkColorSpace inks;
+  for (const auto& [ink, plate] : plates) {
+    const BVPtr<BVPixMapTiff> source = BVNew<BVPixMapTiff>();
+    source->OpenForStreaming(plate);
+    if (!source->GetInfo().GetString("SupportsStreaming").ToBool()) source->ReadStreamRest();
+    sources.push_back(source);
+    inks.AddChannel(ink);
+  }
+  const i32 width = sources[0]->GetWidth(), height = sources[0]->GetHeight();
+  BVPixMapTiff joined;
+  joined.SetFileSpec(file);
+  joined.SetKeepExtraChannels(true);
+  joined.SetChannelNames(inks);
+  joined.SetResolutionX(resolution);
+  joined.SetResolutionY(resolution);
+  joined.BeginStreamWrite(width, height, inks.GetColorType(), BVPixMap::k8Bits);
+  const size_t count = sources.size();
+  std::vector<u8> row(static_cast<size_t>(width) * count);
+  for (i32 y = 0; y < height; ++y) {
+    for (size_t ink = 0; ink < count; ++ink) {
+      const u8* from = sources[ink]->GetRow(y);
+      for (u8* to = row.data() + ink; to < row.data() + row.size(); to += count) *to = *from++;
+    }
+    joined.WriteStreamRows(1, row.data());
+  }
+  joined.FinishStreamWrite();
+}
+
+void DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages, const BVFileSpec* images) {
+  const WorkFiles files;
+  RunGhostscript(MakeCommand(drawing, pages, files.GetPattern()));
+  for (i32 i = 0; i < pages.GetCount(); ++i) {
+    const BVFileSpec page = files.GetPage(i + 1);
+    if (!BVSystem::FileExists(page)) {
+      Fail(BVString::Format("Ghostscript did not draw page %d", pages[i]));
+    }
+    if (drawing.colorType == kColorRGB || drawing.colorType == kColorGray) {
+      BVSystem::CopyFile(page, images[i]);
+    } else {
+      JoinPlates(files.GetPlates(i + 1), drawing.resolution, images[i]);
+    }
+  }
+}
+
+}  // namespace
+
+void DrawPages(const PageDrawing& drawing, const BVArray<i32>& pages,
+               const BVArray<BVFileSpec>& images) {
+  const i32 workers = GetWorkerCount(), count = pages.GetCount();
+  const i32 inOneRun = std::max((count + workers - 1) / workers, 1);
+  ParallelFor(count, inOneRun, [&](i64 first, i64 end, i32) {
+    BVArray<i32> some;
+    for (i64 i = first; i < end; ++i) some.Add(pages[static_cast<i32>(i)]);
+    DrawInOneRun(drawing, some, images.GetData() + first);
+  });
+}

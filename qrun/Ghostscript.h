@@ -1,0 +1,22 @@
+// Draws pages of PDF documents with Ghostscript, which runs as a program of its own: nothing of it
+// is linked, and it may read no files but those that it is given.
+#pragma once
+
+#include "base/io/FileSpec.h"
+
+struct PageDrawing {
+  BVFileSpec document;  // without encryption
+  double resolution = 600;
+  u32 colorType = 0;   // RGB or GRAY; any other draws each ink of a page
+  i32 spotColors = 0;  // how many the document has
+  bool isSmooth = false;
+  bool showsOverprint = false;  // in RGB and GRAY; inks always do
+  BVFileSpec profile;           // what the colours of the document are made for; may be unnamed
+  u32 profileType = 0;
+};
+
+// Draws the pages, which count from 1 and rise, into one TIFF file each. Inks become one image:
+// CMYK, then the spot colours of that page with their names. Raises std::runtime_error with a text
+// for people when a page is not drawn as it should be.
+void DrawPages(const PageDrawing& drawing, const BVArray<i32>& pages,
+               const BVArray<BVFileSpec>& images);

@@ -1,0 +1,195 @@
+// Draws the pages of a PDF document, or flattens the transparency in it, for the library that
+// stands beside this program (src/convert/job/QRun.h):
+//
+//     qrun [options] --saveasimage IN.pdf OUT.tif
+//     qrun [options] --reduce IN.pdf OUT.pdf
+//
+// docs/hosts.md lists the options that count. Others are accepted: they are meant for other
+// programs that take the same command lines.
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <stdexcept>
+#include <string>
+
+#include "base/core/Error.h"
+#include "base/io/File.h"
+#include "base/platform/System.h"
+#include "color/space/ColorTypes.h"
+#include "convert/job/PDFRasterizer.h"
+#include "convert/job/RasterPDF.h"
+#include "pdf/document/OutputIntents.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/filter/FilterChain.h"
+#include "qrun/Ghostscript.h"
+
+namespace {
+
+struct Request {
+  std::map<std::string, BVString> options;  // without the "-" in front
+  std::string task;                         // the last of them, before the files
+  BVFileSpec input, output;
+
+  BVString Get(const char* name) const {
+    const auto option = options.find(name);
+    return option == options.end() ? BVString() : option->second;
+  }
+};
+
+Request ReadRequest(int count, char** arguments) {
+  Request request;
+  int next = 1;
+  for (; next < count && arguments[next][0] == '-'; ++next) {
+    const std::string text = arguments[next];
+    const size_t start = text.find_first_not_of('-'), equals = text.find('=');
+    if (start == std::string::npos) continue;
+    const std::string name = text.substr(start, equals - start);
+    request.options[name] = equals == std::string::npos ? "" : text.c_str() + equals + 1;
+    request.task = name;
+    if (name == "reduce" || name == "saveasimage") {
+      ++next;
+      break;
+    }
+  }
+  if (next + 2 != count || (request.task != "reduce" && request.task != "saveasimage")) {
+    throw std::runtime_error("qrun [options] --saveasimage|--reduce IN OUT");
+  }
+  const auto makeFile = [](const char* path) {
+    return BVFileSpec(std::filesystem::absolute(path).c_str());
+  };
+  request.input = makeFile(arguments[next]);
+  request.output = makeFile(arguments[next + 1]);
+  return request;
+}
+
+// The document as Ghostscript is to draw it: with all its pages, and each of them upright, since
+// its image is put into the page, which is then turned.
+class Source {
+ public:
+  explicit Source(const BVFileSpec& file) : document_(BVNew<PDFDoc>()) {
+    document_->OpenAndRepair(BVNew<BVFile>(file, BVFile::kRead), PDFDoc::kByXrefOrScan);
+    info_.Analyze(document_);
+    drawing.document = file;
+    drawing.spotColors = info_.GetInkColorSpace().GetChannelCount();
+    const PDFObj tree = document_->GetRoot().DictGet("Pages"_pdf);
+    bool isChanged = tree.DictGetInt("Count"_pdf, -1) != GetPages().GetCount();
+    if (isChanged) UpdatePDFPageCount(tree);
+    for (const PDFObj& page : GetPages()) {
+      const PDFObj turn = GetPDFPageAttribute(page, "Rotate"_pdf);
+      if (turn.IsNull() || turn.IsIntValue(0)) continue;
+      page.DictSet("Rotate"_pdf, 0);
+      isChanged = true;
+    }
+    if (!isChanged) return;
+    drawing.document = NewFile(BVFileSpec::kPDF);
+    BVFile output(drawing.document, BVFile::kWrite);
+    document_->Save(&output);
+    output.Close();
+  }
+
+  const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
+
+  // Colours are drawn as on the press that the document was made for.
+  void UseOutputIntent() {
+    const BVProfileSpec intent = GetPDFXOutputProfile(document_.Get(), false, nullptr);
+    if (!intent.HasProfile()) return;
+    const BVPtr<BVICCProfile> profile = BVProfileSpec(intent).GetProfile();
+    drawing.profile = NewFile(BVFileSpec::kProfile);
+    drawing.profileType = profile->GetColorSpace();
+    profile->WriteFile(drawing.profile);
+  }
+
+  // Numbers of the pages that do not print as they are.
+  BVArray<i32> FindPagesToFlatten(bool keepsOverprint) const {
+    BVArray<i32> found;
+    for (i32 i = 0; i < GetPages().GetCount(); ++i) {
+      PDFInfo page;
+      page.AnalyzePage(document_, GetPages()[i]);
+      if (page.HasTransparency() || (!keepsOverprint && page.HasOverprint())) found.Add(i + 1);
+    }
+    return found;
+  }
+
+  BVFileSpec NewFile(u32 kind) {
+    const BVFileSpec file("QRUN", kind, true, true);
+    files_.Add(file);
+    return file;
+  }
+
+  PageDrawing drawing;
+
+ private:
+  BVPtr<PDFDoc> document_;
+  PDFInfo info_;
+  BVFileRemover files_;
+};
+
+void SaveAsImages(const Request& request) {
+  Source source(request.input);
+  PageDrawing& drawing = source.drawing;
+  const double resolution = request.Get("RasterResolution").ToDouble();
+  if (resolution > 0) drawing.resolution = resolution;
+  const BVString colors = request.Get("ColorSpace");
+  drawing.colorType = colors == "RGB" ? kColorRGB : colors == "GRAY" ? kColorGray : kColorCMYK;
+  drawing.isSmooth = request.Get("RasterSmooth").ToBool();
+  drawing.showsOverprint = request.Get("SimulateOverprint").ToBool();
+  if (request.Get("SimulationProfile") == "OUTPUTINTENT") source.UseOutputIntent();
+
+  const i32 pageCount = source.GetPages().GetCount(), page = request.Get("Page").ToInt();
+  const i32 first = std::max(page, 1);
+  const i32 count = page < 1 ? pageCount : std::max(request.Get("PageCount").ToInt(), 1);
+  if (first > pageCount || count > pageCount - first + 1) {
+    throw std::runtime_error("the document has " + std::to_string(pageCount) + " pages");
+  }
+  BVArray<i32> pages;
+  for (i32 i = 0; i < count; ++i) pages.Add(first + i);
+  DrawPages(drawing, pages, NumberPageImages(request.output, count));
+}
+
+void Reduce(const Request& request) {
+  Source source(request.input);
+  const BVArray<i32> pages =
+      source.FindPagesToFlatten(request.Get("PreserveOverprinting").ToBool());
+  if (pages.IsEmpty()) return BVSystem::CopyFile(request.input, request.output);
+  BVArray<BVFileSpec> images;
+  for (i32 i = 0; i < pages.GetCount(); ++i) images.Add(source.NewFile(BVFileSpec::kTIFF));
+  source.UseOutputIntent();
+  DrawPages(source.drawing, pages, images);
+  RasterPDF result(request.input);
+  for (i32 i = 0; i < pages.GetCount(); ++i) result.ReplacePage(pages[i] - 1, images[i]);
+  result.SaveTo(request.output);
+}
+
+// To where the caller wants to read it.
+void Say(const Request& request, const std::string& text) {
+  const BVString file = request.Get("redirectoutput"), log = request.Get("debugfile");
+  if (file.IsEmpty()) {
+    std::fputs(text.c_str(), stdout);
+  } else {
+    std::ofstream(file.CStr()) << text;
+  }
+  if (!log.IsEmpty()) {
+    std::ofstream(log.CStr(), std::ios::app) << request.input.GetPath().CStr() << "\n" << text;
+  }
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  Request request;
+  std::string fault;
+  try {
+    request = ReadRequest(count, arguments);
+    RegisterPDFFilters();
+    RegisterJPXFilters();
+    request.task == "reduce" ? Reduce(request) : SaveAsImages(request);
+  } catch (const BVError& error) {
+    fault = error.GetText();
+  } catch (const std::exception& error) {
+    fault = error.what();
+  }
+  Say(request, fault.empty() ? "" : "Error: " + fault + "\n");
+  return fault.empty() ? 0 : 1;
+}

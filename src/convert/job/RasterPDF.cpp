@@ -1,0 +1,109 @@
+#include "convert/job/RasterPDF.h"
+
+#include "base/core/Error.h"
+#include "base/io/NewFile.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "image/codec/PixMapCodec.h"
+#include "image/codec/PixMapCodecs.h"
+#include "image/codec/PixMapTiff.h"
+#include "pdf/document/ImageXObject.h"
+#include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/document/ProfileColorSpace.h"
+#include "pdf/document/SpotColorSpace.h"
+#include "pdf/object/Geometry.h"
+
+namespace {
+
+// The image shows them already: they would be painted twice. What has no look of its own, such as
+// links, stays.
+void RemoveDrawnAnnotations(const PDFObj& page) {
+  enum Flags : i32 { kHidden = 2, kPrint = 4 };
+  const PDFObj all = page.DictGet("Annots"_pdf);
+  if (all.GetType() != PDFObj::kArray) return;
+  const PDFObj others = PDFObj::NewArray(all.ArraySize());
+  for (i32 i = 0; i < all.ArraySize(); ++i) {
+    const PDFObj annotation = all.ArrayAt(i);
+    if (annotation.GetType() != PDFObj::kDict) continue;
+    const bool isPrinted = (annotation.DictGetInt("F"_pdf, 0) & (kHidden | kPrint)) == kPrint;
+    const bool isDrawn = isPrinted && !annotation.DictGet("AP"_pdf).IsNull();
+    if (!isDrawn) others.ArrayAppend(annotation);
+  }
+  page.DictSet("Annots"_pdf, others);
+}
+
+}  // namespace
+
+RasterPDF::RasterPDF(const BVFileSpec& source) : document_(BVNew<PDFDoc>()) {
+  document_->OpenAndRepair(BVNew<BVFile>(source, BVFile::kRead), PDFDoc::kByXrefOrScan);
+  info_.Analyze(document_);
+}
+
+void RasterPDF::SaveTo(const BVFileSpec& file) {
+  document_->RemoveUnusedObjects(true);
+  BVNewFile output(file);
+  document_->Save(&output, PDFDoc::kKeepChangedMarks, true);
+  output.Complete();
+}
+
+void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
+  const PDFObj page = GetPages().GetAt(index);
+  const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+  if (!image) BVRaise(BVError::PtrInvalid, "RasterPDF", __LINE__);
+  BVPixMapTiff* const tiff = BVCast<BVPixMapTiff>(image.Get());
+  if (tiff) tiff->SetKeepExtraChannels(true);
+  image->Read(file);
+  if (image->GetColorType() == kColorGray) {  // ink here and light there
+    InvertSamples(image->LockWrite(), image->GetRowOffset(image->GetHeight()));
+  }
+  PDFImageOptions options;
+  options.filter = PDFObj("FlateDecode"_pdf);
+  if (BVColors::IsNColorType(image->GetColorType())) {
+    options.colorSpace = GetColorSpace(image->GetChannelNames());
+  }
+  const PDFObj resources = PDFObj::NewDict(), objects = PDFObj::NewDict();
+  objects.DictSet("Image"_pdf, WritePDFImage(*image, {}, document_.Get(), PDFObj(), options));
+  resources.DictSet("XObject"_pdf, objects);
+  page.DictSet("Resources"_pdf, resources);
+  const PDFRect box = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf));
+  page.DictSet("Contents"_pdf,
+               NewPDFContentStream(
+                   document_.Get(),
+                   BVString::Format("q\n%.2f 0 0 %.2f %.2f %.2f cm\n/Image Do\nQ\n", box.GetWidth(),
+                                    box.GetHeight(), box.GetLeft(), box.GetBottom())));
+  page.DictRemove("Group"_pdf);  // there is nothing left to blend
+  RemoveDrawnAnnotations(page);
+}
+
+PDFObj RasterPDF::GetColorSpace(const BVInkColorSpace& inks) {
+  for (i32 i = 0; i < inkSpaces_.GetCount(); ++i) {
+    if (inkSpaces_[i].IsEqual(inks)) return colorSpaces_[i];
+  }
+  u32 type = 0;
+  BVArray<BVVector> alternates, colors;
+  for (i32 i = 0; i < inks.GetChannelCount(); ++i) {
+    const BVString ink = inks.GetChannelName(i);
+    const i32 process = BVInkColorSpace::MakeCMYK().FindChannel(ink);
+    BVVector alternate = BVColors::GetCMYKWhite();
+    if (process >= 0) {
+      alternate[process] = 100;
+    } else {
+      alternate = info_.FindColorSpacesWithColorant(ink, type, PDFInfo::kAllSources, true);
+    }
+    if (!type || alternate.GetType() == kColorCMYK) type = alternate.GetType();
+    const BVVector color =
+        info_.FindColorSpacesWithColorant(ink, 0, PDFInfo::kColorantsOfDeviceN, false);
+    alternates.Add(alternate);
+    colors.Add(color.GetDim() ? color : alternate);
+  }
+  for (i32 i = 0; i < alternates.GetCount(); ++i) {
+    alternates[i] = ConvertColor(type, alternates[i]);
+  }
+  const PDFObj space =
+      CreatePDFSpotColorSpace(inks, alternates, document_.Get(), type, kTintAutomatic);
+  if (inks.GetChannelCount() > 1) AddPDFDeviceNColorants(space, inks, colors);
+  inkSpaces_.Add(inks);
+  colorSpaces_.Add(space);
+  return space;
+}

@@ -1,0 +1,23 @@
+// Puts images of pages into a document, in place of what the pages draw. Inks look in them as the
+// document says.
+#pragma once
+
+#include "pdf/document/Info.h"
+
+class RasterPDF {
+ public:
+  explicit RasterPDF(const BVFileSpec& source);  // without encryption
+
+  const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
+  // The image covers the media box of the page, which is turned as before. `page` counts from 0.
+  void ReplacePage(i32 page, const BVFileSpec& image);
+  void SaveTo(const BVFileSpec& file);
+
+ private:
+  PDFObj GetColorSpace(const BVInkColorSpace& inks);
+
+  BVPtr<PDFDoc> document_;
+  PDFInfo info_;
+  BVArray<BVInkColorSpace> inkSpaces_;
+  BVArray<PDFObj> colorSpaces_;
+};

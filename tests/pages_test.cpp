@@ -1,0 +1,254 @@
+// Everything that needs pictures of pages, with the program beside the library and no setting: each
+// plate must be that of Ghostscript.
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <regex>
+
+#include "base/platform/Platform_test.h"
+#include "color/space/ColorTypes.h"
+#include "image/codec/PixMapTiff.h"
+#include "image/PixMapTools.h"
+#include "pdf/object/Doc_test.h"
+#include "TintoraProfiler.h"
+
+namespace {
+
+const std::string kProfiles = "/usr/share/color/icc/ghostscript/";
+const std::string kGold = "Gold/Foil (matt)", kMint = "Mint";
+
+using Plates = std::map<std::string, BVPtr<BVPixMap>>;
+
+class Pages : public TestFolder {
+ protected:
+  Pages() : data_("XDG_DATA_HOME", folder + "user"), shared_("XDG_DATA_DIRS", folder) {
+    std::filesystem::create_directories(folder + "resources/Profiles");
+    for (const char* name : {"default_cmyk.icc", "srgb.icc"}) {
+      std::filesystem::copy_file(kProfiles + name, folder + "resources/Profiles/" + name);
+    }
+    EXPECT_EQ(BVInitFileConversion((folder + "work").c_str(), (folder + "resources").c_str()), 0);
+    conversion_ = BVNewFileConversionRef();
+    MakeConfiguration("Press");
+    PutDocument();
+  }
+  ~Pages() override {
+    BVFreeFileConversionRef(conversion_);
+    EXPECT_EQ(BVDeInitFileConversion(), 0);
+  }
+
+  // A configuration for a press, which is the one in use from then on.
+  void MakeConfiguration(const char* name) {
+    const BVAutoSetupRef setup = BVNewAutoSetupRef();
+    BVAutoSetupSetOption(setup, "Type", "0");
+    BVAutoSetupSetOption(setup, "DocumentColorSpaceProfile", "default_cmyk.icc");
+    EXPECT_EQ(BVAutoSetup(name, setup), 0);
+    BVFreeAutoSetupRef(setup);
+    EXPECT_EQ(BVFileConversionLoadConfig(conversion_, name), 0);
+  }
+
+  // The first page blends and overprints, in process and spot colours, and lies on its side; the
+  // second one does neither.
+  void PutDocument() {
+    const std::string tint = "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1";
+    const std::string resources =
+        "<</ExtGState<</Blend<</ca .5/BM/Multiply>>/Over<</OP true/op true/OPM 1>>>>/ColorSpace<<"
+        "/Gold[/Separation/Gold#2FFoil#20#28matt#29" +
+        tint + "[0 .3 .8 .1]>>]/Mint[/Separation/Mint" + tint + "[.5 0 .4 0]>>]>>>>";
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 120 60]>>",
+                 "<</Type/Page/Parent 2 0 R/Rotate 90/Contents 5 0 R/Resources " + resources + ">>",
+                 "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<>>>>",
+                 MakeStreamObject("",
+                                  ".5 0 0 0 k 0 0 120 30 re f /Over gs 0 .6 0 0 k 12 12 24 24 re f "
+                                  "/Gold cs .8 scn 48 12 24 24 re f "
+                                  "/Blend gs /Mint cs 1 scn 60 24 48 24 re f"),
+                 MakeStreamObject("", "0 0 .25 .75 k 0 0 60 60 re f")}));
+  }
+
+  void Set(const char* key, const char* value) {
+    EXPECT_EQ(BVFileConversionSetOption(conversion_, key, value), 0);
+  }
+
+  int32_t Convert(const std::string& output, const std::string& input = "in.pdf") {
+    const BVFileSpecRef from = BVNewFileSpecRef(), to = BVNewFileSpecRef(),
+                        report = BVNewFileSpecRef();
+    BVName2FileSpec(from, (folder + input).c_str());
+    BVName2FileSpec(to, (folder + output).c_str());
+    BVName2FileSpec(report, (folder + "report.txt").c_str());
+    const int32_t code = BVConvertFile(conversion_, from, to, report, nullptr, nullptr);
+    char text[1000] = "";
+    if (code) BVTintoraGetInfo("LastErrorString", text, sizeof text);
+    EXPECT_EQ(code, 0) << text;
+    for (const BVFileSpecRef file : {from, to, report}) BVFreeFileSpecRef(file);
+    return code;
+  }
+
+  // What Ghostscript makes of a page, ink by ink.
+  Plates Separate(const std::string& document, int page) {
+    const std::string plates = folder + "plates";
+    std::filesystem::remove_all(plates);
+    std::filesystem::create_directory(plates);
+    const std::string number = std::to_string(page);
+    const std::string command =
+        "gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=tiffsep -r72 -dFirstPage=" + number +
+        " -dLastPage=" + number + " -sOutputFile='" + plates + "/all.tif' '" + folder + document +
+        "' > /dev/null";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    Plates found;
+    for (const auto& entry : std::filesystem::directory_iterator(plates)) {
+      const std::string name = entry.path().filename();
+      if (name.compare(0, 8, "all.tif(") != 0 && name.compare(0, 4, "all(") != 0) continue;
+      const size_t start = name.find('(') + 1;
+      std::string ink = name.substr(start, name.rfind(')') - start);
+      ink = std::regex_replace(ink, std::regex("%2F"), "/");
+      const BVPtr<BVPixMap> plate = BVNew<BVPixMapTiff>();
+      plate->Read(BVFileSpec(entry.path().c_str()));
+      found[ink] = plate;
+    }
+    return found;
+  }
+
+  // The inks of one image.
+  static Plates Split(const std::string& file) {
+    BVPixMapTiff image;
+    image.Read(BVFileSpec(file.c_str()));
+    Plates plates;
+    for (i32 channel = 0; channel < image.GetChannelCount(); ++channel) {
+      const BVPtr<BVPixMap> plate = BVNew<BVPixMap>();
+      plate->Create(image.GetWidth(), image.GetHeight(), kColorGray);
+      u8* to = plate->LockWrite();
+      const u8* from = image.LockRead() + channel;
+      for (i32 i = 0; i < image.GetWidth() * image.GetHeight(); ++i) {
+        to[i] = from[i * image.GetChannelCount()];
+      }
+      plates[image.GetChannelNames().GetChannelName(channel).CStr()] = plate;
+    }
+    return plates;
+  }
+
+  // `radius` allows for edges that another resolution moved.
+  static void ExpectSame(const Plates& plates, const Plates& expected, i32 radius) {
+    ASSERT_EQ(plates.size(), expected.size());
+    for (const auto& [ink, plate] : expected) {
+      ASSERT_EQ(plates.count(ink), 1u) << ink;
+      const BVPixMap& found = *plates.at(ink);
+      ASSERT_EQ(found.GetWidth(), plate->GetWidth());
+      ASSERT_EQ(found.GetHeight(), plate->GetHeight());
+      EXPECT_TRUE(BVComparePixMaps::Compare(found, *plate, radius, 1)) << ink;
+      EXPECT_TRUE(BVComparePixMaps::Compare(*plate, found, radius, 1)) << ink;
+    }
+  }
+
+  std::string GetReported(const std::string& key) const {
+    std::smatch found;
+    const std::string text = Text("report.txt");
+    const std::regex line("[\\s\"]" + key + "\"? = \"?([^\"\r\n]*)");
+    return std::regex_search(text, found, line) ? found[1].str() : "";
+  }
+
+  BVFileConversionRef conversion_ = nullptr;
+
+ private:
+  const TestVariable data_, shared_;
+};
+
+TEST_F(Pages, BecomeImages) {
+  const Plates first = Separate("in.pdf", 1), second = Separate("in.pdf", 2);
+  ASSERT_EQ(first.size(), 6u);
+  ASSERT_EQ(first.count(kGold) + first.count(kMint), 2u);
+  for (const char* key : {"TR_Reduce", "TR_Rasterize", "TR_RasterFormat"}) Set(key, "1");
+  Set("TR_RasterResolution", "72");
+  for (const char* preprocesses : {"1", "0"}) {
+    Set("TR_Preprocess", preprocesses);
+    ASSERT_EQ(Convert("out.tif"), 0);
+    ExpectSame(Split(folder + "out_1.tif"), first, 0);
+    ExpectSame(Split(folder + "out_2.tif"), second, 0);
+  }
+  Set("TR_RasterFormat", "0");
+  ASSERT_EQ(Convert("out.pdf"), 0);
+  ExpectSame(Separate("out.pdf", 1), first, 0);
+  ExpectSame(Separate("out.pdf", 2), second, 0);
+}
+
+TEST_F(Pages, BecomeGray) {
+  for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
+  Set("TR_RasterResolution", "72");
+  Set("TR_ColorSpace", "GRAY");
+  ASSERT_EQ(Convert("out.pdf"), 0);
+  const Plates plates = Separate("out.pdf", 2);
+  EXPECT_GT(plates.at("Black")->GetRow(30)[30], 100);
+  for (const auto& [ink, plate] : plates) EXPECT_EQ(plate->GetRow(30)[90], 0) << ink;
+}
+
+// Whether the document is prepared or not.
+TEST_F(Pages, MayBeChosenAndProtected) {
+  const Plates second = Separate("in.pdf", 2);
+  std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",
+                             folder + "locked.pdf");
+  for (const char* key : {"TR_Reduce", "TR_ReduceAlways", "TR_Rasterize", "TR_RasterFormat"}) {
+    Set(key, "1");
+  }
+  Set("TR_RasterResolution", "72");
+  Set("TR_Preprocess", "0");
+  Set("TR_Timeout", "0");  // the usual one
+  Set("PDFPasswords", "\"open me\"");
+  ASSERT_EQ(Convert("locked.tif", "locked.pdf"), 0);
+  EXPECT_TRUE(Exists("locked.tif"));
+  Set("TR_Rasterize", "0");
+  ASSERT_EQ(Convert("open.pdf", "locked.pdf"), 0);
+  EXPECT_EQ(Text("open.pdf").find("/Encrypt"), std::string::npos);
+
+  Set("TR_Rasterize", "1");
+  Set("PageRange", "2");
+  Set("PageRangeOption", "3");
+  ASSERT_EQ(Convert("chosen.tif"), 0);
+  ExpectSame(Split(folder + "chosen.tif"), second, 0);
+}
+
+TEST_F(Pages, LoseTransparencyAlone) {
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("out.pdf"), 0);
+  EXPECT_EQ(GetReported("HasTransparency"), "true");
+  EXPECT_EQ(GetReported("NEW.HasTransparency"), "false");
+  EXPECT_EQ(GetReported("NEW.HasOverprint"), "false");
+  ExpectSame(Separate("out.pdf", 1), Separate("in.pdf", 1), 1);
+  ExpectSame(Separate("out.pdf", 2), Separate("in.pdf", 2), 0);
+  EXPECT_NE(Text("out.pdf").find("/DeviceN"), std::string::npos);
+}
+
+TEST_F(Pages, TellHowMuchInkTheyTake) {
+  double covered = 0;  // pixels of full ink
+  for (const int page : {1, 2}) {
+    for (const auto& [ink, plate] : Separate("in.pdf", page)) {
+      const u8* const samples = plate->LockRead();
+      for (i32 i = 0; i < plate->GetWidth() * plate->GetHeight(); ++i) covered += samples[i] / 255.;
+    }
+  }
+  const double percentInSquareCentimetres = covered * 100 * (2.54 / 72) * (2.54 / 72);
+  Set("CalcInkAmount", "1");
+  Set("InkAmountDPI", "72");
+  ASSERT_EQ(Convert("out.pdf"), 0);
+  EXPECT_NEAR(std::atof(GetReported("Ink amount \\(before\\)").c_str()), percentInSquareCentimetres,
+              1);
+  EXPECT_EQ(GetReported("Ink saving"), "0.0%");
+}
+
+TEST_F(Pages, AreCompared) {
+  MakeConfiguration("Last page");
+  Set("PageRange", "1");
+  Set("PageRangeOption", "4");
+  EXPECT_EQ(BVFileConversionSaveConfig(conversion_), 0);
+  MakeConfiguration("Both");
+  Set("ConfigurationType", "7");
+  Set("Configuration1", "Press");
+  Set("ReportWarning_FilesNotEqual", "1");
+  for (const char* other : {"Press", "Last page"}) {
+    Set("Configuration2", other);
+    ASSERT_EQ(Convert("out.pdf"), 0);
+    const bool isSame = Text("report.txt").find("FilesNotEqual") == std::string::npos;
+    EXPECT_EQ(isSame, std::string(other) == "Press");
+  }
+}
+
+}  // namespace
