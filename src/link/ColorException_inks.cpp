@@ -329,6 +329,10 @@ BVVector BVColorException::LimitInks(const BVVector& color, const BVVector& sour
       limited[3] -= excess;
     }
   }
+  // Between two colours within the limit, or with the most of each, there can be one beyond it.
+  if (keepsInkLimit && limited.GetSum() > inkLimit_.GetInkTotal()) {
+    limited = inkLimit_.Apply(limited);
+  }
   if (Has(FullBlack | FullBlackToBlack) &&
       Distance(source, GetSourceColors(source.GetType()).fullBlack) < 0.1) {
     const TargetColors& to = GetTargetColors(color.GetType());

@@ -185,7 +185,10 @@ TEST(ColorException, ListOfProtectedColours) {
       {"Spot CMYK 10 20 30 40 Radius 5 IgnoreTAC", CMYK(10, 25, 30, 40), 1, false},
       {"Spot CMYK 10 20 30 40 Border 4 Radius 1", CMYK(14, 16, 30, 41), 1},
       {"Spot CMYK 10 20 30 40 Border 4 Radius 1", CMYK(10, 30, 30, 40), 0.5},
-      {"Spot CMYK 10 20 30 40 Border Auto", CMYK(6, 20, 30, 40), 1},
+      {"Spot CMYK 12 20 30 40 Border Auto", CMYK(19, 20, 30, 40), 1},
+      {"Spot CMYK 12 20 30 40 Border Auto", CMYK(10, 20.1, 29.9, 40), 1},
+      {"GridSize 17\nSpot CMYK 20 20 30 40 Border Auto", CMYK(18.75, 25, 31.25, 37.5), 1},
+      {"GridSize 66\nSpot CMYK 12 20 30 40 Border Auto", CMYK(19, 20, 30, 40), 1},
       {"GridSize 2\nSpot CMYK 10 20 30 40 Border Auto", CMYK(95, 95, 95, 95), 1},
       {"GridSize 2000000000\nSpot CMYK 10 20 30 40 Border Auto", CMYK(10, 20, 30, 40), 1},
       {"Spot CMYK 10  30 40 50", CMYK(10, 0, 30, 40), 1},  // an empty word is a 0
@@ -215,6 +218,13 @@ TEST(ColorException, InkLimitAndCurvesOfTheDevices) {
     exception.SetInkLimit(CMYK(100, 100, 100, 90), 300);
     exception.SetExceptionList("Spot CMYK 100 100 90 60");
     EXPECT_NEAR(exception.ApplyExceptions(heavy, result).GetSum(), 300, 0.01);
+    // Also where the result comes in between, as one of two colours within the limit.
+    exception.SetTolerance(0.1);
+    exception.SetExceptionList("TAC Min 280 Max 400");
+    for (const BVVector& source :
+         {CMYK(98, 88, 89, 0), CMYK(95, 90, 88, 4), CMYK(70, 98, 97, 10)}) {
+      EXPECT_LE(exception.ApplyExceptions(source, result).GetSum(), 300.01);
+    }
   }
   BVColorException exception(kColorCMYK, kColorCMYK);
   exception.SetInkLimit(CMYK(100, 100, 100, 90), 300);

@@ -40,6 +40,7 @@ BVDeviceLinkParams::BVDeviceLinkParams()
     : separation(BVNew<BVGCRSeparation>(BVVector(), 2, 0, 100, 400)) {}
 
 void BVDeviceLinkParams::SetRendering(i32 first, i32 second, double factor) {
+  factor = std::clamp(factor, 0.0, 1.0);
   mergeFactor = 0;
   if (first == second || factor == 0) {
     intent = intent2 = first;
@@ -137,6 +138,10 @@ void BVDeviceLinkParams::SetAbstractProfile(const BVICCProfile* profile,
 }
 
 void BVDeviceLinkParams::SetDstBlack(const BVVector& device, double mostInk, i32 mode) {
+  // The colour of the black before goes with it; one that a profile told stays.
+  const bool isKnown = dstTrafo && dstBlackPCS.GetDim() > 0 && dstDeviceBlack.GetDim() > 0 &&
+                       dstDeviceBlack.GetType() == dstTrafo->GetSrcType();
+  if (isKnown && dstBlackPCS == dstTrafo->Apply(dstDeviceBlack)) dstBlackPCS = BVVector();
   dstDeviceBlack = device;
   totalInk = mostInk;
   if (mode == kBlackPointLock) {

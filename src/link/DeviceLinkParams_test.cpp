@@ -20,7 +20,7 @@ TEST(DeviceLinkParams, IntentsThatCanBeMixed) {
   } cases[] = {
       {5, 5, 0.3, 5, 5, 0},       {14, 15, 0, 14, 14, 0},     {14, 15, 1, 15, 15, 0},
       {14, 15, 0.3, 14, 15, 0.3}, {14, 15, 0.7, 15, 14, 0.3}, {0, 14, 0.7, 14, 14, 0},
-      {14, 3, 0.5, 14, 14, 0},
+      {14, 3, 0.5, 14, 14, 0},    {14, 15, 1.3, 15, 15, 0},   {14, 15, -0.2, 14, 14, 0},
   };
   for (const auto& c : cases) {
     BVDeviceLinkParams params;
@@ -37,6 +37,10 @@ TEST(DeviceLinkParams, WhatFollowsFromADeviceGoesWithIt) {
   params.SetDstTrafo(press);
   params.SetDstBlack(BVVector(4, kColorCMYK, 50, 40, 40, 100), 300, kBlackPointLock);
   EXPECT_EQ(params.dstBlackPCS.GetType(), kColorLab);
+  // Another black has another colour.
+  const BVVector first = params.dstBlackPCS;
+  params.SetDstBlack(BVVector(4, kColorCMYK, 80, 75, 75, 100), 330, kBlackPointLock);
+  EXPECT_LT(params.dstBlackPCS[0], first[0] - 1);
   params.oogMapping = press;
   params.SetDstTrafo(other);
   EXPECT_EQ(params.dstBlackPCS.GetDim(), 0);

@@ -4,6 +4,7 @@
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
+#include "color/table/LinkGenericTrafo.h"
 #include "device/model/Press_test.h"
 #include "icc/profile/ICCProfile.h"
 #include "link/ExceptionFlags.h"
@@ -131,6 +132,38 @@ TEST(DeviceLink, PureInksStayPure) {
       const BVVector result = link->Apply(color);
       EXPECT_NEAR(result.GetSum(), result[ink], 1e-6) << result.ToText().CStr();
       EXPECT_GT(result[ink], amount / 2) << result.ToText().CStr();
+    }
+  }
+}
+
+// Exceptions mean the device values that a user reads, also where the link works on even tones.
+TEST(DeviceLink, ExceptionsAreForDeviceValues) {
+  using namespace BVExceptionFlags;
+  const auto newLink = [](u32 flags, const char* list) {
+    BVDeviceLinkParams params = PressToPress(kLinkKeepSeparation, 0.5);
+    params.linkQuality = 1;
+    params.SetExceptions(flags, 0, 0.01, 100, list);
+    const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
+    table->SetTrafo(NewDeviceLinkTrafo(params).Get(), 11);
+    return table;
+  };
+  const auto ignoreGray = newLink(IgnoreGray, ""), limit = newLink(LimitPrimaries, ""),
+             plain = newLink(0, "");
+  for (const double tint : {25.0, 50.0, 75.0}) {
+    EXPECT_NEAR(ignoreGray->Apply(CMYK(0, 0, 0, tint))[3], tint, 1) << tint;
+    const double wanted = std::min(plain->Apply(CMYK(0, tint, 0, 0))[1], tint);
+    EXPECT_NEAR(limit->Apply(CMYK(0, tint, 0, 0))[1], wanted, 1) << tint;
+  }
+  constexpr i32 kTints[] = {15, 47, 72, 95};
+  for (const char* border : {"10", "Auto"}) {
+    BVString list;
+    for (const i32 tint : kTints) {
+      list += BVString::Format("Spot CMYK 0 0 0 %d Border %s\n", tint, border);
+    }
+    const auto link = newLink(0, list.CStr());
+    for (const i32 tint : kTints) {
+      const BVVector color = link->Apply(CMYK(0, 0, 0, tint));
+      EXPECT_LT(color.GetMax(0, 2), 0.3) << tint << ' ' << border << color.ToText().CStr();
     }
   }
 }

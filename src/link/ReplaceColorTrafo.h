@@ -23,6 +23,7 @@ struct BVReplaceEntry {
   double tolerance = 0;                      // in the units of the source
 
   BVArray<i32> source8{}, sourceSpan8{};
+  BVArray<i32> otherSource8{};  // where the source lies between two bytes, the other one
   BVArray<i32> destination8{}, destinationSpan8{};
   BVArray<i32> destination16{}, destinationSpan16{};
   i32 squaredSpan8 = 0, tolerance8 = 0;

@@ -1,5 +1,7 @@
 #include "link/ReplaceColorTrafo.h"
 
+#include <cstdio>
+#include <cstdlib>
 #include <vector>
 
 #include "base/core/Error_test.h"
@@ -62,13 +64,54 @@ TEST(ReplaceColorTrafo, RangesGoUpAndDown) {
     EXPECT_LT(Distance(trafo.Apply(source), ink), 1e-9) << step;
   }
   EXPECT_GT(trafo.TestReplacement(RGB(240, 155, 135), CMYK(0, 40, 50, 10)), 1u);
-  // Beyond its end the way goes on for single colours, as far as there are inks.
-  EXPECT_EQ(trafo.Apply(RGB(255, 35, -9)).GetMax(), 100);
+  // It ends where it ends, for colours as for pixels; the tolerance holds on all sides.
+  EXPECT_EQ(trafo.TestReplacement(RGB(254, 54, 14), highInk) & ~BVReplaceColorTrafo::kWrongColor,
+            0u);
+  EXPECT_LT(Distance(trafo.Apply(RGB(254, 54.5, 14)), highInk), 0.5);
+  for (const BVVector& beyond : {RGB(255, 35, 0), RGB(255, 50, 10)}) {
+    EXPECT_EQ(trafo.TestReplacement(beyond, highInk), 7u);
+  }
 
   // A range no longer than its tolerance is a colour.
   trafo.RemoveAll();
   trafo.AddRange(low, RGB(254, 254, 254), lowInk, highInk, BVReplaceColorTrafo::kInstead, 1);
   EXPECT_EQ(trafo.TestReplacement(low, lowInk), 0u);
+}
+
+// Documents write 29 percent as 0.29, rules are read in single precision, and pictures have the
+// nearest whole number, or one of two.
+TEST(ReplaceColorTrafo, FindsEveryTint) {
+  const BVPtr<BVLinkGenericTrafo> link = BVNew<BVLinkGenericTrafo>();
+  link->SetTrafo(BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorCMYK).Get(), 2);
+  const BVVector replaced = CMYK(1, 99, 2, 98);
+  const u8 bytes[] = {3, 252, 5, 250};
+  for (i32 ink = 0; ink < 4; ++ink) {
+    for (i32 tenths = 0; tenths <= 1000; ++tenths) {
+      char text[16];
+      std::snprintf(text, sizeof text, "%g", tenths / 10.0);
+      BVVector rule = CMYK(0, 0, 0, 0), color = rule;
+      rule[ink] = std::strtof(text, nullptr);
+      std::snprintf(text, sizeof text, "%g", tenths / 1000.0);
+      color[ink] = std::strtod(text, nullptr) * 100;
+      BVReplaceColorTrafo trafo(link.Get(), false);
+      trafo.AddColor(rule, replaced, BVReplaceColorTrafo::kInstead, 0);
+      ASSERT_EQ(trafo.Apply(color), replaced) << tenths;
+      color[ink] += 0.05;
+      ASSERT_NE(trafo.Apply(color), replaced) << tenths;
+      for (const i32 up : {499, 500}) {  // halves down or up
+        u8 pixel[4] = {}, result[4];
+        u16 wide[4] = {}, wideResult[4];
+        pixel[ink] = static_cast<u8>((tenths * 255 + up) / 1000);
+        wide[ink] = static_cast<u16>((tenths * 65535 + up) / 1000);
+        trafo.Convert8(1, 1, pixel, result, 0, 0);
+        trafo.Convert16(1, 1, wide, wideResult, 0, 0);
+        for (i32 i = 0; i < 4; ++i) {
+          ASSERT_EQ(result[i], bytes[i]) << tenths;
+          ASSERT_NEAR(wideResult[i], replaced[i] * 655.35, 1) << tenths;
+        }
+      }
+    }
+  }
 }
 
 // Runs, blocks and more rules than one group has give what single pixels give.

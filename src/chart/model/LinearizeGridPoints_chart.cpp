@@ -54,6 +54,7 @@ void ThinOut(BVVector& places, i32 gridSize) {
 }  // namespace
 
 void BVLinearizeGridPoints::SetFromData(i32 gridSize, const BVMatrix& colors, u32 sharing) {
+  if (gridSize == 1) BVRaise(BVError::ArgErr, "BVLinearizeGridPoints", __LINE__);
   places_.RemoveAll();
   type_ = colors.GetType();
   const i32 channels = colors.GetRows();
@@ -90,7 +91,7 @@ void BVLinearizeGridPoints::SetFromData(i32 gridSize, const BVMatrix& colors, u3
       MergeClosePlaces(places);
       if (places.GetDim() < 3) {
         places.Set(2, 0, 1);
-        places = places.Resample(std::max(gridSize, 2));
+        places = places.Resample(gridSize);
       }
       SplitGaps(places, gridSize);
       ThinOut(places, gridSize);

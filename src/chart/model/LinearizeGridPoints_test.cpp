@@ -75,6 +75,8 @@ TEST(LinearizeGridPoints, PlacesOfTheMostPatches) {
   points.SetFromData(5, MakeGridPatches(kColorRGB, 17), BVLinearizeGridPoints::kAllChannels);
   EXPECT_EQ(points.GetPlaces(2).GetDim(), 5);
   EXPECT_ERROR(BVError::ArgErr, points.SetFromData(5, colors, 5));
+  EXPECT_ERROR(BVError::ArgErr, points.SetFromData(1, colors, 0));
+  EXPECT_ERROR(BVError::ArgErr, BVLinearizeGridPoints(1, kColorRGB, kColorXYZ));
 }
 
 }  // namespace

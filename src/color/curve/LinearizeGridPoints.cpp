@@ -56,6 +56,7 @@ BVVector ToVector(const BVArray<u8>& steps) {
 
 BVLinearizeGridPoints::BVLinearizeGridPoints(i32 gridSize, u32 srcType, u32 dstType)
     : type_(srcType) {
+  if (gridSize < 2) BVRaise(BVError::ArgErr, "BVLinearizeGridPoints", __LINE__);
   const i32 channels = GetSrcDim();
   BVVector first, black, further;
   if (const Places* places = FindPlaces(gridSize)) {

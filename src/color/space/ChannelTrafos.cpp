@@ -82,14 +82,10 @@ double Merge(u32 mode, double a, double b, double value) {
 template <class Sample>
 void CopyPlanes(i32 srcCount, i32 dstCount, i32 pixels, const Sample* const* src,
                 Sample* const* dst, const i32* srcSteps, const i32* dstSteps) {
-  for (i32 i = 0; i < dstCount; ++i) {
-    Sample* to = dst[i];
-    const i64 step = dstSteps[i];
-    if (i < srcCount) {
-      const Sample* from = src[i];
-      for (i32 pixel = 0; pixel < pixels; ++pixel, from += srcSteps[i], to += step) *to = *from;
-    } else {
-      for (i32 pixel = 0; pixel < pixels; ++pixel, to += step) *to = 0;
+  // Pixel by pixel, as both may lie in one buffer.
+  for (i64 pixel = 0; pixel < pixels; ++pixel) {
+    for (i32 i = 0; i < dstCount; ++i) {
+      dst[i][pixel * dstSteps[i]] = i < srcCount ? src[i][pixel * srcSteps[i]] : Sample{0};
     }
   }
 }

@@ -50,6 +50,10 @@ TEST(ChannelTrafos, MasksAndTypes) {
   u8 result[8] = {9, 9, 9, 9, 9, 9, 9, 9};
   BVSetColorTypeTrafo(kColorCMY, kColorCMYK).Convert8(2, 1, rgb, result, 0, 0);
   EXPECT_EQ(std::memcmp(result, "\1\2\3\0\4\5\6\0", 8), 0);
+  // Pixels may become narrower where they are.
+  u8 pixels[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+  BVSetColorTypeTrafo(kColorCMYK, kColorCMY).Convert8(3, 1, pixels, pixels, 0, 0);
+  EXPECT_EQ(std::memcmp(pixels, "\0\1\2\4\5\6\10\11\12", 9), 0);
 }
 
 TEST(ChannelTrafos, Levels) {

@@ -69,19 +69,13 @@ void BVLinkGeneric::Fill(bool inputCurvesActive, bool outputCurvesActive, BVProg
   if (inputCurvesActive) InputCurveEntry(kLength, values.GetData(), values.GetBuffer());
   StoreByChannel(values, inputs, data_.inputCurves);
 
-  BVArray<u8> bytes(256 * inputs);
-  for (i32 i = 0; i < bytes.GetCount(); ++i) {
-    bytes.GetBuffer()[i] = static_cast<u8>(i / inputs);
-  }
-  values.SetSize(256 * inputs);
-  InputTable8Entry(256, bytes.GetData(), values.GetBuffer());
-  StoreByChannel(values, inputs, data_.inputTables8);
+  FillInputTables8();
 
   const BVArray<u16> places = MakeCurveInputs(outputs);
   values = places;
   if (outputCurvesActive) OutputCurveEntry(kLength, places.GetData(), values.GetBuffer());
   StoreByChannel(values, outputs, data_.outputCurves);
-  bytes.SetSize(kLength * outputs);
+  BVArray<u8> bytes(kLength * outputs);
   OutputTable8Entry(kLength, places.GetData(), bytes.GetBuffer());
   StoreByChannel(bytes, outputs, data_.outputTables8);
   data_.FindPlainCurves();
@@ -99,6 +93,24 @@ void BVLinkGeneric::Fill(bool inputCurvesActive, bool outputCurvesActive, BVProg
   if (progress) progress->SetProgress(1);
 }
 
+void BVLinkGeneric::FillInputTables8() {
+  constexpr i32 kValues = 256;
+  const i32 inputs = data_.inputs;
+  BVArray<u8> bytes(kValues * inputs);
+  for (i32 i = 0; i < bytes.GetCount(); ++i) {
+    bytes.GetBuffer()[i] = static_cast<u8>(i / inputs);
+  }
+  BVArray<u16> values(kValues * inputs);
+  InputTable8Entry(kValues, bytes.GetData(), values.GetBuffer());
+  StoreByChannel(values, inputs, data_.inputTables8);
+}
+
+void BVLinkGeneric::RenewUnusedTables() {
+  if (data_.inputCurvesActive) return;
+  FillInputTables8();
+  data_.FindPlainCurves();
+}
+
 void BVLinkGeneric::FillNodes(i32 first, i32 count, BVProgress* progress) {
   BVArray<u16> places(count * data_.inputs);
   u16* x = places.GetBuffer();
@@ -111,53 +123,56 @@ i32 BVLinkGeneric::GetFilledCount() const {
 }
 
 bool BVLinkGeneric::IsFilled(i32 node) const {
-  return filled_.IsEmpty() || __atomic_load_n(filled_.GetData() + node, __ATOMIC_ACQUIRE);
+  return filled_.IsEmpty() ||
+         __atomic_load_n(filled_.GetData() + node, __ATOMIC_ACQUIRE) & kNodeFilled;
+}
+
+// Tables on demand share their arrays with nobody, and must not move them: others read them.
+u8* BVLinkGeneric::GetFlags() {
+  return const_cast<u8*>(filled_.GetData());
 }
 
 void BVLinkGeneric::MarkFilled(i32 node) {
   if (IsFilled(node)) return;
-  // Tables on demand share their arrays with nobody, and must not move them: others read them.
-  __atomic_store_n(const_cast<u8*>(filled_.GetData()) + node, u8{1}, __ATOMIC_RELEASE);
+  __atomic_or_fetch(GetFlags() + node, u8{kNodeFilled}, __ATOMIC_RELEASE);
   __atomic_add_fetch(&filledCount_, 1, __ATOMIC_RELEASE);
 }
 
-void BVLinkGeneric::FillNode(i32 node) {
-  if (IsFilled(node)) return;
-  // Transforms may keep a state between two colours: one node at a time.
+void BVLinkGeneric::FillMissing(BVArray<i32>& nodes) {
+  if (nodes.IsEmpty()) return;
+  std::sort(nodes.GetBuffer(), nodes.GetBuffer() + nodes.GetCount());
+  // Transforms may keep a state between two colours: one caller at a time.
   const std::lock_guard lock(fillLock_);
-  if (IsFilled(node)) return;
-  u16 x[BVLinkTable::kMaxInputs], values[BVLinkTable::kMaxOutputs];
-  GetCoordinates(data_, node, x);
-  NodeValue(1, x, values, nullptr);
-  StoreNode(node, values);
-}
-
-// As in MarkFilled, others read the array.
-void BVLinkGeneric::StoreNode(i32 node, const u16* values) {
-  u16* place = const_cast<u16*>(data_.nodes.GetData()) + i64{node} * data_.outputs;
-  std::copy_n(values, data_.outputs, place);
-  MarkFilled(node);
+  i32 count = 0;
+  for (i32 i = 0, last = -1; i < nodes.GetCount(); ++i) {
+    const i32 node = nodes.GetAt(i);
+    if (node != last && !IsFilled(node)) nodes.GetBuffer()[count++] = node;
+    last = node;
+  }
+  if (count == 0) return;
+  BVArray<u16> places, values;
+  places.SetSizeUninitialized(count * data_.inputs);
+  values.SetSizeUninitialized(count * data_.outputs);
+  for (i32 i = 0; i < count; ++i) {
+    GetCoordinates(data_, nodes.GetAt(i), places.GetBuffer() + i * data_.inputs);
+  }
+  NodeValue(count, places.GetData(), values.GetBuffer(), nullptr);
+  u16* const table = const_cast<u16*>(data_.nodes.GetData());  // as in GetFlags
+  for (i32 i = 0; i < count; ++i) {
+    const i32 node = nodes.GetAt(i);
+    std::copy_n(values.GetData() + i * data_.outputs, data_.outputs,
+                table + i64{node} * data_.outputs);
+    MarkFilled(node);
+  }
 }
 
 void BVLinkGeneric::FillWordCLut() {
-  if (IsComplete()) return;
-  const std::lock_guard lock(fillLock_);
   constexpr i32 kNodes = 1 << 14;
   BVArray<i32> missing;
-  BVArray<u16> places, values;
-  for (i32 node = 0; node < data_.nodeCount; ++node) {
+  for (i32 node = 0; node < data_.nodeCount && !IsComplete(); ++node) {
     if (!IsFilled(node)) missing.Add(node);
-    const i32 count = missing.GetCount();
-    if (!count || (count < kNodes && node + 1 < data_.nodeCount)) continue;
-    places.SetSizeUninitialized(count * data_.inputs);
-    values.SetSizeUninitialized(count * data_.outputs);
-    for (i32 i = 0; i < count; ++i) {
-      GetCoordinates(data_, missing.GetAt(i), places.GetBuffer() + i * data_.inputs);
-    }
-    NodeValue(count, places.GetData(), values.GetBuffer(), nullptr);
-    for (i32 i = 0; i < count; ++i) {
-      StoreNode(missing.GetAt(i), values.GetData() + i * data_.outputs);
-    }
+    if (missing.GetCount() < kNodes && node + 1 < data_.nodeCount) continue;
+    FillMissing(missing);
     missing.RemoveAll();
   }
 }
@@ -215,16 +230,15 @@ void BVLinkGeneric::Convert(i32 count, const In* const* src, Out* const* dst, co
   std::copy_n(src, data_.inputs, from);
   std::copy_n(dst, data_.outputs, to);
   for (i32 done = 0; done < count;) {
+    const bool isOnDemand = !IsComplete();
     const i32 rest = count - done;
-    const BVPixelRun<In, Out> run = {progress ? std::min(rest, kPixelsPerReport) : rest, from, to,
-                                     srcSteps, dstSteps};
-    const bool isWanted = !IsComplete() && __atomic_add_fetch(&demandingPixels_, run.count,
-                                                              __ATOMIC_RELAXED) > data_.nodeCount;
-    if (isWanted) {
-      FillWordCLut();
-    } else if (!IsComplete()) {
-      VisitNodes(data_, run, this,
-                 [](void* link, i32 node) { static_cast<BVLinkGeneric*>(link)->FillNode(node); });
+    const BVPixelRun<In, Out> run = {
+        progress || isOnDemand ? std::min(rest, kPixelsPerReport) : rest, from, to, srcSteps,
+        dstSteps};
+    if (isOnDemand) {
+      BVArray<i32> missing;
+      FindMissingNodes(data_, run, GetFlags(), missing);
+      FillMissing(missing);
     }
     ConvertPixels(data_, run);
     done += run.count;
@@ -262,7 +276,10 @@ void BVLinkGeneric::Evaluate16(const u16* in, u16* out) {
 
 void BVLinkGeneric::GetNode(i32 node, u16* out) {
   if (node < 0 || node >= data_.nodeCount) BVRaise(BVError::IndexError, "BVLinkGeneric", __LINE__);
-  FillNode(node);
+  if (!IsFilled(node)) {
+    BVArray<i32> missing = {node};
+    FillMissing(missing);
+  }
   std::copy_n(data_.nodes.GetData() + i64{node} * data_.outputs, data_.outputs, out);
 }
 

@@ -2,9 +2,9 @@
 // subclass binds to transforms, and converts runs of pixels in whole numbers only.
 //
 // A table is filled at once or on demand: then a node is computed, under a lock, when the first
-// pixel needs it, and all that are left after as many pixels as there are nodes. The entry
-// functions must keep working until IsComplete. Any number of threads may convert through one
-// table, but not while one fills, loads or changes it.
+// pixel needs it, and never without one. The entry functions must keep working until IsComplete.
+// Any number of threads may convert through one table, but not while one fills, loads or changes
+// it.
 #pragma once
 
 #include <mutex>
@@ -61,6 +61,9 @@ class BVLinkGeneric {
   // Takes over all that the other one holds.
   void TakeFrom(BVLinkGeneric& other) noexcept;
   void FillWordCLut();  // what is not filled yet
+  // Files may hold anything in tables that are not in use. Those for bytes always are, as the codes
+  // of some types need them.
+  void RenewUnusedTables();
 
   // Each converts `count` colours that lie side by side; without a subclass they copy.
   virtual void InputCurveEntry(i32 count, const u16* in, u16* out);
@@ -73,16 +76,16 @@ class BVLinkGeneric {
   template <class In, class Out>
   void Convert(i32 count, const In* const* src, Out* const* dst, const i32* srcSteps,
                const i32* dstSteps, BVProgress* progress);
-  void FillNode(i32 node);
+  void FillInputTables8();
   void FillNodes(i32 first, i32 count, BVProgress* progress);
+  void FillMissing(BVArray<i32>& nodes);  // together, and each once; sorts them
+  u8* GetFlags();
   bool IsFilled(i32 node) const;
-  void StoreNode(i32 node, const u16* values);
   void MarkFilled(i32 node);
 
   BVLinkTable data_;
-  BVArray<u8> filled_;  // a flag for each node of a table on demand; it lives as long as the table
+  BVArray<u8> filled_;  // flags for each node of a table on demand; they live as long as the table
   i32 filledCount_ = 0;
-  i64 demandingPixels_ = 0;  // that came before the table was complete
 
  protected:
   std::mutex fillLock_;  // held while a node is computed on demand

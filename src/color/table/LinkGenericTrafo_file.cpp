@@ -33,6 +33,7 @@ void BVLinkGenericTrafo::LoadFromStream(BVStream* stream) {
   }
   CheckMark(stream, kEnd, __LINE__);
   fresh->SetColorTypes(srcType, dstType);
+  fresh->RenewUnusedTables();
   fresh->SetGrid();
   fresh->precision_ = precision_;
   TakeFrom(*fresh);

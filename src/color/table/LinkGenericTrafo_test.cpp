@@ -155,14 +155,23 @@ TEST(LinkGenericTrafo, FillsNodesWhenThreadsNeedThem) {
   EXPECT_EQ(chain->GetRefCount(), 1u);
 }
 
-TEST(LinkGenericTrafo, ManyPixelsFillTheWholeTable) {
-  const std::vector<u8> pixels = RandomPixels(30000);
+TEST(LinkGenericTrafo, PixelsFillOnlyWhatTheyNeed) {
   const BVPtr<BVTrafoList> chain = NewChain();
-  const BVPtr<BVLinkGenericTrafo> link = NewLink(chain.Get(), 17, BVLinkGeneric::kOnDemand);
-  const std::vector<u8> result = ConvertPixels(*link, pixels);
+  const BVPtr<BVLinkGenericTrafo> link = NewLink(chain.Get(), 17, BVLinkGeneric::kOnDemand),
+                                  full = NewLink(chain.Get(), 17);
+  // More pixels than there are nodes, all in one corner of the grid.
+  std::vector<u8> pixels = RandomPixels(90000);
+  for (u8& sample : pixels) sample = static_cast<u8>(sample / 16);
+  PressTrafo::applied = 0;
+  for (i32 i = 0; i < 2; ++i) {
+    EXPECT_EQ(ConvertPixels(*link, pixels), ConvertPixels(*full, pixels));
+    EXPECT_LT(link->GetFilledCount(), 100);
+    EXPECT_EQ(PressTrafo::applied, link->GetFilledCount());
+  }
+  pixels = RandomPixels(300000);
+  EXPECT_EQ(ConvertPixels(*link, pixels), ConvertPixels(*full, pixels));
   EXPECT_TRUE(link->IsComplete());
   EXPECT_EQ(chain->GetRefCount(), 1u);
-  EXPECT_EQ(result, ConvertPixels(*NewLink(chain.Get(), 17), pixels));
 }
 
 TEST(LinkGenericTrafo, CopiesLinksAlsoOntoOtherGridsAndThemselves) {
@@ -221,6 +230,37 @@ TEST(LinkGenericTrafo, FilesGiveTheSameTable) {
                BVNew<BVLinkGenericTrafo>()->SaveToFile(BVFileSpec(path.c_str())));
   EXPECT_EQ(std::filesystem::file_size(path), static_cast<u64>(bytes.GetCount()));
   std::filesystem::remove(path);
+}
+
+// Writers may leave tables that are switched off as they happen to be.
+TEST(LinkGenericTrafo, UnusedTablesInFilesMeanNothing) {
+  class Plain : public BVDefaultColorTrafo {
+   public:
+    using BVDefaultColorTrafo::BVDefaultColorTrafo;
+    u32 GetParam(u32 index) override { return index == kLinkCurve ? 0 : kNotSet; }
+  };
+  const std::vector<u8> pixels = RandomPixels(3000);
+  for (const u32 type : {kColorRGB, kColorLab}) {
+    const BVPtr<BVLinkGenericTrafo> link = NewLink(BVNew<Plain>(type, kColorCMYK).Get(), 17);
+    const BVArray<u8> bytes = Save(*link);
+    constexpr i32 kHead = 32, kInputs = 3 * (4096 + 256) * 2, kOutputs = 4 * 4096 * 3;
+    for (const i32 noise : {0, 1}) {
+      BVArray<u8> file = bytes;
+      u8* x = file.GetBuffer() + kHead;
+      for (i32 i = 0; i < kInputs; ++i) x[i] = static_cast<u8>(noise * i * 7);
+      x += kInputs + 4;
+      for (i32 i = 0; i < kOutputs; ++i) x[i] = static_cast<u8>(noise * i * 11);
+      const BVPtr<BVLinkGenericTrafo> loaded = BVNew<BVLinkGenericTrafo>();
+      Load(*loaded, file);
+      EXPECT_EQ(ConvertPixels(*loaded, pixels), ConvertPixels(*link, pixels)) << noise;
+      for (const u32 precision : {8u, 16u, 816u}) {
+        loaded->SetPrecision(precision);
+        link->SetPrecision(precision);
+        const BVVector color = Color(type, 60, 20, 70);
+        EXPECT_EQ(loaded->Apply(color), link->Apply(color)) << precision;
+      }
+    }
+  }
 }
 
 TEST(LinkGenericTrafo, RefusesDamagedFilesAndKeepsItsTable) {

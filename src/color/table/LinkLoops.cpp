@@ -212,18 +212,79 @@ void Convert(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
   loop(table, run);
 }
 
+bool HasFlag(const u8* flags, i32 node, u8 flag) {
+  return __atomic_load_n(flags + node, __ATOMIC_ACQUIRE) & flag;
+}
+
+// Whether all corners of a cell are filled, not only those of one simplex.
+bool IsCellFilled(const BVLinkTable& table, const u8* flags, i32 cell) {
+  for (u32 corner = 0; corner < 1u << table.inputs; ++corner) {
+    i32 node = cell;
+    for (i32 c = 0; c < table.inputs; ++c) node += corner >> c & 1 ? table.strides[c] : 0;
+    if (!HasFlag(flags, node, kNodeFilled)) return false;
+  }
+  return true;
+}
+
+// Calls visit(i) for each pixel outside the cells that are filled. The tables for its 256 values a
+// channel pay only for many pixels.
+template <class Out, class Visit>
+void ForEachOutside(const BVLinkTable& table, const BVPixelRun<u8, Out>& run, const u8* flags,
+                    Visit visit) {
+  const BVGridSteps steps(table, sizeof(Out) > sizeof(u8));
+  const i32 inputs = table.inputs;
+  i32 cells[BVLinkTable::kMaxInputs][256];
+  for (i32 c = 0; c < inputs; ++c) {
+    for (i32 value = 0; value < 256; ++value) {
+      const u32 index = steps.toCell(ToGrid(table, c, static_cast<u8>(value)));
+      cells[c][value] = static_cast<i32>(std::min(index, steps.lastCell)) * table.strides[c];
+    }
+  }
+  for (i64 i = 0; i < run.count; ++i) {
+    i32 cell = 0;
+    for (i32 c = 0; c < inputs; ++c) cell += cells[c][run.src[c][i * run.srcSteps[c]]];
+    if (!HasFlag(flags, cell, kCellFilled)) visit(i);
+  }
+}
+
 template <class In, class Out>
-void Visit(const BVLinkTable& table, const BVPixelRun<In, Out>& run, void* context,
-           BVNodeVisitor visit) {
+void FindMissing(const BVLinkTable& table, const BVPixelRun<In, Out>& run, u8* flags,
+                 BVArray<i32>& missing) {
+  constexpr i32 kMaxCellInputs = 4;  // others have too many corners to look at
   const BVGridSteps steps(table, sizeof(Out) > sizeof(In));
-  ForEachPixel(
-      table, run, table.inputs,
-      [&](const u16* x) {
-        Corners corners;
-        const i32 count = corners.Find<0>(table, steps, x);
-        for (i32 i = 0; i < count; ++i) visit(context, corners.nodes[i]);
-      },
-      [](i64) {});
+  const auto look = [&](const u16* x) {
+    Corners corners;
+    const i32 count = corners.Find<0>(table, steps, x), before = missing.GetCount();
+    for (i32 i = 0; i < count; ++i) {
+      if (!HasFlag(flags, corners.nodes[i], kNodeFilled)) missing.Add(corners.nodes[i]);
+    }
+    const i32 cell = corners.nodes[0];
+    if (missing.GetCount() == before && table.inputs <= kMaxCellInputs &&
+        IsCellFilled(table, flags, cell)) {
+      __atomic_or_fetch(flags + cell, u8{kCellFilled}, __ATOMIC_RELEASE);
+    }
+  };
+  if constexpr (sizeof(In) == 1) {
+    constexpr i32 kManyPixels = 4096;
+    if (run.count >= kManyPixels && table.inputs <= kMaxCellInputs) {
+      In last[kMaxCellInputs] = {};
+      bool isFirst = true;
+      ForEachOutside(table, run, flags, [&](i64 i) {
+        bool isNew = isFirst;
+        u16 x[kMaxCellInputs];
+        for (i32 c = 0; c < table.inputs; ++c) {
+          const In sample = run.src[c][i * run.srcSteps[c]];
+          isNew |= sample != last[c];
+          last[c] = sample;
+          x[c] = ToGrid(table, c, sample);
+        }
+        isFirst = false;
+        if (isNew) look(x);
+      });
+      return;
+    }
+  }
+  ForEachPixel(table, run, table.inputs, look, [](i64) {});
 }
 
 }  // namespace
@@ -242,15 +303,15 @@ void ConvertPixels(const BVLinkTable& table, const BVPixelRun<u16, u16>& run) {
   Convert(table, run);
 }
 
-void VisitNodes(const BVLinkTable& table, const BVPixelRun<u8, u8>& run, void* context,
-                BVNodeVisitor visit) {
-  Visit(table, run, context, visit);
+void FindMissingNodes(const BVLinkTable& table, const BVPixelRun<u8, u8>& run, u8* flags,
+                      BVArray<i32>& missing) {
+  FindMissing(table, run, flags, missing);
 }
-void VisitNodes(const BVLinkTable& table, const BVPixelRun<u8, u16>& run, void* context,
-                BVNodeVisitor visit) {
-  Visit(table, run, context, visit);
+void FindMissingNodes(const BVLinkTable& table, const BVPixelRun<u8, u16>& run, u8* flags,
+                      BVArray<i32>& missing) {
+  FindMissing(table, run, flags, missing);
 }
-void VisitNodes(const BVLinkTable& table, const BVPixelRun<u16, u16>& run, void* context,
-                BVNodeVisitor visit) {
-  Visit(table, run, context, visit);
+void FindMissingNodes(const BVLinkTable& table, const BVPixelRun<u16, u16>& run, u8* flags,
+                      BVArray<i32>& missing) {
+  FindMissing(table, run, flags, missing);
 }

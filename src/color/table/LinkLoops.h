@@ -22,14 +22,16 @@ void ConvertPixels(const BVLinkTable& table, const BVPixelRun<u8, u8>& run);
 void ConvertPixels(const BVLinkTable& table, const BVPixelRun<u8, u16>& run);
 void ConvertPixels(const BVLinkTable& table, const BVPixelRun<u16, u16>& run);
 
-// Calls visit(node) for every node that these conversions read. It may come to a node repeatedly.
-using BVNodeVisitor = void (*)(void* context, i32 node);
-void VisitNodes(const BVLinkTable& table, const BVPixelRun<u8, u8>& run, void* context,
-                BVNodeVisitor visit);
-void VisitNodes(const BVLinkTable& table, const BVPixelRun<u8, u16>& run, void* context,
-                BVNodeVisitor visit);
-void VisitNodes(const BVLinkTable& table, const BVPixelRun<u16, u16>& run, void* context,
-                BVNodeVisitor visit);
+// For tables on demand, which have a byte of `flags` for each node: adds every node that these
+// conversions read and that is not filled yet, maybe more than once. Notes in the flags which cells
+// are complete. Others may fill nodes meanwhile.
+enum BVNodeFlags : u8 { kNodeFilled = 1, kCellFilled = 2 };  // the cell that begins at the node
+void FindMissingNodes(const BVLinkTable& table, const BVPixelRun<u8, u8>& run, u8* flags,
+                      BVArray<i32>& missing);
+void FindMissingNodes(const BVLinkTable& table, const BVPixelRun<u8, u16>& run, u8* flags,
+                      BVArray<i32>& missing);
+void FindMissingNodes(const BVLinkTable& table, const BVPixelRun<u16, u16>& run, u8* flags,
+                      BVArray<i32>& missing);
 
 // For tests and measurements: keeps to the loops that run on every processor.
 void SetPlainLinkLoops(bool plain);

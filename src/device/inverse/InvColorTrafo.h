@@ -49,12 +49,14 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
     if (method >= 0) difference_.SetMethod(method);
   }
   void SetStartVector(const BVVector& start) { start_ = start; }  // empty for none
+  BVVector GetStartVector() const { return start_; }
 
   // Every device value passes this transform before it is judged or returned, an ink limit for
   // instance.
   virtual void SetLimitTrafo(BVTrafo* trafo, bool takeOver) {
     limit_ = BVPtr<BVTrafo>(trafo, takeOver);
   }
+  BVTrafo* GetLimitTrafo() const { return limit_.GetOrNull(); }
   virtual BVVector LimitDevice(const BVVector& device);
   // Colours as dark as the device's black take its darkest value without a search.
   void SetBlack(const BVVector& color, const BVVector& device) {

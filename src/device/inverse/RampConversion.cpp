@@ -22,12 +22,14 @@ class LimitedInverse {
     if (!inverse_) return;
     refVector_ = inverse_->GetRefVector();
     refWeight_ = inverse_->GetRefWeight();
+    start_ = inverse_->GetStartVector();
+    oldLimit_.Set(inverse_->GetLimitTrafo());
     inverse_->SetLimitTrafo(limit_.Get(), false);
   }
   ~LimitedInverse() {
     if (!inverse_) return;
-    inverse_->SetLimitTrafo(nullptr, false);
-    inverse_->SetStartVector(BVVector());
+    inverse_->SetLimitTrafo(oldLimit_.GetOrNull(), false);
+    inverse_->SetStartVector(start_);
     inverse_->SetRefVector(refVector_);
     inverse_->SetRefWeight(refWeight_);
   }
@@ -45,7 +47,8 @@ class LimitedInverse {
  private:
   BVInvColorTrafo* inverse_;  // null when there is none
   BVPtr<BVLimitTrafo> limit_;
-  BVVector refVector_;
+  BVPtr<BVTrafo> oldLimit_;
+  BVVector refVector_, start_;
   double refWeight_ = 0;
 };
 

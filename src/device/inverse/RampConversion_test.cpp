@@ -4,6 +4,7 @@
 
 #include "base/core/Error_test.h"
 #include "chart/model/ColorSet.h"
+#include "color/space/InkLimitTrafo.h"
 #include "device/inverse/InvColorTrafo.h"
 #include "device/model/Press_test.h"
 #include "math/trafo/TrafoList.h"
@@ -35,6 +36,19 @@ TEST(RampConversion, IsSmoothWhereManyInksGiveOneColor) {
   // The inverse is as it was.
   EXPECT_EQ(inverse->GetRefWeight(), 0);
   EXPECT_EQ(chain.ApplyMatrix(ramp, nullptr), plain);
+}
+
+TEST(RampConversion, GivesBackTheLimitOfTheInverse) {
+  TestPress press;
+  const BVPtr<BVInvColorTrafo> inverse = BVNew<BVInvColorTrafo>();
+  inverse->SetRefTrafo(&press, false);
+  const BVPtr<BVInkLimitTrafo> limit = BVNew<BVInkLimitTrafo>(100.0);
+  inverse->SetLimitTrafo(limit.Get(), false);
+  const BVVector dark(3, kColorLab, 15, 0, 0);
+  const BVVector before = inverse->Apply(dark);
+  EXPECT_LT(before.GetSum(), 100.1);
+  ApplyRamp(inverse.Get(), MakeRampPatches(BVVector(3, kColorLab, 93, 0, 0), dark, 5, 0), 0.1);
+  EXPECT_EQ(inverse->Apply(dark), before);
 }
 
 TEST(RampConversion, AnyNumberOfColors) {

@@ -55,6 +55,30 @@ TEST(ColorInterpolation, ModelsComeNearThePress) {
                                  ConvertColors(kColorLab, MakeGridPatches(kColorCMY, 2)), 9));
 }
 
+TEST(FastInkTrafo, IsExactForLinearPresses) {
+  class LinearPress : public BVTrafo {
+   public:
+    i32 GetSrcDim() const override { return 6; }
+    i32 GetDstDim(i32) const override { return 3; }
+    u32 GetSrcType() const override { return BVColors::GetNColorType(6); }
+    u32 GetDstType(u32) const override { return kColorLab; }
+    BVVector Apply(const BVVector& in) override {
+      return BVVector(3, kColorLab, 95 - 0.1 * in.GetSum(), 0.2 * in[4] - 0.3 * in[1],
+                      0.4 * in[5] - 0.2 * in[2]);
+    }
+    BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+  } press;
+  BVFastInkTrafo model;
+  model.BuildTables(&press, nullptr, nullptr, {}, 0, nullptr);
+  for (const double a : {0.0, 2.0, 4.0, 30.0, 80.0}) {
+    for (const double b : {0.0, 2.0, 10.0, 60.0}) {
+      const double values[] = {20, 0, 10, 5, a, b};
+      const BVVector inks(6, press.GetSrcType(), values);
+      EXPECT_LT(Distance(model.Apply(inks), press.Apply(inks)), 0.05) << a << ' ' << b;
+    }
+  }
+}
+
 TEST(ColorInterpolation, CurvesAreEnoughBetweenDevicesOfAKind) {
   const BVMatrix device = MakeChannelRampPatches(kColorCMYK, 21, 0);
   BVMatrix printed = device;

@@ -63,27 +63,54 @@ void CompleteCornerColors(BVMatrix& device, BVMatrix& measured) {
 
 void AddCornerColors(BVTrafo* model, BVMatrix& device, BVMatrix& measured, bool relative) {
   constexpr double kSamePatch = 0.1, kFarAway = 100, kMuchInk = 400;
+  constexpr i32 kMaxChannels = 16;
   if (!model) return;
+  const i32 channels = device.GetRows();
+  if (channels > kMaxChannels) BVRaise(BVError::BufferTooSmall, "BVColorTrafoTools", __LINE__);
   const u32 type = measured.GetType();
   const auto predict = [&](const BVVector& color) {
     return ConvertColor(type, model->Apply(color));
   };
   const BVMatrix corners = MakeGridPatches(device.GetType(), 2);
-  // Corners that were added tell about the next ones.
+  BVArray<BVVector> colors(corners.GetCols());  // of those that are added
+  BVArray<i32> added;
   for (i32 i = 0; i < corners.GetCols(); ++i) {
     const BVVector corner = corners.GetColumn(i);
     double distance = 0;
-    const i32 nearest = FindNearestColumn(device, corner, &distance);
-    if (nearest >= 0 && distance < kSamePatch) continue;
-    BVVector color = predict(corner);
-    const bool isInReach =
-        distance <= kFarAway || (corner.GetDim() >= 5 && corner.GetSum() >= kMuchInk);
-    if (relative && nearest >= 0 && isInReach) {
-      color += measured.GetColumn(nearest) - predict(device.GetColumn(nearest));
+    const i32 patch = FindNearestColumn(device, corner, &distance);
+    if (patch >= 0 && distance < kSamePatch) continue;
+    BVVector nearest, nearestColor;
+    if (patch >= 0) {
+      nearest = device.GetColumn(patch);
+      nearestColor = measured.GetColumn(patch);
     }
-    device.InsertColumn(-1, corner);
-    measured.InsertColumn(-1, color);
+    // Corners that were added tell about the next ones. The nearest of them differs in one channel.
+    for (i32 bit = channels - 1; bit >= 0; --bit) {
+      const i32 neighbour = i & ~(1 << bit);
+      if (neighbour == i || colors.GetAt(neighbour).GetDim() == 0) continue;
+      const double step = Distance(corners.GetColumn(neighbour), corner);
+      if (patch < 0 || step < distance) {
+        distance = step;
+        nearest = corners.GetColumn(neighbour);
+        nearestColor = colors.GetAt(neighbour);
+      }
+      break;
+    }
+    BVVector color = predict(corner);
+    const bool isInReach = distance <= kFarAway || (channels >= 5 && corner.GetSum() >= kMuchInk);
+    if (relative && nearest.GetDim() > 0 && isInReach) color += nearestColor - predict(nearest);
+    colors[i] = color;
+    added.Add(i);
   }
+  if (added.IsEmpty()) return;
+  BVMatrix newDevice(channels, added.GetCount(), device.GetType()),
+      newMeasured(colors.GetAt(added.GetAt(0)).GetDim(), added.GetCount(), type);
+  for (i32 i = 0; i < added.GetCount(); ++i) {
+    newDevice.SetColumn(i, corners.GetColumn(added.GetAt(i)));
+    newMeasured.SetColumn(i, colors.GetAt(added.GetAt(i)));
+  }
+  device = ConcatColumns(device, newDevice);
+  measured = ConcatColumns(measured, newMeasured);
 }
 
 double GetMaxRelativeLuminance(BVTrafo* trafo) {

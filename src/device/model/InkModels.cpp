@@ -189,7 +189,11 @@ BVVector BVFastInkTrafo::Apply(const BVVector& in) {
   }
   if (weightN > 1e-12) {
     BVVector color = in;
-    for (i32 i = 4; i < dim; ++i) color[i] = std::min(color[i] * (1 - alone[i]) / weightN, 100.0);
+    // Together with what the tables of single inks add below, each ink counts as much as it is.
+    for (i32 i = 4; i < dim; ++i) {
+      if (!(shares[i] > 0)) continue;
+      color[i] = std::min(color[i] * (1 - alone[i] / shares[i]) / weightN, 100.0);
+    }
     result += full_->Apply(color) * weightN;
   }
   for (i32 i = 4; i < dim; ++i) {
