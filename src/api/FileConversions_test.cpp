@@ -4,6 +4,7 @@
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
+#include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "icc/profile/ProfileListMgr.h"
@@ -539,9 +540,11 @@ TEST_F(FileConversions, ManyAtOnceAndStoppedOnes) {
     EXPECT_EQ(BVFileConversionSetOption(both, key, value), 0);
   }
   const auto files = countFiles();
+  BVGlobalSettings::SetString("qrun", "/no/such/program");
   BVFileSpecRef from = BVName2FileSpec(BVNewFileSpecRef(), (folder + "in.pdf").c_str()),
                 to = BVName2FileSpec(BVNewFileSpecRef(), (folder + "both.pdf").c_str());
   EXPECT_EQ(BVConvertFile(both, from, to, nullptr, nullptr, nullptr), 68);
+  BVGlobalSettings::SetString("qrun", "");
   EXPECT_EQ(countFiles(), files);
   for (const BVFileSpecRef file : {from, to}) BVFreeFileSpecRef(file);
   BVFreeFileConversionRef(both);

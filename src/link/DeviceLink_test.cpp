@@ -139,8 +139,15 @@ TEST(DeviceLink, PureInksStayPure) {
 // Exceptions mean the device values that a user reads, also where the link works on even tones.
 TEST(DeviceLink, ExceptionsAreForDeviceValues) {
   using namespace BVExceptionFlags;
+  // Curves come in where the solids differ.
+  class WeakPress : public TestPress {
+   public:
+    BVVector Apply(const BVVector& in) override { return TestPress::Apply(in * 0.9); }
+    BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+  };
   const auto newLink = [](u32 flags, const char* list) {
     BVDeviceLinkParams params = PressToPress(kLinkKeepSeparation, 0.5);
+    params.SetSrcTrafo(BVNew<WeakPress>());
     params.linkQuality = 1;
     params.SetExceptions(flags, 0, 0.01, 100, list);
     const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
