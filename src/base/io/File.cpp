@@ -52,7 +52,7 @@ void BVFile::Open(u32 mode, bool text, bool throwOnFailure) {
       const char* const purpose = mode == kRead ? "reading" : "writing";
       Raise(BVError::FileNotOpen, __LINE__,
             BVString::Format("FileNotOpen (for %s, errno=%d): %s", purpose, error,
-                             spec_.GetPath().CStr())
+                             GetPathForPeople().CStr())
                 .CStr());
     }
   }
@@ -64,10 +64,10 @@ void BVFile::Close() {
   const i32 error = CloseHandle();
   mode_ = kClosed;
   if (!error) return;
-  Raise(
-      BVError::FileWriteFailed, __LINE__,
-      BVString::Format("FileWriteFailed (at the end, errno=%d): %s", error, spec_.GetPath().CStr())
-          .CStr());
+  Raise(BVError::FileWriteFailed, __LINE__,
+        BVString::Format("FileWriteFailed (at the end, errno=%d): %s", error,
+                         GetPathForPeople().CStr())
+            .CStr());
 }
 
 i32 BVFile::CloseHandle() {
@@ -117,7 +117,7 @@ u64 BVFile::Write(const void* buffer, u64 size) {
     Raise(
         BVError::FileWriteFailed, __LINE__,
         BVString::Format("FileWriteFailed (%lld/%lld, errno=%d): %s", static_cast<long long>(done),
-                         static_cast<long long>(size), errno, spec_.GetPath().CStr())
+                         static_cast<long long>(size), errno, GetPathForPeople().CStr())
             .CStr());
   }
   return done;

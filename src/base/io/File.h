@@ -58,6 +58,7 @@ class BVFile : public BVStream {
   // Closes the handle and keeps the mode. Answers an errno.
   i32 CloseHandle();
   void SetHandle(std::FILE* handle) { handle_ = handle; }
+  virtual BVString GetPathForPeople() const { return spec_.GetPath(); }  // what errors name
 
  private:
   i32 CountToRead(u64 maximum);

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "base/core/Error_test.h"
+#include "base/io/NewFile.h"
 #include "base/platform/Platform_test.h"
 #include "base/settings/GlobalSettings.h"
 
@@ -46,6 +47,59 @@ TEST_F(BVFiles, ModesKeepOrReplace) {
   replaced.Close();
   EXPECT_EQ(Text("a"), "z");
   EXPECT_EQ(replaced.GetMode(), u32{BVFile::kClosed});
+}
+
+void Deliver(const BVFileSpec& target, const char* text) {
+  BVNewFile file(target);
+  file.WriteString(text);
+  file.Complete();
+}
+
+TEST_F(BVFiles, NewFilesGoIntoPipesAndDevices) {
+  ASSERT_EQ(mkfifo((folder + "pipe").c_str(), 0600), 0);
+  const int reader = open((folder + "pipe").c_str(), O_RDONLY | O_NONBLOCK);
+  Deliver(Spec("pipe"), "through");
+  char text[20] = "";
+  EXPECT_EQ(read(reader, text, sizeof text), 7);
+  EXPECT_STREQ(text, "through");
+  close(reader);
+  ASSERT_EQ(symlink("/dev/null", (folder + "nowhere").c_str()), 0);
+  Deliver(Spec("nowhere"), "lost");
+  struct stat status;
+  ASSERT_EQ(stat("/dev/null", &status), 0);
+  EXPECT_TRUE(S_ISCHR(status.st_mode));
+}
+
+TEST_F(BVFiles, NewFilesKeepTheOwnerOfOldOnes) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root writes the files of others so";
+  const std::string path = Put("theirs", "old");
+  ASSERT_EQ(chown(path.c_str(), 1234, 4321), 0);
+  ASSERT_EQ(chmod(path.c_str(), 0640), 0);
+  Deliver(Spec("theirs"), "new");
+  struct stat status;
+  ASSERT_EQ(stat(path.c_str(), &status), 0);
+  EXPECT_EQ(status.st_uid, 1234u);
+  EXPECT_EQ(status.st_gid, 4321u);
+  EXPECT_EQ(status.st_mode & 0777, 0640u);
+  EXPECT_EQ(Text("theirs"), "new");
+}
+
+TEST_F(BVFiles, NewFilesMayHaveTheLongestNamesAndDanglingLinks) {
+  std::string name;
+  for (i32 i = 0; i < 84; ++i) name += "\xE8\x89\xB2";
+  Deliver(Spec(name + "abc"), "long");
+  EXPECT_EQ(Text(name + "abc"), "long");
+  ASSERT_EQ(symlink("away/later", (folder + "link").c_str()), 0);
+  try {
+    Deliver(Spec("link"), "x");
+    ADD_FAILURE() << "its folder is not there";
+  } catch (const BVError& error) {
+    EXPECT_NE(std::string(error.GetText()).find("away/later, "), std::string::npos)
+        << "the file that the user knows: " << error.GetText();
+  }
+  ASSERT_EQ(mkdir((folder + "away").c_str(), 0700), 0);
+  Deliver(Spec("link"), "there");
+  EXPECT_EQ(Text("away/later"), "there");
 }
 
 // A file that cannot be opened just now is not one that may be made anew.

@@ -1,26 +1,13 @@
 #include "base/io/NewFile.h"
 
-#include <atomic>
-
 #include "base/platform/Platform.h"
-#include "base/platform/System.h"
-
-namespace {
-
-BVFileSpec GetPlaceBeside(const std::string& target) {
-  if (target.empty()) return BVFileSpec();  // which no file can be opened with
-  static std::atomic<u32> made{0};
-  const BVString ending = BVString::Format(".part%u-%u", BVSystem::GetProcessID(), ++made);
-  return BVFileSpec((target + ending.CStr()).c_str());
-}
-
-}  // namespace
 
 BVNewFile::BVNewFile(const BVFileSpec& target)
     : BVNewFile(platform::ResolveLinks(target.GetSystemPath().CStr())) {}
 
+// An empty name is one that no file can be opened with.
 BVNewFile::BVNewFile(const std::string& target)
-    : BVFile(GetPlaceBeside(target), kWrite), target_(target) {}
+    : BVFile(BVFileSpec(platform::GetPlaceForNew(target).c_str()), kWrite), target_(target) {}
 
 BVNewFile::~BVNewFile() {
   if (!isComplete_ && !target_.empty()) platform::RemoveFile(GetFileSpec().GetSystemPath().CStr());
@@ -32,6 +19,7 @@ void BVNewFile::Complete(bool kept) {
   const std::string path = GetFileSpec().GetSystemPath().CStr();
   i32 error = kept ? platform::WriteToDisk(path) : 0;
   if (!error) error = platform::ReplaceFile(path, target_);
+  if (!error && kept) platform::WriteToDisk(target_);  // in case the bytes went into the old file
   if (error) BVError::ThrowSystemError(error, target_.c_str());
   isComplete_ = true;
 }

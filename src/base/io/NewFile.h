@@ -1,5 +1,6 @@
 // A file that others rely on: it is written beside its place, and Complete puts it there in one
-// step. Without that call the new file goes, and what stood in its place stays as it was.
+// step. Without that call the new file goes, and what stood in its place stays as it was. Devices,
+// pipes, and files in folders that take no new ones get the bytes at the end.
 #pragma once
 
 #include <string>
@@ -15,6 +16,9 @@ class BVNewFile : public BVFile {
   // nobody can make again should be `kept`: a power failure then leaves the old file or the new
   // one, at the price of waiting for the disk.
   void Complete(bool kept = false);
+
+ protected:
+  BVString GetPathForPeople() const override { return target_.c_str(); }
 
  private:
   explicit BVNewFile(const std::string& target);

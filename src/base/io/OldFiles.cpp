@@ -45,9 +45,12 @@ void DeleteIfOld(const BVFileSpec& spec, Test&& isMeant) {
 
 // "Presets.txt.part4711-2"
 bool IsUnfinished(const std::string& name) {
-  const size_t ending = name.rfind(".part"), digits = ending + 5;
-  return ending != std::string::npos && digits < name.size() &&
-         name.find_first_not_of("0123456789-", digits) == std::string::npos;
+  const size_t ending = name.rfind(".part"), hyphen = name.rfind('-');
+  const auto areDigits = [&name](size_t begin, size_t end) {
+    return begin < end && name.find_first_not_of("0123456789", begin) >= end;
+  };
+  return ending != std::string::npos && hyphen != std::string::npos && hyphen > ending &&
+         areDigits(ending + 5, hyphen) && areDigits(hyphen + 1, name.size());
 }
 
 }  // namespace

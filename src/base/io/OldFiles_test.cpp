@@ -60,10 +60,12 @@ TEST_F(OldFiles, ProgramsThatWereEndedByForceLeaveNothingForEver) {
     }
     PutOld("data/Presets.txt", days);
     PutOld("data/Book.part" + age + "a", days);
+    PutOld("data/Book.part" + age, days);
   }
   DeleteForgottenFiles(BVFileSpec((folder + "data/").c_str()));
   EXPECT_EQ(List("temp"), "_BVTMPF_x0;mine0;mine3;");
-  EXPECT_EQ(List("data"), "Book.part0a;Book.part3a;Presets.txt;Presets.txt.part47-0;");
+  EXPECT_EQ(List("data"),
+            "Book.part0;Book.part0a;Book.part3;Book.part3a;Presets.txt;Presets.txt.part47-0;");
 }
 
 }  // namespace

@@ -156,10 +156,15 @@ void BVModuleMgr::LoadLibrary(const BVFileSpec& file) {
   libraries_[slot] = library;
   if (void* function = library->GetFunction("RegisterModules")) {
     // A plug-in may load another one while it registers.
-    const i32 before = registering_;
-    registering_ = slot;
+    const struct Registering {
+      Registering(i32& variable, i32 library) : variable(variable), before(variable) {
+        variable = library;
+      }
+      ~Registering() { variable = before; }
+      i32& variable;
+      const i32 before;
+    } registering(registering_, slot);
     reinterpret_cast<void (*)(RegisterFunction)>(function)(&RegisterInternalModule);
-    registering_ = before;
   }
 }
 

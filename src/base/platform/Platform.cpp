@@ -1,6 +1,7 @@
 #include "base/platform/Platform.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <csignal>
@@ -82,6 +83,51 @@ i32 CopyRest(int source, int target) {
   }
 }
 
+// What a write into a pipe without a reader does to a process that does not expect it.
+class WithoutPipeSignal {
+ public:
+  WithoutPipeSignal() {
+    sigemptyset(&pipe_);
+    sigaddset(&pipe_, SIGPIPE);
+    sigset_t pending;
+    wasPending_ = sigpending(&pending) == 0 && sigismember(&pending, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
+  }
+  ~WithoutPipeSignal() {
+    const timespec atOnce{};
+    while (!wasPending_ && sigtimedwait(&pipe_, nullptr, &atOnce) > 0) {
+    }
+    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+  }
+  WithoutPipeSignal(const WithoutPipeSignal&) = delete;
+  WithoutPipeSignal& operator=(const WithoutPipeSignal&) = delete;
+
+ private:
+  sigset_t pipe_, before_;
+  bool wasPending_ = false;
+};
+
+// Moves the bytes of a file into one that stays what it is, and whose it is. Room is taken first,
+// so that a full disk costs neither of them.
+i32 WriteInto(const std::string& from, const std::string& to) {
+  Descriptor source(open(from.c_str(), O_RDONLY | O_CLOEXEC));
+  struct stat wanted, old;
+  if (source < 0 || fstat(source, &wanted) != 0) return errno;
+  Descriptor target(open(to.c_str(), O_WRONLY | O_CLOEXEC | O_NOCTTY));
+  if (target < 0 || fstat(target, &old) != 0) return errno;
+  const bool isRegular = S_ISREG(old.st_mode);
+  if (isRegular && wanted.st_size > old.st_size && fallocate(target, 0, 0, wanted.st_size) != 0 &&
+      errno == ENOSPC) {
+    return ftruncate(target, old.st_size) == 0 ? ENOSPC : errno;
+  }
+  const WithoutPipeSignal guard;
+  i32 error = CopyRest(source, target);
+  if (!error && isRegular && ftruncate(target, wanted.st_size) != 0) error = errno;
+  const i32 closeError = target.Close();
+  if (!error) error = closeError;
+  return error ? error : RemoveFile(from);
+}
+
 std::string Variable(const char* name) {
   const char* value = std::getenv(name);
   return value ? value : "";
@@ -142,6 +188,11 @@ bool CanRead(const std::string& path) {
   return faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) == 0;
 }
 
+bool IsFree(const std::string& path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) != 0 && errno == ENOENT;
+}
+
 i32 MakeFolder(const std::string& path) {
   return mkdir(path.c_str(), 0777) == 0 ? 0 : errno;
 }
@@ -185,10 +236,44 @@ i32 MoveFile(const std::string& from, const std::string& to) {
   return RemoveFile(from);
 }
 
+std::string GetPlaceForNew(const std::string& target) {
+  if (target.empty()) return "";
+  static std::atomic<u32> made{0};
+  const std::string ending = ".part" + std::to_string(getpid()) + "-" + std::to_string(++made);
+  const size_t slash = target.rfind('/');
+  std::string folder = slash == std::string::npos ? "" : target.substr(0, slash + 1);
+  std::string name = target.substr(folder.size());
+  if (name.size() + ending.size() > NAME_MAX) {
+    size_t length = NAME_MAX - ending.size();
+    while ((name[length] & 0xC0) == 0x80) --length;  // not within a character
+    name.resize(length);
+  }
+  FileStatus status;
+  const bool isThere = GetStatus(target, &status) == 0;
+  const bool takesFiles =
+      faccessat(AT_FDCWD, folder.empty() ? "." : folder.c_str(), W_OK, AT_EACCESS) == 0;
+  if (isThere && (status.isSpecial || !takesFiles)) folder = GetPrivateTempFolder() + "/";
+  return folder + name + ending;
+}
+
 i32 ReplaceFile(const std::string& from, const std::string& to) {
-  struct stat old;
-  if (stat(to.c_str(), &old) == 0 && chmod(from.c_str(), old.st_mode & 0777) != 0) return errno;
-  return rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+  struct stat old, own;
+  const bool isThere = stat(to.c_str(), &old) == 0;
+  if (isThere && S_ISREG(old.st_mode)) {
+    if (stat(from.c_str(), &own) != 0) return errno;
+    const bool isOfOthers = (own.st_uid != old.st_uid || own.st_gid != old.st_gid) &&
+                            chown(from.c_str(), old.st_uid, old.st_gid) != 0;
+    if (isOfOthers && faccessat(AT_FDCWD, to.c_str(), W_OK, AT_EACCESS) == 0) {
+      return WriteInto(from, to);
+    }
+    if (chmod(from.c_str(), old.st_mode & 0777) != 0) return errno;
+  }
+  const bool isSpecial = isThere && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode);
+  if (!isSpecial && rename(from.c_str(), to.c_str()) == 0) return 0;
+  const i32 error = isSpecial ? EBUSY : errno;
+  const bool isFixed =
+      error == EBUSY || error == EXDEV || error == EACCES || error == EPERM || error == EROFS;
+  return isThere && isFixed ? WriteInto(from, to) : error;
 }
 
 i32 WriteToDisk(const std::string& path) {
@@ -199,10 +284,22 @@ i32 WriteToDisk(const std::string& path) {
 }
 
 std::string ResolveLinks(const std::string& path) {
-  char* const found = realpath(path.c_str(), nullptr);
-  const std::string resolved = found ? found : path;
-  std::free(found);
-  return resolved;
+  std::string place = path;
+  for (i32 links = 0; links < 40; ++links) {
+    if (char* const found = realpath(place.c_str(), nullptr)) {
+      place = found;
+      std::free(found);
+      return place;
+    }
+    // What /dev/stdout leads to may have no path, and is there all the same.
+    FileStatus status;
+    char next[PATH_MAX];
+    const ssize_t length = readlink(place.c_str(), next, sizeof next);
+    if (length <= 0 || GetStatus(place, &status) == 0) return place;
+    const std::string target(next, static_cast<size_t>(length));
+    place = target[0] == '/' ? target : place.substr(0, place.rfind('/') + 1) + target;
+  }
+  return path;
 }
 
 i32 CopyFile(const std::string& from, const std::string& to) {

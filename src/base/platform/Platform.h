@@ -38,6 +38,8 @@ struct FileStatus {
 i32 GetStatus(const std::string& path, FileStatus* status);
 
 bool CanRead(const std::string& path);
+// Whether the place is free: no file, no link, nothing that just cannot be looked at.
+bool IsFree(const std::string& path);
 
 i32 MakeFolder(const std::string& path);
 // With all that are missing above it. `failed` receives the one that could not be made.
@@ -45,12 +47,17 @@ i32 MakeFolders(const std::string& path, std::string* failed = nullptr);
 i32 RemoveFile(const std::string& path);
 // Fails when the target exists. Moves across file systems too.
 i32 MoveFile(const std::string& from, const std::string& to);
+// Where to write what ReplaceFile will put into a place: beside it, under a name that nobody else
+// uses, or among the private temporary files when its folder takes no new ones. Empty for "".
+std::string GetPlaceForNew(const std::string& target);
 // Puts one file in the place of another in one step, so that nobody ever sees half of it.
-// The new file takes over the rights of the old one.
+// The new file takes over the owner and the rights of the old one. Where that cannot be, the old
+// one gets the bytes of the new one: devices and pipes, files that are mounted on their own, files
+// of others that we may write.
 i32 ReplaceFile(const std::string& from, const std::string& to);
 // Waits until the contents of a file are where a power failure leaves them.
 i32 WriteToDisk(const std::string& path);
-// Where a path leads through links; the path itself when there is no such file.
+// Where a path leads through links, also to a file that is not there yet or not now.
 std::string ResolveLinks(const std::string& path);
 // Replaces what the target holds. A file is never copied onto itself.
 i32 CopyFile(const std::string& from, const std::string& to);
@@ -109,7 +116,8 @@ i32 StartProcess(const std::vector<std::string>& arguments, const std::string& f
 // result of 0 are the end, ETIMEDOUT says that nothing came.
 i32 ReadOutput(const Process& process, char* buffer, size_t size, i32 milliseconds, size_t* count);
 void CloseOutput(Process* process);
-// ETIMEDOUT while the process runs. A process that a signal ended has the code 128 + signal.
+// ETIMEDOUT while the process runs. A process that a signal ended has the code 128 + signal. A host
+// that ignores SIGCHLD, or collects all children itself, takes the code away: it is 0 then.
 i32 WaitForProcess(const Process& process, i32 milliseconds, i32* exitCode);
 // Ends the process and those that it started.
 void EndProcess(const Process& process);

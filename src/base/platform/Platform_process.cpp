@@ -103,6 +103,10 @@ i32 WaitForProcess(const Process& process, i32 milliseconds, i32* exitCode) {
       *exitCode = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
       return 0;
     }
+    if (ended < 0 && errno == ECHILD) {
+      *exitCode = 0;
+      return 0;
+    }
     if (ended < 0 && errno != EINTR) return errno;
     const i32 left = milliseconds - static_cast<i32>(GetTicksSince(start));
     if (left <= 0) return ETIMEDOUT;

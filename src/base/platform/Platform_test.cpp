@@ -135,6 +135,16 @@ TEST(Processes, EndWithAllTheyStarted) {
   CloseOutput(&process);
 }
 
+TEST(Processes, EndWellInHostsThatIgnoreTheirChildren) {
+  const auto before = signal(SIGCHLD, SIG_IGN);
+  Process process;
+  ASSERT_EQ(StartProcess({"true"}, "", 0, &process), 0);
+  i32 code = -1;
+  EXPECT_EQ(WaitForProcess(process, 10000, &code), 0);
+  EXPECT_EQ(code, 0);
+  signal(SIGCHLD, before);
+}
+
 TEST(Processes, LeaveNoDeadOnesBehind) {
   Process process;
   ASSERT_EQ(StartProcess({"true"}, "", kInheritNothing, &process), 0);

@@ -1,5 +1,7 @@
 #include "base/settings/DataBase.h"
 
+#include <string>
+#include <unordered_map>
 #include <utility>
 
 #include "base/core/Sort.h"
@@ -304,20 +306,50 @@ void BVDataBase::SetInfoString(BVTextRef key, const BVString& value) {
   GetInfoDataBase(true)->SetString(key, value);
 }
 
+// Finds the entries of a store that others are merged into. Large stores would take quadratic time.
+class BVDataBase::MergeTarget {
+ public:
+  MergeTarget(BVDataBase& store, i32 sourceCount) : store_(store), isLarge_(sourceCount > 50) {
+    if (isLarge_) NoteNewEntries();
+  }
+
+  BVDataBaseEntry& MakeEntry(const BVString& path) {
+    if (!isLarge_ || path.FindChar('/') >= 0) return store_.MakeEntry(path);
+    NoteNewEntries();
+    const auto found = places_.find(path.CStr());
+    if (found != places_.end()) return store_.entries_.ElementAt(found->second);
+    store_.entries_.Add({{}, path, {}});
+    return store_.entries_.Last();
+  }
+
+ private:
+  void NoteNewEntries() {
+    for (; noted_ < store_.entries_.GetCount(); ++noted_) {
+      places_.emplace(store_.entries_.GetAt(noted_).key.CStr(), noted_);  // the first one counts
+    }
+  }
+
+  BVDataBase& store_;
+  const bool isLarge_;
+  std::unordered_map<std::string, i32> places_;
+  i32 noted_ = 0;
+};
+
 void BVDataBase::Merge(const BVDataBase* other, bool append, bool copyInfo) {
   if (!other || other->entries_.IsEmpty()) return;
   // Holding the other's entries keeps them as they are, even when the other is this store.
   const BVArray<BVDataBaseEntry> source = other->entries_;
   if (copyInfo && other->info_) info_ = BVNew<BVDataBase>(*other->info_);
   if (append) entries_.Reserve(CheckedIntCast(i64{entries_.GetCount()} + source.GetCount()));
+  MergeTarget target(*this, append ? 0 : source.GetCount());
   for (const BVDataBaseEntry& from : source) {
     if (append) entries_.Add({{}, from.key, {}});
-    BVDataBaseEntry& to = append ? entries_.Last() : MakeEntry(from.key);
+    BVDataBaseEntry& to = append ? entries_.Last() : target.MakeEntry(from.key);
     to.value = from.value;
     if (!from.subDataBase) continue;
     if (!to.subDataBase) to.subDataBase = BVNew<BVDataBase>();
-    const BVPtr<BVDataBase> target = to.subDataBase;
-    target->Merge(from.subDataBase.Get(), append, copyInfo);
+    const BVPtr<BVDataBase> below = to.subDataBase;
+    below->Merge(from.subDataBase.Get(), append, copyInfo);
   }
 }
 

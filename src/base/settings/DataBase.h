@@ -103,6 +103,8 @@ class BVDataBase : public BVObject {
   const BVDataBaseEntry* FindEntry(BVTextRef path) const;
   BVDataBaseEntry& MakeEntry(BVTextRef path);
 
+  class MergeTarget;
+
   BVArray<BVDataBaseEntry> entries_;
   BVString lineEnd_;  // of the text form; empty for CR LF
   BVPtr<BVDataBase> info_;

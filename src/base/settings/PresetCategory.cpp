@@ -9,12 +9,22 @@
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
 #include "base/platform/Locks.h"
+#include "base/platform/Platform.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 
 namespace {
 
 constexpr u32 kLongestWait = 10000;  // milliseconds, for another program that saves
+
+std::string GetPlace(const BVFileSpec& file) {
+  return platform::ResolveLinks(file.GetSystemPath().CStr());
+}
+
+// A file that cannot be read now holds what others have saved all the same.
+bool MayExist(const BVFileSpec& file) {
+  return !platform::IsFree(GetPlace(file));
+}
 
 // Answers whether the file was read whole.
 bool TryToLoad(BVDataBase& store, const BVFileSpec& file) {
@@ -88,8 +98,7 @@ void BVPresetCategory::Load() {
   } else if (defaultFile_.HasName() && BVSystem::FileExists(defaultFile_)) {
     TryToLoad(builtIn, defaultFile_);
   }
-  if (presetFile_.HasName() && BVSystem::FileExists(presetFile_)) {
-    TryToLoad(saved, presetFile_);
+  if (presetFile_.HasName() && MayExist(presetFile_) && TryToLoad(saved, presetFile_)) {
     fileDate_ = BVSystem::GetFileDate(presetFile_);
   }
   presets_.Clear();
@@ -157,9 +166,11 @@ void BVPresetCategory::SaveToPresetFile(u32 prune) {
 
   static std::mutex* mutex = new std::mutex;  // outlives every category
   const std::lock_guard lock(*mutex);
-  const BVSemaphoreLock programs("PRESETS_" + presetFile_.GetPath(), 1, kLongestWait, false);
+  // One file may have several paths.
+  const BVSemaphoreLock programs(("PRESETS_" + GetPlace(presetFile_)).c_str(), 1, kLongestWait,
+                                 false);
   BVDataBase file;
-  if (BVSystem::FileExists(presetFile_)) file.Load(presetFile_);
+  if (MayExist(presetFile_)) file.Load(presetFile_);
   TakeOverFrom(file.FindSubDataBase(name_));
   BVPtr<BVDataBase> pruned = BVNew<BVDataBase>();
   pruned->Merge(&presets_);

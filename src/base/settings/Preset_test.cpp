@@ -143,6 +143,29 @@ TEST_F(Presets, FileThatDoesNotReadWholeIsLeftAlone) {
   EXPECT_EQ(Text("Presets.txt"), damaged);
 }
 
+// The file lies on a share that is away for a moment, or belongs to somebody else for that long.
+TEST_F(Presets, FileThatCannotBeReadIsNotReplaced) {
+  const std::string saved = "Other =\n{\n  A = 1\n}\n";
+  std::filesystem::create_directory(folder + "share");
+  Put("share/Presets.txt", saved);
+  std::filesystem::create_symlink("share/Presets.txt", folder + "Presets.txt");
+  BVPresetCategory links;
+  links.SetName("Links");
+  links.SetPresetFileSpec(Spec(folder + "Presets.txt"));
+  links.Load();
+  links.SelectPreset("Mine");
+  std::filesystem::rename(folder + "share", folder + "away");
+  EXPECT_FALSE(links.Save(BVPresetCategory::kPruneNothing));
+  std::filesystem::rename(folder + "away", folder + "share");
+  EXPECT_EQ(Text("share/Presets.txt"), saved);
+  EXPECT_TRUE(links.Save(BVPresetCategory::kPruneNothing));
+  EXPECT_TRUE(std::filesystem::is_symlink(folder + "Presets.txt"));
+  EXPECT_NE(Text("share/Presets.txt").find("A = 1"), std::string::npos) << "what others saved";
+  if (geteuid() == 0) return;  // who may read everything
+  std::filesystem::permissions(folder + "share/Presets.txt", std::filesystem::perms::none);
+  EXPECT_FALSE(links.Save(BVPresetCategory::kPruneNothing));
+}
+
 // As two programs with one preset file.
 TEST_F(Presets, SavesOfOtherProgramsAreKept) {
   const BVFileSpec file = Spec(Put("Presets.txt",
