@@ -249,22 +249,27 @@ void PDFImages::Conversion::SetColorSpace() {
   Set("ColorSpace"_pdf, converted_.space);
 }
 
-// A few bytes may claim to be an image of any size, and no one waits for white samples in their
-// place.
+// Not for data that nobody can unpack. And a few bytes may claim to be an image of any size, but no
+// one waits for white samples in their place.
 bool PDFImages::Conversion::IsWorthConverting() const {
   constexpr i64 kMostPixels = 1 << 27;
   const i64 width = samples_.width, height = samples_.height;
   if (width < 1 || height < 1) return false;
-  if (width * height <= kMostPixels) return true;
   const i64 rowBits = width * samples_.bits * BVColors::GetChannelCount(samples_.type);
-  BVArray<u8> row;
-  const BVPtr<BVStream> data = image_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap);
-  for (i64 left = (rowBits + 7) / 8 * height; left > 0; left -= row.GetCount()) {
-    row.SetSizeUninitialized(static_cast<i32>(std::min<i64>(left, 1 << 20)));
-    const u64 size = static_cast<u64>(row.GetCount());
-    if (data->Read(row.GetBuffer(), size) < size) return false;
+  BVArray<u8> part;
+  try {
+    const BVPtr<BVStream> data = image_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap);
+    if (width * height <= kMostPixels) return static_cast<bool>(data);
+    for (i64 left = (rowBits + 7) / 8 * height; left > 0; left -= part.GetCount()) {
+      part.SetSizeUninitialized(static_cast<i32>(std::min<i64>(left, 1 << 20)));
+      const u64 size = static_cast<u64>(part.GetCount());
+      if (data->Read(part.GetBuffer(), size) < size) return false;
+    }
+    return true;
+  } catch (const BVError& error) {
+    if (IsFatalForPDFImages(error)) throw;
+    return false;
   }
-  return true;
 }
 
 bool PDFImages::Conversion::CanReadFax() {

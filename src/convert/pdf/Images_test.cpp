@@ -247,6 +247,10 @@ TEST_F(Images, DamagedOnesAreTold) {
     EXPECT_EQ(GetSamples(), c.result) << c.entries;
     EXPECT_EQ(GetList("Warning"), "DamagedImage") << c.entries;
   }
+  report_.Clear();
+  ConvertImage(kRed + std::string("/Filter/Bogus"), "abc");  // nobody can unpack it
+  EXPECT_EQ(ReadData(GetObject(5), PDFStream::kStored), "abc");
+  EXPECT_EQ(GetList("Warning"), "DamagedImage");
 }
 
 // Makes images half as wide.
