@@ -36,8 +36,8 @@ struct PDFColorUse {
   u32 use = kUseVector;
   PDFAtom intent = "RelativeColorimetric"_pdf;
   PDFAtom blackPoint = "Default"_pdf;  // or "ON", "OFF"
-
-  bool operator==(const PDFColorUse&) const = default;
+  // Of the content that paints a shading, whose "DefaultRGB" and its kin count there; may be null.
+  PDFObj colorSpaces = PDFObj();
 };
 
 class PDFColorProcessor : public PDFBasicProcessor {

@@ -86,7 +86,8 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
 
   const BVPtr<SideColor> color = BVNew<SideColor>();
   color->isKept = isKept;
-  color->use = {kUseVector, state_.GetRenderingIntent(), state_.GetBlackPointCompensation()};
+  color->use = {kUseVector, state_.GetRenderingIntent(), state_.GetBlackPointCompensation(),
+                GetResourceCategory("ColorSpace"_pdf, false)};
   PDFPaintedColor &source = color->source, &result = color->result;
   source.name = state_.GetColorSpaceName(side);
   source.space = state_.GetColorSpace(side);

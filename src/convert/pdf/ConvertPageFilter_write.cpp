@@ -252,7 +252,8 @@ PDFObj PDFConvertPageFilter::ConvertObject(const PDFPaintElement& element) {
   const bool isKept = element.TestFlags(PDFElement::kKeepColors);
   if (element.IsShading()) {
     const PDFColorUse use{kUseVector, state_.GetRenderingIntent(),
-                          state_.GetBlackPointCompensation()};
+                          state_.GetBlackPointCompensation(),
+                          GetResourceCategory("ColorSpace"_pdf, false)};
     return isKept ? object : processor_.ConvertShading(object, use);
   }
   if (object.GetType() != PDFObj::kStream) return object;

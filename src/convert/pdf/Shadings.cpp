@@ -18,10 +18,24 @@ enum ShadingType : i32 {
 enum PatternType : i32 { kTiling = 1, kShaded = 2 };
 constexpr i32 kColoredTiles = 1;
 
+PDFObj GetSourceSpace(const PDFObj& shading, const PDFColorUse& use) {
+  const PDFObj space = shading.DictGet("ColorSpace"_pdf);
+  const PDFObj standsForIt = use.colorSpaces.GetType() == PDFObj::kDict
+                                 ? PDFPageFilter::GetDefaultColorSpace(space, use.colorSpaces)
+                                 : PDFObj();
+  return standsForIt.IsNull() ? space : standsForIt;
+}
+
 }  // namespace
 
-BVString PDFShadings::GetMeaning(const PDFColorUse& use) const {
-  return processor_.IsOptionSet("DuplicatePatterns") ? use.intent.CStr() : "";
+BVString PDFShadings::GetMeaning(const PDFColorUse& use, const PDFObj& shading) const {
+  BVString meaning = processor_.IsOptionSet("DuplicatePatterns") ? use.intent.CStr() : "";
+  if (shading.Resolve().IsNull()) return meaning;
+  const PDFObj space = GetSourceSpace(shading, use);
+  if (!PDFObj::IsSame(space, shading.DictGet("ColorSpace"_pdf))) {
+    meaning += BVString::Format(" of space %u", space.GetObjNum());
+  }
+  return meaning;
 }
 
 PDFObj PDFShadings::Copy(const PDFObj& original) const {
@@ -30,11 +44,12 @@ PDFObj PDFShadings::Copy(const PDFObj& original) const {
 
 PDFObj PDFShadings::Convert(const PDFObj& original, const PDFColorUse& use) {
   PDFObjectResults& results = processor_.GetResults();
-  const PDFObj known = results.Find(original, GetMeaning(use));
+  const BVString meaning = GetMeaning(use, original);
+  const PDFObj known = results.Find(original, meaning);
   if (!known.IsNull()) return known;
   const PDFObj shading = Copy(original);
-  results.Set(original, GetMeaning(use), shading);
-  const PDFObj oldSpace = shading.DictGet("ColorSpace"_pdf);
+  results.Set(original, meaning, shading);
+  const PDFObj oldSpace = GetSourceSpace(shading, use);
   const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(oldSpace, use);
   const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
   if (processor_.GetReport() && processor_.GetOptions().GetInt("ReportDetails") > 0) {
@@ -77,7 +92,7 @@ void PDFShadings::ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
 
 PDFObj PDFShadings::ConvertPattern(const PDFObj& original, const PDFColorUse& use) {
   const i32 type = original.DictGetInt("PatternType"_pdf, 0);
-  const BVString meaning = GetMeaning(use);
+  const BVString meaning = GetMeaning(use, original.DictGet("Shading"_pdf));
   if (type == kTiling && original.DictGetInt("PaintType"_pdf, 0) == kColoredTiles) {
     // A cell is a form of its own; the colour of other tiles comes from whoever paints them.
     PDFGraphicState state;

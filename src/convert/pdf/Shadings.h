@@ -16,7 +16,7 @@ class PDFShadings {
   void Clear() { functions_.Clear(); }  // at the end of the document
 
  private:
-  BVString GetMeaning(const PDFColorUse& use) const;
+  BVString GetMeaning(const PDFColorUse& use, const PDFObj& shading) const;
   PDFObj Copy(const PDFObj& original) const;
   void ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
                      const PDFConvertedSpace& converted);

@@ -16,6 +16,20 @@ TEST_F(Shadings, ColorsAndBackgroundAreConvertedOnce) {
   EXPECT_EQ(GetContent(), "/A sh /B sh ");
 }
 
+// Paths and images of the page have the same colours.
+TEST_F(Shadings, DefaultSpacesCount) {
+  const std::string lab = "/ColorSpace<</DefaultRGB[/Lab<</WhitePoint[0.96 1 0.82]>>]>>";
+  Convert(
+      "/A sh /Pattern cs /P scn 0 0 9 9 re f",
+      "/Resources<</Shading<</A 5 0 R>>/Pattern<</P<</PatternType 2/Shading 6 0 R>>>>" + lab + ">>",
+      {kAxial, kAxial});
+  // The matcher leaves Lab as it is.
+  const PDFObj pattern = GetPageResource("Pattern"_pdf, "P").DictGet("Shading"_pdf);
+  for (const PDFObj& shading : {GetPageResource("Shading"_pdf, "A"), pattern}) {
+    EXPECT_FALSE(shading.DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
+  }
+}
+
 TEST_F(Shadings, EqualFunctionsAreWrittenOnce) {
   const auto make = [](const char* coords, const char* color) {
     return "<</ShadingType 2/ColorSpace/DeviceRGB/Coords" + std::string(coords) +

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr PDFColorUse kMixing = {.use = kUseImage};
+const PDFColorUse kMixing = {.use = kUseImage};
 
 bool IsForm(const PDFObj& holder) {
   return holder.DictGet("Subtype"_pdf).IsName("Form"_pdf);
