@@ -43,6 +43,40 @@ TEST_F(ColorSpaces, ProfilesForOtherChannelsCountForNothing) {
   }
 }
 
+// Their colours are replaced, and the positions in a palette are no colours.
+TEST_F(ColorSpaces, ReplacedColorsOfPalettes) {
+  const BVPtr<BVExceptionRule> rule = BVNew<BVExceptionRule>();
+  rule->type = BVExceptionRule::kColor;
+  rule->mode = 1;
+  rule->lowSource = BVVector(4, kColorCMYK, 100, 0, 0, 0);
+  rule->lowDestination = BVVector(4, kColorCMYK, 0, 100, 0, 0);
+  rule->tolerance = 1;
+  matcher_.settings.exceptionList = BVNew<BVExceptionList>();
+  matcher_.settings.exceptionList->Add(rule);
+  Convert("/Im Do", "/Resources<</XObject<</Im 5 0 R>>>>",
+          {MakeStreamObject("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8"
+                            "/ColorSpace[/Indexed/DeviceCMYK 1<00000000FF000000>]",
+                            {"\1\0", 2})});
+  const PDFObj image = GetPage().DictGet("Resources"_pdf).DictGet("XObject"_pdf).DictValueAt(0);
+  EXPECT_EQ(ReadText(*image.OpenStream(PDFStream::kDecoded)), std::string("\1\0", 2));
+  std::string colors;
+  for (const u8 value : image.DictGet("ColorSpace"_pdf).ArrayAt(3).GetStringBytes()) {
+    colors += std::to_string(value) + " ";
+  }
+  EXPECT_EQ(colors, "0 0 0 0 0 255 0 0 ");
+}
+
+// No file keeps its colours by notes that only a conversion makes.
+TEST_F(ColorSpaces, NotesOfFilesCountForNothing) {
+  ConvertFile(MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 200]>>",
+                       "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<<"
+                       "/A/DeviceRGB/B/DeviceGray/_BV_MAP<</DeviceRGB.1/B>>>>>>>>",
+                       MakeStreamObject("/_BV_PROCESSED 1", "1 0 0 rg 1 1 1 1 re f")}),
+              {{"PageCompressionMethod", "None"}});
+  EXPECT_EQ(GetContent(), "0 1 1 0 k 1 1 1 1 re f ");
+}
+
 // As viewers take them.
 TEST_F(ColorSpaces, OfTooManyOperandsTheLastCount) {
   Convert("0.5 1 0 0 rg 1 1 1 1 re f", "", {}, {{"ReportWarning_All", "1"}});

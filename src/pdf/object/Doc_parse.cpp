@@ -290,7 +290,20 @@ PDFObj TakeRef(PDFDoc* doc, BVArray<PDFObj>& items, i32 first, i64 maxNumber) {
 PDFObj MakeContainer(PDFAtom end, PDFObj* items, i32 count) {
   if (end == "]"_pdf) return PDFObj::NewComplex(PDFObj::kArray, BVNew<PDFArray>(items, count));
   if (count % 2 != 0) RaisePDFSyntax("Unexpected >>", __LINE__);
-  return PDFObj::NewComplex(PDFObj::kDict, BVNew<PDFDict>(items, count));
+  // A file must not say for us that its content is converted, or what its colour spaces became.
+  const auto isOurs = [](const PDFObj& key) {
+    return key.IsName("_BV_PROCESSED"_pdf) || key.IsName("_BV_MAP"_pdf);
+  };
+  i32 kept = 0;
+  for (i32 i = 0; i < count; i += 2) {
+    if (isOurs(items[i])) continue;
+    if (kept != i) {
+      items[kept] = static_cast<PDFObj&&>(items[i]);
+      items[kept + 1] = static_cast<PDFObj&&>(items[i + 1]);
+    }
+    kept += 2;
+  }
+  return PDFObj::NewComplex(PDFObj::kDict, BVNew<PDFDict>(items, kept));
 }
 
 }  // namespace
