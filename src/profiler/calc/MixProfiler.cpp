@@ -13,6 +13,7 @@ void TintixMixProfiler::SetMixProfile(const BVFileSpec& file) {
 
 void TintixMixProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progress) {
   const u32 type = run_.device.GetType();
+  const BVICCProfilePrtr::GridSizes sizes = GetGridSizes(type);
   const BVPtr<BVTrafo> model = NewMergedPress(press_);
   BVVector blackPoint;
   double inkTotal = 0;
@@ -22,5 +23,5 @@ void TintixMixProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* pr
   if (BVColors::IsNColorType(type)) {
     profile.SetMCSeparation(NewMCSeparation("0", blackPoint).GetOrNull(), false);
   }
-  profile.CalcPrtrTables(model.Get(), GetGridSizes(type), BVMatrix(), progress);
+  profile.CalcPrtrTables(model.Get(), sizes, BVMatrix(), progress);
 }

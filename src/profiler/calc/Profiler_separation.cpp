@@ -91,11 +91,11 @@ BVPtr<BVColorSeparationBase> BVTNRProfiler::NewCMYKSeparation(BVVector& blackPoi
       run_.options.Merge(FindSeparation(*profile, kBlackCurve).Get());
       name = GetOption("BlackGeneration", "GCR", true);
     }
-    if (name.Find("Profile") >= 0) {
-      name = "GCR";
-      NoteOption("BlackGeneration", name);
-      Log("NewCMYKSeparation() there is no such profile: use GCR");
-    }
+  }
+  if (name.Find("Profile") >= 0 || IsProfilePath(name)) {
+    name = "GCR";
+    NoteOption("BlackGeneration", name);
+    Log("NewCMYKSeparation() there is no such profile: use GCR");
   }
 
   const double start = GetNumberOption("BlackStart"), width = GetNumberOption("BlackWidth", "100");

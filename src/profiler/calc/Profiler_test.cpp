@@ -380,12 +380,15 @@ TEST(Profiler, ProfilesTellOfTheirOwnMakingAlone) {
 TEST(Profiler, BlackOfNoProfile) {
   PressProfiler usual, profiler;
   usual.CalcProfile();
-  profiler.SetOption("BlackGeneration", "Profile");
   profiler.SetOption("InkMax", "100 100 100 100 Profile");
-  profiler.CalcProfile();
-  EXPECT_TRUE(profiler.GetResult()
-                  .FindTag(FourCC("B2A0"))
-                  ->IsSameData(*usual.GetResult().FindTag(FourCC("B2A0"))));
+  for (const char* name : {"Profile", "tests/data/icc/printer.icc"}) {  // no link to inks either
+    profiler.SetOption("BlackGeneration", name);
+    profiler.CalcProfile();
+    EXPECT_TRUE(profiler.GetResult()
+                    .FindTag(FourCC("B2A0"))
+                    ->IsSameData(*usual.GetResult().FindTag(FourCC("B2A0"))))
+        << name;
+  }
 }
 
 TEST(Profiler, Filters) {
