@@ -3,7 +3,6 @@
 #include "base/platform/System.h"
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/PageTree.h"
-#include "report/FontMetric.h"
 #include "report/MediaWedge.h"
 #include "report/PDFWriter.h"
 
@@ -66,10 +65,7 @@ BVPtr<PDFDoc> MakeImagePage(const BVFileSpec& file) {
 
 BVPtr<PDFDoc> BVMediaWedge::MakeLabel() const {
   BVPDFWriter writer;
-  if (BVFontMetric::Find("SourceSansPro-Regular")) {
-    writer.SetOption("DefaultSansSerif", "SourceSansPro");
-  }
-  if (BVFontMetric::Find("Inconsolata-Regular")) writer.SetOption("DefaultMono", "Inconsolata");
+  writer.UseHouseFonts();
   BeginWithoutMargins(writer);
   writer.SetOption("Font", "sans-serif");
   writer.SetOption("TextSize", "4");

@@ -97,6 +97,8 @@ class BVPDFWriter : public BVDocWriter {
   double GetTopEdge();
   double GetBottomMargin();
 
+  // "sans-serif" and "mono" become the fonts of our reports, where the host has them.
+  void UseHouseFonts();
   // In points, with the font that is set.
   double GetTextWidth(const BVString& text);
   double GetTextHeight(const BVString& text);

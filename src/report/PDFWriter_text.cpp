@@ -35,6 +35,11 @@ BVString BVPDFWriter::GetFontName() {
   return name == "SourceSansPro" || name == "Inconsolata" ? name + "-Regular" : name;
 }
 
+void BVPDFWriter::UseHouseFonts() {
+  if (BVFontMetric::Find("SourceSansPro-Regular")) SetOption("DefaultSansSerif", "SourceSansPro");
+  if (BVFontMetric::Find("Inconsolata-Regular")) SetOption("DefaultMono", "Inconsolata");
+}
+
 const BVFontMetric& BVPDFWriter::GetFont() {
   const BVString name = GetFontName();
   if (!font_ || name != fontName_) {

@@ -178,6 +178,7 @@ void BVSpotColorReport::BeginReport(BVDocWriter& writer, const BVString& title,
     if (writer.GetOption(name).IsEmpty()) writer.SetOption(name, value);
   }
   if (writer.GetOption("Title").IsEmpty()) writer.SetOption("Title", title);
+  if (auto* const pdf = BVCast<BVPDFWriter>(&writer)) pdf->UseHouseFonts();
   writer.Begin();
   WriteLogo(writer, logo);
   if (!title.IsEmpty()) writer.StyledText(title, "Bold", "1", "TextSize", "16");

@@ -63,6 +63,9 @@ constexpr struct {
     {"10085", "Unknown destination profile"},
     // The profile tagger
     {"dSettingLabel", "Setting:"},
+    {"ProfileNotTested", "The profile %1 was not tested. %2"},
+    {"ImageNotTested", "Image %1 was not tested. %2"},
+    {"ImageRowsMissing", "Image %1 lacks the data of %2 rows. They count as white."},
     // What a set-up by a device link tells
     {"UnknownSourceProfile", "The device link does not name its source profile."},
     {"SourceProfileNotFound", "The source profile \"%1\" of the device link is not installed."},

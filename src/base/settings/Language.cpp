@@ -127,3 +127,9 @@ BVString BVLanguage::GetStringForLanguage(i32 language, const BVString& key,
   }
   return GetShown(text.IsEmpty() ? GetEnglish(key, defaultText) : text);
 }
+
+BVString LocalizeError(const BVError& error) {
+  const BVString text = Localize(BVString().FromInt(error.GetCode() + 10000), error.GetCodeName());
+  const BVString about = error.GetMessage();
+  return about.IsEmpty() ? text : text + ": " + about;
+}

@@ -55,3 +55,5 @@ inline BVString Localize(const BVString& key, const BVString& text) {
 inline BVString Localize(const BVString& key) {
   return Localize(key, key);
 }
+// Error codes have texts of their own for people, before what the error is about.
+BVString LocalizeError(const BVError& error);

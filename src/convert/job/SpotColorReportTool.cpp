@@ -33,13 +33,6 @@ BVArray<BVSpotColorReportItem> OrderAsLibrary(const BVArray<BVSpotColorReportIte
   return ordered;
 }
 
-// Error codes have texts of their own for people. Most need the name that the error is about.
-BVString GetErrorText(const BVError& error) {
-  const BVString text = Localize(BVString().FromInt(error.GetCode() + 10000), error.GetCodeName());
-  const BVString about = error.GetMessage();
-  return about.IsEmpty() ? text : text + ": " + about;
-}
-
 // The profile of the destination, or null.
 BVPtr<BVICCProfile> FindDevice(const BVDataBase& configuration) {
   BVConfiguration keys;
@@ -63,7 +56,7 @@ void WriteLines(BVDocWriter& writer, const BVArray<BVString>& lines) {
 }
 
 void WriteError(BVDocWriter& writer, const BVError& error) {
-  WriteLines(writer, {Localize("SpotColorReportError"), GetErrorText(error),
+  WriteLines(writer, {Localize("SpotColorReportError"), LocalizeError(error),
                       Localize("SpotColorReportCheckConfig")});
 }
 

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/io/Stream.h"
 #include "color/space/ColorTypes.h"
 #include "convert/tagger/ReferenceProfiles.h"
+#include "icc/profile/ICCDigest.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "image/PixMapTools.h"
 #include "math/linear/PointSet.h"
@@ -15,6 +17,7 @@ namespace {
 constexpr double kLeastMaxInk = 200;
 constexpr double kBlackTolerance = 1;
 constexpr i32 kSamplesAcross = 50;
+constexpr i32 kLongestName = 100;  // in the names of files
 constexpr const char* kProfileName = "ProfileName";
 
 double GetTotal(const BVVector& color) {
@@ -43,8 +46,15 @@ BVVector BVImageCorrelation::GetProfileMaxInk(BVProfileSpec& candidate) {
   return black;
 }
 
-BVString BVImageCorrelation::GetProfileKey(BVProfileSpec& candidate) const {
-  return BVFileSpec::MakeFileName(candidate.GetProfile()->GetName());
+BVString BVImageCorrelation::GetProfileKey(BVProfileSpec& candidate) {
+  const BVPtr<BVICCProfile> profile = candidate.GetProfile();
+  BVBuffer data;
+  profile->Write(&data);
+  u8 id[16];
+  ComputeICCDigests(&data, id, nullptr);
+  BVString key = BVFileSpec::MakeFileName(profile->GetName()).Mid(0, kLongestName) + "_";
+  for (const u8 byte : id) key += BVString::Format("%02x", byte);
+  return key;
 }
 
 void BVImageIntegrityCorrelationBase::Prepare(BVProfileSpec& candidate, BVProgress* progress) {
@@ -74,18 +84,18 @@ double BVImageIntegrityCorrelationBase::CalcDistance(const BVMatrix& samples,
 
 BVPtr<BVTrafo> BVImageSeparationCorrelation::GetTrafo(BVProfileSpec& candidate,
                                                       BVProgress* progress) {
-  const BVFileSpec reference = GetCMYReferenceProfile();
-  const BVFileSpec separation = GetSeparationLink(candidate, GetProfileKey(candidate), progress);
-  const BVFileSpec* const files[] = {&reference, &separation};
+  const BVPtr<BVICCProfile> reference = GetCMYReferenceProfile(),
+                            separation =
+                                GetSeparationLink(candidate, GetProfileKey(candidate), progress);
+  const BVICCProfile* const links[] = {reference.Get(), separation.Get()};
   const auto chain = BVNew<BVTrafoList>();
-  ConcatProfileFiles(*chain, 2, files, nullptr);
+  ConcatProfiles(*chain, 2, links, nullptr);
   return chain;
 }
 
 BVPtr<BVTrafo> BVImageDLIntegrityCorrelation::GetTrafo(BVProfileSpec& candidate,
                                                        BVProgress* progress) {
-  BVProfileSpec link(GetIntegrityLink(candidate, GetProfileKey(candidate), progress));
-  return link.GetProfile()->GetForwardTrafo(0);
+  return GetIntegrityLink(candidate, GetProfileKey(candidate), progress)->GetForwardTrafo(0);
 }
 
 BVImageIntegrityCorrelation::BVImageIntegrityCorrelation(i32 mode) {
@@ -105,6 +115,12 @@ BVCachedImageIntegrityCorrelation::BVCachedImageIntegrityCorrelation(i32 mode)
     : BVImageIntegrityCorrelation(mode) {
   trafos_.AddKeyName(kProfileName);
   colors_.AddKeyName(kProfileName);
+}
+
+BVString BVCachedImageIntegrityCorrelation::GetProfileKey(BVProfileSpec& candidate) {
+  BVString& key = keys_[candidate.GetProfile()];
+  if (key.IsEmpty()) key = BVImageIntegrityCorrelation::GetProfileKey(candidate);
+  return key;
 }
 
 BVPtr<BVTrafo> BVCachedImageIntegrityCorrelation::GetTrafo(BVProfileSpec& candidate,

@@ -6,6 +6,9 @@
 // runs find. One thread at a time.
 #pragma once
 
+#include <functional>
+#include <map>
+
 #include "base/core/Cache.h"
 #include "icc/profile/ProfileSpec.h"
 #include "math/linear/Matrix.h"
@@ -24,8 +27,9 @@ class BVImageCorrelation : public BVObject {
   virtual BVVector GetImageMaxInk(const BVMatrix& samples) const;
   // The black of the profile, which counts as 200 percent of ink at least.
   virtual BVVector GetProfileMaxInk(BVProfileSpec& candidate);
-  // The profile's description in the form of a file name.
-  virtual BVString GetProfileKey(BVProfileSpec& candidate) const;
+  // The profile's description in the form of a file name, and its ID: presses renew their profiles
+  // under the old name, and strangers use it too.
+  virtual BVString GetProfileKey(BVProfileSpec& candidate);
 };
 
 class BVImageIntegrityCorrelationBase : public BVImageCorrelation {
@@ -62,12 +66,20 @@ class BVImageIntegrityCorrelation : public BVImageIntegrityCorrelationBase {
 
 // Remembers what it found out about each candidate.
 class BVCachedImageIntegrityCorrelation : public BVImageIntegrityCorrelation {
+  struct PointerOrder {
+    bool operator()(const BVPtr<BVICCProfile>& a, const BVPtr<BVICCProfile>& b) const {
+      return std::less<const BVICCProfile*>()(a.GetOrNull(), b.GetOrNull());
+    }
+  };
+
  public:
   explicit BVCachedImageIntegrityCorrelation(i32 mode);
   BVPtr<BVTrafo> GetTrafo(BVProfileSpec& candidate, BVProgress* progress) override;
   BVVector GetProfileMaxInk(BVProfileSpec& candidate) override;
+  BVString GetProfileKey(BVProfileSpec& candidate) override;
 
  private:
+  std::map<BVPtr<BVICCProfile>, BVString, PointerOrder> keys_;
   BVObjectPtrCache<BVTrafo*> trafos_;
   BVCache<BVVector> colors_;
 };

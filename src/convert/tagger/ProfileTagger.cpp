@@ -5,6 +5,7 @@
 
 #include "base/core/Progress.h"
 #include "base/io/Stream.h"
+#include "base/settings/Language.h"
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
 #include "convert/tagger/ImageTests.h"
@@ -59,6 +60,7 @@ void BVProfileTagger::LoadOutputConditions() {
 void BVProfileTagger::SetSettings(const BVDataBase* settings) {
   LoadOutputConditions();
   candidates_.RemoveAll();
+  failures_.RemoveAll();
   if (!settings) return settings_.Clear();
 
   if (const BVDataBase* const profiles = settings->FindSubDataBase("Profiles")) {
@@ -69,6 +71,7 @@ void BVProfileTagger::SetSettings(const BVDataBase* settings) {
           BVProfileSpec(BVProfileListMgr::GetInstance().ResolveFileSpec(list.GetFileSpec(i))));
     }
   }
+  failures_.SetSize(candidates_.GetCount());
   for (const Setting& text : kTexts) {
     settings_.SetString(text.key, settings->GetString(text.key, text.defaultValue));
   }
@@ -90,16 +93,39 @@ BVFileSpec BVProfileTagger::GetDefaultProfile() const {
   return file.HasName() ? BVProfileListMgr::GetInstance().ResolveFileSpec(file) : file;
 }
 
+// Answers whether the profile can be used. One that failed is not tried again.
+template <class Use>
+bool BVProfileTagger::TryCandidate(i32 index, BVStream* log, Use use) {
+  if (!failures_[index].IsEmpty()) return false;
+  try {
+    use(candidates_[index]);
+    return true;
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::Cancel) throw;
+    failures_[index] = LocalizeError(error);
+    BVStream::WriteString(log, "Profile " + candidates_[index].GetName() +
+                                   " cannot be used: " + failures_[index] + "\n");
+    return false;
+  }
+}
+
+void BVProfileTagger::ReportFailures(BVReport& report) const {
+  for (i32 i = 0; i < failures_.GetCount(); ++i) {
+    if (failures_.GetAt(i).IsEmpty()) continue;
+    report.AddToList("Warnings", Localize("ProfileNotTested")
+                                     .Replace("%1", candidates_.GetAt(i).GetName())
+                                     .Replace("%2", failures_.GetAt(i)));
+  }
+}
+
 void BVProfileTagger::PrepareCandidates(BVProgress* progress) {
   const i32 count = candidates_.GetCount();
   for (i32 i = 0; i < count; ++i) {
     BVSubProgress step(progress, static_cast<double>(i) / count, (i + 1.0) / count);
     step.SetProgress(0);  // outside, so that the caller can cancel
-    const BVErrorProbe probe;
-    try {
-      correlation_->Prepare(candidates_[i]);
-    } catch (const BVError&) {
-    }
+    TryCandidate(i, nullptr, [&](BVProfileSpec& candidate) {
+      if (candidate.GetProfile()->GetColorSpace() == kColorCMYK) correlation_->Prepare(candidate);
+    });
     step.SetProgress(1);
   }
 }
@@ -168,9 +194,13 @@ TaggerImageTest BVProfileTagger::FindBestProfile(const BVMatrix& samples, BVStre
   const auto getName = [&](i32 index) { return candidates_.GetAt(index).GetName(); };
   for (i32 i = 0; i < count; ++i) {
     BVSubProgress step(progress, static_cast<double>(i) / count, (i + 1.0) / count);
-    const double quality = CalcQuality(samples, candidates_[i], &step);
+    double quality = -1;
+    TryCandidate(i, log, [&](BVProfileSpec& candidate) {
+      quality = CalcQuality(samples, candidate, &step);
+    });
     step.SetProgress(1);
     test.qualities.Add(quality);
+    if (quality < 0) continue;
     BVStream::Printf(log, "Testing Profile %s -> %.1f%%\n", getName(i).CStr(), quality);
     if (quality <= test.bestQuality) continue;
     test.best = i;

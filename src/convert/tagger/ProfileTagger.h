@@ -30,7 +30,7 @@ struct TaggerImageTest {
   i32 best = kNoProfile;             // the position of the profile, or why there is none
   double bestQuality = 0;            // qualities are percentages
   double totalInk = -1, black = -1;  // of the colour with the most ink; -1 when nobody looked
-  BVArray<double> qualities;         // of each profile
+  BVArray<double> qualities;         // of each profile; -1 for one that cannot be used
 };
 
 class BVProfileTagger : public BVDocWriterCallback {
@@ -48,8 +48,8 @@ class BVProfileTagger : public BVDocWriterCallback {
   BVFileSpec GetDefaultProfile() const;
   const BVArray<BVProfileSpec>& GetCandidates() const { return candidates_; }
   BVProfileSpec& GetCandidate(i32 index) { return candidates_[index]; }
-  // Computes beforehand what takes long to find out about a profile. Those that fail do so again
-  // when they are needed.
+  // Computes beforehand what takes long to find out about a profile. One that cannot be used is
+  // left out from then on, and the report about each file names it.
   void PrepareCandidates(BVProgress* progress = nullptr);
 
   // Tests. Samples are what GetImageSamples answers. Images that would fit any press are left out,
@@ -86,6 +86,9 @@ class BVProfileTagger : public BVDocWriterCallback {
 
  private:
   void LoadOutputConditions();
+  template <class Use>
+  bool TryCandidate(i32 index, BVStream* log, Use use);
+  void ReportFailures(BVReport& report) const;
   i32 RateSuitability(const BVMatrix& samples, BVStream* log) const;
   void WriteSettingsToReport(BVReport& report) const;
   void PrepareOutputIntent(bool hasOutputIntent, BVReport* report);
@@ -96,6 +99,7 @@ class BVProfileTagger : public BVDocWriterCallback {
 
   BVPtr<BVImageCorrelation> correlation_;
   BVArray<BVProfileSpec> candidates_;  // in memory from the first use on
+  BVArray<BVString> failures_;         // why one cannot be used; else empty
   BVString passwords_;
   BVDataBase settings_;          // and the options of the last document
   BVDataBase outputConditions_;  // by the names of profile files

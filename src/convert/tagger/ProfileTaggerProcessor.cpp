@@ -1,7 +1,9 @@
 #include "convert/tagger/ProfileTaggerProcessor.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "base/settings/Language.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/EmbeddedProfiles.h"
@@ -19,6 +21,7 @@ namespace {
 
 constexpr char kSource[] = "PDFProfileTaggerProcessor";
 constexpr i32 kMaxFormDepth = 100;
+constexpr size_t kMaxPlacements = 100000;  // of images, where forms paint forms again and again
 constexpr i32 kThumbnailSize = 64;
 
 // Finds the images that a content draws, and writes nothing.
@@ -85,7 +88,7 @@ u32 GetImageType(const PDFObj& space, u32 pixelType) {
 }
 
 // Null for an image without a colour type.
-BVPtr<BVPixMap> ReadImage(const PDFObj& image) {
+BVPtr<BVPixMap> ReadImage(const PDFObj& image, i32& missingRows) {
   if (!PDFFilterListContains(image.DictGet("Filter"_pdf), "JPXDecode"_pdf)) {
     if (image.DictGet("ColorSpace"_pdf).IsNull()) {
       ThrowPDFError(pdfErrBadData, "No ColorSpace entry in image dictionary", kSource, __LINE__);
@@ -96,7 +99,7 @@ BVPtr<BVPixMap> ReadImage(const PDFObj& image) {
     }
   }
   BVArray<u16> mask;
-  const BVPtr<BVPixMap> pixMap = ReadPDFImage(image, mask);
+  const BVPtr<BVPixMap> pixMap = ReadPDFImage(image, mask, &missingRows);
   if (pixMap && pixMap->GetDataType() != BVPixMap::k8Bits) {
     pixMap->ConvertDataType(BVPixMap::k8Bits);
   }
@@ -155,30 +158,56 @@ void PDFProfileTaggerProcessor::ProcessPages() {
   }
 }
 
-// Each form once: forms that paint forms could otherwise take forever.
+// Each form once: forms that paint forms could otherwise take forever. What a form draws is kept in
+// its own coordinates, and put wherever it is painted.
 void PDFProfileTaggerProcessor::WalkForm(const PDFObj& form, const PDFGraphicState& state,
                                          PDFPageFilter* parent) {
-  if (!walkedForms_.insert(form.GetObjNum()).second) return;
+  const u32 number = form.GetObjNum();
+  if (!forms_.contains(number)) {
+    forms_[number];  // a form may paint itself
+    std::vector<FormImage> images = FindImagesOfForm(form, parent);
+    forms_[number] = std::move(images);
+  }
+  for (const FormImage& image : forms_[number]) {
+    const BVVector center = state.TransformPoint(BVVector(2, 0, image.x, image.y));
+    PlaceImage({image.image, center[0], center[1]});
+  }
+}
+
+std::vector<PDFProfileTaggerProcessor::FormImage> PDFProfileTaggerProcessor::FindImagesOfForm(
+    const PDFObj& form, PDFPageFilter* parent) {
   if (formDepth_ == kMaxFormDepth) {
     ThrowPDFError(pdfSynErrSyntax, "Forms are nested too deep", kSource, __LINE__);
   }
   const BVPtr<BVStream> content = form.OpenStream(PDFStream::kDecoded);
   if (!content) BVRaise(BVError::GeneralErr, kSource, __LINE__, "A form without content");
+  std::vector<FormImage> images;
+  std::vector<FormImage>* const outer = std::exchange(formImages_, &images);
   ++formDepth_;  // an error ends the whole walk
-  ImageFinder finder(form, state, parent, *this);
+  ImageFinder finder(form, PDFGraphicState(), parent, *this);
   finder.Run(content.Get(), nullptr);
   --formDepth_;
+  formImages_ = outer;
+  return images;
 }
 
 void PDFProfileTaggerProcessor::AddImage(const PDFObj& image, const PDFGraphicState& state) {
   const auto [place, isNew] = places_.try_emplace(image.GetObjNum(), kNoRecord);
   if (isNew) place->second = AnalyzeImage(image);
   if (place->second == kNoRecord) return;
-  TaggerImageInfo& info = images_[static_cast<size_t>(place->second)];
+  const BVVector center = state.TransformPoint(BVVector(2, 0, 0.5, 0.5));
+  PlaceImage({place->second, center[0], center[1]});
+}
+
+// In the form that is being looked at, or on the page.
+void PDFProfileTaggerProcessor::PlaceImage(const FormImage& image) {
+  std::vector<FormImage>* const form = formImages_;
+  if ((form ? form->size() : placements_.size()) >= kMaxPlacements) return;
+  if (form) return form->push_back(image);
+  TaggerImageInfo& info = images_[static_cast<size_t>(image.image)];
   ++info.useCount;
   if (info.pages.Find(currentPage_) < 0) info.pages.Add(currentPage_);
-  const BVVector center = state.TransformPoint(BVVector(2, 0, 0.5, 0.5));
-  placements_.push_back({place->second, pages_.GetAt(currentPage_), center[0], center[1]});
+  placements_.push_back({image.image, pages_.GetAt(currentPage_), image.x, image.y});
 }
 
 // The analysis of an image
@@ -189,14 +218,25 @@ i32 PDFProfileTaggerProcessor::AnalyzeImage(const PDFObj& image) {
                                PDFFilterListContains(filter, "CCITTFaxDecode"_pdf) ||
                                PDFFilterListContains(filter, "JBIG2Decode"_pdf);
   if (isBlackAndWhite) return kNoRecord;
+  const auto warn = [&](const char* key, const BVString& what) {
+    const BVString text =
+        Localize(key).Replace("%1", BVString::Format("%u", image.GetObjNum())).Replace("%2", what);
+    log_.WriteString(text + "\n\n");
+    if (report_) report_->AddToList("Warnings", text);
+  };
   BVPtr<BVPixMap> pixMap;
+  i32 missingRows = 0;
   try {
-    pixMap = ReadImage(image);
-  } catch (const BVError&) {
-    if (!PDFFilterListContains(filter, "JPXDecode"_pdf)) throw;
-    if (report_) report_->AddToList("Warnings", "JPX image not handled.");
+    pixMap = ReadImage(image, missingRows);
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::Cancel) throw;
+    if (report_ && PDFFilterListContains(filter, "JPXDecode"_pdf)) {
+      report_->AddToList("Warnings", "JPX image not handled.");
+    }
+    warn("ImageNotTested", LocalizeError(error));
   }
   if (!pixMap) return kNoRecord;
+  if (missingRows > 0) warn("ImageRowsMissing", BVString().FromInt(missingRows));
 
   TaggerImageInfo info;
   info.objectNumber = image.GetObjNum();

@@ -6,7 +6,6 @@
 #pragma once
 
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "convert/pdf/ColorProcessor.h"
@@ -32,6 +31,11 @@ class PDFProfileTaggerProcessor : public PDFColorProcessor {
     PDFObj page;
     double x, y;  // of the centre
   };
+  // An image as a form draws it, placed by its centre.
+  struct FormImage {
+    i32 image;  // of images_
+    double x, y;
+  };
   // Images that would share a profile, and so could do with an output intent.
   struct Group {
     BVString name;
@@ -40,6 +44,8 @@ class PDFProfileTaggerProcessor : public PDFColorProcessor {
     u32 profileNumber = 0;
   };
 
+  std::vector<FormImage> FindImagesOfForm(const PDFObj& form, PDFPageFilter* parent);
+  void PlaceImage(const FormImage& image);
   i32 AnalyzeImage(const PDFObj& image);
   void FindEmbeddedProfile(const PDFObj& space, TaggerImageInfo& info);
   void TestImage(BVPixMap& pixMap, bool isPhoto, TaggerImageInfo& info);
@@ -59,6 +65,7 @@ class PDFProfileTaggerProcessor : public PDFColorProcessor {
   std::vector<TaggerImageInfo> images_;
   std::unordered_map<u32, i32> places_;  // in images_, by object number
   std::vector<Placement> placements_;
-  std::unordered_set<u32> walkedForms_;
+  std::unordered_map<u32, std::vector<FormImage>> forms_;  // by object number
+  std::vector<FormImage>* formImages_ = nullptr;           // of the form that is being looked at
   i32 formDepth_ = 0;
 };

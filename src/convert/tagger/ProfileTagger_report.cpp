@@ -17,7 +17,9 @@
 namespace {
 
 constexpr char kUntagged[] = "Untagged";
-constexpr i32 kWarning = 1, kError = 2;  // types of annotations
+constexpr char kImageColumns[] = "55 75 65 80";  // widths; the last column has the rest
+constexpr double kSpareRoom = 4;                 // beside the text of a cell
+constexpr i32 kWarning = 1, kError = 2;          // types of annotations
 
 // Images by the profiles they had, and those without one first.
 class SortReportDB : public BVSortClass {
@@ -68,8 +70,28 @@ std::vector<ImageGroup> GroupImages(const BVReport& report, GetKey getKey) {
 bool ExceedsProfileInk(const BVDataBase& image) {
   constexpr double kTolerance = 1;  // percent
   double limit = image.GetDouble("ProfileTACAfter", -1);
-  if (limit < 0) limit = image.GetDouble("ProfileTACBefore");
-  return image.GetDouble("TAC") - kTolerance > limit;
+  if (limit < 0) limit = image.GetDouble("ProfileTACBefore", -1);
+  return limit >= 0 && image.GetDouble("TAC") - kTolerance > limit;
+}
+
+// What the test found, in words.
+BVString GetVerdict(const BVDataBase& image) {
+  const BVString best = image.GetString("BestProfile");
+  if (!best.IsEmpty()) {
+    return Localize("Fits %1 best (%2).")
+        .Replace("%2", BVString::Format("%.1f%%", image.GetDouble("BestQuality")))
+        .Replace("%1", best);
+  }
+  if (!(image.GetString("Type") == "CMYK")) return Localize("Only CMYK images are tested.");
+  switch (image.GetInt("Test")) {
+    case TaggerImageTest::kUselessImage:
+    case TaggerImageTest::kSparseImage:
+      return Localize("Its colors tell nothing about the press.");
+    case TaggerImageTest::kUnratedProfile:
+      return Localize("Its own profile cannot be compared with others.");
+    default:
+      return Localize("No profile fits.");
+  }
 }
 
 class TaggerReportWriter {
@@ -93,11 +115,13 @@ class TaggerReportWriter {
 
   void WriteSummary();
   void WriteCounts();
+  void WriteWarnings();
   static BVString GetLinkTarget(const ImageGroup& group);
   void WriteGroupLink(const ImageGroup& group);
   void WriteGroup(const ImageGroup& group);
   BVString GetColumnTitle(i32 column) const;
   static BVString GetCellText(i32 column, const BVDataBase& image);
+  BVString FitAccuracy(const BVString& text) const;
 
   void WriteAnalysis();
   void WriteImage(const BVDataBase& image, bool isFirst);
@@ -116,9 +140,11 @@ void TaggerReportWriter::Write() {
   constexpr const char* kOptions[][2] = {
       {"LinkUnderline", "1"},       {"LinkColor", "RGB 0 70 200"}, {"Bookmarks", "1"},
       {"CellAlignV", "Top Center"}, {"TableBorder", "0"},          {"PDF.CellWidths", "200"},
-      {"HTML.CellWidths", "200"},
+      {"HTML.CellWidths", "200"},   {"Font", "sans-serif"},
   };
   for (const auto& [name, value] : kOptions) writer_.SetOption(name, value);
+  writer_.StyledText(Localize("Profile Tagger Report"), "Bold", "1", "TextSize", "16");
+  writer_.NewLine(2);
   WriteOverview();
   WriteHeading(Localize("Profile Tagger Settings:"));
   writer_.Link("ProfileTaggerSettings", Localize("See Last Page"));
@@ -220,6 +246,7 @@ void TaggerReportWriter::WriteSummary() {
     writer_.Text(Localize("Image Summary") + ":\n");
   }
   WriteCounts();
+  WriteWarnings();
   for (const ImageGroup& group : groups) WriteGroupLink(group);
   for (const ImageGroup& group : groups) WriteGroup(group);
 }
@@ -245,6 +272,16 @@ void TaggerReportWriter::WriteCounts() {
   write("Images with warning (yellow): ", warnings);
   write("Images with error (red): ", errors);
   write("Images with TAC problem: ", inkProblems);
+}
+
+// What could not be looked at.
+void TaggerReportWriter::WriteWarnings() {
+  const i32 count = report_.GetListCount("Warnings");
+  if (count == 0) return;
+  writer_.NewLine();
+  WriteHeading(Localize("Warnings:"));
+  for (i32 i = 0; i < count; ++i) writer_.Text(report_.GetListValue("Warnings", i) + "\n");
+  writer_.NewLine();
 }
 
 BVString TaggerReportWriter::GetLinkTarget(const ImageGroup& group) {
@@ -279,7 +316,7 @@ void TaggerReportWriter::WriteGroup(const ImageGroup& group) {
   }
   writer_.SetOption("TableBorder", "1");
   writer_.SetOption("TableNoLineBreak", "1");
-  writer_.SetOption("CellWidths", "60 60 60");
+  writer_.SetOption("CellWidths", kImageColumns);
   writer_.BeginTable(kColumnCount);
   for (i32 column = 0; column < kColumnCount; ++column) writer_.TextCell(GetColumnTitle(column));
   for (const BVDataBase* const image : group.images) {
@@ -293,7 +330,8 @@ void TaggerReportWriter::WriteGroup(const ImageGroup& group) {
     link->Link("Log" + number, number);
     writer_.ObjectCell(link.Get());
     for (i32 column = kSize; column < kColumnCount; ++column) {
-      writer_.TextCell(GetCellText(column, *image));
+      const BVString text = GetCellText(column, *image);
+      writer_.TextCell(column == kAccuracyAfter ? FitAccuracy(text) : text);
     }
   }
   writer_.EndTable();
@@ -304,6 +342,22 @@ BVString TaggerReportWriter::GetColumnTitle(i32 column) const {
                                      "Profile accuracy (after)"};
   const bool isRecommended = column == kAccuracyAfter && onlyAnalyzed_;
   return Localize(isRecommended ? "Profile accuracy (recommended)" : kTitles[column]);
+}
+
+// Where there is no room for all, the name of the profile is cut, and not the figure behind it.
+BVString TaggerReportWriter::FitAccuracy(const BVString& text) const {
+  if (!pdfWriter_) return text;
+  double room = pdfWriter_->GetRightEdge() - pdfWriter_->GetLeftMargin() - kSpareRoom;
+  for (const BVString& width : BVString(kImageColumns).Split()) room -= width.ToInt();
+  const i32 figure = text.ReverseFind('(');
+  if (figure < 1 || pdfWriter_->GetTextWidth(text) <= room) return text;
+  const BVString rest = "... " + text.Mid(figure);
+  i32 length = figure - 1;
+  while (length > 0 && pdfWriter_->GetTextWidth(text.Mid(0, length) + rest) > room) {
+    do --length;
+    while (length > 0 && (text.GetAt(length) & 0xC0) == 0x80);  // not inside a character
+  }
+  return text.Mid(0, length) + rest;
 }
 
 BVString TaggerReportWriter::GetCellText(i32 column, const BVDataBase& image) {
@@ -366,7 +420,7 @@ void TaggerReportWriter::WriteImage(const BVDataBase& image, bool isFirst) {
     width = std::max(thumbnail->GetWidth() * 72 / 96, 1);
     height = std::max(thumbnail->GetHeight() * 72 / 96, 1);
   }
-  if (pdfWriter_ && !isFirst) MakeRoom(log, height);
+  if (!isFirst) pdfWriter_ ? MakeRoom(log, height) : writer_.NewLine();
   writer_.Label("Log" + image.GetString("Nr"), BVString());
   if (thumbnail) {
     writer_.BeginGraphic(width, height, BVDocWriter::kLeft, BVDocWriter::kBelowPen);
@@ -375,21 +429,21 @@ void TaggerReportWriter::WriteImage(const BVDataBase& image, bool isFirst) {
     writer_.Text("\n");
   }
   WriteFacts(image);
+  writer_.Text(GetVerdict(image) + "\n");
   writer_.StyledText("Log:\n", "Bold", "1");
   writer_.Text(log);
   writer_.Text("\n");
-  BVString ink = "Profile TAC: ";
-  if (image.HasKey("ProfileTACBefore")) {
-    ink += BVString::Format("%.1f --> %.1f", image.GetDouble("ProfileTACBefore"),
-                            image.GetDouble("ProfileTACAfter", -1));
+  BVArray<BVString> limits;  // that are known
+  for (const char* key : {"ProfileTACBefore", "ProfileTACAfter"}) {
+    const double limit = image.GetDouble(key, -1);
+    if (limit >= 0) limits.Add(BVString::Format("%.1f", limit));
   }
-  writer_.Text(ink);
-  writer_.Text("\n");
+  if (!limits.IsEmpty()) writer_.Text("Profile TAC: " + BVString::Join(limits, " --> ") + "\n");
 }
 
 // An image stays on one page, behind a line or on a new one.
 void TaggerReportWriter::MakeRoom(const BVString& log, double thumbnailHeight) {
-  constexpr double kOtherLines = 13;  // the facts, what stands around the log, and blank lines
+  constexpr double kOtherLines = 14;  // the facts, what stands around the log, and blank lines
   const double need = thumbnailHeight + pdfWriter_->GetTextHeight(log) +
                       kOtherLines * pdfWriter_->GetTextHeight("\n");
   if (need > pdfWriter_->GetY() - pdfWriter_->GetBottomMargin()) return writer_.NewPage();
@@ -469,7 +523,14 @@ void BVProfileTagger::WriteReport(BVReport& report, BVDocWriter& writer) {
   try {
     if (BVDataBase* const images = report.GetList("Images")) SortReportDB(*images).Sort();
     writer.SetCallback(this);
-    if (BVCast<BVPDFWriter>(&writer)) OnBeginPage(&writer, 1);  // it has begun without the tagger
+    if (writer.GetOption("Title").IsEmpty()) {
+      writer.SetOption("Title",
+                       Localize("Profile Tagger Report") + " - " + report.GetValue("File"));
+    }
+    if (auto* const pdf = BVCast<BVPDFWriter>(&writer)) {
+      pdf->UseHouseFonts();
+      OnBeginPage(&writer, 1);  // it has begun without the tagger
+    }
     TaggerReportWriter(report, writer, settings_.GetInt("AnalyzeMode") != 0).Write();
   } catch (const BVError& error) {
     writer.ClearOutput();

@@ -80,6 +80,7 @@ void BVProfileTagger::ProcessFile(const BVFileSpec& input, const BVFileSpec& out
     default:
       BVRaise(BVError::UndefProc, kSource, 772, "Files of this kind cannot be tagged");
   }
+  if (report) ReportFailures(*report);
   BVStream::Printf(log, "Processing Time: %u ms\n----------------\n",
                    BVSystem::GetTicksSince(start));
 }

@@ -208,6 +208,56 @@ TEST_F(TaggerRun, ReducedProfilesStay) {
   EXPECT_EQ(GetEmbeddedProfile(output), "Reduced");
 }
 
+// Presses renew their profiles under the old name, and others use that name too.
+TEST_F(TaggerRun, ProfilesAreKnownByWhatTheyHold) {
+  const auto makeProfile = [](i32 press) {
+    const BVPtr<BVICCProfile> profile = ReadPress(press);
+    profile->SetText(FourCC("desc"), "House press");
+    return profile;
+  };
+  settings_.SetString("Profiles/a", GetFile("a.icc").GetPath());
+  settings_.SetString("Profiles/b", GetFile("b.icc").GetPath());
+  for (const i32 press : {0, 1, 0}) {
+    makeProfile(press)->WriteFile(GetFile("a.icc"));
+    makeProfile(1 - press)->WriteFile(GetFile("b.icc"));
+    BVProfileTagger tagger;
+    tagger.SetSettings(&settings_);
+    BVPixMap image;
+    Separate(image, press);
+    // The profile of a stranger is looked at first, and leaves nothing behind.
+    const auto countFiles = [] {
+      i32 count = 0;
+      for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_)) {
+        count += entry.path().filename().string().starts_with("House press");
+      }
+      return count;
+    };
+    const i32 before = countFiles();
+    BVProfileSpec stranger(makeProfile(1 - press));
+    EXPECT_LT(tagger.CalcQuality(GetImageSamples(image), stranger), 75);
+    EXPECT_EQ(countFiles(), before);
+    const TaggerImageTest test = tagger.FindBestProfileForImage(&image, nullptr, true);
+    EXPECT_EQ(test.best, 0) << press;
+    EXPECT_GT(test.bestQuality, 75) << press;
+    EXPECT_LT(test.qualities[1], test.bestQuality - 10) << press;
+  }
+}
+
+TEST_F(TaggerRun, UnreadableProfilesAreNamedAndLeftOut) {
+  std::ofstream(GetFile("damaged.icc").GetPath().CStr()) << "no profile";
+  settings_.SetString("Profiles/a", GetFile("damaged.icc").GetPath());
+  settings_.SetString("Profiles/b", "/nowhere/deleted.icc");
+  settings_.SetString("Profiles/c", kPresses[1]);
+  const BVFileSpec output = GetFile("tagged.tif");
+  Run(WriteImage("some.tif", 1), output);
+  EXPECT_EQ(GetEmbeddedProfile(output), ReadPress(1)->GetName());
+  ASSERT_EQ(report_.GetListCount("Warnings"), 2);
+  EXPECT_EQ(report_.GetListValue("Warnings", 0).Find("The profile damaged.icc was not tested. "),
+            0);
+  EXPECT_EQ(report_.GetListValue("Warnings", 1).Find("The profile deleted.icc was not tested. "),
+            0);
+}
+
 TEST_F(TaggerRun, OnlyAnalysesWhenAsked) {
   settings_.SetString("AnalyzeMode", "1");
   const BVFileSpec output = GetFile("none.tif");
@@ -432,12 +482,41 @@ TEST_F(TaggerDocument, WrongProfilesGoWhereTheOutputIntentIsRight) {
   }
 }
 
-TEST_F(TaggerDocument, BrokenImagesAreErrors) {
-  EXPECT_ERROR(BVError::PDFError, RunDocument({MakeImage("/BitsPerComponent 8", "abc")}));
-  EXPECT_ERROR(BVError::PDFError, RunDocument({MakeImage("/ColorSpace/DeviceCMYK", "abc")}));
+// The others get their profiles all the same.
+TEST_F(TaggerDocument, BrokenImagesAreNamed) {
+  content_ = "/X1 Do";
+  const std::string good = MakeImage(kCMYK, MakeSamples(0));
+  for (const char* entries : {"/BitsPerComponent 8", "/ColorSpace/DeviceCMYK"}) {
+    RunDocument({MakeImage(entries, "abc"), good});
+    EXPECT_EQ(report_.GetListValue("Warnings", 0).Find("Image 7 was not tested. "), 0);
+    EXPECT_EQ(GetSpaceProfile(GetColorSpace(8)), ReadPress(0)->GetName());
+    EXPECT_EQ(report_.GetListCount("Images"), 1);
+  }
+  RunDocument({MakeImage(kCMYK, MakeSamples(0).substr(0, 4 * kSize * 90 + 7)), good});
+  EXPECT_EQ(report_.GetListValue("Warnings", 0),
+            "Image 7 lacks the data of 10 rows. They count as white.");
+  EXPECT_EQ(GetSpaceProfile(GetColorSpace(7)), ReadPress(0)->GetName());
   RunDocument({MakeImage("/Filter/JPXDecode", "no JPEG 2000")});
   EXPECT_EQ(report_.GetListValue("Warnings", 0), "JPX image not handled.");
   EXPECT_EQ(report_.GetListCount("Images"), 0);
+}
+
+// Forms count wherever they are painted, also inside of others.
+TEST_F(TaggerDocument, ImagesInFormsCountOnEachPage) {
+  const std::string form = "/Type/XObject/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<<";
+  content_ = "q 1 0 0 1 50 0 cm /X2 Do Q /X2 Do";
+  settings_.SetString("AddAnnotations", "1");
+  RunDocument({MakeStreamObject(form + "/I 8 0 R>>>>", "10 0 0 10 0 0 cm /I Do"),
+               MakeImage(kCMYK, MakeSamples(0)),
+               MakeStreamObject(form + "/F 7 0 R>>>>", "q 1 0 0 1 20 0 cm /F Do Q")});
+  EXPECT_EQ(GetResult("Count"), "4");
+  EXPECT_EQ(GetResult("Page(s)"), "1 2 ");
+  const PDFObj notes = GetPDFPages(result_.Get())[1].DictGet("Annots"_pdf);
+  ASSERT_EQ(notes.ArraySize(), 4);  // with their windows
+  const auto getLeft = [&](i32 i) {
+    return notes.ArrayAt(i).DictGet("Rect"_pdf).ArrayAt(0).GetReal();
+  };
+  EXPECT_NEAR(getLeft(0) - getLeft(2), 50, 0.1);
 }
 
 // The job writes its report beside the output.
@@ -464,7 +543,7 @@ TEST_F(TaggerDocument, JobWritesAReport) {
   for (const char* part :
        {"Filename:", "job.tif", "Number of images: 1\n", "Images with TAC problem: none\n",
         "Number of untagged images: 1", "100 x 100", "Artifex CMYK SWOP Profile (", "Best Profile",
-        "default_cmyk.icc"}) {
+        "default_cmyk.icc", "Fits Artifex CMYK SWOP Profile best ("}) {
     EXPECT_NE(text.find(part), std::string::npos) << part << "\n" << text;
   }
 }
@@ -477,7 +556,7 @@ TEST(ProfileTagger, ReportSortsImagesAndCountsProblems) {
   } images[] = {
       {"1", "Press B", "2", 301, 300}, {"2", "OutputIntent", "1", 301.5, 300},
       {"3", "Press A", "2", 250, 300}, {"4", "Untagged RGB", "2", -1, 300},
-      {"5", "Default", "0", 100, 300},
+      {"5", "Default", "0", 100, 300}, {"6", "Press A", "2", 280, -1},  // no limit is known
   };
   for (const auto& image : images) {
     BVDataBase record;
@@ -496,9 +575,9 @@ TEST(ProfileTagger, ReportSortsImagesAndCountsProblems) {
   const std::string text = writer->GetOutputText().CStr();
   size_t position = 0;
   for (const char* part :
-       {"Number of images: 5\n", "Images with warning (yellow): 1\n",
-        "Images with error (red): 3\n", "Images with TAC problem: 1\n",
-        "Number of untagged images: 2", "Number of images tagged with Press A: 1",
+       {"Number of images: 6\n", "Images with warning (yellow): 1\n",
+        "Images with error (red): 4\n", "Images with TAC problem: 1\n",
+        "Number of untagged images: 2", "Number of images tagged with Press A: 2",
         "Number of images tagged with Press B: 1", "Number of untagged RGB images: 1",
         "Untagged images:", "Images tagged with Press A:", "Details of image analysis",
         "Profile Tagger Settings:"}) {

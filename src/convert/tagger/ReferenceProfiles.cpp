@@ -1,6 +1,7 @@
 #include "convert/tagger/ReferenceProfiles.h"
 
 #include "base/core/Progress.h"
+#include "base/io/Stream.h"
 #include "base/platform/Platform.h"
 #include "base/settings/GlobalSettings.h"
 #include "chart/model/PredefinedCharts.h"
@@ -17,43 +18,68 @@ namespace {
 constexpr i32 kTableEntries = 256;
 constexpr i32 kSeparationGrid = 17, kIntegrityGrid = 11;
 
-bool Exists(const BVFileSpec& file) {
-  return platform::CanRead(file.GetSystemPath().CStr());
+BVPtr<BVICCProfile> ReadOrNull(const BVFileSpec& file) {
+  if (!platform::CanRead(file.GetSystemPath().CStr())) return nullptr;
+  const BVErrorProbe probe;
+  try {
+    return BVProfileSpec(file).GetProfile();
+  } catch (const BVError&) {
+    return nullptr;  // a damaged one is made anew
+  }
 }
 
-// Where a link is, or is to be written.
-BVFileSpec FindPlace(const BVString& name) {
-  const BVFileSpec installed("Profiles/" + name, BVFileSpec::kApplicationFolder);
-  if (Exists(installed)) return installed;
-  return BVFileSpec(BVGlobalSettings::GetString("ApplicationName") + "/" + name,
-                    BVFileSpec::kSharedFolder);
+void Describe(BVICCDeviceProfileLink& link, const BVString& name) {
+  link.SetCopyright("Copyright by " + BVGlobalSettings::GetString("ApplicationName"));
+  link.SetDescription(name);
+  link.SetSequenceDescription();
+  link.GetHeader().creator = BVGlobalSettings::GetString("ProfileCreator", "Bnvt").ToSignature();
 }
 
 void WriteLink(BVICCDeviceProfileLink& link, const BVFileSpec& file) {
-  const BVString application = BVGlobalSettings::GetString("ApplicationName");
-  link.SetCopyright("Copyright by " + application);
-  link.SetDescription(file.GetName());
-  link.SetSequenceDescription();
-  link.GetHeader().creator = BVGlobalSettings::GetString("ProfileCreator", "Bnvt").ToSignature();
   std::string failed;
-  if (const i32 error = platform::MakeFolders(file.GetFolder().CStr(), &failed)) {
-    BVError::ThrowSystemError(error, failed.c_str());
+  if (platform::MakeFolders(file.GetFolder().CStr(), &failed)) return;
+  try {
+    link.WriteFile(file);
+  } catch (const BVError&) {
+    // Where nothing can be kept, each run makes its own. The log has the reason.
   }
-  link.WriteFile(file);
 }
 
-// Makes the link unless there is one.
+// Makes the link unless there is one. What comes with the host counts for a name; whatever was made
+// here, for the profile that it was made from.
 template <class Fill>
-BVFileSpec GetLink(const BVString& name, BVProgress* progress, Fill fill) {
+BVPtr<BVICCProfile> GetLink(const BVString& installedName, const BVString& name, bool isKept,
+                            BVProgress* progress, Fill fill) {
   if (progress) progress->SetProgress(0);
-  const BVFileSpec file = FindPlace(name);
-  if (!Exists(file)) {
+  BVPtr<BVICCProfile> found;
+  if (!installedName.IsEmpty()) {
+    found = ReadOrNull(BVFileSpec("Profiles/" + installedName, BVFileSpec::kApplicationFolder));
+  }
+  const BVFileSpec file(BVGlobalSettings::GetString("ApplicationName") + "/" + name,
+                        BVFileSpec::kSharedFolder);
+  if (!found) found = ReadOrNull(file);
+  if (!found) {
     const auto link = BVNew<BVICCDeviceProfileLink>();
     fill(*link);
-    WriteLink(*link, file);
+    Describe(*link, name);
+    if (isKept) WriteLink(*link, file);
+    BVBuffer data;
+    link->Write(&data);
+    data.Seek(0, BVStream::kFromStart);
+    found = BVNew<BVICCProfile>();
+    found->Read(&data);
   }
   if (progress) progress->SetProgress(1);
-  return file;
+  return found;
+}
+
+// The profile of a document says nothing about files of its name, and leaves none behind.
+template <class Fill>
+BVPtr<BVICCProfile> GetLinkOf(BVProfileSpec& candidate, const BVString& key, const char* kind,
+                              BVProgress* progress, Fill fill) {
+  const bool isFile = candidate.HasName();
+  const BVString name = BVFileSpec::MakeFileName(candidate.GetProfile()->GetName());
+  return GetLink(isFile ? name + kind : BVString(), key + kind, isFile, progress, fill);
 }
 
 // Colours all over what presses print and screens show.
@@ -66,19 +92,20 @@ BVMatrix GetSampleColors() {
 
 }  // namespace
 
-BVFileSpec GetCMYReferenceProfile() {
-  return GetLink("CMYKToCMYReference.icc", nullptr, [](BVICCProfileLink& link) {
+BVPtr<BVICCProfile> GetCMYReferenceProfile() {
+  const char kName[] = "CMYKToCMYReference.icc";
+  return GetLink(kName, kName, true, nullptr, [](BVICCProfileLink& link) {
     const auto trafo = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorCMY);
     SetDeviceLinkLut(link, trafo.Get(), kTableEntries, kTableEntries, kSeparationGrid, false);
   });
 }
 
-BVFileSpec GetSeparationLink(BVProfileSpec& candidate, const BVString& key, BVProgress* progress) {
-  return GetLink(key + "_separation.icc", progress, [&](BVICCProfileLink& link) {
+BVPtr<BVICCProfile> GetSeparationLink(BVProfileSpec& candidate, const BVString& key,
+                                      BVProgress* progress) {
+  return GetLinkOf(candidate, key, "_separation.icc", progress, [&](BVICCProfileLink& link) {
     const BVPtr<BVTrafo> separate = candidate.GetProfile()->GetInverseTrafo(0);
     const BVMatrix cmyk = separate->ApplyMatrix(GetSampleColors());
-    BVMatrix cmy =
-        BVProfileSpec(GetCMYReferenceProfile()).GetProfile()->GetForwardTrafo(0)->ApplyMatrix(cmyk);
+    BVMatrix cmy = GetCMYReferenceProfile()->GetForwardTrafo(0)->ApplyMatrix(cmyk);
     cmy.SetType(kColorCMY);
     const BVPtr<BVTrafo> table =
         NewColorInterpolationTrafo(cmy, cmyk, kInterpolateTable, kSeparationGrid);
@@ -87,8 +114,9 @@ BVFileSpec GetSeparationLink(BVProfileSpec& candidate, const BVString& key, BVPr
   });
 }
 
-BVFileSpec GetIntegrityLink(BVProfileSpec& candidate, const BVString& key, BVProgress* progress) {
-  return GetLink(key + "_integrity.icc", progress, [&](BVICCProfileLink& link) {
+BVPtr<BVICCProfile> GetIntegrityLink(BVProfileSpec& candidate, const BVString& key,
+                                     BVProgress* progress) {
+  return GetLinkOf(candidate, key, "_integrity.icc", progress, [&](BVICCProfileLink& link) {
     const auto trafo = BVNew<BVOptimizeDCSIntegrityTrafo>();
     trafo->SetProfile(*candidate.GetProfile());
     SetDeviceLinkLut(link, trafo.Get(), kTableEntries, kTableEntries, kIntegrityGrid, false,

@@ -1,6 +1,6 @@
 // Device links that image correlation compares colours with. They take long to compute, so each is
 // written to a file once: "Profiles" beside the host's program may hold them, else they stand in
-// the folder that all users of the host share.
+// the folder that all users of the host share. Those of profiles without a file stay in memory.
 #pragma once
 
 #include "icc/profile/ProfileSpec.h"
@@ -8,8 +8,10 @@
 class BVProgress;
 
 // From CMYK to the CMY that looks about the same, whatever the press.
-BVFileSpec GetCMYReferenceProfile();
-// From that CMY to CMYK as the candidate separates it. `key` names the candidate.
-BVFileSpec GetSeparationLink(BVProfileSpec& candidate, const BVString& key, BVProgress* progress);
+BVPtr<BVICCProfile> GetCMYReferenceProfile();
+// From that CMY to CMYK as the candidate separates it. `key` tells the candidate from all others.
+BVPtr<BVICCProfile> GetSeparationLink(BVProfileSpec& candidate, const BVString& key,
+                                      BVProgress* progress);
 // From CMYK to the nearest CMYK that the candidate's tables give.
-BVFileSpec GetIntegrityLink(BVProfileSpec& candidate, const BVString& key, BVProgress* progress);
+BVPtr<BVICCProfile> GetIntegrityLink(BVProfileSpec& candidate, const BVString& key,
+                                     BVProgress* progress);

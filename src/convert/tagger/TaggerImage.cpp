@@ -98,6 +98,11 @@ void ImageEvaluation::WriteFacts() {
   if (image_.test.totalInk >= 0) Set("TAC", image_.test.totalInk);
   if (image_.test.black >= 0) Set("MaxK", image_.test.black);
   results.SetString("Type", GetTypeName());
+  results.SetInt("Test", image_.test.best);
+  if (image_.test.best < 0) return;
+  const BVPtr<BVICCProfile> best = tagger_.GetCandidate(image_.test.best).GetProfile();
+  results.SetString("BestProfile", GetTrimmedName(*best));
+  Set("BestQuality", image_.test.bestQuality);
 }
 
 void ImageEvaluation::WriteBefore() {

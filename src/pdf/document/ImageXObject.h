@@ -10,8 +10,9 @@
 // painted, as the lowest and the highest sample of each channel, or nothing.
 //
 // Data that stop early are error 19, but for images of fewer than 8 bits, which end in zeros. A
-// position outside the palette is error 7.
-BVPtr<BVPixMap> ReadPDFImage(const PDFObj& image, BVArray<u16>& mask);
+// position outside the palette is error 7. With `missingRows` rows without all their data are
+// white, and counted there.
+BVPtr<BVPixMap> ReadPDFImage(const PDFObj& image, BVArray<u16>& mask, i32* missingRows = nullptr);
 
 struct PDFImageOptions {
   PDFObj colorSpace;  // null keeps one of the right type, or takes the device space

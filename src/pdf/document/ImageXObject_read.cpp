@@ -17,7 +17,7 @@ constexpr const char* kSource = "PDFTools";
 
 class ImageReader {
  public:
-  explicit ImageReader(const PDFObj& image) : image_(image) {}
+  ImageReader(const PDFObj& image, i32* missingRows) : image_(image), missingRows_(missingRows) {}
 
   BVPtr<BVPixMap> Read();
   BVArray<u16> GetMask() const;
@@ -30,7 +30,7 @@ class ImageReader {
   void CheckData() const;
   BVPtr<BVStream> OpenData() const;
 
-  void ReadRow(u8* row);
+  bool ReadRow(u8* row);  // false for a row that is missing
   void Decode(u8* row) const;
   void LookUp(const u8* indices, u8* pixels) const;
   i32 GetLookupAt(i32 index, i32 channel) const {
@@ -38,6 +38,7 @@ class ImageReader {
   }
 
   const PDFObj image_;
+  i32* const missingRows_;  // null where they are errors
   BVPtr<BVStream> data_;
   i32 width_ = 0, height_ = 0, bits_ = 0;
   PDFObj colorSpace_;
@@ -129,28 +130,36 @@ BVPtr<BVPixMap> ImageReader::Read() {
   for (i32 y = 0; y < height_; ++y) {
     u8* const row = pixMap->LockWrite(pixMap->GetRowOffset(y), pixMap->GetRowSize());
     u8* const samples = isIndexed_ ? indices.GetBuffer() : row;
-    ReadRow(samples);
-    if (decoder_) Decode(samples);
-    if (isIndexed_) LookUp(samples, row);
+    if (ReadRow(samples)) {
+      if (decoder_) Decode(samples);
+      if (isIndexed_) LookUp(samples, row);
+    } else {
+      const bool isLight = type_ == kColorRGB || type_ == kColorGray || type_ == kColorLab;
+      std::memset(row, isLight ? 0xFF : 0, static_cast<size_t>(pixMap->GetRowSize()));
+      ++*missingRows_;
+    }
     pixMap->UnlockData();
   }
   return pixMap;
 }
 
-void ImageReader::ReadRow(u8* row) {
+bool ImageReader::ReadRow(u8* row) {
   if (bits_ >= 8) {
     if (data_->Read(row, static_cast<u64>(rowBytes_)) < static_cast<u64>(rowBytes_)) {
+      if (missingRows_) return false;
       BVRaise(BVError::FormatErr, kSource, __LINE__, "The data of an image stop early");
     }
     if (bits_ == 16) SwapBytes16Array(reinterpret_cast<u16*>(row), rowSamples_);
-    return;
+    return true;
   }
   packed_.SetSizeUninitialized(static_cast<i32>(rowBytes_));
   u8* const packed = packed_.GetBuffer();
   const i64 count = static_cast<i64>(data_->Read(packed, static_cast<u64>(rowBytes_)));
+  if (count < rowBytes_ && missingRows_) return false;
   const i64 samples = std::min(rowSamples_, count * 8 / bits_);
   UnpackPDFSamples(packed, samples, bits_, isIndexed_, row);
   std::memset(row + samples, 0, static_cast<size_t>(rowSamples_ - samples));
+  return true;
 }
 
 void ImageReader::Decode(u8* row) const {
@@ -233,9 +242,9 @@ BVArray<u16> ImageReader::GetMask() const {
 
 }  // namespace
 
-BVPtr<BVPixMap> ReadPDFImage(const PDFObj& image, BVArray<u16>& mask) {
+BVPtr<BVPixMap> ReadPDFImage(const PDFObj& image, BVArray<u16>& mask, i32* missingRows) {
   mask.RemoveAll();
-  ImageReader reader(image);
+  ImageReader reader(image, missingRows);
   BVPtr<BVPixMap> pixMap = reader.Read();
   if (pixMap) mask = reader.GetMask();
   return pixMap;
