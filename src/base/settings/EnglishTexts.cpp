@@ -63,6 +63,7 @@ constexpr struct {
     {"10085", "Unknown destination profile"},
     // The profile tagger
     {"dSettingLabel", "Setting:"},
+    {"Occurences", "Occurrences"},
     {"ProfileNotTested", "The profile %1 was not tested. %2"},
     {"ImageNotTested", "Image %1 was not tested. %2"},
     {"ImageRowsMissing", "Image %1 lacks the data of %2 rows. They count as white."},

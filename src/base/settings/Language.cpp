@@ -130,6 +130,9 @@ BVString BVLanguage::GetStringForLanguage(i32 language, const BVString& key,
 
 BVString LocalizeError(const BVError& error) {
   const BVString text = Localize(BVString().FromInt(error.GetCode() + 10000), error.GetCodeName());
-  const BVString about = error.GetMessage();
+  BVString about = BVString(error.GetMessage()).RemovePrefix("BVFile\t");
+  // Errors of files repeat the name of the code, with a number of the system.
+  const i32 details = about.Find("): ");
+  if (details > 0 && about.Find(error.GetCodeName()) == 0) about = about.Mid(details + 3);
   return about.IsEmpty() ? text : text + ": " + about;
 }

@@ -39,4 +39,16 @@ TEST(Language, NoKeyStandsForASentence) {
   EXPECT_EQ(texts.GetString(kKey, kKey), "Alternate");
 }
 
+TEST(Language, ErrorsForPeople) {
+  const auto tell = [](i32 code, const char* message) {
+    return LocalizeError(BVError(code, message, nullptr, 0, BVError::kNotLogged));
+  };
+  EXPECT_EQ(tell(BVError::FileNotOpen, "FileNotOpen (for reading, errno=2): /a (b): c.icc"),
+            "The file cannot be opened: /a (b): c.icc");
+  EXPECT_EQ(tell(BVError::FormatErr, "BVFile\t/a.icc"),
+            "The file is damaged, or of another format: /a.icc");
+  EXPECT_EQ(tell(BVError::MemFullErr, nullptr), "Not enough memory");
+  EXPECT_EQ(tell(BVError::DivZero, nullptr), "DivZero");
+}
+
 }  // namespace

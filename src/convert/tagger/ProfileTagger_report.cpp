@@ -546,8 +546,9 @@ void BVProfileTagger::OnBeginPage(BVDocWriter* writer, i32 page) {
     writer->SetOption("Color", "RGB 0 0 0");
     writer->SetOption("Font", "sans-serif");
     writer->SetOption("TextSize", "10");
-    writer->Text(BVGlobalSettings::GetString("ApplicationName") + " " + Localize("Report") + " " +
-                 BVSystem::GetCurrentDate().ToDateString());
+    const BVString title = BVGlobalSettings::GetString("ApplicationName") + " " +
+                           Localize("Report") + " " + BVSystem::GetCurrentDate().ToDateString();
+    writer->Text(title.TrimChars());
     writer->SetOption("Align", "Right");
     writer->Text(Localize("Page") + BVString::Format(" %d", page));
     writer->SetOption("TextSize", "4");
