@@ -182,12 +182,9 @@ std::vector<PDFProfileTaggerProcessor::FormImage> PDFProfileTaggerProcessor::Fin
   const BVPtr<BVStream> content = form.OpenStream(PDFStream::kDecoded);
   if (!content) BVRaise(BVError::GeneralErr, kSource, __LINE__, "A form without content");
   std::vector<FormImage> images;
-  std::vector<FormImage>* const outer = std::exchange(formImages_, &images);
-  ++formDepth_;  // an error ends the whole walk
+  const FormScope scope(*this, images);
   ImageFinder finder(form, PDFGraphicState(), parent, *this);
   finder.Run(content.Get(), nullptr);
-  --formDepth_;
-  formImages_ = outer;
   return images;
 }
 

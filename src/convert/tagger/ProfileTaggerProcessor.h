@@ -36,6 +36,25 @@ class PDFProfileTaggerProcessor : public PDFColorProcessor {
     i32 image;  // of images_
     double x, y;
   };
+  // Images go to the list while it lives: what a page paints behind a damaged form is its own.
+  class FormScope {
+   public:
+    FormScope(PDFProfileTaggerProcessor& processor, std::vector<FormImage>& images)
+        : processor_(processor), outer_(processor.formImages_) {
+      processor.formImages_ = &images;
+      ++processor.formDepth_;
+    }
+    FormScope(const FormScope&) = delete;
+    FormScope& operator=(const FormScope&) = delete;
+    ~FormScope() {
+      processor_.formImages_ = outer_;
+      --processor_.formDepth_;
+    }
+
+   private:
+    PDFProfileTaggerProcessor& processor_;
+    std::vector<FormImage>* const outer_;
+  };
   // Images that would share a profile, and so could do with an output intent.
   struct Group {
     BVString name;
