@@ -1,6 +1,10 @@
 #include "measure/MeasCoData.h"
 
 #include <algorithm>
+#include <cmath>
+
+#include "base/core/Error.h"
+#include "base/core/Numbers.h"
 
 void MeasCoData::Select(i32 index, bool isSelected) {
   for (i32 i = 0; i < sets_.GetCount(); ++i) {
@@ -31,6 +35,15 @@ void MeasCoData::SetChart(i32 index, const BVColorChart& chart) {
 void MeasCoData::AddChart(const BVColorChart& chart) {
   sets_.Add({chart, true});
   current_ = sets_.GetCount() - 1;
+}
+
+double MeasCoTool::GetPart(const char* key, double standard) const {
+  const BVString text = options_.GetString(key).TrimChars().ReplaceChar(',', '.');
+  if (text.IsEmpty()) return standard / 100;
+  const char* end = text.CStr();
+  const double amount = ScanDouble(end, &end);
+  if (*end || !std::isfinite(amount)) BVRaise(BVError::ArgErr, "MeasCoTool", __LINE__, key);
+  return amount / 100;
 }
 
 bool MeasCoTool::Accepts(const BVColorChart& chart) const {

@@ -47,9 +47,7 @@ class MeasCoTool : public BVObject {
   virtual BVColorChart ProcessChart(const BVColorChart& chart, BVProgress* progress) = 0;
 
  protected:
-  double GetPart(const char* key, double standard) const {  // of 100
-    return options_.GetDouble(key, standard) / 100;
-  }
+  double GetPart(const char* key, double standard) const;  // of 100; error 3 for no number
 
   BVDataBase options_;
 };

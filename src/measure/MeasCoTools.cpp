@@ -177,11 +177,30 @@ MeasCoData MeasCoAverage::Process(const MeasCoData& data, BVProgress*) {
   return ReplaceSelected(data, WithColors(charts.GetAt(0), CombineMatrices(method, colors)));
 }
 
+namespace {
+
+// Device values and colours are two halves of a chart. Another one adds patches to both, or is the
+// half that was missing.
+void Combine(BVColorChart& all, const BVColorChart& chart) {
+  const BVMatrix device = all.GetData(kClassDevice), colors = all.GetData(kClassCIE);
+  const BVMatrix newDevice = chart.GetData(kClassDevice), newColors = chart.GetData(kClassCIE);
+  if (device.IsEmpty() == newDevice.IsEmpty() && colors.IsEmpty() == newColors.IsEmpty()) {
+    return all.AppendChart(chart, false);
+  }
+  const bool areHalves =
+      device.IsEmpty() != newDevice.IsEmpty() && colors.IsEmpty() != newColors.IsEmpty() &&
+      device.GetCols() + newDevice.GetCols() == colors.GetCols() + newColors.GetCols();
+  if (!areHalves) RaiseOption("only some of the charts have colours and device values", __LINE__);
+  all.SetData(device.IsEmpty() ? newDevice : newColors, BVColorChart::kReplaceClass);
+}
+
+}  // namespace
+
 MeasCoData MeasCoCombine::Process(const MeasCoData& data, BVProgress*) {
   const BVArray<BVColorChart> charts = GetSelected(data);
   if (charts.GetCount() < 2) return data;
   BVColorChart all = charts.GetAt(0);
-  for (i32 i = 1; i < charts.GetCount(); ++i) all.AppendChart(charts.GetAt(i), false);
+  for (i32 i = 1; i < charts.GetCount(); ++i) Combine(all, charts.GetAt(i));
   return ReplaceSelected(data, all);
 }
 
@@ -314,13 +333,18 @@ BVColorChart MeasCoToneValue::ProcessChart(const BVColorChart& chart, BVProgress
 
 BVColorChart MeasCoWhite::ProcessChart(const BVColorChart& chart, BVProgress*) {
   const BVMatrix colors = chart.GetData(kClassCIE);
-  const BVString text = options_.GetString("WhiteColor", "0");
+  const BVString text = options_.GetString("WhiteColor");
   BVVector black, white, wanted = BVColors::GetD50White();
+  if (text.IsEmpty()) RaiseOption("WhiteColor is missing", __LINE__);
   if (!text.IsInteger())
-    wanted = BVColors::ParseColor(kClassCIE, text, true);
+    wanted = BVColors::ParseColor(kColorXYZ, text, true);
   else if (text.ToInt() != 0)
     RaiseOption("WhiteColor", __LINE__);
   CalcBlackAndWhitePoint(chart.GetData(kClassDevice), colors, black, white, 0);
+  const double lightness = ConvertColor(kColorLab, wanted)[0];
+  if (!(lightness > ConvertColor(kColorLab, black)[0] && lightness < 100.01)) {
+    RaiseOption("WhiteColor is no colour of paper", __LINE__);
+  }
   BVPaperXYZTrafo paper(BVPaperXYZTrafo::kNeutralOrLight);
   paper.SetBlackAndWhite(black, white, black, wanted);
   return Finish(chart, paper.ApplyMatrix(ConvertColors(kColorXYZ, colors)), 0);

@@ -33,9 +33,11 @@ class MeasCoAverage : public MeasCoTool {
   BVColorChart ProcessChart(const BVColorChart& chart, BVProgress*) override { return chart; }
 };
 
-// Makes one chart with the patches of all.
+// Makes one chart with the patches of all, or of device values and the colours measured for them.
+// Sets of which only some have colours, or device values, are error 3.
 class MeasCoCombine : public MeasCoTool {
  public:
+  bool Accepts(const BVColorChart& chart) const override { return chart.GetDataCount() > 0; }
   MeasCoData Process(const MeasCoData& data, BVProgress* progress) override;
   BVColorChart ProcessChart(const BVColorChart& chart, BVProgress*) override { return chart; }
 };
@@ -97,8 +99,8 @@ class MeasCoToneValue : public MeasCoTool {
                            BVColorLinearization& curves) const;
 };
 
-// Puts the chart on another paper: "WhiteColor" is its colour, or 0 for one that reflects all
-// light.
+// Puts the chart on another paper: "WhiteColor" is its colour, XYZ where the text names no type, or
+// 0 for one that reflects all light. It must be lighter than the chart's black.
 class MeasCoWhite : public MeasCoTool {
  public:
   BVColorChart ProcessChart(const BVColorChart& chart, BVProgress* progress) override;

@@ -136,8 +136,36 @@ TEST(MeasCoTools, PaperTakesAnotherColor) {
       Use<MeasCoWhite>(DataOf({Print(0, 0)}), {{"WhiteColor", "95 1 -4 Lab"}});
   const BVVector paper = chart.GetData(kClassCIE).GetColumn(0);
   EXPECT_LT(MaxDistance(paper, BVVector(3, kColorLab, 95, 1, -4)), 0.01);
-  const BVColorChart ideal = Use<MeasCoWhite>(DataOf({Print(0, 0)}), {});
+  const BVColorChart ideal = Use<MeasCoWhite>(DataOf({Print(0, 0)}), {{"WhiteColor", "0"}});
   EXPECT_NEAR(ideal.GetData(kClassCIE).Get(0, 0), 100, 0.01);
+  for (const char* color : {"", "0.5 0 0 Lab", "120 0 0 Lab", "abc"}) {
+    EXPECT_THROW(Use<MeasCoWhite>(DataOf({Print(0, 0)}), {{"WhiteColor", color}}), BVError)
+        << color;
+  }
+  const BVColorChart plain = Use<MeasCoWhite>(DataOf({Print(0, 0)}), {{"WhiteColor", "80 83 70"}});
+  EXPECT_NEAR(ConvertColors(kColorXYZ, plain.GetData(kClassCIE)).Get(1, 0), 83, 0.01);
+}
+
+TEST(MeasCoTools, ChartsAreCombinedWithAllTheyHave) {
+  const BVColorChart chart = Print(0, 0);
+  BVColorChart definition, colors;
+  definition.SetData(chart.GetData(kClassDevice), BVColorChart::kReplaceClass);
+  colors.SetData(chart.GetData(kClassCIE), BVColorChart::kReplaceClass);
+  for (const MeasCoData& halves : {DataOf({definition, colors}), DataOf({colors, definition})}) {
+    const BVColorChart whole = Use<MeasCoCombine>(halves, {});
+    EXPECT_TRUE(whole.GetData(kClassDevice) == chart.GetData(kClassDevice));
+    EXPECT_TRUE(whole.GetData(kClassCIE) == chart.GetData(kClassCIE));
+  }
+  EXPECT_EQ(Use<MeasCoCombine>(DataOf({chart, chart}), {}).GetData(kClassCIE).GetCols(),
+            2 * GetPatches().GetCols());
+  EXPECT_ERROR(3, Use<MeasCoCombine>(DataOf({chart, definition}), {}));
+  EXPECT_ERROR(3, Use<MeasCoCombine>(DataOf({definition, chart}), {}));
+}
+
+TEST(MeasCoTools, AmountsAreNumbers) {
+  for (const char* amount : {"abc", "nan", "50x"}) {
+    EXPECT_ERROR(3, Use<MeasCoSmooth>(DataOf({Print(0, 0)}), {{"SmoothAmount", amount}}));
+  }
 }
 
 TEST(MeasCoTools, ConvertSpectraToAnotherLight) {

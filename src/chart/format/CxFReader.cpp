@@ -163,6 +163,8 @@ void BVCxFReader::ReadDocument(BVTinyXMLWriter& document, bool throwOnError, BVP
     part.SetProgress(1);
     part.StepTo(0.65);
     ReadObjectCollection(root, &part);
+    // One odd spectrum costs no other colour.
+    if (firstError_.GetCode() != 0 && !HasColors()) throw firstError_;
     part.SetProgress(1);
     part.StepTo(1);
     ReadCustomResources(root);
@@ -173,6 +175,12 @@ void BVCxFReader::ReadDocument(BVTinyXMLWriter& document, bool throwOnError, BVP
     state_ = kNoCxFText;
     throw;
   }
+}
+
+bool BVCxFReader::HasColors() const {
+  return std::any_of(objects_.begin(), objects_.end(), [](const Object& object) {
+    return !object.colorValues.IsEmpty() || !object.deviceColorValues.IsEmpty();
+  });
 }
 
 void BVCxFReader::DeclareKeyword(const BVString& name) {

@@ -18,8 +18,9 @@ class BVCxFReader : public BVCxFBase {
   explicit BVCxFReader(BVTinyXMLWriter& document, bool throwOnError = true);
 
   // These replace all that was read before. A document that is no CxF3 leaves the reader empty and
-  // its reason in the state or, with `throwOnError`, is error 19 as well; damaged values are always
-  // an error. Of a profile the CxF text in it is read; one without such a text is never an error.
+  // its reason in the state or, with `throwOnError`, is error 19 as well; damaged values are
+  // left out, and an error where nothing else is there. Of a profile the CxF text in it is read;
+  // one without such a text is never an error.
   void Load(const BVFileSpec& file, bool throwOnError, BVProgress* progress = nullptr);
   void LoadFromText(const BVString& text, bool throwOnError, BVProgress* progress = nullptr);
   void LoadFromDocument(BVTinyXMLWriter& document, bool throwOnError,
@@ -110,6 +111,8 @@ class BVCxFReader : public BVCxFBase {
   class SpecFinder;
   class ObjectFinder;
 
+  bool HasColors() const;  // any values at all
+
   void Reset();
   void ReadDocument(BVTinyXMLWriter& document, bool throwOnError, BVProgress* progress);
   i32 FindState(BVTinyXMLWriter& document) const;
@@ -147,6 +150,7 @@ class BVCxFReader : public BVCxFBase {
 
   BVFileSpec file_;
   BVArray<Object> objects_;
+  BVError firstError_;  // of a value that was left out
   BVArray<ColorSpec> specs_;
   BVArray<SpecKey> keys_;
   BVArray<i32> specKeys_;  // of keys_, those in use

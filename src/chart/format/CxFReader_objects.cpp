@@ -266,7 +266,12 @@ void BVCxFReader::ReadColorValue(const TiXmlElement& element, const SpecFinder& 
     };
     const i32 start = choose("StartWL", spec.wavelengthStart, GetWavelength(0));
     const i32 step = choose("Increment", choose("Wavelength", spec.wavelengthIncrement, 10), 10);
-    value.value = ReadSpectrum(element, type, start, step);
+    try {
+      value.value = ReadSpectrum(element, type, start, step);
+    } catch (const BVError& error) {
+      BVDebug::Printf(BVDebug::kColorCharts, "Left out: %s", error.GetMessage());
+      if (firstError_.GetCode() == 0) firstError_ = error;
+    }
     value.key = spec.spectralKeyIndex;
   } else if (const char* const* names = GetChannelElementNames(type)) {
     value.value = ReadChannels(element, type, names);

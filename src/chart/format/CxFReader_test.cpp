@@ -313,12 +313,16 @@ TEST(CxFReader, DamagedAndHostileDocumentsAreErrors) {
       deep,
   };
   for (const std::string& values : kCases) {
-    const BVString text = MakeDocument(MakeObject("a", MakeLab("", 50) + values));
+    const BVString text = MakeDocument(MakeObject("a", values));
     EXPECT_THROW(BVColorChart{text}, BVError) << values.substr(0, 80);
     BVCxFReader reader;
     EXPECT_THROW(reader.LoadFromText(text, true), BVError);
     EXPECT_FALSE(reader.HasObjects());
   }
+  // Where there is anything else, an odd spectrum is left out.
+  const BVColorChart rest(MakeDocument(MakeObject("a", MakeLab("", 50) + kCases[3])));
+  EXPECT_EQ(rest.GetDataCount(), 1);
+  EXPECT_EQ(rest.GetData(kClassCIE).Get(0, 0), 50);
   // An entity of a document's own is never expanded.
   const BVString name = "<!DOCTYPE x [<!ENTITY a 'aaaa'><!ENTITY b '&a;&a;&a;'>]>";
   const BVColorChart chart(

@@ -24,7 +24,8 @@ const char* GetValueFormat(u32 type) {
   const bool isSmall = BVColors::IsNormType(type) || type == kColorYxy || type == kColorYuv ||
                        type == kColorXYZNorm || type == kColorCMYKDensity ||
                        type == kColorReflectance || type == kColorTransmission;
-  return isSmall ? "%.5f" : "%.3f";
+  // Radiances range from those of lamps to those of a display's black.
+  return type == kColorEmission ? "%.7g" : isSmall ? "%.5f" : "%.3f";
 }
 
 void AddValues(BVString& text, const BVMatrix& data, i32 sample) {

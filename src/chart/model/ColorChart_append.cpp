@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "chart/model/ColorChart.h"
@@ -126,12 +127,14 @@ void BVColorChart::AppendSamples(const BVColorChart& other, i32 first, i32 count
     if (uniqueNames && (kind == BVChartInfo::kSampleID || kind == BVChartInfo::kSampleName)) {
       for (i32 i = 0; i < first; ++i) used.insert(GetSampleInfo(kind, i));
     }
+    std::map<BVString, i32> lastNumbers;  // of texts that many patches share
     for (i32 i = 0; i < count; ++i) {
       const BVString text = other.GetSampleInfo(kind, i);
       if (text.IsEmpty()) continue;
       BVString unique = text;
-      for (i32 number = 2; used.count(unique) > 0; ++number) {
-        unique = text + BVString::Format("_%d", number);
+      while (used.count(unique) > 0) {
+        i32& number = lastNumbers.emplace(text, 1).first->second;
+        unique = text + BVString::Format("_%d", ++number);
       }
       if (!used.empty()) used.insert(unique);
       SetSampleInfo(kind, first + i, unique);

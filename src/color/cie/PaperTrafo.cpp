@@ -28,7 +28,7 @@ BVVector CalcBrightenerFactors(const BVVector& paper, double strength) {
   for (i32 i = kViolet; i <= valley; ++i) {
     const double s = static_cast<double>(i) / valley;
     const double factor = v[i] > 0 ? v[valley] / v[i] * (0.8 + 0.6 * s / (1 + 2 * s * s)) : 1;
-    factors[i] = strength * std::clamp(factor, 0.5, 2.0) + 1 - strength;
+    factors[i] = strength * std::clamp(factor, 0.5, 1.0) + 1 - strength;  // never adds light
   }
   return factors;
 }
