@@ -138,7 +138,7 @@ TEST(MeasCoTools, PaperTakesAnotherColor) {
   EXPECT_LT(MaxDistance(paper, BVVector(3, kColorLab, 95, 1, -4)), 0.01);
   const BVColorChart ideal = Use<MeasCoWhite>(DataOf({Print(0, 0)}), {{"WhiteColor", "0"}});
   EXPECT_NEAR(ideal.GetData(kClassCIE).Get(0, 0), 100, 0.01);
-  for (const char* color : {"", "0.5 0 0 Lab", "120 0 0 Lab", "abc"}) {
+  for (const char* color : {"", "0 0 0 Lab", "120 0 0 Lab", "abc"}) {
     EXPECT_THROW(Use<MeasCoWhite>(DataOf({Print(0, 0)}), {{"WhiteColor", color}}), BVError)
         << color;
   }

@@ -19,10 +19,9 @@ TEST_F(Shadings, ColorsAndBackgroundAreConvertedOnce) {
 // Paths and images of the page have the same colours.
 TEST_F(Shadings, DefaultSpacesCount) {
   const std::string lab = "/ColorSpace<</DefaultRGB[/Lab<</WhitePoint[0.96 1 0.82]>>]>>";
-  Convert(
-      "/A sh /Pattern cs /P scn 0 0 9 9 re f",
-      "/Resources<</Shading<</A 5 0 R>>/Pattern<</P<</PatternType 2/Shading 6 0 R>>>>" + lab + ">>",
-      {kAxial, kAxial});
+  Convert("/A sh /Pattern cs /P scn 0 0 9 9 re f",
+          "/Resources<</Shading<</A 5 0 R>>/Pattern<</P 7 0 R>>" + lab + ">>",
+          {kAxial, kAxial, "<</PatternType 2/Shading 6 0 R>>"});
   // The matcher leaves Lab as it is.
   const PDFObj pattern = GetPageResource("Pattern"_pdf, "P").DictGet("Shading"_pdf);
   for (const PDFObj& shading : {GetPageResource("Shading"_pdf, "A"), pattern}) {
