@@ -33,7 +33,8 @@ BVString PDFShadings::GetMeaning(const PDFColorUse& use, const PDFObj& shading) 
   if (shading.Resolve().IsNull()) return meaning;
   const PDFObj space = GetSourceSpace(shading, use);
   if (!PDFObj::IsSame(space, shading.DictGet("ColorSpace"_pdf))) {
-    meaning += BVString::Format(" of space %u", space.GetObjNum());
+    meaning += " in " + (space.IsRef() ? BVString().FromInt64(space.GetObjNum())
+                                       : processor_.GetDoc()->ObjectToString(space));
   }
   return meaning;
 }
