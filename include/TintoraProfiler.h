@@ -61,7 +61,7 @@ typedef struct BVColorSpaceTag* BVColorSpaceRef;          // a colour type and i
 // the progress and only asks. Any answer but 0 stops the operation, which then answers that number;
 // 56 is the usual one. Called on the thread that called the library. BVConvertFile never goes
 // back and ends at 1000. Other conversions may begin at 0 again, when they have to calculate a
-// device link on their way, and may end without telling 1000.
+// device link on their way, and may end without telling 1000. It may itself convert other files.
 typedef int32_t (*BVProgressCallback)(int32_t permille, int32_t total, void* user);
 // Writes the values of sample `index`, one for each channel of the data set's type; 0 for success.
 typedef int32_t (*BVVectorCallback)(int32_t index, double* values, void* user);

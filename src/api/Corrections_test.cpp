@@ -38,6 +38,11 @@ TEST(Corrections, CommandsChangeTheData) {
   EXPECT_EQ(channels, 4u);
   EXPECT_EQ(type, kLab);
 
+  const BVFileSpecRef profile =
+      BVName2FileSpec(BVNewFileSpecRef(), "/usr/share/color/icc/ghostscript/srgb.icc");
+  EXPECT_EQ(BVCorrectionReadData(correction, profile), 19);  // nothing was measured there
+  BVFreeFileSpecRef(profile);
+
   EXPECT_EQ(Do(correction, ""), 0);
   EXPECT_EQ(Do(correction, "Merge"), 0);
   EXPECT_EQ(Do(correction, "smooth"), 3);

@@ -158,6 +158,22 @@ TEST(Exports, WhiteAndObserverOfATransform) {
   EXPECT_EQ(BVSetTrafoOption(toLab, "Observer", "none"), 3);
   EXPECT_EQ(BVSetTrafoOption(toLab, "No such option", "1"), 0);
   BVFreeBVTrafoRef(toLab);
+
+  // Paper that reflects all light is white, whoever looks at it.
+  const std::vector<double> light(36, 1);
+  const char* const orders[][4] = {{"WhiteBase", "D65", "Observer", "10"},
+                                   {"Observer", "10", "WhiteBase", "D65"}};
+  for (const auto& order : orders) {
+    double xyz[3];
+    BVTrafoRef toXYZ =
+        BVNewCustomTrafoRef(0, 0, BV_SIGNATURE('r', 'e', 'f', 'l'), kXYZ, nullptr, nullptr);
+    EXPECT_EQ(BVSetTrafoOption(toXYZ, order[0], order[1]), 0);
+    EXPECT_EQ(BVSetTrafoOption(toXYZ, order[2], order[3]), 0);
+    EXPECT_EQ(BVDoTrafo(toXYZ, light.data(), xyz), 0);
+    EXPECT_NEAR(xyz[0], 94.81, 0.5);
+    EXPECT_NEAR(xyz[1], 100, 1e-6);
+    BVFreeBVTrafoRef(toXYZ);
+  }
   BVTrafoRef identity = BVNewBVTrafoRef();
   EXPECT_EQ(BVSetTrafoOption(identity, "Observer", "10"), 45);
   BVFreeBVTrafoRef(identity);

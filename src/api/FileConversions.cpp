@@ -1,4 +1,5 @@
 // Converting files: starting and ending it, the configurations of hosts.
+#include <filesystem>
 #include <mutex>
 #include <optional>
 
@@ -99,6 +100,19 @@ BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resource
   return server;
 }
 
+// Whether two paths lead to one file that can be lost.
+bool IsSamePlace(const BVFileSpec& a, const BVFileSpec& b) {
+  if (!a.HasName() || !b.HasName()) return false;
+  const std::filesystem::path first(a.GetPath().CStr()), second(b.GetPath().CStr());
+  std::error_code error;
+  if (std::filesystem::exists(first, error) && !std::filesystem::is_regular_file(first, error)) {
+    return false;
+  }
+  return std::filesystem::equivalent(first, second, error) ||
+         std::filesystem::weakly_canonical(first, error) ==
+             std::filesystem::weakly_canonical(second, error);
+}
+
 // Servers run for months, and not all of them end in order. What cannot be saved now is in the log;
 // the end of the conversions tries again, and tells the host.
 void SaveNow(BVColorServer& server) {
@@ -163,6 +177,11 @@ void BVFileConversion::ConvertFile(const BVFileSpec& source, const BVFileSpec& d
   ConversionJob job{*server_, *BVICCTrafoMgr::Get(), source, {destination}};
   job.progress = progress;
   job.report = &report;
+  for (const BVFileSpec* file : {&source, &destination}) {
+    if (IsSamePlace(reportFile, *file)) {
+      BVRaise(BVError::ArgErr, "FileConversion", __LINE__, "The report would replace the file");
+    }
+  }
   std::optional<BVNewFile> stream;  // Save would wait for the disk, as it does for settings
   if (reportFile.HasName()) {
     // A place that takes no report is found out before the document is replaced.
@@ -236,6 +255,7 @@ int32_t BVFileConversionGetTrafo(BVFileConversionRef conversion, uint32_t colorT
                                  BVColorSpaceRef source, BVColorSpaceRef destination,
                                  uint32_t objectKind, BVTrafoRef* out) {
   if (!conversion || !out) return RecordArgument(__LINE__);
+  *out = nullptr;
   return RunExport([&] {
     BVInkColorSpace result;
     *out = NewTNRTrafo(FromHandle(conversion)

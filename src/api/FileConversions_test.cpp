@@ -3,10 +3,13 @@
 #include <vector>
 
 #include "base/core/Error_test.h"
+#include "base/io/File.h"
 #include "base/platform/Platform_test.h"
 #include "base/settings/GlobalSettings.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "device/profile/ICCProfileLink.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
@@ -346,6 +349,118 @@ int32_t Convert(const std::string& from, const std::string& to, BVProgressCallba
   return code;
 }
 
+std::string MakePage(const std::string& content) {
+  return MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                  MakeStreamObject("", content)});
+}
+
+std::string ReadPage(const std::string& path) {
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(BVNew<BVFile>(BVFileSpec(path.c_str()), BVFile::kRead));
+  return ReadData(GetPDFPages(document.Get())[0].DictGet("Contents"_pdf));
+}
+
+// A link that makes cyan lighter; it tells its devices only when it is asked to.
+void WriteLink(const std::string& path, const BVICCProfile* press) {
+  BVColorLinearization curves(kColorCMYK);
+  curves.GetCurve(0).SetGamma(2);
+  BVICCDeviceProfileLink link;
+  link.SetDescription("link");
+  link.SetSequenceDescription();
+  link.SetSequenceIdentifiers(press, nullptr, press);
+  SetDeviceLinkLut(link, &curves, 256, 256, 5, false);
+  link.WriteFile(BVFileSpec(path.c_str()));
+}
+
+// Black text is what people make device links for.
+TEST_F(FileConversions, LinksTakeColorsAsTheyAre) {
+  BVICCProfile press;
+  press.ReadFile(BVFileSpec((folder + "resources/Profiles/ISOcoated_v2_eci.icc").c_str()));
+  WriteLink(folder + "resources/Profiles/link.icc", &press);
+  BVPixMapTiff picture;
+  picture.Create(2, 1, kColorCMYK);
+  const u8 pixels[] = {0, 0, 0, 255, 128, 0, 0, 51};
+  std::copy_n(pixels, sizeof pixels, picture.LockWrite());
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  Put("in.pdf", MakePage("0 0 0 1 k 0 0 3 9 re f 0.5 0 0 0.2 k 3 0 3 9 re f 0.6 g 6 0 3 9 re f"));
+  std::string expected;
+  for (const char* type : {"2", "1", "3", "5"}) {
+    ASSERT_EQ(SetUp("Press", {"Type", type, "DLProfile", "link.icc"}), 0);
+    ASSERT_EQ(Convert(folder + "in.tif", folder + "out.tif", nullptr, nullptr), 0);
+    picture.Read(BVFileSpec((folder + "out.tif").c_str()));
+    EXPECT_EQ(picture.GetPixel(0, 0), BVVector(4, kColorCMYK, 0, 0, 0, 100)) << type;
+    EXPECT_NEAR(picture.GetPixel(1, 0)[0], 25, 0.5) << type;
+    EXPECT_EQ(picture.GetPixel(1, 0)[3], 20) << type;
+    ASSERT_EQ(Convert(folder + "in.pdf", folder + "out.pdf", nullptr, nullptr), 0);
+    const std::string page = ReadPage(folder + "out.pdf");
+    if (expected.empty()) expected = page;
+    EXPECT_EQ(page, expected) << type;
+    EXPECT_NE(page.find("0 0 0 1 k"), std::string::npos) << page;
+  }
+}
+
+TEST_F(FileConversions, ColorsThatALinkCannotTakeStay) {
+  WriteLink(folder + "resources/Profiles/link.icc", nullptr);
+  Put("in.pdf", MakePage("0 0 0 1 k 0 0 3 9 re f 1 0.5 0 rg 3 0 3 9 re f"));
+  ASSERT_EQ(SetUp("Press", {"Type", "2", "DLProfile", "link.icc"}), 0);
+  const BVFileConversionRef conversion = BVNewFileConversionRef();
+  EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
+  BVFileSpecRef files[3];
+  for (i32 i = 0; i < 3; ++i) {
+    const std::string path = folder + (i == 0 ? "in.pdf" : i == 1 ? "out.pdf" : "report.txt");
+    files[i] = BVName2FileSpec(BVNewFileSpecRef(), path.c_str());
+  }
+  EXPECT_EQ(BVConvertFile(conversion, files[0], files[1], files[2], nullptr, nullptr), 0);
+  EXPECT_NE(ReadPage(folder + "out.pdf").find("1 0.5 0 rg"), std::string::npos);
+  const std::string report = Text("report.txt");
+  EXPECT_NE(report.find("ColorsNotConverted"), std::string::npos) << report;
+  EXPECT_NE(report.find("RGB: link"), std::string::npos) << report;
+
+  // A report takes no file's place.
+  const std::string before = Text("in.pdf");
+  for (const i32 taken : {0, 1}) {
+    EXPECT_EQ(BVConvertFile(conversion, files[0], files[1], files[taken], nullptr, nullptr), 3);
+  }
+  EXPECT_EQ(Text("in.pdf"), before);
+  // What fails leaves no handle behind.
+  BVTrafoRef trafo = reinterpret_cast<BVTrafoRef>(&files);
+  EXPECT_EQ(BVFileConversionSetOption(conversion, "DLProfile", "missing.icc"), 0);
+  EXPECT_NE(BVFileConversionGetTrafo(conversion, kColorCMYK, nullptr, nullptr, 0, &trafo), 0);
+  EXPECT_EQ(trafo, nullptr);
+  for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
+  BVFreeFileConversionRef(conversion);
+}
+
+// A window handles its events while a link is calculated: the user may start the same once more, in
+// this thread or in another one, and stop it.
+TEST_F(FileConversions, JobsBeginAndEndWhileAnotherOneCalculates) {
+  WritePicture(folder + "in.tif");
+  ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
+  struct Host {
+    std::string folder;
+    int calls = 0;
+    int32_t inner = -1, waiting = -1;
+  } host{folder};
+  const auto work = [](int32_t, int32_t, void* user) -> int32_t {
+    Host& host = *static_cast<Host*>(user);
+    if (++host.calls != 5) return 0;
+    const auto stop = [](int32_t, int32_t, void* calls) -> int32_t {
+      return ++*static_cast<int*>(calls) < 4 ? 0 : 7;
+    };
+    std::thread([&] {
+      int calls = 0;
+      host.waiting = Convert(host.folder + "in.tif", host.folder + "waiting.tif", stop, &calls);
+    }).join();
+    host.inner = Convert(host.folder + "in.tif", host.folder + "inner.tif", nullptr, nullptr);
+    return 0;
+  };
+  EXPECT_EQ(Convert(folder + "in.tif", folder + "out.tif", work, &host), 0);
+  EXPECT_EQ(host.waiting, 7);
+  EXPECT_EQ(host.inner, 0);
+  EXPECT_EQ(Text("inner.tif"), Text("out.tif"));
+}
+
 // Only the press is the host's to bring.
 TEST_F(FileConversions, ColorsWithoutAProfileNeedNoInstalledOne) {
   std::filesystem::remove(folder + "resources/Profiles/sRGB Profile.icc");
@@ -404,9 +519,7 @@ TEST_F(FileConversions, BrokenConfigurationsAreAloneWithTheirFaults) {
 TEST_F(FileConversions, ProgressGoesForwardToTheEnd) {
   WritePicture(folder + "in.tif");
   std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/image/layers.psd", folder + "in.psd");
-  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
-                         MakeStreamObject("", "1 0 0 rg 0 0 9 9 re f")}));
+  Put("in.pdf", MakePage("1 0 0 rg 0 0 9 9 re f"));
   ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
   const auto note = [](int32_t permille, int32_t, void* user) -> int32_t {
     if (permille >= 0) static_cast<std::vector<int32_t>*>(user)->push_back(permille);
@@ -476,9 +589,7 @@ TEST_F(FileConversions, LabelsTellWhatConverted) {
 // Many hosts' threads at once, and a host that stops a job wherever it is asked.
 TEST_F(FileConversions, ManyAtOnceAndStoppedOnes) {
   WritePicture(folder + "in.tif");
-  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
-                         MakeStreamObject("", "1 0 0 rg 0 0 9 9 re f 0 0 1 RG 0 0 m 9 9 l S")}));
+  Put("in.pdf", MakePage("1 0 0 rg 0 0 9 9 re f 0 0 1 RG 0 0 m 9 9 l S"));
   ASSERT_EQ(
       SetUp("Press", {"Type", "2", "Mode", "1", "DocumentColorSpaceProfile", "sRGB Profile.icc",
                       "DstProfile", "ISOcoated_v2_eci.icc", "RenderingIntent",
@@ -497,14 +608,9 @@ TEST_F(FileConversions, ManyAtOnceAndStoppedOnes) {
   ASSERT_EQ(Convert(folder + "in.tif", folder + "one.tif", nullptr, nullptr), 0);
   ASSERT_EQ(Convert(folder + "in.pdf", folder + "one.pdf", nullptr, nullptr), 0);
   for (int i = 0; i < 16; i += 2) EXPECT_EQ(Text(std::to_string(i) + ".tif"), Text("one.tif"));
-  const auto readPage = [this](const std::string& name) {
-    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-    document->Open(MakeInput(Text(name)));
-    return ReadData(GetPDFPages(document.Get())[0].DictGet("Contents"_pdf));
-  };
-  const std::string page = readPage("one.pdf");
+  const std::string page = ReadPage(folder + "one.pdf");
   EXPECT_NE(page.find(" k"), std::string::npos) << page;
-  for (int i = 1; i < 16; i += 2) EXPECT_EQ(readPage(std::to_string(i) + ".pdf"), page);
+  for (int i = 1; i < 16; i += 2) EXPECT_EQ(ReadPage(folder + std::to_string(i) + ".pdf"), page);
 
   struct Host {
     int stopAt, calls;

@@ -33,6 +33,7 @@ int32_t BVCalcLinearization(BVTrafoRef handle, uint32_t count, const BVVectorDat
     const BVMatrix values = DataSetToMatrix(count, device),
                    colors = DataSetToMatrix(count, measured);
     const u32 type = device->colorType;
+    if (!BVColors::IsKnownType(type)) BVRaise(BVError::WrongDataType, "Linearizations", __LINE__);
     const BVVector limits = inkLimits ? BVVector(BVColors::GetChannelCount(type), type, inkLimits)
                                       : BVColors::GetBlack(type);
     BVCalcInkLimitColorLinearization(values, colors, limits, 0).Calc(curves);
@@ -48,6 +49,9 @@ int32_t BVCalcReferenceLinearization(BVTrafoRef handle, uint32_t count,
     const auto curves = GetTrafoAs<BVColorLinearization>(handle);
     if (!curves || !device || !measured || count < 2) return RecordArgument(__LINE__);
     if (!refDevice || !refMeasured || refCount < 2) return RecordArgument(__LINE__);
+    if (!BVColors::IsKnownType(device->colorType)) {
+      BVRaise(BVError::WrongDataType, "Linearizations", __LINE__);
+    }
     BVCalcRefColorLinearization(DataSetToMatrix(count, device), DataSetToMatrix(count, measured),
                                 DataSetToMatrix(refCount, refDevice),
                                 DataSetToMatrix(refCount, refMeasured), 0)

@@ -52,6 +52,9 @@ TEST(Linearizations, FromMeasurementsOfTheHost) {
   EXPECT_EQ(BVCalcLinearization(curves, 11, &device, &measured, &limit), 0);
   EXPECT_EQ(BVDoTrafo(curves, &full, &result), 0);
   EXPECT_NEAR(result, 80, 0.01);
+  const BVVectorDataSet unknown = MakeSet(0x12345678, tints);
+  EXPECT_EQ(BVCalcLinearization(curves, 11, &unknown, &measured, nullptr), 10);
+  EXPECT_EQ(BVGetTrafoSrcType(curves), kColorGray);
   EXPECT_EQ(BVCalcReferenceLinearization(curves, 11, &device, &measured, 11, &device, &aim), 0);
   EXPECT_EQ(BVDoTrafo(curves, &middle, &result), 0);
   EXPECT_NEAR(result, 100 * std::pow(0.49, 0.75), 0.5);

@@ -16,13 +16,18 @@ i32 RecordArgument(i32 line) {
   return RecordError(BVError::ArgErr, "LinkProfiles", line);
 }
 
-void WriteLink(const BVFileSpec& file, BVTrafo* link, i32 gridPoints, i32 intent,
-               BVProgress* progress) {
+// With the names of both profiles: conversions ask a link for its devices.
+void WriteLink(const BVFileSpec& file, BVTrafo* link, const BVFileSpec& source,
+               const BVFileSpec& destination, i32 gridPoints, i32 intent, BVProgress* progress) {
   constexpr i32 kCurveEntries = 256;
   BVICCDeviceProfileLink profile;
   profile.SetDescription(file.GetName());
   profile.SetCopyright(GetProfileCopyright());
   profile.SetSequenceDescription();
+  BVICCProfile first, last;
+  first.ReadFile(source);
+  last.ReadFile(destination);
+  profile.SetSequenceIdentifiers(&first, nullptr, &last);
   profile.SetRenderingIntent(intent);
   SetDeviceLinkLut(profile, link, kCurveEntries, kCurveEntries, gridPoints, false, progress);
   profile.WriteFile(file);
@@ -52,7 +57,8 @@ int32_t BVLinkProfiles(BVFileSpecRef output, BVFileSpecRef source, BVFileSpecRef
       link = Resample(*link, &progress);
       progress.StepTo(1);
     }
-    WriteLink(*FromHandle(output), link.Get(), gridPoints, intent, &progress);
+    WriteLink(*FromHandle(output), link.Get(), *FromHandle(source), *FromHandle(destination),
+              gridPoints, intent, &progress);
   });
 }
 
@@ -92,7 +98,7 @@ int32_t BVLinkProfilesEx(BVFileSpecRef output, BVFileSpecRef source, BVFileSpecR
     const BVPtr<BVTrafo> link = NewColorListDeviceLinkTrafo(optimizer, forward.GetOrNull(), device,
                                                             start, colors, targets, &progress);
     progress.StepTo(1);
-    WriteLink(*FromHandle(output), link.Get(), static_cast<i32>(gridPoints), kIntentAbsolute,
-              &progress);
+    WriteLink(*FromHandle(output), link.Get(), *FromHandle(source), *FromHandle(destination),
+              static_cast<i32>(gridPoints), kIntentAbsolute, &progress);
   });
 }

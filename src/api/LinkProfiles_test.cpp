@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "base/platform/Platform_test.h"
+#include "base/platform/System.h"
 #include "color/space/Colors.h"
 #include "icc/profile/ICCProfile.h"
+#include "icc/profile/ProfileSettings.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/Trafo.h"
 #include "TintoraProfiler.h"
@@ -44,6 +46,13 @@ TEST_F(LinkProfiles, FileConvertsAsTheTransformDoes) {
   EXPECT_EQ(profile.GetName(), "link.icc");
   EXPECT_EQ(profile.GetHeader().renderingIntent, 1u);
   EXPECT_TRUE(profile.FindTag(FourCC("pseq")));
+  for (const bool isDestination : {false, true}) {
+    BVICCProfile device;
+    device.ReadFile(isDestination ? kPressFile : kScreenFile);
+    const BVString recorded = GetDeviceLinkProfile(profile, isDestination, false);
+    EXPECT_TRUE(recorded == device.GetName() || BVSystem::FileExists(BVFileSpec(recorded)))
+        << recorded.CStr();
+  }
 
   BVTrafoRef trafo = nullptr;
   ASSERT_EQ(BVLinkProfiles2Trafo(&trafo, screen_, press_, 1, 0), 0);

@@ -41,7 +41,7 @@ int32_t BVCheckProfile(BVICCProfileRef handle, const char* options, uint32_t* re
   return RunExport([&]() -> i32 {
     BVICCProfileTest test(reinterpret_cast<BVICCProfile*>(handle), false);
     BVDataBase settings;
-    settings.Parse(TextOf(options));
+    settings.Parse(TextOf(options).Replace("=", " = "));  // the text form needs the blanks
     const i32 index = FindTest(settings.GetString("Test", "Standard"));
     if (index < 0) return 0;
     test.SetFix(settings.GetBool("Fix", true));

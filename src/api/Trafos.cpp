@@ -170,13 +170,14 @@ i32 SetWhiteBase(BVCIETrafo& trafo, const BVString& value) {
 }
 
 i32 SetObserver(BVCIETrafo& trafo, const BVString& value) {
-  if (value.IsEmpty() || value.FindChar('2') >= 0) {
-    trafo.SetObserver(GetObserver2Table());
-  } else if (value.Find("10") >= 0) {
-    trafo.SetObserver(GetObserver10Table());
-  } else {
+  const bool isUsual = value.IsEmpty() || value.FindChar('2') >= 0;
+  if (!isUsual && value.Find("10") < 0) {
     return RecordError(BVError::ArgErr, "Trafos", __LINE__, "No such observer");
   }
+  // White is as bright for the one as for the other.
+  const double light = trafo.GetWhite()[1];
+  trafo.SetObserver(isUsual ? GetObserver2Table() : GetObserver10Table());
+  trafo.SetIlluminant(trafo.GetIlluminant(), light);
   return 0;
 }
 

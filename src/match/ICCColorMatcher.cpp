@@ -1,9 +1,11 @@
 #include "match/ICCColorMatcher.h"
 
 #include "base/core/Error.h"
+#include "base/settings/ReportWarning.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "icc/profile/ProfileInks.h"
+#include "icc/profile/ProfileSettings.h"
 
 namespace {
 
@@ -13,6 +15,11 @@ constexpr i32 kLinkIntent = BVICCProfile::kHeaderIntent;  // a device link has o
 bool IsLink(const BVICCProfile& profile) {
   return profile.GetDeviceClass() == kLink;
 }
+bool KnowsDevice(const BVICCProfile& profile, bool isDestination) {
+  bool isFound = true;
+  if (IsLink(profile)) GetDeviceLinkProfile(profile, isDestination, true, &isFound);
+  return isFound;
+}
 // Of the colours that leave a profile for a device.
 u32 GetOutputType(const BVICCProfile& profile) {
   return IsLink(profile) ? profile.GetPCS() : profile.GetColorSpace();
@@ -21,6 +28,12 @@ u32 GetOutputType(const BVICCProfile& profile) {
 // Whether colours that stay as they are can be mixed with others that are made for the device.
 bool TakesUnconverted(u32 type, const BVICCProfile& device) {
   return IsLink(device) || device.GetColorSpace() == type;
+}
+
+// One profile alone says what the colours are, but not what they are to become.
+bool HasDestination(const BVProfileChain::Step& only, u32 type) {
+  return IsLink(*only.profile) ||
+         (BVColors::IsCIEType(type) && !BVColors::IsCIEType(only.profile->GetColorSpace()));
 }
 
 u32 GetLinkType(bool usesPreset) {
@@ -211,6 +224,11 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
   Decision decision;
   if (!Decide(request, decision)) return nullptr;
 
+  if (decision.steps.GetCount() == 1 && !HasDestination(decision.steps.GetAt(0), request.type)) {
+    ReportMissingDestination(request);
+    decision.steps.RemoveAll();
+  }
+
   BVTrafoRequest trafo;
   Steps& steps = trafo.chain.steps = decision.steps;
   const BVPtr<BVICCProfile> output = GetOutputProfile(steps, settings.embedDstProfile, true);
@@ -226,6 +244,15 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
   if (!steps.IsEmpty()) trafo.correction = GetCorrection(trafo.destination.GetOrNull());
   if (steps.IsEmpty() && trafo.destination && !TakesUnconverted(request.type, *trafo.destination)) {
     return nullptr;
+  }
+  if (request.inks.GetChannelCount() && !steps.IsEmpty()) {
+    // Named inks are mixed for a device. Behind a link that is the one that the link tells of.
+    if (trafo.destination && IsLink(*trafo.destination)) trafo.destination = nullptr;
+    if ((!trafo.destination && !KnowsDevice(*steps.Last().profile, true)) ||
+        (!decision.document && !KnowsDevice(*steps.GetAt(0).profile, false))) {
+      ReportMissingDestination(request);
+      return nullptr;
+    }
   }
 
   if (decision.documentCounts ? request.blackPointCompensation : settings.blackPointCompensation) {
@@ -253,6 +280,23 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
   trafo.document = decision.document;
   trafo.requester = GetRequesterName();
   return cache_->GetTrafo(trafo);
+}
+
+// Such colours stay as they are, beside others that are converted.
+void BVICCColorMatcher::ReportMissingDestination(const BVColorSpaceRequest& request) {
+  constexpr char kWarning[] = "ColorsNotConverted";
+  const BVDataBase& options = settings.configuration;
+  if (!request.report || GetReportWarningMode(kWarning, &options) == kWarningIgnored) return;
+  AddReportWarning(kWarning, request.report);
+  const BVString link =
+      settings.dlProfile.IsDefined() ? settings.dlProfile.GetProfile()->GetName() : BVString();
+  BVArray<BVString> colors = request.inks.GetChannelNames();
+  if (colors.IsEmpty()) colors.Add(BVColors::GetTypeName(request.type));
+  request.report->AddToList(
+      "MissingDestination",
+      BVString::Join(colors, ", ") + ": " +
+          (link.IsEmpty() ? BVString("the configuration names no profile of a destination")
+                          : link + " does not tell the profile of its destination"));
 }
 
 // Of the profiles at the end of a chain the one that describes its colours.

@@ -100,6 +100,7 @@ class BVICCColorMatcher : public BVSimpleColorMatcher {
   void AppendAssignedSource(Decision& decision);
   void AppendDocument(Decision& decision) const;
   void AppendDestination(Decision& decision);
+  void ReportMissingDestination(const BVColorSpaceRequest& request);
   BVPtr<BVICCProfile> GetOutputProfile(const Steps& steps, bool useDestination, bool passErrors);
   BVPtr<BVICCProfile> GetCorrection(const BVICCProfile* destination);
   BVDataBase GetTrafoOptions(const Steps& steps) const;

@@ -1,8 +1,11 @@
 #include "match/ICCTrafoMgr.h"
 
+#include <atomic>
+#include <chrono>
+
 #include "base/core/Debug.h"
-#include "base/core/Encryption.h"
 #include "base/core/Error.h"
+#include "base/core/Progress.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 
@@ -26,15 +29,26 @@ BVString GetHeaderText(const BVICCProfile& profile) {
   return text;
 }
 
-i32 GetHash(const BVSpotMeasurement& measurement) {
-  BVDataBase record;
-  measurement.WriteToDataBase(record);
-  return BVEncryption::HashString(record.ToText());
+// Names come out of documents and may hold anything, also what separates them here.
+BVString WithLength(const BVString& text) {
+  return ToText(text.GetLength()) + ":" + text;
 }
 
-// The inks with a number for each thing that is known of them, which changes with it.
+BVString JoinWithLengths(const BVArray<BVString>& texts) {
+  BVString result;
+  for (const BVString& text : texts) result += WithLength(text);
+  return result;
+}
+
+template <class Item>
+BVString GetRecordText(const Item& item) {
+  BVDataBase record;
+  item.WriteToDataBase(record);
+  return WithLength(record.ToText());
+}
+
+// The inks with all that is known of them.
 BVString GetInkText(const BVTrafoRequest& request) {
-  BVArray<BVString> inks;
   const BVSpotColorTypeFilter filter(request.chain.use);
   BVArray<u32> orders;
   for (const BVString& name : request.inks.GetChannelNames()) {
@@ -42,26 +56,26 @@ BVString GetInkText(const BVTrafoRequest& request) {
     orders.Add(
         request.rules->GetItemByName(name, BVLibBase::kItemIsPattern, &filter).printingOrder);
   }
+  BVString text;
   for (const BVString& name : request.inks.GetChannelNames()) {
-    BVString text = name;
-    const auto add = [&text](i32 hash) { text += "." + ToText(hash); };
+    text += WithLength(name);
     if (request.rules) {
       BVSpotColorRule rule = request.rules->GetItemByName(name, BVLibBase::kItemIsPattern, &filter);
       const BVPtr<BVSpotColor> color = FindRuleColor(rule, name, request.spotColors.GetOrNull());
-      if (color) add(color->GetHash());
+      if (color) text += "c" + GetRecordText(*color);
       // Only the place among these inks counts, not that among all of a job.
       u32 place = 0;
       for (const u32 order : orders) place += order < rule.printingOrder;
       rule.printingOrder = place;
-      add(rule.GetHash());
+      text += "r" + JoinWithLengths({rule.dstValue, rule.alias, rule.library}) +
+              ToText(rule.GetHash()) + ";";
     }
     if (request.measurements) {
       const i32 index = request.measurements->FindItem(name);
-      if (index >= 0) add(GetHash(request.measurements->GetItem(index)));
+      if (index >= 0) text += "m" + GetRecordText(request.measurements->GetItem(index));
     }
-    inks.Add(text);
   }
-  return BVString::Join(inks, ";");
+  return text;
 }
 
 bool HasGradation(const BVTrafoRequest& request) {
@@ -101,28 +115,68 @@ BVString Describe(const BVTrafoRequest& request, const BVTrafo* trafo) {
 // One build and what came of it. Guarded by the manager's mutex until it is finished.
 class BVICCTrafoMgr::Entry : public BVObject {
  public:
-  void Wait(std::unique_lock<std::mutex>& lock) {
-    finished_.wait(lock, [this] { return isFinished_; });
+  // Shows how far the build is, and may be cancelled. The lock is free while the job is asked.
+  void Wait(std::unique_lock<std::mutex>& lock, BVProgress* progress) {
+    constexpr std::chrono::milliseconds kPause(100);
+    while (!finished_.wait_for(lock, kPause, [this] { return isFinished_; })) {
+      if (!progress) continue;
+      lock.unlock();
+      progress->SetProgress(fraction);
+      lock.lock();
+    }
   }
-  void Finish(const BVPtr<BVTrafo>& newTrafo, const std::exception_ptr& newError, bool cancelled) {
+  void Finish(const BVPtr<BVTrafo>& newTrafo, const std::exception_ptr& newError) {
     trafo = newTrafo;
     error = newError;
-    isCancelled = cancelled;
     isFinished_ = true;
     finished_.notify_all();
   }
+  bool IsFinished() const { return isFinished_; }
   bool HasFailed() const { return isFinished_ && error; }
   // Nobody waits for it or converts with it.
   bool IsIdle() const { return isFinished_ && (!trafo || trafo->GetRefCount() < 2); }
 
   BVPtr<BVTrafo> trafo;
   std::exception_ptr error;
-  bool isCancelled = false;
+  bool isCancelled = false;           // by the job that builds
+  std::atomic<double> fraction = -1;  // of the build; below 0 it isn't known
   BVReport report;
 
  private:
   std::condition_variable finished_;
   bool isFinished_ = false;
+};
+
+// Stands between a build and the job that it is for.
+class BVICCTrafoMgr::BuildProgress : public BVProgress {
+ public:
+  BuildProgress(BVProgress* job, Entry& entry) : job_(job), entry_(entry) { ++depth_; }
+  ~BuildProgress() override { --depth_; }
+  BuildProgress(const BuildProgress&) = delete;
+  BuildProgress& operator=(const BuildProgress&) = delete;
+
+  // Whether this thread builds something: then it is the job's progress function that asks for
+  // more.
+  static bool IsInside() { return depth_ > 0; }
+
+  void SetProgress(double fraction) override {
+    if (fraction >= 0) entry_.fraction = fraction;
+    if (!job_) return;
+    try {
+      job_->SetProgress(fraction);
+    } catch (...) {
+      entry_.isCancelled = true;  // whatever the code is that the host ends its job with
+      throw;
+    }
+  }
+  void SetStatusText(const BVString& text) override {
+    if (job_) job_->SetStatusText(text);
+  }
+
+ private:
+  static inline thread_local i32 depth_ = 0;
+  BVProgress* job_;
+  Entry& entry_;
 };
 
 class BVICCTrafoMgr::EntryCache : public BVCache<BVPtr<Entry>> {
@@ -187,23 +241,28 @@ BVPtr<BVTrafo> BVICCTrafoMgr::GetTrafo(const BVTrafoRequest& request) {
 
 BVPtr<BVTrafo> BVICCTrafoMgr::Lookup(const BVTrafoRequest& request) {
   BVPtr<Entry> entry;
-  for (bool isBuilder = false; !isBuilder;) {
+  for (;;) {
     std::unique_lock lock(mutex_);
     SetKey(request);
     entry = cache_->Search() ? cache_->Get() : nullptr;
-    isBuilder = !entry || entry->HasFailed();
-    if (!isBuilder) {
-      entry->Wait(lock);
+    const bool isMissing = !entry || entry->HasFailed();
+    // Who builds waits for nobody: the other build may be the thread's own, further up, or end only
+    // after this one.
+    if (!isMissing && (entry->IsFinished() || !BuildProgress::IsInside())) {
+      entry->Wait(lock, request.chain.progress);
       // Somebody else's job was stopped; this one goes on.
-      if (entry->isCancelled) continue;
+      if (entry->HasFailed() && entry->isCancelled) continue;
       break;
     }
-    while (cache_->GetCount() >= kMostKept && cache_->RemoveOldest()) {
-    }
     entry = BVNew<Entry>();
-    cache_->Set(entry);
+    if (isMissing) {
+      while (cache_->GetCount() >= kMostKept && cache_->RemoveOldest()) {
+      }
+      cache_->Set(entry);
+    }
     lock.unlock();
     Build(request, *entry);
+    break;
   }
   // What is finished doesn't change any more.
   if (entry->error) std::rethrow_exception(entry->error);
@@ -215,23 +274,21 @@ BVPtr<BVTrafo> BVICCTrafoMgr::Lookup(const BVTrafoRequest& request) {
 }
 
 void BVICCTrafoMgr::Build(const BVTrafoRequest& request, Entry& entry) {
-  BVTrafoRequest own = request;
-  own.chain.report = &entry.report;
   BVPtr<BVTrafo> trafo;
   std::exception_ptr error;
-  bool isCancelled = false;
   try {
+    BuildProgress progress(request.chain.progress, entry);
+    BVTrafoRequest own = request;
+    own.chain.report = &entry.report;
+    own.chain.progress = &progress;
     trafo = BuildTrafo(own);
     entry.SetName(Describe(request, trafo.GetOrNull()));
-  } catch (const BVError& failure) {
-    isCancelled = failure.GetCode() == BVError::Cancel;
-    error = std::current_exception();
   } catch (...) {
     error = std::current_exception();
   }
   const std::lock_guard lock(mutex_);
   ++builds_;
-  entry.Finish(trafo, error, isCancelled);
+  entry.Finish(trafo, error);
 }
 
 void BVICCTrafoMgr::SetKey(const BVTrafoRequest& request) {
@@ -246,13 +303,13 @@ void BVICCTrafoMgr::SetKey(const BVTrafoRequest& request) {
   set("Output", request.dstType == kColorGray ? "GRAY" : "");
   set("CorrectionDLProfile",
       request.correction ? describe(request.correction) + request.correction->GetName() : "");
-  set("Gradation", HasGradation(request) ? BVString::Join(request.gradations, ";") : "");
+  set("Gradation", HasGradation(request) ? JoinWithLengths(request.gradations) : "");
   set("MergeInks", GetInkText(request));
   set("DocColorSpace", describe(request.document));
   set("DstProfile", describe(request.destination));
   set("Type", ToText(chain.use));
   for (i32 i = 0; i < 3; ++i) key.SetKeyText("Custom" + ToText(i), request.custom[i]);
-  set("Options", chain.options ? ToText(BVEncryption::HashString(chain.options->ToText())) : "");
+  set("Options", chain.options ? chain.options->ToText() : "");
   for (i32 i = 0; i < chain.steps.GetCount(); ++i) {
     const BVProfileChain::Step& step = chain.steps.GetAt(i);
     const BVString index = ToText(i);

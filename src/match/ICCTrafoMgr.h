@@ -1,7 +1,9 @@
 // Keeps every transform that was built for a colour space, so that the next page, document or
 // thread that asks for the same gets the one that is there. A request names all that a transform is
 // made of; equal requests share it. When several threads ask for one that is not there yet, one of
-// them builds it and the others wait.
+// them builds it and the others wait; their jobs show how far it is, and can be cancelled. Only a
+// conversion that a job's progress function begins during a build does not wait: it builds for
+// itself.
 //
 // Any thread may call. The transforms convert pixels for all their users at the same time. Of those
 // that nobody uses the latest 200 are kept.
@@ -40,9 +42,9 @@ class BVICCTrafoMgr : public BVObject {
   BVICCTrafoMgr();
   ~BVICCTrafoMgr() override;
 
-  // Null when nothing is to be converted. An error goes to all who wait for the transform; the next
-  // request tries again. The request's report gets what the build had to tell, and the description
-  // of the transform in its list "Trafo".
+  // Null when nothing is to be converted. An error goes to all who wait for the transform, unless
+  // it came from the job's own progress; the next request tries again. The request's report gets
+  // what the build had to tell, and the description of the transform in its list "Trafo".
   BVPtr<BVTrafo> GetTrafo(const BVTrafoRequest& request);
   i32 GetBuildCount() const;  // also of those that failed
   // Forgets everything. Requests name presets, assigned links and gradations, but don't tell what
@@ -52,6 +54,7 @@ class BVICCTrafoMgr : public BVObject {
  private:
   class Entry;
   class EntryCache;
+  class BuildProgress;
 
   BVPtr<BVTrafo> Lookup(const BVTrafoRequest& request);
   void Build(const BVTrafoRequest& request, Entry& entry);

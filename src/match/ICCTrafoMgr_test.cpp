@@ -7,6 +7,7 @@
 #include "base/core/Error_test.h"
 #include "base/core/Progress.h"
 #include "color/cie/ICCIntent.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "link/Profiles_test.h"
@@ -89,6 +90,22 @@ TEST_F(TrafoMgr, EqualRequestsShareOneTransform) {
   BVTrafoRequest other = make();
   other.chain.options = &options;
   EXPECT_NE(manager_->GetTrafo(other), first);
+}
+
+// Documents may call an ink "A;B".
+TEST_F(TrafoMgr, NamesMayHoldWhatSeparatesThem) {
+  BVGradationsMgr& gradations = *BVGradationsMgr::Get();
+  for (const char* name : {"A;B", "C", "A", "B;C"}) {
+    const BVPtr<BVVectorLinearization> curve = BVNew<BVVectorLinearization>(1);
+    curve->SetGamma(*name == 'A' ? 2 : 3);
+    gradations.RegisterGradation(name, curve);
+  }
+  BVTrafoRequest request;
+  request.chain.srcType = kColorCMYK;
+  request.gradations = {"A;B", "C", "", ""};
+  const auto first = manager_->GetTrafo(request);
+  request.gradations = {"A", "B;C", "", ""};
+  EXPECT_NE(manager_->GetTrafo(request), first);
 }
 
 // A server that runs for months would fill the memory.

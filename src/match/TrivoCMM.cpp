@@ -11,6 +11,22 @@
 #include "match/ProfileNames.h"
 #include "math/trafo/TrafoList.h"
 
+namespace {
+
+constexpr u32 kLink = FourCC("link"), kAbstract = FourCC("abst"), kNamed = FourCC("nmcl");
+
+// The others are steps between two devices, or no step at all: no link leads to them or from them.
+bool DescribesDevice(const BVICCProfile& profile) {
+  const u32 deviceClass = profile.GetDeviceClass();
+  return deviceClass != kLink && deviceClass != kAbstract && deviceClass != kNamed;
+}
+
+bool IsLinkFrom(const BVICCProfile& profile, u32 space) {
+  return profile.GetDeviceClass() == kLink && profile.GetColorSpace() == space;
+}
+
+}  // namespace
+
 BVTrivoCMM* BVTrivoCMM::Get() {
   // It stays to the end: transforms may be built while other objects of the process go.
   static BVTrivoCMM* const selector = new BVTrivoCMM;
@@ -45,8 +61,8 @@ void BVTrivoCMM::AppendChainTrafos(BVTrafoList* list, const BVProfileChain& chai
       !chain.options || chain.options->GetBool("CompareOutputConditions", true);
   const i32 sameness = comparesConditions ? kSameCondition : kSameContents;
   const i32 count = chain.steps.GetCount();
-  u32 space = chain.srcType;
-  if (!space && count > 0) space = chain.steps.GetAt(0).profile->GetColorSpace();
+  u32 srcType = chain.srcType;
+  if (!srcType && count > 0) srcType = chain.steps.GetAt(0).profile->GetColorSpace();
 
   // Profiles and links in the order in which colours pass them.
   BVArray<BVPtr<BVICCProfile>> profiles;
@@ -55,36 +71,35 @@ void BVTrivoCMM::AppendChainTrafos(BVTrafoList* list, const BVProfileChain& chai
     profiles.Add(profile);
     intents.Add(intent);
   };
+  // Whether the colours are those of the step's device already, or still on their way to it.
+  bool isThere = !BVColors::IsCIEType(srcType);
   for (i32 i = 0; i < count;) {
     const BVProfileChain::Step& step = chain.steps.GetAt(i);
     const BVICCProfile* const next =
         i + 1 < count ? chain.steps.GetAt(i + 1).profile.Get() : nullptr;
-    const bool isSame = next && IsSameProfile(step.profile.Get(), next, sameness);
-    const BVPtr<BVICCProfile> link = next ? FindChainLink(chain, i, isSame) : nullptr;
+    const bool isDevice = DescribesDevice(*step.profile);
+    const bool isPair = isDevice && next && DescribesDevice(*next);
+    const bool isSame = isPair && IsSameProfile(step.profile.Get(), next, sameness);
+    const BVPtr<BVICCProfile> link = isPair ? FindChainLink(chain, i, isSame) : nullptr;
     if (!link && !isSame) {
-      add(step.profile, step.intent);
-      space = BVColors::IsCIEType(space) ? step.profile->GetColorSpace() : step.profile->GetPCS();
+      // A link takes the colours of its device as they are. On a way through the connection space
+      // they would be separated anew, and black text would be printed with all inks.
+      const bool staysThere = next ? IsLinkFrom(*next, step.profile->GetColorSpace()) : i > 0;
+      if (!isDevice || !isThere || !staysThere) add(step.profile, step.intent);
+      isThere = step.profile->GetDeviceClass() == kLink;
       ++i;
       continue;
     }
-    if (i > 0 && BVColors::IsCIEType(space)) {
-      add(step.profile, step.intent);
-      space = step.profile->GetColorSpace();
-    }
-    if (link) {
-      add(link, step.intent);
-      space = link->GetPCS();
-    }
+    if (!isThere) add(step.profile, step.intent);
+    if (link) add(link, step.intent);
     // A device in the middle also begins the next pair.
-    const u32 nextClass = next->GetDeviceClass();
-    const bool isDevice = nextClass == FourCC("mntr") || nextClass == FourCC("prtr") ||
-                          BVColors::IsCIEType(next->GetColorSpace());
-    i += i < count - 2 && isDevice ? 1 : 2;
+    isThere = true;
+    i += i + 2 < count ? 1 : 2;
   }
 
   if (profiles.IsEmpty()) {
     // Colours that are right already stay as they are, to the last digit.
-    if (space) list->Append(BVNew<BVSetColorTypeTrafo>(space, space));
+    if (srcType) list->Append(BVNew<BVSetColorTypeTrafo>(srcType, srcType));
     return;
   }
   BVArray<const BVICCProfile*> pointers;

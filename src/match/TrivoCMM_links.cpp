@@ -2,6 +2,7 @@
 // are kept in a folder that all programs on the machine share; a file's name tells the pair and its
 // settings, so a link is calculated once.
 #include <atomic>
+#include <memory>
 #include <vector>
 
 #include "base/core/Debug.h"
@@ -51,6 +52,38 @@ class StatusText {
   BVProgress* progress_;
 };
 
+// Of all programs one calculates a link; the others wait for its file, and can be cancelled. A
+// thread that calculates one doesn't wait for another: the job's progress function asks for that,
+// and the calculation it would wait for may be the thread's own.
+class LinkLock {
+ public:
+  LinkLock(const BVString& name, BVProgress* progress)
+      : lock_(BVThreads::NewNamedSemaphore(name, 1)) {
+    constexpr u32 kPause = 100;
+    isHeld_ = lock_ && BVThreads::WaitForObject(lock_.get(), 0);
+    if (lock_ && !isHeld_) BVDebug::Printf(BVDebug::kTrivoLink, "waiting for %s", name.CStr());
+    while (lock_ && !isHeld_ && calculations_ == 0) {
+      if (progress) progress->SetProgress(-1);
+      isHeld_ = BVThreads::WaitForObject(lock_.get(), kPause);
+    }
+    ++calculations_;
+  }
+  ~LinkLock() {
+    --calculations_;
+    if (isHeld_) BVThreads::ReleaseSemaphore(lock_.get());
+  }
+  LinkLock(const LinkLock&) = delete;
+  LinkLock& operator=(const LinkLock&) = delete;
+
+ private:
+  struct Closer {
+    void operator()(BVWaitObject* lock) const { BVThreads::CloseHandle(lock); }
+  };
+  static inline thread_local i32 calculations_ = 0;
+  std::unique_ptr<BVWaitObject, Closer> lock_;
+  bool isHeld_ = false;
+};
+
 bool HasPreset(const BVProfileChain& chain, i32 step) {
   return chain.steps.GetAt(step).linkType == BVProfileChain::kPresetLink && chain.options;
 }
@@ -65,10 +98,13 @@ BVString GetMethod(const BVProfileChain& chain, i32 step) {
 // tells or what only describes the link is left out.
 BVString HashLink(const BVICCProfile& source, const BVICCProfile& destination,
                   const BVDataBase& settings) {
-  static const BVArray<BVString> kLeftOut{
-      "SrcProfile", "DstProfile",        "Rendering",
-      "Rendering2", "Creator",           "Copyright",
-      "InkTotal",   "DLExceptions-Auto", "DLOptimizeExceptions-Auto"};
+  static const BVArray<BVString> kLeftOut{"SrcProfile",
+                                          "DstProfile",
+                                          "Rendering",
+                                          "Creator",
+                                          "Copyright",
+                                          "DLExceptions-Auto",
+                                          "DLOptimizeExceptions-Auto"};
   MD5Context context;
   MD5Init(context);
   const auto add = [&context](const BVString& text) {
@@ -112,7 +148,7 @@ BVPtr<BVICCProfile> ReadLink(const BVFileSpec& file) {
 
 // Null for a pair that has no file yet, and for one that an older version wrote or that is damaged:
 // its link is calculated anew.
-BVPtr<BVICCProfile> ReadCachedLink(const BVFileSpec& file) {
+BVPtr<BVICCProfile> ReadCachedLink(const BVFileSpec& file, u32 srcType, u32 dstType) {
   if (!BVSystem::FileExists(file)) {
     BVDebug::Printf(BVDebug::kTrivoLink, "Profile does not yet exist: %s", file.GetPath().CStr());
     return nullptr;
@@ -121,7 +157,9 @@ BVPtr<BVICCProfile> ReadCachedLink(const BVFileSpec& file) {
   try {
     const BVPtr<BVICCProfile> link = ReadLink(file);
     const i32 version = GetProfileSettings(*link)->GetInt(kVersionKey);
-    if (version >= kLinkVersion) {
+    const bool fits = link->GetDeviceClass() == FourCC("link") &&
+                      link->GetColorSpace() == srcType && link->GetPCS() == dstType;
+    if (version >= kLinkVersion && fits) {
       MarkFileUsed(file);
       return link;
     }
@@ -221,10 +259,9 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   CompleteLinkSettings(chain, step, settings);
   const BVFileSpec file = GetLinkCacheFileSpec(chain, step, preset, settings);
 
-  // Of all programs one calculates a link; the others wait for its file.
-  const BVSemaphoreLock lock("SEM_" + file.GetBaseName(), 1, kWaitForever, false,
-                             BVDebug::kTrivoLink);
-  BVPtr<BVICCProfile> link = ReadCachedLink(file);
+  const LinkLock lock("SEM_" + file.GetBaseName(), chain.progress);
+  BVPtr<BVICCProfile> link =
+      ReadCachedLink(file, source.GetColorSpace(), destination.GetColorSpace());
   if (!link) {
     link = CalcTrivoLink(settings, file, chain.progress);
     static std::atomic<u32> calculations{0};

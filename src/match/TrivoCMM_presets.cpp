@@ -70,6 +70,9 @@ BVTrivoCMM::PresetNames BVTrivoCMM::InitPresets(const BVDataBase* settings,
     CopyPresets(externalLinkPresets_, linkPresets_, kDifferent, names);
     CopyPresets(externalInkPresets_, inkPresets_, kDifferent, names);
   }
+  // Those of an earlier start, with other settings, are over.
+  assignments_.RemoveAll();
+  usesAssignments_ = calculatesLinks_ = true;
   LoadProfileAssignments(settings, false);
   cacheFolder_ = cacheFolder.IsEmpty() ? BVString("DLCache4") : cacheFolder;
   return names;

@@ -6,8 +6,10 @@
 #include "base/platform/Platform_test.h"
 #include "base/platform/System.h"
 #include "base/settings/Report.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/InkColorSpace.h"
+#include "device/profile/ICCProfileLink.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "match/ProfileNames.h"
 #include "match/TrivoPresets.h"
@@ -60,6 +62,42 @@ TEST_F(TrivoCMM, ChainsOfProfilesPassTheConnectionSpace) {
   const BVVector ink(4, kColorCMYK, 10, 20, 30, 40);
   EXPECT_EQ(same.Apply(ink), ink);
   EXPECT_ERROR(3, selector.AppendChainTrafos(nullptr, chain));
+}
+
+BVPtr<BVICCProfile> MakeLink() {
+  BVColorLinearization curves(kColorCMYK);
+  curves.GetCurve(0).SetGamma(2);
+  const BVPtr<BVICCDeviceProfileLink> link = BVNew<BVICCDeviceProfileLink>();
+  SetDeviceLinkLut(*link, &curves, 256, 256, 5, false);
+  return link;
+}
+
+TEST_F(TrivoCMM, LinksTakeTheColorsOfTheirDevice) {
+  const BVPtr<BVICCProfile> screen = Load(kScreen), press = Load(kPress), link = MakeLink(),
+                            other = Load("/usr/share/color/icc/ghostscript/ps_cmyk.icc");
+  const auto convert = [&](const BVArray<BVPtr<BVICCProfile>>& profiles, const BVVector& color) {
+    BVProfileChain chain;
+    for (const BVPtr<BVICCProfile>& profile : profiles) chain.steps.Add({profile, 1, 0});
+    chain.srcType = color.GetType();
+    BVTrafoList list;
+    selector.AppendChainTrafos(&list, chain);
+    return list.Apply(color);
+  };
+  const BVVector ink(4, kColorCMYK, 50, 0, 0, 60), rgb(3, kColorRGB, 200, 30, 40);
+  const BVVector linked = convert({link}, ink);
+  EXPECT_EQ(convert({press, link}, ink), linked);
+  EXPECT_EQ(convert({press, press, link}, ink), linked);
+  EXPECT_EQ(convert({link, press}, ink), linked);
+  EXPECT_EQ(convert({link, link}, ink), convert({link}, linked));
+  // Those of another device reach it first.
+  EXPECT_EQ(convert({screen, press, link}, rgb), convert({link}, convert({screen, press}, rgb)));
+  EXPECT_EQ(convert({screen, press, press, link}, rgb), convert({screen, press, link}, rgb));
+  EXPECT_GT(MaxDistance(convert({other, press, link}, ink), linked), 1);
+
+  // Two profiles for one device, of whatever class, leave the next one its source.
+  const BVPtr<BVICCProfile> space = Load(kScreen);
+  space->GetHeader().deviceClass = FourCC("spac");
+  EXPECT_EQ(convert({space, space, press}, rgb), convert({space, press}, rgb));
 }
 
 TEST_F(TrivoCMM, MethodsNameThePresetsOfAPair) {
@@ -153,6 +191,10 @@ TEST_F(TrivoCMM, AssignedLinksAreFoundByDescriptions) {
   EXPECT_TRUE(selector.FindAssignedLink(*screen, *press, 1, 0).HasName());
   EXPECT_FALSE(selector.FindAssignedLink(*screen, *press, 0, 0).HasName());
   EXPECT_FALSE(selector.FindAssignedLink(*press, *screen, 1, 0).HasName());
+  BVTrivoCMM again;
+  again.LoadProfileAssignments(&settings, false);
+  again.InitPresets(nullptr, "");  // a new start, without them
+  EXPECT_EQ(again.GetAssignmentCount(), 0);
 
   BVProfileChain chain;
   chain.steps = {{screen, 1, 1}, {press, 1, 1}};
@@ -173,9 +215,11 @@ TEST_F(TrivoCMM, LinkFilesAreNamedByPairAndSettings) {
   EXPECT_GE(file.GetName().Find("_1_"), 0);
   settings.SetString("Creator", "somebody");
   EXPECT_EQ(selector.GetLinkCacheFileSpec(chain, 0, "", settings), file);
-  settings.SetString("DLType", "1");
-  EXPECT_FALSE(selector.GetLinkCacheFileSpec(chain, 0, "", settings) == file);
-  settings.SetString("DLType", "0");
+  for (const char* key : {"DLType", "InkTotal"}) {
+    BVDataBase changed = settings;
+    changed.SetString(key, "1");
+    EXPECT_FALSE(selector.GetLinkCacheFileSpec(chain, 0, "", changed) == file) << key;
+  }
   const BVPtr<BVICCProfile> measuredAnew = Load(kPress);
   measuredAnew->SetXYZTag(FourCC("wtpt"), BVVector(3, kColorXYZ, 80, 83, 70));
   chain.steps[1].profile = measuredAnew;

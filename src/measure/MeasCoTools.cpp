@@ -94,7 +94,12 @@ MeasCoData MeasCoLoad::Process(const MeasCoData& data, BVProgress*) {
     result = AddChart(result, BVColorChart(text));
   }
   if (const BVFileSpec file(options_.GetString("AddFile")); file.HasName()) {
-    result = AddChart(result, BVColorChart(file));
+    const BVColorChart chart(file);
+    if (chart.GetDataCount() == 0) {
+      BVRaise(BVError::FormatErr, "MeasCoTools", __LINE__,
+              ("No measurements in " + file.GetName()).CStr());
+    }
+    result = AddChart(result, chart);
   }
   return result;
 }

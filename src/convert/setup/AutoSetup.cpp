@@ -46,6 +46,7 @@ class Setup {
   }
   void SetNormalizeTemplate(const Profile& document);
   void SetSourceProfiles(const Profile& document, u32 images, u32 vectors);
+  void UseGray(u32 documentType);
   void SetSpotDefault(u32 colorType);
   void SetTrivoLinkMethod(const BVString& method, u32 documentType);
   void UpdateOutputIntent() { UpdatePDFXOutputIntent(keys_, GetOutputConditions(), true); }
@@ -124,6 +125,13 @@ void Setup::SetSourceProfiles(const Profile& document, u32 images, u32 vectors) 
   }
 }
 
+// Gray documents are no black ink of another press.
+void Setup::UseGray(u32 documentType) {
+  if (documentType != kColorGray) return;
+  Set("ConversionGrayImage", "2");
+  Set("ConversionGrayVector", "2");
+}
+
 void Setup::SetSpotDefault(u32 colorType) {
   if (colorType == kColorRGB) keys_.SetDefault("SpotColorsConversion", "1");
 }
@@ -166,10 +174,7 @@ void Setup::ConvertThroughLink(BVConfigurationTemplate number) {
   const Profile link = FindProfile("DLProfile");
   SetTemplate(number, keys_);
   SetSourceProfiles(link, kAllSpaces, kAllSpaces);
-  if (link.type == kColorGray) {
-    Set("ConversionGrayImage", "2");
-    Set("ConversionGrayVector", "2");
-  }
+  UseGray(link.type);
   ApplyDeviceLink(link);
   SetSpotDefault(link.dstType);
   ResolveDefaultProfiles(keys_);
@@ -180,6 +185,7 @@ void Setup::ConvertToDestination(BVConfigurationTemplate number) {
   const Profile destination = FindProfile("DstProfile");
   SetTemplate(number, keys_);
   SetSourceProfiles(document, kAllSpaces, kNoGray);
+  UseGray(document.type);
   Set("DocumentColorSpace", document.file.GetPath());
   Set("DstProfile", destination.file.GetPath());
   SetSwitchFromChoice("PreferOISrc", "PreferOI");
@@ -290,6 +296,7 @@ void Setup::Proof() {
   const Profile destination = FindProfile("DstProfile");
   SetTemplate(kTemplateProof, keys_);
   SetSourceProfiles(document, kAllSpaces, kNoGray);
+  UseGray(document.type);
   Set("DocumentConversion", "2");
   Set("DocumentConversionTrivoLink", "0");
   Set("DocumentColorSpace", document.file.GetPath());

@@ -323,6 +323,18 @@ TEST_F(Setup, ADocumentGoesToAPress) {
   EXPECT_EQ(Get("Version"), "-");
 }
 
+// Gray is gray there, and no black ink of the usual press.
+TEST_F(Setup, GrayDocumentsStayGray) {
+  for (const char* choices :
+       {"QuickSetupType=1|QS1Mode=1|QS1DocumentColorSpaceProfile=Gray.icc|QS1DstProfile=Gray.icc|"
+        "QS1TrivoLinkMethod=TraditionalPrint",
+        "QuickSetupType=9|QS9DocumentColorSpaceProfile=Gray.icc|QS9DstProfile=Gray.icc"}) {
+    Choose(choices);
+    EXPECT_EQ(Get("ConversionGrayImage"), "2") << choices;
+    EXPECT_EQ(Get("ConversionGrayVector"), "2") << choices;
+  }
+}
+
 TEST_F(Setup, AWorkingSpaceFollowsAPress) {
   Choose("QuickSetupType=7|QS7DstProfile=ISOcoated_v2_eci.icc");
   const BVFileSpec space(configuration.GetString("DocumentColorSpace"));
