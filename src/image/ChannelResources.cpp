@@ -16,7 +16,7 @@ void SetResources(BVPixMap& image, const BVArray<BVString>& names,
 }
 
 i32 CountProcessChannels(const BVInkColorSpace& inks) {
-  return inks.IsCMYKBased(true) ? 4 : inks.IsRGBBased(true) ? 3 : 0;
+  return inks.IsCMYKBased(true) ? 4 : inks.IsRGBBased(true) ? 3 : IsGrayBased(inks) ? 1 : 0;
 }
 
 PhotoShopDisplayInfo MakeSpot(const BVVector& color) {
@@ -38,6 +38,30 @@ bool FindInfo(const BVPhotoShopImageResource* source, const BVString& name,
 }
 
 }  // namespace
+
+bool IsGrayBased(const BVInkColorSpace& channels) {
+  if (channels.GetChannelCount() < 2 || !(channels.GetChannelName(0) == "Black")) return false;
+  for (i32 i = 1; i < channels.GetChannelCount(); ++i) {
+    if (BVInkColorSpace::IsCMYKChannelName(channels.GetChannelName(i))) return false;
+  }
+  return true;
+}
+
+void DescribeMasks(BVPixMap& image, i32 colors) {
+  BVArray<BVString> names = image.GetChannelNames().GetChannelNames();
+  for (i32 i = 0; i < colors; ++i) names.RemoveAt(0);
+  BVPhotoShopImageResource resources;
+  if (image.GetImageResources()) resources = *image.GetImageResources();
+  BVArray<PhotoShopDisplayInfo> infos = resources.GetDisplayInfo();
+  const i32 described = resources.GetChannelNames().GetCount();
+  if (infos.GetCount() >= names.GetCount() && described >= names.GetCount()) return;
+  // The transparency of the picture comes first, and is often the one that is left out.
+  if (described < names.GetCount() && !infos.IsEmpty() && infos.GetCount() < names.GetCount()) {
+    infos.InsertAt(0, PhotoShopDisplayInfo());
+  }
+  while (infos.GetCount() < names.GetCount()) infos.Add(PhotoShopDisplayInfo());
+  SetResources(image, names, infos);
+}
 
 void SetChannelResourcesFromProfile(const BVICCProfile& profile, BVPixMap& image,
                                     const BVInkColorSpace& inks,

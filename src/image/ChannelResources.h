@@ -4,6 +4,9 @@
 
 #include "image/PixMap.h"
 
+// Gray is named as the black ink that it is printed with; masks or spot inks may follow.
+bool IsGrayBased(const BVInkColorSpace& channels);
+
 // The channels of the image become those of the ink space, in its order. The colours are those of
 // the profile or, for inks that it doesn't know, those in the resources of the source, which may be
 // null.
@@ -12,3 +15,6 @@ void SetChannelResourcesFromProfile(const BVICCProfile& profile, BVPixMap& image
                                     const BVPhotoShopImageResource* source);
 // Three channels. The profile, which may be null, tells their colours.
 void SetCMYChannelResources(const BVICCProfile* profile, BVPixMap& image);
+// Behind so many colours of a picture that was read: channels that its file does not describe are
+// masks, not inks.
+void DescribeMasks(BVPixMap& image, i32 colors);

@@ -16,15 +16,24 @@ constexpr bool IsSignature(u32 code) {
 constexpr i32 kMaxBlocks = 10000;
 // Files of one age have records with a byte at the end that fills them up.
 constexpr i32 kOldInfoSize = 14, kNewInfoSize = 13;
+// Lab values for colours that an ink maker's book names, by the numbers of their channels.
+constexpr u16 kBookColors = 1067;
+constexpr i32 kBookColorSize = 14;
 
 u16 GetNumber(const u8* bytes) {
   return static_cast<u16>(bytes[0] << 8 | bytes[1]);
 }
 
+PhotoShopColor ReadColor(const u8* bytes) {
+  PhotoShopColor color;
+  color.space = GetNumber(bytes);
+  for (i32 i = 0; i < 4; ++i) color.values[i] = GetNumber(bytes + 2 + 2 * i);
+  return color;
+}
+
 PhotoShopDisplayInfo ReadInfo(const u8* bytes) {
   PhotoShopDisplayInfo info;
-  info.color.space = GetNumber(bytes);
-  for (i32 i = 0; i < 4; ++i) info.color.values[i] = GetNumber(bytes + 2 + 2 * i);
+  info.color = ReadColor(bytes);
   info.opacity = GetNumber(bytes + 10);
   info.kind = bytes[12];
   return info;
@@ -35,6 +44,19 @@ void WriteInfo(BVStream* stream, const PhotoShopDisplayInfo& info) {
   for (const u16 value : info.color.values) BVStream::WriteUInt16(stream, value, kBigEndian);
   BVStream::WriteUInt16(stream, info.opacity, kBigEndian);
   BVStream::WriteUInt8(stream, info.kind);
+}
+
+void FindBookColors(BVArray<PhotoShopDisplayInfo>& infos, const BVArray<u8>& numbers,
+                    const BVArray<u8>& colors) {
+  for (i32 i = 0; i < infos.GetCount() && 4 * i + 4 <= numbers.GetCount(); ++i) {
+    if (infos.GetAt(i).GetColor().GetDim()) continue;
+    for (i32 place = 4; place + kBookColorSize <= colors.GetCount(); place += kBookColorSize) {
+      const u8* const entry = colors.GetData() + place;
+      if (std::equal(entry, entry + 4, numbers.GetData() + 4 * i)) {
+        infos[i].color = ReadColor(entry + 4);
+      }
+    }
+  }
 }
 
 }  // namespace
@@ -55,7 +77,10 @@ void BVPhotoShopImageResource::Read(BVStream* stream, u64 size) {
     size -= head;
     if (dataSize > size || dataSize > INT32_MAX) return;
     block.data.SetSize(static_cast<i32>(dataSize));
-    if (BVStream::ReadBytes(stream, dataSize, block.data.GetBuffer(), false) != dataSize) return;
+    if (dataSize > 0 &&
+        BVStream::ReadBytes(stream, dataSize, block.data.GetBuffer(), false) != dataSize) {
+      return;
+    }
     size -= dataSize;
     if (dataSize % 2 && size > 0) {
       BVStream::ReadUInt8(stream, false);
@@ -131,6 +156,7 @@ void BVPhotoShopImageResource::SetChannelNames(const BVArray<BVString>& names) {
   SetData(kChannelNames, old.GetBytes());
   SetData(kUnicodeChannelNames, unicode.GetBytes());
   Remove(kChannelIDs);  // they belonged to the old channels
+  Remove(kBookColors);
 }
 
 BVArray<PhotoShopDisplayInfo> BVPhotoShopImageResource::GetDisplayInfo() const {
@@ -145,6 +171,7 @@ BVArray<PhotoShopDisplayInfo> BVPhotoShopImageResource::GetDisplayInfo() const {
   for (; data.GetCount() - place >= size; place += size) {
     infos.Add(ReadInfo(data.GetData() + place));
   }
+  FindBookColors(infos, GetData(kChannelIDs), GetData(kBookColors));
   return infos;
 }
 

@@ -32,6 +32,8 @@ constexpr Kernel kKernels[] = {
     {3, [](double x) { return Sinc(x) * Sinc(x / 3); }},
 };
 
+constexpr double kFineRadius = 2;  // of a blur, in samples
+
 // The weights for each new position along one axis.
 class Weights {
  public:
@@ -60,6 +62,20 @@ class Weights {
     for (i32 i = 0; i < size; ++i) {
       weights.AddCurve(size, i + 0.5, 3 * radius + 0.5, [=](double distance) {
         return std::exp(-distance * distance / (2 * radius * radius));
+      });
+    }
+    return weights;
+  }
+
+  // The same out of a picture with fewer samples, each the mean of those that it stands for.
+  static Weights MakeBlur(i32 from, i32 to, double radius) {
+    Weights weights;
+    const double step = static_cast<double>(from) / to;
+    // The means have blurred already.
+    const double width = std::sqrt(radius * radius * step * step - 1 / 12.0);
+    for (i32 i = 0; i < to; ++i) {
+      weights.AddCurve(from, (i + 0.5) * step, 3 * width + 0.5, [=](double distance) {
+        return std::exp(-distance * distance / (2 * width * width));
       });
     }
     return weights;
@@ -213,9 +229,24 @@ void BVPixMap::Sharpen(double radius, double amount, double threshold, i32 mode,
   if (!(radius > 0) || amount == 0) return;
   radius = std::min(radius, 250.0);
   const BVPtr<BVPixMapData> held = data_;
+  // A wide blur needs no more samples than a narrow one.
+  BVPixMap coarse;
+  const double factor = radius / kFineRadius;
+  const i32 width = std::max(1, static_cast<i32>(width_ / factor)),
+            height = std::max(1, static_cast<i32>(height_ / factor));
+  const bool isCoarse = factor > 2;
+  if (isCoarse) {
+    coarse.SetFormat(width_, height_, colorType_, dataType_);
+    coarse.data_ = held;
+    coarse.Resample(width, height, kAverage);
+  }
   AllocatePixels();
-  const Weights columns = Weights::MakeBlur(width_, radius),
-                rows = Weights::MakeBlur(height_, radius);
+  const Weights columns = isCoarse ? Weights::MakeBlur(width, width_, radius)
+                                   : Weights::MakeBlur(width_, radius),
+                rows = isCoarse ? Weights::MakeBlur(height, height_, radius)
+                                : Weights::MakeBlur(height_, radius);
+  const u8* const blurredFrom = isCoarse ? coarse.LockRead() : from;
+  const i32 blurredWidth = isCoarse ? width : width_;
   const i64 size = i64{width_} * channels_;
   const i32 channels = channels_;
   const i32 sharpened = colorType_ == kColorLab ? 1 : channels;  // colour itself gets no edges
@@ -226,7 +257,7 @@ void BVPixMap::Sharpen(double radius, double amount, double threshold, i32 mode,
     const Sample* old = reinterpret_cast<const Sample*>(from);
     Sample* to = reinterpret_cast<Sample*>(LockWrite());
     FilterImage<Sample>(
-        from, width_, channels_, columns, rows, width_, height_, progress,
+        blurredFrom, blurredWidth, channels_, columns, rows, width_, height_, progress,
         [=](i64 row, const std::vector<float>& blurred) {
           for (i64 i = 0; i < size; ++i) {
             const Sample value = old[row * size + i];

@@ -1,5 +1,6 @@
 #include "image/PixMap.h"
 
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <numeric>
@@ -277,6 +278,23 @@ TEST(PixMapTools, FillsAnImageWithPatches) {
   EXPECT_EQ(image.GetHeight(), 2);
   EXPECT_EQ(image.GetPixel(1, 1)[2], 100);
   EXPECT_EQ(image.GetPixel(2, 1).GetSum(), 0);
+}
+
+// An edge gets the halo of a Gaussian blur, however wide that is.
+TEST(PixMap, SharpeningReachesAsFarAsItsRadius) {
+  for (const double radius : {1.5, 3.9, 4.1, 30.0}) {
+    BVPixMap image;
+    image.Create(400, 20, kColorGray);
+    u8* const samples = image.LockWrite();
+    for (i32 i = 0; i < 8000; ++i) samples[i] = i % 400 < 200 ? 80 : 160;
+    image.UnlockData();
+    image.Sharpen(radius, 1, 0, BVPixMap::kUnsharpMask);
+    for (i32 x = 100; x < 300; ++x) {
+      const double value = x < 200 ? 80 : 160;
+      const double blurred = 120 + 40 * std::erf((x + 0.5 - 200) / radius / std::sqrt(2));
+      EXPECT_NEAR(image.LockRead()[10 * 400 + x], 2 * value - blurred, 1.6) << radius << " " << x;
+    }
+  }
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "convert/job/SpotColorSettings.h"
+#include "image/ChannelResources.h"
 #include "image/codec/PixMapTiff.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/Info.h"
@@ -104,6 +105,38 @@ void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
     if (isSpot) UseShownColor(name, infos.GetAt(i), embedded, matcher);
   }
   ReportDamagedLibraries(matcher, report);
+}
+
+u32 GetColorTypeBesideMasks(const BVPixMap& image, const BVDataBase& options,
+                            bool removesTransparency, const BVICCColorMatcher& matcher,
+                            BVInkColorSpace& kept) {
+  const BVInkColorSpace channels = image.GetChannelNames();
+  const u32 type = channels.IsCMYKBased(false)  ? kColorCMYK
+                   : channels.IsRGBBased(false) ? kColorRGB
+                   : IsGrayBased(channels)      ? kColorGray
+                                                : 0;
+  const BVPhotoShopImageResource* const resources = image.GetImageResources();
+  if (!type || !resources) return 0;
+  const BVSpotColorRulesLib* const rules = matcher.settings.spotColorRules.GetOrNull();
+  const BVArray<PhotoShopDisplayInfo> infos = resources->GetDisplayInfo();
+  const bool removesMasks = options.GetString("RemoveMaskChannels").ToBool();
+  const i32 colors = BVColors::GetChannelCount(type);
+  if (infos.GetCount() != channels.GetChannelCount() - colors) return 0;
+  kept = BVInkColorSpace();
+  for (i32 i = 0; i < infos.GetCount(); ++i) {
+    if (infos.GetAt(i).kind == PhotoShopDisplayInfo::kSpot) return 0;
+    const BVString name = channels.GetChannelName(colors + i);
+    bool isRemoved = removesMasks || (i == 0 && removesTransparency);
+    if (const i32 rule = rules ? rules->FindItem(name) : -1; rule >= 0) {
+      const u32 conversion = rules->GetItem(rule).conversion;
+      if (conversion != BVSpotColorRule::kPreserved && conversion != BVSpotColorRule::kRemoved) {
+        return 0;
+      }
+      isRemoved = conversion == BVSpotColorRule::kRemoved;
+    }
+    if (!isRemoved) kept.AddChannel(name);
+  }
+  return type;
 }
 
 void RemoveAlphaChannelsFromSpotReport(BVReport& report) {

@@ -7,6 +7,7 @@
 class BVDataBase;
 class BVICCColorMatcher;
 class BVICCProfile;
+class BVInkColorSpace;
 class BVPixMap;
 class BVPixMapTiff;
 class BVReport;
@@ -18,6 +19,11 @@ class PDFInfo;
 void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
                           bool removesTransparency, const BVPtr<BVICCProfile>& embedded,
                           BVICCColorMatcher& matcher, BVReport* report);
+// The colour type of a picture beside whose colours there are only masks and transparency, which no
+// rule turns into inks; 0 for any other. `kept` gets those that stay, by the same rules.
+u32 GetColorTypeBesideMasks(const BVPixMap& image, const BVDataBase& options,
+                            bool removesTransparency, const BVICCColorMatcher& matcher,
+                            BVInkColorSpace& kept);
 // Takes what became of removed channels out of the report on spot colours.
 void RemoveAlphaChannelsFromSpotReport(BVReport& report);
 

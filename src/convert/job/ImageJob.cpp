@@ -1,5 +1,7 @@
 // The conversion of an image file: its profile, one transform for all pixels, and the format that
 // can take the result.
+#include <cstring>
+
 #include "base/core/Error.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/Colors.h"
@@ -9,12 +11,13 @@
 #include "convert/setup/Configuration.h"
 #include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileInks.h"
-#include "image/codec/JpegMarkers.h"
+#include "image/ChannelResources.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapJpeg.h"
 #include "image/codec/PixMapPPM.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
+#include "image/codec/ProfileExchange.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/InkAmounts.h"
 
@@ -57,8 +60,12 @@ class ImageJob {
   void Warn(const char* name) const { ReportWarning(name, &options_, report_); }
   BVPtr<BVPixMap> NewImage(const BVFileSpec& file) const;
   void ReadSource();
+  void ReadPixels();
+  template <class Work>
+  void NameDamagedFile(Work work) const;
   BVPtr<BVICCProfile> ChooseEmbeddedProfile() const;
   void FindTrafo();
+  ImageTrafo FindTrafoBesideMasks(u32 colorType, const BVInkColorSpace& kept);
   void CountInk();
   void ChooseFormat();
   void MakeResult();
@@ -70,8 +77,10 @@ class ImageJob {
   void DescribeChannels();
   void ConvertLayers();
   void ProcessPixels();
-  bool WriteSameJpeg() const;
+  bool CopyFile();
   void Write();
+  void WarnOfOtherPages() const;
+  void ReportResult() const;
   void ReportProfile(const char* list, const BVICCProfile& profile) const;
 
   // Whether it stays as it came, with all that its format knows beside the pixels.
@@ -102,7 +111,8 @@ class ImageJob {
   BVProfileSpec destination_;
   BVPtr<BVTrafo> trafo_;
   BVPtr<BVInkAmountCalculator> inkBefore_, inkAfter_;
-  bool isStreamed_ = false, isProcessed_ = false;
+  bool isStreamed_ = false;
+  bool isRight_ = false;  // the picture has the colours that are asked for
   Stages stages_ = kPlainStages;
 };
 
@@ -127,6 +137,26 @@ void ImageJob::ReadSource() {
   if (layers == kPreserveLayers) source_->GetInfo().SetBool("PreservePSLayers", true);
   if (layers == kConvertLayers) source_->GetInfo().SetBool("ReadPSLayers", true);
 
+  NameDamagedFile([this] { ReadPixels(); });
+  if (isPage && info_.HasPDFInfo()) {
+    SetTiffChannelInfoFromDocument(options_, info_.GetPDFInfo(), *tiff, report_);
+  }
+}
+
+template <class Work>
+void ImageJob::NameDamagedFile(Work work) const {
+  try {
+    work();
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::FormatErr) throw;
+    const BVString text(error.GetMessage());
+    BVRaise(BVError::FormatErr, "ImageJob", __LINE__,
+            (input_.GetName() + ": " + (text.IsEmpty() ? BVString("damaged") : text)).CStr());
+  }
+}
+
+// Or all but these, where they come row by row.
+void ImageJob::ReadPixels() {
   if (source_->CanOpenForStreaming() && !processor_ && IsOn("PixMapStreaming", true)) {
     source_->OpenForStreaming(input_);
     isStreamed_ = source_->GetInfo().GetBool("SupportsStreaming");
@@ -139,13 +169,6 @@ void ImageJob::ReadSource() {
     jpeg->OpenRows(input_);
   } else {
     source_->Read(input_, &progress_);
-  }
-  if (const i32 pictures = source_->GetInfo().GetInt("Pictures"); pictures > 1 && report_) {
-    report_->AddToList("Warning",
-                       BVString::Format("Only the first of %d pictures was converted", pictures));
-  }
-  if (isPage && info_.HasPDFInfo()) {
-    SetTiffChannelInfoFromDocument(options_, info_.GetPDFInfo(), *tiff, report_);
   }
 }
 
@@ -164,8 +187,11 @@ BVPtr<BVICCProfile> ImageJob::ChooseEmbeddedProfile() const {
   }
   ReportProfile("EmbeddedProfiles", *profile);
   const u32 type = profile->GetColorSpace(), deviceClass = profile->GetDeviceClass();
-  const bool isBase =
-      BVColors::IsNColorType(source_->GetColorType()) && (type == kColorCMYK || type == kColorRGB);
+  const BVInkColorSpace channels = source_->GetChannelNames();
+  const bool isBase = BVColors::IsNColorType(source_->GetColorType()) &&
+                      (type == kColorGray  ? IsGrayBased(channels)
+                       : type == kColorRGB ? !channels.IsCMYKBased(true) && !IsGrayBased(channels)
+                                           : type == kColorCMYK && !channels.IsRGBBased(true));
   if ((type == source_->GetColorType() || isBase) && deviceClass != FourCC("link") &&
       deviceClass != FourCC("nmcl")) {
     return profile;
@@ -174,19 +200,58 @@ BVPtr<BVICCProfile> ImageJob::ChooseEmbeddedProfile() const {
   return nullptr;
 }
 
+// Masks change no colours, and colours that are right keep what lies beside them.
+ImageTrafo ImageJob::FindTrafoBesideMasks(u32 colorType, const BVInkColorSpace& kept) {
+  const ImageTrafo found = NewConversionTrafo(kUseImage, colorType, BVInkColorSpace(), embedded_,
+                                              options_, matcher_, report_, &progress_);
+  // Only the wish of the user takes something away from these.
+  const i32 colors = BVColors::GetChannelCount(colorType);
+  BVInkColorSpace wanted;
+  GetColorTypeBesideMasks(*source_, options_, false, matcher_, wanted);
+  const bool isWhole = colors + wanted.GetChannelCount() == sourceInks_.GetChannelCount();
+  if (isWhole && (!found.trafo || ChangesNothing(*found.trafo))) {
+    return {found.trafo, found.destination, sourceInks_};
+  }
+  const ImageTrafo result = AddMasks(found, colorType, sourceInks_, kept);
+  for (i32 i = colors; report_ && i < sourceInks_.GetChannelCount(); ++i) {
+    const BVString name = sourceInks_.GetChannelName(i);
+    if (!result.inks.HasChannel(name)) {
+      report_->AddToList("ConversionInfo", "Removed alpha channel: " + name);
+    }
+  }
+  return result;
+}
+
 void ImageJob::FindTrafo() {
   embedded_ = ChooseEmbeddedProfile();
-  if (BVColors::IsNColorType(source_->GetColorType())) {
+  progress_.SetRange(isStreamed_ ? 0 : stages_.read, stages_.find);
+  const u32 type = source_->GetColorType();
+  u32 typeBesideMasks = 0;
+  BVInkColorSpace masks;
+  if (BVColors::IsNColorType(type)) {
     sourceInks_ = source_->GetChannelNames();
     const BVPixMapPSD* const psd = As<BVPixMapPSD>(source_);
     const bool hasTransparency =
         psd && !options_.GetInt("PSLayersOption") && psd->HasMergedTransparency();
-    AddImageChannelRules(*source_, options_, hasTransparency, embedded_, matcher_, report_);
+    if (!embedded_ || embedded_->GetColorSpace() != type) {
+      typeBesideMasks =
+          GetColorTypeBesideMasks(*source_, options_, hasTransparency, matcher_, masks);
+    }
+    if (!typeBesideMasks) {
+      if (embedded_ && embedded_->GetColorSpace() == kColorGray) {
+        // Beside spot inks, gray is an ink of the press.
+        Warn("EmbeddedProfileIgnored");
+        embedded_ = nullptr;
+      }
+      AddImageChannelRules(*source_, options_, hasTransparency, embedded_, matcher_, report_);
+    }
   }
-  progress_.SetRange(isStreamed_ ? 0 : stages_.read, stages_.find);
-  const ImageTrafo found = NewConversionTrafo(kUseImage, source_->GetColorType(), sourceInks_,
-                                              embedded_, options_, matcher_, report_, &progress_);
-  trafo_ = found.trafo;
+  const ImageTrafo found = typeBesideMasks
+                               ? FindTrafoBesideMasks(typeBesideMasks, masks)
+                               : NewConversionTrafo(kUseImage, type, sourceInks_, embedded_,
+                                                    options_, matcher_, report_, &progress_);
+  isRight_ = found.trafo && ChangesNothing(*found.trafo);
+  if (!isRight_) trafo_ = found.trafo;
   destination_ = found.destination;
   resultInks_ = found.inks;
   if (report_) RemoveAlphaChannelsFromSpotReport(*report_);
@@ -236,7 +301,7 @@ void ImageJob::ChooseFormat() {
     // TIFF knows further inks behind the usual ones only.
     const bool hasCMYK = resultInks_.IsCMYKBased(false);
     if (kind == BVFileSpec::kTIFF) {
-      if (!hasCMYK && !resultInks_.IsRGBBased(false) && !IsGrayWithTransparency(resultInks_)) {
+      if (!hasCMYK && !resultInks_.IsRGBBased(false) && !IsGrayBased(resultInks_)) {
         kind = BVFileSpec::kPhotoshop;
       }
     } else {
@@ -268,7 +333,8 @@ void ImageJob::MakeResult() {
 // Gray that is printed with the black of a press has no profile: the one of the press does not fit.
 bool ImageJob::FitsPixels(u32 profileType) const {
   if (!BVColors::IsNColorType(GetResultType())) return profileType == GetResultType();
-  return (profileType == kColorCMYK && resultInks_.IsCMYKBased(true)) ||
+  return (profileType == kColorGray && IsGrayBased(resultInks_)) ||
+         (profileType == kColorCMYK && resultInks_.IsCMYKBased(true)) ||
          (profileType == kColorRGB && resultInks_.IsRGBBased(true));
 }
 
@@ -302,7 +368,7 @@ void ImageJob::CheckFormat() const {
     BVRaise(BVError::WrongDataType, "ImageJob", __LINE__, "Color space not supported in JPEG");
   }
   if (kind == BVFileSpec::kTIFF && BVColors::GetChannelCount(GetResultType()) < 4 &&
-      !IsGrayWithTransparency(resultInks_)) {
+      !IsGrayBased(resultInks_)) {
     BVRaise(BVError::WrongDataType, "ImageJob", __LINE__, "Color space not supported in TIFF");
   }
 }
@@ -343,7 +409,7 @@ void ImageJob::ConvertPixels() {
   if (!isStreamed_ && !source_->HasPixels()) source_->Read(input_, &progress_);
   if (isStreamed_) {
     if (result_->CanOpenForStreaming()) progress_.SetRange(stages_.find, 1);  // it writes as well
-    if (!IsUntouched()) DescribeChannels();
+    DescribeChannels();
     return ApplyTrafoStreamed(*result_, *source_, trafo_.GetOrNull(), &progress_);
   }
   if (IsUntouched()) {
@@ -363,34 +429,59 @@ void ImageJob::ProcessPixels() {
   if (!processor_ || !processor_->Check(DescribeImage(*result_))) return;
   progress_.SetRange(stages_.convert, stages_.process);
   processor_->Process(result_.Get(), 0, &progress_);
-  isProcessed_ = true;
+}
+
+void ImageJob::WarnOfOtherPages() const {
+  const i32 pictures = source_->GetInfo().GetInt("Pictures");
+  if (pictures < 2 || !report_) return;
+  report_->AddToList("Warning",
+                     BVString::Format("Only the first of %d pictures was converted", pictures));
 }
 
 // A picture that stays as it is would lose by being packed anew; it only gets its profile.
-bool ImageJob::WriteSameJpeg() const {
-  if (!IsUntouched() || isProcessed_ || !As<BVPixMapJpeg>(result_)) return false;
-  const BVErrorProbe probe;
-  try {
-    JpegMarkers markers = ReadJpegMarkers(input_);
-    if (const BVBuffer* const profile = result_->GetProfileData()) {
-      RemoveICCProfileMarkers(markers);
-      AddICCProfileMarkers(markers, profile->GetData(), profile->GetSize());
-    }
-    WriteJpegMarkers(markers, output_);
-    return true;
-  } catch (const BVError& error) {
-    if (error.GetCode() != BVError::FormatErr) throw;
-    return false;  // the decoder may forgive what is wrong there
+bool ImageJob::CopyFile() {
+  // Pages of documents are told here what their channels are.
+  if (!IsUntouched() || info_.isRasterized ||
+      (processor_ && processor_->Check(DescribeImage(*source_), true))) {
+    return false;
   }
+  // A large document may be meant for programs that only know the others.
+  const BVPixMapPSD* const psd = As<BVPixMapPSD>(source_);
+  if (psd && psd->IsNeedlesslyLarge() &&
+      BVString::IsSimilar(output_.GetExtension(), "psd", true, false, false)) {
+    source_->GetInfo().SetBool("PreservePSLayers", true);
+    source_->Read(input_, &progress_);
+    return false;
+  }
+  // What is damaged is found out, as it would be by converting it.
+  if (isStreamed_) {
+    progress_.SetRange(stages_.find, stages_.process);
+    for (i32 row = 0; row < source_->GetHeight(); ++row) source_->GetRow(row);
+  } else if (!source_->HasPixels()) {
+    progress_.SetRange(stages_.find, stages_.convert);
+    source_->Read(input_, &progress_);
+  }
+  const BVBuffer* const old = source_->GetProfileData();
+  const BVBuffer* const profile = result_->GetProfileData();
+  const bool isSame = old && profile && old->GetSize() == profile->GetSize() &&
+                      std::memcmp(old->GetData(), profile->GetData(), old->GetSize()) == 0;
+  const ProfileExchange exchange = CopyWithProfile(input_, output_, profile, isSame);
+  if (exchange.isDone && exchange.otherPages > 0) WarnOfOtherPages();
+  if (!exchange.isDone && isStreamed_) source_->OpenForStreaming(input_);  // its rows are gone
+  return exchange.isDone;
 }
 
 void ImageJob::Write() {
   progress_.SetRange(stages_.process, 1);
   if (isStreamed_ && result_->CanOpenForStreaming()) {
     result_->FinishStreamWrite();
-  } else if (!WriteSameJpeg()) {
+  } else {
     result_->Write(output_, &progress_);
   }
+  WarnOfOtherPages();
+}
+
+void ImageJob::ReportResult() const {
   if (output_.GetFileKind() == BVFileSpec::kTIFF &&
       BVFile(output_, BVFile::kRead).GetLength() > kMaxTiff) {
     Warn("LargeTIFF");
@@ -420,11 +511,15 @@ void ImageJob::Run() {
     const BVString quality = options_.GetString("ImageCompressionQuality");
     if (!quality.IsEmpty()) jpeg->SetQuality(quality.ToInt());
   }
-  if (!trafo_) Warn("ImageNoColorConversion");
-  if (!IsUntouched()) CheckFormat();
-  ConvertPixels();
-  ProcessPixels();
-  Write();
+  if (!trafo_ && !isRight_) Warn("ImageNoColorConversion");
+  NameDamagedFile([this] {  // some of it is only read now
+    if (CopyFile()) return;
+    if (!IsUntouched()) CheckFormat();
+    ConvertPixels();
+    ProcessPixels();
+    Write();
+  });
+  ReportResult();
   if (inkBefore_) {
     inkBefore_->EndImage();
     inkAfter_->EndImage();

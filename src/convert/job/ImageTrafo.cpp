@@ -2,11 +2,14 @@
 
 #include "base/core/Error.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
+#include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/SpotColors.h"
 #include "convert/pdf/SpotRules.h"
+#include "icc/profile/ProfileInks.h"
 #include "link/ReplaceColorTrafo.h"
 #include "math/trafo/TrafoList.h"
+#include "pdf/document/Expand2DstTrafo.h"
 
 namespace {
 
@@ -131,4 +134,52 @@ ImageTrafo NewConversionTrafo(u32 use, u32 colorType, const BVInkColorSpace& ink
   }
   if (trafo) return {trafo, request.output, {}};
   return NewInkTrafo(use, inks, embedded, options, matcher, report, progress);
+}
+
+bool ChangesNothing(BVTrafo& trafo) {
+  if (const auto* const list = dynamic_cast<BVTrafoList*>(&trafo)) {
+    for (i32 i = 0; i < list->GetCount(); ++i) {
+      if (!ChangesNothing(*list->GetTrafo(i))) return false;
+    }
+    return true;
+  }
+  const auto* const type = dynamic_cast<BVSetColorTypeTrafo*>(&trafo);
+  return type && type->GetSrcType() == type->GetDstType(0);
+}
+
+namespace {
+
+BVInkColorSpace NameChannels(u32 type, BVProfileSpec profile) {
+  if (type == kColorGray) return BVInkColorSpace("Black");
+  if (type == kColorRGB) return BVInkColorSpace::MakeRGB();
+  if (type == kColorCMYK) return BVInkColorSpace::MakeCMYK();
+  if (type == kColorCMY) return BVInkColorSpace("Cyan", "Magenta", "Yellow");
+  return profile.IsDefined() ? GetProfileInkNames(*profile.GetProfile(), false) : BVInkColorSpace();
+}
+
+}  // namespace
+
+ImageTrafo AddMasks(const ImageTrafo& colors, u32 colorType, const BVInkColorSpace& channels,
+                    BVInkColorSpace masks) {
+  BVInkColorSpace from = NameChannels(colorType, BVProfileSpec());
+  from.SetColorType(colorType);
+  const BVPtr<BVTrafo> trafo =
+      colors.trafo ? colors.trafo : BVNew<BVSetColorTypeTrafo>(colorType, colorType);
+  const u32 type = trafo->GetDstType(colorType);
+  BVInkColorSpace to =
+      colors.inks.GetChannelCount() ? colors.inks : NameChannels(type, colors.destination);
+  // Nothing here holds Lab together with other channels.
+  if (to.GetChannelCount() != BVColors::GetChannelCount(type)) masks.RemoveAllChannels();
+  ImageTrafo result = colors;
+  if (!masks.GetChannelCount()) {
+    const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+    list->Append(BVNew<BVChangeInkColorSpaceTrafo>(channels, from));
+    list->Append(trafo);
+    result.trafo = list;
+    return result;
+  }
+  result.trafo = BVNew<Expand2DstTrafo>(channels, masks, to, from, to, trafo);
+  result.inks = to;
+  result.inks.AddChannels(masks, true);
+  return result;
 }

@@ -14,3 +14,11 @@ struct ImageTrafo {
 ImageTrafo NewConversionTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
                               const BVPtr<BVICCProfile>& embedded, const BVDataBase& options,
                               BVICCColorMatcher& matcher, BVReport* report, BVProgress* progress);
+
+// Whether colours come out as they went in, to the last digit. That is the answer for colours that
+// are right already.
+bool ChangesNothing(BVTrafo& trafo);
+// A transform for the colours of a picture, beside which channels lie that are no colours. Those in
+// `masks` pass; the others of `channels` go. Where masks pass, the results have names.
+ImageTrafo AddMasks(const ImageTrafo& colors, u32 colorType, const BVInkColorSpace& channels,
+                    BVInkColorSpace masks);

@@ -1,6 +1,7 @@
 // Whole jobs, from the configuration to the file.
 #include "convert/job/Job.h"
 
+#include <cstring>
 #include <filesystem>
 #include <functional>
 #include <regex>
@@ -98,6 +99,92 @@ TEST_F(Jobs, ImagesThatAreNotConverted) {
   EXPECT_EQ(report.GetValue("OutputFile"), "x.tif");
   Set("ImageCompressionMethod", "JPEG");
   EXPECT_EQ(Run("lab.tif", "x.psd"), "x.psd");
+}
+
+// What is right stays as it is, with all pages and layers; only the profile may be another.
+TEST_F(Jobs, PicturesWhoseColorsAreRightAreCopied) {
+  Set("ConversionCMYKImage", "2");
+  Set("SrcProfileCMYKImage", (kProfiles + "default_cmyk.icc").c_str());
+  for (const std::string extension : {".jpg", ".psd", ".tif"}) {
+    const std::string from = "in" + extension, to = "out" + extension;
+    const BVPtr<BVPixMap> image = NewPixMapForFile(BVFileSpec((folder + from).c_str()));
+    image->Create(40, 30, kColorCMYK);
+    for (i32 i = 0; i < 4800; ++i) image->LockWrite()[i] = static_cast<u8>(i * i / 7);
+    image->Write(BVFileSpec((folder + from).c_str()));
+    // What only other programs know stands there as well.
+    const std::string file = Text(from) + "more";
+    Put(from, file);
+    Set("EmbedDstProfile", "0");
+    EXPECT_EQ(Run(from, to), to);
+    EXPECT_EQ(Text(to), file);
+    EXPECT_EQ(report.GetListCount("Warning"), 0) << report.GetListValue("Warning", 0).CStr();
+
+    Set("EmbedDstProfile", "1");
+    EXPECT_EQ(Run(from, to), to);
+    const std::string tagged = Text(to);
+    EXPECT_NE(tagged.find("more"), std::string::npos);
+    EXPECT_EQ(report.GetListCount("NEW.EmbeddedProfiles"), 1);
+    image->Read(BVFileSpec((folder + from).c_str()));
+    const BVPtr<BVPixMap> result = NewPixMapForFile(BVFileSpec((folder + to).c_str()));
+    result->Read(BVFileSpec((folder + to).c_str()));
+    EXPECT_TRUE(result->GetProfile(true));
+    EXPECT_EQ(std::memcmp(result->LockRead(), image->LockRead(), 4800), 0) << extension;
+    // Once more, and there is nothing left to do.
+    EXPECT_EQ(Run(to, from), from);
+    EXPECT_EQ(Text(from), tagged);
+  }
+}
+
+// Neither transparency nor a selection changes what the colours beside it become.
+TEST_F(Jobs, MasksChangeNoColors) {
+  for (const char* kind : {"GrayImage", "CMYKImage", "RGBImage"}) {
+    Set(BVString("Conversion") + kind, "2");
+    Set(BVString("ApplyEmbedded") + kind, "1");
+    Set(BVString("Mode") + kind, "Relative Colorimetric");
+  }
+  Set("SrcProfileGrayImage", (kProfiles + "sgray.icc").c_str());
+  Set("SrcProfileCMYKImage", (kProfiles + "default_cmyk.icc").c_str());
+  Set("DstProfile", (kProfiles + "srgb.icc").c_str());
+  const struct {
+    BVInkColorSpace colors;
+    const char* profile;
+  } cases[] = {{BVInkColorSpace("Black"), "ps_gray.icc"},
+               {BVInkColorSpace::MakeRGB(), "esrgb.icc"},
+               {BVInkColorSpace::MakeCMYK(), "ps_cmyk.icc"}};
+  const auto convert = [&](const char* profile, const BVInkColorSpace& channels, u32 type,
+                           const std::string& name) {
+    const BVFileSpec in((folder + "in" + name).c_str()), out((folder + "out" + name).c_str());
+    const BVPtr<BVPixMap> image = NewPixMapForFile(in);
+    image->Create(1, 1, type);
+    if (BVColors::IsNColorType(type)) image->SetChannelNames(channels);
+    for (i32 i = 0; i < image->GetChannelCount(); ++i) {
+      image->LockWrite()[i] = static_cast<u8>(90 + 20 * i);
+    }
+    image->SetProfile(BVProfileSpec(BVFileSpec((kProfiles + profile).c_str())).GetProfile().Get());
+    BVPhotoShopImageResource resources;
+    resources.SetChannelNames({"Alpha 1"});
+    resources.SetDisplayInfo({PhotoShopDisplayInfo()});
+    image->SetImageResources(&resources);
+    image->Write(in);
+    EXPECT_EQ(Run("in" + name, "out" + name), "out" + name);
+    EXPECT_EQ(report.GetListCount("Warning"), 0) << report.GetListValue("Warning", 0).CStr();
+    const BVPtr<BVPixMap> result = NewPixMapForFile(out);
+    result->Read(out);
+    return result;
+  };
+  for (const auto& test : cases) {
+    BVInkColorSpace channels = test.colors;
+    channels.AddChannel("Alpha 1");
+    const u32 plain =
+        channels.GetChannelCount() == 2 ? u32{kColorGray} : test.colors.GetColorType();
+    for (const std::string name : {".psd", ".tif"}) {
+      const BVPtr<BVPixMap> alone = convert(test.profile, test.colors, plain, name);
+      const BVPtr<BVPixMap> masked = convert(test.profile, channels, channels.GetColorType(), name);
+      ASSERT_EQ(masked->GetChannelCount(), 4) << test.profile << name;
+      for (i32 i = 0; i < 3; ++i) EXPECT_EQ(masked->LockRead()[i], alone->LockRead()[i]);
+      EXPECT_EQ(masked->LockRead()[3], 90 + 20 * test.colors.GetChannelCount());
+    }
+  }
 }
 
 // A spot colour that the picture shows by process inks is these inks on the same press.
@@ -628,18 +715,12 @@ TEST_F(Jobs, ImpossibleOutputsAreRefused) {
 
 // Paper in its place would be a success that nobody wants.
 TEST_F(Jobs, InksWithoutAColorAreNoPaper) {
-  BVInkColorSpace inks = BVInkColorSpace::MakeCMYK();
-  inks.AddChannel("Gold");
+  BVInkColorSpace inks("Gold");
+  inks.AddChannels(BVInkColorSpace::MakeCMYK());
   BVPixMapTiff picture;
   picture.Create(1, 1, inks.GetColorType());
   picture.SetChannelNames(inks);
   picture.Write(BVFileSpec((folder + "in.tif").c_str()));
-  // As programs write it that know nothing of Photoshop, whose notes tell how an ink looks.
-  std::string file = Text("in.tif");
-  const size_t notes = file.find("\x49\x86\x01");
-  ASSERT_NE(notes, std::string::npos);
-  ++file[notes];
-  Put("in.tif", file);
   Set("ConversionCMYKImage", "2");
   Set("SrcProfileCMYKImage", (kProfiles + "default_cmyk.icc").c_str());
   Set("SpotColorsConversion", "3");

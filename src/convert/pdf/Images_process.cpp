@@ -76,7 +76,7 @@ void PDFImages::ResizeMatteMask(const PDFObj& image) {
   const i32 width = image.DictGet("Width"_pdf).GetInt();
   const i32 height = image.DictGet("Height"_pdf).GetInt();
   if (pixMap->GetWidth() == width && pixMap->GetHeight() == height) return;
-  pixMap->Resample(width, height, BVPixMap::kNearest);
+  pixMap->Resample(width, height, BVPixMap::kLinear);  // edges as soft as those of the image
   PDFImageOptions options;
   options.colorSpace = softMask.DictGet("ColorSpace"_pdf);
   options.filter = "FlateDecode"_pdf;

@@ -274,12 +274,12 @@ TEST_F(Images, FewerPixels) {
                kRedPixel + kRedPixel + kRedPixel + kRedPixel, {},
                {MakeStreamObject("/Width 4/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
                                  "/Matte[0 0 0 0]",
-                                 "aabb")});
+                                 " z z")});
   EXPECT_EQ(GetSamples(), "0 255 255 0 0 255 255 0");
   EXPECT_EQ(halve->asked.resolutionX, 4 * 72 / 9.);
   EXPECT_EQ(halve->asked.srcType, kColorRGB);
   EXPECT_EQ(halve->asked.dstType, kColorCMYK);
-  EXPECT_EQ(ReadData(GetObject(5).DictGet("SMask"_pdf)), "ab");
+  EXPECT_EQ(ReadData(GetObject(5).DictGet("SMask"_pdf)), "GS");  // all samples count
 }
 
 // Bands of rows with odd ends, against the reader that takes the whole image.

@@ -123,10 +123,13 @@ void ReadHeader(Span header, JPEG2000Info& info) {
   u32 type;
   bool hasColor = false;
   for (Span box; NextBox(header, type, box);) {
-    if (type == FourCC("colr") && !hasColor) {
-      info.colorType = ReadColorType(box);
+    if (type == FourCC("colr") && (!hasColor || info.profileSize == 0)) {
+      const u32 colorType = ReadColorType(box);
+      if (!hasColor) info.colorType = colorType;
+      // A profile may follow a name that more programs know.
+      const bool fits = !hasColor || colorType == info.colorType;
       hasColor = true;
-      if (box.U8(0) == 2) {
+      if (box.U8(0) == 2 && fits) {
         info.profile = box.data + 3;
         info.profileSize = box.size - 3;
       }
@@ -266,6 +269,10 @@ void WriteBox(BVStream* stream, u32 type, const u8* content, u64 size) {
 }
 
 void WriteColorBox(BVStream* stream, u32 colorType, const JPEG2000Options& options) {
+  if (options.profileSize > 0 && colorType == FourCC("CMYK")) {
+    // Many programs only expect profiles of gray and RGB.
+    WriteColorBox(stream, colorType, JPEG2000Options());
+  }
   BVBuffer box;
   if (options.profileSize > 0) {
     box.Write("\2\0\0", 3);

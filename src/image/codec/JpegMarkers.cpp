@@ -61,6 +61,7 @@ JpegMarkers ReadJpegMarkers(BVStream* stream) {
       if (end < place + 2 || end > size) RaiseFormat(__LINE__);
       if (code == kScan) end = FindEndOfScan(data, size, end);
     }
+    if (code == kEnd) end = size;  // some cameras let further pictures follow
     markers.Add({code, BVArray<u8>(data + place, static_cast<i32>(end - place))});
     if (code == kEnd) return markers;
     place = end;

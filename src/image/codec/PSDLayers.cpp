@@ -50,6 +50,80 @@ bool HasLongSize(u32 key) {
   return false;
 }
 
+// Their pixels are packed in ways that depend on the kind of the document.
+bool HasOwnPixels(u32 key) {
+  return key == FourCC("FEid") || key == FourCC("FXid") || key == FourCC("PxSD") ||
+         key == FourCC("lnk2");
+}
+
+// Settings with colours of their own.
+bool PaintsLayer(u32 key) {
+  for (const u32 known :
+       {FourCC("SoCo"), FourCC("GdFl"), FourCC("TySh"), FourCC("tySh"), FourCC("lfx2"),
+        FourCC("lrFX"), FourCC("lmfx"), FourCC("vscg"), FourCC("vstk")}) {
+    if (key == known) return true;
+  }
+  return false;
+}
+
+// Blocks of settings with shorter sizes; false when that is not enough.
+bool ShortenBlocks(BVBuffer& old, BVBuffer& result) {
+  while (old.GetRemaining() >= 12) {
+    const u64 start = old.Tell();
+    const u32 signature = Read32(&old), key = Read32(&old);
+    if (signature != FourCC("8BIM") && signature != FourCC("8B64")) {
+      old.Seek(static_cast<i64>(start), BVStream::kFromStart);
+      break;
+    }
+    const u64 size = ReadSize(&old, HasLongSize(key));
+    if (HasOwnPixels(key) || size > UINT32_MAX) return false;
+    BVStream::WriteUInt32(&result, FourCC("8BIM"), kBigEndian);
+    BVStream::WriteUInt32(&result, key, kBigEndian);
+    BVStream::WriteUInt32(&result, static_cast<u32>(size), kBigEndian);
+    WriteData(&result,
+              ReadData(&old, std::min((size + 3) / 4 * 4, old.GetRemaining()), old.GetSize()));
+  }
+  WriteData(&result, ReadData(&old, old.GetRemaining(), old.GetSize()));
+  return true;
+}
+
+// The settings of a layer: its mask, blending ranges and name, then blocks.
+bool ShortenSettings(BVArray<u8>& extra) {
+  BVBuffer old(extra.GetData(), static_cast<u64>(extra.GetCount())), result;
+  const u64 end = old.GetSize();
+  for (i32 i = 0; i < 2; ++i) {
+    const u32 size = Read32(&old);
+    BVStream::WriteUInt32(&result, size, kBigEndian);
+    WriteData(&result, ReadData(&old, size, end));
+  }
+  const u8 length = BVStream::ReadUInt8(&old, true);
+  BVStream::WriteUInt8(&result, length);
+  WriteData(&result, ReadData(&old, (u64{length} + 4) / 4 * 4 - 1, end));
+  if (!ShortenBlocks(old, result)) return false;
+  extra = result.GetBytes();
+  return true;
+}
+
+// Packed rows have their sizes in front. How many there are follows from what they add up to.
+bool ShortenRowSizes(BVArray<u8>& channel) {
+  const u8* const bytes = channel.GetData();
+  const u64 size = static_cast<u64>(channel.GetCount());
+  if (size < 2 || (bytes[0] << 8 | bytes[1]) != kPSDPacked) return true;
+  BVBuffer result;
+  result.Write(bytes, 2);
+  u64 place = 2, total = 2;
+  while (total + (place - 2) < size) {
+    if (place + 4 > size || bytes[place] || bytes[place + 1]) return false;
+    result.Write(bytes + place + 2, 2);
+    total += static_cast<u64>(bytes[place + 2] << 8 | bytes[place + 3]);
+    place += 4;
+  }
+  if (total + (place - 2) != size) return false;
+  result.Write(bytes + place, size - place);
+  channel = result.GetBytes();
+  return true;
+}
+
 // Blending ranges have an entry for each colour; without any, all tones blend.
 BVArray<u8> RemoveRanges(const BVArray<u8>& extra) {
   BVBuffer old(extra.GetData(), static_cast<u64>(extra.GetCount())), result;
@@ -197,6 +271,44 @@ BVPtr<PSDLayers> PSDLayers::Convert(BVTrafo* trafo) const {
   const BVPtr<PSDLayers> result(new PSDLayers(*this), true);
   for (i32 i = 0; i < layers_.GetCount(); ++i) ConvertLayer(result->layers_[i], trafo, mode);
   result->colorMode_ = mode;
+  return result;
+}
+
+BVArray<BVString> PSDLayers::FindPaintedLayers() const {
+  BVArray<BVString> names;
+  for (const Layer& layer : layers_) {
+    BVBuffer data(layer.extra.GetData(), static_cast<u64>(layer.extra.GetCount()));
+    const u64 end = data.GetSize();
+    for (i32 i = 0; i < 2; ++i) ReadData(&data, Read32(&data), end);  // the mask, blending ranges
+    const BVString name = BVStream::ReadPascalString(&data, true);
+    const u64 length = static_cast<u64>(name.GetLength());
+    ReadData(&data, (length + 4) / 4 * 4 - 1 - length, end);
+    bool isPainted = false;
+    while (data.GetRemaining() >= 12) {
+      const u32 signature = Read32(&data), key = Read32(&data);
+      if (signature != FourCC("8BIM") && signature != FourCC("8B64")) break;
+      const u64 size = ReadSize(&data, isLarge_ && HasLongSize(key));
+      isPainted |= PaintsLayer(key);
+      ReadData(&data, std::min((size + 3) / 4 * 4, data.GetRemaining()), end);
+    }
+    if (isPainted) names.Add(name.MacRomanToUTF8());
+  }
+  return names;
+}
+
+BVPtr<PSDLayers> PSDLayers::MakeSmall() const {
+  const BVPtr<PSDLayers> result(new PSDLayers(*this), true), same(new PSDLayers(*this), true);
+  result->isLarge_ = false;
+  for (i32 i = 0; i < layers_.GetCount(); ++i) {
+    Layer& layer = result->layers_[i];
+    if (!ShortenSettings(layer.extra)) return same;
+    for (i32 j = 0; j < layer.channels.GetCount(); ++j) {
+      if (!ShortenRowSizes(layer.channels[j].data)) return same;
+    }
+  }
+  BVBuffer old(others_.GetData(), static_cast<u64>(others_.GetCount())), others;
+  if (!ShortenBlocks(old, others) || result->GetLayersSize() > INT32_MAX) return same;
+  result->others_ = others.GetBytes();
   return result;
 }
 

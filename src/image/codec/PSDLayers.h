@@ -2,6 +2,7 @@
 // (blending, masks, effects, adjustments) is kept as it stands.
 #pragma once
 
+#include "base/core/String.h"
 #include "base/core/Templates.h"
 
 class BVPixMap;
@@ -19,6 +20,14 @@ class PSDLayers : public BVObject {
 
   // The same layers with other colours. Layers whose mode has no colours of its own are error 10.
   BVPtr<PSDLayers> Convert(BVTrafo* trafo) const;
+
+  // The names of layers from whose settings (fills, texts and effects with colours) a program
+  // paints them again.
+  BVArray<BVString> FindPaintedLayers() const;
+
+  // The same layers as documents that are not large have them; as they are when they hold data
+  // whose form nobody knows, or too much.
+  BVPtr<PSDLayers> MakeSmall() const;
 
   // The whole section without its length, and that.
   void Write(BVStream* stream) const;

@@ -30,7 +30,15 @@ void BVPixMapCodec::ReadStream(BVStream* stream, bool withPixels, BVProgress* pr
   SetOrientation(1);
   SetResolutionX(0);
   SetResolutionY(0);
-  Load(stream, withPixels, progress);
+  try {
+    Load(stream, withPixels, progress);
+  } catch (const BVError& error) {
+    // As decoders call data that they cannot make sense of.
+    if (error.GetCode() != BVError::GeneralErr) throw;
+    const BVString text = BVString(error.GetMessage()).TrimChars();
+    BVRaise(BVError::FormatErr, "BVPixMapCodec", __LINE__,
+            text.IsEmpty() ? "The data of the picture are damaged" : text.CStr());
+  }
   if (progress) progress->SetProgress(1);
 }
 
@@ -44,11 +52,6 @@ u64 BVPixMapCodec::CountBytesLeft(BVStream* stream) {
 
 void BVPixMapCodec::ReportRow(BVProgress* progress, i32 row, i32 height) {
   if (progress && row % 64 == 0) progress->SetProgress(static_cast<double>(row) / height);
-}
-
-bool IsGrayWithTransparency(const BVInkColorSpace& channels) {
-  return channels.GetChannelCount() == 2 && channels.GetChannelName(0) == "Black" &&
-         channels.GetChannelName(1) == kTransparencyName;
 }
 
 void InvertSamples(u8* samples, u64 size) {

@@ -30,7 +30,6 @@ class BVPixMapCodec : public BVPixMap {
 
 // What Photoshop calls the channel that makes an image transparent.
 inline constexpr const char* kTransparencyName = "Transparency";
-bool IsGrayWithTransparency(const BVInkColorSpace& channels);
 
 // Files often count from the other end, such as from black where this system counts from paper.
 void InvertSamples(u8* samples, u64 size);

@@ -18,8 +18,10 @@
 #include "icc/profile/ICCProfile.h"
 #include "image/codec/JpegMarkers.h"
 #include "image/codec/PixMapJpeg.h"
+#include "image/codec/PixMapJpeg2000.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
+#include "image/codec/ProfileExchange.h"
 
 namespace {
 
@@ -239,6 +241,80 @@ TEST_F(PixMapCodecs, TransparencyWithoutANameIsNoInk) {
   EXPECT_NE(image->GetImageResources()->GetDisplayInfo()[0].kind, PhotoShopDisplayInfo::kSpot);
 }
 
+// A document of one pixel, red, and whatever stands before it.
+std::string MakeDocument(const std::string& resources, const std::string& layers) {
+  const auto sized = [](const std::string& text) {
+    return std::string("\0\0\0", 3) + static_cast<char>(text.size()) + text;
+  };
+  return std::string("8BPS\0\1\0\0\0\0\0\0\0\4\0\0\0\1\0\0\0\1\0\x08\0\3\0\0\0\0", 30) +
+         sized(resources) + sized(layers) + std::string("\0\0\xFF\0\0\xFF", 6);
+}
+
+TEST_F(PixMapCodecs, DocumentsOfOtherPrograms) {
+  const auto read = [&](const std::string& document) {
+    std::ofstream(GetPath("x.psd"), std::ios::binary) << document;
+    return Read(GetFile("x.psd"));
+  };
+  // An empty resource is one.
+  const std::string empty("8BIM\3\xEE\0\0\0\0\0\0", 12);
+  EXPECT_EQ(read(MakeDocument(empty, ""))->LockRead()[0], 255);
+  // A channel with a colour from an ink maker's book: its Lab value stands elsewhere.
+  const std::string book =
+      std::string("8BIM\3\xEE\0\0\0\0\0\5\4Teal\0", 18) +
+      std::string("8BIM\4\x35\0\0\0\0\0\x11\0\0\0\1\x23\x31\1\1\1\1\1\1\0\0\0\0\2\0", 30) +
+      std::string("8BIM\4\x1D\0\0\0\0\0\4\0\0\0\3", 16) +
+      std::string("8BIM\4\x2B\0\0\0\0\0\x12\0\1\0\1\0\0\0\3\0\7\x17\x70\xF8\x30\3\xE8\0\0", 30);
+  const BVPtr<BVPixMap> teal = read(MakeDocument(book, ""));
+  const BVVector color = teal->GetImageResources()->GetDisplayInfo()[0].GetColor();
+  EXPECT_EQ(color, BVVector(3, kColorLab, 60, -20, 10));
+  // The white area in place of a picture is no picture.
+  const std::string unmerged("8BIM\4\x21\0\0\0\0\0\5\0\0\0\1\0\0", 18);
+  EXPECT_ERROR(BVError::FormatErr, read(MakeDocument(unmerged, "")));
+}
+
+// Large documents count layers, rows and some settings with longer numbers. Only those that need
+// it are of that kind, which few programs read.
+TEST_F(PixMapCodecs, LayersOfLargeDocumentsFitSmallOnes) {
+  const auto makeLayers = [](bool isLarge) {
+    BVBuffer layer, section;
+    const auto put = [&](u64 number, bool isLong) {
+      if (isLong) BVStream::WriteUInt32(&layer, 0, kBigEndian);
+      BVStream::WriteUInt32(&layer, static_cast<u32>(number), kBigEndian);
+    };
+    const u64 channelSize = isLarge ? 2 + 2 * 4 + 6 : 2 + 2 * 2 + 6;
+    layer.Write("\0\1\0\0\0\0\0\0\0\0\0\0\0\2\0\0\0\2\0\1\0\0", 22);  // 2 x 2, one channel
+    put(channelSize, isLarge);
+    layer.Write("8BIMnorm\xFF\0\0\0", 12);
+    put(isLarge ? 48 : 44, false);
+    layer.Write("\0\0\0\0\0\0\0\0\5Layer\0\0", 16);  // no mask, no ranges, a name
+    layer.Write("8BIMlyid", 8);
+    put(0, false);
+    layer.Write("8BIMLMsk", 8);
+    put(4, isLarge);
+    layer.Write("mask", 4);
+    layer.Write("\0\1", 2);  // packed rows
+    for (const u16 size : {u16{2}, u16{4}}) {
+      if (isLarge) layer.Write("\0\0", 2);
+      BVStream::WriteUInt16(&layer, size, kBigEndian);
+    }
+    layer.Write("\xFF\7\0\7\0\7", 6);
+    if (isLarge) BVStream::WriteUInt32(&section, 0, kBigEndian);
+    BVStream::WriteUInt32(&section, static_cast<u32>(layer.GetSize()), kBigEndian);
+    section.Write(layer.GetData(), layer.GetSize());
+    BVStream::WriteUInt32(&section, 0, kBigEndian);
+    section.Seek(0, BVStream::kFromStart);
+    return BVNew<PSDLayers>(&section, section.GetSize(), kPSDRGB, 8, isLarge);
+  };
+  const auto getBytes = [](const PSDLayers& layers) {
+    BVBuffer data;
+    layers.Write(&data);
+    return std::string(reinterpret_cast<const char*>(data.GetData()), data.GetSize());
+  };
+  const BVPtr<PSDLayers> small = makeLayers(true)->MakeSmall();
+  EXPECT_FALSE(small->IsLarge());
+  EXPECT_EQ(getBytes(*small), getBytes(*makeLayers(false)));
+}
+
 // Files of presses name their inks.
 TEST_F(PixMapCodecs, NamedInksAreNoMasks) {
   const BVInkColorSpace six({"Cyan", "Magenta", "Yellow", "Black", "Orange", "Green"}),
@@ -330,6 +406,26 @@ TEST_F(PixMapCodecs, LargeStreamsAreUnpackedInParallel) {
   EXPECT_ERROR(BVError::GeneralErr, stream.GetRow(8998));
 }
 
+// The pages of one picture's colours get its new profile, whichever way the file counts.
+TEST_F(Judged, PagesGetAnotherProfile) {
+  const BVPtr<BVBuffer> profile = BVNew<BVBuffer>();
+  profile->Write(std::string(3000, 'p').data(), 3000);
+  Run("convert $in a.tif && convert $in -flop b.tif && convert $in -profile '" +
+      std::string(kProfile) + "' c.tif");
+  for (const std::string option : {"-L", "-B", "-8"}) {
+    Run("tiffcp " + option + " a.tif b.tif c.tif x.tif");
+    const ProfileExchange exchange =
+        CopyWithProfile(GetFile("x.tif"), GetFile("y.tif"), profile.Get(), false);
+    EXPECT_TRUE(exchange.isDone);
+    EXPECT_EQ(exchange.otherPages, 1);
+    EXPECT_EQ(Read(GetFile("y.tif"))->GetProfileData()->GetSize(), 3000u);
+    Run("test $(tiffinfo y.tif | grep -c 'ICC Profile') = 3");
+    for (const std::string page : {"0", "1", "2"}) {
+      Run("compare -metric AE 'x.tif[" + page + "]' 'y.tif[" + page + "]' null:");
+    }
+  }
+}
+
 TEST_F(PixMapCodecs, LayersAreConvertedOrKept) {
   const std::string path = kData + "layers.psd";
   BVPixMapPSD document, copy, converted, again;
@@ -398,11 +494,32 @@ TEST_F(PixMapCodecs, JpegFilesGetAnotherProfileAndKeepTheirPicture) {
   EXPECT_TRUE(GetSamples(*after) == GetSamples(*before));
 }
 
-// Files that end too early, at any place, are errors and nothing else.
+// CMYK has a name beside its profile, which few programs look into.
+TEST_F(PixMapCodecs, Jpeg2000FilesNameTheirColors) {
+  BVPixMapJpeg2000 image;
+  Fill(image, kColorCMYK, 1);
+  const std::string profile = ReadFile("/usr/share/color/icc/ghostscript/default_cmyk.icc");
+  if (profile.empty()) GTEST_SKIP() << "no profiles here";
+  image.SetProfileData(profile.data(), profile.size());
+  image.Write(GetFile("x.jp2"));
+  const std::string file = ReadFile(GetPath("x.jp2"));
+  EXPECT_EQ(file.find(std::string("colr\1\0\0\0\0\0\x0C", 11)), file.find("colr"));
+  const BVPtr<BVPixMap> again = Read(GetFile("x.jp2"));
+  EXPECT_EQ(again->GetColorType(), kColorCMYK);
+  EXPECT_EQ(again->GetProfileData()->GetSize(), profile.size());
+  EXPECT_TRUE(GetSamples(*again) == GetSamples(image));
+}
+
+// Files that end too early, at any place, are errors of the file and nothing else.
 TEST_F(PixMapCodecs, FilesCutShortAreRefused) {
-  for (const auto& entry : std::filesystem::directory_iterator(kData)) {
-    const std::string whole = ReadFile(entry.path());
-    const std::string name = "cut" + entry.path().extension().string();
+  BVPixMapJpeg2000 picture;
+  Fill(picture, kColorRGB, 1);
+  picture.Write(GetFile("x.jp2"));
+  std::vector<std::filesystem::path> files = {GetPath("x.jp2")};
+  for (const auto& entry : std::filesystem::directory_iterator(kData)) files.push_back(entry);
+  for (const std::filesystem::path& path : files) {
+    const std::string whole = ReadFile(path);
+    const std::string name = "cut" + path.extension().string();
     for (size_t size = 1; size < whole.size(); size += whole.size() / 40 + 1) {
       std::ofstream(GetPath(name), std::ios::binary) << whole.substr(0, size);
       const BVPtr<BVPixMap> image = NewPixMapForFile(GetFile(name));
@@ -414,8 +531,9 @@ TEST_F(PixMapCodecs, FilesCutShortAreRefused) {
       }
       // What stands behind the pixels may be missing.
       if (size < whole.size() / 2) {
-        EXPECT_NE(code, 0) << entry.path() << " " << size;
+        EXPECT_NE(code, 0) << path << " " << size;
       }
+      EXPECT_NE(code, i32{BVError::GeneralErr}) << path << " " << size;
     }
   }
 }

@@ -15,6 +15,7 @@ using Resource = BVPhotoShopImageResource;
 namespace {
 
 constexpr i32 kMaxChannels = 56;
+constexpr u16 kVersionInfo = 1057;  // a number, then whether there is a merged picture
 constexpr i32 kMaxSide = 30000, kMaxLargeSide = 300000;
 
 [[noreturn]] void RaiseFormat(i32 line, const char* text = "Bad Photoshop file") {
@@ -99,8 +100,8 @@ i32 BVPixMapPSD::GetColorMode() const {
   const BVInkColorSpace names = GetChannelNames();
   if (names.IsCMYKBased(true)) return kPSDCMYK;
   if (names.IsRGBBased(true)) return kPSDRGB;
-  const bool isGray = names.GetChannelName(0) == "Black" &&
-                      (colorMode_ == kPSDGray || IsGrayWithTransparency(names));
+  const bool isGray =
+      names.GetChannelName(0) == "Black" && (colorMode_ == kPSDGray || IsGrayBased(names));
   return isGray ? kPSDGray : kPSDMultichannel;
 }
 
@@ -108,6 +109,7 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
   layers_ = nullptr;
   layerCount_ = 0;
   const Header header(stream);
+  isLarge_ = header.isLarge;
   colorMode_ = header.mode == kPSDBitmap || header.mode == kPSDDuotone ? i32{kPSDGray}
                : header.mode == kPSDIndexed                            ? i32{kPSDRGB}
                                                                        : header.mode;
@@ -132,7 +134,6 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
     const i32 extras = header.channels - colors;
     if (HasMergedTransparency() && given.GetCount() < extras) {
       given.InsertAt(0, kTransparencyName);
-      DescribeTransparency(given);
     }
     for (i32 i = 0; i < extras; ++i) {
       names.AddChannel(i < given.GetCount() ? given.GetAt(i)
@@ -142,7 +143,9 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
     SetFormat(header.width, header.height,
               isCMY ? kColorCMY : BVColors::GetNCLRColorType(header.channels), dataType);
     SetChannelNames(names);
+    if (process) DescribeMasks(*this, colors);
   }
+  if (withPixels && !isMerged_) RaiseFormat(__LINE__, "The Photoshop file holds no merged picture");
   if (withPixels) ReadPixels(stream, header, progress);
 }
 
@@ -158,18 +161,9 @@ void BVPixMapPSD::ReadResources(BVStream* stream) {
   const BVArray<u8> profile = resources.GetData(Resource::kProfile);
   SetProfileData(profile.GetData(), static_cast<u64>(profile.GetCount()));
   resources.Remove(Resource::kProfile);
+  const BVArray<u8> version = resources.GetData(kVersionInfo);
+  isMerged_ = version.GetCount() < 5 || version.GetAt(4) != 0;
   if (resources.GetCount() > 0) SetImageResources(&resources);
-}
-
-// Other programs write no resources, but the layers do tell that this is no spot colour.
-void BVPixMapPSD::DescribeTransparency(const BVArray<BVString>& names) {
-  Resource resources;
-  if (GetImageResources()) resources = *GetImageResources();
-  BVArray<PhotoShopDisplayInfo> infos = resources.GetDisplayInfo();
-  if (infos.GetCount() < names.GetCount()) infos.InsertAt(0, PhotoShopDisplayInfo());
-  resources.SetChannelNames(names);
-  resources.SetDisplayInfo(infos);
-  SetImageResources(&resources);
 }
 
 void BVPixMapPSD::ReadLayers(BVStream* stream, const Header& header) {
@@ -209,6 +203,14 @@ void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress*
   UnlockData();
 }
 
+bool BVPixMapPSD::NeedsLargeFile() const {
+  return GetWidth() > kMaxSide || GetHeight() > kMaxSide || GetRowOffset(GetHeight()) > INT32_MAX;
+}
+
+bool BVPixMapPSD::IsNeedlesslyLarge() const {
+  return isLarge_ && !NeedsLargeFile();
+}
+
 // What belongs to the picture as it is now.
 Resource BVPixMapPSD::MakeResources() const {
   const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(GetColorMode()));
@@ -216,6 +218,10 @@ Resource BVPixMapPSD::MakeResources() const {
   Resource resources = GetResourcesForFile(*this, extras > 0);
   if (const BVBuffer* profile = GetProfileData()) {
     resources.SetData(Resource::kProfile, profile->GetBytes());
+  }
+  if (BVArray<u8> version = resources.GetData(kVersionInfo); version.GetCount() > 4) {
+    version[4] = 1;
+    resources.SetData(kVersionInfo, version);
   }
   if (extras > 0) DescribeChannels(*this, colors, resources);
   return resources;
@@ -229,8 +235,9 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
       (!BVColors::IsDeviceType(type) && type != kColorLab)) {
     BVRaise(BVError::WrongDataType, "BVPixMapPSD", __LINE__, "Color space not supported in PSD");
   }
-  const bool isLarge = (layers_ && layers_->IsLarge()) || GetWidth() > kMaxSide ||
-                       GetHeight() > kMaxSide || GetRowOffset(GetHeight()) > INT32_MAX;
+  const BVPtr<PSDLayers> layers =
+      layers_ && layers_->IsLarge() && !NeedsLargeFile() ? layers_->MakeSmall() : layers_;
+  const bool isLarge = (layers && layers->IsLarge()) || NeedsLargeFile();
   if (std::max(GetWidth(), GetHeight()) > kMaxLargeSide) {
     BVRaise(BVError::OutOfRange, "BVPixMapPSD", __LINE__, "The image is too large for PSD");
   }
@@ -250,11 +257,11 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
   BVStream::WriteUInt32(stream, static_cast<u32>(section.GetSize()), kBigEndian);
   BVStream::WriteBytes(stream, section.GetData(), section.GetSize());
   // Layers of other colours than the document has would make it unreadable.
-  const bool hasLayers = layers_ && layers_->GetColorMode() == mode;
-  const u64 layersSize = hasLayers ? layers_->GetSize() : 0;
+  const bool hasLayers = layers && layers->GetColorMode() == mode && layers->IsLarge() == isLarge;
+  const u64 layersSize = hasLayers ? layers->GetSize() : 0;
   if (isLarge) BVStream::WriteUInt32(stream, static_cast<u32>(layersSize >> 32), kBigEndian);
   BVStream::WriteUInt32(stream, static_cast<u32>(layersSize), kBigEndian);
-  if (hasLayers) layers_->Write(stream);
+  if (hasLayers) layers->Write(stream);
 
   const u64 rows = static_cast<u64>(channels) * static_cast<u64>(GetHeight());
   PSDRowWriter writer(stream, rows, GetFlags() != kPSDPlain, isLarge);
@@ -279,12 +286,13 @@ void SetResultChannels(BVPixMap& output, const BVPixMap& source, u32 colorType,
     const BVInkColorSpace sourceInks = source.GetChannelNames();
     const bool isCMYK = inks.IsCMYKBased(true), isRGB = inks.IsRGBBased(true);
     const bool keepsMode = from && ((isCMYK && sourceInks.IsCMYKBased(false)) ||
-                                    (isRGB && sourceInks.IsRGBBased(false)));
-    document->SetColorMode(keepsMode                      ? from->GetColorMode()
-                           : isCMYK                       ? i32{kPSDCMYK}
-                           : isRGB                        ? i32{kPSDRGB}
-                           : IsGrayWithTransparency(inks) ? i32{kPSDGray}
-                                                          : PSDColorModeOf(colorType));
+                                    (isRGB && sourceInks.IsRGBBased(false)) ||
+                                    (IsGrayBased(inks) && IsGrayBased(sourceInks)));
+    document->SetColorMode(keepsMode           ? from->GetColorMode()
+                           : isCMYK            ? i32{kPSDCMYK}
+                           : isRGB             ? i32{kPSDRGB}
+                           : IsGrayBased(inks) ? i32{kPSDGray}
+                                               : PSDColorModeOf(colorType));
     if (isRGB) output.GetInfo().SetBool("RGBX", true);
   }
   if (colorType == kColorCMY) {
@@ -299,6 +307,13 @@ void ConvertPSLayers(BVPixMapPSD& output, const BVPixMapPSD& source, BVTrafo* tr
   if (!source.GetLayers()) return;
   try {
     output.SetLayers(source.GetLayers()->Convert(trafo));
+    const BVArray<BVString> painted = source.GetLayers()->FindPaintedLayers();
+    if (report && !painted.IsEmpty()) {
+      report->AddToList("Warning",
+                        "Fills, texts and effects keep their old colors until a program paints "
+                        "these layers again: " +
+                            BVString::Join(painted, ", "));
+    }
   } catch (const BVError& error) {
     if (error.GetCode() != BVError::WrongDataType) throw;
     if (report)

@@ -1,6 +1,8 @@
 // Photoshop documents, also large ones: the picture that all layers make together, with 8 or 16
 // bits. Bitmaps, palettes and real numbers become one of these when they are read.
 //
+// Programs may leave that picture out, and store a white area: to read it is error 19.
+//
 // Layers are left out unless the store of GetInfo asks for them: "PreservePSLayers" takes them
 // along as they are, for a document that is written again without a change to its pixels;
 // "ReadPSLayers" reads them for ConvertPSLayers.
@@ -29,6 +31,9 @@ class BVPixMapPSD : public BVPixMapCodec {
   PSDLayers* GetLayers() const { return layers_.GetOrNull(); }  // lent; null without
   void SetLayers(const BVPtr<PSDLayers>& layers) { layers_ = layers; }
 
+  // Whether it was read from a file of the kind for large documents without being one.
+  bool IsNeedlesslyLarge() const;
+
   // Flags of 0 leave the pixels unpacked; all others pack runs.
   void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;
 
@@ -39,12 +44,14 @@ class BVPixMapPSD : public BVPixMapCodec {
   struct Header;
 
   void ReadResources(BVStream* stream);
-  void DescribeTransparency(const BVArray<BVString>& names);
   void ReadLayers(BVStream* stream, const Header& header);
   void ReadPixels(BVStream* stream, const Header& header, BVProgress* progress);
   BVPhotoShopImageResource MakeResources() const;
+  bool NeedsLargeFile() const;
 
   i32 colorMode_ = -1, layerCount_ = 0;
+  bool isLarge_ = false;
+  bool isMerged_ = true;  // whether there is a picture beside the layers
   BVPtr<PSDLayers> layers_;
 };
 

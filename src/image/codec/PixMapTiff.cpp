@@ -9,6 +9,7 @@
 #include "base/io/NewFile.h"
 #include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
+#include "image/ChannelResources.h"
 #include "image/codec/TiffReader.h"
 #include "image/codec/TiffWriter.h"
 
@@ -84,14 +85,13 @@ void BVPixMapTiff::ReadAttachments(const TiffReader& reader) {
   if (!exif.IsEmpty()) resources.SetData(Resource::kExif, exif);
   const BVArray<u8> iptc = RestoreIPTC(reader.GetTag(TIFFTAG_RICHTIFFIPTC));
   if (!iptc.IsEmpty() && !resources.Has(Resource::kIPTC)) resources.SetData(Resource::kIPTC, iptc);
-  if (info.hasTransparency && resources.GetDisplayInfo().IsEmpty()) {
-    // Other programs write no resources, but the file does tell that this is no spot colour.
-    BVInkColorSpace extras = info.names;
-    for (i32 i = 0; i < info.processChannels; ++i) extras.RemoveChannel(0);
-    resources.SetChannelNames(extras.GetChannelNames());
-    resources.SetDisplayInfo(BVArray<PhotoShopDisplayInfo>(extras.GetChannelCount()));
-  }
   if (resources.GetCount() > 0) SetImageResources(&resources);
+  // Pages that another program rendered have inks there.
+  const bool hasExtras =
+      BVColors::IsNColorType(info.colorType) && GetChannelCount() > info.processChannels;
+  if (hasExtras && (info.hasTransparency || !keepExtraChannels_)) {
+    DescribeMasks(*this, info.processChannels);
+  }
 }
 
 void BVPixMapTiff::ReadPixels(TiffReader& reader, const BVFileSpec& file, BVProgress* progress) {

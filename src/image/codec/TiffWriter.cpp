@@ -8,6 +8,7 @@
 #include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTypes.h"
+#include "image/ChannelResources.h"
 #include "image/codec/Exif.h"
 #include "image/codec/PixMapCodec.h"
 #include "image/codec/TiffFile.h"
@@ -70,7 +71,7 @@ void TiffWriter::SetColor(const BVPixMap& image, bool namesInks) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_SEPARATED);
     SetField(*file_, TIFFTAG_INKSET, INKSET_CMYK);
     SetExtraChannels(image, 4);
-  } else if (type == kColorGray || IsGrayWithTransparency(names)) {
+  } else if (type == kColorGray || IsGrayBased(names)) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
     SetExtraChannels(image, 1);
     firstInverted_ = 0;
