@@ -28,8 +28,9 @@
 namespace {
 
 struct Request {
-  std::map<std::string, BVString> options;  // without the "-" in front
-  std::string task;                         // the last of them, before the files
+  // With their "-" or "--": configurations, which may come from elsewhere, choose those with one.
+  std::map<std::string, BVString> options;
+  std::string task;  // the last of them, before the files
   BVFileSpec input, output;
 
   BVString Get(const char* name) const {
@@ -43,17 +44,16 @@ Request ReadRequest(int count, char** arguments) {
   int next = 1;
   for (; next < count && arguments[next][0] == '-'; ++next) {
     const std::string text = arguments[next];
-    const size_t start = text.find_first_not_of('-'), equals = text.find('=');
-    if (start == std::string::npos) continue;
-    const std::string name = text.substr(start, equals - start);
-    request.options[name] = equals == std::string::npos ? "" : text.c_str() + equals + 1;
-    request.task = name;
-    if (name == "reduce" || name == "saveasimage") {
+    const size_t equals = text.find('=');
+    request.task = text;
+    if (equals != std::string::npos) {
+      request.options[text.substr(0, equals)] = text.c_str() + equals + 1;
+    } else if (text == "--reduce" || text == "--saveasimage") {
       ++next;
       break;
     }
   }
-  if (next + 2 != count || (request.task != "reduce" && request.task != "saveasimage")) {
+  if (next + 2 != count || (request.task != "--reduce" && request.task != "--saveasimage")) {
     throw std::runtime_error("qrun [options] --saveasimage|--reduce IN OUT");
   }
   const auto makeFile = [](const char* path) {
@@ -129,17 +129,17 @@ class Source {
 void SaveAsImages(const Request& request) {
   Source source(request.input);
   PageDrawing& drawing = source.drawing;
-  const double resolution = request.Get("RasterResolution").ToDouble();
+  const double resolution = request.Get("--RasterResolution").ToDouble();
   if (resolution > 0) drawing.resolution = resolution;
-  const BVString colors = request.Get("ColorSpace");
+  const BVString colors = request.Get("--ColorSpace");
   drawing.colorType = colors == "RGB" ? kColorRGB : colors == "GRAY" ? kColorGray : kColorCMYK;
-  drawing.isSmooth = request.Get("RasterSmooth").ToBool();
-  drawing.showsOverprint = request.Get("SimulateOverprint").ToBool();
-  if (request.Get("SimulationProfile") == "OUTPUTINTENT") source.UseOutputIntent();
+  drawing.isSmooth = request.Get("--RasterSmooth").ToBool();
+  drawing.showsOverprint = request.Get("--SimulateOverprint").ToBool();
+  if (request.Get("--SimulationProfile") == "OUTPUTINTENT") source.UseOutputIntent();
 
-  const i32 pageCount = source.GetPages().GetCount(), page = request.Get("Page").ToInt();
+  const i32 pageCount = source.GetPages().GetCount(), page = request.Get("--Page").ToInt();
   const i32 first = std::max(page, 1);
-  const i32 count = page < 1 ? pageCount : std::max(request.Get("PageCount").ToInt(), 1);
+  const i32 count = page < 1 ? pageCount : std::max(request.Get("--PageCount").ToInt(), 1);
   if (first > pageCount || count > pageCount - first + 1) {
     throw std::runtime_error("the document has " + std::to_string(pageCount) + " pages");
   }
@@ -151,7 +151,7 @@ void SaveAsImages(const Request& request) {
 void Reduce(const Request& request) {
   Source source(request.input);
   const BVArray<i32> pages =
-      source.FindPagesToFlatten(request.Get("PreserveOverprinting").ToBool());
+      source.FindPagesToFlatten(request.Get("-PreserveOverprinting").ToBool());
   if (pages.IsEmpty()) return BVSystem::CopyFile(request.input, request.output);
   BVArray<BVFileSpec> images;
   for (i32 i = 0; i < pages.GetCount(); ++i) images.Add(source.NewFile(BVFileSpec::kTIFF));
@@ -164,7 +164,7 @@ void Reduce(const Request& request) {
 
 // To where the caller wants to read it.
 void Say(const Request& request, const std::string& text) {
-  const BVString file = request.Get("redirectoutput"), log = request.Get("debugfile");
+  const BVString file = request.Get("--redirectoutput"), log = request.Get("--debugfile");
   if (file.IsEmpty()) {
     std::fputs(text.c_str(), stdout);
   } else {
@@ -184,7 +184,7 @@ int main(int count, char** arguments) {
     request = ReadRequest(count, arguments);
     RegisterPDFFilters();
     RegisterJPXFilters();
-    request.task == "reduce" ? Reduce(request) : SaveAsImages(request);
+    request.task == "--reduce" ? Reduce(request) : SaveAsImages(request);
   } catch (const BVError& error) {
     fault = error.GetText();
   } catch (const std::exception& error) {

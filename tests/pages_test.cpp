@@ -70,18 +70,19 @@ class Pages : public TestFolder {
     EXPECT_EQ(BVFileConversionSetOption(conversion_, key, value), 0);
   }
 
-  int32_t Convert(const std::string& output, const std::string& input = "in.pdf") {
+  // Empty when all went well.
+  std::string Convert(const std::string& output, const std::string& input = "in.pdf") {
     const BVFileSpecRef from = BVNewFileSpecRef(), to = BVNewFileSpecRef(),
                         report = BVNewFileSpecRef();
     BVName2FileSpec(from, (folder + input).c_str());
     BVName2FileSpec(to, (folder + output).c_str());
     BVName2FileSpec(report, (folder + "report.txt").c_str());
-    const int32_t code = BVConvertFile(conversion_, from, to, report, nullptr, nullptr);
     char text[1000] = "";
-    if (code) BVTintoraGetInfo("LastErrorString", text, sizeof text);
-    EXPECT_EQ(code, 0) << text;
+    if (BVConvertFile(conversion_, from, to, report, nullptr, nullptr)) {
+      BVTintoraGetInfo("LastErrorString", text, sizeof text);
+    }
     for (const BVFileSpecRef file : {from, to, report}) BVFreeFileSpecRef(file);
-    return code;
+    return text;
   }
 
   // What Ghostscript makes of a page, ink by ink.
@@ -161,21 +162,28 @@ TEST_F(Pages, BecomeImages) {
   Set("TR_RasterResolution", "72");
   for (const char* preprocesses : {"1", "0"}) {
     Set("TR_Preprocess", preprocesses);
-    ASSERT_EQ(Convert("out.tif"), 0);
+    ASSERT_EQ(Convert("out.tif"), "");
     ExpectSame(Split(folder + "out_1.tif"), first, 0);
     ExpectSame(Split(folder + "out_2.tif"), second, 0);
   }
   Set("TR_RasterFormat", "0");
-  ASSERT_EQ(Convert("out.pdf"), 0);
+  ASSERT_EQ(Convert("out.pdf"), "");
   ExpectSame(Separate("out.pdf", 1), first, 0);
   ExpectSame(Separate("out.pdf", 2), second, 0);
+}
+
+TEST_F(Pages, NeedGhostscript) {
+  Set("TR_Reduce", "1");
+  const TestVariable path("PATH", folder);
+  EXPECT_NE(Convert("out.pdf").find("install the package \"ghostscript\""), std::string::npos);
+  EXPECT_FALSE(Exists("out.pdf"));
 }
 
 TEST_F(Pages, BecomeGray) {
   for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
   Set("TR_RasterResolution", "72");
   Set("TR_ColorSpace", "GRAY");
-  ASSERT_EQ(Convert("out.pdf"), 0);
+  ASSERT_EQ(Convert("out.pdf"), "");
   const Plates plates = Separate("out.pdf", 2);
   EXPECT_GT(plates.at("Black")->GetRow(30)[30], 100);
   for (const auto& [ink, plate] : plates) EXPECT_EQ(plate->GetRow(30)[90], 0) << ink;
@@ -193,22 +201,22 @@ TEST_F(Pages, MayBeChosenAndProtected) {
   Set("TR_Preprocess", "0");
   Set("TR_Timeout", "0");  // the usual one
   Set("PDFPasswords", "\"open me\"");
-  ASSERT_EQ(Convert("locked.tif", "locked.pdf"), 0);
+  ASSERT_EQ(Convert("locked.tif", "locked.pdf"), "");
   EXPECT_TRUE(Exists("locked.tif"));
   Set("TR_Rasterize", "0");
-  ASSERT_EQ(Convert("open.pdf", "locked.pdf"), 0);
+  ASSERT_EQ(Convert("open.pdf", "locked.pdf"), "");
   EXPECT_EQ(Text("open.pdf").find("/Encrypt"), std::string::npos);
 
   Set("TR_Rasterize", "1");
   Set("PageRange", "2");
   Set("PageRangeOption", "3");
-  ASSERT_EQ(Convert("chosen.tif"), 0);
+  ASSERT_EQ(Convert("chosen.tif"), "");
   ExpectSame(Split(folder + "chosen.tif"), second, 0);
 }
 
 TEST_F(Pages, LoseTransparencyAlone) {
   Set("TR_Reduce", "1");
-  ASSERT_EQ(Convert("out.pdf"), 0);
+  ASSERT_EQ(Convert("out.pdf"), "");
   EXPECT_EQ(GetReported("HasTransparency"), "true");
   EXPECT_EQ(GetReported("NEW.HasTransparency"), "false");
   EXPECT_EQ(GetReported("NEW.HasOverprint"), "false");
@@ -228,7 +236,7 @@ TEST_F(Pages, TellHowMuchInkTheyTake) {
   const double percentInSquareCentimetres = covered * 100 * (2.54 / 72) * (2.54 / 72);
   Set("CalcInkAmount", "1");
   Set("InkAmountDPI", "72");
-  ASSERT_EQ(Convert("out.pdf"), 0);
+  ASSERT_EQ(Convert("out.pdf"), "");
   EXPECT_NEAR(std::atof(GetReported("Ink amount \\(before\\)").c_str()), percentInSquareCentimetres,
               1);
   EXPECT_EQ(GetReported("Ink saving"), "0.0%");
@@ -245,7 +253,7 @@ TEST_F(Pages, AreCompared) {
   Set("ReportWarning_FilesNotEqual", "1");
   for (const char* other : {"Press", "Last page"}) {
     Set("Configuration2", other);
-    ASSERT_EQ(Convert("out.pdf"), 0);
+    ASSERT_EQ(Convert("out.pdf"), "");
     const bool isSame = Text("report.txt").find("FilesNotEqual") == std::string::npos;
     EXPECT_EQ(isSame, std::string(other) == "Press");
   }

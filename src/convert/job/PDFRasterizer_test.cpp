@@ -52,7 +52,7 @@ class PDFRasterizer : public TestFolder {
 TEST_F(PDFRasterizer, RendersPagesInOneRun) {
   const auto rasterizer = NewPDFRasterizer();
   rasterizer->SetParameter("qrun", program_.c_str());
-  rasterizer->Open(PutDocument("a document.pdf", "1 0 0 0 k 0 0 20 20 re f"));
+  rasterizer->Open(PutDocument(" a document.pdf ", "1 0 0 0 k 0 0 20 20 re f"));
   ASSERT_EQ(rasterizer->GetPageCount(), 2);
   for (const i32 page : {1, 2}) {
     const BVPtr<BVPixMap> image = rasterizer->RasterizePage(page, 144, kColorCMYK, false, nullptr);

@@ -29,7 +29,7 @@ void RunQRun(const BVArray<BVString>& arguments, i32 timeout, BVProgress* progre
     remover.Add(redirected);
     command.Add("--redirectoutput=" + redirected.GetPath());
   }
-  for (const BVString& argument : arguments) command.Add(argument.TrimChars());
+  for (const BVString& argument : arguments) command.Add(argument);
 
   BVDebug::Write(BVDebug::kGeneral, "EXECUTECOMMANDLINE: " + BVString::Join(command, " "));
   BVBuffer printed;

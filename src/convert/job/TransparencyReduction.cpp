@@ -221,7 +221,9 @@ void Reduction::Flatten() {
   keys_.GetCurrentData(options);
   for (i32 i = 0; i < options.GetCount(); ++i) {
     const BVString key = options.GetKeyAt(i);
-    if (key.Find("TR_") == 0) arguments.Add("-" + key.Mid(3) + "=" + options.GetValueAt(i));
+    // Behind a further "-" there are options of the program that no configuration may set.
+    if (key.Find("TR_") != 0 || key.Find("TR_-") == 0) continue;
+    arguments.Add("-" + key.Mid(3) + "=" + options.GetValueAt(i));
   }
   if (!keys_.HasKey("TR_Optimization")) arguments.Add("-Optimization=None");
   if (!keys_.HasKey("TR_Compression")) arguments.Add("-Compression=ZIP");
