@@ -15,6 +15,7 @@ namespace {
 using namespace BVExceptionFlags;
 
 constexpr i32 kDefaultGridSize = 11;
+constexpr double kSameColor = 0.01;  // documents write 29 percent as 0.29, which is not quite that
 
 // The same colour as one of another type, empty when its numbers would mean something else.
 BVVector TakeAs(u32 type, const BVVector& color) {
@@ -161,7 +162,8 @@ void BVColorException::AddSpot(const BVArray<BVString>& words, i32 gridSize, boo
 }
 
 bool BVColorException::IsActive() const {
-  return !areas_.IsEmpty() || IsExceptionNeeded(flags_, multiColorOptions_, BVString());
+  return !areas_.IsEmpty() || highestInkTotal_ > 0 ||
+         IsExceptionNeeded(flags_, multiColorOptions_, BVString());
 }
 
 // As in most links without exceptions of their own.
@@ -309,7 +311,8 @@ double BVColorException::GetListWeight(const BVVector& source, bool& keepsInkLim
     if (weight >= 1) break;
     const BVVector color = TakeAs(area.low.GetType(), source);
     if (color.GetDim() < 1 || color.GetDim() != area.low.GetDim()) continue;
-    const double distance = GetDistanceToBox(color, area.low, area.high) - area.radius;
+    double distance = GetDistanceToBox(color, area.low, area.high) - area.radius;
+    if (distance < kSameColor) distance = 0;
     if (distance <= 0) keepsInkLimit = area.keepsInkLimit;
     weight = std::max(weight, distance <= 0 ? 1 : CalcWeight(distance, area.softWidth));
   }

@@ -202,6 +202,12 @@ TEST(ColorException, ListOfProtectedColours) {
       {"TAC Min 280 Max 400", CMYK(100, 100, 75, 0), 0.5},
       {"TAC Min 280 Max 200", CMYK(100, 100, 75, 0), 0},
   };
+  bool keepsLimit;
+  exception.SetTolerance(0);
+  exception.SetExceptionList("Spot CMYK 29 12.3 0 0");
+  EXPECT_EQ(exception.GetListWeight(CMYK(0.29 * 100, 0.123 * 100, 0, 0), keepsLimit), 1);
+  EXPECT_EQ(exception.GetListWeight(CMYK(29, 12.4, 0, 0), keepsLimit), 0);
+  exception.SetTolerance(0.1);
   for (const auto& c : cases) {
     exception.SetExceptionList(c.list);
     bool keepsInkLimit;
@@ -218,13 +224,13 @@ TEST(ColorException, InkLimitAndCurvesOfTheDevices) {
     exception.SetInkLimit(CMYK(100, 100, 100, 90), 300);
     exception.SetExceptionList("Spot CMYK 100 100 90 60");
     EXPECT_NEAR(exception.ApplyExceptions(heavy, result).GetSum(), 300, 0.01);
-    // Also where the result comes in between, as one of two colours within the limit.
+    // A colour between two within the limit would take more ink than both.
     exception.SetTolerance(0.1);
     exception.SetExceptionList("TAC Min 280 Max 400");
-    for (const BVVector& source :
-         {CMYK(98, 88, 89, 0), CMYK(95, 90, 88, 4), CMYK(70, 98, 97, 10)}) {
-      EXPECT_LE(exception.ApplyExceptions(source, result).GetSum(), 300.01);
-    }
+    const BVVector black = CMYK(66, 66, 66, 100);
+    const BVVector between = exception.ApplyExceptions(CMYK(92, 92, 93, 0), black);
+    EXPECT_GT(Distance(between, black), 5);
+    EXPECT_LE(between.GetSum(), 300.01);
   }
   BVColorException exception(kColorCMYK, kColorCMYK);
   exception.SetInkLimit(CMYK(100, 100, 100, 90), 300);

@@ -40,6 +40,7 @@ void GetCoordinates(const BVLinkTable& table, i32 node, u16* x) {
 }
 
 constexpr i32 kPixelsPerReport = 65536;
+constexpr i32 kQuickInputs = 4;  // with more, nodes of pixels are found only where they are used
 
 }  // namespace
 
@@ -231,18 +232,22 @@ void BVLinkGeneric::Convert(i32 count, const In* const* src, Out* const* dst, co
   std::copy_n(dst, data_.outputs, to);
   for (i32 done = 0; done < count;) {
     const bool isOnDemand = !IsComplete();
-    const i32 rest = count - done;
-    const BVPixelRun<In, Out> run = {
-        progress || isOnDemand ? std::min(rest, kPixelsPerReport) : rest, from, to, srcSteps,
-        dstSteps};
-    if (isOnDemand) {
-      BVArray<i32> missing;
-      FindMissingNodes(data_, run, GetFlags(), missing);
-      FillMissing(missing);
+    const i32 size =
+        progress || isOnDemand ? std::min(count - done, kPixelsPerReport) : count - done;
+    BVPixelRun<In, Out> run = {size, from, to, srcSteps, dstSteps};
+    run.count =
+        isOnDemand && data_.inputs > kQuickInputs ? ConvertFilledPixels(data_, run, GetFlags()) : 0;
+    if (run.count == 0) {
+      run.count = size;
+      if (isOnDemand) {
+        BVArray<i32> missing;
+        FindMissingNodes(data_, run, GetFlags(), missing);
+        FillMissing(missing);
+      }
+      ConvertPixels(data_, run);
     }
-    ConvertPixels(data_, run);
     done += run.count;
-    if (progress && run.count == kPixelsPerReport) {
+    if (progress && size == kPixelsPerReport) {
       progress->SetProgress((done - 1.0) / (count - 1.0));
     }
     for (i32 c = 0; c < data_.inputs; ++c) from[c] += i64{run.count} * srcSteps[c];

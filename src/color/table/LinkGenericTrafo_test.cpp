@@ -232,6 +232,20 @@ TEST(LinkGenericTrafo, FilesGiveTheSameTable) {
   std::filesystem::remove(path);
 }
 
+TEST(LinkGenericTrafo, ManyInksOnDemand) {
+  constexpr i32 kPixels = 20000, kInks = 6;
+  const BVPtr<BVTrafo> trafo = BVNew<BVDefaultColorTrafo>(FourCC("6CLR"), kColorCMYK);
+  const BVPtr<BVLinkGenericTrafo> link = NewLink(trafo.Get(), 5, BVLinkGeneric::kOnDemand),
+                                  full = NewLink(trafo.Get(), 5);
+  std::vector<u8> pixels = RandomPixels(kPixels * kInks), expected(kPixels * 4);
+  for (u64 i = 0; i < pixels.size(); ++i) pixels[i] = i % 6 > 3 ? 0 : pixels[i] / 2;
+  full->Convert8(kPixels, 1, pixels.data(), expected.data(), 0, 0);
+  link->Convert8(kPixels, 1, pixels.data(), pixels.data(), 0, 0);  // in place
+  pixels.resize(expected.size());
+  EXPECT_EQ(pixels, expected);
+  EXPECT_LT(link->GetFilledCount(), link->GetNodeCount() / 8);
+}
+
 // Writers may leave tables that are switched off as they happen to be.
 TEST(LinkGenericTrafo, UnusedTablesInFilesMeanNothing) {
   class Plain : public BVDefaultColorTrafo {

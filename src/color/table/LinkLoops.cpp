@@ -110,11 +110,15 @@ inline void FromGrid(const BVLinkTable& table, i32 channel, u32 value, u16& samp
                : static_cast<u16>(value);
 }
 
+bool HasFlag(const u8* flags, i32 node, u8 flag) {
+  return __atomic_load_n(flags + node, __ATOMIC_ACQUIRE) & flag;
+}
+
 // Calls work(x) with the grid position of each pixel that differs from the one before, and done(i)
-// for each.
+// for each. Ends where the first answers false, and tells how many pixels were done.
 template <class In, class Out, class Work, class Done>
-void ForEachPixel(const BVLinkTable& table, const BVPixelRun<In, Out>& run, i32 inputs, Work work,
-                  Done done) {
+i32 ForEachPixel(const BVLinkTable& table, const BVPixelRun<In, Out>& run, i32 inputs, Work work,
+                 Done done) {
   In last[BVLinkTable::kMaxInputs] = {};
   for (i64 i = 0; i < run.count; ++i) {
     bool isNew = i == 0;
@@ -126,35 +130,45 @@ void ForEachPixel(const BVLinkTable& table, const BVPixelRun<In, Out>& run, i32 
     if (isNew) {
       u16 x[BVLinkTable::kMaxInputs];
       for (i32 c = 0; c < inputs; ++c) x[c] = ToGrid(table, c, last[c]);
-      work(x);
+      if (!work(x)) return static_cast<i32>(i);
     }
     done(i);
   }
+  return run.count;
 }
 
-// 0 stands for any number of channels.
+// 0 stands for any number of channels. With flags it ends at the first node that is not filled.
 template <class In, class Out, i32 kInputs, i32 kOutputs>
-void ConvertPlain(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
+i32 ConvertSome(const BVLinkTable& table, const BVPixelRun<In, Out>& run, const u8* flags) {
   const BVGridSteps steps(table, sizeof(Out) > sizeof(In));
   const i32 inputs = kInputs ? kInputs : table.inputs,
             outputs = kOutputs ? kOutputs : table.outputs;
   const u16* nodes = table.nodes.GetData();
   Out result[BVLinkTable::kMaxOutputs] = {};
-  ForEachPixel(
+  return ForEachPixel(
       table, run, inputs,
       [&](const u16* x) {
         Corners corners;
         const i32 count = corners.Find<kInputs>(table, steps, x);
+        for (i32 i = 0; flags && i < count; ++i) {
+          if (!HasFlag(flags, corners.nodes[i], kNodeFilled)) return false;
+        }
         u32 sums[BVLinkTable::kMaxOutputs] = {};
         for (i32 i = 0; i < count; ++i) {
           const u16* node = nodes + i64{corners.nodes[i]} * outputs;
           for (i32 j = 0; j < outputs; ++j) sums[j] += corners.weights[i] * node[j];
         }
         for (i32 j = 0; j < outputs; ++j) FromGrid(table, j, steps.toValue(sums[j]), result[j]);
+        return true;
       },
       [&](i64 i) {
         for (i32 j = 0; j < outputs; ++j) run.dst[j][i * run.dstSteps[j]] = result[j];
       });
+}
+
+template <class In, class Out, i32 kInputs, i32 kOutputs>
+void ConvertPlain(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
+  ConvertSome<In, Out, kInputs, kOutputs>(table, run, nullptr);
 }
 
 // A channel of 8 bits has 256 colours, which are converted once.
@@ -212,10 +226,6 @@ void Convert(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
   loop(table, run);
 }
 
-bool HasFlag(const u8* flags, i32 node, u8 flag) {
-  return __atomic_load_n(flags + node, __ATOMIC_ACQUIRE) & flag;
-}
-
 // Whether all corners of a cell are filled, not only those of one simplex.
 bool IsCellFilled(const BVLinkTable& table, const u8* flags, i32 cell) {
   for (u32 corner = 0; corner < 1u << table.inputs; ++corner) {
@@ -263,6 +273,7 @@ void FindMissing(const BVLinkTable& table, const BVPixelRun<In, Out>& run, u8* f
         IsCellFilled(table, flags, cell)) {
       __atomic_or_fetch(flags + cell, u8{kCellFilled}, __ATOMIC_RELEASE);
     }
+    return true;
   };
   if constexpr (sizeof(In) == 1) {
     constexpr i32 kManyPixels = 4096;
@@ -301,6 +312,17 @@ void ConvertPixels(const BVLinkTable& table, const BVPixelRun<u8, u16>& run) {
 }
 void ConvertPixels(const BVLinkTable& table, const BVPixelRun<u16, u16>& run) {
   Convert(table, run);
+}
+
+i32 ConvertFilledPixels(const BVLinkTable& table, const BVPixelRun<u8, u8>& run, const u8* flags) {
+  return ConvertSome<u8, u8, 0, 0>(table, run, flags);
+}
+i32 ConvertFilledPixels(const BVLinkTable& table, const BVPixelRun<u8, u16>& run, const u8* flags) {
+  return ConvertSome<u8, u16, 0, 0>(table, run, flags);
+}
+i32 ConvertFilledPixels(const BVLinkTable& table, const BVPixelRun<u16, u16>& run,
+                        const u8* flags) {
+  return ConvertSome<u16, u16, 0, 0>(table, run, flags);
 }
 
 void FindMissingNodes(const BVLinkTable& table, const BVPixelRun<u8, u8>& run, u8* flags,

@@ -33,6 +33,12 @@ void FindMissingNodes(const BVLinkTable& table, const BVPixelRun<u8, u16>& run, 
 void FindMissingNodes(const BVLinkTable& table, const BVPixelRun<u16, u16>& run, u8* flags,
                       BVArray<i32>& missing);
 
+// Converts pixels up to the first one that needs a node which is not filled, and answers how many.
+// Right where finding the nodes of a pixel takes most of the time: with more than four inputs.
+i32 ConvertFilledPixels(const BVLinkTable& table, const BVPixelRun<u8, u8>& run, const u8* flags);
+i32 ConvertFilledPixels(const BVLinkTable& table, const BVPixelRun<u8, u16>& run, const u8* flags);
+i32 ConvertFilledPixels(const BVLinkTable& table, const BVPixelRun<u16, u16>& run, const u8* flags);
+
 // For tests and measurements: keeps to the loops that run on every processor.
 void SetPlainLinkLoops(bool plain);
 
