@@ -197,22 +197,23 @@ BVVector BVRGBSeparation::GetInkLimits(double* total) {
 BVVector ReduceInkTotal(const BVVector& color, double limit, u32 mask) {
   const i32 channels = color.GetDim();
   BVVector result = color;
-  double sum = color.GetSum();
-  i32 counted = 0;
+  const auto isCounted = [mask](i32 channel) { return channel < 32 && IsBitSet(mask, channel); };
+  i32 counted = 0, countedCMY = 0;
   for (i32 i = 0; i < channels; ++i) {
-    if (i < 32 && IsBitSet(mask, i)) {
-      ++counted;
-    } else {
-      result[i] = 0;
-    }
+    if (!isCounted(i)) result[i] = 0;
+    counted += isCounted(i);
+    countedCMY += i < 3 && isCounted(i);
   }
+  double sum = result.GetSum();
   limit = std::clamp(limit, 0.0, 100.0 * counted);
   if (channels <= 3) {
     if (sum > limit) {
       result *= limit / sum;
     } else if (limit > sum) {
-      const double rest = (100.0 * channels - limit) / (100.0 * channels - sum);
-      for (i32 i = 0; i < channels; ++i) result[i] = 100 - (100 - result[i]) * rest;
+      const double rest = (100.0 * counted - limit) / (100.0 * counted - sum);
+      for (i32 i = 0; i < channels; ++i) {
+        if (isCounted(i)) result[i] = 100 - (100 - result[i]) * rest;
+      }
     }
     return result;
   }
@@ -230,9 +231,10 @@ BVVector ReduceInkTotal(const BVVector& color, double limit, u32 mask) {
       sum = result.GetSum();
       if (sum > limit) result *= limit / sum;
     }
-  } else if (limit > sum && chromatic < 300) {
-    const double top = std::max(result.GetMax(0, 2), 100.0), room = 3 * top - chromatic;
+  } else if (limit > sum && chromatic < 100 * countedCMY) {
+    const double top = std::max(result.GetMax(0, 2), 100.0), room = countedCMY * top - chromatic;
     for (i32 i = 0; i < 3; ++i) {
+      if (!isCounted(i)) continue;
       result[i] = std::clamp(top - (top - result[i]) * (room - (limit - sum)) / room, 0.0, top);
     }
   }

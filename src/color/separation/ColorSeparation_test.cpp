@@ -126,6 +126,10 @@ TEST(ColorSeparation, ReducesInk) {
                {CMY(20, 40, 60), 180, CMY(46.667, 60, 73.333)},
                {CMY(20, 40, 60), -5, CMY(0, 0, 0)}};
   for (const auto& c : cases) ExpectNear(ReduceInkTotal(c.color, c.limit), c.result);
+  // Channels that are masked neither count nor get ink.
+  ExpectNear(ReduceInkTotal(CMYK(50, 50, 50, 50), 120, 0b0111), CMYK(40, 40, 40, 0));
+  ExpectNear(ReduceInkTotal(CMYK(20, 40, 60, 50), 150, 0b1011), CMYK(42.857, 57.143, 0, 50));
+  ExpectNear(ReduceInkTotal(CMY(20, 40, 60), 150, 0b011), CMY(71.429, 78.571, 0));
   BVVector color = CMYK(10, 20, 30, 0);
   double limit = 0;
   LimitInkTotal(color, limit, false);

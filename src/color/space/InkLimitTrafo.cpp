@@ -29,39 +29,46 @@ void ClampPixel(Sample* pixel, i32 channels, u32 limit) {
   if (!pixel) return;
   u64 sum = 0;
   for (i32 i = 0; i < channels; ++i) sum += pixel[i];
-  const u64 black = channels >= 4 ? pixel[3] : 0;
-  if (sum <= limit || black >= limit) return;
-  for (i32 i = 0; i < channels; ++i) {
-    if (i != 3) pixel[i] = static_cast<Sample>((limit - black) * pixel[i] / (sum - black));
+  if (sum <= limit) return;
+  const u64 black = channels >= 4 ? pixel[3] : 0, others = sum - black;
+  const u64 room = limit > black ? limit - black : 0;
+  for (i32 i = 0; i < channels && others > 0; ++i) {
+    if (i != 3) pixel[i] = static_cast<Sample>(room * pixel[i] / others);
   }
 }
 
 }  // namespace
 
 BVInkLimitTrafo::BVInkLimitTrafo(double inkTotal, const BVVector& channelLimits)
-    : channelClip_(4, 0, 100, 100, 100, 100), channelLimits_(4, kColorCMYK, 100, 100, 100, 100) {
-  if (channelLimits.GetDim() > 0) SetChannelLimits(channelLimits);
+    : wantedClip_(4, 0, 100, 100, 100, 100), wantedLimits_(4, kColorCMYK, 100, 100, 100, 100) {
+  if (channelLimits.GetDim() > 0) wantedLimits_ = ToInks(channelLimits);
   SetInkTotal(inkTotal);
+}
+
+void BVInkLimitTrafo::Reset() {
+  channelClip_ = wantedClip_;
+  channelClip_.SetType(0);
+  channelLimits_ = wantedLimits_;
 }
 
 void BVInkLimitTrafo::SetInkTotal(double inkTotal) {
   inkTotal_ = inkTotal <= 0 ? 200 : std::max(inkTotal, 100.0);
-  channelClip_.SetType(0);
+  Reset();
 }
 
 void BVInkLimitTrafo::SetChannelLimits(const BVVector& limits) {
-  channelLimits_ = ToInks(limits);
-  channelClip_.SetType(0);
+  wantedLimits_ = ToInks(limits);
+  Reset();
 }
 
 void BVInkLimitTrafo::SetChannelClip(const BVVector& clip) {
-  channelClip_ = ToInks(clip);
-  channelClip_.SetType(0);
+  wantedClip_ = ToInks(clip);
+  Reset();
 }
 
 void BVInkLimitTrafo::SetChannelClipValue(double value) {
-  channelClip_.Fill(value);
-  channelClip_.SetType(0);
+  wantedClip_.Fill(value);
+  Reset();
 }
 
 BVPtr<BVTrafo> BVInkLimitTrafo::CloneForThread() {
@@ -78,6 +85,7 @@ BVVector BVInkLimitTrafo::Apply(const BVVector& in) {
 void BVInkLimitTrafo::SetColorType(u32 type) {
   if (!BVColors::IsDeviceType(type)) BVRaise(BVError::WrongDataType, kSource, __LINE__);
   if (channelClip_.GetType() == type) return;
+  Reset();
   SetSrcType(type);
   SetDstType(type);
   const u32 inkType = type == kColorRGB ? kColorCMY : type;
@@ -96,7 +104,8 @@ void BVInkLimitTrafo::SetColorType(u32 type) {
     channelLimits_[i] = std::min(inkTotal_ / (channels - limits), 100.0);
   }
   channelLimits_.SetType(inkType);
-  channelLimits_ = LimitTotal(channelLimits_);
+  // All inks give way alike: the limits say nothing yet of which should do so first.
+  channelLimits_ = ClampInkTotal(channelLimits_, inkTotal_, options_ & kGrayBalance, BVVector());
   isActive_ = isActive_ || channelLimits_.GetMin() < 100;
 }
 
@@ -202,7 +211,7 @@ BVVector ClampInkTotal(const BVVector& color, double total, bool balance, const 
       const BVVector limited = MultiplyElements(inks, limits) * 0.01;
       const double least = limited.GetSum();
       if (sum > least) {
-        inks += (limited - inks) * ((sum - total) / (sum - least));
+        inks += (limited - inks) * std::min((sum - total) / (sum - least), 1.0);
         sum = inks.GetSum();
       }
     }

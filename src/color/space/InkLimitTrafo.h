@@ -22,6 +22,7 @@ class BVInkLimitTrafo : public BVColorTrafo {
   double GetInkTotal() const { return inkTotal_; }
   // The largest share of each ink; that of black is the black limit.
   void SetChannelLimits(const BVVector& limits);
+  // Those that count: once a colour was limited they are within the total.
   const BVVector& GetChannelLimits() const { return channelLimits_; }
   // No channel ever passes these, whatever its share.
   void SetChannelClip(const BVVector& clip);
@@ -41,11 +42,17 @@ class BVInkLimitTrafo : public BVColorTrafo {
   virtual BVVector LimitBlack(const BVVector& color);
 
  protected:
+  // What follows from the settings for one type of colour.
   BVVector channelClip_;  // its type is the one that the transform is fitted to, or 0
   BVVector channelLimits_;
   double inkTotal_ = 400;
   bool isActive_ = false;
   u32 options_ = kGrayBalance;
+
+ private:
+  void Reset();
+
+  BVVector wantedClip_, wantedLimits_;  // as they were set
 };
 
 // The same between limited corners of the colour space: no bend where a limit begins to count.
