@@ -82,7 +82,7 @@ BVPtr<BVICCProfile> MakeGrayProfile(const BVICCProfile& profile) {
 
 void ResampleLutTag(BVICCProfile* profile, u32 signature, i32 gridSize, BVProgress* progress) {
   if (!profile) BVRaise(BVError::ArgErr, "DefaultProfiles", 2056);
-  const auto* tag = BVCast<BVICCLutTag>(profile->FindTag(signature));
+  const BVPtr<BVICCLutTag> tag = GetLutTag(*profile, signature);
   if (!tag) return;
   if (tag->GetTypeSignature() != FourCC("mft2")) {
     BVRaise(BVError::UndefProc, "DefaultProfiles", 2065);

@@ -12,6 +12,7 @@
 #include "color/space/InkLimitTrafo.h"
 #include "color/space/NormTrafo.h"
 #include "color/table/SmoothTrafo.h"
+#include "device/profile/LutStages.h"
 #include "icc/trafo/ICCLutTrafos.h"
 #include "icc/trafo/LutWriter.h"
 #include "math/grid/HyperSquareWeights.h"
@@ -27,8 +28,7 @@ struct Lut {
   BVPtr<BVICCLutTag> tag;
   u32 srcType = 0, dstType = 0;
 
-  Lut(const BVICCProfile& profile, u32 signature)
-      : tag(BVCast<BVICCLutTag>(profile.FindTag(signature)), false) {
+  Lut(const BVICCProfile& profile, u32 signature) : tag(GetLutTag(profile, signature)) {
     if (!tag || tag->GetShape().inputs < 1) {
       tag = nullptr;
       return;

@@ -1,6 +1,7 @@
 // Rewrites the tables of a finished profile: inks are limited, channels change places, black points
 // move. A table is never changed in place but replaced, so that transforms made before keep theirs.
-// What a profile does not have, or not as an 'mft1' or 'mft2' table, is left out in silence.
+// Tables in the form of version 4 become such of 16 bits. What a profile does not have is left out
+// in silence.
 #pragma once
 
 #include "base/core/Templates.h"

@@ -1,5 +1,6 @@
 #include "device/profile/FilterICCProfile.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 
 #include "color/cie/ICCIntent.h"
@@ -7,6 +8,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/profile/LutStages.h"
+#include "device/profile/Version4Tables_test.h"
 #include "icc/trafo/LutWriter.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 
@@ -83,6 +85,45 @@ TEST(FilterICCProfile, InkLimit) {
   EXPECT_NEAR(profile->GetInverseTrafo(0)->Apply(Lab(0)).GetSum(), 220, 0.5);
   EXPECT_LT(MaxDistance(profile->GetInverseTrafo(0)->Apply(Lab(75)), light), 0.05);
   ApplyInkLimit(*profile, FourCC("B2A1"), 220);  // there is none
+}
+
+// Whatever is done to tables of version 4 has the effect that it has on others.
+TEST(FilterICCProfile, TablesOfVersion4) {
+  BVChannelOrderTrafo order;
+  order.SetOrder("3 0 1 2");
+  const auto limitCurves = [](BVICCProfile& profile) {
+    BVFilterICCProfile filter;
+    filter.SetProfile(&profile, false);
+    const BVPtr<BVColorLinearization> less = BVNew<BVColorLinearization>(kColorCMYK);
+    for (i32 i = 0; i < 4; ++i) less->GetCurve(i).SetValues(BVVector(2, 0, 0, 0.8));
+    filter.SetTrafo(less.Get(), false);
+    filter.FilterLutTag(FourCC("B2A0"), false);
+    filter.FilterLutTag(FourCC("A2B0"), true);
+  };
+  const std::function<void(BVICCProfile&)> changes[] = {
+      [](BVICCProfile&) {},
+      [&](BVICCProfile& profile) { ApplyChannelOrder(profile, order); },
+      [](BVICCProfile& profile) { ApplyInkLimit(profile, FourCC("B2A0"), 220); },
+      limitCurves,
+  };
+  for (i32 i = 0; i < 4; ++i) {
+    const BVPtr<BVICCProfile> old = NewPress(), profile = NewPress();
+    const BVVector dark = Lab(10, 10, 5), before = old->GetInverseTrafo(0)->Apply(dark);
+    UseVersion4Tables(*profile);
+    changes[i](*old);
+    changes[i](*profile);
+    if (i > 0) {
+      EXPECT_GT(MaxDistance(old->GetInverseTrafo(0)->Apply(dark), before), 1) << i;
+    }
+    for (const BVVector& lab : {Lab(100), Lab(70, 20, 40), Lab(20, 20, 10), Lab(0)}) {
+      const BVVector inks = old->GetInverseTrafo(0)->Apply(lab);
+      EXPECT_LT(MaxDistance(profile->GetInverseTrafo(0)->Apply(lab), inks), 0.05)
+          << i << " " << lab.ToText().CStr();
+      const BVVector color = old->GetForwardTrafo(0)->Apply(inks);
+      EXPECT_LT(MaxDistance(profile->GetForwardTrafo(0)->Apply(inks), color), 0.05)
+          << i << " " << lab.ToText().CStr();
+    }
+  }
 }
 
 TEST(FilterICCProfile, Curves) {

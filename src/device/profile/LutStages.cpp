@@ -7,7 +7,9 @@
 #include "color/space/Colors.h"
 #include "color/space/NormTrafo.h"
 #include "icc/profile/ICCProfile.h"
+#include "icc/trafo/ICCLutTrafos.h"
 #include "icc/trafo/LutWriter.h"
+#include "math/grid/HyperSquareWeights.h"
 
 void SetGridPlaces(LutStages& stages, i32 gridSize, const BVMatrix& samples) {
   BVLinearizeGridPoints places;
@@ -18,6 +20,55 @@ void SetGridPlaces(LutStages& stages, i32 gridSize, const BVMatrix& samples) {
   const BVPtr<BVColorLinearization> inverse = BVNew<BVColorLinearization>(*curves);
   inverse->InvertCurves();
   stages.grid.Prepend(inverse);
+}
+
+namespace {
+
+bool IsCurve(BVTrafo& trafo) {
+  return trafo.GetParam(BVTrafo::kChannelwise) == 1 || dynamic_cast<BVAdaptICC4LabNorm*>(&trafo);
+}
+
+// What stands between curves, a matrix above all, becomes part of the grid.
+BVPtr<BVICCLutTag> NewLutTag(BVICC4LutTag& table, u32 srcType, u32 dstType) {
+  BVTrafoList elements, input, grid, output;
+  AppendLutTag(elements, BVPtr<BVICC4LutTag>(&table, false), BVHyperSquareWeights::kMultilinear,
+               srcType, dstType);
+  const i32 count = elements.GetCount();
+  i32 first = 0, last = count;
+  while (first < last && IsCurve(*elements.GetTrafo(first))) ++first;
+  while (last > first && IsCurve(*elements.GetTrafo(last - 1))) --last;
+  for (i32 i = 0; i < count; ++i) {
+    (i < first ? input : i < last ? grid : output).Append(elements.GetTrafo(i), false);
+  }
+
+  i32 gridSize = 2;
+  const BVCLUT samples = table.GetGrid();
+  for (const i32 size : samples.GetGridSizes()) gridSize = std::max(gridSize, size);
+  constexpr i32 kSampledSize = 33;
+  if (grid.GetCount() > 1 || (grid.GetCount() == 1 && samples.GetInputChannelCount() == 0)) {
+    gridSize = std::max(gridSize, table.GetInputCount() > 3 ? 17 : kSampledSize);
+  }
+  // White lies on an entry: L = 100 is 0xFF00, or 1024 of 1028 steps.
+  constexpr i32 kEntries = 1029;
+  const BVPtr<BVICCLutTag> tag = BVNew<BVICCLutTag>(table.GetSignature());
+  SetLutShape(*tag, {table.GetInputCount(), table.GetOutputCount(), gridSize, kEntries, kEntries});
+  InitLut(*tag, srcType, dstType);
+  if (grid.GetCount() > 0) WriteLutGrid(*tag, grid);
+  WriteLutInput(*tag, &input, srcType, dstType);
+  WriteLutOutput(*tag, &output, srcType, dstType);
+  return tag;
+}
+
+}  // namespace
+
+BVPtr<BVICCLutTag> GetLutTag(const BVICCProfile& profile, u32 signature) {
+  BVICCTag* const tag = profile.FindTag(signature);
+  if (auto* table4 = BVCast<BVICC4LutTag>(tag)) {
+    if (table4->GetInputCount() < 1) return nullptr;
+    return NewLutTag(*table4, GetLutTagInputSpace(*tag, &profile),
+                     GetLutTagOutputSpace(*tag, &profile));
+  }
+  return BVPtr<BVICCLutTag>(BVCast<BVICCLutTag>(tag), false);
 }
 
 BVPtr<BVICCLutTag> AddLutTag(BVICCProfile& profile, u32 signature, u32 srcType, u32 dstType,

@@ -23,6 +23,10 @@ struct LutSizes {
 // inverse in front of the grid.
 void SetGridPlaces(LutStages& stages, i32 gridSize, const BVMatrix& samples);
 
+// The table that a profile holds, or null. One in the form of version 4 comes as a new one of 16
+// bits that does the same, so that whoever changes tables need only know one form.
+BVPtr<BVICCLutTag> GetLutTag(const BVICCProfile& profile, u32 signature);
+
 // Adds the table as a tag of 16 bits; sizes that no profile can hold are error 51. The lists work
 // on scaled values afterwards.
 BVPtr<BVICCLutTag> AddLutTag(BVICCProfile& profile, u32 signature, u32 srcType, u32 dstType,

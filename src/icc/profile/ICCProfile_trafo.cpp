@@ -25,13 +25,6 @@ BVPtr<BVTrafo> NewConverter(u32 from, u32 to) {
   return BVNew<BVDefaultColorTrafo>(from, to);
 }
 
-// Gray is light in profiles and ink here. Turns scaled values round.
-BVPtr<BVTrafo> NewLightFromInk() {
-  const BVPtr<BVVectorLinearization> curves = BVNew<BVVectorLinearization>(1);
-  curves->GetCurve(0).SetValues(BVVector(2, 0, 1, 0));
-  return curves;
-}
-
 // Perceptual and saturation tables of version 4 count on a black that is not 0.
 bool HasPerceptualBlack(const BVICCHeader& header, u32 signature, u32 type) {
   const u32 number = signature & 0xFF;
@@ -255,22 +248,7 @@ BVPtr<BVTrafo> BVICCProfile::NewLutTrafo(u32 signature, bool isColorimetric) con
   list->Append(BVNew<BVColor2NormTrafo>(src));
   BVICCTag* tag = FindTag(signature);
   if (auto* table4 = BVCast<BVICC4LutTag>(tag)) {
-    const BVPtr<BVTrafoList> elements = BVNew<BVTrafoList>();
-    if (src == kColorGray) elements->Append(NewLightFromInk());
-    AppendLutTag(*elements, BVPtr<BVICC4LutTag>(table4, false), scheme);
-    if (dst == kColorGray) elements->Append(NewLightFromInk());
-    if (dst == kColorLab) elements->Append(BVNew<BVAdaptICC4LabNorm>(false));
-    if (src == kColorLab) {
-      // Some profiles are miscoded: they hit white as they are, and miss it when adapted.
-      const BVPtr<BVTrafo> adapt = BVNew<BVAdaptICC4LabNorm>(true);
-      const BVVector white = NormalizeColor(BVColors::GetLabWhite());
-      const BVVector expected = NormalizeColor(ConvertColor(dst, BVColors::GetLabWhite()));
-      const double plain = MaxDistance(expected, elements->Apply(white));
-      const double adapted = MaxDistance(expected, elements->Apply(adapt->Apply(white)));
-      constexpr double kStep = 1.0 / 65535;
-      if (!(plain <= kStep && adapted > kStep)) list->Append(adapt);
-    }
-    list->AppendList(elements.GetOrNull(), false);
+    AppendLutTag(*list, BVPtr<BVICC4LutTag>(table4, false), scheme, src, dst);
   } else if (auto* table = BVCast<BVICCLutTag>(tag)) {
     AppendLutTag(*list, BVPtr<BVICCLutTag>(table, false), scheme, src, dst);
   } else {

@@ -5,6 +5,8 @@
 #include <mutex>
 
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "color/space/NormTrafo.h"
 #include "icc/tag/ICCNumberTags.h"
 #include "math/trafo/TrafoList.h"
 
@@ -175,7 +177,16 @@ void AppendLutTag(BVTrafoList& list, const BVPtr<BVICCLutTag>& tag, u32 scheme, 
   appendCurves(BVICCLutCurves::kOutput, dstType);
 }
 
-void AppendLutTag(BVTrafoList& list, const BVPtr<BVICC4LutTag>& tag, u32 scheme) {
+namespace {
+
+// Gray is light in profiles and ink here. Turns scaled values round.
+BVPtr<BVTrafo> NewLightFromInk() {
+  const BVPtr<BVVectorLinearization> curves = BVNew<BVVectorLinearization>(1);
+  curves->GetCurve(0).SetValues(BVVector(2, 0, 1, 0));
+  return curves;
+}
+
+void AppendElements(BVTrafoList& list, const BVPtr<BVICC4LutTag>& tag, u32 scheme) {
   const bool toPCS = tag->GetTypeSignature() == FourCC("mAB ");
   const auto has = [&tag](BVICC4LutTag::Element element) {
     return tag->GetElementOffset(element) != 0;
@@ -207,6 +218,28 @@ void AppendLutTag(BVTrafoList& list, const BVPtr<BVICC4LutTag>& tag, u32 scheme)
       list.Append(curves);
     }
   }
+}
+
+}  // namespace
+
+void AppendLutTag(BVTrafoList& list, const BVPtr<BVICC4LutTag>& tag, u32 scheme, u32 srcType,
+                  u32 dstType) {
+  BVTrafoList elements;
+  if (srcType == kColorGray) elements.Append(NewLightFromInk());
+  AppendElements(elements, tag, scheme);
+  if (dstType == kColorGray) elements.Append(NewLightFromInk());
+  if (dstType == kColorLab) elements.Append(BVNew<BVAdaptICC4LabNorm>(false));
+  if (srcType == kColorLab) {
+    // Some profiles are miscoded: they hit white as they are, and miss it when adapted.
+    const BVPtr<BVTrafo> adapt = BVNew<BVAdaptICC4LabNorm>(true);
+    const BVVector white = NormalizeColor(BVColors::GetLabWhite());
+    const BVVector expected = NormalizeColor(ConvertColor(dstType, BVColors::GetLabWhite()));
+    const double plain = MaxDistance(expected, elements.Apply(white));
+    const double adapted = MaxDistance(expected, elements.Apply(adapt->Apply(white)));
+    constexpr double kStep = 1.0 / 65535;
+    if (!(plain <= kStep && adapted > kStep)) list.Append(adapt);
+  }
+  list.AppendList(&elements, false);
 }
 
 BVAdaptICC4LabNorm::BVAdaptICC4LabNorm(bool forward)

@@ -78,7 +78,8 @@ class BVICCLutLutTrafo : public BVLutTrafo {
 // Appends all that a tag does between its two colour types.
 void AppendLutTag(BVTrafoList& list, const BVPtr<BVICCLutTag>& tag, u32 scheme, u32 srcType,
                   u32 dstType);
-void AppendLutTag(BVTrafoList& list, const BVPtr<BVICC4LutTag>& tag, u32 scheme);
+void AppendLutTag(BVTrafoList& list, const BVPtr<BVICC4LutTag>& tag, u32 scheme, u32 srcType,
+                  u32 dstType);
 
 // Version 4 encodes a and b of Lab over a range that is a hair shorter than ours.
 class BVAdaptICC4LabNorm : public BVTrafo {

@@ -10,6 +10,7 @@
 #include "device/model/Press_test.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfilePrtr.h"
+#include "device/profile/Version4Tables_test.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/Profiler.h"
@@ -149,6 +150,9 @@ TEST_F(DeviceLinks, InksInAnotherOrder) {
   const BVVector other = calc(blue);
   EXPECT_GT(usual[3], 20);
   EXPECT_LT(MaxDistance(other, BVVector(4, 0, usual[3], usual[0], usual[1], usual[2])), 0.3);
+  UseVersion4Tables(*press);
+  profiler.SetOptionProfile("DstProfile", press.Get());
+  EXPECT_LT(MaxDistance(calc(blue), other), 0.3);
 }
 
 struct Reports : BVProgress {

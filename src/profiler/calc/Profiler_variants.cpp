@@ -10,6 +10,7 @@
 #include "device/model/ColorInterpolation.h"
 #include "device/profile/DefaultProfiles.h"
 #include "device/profile/FilterICCProfile.h"
+#include "icc/tag/ICC4LutTag.h"
 #include "icc/tag/ICCLutTag.h"
 #include "profiler/calc/Profiler.h"
 
@@ -28,7 +29,7 @@ BVPtr<BVICCProfile> CopyProfile(BVTNRProfiler& profiler, const char* key) {
 // which a part is new.
 bool CheckTable(const BVICCProfile& profile, u32 signature) {
   const BVICCTag* tag = profile.FindTag(signature);
-  if (tag && !BVCast<BVICCLutTag>(tag)) {
+  if (tag && !BVCast<BVICCLutTag>(tag) && !BVCast<BVICC4LutTag>(tag)) {
     BVRaise(BVError::UndefProc, kSource, __LINE__, "tables of this kind cannot be changed");
   }
   return tag;

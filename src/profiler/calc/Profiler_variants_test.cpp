@@ -5,6 +5,7 @@
 #include "color/cie/ColorDifference.h"
 #include "color/curve/VectorLinearization.h"
 #include "device/model/Press_test.h"
+#include "device/profile/Version4Tables_test.h"
 #include "icc/tag/ICCColorTags.h"
 #include "profiler/calc/MixProfiler.h"
 
@@ -130,6 +131,26 @@ TEST_F(PrinterVariants, EditProfile) {
     EXPECT_LT(MaxDistance(edited.GetInverseTrafo(0)->Apply(gray), curves->Apply(inks)), 0.7)
         << mode;
     EXPECT_TRUE(isSame(FourCC("B2A1")));
+  }
+}
+
+// Limits hold for tables of version 4 as for others.
+TEST_F(PrinterVariants, LimitsForTablesOfVersion4) {
+  const BVPtr<BVICCProfile> version4 = BVNew<BVICCProfile>(*reference);
+  UseVersion4Tables(*version4);
+  profiler.SetOption("ProfileType", "EditProfile");
+  const BVMatrix colors = MakeGridPatches(kColorLab, 7);
+  BVMatrix inks[2];
+  for (const i32 i : {0, 1}) {
+    profiler.SetOptionProfile("SrcProfile", i == 0 ? reference.Get() : version4.Get());
+    inks[i] = Calc({{"ClipMaxOutValues", "0.9 0.9 0.9 0.8"}, {"InkTotal", "200"}})
+                  .GetInverseTrafo(1)
+                  ->ApplyMatrix(colors);
+    for (i32 k = 0; k < colors.GetCols(); ++k) EXPECT_LT(inks[i].GetColumn(k).GetSum(), 203);
+  }
+  // Curves that stand still where they were clipped have more than one inverse.
+  for (i32 k = 0; k < colors.GetCols(); ++k) {
+    EXPECT_LT(MaxDistance(inks[0].GetColumn(k), inks[1].GetColumn(k)), 2);
   }
 }
 
