@@ -138,6 +138,30 @@ TEST(InkSplitTrafo, FindsTheLightInk) {
   EXPECT_NEAR(split.Apply(cyan)[0], 100, 1e-6);
 }
 
+// However much of the light ink stays, full tones have all of the dark one, and come without a
+// jump.
+TEST(InkSplitTrafo, TheDarkInkReachesItsMaximum) {
+  const struct {
+    double start, most, slope, end;
+  } cases[] = {{30, 100, 50, 100}, {30, 100, 30, 80}, {30, 80, 50, 99},
+               {30, 100, 50, 60},  {0, 100, 0, 100},  {60, 90, 20, 100}};
+  for (const auto& c : cases) {
+    BVInkSplitTrafo split;
+    split.ResetMatrix(4, 5);
+    split.SetSplitPair(-1, 0, 4, 1);
+    split.CalcSplitCurve(0, 4, c.start, c.most, c.slope, c.end);
+    const BVString what = BVString::Format("%g %g %g %g", c.start, c.most, c.slope, c.end);
+    double before = 0;
+    for (i32 x = 0; x <= 100; ++x) {
+      const BVVector inks = split.Apply(BVVector(4, kColorCMYK, x, 0, 0, 0));
+      EXPECT_GE(inks[0], before - 1e-9) << what.CStr() << " at " << x;
+      EXPECT_LT(inks[0] - before, 12) << what.CStr() << " at " << x;
+      before = inks[0];
+    }
+    EXPECT_NEAR(before, c.most, 1e-6) << what.CStr();
+  }
+}
+
 TEST(InkSplitTrafo, LightInkGivesWayToOthers) {
   BVInkSplitTrafo split;
   split.ResetMatrix(4, 5);

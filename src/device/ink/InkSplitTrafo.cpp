@@ -218,17 +218,21 @@ void BVInkSplitTrafo::CalcSplitCurve(i32 dark, i32 light, double darkStart, doub
     return;
   }
   if (!isPercent(lightSlope) || lightEnd > 100) BVRaise(BVError::ArgErr, kSource, __LINE__);
-  // The light ink is a parabola, the dark one what is missing.
+  // The light ink is a parabola, the dark one what is missing. At full tone the light one counts
+  // for a part of it at most: with all of it the dark ink would only come with the last step.
+  constexpr double kMostOfSolid = 0.9;
   double slope = 0.02 * lightSlope;
   if (lightSlope > lightEnd) {
     slope += std::sqrt(0.0004 * lightSlope * (lightSlope - lightEnd));
   }
   const double bend = lightEnd / 100 - slope;
-  const double scale = slope > 0 ? 1 / (bend * darkStart / 100 + slope) : 1;
+  const double start = darkStart / 100, scale = slope > 0 ? 1 / (bend * start + slope) : 1;
+  const double excess = std::max((bend + slope) * scale - kMostOfSolid, 0.0);
   for (i32 i = 0; i < kCurveSamples; ++i) {
     const double x = i / (kCurveSamples - 1.0);
     lightValues[i] = std::clamp(bend * x * x + slope * x, 0.0, 1.0);
-    const double q = lightValues[i] * scale;
+    const double beyond = slope > 0 ? x * (x - start) / (1 - start) : x * x;
+    const double q = lightValues[i] * scale - excess * beyond;
     darkValues[i] = q < 1 ? std::clamp((x - q) * darkMaximum / 100 / (1 - q), 0.0, 1.0) : 0;
   }
   GetCurves().GetCurve(dark).SetValues(darkValues);
