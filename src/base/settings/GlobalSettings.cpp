@@ -6,11 +6,20 @@
 
 namespace {
 
+// What hosts may ask for from the start: how colours are searched for.
+BVDataBase NewStore() {
+  BVDataBase store;
+  store.SetDouble("gInvColorDefaultRho", 0.7);
+  store.SetDouble("gInvColorDefaultErrLimit", 0.1);
+  store.SetInt("gInvColorFlags", 1);
+  return store;
+}
+
 struct Options {
   // The log asks for options while an error is raised, maybe one that was raised in here: the
   // thread that holds the mutex may take it again.
   std::recursive_mutex mutex;
-  BVDataBase store;
+  BVDataBase store = NewStore();
 };
 
 // Never destroyed: other threads may still ask while the process ends.
@@ -58,5 +67,5 @@ void BVGlobalSettings::SetString(BVTextRef key, const BVString& value) {
 }
 
 void BVGlobalSettings::Reset() {
-  WithStore([](BVDataBase& o) { o = BVDataBase(); });
+  WithStore([](BVDataBase& o) { o = NewStore(); });
 }

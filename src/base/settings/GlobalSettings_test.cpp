@@ -17,6 +17,7 @@ TEST(GlobalSettings, KeepADefaultOnlyWhenAsked) {
   EXPECT_TRUE(BVGlobalSettings::GetBool("Test/Text"));
   BVGlobalSettings::Reset();
   EXPECT_EQ(BVGlobalSettings::GetDouble("Test/Real", 2), 2);
+  EXPECT_EQ(BVGlobalSettings::GetDouble("gInvColorDefaultRho", -1), 0.7);
 }
 
 TEST(GlobalSettings, ThreadsShareThem) {

@@ -182,7 +182,8 @@ BVVector BVAutoSeparation::OptimizeDarkColor(const BVVector& device, const BVVec
     DarkColorSearch search(inverse);
     start = search.FindStart(device, current, aim);
     result = ReduceInkTotal(search.Search(start, aim), start.GetSum());
-  } catch (const BVError&) {
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw;
     start = current;
     start[3] = std::min(start[3], 75.0);
     inverse.SetRefVector(start);

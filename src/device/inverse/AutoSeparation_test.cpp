@@ -1,8 +1,6 @@
 #include "device/inverse/AutoSeparation.h"
 
-#include <gtest/gtest.h>
-
-#include "base/core/Error.h"
+#include "base/core/Error_test.h"
 #include "device/model/Press_test.h"
 
 namespace {
@@ -56,6 +54,31 @@ TEST(AutoSeparation, SavesInkAndKeepsTheColor) {
 
   separation.SetInkTotalMinimum(400);
   EXPECT_LE(separation.SaveInk(device).GetSum(), 400);
+}
+
+// A press whose model is asked once too often: the user cancelled, or there is no memory left.
+class FailingPress : public TestPress {
+ public:
+  BVVector Apply(const BVVector& in) override {
+    if (--left == 0) BVRaise(code, "test", __LINE__);
+    return TestPress::Apply(in);
+  }
+  i32 left = 0, code = 0;
+};
+
+TEST(AutoSeparation, CancelEndsTheSearch) {
+  FailingPress press;
+  BVAutoSeparation separation;
+  separation.SetTrafo(&press);
+  for (press.code = BVError::Cancel; press.code != 0;
+       press.code = press.code == BVError::Cancel ? i32{BVError::MemFullErr} : 0) {
+    for (i32 call = 1; call <= 40; call += 3) {
+      press.left = call;
+      EXPECT_ERROR(press.code,
+                   separation.OptimizeColor(BVVector(4, kColorCMYK, 80, 70, 70, 95), BVVector()))
+          << call;
+    }
+  }
 }
 
 TEST(AutoSeparation, BlackPointIsNeutralDarkAndWithinTheInks) {

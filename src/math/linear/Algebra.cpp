@@ -158,6 +158,31 @@ i32 SolveQuadratic(double a, double b, double c, double* x1, double* x2) {
   return discriminant == 0 ? 1 : 2;
 }
 
+namespace {
+
+// For x^3 + e1 x^2 + e2 x + e3 with a root near -e1 that is far from the others: the closed form
+// would lose these in its rounding.
+i32 SolveWithFarRoot(double e1, double e2, double e3, double* x1, double* x2, double* x3) {
+  double far = -e1;
+  for (i32 i = 0; i < 8; ++i) {
+    far -= (((far + e1) * far + e2) * far + e3) / ((3 * far + 2 * e1) * far + e2);
+  }
+  const double product = -e3 / far;
+  double near[2] = {};
+  const i32 count = SolveQuadratic(1, (product - e2) / far, product, near, near + 1);
+  double* const others[] = {far < 0 || count == 0 ? x2 : x1, x3};
+  double* const first = far < 0 || count == 0 ? x1 : x2;
+  // In the order of the closed form: the least root, the largest, the one between.
+  if (count > 0 && (near[0] < near[1]) == (far < 0)) std::swap(near[0], near[1]);
+  if (first) *first = far;
+  for (i32 i = 0; i < 2; ++i) {
+    if (others[i]) *others[i] = near[i];
+  }
+  return count == 0 ? 1 : 3;
+}
+
+}  // namespace
+
 i32 SolveCubicEquation(double a, double b, double c, double d, double* x1, double* x2, double* x3) {
   if (a == 0) return SolveQuadratic(b, c, d, x1, x2);
   double ignored;
@@ -167,6 +192,10 @@ i32 SolveCubicEquation(double a, double b, double c, double d, double* x1, doubl
     return SolveQuadratic(a, b, c, x2, x3) + 1;
   }
   const double e1 = b / a, e2 = c / a, e3 = d / a;
+  constexpr double kFar = 10;
+  if (std::fabs(e1) > kFar * std::max(std::sqrt(std::fabs(e2)), std::cbrt(std::fabs(e3)))) {
+    return SolveWithFarRoot(e1, e2, e3, x1, x2, x3);
+  }
   const double q = (e1 * e1 - 3 * e2) / 9;
   const double r = (2 * e1 * e1 * e1 - 9 * e1 * e2 + 27 * e3) / 54;
   const double difference = q * q * q - r * r;

@@ -191,6 +191,23 @@ TEST(Algebra, CubicRoots) {
   EXPECT_EQ(SolveCubicEquation(1, -6, 11, -6, nullptr, nullptr, nullptr), 3);
 }
 
+// Curves ask for roots of what is nearly a parabola.
+TEST(Algebra, CubicWithATinyFirstCoefficient) {
+  for (double a = 1e-17; a < 0.1; a *= 3) {
+    for (const double sign : {-1.0, 1.0}) {
+      double x[3] = {};
+      ASSERT_EQ(SolveCubicEquation(sign * a, 1, 1, -0.75, x, x + 1, x + 2), 3) << a;
+      std::sort(x, x + 3);
+      const double* near = sign > 0 ? x + 1 : x;
+      for (const double root : {near[0], near[1]}) {
+        EXPECT_NEAR(((sign * a * root + 1) * root + 1) * root, 0.75, 1e-12) << a;
+      }
+      EXPECT_LT(near[0], -1);
+      EXPECT_GT(near[1], 0.4);
+    }
+  }
+}
+
 TEST(Algebra, DepressedCubic) {
   for (const double x : {0.3, 2.0, 11.0}) {
     EXPECT_NEAR(CubicRootCardano(CubicValue(x, 4), 4), x, 1e-12);

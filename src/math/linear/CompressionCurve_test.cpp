@@ -1,5 +1,6 @@
 #include "math/linear/CompressionCurve.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 
 namespace {
@@ -28,6 +29,20 @@ TEST(CompressionCurve, SlopesAtBothEnds) {
       curve.SetFromSlopes(start, end, 0.4);
       EXPECT_NEAR(curve.EvaluateUnit(1e-6) * 1e6, start, 1e-4);
       EXPECT_NEAR((1 - curve.EvaluateUnit(1 - 1e-6)) * 1e6, end, 1e-4);
+    }
+  }
+}
+
+TEST(CompressionCurve, RunsWithoutJumps) {
+  for (i32 i = 0; i < 30 * 30; ++i) {
+    const double start = 0.2 + 0.1 * (i / 30), end = 0.3 + 0.1 * (i % 30);
+    BVCompressionCurve curve;
+    curve.SetFromSlopes(start, end, 0.6);
+    double before = 0;
+    for (i32 x = 1; x <= 200; ++x) {
+      const double value = curve.EvaluateUnit(x / 200.0);
+      ASSERT_LT(std::fabs(value - before), 0.1) << start << " " << end << " at " << x;
+      before = value;
     }
   }
 }
