@@ -53,8 +53,20 @@ BVVector BVInvColorTrafoCIESeparation::LimitDevice(const BVVector& device) {
   return BVInvColorTrafoOptimizeCMY::LimitDevice(limited);
 }
 
+BVVector BVInvColorTrafoCIESeparation::DeviceToParam(const BVVector& device) {
+  return searchesAllInks_ ? device : BVInvColorTrafoOptimizeCMY::DeviceToParam(device);
+}
+
+BVVector BVInvColorTrafoCIESeparation::ParamToDevice(const BVVector& parameters) {
+  if (!searchesAllInks_) return BVInvColorTrafoOptimizeCMY::ParamToDevice(parameters);
+  BVVector device = parameters;
+  device.SetType(GetDstType(0));
+  return device;
+}
+
 BVVector BVInvColorTrafoCIESeparation::Apply(const BVVector& in) {
   if (!inks_) Prepare();
+  searchesAllInks_ = false;
   BVVector reference = inks_->Apply(in);
   highestInks_ = BVVector();
   if (cmykInverse_) {
@@ -75,7 +87,12 @@ BVVector BVInvColorTrafoCIESeparation::Apply(const BVVector& in) {
     }
   }
   SetRefVector(reference);
-  return Invert(in);
+  const BVVector found = Invert(in);
+  if (GetLastError() <= GetErrLimit()) return found;
+  searchesAllInks_ = true;
+  highestInks_ = BVVector();
+  lastResult_ = LimitDevice(ParamToDevice(Minimize(found)));
+  return lastResult_;
 }
 
 u32 BVInvColorTrafoBuilder::GetWorkingType(u32 type) const {

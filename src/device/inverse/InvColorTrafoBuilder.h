@@ -8,8 +8,9 @@
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/inverse/InversionStrategies.h"
 
-// For presses with extra inks: how much of these a colour needs is estimated, and the other inks
-// are searched.
+// For presses with extra inks, and for those without a separation: how much of black and the extra
+// inks a colour needs is estimated, and the other inks are searched. Where that misses the colour,
+// all inks are searched from there.
 class BVInvColorTrafoCIESeparation : public BVInvColorTrafoOptimizeCMY {
   BV_INVERSION_STRATEGY(BVInvColorTrafoCIESeparation)
   // What makes CMYK of CMY, or null. Prepare follows it, and SetRefTrafo.
@@ -18,10 +19,13 @@ class BVInvColorTrafoCIESeparation : public BVInvColorTrafoOptimizeCMY {
   }
   virtual void Prepare();
   BVVector LimitDevice(const BVVector& device) override;
+  BVVector DeviceToParam(const BVVector& device) override;
+  BVVector ParamToDevice(const BVVector& parameters) override;
   BVVector Apply(const BVVector& in) override;
   BVPtr<BVTrafo> CloneForThread() override;
 
  private:
+  bool searchesAllInks_ = false;
   BVVector lowestInks_, highestInks_;  // of the first three channels; empty for no limits
   BVPtr<BVCIESeparation> inks_;
   BVPtr<BVTrafo> source_, cmykInverse_;

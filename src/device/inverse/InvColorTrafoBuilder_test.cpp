@@ -45,6 +45,22 @@ TEST(InvColorTrafoBuilder, ChoosesByTheInks) {
   EXPECT_FALSE(BVInvColorTrafoBuilder(-1, nullptr, nullptr, false).Build(nullptr));
 }
 
+// Without a separation black is estimated. Colours that the press prints with less of it are found.
+TEST(InvColorTrafoBuilder, FindsColorsWithoutASeparation) {
+  const auto separation = NewColorSeparation("GCR", kFullInks, 0, 100, 0);
+  for (const i32 inks : {4, 6, 7}) {
+    TestPress press(inks);
+    const auto inverse = BVInvColorTrafoBuilder(-1, nullptr, nullptr, false).Build(&press);
+    const BVMatrix device = ConvertColors(
+        press.GetSrcType(), separation->ApplyMatrix(MakeRandomPatches(kColorCMY, 200, 0, 3)));
+    const BVMatrix wanted = press.ApplyMatrix(device);
+    const BVMatrix found = press.ApplyMatrix(inverse->ApplyMatrix(wanted));
+    const BVVector misses = BVColorDifference(kDeltaE2000).CalcDeltas(wanted, found);
+    EXPECT_LT(misses.GetMean(), 0.5) << inks;
+    EXPECT_LT(misses.GetMax(), 4) << inks;
+  }
+}
+
 TEST(InvColorTrafoBuilder, ParallelSearchOfManyInks) {
   TestPress press(6);
   const auto separation = NewColorSeparation("GCR", kFullInks, 0, 100, 0);

@@ -108,6 +108,9 @@ BVMatrix ApplyRampByHalving(BVTrafo* trafo, const BVMatrix& ramp, double toleran
   convert(0);
   if (last > 0) convert(last);
   const u32 type = values[0].GetType();
+  const double range = BVColors::GetValueRange(type);
+  // Two distances between device values stand in the pull towards the line: it counts in percent.
+  const double pull = tolerance * (100 / range) * (100 / range);
   BVVector reach = (BVColors::GetMaximumColor(type) - BVColors::GetMinimumColor(type)) *
                    (getDistance(0, last) * 0.005);
 
@@ -130,7 +133,7 @@ BVMatrix ApplyRampByHalving(BVTrafo* trafo, const BVMatrix& ramp, double toleran
       // Again, drawn to the line between the neighbours: near to where it was, but farther from
       // the ends.
       const double place = ProjectOntoLine(a, b, values[i]) * (1 - 1.0 / step) + 0.5 / step;
-      limited.PullTo((1 - place) * a + place * b, tolerance * way / colorWay / step);
+      limited.PullTo((1 - place) * a + place * b, pull * way / colorWay / step);
       convert(i);
       limited.Release();
     }

@@ -159,7 +159,10 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
   }
   part.StepTo(1);
   CalcGamutTag(sizes.gamut, &part);
-  SetBlackTRCFromTrafo(*this, nullptr);
+  // Beside tables of version 4 Little CMS takes the curve for the device's black, and crushes
+  // shadows.
+  const bool hasTables = FindTag(FourCC("A2B0")) && FindTag(FourCC("B2A0"));
+  if (!GetHeader().IsVersion4() || !hasTables) SetBlackTRCFromTrafo(*this, nullptr);
 }
 
 void BVICCProfilePrtr::CalcGamutTag(i32 gridSize, BVProgress* progress) {

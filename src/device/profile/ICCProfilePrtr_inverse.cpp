@@ -4,6 +4,7 @@
 // sampled from it.
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/core/Progress.h"
 #include "chart/model/ColorSet.h"
@@ -97,7 +98,9 @@ struct InverseTask {
 BVMatrix MakeDeviceColors(const InverseTask& task) {
   BVTrafo& forward = task.forward;
   const u32 type = forward.GetSrcType();
-  const i32 channels = forward.GetSrcDim(), steps = std::clamp(task.gridSize / 3, 3, 17);
+  const i32 channels = forward.GetSrcDim();
+  constexpr i32 kGraySteps = 101;
+  const i32 steps = channels == 1 ? kGraySteps : std::clamp(task.gridSize / 3, 3, 17);
   const bool separates =
       task.separation && (channels == 4 || task.separation->GetDstType(kColorCMY) == type);
   if (separates || (channels >= 4 && task.inks)) {
@@ -213,11 +216,62 @@ BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed
   return table;
 }
 
+// Between two points of a grid nothing is exact. Curves in front of it bring white, and the black
+// of the device, to a point, and this one back.
+class GridPlaces {
+ public:
+  GridPlaces(u32 pcs, i32 gridSize, double blackL)
+      : last_(gridSize - 1),
+        curves_(BVNew<BVColorLinearization>(pcs)),
+        inverse_(BVNew<BVColorLinearization>(pcs)) {
+    if (pcs == kColorXYZ) {
+      constexpr double kWhite = 0.75;
+      const double place = std::round(kWhite * last_) / last_;
+      for (i32 i = 0; i < 3 && place != kWhite; ++i) SetCurve(i, {kWhite, place}, {1, 1});
+      return;
+    }
+    constexpr double kLeastBlack = 1;  // near enough to the first point
+    blackPoint_ = blackL < kLeastBlack
+                      ? 0
+                      : std::max(1, static_cast<i32>(std::lround(blackL * 0.01 * last_)));
+    if (blackPoint_ >= gridSize - 2) blackPoint_ = 0;
+    const double next = (blackPoint_ + 1) / last_;
+    if (blackPoint_ > 0) SetCurve(0, {blackL * 0.01, blackPoint_ / last_}, {next, next});
+    const double middle = gridSize / 2 / last_;
+    for (i32 i = 1; i < 3 && middle != 0.5; ++i) SetCurve(i, {0.5, middle}, {1, 1});
+  }
+  const BVPtr<BVColorLinearization>& GetCurves() const { return curves_; }
+  const BVPtr<BVColorLinearization>& GetInverse() const { return inverse_; }
+  i32 GetBlackPoint() const { return blackPoint_; }  // along L; 0 where it is not moved
+
+ private:
+  struct Point {
+    double value, place;
+  };
+
+  // Straight around the point, so that the samples of a profile's curve lead there exactly.
+  void SetCurve(i32 channel, Point point, Point end) {
+    const double reach = std::min(0.005, 0.25 / last_);
+    const double x[] = {0, point.value - reach, point.value + reach, end.value, 1};
+    const double y[] = {0, point.place - reach, point.place + reach, end.place, 1};
+    const i32 count = end.value < 1 ? 5 : 4;
+    const BVVector values(count, 0, x), places(count, 0, y);
+    constexpr i32 kSamples = 4096;
+    curves_->GetCurve(channel).SetComposed(values, places, kSamples);
+    inverse_->GetCurve(channel).SetComposed(places, values, kSamples);
+  }
+
+  double last_;
+  BVPtr<BVColorLinearization> curves_, inverse_;
+  i32 blackPoint_ = 0;
+};
+
 // The curves in front of the grid scale colours so that its points lie where they are needed. The
 // grid begins with the way back.
-void AppendScaling(LutStages& stages, u32 pcs, bool hasLiftedBlack) {
+void AppendScaling(LutStages& stages, u32 pcs, bool hasLiftedBlack, const GridPlaces& places) {
   BVTrafoList &input = stages.input, &grid = stages.grid;
   grid.Append(BVNew<BVDefaultColorTrafo>(pcs, 0));
+  if (!places.GetCurves()->IsIdentity()) grid.Append(places.GetInverse());
   if (pcs == kColorXYZ) {
     if (hasLiftedBlack) input.Append(BVNew<BVICC4ToBlackXYZScalingTrafo>());
     input.Append(BVNew<BVNormXYZToLinXYZTrafo>());
@@ -228,12 +282,13 @@ void AppendScaling(LutStages& stages, u32 pcs, bool hasLiftedBlack) {
     input.Append(BVNew<BVICC4ToBlackLabScalingTrafo>());
     grid.Append(BVNew<BVBlackToICC4LabScalingTrafo>());
   }
+  if (!places.GetCurves()->IsIdentity()) input.Append(places.GetCurves());
   if (hasLiftedBlack) grid.Append(BVNew<BVICC4ToZeroPerceptualBlackPointTrafo>());
 }
 
 // Room in the grid for values that pass the range of the inks: the output curves cut them off,
-// behind the interpolation. Answers what becomes of white in the grid.
-BVVector AppendRoom(LutStages& stages, u32 type) {
+// behind the interpolation. White and black become what the grid has for them.
+void AppendRoom(LutStages& stages, u32 type, BVVector& white, BVVector& black) {
   constexpr double kRoom = 8.0 / 255;
   const auto compress = BVNew<BVColorCompressionTrafo>(type, type);
   compress->SetCompression(kRoom, BVColorCompressionTrafo::kToMiddle);
@@ -241,7 +296,8 @@ BVVector AppendRoom(LutStages& stages, u32 type) {
   expand->SetCompression(kRoom / (2 * kRoom - 1), BVColorCompressionTrafo::kToMiddle);
   stages.grid.Append(compress);
   stages.output.Append(expand);
-  return compress->Apply(BVColors::GetWhite(type));
+  white = compress->Apply(white);
+  if (black.GetDim() > 0) black = compress->Apply(black);
 }
 
 void PinGridPoint(BVICCLutTag& tag, i32 a, i32 b, i32 c, const BVVector& color) {
@@ -255,28 +311,78 @@ void PinInputEntry(BVICCLutTag& tag, i32 entry, double value) {
   WriteLutInputEntry(tag, entry, values);
 }
 
-// Grid points that hold the colours of PCS white and black get exact values; an empty black stays
-// as it is.
+// Grid points that hold the colours of PCS white and black get exact values, those for darker
+// colours as well; an empty black stays as it is.
 void PinWhiteAndBlack(BVICCLutTag& tag, u32 pcs, bool hasLiftedBlack, const BVVector& white,
-                      const BVVector& black) {
+                      const BVVector& black, i32 blackPoint) {
   const i32 gridSize = tag.GetShape().gridSize, last = gridSize - 1, middle = gridSize / 2;
   const bool pinsBlack = black.GetType() == white.GetType();
   if (pcs == kColorLab) {
     // White lies between two entries, and the black of perceptual tables as well.
     if (hasLiftedBlack) PinInputEntry(tag, 8, 0);
     PinInputEntry(tag, 254, 1);
-    if (gridSize % 2 == 0) return;
     PinGridPoint(tag, last, middle, middle, white);
-    if (pinsBlack) PinGridPoint(tag, 0, middle, middle, black);
+    for (i32 i = 0; i <= blackPoint && pinsBlack; ++i) PinGridPoint(tag, i, middle, middle, black);
   } else if (pcs == kColorXYZ) {
     // The curves count on the white of (100, 100, 100).
     tag.SetMatrix(BVXYZToNormXYZTrafo().GetMatrix());
     if (hasLiftedBlack) WriteLutInputEntry(tag, 1, BVVector(3));
-    if (last % 4 != 0) return;
-    const i32 lightest = 3 * last / 4;
+    const i32 lightest = static_cast<i32>(std::lround(0.75 * last));
     PinGridPoint(tag, lightest, lightest, lightest, white);
     if (pinsBlack) PinGridPoint(tag, 0, 0, 0, black);
   }
+}
+
+// From L along a curve to gray: the grid only leads on.
+class GrayOfPlace : public BVTrafo {
+ public:
+  explicit GrayOfPlace(double black) : black_(black) {}  // the place where gray has all its ink
+  i32 GetSrcDim() const override { return 3; }
+  i32 GetDstDim(i32) const override { return 1; }
+  u32 GetSrcType() const override { return kColorLab; }
+  u32 GetDstType(u32) const override { return kColorGray; }
+  BVVector Apply(const BVVector& in) override {
+    const double light = (in[0] * 0.01 - black_) / (1 - black_);
+    return BVVector(1, kColorGray, 100 * std::clamp(1 - light, 0.0, 1.0));
+  }
+
+ private:
+  double black_;
+};
+
+// The tones of a device with one ink need no search and no fit: they are a curve.
+void AddGrayTable(BVICCProfile& profile, u32 signature, BVTrafo& forward, i32 gridSize,
+                  bool hasLiftedBlack, BVProgress* progress) {
+  constexpr i32 kSteps = 256;
+  BVMatrix grays(1, kSteps, kColorGray);
+  for (i32 i = 0; i < kSteps; ++i) grays.At(0, i) = 100 - 100.0 * i / (kSteps - 1);
+  BVMatrix colors = ConvertColors(kColorLab, forward.ApplyMatrix(grays));
+  if (hasLiftedBlack) {
+    for (i32 i = 0; i < kSteps; ++i) colors.At(1, i) = colors.At(2, i) = 0;
+    colors = ConvertColors(kColorLab, BVZeroToICC4PerceptualBlackPointTrafo().ApplyMatrix(colors));
+  }
+  // Colours below the device's black have the first cell of the grid.
+  constexpr double kLeastBlack = 0.01;
+  const double darkest = colors.At(0, 0) * 0.01;
+  const double black = darkest > kLeastBlack && gridSize > 2 ? 1.0 / (gridSize - 1) : 0;
+  BVVector lightness(1), places(1);
+  const auto add = [&](double l, double place) {
+    if (l <= lightness[lightness.GetDim() - 1]) return;
+    lightness.InsertAt(lightness.GetDim(), l);
+    places.InsertAt(places.GetDim(), place);
+  };
+  for (i32 i = 0; i < kSteps - 1; ++i) {
+    const double l = colors.At(0, i) * 0.01;
+    if (l < 1) add(l, black + (1 - black) * i / (kSteps - 1));
+  }
+  add(1, 1);
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kColorLab);
+  constexpr i32 kSamples = 4096, kEntries = 1029;  // white, 0xFF00, is one of these entries
+  curves->GetCurve(0).SetComposed(lightness, places, kSamples);
+  LutStages stages;
+  stages.input.Append(curves);
+  stages.grid.Append(BVNew<GrayOfPlace>(black));
+  AddLutTag(profile, signature, kColorLab, kColorGray, {gridSize, kEntries, 2}, stages, progress);
 }
 
 }  // namespace
@@ -292,6 +398,10 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   const bool isColorimetric = intent == kIntentRelative;
   // Perceptual tables of version 4 begin with a black that is not 0.
   const bool hasLiftedBlack = !isColorimetric && GetHeader().IsVersion4();
+
+  if (type == kColorGray && pcs == kColorLab) {
+    return AddGrayTable(*this, signature, *forward, gridSize, hasLiftedBlack, progress);
+  }
 
   InverseTask task{.forward = *forward,
                    .toMedium = NewIntentMapping(intent, false),
@@ -327,8 +437,11 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   const BVPtr<BVColorLutTrafo> table =
       FitTable(all, printed, fittedSize, isColorimetric, inkTotal, darkest, part);
 
+  const bool hasBlack = isColorimetric && darkest.GetDim() > 0;
+  const GridPlaces places(pcs, gridSize,
+                          hasBlack ? ConvertColor(kColorLab, forward->Apply(darkest))[0] : 0);
   LutStages stages;
-  AppendScaling(stages, pcs, hasLiftedBlack);
+  AppendScaling(stages, pcs, hasLiftedBlack, places);
   BVTrafoList& chain = stages.grid;
   if (type == kColorGray) {
     chain.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
@@ -343,12 +456,14 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   chain.Append(BVNew<BVDefaultColorTrafo>(0, table->GetSrcType()));
   chain.Append(table);
   chain.Append(clipBlack);
-  const BVVector white = isColorimetric ? AppendRoom(stages, type) : BVColors::GetWhite(type);
+  BVVector white = BVColors::GetWhite(type), black = darkest;
+  if (isColorimetric) AppendRoom(stages, type, white, black);
   chain.Append(BVNew<BVDefaultColorTrafo>(0, type));
 
   const i32 entries = pcs == kColorXYZ && hasLiftedBlack ? 576 : 256;
   part.StepTo(1);
   const BVPtr<BVICCLutTag> tag =
       AddLutTag(*this, signature, pcs, type, {gridSize, entries, 256}, stages, &part);
-  PinWhiteAndBlack(*tag, pcs, hasLiftedBlack, white, isColorimetric ? BVVector() : darkest);
+  if (isColorimetric && places.GetBlackPoint() == 0) black = BVVector();
+  PinWhiteAndBlack(*tag, pcs, hasLiftedBlack, white, black, places.GetBlackPoint());
 }

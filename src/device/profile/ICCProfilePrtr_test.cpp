@@ -146,6 +146,73 @@ TEST(ICCProfilePrtr, OtherDevices) {
   }
 }
 
+TEST(ICCProfilePrtr, GrayComesBackAsItWas) {
+  const BVPtr<BVTrafo> press = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
+      BVNew<BVDefaultColorTrafo>(kColorGray, kColorCMYK), BVNew<TestPress>()});
+  for (const u32 version : {0x02400000u, 0x04200000u}) {
+    BVICCProfilePrtr profile;
+    profile.GetHeader().version = version;
+    profile.CalcPrtrTables(press.Get(), {17, 17, 0, 17, 17, 0, 0});
+    for (const i32 intent : {kIntentPerceptual, kIntentRelative}) {
+      const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(intent);
+      const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(intent);
+      for (double gray = 0; gray <= 100; gray += 2.5) {
+        EXPECT_NEAR(inverse->Apply(forward->Apply(BVVector(1, kColorGray, gray)))[0], gray, 0.2)
+            << version << " " << intent;
+      }
+    }
+    // Little CMS reads a curve beside tables of version 4 as another black.
+    EXPECT_EQ(!profile.FindTag(FourCC("kTRC")), version >= 0x04000000u);
+  }
+}
+
+// The same printer with and without a driver that takes RGB: its grays are the same.
+TEST(ICCProfilePrtr, InksAndRGBOfOneDevice) {
+  const BVPtr<BVTrafo> inks = BVNew<TestPress>(3);
+  const BVPtr<BVTrafo> rgb = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
+      BVNew<BVDefaultColorTrafo>(kColorRGB, kColorCMY), inks});
+  BVVector grays[2];
+  for (const i32 i : {0, 1}) {
+    BVTrafo& device = i == 0 ? *inks : *rgb;
+    BVICCProfilePrtr profile;
+    profile.CalcPrtrTables(&device, {17, 17, 0, 17, 17, 0, 0});
+    for (const i32 intent : {kIntentPerceptual, kIntentRelative}) {
+      const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(intent);
+      for (const double lightness : {10.0, 20.0, 35.0, 50.0, 75.0}) {
+        const BVVector lab = device.Apply(inverse->Apply(BVVector(3, kColorLab, lightness, 0, 0)));
+        for (const double value : {lab[0], lab[1], lab[2]})
+          grays[i].InsertAt(grays[i].GetDim(), value);
+      }
+    }
+  }
+  EXPECT_LT(MaxDistance(grays[0], grays[1]), 0.5);
+}
+
+// White is paper and black is solid, whatever the size of the table: no dots in either.
+TEST(ICCProfilePrtr, PaperAndSolidsWithAnyGrid) {
+  TestPress press;
+  const auto separation = NewGCR(300);
+  for (const u32 pcs : {kColorLab, kColorXYZ}) {
+    for (const i32 size : {8, 9, 16, 17}) {
+      BVICCProfilePrtr profile;
+      profile.GetHeader().pcs = pcs;
+      profile.SetSeparation(separation.Get(), false);
+      profile.CalcPrtrTables(&press, {9, 9, 0, size, size, 0, 0});
+      for (const i32 intent : {kIntentRelative, kIntentPerceptual}) {
+        const BVVector paper = profile.GetInverseTrafo(intent)->Apply(BVColors::GetLabWhite());
+        EXPECT_LT(paper.GetMax(), 0.02) << pcs << " " << size << " " << intent;
+      }
+      double total = 0;
+      const BVVector darkest = profile.CalcDarkestColor(total);
+      const double lightness = profile.GetForwardTrafo(kIntentRelative)->Apply(darkest)[0];
+      const BVVector black =
+          profile.GetInverseTrafo(kIntentRelative)->Apply(BVVector(3, kColorLab, lightness, 0, 0));
+      EXPECT_LT(MaxDistance(black, darkest), pcs == kColorLab ? 0.02 : 0.5)
+          << pcs << " " << size << ": " << black.ToText().CStr();
+    }
+  }
+}
+
 TEST(ICCProfilePrtr, GamutTag) {
   for (const u32 pcs : {kColorLab, kColorXYZ}) {
     TestPress press;
