@@ -83,7 +83,7 @@ void BVMonitorTrafo::FitCurves(const BVMatrix& rgbPoints, const BVMatrix& xyzPoi
 }
 
 void BVMonitorTrafo::CalcLutCorrection(const BVMatrix& rgbPoints, const BVMatrix& xyzPoints) {
-  constexpr i32 kFewestColors = 30, kFirstGrid = 3, kLastGrid = 5;
+  constexpr i32 kFewestColors = 30, kManyColors = 700, kFirstGrid = 3;
   if (rgbPoints.GetRows() != 3) return;
   const BVVector limit = preLinearization_.ApplyCurves(BVColors::GetRGBWhite());
   BVMatrix source, target;
@@ -101,7 +101,8 @@ void BVMonitorTrafo::CalcLutCorrection(const BVMatrix& rgbPoints, const BVMatrix
   const BVPtr<BVColorLutTrafo> table = BVNew<BVColorLutTrafo>(kColorRGB);
   table->SetTrafo(BVNew<BVDefaultColorTrafo>(kColorRGB, kColorRGB),
                   BVArray<i32>{kFirstGrid, kFirstGrid, kFirstGrid}, BVTrafoLutTrafo::kPrecomputed);
-  table->GrowToPoints(source, target, kLastGrid, BVColorLutTrafo::kUsualFit);
+  table->GrowToPoints(source, target, source.GetCols() < kManyColors ? 5 : 9,
+                      BVColorLutTrafo::kUsualFit);
   correction_ = table;
   inverse_ = BVNew<BVInvColorTrafo>();
   inverse_->SetRefTrafo(table.Get(), false);

@@ -12,6 +12,7 @@
 #include "color/space/MergeColorTrafo.h"
 #include "color/table/LinkTrafos.h"
 #include "device/gamut/Gamut.h"
+#include "device/model/ChartFit.h"
 #include "device/model/ColorInterpolation.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/LutStages.h"
@@ -106,11 +107,28 @@ BVPtr<BVTrafo> BVICCProfileInput::NewIntentMapping(i32 intent, bool toPCS) const
   return list;
 }
 
+BVPtr<BVTrafoList> BVICCProfileInput::NewPCSChain(BVTrafo* model, i32 intent) const {
+  const BVPtr<BVTrafoList> chain = BVNew<BVTrafoList>();
+  if (const BVTrafoList* steps = BVCast<BVTrafoList>(model)) {
+    chain->AppendList(steps, true);
+  } else {
+    chain->Append(model, false);
+  }
+  const BVPtr<BVTrafo> mapping = NewIntentMapping(intent, true);
+  mapping->SetParam(BVTrafo::kLinkCurve, 0);
+  chain->Append(mapping);
+  return chain;
+}
+
 void BVICCProfileInput::SetA2BTag(BVTrafo* chain, u32 signature, i32 gridSize,
                                   const BVMatrix& samples, BVProgress* progress) {
   if (!chain || gridSize < 2) return;
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
-  list->Append(chain, false);
+  if (const BVTrafoList* steps = BVCast<BVTrafoList>(chain)) {
+    list->AppendList(steps, false);  // so that the first may become curves of the table
+  } else {
+    list->Append(chain, false);
+  }
   // Tables other than the colorimetric one count on a black that is not 0.
   if (IntentOfLutTag(signature) != kIntentRelative && GetHeader().IsVersion4()) {
     list->Append(BVNew<BVZeroToICC4PerceptualBlackPointTrafo>());
@@ -149,10 +167,8 @@ void BVICCProfileInput::CalcInputTables(BVTrafo* model, i32 gridA2B0, i32 gridA2
   };
   for (const auto& [signature, intent, gridSize, end] : kTables) {
     part.StepTo(end);
-    const BVPtr<BVTrafoList> chain = BVNew<BVTrafoList>();
-    chain->Append(model, false);
-    chain->Append(NewIntentMapping(intent, true));
-    SetA2BTag(chain.Get(), signature, gridSize, BVMatrix(), progress ? &part : nullptr);
+    SetA2BTag(NewPCSChain(model, intent).Get(), signature, gridSize, BVMatrix(),
+              progress ? &part : nullptr);
   }
   SetBlackTRCFromTrafo(*this, nullptr);
 }
@@ -165,8 +181,11 @@ void BVICCProfileInput::CalcInputTablesFromData(const BVMatrix& deviceColors,
   BVMatrix device = deviceColors, colors = ConvertColors(kColorLab, measured);
   CheckPointsByInterpolation(device, colors, kTolerance);
   RemoveDuplicateColumns(device, colors, kTolerance);
-  const BVPtr<BVTrafo> model = NewColorInterpolationTrafo(device, colors, kInterpolateTable,
-                                                          std::max(gridA2B0, gridA2B1), &part);
+  const BVPtr<BVTrafo> model =
+      CanFitChart(device) && device.GetType() == kColorRGB
+          ? NewLightFit(device, colors, &part)
+          : NewColorInterpolationTrafo(device, colors, kInterpolateTable,
+                                       std::max(gridA2B0, gridA2B1), &part);
   part.StepTo(1);
   CalcInputTables(model.Get(), gridA2B0, gridA2B1, gridA2B2, &part);
 }

@@ -44,6 +44,8 @@ class BVICCProfileInput : public BVICCProfile {
                  BVProgress* progress = nullptr);
   // What an intent does to XYZ on the way from the medium to the PCS, or back.
   BVPtr<BVTrafo> NewIntentMapping(i32 intent, bool toPCS) const;
+  // The model, step by step, and the mapping behind it.
+  BVPtr<BVTrafoList> NewPCSChain(BVTrafo* model, i32 intent) const;
 
  private:
   BVPtr<BVTrafo> NewGamutCorrection(bool toPCS) const;

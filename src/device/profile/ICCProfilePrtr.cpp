@@ -10,6 +10,7 @@
 #include "color/space/Colors.h"
 #include "device/gamut/GamutMapping.h"
 #include "device/gamut/MultiColorGeneration.h"
+#include "device/model/ChartFit.h"
 #include "device/model/ColorInterpolation.h"
 #include "device/profile/LutStages.h"
 #include "icc/trafo/ConcatProfiles.h"
@@ -112,8 +113,10 @@ void BVICCProfilePrtr::CalcPrtrTablesFromData(const BVMatrix& deviceColors,
   const u32 method = device.GetRows() >= 8 ? kInterpolateFastInks : kInterpolateTable;
   const bool isInk = BVColors::IsInkType(device.GetType());
   const BVPtr<BVTrafo> model =
-      NewColorInterpolationTrafo(device, colors, method | (isInk ? kWithToneCurves : 0u),
-                                 std::max(sizes.a2b0, sizes.a2b1), &part);
+      CanFitChart(device)
+          ? NewPrinterFit(device, colors, &part)
+          : NewColorInterpolationTrafo(device, colors, method | (isInk ? kWithToneCurves : 0u),
+                                       std::max(sizes.a2b0, sizes.a2b1), &part);
   part.StepTo(1);
   CalcPrtrTables(model.Get(), sizes, samples, &part);
 }
@@ -148,10 +151,8 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
   BVSubProgress part(progress, 0, 0);
   for (const auto& step : kIntents) {
     part.StepTo(step.forwardEnd);
-    const BVPtr<BVTrafoList> chain = BVNew<BVTrafoList>();
-    chain->Append(model, false);
-    chain->Append(NewIntentMapping(step.intent, true));
-    SetA2BTag(chain.Get(), step.forward, step.forwardSize, samples, &part);
+    SetA2BTag(NewPCSChain(model, step.intent).Get(), step.forward, step.forwardSize, samples,
+              &part);
     part.StepTo(step.inverseEnd);
     if (step.forwardSize < 2 || step.inverseSize < 2) continue;
     SetB2ATag(NewLutTrafo(step.forward).Get(), step.inverse, methods_[step.intent],

@@ -2,8 +2,10 @@
 // aim, and written with the ramp that the video card has to load. Or an existing profile is checked
 // against new measurements.
 #include "base/core/Error.h"
+#include "chart/model/ColorSet.h"
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
+#include "device/model/ChartFit.h"
 #include "device/monitor/MonitorCalibrator.h"
 #include "device/monitor/MonitorValidation.h"
 #include "device/profile/ICCProfileMntr.h"
@@ -79,6 +81,21 @@ BVPtr<BVColorLinearization> ReadRamp(BVTNRProfiler& profiler, const BVICCProfile
   return NewLinearizationFromGamma(&ramp);
 }
 
+// What a chart says of the whole display, without the noise of its patches: colours from everywhere
+// and many grays take their place.
+void SmoothChart(BVMatrix& device, BVMatrix& colors) {
+  constexpr i32 kGrid = 9, kGrays = 256;
+  if (device.GetType() != kColorRGB || !CanFitChart(device)) return;
+  const double brightest = colors.GetRow(1).GetMax();
+  if (!(brightest > 0)) return;
+  const BVPtr<BVTrafo> display =
+      NewLightFit(device, ConvertColors(kColorLab, colors * (100 / brightest)));
+  device =
+      ConcatColumns(MakeGridPatches(kColorRGB, kGrid),
+                    MakeRampPatches(BVColors::GetRGBBlack(), BVColors::GetRGBWhite(), kGrays, 0));
+  colors = ConvertColors(kColorXYZ, display->ApplyMatrix(device)) * (brightest / 100);
+}
+
 void WriteProfile(BVICCProfile& profile, BVMonitorTrafo& model, const BVColorLinearization& ramp,
                   u32 adaptation, i32 format) {
   constexpr i32 kTableGrid = 9, kCurveSamples = 256;
@@ -138,8 +155,10 @@ void BVTNRProfiler::CalcMntrTables(BVICCProfile& profile, BVProgress* progress) 
   const i32 format = GetIntOption("MntrFormat");
   BVMonitorTrafo model;
   BVColorLinearization calibration(kColorRGB);
+  SetMeasurementTags(profile, device, measured, kProcessedData);
   if (!(mode == "Init")) {
     BVMatrix colors = ConvertColors(kColorXYZ, measured);
+    SmoothChart(device, colors);
     model.SetFromMeasurements(device, colors);
     model.FitCurves(device, colors);
     model.CalcLutCorrection(device, colors);
@@ -164,5 +183,4 @@ void BVTNRProfiler::CalcMntrTables(BVICCProfile& profile, BVProgress* progress) 
     model.CalcLutCorrection(device, colors);
   }
   WriteProfile(profile, model, calibration, adaptation, format);
-  SetMeasurementTags(profile, device, measured, kProcessedData);
 }
