@@ -1,5 +1,7 @@
 #include "chart/generate/PatchSetGenerator.h"
 
+#include <algorithm>
+
 #include "base/core/Error_test.h"
 #include "chart/model/ColorSet.h"
 #include "color/space/Colors.h"
@@ -121,6 +123,26 @@ TEST(PatchSetGenerator, InkSplittingAndLinearization) {
   EXPECT_GE(ramps.GetCols(), 50);
   for (i32 i = 0; i < ramps.GetCols(); ++i) {
     EXPECT_EQ(ramps.GetColumn(i).GetMax(), ramps.GetColumn(i).GetSum());
+  }
+}
+
+// What is printed counts: no patch has more ink than it may, but for the rounding to 8 bits.
+TEST(PatchSetGenerator, ManyInksStayWithinTheTotal) {
+  const struct {
+    i32 inks, count;
+    double total;
+  } kCases[] = {{8, 3000, 300}, {8, 3000, 250}, {7, 5000, 280}, {9, 4000, 300}};
+  for (const auto& c : kCases) {
+    BVPatchSetGenerator generator;
+    generator.SetInkTotal(c.total);
+    const BVMatrix patches =
+        generator.MakeProfilingPatches(BVColors::GetNColorType(c.inks), 0, c.count);
+    EXPECT_GT(patches.GetCols(), c.count / 2);
+    double most = 0;
+    for (i32 i = 0; i < patches.GetCols(); ++i) {
+      most = std::max(most, patches.GetColumn(i).GetSum());
+    }
+    EXPECT_LT(most, c.total + 1) << c.inks << " " << c.total;
   }
 }
 

@@ -185,7 +185,7 @@ TEST(ICCProfilePrtr, InksAndRGBOfOneDevice) {
       }
     }
   }
-  EXPECT_LT(MaxDistance(grays[0], grays[1]), 0.5);
+  EXPECT_LT(MaxDistance(grays[0], grays[1]), 0.2);
 }
 
 // White is paper and black is solid, whatever the size of the table: no dots in either.
