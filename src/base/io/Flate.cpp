@@ -29,6 +29,7 @@ void FlateDecode::Reset() {
   delete zlib_;
   zlib_ = nullptr;
   dataEnded_ = false;
+  damage_ = nullptr;
 }
 
 bool FlateDecode::ReadInput() {
@@ -40,6 +41,7 @@ bool FlateDecode::ReadInput() {
 
 bool FlateDecode::Refill() {
   if (!GetStream()) BVRaise(BVError::ArgErr, "PDFFilter", 208);
+  if (damage_) Fail(240, damage_);
   if (dataEnded_) return false;
   if (!zlib_) {
     zlib_ = new (std::nothrow) z_stream();
@@ -59,7 +61,11 @@ bool FlateDecode::Refill() {
       // All data came before the checksum, and a fault in the last bytes costs no more than these.
       const char* message = zlib_->msg ? zlib_->msg : "";
       const bool isChecksum = std::strcmp(message, "incorrect data check") == 0;
-      if (!isChecksum && (zlib_->avail_in > 0 || ReadInput())) Fail(240, message);
+      if (!isChecksum && (zlib_->avail_in > 0 || ReadInput())) {
+        if (zlib_->avail_out == kOutputSize) Fail(240, message);
+        damage_ = message;  // what came before it is good
+        break;
+      }
       BVDebug::Printf(BVDebug::kPDFEngine, "Bad end of Flate data: %s", message);
       dataEnded_ = true;
     } else if (result != Z_OK && result != Z_BUF_ERROR) {

@@ -11,7 +11,7 @@
 struct z_stream_s;
 
 // Data that stop before their end are handed out as far as they go, with a line in the log; so are
-// data whose checksum is wrong. Other bad data are error 42.
+// data whose checksum is wrong. Other bad data are error 42, behind all that could be read.
 class FlateDecode : public BufferedDecoder {
  public:
   BV_CLASS_NAME(FlateDecode, BVFilter)
@@ -33,6 +33,7 @@ class FlateDecode : public BufferedDecoder {
   BVArray<u8> input_, output_;
   bool byteWise_ = false;
   bool dataEnded_ = false;
+  const char* damage_ = nullptr;  // of zlib, the next piece
 };
 
 // Long data are compressed on all cores.

@@ -49,11 +49,10 @@ constexpr Warning kWarnings[] = {
     {"ColorsNotConverted", 1},
     {"TransferFunctions", 1},
     {"TransparencyMixedInOtherColors", 0},
+    {"DamageSkipped", 1},
+    {"DocumentRepaired", 1},
 };
 constexpr i32 kWarningCount = sizeof kWarnings / sizeof *kWarnings;
-
-// These have no number.
-constexpr char kDamageSkipped[] = "DamageSkipped", kDocumentRepaired[] = "DocumentRepaired";
 
 // Lines about damage that one report takes: a page may hold a million broken operators.
 constexpr i32 kMaxDamage = 1000;
@@ -97,7 +96,7 @@ void AddReportWarning(const BVString& name, BVReport* report) {
 }
 
 void ReportDamage(const BVString& text, const BVDataBase* options, BVReport* report) {
-  if (!report || GetReportWarningMode(kDamageSkipped, options) == kWarningIgnored) return;
-  AddReportWarning(kDamageSkipped, report);
+  if (!report || GetReportWarningMode("DamageSkipped", options) == kWarningIgnored) return;
+  AddReportWarning("DamageSkipped", report);
   if (report->GetListCount("Damage") < kMaxDamage) report->AddToList("Damage", text);
 }

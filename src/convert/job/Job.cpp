@@ -134,7 +134,7 @@ PDFInfo& ProcessingInfo::GetPDFInfo() {
     if (!job.input.HasName()) BVRaise(BVError::GeneralErr, "ProcessingInfo", __LINE__);
     const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
     document->SetPasswords(pdfPasswords);
-    document->Open(BVNew<BVFile>(job.input, BVFile::kRead));
+    document->OpenForgiving(BVNew<BVFile>(job.input, BVFile::kRead));
     pdfInfo_ = BVNew<PDFInfo>();
     pdfInfo_->Analyze(document);
     isProtected_ = !document->GetEncrypt().IsNull();
@@ -147,6 +147,10 @@ void RaiseReportedWarnings(BVReport* report, const BVDataBase& options) {
     const BVString name = report->GetListValue("Warning", i);
     if (GetReportWarningMode(name, &options) != kWarningIsError) continue;
     report->RemoveListEntry("Warning", i);
-    BVRaise(BVError::WarningErr, "ColorServer", __LINE__, name.CStr());
+    // Of damage, people want to know where it is.
+    const BVString text = name == "DamageSkipped" && report->GetListCount("Damage") > 0
+                              ? name + ": " + report->GetListValue("Damage", 0)
+                              : name;
+    BVRaise(BVError::WarningErr, "ColorServer", __LINE__, text.CStr());
   }
 }

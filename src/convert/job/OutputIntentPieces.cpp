@@ -26,7 +26,7 @@ BVPtr<PDFDoc> Open(const BVFileSpec& file, const BVString& passwords, const PDFD
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
   if (partner) document->SetNameContext(BVPtr<PDFNameContext>(partner->GetNameContext(), false));
   document->SetPasswords(passwords);
-  document->Open(BVNew<BVFile>(file, BVFile::kRead));
+  document->OpenForgiving(BVNew<BVFile>(file, BVFile::kRead));
   return document;
 }
 

@@ -27,7 +27,7 @@ class Rasterizer : public BVPDFRasterizer {
   void Open(const BVFileSpec& file) override {
     file_ = file;
     const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-    document->Open(BVNew<BVFile>(file, BVFile::kRead));
+    document->OpenForgiving(BVNew<BVFile>(file, BVFile::kRead));
     info_ = BVNew<PDFInfo>();
     info_->Analyze(document);
   }

@@ -6,6 +6,7 @@
 #include "convert/pdf/Leftovers.h"
 #include "convert/setup/Configuration.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/PageContents.h"
 #include "pdf/document/PageForms.h"
 
 namespace {
@@ -92,6 +93,7 @@ void GroupSettings::ApplyToPage() {
 
 // What the page draws becomes a group of its own on white.
 void GroupSettings::AddBackground() {
+  if (GetPDFPageStreams(holder_.DictGet("Contents"_pdf)).IsEmpty()) return;  // a blank page
   PDFObj group = holder_.DictGet("Group"_pdf);
   if (GetGroup(holder_).IsNull()) {
     group = processor_.GetDoc()->NewDict(false);

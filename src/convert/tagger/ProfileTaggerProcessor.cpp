@@ -150,11 +150,13 @@ void PDFProfileTaggerProcessor::ProcessPages() {
     const PDFObj page = pages_.GetAt(i);
     if (!IsPageSelected(i) || page.GetType() != PDFObj::kDict) continue;
     const PDFObj contents = page.DictGet("Contents"_pdf);
-    const bool isArray = contents.GetType() == PDFObj::kArray;
-    if (contents.IsNull() || (isArray && contents.ArraySize() == 0)) continue;
+    if (GetPDFPageStreams(contents).IsEmpty()) continue;
     currentPage_ = i;
     ImageFinder finder(page, PDFGraphicState(), nullptr, *this);
-    finder.Run(OpenPDFPageContents(contents).Get(), nullptr);
+    const auto onDamage = [this](const BVString& what, const PDFObj& object) {
+      ReportDamage(what, object);
+    };
+    finder.Run(OpenPDFPageContents(contents, onDamage).Get(), nullptr);
   }
 }
 

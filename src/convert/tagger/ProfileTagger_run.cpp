@@ -39,7 +39,7 @@ void SetOutputCondition(BVDataBase& options, const BVDataBase* condition,
 bool HasPDFXOutputIntent(const BVFileSpec& file, const BVString& passwords) {
   PDFDoc doc;
   doc.SetPasswords(passwords);
-  doc.Open(BVNew<BVFile>(file, BVFile::kRead));
+  doc.OpenForgiving(BVNew<BVFile>(file, BVFile::kRead));
   const PDFObj root = doc.GetRoot();
   return root.GetType() == PDFObj::kDict && !FindPDFXOutputIntent(root).IsNull();
 }

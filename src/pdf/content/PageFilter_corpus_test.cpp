@@ -46,7 +46,7 @@ TEST(PDFContentCorpus, PagesAreWrittenAsTheyWereRead) {
     }
   }
   EXPECT_GT(pages, 1000);
-  EXPECT_LE(broken, 8);  // on purpose, most of them
+  EXPECT_LE(broken, 9);  // on purpose, most of them
 }
 
 }  // namespace

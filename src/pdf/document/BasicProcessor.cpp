@@ -21,6 +21,7 @@ void PDFBasicProcessor::BeginDocument() {
 }
 
 void PDFBasicProcessor::EndDocument() {
+  currentPage_ = -1;
   results_ = PDFObjectResults();
   pages_.RemoveAll();
 }
@@ -58,6 +59,15 @@ void PDFBasicProcessor::ReportDamage(const BVString& what, const PDFObj& content
 void PDFBasicProcessor::SelectPages() {
   const PDFPageRange range = GetPageRange();
   const i32 option = options_.GetInt("PageRangeOption");
+  // Before anything changes: no viewer opens a document without pages.
+  if (pages_.IsEmpty()) {
+    ThrowPDFError(pdfErrMissingObject, "The document has no pages", kSource, __LINE__);
+  }
+  i32 removed = 0;
+  range.GetRemovedPagesText(pages_.GetCount(), &removed);
+  if (removed == pages_.GetCount()) {
+    BVRaise(BVError::SyntaxError, kSource, __LINE__, "InvalidPageRange");
+  }
   const bool hide = options_.GetBool("HidePages");
   const bool hidesAny = option == PDFPageRange::kListed || option == PDFPageRange::kNotListed;
   for (i32 i = 0; i < pages_.GetCount(); ++i) {
@@ -75,10 +85,10 @@ void PDFBasicProcessor::ProcessPages() {
   for (i32 i = 0; i < count; ++i) {
     if (!range.Contains(i + 1, count)) continue;
     const PDFObj page = pages_.GetAt(i);
-    if (page.GetType() != PDFObj::kDict || !page.DictGet("Type"_pdf).IsName("Page"_pdf)) continue;
     currentPage_ = i;
     ProcessPage(page);
   }
+  currentPage_ = -1;
 }
 
 // The new date of what was changed, where there is one.
@@ -91,10 +101,15 @@ void PDFBasicProcessor::Touch(const PDFObj& holder) {
 void PDFBasicProcessor::ProcessPage(const PDFObj& page) {
   HandlePageGroup(page);  // first, since it may put a form in the place of what the page draws
   const PDFObj contents = page.DictGet("Contents"_pdf);
-  const bool isArray = contents.GetType() == PDFObj::kArray;
-  if (contents.IsNull() || (isArray && contents.ArraySize() == 0)) return;
-  const BVPtr<BVStream> input = OpenPDFPageContents(contents);
-  ProcessPageContent(page, isArray ? contents.ArrayAt(0) : contents, input.Get());
+  const BVArray<PDFObj> streams = GetPDFPageStreams(contents);
+  if (streams.GetCount() < (contents.GetType() == PDFObj::kArray ? contents.ArraySize() : 1) &&
+      !contents.IsNull()) {
+    ReportDamage("content is missing", page);
+  }
+  if (streams.IsEmpty()) return;
+  const BVPtr<BVStream> input = OpenPDFPageContents(
+      contents, [this](const BVString& what, const PDFObj& object) { ReportDamage(what, object); });
+  ProcessPageContent(page, streams.GetAt(0), input.Get());
   ProcessPatterns(page, "RelativeColorimetric"_pdf, "Default"_pdf);
   ProcessSoftMasks(page);
   RemovePieceInfo(page);

@@ -4,6 +4,7 @@
 #include "base/io/LongBuffer.h"
 #include "pdf/document/BasicProcessor.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/PageContents.h"
 #include "pdf/object/StreamFilters.h"
 
 namespace {
@@ -80,8 +81,8 @@ void PDFBasicProcessor::RewritePageContent(const PDFObj& page, const PDFObj& con
 }
 
 PDFObj PDFBasicProcessor::RewriteFormContent(const PDFObj& form, PDFPageFilter* filter) {
-  const BVPtr<BVStream> input = form.OpenStream(PDFStream::kDecoded);
-  if (!input) BVRaise(BVError::ArgErr, kSource, 788);
+  const BVPtr<BVStream> input = OpenPDFContentStream(
+      form, [this](const BVString& what, const PDFObj& object) { ReportDamage(what, object); });
   if (!filter) BVRaise(BVError::ArgErr, kSource, 790);
   if (report_) filter->SetReport(report_);
   const PDFObj packing = GetCompressionFilter(form.DictGet("Filter"_pdf), true, PDFObj(), false, 0);

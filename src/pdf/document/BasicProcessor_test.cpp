@@ -104,7 +104,43 @@ TEST(PDFBasicProcessor, PagesInTheirOrder) {
   EXPECT_ERROR(BVError::ArgErr, walker.Process(nullptr, nullptr, nullptr));
   EXPECT_ERROR(BVError::ArgErr, walker.ProcessDocument(nullptr));
   std::vector<std::string> objects = kThreePages;
-  objects[4] = "<</Type/Page/Contents 5>>";
+  // What is damaged is passed over, and told with its place.
+  objects[3] = "<</Type/Page/Contents[7 0 R 99 0 R]>>";
+  objects[4] = "<</Type/Page/Contents 6 0 R>>";
+  objects[5] = MakeStreamObject("/Filter/FlateDecode", "no Flate data");
+  Walker second;
+  BVReport report;
+  second.SetReport(&report);
+  std::string file = MakePDF(objects);
+  file.replace(file.rfind("xref\n0"), 4, "xxxx");
+  Process(second, file);
+  EXPECT_EQ(second.steps, "begin 1:6(\ntwo)PS 2:7(two)PS 3:6()PS end");
+  EXPECT_EQ(report.GetListValue("Warning", 0), "DocumentRepaired");
+  EXPECT_EQ(report.GetListValue("Warning", 1), "DamageSkipped");
+  EXPECT_EQ(report.GetListCount("Damage"), 3);
+  EXPECT_EQ(report.GetListValue("Damage", 1), "page 2, object 4: content is missing");
+}
+
+// No viewer opens a document without pages.
+TEST(PDFBasicProcessor, AtLeastOnePageStays) {
+  const struct {
+    const char* range;
+    const char* option;
+    i32 error;
+  } kCases[] = {{"99", "3", BVError::SyntaxError},
+                {"1-3", "4", BVError::SyntaxError},
+                {"1-2", "4", 0},
+                {"99", "1", 0}};
+  for (const auto& [range, option, error] : kCases) {
+    Walker walker;
+    walker.finishes = true;
+    walker.GetOptions().SetString("PageRange", range);
+    walker.GetOptions().SetString("PageRangeOption", option);
+    EXPECT_ERROR(error, Process(walker, MakePDF(kThreePages))) << range << option;
+  }
+  std::vector<std::string> objects = kThreePages;
+  objects[1] = "<</Type/Pages/Kids[99 0 R]/Count 1>>";
+  Walker walker;
   EXPECT_ERROR(BVError::PDFError, Process(walker, MakePDF(objects)));
 }
 

@@ -115,6 +115,21 @@ double GetNearestToZero(const PDFObj& range, i32 index) {
   return lowest > 0 ? lowest : std::min(highest, 0.0);
 }
 
+// Or 0 for what is no colour space.
+i32 CountComponents(const PDFObj& space) {
+  const PDFObj plain = UnwrapPDFColorSpace(space);
+  if (const DeviceSpace* device = FindDeviceSpace(plain)) return device->components;
+  if (plain.IsName("Pattern"_pdf)) return 1;
+  const PDFAtom family = GetArrayFamily(plain);
+  if (family == "ICCBased"_pdf) return plain.ArrayAt(1).DictGet("N"_pdf).GetInt();
+  if (family == "DeviceN"_pdf) return plain.ArrayAt(1).ArraySize();
+  if (family == "CalRGB"_pdf || family == "Lab"_pdf) return 3;
+  for (const PDFAtom single : {"CalGray"_pdf, "Indexed"_pdf, "Pattern"_pdf, "Separation"_pdf}) {
+    if (family == single) return 1;
+  }
+  return 0;
+}
+
 }  // namespace
 
 PDFObj UnwrapPDFColorSpace(const PDFObj& space) {
@@ -151,22 +166,18 @@ u32 GetPDFColorSpaceType(const PDFObj& space, i32 depth) {
   if (family != "ICCBased"_pdf) return 0;
   const PDFObj& profile = plain.ArrayAt(1);
   const PDFObj& alternate = profile.DictGet("Alternate"_pdf);
-  if (!alternate.IsNull()) return GetPDFColorSpaceType(alternate, depth + 1);
-  return GetTypeOfChannels(profile.DictGet("N"_pdf).GetInt());
+  // Colours have "N" numbers, whatever else the file says.
+  const i32 channels = profile.DictGetInt("N"_pdf, 0);
+  if (channels > 0 && CountComponents(alternate) == channels) {
+    return GetPDFColorSpaceType(alternate, depth + 1);
+  }
+  return GetTypeOfChannels(channels);
 }
 
 i32 GetPDFColorSpaceComponentCount(const PDFObj& space) {
-  const PDFObj plain = UnwrapPDFColorSpace(space);
-  if (const DeviceSpace* device = FindDeviceSpace(plain)) return device->components;
-  if (plain.IsName("Pattern"_pdf)) return 1;
-  const PDFAtom family = GetArrayFamily(plain);
-  if (family == "ICCBased"_pdf) return plain.ArrayAt(1).DictGet("N"_pdf).GetInt();
-  if (family == "DeviceN"_pdf) return plain.ArrayAt(1).ArraySize();
-  if (family == "CalRGB"_pdf || family == "Lab"_pdf) return 3;
-  for (const PDFAtom single : {"CalGray"_pdf, "Indexed"_pdf, "Pattern"_pdf, "Separation"_pdf}) {
-    if (family == single) return 1;
-  }
-  ThrowPDFError(BVError::UndefProc, "BVUndefProc", "PDFTools", 704);
+  const i32 count = CountComponents(space);
+  if (!count) ThrowPDFError(BVError::UndefProc, "BVUndefProc", "PDFTools", 704);
+  return count;
 }
 
 bool HasPDFNamedInks(const PDFObj& space) {
@@ -238,8 +249,15 @@ PDFObj ExpandPDFInlineColorSpace(const PDFObj& space) {
   for (const DeviceSpace& row : kDeviceSpaces) {
     if (space.IsName(row.inlineName)) return row.name;
   }
-  if (GetArrayFamily(space) == "I"_pdf) space.ArraySet(0, "Indexed"_pdf);
-  return space;
+  const PDFAtom family = GetArrayFamily(space);
+  if (family != "I"_pdf && family != "Indexed"_pdf) return space;
+  const PDFObj& base = space.ArrayAt(1);
+  PDFObj expanded = PDFObj::NewArray(space.ArraySize());  // others may share the old one
+  expanded.SetOwner(space.GetOwner());
+  expanded.ArrayAppend("Indexed"_pdf);
+  expanded.ArrayAppend(base.GetType() == PDFObj::kName ? ExpandPDFInlineColorSpace(base) : base);
+  for (i32 i = 2; i < space.ArraySize(); ++i) expanded.ArrayAppend(space.ArrayAt(i));
+  return expanded;
 }
 
 BVArray<PDFObj> GetPDFInitialColor(const PDFObj& space) {

@@ -1,7 +1,6 @@
 // What a colour space of a PDF document is: its family, its colour type, its components and inks.
 // A colour space is a name, such as /DeviceRGB, or an array that begins with the name of its
-// family. The functions hold no state. They follow references; of the arrays, only
-// ExpandPDFInlineColorSpace changes one.
+// family. The functions hold no state, follow references and change no array.
 #pragma once
 
 #include "color/space/InkColorSpace.h"
@@ -38,8 +37,7 @@ PDFObj MakePDFDeviceColorSpace(u32 type);
 i32 GetPDFRenderingIntent(PDFAtom name);  // the code of ICC; relative for an unknown name
 // A line for people. What cannot be read is "Invalid color space".
 BVString DescribePDFColorSpace(const PDFObj& space);
-// Full names for the abbreviations of inline images. An array keeps the short name of its base, and
-// is changed in place.
+// Full names for the abbreviations of inline images, also for the base of a palette.
 PDFObj ExpandPDFInlineColorSpace(const PDFObj& space);
 
 // The operands of the colour that a space begins with; none for patterns.

@@ -61,8 +61,9 @@ TEST(PDFColorSpace, TypesComponentsAndInks) {
       {"[/Lab<<>>]", kColorLab, 3, "", "Invalid color space"},
       {"[/ICCBased 2 0 R]", kColorRGB, 3, "", "ICCBased (3 channels)"},
       {"[/ICCBased 3 0 R]", 0, 2, "", "ICCBased (2 channels)"},
-      {"[/ICCBased 5 0 R]", kColorGray, 4, "",
+      {"[/ICCBased 5 0 R]", kColorCMYK, 4, "",
        "ICCBased (4 channels, ICCBased (3 channels, DeviceGray))"},
+      {"[/ICCBased 4 0 R]", kColorRGB, 3, "", "ICCBased (3 channels, DeviceGray)"},
       {"[/ICCBased 6 0 R]", static_cast<u32>(kFailingType), 4, "", "Invalid color space"},
       {"[/Indexed/DeviceRGB 1(abcdef)]", 0, 1, "", "Indexed (DeviceRGB)"},
       {"[/Separation/Gold/DeviceCMYK null]", kColor1CLR, 1, "Gold",
@@ -100,6 +101,7 @@ TEST(PDFColorSpace, AlternatesEndAfterAHundred) {
   for (i32 depth = 0; depth <= 101; ++depth) {
     EXPECT_ERROR(depth > 100 ? BVError::PDFError : 0, GetPDFColorSpaceType(space));
     const PDFObj dictionary = doc.NewDict(false);
+    dictionary.DictSet("N"_pdf, 3);
     dictionary.DictSet("Alternate"_pdf, space);
     space = doc.NewArray(false);
     space.ArrayAppend("ICCBased"_pdf);
@@ -132,8 +134,9 @@ TEST(PDFColorSpace, AbbreviationsOfInlineImages) {
   EXPECT_TRUE(ExpandPDFInlineColorSpace("CMYK"_pdf).IsName("DeviceCMYK"_pdf));
   EXPECT_TRUE(ExpandPDFInlineColorSpace("Pattern"_pdf).IsName("Pattern"_pdf));
   const PDFObj indexed = Parse(doc, "[/I/RGB 1(abcdef)]");
-  ExpandPDFInlineColorSpace(indexed);
-  EXPECT_STREQ(DescribePDFColorSpace(indexed).CStr(), "Indexed (RGB)");
+  EXPECT_STREQ(DescribePDFColorSpace(ExpandPDFInlineColorSpace(indexed)).CStr(),
+               "Indexed (DeviceRGB)");
+  EXPECT_STREQ(DescribePDFColorSpace(indexed).CStr(), "I");
 }
 
 TEST(PDFColorSpace, InitialColors) {

@@ -1,6 +1,7 @@
 #include "pdf/document/Info.h"
 
 #include "icc/profile/ProfileInks.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
@@ -17,7 +18,7 @@ void ForEachEntry(const PDFObj& dictionary, const Handle& handle) {
   if (dictionary.GetType() != PDFObj::kDict) return;
   for (i32 i = 0; i < dictionary.DictSize(); ++i) {
     const PDFObj& value = dictionary.DictValueAt(i);
-    if (!value.IsNull()) handle(value);
+    if (!value.IsNull()) TryPDFEntry([&] { handle(value); });
   }
 }
 
@@ -32,10 +33,10 @@ void PDFInfo::Analyze(const BVPtr<PDFDoc>& doc) {
   CollectColorSpaces();
   CollectSpotColors();
   CollectDeviceNColorants();
-  CollectPrintingOrder();
-  CollectSpectralData();
-  CollectLayers();
-  CollectOutputIntent();
+  TryPDFEntry([&] { CollectPrintingOrder(); });
+  TryPDFEntry([&] { CollectSpectralData(); });
+  TryPDFEntry([&] { CollectLayers(); });
+  TryPDFEntry([&] { CollectOutputIntent(); });
 }
 
 void PDFInfo::AnalyzePage(const BVPtr<PDFDoc>& doc, const PDFObj& page) {
@@ -45,8 +46,8 @@ void PDFInfo::AnalyzePage(const BVPtr<PDFDoc>& doc, const PDFObj& page) {
 }
 
 void PDFInfo::WalkPages() {
-  for (const PDFObj& page : pages_) AddGroup(page.DictGet("Group"_pdf));
-  for (const PDFObj& page : pages_) WalkResources(page);
+  ForEachGoodEntry(pages_, [&](const PDFObj& page) { AddGroup(page.DictGet("Group"_pdf)); });
+  ForEachGoodEntry(pages_, [&](const PDFObj& page) { WalkResources(page); });
   WalkDeferredForms();
 }
 
@@ -102,7 +103,7 @@ void PDFInfo::AddForm(const PDFObj& form) {
     return;
   }
   ++depth_;
-  WalkResources(form);
+  TryPDFEntry([&] { WalkResources(form); });
   --depth_;
 }
 
@@ -110,16 +111,17 @@ void PDFInfo::WalkDeferredForms() {
   while (!deferredForms_.IsEmpty()) {
     const PDFObj form = deferredForms_.Last();
     deferredForms_.RemoveLast();
-    WalkResources(form);
+    TryPDFEntry([&] { WalkResources(form); });
   }
 }
 
 void PDFInfo::AddGroup(const PDFObj& group) {
-  if (groups_.Add(group)) groupColorSpaces_.Add(group.DictGet("CS"_pdf));
+  const bool isNew = group.GetType() == PDFObj::kDict && groups_.Add(group);
+  if (isNew) groupColorSpaces_.Add(group.DictGet("CS"_pdf));
 }
 
 void PDFInfo::AddExtGState(const PDFObj& state) {
-  if (!extGStates_.Add(state)) return;
+  if (state.GetType() != PDFObj::kDict || !extGStates_.Add(state)) return;
   const PDFObj& mask = state.DictGet("SMask"_pdf);
   if (mask.GetType() != PDFObj::kDict) return;
   AddXObject(mask);
@@ -139,7 +141,8 @@ bool PDFInfo::HasTransparency() const {
   for (const PDFObj& state : extGStates_) {
     for (const PDFAtom opacity : {"CA"_pdf, "ca"_pdf}) {
       const PDFObj& value = state.DictGet(opacity);
-      if (!value.IsNull() && value.GetReal() != 1) return true;
+      const bool isNumber = value.GetType() == PDFObj::kReal || value.GetType() == PDFObj::kInt;
+      if (isNumber && value.GetReal() != 1) return true;
     }
     const PDFObj &blendMode = state.DictGet("BM"_pdf), &mask = state.DictGet("SMask"_pdf);
     if (blendMode.GetType() == PDFObj::kName && !blendMode.IsName("Normal"_pdf)) return true;

@@ -4,6 +4,7 @@
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ColorTrafos.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/Info.h"
 
 namespace {
@@ -33,15 +34,15 @@ void PDFInfo::AddColorSpace(const PDFObj& space, u32 use) {
 }
 
 void PDFInfo::CollectColorSpaces() {
-  for (const PDFObj& resources : resources_) {
+  ForEachGoodEntry(resources_, [&](const PDFObj& resources) {
     const PDFObj& spaces = resources.DictGet("ColorSpace"_pdf);
-    if (spaces.GetType() != PDFObj::kDict) continue;
+    if (spaces.GetType() != PDFObj::kDict) return;
     for (i32 i = 0; i < spaces.DictSize(); ++i) {
       const PDFAtom key = spaces.DictKeyAt(i);
       const bool isNote = key == "_BV_VALUES"_pdf || key == "_BV_MAP"_pdf;
       if (!isNote) AddColorSpace(spaces.DictValueAt(i), kListed);
     }
-  }
+  });
   for (const PDFObj& image : images_) {
     const PDFObj& space = image.DictGet("ColorSpace"_pdf);
     AddColorSpace(space.IsNull() ? image.DictGet("CS"_pdf) : space, kUsedByImage);
@@ -60,42 +61,41 @@ void PDFInfo::CollectColorSpaces() {
 
 void PDFInfo::CollectSpotColors() {
   std::set<BVString> names;
-  for (const PDFObj& space : colorSpaces_) {
-    if (!NamesInks(space)) continue;
+  ForEachGoodEntry(colorSpaces_, [&](const PDFObj& space) {
+    if (!NamesInks(space)) return;
     for (const BVString& name : GetPDFInkNames(space)) {
       if (!IsProcessInk(name)) names.insert(name);
     }
-  }
+  });
   spotColors_ = BVInkColorSpace();
   for (const BVString& name : names) spotColors_.AddChannel(name);
 }
 
 void PDFInfo::CollectDeviceNColorants() {
-  for (const PDFObj& space : colorSpaces_) {
-    if (!IsArrayOf(space, "DeviceN"_pdf) || space.ArraySize() < 5) continue;
-    const PDFObj& attributes = space.ArrayAt(4);
-    if (attributes.IsNull()) continue;
-    const PDFObj& colorants = attributes.DictGet("Colorants"_pdf);
-    if (colorants.GetType() != PDFObj::kDict) continue;
+  ForEachGoodEntry(colorSpaces_, [&](const PDFObj& space) {
+    if (!IsArrayOf(space, "DeviceN"_pdf)) return;
+    const PDFObj& colorants = space.ArrayAt(4).DictGet("Colorants"_pdf);
+    if (colorants.GetType() != PDFObj::kDict) return;
     for (i32 i = 0; i < colorants.DictSize(); ++i) colorantSpaces_.Add(colorants.DictValueAt(i));
-  }
+  });
 }
 
 bool PDFInfo::HasSpotColorSpaces() const {
   const BVInkColorSpace process = BVInkColorSpace::MakeCMYK();
-  for (const PDFObj& space : colorSpaces_) {
-    if (NamesInks(space) && !process.Contains(GetPDFInkColorSpace(space))) return true;
-  }
-  return false;
+  bool hasSpots = false;
+  ForEachGoodEntry(colorSpaces_, [&](const PDFObj& space) {
+    if (NamesInks(space) && !process.Contains(GetPDFInkColorSpace(space))) hasSpots = true;
+  });
+  return hasSpots;
 }
 
 BVArray<PDFObj> PDFInfo::FindSpacesOfColorant(const BVString& colorant, u32 sources) const {
   BVArray<PDFObj> found;
   const auto add = [&](const PDFObjList& spaces, const auto& isWanted) {
-    for (const PDFObj& space : spaces) {
-      if (!NamesInks(space) || !isWanted(space)) continue;
+    ForEachGoodEntry(spaces, [&](const PDFObj& space) {
+      if (!NamesInks(space) || !isWanted(space)) return;
       if (GetPDFInkColorSpace(space).HasChannel(colorant)) found.Add(space);
-    }
+    });
   };
   const auto isDeviceN = [](const PDFObj& space) { return IsArrayOf(space, "DeviceN"_pdf); };
   if (sources & kColorantsOfDeviceN) add(colorantSpaces_, [](const PDFObj&) { return true; });

@@ -22,7 +22,8 @@ BVInkColorSpace GetOrderHint(const PDFObj& holder) {
   const PDFObj& order = hints.DictGet("PrintingOrder"_pdf);
   if (order.GetType() != PDFObj::kArray) return inks;
   for (i32 i = 0; i < order.ArraySize(); ++i) {
-    inks.AddChannel(PDFNameToString(order.ArrayAt(i).GetName()));
+    const PDFObj& ink = order.ArrayAt(i);
+    if (ink.GetType() == PDFObj::kName) inks.AddChannel(PDFNameToString(ink.GetName()));
   }
   return inks;
 }
@@ -110,10 +111,9 @@ void PDFInfo::CollectSpectralData() {
 void PDFInfo::CollectLayers() {
   const PDFObj catalog = doc_->GetRoot();
   if (catalog.GetType() != PDFObj::kDict) return;
-  const PDFObj& properties = catalog.DictGet("OCProperties"_pdf);
-  if (properties.IsNull()) return;
-  const PDFObj& groups = properties.DictGet("OCGs"_pdf);
-  for (i32 i = 0; !groups.IsNull() && i < groups.ArraySize(); ++i) layers_.Add(groups.ArrayAt(i));
+  const PDFObj groups = GetDict(catalog, "OCProperties"_pdf).DictGet("OCGs"_pdf);
+  if (groups.GetType() != PDFObj::kArray) return;
+  for (i32 i = 0; i < groups.ArraySize(); ++i) layers_.Add(groups.ArrayAt(i));
 }
 
 void PDFInfo::CollectEmbeddedProfiles() {

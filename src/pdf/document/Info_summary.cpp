@@ -4,8 +4,10 @@
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/OutputIntents.h"
+#include "pdf/document/PageContents.h"
 #include "pdf/document/Values.h"
 #include "pdf/object/StreamFilters.h"
 
@@ -28,7 +30,8 @@ void SetCount(BVReport& report, const char* key, i32 count) {
 }
 
 i64 GetLength(const PDFObj& stream) {
-  return stream.DictGet("Length"_pdf).GetInt64();
+  const PDFObj& length = stream.DictGet("Length"_pdf);
+  return length.GetType() == PDFObj::kInt ? length.GetInt64() : 0;
 }
 
 // Documents may claim any size: what is too much ends at the largest number.
@@ -93,10 +96,10 @@ void PDFInfo::WriteSummary(BVReport* report, u32 flags) {
   SetCount(*report, "NumberOfImages", images_.GetCount());
   SetCount(*report, "NumberOfForms", forms_.GetCount());
   GetPDFXOutputProfile(doc_.Get(), true, report);
-  WriteInks(*report);
-  WriteTransparency(*report);
-  if (flags & kWithDetails) WriteDetails(*report);
-  if (flags & kWithDataSizes) WriteDataSizes(*report);
+  TryPDFEntry([&] { WriteInks(*report); });
+  TryPDFEntry([&] { WriteTransparency(*report); });
+  if (flags & kWithDetails) TryPDFEntry([&] { WriteDetails(*report); });
+  if (flags & kWithDataSizes) TryPDFEntry([&] { WriteDataSizes(*report); });
 }
 
 void PDFInfo::WriteInks(BVReport& report) {
@@ -135,19 +138,17 @@ void PDFInfo::WriteTransparency(BVReport& report) const {
 
 void PDFInfo::WriteDetails(BVReport& report) const {
   std::set<BVString> shadings, inks;
-  for (const PDFObj& shading : shadings_) {
-    const PDFObj::Type type = shading.GetType();
-    if (type != PDFObj::kDict && type != PDFObj::kStream) continue;
-    shadings.insert(
-        BVString::Format("ShadingType %d", shading.DictGet("ShadingType"_pdf).GetInt()));
-  }
-  for (const PDFObj& listed : colorSpaces_) {
+  ForEachGoodEntry(shadings_, [&](const PDFObj& shading) {
+    const i32 type = shading.DictGet("ShadingType"_pdf).GetInt();
+    shadings.insert(BVString::Format("ShadingType %d", type));
+  });
+  ForEachGoodEntry(colorSpaces_, [&](const PDFObj& listed) {
     const bool isIndexed = GetPDFColorSpaceFamily(listed) == "Indexed"_pdf;
     const PDFObj space =
         isIndexed && listed.GetType() == PDFObj::kArray ? listed.ArrayAt(1) : listed;
-    if (space.GetType() != PDFObj::kArray || space.ArraySize() < 2) continue;
+    if (space.GetType() != PDFObj::kArray || space.ArraySize() < 2) return;
     if (HasPDFNamedInks(space)) inks.insert(JoinInks(space.ArrayAt(1)));
-  }
+  });
   AddToList(report, "Shading", shadings);
   for (const BVString& name : spotColors_.GetChannelNames()) report.AddToList("Colorants", name);
   AddToList(report, "DeviceN", inks);
@@ -157,15 +158,8 @@ void PDFInfo::WriteDetails(BVReport& report) const {
 void PDFInfo::WriteDataSizes(BVReport& report) const {
   i64 pageData = 0;
   for (const PDFObj& page : pages_) {
-    const PDFObj& contents = page.DictGet("Contents"_pdf);
-    if (contents.IsNull()) continue;  // an empty page
-    if (contents.GetType() != PDFObj::kArray) {
-      pageData = Add(pageData, GetLength(contents));
-      continue;
-    }
-    for (i32 i = 0; i < contents.ArraySize(); ++i) {
-      pageData = Add(pageData, GetLength(contents.ArrayAt(i)));
-    }
+    const i64 size = GetLengthOfStreams(GetPDFPageStreams(page.DictGet("Contents"_pdf)));
+    pageData = Add(pageData, size);
   }
   report.SetValue("PageData", FormatThousands(pageData));
   report.SetValue("FormData", FormatThousands(GetLengthOfStreams(forms_.GetValues())));
@@ -179,17 +173,17 @@ void PDFInfo::WriteDataSizes(BVReport& report) const {
 
 void PDFInfo::WriteImageSizes(BVReport& report) const {
   i64 sizes[std::size(kPackingKeys)] = {}, pixels = 0, samples = 0;
-  for (const PDFObj& image : images_) {
-    if (image.GetType() != PDFObj::kStream) continue;
+  ForEachGoodEntry(images_, [&](const PDFObj& image) {
+    if (image.GetType() != PDFObj::kStream) return;
     i64& sum = sizes[GetKindOfPacking(image.DictGet("Filter"_pdf))];
     sum = Add(sum, GetLength(image));
     const PDFObj& space = image.DictGet("ColorSpace"_pdf);
-    if (space.IsNull()) continue;
+    if (space.IsNull()) return;
     const i64 size =
         i64{image.DictGet("Width"_pdf).GetInt()} * image.DictGet("Height"_pdf).GetInt();
     pixels = Add(pixels, size);
     samples = Add(samples, Multiply(size, GetPDFColorSpaceComponentCount(space)));
-  }
+  });
   report.SetValue("ImageData", FormatThousands(GetLengthOfStreams(images_)));
   for (size_t i = 0; i < std::size(kPackingKeys); ++i) {
     report.SetValue(kPackingKeys[i], FormatThousands(sizes[i]));

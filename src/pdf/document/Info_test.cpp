@@ -245,17 +245,32 @@ TEST(PDFInfo, ProfilesThatCannotBeRead) {
   EXPECT_EQ(report.GetListCount("EmbeddedProfiles"), 0);
 }
 
-TEST(PDFInfo, Errors) {
+// What only reports want ends no job; the rest of it is there.
+TEST(PDFInfo, OddEntriesAreLeftOut) {
   EXPECT_ERROR(BVError::ArgErr, Analyze(nullptr));
   const struct {
     const char *resources, *catalog;
   } kCases[] = {
-      {"/ColorSpace<</A[/Separation 5 null null]>>", ""},
-      {"", "/OCProperties<</OCGs/None>>"},
-      {"", "/OutputIntents 5"},
+      {"/A 1", ""},
+      {"/A 1", "/OCProperties<</OCGs/None>>"},
+      {"/A 1", "/OCProperties 5/OutputIntents 5"},
+      {"/A 1",
+       "/OutputIntents[<</S/GTS_PDFX/DestOutputProfile<<>>/MixingHints<<"
+       "/PrintingOrder(Gold)>>>>]"},
+      {"/ExtGState<</A<</CA/None/BM 5>>/B null/C 5>>", ""},
+      {"/Pattern<</A 99 0 R/B<</PatternType 2/Shading 99 0 R>>/C 5>>/Shading<</A 5>>", ""},
+      {"/XObject<</A 99 0 R/B<</Subtype/Form/Resources 5>>/C(x)>>", ""},
   };
   for (const auto& c : kCases) {
-    EXPECT_ERROR(BVError::PDFError, Analyze(OpenPage(c.resources, {}, c.catalog))) << c.resources;
+    const std::string spaces =
+        "/ColorSpace<</A[/Separation 5 null null]/B[/Separation/Gold"
+        "/DeviceRGB null]/C 5/D[5]>>";
+    const BVPtr<PDFInfo> info = Analyze(OpenPage(spaces + c.resources, {}, c.catalog));
+    BVReport report;
+    info->WriteSummary(&report, PDFInfo::kWithDetails | PDFInfo::kWithDataSizes);
+    EXPECT_EQ(report.GetListValue("SpotColors", 0), "Gold") << c.resources << c.catalog;
+    EXPECT_TRUE(report.HasValue("HasTransparency")) << c.resources << c.catalog;
+    EXPECT_TRUE(report.HasValue("NumberOfDeviceN")) << c.resources << c.catalog;
   }
 }
 

@@ -8,6 +8,7 @@
 #include "device/profile/DefaultProfiles.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapCodecs.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Values.h"
 #include "pdf/object/Doc.h"
@@ -63,23 +64,30 @@ BVPtr<BVICCProfile> FindProfile(const BVString& path) {
 void OpenDocument(PDFDoc& doc, const BVFileSpec& file, const BVString& passwords = BVString()) {
   doc.SetPasswords(passwords);
   doc.SetExternalDataFolder(file.GetFolder());
-  doc.Open(BVNew<BVFile>(file, BVFile::kRead));
+  doc.OpenForgiving(BVNew<BVFile>(file, BVFile::kRead));
 }
 
 }  // namespace
 
 bool IsPDFXOutputIntent(const PDFObj& value) {
-  return value.GetType() == PDFObj::kDict && value.DictGet("Type"_pdf).IsName("OutputIntent"_pdf) &&
-         value.DictGet("S"_pdf).IsName("GTS_PDFX"_pdf);
+  if (value.GetType() != PDFObj::kDict || !value.DictGet("S"_pdf).IsName("GTS_PDFX"_pdf)) {
+    return false;
+  }
+  const PDFObj& type = value.DictGet("Type"_pdf);
+  return type.IsNull() || type.IsName("OutputIntent"_pdf);
 }
 
 PDFObj FindPDFXOutputIntent(const PDFObj& holder) {
   const PDFObj intents = holder.DictGet("OutputIntents"_pdf);
   if (intents.GetType() != PDFObj::kArray) return PDFObj();
+  PDFObj found;
   for (i32 i = 0; i < intents.ArraySize(); ++i) {
-    if (IsPDFXOutputIntent(intents.ArrayAt(i))) return intents.ArrayAt(i);
+    const PDFObj& intent = intents.ArrayAt(i);
+    if (!IsPDFXOutputIntent(intent)) continue;
+    if (!intent.DictGet("Type"_pdf).IsNull()) return intent;
+    if (found.IsNull()) found = intent;
   }
-  return PDFObj();
+  return found;
 }
 
 bool HasPagePDFXOutputIntents(PDFDoc* doc) {
@@ -127,24 +135,24 @@ BVProfileSpec GetPDFXOutputProfile(PDFDoc* doc, bool openListed, BVReport* repor
   if (intent.IsNull()) return BVProfileSpec();
 
   BVProfileSpec spec;
-  BVPtr<BVStream> data;
-  const PDFObj embedded = intent.DictGet("DestOutputProfile"_pdf);
-  const PDFObj reference = intent.DictGet("DestOutputProfileRef"_pdf);
-  if (!embedded.IsNull()) {
-    data = embedded.OpenStream(PDFStream::kDecoded);
-  } else if (!reference.IsNull()) {
-    data = OpenReferencedProfile(reference);
-  } else {
-    const BVString identifier = GetText(intent.DictGet("OutputConditionIdentifier"_pdf));
-    spec = BVProfileSpec(FindListedProfile(identifier));
+  bool hasData = false;
+  const BVString identifier = GetText(intent.DictGet("OutputConditionIdentifier"_pdf));
+  const bool isReadable = TryPDFEntry([&] {
+    BVPtr<BVStream> data;
+    const PDFObj embedded = intent.DictGet("DestOutputProfile"_pdf);
+    const PDFObj reference = intent.DictGet("DestOutputProfileRef"_pdf);
+    const bool isListed = embedded.IsNull() && reference.IsNull();
+    if (isListed) spec = BVProfileSpec(FindListedProfile(identifier));
+    if (!embedded.IsNull()) data = embedded.OpenStream(PDFStream::kDecoded);
+    if (embedded.IsNull() && !reference.IsNull()) data = OpenReferencedProfile(reference);
     if (spec.HasName() && openListed) data = BVNew<BVFile>(spec, BVFile::kRead);
-    if (!spec.HasName() && report) {
-      report->AddToList("Warnings",
-                        "Profile for Output Condition \"" + identifier + "\" not found");
-    }
-  }
-  if (data) {
+    if (!data) return;
     spec.SetProfile(ReadPDFProfile(data.Get(), static_cast<u64>(kPDFMaxDecodedBytes.Get())));
+    hasData = true;
+  });
+  if (!isReadable) spec = BVProfileSpec();
+  if (!hasData && !spec.HasName() && report) {
+    report->AddToList("Warnings", "Profile for Output Condition \"" + identifier + "\" not found");
   }
 
   if (!report) return spec;
@@ -153,7 +161,7 @@ BVProfileSpec GetPDFXOutputProfile(PDFDoc* doc, bool openListed, BVReport* repor
   CopyPDFEntryToReport(intent, "OutputCondition"_pdf, "PDFX.OutputCondition", report);
   CopyPDFEntryToReport(intent, "Info"_pdf, "PDFX.Info", report);
   report->SetValue("PDFX.DestOutputProfile",
-                   data ? spec.GetProfile()->GetName() : BVString("(not found)"));
+                   hasData ? spec.GetProfile()->GetName() : BVString("(not found)"));
   return spec;
 }
 

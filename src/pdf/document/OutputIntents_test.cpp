@@ -48,7 +48,11 @@ TEST_F(PDFOutputIntents, WhereTheProfileIs) {
        "(not found)", false},
       {"[" + intent + ">>]", "(not found)", false},
       {"[<</Type/OutputIntent/S/GTS_PDFA1/DestOutputProfile 3 0 R>>]", nullptr, false},
-      {"[<</S/GTS_PDFX/DestOutputProfile 3 0 R>>]", nullptr, false},
+      // "Type" may be missing, but counts where it is.
+      {"[<</S/GTS_PDFX/DestOutputProfile 3 0 R/Info(Press)>>]", "Embedded", true},
+      {"[<</S/GTS_PDFX/DestOutputProfile 2 0 R>>4 0 R]", "Embedded", true},
+      {"[<</Type/Other/S/GTS_PDFX/DestOutputProfile 3 0 R>>]", nullptr, false},
+      {"[" + intent + "/DestOutputProfile 2 0 R>>]", "(not found)", true},
       {"5", nullptr, false},
   };
   for (const auto& [intents, name, isEmbedded] : kCases) {
@@ -68,7 +72,10 @@ TEST_F(PDFOutputIntents, WhereTheProfileIs) {
   const std::string damaged = MakePDF(
       {"<</OutputIntents[" + intent + "/DestOutputProfile 2 0 R>>]>>", MakeStreamObject("", "no")});
   const BVFileSpec file(Put("a.pdf", damaged).c_str());
-  EXPECT_ERROR(BVError::FormatErr, ReadPDFXOutputProfile(file, true, nullptr, BVString()));
+  BVReport report;
+  EXPECT_FALSE(ReadPDFXOutputProfile(file, true, &report, BVString()).IsDefined());
+  EXPECT_EQ(report.GetValue("PDFX.DestOutputProfile"), "(not found)");
+  EXPECT_EQ(report.GetListCount("Warnings"), 1);
 }
 
 TEST_F(PDFOutputIntents, InstalledProfileOfTheCondition) {

@@ -1,7 +1,11 @@
 #include "pdf/document/PageContents.h"
 
+#include <algorithm>
+
 #include "base/io/ReadAll.h"
 #include "base/settings/Report.h"
+#include "pdf/content/PageFilter.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/filter/ConcatStream.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
@@ -36,18 +40,109 @@ void Tell(BVReport* report, const char* text) {
   if (report) report->AddToList("Convert", text);
 }
 
+// The data of a stream up to the place where they are damaged.
+class DamagedContent : public BVStreamImplemented {
+ public:
+  DamagedContent(const PDFObj& stream, const PDFDamageHandler& onDamage)
+      : stream_(stream), onDamage_(onDamage) {}
+
+  u64 Read(void* buffer, u64 size) override {
+    u64 done = 0;
+    if (hasEnded_) return done;
+    try {
+      const BVErrorProbe probe;
+      if (!data_) data_ = stream_.OpenStream(PDFStream::kDecoded);
+      done = data_->Read(buffer, size);
+    } catch (const BVError& error) {
+      if (error.GetCode() == BVError::Cancel) throw;
+      onDamage_(BVString("the content ends at damaged data: ") + error.GetMessage(), stream_);
+      hasEnded_ = true;
+      done = ReadAgain(static_cast<u8*>(buffer), size);
+    }
+    position_ += done;
+    return done;
+  }
+  u64 Tell() override { return position_; }
+  bool CanSeek() override { return false; }
+
+ private:
+  // How much of the last portion is good shows only byte by byte.
+  u64 ReadAgain(u8* buffer, u64 size) {
+    u64 done = 0;
+    try {
+      const BVErrorProbe probe;
+      data_ = stream_.OpenStream(PDFStream::kDecoded);
+      u8 byte;
+      for (u64 i = 0; i < position_; ++i) data_->Read(&byte, 1);
+      while (done < size && data_->Read(buffer + done, 1) == 1) ++done;
+    } catch (const BVError& error) {
+      if (error.GetCode() == BVError::Cancel) throw;
+    }
+    return done;
+  }
+
+  const PDFObj stream_;
+  const PDFDamageHandler onDamage_;
+  BVPtr<BVStream> data_;
+  u64 position_ = 0;
+  bool hasEnded_ = false;
+};
+
+// Counts the "q" and "Q" of a page that have no partner.
+class SavedStates : public PDFPageFilter {
+ public:
+  explicit SavedStates(const PDFObj& page) : PDFPageFilter(page, PDFGraphicState()) {}
+
+  i32 GetUnclosed() const { return std::min(unclosed_, kMost); }
+  i32 GetUnopened() const { return std::min(unopened_, kMost); }
+
+ protected:
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    if (op == "q"_pdf) ++unclosed_;
+    if (op == "Q"_pdf) (unclosed_ > 0 ? --unclosed_ : ++unopened_);
+    if (op != "BI"_pdf) return;
+    HandleOperator(op, operands, true);  // goes behind its data
+    elements_.RemoveElements(0, elements_.GetCount());
+  }
+
+ private:
+  static constexpr i32 kMost = 10000;
+
+  i32 unclosed_ = 0, unopened_ = 0;
+};
+
+BVString Repeat(const char* text, i32 count) {
+  BVString all;
+  while (count-- > 0) all += text;
+  return all;
+}
+
 }  // namespace
 
-BVPtr<BVStream> OpenPDFPageContents(const PDFObj& contents) {
-  if (contents.GetType() == PDFObj::kStream) return contents.OpenStream(PDFStream::kDecoded);
-  if (contents.GetType() != PDFObj::kArray) {
-    ThrowPDFError(pdfSynErrUnexpectedType, "pdfSynErrUnexpectedType", "PDFProcessor", 571);
+BVArray<PDFObj> GetPDFPageStreams(const PDFObj& contents) {
+  BVArray<PDFObj> streams;
+  if (contents.GetType() == PDFObj::kStream) streams.Add(contents);
+  if (contents.GetType() != PDFObj::kArray) return streams;
+  for (i32 i = 0; i < contents.ArraySize(); ++i) {
+    const PDFObj& part = contents.ArrayAt(i);
+    if (part.GetType() == PDFObj::kStream) streams.Add(part);
   }
+  return streams;
+}
+
+BVPtr<BVStream> OpenPDFContentStream(const PDFObj& stream, const PDFDamageHandler& onDamage) {
+  if (!onDamage) return stream.OpenStream(PDFStream::kDecoded);
+  return BVNew<DamagedContent>(stream, onDamage);
+}
+
+BVPtr<BVStream> OpenPDFPageContents(const PDFObj& contents, const PDFDamageHandler& onDamage) {
+  const BVArray<PDFObj> streams = GetPDFPageStreams(contents);
+  if (streams.GetCount() == 1) return OpenPDFContentStream(streams.GetAt(0), onDamage);
   BVArray<BVPtr<BVStream>> parts;
   BVArray<BVStream*> list;
-  for (i32 i = 0; i < contents.ArraySize(); ++i) {
-    if (i > 0) parts.Add(BVNew<BVBuffer>("\n", u64{1}));
-    parts.Add(contents.ArrayAt(i).OpenStream(PDFStream::kDecoded));
+  for (const PDFObj& stream : streams) {
+    if (!parts.IsEmpty()) parts.Add(BVNew<BVBuffer>("\n", u64{1}));
+    parts.Add(OpenPDFContentStream(stream, onDamage));
   }
   for (const BVPtr<BVStream>& part : parts) list.Add(part.GetOrNull());
   return BVNew<BVConcatStream>(list, false);
@@ -76,9 +171,14 @@ void AddPDFPageContent(PDFDoc* doc, const PDFObj& page, const BVString& text, bo
 }
 
 void EnclosePDFPageContents(PDFDoc* doc, const PDFObj& page) {
-  if (page.DictGet("Contents"_pdf).IsNull()) return;
-  AddPDFPageContent(doc, page, "q\n", true);
-  AddPDFPageContent(doc, page, "Q\n", false);
+  const PDFObj contents = page.DictGet("Contents"_pdf);
+  if (contents.IsNull()) return;
+  SavedStates states(page);
+  TryPDFEntry([&] {
+    states.Run(OpenPDFPageContents(contents, [](const BVString&, const PDFObj&) {}).Get(), nullptr);
+  });
+  AddPDFPageContent(doc, page, Repeat("q\n", states.GetUnopened() + 1), true);
+  AddPDFPageContent(doc, page, Repeat("Q\n", states.GetUnclosed() + 1), false);
 }
 
 void JoinPDFPageContents(PDFDoc* doc, const PDFObj& page) {
@@ -97,10 +197,9 @@ void ResolveDuplicatePageStreams(PDFDoc* doc, const BVArray<PDFObj>& pages, BVRe
   if (!doc) BVRaise(BVError::ArgErr, kSource, __LINE__);
   StreamOwners owners(doc);
   for (const PDFObj& page : pages) {
-    const PDFObj contents = page.DictGet("Contents"_pdf);
-    if (contents.GetType() == PDFObj::kStream) owners.Note(contents, page);
-    if (contents.GetType() != PDFObj::kArray) continue;
-    for (i32 i = 0; i < contents.ArraySize(); ++i) owners.Note(contents.ArrayAt(i), page);
+    for (const PDFObj& stream : GetPDFPageStreams(page.DictGet("Contents"_pdf))) {
+      owners.Note(stream, page);
+    }
   }
   for (const PDFObj& page : pages) {
     const PDFObj contents = page.DictGet("Contents"_pdf);
@@ -112,7 +211,7 @@ void ResolveDuplicatePageStreams(PDFDoc* doc, const BVArray<PDFObj>& pages, BVRe
     PDFObj own;  // made when it is needed
     for (i32 i = 0; i < contents.ArraySize(); ++i) {
       const PDFObj part = contents.ArrayAt(i);
-      if (!owners.IsOfOther(part, page)) continue;
+      if (part.GetType() != PDFObj::kStream || !owners.IsOfOther(part, page)) continue;
       if (own.IsNull()) own = contents.IsRef() ? contents.Resolve().Clone() : contents;
       own.ArraySet(i, doc->CopyObject(part, true));
     }

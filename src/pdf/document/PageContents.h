@@ -1,13 +1,20 @@
 // What a page draws: a stream, or several that are read one after the other.
 #pragma once
 
+#include <functional>
+
 #include "pdf/object/Obj.h"
 
 class BVReport;
 
-// The plain data of the streams, with a line end between them. "Contents" that are neither a stream
-// nor an array are PDF error 10.
-BVPtr<BVStream> OpenPDFPageContents(const PDFObj& contents);
+// The streams of "Contents". What is none is left out: files refer to objects that they lack.
+BVArray<PDFObj> GetPDFPageStreams(const PDFObj& contents);
+// The plain data of the streams, with a line end between them. A stream that is damaged ends there
+// when somebody wants to know of it; else it is an error.
+using PDFDamageHandler = std::function<void(const BVString& what, const PDFObj& object)>;
+BVPtr<BVStream> OpenPDFPageContents(const PDFObj& contents,
+                                    const PDFDamageHandler& onDamage = nullptr);
+BVPtr<BVStream> OpenPDFContentStream(const PDFObj& stream, const PDFDamageHandler& onDamage);
 
 // A new object that holds the text as it is.
 PDFObj NewPDFContentStream(PDFDoc* doc, const BVString& text);
@@ -15,7 +22,7 @@ PDFObj NewPDFContentStream(PDFDoc* doc, const BVString& text);
 // lines.
 void AddPDFPageContent(PDFDoc* doc, const PDFObj& page, const BVString& text, bool atStart);
 // Takes back, at its end, the matrix and the colours that the page sets, so that they don't hold
-// for what is added behind it.
+// for what is added behind it, whatever "q" and "Q" the page itself forgot.
 void EnclosePDFPageContents(PDFDoc* doc, const PDFObj& page);
 // Makes one stream of the parts of an array; anything else stays as it is.
 void JoinPDFPageContents(PDFDoc* doc, const PDFObj& page);

@@ -49,13 +49,33 @@ TEST(PDFPageContents, AddsAndJoins) {
   EXPECT_EQ(GetDrawing(pages[1]), "one\ntwo");  // which had the same array
   AddPDFPageContent(&doc, pages[2], "d", true);
   EXPECT_EQ(GetDrawing(pages[2]), "d");
-  EXPECT_ERROR(BVError::PDFError, OpenPDFPageContents(PDFObj(1)));
+  EXPECT_EQ(GetPDFPageStreams(PDFObj(1)).GetCount(), 0);
 
   JoinPDFPageContents(&doc, pages[1]);
   const PDFObj joined = pages[1].DictGet("Contents"_pdf);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(ReadData(joined), "one\ntwo");
   JoinPDFPageContents(&doc, pages[1]);
   EXPECT_EQ(pages[1].DictGet("Contents"_pdf).GetObjNum(), joined.GetObjNum());
+}
+
+// What follows begins in the state of a fresh page, whatever the page left open.
+TEST(PDFPageContents, EnclosedWhateverIsLeftOpen) {
+  const struct {
+    const char *page, *enclosed;
+  } kCases[] = {
+      {"q Q", "q\n\nq Q\nQ\n"},
+      {"2 w q q", "q\n\n2 w q q\nQ\nQ\nQ\n"},
+      {"Q q BI/W 2/H 1/BPC 8/CS/G ID Q EI Q Q",
+       "q\nq\nq\n\nQ q BI/W 2/H 1/BPC 8/CS/G ID Q EI Q Q\nQ\n"},
+  };
+  for (const auto& [text, enclosed] : kCases) {
+    PDFDoc doc;
+    doc.Open(MakeInput(MakePDF({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Contents 4 0 R>>",
+                                MakeStreamObject("", text)})));
+    const PDFObj page = GetPDFPages(&doc)[0];
+    EnclosePDFPageContents(&doc, page);
+    EXPECT_EQ(GetDrawing(page), enclosed);
+  }
 }
 
 TEST(PDFPageContents, SharedStreamsAreCopied) {
@@ -100,8 +120,30 @@ TEST(PDFPageContents, SharedStreamsAreCopied) {
     }
   }
   PDFDoc doc;
-  doc.Open(MakeInput(MakePages("/Contents[(no stream)]")));
-  EXPECT_ERROR(BVError::PDFError, ResolveDuplicatePageStreams(&doc, GetPDFPages(&doc), nullptr));
+  doc.Open(MakeInput(MakePages("/Contents[(no stream)null 99 0 R 6 0 R]")));
+  ResolveDuplicatePageStreams(&doc, GetPDFPages(&doc), nullptr);
+  EXPECT_EQ(GetDrawing(GetPDFPages(&doc)[0]), "one");
+}
+
+// As viewers show it: as far as it goes, and then the next part.
+TEST(PDFPageContents, DamagedDataEndOnlyTheirPart) {
+  // Two blocks of plain bytes, and one of a kind that does not exist.
+  const std::string text(30000, 'a'), block = std::string("\0\x30\x75\xCF\x8A", 5) + text;
+  const std::string packed = "\x78\x01" + block + block + "\x07 damaged";
+  PDFDoc doc;
+  std::string file =
+      MakePDF({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Contents[4 0 R 5 0 R]>>",
+               MakeStreamObject("/Filter/FlateDecode", packed), MakeStreamObject("", "next")});
+  doc.Open(MakeInput(file));
+  const PDFObj contents = GetPDFPages(&doc)[0].DictGet("Contents"_pdf);
+  u32 damaged = 0;
+  const BVPtr<BVStream> data = OpenPDFPageContents(
+      contents, [&](const BVString&, const PDFObj& object) { damaged = object.GetObjNum(); });
+  std::string found(99999, 0);
+  found.resize(data->Read(found.data(), found.size()));
+  EXPECT_EQ(damaged, 4u);
+  EXPECT_EQ(found, text + text + "\nnext");
+  EXPECT_ERROR(BVError::GeneralErr, OpenPDFPageContents(contents)->Read(found.data(), 99999));
 }
 
 TEST(PDFPageForms, PageOfAnotherDocument) {
@@ -139,11 +181,15 @@ TEST(PDFPageForms, PageInItself) {
         "", std::string("/Contents[7 0 R 8 0 R]") + (hasOwn ? "/Resources<</Own 1>>" : ""))));
     const PDFObj page = GetPDFPages(&doc)[1];
     const PDFObj form = WrapPDFPageInForm(&doc, page);
-    EXPECT_EQ(GetDrawing(page), "q 0 0 0 0 k  0 0 595.276 841.89 re f Q /Fm0 Do\n");
+    EXPECT_EQ(GetDrawing(page), "q 0 0 0 0 k  0 0 100 200 re f Q /Fm0 Do\n");
     EXPECT_EQ(GetSyntax(doc, page.DictGet("Resources"_pdf)),
               "<</XObject<</Fm0 " + std::to_string(form.GetObjNum()) + " 0 R>>>>");
     EXPECT_EQ(ReadData(form), "two\nthree");
     EXPECT_EQ(form.DictGet("Resources"_pdf).DictHas("Font"_pdf), !hasOwn);
+    EXPECT_TRUE(WrapPDFPageInForm(&doc, GetPDFPages(&doc)[0]).IsNull());  // blank
+    page.DictSet("MediaBox"_pdf, doc.ParseString("[595.276 0 0 841.8901]"));
+    WrapPDFPageInForm(&doc, page);
+    EXPECT_EQ(GetDrawing(page), "q 0 0 0 0 k  0 0 595.276 841.89 re f Q /Fm0 Do\n");
   }
 }
 

@@ -1,7 +1,10 @@
 #include "pdf/document/PageForms.h"
 
+#include <cmath>
+
 #include "pdf/document/OptionalContent.h"
 #include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
 #include "pdf/object/Doc.h"
 
@@ -13,6 +16,20 @@ void MakeForm(PDFDoc* doc, const PDFObj& stream) {
   stream.DictSet("Subtype"_pdf, "Form"_pdf);
   stream.DictSet("FormType"_pdf, 1);
   stream.DictSet("Matrix"_pdf, doc->ParseString("[1 0 0 1 0 0]"));
+}
+
+// The rectangle of the page, as operands.
+BVString GetSheet(const PDFObj& page) {
+  const PDFObj box = GetPDFPageAttribute(page, "MediaBox"_pdf);
+  const PDFRect sheet = box.IsNull() ? PDFRect(0, 0, 595.276, 841.89) : PDFRect(box);
+  BVArray<BVString> numbers;
+  for (const double value :
+       {sheet.GetLeft(), sheet.GetBottom(), sheet.GetWidth(), sheet.GetHeight()}) {
+    const bool isWhole = value == std::trunc(value);
+    numbers.Add(isWhole ? BVString().FromInt64(static_cast<i64>(value))
+                        : PDFObj(std::round(value * 1000) / 1000).ToString());
+  }
+  return BVString::Join(numbers, " ");
 }
 
 }  // namespace
@@ -54,6 +71,7 @@ void MergePDFPageAsForm(PDFDoc* source, const PDFObj& page, PDFDoc* target,
 
 PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page) {
   if (!doc) BVRaise(BVError::ArgErr, kSource, 3397);
+  if (GetPDFPageStreams(page.DictGet("Contents"_pdf)).IsEmpty()) return PDFObj();
   JoinPDFPageContents(doc, page);
   const PDFObj form = page.DictGet("Contents"_pdf);
   const PDFObj holder = FindInheritingPDFNode(page, "Resources"_pdf);
@@ -68,7 +86,7 @@ PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page) {
 
   // The form begins with the colours that are set where it is painted: white would hide its text.
   page.DictSet("Contents"_pdf,
-               NewPDFContentStream(doc, "q 0 0 0 0 k  0 0 595.276 841.89 re f Q /Fm0 Do\n"));
+               NewPDFContentStream(doc, "q 0 0 0 0 k  " + GetSheet(page) + " re f Q /Fm0 Do\n"));
   const PDFObj forms = doc->NewDict(false), resources = doc->NewDict(false);
   forms.DictSet(doc->InternName("Fm0"), form);
   resources.DictSet("XObject"_pdf, forms);

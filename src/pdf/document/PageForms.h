@@ -12,5 +12,5 @@ PDFObj MakePDFPageForm(PDFDoc* source, const PDFObj& page, PDFDoc* target);
 void MergePDFPageAsForm(PDFDoc* source, const PDFObj& page, PDFDoc* target,
                         const PDFObj& targetPage, const BVString& prefix = BVString());
 // Moves what a page draws into a form and has the page paint that, on a white ground of the size
-// A4. Answers the form.
+// of the page. Answers the form, or null for a blank page, which stays.
 PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page);

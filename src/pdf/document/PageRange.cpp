@@ -56,7 +56,11 @@ void PDFPageRange::Read(i32 pageCount) const {
   isValid_ = true;
   for (i32 position = 0; isValid_;) {
     const BVString written = text_.NextToken(position, false, ",;").TrimChars(" ").ToLower();
-    if (written.IsEmpty()) break;
+    if (written.IsEmpty()) {
+      // A typing error such as "1,,3" must not delete page 3.
+      isValid_ = text_.Mid(position).TrimChars(" ,;").IsEmpty();
+      break;
+    }
     BVString item = ReplaceWords(written, pageCount);
     isValid_ = ReplaceFormulas(item) && AddSpan(item, !(item == written));
   }

@@ -20,9 +20,10 @@ TEST(PDFPageRange, WhatTextsList) {
       {"5,99999999999-99999999999", "5", true},
       {"2,20-last,4", "2,4", true},
       {"", "", true},
-      // An empty item ends the list.
-      {"1,,3", "1", true},
-      {", 3", "", true},
+      // An empty item ends the list, and nothing may follow it.
+      {"1,,", "1", true},
+      {"1,,3", "1", false},
+      {", 3", "", false},
       {"3-", "", false},
       {"-3", "", false},
       {"5-3", "", false},

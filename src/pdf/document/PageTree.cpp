@@ -17,6 +17,13 @@ namespace {
 constexpr char kSource[] = "PDFTools";
 constexpr PDFAtom kInheritable[] = {"Resources"_pdf, "MediaBox"_pdf, "CropBox"_pdf, "Rotate"_pdf};
 
+// Whether a kid is a page. Some do not say so, and have no kids themselves.
+bool IsPage(const PDFObj& kid) {
+  const PDFObj& type = kid.DictGet("Type"_pdf);
+  if (type.IsName("Page"_pdf)) return true;
+  return !kid.DictHas("Kids"_pdf) && (!type.IsName("Pages"_pdf) || kid.DictHas("Contents"_pdf));
+}
+
 // A walk down a tree, in which each node is entered once.
 class TreeWalk {
  public:
@@ -26,20 +33,21 @@ class TreeWalk {
   void VisitPages(const PDFObj& node, const Visitor& visit) {
     VisitKids(node, [&](const PDFObj& kid) {
       if (kid.GetType() != PDFObj::kDict) return true;
-      const PDFObj& type = kid.DictGet("Type"_pdf);
-      if (type.IsName("Pages"_pdf)) VisitPages(kid, visit);
-      return !type.IsName("Page"_pdf) || visit(kid);
+      if (IsPage(kid)) {
+        // Whoever meets the page from now on can tell it from a form.
+        if (kid.DictGet("Type"_pdf).IsNull()) kid.DictSet("Type"_pdf, "Page"_pdf);
+        return visit(kid);
+      }
+      VisitPages(kid, visit);
+      return true;
     });
   }
 
   i32 Count(const PDFObj& node) {
-    if (node.DictGet("Kids"_pdf).GetType() != PDFObj::kArray) {
-      ThrowPDFTypeError(node.DictGet("Kids"_pdf), PDFObj::kArray);
-    }
     i32 total = 0;
     const bool isNew = VisitKids(node, [&](const PDFObj& kid) {
-      const bool isNode = kid.GetAs(PDFObj::kDict).DictGet("Type"_pdf).IsName("Pages"_pdf);
-      const i32 count = isNode ? Count(kid) : 1;
+      if (kid.GetType() != PDFObj::kDict) return false;
+      const i32 count = IsPage(kid) ? 1 : Count(kid);
       total += count;
       return count > 0;
     });
@@ -89,7 +97,16 @@ void KeepInheritedValues(const PDFObj& page) {
 PDFObj GetPageTree(PDFDoc* doc) {
   const PDFObj tree = doc->GetRoot().DictGet("Pages"_pdf);
   tree.GetAs(PDFObj::kDict);  // or an error
-  return tree;
+  if (!tree.DictGet("Type"_pdf).IsName("Page"_pdf)) return tree;
+  // Some documents have their only page in the place of the tree.
+  const PDFObj node = doc->NewDict(true), kids = doc->NewArray(false, 1);
+  kids.ArrayAppend(tree);
+  node.DictSet("Type"_pdf, "Pages"_pdf);
+  node.DictSet("Kids"_pdf, kids);
+  node.DictSet("Count"_pdf, 1);
+  tree.DictSet("Parent"_pdf, node);
+  doc->GetRoot().DictSet("Pages"_pdf, node);
+  return node;
 }
 
 // An action that goes to a page which leaves would lead nowhere.

@@ -8,12 +8,13 @@
 
 class PDFPageRange;
 
-// In the order of the document. Only dictionaries that say of themselves that they are pages count.
+// In the order of the document. Kids without kids of their own are pages, whatever they call
+// themselves.
 // No catalog gives none; a catalog without a tree is a PDF error, as is a tree deeper than any
 // honest one. No document is error 3.
 BVArray<PDFObj> GetPDFPages(PDFDoc* doc);
-// Sets the counts of a node and of all below it, takes out those without pages, and answers how
-// many pages there are.
+// Sets the counts of a node and of all below it, takes out what has no pages or does not exist, and
+// answers how many pages there are.
 i32 UpdatePDFPageCount(const PDFObj& node);
 // Copies the pages to the end of another document, which must have the same names (error 2). The
 // pages of the source lose their parent.

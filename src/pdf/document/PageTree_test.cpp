@@ -38,15 +38,19 @@ TEST(PDFPageTree, PagesOfAnyTree) {
         "<</Type/Page>>", "<</Type/Page>>"},
        "5 4 "},
       // What does not say that it is a page, and what is nothing at all.
-      {{"<</Pages 2 0 R>>", "<</Kids[3 0 R 4 0 R null 77 0 R 5(x)5 0 R]/Count -3>>",
-        "<</Type/Pag>>", "<</MediaBox[0 0 1 1]>>", "<</Type/Page>>"},
-       "5 "},
+      {{"<</Pages 2 0 R>>", "<</Kids[3 0 R 4 0 R null 77 0 R 5(x)5 0 R 6 0 R]/Count -3>>",
+        "<</Type/Pag>>", "<</MediaBox[0 0 1 1]>>", "<</Type/Page>>", "<</Type/Pages>>"},
+       "3 4 5 "},
+      {{"<</Pages 2 0 R>>", "<</Type/Page/Contents 3 0 R>>"}, "2 "},
       {{"<</Pages 2 0 R>>", "<</Kids 5>>"}, ""},
       {{"5"}, ""},
   };
   for (const auto& [objects, pages] : kCases) {
     PDFDoc doc;
     doc.Open(MakeInput(MakePDF(objects)));
+    EXPECT_EQ(GetNumbers(doc), pages) << objects.back();
+    if (doc.GetRoot().GetType() != PDFObj::kDict) continue;
+    RemovePDFPages(&doc, PDFPageRange());  // which counts them
     EXPECT_EQ(GetNumbers(doc), pages) << objects.back();
   }
   PDFDoc doc;

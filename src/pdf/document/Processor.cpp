@@ -1,6 +1,7 @@
 #include "pdf/document/Processor.h"
 
 #include "base/core/Progress.h"
+#include "base/settings/ReportWarning.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ void PDFProcessor::Process(BVStream* input, BVStream* output, BVProgress* progre
   }
   const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
   doc->SetPasswords(passwords_);
-  doc->Open(source);
+  if (doc->OpenForgiving(source)) ReportWarning("DocumentRepaired", &options_, report_);
   ProcessDocument(doc.Get());
   if (output) doc->Save(output, PDFDoc::kKeepChangedMarks, !keepsEncryption_);
 }

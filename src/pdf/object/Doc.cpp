@@ -33,6 +33,8 @@ void PDFDoc::Close() {
   first.generation = 65535;
   first.flags = PDFXrefEntry::kFree;
   metadata_ = nullptr;
+  forgiving_ = false;
+  damagedObjects_.clear();
 }
 
 PDFXrefEntry& PDFDoc::NeedEntry(u32 number) {
@@ -108,7 +110,7 @@ void PDFDoc::SetRoot(const PDFObj& reference) {
 }
 
 const PDFObj& PDFDoc::GetInfo() {
-  if (info_.IsNull()) info_ = NewDict(true);
+  if (info_.GetType() != PDFObj::kDict) info_ = NewDict(true);
   return info_;
 }
 

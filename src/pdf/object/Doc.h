@@ -7,6 +7,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 
 #include "base/io/ByteReader.h"
 #include "pdf/object/BlockArray.h"
@@ -53,6 +54,10 @@ class PDFDoc : public BVObject {
     kByXrefOrScan,  // by the first way, and by the second if that fails
   };
   void Open(BVPtr<BVStream> input);
+  // For jobs that must get through: opens a file by its cross-reference sections, or by a scan when
+  // these lead astray, which it answers. A single object that cannot be read is null from now on.
+  bool OpenForgiving(BVPtr<BVStream> input);
+  const std::set<u32>& GetDamagedObjects() const { return damagedObjects_; }  // as far as met
   // Loads every object at once, and no further ones later.
   void OpenAndRepair(BVPtr<BVStream> input, OpenMode mode);
   void Close();
@@ -233,8 +238,9 @@ class PDFDoc : public BVObject {
   PDFXrefEntry& NeedEntry(u32 number);  // too high a number is PDF error 11
   const PDFObj& LoadObject(u32 number);
   void StoreObject(const PDFObj& value, u32 number, u32 generation);
+  void LoadFromFile(u32 number);
   void ReadIndirectObject(u32 number);
-  bool LoadObjectStream(u32 number);  // false while it is being loaded already
+  void LoadObjectStream(u32 number);
   // Hands over each object of the stream, with its number.
   void UnpackObjectStream(const PDFObj& stream,
                           const std::function<void(u32, const PDFObj&)>& store);
@@ -254,8 +260,10 @@ class PDFDoc : public BVObject {
   PDFObj ReadXrefStream();
   void NoteStreamEntry(u32 number, u64 type, u64 a, u64 b);
   void LoadAllObjects();
+  bool HasGoodXref();
   void RebuildXref();
   void ScanObjects(BVArray<ScannedStream>& objectStreams);
+  bool ScanValue(bool isObject, PDFObj& value, u64& wasted);
   void UnpackScanned(const BVArray<ScannedStream>& objectStreams);
   void FindCatalog();
 
@@ -277,6 +285,8 @@ class PDFDoc : public BVObject {
   BVPtr<BVStream> input_;
   BVByteReader reader_;  // over the input
   BVBlockArray<PDFXrefEntry> table_;
+  bool forgiving_ = false;
+  std::set<u32> damagedObjects_;
   i32 maxNumber_ = 0;  // limits for files, asked for once
   i32 maxNesting_ = 0;
   i64 unpackingLeft_ = 0;  // bytes

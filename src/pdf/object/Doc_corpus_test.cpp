@@ -26,10 +26,9 @@ TEST(PDFCorpus, EveryFileEndsInADocumentOrAnError) {
   const std::filesystem::path folder = std::filesystem::path(std::getenv("TINTORA_DATA")) / "pdf";
   if (!std::filesystem::is_directory(folder)) GTEST_SKIP() << "no " << folder;
   // Made by fuzzers, or without any object that could be a catalog.
-  const std::string hopeless[] = {"bad-direct-root", "bad17",      "fuzz-16214", "inspect",
-                                  "issue-100",       "issue-141a", "issue-141b", "issue-146",
-                                  "issue-150",       "issue-263",  "issue-335a", "issue-335b",
-                                  "issue-99",        "issue-99b"};
+  const std::string hopeless[] = {"bad-direct-root", "fuzz-16214", "inspect",    "issue-100",
+                                  "issue-141a",      "issue-141b", "issue-146",  "issue-150",
+                                  "issue-263",       "issue-335a", "issue-335b", "issue-99b"};
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
     if (file.path().extension() != ".pdf") continue;
     const BVFileSpec spec(file.path().c_str());
@@ -85,9 +84,9 @@ bool SaveUnread(const BVPtr<BVFile>& input, BVStream* target) {
   PDFDoc doc;
   doc.SetPasswords(kPasswords);
   try {
-    doc.Open(input);
+    if (doc.OpenForgiving(input)) return false;
     doc.Save(target, PDFDoc::kKeepID, true);
-    return true;
+    return doc.GetDamagedObjects().empty();
   } catch (const BVError&) {  // it takes a repair
     return false;
   }

@@ -234,7 +234,8 @@ PDFObj PDFDoc::ReadXrefTable(BVArray<i32>& freed) {
       const i64 offset = ReadNumber(reader_), generation = ReadNumber(reader_);
       while (reader_.Peek() >= 0 && reader_.Peek() <= ' ') reader_.Get();
       const i32 type = reader_.Get();
-      const bool isFree = type == 'f' || number == 0;
+      // Nothing stands in front of the header; some writers say so of objects that they dropped.
+      const bool isFree = type == 'f' || number == 0 || (type == 'n' && offset == 0);
       if (offset < 0 || generation < 0 || (type != 'n' && !isFree)) {
         RaisePDFSyntax("Bad entry in xref table", __LINE__);
       }
@@ -307,14 +308,34 @@ const PDFObj& PDFDoc::LoadObject(u32 number) {
     return PDFObj::GetNull();
   }
   const LoadingMark mark(this, number);
-  if (entry.objectStream > 0) {
-    if (!LoadObjectStream(static_cast<u32>(entry.objectStream))) return PDFObj::GetNull();
-  } else {
-    ReadIndirectObject(number);
+  const u32 stream = static_cast<u32>(entry.objectStream);
+  if (stream > 0 && GetEntry(stream).flags & PDFXrefEntry::kLoading) {
+    return PDFObj::GetNull();  // its own data need an object that lies in it
+  }
+  if (!forgiving_) {
+    LoadFromFile(number);
+  } else if (!damagedObjects_.contains(stream)) {
+    const BVErrorProbe probe;
+    try {
+      LoadFromFile(number);
+    } catch (const BVError& error) {
+      if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw;
+      BVDebug::Printf(BVDebug::kPDFEngine, "Object %u: %s", number, error.GetMessage());
+      damagedObjects_.insert(stream > 0 ? stream : number);
+    }
   }
   // What is not where it should be stays null, and is not looked for again.
   if (!(entry.flags & PDFXrefEntry::kLoaded)) StoreObject(PDFObj(), number, entry.generation);
   return entry.value;
+}
+
+void PDFDoc::LoadFromFile(u32 number) {
+  const i32 objectStream = GetEntry(number).objectStream;
+  if (objectStream > 0) {
+    LoadObjectStream(static_cast<u32>(objectStream));
+  } else {
+    ReadIndirectObject(number);
+  }
 }
 
 void PDFDoc::ReadIndirectObject(u32 number) {
@@ -327,13 +348,14 @@ void PDFDoc::ReadIndirectObject(u32 number) {
   if (found != number) return;
   PDFObj value = ParseObject(reader_);
   if (value.GetOwnType() == PDFObj::kDict) value = ReadStreamBody(reader_, value, false, false);
-  DecryptObject(value, number, static_cast<u32>(generation));
+  // Cross-reference streams are never enciphered.
+  const bool isXref =
+      value.GetOwnType() == PDFObj::kStream && value.DictGet("Type"_pdf).IsName("XRef"_pdf);
+  if (!isXref) DecryptObject(value, number, static_cast<u32>(generation));
   StoreObject(value, number, static_cast<u32>(generation));
 }
 
-bool PDFDoc::LoadObjectStream(u32 number) {
-  const u32 flags = GetEntry(number).flags;
-  if (flags & PDFXrefEntry::kLoading) return false;  // its own data need an object that lies in it
+void PDFDoc::LoadObjectStream(u32 number) {
   if (GetEntry(number).objectStream > 0) {
     RaisePDFSyntax("An object stream lies in another one", __LINE__);
   }
@@ -346,7 +368,6 @@ bool PDFDoc::LoadObjectStream(u32 number) {
     // A newer section may have given the number another place, and the program another value.
     if (isHere && (entry.flags & kMask) == PDFXrefEntry::kInUse) StoreObject(value, inside, 0);
   });
-  return true;
 }
 
 void PDFDoc::UnpackObjectStream(const PDFObj& stream,

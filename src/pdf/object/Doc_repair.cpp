@@ -1,7 +1,11 @@
 // Taking a whole document into the object table, also when its cross-reference sections are of no
 // use: then its objects are looked for from the first byte to the last.
+#include <algorithm>
+#include <vector>
+
 #include "base/core/Debug.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/ObjEnum.h"
 #include "pdf/object/Syntax.h"
 
 namespace {
@@ -64,20 +68,23 @@ Header FindHeader(BVByteReader& input) {
   return {Header::kEnd, 0, 0, 0};
 }
 
-// Goes behind the keyword that ends an object or its data, also when the next object sticks to it.
-// Anything else gets a line in the log.
-void SkipEnd(BVByteReader& input) {
+// Goes behind a keyword, also when something sticks to it.
+bool SkipKeyword(BVByteReader& input, const char* keyword) {
   while (IsPDFBlank(input.Peek())) input.Get();
-  const u64 offset = input.Tell();
+  const u64 offset = input.Tell(), size = std::strlen(keyword);
   char word[9] = {};
-  input.Read(word, sizeof word);
-  u64 size = 0;
-  if (std::memcmp(word, "endobj", 6) == 0) size = 6;
-  if (std::memcmp(word, "endstream", 9) == 0) size = 9;
-  input.Seek(static_cast<i64>(offset + size), BVStream::kFromStart);
-  if (size > 0) return;
+  input.Read(word, size);
+  const bool isIt = std::memcmp(word, keyword, size) == 0;
+  if (!isIt) input.Seek(static_cast<i64>(offset), BVStream::kFromStart);
+  return isIt;
+}
+
+// Goes behind the keywords that end an object and its data. Without them the log gets a line.
+void SkipEnd(BVByteReader& input) {
+  const bool endsData = SkipKeyword(input, "endstream");
+  if (SkipKeyword(input, "endobj") || endsData) return;
   BVDebug::Printf(BVDebug::kPDFEngine, "No end of the object at %llu: going on with the next one",
-                  static_cast<unsigned long long>(offset));
+                  static_cast<unsigned long long>(input.Tell()));
 }
 
 // Measures a stream again when the object that holds its length is known at last. The search for
@@ -98,12 +105,62 @@ void CorrectLength(const PDFObj& value) {
 
 }  // namespace
 
+bool PDFDoc::OpenForgiving(BVPtr<BVStream> input) {
+  bool isGood = false;
+  try {
+    const BVErrorProbe probe;
+    Open(input);
+    isGood = HasGoodXref();
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::Cancel) throw;
+  }
+  if (!isGood) {
+    BVDebug::Write(BVDebug::kPDFEngine, "Bad cross-reference sections: looking for the objects");
+    OpenAndRepair(static_cast<BVPtr<BVStream>&&>(input), kByScan);
+  }
+  forgiving_ = true;
+  return !isGood;
+}
+
+// Whether each object that the document needs stands where the sections say, with its number in
+// front.
+bool PDFDoc::HasGoodXref() {
+  if (GetRoot().GetType() != PDFObj::kDict) return false;
+  std::vector<std::pair<u64, u32>> places;
+  for (i32 i = 1; i < table_.GetCount(); ++i) {
+    const PDFXrefEntry& entry = table_.GetAt(i);
+    constexpr u32 kMask = PDFXrefEntry::kInUse | PDFXrefEntry::kFree;
+    if ((entry.flags & kMask) != PDFXrefEntry::kInUse || entry.objectStream > 0) continue;
+    places.emplace_back(entry.offset, static_cast<u32>(i));
+  }
+  std::sort(places.begin(), places.end());  // forward through the file
+  std::vector<u32> astray;
+  for (const auto& [offset, number] : places) {
+    if (offset > INT64_MAX) return false;
+    reader_.Seek(static_cast<i64>(offset), BVStream::kFromStart);
+    while (IsPDFBlank(reader_.Peek())) reader_.Get();
+    const i32 first = reader_.Get();
+    const bool isNumber = first >= '0' && first <= '9';
+    if (!isNumber || ReadWord(reader_, first).number != i64{number}) astray.push_back(number);
+  }
+  if (astray.empty()) return true;
+  ClearMarks(PDFXrefEntry::kUsed | PDFXrefEntry::kVisited);
+  MarkUsed visitor(this);
+  EnumerateObjects(GetRoot(), visitor, true);
+  EnumerateObjects(info_, visitor, true);
+  return std::none_of(astray.begin(), astray.end(),
+                      [this](u32 number) { return GetEntry(number).flags & PDFXrefEntry::kUsed; });
+}
+
 void PDFDoc::OpenAndRepair(BVPtr<BVStream> input, OpenMode mode) {
   if (mode == kByXrefOrScan) {
     try {
       const BVErrorProbe probe;
-      OpenAndRepair(input, kByXref);
-      if (GetRoot().Resolve().GetOwnType() == PDFObj::kDict) return;
+      Open(input);
+      if (HasGoodXref()) {
+        LoadAllObjects();
+        return Detach();
+      }
     } catch (const BVError& error) {
       if (error.GetCode() == BVError::Cancel) throw;
     }
@@ -155,14 +212,39 @@ void PDFDoc::RebuildXref() {
   FindCatalog();
 }
 
+// One object that cannot be read is left out. Such a value may run on to the end of the file, and
+// files of strangers must not make that happen again and again.
+bool PDFDoc::ScanValue(bool isObject, PDFObj& value, u64& wasted) {
+  const u64 start = reader_.Tell();
+  try {
+    const BVErrorProbe probe;
+    value = isObject ? ParseObjectAndStream(reader_, false) : ParseObject(reader_);
+    return true;
+  } catch (const BVError& error) {
+    const u64 end = reader_.Tell();
+    wasted += std::max(end, start) - start;
+    constexpr u64 kFreeBytes = 64 << 20, kMostPasses = 10;
+    if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr ||
+        wasted > kFreeBytes + kMostPasses * inputSize_) {
+      throw;
+    }
+    BVDebug::Printf(BVDebug::kPDFEngine, "The object at %llu is lost: %s",
+                    static_cast<unsigned long long>(start), error.GetMessage());
+    reader_.Seek(static_cast<i64>(start), BVStream::kFromStart);
+    return false;
+  }
+}
+
 void PDFDoc::ScanObjects(BVArray<ScannedStream>& objectStreams) {
+  u64 wasted = 0;
   reader_.Seek(0, BVStream::kFromStart);
   for (;;) {
     const Header header = FindHeader(reader_);
     if (header.kind == Header::kEnd) return;
     const bool isObject = header.kind == Header::kObject;
     if (isObject && (header.number == 0 || header.number > static_cast<u32>(maxNumber_))) continue;
-    const PDFObj value = isObject ? ParseObjectAndStream(reader_, false) : ParseObject(reader_);
+    PDFObj value;
+    if (!ScanValue(isObject, value, wasted)) continue;
     const bool isStream = value.GetOwnType() == PDFObj::kStream;
     if (!isStream && value.GetOwnType() != PDFObj::kDict && !isObject) continue;
     if (isObject) {

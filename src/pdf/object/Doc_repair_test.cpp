@@ -52,6 +52,44 @@ TEST(PDFRepair, UnpacksObjectStreamsAndReadsTrailers) {
   EXPECT_EQ(doc.GetID().ArrayAt(0).GetString(), "id");
 }
 
+TEST(PDFRepair, OneOddObjectCostsNoOther) {
+  PDFDoc doc;
+  Scan(doc,
+       "%PDF-1.4\n1 0 obj<</Type/Catalog>>endobj\n"
+       "2 0 obj<</Length 3>>stream\nabc\nendstream\nendobj3 0 obj(stuck)endobj\n"
+       "4 0 obj<</A/B/C>>endobj 5 0 obj[1 R]endobj 6 0 obj(good)endobj 7 0 obj(cut off");
+  EXPECT_EQ(ReadData(doc.GetObject(2)), "abc");
+  EXPECT_EQ(doc.GetObject(3).GetString(), "stuck");
+  EXPECT_EQ(doc.GetObject(6).GetString(), "good");
+}
+
+// Two entries that lead to each other's objects, and a value that cannot be read.
+TEST(PDFRepair, ForgivingOpening) {
+  std::string file =
+      MakePDF({"<</Type/Catalog/A 2 0 R/B 3 0 R>>", "(two)", "(three)", "<</A/B/C>>"});
+  {
+    PDFDoc doc;
+    EXPECT_FALSE(doc.OpenForgiving(MakeInput(file)));
+    EXPECT_EQ(doc.GetObject(2).GetString(), "two");
+    EXPECT_TRUE(doc.GetObject(4).IsNull());
+    EXPECT_EQ(doc.GetDamagedObjects(), std::set<u32>{4});
+  }
+  const size_t table = file.rfind("xref\n0") + 9, second = table + 20 * 2, third = second + 20;
+  std::swap_ranges(file.begin() + static_cast<long>(second),
+                   file.begin() + static_cast<long>(third),
+                   file.begin() + static_cast<long>(third));
+  for (const bool all : {false, true}) {
+    PDFDoc doc;
+    if (all) {
+      doc.OpenAndRepair(MakeInput(file), PDFDoc::kByXrefOrScan);
+    } else {
+      EXPECT_TRUE(doc.OpenForgiving(MakeInput(file)));
+    }
+    EXPECT_EQ(doc.GetObject(2).GetString(), "two");
+    EXPECT_EQ(doc.GetObject(3).GetString(), "three");
+  }
+}
+
 TEST(PDFRepair, TriesTheTableFirst) {
   std::string file = MakePDF({"<</Type/Catalog>>", "(two)"});
   PDFDoc doc;

@@ -232,16 +232,19 @@ i32 PDFObj::ArrayFind(const PDFObj& value) const {
   return -1;
 }
 
-i32 PDFObj::DictSize() const {
-  return AsDict()->GetCount();
+// What nothing holds: a reference to a missing object is null, and no error.
+const PDFObj& PDFObj::DictGet(PDFAtom key) const {
+  const PDFObj& value = Resolve();
+  return value.type_ == kNull ? GetNull() : value.AsDict()->Get(key);
 }
 
 bool PDFObj::DictHas(PDFAtom key) const {
-  return AsDict()->Find(key) >= 0;
+  const PDFObj& value = Resolve();
+  return value.type_ != kNull && value.AsDict()->Find(key) >= 0;
 }
 
-const PDFObj& PDFObj::DictGet(PDFAtom key) const {
-  return AsDict()->Get(key);
+i32 PDFObj::DictSize() const {
+  return AsDict()->GetCount();
 }
 
 void PDFObj::DictSet(PDFAtom key, PDFObj value) const {

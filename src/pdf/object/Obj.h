@@ -160,6 +160,7 @@ class PDFObj {
   i32 ArrayFind(const PDFObj& value) const;  // or -1
 
   i32 DictSize() const;
+  // Null has no entries: files refer to objects that they lack.
   bool DictHas(PDFAtom key) const;
   const PDFObj& DictGet(PDFAtom key) const;       // as it stands; null when there is none
   void DictSet(PDFAtom key, PDFObj value) const;  // null removes the key, a reference to null not

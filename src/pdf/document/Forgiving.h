@@ -1,0 +1,26 @@
+// Steps that only find out what a document holds. An entry that cannot be read costs no more than
+// itself: it counts as missing, and the log gets a line.
+#pragma once
+
+#include "base/core/Debug.h"
+#include "base/core/Error.h"
+
+// Whether the step came to its end.
+template <class Step>
+bool TryPDFEntry(const Step& step) {
+  const BVErrorProbe probe;
+  try {
+    step();
+    return true;
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw;
+    BVDebug::Printf(BVDebug::kPDFEngine, "An entry of the document is left out: %s",
+                    error.GetText());
+    return false;
+  }
+}
+
+template <class List, class Step>
+void ForEachGoodEntry(const List& list, const Step& step) {
+  for (const auto& entry : list) TryPDFEntry([&] { step(entry); });
+}
