@@ -176,7 +176,10 @@ void PDFColorProcessor::DeterminePDFXVersions() {
 void PDFColorProcessor::RenameSpotColor() {
   const BVArray<BVString> names = options_.GetString("RenameSpotColor").SplitAt('\t');
   if (names.GetCount() < 2 || names[0].IsEmpty() || names[1].IsEmpty()) return;
-  RenamePDFColorant(*doc_, GetPDFInfo().GetColorSpaces(), names[0], names[1]);
+  if (RenamePDFColorant(*doc_, GetPDFInfo().GetColorSpaces(), names[0], names[1])) return;
+  AddConversionInfo("RenameSpotColor: some objects are printed with both " + names[0] + " and " +
+                    names[1] + ", and keep these names");
+  Warn("CantMergeSpotColors");
 }
 
 void PDFColorProcessor::SelectPages() {

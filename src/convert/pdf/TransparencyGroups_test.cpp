@@ -85,7 +85,7 @@ TEST_F(TransparencyGroups, APageCanGetAGroundOfItsOwn) {
           {{"SetTransparencyCS", "1"}, {"AddDeviceBackground", "1"}});
   EXPECT_FALSE(GetPage().DictHas("Group"_pdf));
   const PDFObj form = GetPageResource("XObject"_pdf, "Fm0");
-  EXPECT_EQ(GetContent(), "q 0 0 0 0 k 0 0 595.276 841.89 re f Q /Fm0 Do ");
+  EXPECT_EQ(GetContent(), "q 0 0 0 0 k 0 0 100 200 re f Q /Fm0 Do ");
   EXPECT_EQ(ReadText(*form.OpenStream(PDFStream::kDecoded)), "0 1 1 0 k 1 1 1 1 re f ");
   EXPECT_TRUE(form.DictGet("Group"_pdf).DictGet("I"_pdf).IsBoolValue(true));
   EXPECT_EQ(GetList("ConversionInfo"), "AddedDeviceBackground");

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "pdf/document/Values.h"
+
 namespace {
 
 // The order in which viewers list the layers: kinds of content first, single objects last.
@@ -35,7 +37,7 @@ PDFObj PDFLayerCollector::GetLayer(PDFAtom name, const BVString& text) {
   if (!layer.IsNull()) return layer;
   const PDFObj group = doc->NewDict(true);
   group.DictSet("Type"_pdf, "OCG"_pdf);
-  group.DictSet("Name"_pdf, doc->NewString(false, text));
+  group.DictSet("Name"_pdf, NewPDFText(doc, text));
   layer = doc->NewDict(true);
   layer.DictSet("Type"_pdf, "OCMD"_pdf);
   layer.DictSet("OCGs"_pdf, group);

@@ -139,15 +139,21 @@ void AddPDFDeviceNColorants(const PDFObj& space, const BVInkColorSpace& inks,
   }
 }
 
-void RenamePDFColorant(PDFDoc& doc, const BVArray<PDFObj>& spaces, const BVString& oldName,
+bool RenamePDFColorant(PDFDoc& doc, const BVArray<PDFObj>& spaces, const BVString& oldName,
                        const BVString& newName) {
   const PDFAtom from = doc.InternName(oldName), to = doc.InternName(newName);
+  bool isComplete = true;
   for (const PDFObj& space : spaces) {
     if (space.GetType() != PDFObj::kArray || space.ArraySize() <= 2) continue;
     if (IsSeparation(space)) {
       RenameAt(space, 1, from, to);
     } else if (space.ArrayAt(0).IsName("DeviceN"_pdf)) {
-      RenameInDeviceN(space, from, to);
+      const PDFObj& names = space.ArrayAt(1);
+      if (names.ArrayFind(from) < 0) continue;
+      const bool hasBoth = names.ArrayFind(to) >= 0;
+      if (hasBoth) isComplete = false;
+      if (!hasBoth) RenameInDeviceN(space, from, to);
     }
   }
+  return isComplete;
 }

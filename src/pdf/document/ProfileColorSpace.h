@@ -23,6 +23,7 @@ PDFObj CreatePDFSpotColorSpaceWithoutTint(const BVInkColorSpace& inks, PDFDoc& d
 // Tells what each ink of a DeviceN space looks like alone. Too few colours are error 7.
 void AddPDFDeviceNColorants(const PDFObj& space, const BVInkColorSpace& inks,
                             const BVArray<BVVector>& values);
-// Changes the name in all Separation and DeviceN spaces of the list.
-void RenamePDFColorant(PDFDoc& doc, const BVArray<PDFObj>& spaces, const BVString& oldName,
+// Changes the name in all Separation and DeviceN spaces of the list. False when one has both names:
+// it stays, since two inks of a space cannot have one name.
+bool RenamePDFColorant(PDFDoc& doc, const BVArray<PDFObj>& spaces, const BVString& oldName,
                        const BVString& newName);

@@ -106,6 +106,9 @@ TEST(PDFProfileColorSpace, InksAreRenamedEverywhere) {
   EXPECT_STREQ(BVString::Join(GetPDFInkNames(full), "+").CStr(), "Brass+Silver");
   EXPECT_STREQ(BVString::Join(GetPDFInkNames(plain), "+").CStr(), "Brass+Silver");
   EXPECT_STREQ(GetPDFInkNames(single)[0].CStr(), "Brass");
+  // Two inks of one name would have one plate.
+  EXPECT_FALSE(RenamePDFColorant(doc, {full}, "Brass", "Silver"));
+  EXPECT_STREQ(BVString::Join(GetPDFInkNames(full), "+").CStr(), "Brass+Silver");
   const PDFObj& colorants = full.ArrayAt(4).DictGet("Colorants"_pdf);
   EXPECT_EQ(colorants.DictSize(), 2);
   EXPECT_STREQ(DescribePDFColorSpace(colorants.DictGet(doc.InternName("Brass"))).CStr(),

@@ -3,13 +3,14 @@
 #include <algorithm>
 
 #include "base/settings/Report.h"
+#include "pdf/document/Resources.h"
 #include "pdf/object/Doc.h"
 
 PDFObj GetInheritedEntry(const PDFObj& node, PDFAtom key) {
   PDFDoc* const doc = node.GetOwner();
   if (!doc) BVRaise(BVError::ArgErr, "PDFTools", 2229);
   PDFObj current = node;
-  for (i32 left = doc->GetObjectCount(); left > 0 && !current.IsNull(); --left) {
+  for (i32 step = 0; step < kPDFMaxPageTreeDepth && !current.IsNull(); ++step) {
     if (current.DictHas(key)) return current.DictGet(key);
     current = PDFObj(current.DictGet("Parent"_pdf));
   }
@@ -34,12 +35,38 @@ void CopyPDFEntryToReport(const PDFObj& dictionary, PDFAtom key, const BVString&
   }
 }
 
+namespace {
+
+// What is not Latin-1 in PDF's own encoding, from 18 and from 80 on. 0 stands for nothing.
+constexpr u16 kAccents[] = {0x2D8, 0x2C7, 0x2C6, 0x2D9, 0x2DD, 0x2DB, 0x2DA, 0x2DC};
+constexpr u16 kSigns[] = {0x2022, 0x2020, 0x2021, 0x2026, 0x2014, 0x2013, 0x0192, 0x2044, 0x2039,
+                          0x203A, 0x2212, 0x2030, 0x201E, 0x201C, 0x201D, 0x2018, 0x2019, 0x201A,
+                          0x2122, 0xFB01, 0xFB02, 0x0141, 0x0152, 0x0160, 0x0178, 0x017D, 0x0131,
+                          0x0142, 0x0153, 0x0161, 0x017E, 0,      0x20AC};
+
+u16 DecodeByte(u8 byte) {
+  if (byte >= 0x18 && byte < 0x20) return kAccents[byte - 0x18];
+  return byte >= 0x80 && byte <= 0xA0 ? kSigns[byte - 0x80] : byte;
+}
+
+}  // namespace
+
 BVString GetPDFText(const PDFObj& string) {
   const BVArray<u8>& bytes = string.GetStringBytes();
-  const i32 mark = bytes.GetCount() > 2 ? bytes[0] << 8 | bytes[1] : 0;
-  if (mark != 0xFEFF && mark != 0xFFFE) return string.GetString().Latin1ToUTF8();
+  const i32 count = bytes.GetCount(), mark = count > 2 ? bytes[0] << 8 | bytes[1] : 0;
   BVString text;
-  text.FromUnicode(bytes.GetData(), bytes.GetCount(), 2);
+  if (mark == 0xFEFF || mark == 0xFFFE) {
+    text.FromUnicode(bytes.GetData(), count, 2);
+  } else if (mark == 0xEFBB && bytes[2] == 0xBF) {
+    text = string.GetString().Mid(3);
+  } else {
+    BVArray<u16> units;
+    units.Reserve(count);
+    for (const u8 byte : bytes) {
+      if (const u16 unit = DecodeByte(byte)) units.Add(unit);
+    }
+    if (!units.IsEmpty()) text.FromUnicode(units);
+  }
   return text;
 }
 

@@ -14,7 +14,7 @@ PDFObj GetInheritedEntry(const PDFObj& node, PDFAtom key);
 void CopyPDFEntryToReport(const PDFObj& dictionary, PDFAtom key, const BVString& name,
                           BVReport* report);
 
-// The text of a string, which is in UTF-16 or else in Latin-1.
+// The text of a string: in UTF-16 or UTF-8 with their marks, or else in PDF's own encoding.
 BVString GetPDFText(const PDFObj& string);
 // A text for people to read in a viewer: as it is when it is ASCII, else as UTF-16.
 PDFObj NewPDFText(PDFDoc* doc, const BVString& text);

@@ -14,6 +14,8 @@ TEST(PDFValues, TextsForReports) {
       {"<FEFF00410042>", "AB"},
       {"<FFFE4100>", "A"},
       {"<41E9>", "A\xC3\xA9"},
+      {"(Men\\220s \\204 \\2405)", "Men\xE2\x80\x99s \xE2\x80\x94 \xE2\x82\xAC\x35"},
+      {"<EFBBBFC3A9>", "\xC3\xA9"},
       {"<FEFF>", "\xC3\xBE\xC3\xBF"},
       {"3", "3"},
       {"/Foo", "Foo"},

@@ -172,6 +172,44 @@ TEST(PDFDoc, MetadataOfOldAndShortForms) {
   EXPECT_LT(packet.ToString().Find("xmlns:pdf="), 0);
 }
 
+// Prefixes are free, and only their addresses count. Nor does it matter how the text is encoded.
+TEST(PDFDoc, MetadataOfAnyWriter) {
+  const std::string text =
+      "<?xpacket begin='\xEF\xBB\xBF'?><r:RDF "
+      "xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+      "<r:Description xmlns:p='http://ns.adobe.com/pdf/1.3/' xmlns:pdfx='other' p:Trapped='True'>"
+      "<p:Producer>old \xC3\xA9</p:Producer><pdfx:Mine>1</pdfx:Mine></r:Description></r:RDF>";
+  BVArray<BVString> forms;
+  forms.Add(text.c_str());
+  for (const i32 size : {2, 4}) {
+    for (const bool isBig : {false, true}) {
+      std::string units;
+      for (const u16 unit : BVString(text.c_str()).ToUTF16()) {
+        if (unit == 0) continue;
+        for (i32 i = 0; i < size; ++i) {
+          const i32 byte = isBig ? size - 1 - i : i;
+          units += static_cast<char>(byte < 2 ? unit >> (8 * byte) : 0);
+        }
+      }
+      forms.Add(BVString(units.data(), static_cast<i32>(units.size())));
+    }
+  }
+  for (const BVString& form : forms) {
+    BVXMPPacket packet;
+    ASSERT_TRUE(packet.Parse(form));
+    packet.SetProperty("pdf:Trapped", "False", true);
+    EXPECT_GE(packet.ToString().Find(">old \xC3\xA9<"), 0) << packet.ToString().CStr();
+    packet.SetProperty("pdf:Producer", "new", true);
+    const BVString result = packet.ToString();
+    for (const char* gone : {"old", "True", "p:Pro"}) {
+      const i32 place = result.Find(gone);
+      EXPECT_TRUE(place < 0 || result.GetAt(place - 1) == 'd') << gone << result.CStr();
+    }
+    EXPECT_GE(result.Find("<pdfx:Mine>1<"), 0);
+    EXPECT_LT(result.Find("Producer>", result.Find("/pdf:Producer>") + 15), 0) << result.CStr();
+  }
+}
+
 TEST(PDFDoc, MetadataKeepTheirLines) {
   BVXMPPacket packet;
   ASSERT_TRUE(packet.Parse(
@@ -187,7 +225,9 @@ TEST(PDFDoc, DatesOfPDF) {
                                   {"D:2018", "2018-01-01T00:00:00"},
                                   {"2018", "0000-01-01T00:00:00"},
                                   {"D:2018043Z", "2018-04-01T00:00:00Z"},
-                                  {"D:20180430120000+02", "2018-04-30T12:00:00+00:00"}};
+                                  {"D:20180430120000+02", "2018-04-30T12:00:00+02:00"},
+                                  {"D:20180430120000-03'30", "2018-04-30T12:00:00-03:30"},
+                                  {"D:20180430120000+0530", "2018-04-30T12:00:00+05:30"}};
   for (const auto& c : cases) EXPECT_EQ(ParsePDFDate(c[0]).ToISOString(), c[1]);
 }
 

@@ -1,6 +1,9 @@
 #include "pdf/object/XMPPacket.h"
 
+#include <algorithm>
 #include <cstring>
+#include <map>
+#include <set>
 #include <string>
 #include <tinyxml.h>
 
@@ -87,9 +90,100 @@ std::string KeepBlanks(const char* at) {
   return xml;
 }
 
+// Without a mark, the zeros around the first bracket tell how the text is encoded.
+BVString ToUTF8(const BVString& text) {
+  const auto* const bytes = reinterpret_cast<const u8*>(text.CStr());
+  const auto begins = [&](std::initializer_list<u8> start) {
+    return text.GetLength() > 4 && std::equal(start.begin(), start.end(), bytes);
+  };
+  i32 size = 1, order = kBigEndian;
+  if (begins({0, 0, 0, '<'}) || begins({0, 0, 0xFE, 0xFF})) {
+    size = 4;
+  } else if (begins({'<', 0, 0, 0}) || begins({0xFF, 0xFE, 0, 0})) {
+    size = 4, order = kLittleEndian;
+  } else if (begins({0, '<'}) || begins({0xFE, 0xFF})) {
+    size = 2;
+  } else if (begins({'<', 0}) || begins({0xFF, 0xFE})) {
+    size = 2, order = kLittleEndian;
+  }
+  if (size == 1) return text;
+  BVString result;
+  result.FromUnicode(bytes, text.GetLength() / size * size, size, order);
+  return result;
+}
+
+// The next element of the document, each before those inside it.
+TiXmlElement* GetNext(TiXmlElement* element) {
+  if (TiXmlElement* const child = element->FirstChildElement()) return child;
+  for (TiXmlNode* node = element; node; node = node->Parent()) {
+    if (TiXmlElement* const next = node->NextSiblingElement()) return next;
+  }
+  return nullptr;
+}
+
+const char* GetUsualPrefix(const char* address) {
+  if (std::strcmp(address, kRDF) == 0) return "rdf";
+  for (const char* prefix : {"xmp", "pdf", "dc", "xmpMM", "pdfxid"}) {
+    if (GetXMPNamespaceURI(prefix) == address) return prefix;
+  }
+  return nullptr;
+}
+
+// The new name of a property, or of the attribute that declares its prefix; empty for none.
+std::string GetNewName(const std::string& name, const std::map<std::string, std::string>& renamed) {
+  constexpr size_t kDeclaration = 6;
+  const size_t colon = name.find(':');
+  if (colon == std::string::npos) return {};
+  const bool isDeclaration = name.compare(0, kDeclaration, "xmlns:") == 0;
+  const auto found =
+      renamed.find(isDeclaration ? name.substr(kDeclaration) : name.substr(0, colon));
+  if (found == renamed.end()) return {};
+  return isDeclaration ? "xmlns:" + found->second : found->second + name.substr(colon);
+}
+
+// Writers choose their prefixes. Known properties get those by which they are looked for here.
+void UseUsualPrefixes(TiXmlElement* root) {
+  std::map<std::string, std::string> renamed;
+  std::set<std::string> taken;
+  for (TiXmlElement* element = root; element; element = GetNext(element)) {
+    for (TiXmlAttribute* each = element->FirstAttribute(); each; each = each->Next()) {
+      const std::string name = each->Name();
+      if (name.compare(0, 6, "xmlns:") != 0) continue;
+      const char* const usual = GetUsualPrefix(each->Value());
+      if (usual && name.substr(6) != usual) renamed[name.substr(6)] = usual;
+      if (!usual || name.substr(6) == usual) taken.insert(name.substr(6) + (usual ? "" : ":"));
+    }
+  }
+  // Where a prefix stands for two things, all stay as they are.
+  std::erase_if(renamed, [&](const auto& each) {
+    return taken.contains(each.first) || taken.contains(each.first + ":") ||
+           taken.contains(each.second + ":");
+  });
+  if (renamed.empty()) return;
+  for (TiXmlElement* element = root; element; element = GetNext(element)) {
+    const std::string name = GetNewName(element->Value(), renamed);
+    if (!name.empty()) element->SetValue(name.c_str());
+    for (TiXmlAttribute *each = element->FirstAttribute(), *next; each; each = next) {
+      next = each->Next();
+      const std::string newName = GetNewName(each->Name(), renamed);
+      if (newName.empty()) continue;
+      const std::string value = each->Value();
+      element->RemoveAttribute(std::string(each->Name()).c_str());
+      if (!element->Attribute(newName.c_str())) {
+        element->SetAttribute(newName.c_str(), value.c_str());
+      }
+    }
+  }
+}
+
 // Two digits at a position of a date.
 i32 GetTwoDigits(const BVString& text, i32 position) {
   return (text.GetAt(position) - '0') * 10 + text.GetAt(position + 1) - '0';
+}
+
+bool HasTwoDigits(const BVString& text, i32 position) {
+  const auto isDigit = [&](i32 i) { return text.GetAt(i) >= '0' && text.GetAt(i) <= '9'; };
+  return text.GetLength() >= position + 2 && isDigit(position) && isDigit(position + 1);
 }
 
 }  // namespace
@@ -97,9 +191,11 @@ i32 GetTwoDigits(const BVString& text, i32 position) {
 BVXMPPacket::~BVXMPPacket() = default;
 
 bool BVXMPPacket::Parse(const BVString& text) {
-  const std::string xml = KeepBlanks(text.CStr());
+  const std::string xml = KeepBlanks(ToUTF8(text).CStr());
   xml_.Parse(BVString(xml.data(), static_cast<i32>(xml.size())));
-  return !xml_.HasError();
+  if (xml_.HasError()) return false;
+  UseUsualPrefixes(xml_.GetRootElement());
+  return true;
 }
 
 void BVXMPPacket::MakeEmpty() {
@@ -255,7 +351,9 @@ BVDate ParsePDFDate(const BVString& text) {
   while (sign < length && !std::strchr("Z+-", text.GetAt(sign))) ++sign;
   if (sign >= length) return date;
   date.ZoneSign() = text.GetAt(sign);
-  if (length > sign + 3) date.ZoneHours() = GetTwoDigits(text, sign + 1);
-  if (length > sign + 6) date.ZoneMinutes() = GetTwoDigits(text, sign + 4);
+  if (!HasTwoDigits(text, sign + 1)) return date;
+  date.ZoneHours() = GetTwoDigits(text, sign + 1);
+  const i32 minutes = sign + (length > sign + 3 && text.GetAt(sign + 3) == '\'' ? 4 : 3);
+  if (HasTwoDigits(text, minutes)) date.ZoneMinutes() = GetTwoDigits(text, minutes);
   return date;
 }
