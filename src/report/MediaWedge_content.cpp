@@ -29,15 +29,16 @@ BVString FillIn(const BVString& text, const BVDataBase& values) {
       .Replace("$RenderingIntent", values.GetString("DocumentConversionMode"));
 }
 
-// Ends the writer, and crops its page to what was drawn.
-BVPtr<PDFDoc> MakeDocument(BVPDFWriter& writer) {
+// Ends the writer, and crops its page to what was drawn. The last line of a text reaches below.
+BVPtr<PDFDoc> MakeDocument(BVPDFWriter& writer, double below = 0) {
   const PDFRect drawn = writer.GetGraphicsBounds();
   writer.End();
   const BVArray<u8> file = writer.GetText();
   const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
   doc->Open(BVNew<BVBuffer>(file.GetData(), static_cast<u64>(file.GetCount())));
   const PDFObj box = doc->NewArray(false, 4);
-  for (const double edge : {drawn.GetLeft(), drawn.GetBottom(), drawn.GetRight(), drawn.GetTop()}) {
+  for (const double edge :
+       {drawn.GetLeft(), drawn.GetBottom() - below, drawn.GetRight(), drawn.GetTop()}) {
     box.ArrayAppend(edge);
   }
   GetPDFPages(doc.Get()).GetAt(0).DictSet("MediaBox"_pdf, box);
@@ -68,9 +69,11 @@ BVPtr<PDFDoc> BVMediaWedge::MakeLabel() const {
   writer.UseHouseFonts();
   BeginWithoutMargins(writer);
   writer.SetOption("Font", "sans-serif");
-  writer.SetOption("TextSize", "4");
+  constexpr i32 kTextSize = 4;
+  writer.SetOption("TextSize", BVString().FromInt(kTextSize));
   writer.Text(FillIn(kLabel + text_, values_));
-  return MakeDocument(writer);
+  constexpr double kDescent = 0.3;  // of any usual font
+  return MakeDocument(writer, kDescent * kTextSize);
 }
 
 BVPtr<PDFDoc> BVMediaWedge::LoadFile() const {

@@ -120,7 +120,7 @@ TEST_F(MediaWedges, WhatDoesNotFit) {
 
 TEST_F(MediaWedges, LabelsAreAsLargeAsTheirText) {
   BVMediaWedge wedge;
-  wedge.SetText("Mark: $Configuration $date");
+  wedge.SetText("Mark: $Configuration $date\nMy own line");
   BVDataBase values;
   values.SetString("Name", "Offset");
   values.SetString("DstProfile", "C:\\Profiles\\Press.icc");
@@ -128,8 +128,8 @@ TEST_F(MediaWedges, LabelsAreAsLargeAsTheirText) {
   wedge.Load();
   EXPECT_LT(wedge.GetWidth(), 150);
   EXPECT_GT(wedge.GetWidth(), 40);
-  EXPECT_GT(wedge.GetHeight(), 7 * 4);
-  EXPECT_LT(wedge.GetHeight(), 7 * 8);
+  EXPECT_GT(wedge.GetHeight(), 8 * 4);
+  EXPECT_LT(wedge.GetHeight(), 8 * 8);
   BVBuffer file;
   wedge.GetDocument()->Save(&file);
   const std::string path =
@@ -140,6 +140,10 @@ TEST_F(MediaWedges, LabelsAreAsLargeAsTheirText) {
        {"Mark: Offset $date", "Output Profile: Press.icc", "Converted with: / Offset"}) {
     EXPECT_NE(text.find(line), std::string::npos) << line << "\n" << text;
   }
+  // The "y" of the last line is whole: below it there is paper.
+  ASSERT_EQ(std::system(("pdftoppm -gray -r 300 " + path + " " + folder + "label").c_str()), 0);
+  const std::string picture = Text("label-1.pgm"), lastRow = picture.substr(picture.size() - 100);
+  EXPECT_EQ(lastRow.find_first_not_of('\xFF'), std::string::npos);
   PDFDoc* const loaded = wedge.GetDocument();
   wedge.Load();
   EXPECT_EQ(wedge.GetDocument(), loaded);

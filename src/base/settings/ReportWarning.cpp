@@ -72,7 +72,7 @@ i32 GetDefaultReportWarningMode(const BVString& name) {
   for (const Warning& warning : kWarnings) {
     if (name == warning.name) return warning.mode;
   }
-  return name == kDamageSkipped || name == kDocumentRepaired ? kWarningReported : kWarningIgnored;
+  return kWarningIgnored;
 }
 
 i32 GetReportWarningMode(const BVString& name, const BVDataBase* options) {

@@ -135,8 +135,9 @@ PDFInfo& ProcessingInfo::GetPDFInfo() {
     const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
     document->SetPasswords(pdfPasswords);
     document->OpenForgiving(BVNew<BVFile>(job.input, BVFile::kRead));
-    pdfInfo_ = BVNew<PDFInfo>();
-    pdfInfo_->Analyze(document);
+    const BVPtr<PDFInfo> found = BVNew<PDFInfo>();
+    found->Analyze(document);
+    pdfInfo_ = found;  // whole, or not at all
     isProtected_ = !document->GetEncrypt().IsNull();
   }
   return *pdfInfo_;

@@ -279,7 +279,8 @@ void PDFConvertPageFilter::WriteObject(PDFElement& element) {
   if (GetPrivateValues(paint->GetObject(), "SkipColorConversion"_pdf).IsBoolValue(true)) {
     element.SetFlags(PDFElement::kKeepColors);
   }
-  const PDFObj converted = ConvertObject(*paint);
+  PDFObj converted = paint->GetObject();
+  processor_.PassOverDamage(paint->GetObject(), [&] { converted = ConvertObject(*paint); });
   const PDFObj name = element.GetOperands().Last();
   WriteOperands({PDFObj(UseResource(isShading ? "Shading"_pdf : "XObject"_pdf,
                                     name.IsNull() ? PDFAtom() : name.GetName(), converted,

@@ -30,7 +30,8 @@ PDFObj GetSourceSpace(const PDFObj& shading, const PDFColorUse& use) {
 
 BVString PDFShadings::GetMeaning(const PDFColorUse& use, const PDFObj& shading) const {
   BVString meaning = processor_.IsOptionSet("DuplicatePatterns") ? use.intent.CStr() : "";
-  if (shading.Resolve().IsNull()) return meaning;
+  const PDFObj::Type kind = shading.GetType();
+  if (kind != PDFObj::kDict && kind != PDFObj::kStream) return meaning;
   const PDFObj space = GetSourceSpace(shading, use);
   if (!PDFObj::IsSame(space, shading.DictGet("ColorSpace"_pdf))) {
     meaning += " in " + (space.IsRef() ? BVString().FromInt64(space.GetObjNum())
@@ -48,8 +49,13 @@ PDFObj PDFShadings::Convert(const PDFObj& original, const PDFColorUse& use) {
   const BVString meaning = GetMeaning(use, original);
   const PDFObj known = results.Find(original, meaning);
   if (!known.IsNull()) return known;
-  const PDFObj shading = Copy(original);
-  results.Set(original, meaning, shading);
+  PDFObj result = original;
+  processor_.PassOverDamage(original, [&] { result = ConvertCopy(Copy(original), use); });
+  results.Set(original, meaning, result);
+  return result;
+}
+
+PDFObj PDFShadings::ConvertCopy(const PDFObj& shading, const PDFColorUse& use) {
   const PDFObj oldSpace = GetSourceSpace(shading, use);
   const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(oldSpace, use);
   const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
@@ -92,6 +98,8 @@ void PDFShadings::ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
 }
 
 PDFObj PDFShadings::ConvertPattern(const PDFObj& original, const PDFColorUse& use) {
+  const PDFObj::Type kind = original.GetType();
+  if (kind != PDFObj::kDict && kind != PDFObj::kStream) return original;
   const i32 type = original.DictGetInt("PatternType"_pdf, 0);
   const BVString meaning = GetMeaning(use, original.DictGet("Shading"_pdf));
   if (type == kTiling && original.DictGetInt("PaintType"_pdf, 0) == kColoredTiles) {

@@ -18,6 +18,7 @@ class PDFShadings {
  private:
   BVString GetMeaning(const PDFColorUse& use, const PDFObj& shading) const;
   PDFObj Copy(const PDFObj& original) const;
+  PDFObj ConvertCopy(const PDFObj& shading, const PDFColorUse& use);
   void ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
                      const PDFConvertedSpace& converted);
 

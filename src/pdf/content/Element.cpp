@@ -109,7 +109,9 @@ bool PDFPaintElement::StrokesPath() const {
 }
 
 bool PDFPaintElement::IsXObject(PDFAtom subtype) const {
-  return GetOperator() == "Do"_pdf && object_.DictGet("Subtype"_pdf).IsName(subtype);
+  const PDFObj::Type type = object_.GetType();
+  return GetOperator() == "Do"_pdf && (type == PDFObj::kStream || type == PDFObj::kDict) &&
+         object_.DictGet("Subtype"_pdf).IsName(subtype);
 }
 
 bool PDFPaintElement::IsImage() const {

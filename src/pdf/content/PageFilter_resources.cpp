@@ -27,7 +27,7 @@ PDFAtom FindNameOnPage(const PDFObj& pages, const PDFObj& page) {
 
 PDFObj PDFPageFilter::GetResources(bool create) {
   PDFObj resources = GetInheritedResources(content_);
-  if (!resources.IsNull()) return resources;
+  if (IsDict(resources)) return resources;
   if (parent_ && GetContentKind() == kForm) return parent_->GetResources(create);
   if (!create) return PDFObj();
   resources = doc_->NewDict(false);
@@ -39,7 +39,7 @@ PDFObj PDFPageFilter::GetResourceCategory(PDFAtom category, bool create) {
   const PDFObj resources = GetResources(create);
   if (!IsDict(resources)) return PDFObj();
   PDFObj entries = resources.DictGet(category);
-  if (entries.IsNull() && create) {
+  if (!IsDict(entries) && create) {
     entries = doc_->NewDict(false);
     resources.DictSet(category, entries);
   }

@@ -56,6 +56,18 @@ void PDFBasicProcessor::ReportDamage(const BVString& what, const PDFObj& content
   ::ReportDamage(place.IsEmpty() ? what : place + ": " + what, &options_, report_);
 }
 
+void PDFBasicProcessor::PassOverDamage(const PDFObj& object,
+                                       const std::function<void()>& step) const {
+  try {
+    const BVErrorProbe probe;
+    step();
+  } catch (const BVError& error) {
+    const i32 code = error.GetCode();
+    if (code != BVError::PDFError && code != BVError::IndexError) throw;
+    ReportDamage(BVString("not converted: ") + error.GetMessage(), object);
+  }
+}
+
 void PDFBasicProcessor::SelectPages() {
   const PDFPageRange range = GetPageRange();
   const i32 option = options_.GetInt("PageRangeOption");

@@ -26,7 +26,10 @@ class PDFBasicProcessor : public PDFProcessor {
 
   // Tells that something on the current page is damaged and passed over: what it was, and the
   // object that holds it.
-  void ReportDamage(const BVString& what, const PDFObj& content = PDFObj()) const;
+  void ReportDamage(const BVString& what, const PDFObj& object = PDFObj()) const;
+  // Runs a step on an object. Where that is damaged, the report tells that it stays as it is; other
+  // errors pass.
+  void PassOverDamage(const PDFObj& object, const std::function<void()>& step) const;
 
   // What a form becomes, converted once for all that paint it, or with the option "DuplicateForms"
   // once for each rendering intent. `getMeaning` tells what else the result depends on. It is asked

@@ -196,11 +196,15 @@ BVArray<BVString> GetPDFInkNames(const PDFObj& space) {
   if (family == "DeviceRGB"_pdf) return BVInkColorSpace::MakeRGB().GetChannelNames();
   BVArray<BVString> names;
   if (!HasPDFNamedInks(space)) return names;
+  // An ink whose name is missing is none.
+  const auto getName = [](const PDFObj& ink) {
+    return ink.GetType() == PDFObj::kName ? PDFNameToString(ink.GetName()) : BVString("None");
+  };
   const PDFObj& inks = space.ArrayAt(1);
-  if (inks.GetType() != PDFObj::kArray) return {PDFNameToString(inks.GetName())};
+  if (inks.GetType() != PDFObj::kArray) return {getName(inks)};
   const i32 count = inks.ArraySize();
   names.Reserve(count);
-  for (i32 i = 0; i < count; ++i) names.Add(PDFNameToString(inks.ArrayAt(i).GetName()));
+  for (i32 i = 0; i < count; ++i) names.Add(getName(inks.ArrayAt(i)));
   return names;
 }
 

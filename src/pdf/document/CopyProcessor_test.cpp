@@ -7,8 +7,8 @@
 
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
-#include "base/platform/Platform_test.h"
 #include "pdf/document/PageTree.h"
+#include "pdf/document/Render_test.h"
 #include "pdf/object/Doc_test.h"
 
 namespace {
@@ -69,21 +69,7 @@ TEST(PDFRewrittenContent, FormsInFormsHaveAnEnd) {
 }
 
 // The judges are qpdf and poppler.
-class PDFRewrittenFiles : public TestFolder {
- protected:
-  std::string Render(const std::string& file) {
-    const std::string images = folder + "image";
-    const std::string command = "pdftoppm -r 40 -l 3 '" + file + "' " + images + " >/dev/null 2>&1";
-    EXPECT_EQ(std::system(command.c_str()), 0) << file;
-    std::string all;
-    for (int i = 1; Exists("image-" + std::to_string(i) + ".ppm"); ++i) {
-      const std::string name = "image-" + std::to_string(i) + ".ppm";
-      all += Text(name);
-      std::filesystem::remove(folder + name);
-    }
-    return all;
-  }
-};
+using PDFRewrittenFiles = PDFRenderings;
 
 TEST_F(PDFRewrittenFiles, LookTheSame) {
   const char* const data = std::getenv("TINTORA_DATA");

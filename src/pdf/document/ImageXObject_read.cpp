@@ -32,7 +32,7 @@ class ImageReader {
 
   bool ReadRow(u8* row);  // false for a row that is missing
   void Decode(u8* row) const;
-  void LookUp(const u8* indices, u8* pixels) const;
+  void LookUp(u8* indices, u8* pixels) const;
   i32 GetLookupAt(i32 index, i32 channel) const {
     return lookup_.GetAt(CheckedIntCast(i64{index} * channels_ + channel));
   }
@@ -179,9 +179,12 @@ void ImageReader::Decode(u8* row) const {
   for (i32 i = 0; i < width_; ++i) row[i] = values[row[i]];
 }
 
-void ImageReader::LookUp(const u8* indices, u8* pixels) const {
-  if (*std::max_element(indices, indices + width_) >= lookup_.GetCount() / channels_) {
-    BVRaise(BVError::IndexError, kSource, __LINE__);
+// Behind the last colour of the palette viewers show that one.
+void ImageReader::LookUp(u8* indices, u8* pixels) const {
+  const i32 last = std::min(lookup_.GetCount() / channels_ - 1, colorSpace_.ArrayAt(2).GetInt());
+  if (last < 0) BVRaise(BVError::IndexError, kSource, __LINE__);
+  if (*std::max_element(indices, indices + width_) > last) {
+    for (i32 i = 0; i < width_; ++i) indices[i] = static_cast<u8>(std::min<i32>(indices[i], last));
   }
   // The compiler copies a pixel in one or two steps when it knows the size.
   const auto copy = [&](auto channels) {
@@ -231,10 +234,14 @@ BVArray<u16> ImageReader::GetMask() const {
   if (!isIndexed_) {
     if (count == 2 * channels_) return ConvertMask(mask);
   } else if (count == 2) {
+    const i32 last = lookup_.GetCount() / channels_ - 1;
+    const i32 first = std::clamp(mask.ArrayAt(0).GetInt(), 0, last);
+    const i32 second = std::clamp(mask.ArrayAt(1).GetInt(), 0, last);
     for (i32 channel = 0; channel < channels_; ++channel) {
-      for (i32 i = 0; i < 2; ++i) {
-        ranges.Add(static_cast<u16>(GetLookupAt(mask.ArrayAt(i).GetInt(), channel)));
-      }
+      const auto [low, high] =
+          std::minmax({GetLookupAt(first, channel), GetLookupAt(second, channel)});
+      ranges.Add(static_cast<u16>(low));
+      ranges.Add(static_cast<u16>(high));
     }
   }
   return ranges;

@@ -95,6 +95,12 @@ TEST(PDFImage, SamplesOfAllKinds) {
        kColorGray,
        {'a', 'b', 'c', 'd'},
        {}},
+      // Behind the palette there is its last colour.
+      {"/Width 4/Height 1/BitsPerComponent 2/ColorSpace[/Indexed/DeviceGray 1(abcd)]",
+       "\x1B",
+       kColorGray,
+       {'a', 'b', 'b', 'b'},
+       {}},
       {"/Width 4/Height 1/BitsPerComponent 2/ColorSpace[/Indexed/DeviceGray 3(abcd)]/Decode[3 0]",
        "\x1B",
        kColorGray,
@@ -145,7 +151,6 @@ TEST(PDFImage, WhatIsNotRead) {
       {"/ColorSpace[/Indexed/Pattern 1(ab)]", 0},
       {"/ColorSpace/DeviceRGB", BVError::FormatErr},
       {"", BVError::PDFError},
-      {"/ColorSpace[/Indexed/DeviceGray 1(ab)]", BVError::IndexError},
       {"/ColorSpace[/Indexed/DeviceGray 1(ab)]/BitsPerComponent 16", BVError::UndefProc},
       {"/ColorSpace/DeviceGray/BitsPerComponent/None", BVError::PDFError},
       {"/ColorSpace/DeviceGray/BitsPerComponent 0", BVError::PDFError},
@@ -164,6 +169,14 @@ TEST(PDFImage, WhatIsNotRead) {
     EXPECT_FALSE(image.pixMap) << c.entries;
     EXPECT_TRUE(image.mask.IsEmpty()) << c.entries;
   }
+}
+
+// Masks have no colour space that tells how long a row is.
+TEST(PDFImage, FaxMaskWithoutRows) {
+  const BVPtr<PDFDoc> doc = OpenImage(
+      "/ImageMask true/Width 100/Height 20/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 100>>",
+      ReadFixture("fax.g4"));
+  EXPECT_EQ(ReadData(doc->MakeRef(2)).size(), 20u * 13);
 }
 
 // They say more of themselves than the document does.
@@ -239,9 +252,9 @@ TEST(PDFImage, EntriesFollowThePicture) {
   WritePDFImage(*MakePixMap(kColorCMYK, 0), mask, doc.Get(), image, options);
   EXPECT_TRUE(image.DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
   EXPECT_TRUE(image.DictGet("_BV_DCTQUALITY"_pdf).IsIntValue(75));
-  EXPECT_TRUE(image.DictGet("Mask"_pdf).ArrayAt(0).IsIntValue(1));  // none for four channels
-  WritePDFImage(*MakePixMap(kColorLab, 0), {}, doc.Get(), image, {});
-  EXPECT_TRUE(image.DictGet("ColorSpace"_pdf).IsNull());
+  EXPECT_FALSE(image.DictHas("Mask"_pdf));  // none for four channels
+  // No device has these colours.
+  EXPECT_ERROR(BVError::ArgErr, WritePDFImage(*MakePixMap(kColorLab, 0), {}, doc.Get(), image, {}));
   EXPECT_ERROR(BVError::PtrInvalid,
                WritePDFImage(*MakePixMap(kColorLab, 0), {}, nullptr, image, options));
 }

@@ -49,7 +49,11 @@ BVPtr<BVStream> KeepSamples(const BVPixMap& pixMap, const PDFObj& image, i32 mem
 }
 
 void SetMask(const PDFObj& image, const BVArray<u16>& mask, i32 channels, PDFDoc& doc) {
-  if (mask.GetCount() != 2 * channels) return;
+  if (mask.GetCount() != 2 * channels) {
+    // Ranges for the old samples would hide other ones now.
+    if (image.DictGet("Mask"_pdf).GetType() == PDFObj::kArray) image.DictRemove("Mask"_pdf);
+    return;
+  }
   const PDFObj ranges = doc.NewArray(false, mask.GetCount());
   for (const u16 value : mask) ranges.ArrayAppend(i32{value});
   image.DictSet("Mask"_pdf, ranges);
@@ -59,7 +63,9 @@ void SetColorSpace(const PDFObj& image, const PDFObj& colorSpace, u32 type) {
   if (!colorSpace.IsNull()) {
     image.DictSet("ColorSpace"_pdf, colorSpace);
   } else if (GetPDFColorSpaceType(image.DictGet("ColorSpace"_pdf)) != type) {
-    image.DictSet("ColorSpace"_pdf, MakePDFDeviceColorSpace(type));
+    const PDFObj space = MakePDFDeviceColorSpace(type);
+    if (space.IsNull()) BVRaise(BVError::ArgErr, "PDFTools", __LINE__, "No colour space");
+    image.DictSet("ColorSpace"_pdf, space);
   }
 }
 

@@ -4,9 +4,8 @@ namespace {
 
 constexpr double kCentimetersPerInch = 2.54;
 
-// Room for that many channels; amounts of fewer are given up.
 void MakeRoom(BVVector& amounts, i32 channels) {
-  if (amounts.GetDim() < channels) amounts = BVVector(channels);
+  if (amounts.GetDim() < channels) amounts.SetDim(channels);
 }
 
 }  // namespace
@@ -60,7 +59,7 @@ void BVInkAmountCalculator::EndImage() {
 }
 
 void BVInkAmountCalculator::AddInkAmounts(const BVVector& amounts) {
-  if (amounts_.GetDim() < amounts.GetDim()) amounts_.SetDim(amounts.GetDim());
+  MakeRoom(amounts_, amounts.GetDim());
   for (i32 c = 0; c < amounts.GetDim(); ++c) amounts_[c] += amounts.Get(c);
 }
 

@@ -9,8 +9,7 @@
 class BVInkAmountCalculator : public BVObject {
  public:
   // An image of that size in inches; then its pixels, in any portions; then its end, which adds it
-  // to the amounts. Images may follow one another. One with more channels than those before makes
-  // the amounts begin anew.
+  // to the amounts. Images may follow one another, also with different channels.
   void BeginImage(double width, double height, u32 channels);
   // Interleaved samples; those of 16 bits are in the byte order of this machine.
   void AddPixels8(const u8* samples, i32 count);

@@ -21,10 +21,17 @@ TEST(InkAmounts, CoverageTimesArea) {
   calculator.BeginImage(1, 1, 4);
   calculator.AddPixels8(cmyk, 2);
   calculator.EndImage();
-  const BVVector expected(4, 0, 100 * kArea, 0, 50 * kArea, 0);
+  const BVVector expected(4, 0, 200 * kArea, 0, 50 * kArea, 0);
   EXPECT_LT(Distance(calculator.GetInkAmounts(), expected), 1e-9);
   calculator.AddInkAmounts(expected);
   EXPECT_LT(Distance(calculator.GetInkAmounts(), 2 * expected), 1e-9);
+  // An image with more inks adds to what there is.
+  calculator.BeginImage(1, 1, 5);
+  const u8 pixel[] = {0, 0, 0, 0, 255};
+  calculator.AddPixels8(pixel, 1);
+  calculator.EndImage();
+  EXPECT_NEAR(calculator.GetInkAmounts()[0], 2 * expected.Get(0), 1e-9);
+  EXPECT_GT(calculator.GetInkAmounts()[4], 0);
 }
 
 class Complement : public BVTrafo {

@@ -59,7 +59,7 @@ void PDFLayerCollector::WriteProperties() {
     if (groups.ArrayFind(group) >= 0) continue;  // written before
     groups.ArrayAppend(group);
     if (othersAreOff) NeedEntry(defaults, "ON"_pdf, doc->NewArray(false)).ArrayAppend(group);
-    byName[group.DictGet("Name"_pdf).GetString()] = group;
+    byName[GetPDFText(group.DictGet("Name"_pdf))] = group;
   }
   for (i32 rank = 0; rank <= 7; ++rank) {
     for (i32 i = 0; i < byName.GetCount(); ++i) {

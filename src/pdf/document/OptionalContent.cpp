@@ -160,9 +160,6 @@ bool IsPDFOptionalContentGroupOn(PDFDoc* doc, const PDFObj& group) {
   if (properties.GetType() != PDFObj::kDict) return true;
   const PDFObj defaults = properties.DictGet("D"_pdf);
   if (defaults.GetType() != PDFObj::kDict) return true;
-  const PDFAtom base = defaults.DictGetName("BaseState"_pdf, "ON"_pdf);
-  if (base == "OFF"_pdf) return defaults.DictGet("ON"_pdf).ArrayFind(group) >= 0;
-  const PDFObj& off = defaults.DictGet("OFF"_pdf);
-  if (base == "ON"_pdf && off.GetType() != PDFObj::kArray) return true;
-  return off.ArrayFind(group) < 0;
+  const bool isOff = defaults.DictGet("BaseState"_pdf).IsName("OFF"_pdf);
+  return isOff ? IsListed(defaults, "ON"_pdf, group) : !IsListed(defaults, "OFF"_pdf, group);
 }

@@ -23,6 +23,7 @@ TEST(PDFOptionalContent, WhichGroupsAreOn) {
       {"<</D<</BaseState/ON/ON[3 0 R]>>>>", true, true},
       {"<</D<</BaseState/OFF/ON[2 0 R]/OFF[2 0 R]>>>>", true, false},
       {"<</D<</BaseState/Unchanged/OFF[3 0 R]>>>>", true, false},
+      {"<</D<</BaseState/OFF>>>>", false, false},
   };
   for (const auto& [properties, first, second] : kCases) {
     PDFDoc doc;
@@ -32,8 +33,6 @@ TEST(PDFOptionalContent, WhichGroupsAreOn) {
     EXPECT_EQ(IsPDFOptionalContentGroupOn(&doc, doc.MakeRef(3)), second) << properties;
   }
   PDFDoc doc;
-  doc.Open(MakeInput(MakePDF({"<</OCProperties<</D<</BaseState/OFF>>>>>>", "<</Type/OCG>>"})));
-  EXPECT_ERROR(BVError::PDFError, IsPDFOptionalContentGroupOn(&doc, doc.MakeRef(2)));
   EXPECT_ERROR(BVError::ArgErr, IsPDFOptionalContentGroupOn(nullptr, PDFObj()));
 }
 

@@ -1,5 +1,7 @@
 #include "pdf/document/OutputIntents.h"
 
+#include <cstring>
+
 #include "base/io/File.h"
 #include "base/io/ReadAll.h"
 #include "base/platform/System.h"
@@ -36,6 +38,21 @@ BVFileSpec FindListedProfile(const BVString& identifier) {
   return BVFileSpec();
 }
 
+// An installed profile of the name, whatever folder the document puts in front.
+BVPtr<BVStream> OpenInstalledProfile(const PDFObj& fileSpec) {
+  BVProfileListMgr& list = BVProfileListMgr::GetInstance();
+  for (const PDFAtom key : {"F"_pdf, "DOS"_pdf, "Unix"_pdf}) {
+    const BVString path = GetText(fileSpec.DictGet(key));
+    i32 start = path.GetLength();
+    while (start > 0 && !std::strchr("/\\:", path.GetAt(start - 1))) --start;
+    const BVString name = path.Mid(start);
+    const BVMutexLock hold = list.Hold();
+    const i32 index = name.IsEmpty() || list.Update() == 0 ? -1 : list.FindByName(name);
+    if (index >= 0) return BVNew<BVFile>(list.GetFileSpec(index), BVFile::kRead);
+  }
+  return nullptr;
+}
+
 BVPtr<BVStream> OpenReferencedProfile(const PDFObj& reference) {
   const PDFObj places = reference.DictGet("URLs"_pdf);
   if (places.GetType() != PDFObj::kArray) return nullptr;
@@ -43,6 +60,7 @@ BVPtr<BVStream> OpenReferencedProfile(const PDFObj& reference) {
     const PDFObj& place = places.ArrayAt(i);
     if (place.GetType() != PDFObj::kDict) continue;
     if (const BVPtr<BVStream> data = OpenPDFFileSpecStream(place)) return data;
+    if (const BVPtr<BVStream> data = OpenInstalledProfile(place)) return data;
   }
   return nullptr;
 }

@@ -94,6 +94,13 @@ TEST_F(PDFOutputIntents, InstalledProfileOfTheCondition) {
                                 condition + ")>>]>>"})));
     return GetPDFXOutputProfile(&doc, open, &report);
   };
+  {
+    PDFDoc doc;
+    doc.Open(
+        MakeInput(MakePDF({"<</OutputIntents[<</S/GTS_PDFX/DestOutputProfileRef<</URLs[<<"
+                           "/F(file://host/etc/b.icc)>>]>>>>]>>"})));
+    EXPECT_EQ(GetPDFXOutputProfile(&doc, false, nullptr).GetProfile()->GetName(), "Press");
+  }
   for (const bool open : {false, true}) {
     BVReport report;
     EXPECT_EQ(read("FOGRA39", open, report).GetPath(), (folder + "b.icc").c_str());

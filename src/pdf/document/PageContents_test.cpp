@@ -246,7 +246,7 @@ TEST(PDFResources, CategoriesAreMadeWhereTheResourcesAre) {
   EXPECT_EQ(GetPDFResourceCategory(form, "XObject"_pdf, true).DictSize(), 0);
   EXPECT_TRUE(form.DictHas("Resources"_pdf));
   doc.MakeRef(2).DictSet("Resources"_pdf, 5);
-  EXPECT_ERROR(BVError::PDFError, GetPDFResourceCategory(doc.MakeRef(5), "XObject"_pdf, false));
+  EXPECT_TRUE(GetPDFResourceCategory(doc.MakeRef(5), "XObject"_pdf, false).IsNull());
 }
 
 }  // namespace

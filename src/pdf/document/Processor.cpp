@@ -67,8 +67,9 @@ void PDFProcessor::ProcessDocument(PDFDoc* doc) {
 
 PDFInfo& PDFProcessor::Analyze(BVPtr<PDFInfo>& info) {
   if (!info) {
-    info = BVNew<PDFInfo>();
-    info->Analyze(doc_);
+    const BVPtr<PDFInfo> found = BVNew<PDFInfo>();
+    found->Analyze(doc_);
+    info = found;  // whole, or not at all
   }
   return *info;
 }

@@ -25,13 +25,13 @@ PDFObj FindInheritingPDFNode(const PDFObj& node, PDFAtom key) {
 }
 
 PDFObj GetInheritedResources(const PDFObj& holder) {
-  PDFObj current = holder, resources;
+  PDFObj current = holder;
   for (i32 step = 0; step < kPDFMaxPageTreeDepth && !current.IsNull(); ++step) {
-    resources = current.DictGet("Resources"_pdf);
-    if (resources.GetType() == PDFObj::kDict) break;
+    const PDFObj resources = current.DictGet("Resources"_pdf);
+    if (resources.GetType() == PDFObj::kDict) return resources;
     current = PDFObj(current.DictGet("Parent"_pdf));
   }
-  return resources;
+  return PDFObj();
 }
 
 PDFObj GetPDFResourceCategory(const PDFObj& holder, PDFAtom category, bool create) {

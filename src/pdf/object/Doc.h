@@ -235,6 +235,8 @@ class PDFDoc : public BVObject {
   };
 
   PDFObj Adopt(bool indirect, PDFObj value);
+  // Files lose the private keys of this library on the way.
+  PDFObj ParseValue(BVByteReader& input, bool* found, bool keepsNotes);
   PDFXrefEntry& NeedEntry(u32 number);  // too high a number is PDF error 11
   const PDFObj& LoadObject(u32 number);
   void StoreObject(const PDFObj& value, u32 number, u32 generation);

@@ -286,24 +286,21 @@ PDFObj TakeRef(PDFDoc* doc, BVArray<PDFObj>& items, i32 first, i64 maxNumber) {
   return doc->MakeRefValue(static_cast<u32>(numbers[1]), static_cast<u32>(numbers[0]));
 }
 
+// Notes of this library steer a run, and a stranger may write them into a file. The files that
+// "_BV_PIXMAP" names are checked on their own.
+bool IsForeignNote(const PDFObj& key) {
+  if (key.GetOwnType() != PDFObj::kName || key.GetName().CStr()[0] != '_') return false;
+  return std::strncmp(key.GetName().CStr(), "_BV_", 4) == 0 && !key.IsName("_BV_PIXMAP"_pdf);
+}
+
 // Moves the items into the container that ends with the keyword.
-PDFObj MakeContainer(PDFAtom end, PDFObj* items, i32 count) {
+PDFObj MakeContainer(PDFAtom end, PDFObj* items, i32 count, bool keepsNotes) {
   if (end == "]"_pdf) return PDFObj::NewComplex(PDFObj::kArray, BVNew<PDFArray>(items, count));
   if (count % 2 != 0) RaisePDFSyntax("Unexpected >>", __LINE__);
-  // A file must not say for us that its content is converted, or what its colour spaces became.
-  const auto isOurs = [](const PDFObj& key) {
-    return key.IsName("_BV_PROCESSED"_pdf) || key.IsName("_BV_MAP"_pdf);
-  };
-  i32 kept = 0;
-  for (i32 i = 0; i < count; i += 2) {
-    if (isOurs(items[i])) continue;
-    if (kept != i) {
-      items[kept] = static_cast<PDFObj&&>(items[i]);
-      items[kept + 1] = static_cast<PDFObj&&>(items[i + 1]);
-    }
-    kept += 2;
+  for (i32 i = 0; i < count && !keepsNotes; i += 2) {
+    if (IsForeignNote(items[i])) items[i + 1] = PDFObj();
   }
-  return PDFObj::NewComplex(PDFObj::kDict, BVNew<PDFDict>(items, kept));
+  return PDFObj::NewComplex(PDFObj::kDict, BVNew<PDFDict>(items, count));
 }
 
 }  // namespace
@@ -334,9 +331,13 @@ bool PDFDoc::ReadToken(BVByteReader& input, PDFObj& value, TokenKind kind, bool 
   return true;
 }
 
+PDFObj PDFDoc::ParseObject(BVByteReader& input, bool* found) {
+  return ParseValue(input, found, &input != &reader_);
+}
+
 // Containers are kept on a stack of items instead of calls within calls. What opens one only
 // counts: the keyword at its end decides whether it is an array or a dictionary.
-PDFObj PDFDoc::ParseObject(BVByteReader& input, bool* found) {
+PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes) {
   PDFObj token;
   const bool isThere = ReadToken(input, token, kAny, false);
   if (found) *found = isThere;
@@ -361,7 +362,7 @@ PDFObj PDFDoc::ParseObject(BVByteReader& input, bool* found) {
       items.Add(TakeRef(this, items, starts.Last(), maxNumber_));
     } else if (word == ">>"_pdf || word == "]"_pdf) {
       const i32 start = starts.Last(), count = items.GetCount() - start;
-      PDFObj container = MakeContainer(word, items.GetBuffer() + start, count);
+      PDFObj container = MakeContainer(word, items.GetBuffer() + start, count, keepsNotes);
       container.SetOwner(this);
       starts.RemoveLast();
       if (starts.IsEmpty()) return container;

@@ -55,6 +55,16 @@ std::string ParseAll(const std::string& text) {
   }
 }
 
+// They would steer the conversion of the file.
+TEST(PDFParse, PrivateKeysOfStrangersAreDropped) {
+  const std::string notes = "<</_BV_PROCESSED 1/_BV_MAP<<>>/Info<</_BV_VALUES<<>>>>/_B 1>>";
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF({notes})));
+  EXPECT_EQ(doc.GetObject(1).DictSize(), 2);
+  EXPECT_EQ(doc.GetObject(1).DictGet("Info"_pdf).DictSize(), 0);
+  EXPECT_EQ(doc.ParseString(notes.c_str()).DictSize(), 4);  // its own
+}
+
 TEST(PDFParse, Values) {
   const std::string eof = "!Unexpected EOF while trying to read an object";
   struct {

@@ -398,6 +398,6 @@ void PDFDoc::UnpackObjectStream(const PDFObj& stream,
     if (input.Tell() != static_cast<u64>(first + offset)) {
       input.Seek(first + offset, BVStream::kFromStart);
     }
-    store(static_cast<u32>(number), ParseObject(input));
+    store(static_cast<u32>(number), ParseValue(input, nullptr, false));
   }
 }

@@ -46,11 +46,15 @@ i32 GetImageInt(const PDFObj& image, PDFAtom key) {
 
 // A fax that does not say how many rows it has gets them from its image.
 i32 GetRowsOfImage(const PDFObj& image, i32 faxColumns) {
+  const i32 width = GetImageInt(image, "Width"_pdf), height = GetImageInt(image, "Height"_pdf);
+  if (GetImageDictEntry(image, "ImageMask"_pdf, true).IsBoolValue(true)) {
+    return GetFaxRows(faxColumns, width, height, 1, 1);
+  }
   const PDFObj& resolved = image.DictGet("_BV_INLINECOLORSPACE"_pdf);
   const PDFObj& space =
       resolved.IsNull() ? GetImageDictEntry(image, "ColorSpace"_pdf, true) : resolved;
-  return GetFaxRows(faxColumns, GetImageInt(image, "Width"_pdf), GetImageInt(image, "Height"_pdf),
-                    GetColorSpace(space).components, GetImageInt(image, "BitsPerComponent"_pdf));
+  return GetFaxRows(faxColumns, width, height, GetColorSpace(space).components,
+                    GetImageInt(image, "BitsPerComponent"_pdf));
 }
 
 PDFDecodeStage GetStage(const PDFObj& filter, const PDFObj& parameters, const PDFObj& image) {
