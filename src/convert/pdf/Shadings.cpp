@@ -20,9 +20,10 @@ constexpr i32 kColoredTiles = 1;
 
 PDFObj GetSourceSpace(const PDFObj& shading, const PDFColorUse& use) {
   const PDFObj space = shading.DictGet("ColorSpace"_pdf);
-  const PDFObj standsForIt = use.colorSpaces.GetType() == PDFObj::kDict
-                                 ? PDFPageFilter::GetDefaultColorSpace(space, use.colorSpaces)
-                                 : PDFObj();
+  const PDFObj standsForIt =
+      space.GetType() == PDFObj::kName && use.colorSpaces.GetType() == PDFObj::kDict
+          ? PDFPageFilter::GetDefaultColorSpace(space, use.colorSpaces)
+          : PDFObj();
   return standsForIt.IsNull() ? space : standsForIt;
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/core/Progress.h"
 #include "color/curve/CalcColorLinearization.h"
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
@@ -139,12 +140,14 @@ BVPtr<BVTrafo> NewPrinterFit(const BVMatrix& device, const BVMatrix& lab, BVProg
   constexpr i32 kEnoughForTones = 360;
   const u32 type = device.GetType();
   const BVPtr<BVTrafo> scale = BVNew<BVDefaultColorTrafo>(type, BVColors::GetNormTypeOf(type));
+  BVSubProgress part(progress, 0, 0.3);
   const auto newModel = [&](const BVMatrix& values, i32 mostPoints) {
     const BVPtr<BVSmoothFit> fit = BVNew<BVSmoothFit>();
-    fit->Fit(scale->ApplyMatrix(values), lab, mostPoints, progress);
+    fit->Fit(scale->ApplyMatrix(values), lab, mostPoints, &part);
     return BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{scale, fit});
   };
   const BVPtr<BVColorLinearization> curves = NewEvenTones(*newModel(device, kEnoughForTones));
+  part.StepTo(1);
   const BVPtr<BVTrafoList> model = newModel(curves->ApplyMatrix(device), BVSmoothFit::kMostPoints);
   model->Prepend(curves);
   return model;
