@@ -146,7 +146,7 @@ PDFAtom GetPDFColorSpaceFamily(const PDFObj& space, bool fail) {
 
 PDFAtom GetPDFDeviceColorSpaceName(const PDFObj& space) {
   const PDFObj plain = UnwrapPDFColorSpace(space);
-  if (plain.GetType() == PDFObj::kArray) return {};
+  if (plain.GetType() != PDFObj::kName) return {};
   const PDFAtom name = plain.GetName();
   return FindDeviceSpace(plain) ? name : PDFAtom();
 }
