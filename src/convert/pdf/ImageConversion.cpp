@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "color/space/Colors.h"
 #include "convert/pdf/Combinations.h"
@@ -255,12 +256,13 @@ bool PDFImages::Conversion::IsWorthConverting() const {
   constexpr i64 kMostPixels = 1 << 27;
   const i64 width = samples_.width, height = samples_.height;
   if (width < 1 || height < 1) return false;
-  const i64 rowBits = width * samples_.bits * BVColors::GetChannelCount(samples_.type);
+  const i64 rowSize = (width * samples_.bits * BVColors::GetChannelCount(samples_.type) + 7) / 8;
+  if (rowSize > std::numeric_limits<i64>::max() / height) return false;
   BVArray<u8> part;
   try {
     const BVPtr<BVStream> data = image_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap);
     if (width * height <= kMostPixels) return static_cast<bool>(data);
-    for (i64 left = (rowBits + 7) / 8 * height; left > 0; left -= part.GetCount()) {
+    for (i64 left = rowSize * height; left > 0; left -= part.GetCount()) {
       part.SetSizeUninitialized(static_cast<i32>(std::min<i64>(left, 1 << 20)));
       const u64 size = static_cast<u64>(part.GetCount());
       if (data->Read(part.GetBuffer(), size) < size) return false;
