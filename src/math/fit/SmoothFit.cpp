@@ -257,7 +257,8 @@ BVMatrix BVSmoothFit::ApplyColumns(const BVMatrix& in) {
     for (i32 i = 0; i < count; ++i) {
       likeness[static_cast<std::size_t>(i)] = GetLikeness(x[i] - value, reach_);
     }
-    return known.emplace_back(value, std::move(likeness)).likeness;
+    known.push_back({value, std::move(likeness)});
+    return known.back().likeness;
   };
 
   // Row k holds the likeness in the channels before k.
