@@ -11,25 +11,31 @@ inline void AddNumber(BVArray<u8>& data, u32 value, i32 bytes) {
   for (i32 i = bytes - 1; i >= 0; --i) data.Add(static_cast<u8>(value >> 8 * i));
 }
 
-// Curves, a grid and curves; the Lab of version 4 has its white at 0xFFFF instead of 0xFF00.
+// Curves, a grid and curves; the Lab of version 4 has its white at 0xFFFF, as that of 8 bits, where
+// older tables of 16 bits have it at 0xFF00.
 inline BVPtr<BVICC4LutTag> NewVersion4Table(const BVICCLutTag& table, bool fromDevice) {
   const BVICCLutTag::Shape shape = table.GetShape();
-  constexpr double kLegacy = 65535.0 / 65280;
+  const bool isWide = table.GetTypeSignature() == FourCC("mft2");
+  const double legacy = isWide ? 65535.0 / 65280 : 1;
+  const auto getSample = [&](BVICCLutTag::Table part, i64 i) -> u32 {
+    const void* const samples = table.GetTable(part);
+    return isWide ? static_cast<const u16*>(samples)[i] : static_cast<const u8*>(samples)[i] * 257u;
+  };
   constexpr i32 kEntries = 4096;
   const auto addCurves = [&](BVArray<u8>& data, BVICCLutTag::Table side, i32 channels, i32 entries,
                              bool isLab) {
-    const u16* samples = static_cast<const u16*>(table.GetTable(side));
-    for (i32 channel = 0; channel < channels; ++channel, samples += entries) {
+    for (i32 channel = 0; channel < channels; ++channel) {
       AddNumber(data, FourCC("curv"), 4);
       AddNumber(data, 0, 4);
       AddNumber(data, kEntries, 4);
       for (i32 i = 0; i < kEntries; ++i) {
         double x = i / (kEntries - 1.0);
-        if (isLab && !fromDevice) x /= kLegacy;
+        if (isLab && !fromDevice) x /= legacy;
         const double place = x * (entries - 1);
         const i32 low = std::min(static_cast<i32>(place), entries - 2);
-        double y = samples[low] + (place - low) * (samples[low + 1] - samples[low]);
-        if (isLab && fromDevice) y *= kLegacy;
+        const double from = getSample(side, channel * entries + low);
+        double y = from + (place - low) * (getSample(side, channel * entries + low + 1) - from);
+        if (isLab && fromDevice) y *= legacy;
         AddNumber(data, static_cast<u32>(std::min(y + 0.5, 65535.0)), 2);
       }
     }
@@ -49,8 +55,9 @@ inline BVPtr<BVICC4LutTag> NewVersion4Table(const BVICCLutTag& table, bool fromD
   setPlace(kGrid);
   for (i32 i = 0; i < 16; ++i) data.Add(static_cast<u8>(i < shape.inputs ? shape.gridSize : 0));
   AddNumber(data, 2u << 24, 4);
-  const u16* nodes = static_cast<const u16*>(table.GetTable(BVICCLutTag::kGrid));
-  for (i64 i = 0; i < shape.GetGridPointCount() * shape.outputs; ++i) AddNumber(data, nodes[i], 2);
+  for (i64 i = 0; i < shape.GetGridPointCount() * shape.outputs; ++i) {
+    AddNumber(data, getSample(BVICCLutTag::kGrid, i), 2);
+  }
   const BVPtr<BVICC4LutTag> tag =
       BVNew<BVICC4LutTag>(table.GetSignature(), fromDevice ? FourCC("mAB ") : FourCC("mBA "));
   tag->SetData(data);
