@@ -226,9 +226,9 @@ int main(int count, char** arguments) {
   if (!original || !proof || !inks || !sheet) abort();
   Paint(original);
   // Memory that nobody has written to is only handed out at the first touch, which would take
-  // longer than to convert the picture.
-  memset(inks, 0, 4 * kPixels);
-  memset(proof, 0, 3 * kPixels);
+  // longer than to convert the picture. Zeros would not do: a compiler gets them untouched.
+  memset(inks, 1, 4 * kPixels);
+  memset(proof, 1, 3 * kPixels);
 
   BVFileSpecRef screen = BVName2FileSpec(BVNewFileSpecRef(), arguments[2]);
   BVFileSpecRef press = BVName2FileSpec(BVNewFileSpecRef(), arguments[3]);
