@@ -301,5 +301,8 @@ BVPtr<BVTrafo> BVGradationsMgr::GetGradationsTrafo(const BVArray<BVString>& name
     gradations.Add(gradation);
   }
   if (!hasAny) return nullptr;
+  if (type && names.GetCount() != BVColors::GetChannelCount(type)) {
+    BVRaise(BVError::DimMismatch, kSource, __LINE__, "One gradation for each ink");
+  }
   return BVNew<BVGradationsTrafo>(gradations, type);
 }

@@ -45,7 +45,7 @@ class BVGradationsMgr {
   static BVString GetMappedGradationName(const BVString& ink, const BVDataBase& table, bool exact);
 
   // One name for each channel, empty for none; null when all are empty, error 9 for an unknown one.
-  // Without a colour type the channels are inks.
+  // Without a colour type the channels are inks; error 23 when it has others than there are names.
   BVPtr<BVTrafo> GetGradationsTrafo(const BVArray<BVString>& names, u32 type = 0);
 
  private:

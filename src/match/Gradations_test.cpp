@@ -229,6 +229,7 @@ TEST(GradationsMgr, TransformsByNames) {
   const BVPtr<BVTrafo> trafo = manager.GetGradationsTrafo({"", "", "", "mine"});
   const BVVector result = trafo->Apply(BVVector(4, kColorCMYK, 50, 50, 50, 50));
   EXPECT_LT(MaxDistance(result, BVVector(4, kColorCMYK, 50, 50, 50, 25)), 1e-9);
+  EXPECT_ERROR(BVError::DimMismatch, manager.GetGradationsTrafo({"", "", "", "mine"}, kColorRGB));
 }
 
 }  // namespace

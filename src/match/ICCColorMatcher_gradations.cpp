@@ -1,4 +1,6 @@
 // Which tone curve each ink of the result gets.
+#include "base/core/MD5.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "color/space/NormTrafo.h"
@@ -20,6 +22,19 @@ BVString GetGradationInk(const BVString& value) {
     if (value == name) return ink;
   }
   return BVString();
+}
+
+// Other jobs may have a configuration of the same name and another press, and kept transforms know
+// gradations by their names.
+BVString GetDigest(const BVVector& tones) {
+  MD5Context context;
+  MD5Init(context);
+  MD5Update(context, tones.GetData(), static_cast<size_t>(tones.GetDim()) * sizeof(double));
+  u8 digest[16];
+  MD5Final(digest, context);
+  BVString text;
+  text.SetHexBytes(digest, sizeof digest);
+  return text;
 }
 
 BVArray<BVString> GetChannelNames(u32 type) {
@@ -81,13 +96,23 @@ BVString BVICCColorMatcher::MakeInkGradation(const BVString& ink, const BVString
   const BVPtr<BVTrafo> images = GetTrafo(kUseImage, kColorCMYK);
   if (!images) return BVString();
   const BVInkColorSpace processInk(GetGradationInk(value));
-  const BVPtr<BVTrafo> curve(
+  const BVPtr<BVTrafo> conversion(
       new BVTrafoList{BVNew<BVNorm2ColorTrafo>(kColor1CLR),
                       BVNew<BVChangeInkColorSpaceTrafo>(processInk, BVInkColorSpace::MakeCMYK()),
                       images, BVNew<BVChangeInkColorSpaceTrafo>(inks, processInk),
                       BVNew<BVColor2NormTrafo>(kColor1CLR)},
       true);
-  const BVString name = settings.configuration.GetString("Name") + "." + value;
+  // A table, which keeps no conversion in memory.
+  constexpr i32 kSteps = 255;
+  BVVector tones(kSteps + 1);
+  for (i32 i = 0; i <= kSteps; ++i) {
+    const double tone = static_cast<double>(i) / kSteps;
+    tones[i] = conversion->Apply(BVVector(1, conversion->GetSrcType(), tone))[0];
+  }
+  const BVPtr<BVVectorLinearization> curve = BVNew<BVVectorLinearization>(1);
+  curve->GetCurve(0).SetValues(tones);
+  const BVString name =
+      settings.configuration.GetString("Name") + "." + value + "." + GetDigest(tones);
   BVGradationsMgr::Get()->RegisterGradation(name, curve);
   return name;
 }

@@ -196,9 +196,13 @@ TEST_F(ColorMatcher, ExtraInksTakeTheTonesOfAProcessInk) {
   matcher_.settings.gradations.SetString("$AllSpotColors", "UseBlackGradation");
   matcher_.settings.configuration.SetString("Name", "Job");
   matcher_.settings.configuration.SetString("ApplyGradationsImages", "1");
-  EXPECT_EQ(matcher_.GetGradationName("Orange", false), "Job.UseBlackGradation");
-  EXPECT_TRUE(BVGradationsMgr::Get()->FindRegisteredGradation("Job.UseBlackGradation"));
+  const BVString name = matcher_.GetGradationName("Orange", false);
+  EXPECT_EQ(name.Find("Job.UseBlackGradation"), 0);
+  EXPECT_TRUE(BVGradationsMgr::Get()->FindRegisteredGradation(name));
   EXPECT_EQ(matcher_.GetGradationName("Black", false), "");  // an ink of the press itself
+  // Another job may bear the same name.
+  cmyk.profile = Read(BVFileSpec("/usr/share/color/icc/ghostscript/ps_cmyk.icc"));
+  EXPECT_NE(matcher_.GetGradationName("Orange", false), name);
 }
 
 TEST_F(ColorMatcher, WithoutACache) {

@@ -157,7 +157,7 @@ TEST_F(TrivoCMM, DefaultSettingsFitExactlyOrByPattern) {
 TEST_F(TrivoCMM, PresetsTravelWithAnExternalFile) {
   BVDataBase outside;
   BVDataBase& shared = *outside.GetSubDataBase("ProfilingPresets/A", true);
-  shared.SetString("Name", "A");
+  shared.SetString("Name", "A/1");
   shared.SetString("Shared", "1");
   shared.SetString("DLType", "3");
   outside.SetString("ProfilingPresets/B/Name", "B");
@@ -165,15 +165,15 @@ TEST_F(TrivoCMM, PresetsTravelWithAnExternalFile) {
   BVTrivoCMM other;
   const BVTrivoCMM::PresetNames in =
       other.InitPresets(nullptr, "", true, (folder + "outside.txt").c_str(), 0);
-  EXPECT_EQ(BVString::Join(in.copied, ","), "A");
+  EXPECT_EQ(BVString::Join(in.copied, ","), "A/1");
   BVPresetCategory& presets = other.GetLinkPresets();
-  const i32 a = presets.FindPresetByValue("Name", "A", false);
+  const i32 a = presets.FindPresetByValue("Name", "A/1", false);
   ASSERT_GE(a, 0);
   EXPECT_EQ(presets.GetPresetString(a, "DLType"), "3");
   presets.SetPresetString(a, "DLType", "6");
   EXPECT_TRUE(other.WriteBackExternalPresets().copied.IsEmpty());  // nothing says that it changed
   presets.SetPresetString(a, "_Modified", "1");
-  EXPECT_EQ(BVString::Join(other.WriteBackExternalPresets().copied, ","), "A");
+  EXPECT_EQ(BVString::Join(other.WriteBackExternalPresets().copied, ","), "A/1");
   EXPECT_NE(Text("outside.txt").find("DLType = 6"), std::string::npos);
 }
 
