@@ -385,6 +385,9 @@ void ImageJob::DescribeChannels() {
 void ImageJob::ConvertLayers() {
   const BVPixMapPSD* const source = As<BVPixMapPSD>(source_);
   BVPixMapPSD* const result = As<BVPixMapPSD>(result_);
+  if (report_ && source && source->GetInfo().GetBool("HasDamagedLayers")) {
+    report_->AddToList("Warning", "The layers were removed: they are damaged");
+  }
   if (!source || !result || !source->GetLayers()) return;
   if (options_.GetInt("PSLayersOption") != kConvertLayers) {
     // As they are they would show the old colours.

@@ -274,24 +274,34 @@ BVPtr<PSDLayers> PSDLayers::Convert(BVTrafo* trafo) const {
   return result;
 }
 
-BVArray<BVString> PSDLayers::FindPaintedLayers() const {
-  BVArray<BVString> names;
-  for (const Layer& layer : layers_) {
+bool PSDLayers::IsPainted(const Layer& layer, BVString& name) const {
+  const BVErrorProbe probe;
+  try {
     BVBuffer data(layer.extra.GetData(), static_cast<u64>(layer.extra.GetCount()));
     const u64 end = data.GetSize();
     for (i32 i = 0; i < 2; ++i) ReadData(&data, Read32(&data), end);  // the mask, blending ranges
-    const BVString name = BVStream::ReadPascalString(&data, true);
-    const u64 length = static_cast<u64>(name.GetLength());
+    const BVString text = BVStream::ReadPascalString(&data, true);
+    name = text.MacRomanToUTF8();
+    const u64 length = static_cast<u64>(text.GetLength());
     ReadData(&data, (length + 4) / 4 * 4 - 1 - length, end);
-    bool isPainted = false;
     while (data.GetRemaining() >= 12) {
       const u32 signature = Read32(&data), key = Read32(&data);
       if (signature != FourCC("8BIM") && signature != FourCC("8B64")) break;
       const u64 size = ReadSize(&data, isLarge_ && HasLongSize(key));
-      isPainted |= PaintsLayer(key);
+      if (PaintsLayer(key)) return true;
       ReadData(&data, std::min((size + 3) / 4 * 4, data.GetRemaining()), end);
     }
-    if (isPainted) names.Add(name.MacRomanToUTF8());
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::FormatErr) throw;  // settings that no program can read
+  }
+  return false;
+}
+
+BVArray<BVString> PSDLayers::FindPaintedLayers() const {
+  BVArray<BVString> names;
+  BVString name;
+  for (const Layer& layer : layers_) {
+    if (IsPainted(layer, name)) names.Add(name);
   }
   return names;
 }

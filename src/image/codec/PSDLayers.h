@@ -59,6 +59,7 @@ class PSDLayers : public BVObject {
   u64 GetPadding() const;
   void WriteLayers(BVStream* stream) const;
   void WriteSize(BVStream* stream, u64 size) const;
+  bool IsPainted(const Layer& layer, BVString& name) const;
   void ReadColors(const Layer& layer, BVPixMap& image) const;
   void ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const;
 

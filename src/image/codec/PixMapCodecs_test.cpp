@@ -267,6 +267,14 @@ TEST_F(PixMapCodecs, DocumentsOfOtherPrograms) {
   const BVPtr<BVPixMap> teal = read(MakeDocument(book, ""));
   const BVVector color = teal->GetImageResources()->GetDisplayInfo()[0].GetColor();
   EXPECT_EQ(color, BVVector(3, kColorLab, 60, -20, 10));
+  // Without its layers, which end too early, the picture is there all the same.
+  const std::string layers("\0\0\0\6\0\5\0\0\0\0", 10);
+  std::ofstream(GetPath("y.psd"), std::ios::binary) << MakeDocument("", layers);
+  BVPixMapPSD damaged;
+  damaged.GetInfo().SetBool("ReadPSLayers", true);
+  damaged.Read(GetFile("y.psd"));
+  EXPECT_EQ(damaged.LockRead()[0], 255);
+  EXPECT_TRUE(damaged.GetInfo().GetBool("HasDamagedLayers"));
   // The white area in place of a picture is no picture.
   const std::string unmerged("8BIM\4\x21\0\0\0\0\0\5\0\0\0\1\0\0", 18);
   EXPECT_ERROR(BVError::FormatErr, read(MakeDocument(unmerged, "")));

@@ -108,6 +108,7 @@ i32 BVPixMapPSD::GetColorMode() const {
 void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
   layers_ = nullptr;
   layerCount_ = 0;
+  GetInfo().Remove("HasDamagedLayers");
   const Header header(stream);
   isLarge_ = header.isLarge;
   colorMode_ = header.mode == kPSDBitmap || header.mode == kPSDDuotone ? i32{kPSDGray}
@@ -172,8 +173,15 @@ void BVPixMapPSD::ReadLayers(BVStream* stream, const Header& header) {
   const Section section(stream, size);
   const bool isWanted = GetInfo().GetBool("PreservePSLayers") || GetInfo().GetBool("ReadPSLayers");
   if (isWanted && size > 0) {
-    layers_ = BVNew<PSDLayers>(stream, size, header.mode, header.depth, header.isLarge);
-    layerCount_ = layers_->GetCount();
+    const BVErrorProbe probe;
+    try {
+      layers_ = BVNew<PSDLayers>(stream, size, header.mode, header.depth, header.isLarge);
+      layerCount_ = layers_->GetCount();
+    } catch (const BVError& error) {
+      // The picture that they make is there all the same.
+      if (error.GetCode() != BVError::FormatErr) throw;
+      GetInfo().SetBool("HasDamagedLayers", true);
+    }
   } else if (size >= (header.isLarge ? 10u : 6u)) {
     stream->Seek(header.isLarge ? 8 : 4, BVStream::kFromHere);
     layerCount_ = static_cast<i16>(Read16(stream));
@@ -315,7 +323,7 @@ void ConvertPSLayers(BVPixMapPSD& output, const BVPixMapPSD& source, BVTrafo* tr
                             BVString::Join(painted, ", "));
     }
   } catch (const BVError& error) {
-    if (error.GetCode() != BVError::WrongDataType) throw;
+    if (error.GetCode() != BVError::WrongDataType && error.GetCode() != BVError::FormatErr) throw;
     if (report)
       report->AddToList("Warning", "The layers were removed: " + BVString(error.GetMessage()));
   }

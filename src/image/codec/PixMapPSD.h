@@ -5,7 +5,8 @@
 //
 // Layers are left out unless the store of GetInfo asks for them: "PreservePSLayers" takes them
 // along as they are, for a document that is written again without a change to its pixels;
-// "ReadPSLayers" reads them for ConvertPSLayers.
+// "ReadPSLayers" reads them for ConvertPSLayers. Layers that cannot be read are left out, and
+// "HasDamagedLayers" is set.
 #pragma once
 
 #include "image/codec/PixMapCodec.h"
