@@ -190,6 +190,9 @@ TEST(PDFPageForms, PageInItself) {
     page.DictSet("MediaBox"_pdf, doc.ParseString("[595.276 0 0 841.8901]"));
     WrapPDFPageInForm(&doc, page);
     EXPECT_EQ(GetDrawing(page), "q 0 0 0 0 k  0 0 595.276 841.89 re f Q /Fm0 Do\n");
+    page.DictSet("MediaBox"_pdf, doc.ParseString("[0 0 100000000000000000000 9]"));
+    WrapPDFPageInForm(&doc, page);
+    EXPECT_EQ(GetDrawing(page).find('-'), std::string::npos);  // wider than any number of 64 bits
   }
 }
 

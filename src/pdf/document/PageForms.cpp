@@ -25,7 +25,7 @@ BVString GetSheet(const PDFObj& page) {
   BVArray<BVString> numbers;
   for (const double value :
        {sheet.GetLeft(), sheet.GetBottom(), sheet.GetWidth(), sheet.GetHeight()}) {
-    const bool isWhole = value == std::trunc(value);
+    const bool isWhole = value == std::trunc(value) && std::abs(value) < 1e15;
     numbers.Add(isWhole ? BVString().FromInt64(static_cast<i64>(value))
                         : PDFObj(std::round(value * 1000) / 1000).ToString());
   }

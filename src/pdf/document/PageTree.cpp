@@ -94,9 +94,14 @@ void KeepInheritedValues(const PDFObj& page) {
   }
 }
 
+// An object of its own: its pages name it as their parent, and would own what owns them.
 PDFObj GetPageTree(PDFDoc* doc) {
-  const PDFObj tree = doc->GetRoot().DictGet("Pages"_pdf);
+  PDFObj tree = doc->GetRoot().DictGet("Pages"_pdf);
   tree.GetAs(PDFObj::kDict);  // or an error
+  if (!tree.IsRef()) {
+    tree = doc->AddObject(tree);
+    doc->GetRoot().DictSet("Pages"_pdf, tree);
+  }
   if (!tree.DictGet("Type"_pdf).IsName("Page"_pdf)) return tree;
   // Some documents have their only page in the place of the tree.
   const PDFObj node = doc->NewDict(true), kids = doc->NewArray(false, 1);

@@ -131,6 +131,22 @@ TEST(PDFPageTree, AppendedPagesKeepWhatTheyInherited) {
   EXPECT_EQ(target.GetObjectCount(), 4 + 5);
 }
 
+// The tree and its pages name each other, which only objects with numbers can.
+TEST(PDFPageTree, ATreeInsideTheCatalogBecomesAnObject) {
+  const BVPtr<PDFNameContext> names = BVNew<PDFNameContext>();
+  PDFDoc source, target;
+  source.SetNameContext(names);
+  target.SetNameContext(names);
+  source.Open(MakeInput(MakePDF({"<</Pages<</Type/Pages/Kids[<</Type/Page/Rotate 90>>]>>>>"})));
+  target.Open(MakeInput(MakePDF({"<</Pages<</Type/Pages/Kids[]>>>>"})));
+  AppendPDFPages(&source, &target);
+  const PDFObj& tree = target.GetRoot().DictGet("Pages"_pdf);
+  EXPECT_TRUE(tree.IsRef());
+  const PDFObj page = GetPDFPages(&target)[0];
+  EXPECT_TRUE(page.DictGet("Rotate"_pdf).IsIntValue(90));
+  EXPECT_EQ(page.DictGet("Parent"_pdf).GetObjNum(), tree.GetObjNum());
+}
+
 TEST(PDFPageTree, Attributes) {
   PDFDoc doc;
   doc.Open(MakeInput(MakePDF(kTree)));
