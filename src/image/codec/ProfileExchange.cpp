@@ -1,7 +1,7 @@
 #include "image/codec/ProfileExchange.h"
 
 #include <algorithm>
-#include <cstring>
+#include <unordered_set>
 
 #include "base/core/Error.h"
 #include "base/io/NewFile.h"
@@ -89,7 +89,6 @@ void ExchangeInPSD(BVStream& from, BVStream& to, const BVBuffer& profile) {
 // ---- TIFF: each page has a directory, which tells where its profile is ----
 
 constexpr u16 kTiffColors = 262, kTiffProfile = 34675, kTiffBytes = 7;
-constexpr i32 kMaxPages = 10000;
 
 bool AreEqual(const BVArray<u8>& a, const BVArray<u8>& b) {
   return a.GetCount() == b.GetCount() && std::equal(a.begin(), a.end(), b.begin());
@@ -251,8 +250,9 @@ bool TiffExchange::Run(i32& otherPages) {
   u64 pointer = isLarge ? 8 : 4;
   const Page first = ReadPage(Read(pointer, room_));
   ExchangeIn(first, pointer);
-  u64 place = first.next;
-  for (i32 i = 1; place && i < kMaxPages; ++i) {
+  std::unordered_set<u64> seen{first.place};
+  for (u64 place = first.next; place;) {
+    if (!seen.insert(place).second) RaiseFormat(__LINE__);  // pages that lead back
     const Page page = ReadPage(place);
     const bool isSame = page.colors == first.colors && AreEqual(page.profile, first.profile);
     if (isSame) {
