@@ -135,12 +135,30 @@ BVVector BVInvColorTrafo::Minimize(const BVVector& start) {
   lastError_ = CalcError(residuals, x);
   if (lastError_ <= errorLimit_) return x;
 
-  // A coarse search first, whose steps shrink quickly.
+  // Most colours can be reached, and slopes lead there. To come much nearer than is asked for costs
+  // a step or two, and makes tables smoother.
   const double precision = GetPrecision(), rho = GetRho();
-  double step = GetStartStep();
+  const double range = BVColors::GetValueRange(GetDstType(0));
+  BVMinimizeNewton quick;
+  quick.SetPrecision(precision);
+  quick.SetErrorLimit(0.1 * errorLimit_);
+  quick.SetStartStep(std::min(GetStartStep(), 0.1 * range));
+  lastError_ = quick.Minimize(*this, x);
+  if (lastError_ <= errorLimit_) return x;
+
   BVMinimizeHookePlus search;
   search.SetPrecision(precision);
   search.SetErrorLimit(errorLimit_);
+  double step = GetStartStep();
+  if (step <= 0.25 * range && x.GetDim() <= BVMinimizeNewton::kMostParameters) {
+    if (!quick.HasMetBends()) return x;
+    search.SetRho(rho);
+    search.SetStartStep(0.01 * range);
+    lastError_ = search.Minimize(*this, x);
+    return x;
+  }
+  // From a start that says little about the place: a coarse search, whose steps shrink quickly, and
+  // a fine one.
   search.SetRho(rho * rho);
   search.SetStartStep(step);
   lastError_ = search.Minimize(*this, x);

@@ -43,6 +43,32 @@ TEST(InvColorTrafo, OutOfGamutComesNear) {
   }
 }
 
+// Profiles and links invert thousands of colours: each may ask the device only a few times.
+TEST(InvColorTrafo, AsksTheDeviceRarely) {
+  struct CountingPress : Press {
+    using Press::Press;
+    BVVector Apply(const BVVector& in) override {
+      ++calls;
+      return Press::Apply(in);
+    }
+    i32 calls = 0;
+  } press(3);
+  BVInvColorTrafoEx inverse;
+  inverse.SetRefTrafo(&press, false);
+  inverse.PrepareStartSearch(0);
+  const auto count = [&](const BVMatrix& colors) {
+    press.calls = 0;
+    for (i32 i = 0; i < colors.GetCols(); ++i) inverse.Apply(colors.GetColumn(i));
+    return press.calls / colors.GetCols();
+  };
+  BVMatrix colors = press.ApplyMatrix(MakeRandomPatches(press.GetSrcType(), 60, 0, 5));
+  EXPECT_LT(count(colors), 20);
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    for (const i32 row : {1, 2}) colors.At(row, i) *= 3;  // out of its range
+  }
+  EXPECT_LT(count(colors), 150);
+}
+
 TEST(InvColorTrafo, Settings) {
   Press press;
   BVInvColorTrafo inverse;

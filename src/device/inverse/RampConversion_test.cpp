@@ -31,7 +31,8 @@ TEST(RampConversion, IsSmoothWhereManyInksGiveOneColor) {
   const BVMatrix plain = chain.ApplyMatrix(ramp, nullptr);
   const BVMatrix smooth = ApplyRamp(&chain, ramp, 0.1);
   ASSERT_EQ(smooth.GetCols(), ramp.GetCols());
-  EXPECT_LT(GetRoughness(smooth), 0.5 * GetRoughness(plain));
+  EXPECT_LT(GetRoughness(smooth), 0.5);
+  EXPECT_LT(GetRoughness(smooth), 0.6 * GetRoughness(plain));
   EXPECT_LT(BVColorDifference(kDeltaE76).CalcDeltas(press.ApplyMatrix(smooth), ramp).GetMax(), 1);
   // The inverse is as it was.
   EXPECT_EQ(inverse->GetRefWeight(), 0);

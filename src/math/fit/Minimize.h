@@ -82,3 +82,22 @@ class BVMinimizeHookePlus : public BVMinimizeHookeEx {
   BVPtr<BVInterpolationPointSet> corners_;  // made when first needed
   bool mayShrink_ = true;
 };
+
+// For smooth errors, which it makes small with few tries: it follows the slopes of the residuals,
+// and where these cannot vanish the parabolas of the error. The first ones reach as far as the
+// start step. Parameters that the error function clips stay at their limits while the others move
+// on.
+class BVMinimizeNewton : public BVMinimize {
+ public:
+  static constexpr i32 kMostParameters = 8;  // with more it stays where it begins
+
+  // Whether limits were met that bind parameters to each other. A pattern search may find better
+  // places there.
+  bool HasMetBends() const { return hasMetBends_; }
+
+ protected:
+  double Search(BVVector& x) override;
+
+ private:
+  bool hasMetBends_ = false;
+};

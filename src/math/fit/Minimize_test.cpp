@@ -101,6 +101,47 @@ TEST(Minimize, KeepsToClippedParameters) {
   EXPECT_NEAR(x[1], 0.25, 0.02);
 }
 
+// Where residuals vanish it takes few tries; where a limit is in the way, the best place on that.
+TEST(Minimize, NewtonNeedsFewTries) {
+  const BVVector inside(3, 0, 0.3, 0.8, 0.5), outside(3, 0, 0.3, 1.4, 0.5);
+  for (const BVVector& solution : {inside, outside}) {
+    Function function([&solution](BVVector& x) {
+      x.Clip(0, 1);
+      const BVVector way = x - solution;
+      return BVVector(3, 0, way[0] + 0.3 * way[1] * way[1], way[1] - 0.2 * way[0],
+                      way[2] + 0.1 * way[0] + 0.2 * way[1]);
+    });
+    BVMinimizeNewton minimize;
+    minimize.SetStartStep(0.1);
+    minimize.SetPrecision(0.001);
+    minimize.SetErrorLimit(1e-8);
+    BVVector x(3, 0, 0.5, 0.5, 0.9);
+    const double error = minimize.Minimize(function, x);
+    EXPECT_FALSE(minimize.HasMetBends());
+    const bool isInside = solution == inside;
+    EXPECT_LT(function.calls, isInside ? 25 : 150);
+    // No neighbour is better.
+    for (i32 i = 0; i < 3; ++i) {
+      for (const double step : {-0.003, 0.003}) {
+        BVVector near = x, residuals;
+        near[i] += step;
+        EXPECT_GE(function.CalcError(residuals, near) + 1e-12, error) << i << " " << isInside;
+      }
+    }
+    EXPECT_LT(std::fabs(x[1] - std::min(solution[1], 1.0)), 1e-3);
+  }
+  // A limit on a sum binds parameters to each other.
+  Function sum([](BVVector& x) {
+    const double much = x.GetSum() - 1;
+    if (much > 0) x -= much / 2;
+    return x - BVVector(2, 0, 2, 0.5);
+  });
+  BVMinimizeNewton minimize;
+  BVVector x(2, 0, 0.5, 0.5);
+  minimize.Minimize(sum, x);
+  EXPECT_TRUE(minimize.HasMetBends());
+}
+
 TEST(Minimize, GridSearch) {
   const BVVector lowest(2, 0, 1, 10), highest(2, 0, 3, 30);
   Function far([](BVVector& x) { return x - BVVector(2, 0, 2.1, 31); });
