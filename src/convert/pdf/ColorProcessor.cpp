@@ -209,7 +209,11 @@ void PDFColorProcessor::ProcessPageContent(const PDFObj& page, const PDFObj& con
 
 PDFObj PDFColorProcessor::ConvertForm(const PDFObj& form, const PDFGraphicState& state,
                                       PDFPageFilter* filter) {
-  PDFConvertPageFilter own(form, *this, state, filter);
+  PDFGraphicState initial = state;
+  if (form.DictHas("Group"_pdf)) {  // whose objects are mixed with each other first
+    initial.ApplyExtGState(doc_->ParseString("<</BM/Normal/ca 1/CA 1/SMask/None>>"));
+  }
+  PDFConvertPageFilter own(form, *this, initial, filter);
   return RewriteFormContent(form, &own);
 }
 

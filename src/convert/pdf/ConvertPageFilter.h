@@ -137,6 +137,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   PDFAtom UseColorSpace(const PDFObj& space, PDFAtom name);
   PDFObj EditSourceSpaces();
   void ReplaceResources();
+  static bool IsFontOfDrawings(const PDFObj& font);
   void KeepResourcesOfOthers(const PDFObj& source);
   void KeepResourcesOfAppearances(const PDFObj& value, i32 levels);
 
@@ -147,11 +148,13 @@ class PDFConvertPageFilter : public PDFPageFilter {
     PDFPaintedColor source, result;
     PDFColorUse use;
     bool isKept = true;
+    bool sparesInks = false;  // by the blend mode, if it overprints
   };
   struct Written {  // what the output has where it stands
     BVPtr<SideColor> colors[2];
     bool inherits[2] = {};  // the content has set no colour yet, and has that of whoever draws it
     u32 overprintMode = 0;
+    bool overprint[2] = {};
   };
   void BeginColors();
   void ColorChanged(i32 side);
@@ -159,8 +162,14 @@ class PDFConvertPageFilter : public PDFPageFilter {
   BVArray<PDFObj> ConvertColorValues(const PDFPaintedColor& source, const PDFObj& dstSpace,
                                      BVTrafo& trafo);
   void EmitColors(const PDFPaintElement& element, bool fills, bool strokes);
+  bool HasGlyphsThatOverprint();
+  BVPtr<SideColor> NameInks(i32 side, const BVPtr<SideColor>& color);
   void WriteColor(i32 side, const BVPtr<SideColor>& color);
+  void WriteOverprint(bool fill, bool stroke);
   void WriteOverprintMode(u32 mode);
+  void SelectOwnState(const BVString& name, const BVArray<std::pair<PDFAtom, PDFObj>>& entries);
+  bool OverprintsInks(i32 side);
+  void EmitObjectOverprint(bool becomesInks);
   void WriteHiddenText(const PDFPaintElement& element);
   void EmitTextColors(const PDFPaintElement& element);
   bool IsInheritedColor(i32 side, const PDFGraphicState& state) const;
@@ -178,7 +187,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   PDFGraphicState drawnState_{nullptr};  // with which a form begins
   PDFObj ownResources_;                  // of the written content
   std::map<std::pair<const void*, u64>, PDFAtom> ownNames_;  // by categories and objects
-  PDFObj modeStates_[2];                                     // that set an overprint mode
+  std::map<const void*, PDFObj> ownStates_;                  // that set overprint, by their names
   bool ownsSource_ = false;              // the resources that are read are a copy
   BVArray<BVPtr<PDFElement>> heldPath_;  // not yet written
   PDFMatrix pathMatrix_;                 // which the numbers of that path go through

@@ -17,9 +17,11 @@ constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke
 
 // What is known of a form and the colours that it begins with, each shifted by the side.
 enum Inherited : i32 {
-  kPaints = 1,           // it paints with the colour
-  kDependsOnKind = 4,    // whether its zeros knock out makes a difference
-  kDependsOnColor = 16,  // it names the colour itself
+  kPaints = 1,               // it paints with the colour
+  kDependsOnKind = 4,        // whether its zeros knock out makes a difference
+  kDependsOnColor = 16,      // it names the colour itself
+  kNeedsInkNames = 64,       // whoever draws it must name the inks of the colour
+  kDependsOnBlending = 256,  // on the blend mode, for both sides
 };
 
 bool IsSameColor(const PDFPaintedColor& a, const PDFPaintedColor& b) {
@@ -34,6 +36,7 @@ bool PDFConvertPageFilter::SideColor::IsFor(const PDFGraphicState& state, i32 si
   return isKept == kept && source.name == state.GetColorSpaceName(side) &&
          source.overprint == state.GetOverprint(side) &&
          source.overprintMode == state.GetOverprintMode() &&
+         (!source.overprint || sparesInks == BlendingSparesInks(state)) &&
          use.intent == state.GetRenderingIntent() &&
          PDFObj::IsSame(source.space, state.GetColorSpace(side)) &&
          AreSamePDFValues(source.values, state.GetColorValues(side)) &&
@@ -46,6 +49,7 @@ void PDFConvertPageFilter::BeginColors() {
       GetContentKind() == kForm ? BVCast<PDFConvertPageFilter>(parent_) : nullptr;
   written_.overprintMode = state_.GetOverprintMode();
   for (const i32 side : {kFill, kStroke}) {
+    written_.overprint[side] = state_.GetOverprint(side);
     written_.inherits[side] = drawer;
     if (drawer) {
       written_.colors[side] = drawer->drawnColors_[side];
@@ -122,6 +126,10 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
     report_->IncrementValue("OverprintProblem");
   }
   if (processor_.IsOptionSet("PreserveOverprint")) PreserveOverprint(*this, source, result);
+  color->sparesInks = source.overprint && BlendingSparesInks(state_);
+  if (source.overprint && BecomesInks(GetPaintedSpace(source), GetPaintedSpace(result))) {
+    result.overprint = OverprintsInks(side);
+  }
   if (processor_.GetOptions().GetInt("ReportWarning_OverprintProblem") &&
       HasOverprintProblem(processor_, source, result)) {
     processor_.Warn("OverprintProblem");
@@ -164,8 +172,8 @@ BVArray<PDFObj> PDFConvertPageFilter::ConvertColorValues(const PDFPaintedColor& 
   return ConvertPDFColor(values, source.space, dstSpace, trafo);
 }
 
-// There is one overprint mode for both sides. Where they need different ones, the inks of the
-// colour whose zeros knock out are named, which then do so in any mode.
+// There is one overprint mode for both sides, and for coloured glyphs. Where these need different
+// ones, the inks of a colour whose zeros knock out are named, which then do so in any mode.
 void PDFConvertPageFilter::EmitColors(const PDFPaintElement& element, bool fills, bool strokes) {
   BVPtr<SideColor> colors[2];
   if (fills) colors[kFill] = ResolveColor(kFill, element);
@@ -175,17 +183,56 @@ void PDFConvertPageFilter::EmitColors(const PDFPaintElement& element, bool fills
                ? static_cast<i32>(colors[side]->result.overprintMode)
                : -1;
   };
-  const i32 fillMode = getMode(kFill), strokeMode = getMode(kStroke);
-  if (fillMode >= 0 && strokeMode >= 0 && fillMode != strokeMode) {
-    BVPtr<SideColor>& color = colors[fillMode ? kStroke : kFill];
-    color = BVNew<SideColor>(*color);
-    NameProcessInks(processor_, color->result);
+  i32 mode = std::max(getMode(kFill), getMode(kStroke));
+  if (element.IsText() && HasGlyphsThatOverprint()) {
+    mode = static_cast<i32>(state_.GetOverprintMode());
   }
   for (const i32 side : {kFill, kStroke}) {
-    if (colors[side]) WriteColor(side, colors[side]);
+    if (!colors[side]) continue;
+    if (mode > 0 && getMode(side) == 0) colors[side] = NameInks(side, colors[side]);
+    WriteColor(side, colors[side]);
   }
-  const i32 mode = std::max(fillMode, strokeMode);
+  const auto getOverprint = [&](i32 side) {
+    return colors[side] ? colors[side]->result.overprint : written_.overprint[side];
+  };
+  WriteOverprint(getOverprint(kFill), getOverprint(kStroke));
   if (mode >= 0) WriteOverprintMode(static_cast<u32>(mode));
+}
+
+// Whether a side overprints where it paints with colours that have become inks.
+bool PDFConvertPageFilter::OverprintsInks(i32 side) {
+  if (!state_.GetOverprint(side)) return false;
+  if (!processor_.IsOptionSet("PreserveOverprint")) return true;
+  if (drawnState_ && drawnState_.GetBlendMode() == state_.GetBlendMode()) {
+    inherited_ |= kDependsOnBlending;
+  }
+  return !BlendingSparesInks(state_);
+}
+
+// For images and gradients.
+void PDFConvertPageFilter::EmitObjectOverprint(bool becomesInks) {
+  WriteOverprint(becomesInks ? OverprintsInks(kFill) : state_.GetOverprint(kFill),
+                 written_.overprint[kStroke]);
+}
+
+// Glyphs that are drawings may have colours of their own, which stay as they are.
+bool PDFConvertPageFilter::HasGlyphsThatOverprint() {
+  if (!state_.GetOverprintMode()) return false;
+  if (!state_.GetOverprint(kFill) && !state_.GetOverprint(kStroke)) return false;
+  return IsFontOfDrawings(GetResource("Font"_pdf, state_.GetFont()));
+}
+
+// A pattern begins where the content that names it does. One that a form has from elsewhere can
+// therefore only be named by whoever draws the form.
+BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::NameInks(
+    i32 side, const BVPtr<SideColor>& color) {
+  if (written_.inherits[side] && !color->source.pattern.IsNull()) {
+    inherited_ |= kNeedsInkNames << side;
+    return color;
+  }
+  const BVPtr<SideColor> named = BVNew<SideColor>(*color);
+  NameProcessInks(processor_, named->result);
+  return named;
 }
 
 void PDFConvertPageFilter::WriteColor(i32 side, const BVPtr<SideColor>& color) {
@@ -227,17 +274,30 @@ void PDFConvertPageFilter::WriteColor(i32 side, const BVPtr<SideColor>& color) {
   WriteOperator(op);
 }
 
+void PDFConvertPageFilter::WriteOverprint(bool fill, bool stroke) {
+  if (written_.overprint[kFill] == fill && written_.overprint[kStroke] == stroke) return;
+  SelectOwnState(BVString::Format("BV.OP%d%d", stroke, fill),
+                 {{"OP"_pdf, PDFObj(stroke)}, {"op"_pdf, PDFObj(fill)}});
+  written_.overprint[kFill] = fill;
+  written_.overprint[kStroke] = stroke;
+}
+
 void PDFConvertPageFilter::WriteOverprintMode(u32 mode) {
   if (written_.overprintMode == mode) return;
-  PDFObj& state = modeStates_[mode != 0];
+  SelectOwnState(BVString::Format("BV.OPM%u", mode), {{"OPM"_pdf, PDFObj(mode)}});
+  written_.overprintMode = mode;
+}
+
+void PDFConvertPageFilter::SelectOwnState(const BVString& name,
+                                          const BVArray<std::pair<PDFAtom, PDFObj>>& entries) {
+  const PDFAtom atom = doc_->InternName(name);
+  PDFObj& state = ownStates_[atom.Get()];
   if (state.IsNull()) {
     state = PDFObj::NewDict();
-    state.DictSet("OPM"_pdf, mode);
+    for (const auto& [key, value] : entries) state.DictSet(key, value);
   }
-  const PDFAtom name = doc_->InternName(BVString::Format("BV.OPM%u", mode));
-  WriteOperands({PDFObj(UseResource("ExtGState"_pdf, name, state, "gs"))});
+  WriteOperands({PDFObj(UseResource("ExtGState"_pdf, atom, state, "gs"))});
   WriteOperator("gs"_pdf);
-  written_.overprintMode = mode;
 }
 
 // Forms
@@ -259,6 +319,7 @@ BVString PDFConvertPageFilter::DescribeDrawing(const PDFPaintElement& element,
   if (IsOnRuledLayer()) text += "/OC";
   i32& inherited = processor_.EditFormNote(element.GetObject());
   if (!result.IsNull()) inherited |= processor_.EditFormNote(result);
+  if ((inherited & kDependsOnBlending) && BlendingSparesInks(state_)) text += "/BM";
   for (const i32 side : {kFill, kStroke}) {
     const PDFPaintedColor& source = drawnColors_[side]->source;
     if (preserves && (inherited & (kDependsOnKind << side))) {
@@ -283,12 +344,16 @@ PDFObj PDFConvertPageFilter::ConvertForm(const PDFPaintElement& element) {
       element.GetObject(), state_, this,
       [&](const PDFObj& result) { return DescribeDrawing(element, result); });
   const i32 inherited = processor_.EditFormNote(converted);
+  inherited_ |= inherited & kDependsOnBlending;
   for (const i32 side : {kFill, kStroke}) {
     if (written_.inherits[side]) {
       inherited_ |= inherited & ((kDependsOnKind | kDependsOnColor) << side);
     }
-    if (inherited & (kPaints << side)) WriteColor(side, drawnColors_[side]);
+    if (!(inherited & (kPaints << side))) continue;
+    const bool needsNames = inherited & (kNeedsInkNames << side);
+    WriteColor(side, needsNames ? NameInks(side, drawnColors_[side]) : drawnColors_[side]);
   }
+  WriteOverprint(state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
   WriteOverprintMode(state_.GetOverprintMode());
   return converted;
 }

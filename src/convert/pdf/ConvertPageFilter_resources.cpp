@@ -107,16 +107,18 @@ void PDFConvertPageFilter::ReplaceResources() {
   content_.DictSet("Resources"_pdf, ownResources_);
 }
 
+// Only these have a box beside their descriptor.
+bool PDFConvertPageFilter::IsFontOfDrawings(const PDFObj& font) {
+  return IsDict(font) && font.DictHas("FontBBox"_pdf);
+}
+
 // Fonts made of drawings and the appearances of annotations use the resources of the page where
 // they have none.
 void PDFConvertPageFilter::KeepResourcesOfOthers(const PDFObj& source) {
   const PDFObj fonts = source.DictGet("Font"_pdf);
   for (i32 i = 0; IsDict(fonts) && i < fonts.DictSize(); ++i) {
     const PDFObj font = fonts.DictValueAt(i);
-    // Only these have a box beside their descriptor.
-    if (IsDict(font) && font.DictHas("FontBBox"_pdf)) {
-      PDFBasicProcessor::GiveResources(font, content_);
-    }
+    if (IsFontOfDrawings(font)) PDFBasicProcessor::GiveResources(font, content_);
   }
   const PDFObj annotations = isPage_ ? content_.DictGet("Annots"_pdf) : PDFObj();
   if (annotations.GetType() != PDFObj::kArray) return;
@@ -158,6 +160,7 @@ void PDFConvertPageFilter::ConvertInlineImage(PDFPaintElement& element) {
     newSpace = GetImageDictEntry(result, "ColorSpace"_pdf, true);
   }
   if (newSpace.IsNull()) return;  // a mask
+  if (BecomesInks(space, newSpace)) element.SetFlags(PDFElement::kBecameInks);
   const bool isSame = PDFObj::Equals(newSpace, space);
   const bool isResource = name && !GetPDFDeviceColorSpaceName(space);
   SetImageDictEntry(

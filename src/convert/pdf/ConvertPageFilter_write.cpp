@@ -60,7 +60,11 @@ void PDFConvertPageFilter::WriteElements(i32 first, i32 count) {
   for (i32 i = first; i < first + count; ++i) {
     PDFElement& element = *elements_.GetElement(i);
     if (PDFPaintElement* const paint = element.AsPaintElement(); paint && paint->IsInlineImage()) {
-      if (IsImageMask(*paint)) EmitColors(*paint, true, false);
+      if (IsImageMask(*paint)) {
+        EmitColors(*paint, true, false);
+      } else {
+        EmitObjectOverprint(paint->TestFlags(PDFElement::kBecameInks));
+      }
       WriteInlineImage(*paint);
       NoteOverprintUse(kFill);
       continue;
@@ -198,6 +202,10 @@ void PDFConvertPageFilter::SelectExtGState(const PDFElement& element) {
     PDFBasicProcessor::GiveResources(mask.DictGet("G"_pdf), content_);
   }
   if (dictionary.DictHas("OPM"_pdf)) written_.overprintMode = state_.GetOverprintMode();
+  if (dictionary.DictHas("OP"_pdf)) written_.overprint[kStroke] = state_.GetOverprint(kStroke);
+  if (dictionary.DictHas("OP"_pdf) || dictionary.DictHas("op"_pdf)) {
+    written_.overprint[kFill] = state_.GetOverprint(kFill);
+  }
   WriteOperands({PDFObj(UseResource("ExtGState"_pdf, name, dictionary, "gs"))});
   WriteOperator("gs"_pdf);
 }
@@ -263,6 +271,7 @@ PDFObj PDFConvertPageFilter::ConvertObject(const PDFPaintElement& element) {
     // It paints in the colours of its surroundings, and names what these have.
     PDFBasicProcessor::GiveResources(object, content_);
     EmitColors(element, true, true);
+    WriteOverprint(state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
     WriteOverprintMode(state_.GetOverprintMode());
   }
   if (isKept || !element.IsImage()) return object;
@@ -280,7 +289,15 @@ void PDFConvertPageFilter::WriteObject(PDFElement& element) {
     element.SetFlags(PDFElement::kKeepColors);
   }
   PDFObj converted = paint->GetObject();
-  processor_.PassOverDamage(paint->GetObject(), [&] { converted = ConvertObject(*paint); });
+  bool becomesInks = false;
+  processor_.PassOverDamage(paint->GetObject(), [&] {
+    converted = ConvertObject(*paint);
+    becomesInks = state_.GetOverprint(kFill) &&
+                  BecomesInks(GetPaintedSpace(paint->GetObject()), GetPaintedSpace(converted));
+  });
+  if (isShading || (paint->IsImage() && !IsImageMask(*paint))) {
+    EmitObjectOverprint(becomesInks);
+  }
   const PDFObj name = element.GetOperands().Last();
   WriteOperands({PDFObj(UseResource(isShading ? "Shading"_pdf : "XObject"_pdf,
                                     name.IsNull() ? PDFAtom() : name.GetName(), converted,

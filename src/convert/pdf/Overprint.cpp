@@ -1,5 +1,6 @@
 #include "convert/pdf/Overprint.h"
 
+#include "color/space/Colors.h"
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/ConvertPageFilter.h"
 #include "pdf/document/ColorSpace.h"
@@ -27,6 +28,15 @@ PDFObj GetValueSpace(const PDFPaintedColor& color) {
   if (!isPattern) return GetPDFBaseColorSpace(color.space);
   const bool hasValues = color.values.GetCount() > 1 && color.space.GetType() == PDFObj::kArray;
   return hasValues ? PDFObj(color.space.ArrayAt(1)) : color.space;
+}
+
+bool HasEntries(const PDFObj& object) {
+  return object.GetType() == PDFObj::kDict || object.GetType() == PDFObj::kStream;
+}
+
+bool IsSpaceOfLight(const PDFObj& space) {
+  const u32 type = GetPDFColorSpaceType(GetPDFBaseColorSpace(space));
+  return type == kColorRGB || type == kColorGray || type == kColorLab;
 }
 
 // The inks of the result that are zero for no other reason than the conversion.
@@ -95,6 +105,26 @@ void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& sour
     result.overprintMode = 0;
     count("PreserveOverprint.Case4");
   }
+}
+
+bool BlendingSparesInks(const PDFGraphicState& state) {
+  const PDFAtom mode = state.GetBlendMode();
+  return mode == "Multiply"_pdf || mode == "Darken"_pdf || mode == "ColorBurn"_pdf;
+}
+
+bool BecomesInks(const PDFObj& sourceSpace, const PDFObj& resultSpace) {
+  return IsSpaceOfLight(sourceSpace) && !IsSpaceOfLight(resultSpace);
+}
+
+PDFObj GetPaintedSpace(const PDFObj& object) {
+  return HasEntries(object) ? PDFObj(object.DictGet("ColorSpace"_pdf)) : PDFObj();
+}
+
+PDFObj GetPaintedSpace(const PDFPaintedColor& color) {
+  const PDFObj& pattern = color.pattern;
+  return HasEntries(pattern) && pattern.DictHas("Shading"_pdf)
+             ? GetPaintedSpace(pattern.DictGet("Shading"_pdf))
+             : GetValueSpace(color);
 }
 
 bool DependsOnOverprintMode(const PDFPaintedColor& color) {

@@ -18,6 +18,14 @@ struct PDFPaintedColor {
 // is switched off.
 void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& source,
                        PDFPaintedColor& result);
+// Whether an ink of zero leaves what is below in the blend mode that the state has. Overprint could
+// only do harm then: what it leaves alone is blended with itself.
+bool BlendingSparesInks(const PDFGraphicState& state);
+// Whether colours of RGB or its like are given by inks after a conversion.
+bool BecomesInks(const PDFObj& sourceSpace, const PDFObj& resultSpace);
+// The colour space of an image or a gradient, and of what a colour paints.
+PDFObj GetPaintedSpace(const PDFObj& object);
+PDFObj GetPaintedSpace(const PDFPaintedColor& color);
 // Whether the colour overprints, and the mode decides about its zeros: it does so for CMYK alone.
 bool DependsOnOverprintMode(const PDFPaintedColor& color);
 // Gives CMYK by the names of its inks, which are all painted in any mode.

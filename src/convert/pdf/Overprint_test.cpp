@@ -111,4 +111,50 @@ TEST_F(Overprint, ZerosOfOtherColorsKnockOut) {
   EXPECT_EQ(GetContent(), "/O gs 1 0 0 0 k 1 1 1 1 re f ");
 }
 
+// A pattern begins where it is named, so that a form must not name the one of its page.
+TEST_F(Overprint, PatternsOfThePageStayThoseOfThePage) {
+  const std::string state = "/ExtGState<</O<</OP true/op true/OPM 1>>>>";
+  Convert("0 1 0 0 K /Stamped cs 1 0 0 /Stamp scn .5 0 0 .5 9 9 cm /Outer Do",
+          "/Resources<</XObject<</Outer 5 0 R>>/ColorSpace<</Stamped[/Pattern/DeviceRGB]>>"
+          "/Pattern<</Stamp 7 0 R>>>>",
+          {MakeFormObject("/Resources<</XObject<</Inner 6 0 R>>>>", "2 0 0 2 0 0 cm /Inner Do"),
+           MakeFormObject("/Resources<<" + state + ">>", "/O gs (a) Tj"),
+           MakeStreamObject("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 8 8]/XStep 8/YStep 8",
+                            "0 0 4 8 re f")},
+          {{"PreserveOverprint", "1"}});
+  EXPECT_EQ(GetFormContent(6), "/O gs (a) Tj ");
+  EXPECT_EQ(GetFormContent(5), "2 0 0 2 0 0 cm /Inner Do ");
+  EXPECT_EQ(GetContent(), "0.5 0 0 0.5 9 9 cm /cs0 cs 0 1 1 0 /Stamp scn 0 1 0 0 K /Outer Do ");
+  const PDFObj space = GetPageResource("ColorSpace"_pdf, "cs0");
+  EXPECT_EQ(GetPDFInkNames(space.ArrayAt(1)).GetCount(), 4);
+}
+
+// Glyphs that are drawings keep their colours, and so the mode in which these overprint.
+TEST_F(Overprint, ColoredGlyphsKeepTheirMode) {
+  Convert("/O gs 1 0 0 rg /Drawn 9 Tf (a) Tj",
+          "/Resources<</ExtGState<</O<</op true/OPM 1>>>>/Font<<"
+          "/Drawn<</Subtype/Type3/FontBBox[0 0 1 1]>>>>>>",
+          {}, {{"PreserveOverprint", "1"}});
+  EXPECT_EQ(GetContent(), "/O gs /Drawn 9 Tf /cs0 cs 0 1 1 0 scn (a) Tj ");
+}
+
+// What overprints is not multiplied with itself: inks below would get darker.
+TEST_F(Overprint, BlendingThatSparesInksNeedsNone) {
+  const std::string image = "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8";
+  Convert(
+      "/O gs /Fm Do /M gs /Fm Do /Photo Do /Inks Do 1 0 0 rg 1 1 1 1 re f 1 0 0 0 k 2 2 2 2 re f",
+      "/Resources<</ExtGState<</O<</op true>>/M<</BM/Multiply>>>>"
+      "/XObject<</Fm 5 0 R/Photo 6 0 R/Inks 7 0 R>>>>",
+      {MakeFormObject("/Resources<<>>", "0 1 0 rg 3 3 3 3 re f"),
+       MakeStreamObject(image + "/ColorSpace/DeviceRGB", "abc"),
+       MakeStreamObject(image + "/ColorSpace/DeviceCMYK", "abcd")},
+      {{"PreserveOverprint", "1"}});
+  EXPECT_EQ(GetContent(),
+            "/O gs /Fm Do /M gs /im0 Do /BV.OP00 gs /Photo Do /BV.OP01 gs /Inks Do "
+            "0 1 1 0 k /BV.OP00 gs 1 1 1 1 re f 1 0 0 0 k /BV.OP01 gs 2 2 2 2 re f ");
+  const PDFObj form = GetPageResource("XObject"_pdf, "im0");
+  EXPECT_EQ(ReadText(*form.OpenStream(PDFStream::kDecoded)), "1 0 1 0 k /BV.OP00 gs 3 3 3 3 re f ");
+  EXPECT_EQ(GetFormContent(5), "1 0 1 0 k 3 3 3 3 re f ");
+}
+
 }  // namespace

@@ -18,6 +18,7 @@ class PDFElement : public BVObject {
     kRawInlineImage = 2,  // the data are those of the content, "EI" included
     kKeepColors = 4,      // of the colour conversion
     kHidden = 8,          // text that only takes its room, and clips if it did so before
+    kBecameInks = 16,     // an inline image that was RGB or its like
   };
 
   explicit PDFElement(PDFAtom op) : operator_(op) {}
