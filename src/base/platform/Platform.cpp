@@ -128,6 +128,19 @@ i32 WriteInto(const std::string& from, const std::string& to) {
   return error ? error : RemoveFile(from);
 }
 
+// With the slash at its end; empty for a name alone.
+std::string GetFolder(const std::string& path) {
+  return path.substr(0, path.rfind('/') + 1);
+}
+
+// A name that nobody else uses, in the same folder.
+std::string GetNameBeside(const std::string& path) {
+  static std::atomic<u32> made{0};
+  const std::string folder = GetFolder(path);
+  const std::string ending = ".part" + std::to_string(getpid()) + "-" + std::to_string(++made);
+  return folder + ShortenName(path.substr(folder.size()), NAME_MAX - ending.size()) + ending;
+}
+
 std::string Variable(const char* name) {
   const char* value = std::getenv(name);
   return value ? value : "";
@@ -226,7 +239,7 @@ i32 MoveFile(const std::string& from, const std::string& to) {
   if (errno != EXDEV) return errno;
   struct stat status;
   if (lstat(to.c_str(), &status) == 0) return EEXIST;
-  const std::string copy = to + ".part" + std::to_string(getpid());
+  const std::string copy = GetNameBeside(to);
   i32 error = CopyFile(from, copy);
   if (!error) error = MoveFile(copy, to);
   if (error) {
@@ -236,24 +249,21 @@ i32 MoveFile(const std::string& from, const std::string& to) {
   return RemoveFile(from);
 }
 
+std::string ShortenName(const std::string& name, size_t length) {
+  if (name.size() <= length) return name;
+  while ((name[length] & 0xC0) == 0x80) --length;  // not within a character
+  return name.substr(0, length);
+}
+
 std::string GetPlaceForNew(const std::string& target) {
   if (target.empty()) return "";
-  static std::atomic<u32> made{0};
-  const std::string ending = ".part" + std::to_string(getpid()) + "-" + std::to_string(++made);
-  const size_t slash = target.rfind('/');
-  std::string folder = slash == std::string::npos ? "" : target.substr(0, slash + 1);
-  std::string name = target.substr(folder.size());
-  if (name.size() + ending.size() > NAME_MAX) {
-    size_t length = NAME_MAX - ending.size();
-    while ((name[length] & 0xC0) == 0x80) --length;  // not within a character
-    name.resize(length);
-  }
+  const std::string place = GetNameBeside(target), folder = GetFolder(place);
   FileStatus status;
   const bool isThere = GetStatus(target, &status) == 0;
   const bool takesFiles =
       faccessat(AT_FDCWD, folder.empty() ? "." : folder.c_str(), W_OK, AT_EACCESS) == 0;
-  if (isThere && (status.isSpecial || !takesFiles)) folder = GetPrivateTempFolder() + "/";
-  return folder + name + ending;
+  if (!isThere || (takesFiles && !status.isSpecial)) return place;
+  return GetPrivateTempFolder() + "/" + place.substr(folder.size());
 }
 
 i32 ReplaceFile(const std::string& from, const std::string& to) {
@@ -271,6 +281,11 @@ i32 ReplaceFile(const std::string& from, const std::string& to) {
   const bool isSpecial = isThere && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode);
   if (!isSpecial && rename(from.c_str(), to.c_str()) == 0) return 0;
   const i32 error = isSpecial ? EBUSY : errno;
+  if (error == EXDEV && GetFolder(from) != GetFolder(to)) {
+    const std::string copy = GetNameBeside(to);
+    if (CopyFile(from, copy) == 0 && ReplaceFile(copy, to) == 0) return RemoveFile(from);
+    RemoveFile(copy);
+  }
   const bool isFixed =
       error == EBUSY || error == EXDEV || error == EACCES || error == EPERM || error == EROFS;
   return isThere && isFixed ? WriteInto(from, to) : error;

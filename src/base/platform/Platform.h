@@ -47,10 +47,14 @@ i32 MakeFolders(const std::string& path, std::string* failed = nullptr);
 i32 RemoveFile(const std::string& path);
 // Fails when the target exists. Moves across file systems too.
 i32 MoveFile(const std::string& from, const std::string& to);
+// As much of a name as goes into so many bytes, without half a character at its end. Names of files
+// may have 255.
+std::string ShortenName(const std::string& name, size_t length);
 // Where to write what ReplaceFile will put into a place: beside it, under a name that nobody else
 // uses, or among the private temporary files when its folder takes no new ones. Empty for "".
 std::string GetPlaceForNew(const std::string& target);
-// Puts one file in the place of another in one step, so that nobody ever sees half of it.
+// Puts one file in the place of another in one step, so that nobody ever sees half of it; also of
+// one on another disk.
 // The new file takes over the owner and the rights of the old one. Where that cannot be, the old
 // one gets the bytes of the new one: devices and pipes, files that are mounted on their own, files
 // of others that we may write.

@@ -33,19 +33,33 @@ TEST_F(Files, NothingIsLostByCopyingAndMoving) {
 }
 
 TEST_F(Files, MovesToAnotherFileSystem) {
-  const std::string target = "/dev/shm/platform_test_" + std::to_string(getpid());
+  const std::string disk = "/dev/shm/platform_test_" + std::to_string(getpid()) + "/";
   struct stat here, there;
   if (stat(folder.c_str(), &here) != 0 || stat("/dev/shm", &there) != 0 ||
       here.st_dev == there.st_dev) {
     GTEST_SKIP() << "there is only one file system";
   }
+  std::filesystem::create_directory(disk);
+  const std::string target = disk + "target";
   const std::string a = Put("a", std::string(300000, 'x'));
   EXPECT_EQ(MoveFile(a, target), 0);
   EXPECT_EQ(std::filesystem::file_size(target), 300000u);
   EXPECT_EQ(access(a.c_str(), F_OK), -1);
   EXPECT_EQ(MoveFile(Put("a", "new"), target), EEXIST);
   EXPECT_EQ(Text("a"), "new");
-  RemoveFile(target);
+  // A reader of the old file reads it to its end.
+  std::ifstream reader(target);
+  EXPECT_EQ(reader.get(), 'x');
+  ASSERT_EQ(chmod(target.c_str(), 0640), 0);
+  EXPECT_EQ(ReplaceFile(a, target), 0);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(reader), {}), std::string(299999, 'x'));
+  EXPECT_EQ(access(a.c_str(), F_OK), -1);
+  ASSERT_EQ(stat(target.c_str(), &there), 0);
+  EXPECT_EQ(there.st_size, 3);
+  EXPECT_EQ(there.st_mode & 0777, 0640u);
+  EXPECT_EQ(ReplaceFile(Put("a", "new"), disk + std::string(255, 'n')), 0);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(disk), {}), 2);
+  std::filesystem::remove_all(disk);
 }
 
 TEST_F(Files, ListsInOneOrderEverywhere) {

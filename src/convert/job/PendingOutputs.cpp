@@ -10,14 +10,7 @@
 namespace {
 
 // Names may be 255 bytes long. Marks, numbers and extensions need their place.
-constexpr i32 kMaxBaseLength = 150;
-
-BVString CutBase(const BVString& base) {
-  i32 length = kMaxBaseLength;
-  if (base.GetLength() <= length) return base;
-  while ((base.GetAt(length) & 0xC0) == 0x80) --length;  // not within a character
-  return base.Mid(0, length);
-}
+constexpr size_t kMaxBaseLength = 150;
 
 }  // namespace
 
@@ -43,7 +36,8 @@ void PendingOutputs::Add(BVFileSpec& file) {
   const BVString name = file.GetName(), base = file.GetBaseName();
   // Hidden from programs that wait for files in this folder. Without an extension the dot would
   // begin one.
-  const BVString pending = (name == base ? "" : ".") + CutBase(base) +
+  const BVString pending = BVString(name == base ? "" : ".") +
+                           platform::ShortenName(base.CStr(), kMaxBaseLength).c_str() +
                            BVString::Format("_part%u_%u", BVSystem::GetProcessID(), ++made);
   BVFileSpec beside = file;
   beside.SetName(pending + name.Mid(base.GetLength()));
@@ -73,18 +67,12 @@ void PendingOutputs::Complete() {
     for (i32 i = 0; i < files->GetCount(); ++i) {
       const BVFileSpec file = files->GetAt(i), place = GetPlace(file);
       if (place == file) continue;
-      if (BVSystem::FileExists(file)) Move(file, place);
+      if (BVSystem::FileExists(file)) {
+        const std::string to = platform::ResolveLinks(place.GetSystemPath().CStr());
+        const i32 error = platform::ReplaceFile(file.GetSystemPath().CStr(), to);
+        if (error) BVError::ThrowSystemError(error, to.c_str());
+      }
       (*files)[i] = place;
     }
   }
-}
-
-void PendingOutputs::Move(const BVFileSpec& file, const BVFileSpec& place) {
-  const std::string from = file.GetSystemPath().CStr();
-  const std::string to = platform::ResolveLinks(place.GetSystemPath().CStr());
-  // A link may lead to another disk.
-  const std::string beside = to.substr(0, to.rfind('/') + 1) + file.GetName().CStr() + ".new";
-  i32 error = platform::MoveFile(from, beside);
-  if (!error && (error = platform::ReplaceFile(beside, to))) platform::RemoveFile(beside);
-  if (error) BVError::ThrowSystemError(error, to.c_str());
 }

@@ -23,7 +23,6 @@ class PendingOutputs {
 
   void Add(BVFileSpec& file);
   BVFileSpec GetPlace(const BVFileSpec& file) const;
-  static void Move(const BVFileSpec& file, const BVFileSpec& place);
 
   ConversionJob& job_;
   BVArray<Name> names_;  // without their extensions
