@@ -97,6 +97,7 @@ class LinkBuilder {
   void MakeExceptions();
   void ChooseInversion();
   void ChooseByLinkType();
+  BVPtr<BVInvColorTrafo> NewSearch() const;
   void UseSeparation(const BVPtr<BVColorSeparationBase>& separation);
   void SetUpSearch();
   void MapOutOfGamut();
@@ -417,93 +418,90 @@ void LinkBuilder::ChooseInversion() {
   if (!inversion_.ready == !inversion_.search) BVRaise(BVError::UnexpectedErr, kSource, 2281);
 }
 
+BVPtr<BVInvColorTrafo> LinkBuilder::NewSearch() const {
+  switch (params_.linkType) {
+    case kLinkKeepSeparation:
+    case kLinkProfileSeparation:
+    case kLinkNormalizedSeparation:
+    case kLinkInkControl:
+    case kLinkCompensateInkTotal:
+      return BVNew<BVInvColorTrafoKeepSeparation>(1u);
+    case kLinkPreferBlack:
+    case kLinkLessBlack:
+    case kLinkOverlay:
+    case kLinkOverlaySeparation:
+      return BVNew<BVInvColorTrafoPreferBlack>(0.0, 100.0, 0.0, 100.0);
+    case kLinkOptimizeBlack:
+    case kLinkBlackOnly:
+      return BVNew<BVInvColorTrafoOptimizeBlack>();
+    case kLinkOptimizeCMYK:
+    case kLinkSeparationPlusBlack:
+      return BVNew<BVInvColorTrafoOptimizeCMYK>();
+    case kLinkKeepBlack:
+      return BVNew<BVInvColorTrafoOptimizeCMY>();
+    case kLinkSaveInk:
+      return BVNew<BVInvColorTrafoBlackAmount>();
+    default:
+      BVRaise(BVError::UndefProc, kSource, 2245);
+  }
+}
+
 void LinkBuilder::ChooseByLinkType() {
-  Inversion& inversion = inversion_;
+  const u32 type = params_.linkType;
+  const BVPtr<BVColorSeparationBase>& separation = params_.separation;
+  if (type == kLinkMaxBlack) return UseSeparation(BVNew<BVMaxKSeparation>(black_, inkTotal_, 0.0));
+  if (type == kLinkMinBlack) return UseSeparation(BVNew<BVMinKSeparation>(black_, inkTotal_));
+  if (type == kLinkNewSeparation) return UseSeparation(separation);
+
   const BVLinkBlack black{.replaceCMY = params_.replaceCMY,
                           .addBlack = params_.addBlack,
                           .addCMY = params_.addCMY,
                           .maxBlack = black_.GetDim() > 3 ? black_[3] : 100,
                           .options = blackOptions_};
-  const auto keepSeparation = [&] { inversion.search = BVNew<BVInvColorTrafoKeepSeparation>(1u); };
-  const auto preferBlack = [&] {
-    inversion.search = BVNew<BVInvColorTrafoPreferBlack>(0.0, 100.0, 0.0, 100.0);
-  };
-  const auto useOverlay = [&](const BVPtr<BVColorSeparationBase>& separation) {
-    preferBlack();
-    inversion.deviceStage =
-        BVNew<BVOverlaySeparationSetRefColorTrafo>(separation, black, inversion.search);
-  };
-  switch (params_.linkType) {
-    case kLinkMaxBlack:
-      return UseSeparation(BVNew<BVMaxKSeparation>(black_, inkTotal_, 0.0));
-    case kLinkMinBlack:
-      return UseSeparation(BVNew<BVMinKSeparation>(black_, inkTotal_));
-    case kLinkNewSeparation:
-      return UseSeparation(params_.separation);
-    case kLinkLessBlack:
-      preferBlack();
-      inversion.deviceStage = BVNew<BVBlackMinus20SetRefColorTrafo>(inversion.search);
-      return;
+  const BVPtr<BVInvColorTrafo> search = inversion_.search = NewSearch();
+  BVPtr<BVSetRefColorTrafo>&deviceStage = inversion_.deviceStage,
+  &colorStage = inversion_.colorStage;
+  switch (type) {
     case kLinkProfileSeparation:
       if (!params_.dstInvTrafo) BVRaise(BVError::UnexpectedErr, kSource, 2102);
-      keepSeparation();
-      inversion.colorStage =
-          BVNew<BVPCSSetRefColorTrafo>(inversion.search, params_.dstInvTrafo, dstException_);
-      return;
-    case kLinkInkControl:
-      keepSeparation();
-      inversion.deviceStage = BVNew<BVInkControlSetRefColorTrafo>(black, inversion.search);
-      return;
-    case kLinkSaveInk:
-      inversion.search = BVNew<BVInvColorTrafoBlackAmount>();
-      inversion.deviceStage = BVNew<BVInkSavingSetRefColorTrafo>(black, inversion.search);
-      return;
-    case kLinkOverlay:
-      return useOverlay(nullptr);
-    case kLinkOverlaySeparation:
-      return useOverlay(params_.separation);
+      colorStage = BVNew<BVPCSSetRefColorTrafo>(search, params_.dstInvTrafo, dstException_);
+      break;
     case kLinkNormalizedSeparation:
-      keepSeparation();
-      inversion.colorStage = BVNew<BVPCSSetNormalizedCMYKRefColorTrafo>(
-          inversion.search, NewSeparatingInverse(params_.separation.GetOrNull()), black);
-      return;
+      colorStage = BVNew<BVPCSSetNormalizedCMYKRefColorTrafo>(
+          search, NewSeparatingInverse(separation.GetOrNull()), black);
+      break;
     case kLinkSeparationPlusBlack: {
-      inversion.search = BVNew<BVInvColorTrafoOptimizeCMYK>();
-      inversion.search->SetRefWeight(0.01);  // decides between values of one colour, no more
-      const BVPtr<BVTrafo> separate = NewSeparatingInverse(params_.separation.GetOrNull());
-      inversion.deviceStage = BVNew<BVCMYKPlusKSetRefColorTrafo>(
-          BVPtr<BVTrafo>(new BVTrafoList{source_, separate}, true), inversion.search);
-      return;
+      search->SetRefWeight(0.01);  // decides between values of one colour, no more
+      const BVPtr<BVTrafo> separate = NewSeparatingInverse(separation.GetOrNull());
+      deviceStage = BVNew<BVCMYKPlusKSetRefColorTrafo>(
+          BVPtr<BVTrafo>(new BVTrafoList{source_, separate}, true), search);
+      break;
     }
+    case kLinkOverlay:
+    case kLinkOverlaySeparation:
+      deviceStage = BVNew<BVOverlaySeparationSetRefColorTrafo>(
+          type == kLinkOverlay ? nullptr : separation, black, search);
+      break;
+    case kLinkInkControl:
+      deviceStage = BVNew<BVInkControlSetRefColorTrafo>(black, search);
+      break;
+    case kLinkSaveInk:
+      deviceStage = BVNew<BVInkSavingSetRefColorTrafo>(black, search);
+      break;
+    case kLinkLessBlack:
+      deviceStage = BVNew<BVBlackMinus20SetRefColorTrafo>(search);
+      break;
     case kLinkBlackOnly:
-      inversion.search = BVNew<BVInvColorTrafoOptimizeBlack>();
-      inversion.deviceStage = BVNew<BVSetBlackOnlyRefColorTrafo>(inversion.search);
-      return;
+      deviceStage = BVNew<BVSetBlackOnlyRefColorTrafo>(search);
+      break;
     case kLinkCompensateInkTotal:
-      keepSeparation();
-      inversion.deviceStage = BVNew<BVCompensateTACSetRefColorTrafo>(50.0, inversion.search);
-      return;
-    case kLinkKeepSeparation:
-      keepSeparation();
-      break;
-    case kLinkKeepBlack:
-      inversion.search = BVNew<BVInvColorTrafoOptimizeCMY>();
-      break;
-    case kLinkPreferBlack:
-      preferBlack();
-      break;
-    case kLinkOptimizeBlack:
-      inversion.search = BVNew<BVInvColorTrafoOptimizeBlack>();
-      break;
-    case kLinkOptimizeCMYK:
-      inversion.search = BVNew<BVInvColorTrafoOptimizeCMYK>();
+      deviceStage = BVNew<BVCompensateTACSetRefColorTrafo>(50.0, search);
       break;
     default:
-      BVRaise(BVError::UndefProc, kSource, 2245);
+      deviceStage = BVNew<BVSetRefColorTrafo>(search);
   }
-  inversion.deviceStage = BVNew<BVSetRefColorTrafo>(inversion.search);
-  if (params_.linkType == kLinkKeepBlack || params_.linkType == kLinkPreferBlack) {
-    inversion.deviceStage->SetColorTrafo(NewBlackCurves());
+  if (type == kLinkKeepBlack || type == kLinkPreferBlack) {
+    deviceStage->SetColorTrafo(NewBlackCurves());
   }
 }
 

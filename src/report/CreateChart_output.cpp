@@ -126,10 +126,9 @@ void BVCreateChartPixMap::Begin() {
   const BVArray<BVString>& names = GetChannelNames();
   if (names.IsEmpty()) return image_->SetImageResources(nullptr);
   // TIFF files have the four inks of a press in their colour space; the others follow it.
-  const char* const kProcess[] = {"Cyan", "Magenta", "Yellow", "Black"};
   i32 first = 0;
   if (file_.GetFileKind() == BVFileSpec::kTIFF && names.GetCount() >= 4) {
-    while (first < 4 && names[first] == kProcess[first]) ++first;
+    while (first < 4 && names[first] == BVColors::kProcessInks[first]) ++first;
     if (first < 4) first = 0;
   }
   BVArray<BVString> extraNames;

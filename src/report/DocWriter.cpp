@@ -1,14 +1,9 @@
 #include "report/DocWriter.h"
 
 #include "base/io/NewFile.h"
-#include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "report/DocWriterRecorder.h"
-#include "report/HTMLWriter.h"
-#include "report/PDFWriter.h"
-#include "report/TextWriter.h"
-#include "report/XMLWriter.h"
 
 namespace {
 
@@ -320,24 +315,6 @@ void BVDocWriter::FillGradient2D(i32 columns, i32 rows, const BVString& color1,
 }
 
 // Free functions.
-
-BVPtr<BVDocWriter> CreateDocWriter(u32 fileKind) {
-  switch (fileKind) {
-    case BVFileSpec::kText:
-      if (BVGlobalSettings::GetBool("DocWriterRecorderText", false, true)) {
-        return BVNew<BVDocWriterRecorder>();
-      }
-      return BVNew<BVTextWriter>();
-    case BVFileSpec::kPDF:
-      return BVNew<BVPDFWriter>();
-    case BVFileSpec::kHTML:
-      return BVNew<BVHTMLWriter>();
-    case BVFileSpec::kXML:
-      return BVNew<BVXMLWriter>();
-    default:
-      BVRaise(BVError::GeneralErr, "BVDocWriter", __LINE__);
-  }
-}
 
 BVString MakeAttribute(const BVString& name, const BVString& value) {
   return (name + "=" + value).Quote() + " ";

@@ -53,7 +53,7 @@ BVArray<ToneValueDataSet> MakeToneValues(i32 count) {
     values[i] = 100.0 * i / (count - 1);
     increases[i] = values[i] * (100 - values[i]) / 200;
   }
-  series.channels.Add({"Cyan", values, BVVector(1, 0, 1.45)});
+  series.channels.Add({"Cyan", values, BVVector::Of(1.45)});
   series.curves.SetChannel(0, values, increases);
   return {series, series};
 }

@@ -11,6 +11,7 @@
 #include "base/io/ReadAll.h"
 #include "chart/model/ChartInfo.h"
 #include "color/space/Colors.h"
+#include "color/space/InkColorSpace.h"
 
 namespace {
 
@@ -58,11 +59,6 @@ constexpr struct {
                    {"2y", "Medium Yellow"},
                    {"2k", "Medium Black"},
                    {"1k", "Light Light Black"}};
-
-bool IsSpectral(u32 type) {
-  return type == kColorReflectance || type == kColorEmission || type == kColorTransmission ||
-         type == kColorDensity;
-}
 
 bool IsBlank(char c) {
   return c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == '\0';
@@ -163,7 +159,7 @@ class ChannelNames {
     if (names_.Find(name) < 0) names_.Add(name);
   }
   void AddCMYKInFront() {
-    BVArray<BVString> all = {"Cyan", "Magenta", "Yellow", "Black"};
+    BVArray<BVString> all = BVInkColorSpace::MakeCMYK().GetChannelNames();
     for (const BVString& name : names_) all.Add(name);
     names_ = all;
   }
@@ -317,8 +313,8 @@ class GroupFinder {
     if (type == selected_) return false;
     if (type == target_) return true;
     if (BVColors::IsTypeClass(target_) && BVColors::GetTypeClass(type) == target_) {
-      if (IsSpectral(type)) return true;
-      return type == kColorLab ? !IsSpectral(selected_) : selected_ == 0;
+      if (BVColors::IsMeasurementType(type)) return true;
+      return type == kColorLab ? !BVColors::IsMeasurementType(selected_) : selected_ == 0;
     }
     if (target_ == 0 && selected_ == 0) return true;
     return !exact_ && BVColors::IsDeviceType(type) && BVColors::AreTypesCompatible(type, target_);
@@ -327,14 +323,17 @@ class GroupFinder {
   void Offer(u32 type, i32 column, i32 firstChannel) {
     Found(type);
     if (!Wants(type)) return;
+    if (!BVColors::IsMeasurementType(type)) return Select(type, column);
     selected_ = type;
     Reset();
-    if (IsSpectral(type)) {
-      columns_[firstChannel] = column;
-    } else {
-      const i32 count = std::min(BVColors::GetChannelCount(type), kMaxGroupChannels);
-      for (i32 channel = 0; channel < count; ++channel) columns_[channel] = column + channel;
-    }
+    columns_[firstChannel] = column;
+  }
+  // With a column for each channel from that one on.
+  void Select(u32 type, i32 column) {
+    selected_ = type;
+    Reset();
+    const i32 count = std::min(BVColors::GetChannelCount(type), kMaxGroupChannels);
+    for (i32 channel = 0; channel < count; ++channel) columns_[channel] = column + channel;
   }
 
   bool BeginGroup(const BVString& field, i32 column) {
@@ -410,40 +409,34 @@ class GroupFinder {
 
   // An ink on top of those before it makes a type with one more channel.
   void AddExtraInk(const BVString& field, i32 column, ChannelNames& names) {
+    const u32 last = types_.IsEmpty() ? 0 : types_.Last();
+    if (!BVColors::IsInkType(last)) return BeginWithSpotInk(field, column);
     const char* name = nullptr;
     for (const auto& ink : kExtraInks) {
       if (field == ink.field) name = ink.name;
     }
-    const u32 last = types_.IsEmpty() ? 0 : types_.Last();
-    if (BVColors::IsInkType(last) && (name || field.Find("SPOT_") >= 0)) {
-      const i32 channel = BVColors::GetChannelCount(last);
-      if (channel >= kMaxGroupChannels) {
-        BVRaise(BVError::FormatErr, "IT8FormatReader", __LINE__, "Too many inks");
-      }
-      const u32 grown = BVColors::GetNCLRColorType(channel + 1);
-      types_.Last() = grown;
-      const bool wanted = WantsGrown(grown);
-      if (last == kColorCMYK && !hasProcessNames_) {
-        hasProcessNames_ = true;
-        names.AddCMYKInFront();
-        if (wanted) {
-          Reset();
-          for (i32 i = 0; i < 4; ++i) columns_[i] = column - 4 + i;
-        }
-      }
-      if (name) names.Add(name);
-      if (wanted) {
-        selected_ = grown;
-        columns_[channel] = column;
-      }
-    } else if (!BVColors::IsInkType(last) && field == "SPOT_1" &&
-               !BVColors::IsDeviceType(selected_)) {
-      Found(kColor1CLR);
-      if (!WantsGrown(kColor1CLR)) return;
-      selected_ = kColor1CLR;
-      Reset();
-      columns_[0] = column;
+    if (!name && field.Find("SPOT_") < 0) return;
+    const i32 channel = BVColors::GetChannelCount(last);
+    if (channel >= kMaxGroupChannels) {
+      BVRaise(BVError::FormatErr, "IT8FormatReader", __LINE__, "Too many inks");
     }
+    const u32 grown = BVColors::GetNCLRColorType(channel + 1);
+    types_.Last() = grown;
+    const bool wanted = WantsGrown(grown);
+    if (last == kColorCMYK && !hasProcessNames_) {
+      hasProcessNames_ = true;
+      names.AddCMYKInFront();
+      if (wanted) Select(kColorCMYK, column - 4);
+    }
+    if (name) names.Add(name);
+    if (!wanted) return;
+    selected_ = grown;
+    columns_[channel] = column;
+  }
+  void BeginWithSpotInk(const BVString& field, i32 column) {
+    if (field != "SPOT_1" || BVColors::IsDeviceType(selected_)) return;
+    Found(kColor1CLR);
+    if (WantsGrown(kColor1CLR)) Select(kColor1CLR, column);
   }
   bool WantsGrown(u32 type) const {
     return type == target_ || target_ == 0 || BVColors::IsSameClass(type, target_);
@@ -492,7 +485,6 @@ BVString FindInkName(const BVString& text) {
 
 // Four inks of any name are CMYK when these are their names.
 bool AreCMYKNames(const BVChartInfo& info) {
-  constexpr const char* kNames[] = {"Cyan", "Magenta", "Yellow", "Black"};
   for (i32 channel = 0; channel < 4; ++channel) {
     BVString name = info.GetChannelInfo(channel);
     if (name.IsEmpty()) {
@@ -500,7 +492,7 @@ bool AreCMYKNames(const BVChartInfo& info) {
           info.GetValue(BVString::Format("LGOMCCHANNEL%02d", channel + 1),
                         info.GetValue(BVString::Format("LGOMCCHANNEL%d", channel + 1))));
     }
-    if (name != kNames[channel]) return false;
+    if (name != BVColors::kProcessInks[channel]) return false;
   }
   return true;
 }
@@ -685,7 +677,7 @@ BVMatrix IT8FormatReader::GetData(u32 type, bool exact, BVChartInfo* info) const
 
   BVMatrix data = table_->ReadValues(groups.GetSelected(), groups.GetColumns());
   if (data.IsEmpty()) return data;
-  if (IsSpectral(data.GetType())) FillSpectrum(data, groups.GetColumns());
+  if (BVColors::IsMeasurementType(data.GetType())) FillSpectrum(data, groups.GetColumns());
   AdjustScale(data, table_->IsOfArgyll());
   if (groups.CountsLight()) {
     for (i32 i = 0; i < data.GetCols(); ++i) data.UncheckedAt(0, i) = 100 - data.Get(0, i);
@@ -695,22 +687,12 @@ BVMatrix IT8FormatReader::GetData(u32 type, bool exact, BVChartInfo* info) const
 }
 
 BVString GetFieldName(u32 type, i32 channel, u32 flags) {
-  const BVString wavelength = BVString().FromInt(GetWavelength(channel));
-  if (type == kColorDensity) return "Density_" + wavelength;
-  if (type == kColorEmission) return "E_" + wavelength;
-  if (type == kColorReflectance) return "SPECTRAL_NM_" + wavelength;
-  if (type == kColorTransmission) return "T_" + wavelength;
-
-  const i32 count = BVColors::GetChannelCount(type);
-  const BVString number = BVString().FromInt(channel + 1);
-  const bool isNColor = BVColors::IsNColorType(type);
-  if ((flags & kFieldForWriting) && isNColor) {
-    if (type == kColor1CLR || (flags & kFieldSpot)) return "SPOT_" + number;
-    if (flags & kFieldProcessColor) return BVString::Format("PC%d_%d", count, channel + 1);
+  if ((flags & kFieldForWriting) && BVColors::IsNColorType(type)) {
+    if (type == kColor1CLR || (flags & kFieldSpot)) return BVString::Format("SPOT_%d", channel + 1);
+    if (flags & kFieldProcessColor) {
+      return BVString::Format("PC%d_%d", BVColors::GetChannelCount(type), channel + 1);
+    }
   }
-  BVString name = BVColors::GetTypeName(type);
-  if (count < 2) return name;
-  if (count > 4 || count > name.GetLength() || isNColor) return name + "_" + number;
-  name = name + "_" + BVString(name.GetAt(channel));
+  const BVString name = BVColors::GetChannelName(type, channel);
   return type == kColorLab ? name.ToUpper() : name;
 }
