@@ -29,9 +29,9 @@ struct Chart {
     for (i32 i = 0; i < kPatches; ++i) {
       const BVVector x = device.GetColumn(i) / 100;
       const double light = 1 - 0.85 * std::pow(x[3], 0.8);
-      measured.SetColumn(
-          i, BVVector(3, 0, (95 - 35 * x[0] - 45 * x[1] - 7 * x[2]) * light,
-                      (72 * x[1] - 36 * x[0]) * light, (90 * x[2] - 45 * x[0] - 5 * x[1]) * light));
+      measured.SetColumn(i, BVVector::Of((95 - 35 * x[0] - 45 * x[1] - 7 * x[2]) * light,
+                                         (72 * x[1] - 36 * x[0]) * light,
+                                         (90 * x[2] - 45 * x[0] - 5 * x[1]) * light));
     }
   }
   BVMatrix device, measured;
@@ -115,7 +115,7 @@ void Search_Device(benchmark::State& state) {
   i32 i = 0;
   for (auto _ : state) {
     error.target = colors.GetColumn(i++ % 1024);
-    BVVector x(4, 0, 50, 50, 50, 50);
+    BVVector x = BVVector::Of(50, 50, 50, 50);
     Search search;
     search.SetStartStep(25);
     search.SetPrecision(0.1);

@@ -13,7 +13,7 @@ BVArray<BVVector> MakeColors() {
   std::mt19937 random(1);
   BVArray<BVVector> colors(4096);
   for (BVVector& color : std::span(colors.GetBuffer(), 4096)) {
-    color = BVVector(4, 0, random() / 4e9, random() / 4e9, random() / 4e9, random() / 4e9);
+    color = BVVector::Of(random() / 4e9, random() / 4e9, random() / 4e9, random() / 4e9);
   }
   return colors;
 }

@@ -82,14 +82,14 @@ BENCHMARK(Matrix_PseudoInverse)->Arg(kNormalEquations)->Arg(kSingularValues);
 
 void PointSet_Nearest(benchmark::State& state) {
   const BVMatrix a = Random(3, 1617);
-  const BVVector point(3, 0, 0.4, 0.5, 0.6);
+  const BVVector point = BVVector::Of(0.4, 0.5, 0.6);
   for (auto _ : state) benchmark::DoNotOptimize(FindNearestColumn(a, point));
 }
 BENCHMARK(PointSet_Nearest);
 
 void PointSet_NearestPlain(benchmark::State& state) {
   const BVMatrix a = Random(3, 1617);
-  const BVVector point(3, 0, 0.4, 0.5, 0.6);
+  const BVVector point = BVVector::Of(0.4, 0.5, 0.6);
   for (auto _ : state) {
     double best = DBL_MAX;
     i32 nearest = -1;

@@ -3,6 +3,9 @@
 # Results must not depend on the processor: no fused or reordered arithmetic.
 add_compile_options(-ffp-contract=off -fno-math-errno -fno-trapping-math)
 add_compile_options(-Wall -Wextra -Wno-unused-parameter)
+# What base/core/Mutex.h says of members and functions.
+add_compile_options(
+  "$<$<COMPILE_LANG_AND_ID:CXX,Clang>:-Wthread-safety;-Werror=thread-safety>")
 add_compile_options(-fno-semantic-interposition)
 if(NOT TINTORA_INTERNALS)
   add_compile_options(-fvisibility=hidden $<$<COMPILE_LANGUAGE:CXX>:-fvisibility-inlines-hidden>)

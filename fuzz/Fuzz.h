@@ -4,4 +4,15 @@
 
 #include <string>
 
+#include "base/core/Error.h"
+
 void Fuzz(const std::string& data);
+
+// One bad object does not keep the others from being used.
+template <class Function>
+void Try(const Function& function) {
+  try {
+    function();
+  } catch (const BVError&) {
+  }
+}

@@ -9,15 +9,6 @@
 
 namespace {
 
-// One bad page does not keep the others from being used.
-template <class Function>
-void Try(const Function& function) {
-  try {
-    function();
-  } catch (const BVError&) {
-  }
-}
-
 // Copies what pages and forms draw, and finishes the document.
 class Processor : public PDFBasicProcessor {
  protected:

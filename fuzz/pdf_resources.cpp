@@ -8,15 +8,6 @@
 
 namespace {
 
-// One bad object does not keep the others from being used.
-template <class Function>
-void Try(const Function& function) {
-  try {
-    function();
-  } catch (const BVError&) {
-  }
-}
-
 void UseColorSpace(const PDFObj& space) {
   DescribePDFColorSpace(space);
   Try([&] { GetPDFInitialColor(space); });

@@ -2,13 +2,13 @@
 #include <algorithm>
 #include <iterator>
 
+#include "api/DataSet.h"
 #include "api/Frame.h"
 #include "base/io/TinyXMLWriter.h"
 #include "base/settings/GlobalSettings.h"
 #include "chart/format/CxFWriter.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
-#include "color/space/DataSet.h"
 #include "measure/MeasCoTools.h"
 
 namespace {
@@ -156,10 +156,6 @@ BVTNRCorrection* FromHandle(BVCorrectionRef handle) {
   return reinterpret_cast<BVTNRCorrection*>(handle);
 }
 
-i32 RecordArgument(i32 line) {
-  return RecordError(BVError::ArgErr, "Corrections", line);
-}
-
 BVMatrix GetChartData(const BVColorChart& chart, u32 type) {
   const BVMatrix data = chart.GetData(type);
   if (data.IsEmpty()) BVRaise(BVError::IndexError, kSource, __LINE__, "no such data");
@@ -175,7 +171,7 @@ void CopySample(const BVMatrix& data, u32 index, u32 capacity, double* values) {
 }
 
 i32 RunOnFile(BVCorrectionRef correction, const char* command, BVFileSpecRef file) {
-  if (!file) return RecordArgument(__LINE__);
+  if (!file) return RecordArgument("Corrections", __LINE__);
   return BVDoCorrection(correction, command, FromHandle(file)->GetPath().CStr(), nullptr, nullptr);
 }
 
@@ -192,7 +188,7 @@ void BVFreeBVCorrectionRef(BVCorrectionRef correction) {
 int32_t BVDoCorrection(BVCorrectionRef correction, const char* command, const char* value,
                        BVProgressCallback cb, void* user) {
   return RunExport([&]() -> i32 {
-    if (!correction) return RecordArgument(__LINE__);
+    if (!correction) return RecordArgument("Corrections", __LINE__);
     BVCallBackProgress progress(cb, user);
     FromHandle(correction)->Run(TextOf(command), TextOf(value), progress.GetOrNull());
     return 0;
@@ -210,7 +206,7 @@ int32_t BVCorrectionWriteData(BVCorrectionRef correction, BVFileSpecRef file) {
 int32_t BVCorrectionSetData(BVCorrectionRef correction, uint32_t count,
                             const BVVectorDataSet* device, const BVVectorDataSet* cie) {
   return RunExport([&]() -> i32 {
-    if (!correction) return RecordArgument(__LINE__);
+    if (!correction) return RecordArgument("Corrections", __LINE__);
     FromHandle(correction)
         ->LoadChart(BVColorChart(DataSetToMatrix(count, device), DataSetToMatrix(count, cie)));
     return 0;
@@ -221,7 +217,7 @@ int32_t BVCorrectionGetDataInfo(BVCorrectionRef correction, uint32_t* samples,
                                 uint32_t* deviceChannels, uint32_t* cieChannels,
                                 uint32_t* deviceType, uint32_t* cieType) {
   return RunExport([&]() -> i32 {
-    if (!correction) return RecordArgument(__LINE__);
+    if (!correction) return RecordArgument("Corrections", __LINE__);
     const BVColorChart chart = FromHandle(correction)->GetChart();
     const BVMatrix device = GetChartData(chart, kClassDevice), cie = GetChartData(chart, kClassCIE);
     const auto answer = [](uint32_t* address, auto value) {
@@ -240,7 +236,7 @@ int32_t BVCorrectionGetDataSample(BVCorrectionRef correction, uint32_t index,
                                   uint32_t deviceCapacity, uint32_t cieCapacity, double* device,
                                   double* cie) {
   return RunExport([&]() -> i32 {
-    if (!correction) return RecordArgument(__LINE__);
+    if (!correction) return RecordArgument("Corrections", __LINE__);
     const BVColorChart chart = FromHandle(correction)->GetChart();
     if (deviceCapacity > 0 && device) {
       CopySample(GetChartData(chart, kClassDevice), index, deviceCapacity, device);

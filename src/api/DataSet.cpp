@@ -1,4 +1,4 @@
-#include "color/space/DataSet.h"
+#include "api/DataSet.h"
 
 #include "color/space/Colors.h"
 

@@ -231,7 +231,7 @@ TEST_F(Profiles, MakeTransforms) {
   plain.SetXYZTag(FourCC("gXYZ"), BVVector(3, kXYZ, 38.52, 71.69, 9.71));
   plain.SetXYZTag(FourCC("bXYZ"), BVVector(3, kXYZ, 14.31, 6.06, 71.41));
   for (const u32 tag : {FourCC("rTRC"), FourCC("gTRC"), FourCC("bTRC")}) {
-    plain.SetCurveTag(tag, BVVector(1, 0, 2.2));
+    plain.SetCurveTag(tag, BVVector::Of(2.2));
   }
   plain.WriteFile(BVFileSpec((folder + "plain.icc").c_str()));
   BVFileSpecRef file = BVName2FileSpec(BVNewFileSpecRef(), (folder + "plain.icc").c_str());

@@ -1,11 +1,11 @@
 // Converting files: starting and ending it, the configurations of hosts.
 #include <filesystem>
-#include <mutex>
 #include <optional>
 
 #include "api/FileConversion.h"
 #include "api/Frame.h"
 #include "base/core/Error.h"
+#include "base/core/Mutex.h"
 #include "base/core/Version.h"
 #include "base/io/IterateDir.h"
 #include "base/io/NewFile.h"
@@ -14,6 +14,7 @@
 #include "base/settings/GlobalSettings.h"
 #include "convert/job/ImageTrafo.h"
 #include "convert/job/JobSetup.h"
+#include "convert/job/PDFRasterizer.h"
 #include "convert/setup/AutoSetup.h"
 #include "convert/setup/Import.h"
 #include "convert/setup/QuickSetupSettings.h"
@@ -24,22 +25,19 @@
 
 namespace {
 
+constexpr const char* kSource = "FileConversion";
 constexpr char kCompany[] = "Brenvolt";
 constexpr i32 kMaxLogSize = 1 << 20;
 
 // The server of the process, null before the start and after the end.
 struct ServerPlace {
-  std::mutex mutex;  // a thread may ask for the server while another one ends it
-  BVPtr<BVColorServer> server;
+  BVMutex mutex;  // a thread may ask for the server while another one ends it
+  BVPtr<BVColorServer> server BV_GUARDED_BY(mutex);
 };
 
 ServerPlace& GetServerPlace() {
   static auto* const place = new ServerPlace;  // outlives the exit of the program
   return *place;
-}
-
-i32 RecordArgument(i32 line) {
-  return RecordError(BVError::ArgErr, "FileConversion", line);
 }
 
 BVFileConversion* FromHandle(BVFileConversionRef handle) {
@@ -94,6 +92,7 @@ BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resource
   LoadImportedGradations();
   BVTrivoCMM::Get()->InitPresets(preferences.FindSubDataBase("TrivoCMM"), "DLCache4");
   BVICCTrafoMgr::Get()->Reset();  // its transforms were made with the presets of before
+  RegisterPDFRasterizerModule();
   const BVPtr<BVColorServer> server = BVNew<BVColorServer>();
   server->SetApplicationVersion(kVersionText);
   server->InitPresetStores();
@@ -123,9 +122,9 @@ void SaveNow(BVColorServer& server) {
 
 BVPtr<BVColorServer> GetColorServer() {
   ServerPlace& place = GetServerPlace();
-  const std::lock_guard lock(place.mutex);
+  const BVLock lock(place.mutex);
   const BVPtr<BVColorServer> server = place.server;
-  if (!server) BVRaise(BVError::InitializationError, "FileConversion", __LINE__);
+  if (!server) BVRaise(BVError::InitializationError, kSource, __LINE__);
   return server;
 }
 
@@ -133,7 +132,7 @@ void BVFileConversion::LoadConfiguration(const BVString& name) {
   const BVMutexLock lock = server_->Lock();
   const BVConfiguration& configurations = server_->GetConfigurations();
   const i32 found = configurations.FindPresetByValue("Name", name, false);
-  if (found < 0) BVRaise(BVError::NotFound, "FileConversion", __LINE__, name.CStr());
+  if (found < 0) BVRaise(BVError::NotFound, kSource, __LINE__, name.CStr());
   configurations.GetPresetData(found, configuration_);
   key_ = configurations.GetPresetName(found);
 }
@@ -179,7 +178,7 @@ void BVFileConversion::ConvertFile(const BVFileSpec& source, const BVFileSpec& d
   job.report = &report;
   for (const BVFileSpec* file : {&source, &destination}) {
     if (IsSamePlace(reportFile, *file)) {
-      BVRaise(BVError::ArgErr, "FileConversion", __LINE__, "The report would replace the file");
+      BVRaise(BVError::ArgErr, kSource, __LINE__, "The report would replace the file");
     }
   }
   std::optional<BVNewFile> stream;  // Save would wait for the disk, as it does for settings
@@ -199,7 +198,7 @@ void BVFileConversion::ConvertFile(const BVFileSpec& source, const BVFileSpec& d
 int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFolder) {
   return RunExport([&] {
     ServerPlace& place = GetServerPlace();
-    const std::lock_guard lock(place.mutex);
+    const BVLock lock(place.mutex);
     if (!place.server) place.server = StartServer(workingFolder, resourcesFolder);
   });
 }
@@ -207,7 +206,7 @@ int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFol
 int32_t BVDeInitFileConversion(void) {
   return RunExport([] {
     ServerPlace& place = GetServerPlace();
-    const std::lock_guard lock(place.mutex);
+    const BVLock lock(place.mutex);
     const BVPtr<BVColorServer> server = place.server;
     if (!server) return;
     const BVMutexLock configurations = server->Lock();
@@ -227,24 +226,24 @@ void BVFreeFileConversionRef(BVFileConversionRef conversion) {
 }
 
 int32_t BVFileConversionLoadConfig(BVFileConversionRef conversion, const char* name) {
-  if (!conversion) return RecordArgument(__LINE__);
+  if (!conversion) return RecordArgument(kSource, __LINE__);
   return RunExport([&] { FromHandle(conversion)->LoadConfiguration(TextOf(name)); });
 }
 
 int32_t BVFileConversionSaveConfig(BVFileConversionRef conversion) {
-  if (!conversion) return RecordArgument(__LINE__);
+  if (!conversion) return RecordArgument(kSource, __LINE__);
   return RunExport([&] { FromHandle(conversion)->SaveConfiguration(); });
 }
 
 int32_t BVFileConversionSetOption(BVFileConversionRef conversion, const char* key,
                                   const char* value) {
-  if (!conversion) return RecordArgument(__LINE__);
+  if (!conversion) return RecordArgument(kSource, __LINE__);
   return RunExport([&] { FromHandle(conversion)->SetOption(TextOf(key), TextOf(value)); });
 }
 
 int32_t BVFileConversionGetOption(BVFileConversionRef conversion, const char* key, char* buffer,
                                   int32_t size) {
-  if (!conversion || !buffer) return RecordArgument(__LINE__);
+  if (!conversion || !buffer) return RecordArgument(kSource, __LINE__);
   return RunExport([&] {
     return CopyToHost(FromHandle(conversion)->GetConfiguration().GetString(TextOf(key)), buffer,
                       size);
@@ -254,7 +253,7 @@ int32_t BVFileConversionGetOption(BVFileConversionRef conversion, const char* ke
 int32_t BVFileConversionGetTrafo(BVFileConversionRef conversion, uint32_t colorType,
                                  BVColorSpaceRef source, BVColorSpaceRef destination,
                                  uint32_t objectKind, BVTrafoRef* out) {
-  if (!conversion || !out) return RecordArgument(__LINE__);
+  if (!conversion || !out) return RecordArgument(kSource, __LINE__);
   *out = nullptr;
   return RunExport([&] {
     BVInkColorSpace result;
@@ -268,7 +267,7 @@ int32_t BVFileConversionGetTrafo(BVFileConversionRef conversion, uint32_t colorT
 int32_t BVConvertFile(BVFileConversionRef conversion, BVFileSpecRef source,
                       BVFileSpecRef destination, BVFileSpecRef report, BVProgressCallback cb,
                       void* user) {
-  if (!conversion) return RecordArgument(__LINE__);
+  if (!conversion) return RecordArgument(kSource, __LINE__);
   return RunExport([&] {
     const auto copy = [](BVFileSpecRef file) { return file ? *FromHandle(file) : BVFileSpec(); };
     BVCallBackProgress progress(cb, user);
@@ -291,10 +290,10 @@ int32_t BVAutoSetupSetOption(BVAutoSetupRef setup, const char* name, const char*
 }
 
 int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup) {
-  if (!setup) return RecordArgument(__LINE__);
+  if (!setup) return RecordArgument(kSource, __LINE__);
   return RunExport([&] {
     const BVDataBase& options = *FromHandle(setup);
-    if (!options.HasKey("Type")) BVRaise(BVError::NotFound, "FileConversion", __LINE__, "Type");
+    if (!options.HasKey("Type")) BVRaise(BVError::NotFound, kSource, __LINE__, "Type");
     const i32 type = options.GetInt("Type");
     BVDataBase choices;
     choices.SetInt("QuickSetupType", type);
@@ -330,7 +329,7 @@ int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup) {
 }
 
 int32_t BVImport(const char* path, BVImportCallback fn, void* user) {
-  if (!path) return RecordArgument(__LINE__);
+  if (!path) return RecordArgument(kSource, __LINE__);
   return RunExport([&] {
     const BVPtr<BVColorServer> server = GetColorServer();
     BVMutexLock lock = server->Lock();

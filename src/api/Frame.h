@@ -44,6 +44,9 @@ auto MakeForHost(Work&& work) noexcept -> decltype(work()) {
 
 // An error that is recorded but not thrown; answers its code.
 i32 RecordError(i32 code, const char* source, i32 line, const char* text = nullptr) noexcept;
+inline i32 RecordArgument(const char* source, i32 line) noexcept {
+  return RecordError(BVError::ArgErr, source, line);
+}
 
 // "NAME: " and the format with its "%1", "%2" ... filled in, on the channel of exported calls.
 template <class... Values>

@@ -1,23 +1,21 @@
 // Tone curves from measured patches.
+#include "api/DataSet.h"
 #include "api/Frame.h"
 #include "color/curve/CalcColorLinearization.h"
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
-#include "color/space/DataSet.h"
 #include "device/gray/GrayBalance.h"
 
 namespace {
 
-i32 RecordArgument(i32 line) {
-  return RecordError(BVError::ArgErr, "Linearizations", line);
-}
+constexpr const char* kSource = "Linearizations";
 
 template <class Calculator>
 i32 CalcGrayBalance(BVTrafoRef handle, u32 count, const BVVectorDataSet* device,
                     const BVVectorDataSet* measured) {
   return RunExport([&]() -> i32 {
     const auto curves = GetTrafoAs<BVColorLinearization>(handle);
-    if (!curves || !device || !measured || count < 2) return RecordArgument(__LINE__);
+    if (!curves || !device || !measured || count < 2) return RecordArgument(kSource, __LINE__);
     Calculator(DataSetToMatrix(count, device), DataSetToMatrix(count, measured), 0).Calc(curves);
     return 0;
   });
@@ -29,11 +27,11 @@ int32_t BVCalcLinearization(BVTrafoRef handle, uint32_t count, const BVVectorDat
                             const BVVectorDataSet* measured, const double* inkLimits) {
   return RunExport([&]() -> i32 {
     const auto curves = GetTrafoAs<BVColorLinearization>(handle);
-    if (!curves || !device || !measured || count < 2) return RecordArgument(__LINE__);
+    if (!curves || !device || !measured || count < 2) return RecordArgument(kSource, __LINE__);
     const BVMatrix values = DataSetToMatrix(count, device),
                    colors = DataSetToMatrix(count, measured);
     const u32 type = device->colorType;
-    if (!BVColors::IsKnownType(type)) BVRaise(BVError::WrongDataType, "Linearizations", __LINE__);
+    if (!BVColors::IsKnownType(type)) BVRaise(BVError::WrongDataType, kSource, __LINE__);
     const BVVector limits = inkLimits ? BVVector(BVColors::GetChannelCount(type), type, inkLimits)
                                       : BVColors::GetBlack(type);
     BVCalcInkLimitColorLinearization(values, colors, limits, 0).Calc(curves);
@@ -47,10 +45,10 @@ int32_t BVCalcReferenceLinearization(BVTrafoRef handle, uint32_t count,
                                      const BVVectorDataSet* refMeasured) {
   return RunExport([&]() -> i32 {
     const auto curves = GetTrafoAs<BVColorLinearization>(handle);
-    if (!curves || !device || !measured || count < 2) return RecordArgument(__LINE__);
-    if (!refDevice || !refMeasured || refCount < 2) return RecordArgument(__LINE__);
+    if (!curves || !device || !measured || count < 2) return RecordArgument(kSource, __LINE__);
+    if (!refDevice || !refMeasured || refCount < 2) return RecordArgument(kSource, __LINE__);
     if (!BVColors::IsKnownType(device->colorType)) {
-      BVRaise(BVError::WrongDataType, "Linearizations", __LINE__);
+      BVRaise(BVError::WrongDataType, kSource, __LINE__);
     }
     BVCalcRefColorLinearization(DataSetToMatrix(count, device), DataSetToMatrix(count, measured),
                                 DataSetToMatrix(refCount, refDevice),
@@ -73,7 +71,7 @@ int32_t BVAdjustGrayBalance(BVTrafoRef handle, uint32_t count, const BVVectorDat
 int32_t BVLimitSlope(BVTrafoRef handle, double minSlope, double maxSlope) {
   return RunExport([&]() -> i32 {
     const auto curves = GetTrafoAs<BVColorLinearization>(handle);
-    if (!curves) return RecordArgument(__LINE__);
+    if (!curves) return RecordArgument(kSource, __LINE__);
     LimitLinearizationSlope(curves, minSlope, maxSlope);
     return 0;
   });

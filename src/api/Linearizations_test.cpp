@@ -137,7 +137,7 @@ TEST_F(CurveFiles, HoldTheCurvesOfALink) {
   display.SetXYZTag(FourCC("gXYZ"), BVVector(3, kColorXYZ, 38.5, 71.7, 9.7));
   display.SetXYZTag(FourCC("bXYZ"), BVVector(3, kColorXYZ, 14.3, 6.1, 71.4));
   for (const u32 tag : {FourCC("rTRC"), FourCC("gTRC"), FourCC("bTRC")}) {
-    display.SetCurveTag(tag, BVVector(1, 0, 2.2));
+    display.SetCurveTag(tag, BVVector::Of(2.2));
   }
   BVName2FileSpec(file, (folder + "display.acv").c_str());
   EXPECT_EQ(BVWriteProfile(reinterpret_cast<BVICCProfileRef>(&display), file, 0), 3);

@@ -1,8 +1,8 @@
 // Device links straight from two profiles, for hosts that need no settings.
+#include "api/DataSet.h"
 #include "api/ProfilerFrame.h"
 #include "chart/model/PredefinedCharts.h"
 #include "color/cie/ICCIntent.h"
-#include "color/space/DataSet.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
 #include "device/model/ColorInterpolation.h"
 #include "device/profile/DefaultProfiles.h"
@@ -12,9 +12,7 @@
 
 namespace {
 
-i32 RecordArgument(i32 line) {
-  return RecordError(BVError::ArgErr, "LinkProfiles", line);
-}
+constexpr const char* kSource = "LinkProfiles";
 
 // With the names of both profiles: conversions ask a link for its devices.
 void WriteLink(const BVFileSpec& file, BVTrafo* link, const BVFileSpec& source,
@@ -44,7 +42,7 @@ BVPtr<BVTrafo> Resample(BVTrafo& link, BVProgress* progress) {
 int32_t BVLinkProfiles(BVFileSpecRef output, BVFileSpecRef source, BVFileSpecRef destination,
                        int32_t gridPoints, int32_t intent, int32_t linkType, BVProgressCallback cb,
                        void* user) {
-  if (!source || !destination || !output) return RecordArgument(__LINE__);
+  if (!source || !destination || !output) return RecordArgument(kSource, __LINE__);
   TraceCall("BVLinkProfiles", "%1 %2 %3 %4 %5 %6", FromHandle(output), FromHandle(source),
             FromHandle(destination), gridPoints, intent, linkType);
   return RunProfiler([&] {
@@ -64,7 +62,7 @@ int32_t BVLinkProfiles(BVFileSpecRef output, BVFileSpecRef source, BVFileSpecRef
 
 int32_t BVLinkProfiles2Trafo(BVTrafoRef* out, BVFileSpecRef source, BVFileSpecRef destination,
                              uint32_t intent, uint32_t linkType) {
-  if (!source || !destination || !out) return RecordArgument(__LINE__);
+  if (!source || !destination || !out) return RecordArgument(kSource, __LINE__);
   TraceCall("BVLinkProfiles2Trafo", "%1 %2 %3 %4 %5", out, FromHandle(source),
             FromHandle(destination), intent, linkType);
   return RunProfiler([&] {
@@ -78,7 +76,7 @@ int32_t BVLinkProfilesEx(BVFileSpecRef output, BVFileSpecRef source, BVFileSpecR
                          const BVVectorDataSet* startDevice, const BVVectorDataSet* measured,
                          uint32_t gridPoints, uint32_t intent, BVProgressCallback cb, void* user) {
   if (!source || !destination || !output || intent != kIntentAbsolute) {
-    return RecordArgument(__LINE__);
+    return RecordArgument(kSource, __LINE__);
   }
   TraceCall("BVLinkProfilesEx", "%1 %2 %3 %4 %5 %6", FromHandle(output), FromHandle(source),
             FromHandle(destination), count, gridPoints, intent);

@@ -11,12 +11,9 @@
 
 namespace {
 
+constexpr const char* kSource = "Links";
 constexpr i32 kMaxChannels = 36;
 constexpr u32 kPixelsPerCall = 1u << 30;  // the loops count in 32 bits with a sign
-
-i32 RecordArgument(i32 line) {
-  return RecordError(BVError::ArgErr, "Links", line);
-}
 
 bool HasFastPath(const BVTrafo& trafo, u8) {
   return trafo.HasFast8();
@@ -118,7 +115,7 @@ BVTrafoRef BVNewBVLink16Ref(void) {
 
 int32_t BVColorTrafo2Link16(BVTrafoRef link, BVTrafoRef trafo, uint32_t gridExponent) {
   return RunExport([&]() -> i32 {
-    if (!GetTrafo(trafo)) return RecordArgument(__LINE__);
+    if (!GetTrafo(trafo)) return RecordArgument(kSource, __LINE__);
     auto* target = GetTrafoAs<BVLinkGenericTrafo>(link);
     if (!target) return BVError::ArgErr;
     target->SetTrafo(GetTrafo(trafo), GridPointsFromExponent(static_cast<i32>(gridExponent)));
@@ -147,7 +144,7 @@ int32_t BVLink8MatchPlanes(BVTrafoRef trafo, uint32_t pixels, const uint8_t* con
 
 int32_t BVLoadLink16(BVTrafoRef link, const char* path) {
   return RunExport([&]() -> i32 {
-    if (!path) return RecordArgument(__LINE__);
+    if (!path) return RecordArgument(kSource, __LINE__);
     auto* target = GetTrafoAs<BVLinkGenericTrafo>(link);
     if (!target) return BVError::ArgErr;
     target->LoadFromFile(BVFileSpec(path));
@@ -158,7 +155,7 @@ int32_t BVLoadLink16(BVTrafoRef link, const char* path) {
 int32_t BVLoadLink16FromMemory(BVTrafoRef link, const void* data, int32_t size) {
   return RunExport([&]() -> i32 {
     auto* target = GetTrafoAs<BVLinkGenericTrafo>(link);
-    if (!target || !data || size < 1) return RecordArgument(__LINE__);
+    if (!target || !data || size < 1) return RecordArgument(kSource, __LINE__);
     BVBuffer buffer(data, static_cast<u64>(size));
     target->LoadFromStream(&buffer);
     return 0;
@@ -167,7 +164,7 @@ int32_t BVLoadLink16FromMemory(BVTrafoRef link, const void* data, int32_t size) 
 
 int32_t BVSaveLink16(BVTrafoRef link, const char* path) {
   return RunExport([&]() -> i32 {
-    if (!path) return RecordArgument(__LINE__);
+    if (!path) return RecordArgument(kSource, __LINE__);
     auto* source = GetTrafoAs<BVLinkGenericTrafo>(link);
     if (!source) return BVError::ArgErr;
     source->SaveToFile(BVFileSpec(path));
@@ -178,7 +175,7 @@ int32_t BVSaveLink16(BVTrafoRef link, const char* path) {
 int32_t BVSaveLink16ToMemory(BVTrafoRef link, void* buffer, uint32_t capacity, uint32_t* size) {
   return RunExport([&]() -> i32 {
     auto* source = GetTrafoAs<BVLinkGenericTrafo>(link);
-    if (!source) return RecordArgument(__LINE__);
+    if (!source) return RecordArgument(kSource, __LINE__);
     if (!buffer && !size) return 0;
     BVBuffer bytes;
     source->SaveToStream(&bytes);
@@ -206,7 +203,7 @@ BVPtr<BVTrafo> GetMemberLink(BVTrafo* trafo, u32 gridExponent) {
 
 i32 FillMCLink(BVTrafoRef handle, const BVArray<BVPtr<BVTrafo>>& trafos, const u32* gridExponents) {
   auto* merged = GetTrafoAs<BVMCMergeLinkGenericTrafo>(handle);
-  if (!merged) return RecordArgument(__LINE__);
+  if (!merged) return RecordArgument(kSource, __LINE__);
   merged->Clear();
   merged->SetSkipEmpty(true);
   for (i32 i = 0; i < trafos.GetCount(); ++i) {
@@ -223,7 +220,7 @@ i32 FillMCLink(BVTrafoRef handle, const BVArray<BVPtr<BVTrafo>>& trafos, const u
 int32_t BVDLTrafos2MCLink16(BVTrafoRef mcLink, int32_t count, const BVTrafoRef* trafos,
                             const uint32_t* gridExponents) {
   return RunExport([&]() -> i32 {
-    if (!trafos) return RecordArgument(__LINE__);
+    if (!trafos) return RecordArgument(kSource, __LINE__);
     BVArray<BVPtr<BVTrafo>> list;
     for (i32 i = 0; i < count; ++i) list.Add(BVPtr<BVTrafo>(GetTrafo(trafos[i]), false));
     return FillMCLink(mcLink, list, gridExponents);
@@ -233,7 +230,7 @@ int32_t BVDLTrafos2MCLink16(BVTrafoRef mcLink, int32_t count, const BVTrafoRef* 
 int32_t BVDLProfiles2MCLink16(BVTrafoRef mcLink, int32_t count, const char* const* paths,
                               const uint32_t* gridExponents) {
   return RunExport([&]() -> i32 {
-    if (!mcLink || !paths) return RecordArgument(__LINE__);
+    if (!mcLink || !paths) return RecordArgument(kSource, __LINE__);
     // Missing paths have no grid size either.
     BVArray<BVPtr<BVTrafo>> list;
     for (i32 i = 0; i < count; ++i) {

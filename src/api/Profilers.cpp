@@ -1,19 +1,17 @@
 // Profile calculations: a profiler gets its options and measurements, and makes a profile.
 #include <cstring>
 
+#include "api/DataSet.h"
 #include "api/ProfilerFrame.h"
 #include "base/core/Version.h"
-#include "color/space/DataSet.h"
 #include "profiler/calc/MixProfiler.h"
 
 namespace {
 
+constexpr const char* kSource = "Profilers";
+
 BVTNRProfiler* FromHandle(BVProfilerRef handle) {
   return reinterpret_cast<BVTNRProfiler*>(handle);
-}
-
-i32 RecordArgument(i32 line) {
-  return RecordError(BVError::ArgErr, "Profilers", line);
 }
 
 // The buffer has no size: hosts provide for the longest value that they ask for.
@@ -42,7 +40,7 @@ BVProfilerRef BVNewMixProfilerRef(void) {
 
 int32_t BVSetMixProfilerProfile(BVProfilerRef profiler, BVFileSpecRef file) {
   auto* const mixer = dynamic_cast<TintixMixProfiler*>(FromHandle(profiler));
-  if (!mixer || !file) return RecordArgument(__LINE__);
+  if (!mixer || !file) return RecordArgument(kSource, __LINE__);
   TraceCall("BVSetMixProfilerProfile", "%1 %2", profiler, FromHandle(file));
   return RunProfiler([&] { mixer->SetMixProfile(*FromHandle(file)); });
 }
@@ -67,7 +65,7 @@ int32_t BVSetProfilerOption(BVProfilerRef profiler, const char* name, const char
 
 int32_t BVGetProfilerOption(BVProfilerRef profiler, const char* name, char* buffer) {
   TraceCall("BVGetProfilerOption", "%1 %2 %3", profiler, name, static_cast<void*>(buffer));
-  if (!name) return RecordArgument(__LINE__);
+  if (!name) return RecordArgument(kSource, __LINE__);
   return RunExport([&]() -> i32 {
     const bool isVersion = std::strcmp(name, "Version") == 0;
     const bool isError = std::strcmp(name, "LastErrorString") == 0;
@@ -93,7 +91,7 @@ int32_t BVSetOptionProfile(BVProfilerRef profiler, const char* name, BVICCProfil
 int32_t BVSetProfilerData(BVProfilerRef profiler, uint32_t count, const BVVectorDataSet* device,
                           const BVVectorDataSet* measured) {
   TraceCall("BVSetProfilerData", "%1 %2", profiler, count);
-  if (!profiler) return RecordArgument(__LINE__);
+  if (!profiler) return RecordArgument(kSource, __LINE__);
   return RunProfiler([&] {
     FromHandle(profiler)->SetData(DataSetToMatrix(count, device), DataSetToMatrix(count, measured));
   });
@@ -101,14 +99,14 @@ int32_t BVSetProfilerData(BVProfilerRef profiler, uint32_t count, const BVVector
 
 int32_t BVSetProfilerTrafo(BVProfilerRef profiler, BVTrafoRef trafo) {
   TraceCall("BVSetProfilerTrafo", "%1 %2", profiler, trafo);
-  if (!profiler) return RecordArgument(__LINE__);
+  if (!profiler) return RecordArgument(kSource, __LINE__);
   return RunProfiler([&] { FromHandle(profiler)->SetTrafo(GetTrafo(trafo)); });
 }
 
 int32_t BVCalcProfile(BVProfilerRef profiler, BVICCProfileRef result, BVProgressCallback callback,
                       void* user) {
   TraceCall("BVCalcProfile", "%1 %2", profiler, result);
-  if (!profiler || !result) return RecordArgument(__LINE__);
+  if (!profiler || !result) return RecordArgument(kSource, __LINE__);
   return RunProfiler([&] {
     BVCallBackProgress progress(callback, user);
     FromHandle(profiler)->CalcProfile(progress.GetOrNull());
@@ -118,7 +116,7 @@ int32_t BVCalcProfile(BVProfilerRef profiler, BVICCProfileRef result, BVProgress
 
 int32_t BVSaveProfile(BVProfilerRef profiler, BVFileSpecRef file, BVProgressCallback callback,
                       void* user) {
-  if (!profiler || !file) return RecordArgument(__LINE__);
+  if (!profiler || !file) return RecordArgument(kSource, __LINE__);
   TraceCall("BVSaveProfile", "%1 %2", profiler, FromHandle(file));
   return RunProfiler([&] {
     BVCallBackProgress progress(callback, user);
@@ -130,14 +128,14 @@ int32_t BVSaveProfile(BVProfilerRef profiler, BVFileSpecRef file, BVProgressCall
 int32_t BVExportProfilerOptions(BVProfilerRef profiler, BVFileSpecRef file) {
   TraceCall("BVExportProfilerOptions", "%1 %2", profiler, FromHandle(file));
   if (!profiler) return 0;
-  if (!file) return RecordArgument(__LINE__);
+  if (!file) return RecordArgument(kSource, __LINE__);
   return RunProfiler([&] { FromHandle(profiler)->ExportOptions(*FromHandle(file)); });
 }
 
 int32_t BVImportProfilerOptions(BVProfilerRef profiler, BVFileSpecRef file) {
   TraceCall("BVImportProfilerOptions", "%1 %2", profiler, FromHandle(file));
   if (!profiler) return 0;
-  if (!file) return RecordArgument(__LINE__);
+  if (!file) return RecordArgument(kSource, __LINE__);
   return RunProfiler([&] { FromHandle(profiler)->ImportOptions(*FromHandle(file)); });
 }
 

@@ -1,10 +1,10 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
+#include "api/DataSet.h"
 #include "base/platform/Platform_test.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/Spectra.h"
-#include "color/space/DataSet.h"
 #include "device/model/Press_test.h"
 #include "TintoraProfiler.h"
 

@@ -14,12 +14,10 @@
 
 namespace {
 
+constexpr const char* kSource = "Profiles";
+
 BVICCProfile* FromHandle(BVICCProfileRef handle) {
   return reinterpret_cast<BVICCProfile*>(handle);
-}
-
-i32 RecordArgument(i32 line) {
-  return RecordError(BVError::ArgErr, "Profiles", line);
 }
 
 // A host that asks for both versions gets the older one.
@@ -44,13 +42,13 @@ void BVFreeICCProfileRef(BVICCProfileRef profile) {
 }
 
 int32_t BVReadProfile(BVICCProfileRef profile, BVFileSpecRef file) {
-  if (!profile || !file) return RecordArgument(__LINE__);
+  if (!profile || !file) return RecordArgument(kSource, __LINE__);
   TraceCall("BVReadProfile", "%1 %2", profile, FromHandle(file));
   return RunExport([&] { FromHandle(profile)->ReadFile(*FromHandle(file)); });
 }
 
 int32_t BVReadProfileFromMemory(BVICCProfileRef profile, const void* data, uint32_t size) {
-  if (!profile || !data) return RecordArgument(__LINE__);
+  if (!profile || !data) return RecordArgument(kSource, __LINE__);
   TraceCall("BVReadProfileFromMemory", "%1 ... %2", profile, size);
   return RunExport([&] {
     BVBuffer buffer(data, size);
@@ -59,7 +57,7 @@ int32_t BVReadProfileFromMemory(BVICCProfileRef profile, const void* data, uint3
 }
 
 int32_t BVWriteProfile(BVICCProfileRef handle, BVFileSpecRef fileHandle, uint32_t flags) {
-  if (!handle || !fileHandle) return RecordArgument(__LINE__);
+  if (!handle || !fileHandle) return RecordArgument(kSource, __LINE__);
   TraceCall("BVWriteProfile", "%1 %2 %3", handle, FromHandle(fileHandle), flags);
   return RunExport(
       [&] { SaveProfile(*FromHandle(handle), *FromHandle(fileHandle), GetVersionFlag(flags)); });
@@ -68,7 +66,7 @@ int32_t BVWriteProfile(BVICCProfileRef handle, BVFileSpecRef fileHandle, uint32_
 int32_t BVWriteProfileToMemory(BVICCProfileRef profile, void* buffer, uint32_t capacity,
                                uint32_t* size) {
   TraceCall("BVWriteProfileToMemory", "%1 ... %2 ...", profile, capacity);
-  if (!profile) return RecordArgument(__LINE__);
+  if (!profile) return RecordArgument(kSource, __LINE__);
   if (!buffer && !size) return 0;
   return RunExport([&]() -> i32 {
     BVBuffer bytes;
@@ -97,14 +95,14 @@ bool ParseChannelOption(const BVString& name, i32& channel, bool& isOutput) {
 int32_t BVGetProfileOption(BVICCProfileRef handle, const char* name, char* buffer, int32_t size) {
   TraceCall("BVGetProfileOption", "%1 %2 ... %3", handle, name, size);
   if (!name || !*name) return 0;
-  if (!handle) return RecordArgument(__LINE__);
+  if (!handle) return RecordArgument(kSource, __LINE__);
   return RunExport([&]() -> i32 {
     const BVICCProfile& profile = *FromHandle(handle);
     i32 channel;
     bool isOutput;
-    if (!ParseChannelOption(name, channel, isOutput)) return RecordArgument(__LINE__);
+    if (!ParseChannelOption(name, channel, isOutput)) return RecordArgument(kSource, __LINE__);
     BVString text = GetProfileInkName(profile, channel, isOutput, 1);
-    if (text.IsEmpty()) return RecordArgument(__LINE__);
+    if (text.IsEmpty()) return RecordArgument(kSource, __LINE__);
     const BVVector color = GetProfileInkColor(profile, channel, isOutput);
     if (BVColors::IsKnownType(color.GetType())) {
       text += "," + BVColors::GetTypeName(color.GetType()) + "," + BVColors::ColorToString(color);
@@ -120,12 +118,12 @@ int32_t BVGetProfileOption(BVICCProfileRef handle, const char* name, char* buffe
 int32_t BVSetProfileOption(BVICCProfileRef handle, const char* name, const char* value) {
   TraceCall("BVSetProfileOption", "%1 %2 %3", handle, name, value);
   if (!name || !*name) return 0;
-  if (!handle) return RecordArgument(__LINE__);
+  if (!handle) return RecordArgument(kSource, __LINE__);
   return RunExport([&]() -> i32 {
     BVICCProfile& profile = *FromHandle(handle);
     i32 channel;
     bool isOutput;
-    if (!ParseChannelOption(name, channel, isOutput)) return RecordArgument(__LINE__);
+    if (!ParseChannelOption(name, channel, isOutput)) return RecordArgument(kSource, __LINE__);
     const BVArray<BVString> fields = TextOf(value).ReplaceChar(';', ',').SplitAt(',');
     const auto getField = [&fields](i32 i) {
       return i < fields.GetCount() ? fields.GetAt(i) : BVString();
@@ -144,7 +142,7 @@ int32_t BVSetProfileOption(BVICCProfileRef handle, const char* name, const char*
 int32_t BVGetICCProfileTrafo(BVTrafoRef* out, BVICCProfileRef profile, uint32_t direction,
                              uint32_t intent) {
   TraceCall("BVGetICCProfileTrafo", "%1 %2 %3 %4", out, profile, direction, intent);
-  if (!out || !profile) return RecordArgument(__LINE__);
+  if (!out || !profile) return RecordArgument(kSource, __LINE__);
   *out = nullptr;
   return RunExport([&] {
     const i32 code = static_cast<i32>(intent);
@@ -159,7 +157,7 @@ int32_t BVConcatICCProfileRefs(BVTrafoRef* out, uint32_t count, const BVICCProfi
     TraceCall("BVConcatICCProfileRefs", "%1 %2 %3 %4", out, count, TraceList(count, profiles),
               TraceList(count, intents));
   }
-  if (!out) return RecordArgument(__LINE__);
+  if (!out) return RecordArgument(kSource, __LINE__);
   *out = nullptr;
   return RunExport([&] {
     const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
@@ -181,7 +179,7 @@ i32 EndWithType(BVTrafoList& list, u32 type) {
   const u32 current = list.GetDstType(list.GetSrcType());
   if (type == 0 || type == current) return 0;
   if (!BVColors::IsCIEType(type) || !BVColors::IsCIEType(current)) {
-    return RecordError(BVError::WrongDataType, "Profiles", __LINE__);
+    return RecordError(BVError::WrongDataType, kSource, __LINE__);
   }
   list.Append(BVNew<BVDefaultColorTrafo>(0, type));
   return 0;
@@ -196,7 +194,7 @@ int32_t BVConcatICCProfilesEx(BVTrafoRef* out, uint32_t srcType, uint32_t dstTyp
               TraceList(count, reinterpret_cast<const BVFileSpec* const*>(files)),
               TraceList(count, intents));
   }
-  if (!out) return RecordArgument(__LINE__);
+  if (!out) return RecordArgument(kSource, __LINE__);
   *out = nullptr;
   return RunExport([&]() -> i32 {
     const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
@@ -240,7 +238,7 @@ void BVFreeColorSpaceRef(BVColorSpaceRef space) {
 }
 
 int32_t BVColorSpaceSetType(BVColorSpaceRef space, uint32_t colorType) {
-  if (!space) return RecordArgument(__LINE__);
+  if (!space) return RecordArgument(kSource, __LINE__);
   return RunExport([&] {
     FromHandle(space)->SetColorType(colorType);
     if (!BVColors::IsNColorType(colorType)) return;
@@ -252,7 +250,7 @@ int32_t BVColorSpaceSetType(BVColorSpaceRef space, uint32_t colorType) {
 
 uint32_t BVColorSpaceGetType(BVColorSpaceRef space) {
   uint32_t type = 0;
-  if (!space) RecordArgument(__LINE__);
+  if (!space) RecordArgument(kSource, __LINE__);
   RunExport([&] {
     if (space) type = FromHandle(space)->GetColorType();
   });
@@ -265,7 +263,7 @@ int32_t BVColorSpaceGetDim(BVColorSpaceRef space) {
 }
 
 int32_t BVColorSpaceSetChannelName(BVColorSpaceRef space, uint32_t index, const char* name) {
-  if (!space) return RecordArgument(__LINE__);
+  if (!space) return RecordArgument(kSource, __LINE__);
   return RunExport(
       [&] { FromHandle(space)->SetChannelName(CheckedIntCast(i64{index}), TextOf(name)); });
 }
@@ -273,7 +271,7 @@ int32_t BVColorSpaceSetChannelName(BVColorSpaceRef space, uint32_t index, const 
 char* BVColorSpaceGetChannelName(BVColorSpaceRef space, uint32_t index, char* buffer,
                                  int32_t size) {
   if (!space || !buffer) {
-    RecordArgument(__LINE__);
+    RecordArgument(kSource, __LINE__);
     return nullptr;
   }
   const i32 code = RunExport([&] {
@@ -283,20 +281,20 @@ char* BVColorSpaceGetChannelName(BVColorSpaceRef space, uint32_t index, char* bu
 }
 
 int32_t BVColorSpaceSetString(BVColorSpaceRef space, const char* text) {
-  if (!space || !text) return RecordArgument(__LINE__);
+  if (!space || !text) return RecordArgument(kSource, __LINE__);
   return RunExport([&] { SpaceFromText(*FromHandle(space), text); });
 }
 
 int32_t BVColorSpaceGetString(BVColorSpaceRef space, char* buffer, int32_t size) {
-  if (!space || !buffer) return RecordArgument(__LINE__);
+  if (!space || !buffer) return RecordArgument(kSource, __LINE__);
   return RunExport([&] { return CopyToHost(SpaceToText(*FromHandle(space)), buffer, size); });
 }
 
 int32_t BVColorSpaceSetICCProfile(BVColorSpaceRef space, BVICCProfileRef) {
-  return space ? 0 : RecordArgument(__LINE__);
+  return space ? 0 : RecordArgument(kSource, __LINE__);
 }
 
 BVICCProfileRef BVColorSpaceGetICCProfile(BVColorSpaceRef space) {
-  if (!space) RecordArgument(__LINE__);
+  if (!space) RecordArgument(kSource, __LINE__);
   return nullptr;
 }

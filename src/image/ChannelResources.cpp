@@ -86,7 +86,7 @@ void SetChannelResourcesFromProfile(const BVICCProfile& profile, BVPixMap& image
 }
 
 void SetCMYChannelResources(const BVICCProfile* profile, BVPixMap& image) {
-  const BVArray<BVString> names = {"Cyan", "Magenta", "Yellow"};
+  const BVArray<BVString> names = BVInkColorSpace::MakeForType(kColorCMY).GetChannelNames();
   BVArray<PhotoShopDisplayInfo> infos;
   for (i32 i = 0; i < names.GetCount(); ++i) {
     BVVector color;

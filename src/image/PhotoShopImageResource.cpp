@@ -20,29 +20,25 @@ constexpr i32 kOldInfoSize = 14, kNewInfoSize = 13;
 constexpr u16 kBookColors = 1067;
 constexpr i32 kBookColorSize = 14;
 
-u16 GetNumber(const u8* bytes) {
-  return static_cast<u16>(bytes[0] << 8 | bytes[1]);
-}
-
 PhotoShopColor ReadColor(const u8* bytes) {
   PhotoShopColor color;
-  color.space = GetNumber(bytes);
-  for (i32 i = 0; i < 4; ++i) color.values[i] = GetNumber(bytes + 2 + 2 * i);
+  color.space = ReadU16(bytes);
+  for (i32 i = 0; i < 4; ++i) color.values[i] = ReadU16(bytes + 2 + 2 * i);
   return color;
 }
 
 PhotoShopDisplayInfo ReadInfo(const u8* bytes) {
   PhotoShopDisplayInfo info;
   info.color = ReadColor(bytes);
-  info.opacity = GetNumber(bytes + 10);
+  info.opacity = ReadU16(bytes + 10);
   info.kind = bytes[12];
   return info;
 }
 
 void WriteInfo(BVStream* stream, const PhotoShopDisplayInfo& info) {
-  BVStream::WriteUInt16(stream, info.color.space, kBigEndian);
-  for (const u16 value : info.color.values) BVStream::WriteUInt16(stream, value, kBigEndian);
-  BVStream::WriteUInt16(stream, info.opacity, kBigEndian);
+  BVStream::WriteUInt16(stream, info.color.space);
+  for (const u16 value : info.color.values) BVStream::WriteUInt16(stream, value);
+  BVStream::WriteUInt16(stream, info.opacity);
   BVStream::WriteUInt8(stream, info.kind);
 }
 
@@ -65,15 +61,15 @@ void BVPhotoShopImageResource::Read(BVStream* stream, u64 size) {
   blocks_.RemoveAll();
   while (size >= 12 && blocks_.GetCount() < kMaxBlocks) {
     Block block;
-    block.signature = BVStream::ReadUInt32(stream, false, kBigEndian);
+    block.signature = BVStream::ReadUInt32(stream, false);
     if (!IsSignature(block.signature)) return;
-    block.id = BVStream::ReadUInt16(stream, false, kBigEndian);
+    block.id = BVStream::ReadUInt16(stream, false);
     block.name = BVStream::ReadPascalString(stream, false);
     const u32 nameSize = static_cast<u32>(block.name.GetLength()) + 1;
     if (nameSize % 2) BVStream::ReadUInt8(stream, false);
     const u64 head = 10 + nameSize + nameSize % 2;
     if (size < head) return;
-    const u32 dataSize = BVStream::ReadUInt32(stream, false, kBigEndian);
+    const u32 dataSize = BVStream::ReadUInt32(stream, false);
     size -= head;
     if (dataSize > size || dataSize > INT32_MAX) return;
     block.data.SetSize(static_cast<i32>(dataSize));
@@ -92,12 +88,12 @@ void BVPhotoShopImageResource::Read(BVStream* stream, u64 size) {
 
 void BVPhotoShopImageResource::Write(BVStream* stream) const {
   for (const Block& block : blocks_) {
-    BVStream::WriteUInt32(stream, block.signature, kBigEndian);
-    BVStream::WriteUInt16(stream, block.id, kBigEndian);
+    BVStream::WriteUInt32(stream, block.signature);
+    BVStream::WriteUInt16(stream, block.id);
     BVStream::WritePascalString(stream, block.name);
     if (std::min(block.name.GetLength(), 255) % 2 == 0) BVStream::WriteUInt8(stream, 0);
     const i32 size = block.data.GetCount();
-    BVStream::WriteUInt32(stream, static_cast<u32>(size), kBigEndian);
+    BVStream::WriteUInt32(stream, static_cast<u32>(size));
     BVStream::WriteBytes(stream, block.data.GetData(), static_cast<u64>(size));
     if (size % 2) BVStream::WriteUInt8(stream, 0);
   }
@@ -136,7 +132,7 @@ BVArray<BVString> BVPhotoShopImageResource::GetChannelNames() const {
   while (stream.GetRemaining() > 0) {
     if (isUnicode) {
       const u64 start = stream.Tell();
-      const u64 units = BVStream::ReadUInt32(&stream, false, kBigEndian);
+      const u64 units = BVStream::ReadUInt32(&stream, false);
       if (units * 2 > stream.GetRemaining()) break;
       stream.Seek(static_cast<i64>(start), BVStream::kFromStart);
       names.Add(BVStream::ReadUnicodeString(&stream, kBigEndian, false));
@@ -177,7 +173,7 @@ BVArray<PhotoShopDisplayInfo> BVPhotoShopImageResource::GetDisplayInfo() const {
 
 void BVPhotoShopImageResource::SetDisplayInfo(const BVArray<PhotoShopDisplayInfo>& infos) {
   BVBuffer old, current;
-  BVStream::WriteUInt32(&current, 1, kBigEndian);
+  BVStream::WriteUInt32(&current, 1);
   for (const PhotoShopDisplayInfo& info : infos) {
     WriteInfo(&current, info);
     WriteInfo(&old, info);
@@ -192,8 +188,8 @@ bool BVPhotoShopImageResource::GetResolution(double& x, double& y) const {
   const BVArray<u8> data = GetData(kResolution);
   if (data.GetCount() < 16) return false;
   const u8* bytes = data.GetData();
-  x = GetNumber(bytes) + GetNumber(bytes + 2) / 65536.0;
-  y = GetNumber(bytes + 8) + GetNumber(bytes + 10) / 65536.0;
+  x = ReadU16(bytes) + ReadU16(bytes + 2) / 65536.0;
+  y = ReadU16(bytes + 8) + ReadU16(bytes + 10) / 65536.0;
   return true;
 }
 

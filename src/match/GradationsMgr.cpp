@@ -34,7 +34,7 @@ BVString BVGradationsMgr::Record::GetName() const {
 }
 
 void BVGradationsMgr::Init(const BVDataBase* settings) {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   records_.RemoveAll();
   files_.clear();
   BVProfileList links;
@@ -50,13 +50,13 @@ void BVGradationsMgr::Init(const BVDataBase* settings) {
 }
 
 void BVGradationsMgr::AddGradationFile(const BVFileSpec& file) {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   if (FindGradation(file.GetName()) < 0) records_.Add({file, nullptr});
 }
 
 i32 BVGradationsMgr::FindGradation(const BVString& name) const {
-  const std::lock_guard lock(mutex_);
-  const auto find = [this](const BVString& wanted) {
+  const BVLock lock(mutex_);
+  const auto find = [this](const BVString& wanted) BV_NEEDS(mutex_) {
     for (i32 i = 0; i < records_.GetCount(); ++i) {
       if (records_.GetAt(i).GetName() == wanted) return i;
     }
@@ -70,17 +70,17 @@ i32 BVGradationsMgr::FindGradation(const BVString& name) const {
 }
 
 i32 BVGradationsMgr::GetGradationCount() const {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   return records_.GetCount();
 }
 
 BVString BVGradationsMgr::GetGradationName(i32 index) const {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   return records_.GetAt(index).GetName();
 }
 
 BVPtr<BVGradation> BVGradationsMgr::GetGradation(i32 index) {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   Record& record = records_.ElementAt(index);
   if (!record.gradation) {
     const BVPtr<BVGradation> gradation = BVNew<BVGradation>(record.file.GetName());
@@ -117,7 +117,7 @@ BVString BVGradationsMgr::FindFreeLabel(const BVString& name) const {
 }
 
 void BVGradationsMgr::LoadGradationFile(const BVFileSpec& file, BVDataBase* assignments) {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   const BVString name = file.GetName();
   LoadedFile loaded(file);
   const auto known = std::find_if(files_.begin(), files_.end(),
@@ -153,6 +153,7 @@ void BVGradationsMgr::LoadGradationFile(const BVFileSpec& file, BVDataBase* assi
 // A new object in place of an old one: transforms that hold that one keep it.
 void BVGradationsMgr::SetGradation(LoadedFile& file, const BVString& channel,
                                    const BVPtr<BVGradation>& gradation) {
+  const BVLock lock(mutex_);
   const BVString name = channel + " (" + file.label + ")";
   gradation->SetName(name);
   const i32 index = FindGradation(name);
@@ -241,7 +242,7 @@ void BVGradationsMgr::LoadFromChart(LoadedFile& loaded) {
 void BVGradationsMgr::RegisterGradation(const BVString& name, const BVPtr<BVTrafo>& trafo) {
   const BVPtr<BVGradation> gradation = BVNew<BVGradation>(name);
   gradation->SetTrafo(trafo);
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   for (i32 i = 0; i < registered_.GetCount(); ++i) {
     if (registered_.GetAt(i)->GetName() == name) {
       registered_.ElementAt(i) = gradation;
@@ -252,7 +253,7 @@ void BVGradationsMgr::RegisterGradation(const BVString& name, const BVPtr<BVTraf
 }
 
 BVPtr<BVGradation> BVGradationsMgr::FindRegisteredGradation(const BVString& name) const {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   for (const BVPtr<BVGradation>& gradation : registered_) {
     if (gradation->GetName() == name) return gradation;
   }
@@ -285,7 +286,7 @@ BVString BVGradationsMgr::GetMappedGradationName(const BVString& ink, const BVDa
 }
 
 BVPtr<BVTrafo> BVGradationsMgr::GetGradationsTrafo(const BVArray<BVString>& names, u32 type) {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   BVArray<BVPtr<BVGradation>> gradations;
   bool hasAny = false;
   for (const BVString& name : names) {

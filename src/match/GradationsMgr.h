@@ -6,9 +6,9 @@
 #pragma once
 
 #include <filesystem>
-#include <mutex>
 #include <vector>
 
+#include "base/core/Mutex.h"
 #include "base/io/FileSpec.h"
 #include "base/settings/DataBase.h"
 #include "match/Gradation.h"
@@ -66,14 +66,15 @@ class BVGradationsMgr {
     BVDataBase assignments;
   };
 
-  BVString FindFreeLabel(const BVString& name) const;
+  BVString FindFreeLabel(const BVString& name) const BV_NEEDS(mutex_);
   void LoadFromLink(LoadedFile& file);
   void LoadFromXML(LoadedFile& file);
   void LoadFromChart(LoadedFile& file);
   void SetGradation(LoadedFile& file, const BVString& channel, const BVPtr<BVGradation>& gradation);
 
-  mutable std::recursive_mutex mutex_;
-  BVArray<Record> records_;
-  std::vector<LoadedFile> files_;  // with different labels, the latest used last
-  BVArray<BVPtr<BVGradation>> registered_;
+  mutable BVRecursiveMutex mutex_;
+  BVArray<Record> records_ BV_GUARDED_BY(mutex_);
+  // With different labels, the latest used last.
+  std::vector<LoadedFile> files_ BV_GUARDED_BY(mutex_);
+  BVArray<BVPtr<BVGradation>> registered_ BV_GUARDED_BY(mutex_);
 };

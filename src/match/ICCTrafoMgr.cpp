@@ -212,13 +212,13 @@ BVICCTrafoMgr::BVICCTrafoMgr() : cache_(std::make_unique<EntryCache>()) {}
 BVICCTrafoMgr::~BVICCTrafoMgr() = default;
 
 void BVICCTrafoMgr::Reset() {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   cache_->Clear();
   builds_ = 0;
 }
 
 i32 BVICCTrafoMgr::GetBuildCount() const {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   return builds_;
 }
 
@@ -242,7 +242,7 @@ BVPtr<BVTrafo> BVICCTrafoMgr::GetTrafo(const BVTrafoRequest& request) {
 BVPtr<BVTrafo> BVICCTrafoMgr::Lookup(const BVTrafoRequest& request) {
   BVPtr<Entry> entry;
   for (;;) {
-    std::unique_lock lock(mutex_);
+    BVLock lock(mutex_);
     SetKey(request);
     entry = cache_->Search() ? cache_->Get() : nullptr;
     const bool isMissing = !entry || entry->HasFailed();
@@ -286,7 +286,7 @@ void BVICCTrafoMgr::Build(const BVTrafoRequest& request, Entry& entry) {
   } catch (...) {
     error = std::current_exception();
   }
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   ++builds_;
   entry.Finish(trafo, error);
 }

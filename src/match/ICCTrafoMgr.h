@@ -11,9 +11,9 @@
 
 #include <condition_variable>
 #include <memory>
-#include <mutex>
 
 #include "base/core/Cache.h"
+#include "base/core/Mutex.h"
 #include "base/settings/Report.h"
 #include "color/space/InkColorSpace.h"
 #include "match/TrivoCMM.h"
@@ -58,11 +58,11 @@ class BVICCTrafoMgr : public BVObject {
 
   BVPtr<BVTrafo> Lookup(const BVTrafoRequest& request);
   void Build(const BVTrafoRequest& request, Entry& entry);
-  void SetKey(const BVTrafoRequest& request);
+  void SetKey(const BVTrafoRequest& request) BV_NEEDS(mutex_);
 
-  mutable std::mutex mutex_;
-  std::unique_ptr<EntryCache> cache_;
-  i32 builds_ = 0;
+  mutable BVMutex mutex_;
+  std::unique_ptr<EntryCache> cache_ BV_GUARDED_BY(mutex_);
+  i32 builds_ BV_GUARDED_BY(mutex_) = 0;
 };
 
 // The transform of a request, without the cache. Null when there is nothing to do.

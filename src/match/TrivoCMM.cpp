@@ -118,7 +118,7 @@ BVFileSpec BVTrivoCMM::GetProfileFileSpec(const BVICCProfile* profile) {
   copy.Write(&data, 0, false, true);
   BVFileSpec file(GetProfileIDText(data) + "_" + GetTrimmedName(*profile), BVFileSpec::kProfile,
                   false, true);
-  const std::lock_guard lock(filesMutex_);
+  const BVLock lock(filesMutex_);
   if (!profileFiles_) profileFiles_ = BVNew<BVFileRemover>();
   if (!BVSystem::FileExists(file)) copy.WriteFile(file, 0, false, true);
   if (profileFiles_->GetFiles().Find(file) < 0) profileFiles_->Add(file);

@@ -7,8 +7,7 @@
 // thread may build transforms with it.
 #pragma once
 
-#include <mutex>
-
+#include "base/core/Mutex.h"
 #include "base/settings/PresetCategory.h"
 #include "icc/profile/ICCProfile.h"
 
@@ -133,7 +132,7 @@ class BVTrivoCMM {
   bool usesAssignments_ = true, calculatesLinks_ = true;
   BVString cacheFolder_ = "DLCache4";
   class ProfileFilesUse;
-  std::mutex filesMutex_;
-  BVPtr<BVFileRemover> profileFiles_;
-  i32 profileFilesUses_ = 0;
+  BVMutex filesMutex_;
+  BVPtr<BVFileRemover> profileFiles_ BV_GUARDED_BY(filesMutex_);
+  i32 profileFilesUses_ BV_GUARDED_BY(filesMutex_) = 0;
 };

@@ -186,11 +186,11 @@ void ReportLink(BVReport* report, const BVICCProfile& source, const BVICCProfile
 class BVTrivoCMM::ProfileFilesUse {
  public:
   explicit ProfileFilesUse(BVTrivoCMM& selector) : selector_(selector) {
-    const std::lock_guard lock(selector_.filesMutex_);
+    const BVLock lock(selector_.filesMutex_);
     ++selector_.profileFilesUses_;
   }
   ~ProfileFilesUse() {
-    const std::lock_guard lock(selector_.filesMutex_);
+    const BVLock lock(selector_.filesMutex_);
     if (--selector_.profileFilesUses_ == 0) selector_.profileFiles_ = nullptr;
   }
   ProfileFilesUse(const ProfileFilesUse&) = delete;

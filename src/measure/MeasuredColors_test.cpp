@@ -37,7 +37,7 @@ TEST(MeasuredColors, NothingIsLighterThanThePaper) {
   TestPress press;
   const BVMatrix device = MakeGridPatches(kColorCMYK, 3);
   BVMatrix measured = press.ApplyMatrix(device);
-  const i32 yellow = FindNearestColumn(device, BVVector(4, 0, 0, 0, 100, 0));
+  const i32 yellow = FindNearestColumn(device, BVVector::Of(0, 0, 100, 0));
   const double paper = measured.Get(0, 0);
   for (const double excess : {0.4, 6.0}) {
     measured.At(0, yellow) = paper + excess;
@@ -56,7 +56,7 @@ TEST(MeasuredColors, MoreInkIsDarker) {
   const BVMatrix device = MakeGridPatches(kColorCMYK, 3);
   const BVMatrix right = press.ApplyMatrix(device);
   BVMatrix measured = right;
-  const i32 patch = FindNearestColumn(device, BVVector(4, 0, 100, 50, 100, 50));
+  const i32 patch = FindNearestColumn(device, BVVector::Of(100, 50, 100, 50));
   const i32 last = device.GetCols() - 1;
   measured.At(0, patch) += 25;
   measured.At(0, last) += 15;
@@ -82,8 +82,8 @@ TEST(MeasuredColors, BlendNearThePaper) {
 TEST(MeasuredColors, SpectraForColors) {
   BVMatrix reference(36, 2, kColorReflectance), lab(3, 2, kColorLab);
   reference.Fill(0.5);
-  lab.SetColumn(0, BVVector(3, 0, 60, 20, 10));
-  lab.SetColumn(1, BVVector(3, 0, 70, -5, 20));
+  lab.SetColumn(0, BVVector::Of(60, 20, 10));
+  lab.SetColumn(1, BVVector::Of(70, -5, 20));
   const BVMatrix spectra = AdaptColorValues(reference, lab, nullptr);
   ASSERT_EQ(spectra.GetType(), kColorReflectance);
   EXPECT_LT(BVColorDifference(kDeltaE76).CalcDeltas(lab, spectra).GetMax(), 0.5);

@@ -15,8 +15,8 @@ struct Chart {
     for (i32 i = 0; i < device.GetCols(); ++i) {
       const double c = device.Get(0, i) / 100, m = device.Get(1, i) / 100,
                    y = device.Get(2, i) / 100;
-      exact.SetColumn(i, BVVector(3, 0, 95 - 40 * c - 45 * m - 8 * y + 12 * c * m, 72 * m - 36 * c,
-                                  88 * y - 48 * c - 6 * m));
+      exact.SetColumn(i, BVVector::Of(95 - 40 * c - 45 * m - 8 * y + 12 * c * m, 72 * m - 36 * c,
+                                      88 * y - 48 * c - 6 * m));
     }
     measured = exact;
     BVRandom random;

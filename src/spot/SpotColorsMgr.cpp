@@ -10,8 +10,6 @@
 
 namespace {
 
-using Lock = std::lock_guard<std::recursive_mutex>;
-
 constexpr const char* kFolder = "SpotColors/";
 constexpr const char* kIndexName = "SpotColorsMgr.txt";
 constexpr const char* kEnding = ".spot.txt";
@@ -45,7 +43,7 @@ BVSpotColorsMgr* BVSpotColorsMgr::Get() {
 }
 
 void BVSpotColorsMgr::LoadIndex(const BVFileSpec& index) {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   index_ =
       index.HasName() ? index : BVFileSpec(BVString(kFolder) + kIndexName, BVFileSpec::kDataFolder);
   libraries_.RemoveAll();
@@ -109,17 +107,17 @@ void BVSpotColorsMgr::SaveIndex() const {
 }
 
 i32 BVSpotColorsMgr::GetLibraryCount() const {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   return libraries_.GetCount();
 }
 
 BVPtr<BVSpotColorsLib> BVSpotColorsMgr::GetLibrary(i32 index) const {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   return libraries_.GetAt(index);
 }
 
 i32 BVSpotColorsMgr::FindLibraryIndex(const BVString& name) const {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   for (i32 i = 0; i < libraries_.GetCount(); ++i) {
     if (libraries_.GetAt(i)->GetName() == name) return i;
   }
@@ -127,7 +125,7 @@ i32 BVSpotColorsMgr::FindLibraryIndex(const BVString& name) const {
 }
 
 BVPtr<BVSpotColorsLib> BVSpotColorsMgr::FindLibrary(const BVString& name, bool mustExist) const {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   const i32 index = FindLibraryIndex(name);
   if (index >= 0) return libraries_.GetAt(index);
   if (mustExist) BVRaise(BVError::NotFound, "BVSpotColorsMgr", __LINE__, name.CStr());
@@ -135,7 +133,7 @@ BVPtr<BVSpotColorsLib> BVSpotColorsMgr::FindLibrary(const BVString& name, bool m
 }
 
 i32 BVSpotColorsMgr::IndexOfLibrary(const BVSpotColorsLib* library, bool mustExist) const {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   for (i32 i = 0; i < libraries_.GetCount(); ++i) {
     if (libraries_.GetAt(i).GetOrNull() == library) return i;
   }
@@ -157,7 +155,7 @@ void BVSpotColorsMgr::SaveLibrary(BVSpotColorsLib& library, const BVFileSpec& re
 }
 
 void BVSpotColorsMgr::AddLibrary(const BVPtr<BVSpotColorsLib>& library) {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   if (!index_.HasName()) return libraries_.Add(library);
   BVSystem::CreateDirectories(BVFileSpec(index_.GetFolder()));
   const FolderLock others;
@@ -178,7 +176,7 @@ void BVSpotColorsMgr::StoreLibrary(const BVPtr<BVSpotColorsLib>& library) {
 }
 
 i32 BVSpotColorsMgr::NewLibrary(const BVString& name) {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   const BVPtr<BVSpotColorsLib> library = BVNew<BVSpotColorsLib>();
   library->SetName(name);
   AddLibrary(library);
@@ -186,7 +184,7 @@ i32 BVSpotColorsMgr::NewLibrary(const BVString& name) {
 }
 
 void BVSpotColorsMgr::ImportDataBase(const BVDataBase& libraries, u32 mergeFlags) {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   std::optional<FolderLock> others;
   if (index_.HasName()) {
     BVSystem::CreateDirectories(BVFileSpec(index_.GetFolder()));
@@ -217,7 +215,7 @@ void BVSpotColorsMgr::ImportDataBase(const BVDataBase& libraries, u32 mergeFlags
 
 BVPtr<BVSpotColor> BVSpotColorsMgr::FindSpotColor(const BVString& name, const BVString& library,
                                                   BVString* foundIn) const {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   for (const BVPtr<BVSpotColorsLib>& candidate : libraries_) {
     if (!library.IsEmpty() && !(candidate->GetName() == library)) continue;
     const i32 index = candidate->FindItem(name);

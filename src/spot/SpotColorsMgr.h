@@ -6,8 +6,7 @@
 // when another thread changes the list.
 #pragma once
 
-#include <mutex>
-
+#include "base/core/Mutex.h"
 #include "spot/SpotColor.h"
 
 class BVSpotColorsMgr : public BVObject {
@@ -45,14 +44,15 @@ class BVSpotColorsMgr : public BVObject {
   BVPtr<BVSpotColor> GetSpotColor(const BVString& name, const BVString& library) const;  // error 79
 
  private:
-  void FindFiles();
-  void AddFile(const BVFileSpec& file, const BVString& name, const BVDataBase* header);
-  bool HasFile(const BVString& name) const;
-  void SaveLibrary(BVSpotColorsLib& library, const BVFileSpec& replaced);
-  void StoreLibrary(const BVPtr<BVSpotColorsLib>& library);
-  void SaveIndex() const;
+  void FindFiles() BV_NEEDS(mutex_);
+  void AddFile(const BVFileSpec& file, const BVString& name, const BVDataBase* header)
+      BV_NEEDS(mutex_);
+  bool HasFile(const BVString& name) const BV_NEEDS(mutex_);
+  void SaveLibrary(BVSpotColorsLib& library, const BVFileSpec& replaced) BV_NEEDS(mutex_);
+  void StoreLibrary(const BVPtr<BVSpotColorsLib>& library) BV_NEEDS(mutex_);
+  void SaveIndex() const BV_NEEDS(mutex_);
 
-  mutable std::recursive_mutex mutex_;
-  BVArray<BVPtr<BVSpotColorsLib>> libraries_;
-  BVFileSpec index_;  // unnamed for a list that has no files
+  mutable BVRecursiveMutex mutex_;
+  BVArray<BVPtr<BVSpotColorsLib>> libraries_ BV_GUARDED_BY(mutex_);
+  BVFileSpec index_ BV_GUARDED_BY(mutex_);  // unnamed for a list that has no files
 };

@@ -46,6 +46,21 @@ constexpr u32 SwapBytes32(u32 value) {
 constexpr u64 SwapBytes64(u64 value) {
   return __builtin_bswap64(value);
 }
+// Numbers as most files hold them, the higher byte first.
+inline u16 ReadU16(const u8* bytes) {
+  return static_cast<u16>(bytes[0] << 8 | bytes[1]);
+}
+inline u32 ReadU32(const u8* bytes) {
+  return u32{ReadU16(bytes)} << 16 | ReadU16(bytes + 2);
+}
+inline void WriteU16(u8* bytes, u16 value) {
+  bytes[0] = static_cast<u8>(value >> 8);
+  bytes[1] = static_cast<u8>(value);
+}
+inline void WriteU32(u8* bytes, u32 value) {
+  WriteU16(bytes, static_cast<u16>(value >> 16));
+  WriteU16(bytes + 2, static_cast<u16>(value));
+}
 // In place; null or no values change nothing. Both answer `values`.
 u16* SwapBytes16Array(u16* values, i64 count);
 u32* SwapBytes32Array(u32* values, i64 count);

@@ -5,9 +5,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
-#include <mutex>
 
 #include "base/core/Date.h"
+#include "base/core/Mutex.h"
 #include "base/core/Numbers.h"
 #include "base/core/Templates.h"
 #include "base/io/File.h"
@@ -72,14 +72,14 @@ struct ChannelState {
 };
 
 struct Log {
-  std::mutex mutex;  // over everything below
-  BVArray<ChannelState> channels;
+  BVMutex mutex;
+  BVArray<ChannelState> channels BV_GUARDED_BY(mutex);
   // None for the system's output, which gets a stream when somebody asks for one.
-  BVPtr<BVStream> defaultStream;
-  BVString fileName;
-  i32 maximumSize = 0;  // of that file; 0 for any
-  i32 written = 0;      // since it was last shortened
-  bool isInitialized = false;
+  BVPtr<BVStream> defaultStream BV_GUARDED_BY(mutex);
+  BVString fileName BV_GUARDED_BY(mutex);
+  i32 maximumSize BV_GUARDED_BY(mutex) = 0;  // of that file; 0 for any
+  i32 written BV_GUARDED_BY(mutex) = 0;      // since it was last shortened
+  bool isInitialized BV_GUARDED_BY(mutex) = false;
   std::atomic<bool> showTime = false, showThread = false;
   std::atomic<BVWaitObject*> semaphore = nullptr;  // never closed: a writer may be waiting for it
   std::atomic<bool> useSemaphore = false;
@@ -132,14 +132,14 @@ void CloseFile(BVStream* stream) {
 
 // Calls the function for one channel, or for all of them.
 template <class Work>
-void ForChannels(Log& log, i32 channel, Work work) {
+void ForChannels(Log& log, i32 channel, Work work) BV_NEEDS(log.mutex) {
   const i32 count = log.channels.GetCount();
   for (i32 i = channel < 0 ? 0 : channel; i < (channel < 0 ? count : channel + 1); ++i) {
     if (i < count) work(log.channels[i], i);
   }
 }
 
-BVPtr<BVStream> FindStream(const Log& log, const BVString& path) {
+BVPtr<BVStream> FindStream(const Log& log, const BVString& path) BV_NEEDS(log.mutex) {
   if (path == "DEFAULT") return BVNew<SystemStream>();
   if (path.IsEmpty()) return nullptr;
   const BVFileSpec spec(path);
@@ -172,7 +172,7 @@ void ShortenFile(const BVFileSpec& file, i32 maximumSize) {
 }
 
 // Programs may run for months. The file grows to twice its size at most.
-void LimitLogFile(Log& log, i32 added) {
+void LimitLogFile(Log& log, i32 added) BV_NEEDS(log.mutex) {
   if (log.maximumSize <= 0) return;
   log.written += added;
   if (log.written < log.maximumSize) return;
@@ -193,7 +193,7 @@ void BVDebug::Write(i32 channel, const char* text) {
   try {
     Log& log = GetLog();
     const SemaphoreScope semaphore(log);
-    const std::lock_guard lock(log.mutex);
+    const BVLock lock(log.mutex);
     const ChannelState& target = log.channels.GetAt(channel);
     BVStream* stream = (target.stream ? target.stream : log.defaultStream).GetOrNull();
     const BVString line = MakeLine(log, text ? text : "");
@@ -220,7 +220,7 @@ void BVDebug::StackTrace() {}
 
 void BVDebug::SetChannelEnabled(i32 channel, bool enabled) {
   Log& log = GetLog();
-  const std::lock_guard lock(log.mutex);
+  const BVLock lock(log.mutex);
   ForChannels(log, channel, [enabled](ChannelState&, i32 i) {
     if (i != kAlwaysOn && i != kAlwaysOff)
       __atomic_store_n(&enabled_[i], enabled, __ATOMIC_RELAXED);
@@ -229,14 +229,14 @@ void BVDebug::SetChannelEnabled(i32 channel, bool enabled) {
 
 void BVDebug::SetChannelStream(i32 channel, const BVString& path) {
   Log& log = GetLog();
-  const std::lock_guard lock(log.mutex);
+  const BVLock lock(log.mutex);
   const BVPtr<BVStream> stream = FindStream(log, path);
   ForChannels(log, channel, [&stream](ChannelState& target, i32) { target.stream = stream; });
 }
 
 void BVDebug::SetChannelFlush(i32 channel, bool closeAfterWrite) {
   Log& log = GetLog();
-  const std::lock_guard lock(log.mutex);
+  const BVLock lock(log.mutex);
   ForChannels(log, channel, [closeAfterWrite](ChannelState& target, i32) {
     if (closeAfterWrite && !target.closeAfterWrite) CloseFile(target.stream.GetOrNull());
     target.closeAfterWrite = closeAfterWrite;
@@ -245,7 +245,7 @@ void BVDebug::SetChannelFlush(i32 channel, bool closeAfterWrite) {
 
 i32 BVDebug::AddChannel(const BVString& name, bool enabled) {
   Log& log = GetLog();
-  const std::lock_guard lock(log.mutex);
+  const BVLock lock(log.mutex);
   const i32 channel = log.channels.GetCount();
   if (channel >= static_cast<i32>(kMaxChannels)) BVRaise(BVError::OutOfRange, "Debug", __LINE__);
   log.channels.Add({name, nullptr, true});
@@ -263,7 +263,7 @@ void BVDebug::SetShowThread(bool show) {
 
 void BVDebug::UseSemaphore(bool use) {
   Log& log = GetLog();
-  const std::lock_guard lock(log.mutex);
+  const BVLock lock(log.mutex);
   if (use && !log.semaphore) log.semaphore = BVThreads::NewNamedSemaphore("BVDebugSemaphore", 1);
   log.useSemaphore = use;
 }
@@ -273,27 +273,27 @@ void BVDebug::SetLogFile(const BVString& path) {
                        ? nullptr
                        : new BVFlushFileStream(BVFileSpec(path), BVFlushFileStream::kKeepOpen));
   Log& log = GetLog();
-  const std::lock_guard lock(log.mutex);
+  const BVLock lock(log.mutex);
   log.fileName = path;
   log.maximumSize = log.written = 0;
 }
 
 BVString BVDebug::GetLogFileName() {
   Log& log = GetLog();
-  const std::lock_guard lock(log.mutex);
+  const BVLock lock(log.mutex);
   return log.fileName;
 }
 
 BVStream* BVDebug::GetDefaultStream() {
   Log& log = GetLog();
-  const std::lock_guard lock(log.mutex);
+  const BVLock lock(log.mutex);
   if (!log.defaultStream) log.defaultStream = BVNew<SystemStream>();
   return log.defaultStream.GetOrNull();
 }
 
 void BVDebug::SetDefaultStream(BVStream* stream) {
   Log& log = GetLog();
-  const std::lock_guard lock(log.mutex);
+  const BVLock lock(log.mutex);
   log.defaultStream = BVPtr<BVStream>(stream, true);
 }
 
@@ -301,7 +301,7 @@ void BVDebug::InitLogFile(const BVString& name, const BVString& folder, i32 maxi
                           const BVString& build, bool once) {
   Log& log = GetLog();
   {
-    const std::lock_guard lock(log.mutex);
+    const BVLock lock(log.mutex);
     if (once && log.isInitialized) return;
     log.isInitialized = true;
   }
@@ -317,7 +317,7 @@ void BVDebug::InitLogFile(const BVString& name, const BVString& folder, i32 maxi
     }
     SetLogFile(file.GetPath());
     {
-      const std::lock_guard lock(log.mutex);
+      const BVLock lock(log.mutex);
       log.maximumSize = maximumSize;
     }
     BVGlobalSettings::SetString("DebugFile", file.GetPath());

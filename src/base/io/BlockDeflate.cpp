@@ -82,5 +82,5 @@ void BlockDeflate::DeflateWaiting(bool isLast) {
 
 void BlockDeflate::Finish() {
   DeflateWaiting(true);
-  BVStream::WriteUInt32(&output_, checksum_, kBigEndian);
+  BVStream::WriteUInt32(&output_, checksum_);
 }

@@ -28,7 +28,7 @@ BVCheckSumMgr* BVCheckSumMgr::GetInstance() {
 }
 
 void BVCheckSumMgr::Update(const BVFileSpec& file) {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   const BVString name = file.GetName();
   i32 index = FindName(records_, name);
   if (index < 0) {
@@ -39,12 +39,12 @@ void BVCheckSumMgr::Update(const BVFileSpec& file) {
 }
 
 i32 BVCheckSumMgr::Find(const BVFileSpec& file) const {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   return FindName(records_, file.GetName());
 }
 
 BVArray<BVCheckSumMgr::Record> BVCheckSumMgr::GetRecords() const {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   return records_;
 }
 

@@ -2,8 +2,7 @@
 // live as long as the process. Any thread may update them.
 #pragma once
 
-#include <mutex>
-
+#include "base/core/Mutex.h"
 #include "base/io/FileSpec.h"
 
 class BVCheckSumMgr {
@@ -24,6 +23,6 @@ class BVCheckSumMgr {
   static BVString TextChecksum(const BVString& bytes);
 
  private:
-  mutable std::mutex mutex_;
-  BVArray<Record> records_;
+  mutable BVMutex mutex_;
+  BVArray<Record> records_ BV_GUARDED_BY(mutex_);
 };

@@ -1,7 +1,6 @@
 #include "base/io/FileSpec.h"
 
-#include <mutex>
-
+#include "base/core/Mutex.h"
 #include "base/io/File.h"
 #include "base/platform/Platform.h"
 #include "base/platform/System.h"
@@ -105,9 +104,9 @@ const KindRow& FindKind(u32 kind) {
 
 // What the host has set for all specs of the process.
 struct Settings {
-  std::mutex mutex;
-  BVString paths[BVFileSpec::kFolderCount];
-  BVString company;
+  BVMutex mutex;
+  BVString paths[BVFileSpec::kFolderCount] BV_GUARDED_BY(mutex);
+  BVString company BV_GUARDED_BY(mutex);
 };
 Settings& GetSettings() {
   static Settings* const settings = new Settings;
@@ -324,7 +323,7 @@ u32 BVFileSpec::SniffFileKind(BVStream* stream) {
   try {
     const u64 position = stream->Tell();
     stream->Seek(0, BVStream::kFromStart);
-    const u32 start = BVStream::ReadUInt32(stream, false, kBigEndian);
+    const u32 start = BVStream::ReadUInt32(stream, false);
     constexpr struct {
       u32 start, kind;
     } kStarts[] = {{Code("GIF8"), kGIF}, {0x49492A00, kTIFF},        {0x4D4D002A, kTIFF},
@@ -336,7 +335,7 @@ u32 BVFileSpec::SniffFileKind(BVStream* stream) {
     if (kind == kUnknown && start >> 8 == 0xFFD8FF) kind = kJPEG;
     if (kind == kUnknown && start > 100) {  // a profile begins with its size
       stream->Seek(36, BVStream::kFromStart);
-      if (BVStream::ReadUInt32(stream, false, kBigEndian) == Code("acsp")) kind = kProfile;
+      if (BVStream::ReadUInt32(stream, false) == Code("acsp")) kind = kProfile;
     }
     stream->Seek(static_cast<i64>(position), BVStream::kFromStart);
   } catch (...) {
@@ -370,26 +369,26 @@ void BVFileSpec::SetSpecialFolder(u32 folder) {
 void BVFileSpec::SetSpecialFolderPath(u32 folder, const BVString& path) {
   if (folder >= kFolderCount) BVRaise(BVError::ArgErr, "BVFileSpec", __LINE__);
   Settings& settings = GetSettings();
-  const std::lock_guard lock(settings.mutex);
+  const BVLock lock(settings.mutex);
   settings.paths[folder] = path;
 }
 
 BVString BVFileSpec::GetSpecialFolderPath(u32 folder) {
   if (folder >= kFolderCount) BVRaise(BVError::ArgErr, "BVFileSpec", __LINE__);
   Settings& settings = GetSettings();
-  const std::lock_guard lock(settings.mutex);
+  const BVLock lock(settings.mutex);
   return settings.paths[folder];
 }
 
 void BVFileSpec::SetCompanyFolderName(const BVString& name) {
   Settings& settings = GetSettings();
-  const std::lock_guard lock(settings.mutex);
+  const BVLock lock(settings.mutex);
   settings.company = name;
 }
 
 BVString BVFileSpec::GetCompanyFolderName() {
   Settings& settings = GetSettings();
-  const std::lock_guard lock(settings.mutex);
+  const BVLock lock(settings.mutex);
   return settings.company;
 }
 

@@ -7,7 +7,7 @@ namespace {
 TEST(BVLongBuffer, GivesBackWhatItGot) {
   constexpr u64 kCount = BVLongBuffer::kMaxMemory / 4 + 1000;  // more than stays in memory
   BVLongBuffer buffer;
-  for (u32 i = 0; i < kCount; ++i) BVStream::WriteUInt32(&buffer, i, kBigEndian);
+  for (u32 i = 0; i < kCount; ++i) BVStream::WriteUInt32(&buffer, i);
   EXPECT_EQ(buffer.Tell(), 4 * kCount);
   for (const u32 place : {0u, static_cast<u32>(kCount) - 1}) {
     buffer.Seek(i64{4} * place, BVStream::kFromStart);

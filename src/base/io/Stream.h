@@ -28,14 +28,14 @@ class BVStream : public BVObject {
 
   static u64 ReadBytes(BVStream* stream, u64 count, void* buffer, bool mustRead);
   static u8 ReadUInt8(BVStream* stream, bool mustRead);
-  static u16 ReadUInt16(BVStream* stream, bool mustRead, i32 order);
-  static u32 ReadUInt32(BVStream* stream, bool mustRead, i32 order);
-  static u64 ReadUInt64(BVStream* stream, bool mustRead, i32 order);
+  static u16 ReadUInt16(BVStream* stream, bool mustRead = true, i32 order = kBigEndian);
+  static u32 ReadUInt32(BVStream* stream, bool mustRead = true, i32 order = kBigEndian);
+  static u64 ReadUInt64(BVStream* stream, bool mustRead = true, i32 order = kBigEndian);
   static void WriteBytes(BVStream* stream, const void* buffer, u64 size);
   static void WriteUInt8(BVStream* stream, u8 value);
-  static void WriteUInt16(BVStream* stream, u16 value, i32 order);
-  static void WriteUInt32(BVStream* stream, u32 value, i32 order);
-  static void WriteUInt64(BVStream* stream, u64 value, i32 order);
+  static void WriteUInt16(BVStream* stream, u16 value, i32 order = kBigEndian);
+  static void WriteUInt32(BVStream* stream, u32 value, i32 order = kBigEndian);
+  static void WriteUInt64(BVStream* stream, u64 value, i32 order = kBigEndian);
 
   // A length byte, then the text, of which 255 bytes are written at most.
   static BVString ReadPascalString(BVStream* stream, bool mustRead);

@@ -111,14 +111,14 @@ TEST(Buffer, GrowsByHalfAndByTheGrowStepAtMost) {
 
 TEST(Stream, NumbersKeepTheirByteOrder) {
   BVBuffer buffer;
-  BVStream::WriteUInt16(&buffer, 0x0102, kBigEndian);
+  BVStream::WriteUInt16(&buffer, 0x0102);
   BVStream::WriteUInt32(&buffer, 0x01020304, kLittleEndian);
-  BVStream::WriteUInt64(&buffer, 0x0102030405060708, kBigEndian);
+  BVStream::WriteUInt64(&buffer, 0x0102030405060708);
   EXPECT_EQ(Contents(buffer), "\1\2\4\3\2\1\1\2\3\4\5\6\7\10");
   buffer.Seek(0, BVStream::kFromStart);
-  EXPECT_EQ(BVStream::ReadUInt16(&buffer, true, kBigEndian), 0x0102);
+  EXPECT_EQ(BVStream::ReadUInt16(&buffer), 0x0102);
   EXPECT_EQ(BVStream::ReadUInt32(&buffer, true, kLittleEndian), 0x01020304u);
-  EXPECT_EQ(BVStream::ReadUInt64(&buffer, true, kBigEndian), 0x0102030405060708u);
+  EXPECT_EQ(BVStream::ReadUInt64(&buffer), 0x0102030405060708u);
   buffer.Seek(1, BVStream::kFromEnd);
   EXPECT_EQ(BVStream::ReadUInt32(&buffer, false, kLittleEndian), 8u);
   EXPECT_ERROR(BVError::FormatErr, BVStream::ReadUInt8(&buffer, true));

@@ -1,7 +1,6 @@
 #include "base/settings/GlobalSettings.h"
 
-#include <mutex>
-
+#include "base/core/Mutex.h"
 #include "base/settings/DataBase.h"
 
 namespace {
@@ -18,8 +17,8 @@ BVDataBase NewStore() {
 struct Options {
   // The log asks for options while an error is raised, maybe one that was raised in here: the
   // thread that holds the mutex may take it again.
-  std::recursive_mutex mutex;
-  BVDataBase store = NewStore();
+  BVRecursiveMutex mutex;
+  BVDataBase store BV_GUARDED_BY(mutex) = NewStore();
 };
 
 // Never destroyed: other threads may still ask while the process ends.
@@ -32,7 +31,7 @@ Options& GetOptions() {
 template <class Work>
 auto WithStore(Work work) {
   Options& options = GetOptions();
-  const std::lock_guard lock(options.mutex);
+  const BVLock lock(options.mutex);
   return work(options.store);
 }
 

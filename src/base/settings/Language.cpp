@@ -77,25 +77,25 @@ BVString BVLanguage::GetLanguageCode(i32 number) {
 }
 
 void BVLanguage::SetLanguage(i32 number) {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   language_ = number;
   for (i32 i = 0; i < databases_.GetCount(); ++i) databases_[i].SetLanguage(number);
 }
 
 i32 BVLanguage::GetLanguage() const {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   return language_;
 }
 
 void BVLanguage::AddStringDB(const BVStringDB& strings) {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   databases_.Add(strings);
   databases_.Last().SetLanguage(language_);
 }
 
 BVString BVLanguage::GetString(const BVString& key, const BVString& defaultText, bool add) {
   if (key.IsEmpty()) return {};
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   BVString text;
   for (i32 i = databases_.GetCount() - 1; i >= 0 && text.IsEmpty(); --i) {
     text = databases_[i].Lookup(key, BVString(), false);
@@ -120,7 +120,7 @@ BVString BVLanguage::GetStringFor(const BVString& key, const BVString& defaultTe
 BVString BVLanguage::GetStringForLanguage(i32 language, const BVString& key,
                                           const BVString& defaultText) const {
   if (key.IsEmpty()) return {};
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   BVString text;
   for (i32 i = databases_.GetCount() - 1; i >= 0 && text.IsEmpty(); --i) {
     text = databases_.GetAt(i).LookupFor(language, key, BVString());

@@ -4,8 +4,7 @@
 // the host's program is such a database. Keys, defaults and answers are UTF-8. Any thread may ask.
 #pragma once
 
-#include <mutex>
-
+#include "base/core/Mutex.h"
 #include "base/settings/DataBase.h"
 
 // One database: the text of a key in a language stands at the key, "/" and the language's code.
@@ -42,10 +41,10 @@ class BVLanguage {
                                 const BVString& defaultText) const;
 
  private:
-  mutable std::mutex mutex_;
-  i32 language_ = 0;
-  BVArray<BVStringDB> databases_;
-  i32 added_ = -1;  // the database that takes added keys
+  mutable BVMutex mutex_;
+  i32 language_ BV_GUARDED_BY(mutex_) = 0;
+  BVArray<BVStringDB> databases_ BV_GUARDED_BY(mutex_);
+  i32 added_ BV_GUARDED_BY(mutex_) = -1;  // the database that takes added keys
 };
 
 // The text for people, in the language that is set.

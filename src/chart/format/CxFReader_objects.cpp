@@ -228,13 +228,12 @@ void BVCxFReader::AddColorValue(const ColorValue& value, Object& object) {
 }
 
 BVVector BVCxFReader::ReadInks(const TiXmlElement& element, u32 type, BVArray<BVString>& names) {
-  constexpr std::string_view kProcessInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
   BVVector color(BVColors::GetChannelCount(type), type);
   i32 channel = 0;
   for (const TiXmlElement& child : ChildrenOf(element)) {
     const std::string_view name = GetLocalName(child);
     const TiXmlElement* spotName = FindExactChild(child, "Name");
-    if (std::ranges::find(kProcessInks, name) != std::end(kProcessInks)) {
+    if (std::ranges::find(BVColors::kProcessInks, name) != std::end(BVColors::kProcessInks)) {
       names.Add(GetLocalName(child));
       color[channel] = BVString(GetText(child)).ToDouble();
     } else if (spotName) {

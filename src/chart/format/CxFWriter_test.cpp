@@ -20,9 +20,7 @@ std::string GetSchema() {
 
 // What the schema says against a document; nothing when it is valid.
 std::string FindFaults(const BVString& document) {
-  static const bool canValidate =
-      std::filesystem::exists(GetSchema()) && std::system("xmllint --version 2>/dev/null") == 0;
-  if (!canValidate) return "";
+  if (!std::filesystem::exists(GetSchema())) return "";
   char name[] = "/tmp/tintora-cxf-XXXXXX";
   const int file = mkstemp(name);
   EXPECT_EQ(write(file, document.CStr(), static_cast<size_t>(document.GetLength())),

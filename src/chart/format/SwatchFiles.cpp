@@ -89,8 +89,8 @@ class ASEReader {
   }
 
  private:
-  u16 ReadU16() { return BVStream::ReadUInt16(&file_, true, kBigEndian); }
-  u32 ReadU32() { return BVStream::ReadUInt32(&file_, true, kBigEndian); }
+  u16 ReadU16() { return BVStream::ReadUInt16(&file_); }
+  u32 ReadU32() { return BVStream::ReadUInt32(&file_); }
 
   // Some writers count the colours, but not the blocks that begin and end their groups.
   bool IsBlockNext() {
@@ -203,9 +203,9 @@ void WriteASESwatches(const BVColorChart& chart, BVStream* file) {
     model = FindModelOfType(kColorLab);
   }
 
-  BVStream::WriteUInt32(file, kASESignature, kBigEndian);
-  BVStream::WriteUInt32(file, kASEVersion, kBigEndian);
-  BVStream::WriteUInt32(file, static_cast<u32>(data.GetCols()), kBigEndian);
+  BVStream::WriteUInt32(file, kASESignature);
+  BVStream::WriteUInt32(file, kASEVersion);
+  BVStream::WriteUInt32(file, static_cast<u32>(data.GetCols()));
   for (i32 col = 0; col < data.GetCols(); ++col) {
     const BVVector color = data.GetColumn(col);
     BVString name = chart.GetSampleInfo(BVChartInfo::kSampleName, col);
@@ -216,16 +216,16 @@ void WriteASESwatches(const BVColorChart& chart, BVStream* file) {
     units.Add(0);
 
     const i32 length = 2 + 2 * units.GetCount() + 4 + 4 * color.GetDim() + 2;
-    BVStream::WriteUInt16(file, kColorBlock, kBigEndian);
-    BVStream::WriteUInt32(file, static_cast<u32>(length), kBigEndian);
-    BVStream::WriteUInt16(file, static_cast<u16>(units.GetCount()), kBigEndian);
+    BVStream::WriteUInt16(file, kColorBlock);
+    BVStream::WriteUInt32(file, static_cast<u32>(length));
+    BVStream::WriteUInt16(file, static_cast<u16>(units.GetCount()));
     BVStream::WriteBytes(file, units.GetData(), 2 * static_cast<u64>(units.GetCount()));
-    BVStream::WriteUInt32(file, model->name, kBigEndian);
+    BVStream::WriteUInt32(file, model->name);
     for (i32 i = 0; i < color.GetDim(); ++i) {
       const double value = color.Get(i) / (i == 0 ? model->firstScale : model->scale);
-      BVStream::WriteUInt32(file, std::bit_cast<u32>(static_cast<float>(value)), kBigEndian);
+      BVStream::WriteUInt32(file, std::bit_cast<u32>(static_cast<float>(value)));
     }
-    BVStream::WriteUInt16(file, 0, kBigEndian);  // a process colour for all documents
+    BVStream::WriteUInt16(file, 0);  // a process colour for all documents
   }
 }
 
@@ -239,11 +239,11 @@ struct ACOSwatches {
 
 ACOSwatches ReadACOList(BVBuffer& file, u16 version) {
   ACOSwatches swatches;
-  const u16 count = BVStream::ReadUInt16(&file, true, kBigEndian);
+  const u16 count = BVStream::ReadUInt16(&file);
   for (u16 i = 0; i < count; ++i) {
     PhotoShopColor record;
-    record.space = BVStream::ReadUInt16(&file, true, kBigEndian);
-    for (u16& value : record.values) value = BVStream::ReadUInt16(&file, true, kBigEndian);
+    record.space = BVStream::ReadUInt16(&file);
+    for (u16& value : record.values) value = BVStream::ReadUInt16(&file);
     const BVVector color = ColorFromPhotoShopColor(record);
     BVString name;
     if (version == 2) name = BVStream::ReadUnicodeString(&file, kBigEndian, true);
@@ -262,7 +262,7 @@ ACOSwatches ReadACOList(BVBuffer& file, u16 version) {
 void ReadACOSwatches(BVColorChart& chart, BVBuffer& file) {
   ACOSwatches swatches;
   for (i32 list = 0; list < 2; ++list) {
-    const u16 version = BVStream::ReadUInt16(&file, list == 0, kBigEndian);
+    const u16 version = BVStream::ReadUInt16(&file, list == 0);
     if (version != 1 && version != 2) {
       if (list == 0) RaiseFormat(__LINE__, "This is no colour-swatch file");
       break;
@@ -286,12 +286,12 @@ void WriteACOSwatches(const BVColorChart& chart, BVStream* file) {
     BVRaise(BVError::ArgErr, "SwatchFiles", __LINE__, "Too many colours for a colour-swatch file");
   }
   for (const u16 version : {1, 2}) {
-    BVStream::WriteUInt16(file, version, kBigEndian);
-    BVStream::WriteUInt16(file, static_cast<u16>(data.GetCols()), kBigEndian);
+    BVStream::WriteUInt16(file, version);
+    BVStream::WriteUInt16(file, static_cast<u16>(data.GetCols()));
     for (i32 col = 0; col < data.GetCols(); ++col) {
       const PhotoShopColor color = PhotoShopColorFromColor(data.GetColumn(col));
-      BVStream::WriteUInt16(file, color.space, kBigEndian);
-      for (const u16 value : color.values) BVStream::WriteUInt16(file, value, kBigEndian);
+      BVStream::WriteUInt16(file, color.space);
+      for (const u16 value : color.values) BVStream::WriteUInt16(file, value);
       if (version == 1) continue;
       const BVString name =
           chart.GetSampleInfo(BVChartInfo::kSampleName, col, BVString::Format("COLOR_%d", col));

@@ -9,6 +9,7 @@
 #include "chart/model/SortColors.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "color/space/InkLimitTrafo.h"
 #include "math/linear/CurveTools.h"
 #include "math/linear/PointSet.h"
@@ -34,12 +35,6 @@ BVMatrix RoundTo8Bits(const BVMatrix& patches) {
 BVMatrix KeepFirst(BVMatrix patches, i32 count) {
   if (patches.GetCols() > count) patches.Resize(patches.GetRows(), count);
   return patches;
-}
-
-BVVector GetSolid(u32 type, i32 channel) {
-  return type == kColorRGB
-             ? ConvertColor(kColorRGB, BVColors::GetChannelDisplayColor(kColorCMY, channel))
-             : BVColors::GetChannelDisplayColor(type, channel);
 }
 
 BVArray<i32> SpreadLevels(i32 levels, i32 first, i32 last) {
@@ -214,7 +209,7 @@ BVMatrix BVPatchSetGenerator::MakePatchSet(u32 type, const BVPatchSetSteps& step
   }
   PatchList ramps(type);
   for (i32 i = 0; steps.ramps >= 2 && i < BVColors::GetChannelCount(type); ++i) {
-    AddChannelRamp(ramps, BVColors::GetWhite(type), GetSolid(type, i), steps);
+    AddChannelRamp(ramps, BVColors::GetWhite(type), GetSolidInk(type, i), steps);
   }
   return ConcatColumns(ConcatColumns(grid, ramps.ToMatrix()), MakeGrayPatches(type, steps));
 }
@@ -316,7 +311,7 @@ BVMatrix BVPatchSetGenerator::MakeProfilingPatches(u32 type, i32 minimum, i32 ma
   BVMatrix patches;
   BVVector cmySteps, blackSteps;
   if (target == 1) {
-    patches = BVMatrix(GetSolid(type, 0));
+    patches = BVMatrix(GetSolidInk(type, 0));
   } else if (channels < 4) {
     patches = FitPatchSetToCount(type, target, limits);
   } else if (type == kColorCMYK) {

@@ -24,11 +24,10 @@ BVMatrix AppendColumns(const BVMatrix& a, const BVMatrix& b) {
 
 // Three or four inks stay CMY or CMYK as long as these are their names.
 u32 GetTypeOfInks(const BVArray<BVString>& names) {
-  constexpr const char* kProcess[] = {"Cyan", "Magenta", "Yellow", "Black"};
   const i32 count = names.GetCount();
   if (count != 3 && count != 4) return BVColors::GetDeviceColorType(count);
   for (i32 i = 0; i < count; ++i) {
-    if (names.GetAt(i) != kProcess[i]) return BVColors::GetNCLRColorType(count);
+    if (names.GetAt(i) != BVColors::kProcessInks[i]) return BVColors::GetNCLRColorType(count);
   }
   return BVColors::GetDeviceColorType(count);
 }

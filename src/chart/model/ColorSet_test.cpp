@@ -32,25 +32,25 @@ TEST(ColorFlags, OfInksAndColors) {
       {kColorCMYK, BVVector(4, 0, 100.0), 0.01,
        kAtLimits | kCMY | Flags::OneInk | Flags::OneCMYInk | Flags::FullPrimary |
            Flags::FullCMYOverprint},
-      {kColorCMYK, BVVector(4, 0, 0.0, 0, 0, 100), 0.01,
+      {kColorCMYK, BVVector::Of(0, 0, 0, 100), 0.01,
        kAtLimits | Flags::CMYKOnly | Flags::OneInk | Flags::MaximumBlack | Flags::FullPrimary |
            Flags::Neutral},
       {kColorCMYK, BVVector(4, 0, 100, 100), 0.01,
        kAtLimits | kCMY | Flags::TwoInks | Flags::TwoInksNoBlack | Flags::FullCMYOverprint},
-      {kColorCMYK, BVVector(4, 0, 30, 20, 0, 10), 0.01,
+      {kColorCMYK, BVVector::Of(30, 20, 0, 10), 0.01,
        Flags::SomeAtLimits | Flags::CMYKOnly | Flags::ThreeInks | Flags::ThreeInksWithBlack},
-      {kColorCMY, BVVector(3, 0, 100, 100, 100), 0.01,
+      {kColorCMY, BVVector::Of(100, 100, 100), 0.01,
        kAtLimits | Flags::CMYOnly | Flags::ThreeInks | Flags::MaximumBlack | Flags::Neutral},
-      {kColorRGB, BVVector(3, 0, 255, 255, 255), 0.01,
+      {kColorRGB, BVVector::Of(255, 255, 255), 0.01,
        kAtLimits | kCMY | Flags::Paper | Flags::ThreeInks | Flags::Neutral},
-      {kColorRGB, BVVector(3, 0, 255, 0, 0), 0.01,
+      {kColorRGB, BVVector::Of(255, 0, 0), 0.01,
        kAtLimits | kCMY | Flags::OneInk | Flags::OneCMYInk | Flags::FullPrimary |
            Flags::FullCMYOverprint},
-      {kColorLab, BVVector(3, 0, 100, 0, 0), 0.5,
+      {kColorLab, BVVector::Of(100, 0, 0), 0.5,
        Flags::SomeAtLimits | Flags::AllAtLimits | Flags::Neutral | Flags::Paper},
-      {kColorLab, BVVector(3, 0, 0.0, 0, 0), 0.5,
+      {kColorLab, BVVector::Of(0, 0, 0), 0.5,
        Flags::SomeAtLimits | Flags::AllAtLimits | Flags::Neutral | Flags::MaximumBlack},
-      {kColorLCh, BVVector(3, 0, 50, 0.2, 180), 0.5, Flags::SomeAtLimits | Flags::Neutral},
+      {kColorLCh, BVVector::Of(50, 0.2, 180), 0.5, Flags::SomeAtLimits | Flags::Neutral},
       {0, BVVector(), 1, 0},
   };
   for (const auto& c : cases) {
@@ -86,7 +86,7 @@ TEST(ColorSet, FiltersKeepTheSetTogether) {
       {"0123", [](const BVColorSetRef& s) { KeepPatchesByColorFlags(s, 0, 0x400, 0.1); }},
       {"023",
        [](const BVColorSetRef& s) {
-         RemovePatchesInClipRanges(s, BVVector(1, 0, 0.05), BVVector(1, 0, 0.95));
+         RemovePatchesInClipRanges(s, BVVector::Of(0.05), BVVector::Of(0.95));
        }},
       {"034", [](const BVColorSetRef& s) { ThinOutColorSet(s, 40, 0); }},
   };
@@ -113,11 +113,11 @@ TEST(ColorSet, FiltersKeepTheSetTogether) {
 
 TEST(ColorSet, PaperAndBlack) {
   const BVMatrix device =
-      MakeSet(kColorCMYK, {BVVector(4), BVVector(4, 0, 0, 0, 0, 100), BVVector(4, 0, 100, 100, 100),
-                           BVVector(4, 0, 100, 100, 100, 100), BVVector(4, 0, 50.0)});
-  const BVMatrix measured = MakeSet(
-      kColorLab, {BVVector(3, 0, 94, 0, -2), BVVector(3, 0, 16, 0, 0), BVVector(3, 0, 22, 0, 0),
-                  BVVector(3, 0, 12, 10, 0), BVVector(3, 0, 97, -30, 0)});
+      MakeSet(kColorCMYK, {BVVector(4), BVVector::Of(0, 0, 0, 100), BVVector(4, 0, 100, 100, 100),
+                           BVVector::Of(100, 100, 100, 100), BVVector(4, 0, 50.0)});
+  const BVMatrix measured =
+      MakeSet(kColorLab, {BVVector::Of(94, 0, -2), BVVector::Of(16, 0, 0), BVVector::Of(22, 0, 0),
+                          BVVector::Of(12, 10, 0), BVVector::Of(97, -30, 0)});
   BVVector black, white;
   CalcBlackAndWhitePoint(device, measured, black, white, 0);
   EXPECT_EQ(white, measured.GetColumn(0));
@@ -154,7 +154,7 @@ TEST(ColorSet, Ramps) {
 
 TEST(ColorSet, Counts) {
   const BVMatrix set = MakeSet(kColorCMYK, {BVVector(4), BVVector(4, 0, 30.0),
-                                            BVVector(4, 0, 10, 20, 30, 40), BVVector(4, 0, 1, 2)});
+                                            BVVector::Of(10, 20, 30, 40), BVVector(4, 0, 1, 2)});
   i32 single, surface, inner;
   CountPatchKinds(set, single, surface, inner);
   EXPECT_EQ(single, 1);
@@ -174,7 +174,7 @@ TEST(ColorSet, Counts) {
 }
 
 TEST(ColorSet, FewerInks) {
-  const BVMatrix set = MakeSet(kColorCMYK, {BVVector(4, 0, 10, 20, 30), BVVector(4, 0, 0, 0, 0, 60),
+  const BVMatrix set = MakeSet(kColorCMYK, {BVVector(4, 0, 10, 20, 30), BVVector::Of(0, 0, 0, 60),
                                             BVVector(4, 0, 7, 7, 7), BVVector(4)});
   const BVMatrix names(1, 4);
   const struct {
@@ -182,9 +182,9 @@ TEST(ColorSet, FewerInks) {
     BVMatrix result;
   } cases[] = {
       {kColorCMYK, kColorCMY,
-       MakeSet(kColorCMY, {BVVector(3, 0, 10, 20, 30), BVVector(3, 0, 7, 7, 7), BVVector(3)})},
-      {kColorCMYK, kColorGray, MakeSet(kColorGray, {BVVector(1, 0, 60.0), BVVector(1)})},
-      {kColorCMY, kColorGray, MakeSet(kColorGray, {BVVector(1), BVVector(1, 0, 7.0), BVVector(1)})},
+       MakeSet(kColorCMY, {BVVector::Of(10, 20, 30), BVVector::Of(7, 7, 7), BVVector(3)})},
+      {kColorCMYK, kColorGray, MakeSet(kColorGray, {BVVector::Of(60), BVVector(1)})},
+      {kColorCMY, kColorGray, MakeSet(kColorGray, {BVVector(1), BVVector::Of(7), BVVector(1)})},
   };
   for (const auto& c : cases) {
     BVMatrix device = set, companion = names;
@@ -200,8 +200,8 @@ TEST(ColorSet, FewerInks) {
   BVMatrix device = set, companion = names;
   EXPECT_ERROR(3, ReduceToColorType(device, companion, FourCC("5CLR")));
   EXPECT_ERROR(3, ReduceToColorType(device, companion, kColorRGB));
-  RemoveMaskedChannels(device, companion, BVVector(4, 0, 0, 1, 1, 0));
-  EXPECT_EQ(device, MakeSet(kColor2CLR, {BVVector(2, 0, 0, 60), BVVector(2)}));
+  RemoveMaskedChannels(device, companion, BVVector::Of(0, 1, 1, 0));
+  EXPECT_EQ(device, MakeSet(kColor2CLR, {BVVector::Of(0, 60), BVVector(2)}));
   EXPECT_EQ(device.GetType(), BVColors::GetDeviceColorType(2));
   EXPECT_EQ(companion.GetCols(), 2);
 }

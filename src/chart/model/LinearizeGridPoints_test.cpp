@@ -47,7 +47,7 @@ TEST(LinearizeGridPoints, CellsAndCurves) {
 
   // The other way round as a curve. One that stands still is a straight line there.
   BVColorLinearization curves(kColorCMYK);
-  curves.GetCurve(1).SetValues(BVVector(3, 0, 0, 0, 1));
+  curves.GetCurve(1).SetValues(BVVector::Of(0, 0, 1));
   points.CurvesToGridIndex(curves);
   for (i32 channel = 0; channel < 2; ++channel) {
     const BVCurveLinearization& curve = curves.GetCurve(channel);

@@ -113,9 +113,9 @@ TEST(SortColors, CompanionFollowsAndOrderReverses) {
   BVMatrix data(1, 3, kColorGray), companion(1, 3), other(1, 2);
   for (i32 i = 0; i < 3; ++i) data.At(0, i) = companion.At(0, i) = (i + 2) % 3;
   BVSortColorsByChannel(&data, &companion, nullptr, 0).Reorder(true);
-  EXPECT_EQ(companion.GetRow(0), BVVector(3, 0, 2, 1, 0));
-  BVSortColorsByDistance(&data, &other, BVVector(1, 0, 0.9)).Reorder(false);
-  EXPECT_EQ(data.GetRow(0), BVVector(3, 0, 1, 0, 2));
+  EXPECT_EQ(companion.GetRow(0), BVVector::Of(2, 1, 0));
+  BVSortColorsByDistance(&data, &other, BVVector::Of(0.9)).Reorder(false);
+  EXPECT_EQ(data.GetRow(0), BVVector::Of(1, 0, 2));
   EXPECT_ERROR(7, BVSortColorsByChannel(&data, nullptr, nullptr, 1).Reorder(false));
 }
 

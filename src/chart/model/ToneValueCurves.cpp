@@ -81,7 +81,7 @@ BVVector EstimateGamma(BVTrafo* display) {
   const auto getXYZ = [display](const BVVector& rgb) {
     return ConvertColor(kColorXYZ, display->Apply(rgb));
   };
-  const BVVector none(3, 0, 2, 2, 2);
+  const BVVector none = BVVector::Of(2, 2, 2);
   const BVVector black = getXYZ(BVColors::GetRGBBlack()), white = getXYZ(BVColors::GetRGBWhite());
   for (i32 i = 0; i < 3; ++i) {
     if (!(black[i] < white[i])) return none;

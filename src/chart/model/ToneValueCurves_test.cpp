@@ -37,7 +37,7 @@ TEST(ToneValueCurves, FindWhatWasPrinted) {
   EXPECT_ERROR(BVError::IndexError, curves.GetToneValue(4, 40));
 
   curves.Clear();
-  curves.SetChannel(5, BVVector(3, 0, 0, 50, 100), BVVector(3, 0, 0, 18, 0));
+  curves.SetChannel(5, BVVector::Of(0, 50, 100), BVVector::Of(0, 18, 0));
   EXPECT_TRUE(curves.HasData());
   EXPECT_NEAR(curves.GetToneValue(5, 50), 68, 1e-9);
   curves.Calculate(BVMatrix(), BVMatrix());

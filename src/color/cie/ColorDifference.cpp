@@ -375,7 +375,7 @@ BVVector BVColorDifference::CalcDeltaVector(const BVVector& a, const BVVector& b
     case kDeltaRaw:
       return a - b;
     case kDeltaSum:
-      return BVVector(1, 0, a.GetSum() - b.GetSum());
+      return BVVector::Of(a.GetSum() - b.GetSum());
     case kDeltaMetamerism:
       return CalcMetamerism(a, b);
     default:

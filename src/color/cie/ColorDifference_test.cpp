@@ -113,8 +113,8 @@ TEST(ColorDifference, ColoursOfAnyType) {
   const BVVector paper(4, kColorCMYK, 0.0, 0, 0, 0), white(3, kColorRGB, 255, 255, 255);
   EXPECT_EQ(CalcDelta(kDeltaAuto, paper, white), 0);
   EXPECT_EQ(CalcDelta(kDeltaAuto, white, paper), 0);
-  EXPECT_EQ(CalcDelta(kDeltaRaw, BVVector(2, 0, 3, 4), BVVector(2, 0, 0.0, 0)), 5);
-  EXPECT_EQ(CalcDelta(kDeltaSum, BVVector(2, 0, 3, 4), BVVector(2, 0, 1, 1)), 5);
+  EXPECT_EQ(CalcDelta(kDeltaRaw, BVVector::Of(3, 4), BVVector::Of(0, 0)), 5);
+  EXPECT_EQ(CalcDelta(kDeltaSum, BVVector::Of(3, 4), BVVector::Of(1, 1)), 5);
   const BVVector half(4, kColorCMYKDensity, 0.0, 0, std::log10(2.0), 1);
   EXPECT_NEAR(CalcDelta(kDeltaDensity, half, BVVector(4, kColorCMYKDensity, 0.0, 0, 0, 0)), 0.9,
               1e-12);

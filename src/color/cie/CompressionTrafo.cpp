@@ -17,7 +17,7 @@ double SignedPower(double x, double exponent) {
   return x < 0 ? -std::pow(-x, exponent) : std::pow(x, exponent);
 }
 BVVector Point(double x, double y) {
-  return BVVector(2, 0, x, y);
+  return BVVector::Of(x, y);
 }
 
 // How far a colour has passed the knees on its way to the end, in the channel that is last. 0 and

@@ -104,7 +104,7 @@ double CalcColorimetricToneValue(const BVVector& paper, const BVVector& solid, c
     blue = std::max(blue, -5 * s.Get(2) * s.Get(0) / (p.Get(2) * p.Get(0)));
   }
   const BVVector red(3, 0, 1, 0, blue), green(3, 0, 0.0, 1, 0), blueOnly(3, 0, 0.0, 0, 1);
-  BVVector weights(3, 0, 1, 1, 1);
+  BVVector weights = BVVector::Of(1, 1, 1);
   if (mode < 0) {
     double most = 0;
     for (const BVVector* candidate : {&red, &green, &blueOnly}) {

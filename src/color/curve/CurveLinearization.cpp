@@ -112,7 +112,7 @@ bool BVCurveLinearization::IsIdentity() const {
 
 void BVCurveLinearization::SetGamma(double gamma) {
   if (gamma > 0) {
-    values_ = BVVector(1, 0, gamma);
+    values_ = BVVector::Of(gamma);
   } else {
     BVVector code;
     code.SetDim(gamma == 0 ? i32{kLightnessToLuminance} : static_cast<i32>(gamma - 0.5));

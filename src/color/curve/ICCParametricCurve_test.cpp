@@ -53,7 +53,7 @@ TEST(ICCParametricCurve, WrongArguments) {
   }
   EXPECT_ERROR(BVError::ArgErr, CalcICCParametricCurve(5, one, 0.5));
   EXPECT_ERROR(BVError::ArgErr, CalcICCParametricCurve(-1, one, 0.5));
-  EXPECT_ERROR(BVError::IndexError, CalcICCParametricCurve(3, BVVector(3, 0, 1, 1, 0), 0.5));
+  EXPECT_ERROR(BVError::IndexError, CalcICCParametricCurve(3, BVVector::Of(1, 1, 0), 0.5));
 }
 
 }  // namespace

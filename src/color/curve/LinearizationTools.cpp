@@ -147,8 +147,8 @@ void ShiftLinearizationPoints(BVVectorLinearization* curves, i32 channel, const 
   const i32 count = offsets.GetDim();
   BVVector x = positions.SubVector(0, count), y = x;
   if (count == 1) {
-    x = BVVector(3, 0, 0.0, positions[0], 1.0);
-    y = BVVector(3, 0, 0.0, positions[0] + offsets[0], 1.0);
+    x = BVVector::Of(0, positions[0], 1.0);
+    y = BVVector::Of(0, positions[0] + offsets[0], 1.0);
   }
   for (i32 i = 1; i < count - 1; ++i) y[i] += offsets[i];
   ForCurves(curves, channel,

@@ -9,10 +9,6 @@
 
 namespace {
 
-BVVector Vector(std::initializer_list<double> values) {
-  return BVVector(static_cast<i32>(values.size()), 0, values.begin());
-}
-
 BVColorLinearization Curves(u32 type, const BVVector& table) {
   BVColorLinearization curves(type);
   for (i32 c = 0; c < curves.GetChannelCount(); ++c) curves.GetCurve(c).SetValues(table);
@@ -22,13 +18,13 @@ BVColorLinearization Curves(u32 type, const BVVector& table) {
 TEST(LinearizationTools, RampsFromPaperToSolid) {
   const BVMatrix inks = NewLinearizationRamps(kColorCMYK, 5);
   ASSERT_EQ(inks.GetCols(), 25);
-  EXPECT_EQ(inks.GetColumn(3 * 5 + 4), Vector({0, 0, 0, 100}));
-  EXPECT_EQ(inks.GetColumn(22), Vector({50, 50, 50, 0}));
+  EXPECT_EQ(inks.GetColumn(3 * 5 + 4), BVVector::Of(0, 0, 0, 100));
+  EXPECT_EQ(inks.GetColumn(22), BVVector::Of(50, 50, 50, 0));
   const BVMatrix light = NewLinearizationRamps(kColorRGB, 1);
   ASSERT_EQ(light.GetCols(), 4 * 21);
-  EXPECT_EQ(light.GetColumn(0), Vector({255, 255, 255}));
-  EXPECT_EQ(light.GetColumn(20), Vector({0, 255, 255}));
-  EXPECT_EQ(light.GetColumn(83), Vector({0, 0, 0}));
+  EXPECT_EQ(light.GetColumn(0), BVVector::Of(255, 255, 255));
+  EXPECT_EQ(light.GetColumn(20), BVVector::Of(0, 255, 255));
+  EXPECT_EQ(light.GetColumn(83), BVVector::Of(0, 0, 0));
   EXPECT_EQ(NewLinearizationRamps(0).GetRows(), 0);
 }
 
@@ -76,7 +72,7 @@ TEST(LinearizationTools, Smoothing) {
 
 TEST(LinearizationTools, SlopesAndAverages) {
   // A jump of half the range, of which a step may take 2 / 4 of the range.
-  BVColorLinearization curves = Curves(kColorRGB, Vector({0, 0, 0.9, 0.9, 1}));
+  BVColorLinearization curves = Curves(kColorRGB, BVVector::Of(0, 0, 0.9, 0.9, 1));
   LimitLinearizationSlope(&curves, 0.1, 2);
   const BVVector limited = curves.GetCurve(2).GetValues();
   for (i32 i = 1; i < 5; ++i) {
@@ -115,7 +111,7 @@ TEST(LinearizationTools, LimitsOfTones) {
   };
   for (const auto& test : kCases) {
     const BVPtr<BVColorLinearization> curves = NewToneLimitLinearization(
-        kColorCMYK, Vector({test.lower}), Vector({test.upper}), test.flags);
+        kColorCMYK, BVVector::Of(test.lower), BVVector::Of(test.upper), test.flags);
     EXPECT_NEAR(curves->GetCurve(3).Apply(test.x), test.y, 1.5e-3)
         << test.lower << " " << test.flags << " " << test.x;
   }
@@ -128,12 +124,12 @@ TEST(LinearizationTools, LimitsOfTones) {
 
 TEST(LinearizationTools, ShiftsPoints) {
   BVColorLinearization curves(kColorCMYK);
-  ShiftLinearizationPoints(&curves, 1, Vector({0.5}), Vector({0.14}));
+  ShiftLinearizationPoints(&curves, 1, BVVector::Of(0.5), BVVector::Of(0.14));
   EXPECT_NEAR(curves.GetCurve(1).Apply(0.5), 0.64, 1e-3);
   EXPECT_NEAR(curves.GetCurve(1).Apply(0.1), 0.1504, 1e-3);  // a press gains 4 to 5 % there
   EXPECT_TRUE(curves.GetCurve(0).IsIdentity());
-  ShiftLinearizationPoints(&curves, kAllCurves, Vector({0, 0.25, 0.75, 1}),
-                           Vector({0.5, 0.1, 0.05, 0.5}));
+  ShiftLinearizationPoints(&curves, kAllCurves, BVVector::Of(0, 0.25, 0.75, 1),
+                           BVVector::Of(0.5, 0.1, 0.05, 0.5));
   for (i32 c = 0; c < 4; ++c) {
     EXPECT_NEAR(curves.GetCurve(c).Apply(0.25), 0.35, 1e-3);
     EXPECT_NEAR(curves.GetCurve(c).Apply(0.75), 0.80, 1e-3);

@@ -141,7 +141,7 @@ class CurvesReader {
     if (position_ + 2 > data_.GetSize()) Fail(__LINE__);
     const u8* bytes = data_.GetData() + position_;
     position_ += 2;
-    const i32 word = bytes[0] << 8 | bytes[1];
+    const i32 word = ReadU16(bytes);
     if (word > limit) Fail(__LINE__);
     return word;
   }

@@ -10,10 +10,6 @@
 
 namespace {
 
-BVVector Vector(std::initializer_list<double> values) {
-  return BVVector(static_cast<i32>(values.size()), 0, values.begin());
-}
-
 BVCurveLinearization Gamma(double gamma) {
   BVCurveLinearization curve;
   curve.SetGamma(gamma);
@@ -22,7 +18,7 @@ BVCurveLinearization Gamma(double gamma) {
 
 TEST(CurveLinearization, EachKindAndItsInverse) {
   BVCurveLinearization table;
-  table.SetValues(Vector({0, 0.2, 0.9, 1}));
+  table.SetValues(BVVector::Of(0, 0.2, 0.9, 1));
   const struct {
     const char* what;
     BVCurveLinearization curve;
@@ -50,7 +46,7 @@ TEST(CurveLinearization, EachKindAndItsInverse) {
 }
 
 TEST(CurveLinearization, FollowsItsPoints) {
-  const BVVector x = Vector({0, 0.25, 0.5, 0.75, 1}), y = Vector({0, 0.4, 0.65, 0.85, 1});
+  const BVVector x = BVVector::Of(0, 0.25, 0.5, 0.75, 1), y = BVVector::Of(0, 0.4, 0.65, 0.85, 1);
   BVCurveLinearization curve;
   for (i32 mode = 0; mode <= 5; ++mode) {
     curve.SetFromPoints(x, y, mode, 257);
@@ -64,7 +60,7 @@ TEST(CurveLinearization, FollowsItsPoints) {
   curve.SetFromPointsQuadratic(x, y, 257);
   EXPECT_NEAR(curve.Apply(0.25), 0.4, 1e-6);
   // Measured black, and nothing but black.
-  curve.SetFromPointsGamma(x, Vector({0, 0, 0.65, 0.85, 1}), 257);
+  curve.SetFromPointsGamma(x, BVVector::Of(0, 0, 0.65, 0.85, 1), 257);
   EXPECT_EQ(curve.Apply(0.25), 0);
   curve.SetFromPointsGamma(x, BVVector(5), 257);
   EXPECT_EQ(curve.Apply(0.5), 0);
@@ -101,7 +97,7 @@ TEST(ColorLinearization, WorksInTheRangeOfItsType) {
 
 TEST(VectorLinearization, TextWithCurvesOfEveryKind) {
   BVVectorLinearization curves(3), read;
-  curves.GetCurve(0).SetValues(Vector({0, 10.5, 1}));
+  curves.GetCurve(0).SetValues(BVVector::Of(0, 10.5, 1));
   curves.GetCurve(1).SetGamma(0);
   curves.GetCurve(2).SetGamma(1.5);
   read.FromText(curves.ToText());

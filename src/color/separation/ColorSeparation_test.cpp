@@ -85,8 +85,8 @@ TEST(ColorSeparation, SimpleStrategies) {
   BVSelectSeparation select(CMYK(100, 0, 100, 100), BVSelectSeparation::kByInkLimits);
   ExpectNear(select.CMY2CMYK(CMY(10, 20, 30)), CMYK(10, 0, 20, 30));
   ExpectNear(select.CMYK2CMY(CMYK(10, 0, 20, 30)), CMY(10, 20, 30));
-  BVRGBSeparation rgb(BVVector(3, 0, 20, 20, 30));
-  ExpectNear(rgb.Apply(BVColors::GetRGBBlack()), BVVector(3, 0, 20, 20, 30));
+  BVRGBSeparation rgb(BVVector::Of(20, 20, 30));
+  ExpectNear(rgb.Apply(BVColors::GetRGBBlack()), BVVector::Of(20, 20, 30));
   ExpectNear(rgb.Apply(BVColors::GetRGBWhite()), BVColors::GetRGBWhite());
   BVCustomSeparation custom(&select, nullptr, false);
   ExpectNear(custom.Apply(CMY(10, 20, 30)), CMYK(10, 0, 20, 30));

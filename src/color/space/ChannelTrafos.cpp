@@ -117,7 +117,7 @@ BVVector BVApplyChannelTrafo::Apply(const BVVector& in) {
     }
     y = Blend(x, y, strength_);
   }
-  return BVVector(1, 0, y);
+  return BVVector::Of(y);
 }
 
 u32 BVMergeChannelTrafo::GetSrcType() const {
@@ -130,7 +130,7 @@ u32 BVMergeChannelTrafo::GetDstType(u32 srcType) const {
 
 BVVector BVMergeChannelTrafo::Apply(const BVVector& in) {
   const double a = in[0], b = in[1];
-  return BVVector(1, 0, strength_ == 0 ? a : Blend(a, Merge(mode_, a, b, value_), strength_));
+  return BVVector::Of(strength_ == 0 ? a : Blend(a, Merge(mode_, a, b, value_), strength_));
 }
 
 BVVector BVChannelTrafo::Apply(const BVVector& in) {

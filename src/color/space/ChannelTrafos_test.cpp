@@ -6,7 +6,7 @@
 namespace {
 
 TEST(ChannelTrafos, Operations) {
-  const BVVector x(1, 0, 0.4);
+  const BVVector x = BVVector::Of(0.4);
   EXPECT_DOUBLE_EQ(BVApplyChannelTrafo(0.5, 1, 2).Apply(x)[0], 0.6);
   EXPECT_DOUBLE_EQ(BVApplyChannelTrafo(1, 3, 2).Apply(x)[0], 0.16);
   EXPECT_DOUBLE_EQ(BVApplyChannelTrafo(0, 9, 2).Apply(x)[0], 0.4);
@@ -29,19 +29,19 @@ TEST(ChannelTrafos, Blends) {
       {22, .5, .65, .4},
   };
   for (const auto& c : cases) {
-    const double y = BVMergeChannelTrafo(1, c.mode, 0.1).Apply(BVVector(2, 0, c.a, c.b))[0];
+    const double y = BVMergeChannelTrafo(1, c.mode, 0.1).Apply(BVVector::Of(c.a, c.b))[0];
     EXPECT_NEAR(y, c.y, 1e-12) << c.mode << " " << c.a << " " << c.b;
   }
-  EXPECT_ERROR(BVError::ArgErr, BVMergeChannelTrafo(1, 23, 0).Apply(BVVector(2, 0, .5, .5)));
+  EXPECT_ERROR(BVError::ArgErr, BVMergeChannelTrafo(1, 23, 0).Apply(BVVector::Of(.5, .5)));
 }
 
 TEST(ChannelTrafos, MasksAndTypes) {
   const BVVector cmyk(4, kColorCMYK, 10, 20, 30, 40);
   EXPECT_EQ(BVChannelTrafo(0xFFFFFFFF).Apply(cmyk), cmyk);
-  EXPECT_EQ(BVChannelTrafo(5).Apply(cmyk), BVVector(4, 0, 10, 0, 30, 0));
-  EXPECT_EQ(BVSetColorTypeTrafo(kColorCMYK, kColorCMY).Apply(cmyk), BVVector(3, 0, 10, 20, 30));
+  EXPECT_EQ(BVChannelTrafo(5).Apply(cmyk), BVVector::Of(10, 0, 30, 0));
+  EXPECT_EQ(BVSetColorTypeTrafo(kColorCMYK, kColorCMY).Apply(cmyk), BVVector::Of(10, 20, 30));
   EXPECT_EQ(BVGray2AnyTrafo(kColorCMYK).Apply(BVVector(1, kColorGray, 40)),
-            BVVector(4, 0, 0, 0, 0, 40));
+            BVVector::Of(0, 0, 0, 40));
   const BVVector seven = FilterMultiColor(7, 5).Apply(BVVector(5, 0, 1, 2, 3, 4));
   EXPECT_EQ(seven.GetDim(), 7);
   EXPECT_ERROR(BVError::IndexError, FilterMultiColor(5, 5).Apply(BVVector(5)));

@@ -51,7 +51,7 @@ void BVColorCorrection::SetColorSpace(u32 type) {
 }
 
 void BVColorCorrection::SetLightnessShift(double shift) {
-  lightnessShifts_ = shift != 0 ? BVVector(1, 0, shift) : BVVector();
+  lightnessShifts_ = shift != 0 ? BVVector::Of(shift) : BVVector();
 }
 
 double BVColorCorrection::GetFactor(double chroma, double hue) const {

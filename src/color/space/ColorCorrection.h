@@ -18,9 +18,9 @@ class BVColorCorrection : public BVTrafo {
   // correction of RGB works in HSV.
   void SetColorSpace(u32 type);
   void SetMode(u32 mode, bool clips) { mode_ = mode, clips_ = clips; }
-  void SetChromaFactor(double factor) { SetChromaFactors(BVVector(1, 0, factor)); }
+  void SetChromaFactor(double factor) { SetChromaFactors(BVVector::Of(factor)); }
   void SetChromaFactors(const BVVector& factors) { chromaFactors_ = factors; }
-  void SetChromaRange(double range) { SetChromaRanges(BVVector(1, 0, range)); }  // 100 at first
+  void SetChromaRange(double range) { SetChromaRanges(BVVector::Of(range)); }  // 100 at first
   void SetChromaRanges(const BVVector& ranges) { chromaRanges_ = ranges; }
   // Black and white never move, nor do neutral colours.
   void SetLightnessShift(double shift);

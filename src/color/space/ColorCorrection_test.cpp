@@ -50,7 +50,7 @@ TEST(ColorCorrection, WorksInEveryColorSpaceWithHues) {
     EXPECT_EQ(same.GetType(), space);
     EXPECT_LT(MaxDistance(ConvertColor(kColorLab, same), color), 0.01) << space;
     // By hue: nothing for reds at 0 and 360, all for the others.
-    correction.SetChromaFactors(BVVector(3, 0, 1, 0, 1));
+    correction.SetChromaFactors(BVVector::Of(1, 0, 1));
     const BVVector gray =
         correction.Apply(ConvertColor(kColorLab, BVVector(3, kColorRGB, 0, 255, 255)));
     const BVVector lab = ConvertColor(kColorLab, gray);

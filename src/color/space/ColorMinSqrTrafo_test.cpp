@@ -41,7 +41,7 @@ TEST(ColorMinSqrTrafo, FitsWhatIsThere) {
   }
   BVColorMinSqrTrafo trafo;
   trafo.Calc(src, dst);
-  EXPECT_NEAR(trafo.Apply(BVVector(2, 0, 0.5, 0.4)).Get(0), 1.08, 1e-9);
+  EXPECT_NEAR(trafo.Apply(BVVector::Of(0.5, 0.4)).Get(0), 1.08, 1e-9);
 }
 
 }  // namespace

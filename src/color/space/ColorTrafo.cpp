@@ -348,6 +348,12 @@ BVMatrix ConvertColors(u32 type, const BVMatrix& colors) {
              : GetSharedDefaultColorTrafo()->ConvertMatrix(type, colors);
 }
 
+BVVector GetSolidInk(u32 type, i32 channel) {
+  return type == kColorRGB
+             ? ConvertColor(kColorRGB, BVColors::GetChannelDisplayColor(kColorCMY, channel))
+             : BVColors::GetChannelDisplayColor(type, channel);
+}
+
 BVVector NormalizeColor(const BVVector& color) {
   const u32 type = color.GetType(), normType = BVColors::GetNormColorType(color.GetDim());
   BVVector result = Relabel(color, normType);

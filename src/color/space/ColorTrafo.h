@@ -65,6 +65,8 @@ BVDefaultColorTrafo* GetSharedDefaultColorTrafo();
 // Convert for D50 and the observer of 2 degrees. A type of 0 leaves the colour as it is.
 BVVector ConvertColor(u32 type, const BVVector& color);
 BVMatrix ConvertColors(u32 type, const BVMatrix& colors);
+// A channel at its full amount and no other; printers that take RGB are asked for the ink.
+BVVector GetSolidInk(u32 type, i32 channel);
 
 // Channels scaled from the range of their type to 0..1, and back.
 BVVector NormalizeColor(const BVVector& color);

@@ -96,6 +96,7 @@ u32 GetTypeFromName(const BVString& text);
 enum ChannelNameStyle : i32 { kFieldName = 0 /* "RGB_R" */, kLongName = 1, kShortName = 2 };
 BVString GetChannelName(u32 type, i32 channel, i32 style = kFieldName);
 BVVector GetChannelDisplayColor(u32 type, i32 channel);  // to draw a channel in
+inline constexpr const char* kProcessInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
 
 // Fills the samples outside first..last in a straight line, within 0 and the largest sample.
 BVVector ExtrapolateSpectrum(const BVVector& spectrum, i32 first, i32 last);

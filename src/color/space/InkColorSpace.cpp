@@ -4,7 +4,6 @@
 
 namespace {
 
-constexpr const char* kCMYKNames[] = {"Cyan", "Magenta", "Yellow", "Black"};
 constexpr const char* kRGBNames[] = {"RGB_R", "RGB_G", "RGB_B"};
 
 }  // namespace
@@ -19,6 +18,13 @@ BVInkColorSpace BVInkColorSpace::MakeRGB() {
   BVInkColorSpace space(kRGBNames[0], kRGBNames[1], kRGBNames[2]);
   space.type_ = kColorRGB;
   return space;
+}
+
+BVInkColorSpace BVInkColorSpace::MakeForType(u32 type) {
+  if (type == kColorCMYK) return MakeCMYK();
+  if (type == kColorRGB) return MakeRGB();
+  if (type == kColorCMY) return BVInkColorSpace("Cyan", "Magenta", "Yellow");
+  return type == kColorGray ? BVInkColorSpace("Black") : BVInkColorSpace();
 }
 
 u32 BVInkColorSpace::GetColorType() const {
@@ -62,7 +68,7 @@ bool BVInkColorSpace::Contains(const BVInkColorSpace& other) const {
 bool BVInkColorSpace::IsCMYKBased(bool includeExact) const {
   if (GetChannelCount() < (includeExact ? 4 : 5)) return false;
   for (i32 i = 0; i < 4; ++i) {
-    if (!ChannelNamesMatch(names_.GetAt(i), kCMYKNames[i])) return false;
+    if (!ChannelNamesMatch(names_.GetAt(i), BVColors::kProcessInks[i])) return false;
   }
   return true;
 }
@@ -84,7 +90,7 @@ BVInkColorSpace BVInkColorSpace::Intersect(const BVInkColorSpace& other) const {
 }
 
 bool BVInkColorSpace::IsCMYKChannelName(const BVString& name) {
-  for (const char* ink : kCMYKNames) {
+  for (const char* ink : BVColors::kProcessInks) {
     if (ChannelNamesMatch(name, ink)) return true;
   }
   return false;
@@ -137,6 +143,7 @@ void BVInkColorSpace::SetChannelNames(const BVArray<BVString>& names) {
 }
 
 void BVInkColorSpace::SetCMYK() {
-  names_ = {kCMYKNames[0], kCMYKNames[1], kCMYKNames[2], kCMYKNames[3]};
+  names_ = {BVColors::kProcessInks[0], BVColors::kProcessInks[1], BVColors::kProcessInks[2],
+            BVColors::kProcessInks[3]};
   type_ = kColorCMYK;
 }

@@ -16,6 +16,8 @@ class BVInkColorSpace {
   BVInkColorSpace(const BVString& a, const BVString& b, const BVString& c) : names_{a, b, c} {}
   static BVInkColorSpace MakeCMYK();
   static BVInkColorSpace MakeRGB();
+  // Those of CMYK, RGB, CMY or gray; none for any other type, whose inks may have any name.
+  static BVInkColorSpace MakeForType(u32 type);
 
   // The type that was set or, without one, that of the names: CMYK, RGB or n colours. More than
   // 1295 channels are error 23.

@@ -80,20 +80,20 @@ TEST(ChangeInkColorSpace, ByName) {
   const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
   BVChangeInkColorSpaceTrafo trafo(cmyk, BVInkColorSpace("Black", "Orange", "Cyan"));
   const BVVector in(4, kColorCMYK, 10, 20, 30, 40), out = trafo.Apply(in);
-  EXPECT_EQ(out, BVVector(3, 0, 40, 0, 10));
+  EXPECT_EQ(out, BVVector::Of(40, 0, 10));
   EXPECT_EQ(out.GetType(), kColor3CLR);
   EXPECT_EQ(trafo.ApplyMatrix(BVMatrix(in)).GetColumn(0), out);
   EXPECT_ERROR(7, trafo.Apply(BVVector(3)));
   EXPECT_ERROR(7, trafo.ApplyMatrix(BVMatrix(3, 2)));
 
   BVChangeInkColorSpaceTrafo light(BVInkColorSpace("Cyan"), BVInkColorSpace::MakeRGB());
-  EXPECT_EQ(light.Apply(BVVector(1, 0, 70.0)), BVVector(3, 0, 255, 255, 255));
+  EXPECT_EQ(light.Apply(BVVector::Of(70)), BVVector::Of(255, 255, 255));
 
   const BVInkColorSpace twice(Names{"Gold", "Gold"}), gold("Gold");
-  EXPECT_EQ(BVChangeInkColorSpaceTrafo(twice, gold).Apply(BVVector(2, 0, 1, 2))[0], 1);
-  EXPECT_EQ(BVChangeInkColorSpaceTrafo(twice, gold, BVSameNames::kTakeLast)
-                .Apply(BVVector(2, 0, 1, 2))[0],
-            2);
+  EXPECT_EQ(BVChangeInkColorSpaceTrafo(twice, gold).Apply(BVVector::Of(1, 2))[0], 1);
+  EXPECT_EQ(
+      BVChangeInkColorSpaceTrafo(twice, gold, BVSameNames::kTakeLast).Apply(BVVector::Of(1, 2))[0],
+      2);
 }
 
 // Pixels may be written where they are read, whatever the number of channels.

@@ -10,7 +10,7 @@ BVVector CMYK(double c, double m, double y, double k) {
 }
 
 TEST(InkLimitTrafo, ClampsTheSum) {
-  const BVVector full(4, 0, 100, 100, 100, 100);
+  const BVVector full = BVVector::Of(100, 100, 100, 100);
   const struct {
     BVVector color;
     double total;

@@ -11,6 +11,7 @@
 #include "base/core/Progress.h"
 #include "base/io/FileSpec.h"
 #include "base/io/Stream.h"
+#include "base/platform/Platform_test.h"
 #include "color/curve/VectorLinearization.h"
 #include "color/space/ColorTrafo.h"
 #include "math/trafo/TrafoList.h"
@@ -209,7 +210,9 @@ TEST(LinkGenericTrafo, CorrectsColours) {
   EXPECT_LT(MaxDistance(link->Apply(rgb), wanted), 0.2);
 }
 
-TEST(LinkGenericTrafo, FilesGiveTheSameTable) {
+using LinkFiles = TestFolder;
+
+TEST_F(LinkFiles, FilesGiveTheSameTable) {
   const std::vector<u8> pixels = RandomPixels(3000);
   const BVPtr<BVLinkGenericTrafo> link = NewLink(NewChain().Get(), 17),
                                   loaded = BVNew<BVLinkGenericTrafo>();
@@ -221,7 +224,7 @@ TEST(LinkGenericTrafo, FilesGiveTheSameTable) {
   EXPECT_EQ(std::vector<u8>(again.begin(), again.end()),
             std::vector<u8>(bytes.begin(), bytes.end()));
 
-  const std::string path = std::filesystem::temp_directory_path() / "link.tmp";
+  const std::string path = folder + "link";
   link->SaveToFile(BVFileSpec(path.c_str()));
   loaded->LoadFromFile(BVFileSpec(path.c_str()));
   EXPECT_EQ(std::filesystem::file_size(path), static_cast<u64>(bytes.GetCount()));
@@ -229,7 +232,6 @@ TEST(LinkGenericTrafo, FilesGiveTheSameTable) {
   EXPECT_ERROR(BVError::PtrInvalid,
                BVNew<BVLinkGenericTrafo>()->SaveToFile(BVFileSpec(path.c_str())));
   EXPECT_EQ(std::filesystem::file_size(path), static_cast<u64>(bytes.GetCount()));
-  std::filesystem::remove(path);
 }
 
 TEST(LinkGenericTrafo, ManyInksOnDemand) {

@@ -16,7 +16,7 @@ class Table : public TestTable {
   Table(u32 srcType, const BVArray<i32>& sizes) : TestTable(1, sizes, 3, 8), srcType_(srcType) {
     for (i32 i = 0; i < table_.GetGridPointCount(); ++i) {
       const BVVector place = GetGridPoint(i);
-      SetGridValue(i, BVVector(3, 0, 100 * place[0], 100 * place[1], 100 * place[2]));
+      SetGridValue(i, BVVector::Of(100 * place[0], 100 * place[1], 100 * place[2]));
     }
   }
   u32 GetSrcType() const override { return srcType_; }
@@ -94,7 +94,7 @@ TEST(SmoothTrafo, TakesBumpsOutOfLines) {
   Table table(kColorRGB, BVArray<i32>{1, 9, 1});
   const BVVector end = table.GetGridValue(8);
   table.Raise(4, -3);
-  table.SetGridValue(4, BVVector(3, 0, 0, 90, 0));
+  table.SetGridValue(4, BVVector::Of(0, 90, 0));
   SmoothLUT(&table, kSmoothLines, 0);
   for (i32 i = 1; i < 9; ++i) {
     EXPECT_GE(table.GetGridValue(i)[1], table.GetGridValue(i - 1)[1]) << i;

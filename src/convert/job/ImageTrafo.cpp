@@ -150,11 +150,9 @@ bool ChangesNothing(BVTrafo& trafo) {
 namespace {
 
 BVInkColorSpace NameChannels(u32 type, BVProfileSpec profile) {
-  if (type == kColorGray) return BVInkColorSpace("Black");
-  if (type == kColorRGB) return BVInkColorSpace::MakeRGB();
-  if (type == kColorCMYK) return BVInkColorSpace::MakeCMYK();
-  if (type == kColorCMY) return BVInkColorSpace("Cyan", "Magenta", "Yellow");
-  return profile.IsDefined() ? GetProfileInkNames(*profile.GetProfile(), false) : BVInkColorSpace();
+  const BVInkColorSpace usual = BVInkColorSpace::MakeForType(type);
+  if (usual.GetChannelCount() > 0 || !profile.IsDefined()) return usual;
+  return GetProfileInkNames(*profile.GetProfile(), false);
 }
 
 }  // namespace

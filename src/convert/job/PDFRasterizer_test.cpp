@@ -28,7 +28,6 @@ exec gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=tiff32nc -r"$resolution" -dFirstPa
 class PDFRasterizer : public TestFolder {
  protected:
   void SetUp() override {
-    if (std::system("command -v gs > /dev/null")) GTEST_SKIP() << "no Ghostscript here";
     RegisterPDFRasterizerModule();
     program_ = Put("q run", kProgram);
     std::filesystem::permissions(program_, std::filesystem::perms::owner_all);

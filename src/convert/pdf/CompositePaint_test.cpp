@@ -215,8 +215,7 @@ TEST_F(CompositePaint, CommonInksOfShadingsAreThoseAbove) {
            MakeStreamObject("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]", "{0 0}")});
   const PDFObj merged = GetPageResource("Shading"_pdf, "sh0");
   const BVArray<BVString> inks = GetPDFInkNames(merged.DictGet("ColorSpace"_pdf));
-  const BVVector end =
-      NewPDFFunctionTrafo(merged.DictGet("Function"_pdf))->Apply(BVVector(1, 0, 1.0));
+  const BVVector end = NewPDFFunctionTrafo(merged.DictGet("Function"_pdf))->Apply(BVVector::Of(1));
   ASSERT_EQ(inks.GetCount(), end.GetDim());
   for (const auto& [ink, tone] : {std::pair{"Gold", 0.1}, {"Cyan", 0.6}, {"Blue", 0.7}}) {
     EXPECT_NEAR(end.Get(inks.Find(ink)), tone, 1e-4) << ink;

@@ -373,7 +373,7 @@ TEST_F(Images, InkBeforeAndAfter) {
           "/Resources<</XObject<</I 5 0 R/J 6 0 R>>>>",
           {MakeStreamObject(size + "/DeviceGray", std::string(1, 0)),
            MakeStreamObject(size + "/DeviceCMYK", std::string("\xFF\0\0\xFF", 4))});
-  const BVVector expected(4, 0, 2 * 645.16, 0, 0, 645.16);
+  const BVVector expected = BVVector::Of(2 * 645.16, 0, 0, 645.16);
   EXPECT_LT(Distance(before->GetInkAmounts(), expected), 1e-6);
   EXPECT_LT(Distance(after->GetInkAmounts(), expected), 1e-6);
 }

@@ -150,7 +150,6 @@ class PlainInks : public BVTrafo {
 class PlatesOfPages : public PDFConversion {
  protected:
   void SetUp() override {
-    if (std::system("command -v gs > /dev/null")) GTEST_SKIP() << "no Ghostscript here";
     folder_ = testing::TempDir() + "plates" + std::to_string(getpid());
     std::filesystem::create_directories(folder_);
     matcher_.grayTrafo = BVNew<PlainInks>(kColorGray);

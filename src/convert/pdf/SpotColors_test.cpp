@@ -480,7 +480,7 @@ TEST_F(SpotConversion, BesideProcessColorsOfRGB) {
   ExpectColor(Apply(gold.trafo, {100}), {20, 60, 10});
   const PDFObj both = NewSpace("[/RGB_R/RGB_G/RGB_B/Gold]", "{pop}", "/DeviceRGB");
   const PDFConvertedSpace result = Convert(both);
-  ExpectColor(PDF2ColorTrafo(both).Apply(BVVector(4, 0, 1, 1, 1, 1)), {255, 255, 255, 100});
+  ExpectColor(PDF2ColorTrafo(both).Apply(BVVector::Of(1, 1, 1, 1)), {255, 255, 255, 100});
   ExpectColor(Apply(result.trafo, {255, 255, 255, 100}), {0, 20, 60, 10}, 1);
   const u8 pixel[] = {255, 255, 255, 0};
   u8 white[] = {9, 9, 9, 9};

@@ -3,7 +3,6 @@
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
 #include "base/platform/Thread.h"
-#include "convert/job/PDFRasterizer.h"
 #include "convert/setup/Completion.h"
 #include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
@@ -110,7 +109,6 @@ BVColorServer::~BVColorServer() {
 void BVColorServer::InitPresetStores(const BVString& presetFile, bool useFile) {
   RegisterPDFFilters();
   RegisterJPXFilters();
-  RegisterPDFRasterizerModule();
   BVDataBase builtIn;
   MakeSharpenPresets(builtIn);
   MakeTransparencyPresets(builtIn);

@@ -1,10 +1,10 @@
 #include "convert/tagger/ImageCorrelation.h"
 
 #include <filesystem>
-#include <unistd.h>
 
 #include "base/core/Error_test.h"
 #include "base/core/Random.h"
+#include "base/platform/Platform_test.h"
 #include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
 #include "convert/tagger/ImageTests.h"
@@ -70,13 +70,14 @@ TEST(ImageCorrelation, DistanceCountsShiftsInkAndBlack) {
   EXPECT_ERROR(BVError::FileInvalidDesc, correlation.GetProfileMaxInk(none));
 }
 
+using CorrelationFiles = TestFolder;
+
 // Pictures are found out by the profile that separated them.
-TEST(ImageCorrelation, FindsTheProfileOfAnImage) {
+TEST_F(CorrelationFiles, FindTheProfileOfAnImage) {
   for (const char* press : kPresses) {
     if (!std::filesystem::exists(press)) GTEST_SKIP() << "no profiles of presses";
   }
   BVGlobalSettings::Reset();  // links stand in a folder of the application's name
-  const std::string folder = testing::TempDir() + "tagger" + std::to_string(getpid());
   const BVString before = BVFileSpec::GetSpecialFolderPath(BVFileSpec::kSharedFolder);
   BVFileSpec::SetSpecialFolderPath(BVFileSpec::kSharedFolder, folder.c_str());
   BVRandom random;
@@ -99,9 +100,8 @@ TEST(ImageCorrelation, FindsTheProfileOfAnImage) {
     EXPECT_GT(quality[isFirst ? 0 : 1], 75) << press;
     EXPECT_GT(quality[isFirst ? 0 : 1], quality[isFirst ? 1 : 0] + 10) << press;
   }
-  EXPECT_TRUE(std::filesystem::exists(folder + "/CMYKToCMYReference.icc"));
+  EXPECT_TRUE(std::filesystem::exists(folder + "CMYKToCMYReference.icc"));
   BVFileSpec::SetSpecialFolderPath(BVFileSpec::kSharedFolder, before);
-  std::filesystem::remove_all(folder);
 }
 
 BVMatrix MakeSamples(i32 count, double (*value)(i32 row, i32 column)) {

@@ -47,8 +47,8 @@ class Curve {
     for (i32 row = 1; row < points_.GetRows(); ++row) {
       if (highest[row] - lowest[row] > highest[widest] - lowest[widest]) widest = row;
     }
-    lowest_ = BVVector(1, 0, lowest[widest]);
-    highest_ = BVVector(1, 0, highest[widest]);
+    lowest_ = BVVector::Of(lowest[widest]);
+    highest_ = BVVector::Of(highest[widest]);
     positions_ = points_.SubMatrix(widest, 0, 1, kGradientSamples);
     positions_.SetType(0);
   }

@@ -171,7 +171,7 @@ void PDFProfileTaggerProcessor::WalkForm(const PDFObj& form, const PDFGraphicSta
     forms_[number] = std::move(images);
   }
   for (const FormImage& image : forms_[number]) {
-    const BVVector center = state.TransformPoint(BVVector(2, 0, image.x, image.y));
+    const BVVector center = state.TransformPoint(BVVector::Of(image.x, image.y));
     PlaceImage({image.image, center[0], center[1]});
   }
 }
@@ -194,7 +194,7 @@ void PDFProfileTaggerProcessor::AddImage(const PDFObj& image, const PDFGraphicSt
   const auto [place, isNew] = places_.try_emplace(image.GetObjNum(), kNoRecord);
   if (isNew) place->second = AnalyzeImage(image);
   if (place->second == kNoRecord) return;
-  const BVVector center = state.TransformPoint(BVVector(2, 0, 0.5, 0.5));
+  const BVVector center = state.TransformPoint(BVVector::Of(0.5, 0.5));
   PlaceImage({place->second, center[0], center[1]});
 }
 

@@ -117,7 +117,7 @@ i32 FindNearest(const BVMatrix& points, const BVVector& color) {
 // The places on the six faces of a cube, with (u, v) on each.
 BVVector GetFacePlace(i32 face, double u, double v) {
   const double w[] = {u, v, face < 3 ? 0.0 : 1.0};
-  return BVVector(3, 0, w[face % 3], w[(face + 1) % 3], w[(face + 2) % 3]);
+  return BVVector::Of(w[face % 3], w[(face + 1) % 3], w[(face + 2) % 3]);
 }
 
 BVMatrix ApplyToLab(BVTrafo& trafo, const BVMatrix& places, u32 resultType) {
@@ -400,15 +400,15 @@ double CalcGamutVolume(BVTrafo* trafo, i32 gridPoints) {
     for (i32 i = 0; i < steps; ++i) {
       for (i32 k = 0; k < steps; ++k, ++place) {
         const double u = i / (steps - 1.0), v = k / (steps - 1.0), w = face & 1;
-        const BVVector point = face < 2   ? BVVector(3, 0, w, u, v)
-                               : face < 4 ? BVVector(3, 0, u, w, v)
-                                          : BVVector(3, 0, u, v, w);
+        const BVVector point = face < 2   ? BVVector::Of(w, u, v)
+                               : face < 4 ? BVVector::Of(u, w, v)
+                                          : BVVector::Of(u, v, w);
         places.SetColumn(place, point);
       }
     }
   }
   const i32 last = places.GetCols() - 1;
-  places.SetColumn(last, BVVector(3, 0, 128 / 255.0, 128 / 255.0, 128 / 255.0));
+  places.SetColumn(last, BVVector::Of(128 / 255.0, 128 / 255.0, 128 / 255.0));
   const BVMatrix lab = ApplyToLab(*chain, places, kColorLab);
   const BVVector center = lab.GetColumn(last);
   double volume = 0;

@@ -26,8 +26,7 @@ double Grow(double amount, double exponent) {
 
 }  // namespace
 
-// An ink's surroundings in one colour, from 0 to 1: the ink opposite to it, and the smaller and the
-// larger one of its neighbours.
+// An ink's surroundings in one colour.
 struct BVMultiColorGeneration::Amounts {
   Amounts(const BVVector& color, const BVMultiColorInk& ink, double defaultStart)
       : smallest(color[ink.processB] > color[ink.processA] ? ink.processA : ink.processB),
@@ -51,8 +50,10 @@ struct BVMultiColorGeneration::Amounts {
     return result;
   }
 
-  i32 smallest, largest;  // channels
-  double c, m, M, start;
+  i32 smallest, largest;  // the channels of its two neighbours
+  double c;               // how much there is of the ink opposite to it, from 0 to 1,
+  double m, M;            // and of the smaller and the larger neighbour
+  double start;           // of which this much stays as it is
 };
 
 void BVMultiColorGeneration::SetMultiColorStart(double percent) {

@@ -62,6 +62,7 @@ class BVMultiColorGeneration : public BVTrafo {
   // The steps of Apply.
   virtual BVVector MapProcessChannels(u32 type, const BVVector& color) const;
   virtual BVVector ApplyInk(const BVVector& color, const BVMultiColorInk& ink) const;
+  // By circles, in straight lines and by power curves: the numbers are those of the modes.
   virtual BVVector GenerateInkMode2(const BVVector& color, const BVMultiColorInk& ink) const;
   virtual BVVector GenerateInkMode3(const BVVector& color, const BVMultiColorInk& ink) const;
   virtual BVVector GenerateInkMode4(const BVVector& color, const BVMultiColorInk& ink) const;

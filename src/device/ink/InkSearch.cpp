@@ -63,7 +63,7 @@ BVVector BVBalanceColorTrafo::GetPathColor(BVVector& parameters) const {
 
 double BVBalanceColorTrafo::CalcError(BVVector& residuals, BVVector& parameters) {
   const double error = GetRelativePosition(ApplyTrafo(GetPathColor(parameters))) - part_;
-  residuals = BVVector(1, 0, error);
+  residuals = BVVector::Of(error);
   return std::fabs(error);
 }
 

@@ -265,7 +265,7 @@ double RateInkSplitPair(BVTrafo* device, i32 solid, i32 light, double* amount) {
   double quality = std::min(1.0, 4 - 10 * std::fabs(next - 0.5));
   quality = std::min(
       quality, std::min(nw, ns) <= 0 ? 0 : 1 - nl / std::min({2 * ns, 2 * nw, (ns + nw) / 2}));
-  const auto getHue = [](const BVVector& lab) { return BVVector(2, 0, lab[1], lab[2]); };
+  const auto getHue = [](const BVVector& lab) { return BVVector::Of(lab[1], lab[2]); };
   const double toWhite = std::max(CosineOfAngle(getHue(n), getHue(l)), CosineOfAngle(n - w, l - w));
   const double toSolid =
       std::max(CosineOfAngle(getHue(n - s), getHue(l - s)), CosineOfAngle(n - s, l - s));

@@ -65,7 +65,7 @@ TEST(MixInkTrafo, Overprints) {
   // A transparent ink filters, an opaque one hides.
   EXPECT_NEAR(model.CalcMix(a, b, white, 0, b, none)[0], 0.1, 1e-12);
   EXPECT_NEAR(model.CalcMix(a, b, white, 1, b, none)[35], 0.8, 1e-12);
-  EXPECT_GT(model.CalcMix(a, b, white, 0, b, BVVector(1, 0, 0.5))[0], 0.1);
+  EXPECT_GT(model.CalcMix(a, b, white, 0, b, BVVector::Of(0.5))[0], 0.1);
   const auto xyz = [](double y) { return BVVector(3, kColorXYZ, 0, y, 0); };
   const struct { double overBlack, opacity; } cases[] = {{50, 1}, {5, 0}, {27.5, 0.5}};
   for (const auto& c : cases) {

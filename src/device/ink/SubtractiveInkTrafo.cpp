@@ -239,7 +239,7 @@ double BVSubtractiveInkTrafo::FitInkOpacity(const BVMatrix& allDevice, const BVM
   i32 parameters = 0;
   if (!device.IsEmpty() && (flags & (kFitOpacity | kFitScatter))) {
     BVVector start;
-    if (flags & kFitOpacity) start = BVVector(1, 0, GetInkOpacity(ink));
+    if (flags & kFitOpacity) start = BVVector::Of(GetInkOpacity(ink));
     if (flags & kFitScatter) start = Concat(start, GetSubstrateParam(ink));
     parameters = start.GetDim();
     error = FitModel(*this, device, measured, start, [=, this](BVVector& x) {

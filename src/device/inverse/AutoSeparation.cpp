@@ -138,7 +138,7 @@ class BVAutoSeparation::DarkColorSearch {
     BVMinSqrTrafo curve;
     curve.SetParamTrafo(BVNew<BVPolynomSrc2ParamTrafo>(2));
     curve.Calc(blacks, inks);
-    start = curve.Apply(BVVector(1, 0, current[3]));
+    start = curve.Apply(BVVector::Of(current[3]));
     for (i32 i = 3; i < start.GetDim(); ++i) start[i] = current[i];
     start.SetType(current.GetType());
     start = ReduceInkTotal(start, current.GetSum());

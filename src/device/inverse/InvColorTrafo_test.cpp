@@ -144,8 +144,8 @@ TEST(InversionStrategies, KeepSeparationMaps) {
   BVInvColorTrafoKeepSeparation ratio(0);
   ratio.SetRefTrafo(&press, false);
   ratio.SetRefVector(CMYK(20, 40, 60, 30));
-  EXPECT_EQ(ratio.DeviceToParam(CMYK(20, 40, 60, 30)), BVVector(3, 0, 25, 35, 45));
-  EXPECT_LT(Distance(ratio.ParamToDevice(BVVector(3, 0, 25, 35, 45)), CMYK(20, 40, 60, 30)), 1e-9);
+  EXPECT_EQ(ratio.DeviceToParam(CMYK(20, 40, 60, 30)), BVVector::Of(25, 35, 45));
+  EXPECT_LT(Distance(ratio.ParamToDevice(BVVector::Of(25, 35, 45)), CMYK(20, 40, 60, 30)), 1e-9);
   BVInvColorTrafoKeepSeparation wrong(2);
   EXPECT_ERROR(BVError::ArgErr, wrong.SetRefTrafo(&press, false));
 }

@@ -107,7 +107,7 @@ BVVector BVParametricInvColorTrafo::WithInks(const BVVector& parameters) const {
 }
 
 BVVector BVInvColorTrafoOptimizeBlack::DeviceToParam(const BVVector& device) {
-  return BVVector(1, 0, device[3]);
+  return BVVector::Of(device[3]);
 }
 
 BVVector BVInvColorTrafoOptimizeBlack::ParamToDevice(const BVVector& parameters) {
@@ -273,7 +273,7 @@ BVVector BVInvColorTrafoOptimizeCMYK::ClipParams(const BVVector& parameters) con
 BVVector BVInvColorTrafoOptimizeCMYK::DeviceToParam(const BVVector& device) {
   if (refDevice_.GetDim() < 4) return device;
   const BVVector change = device - refDevice_;
-  return BVVector(3, 0, change[0] + change[3], change[1] + change[3], change[2] + change[3]);
+  return BVVector::Of(change[0] + change[3], change[1] + change[3], change[2] + change[3]);
 }
 
 BVVector BVInvColorTrafoOptimizeCMYK::ParamToDevice(const BVVector& parameters) {

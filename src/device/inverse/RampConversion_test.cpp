@@ -71,7 +71,7 @@ TEST(RampConversion, CurvesOfChannels) {
   class Powers : public BVTrafo {
    public:
     BVVector Apply(const BVVector& in) override {
-      return BVVector(2, 0, in[0] * in[0], 1 - in[1] + in[0]);
+      return BVVector::Of(in[0] * in[0], 1 - in[1] + in[0]);
     }
   } trafo;
   BVVectorLinearization curves(2);

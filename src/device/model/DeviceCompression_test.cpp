@@ -60,7 +60,7 @@ TEST(Extrapolation, ContinuesBeyondTheRange) {
                              256 * 256 + 44.0 / 128 * (256 * 256 - 128 * 128)};
   for (const u32 mode : {0u, 1u, 2u, 4u, 5u}) {
     trafo.SetMode(mode);
-    EXPECT_EQ(trafo.Apply(inside), BVVector(3, 0, 100, 400, 900)) << mode;
+    EXPECT_EQ(trafo.Apply(inside), BVVector::Of(100, 400, 900)) << mode;
     EXPECT_NEAR(trafo.Apply(outside)[0], expected[mode], 1e-6) << mode;
   }
   trafo.SetMode(BVExtrapolationTrafo::kInksToBlack);

@@ -8,6 +8,7 @@
 #include "chart/model/ColorSet.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/model/ColorInterpolation.h"
 #include "device/model/DeviceData.h"
@@ -17,12 +18,6 @@
 #include "math/trafo/TrafoList.h"
 
 namespace {
-
-BVVector SolidOf(u32 type, i32 channel) {
-  return type == kColorRGB
-             ? ConvertColor(kColorRGB, BVColors::GetChannelDisplayColor(kColorCMY, channel))
-             : BVColors::GetChannelDisplayColor(type, channel);
-}
 
 // The patches without any ink but the first ones and, for a channel above them, that one.
 void SelectInks(BVMatrix& device, BVMatrix& measured, i32 first, i32 extra) {
@@ -235,7 +230,7 @@ void BVSimpleInkTrafo::SetFromTrafo(BVTrafo* trafo) {
   if (!trafo) return;
   const u32 type = trafo->GetSrcType();
   SetPaperWhite(trafo->Apply(BVColors::GetWhite(type)));
-  for (i32 i = 0; i < trafo->GetSrcDim(); ++i) AddInk(trafo->Apply(SolidOf(type, i)));
+  for (i32 i = 0; i < trafo->GetSrcDim(); ++i) AddInk(trafo->Apply(GetSolidInk(type, i)));
 }
 
 void BVSimpleInkTrafo::SetData(const BVMatrix& device, const BVMatrix& measured) {
@@ -248,7 +243,7 @@ void BVSimpleInkTrafo::SetData(const BVMatrix& device, const BVMatrix& measured)
   };
   const u32 type = device.GetType();
   SetPaperWhite(getMeasured(BVColors::GetWhite(type)));
-  for (i32 i = 0; i < device.GetRows(); ++i) AddInk(getMeasured(SolidOf(type, i)));
+  for (i32 i = 0; i < device.GetRows(); ++i) AddInk(getMeasured(GetSolidInk(type, i)));
 }
 
 BVVector BVSimpleInkTrafo::Apply(const BVVector& in) {

@@ -67,7 +67,7 @@ void BVMonitorTrafo::FitCurves(const BVMatrix& rgbPoints, const BVMatrix& xyzPoi
     const BVVector rgb = rgbPoints.GetColumn(i);
     if (rgb.GetMax() - rgb.GetMin() > kGrayTolerance) continue;
     const BVVector linear = matrix_.Convert(kColorRGB, xyzPoints.GetColumn(i));
-    grays.InsertColumn(-1, BVVector(4, 0, rgb.GetMean(), linear[0], linear[1], linear[2]));
+    grays.InsertColumn(-1, BVVector::Of(rgb.GetMean(), linear[0], linear[1], linear[2]));
   }
   BVVector x = grays.IsEmpty() ? BVVector() : grays.GetRow(0);
   x /= x.GetMax();
@@ -147,7 +147,7 @@ class BVOptimizeColorants : public BVErrorFunc {
       const double second = errors[count - 2];
       if (errors[count - 1] > second + errors[count - 3]) errors[count - 1] = second;
     }
-    residuals = BVVector(2, 0, errors.GetMean(), 2 * errors.GetMax());
+    residuals = BVVector::Of(errors.GetMean(), 2 * errors.GetMax());
     return residuals.GetSum();
   }
 

@@ -26,7 +26,7 @@ BVPtr<BVICCProfileMntr> NewProfile(double gamma, const char* settings) {
   BVRGBXYZCurveTrafo display = MakeDisplay(gamma);
   BVPtr<BVICCProfileMntr> profile = BVNew<BVICCProfileMntr>();
   SetMonitorMatrixTags(*profile, display, BVWhiteXYZTrafo::kBradford, true);
-  SetTRCTagsFromGamma(*profile, BVVector(3, 0, gamma, gamma, gamma));
+  SetTRCTagsFromGamma(*profile, BVVector::Of(gamma, gamma, gamma));
   BVDataBase store;
   store.Parse(settings);
   SetProfileSettings(*profile, store, false);

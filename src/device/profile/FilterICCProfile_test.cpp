@@ -95,7 +95,7 @@ TEST(FilterICCProfile, TablesOfVersion4) {
     BVFilterICCProfile filter;
     filter.SetProfile(&profile, false);
     const BVPtr<BVColorLinearization> less = BVNew<BVColorLinearization>(kColorCMYK);
-    for (i32 i = 0; i < 4; ++i) less->GetCurve(i).SetValues(BVVector(2, 0, 0, 0.8));
+    for (i32 i = 0; i < 4; ++i) less->GetCurve(i).SetValues(BVVector::Of(0, 0.8));
     filter.SetTrafo(less.Get(), false);
     filter.FilterLutTag(FourCC("B2A0"), false);
     filter.FilterLutTag(FourCC("A2B0"), true);
@@ -153,7 +153,7 @@ TEST(FilterICCProfile, SmoothingTakesOutOnePoint) {
   auto* tag = BVCast<BVICCLutTag>(profile->FindTag(FourCC("B2A0")));
   const i32 point = (8 * 17 + 5) * 17 + 5;
   const BVVector sound = ReadLutNode(*tag, point);
-  WriteLutNode(*tag, point, BVVector(4, 0, 1, 0, 1, 0));
+  WriteLutNode(*tag, point, BVVector::Of(1, 0, 1, 0));
   const BVPtr<BVICCLutTag> before(tag, false);
   SmoothLutTag(*profile, FourCC("B2A0"));
   const auto* smooth = BVCast<BVICCLutTag>(profile->FindTag(FourCC("B2A0")));
@@ -183,7 +183,7 @@ TEST(FilterICCProfile, BlackPointOfATable) {
   };
   for (const auto& [lightness, isPossible] : {std::pair(0.1, true), std::pair(0.2, false)}) {
     const BVPtr<BVColorLinearization> clip = BVNew<BVColorLinearization>(kColorLab);
-    clip->GetCurve(0).SetComposed(BVVector(3, 0, 0, lightness, 1), BVVector(3, 0, 0, 0, 1), 256);
+    clip->GetCurve(0).SetComposed(BVVector::Of(0, lightness, 1), BVVector::Of(0, 0, 1), 256);
     LutStages stages;
     stages.grid.Append(clip);
     stages.grid.Append(BVNew<BVDefaultColorTrafo>(kColorLab, kColorCMYK));

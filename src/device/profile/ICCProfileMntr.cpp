@@ -92,7 +92,7 @@ void SetTRCTags(BVICCProfile& profile, const BVColorLinearization& curves) {
 void SetTRCTagsFromGamma(BVICCProfile& profile, const BVVector& gamma) {
   for (i32 i = 0; i < 3; ++i) {
     if (gamma[i] > 0) {
-      profile.SetCurveTag(kCurveTags[i], BVVector(1, 0, gamma[i]));
+      profile.SetCurveTag(kCurveTags[i], BVVector::Of(gamma[i]));
     } else {
       BVCurveLinearization curve;
       curve.SetGamma(gamma[i]);

@@ -178,7 +178,7 @@ void BVICCProfilePrtr::SetGamutTag(BVTrafo* differences, i32 gridSize, BVProgres
   if (!differences || gridSize < 2) return;
   // A difference of 5 belongs to the table, one of 10 is a colour that cannot be printed.
   const BVPtr<BVVectorLinearization> curve = BVNew<BVVectorLinearization>(1);
-  curve->GetCurve(0).SetComposed(BVVector(4, 0, 0, 0.05, 0.1, 1), BVVector(4, 0, 0, 0, 1, 1), 256);
+  curve->GetCurve(0).SetComposed(BVVector::Of(0, 0.05, 0.1, 1), BVVector::Of(0, 0, 1, 1), 256);
   const u32 pcs = differences->GetSrcType();
   LutStages stages;
   if (pcs == kColorXYZ) {

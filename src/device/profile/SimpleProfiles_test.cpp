@@ -225,7 +225,7 @@ TEST(ICCProfileMntr, MatrixTags) {
   EXPECT_TRUE(
       BVCast<BVChromaticAdaptationTag>(profile.FindTag(FourCC("chad")))->GetMatrix().IsIdentity(0));
 
-  SetTRCTagsFromGamma(profile, BVVector(3, 0, 2.2, -4, 1));
+  SetTRCTagsFromGamma(profile, BVVector::Of(2.2, -4, 1));
   EXPECT_EQ(profile.GetTRCTag(FourCC("rTRC")).GetValues().GetDim(), 1);
   EXPECT_NEAR(profile.GetTRCTag(FourCC("gTRC")).Apply(0.5), 0.2140, 1e-4);
 }

@@ -123,7 +123,7 @@ i32 ReadRamp(const BVString& name, u16* ramp) {
   return Try([&] {
     BVFile stream(file, BVFile::kRead);
     u16 values[kRampSize];
-    for (u16& value : values) value = BVStream::ReadUInt16(&stream, true, kBigEndian);
+    for (u16& value : values) value = BVStream::ReadUInt16(&stream);
     std::copy(values, values + kRampSize, ramp);
   });
 }
@@ -134,7 +134,7 @@ i32 WriteRamp(const BVString& name, const u16* ramp) {
   if (!(display->GetString("Gamma", "ReadWrite") == "ReadWrite")) return EACCES;
   return Try([&] {
     BVNewFile stream(GetRampFile(name));
-    for (i32 i = 0; i < kRampSize; ++i) BVStream::WriteUInt16(&stream, ramp[i], kBigEndian);
+    for (i32 i = 0; i < kRampSize; ++i) BVStream::WriteUInt16(&stream, ramp[i]);
     stream.Complete();
   });
 }

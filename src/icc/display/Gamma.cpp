@@ -114,11 +114,11 @@ void BVGamma::SetFromTrafo(BVTrafo* trafo) {
 BVArray<u8> BVGamma::GetVcgtData() const {
   BVArray<u8> data(kTableSize);
   u8* bytes = data.GetBuffer();
-  BVTagData::WriteU16(bytes + 4, 3);
-  BVTagData::WriteU16(bytes + 6, kSize);
-  BVTagData::WriteU16(bytes + 8, 2);
+  WriteU16(bytes + 4, 3);
+  WriteU16(bytes + 6, kSize);
+  WriteU16(bytes + 8, 2);
   for (i32 i = 0; i < displays::kRampSize; ++i) {
-    BVTagData::WriteU16(bytes + kTable + 2 * i, ramp_[i]);
+    WriteU16(bytes + kTable + 2 * i, ramp_[i]);
   }
   return data;
 }
@@ -128,14 +128,14 @@ void BVGamma::SetFromVcgt(const BVArray<u8>& data) {
   if (length == 0) BVRaise(BVError::ArgErr, kSource, 894);
   Need(length >= 12, 896);
   const u8* bytes = data.GetData();
-  const u32 type = BVTagData::ReadU32(bytes);
+  const u32 type = ReadU32(bytes);
   Need(type == kTableType || type == kFormulaType, 903);
   if (type == kFormulaType) {
     Need(length >= kFormulaSize, 950);
     BVVector gamma(3), minimum(3), maximum(3);
     for (i32 channel = 0; channel < 3; ++channel) {
       const auto read = [&](i32 index) {
-        const u32 number = BVTagData::ReadU32(bytes + 4 + 12 * channel + 4 * index);
+        const u32 number = ReadU32(bytes + 4 + 12 * channel + 4 * index);
         return Fixed16_16ToDouble(static_cast<i32>(number));
       };
       gamma[channel] = read(0);
@@ -145,14 +145,14 @@ void BVGamma::SetFromVcgt(const BVArray<u8>& data) {
     }
     return SetFromFormula(minimum, maximum, gamma);
   }
-  Need(BVTagData::ReadU16(bytes + 4) == 3, 917);
-  Need(BVTagData::ReadU16(bytes + 6) == kSize, 919);
-  const i32 valueSize = BVTagData::ReadU16(bytes + 8);
+  Need(ReadU16(bytes + 4) == 3, 917);
+  Need(ReadU16(bytes + 6) == kSize, 919);
+  const i32 valueSize = ReadU16(bytes + 8);
   Need(valueSize == 1 || valueSize == 2, 942);
   Need(length >= kTable + valueSize * displays::kRampSize, valueSize == 1 ? 924 : 934);
   for (i32 i = 0; i < displays::kRampSize; ++i) {
     ramp_[i] = valueSize == 1 ? static_cast<u16>(bytes[kTable + i] * 257)
-                              : BVTagData::ReadU16(bytes + kTable + 2 * i);
+                              : ReadU16(bytes + kTable + 2 * i);
   }
 }
 

@@ -9,7 +9,7 @@
 namespace {
 
 BVVector Three(double value) {
-  return BVVector(3, 0, value, value, value);
+  return BVVector::Of(value, value, value);
 }
 
 // Numbers of 16 bits, or of 32 bits each.
@@ -17,7 +17,7 @@ BVArray<u8> Data(i32 size, std::initializer_list<u16> numbers) {
   BVArray<u8> data(size);
   i32 position = 0;
   for (const u16 number : numbers) {
-    BVTagData::WriteU16(data.GetBuffer() + position, number);
+    WriteU16(data.GetBuffer() + position, number);
     position += 2;
   }
   return data;
@@ -37,7 +37,7 @@ TEST(Gamma, Formulas) {
 
 TEST(Gamma, TagsOfProfiles) {
   BVGamma gamma, read;
-  gamma.SetFromFormula(Three(3), Three(250), BVVector(3, 0, 1.8, 2.2, 2.4));
+  gamma.SetFromFormula(Three(3), Three(250), BVVector::Of(1.8, 2.2, 2.4));
   read.SetFromVcgt(gamma.GetVcgtData());
   for (i32 i = 0; i < 768; ++i) {
     ASSERT_EQ(read.GetValue(i / 256, i % 256), gamma.GetValue(i / 256, i % 256));

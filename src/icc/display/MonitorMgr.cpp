@@ -15,8 +15,6 @@
 
 namespace {
 
-using Lock = std::lock_guard<std::recursive_mutex>;
-
 constexpr char kSource[] = "BVMonitorMgr";
 constexpr char kProfileKey[] = "ICCProfile";
 
@@ -49,7 +47,7 @@ MonitorMgr& MonitorMgr::GetInstance() {
 }
 
 void MonitorMgr::Update() {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   const bool isSimulated = BVGlobalSettings::GetBool("MonitorSimulation", false, true);
   if (isEnumerated_ && isSimulated == isSimulated_) return;
   isSimulated_ = isSimulated;
@@ -94,12 +92,12 @@ const MonitorRecord& MonitorMgr::GetRecord(i32 index, i32 line) const {
 }
 
 BVString MonitorMgr::GetMonitorName(i32 index) const {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   return GetRecord(index, 1074).display.name;
 }
 
 BVFileSpec MonitorMgr::GetMonitorProfile(i32 index, bool throwIfNone) const {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   if (isSimulated_) return BVFileSpec(MonitorSimulation::GetValue(kProfileKey, "", index));
   const MonitorRecord& record = GetRecord(index, 686);
   if (!record.profile.GetPath().IsEmpty()) return record.profile;
@@ -109,7 +107,7 @@ BVFileSpec MonitorMgr::GetMonitorProfile(i32 index, bool throwIfNone) const {
 }
 
 void MonitorMgr::SetMonitorProfile(i32 index, const BVFileSpec& profile) {
-  const Lock lock(mutex_);
+  const BVLock lock(mutex_);
   if (isSimulated_) return MonitorSimulation::SetValue(kProfileKey, profile.GetPath(), index);
   const displays::Display display = GetRecord(index, 1074).display;
   if (display.monitor.IsEmpty()) {

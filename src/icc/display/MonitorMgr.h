@@ -5,8 +5,7 @@
 // later are not seen. Any thread may ask. A display that there is not is error 7.
 #pragma once
 
-#include <mutex>
-
+#include "base/core/Mutex.h"
 #include "icc/display/DisplaySystem.h"
 
 struct MonitorRecord {
@@ -28,13 +27,13 @@ class MonitorMgr {
  private:
   MonitorMgr() = default;
   void Update();
-  void Enumerate();
-  const MonitorRecord& GetRecord(i32 index, i32 line) const;
+  void Enumerate() BV_NEEDS(mutex_);
+  const MonitorRecord& GetRecord(i32 index, i32 line) const BV_NEEDS(mutex_);
 
-  mutable std::recursive_mutex mutex_;
-  BVArray<MonitorRecord> monitors_;
-  bool isSimulated_ = false;
-  bool isEnumerated_ = false;
+  mutable BVRecursiveMutex mutex_;
+  BVArray<MonitorRecord> monitors_ BV_GUARDED_BY(mutex_);
+  bool isSimulated_ BV_GUARDED_BY(mutex_) = false;
+  bool isEnumerated_ BV_GUARDED_BY(mutex_) = false;
 };
 
 BVFileSpec GetMonitorProfile(i32 index, bool throwIfNone);

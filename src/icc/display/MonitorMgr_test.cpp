@@ -120,8 +120,8 @@ TEST_F(Monitors, RampsOfDisplays) {
   Put("Displays.txt", kDisplays);
   Update(false);
   BVGamma gamma;
-  gamma.SetFromFormula(BVVector(3, 0, 0, 0, 0), BVVector(3, 0, 255, 250, 245),
-                       BVVector(3, 0, 2.2, 2.2, 1));
+  gamma.SetFromFormula(BVVector::Of(0, 0, 0), BVVector::Of(255, 250, 245),
+                       BVVector::Of(2.2, 2.2, 1));
   gamma.WriteToDisplay();
   const BVArray<u8> data = gamma.GetVcgtData();
   EXPECT_EQ(Text("DISPLAY1.ramp"), std::string(data.begin() + 10, data.begin() + 1546));

@@ -12,15 +12,6 @@
 
 namespace {
 
-void Put32(BVArray<u8>& data, u32 value) {
-  for (i32 shift = 24; shift >= 0; shift -= 8) data.Add(static_cast<u8>(value >> shift));
-}
-
-void Put16(BVArray<u8>& data, u32 value) {
-  data.Add(static_cast<u8>(value >> 8));
-  data.Add(static_cast<u8>(value));
-}
-
 BVPtr<BVICCTag> NewLocalText(u32 signature, const BVString& text, u32 language) {
   const BVPtr<BVICCMLUCTag> tag = BVNew<BVICCMLUCTag>(signature);
   tag->SetLocalText(text, language);
@@ -33,11 +24,9 @@ BVPtr<BVDataTag> NewDataTag(u32 signature, const BVBuffer& bytes) {
   constexpr u32 kBinary = 1;
   if (bytes.GetSize() > kMaxDataTag) BVRaise(BVError::OutOfRange, "BVICCProfile", __LINE__);
   BVArray<u8> data;
-  data.Reserve(static_cast<i32>(bytes.GetSize()) + 4);
-  Put32(data, kBinary);
-  const i32 head = data.GetCount();
-  data.SetSizeUninitialized(head + static_cast<i32>(bytes.GetSize()));
-  std::copy_n(bytes.GetData(), bytes.GetSize(), data.GetBuffer() + head);
+  data.SetSizeUninitialized(4 + static_cast<i32>(bytes.GetSize()));
+  WriteU32(data.GetBuffer(), kBinary);
+  std::copy_n(bytes.GetData(), bytes.GetSize(), data.GetBuffer() + 4);
   BVPtr<BVDataTag> tag = BVNew<BVDataTag>(signature);
   tag->SetData(data);
   return tag;
@@ -67,11 +56,13 @@ void BVICCProfile::SetXYZTag(u32 signature, const BVVector& color) {
 
 void BVICCProfile::SetCurveTag(u32 signature, const BVVector& values) {
   const i32 count = std::max(values.GetDim(), 0);
-  BVArray<u8> data;
-  Put32(data, static_cast<u32>(count));
+  BVArray<u8> data(4 + 2 * count);
+  WriteU32(data.GetBuffer(), static_cast<u32>(count));
+  u8* to = data.GetBuffer() + 4;
   for (const double value : values) {
-    Put16(data, count == 1 ? static_cast<u32>(DoubleToFixed8_8(value))
-                           : u32{DoubleToUInt16(value, 0, 1)});
+    WriteU16(to,
+             count == 1 ? static_cast<u16>(DoubleToFixed8_8(value)) : DoubleToUInt16(value, 0, 1));
+    to += 2;
   }
   const BVPtr<BVICCCurveTag> tag = BVNew<BVICCCurveTag>(signature);
   tag->SetData(data);

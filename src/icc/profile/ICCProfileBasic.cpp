@@ -194,7 +194,7 @@ void BVICCProfileBasic::Read(BVStream* stream, i32 level) {
 }
 
 void BVICCProfileBasic::ReadTagTable(BVStream* stream, u64 start) {
-  const u32 count = BVStream::ReadUInt32(stream, true, kBigEndian);
+  const u32 count = BVStream::ReadUInt32(stream);
   if (count > kMaxTags) RaiseFormat(stream, 4166);
   if (count == 0) return;
   BVArray<u32> table(static_cast<i32>(3 * count));
@@ -207,7 +207,7 @@ void BVICCProfileBasic::ReadTagTable(BVStream* stream, u64 start) {
     }
     const auto [signature, offset, size] = fields;
     stream->Seek(static_cast<i64>(start + offset), BVStream::kFromStart);
-    const u32 type = BVStream::ReadUInt32(stream, true, kBigEndian);
+    const u32 type = BVStream::ReadUInt32(stream);
     const BVPtr<BVICCTag> tag = CreateICCTag(type, signature);
     if (auto* colors = BVCast<BVNamedColor2TypeTag>(tag.Get())) {
       colors->SetColorSpaces(header_.colorSpace, header_.pcs);
@@ -294,11 +294,11 @@ void BVICCProfileBasic::Write(BVStream* stream, u32 versionFlags, bool sort, boo
   std::memset(header.profileID, 0, sizeof header.profileID);
   SwapICCHeader(header);
   BVStream::WriteBytes(stream, &header, kHeaderSize);
-  BVStream::WriteUInt32(stream, static_cast<u32>(count), kBigEndian);
+  BVStream::WriteUInt32(stream, static_cast<u32>(count));
   for (const Place& place : places) {
-    BVStream::WriteUInt32(stream, place.tag->GetSignature(), kBigEndian);
-    BVStream::WriteUInt32(stream, static_cast<u32>(place.offset), kBigEndian);
-    BVStream::WriteUInt32(stream, place.tag->GetSize(), kBigEndian);
+    BVStream::WriteUInt32(stream, place.tag->GetSignature());
+    BVStream::WriteUInt32(stream, static_cast<u32>(place.offset));
+    BVStream::WriteUInt32(stream, place.tag->GetSize());
   }
   std::stable_sort(places.GetBuffer(), places.GetBuffer() + count,
                    [](const Place& a, const Place& b) { return a.offset < b.offset; });

@@ -17,7 +17,7 @@
 namespace {
 
 BVArray<u8> Edit(BVArray<u8> bytes, i32 position, u32 value) {
-  BVTagData::WriteU32(bytes.GetBuffer() + position, value);
+  WriteU32(bytes.GetBuffer() + position, value);
   return bytes;
 }
 
@@ -72,7 +72,7 @@ TEST(ICCProfileBasic, SourcesAreNamedByTheirData) {
 // A tag as the table of a profile finds it: signature, size and all bytes.
 std::string GetEntry(const BVArray<u8>& profile, u32 index) {
   const u8* entry = profile.GetData() + 132 + 12 * index;
-  const u32 offset = BVTagData::ReadU32(entry + 4), size = BVTagData::ReadU32(entry + 8);
+  const u32 offset = ReadU32(entry + 4), size = ReadU32(entry + 8);
   if (u64{offset} + size > static_cast<u64>(profile.GetCount())) return "outside";
   return std::string(entry, entry + 4) +
          std::string(profile.GetData() + offset, profile.GetData() + offset + size);
@@ -91,11 +91,10 @@ TEST(ICCProfileBasic, RewritesInstalledProfiles) {
     const BVArray<u8> before = stream.ReadBytes();
     BVICCProfileBasic profile = ParseProfile(before);
     const BVArray<u8> after = WriteProfile(profile);
-    EXPECT_EQ(BVTagData::ReadU32(after.GetData()), static_cast<u32>(after.GetCount()));
+    EXPECT_EQ(ReadU32(after.GetData()), static_cast<u32>(after.GetCount()));
     EXPECT_EQ(std::memcmp(before.GetData() + 4, after.GetData() + 4, 80), 0);
-    ASSERT_EQ(BVTagData::ReadU32(before.GetData() + 128),
-              BVTagData::ReadU32(after.GetData() + 128));
-    for (u32 i = 0; i < BVTagData::ReadU32(after.GetData() + 128); ++i) {
+    ASSERT_EQ(ReadU32(before.GetData() + 128), ReadU32(after.GetData() + 128));
+    for (u32 i = 0; i < ReadU32(after.GetData() + 128); ++i) {
       EXPECT_TRUE(GetEntry(before, i) == GetEntry(after, i)) << "tag " << i;
     }
     ++checked;
@@ -134,9 +133,9 @@ TEST(ICCProfileBasic, RefusesWhatIsNoProfile) {
   bytes.SetSize(1 << 20);
   bytes = Edit(bytes, 128, 1000);
   for (i32 i = 0; i < 1000; ++i) {
-    BVTagData::WriteU32(bytes.GetBuffer() + 132 + 12 * i, FourCC("aaaa") + static_cast<u32>(i));
-    BVTagData::WriteU32(bytes.GetBuffer() + 136 + 12 * i, static_cast<u32>(i));
-    BVTagData::WriteU32(bytes.GetBuffer() + 140 + 12 * i, (1 << 20) - 1000);
+    WriteU32(bytes.GetBuffer() + 132 + 12 * i, FourCC("aaaa") + static_cast<u32>(i));
+    WriteU32(bytes.GetBuffer() + 136 + 12 * i, static_cast<u32>(i));
+    WriteU32(bytes.GetBuffer() + 140 + 12 * i, (1 << 20) - 1000);
   }
   EXPECT_ERROR(BVError::FormatErr, ParseProfile(bytes));
 }
@@ -231,7 +230,7 @@ TEST(ICCProfileBasic, EmptyProfile) {
   BVICCProfileBasic profile;
   const BVArray<u8> bytes = WriteProfile(profile);
   ASSERT_EQ(bytes.GetCount(), 132);
-  EXPECT_EQ(BVTagData::ReadU32(bytes.GetData()), 132u);
+  EXPECT_EQ(ReadU32(bytes.GetData()), 132u);
   EXPECT_GT(profile.GetHeader().date[0], 2000);
 }
 

@@ -27,7 +27,7 @@ BVPtr<BVICCProfile> NewDisplay() {
   profile->SetXYZTag(FourCC("gXYZ"), Color(kColorXYZ, 38.52, 71.69, 9.71));
   profile->SetXYZTag(FourCC("bXYZ"), Color(kColorXYZ, 14.31, 6.06, 71.41));
   for (const u32 tag : {FourCC("rTRC"), FourCC("gTRC"), FourCC("bTRC")}) {
-    profile->SetCurveTag(tag, BVVector(1, 0, 2.2));
+    profile->SetCurveTag(tag, BVVector::Of(2.2));
   }
   return profile;
 }

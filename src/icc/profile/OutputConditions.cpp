@@ -175,7 +175,7 @@ BVOutputConditionList& GetOutputConditions() {
 void BVOutputConditionList::LoadStandardConditions() {
   BVDataBase store;
   MakeStandardOutputConditions(store);
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   if (!conditions_.IsEmpty()) return;
   for (i32 i = 0; i < store.GetCount(); ++i) {
     const BVPtr<BVOutputCondition> condition = BVNew<BVOutputCondition>();
@@ -195,7 +195,7 @@ const BVOutputCondition* BVOutputConditionList::FindByProfileDescription(
 
 const BVOutputCondition* BVOutputConditionList::Find(
     const BVString& (BVOutputCondition::*getField)() const, const BVString& text) const {
-  const std::lock_guard lock(mutex_);
+  const BVLock lock(mutex_);
   for (const BVPtr<BVOutputCondition>& condition : conditions_) {
     if ((condition.Get()->*getField)() == text) return condition.Get();
   }

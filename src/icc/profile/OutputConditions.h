@@ -3,8 +3,7 @@
 // conversions calls. Conditions stay for the life of the process, and any thread may ask.
 #pragma once
 
-#include <mutex>
-
+#include "base/core/Mutex.h"
 #include "base/core/Templates.h"
 
 class BVDataBase;
@@ -39,8 +38,8 @@ class BVOutputConditionList {
   const BVOutputCondition* Find(const BVString& (BVOutputCondition::*getField)() const,
                                 const BVString& text) const;
 
-  mutable std::mutex mutex_;
-  BVArray<BVPtr<BVOutputCondition>> conditions_;
+  mutable BVMutex mutex_;
+  BVArray<BVPtr<BVOutputCondition>> conditions_ BV_GUARDED_BY(mutex_);
 };
 
 BVOutputConditionList& GetOutputConditions();

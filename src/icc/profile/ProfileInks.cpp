@@ -35,17 +35,8 @@ u32 GetInkPCS(const BVICCProfileBasic& profile) {
 BVInkColorSpace GetProfileInkNames(const BVICCProfileBasic& profile, bool outputSide,
                                    bool useTableAlways) {
   const u32 type = GetDeviceType(profile, outputSide);
-  switch (type) {
-    case kColorCMY:
-      return BVInkColorSpace("Cyan", "Magenta", "Yellow");
-    case kColorCMYK:
-      return BVInkColorSpace::MakeCMYK();
-    case kColorGray:
-      return BVInkColorSpace(BVString("Black"));
-    case kColorRGB:
-      return BVInkColorSpace::MakeRGB();
-  }
-  BVInkColorSpace space;
+  BVInkColorSpace space = BVInkColorSpace::MakeForType(type);
+  if (space.GetChannelCount() > 0) return space;
   if (!useTableAlways && !BVColors::IsNColorType(type)) return space;
   const BVColorantTableTag* table = FindTable(profile, outputSide);
   for (i32 i = 0; Has(table, i); ++i) space.AddChannel(table->GetName(i));

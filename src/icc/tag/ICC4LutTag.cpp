@@ -92,7 +92,7 @@ BVMatrix BVICC4LutTag::GetMatrix(BVVector& offset) const {
   if (position < 8) BVRaise(BVError::InvalidICCTag, "BVICCProfile", __LINE__);
   const u8* from = BVTagData(GetStored()).Get(position - 8, 48);
   for (i32 i = 0; i < 12; ++i) {
-    const double value = FromS15Fixed16(BVTagData::ReadU32(from + 4 * i));
+    const double value = FromS15Fixed16(ReadU32(from + 4 * i));
     (i < 9 ? matrix.GetBuffer()[i] : offset[i - 9]) = value;
   }
   return matrix;

@@ -28,7 +28,7 @@ BVVector ReadColor(const u8* from, u32 type, const BVVector& lowest, const BVVec
   BVVector color(lowest.GetDim(), type);
   BVArray<u16> values(lowest.GetDim());
   u16* value = values.GetBuffer();
-  for (i32 i = 0; i < values.GetCount(); ++i) value[i] = BVTagData::ReadU16(from + 2 * i);
+  for (i32 i = 0; i < values.GetCount(); ++i) value[i] = ReadU16(from + 2 * i);
   color.FromUInt16(value, lowest, highest);
   return color;
 }
@@ -37,7 +37,7 @@ void WriteColor(u8* to, const BVVector& color, const BVVector& lowest, const BVV
   BVArray<u16> values(lowest.GetDim());
   color.ToUInt16(values.GetBuffer(), lowest, highest);
   for (const u16 value : values) {
-    BVTagData::WriteU16(to, value);
+    WriteU16(to, value);
     to += 2;
   }
 }
@@ -88,7 +88,7 @@ i32 BVColorantTableTag::FindName(const BVString& name) const {
 void BVColorantTableTag::SetCount(i32 count) {
   if (count < 0) BVRaise(BVError::ArgErr, "BVICCProfile", __LINE__);
   BVArray<u8> data(CheckedIntCast(4 + i64{kInkSize} * count));
-  BVTagData::WriteU32(data.GetBuffer(), static_cast<u32>(count));
+  WriteU32(data.GetBuffer(), static_cast<u32>(count));
   SetData(data);
 }
 
@@ -202,8 +202,8 @@ void BVNamedColor2TypeTag::SetColors(const BVArray<BVICCNamedColor>& colors) {
   const BVVector highest = BVColors::GetMaximumColor(deviceSpace_, BVColors::kICC16);
   BVArray<u8> data(CheckedIntCast(kColors + i64{stride} * colors.GetCount()));
   u8* to = data.GetBuffer();
-  BVTagData::WriteU32(to + 4, static_cast<u32>(colors.GetCount()));
-  BVTagData::WriteU32(to + 8, static_cast<u32>(channels));
+  WriteU32(to + 4, static_cast<u32>(colors.GetCount()));
+  WriteU32(to + 8, static_cast<u32>(channels));
   to += kColors;
   for (const BVICCNamedColor& color : colors) {
     if (color.pcs.GetDim() != 3 || color.device.GetDim() != channels) {

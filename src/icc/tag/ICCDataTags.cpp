@@ -1,7 +1,6 @@
 #include "icc/tag/ICCDataTags.h"
 
 #include "base/io/XStream.h"
-#include "icc/profile/ICCProfileBasic.h"
 #include "icc/tag/TagData.h"
 
 void BVDataTag::WritePayload(BVStream* stream) const {
@@ -52,42 +51,31 @@ void BVICCSequenceIdentifierTag::SetRecords(const BVArray<Record>& records) {
   }
   BVArray<u8> data(CheckedIntCast(size));
   u8* entry = data.GetBuffer();
-  BVTagData::WriteU32(entry, static_cast<u32>(records.GetCount()));
+  WriteU32(entry, static_cast<u32>(records.GetCount()));
   entry += 4;
   u32 position = 12 + 8 * static_cast<u32>(records.GetCount());
   for (const Record& record : records) {
     const BVArray<u8> text = record.description->GetData();
-    BVTagData::WriteU32(entry, position);
-    BVTagData::WriteU32(entry + 4, 24 + static_cast<u32>(text.GetCount()));
+    WriteU32(entry, position);
+    WriteU32(entry + 4, 24 + static_cast<u32>(text.GetCount()));
     entry += 8;
     u8* to = data.GetBuffer() + position - 8;
     std::memcpy(to, record.profileID, 16);
-    BVTagData::WriteU32(to + 16, FourCC("mluc"));
+    WriteU32(to + 16, FourCC("mluc"));
     if (!text.IsEmpty()) std::memcpy(to + 24, text.GetData(), static_cast<u32>(text.GetCount()));
     position += 16 + static_cast<u32>(record.description->GetPaddedSize());
   }
   SetData(data);
 }
 
-void BVICCSequenceIdentifierTag::AddProfile(const BVICCProfileBasic& profile) {
-  Record record;
-  profile.GetProfileID(record.profileID);
-  record.description = BVNew<BVICCMLUCTag>(FourCC("psid"));
-  const auto* text = BVCast<BVICCMLUCTag>(profile.FindTag(FourCC("desc"), true));
-  if (text) {
-    record.description->ShareData(*text);
-  } else {
-    record.description->SetText(profile.GetName());
-  }
-  BVArray<Record> records = GetRecords();
-  records.Add(record);
-  SetRecords(records);
-}
-
 void BVICCSequenceIdentifierTag::AddDescription(const BVString& text) {
   Record record;
   record.description = BVNew<BVICCMLUCTag>(FourCC("psid"));
   record.description->SetText(text);
+  Add(record);
+}
+
+void BVICCSequenceIdentifierTag::Add(const Record& record) {
   BVArray<Record> records = GetRecords();
   records.Add(record);
   SetRecords(records);

@@ -52,4 +52,7 @@ class BVICCSequenceIdentifierTag : public BVICCTag {
   void Clear();
 
   void Dump(BVXStream& text) const override;
+
+ private:
+  void Add(const Record& record);
 };

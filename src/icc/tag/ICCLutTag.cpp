@@ -94,10 +94,10 @@ void BVICCLutTag::SetShape(const Shape& shape) {
   to[0] = static_cast<u8>(own.inputs);
   to[1] = static_cast<u8>(own.outputs);
   to[2] = static_cast<u8>(own.gridSize);
-  for (i32 i = 0; i < 9; i += 4) BVTagData::WriteU32(to + kMatrix + 4 * i, 0x10000);
+  for (i32 i = 0; i < 9; i += 4) WriteU32(to + kMatrix + 4 * i, 0x10000);
   if (GetBytesPerSample() == 2) {
-    BVTagData::WriteU16(to + 40, static_cast<u16>(own.inputEntries));
-    BVTagData::WriteU16(to + 42, static_cast<u16>(own.outputEntries));
+    WriteU16(to + 40, static_cast<u16>(own.inputEntries));
+    WriteU16(to + 42, static_cast<u16>(own.outputEntries));
   }
   SetData(data);
 }
@@ -107,7 +107,7 @@ BVMatrix BVICCLutTag::GetMatrix() const {
   BVMatrix matrix(3, 3);
   const u8* from = GetStored().GetData() + kMatrix;
   for (i32 i = 0; i < 9; ++i) {
-    matrix.GetBuffer()[i] = FromS15Fixed16(BVTagData::ReadU32(from + 4 * i));
+    matrix.GetBuffer()[i] = FromS15Fixed16(ReadU32(from + 4 * i));
   }
   return matrix;
 }
@@ -120,7 +120,7 @@ void BVICCLutTag::SetMatrix(const BVMatrix& matrix) {
   NeedLayout(GetStored(), GetTypeSignature());
   u8* to = EditStored() + kMatrix;
   for (i32 i = 0; i < 9; ++i) {
-    BVTagData::WriteU32(to + 4 * i, ToS15Fixed16(matrix.GetData()[i]));
+    WriteU32(to + 4 * i, ToS15Fixed16(matrix.GetData()[i]));
   }
 }
 

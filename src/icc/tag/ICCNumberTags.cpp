@@ -23,7 +23,7 @@ BVVector BVICCXYZTag::GetXYZ() const {
 void BVICCXYZTag::SetXYZ(const BVVector& color) {
   const BVVector xyz = ConvertColor(kColorXYZ, color);
   BVArray<u8> data(12);
-  for (i32 i = 0; i < 3; ++i) BVTagData::WriteU32(data.GetBuffer() + 4 * i, ToS15Fixed16(xyz[i]));
+  for (i32 i = 0; i < 3; ++i) WriteU32(data.GetBuffer() + 4 * i, ToS15Fixed16(xyz[i]));
   SetData(data);
 }
 
@@ -60,7 +60,7 @@ void BVChromaticAdaptationTag::SetMatrix(const BVMatrix& matrix) {
   }
   BVArray<u8> data(36);
   for (i32 i = 0; i < 9; ++i) {
-    BVTagData::WriteU32(data.GetBuffer() + 4 * i, ToS15Fixed16(matrix.GetData()[i]));
+    WriteU32(data.GetBuffer() + 4 * i, ToS15Fixed16(matrix.GetData()[i]));
   }
   SetData(data);
 }
@@ -78,11 +78,11 @@ BVVector BVICCCurveTag::GetCurve(double min, double max) const {
   BVVector curve(static_cast<i32>(count));
   const u8* from = data.Get(4, 2 * count);
   if (count == 1) {
-    curve[0] = BVTagData::ReadU16(from) / 256.0;
+    curve[0] = ReadU16(from) / 256.0;
   } else {
     double* to = curve.GetBuffer();
     for (u64 i = 0; i < count; ++i) {
-      to[i] = BVTagData::ReadU16(from + 2 * i) / 65535.0 * (max - min) + min;
+      to[i] = ReadU16(from + 2 * i) / 65535.0 * (max - min) + min;
     }
   }
   return curve;

@@ -131,7 +131,7 @@ void BVICCTag::Read(BVStream* stream) {
     BVStream::ReadBytes(stream, static_cast<u32>(step), data.GetBuffer() + count, true);
     count += step;
   }
-  type_ = BVTagData::ReadU32(head);
+  type_ = ReadU32(head);
   SetData(data);
 }
 
@@ -140,8 +140,8 @@ void BVICCTag::Write(BVStream* stream) const {
     BVRaise(BVError::MissingICCTagData, "BVICCProfile", __LINE__,
             "the data of a tag were not read");
   }
-  BVStream::WriteUInt32(stream, type_, kBigEndian);
-  BVStream::WriteUInt32(stream, 0, kBigEndian);
+  BVStream::WriteUInt32(stream, type_);
+  BVStream::WriteUInt32(stream, 0);
   const BVArray<u8> data = GetData();
   BVStream::WriteBytes(stream, data.GetData(), static_cast<u32>(data.GetCount()));
   const u8 padding[4] = {};

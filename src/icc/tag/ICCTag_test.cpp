@@ -108,7 +108,7 @@ TEST(ICCTag, TextsAreRead) {
                                         {16, 7u},
                                         {16, 0xFFFFFFFFu}}) {
     BVArray<u8> bad = local;
-    BVTagData::WriteU32(bad.GetBuffer() + position, value);
+    WriteU32(bad.GetBuffer() + position, value);
     EXPECT_ERROR(31, MakeTag<BVICCMLUCTag>(bad).GetText()) << position << " " << value;
   }
 }
@@ -166,8 +166,8 @@ TEST(ICCTag, Numbers) {
 TEST(ICCTag, Curves) {
   using Curve = BVICCCurveTag;
   EXPECT_EQ(MakeTag<Curve>(Bytes("\0\0\0\0")).GetCurve().GetDim(), 0);
-  EXPECT_EQ(MakeTag<Curve>(Bytes("\0\0\0\1\2\x33")).GetCurve(5, 9), BVVector(1, 0, 2.19921875));
-  EXPECT_EQ(MakeTag<Curve>(Bytes("\0\0\0\2\0\0\xFF\xFF")).GetCurve(5, 9), BVVector(2, 0, 5, 9));
+  EXPECT_EQ(MakeTag<Curve>(Bytes("\0\0\0\1\2\x33")).GetCurve(5, 9), BVVector::Of(2.19921875));
+  EXPECT_EQ(MakeTag<Curve>(Bytes("\0\0\0\2\0\0\xFF\xFF")).GetCurve(5, 9), BVVector::Of(5, 9));
   EXPECT_ERROR(33, Curve().GetCurve());
   EXPECT_ERROR(31, MakeTag<Curve>(Bytes("\0\0\0")).GetCurve());
   EXPECT_ERROR(31, MakeTag<Curve>(Bytes("\0\0\0\2\0\0\xFF")).GetCurve());
@@ -176,7 +176,7 @@ TEST(ICCTag, Curves) {
   i32 type = 0;
   using Parametric = BVICCParametricCurveTag;
   EXPECT_EQ(MakeTag<Parametric>(Bytes("\0\0\0\0\0\2\x80\0")).GetParameters(type),
-            BVVector(1, 0, 2.5));
+            BVVector::Of(2.5));
   EXPECT_ERROR(33, Parametric().GetParameters(type));
   EXPECT_ERROR(31, MakeTag<Parametric>(Bytes("\0\1\0\0\0\2\x80\0")).GetParameters(type));
   EXPECT_ERROR(3, MakeTag<Parametric>(Bytes("\0\5\0\0\0\2\x80\0")).GetParameters(type));
@@ -227,7 +227,7 @@ TEST(ICCTag, NamedColors) {
 
   // A count of channels that makes a record as long as 0 in 32 bits.
   BVArray<u8> bad = before;
-  BVTagData::WriteU32(bad.GetBuffer() + 8, 0x7FFFFFED);
+  WriteU32(bad.GetBuffer() + 8, 0x7FFFFFED);
   tag->SetData(bad);
   EXPECT_EQ(tag->GetColors().GetCount(), 0);
   EXPECT_ERROR(3, tag->SetColorSpaces(kColorRGB, kColorCMYK));
@@ -272,8 +272,8 @@ TEST(ICCTag, SequenceOfProfiles) {
   // All records at one place, or one outside the data.
   BVArray<u8> data = tag.GetData();
   for (i32 i = 0; i < 12; ++i) {
-    BVTagData::WriteU32(data.GetBuffer() + 4 + 8 * i, 100);
-    BVTagData::WriteU32(data.GetBuffer() + 8 + 8 * i, 500);
+    WriteU32(data.GetBuffer() + 4 + 8 * i, 100);
+    WriteU32(data.GetBuffer() + 8 + 8 * i, 500);
   }
   tag.SetData(data);
   EXPECT_ERROR(31, tag.GetRecords());
@@ -327,7 +327,7 @@ TEST(ICCTag, SamplesAreReadyForUse) {
   const u16* grid = static_cast<const u16*>(tag->GetTable(BVICCLutTag::kGrid));
   EXPECT_EQ(grid[2], 2000);
   static_cast<u16*>(tag->EditTable(BVICCLutTag::kGrid))[2] = 0x1234;
-  EXPECT_EQ(BVTagData::ReadU16(tag->GetData().GetData() + 44 + 24 + 4), 0x1234);
+  EXPECT_EQ(ReadU16(tag->GetData().GetData() + 44 + 24 + 4), 0x1234);
   EXPECT_EQ(static_cast<const u16*>(other->GetTable(BVICCLutTag::kGrid))[2], 2000);
 
   const BVICCProfileBasic version4 = ParseProfile(ReadTestProfile("version4"));

@@ -91,10 +91,10 @@ void BVICCDescriptionTag::SetText(const BVString& text) {
 
   BVArray<u8> data(CheckedIntCast(size));
   u8* to = data.GetBuffer();
-  BVTagData::WriteU32(to, static_cast<u32>(asciiCount));
+  WriteU32(to, static_cast<u32>(asciiCount));
   std::memcpy(to + 4, ascii.CStr(), static_cast<u32>(asciiCount));
   to += 4 + asciiCount;
-  BVTagData::WriteU32(to + 4, static_cast<u32>(units.GetCount()));
+  WriteU32(to + 4, static_cast<u32>(units.GetCount()));
   std::memcpy(to + 8, units.GetData(), 2 * static_cast<u64>(units.GetCount()));
   to += 8 + 2 * i64{units.GetCount()};
   to[2] = static_cast<u8>(scriptCount);
@@ -130,11 +130,11 @@ void BVICCMLUCTag::SetLocalText(const BVString& text, u32 language) {
   const i64 length = units.IsEmpty() ? 0 : 2 * (i64{units.GetCount()} - 1);  // without the final 0
   BVArray<u8> data(CheckedIntCast(20 + length));
   u8* to = data.GetBuffer();
-  BVTagData::WriteU32(to, 1);
-  BVTagData::WriteU32(to + 4, 12);
-  BVTagData::WriteU32(to + 8, language ? language : FourCC("enUS"));
-  BVTagData::WriteU32(to + 12, static_cast<u32>(length));
-  BVTagData::WriteU32(to + 16, 28);
+  WriteU32(to, 1);
+  WriteU32(to + 4, 12);
+  WriteU32(to + 8, language ? language : FourCC("enUS"));
+  WriteU32(to + 12, static_cast<u32>(length));
+  WriteU32(to + 16, 28);
   if (length) std::memcpy(to + 20, units.GetData(), static_cast<u64>(length));
   SetData(data);
 }

@@ -23,17 +23,6 @@ class BVTagData {
   u16 GetU16(u64 position) const { return ReadU16(Get(position, 2)); }
   u32 GetU32(u64 position) const { return ReadU32(Get(position, 4)); }
 
-  static u16 ReadU16(const u8* bytes) { return static_cast<u16>(bytes[0] << 8 | bytes[1]); }
-  static u32 ReadU32(const u8* bytes) { return u32{ReadU16(bytes)} << 16 | ReadU16(bytes + 2); }
-  static void WriteU16(u8* bytes, u16 value) {
-    bytes[0] = static_cast<u8>(value >> 8);
-    bytes[1] = static_cast<u8>(value);
-  }
-  static void WriteU32(u8* bytes, u32 value) {
-    WriteU16(bytes, static_cast<u16>(value >> 16));
-    WriteU16(bytes + 2, static_cast<u16>(value));
-  }
-
  private:
   const u8* bytes_;
   u64 size_;

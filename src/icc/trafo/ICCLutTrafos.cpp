@@ -182,7 +182,7 @@ namespace {
 // Gray is light in profiles and ink here. Turns scaled values round.
 BVPtr<BVTrafo> NewLightFromInk() {
   const BVPtr<BVVectorLinearization> curves = BVNew<BVVectorLinearization>(1);
-  curves->GetCurve(0).SetValues(BVVector(2, 0, 1, 0));
+  curves->GetCurve(0).SetValues(BVVector::Of(1, 0));
   return curves;
 }
 

@@ -263,8 +263,8 @@ void ReadPlane(const opj_image_comp_t& first, const opj_image_comp_t& plane, u32
 }
 
 void WriteBox(BVStream* stream, u32 type, const u8* content, u64 size) {
-  BVStream::WriteUInt32(stream, static_cast<u32>(size + 8), kBigEndian);
-  BVStream::WriteUInt32(stream, type, kBigEndian);
+  BVStream::WriteUInt32(stream, static_cast<u32>(size + 8));
+  BVStream::WriteUInt32(stream, type);
   BVStream::WriteBytes(stream, content, size);
 }
 
@@ -279,12 +279,10 @@ void WriteColorBox(BVStream* stream, u32 colorType, const JPEG2000Options& optio
     box.Write(options.profile, options.profileSize);
   } else {
     box.Write("\1\0\0", 3);
-    BVStream::WriteUInt32(&box,
-                          colorType == FourCC("CMYK")   ? 12
-                          : colorType == FourCC("Lab ") ? 14
-                          : colorType == FourCC("RGB ") ? 16
-                                                        : 17,
-                          kBigEndian);
+    BVStream::WriteUInt32(&box, colorType == FourCC("CMYK")   ? 12
+                                : colorType == FourCC("Lab ") ? 14
+                                : colorType == FourCC("RGB ") ? 16
+                                                              : 17);
   }
   WriteBox(stream, FourCC("colr"), box.GetData(), box.GetSize());
 }
@@ -294,10 +292,10 @@ void WriteResolutionBox(BVStream* stream, const JPEG2000Options& options) {
   // Dots per meter are dots per inch times 10000 / 254; the numbers have 16 bits.
   for (const double resolution : {options.resolutionY, options.resolutionX}) {
     const double dots = std::clamp(resolution * 10 + 0.5, 1.0, 65535.0);
-    BVStream::WriteUInt16(&inner, static_cast<u16>(dots), kBigEndian);
-    BVStream::WriteUInt16(&inner, 254, kBigEndian);
+    BVStream::WriteUInt16(&inner, static_cast<u16>(dots));
+    BVStream::WriteUInt16(&inner, 254);
   }
-  BVStream::WriteUInt16(&inner, 0x0303, kBigEndian);
+  BVStream::WriteUInt16(&inner, 0x0303);
   WriteBox(&box, FourCC("resc"), inner.GetData(), inner.GetSize());
   WriteBox(stream, FourCC("res "), box.GetData(), box.GetSize());
 }

@@ -57,7 +57,7 @@ JpegMarkers ReadJpegMarkers(BVStream* stream) {
     i64 end = place;
     if (!HasNoContent(code)) {
       if (size - place < 2) RaiseFormat(__LINE__);
-      end = place + (data[place] << 8 | data[place + 1]);
+      end = place + ReadU16(data + place);
       if (end < place + 2 || end > size) RaiseFormat(__LINE__);
       if (code == kScan) end = FindEndOfScan(data, size, end);
     }

@@ -18,12 +18,8 @@ constexpr u32 kLayers16 = FourCC("Lr16"), kLayers32 = FourCC("Lr32");
   BVRaise(BVError::FormatErr, "PSDLayers", line, "Bad layers in a Photoshop file");
 }
 
-u32 Read32(BVStream* stream) {
-  return BVStream::ReadUInt32(stream, true, kBigEndian);
-}
-
 u64 ReadSize(BVStream* stream, bool isLarge) {
-  return isLarge ? BVStream::ReadUInt64(stream, true, kBigEndian) : Read32(stream);
+  return isLarge ? BVStream::ReadUInt64(stream) : BVStream::ReadUInt32(stream);
 }
 
 // So many bytes, which must lie before `end`.
@@ -70,16 +66,16 @@ bool PaintsLayer(u32 key) {
 bool ShortenBlocks(BVBuffer& old, BVBuffer& result) {
   while (old.GetRemaining() >= 12) {
     const u64 start = old.Tell();
-    const u32 signature = Read32(&old), key = Read32(&old);
+    const u32 signature = BVStream::ReadUInt32(&old), key = BVStream::ReadUInt32(&old);
     if (signature != FourCC("8BIM") && signature != FourCC("8B64")) {
       old.Seek(static_cast<i64>(start), BVStream::kFromStart);
       break;
     }
     const u64 size = ReadSize(&old, HasLongSize(key));
     if (HasOwnPixels(key) || size > UINT32_MAX) return false;
-    BVStream::WriteUInt32(&result, FourCC("8BIM"), kBigEndian);
-    BVStream::WriteUInt32(&result, key, kBigEndian);
-    BVStream::WriteUInt32(&result, static_cast<u32>(size), kBigEndian);
+    BVStream::WriteUInt32(&result, FourCC("8BIM"));
+    BVStream::WriteUInt32(&result, key);
+    BVStream::WriteUInt32(&result, static_cast<u32>(size));
     WriteData(&result,
               ReadData(&old, std::min((size + 3) / 4 * 4, old.GetRemaining()), old.GetSize()));
   }
@@ -92,8 +88,8 @@ bool ShortenSettings(BVArray<u8>& extra) {
   BVBuffer old(extra.GetData(), static_cast<u64>(extra.GetCount())), result;
   const u64 end = old.GetSize();
   for (i32 i = 0; i < 2; ++i) {
-    const u32 size = Read32(&old);
-    BVStream::WriteUInt32(&result, size, kBigEndian);
+    const u32 size = BVStream::ReadUInt32(&old);
+    BVStream::WriteUInt32(&result, size);
     WriteData(&result, ReadData(&old, size, end));
   }
   const u8 length = BVStream::ReadUInt8(&old, true);
@@ -108,14 +104,14 @@ bool ShortenSettings(BVArray<u8>& extra) {
 bool ShortenRowSizes(BVArray<u8>& channel) {
   const u8* const bytes = channel.GetData();
   const u64 size = static_cast<u64>(channel.GetCount());
-  if (size < 2 || (bytes[0] << 8 | bytes[1]) != kPSDPacked) return true;
+  if (size < 2 || ReadU16(bytes) != kPSDPacked) return true;
   BVBuffer result;
   result.Write(bytes, 2);
   u64 place = 2, total = 2;
   while (total + (place - 2) < size) {
     if (place + 4 > size || bytes[place] || bytes[place + 1]) return false;
     result.Write(bytes + place + 2, 2);
-    total += static_cast<u64>(bytes[place + 2] << 8 | bytes[place + 3]);
+    total += ReadU16(bytes + place + 2);
     place += 4;
   }
   if (total + (place - 2) != size) return false;
@@ -128,12 +124,12 @@ bool ShortenRowSizes(BVArray<u8>& channel) {
 BVArray<u8> RemoveRanges(const BVArray<u8>& extra) {
   BVBuffer old(extra.GetData(), static_cast<u64>(extra.GetCount())), result;
   const u64 end = old.GetSize();
-  const u32 maskSize = Read32(&old);
+  const u32 maskSize = BVStream::ReadUInt32(&old);
   const BVArray<u8> mask = ReadData(&old, maskSize, end);
-  ReadData(&old, Read32(&old), end);
-  BVStream::WriteUInt32(&result, maskSize, kBigEndian);
+  ReadData(&old, BVStream::ReadUInt32(&old), end);
+  BVStream::WriteUInt32(&result, maskSize);
   WriteData(&result, mask);
-  BVStream::WriteUInt32(&result, 0, kBigEndian);
+  BVStream::WriteUInt32(&result, 0);
   WriteData(&result, ReadData(&old, end - old.Tell(), end));
   return result.GetBytes();
 }
@@ -149,7 +145,7 @@ PSDLayers::PSDLayers(BVStream* stream, u64 size, i32 colorMode, i32 depth, bool 
   if (layersSize > 0) ReadLayers(stream, layersSize);
   stream->Seek(static_cast<i64>(start + layersSize), BVStream::kFromStart);
   if (end - stream->Tell() < 4) return;
-  const u32 maskSize = Read32(stream);
+  const u32 maskSize = BVStream::ReadUInt32(stream);
   stream->Seek(-4, BVStream::kFromHere);
   globalMask_ = ReadData(stream, u64{maskSize} + 4, end);
 
@@ -157,7 +153,7 @@ PSDLayers::PSDLayers(BVStream* stream, u64 size, i32 colorMode, i32 depth, bool 
   BVBuffer others;
   while (end - stream->Tell() >= 12) {
     const u64 block = stream->Tell();
-    const u32 signature = Read32(stream), key = Read32(stream);
+    const u32 signature = BVStream::ReadUInt32(stream), key = BVStream::ReadUInt32(stream);
     if (signature != FourCC("8BIM") && signature != FourCC("8B64")) break;
     const u64 blockSize = ReadSize(stream, isLarge && HasLongSize(key));
     const u64 data = stream->Tell();
@@ -176,25 +172,25 @@ PSDLayers::PSDLayers(BVStream* stream, u64 size, i32 colorMode, i32 depth, bool 
 
 void PSDLayers::ReadLayers(BVStream* stream, u64 size) {
   const u64 end = stream->Tell() + size;
-  const i32 count = static_cast<i16>(BVStream::ReadUInt16(stream, true, kBigEndian));
+  const i32 count = static_cast<i16>(BVStream::ReadUInt16(stream));
   isMerged_ = count < 0;
   layers_.RemoveAll();
   std::vector<std::vector<u64>> sizes;
   for (i32 i = 0; i < std::abs(count); ++i) {
     Layer layer;
     for (i32* side : {&layer.top, &layer.left, &layer.bottom, &layer.right}) {
-      *side = static_cast<i32>(Read32(stream));
+      *side = static_cast<i32>(BVStream::ReadUInt32(stream));
     }
-    const i32 channels = BVStream::ReadUInt16(stream, true, kBigEndian);
+    const i32 channels = BVStream::ReadUInt16(stream);
     if (channels > kMaxChannels) RaiseFormat(__LINE__);
     sizes.emplace_back();
     for (i32 j = 0; j < channels; ++j) {
-      const u16 id = BVStream::ReadUInt16(stream, true, kBigEndian);
+      const u16 id = BVStream::ReadUInt16(stream);
       layer.channels.Add({static_cast<i16>(id), {}});
       sizes.back().push_back(ReadSize(stream, isLarge_));
     }
     layer.blending = ReadData(stream, 12, end);
-    layer.extra = ReadData(stream, Read32(stream), end);
+    layer.extra = ReadData(stream, BVStream::ReadUInt32(stream), end);
     layers_.Add(layer);
   }
   for (i32 i = 0; i < layers_.GetCount(); ++i) {
@@ -279,13 +275,14 @@ bool PSDLayers::IsPainted(const Layer& layer, BVString& name) const {
   try {
     BVBuffer data(layer.extra.GetData(), static_cast<u64>(layer.extra.GetCount()));
     const u64 end = data.GetSize();
-    for (i32 i = 0; i < 2; ++i) ReadData(&data, Read32(&data), end);  // the mask, blending ranges
+    for (i32 i = 0; i < 2; ++i)
+      ReadData(&data, BVStream::ReadUInt32(&data), end);  // the mask, blending ranges
     const BVString text = BVStream::ReadPascalString(&data, true);
     name = text.MacRomanToUTF8();
     const u64 length = static_cast<u64>(text.GetLength());
     ReadData(&data, (length + 4) / 4 * 4 - 1 - length, end);
     while (data.GetRemaining() >= 12) {
-      const u32 signature = Read32(&data), key = Read32(&data);
+      const u32 signature = BVStream::ReadUInt32(&data), key = BVStream::ReadUInt32(&data);
       if (signature != FourCC("8BIM") && signature != FourCC("8B64")) break;
       const u64 size = ReadSize(&data, isLarge_ && HasLongSize(key));
       if (PaintsLayer(key)) return true;
@@ -324,26 +321,26 @@ BVPtr<PSDLayers> PSDLayers::MakeSmall() const {
 
 void PSDLayers::WriteSize(BVStream* stream, u64 size) const {
   if (isLarge_) {
-    BVStream::WriteUInt64(stream, size, kBigEndian);
+    BVStream::WriteUInt64(stream, size);
   } else {
     if (size > UINT32_MAX) BVRaise(BVError::OutOfRange, "PSDLayers", __LINE__);
-    BVStream::WriteUInt32(stream, static_cast<u32>(size), kBigEndian);
+    BVStream::WriteUInt32(stream, static_cast<u32>(size));
   }
 }
 
 void PSDLayers::WriteLayers(BVStream* stream) const {
-  BVStream::WriteUInt16(stream, static_cast<u16>(GetCount()), kBigEndian);
+  BVStream::WriteUInt16(stream, static_cast<u16>(GetCount()));
   for (const Layer& layer : layers_) {
     for (const i32 side : {layer.top, layer.left, layer.bottom, layer.right}) {
-      BVStream::WriteUInt32(stream, static_cast<u32>(side), kBigEndian);
+      BVStream::WriteUInt32(stream, static_cast<u32>(side));
     }
-    BVStream::WriteUInt16(stream, static_cast<u16>(layer.channels.GetCount()), kBigEndian);
+    BVStream::WriteUInt16(stream, static_cast<u16>(layer.channels.GetCount()));
     for (const Channel& channel : layer.channels) {
-      BVStream::WriteUInt16(stream, static_cast<u16>(channel.id), kBigEndian);
+      BVStream::WriteUInt16(stream, static_cast<u16>(channel.id));
       WriteSize(stream, static_cast<u64>(channel.data.GetCount()));
     }
     WriteData(stream, layer.blending);
-    BVStream::WriteUInt32(stream, static_cast<u32>(layer.extra.GetCount()), kBigEndian);
+    BVStream::WriteUInt32(stream, static_cast<u32>(layer.extra.GetCount()));
     WriteData(stream, layer.extra);
   }
   for (const Layer& layer : layers_) {
@@ -385,13 +382,13 @@ void PSDLayers::Write(BVStream* stream) const {
   if (!isBlock && size > 0) WriteLayers(stream);
   if (!isBlock) WriteData(stream, padding);
   if (globalMask_.IsEmpty()) {
-    BVStream::WriteUInt32(stream, 0, kBigEndian);
+    BVStream::WriteUInt32(stream, 0);
   } else {
     WriteData(stream, globalMask_);
   }
   if (isBlock && size > 0) {
-    BVStream::WriteUInt32(stream, FourCC("8BIM"), kBigEndian);
-    BVStream::WriteUInt32(stream, depth_ == 16 ? kLayers16 : kLayers32, kBigEndian);
+    BVStream::WriteUInt32(stream, FourCC("8BIM"));
+    BVStream::WriteUInt32(stream, depth_ == 16 ? kLayers16 : kLayers32);
     WriteSize(stream, size);
     WriteLayers(stream);
     WriteData(stream, padding);

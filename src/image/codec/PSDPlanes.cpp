@@ -13,12 +13,8 @@ constexpr struct {
 } kModes[] = {{kPSDGray, kColorGray}, {kPSDRGB, kColorRGB},          {kPSDCMYK, kColorCMYK},
               {kPSDLab, kColorLab},   {kPSDMultichannel, kColorCMY}, {kPSDDuotone, kColorGray}};
 
-u16 GetNumber(const u8* bytes) {
-  return static_cast<u16>(bytes[0] << 8 | bytes[1]);
-}
-
 u16 RealToSample(const u8* bytes) {
-  const float value = std::bit_cast<float>(u32{GetNumber(bytes)} << 16 | GetNumber(bytes + 2));
+  const float value = std::bit_cast<float>(ReadU32(bytes));
   return value > 0 ? static_cast<u16>(std::min(value, 1.0f) * 65535 + 0.5f) : u16{0};
 }
 
@@ -55,7 +51,7 @@ void StorePSDRow(const u8* row, i32 depth, bool isInverted, BVPixMap& image, i32
     const u16 wideMask = isInverted ? 0xFFFF : 0;
     u16* wide = reinterpret_cast<u16*>(to) + channel;
     for (i32 x = 0; x < width; ++x) {
-      const u16 value = depth == 16 ? GetNumber(row + 2 * i64{x}) : RealToSample(row + 4 * i64{x});
+      const u16 value = depth == 16 ? ReadU16(row + 2 * i64{x}) : RealToSample(row + 4 * i64{x});
       wide[i64{x} * step] = value ^ wideMask;
     }
   }

@@ -55,9 +55,7 @@ void AddDifferences(u8* row, u64 size, i32 depth) {
     for (u64 i = 1; i < size; ++i) row[i] = static_cast<u8>(row[i] + row[i - 1]);
   } else if (depth == 16) {
     for (u64 i = 2; i + 1 < size; i += 2) {
-      const u32 sum = (row[i] << 8 | row[i + 1]) + (row[i - 2] << 8 | row[i - 1]);
-      row[i] = static_cast<u8>(sum >> 8);
-      row[i + 1] = static_cast<u8>(sum);
+      WriteU16(row + i, static_cast<u16>(ReadU16(row + i) + ReadU16(row + i - 2)));
     }
   } else {
     // The differences run through all bytes, first the highest of all samples, then the next.
@@ -79,7 +77,7 @@ PSDRowReader::PSDRowReader(BVStream* stream, u64 rows, u64 rowSize, i32 depth, b
     : stream_(stream),
       rowSize_(rowSize),
       depth_(depth),
-      compression_(BVStream::ReadUInt16(stream, true, kBigEndian)),
+      compression_(BVStream::ReadUInt16(stream)),
       unpacker_(std::make_unique<Unpacker>()) {
   const u64 here = stream->Tell();
   stream->Seek(0, BVStream::kFromEnd);
@@ -124,7 +122,7 @@ void PSDRowReader::ReadRow(u8* row) {
 
 PSDRowWriter::PSDRowWriter(BVStream* stream, u64 rows, bool isPacked, bool isLarge)
     : stream_(stream), isPacked_(isPacked), isLarge_(isLarge) {
-  BVStream::WriteUInt16(stream, isPacked ? kPSDPacked : kPSDPlain, kBigEndian);
+  BVStream::WriteUInt16(stream, isPacked ? kPSDPacked : kPSDPlain);
   if (!isPacked) return;
   table_ = stream->Tell();
   const std::vector<u8> empty(rows * (isLarge ? 4 : 2));
@@ -149,9 +147,9 @@ void PSDRowWriter::Finish() {
   stream_->Seek(static_cast<i64>(table_), BVStream::kFromStart);
   for (const u32 size : sizes_) {
     if (isLarge_) {
-      BVStream::WriteUInt32(stream_, size, kBigEndian);
+      BVStream::WriteUInt32(stream_, size);
     } else {
-      BVStream::WriteUInt16(stream_, static_cast<u16>(size), kBigEndian);
+      BVStream::WriteUInt16(stream_, static_cast<u16>(size));
     }
   }
   stream_->Seek(static_cast<i64>(end), BVStream::kFromStart);

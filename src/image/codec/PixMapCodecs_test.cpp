@@ -8,11 +8,11 @@
 #include <iterator>
 #include <memory>
 #include <string>
-#include <unistd.h>
 #include <vector>
 
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
+#include "base/platform/Platform_test.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "icc/profile/ICCProfile.h"
@@ -25,17 +25,9 @@
 
 namespace {
 
-// A folder of its own for each test, gone with it.
-class PixMapCodecs : public ::testing::Test {
+class PixMapCodecs : public TestFolder {
  protected:
-  PixMapCodecs() { std::filesystem::create_directories(folder_); }
-  ~PixMapCodecs() override { std::filesystem::remove_all(folder_); }
-
-  std::string GetPath(const std::string& name) const { return folder_ + "/" + name; }
-  BVFileSpec GetFile(const std::string& name) const { return BVFileSpec(GetPath(name).c_str()); }
-
- private:
-  std::string folder_ = testing::TempDir() + "images" + std::to_string(getpid());
+  BVFileSpec GetFile(const std::string& name) const { return BVFileSpec((folder + name).c_str()); }
 };
 
 BVPtr<BVPixMap> Read(const BVFileSpec& file) {
@@ -75,20 +67,17 @@ const Format kGray = {kColorGray, "gray", true}, kRGB = {kColorRGB, "rgb", false
 
 class Judged : public PixMapCodecs {
  protected:
-  void SetUp() override {
-    if (std::system("convert -version >/dev/null 2>&1") != 0) GTEST_SKIP() << "no ImageMagick";
-  }
   // Runs in the folder of the test; `$in` is a small picture.
   void Run(const std::string& command) const {
-    const std::string line = "cd '" + GetPath("") + "' && in='" +
+    const std::string line = "cd '" + folder + "' && in='" +
                              std::filesystem::absolute(kData + "rgb.ppm").string() + "' && " +
                              command + " >log 2>&1";
-    ASSERT_EQ(std::system(line.c_str()), 0) << command << "\n" << ReadFile(GetPath("log"));
+    ASSERT_EQ(std::system(line.c_str()), 0) << command << "\n" << Text("log");
   }
   std::vector<u8> Judge(const std::string& name, const Format& format, u32 dataType) const {
     Run("convert '" + name + "[0]' -depth " + std::to_string(8 * dataType) + " -endian LSB " +
         format.judge + ":judged");
-    const std::string samples = ReadFile(GetPath("judged"));
+    const std::string samples = Text("judged");
     std::vector<u8> result(samples.begin(), samples.end());
     if (format.isInverted) {
       for (u8& sample : result) sample = static_cast<u8>(~sample);
@@ -160,7 +149,7 @@ TEST_F(Judged, OtherProgramsReadWhatWeWrite) {
     EXPECT_NEAR(copy->GetResolutionY(), 150, 0.01) << name;
     if (profile.empty()) continue;
     Run(std::string("convert '") + test.file + "[0]' profile.icc");
-    EXPECT_TRUE(ReadFile(GetPath("profile.icc")) == profile) << name;
+    EXPECT_TRUE(Text("profile.icc") == profile) << name;
   }
 }
 
@@ -184,7 +173,7 @@ TEST_F(PixMapCodecs, FilesGiveBackWhatWasWritten) {
     const BVPtr<BVPixMap> image = NewPixMapForFile(GetFile(name));
     Fill(*image, inks, 1);
     EXPECT_ERROR(BVError::WrongDataType, image->Write(GetFile(name)));
-    EXPECT_FALSE(std::filesystem::exists(GetPath(name)));
+    EXPECT_FALSE(Exists(name));
   }
   EXPECT_FALSE(NewPixMapForFile(GetFile("x.txt")));
 }
@@ -233,7 +222,7 @@ TEST_F(PixMapCodecs, TransparencyWithoutANameIsNoInk) {
       "8BPS\0\1\0\0\0\0\0\0\0\4\0\0\0\1\0\0\0\1\0\x08\0\3"  // 1 x 1, RGB and another channel
       "\0\0\0\0\0\0\0\0"                                    // no palette, no resources
       "\0\0\0\6\0\0\0\2\xFF\xFF\0\0\x10\x20\x30\x40";       // -1 layers, the pixel
-  std::ofstream(GetPath("x.psd"), std::ios::binary).write(kDocument, sizeof kDocument - 1);
+  std::ofstream(folder + "x.psd", std::ios::binary).write(kDocument, sizeof kDocument - 1);
   const BVPtr<BVPixMap> image = Read(GetFile("x.psd"));
   ASSERT_TRUE(image->GetImageResources());
   EXPECT_EQ(image->GetImageResources()->GetChannelNames()[0], "Transparency");
@@ -252,7 +241,7 @@ std::string MakeDocument(const std::string& resources, const std::string& layers
 
 TEST_F(PixMapCodecs, DocumentsOfOtherPrograms) {
   const auto read = [&](const std::string& document) {
-    std::ofstream(GetPath("x.psd"), std::ios::binary) << document;
+    Put("x.psd", document);
     return Read(GetFile("x.psd"));
   };
   // An empty resource is one.
@@ -269,7 +258,7 @@ TEST_F(PixMapCodecs, DocumentsOfOtherPrograms) {
   EXPECT_EQ(color, BVVector(3, kColorLab, 60, -20, 10));
   // Without its layers, which end too early, the picture is there all the same.
   const std::string layers("\0\0\0\6\0\5\0\0\0\0", 10);
-  std::ofstream(GetPath("y.psd"), std::ios::binary) << MakeDocument("", layers);
+  Put("y.psd", MakeDocument("", layers));
   BVPixMapPSD damaged;
   damaged.GetInfo().SetBool("ReadPSLayers", true);
   damaged.Read(GetFile("y.psd"));
@@ -286,8 +275,8 @@ TEST_F(PixMapCodecs, LayersOfLargeDocumentsFitSmallOnes) {
   const auto makeLayers = [](bool isLarge) {
     BVBuffer layer, section;
     const auto put = [&](u64 number, bool isLong) {
-      if (isLong) BVStream::WriteUInt32(&layer, 0, kBigEndian);
-      BVStream::WriteUInt32(&layer, static_cast<u32>(number), kBigEndian);
+      if (isLong) BVStream::WriteUInt32(&layer, 0);
+      BVStream::WriteUInt32(&layer, static_cast<u32>(number));
     };
     const u64 channelSize = isLarge ? 2 + 2 * 4 + 6 : 2 + 2 * 2 + 6;
     layer.Write("\0\1\0\0\0\0\0\0\0\0\0\0\0\2\0\0\0\2\0\1\0\0", 22);  // 2 x 2, one channel
@@ -303,13 +292,13 @@ TEST_F(PixMapCodecs, LayersOfLargeDocumentsFitSmallOnes) {
     layer.Write("\0\1", 2);  // packed rows
     for (const u16 size : {u16{2}, u16{4}}) {
       if (isLarge) layer.Write("\0\0", 2);
-      BVStream::WriteUInt16(&layer, size, kBigEndian);
+      BVStream::WriteUInt16(&layer, size);
     }
     layer.Write("\xFF\7\0\7\0\7", 6);
-    if (isLarge) BVStream::WriteUInt32(&section, 0, kBigEndian);
-    BVStream::WriteUInt32(&section, static_cast<u32>(layer.GetSize()), kBigEndian);
+    if (isLarge) BVStream::WriteUInt32(&section, 0);
+    BVStream::WriteUInt32(&section, static_cast<u32>(layer.GetSize()));
     section.Write(layer.GetData(), layer.GetSize());
-    BVStream::WriteUInt32(&section, 0, kBigEndian);
+    BVStream::WriteUInt32(&section, 0);
     section.Seek(0, BVStream::kFromStart);
     return BVNew<PSDLayers>(&section, section.GetSize(), kPSDRGB, 8, isLarge);
   };
@@ -350,7 +339,7 @@ TEST_F(PixMapCodecs, ImagesGoRowByRow) {
   output.SetFileSpec(GetFile("x.tif"));
   BVDefaultColorTrafo trafo(0, kColorCMYK);
   ApplyTrafoStreamed(output, source, &trafo);
-  EXPECT_FALSE(std::filesystem::exists(GetPath("x.tif")));
+  EXPECT_FALSE(Exists("x.tif"));
   output.FinishStreamWrite();
   EXPECT_ERROR(BVError::GeneralErr, source.GetRow(0));  // it is gone
 
@@ -365,7 +354,7 @@ TEST_F(PixMapCodecs, ImagesGoRowByRow) {
     abandoned.BeginStreamWrite(9, 9, kColorRGB, 1);
     EXPECT_ERROR(BVError::GeneralErr, abandoned.FinishStreamWrite());
   }
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetPath("")), {}), 1);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
 }
 
 // In several bands, from pixels that are held and from rows that come one by one.
@@ -384,10 +373,10 @@ TEST_F(PixMapCodecs, JpegFilesAreConvertedWhileTheyAreWritten) {
   expected.Write(GetFile("expected.jpg"));
   held.Write(GetFile("held.jpg"));
   rows.Write(GetFile("rows.jpg"));
-  const std::string file = ReadFile(GetPath("expected.jpg"));
+  const std::string file = Text("expected.jpg");
   EXPECT_GT(file.size(), 10000u);
-  EXPECT_TRUE(ReadFile(GetPath("held.jpg")) == file);
-  EXPECT_TRUE(ReadFile(GetPath("rows.jpg")) == file);
+  EXPECT_TRUE(Text("held.jpg") == file);
+  EXPECT_TRUE(Text("rows.jpg") == file);
 
   // From one JPEG file to the next, here with inks that are stored from full to none.
   const BVPtr<BVPixMap> whole = Read(GetFile("held.jpg"));
@@ -398,7 +387,7 @@ TEST_F(PixMapCodecs, JpegFilesAreConvertedWhileTheyAreWritten) {
   rows.ApplyTrafoWhenWritten(opened, back.Get());
   expected.Write(GetFile("expected.jpg"));
   rows.Write(GetFile("rows.jpg"));
-  EXPECT_TRUE(ReadFile(GetPath("rows.jpg")) == ReadFile(GetPath("expected.jpg")));
+  EXPECT_TRUE(Text("rows.jpg") == Text("expected.jpg"));
 }
 
 TEST_F(PixMapCodecs, LargeStreamsAreUnpackedInParallel) {
@@ -461,11 +450,10 @@ TEST_F(PixMapCodecs, LayersAreConvertedOrKept) {
   EXPECT_EQ(again.GetLayers()->GetColorType(), kColorCMYK);
   EXPECT_EQ(again.GetLayerCount(), document.GetLayerCount());
   // There and back: the layers are what they were, but for the rounding.
-  if (std::system("convert -version >/dev/null 2>&1") != 0) return;
-  const std::string command = "convert '" + GetPath("cmyk.psd") + "[1]' -format '%w %h %[mean]' " +
-                              "info:'" + GetPath("size") + "' 2>/dev/null";
+  const std::string command = "convert '" + folder + "cmyk.psd[1]' -format '%w %h %[mean]' " +
+                              "info:'" + folder + "size' 2>/dev/null";
   EXPECT_EQ(std::system(command.c_str()), 0);
-  EXPECT_EQ(ReadFile(GetPath("size")).substr(0, 5), "10 8 ");
+  EXPECT_EQ(Text("size").substr(0, 5), "10 8 ");
 }
 
 TEST_F(PixMapCodecs, JpegFilesGetAnotherProfileAndKeepTheirPicture) {
@@ -510,7 +498,7 @@ TEST_F(PixMapCodecs, Jpeg2000FilesNameTheirColors) {
   if (profile.empty()) GTEST_SKIP() << "no profiles here";
   image.SetProfileData(profile.data(), profile.size());
   image.Write(GetFile("x.jp2"));
-  const std::string file = ReadFile(GetPath("x.jp2"));
+  const std::string file = Text("x.jp2");
   EXPECT_EQ(file.find(std::string("colr\1\0\0\0\0\0\x0C", 11)), file.find("colr"));
   const BVPtr<BVPixMap> again = Read(GetFile("x.jp2"));
   EXPECT_EQ(again->GetColorType(), kColorCMYK);
@@ -523,13 +511,13 @@ TEST_F(PixMapCodecs, FilesCutShortAreRefused) {
   BVPixMapJpeg2000 picture;
   Fill(picture, kColorRGB, 1);
   picture.Write(GetFile("x.jp2"));
-  std::vector<std::filesystem::path> files = {GetPath("x.jp2")};
+  std::vector<std::filesystem::path> files = {folder + "x.jp2"};
   for (const auto& entry : std::filesystem::directory_iterator(kData)) files.push_back(entry);
   for (const std::filesystem::path& path : files) {
     const std::string whole = ReadFile(path);
     const std::string name = "cut" + path.extension().string();
     for (size_t size = 1; size < whole.size(); size += whole.size() / 40 + 1) {
-      std::ofstream(GetPath(name), std::ios::binary) << whole.substr(0, size);
+      Put(name, whole.substr(0, size));
       const BVPtr<BVPixMap> image = NewPixMapForFile(GetFile(name));
       i32 code = 0;
       try {

@@ -22,14 +22,6 @@ constexpr i32 kMaxSide = 30000, kMaxLargeSide = 300000;
   BVRaise(BVError::FormatErr, "BVPixMapPSD", line, text);
 }
 
-u16 Read16(BVStream* stream) {
-  return BVStream::ReadUInt16(stream, true, kBigEndian);
-}
-
-u32 Read32(BVStream* stream) {
-  return BVStream::ReadUInt32(stream, true, kBigEndian);
-}
-
 // Skips what a section has beyond the bytes that were read of it.
 class Section {
  public:
@@ -57,22 +49,22 @@ struct BVPixMapPSD::Header {
   std::vector<u8> palette;  // see LookUpRow; empty for other modes
 
   explicit Header(BVStream* stream) {
-    if (Read32(stream) != FourCC("8BPS")) RaiseFormat(__LINE__);
-    const u16 version = Read16(stream);
+    if (BVStream::ReadUInt32(stream) != FourCC("8BPS")) RaiseFormat(__LINE__);
+    const u16 version = BVStream::ReadUInt16(stream);
     if (version != 1 && version != 2) RaiseFormat(__LINE__);
     isLarge = version == 2;
     stream->Seek(6, kFromHere);
-    channels = Read16(stream);
-    const u32 rows = Read32(stream), columns = Read32(stream);
-    depth = Read16(stream);
-    mode = Read16(stream);
+    channels = BVStream::ReadUInt16(stream);
+    const u32 rows = BVStream::ReadUInt32(stream), columns = BVStream::ReadUInt32(stream);
+    depth = BVStream::ReadUInt16(stream);
+    mode = BVStream::ReadUInt16(stream);
     if (channels < 1 || channels > kMaxChannels || rows > kMaxLargeSide ||
         columns > kMaxLargeSide || (depth != 1 && depth != 8 && depth != 16 && depth != 32)) {
       RaiseFormat(__LINE__);
     }
     width = static_cast<i32>(columns);
     height = static_cast<i32>(rows);
-    const Section colors(stream, Read32(stream));
+    const Section colors(stream, BVStream::ReadUInt32(stream));
     if (mode == kPSDIndexed) {
       palette.resize(768);
       BVStream::ReadBytes(stream, palette.size(), palette.data(), true);
@@ -140,7 +132,7 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
       names.AddChannel(i < given.GetCount() ? given.GetAt(i)
                                             : BVString::Format("Channel %d", colors + i + 1));
     }
-    const bool isCMY = names.IsEqual(BVInkColorSpace("Cyan", "Magenta", "Yellow"));
+    const bool isCMY = names.IsEqual(BVInkColorSpace::MakeForType(kColorCMY));
     SetFormat(header.width, header.height,
               isCMY ? kColorCMY : BVColors::GetNCLRColorType(header.channels), dataType);
     SetChannelNames(names);
@@ -151,7 +143,7 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
 }
 
 void BVPixMapPSD::ReadResources(BVStream* stream) {
-  const Section section(stream, Read32(stream));
+  const Section section(stream, BVStream::ReadUInt32(stream));
   Resource resources;
   resources.Read(stream, std::min(section.GetSize(), CountBytesLeft(stream)));
   section.GoToEnd();
@@ -168,7 +160,7 @@ void BVPixMapPSD::ReadResources(BVStream* stream) {
 }
 
 void BVPixMapPSD::ReadLayers(BVStream* stream, const Header& header) {
-  const u64 size = header.isLarge ? BVStream::ReadUInt64(stream, true, kBigEndian) : Read32(stream);
+  const u64 size = header.isLarge ? BVStream::ReadUInt64(stream) : BVStream::ReadUInt32(stream);
   if (size > CountBytesLeft(stream)) RaiseFormat(__LINE__);
   const Section section(stream, size);
   const bool isWanted = GetInfo().GetBool("PreservePSLayers") || GetInfo().GetBool("ReadPSLayers");
@@ -184,7 +176,7 @@ void BVPixMapPSD::ReadLayers(BVStream* stream, const Header& header) {
     }
   } else if (size >= (header.isLarge ? 10u : 6u)) {
     stream->Seek(header.isLarge ? 8 : 4, BVStream::kFromHere);
-    layerCount_ = static_cast<i16>(Read16(stream));
+    layerCount_ = static_cast<i16>(BVStream::ReadUInt16(stream));
   }
   section.GoToEnd();
 }
@@ -249,26 +241,26 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
   if (std::max(GetWidth(), GetHeight()) > kMaxLargeSide) {
     BVRaise(BVError::OutOfRange, "BVPixMapPSD", __LINE__, "The image is too large for PSD");
   }
-  BVStream::WriteUInt32(stream, FourCC("8BPS"), kBigEndian);
-  BVStream::WriteUInt16(stream, isLarge ? 2 : 1, kBigEndian);
-  BVStream::WriteUInt16(stream, 0, kBigEndian);
-  BVStream::WriteUInt32(stream, 0, kBigEndian);
-  BVStream::WriteUInt16(stream, static_cast<u16>(channels), kBigEndian);
-  BVStream::WriteUInt32(stream, static_cast<u32>(GetHeight()), kBigEndian);
-  BVStream::WriteUInt32(stream, static_cast<u32>(GetWidth()), kBigEndian);
-  BVStream::WriteUInt16(stream, static_cast<u16>(8 * GetDataType()), kBigEndian);
-  BVStream::WriteUInt16(stream, static_cast<u16>(mode), kBigEndian);
-  BVStream::WriteUInt32(stream, 0, kBigEndian);
+  BVStream::WriteUInt32(stream, FourCC("8BPS"));
+  BVStream::WriteUInt16(stream, isLarge ? 2 : 1);
+  BVStream::WriteUInt16(stream, 0);
+  BVStream::WriteUInt32(stream, 0);
+  BVStream::WriteUInt16(stream, static_cast<u16>(channels));
+  BVStream::WriteUInt32(stream, static_cast<u32>(GetHeight()));
+  BVStream::WriteUInt32(stream, static_cast<u32>(GetWidth()));
+  BVStream::WriteUInt16(stream, static_cast<u16>(8 * GetDataType()));
+  BVStream::WriteUInt16(stream, static_cast<u16>(mode));
+  BVStream::WriteUInt32(stream, 0);
 
   BVBuffer section;
   MakeResources().Write(&section);
-  BVStream::WriteUInt32(stream, static_cast<u32>(section.GetSize()), kBigEndian);
+  BVStream::WriteUInt32(stream, static_cast<u32>(section.GetSize()));
   BVStream::WriteBytes(stream, section.GetData(), section.GetSize());
   // Layers of other colours than the document has would make it unreadable.
   const bool hasLayers = layers && layers->GetColorMode() == mode && layers->IsLarge() == isLarge;
   const u64 layersSize = hasLayers ? layers->GetSize() : 0;
-  if (isLarge) BVStream::WriteUInt32(stream, static_cast<u32>(layersSize >> 32), kBigEndian);
-  BVStream::WriteUInt32(stream, static_cast<u32>(layersSize), kBigEndian);
+  if (isLarge) BVStream::WriteUInt32(stream, static_cast<u32>(layersSize >> 32));
+  BVStream::WriteUInt32(stream, static_cast<u32>(layersSize));
   if (hasLayers) layers->Write(stream);
 
   const u64 rows = static_cast<u64>(channels) * static_cast<u64>(GetHeight());

@@ -28,7 +28,7 @@ BVArray<u8> RestoreIPTC(BVArray<u8> data) {
   const u8* bytes = data.GetData();
   i32 end = 0;
   while (end + 5 <= data.GetCount() && bytes[end] == kMark) {
-    end += 5 + (bytes[end + 3] << 8 | bytes[end + 4]);
+    end += 5 + ReadU16(bytes + end + 3);
   }
   return end > 0 && end < data.GetCount() && data.GetCount() - end < 4 ? BVArray<u8>(bytes, end)
                                                                        : data;

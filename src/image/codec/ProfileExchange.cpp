@@ -48,11 +48,10 @@ bool NextResource(const BVArray<u8>& data, u64 place, u16& id, u64& next) {
   const u8* const bytes = data.GetData() + place;
   const u64 left = static_cast<u64>(data.GetCount()) - place;
   if (left < 12) return false;
-  id = static_cast<u16>(bytes[4] << 8 | bytes[5]);
+  id = ReadU16(bytes + 4);
   const u64 head = 6 + (u64{bytes[6]} + 2) / 2 * 2;
   if (left < head + 4) return false;
-  const u8* const size = bytes + head;
-  const u64 content = u64{size[0]} << 24 | size[1] << 16 | size[2] << 8 | size[3];
+  const u64 content = ReadU32(bytes + head);
   if (content > left - head - 4) return false;
   next = place + std::min(head + 4 + (content + 1) / 2 * 2, left);
   return true;
@@ -60,10 +59,10 @@ bool NextResource(const BVArray<u8>& data, u64 place, u16& id, u64& next) {
 
 void ExchangeInPSD(BVStream& from, BVStream& to, const BVBuffer& profile) {
   CopyBytes(from, to, kPSDHeader);
-  const u32 colors = BVStream::ReadUInt32(&from, true, kBigEndian);
-  BVStream::WriteUInt32(&to, colors, kBigEndian);
+  const u32 colors = BVStream::ReadUInt32(&from);
+  BVStream::WriteUInt32(&to, colors);
   CopyBytes(from, to, colors);
-  const u32 size = BVStream::ReadUInt32(&from, true, kBigEndian);
+  const u32 size = BVStream::ReadUInt32(&from);
   if (size > INT32_MAX || size > GetLength(from) - from.Tell()) RaiseFormat(__LINE__);
   BVArray<u8> data(static_cast<i32>(size));
   if (size > 0) BVStream::ReadBytes(&from, size, data.GetBuffer(), true);
@@ -74,14 +73,14 @@ void ExchangeInPSD(BVStream& from, BVStream& to, const BVBuffer& profile) {
     if (id != kPSDProfile) resources.Write(data.GetData() + place, next - place);
   }
   if (resources.GetSize() % 2) BVStream::WriteUInt8(&resources, 0);
-  BVStream::WriteUInt32(&resources, FourCC("8BIM"), kBigEndian);
-  BVStream::WriteUInt16(&resources, kPSDProfile, kBigEndian);
-  BVStream::WriteUInt16(&resources, 0, kBigEndian);  // without a name
-  BVStream::WriteUInt32(&resources, static_cast<u32>(profile.GetSize()), kBigEndian);
+  BVStream::WriteUInt32(&resources, FourCC("8BIM"));
+  BVStream::WriteUInt16(&resources, kPSDProfile);
+  BVStream::WriteUInt16(&resources, 0);  // without a name
+  BVStream::WriteUInt32(&resources, static_cast<u32>(profile.GetSize()));
   resources.Write(profile.GetData(), profile.GetSize());
   if (profile.GetSize() % 2) BVStream::WriteUInt8(&resources, 0);
   if (place < size) resources.Write(data.GetData() + place, size - place);
-  BVStream::WriteUInt32(&to, static_cast<u32>(resources.GetSize()), kBigEndian);
+  BVStream::WriteUInt32(&to, static_cast<u32>(resources.GetSize()));
   BVStream::WriteBytes(&to, resources.GetData(), resources.GetSize());
   CopyRest(from, to);
 }

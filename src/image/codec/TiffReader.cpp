@@ -263,7 +263,7 @@ void TiffReader::ReadInks() {
     }
     info_.names.AddChannel(name.IsEmpty() ? BVString::Format("Channel %d", i + 1) : name);
   }
-  const bool isCMY = info_.names.IsEqual(BVInkColorSpace("Cyan", "Magenta", "Yellow"));
+  const bool isCMY = info_.names.IsEqual(BVInkColorSpace::MakeForType(kColorCMY));
   info_.colorType = isCMY ? kColorCMY : info_.names.GetColorType();
 }
 

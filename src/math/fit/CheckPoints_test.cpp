@@ -11,7 +11,7 @@ TEST(CheckPoints, GroupsBecomeOneValue) {
   values.SetValues(1, 4, 10, 7, 20, 30);
   BVRepeatStatistics statistics;
   CheckPointsByInterpolation(points, values, 0.1, kCombineMean, &statistics);
-  EXPECT_EQ(values.GetRow(0), BVVector(4, 0, 20, 7, 20, 20));
+  EXPECT_EQ(values.GetRow(0), BVVector::Of(20, 7, 20, 20));
   EXPECT_EQ(statistics.groups, 1);
   EXPECT_EQ(statistics.duplicates, 3);
   EXPECT_DOUBLE_EQ(statistics.meanDifference, 40.0 / 3);
@@ -42,7 +42,7 @@ TEST(CheckPoints, NeighboursDecideBetweenTwo) {
   BVMatrix points(1, 2), values(1, 2);
   values.SetValues(1, 2, 10, 30);
   CheckPointsByInterpolation(points, values, 0.1);
-  EXPECT_EQ(values.GetRow(0), BVVector(2, 0, 20, 20));
+  EXPECT_EQ(values.GetRow(0), BVVector::Of(20, 20));
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ TEST(FindInterpolationPoints, Nearest) {
 
   // Of two dark colours the one that differs in cyan is nearer than that with less black.
   const BVMatrix dark = MakePoints(4, {40, 0, 0, 100, 0, 0, 0, 80, 0, 0, 0, 0});
-  const BVVector black(4, 0, 0, 0, 0, 100);
+  const BVVector black = BVVector::Of(0, 0, 0, 100);
   EXPECT_EQ(Find(BVFindNearestPointsWeightBlack(1, 0, 0), dark, black), (List{0}));
   EXPECT_EQ(Find(BVFindNearestPoints(1, 0, 0), dark, black), (List{1}));
 }
@@ -105,10 +105,10 @@ TEST(FindInterpolationPoints, SectorsFirstThenWhatIsNotHidden) {
 
 TEST(FindInterpolationPoints, Borders) {
   const BVMatrix points = MakePoints(2, {0, 0, 0, 50, 50, 50, 100, 100});
-  const BVFindBorderPoints finder(BVVector(2), BVVector(2, 0, 100, 100));
-  EXPECT_EQ(Find(finder, points, BVVector(2, 0, 20, 20)).size(), 4u);
-  EXPECT_EQ(Find(finder, points, BVVector(2, 0, 0, 20)), (List{0, 1}));
-  EXPECT_EQ(Find(finder, points, BVVector(2, 0, 100, 100)), (List{3}));
+  const BVFindBorderPoints finder(BVVector(2), BVVector::Of(100, 100));
+  EXPECT_EQ(Find(finder, points, BVVector::Of(20, 20)).size(), 4u);
+  EXPECT_EQ(Find(finder, points, BVVector::Of(0, 20)), (List{0, 1}));
+  EXPECT_EQ(Find(finder, points, BVVector::Of(100, 100)), (List{3}));
 }
 
 }  // namespace

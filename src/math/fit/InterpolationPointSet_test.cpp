@@ -62,7 +62,7 @@ TEST(InterpolationPointSet, CorrectsAnotherTransform) {
    public:
     BVVector Apply(const BVVector& in) override {
       const double c = in[0] / 100, m = in[1] / 100, y = in[2] / 100;
-      return BVVector(3, 0, 95 - 40 * c - 45 * m - 8 * y, 70 * m - 35 * c, 85 * y - 50 * c);
+      return BVVector::Of(95 - 40 * c - 45 * m - 8 * y, 70 * m - 35 * c, 85 * y - 50 * c);
     }
     BVPtr<BVTrafo> CloneForThread() override { return BVNew<Rough>(); }
   };

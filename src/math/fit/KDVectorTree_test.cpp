@@ -78,7 +78,7 @@ TEST(KDVectorTree, OddSets) {
   for (i32 i = 0; i < 50000; ++i) ramp.At(0, i) = i;
   ramp.At(0, 7) = std::numeric_limits<double>::quiet_NaN();
   tree.SetPoints(ramp);
-  tree.FindNearest(BVVector(1, 0, 7.4));
+  tree.FindNearest(BVVector::Of(7.4));
   EXPECT_EQ(Sorted(tree.GetResults()), List{8});
   EXPECT_ERROR(23, tree.FindNearest(BVVector(2)));
   EXPECT_ERROR(23, tree.FindNearestPerOrthant(BVVector(2)));

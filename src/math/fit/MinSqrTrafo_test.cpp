@@ -23,8 +23,8 @@ BVMatrix MakePoints(i32 rows, i32 count, u32 seed = 1) {
 TEST(PolynomTerms, InTheirOrder) {
   const double expected[] = {1, 2,  3,  5,  4,  6,  10, 9,  15, 25,
                              8, 12, 20, 18, 30, 50, 27, 45, 75, 125};
-  EXPECT_EQ(NewPolynom(3)->Apply(BVVector(3, 0, 2, 3, 5)), BVVector(20, 0, expected));
-  EXPECT_EQ(NewPolynom(0)->Apply(BVVector(3, 0, 2, 3, 5)), BVVector(1, 0, 1.0));
+  EXPECT_EQ(NewPolynom(3)->Apply(BVVector::Of(2, 3, 5)), BVVector(20, 0, expected));
+  EXPECT_EQ(NewPolynom(0)->Apply(BVVector::Of(2, 3, 5)), BVVector::Of(1));
   EXPECT_EQ(NewPolynom(4)->Apply(BVVector(50)).GetDim(), 316251);
   EXPECT_ERROR(BVError::ArgErr, NewPolynom(30)->Apply(BVVector(36)));
 }
@@ -40,14 +40,14 @@ TEST(MinSqrTrafo, FindsTheFormulaBehindPoints) {
   BVMinSqrTrafo trafo;
   trafo.SetParamTrafo(NewPolynom(2));
   trafo.Calc(src, dst);
-  const BVVector result = trafo.Apply(BVVector(3, 0, 0.2, 0.5, 0.9));
+  const BVVector result = trafo.Apply(BVVector::Of(0.2, 0.5, 0.9));
   EXPECT_LT(MaxDistance(result, BVVector(2, 7, 3 + 0.1 - 1.62, 0.5)), 1e-9);
   EXPECT_EQ(result.GetType(), 7u);
   EXPECT_EQ(trafo.GetDstDim(3), 2);
   // The same through normalised sources.
   trafo.SetRangeFromPoints(src);
   trafo.Calc(src, dst);
-  EXPECT_LT(MaxDistance(trafo.Apply(BVVector(3, 0, 0.2, 0.5, 0.9)), result), 1e-9);
+  EXPECT_LT(MaxDistance(trafo.Apply(BVVector::Of(0.2, 0.5, 0.9)), result), 1e-9);
 }
 
 TEST(MinSqrTrafo, WeightsAndOutliers) {
@@ -66,7 +66,7 @@ TEST(MinSqrTrafo, WeightsAndOutliers) {
     BVMinSqrTrafo line;
     line.SetParamTrafo(NewPolynom(1));
     line.CalcRobust(src, dst, quantile);
-    EXPECT_NEAR(line.Apply(BVVector(1, 0, 0.5)).Get(0), 1, 0.01) << quantile;
+    EXPECT_NEAR(line.Apply(BVVector::Of(0.5)).Get(0), 1, 0.01) << quantile;
   }
 }
 

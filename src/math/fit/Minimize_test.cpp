@@ -29,18 +29,19 @@ TEST(Minimize, KnownTestFunctions) {
     BVVector start, solution;
     std::function<BVVector(BVVector&)> calc;
   } kCases[] = {
-      {"Rosenbrock", BVVector(2, 0, -1.2, 1), BVVector(2, 0, 1, 1),
-       [](BVVector& x) { return BVVector(2, 0, 10 * (x[1] - x[0] * x[0]), 1 - x[0]); }},
-      {"Powell", BVVector(4, 0, 3, -1, 0, 1), BVVector(4),
+      {"Rosenbrock", BVVector::Of(-1.2, 1), BVVector::Of(1, 1),
+       [](BVVector& x) { return BVVector::Of(10 * (x[1] - x[0] * x[0]), 1 - x[0]); }},
+      {"Powell", BVVector::Of(3, -1, 0, 1), BVVector(4),
        [](BVVector& x) {
-         return BVVector(4, 0, x[0] + 10 * x[1], std::sqrt(5.0) * (x[2] - x[3]),
-                         std::pow(x[1] - 2 * x[2], 2), std::sqrt(10.0) * std::pow(x[0] - x[3], 2));
+         return BVVector::Of(x[0] + 10 * x[1], std::sqrt(5.0) * (x[2] - x[3]),
+                             std::pow(x[1] - 2 * x[2], 2),
+                             std::sqrt(10.0) * std::pow(x[0] - x[3], 2));
        }},
       {"Helical valley", BVVector(3, 0, -1), BVVector(3, 0, 1),
        [](BVVector& x) {
          const double turn = std::atan2(x[1], x[0]) / 6.283185307179586;
-         return BVVector(3, 0, 10 * (x[2] - 10 * (turn < -0.25 ? turn + 1 : turn)),
-                         10 * (std::hypot(x[0], x[1]) - 1), x[2]);
+         return BVVector::Of(10 * (x[2] - 10 * (turn < -0.25 ? turn + 1 : turn)),
+                             10 * (std::hypot(x[0], x[1]) - 1), x[2]);
        }},
   };
   BVMinimizeHookeEx hookeEx;
@@ -63,18 +64,18 @@ TEST(Minimize, KnownTestFunctions) {
 // A narrow valley across both channels: neither alone leads on.
 TEST(Minimize, CornersWhereChannelsDoNotHelp) {
   Function function([](BVVector& x) {
-    return BVVector(1, 0, std::fabs(x[0] + x[1] - 8) + 100 * std::fabs(x[0] - x[1]));
+    return BVVector::Of(std::fabs(x[0] + x[1] - 8) + 100 * std::fabs(x[0] - x[1]));
   });
   BVVector x(2, 7);
   EXPECT_EQ(BVMinimizeHookeEx().Minimize(function, x), 64);
   BVMinimizeHookePlus minimize;
   EXPECT_LE(minimize.Minimize(function, x), 0.01);
-  EXPECT_LT(MaxDistance(x, BVVector(2, 0, 4, 4)), 0.1);
+  EXPECT_LT(MaxDistance(x, BVVector::Of(4, 4)), 0.1);
   EXPECT_EQ(x.GetType(), 7u);
 }
 
 TEST(Minimize, StopsInTime) {
-  Function linear([](BVVector& x) { return BVVector(1, 0, 3 * x[0] - 7.5); });
+  Function linear([](BVVector& x) { return BVVector::Of(3 * x[0] - 7.5); });
   BVMinimizeHookeEx minimize;
   BVVector x(1);
   EXPECT_LT(minimize.Minimize(linear, x), 1e-20);  // by the probe along the first move
@@ -92,10 +93,10 @@ TEST(Minimize, StopsInTime) {
 TEST(Minimize, KeepsToClippedParameters) {
   Function function([](BVVector& x) {
     x.Clip(0, 1);
-    return BVVector(2, 0, x[0] - 3, x[1] - 0.25);
+    return BVVector::Of(x[0] - 3, x[1] - 0.25);
   });
   BVMinimizeHookeEx minimize;
-  BVVector x(2, 0, 0.5, 0.5);
+  BVVector x = BVVector::Of(0.5, 0.5);
   EXPECT_NEAR(minimize.Minimize(function, x), 4, 1e-3);
   EXPECT_EQ(x[0], 1);
   EXPECT_NEAR(x[1], 0.25, 0.02);
@@ -144,11 +145,11 @@ TEST(Minimize, NewtonNeedsFewTries) {
 
 TEST(Minimize, GridSearch) {
   const BVVector lowest(2, 0, 1, 10), highest(2, 0, 3, 30);
-  Function far([](BVVector& x) { return x - BVVector(2, 0, 2.1, 31); });
-  EXPECT_EQ(BVMinimize::GridSearch(far, lowest, highest, 3), BVVector(2, 0, 2, 30));
+  Function far([](BVVector& x) { return x - BVVector::Of(2.1, 31); });
+  EXPECT_EQ(BVMinimize::GridSearch(far, lowest, highest, 3), BVVector::Of(2, 30));
   EXPECT_EQ(far.calls, 9);
-  Function hit([](BVVector& x) { return x - BVVector(2, 0, 1, 20); });
-  EXPECT_EQ(BVMinimize::GridSearch(hit, lowest, highest, 3), BVVector(2, 0, 1, 20));
+  Function hit([](BVVector& x) { return x - BVVector::Of(1, 20); });
+  EXPECT_EQ(BVMinimize::GridSearch(hit, lowest, highest, 3), BVVector::Of(1, 20));
   EXPECT_EQ(hit.calls, 2);  // the last coordinate runs fastest
   EXPECT_ERROR(3, BVMinimize::GridSearch(hit, lowest, highest, 1));
 }

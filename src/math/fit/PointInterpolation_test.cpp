@@ -30,18 +30,18 @@ TEST(PointInterpolation, Weights) {
     double x;
     BVVector expected;
   } kCases[] = {
-      {"by distance", inverse, Points({-1, 2}), 0, BVVector(2, 0, 0.8, 0.2)},
-      {"two points at the input", inverse, Points({0, 3, 0}), 0, BVVector(3, 0, 0.5, 0, 0.5)},
-      {"a point next to the input", inverse, Points({1e-200, 3}), 0, BVVector(2, 0, 1, 0)},
-      {"exponential", near, Points({1, 2}), 0, BVVector(2, 0, e / (e + 1), 1 / (e + 1))},
-      {"gaussian", gaussian, Points({1, 2}), 0, BVVector(2, 0, cube / (cube + 1), 1 / (cube + 1))},
-      {"half at the width", smooth, Points({0, 1}), 0, BVVector(2, 0, 2.0 / 3, 1.0 / 3)},
-      {"far from all", smooth, Points({0, 1}), 1e3, BVVector(2, 0, 0, 1)},
-      {"between two", inside, Points({0, 4}), 1, BVVector(2, 0, 0.75, 0.25)},
-      {"beyond two", outside, Points({0, 4}), -2, BVVector(2, 0, 1.5, -0.5)},
+      {"by distance", inverse, Points({-1, 2}), 0, BVVector::Of(0.8, 0.2)},
+      {"two points at the input", inverse, Points({0, 3, 0}), 0, BVVector::Of(0.5, 0, 0.5)},
+      {"a point next to the input", inverse, Points({1e-200, 3}), 0, BVVector::Of(1, 0)},
+      {"exponential", near, Points({1, 2}), 0, BVVector::Of(e / (e + 1), 1 / (e + 1))},
+      {"gaussian", gaussian, Points({1, 2}), 0, BVVector::Of(cube / (cube + 1), 1 / (cube + 1))},
+      {"half at the width", smooth, Points({0, 1}), 0, BVVector::Of(2.0 / 3, 1.0 / 3)},
+      {"far from all", smooth, Points({0, 1}), 1e3, BVVector::Of(0, 1)},
+      {"between two", inside, Points({0, 4}), 1, BVVector::Of(0.75, 0.25)},
+      {"beyond two", outside, Points({0, 4}), -2, BVVector::Of(1.5, -0.5)},
       {"beyond two, clipped", inside, Points({0, 4}), -2, BVVector(2, 0, 1)},
-      {"one point", general, Points({7}), 1, BVVector(1, 0, 1)},
-      {"all equal", general, Points({7, 7, 7, 7}), 1, BVVector(4, 0, 0.25, 0.25, 0.25, 0.25)},
+      {"one point", general, Points({7}), 1, BVVector::Of(1)},
+      {"all equal", general, Points({7, 7, 7, 7}), 1, BVVector::Of(0.25, 0.25, 0.25, 0.25)},
       {"no points", general, Points({}), 1, BVVector()},
   };
   for (const auto& [name, interpolation, points, x, expected] : kCases) {
@@ -94,7 +94,7 @@ TEST(PointInterpolation, GeneralWeightsComeAsCloseAsThePointsAllow) {
 TEST(PointInterpolation, CombinedCorrectsTheBase) {
   class Square : public BVTrafo {
    public:
-    BVVector Apply(const BVVector& in) override { return BVVector(1, 0, in[0] * in[0]); }
+    BVVector Apply(const BVVector& in) override { return BVVector::Of(in[0] * in[0]); }
   };
   auto points = BVNew<BVLinearPointInterpolation>();
   BVMatrix src(1, 2), dst(1, 2, 5);
@@ -103,12 +103,11 @@ TEST(PointInterpolation, CombinedCorrectsTheBase) {
   dst.SetType(5);
   points->SetPoints(src, dst);
   BVCombinedInterpolation combined(points, BVNew<Square>());
-  const BVVector result = combined.Apply(BVVector(1, 0, 1));
+  const BVVector result = combined.Apply(BVVector::Of(1));
   EXPECT_DOUBLE_EQ(result[0], 1.5);
   EXPECT_EQ(result.GetType(), 5u);
-  EXPECT_DOUBLE_EQ(BVCombinedInterpolation(points, nullptr).Apply(BVVector(1, 0, 1))[0], 2.5);
-  EXPECT_DOUBLE_EQ(BVCombinedInterpolation(nullptr, BVNew<Square>()).Apply(BVVector(1, 0, 3))[0],
-                   9);
+  EXPECT_DOUBLE_EQ(BVCombinedInterpolation(points, nullptr).Apply(BVVector::Of(1))[0], 2.5);
+  EXPECT_DOUBLE_EQ(BVCombinedInterpolation(nullptr, BVNew<Square>()).Apply(BVVector::Of(3))[0], 9);
   EXPECT_ERROR(2, BVCombinedInterpolation(nullptr, nullptr).Apply(BVVector(1)));
 }
 

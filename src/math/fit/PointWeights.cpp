@@ -43,7 +43,7 @@ BVVector CalcShepardWeightsOfDistances(const BVVector& distances, double p, u32 
 BVVector CalcBarycentricWeights(const BVMatrix& points, const BVVector& in) {
   const i32 count = points.GetCols(), rows = points.GetRows(), last = count - 1;
   if (count < 1) return BVVector();
-  if (count == 1) return BVVector(1, 0, 1);
+  if (count == 1) return BVVector::Of(1);
   if (in.GetDim() != rows) BVRaise(BVError::DimMismatch, "BVInterpolation", __LINE__);
   BVMatrix edges(rows, last);
   BVVector target = in;

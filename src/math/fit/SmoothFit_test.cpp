@@ -66,7 +66,7 @@ TEST(SmoothFit, ManyColorsAreLikeSingleOnes) {
   fit.Fit(points, Measure(points));
   BVMatrix grid(3, 64);
   for (i32 i = 0; i < 64; ++i)
-    grid.SetColumn(i, BVVector(3, 0, i / 16 / 3.0, i / 4 % 4 / 3.0, i % 4 / 3.0));
+    grid.SetColumn(i, BVVector::Of(i / 16 / 3.0, i / 4 % 4 / 3.0, i % 4 / 3.0));
   const BVMatrix together = fit.ApplyColumns(grid);
   for (i32 i = 0; i < 64; ++i) EXPECT_EQ(together.GetColumn(i), fit.Apply(grid.GetColumn(i))) << i;
 }

@@ -8,15 +8,13 @@
 
 namespace {
 
-BVVector Vector(std::initializer_list<double> values) {
-  return BVVector(static_cast<i32>(values.size()), 0, values.begin());
-}
-
 // The values are those of scipy's CubicSpline with natural ends, and of its PchipInterpolator
 // between points that are not the last ones.
 TEST(Spline, CubicSplinesAgreeWithScipy) {
-  const BVCubicSpline natural(Vector({1, 0.1, 0, 0.35, 0.6}), Vector({1, 0.3, 0, 0.42, 0.8}));
-  const BVMonotoneCubicSpline monotone(Vector({0, 1, 2, 3.5, 4, 5}), Vector({0, 1, 3, 3.5, 6, 8}));
+  const BVCubicSpline natural(BVVector::Of(1, 0.1, 0, 0.35, 0.6),
+                              BVVector::Of(1, 0.3, 0, 0.42, 0.8));
+  const BVMonotoneCubicSpline monotone(BVVector::Of(0, 1, 2, 3.5, 4, 5),
+                                       BVVector::Of(0, 1, 3, 3.5, 6, 8));
   const struct {
     const BVCubicSpline* spline;
     double x, y;
@@ -37,7 +35,7 @@ TEST(Spline, CubicSplinesAgreeWithScipy) {
 }
 
 TEST(Spline, RepeatedPointsGiveNumbers) {
-  const BVVector x = Vector({0, 0, 0.5, 1, 1}), y = Vector({0, 0.1, 0.5, 0.9, 1});
+  const BVVector x = BVVector::Of(0, 0, 0.5, 1, 1), y = BVVector::Of(0, 0.1, 0.5, 0.9, 1);
   const BVCubicSpline natural(x, y);
   const BVMonotoneCubicSpline monotone(x, y);
   for (const double at : {-0.5, 0.0, 0.2, 0.7, 1.0, 1.5}) {
@@ -45,7 +43,7 @@ TEST(Spline, RepeatedPointsGiveNumbers) {
     EXPECT_TRUE(std::isfinite(monotone.Eval(at))) << at;
   }
   EXPECT_EQ(BVCubicSpline().Eval(3), 0);
-  EXPECT_ERROR(BVError::IndexError, BVCubicSpline(Vector({1}), Vector({2})).Eval(3));
+  EXPECT_ERROR(BVError::IndexError, BVCubicSpline(BVVector::Of(1), BVVector::Of(2)).Eval(3));
 }
 
 TEST(Spline, RampsTurnRound) {
@@ -77,8 +75,8 @@ TEST(Spline, CurvesThroughSpacePassTheirPoints) {
 }
 
 TEST(Spline, PositionOnALine) {
-  const BVVector a = Vector({1, 1}), b = Vector({3, 1});
-  EXPECT_EQ(ProjectOntoLine(a, b, Vector({4, 9})), 1.5);
+  const BVVector a = BVVector::Of(1, 1), b = BVVector::Of(3, 1);
+  EXPECT_EQ(ProjectOntoLine(a, b, BVVector::Of(4, 9)), 1.5);
   EXPECT_EQ(ProjectOntoLine(a, a, b), 0.5);
 }
 

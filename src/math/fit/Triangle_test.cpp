@@ -8,7 +8,7 @@
 namespace {
 
 BVVector Point(double x, double y, double z) {
-  return BVVector(3, 0, x, y, z);
+  return BVVector::Of(x, y, z);
 }
 
 TEST(Triangle, DistanceAndRay) {
@@ -39,9 +39,8 @@ TEST(SupportHull, OfACube) {
   BVSupportHull hull;
   FillHullDirections(hull.directions, 2, 3);
   EXPECT_EQ(hull.directions.GetCols(), 8);
-  EXPECT_LT(MaxDistance(hull.directions.GetColumn(0), BVVector(2, 0, -M_SQRT1_2, -M_SQRT1_2)),
-            1e-15);
-  EXPECT_EQ(hull.directions.GetColumn(3), BVVector(2, 0, 0, -1));
+  EXPECT_LT(MaxDistance(hull.directions.GetColumn(0), BVVector::Of(-M_SQRT1_2, -M_SQRT1_2)), 1e-15);
+  EXPECT_EQ(hull.directions.GetColumn(3), BVVector::Of(0, -1));
 
   BVMatrix points(2, 6, 9);  // the centre, the corners, one of them again
   points.SetValues(2, 6, 0.5, 0, 1, 0, 1, 1, 0.5, 0, 0, 1, 1, 1);
@@ -49,7 +48,7 @@ TEST(SupportHull, OfACube) {
   EXPECT_EQ(std::vector<i32>(extreme.begin(), extreme.end()), (std::vector<i32>{1, 3, 2, 4}));
   EXPECT_NEAR(HullExcess(hull, points.GetColumn(4)), 0, 1e-15);
   EXPECT_EQ(HullExcess(hull, points.GetColumn(0)), -0.5);
-  for (const BVVector& point : {BVVector(2, 0, 1.5, 0.5), BVVector(2, 0, 0.5, 0.8)}) {
+  for (const BVVector& point : {BVVector::Of(1.5, 0.5), BVVector::Of(0.5, 0.8)}) {
     const BVVector pulled = PullToHullSurface(hull, point);
     EXPECT_NEAR(HullExcess(hull, pulled), 0, 1e-6);
     EXPECT_EQ(pulled[0] == 1, point[0] == 1.5);

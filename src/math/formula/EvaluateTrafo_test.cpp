@@ -36,7 +36,7 @@ TEST(EvaluateTrafo, Colours) {
 TEST(EvaluateTrafo, WithDimensionsAndTypes) {
   BVEvaluateTypeTrafo trafo("x0 = (x0 + x1 + x2) / 3", 3, 1, 6, 7);
   const BVVector out = trafo.Apply(BVVector(3, 6, 1, 2, 6));
-  EXPECT_EQ(out, BVVector(1, 0, 3));
+  EXPECT_EQ(out, BVVector::Of(3));
   EXPECT_EQ(out.GetType(), 7u);
   EXPECT_EQ(trafo.CloneForThread()->Apply(BVVector(3, 6, 1, 2, 6)), out);
   EXPECT_EQ(BVEvaluateTypeTrafo("x2 = x0", 1, 3, 6, 7).Apply(BVVector(1, 6, 4)),
@@ -65,7 +65,7 @@ TEST(EvaluateTrafo, ThreadsShareOneObject) {
     threads.emplace_back([&trafo, &count, &wrong] {
       const double own = static_cast<double>(&count - wrong) + 1;
       for (i32 i = 0; i < 20000; ++i) {
-        count += trafo.Apply(BVVector(2, 0, own, 1.0 * i)) != BVVector(2, 0, 2.0 * i, own);
+        count += trafo.Apply(BVVector::Of(own, 1.0 * i)) != BVVector::Of(2.0 * i, own);
       }
     });
   }

@@ -22,7 +22,7 @@ TEST(CLUT, NumbersItsPoints) {
     EXPECT_EQ(position[0] * 5 + position[1], point);
     EXPECT_EQ(table.GetGridIndex(position), point);
   }
-  EXPECT_EQ(table.GetPointCoordinates(7), BVVector(3, 0, 0.5, 0.5, 0));
+  EXPECT_EQ(table.GetPointCoordinates(7), BVVector::Of(0.5, 0.5, 0));
   EXPECT_FALSE(table.IsValidPosition(BVArray<i32>{2, 5, 0}));
   EXPECT_FALSE(table.IsValidPosition(BVArray<i32>{2, 4}));
   table.SetGridSizes(BVArray<i32>{3, 5});
@@ -57,7 +57,7 @@ TEST(CLUT, SamplesSurviveBeingReadAndWritten) {
   copyAll(1, bytes, byteCopy, sizeof bytes, 64);
   EXPECT_EQ(std::memcmp(bytes, byteCopy, sizeof bytes), 0);
 
-  to.SetNormalized(0, BVVector(4, 0, 1.2, 0.5, -3, NAN));
+  to.SetNormalized(0, BVVector::Of(1.2, 0.5, -3, NAN));
   BVArray<u8> values(4);
   to.GetValues8(0, values);
   EXPECT_EQ(values[0], 255);
@@ -87,16 +87,16 @@ TEST(CLUT, NeverReachesBehindItsSamples) {
 
 TEST(CLUT, CorrectionsSpreadToThePointsBeyond) {
   BVArray<i32> indices{1, 3, 2};
-  BVVector weights(3, 0, 0.5, 0, 0.5);
+  BVVector weights = BVVector::Of(0.5, 0, 0.5);
   ExtendGridCorrectionWeights(BVArray<i32>{4}, indices, weights);
   ASSERT_EQ(indices.GetCount(), 4);
   EXPECT_EQ(indices[2], 0);
   EXPECT_EQ(indices[3], 3);
   const double half = 0.5 + 0.125 - 0.0625;
-  EXPECT_EQ(weights, BVVector(4, 0, half, half, -0.0625, -0.0625));
+  EXPECT_EQ(weights, BVVector::Of(half, half, -0.0625, -0.0625));
   // No points outside the grid.
   indices = BVArray<i32>{0, 1};
-  weights = BVVector(2, 0, 0.5, 0.5);
+  weights = BVVector::Of(0.5, 0.5);
   ExtendGridCorrectionWeights(BVArray<i32>{2}, indices, weights);
   EXPECT_EQ(indices.GetCount(), 2);
   EXPECT_EQ(weights.GetSum(), 1);

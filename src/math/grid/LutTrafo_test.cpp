@@ -27,18 +27,18 @@ TEST(HyperSquareWeights, OfKnownPlaces) {
   auto weigh = [](u32 scheme, const BVVector& place) {
     return BVHyperSquareWeights(scheme).Apply(place);
   };
-  const BVVector simplex = weigh(1, BVVector(3, 0, 0.7, 0.2, 0.5));
+  const BVVector simplex = weigh(1, BVVector::Of(0.7, 0.2, 0.5));
   const double expected[] = {1 - 0.7, 0, 0, 0, 0.7 - 0.5, 0.5 - 0.2, 0, 0.2};
   EXPECT_EQ(simplex, BVVector(8, 0, expected));
-  EXPECT_EQ(weigh(2, BVVector(3, 0, 0.7, 0.2, 0.5)), simplex);
-  EXPECT_EQ(weigh(3, BVVector(3, 0, 0.7, 0.2, 0.5)), simplex);
-  EXPECT_EQ(weigh(0, BVVector(2, 0, 0.25, 0.5)), BVVector(4, 0, 0.375, 0.375, 0.125, 0.125));
+  EXPECT_EQ(weigh(2, BVVector::Of(0.7, 0.2, 0.5)), simplex);
+  EXPECT_EQ(weigh(3, BVVector::Of(0.7, 0.2, 0.5)), simplex);
+  EXPECT_EQ(weigh(0, BVVector::Of(0.25, 0.5)), BVVector::Of(0.375, 0.375, 0.125, 0.125));
   EXPECT_EQ(weigh(4, BVVector(2)), BVVector(4, 0, 1.0));
-  const BVVector middle = weigh(5, BVVector(3, 0, 0.5, 0.5, 0.5));
+  const BVVector middle = weigh(5, BVVector::Of(0.5, 0.5, 0.5));
   EXPECT_EQ(middle[0], 0.5);
   EXPECT_EQ(middle[7], 0.5);
-  const BVVector face = weigh(5, BVVector(3, 0, 1, 0.25, 0.5));  // between the corners 4 to 7
-  EXPECT_EQ(face.SubVector(4), BVVector(4, 0, 0.375, 0.375, 0.125, 0.125));
+  const BVVector face = weigh(5, BVVector::Of(1, 0.25, 0.5));  // between the corners 4 to 7
+  EXPECT_EQ(face.SubVector(4), BVVector::Of(0.375, 0.375, 0.125, 0.125));
   EXPECT_ERROR(BVError::UndefProc, weigh(6, BVVector(3)));
   EXPECT_ERROR(BVError::BufferTooSmall, weigh(0, BVVector(25)));
 }
@@ -148,7 +148,7 @@ TEST(LutTrafo, AgreesWithAnIndependentLibrary) {
     ASSERT_TRUE(numbers);
     const bool isCMYK = count++ < 30;
     const BVVector color =
-        isCMYK ? cmyk.Apply(BVVector(4, 0, x[1], x[2], x[3], x[0])) : lab.Apply(BVVector(3, 0, x));
+        isCMYK ? cmyk.Apply(BVVector::Of(x[1], x[2], x[3], x[0])) : lab.Apply(BVVector(3, 0, x));
     EXPECT_LT(MaxDistance(color, BVVector(color.GetDim(), 0, x + 7 - color.GetDim())), 5e-5)
         << line;
   }
@@ -158,25 +158,25 @@ TEST(LutTrafo, AgreesWithAnIndependentLibrary) {
 TEST(LutTrafo, EndsWhereTheGridEnds) {
   TestTable table(1, BVArray<i32>{3, 3}, 1, 8);
   const BVVector last = table.GetGridValue(8), first = table.GetGridValue(0);
-  EXPECT_EQ(table.Apply(BVVector(2, 0, 1, 1)), last);
-  EXPECT_EQ(table.Apply(BVVector(2, 0, 7, INFINITY)), last);
-  EXPECT_EQ(table.Apply(BVVector(2, 0, -1, NAN)), first);
+  EXPECT_EQ(table.Apply(BVVector::Of(1, 1)), last);
+  EXPECT_EQ(table.Apply(BVVector::Of(7, INFINITY)), last);
+  EXPECT_EQ(table.Apply(BVVector::Of(-1, NAN)), first);
   BVArray<i32> points;
-  EXPECT_EQ(table.GetWeights(BVVector(2, 0, 0.5, 1), points), BVVector(1, 0, 1.0));
+  EXPECT_EQ(table.GetWeights(BVVector::Of(0.5, 1), points), BVVector::Of(1));
   EXPECT_EQ(points[0], 5);
 
   EXPECT_ERROR(BVError::IndexError, table.Apply(BVVector(3)));
   EXPECT_ERROR(BVError::IndexError, table.SumGridValues(BVArray<i32>{9}, BVVector(1)));
-  table.SetSrcRange(BVVector(2), BVVector(2, 0, 1, 0));
+  table.SetSrcRange(BVVector(2), BVVector::Of(1, 0));
   EXPECT_ERROR(BVError::DivZero, table.Apply(BVVector(2)));
-  table.SetSrcRange(BVVector(2), BVVector(2, 0, 10, 20));
-  EXPECT_EQ(table.GetGridPoint(7), BVVector(2, 0, 10, 10));
-  EXPECT_EQ(table.Apply(BVVector(2, 0, 10, 10)), table.GetGridValue(7));
+  table.SetSrcRange(BVVector(2), BVVector::Of(10, 20));
+  EXPECT_EQ(table.GetGridPoint(7), BVVector::Of(10, 10));
+  EXPECT_EQ(table.Apply(BVVector::Of(10, 10)), table.GetGridValue(7));
 
   // A table that is cut off answers as far as it reaches.
   table.GetTable().SetData(table.GetTable().GetData(), 8 * 8);
   EXPECT_EQ(table.Apply(BVVector(2)), first);
-  EXPECT_ERROR(BVError::IndexError, table.Apply(BVVector(2, 0, 10, 20)));
+  EXPECT_ERROR(BVError::IndexError, table.Apply(BVVector::Of(10, 20)));
 }
 
 TEST(LutTrafo, NumberOfThreadsChangesNothing) {
@@ -235,15 +235,15 @@ TEST(LutTrafo, KnowsTheIdentity) {
   points.SetValues(2, 3, 4, 2, 3, -1, 8, 0);
   table.SetSrcRangeFromPoints(points);
   table.GetTable().SetGridSizes(2, 2);
-  EXPECT_EQ(table.GetGridPoint(0), BVVector(2, 0, 2, -1));
-  EXPECT_EQ(table.GetGridPoint(3), BVVector(2, 0, 4, 8));
+  EXPECT_EQ(table.GetGridPoint(0), BVVector::Of(2, -1));
+  EXPECT_EQ(table.GetGridPoint(3), BVVector::Of(4, 8));
 }
 
 TEST(LutTrafo, ExtendedCornersReachBeyondTheCell) {
   TestTable table(0, BVArray<i32>{4}, 1, 8);
-  const BVVector place(1, 0, 0.5);  // half way between the points 1 and 2
+  const BVVector place = BVVector::Of(0.5);  // half way between the points 1 and 2
   for (const i32 point : {1, 2}) table.SetGridValue(point, BVVector(1));
-  for (const i32 point : {0, 3}) table.SetGridValue(point, BVVector(1, 0, 1.0));
+  for (const i32 point : {0, 3}) table.SetGridValue(point, BVVector::Of(1));
   EXPECT_EQ(table.Apply(place)[0], 0);
   table.GetWeightsTrafo()->SetFlags(BVHyperSquareWeights::kExtendedCorners);
   EXPECT_EQ(table.Apply(place)[0], -0.125);

@@ -91,8 +91,8 @@ struct Chart {
       BVVector x(3);
       for (i32 c = 0; c < 3; ++c) x[c] = i < 8 ? (i >> c & 1) * 100 : random() % 21 * 5;
       src.SetColumn(i, x);
-      dst.SetColumn(i, BVVector(3, 0, std::pow(x[0] / 100, 1.5) * 50 + x[1] * 0.3,
-                                x[1] * x[2] / 200, 90 - x[2] * 0.8));
+      dst.SetColumn(i, BVVector::Of(std::pow(x[0] / 100, 1.5) * 50 + x[1] * 0.3, x[1] * x[2] / 200,
+                                    90 - x[2] * 0.8));
     }
   }
   double GetError(BVTrafo& trafo) const {

@@ -31,10 +31,10 @@ void BVCompressionCurve::SetFromPoints(const BVVector& origin, const BVVector& e
 }
 
 void BVCompressionCurve::SetFromSlopes(double startSlope, double endSlope, double knee) {
-  const BVVector p1 = startSlope <= 1 ? BVVector(2, 0, knee, startSlope * knee)
-                                      : BVVector(2, 0, knee / startSlope, knee);
-  const BVVector p2 = endSlope <= 1 ? BVVector(2, 0, knee, 1 - (1 - knee) * endSlope)
-                                    : BVVector(2, 0, 1 - (1 - knee) / endSlope, knee);
+  const BVVector p1 = startSlope <= 1 ? BVVector::Of(knee, startSlope * knee)
+                                      : BVVector::Of(knee / startSlope, knee);
+  const BVVector p2 = endSlope <= 1 ? BVVector::Of(knee, 1 - (1 - knee) * endSlope)
+                                    : BVVector::Of(1 - (1 - knee) / endSlope, knee);
   SetControlPoints(p1, p2);
 }
 

@@ -6,7 +6,7 @@
 namespace {
 
 BVVector Point(double x, double y) {
-  return BVVector(2, 0, x, y);
+  return BVVector::Of(x, y);
 }
 
 TEST(CompressionCurve, PassesItsCornersAndGoesOnStraight) {
@@ -71,7 +71,7 @@ TEST(LimitSlope, BoundsTheSteps) {
     EXPECT_LE(limited.Get(i) - limited.Get(i - 1), 0.5 + 1e-12) << i;
   }
   EXPECT_EQ(LimitSlope(BVVector(5, 0, even), 0.3, 0.4), BVVector(5, 0, even));
-  EXPECT_EQ(LimitSlope(BVVector(1, 0, 3.0), 0, 1), BVVector(1, 0, 3.0));
+  EXPECT_EQ(LimitSlope(BVVector::Of(3), 0, 1), BVVector::Of(3));
 }
 
 }  // namespace

@@ -35,7 +35,7 @@ TEST(Matrix, CopiesShareUntilOneIsWritten) {
   EXPECT_EQ(Values(a), (List{1, 2, 3, 4}));
   EXPECT_EQ(Values(b), (List{9, 2, 3, 4}));
   BVMatrix c = a;
-  c.SetColumn(1, BVVector(2, 0, 7, 8));
+  c.SetColumn(1, BVVector::Of(7, 8));
   EXPECT_EQ(Values(a), (List{1, 2, 3, 4}));
   EXPECT_EQ(Values(c), (List{1, 7, 3, 8}));
   EXPECT_EQ(c.GetType(), 8u);
@@ -78,7 +78,7 @@ TEST(Matrix, RowsAndColumnsComeAndGo) {
   EXPECT_EQ(Values(a.SubMatrix(0, 1, 2, 2)), (List{2, 3, 5, 6}));
   a.RemoveRow(0);
   EXPECT_EQ(Values(a), (List{9, 5, 6}));
-  a.SetRow(0, BVVector(3, 0, 1, 2, 3));
+  a.SetRow(0, BVVector::Of(1, 2, 3));
   EXPECT_EQ(a.GetRow(0), BVVector(3, 5, 1, 2, 3));
   EXPECT_EQ(a.GetColumn(2), BVVector(1, 5, 3.0));
 
@@ -103,9 +103,9 @@ TEST(Matrix, Arithmetic) {
   EXPECT_EQ(Values(2.0 * a - 1.0), (List{1, -5, 5, 7}));
   EXPECT_EQ(Values(a / 2.0), (List{0.5, -1, 1.5, 2}));
   EXPECT_EQ(Values(Pow(b, 2)), (List{25, 36, 49, 64}));
-  EXPECT_EQ(Values(AddScaledVector(a, 2, BVVector(2, 0, 1, 10))), (List{3, 0, 23, 24}));
-  EXPECT_EQ(a * BVVector(2, 0, 1, 2), BVVector(2, 6, -3, 11));
-  EXPECT_EQ(BVVector(2, 0, 1, 2) * a, BVVector(2, 6, 7, 6));
+  EXPECT_EQ(Values(AddScaledVector(a, 2, BVVector::Of(1, 10))), (List{3, 0, 23, 24}));
+  EXPECT_EQ(a * BVVector::Of(1, 2), BVVector(2, 6, -3, 11));
+  EXPECT_EQ(BVVector::Of(1, 2) * a, BVVector(2, 6, 7, 6));
   EXPECT_ERROR(BVError::DivZero, a / 0.0);
   EXPECT_ERROR(BVError::DimMismatch, a + BVMatrix(2, 3));
   EXPECT_ERROR(BVError::DimMismatch, a * BVVector(3));

@@ -98,7 +98,7 @@ TEST(PointSet, LooksUpColumns) {
 }
 
 TEST(PointSet, GridPoints) {
-  EXPECT_EQ(CalcGridPoint(5, 2, 3), BVVector(2, 0, 0.5, 1));
+  EXPECT_EQ(CalcGridPoint(5, 2, 3), BVVector::Of(0.5, 1));
   EXPECT_EQ(CalcGridPoint(0, 3, 2), BVVector(3));
 }
 

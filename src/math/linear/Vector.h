@@ -47,6 +47,14 @@ class BVVector final : public BVVectorData {
     x[3] = x3;
   }
   explicit BVVector(const BVVectorData& other);
+  // Plain numbers without a colour type, such as Of(0, 0.5, 1).
+  template <class... Numbers>
+  static BVVector Of(Numbers... numbers) {
+    BVVector result = Uninitialized(sizeof...(numbers), 0);
+    double* to = result.GetBuffer();
+    ((*to++ = numbers), ...);
+    return result;
+  }
   // For a caller that writes all elements at once.
   static BVVector Uninitialized(i32 dim, u32 type) {
     BVVector result;

@@ -13,12 +13,12 @@ namespace {
 
 TEST(SmallTrafos, ChannelOrder) {
   BVChannelOrderTrafo order;
-  const BVVector in(3, 0, 10, 20, 30);
+  const BVVector in = BVVector::Of(10, 20, 30);
   EXPECT_EQ(order.Apply(in), in);
   order.SetOrder("2 0 1");
-  EXPECT_EQ(order.Apply(in), BVVector(3, 0, 20, 30, 10));
+  EXPECT_EQ(order.Apply(in), BVVector::Of(20, 30, 10));
   order.Invert();
-  EXPECT_EQ(order.Apply(in), BVVector(3, 0, 30, 10, 20));
+  EXPECT_EQ(order.Apply(in), BVVector::Of(30, 10, 20));
   EXPECT_ERROR(BVError::IndexError, order.Apply(BVVector(2)));
   order.SetOrder("0 1 2");
   EXPECT_EQ(order.GetChannelCount(), 0);
@@ -34,10 +34,10 @@ TEST(SmallTrafos, ChannelOrder) {
 
 TEST(SmallTrafos, LimitsReachAsFarAsTheyAreGiven) {
   BVLimitTrafo limit;
-  const BVVector in(3, 0, -1, 5, 9);
+  const BVVector in = BVVector::Of(-1, 5, 9);
   EXPECT_EQ(limit.Apply(in), in);
-  limit.SetLimits(BVVector(2), BVVector(1, 0, 1));
-  EXPECT_EQ(limit.Apply(in), BVVector(3, 0, 0, 5, 9));
+  limit.SetLimits(BVVector(2), BVVector::Of(1));
+  EXPECT_EQ(limit.Apply(in), BVVector::Of(0, 5, 9));
 }
 
 TEST(SmallTrafos, Matrix) {
@@ -54,7 +54,7 @@ TEST(SmallTrafos, Matrix) {
     ASSERT_EQ(out.GetColumn(i), trafo.Apply(colors.GetColumn(i)));  // to the last bit
   }
   EXPECT_ERROR(BVError::DimMismatch, trafo.Apply(BVVector(3)));
-  EXPECT_EQ(BVMatrixTrafo().Apply(BVVector(2, 0, 1, 2)), BVVector(2, 0, 1, 2));
+  EXPECT_EQ(BVMatrixTrafo().Apply(BVVector::Of(1, 2)), BVVector::Of(1, 2));
 }
 
 TEST(SmallTrafos, Merge) {
@@ -73,10 +73,10 @@ TEST(SmallTrafos, Merge) {
 
 TEST(SmallTrafos, DimensionAndType) {
   BVSetDimTypeTrafo trafo(4, 9);
-  const BVVector out = trafo.Apply(BVVector(3, 0, 1, 2, 3));
-  EXPECT_EQ(out, BVVector(4, 0, 1, 2, 3, 0));
+  const BVVector out = trafo.Apply(BVVector::Of(1, 2, 3));
+  EXPECT_EQ(out, BVVector::Of(1, 2, 3, 0));
   EXPECT_EQ(out.GetType(), 9u);
-  EXPECT_EQ(trafo.Apply(BVVector(5, 0, 1, 2, 3, 4)), BVVector(4, 0, 1, 2, 3, 4));
+  EXPECT_EQ(trafo.Apply(BVVector(5, 0, 1, 2, 3, 4)), BVVector::Of(1, 2, 3, 4));
   EXPECT_EQ(trafo.GetParam(BVTrafo::kChannelwise), 1u);
 }
 

@@ -49,7 +49,7 @@ TEST(TrafoList, AppliesItsEntriesInOrder) {
   BVMatrix matrix;
   matrix.SetValues(1, 2, 1, 10);
   BVTrafoList list{Scale(3, 5), BVNew<BVMatrixTrafo>(matrix, 5)};
-  EXPECT_EQ(list.Apply(BVVector(2, 0, 1, 2)), BVVector(1, 0, 63));
+  EXPECT_EQ(list.Apply(BVVector::Of(1, 2)), BVVector::Of(63));
   EXPECT_EQ(list.GetSrcDim(), 2);
   EXPECT_EQ(list.GetDstDim(2), 1);
   EXPECT_EQ(list.GetDstType(9), 0u);
@@ -59,7 +59,7 @@ TEST(TrafoList, AppliesItsEntriesInOrder) {
 
 TEST(TrafoList, EmptyOnesAreTheIdentity) {
   BVTrafoList list;
-  EXPECT_EQ(list.Apply(BVVector(2, 0, 1, 2)), BVVector(2, 0, 1, 2));
+  EXPECT_EQ(list.Apply(BVVector::Of(1, 2)), BVVector::Of(1, 2));
   EXPECT_EQ(list.GetDstDim(4), 4);
   EXPECT_EQ(list.GetSrcDim(), 0);
   EXPECT_EQ(list.GetParam(BVTrafo::kChannelwise), 1u);
@@ -105,7 +105,7 @@ TEST(TrafoList, NestedListsCanBeFlattenedAndSearched) {
 
 TEST(RefTrafo, ForwardsToWhatItHolds) {
   BVUseRefTrafo user;
-  EXPECT_EQ(user.Apply(BVVector(2, 0, 1, 2)), BVVector(2, 0, 1, 2));
+  EXPECT_EQ(user.Apply(BVVector::Of(1, 2)), BVVector::Of(1, 2));
   EXPECT_EQ(user.GetDstDim(7), 7);
   user.SetParam(1, 4);
   user.SetParam(0xFFFFFFFE, 9);
@@ -122,7 +122,7 @@ TEST(RefTrafo, ForwardsToWhatItHolds) {
   user.SetParam(6, 1);
   EXPECT_EQ(held->GetParam(6), 1u);
   EXPECT_EQ(user.GetDstDim(0), 2);
-  EXPECT_EQ(user.Apply(BVVector(2, 0, 1, 2)), BVVector(2, 0, 2, 4));
+  EXPECT_EQ(user.Apply(BVVector::Of(1, 2)), BVVector::Of(2, 4));
 }
 
 TEST(RefTrafo, HandsItsInputToALaterStage) {
@@ -131,13 +131,13 @@ TEST(RefTrafo, HandsItsInputToALaterStage) {
   EXPECT_EQ(setter->GetParam(BVTrafo::kLinkCurve), 0u);
   EXPECT_EQ(later->GetParam(BVTrafo::kLinkCurve), 0u);
   BVTrafoList list{setter, Scale(10), later};
-  EXPECT_EQ(list.Apply(BVVector(2, 0, 1, 2)), BVVector(2, 0, 11, 22));
+  EXPECT_EQ(list.Apply(BVVector::Of(1, 2)), BVVector::Of(11, 22));
 
   // A copy for another thread has stages of its own that know each other.
   const BVPtr<BVTrafo> copy = list.CloneForThread();
   ASSERT_TRUE(copy);
-  EXPECT_EQ(copy->Apply(BVVector(2, 0, 3, 4)), BVVector(2, 0, 33, 44));
-  EXPECT_EQ(later->GetRefVector(), BVVector(2, 0, 1, 2));
+  EXPECT_EQ(copy->Apply(BVVector::Of(3, 4)), BVVector::Of(33, 44));
+  EXPECT_EQ(later->GetRefVector(), BVVector::Of(1, 2));
   // Where the held transform cannot be copied there is none.
   EXPECT_FALSE(BVSetRefVectorTrafo(BVNew<BVRefTrafo>()).CloneForThread());
 }

@@ -100,10 +100,10 @@ TEST(Trafo, Parameters) {
 TEST(Trafo, ConvertsEqualNeighboursOnce) {
   Square square;
   BVMatrix in(3, 4);
-  in.SetColumn(2, BVVector(3, 0, 2, 3, 4));
+  in.SetColumn(2, BVVector::Of(2, 3, 4));
   const BVMatrix out = square.ApplyMatrix(in);
   EXPECT_EQ(square.calls, 3);
-  EXPECT_EQ(out.GetColumn(2), BVVector(3, 0, 4, 9, 16));
+  EXPECT_EQ(out.GetColumn(2), BVVector::Of(4, 9, 16));
   EXPECT_EQ(out.GetColumn(3), BVVector(3));
   EXPECT_EQ(out.GetType(), 2u);
 

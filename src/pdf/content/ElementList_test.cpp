@@ -268,13 +268,13 @@ TEST(PDFOperators, BelongToGroups) {
 TEST(PDFOperators, OperandsAreVectors) {
   PDFDoc doc;
   const BVArray<PDFObj> operands = MakeOperands(doc, "0 0.5 1 0");
-  EXPECT_TRUE(PDFOperandsToVector(operands, 4) == BVVector(4, 0, 0, 0.5, 1, 0));
+  EXPECT_TRUE(PDFOperandsToVector(operands, 4) == BVVector::Of(0, 0.5, 1, 0));
   EXPECT_EQ(PDFOperandsToVector({}).GetDim(), 0);
   EXPECT_ERROR(BVError::PDFError, PDFOperandsToVector(operands, 3));
   EXPECT_ERROR(BVError::PDFError, PDFOperandsToVector(MakeOperands(doc, "(a)")));
-  const BVArray<PDFObj> back = VectorToPDFOperands(BVVector(2, 0, 0.25, 1));
+  const BVArray<PDFObj> back = VectorToPDFOperands(BVVector::Of(0.25, 1));
   EXPECT_EQ(back.GetCount(), 2);
-  EXPECT_TRUE(AreSamePDFValues(back, VectorToPDFOperands(BVVector(2, 0, 0.25, 1))));
+  EXPECT_TRUE(AreSamePDFValues(back, VectorToPDFOperands(BVVector::Of(0.25, 1))));
   EXPECT_FALSE(AreSamePDFValues(back, operands));
 }
 

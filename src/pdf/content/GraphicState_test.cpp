@@ -20,7 +20,7 @@ TEST(PDFGraphicState, AnEmptyReferenceCanOnlyBeSet) {
   PDFGraphicState state = nullptr;
   EXPECT_ERROR(BVError::PtrInvalid, state.GetLineWidth());
   EXPECT_ERROR(BVError::PtrInvalid, state.GetBlendMode());
-  const BVVector point(2, 0, 3, 4);
+  const BVVector point = BVVector::Of(3, 4);
   EXPECT_TRUE(state.TransformPoint(point) == point);
   state.SetLineCap(2);
   EXPECT_EQ(state.GetMiterLimit(), 10);
@@ -37,7 +37,7 @@ TEST(PDFGraphicState, MatricesApplyBeforeThoseInForce) {
   state.ConcatMatrix(MakeOperands(doc, "1 0 0 1 10 20"));
   state.ConcatMatrix(MakeOperands(doc, "2 0 0 2 0 0"));
   EXPECT_TRUE(state.GetCTM() == (PDFMatrix{2, 0, 0, 2, 10, 20}));
-  EXPECT_TRUE(state.TransformPoint(BVVector(2, 0, 1, 1)) == BVVector(2, 0, 12, 22));
+  EXPECT_TRUE(state.TransformPoint(BVVector::Of(1, 1)) == BVVector::Of(12, 22));
   EXPECT_ERROR(BVError::IndexError, state.ConcatMatrix(MakeOperands(doc, "2 0 0 2 0")));
   EXPECT_ERROR(BVError::PDFError, state.ConcatMatrix(MakeOperands(doc, "2 0 0 2 0 /a")));
   EXPECT_EQ(state.GetCTM().e, 10);

@@ -51,9 +51,6 @@ std::string Render(const std::string& document) {
 }
 
 TEST(PDFContentRender, WrittenPagesLookTheSame) {
-  if (!Execute("command -v gs >/dev/null && command -v pdftoppm >/dev/null")) {
-    GTEST_SKIP() << "Ghostscript or poppler is missing";
-  }
   const std::string name = testing::TempDir() + "content" + std::to_string(getpid());
   const std::string original = name + "-original.pdf", written = name + "-written.pdf";
   ASSERT_TRUE(Execute("gs -q -dSAFER -sDEVICE=pdfwrite -o " + original +

@@ -17,8 +17,8 @@ TEST(CalProfiles, RGBByPrimariesAndGamma) {
   // Those of sRGB, as every profile of that space has them.
   BVVector red, green, blue;
   profile->GetPrimaryXYZ(red, green, blue);
-  EXPECT_LT(Distance(red, BVVector(3, 0, 43.6, 22.25, 1.39)), 0.05);
-  EXPECT_LT(Distance(blue, BVVector(3, 0, 14.31, 6.06, 71.41)), 0.05);
+  EXPECT_LT(Distance(red, BVVector::Of(43.6, 22.25, 1.39)), 0.05);
+  EXPECT_LT(Distance(blue, BVVector::Of(14.31, 6.06, 71.41)), 0.05);
   const BVVector white = profile->GetForwardTrafo(1)->Apply(BVVector(3, kColorRGB, 255, 255, 255));
   EXPECT_LT(Distance(ConvertColor(kColorLab, white), BVVector(3, 0, 100)), 0.1);
   // A gray of the space has the luminance that the gamma gives it.

@@ -20,14 +20,14 @@ TEST(PDFColorTrafos, FromPDFAndBack) {
     const char* space;
     BVVector pdf, color;
   } kCases[] = {
-      {"/DeviceGray", BVVector(1, 0, 0.25), BVVector(1, kColorGray, 75)},
-      {"/DeviceRGB", BVVector(3, 0, 1, 0.5, 0), BVVector(3, kColorRGB, 255, 127.5, 0)},
-      {"[/CalRGB<<>>]", BVVector(3, 0, 1, 0.5, 0), BVVector(3, kColorRGB, 255, 127.5, 0)},
-      {"/DeviceCMYK", BVVector(4, 0, 0, 0, 0, 1), BVVector(4, kColorCMYK, 0, 0, 0, 100)},
-      {"[/Lab<<>>]", BVVector(3, 0, 50, 20, -30), BVVector(3, kColorLab, 50, 20, -30)},
-      {"[/DeviceN[/A/B/C/D]null null]", BVVector(4, 0, 0, 0, 0, 1),
+      {"/DeviceGray", BVVector::Of(0.25), BVVector(1, kColorGray, 75)},
+      {"/DeviceRGB", BVVector::Of(1, 0.5, 0), BVVector(3, kColorRGB, 255, 127.5, 0)},
+      {"[/CalRGB<<>>]", BVVector::Of(1, 0.5, 0), BVVector(3, kColorRGB, 255, 127.5, 0)},
+      {"/DeviceCMYK", BVVector::Of(0, 0, 0, 1), BVVector(4, kColorCMYK, 0, 0, 0, 100)},
+      {"[/Lab<<>>]", BVVector::Of(50, 20, -30), BVVector(3, kColorLab, 50, 20, -30)},
+      {"[/DeviceN[/A/B/C/D]null null]", BVVector::Of(0, 0, 0, 1),
        BVVector(4, kColorCMYK, 0, 0, 0, 100)},
-      {"[/DeviceN[/RGB_R/B]null null]", BVVector(2, 0, 0.6, 1), BVVector(2, kColor2CLR, 153, 100)},
+      {"[/DeviceN[/RGB_R/B]null null]", BVVector::Of(0.6, 1), BVVector(2, kColor2CLR, 153, 100)},
   };
   PDFDoc doc;
   for (const auto& c : kCases) {

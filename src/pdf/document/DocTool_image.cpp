@@ -45,7 +45,7 @@ bool HasAdobeMarker(const PDFStreamData& file) {
   const u8* const data = bytes.GetData();
   for (u64 i = 2; i + 9 < bytes.GetSize() && data[i] == 0xFF && data[i + 1] != 0xDA;) {
     if (data[i + 1] == 0xEE && std::memcmp(data + i + 4, "Adobe", 5) == 0) return true;
-    i += 2 + (u64{data[i + 2]} << 8 | data[i + 3]);
+    i += 2 + ReadU16(data + i + 2);
   }
   return false;
 }

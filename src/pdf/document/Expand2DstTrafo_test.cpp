@@ -154,7 +154,7 @@ TEST(Expand2DstTrafo, Pixels) {
 
 TEST(Expand2DstTrafo, WithoutInnerTransform) {
   Expand2DstTrafo trafo(Inks("A B"), Inks("A"), {}, {}, {}, nullptr);
-  EXPECT_EQ(trafo.Apply(BVVector(2, 0, 3, 4)), BVVector(2, 0, 3, 4));
+  EXPECT_EQ(trafo.Apply(BVVector::Of(3, 4)), BVVector::Of(3, 4));
   EXPECT_FALSE(trafo.HasFast8() || trafo.HasFast16());
   EXPECT_ERROR(BVError::PtrInvalid,
                trafo.ConvertFast8(1, nullptr, nullptr, nullptr, nullptr, nullptr));

@@ -21,7 +21,7 @@ TEST(InkAmounts, CoverageTimesArea) {
   calculator.BeginImage(1, 1, 4);
   calculator.AddPixels8(cmyk, 2);
   calculator.EndImage();
-  const BVVector expected(4, 0, 200 * kArea, 0, 50 * kArea, 0);
+  const BVVector expected = BVVector::Of(200 * kArea, 0, 50 * kArea, 0);
   EXPECT_LT(Distance(calculator.GetInkAmounts(), expected), 1e-9);
   calculator.AddInkAmounts(expected);
   EXPECT_LT(Distance(calculator.GetInkAmounts(), 2 * expected), 1e-9);

@@ -55,7 +55,7 @@ TEST_F(PDFCharts, SpotColorsOfContent) {
 
   const BVColorChart chart(spec);
   EXPECT_EQ(chart.GetData(kColorLab).GetCols(), 2);
-  EXPECT_EQ(chart.GetData(kColorLab).GetColumn(1), BVVector(3, 0, 30, 9, -50));
+  EXPECT_EQ(chart.GetData(kColorLab).GetColumn(1), BVVector::Of(30, 9, -50));
   EXPECT_EQ(chart.GetSampleInfo(BVChartInfo::kSampleName, 0), "Amber [CMYK]");
 }
 

@@ -50,7 +50,7 @@ BVPtr<BVTrafo> NewLinkOutputTrafo(u32 type, const BVColorantTableTag* table) {
 }
 
 BVInkColorSpace GetInkNames(u32 type, const BVColorantTableTag* table) {
-  if (type == kColorCMY) return BVInkColorSpace("Cyan", "Magenta", "Yellow");
+  if (type == kColorCMY) return BVInkColorSpace::MakeForType(type);
   BVInkColorSpace inks;
   for (i32 i = 0; i < BVColors::GetChannelCount(type); ++i) {
     const bool isNamed = table && i < table->GetCount();

@@ -77,7 +77,7 @@ TEST(PDFSpotColorSpace, FunctionsShowTheInks) {
       EXPECT_LT(differs(BVVector(3), BVVector(3, kColorLab, 100)), 1);
       EXPECT_LT(differs(BVVector(3, 0, 100), gold), 1.5);
       EXPECT_LT(differs(BVVector(3, 0, 0, 100), blue), 1.5);
-      EXPECT_LT(differs(BVVector(3, 0, 0, 0, 100), black), 1.5);
+      EXPECT_LT(differs(BVVector::Of(0, 0, 100), black), 1.5);
       EXPECT_LT(Look(space, BVVector(3, 0, 100, 100))[0], Look(space, BVVector(3, 0, 0, 100))[0]);
     }
   }
@@ -90,7 +90,7 @@ TEST(PDFSpotColorSpace, InksWithoutColor) {
   EXPECT_EQ(NewPDFTintTrafo(space)->Apply(BVVector(3, 0, 100)),
             BVVector(4, kColorCMYK, 0, 0, 0, 100));
   EXPECT_NEAR(NewPDFTintTrafo(space)->Apply(BVVector(3, 0, 0, 100))[3], 50, 0.3);
-  EXPECT_EQ(NewPDFTintTrafo(space)->Apply(BVVector(3, 0, 0, 0, 100)),
+  EXPECT_EQ(NewPDFTintTrafo(space)->Apply(BVVector::Of(0, 0, 100)),
             BVVector(4, kColorCMYK, 0, 0, 100, 0));
 }
 

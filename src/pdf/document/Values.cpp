@@ -53,7 +53,7 @@ u16 DecodeByte(u8 byte) {
 
 BVString GetPDFText(const PDFObj& string) {
   const BVArray<u8>& bytes = string.GetStringBytes();
-  const i32 count = bytes.GetCount(), mark = count > 2 ? bytes[0] << 8 | bytes[1] : 0;
+  const i32 count = bytes.GetCount(), mark = count > 2 ? ReadU16(bytes.GetData()) : 0;
   BVString text;
   if (mark == 0xFEFF || mark == 0xFFFE) {
     text.FromUnicode(bytes.GetData(), count, 2);

@@ -250,10 +250,7 @@ void PredictorDecode::UndoTIFF(u8* row, u64 size) const {
       row[i] = static_cast<u8>(row[i] + row[i - pixelBytes_]);
   } else if (bits_ == 16) {
     for (u64 i = pixelBytes_; i + 1 < size; i += 2) {
-      const u8 *a = row + i, *b = a - pixelBytes_;
-      const u32 sum = (a[0] << 8 | a[1]) + (b[0] << 8 | b[1]);
-      row[i] = static_cast<u8>(sum >> 8);
-      row[i + 1] = static_cast<u8>(sum);
+      WriteU16(row + i, static_cast<u16>(ReadU16(row + i) + ReadU16(row + i - pixelBytes_)));
     }
   } else {
     UndoPackedDifferences(row, std::min(rowSamples_, size * 8 / bits_), colors_, bits_);

@@ -3,6 +3,7 @@
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
 #include "base/io/Filter.h"
+#include "base/platform/Platform_test.h"
 #include "pdf/object/Doc_test.h"
 #include "pdf/object/StreamFiles.h"
 
@@ -188,29 +189,24 @@ TEST(PDFRead, ObjectsUnpackToNoMoreThanTheFileExplains) {
   EXPECT_ERROR(BVError::OutOfRange, doc.GetObject(2));
 }
 
-TEST(PDFRead, DocumentsOfStrangersReadNoFiles) {
-  namespace fs = std::filesystem;
-  const fs::path folder = fs::temp_directory_path() / ("pdfread" + std::to_string(getpid()));
-  fs::create_directories(folder / "in");
-  for (const char* name : {"secret", "in/data"}) {
-    BVFile file(BVFileSpec((folder / name).c_str()), BVFile::kWrite);
-    file.WriteString("from a file");
-    file.Close();
-  }
-  fs::create_symlink("../secret", folder / "in/link");
+using PDFFiles = TestFolder;
+
+TEST_F(PDFFiles, DocumentsOfStrangersReadNoFiles) {
+  std::filesystem::create_directory(folder + "in");
+  for (const char* name : {"secret", "in/data"}) Put(name, "from a file");
+  std::filesystem::create_symlink("../secret", folder + "in/link");
   PDFDoc doc;
   const auto read = [&](const std::string& path) {
     EXPECT_EQ(Open(doc, MakePDF({"<<>>", "<</Length 0/F(" + path + ")>>stream\n\nendstream"})), "");
     return ReadData(doc.GetObject(2));
   };
   EXPECT_ERROR(BVError::PDFError, read("data"));
-  EXPECT_ERROR(BVError::PDFError, read((folder / "secret").string()));
-  doc.SetExternalDataFolder((folder / "in").c_str());
+  EXPECT_ERROR(BVError::PDFError, read(folder + "secret"));
+  doc.SetExternalDataFolder((folder + "in").c_str());
   EXPECT_EQ(read("data"), "from a file");
   for (const char* path : {"../secret", "link", "", "."})
     EXPECT_ERROR(BVError::PDFError, read(path));
-  EXPECT_ERROR(BVError::PDFError, read((folder / "in/data").string()));
-  fs::remove_all(folder);
+  EXPECT_ERROR(BVError::PDFError, read(folder + "in/data"));
 
   EXPECT_EQ(Open(doc, MakePDF({"<<>>", MakeStreamObject("/_BV_PIXMAP(/etc/passwd)", "own")})), "");
   EXPECT_FALSE(PDFPixMapFiles::IsNoted("/etc/passwd"));

@@ -9,6 +9,7 @@
 #include "base/core/Error_test.h"
 #include "base/io/Filter.h"
 #include "base/io/NewFile.h"
+#include "base/platform/Platform_test.h"
 #include "pdf/object/Doc_test.h"
 #include "pdf/object/StreamFiles.h"
 #include "pdf/object/StreamFilters.h"
@@ -337,16 +338,12 @@ TEST(PDFSave, AFailureLosesNoChanges) {
   EXPECT_TRUE(doc.IsChanged() && doc.GetEntry(1).flags & PDFXrefEntry::kChanged);
 }
 
-TEST(PDFSave, NeverWritesOverTheOpenFile) {
-  const std::filesystem::path path =
-      std::filesystem::temp_directory_path() / ("pdfsave" + std::to_string(getpid()) + ".pdf");
-  const BVFileSpec spec(path.c_str());
+using PDFSaveFiles = TestFolder;
+
+TEST_F(PDFSaveFiles, AreNeverWrittenWhileOpen) {
   const std::string old = MakePDF({"<</Type/Catalog>>", MakeStreamObject("", "data")});
-  {
-    BVFile file(spec, BVFile::kWrite);
-    BVStream::WriteBytes(&file, old.data(), old.size());
-    file.Close();
-  }
+  const std::string path = Put("a.pdf", old);
+  const BVFileSpec spec(path.c_str());
   PDFDoc doc;
   const BVPtr<BVFile> input = BVNew<BVFile>(spec, BVFile::kRead);
   doc.OpenAndRepair(input, PDFDoc::kByXref);
@@ -378,7 +375,6 @@ TEST(PDFSave, NeverWritesOverTheOpenFile) {
     again.Open(saved);
     EXPECT_EQ(ReadData(again.GetObject(copy.GetObjNum())), "data");
   }
-  std::filesystem::remove(path);
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 #include "pdf/object/PackedProfiles.h"
 
 #include <cstring>
-#include <mutex>
 
+#include "base/core/Mutex.h"
 #include "base/io/Flate.h"
 
 namespace {
@@ -15,12 +15,12 @@ struct Profile {
 };
 
 struct Memory {
-  std::mutex mutex;
-  Profile profiles[kMostProfiles];
-  i32 next = 0;
+  BVMutex mutex;
+  Profile profiles[kMostProfiles] BV_GUARDED_BY(mutex);
+  i32 next BV_GUARDED_BY(mutex) = 0;
 
   BVPtr<BVBuffer> Find(const BVBuffer& plain) {
-    const std::lock_guard lock(mutex);
+    const BVLock lock(mutex);
     for (const Profile& profile : profiles) {
       if (profile.plain && profile.plain->GetSize() == plain.GetSize() &&
           std::memcmp(profile.plain->GetData(), plain.GetData(), plain.GetSize()) == 0) {
@@ -31,7 +31,7 @@ struct Memory {
   }
 
   void Add(const Profile& profile) {
-    const std::lock_guard lock(mutex);
+    const BVLock lock(mutex);
     profiles[next] = profile;
     next = (next + 1) % kMostProfiles;
   }

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <mutex>
 #include <set>
 #include <string>
 
+#include "base/core/Mutex.h"
 #include "base/io/File.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
@@ -15,8 +15,8 @@
 namespace {
 
 struct Notes {
-  std::mutex mutex;
-  std::set<std::string> paths;
+  BVMutex mutex;
+  std::set<std::string> paths BV_GUARDED_BY(mutex);
 };
 
 Notes& GetNotes() {
@@ -47,12 +47,12 @@ BVPtr<BVStream> OpenPDFExternalFile(const BVString& folder, const BVString& path
 }
 
 void PDFPixMapFiles::Note(const BVString& path) {
-  const std::lock_guard lock(GetNotes().mutex);
+  const BVLock lock(GetNotes().mutex);
   GetNotes().paths.insert(path.CStr());
 }
 
 bool PDFPixMapFiles::IsNoted(const BVString& path) {
-  const std::lock_guard lock(GetNotes().mutex);
+  const BVLock lock(GetNotes().mutex);
   return GetNotes().paths.contains(path.CStr());
 }
 

@@ -82,7 +82,7 @@ BVPtr<BVBuffer> MakeSamples(const BVMatrix& colors, i32 bits) {
       if (bits == 8) {
         BVStream::WriteUInt8(samples.Get(), DoubleToUInt8(value, 0, 1));
       } else {
-        BVStream::WriteUInt16(samples.Get(), DoubleToUInt16(value, 0, 1), kBigEndian);
+        BVStream::WriteUInt16(samples.Get(), DoubleToUInt16(value, 0, 1));
       }
     }
   }
@@ -140,7 +140,7 @@ PDFObj ResampleParts(PDFDoc& document, BVTrafo* trafo, const PDFObj& function, u
 BVVector GetParameterRange(const PDFObj& shading) {
   const bool isMesh = shading.DictGet("ShadingType"_pdf).GetInt() > 3;
   const PDFObj& range = shading.DictGet(isMesh ? "Decode"_pdf : "Domain"_pdf);
-  if (range.GetType() != PDFObj::kArray) return BVVector(2, 0, 0.0, 1.0);
+  if (range.GetType() != PDFObj::kArray) return BVVector::Of(0, 1.0);
   return isMesh ? PDFArrayToVector(range, 6).SubVector(4) : PDFArrayToVector(range, 2);
 }
 
@@ -181,10 +181,10 @@ PDFObj ResamplePDFFunction(PDFDoc& document, BVTrafo* trafo, const PDFObj& funct
   const i32 count = ChooseSampleCount(function, flags & kPDFResampleCoarse ? 65 : 256);
   BVMatrix colors(components, count);
   for (i32 i = 0; i < count; ++i) {
-    colors.SetColumn(i, functions.Apply(BVVector(1, 0, GetPlace(first, last, i, count))));
+    colors.SetColumn(i, functions.Apply(BVVector::Of(GetPlace(first, last, i, count))));
   }
   const PDFObj domain = isUnit ? document.ParseString("[0 1]")
-                               : VectorToPDFArray(document, BVVector(2, 0, first, last));
+                               : VectorToPDFArray(document, BVVector::Of(first, last));
   return NewSampledFunction(document, document.ParseString("<</Filter/FlateDecode>>"), domain,
                             {count}, trafo->ApplyMatrix(colors), bits);
 }
@@ -221,7 +221,7 @@ void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PD
     const double y = GetPlace(ends[2], ends[3], row, height);
     for (i32 col = 0; col < width; ++col, ++i) {
       const double x = GetPlace(ends[0], ends[1], col, width);
-      colors.SetColumn(i, functions.Apply(BVVector(2, 0, x, y)));
+      colors.SetColumn(i, functions.Apply(BVVector::Of(x, y)));
     }
   }
   shading.DictSet("Function"_pdf,

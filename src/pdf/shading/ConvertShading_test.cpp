@@ -63,7 +63,7 @@ TEST_F(PDFConvertShading, FunctionsGetAsManySamplesAsTheyNeed) {
     EXPECT_EQ(c.bits, function.DictGetInt("BitsPerSample"_pdf, 0));
     const auto before = NewPDFFunctionTrafo(c.function), after = NewPDFFunctionTrafo(function);
     for (double t = 0; t <= 1; t += 0.125) {
-      const BVVector old = before->Apply(BVVector(1, 0, t)), now = after->Apply(BVVector(1, 0, t));
+      const BVVector old = before->Apply(BVVector::Of(t)), now = after->Apply(BVVector::Of(t));
       for (i32 i = 0; i < 3; ++i) EXPECT_NEAR(old[i] * old[i], now[i], 0.003);
     }
   }
@@ -81,7 +81,7 @@ TEST_F(PDFConvertShading, ParametersBeyondOneKeepTheirColors) {
     ConvertFunction(shading);
     const auto after = NewPDFFunctionTrafo(shading.DictGet("Function"_pdf));
     for (double t = 0; t <= 5; t += 0.5) {
-      const BVVector old = before->Apply(BVVector(1, 0, t)), now = after->Apply(BVVector(1, 0, t));
+      const BVVector old = before->Apply(BVVector::Of(t)), now = after->Apply(BVVector::Of(t));
       for (i32 i = 0; i < 3; ++i) EXPECT_NEAR(old[i] * old[i], now[i], 0.001) << t;
     }
   }
@@ -109,7 +109,7 @@ TEST_F(PDFConvertShading, FunctionsOfTwoInputs) {
     EXPECT_EQ(c.width, function.DictGet("Size"_pdf).ArrayAt(0).GetInt());
     EXPECT_EQ(c.height, function.DictGet("Size"_pdf).ArrayAt(1).GetInt());
     const auto before = NewPDFFunctionTrafo(c.function), after = NewPDFFunctionTrafo(function);
-    for (const BVVector& in : {BVVector(2, 0, 0.3, 0.2), BVVector(2, 0, 2.0, 1.0)}) {
+    for (const BVVector& in : {BVVector::Of(0.3, 0.2), BVVector::Of(2, 1.0)}) {
       const BVVector old = before->Apply(in), now = after->Apply(in);
       for (i32 i = 0; i < 3; ++i) EXPECT_NEAR(old[i] * old[i], now[i], 0.005);
     }

@@ -123,7 +123,7 @@ void PDFFunctionType2Trafo::ReadFunction(const PDFObj& function, PDFFunctionLimi
   PDFFunctionTrafo::ReadFunction(function, limits);
   const PDFObj &c0 = function.DictGet("C0"_pdf), &c1 = function.DictGet("C1"_pdf);
   c0_ = c0.IsNull() ? BVVector(1) : PDFArrayToVector(c0);
-  c1_ = c1.IsNull() ? BVVector(1, 0, 1.0) : PDFArrayToVector(c1);
+  c1_ = c1.IsNull() ? BVVector::Of(1) : PDFArrayToVector(c1);
   exponent_ = function.DictGet("N"_pdf).GetReal();
   outputs_ = c0_.GetDim();
   if (c1_.GetDim() < outputs_) BVRaise(BVError::IndexError, "PDFFunctionTrafo", __LINE__);

@@ -56,10 +56,10 @@ PDFObj MergeExponential(PDFDoc& document, const PDFObj& a, const PDFObj& b, BVTr
                         const BVVector& domain, const BVVector& range) {
   const double exponent = a.DictGet("N"_pdf).GetReal();
   if (exponent != b.DictGet("N"_pdf).GetReal()) return PDFObj();
-  const BVVector c0 = combined.Apply(BVVector(1)), c1 = combined.Apply(BVVector(1, 0, 1.0));
+  const BVVector c0 = combined.Apply(BVVector(1)), c1 = combined.Apply(BVVector::Of(1));
   for (const double x : {0.25, 0.7}) {
     const BVVector expected = c0 + std::pow(x, exponent) * (c1 - c0);
-    if (!(MaxDistance(expected, combined.Apply(BVVector(1, 0, x))) < 1e-6)) return PDFObj();
+    if (!(MaxDistance(expected, combined.Apply(BVVector::Of(x))) < 1e-6)) return PDFObj();
   }
   const PDFObj result = document.NewDict(true);
   result.DictSet("FunctionType"_pdf, i32{kExponential});

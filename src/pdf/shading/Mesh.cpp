@@ -94,7 +94,7 @@ void ApplyToColors(const BVArray<BVVector*>& colors, BVTrafo* trafo) {
 void WritePoint(BVStream* stream, double x, double y) {
   for (const double value : {x, y}) {
     const double inside = value > 0 ? std::min(value, 1.0) : 0;
-    BVStream::WriteUInt32(stream, static_cast<u32>(inside * kHighestCoordinate), kBigEndian);
+    BVStream::WriteUInt32(stream, static_cast<u32>(inside * kHighestCoordinate));
   }
 }
 

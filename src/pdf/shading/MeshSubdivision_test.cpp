@@ -56,7 +56,7 @@ TEST(PDFMeshSubdivision, HalvesOfPatchesLieOnThePatch) {
       patch.x[i] = random.NextFraction();
       patch.y[i] = random.NextFraction();
     }
-    for (BVVector& color : patch.color) color = BVVector(1, 0, random.NextFraction());
+    for (BVVector& color : patch.color) color = BVVector::Of(random.NextFraction());
     const auto eval = points == 16 ? EvalTensor : EvalCoons;
     const PDFPatchHalves halves = points == 16 ? SplitTensorPatch(patch) : SplitCoonsPatch(patch);
     PDFMeshPatch turned = patch;
@@ -75,7 +75,7 @@ TEST(PDFMeshSubdivision, HalvesOfPatchesLieOnThePatch) {
 }
 
 PDFMeshVertex MakeVertex(u8 flag, double x, double y, double color) {
-  return {flag, x, y, BVVector(1, 0, color)};
+  return {flag, x, y, BVVector::Of(color)};
 }
 
 TEST(PDFMeshSubdivision, LatticeCellsKeepTheirDiagonal) {

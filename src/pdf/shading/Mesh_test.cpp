@@ -23,7 +23,7 @@ TEST(PDFMesh, ReadsPackedVerticesAndDropsAnIncompleteOne) {
   EXPECT_EQ(0, vertices[0].flag);
   EXPECT_DOUBLE_EQ(1, vertices[0].x);
   EXPECT_DOUBLE_EQ(3 / 7.0, vertices[0].y);
-  EXPECT_EQ(BVVector(2, 0, 0.0, 0.0), vertices[0].color);
+  EXPECT_EQ(BVVector::Of(0, 0.0), vertices[0].color);
 }
 
 TEST(PDFMesh, PatchesTakeASideFromTheOneBefore) {

@@ -82,11 +82,10 @@ TEST(ProfilerData, ClippedTones) {
 TEST(ProfilerData, OtherWhites) {
   Chart white;
   white.Process({"WhiteXYZCorrection", "Lab 95 1 -3"});
-  EXPECT_LT(MaxDistance(ConvertColor(kColorLab, white.GetPaper()), BVVector(3, 0, 95, 1, -3)), 0.1);
+  EXPECT_LT(MaxDistance(ConvertColor(kColorLab, white.GetPaper()), BVVector::Of(95, 1, -3)), 0.1);
   Chart scaled;
   scaled.Process({"WhiteXYZCorrection", "80 83 66", "MeasurementScaling", "ISO 13655"});
-  EXPECT_LT(MaxDistance(ConvertColor(kColorXYZ, scaled.GetPaper()), BVVector(3, 0, 80, 83, 66)),
-            0.1);
+  EXPECT_LT(MaxDistance(ConvertColor(kColorXYZ, scaled.GetPaper()), BVVector::Of(80, 83, 66)), 0.1);
   EXPECT_ERROR(BVError::ArgErr,
                Chart().Process({"WhiteXYZCorrection", "80 83 66", "MeasurementScaling", "x"}));
 
@@ -204,7 +203,7 @@ TEST(ProfilerSeparation, BlackGenerations) {
   // Three inks of a press with four.
   profiler.SetOption("BlackGeneration", "GCR");
   profiler.SetOption("ChannelsActive", "0 1 2");
-  EXPECT_EQ(profiler.Separate()->Apply(gray), BVVector(4, 0, 60, 60, 60, 0));
+  EXPECT_EQ(profiler.Separate()->Apply(gray), BVVector::Of(60, 60, 60, 0));
   EXPECT_FALSE(SeparationProfiler(3).Separate());
 }
 

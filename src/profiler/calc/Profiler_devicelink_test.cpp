@@ -149,7 +149,7 @@ TEST_F(DeviceLinks, InksInAnotherOrder) {
   profiler.SetOption("ChannelOrder", "1 2 3 0");
   const BVVector other = calc(blue);
   EXPECT_GT(usual[3], 20);
-  EXPECT_LT(MaxDistance(other, BVVector(4, 0, usual[3], usual[0], usual[1], usual[2])), 0.3);
+  EXPECT_LT(MaxDistance(other, BVVector::Of(usual[3], usual[0], usual[1], usual[2])), 0.3);
   UseVersion4Tables(*press);
   profiler.SetOptionProfile("DstProfile", press.Get());
   EXPECT_LT(MaxDistance(calc(blue), other), 0.3);
@@ -192,7 +192,7 @@ TEST_F(DeviceLinks, OutOfPairsOfColours) {
   };
   const BVVector ink(4, kColorCMYK, 60, 10, 0, 30);
   EXPECT_LT(MaxDistance(calc(source, source * 0.9, ink), ink * 0.9), 0.2);
-  EXPECT_LT(MaxDistance(calc(source, mixed, ink), BVVector(4, 0, 54, 15, 0, 27)), 0.5);
+  EXPECT_LT(MaxDistance(calc(source, mixed, ink), BVVector::Of(54, 15, 0, 27)), 0.5);
   EXPECT_EQ(profiler.GetResult().GetDeviceClass(), FourCC("link"));
 
   const BVVector black(4, kColorCMYK, 0, 0, 0, 100);

@@ -1,8 +1,8 @@
 // The options of a profiler: which there are, and where their values come from.
 #include <cstring>
-#include <mutex>
 
 #include "base/core/Error.h"
+#include "base/core/Mutex.h"
 #include "color/space/Colors.h"
 #include "icc/profile/ProfileSettings.h"
 #include "profiler/calc/Profiler.h"
@@ -266,8 +266,8 @@ bool IsKnownValue(const BVString& key, const BVString& value) {
 }
 
 struct LastError {
-  std::mutex mutex;
-  BVString text;
+  BVMutex mutex;
+  BVString text BV_GUARDED_BY(mutex);
 };
 
 LastError& GetLastError() {
@@ -278,12 +278,12 @@ LastError& GetLastError() {
 }  // namespace
 
 BVString GetLastProfilerError() {
-  const std::lock_guard lock(GetLastError().mutex);
+  const BVLock lock(GetLastError().mutex);
   return GetLastError().text;
 }
 
 void SetLastProfilerError(const BVError& error) {
-  const std::lock_guard lock(GetLastError().mutex);
+  const BVLock lock(GetLastError().mutex);
   GetLastError().text = error.GetCodeName();
 }
 

@@ -169,9 +169,9 @@ TEST(Profiler, ConnectionSpaceAndLab) {
     EXPECT_EQ(profiler.GetRecommendedPCS(device, lab), type) << name;
   }
   profiler.SetOption("GrayCorrection", "2");
-  EXPECT_EQ(profiler.GetOptionLab("GrayCorrection"), BVVector(3, 0, 0, 0, 2));
+  EXPECT_EQ(profiler.GetOptionLab("GrayCorrection"), BVVector::Of(0, 0, 2));
   profiler.SetOption("GrayCorrection", "1 2 3");
-  EXPECT_EQ(profiler.GetOptionLab("GrayCorrection"), BVVector(3, 0, 1, 2, 3));
+  EXPECT_EQ(profiler.GetOptionLab("GrayCorrection"), BVVector::Of(1, 2, 3));
   EXPECT_EQ(profiler.GetOptionLab("PerceptualGrayCorrection").GetDim(), 0);
 }
 
@@ -459,7 +459,7 @@ TEST(Profiler, Colorants) {
   ASSERT_TRUE(tag);
   EXPECT_STREQ(tag->GetName(0).CStr(), "Cyan");
   EXPECT_STREQ(tag->GetName(2).CStr(), "Gold");
-  EXPECT_LT(MaxDistance(tag->GetColor(2, kColorLab), BVVector(3, 0, 70, 5, 60)), 0.01);
+  EXPECT_LT(MaxDistance(tag->GetColor(2, kColorLab), BVVector::Of(70, 5, 60)), 0.01);
   EXPECT_STREQ(tag->GetName(4).CStr(), "Warm red");
   BVVector orange(6, press->GetSrcType());
   orange[4] = 100;

@@ -169,7 +169,7 @@ TEST(ICCProfileTest, AWhiteThatMissesTheTableIsRepaired) {
   WriteLutGrid(*tag, toInk);
   for (i32 i = 0; i < 4096; ++i) {  // bent, but with the ends of an encoding of 16 bits
     const double x = i / 4095.0;
-    WriteLutInputEntry(*tag, i, BVVector(3, 0, x + 0.05 * x * (65280 / 65535.0 - x), x, x));
+    WriteLutInputEntry(*tag, i, BVVector::Of(x + 0.05 * x * (65280 / 65535.0 - x), x, x));
   }
   press->AddTag(tag);
 
