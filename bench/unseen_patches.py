@@ -174,6 +174,7 @@ def printer(noise, patches=None):
 INPUT, NOISY_INPUT = ('-qm -al', '-qm -as'), ('-qm -al', '-qm -al -r2', '-qm -as')
 FEW = ('-qm -as', '-qm -ag', '-qm -am')
 DISPLAY = ('-qm -as', '-qm -aX', '-qm -al', '-qm -al -r2')
+MATRIX = ('-qm -as', '-qm -as -r2')
 PRINTER, NOISY_PRINTER = ('-qm -bl',), ('-qm -bl', '-qm -bl -r2')
 ROWS = {
     'camera, 24 patches': ('INPUT', camera(2.2, 0), FEW),
@@ -181,6 +182,9 @@ ROWS = {
     'display': ('DISPLAY', display(0), DISPLAY),
     'display, noise 0.5': ('DISPLAY', display(.5), DISPLAY),
     'display, noise 1.5': ('DISPLAY', display(1.5), DISPLAY),
+    'display without tables': ('DISPLAY', display(0), MATRIX),
+    'display without tables, noise 0.5': ('DISPLAY', display(.5), MATRIX),
+    'display without tables, noise 1.5': ('DISPLAY', display(1.5), MATRIX),
     'printer': ('OUTPUT', printer(0), PRINTER),
     'printer, noise 0.5': ('OUTPUT', printer(.5), PRINTER),
     'printer, noise 1.5': ('OUTPUT', printer(1.5), NOISY_PRINTER),
@@ -235,7 +239,7 @@ def run_colprof(row, setting, fold):
 
 
 def run_library(library, row, fold):
-    kind, make, _ = ROWS[row]
+    kind, make, settings = ROWS[row]
     measured, unseen = make(fold)
     library = ctypes.CDLL(library)
     pointer = ctypes.c_void_p
@@ -251,7 +255,7 @@ def run_library(library, row, fold):
         profiler = pointer(library.BVNewBVProfilerRef())
         options = {'DCSData': text, 'PCSData': text, 'ProfileType': {'INPUT': b'Input', 'DISPLAY': b'Monitor'}.get(kind, b'Printer')}
         if kind == 'DISPLAY':
-            options |= {'MntrMode': b'Profile', 'MntrFormat': b'2'}
+            options |= {'MntrMode': b'Profile', 'MntrFormat': b'0' if settings == MATRIX else b'2'}
         if kind == 'OUTPUT':  # the way back is not asked for
             options |= {'GridB2A0': b'2', 'GridB2A1': b'2', 'GridB2A2': b'2', 'GridGamut': b'2'}
         for name, value in options.items():

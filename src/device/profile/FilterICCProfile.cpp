@@ -70,6 +70,28 @@ struct Lut {
   }
 };
 
+// Where the curves behind a grid begin to rise, and where they end. What lies beyond that is cut
+// off, but only behind the interpolation: between such a point and others there would be more than
+// both have.
+struct CurveRanges {
+  explicit CurveRanges(const BVVectorLinearization& curves)
+      : begin(curves.GetChannelCount()), end(curves.GetChannelCount()) {
+    for (i32 channel = 0; channel < curves.GetChannelCount(); ++channel) {
+      const BVVector& values = curves.GetCurve(channel).GetValues();
+      i32 first = 0, last = values.GetDim() - 1;
+      end[channel] = 1;
+      if (last < 1 || values[first] == values[last]) continue;
+      const double steps = last;
+      while (values[first + 1] == values[first]) ++first;
+      while (values[last - 1] == values[last]) --last;
+      begin[channel] = first / steps;
+      end[channel] = last / steps;
+    }
+  }
+
+  BVVector begin, end;
+};
+
 // Only calls a function.
 template <class Function>
 class FunctionTrafo : public BVTrafo {
@@ -145,6 +167,7 @@ void BVFilterICCProfile::FilterLutTagValues(u32 signature, bool throughCurves,
   const BVMatrix matrix = lut.tag->GetMatrix();
   const bool hasMatrix = lut.srcType == kColorXYZ && !matrix.IsIdentity(1e-8);
   const BVMatrix inverse = hasMatrix ? Invert(matrix) : BVMatrix();
+  const CurveRanges ranges(*output);
   const BVPtr<BVICCLutTag> copy = lut.Copy(shape.inputEntries, shape.outputEntries);
   const i32 points = static_cast<i32>(shape.GetGridPointCount());
   constexpr u32 kReportTime = 200;
@@ -152,6 +175,7 @@ void BVFilterICCProfile::FilterLutTagValues(u32 signature, bool throughCurves,
   for (i32 i = 0; i < points; ++i) {
     BVVector place = CalcGridPoint(i, shape.inputs, shape.gridSize);
     BVVector value = ReadLutNode(*lut.tag, i);
+    const BVVector before = value;
     if (throughCurves) {
       place = input->ApplyInverseCurves(place);
       if (hasMatrix) place = inverse * place;
@@ -160,8 +184,14 @@ void BVFilterICCProfile::FilterLutTagValues(u32 signature, bool throughCurves,
     const BVVector result =
         FilterColor(DenormalizeColor(place, lut.srcType), DenormalizeColor(value, lut.dstType));
     if (result.GetDim() > 0) {
-      value = NormalizeColor(result);
-      WriteLutNode(*copy, i, throughCurves ? output->ApplyInverseCurves(value) : value);
+      const BVVector filtered = NormalizeColor(result);
+      BVVector node = throughCurves ? output->ApplyInverseCurves(filtered) : filtered;
+      for (i32 k = 0; k < node.GetDim() && throughCurves; ++k) {
+        const bool isSame = std::fabs(filtered[k] - value[k]) < 1e-6;
+        node[k] = isSame ? std::min(before[k], ranges.end[k])
+                         : std::clamp(node[k], ranges.begin[k], ranges.end[k]);
+      }
+      WriteLutNode(*copy, i, node);
     }
     if (progress && BVSystem::GetTicks() - reported >= kReportTime) {
       progress->SetProgress(static_cast<double>(i) / points);

@@ -33,6 +33,10 @@ void SetTRCTags(BVICCProfile& profile, const BVColorLinearization& curves);
 // One number for each channel: an exponent, or a code of BVCurveLinearization for 0 and below.
 void SetTRCTagsFromGamma(BVICCProfile& profile, const BVVector& gamma);
 
+// Primaries and tone curves that begin with the black of the display, as Little CMS and others read
+// them.
+void SetMonitorLightTags(BVICCProfile& profile, BVMonitorTrafo& model, u32 method);
+
 // Tables in both directions, the colorimetric ones and the perceptual ones. Only with them does a
 // profile hold more of a display than its primaries and tone curves.
 void SetMonitorLutTags(BVICCProfile& profile, BVMonitorTrafo& model, i32 gridSize, u32 method);

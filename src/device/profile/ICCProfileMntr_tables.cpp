@@ -1,5 +1,6 @@
 // The tables of display profiles. They follow the model stage by stage, so that their grids hold
 // only what its curves and its matrix leave.
+#include <cmath>
 #include <cstring>
 
 #include "color/cie/XYZTrafoBase.h"
@@ -79,36 +80,57 @@ BVMatrix MakeInverseMatrix(const BVVector& red, const BVVector& green, const BVV
   return Invert(matrix / kHighestXYZ);
 }
 
-BVPtr<BVICCLutTag> AddB2A1(BVICCProfile& profile, BVMonitorTrafo& model, i32 gridSize, u32 method) {
+// What a display shows, as light of its three primaries. A matrix has no place for the black: it is
+// a little of each of them, with which the curves begin.
+struct DisplayLight {
+  DisplayLight(BVMonitorTrafo& model, u32 method, i32 samples);
+
+  BVVector red, green, blue;
+  BVColorLinearization curves;
+};
+
+// Programs sample the inverse of a curve in 4096 places. One of them shall be where the curve
+// starts, or just below it in 16 bits, so that black leads back to no light at all.
+double RoundOffset(double offset) {
+  constexpr double kSteps = kFineCurve - 1, kLargest = 65535;
+  const double step = std::round(offset / (1 + offset) * kSteps);
+  const double start = std::ceil(step * kLargest / kSteps) / kLargest;
+  return start / (1 - start);
+}
+
+DisplayLight::DisplayLight(BVMonitorTrafo& model, u32 method, i32 samples)
+    : curves(model.GetCurves()) {
   const BVPtr<BVTrafo> adaptation = NewAdaptation(model.RGB2XYZ(BVColors::GetRGBWhite()), method);
   const auto measure = [&](const BVVector& rgb) { return adaptation->Apply(model.RGB2XYZ(rgb)); };
   const BVVector black = measure(BVColors::GetRGBBlack());
-  BVVector primaries[] = {measure(BVColors::GetRGBRed()) - black,
-                          measure(BVColors::GetRGBGreen()) - black,
-                          measure(BVColors::GetRGBBlue()) - black};
-  CalcRGB2XYZMatrix(primaries[0], primaries[1], primaries[2], BVColors::GetD50White() - black);
-  // A matrix has no place for the black. It counts as a little of each primary.
-  const BVVector offset =
-      MakeInverseMatrix(primaries[0], primaries[1], primaries[2]) * (black / kHighestXYZ);
-  BVColorLinearization curves = model.GetCurves();
-  for (i32 i = 0; i < 3; ++i) {
-    primaries[i] *= 1 + offset[i];
-    if (!(offset.GetSum() > 0)) continue;
+  red = measure(BVColors::GetRGBRed()) - black;
+  green = measure(BVColors::GetRGBGreen()) - black;
+  blue = measure(BVColors::GetRGBBlue()) - black;
+  CalcRGB2XYZMatrix(red, green, blue, BVColors::GetD50White() - black);
+  BVVector offset = MakeInverseMatrix(red, green, blue) * (black / kHighestXYZ);
+  for (i32 i = 0; i < 3; ++i) offset[i] = RoundOffset(offset[i]);
+  red *= 1 + offset[0];
+  green *= 1 + offset[1];
+  blue *= 1 + offset[2];
+  for (i32 i = 0; i < 3 && offset.GetSum() > 0; ++i) {
     BVCurveLinearization& curve = curves.GetCurve(i);
-    curve.Resample(kFineCurve);
+    curve.Resample(samples);
     BVVector values = curve.GetValues();
     values += offset[i];
     values /= 1 + offset[i];
     curve.SetValues(values);
   }
+}
 
+BVPtr<BVICCLutTag> AddB2A1(BVICCProfile& profile, BVMonitorTrafo& model, i32 gridSize, u32 method) {
+  const DisplayLight light(model, method, kFineCurve);
   LutStages stages;
-  stages.input.Append(NewInverse(curves));
+  stages.input.Append(NewInverse(light.curves));
   if (model.GetInverseLut()) stages.grid.Append(model.GetInverseLut(), false);
   stages.output.Append(NewInverse(model.GetPreLinearization()));
   const BVPtr<BVICCLutTag> tag =
       AddLutTag(profile, FourCC("B2A1"), kColorXYZ, kColorRGB, {gridSize, kFineCurve, 256}, stages);
-  tag->SetMatrix(MakeInverseMatrix(primaries[0], primaries[1], primaries[2]));
+  tag->SetMatrix(MakeInverseMatrix(light.red, light.green, light.blue));
   return tag;
 }
 
@@ -144,6 +166,13 @@ void AddB2A0(BVICCProfile& profile, BVMonitorTrafo& model, const BVICCLutTag& co
 }
 
 }  // namespace
+
+void SetMonitorLightTags(BVICCProfile& profile, BVMonitorTrafo& model, u32 method) {
+  constexpr i32 kSamples = 256;
+  const DisplayLight light(model, method, kSamples);
+  SetPrimaryXYZTags(profile, light.red, light.green, light.blue);
+  SetTRCTags(profile, light.curves);
+}
 
 void SetMonitorLutTags(BVICCProfile& profile, BVMonitorTrafo& model, i32 gridSize, u32 method) {
   AddA2B1(profile, model, gridSize, method);

@@ -1,7 +1,8 @@
 // The tables from the connection space to a printer. Device colours and their colours are collected
 // in pairs: those of a grid over the inks that are used, and those that a search finds for colours
 // spread over the connection space. A table is fitted to all of them, and the profile's own one is
-// sampled from it.
+// sampled from it. At last its grid points are moved so that printed colours between them come back
+// as they were.
 
 #include <algorithm>
 #include <cmath>
@@ -15,6 +16,7 @@
 #include "color/space/ClipTrafo.h"
 #include "color/space/Colors.h"
 #include "color/space/InkLimitTrafo.h"
+#include "color/space/NormTrafo.h"
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/gamut/GamutMapping.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
@@ -25,6 +27,7 @@
 #include "device/profile/LutStages.h"
 #include "icc/trafo/LutWriter.h"
 #include "icc/trafo/PCSTrafos.h"
+#include "math/fit/GridFit.h"
 #include "math/formula/EvaluateTrafo.h"
 #include "math/linear/PointSet.h"
 
@@ -88,22 +91,28 @@ struct InverseTask {
   i32 deltaMethod, gridSize;
   bool isColorimetric;
 
+  // Whether it is known how three inks become those of the device.
+  bool IsSeparated() const {
+    const i32 channels = forward.GetSrcDim();
+    return (separation &&
+            (channels == 4 || separation->GetDstType(kColorCMY) == forward.GetSrcType())) ||
+           (channels >= 4 && inks);
+  }
+  bool KnowsInks() const { return forward.GetSrcDim() < 4 || IsSeparated(); }
   BVPtr<BVTrafo> NewInverse(BVMultiColorGeneration* generation) const {
     return BVInvColorTrafoBuilder(deltaMethod, separation, generation, false)
         .Build(model.GetOrNull());
   }
 };
 
-// A grid over the inks as they will be used.
-BVMatrix MakeDeviceColors(const InverseTask& task) {
+// A grid over the inks as they will be used, with about so many steps for each of three.
+BVMatrix MakeDeviceColors(const InverseTask& task, i32 steps) {
   BVTrafo& forward = task.forward;
   const u32 type = forward.GetSrcType();
   const i32 channels = forward.GetSrcDim();
   constexpr i32 kGraySteps = 101;
-  const i32 steps = channels == 1 ? kGraySteps : std::clamp(task.gridSize / 3, 3, 17);
-  const bool separates =
-      task.separation && (channels == 4 || task.separation->GetDstType(kColorCMY) == type);
-  if (separates || (channels >= 4 && task.inks)) {
+  if (channels == 1) steps = kGraySteps;
+  if (task.IsSeparated()) {
     BVMatrix colors = MakeGridPatches(kColorCMY, steps);
     if (task.separation) colors = task.separation->ApplyMatrix(colors);
     if (task.inks && colors.GetRows() < channels) colors = task.inks->ApplyMatrix(colors);
@@ -121,9 +130,9 @@ BVMatrix MakeDeviceColors(const InverseTask& task) {
       ->ApplyMatrix(colors);
 }
 
-ColorPairs SampleDeviceSpace(const InverseTask& task, BVProgress* progress) {
+ColorPairs SampleDeviceSpace(const InverseTask& task, i32 steps, BVProgress* progress) {
   BVSubProgress part(progress, 0, 0.5);
-  const BVMatrix device = MakeDeviceColors(task);
+  const BVMatrix device = MakeDeviceColors(task, steps);
   part.StepTo(1);
   return {ConvertColors(kColorLab, task.forward.ApplyMatrix(device, &part)), device};
 }
@@ -216,8 +225,9 @@ BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed
   return table;
 }
 
-// Between two points of a grid nothing is exact. Curves in front of it bring white, and the black
-// of the device, to a point, and this one back.
+// Between two points of a grid nothing is exact. Curves in front of it place the points closer to
+// each other where inks change quickly: for dark colours, which have little chroma. White, gray and
+// the black of the device lie on points. Other curves lead back.
 class GridPlaces {
  public:
   GridPlaces(u32 pcs, i32 gridSize, double blackL)
@@ -227,35 +237,44 @@ class GridPlaces {
     if (pcs == kColorXYZ) {
       constexpr double kWhite = 0.75;
       const double place = std::round(kWhite * last_) / last_;
-      for (i32 i = 0; i < 3 && place != kWhite; ++i) SetCurve(i, {kWhite, place}, {1, 1});
+      for (i32 i = 0; i < 3 && place != kWhite; ++i) SetPoint(i, kWhite, place);
       return;
     }
     constexpr double kLeastBlack = 1;  // near enough to the first point
-    blackPoint_ = blackL < kLeastBlack
-                      ? 0
-                      : std::max(1, static_cast<i32>(std::lround(blackL * 0.01 * last_)));
-    if (blackPoint_ >= gridSize - 2) blackPoint_ = 0;
-    const double next = (blackPoint_ + 1) / last_;
-    if (blackPoint_ > 0) SetCurve(0, {blackL * 0.01, blackPoint_ / last_}, {next, next});
-    const double middle = gridSize / 2 / last_;
-    for (i32 i = 1; i < 3 && middle != 0.5; ++i) SetCurve(i, {0.5, middle}, {1, 1});
+    if (blackL >= kLeastBlack) {
+      // Below the black few points will do: all colours are much the same there.
+      blackPoint_ = std::max(1, static_cast<i32>(blackL * 0.01 * last_ / 2));
+      if (blackPoint_ >= gridSize - 2) blackPoint_ = 0;
+    }
+    if (blackPoint_ > 0) SetPoint(0, blackL * 0.01, blackPoint_ / last_);
+    for (const i32 channel : {1, 2}) SetChromaCurve(channel, gridSize / 2 / last_);
   }
   const BVPtr<BVColorLinearization>& GetCurves() const { return curves_; }
   const BVPtr<BVColorLinearization>& GetInverse() const { return inverse_; }
   i32 GetBlackPoint() const { return blackPoint_; }  // along L; 0 where it is not moved
 
  private:
-  struct Point {
-    double value, place;
-  };
-
   // Straight around the point, so that the samples of a profile's curve lead there exactly.
-  void SetCurve(i32 channel, Point point, Point end) {
+  void SetPoint(i32 channel, double value, double place) {
     const double reach = std::min(0.005, 0.25 / last_);
-    const double x[] = {0, point.value - reach, point.value + reach, end.value, 1};
-    const double y[] = {0, point.place - reach, point.place + reach, end.place, 1};
-    const i32 count = end.value < 1 ? 5 : 4;
-    const BVVector values(count, 0, x), places(count, 0, y);
+    SetCurve(channel, BVVector(4, 0, 0, value - reach, value + reach, 1),
+             BVVector(4, 0, 0, place - reach, place + reach, 1));
+  }
+
+  void SetChromaCurve(i32 channel, double gray) {
+    constexpr double kBend = 5;
+    constexpr i32 kPoints = 257;
+    BVVector values(kPoints), places(kPoints);
+    for (i32 i = 0; i < kPoints; ++i) {
+      values[i] = i / (kPoints - 1.0);
+      const double place = std::asinh(kBend * (2 * values[i] - 1)) / std::asinh(kBend);
+      places[i] = gray + place / 2 + (0.5 - gray) * place * place;  // without a bend at the gray
+    }
+    SetCurve(channel, values, places);
+  }
+
+  // Straight between the points.
+  void SetCurve(i32 channel, const BVVector& values, const BVVector& places) {
     constexpr i32 kSamples = 4096;
     curves_->GetCurve(channel).SetComposed(values, places, kSamples);
     inverse_->GetCurve(channel).SetComposed(places, values, kSamples);
@@ -287,8 +306,8 @@ void AppendScaling(LutStages& stages, u32 pcs, bool hasLiftedBlack, const GridPl
 }
 
 // Room in the grid for values that pass the range of the inks: the output curves cut them off,
-// behind the interpolation. White and black become what the grid has for them.
-void AppendRoom(LutStages& stages, u32 type, BVVector& white, BVVector& black) {
+// behind the interpolation.
+void AppendRoom(LutStages& stages, u32 type) {
   constexpr double kRoom = 8.0 / 255;
   const auto compress = BVNew<BVColorCompressionTrafo>(type, type);
   compress->SetCompression(kRoom, BVColorCompressionTrafo::kToMiddle);
@@ -296,13 +315,6 @@ void AppendRoom(LutStages& stages, u32 type, BVVector& white, BVVector& black) {
   expand->SetCompression(kRoom / (2 * kRoom - 1), BVColorCompressionTrafo::kToMiddle);
   stages.grid.Append(compress);
   stages.output.Append(expand);
-  white = compress->Apply(white);
-  if (black.GetDim() > 0) black = compress->Apply(black);
-}
-
-void PinGridPoint(BVICCLutTag& tag, i32 a, i32 b, i32 c, const BVVector& color) {
-  const i32 size = tag.GetShape().gridSize;
-  WriteLutNode(tag, (a * size + b) * size + c, NormalizeColor(color));
 }
 
 void PinInputEntry(BVICCLutTag& tag, i32 entry, double value) {
@@ -311,26 +323,51 @@ void PinInputEntry(BVICCLutTag& tag, i32 entry, double value) {
   WriteLutInputEntry(tag, entry, values);
 }
 
-// Grid points that hold the colours of PCS white and black get exact values, those for darker
-// colours as well; an empty black stays as it is.
-void PinWhiteAndBlack(BVICCLutTag& tag, u32 pcs, bool hasLiftedBlack, const BVVector& white,
-                      const BVVector& black, i32 blackPoint) {
-  const i32 gridSize = tag.GetShape().gridSize, last = gridSize - 1, middle = gridSize / 2;
-  const bool pinsBlack = black.GetType() == white.GetType();
+// The grid point of a gray, counted from black.
+i32 GetGrayPoint(u32 pcs, i32 gridSize, i32 step) {
+  const i32 middle = pcs == kColorLab ? gridSize / 2 : step;
+  return (step * gridSize + middle) * gridSize + middle;
+}
+
+// White lies between two entries of the curves, and the black of perceptual tables as well.
+void PinInputEntries(BVICCLutTag& tag, u32 pcs, bool hasLiftedBlack) {
   if (pcs == kColorLab) {
-    // White lies between two entries, and the black of perceptual tables as well.
     if (hasLiftedBlack) PinInputEntry(tag, 8, 0);
     PinInputEntry(tag, 254, 1);
-    PinGridPoint(tag, last, middle, middle, white);
-    for (i32 i = 0; i <= blackPoint && pinsBlack; ++i) PinGridPoint(tag, i, middle, middle, black);
   } else if (pcs == kColorXYZ) {
     // The curves count on the white of (100, 100, 100).
     tag.SetMatrix(BVXYZToNormXYZTrafo().GetMatrix());
     if (hasLiftedBlack) WriteLutInputEntry(tag, 1, BVVector(3));
-    const i32 lightest = static_cast<i32>(std::lround(0.75 * last));
-    PinGridPoint(tag, lightest, lightest, lightest, white);
-    if (pinsBlack) PinGridPoint(tag, 0, 0, 0, black);
   }
+}
+
+// Where colours lie in the grid of a table, from 0 to 1.
+BVMatrix FindPlaces(const BVTrafoList& input, u32 pcs, bool hasLiftedBlack,
+                    const BVMatrix& colors) {
+  BVTrafoList way;
+  if (hasLiftedBlack) way.Append(BVNew<BVZeroToICC4PerceptualBlackPointTrafo>());
+  way.Append(BVNew<BVDefaultColorTrafo>(0, pcs));
+  if (pcs == kColorXYZ) way.Append(BVNew<BVXYZToNormXYZTrafo>());
+  way.AppendList(&input, false);
+  way.Append(BVNew<BVColor2NormTrafo>(pcs));
+  return way.ApplyMatrix(colors, nullptr);
+}
+
+// Moves the values of the grid so that printed colours between its points come back as they were.
+// What a search found has other inks from place to place, and stays as it is.
+BVMatrix CorrectGrid(const BVMatrix& values, BVArray<i32> fixed, const InverseTask& task, u32 pcs,
+                     const BVTrafoList& input, bool hasLiftedBlack) {
+  if (!task.KnowsInks()) return values;
+  constexpr i32 kSteps = 33;
+  ColorPairs printed = SampleDeviceSpace(task, kSteps, nullptr);
+  // Grays may have inks of their own, and a grid over XYZ has few points for them.
+  if (task.forward.GetSrcDim() > 4 || pcs == kColorXYZ) {
+    printed.RemoveNeutral();
+    for (i32 i = 0; i < task.gridSize; ++i) fixed.Add(GetGrayPoint(pcs, task.gridSize, i));
+  }
+  return FitGridValues(task.gridSize, values,
+                       FindPlaces(input, pcs, hasLiftedBlack, printed.colors), printed.device,
+                       fixed);
 }
 
 // From L along a curve to gray: the grid only leads on.
@@ -424,16 +461,18 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   }
 
   BVSubProgress part(progress, 0, 0.25);
-  ColorPairs printed = SampleDeviceSpace(task, &part), all;
+  ColorPairs printed = SampleDeviceSpace(task, std::clamp(gridSize / 3, 3, 17), &part), all;
   if (type != kColorGray) {
     printed.RemoveNeutral();
     part.StepTo(0.75);
     all = SamplePCSSpace(task, &part);
   }
   all.Add(printed.colors, printed.device);
-  // A grid over XYZ has its points between those of the fitted one, which makes up for that.
-  const i32 fittedSize =
-      pcs == kColorXYZ ? std::max(gridSize, std::min(3 * gridSize / 2, 33)) : gridSize;
+  // The profile's grid has its points between those of the fitted one. Corrections make up for
+  // that, or more points.
+  constexpr i32 kEnoughPoints = 17;
+  const i32 fittedSize = task.KnowsInks() ? std::min(3 * gridSize / 2, kEnoughPoints)
+                                          : std::max(gridSize, std::min(3 * gridSize / 2, 33));
   const BVPtr<BVColorLutTrafo> table =
       FitTable(all, printed, fittedSize, isColorimetric, inkTotal, darkest, part);
 
@@ -456,14 +495,34 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   chain.Append(BVNew<BVDefaultColorTrafo>(0, table->GetSrcType()));
   chain.Append(table);
   chain.Append(clipBlack);
-  BVVector white = BVColors::GetWhite(type), black = darkest;
-  if (isColorimetric) AppendRoom(stages, type, white, black);
   chain.Append(BVNew<BVDefaultColorTrafo>(0, type));
+
+  const BVPtr<BVColorLutExTrafo> grid = BVNew<BVColorLutExTrafo>(pcs, inkTotal, darkest);
+  grid->SetupTable(3, forward->GetSrcDim(), pcs, type, BVArray<i32>(3, gridSize),
+                   BVTrafoLutTrafo::kPrecomputed);
+  BVMatrix points(3, static_cast<i32>(grid->GetTable().GetGridPointCount()), pcs);
+  for (i32 i = 0; i < points.GetCols(); ++i) points.SetColumn(i, grid->GetGridPoint(i));
+  part.StepTo(0.98);
+  BVMatrix values = chain.ApplyMatrix(points, &part);
+  // White and black get exact values, and darker colours that of black.
+  BVArray<i32> fixed;
+  const auto pin = [&](i32 step, const BVVector& color) {
+    fixed.Add(GetGrayPoint(pcs, gridSize, step));
+    values.SetColumn(GetGrayPoint(pcs, gridSize, step), color);
+  };
+  pin(pcs == kColorLab ? gridSize - 1 : static_cast<i32>(std::lround(0.75 * (gridSize - 1))),
+      BVColors::GetWhite(type));
+  const bool pinsBlack = darkest.GetDim() > 0 && (!isColorimetric || places.GetBlackPoint() > 0);
+  for (i32 i = 0; i <= places.GetBlackPoint() && pinsBlack; ++i) pin(i, darkest);
+  values = CorrectGrid(values, fixed, task, pcs, stages.input, hasLiftedBlack);
+  for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
+  chain.RemoveAll();
+  chain.Append(grid);
+  if (isColorimetric) AppendRoom(stages, type);
 
   const i32 entries = pcs == kColorXYZ && hasLiftedBlack ? 576 : 256;
   part.StepTo(1);
   const BVPtr<BVICCLutTag> tag =
       AddLutTag(*this, signature, pcs, type, {gridSize, entries, 256}, stages, &part);
-  if (isColorimetric && places.GetBlackPoint() == 0) black = BVVector();
-  PinWhiteAndBlack(*tag, pcs, hasLiftedBlack, white, black, places.GetBlackPoint());
+  PinInputEntries(*tag, pcs, hasLiftedBlack);
 }

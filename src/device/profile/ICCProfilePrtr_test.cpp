@@ -78,6 +78,27 @@ TEST(ICCProfilePrtr, LeadsThereAndBack) {
   }
 }
 
+// Inks change quickly in dark colours, and the gamut is narrow there.
+TEST(ICCProfilePrtr, DarkColorsComeBack) {
+  const auto separation = NewGCR(300);
+  const BVMatrix grid = MakeGridPatches(kColorCMY, 8);
+  BVMatrix colors = grid * 0.4;
+  colors += 60;
+  colors.SetType(kColorCMY);
+  const BVMatrix device = separation->ApplyMatrix(colors);
+  for (const u32 pcs : {kColorLab, kColorXYZ}) {
+    BVICCProfilePrtr profile;
+    profile.GetHeader().pcs = pcs;
+    profile.SetSeparation(separation.Get(), false);
+    TestPress press;
+    profile.CalcPrtrTables(&press, {17, 17, 0, 17, 17, 0, 0});
+    for (const i32 intent : {kIntentRelative, kIntentPerceptual}) {
+      EXPECT_LT(GetRoundTrip(profile, intent, device).GetMean(), pcs == kColorLab ? 0.4 : 1)
+          << pcs << " " << intent;
+    }
+  }
+}
+
 TEST(ICCProfilePrtr, BlackIsThatOfTheSeparation) {
   TestPress press;
   for (const char* name : {"MinK", "GCR", "MaxK"}) {

@@ -39,8 +39,12 @@ void BVICCProfile::SetupRGBMatrixTrafo(BVRGBXYZMatrixTrafo& trafo, i32 intent) c
   BVVector red, green, blue;
   GetPrimaryXYZ(red, green, blue);
   trafo.SetPrimaries(red, green, blue);
-  if (intent == kIntentBVRelative || intent == kIntentBVAbsolute ||
-      intent == kIntentRelativeLightness) {
+  // Where the curves begin with light they hold the black already.
+  BVColorLinearization curves;
+  GetRGBTRC(curves);
+  const bool startsDark = curves.ApplyCurves(BVVector(3)).GetMax() <= 0;
+  if (startsDark && (intent == kIntentBVRelative || intent == kIntentBVAbsolute ||
+                     intent == kIntentRelativeLightness)) {
     trafo.SetBlackPoint(GetBlackPointTag(false));
   }
   trafo.SetClipRGB(true);

@@ -98,18 +98,20 @@ void SmoothChart(BVMatrix& device, BVMatrix& colors) {
 
 void WriteProfile(BVICCProfile& profile, BVMonitorTrafo& model, const BVColorLinearization& ramp,
                   u32 adaptation, i32 format) {
-  constexpr i32 kTableGrid = 9, kCurveSamples = 256;
+  constexpr i32 kTableGrid = 9;
   constexpr u32 kCurveTags[] = {FourCC("rTRC"), FourCC("gTRC"), FourCC("bTRC")};
-  for (i32 i = 0; i < 3; ++i) {
-    BVCurveLinearization curve = model.GetCurves().GetCurve(i);
-    if (!curve.IsGamma()) curve.Resample(kCurveSamples);
-    profile.SetCurveTag(kCurveTags[i], curve.GetValues());
-  }
   BVGamma gamma;
   BVColorLinearization curves = ramp;
   gamma.SetFromTrafo(&curves);
   SetVcgtTag(profile, gamma);
   SetMonitorMatrixTags(profile, model, adaptation, true);
+  if (model.GetCurves().GetCurve(0).IsGamma()) {
+    for (i32 i = 0; i < 3; ++i) {
+      profile.SetCurveTag(kCurveTags[i], model.GetCurves().GetCurve(i).GetValues());
+    }
+  } else {
+    SetMonitorLightTags(profile, model, adaptation);
+  }
   if (format == kWithTables) SetMonitorLutTags(profile, model, kTableGrid, adaptation);
 }
 

@@ -5,6 +5,7 @@
 #include "base/settings/DataBase.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
 #include "color/cie/Spectra.h"
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
@@ -69,6 +70,19 @@ TEST_F(MonitorProfiles, AsItIs) {
   EXPECT_LT(CalcDifference(), 0.5);
   EXPECT_FALSE(profile.FindTag(FourCC("A2B0")));
   EXPECT_EQ(Calc({{"MntrFormat", "2"}}).GetLutInfo(FourCC("A2B0")), 9);
+}
+
+// Dark colours are as light as the display shows them, for every program that reads the profile.
+TEST_F(MonitorProfiles, BlackIsInTheCurves) {
+  const BVICCProfile& profile = Calc({{"MntrMode", "Profile"}});
+  const BVVector shown = display.Apply(BVColors::GetRGBBlack());
+  const double lightness = ConvertColor(kColorLab, shown * (100 / Show(255)[1]))[0];
+  EXPECT_GT(lightness, 1);
+  for (const i32 intent : {kIntentPerceptual, kIntentRelative, kIntentBVRelative}) {
+    const BVVector black = profile.GetForwardTrafo(intent)->Apply(BVColors::GetRGBBlack());
+    EXPECT_NEAR(ConvertColor(kColorLab, black)[0], lightness, 0.1) << intent;
+    EXPECT_LT(profile.GetInverseTrafo(intent)->Apply(black).GetMax(), 0.5) << intent;
+  }
 }
 
 TEST_F(MonitorProfiles, Calibrated) {

@@ -154,6 +154,19 @@ TEST_F(PrinterVariants, LimitsForTablesOfVersion4) {
   }
 }
 
+// Light colours have few inks, and none of them changes where the others are limited.
+TEST_F(PrinterVariants, LimitsLeaveLightColors) {
+  profiler.SetOption("ProfileType", "EditProfile");
+  profiler.SetOptionProfile("SrcProfile", reference.Get());
+  const BVICCProfile& limited = Calc({{"ClipMaxOutValues", "1 1 1 0.9"}, {"InkTotal", "250"}});
+  for (i32 i = 0; i < 12; ++i) {
+    const BVVector color(3, kColorLab, 80, 30 * std::cos(i * 0.5), 30 * std::sin(i * 0.5));
+    EXPECT_LT(MaxDistance(limited.GetInverseTrafo(1)->Apply(color),
+                          reference->GetInverseTrafo(1)->Apply(color)),
+              0.1);
+  }
+}
+
 TEST_F(PrinterVariants, TablesKeepTheirVersion) {
   profiler.SetOption("ProfileType", "EditProfile");
   profiler.SetOptionProfile("SrcProfile", reference.Get());

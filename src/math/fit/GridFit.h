@@ -1,0 +1,11 @@
+// The last step of making a table with three inputs: values for its grid points with which all that
+// lies between them comes as near as it can to given points, by least squares.
+#pragma once
+
+#include "math/linear/Matrix.h"
+
+// Corrects the values of a grid, a column for each grid point, the last input running fastest. The
+// grid shall lead from `places`, which run from 0 to 1, to `wanted`. Where there are no places
+// values stay nearly as they are, and those of the grid points in `fixed` exactly.
+BVMatrix FitGridValues(i32 gridSize, const BVMatrix& values, const BVMatrix& places,
+                       const BVMatrix& wanted, const BVArray<i32>& fixed);
