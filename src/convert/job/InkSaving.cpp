@@ -110,27 +110,6 @@ BVVector CalcFileInkAmounts(ProcessingInfo& info, const BVFileSpec& file, Extent
   return calculator.GetInkAmounts();
 }
 
-// Only asks the job whether to go on, and remembers when not: what the host answers may be any
-// error.
-class CancelCheck : public BVProgress {
- public:
-  explicit CancelCheck(BVProgress* job) : job_(job) {}
-  bool IsCancelled() const { return isCancelled_; }
-  void SetProgress(double) override {
-    if (!job_) return;
-    try {
-      job_->SetProgress(-1);
-    } catch (...) {
-      isCancelled_ = true;
-      throw;
-    }
-  }
-
- private:
-  BVProgress* job_;
-  bool isCancelled_ = false;
-};
-
 double Sum(const BVVector& amounts) {
   double sum = 0;
   for (i32 i = 0; i < amounts.GetDim(); ++i) sum += amounts[i];
@@ -183,11 +162,15 @@ void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* 
   if (progress && (!info.inkBefore.GetDim() || !info.inkAfter.GetDim())) {
     progress->SetStatusText("calculating ink save");
   }
-  CancelCheck check(progress);
+  BVFilterProgress onlyAsks(progress);
+  onlyAsks.SetBlockProgress(true);
+  onlyAsks.SetBlockStatusText(true);
+  onlyAsks.SetReportBlocked(true);
   try {
-    ReportSaving(info, options, &check, report);
+    ReportSaving(info, options, &onlyAsks, report);
   } catch (const BVError& error) {
-    if (check.IsCancelled() || error.GetCode() == BVError::MemFullErr) throw;
+    onlyAsks.SetProgress(-1);  // a job that was stopped says so again
+    if (error.GetCode() == BVError::MemFullErr) throw;
     // The document is converted, and worth more than this line about it.
     report.AddToList("Warning", BVString("The ink saving was not calculated: ") + error.GetText());
   }

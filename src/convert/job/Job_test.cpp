@@ -895,6 +895,40 @@ TEST_F(Jobs, OpenProtectedDocuments) {
   }
 }
 
+// A host may answer any number, and only once, while the job reads what may be damaged.
+TEST_F(Jobs, EndWhenTheHostSaysSo) {
+  struct Host : BVProgress {
+    void SetProgress(double) override {
+      if (--left == 0) BVRaise(BVError::IndexError, "Host", __LINE__);
+    }
+    i32 left;
+  } host;
+  std::string content;
+  for (i32 i = 0; i < 500; ++i) content += "1 0 0 rg 1 1 1 1 re f\n";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                         MakeStreamObject("", content)}));
+  const BVPtr<BVICCTrafoMgr> cache = BVNew<BVICCTrafoMgr>();
+  i32 stops = 0;
+  for (bool isDone = false; !isDone; ++stops) {
+    ConversionJob job{.server = server,
+                      .trafoCache = *cache,
+                      .input = BVFileSpec((folder + "in.pdf").c_str()),
+                      .outputs = {BVFileSpec((folder + "out.pdf").c_str())},
+                      .progress = &host};
+    host.left = stops + 1;
+    try {
+      ConvertFile(job, configuration);
+      isDone = true;
+      EXPECT_GT(host.left, 0) << "the stop " << stops << " had no effect";
+    } catch (const BVError& error) {
+      EXPECT_EQ(error.GetCode(), BVError::IndexError);
+      EXPECT_FALSE(Exists("out.pdf"));
+    }
+  }
+  EXPECT_GT(stops, 10);
+}
+
 TEST_F(NestedJobs, OpenProtectedDocuments) {
   std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",
                              folder + "locked.pdf");
