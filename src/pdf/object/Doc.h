@@ -266,6 +266,7 @@ class PDFDoc : public BVObject {
   void RebuildXref();
   void ScanObjects(BVArray<ScannedStream>& objectStreams);
   bool ScanValue(bool isObject, PDFObj& value, u64& wasted);
+  static void PassOverObject(const BVError& error, u64 read, u64 size, u64& wasted);
   void UnpackScanned(const BVArray<ScannedStream>& objectStreams);
   void FindCatalog();
 

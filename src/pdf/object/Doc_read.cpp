@@ -389,6 +389,7 @@ void PDFDoc::UnpackObjectStream(const PDFObj& stream,
   for (i64& place : std::span(places.GetBuffer(), 2 * static_cast<size_t>(count))) {
     place = ReadNumber(input);
   }
+  u64 wasted = 0;
   for (i32 i = 0; i < places.GetCount(); i += 2) {
     const i64 number = places.GetData()[i], offset = places.GetData()[i + 1];
     if (number < 0 || offset < 0 || offset > size - first) {
@@ -398,6 +399,13 @@ void PDFDoc::UnpackObjectStream(const PDFObj& stream,
     if (input.Tell() != static_cast<u64>(first + offset)) {
       input.Seek(first + offset, BVStream::kFromStart);
     }
-    store(static_cast<u32>(number), ParseValue(input, nullptr, false));
+    try {
+      store(static_cast<u32>(number), ParseValue(input, nullptr, false));
+    } catch (const BVError& error) {
+      if (!forgiving_) throw;
+      PassOverObject(error, input.Tell() - static_cast<u64>(first + offset), data.GetSize(),
+                     wasted);
+      damagedObjects_.insert(static_cast<u32>(number));
+    }
   }
 }

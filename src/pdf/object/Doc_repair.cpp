@@ -189,6 +189,7 @@ void PDFDoc::LoadAllObjects() {
 }
 
 void PDFDoc::RebuildXref() {
+  forgiving_ = true;
   BVArray<ScannedStream> objectStreams;
   version_ = "1.4";
   ScanObjects(objectStreams);
@@ -212,8 +213,18 @@ void PDFDoc::RebuildXref() {
   FindCatalog();
 }
 
-// One object that cannot be read is left out. Such a value may run on to the end of the file, and
-// files of strangers must not make that happen again and again.
+// One object that cannot be read is left out. Such a value may run on to the end of its file, or
+// its stream, and strangers must not make that happen again and again.
+void PDFDoc::PassOverObject(const BVError& error, u64 read, u64 size, u64& wasted) {
+  constexpr u64 kFreeBytes = 64 << 20, kMostPasses = 10;
+  wasted += read;
+  if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr ||
+      wasted > kFreeBytes + kMostPasses * size) {
+    throw BVError(error);
+  }
+  BVDebug::Printf(BVDebug::kPDFEngine, "An object is lost: %s", error.GetMessage());
+}
+
 bool PDFDoc::ScanValue(bool isObject, PDFObj& value, u64& wasted) {
   const u64 start = reader_.Tell();
   try {
@@ -221,15 +232,7 @@ bool PDFDoc::ScanValue(bool isObject, PDFObj& value, u64& wasted) {
     value = isObject ? ParseObjectAndStream(reader_, false) : ParseObject(reader_);
     return true;
   } catch (const BVError& error) {
-    const u64 end = reader_.Tell();
-    wasted += std::max(end, start) - start;
-    constexpr u64 kFreeBytes = 64 << 20, kMostPasses = 10;
-    if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr ||
-        wasted > kFreeBytes + kMostPasses * inputSize_) {
-      throw;
-    }
-    BVDebug::Printf(BVDebug::kPDFEngine, "The object at %llu is lost: %s",
-                    static_cast<unsigned long long>(start), error.GetMessage());
+    PassOverObject(error, std::max(reader_.Tell(), start) - start, inputSize_, wasted);
     reader_.Seek(static_cast<i64>(start), BVStream::kFromStart);
     return false;
   }

@@ -61,6 +61,10 @@ TEST(PDFRepair, OneOddObjectCostsNoOther) {
   EXPECT_EQ(ReadData(doc.GetObject(2)), "abc");
   EXPECT_EQ(doc.GetObject(3).GetString(), "stuck");
   EXPECT_EQ(doc.GetObject(6).GetString(), "good");
+
+  const std::string packed = "1 0 2 17 3 27 <</Type/Catalog>><</A/B/C>>(good)";
+  Scan(doc, "%PDF-1.5\n7 0 obj" + MakeStreamObject("/Type/ObjStm/N 3/First 14", packed) + "endobj");
+  EXPECT_EQ(doc.GetObject(3).GetString(), "good");
 }
 
 // Two entries that lead to each other's objects, and a value that cannot be read.

@@ -210,6 +210,18 @@ TEST(PDFDoc, MetadataOfAnyWriter) {
   }
 }
 
+// Here each prefix is the usual one of what the other stands for.
+TEST(PDFDoc, MetadataWithCrossedPrefixes) {
+  BVXMPPacket packet;
+  ASSERT_TRUE(packet.Parse(
+      "<a xmlns:xmp='http://ns.adobe.com/pdf/1.3/' xmlns:pdf='http://ns.adobe.com/xap/1.0/'"
+      " xmp:Producer='x' pdf:Rating='5' xmp:Keywords='y'/>"));
+  const BVString text = packet.ToString();
+  for (const char* part : {"xmp:Producer=\"x\"", "pdf:Rating=\"5\"", "xmp:Keywords=\"y\""}) {
+    EXPECT_GE(text.Find(part), 0) << part << text.CStr();
+  }
+}
+
 TEST(PDFDoc, MetadataKeepTheirLines) {
   BVXMPPacket packet;
   ASSERT_TRUE(packet.Parse(

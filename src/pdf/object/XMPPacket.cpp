@@ -143,22 +143,21 @@ std::string GetNewName(const std::string& name, const std::map<std::string, std:
 
 // Writers choose their prefixes. Known properties get those by which they are looked for here.
 void UseUsualPrefixes(TiXmlElement* root) {
-  std::map<std::string, std::string> renamed;
-  std::set<std::string> taken;
+  std::map<std::string, std::set<std::string>> addresses;  // of each prefix
   for (TiXmlElement* element = root; element; element = GetNext(element)) {
     for (TiXmlAttribute* each = element->FirstAttribute(); each; each = each->Next()) {
       const std::string name = each->Name();
-      if (name.compare(0, 6, "xmlns:") != 0) continue;
-      const char* const usual = GetUsualPrefix(each->Value());
-      if (usual && name.substr(6) != usual) renamed[name.substr(6)] = usual;
-      if (!usual || name.substr(6) == usual) taken.insert(name.substr(6) + (usual ? "" : ":"));
+      if (name.compare(0, 6, "xmlns:") == 0) addresses[name.substr(6)].insert(each->Value());
     }
   }
-  // Where a prefix stands for two things, all stay as they are.
-  std::erase_if(renamed, [&](const auto& each) {
-    return taken.contains(each.first) || taken.contains(each.first + ":") ||
-           taken.contains(each.second + ":");
-  });
+  std::map<std::string, std::string> renamed;
+  for (const auto& [prefix, own] : addresses) {
+    const char* const usual = own.size() == 1 ? GetUsualPrefix(own.begin()->c_str()) : nullptr;
+    if (!usual || prefix == usual) continue;
+    // A prefix that would stand for two things then stays as it is.
+    const auto other = addresses.find(usual);
+    if (other == addresses.end() || other->second == own) renamed[prefix] = usual;
+  }
   if (renamed.empty()) return;
   for (TiXmlElement* element = root; element; element = GetNext(element)) {
     const std::string name = GetNewName(element->Value(), renamed);
