@@ -21,7 +21,9 @@ namespace {
 
 constexpr char kSource[] = "PDFProfileTaggerProcessor";
 constexpr i32 kMaxFormDepth = 100;
-constexpr size_t kMaxPlacements = 100000;  // of images, where forms paint forms again and again
+// Of images, where forms paint forms again and again: on the pages or in one form, and in all
+// forms.
+constexpr size_t kMaxPlacements = 100000, kMaxFormImages = 1000000;
 constexpr i32 kThumbnailSize = 64;
 
 // Finds the images that a content draws, and writes nothing.
@@ -171,6 +173,7 @@ void PDFProfileTaggerProcessor::WalkForm(const PDFObj& form, const PDFGraphicSta
     forms_[number] = std::move(images);
   }
   for (const FormImage& image : forms_[number]) {
+    if (HasEnoughImages()) return;
     const BVVector center = state.TransformPoint(BVVector::Of(image.x, image.y));
     PlaceImage({image.image, center[0], center[1]});
   }
@@ -198,14 +201,21 @@ void PDFProfileTaggerProcessor::AddImage(const PDFObj& image, const PDFGraphicSt
   PlaceImage({place->second, center[0], center[1]});
 }
 
+bool PDFProfileTaggerProcessor::HasEnoughImages() const {
+  if (!formImages_) return placements_.size() >= kMaxPlacements;
+  return formImages_->size() >= kMaxPlacements || formImageCount_ >= kMaxFormImages;
+}
+
 // In the form that is being looked at, or on the page.
 void PDFProfileTaggerProcessor::PlaceImage(const FormImage& image) {
-  std::vector<FormImage>* const form = formImages_;
-  if ((form ? form->size() : placements_.size()) >= kMaxPlacements) return;
-  if (form) return form->push_back(image);
+  if (HasEnoughImages()) return;
+  if (formImages_) {
+    ++formImageCount_;
+    return formImages_->push_back(image);
+  }
   TaggerImageInfo& info = images_[static_cast<size_t>(image.image)];
   ++info.useCount;
-  if (info.pages.Find(currentPage_) < 0) info.pages.Add(currentPage_);
+  if (info.pages.IsEmpty() || info.pages.Last() != currentPage_) info.pages.Add(currentPage_);
   placements_.push_back({image.image, pages_.GetAt(currentPage_), image.x, image.y});
 }
 

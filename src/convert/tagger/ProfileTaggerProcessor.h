@@ -64,6 +64,7 @@ class PDFProfileTaggerProcessor : public PDFColorProcessor {
   };
 
   std::vector<FormImage> FindImagesOfForm(const PDFObj& form, PDFPageFilter* parent);
+  bool HasEnoughImages() const;
   void PlaceImage(const FormImage& image);
   i32 AnalyzeImage(const PDFObj& image);
   void FindEmbeddedProfile(const PDFObj& space, TaggerImageInfo& info);
@@ -86,5 +87,6 @@ class PDFProfileTaggerProcessor : public PDFColorProcessor {
   std::vector<Placement> placements_;
   std::unordered_map<u32, std::vector<FormImage>> forms_;  // by object number
   std::vector<FormImage>* formImages_ = nullptr;           // of the form that is being looked at
+  size_t formImageCount_ = 0;                              // of all forms
   i32 formDepth_ = 0;
 };

@@ -519,6 +519,19 @@ TEST_F(TaggerDocument, ImagesInFormsCountOnEachPage) {
   EXPECT_NEAR(getLeft(0) - getLeft(2), 50, 0.1);
 }
 
+// Here a page of 14 KB paints two billion images.
+TEST_F(TaggerDocument, FormsOfStrangersHaveAnEnd) {
+  const std::string form = "/Type/XObject/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<<";
+  std::string images, forms;
+  for (i32 i = 0; i < 100; ++i) images += "/I Do ", forms += "/F Do ";
+  content_ = "";
+  for (i32 i = 0; i < 2000; ++i) content_ += "/X2 Do ";
+  RunDocument({MakeStreamObject(form + "/I 8 0 R>>>>", images), MakeImage(kCMYK, MakeSamples(0)),
+               MakeStreamObject(form + "/F 10 0 R>>>>", forms),
+               MakeStreamObject(form + "/F 7 0 R>>>>", forms)});
+  EXPECT_EQ(GetResult("Count"), "100000");
+}
+
 // The job writes its report beside the output.
 TEST_F(TaggerDocument, JobWritesAReport) {
   settings_.SetString("Name", "Presses");
