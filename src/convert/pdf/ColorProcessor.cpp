@@ -44,16 +44,22 @@ class SearchProgress {
 
 }  // namespace
 
-PDFColorProcessor::PDFColorProcessor()
-    : colorSpaces_(std::make_unique<PDFColorSpaces>(*this)),
-      spotColors_(std::make_unique<PDFSpotColors>(*this)),
-      images_(std::make_unique<PDFImages>(*this)),
-      shadings_(std::make_unique<PDFShadings>(*this)),
-      combinations_(std::make_unique<PDFCombinations>(*this)),
-      embeddedProfiles_(std::make_unique<PDFEmbeddedProfiles>(*this)),
-      leftovers_(std::make_unique<PDFLeftovers>(*this)) {}
+PDFColorProcessor::PDFColorProcessor() {
+  MakeHelpers();
+}
 
 PDFColorProcessor::~PDFColorProcessor() = default;
+
+// What they know is true of one document.
+void PDFColorProcessor::MakeHelpers() {
+  colorSpaces_ = std::make_unique<PDFColorSpaces>(*this);
+  spotColors_ = std::make_unique<PDFSpotColors>(*this);
+  images_ = std::make_unique<PDFImages>(*this);
+  shadings_ = std::make_unique<PDFShadings>(*this);
+  combinations_ = std::make_unique<PDFCombinations>(*this);
+  embeddedProfiles_ = std::make_unique<PDFEmbeddedProfiles>(*this);
+  leftovers_ = std::make_unique<PDFLeftovers>(*this);
+}
 
 void PDFColorProcessor::SetInkAmountCalculators(const BVPtr<BVInkAmountCalculator>& source,
                                                 const BVPtr<BVInkAmountCalculator>& destination) {
@@ -123,12 +129,12 @@ PDFObj PDFColorProcessor::ConvertShading(const PDFObj& shading, const PDFColorUs
 // The run
 
 void PDFColorProcessor::Process(BVStream* input, BVStream* output, BVProgress* progress) {
-  images_->TakeDamage();  // of a document that failed
   PDFBasicProcessor::Process(input, output, progress);
-  if (images_->TakeDamage()) Warn("DamagedImage");
+  if (images_->HasDamage()) Warn("DamagedImage");
 }
 
 void PDFColorProcessor::BeginDocument() {
+  MakeHelpers();
   PDFBasicProcessor::BeginDocument();
   ResolveDuplicatePageStreams();
   doc_->GetMetadata(false);
@@ -154,10 +160,6 @@ void PDFColorProcessor::ProcessContent() {
 
 void PDFColorProcessor::EndDocument() {
   layers_.SetDocument(nullptr);
-  colorSpaces_->Clear();
-  images_->Clear();
-  shadings_->Clear();
-  leftovers_->Clear();
   formNotes_.clear();
   softMasks_.clear();
   PDFBasicProcessor::EndDocument();

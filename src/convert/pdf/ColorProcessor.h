@@ -114,6 +114,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void ProcessSoftMasks(const PDFObj& holder) override;
 
  private:
+  void MakeHelpers();
   void CompleteRequest(const PDFColorUse& use, BVColorSpaceRequest& request) const;
   void DeterminePDFXVersions();
   void RenameSpotColor();

@@ -84,7 +84,7 @@ PDFConvertedSpace PDFColorSpaces::Convert(const PDFObj& space, const PDFColorUse
   ++depth_;
   PDFConvertedSpace result;
   try {
-    result = Request(*this, plain, asked).Run();
+    processor_.PassOverDamage(plain, [&] { result = Request(*this, plain, asked).Run(); });
   } catch (...) {
     --depth_;
     throw;
@@ -276,9 +276,22 @@ void PDFColorSpaces::Request::ReplaceColors() {
   result_.trafo = trafo;
 }
 
-void PDFColorSpaces::Clear() {
-  cache_.RemoveAll();
-  labSpace_ = namedCMYK_ = PDFObj();
+PDFObj PDFColorSpaces::GetMeantSpace(const PDFObj& space, const PDFObj& colorSpaces) {
+  if (colorSpaces.GetType() != PDFObj::kDict) return space;
+  const PDFObj standsForIt = PDFPageFilter::GetDefaultColorSpace(space, colorSpaces);
+  return standsForIt.IsNull() ? space : standsForIt;
+}
+
+BVString PDFColorSpaces::DescribeUse(const PDFObj& object, const char* option, PDFAtom intent,
+                                     const PDFObj& colorSpaces) const {
+  BVString text = processor_.IsOptionSet(option) ? intent.CStr() : "";
+  const PDFObj::Type kind = object.GetType();
+  if (kind != PDFObj::kDict && kind != PDFObj::kStream) return text;
+  const PDFObj own = object.DictGet("ColorSpace"_pdf), space = GetMeantSpace(own, colorSpaces);
+  if (PDFObj::IsSame(space, own)) return text;
+  return text + " in " +
+         (space.IsRef() ? BVString().FromInt64(space.GetObjNum())
+                        : processor_.GetDoc()->ObjectToString(space));
 }
 
 PDFObj PDFColorSpaces::GetNColorSpace(BVProfileSpec& profile, u32 colorType) {

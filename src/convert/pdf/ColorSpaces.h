@@ -18,7 +18,14 @@ class PDFColorSpaces {
 
   // `space` is a name, an array or a reference to one.
   PDFConvertedSpace Convert(const PDFObj& space, const PDFColorUse& use);
-  void Clear();  // at the end of the document
+
+  // The space that an image or a shading means: "DefaultRGB" and its kin among the spaces of the
+  // content, which may be null, stand for those of devices.
+  static PDFObj GetMeantSpace(const PDFObj& space, const PDFObj& colorSpaces);
+  // What the result for an image or a shading depends on besides itself: such a space and, where
+  // the option wants that, the intent.
+  BVString DescribeUse(const PDFObj& object, const char* option, PDFAtom intent,
+                       const PDFObj& colorSpaces) const;
 
   // The space of a device with named inks; made once for each type.
   PDFObj GetNColorSpace(BVProfileSpec& profile, u32 colorType);

@@ -267,14 +267,15 @@ PDFObj PDFConvertPageFilter::ConvertObject(const PDFPaintElement& element) {
   if (object.GetType() != PDFObj::kStream) return object;
   if (IsImageMask(element)) EmitColors(element, true, false);
   if (element.IsForm()) {
-    if (!isKept) return ConvertForm(element);
+    const PDFObj converted = isKept ? object : ConvertForm(element);
+    if (!PDFObj::IsSame(converted, object)) return converted;
     // It paints in the colours of its surroundings, and names what these have.
     PDFBasicProcessor::GiveResources(object, content_);
     EmitColors(element, true, true);
     WriteOverprint(state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
     WriteOverprintMode(state_.GetOverprintMode());
   }
-  if (isKept || !element.IsImage()) return object;
+  if (isKept || !element.IsImage()) return object;  // a form that cannot be converted, too
   return processor_.ConvertImage(object, state_, GetResourceCategory("ColorSpace"_pdf, false));
 }
 

@@ -64,7 +64,7 @@ PDFObj PDFImages::Conversion::Run(const PDFObj& colorSpaceResources) {
     return image_;
   }
   CheckParameters();
-  UseDefaultSpace(colorSpaceResources);
+  space_ = PDFColorSpaces::GetMeantSpace(space_, colorSpaceResources);
   Report();
   Request();
   if (HasSingleChannel()) ConvertSingleChannel();
@@ -162,12 +162,6 @@ void PDFImages::Conversion::CheckParameters() const {
     ThrowPDFError(pdfErrBadData, "Missing or bad BitsPerComponent entry in image dictionary",
                   kSource, __LINE__);
   }
-}
-
-void PDFImages::Conversion::UseDefaultSpace(const PDFObj& colorSpaceResources) {
-  if (colorSpaceResources.GetType() != PDFObj::kDict) return;
-  const PDFObj space = PDFPageFilter::GetDefaultColorSpace(space_, colorSpaceResources);
-  if (!space.IsNull()) space_ = space;
 }
 
 void PDFImages::Conversion::Report() const {

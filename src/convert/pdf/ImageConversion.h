@@ -25,7 +25,6 @@ class PDFImages::Conversion {
   void ReadParameters();
   bool ReadJPX();
   void CheckParameters() const;
-  void UseDefaultSpace(const PDFObj& colorSpaceResources);
   void Report() const;
   void Request();
 

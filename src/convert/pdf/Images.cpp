@@ -3,19 +3,18 @@
 #include <algorithm>
 
 #include "convert/pdf/ImageConversion.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/Resources.h"
 
 PDFObj PDFImages::Convert(const PDFObj& image, const PDFGraphicState& state,
                           const PDFObj& colorSpaceResources) {
   if (image.DictGet("ImageMask"_pdf).IsBoolValue(true)) return image;
   const PDFAtom intent = image.DictGetName("Intent"_pdf, state.GetRenderingIntent());
-  const BVString meaning = processor_.IsOptionSet("DuplicateImages") ? intent.CStr() : "";
-  PDFObjectResults& results = processor_.GetResults();
-  const PDFObj known = results.Find(image, meaning);
-  if (!known.IsNull()) return known;
-  const PDFObj result = ConvertNew(image, state, colorSpaceResources, Conversion::kObject);
-  results.Set(image, meaning, result);
-  return result;
+  const BVString meaning = processor_.GetColorSpaces().DescribeUse(image, "DuplicateImages", intent,
+                                                                   colorSpaceResources);
+  return processor_.ConvertOnce(image, meaning, [&] {
+    return ConvertNew(image, state, colorSpaceResources, Conversion::kObject);
+  });
 }
 
 PDFObj PDFImages::ConvertInline(const PDFObj& image, const PDFGraphicState& state,
@@ -30,15 +29,10 @@ PDFObj PDFImages::ConvertNew(const PDFObj& image, const PDFGraphicState& state,
   try {
     return Conversion(*this, image, state, Conversion::Kind{kind}).Run(colorSpaceResources);
   } catch (const BVError& error) {
-    if (error.GetCode() != BVError::PDFError) throw;
+    if (!IsPDFDamage(error)) throw;
     *damage_ = true;
     return image;
   }
-}
-
-void PDFImages::Clear() {
-  palettes_.RemoveAll();
-  ownMasks_.clear();
 }
 
 PDFObj PDFImages::GetPalette(const Palette& wanted) {

@@ -21,10 +21,8 @@ class PDFImages {
   // others keep their samples.
   PDFObj ConvertInline(const PDFObj& image, const PDFGraphicState& state,
                        const PDFObj& colorSpaceResources, bool isDecoded);
-  void Clear();  // at the end of the document
-  // Whether an image could not be read as a whole, since this was asked last. Most are read when
-  // the document is saved.
-  bool TakeDamage() { return damage_->exchange(false); }
+  // Whether an image could not be read as a whole. Most are read when the document is saved.
+  bool HasDamage() const { return *damage_; }
 
  private:
   class Conversion;

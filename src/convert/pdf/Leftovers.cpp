@@ -1,19 +1,28 @@
 #include "convert/pdf/Leftovers.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "color/space/Colors.h"
 #include "convert/pdf/SpotColors.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/Resources.h"
 
 namespace {
 
-constexpr i32 kMaxDepth = 8;  // of forms within each other
+constexpr i32 kMaxDepth = 8;  // of resources within each other
+// Forms that paint forms. Deeper ones are left out.
+constexpr i32 kMaxFormDepth = 100;
+constexpr i32 kMaxCount = 1000000000;  // forms may paint each other again and again
 constexpr char kNotConverted[] = "ColorsNotConverted";
 
 std::string GetTypeText(u32 type) {
   return BVColors::GetTypeName(type).CStr();
+}
+
+void Add(i32& sum, i32 count) {
+  sum = std::min(sum + count, kMaxCount);
 }
 
 bool ChangesTones(PDFDoc& doc, const PDFObj& state) {
@@ -41,8 +50,9 @@ class PDFLeftovers::Scan : public PDFPageFilter {
   }
   void ElementAdded() override {
     const PDFElementList& elements = elements_;
-    if (!isShape_)
+    if (!isShape_) {
       owner_.Count(*elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true), counts_);
+    }
     elements_.RemoveElements(0, elements.GetCount());
   }
 
@@ -71,13 +81,13 @@ u32 PDFLeftovers::GetForeignType(const PDFObj& space) {
 
 void PDFLeftovers::Count(const PDFPaintElement& element, Counts& counts) {
   if (element.IsForm()) {
-    for (const auto& [type, count] : CountContent(element.GetObject())) counts[type] += count;
+    for (const auto& [type, count] : CountContent(element.GetObject())) Add(counts[type], count);
     return;
   }
   for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
     const u32 type = GetForeignType(element.GetPaintColorSpace(side));
     if (!type) continue;
-    ++counts[type];
+    Add(counts[type], 1);
     return;
   }
 }
@@ -85,19 +95,19 @@ void PDFLeftovers::Count(const PDFPaintElement& element, Counts& counts) {
 const PDFLeftovers::Counts& PDFLeftovers::CountContent(const PDFObj& stream) {
   const auto [place, isNew] = contents_.try_emplace(stream.GetObjNum());
   Counts& counts = place->second;
-  if (!isNew) return counts;  // also of a form that paints itself
-  const BVErrorProbe probe;
-  try {
+  if (!isNew || depth_ == kMaxFormDepth) return counts;  // also of a form that paints itself
+  ++depth_;
+  TryPDFEntry([&] {
     Scan(stream, *this, counts).Run(stream.OpenStream(PDFStream::kDecoded).Get(), nullptr);
-  } catch (const BVError& error) {
-    if (error.GetCode() == BVError::Cancel) throw;
-  }
+  });
+  --depth_;
   return counts;
 }
 
 void PDFLeftovers::AddCounts(i32 page, const Counts& counts, const char* reason) {
-  for (const auto& [type, count] : counts)
-    kept_[{page, GetTypeText(type) + ", " + reason}] += count;
+  for (const auto& [type, count] : counts) {
+    Add(kept_[{page, GetTypeText(type) + ", " + reason}], count);
+  }
 }
 
 void PDFLeftovers::AddLine(i32 page, const std::string& text, const char* warning) {
@@ -197,12 +207,4 @@ void PDFLeftovers::LookAtGlyphs(const PDFObj& font, i32 number) {
       AddCounts(number, CountContent(glyph), "glyphs of a font");
     }
   }
-}
-
-void PDFLeftovers::Clear() {
-  dstType_ = 0;
-  kept_.clear();
-  lines_.clear();
-  contents_.clear();
-  seen_.clear();
 }

@@ -21,7 +21,6 @@ class PDFLeftovers {
   void AddGroup(const PDFObj& oldSpace, const PDFObj& newSpace);
   // Looks at what no conversion touches, and writes the list and its warnings.
   void Report(const BVArray<PDFObj>& pages);
-  void Clear();  // at the end of the document
 
  private:
   class Scan;
@@ -39,6 +38,7 @@ class PDFLeftovers {
 
   PDFColorProcessor& processor_;
   u32 dstType_ = 0;
+  i32 depth_ = 0;                                    // of the forms that are being counted
   std::map<std::pair<i32, std::string>, i32> kept_;  // objects, by their pages and what they are
   std::map<std::pair<i32, std::string>, const char*> lines_;  // with their warnings
   std::unordered_map<u32, Counts> contents_;                  // by the numbers of streams

@@ -37,4 +37,19 @@ TEST_F(Leftovers, ThePagesAreNamed) {
   EXPECT_EQ(GetList("PagesToCheck"), "");
 }
 
+// Forms that paint the next one twice, or go deeper than any stack.
+TEST_F(Leftovers, FormsOfStrangers) {
+  for (const int depth : {40, 20000}) {
+    std::vector<std::string> objects = {"<</Type/Annot/AP<</N 6 0 R>>>>"};
+    for (int i = 0; i < depth; ++i) {
+      const std::string next = std::to_string(i + 7);
+      objects.push_back(MakeFormObject("/Resources<</XObject<</F " + next + " 0 R>>>>",
+                                       "1 0 0 rg 1 1 1 1 re f /F Do /F Do"));
+    }
+    report_.Clear();
+    Convert("n", "/Annots[5 0 R]", objects);
+    EXPECT_EQ(GetList("PagesToCheck"), "Page 1: 1000000000 in RGB, annotations");
+  }
+}
+
 }  // namespace

@@ -1,5 +1,6 @@
 // Files refer to objects that they lack, or that no program can read. Viewers show the rest, and so
 // must a conversion: here every object of a rich document is taken away, one after the other.
+#include <cstring>
 #include <set>
 
 #include "convert/pdf/Conversion_test.h"
@@ -105,6 +106,35 @@ bool IsConverted(const std::string& content, int number) {
   const std::string side = std::to_string(number) + " ";
   const size_t place = content.find(side + side + side + side + "re");
   return place != std::string::npos && content.find("k", content.rfind("f", place) + 1) < place;
+}
+
+TEST_F(MissingObjects, OddEntriesCostNoMoreThanTheirObject) {
+  const struct {
+    size_t number;
+    const char *entry, *odd;
+  } cases[] = {
+      {3, "/Type/Page", "/Type/Sheet"},
+      {3, "/Parent 2 0 R", "/Parent 5"},
+      {26, "/Alternate 27 0 R", "/Alternate 25 0 R"},
+      {32, "/FunctionType 3", "/FunctionType 7"},
+      {34, "/PatternType 1", "/PatternType/Tiles"},
+      {35, "/PatternType 2", "/PatternType[2]"},
+      {68, "/FunctionType 2", "/FunctionType 7"},
+  };
+  for (const auto& c : cases) {
+    std::vector<std::string> objects = kObjects;
+    std::string& object = objects[c.number - 1];
+    ASSERT_NE(object.find(c.entry), std::string::npos) << c.entry;
+    object.replace(object.find(c.entry), std::strlen(c.entry), c.odd);
+    // What it would inherit from a parent that it does not have.
+    objects[2].insert(2, "/Resources 10 0 R/MediaBox 53 0 R");
+    try {
+      ConvertFile(MakePDF(objects), {});
+      EXPECT_TRUE(IsConverted(GetContent(), 1) && IsConverted(GetContent(), 7)) << c.odd;
+    } catch (const BVError& error) {
+      ADD_FAILURE() << c.odd << " " << error.GetText() << " " << error.GetMessage();
+    }
+  }
 }
 
 TEST_F(MissingObjects, TheRestOfThePageIsConverted) {

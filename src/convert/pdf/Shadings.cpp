@@ -18,27 +18,11 @@ enum ShadingType : i32 {
 enum PatternType : i32 { kTiling = 1, kShaded = 2 };
 constexpr i32 kColoredTiles = 1;
 
-PDFObj GetSourceSpace(const PDFObj& shading, const PDFColorUse& use) {
-  const PDFObj space = shading.DictGet("ColorSpace"_pdf);
-  const PDFObj standsForIt =
-      space.GetType() == PDFObj::kName && use.colorSpaces.GetType() == PDFObj::kDict
-          ? PDFPageFilter::GetDefaultColorSpace(space, use.colorSpaces)
-          : PDFObj();
-  return standsForIt.IsNull() ? space : standsForIt;
-}
-
 }  // namespace
 
 BVString PDFShadings::GetMeaning(const PDFColorUse& use, const PDFObj& shading) const {
-  BVString meaning = processor_.IsOptionSet("DuplicatePatterns") ? use.intent.CStr() : "";
-  const PDFObj::Type kind = shading.GetType();
-  if (kind != PDFObj::kDict && kind != PDFObj::kStream) return meaning;
-  const PDFObj space = GetSourceSpace(shading, use);
-  if (!PDFObj::IsSame(space, shading.DictGet("ColorSpace"_pdf))) {
-    meaning += " in " + (space.IsRef() ? BVString().FromInt64(space.GetObjNum())
-                                       : processor_.GetDoc()->ObjectToString(space));
-  }
-  return meaning;
+  return processor_.GetColorSpaces().DescribeUse(shading, "DuplicatePatterns", use.intent,
+                                                 use.colorSpaces);
 }
 
 PDFObj PDFShadings::Copy(const PDFObj& original) const {
@@ -46,18 +30,13 @@ PDFObj PDFShadings::Copy(const PDFObj& original) const {
 }
 
 PDFObj PDFShadings::Convert(const PDFObj& original, const PDFColorUse& use) {
-  PDFObjectResults& results = processor_.GetResults();
-  const BVString meaning = GetMeaning(use, original);
-  const PDFObj known = results.Find(original, meaning);
-  if (!known.IsNull()) return known;
-  PDFObj result = original;
-  processor_.PassOverDamage(original, [&] { result = ConvertCopy(Copy(original), use); });
-  results.Set(original, meaning, result);
-  return result;
+  return processor_.ConvertOnce(original, GetMeaning(use, original),
+                                [&] { return ConvertCopy(Copy(original), use); });
 }
 
 PDFObj PDFShadings::ConvertCopy(const PDFObj& shading, const PDFColorUse& use) {
-  const PDFObj oldSpace = GetSourceSpace(shading, use);
+  const PDFObj oldSpace =
+      PDFColorSpaces::GetMeantSpace(shading.DictGet("ColorSpace"_pdf), use.colorSpaces);
   const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(oldSpace, use);
   const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
   if (processor_.GetReport() && processor_.GetOptions().GetInt("ReportDetails") > 0) {
@@ -101,20 +80,21 @@ void PDFShadings::ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
 PDFObj PDFShadings::ConvertPattern(const PDFObj& original, const PDFColorUse& use) {
   const PDFObj::Type kind = original.GetType();
   if (kind != PDFObj::kDict && kind != PDFObj::kStream) return original;
-  const i32 type = original.DictGetInt("PatternType"_pdf, 0);
   const BVString meaning = GetMeaning(use, original.DictGet("Shading"_pdf));
-  if (type == kTiling && original.DictGetInt("PaintType"_pdf, 0) == kColoredTiles) {
-    // A cell is a form of its own; the colour of other tiles comes from whoever paints them.
-    PDFGraphicState state;
-    state.SetRenderingIntent(use.intent);
-    return processor_.ProcessForm(original, state, nullptr,
-                                  [&meaning](const PDFObj&) { return meaning; });
+  if (original.DictGet("PatternType"_pdf).IsIntValue(kShaded)) {
+    return processor_.ConvertOnce(original, meaning,
+                                  [&] { return ConvertShadedPattern(Copy(original), use); });
   }
-  if (type != kShaded) return original;
-  const PDFObj known = processor_.GetResults().Find(original, meaning);
-  if (!known.IsNull()) return known;
-  const PDFObj pattern = Copy(original);
-  processor_.GetResults().Set(original, meaning, pattern);
+  const bool isForm = original.DictGet("PatternType"_pdf).IsIntValue(kTiling) &&
+                      original.DictGet("PaintType"_pdf).IsIntValue(kColoredTiles);
+  if (!isForm) return original;  // the colour of other tiles comes from whoever paints them
+  PDFGraphicState state;
+  state.SetRenderingIntent(use.intent);
+  return processor_.ProcessForm(original, state, nullptr,
+                                [&meaning](const PDFObj&) { return meaning; });
+}
+
+PDFObj PDFShadings::ConvertShadedPattern(const PDFObj& pattern, const PDFColorUse& use) {
   PDFColorUse own = use;
   const PDFObj state = pattern.DictGet("ExtGState"_pdf);
   if (state.GetType() == PDFObj::kDict) own.intent = state.DictGetName("RI"_pdf, use.intent);

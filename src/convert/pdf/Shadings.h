@@ -13,10 +13,10 @@ class PDFShadings {
   // What takes the place of the shading or pattern, which stays as it is.
   PDFObj Convert(const PDFObj& shading, const PDFColorUse& use);
   PDFObj ConvertPattern(const PDFObj& pattern, const PDFColorUse& use);
-  void Clear() { functions_.Clear(); }  // at the end of the document
 
  private:
   BVString GetMeaning(const PDFColorUse& use, const PDFObj& shading) const;
+  PDFObj ConvertShadedPattern(const PDFObj& pattern, const PDFColorUse& use);
   PDFObj Copy(const PDFObj& original) const;
   PDFObj ConvertCopy(const PDFObj& shading, const PDFColorUse& use);
   void ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,

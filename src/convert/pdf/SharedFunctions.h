@@ -11,7 +11,6 @@ class PDFSharedFunctions {
  public:
   // An equal function that came before, or this one. An array of functions gets shared ones.
   PDFObj Share(const PDFObj& function);
-  void Clear() { functions_.clear(); }  // at the end of the document
 
  private:
   std::map<std::array<u8, 16>, PDFObj> functions_;  // by digests of all that they hold

@@ -22,6 +22,7 @@ class OpenProcessor : public PDFColorProcessor {
     doc_ = BVNew<PDFDoc>();
     doc_->SetRoot(doc_->AddObject(doc_->ParseString("<</Type/Catalog/Pages<</Kids[]/Count 0>>>>")));
   }
+  using PDFColorProcessor::BeginDocument;
 };
 
 class SpotColors : public testing::Test {
@@ -193,7 +194,7 @@ class SpotConversion : public SpotColors {
   }
   // From the press to another one.
   void ConvertToOtherPress(const char* path = "/usr/share/color/icc/ghostscript/ps_cmyk.icc") {
-    processor_.GetColorSpaces().Clear();
+    processor_.BeginDocument();  // forgets what colours became
     matcher_.settings.dstProfile = Read(BVFileSpec(path));
     for (const u32 use : {kUseImage, kUseVector}) {
       for (const u32 type : {kColorCMYK, kColorGray}) {

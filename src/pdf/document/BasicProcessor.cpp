@@ -1,6 +1,7 @@
 #include "pdf/document/BasicProcessor.h"
 
 #include "base/settings/ReportWarning.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/HiddenPages.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
@@ -62,9 +63,9 @@ void PDFBasicProcessor::PassOverDamage(const PDFObj& object,
     const BVErrorProbe probe;
     step();
   } catch (const BVError& error) {
-    const i32 code = error.GetCode();
-    if (code != BVError::PDFError && code != BVError::IndexError) throw;
-    ReportDamage(BVString("not converted: ") + error.GetMessage(), object);
+    if (!IsPDFDamage(error)) throw;
+    const BVString what = *error.GetMessage() ? error.GetMessage() : error.GetCodeName();
+    ReportDamage("not converted: " + what, object);
   }
 }
 
@@ -156,6 +157,30 @@ PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& original, const PDFGraphicSt
     ThrowPDFError(pdfSynErrSyntax, "Forms are nested too deep", kSource, __LINE__);
   }
   if (filter) GiveResources(original, filter->GetContentObject());
+  const PDFObj result =
+      ConvertOrKeep(original, [&] { return RewriteForm(original, state, filter); });
+  results_.Set(original, ask(result), result);
+  return result;
+}
+
+PDFObj PDFBasicProcessor::ConvertOnce(const PDFObj& original, const BVString& meaning,
+                                      const std::function<PDFObj()>& convert) {
+  const PDFObj known = results_.Find(original, meaning);
+  if (!known.IsNull()) return known;
+  const PDFObj result = ConvertOrKeep(original, convert);
+  results_.Set(original, meaning, result);
+  return result;
+}
+
+PDFObj PDFBasicProcessor::ConvertOrKeep(const PDFObj& original,
+                                        const std::function<PDFObj()>& convert) const {
+  PDFObj result = original;
+  PassOverDamage(original, [&] { result = convert(); });
+  return result;
+}
+
+PDFObj PDFBasicProcessor::RewriteForm(const PDFObj& original, const PDFGraphicState& state,
+                                      PDFPageFilter* filter) {
   const PDFObj form = doc_->Duplicate(original);
   form.DictRemove("_BV_VALUES"_pdf);
   struct Opening {
@@ -170,7 +195,6 @@ PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& original, const PDFGraphicSt
   ProcessSoftMasks(form);
   RemovePieceInfo(form);
   Touch(form);
-  results_.Set(original, ask(result), result);
   return result;
 }
 

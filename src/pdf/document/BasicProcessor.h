@@ -37,7 +37,9 @@ class PDFBasicProcessor : public PDFProcessor {
   using GetMeaning = std::function<BVString(const PDFObj& result)>;
   PDFObj ProcessForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter,
                      const GetMeaning& getMeaning = nullptr);
-  PDFObjectResults& GetResults() { return results_; }
+  // The same for other objects, by their meaning in the place that paints them.
+  PDFObj ConvertOnce(const PDFObj& original, const BVString& meaning,
+                     const std::function<PDFObj()>& convert);
   // A form without resources uses those of whoever draws it. Here it gets them, as they are now.
   static void GiveResources(const PDFObj& form, const PDFObj& drawer);
 
@@ -82,6 +84,8 @@ class PDFBasicProcessor : public PDFProcessor {
   BVArray<PDFObj> pages_;  // as the document began
 
  private:
+  PDFObj ConvertOrKeep(const PDFObj& original, const std::function<PDFObj()>& convert) const;
+  PDFObj RewriteForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter);
   void Touch(const PDFObj& holder);
   void SetReportValue(const char* key, const BVString& value);
   void RemoveTreeResources();

@@ -87,10 +87,8 @@ void PDFBasicProcessor::RemoveTreeResources() {
   const PDFPageRange range = GetPageRange();
   for (i32 i = 0; i < pages_.GetCount(); ++i) {
     const PDFObj page = pages_.GetAt(i);
-    if (page.GetType() != PDFObj::kDict || !page.DictHas("Contents"_pdf) ||
-        range.IsRemoved(i + 1, pages_.GetCount())) {
-      continue;
-    }
+    if (page.GetType() != PDFObj::kDict || range.IsRemoved(i + 1, pages_.GetCount())) continue;
+    if (!page.DictHas("Contents"_pdf) && !page.DictHas("Annots"_pdf)) continue;
     const PDFObj holder = FindInheritingPDFNode(page, "Resources"_pdf);
     if (!holder.IsNull()) needed.insert(holder.AsDict());
   }

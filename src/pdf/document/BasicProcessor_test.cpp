@@ -154,9 +154,13 @@ TEST(PDFBasicProcessor, FormsOnceOrOnceForEachIntent) {
       }
     }
     PDFObj ConvertForm(const PDFObj& form, const PDFGraphicState&, PDFPageFilter*) override {
+      ++tries;
+      if (isDamaged) BVRaise(BVError::PDFError, "Painter", __LINE__);
       return doc_->CopyObject(form, true);
     }
     std::set<u32> forms;
+    bool isDamaged = false;
+    int tries = 0;
   };
   for (const bool duplicate : {false, true}) {
     Painter painter;
@@ -164,6 +168,11 @@ TEST(PDFBasicProcessor, FormsOnceOrOnceForEachIntent) {
     Process(painter, MakePDF(kThreePages));
     EXPECT_EQ(painter.forms.size(), duplicate ? 2u : 1u);
   }
+  Painter painter;
+  painter.isDamaged = true;
+  Process(painter, MakePDF(kThreePages));
+  EXPECT_EQ(painter.forms, std::set<u32>{6});
+  EXPECT_EQ(painter.tries, 1);
 }
 
 TEST(PDFBasicProcessor, EndsAfterAnErrorToo) {
@@ -257,6 +266,14 @@ TEST(PDFBasicProcessor, ResourcesThatNobodyInheritsGo) {
     const PDFObj tree = doc.GetRoot().DictGet("Pages"_pdf);
     EXPECT_EQ(tree.DictHas("Resources"_pdf), range == std::string("1")) << range;
   }
+  // A page without contents may have annotations that need them.
+  std::vector<std::string> objects = kThreePages;
+  objects[2] = "<</Type/Page/Parent 2 0 R/Annots[]>>";
+  Owner walker;
+  walker.finishes = true;
+  PDFDoc doc;
+  doc.Open(MakeInput(Process(walker, MakePDF(objects))));
+  EXPECT_TRUE(doc.GetRoot().DictGet("Pages"_pdf).DictHas("Resources"_pdf));
 }
 
 TEST(PDFBasicProcessor, HowStreamsArePacked) {

@@ -65,7 +65,11 @@ TEST(PDFRewrittenContent, FormsInFormsHaveAnEnd) {
         MakeStreamObject("/Subtype/Form/Resources<</XObject<</F " + next + " 0 R>>>>", "/F Do"));
   }
   CopyProcessor processor;
-  EXPECT_ERROR(BVError::PDFError, Process(processor, MakePDF(objects)));
+  BVReport report;
+  processor.SetReport(&report);
+  Process(processor, MakePDF(objects));
+  ASSERT_EQ(report.GetListCount("Damage"), 1);
+  EXPECT_GE(report.GetListValue("Damage", 0).Find("nested too deep"), 0);
 }
 
 // The judges are qpdf and poppler.

@@ -5,6 +5,16 @@
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
 
+// Whether an error tells of damaged data. All others end the job: those about its settings, and
+// whatever number a host stops it with.
+inline bool IsPDFDamage(const BVError& error) {
+  for (const i32 code : {BVError::PDFError, BVError::IndexError, BVError::PtrInvalid,
+                         BVError::FormatErr, BVError::DecodeErr, BVError::DimMismatch}) {
+    if (error.GetCode() == code) return true;
+  }
+  return false;
+}
+
 // Whether the step came to its end.
 template <class Step>
 bool TryPDFEntry(const Step& step) {

@@ -35,7 +35,7 @@ class TreeWalk {
       if (kid.GetType() != PDFObj::kDict) return true;
       if (IsPage(kid)) {
         // Whoever meets the page from now on can tell it from a form.
-        if (kid.DictGet("Type"_pdf).IsNull()) kid.DictSet("Type"_pdf, "Page"_pdf);
+        if (!kid.DictGet("Type"_pdf).IsName("Page"_pdf)) kid.DictSet("Type"_pdf, "Page"_pdf);
         return visit(kid);
       }
       VisitPages(kid, visit);

@@ -17,21 +17,16 @@ bool HasDict(const PDFObj& object) {
 
 PDFObj FindInheritingPDFNode(const PDFObj& node, PDFAtom key) {
   PDFObj current = node;
-  for (i32 step = 0; step < kPDFMaxPageTreeDepth && !current.IsNull(); ++step) {
-    if (!current.DictGet(key).IsNull()) return current;
+  for (i32 step = 0; step < kPDFMaxPageTreeDepth && HasDict(current); ++step) {
+    const PDFObj::Type type = current.DictGet(key).GetType();
+    if (key == "Resources"_pdf ? type == PDFObj::kDict : type != PDFObj::kNull) return current;
     current = PDFObj(current.DictGet("Parent"_pdf));
   }
   return PDFObj();
 }
 
 PDFObj GetInheritedResources(const PDFObj& holder) {
-  PDFObj current = holder;
-  for (i32 step = 0; step < kPDFMaxPageTreeDepth && !current.IsNull(); ++step) {
-    const PDFObj resources = current.DictGet("Resources"_pdf);
-    if (resources.GetType() == PDFObj::kDict) return resources;
-    current = PDFObj(current.DictGet("Parent"_pdf));
-  }
-  return PDFObj();
+  return FindInheritingPDFNode(holder, "Resources"_pdf).DictGet("Resources"_pdf);
 }
 
 PDFObj GetPDFResourceCategory(const PDFObj& holder, PDFAtom category, bool create) {

@@ -9,8 +9,9 @@
 inline constexpr i32 kPDFMaxPageTreeDepth = 500;
 
 // The node itself, or the nearest one above it, that has the entry; null when there is none.
+// "Resources" that are no dictionary do not count.
 PDFObj FindInheritingPDFNode(const PDFObj& node, PDFAtom key);
-// The nearest "Resources" that are a dictionary. Forms have no parent, and only their own ones.
+// The nearest "Resources". Forms have no parent, and only their own ones.
 PDFObj GetInheritedResources(const PDFObj& holder);
 // The fonts, images and so on, by their names. With `create` a missing dictionary is made, where
 // the resources are: other pages that inherit them see it too.
