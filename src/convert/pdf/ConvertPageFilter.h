@@ -171,6 +171,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   bool OverprintsInks(i32 side);
   void EmitObjectOverprint(bool becomesInks);
   void WriteHiddenText(const PDFPaintElement& element);
+  void RenewStateAfterText();
   void EmitTextColors(const PDFPaintElement& element);
   bool IsInheritedColor(i32 side, const PDFGraphicState& state) const;
   void NoteOverprintUse(i32 side);
@@ -181,7 +182,9 @@ class PDFConvertPageFilter : public PDFPageFilter {
   const Options options_;
   BVArray<PDFAtom> openLayers_;  // begun in the output, the innermost last
   Written written_;
-  BVArray<Written> savedWritten_;        // by "q"
+  BVArray<Written> savedWritten_;  // by "q"
+  Written writtenBeforeText_;
+  bool textClips_ = false;               // in the present text object
   BVPtr<SideColor> drawnColors_[2];      // with which the form begins that is being converted
   i32 inherited_ = 0;                    // what this form makes of such colours
   PDFGraphicState drawnState_{nullptr};  // with which a form begins

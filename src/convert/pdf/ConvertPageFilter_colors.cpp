@@ -43,7 +43,8 @@ bool PDFConvertPageFilter::SideColor::IsFor(const PDFGraphicState& state, i32 si
          use.blackPoint == state.GetBlackPointCompensation();
 }
 
-// The initial colours of a page have nobody who sets them.
+// The initial colours of a page have nobody who sets them. For those of a tile viewers take other
+// ones than the standard, so that it must name all that it paints with.
 void PDFConvertPageFilter::BeginColors() {
   PDFConvertPageFilter* const drawer =
       GetContentKind() == kForm ? BVCast<PDFConvertPageFilter>(parent_) : nullptr;
@@ -53,7 +54,7 @@ void PDFConvertPageFilter::BeginColors() {
     written_.inherits[side] = drawer;
     if (drawer) {
       written_.colors[side] = drawer->drawnColors_[side];
-    } else {
+    } else if (GetContentKind() == kPage) {
       written_.colors[side] = BVNew<SideColor>();
       written_.colors[side]->result.space = state_.GetColorSpace(side);
       written_.colors[side]->result.values = state_.GetColorValues(side);
@@ -298,6 +299,22 @@ void PDFConvertPageFilter::SelectOwnState(const BVString& name,
   }
   WriteOperands({PDFObj(UseResource("ExtGState"_pdf, atom, state, "gs"))});
   WriteOperator("gs"_pdf);
+}
+
+// Ghostscript forgets what was set in text that clips.
+void PDFConvertPageFilter::RenewStateAfterText() {
+  if (!textClips_) return;
+  textClips_ = false;
+  const Written inText = written_;
+  for (const i32 side : {kFill, kStroke}) {
+    const BVPtr<SideColor>& before = writtenBeforeText_.colors[side];
+    BVPtr<SideColor>& color = written_.colors[side];
+    if (color && !(before && IsSameColor(before->result, color->result))) color = nullptr;
+    written_.overprint[side] = writtenBeforeText_.overprint[side];
+  }
+  written_.overprintMode = writtenBeforeText_.overprintMode;
+  WriteOverprint(inText.overprint[kFill], inText.overprint[kStroke]);
+  WriteOverprintMode(inText.overprintMode);
 }
 
 // Forms

@@ -166,6 +166,13 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
       written_ = savedWritten_.Last();
       savedWritten_.RemoveLast();
       break;
+    case PDFOperator::kBeginText:
+      writtenBeforeText_ = written_;
+      textClips_ = false;
+      break;
+    case PDFOperator::kEndText:
+      WritePlain(element);
+      return RenewStateAfterText();
     case PDFOperator::kExtGState:
       return SelectExtGState(element);
     case PDFOperator::kShading:
@@ -213,6 +220,7 @@ void PDFConvertPageFilter::SelectExtGState(const PDFElement& element) {
 void PDFConvertPageFilter::EmitTextColors(const PDFPaintElement& element) {
   const u32 mode = state_.GetTextRenderMode();  // 3 is invisible, 4 to 7 clip as well
   const u32 paints = mode & 3;
+  textClips_ = textClips_ || mode >= kPDFClippingText;
   // Others may draw a form where text is painted in another way.
   const bool mayDiffer = drawnState_ && drawnState_.GetTextRenderMode() == mode;
   const bool fills = paints == 0 || paints == 2 || mayDiffer;

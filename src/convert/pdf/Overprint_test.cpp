@@ -157,4 +157,23 @@ TEST_F(Overprint, BlendingThatSparesInksNeedsNone) {
   EXPECT_EQ(GetFormContent(5), "1 0 1 0 k 3 3 3 3 re f ");
 }
 
+// Ghostscript has the old colours again behind text that clips.
+TEST_F(Overprint, ColorsInClippingTextAreSetAgain) {
+  const std::string state = "/Resources<</ExtGState<</O<</op true/OPM 1>>>>>>";
+  const struct {
+    const char *content, *result;
+  } cases[] = {
+      {"/O gs 1 0 0 rg BT 4 Tr (a) Tj ET 1 1 1 1 re f",
+       "/O gs BT 4 Tr 0 1 1 0 k /BV.OPM0 gs (a) Tj ET /BV.OPM0 gs 0 1 1 0 k 1 1 1 1 re f "},
+      {"/O gs 1 0 0 rg BT 0 Tr (a) Tj ET 1 1 1 1 re f",
+       "/O gs BT 0 Tr 0 1 1 0 k /BV.OPM0 gs (a) Tj ET 1 1 1 1 re f "},
+      {"1 0 0 rg 1 1 1 1 re f BT 4 Tr (a) Tj ET 1 1 1 1 re f",
+       "0 1 1 0 k 1 1 1 1 re f BT 4 Tr (a) Tj ET 1 1 1 1 re f "},
+  };
+  for (const auto& c : cases) {
+    Convert(c.content, state, {}, {{"PreserveOverprint", "1"}});
+    EXPECT_EQ(GetContent(), c.result);
+  }
+}
+
 }  // namespace
