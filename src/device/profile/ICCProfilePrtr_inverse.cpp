@@ -155,16 +155,19 @@ BVMatrix MakePCSColors(const InverseTask& task) {
   return ConcatColumns(ConvertColors(kColorLab, surface), SelectPatches(grid, near));
 }
 
-ColorPairs SamplePCSSpace(const InverseTask& task, BVProgress* progress) {
-  BVPtr<BVTrafo> inverse = task.NewInverse(task.inks);
+ColorPairs SamplePCSSpace(const InverseTask& task, BVTrafo& inverse, BVProgress* progress) {
   ColorPairs pairs;
   pairs.colors = MakePCSColors(task);
   pairs.device = BVMatrix(1, pairs.colors.GetCols());
   pairs.RemoveNeutral();
-  BVTrafoList search{task.toMedium, BVNew<BVRealColorTrafo>(), task.reachable, inverse};
+  BVTrafoList search{task.toMedium, BVNew<BVRealColorTrafo>(), task.reachable,
+                     BVPtr<BVTrafo>(&inverse, false)};
   pairs.device = search.ApplyMatrix(pairs.colors, progress);
+  return pairs;
+}
 
-  // Grays are printed with as few inks as can be, and run smoothly.
+// Grays are printed with as few inks as can be, and run smoothly.
+ColorPairs SampleGrays(const InverseTask& task, BVPtr<BVTrafo> inverse) {
   const bool hasExtraInks = task.model->GetSrcDim() >= 5 && task.separation;
   if (hasExtraInks &&
       !(task.inks && task.inks->GetFlagByte() == BVMultiColorGeneration::kLinkTrafo)) {
@@ -187,6 +190,7 @@ ColorPairs SamplePCSSpace(const InverseTask& task, BVProgress* progress) {
   };
   const BVMatrix grays =
       MakeRampPatches(BVColors::GetLabWhite(), BVColors::GetLabBlack(), count, 0);
+  ColorPairs pairs;
   pairs.Add(grays, ApplyRamp(inverse.Get(), toLab(*task.toMedium, grays), kTolerance));
   if (task.isColorimetric) {
     BVVector paper =
@@ -234,36 +238,78 @@ class GridPlaces {
       : last_(gridSize - 1),
         curves_(BVNew<BVColorLinearization>(pcs)),
         inverse_(BVNew<BVColorLinearization>(pcs)) {
-    if (pcs == kColorXYZ) {
-      constexpr double kWhite = 0.75;
-      const double place = std::round(kWhite * last_) / last_;
-      for (i32 i = 0; i < 3 && place != kWhite; ++i) SetPoint(i, kWhite, place);
-      return;
-    }
     constexpr double kLeastBlack = 1;  // near enough to the first point
     if (blackL >= kLeastBlack) {
       // Below the black few points will do: all colours are much the same there.
       blackPoint_ = std::max(1, static_cast<i32>(blackL * 0.01 * last_ / 2));
       if (blackPoint_ >= gridSize - 2) blackPoint_ = 0;
     }
-    if (blackPoint_ > 0) SetPoint(0, blackL * 0.01, blackPoint_ / last_);
-    for (const i32 channel : {1, 2}) SetChromaCurve(channel, gridSize / 2 / last_);
+    if (pcs == kColorLab) {
+      SetLightnessCurve(blackPoint_ > 0 ? blackL * 0.01 : 0, blackPoint_ / last_);
+      for (const i32 channel : {1, 2}) SetChromaCurve(channel, gridSize / 2 / last_);
+    } else if (pcs == kColorXYZ) {
+      // Grays have the same place in all channels.
+      constexpr double kWhite = 0.75;
+      const BVVector gray = BVNormXYZToLinXYZTrafo().Apply(
+          BVXYZToNormXYZTrafo().Apply(BVVector(3, kColorLab, blackL, 0, 0)));
+      const Point white{kWhite, std::round(kWhite * last_) / last_};
+      const Point black{NormalizeColor(gray)[0], blackPoint_ / last_};
+      for (i32 i = 0; i < 3; ++i) {
+        if (blackPoint_ > 0) {
+          SetPoints(i, {black, white});
+        } else if (white.place != kWhite) {
+          SetPoints(i, {white});
+        }
+      }
+    }
   }
   const BVPtr<BVColorLinearization>& GetCurves() const { return curves_; }
   const BVPtr<BVColorLinearization>& GetInverse() const { return inverse_; }
-  i32 GetBlackPoint() const { return blackPoint_; }  // along L; 0 where it is not moved
+  i32 GetBlackPoint() const { return blackPoint_; }  // as a gray; 0 where it is not moved
 
  private:
-  // Straight around the point, so that the samples of a profile's curve lead there exactly.
-  void SetPoint(i32 channel, double value, double place) {
-    const double reach = std::min(0.005, 0.25 / last_);
-    SetCurve(channel, BVVector(4, 0, 0, value - reach, value + reach, 1),
-             BVVector(4, 0, 0, place - reach, place + reach, 1));
+  struct Point {
+    double value, place;
+  };
+
+  static constexpr i32 kPoints = 257;  // of a bent curve
+
+  // Curves are straight so far around a point, for the samples of a profile to lead there exactly.
+  double GetReach() const { return std::min(0.005, 0.25 / last_); }
+
+  void SetPoints(i32 channel, std::initializer_list<Point> points) {
+    const double reach = GetReach();
+    BVVector values(1), places(1);
+    const auto add = [&](double value, double place) {
+      values.InsertAt(values.GetDim(), value);
+      places.InsertAt(places.GetDim(), place);
+    };
+    for (const Point& point : points) {
+      add(point.value - reach, point.place - reach);
+      add(point.value + reach, point.place + reach);
+    }
+    add(1, 1);
+    SetCurve(channel, values, places);
+  }
+
+  // The points are closest above the black, and as far apart near white as without a curve.
+  void SetLightnessCurve(double black, double blackPlace) {
+    constexpr double kBend = 0.6;
+    const double reach = black > 0 ? GetReach() : 0;
+    const double slope = (1 + kBend) * (1 - blackPlace) / (1 - black);
+    BVVector values(kPoints + 2), places(kPoints + 2);  // the first are 0
+    values[1] = black - reach;
+    places[1] = blackPlace - reach * slope;
+    for (i32 i = 0; i < kPoints; ++i) {
+      const double light = i / (kPoints - 1.0), dark = 1 - light;
+      values[i + 2] = black + (1 - black) * light;
+      places[i + 2] = blackPlace + (1 - blackPlace) * light * (1 + kBend * dark * dark);
+    }
+    SetCurve(0, values, places);
   }
 
   void SetChromaCurve(i32 channel, double gray) {
     constexpr double kBend = 5;
-    constexpr i32 kPoints = 257;
     BVVector values(kPoints), places(kPoints);
     for (i32 i = 0; i < kPoints; ++i) {
       values[i] = i / (kPoints - 1.0);
@@ -342,7 +388,7 @@ void PinInputEntries(BVICCLutTag& tag, u32 pcs, bool hasLiftedBlack) {
 }
 
 // Where colours lie in the grid of a table, from 0 to 1.
-BVMatrix FindPlaces(const BVTrafoList& input, u32 pcs, bool hasLiftedBlack,
+BVMatrix CalcPlaces(const BVTrafoList& input, u32 pcs, bool hasLiftedBlack,
                     const BVMatrix& colors) {
   BVTrafoList way;
   if (hasLiftedBlack) way.Append(BVNew<BVZeroToICC4PerceptualBlackPointTrafo>());
@@ -355,8 +401,9 @@ BVMatrix FindPlaces(const BVTrafoList& input, u32 pcs, bool hasLiftedBlack,
 
 // Moves the values of the grid so that printed colours between its points come back as they were.
 // What a search found has other inks from place to place, and stays as it is.
-BVMatrix CorrectGrid(const BVMatrix& values, BVArray<i32> fixed, const InverseTask& task, u32 pcs,
-                     const BVTrafoList& input, bool hasLiftedBlack) {
+BVMatrix CorrectGrid(const BVMatrix& values, BVArray<i32> fixed, const InverseTask& task,
+                     const BVMatrix& grays, u32 pcs, const BVTrafoList& input,
+                     bool hasLiftedBlack) {
   if (!task.KnowsInks()) return values;
   constexpr i32 kSteps = 33;
   ColorPairs printed = SampleDeviceSpace(task, kSteps, nullptr);
@@ -364,9 +411,13 @@ BVMatrix CorrectGrid(const BVMatrix& values, BVArray<i32> fixed, const InverseTa
   if (task.forward.GetSrcDim() > 4 || pcs == kColorXYZ) {
     printed.RemoveNeutral();
     for (i32 i = 0; i < task.gridSize; ++i) fixed.Add(GetGrayPoint(pcs, task.gridSize, i));
+  } else {
+    constexpr i32 kWeight = 10;  // the eye sees more of them than of other colours
+    const BVMatrix colors = ConvertColors(kColorLab, task.forward.ApplyMatrix(grays));
+    for (i32 i = 0; i < kWeight; ++i) printed.Add(colors, grays);
   }
   return FitGridValues(task.gridSize, values,
-                       FindPlaces(input, pcs, hasLiftedBlack, printed.colors), printed.device,
+                       CalcPlaces(input, pcs, hasLiftedBlack, printed.colors), printed.device,
                        fixed);
 }
 
@@ -462,10 +513,14 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
 
   BVSubProgress part(progress, 0, 0.25);
   ColorPairs printed = SampleDeviceSpace(task, std::clamp(gridSize / 3, 3, 17), &part), all;
+  ColorPairs grays;
   if (type != kColorGray) {
     printed.RemoveNeutral();
     part.StepTo(0.75);
-    all = SamplePCSSpace(task, &part);
+    const BVPtr<BVTrafo> inverse = task.NewInverse(task.inks);
+    all = SamplePCSSpace(task, *inverse, &part);
+    grays = SampleGrays(task, inverse);
+    all.Add(grays.colors, grays.device);
   }
   all.Add(printed.colors, printed.device);
   // The profile's grid has its points between those of the fitted one. Corrections make up for
@@ -514,7 +569,7 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
       BVColors::GetWhite(type));
   const bool pinsBlack = darkest.GetDim() > 0 && (!isColorimetric || places.GetBlackPoint() > 0);
   for (i32 i = 0; i <= places.GetBlackPoint() && pinsBlack; ++i) pin(i, darkest);
-  values = CorrectGrid(values, fixed, task, pcs, stages.input, hasLiftedBlack);
+  values = CorrectGrid(values, fixed, task, grays.device, pcs, stages.input, hasLiftedBlack);
   for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
   chain.RemoveAll();
   chain.Append(grid);

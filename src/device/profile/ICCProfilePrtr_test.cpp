@@ -99,6 +99,23 @@ TEST(ICCProfilePrtr, DarkColorsComeBack) {
   }
 }
 
+// Also where black takes the place of all other inks in grays, and nowhere else.
+TEST(ICCProfilePrtr, GraysComeBack) {
+  TestPress press;
+  for (const char* name : {"GCR", "MaxK"}) {
+    const auto separation = NewColorSeparation(name, kFullInks, 0, 100, 300);
+    BVICCProfilePrtr profile;
+    profile.SetSeparation(separation.Get(), false);
+    profile.CalcPrtrTables(&press, {0, 17, 0, 0, 17, 0, 0});
+    const BVMatrix grays =
+        MakeRampPatches(BVColors::GetLabWhite(), BVVector(3, kColorLab, 25, 0, 0), 60, 0);
+    const BVMatrix printed = ToLab(*profile.GetForwardTrafo(kIntentRelative),
+                                   profile.GetInverseTrafo(kIntentRelative)->ApplyMatrix(grays));
+    const BVColorDifference difference(kDeltaE2000);
+    EXPECT_LT(difference.CalcDeltas(grays, printed).GetMean(), 0.25) << name;
+  }
+}
+
 TEST(ICCProfilePrtr, BlackIsThatOfTheSeparation) {
   TestPress press;
   for (const char* name : {"MinK", "GCR", "MaxK"}) {
@@ -228,7 +245,7 @@ TEST(ICCProfilePrtr, PaperAndSolidsWithAnyGrid) {
       const double lightness = profile.GetForwardTrafo(kIntentRelative)->Apply(darkest)[0];
       const BVVector black =
           profile.GetInverseTrafo(kIntentRelative)->Apply(BVVector(3, kColorLab, lightness, 0, 0));
-      EXPECT_LT(MaxDistance(black, darkest), pcs == kColorLab ? 0.02 : 0.5)
+      EXPECT_LT(MaxDistance(black, darkest), 0.02)
           << pcs << " " << size << ": " << black.ToText().CStr();
     }
   }
