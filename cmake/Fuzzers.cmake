@@ -1,6 +1,6 @@
 # Each file of fuzz/ tests one parser of outside files. With clang (preset asan) it becomes a fuzzer
-# that runs for a minute as a test; elsewhere a test that only reads its seeds, among them all files
-# that once broke the parser.
+# that runs for a minute as a test, the same way for the same source; elsewhere a test that only
+# reads its seeds, among them all files that once broke the parser.
 file(GLOB fuzz_sources CONFIGURE_DEPENDS fuzz/*.cpp)
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${fuzz_sources}) # for their seeds
 if(TINTORA_FUZZERS)
@@ -37,7 +37,7 @@ foreach(source IN LISTS fuzz_sources)
   if(TINTORA_FUZZERS)
     set(corpus ${CMAKE_BINARY_DIR}/corpus/${name})
     file(MAKE_DIRECTORY ${corpus} ${CMAKE_BINARY_DIR}/findings)
-    set(options -max_total_time=60 -timeout=20 -rss_limit_mb=2048
+    set(options -seed=1 -max_total_time=60 -timeout=20 -rss_limit_mb=2048
       -artifact_prefix=${CMAKE_BINARY_DIR}/findings/${name}- ${corpus})
   endif()
   add_test(NAME fuzz.${name} COMMAND fuzz_${name} ${options} ${seeds}
