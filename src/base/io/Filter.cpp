@@ -41,6 +41,16 @@ BVStream* BVFilter::NeedStream() {
   return stream_.GetOrNull();
 }
 
+void BVEncoder::SetStream(BVStream* stream, bool adopt) {
+  Reset();
+  BVFilter::SetStream(stream, adopt);
+}
+
+void BVEncoder::ReleaseStream() {
+  Reset();
+  BVFilter::ReleaseStream();
+}
+
 void BVProgressFilter::SetStream(BVStream* stream, bool adopt) {
   if (!stream) BVRaise(BVError::ArgErr, "ProgressFilter", __LINE__);
   BVNoFilter::SetStream(stream, adopt);

@@ -40,6 +40,16 @@ class BVFilter : public BVStream {
   bool finished_ = false;
 };
 
+// What encoders share: each stream gets the data that were written for it, and no others.
+class BVEncoder : public BVFilter {
+ public:
+  void SetStream(BVStream* stream, bool adopt = false) override;
+  void ReleaseStream() override;
+
+ protected:
+  virtual void Reset() = 0;  // forgets what waits, while the old stream is still there
+};
+
 // Lets everything through.
 class BVNoFilter : public BVFilter {
  public:

@@ -165,11 +165,6 @@ u64 ASCIIHexDecode::Read(void* buffer, u64 size) {
   return done;
 }
 
-void ASCIIHexEncode::SetStream(BVStream* stream, bool adopt) {
-  BVFilter::SetStream(stream, adopt);
-  lineLength_ = 0;
-}
-
 u64 ASCIIHexEncode::Write(const void* buffer, u64 size) {
   constexpr char kDigits[] = "0123456789abcdef";
   Output output(NeedStream());
@@ -230,12 +225,6 @@ u64 RunLengthDecode::Read(void* buffer, u64 size) {
   return done;
 }
 
-void RunLengthEncode::SetStream(BVStream* stream, bool adopt) {
-  BVFilter::SetStream(stream, adopt);
-  count_ = 0;
-  isRun_ = false;
-}
-
 // Writes the held bytes as one record and answers its length.
 u64 RunLengthEncode::Flush(u8* record) {
   const i32 count = count_;
@@ -273,11 +262,6 @@ u64 RunLengthEncode::Write(const void* buffer, u64 size) {
 void RunLengthEncode::FinishData() {
   u8 record[1 + sizeof held_];
   WriteBytes(NeedStream(), record, Flush(record));
-}
-
-void BVBase64Encode::SetStream(BVStream* stream, bool adopt) {
-  BVFilter::SetStream(stream, adopt);
-  lineLength_ = count_ = 0;
 }
 
 u64 BVBase64Encode::Write(const void* buffer, u64 size) {

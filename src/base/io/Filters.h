@@ -52,13 +52,13 @@ class ASCIIHexDecode : public BVByteDecoder {
 };
 
 // Lines of 80 digits, and the end mark ">".
-class ASCIIHexEncode : public BVFilter {
+class ASCIIHexEncode : public BVEncoder {
  public:
   BV_CLASS_NAME(ASCIIHexEncode, BVFilter)
-  void SetStream(BVStream* stream, bool adopt = false) override;
   u64 Write(const void* buffer, u64 size) override;
 
  protected:
+  void Reset() override { lineLength_ = 0; }
   void FinishData() override;
 
  private:
@@ -83,13 +83,16 @@ class RunLengthDecode : public BVByteDecoder {
 };
 
 // Writes no end mark: the packed data end where they end.
-class RunLengthEncode : public BVFilter {
+class RunLengthEncode : public BVEncoder {
  public:
   BV_CLASS_NAME(RunLengthEncode, BVFilter)
-  void SetStream(BVStream* stream, bool adopt = false) override;
   u64 Write(const void* buffer, u64 size) override;
 
  protected:
+  void Reset() override {
+    count_ = 0;
+    isRun_ = false;
+  }
   void FinishData() override;
 
  private:
@@ -101,13 +104,13 @@ class RunLengthEncode : public BVFilter {
 };
 
 // Lines of 80 characters; '=' pads the last group.
-class BVBase64Encode : public BVFilter {
+class BVBase64Encode : public BVEncoder {
  public:
   BV_CLASS_NAME(BVBase64Encode, BVFilter)
-  void SetStream(BVStream* stream, bool adopt = false) override;
   u64 Write(const void* buffer, u64 size) override;
 
  protected:
+  void Reset() override { lineLength_ = count_ = 0; }
   void FinishData() override;
 
  private:

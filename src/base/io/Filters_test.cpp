@@ -6,6 +6,7 @@
 #include <tiffio.h>
 
 #include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
 
 namespace {
 
@@ -145,10 +146,12 @@ TEST(Filters, RandomDataComeBack) {
   }
 }
 
+using RunLengthFiles = TestFolder;
+
 // The run-length packing is PackBits, so libtiff must read ours and we its.
-TEST(RunLength, IsThePackBitsOfTIFF) {
+TEST_F(RunLengthFiles, AreThePackBitsOfTIFF) {
   std::mt19937 random(2);
-  const string path = testing::TempDir() + "packbits.tif";
+  const string path = folder + "packbits.tif";
   constexpr u32 kRows = 40, kWidth = 500;
   string ours, packed(2 * kRows * kWidth, 0), read(kRows * kWidth, 0);
   const string data = MakeData(random, kRows * kWidth);
@@ -175,7 +178,6 @@ TEST(RunLength, IsThePackBitsOfTIFF) {
     }
     TIFFClose(file);
   }
-  std::remove(path.c_str());
 }
 
 // What follows encoded data in a stream belongs to somebody else.

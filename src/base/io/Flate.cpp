@@ -105,10 +105,10 @@ class IdleCompressor {
 }  // namespace
 
 FlateEncode::~FlateEncode() {
-  End();
+  FlateEncode::Reset();
 }
 
-void FlateEncode::End() {
+void FlateEncode::Reset() {
   pipe_ = nullptr;
   blocks_ = nullptr;
   if (zlib_) idleCompressor.Put(zlib_);
@@ -116,8 +116,7 @@ void FlateEncode::End() {
 }
 
 void FlateEncode::SetStream(BVStream* stream, bool adopt) {
-  End();
-  BVFilter::SetStream(stream, adopt);
+  BVEncoder::SetStream(stream, adopt);
   if (!stream) return;
   zlib_ = idleCompressor.Take();
   if (zlib_) {
@@ -135,11 +134,6 @@ void FlateEncode::SetStream(BVStream* stream, bool adopt) {
   output_.SetSizeUninitialized(kOutputSize);
   input_.SetSizeUninitialized(kWaitingSize);
   pending_ = 0;
-}
-
-void FlateEncode::ReleaseStream() {
-  End();
-  BVFilter::ReleaseStream();
 }
 
 void FlateEncode::UseSecondThread() {

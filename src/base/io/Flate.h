@@ -37,7 +37,7 @@ class FlateDecode : public BufferedDecoder {
 };
 
 // Long data are compressed on all cores.
-class FlateEncode : public BVFilter {
+class FlateEncode : public BVEncoder {
  public:
   BV_CLASS_NAME(FlateEncode, BVFilter)
 
@@ -49,10 +49,10 @@ class FlateEncode : public BVFilter {
   void UseSecondThread();
 
   void SetStream(BVStream* stream, bool adopt = false) override;
-  void ReleaseStream() override;
   u64 Write(const void* buffer, u64 size) override;
 
  protected:
+  void Reset() override;
   void FinishData() override;
 
  private:
@@ -62,7 +62,6 @@ class FlateEncode : public BVFilter {
   void HandOn(const u8* from, u64 size);
   void DeflateBytes(const u8* from, u64 size);
   void Deflate(i32 flush);
-  void End();
 
   z_stream_s* zlib_ = nullptr;
   BVArray<u8> input_, output_;

@@ -1,12 +1,11 @@
 #include "base/io/TinyXMLWriter.h"
 
-#include <cstdio>
 #include <gtest/gtest.h>
 #include <string>
 #include <tinyxml.h>
 
 #include "base/core/Error_test.h"
-#include "base/io/File.h"
+#include "base/platform/Platform_test.h"
 
 namespace {
 
@@ -110,8 +109,10 @@ TEST(XML, DepthIsLimited) {
   }
 }
 
+using XMLFiles = TestFolder;
+
 // The judge is libxml2: what we write, other programs must read.
-TEST(XML, OtherProgramsReadWhatWeWrite) {
+TEST_F(XMLFiles, OtherProgramsReadWhatWeWrite) {
   BVTinyXMLWriter xml;
   xml.AddDeclaration("1.0", "UTF-8", "");
   TiXmlElement* root = xml.NewRootElement("Root");
@@ -119,7 +120,7 @@ TEST(XML, OtherProgramsReadWhatWeWrite) {
   for (i32 i = 1; i < 256; ++i) all += static_cast<char>(i);
   xml.AddTextElement("A", all.c_str(), root);
   xml.SetAttribute("b", (all + "]]>&#x<b>").c_str(), root);
-  const string path = testing::TempDir() + "written.xml";
+  const string path = folder + "written.xml";
   xml.SaveFile(path.c_str());
   EXPECT_EQ(std::system(("xmllint --noout '" + path + "'").c_str()), 0);
 
@@ -127,18 +128,12 @@ TEST(XML, OtherProgramsReadWhatWeWrite) {
   read.LoadFile(path.c_str());
   EXPECT_EQ(read.GetFileName(), path.c_str());
   EXPECT_EQ(read.ToString(), xml.ToString());
-  std::remove(path.c_str());
 }
 
-TEST(XML, LineEndsOfFilesDontMatter) {
-  const string path = testing::TempDir() + "lines.xml";
-  BVFile file(BVFileSpec(path.c_str()), BVFile::kWrite);
-  file.PutText("<a>\r\n<b x='1\r\n2'/>\r\n</a>\r\n");
-  file.Close();
+TEST_F(XMLFiles, LineEndsDontMatter) {
   BVTinyXMLWriter xml;
-  xml.LoadFile(path.c_str());
+  xml.LoadFile(Put("lines.xml", "<a>\r\n<b x='1\r\n2'/>\r\n</a>\r\n").c_str());
   EXPECT_EQ(xml.GetAttribute(xml.FindElement(nullptr, "b", false), "x"), "1\n2");
-  std::remove(path.c_str());
 }
 
 }  // namespace

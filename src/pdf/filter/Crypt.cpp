@@ -93,12 +93,6 @@ AESEncode::AESEncode(const BVArray<u8>& key, const BVArray<u8>& startVector)
   CheckKey(AESSetEncryptKey(schedule_, key.GetData(), key.GetCount()));
 }
 
-void AESEncode::SetStream(BVStream* stream, bool adopt) {
-  BVFilter::SetStream(stream, adopt);
-  started_ = false;
-  filled_ = 0;
-}
-
 void AESEncode::Start() {
   if (!GetStream()) BVRaise(BVError::ArgErr, kSource, 35);
   if (started_) return;

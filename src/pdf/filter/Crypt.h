@@ -40,16 +40,19 @@ class AESDecode : public BufferedDecoder {
   BVArray<u8> data_;
 };
 
-class AESEncode : public BVFilter {
+class AESEncode : public BVEncoder {
  public:
   // The start vector is for tests: 16 bytes are taken as they are, otherwise each stream gets
   // random ones.
   explicit AESEncode(const BVArray<u8>& key, const BVArray<u8>& startVector = BVArray<u8>());
 
-  void SetStream(BVStream* stream, bool adopt = false) override;
   u64 Write(const void* buffer, u64 size) override;
 
  protected:
+  void Reset() override {
+    started_ = false;
+    filled_ = 0;
+  }
   void FinishData() override;
 
  private:

@@ -52,19 +52,9 @@ bool DCTDecode::Refill() {
 DCTEncode::DCTEncode() = default;
 DCTEncode::~DCTEncode() = default;
 
-void DCTEncode::Stop() {
+void DCTEncode::Reset() {
   encoder_ = nullptr;
   filled_ = 0;
-}
-
-void DCTEncode::SetStream(BVStream* stream, bool adopt) {
-  Stop();
-  BVFilter::SetStream(stream, adopt);
-}
-
-void DCTEncode::ReleaseStream() {
-  Stop();
-  BVFilter::ReleaseStream();
 }
 
 void DCTEncode::SetParameters(i32 width, i32 height, i32 components, u32 colorType, i32 quality) {

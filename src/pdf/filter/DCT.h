@@ -51,7 +51,7 @@ class DCTDecode : public BufferedDecoder {
 
 // The parameters have to be set before the first row. Finish ends the image; rows that are missing
 // then are error 19.
-class DCTEncode : public BVFilter {
+class DCTEncode : public BVEncoder {
  public:
   BV_CLASS_NAME(DCTEncode, BVFilter)
 
@@ -62,16 +62,14 @@ class DCTEncode : public BVFilter {
   // quality goes from 0 to 100.
   void SetParameters(i32 width, i32 height, i32 components, u32 colorType, i32 quality);
 
-  void SetStream(BVStream* stream, bool adopt = false) override;
-  void ReleaseStream() override;
   u64 Write(const void* buffer, u64 size) override;
 
  protected:
+  void Reset() override;
   void FinishData() override;
 
  private:
   void Start();
-  void Stop();
 
   std::unique_ptr<JPEGEncoder> encoder_;
   i32 width_ = 0, height_ = 0, components_ = 0, quality_ = 90;

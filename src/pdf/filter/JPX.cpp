@@ -62,16 +62,6 @@ void JPXEncode::SetParameters(i32 width, i32 height, i32 components, u32 colorTy
   colorType_ = colorType;
 }
 
-void JPXEncode::SetStream(BVStream* stream, bool adopt) {
-  samples_.FreeData();
-  BVFilter::SetStream(stream, adopt);
-}
-
-void JPXEncode::ReleaseStream() {
-  samples_.FreeData();
-  BVFilter::ReleaseStream();
-}
-
 u64 JPXEncode::Write(const void* buffer, u64 size) {
   if (width_ < 1 || height_ < 1 || components_ < 1 || components_ > 64) {
     BVRaise(BVError::ArgErr, "JPXDecode", __LINE__, "JPEG 2000 data need the size of the image");

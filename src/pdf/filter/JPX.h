@@ -41,18 +41,17 @@ class JPXDecode : public BufferedDecoder {
 // Takes 8-bit interleaved samples; Finish encodes them, in the way that the global option
 // "JPXOption" says ("rate=0.1": a tenth of the plain size; "mode=real": the transform with losses).
 // Images of less than 64 kB lose nothing. Rows that are missing then are error 42.
-class JPXEncode : public BVFilter {
+class JPXEncode : public BVEncoder {
  public:
   BV_CLASS_NAME(JPXEncode, BVFilter)
 
   // The colour type is 'RGB ', 'CMYK', 'GRAY' or 'Lab '. The quality has no effect.
   void SetParameters(i32 width, i32 height, i32 components, u32 colorType, i32 quality);
 
-  void SetStream(BVStream* stream, bool adopt = false) override;
-  void ReleaseStream() override;
   u64 Write(const void* buffer, u64 size) override;
 
  protected:
+  void Reset() override { samples_.FreeData(); }
   void FinishData() override;
 
  private:
