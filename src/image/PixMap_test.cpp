@@ -1,12 +1,12 @@
 #include "image/PixMap.h"
 
 #include <cmath>
-#include <cstdio>
 #include <cstring>
 #include <numeric>
 #include <vector>
 
 #include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
 #include "chart/model/ColorChart.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -254,19 +254,20 @@ TEST(PixMapTools, ComparesWithinARadius) {
   EXPECT_FALSE(BVComparePixMaps::Compare(a, b, 1, 255));
 }
 
-TEST(PixMapTools, ChartsBecomeImages) {
+using PixMapFiles = TestFolder;
+
+TEST_F(PixMapFiles, ChartsBecomeImages) {
   BVColorChart chart;
   BVMatrix colors(3, 10, kColorRGB);
   for (i32 i = 0; i < 10; ++i) colors.At(0, i) = 20 * i;
   chart.SetData(colors, BVColorChart::kReplaceClass);
-  const BVFileSpec file((testing::TempDir() + "chart_picture.ppm").c_str());
+  const BVFileSpec file((folder + "chart.ppm").c_str());
   chart.SaveFile(file);
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);
   image->Read(file);
   EXPECT_GE(image->GetWidth() * image->GetHeight(), 10);
   const i32 width = image->GetWidth();
   for (i32 i = 0; i < 10; ++i) EXPECT_EQ(image->GetPixel(i % width, i / width)[0], 20 * i);
-  std::remove(file.GetPath().CStr());
 }
 
 TEST(PixMapTools, FillsAnImageWithPatches) {

@@ -190,9 +190,8 @@ BVError BVError::GetLastError() {
 
 void BVError::SetLastError(const BVError& error) {
   LastError& shared = GetShared();
-  BVError copy(error);
   const BVSpinLock lock(&shared.guard);
-  shared.error = copy;
+  shared.error = error;
 }
 
 void BVRaise(i32 code, const char* source, i32 line, const char* text, u32 flags) {

@@ -312,7 +312,7 @@ std::string ResolveLinks(const std::string& path) {
     const ssize_t length = readlink(place.c_str(), next, sizeof next);
     if (length <= 0 || GetStatus(place, &status) == 0) return place;
     const std::string target(next, static_cast<size_t>(length));
-    place = target[0] == '/' ? target : place.substr(0, place.rfind('/') + 1) + target;
+    place = target[0] == '/' ? target : GetFolder(place) + target;
   }
   return path;
 }

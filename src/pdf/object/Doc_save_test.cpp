@@ -4,7 +4,6 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
-#include <unistd.h>
 
 #include "base/core/Error_test.h"
 #include "base/io/Filter.h"
@@ -227,10 +226,11 @@ TEST(PDFSave, UpdatesOfFilesWithXrefStreams) {
   }
 }
 
+using PDFSaveFiles = TestFolder;
+
 // The judge is qpdf, which warns of everything that the standard does not allow.
-TEST(PDFSave, OtherProgramsReadWhatWeWrite) {
+TEST_F(PDFSaveFiles, OtherProgramsReadWhatWeWrite) {
   std::ifstream encrypted(TINTORA_SOURCE_DIR "/tests/data/encrypted/aes-128.pdf", std::ios::binary);
-  const std::string path = testing::TempDir() + "saved" + std::to_string(getpid()) + ".pdf";
   for (const std::string& old : {MakePDF(kOnePage), MakePDFWithXrefStream(kOnePage),
                                  std::string(std::istreambuf_iterator<char>(encrypted), {})}) {
     for (const bool isUpdate : {false, true}) {
@@ -242,13 +242,10 @@ TEST(PDFSave, OtherProgramsReadWhatWeWrite) {
       page.SetChanged(true);
       doc.DeleteObject(doc.NewString(true, "gone"));
       const std::string saved = isUpdate ? Save(doc, PDFDoc::kIncremental, old) : Save(doc);
-      std::ofstream(path, std::ios::binary) << saved;
-      const std::string command = "qpdf --check '" + path + "' >'" + path + ".log' 2>&1";
+      const std::string command = "qpdf --check '" + Put("a.pdf", saved) + "' >/dev/null 2>&1";
       EXPECT_EQ(std::system(command.c_str()), 0) << saved;
     }
   }
-  std::remove(path.c_str());
-  std::remove((path + ".log").c_str());
 }
 
 TEST(PDFSave, StreamsKeepTheirDataAndGetTheirLength) {
@@ -304,9 +301,8 @@ TEST(PDFSave, ProfilesOfManyDocuments) {
 }
 
 // Pixels that a stream borrows from an image file are written into the document.
-TEST(PDFSave, ImagesInFilesOfTheirOwn) {
-  const std::string path = testing::TempDir() + "noted.ppm";
-  std::ofstream(path) << "P6 2 1 255\npixels";
+TEST_F(PDFSaveFiles, OfImagesBecomePartOfTheDocument) {
+  const std::string path = Put("noted.ppm", "P6 2 1 255\npixels");
   PDFPixMapFiles::Note(path.c_str());
   const BVPtr<BVStream> input =
       MakeInput(MakePDF({"<</Type/Catalog>>", MakeStreamObject("/_BV_PIXMAP(" + path + ")", "0"),
@@ -321,7 +317,6 @@ TEST(PDFSave, ImagesInFilesOfTheirOwn) {
     EXPECT_EQ(ReadData(again.GetObject(3)), "own");
     EXPECT_EQ(again.GetObject(2).DictHas("_BV_PIXMAP"_pdf), keep);
   }
-  std::remove(path.c_str());
 }
 
 class FullDisk : public BVStreamImplemented {
@@ -337,8 +332,6 @@ TEST(PDFSave, AFailureLosesNoChanges) {
   EXPECT_ERROR(BVError::FileWriteFailed, doc.Save(&disk));
   EXPECT_TRUE(doc.IsChanged() && doc.GetEntry(1).flags & PDFXrefEntry::kChanged);
 }
-
-using PDFSaveFiles = TestFolder;
 
 TEST_F(PDFSaveFiles, AreNeverWrittenWhileOpen) {
   const std::string old = MakePDF({"<</Type/Catalog>>", MakeStreamObject("", "data")});
