@@ -37,7 +37,7 @@ void SetFromFile(const BVFileSpec& file, SetProfile setProfile, SetTrafo setTraf
 }  // namespace
 
 BVDeviceLinkParams::BVDeviceLinkParams()
-    : separation(BVNew<BVGCRSeparation>(BVVector(), 2, 0, 100, 400)) {}
+    : separation(BVNew<BVGCRSeparation>(BVVector(), 2, 0, 100, 400)), parts(BVNew<BVLinkParts>()) {}
 
 void BVDeviceLinkParams::SetRendering(i32 first, i32 second, double factor) {
   factor = std::clamp(factor, 0.0, 1.0);
@@ -119,13 +119,13 @@ void BVDeviceLinkParams::SetSrcTrafo(const BVPtr<BVTrafo>& trafo) {
 void BVDeviceLinkParams::SetDstTrafo(const BVPtr<BVTrafo>& trafo) {
   dstBlackPCS = BVVector();
   dstTrafo = trafo;
-  oogMapping = nullptr;
+  parts = BVNew<BVLinkParts>();
 }
 
 void BVDeviceLinkParams::SetDstInvTrafo(const BVPtr<BVTrafo>& trafo) {
   dstBlackPCS = BVVector();
   dstInvTrafo = trafo;
-  oogMapping = nullptr;
+  parts = BVNew<BVLinkParts>();
 }
 
 void BVDeviceLinkParams::SetAbstractProfile(const BVICCProfile* profile,
@@ -159,12 +159,12 @@ void BVDeviceLinkParams::SetDstBlack(const BVVector& device, double mostInk, i32
 
 void BVDeviceLinkParams::SetSeparation(const BVPtr<BVColorSeparationBase>& newSeparation) {
   separation = newSeparation;
-  oogMapping = nullptr;
+  parts = BVNew<BVLinkParts>();
 }
 
 void BVDeviceLinkParams::SetMultiColor(const BVPtr<BVMultiColorGeneration>& generation) {
   multiColor = generation;
-  oogMapping = nullptr;
+  parts = BVNew<BVLinkParts>();
 }
 
 void BVDeviceLinkParams::SetInkOptions(double replace, double black, double cmy) {
@@ -196,7 +196,7 @@ void BVDeviceLinkParams::SetExceptions(u32 flags, u32 flagsToOptimize, double to
 void BVDeviceLinkParams::SetOOGMethod(i32 method, double errorLimit) {
   if (method != oogMethod) {
     oogMethod = method < 1 ? static_cast<i32>(kDeltaPerceptual) : method;
-    oogMapping = nullptr;
+    parts = BVNew<BVLinkParts>();
   }
   invErrLimit = errorLimit;
 }

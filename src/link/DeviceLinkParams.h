@@ -7,6 +7,7 @@
 #include "color/cie/ColorDifference.h"
 #include "color/separation/ColorSeparation.h"
 #include "device/gamut/MultiColorGeneration.h"
+#include "link/LinkParts.h"
 
 class BVFileSpec;
 class BVICCProfile;
@@ -34,6 +35,15 @@ enum BVLinkType : u32 {
   kLinkBlackOnly = 17,  // neutral colours become black ink alone
   kLinkCompensateInkTotal = 18,
   kLinkTypes = 19
+};
+
+// The tone curves between two devices. Links that differ in nothing but their exceptions may share
+// them: the first one makes them.
+struct BVLinkTones : public BVObject {
+  bool isKnown = false;
+  BVPtr<BVColorLinearization> srcCurves, linkCurves;
+  BVLinkShaper srcShaper, dstShaper;
+  BVCurveLinearization blackCurve;
 };
 
 class BVDeviceLinkParams {
@@ -119,7 +129,9 @@ class BVDeviceLinkParams {
   BVPtr<BVTrafo> srcTrafo, dstTrafo, dstInvTrafo, abstractTrafo, mergeTrafo;
   BVPtr<BVColorSeparationBase> separation;
   BVPtr<BVMultiColorGeneration> multiColor;
-  mutable BVPtr<BVTrafo> oogMapping;  // made by the first link that needs it, for the next ones
+  BVPtr<BVLinkParts> parts;  // new ones whenever the destination, or what else they hold, changes
+
+  BVPtr<BVLinkTones> tones;  // null for own ones
 
   static constexpr u32 kAllChannels = 0xFFFF;
 

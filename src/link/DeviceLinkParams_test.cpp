@@ -41,10 +41,10 @@ TEST(DeviceLinkParams, WhatFollowsFromADeviceGoesWithIt) {
   const BVVector first = params.dstBlackPCS;
   params.SetDstBlack(BVVector(4, kColorCMYK, 80, 75, 75, 100), 330, kBlackPointLock);
   EXPECT_LT(params.dstBlackPCS[0], first[0] - 1);
-  params.oogMapping = press;
+  const BVPtr<BVLinkParts> parts = params.parts;
   params.SetDstTrafo(other);
   EXPECT_EQ(params.dstBlackPCS.GetDim(), 0);
-  EXPECT_FALSE(params.oogMapping);
+  EXPECT_NE(params.parts, parts);
 
   // The sum of the black counts when it is above the limit; RGB is counted as inks.
   params.SetDstBlack(BVVector(3, kColorRGB, 0, 0, 0), 100);

@@ -151,25 +151,69 @@ const Test kTests[] = {
      MeasureBits({kLinkDeltaDevice, kLinkDeltaE2000, kLinkDeltaHue})},
 };
 
+// A link and the colours that it was asked for: tests share most of theirs.
+class LinkResults {
+ public:
+  explicit LinkResults(const BVPtr<BVTrafoList>& link) : link_(link) {}
+
+  BVMatrix Apply(const BVMatrix& colors) {
+    BVMatrix missing;
+    BVArray<i32> places(colors.GetCols());
+    for (i32 i = 0; i < colors.GetCols(); ++i) {
+      const BVVector color = colors.GetColumn(i);
+      places[i] = Find(color);
+      if (places[i] >= 0) continue;
+      places[i] = colors_.GetCount();
+      colors_.Add(color);
+      missing.InsertColumn(-1, color);
+    }
+    if (!missing.IsEmpty()) {
+      missing.SetType(colors.GetType());
+      // To start threads takes as long as a few colours.
+      constexpr i32 kFew = 24;
+      const BVMatrix found = missing.GetCols() <= kFew ? link_->ApplyColumns(missing)
+                                                       : link_->ApplyMatrix(missing, nullptr);
+      for (i32 i = 0; i < found.GetCols(); ++i) results_.Add(found.GetColumn(i));
+    }
+    const u32 type = results_[0].GetType();
+    BVMatrix result(results_[0].GetDim(), colors.GetCols(), type);
+    for (i32 i = 0; i < colors.GetCols(); ++i) result.SetColumn(i, results_[places[i]]);
+    return result;
+  }
+
+ private:
+  i32 Find(const BVVector& color) const {
+    for (i32 i = 0; i < colors_.GetCount(); ++i) {
+      if (colors_.GetAt(i) == color) return i;
+    }
+    return -1;
+  }
+
+  BVPtr<BVTrafoList> link_;
+  BVArray<BVVector> colors_, results_;
+};
+
 bool HasPassed(const BVVector& limits, const BVVector& measures) {
   return measures.GetDim() == kLinkMeasures && measures[kLinkWorstPart] <= limits[kLinkWorstPart];
 }
 
 }  // namespace
 
-BVExceptionAnalysis AnalyzeAutoExceptions(const BVDeviceLinkParamsEx& params) {
+BVExceptionAnalysis AnalyzeAutoExceptions(const BVDeviceLinkParamsEx& given) {
+  BVDeviceLinkParamsEx params = given;
+  params.tones = BVNew<BVLinkTones>();
   const BVPtr<BVTrafoList> link = NewDeviceLinkTrafo(params);
   const u32 srcType = link->GetSrcType(), dstType = link->GetDstType(0);
   const Devices devices{BVColors::GetChannelCount(srcType), BVColors::GetChannelCount(dstType),
                         params.linkType};
   const TestColors colors(srcType);
+  LinkResults results(link), otherResults(nullptr);
   const auto add = [&](u32 flags, u32 flag) {
     return CalcExceptionFlags(flags, srcType, dstType, -1, flags | flag);
   };
 
   BVExceptionAnalysis result{.passed = FilterExceptions, .rejected = 0, .report = BVString()};
   u32 tested = FilterExceptions, group = 0;
-  BVPtr<BVTrafoList> other;
   for (const Test& test : kTests) {
     BVVector limits(kLinkMeasures), measures;
     for (i32 i = 0; i < kLinkMeasures; ++i) {
@@ -180,11 +224,11 @@ BVExceptionAnalysis AnalyzeAutoExceptions(const BVDeviceLinkParamsEx& params) {
         group = test.group;
         BVDeviceLinkParams changed = params;
         changed.SetExceptions(0, group, 0, 80, BVString());
-        other = NewDeviceLinkTrafo(changed);
+        otherResults = LinkResults(NewDeviceLinkTrafo(changed));
       }
       const BVMatrix source = test.getColors(colors);
-      const BVMatrix deviceA = link->ApplyMatrix(source, nullptr);
-      const BVMatrix deviceB = other->ApplyMatrix(source, nullptr);
+      const BVMatrix deviceA = results.Apply(source);
+      const BVMatrix deviceB = otherResults.Apply(source);
       measures = CompareLinkResults(deviceA, params.dstAbsTrafo->ApplyMatrix(deviceA), deviceB,
                                     params.dstAbsTrafo->ApplyMatrix(deviceB), limits);
     }

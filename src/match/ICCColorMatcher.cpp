@@ -279,6 +279,7 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
   trafo.measurements = settings.spotMeasurements;
   trafo.document = decision.document;
   trafo.requester = GetRequesterName();
+  trafo.hasManyPixels = request.use == kUseImage;
   return cache_->GetTrafo(trafo);
 }
 

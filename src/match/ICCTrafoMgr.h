@@ -33,6 +33,9 @@ struct BVTrafoRequest {
   BVPtr<BVICCProfile> document, destination;
   BVString custom[3];  // keep requests apart that are otherwise the same
   BVString requester;  // makes no difference
+  // For pictures: device links are made whole at once. Else that happens when pixels come. The
+  // results are the same, and so is the transform that others share.
+  bool hasManyPixels = false;
 };
 
 class BVICCTrafoMgr : public BVObject {

@@ -8,6 +8,7 @@
 #include "device/profile/DefaultProfiles.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/trafo/ConcatProfiles.h"
+#include "match/DraftTrafo.h"
 #include "match/GradationsMgr.h"
 #include "match/ICCTrafoMgr.h"
 #include "math/trafo/TrafoList.h"
@@ -126,6 +127,14 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
     last = MakeGrayProfile(*last);
   }
 
+  // More inks than a table takes are converted one by one. Reports only want to know what the spot
+  // colours become.
+  const bool isForReport = chain.options && chain.options->GetBool("SpotColorTrafoReportMode");
+  bool hasDraft = false;
+  if (!request.hasManyPixels && !isForReport && request.inks.GetChannelCount() == 0) {
+    chain.hasDraft = &hasDraft;
+  }
+
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   if (srcType == kColorLab) list->Append(BVNew<BVDefaultColorTrafo>(kColorLab, kColorLab));
   if (request.inks.GetChannelCount() > 0) {
@@ -143,12 +152,10 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
   }
 
   BVPtr<BVTrafo> result = list;
-  // More inks than a table takes are converted one by one. Reports only want to know what the spot
-  // colours become.
-  const bool isForReport = chain.options && chain.options->GetBool("SpotColorTrafoReportMode");
   if (!isForReport && !list->HasFast8() && list->GetSrcDim() <= BVLinkTable::kMaxInputs) {
-    result = request.inks.GetChannelCount() > 0 ? NewInkTable(list, srcType == kColorRGB)
-                                                : NewTable(list, kUsualGrid);
+    result = request.inks.GetChannelCount() > 0
+                 ? NewInkTable(list, srcType == kColorRGB)
+                 : NewTable(list, kUsualGrid, hasDraft ? u32{BVLinkGeneric::kOnDemand} : 0);
   }
   if (request.correction) {
     result = Join(result, NewCorrection(*request.correction, result->GetDstType(0)));
@@ -156,6 +163,7 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
   if (srcType == kColorGray) {
     result = NewGrayAsBlackTrafo(result, HasBlackInk(result->GetDstType(0)), 0.01);
   }
+  if (hasDraft) return BVNew<BVDraftTrafo>(result, given);
   return result;
 }
 

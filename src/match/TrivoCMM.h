@@ -10,6 +10,7 @@
 #include "base/core/Mutex.h"
 #include "base/settings/PresetCategory.h"
 #include "icc/profile/ICCProfile.h"
+#include "link/LinkParts.h"
 
 class BVFileRemover;
 class BVInkColorSpace;
@@ -47,6 +48,9 @@ struct BVProfileChain {
   const BVDataBase* options = nullptr;
   BVReport* report = nullptr;
   BVProgress* progress = nullptr;
+  // When it is there, links may be made that compute their tables on demand, for few colours. It is
+  // set when there is one.
+  bool* hasDraft = nullptr;
 };
 
 class BVTrivoCMM {
@@ -122,7 +126,10 @@ class BVTrivoCMM {
   BVPtr<BVICCProfile> ReadAssignedLink(const BVFileSpec& file, const BVICCProfile& source,
                                        const BVICCProfile& destination, BVReport* report) const;
   BVPtr<BVICCProfile> CalcTrivoLink(const BVDataBase& settings, const BVFileSpec& file,
-                                    BVProgress* progress) const;
+                                    const BVSharedLinkParts& parts, BVProgress* progress) const;
+  BVSharedLinkParts GetLinkParts(const BVPtr<BVICCProfile>& destination,
+                                 const BVDataBase& settings);
+  BVString GetDestinationID(const BVPtr<BVICCProfile>& destination) const;
   BVFileSpec GetLinkCacheFolder() const;
 
   BVPresetCategory linkPresets_, inkPresets_, defaultPresets_, methods_;
@@ -135,4 +142,13 @@ class BVTrivoCMM {
   BVMutex filesMutex_;
   BVPtr<BVFileRemover> profileFiles_ BV_GUARDED_BY(filesMutex_);
   i32 profileFilesUses_ BV_GUARDED_BY(filesMutex_) = 0;
+  // For the destinations of the latest calculated links.
+  struct KnownParts {
+    BVString key;
+    BVSharedLinkParts parts;
+  };
+  mutable BVMutex partsMutex_;
+  BVArray<KnownParts> parts_ BV_GUARDED_BY(partsMutex_);
+  mutable BVPtr<BVICCProfile> lastDestination_ BV_GUARDED_BY(partsMutex_);
+  mutable BVString lastDestinationID_ BV_GUARDED_BY(partsMutex_);
 };

@@ -96,7 +96,7 @@ BVString GetMethod(const BVProfileChain& chain, i32 step) {
 // Of the two profiles, whose names may belong to others as well, or to what they were before
 // somebody calculated them anew, and of all settings that change the link; what the file's name
 // tells or what only describes the link is left out.
-BVString HashLink(const BVICCProfile& source, const BVICCProfile& destination,
+BVString HashLink(const BVString& sourceID, const BVString& destinationID,
                   const BVDataBase& settings) {
   static const BVArray<BVString> kLeftOut{"SrcProfile",
                                           "DstProfile",
@@ -110,8 +110,8 @@ BVString HashLink(const BVICCProfile& source, const BVICCProfile& destination,
   const auto add = [&context](const BVString& text) {
     MD5Update(context, text.CStr(), static_cast<size_t>(text.GetLength()));
   };
-  add(GetProfileIDText(source));
-  add(GetProfileIDText(destination));
+  add(sourceID);
+  add(destinationID);
   for (i32 i = 0; i < settings.GetCount(); ++i) {
     if (kLeftOut.Find(settings.GetKeyAt(i)) >= 0) continue;
     add(settings.GetKeyAt(i));
@@ -171,6 +171,12 @@ BVPtr<BVICCProfile> ReadCachedLink(const BVFileSpec& file, u32 srcType, u32 dstT
     BVDebug::Printf(BVDebug::kTrivoLink, "Profile cannot be read: %s", error.GetText());
   }
   return nullptr;
+}
+
+void SetOptions(BVTNRProfiler& profiler, const BVDataBase& settings) {
+  for (i32 i = 0; i < settings.GetCount(); ++i) {
+    profiler.SetOption(settings.GetKeyAt(i), settings.GetValueAt(i));
+  }
 }
 
 void ReportLink(BVReport* report, const BVICCProfile& source, const BVICCProfile& destination,
@@ -259,21 +265,41 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   CompleteLinkSettings(chain, step, settings);
   const BVFileSpec file = GetLinkCacheFileSpec(chain, step, preset, settings);
 
+  const BVSharedLinkParts parts = GetLinkParts(chain.steps.GetAt(step + 1).profile, settings);
+  const auto report = [&] {
+    const BVString how = method == "TACReduction"
+                             ? method + " " + chain.options->GetString("TrivoLinkTAC") + "%"
+                             : preset;
+    ReportLink(chain.report, source, destination,
+               HasPreset(chain, step) ? how : BVString("automatic"));
+  };
+  if (chain.hasDraft && !BVSystem::FileExists(file)) {
+    BVTNRProfiler profiler;
+    SetOptions(profiler, settings);
+    // Profiles that bear one name would count as the same one, files do not.
+    if (!(source.GetName() == destination.GetName())) {
+      profiler.SetOptionProfile("SrcProfile", chain.steps.GetAt(step).profile.Get());
+      profiler.SetOptionProfile("DstProfile", chain.steps.GetAt(step + 1).profile.Get());
+    }
+    profiler.SetLinkParts(parts);
+    if (const BVPtr<BVICCProfile> draft = profiler.NewLinkOnDemand()) {
+      *chain.hasDraft = true;
+      report();
+      return draft;
+    }
+  }
+
   const LinkLock lock("SEM_" + file.GetBaseName(), chain.progress);
   BVPtr<BVICCProfile> link =
       ReadCachedLink(file, source.GetColorSpace(), destination.GetColorSpace());
   if (!link) {
-    link = CalcTrivoLink(settings, file, chain.progress);
+    link = CalcTrivoLink(settings, file, parts, chain.progress);
     static std::atomic<u32> calculations{0};
     if (calculations++ % kCalculationsBetweenTidying == 0) {
       LimitFolder(GetLinkCacheFolder(), kMostBytesKept);
     }
   }
-  if (method == "TACReduction") {
-    preset = method + " " + chain.options->GetString("TrivoLinkTAC") + "%";
-  }
-  ReportLink(chain.report, source, destination,
-             HasPreset(chain, step) ? preset : BVString("automatic"));
+  report();
   return link;
 }
 
@@ -304,15 +330,45 @@ void BVTrivoCMM::CompleteLinkSettings(const BVProfileChain& chain, i32 step, BVD
   settings.SetString("DstProfile", destination.GetPath());
 }
 
+// Most links lead to the destination of the one before, and large profiles take long to digest.
+BVString BVTrivoCMM::GetDestinationID(const BVPtr<BVICCProfile>& destination) const {
+  const BVLock lock(partsMutex_);
+  if (lastDestination_ != destination) {
+    lastDestinationID_ = GetProfileIDText(*destination);
+    lastDestination_ = destination;
+  }
+  return lastDestinationID_;
+}
+
+// Those that another link has made, when it had the same destination and the same settings but for
+// the source.
+BVSharedLinkParts BVTrivoCMM::GetLinkParts(const BVPtr<BVICCProfile>& destination,
+                                           const BVDataBase& settings) {
+  constexpr i32 kMostKept = 8;
+  BVString key = GetDestinationID(destination);
+  for (i32 i = 0; i < settings.GetCount(); ++i) {
+    const BVString name = settings.GetKeyAt(i);
+    if (name == "SrcProfile" || name == "DstProfile") continue;
+    key += "\n" + name + "=" + settings.GetValueAt(i);
+  }
+  const BVLock lock(partsMutex_);
+  for (const KnownParts& known : parts_) {
+    if (known.key == key) return known.parts;
+  }
+  if (parts_.GetCount() >= kMostKept) parts_.RemoveAt(0);
+  parts_.Add({key, {BVNew<BVLinkParts>(), BVNew<BVLinkParts>()}});
+  return parts_.Last().parts;
+}
+
 // A full disk, or a folder that this user may not write, costs time but no conversion.
 BVPtr<BVICCProfile> BVTrivoCMM::CalcTrivoLink(const BVDataBase& settings, const BVFileSpec& file,
+                                              const BVSharedLinkParts& parts,
                                               BVProgress* progress) const {
   const StatusText status(progress, "TrivoLink calculation");
   BVDebug::Printf(BVDebug::kTrivoLink, "CREATING DEVICELINK PROFILE: %s", file.GetPath().CStr());
   BVTNRProfiler profiler;
-  for (i32 i = 0; i < settings.GetCount(); ++i) {
-    profiler.SetOption(settings.GetKeyAt(i), settings.GetValueAt(i));
-  }
+  SetOptions(profiler, settings);
+  profiler.SetLinkParts(parts);
   profiler.CalcProfile(progress);
   BVICCProfile result = profiler.GetResult();
   // Either way the link has the numbers of a file, as every later use of it.
@@ -353,7 +409,8 @@ BVFileSpec BVTrivoCMM::GetLinkCacheFileSpec(const BVProfileChain& chain, i32 ste
         "_" + GetNameForFile(destination) + BVString::Format("_%u", chain.steps.GetAt(step).intent);
   }
   if (!preset.IsEmpty()) name += "_" + preset;
-  name += "_" + HashLink(source, destination, settings);
+  name += "_" + HashLink(GetProfileIDText(source),
+                         GetDestinationID(chain.steps.GetAt(step + 1).profile), settings);
 
   BVFileSpec file = GetLinkCacheFolder();
   if (!method.IsEmpty()) file.SetFolder(file.GetFolder() + BVFileSpec::MakeFileName(method) + "/");

@@ -6,6 +6,7 @@
 #include "base/platform/Platform_test.h"
 #include "base/platform/System.h"
 #include "base/settings/Report.h"
+#include "chart/model/ColorSet.h"
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/InkColorSpace.h"
@@ -38,6 +39,17 @@ class TrivoCMM : public TestFolder {
   ~TrivoCMM() override {
     BVFileSpec::SetSpecialFolderPath(BVFileSpec::kDataFolder, "");
     BVFileSpec::SetSpecialFolderPath(BVFileSpec::kSharedFolder, "");
+  }
+
+  // All links that are kept. Tells the last one.
+  i32 CountFiles(std::string* last = nullptr) const {
+    i32 count = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder + "shared")) {
+      if (!entry.is_regular_file()) continue;
+      if (last) *last = entry.path();
+      ++count;
+    }
+    return count;
   }
 
   BVTrivoCMM selector;
@@ -264,16 +276,7 @@ TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
   BVTrafoList list, again;
   selector.AppendChainTrafos(&list, chain);
   std::string file;
-  const auto countFiles = [&] {
-    i32 count = 0;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder + "shared")) {
-      if (!entry.is_regular_file()) continue;
-      file = entry.path();
-      ++count;
-    }
-    return count;
-  };
-  EXPECT_EQ(countFiles(), 1);
+  EXPECT_EQ(CountFiles(&file), 1);
   EXPECT_EQ(report.GetListCount("TrivoLink"), 1);
   EXPECT_LT(list.Apply(BVColors::GetWhite(kColorRGB)).GetMax(), 0.1);
   const BVVector black = list.Apply(BVVector(3, kColorRGB));
@@ -281,7 +284,7 @@ TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
   const auto written = std::filesystem::last_write_time(file);
   selector.AppendChainTrafos(&again, chain);
   EXPECT_EQ(again.Apply(BVVector(3, kColorRGB)), black);
-  EXPECT_EQ(countFiles(), 1);
+  EXPECT_EQ(CountFiles(&file), 1);
   EXPECT_EQ(std::filesystem::last_write_time(file), written);
 
   // A damaged file doesn't keep the pair from being converted for ever.
@@ -289,8 +292,35 @@ TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
   BVTrafoList mended;
   selector.AppendChainTrafos(&mended, chain);
   EXPECT_EQ(mended.Apply(BVVector(3, kColorRGB)), black);
-  EXPECT_EQ(countFiles(), 1);
+  EXPECT_EQ(CountFiles(&file), 1);
   EXPECT_GT(std::filesystem::file_size(file), 1000);
+}
+
+// Colour by colour, to the last bit: a document may have both.
+TEST_F(TrivoCMM, LinksOnDemandAreThoseThatAreCalculatedWhole) {
+  for (const u32 intent : {10u, 1u}) {  // inks are searched, and taken from the profile
+    BVProfileChain chain;
+    chain.steps = {{Load(kScreen), intent, BVProfileChain::kAutomaticLink}, {Load(kPress), 0, 0}};
+    BVTrafoList draft, whole, known;
+    bool hasDraft = false;
+    chain.hasDraft = &hasDraft;
+    selector.AppendChainTrafos(&draft, chain);
+    EXPECT_TRUE(hasDraft);
+    const BVMatrix few = draft.ApplyMatrix(MakeRandomPatches(kColorRGB, 20, 0, 3), nullptr);
+    EXPECT_EQ(CountFiles(), intent == 10 ? 0 : 1);  // nothing is written for a few colours
+
+    chain.hasDraft = nullptr;
+    selector.AppendChainTrafos(&whole, chain);
+    EXPECT_EQ(whole.ApplyMatrix(MakeRandomPatches(kColorRGB, 20, 0, 3), nullptr), few);
+    const BVMatrix grid = MakeGridPatches(kColorRGB, 17);
+    EXPECT_EQ(draft.ApplyMatrix(grid, nullptr), whole.ApplyMatrix(grid, nullptr));
+
+    // A link that has a file is read from it.
+    hasDraft = false;
+    chain.hasDraft = &hasDraft;
+    selector.AppendChainTrafos(&known, chain);
+    EXPECT_FALSE(hasDraft);
+  }
 }
 
 TEST_F(TrivoCMM, ProfilesInMemoryGetAFile) {

@@ -51,6 +51,18 @@ void BVICCProfileLink::SetSequenceIdentifiersFromFiles(const BVFileSpec& first,
   if (hasName) AddTag(tag);
 }
 
+void SetDeviceLinkLutOnDemand(BVICCProfileLink& link, BVTrafo& trafo, i32 inputEntries,
+                              i32 outputEntries, i32 gridSize) {
+  const u32 srcType = trafo.GetSrcType(), dstType = trafo.GetDstType(0);
+  link.GetHeader().colorSpace = srcType;
+  link.GetHeader().pcs = dstType;
+  gridSize = CalcGridPoints(trafo.GetSrcDim(), gridSize);
+  LutStages stages;
+  LinkTrafos(&trafo, &stages.input, &stages.grid, &stages.output, gridSize);
+  AddLutTagOnDemand(link, FourCC("A2B0"), srcType, dstType, {gridSize, inputEntries, outputEntries},
+                    stages);
+}
+
 void SetDeviceLinkLut(BVICCProfileLink& link, BVTrafo* trafo, i32 inputEntries, i32 outputEntries,
                       i32 gridSize, bool linearise, BVProgress* progress) {
   if (!trafo) return;

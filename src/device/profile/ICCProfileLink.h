@@ -28,6 +28,10 @@ class BVICCDeviceProfileLink : public BVICCProfileLink {};
 // change most.
 void SetDeviceLinkLut(BVICCProfileLink& link, BVTrafo* trafo, i32 inputEntries, i32 outputEntries,
                       i32 gridSize, bool linearise, BVProgress* progress = nullptr);
+// A table with the same values, of which those are computed that transforms ask for
+// (AddLutTagOnDemand).
+void SetDeviceLinkLutOnDemand(BVICCProfileLink& link, BVTrafo& trafo, i32 inputEntries,
+                              i32 outputEntries, i32 gridSize);
 // The same from pairs of colours, one in each column. `reference` may change the results, and
 // learns the colour that went in; null for none. With `linearise` links between equal inks are made
 // of curves as far as these explain them, unless there is a reference.

@@ -71,28 +71,78 @@ BVPtr<BVICCLutTag> GetLutTag(const BVICCProfile& profile, u32 signature) {
   return BVPtr<BVICCLutTag>(BVCast<BVICCLutTag>(tag), false);
 }
 
-BVPtr<BVICCLutTag> AddLutTag(BVICCProfile& profile, u32 signature, u32 srcType, u32 dstType,
-                             LutSizes sizes, LutStages& stages, BVProgress* progress) {
+namespace {
+
+class LutTagOnDemand : public BVICCLutTag {
+ public:
+  using BVICCLutTag::BVICCLutTag;
+
+  void SetTrafo(const BVTrafoList& trafo) {
+    trafo_.RemoveAll();
+    trafo_.AppendList(&trafo, false);
+    isKnown_.SetSize(CheckedIntCast(GetShape().GetGridPointCount()));
+  }
+  bool HasWholeGrid() const override { return isKnown_.IsEmpty(); }  // when there is nothing in it
+  void NeedGridPoints(const BVArray<i32>& points) override {
+    BVArray<i32> missing;
+    for (const i32 point : points) {
+      if (isKnown_[point]) continue;
+      isKnown_[point] = 1;
+      missing.Add(point);
+    }
+    try {
+      WriteLutGridPoints(*this, trafo_, missing);
+    } catch (...) {
+      for (const i32 point : missing) isKnown_[point] = 0;
+      throw;
+    }
+  }
+
+ private:
+  BVTrafoList trafo_;
+  BVArray<u8> isKnown_;  // for each point
+};
+
+BVTrafo* WrapStage(BVTrafoList& list) {
+  if (list.GetCount() == 0) return nullptr;
+  WrapInNormTrafos(&list);
+  return &list;
+}
+
+// `writeGrid` gets the list for the grid, which is not empty.
+template <class WriteGrid>
+void AddTag(BVICCProfile& profile, const BVPtr<BVICCLutTag>& tag, u32 srcType, u32 dstType,
+            LutSizes sizes, LutStages& stages, WriteGrid writeGrid) {
   // Tables begin Lab with a lightness of 100 at 0xFF00. A line of two samples cannot bend there.
   if (srcType == kColorLab && dstType != kColorLab) {
     sizes.inputEntries = std::max(sizes.inputEntries, 256);
   }
-  const BVPtr<BVICCLutTag> tag = BVNew<BVICCLutTag>(signature);
   SetLutShape(*tag, {BVColors::GetChannelCount(srcType), BVColors::GetChannelCount(dstType),
                      std::max(sizes.grid, 2), std::max(sizes.inputEntries, 2),
                      std::max(sizes.outputEntries, 2)});
-  const auto prepare = [](BVTrafoList& list) -> BVTrafo* {
-    if (list.GetCount() == 0) return nullptr;
-    WrapInNormTrafos(&list);
-    return &list;
-  };
-  if (BVTrafo* grid = prepare(stages.grid)) {
-    WriteLutGrid(*tag, *grid, progress);
+  if (WrapStage(stages.grid)) {
+    writeGrid(stages.grid);
   } else {
     InitLut(*tag, srcType, dstType);
   }
-  WriteLutInput(*tag, prepare(stages.input), srcType, dstType);
-  WriteLutOutput(*tag, prepare(stages.output), srcType, dstType);
+  WriteLutInput(*tag, WrapStage(stages.input), srcType, dstType);
+  WriteLutOutput(*tag, WrapStage(stages.output), srcType, dstType);
   profile.AddTag(tag);
+}
+
+}  // namespace
+
+BVPtr<BVICCLutTag> AddLutTag(BVICCProfile& profile, u32 signature, u32 srcType, u32 dstType,
+                             LutSizes sizes, LutStages& stages, BVProgress* progress) {
+  const BVPtr<BVICCLutTag> tag = BVNew<BVICCLutTag>(signature);
+  AddTag(profile, tag, srcType, dstType, sizes, stages,
+         [&](BVTrafoList& grid) { WriteLutGrid(*tag, grid, progress); });
   return tag;
+}
+
+void AddLutTagOnDemand(BVICCProfile& profile, u32 signature, u32 srcType, u32 dstType,
+                       LutSizes sizes, LutStages& stages) {
+  const BVPtr<LutTagOnDemand> tag = BVNew<LutTagOnDemand>(signature);
+  AddTag(profile, tag, srcType, dstType, sizes, stages,
+         [&](BVTrafoList& grid) { tag->SetTrafo(grid); });
 }

@@ -31,3 +31,7 @@ BVPtr<BVICCLutTag> GetLutTag(const BVICCProfile& profile, u32 signature);
 // on scaled values afterwards.
 BVPtr<BVICCLutTag> AddLutTag(BVICCProfile& profile, u32 signature, u32 srcType, u32 dstType,
                              LutSizes sizes, LutStages& stages, BVProgress* progress = nullptr);
+// The same, but points of the grid are computed when transforms made from the profile need them,
+// by one thread at a time. Such a profile is for that alone: its table cannot be read or written.
+void AddLutTagOnDemand(BVICCProfile& profile, u32 signature, u32 srcType, u32 dstType,
+                       LutSizes sizes, LutStages& stages);

@@ -39,6 +39,10 @@ class BVICCLutTag : public BVICCTag {
   enum Table { kInputCurves, kGrid, kOutputCurves };
   const void* GetTable(Table table) const;
   void* EditTable(Table table);
+  // Grids may be computed only when transforms need them. Whoever reads one point by point says
+  // first which it wants; all else about tags reads whole grids.
+  virtual bool HasWholeGrid() const { return true; }
+  virtual void NeedGridPoints(const BVArray<i32>& points) {}
   i32 GetBytesPerSample() const { return GetTypeSignature() == FourCC("mft1") ? 1 : 2; }
 
   void Dump(BVXStream& text) const override;

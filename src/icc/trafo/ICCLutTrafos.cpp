@@ -156,6 +156,23 @@ bool BVICCLutLutTrafo::IsTrivial() {
   return true;
 }
 
+BVVector BVICCLutOnDemandTrafo::Apply(const BVVector& in) {
+  BVArray<i32> points;
+  GetWeights(in, points);
+  lut_->NeedGridPoints(points);
+  return BVICCLutLutTrafo::Apply(in);
+}
+
+BVMatrix BVICCLutOnDemandTrafo::ApplyColumns(const BVMatrix& in) {
+  BVArray<i32> points, all;
+  for (i32 i = 0; i < in.GetCols(); ++i) {
+    GetWeights(in.GetColumn(i), points);
+    for (const i32 point : points) all.Add(point);
+  }
+  lut_->NeedGridPoints(all);
+  return BVICCLutLutTrafo::ApplyColumns(in);
+}
+
 void AppendLutTag(BVTrafoList& list, const BVPtr<BVICCLutTag>& tag, u32 scheme, u32 srcType,
                   u32 dstType) {
   if (srcType == kColorXYZ) {
@@ -171,7 +188,9 @@ void AppendLutTag(BVTrafoList& list, const BVPtr<BVICCLutTag>& tag, u32 scheme, 
     if (!curves->IsPlain()) list.Append(curves);
   };
   appendCurves(BVICCLutCurves::kInput, srcType);
-  const BVPtr<BVICCLutLutTrafo> grid = BVNew<BVICCLutLutTrafo>(tag, scheme);
+  const BVPtr<BVICCLutLutTrafo> grid =
+      tag->HasWholeGrid() ? BVNew<BVICCLutLutTrafo>(tag, scheme)
+                          : BVPtr<BVICCLutLutTrafo>(BVNew<BVICCLutOnDemandTrafo>(tag, scheme));
   if (srcType != dstType) grid->SetParam(BVTrafo::kLinkCurve, 0);
   if (srcType != dstType || !grid->IsTrivial()) list.Append(grid);
   appendCurves(BVICCLutCurves::kOutput, dstType);

@@ -75,6 +75,20 @@ class BVICCLutLutTrafo : public BVLutTrafo {
   BVPtr<BVICCTag> tag_;
 };
 
+// The grid of a tag that computes it on demand. One thread at a time, and there are no copies.
+class BVICCLutOnDemandTrafo : public BVICCLutLutTrafo {
+ public:
+  BVICCLutOnDemandTrafo(const BVPtr<BVICCLutTag>& tag, u32 scheme)
+      : BVICCLutLutTrafo(tag, scheme), lut_(tag) {}
+
+  BVVector Apply(const BVVector& in) override;
+  BVMatrix ApplyColumns(const BVMatrix& in) override;
+  BVPtr<BVTrafo> CloneForThread() override { return nullptr; }
+
+ private:
+  BVPtr<BVICCLutTag> lut_;
+};
+
 // Appends all that a tag does between its two colour types.
 void AppendLutTag(BVTrafoList& list, const BVPtr<BVICCLutTag>& tag, u32 scheme, u32 srcType,
                   u32 dstType);

@@ -109,24 +109,42 @@ void WriteLutOutput(BVICCLutTag& tag, BVTrafo* curves, u32 inputType, u32 output
   }
 }
 
+namespace {
+
+// Where some points of a grid lie: a column for each.
+template <class GetPoint>
+BVMatrix MakeGridPlaces(const BVICCLutTag::Shape& shape, i32 count, GetPoint getPoint) {
+  BVMatrix places(shape.inputs, count, BVColors::GetNormColorType(shape.inputs));
+  double* place = places.GetBuffer();
+  for (i32 i = 0; i < count; ++i) {
+    i64 rest = getPoint(i);
+    for (i32 input = shape.inputs - 1; input >= 0; --input, rest /= shape.gridSize) {
+      place[i64{input} * count + i] =
+          static_cast<double>(rest % shape.gridSize) / (shape.gridSize - 1);
+    }
+  }
+  return places;
+}
+
+}  // namespace
+
+void WriteLutGridPoints(BVICCLutTag& tag, BVTrafo& trafo, const BVArray<i32>& points) {
+  const i32 count = points.GetCount();
+  if (count < 1) return;
+  const auto getPoint = [&points](i32 i) { return i64{points.GetAt(i)}; };
+  const BVMatrix results = trafo.ApplyColumns(MakeGridPlaces(tag.GetShape(), count, getPoint));
+  for (i32 i = 0; i < count; ++i) WriteLutNode(tag, points.GetAt(i), results.GetColumn(i));
+}
+
 void WriteLutGrid(BVICCLutTag& tag, BVTrafo& trafo, BVProgress* progress) {
   const BVICCLutTag::Shape shape = tag.GetShape();
   const i64 points = shape.GetGridPointCount();
   void* table = tag.EditTable(BVICCLutTag::kGrid);
   // In pieces, so that the colours of large tables never stand in memory all at once.
   constexpr i64 kPiece = 1 << 16;
-  BVArray<i32> places(shape.inputs);
   for (i64 first = 0; first < points; first += kPiece) {
     const i32 count = static_cast<i32>(std::min(kPiece, points - first));
-    BVMatrix colors(shape.inputs, count, BVColors::GetNormColorType(shape.inputs));
-    double* place = colors.GetBuffer();
-    for (i32 i = 0; i < count; ++i) {
-      i64 rest = first + i;
-      for (i32 input = shape.inputs - 1; input >= 0; --input, rest /= shape.gridSize) {
-        place[i64{input} * count + i] =
-            static_cast<double>(rest % shape.gridSize) / (shape.gridSize - 1);
-      }
-    }
+    const BVMatrix colors = MakeGridPlaces(shape, count, [first](i32 i) { return first + i; });
     BVSubProgress part(progress, static_cast<double>(first) / points,
                        static_cast<double>(first + count) / points);
     const BVMatrix results = trafo.ApplyMatrix(colors, progress ? &part : nullptr);

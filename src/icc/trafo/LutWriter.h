@@ -17,6 +17,7 @@ void WriteLutInput(BVICCLutTag& tag, BVTrafo* curves, u32 inputType, u32 outputT
 void WriteLutOutput(BVICCLutTag& tag, BVTrafo* curves, u32 inputType, u32 outputType);
 // Samples a transform at the points of the grid, on all cores where it allows that.
 void WriteLutGrid(BVICCLutTag& tag, BVTrafo& trafo, BVProgress* progress = nullptr);
+void WriteLutGridPoints(BVICCLutTag& tag, BVTrafo& trafo, const BVArray<i32>& points);  // a few
 // Straight curves, an identity matrix, and a grid that holds its own places: outputs beyond the
 // inputs are 0.
 void InitLut(BVICCLutTag& tag, u32 inputType, u32 outputType);

@@ -13,6 +13,7 @@
 #include "base/settings/EventLog.h"
 #include "color/space/ColorTypes.h"
 #include "device/profile/ICCProfilePrtr.h"
+#include "link/LinkParts.h"
 
 class BVChannelOrderTrafo;
 class BVMergeInk2ColorTrafo;
@@ -87,6 +88,14 @@ class BVTNRProfiler {
   void SaveProfile(const BVFileSpec& file);  // the last result
   const BVICCProfile& GetResult() const { return *result_; }
   const BVEventLog& GetEvents() const { return events_; }
+
+  // For device links whose options are all the same but the source; null for own ones.
+  void SetLinkParts(const BVSharedLinkParts& parts) { linkParts_ = parts; }
+  const BVSharedLinkParts& GetLinkParts() const { return linkParts_; }
+  // The device link that CalcProfile would make, for colours of a few places only: its table is
+  // computed on demand (AddLutTagOnDemand), with the same values. Null for a link that takes as
+  // long this way.
+  BVPtr<BVICCProfile> NewLinkOnDemand();
 
   // Each makes the result of one kind.
 #define BV_PROFILE_TYPE(name, Calculate) virtual void Calculate(BVProgress* progress);
@@ -250,10 +259,12 @@ class BVTNRProfiler {
   BVString CalcBestMatch();
   void SetProfileSettings(const BVString& key, const BVString& value);
   void FilterProfileTables();
+  bool HasTableFilters();  // whether that would change anything
   void SetProfilerInfo(BVICCProfile& profile);
   void NoteStatistic(const BVICCProfile& profile);
 
   Settings settings_;
+  BVSharedLinkParts linkParts_;
   BVPtr<BVICCProfile> slots_[kSlotCount];
   // The press that "MergePrinter" made last. Scanner profiles, edited ones and links from colours
   // take it in place of the measurements, until there are others.

@@ -35,10 +35,15 @@ class LinkCalculation {
         abstract_(profiler, "AbstProfile", intent_, BVICCProfile::kUnsampled) {}
 
   BVPtr<BVICCDeviceProfileLink> Run();
+  // Null for a link that is made at once as quickly.
+  BVPtr<BVICCDeviceProfileLink> RunOnDemand();
 
  private:
+  static constexpr i32 kCurveEntries = 256;
   static constexpr i32 kSampled = 0;
 
+  void ReadOptions();
+  bool IsSearchedByPoint() const;
   void CorrectSourceWhite();
   void OrderChannels();
   void ReadRendering();
@@ -50,6 +55,10 @@ class LinkCalculation {
   void SetDescription(BVICCDeviceProfileLink& link);
   double GetBuildingPart() const;
   void BuildChain();
+  bool SavesInk() const {
+    return profiler_.GetIntOption("DLApplyInkSave") != 0 &&
+           !profiler_.IsSameProfile("SrcProfile", "DstProfile");
+  }
 
   BVTNRProfiler& profiler_;
   BVSubProgress progress_;
@@ -64,28 +73,52 @@ class LinkCalculation {
   BVPtr<BVTrafoList> chain_ = BVNew<BVTrafoList>();
 };
 
-BVPtr<BVICCDeviceProfileLink> LinkCalculation::Run() {
+void LinkCalculation::ReadOptions() {
   CorrectSourceWhite();
   OrderChannels();
   ReadRendering();
   ReadQuality();
   ReadSeparation();
   ReadExceptions();
-  FindAutoExceptions();
   ReadInks();
+}
+
+BVPtr<BVICCDeviceProfileLink> LinkCalculation::Run() {
+  ReadOptions();
+  FindAutoExceptions();
   BVPtr<BVICCDeviceProfileLink> link = BVNew<BVICCDeviceProfileLink>();
   SetDescription(*link);
   BuildChain();
-  chain_->Append(order_);
-  chain_->Append(profiler_.NewProfileDataTrafo("Dst2DstProfile", kIntentPerceptual));
-
-  constexpr i32 kCurveEntries = 256;
   progress_.StepTo(1);
   SetDeviceLinkLut(*link, chain_.Get(), kCurveEntries, kCurveEntries, gridSize_, false, &progress_);
   profiler_.CalcColorants(*link, src_.profile.GetOrNull(), src_.trafo.GetOrNull(), false);
   profiler_.CalcColorants(*link, device_.profile.GetOrNull(), device_.trafo.GetOrNull(), true);
   EmbedLinkProfiles(profiler_, *link);
   return link;
+}
+
+BVPtr<BVICCDeviceProfileLink> LinkCalculation::RunOnDemand() {
+  ReadOptions();
+  if (!IsSearchedByPoint()) return nullptr;
+  FindAutoExceptions();
+  BuildChain();
+  BVPtr<BVICCDeviceProfileLink> link = BVNew<BVICCDeviceProfileLink>();
+  SetDeviceLinkLutOnDemand(*link, *chain_, kCurveEntries, kCurveEntries, gridSize_);
+  return link;
+}
+
+// Links between inks search a whole table at once, from coarse to fine. For colours of a display
+// each point of the table has a search of its own.
+bool LinkCalculation::IsSearchedByPoint() const {
+  switch (params_.linkType) {
+    case kLinkByProfile:
+    case kLinkMaxBlack:
+    case kLinkMinBlack:
+    case kLinkNewSeparation:
+      return params_.GetSrcType() == kColorRGB && params_.GetDstType() == kColorCMYK && !SavesInk();
+    default:
+      return false;
+  }
 }
 
 void LinkCalculation::CorrectSourceWhite() {
@@ -193,6 +226,7 @@ void LinkCalculation::FindAutoExceptions() {
   BVDeviceLinkParamsEx trial;
   trial.Setup(src_.profile.GetOrNull(), dst_.profile.GetOrNull(), intent_, params_.linkType,
               params_.multiColor ? params_.multiColor->GetFlagByte() : 0, params_.grayCorrection);
+  if (profiler_.GetLinkParts().trial) trial.parts = profiler_.GetLinkParts().trial;
   const BVExceptionAnalysis found = AnalyzeAutoExceptions(trial);
   flags = ApplyAutoExceptionFlags(flags, 0, found.rejected);
   optimized = ApplyAutoExceptionFlags(optimized, found.passed, found.rejected);
@@ -237,12 +271,15 @@ void LinkCalculation::BuildChain() {
     // Curves at its ends become those of the profile.
     chain_->AppendList(NewDeviceLinkTrafo(params, &progress_).Get(), false);
   };
-  const bool savesInk = profiler_.GetIntOption("DLApplyInkSave") != 0 &&
-                        !profiler_.IsSameProfile("SrcProfile", "DstProfile");
-  if (!savesInk) {
+  const auto finish = [this] {
+    chain_->Append(order_);
+    chain_->Append(profiler_.NewProfileDataTrafo("Dst2DstProfile", kIntentPerceptual));
+  };
+  if (profiler_.GetLinkParts().link) params_.parts = profiler_.GetLinkParts().link;
+  if (!SavesInk()) {
     params_.SetDstBlack(blackPoint_, inkTotal_, kBlackPointLock);
     append(params_, part);
-    return;
+    return finish();
   }
   // First to the device, then to less ink on the same device.
   BVDeviceLinkParams second = params_;
@@ -261,6 +298,7 @@ void LinkCalculation::BuildChain() {
   second.SetInkOptions(second.replaceCMY, 0, 0);
   second.SetOOGMethod(kDeltaE76, -1);
   append(second, part);
+  finish();
 }
 
 }  // namespace
@@ -268,6 +306,11 @@ void LinkCalculation::BuildChain() {
 void BVTNRProfiler::CalcDeviceLinkProfile(BVProgress* progress) {
   run_.device = run_.measured = BVMatrix();
   *result_ = *LinkCalculation(*this, progress).Run();
+}
+
+BVPtr<BVICCProfile> BVTNRProfiler::NewLinkOnDemand() {
+  PrepareData();
+  return HasTableFilters() ? nullptr : LinkCalculation(*this, nullptr).RunOnDemand();
 }
 
 bool BVTNRProfiler::IsSameProfile(const BVString& keyA, const BVString& keyB) {

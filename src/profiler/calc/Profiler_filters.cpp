@@ -104,16 +104,32 @@ void ClipOutput(BVICCProfile& profile, const ClipLimits& limits, double inkTotal
 
 }  // namespace
 
+namespace {
+
+const struct {
+  const char* key;
+  u32 signature;
+} kSmoothing[] = {
+    {"SmoothA2B0", kTablesFromDevice[0]}, {"SmoothA2B1", kTablesFromDevice[1]},
+    {"SmoothA2B2", kTablesFromDevice[2]}, {"SmoothB2A0", kTablesToDevice[0]},
+    {"SmoothB2A1", kTablesToDevice[1]},   {"SmoothB2A2", kTablesToDevice[2]},
+};
+
+}  // namespace
+
+bool BVTNRProfiler::HasTableFilters() {
+  for (const auto& row : kSmoothing) {
+    if (GetIntOption(row.key) > 0) return true;
+  }
+  for (const char* key : {"ClipMinInValues", "ClipMaxInValues", "ClipMinOutValues",
+                          "ClipMaxOutValues", "BPCCorrection"}) {
+    if (!GetOption(key).IsEmpty()) return true;
+  }
+  return false;
+}
+
 void BVTNRProfiler::FilterProfileTables() {
   BVICCProfile& profile = *result_;
-  const struct {
-    const char* key;
-    u32 signature;
-  } kSmoothing[] = {
-      {"SmoothA2B0", kTablesFromDevice[0]}, {"SmoothA2B1", kTablesFromDevice[1]},
-      {"SmoothA2B2", kTablesFromDevice[2]}, {"SmoothB2A0", kTablesToDevice[0]},
-      {"SmoothB2A1", kTablesToDevice[1]},   {"SmoothB2A2", kTablesToDevice[2]},
-  };
   for (const auto& [key, signature] : kSmoothing) {
     if (GetIntOption(key) > 0) SmoothLutTag(profile, signature);
   }
