@@ -1,8 +1,8 @@
 // Pixels through link tables, beside Little CMS with the same profiles and grids: both convert the
 // same 16 million pixels in turn, each on one core.
 #include <benchmark/benchmark.h>
-#include <chrono>
 #include <cmath>
+#include <ctime>
 #include <lcms2.h>
 #include <random>
 #include <vector>
@@ -20,11 +20,17 @@ constexpr const char* kDisplay = "/usr/share/color/icc/sRGB.icc";
 constexpr const char* kPress = "/usr/share/color/icc/ghostscript/default_cmyk.icc";
 constexpr i32 kWidth = 4096, kPixels = kWidth * kWidth;
 
+// Of this thread's processor time: other programs only take its turns.
 template <class Work>
 double GetSeconds(Work work) {
-  const auto start = std::chrono::steady_clock::now();
+  const auto now = [] {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
+  };
+  const double start = now();
   work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  return now() - start;
 }
 
 // From a display or a press to a press, with a table of ours and one of Little CMS.

@@ -58,6 +58,7 @@ foreach(tests IN ITEMS convert_tests whole_tests)
   endif()
 endforeach()
 if(NOT TINTORA_INTERNALS)
+  file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
   file(CREATE_LINK ../qrun ${CMAKE_BINARY_DIR}/tests/qrun SYMBOLIC)
 endif()
 

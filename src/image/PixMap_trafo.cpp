@@ -11,7 +11,9 @@
 
 namespace {
 
-constexpr u64 kBandSize = u64{16} << 20;  // bytes of a streamed image in memory
+// Bytes of a streamed image in memory, for each byte of a sample. What a conversion has read and
+// written stays in the caches, and no band is so short that threads wait for each other.
+constexpr u64 kBandSize = u64{4} << 20;
 
 auto ReportTo(BVProgress* progress, double start, double share) {
   return [=](i64 done) {
@@ -79,8 +81,8 @@ void ApplyTrafoStreamed(BVPixMap& output, BVPixMap& source, BVTrafo* trafo, BVPr
   }
 
   const u64 size = source.GetRowSize(), outputSize = output.GetRowSize();
-  const i32 band = static_cast<i32>(
-      std::clamp<u64>(kBandSize / std::max(size, outputSize), 1, static_cast<u64>(height)));
+  const i32 band = static_cast<i32>(std::clamp<u64>(
+      kBandSize * dataType / std::max(size, outputSize), 1, static_cast<u64>(height)));
   const BVDataPtr<u8> from(size * static_cast<u64>(band)), to(outputSize * static_cast<u64>(band));
   for (i32 row = 0; row < height; row += band) {
     const i32 rows = std::min(band, height - row);

@@ -2,6 +2,7 @@
 // store of its own. The block "_DBInfo" holds what the store tells about itself.
 #include "base/settings/DataBase.h"
 #include "base/settings/DataBaseEntry.h"
+#include "base/settings/DataBaseText.h"
 
 namespace {
 
@@ -29,27 +30,42 @@ bool HasMark(const BVString& text) {
 
 class DataBaseWriter {
  public:
-  explicit DataBaseWriter(const BVString& lineEnd)
-      : lineEnd_(lineEnd.IsEmpty() ? BVString("\r\n") : lineEnd) {}
+  explicit DataBaseWriter(const BVDataBase& file)
+      : lineEnd_(file.lineEnd_.IsEmpty() ? BVString("\r\n") : file.lineEnd_) {}
 
+  void WriteInfo(const BVDataBase& store, i32 level) {
+    const BVDataBase* const info = store.GetInfoDataBase();
+    if (!info) return;
+    Indent(level);
+    text_ += kInfoKey;
+    text_ += " =";
+    Indent(level);
+    text_ += lineEnd_;
+    WriteBraces(*info, level);
+  }
   void WriteBlock(const BVDataBase& store, i32 level) {
-    if (const BVDataBase* info = store.GetInfoDataBase()) {
-      Indent(level);
-      text_ += kInfoKey;
-      text_ += " =";
-      Indent(level);
-      text_ += lineEnd_;
-      WriteBraces(*info, level);
-    }
+    WriteInfo(store, level);
     for (const BVDataBaseEntry& entry : store.entries_) {
-      Indent(level);
-      text_ += KeyNeedsQuotes(entry.key) ? entry.key.Quote() : entry.key;
-      text_ += " = ";
-      text_ += NeedsQuotes(entry.value) ? entry.value.Quote() : entry.value;
-      text_ += lineEnd_;
-      if (entry.subDataBase) WriteBraces(*entry.subDataBase, level);
+      WriteEntry(entry.key, entry.value, entry.subDataBase.GetOrNull(), level);
     }
   }
+  void WriteEntry(const BVString& key, const BVString& value, const BVDataBase* below, i32 level) {
+    Indent(level);
+    text_ += KeyNeedsQuotes(key) ? key.Quote() : key;
+    text_ += " = ";
+    text_ += NeedsQuotes(value) ? value.Quote() : value;
+    text_ += lineEnd_;
+    if (below) WriteBraces(*below, level);
+  }
+  // The entries from one position up to another one. That at `open` ends with its open brace.
+  void WriteEntries(const BVDataBase& store, i32 first, i32 end, i32 open) {
+    for (i32 i = first; i < end; ++i) {
+      const BVDataBaseEntry& entry = store.entries_.GetAt(i);
+      WriteEntry(entry.key, entry.value, i == open ? nullptr : entry.subDataBase.GetOrNull(), 0);
+      if (i == open) text_ += "{" + lineEnd_;
+    }
+  }
+  void CloseBlock() { text_ += "}" + lineEnd_; }
   const BVString& GetText() const { return text_; }
 
  private:
@@ -191,8 +207,27 @@ class DataBaseReader {
   bool isWhole_ = true;
 };
 
+BVString MakeDataBaseLines(const BVDataBase& file, const BVString& key, const BVString& value,
+                           const BVDataBase* below) {
+  DataBaseWriter writer(file);
+  writer.WriteEntry(key, value, below, 1);
+  return writer.GetText();
+}
+
+void WriteDataBaseText(BVStream& output, const BVDataBase& file, i32 index,
+                       const BVArray<BVString>& lines) {
+  DataBaseWriter before(file), after(file);
+  before.WriteInfo(file, 0);
+  before.WriteEntries(file, 0, index + 1, index);
+  output.PutString(before.GetText());
+  for (const BVString& line : lines) output.PutString(line);
+  after.CloseBlock();
+  after.WriteEntries(file, index + 1, file.GetCount(), -1);
+  output.PutString(after.GetText());
+}
+
 BVString BVDataBase::ToText() const {
-  DataBaseWriter writer(lineEnd_);
+  DataBaseWriter writer(*this);
   writer.WriteBlock(*this, 0);
   return writer.GetText();
 }

@@ -5,12 +5,15 @@
 #include <functional>
 #include <mutex>
 #include <string_view>
+#include <unordered_set>
 
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
+#include "base/io/NewFile.h"
 #include "base/platform/Locks.h"
 #include "base/platform/Platform.h"
 #include "base/platform/System.h"
+#include "base/settings/DataBaseText.h"
 #include "base/settings/GlobalSettings.h"
 
 namespace {
@@ -35,6 +38,12 @@ bool TryToLoad(BVDataBase& store, const BVFileSpec& file) {
     BVDebug::Write(BVDebug::kError, "Preset file " + file.GetPath() + ": " + error.GetText());
     return false;
   }
+}
+
+// 0 when there is none.
+u64 GetState(const BVFileSpec& file) {
+  platform::FileStatus status;
+  return platform::GetStatus(GetPlace(file), &status) == 0 ? status.state : 0;
 }
 
 // The time in milliseconds, but never the same twice.
@@ -169,18 +178,69 @@ void BVPresetCategory::SaveToPresetFile(u32 prune) {
   // One file may have several paths.
   const BVSemaphoreLock programs(("PRESETS_" + GetPlace(presetFile_)).c_str(), 1, kLongestWait,
                                  false);
-  BVDataBase file;
-  if (MayExist(presetFile_)) file.Load(presetFile_);
-  TakeOverFrom(file.FindSubDataBase(name_));
-  BVPtr<BVDataBase> pruned = BVNew<BVDataBase>();
-  pruned->Merge(&presets_);
-  PrunePresets(*pruned, prune);
+  const u64 state = GetState(presetFile_);
+  if (!state || state != fileState_) {
+    BVDataBase file;
+    if (MayExist(presetFile_)) file.Load(presetFile_);
+    TakeOverFrom(file.FindSubDataBase(name_));
+    file_ = file;
+    file_.SetSubDataBase(name_, BVNew<BVDataBase>().Get());
+    for (auto& [name, preset] : seen_)
+      preset.lines = BVString();  // the line ends may be others now
+  }
+  fileState_ = 0;
+  const BVDataBase presets = GetPresetsToSave(prune);
   BVDebug::Printf(BVDebug::kPreset, "SAVEPRESET: %s, %s, %d, %d", presetFile_.GetName().CStr(),
-                  name_.CStr(), presets_.GetCount(), pruned->GetCount());
-  file.SetSubDataBase(name_, pruned.Get());
-  file.Save(presetFile_);
-  SetSeen(pruned.Get());
+                  name_.CStr(), presets_.GetCount(), presets.GetCount());
+  std::map<BVString, Seen> seen = MakeLines(presets);
+  BVArray<BVString> lines;
+  for (i32 i = 0; i < presets.GetCount(); ++i) lines.Add(seen.at(presets.GetKeyAt(i)).lines);
+  BVNewFile output(presetFile_);
+  WriteDataBaseText(output, file_, file_.FindKey(name_), lines);
+  output.Complete(true);
+  seen_.swap(seen);
+  fileState_ = GetState(presetFile_);
   fileDate_ = BVSystem::GetFileDate(presetFile_);
+}
+
+// Each key once. One with a "/" is a path.
+BVDataBase BVPresetCategory::GetPresetsToSave(u32 prune) const {
+  BVDataBase presets = presets_;
+  std::unordered_set<std::string> keys;
+  for (i32 i = 0; i < presets_.GetCount(); ++i) {
+    const BVString key = presets_.GetKeyAt(i);
+    if (key.FindChar('/') < 0 && keys.insert(key.CStr()).second) continue;
+    presets.Clear();
+    presets.Merge(&presets_);
+    break;
+  }
+  PrunePresets(presets, prune);
+  return presets;
+}
+
+// What is written for each preset. Only those with another content than before are put into words.
+std::map<BVString, BVPresetCategory::Seen> BVPresetCategory::MakeLines(
+    const BVDataBase& presets) const {
+  std::map<BVString, Seen> seen;
+  for (i32 i = 0; i < presets.GetCount(); ++i) {
+    const BVString key = presets.GetKeyAt(i), value = presets.GetValueAt(i);
+    const BVDataBase* const below = presets.GetSubDataBaseAt(i);
+    const u64 number = GetNumberOf(below) ^ std::hash<std::string>()(value.CStr());
+    Seen& now = seen[key];
+    const auto before = seen_.find(key);
+    if (before != seen_.end() && !before->second.lines.IsEmpty() &&
+        before->second.written == number) {
+      now = before->second;
+      now.here = now.inFile;
+      continue;
+    }
+    BVDataBase clean;  // each key once, here too
+    clean.Merge(below);
+    now.lines = MakeDataBaseLines(file_, key, value, below ? &clean : nullptr);
+    now.here = now.inFile = GetNumberOf(&clean);
+    now.written = number;
+  }
+  return seen;
 }
 
 void BVPresetCategory::PrunePresets(BVDataBase& presets, u32 mode) {

@@ -1,6 +1,6 @@
 // Presets of one kind with a home: built-in ones, and a preset file that several categories share,
-// each under its name. The file is read and written whole. Several programs may do that: a save
-// takes over the presets that others have saved since, but for those that were changed here.
+// each under its name. The file is written whole. Several programs may do that: a save takes over
+// the presets that others have saved since, but for those that were changed here.
 #pragma once
 
 #include <map>
@@ -55,14 +55,19 @@ class BVPresetCategory : public BVPreset {
   virtual bool HasSameForPeople(const BVDataBase& preset) const { return false; }
 
  private:
-  // Numbers of a preset's content, here and in the file, when they were last read or written.
   struct Seen {
+    // Numbers of a preset's content, here and in the file, when they were last read or written.
     u64 here = 0, inFile = 0;
+    // What a save has written for it, and the number of the content that it was made from.
+    BVString lines = {};
+    u64 written = 0;
   };
 
   void SaveToPresetFile(u32 prune);
   void TakeOverFrom(const BVDataBase* inFile);
   void SetSeen(const BVDataBase* inFile);
+  BVDataBase GetPresetsToSave(u32 prune) const;
+  std::map<BVString, Seen> MakeLines(const BVDataBase& presets) const;
 
   BVString name_;
   bool saveOnDestroy_;
@@ -72,4 +77,7 @@ class BVPresetCategory : public BVPreset {
   bool isLoaded_ = false;
   BVPtr<BVDataBase> defaultData_;
   std::map<BVString, Seen> seen_;
+  // The file as it was in that state, without the presets of this category. State 0 is unknown.
+  BVDataBase file_;
+  u64 fileState_ = 0;
 };

@@ -203,6 +203,44 @@ TEST_F(Presets, SavesOfOtherProgramsAreKept) {
   EXPECT_EQ(list(), "Old=of one;Both=of two;New=of two;Last=of one;");
 }
 
+// Most of the text is that of the save before.
+TEST_F(Presets, ManySavesWriteWhatOneWouldWrite) {
+  const BVFileSpec file = Spec(
+      Put("Presets.txt", "_DBInfo =\n{\n  V = 1\n}\nA =\n{\n  B = 1\n}\nLinks =\n{\n}\nC = 2\n"));
+  BVPresetCategory links;
+  links.SetName("Links");
+  links.SetPresetFileSpec(file);
+  links.Load();
+  const auto check = [&](const char* what) {
+    ASSERT_TRUE(links.Save(BVPresetCategory::kPruneReadOnly)) << what;
+    BVDataBase expected;
+    expected.Load(file);
+    EXPECT_EQ(Text("Presets.txt"), expected.ToText().CStr()) << what;
+    const BVPtr<BVDataBase> presets = BVNew<BVDataBase>();
+    presets->Merge(&links.GetPresets());
+    BVPresetCategory::PrunePresets(*presets, BVPresetCategory::kPruneReadOnly);
+    expected.SetSubDataBase("Links", presets.Get());
+    EXPECT_EQ(Text("Presets.txt"), expected.ToText().CStr()) << what;
+    EXPECT_EQ(expected.GetString("A/B") + expected.GetString("C"), "12") << what;
+  };
+  for (const char* name : {"One", "Two words", "#3", ""}) {
+    links.GetPresets().SetString(name, "");
+    links.GetPresets().SetSubDataBaseAt(links.GetPresets().GetCount() - 1,
+                                        BVNew<BVDataBase>(Make({"X", "a b", "Y/Z", name})).Get());
+    check(name);
+  }
+  links.GetPresets().GetSubDataBaseAt(0)->SetString("Y/Z", "deep");
+  check("a value deep inside");
+  links.GetPresets().SetValueAt(1, "its own");
+  check("the value of a preset itself");
+  links.GetPresets().GetSubDataBaseAt(2)->SetInt("ReadOnly", 1);
+  check("one that is not saved");
+  links.GetPresets().RemoveAt(0);
+  check("one less");
+  links.GetPresets().Append("#3", "", BVNew<BVDataBase>(Make({"X", "twice"})));
+  check("one key twice");
+}
+
 TEST(Preset, PruneModes) {
   const char* names[] = {"Plain,Five,True,Changed", "Plain,True,Changed", "Five", "",
                          "Plain,Five,True"};

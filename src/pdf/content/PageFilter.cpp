@@ -3,9 +3,12 @@
 #include <cstring>
 
 #include "base/core/Numbers.h"
+#include "base/io/Filter.h"
 #include "base/settings/Report.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
+#include "pdf/object/ObjectWriter.h"
+#include "pdf/object/Output.h"
 #include "pdf/object/PDFError.h"
 
 namespace {
@@ -179,10 +182,21 @@ void PDFPageFilter::WriteOperator(PDFAtom op) {
   output_->PutText("\n");
 }
 
+// Most operands are numbers: they go out together.
 void PDFPageFilter::WriteOperands(const BVArray<PDFObj>& operands) {
-  if (!output_) return;
+  if (!output_ || operands.IsEmpty()) return;
+  char room[1024];
+  PDFOutput output(output_.Get(), room, sizeof room, false);
+  PDFObjectWriter writer(doc_, output, 0, 0);
   for (const PDFObj& operand : operands) {
-    doc_->WriteObject(output_.Get(), operand, true, 0, 0);
-    output_->PutText(" ");
+    const PDFObj::Type type = operand.GetOwnType();
+    if (type == PDFObj::kArray || type == PDFObj::kDict || type == PDFObj::kStream) {
+      output.Flush();
+      doc_->WriteObject(output_.Get(), operand, true, 0, 0);
+    } else {
+      writer.Write(operand, true, 0);
+    }
+    output.Put(' ');
   }
+  output.Flush();
 }

@@ -24,6 +24,7 @@ void PDFBasicProcessor::BeginDocument() {
 void PDFBasicProcessor::EndDocument() {
   currentPage_ = -1;
   results_ = PDFObjectResults();
+  packer_ = PDFContentPacker();
   pages_.RemoveAll();
 }
 

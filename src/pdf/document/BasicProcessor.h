@@ -10,6 +10,7 @@
 
 #include "image/PixMapProcessor.h"
 #include "pdf/content/PageFilter.h"
+#include "pdf/document/ContentPacker.h"
 #include "pdf/document/ObjectResults.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/document/Processor.h"
@@ -86,6 +87,7 @@ class PDFBasicProcessor : public PDFProcessor {
  private:
   PDFObj ConvertOrKeep(const PDFObj& original, const std::function<PDFObj()>& convert) const;
   PDFObj RewriteForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter);
+  void Rewrite(const PDFObj& stream, BVStream* input, PDFPageFilter* filter);
   void Touch(const PDFObj& holder);
   void SetReportValue(const char* key, const BVString& value);
   void RemoveTreeResources();
@@ -96,5 +98,6 @@ class PDFBasicProcessor : public PDFProcessor {
   void EmbedSettings();
 
   PDFObjectResults results_;
+  PDFContentPacker packer_;
   BVArray<std::pair<PDFObj, PDFObj>> openForms_;  // those in progress, and what they become
 };

@@ -1,7 +1,4 @@
 // How contents are written anew, and packed.
-#include "base/io/Filter.h"
-#include "base/io/Flate.h"
-#include "base/io/LongBuffer.h"
 #include "pdf/document/BasicProcessor.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/PageContents.h"
@@ -15,25 +12,6 @@ constexpr char kSource[] = "PDFProcessor";
 bool IsSpecialColorSpace(const PDFObj& space) {
   return !space.IsNull() && !GetPDFDeviceColorSpaceName(space) &&
          !(GetPDFColorSpaceFamily(space, true) == "ICCBased"_pdf);
-}
-
-// Runs content through a page filter into a buffer, packed with the stream filter.
-BVPtr<BVStream> Rewrite(BVStream* input, PDFPageFilter* pageFilter, const PDFObj& streamFilter) {
-  const BVPtr<BVStream> data = BVNew<BVLongBuffer>();
-  const BVPtr<BVStream> chain = NewPDFEncodeChain(data, streamFilter, PDFObj::NewDict(), true);
-  if (FlateEncode* const flate = BVCast<FlateEncode>(chain.Get())) flate->UseSecondThread();
-  pageFilter->Run(input, chain.Get());
-  if (BVFilter* const encoder = BVCast<BVFilter>(chain.Get())) encoder->Finish();
-  return data;
-}
-
-// The entries that say how the data are packed, and where they are.
-void SetPacking(const PDFObj& dictionary, const PDFObj& filter, u64 size) {
-  for (const PDFAtom key : {"DecodeParms"_pdf, "F"_pdf, "FFilter"_pdf, "FDecodeParms"_pdf}) {
-    dictionary.DictRemove(key);
-  }
-  dictionary.DictSet("Filter"_pdf, filter);
-  dictionary.DictSet("Length"_pdf, static_cast<i64>(size));
 }
 
 }  // namespace
@@ -65,17 +43,22 @@ PDFObj PDFBasicProcessor::GetCompressionFilter(const PDFObj& oldFilter, bool isC
   return wasJPEG ? PDFObj("DCTDecode"_pdf) : wasJPX ? PDFObj("JPXDecode"_pdf) : PDFObj();
 }
 
+// The stream object gets what the filter makes of the input.
+void PDFBasicProcessor::Rewrite(const PDFObj& stream, BVStream* input, PDFPageFilter* filter) {
+  const bool pack =
+      !GetCompressionFilter(stream.DictGet("Filter"_pdf), true, PDFObj(), false, 0).IsNull();
+  const BVPtr<PDFContentPacker::Content> content = BVNew<PDFContentPacker::Content>(pack);
+  filter->Run(input, content.Get());
+  packer_.Add(stream, *content);
+}
+
 void PDFBasicProcessor::RewritePageContent(const PDFObj& page, const PDFObj& contents,
                                            BVStream* input, PDFPageFilter* filter) {
   if (IsProcessed(contents)) return;
   const BVPtr<PDFPageFilter> own = filter ? nullptr : NewPageFilter(page);
   if (!filter) filter = own.Get();
   if (report_) filter->SetReport(report_);
-  const PDFObj packing =
-      GetCompressionFilter(contents.DictGet("Filter"_pdf), true, PDFObj(), false, 0);
-  const BVPtr<BVStream> data = Rewrite(input, filter, packing);
-  SetPacking(contents, packing, data->Tell());
-  contents.SetStreamData(data, true);
+  Rewrite(contents, input, filter);
   MarkProcessed(contents);
   page.DictSet("Contents"_pdf, contents);
 }
@@ -85,9 +68,6 @@ PDFObj PDFBasicProcessor::RewriteFormContent(const PDFObj& form, PDFPageFilter* 
       form, [this](const BVString& what, const PDFObj& object) { ReportDamage(what, object); });
   if (!filter) BVRaise(BVError::ArgErr, kSource, 790);
   if (report_) filter->SetReport(report_);
-  const PDFObj packing = GetCompressionFilter(form.DictGet("Filter"_pdf), true, PDFObj(), false, 0);
-  const BVPtr<BVStream> data = Rewrite(input.Get(), filter, packing);
-  SetPacking(form, packing, data->Tell());
-  form.SetStreamData(data, true);
+  Rewrite(form, input.Get(), filter);
   return form;
 }

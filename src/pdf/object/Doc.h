@@ -7,6 +7,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <set>
 
 #include "base/io/ByteReader.h"
@@ -234,6 +235,18 @@ class PDFDoc : public BVObject {
     u64 offset;
   };
 
+  // The data of an object stream, and where its objects begin.
+  struct PackedObjects {
+    struct Place {
+      u32 number;
+      bool isNew;  // nobody has read it yet
+      i64 offset;
+    };
+    BVPtr<BVBuffer> data;
+    BVArray<Place> places;
+    u64 read = 0;  // bytes, all objects together
+  };
+
   PDFObj Adopt(bool indirect, PDFObj value);
   // Files lose the private keys of this library on the way.
   PDFObj ParseValue(BVByteReader& input, bool* found, bool keepsNotes);
@@ -242,7 +255,13 @@ class PDFDoc : public BVObject {
   void StoreObject(const PDFObj& value, u32 number, u32 generation);
   void LoadFromFile(u32 number);
   void ReadIndirectObject(u32 number);
-  void LoadObjectStream(u32 number);
+  void LoadFromObjectStream(u32 stream, u32 number);
+  void LoadObjectStream(u32 number, const PDFObj& stream);
+  void UnpackObjects(const PDFObj& stream, PackedObjects& objects);
+  // Keeps the data, so that objects are read as they are asked for; false when there are enough.
+  bool HoldObjectStream(u32 number, const PDFObj& stream);
+  void LoadHeldObject(PackedObjects& objects, u32 number);
+  PDFObj ParsePacked(PackedObjects& objects, i32 index, BVByteReader& input);
   // Hands over each object of the stream, with its number.
   void UnpackObjectStream(const PDFObj& stream,
                           const std::function<void(u32, const PDFObj&)>& store);
@@ -292,7 +311,9 @@ class PDFDoc : public BVObject {
   std::set<u32> damagedObjects_;
   i32 maxNumber_ = 0;  // limits for files, asked for once
   i32 maxNesting_ = 0;
-  i64 unpackingLeft_ = 0;  // bytes
+  i64 unpackingLeft_ = 0;                     // bytes
+  std::map<u32, PackedObjects> heldStreams_;  // by their numbers
+  u64 heldSize_ = 0;                          // bytes
   u64 inputSize_ = 0;
   u64 inputDevice_ = 0, inputInode_ = 0;  // 0 when no file is read
   u32 rootNumber_ = 0;

@@ -2,7 +2,6 @@
 // objects when they are asked for.
 #include <algorithm>
 #include <set>
-#include <span>
 
 #include "base/core/Debug.h"
 #include "base/io/ReadAll.h"
@@ -11,17 +10,6 @@
 #include "pdf/object/Syntax.h"
 
 namespace {
-
-// A number in a line of a cross-reference table; -1 when there is none.
-i64 ReadNumber(BVByteReader& input) {
-  while (input.Peek() >= 0 && input.Peek() <= ' ') input.Get();
-  i64 number = -1;
-  for (i32 byte; (byte = input.Peek()) >= '0' && byte <= '9'; input.Get()) {
-    if (number > INT64_MAX / 10 - 1) return -1;
-    number = std::max<i64>(number, 0) * 10 + byte - '0';
-  }
-  return number;
-}
 
 bool IsObjectRange(i64 start, i64 count, i32 highestNumber) {
   return start >= 0 && count >= 0 && start <= highestNumber &&
@@ -113,6 +101,8 @@ void PDFDoc::Detach() {
   reader_.Drop();  // streams may have moved the input since
   reader_.SetStream(nullptr);
   input_ = nullptr;
+  heldStreams_.clear();
+  heldSize_ = 0;
 }
 
 void PDFDoc::Open(BVPtr<BVStream> input) {
@@ -231,7 +221,7 @@ PDFObj PDFDoc::ReadXrefTable(BVArray<i32>& freed) {
       RaisePDFSyntax("Bad range of objects in xref table", __LINE__);
     }
     for (i64 number = start; number < start + count; ++number) {
-      const i64 offset = ReadNumber(reader_), generation = ReadNumber(reader_);
+      const i64 offset = ReadPDFNumber(reader_), generation = ReadPDFNumber(reader_);
       while (reader_.Peek() >= 0 && reader_.Peek() <= ' ') reader_.Get();
       const i32 type = reader_.Get();
       // Nothing stands in front of the header; some writers say so of objects that they dropped.
@@ -321,7 +311,7 @@ const PDFObj& PDFDoc::LoadObject(u32 number) {
     } catch (const BVError& error) {
       if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw;
       BVDebug::Printf(BVDebug::kPDFEngine, "Object %u: %s", number, error.GetMessage());
-      damagedObjects_.insert(stream > 0 ? stream : number);
+      damagedObjects_.insert(stream > 0 && !heldStreams_.contains(stream) ? stream : number);
     }
   }
   // What is not where it should be stays null, and is not looked for again.
@@ -332,7 +322,7 @@ const PDFObj& PDFDoc::LoadObject(u32 number) {
 void PDFDoc::LoadFromFile(u32 number) {
   const i32 objectStream = GetEntry(number).objectStream;
   if (objectStream > 0) {
-    LoadObjectStream(static_cast<u32>(objectStream));
+    LoadFromObjectStream(static_cast<u32>(objectStream), number);
   } else {
     ReadIndirectObject(number);
   }
@@ -355,12 +345,20 @@ void PDFDoc::ReadIndirectObject(u32 number) {
   StoreObject(value, number, static_cast<u32>(generation));
 }
 
-void PDFDoc::LoadObjectStream(u32 number) {
-  if (GetEntry(number).objectStream > 0) {
-    RaisePDFSyntax("An object stream lies in another one", __LINE__);
+void PDFDoc::LoadFromObjectStream(u32 stream, u32 number) {
+  if (!heldStreams_.contains(stream)) {
+    if (GetEntry(stream).objectStream > 0) {
+      RaisePDFSyntax("An object stream lies in another one", __LINE__);
+    }
+    const PDFObj value = GetObject(stream);
+    const LoadingMark mark(this, stream);
+    if (!HoldObjectStream(stream, value)) return LoadObjectStream(stream, value);
   }
-  const PDFObj stream = GetObject(number);
-  const LoadingMark mark(this, number);
+  LoadHeldObject(heldStreams_.at(stream), number);
+}
+
+// All at once.
+void PDFDoc::LoadObjectStream(u32 number, const PDFObj& stream) {
   UnpackObjectStream(stream, [&](u32 inside, const PDFObj& value) {
     const PDFXrefEntry& entry = GetEntry(inside);
     constexpr u32 kMask = PDFXrefEntry::kInUse | PDFXrefEntry::kFree | PDFXrefEntry::kLoaded;
@@ -368,44 +366,4 @@ void PDFDoc::LoadObjectStream(u32 number) {
     // A newer section may have given the number another place, and the program another value.
     if (isHere && (entry.flags & kMask) == PDFXrefEntry::kInUse) StoreObject(value, inside, 0);
   });
-}
-
-void PDFDoc::UnpackObjectStream(const PDFObj& stream,
-                                const std::function<void(u32, const PDFObj&)>& store) {
-  if (!stream.DictGet("Type"_pdf).IsName("ObjStm"_pdf)) {
-    RaisePDFSyntax("Type is not ObjStm", __LINE__);
-  }
-  const i64 count = stream.DictGetChecked("N"_pdf, PDFObj::kInt).GetInt64();
-  const i64 first = stream.DictGetChecked("First"_pdf, PDFObj::kInt).GetInt64();
-  BVBuffer data;
-  Unpack(stream, data);
-  const i64 size = static_cast<i64>(data.GetSize());
-  if (count < 0 || count > size || first < 0 || first > size) {
-    RaisePDFSyntax("Invalid ObjStm", __LINE__);
-  }
-  BVByteReader input(&data);
-  input.Seek(0, BVStream::kFromStart);
-  BVArray<i64> places(static_cast<i32>(2 * count));  // number and offset, taking turns
-  for (i64& place : std::span(places.GetBuffer(), 2 * static_cast<size_t>(count))) {
-    place = ReadNumber(input);
-  }
-  u64 wasted = 0;
-  for (i32 i = 0; i < places.GetCount(); i += 2) {
-    const i64 number = places.GetData()[i], offset = places.GetData()[i + 1];
-    if (number < 0 || offset < 0 || offset > size - first) {
-      RaisePDFSyntax("Invalid ObjStm", __LINE__);
-    }
-    if (number > maxNumber_) continue;
-    if (input.Tell() != static_cast<u64>(first + offset)) {
-      input.Seek(first + offset, BVStream::kFromStart);
-    }
-    try {
-      store(static_cast<u32>(number), ParseValue(input, nullptr, false));
-    } catch (const BVError& error) {
-      if (!forgiving_) throw;
-      PassOverObject(error, input.Tell() - static_cast<u64>(first + offset), data.GetSize(),
-                     wasted);
-      damagedObjects_.insert(static_cast<u32>(number));
-    }
-  }
 }

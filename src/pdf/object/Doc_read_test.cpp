@@ -104,6 +104,24 @@ TEST(PDFRead, ObjectStreams) {
   EXPECT_EQ(doc.GetObject(3).GetInt(), 30);
 }
 
+TEST(PDFRead, DamagedObjectInAStreamLeavesTheOthers) {
+  const std::string data = "2 0 3 8 5 14 2 17 <</A 1>><</B>>(c)(second)";
+  const std::string file =
+      "%PDF-1.5\n4 0 obj" + MakeStreamObject("/Type/ObjStm/N 4/First 18", data) + "endobj\n";
+  const std::string whole =
+      file + "6 0 obj" +
+      MakeXrefStream(
+          "/Size 7/Root 2 0 R",
+          {{0, 0, 0}, {0, 0, 0}, {2, 4, 0}, {2, 4, 1}, {1, 9, 0}, {2, 4, 2}, {0, 0, 0}}) +
+      "startxref " + std::to_string(file.size()) + "\n%%EOF";
+  PDFDoc doc;
+  EXPECT_FALSE(doc.OpenForgiving(MakeInput(whole)));
+  EXPECT_TRUE(doc.GetObject(3).IsNull());
+  EXPECT_EQ(doc.GetObject(5).GetString(), "c");
+  EXPECT_EQ(doc.GetRoot().DictGet(doc.InternName("A")).GetInt(), 1) << "the first of two";
+  EXPECT_EQ(doc.GetDamagedObjects(), std::set<u32>{3});
+}
+
 TEST(PDFRead, ObjectsHiddenFromOldReaders) {
   std::string file = "%PDF-1.4\n1 0 obj<</Type/Catalog>>endobj 2 0 obj(hidden)endobj\n";
   const std::string hidden = std::to_string(file.size());

@@ -2,6 +2,9 @@
 // the rules.
 #pragma once
 
+#include <algorithm>
+
+#include "base/io/ByteReader.h"
 #include "pdf/object/PDFError.h"
 
 struct PDFByteClasses {
@@ -29,4 +32,15 @@ inline bool IsPDFBlank(i32 byte) {
 
 [[noreturn]] inline void RaisePDFSyntax(const char* text, i32 line) {
   ThrowPDFError(pdfSynErrSyntax, text, "PDFDoc", line);
+}
+
+// A whole number of a table in a file; -1 when there is none.
+inline i64 ReadPDFNumber(BVByteReader& input) {
+  while (input.Peek() >= 0 && input.Peek() <= ' ') input.Get();
+  i64 number = -1;
+  for (i32 byte; (byte = input.Peek()) >= '0' && byte <= '9'; input.Get()) {
+    if (number > INT64_MAX / 10 - 1) return -1;
+    number = std::max<i64>(number, 0) * 10 + byte - '0';
+  }
+  return number;
 }

@@ -1,0 +1,45 @@
+// Packs contents that were written anew. Most contents of pages are short: they wait in plain form
+// until there is work for all cores. A document may be read and saved at any time meanwhile. The
+// packed bytes are the same on any number of cores.
+#pragma once
+
+#include "base/io/Filter.h"
+#include "pdf/object/Obj.h"
+
+class PDFContentPacker {
+ public:
+  // One content while it is written. Long ones are packed at once, on a second thread.
+  class Content : public BVStreamImplemented {
+   public:
+    explicit Content(bool pack) : isPacked_(pack) {}
+
+    u64 Write(const void* buffer, u64 size) override;
+
+   private:
+    friend PDFContentPacker;
+    static constexpr u64 kMostPlain = 1 << 18;
+
+    void BeginLong();
+
+    const bool isPacked_;
+    BVPtr<BVBuffer> plain_ = BVNew<BVBuffer>();
+    BVPtr<BVStream> packed_;  // of long data
+    BVPtr<BVFilter> encoder_;
+  };
+
+  // The stream object takes over what was written, and says how it is packed.
+  void Add(const PDFObj& stream, Content& content);
+  // Packs all that waits.
+  void Run();
+
+ private:
+  static constexpr u64 kMostTogether = 4 << 20;  // bytes in plain form
+
+  struct Item {
+    PDFObj stream;
+    BVPtr<BVBuffer> plain, packed;
+  };
+
+  BVArray<Item> items_;
+  u64 size_ = 0;
+};
