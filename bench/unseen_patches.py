@@ -9,9 +9,9 @@ answers stay in a file.
   bench/unseen_patches.py [--library FILE] [--results FILE] [--colprof JOBS] [ROW ...]
 
 --colprof JOBS first computes what the results lack, with that many jobs at once. A ROW is the beginning of a name.
-Needs the packages argyll, argyll-ref and colord-data.
+Needs the packages argyll, argyll-ref, colord-data and liblcms2-utils.
 """
-import argparse, concurrent.futures, ctypes, json, math, os, random, re, subprocess, sys, tempfile
+import argparse, concurrent.futures, ctypes, functools, itertools, json, math, os, random, re, subprocess, sys, tempfile
 
 REFERENCES = '/usr/share/color/argyll/ref/'
 PRESS = '/usr/share/color/icc/FOGRA39L.ti3'
@@ -171,11 +171,74 @@ def printer(noise, patches=None):
     return few
 
 
+# Where the inks of a synthetic press take light away: centre and width in nm, density.
+INKS = {'C': ((640, 55, 1.7), (560, 60, .35)), 'M': ((535, 38, 1.6), (430, 40, .35)), 'Y': ((430, 42, 1.5), (400, 20, .3)),
+        'K': ((550, 400, 1.75),), 'O': ((470, 55, 1.6), (400, 40, .5)), 'G': ((640, 50, 1.5), (430, 30, 1.0))}
+WAVES = range(400, 701, 20)
+
+
+def bell(wave, centre, below, above):
+    return math.exp(-((wave - centre) / (below if wave < centre else above)) ** 2 / 2)
+
+
+@functools.cache
+def get_observer():
+    """XYZ for the light of each wave, D50 for all of it."""
+    eye = [(1.056 * bell(w, 599.8, 37.9, 31) + .362 * bell(w, 442, 16, 26.7) - .065 * bell(w, 501.1, 20.4, 26.2),
+            .821 * bell(w, 568.8, 46.9, 40.5) + .286 * bell(w, 530.9, 16.3, 31.1),
+            1.217 * bell(w, 437, 11.8, 36) + .681 * bell(w, 459, 26, 13.8)) for w in WAVES]
+    return [[d * row[i] / sum(r[i] for r in eye) for row in eye] for i, d in enumerate(D50)]
+
+
+@functools.cache
+def get_overprints(inks):
+    """For each set of inks on top of each other the light that they leave, as dots mix it. Later inks stick less."""
+    result = []
+    for mask in range(1 << len(inks)):
+        density, on_top = [.06] * len(WAVES), 1
+        for i, ink in enumerate(inks):
+            if mask >> i & 1:
+                density = [d + on_top * (.02 + sum(a * bell(w, c, s, s) for c, s, a in INKS[ink])) for d, w in zip(density, WAVES)]
+                on_top *= .88
+        result.append([(.006 + .985 * 10 ** -d) ** (1 / 1.8) for d in density])
+    return result
+
+
+def print_inks(inks, device):
+    shares = [1]
+    for i, value in enumerate(device):
+        dot = value / 100
+        dot = min(dot + (.6 + .1 * (i % 3)) * dot * (1 - dot), 1)
+        shares = [s * (1 - dot) for s in shares] + [s * dot for s in shares]
+    parts = [(s, light) for s, light in zip(shares, get_overprints(inks)) if s > 0]
+    light = [sum(s * p[w] for s, p in parts) ** 1.8 for w in range(len(WAVES))]
+    return [sum(a * b for a, b in zip(row, light)) for row in get_observer()]
+
+
+@functools.cache
+def make_ink_chart(inks, patches):
+    """All solids of up to two inks, then up to four inks at once."""
+    count, dice = len(inks), random.Random(len(inks))
+    chart = [tuple(100 * (i in pair) for i in range(count)) for pair in itertools.combinations_with_replacement(range(count), 2)]
+    chart = [(0,) * count] + chart
+    while len(chart) < patches:
+        used = dice.sample(range(count), dice.randint(1, 4))
+        color = tuple(round(100 * dice.random(), 1) if i in used else 0 for i in range(count))
+        if sum(color) <= 320:
+            chart.append(color)
+    return [(color, print_inks(inks, color)) for color in chart]
+
+
+def synthetic_press(inks, patches, noise):
+    return lambda fold: split(make_ink_chart(inks, patches), noise, fold, 1 + len(inks) * (len(inks) + 1) // 2)
+
+
 INPUT, NOISY_INPUT = ('-qm -al', '-qm -as'), ('-qm -al', '-qm -al -r2', '-qm -as')
 FEW = ('-qm -as', '-qm -ag', '-qm -am')
 DISPLAY = ('-qm -as', '-qm -aX', '-qm -al', '-qm -al -r2')
 MATRIX = ('-qm -as', '-qm -as -r2')
 PRINTER, NOISY_PRINTER = ('-qm -bl',), ('-qm -bl', '-qm -bl -r2')
+MORE_INKS = ()  # colprof has no more than four
 ROWS = {
     'camera, 24 patches': ('INPUT', camera(2.2, 0), FEW),
     'camera, 24 patches, noise 0.5': ('INPUT', camera(2.2, .5), FEW),
@@ -188,6 +251,12 @@ ROWS = {
     'printer': ('OUTPUT', printer(0), PRINTER),
     'printer, noise 0.5': ('OUTPUT', printer(.5), PRINTER),
     'printer, noise 1.5': ('OUTPUT', printer(1.5), NOISY_PRINTER),
+    'six inks': ('OUTPUT', synthetic_press('CMYKOG', 1500, 0), MORE_INKS),
+    'six inks, noise 0.5': ('OUTPUT', synthetic_press('CMYKOG', 1500, .5), MORE_INKS),
+    'six inks, noise 1.5': ('OUTPUT', synthetic_press('CMYKOG', 1500, 1.5), MORE_INKS),
+    'many patches': ('OUTPUT', synthetic_press('CMYK', 12500, 0), PRINTER),
+    'many patches, noise 0.5': ('OUTPUT', synthetic_press('CMYK', 12500, .5), PRINTER),
+    'many patches, noise 1.5': ('OUTPUT', synthetic_press('CMYK', 12500, 1.5), PRINTER),
     'printer, 40 patches': ('OUTPUT', printer(0, 40), PRINTER),
     'scanner': ('INPUT', scanner(2.2, 0), INPUT),
     'scanner, noise 0.5': ('INPUT', scanner(2.2, .5), INPUT),
@@ -197,7 +266,7 @@ ROWS = {
 
 
 def write_chart(path, kind, chart):
-    letters = 'CMYK' if len(chart[0][0]) == 4 else 'RGB'
+    letters = {3: 'RGB', 4: 'CMYK', 6: 'CMYKOG'}[len(chart[0][0])]
     fields = [f'{letters}_{c}' for c in letters] + ['XYZ_X', 'XYZ_Y', 'XYZ_Z']
     name = f'XYZ_{letters}' if kind == 'INPUT' else f'{letters}_XYZ'
     with open(path, 'w') as file:
@@ -217,9 +286,12 @@ def judge(profile, kind, unseen, white):
     """Colours of the profile against the true ones; those of a display as its white makes them look."""
     is_display = kind == 'DISPLAY'
     lines = '\n'.join(' '.join(f'{v:.5f}' for v in device) for device, _ in unseen)
-    answer = subprocess.run(['xicclu', '-ff', '-ir' if is_display else '-ia', '-pl', '-s100', profile],
-                            input=lines, capture_output=True, text=True).stdout
-    colors = [[float(v) for v in found.split()] for found in re.findall(r'-> ([-\d. ]+) \[Lab\]', answer)]
+    if len(unseen[0][0]) > 4:  # Little CMS; argyll's tables end there
+        command, color = ['transicc', '-n', '-t3', '-i' + profile, '-o*Lab'], r'([-\d. ]+)\n'
+    else:
+        command, color = ['xicclu', '-ff', '-ir' if is_display else '-ia', '-pl', '-s100', profile], r'-> ([-\d. ]+) \[Lab\]'
+    answer = subprocess.run(command, input=lines, capture_output=True, text=True).stdout
+    colors = [[float(v) for v in found.split()] for found in re.findall(color, answer)]
     if len(colors) != len(unseen):
         raise RuntimeError(f'{profile}: {len(colors)} colours of {len(unseen)}')
     gains = [d / w for d, w in zip(multiply(BRADFORD, D50), multiply(BRADFORD, white))]

@@ -139,8 +139,7 @@ TEST(GrayBalance, MakesMeasuredGraysNeutral) {
     const u32 type = press->GetSrcType();
     const BVMatrix device = ConcatColumns(
         MakeChannelRampPatches(type, 6, 0),
-        press == &sevenInks ? MakeRampPatches(BVColors::GetWhite(type),
-                                              BVColors::GetBlack(type, BVColors::kThreeInks), 9, 0)
+        press == &sevenInks ? ConvertColors(type, MakeGridPatches(kColorCMY, 4))
                             : BVPatchSetGenerator().MakeProfilingPatches(type, 600, 600));
     const BVMatrix measured = press->ApplyMatrix(device);
     BVColorLinearization curves(type);

@@ -5,13 +5,16 @@
 #include <limits>
 
 #include "base/core/Progress.h"
+#include "chart/model/ColorSet.h"
 #include "color/curve/CalcColorLinearization.h"
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "device/model/ColorInterpolation.h"
 #include "math/fit/SmoothFit.h"
 #include "math/linear/Algebra.h"
 #include "math/linear/Statistics.h"
+#include "math/trafo/MergeTrafo.h"
 #include "math/trafo/TrafoList.h"
 
 namespace {
@@ -129,26 +132,36 @@ BVPtr<BVColorLinearization> NewEvenTones(BVTrafo& model) {
   return curves;
 }
 
-}  // namespace
-
-bool CanFitChart(const BVMatrix& device) {
-  return BVColors::IsDeviceType(device.GetType()) && device.GetRows() <= 4 &&
-         device.GetCols() <= BVSmoothFit::kMostPoints;
+// Whether a chart says so little about inks on top of each other that a model of inks must foretell
+// them.
+bool LacksOverprints(const BVMatrix& device) {
+  constexpr i32 kEnoughForTwoInks = 12;
+  const i32 inks = device.GetRows(), pairs = inks * (inks - 1) / 2;
+  return device.GetCols() < kEnoughForTwoInks * pairs && !HasAllGridCorners(device);
 }
 
-BVPtr<BVTrafo> NewPrinterFit(const BVMatrix& device, const BVMatrix& lab, BVProgress* progress) {
-  constexpr i32 kEnoughForTones = 360;
+}  // namespace
+
+BVPtr<BVTrafo> NewPrinterFit(const BVMatrix& device, const BVMatrix& lab, BVProgress* progress,
+                             bool isCoarse) {
+  constexpr i32 kFewPoints = 360;  // are enough for tone curves
+  const i32 mostPoints = isCoarse ? kFewPoints : BVSmoothFit::kMostPoints;
   const u32 type = device.GetType();
   const BVPtr<BVTrafo> scale = BVNew<BVDefaultColorTrafo>(type, BVColors::GetNormTypeOf(type));
   BVSubProgress part(progress, 0, 0.3);
-  const auto newModel = [&](const BVMatrix& values, i32 mostPoints) {
+  const auto newFit = [&](const BVMatrix& values, const BVMatrix& colors, i32 count) {
     const BVPtr<BVSmoothFit> fit = BVNew<BVSmoothFit>();
-    fit->Fit(scale->ApplyMatrix(values), lab, mostPoints, &part);
+    fit->Fit(scale->ApplyMatrix(values), colors, count, &part);
     return BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{scale, fit});
   };
-  const BVPtr<BVColorLinearization> curves = NewEvenTones(*newModel(device, kEnoughForTones));
+  if (LacksOverprints(device)) {
+    const BVPtr<BVTrafo> inks = NewColorInterpolationTrafo(device, lab, kInterpolateInkModel);
+    const BVPtr<BVTrafo> rest = newFit(device, lab - inks->ApplyMatrix(device), mostPoints);
+    return BVNew<BVMergeTrafo>(rest.Get(), inks.Get(), false, 1.0, 1.0);
+  }
+  const BVPtr<BVColorLinearization> curves = NewEvenTones(*newFit(device, lab, kFewPoints));
   part.StepTo(1);
-  const BVPtr<BVTrafoList> model = newModel(curves->ApplyMatrix(device), BVSmoothFit::kMostPoints);
+  const BVPtr<BVTrafoList> model = newFit(curves->ApplyMatrix(device), lab, mostPoints);
   model->Prepend(curves);
   return model;
 }

@@ -9,12 +9,10 @@
 
 class BVProgress;
 
-// Whether one of the models is for such a chart. Others are for NewColorInterpolationTrafo.
-bool CanFitChart(const BVMatrix& device);
-
-// Of inks, or of a printer that is driven by RGB.
+// Of any number of inks, or of a printer that is driven by RGB. A coarse one takes half the time.
+// NewColorInterpolationTrafo has the same as a table, which answers single colours quickly.
 BVPtr<BVTrafo> NewPrinterFit(const BVMatrix& device, const BVMatrix& lab,
-                             BVProgress* progress = nullptr);
+                             BVProgress* progress = nullptr, bool isCoarse = false);
 // Of a scanner, a camera or a display, whose channels are amounts of light but for a tone curve.
 BVPtr<BVTrafo> NewLightFit(const BVMatrix& rgb, const BVMatrix& lab,
                            BVProgress* progress = nullptr);

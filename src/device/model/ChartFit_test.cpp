@@ -34,16 +34,17 @@ TEST(ChartFit, PressesAreKnownBetterThanTheirPatches) {
   const struct {
     i32 inks, patches;
     double noise, error;
-  } kCases[] = {{4, 500, 0, 0.55}, {4, 500, 1, 0.95}, {3, 200, 0, 0.1}, {3, 200, 1, 0.55}};
+  } kCases[] = {{3, 200, 0, 0.1},  {3, 200, 1, 0.55},  {4, 40, 0, 2.1},
+                {4, 500, 0, 0.55}, {4, 500, 1, 0.95},  {4, 3000, 1, 0.5},
+                {6, 1000, 0, 0.5}, {6, 1000, 1, 0.95}, {7, 60, 0, 3.1}};
   for (const auto& [inks, patches, noise, error] : kCases) {
     TestPress press(inks);
     const BVMatrix device =
         BVPatchSetGenerator().MakeProfilingPatches(press.GetSrcType(), patches, patches);
-    ASSERT_TRUE(CanFitChart(device));
     const BVPtr<BVTrafo> model = NewPrinterFit(device, AddNoise(press.ApplyMatrix(device), noise));
-    EXPECT_LT(GetError(press, *model), error) << inks << " inks, noise " << noise;
+    EXPECT_LT(GetError(press, *model), error)
+        << inks << " inks, " << patches << " patches, noise " << noise;
   }
-  EXPECT_FALSE(CanFitChart(BVMatrix(6, 100, BVColors::GetDeviceColorType(6))));
 }
 
 // Through the table of a profile as well: its curves spread dark colours, which a scanner without

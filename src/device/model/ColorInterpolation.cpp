@@ -11,7 +11,9 @@
 #include "color/space/ColorMinSqrTrafo.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "color/table/LinkTrafos.h"
 #include "device/ink/SubtractiveInkTrafo.h"
+#include "device/model/ChartFit.h"
 #include "device/model/ColorLutTrafo.h"
 #include "device/model/DeviceData.h"
 #include "device/model/DeviceFuncTrafo.h"
@@ -33,14 +35,10 @@ double GetLargestError(BVTrafo& trafo, const BVMatrix& device, const BVMatrix& m
   return std::fabs((measured - trafo.ApplyMatrix(device)).GetMaxAbs());
 }
 
-u32 ChooseMethod(const BVMatrix& device, const BVMatrix& measured, u32& flags) {
+u32 ChooseMethod(const BVMatrix& device, const BVMatrix& measured) {
   if (!BVColors::IsDeviceType(device.GetType())) return kInterpolateTable;
-  const i32 channels = device.GetRows();
-  if (BVColors::IsCIEType(measured.GetType())) {
-    if (channels >= 8) return kInterpolateInkModel;
-    flags |= kWithToneCurves;
-  }
-  return channels > 4 ? kInterpolateFastInks : kInterpolateTable;
+  if (BVColors::IsCIEType(measured.GetType())) return kInterpolateSmoothly;
+  return device.GetRows() > 4 ? kInterpolateFastInks : kInterpolateTable;
 }
 
 BVPtr<BVInterpolationPointSet> NewPointSet(double smoothing, BVTrafo* base) {
@@ -56,6 +54,20 @@ BVPtr<BVTrafo> NewTable(const BVMatrix& device, const BVMatrix& measured, i32 gr
   table->InitFromPoints(device, measured, std::min(gridPoints, 3));
   table->GrowToPoints(device, measured, gridPoints, flags, progress);
   return table;
+}
+
+// What a device does apart from the noise of single patches, on a grid behind its tone curves.
+BVPtr<BVTrafo> NewSmoothTable(const BVMatrix& device, const BVMatrix& measured, i32 gridPoints,
+                              bool isCoarse, BVProgress* progress) {
+  const BVPtr<BVTrafo> fit =
+      NewPrinterFit(device, ConvertColors(kColorLab, measured), progress, isCoarse);
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>(), sampled = BVNew<BVTrafoList>();
+  LinkTrafos(fit.Get(), list.Get(), sampled.Get(), nullptr, gridPoints);
+  const BVPtr<BVColorLutTrafo> table = BVNew<BVColorLutTrafo>(device.GetType());
+  table->SetTrafo(sampled, BVArray<i32>(device.GetRows(), gridPoints),
+                  BVTrafoLutTrafo::kPrecomputed);
+  list->Append(table);
+  return list;
 }
 
 BVPtr<BVTrafo> NewCornerModel(const BVMatrix& device, const BVMatrix& measured) {
@@ -133,6 +145,10 @@ BVPtr<BVTrafo> NewModel(u32 method, const BVMatrix& device, const BVMatrix& meas
       }
       return NewTable(device, measured, CalcGridPoints(channels, gridSize),
                       BVColorLutTrafo::kUsualFit, progress);
+    case kInterpolateSmoothly:
+      if (gridSize == 0) gridSize = isCoarse ? -7 : -2;
+      return NewSmoothTable(device, measured, CalcGridPoints(channels, gridSize), isCoarse,
+                            progress);
     case kInterpolateSimpleInks: {
       BVPtr<BVSimpleInkTrafo> model = BVNew<BVSimpleInkTrafo>();
       model->SetData(device, measured);
@@ -214,7 +230,7 @@ BVPtr<BVTrafo> NewColorInterpolationTrafo(const BVMatrix& deviceData, const BVMa
   const double smoothing = channels <= 4 ? 0.01 : 0.1;
   const bool isDevice = BVColors::IsDeviceType(device.GetType());
   u32 method = flags & kMethodBits;
-  if (method == kInterpolateAuto) method = ChooseMethod(device, measured, flags);
+  if (method == kInterpolateAuto) method = ChooseMethod(device, measured);
 
   const BVPtr<BVTrafo> curvesAlone = NewDeviceCurves(method, device, measured);
   const double curvesError = curvesAlone ? GetLargestError(*curvesAlone, device, measured) : 0;
@@ -226,9 +242,9 @@ BVPtr<BVTrafo> NewColorInterpolationTrafo(const BVMatrix& deviceData, const BVMa
   const bool byPoints = mayCorrect && (flags & kCorrectByPoints);
   const bool byTable = mayCorrect && !byPoints && (flags & kCorrectByTable) &&
                        method != kInterpolateTable && method != kInterpolateFastInks;
-  if (method != kInterpolateSimpleInks && method != kInterpolateFastInks &&
-      method != kInterpolateInkModel && isDevice && BVColors::IsCIEType(measured.GetType()) &&
-      !HasAllGridCorners(device)) {
+  if (method != kInterpolateSmoothly && method != kInterpolateSimpleInks &&
+      method != kInterpolateFastInks && method != kInterpolateInkModel && isDevice &&
+      BVColors::IsCIEType(measured.GetType()) && !HasAllGridCorners(device)) {
     CompleteCornerColors(device, measured);
   }
   if (!(flags & kKeepMeasurementType)) {

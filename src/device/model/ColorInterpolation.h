@@ -6,7 +6,7 @@
 
 enum BVInterpolationFlags : u32 {
   // Methods, in the lowest eight bits.
-  kInterpolateAuto = 0,
+  kInterpolateAuto = 0,     // smoothly from a device to its colours
   kInterpolatePoints = 1,   // between the measured patches themselves
   kInterpolateCorners = 2,  // between the colours with every channel empty or full
   kInterpolatePolynomial = 3,
@@ -15,6 +15,7 @@ enum BVInterpolationFlags : u32 {
   kInterpolateFastInks = 6,  // takes it where it is no number of points but a request
   kInterpolateInkModel = 7,
   kInterpolateMonitor = 8,
+  kInterpolateSmoothly = 9,  // NewPrinterFit as a table: without the noise of single patches
 
   kCorrectByPoints = 0x100,      // what the model misses, interpolated between the patches
   kCoarseModel = 0x200,          // quicker, and less exact

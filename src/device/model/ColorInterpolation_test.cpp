@@ -52,7 +52,7 @@ TEST(ColorInterpolation, ModelsComeNearThePress) {
   EXPECT_ERROR(
       BVError::UnexpectedErr,
       NewColorInterpolationTrafo(MakeGridPatches(kColorCMY, 2),
-                                 ConvertColors(kColorLab, MakeGridPatches(kColorCMY, 2)), 9));
+                                 ConvertColors(kColorLab, MakeGridPatches(kColorCMY, 2)), 10));
 }
 
 TEST(FastInkTrafo, IsExactForLinearPresses) {

@@ -8,24 +8,26 @@
 #include "device/model/ColorInterpolation.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileMeasurements.h"
-#include "math/linear/PointSet.h"
+#include "math/trafo/TrafoList.h"
 
 namespace {
 
 // Null when the profile has no pairs of device values and colours.
 BVPtr<BVTrafo> NewTrafoFromData(const BVICCProfile& profile, i32 intent, u32 flags) {
   const BVMatrix device = GetProfileMeasurementData(profile, kMeasurementsFromCxF);
-  BVMatrix colors = GetProfileMeasurementData(profile, kMeasurementsFromCxF | kMeasurementsCIE);
+  const BVMatrix colors =
+      GetProfileMeasurementData(profile, kMeasurementsFromCxF | kMeasurementsCIE);
   if (device.IsEmpty() || device.GetCols() != colors.GetCols()) return nullptr;
-  if (intent != kIntentAbsolute) {
-    const BVPtr<BVXYZTrafoBase> toPCS =
-        BVXYZTrafoBase::Create(intent, BVXYZTrafoBase::kChromaticBlacks);
-    const i32 paper = FindNearestColumn(device, BVColors::GetWhite(device.GetType()));
-    toPCS->SetBlackAndWhite(profile.GetBlackPointTag(false), colors.GetColumn(paper),
-                            BVVector(3, kColorXYZ), BVColors::GetD50White());
-    colors = toPCS->ApplyMatrix(colors);
-  }
-  return NewColorInterpolationTrafo(device, ConvertColors(kColorLab, colors), flags);
+  const BVPtr<BVTrafo> model =
+      NewColorInterpolationTrafo(device, ConvertColors(kColorLab, colors), flags);
+  if (intent == kIntentAbsolute) return model;
+  const BVPtr<BVXYZTrafoBase> toPCS =
+      BVXYZTrafoBase::Create(intent, BVXYZTrafoBase::kChromaticBlacks);
+  toPCS->SetBlackAndWhite(profile.GetBlackPointTag(false),
+                          model->Apply(BVColors::GetWhite(device.GetType())),
+                          BVVector(3, kColorXYZ), BVColors::GetD50White());
+  return BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
+      model, toPCS, BVNew<BVDefaultColorTrafo>(0, kColorLab)});
 }
 
 }  // namespace

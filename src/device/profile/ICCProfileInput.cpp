@@ -182,7 +182,7 @@ void BVICCProfileInput::CalcInputTablesFromData(const BVMatrix& deviceColors,
   CheckPointsByInterpolation(device, colors, kTolerance);
   RemoveDuplicateColumns(device, colors, kTolerance);
   const BVPtr<BVTrafo> model =
-      CanFitChart(device) && device.GetType() == kColorRGB
+      device.GetType() == kColorRGB
           ? NewLightFit(device, colors, &part)
           : NewColorInterpolationTrafo(device, colors, kInterpolateTable,
                                        std::max(gridA2B0, gridA2B1), &part);

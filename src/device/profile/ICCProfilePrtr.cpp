@@ -11,7 +11,6 @@
 #include "device/gamut/GamutMapping.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/model/ChartFit.h"
-#include "device/model/ColorInterpolation.h"
 #include "device/profile/LutStages.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "icc/trafo/PCSTrafos.h"
@@ -110,13 +109,7 @@ void BVICCProfilePrtr::CalcPrtrTablesFromData(const BVMatrix& deviceColors,
   CheckPointsByInterpolation(device, colors, kTolerance);
   RemoveDuplicateColumns(device, colors, kTolerance);
 
-  const u32 method = device.GetRows() >= 8 ? kInterpolateFastInks : kInterpolateTable;
-  const bool isInk = BVColors::IsInkType(device.GetType());
-  const BVPtr<BVTrafo> model =
-      CanFitChart(device)
-          ? NewPrinterFit(device, colors, &part)
-          : NewColorInterpolationTrafo(device, colors, method | (isInk ? kWithToneCurves : 0u),
-                                       std::max(sizes.a2b0, sizes.a2b1), &part);
+  const BVPtr<BVTrafo> model = NewPrinterFit(device, colors, &part);
   part.StepTo(1);
   CalcPrtrTables(model.Get(), sizes, samples, &part);
 }

@@ -13,42 +13,76 @@ namespace {
 
 constexpr char kSource[] = "BVInterpolation";
 
+constexpr i64 kBlock = 64;  // rows that are worked on together
+
 // How alike the values at two places are that lie so far apart in one channel (Matern 5/2).
 double GetLikeness(double distance, double reach) {
   const double s = std::sqrt(5.0) * std::fabs(distance) / reach;
   return (1 + s + s * s / 3) * std::exp(-s);
 }
 
+// That of a point of `a` to the first points of `b`.
+void CalcLikeness(const BVMatrix& a, i64 point, const BVMatrix& b, i64 count, double reach,
+                  double* result) {
+  const i64 dim = a.GetRows();
+  const double scale = std::sqrt(5.0) / reach;
+  for (i64 i = 0; i < count; ++i) {
+    double factor = 1, sum = 0;
+    for (i64 channel = 0; channel < dim; ++channel) {
+      const double s = scale * std::fabs(a.GetData()[channel * a.GetCols() + point] -
+                                         b.GetData()[channel * b.GetCols() + i]);
+      factor *= 1 + s + s * s / 3;
+      sum += s;
+    }
+    result[i] = factor * std::exp(-sum);
+  }
+}
+
 // The likeness of all points to each other, row after row, with the noise on the diagonal. Only the
 // lower half is set.
 std::vector<double> CalcCovariance(const BVMatrix& points, double reach, double noise) {
-  const i32 count = points.GetCols(), dim = points.GetRows();
-  const double *const values = points.GetData(), scale = std::sqrt(5.0) / reach;
-  const auto size = static_cast<std::size_t>(count);
-  std::vector<double> result(size * size);
+  const i64 count = points.GetCols();
+  std::vector<double> result(static_cast<std::size_t>(count * count));
   ParallelFor(count, 16, [&](i64 first, i64 end, i32) {
     for (i64 i = first; i < end; ++i) {
-      double* const row = result.data() + static_cast<std::size_t>(i) * size;
-      for (i64 j = 0; j < i; ++j) {
-        double factor = 1, sum = 0;
-        for (i64 channel = 0; channel < dim; ++channel) {
-          const double* const x = values + channel * count;
-          const double s = scale * std::fabs(x[i] - x[j]);
-          factor *= 1 + s + s * s / 3;
-          sum += s;
-        }
-        row[j] = factor * std::exp(-sum);
-      }
-      row[i] = 1 + noise;
+      CalcLikeness(points, i, points, i, reach, result.data() + i * count);
+      result[static_cast<std::size_t>(i * count + i)] = 1 + noise;
     }
   });
   return result;
 }
 
+// Takes the products of the columns of `rows` with each other off the lower half of a, from a row
+// of a on. Both have `count` columns.
+void SubtractProducts(double* a, i64 count, i64 begin, const double* rows, i64 rowCount) {
+  constexpr i64 kTile = 8;  // sums that stay in the processor
+  ParallelFor(count - begin, 16, [&](i64 first, i64 end, i32) {
+    for (i64 block = 0; block < rowCount; block += kBlock) {
+      const i64 blockEnd = std::min(block + kBlock, rowCount);
+      for (i64 i = begin + first; i < begin + end; ++i) {
+        double* const to = a + i * count;
+        i64 j = begin;
+        for (; j + kTile <= i + 1; j += kTile) {
+          double sums[kTile];
+          for (i64 k = 0; k < kTile; ++k) sums[k] = to[j + k];
+          for (i64 row = block; row < blockEnd; ++row) {
+            const double *const from = rows + row * count, factor = from[i];
+            for (i64 k = 0; k < kTile; ++k) sums[k] -= factor * from[j + k];
+          }
+          for (i64 k = 0; k < kTile; ++k) to[j + k] = sums[k];
+        }
+        for (; j <= i; ++j) {
+          for (i64 row = block; row < blockEnd; ++row)
+            to[j] -= rows[row * count + i] * rows[row * count + j];
+        }
+      }
+    }
+  });
+}
+
 // Cholesky: the lower half of a becomes that of l, where l x transposed l = a. False when a is not
 // positive.
 bool Factorize(std::vector<double>& a, i64 count) {
-  constexpr i64 kBlock = 64;
   double* const data = a.data();
   std::vector<double> turned(static_cast<std::size_t>(kBlock * count));
   for (i64 begin = 0; begin < count; begin += kBlock) {
@@ -70,26 +104,13 @@ bool Factorize(std::vector<double>& a, i64 count) {
       if (!(rest > 0)) return false;
       row[i] = std::sqrt(rest);
     }
-    const i64 left = count - end;
-    ParallelFor(left, 32, [&](i64 first, i64 last, i32) {
+    ParallelFor(count - end, 32, [&](i64 first, i64 last, i32) {
       for (i64 i = end + first; i < end + last; ++i) {
         solveRow(i, end);
         for (i64 k = begin; k < end; ++k) turned[(k - begin) * count + i] = data[i * count + k];
       }
     });
-    if (left == 0) break;  // else the block is whole
-    ParallelFor(left, 16, [&](i64 first, i64 last, i32) {
-      for (i64 i = end + first; i < end + last; ++i) {
-        double* const row = data + i * count;
-        for (i64 k = 0; k < kBlock; k += 4) {
-          const double *const factors = row + begin + k, *const t = turned.data() + k * count;
-          const double f0 = factors[0], f1 = factors[1], f2 = factors[2], f3 = factors[3];
-          for (i64 j = end; j <= i; ++j) {
-            row[j] -= f0 * t[j] + f1 * t[j + count] + f2 * t[j + 2 * count] + f3 * t[j + 3 * count];
-          }
-        }
-      }
-    });
+    SubtractProducts(data, count, end, turned.data(), end - begin);
   }
   return true;
 }
@@ -110,6 +131,24 @@ void SolveBackward(const std::vector<double>& l, i64 count, double* b) {
     const double* const row = l.data() + i * count;
     b[i] /= row[i];
     for (i64 k = 0; k < i; ++k) b[k] -= row[k] * b[i];
+  }
+}
+
+// x with l x = b for many b at once, of which each column of `panel` is one.
+void SolveForwardTogether(const std::vector<double>& l, i64 count, double* panel) {
+  constexpr i64 kTile = 8;
+  for (i64 i = 0; i < count; ++i) {
+    const double* const row = l.data() + i * count;
+    for (i64 first = 0; first < kBlock; first += kTile) {
+      double sums[kTile];
+      double* const to = panel + i * kBlock + first;
+      for (i64 k = 0; k < kTile; ++k) sums[k] = to[k];
+      for (i64 j = 0; j < i; ++j) {
+        const double *const from = panel + j * kBlock + first, factor = row[j];
+        for (i64 k = 0; k < kTile; ++k) sums[k] -= factor * from[k];
+      }
+      for (i64 k = 0; k < kTile; ++k) to[k] = sums[k] / row[i];
+    }
   }
 }
 
@@ -192,17 +231,95 @@ BVMatrix SelectColumns(const BVMatrix& all, i32 count) {
   return result;
 }
 
+// What each of `some` points adds to the values around it, so that these come as near to those of
+// all points as the noise deserves.
+BVMatrix CalcWeights(const BVMatrix& some, const BVMatrix& points, const BVMatrix& values,
+                     const Smoothness& smoothness) {
+  constexpr i64 kStep = 8 * kBlock;
+  const i64 count = some.GetCols(), all = points.GetCols();
+  const double reach = std::exp(smoothness.reach), noise = std::exp(smoothness.noise);
+  std::vector<double> factor;
+  for (double least = 1e-10;; least *= 10) {  // until they can be told apart
+    factor = CalcCovariance(some, reach, least);
+    if (Factorize(factor, count)) break;
+  }
+  // Each row is the solution for one of the points. What their products add up to is kept negative.
+  std::vector<double> rows(static_cast<std::size_t>(std::min(kStep, all) * count));
+  std::vector<double> products(static_cast<std::size_t>(count * count));
+  for (i64 i = 0; i < count; ++i) products[static_cast<std::size_t>(i * count + i)] = -noise;
+  BVMatrix weights(values.GetRows(), some.GetCols(), values.GetType());
+  for (i64 begin = 0; begin < all; begin += kStep) {
+    const i64 step = std::min(kStep, all - begin);
+    ParallelFor(step, kBlock, [&](i64 first, i64 end, i32) {
+      std::vector<double> panel(static_cast<std::size_t>(kBlock * count));
+      for (i64 k = first; k < end; ++k) {
+        double* const row = rows.data() + k * count;
+        CalcLikeness(points, begin + k, some, count, reach, row);
+        for (i64 i = 0; i < count; ++i) panel.data()[i * kBlock + k - first] = row[i];
+      }
+      SolveForwardTogether(factor, count, panel.data());
+      for (i64 k = first; k < end; ++k) {
+        double* const row = rows.data() + k * count;
+        for (i64 i = 0; i < count; ++i) row[i] = panel.data()[i * kBlock + k - first];
+      }
+    });
+    SubtractProducts(products.data(), count, 0, rows.data(), step);
+    for (i32 channel = 0; channel < values.GetRows(); ++channel) {
+      double* const sums = weights.GetBuffer() + channel * count;
+      for (i64 k = 0; k < step; ++k) {
+        const double value = values.Get(channel, static_cast<i32>(begin + k));
+        for (i64 i = 0; i < count; ++i) sums[i] += value * rows.data()[k * count + i];
+      }
+    }
+  }
+  for (double& product : products) product = -product;
+  if (!Factorize(products, count)) BVRaise(BVError::UnexpectedErr, kSource, __LINE__);
+  for (i32 channel = 0; channel < values.GetRows(); ++channel) {
+    double* const row = weights.GetBuffer() + channel * count;
+    SolveForward(products, count, row);
+    SolveBackward(products, count, row);
+    SolveBackward(factor, count, row);
+  }
+  return weights;
+}
+
+// Those that lie far from each other: each is the farthest from all before it.
+BVMatrix SelectSpread(const BVMatrix& all, i32 count) {
+  const i32 columns = all.GetCols();
+  if (columns <= count) return all;
+  BVMatrix result(all.GetRows(), count, all.GetType());
+  std::vector<double> distances(static_cast<std::size_t>(columns),  // to the nearest one
+                                std::numeric_limits<double>::max());
+  std::vector<double> toPoint(distances.size());
+  i32 next = 0;
+  for (i32 i = 0; i < count; ++i) {
+    const BVVector point = all.GetColumn(next);
+    result.SetColumn(i, point);
+    std::fill(toPoint.begin(), toPoint.end(), 0.0);
+    for (i32 channel = 0; channel < all.GetRows(); ++channel) {
+      const double* values = all.GetData() + static_cast<i64>(channel) * columns;
+      for (double& sum : toPoint) {
+        const double distance = *values++ - point[channel];
+        sum += distance * distance;
+      }
+    }
+    for (std::size_t k = 0; k < distances.size(); ++k)
+      distances[k] = std::min(distances[k], toPoint[k]);
+    next =
+        static_cast<i32>(std::max_element(distances.begin(), distances.end()) - distances.begin());
+  }
+  return result;
+}
+
 }  // namespace
 
-void BVSmoothFit::Fit(const BVMatrix& allSrc, const BVMatrix& allDst, i32 mostPoints,
+void BVSmoothFit::Fit(const BVMatrix& src, const BVMatrix& dst, i32 mostPoints,
                       BVProgress* progress) {
   constexpr i32 kEnoughPoints = 360;  // to know the noise
-  if (allSrc.IsEmpty() || allDst.IsEmpty() || allSrc.GetCols() != allDst.GetCols()) {
+  if (src.IsEmpty() || dst.IsEmpty() || src.GetCols() != dst.GetCols()) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "no points, or no value for each");
   }
-  mostPoints = std::clamp(mostPoints, 1, kMostPoints);
-  const BVMatrix src = SelectColumns(allSrc, mostPoints), dst = SelectColumns(allDst, mostPoints);
-  const i32 count = src.GetCols(), channels = dst.GetRows();
+  const i32 channels = dst.GetRows();
   BVVector mean(channels, dst.GetType());
   BVMatrix values = dst;
   for (i32 channel = 0; channel < channels; ++channel) {
@@ -214,22 +331,10 @@ void BVSmoothFit::Fit(const BVMatrix& allSrc, const BVMatrix& allDst, i32 mostPo
   if (!std::isfinite(values.GetNorm()) || !std::isfinite(src.GetNorm())) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "the points are no numbers");
   }
-  Smoothness smoothness = FindSmoothness(SelectColumns(src, kEnoughPoints),
-                                         SelectColumns(values, kEnoughPoints), progress);
-  std::vector<double> factor;
-  // More points may be too much alike for the little noise that was found.
-  for (;; smoothness.noise += 1) {
-    factor = CalcCovariance(src, std::exp(smoothness.reach), std::exp(smoothness.noise));
-    if (Factorize(factor, count)) break;
-  }
-  for (i32 channel = 0; channel < channels; ++channel) {
-    BVVector row = values.GetRow(channel);
-    SolveForward(factor, count, row.GetBuffer());
-    SolveBackward(factor, count, row.GetBuffer());
-    values.SetRow(channel, row);
-  }
-  points_ = src;
-  weights_ = values;
+  const Smoothness smoothness = FindSmoothness(SelectColumns(src, kEnoughPoints),
+                                               SelectColumns(values, kEnoughPoints), progress);
+  points_ = SelectSpread(src, std::clamp(mostPoints, 1, kMostPoints));
+  weights_ = CalcWeights(points_, src, values, smoothness);
   mean_ = mean;
   reach_ = std::exp(smoothness.reach);
   noise_ = std::exp(smoothness.noise);

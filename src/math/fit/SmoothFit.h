@@ -14,7 +14,7 @@ class BVSmoothFit : public BVTrafo {
  public:
   BV_CLASS_NAME(BVSmoothFit, BVTrafo)
 
-  static constexpr i32 kMostPoints = 2500;  // the time grows with their third power
+  static constexpr i32 kMostPoints = 800;  // that the fit consists of; more make none better
 
   i32 GetSrcDim() const override { return points_.GetRows(); }
   i32 GetDstDim(i32) const override { return weights_.GetRows(); }
@@ -24,8 +24,8 @@ class BVSmoothFit : public BVTrafo {
   BVMatrix ApplyColumns(const BVMatrix& in) override;
   BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
 
-  // A point in each column, of which no more than `mostPoints` count, taken from everywhere. Error
-  // 3 for none, and for no numbers.
+  // A point in each column. All of them count, but the fit consists of no more than `mostPoints`
+  // places among them. Error 3 for none, and for no numbers.
   void Fit(const BVMatrix& src, const BVMatrix& dst, i32 mostPoints = kMostPoints,
            BVProgress* progress = nullptr);
 
@@ -33,7 +33,7 @@ class BVSmoothFit : public BVTrafo {
   double GetNoise() const { return noise_; }  // its variance, as a share of that of the values
 
  private:
-  BVMatrix points_, weights_;  // what each point adds to the values around it
+  BVMatrix points_, weights_;  // what each place adds to the values around it
   BVVector mean_;
   double reach_ = 1, noise_ = 0;
 };

@@ -85,7 +85,7 @@ BVPtr<BVColorLinearization> ReadRamp(BVTNRProfiler& profiler, const BVICCProfile
 // and many grays take their place.
 void SmoothChart(BVMatrix& device, BVMatrix& colors) {
   constexpr i32 kGrid = 9, kGrays = 256;
-  if (device.GetType() != kColorRGB || !CanFitChart(device)) return;
+  if (device.GetType() != kColorRGB) return;
   const double brightest = colors.GetRow(1).GetMax();
   if (!(brightest > 0)) return;
   const BVPtr<BVTrafo> display =
