@@ -8,6 +8,8 @@
 #include "base/core/Error.h"
 #include "base/core/Progress.h"
 #include "base/platform/Parallel.h"
+#include "math/linear/PointSet.h"
+#include "math/linear/Statistics.h"
 
 namespace {
 
@@ -52,31 +54,70 @@ std::vector<double> CalcCovariance(const BVMatrix& points, double reach, double 
   return result;
 }
 
-// Takes the products of the columns of `rows` with each other off the lower half of a, from a row
-// of a on. Both have `count` columns.
-void SubtractProducts(double* a, i64 count, i64 begin, const double* rows, i64 rowCount) {
-  constexpr i64 kTile = 8;  // sums that stay in the processor
-  ParallelFor(count - begin, 16, [&](i64 first, i64 end, i32) {
-    for (i64 block = 0; block < rowCount; block += kBlock) {
-      const i64 blockEnd = std::min(block + kBlock, rowCount);
-      for (i64 i = begin + first; i < begin + end; ++i) {
-        double* const to = a + i * count;
-        i64 j = begin;
-        for (; j + kTile <= i + 1; j += kTile) {
-          double sums[kTile];
-          for (i64 k = 0; k < kTile; ++k) sums[k] = to[j + k];
-          for (i64 row = block; row < blockEnd; ++row) {
-            const double *const from = rows + row * count, factor = from[i];
-            for (i64 k = 0; k < kTile; ++k) sums[k] -= factor * from[j + k];
-          }
-          for (i64 k = 0; k < kTile; ++k) to[j + k] = sums[k];
+// The two loops that take nearly all the time stand here for any processor, and are compiled once
+// more for those with AVX2. Both do the same steps in the same order.
+constexpr i64 kTile = 8;  // sums that stay in the processor
+
+[[gnu::always_inline]] inline void SubtractFromRows(double* a, i64 count, i64 begin, i64 first,
+                                                    i64 end, const double* rows, i64 rowCount) {
+  for (i64 block = 0; block < rowCount; block += kBlock) {
+    const i64 blockEnd = std::min(block + kBlock, rowCount);
+    for (i64 i = first; i < end; ++i) {
+      double* const to = a + i * count;
+      i64 j = begin;
+      for (; j + kTile <= i + 1; j += kTile) {
+        double sums[kTile];
+        for (i64 k = 0; k < kTile; ++k) sums[k] = to[j + k];
+        for (i64 row = block; row < blockEnd; ++row) {
+          const double *const from = rows + row * count, factor = from[i];
+          for (i64 k = 0; k < kTile; ++k) sums[k] -= factor * from[j + k];
         }
-        for (; j <= i; ++j) {
-          for (i64 row = block; row < blockEnd; ++row)
-            to[j] -= rows[row * count + i] * rows[row * count + j];
+        for (i64 k = 0; k < kTile; ++k) to[j + k] = sums[k];
+      }
+      for (; j <= i; ++j) {
+        for (i64 row = block; row < blockEnd; ++row) {
+          to[j] -= rows[row * count + i] * rows[row * count + j];
         }
       }
     }
+  }
+}
+
+[[gnu::always_inline]] inline void SolvePanel(const double* l, i64 count, double* panel) {
+  for (i64 i = 0; i < count; ++i) {
+    const double* const row = l + i * count;
+    for (i64 first = 0; first < kBlock; first += kTile) {
+      double sums[kTile];
+      double* const to = panel + i * kBlock + first;
+      for (i64 k = 0; k < kTile; ++k) sums[k] = to[k];
+      for (i64 j = 0; j < i; ++j) {
+        const double *const from = panel + j * kBlock + first, factor = row[j];
+        for (i64 k = 0; k < kTile; ++k) sums[k] -= factor * from[k];
+      }
+      for (i64 k = 0; k < kTile; ++k) to[k] = sums[k] / row[i];
+    }
+  }
+}
+
+[[gnu::target("avx2")]] void SubtractFromRowsAvx2(double* a, i64 count, i64 begin, i64 first,
+                                                  i64 end, const double* rows, i64 rowCount) {
+  SubtractFromRows(a, count, begin, first, end, rows, rowCount);
+}
+[[gnu::target("avx2")]] void SolvePanelAvx2(const double* l, i64 count, double* panel) {
+  SolvePanel(l, count, panel);
+}
+
+bool HasAvx2() {
+  static const bool hasAvx2 = __builtin_cpu_supports("avx2");
+  return hasAvx2;
+}
+
+// Takes the products of the columns of `rows` with each other off the lower half of a, from a row
+// of a on. Both have `count` columns.
+void SubtractProducts(double* a, i64 count, i64 begin, const double* rows, i64 rowCount) {
+  ParallelFor(count - begin, 16, [&](i64 first, i64 end, i32) {
+    (HasAvx2() ? SubtractFromRowsAvx2 : SubtractFromRows)(a, count, begin, begin + first,
+                                                          begin + end, rows, rowCount);
   });
 }
 
@@ -134,22 +175,18 @@ void SolveBackward(const std::vector<double>& l, i64 count, double* b) {
   }
 }
 
-// x with l x = b for many b at once, of which each column of `panel` is one.
-void SolveForwardTogether(const std::vector<double>& l, i64 count, double* panel) {
-  constexpr i64 kTile = 8;
-  for (i64 i = 0; i < count; ++i) {
-    const double* const row = l.data() + i * count;
-    for (i64 first = 0; first < kBlock; first += kTile) {
-      double sums[kTile];
-      double* const to = panel + i * kBlock + first;
-      for (i64 k = 0; k < kTile; ++k) sums[k] = to[k];
-      for (i64 j = 0; j < i; ++j) {
-        const double *const from = panel + j * kBlock + first, factor = row[j];
-        for (i64 k = 0; k < kTile; ++k) sums[k] -= factor * from[k];
-      }
-      for (i64 k = 0; k < kTile; ++k) to[k] = sums[k] / row[i];
+// The same for many b, each in a row.
+void SolveRows(const std::vector<double>& l, i64 count, double* rows, i64 rowCount) {
+  ParallelFor(rowCount, kBlock, [&](i64 first, i64 end, i32) {
+    std::vector<double> panel(static_cast<std::size_t>(kBlock * count));
+    for (i64 k = first; k < end; ++k) {
+      for (i64 i = 0; i < count; ++i) panel.data()[i * kBlock + k - first] = rows[k * count + i];
     }
-  }
+    (HasAvx2() ? SolvePanelAvx2 : SolvePanel)(l.data(), count, panel.data());
+    for (i64 k = first; k < end; ++k) {
+      for (i64 i = 0; i < count; ++i) rows[k * count + i] = panel.data()[i * kBlock + k - first];
+    }
+  });
 }
 
 // The logarithms of reach and noise.
@@ -219,68 +256,132 @@ Smoothness FindSmoothness(const BVMatrix& points, const BVMatrix& values, BVProg
   return best;
 }
 
-// Some of the columns, from everywhere in a sorted chart.
-BVMatrix SelectColumns(const BVMatrix& all, i32 count) {
+// Some of the points, from everywhere in a sorted chart.
+BVArray<i32> TakeSome(const BVArray<i32>& points, i32 count) {
   constexpr i64 kStride = 7919;  // a prime
-  const i32 columns = all.GetCols();
-  if (columns <= count) return all;
-  BVMatrix result(all.GetRows(), count, all.GetType());
-  for (i32 i = 0; i < count; ++i) {
-    result.SetColumn(i, all.GetColumn(static_cast<i32>(i * kStride % columns)));
-  }
+  const i32 all = points.GetCount();
+  if (all <= count) return points;
+  BVArray<i32> result(count);
+  for (i32 i = 0; i < count; ++i) result[i] = points[static_cast<i32>(i * kStride % all)];
   return result;
 }
 
-// What each of `some` points adds to the values around it, so that these come as near to those of
-// all points as the noise deserves.
-BVMatrix CalcWeights(const BVMatrix& some, const BVMatrix& points, const BVMatrix& values,
-                     const Smoothness& smoothness) {
-  constexpr i64 kStep = 8 * kBlock;
-  const i64 count = some.GetCols(), all = points.GetCols();
-  const double reach = std::exp(smoothness.reach), noise = std::exp(smoothness.noise);
-  std::vector<double> factor;
-  for (double least = 1e-10;; least *= 10) {  // until they can be told apart
-    factor = CalcCovariance(some, reach, least);
-    if (Factorize(factor, count)) break;
-  }
-  // Each row is the solution for one of the points. What their products add up to is kept negative.
-  std::vector<double> rows(static_cast<std::size_t>(std::min(kStep, all) * count));
-  std::vector<double> products(static_cast<std::size_t>(count * count));
-  for (i64 i = 0; i < count; ++i) products[static_cast<std::size_t>(i * count + i)] = -noise;
-  BVMatrix weights(values.GetRows(), some.GetCols(), values.GetType());
-  for (i64 begin = 0; begin < all; begin += kStep) {
-    const i64 step = std::min(kStep, all - begin);
-    ParallelFor(step, kBlock, [&](i64 first, i64 end, i32) {
-      std::vector<double> panel(static_cast<std::size_t>(kBlock * count));
-      for (i64 k = first; k < end; ++k) {
-        double* const row = rows.data() + k * count;
-        CalcLikeness(points, begin + k, some, count, reach, row);
-        for (i64 i = 0; i < count; ++i) panel.data()[i * kBlock + k - first] = row[i];
-      }
-      SolveForwardTogether(factor, count, panel.data());
-      for (i64 k = first; k < end; ++k) {
-        double* const row = rows.data() + k * count;
-        for (i64 i = 0; i < count; ++i) row[i] = panel.data()[i * kBlock + k - first];
-      }
-    });
-    SubtractProducts(products.data(), count, 0, rows.data(), step);
-    for (i32 channel = 0; channel < values.GetRows(); ++channel) {
-      double* const sums = weights.GetBuffer() + channel * count;
-      for (i64 k = 0; k < step; ++k) {
-        const double value = values.Get(channel, static_cast<i32>(begin + k));
-        for (i64 i = 0; i < count; ++i) sums[i] += value * rows.data()[k * count + i];
-      }
+// Places that stand for all points: what these say is brought to them.
+class Places {
+ public:
+  Places(const BVMatrix& places, const Smoothness& smoothness)
+      : places_(places),
+        count_(places.GetCols()),
+        reach_(std::exp(smoothness.reach)),
+        noise_(std::exp(smoothness.noise)) {
+    for (double least = 1e-10;; least *= 10) {  // until they can be told apart
+      factor_ = CalcCovariance(places, reach_, least);
+      if (Factorize(factor_, count_)) break;
     }
   }
-  for (double& product : products) product = -product;
-  if (!Factorize(products, count)) BVRaise(BVError::UnexpectedErr, kSource, __LINE__);
+
+  // What each place adds to the values around it, so that these come as near to those of the points
+  // as the noise deserves. Points count as much as they are trusted.
+  BVMatrix CalcWeights(const BVMatrix& points, const BVMatrix& values, const BVVector& trust);
+  struct Misses {
+    BVVector distances;  // of each point from what the others say of its place
+    BVVector surprises;  // the same, measured by how well they know it
+  };
+  Misses CalcMisses(const BVMatrix& points, const BVMatrix& values);  // after the weights
+
+ private:
+  static constexpr i64 kStep = 32 * kBlock;  // points that are worked on together
+
+  // A row for each point: its products with those of other points tell their likeness.
+  template <class Work>
+  void ForEachStep(const BVMatrix& points, Work&& work) const {
+    const i64 all = points.GetCols();
+    std::vector<double> rows(static_cast<std::size_t>(std::min(kStep, all) * count_));
+    for (i64 begin = 0; begin < all; begin += kStep) {
+      const i64 step = std::min(kStep, all - begin);
+      ParallelFor(step, 16, [&](i64 first, i64 end, i32) {
+        for (i64 k = first; k < end; ++k) {
+          CalcLikeness(points, begin + k, places_, count_, reach_, rows.data() + k * count_);
+        }
+      });
+      SolveRows(factor_, count_, rows.data(), step);
+      work(begin, step, rows.data());
+    }
+  }
+
+  const BVMatrix& places_;
+  i64 count_;
+  double reach_, noise_;
+  std::vector<double> factor_, products_;
+  BVMatrix sums_;
+};
+
+BVMatrix Places::CalcWeights(const BVMatrix& points, const BVMatrix& values,
+                             const BVVector& trust) {
+  products_.assign(static_cast<std::size_t>(count_ * count_), 0.0);  // negative at first
+  for (i64 i = 0; i < count_; ++i) products_.data()[i * count_ + i] = -noise_;
+  sums_ = BVMatrix(values.GetRows(), places_.GetCols(), values.GetType());
+  ForEachStep(points, [&](i64 begin, i64 step, double* rows) {
+    for (i64 k = 0; k < step; ++k) {
+      const double factor = trust[static_cast<i32>(begin + k)];
+      if (factor == 1) continue;
+      for (i64 i = 0; i < count_; ++i) rows[k * count_ + i] *= factor;
+    }
+    SubtractProducts(products_.data(), count_, 0, rows, step);
+    for (i32 channel = 0; channel < values.GetRows(); ++channel) {
+      double* const sums = sums_.GetBuffer() + channel * count_;
+      for (i64 k = 0; k < step; ++k) {
+        const i32 point = static_cast<i32>(begin + k);
+        const double value = values.Get(channel, point) * trust[point];
+        for (i64 i = 0; i < count_; ++i) sums[i] += value * rows[k * count_ + i];
+      }
+    }
+  });
+  for (double& product : products_) product = -product;
+  if (!Factorize(products_, count_)) BVRaise(BVError::UnexpectedErr, kSource, __LINE__);
+  BVMatrix weights = sums_;
   for (i32 channel = 0; channel < values.GetRows(); ++channel) {
-    double* const row = weights.GetBuffer() + channel * count;
-    SolveForward(products, count, row);
-    SolveBackward(products, count, row);
-    SolveBackward(factor, count, row);
+    double* const row = sums_.GetBuffer() + channel * count_;
+    SolveForward(products_, count_, row);
+    SolveBackward(products_, count_, row);
+    double* const solved = weights.GetBuffer() + channel * count_;
+    std::copy_n(row, count_, solved);
+    SolveBackward(factor_, count_, solved);
   }
   return weights;
+}
+
+Places::Misses Places::CalcMisses(const BVMatrix& points, const BVMatrix& values) {
+  Misses misses{BVVector(points.GetCols()), BVVector(points.GetCols())};
+  const auto sumSquares = [&](const double* row) {
+    double sum = 0;
+    for (i64 i = 0; i < count_; ++i) sum += row[i] * row[i];
+    return sum;
+  };
+  ForEachStep(points, [&](i64 begin, i64 step, double* rows) {
+    for (i64 k = 0; k < step; ++k) {
+      const i32 point = static_cast<i32>(begin + k);
+      const double* const row = rows + k * count_;
+      double squares = 0;
+      for (i32 channel = 0; channel < values.GetRows(); ++channel) {
+        const double* const sums = sums_.GetData() + channel * count_;
+        double miss = values.Get(channel, point);
+        for (i64 i = 0; i < count_; ++i) miss -= sums[i] * row[i];
+        squares += miss * miss;
+      }
+      misses.distances[point] = std::sqrt(squares);
+      misses.surprises[point] = std::sqrt(squares / (noise_ + std::max(1 - sumSquares(row), 0.0)));
+    }
+    SolveRows(products_, count_, rows, step);
+    for (i64 k = 0; k < step; ++k) {
+      const i32 point = static_cast<i32>(begin + k);
+      // What the others know of the place; the rest has the point brought in itself.
+      const double others = std::max(1 - sumSquares(rows + k * count_), 1e-6);
+      misses.distances[point] /= others;
+      misses.surprises[point] /= std::sqrt(others);
+    }
+  });
+  return misses;
 }
 
 // Those that lie far from each other: each is the farthest from all before it.
@@ -311,6 +412,25 @@ BVMatrix SelectSpread(const BVMatrix& all, i32 count) {
   return result;
 }
 
+// From 1 down to nearly 0 for points that are much farther off than others: they were misread.
+BVVector CalcTrust(const BVMatrix& points, const BVMatrix& values, const Smoothness& smoothness) {
+  constexpr i32 kEnoughPlaces = 360;
+  constexpr double kMuchFarther = 6, kHarmless = 1;  // the second as a difference of colours
+  BVVector trust(points.GetCols());
+  trust.Fill(1);
+  const BVMatrix some = SelectSpread(points, kEnoughPlaces);
+  Places places(some, smoothness);
+  places.CalcWeights(points, values, trust);
+  const Places::Misses misses = places.CalcMisses(points, values);
+  const double limit = kMuchFarther * Median(misses.surprises);
+  for (i32 i = 0; i < trust.GetDim(); ++i) {
+    if (misses.distances[i] > kHarmless && misses.surprises[i] > limit) {
+      trust[i] = std::pow(limit / misses.surprises[i], 2);
+    }
+  }
+  return trust;
+}
+
 }  // namespace
 
 void BVSmoothFit::Fit(const BVMatrix& src, const BVMatrix& dst, i32 mostPoints,
@@ -331,10 +451,21 @@ void BVSmoothFit::Fit(const BVMatrix& src, const BVMatrix& dst, i32 mostPoints,
   if (!std::isfinite(values.GetNorm()) || !std::isfinite(src.GetNorm())) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "the points are no numbers");
   }
-  const Smoothness smoothness = FindSmoothness(SelectColumns(src, kEnoughPoints),
-                                               SelectColumns(values, kEnoughPoints), progress);
+  BVVector trust(src.GetCols());
+  trust.Fill(1);
+  const auto findSmoothness = [&] {
+    BVArray<i32> trusted;
+    for (i32 i = 0; i < trust.GetDim(); ++i) {
+      if (trust[i] == 1) trusted.Add(i);
+    }
+    trusted = TakeSome(trusted, kEnoughPoints);
+    return FindSmoothness(SelectColumns(src, trusted), SelectColumns(values, trusted), progress);
+  };
+  Smoothness smoothness = findSmoothness();
+  trust = CalcTrust(src, values, smoothness);
+  if (trust.GetMin() < 1) smoothness = findSmoothness();
   points_ = SelectSpread(src, std::clamp(mostPoints, 1, kMostPoints));
-  weights_ = CalcWeights(points_, src, values, smoothness);
+  weights_ = Places(points_, smoothness).CalcWeights(src, values, trust);
   mean_ = mean;
   reach_ = std::exp(smoothness.reach);
   noise_ = std::exp(smoothness.noise);

@@ -1,8 +1,10 @@
 // A smooth function through scattered measurements, which follows them as closely as their noise
 // deserves. How far a point reaches and how noisy it is come from the points themselves: they are
-// what makes all of them together most likely, seen as a Gaussian process.
+// what makes all of them together most likely, seen as a Gaussian process. Single points that are
+// far off from what the others tell of their place hardly count.
 //
-// The channels of the source should run over 0 to 1, and count alike. Fitted by one thread, which
+// The channels of the source should run over 0 to 1, and count alike. Values are Lab colours, or
+// numbers of that size. Fitted by one thread, which
 // uses all cores; threads may share the result.
 #pragma once
 

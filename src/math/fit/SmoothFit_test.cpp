@@ -60,6 +60,21 @@ TEST(SmoothFit, FollowsPointsAsFarAsTheyAreRight) {
   }
 }
 
+TEST(SmoothFit, MisreadPointsHardlyCount) {
+  for (const double noise : {0.0, 0.5}) {
+    const BVMatrix points = MakePoints(3, 300, 1);
+    BVMatrix values = Measure(points);
+    std::mt19937 dice(5);
+    for (i32 i = 0; i < 300; ++i) values.At(0, i) += noise * (dice() / 4294967295.0 - 0.5);
+    BVSmoothFit right, wrong;
+    right.Fit(points, values);
+    for (const i32 i : {17, 170, 205}) values.At(1, i) += 12;
+    wrong.Fit(points, values);
+    EXPECT_LT(GetError(wrong), GetError(right) + 0.02) << noise;
+    EXPECT_NEAR(wrong.Apply(points.GetColumn(170))[1], right.Apply(points.GetColumn(170))[1], 0.2);
+  }
+}
+
 TEST(SmoothFit, ManyColorsAreLikeSingleOnes) {
   const BVMatrix points = MakePoints(3, 50, 1);
   BVSmoothFit fit;

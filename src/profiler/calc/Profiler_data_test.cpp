@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "base/core/Error_test.h"
+#include "chart/generate/PatchSetGenerator.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
@@ -176,6 +177,27 @@ TEST(ProfilerSeparation, BlackPoints) {
     EXPECT_NEAR(profiler.total, total, 0.01);
     EXPECT_FALSE(profiler.GetOption(".LastBlackPoint").IsEmpty());
   }
+}
+
+// The darkest colour that is printed is a neutral one, found among the patches near it.
+TEST(ProfilerSeparation, OneMisreadPatchMovesNoBlackPoint) {
+  const BVPtr<TestPress> press = BVNew<TestPress>();
+  const BVMatrix device = BVPatchSetGenerator().MakeProfilingPatches(kColorCMYK, 900, 900);
+  const auto findBlack = [&](const BVMatrix& measured) {
+    SeparationProfiler profiler;
+    profiler.SetTrafo(nullptr);
+    profiler.SetData(device, measured);
+    profiler.SetOption("InkMax", "90 80 80 95 Auto");
+    profiler.SetOption("InkTotal", "320");
+    profiler.Separate();
+    return profiler.black;
+  };
+  BVMatrix measured = press->ApplyMatrix(device);
+  const BVVector right = findBlack(measured);
+  const i32 patch = FindNearestColumn(device, right);
+  measured.At(0, patch) += 15;
+  measured.At(1, patch) += 10;
+  EXPECT_LT(MaxDistance(findBlack(measured), right), 3) << right.ToText().CStr();
 }
 
 TEST(ProfilerSeparation, BlackGenerations) {
