@@ -310,31 +310,36 @@ def run_colprof(row, setting, fold):
         return judge(profile, kind, unseen, show((100,) * 3, fold % 3))
 
 
-def run_library(library, row, fold):
-    kind, make, settings = ROWS[row]
-    measured, unseen = make(fold)
+def make_profile(library, chart_path, path, **options):
     library = ctypes.CDLL(library)
     pointer = ctypes.c_void_p
     for name in ('BVNewFileSpecRef', 'BVName2FileSpec', 'BVNewBVCorrectionRef', 'BVCorrectionWriteToMemory',
                  'BVNewBVProfilerRef'):
         getattr(library, name).restype = pointer
     spec = lambda path: pointer(library.BVName2FileSpec(pointer(library.BVNewFileSpecRef()), path.encode()))
+    chart = pointer(library.BVNewBVCorrectionRef())
+    library.BVCorrectionReadData(chart, spec(chart_path))
+    text = ctypes.string_at(library.BVCorrectionWriteToMemory(chart, None)).decode('latin1')
+    profiler = pointer(library.BVNewBVProfilerRef())
+    for name, value in {'DCSData': text, 'PCSData': text, **options}.items():
+        library.BVSetProfilerOption(profiler, name.encode(), value.encode('latin1'))
+    error = library.BVSaveProfile(profiler, spec(path), None, None)
+    if error:
+        raise RuntimeError(f'{chart_path}: error {error}')
+
+
+def run_library(library, row, fold):
+    kind, make, settings = ROWS[row]
+    measured, unseen = make(fold)
+    options = {
+        'INPUT': {'ProfileType': 'Input'},
+        'DISPLAY': {'ProfileType': 'Monitor', 'MntrMode': 'Profile', 'MntrFormat': '0' if settings == MATRIX else '2'},
+        # The way back is not asked for.
+        'OUTPUT': {'ProfileType': 'Printer', 'GridB2A0': '2', 'GridB2A1': '2', 'GridB2A2': '2', 'GridGamut': '2'},
+    }[kind]
     with tempfile.TemporaryDirectory() as folder:
         write_chart(folder + '/chart.ti3', kind, measured)
-        chart = pointer(library.BVNewBVCorrectionRef())
-        library.BVCorrectionReadData(chart, spec(folder + '/chart.ti3'))
-        text = ctypes.string_at(library.BVCorrectionWriteToMemory(chart, None))
-        profiler = pointer(library.BVNewBVProfilerRef())
-        options = {'DCSData': text, 'PCSData': text, 'ProfileType': {'INPUT': b'Input', 'DISPLAY': b'Monitor'}.get(kind, b'Printer')}
-        if kind == 'DISPLAY':
-            options |= {'MntrMode': b'Profile', 'MntrFormat': b'0' if settings == MATRIX else b'2'}
-        if kind == 'OUTPUT':  # the way back is not asked for
-            options |= {'GridB2A0': b'2', 'GridB2A1': b'2', 'GridB2A2': b'2', 'GridGamut': b'2'}
-        for name, value in options.items():
-            library.BVSetProfilerOption(profiler, name.encode(), value)
-        error = library.BVSaveProfile(profiler, spec(folder + '/chart.icc'), None, None)
-        if error:
-            raise RuntimeError(f'{row}: error {error}')
+        make_profile(library, folder + '/chart.ti3', folder + '/chart.icc', **options)
         return judge(folder + '/chart.icc', kind, unseen, show((100,) * 3, fold % 3))
 
 
