@@ -78,6 +78,7 @@ class Descent {
   const BVVector& GetBest() const { return best_; }
   double GetError() const { return error_; }
   bool HasMetBends() const { return hasMetBends_; }
+  bool HasNoResiduals(double limit) const { return residuals_.Length() < limit; }
 
  private:
   double Try(BVVector& place, BVVector& residuals);
@@ -241,7 +242,9 @@ double BVMinimizeNewton::Search(BVVector& x) {
   if (x.GetDim() > kMostParameters) return bestError_;
   Descent descent(*function_, x, bestError_);
   descent.FollowSlopes(0.1 * startStep_, errorLimit_);
-  descent.FollowParabolas(startStep_, precision_, errorLimit_);
+  // Where the residuals are gone and an error is left, that is about something else, near by.
+  const double reach = descent.HasNoResiduals(10 * errorLimit_) ? 0.2 * startStep_ : startStep_;
+  descent.FollowParabolas(reach, precision_, errorLimit_);
   x = descent.GetBest();
   hasMetBends_ = descent.HasMetBends();
   return descent.GetError();
