@@ -167,22 +167,45 @@ BVPtr<BVTrafo> NewPrinterFit(const BVMatrix& device, const BVMatrix& lab, BVProg
 }
 
 BVPtr<BVTrafo> NewLightFit(const BVMatrix& rgb, const BVMatrix& lab, BVProgress* progress) {
-  constexpr double kFirstGamma = 0.8, kLastGamma = 3, kStep = 0.1;
+  constexpr double kFirstGamma = 0.8, kLastGamma = 3, kStep = 0.1, kLeastGamma = 0.4;
   const BVPtr<BVColorLinearization> gamma = BVNew<BVColorLinearization>(kColorRGB);
   const BVPtr<BVColorLinearization> toEye = BVNew<BVColorLinearization>(kColorRGB);
   toEye->SetGamma(BVCurveLinearization::kLuminanceToLightness);
-  const auto getTones = [&](double value) {
-    gamma->SetGamma(value);
+  const BVPtr<LightTrafo> model = BVNew<LightTrafo>();
+  const auto getTones = [&](const BVVector& values) {
+    for (i32 i = 0; i < 3; ++i) gamma->GetCurve(i).SetGamma(values[i]);
     return toEye->ApplyMatrix(gamma->ApplyMatrix(rgb)) / kFullRGB;
   };
-  const BVPtr<LightTrafo> model = BVNew<LightTrafo>();
-  double best = 1, least = std::numeric_limits<double>::infinity();
-  for (double value = kFirstGamma; value < kLastGamma; value += kStep) {
-    const double error = model->FitLight(getTones(value), lab);
-    if (!(error < least)) continue;
+  BVVector best(3);
+  double least = std::numeric_limits<double>::infinity();
+  const auto tryGamma = [&](const BVVector& values) {
+    const double error = model->FitLight(getTones(values), lab);
+    if (!(error < least)) return false;
     least = error;
-    best = value;
+    best = values;
+    return true;
+  };
+  for (double value = kFirstGamma; value < kLastGamma; value += kStep) {
+    tryGamma(BVVector(3, 0, value, value, value));
   }
+  // Then one for each channel, if that explains far more. Noise alone explains a little.
+  constexpr double kFarMore = 0.75;
+  constexpr i32 kRounds = 3;
+  const BVVector common = best;
+  const double commonError = least;
+  for (const double step : {0.3, 0.1, 0.03}) {
+    bool isBetter = true;
+    for (i32 round = 0; round < kRounds && isBetter; ++round) {
+      isBetter = false;
+      for (i32 channel = 0; channel < 3; ++channel) {
+        for (const double change : {-step, step}) {
+          BVVector next = best;
+          while ((next[channel] += change) > kLeastGamma && tryGamma(next)) isBetter = true;
+        }
+      }
+    }
+  }
+  if (least > kFarMore * commonError) best = common;
   const BVMatrix tones = getTones(best);
   model->FitLight(tones, lab);
   model->FitRest(tones, lab, progress);

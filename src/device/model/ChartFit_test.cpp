@@ -52,25 +52,23 @@ TEST(ChartFit, PressesAreKnownBetterThanTheirPatches) {
 TEST(ChartFit, ScannersAndCameras) {
   BVRGBXYZCurveTrafo scanner(kColorRGB, kColorXYZ);
   const struct {
-    double gamma;
+    double gamma, step;  // of red, and from each channel to the next
     i32 patches;
     double noise, error;
-  } kCases[] = {{1, 250, 0, 0.15},
-                {1, 250, 1, 0.4},
-                {2.2, 250, 0, 0.15},
-                {2.2, 24, 0, 0.3},
-                {2.2, 24, 0.5, 0.7}};
-  for (const auto& [gamma, patches, noise, error] : kCases) {
-    BVCurveLinearization curve;
-    curve.SetGamma(gamma);
-    scanner.SetCurve(curve);
+  } kCases[] = {{1, 0, 250, 0, 0.15},    {1, 0, 250, 1, 0.4},    {2.2, 0, 250, 0, 0.15},
+                {2.2, 0, 24, 0, 0.3},    {2.2, 0, 24, 0.5, 0.7}, {1.9, 0.3, 250, 0, 0.1},
+                {1.9, 0.3, 250, 1, 0.4}, {1.9, 0.3, 24, 0, 0.3}};
+  for (const auto& [gamma, step, patches, noise, error] : kCases) {
+    BVColorLinearization curves(kColorRGB);
+    for (i32 i = 0; i < 3; ++i) curves.GetCurve(i).SetGamma(gamma + i * step);
+    scanner.SetCurves(curves);
     const BVMatrix rgb = MakeRandomPatches(kColorRGB, patches, 0, 8);
     const BVMatrix lab = AddNoise(ConvertColors(kColorLab, scanner.ApplyMatrix(rgb)), noise);
-    EXPECT_LT(GetError(scanner, *NewLightFit(rgb, lab)), error) << gamma << ", " << patches;
+    const BVString name = BVString::Format("%g %g, %d patches", gamma, step, patches);
+    EXPECT_LT(GetError(scanner, *NewLightFit(rgb, lab)), error) << name.CStr();
     BVICCProfileInput profile;
     profile.CalcInputTablesFromData(rgb, lab, 0, 17, 0);
-    EXPECT_LT(GetError(scanner, *profile.GetForwardTrafo(3)), error + 0.05)
-        << "profile " << gamma << ", " << patches;
+    EXPECT_LT(GetError(scanner, *profile.GetForwardTrafo(3)), error + 0.05) << name.CStr();
   }
 }
 

@@ -80,7 +80,7 @@ TEST_F(MonitorProfiles, BlackIsInTheCurves) {
   EXPECT_GT(lightness, 1);
   for (const i32 intent : {kIntentPerceptual, kIntentRelative, kIntentBVRelative}) {
     const BVVector black = profile.GetForwardTrafo(intent)->Apply(BVColors::GetRGBBlack());
-    EXPECT_NEAR(ConvertColor(kColorLab, black)[0], lightness, 0.12) << intent;
+    EXPECT_NEAR(ConvertColor(kColorLab, black)[0], lightness, 0.1) << intent;
     EXPECT_LT(profile.GetInverseTrafo(intent)->Apply(black).GetMax(), 0.5) << intent;
   }
 }
