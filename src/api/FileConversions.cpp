@@ -131,7 +131,7 @@ BVPtr<BVColorServer> GetColorServer() {
 void BVFileConversion::LoadConfiguration(const BVString& name) {
   const BVMutexLock lock = server_->Lock();
   const BVConfiguration& configurations = server_->GetConfigurations();
-  const i32 found = configurations.FindPresetByValue("Name", name, false);
+  const i32 found = configurations.FindPresetByValue(key::Name, name, false);
   if (found < 0) BVRaise(BVError::NotFound, kSource, __LINE__, name.CStr());
   configurations.GetPresetData(found, configuration_);
   key_ = configurations.GetPresetName(found);
@@ -139,7 +139,7 @@ void BVFileConversion::LoadConfiguration(const BVString& name) {
 
 void BVFileConversion::SaveConfiguration() {
   const BVMutexLock lock = server_->Lock();
-  if (key_.IsEmpty()) key_ = BVPresetCategory::MakeUniqueKey(configuration_.GetString("Name"));
+  if (key_.IsEmpty()) key_ = BVPresetCategory::MakeUniqueKey(GetSetting(configuration_, key::Name));
   BVConfiguration& configurations = server_->GetConfigurations();
   configurations.SelectPreset(key_);
   configurations.SetCurrentData(configuration_);
@@ -147,8 +147,10 @@ void BVFileConversion::SaveConfiguration() {
 }
 
 void BVFileConversion::SetOption(const BVString& key, const BVString& value) {
+  CheckConfigurationKey(key, GetSetting(configuration_, key::Name));
   configuration_.SetString(key, value);
-  if (key == "CommandLine") configuration_.Remove(kForeignCommandLine);  // it is the host's own now
+  if (key == key::CommandLine)
+    configuration_.Remove(key::ForeignCommandLine);  // the host's own now
 }
 
 BVPtr<BVTrafo> BVFileConversion::GetTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
@@ -156,7 +158,7 @@ BVPtr<BVTrafo> BVFileConversion::GetTrafo(u32 use, u32 colorType, const BVInkCol
   BVConfiguration configuration;
   configuration.SelectPreset("tmp");
   configuration.SetCurrentData(configuration_);
-  configuration.RemoveKey("ReadOnly");
+  configuration.RemoveKey(key::ReadOnly);
   ConversionJob job{*server_, *BVICCTrafoMgr::Get(), BVFileSpec(), {}};
   BVICCColorMatcher matcher(BVICCTrafoMgr::Get());
   SetupColorMatcher(job, configuration, BVFileSpec::kUnknown, BVProfileSpec(), {}, matcher);
@@ -311,13 +313,13 @@ int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup) {
     made.SelectPreset("new");
     BVArray<BVString> messages;
     AutoSetup(settings, made, messages, nullptr);
-    made.SetString("Name", name);
+    made.SetString(key::Name, name);
     BVDataBase data;
     made.GetCurrentData(data);
 
     const BVMutexLock lock = server->Lock();
     BVConfiguration& configurations = server->GetConfigurations();
-    const i32 found = configurations.FindPresetByValue("Name", name, true);
+    const i32 found = configurations.FindPresetByValue(key::Name, name, true);
     if (found >= 0) {
       configurations.SetCurrentPosition(found);
     } else {

@@ -2,6 +2,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/core/Debug.h"
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
 #include "base/platform/Platform_test.h"
@@ -103,6 +104,34 @@ TEST_F(FileConversions, ConfigurationsOutliveTheProcess) {
   EXPECT_EQ(List("Configurations"), "Second;");
   EXPECT_EQ(BVInitFileConversion("elsewhere", nullptr), 0);
   EXPECT_EQ(List("Configurations"), "Second;");
+}
+
+// Such a key is kept all the same: it may belong to another program.
+TEST_F(FileConversions, TheLogWarnsOfKeysThatNobodyKnows) {
+  const auto findWarning = [this](const char* key) {
+    BVFile log(BVFileSpec((folder + "log").c_str()), BVFile::kRead);
+    return log.ReadString().Find((BVString("Warning: \"") + key + "\"").CStr()) >= 0;
+  };
+  BVDebug::SetLogFile((folder + "log").c_str());
+  EXPECT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "sRGB Profile.icc"}), 0);
+  BVFileConversionRef conversion = BVNewFileConversionRef();
+  EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
+  for (const char* key : {"ImageCompressionQuality", "ImageCompresionQuality"}) {
+    EXPECT_EQ(BVFileConversionSetOption(conversion, key, "50"), 0);
+    EXPECT_EQ(Get(conversion, key), "50");
+  }
+  EXPECT_FALSE(findWarning("ImageCompressionQuality"));
+  EXPECT_TRUE(findWarning("ImageCompresionQuality"));
+
+  // Configurations that are stored are looked through at the start.
+  EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
+  BVFreeFileConversionRef(conversion);
+  EXPECT_EQ(BVDeInitFileConversion(), 0);
+  std::filesystem::remove(folder + "log");
+  Start();
+  EXPECT_FALSE(findWarning("ImageCompressionQuality"));
+  EXPECT_TRUE(findWarning("ImageCompresionQuality"));
+  BVDebug::SetLogFile("");
 }
 
 // Without its file the server stays, and the host can try again.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/core/Progress.h"
+#include "base/settings/ConfigurationKeys.h"
 #include "base/settings/Preset.h"
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
@@ -99,35 +100,35 @@ void BVRescaleSharpenPixMapProcessor::Process(BVPixMap* image, i32 number, BVPro
 BVPtr<BVPixMapProcessor> NewPixMapProcessor(const BVPreset& sharpenPresets, BVDataBase& settings,
                                             u32 inputFileKind, BVStream* log, BVReport* report) {
   BVPtr<BVPixMapProcessor> rescale, sharpen;
-  if (settings.GetBool("RescaleActive")) {
+  if (GetSetting(settings, key::RescaleActive)) {
     BVRescalePixMapProcessor::Settings wanted;
-    constexpr i32 kDefaultDPI = 300;
-    const i32 target = settings.GetInt("RescaleDPI", kDefaultDPI);
-    wanted.target = target < 1 ? kDefaultDPI : target;  // hosts store what is in an empty field
-    wanted.threshold = settings.GetInt("RescaleMinDPI", 450);
-    wanted.mode = settings.GetInt("RescaleMode", 3);
+    const i32 target = GetSetting(settings, key::RescaleDPI);
+    // Hosts store what is in an empty field.
+    wanted.target = target < 1 ? key::RescaleDPI.defaultValue : target;
+    wanted.threshold = GetSetting(settings, key::RescaleMinDPI);
+    wanted.mode = GetSetting(settings, key::RescaleMode);
     rescale = BVNew<BVRescalePixMapProcessor>(wanted, log, report);
   }
 
-  const BVString preset = settings.GetString("SharpenPreset", "NoSharpen");
+  const BVString preset = GetSetting(settings, key::SharpenPreset);
   const i32 position = preset == "Custom" ? -1 : sharpenPresets.FindPreset(preset);
   if (position >= 0) {
     BVDataBase values;
     sharpenPresets.GetPresetData(position, values);
-    values.Remove("Name");
+    values.Remove(key::Name);
     settings.Merge(&values);
   }
-  const bool sharpenAllScaled = settings.GetBool("SharpenAllScaledImages");
-  const i32 colors = settings.GetInt("SharpenActive");
+  const bool sharpenAllScaled = GetSetting(settings, key::SharpenAllScaledImages);
+  const i32 colors = GetSetting(settings, key::SharpenActive);
   if (colors != 0 || (rescale && sharpenAllScaled)) {
     BVSharpenPixMapProcessor::Settings wanted;
     wanted.colors = colors;
     if (inputFileKind == BVFileSpec::kPDF)
-      wanted.minimumSize = settings.GetInt("SharpenMinSize", 10);
-    wanted.range = settings.GetDouble("SharpenRange", 5);
-    wanted.unit = settings.GetInt("SharpenRangeUnit");
-    wanted.amount = settings.GetDouble("SharpenFactor", 100) * 0.01;
-    wanted.threshold = settings.GetDouble("SharpenThreshold");
+      wanted.minimumSize = GetSetting(settings, key::SharpenMinSize);
+    wanted.range = GetSetting(settings, key::SharpenRange);
+    wanted.unit = GetSetting(settings, key::SharpenRangeUnit);
+    wanted.amount = GetSetting(settings, key::SharpenFactor) * 0.01;
+    wanted.threshold = GetSetting(settings, key::SharpenThreshold);
     sharpen = BVNew<BVSharpenPixMapProcessor>(wanted, log, report);
   }
   if (!rescale && !sharpen) return nullptr;

@@ -328,20 +328,20 @@ BVPtr<BVICCProfile> BVICCColorMatcher::GetCorrection(const BVICCProfile* destina
 
 BVDataBase BVICCColorMatcher::GetTrafoOptions(const Steps& steps) const {
   struct Option {
-    const char* name;
+    BVKeyName name;
     bool isOfLinks;
   };
-  constexpr Option kOptions[] = {{"CompareOutputConditions", false},
-                                 {"TrivoLinkMethod", true},
-                                 {"TrivoLinkPresetCMYK", true},
-                                 {"TrivoLinkPresetRGB", true},
-                                 {"TrivoLinkPresetGRAY", true},
-                                 {"TrivoLinkPresetMC", true},
-                                 {"TrivoLinkTAC", true},
-                                 {"CIEConversionSettings", false},
-                                 {"SpotRefTargetData", false},
-                                 {"SpotMeasurementData", false},
-                                 {"SpotColorTrafoReportMode", false}};
+  constexpr Option kOptions[] = {{key::CompareOutputConditions, false},
+                                 {key::TrivoLinkMethod, true},
+                                 {key::TrivoLinkPresetCMYK, true},
+                                 {key::TrivoLinkPresetRGB, true},
+                                 {key::TrivoLinkPresetGRAY, true},
+                                 {key::TrivoLinkPresetMC, true},
+                                 {key::TrivoLinkTAC, true},
+                                 {key::CIEConversionSettings, false},
+                                 {key::SpotRefTargetData, false},
+                                 {key::SpotMeasurementData, false},
+                                 {key::SpotColorTrafoReportMode, false}};
   bool hasPresetLink = false;
   for (const BVProfileChain::Step& step : steps) {
     hasPresetLink |= step.linkType == BVProfileChain::kPresetLink;

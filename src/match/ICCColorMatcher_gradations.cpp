@@ -55,10 +55,9 @@ BVArray<BVString> GetChannelNames(u32 type) {
 }  // namespace
 
 bool BVICCColorMatcher::AppliesGradations(u32 use) const {
-  const char* const option = use == kUseImage    ? "ApplyGradationsImages"
-                             : use == kUseVector ? "ApplyGradationsVector"
-                                                 : nullptr;
-  return option && settings.configuration.GetString(option).ToBool();
+  if (use != kUseImage && use != kUseVector) return false;
+  return GetSetting(settings.configuration,
+                    use == kUseImage ? key::ApplyGradationsImages : key::ApplyGradationsVector);
 }
 
 BVArray<BVString> BVICCColorMatcher::GetGradationNames(const BVICCProfile* output, u32 type) {
@@ -112,7 +111,7 @@ BVString BVICCColorMatcher::MakeInkGradation(const BVString& ink, const BVString
   const BVPtr<BVVectorLinearization> curve = BVNew<BVVectorLinearization>(1);
   curve->GetCurve(0).SetValues(tones);
   const BVString name =
-      settings.configuration.GetString("Name") + "." + value + "." + GetDigest(tones);
+      GetSetting(settings.configuration, key::Name) + "." + value + "." + GetDigest(tones);
   BVGradationsMgr::Get()->RegisterGradation(name, curve);
   return name;
 }

@@ -129,7 +129,7 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
 
   // More inks than a table takes are converted one by one. Reports only want to know what the spot
   // colours become.
-  const bool isForReport = chain.options && chain.options->GetBool("SpotColorTrafoReportMode");
+  const bool isForReport = GetSetting(chain.options, key::SpotColorTrafoReportMode);
   bool hasDraft = false;
   if (!request.hasManyPixels && !isForReport && request.inks.GetChannelCount() == 0) {
     chain.hasDraft = &hasDraft;

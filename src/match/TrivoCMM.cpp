@@ -46,9 +46,7 @@ BVPtr<BVICCProfile> BVTrivoCMM::FindChainLink(const BVProfileChain& chain, i32 s
   }
   bool calculates = !isSame;
   if (hasPreset) {
-    const BVString usual = "TraditionalPrint";
-    const BVString method =
-        chain.options ? chain.options->GetString("TrivoLinkMethod", usual) : usual;
+    const BVString method = GetSetting(chain.options, key::TrivoLinkMethod);
     if (method == "TACReduction" || method == "SaveInk") calculates = true;
     if (method.IsEmpty()) calculates = false;
   }
@@ -57,8 +55,7 @@ BVPtr<BVICCProfile> BVTrivoCMM::FindChainLink(const BVProfileChain& chain, i32 s
 
 void BVTrivoCMM::AppendChainTrafos(BVTrafoList* list, const BVProfileChain& chain) {
   if (!list) BVRaise(BVError::ArgErr, "BVTrivoCMM", __LINE__);
-  const bool comparesConditions =
-      !chain.options || chain.options->GetBool("CompareOutputConditions", true);
+  const bool comparesConditions = GetSetting(chain.options, key::CompareOutputConditions);
   const i32 sameness = comparesConditions ? kSameCondition : kSameContents;
   const i32 count = chain.steps.GetCount();
   u32 srcType = chain.srcType;

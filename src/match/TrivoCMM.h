@@ -8,6 +8,7 @@
 #pragma once
 
 #include "base/core/Mutex.h"
+#include "base/settings/ConfigurationKeys.h"
 #include "base/settings/PresetCategory.h"
 #include "icc/profile/ICCProfile.h"
 #include "link/LinkParts.h"
@@ -95,7 +96,7 @@ class BVTrivoCMM {
                           bool useExternalFile = false, const BVString& externalFile = BVString(),
                           u32 externalFolder = BVFileSpec::kPlainDataFolder);
   PresetNames WriteBackExternalPresets();
-  static const char* GetPresetKeyForSrcType(u32 srcType);
+  static BVKey<const char*> GetPresetKeyForSrcType(u32 srcType);
   static BVPreset::Filter MakeDstTypeFilter(u32 dstType);
   BVString GetTrivoLinkPresetName(const BVDataBase* options, u32 srcType, u32 dstType) const;
   void GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, const BVString& preset,

@@ -89,8 +89,7 @@ bool HasPreset(const BVProfileChain& chain, i32 step) {
 }
 
 BVString GetMethod(const BVProfileChain& chain, i32 step) {
-  return HasPreset(chain, step) ? chain.options->GetString("TrivoLinkMethod", "TraditionalPrint")
-                                : BVString();
+  return HasPreset(chain, step) ? GetSetting(chain.options, key::TrivoLinkMethod) : BVString();
 }
 
 // Of the two profiles, whose names may belong to others as well, or to what they were before
@@ -268,7 +267,7 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   const BVSharedLinkParts parts = GetLinkParts(chain.steps.GetAt(step + 1).profile, settings);
   const auto report = [&] {
     const BVString how = method == "TACReduction"
-                             ? method + " " + chain.options->GetString("TrivoLinkTAC") + "%"
+                             ? method + " " + GetSetting(chain.options, key::TrivoLinkTAC) + "%"
                              : preset;
     ReportLink(chain.report, source, destination,
                HasPreset(chain, step) ? how : BVString("automatic"));
@@ -403,7 +402,7 @@ BVFileSpec BVTrivoCMM::GetLinkCacheFileSpec(const BVProfileChain& chain, i32 ste
   // Many documents carry different profiles under this one name.
   if (name == "Extracted from PDF") name += "_" + GetProfileIDText(source);
   if (method == "TACReduction") {
-    name += "_" + chain.options->GetString("TrivoLinkTAC");
+    name += "_" + GetSetting(chain.options, key::TrivoLinkTAC);
   } else if (!(method == "SaveInk")) {
     name +=
         "_" + GetNameForFile(destination) + BVString::Format("_%u", chain.steps.GetAt(step).intent);

@@ -45,11 +45,6 @@ bool HasAllOf(const BVDataBase& a, const BVDataBase& b) {
   return true;
 }
 
-BVString GetMethod(const BVDataBase* options) {
-  return options ? options->GetString("TrivoLinkMethod", "TraditionalPrint")
-                 : BVString("TraditionalPrint");
-}
-
 }  // namespace
 
 BVTrivoCMM::PresetNames BVTrivoCMM::InitPresets(const BVDataBase* settings,
@@ -129,19 +124,19 @@ bool BVTrivoCMM::CopyPresets(BVPresetCategory& source, BVPresetCategory& target,
   return hasCopied;
 }
 
-const char* BVTrivoCMM::GetPresetKeyForSrcType(u32 srcType) {
+BVKey<const char*> BVTrivoCMM::GetPresetKeyForSrcType(u32 srcType) {
   switch (srcType) {
     case kColorCMYK:
-      return "TrivoLinkPresetCMYK";
+      return key::TrivoLinkPresetCMYK;
     case kColorGray:
-      return "TrivoLinkPresetGRAY";
+      return key::TrivoLinkPresetGRAY;
     case kColorRGB:
-      return "TrivoLinkPresetRGB";
+      return key::TrivoLinkPresetRGB;
     default:
       break;
   }
   if (!BVColors::IsNColorType(srcType)) BVRaise(BVError::ArgErr, "BVTrivoCMM", __LINE__);
-  return "TrivoLinkPresetMC";
+  return key::TrivoLinkPresetMC;
 }
 
 BVPreset::Filter BVTrivoCMM::MakeDstTypeFilter(u32 dstType) {
@@ -150,10 +145,10 @@ BVPreset::Filter BVTrivoCMM::MakeDstTypeFilter(u32 dstType) {
 
 BVString BVTrivoCMM::GetTrivoLinkPresetName(const BVDataBase* options, u32 srcType,
                                             u32 dstType) const {
-  const BVString method = GetMethod(options);
-  const char* const key = GetPresetKeyForSrcType(srcType);
+  const BVString method = GetSetting(options, key::TrivoLinkMethod);
+  const BVKey<const char*> key = GetPresetKeyForSrcType(srcType);
   if (method == "SaveInk" || method == "TACReduction" || method == "Custom") {
-    return options->GetString(key);
+    return GetSetting(options, key);
   }
   BVPreset::Filter filter = MakeDstTypeFilter(dstType);
   filter.Add(Equals("Name", method));
@@ -185,7 +180,7 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
   };
   if (from.linkType != BVProfileChain::kPresetLink) return useDefault(from.linkType);
 
-  const BVString method = GetMethod(chain.options);
+  const BVString method = GetSetting(chain.options, key::TrivoLinkMethod);
   const BVPreset::Filter isShared{Equals("Shared", "1"), Equals("Name", preset)};
   BVDataBase chosen;
   if (method == "SaveInk") {
@@ -197,7 +192,7 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
   } else if (method == "TACReduction") {
     const i32 position = linkPresets_.FindMatchingPreset({Equals("Name", method)});
     if (position < 0) RaiseNotFound("Preset not found: TACReduction", __LINE__);
-    const BVString total = chain.options ? chain.options->GetString("TrivoLinkTAC") : BVString();
+    const BVString total = GetSetting(chain.options, key::TrivoLinkTAC);
     if (total.IsEmpty()) RaiseNotFound("TAC not specified", __LINE__);
     linkPresets_.GetPresetData(position, chosen);
     chosen.Remove("ReadOnly");

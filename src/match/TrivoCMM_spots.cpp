@@ -65,8 +65,8 @@ BVPtr<BVTrafo> BVTrivoCMM::NewSpotColorTrafo(const BVProfileChain& chain,
   FindInkProfiles(chain, document, destination);
   const BVDataBase none, &options = chain.options ? *chain.options : none;
   const BVPtr<BVSpotColorWorkflowTrafo> workflow =
-      BVNew<BVSpotColorWorkflowTrafo>(options.GetBool("SpotColorTrafoReportMode"));
-  workflow->SetReferenceTargetData(BVFileSpec(options.GetString("SpotRefTargetData")));
+      BVNew<BVSpotColorWorkflowTrafo>(GetSetting(options, key::SpotColorTrafoReportMode));
+  workflow->SetReferenceTargetData(BVFileSpec(GetSetting(options, key::SpotRefTargetData)));
   workflow->SetMeasurementLib(colors.measurements, false);
   BVArray<BVSpotColorReportItem> items;
   for (const BVSpotColorRule& rule : rules) items.Add(BVSpotColorReportItem(rule));

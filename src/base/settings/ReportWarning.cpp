@@ -1,5 +1,7 @@
 #include "base/settings/ReportWarning.h"
 
+#include "base/settings/ConfigurationKeys.h"
+
 namespace {
 
 struct Warning {
@@ -78,10 +80,11 @@ i32 GetDefaultReportWarningMode(const BVString& name) {
 i32 GetReportWarningMode(const BVString& name, const BVDataBase* options) {
   const BVDataBase none;
   if (!options) options = &none;
-  const i32 mode = options->GetInt("ReportWarning_" + name, GetDefaultReportWarningMode(name));
-  if (!options->GetBool("ReportWarnings", true)) return kWarningIgnored;
-  if (mode < 1 && !options->GetBool("ReportWarning_All")) return kWarningIgnored;
-  const bool isError = mode == kWarningIsError || options->GetBool("ReportWarning_ThrowError");
+  const i32 mode = options->GetInt(key::ReportWarning[name], GetDefaultReportWarningMode(name));
+  if (!GetSetting(*options, key::ReportWarnings)) return kWarningIgnored;
+  if (mode < 1 && !GetSetting(*options, key::ReportWarning_All)) return kWarningIgnored;
+  const bool isError =
+      mode == kWarningIsError || GetSetting(*options, key::ReportWarning_ThrowError);
   return isError ? kWarningIsError : kWarningReported;
 }
 

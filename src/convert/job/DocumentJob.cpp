@@ -55,7 +55,7 @@ bool IsImage(u32 kind) {
 
 DocumentJob::DocumentJob(ConversionJob& job, const BVDataBase& configuration, Nesting nesting)
     : job_(job),
-      info_(job, nesting, RevealPasswords(configuration.GetString("PDFPasswords"))),
+      info_(job, nesting, RevealPasswords(GetSetting(configuration, key::PDFPasswords))),
       kind_(job.input.DetectFileKind()),
       isPDF_(kind_ == BVFileSpec::kPDF),
       matcher_(&job.trafoCache),
@@ -64,23 +64,23 @@ DocumentJob::DocumentJob(ConversionJob& job, const BVDataBase& configuration, Ne
   matcher_.SetRequesterName(BVString().FromInt(job.number));
   keys_.SelectPreset("copy");
   keys_.SetCurrentData(configuration);
-  keys_.RemoveKey("ReadOnly");  // the copy is there to be changed
+  keys_.RemoveKey(key::ReadOnly);  // the copy is there to be changed
 }
 
 // What could only end in a file that no program opens.
 void DocumentJob::CheckRequest() {
-  if (!isPDF_ || keys_.GetInt("ProcessingMode") != kModeConvert) return;
+  if (!isPDF_ || keys_.Get(key::ProcessingMode) != kModeConvert) return;
   const BVFileSpec& output = job_.GetOutput();
-  const bool mayBecomeImages = keys_.GetBool("TR_Reduce") && keys_.GetBool("TR_Rasterize");
+  const bool mayBecomeImages = keys_.Get(key::TR_Reduce) && keys_.Get(key::TR_Rasterize);
   if (IsImage(output.GetFileKind()) && output.GetFileKind() != job_.input.GetFileKind() &&
       !mayBecomeImages) {
     BVRaise(BVError::FormatErr, "ColorServer", __LINE__,
             ("A PDF document does not become an image: " + output.GetName()).CStr());
   }
-  const i32 option = keys_.GetInt("PageRangeOption");
+  const i32 option = keys_.Get(key::PageRangeOption);
   if (option != PDFPageRange::kOnlyListed && option != PDFPageRange::kRemoveListed) return;
   i32 kept = 0;
-  PDFPageRange(keys_.GetString("PageRange"), option)
+  PDFPageRange(keys_.Get(key::PageRange), option)
       .GetSelectedPagesText(info_.GetPDFInfo().GetPages().GetCount(), &kept);
   if (!kept) BVRaise(BVError::SyntaxError, "ColorServer", __LINE__, "PageRange keeps no page");
 }
@@ -96,12 +96,13 @@ void DocumentJob::PrepareColors() {
   CheckRequest();
   keys_.GetCurrentData(info_.settings);
   info_.sourceProfile = matcher_.settings.docColorSpaceProfile;
-  info_.usesSourceProfile = info_.sourceProfile.IsDefined() &&
-                            !(outputIntent.IsDefined() && keys_.GetBool("PreferOISrc"));
+  info_.usesSourceProfile =
+      info_.sourceProfile.IsDefined() && !(outputIntent.IsDefined() && keys_.Get(key::PreferOISrc));
 }
 
 void DocumentJob::SetElementDefaults(const char* value) {
-  for (const char* key : {"HandleCompositePaint", "OptimizeElements", "DuplicateImages"}) {
+  for (const BVKeyName& key :
+       {key::HandleCompositePaint, key::OptimizeElements, key::DuplicateImages}) {
     keys_.SetDefault(key, value);
   }
 }
@@ -112,9 +113,9 @@ void DocumentJob::ReduceTransparency() {
   kind_ = info_.currentFiles.GetAt(0).GetFileKind();
   if (info_.isRasterized) {
     // Spot colours are channels of images now, and rules by their names find them no more.
-    if (keys_.GetInt("SpotColorsConversion", "2") == PDFSpotRules::kByAlternate) {
-      keys_.SetInt("SpotColorsConversion", PDFSpotRules::kByCheckedRules);
-      keys_.SetString("DefaultSpotColorOption", "1");
+    if (keys_.Get(running::SpotColorMode) == kSpotsByAlternate) {
+      keys_.SetInt(running::SpotColorMode, kSpotsByCheckedRules);
+      keys_.SetString(key::DefaultSpotColorOption, "1");
       if (matcher_.settings.spotColorRules) {
         BVSpotColorRule rule;
         rule.SetName("*");
@@ -122,11 +123,11 @@ void DocumentJob::ReduceTransparency() {
         matcher_.settings.spotColorRules->AddItemCopy(rule);
       }
     }
-    keys_.SetDefault("OptimizeCalcInkAmount", "1");
-  } else if (keys_.GetBool("TR_PreserveOverprintEffects", "1")) {
+    keys_.SetDefault(key::OptimizeCalcInkAmount, "1");
+  } else if (keys_.Get(key::TR_PreserveOverprintEffects)) {
     SetElementDefaults("1");
   }
-  const i32 range = keys_.GetInt("PageRangeOption");
+  const i32 range = keys_.Get(key::PageRangeOption);
   const bool hasNewPages = info_.currentFiles.GetAt(0) != job_.input;
   if (hasNewPages && info_.IsProtected()) {
     const char* const note =
@@ -135,7 +136,7 @@ void DocumentJob::ReduceTransparency() {
     if (job_.report) job_.report->AddToList("InternalInfo", note);
   }
   if (hasNewPages && (range == PDFPageRange::kOnlyListed || range == PDFPageRange::kRemoveListed)) {
-    keys_.SetString("PageRangeOption", "0");  // the other pages are gone already
+    keys_.SetString(key::PageRangeOption, "0");  // the other pages are gone already
   }
 }
 
@@ -196,7 +197,7 @@ void DocumentJob::Deliver() {
 }
 
 void DocumentJob::ReportFindings() {
-  if (options_.GetString("TestWarnings").ToBool()) {
+  if (GetSetting(options_, key::TestWarnings)) {
     for (i32 i = 0; i < GetReportWarningCount(); ++i) Warn(GetReportWarningName(i).CStr());
   }
   if (info_.nesting != Nesting::kPreprocessing) {
@@ -208,7 +209,7 @@ void DocumentJob::ReportFindings() {
   }
   if (Finds("HasTransparency")) Warn("HasTransparency");
   if (Finds("HasOverprint")) Warn("HasOverprint");
-  if (!keys_.GetBool("TR_Reduce")) return;
+  if (!keys_.Get(key::TR_Reduce)) return;
   BVReport& report = *job_.report;
   if (report.GetValue("TransparencyReductionDone") != "1") {
     report.SetValue("TransparencyReduction", "TransparencyReductioNotNeeded");
@@ -216,8 +217,8 @@ void DocumentJob::ReportFindings() {
   }
   report.SetValue("TransparencyReduction", "TransparencyReductioDone");
   const BVPresetCategory& presets = job_.server.GetTransparencyPresets();
-  const i32 preset = presets.FindPreset(keys_.GetString("TR_Preset", "Default"));
-  report.SetValue("TransparencyReductionPreset", keys_.GetBool("TR_Rasterize") ? "TR_Info_Rasterize"
+  const i32 preset = presets.FindPreset(keys_.Get(key::TR_Preset));
+  report.SetValue("TransparencyReductionPreset", keys_.Get(key::TR_Rasterize) ? "TR_Info_Rasterize"
                                                  : preset < 0
                                                      ? ""
                                                      : presets.GetPresetString(preset, "Name"));
@@ -225,40 +226,40 @@ void DocumentJob::ReportFindings() {
 
 void DocumentJob::Run() {
   PrepareColors();
-  const i32 mode = keys_.GetInt("ProcessingMode");
+  const i32 mode = keys_.Get(key::ProcessingMode);
   isDelivered_ = mode == kModeConvert;
   if (mode == kModeAnalyse && job_.progress) progress_ = &halfProgress_;
   if (info_.nesting == Nesting::kNone && info_.HasPDFInfo()) {
-    const bool withDetails = keys_.GetInt("ReportDetails") > 0;
+    const bool withDetails = keys_.Get(key::ReportDetails) > 0;
     info_.GetPDFInfo().WriteSummary(job_.report, withDetails ? u32{PDFInfo::kWithDetails} : 0);
   }
-  if (isPDF_ && keys_.GetBool("TR_Reduce")) {
+  if (isPDF_ && keys_.Get(key::TR_Reduce)) {
     ReduceTransparency();
   } else {
-    SetElementDefaults(keys_.GetBool("PreserveOverprint") ? "1" : "0");
+    SetElementDefaults(keys_.Get(key::PreserveOverprint) ? "1" : "0");
   }
   keys_.GetCurrentData(options_);
-  options_.SetString("ApplicationVersion", job_.server.GetApplicationVersion());
-  options_.SetString("JobName", job_.input.GetName());
+  options_.SetString(key::ApplicationVersion, job_.server.GetApplicationVersion());
+  options_.SetString(key::JobName, job_.input.GetName());
   if (!info_.reducedFile.HasName()) {
     imageProcessor_ =
         NewPixMapProcessor(job_.server.GetSharpenPresets(), options_, kind_, job_.log, job_.report);
   }
-  countsInk_ = keys_.GetBool("CalcInkAmount");
+  countsInk_ = keys_.Get(key::CalcInkAmount);
   Convert();
-  if (const i32 pause = options_.GetInt("_wait"); pause > 0) {
+  if (const i32 pause = GetSetting(options_, key::Wait); pause > 0) {
     if (progress_) progress_->SetStatusText("WAITING...");
     BVSystem::Sleep(pause);
     if (progress_) progress_->SetStatusText("");
   }
   if (isDelivered_) Deliver();
   if (job_.report) {
-    ReportPages(keys_.GetString("PageRange"), keys_.GetInt("PageRangeOption"),
+    ReportPages(keys_.Get(key::PageRange), keys_.Get(key::PageRangeOption),
                 info_.HasPDFInfo() ? info_.GetPDFInfo().GetPages().GetCount() : 1, *job_.report);
     ReportFindings();
     RaiseReportedWarnings(job_.report, options_);
   }
-  if (isDelivered_ && options_.GetString("Verify").ToBool()) VerifyOutput(info_, options_);
+  if (isDelivered_ && GetSetting(options_, key::Verify)) VerifyOutput(info_, options_);
   if (isDelivered_ && countsInk_) CalcInkSaving(info_, options_, progress_);
 }
 
@@ -266,7 +267,7 @@ void DocumentJob::Run() {
 
 void ConvertDocument(ConversionJob& job, const BVDataBase& configuration, Nesting nesting) {
   if (job.input.DetectFileKind() == BVFileSpec::kPDF &&
-      configuration.GetString("PreferOISrc").ToBool() &&
+      GetSetting(configuration, key::PreferOISrc) &&
       ConvertByOutputIntents(job, configuration, nesting)) {
     return;
   }

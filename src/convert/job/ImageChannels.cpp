@@ -7,6 +7,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "convert/job/SpotColorSettings.h"
+#include "convert/setup/ConversionSettings.h"
 #include "image/ChannelResources.h"
 #include "image/codec/PixMapTiff.h"
 #include "match/ICCColorMatcher.h"
@@ -75,7 +76,7 @@ void UseShownColor(const BVString& name, const PhotoShopDisplayInfo& info,
 
 }  // namespace
 
-void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
+void AddImageChannelRules(const BVPixMap& image, const ConversionSettings& options,
                           bool removesTransparency, const BVPtr<BVICCProfile>& embedded,
                           BVICCColorMatcher& matcher, BVReport* report) {
   const BVPhotoShopImageResource* const resources = image.GetImageResources();
@@ -84,7 +85,7 @@ void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
   BVSpotColorRulesLib& rules = *settings.spotColorRules;
   const BVArray<BVString> names = resources->GetChannelNames();
   const BVArray<PhotoShopDisplayInfo> infos = resources->GetDisplayInfo();
-  const bool removesMasks = options.GetString("RemoveMaskChannels").ToBool();
+  const bool removesMasks = options.RemoveMaskChannels;
   const i32 count = names.GetCount() < infos.GetCount() ? names.GetCount() : infos.GetCount();
   for (i32 i = 0; i < count; ++i) {
     const BVString& name = names.GetAt(i);
@@ -98,16 +99,15 @@ void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
       if (!settings.gradations.HasKey(key)) settings.gradations.SetString(key, "");
     }
     if (BVInkColorSpace::IsCMYKChannelName(name)) continue;
-    rules.FindRules(
-        name, BVSpotColorRule::kForImages, settings.spotColorsMgr.GetOrNull(),
-        options.GetInt("UndefinedSpotColorHandling"), options.GetInt("DefaultSpotColorOption"),
-        options.GetDouble("SpotColorClipLimit", -1), settings.spotMeasurements.GetOrNull());
+    rules.FindRules(name, BVSpotColorRule::kForImages, settings.spotColorsMgr.GetOrNull(),
+                    options.UndefinedSpotColorHandling, options.DefaultSpotColorOption,
+                    options.SpotColorClipLimit, settings.spotMeasurements.GetOrNull());
     if (isSpot) UseShownColor(name, infos.GetAt(i), embedded, matcher);
   }
   ReportDamagedLibraries(matcher, report);
 }
 
-u32 GetColorTypeBesideMasks(const BVPixMap& image, const BVDataBase& options,
+u32 GetColorTypeBesideMasks(const BVPixMap& image, const ConversionSettings& options,
                             bool removesTransparency, const BVICCColorMatcher& matcher,
                             BVInkColorSpace& kept) {
   const BVInkColorSpace channels = image.GetChannelNames();
@@ -119,7 +119,7 @@ u32 GetColorTypeBesideMasks(const BVPixMap& image, const BVDataBase& options,
   if (!type || !resources) return 0;
   const BVSpotColorRulesLib* const rules = matcher.settings.spotColorRules.GetOrNull();
   const BVArray<PhotoShopDisplayInfo> infos = resources->GetDisplayInfo();
-  const bool removesMasks = options.GetString("RemoveMaskChannels").ToBool();
+  const bool removesMasks = options.RemoveMaskChannels;
   const i32 colors = BVColors::GetChannelCount(type);
   if (infos.GetCount() != channels.GetChannelCount() - colors) return 0;
   kept = BVInkColorSpace();

@@ -12,16 +12,17 @@ class BVPixMap;
 class BVPixMapTiff;
 class BVReport;
 class PDFInfo;
+struct ConversionSettings;
 
 // Rules for all of them, in the rules of the matcher. `removesTransparency` says that the first
 // further channel is the transparency of the picture. The profile that the image brings may be
 // null. Error 9 for an ink without a colour.
-void AddImageChannelRules(const BVPixMap& image, const BVDataBase& options,
+void AddImageChannelRules(const BVPixMap& image, const ConversionSettings& options,
                           bool removesTransparency, const BVPtr<BVICCProfile>& embedded,
                           BVICCColorMatcher& matcher, BVReport* report);
 // The colour type of a picture beside whose colours there are only masks and transparency, which no
 // rule turns into inks; 0 for any other. `kept` gets those that stay, by the same rules.
-u32 GetColorTypeBesideMasks(const BVPixMap& image, const BVDataBase& options,
+u32 GetColorTypeBesideMasks(const BVPixMap& image, const ConversionSettings& options,
                             bool removesTransparency, const BVICCColorMatcher& matcher,
                             BVInkColorSpace& kept);
 // Takes what became of removed channels out of the report on spot colours.

@@ -9,7 +9,7 @@
 #include "convert/job/ImageChannels.h"
 #include "convert/job/ImageTrafo.h"
 #include "convert/setup/Configuration.h"
-#include "convert/setup/OptionValues.h"
+#include "convert/setup/ConversionSettings.h"
 #include "icc/profile/ProfileInks.h"
 #include "image/ChannelResources.h"
 #include "image/codec/PixMapCodecs.h"
@@ -46,6 +46,7 @@ class ImageJob {
         input_(input),
         output_(output),
         options_(options),
+        settings_(options),
         matcher_(matcher),
         processor_(processor),
         progress_(progress, 0, kPlainStages.read),
@@ -54,9 +55,6 @@ class ImageJob {
   void Run();
 
  private:
-  bool IsOn(const char* key, bool otherwise = false) const {
-    return options_.HasKey(key) ? options_.GetString(key).ToBool() : otherwise;
-  }
   void Warn(const char* name) const { ReportWarning(name, &options_, report_); }
   BVPtr<BVPixMap> NewImage(const BVFileSpec& file) const;
   void ReadSource();
@@ -100,6 +98,7 @@ class ImageJob {
   const BVFileSpec& input_;
   BVFileSpec& output_;
   const BVDataBase& options_;
+  const ConversionSettings settings_;
   BVICCColorMatcher& matcher_;
   BVPixMapProcessor* processor_;
   BVSubProgress progress_;
@@ -124,7 +123,7 @@ Codec* As(const BVPtr<BVPixMap>& image) {
 BVPtr<BVPixMap> ImageJob::NewImage(const BVFileSpec& file) const {
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) BVRaise(BVError::FormatErr, "ImageJob", __LINE__, file.GetName().CStr());
-  image->SetAllocationLimit(processor_ ? -1 : options_.GetInt("AllocationLimit", 100));
+  image->SetAllocationLimit(processor_ ? -1 : settings_.AllocationLimit);
   return image;
 }
 
@@ -133,7 +132,7 @@ void ImageJob::ReadSource() {
   BVPixMapTiff* const tiff = As<BVPixMapTiff>(source_);
   const bool isPage = tiff && info_.isRasterized;
   if (isPage) tiff->SetKeepExtraChannels(true);
-  const i32 layers = options_.GetInt("PSLayersOption");
+  const i32 layers = settings_.PSLayersOption;
   if (layers == kPreserveLayers) source_->GetInfo().SetBool("PreservePSLayers", true);
   if (layers == kConvertLayers) source_->GetInfo().SetBool("ReadPSLayers", true);
 
@@ -157,7 +156,7 @@ void ImageJob::NameDamagedFile(Work work) const {
 
 // Or all but these, where they come row by row.
 void ImageJob::ReadPixels() {
-  if (source_->CanOpenForStreaming() && !processor_ && IsOn("PixMapStreaming", true)) {
+  if (source_->CanOpenForStreaming() && !processor_ && settings_.PixMapStreaming) {
     source_->OpenForStreaming(input_);
     isStreamed_ = source_->GetInfo().GetBool("SupportsStreaming");
     if (!isStreamed_) {
@@ -165,7 +164,7 @@ void ImageJob::ReadPixels() {
       source_->CloseStreamRead();
     }
   } else if (BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(source_);
-             jpeg && !processor_ && options_.GetInt("ProcessingMode") <= kModeConvert) {
+             jpeg && !processor_ && settings_.ProcessingMode <= kModeConvert) {
     jpeg->OpenRows(input_);
   } else {
     source_->Read(input_, &progress_);
@@ -207,7 +206,7 @@ ImageTrafo ImageJob::FindTrafoBesideMasks(u32 colorType, const BVInkColorSpace& 
   // Only the wish of the user takes something away from these.
   const i32 colors = BVColors::GetChannelCount(colorType);
   BVInkColorSpace wanted;
-  GetColorTypeBesideMasks(*source_, options_, false, matcher_, wanted);
+  GetColorTypeBesideMasks(*source_, settings_, false, matcher_, wanted);
   const bool isWhole = colors + wanted.GetChannelCount() == sourceInks_.GetChannelCount();
   if (isWhole && (!found.trafo || ChangesNothing(*found.trafo))) {
     return {found.trafo, found.destination, sourceInks_};
@@ -231,11 +230,10 @@ void ImageJob::FindTrafo() {
   if (BVColors::IsNColorType(type)) {
     sourceInks_ = source_->GetChannelNames();
     const BVPixMapPSD* const psd = As<BVPixMapPSD>(source_);
-    const bool hasTransparency =
-        psd && !options_.GetInt("PSLayersOption") && psd->HasMergedTransparency();
+    const bool hasTransparency = psd && !settings_.PSLayersOption && psd->HasMergedTransparency();
     if (!embedded_ || embedded_->GetColorSpace() != type) {
       typeBesideMasks =
-          GetColorTypeBesideMasks(*source_, options_, hasTransparency, matcher_, masks);
+          GetColorTypeBesideMasks(*source_, settings_, hasTransparency, matcher_, masks);
     }
     if (!typeBesideMasks) {
       if (embedded_ && embedded_->GetColorSpace() == kColorGray) {
@@ -243,7 +241,7 @@ void ImageJob::FindTrafo() {
         Warn("EmbeddedProfileIgnored");
         embedded_ = nullptr;
       }
-      AddImageChannelRules(*source_, options_, hasTransparency, embedded_, matcher_, report_);
+      AddImageChannelRules(*source_, settings_, hasTransparency, embedded_, matcher_, report_);
     }
   }
   const ImageTrafo found = typeBesideMasks
@@ -271,7 +269,9 @@ void ImageJob::CountInk() {
     return;
   }
   const bool wasPrinted = source_->GetColorType() == kColorCMYK || sourceInks_.IsCMYKBased(false);
-  if (!wasPrinted || !IsOn("CalcInkAmount") || !IsOn("OptimizeCalcInkAmount")) return;
+  if (!wasPrinted || !settings_.CalcInkAmount || !settings_.OptimizeCalcInkAmount) {
+    return;
+  }
   const auto inches = [](i32 pixels, double resolution) {
     return pixels / (resolution > 0 ? resolution : kDefaultResolution);
   };
@@ -286,13 +286,13 @@ void ImageJob::CountInk() {
 }
 
 void ImageJob::ChooseFormat() {
-  const BVString method = options_.GetString("ImageCompressionMethod");
+  const BVString method = settings_.ImageCompressionMethod;
   const u32 type = GetResultType();
   const bool hasNamedInks = trafo_ && BVColors::IsNColorType(type);
   const bool fitsJPEG = type == kColorGray || type == kColorRGB || type == kColorCMYK;
   u32 kind = output_.GetFileKind();
   if (trafo_ && method == "ZIP") {
-    const BVString format = options_.GetString("ImageCompressionPreferredLosslessFormat");
+    const BVString format = settings_.ImageCompressionPreferredLosslessFormat;
     kind = format == "PSD" ? BVFileSpec::kPhotoshop : BVFileSpec::kTIFF;
   } else if (method == "JPEG" && fitsJPEG) {
     kind = BVFileSpec::kJPEG;
@@ -327,7 +327,9 @@ void ImageJob::MakeResult() {
                      static_cast<u32>(GetBytesPerSample(source_->GetDataType()));
     if (size > kMaxPlainTiff) result_->SetFlags(kTiffLZW);
   }
-  result_->SetFlags(options_.GetInt("PSDCompression", result_->GetFlags()));
+  if (options_.HasKey(key::PSDCompression)) {
+    result_->SetFlags(settings_.PSDCompression);
+  }
 }
 
 // Gray that is printed with the black of a press has no profile: the one of the press does not fit.
@@ -339,8 +341,8 @@ bool ImageJob::FitsPixels(u32 profileType) const {
 }
 
 bool ImageJob::EmbedDestination() {
-  if (!IsOn("EmbedDstProfile")) return false;
-  BVProfileSpec spec = MakeProfileSpec(options_.GetString(GetEmbeddedProfileKey(options_)));
+  if (!settings_.EmbedDstProfile) return false;
+  BVProfileSpec spec = MakeProfileSpec(GetSetting(options_, GetEmbeddedProfileKey(options_)));
   if (!spec.IsDefined()) return false;
   const BVPtr<BVICCProfile> profile = spec.GetProfile();
   if (!FitsPixels(profile->GetColorSpace()) || !BVPixMap::CanEmbedProfile(*profile)) return false;
@@ -389,7 +391,7 @@ void ImageJob::ConvertLayers() {
     report_->AddToList("Warning", "The layers were removed: they are damaged");
   }
   if (!source || !result || !source->GetLayers()) return;
-  if (options_.GetInt("PSLayersOption") != kConvertLayers) {
+  if (settings_.PSLayersOption != kConvertLayers) {
     // As they are they would show the old colours.
     if (report_) report_->AddToList("Warning", "The layers were removed: they are not converted");
     return;
@@ -506,13 +508,12 @@ void ImageJob::Run() {
     report_->SetValue("_Streaming",
                       BVString(isStreamed_ ? "yes/" : "no/") + (streamsOut ? "yes" : "no"));
   }
-  if (options_.GetInt("ProcessingMode") > kModeConvert) return;
+  if (settings_.ProcessingMode > kModeConvert) return;
 
   EmbedProfile();
   if (source_->GetImageResources()) result_->SetImageResources(source_->GetImageResources());
   if (BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(result_)) {
-    const BVString quality = options_.GetString("ImageCompressionQuality");
-    if (!quality.IsEmpty()) jpeg->SetQuality(quality.ToInt());
+    jpeg->SetQuality(settings_.ImageQuality);
   }
   if (!trafo_ && !isRight_) Warn("ImageNoColorConversion");
   NameDamagedFile([this] {  // some of it is only read now

@@ -94,11 +94,9 @@ ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCPr
   processor.SetReport(report);
   processor.SetColorMatcher(&matcher);
   processor.SetOptions(options);
-  BVDataBase& own = processor.GetOptions();
-  own.SetInt("KeepUnusedChannels", 2);
-  if (own.GetInt("SpotColorsConversion", PDFSpotRules::kByRules) == PDFSpotRules::kByAlternate) {
-    own.SetInt("SpotColorsConversion", PDFSpotRules::kByCheckedRules);
-  }
+  ConversionSettings& settings = processor.settings;
+  settings.KeepUnusedChannels = 2;
+  if (settings.SpotColorMode == kSpotsByAlternate) settings.SpotColorMode = kSpotsByCheckedRules;
   ImageTrafo result;
   result.destination = process.output;
   PDFSpotColors& spots = processor.GetSpotColors();

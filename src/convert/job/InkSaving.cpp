@@ -63,11 +63,11 @@ void AddPages(const BVFileSpec& file, const BVDataBase& options, BVProgress* pro
               BVInkAmountCalculator& calculator) {
   const auto rasterizer = NewPDFRasterizer();
   rasterizer->Open(file);
-  const i32 wanted = options.GetInt("InkAmountDPI", kDefaultRenderingDPI);
-  const double resolution = wanted < 1 ? kDefaultRenderingDPI : wanted;
+  const i32 wanted = GetSetting(options, key::InkAmountDPI);
+  const double resolution = wanted < 1 ? key::InkAmountDPI.defaultValue : wanted;
   for (i32 page = 1; page <= rasterizer->GetPageCount(); ++page) {
     const BVPtr<BVPixMap> image = rasterizer->RasterizePage(
-        page, resolution, kColorCMYK, options.GetString("InkAmountSmooth").ToBool(), progress);
+        page, resolution, kColorCMYK, GetSetting(options, key::InkAmountSmooth), progress);
     image->SetResolutionX(resolution);
     image->SetResolutionY(resolution);
     AddImage(*image, calculator);
@@ -78,15 +78,15 @@ void AddPages(const BVFileSpec& file, const BVDataBase& options, BVProgress* pro
 BVFileSpec Normalize(ProcessingInfo& info, const BVFileSpec& file, Extent extent,
                      const BVDataBase& options, BVProgress* progress) {
   BVDataBase choices;
-  choices.SetString("QS0DocumentColorSpaceProfile", options.GetString("DocumentColorSpace"));
+  choices.SetString("QS0DocumentColorSpaceProfile", GetSetting(options, key::DocumentColorSpace));
   BVQuickSetupSettings settings;
   settings.ReadFromDataBase(choices);
   BVConfiguration configuration;
   configuration.SelectPreset("normalize");
   BVArray<BVString> messages;
   AutoSetup(settings, configuration, messages, nullptr);
-  configuration.SetString("IgnorePDFRenderingIntents",
-                          options.GetString("IgnorePDFRenderingIntents"));
+  configuration.SetString(key::IgnorePDFRenderingIntents,
+                          options.GetString(key::IgnorePDFRenderingIntents));
   configuration.ResolveProfileReferences();
   BVDataBase keys;
   configuration.GetCurrentData(keys);
@@ -177,9 +177,9 @@ void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* 
 }
 
 void VerifyOutput(ProcessingInfo& info, const BVDataBase& options) {
-  const auto isOn = [&options](const char* key) { return options.GetString(key).ToBool(); };
-  const BVString profile =
-      isOn("EmbedDstProfile") ? options.GetString(GetEmbeddedProfileKey(options)) : BVString();
+  const BVString profile = GetSetting(options, key::EmbedDstProfile)
+                               ? GetSetting(options, GetEmbeddedProfileKey(options))
+                               : BVString();
   BVDataBase expected, differences;
   expected.SetString("EmbeddedProfile", profile);
   expected.SetString("OutputIntent", profile);

@@ -84,8 +84,8 @@ BVFileSpec ConversionJob::NewTemporaryFile(const char* word, u32 fileKind) const
 
 void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
   BVReport* const report = job.report;
-  const i32 type = configuration.GetInt("ConfigurationType");
-  const BVString name = configuration.GetString("Name");
+  const i32 type = GetSetting(configuration, key::ConfigurationType);
+  const BVString name = GetSetting(configuration, key::Name);
   const auto describe = [&] {
     if (!report) return;
     report->SetValue("File", job.input.GetName());
@@ -124,7 +124,7 @@ BVDataBase FindConfiguration(const ConversionJob& job, const BVString& name) {
   }
   const BVMutexLock lock = job.server.Lock();
   const BVConfiguration& configurations = job.server.GetConfigurations();
-  const i32 found = configurations.FindPresetByValue("Name", name, false);
+  const i32 found = configurations.FindPresetByValue(key::Name, name, false);
   if (found < 0) {
     BVRaise(BVError::NotFound, "ColorServer", __LINE__,
             ("Configuration not found: \"" + name + "\"").CStr());

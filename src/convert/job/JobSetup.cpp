@@ -20,11 +20,11 @@ void RemoveUnknownProfiles(BVConfiguration& configuration) {
 }
 
 void ApplyTransparencyPreset(const BVPresetCategory& presets, BVConfiguration& configuration) {
-  const BVString name = configuration.GetString("TR_Preset", "Default");
+  const BVString name = configuration.Get(key::TR_Preset);
   const i32 found = name == "Custom" ? -1 : presets.FindPreset(name);
   for (i32 i = 0; found >= 0 && i < presets.GetPresetEntryCount(found); ++i) {
     const BVString key = presets.GetPresetKeyAt(found, i);
-    if (key != "Name") configuration.SetString(key, presets.GetPresetValueAt(found, i));
+    if (key != key::Name) configuration.SetString(key, presets.GetPresetValueAt(found, i));
   }
 }
 
@@ -39,37 +39,39 @@ void SetCorrectionDstProfile(BVConfiguration& configuration) {
   BVString path;
   BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
   const BVMutexLock hold = profiles.Hold();
-  const BVString link = configuration.GetString("CorrectionDLProfile");
+  const BVString link = configuration.Get(key::CorrectionDLProfile);
   const i32 index = link.IsEmpty() ? -1 : profiles.FindByName(link);
   const BVPtr<BVDataBase> settings = index < 0 ? nullptr : profiles.GetSettings(index);
   const BVString destination = settings ? settings->GetString("DstProfile") : BVString();
   const i32 found = destination.IsEmpty() ? -1 : profiles.FindByName(destination);
   if (found >= 0) path = profiles.GetFileSpec(found).GetPath();
-  configuration.SetString("CorrectionDstProfile", path);
+  configuration.SetString(key::CorrectionDstProfile, path);
 }
 
 void ApplyOutputIntentProfile(BVConfiguration& configuration) {
-  const i32 mode = configuration.GetInt("PDFXOutputIntent", "2");
+  const i32 mode = configuration.Get(key::PDFXOutputIntent);
   if (mode != kOutputIntentOfDestination && mode != kOutputIntentOfCorrection) return;
-  configuration.SetInt("PDFXOutputIntent", kOutputIntentOfFile);
-  configuration.SetString("PDFXOutputIntentProfile",
-                          configuration.GetString(mode == kOutputIntentOfCorrection
-                                                      ? "CorrectionDstProfile"
-                                                      : GetEmbeddedProfileKey(configuration)));
+  configuration.SetInt(running::OutputIntent, kOutputIntentOfFile);
+  configuration.SetString(
+      key::PDFXOutputIntentProfile,
+      configuration.Get(mode == kOutputIntentOfCorrection
+                            ? key::CorrectionDstProfile
+                            : GetEmbeddedProfileKey(*configuration.GetCurrentDataBase())));
 }
 
 // Negative numbers name steps from the best quality down.
 void MapImageCompressionQuality(BVConfiguration& configuration) {
   constexpr i32 kQualities[] = {100, 90, 50, 30};
-  const i32 stored = configuration.GetInt("ImageCompressionQuality", "-2");
+  const BVString text = configuration.GetString(key::ImageCompressionQuality);
+  const i32 stored = text.IsEmpty() ? key::ImageCompressionQuality.defaultValue : text.ToInt();
   if (stored >= 0) return;
-  const i32 quality = stored < -4 ? 90 : kQualities[-stored - 1];
-  configuration.SetString("ImageCompressionQuality", BVString().FromInt(quality));
+  configuration.SetInt(running::ImageQuality,
+                       stored < -4 ? running::ImageQuality.defaultValue : kQualities[-stored - 1]);
 }
 
 BVPtr<BVLibBase> ReadLayerRules(const BVString& text) {
   BVDataBase store;
-  ParseSetting("PDFLayerRules", text, store);
+  ParseSetting(key::PDFLayerRules, text, store);
   const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
   rules->ReadFromDataBase(store);
   return rules;
@@ -80,13 +82,13 @@ BVPtr<BVLibBase> ReadLayerRules(const BVString& text) {
 void SetupColorMatcher(const ConversionJob& job, BVConfiguration& configuration, u32 fileKind,
                        const BVProfileSpec& outputIntent, const BVDocumentSpotColors& spotColors,
                        BVICCColorMatcher& matcher) {
-  const i32 intentMode = configuration.GetInt("PDFXOutputIntent", "2");
+  const i32 intentMode = configuration.Get(key::PDFXOutputIntent);
   RemoveUnknownProfiles(configuration);
   ApplyTransparencyPreset(job.server.GetTransparencyPresets(), configuration);
   BVDataBase options;
-  ParseSetting("AdditionalOptions", configuration.GetString("AdditionalOptions"), options);
+  ParseSetting(key::AdditionalOptions, configuration.Get(key::AdditionalOptions), options);
   Override(options, configuration);
-  configuration.SetString("AdditionalOptions", "");
+  configuration.SetString(key::AdditionalOptions, "");
   if (job.overrides) Override(*job.overrides, configuration);
 
   configuration.ResolveProfileReferences();
@@ -95,35 +97,35 @@ void SetupColorMatcher(const ConversionJob& job, BVConfiguration& configuration,
   MapImageCompressionQuality(configuration);
   const bool isPDF = fileKind == BVFileSpec::kPDF;
   if (isPDF &&
-      !PDFPageRange(configuration.GetString("PageRange"), configuration.GetInt("PageRangeOption"))
+      !PDFPageRange(configuration.Get(key::PageRange), configuration.Get(key::PageRangeOption))
            .IsValid()) {
     BVRaise(BVError::SyntaxError, "ColorServer", __LINE__, "InvalidPageRange");
   }
-  if (outputIntent.IsDefined() && configuration.GetBool("PreferOIDst") &&
+  if (outputIntent.IsDefined() && configuration.Get(key::PreferOIDst) &&
       intentMode == kOutputIntentOfDestination) {
-    configuration.SetInt("PDFXOutputIntent", kOutputIntentKept);
+    configuration.SetInt(running::OutputIntent, kOutputIntentKept);
   }
 
   ConfigureColorMatcher(configuration, outputIntent, matcher, job.report);
   ApplySpotColorSettings(configuration, matcher, isPDF);
   BVSubProgress progress(job.progress, 0, 0.5);
-  const bool hasProgress = job.progress && configuration.GetInt("ProcessingMode") == kModeAnalyse;
+  const bool hasProgress = job.progress && configuration.Get(key::ProcessingMode) == kModeAnalyse;
   AddDocumentSpotColorRules(spotColors, configuration, matcher, hasProgress ? &progress : nullptr);
   ReportDamagedLibraries(matcher, job.report);
-  if (configuration.HasKey("ExceptionList")) {
+  if (configuration.HasKey(key::ExceptionList)) {
     BVDataBase exceptions;
-    ParseSetting("ExceptionList", configuration.GetString("ExceptionList"), exceptions);
+    ParseSetting(key::ExceptionList, configuration.Get(key::ExceptionList), exceptions);
     matcher.settings.exceptionList = BVNew<BVExceptionList>();
     matcher.settings.exceptionList->ReadFromDataBase(&exceptions);
   }
-  if (configuration.HasKey("PDFLayerRules")) {
-    matcher.settings.layerRules = ReadLayerRules(configuration.GetString("PDFLayerRules"));
+  if (configuration.HasKey(key::PDFLayerRules)) {
+    matcher.settings.layerRules = ReadLayerRules(configuration.Get(key::PDFLayerRules));
   }
-  if (configuration.GetBool("TR_Reduce")) {
-    configuration.SetString("PreserveOverprint", "1");
-    configuration.SetString("ConvertTransparencies", "1");
+  if (configuration.Get(key::TR_Reduce)) {
+    configuration.SetString(key::PreserveOverprint, "1");
+    configuration.SetString(key::ConvertTransparencies, "1");
   }
-  configuration.SetDefault("HandlePaintElements", "1");
+  configuration.SetDefault(key::HandlePaintElements, "1");
 }
 
 BVDocumentSpotColors GetDocumentSpotColors(const PDFInfo& info) {

@@ -653,11 +653,11 @@ TEST_F(Jobs, StepsAndCommands) {
   BVConfiguration& configurations = server.GetConfigurations();
   configurations.SelectPreset("key1");
   configurations.SetCurrentData(configuration);
-  configurations.SetString("Name", "Press");
+  configurations.SetString(key::Name, "Press");
   configurations.SelectPreset("key2");
-  configurations.SetString("Name", "Copy");
-  configurations.SetString("ConfigurationType", "3");
-  configurations.SetString("CommandLine", "cp \"$Input\" $Output");
+  configurations.SetString(key::Name, "Copy");
+  configurations.SetString(key::ConfigurationType, "3");
+  configurations.SetString(key::CommandLine, "cp \"$Input\" $Output");
 
   configuration = BVDataBase();
   Set("ConfigurationType", "2");
@@ -686,8 +686,8 @@ TEST_F(Jobs, NoConfigurationRunsItself) {
   BVConfiguration& configurations = server.GetConfigurations();
   const auto store = [&](const char* name, const char* type, const char* key, const char* value) {
     configurations.SelectPreset(name);
-    configurations.SetString("Name", name);
-    configurations.SetString("ConfigurationType", type);
+    configurations.SetString(key::Name, name);
+    configurations.SetString(key::ConfigurationType, type);
     configurations.SetString(key, value);
     configurations.GetCurrentData(configuration);
   };
@@ -878,8 +878,8 @@ TEST_F(Jobs, OpenProtectedDocuments) {
   BVConfiguration& configurations = server.GetConfigurations();
   configurations.SelectPreset("key");
   configurations.SetCurrentData(configuration);
-  configurations.SetString("Name", "Press");
-  configurations.SetString("SpotColorsConversion", "3");
+  configurations.SetString(key::Name, "Press");
+  configurations.SetString(key::SpotColorsConversion, "3");
   configuration = BVDataBase();
   Set("Configurations", "Press");
   Set("Format", "Text");

@@ -29,7 +29,7 @@ class Setup {
 
  private:
   // Other numbers than 1 do not count here.
-  bool IsOn(const char* key) const {
+  bool IsOn(const BVKey<bool>& key) const {
     const BVString value = keys_.GetString(key);
     return value == "1" || value.CompareNoCase("true") == 0;
   }
@@ -48,19 +48,19 @@ class Setup {
 };
 
 i32 Setup::GetDecidingKind(i32 kind, i32& conversion) const {
-  conversion = keys_.GetInt(BVConfiguration::ConversionKey(kind));
-  const bool isLikeImages = conversion == 4 || IsOn("ConvertVectorLikeImages");
-  if (kind % 2 == 0 || !IsOn("ConvertVector") || !isLikeImages) return kind;
-  conversion = keys_.GetInt(BVConfiguration::ConversionKey(kind - 1));
+  conversion = keys_.Get(key::Conversion[kind]);
+  const bool isLikeImages = conversion == 4 || IsOn(key::ConvertVectorLikeImages);
+  if (kind % 2 == 0 || !IsOn(key::ConvertVector) || !isLikeImages) return kind;
+  conversion = keys_.Get(key::Conversion[kind - 1]);
   return kind - 1;
 }
 
 // Of the first kind that is converted from the document's own colour space.
 u32 Setup::FindDocumentType() const {
-  for (i32 kind = 0; kind < BVConfiguration::kKindCount; ++kind) {
+  for (i32 kind = 0; kind < kObjectKindCount; ++kind) {
     i32 conversion = 0;
     const i32 deciding = GetDecidingKind(kind, conversion);
-    if (conversion && keys_.GetString(BVConfiguration::SrcProfileKey(deciding)) == kDocument) {
+    if (conversion && keys_.Get(key::SrcProfile[deciding]) == kDocument) {
       return BVConfiguration::ColorTypeOfKind(kind);
     }
   }
@@ -80,17 +80,16 @@ void Setup::SetKind(i32 kind) {
   const u32 type = BVConfiguration::ColorTypeOfKind(kind);
   i32 conversion = 0;
   const i32 deciding = GetDecidingKind(kind, conversion);
-  if (kind % 2 && !IsOn("ConvertVector")) conversion = 0;
+  if (kind % 2 && !IsOn(key::ConvertVector)) conversion = 0;
 
   BVColorSpaceEntry& entry = matcher_.GetColorSpaceEntry(BVConfiguration::PartOfKind(kind), type);
-  const BVString source = keys_.GetString(BVConfiguration::SrcProfileKey(deciding));
+  const BVString source = keys_.Get(key::SrcProfile[deciding]);
   entry.profile = source == kDocument ? document_ : MakeProfileSpec(source);
-  entry.intent = BVConfiguration::IntentCodeFromName(
-      keys_.GetString(BVConfiguration::ModeKey(deciding), "Perceptual"));
+  entry.intent = BVConfiguration::IntentCodeFromName(keys_.Get(key::Mode[deciding]));
   if (type != kColorLab) {
-    entry.appliesEmbedded = keys_.GetBool(BVConfiguration::ApplyEmbeddedKey(deciding));
+    entry.appliesEmbedded = keys_.Get(key::ApplyEmbedded[deciding]);
   }
-  entry.usesTrivoCMM = keys_.GetBool(BVConfiguration::TrivoCMMKey(deciding));
+  entry.usesTrivoCMM = keys_.Get(key::TrivoCMM[deciding]);
   entry.convertsToDocument = conversion == 1;
   if (type == kColorGray) {
     entry.grayMode = conversion == 3   ? BVColorSpaceEntry::kBlackInk
@@ -117,12 +116,12 @@ void Setup::SetNColorDocument(u32 type) {
 }
 
 void Setup::Run(BVProfileSpec& outputIntent, BVReport* report) {
-  const i32 documentConversion = keys_.GetInt("DocumentConversion");
+  const i32 documentConversion = keys_.Get(key::DocumentConversion);
   const u32 documentType = FindDocumentType();
   keys_.GetCurrentData(settings_.configuration);
 
-  document_ = MakeProfileSpec(keys_.GetString("DocumentColorSpace"));
-  if (outputIntent.IsDefined() && keys_.GetBool("PreferOISrc")) {
+  document_ = MakeProfileSpec(keys_.Get(key::DocumentColorSpace));
+  if (outputIntent.IsDefined() && keys_.Get(key::PreferOISrc)) {
     if (FitsDocument(outputIntent, documentType)) {
       document_ = outputIntent;
     } else {
@@ -130,27 +129,26 @@ void Setup::Run(BVProfileSpec& outputIntent, BVReport* report) {
     }
   }
   const bool hasLink = documentConversion == 6;
-  if (hasLink) settings_.dlProfile = MakeProfileSpec(keys_.GetString("DLProfile"));
+  if (hasLink) settings_.dlProfile = MakeProfileSpec(keys_.Get(key::DLProfile));
   // Loaded before it is copied: colours that are in its space already have the very same profile.
   if (document_.IsDefined()) document_.GetProfile();
   settings_.docColorSpaceProfile = document_;
   settings_.docColorType =
       document_.IsDefined() ? GetColorSpace(document_) : GetColorSpace(settings_.dlProfile);
   settings_.documentConversionIntent =
-      BVConfiguration::IntentCodeFromName(keys_.GetString("DocumentConversionMode"));
-  for (i32 kind = 0; kind < BVConfiguration::kKindCount; ++kind) SetKind(kind);
+      BVConfiguration::IntentCodeFromName(keys_.Get(key::DocumentConversionMode));
+  for (i32 kind = 0; kind < kObjectKindCount; ++kind) SetKind(kind);
 
-  const bool prefersIntent = outputIntent.IsDefined() && keys_.GetBool("PreferOIDst");
-  settings_.dstProfile =
-      prefersIntent ? outputIntent : MakeProfileSpec(keys_.GetString("DstProfile"));
-  settings_.embedDstProfile = keys_.GetBool("EmbedDstProfile");
+  const bool prefersIntent = outputIntent.IsDefined() && keys_.Get(key::PreferOIDst);
+  settings_.dstProfile = prefersIntent ? outputIntent : MakeProfileSpec(keys_.Get(key::DstProfile));
+  settings_.embedDstProfile = keys_.Get(key::EmbedDstProfile);
   settings_.documentConversion = documentConversion != 0;
-  settings_.documentConversionTrivoLink = !hasLink && keys_.GetBool("DocumentConversionTrivoLink");
-  if (keys_.GetInt("CorrectionMode") == 1) {
-    settings_.correctionDLProfile = MakeProfileSpec(keys_.GetString("CorrectionDLProfile"));
+  settings_.documentConversionTrivoLink = !hasLink && keys_.Get(key::DocumentConversionTrivoLink);
+  if (keys_.Get(key::CorrectionMode) == 1) {
+    settings_.correctionDLProfile = MakeProfileSpec(keys_.Get(key::CorrectionDLProfile));
   }
-  settings_.blackPointCompensation = keys_.GetBool("BlackPointCompensation");
-  settings_.usePDFRenderingIntents = !keys_.GetBool("IgnorePDFRenderingIntents");
+  settings_.blackPointCompensation = keys_.Get(key::BlackPointCompensation);
+  settings_.usePDFRenderingIntents = !keys_.Get(key::IgnorePDFRenderingIntents);
   if (BVColors::IsNColorType(settings_.docColorType)) SetNColorDocument(settings_.docColorType);
   SetGradations();
 }
@@ -162,8 +160,8 @@ void Setup::SetGradations() {
                          keys_.IsGradationActive(i) ? keys_.GetGradationProfile(i) : BVString());
   }
   // A file with a curve for each ink takes the place of the single ones.
-  const BVString path = keys_.GetString("GradationsFile");
-  if (path.IsEmpty() || !keys_.GetBool("ApplyGradationsFile")) return;
+  const BVString path = keys_.Get(key::GradationsFile);
+  if (path.IsEmpty() || !keys_.Get(key::ApplyGradationsFile)) return;
   const BVFileSpec imported("Gradations/" + BVFileSpec(path).GetName(), BVFileSpec::kDataFolder);
   BVFileSpec file = BVProfileListMgr::GetInstance().ResolveFileSpec(BVFileSpec(path));
   if (!BVSystem::FileExists(file) && BVSystem::FileExists(imported)) file = imported;

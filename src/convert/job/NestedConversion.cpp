@@ -61,19 +61,19 @@ BVString ChooseLayers(const BVString& text, Extent extent) {
 BVDataBase MakeNestedSettings(const ProcessingInfo& info, Nesting nesting, Extent extent) {
   const BVDataBase& job = info.settings;
   BVDataBase settings;
-  const auto copy = [&](const char* key) {
+  const auto copy = [&](const BVKeyName& key) {
     if (job.HasKey(key)) settings.SetString(key, job.GetString(key));
   };
-  settings.SetString("Name", GetNames(nesting).configuration);
-  copy("PDFPasswords");
+  settings.SetString(key::Name, GetNames(nesting).configuration);
+  copy(key::PDFPasswords);
   if (extent == Extent::kAll) return settings;
-  const bool removesPages = job.GetInt("PageRangeOption") >= PDFPageRange::kOnlyListed;
+  const bool removesPages = GetSetting(job, key::PageRangeOption) >= PDFPageRange::kOnlyListed;
   if (removesPages || extent == Extent::kFlattened) {
-    copy("PageRange");
-    copy("PageRangeOption");
+    copy(key::PageRange);
+    copy(key::PageRangeOption);
   }
-  const BVString layers = ChooseLayers(job.GetString("PDFLayerRules"), extent);
-  if (!layers.IsEmpty()) settings.SetString("PDFLayerRules", layers);
+  const BVString layers = ChooseLayers(GetSetting(job, key::PDFLayerRules), extent);
+  if (!layers.IsEmpty()) settings.SetString(key::PDFLayerRules, layers);
   return settings;
 }
 

@@ -69,12 +69,12 @@ class ChosenPages {
  public:
   ChosenPages(const ConversionJob& job, const BVDataBase& configuration, i32 count)
       : count_(count) {
-    const auto get = [&](const char* key) {
-      return (job.overrides && job.overrides->HasKey(key) ? *job.overrides : configuration)
-          .GetString(key);
+    const auto get = [&](const auto& key) {
+      return GetSetting(
+          job.overrides && job.overrides->HasKey(key) ? *job.overrides : configuration, key);
     };
-    text_ = get("PageRange");
-    option_ = get("PageRangeOption").ToInt();
+    text_ = get(key::PageRange);
+    option_ = get(key::PageRangeOption);
     range_ = PDFPageRange(text_, option_);
     // What cannot be understood is for the conversion to refuse.
     if (option_ < PDFPageRange::kListed || option_ > PDFPageRange::kRemoveListed ||
@@ -100,8 +100,8 @@ class ChosenPages {
     for (i32 i = 0; i < piece.pages.GetCount(); ++i) {
       if (range_.Matches(piece.pages.GetAt(i), count_)) listed.Add(i + 1);
     }
-    settings.SetString("PageRange", ListPages(listed));
-    settings.SetInt("PageRangeOption", option_);
+    settings.SetString(key::PageRange, ListPages(listed));
+    settings.SetInt(key::PageRangeOption, option_);
   }
   void Report(BVReport& report) const { ReportPages(text_, option_, count_, report); }
 
@@ -152,15 +152,15 @@ void Report(const BVPtr<PDFDoc>& document, const BVDataBase& configuration, cons
   PDFInfo info;
   info.Analyze(document);
   BVReport own;
-  info.WriteSummary(&own,
-                    configuration.GetInt("ReportDetails") > 0 ? u32{PDFInfo::kWithDetails} : 0);
+  info.WriteSummary(
+      &own, GetSetting(configuration, key::ReportDetails) > 0 ? u32{PDFInfo::kWithDetails} : 0);
   report.Merge(&own, prefix);
 }
 
 }  // namespace
 
 bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration, Nesting nesting) {
-  const BVString passwords = RevealPasswords(configuration.GetString("PDFPasswords"));
+  const BVString passwords = RevealPasswords(GetSetting(configuration, key::PDFPasswords));
   BVArray<Piece> found, pieces;
   i32 pageCount = 0;
   {
@@ -204,10 +204,9 @@ bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration,
   const bool reports = job.report && nesting == Nesting::kNone;
   if (reports) Report(Open(job.input, passwords, nullptr), configuration, "", *job.report);
   if (job.report) chosen.Report(*job.report);
-  const BVString mode = overrides.HasKey("ProcessingMode")
-                            ? overrides.GetString("ProcessingMode")
-                            : configuration.GetString("ProcessingMode");
-  if (mode.ToInt() != kModeConvert) return true;  // nothing was written
+  const BVDataBase& deciding = overrides.HasKey(key::ProcessingMode) ? overrides : configuration;
+  if (GetSetting(deciding, key::ProcessingMode) != kModeConvert)
+    return true;  // nothing was written
   const BVPtr<PDFDoc> result = Join(pieces, passwords, chosen);
   if (reports) Report(result, configuration, "NEW.", *job.report);
   Save(*result, job.GetOutput(), nesting != Nesting::kNone);

@@ -10,9 +10,8 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase
                 BVICCColorMatcher& matcher, BVPixMapProcessor* imageProcessor,
                 BVProgress* progress) {
   const BVTimingStack timing("PDF conversion");
-  const auto isOn = [&](const char* key) { return options.GetString(key).ToBool(); };
   BVPtr<BVInkAmountCalculator> before, after;
-  if (isOn("CalcInkAmount") && isOn("OptimizeCalcInkAmount")) {
+  if (GetSetting(options, key::CalcInkAmount) && GetSetting(options, key::OptimizeCalcInkAmount)) {
     before = BVNew<BVInkAmountCalculator>();
     after = BVNew<BVInkAmountCalculator>();
   }
@@ -31,7 +30,7 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase
   // What is read tells how far the work is, and small documents are read at once.
   BVSubProgress reading(progress, 0, 0.95);
   if (progress) progress = &reading;
-  if (options.GetInt("ProcessingMode") != kModeConvert) {
+  if (GetSetting(options, key::ProcessingMode) != kModeConvert) {
     processor.Process(&input, nullptr, progress);
   } else {
     BVNewFile result(output);

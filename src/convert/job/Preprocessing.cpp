@@ -21,15 +21,15 @@ class Builder {
   BVDataBase Build();
 
  private:
-  void Set(const char* key, const BVString& value) { target_.SetString(key, value); }
-  void Copy(std::initializer_list<const char*> keys) {
-    for (const char* key : keys) Copy(key, key);
+  void Set(const BVKeyName& key, const BVString& value) { target_.SetString(key, value); }
+  void Copy(std::initializer_list<BVKeyName> keys) {
+    for (const BVKeyName& key : keys) Copy(key, key);
   }
-  void Copy(const char* from, const char* to) {
+  void Copy(const BVKeyName& from, const BVKeyName& to) {
     if (source_.HasKey(from)) target_.SetString(to, source_.GetString(from));
   }
   void SetDocument();
-  BVString GetSource(const char* key, u32 type) const;
+  BVString GetSource(const BVKey<const char*>& key, u32 type) const;
   void SetProfiles();
   void SetTransparency();
   void CopyImageSettings();
@@ -49,101 +49,101 @@ void Builder::SetDocument() {
     SetPDFXOutputIntentFromProfile(target_, profile, GetOutputConditions());
     documentPath_ = profile.GetPath();
   } else {
-    Set("PDFXOutputIntent", "0");
+    Set(key::PDFXOutputIntent, "0");
     documentPath_ = profile.IsDefined() ? "OUTPUTINTENT" : "";
   }
   if (profile.IsDefined()) documentType_ = profile.GetProfile()->GetColorSpace();
 }
 
-BVString Builder::GetSource(const char* key, u32 type) const {
-  const BVString value = source_.GetString(key);
+BVString Builder::GetSource(const BVKey<const char*>& key, u32 type) const {
+  const BVString value = source_.Get(key);
   if (value.IsEmpty()) return GetDefaultProfileReference(type);
   if (value != "$DOCUMENTCOLORSPACE") return value;
   return documentType_ == type ? documentPath_ : BVString();
 }
 
 void Builder::SetProfiles() {
-  BVString images[2] = {GetSource("SrcProfileCMYKImage", kColorCMYK),
-                        GetSource("SrcProfileRGBImage", kColorRGB)};
-  BVString vectors[2] = {GetSource("SrcProfileCMYKVector", kColorCMYK),
-                         GetSource("SrcProfileRGBVector", kColorRGB)};
+  BVString images[2] = {GetSource(key::SrcProfile[kCMYKImage], kColorCMYK),
+                        GetSource(key::SrcProfile[kRGBImage], kColorRGB)};
+  BVString vectors[2] = {GetSource(key::SrcProfile[kCMYKVector], kColorCMYK),
+                         GetSource(key::SrcProfile[kRGBVector], kColorRGB)};
   BVString blending[2];
-  const bool keepsDocument = source_.GetBool("DontSetTransparencyCSToOutputIntent");
+  const bool keepsDocument = source_.Get(key::DontSetTransparencyCSToOutputIntent);
   if (documentType_ == kColorCMYK || documentType_ == kColorRGB) {
     const i32 own = documentType_ == kColorRGB, other = 1 - own;
     blending[own] = keepsDocument ? BVString() : documentPath_;
     blending[other] = images[other];
     images[own] = vectors[own] = BVString();  // the document's own colours need no profile
   }
-  Set("CMYKTransparencyCS", blending[0]);
-  Set("RGBTransparencyCS", blending[1]);
-  if (!keepsDocument) Set("SetTransparencyCS", "true");
-  Set("TagProfileCMYKImage", images[0]);
-  Set("TagProfileRGBImage", images[1]);
-  Set("TagProfileCMYKVector", vectors[0]);
-  Set("TagProfileRGBVector", vectors[1]);
+  Set(key::CMYKTransparencyCS, blending[0]);
+  Set(key::RGBTransparencyCS, blending[1]);
+  if (!keepsDocument) Set(key::SetTransparencyCS, "true");
+  target_.SetString(key::TagProfile["CMYKImage"], images[0]);
+  target_.SetString(key::TagProfile["RGBImage"], images[1]);
+  target_.SetString(key::TagProfile["CMYKVector"], vectors[0]);
+  target_.SetString(key::TagProfile["RGBVector"], vectors[1]);
 }
 
 void Builder::SetTransparency() {
-  const BVString page = source_.GetString("TR_PageTransparencyCS");
+  const BVString page = source_.Get(key::TR_PageTransparencyCS);
   if (!page.IsEmpty()) {
-    Set("PageTransparencyCS", page == "$DOCUMENTCOLORSPACE" ? documentPath_ : page);
-    Copy("TR_OverwritePageTransparencyCS", "OverwritePageTransparencyCS");
-    Set("SetTransparencyCS", "true");
+    Set(key::PageTransparencyCS, page == "$DOCUMENTCOLORSPACE" ? documentPath_ : page);
+    Copy(key::TR_OverwritePageTransparencyCS, key::OverwritePageTransparencyCS);
+    Set(key::SetTransparencyCS, "true");
   }
-  if (!willBeRasterized_ && source_.GetBool("TR_SetPageTransparencyCSToDocumentCS")) {
-    Set("PageTransparencyCS", documentPath_);
-    Set("OverwritePageTransparencyCS", "1");
-    Set("SetTransparencyCS", "true");
+  if (!willBeRasterized_ && source_.Get(key::TR_SetPageTransparencyCSToDocumentCS)) {
+    Set(key::PageTransparencyCS, documentPath_);
+    Set(key::OverwritePageTransparencyCS, "1");
+    Set(key::SetTransparencyCS, "true");
   }
-  const auto enable = [this](const char* from, const char* to) {
-    if (!source_.GetBool(from)) return;
+  const auto enable = [this](const BVKey<bool>& from, const BVKeyName& to) {
+    if (!source_.Get(from)) return;
     Set(to, "1");
-    Set("SetTransparencyCS", "true");
+    Set(key::SetTransparencyCS, "true");
   };
-  enable("TR_SetPageGroupIsolated", "SetPageGroupIsolated");
-  enable("TR_AddDeviceBackground", "AddDeviceBackground");
-  Copy({"ChangeSoftMaskTransparencyCS"});
+  enable(key::TR_SetPageGroupIsolated, key::SetPageGroupIsolated);
+  enable(key::TR_AddDeviceBackground, key::AddDeviceBackground);
+  Copy({key::ChangeSoftMaskTransparencyCS});
 }
 
 void Builder::CopyImageSettings() {
-  if (source_.GetBool("RescaleActive")) {
-    Copy({"RescaleActive", "RescaleDPI", "RescaleMinDPI", "RescaleMode"});
+  if (source_.Get(key::RescaleActive)) {
+    Copy({key::RescaleActive, key::RescaleDPI, key::RescaleMinDPI, key::RescaleMode});
   }
-  if (source_.GetString("SharpenPreset", "NoSharpen") != "NoSharpen") {
-    Copy({"SharpenPreset", "SharpenActive", "SharpenAllScaledImages", "SharpenMinSize",
-          "SharpenRange", "SharpenFactor", "SharpenThreshold"});
+  if (source_.Get(key::SharpenPreset) != "NoSharpen") {
+    Copy({key::SharpenPreset, key::SharpenActive, key::SharpenAllScaledImages, key::SharpenMinSize,
+          key::SharpenRange, key::SharpenFactor, key::SharpenThreshold});
   }
 }
 
 void Builder::CopyOwnOptions() {
-  constexpr char kPrefix[] = "TR_PreprocessingOption.";
+  const BVString prefix = key::PreprocessingOption;
   BVDataBase options;
   source_.GetCurrentData(options);
   for (i32 i = 0; i < options.GetCount(); ++i) {
     const BVString key = options.GetKeyAt(i);
-    if (key.Find(kPrefix) == 0) target_.SetString(key.RemovePrefix(kPrefix), options.GetValueAt(i));
+    if (key.Find(prefix) == 0) target_.SetString(key.RemovePrefix(prefix), options.GetValueAt(i));
   }
 }
 
 BVDataBase Builder::Build() {
-  Set("ImageCompressionMethod", "ZIP");
+  Set(key::ImageCompressionMethod, "ZIP");
   SetDocument();
   SetProfiles();
-  Copy({"ApplyEmbeddedCMYKImage", "ApplyEmbeddedCMYKVector", "ApplyEmbeddedRGBImage",
-        "ApplyEmbeddedRGBVector"});
+  Copy({key::ApplyEmbedded[kCMYKImage], key::ApplyEmbedded[kCMYKVector],
+        key::ApplyEmbedded[kRGBImage], key::ApplyEmbedded[kRGBVector]});
   SetTransparency();
   CopyImageSettings();
-  Set("HidePages", "true");
-  Set("SkipPrepareSpotColors", "true");
-  Copy({"DocumentColorSpace", "PreferOISrc"});
-  if (!willBeRasterized_ && source_.GetBool("TR_PreserveOverprintEffects", "1")) {
-    Copy({"PreserveOverprint", "HandleCompositePaint", "ReportPaintElements", "OptimizeElements",
-          "DuplicateImages", "MaxElementCount"});
+  Set(key::HidePages, "true");
+  Set(key::SkipPrepareSpotColors, "true");
+  Copy({key::DocumentColorSpace, key::PreferOISrc});
+  if (!willBeRasterized_ && source_.Get(key::TR_PreserveOverprintEffects)) {
+    Copy({key::PreserveOverprint, key::HandleCompositePaint, key::ReportPaintElements,
+          key::OptimizeElements, key::DuplicateImages, key::MaxElementCount});
   }
-  Set("FixBlackAlternate", "1");
+  Set(key::FixBlackAlternate, "1");
   CopyOwnOptions();
-  Set("TR_Preprocessing", "true");
+  Set(key::TR_Preprocessing, "true");
   return target_;
 }
 

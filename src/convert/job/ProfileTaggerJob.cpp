@@ -7,18 +7,19 @@
 void RunProfileTaggerJob(ConversionJob& job, const BVDataBase& configuration) {
   const BVFileSpec output = job.GetOutput();
   BVDataBase settings;
-  ParseSetting("ProfileTaggerSettings", configuration.GetString("ProfileTaggerSettings"), settings);
-  settings.SetString("ApplicationVersion", job.server.GetApplicationVersion());
+  ParseSetting(key::ProfileTaggerSettings, GetSetting(configuration, key::ProfileTaggerSettings),
+               settings);
+  settings.SetString(key::ApplicationVersion, job.server.GetApplicationVersion());
   settings.SetString("AnnotationsLabel", "ProfileTagger");
   BVProfileTagger tagger;
   tagger.SetSettings(&settings);
-  tagger.SetPasswords(RevealPasswords(configuration.GetString("PDFPasswords")));
+  tagger.SetPasswords(RevealPasswords(GetSetting(configuration, key::PDFPasswords)));
   tagger.PrepareCandidates();
   if (job.progress) job.progress->SetProgress(0);
   BVReport own;
   BVReport& report = job.report ? *job.report : own;
   tagger.ProcessFile(job.input, output, job.log, job.progress, &report);
-  if (!configuration.GetBool("WritePDFReport", true)) return;
+  if (!GetSetting(configuration, key::WritePDFReport)) return;
 
   BVFileSpec file = output;
   file.SetName(output.GetBaseName() + "_REPORT_");

@@ -26,7 +26,7 @@ u32 GetFileKind(const BVString& format, u32 otherwise) {
 
 void RunReportJob(ConversionJob& job, const BVDataBase& configuration) {
   BVFileSpec output = job.GetOutput();
-  const BVString format = configuration.GetString("Format");
+  const BVString format = GetSetting(configuration, key::Format);
   output.SetFileKind(GetFileKind(format, output.GetFileKind()));
   job.outputs[0] = output;
 

@@ -36,7 +36,7 @@ BVString FillPlaceholders(const BVString& argument, const BVString& input, const
 // Each rule converts what the one before it has made.
 void RunRulesJob(ConversionJob& job, const BVDataBase& configuration) {
   BVDataBase store;
-  ParseSetting("Rules", configuration.GetString("Rules"), store);
+  ParseSetting(key::Rules, GetSetting(configuration, key::Rules), store);
   BVType2RulesLib rules;
   rules.ReadFromDataBase(store);
   BVFileRemover tempFiles;
@@ -72,14 +72,15 @@ void RunRulesJob(ConversionJob& job, const BVDataBase& configuration) {
 }
 
 void RunCommandLineJob(ConversionJob& job, const BVDataBase& configuration) {
-  if (configuration.HasKey(kForeignCommandLine)) {
+  if (configuration.HasKey(key::ForeignCommandLine)) {
     BVRaise(BVError::CustomError, "ColorServer", __LINE__,
-            ("\"" + configuration.GetString("Name") +
+            ("\"" + GetSetting(configuration, key::Name) +
              "\" was imported with a command line. Set \"CommandLine\" to allow it.")
                 .CStr());
   }
   const BVString output = job.GetOutput().GetPath();
-  BVArray<BVString> arguments = BVSystem::SplitCommandLine(configuration.GetString("CommandLine"));
+  BVArray<BVString> arguments =
+      BVSystem::SplitCommandLine(GetSetting(configuration, key::CommandLine));
   for (i32 i = 0; i < arguments.GetCount(); ++i) {
     arguments[i] = FillPlaceholders(arguments[i], job.input.GetPath(), output);
   }
@@ -89,8 +90,8 @@ void RunCommandLineJob(ConversionJob& job, const BVDataBase& configuration) {
 
 void RunTwoConfigurationsJob(ConversionJob& job, const BVDataBase& configuration) {
   const BVDataBase configurations[2] = {
-      FindConfiguration(job, configuration.GetString("Configuration1")),
-      FindConfiguration(job, configuration.GetString("Configuration2"))};
+      FindConfiguration(job, GetSetting(configuration, key::Configuration1)),
+      FindConfiguration(job, GetSetting(configuration, key::Configuration2))};
   if (job.input.DetectFileKind() != BVFileSpec::kPDF) {
     BVRaise(BVError::FormatErr, "ColorServer", __LINE__,
             ("Only PDF documents can be compared: " + job.input.GetName()).CStr());
@@ -110,7 +111,7 @@ void RunTwoConfigurationsJob(ConversionJob& job, const BVDataBase& configuration
     job.outputs.Add(step.outputs.GetAt(0));
   }
   const bool isEqual = ComparePDFRenderings(job.outputs.GetAt(0), job.outputs.GetAt(1));
-  const i32 removal = configuration.GetInt("RemoveOutputFiles");
+  const i32 removal = GetSetting(configuration, key::RemoveOutputFiles);
   if (removal == 2 || (removal == 1 && isEqual)) {
     for (const BVFileSpec& file : job.outputs) BVSystem::DeleteFile(file);
   }

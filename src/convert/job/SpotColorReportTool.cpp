@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr i32 kByRulesAndLibraries = 3;
-
 // Which of its colours a document shows first says nothing.
 BVArray<BVSpotColorReportItem> OrderAsLibrary(const BVArray<BVSpotColorReportItem>& items,
                                               const BVSpotColorsLib& library) {
@@ -37,9 +35,9 @@ BVArray<BVSpotColorReportItem> OrderAsLibrary(const BVArray<BVSpotColorReportIte
 BVPtr<BVICCProfile> FindDevice(const BVDataBase& configuration) {
   BVConfiguration keys;
   keys.SelectPreset("copy");
-  keys.SetString("DstProfile", configuration.GetString("DstProfile"));
+  keys.SetString(key::DstProfile, GetSetting(configuration, key::DstProfile));
   keys.ResolveProfileReferences();
-  BVProfileSpec device = MakeProfileSpec(keys.GetString("DstProfile"));
+  BVProfileSpec device = MakeProfileSpec(keys.Get(key::DstProfile));
   const bool isThere = device.HasProfile() || BVSystem::FileExists(device);
   return isThere ? device.GetProfile() : nullptr;
 }
@@ -63,12 +61,12 @@ void WriteError(BVDocWriter& writer, const BVError& error) {
 }  // namespace
 
 void BVSpotColorReportTool::ReadSettings(const BVDataBase& settings) {
-  names_ = settings.GetString("Configurations").SplitAt('\t');
-  sortOrder_ = settings.GetInt("SortOrder", sortOrder_);
-  parts_ = settings.GetInt("SpotColorReportFlags", parts_);
-  subtitle_ = settings.GetString("SpotColorReportSubTitle");
-  passwords_ = settings.GetString("PDFPasswords");
-  logo_ = BVFileSpec(settings.GetString("SpotColorReportLogo"));
+  names_ = GetSetting(settings, key::Configurations).SplitAt('\t');
+  sortOrder_ = GetSetting(settings, key::SortOrder);
+  parts_ = GetSetting(settings, key::SpotColorReportFlags);
+  subtitle_ = GetSetting(settings, key::SpotColorReportSubTitle);
+  passwords_ = GetSetting(settings, key::PDFPasswords);
+  logo_ = BVFileSpec(GetSetting(settings, key::SpotColorReportLogo));
   if (!BVSystem::FileExists(logo_)) logo_ = BVFileSpec("logo.jpg", BVFileSpec::kApplicationFolder);
 }
 
@@ -77,12 +75,12 @@ BVArray<BVDataBase> BVSpotColorReportTool::FindConfigurations() const {
   const BVMutexLock lock = server_.Lock();
   BVArray<BVDataBase> found;
   for (const BVString& name : names_) {
-    const i32 position = configurations.FindPresetByValue("Name", name, false);
+    const i32 position = configurations.FindPresetByValue(key::Name, name, false);
     if (position < 0) continue;
     BVDataBase configuration;
     configurations.GetPresetData(position, configuration);
-    if (configuration.GetInt("ConfigurationType") == BVConfiguration::kConversion &&
-        configuration.GetInt("SpotColorsConversion", 2) == kByRulesAndLibraries) {
+    if (GetSetting(configuration, key::ConfigurationType) == BVConfiguration::kConversion &&
+        GetSetting(configuration, key::SpotColorsConversion) == kSpotsByRulesAndLibraries) {
       found.Add(configuration);
     }
   }
@@ -108,14 +106,14 @@ BVPtr<BVSpotColorReport> BVSpotColorReportTool::MakeReport(const BVDataBase& con
                                                            BVProgress* progress) {
   const BVPtr<BVSpotColorReport> report = BVNew<BVSpotColorReport>();
   BVDataBase settings = configuration;
-  if (!passwords_.IsEmpty()) settings.SetString("PDFPasswords", passwords_);
+  if (!passwords_.IsEmpty()) settings.SetString(key::PDFPasswords, passwords_);
   BVFileSpec source = file_;
   BVFileRemover tempFiles;
   if (library_) {
     source = BVFileSpec("SpotColors", BVFileSpec::kPDF, true, true);
     tempFiles.Add(source);
     WriteSpotColorTestPDF(*library_, source, kColorCMYK);
-    settings.SetString("PreferedSpotColorsLibs", library_->GetName());
+    settings.SetString(key::PreferedSpotColorsLibs, library_->GetName());
   }
   try {
     const BVArray<BVSpotColorReportItem> items = RunConversion(settings, source, progress);
@@ -126,8 +124,8 @@ BVPtr<BVSpotColorReport> BVSpotColorReportTool::MakeReport(const BVDataBase& con
     report->SetError(error);
   }
   report->Sort(sortOrder_);
-  if (configuration.GetInt("ReportWarning_SpotColorDE")) {
-    report->SetDEWarningLimit(configuration.GetDouble("SpotColorDEWarningLimit", 2.5));
+  if (configuration.GetInt(key::ReportWarning["SpotColorDE"])) {
+    report->SetDEWarningLimit(GetSetting(configuration, key::SpotColorDEWarningLimit));
   }
   return report;
 }
@@ -135,9 +133,9 @@ BVPtr<BVSpotColorReport> BVSpotColorReportTool::MakeReport(const BVDataBase& con
 BVArray<BVSpotColorReportItem> BVSpotColorReportTool::RunConversion(BVDataBase configuration,
                                                                     const BVFileSpec& source,
                                                                     BVProgress* progress) {
-  configuration.SetInt("ProcessingMode", kModeAnalyse);
-  configuration.SetString("DocumentConversionTrivoLink", "0");
-  configuration.SetString("SpotColorTrafoReportMode", "1");
+  configuration.SetInt(key::ProcessingMode, kModeAnalyse);
+  configuration.SetString(key::DocumentConversionTrivoLink, "0");
+  configuration.SetString(key::SpotColorTrafoReportMode, "1");
   BVReport report;
   const BVFileSpec output("SpotColorReport", source.DetectFileKind(), true, true);
   BVFileRemover tempFiles;
@@ -188,13 +186,13 @@ void BVSpotColorReportTool::WriteConfigurationInfo(BVDocWriter& writer,
   writer.SetOption("CellAlign", "Left Left");
   writer.SetOption("HTML.CellWidths", "100 1000");
   writer.SetOption("PDF.CellWidths", "100 500");
-  BVString profile = BVFileSpec(configuration.GetString("DstProfile")).GetName();
+  BVString profile = BVFileSpec(GetSetting(configuration, key::DstProfile)).GetName();
   if (profile.IsEmpty()) {
     profile = Localize("Unknown");
-  } else if (configuration.GetInt("CorrectionMode") == 1) {
+  } else if (GetSetting(configuration, key::CorrectionMode) == 1) {
     profile += " (" + Localize("with correction") + ")";
   }
-  const BVString rows[][2] = {{"Configuration", configuration.GetString("Name")},
+  const BVString rows[][2] = {{"Configuration", GetSetting(configuration, key::Name)},
                               {"Destination profile", profile},
                               {"SpotColorsSource", GetSourceName()}};
   writer.BeginTable(2);
@@ -222,7 +220,7 @@ void BVSpotColorReportTool::WriteMeasurementData(const BVFileSpec& file, BVProgr
     BVColorChart chart = section.report->GetLabChart();
     if (!chart.GetDataCount() || !chart.GetDataAt(0).GetCols()) continue;
     if (charts.IsEmpty()) chart.SetInfoValue("FILE_DESCRIPTOR", file.GetBaseName());
-    chart.SetInfoValue("TABLE_DESCRIPTOR", section.configuration.GetString("Name"));
+    chart.SetInfoValue("TABLE_DESCRIPTOR", GetSetting(section.configuration, key::Name));
     charts.Add(chart);
   }
   if (charts.GetCount() > 1) return SaveChartsAsCGATS(charts, file);

@@ -40,10 +40,10 @@ class SpotReportJob : public TestFolder {
   void AddConfiguration(const char* name, const BVArray<BVString>& other = {}) {
     BVConfiguration& configurations = server.GetConfigurations();
     configurations.SelectPreset(name);
-    configurations.SetString("Name", name);
-    configurations.SetString("SpotColorsConversion", "3");
-    configurations.SetString("PreferedSpotColorsLibs", "House");
-    configurations.SetString("DstProfile", kPress);
+    configurations.SetString(key::Name, name);
+    configurations.SetString(key::SpotColorsConversion, "3");
+    configurations.SetString(key::PreferedSpotColorsLibs, "House");
+    configurations.SetString(key::DstProfile, kPress);
     if (other.GetCount()) configurations.SetString(other[0], other[1]);
   }
 

@@ -1,17 +1,17 @@
 #include "convert/job/SpotColorSettings.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/core/Progress.h"
 #include "color/space/Colors.h"
 #include "convert/setup/Configuration.h"
+#include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileInks.h"
 #include "match/ICCColorMatcher.h"
 #include "measure/MeasCoTools.h"
 
 namespace {
-
-enum Modes : i32 { kPreserve = 0, kOwnRules = 1, kPreserveAsWell = 2, kRulesAndLibraries = 3 };
 
 BVPtr<BVTrafo> NewCIEConversionTrafo(const BVString& text) {
   BVDataBase settings;
@@ -91,26 +91,26 @@ void CompletePrintingOrder(BVSpotColorRulesLib& rules) {
 
 void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& matcher,
                             bool isPDF) {
-  const i32 mode = configuration.GetInt("SpotColorsConversion", "2");
+  const i32 choice = configuration.Get(key::SpotColorsConversion);
   const BVPtr<BVSpotColorRulesLib> library = BVNew<BVSpotColorRulesLib>();
   BVSpotColorRulesLib& rules = *library;
   matcher.settings.spotColorRules = library;
   rules.SetCIEConversion(
-      NewCIEConversionTrafo(configuration.GetString("CIEConversionSettings")).Detach(), true);
+      NewCIEConversionTrafo(configuration.Get(key::CIEConversionSettings)).Detach(), true);
 
-  if (mode == kPreserve || mode == kPreserveAsWell) {
-    configuration.SetString("SpotColorsConversion", "2");
+  if (choice == kSpotsStay || choice == kSpotsStayOrBecomeInks) {
+    configuration.SetInt(running::SpotColorMode, kSpotsByRules);
     AddRule(rules, "*", BVSpotColorRule::kPreserved);
-  } else if (mode == kOwnRules || mode == kRulesAndLibraries) {
+  } else if (choice == kSpotsByOwnRules || choice == kSpotsByRulesAndLibraries) {
     configuration.GetSpotColorRules(rules);
     rules.SetReferenceProfile(
-        GetProfileOrNull(MakeProfileSpec(configuration.GetString("DstProfile"))));
-    if (mode == kOwnRules && !(isPDF && rules.GetItemCount() == 0)) {
-      configuration.SetString("SpotColorsConversion", "3");
+        GetProfileOrNull(MakeProfileSpec(configuration.Get(key::DstProfile))));
+    if (choice == kSpotsByOwnRules && !(isPDF && rules.GetItemCount() == 0)) {
+      configuration.SetInt(running::SpotColorMode, kSpotsByCheckedRules);
       if (!rules.HasItem("*")) AddRule(rules, "*", BVSpotColorRule::kFromAlternate);
     }
   }
-  if (mode != kPreserve) AddDestinationRules(matcher, rules);
+  if (choice != kSpotsStay) AddDestinationRules(matcher, rules);
 
   for (i32 i = 0; i < rules.GetItemCount(); ++i) {
     BVSpotColorRule& rule = rules.GetItemForWrite(i);
@@ -120,7 +120,7 @@ void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& m
     rule.optimizedCIEColor = BVVector();
     rule.deltaE2000 = BVString();
   }
-  if (configuration.GetBool("SpotMeasurementDataApply")) {
+  if (configuration.Get(key::SpotMeasurementDataApply)) {
     matcher.settings.spotMeasurements = BVNew<BVSpotMeasurementsLib>();
     configuration.GetSpotMeasurements(*matcher.settings.spotMeasurements);
   }
@@ -130,7 +130,7 @@ void AddDocumentSpotColorRules(const BVDocumentSpotColors& document,
                                const BVConfiguration& configuration, BVICCColorMatcher& matcher,
                                BVProgress* progress) {
   BVColorMatcherSettings& settings = matcher.settings;
-  if (configuration.GetInt("SpotColorsConversion") != kRulesAndLibraries ||
+  if (configuration.Get(running::SpotColorMode) != kSpotsByCheckedRules ||
       !settings.spotColorRules) {
     return;
   }
@@ -146,13 +146,13 @@ void AddDocumentSpotColorRules(const BVDocumentSpotColors& document,
     if (progress) progress->SetProgress(double{1} * i / count);
     for (const u32 use : {BVSpotColorRule::kForImages, BVSpotColorRule::kForVectors}) {
       rules.FindRules(spots.GetChannelName(i), use, settings.spotColorsMgr.GetOrNull(),
-                      configuration.GetInt("UndefinedSpotColorHandling"),
-                      configuration.GetInt("DefaultSpotColorOption"),
-                      configuration.GetString("SpotColorClipLimit").ToDouble(),
+                      configuration.Get(key::UndefinedSpotColorHandling),
+                      configuration.Get(key::DefaultSpotColorOption),
+                      std::max(configuration.Get(key::SpotColorClipLimit), 0.0),
                       settings.spotMeasurements.GetOrNull());
     }
   }
-  if (document.hasPrintingOrder && configuration.GetBool("PrintingOrderFromDocument")) {
+  if (document.hasPrintingOrder && configuration.Get(key::PrintingOrderFromDocument)) {
     SetPrintingOrder(document, rules);
   }
   CompletePrintingOrder(rules);
@@ -174,7 +174,7 @@ BVPtr<BVSpotColorsMgr> NewPreferredSpotColorLibraries(const BVDocumentSpotColors
   const auto add = [&](const BVPtr<BVSpotColorsLib>& library) {
     if (library && libraries->IndexOfLibrary(library.Get()) < 0) libraries->AddLibrary(library);
   };
-  for (const BVString& name : configuration.GetString("PreferedSpotColorsLibs").SplitAt(';')) {
+  for (const BVString& name : configuration.Get(key::PreferedSpotColorsLibs).SplitAt(';')) {
     if (name == "$SpectralData") {
       add(document.spectral);
     } else if (name == "$Alternate") {
@@ -183,7 +183,7 @@ BVPtr<BVSpotColorsMgr> NewPreferredSpotColorLibraries(const BVDocumentSpotColors
       add(installed.FindLibrary(name));
     }
   }
-  if (configuration.GetBool("UseOtherSpotColorsLibs")) {
+  if (configuration.Get(key::UseOtherSpotColorsLibs)) {
     for (i32 i = 0; i < installed.GetLibraryCount(); ++i) add(installed.GetLibrary(i));
   }
   return libraries->GetLibraryCount() ? libraries : nullptr;

@@ -18,8 +18,8 @@ struct BVDocumentSpotColors {
   BVPtr<BVSpotColorsLib> alternate;  // those that have a Lab colour to show instead, or null
 };
 
-// Gives the matcher its rules. The configuration is the job's own: "SpotColorsConversion" gets the
-// mode that the job goes on with. The matcher has its destination already.
+// Gives the matcher its rules, and the job's own configuration its running::SpotColorMode. The
+// matcher has its destination already.
 void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& matcher, bool isPDF);
 // Adds the rules of the document's own colours. Error 79 for one that nobody knows, when the
 // configuration asks for that.

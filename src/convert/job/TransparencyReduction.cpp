@@ -76,7 +76,7 @@ class Reduction {
         job_(info.job),
         keys_(keys),
         progress_(progress),
-        rasterizes_(keys.GetBool("TR_Rasterize")) {}
+        rasterizes_(keys.Get(key::TR_Rasterize)) {}
 
   void Run();
 
@@ -114,24 +114,24 @@ class Reduction {
 
 bool Reduction::IsNeeded() const {
   const PDFInfo& document = info_.GetPDFInfo();
-  const bool keepsOverprint = !rasterizes_ && keys_.GetBool("TR_PreserveOverprinting");
-  return document.HasTransparency() || keys_.GetBool("TR_ReduceAlways") ||
+  const bool keepsOverprint = !rasterizes_ && keys_.Get(key::TR_PreserveOverprinting);
+  return document.HasTransparency() || keys_.Get(key::TR_ReduceAlways) ||
          (document.HasOverprint() && !keepsOverprint);
 }
 
 // Preparing the document may have taken away what was to be flattened.
 bool Reduction::IsStillNeeded() const {
-  if (!job_.report || keys_.GetBool("TR_ReduceAlways")) return true;
+  if (!job_.report || keys_.Get(key::TR_ReduceAlways)) return true;
   return job_.report->GetValue("PREPROCESS.NEW.HasOverprint").ToBool() ||
          job_.report->GetValue("PREPROCESS.NEW.HasTransparency").ToBool();
 }
 
 // Pages and layers that leave the document must have done so before it is drawn.
 bool Reduction::MustPreprocess() const {
-  return keys_.GetBool("TR_Preprocess", "1") ||
-         keys_.GetInt("PageRangeOption") >= PDFPageRange::kOnlyListed ||
+  return keys_.Get(key::TR_Preprocess) ||
+         keys_.Get(key::PageRangeOption) >= PDFPageRange::kOnlyListed ||
          MakeNestedSettings(info_, Nesting::kPreprocessing, Extent::kFlattened)
-             .HasKey("PDFLayerRules");
+             .HasKey(key::PDFLayerRules);
 }
 
 // The program that draws pages knows no passwords.
@@ -152,7 +152,7 @@ void Reduction::Run() {
   if (!rasterizes_ && info_.GetPDFInfo().HasSpotColorSpaces()) {
     ReportWarning("TransparencyReductionWithSpotColors", &options, job_.report);
   }
-  if (keys_.GetInt("ProcessingMode") > 0) return;
+  if (keys_.Get(key::ProcessingMode) > 0) return;
   bool isFlat = false;
   if (MustPreprocess()) {
     SetStatus("Preprocessing...");
@@ -179,8 +179,8 @@ void Reduction::Run() {
 // Layers with a rule are left alone: a document of them alone is drawn over the result.
 bool Reduction::ExtractLayers(const BVFileSpec& source, BVFileSpec& layers) const {
   BVDataBase settings = MakeNestedSettings(info_, Nesting::kLayers, Extent::kLeftAlone);
-  if (!settings.HasKey("PDFLayerRules")) return false;
-  settings.SetString("OptimizeElements", "1");
+  if (!settings.HasKey(key::PDFLayerRules)) return false;
+  settings.SetString(key::OptimizeElements, "1");
   layers = RunNestedConversion(info_, Nesting::kLayers, source, settings, nullptr, nullptr);
   return true;
 }
@@ -205,7 +205,7 @@ void Reduction::DrawLayers(const BVFileSpec& layers) {
 void Reduction::RunProgram(const BVArray<BVString>& arguments,
                            std::initializer_list<const char*> faults) {
   constexpr i32 kDefaultTimeout = 1800;
-  const i32 timeout = keys_.GetInt("TR_Timeout");
+  const i32 timeout = keys_.Get(key::TR_Timeout);
   BVString output;
   RunQRun(arguments, timeout ? timeout : kDefaultTimeout, progress_, &output);
   if (Contains(output, faults)) {
@@ -225,8 +225,8 @@ void Reduction::Flatten() {
     if (key.Find("TR_") != 0 || key.Find("TR_-") == 0) continue;
     arguments.Add("-" + key.Mid(3) + "=" + options.GetValueAt(i));
   }
-  if (!keys_.HasKey("TR_Optimization")) arguments.Add("-Optimization=None");
-  if (!keys_.HasKey("TR_Compression")) arguments.Add("-Compression=ZIP");
+  if (!keys_.HasKey(key::TR_Optimization)) arguments.Add("-Optimization=None");
+  if (!keys_.HasKey(key::TR_Compression)) arguments.Add("-Compression=ZIP");
   for (const char* argument : {"--KfpProfile=BVTR1.kfpx", "--Decalibrate=0", "--reduce"}) {
     arguments.Add(argument);
   }
@@ -239,7 +239,7 @@ void Reduction::Flatten() {
 }
 
 BVString Reduction::ChooseColorSpace() const {
-  const BVString wanted = keys_.GetString("TR_ColorSpace");
+  const BVString wanted = keys_.Get(key::TR_ColorSpace);
   if (!wanted.IsEmpty() || !info_.sourceProfile.IsDefined()) return wanted;
   const u32 type = info_.sourceProfile.GetProfile()->GetColorSpace();
   if (type != kColorRGB && type != kColorGray) return wanted;
@@ -251,18 +251,18 @@ BVString Reduction::ChooseColorSpace() const {
 
 // Of the pages that are converted. Those that were to leave the document have done so.
 PDFPageRange Reduction::GetRange() const {
-  const i32 option = keys_.GetInt("PageRangeOption");
-  return option < PDFPageRange::kOnlyListed ? PDFPageRange(keys_.GetString("PageRange"), option)
+  const i32 option = keys_.Get(key::PageRangeOption);
+  return option < PDFPageRange::kOnlyListed ? PDFPageRange(keys_.Get(key::PageRange), option)
                                             : PDFPageRange();
 }
 
 // Those that the range leaves in the document, once it has been prepared.
 i32 Reduction::CountPages() const {
   const i32 pages = info_.GetPDFInfo().GetPages().GetCount();
-  const i32 option = keys_.GetInt("PageRangeOption");
+  const i32 option = keys_.Get(key::PageRangeOption);
   if (option < PDFPageRange::kOnlyListed) return pages;
   i32 count = 0;
-  PDFPageRange(keys_.GetString("PageRange"), option).GetSelectedPagesText(pages, &count);
+  PDFPageRange(keys_.Get(key::PageRange), option).GetSelectedPagesText(pages, &count);
   return count;
 }
 
@@ -271,14 +271,12 @@ void Reduction::Rasterize() {
   SetStatus("Rasterizing...");
   const BVFileSpec image = job_.NewTemporaryFile("RASTERIZED", BVFileSpec::kTIFF);
   const BVString colorSpace = ChooseColorSpace();
-  BVArray<BVString> arguments{"--RasterResolution=" +
-                              keys_.GetString("TR_RasterResolution", "600")};
+  BVArray<BVString> arguments{"--RasterResolution=" + keys_.Get(key::TR_RasterResolution)};
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
   arguments.Add("--SimulateOverprint=true");
   arguments.Add("--SimulationProfile=OUTPUTINTENT");
   arguments.Add("--Format=2");
-  arguments.Add(BVString("--RasterSmooth=") +
-                (keys_.GetBool("TR_RasterSmooth") ? "true" : "false"));
+  arguments.Add(BVString("--RasterSmooth=") + (keys_.Get(key::TR_RasterSmooth) ? "true" : "false"));
   arguments.Add("--Page=-1");
   arguments.Add("--saveasimage");
   arguments.Add(info_.currentFiles.GetAt(0).GetPath());
@@ -288,7 +286,7 @@ void Reduction::Rasterize() {
   RunProgram(arguments, {"Exception:", "Error:"});
   for (const BVFileSpec& page : images) CheckWritten(page);
 
-  const i32 format = keys_.GetInt("TR_RasterFormat");
+  const i32 format = keys_.Get(key::TR_RasterFormat);
   if (format == kAsPDF) {
     MakePDF(images, image);
   } else if (format == kAsImages && images.GetCount()) {

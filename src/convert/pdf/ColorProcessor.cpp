@@ -133,6 +133,11 @@ void PDFColorProcessor::Process(BVStream* input, BVStream* output, BVProgress* p
   if (images_->HasDamage()) Warn("DamagedImage");
 }
 
+void PDFColorProcessor::SetOptions(const BVDataBase& options) {
+  PDFBasicProcessor::SetOptions(options);
+  settings = ConversionSettings(options);
+}
+
 void PDFColorProcessor::BeginDocument() {
   MakeHelpers();
   PDFBasicProcessor::BeginDocument();
@@ -142,7 +147,7 @@ void PDFColorProcessor::BeginDocument() {
 
 void PDFColorProcessor::ProcessContent() {
   doc_->CheckReadable();
-  const i32 mode = options_.GetInt("ProcessingMode");
+  const i32 mode = settings.ProcessingMode;
   if (mode == kModeNothing) return;
   layers_.SetDocument(doc_.Get());
   DeterminePDFXVersions();
@@ -176,7 +181,7 @@ void PDFColorProcessor::DeterminePDFXVersions() {
 }
 
 void PDFColorProcessor::RenameSpotColor() {
-  const BVArray<BVString> names = options_.GetString("RenameSpotColor").SplitAt('\t');
+  const BVArray<BVString> names = settings.RenameSpotColor.SplitAt('\t');
   if (names.GetCount() < 2 || names[0].IsEmpty() || names[1].IsEmpty()) return;
   if (RenamePDFColorant(*doc_, GetPDFInfo().GetColorSpaces(), names[0], names[1])) return;
   AddConversionInfo("RenameSpotColor: some objects are printed with both " + names[0] + " and " +
@@ -191,7 +196,7 @@ void PDFColorProcessor::SelectPages() {
 }
 
 void PDFColorProcessor::PlaceMediaWedges() {
-  const BVString text = options_.GetString("MediaWedges");
+  const BVString text = settings.MediaWedges;
   if (text.IsEmpty()) return;
   BVDataBase store;
   store.Parse(text);
@@ -248,7 +253,7 @@ void PDFColorProcessor::ReportResult() {
   if (!report_) return;
   if (reportDetails_) {
     BVReport result;
-    const bool withDetails = options_.GetInt("ReportDetails") > 0;
+    const bool withDetails = settings.ReportDetails > 0;
     GetResultPDFInfo().WriteSummary(&result, withDetails ? u32{PDFInfo::kWithDetails} : 0);
     report_->Merge(&result, "NEW.");
   }

@@ -15,6 +15,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "convert/setup/ConversionSettings.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/BasicProcessor.h"
 #include "pdf/document/Info.h"
@@ -51,6 +52,9 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void SetInkAmountCalculators(const BVPtr<BVInkAmountCalculator>& source,
                                const BVPtr<BVInkAmountCalculator>& destination);
 
+  void SetOptions(const BVDataBase& options) override;  // fills the settings
+  ConversionSettings settings;
+
   void Process(BVStream* input, BVStream* output, BVProgress* progress) override;
 
   // For the helpers.
@@ -60,9 +64,6 @@ class PDFColorProcessor : public PDFBasicProcessor {
   BVReport* GetReport() const { return report_; }  // or null
   BVProgress* GetProgress() const { return progress_; }
   BVPixMapProcessor* GetPixMapProcessor() const { return pixMapProcessor_.GetOrNull(); }
-  bool IsOptionSet(const char* key, bool defaultValue = false) const {
-    return options_.GetBool(key, defaultValue);
-  }
   void Warn(const char* name) const;                           // by the rules of the options
   void AddConversionInfo(const BVString& text) const;          // a line about the whole document
   BVInkAmountCalculator* GetInkTotal(bool destination) const;  // or null

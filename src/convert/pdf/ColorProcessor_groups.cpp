@@ -47,7 +47,7 @@ PDFObj ConvertMixingSpace(PDFColorSpaces& spaces, const PDFObj& space) {
 class GroupSettings {
  public:
   GroupSettings(PDFColorProcessor& processor, const PDFObj& holder)
-      : processor_(processor), options_(processor.GetOptions()), holder_(holder) {}
+      : processor_(processor), settings_(processor.settings), holder_(holder) {}
 
   void Apply(PDFPageFilter* filter) {
     if (holder_.DictGet("Type"_pdf).IsName("Page"_pdf)) ApplyToPage();
@@ -66,16 +66,16 @@ class GroupSettings {
   void CompareOutputCondition() const;
 
   PDFColorProcessor& processor_;
-  const BVDataBase& options_;
+  const ConversionSettings& settings_;
   const PDFObj holder_;
   BVString target_;  // a device space, or the file of a profile
   bool isPageChanged_ = false;
 };
 
 void GroupSettings::ApplyToPage() {
-  if (options_.GetBool("AddDeviceBackground")) return AddBackground();
-  const BVString space = options_.GetString("PageTransparencyCS");
-  const bool setsIsolated = options_.HasKey("SetPageGroupIsolated");
+  if (settings_.AddDeviceBackground) return AddBackground();
+  const BVString space = settings_.PageTransparencyCS;
+  const bool setsIsolated = processor_.GetOptions().HasKey(key::SetPageGroupIsolated);
   PDFObj group = GetGroup(holder_);
   if (group.IsNull() && (setsIsolated || !space.IsEmpty())) {
     group = processor_.GetDoc()->NewDict(false);
@@ -85,7 +85,7 @@ void GroupSettings::ApplyToPage() {
     Report("CreatedTransparencyGroup, Page");
   }
   if (!space.IsEmpty() &&
-      (group.DictGet("CS"_pdf).IsNull() || options_.GetBool("OverwritePageTransparencyCS"))) {
+      (group.DictGet("CS"_pdf).IsNull() || settings_.OverwritePageTransparencyCS)) {
     target_ = space;
   }
   if (setsIsolated) SetIsolated(group);
@@ -108,7 +108,7 @@ void GroupSettings::AddBackground() {
 }
 
 void GroupSettings::SetIsolated(const PDFObj& group) {
-  const bool isIsolated = options_.GetBool("SetPageGroupIsolated");
+  const bool isIsolated = settings_.SetPageGroupIsolated;
   const PDFObj old = group.DictGet("I"_pdf);
   if (old.IsBoolValue(isIsolated)) return;
   group.DictSet("I"_pdf, isIsolated);
@@ -141,11 +141,11 @@ void GroupSettings::SetSpace(PDFPageFilter* filter) {
 }
 
 BVString GroupSettings::ChooseTarget(const PDFObj& space) const {
-  if (space.IsNull()) return options_.GetString("DefaultTransparencyCS");
+  if (space.IsNull()) return settings_.DefaultTransparencyCS;
   const PDFAtom family = GetPDFColorSpaceFamily(space);
-  if (family == "DeviceCMYK"_pdf) return options_.GetString("CMYKTransparencyCS");
-  if (family == "DeviceRGB"_pdf) return options_.GetString("RGBTransparencyCS");
-  if (family == "DeviceGray"_pdf) return options_.GetString("GrayTransparencyCS");
+  if (family == "DeviceCMYK"_pdf) return settings_.CMYKTransparencyCS;
+  if (family == "DeviceRGB"_pdf) return settings_.RGBTransparencyCS;
+  if (family == "DeviceGray"_pdf) return settings_.GrayTransparencyCS;
   return BVString();
 }
 
@@ -159,7 +159,10 @@ PDFObj GroupSettings::GetTargetSpace(const PDFObj& space) {
     BVProfileSpec profile = MakeProfileSpec(target_);
     return processor_.GetEmbeddedProfiles().Embed(profile, 0, true);
   }
-  if (space.IsNull() || !options_.GetBool("ConvertTransparencyCS")) return PDFObj();
+  // Those that are set are converted only if somebody asks for that, too.
+  const bool converts =
+      processor_.GetOptions().HasKey(key::ConvertTransparencyCS) && settings_.ConvertTransparencyCS;
+  if (space.IsNull() || !converts) return PDFObj();
   return ConvertMixingSpace(processor_.GetColorSpaces(), space);
 }
 
@@ -170,7 +173,7 @@ void GroupSettings::CompareOutputCondition() const {
   if (IsForm(holder_) || space.IsNull() || !GetGroup(holder_).DictGet("I"_pdf).IsBoolValue(false)) {
     return;
   }
-  const i32 level = options_.GetBool("CompareOutputConditions", true) ? kByProfile : kByType;
+  const i32 level = settings_.CompareOutputConditions ? kByProfile : kByType;
   if (!processor_.GetColorSpaces().MatchesOutputCondition(space, level)) {
     processor_.Warn("TransparencyColorSpacesDoesntMatch");
   }
@@ -181,11 +184,11 @@ void HandleGroup(PDFColorProcessor& processor, const PDFObj& holder, PDFPageFilt
   if (holder.DictGet("Group"_pdf).IsRef() && !GetGroup(holder).IsNull()) {
     holder.DictSet("Group"_pdf, GetGroup(holder).Resolve().Clone());
   }
-  if (processor.IsOptionSet("SetTransparencyCS")) {
+  if (processor.settings.SetTransparencyCS) {
     return GroupSettings(processor, holder).Apply(filter);
   }
   const PDFObj space = GetMixingSpace(holder);
-  if (space.IsNull() || !processor.IsOptionSet("ConvertTransparencyCS", true)) return;
+  if (space.IsNull() || !processor.settings.ConvertTransparencyCS) return;
   const PDFObj result = ConvertMixingSpace(processor.GetColorSpaces(), space);
   if (result.IsNull() || PDFObj::Equals(result, space)) return;
   processor.GetLeftovers().AddGroup(space, result);

@@ -38,22 +38,22 @@ void FindMaskForms(const PDFObj& resources, bool isMask, BVArray<PDFObj>& forms)
 }  // namespace
 
 void PDFColorProcessor::ProcessSoftMasks(const PDFObj& holder) {
-  // Puts the matcher and the options back, whatever happens.
+  // Puts the matcher and the settings back, whatever happens.
   struct Pause {
     explicit Pause(PDFColorProcessor& processor)
-        : processor(processor), matcher(processor.matcher_), options(processor.options_) {
+        : processor(processor), matcher(processor.matcher_), settings(processor.settings) {
       processor.matcher_ = nullptr;
-      if (options.GetBool("ChangeSoftMaskTransparencyCS")) return;
-      processor.options_.SetBool("SetTransparencyCS", false);
-      processor.options_.SetBool("ConvertTransparencyCS", false);
+      if (processor.settings.ChangeSoftMaskTransparencyCS) return;
+      processor.settings.SetTransparencyCS = false;
+      processor.settings.ConvertTransparencyCS = false;
     }
     ~Pause() {
       processor.matcher_ = matcher;
-      processor.options_ = options;
+      processor.settings = settings;
     }
     PDFColorProcessor& processor;
     BVICCColorMatcher* const matcher;
-    const BVDataBase options;
+    const ConversionSettings settings;
   };
   BVArray<PDFObj> forms;
   FindMaskForms(GetInheritedResources(holder), false, forms);

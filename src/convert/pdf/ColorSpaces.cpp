@@ -242,9 +242,9 @@ void PDFColorSpaces::Request::ConvertDevice() {
 // Colours that stay may get the profile that they are meant in.
 void PDFColorSpaces::Request::TagDevice(u32 type) {
   const BVDataBase& options = processor_.GetOptions();
-  const BVString key = "TagProfile" + BVColors::GetTypeName(type);
-  const BVString image = options.GetString(key + "Image"),
-                 vector = options.GetString(key + "Vector");
+  const BVString name = BVColors::GetTypeName(type);
+  const BVString image = options.GetString(key::TagProfile[name + "Image"]),
+                 vector = options.GetString(key::TagProfile[name + "Vector"]);
   const BVString path = use_.use == kUseImage ? image : vector;
   if (!path.IsEmpty()) {
     BVProfileSpec profile = MakeProfileSpec(path);
@@ -254,7 +254,7 @@ void PDFColorSpaces::Request::TagDevice(u32 type) {
 }
 
 void PDFColorSpaces::Request::ReplaceColors() {
-  if (result_.trafo && processor_.IsOptionSet("PreservePureBlack")) {
+  if (result_.trafo && processor_.settings.PreservePureBlack) {
     const u32 type = result_.trafo->GetSrcType();
     if (type == kColorCMYK || type == kColorRGB || type == kColorGray) {
       if (use_.use == kUseVector) result_.trafo = BVNew<PreservePureBlackTrafo>(result_.trafo);
@@ -282,9 +282,9 @@ PDFObj PDFColorSpaces::GetMeantSpace(const PDFObj& space, const PDFObj& colorSpa
   return standsForIt.IsNull() ? space : standsForIt;
 }
 
-BVString PDFColorSpaces::DescribeUse(const PDFObj& object, const char* option, PDFAtom intent,
+BVString PDFColorSpaces::DescribeUse(const PDFObj& object, bool byIntent, PDFAtom intent,
                                      const PDFObj& colorSpaces) const {
-  BVString text = processor_.IsOptionSet(option) ? intent.CStr() : "";
+  BVString text = byIntent ? intent.CStr() : "";
   const PDFObj::Type kind = object.GetType();
   if (kind != PDFObj::kDict && kind != PDFObj::kStream) return text;
   const PDFObj own = object.DictGet("ColorSpace"_pdf), space = GetMeantSpace(own, colorSpaces);

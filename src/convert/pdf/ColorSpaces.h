@@ -23,8 +23,8 @@ class PDFColorSpaces {
   // content, which may be null, stand for those of devices.
   static PDFObj GetMeantSpace(const PDFObj& space, const PDFObj& colorSpaces);
   // What the result for an image or a shading depends on besides itself: such a space and, where
-  // the option wants that, the intent.
-  BVString DescribeUse(const PDFObj& object, const char* option, PDFAtom intent,
+  // asked for, the intent.
+  BVString DescribeUse(const PDFObj& object, bool byIntent, PDFAtom intent,
                        const PDFObj& colorSpaces) const;
 
   // The space of a device with named inks; made once for each type.

@@ -20,32 +20,15 @@ PDFRect ReadRectangle(const BVString& text) {
 
 }  // namespace
 
-PDFConvertPageFilter::Options::Options(const BVDataBase& options)
-    : newMethod(options.GetBool("NewMethod")),
-      handlePaintElements(options.GetBool("HandlePaintElements", true)),
-      handleCompositePaint(options.GetBool("HandleCompositePaint")),
-      maxElementCount(options.GetInt("MaxElementCount", 10000)),
-      removeUnusedOverprint(options.GetBool("RemoveUnusedOverprint")),
-      clipElements(options.GetBool("ClipElements")),
-      handleClippedImages(options.GetBool("HandleClippedImages")),
-      reportCompositePaint(options.GetBool("ReportCompositePaint")),
-      handleRGBSpot(options.GetBool("HandleRGBSpot")),
-      handleBlackOrWhiteSMask(options.GetBool("HandleBlackOrWhiteSMask")),
-      convertTransparencies(options.GetBool("ConvertTransparencies", true)),
-      preserveText(options.GetBool("PreserveText")),
-      removeForms(options.GetBool("RemoveForms")),
-      removeImages(options.GetBool("RemoveImages")),
-      clipBox(ReadRectangle(options.GetString("ClipBox"))),
-      keptElements(options.GetString("KeepElements"), PDFPageRange::kListed),
-      limitsElements(!options.GetString("KeepElements").IsEmpty()) {}
-
 PDFConvertPageFilter::PDFConvertPageFilter(const PDFObj& content, PDFColorProcessor& processor,
                                            const PDFGraphicState& state, PDFPageFilter* parent)
     : PDFPageFilter(content, state, parent),
       processor_(processor),
-      options_(processor.GetOptions()),
+      settings_(processor.settings),
+      clipBox_(ReadRectangle(settings_.ClipElements ? settings_.ClipBox : BVString())),
+      keptElements_(settings_.KeepElements, PDFPageRange::kListed),
       ownResources_(processor.GetDoc()->NewDict(false)),
-      nextFlushCount_(options_.maxElementCount) {
+      nextFlushCount_(settings_.MaxElementCount) {
   SetUpConvertBox();
   SetUpLayerRules();
 }
@@ -53,18 +36,18 @@ PDFConvertPageFilter::PDFConvertPageFilter(const PDFObj& content, PDFColorProces
 PDFConvertPageFilter::~PDFConvertPageFilter() = default;
 
 void PDFConvertPageFilter::ElementAdded() {
-  if (!options_.newMethod) {
+  if (!settings_.NewMethod) {
     const i32 index = elements_.GetCount() - 1;
     if (isPage_) {
       elements_.GetElement(index)->AsPaintElement(true)->SetNumber(processor_.TakeElementNumber());
     }
     if (FilterElement(index)) return;
   }
-  if (options_.maxElementCount < 1 || elements_.GetCount() <= nextFlushCount_) return;
+  if (settings_.MaxElementCount < 1 || elements_.GetCount() <= nextFlushCount_) return;
 
   if (const i32 count = CountFinishedElements(); count > 0) {
     FlushElements(false, count);
-    nextFlushCount_ = options_.maxElementCount;
+    nextFlushCount_ = settings_.MaxElementCount;
   } else {
     // Content without a place to cut would have each element search all of it.
     nextFlushCount_ = elements_.GetCount() + elements_.GetCount() / 8;
@@ -77,7 +60,7 @@ i32 PDFConvertPageFilter::CountFinishedElements() {
   if (!IsInText()) removedTexts_.RemoveAll();
   if (!removedTexts_.IsEmpty()) return 0;
   const PDFElementList& elements = elements_;
-  if (!options_.handleCompositePaint) return elements.GetCount();
+  if (!settings_.HandleCompositePaint) return elements.GetCount();
   const i32 last = elements.FindPreviousPainting(-1, true);
   const i32 previous = last > 0 ? elements.FindPreviousPainting(last, true) : -1;
   return previous > 0 ? elements.FindPreviousPainting(previous, false) + 1 : 0;
@@ -95,14 +78,14 @@ void PDFConvertPageFilter::End() {
 // Batches
 
 void PDFConvertPageFilter::FlushElements(bool isLast, i32 count) {
-  if (processor_.IsOptionSet("OptimizeElements")) {
+  if (settings_.OptimizeElements) {
     count -= static_cast<i32>(OptimizeElements(0, count, isLast));
   }
-  if (processor_.IsOptionSet("ReportPaintElements")) ReportPaintElements(0, count);
+  if (settings_.ReportPaintElements) ReportPaintElements(0, count);
 
   const Position readPosition = GetPosition();
   SetPosition(batchPosition_);
-  if (options_.newMethod) {
+  if (settings_.NewMethod) {
     count = FilterPendingElements(count);
   } else {
     ConvertInlineImages(0, count);
@@ -156,7 +139,7 @@ void PDFConvertPageFilter::ReportPaintElements(i32 first, i32 count) {
 
 // Without one of the keys the other one would count for both sides.
 void PDFConvertPageFilter::RemoveUnusedOverprint() {
-  if (!options_.removeUnusedOverprint) return;
+  if (!settings_.RemoveUnusedOverprint) return;
   const bool fills = GetPrivateValues(content_, "op"_pdf).IsBoolValue(true);
   const bool strokes = GetPrivateValues(content_, "OP"_pdf).IsBoolValue(true);
   const PDFObj states = ownResources_.DictGet("ExtGState"_pdf);
@@ -174,7 +157,7 @@ void PDFConvertPageFilter::RemoveUnusedOverprint() {
 
 // A frame around the area that was converted, which viewers can hide.
 void PDFConvertPageFilter::FinishContent() {
-  if (!output_ || !isPage_ || !convertBox_.IsSet() || !processor_.IsOptionSet("PaintConvertBox")) {
+  if (!output_ || !isPage_ || !convertBox_.IsSet() || !settings_.PaintConvertBox) {
     return;
   }
   // The page may have set a matrix of its own, and not taken it back.

@@ -38,21 +38,6 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void OnDamage(const BVString& what) override { processor_.ReportDamage(what, content_); }
 
  private:
-  // Read once, since every element asks for them.
-  struct Options {
-    explicit Options(const BVDataBase& options);
-
-    // The new method runs the chain over whole batches, and gives elements no numbers.
-    bool newMethod, handlePaintElements, handleCompositePaint;
-    i32 maxElementCount;
-    bool removeUnusedOverprint, clipElements, handleClippedImages, reportCompositePaint,
-        handleRGBSpot, handleBlackOrWhiteSMask;
-    bool convertTransparencies, preserveText, removeForms, removeImages;
-    PDFRect clipBox;
-    PDFPageRange keptElements;
-    bool limitsElements;
-  };
-
   // A layer that an element belongs to, or a name that rules know certain elements by.
   struct Layer {
     BVString name;
@@ -179,7 +164,9 @@ class PDFConvertPageFilter : public PDFPageFilter {
   BVString DescribeDrawing(const PDFPaintElement& element, const PDFObj& result);
 
   PDFColorProcessor& processor_;
-  const Options options_;
+  const ConversionSettings& settings_;
+  const PDFRect clipBox_;  // outside of which elements go; not set for none
+  const PDFPageRange keptElements_;
   BVArray<PDFAtom> openLayers_;  // begun in the output, the innermost last
   Written written_;
   BVArray<Written> savedWritten_;  // by "q"

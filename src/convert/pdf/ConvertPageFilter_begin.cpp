@@ -33,7 +33,7 @@ void PDFConvertPageFilter::Begin() {
 // The area of a page whose elements are converted
 
 void PDFConvertPageFilter::SetUpConvertBox() {
-  const BVString name = processor_.GetOptions().GetString("ConvertBox");
+  const BVString name = settings_.ConvertBox;
   for (const PDFAtom box :
        {"MediaBox"_pdf, "CropBox"_pdf, "BleedBox"_pdf, "ArtBox"_pdf, "TrimBox"_pdf}) {
     if (name == box.CStr()) convertBox_ = PDFRect(GetPDFPageAttribute(GetPageObject(), box));
@@ -58,7 +58,7 @@ bool PDFConvertPageFilter::IsInConvertBox(const PDFPaintElement& element) const 
 
 // Whether only a part of a form may lie inside, so that each place leaves another part of it.
 bool PDFConvertPageFilter::IsCutByBox(const PDFPaintElement& form) const {
-  const PDFRect& clipBox = options_.clipElements ? options_.clipBox : PDFRect();
+  const PDFRect& clipBox = clipBox_;
   for (const PDFRect& limit : {convertBox_, clipBox}) {
     if (!limit.IsSet()) continue;
     PDFRect overlap = form.GetBBox(true);
@@ -77,7 +77,7 @@ bool PDFConvertPageFilter::IsCutByBox(const PDFPaintElement& form) const {
 void PDFConvertPageFilter::SimulatePaperWhite() {
   constexpr double kVisible = 1;  // percent of an ink
   const PDFObj mediaBox = GetInheritedEntry("MediaBox"_pdf);
-  if (processor_.IsOptionSet("SkipPaperWhiteSimulation") || mediaBox.GetType() != PDFObj::kArray) {
+  if (settings_.SkipPaperWhiteSimulation || mediaBox.GetType() != PDFObj::kArray) {
     return;
   }
   const BVInkColorSpace inks = processor_.GetSpotColors().GetProcessInks();
@@ -134,7 +134,7 @@ void PDFConvertPageFilter::HandleDefaultColorSpaces() {
 // another way and are to treat all alike.
 void PDFConvertPageFilter::AddDummyTransparency() {
   constexpr char kName[] = "DummyTransparencyGS";
-  if (!output_ || !isPage_ || !processor_.IsOptionSet("TR_AddDummyTransparency")) return;
+  if (!output_ || !isPage_ || !settings_.TR_AddDummyTransparency) return;
   const PDFObj state = doc_->ParseString("<< /Type /ExtGState /CA 0 /ca 0 /BM /Normal >>");
   UseResource("ExtGState"_pdf, doc_->InternName(kName), state, "gs");
   output_->PutText(BVString::Format("q /%s gs 0 0 1 1 re f Q\n", kName).CStr());

@@ -78,7 +78,7 @@ bool PDFConvertPageFilter::IsInheritedColor(i32 side, const PDFGraphicState& sta
 }
 
 void PDFConvertPageFilter::NoteOverprintUse(i32 side) {
-  if (!options_.removeUnusedOverprint || !state_.GetOverprint(side)) return;
+  if (!settings_.RemoveUnusedOverprint || !state_.GetOverprint(side)) return;
   SetPrivateValue(content_, side == kStroke ? "OP"_pdf : "op"_pdf, true);
 }
 
@@ -126,12 +126,12 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
   if (report_ && source.overprint && !(result.name == source.name)) {
     report_->IncrementValue("OverprintProblem");
   }
-  if (processor_.IsOptionSet("PreserveOverprint")) PreserveOverprint(*this, source, result);
+  if (settings_.PreserveOverprint) PreserveOverprint(*this, source, result);
   color->sparesInks = source.overprint && BlendingSparesInks(state_);
   if (source.overprint && BecomesInks(GetPaintedSpace(source), GetPaintedSpace(result))) {
     result.overprint = OverprintsInks(side);
   }
-  if (processor_.GetOptions().GetInt("ReportWarning_OverprintProblem") &&
+  if (processor_.GetOptions().GetInt(key::ReportWarning["OverprintProblem"]) &&
       HasOverprintProblem(processor_, source, result)) {
     processor_.Warn("OverprintProblem");
   }
@@ -203,7 +203,7 @@ void PDFConvertPageFilter::EmitColors(const PDFPaintElement& element, bool fills
 // Whether a side overprints where it paints with colours that have become inks.
 bool PDFConvertPageFilter::OverprintsInks(i32 side) {
   if (!state_.GetOverprint(side)) return false;
-  if (!processor_.IsOptionSet("PreserveOverprint")) return true;
+  if (!settings_.PreserveOverprint) return true;
   if (drawnState_ && drawnState_.GetBlendMode() == state_.GetBlendMode()) {
     inherited_ |= kDependsOnBlending;
   }
@@ -324,7 +324,7 @@ void PDFConvertPageFilter::RenewStateAfterText() {
 BVString PDFConvertPageFilter::DescribeDrawing(const PDFPaintElement& element,
                                                const PDFObj& result) {
   BVString text;
-  const bool preserves = processor_.IsOptionSet("PreserveOverprint");
+  const bool preserves = settings_.PreserveOverprint;
   if (preserves && (state_.GetOverprint(kFill) || state_.GetOverprint(kStroke))) {
     text += BVString::Format("/%d%d", state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
   }

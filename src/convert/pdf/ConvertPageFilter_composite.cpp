@@ -126,7 +126,7 @@ void PDFConvertPageFilter::ReportCompositePaint(const PDFPaintElement& below,
                             : below.IsShading()      ? "CombinedShadings"
                                                      : "CombinedImages");
   }
-  if (options_.reportCompositePaint) {
+  if (settings_.ReportCompositePaint) {
     BVString line = kOutcomes[result.outcome].title + below.GetDescription();
     if (result.outcome != Result::kRemoved) line += " + " + above.GetDescription();
     if (result.element) line += " --> " + result.element->GetDescription();

@@ -56,14 +56,14 @@ bool PDFConvertPageFilter::FilterElement(i32 index) {
 
 bool PDFConvertPageFilter::RunFilters(i32 index) {
   if (std::as_const(elements_).IsPaintingAt(index, true)) {
-    if (options_.clipElements && ClipElement(index)) return true;
-    if (options_.handleClippedImages) ReportClippedImage(index);
+    if (settings_.ClipElements && ClipElement(index)) return true;
+    if (settings_.HandleClippedImages) ReportClippedImage(index);
     if (PreserveText(index) || CheckBlendMode(index) || CheckConvertBox(index)) return true;
   }
   return HandleLayers(index) || RemoveSpotColorElement(index) ||
-         (options_.handleBlackOrWhiteSMask && HandleBlackOrWhiteSMask(index)) ||
-         (options_.handleCompositePaint && HandleCompositePaint(index)) ||
-         (options_.handleRGBSpot && HandleRGBSpot(index));
+         (settings_.HandleBlackOrWhiteSMask && HandleBlackOrWhiteSMask(index)) ||
+         (settings_.HandleCompositePaint && HandleCompositePaint(index)) ||
+         (settings_.HandleRGBSpot && HandleRGBSpot(index));
 }
 
 const PDFPaintElement& PDFConvertPageFilter::GetPaintElement(i32 index) const {
@@ -129,29 +129,30 @@ bool PDFConvertPageFilter::KeepColors(i32 index, const char* reason) {
 bool PDFConvertPageFilter::ClipElement(i32 index) {
   const PDFPaintElement& element = GetPaintElement(index);
   const auto isOutside = [&] {
-    PDFRect box = options_.clipBox.IsSet() ? element.GetBBox(true) : PDFRect();
+    PDFRect box = clipBox_.IsSet() ? element.GetBBox(true) : PDFRect();
     if (!box.IsSet()) return false;
-    box.Intersect(options_.clipBox);
+    box.Intersect(clipBox_);
     return box.GetWidth() <= 0 || box.GetHeight() <= 0;
   };
   const auto isLeftOut = [&] {
-    return options_.limitsElements && element.GetNumber() >= 0 &&
-           !options_.keptElements.Matches(element.GetNumber(), -1);
+    return !settings_.KeepElements.IsEmpty() && element.GetNumber() >= 0 &&
+           !keptElements_.Matches(element.GetNumber(), -1);
   };
-  const bool isRemoved = isOutside() || isLeftOut() || (options_.removeForms && element.IsForm()) ||
-                         (options_.removeImages && element.IsImage() && !element.IsInlineImage());
+  const bool isRemoved = isOutside() || isLeftOut() ||
+                         (settings_.RemoveForms && element.IsForm()) ||
+                         (settings_.RemoveImages && element.IsImage() && !element.IsInlineImage());
   if (isRemoved) RemoveElement(index);
   return isRemoved;
 }
 
 bool PDFConvertPageFilter::PreserveText(i32 index) {
-  return options_.preserveText && GetPaintElement(index).IsText() && KeepColors(index, "text");
+  return settings_.PreserveText && GetPaintElement(index).IsText() && KeepColors(index, "text");
 }
 
 bool PDFConvertPageFilter::CheckBlendMode(i32 index) {
-  return !options_.convertTransparencies &&
+  return !settings_.ConvertTransparencies &&
          !IsPDFBlendModeConvertible(GetPaintElement(index).GetGraphicState().GetBlendMode(),
-                                    processor_.GetOptions()) &&
+                                    settings_) &&
          KeepColors(index, "blend mode");
 }
 

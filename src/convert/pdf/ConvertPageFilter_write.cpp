@@ -154,7 +154,7 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
   }
   PDFPaintElement* const paint = element.AsPaintElement();
   if (!paint && IsPDFPaintOperator(op)) WritePath(true);  // it only clips, or nothing at all
-  if (paint && processor_.IsOptionSet("WriteElementIDs") && output_) {
+  if (paint && settings_.WriteElementIDs && output_) {
     BVStream::Printf(output_.Get(), "%% ID: %d\n", paint->GetNumber());
   }
   if (const i32 side = GetColoredSide(code); side >= 0) return ColorChanged(side);

@@ -1,11 +1,11 @@
 #include "convert/pdf/Elements.h"
 
-#include "base/settings/DataBase.h"
+#include "convert/setup/ConversionSettings.h"
 #include "pdf/content/Element.h"
 #include "pdf/object/StreamFilters.h"
 
-bool IsPDFBlendModeConvertible(PDFAtom mode, const BVDataBase& options) {
-  if (options.GetBool("ConvertTransparencies", true)) return true;
+bool IsPDFBlendModeConvertible(PDFAtom mode, const ConversionSettings& settings) {
+  if (settings.ConvertTransparencies) return true;
   for (const PDFAtom calculating : {"Multiply"_pdf, "Screen"_pdf, "Overlay"_pdf, "ColorDodge"_pdf,
                                     "ColorBurn"_pdf, "HardLight"_pdf, "SoftLight"_pdf}) {
     if (mode == calculating) return false;

@@ -3,11 +3,11 @@
 
 #include "pdf/object/Obj.h"
 
-class BVDataBase;
+struct ConversionSettings;
 
 // Whether colours under a blend mode may be converted: some modes calculate with their values, and
-// the option "ConvertTransparencies" decides about these.
-bool IsPDFBlendModeConvertible(PDFAtom mode, const BVDataBase& options);
+// key::ConvertTransparencies decides about these.
+bool IsPDFBlendModeConvertible(PDFAtom mode, const ConversionSettings& settings);
 
 class PDFPaintElement;
 // Of which the fill colour is painted.

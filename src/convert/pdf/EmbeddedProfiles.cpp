@@ -101,8 +101,7 @@ PDFObj PDFEmbeddedProfiles::Find(const BVProfileSpec& profile) const {
 
 PDFObj PDFEmbeddedProfiles::Embed(BVProfileSpec& profile, u32 colorType, bool force) {
   if (!profile.IsDefined()) return PDFObj();
-  const bool isWanted =
-      processor_.IsOptionSet("EmbedDstProfile") && processor_.IsOptionSet("PDFTagData");
+  const bool isWanted = processor_.settings.EmbedDstProfile && processor_.settings.PDFTagData;
   if (!force && !isWanted) return PDFObj();
   const PDFObj known = Find(profile);
   if (!known.IsNull()) return Serves(known, colorType) ? known : PDFObj();
@@ -125,14 +124,13 @@ PDFObj PDFEmbeddedProfiles::Embed(BVProfileSpec& profile, u32 colorType, bool fo
 // The version and the intent that a document gets must fit, so both are decided here. A file that
 // cannot be read is an error.
 PDFEmbeddedProfiles::IntentSource PDFEmbeddedProfiles::ChooseIntent() const {
-  const BVDataBase& options = processor_.GetOptions();
-  IntentSource source{options.GetInt("PDFXOutputIntent", kOutputIntentOfDestination), {}, {}};
+  IntentSource source{processor_.settings.OutputIntent, {}, {}};
   const i32 mode = source.mode;
   if (mode == kOutputIntentKept) return source;
   source.mode = kOutputIntentRemoved;
-  if (mode == kOutputIntentRemoved || !processor_.IsOptionSet("EmbedDstProfile")) return source;
+  if (mode == kOutputIntentRemoved || !processor_.settings.EmbedDstProfile) return source;
 
-  const BVString wanted = options.GetString("PDFXOutputIntentProfile");
+  const BVString wanted = processor_.settings.PDFXOutputIntentProfile;
   BVPtr<BVICCProfile> profile;
   if (mode == kOutputIntentOfObject) {
     const i32 number = wanted.ToInt();
@@ -161,19 +159,19 @@ PDFEmbeddedProfiles::PDFXVersions PDFEmbeddedProfiles::GetPDFXVersions() const {
 }
 
 PDFObj PDFEmbeddedProfiles::MakeIntent(const PDFObj& profile, bool isReference) const {
-  const BVDataBase& options = processor_.GetOptions();
   const PDFObj intent = PDFObj::NewDict();
-  const auto set = [&](PDFAtom key, const char* option, const char* defaultValue) {
-    const BVString text = options.GetString(option, defaultValue);
-    const bool isNeeded = *defaultValue != 0;
-    if (isNeeded || !text.IsEmpty()) intent.DictSet(key, PDFObj::NewString(text));
+  const ConversionSettings& settings = processor_.settings;
+  const auto set = [&](PDFAtom key, const BVString& text) {
+    intent.DictSet(key, PDFObj::NewString(text));
   };
   intent.DictSet("Type"_pdf, "OutputIntent"_pdf);
   intent.DictSet("S"_pdf, "GTS_PDFX"_pdf);
-  set("OutputConditionIdentifier"_pdf, "PDFXOutputConditionIdentifier", "Custom");
-  set("OutputCondition"_pdf, "PDFXOutputCondition", "Custom");
-  set("Info"_pdf, "PDFXInfo", "");
-  set("RegistryName"_pdf, "PDFXRegistryName", "");
+  set("OutputConditionIdentifier"_pdf, settings.PDFXOutputConditionIdentifier);
+  set("OutputCondition"_pdf, settings.PDFXOutputCondition);
+  if (!settings.PDFXInfo.IsEmpty()) set("Info"_pdf, settings.PDFXInfo);
+  if (!settings.PDFXRegistryName.IsEmpty()) {
+    set("RegistryName"_pdf, settings.PDFXRegistryName);
+  }
   intent.DictSet(isReference ? "DestOutputProfileRef"_pdf : "DestOutputProfile"_pdf, profile);
   return intent;
 }
@@ -202,5 +200,5 @@ void PDFEmbeddedProfiles::SetOutputIntent() {
   root.DictSet("OutputIntents"_pdf, intents);
   UpdatePDFXVersion(doc, source.isReference);
   processor_.AddConversionInfo((hadIntents ? "ReplacedOutputIntent," : "SetOutputIntent,") +
-                               processor_.GetOptions().GetString("PDFXInfo"));
+                               processor_.settings.PDFXInfo);
 }

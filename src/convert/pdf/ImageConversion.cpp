@@ -6,6 +6,7 @@
 
 #include "color/space/Colors.h"
 #include "convert/pdf/Combinations.h"
+#include "convert/setup/OptionValues.h"
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/filter/JPX.h"
@@ -166,7 +167,7 @@ void PDFImages::Conversion::CheckParameters() const {
 
 void PDFImages::Conversion::Report() const {
   BVReport* const report = processor_.GetReport();
-  if (!report || processor_.GetOptions().GetInt("ReportDetails") < 1) return;
+  if (!report || processor_.settings.ReportDetails < 1) return;
   report->AddToList("Image",
                     DescribePDFColorSpace(space_) + BVString::Format(", %d bit", samples_.bits));
 }
@@ -185,7 +186,7 @@ bool PDFImages::Conversion::HasSingleChannel() const {
 
 // A palette converts an image without touching its samples, which saves space with fax data.
 void PDFImages::Conversion::ConvertSingleChannel() {
-  if (processor_.IsOptionSet("ConvertSingleChannelToIndexed")) return UsePalette();
+  if (processor_.settings.ConvertSingleChannelToIndexed) return UsePalette();
   if (!HasFilter("CCITTFaxDecode"_pdf) && !HasFilter("JBIG2Decode"_pdf)) return;
   if (!converted_.trafo) return;
   if (KeepsBlackAndWhite()) {
@@ -290,7 +291,7 @@ BVPtr<PDFConvertedImageData> PDFImages::Conversion::NewData() const {
 }
 
 i32 PDFImages::Conversion::GetResultBits() const {
-  if (samples_.bits < 16 || processor_.IsOptionSet("ShadingCompatibility")) return 8;
+  if (samples_.bits < 16 || processor_.settings.ShadingCompatibility) return 8;
   const u32 type = converted_.trafo->GetDstType(samples_.type);
   return BVColors::GetChannelCount(type) > 4 ? 8 : 16;
 }
@@ -309,9 +310,8 @@ void PDFImages::Conversion::ConvertSamples() {
   Set("Filter"_pdf, filter);
   Set("BitsPerComponent"_pdf, samples_.resultBits);
   Set("Length"_pdf, -1);
-  const BVDataBase& options = processor_.GetOptions();
-  if (HasFilter("DCTDecode"_pdf) && options.HasKey("ImageCompressionQuality")) {
-    image_.DictSet("_BV_DCTQUALITY"_pdf, options.GetInt("ImageCompressionQuality", 90));
+  if (HasFilter("DCTDecode"_pdf)) {
+    image_.DictSet("_BV_DCTQUALITY"_pdf, processor_.settings.ImageQuality);
   }
   // A file of its own is no longer where the data are.
   if (kind_ == kObject) {
@@ -349,8 +349,8 @@ void PDFImages::Conversion::CountInk(PDFConvertedImageData& data) const {
 
 void PDFImages::Conversion::LogComposite() const {
   BVReport* const report = processor_.GetReport();
-  if (!report || !processor_.IsOptionSet("HandlePaintElements", true) ||
-      !processor_.IsOptionSet("ReportCompositePaint")) {
+  if (!report || !processor_.settings.HandlePaintElements ||
+      !processor_.settings.ReportCompositePaint) {
     return;
   }
   BVString text = "CONVERTED: inline";

@@ -10,8 +10,8 @@ PDFObj PDFImages::Convert(const PDFObj& image, const PDFGraphicState& state,
                           const PDFObj& colorSpaceResources) {
   if (image.DictGet("ImageMask"_pdf).IsBoolValue(true)) return image;
   const PDFAtom intent = image.DictGetName("Intent"_pdf, state.GetRenderingIntent());
-  const BVString meaning = processor_.GetColorSpaces().DescribeUse(image, "DuplicateImages", intent,
-                                                                   colorSpaceResources);
+  const BVString meaning = processor_.GetColorSpaces().DescribeUse(
+      image, processor_.settings.DuplicateImages, intent, colorSpaceResources);
   return processor_.ConvertOnce(image, meaning, [&] {
     return ConvertNew(image, state, colorSpaceResources, Conversion::kObject);
   });

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "convert/pdf/Images.h"
+#include "convert/setup/OptionValues.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ImageXObject.h"
 #include "pdf/object/Doc.h"
@@ -59,7 +60,7 @@ void PDFImages::Process(const PDFObj& image, const PDFGraphicState& state, u32 s
   if (GetPDFColorSpaceFamily(base) == "Lab"_pdf) options.colorSpace = GetOwnLabSpace(base);
   options.filter = processor_.GetCompressionFilter("FlateDecode"_pdf, false, space, false, bits);
   if (!colorKey.IsEmpty()) options.filter = "FlateDecode"_pdf;  // these colours stay as they are
-  options.quality = processor_.GetOptions().GetInt("ImageCompressionQuality", 90);
+  options.quality = processor_.settings.ImageQuality;
   WritePDFImage(*pixMap, colorKey, processor_.GetDoc(), image, options);
   if (pixMap->GetWidth() != width || pixMap->GetHeight() != height) ResizeMatteMask(image);
 }

@@ -21,8 +21,8 @@ constexpr i32 kColoredTiles = 1;
 }  // namespace
 
 BVString PDFShadings::GetMeaning(const PDFColorUse& use, const PDFObj& shading) const {
-  return processor_.GetColorSpaces().DescribeUse(shading, "DuplicatePatterns", use.intent,
-                                                 use.colorSpaces);
+  return processor_.GetColorSpaces().DescribeUse(shading, processor_.settings.DuplicatePatterns,
+                                                 use.intent, use.colorSpaces);
 }
 
 PDFObj PDFShadings::Copy(const PDFObj& original) const {
@@ -39,7 +39,7 @@ PDFObj PDFShadings::ConvertCopy(const PDFObj& shading, const PDFColorUse& use) {
       PDFColorSpaces::GetMeantSpace(shading.DictGet("ColorSpace"_pdf), use.colorSpaces);
   const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(oldSpace, use);
   const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
-  if (processor_.GetReport() && processor_.GetOptions().GetInt("ReportDetails") > 0) {
+  if (processor_.GetReport() && processor_.settings.ReportDetails > 0) {
     processor_.GetReport()->AddToList("Shadings", BVString::Format("ShadingType %d", type));
   }
   const bool isKnown = type >= kFunctionBased && type <= kTensorMesh;
@@ -59,7 +59,7 @@ void PDFShadings::ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
   if (type == kFunctionBased) {
     ConvertPDFFunctionShading(doc, shading, oldSpace, converted.space, trafo);
   } else if (type == kAxial || type == kRadial || (isMesh && shading.DictHas("Function"_pdf))) {
-    const bool isCompatible = processor_.IsOptionSet("ShadingCompatibility");
+    const bool isCompatible = processor_.settings.ShadingCompatibility;
     ConvertPDFShadingFunction(doc, shading, oldSpace, converted.space, trafo,
                               isCompatible ? kPDFResample8Bits | kPDFResampleCoarse : 0);
   } else if (type == kFreeMesh || type == kLatticeMesh) {

@@ -131,16 +131,16 @@ PDFConvertedSpace PDFSpotColors::Conversion::Run() {
   if (!inks_.GetChannelCount() || SimplifyBlack()) return result_;
   FindProcess();
   owner_.RegisterInks(space_, processNames_);
-  i32 mode = processor_.GetOptions().GetInt("SpotColorsConversion", PDFSpotRules::kByRules);
+  i32 mode = processor_.settings.SpotColorMode;
   if (space_.ArrayAt(0).IsName("Separation"_pdf) && space_.ArrayAt(1).IsName("All"_pdf)) {
     mode = PDFSpotRules(processor_, use_.use).TreatAll(mode);
   }
   if (inks_.GetChannelCount() > 1 && ConvertDirectly()) return result_;
   if (inks_.GetChannelCount() == 1 && inks_.GetChannelName(0) == "Black") {
     ConvertBlack();
-  } else if (mode == PDFSpotRules::kByAlternate) {
+  } else if (mode == kSpotsByAlternate) {
     if (!ConvertByAlternate()) ConvertByRules();
-  } else if (mode == PDFSpotRules::kByRules || mode == PDFSpotRules::kByCheckedRules) {
+  } else if (mode == kSpotsByRules || mode == kSpotsByCheckedRules) {
     ConvertByRules();
   }
   return result_;
@@ -148,7 +148,7 @@ PDFConvertedSpace PDFSpotColors::Conversion::Run() {
 
 // Black ink is black, whatever profile shows it.
 bool PDFSpotColors::Conversion::SimplifyBlack() {
-  if (!processor_.IsOptionSet("FixBlackAlternate") || inks_.GetChannelCount() != 1 ||
+  if (!processor_.settings.FixBlackAlternate || inks_.GetChannelCount() != 1 ||
       !(inks_.GetChannelName(0) == "Black") ||
       GetPDFColorSpaceFamily(space_.ArrayAt(2)) != "ICCBased"_pdf) {
     return false;
@@ -260,7 +260,7 @@ void PDFSpotColors::Conversion::ConvertByRules() {
   const BVInkColorSpace converted = rules.GetConverted(spots);
   PDFObj space;
   const BVPtr<BVTrafo> trafo = NewProcessTrafo(converted, rules.GetRemoved(spots), space);
-  if (processor_.GetOptions().GetInt("ProcessingMode") == kModeAnalyse) return;
+  if (processor_.settings.ProcessingMode == kModeAnalyse) return;
 
   BVInkColorSpace inner = processNames_;  // what the transform takes
   inner.AddChannels(converted, true);
@@ -357,7 +357,7 @@ BVInkColorSpace PDFSpotColors::Conversion::ChooseOutput(const BVInkColorSpace& k
                                                         const BVInkColorSpace& inner,
                                                         const BVInkColorSpace& output,
                                                         BVTrafo& trafo) const {
-  const i32 unused = processor_.GetOptions().GetInt("KeepUnusedChannels");
+  const i32 unused = processor_.settings.KeepUnusedChannels;
   if (kept.HasChannel("All")) return BVInkColorSpace();  // it stands for all others
   if (output.IsRGBBased(true) || unused == kKeepAll) return output;
   BVInkColorSpace used = FindUsedOutput(inner, output, trafo);
@@ -450,14 +450,14 @@ bool PDFSpotColors::IsRemoved(const BVString& ink, u32 use) const {
       BVInkColorSpace::IsRGBChannelName(ink)) {
     return false;
   }
-  const BVDataBase& options = processor_.GetOptions();
-  i32 mode = options.GetInt("SpotColorsConversion", PDFSpotRules::kByRules);
+  const ConversionSettings& settings = processor_.settings;
+  i32 mode = settings.SpotColorMode;
   BVInkColorSpace inks(ink);
   PDFSpotRules rules(processor_, use);
   if (ink == "All") mode = rules.TreatAll(mode);
-  if (mode == PDFSpotRules::kByRules || mode == PDFSpotRules::kByCheckedRules) {
+  if (mode == kSpotsByRules || mode == kSpotsByCheckedRules) {
     rules.NumberNoneInks(inks);
-    if (options.GetInt("UndefinedSpotColorHandling") == BVSpotColorRulesLib::kRemove) {
+    if (settings.UndefinedSpotColorHandling == BVSpotColorRulesLib::kRemove) {
       rules.Define(inks);
     }
   }

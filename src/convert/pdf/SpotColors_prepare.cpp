@@ -17,10 +17,10 @@ void PDFSpotColors::CollectSpaces() {
 // Inks are checked and converted in advance only where the rules are the user's own.
 void PDFSpotColors::Prepare() {
   CollectSpaces();
-  const i32 mode = processor_.GetOptions().GetInt("SpotColorsConversion", PDFSpotRules::kByRules);
+  const i32 mode = processor_.settings.SpotColorMode;
   const BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
-  if (!matcher || !matcher->settings.spotColorRules || mode == PDFSpotRules::kByAlternate ||
-      mode == PDFSpotRules::kByRules || processor_.IsOptionSet("SkipPrepareSpotColors")) {
+  if (!matcher || !matcher->settings.spotColorRules || mode == kSpotsByAlternate ||
+      mode == kSpotsByRules || processor_.settings.SkipPrepareSpotColors) {
     return;
   }
   CheckNames();
@@ -44,7 +44,7 @@ void PDFSpotColors::CheckNames() {
       }
     }
   }
-  if (processor_.GetOptions().GetInt("SpotColorsConversion") != PDFSpotRules::kByCheckedRules) {
+  if (processor_.settings.SpotColorMode != kSpotsByCheckedRules) {
     return;
   }
   PDFSpotRules rules(processor_, kUseImage);
@@ -58,7 +58,7 @@ void PDFSpotColors::CheckNames() {
 void PDFSpotColors::ConvertSpaces(bool onlySingleInks, BVInkColorSpace (&pending)[2]) {
   constexpr u32 kFlags[] = {PDFInfo::kUsedByImage, PDFInfo::kListed | PDFInfo::kUsedByShading};
   PDFInfo& info = processor_.GetPDFInfo();
-  const bool onlyAnalyses = processor_.GetOptions().GetInt("ProcessingMode") == kModeAnalyse;
+  const bool onlyAnalyses = processor_.settings.ProcessingMode == kModeAnalyse;
   const i32 total = info.GetInkColorSpace().GetChannelCount();
   const BVArray<PDFObj> spaces = info.GetColorSpaces();
   const BVArray<u32> flags = info.GetColorSpaceFlags();

@@ -47,20 +47,19 @@ void JoinUses(Items& items) {
   }
 }
 
-bool NeedsWarning(const BVSpotColorReportItem& item, const BVDataBase& options) {
+bool NeedsWarning(const BVSpotColorReportItem& item, PDFColorProcessor& processor) {
   const bool isConverted = item.conversion == BVSpotColorRule::kFixed ||
                            item.conversion == BVSpotColorRule::kFromLibrary ||
                            item.conversion == BVSpotColorRule::kTooFarOff;
   return isConverted && !(item.flags & BVSpotColorRule::kNoWarning) &&
-         GetReportWarningMode("SpotColorDE", &options) != kWarningIgnored &&
-         item.GetDeltaE() > options.GetDouble("SpotColorDEWarningLimit", 2.5);
+         GetReportWarningMode("SpotColorDE", &processor.GetOptions()) != kWarningIgnored &&
+         item.GetDeltaE() > processor.settings.SpotColorDEWarningLimit;
 }
 
 }  // namespace
 
 void PDFSpotColors::WriteReport(BVReport* report) {
   if (!report) return;
-  const BVDataBase& options = processor_.GetOptions();
   BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
   Items items;
   Gather(*report, items);
@@ -70,7 +69,7 @@ void PDFSpotColors::WriteReport(BVReport* report) {
   JoinUses(items);
 
   report->RemoveList(kList);
-  const double limit = GetSpotColorDifferenceLimit(options);
+  const double limit = GetSpotColorDifferenceLimit(processor_.settings);
   for (i32 i = 0; i < items.GetItemCount(); ++i) {
     BVSpotColorReportItem& item = items.GetItemForWrite(i);
     if (item.GetName() == "None") continue;
@@ -85,8 +84,8 @@ void PDFSpotColors::WriteReport(BVReport* report) {
       if (!gradation.IsEmpty()) record.SetString("Gradation", gradation);
     }
     report->AddRecordToList(kList, record);
-    if (NeedsWarning(item, options)) {
-      const bool isClipped = options.GetInt("SpotColorClipLimit") > 5;
+    if (NeedsWarning(item, processor_)) {
+      const bool isClipped = processor_.settings.SpotColorClipLimit >= 6;
       AddReportWarning(isClipped ? "SpotColorDEClipLimit" : "SpotColorDE", report);
     }
   }

@@ -225,17 +225,17 @@ constexpr const char* kGold =
 
 TEST_F(SpotConversion, UnknownInksFollowTheOptions) {
   const PDFObj gold = NewSpace("/Gold", kGold);
-  processor_.GetOptions().SetInt("UndefinedSpotColorHandling", 2);
+  processor_.settings.UndefinedSpotColorHandling = 2;
   EXPECT_ERROR(BVError::SpotColorNotFound, Convert(gold));
 
-  processor_.GetOptions().SetInt("UndefinedSpotColorHandling", 1);
+  processor_.settings.UndefinedSpotColorHandling = 1;
   PDFConvertedSpace result = Convert(gold);
   EXPECT_TRUE(PDFObj::IsSame(result.space, gold));
   EXPECT_FALSE(result.trafo);
   EXPECT_EQ(GetRecords(), "Gold=0 ");
 
   rules_->RemoveAllItems();
-  processor_.GetOptions().SetInt("UndefinedSpotColorHandling", 3);
+  processor_.settings.UndefinedSpotColorHandling = 3;
   EXPECT_TRUE(GetSpots().IsRemoved("Gold", kUseVector));
   AddRule("*", BVSpotColorRule::kRemoved);
   EXPECT_FALSE(GetSpots().IsRemoved("Cyan", kUseVector));
@@ -247,7 +247,7 @@ TEST_F(SpotConversion, UnknownInksFollowTheOptions) {
   // By what the document shows, which is its value from then on.
   rules_->RemoveAllItems();
   report_.Clear();
-  processor_.GetOptions().SetInt("UndefinedSpotColorHandling", 0);
+  processor_.settings.UndefinedSpotColorHandling = 0;
   result = Convert(gold);
   EXPECT_EQ(GetInks(result.space), "Magenta Yellow Black");
   ExpectColor(Apply(result.trafo, {100}), {20, 60, 10});
@@ -292,7 +292,7 @@ TEST_F(SpotConversion, KeptInksStayBehindTheConvertedOnes) {
 
   // The same names lead to the same space.
   EXPECT_TRUE(PDFObj::IsSame(Convert(space, kUseImage).space, result.space));
-  processor_.GetOptions().SetInt("KeepUnusedChannels", 1);
+  processor_.settings.KeepUnusedChannels = 1;
   EXPECT_EQ(GetInks(Convert(NewSpace("[/Silver/Black]", kWithOrange)).space),
             "Cyan Magenta Yellow Black Silver");
 }
@@ -338,7 +338,7 @@ TEST_F(SpotConversion, EachNoneIsAnInkOfItsOwn) {
   EXPECT_EQ(GetRecords(), "");
 
   // Alone it prints nothing, and gets no other ink beside it.
-  processor_.GetOptions().SetInt("KeepUnusedChannels", 1);
+  processor_.settings.KeepUnusedChannels = 1;
   EXPECT_TRUE(Convert(NewSpace("/None", "{0 0 0}")).space.ArrayAt(1).IsName("None"_pdf));
 
   // A screen prints no such thing, and no rule for all others shows it.
@@ -356,30 +356,30 @@ TEST_F(SpotConversion, EachNoneIsAnInkOfItsOwn) {
 
 TEST_F(SpotConversion, TheInkOfAllPlates) {
   const PDFObj all = NewSpace("/All", "{dup dup dup}");
-  BVDataBase& options = processor_.GetOptions();
-  options.SetInt("SpotColorsConversion", 1);
+  ConversionSettings& settings = processor_.settings;
+  settings.SpotColorMode = 1;
   EXPECT_TRUE(PDFObj::IsSame(Convert(all).space, all));
   ASSERT_EQ(rules_->GetItemCount(), 2);
   EXPECT_EQ(rules_->GetItem(0).conversion, u32{BVSpotColorRule::kPreserved});
 
   // Marks of the printer do not go with unknown inks.
   rules_->RemoveAllItems();
-  options.SetInt("SpotColorsConversion", 3);
-  options.SetInt("UndefinedSpotColorHandling", BVSpotColorRulesLib::kRemove);
+  settings.SpotColorMode = 3;
+  settings.UndefinedSpotColorHandling = BVSpotColorRulesLib::kRemove;
   EXPECT_FALSE(GetSpots().IsRemoved("All", kUseVector));
   EXPECT_TRUE(GetSpots().IsRemoved("Gold", kUseVector));
-  options.SetInt("UndefinedSpotColorHandling", BVSpotColorRulesLib::kUseAlternate);
+  settings.UndefinedSpotColorHandling = BVSpotColorRulesLib::kUseAlternate;
 
   rules_->RemoveAllItems();
-  options.SetBool("ConvertSpotColorAll", true);
-  options.SetInt("SpotColorsConversion", 3);
+  settings.ConvertSpotColorAll = true;
+  settings.SpotColorMode = 3;
   const PDFConvertedSpace result = Convert(all);
   EXPECT_TRUE(result.space.IsName("DeviceCMYK"_pdf));
   ExpectColor(Apply(result.trafo, {50}), {50, 50, 50, 50});
 }
 
 TEST_F(SpotConversion, ThroughTheAlternateSpace) {
-  processor_.GetOptions().SetInt("SpotColorsConversion", 1);
+  processor_.settings.SpotColorMode = 1;
   PDFConvertedSpace result = Convert(NewSpace("[/Gold/Cyan]", kWithOrange));
   EXPECT_TRUE(result.space.IsName("DeviceCMYK"_pdf));
   EXPECT_TRUE(result.trafo->HasFast8());
@@ -396,14 +396,14 @@ TEST_F(SpotConversion, ThroughTheAlternateSpace) {
   result = Convert(NewSpace("/Cyan", "{0 0 0}"));
   EXPECT_EQ(GetPDFColorSpaceFamily(result.space), "DeviceN"_pdf);
 
-  processor_.GetOptions().SetInt("SpotColorsConversion", 0);
+  processor_.settings.SpotColorMode = 0;
   result = Convert(NewSpace("/Gold", kGold));
   EXPECT_TRUE(result.space.IsNull());
   EXPECT_FALSE(result.trafo);
 }
 
 TEST_F(SpotConversion, BlackInk) {
-  processor_.GetOptions().SetBool("FixBlackAlternate", true);
+  processor_.settings.FixBlackAlternate = true;
   const PDFObj icc =
       NewSpace("/Black", "{0 0 0 4 -1 roll}", "[/ICCBased<</N 4/Alternate/DeviceCMYK>>]");
   PDFConvertedSpace result = Convert(icc);
@@ -433,7 +433,7 @@ TEST_F(SpotConversion, LibraryColorsThatAreTooFarOffStay) {
   AddRule("Gold", BVSpotColorRule::kFromLibrary);
   BVSpotColorRule& rule = rules_->GetItemForWrite(0);
   rule.deltaE2000 = "3.1";
-  processor_.GetOptions().SetInt("SpotColorDEPreserve", 1);
+  processor_.settings.SpotColorDEPreserve = 1;
   const PDFObj gold = NewSpace("/Gold", kGold);
   EXPECT_TRUE(PDFObj::IsSame(Convert(gold).space, gold));
   EXPECT_EQ(GetRecords(), "Gold=7 ");
@@ -451,7 +451,7 @@ TEST_F(SpotConversion, LibraryColorsThatAreTooFarOffStay) {
 }
 
 TEST_F(SpotConversion, AnalysisOnlyFindsTheRules) {
-  processor_.GetOptions().SetInt("ProcessingMode", 1);
+  processor_.settings.ProcessingMode = 1;
   EXPECT_TRUE(Convert(NewSpace("/Gold", kGold)).space.IsNull());
   EXPECT_EQ(GetRecords().substr(0, 7), "Gold=2 ");
   EXPECT_EQ(rules_->GetItem(0).conversion, u32{BVSpotColorRule::kFixed});
@@ -494,7 +494,7 @@ TEST_F(SpotConversion, InksOfImages) {
   ConvertToOtherPress();
   PDFColorProcessor processor;
   processor.SetColorMatcher(&matcher_);
-  processor.GetOptions().SetInt("KeepUnusedChannels", 2);
+  processor.settings.KeepUnusedChannels = 2;
   BVInkColorSpace inks = BVInkColorSpace::MakeCMYK(), result;
   inks.AddChannel("Gold");
   const BVPtr<BVTrafo> trafo =
@@ -580,8 +580,8 @@ TEST_F(SpotConversion, ADocumentIsPreparedByRulesOfItsOwn) {
     PDFColorProcessor processor;
     processor.SetColorMatcher(&matcher_);
     processor.SetReport(&report_);
-    processor.GetOptions().SetInt("ProcessingMode", 1);
-    processor.GetOptions().SetInt("SpotColorsConversion", mode);
+    processor.settings.ProcessingMode = 1;
+    processor.settings.SpotColorMode = mode;
     processor.Process(MakeInput(file).Get(), nullptr, nullptr);
   };
   prepare(2);
@@ -647,8 +647,8 @@ TEST_F(SpotReport, OneRecordForEachInkAndWhatBecameOfIt) {
   AddRecord("Blue", 3, 1);  // both stay, in either order
   AddRecord("Far", 1, 1, "3.0");
   AddRecord("Wanted", 1, 1, "3.0", BVSpotColorRule::kNoWarning);
-  BVDataBase& options = processor_.GetOptions();
-  options.SetInt("SpotColorDEPreserve", 1);
+  ConversionSettings& settings = processor_.settings;
+  settings.SpotColorDEPreserve = 1;
   matcher_.settings.gradations.SetString("Zinc", "Curve");
   for (i32 times = 0; times < 2; ++times) {
     GetSpots().WriteReport(&report_);
@@ -662,9 +662,9 @@ TEST_F(SpotReport, OneRecordForEachInkAndWhatBecameOfIt) {
   EXPECT_GE(report_.GetListRecord("SpotColorProcessed", 0)->GetInt("Type", -1), 0);
   EXPECT_EQ(report_.GetListCount("Warning"), 0);  // nobody asked for them
 
-  options.SetInt("ReportWarning_SpotColorDE", 1);
+  processor_.GetOptions().SetInt(key::ReportWarning["SpotColorDE"], 1);
   GetSpots().WriteReport(&report_);
-  options.SetInt("SpotColorClipLimit", 6);
+  settings.SpotColorClipLimit = 6;
   GetSpots().WriteReport(&report_);
   EXPECT_STREQ(report_.GetListValue("Warning", 0).CStr(), "SpotColorDE");
   EXPECT_STREQ(report_.GetListValue("Warning", 1).CStr(), "SpotColorDEClipLimit");

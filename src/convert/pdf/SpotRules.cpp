@@ -30,9 +30,8 @@ BVPtr<BVICCProfile> FindOutputProfile(const BVColorMatcherSettings& settings) {
 
 }  // namespace
 
-double GetSpotColorDifferenceLimit(const BVDataBase& options) {
-  return options.GetInt("SpotColorDEPreserve") ? options.GetDouble("SpotColorDEWarningLimit", 2.5)
-                                               : -1;
+double GetSpotColorDifferenceLimit(const ConversionSettings& settings) {
+  return settings.SpotColorDEPreserve ? settings.SpotColorDEWarningLimit : -1;
 }
 
 void AddSpotColorRecord(BVReport& report, const BVSpotColorReportItem& item) {
@@ -53,16 +52,16 @@ const BVSpotColorRule& PDFSpotRules::GetRule(const BVString& ink) const {
 
 i32 PDFSpotRules::TreatAll(i32 mode) {
   const BVString all = "All";
-  if (processor_.IsOptionSet("ConvertSpotColorAll")) {
+  if (processor_.settings.ConvertSpotColorAll) {
     if (!mode) return mode;
     const i32 known = rules_.FindItem(all, kByPattern, &filter_);
     const bool isFromAlternate =
-        known >= 0 ? rules_.GetItem(known).conversion == BVSpotColorRule::kFromAlternate
-                   : processor_.GetOptions().GetInt("UndefinedSpotColorHandling") ==
-                         BVSpotColorRulesLib::kUseAlternate;
-    return isFromAlternate ? i32{kByAlternate} : mode;
+        known >= 0
+            ? rules_.GetItem(known).conversion == BVSpotColorRule::kFromAlternate
+            : processor_.settings.UndefinedSpotColorHandling == BVSpotColorRulesLib::kUseAlternate;
+    return isFromAlternate ? i32{kSpotsByAlternate} : mode;
   }
-  if (mode == kByRules) return mode;
+  if (mode == kSpotsByRules) return mode;
   for (const u32 use : kUses) {
     const BVSpotColorTypeFilter filter(use);
     const i32 known = rules_.FindItem(all, BVLibBase::kExactName, &filter);
@@ -76,7 +75,7 @@ i32 PDFSpotRules::TreatAll(i32 mode) {
     rule.conversion = BVSpotColorRule::kPreserved;
     rules_.AddItemCopy(rule);
   }
-  return mode == kByAlternate ? i32{kByCheckedRules} : mode;
+  return mode == kSpotsByAlternate ? i32{kSpotsByCheckedRules} : mode;
 }
 
 void PDFSpotRules::NumberNoneInks(BVInkColorSpace& inks) {
@@ -99,11 +98,10 @@ void PDFSpotRules::NumberNoneInks(BVInkColorSpace& inks) {
 }
 
 void PDFSpotRules::DefineForUse(const BVString& ink, u32 use) {
-  const BVDataBase& options = processor_.GetOptions();
-  rules_.FindRules(
-      ink, use, matcher_.settings.spotColorsMgr.GetOrNull(),
-      options.GetInt("UndefinedSpotColorHandling"), options.GetInt("DefaultSpotColorOption"),
-      options.GetDouble("SpotColorClipLimit", -1), matcher_.settings.spotMeasurements.GetOrNull());
+  const ConversionSettings& settings = processor_.settings;
+  rules_.FindRules(ink, use, matcher_.settings.spotColorsMgr.GetOrNull(),
+                   settings.UndefinedSpotColorHandling, settings.DefaultSpotColorOption,
+                   settings.SpotColorClipLimit, matcher_.settings.spotMeasurements.GetOrNull());
 }
 
 void PDFSpotRules::Define(const BVInkColorSpace& inks) {
@@ -165,7 +163,7 @@ bool PDFSpotRules::DependOnUse(const BVInkColorSpace& inks) const {
 }
 
 bool PDFSpotRules::IsTooFarOff(const BVSpotColorRule& rule) const {
-  const double limit = GetSpotColorDifferenceLimit(processor_.GetOptions());
+  const double limit = GetSpotColorDifferenceLimit(processor_.settings);
   return rule.conversion == BVSpotColorRule::kFromLibrary && limit >= 0 &&
          !(rule.flags & BVSpotColorRule::kNoWarning) && rule.GetDeltaE() > limit;
 }

@@ -11,12 +11,7 @@ class PDFSpotRules {
   // Error 20 when the matcher has no rules.
   PDFSpotRules(PDFColorProcessor& processor, u32 use);
 
-  enum Mode : i32 {
-    kByAlternate = 1,
-    kByRules = 2,
-    kByCheckedRules = 3,  // and the names of inks are checked first
-  };
-  // How the ink "All" is converted, which paints on all plates; answers the mode to use.
+  // How the ink "All" is converted, which paints on all plates; answers the SpotColorMode to use.
   i32 TreatAll(i32 mode);
   // Each "None" behind the first one gets a number, so that names tell the inks apart.
   void NumberNoneInks(BVInkColorSpace& inks);
@@ -48,6 +43,6 @@ class PDFSpotRules {
 };
 
 // The colour difference from which on library colours are not converted; below 0 for none.
-double GetSpotColorDifferenceLimit(const BVDataBase& options);
+double GetSpotColorDifferenceLimit(const ConversionSettings& settings);
 // Appends what became of an ink to the list that the report of spot colours is made of.
 void AddSpotColorRecord(BVReport& report, const BVSpotColorReportItem& item);

@@ -39,9 +39,9 @@ class Setup {
 
  private:
   Profile FindProfile(const char* choice) const;
-  void Set(const char* key, const BVString& value) { keys_.SetString(key, value); }
-  void SetSwitch(const char* key, bool value) { Set(key, value ? "1" : "0"); }
-  void SetSwitchFromChoice(const char* key, const char* choice) {
+  void Set(const BVKeyName& key, const BVString& value) { keys_.SetString(key, value); }
+  void SetSwitch(const BVKeyName& key, bool value) { Set(key, value ? "1" : "0"); }
+  void SetSwitchFromChoice(const BVKeyName& key, const char* choice) {
     SetSwitch(key, choices_.GetChoiceBool(choice));
   }
   void SetNormalizeTemplate(const Profile& document);
@@ -116,40 +116,39 @@ void Setup::SetSourceProfiles(const Profile& document, u32 images, u32 vectors) 
       "$DEFAULTLABPROFILE",
   };
   for (i32 space = 0; space < BVConfiguration::kSpaceCount; ++space) {
-    if (images >> space & 1) keys_.SetString(keys_.SrcProfileKey(2 * space), profiles[space]);
+    if (images >> space & 1) Set(key::SrcProfile[2 * space], profiles[space]);
   }
   for (i32 space = 0; space < BVConfiguration::kSpaceCount; ++space) {
     if (!(vectors >> space & 1)) continue;
-    keys_.SetString(keys_.SrcProfileKey(2 * space + 1),
-                    keys_.GetString(keys_.SrcProfileKey(2 * space)));
+    Set(key::SrcProfile[2 * space + 1], keys_.Get(key::SrcProfile[2 * space]));
   }
 }
 
 // Gray documents are no black ink of another press.
 void Setup::UseGray(u32 documentType) {
   if (documentType != kColorGray) return;
-  Set("ConversionGrayImage", "2");
-  Set("ConversionGrayVector", "2");
+  Set(key::Conversion[kGrayImage], "2");
+  Set(key::Conversion[kGrayVector], "2");
 }
 
 void Setup::SetSpotDefault(u32 colorType) {
-  if (colorType == kColorRGB) keys_.SetDefault("SpotColorsConversion", "1");
+  if (colorType == kColorRGB) keys_.SetDefault(key::SpotColorsConversion, "1");
 }
 
 // The name of a method or, for one document space alone, of a preset.
 void Setup::SetTrivoLinkMethod(const BVString& method, u32 documentType) {
-  Set("TrivoLinkMethod", method);
+  Set(key::TrivoLinkMethod, method);
   if (ApplyTrivoLinkPreset(keys_)) return;
-  Set("TrivoLinkMethod", "Custom");
+  Set(key::TrivoLinkMethod, "Custom");
   constexpr u32 kTypes[] = {kColorCMYK, kColorRGB, kColorGray};
   i32 index = 0;
   while (index < 3 && kTypes[index] != documentType) ++index;
-  keys_.SetString(GetTrivoLinkPresetKey(index), method);
+  Set(GetTrivoLinkPresetKey(index), method);
   CompleteCustomTrivoLinkPresets(keys_);
 }
 
 void Setup::ApplyDeviceLink(const Profile& link) {
-  Set("DLProfile", link.file.GetPath());
+  Set(key::DLProfile, link.file.GetPath());
   BVICCProfileBasic profile;
   profile.ReadFile(link.file);
   SetupFromDeviceLink(profile, keys_, GetOutputConditions(), messages_);
@@ -159,13 +158,13 @@ void Setup::Normalize() {
   const Profile document = FindProfile("DocumentColorSpaceProfile");
   SetNormalizeTemplate(document);
   SetSourceProfiles(document, kCMYK, 0);
-  Set("DocumentColorSpace", document.file.GetPath());
-  SetSwitchFromChoice("PreferOISrc", "PreferOI");
-  SetSwitchFromChoice("PreferOIDst", "PreferOI");
+  Set(key::DocumentColorSpace, document.file.GetPath());
+  SetSwitchFromChoice(key::PreferOISrc, "PreferOI");
+  SetSwitchFromChoice(key::PreferOIDst, "PreferOI");
   SetSpotDefault(document.type);
   ResolveDefaultProfiles(keys_);
   if (!choices_.GetChoiceBool("PreferOI")) {
-    Set("PDFXOutputIntent", "2");
+    Set(key::PDFXOutputIntent, "2");
     UpdateOutputIntent();
   }
 }
@@ -186,11 +185,11 @@ void Setup::ConvertToDestination(BVConfigurationTemplate number) {
   SetTemplate(number, keys_);
   SetSourceProfiles(document, kAllSpaces, kNoGray);
   UseGray(document.type);
-  Set("DocumentColorSpace", document.file.GetPath());
-  Set("DstProfile", destination.file.GetPath());
-  SetSwitchFromChoice("PreferOISrc", "PreferOI");
-  Set("PreferOIDst", "0");
-  Set("DocumentConversionMode", choices_.GetChoice("RenderingIntent"));
+  Set(key::DocumentColorSpace, document.file.GetPath());
+  Set(key::DstProfile, destination.file.GetPath());
+  SetSwitchFromChoice(key::PreferOISrc, "PreferOI");
+  Set(key::PreferOIDst, "0");
+  Set(key::DocumentConversionMode, choices_.GetChoice("RenderingIntent"));
   SetTrivoLinkMethod(choices_.GetChoice("TrivoLinkMethod"), document.type);
   SetSpotDefault(destination.type);
   ResolveDefaultProfiles(keys_);
@@ -208,21 +207,21 @@ void Setup::SaveInk(BVConfigurationTemplate number) {
   if (hasLink) {
     ApplyDeviceLink(profile);
   } else {
-    Set("DocumentConversion", "2");
-    Set("DocumentConversionTrivoLink", "1");
-    Set("DocumentColorSpace", profile.file.GetPath());
-    Set("DstProfile", profile.file.GetPath());
-    SetSwitchFromChoice("PreferOISrc", "PreferOI");
-    SetSwitchFromChoice("PreferOIDst", "PreferOI");
-    Set("TrivoLinkMethod", savesInk ? "SaveInk" : "TACReduction");
+    Set(key::DocumentConversion, "2");
+    Set(key::DocumentConversionTrivoLink, "1");
+    Set(key::DocumentColorSpace, profile.file.GetPath());
+    Set(key::DstProfile, profile.file.GetPath());
+    SetSwitchFromChoice(key::PreferOISrc, "PreferOI");
+    SetSwitchFromChoice(key::PreferOIDst, "PreferOI");
+    Set(key::TrivoLinkMethod, savesInk ? "SaveInk" : "TACReduction");
     if (savesInk) {
-      Set("TrivoLinkPresetCMYK", choices_.GetChoice("TrivoLinkMethod"));
+      Set(key::TrivoLinkPresetCMYK, choices_.GetChoice("TrivoLinkMethod"));
     } else {
-      Set("TrivoLinkTAC", choices_.GetChoice("TAC"));
+      Set(key::TrivoLinkTAC, choices_.GetChoice("TAC"));
     }
   }
   SetSpotDefault(hasLink ? profile.dstType : profile.type);
-  if (savesInk) SetSwitchFromChoice("CalcInkAmount", "CalcInkAmount");
+  if (savesInk) SetSwitchFromChoice(key::CalcInkAmount, "CalcInkAmount");
   ResolveDefaultProfiles(keys_);
   if (!hasLink) UpdateOutputIntent();
 }
@@ -231,32 +230,34 @@ void Setup::ApplyGradations() {
   if (choices_.GetChoiceBool("Normalize")) {
     const Profile document = FindProfile("DocumentColorSpaceProfile");
     SetNormalizeTemplate(document);
-    Set("DocumentColorSpace", document.file.GetPath());
-    SetSwitchFromChoice("PreferOISrc", "PreferOI");
-    SetSwitchFromChoice("PreferOIDst", "PreferOI");
+    Set(key::DocumentColorSpace, document.file.GetPath());
+    SetSwitchFromChoice(key::PreferOISrc, "PreferOI");
+    SetSwitchFromChoice(key::PreferOIDst, "PreferOI");
   } else {
     SetTemplate(kTemplateGradations, keys_);
   }
   const i32 mode = choices_.GetChoiceInt("GradationsMode");
   if (mode == 0 || mode == 1) {
-    Set("ApplyGradationsFile", "1");
-    Set("GradationsFile", choices_.GetChoice("GradationsFile"));
+    Set(key::ApplyGradationsFile, "1");
+    Set(key::GradationsFile, choices_.GetChoice("GradationsFile"));
   } else if (mode == 2) {
     for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
       const BVString gradation = choices_.GetChoice((BVString(ink) + "Gradation").CStr());
       keys_.SetGradation(ink, gradation, !gradation.IsEmpty());
     }
   }
-  Set("PDFXOutputIntent", "0");
+  Set(key::PDFXOutputIntent, "0");
   ResolveDefaultProfiles(keys_);
 }
 
 void Setup::SetConfigurationType() {
   const i32 type = choices_.GetChoiceInt("ConfigurationType");
   if (type == BVConfiguration::kStatistics) {
-    for (const char* key : {"ReportStatistic", "ReportChart", "SeparateFiles"}) Set(key, "1");
+    for (const BVKeyName& key : {key::ReportStatistic, key::ReportChart, key::SeparateFiles}) {
+      Set(key, "1");
+    }
   }
-  Set("ConfigurationType", BVString().FromInt(type));
+  Set(key::ConfigurationType, BVString().FromInt(type));
   ResolveDefaultProfiles(keys_);
 }
 
@@ -265,13 +266,13 @@ void Setup::UseWorkingSpace() {
   const Profile space = ReadProfile(CreateWorkingSpaceProfile(destination.file, progress_));
   SetTemplate(kTemplateWorkingSpace, keys_);
   SetSourceProfiles(space, kAllSpaces, kNoGray);
-  Set("DocumentConversion", "2");
-  Set("DocumentConversionTrivoLink", "2");
-  Set("DocumentColorSpace", space.file.GetPath());
-  Set("DstProfile", destination.file.GetPath());
-  Set("PreferOISrc", "0");
-  Set("PreferOIDst", "0");
-  Set("DocumentConversionMode", "Default Compression");
+  Set(key::DocumentConversion, "2");
+  Set(key::DocumentConversionTrivoLink, "2");
+  Set(key::DocumentColorSpace, space.file.GetPath());
+  Set(key::DstProfile, destination.file.GetPath());
+  Set(key::PreferOISrc, "0");
+  Set(key::PreferOIDst, "0");
+  Set(key::DocumentConversionMode, "Default Compression");
   SetTrivoLinkMethod("TraditionalPrint", space.type);
   SetSpotDefault(destination.type);
   ResolveDefaultProfiles(keys_);
@@ -288,7 +289,7 @@ void Setup::SetMediaWedge(const BVString& path) {
   placement.Add(wedge);
   BVDataBase store;
   placement.WriteToDataBase(store);
-  Set("MediaWedges", store.ToText());
+  Set(key::MediaWedges, store.ToText());
 }
 
 void Setup::Proof() {
@@ -297,15 +298,15 @@ void Setup::Proof() {
   SetTemplate(kTemplateProof, keys_);
   SetSourceProfiles(document, kAllSpaces, kNoGray);
   UseGray(document.type);
-  Set("DocumentConversion", "2");
-  Set("DocumentConversionTrivoLink", "0");
-  Set("DocumentColorSpace", document.file.GetPath());
-  Set("DstProfile", destination.file.GetPath());
-  SetSwitchFromChoice("PreferOISrc", "PreferOI");
-  Set("PreferOIDst", "0");
-  Set("DocumentConversionMode", "Absolute Colorimetric");
-  Set("SpotColorsConversion", "3");
-  Set("DefaultSpotColorOption", "5");
+  Set(key::DocumentConversion, "2");
+  Set(key::DocumentConversionTrivoLink, "0");
+  Set(key::DocumentColorSpace, document.file.GetPath());
+  Set(key::DstProfile, destination.file.GetPath());
+  SetSwitchFromChoice(key::PreferOISrc, "PreferOI");
+  Set(key::PreferOIDst, "0");
+  Set(key::DocumentConversionMode, "Absolute Colorimetric");
+  Set(key::SpotColorsConversion, "3");
+  Set(key::DefaultSpotColorOption, "5");
   SetMediaWedge(choices_.GetChoice("MediaWedge"));
   ResolveDefaultProfiles(keys_);
   UpdateOutputIntent();
@@ -345,18 +346,18 @@ void Setup::Run() {
 
 // Remembers how the configuration was made, and what it was at first.
 void Stamp(const Choices& choices, BVConfiguration& configuration) {
-  configuration.SetString(".CreationDate", BVSystem::GetCurrentDate().ToString());
-  configuration.SetString(".CreationType", BVString::Format("Auto (%d)", choices.GetType()));
-  configuration.SetString(".NeedsCheck", "1");
+  configuration.SetString(key::CreationDate, BVSystem::GetCurrentDate().ToString());
+  configuration.SetString(key::CreationType, BVString::Format("Auto (%d)", choices.GetType()));
+  configuration.SetString(key::NeedsCheck, "1");
   BVDataBase record;
   choices.WriteToDataBase(record);
-  configuration.SetString(".AutoSetup", record.ToText());
+  configuration.SetString(key::AutoSetup, record.ToText());
   BVDataBase copy;
   configuration.GetCurrentData(copy);
   for (i32 i = copy.GetCount() - 1; i >= 0; --i) {
     if (copy.GetKeyAt(i).GetAt(0) == '.') copy.RemoveAt(i);
   }
-  configuration.SetString(".AutoSetupConfig", copy.ToText());
+  configuration.SetString(key::AutoSetupConfig, copy.ToText());
 }
 
 }  // namespace

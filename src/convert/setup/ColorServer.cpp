@@ -80,8 +80,8 @@ void ForEachConfiguration(BVConfiguration& configurations, Work&& work) {
       work();
     } catch (const BVError& error) {
       BVDebug::Printf(BVDebug::kError, "Configuration \"%s\" is broken: %s",
-                      configurations.GetString("Name").CStr(), error.GetText());
-      configurations.SetString(".NeedsCheck", "1", true);
+                      configurations.Get(key::Name).CStr(), error.GetText());
+      configurations.SetString(key::NeedsCheck, "1", true);
     }
   }
   if (count) configurations.SetCurrentPosition(0);
@@ -121,13 +121,14 @@ void BVColorServer::InitPresetStores(const BVString& presetFile, bool useFile) {
     configurations_.Init("ConfigPresets", none, useFile, presetFile);
     ForEachConfiguration(configurations_, [this] {
       const bool isReadOnly = configurations_.IsReadOnly();
-      configurations_.RemoveKey("ReadOnly");
+      configurations_.RemoveKey(key::ReadOnly);
       configurations_.UpgradeToVersion2();
-      if (isReadOnly) configurations_.SetString("ReadOnly", "1");
+      if (isReadOnly) configurations_.SetString(key::ReadOnly, "1");
     });
     configurations_.SetName("ConfigPresets2");
   }
   ForEachConfiguration(configurations_, [this] {
+    configurations_.CheckKeys();
     if (configurations_.IsReadOnly()) return;
     NormalizeConfiguration(configurations_);
     BVDataBase sorted;
@@ -143,25 +144,25 @@ void BVColorServer::NormalizeConfiguration(BVConfiguration& configurations) {
   if (configurations.GetConfigurationType() != BVConfiguration::kConversion) return;
   configurations.CompleteConfiguration();
 
-  const BVString sharpen = configurations.GetString("SharpenPreset", "NoSharpen");
+  const BVString sharpen = configurations.Get(key::SharpenPreset);
   if (sharpen == "NoSharpening") {
-    configurations.SetString("SharpenPreset", "NoSharpen");
+    configurations.SetString(key::SharpenPreset, "NoSharpen");
   } else if (sharpenPresets_.FindPreset(sharpen) < 0) {
-    configurations.SetString("SharpenPreset", "Custom");
+    configurations.SetString(key::SharpenPreset, "Custom");
   }
-  if (transparencyPresets_.FindPreset(configurations.GetString("TR_Preset", "Default")) < 0) {
-    configurations.RemoveKey("TR_Preset");
+  if (transparencyPresets_.FindPreset(configurations.Get(key::TR_Preset)) < 0) {
+    configurations.RemoveKey(key::TR_Preset);
   }
-  const i32 intent = configurations.GetInt("PDFXOutputIntent", "2");
+  const i32 intent = configurations.Get(key::PDFXOutputIntent);
   if (intent == kOutputIntentKept || intent == kOutputIntentRemoved) {
     UpdatePDFXOutputIntent(configurations, GetOutputConditions(), false);
   }
   ApplyTrivoLinkPreset(configurations);
-  if (!configurations.HasKey("PreferedSpotColorsLibs") &&
-      configurations.HasKey("PreferedSpotColorsLib")) {
-    configurations.CopyKey("PreferedSpotColorsLib", "PreferedSpotColorsLibs");
+  if (!configurations.HasKey(key::PreferedSpotColorsLibs) &&
+      configurations.HasKey(key::PreferedSpotColorsLib)) {
+    configurations.CopyKey(key::PreferedSpotColorsLib, key::PreferedSpotColorsLibs);
   }
-  if (!configurations.HasKey("PrintingOrder")) TakeOverPrintingOrder(configurations);
+  if (!configurations.HasKey(key::PrintingOrder)) TakeOverPrintingOrder(configurations);
 }
 
 void BVColorServer::UpdateLegacySpotColorLibKeys() {
@@ -171,11 +172,11 @@ void BVColorServer::UpdateLegacySpotColorLibKeys() {
         configurations_.GetConfigurationType() != BVConfiguration::kConversion) {
       return;
     }
-    for (const BVString& name : configurations_.GetString("PreferedSpotColorsLibs").SplitAt(';')) {
+    for (const BVString& name : configurations_.Get(key::PreferedSpotColorsLibs).SplitAt(';')) {
       if (name == "$SpectralData" || name == "$Alternate") continue;
-      return configurations_.SetString("PreferedSpotColorsLib", name);
+      return configurations_.SetString(key::PreferedSpotColorsLib, name);
     }
-    configurations_.RemoveKey("PreferedSpotColorsLib");
+    configurations_.RemoveKey(key::PreferedSpotColorsLib);
   });
   if (current >= 0) configurations_.SetCurrentPosition(current);
   if (!SaveConfigurations()) {
@@ -185,13 +186,13 @@ void BVColorServer::UpdateLegacySpotColorLibKeys() {
 }
 
 bool BVColorServer::SaveConfigurations() {
-  const char* const key = "PDFPasswords";
   try {
     const BVDataBase& presets = configurations_.GetPresets();
     for (i32 i = 0; i < presets.GetCount(); ++i) {
       BVDataBase* const preset = presets.GetSubDataBaseAt(i);
-      if (!preset || !preset->HasKey(key)) continue;
-      preset->SetString(key, ProtectPasswords(preset->GetString(key)));
+      if (!preset || !preset->HasKey(key::PDFPasswords)) continue;
+      preset->SetString(key::PDFPasswords,
+                        ProtectPasswords(GetSetting(*preset, key::PDFPasswords)));
     }
   } catch (const BVError&) {
     return false;  // logged when it was raised

@@ -11,16 +11,16 @@
 namespace {
 
 struct PresetKey {
-  const char* key;
+  BVKey<const char*> key;
   u32 type;  // of the documents; 0 for n colours
 };
-constexpr PresetKey kPresetKeys[kTrivoLinkPresetKeyCount] = {{"TrivoLinkPresetCMYK", kColorCMYK},
-                                                             {"TrivoLinkPresetRGB", kColorRGB},
-                                                             {"TrivoLinkPresetGRAY", kColorGray},
-                                                             {"TrivoLinkPresetMC", 0}};
+constexpr PresetKey kPresetKeys[kTrivoLinkPresetKeyCount] = {{key::TrivoLinkPresetCMYK, kColorCMYK},
+                                                             {key::TrivoLinkPresetRGB, kColorRGB},
+                                                             {key::TrivoLinkPresetGRAY, kColorGray},
+                                                             {key::TrivoLinkPresetMC, 0}};
 
 BVString GetMethod(const BVConfiguration& configuration) {
-  return configuration.GetString("TrivoLinkMethod", "TraditionalPrint");
+  return configuration.Get(key::TrivoLinkMethod);
 }
 
 // Presets that save ink are offered for CMYK only.
@@ -30,7 +30,7 @@ void ChooseSaveInkPreset(BVConfiguration& configuration) {
   for (const PresetKey& preset : kPresetKeys) {
     if (preset.type != kColorCMYK) {
       configuration.SetString(preset.key, "");
-    } else if (names.Find(configuration.GetString(preset.key)) < 0) {
+    } else if (names.Find(configuration.Get(preset.key)) < 0) {
       configuration.SetString(preset.key, names.GetAt(0));
     }
   }
@@ -41,15 +41,15 @@ struct ConditionTexts {
 };
 
 void SetConditionTexts(BVConfiguration& configuration, const ConditionTexts& texts) {
-  configuration.SetString("PDFXOutputCondition", texts.condition);
-  configuration.SetString("PDFXOutputConditionIdentifier", texts.identifier);
-  configuration.SetString("PDFXInfo", texts.info);
-  configuration.SetString("PDFXRegistryName", texts.registry);
+  configuration.SetString(key::PDFXOutputCondition, texts.condition);
+  configuration.SetString(key::PDFXOutputConditionIdentifier, texts.identifier);
+  configuration.SetString(key::PDFXInfo, texts.info);
+  configuration.SetString(key::PDFXRegistryName, texts.registry);
 }
 
 }  // namespace
 
-BVString GetTrivoLinkPresetKey(i32 index) {
+BVKeyName GetTrivoLinkPresetKey(i32 index) {
   if (index < 0 || index >= kTrivoLinkPresetKeyCount) {
     BVRaise(BVError::IndexError, "BVConfiguration", __LINE__);
   }
@@ -59,8 +59,8 @@ BVString GetTrivoLinkPresetKey(i32 index) {
 bool ApplyTrivoLinkPreset(BVConfiguration& configuration) {
   const BVString method = GetMethod(configuration);
   BVPreset::Filter filter =
-      BVTrivoCMM::MakeDstTypeFilter(configuration.GetProfileColorSpace("DstProfile"));
-  BVPreset::SetFilterCondition(filter, BVPresetCondition::kEqual, "Name", method);
+      BVTrivoCMM::MakeDstTypeFilter(configuration.GetProfileColorSpace(key::DstProfile));
+  BVPreset::SetFilterCondition(filter, BVPresetCondition::kEqual, key::Name, method);
   const BVPresetCategory& methods = BVTrivoCMM::Get()->GetLinkMethods();
   const i32 found = methods.FindMatchingPreset(filter);
   if (found >= 0) {
@@ -77,12 +77,12 @@ bool ApplyTrivoLinkPreset(BVConfiguration& configuration) {
 
 void CompleteCustomTrivoLinkPresets(BVConfiguration& configuration) {
   if (GetMethod(configuration) != "Custom") return;
-  const u32 destination = configuration.GetProfileColorSpace("DstProfile");
+  const u32 destination = configuration.GetProfileColorSpace(key::DstProfile);
   for (const PresetKey& preset : kPresetKeys) {
-    if (!configuration.GetString(preset.key).IsEmpty()) continue;
+    if (!configuration.Get(preset.key).IsEmpty()) continue;
     u32 source = preset.type;
     if (!source) {
-      source = configuration.GetProfileColorSpace("DocumentColorSpace");
+      source = configuration.GetProfileColorSpace(key::DocumentColorSpace);
       if (!BVColors::IsNColorType(source)) continue;
     }
     const BVArray<BVString> names =
@@ -93,24 +93,25 @@ void CompleteCustomTrivoLinkPresets(BVConfiguration& configuration) {
 
 void UpdatePDFXOutputIntent(BVConfiguration& configuration, const BVOutputConditionList& conditions,
                             bool describeCustom) {
-  const i32 mode = configuration.GetInt("PDFXOutputIntent", "2");
+  const i32 mode = configuration.Get(key::PDFXOutputIntent);
   if (mode == kOutputIntentKept || mode == kOutputIntentRemoved) {
-    configuration.SetString("PDFXOutputIntentProfile", "");
+    configuration.SetString(key::PDFXOutputIntentProfile, "");
     return SetConditionTexts(configuration, {});
   }
   if (mode == kOutputIntentOfCorrection) {
-    const BVFileSpec destination(configuration.GetString("DstProfile"));
+    const BVFileSpec destination(configuration.Get(key::DstProfile));
     return SetConditionTexts(configuration,
                              {"Custom", "Custom", "OPTIMIZED " + destination.GetName(), ""});
   }
   if (mode == kOutputIntentOfDestination) {
-    const BVString profile = configuration.GetString(GetEmbeddedProfileKey(configuration));
+    const BVString profile =
+        configuration.Get(GetEmbeddedProfileKey(*configuration.GetCurrentDataBase()));
     if (!profile.IsEmpty() && profile != "$UNKNOWN") {
-      configuration.SetString("PDFXOutputIntentProfile", profile);
+      configuration.SetString(key::PDFXOutputIntentProfile, profile);
     }
   }
   if (mode != kOutputIntentOfDestination && mode != kOutputIntentOfFile) return;
-  const BVString name = BVFileSpec(configuration.GetString("PDFXOutputIntentProfile")).GetName();
+  const BVString name = BVFileSpec(configuration.Get(key::PDFXOutputIntentProfile)).GetName();
   if (name.IsEmpty()) return;
   if (const BVOutputCondition* condition = conditions.FindByProfile(name)) {
     SetConditionTexts(configuration,

@@ -2,14 +2,14 @@
 // output intent, and the words that stand for profiles. All work on the current configuration.
 #pragma once
 
-#include "base/core/String.h"
+#include "base/settings/ConfigurationKeys.h"
 
 class BVConfiguration;
 class BVOutputConditionList;
 
-// "TrivoLinkPresetCMYK" and its like: the preset for documents in CMYK, RGB, gray or n colours.
+// key::TrivoLinkPresetCMYK and its like: the preset for documents in CMYK, RGB, gray or n colours.
 inline constexpr i32 kTrivoLinkPresetKeyCount = 4;
-BVString GetTrivoLinkPresetKey(i32 index);  // error 7 outside the four
+BVKeyName GetTrivoLinkPresetKey(i32 index);  // error 7 outside the four
 
 // Takes the presets over from the method of that name. Answers whether there is such a method;
 // without one the keys may still change for "SaveInk" and "TACReduction".
@@ -17,7 +17,7 @@ bool ApplyTrivoLinkPreset(BVConfiguration& configuration);
 // With the method "Custom", chooses the first preset that fits where none is named.
 void CompleteCustomTrivoLinkPresets(BVConfiguration& configuration);
 
-// Fills or clears what a PDF says about its output intent, as "PDFXOutputIntent" asks. A profile
+// Fills or clears what a PDF says about its output intent, as key::PDFXOutputIntent asks. A profile
 // that belongs to no standard condition is described as "Custom", or left alone.
 void UpdatePDFXOutputIntent(BVConfiguration& configuration, const BVOutputConditionList& conditions,
                             bool describeCustom);

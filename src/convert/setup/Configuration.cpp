@@ -54,18 +54,27 @@ BVArray<BVString> SplitList(const BVString& text, char separator) {
 }
 
 // The keys that name profiles.
-constexpr const char* kReferenceKeys[] = {
-    "SrcProfileCMYKImage",    "SrcProfileRGBImage",   "SrcProfileGrayImage",
-    "SrcProfileLabImage",     "SrcProfileCMYKVector", "SrcProfileRGBVector",
-    "SrcProfileGrayVector",   "SrcProfileLabVector",  "DLProfile",
-    "CorrectionDLProfile",    "DocumentColorSpace",   "DstProfile",
-    "PDFXOutputIntentProfile"};
+constexpr BVKeyName kReferenceKeys[] = {
+    key::SrcProfile[kCMYKImage],  key::SrcProfile[kRGBImage],   key::SrcProfile[kGrayImage],
+    key::SrcProfile[kLabImage],   key::SrcProfile[kCMYKVector], key::SrcProfile[kRGBVector],
+    key::SrcProfile[kGrayVector], key::SrcProfile[kLabVector],  key::DLProfile,
+    key::CorrectionDLProfile,     key::DocumentColorSpace,      key::DstProfile,
+    key::PDFXOutputIntentProfile};
 // The same in the order in which files are listed; the last two count with a correction only.
-constexpr const char* kFileKeys[] = {
-    "DocumentColorSpace",   "DLProfile",           "SrcProfileRGBImage",  "SrcProfileCMYKImage",
-    "SrcProfileGrayImage",  "SrcProfileLabImage",  "SrcProfileRGBVector", "SrcProfileCMYKVector",
-    "SrcProfileGrayVector", "SrcProfileLabVector", "DstProfile",          "PDFXOutputIntentProfile",
-    "CorrectionDLProfile",  "CorrectionDstProfile"};
+constexpr BVKeyName kFileKeys[] = {key::DocumentColorSpace,
+                                   key::DLProfile,
+                                   key::SrcProfile[kRGBImage],
+                                   key::SrcProfile[kCMYKImage],
+                                   key::SrcProfile[kGrayImage],
+                                   key::SrcProfile[kLabImage],
+                                   key::SrcProfile[kRGBVector],
+                                   key::SrcProfile[kCMYKVector],
+                                   key::SrcProfile[kGrayVector],
+                                   key::SrcProfile[kLabVector],
+                                   key::DstProfile,
+                                   key::PDFXOutputIntentProfile,
+                                   key::CorrectionDLProfile,
+                                   key::CorrectionDstProfile};
 constexpr i32 kFileKeysWithoutCorrection = 12;
 
 constexpr i32 kMaxNameVariants = 99;
@@ -86,7 +95,7 @@ BVString SetListField(const BVString& text, i32 index, char separator, const BVS
   return BVString::Join(fields, BVTextRef(&separator, 1));
 }
 
-void ParseSetting(const char* key, const BVString& text, BVDataBase& store) {
+void ParseSetting(const BVKeyName& key, const BVString& text, BVDataBase& store) {
   try {
     store.Parse(text);
   } catch (const BVError& error) {
@@ -135,17 +144,18 @@ u32 BVConfiguration::ColorTypeOfKind(i32 kind) {
   return kind >= 0 ? ColorTypeOfSpace(kind / 2) : 0;
 }
 
-BVString BVConfiguration::GetKindKey(const char* prefix, i32 kind) {
-  if (kind < 0 || kind >= kKindCount) return BVString();
-  return BVString(prefix) + kSpaces[kind / 2].name + (kind % 2 ? "Vector" : "Image");
+void BVConfiguration::CheckKeys() const {
+  const BVString name = Get(key::Name);
+  const BVDataBase& settings = *GetCurrentDataBase();
+  for (i32 i = 0; i < settings.GetCount(); ++i) CheckConfigurationKey(settings.GetKeyAt(i), name);
 }
 
 i32 BVConfiguration::GetConfigurationType(i32 position) const {
-  const char* const key = "ConfigurationType";
-  return position < 0 ? GetInt(key) : GetPresetString(position, key).ToInt();
+  return position < 0 ? Get(key::ConfigurationType)
+                      : GetPresetString(position, key::ConfigurationType).ToInt();
 }
 
-void BVConfiguration::CopyKey(const BVString& from, const BVString& to) {
+void BVConfiguration::CopyKey(const BVKeyName& from, const BVKeyName& to) {
   if (HasKey(from)) {
     SetString(to, GetString(from));
   } else {
@@ -251,9 +261,9 @@ void BVConfiguration::NormalizeGradationProfiles() {
 
 BVArray<BVString> BVConfiguration::GetProfileFileNames() const {
   BVArray<BVString> names;
-  const bool hasCorrection = GetInt("CorrectionMode") == 1;
+  const bool hasCorrection = Get(key::CorrectionMode) == 1;
   i32 index = 0;
-  for (const char* key : kFileKeys) {
+  for (const BVKeyName& key : kFileKeys) {
     if (index++ >= kFileKeysWithoutCorrection && !hasCorrection) break;
     const BVString value = GetString(key);
     if (!value.IsEmpty()) names.Add(BVFileSpec(value).GetName());
@@ -261,7 +271,7 @@ BVArray<BVString> BVConfiguration::GetProfileFileNames() const {
   return names;
 }
 
-void BVConfiguration::ResolveProfileReference(const BVString& key) {
+void BVConfiguration::ResolveProfileReference(const BVKeyName& key) {
   const BVString value = GetString(key);
   if (value.IsEmpty()) return;
   BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
@@ -278,15 +288,15 @@ void BVConfiguration::ResolveProfileReference(const BVString& key) {
 }
 
 void BVConfiguration::ResolveProfileReferences() {
-  for (const char* key : kReferenceKeys) ResolveProfileReference(key);
+  for (const BVKeyName& key : kReferenceKeys) ResolveProfileReference(key);
 }
 
-u32 BVConfiguration::GetProfileColorSpace(const BVString& key) const {
+u32 BVConfiguration::GetProfileColorSpace(const BVKeyName& key) const {
   BVInkColorSpace inks;
   return GetProfileInkColorSpace(key, inks);
 }
 
-u32 BVConfiguration::GetProfileInkColorSpace(const BVString& key, BVInkColorSpace& inks) const {
+u32 BVConfiguration::GetProfileInkColorSpace(const BVKeyName& key, BVInkColorSpace& inks) const {
   BVFileSpec file(GetString(key));
   if (!file.HasName()) return 0;
   {
@@ -313,14 +323,15 @@ u32 BVConfiguration::GetProfileInkColorSpace(const BVString& key, BVInkColorSpac
 void BVConfiguration::GetUsedTrivoLinkPresets(i32 position, BVArray<BVString>& names,
                                               bool onlySaveInk) const {
   if (position < 0) return;
-  const BVString method = GetPresetString(position, "TrivoLinkMethod", "TraditionalPrint");
+  const BVString method =
+      GetPresetString(position, key::TrivoLinkMethod, key::TrivoLinkMethod.defaultValue);
   if (!onlySaveInk && method == "Custom") {
-    for (const char* key : {"TrivoLinkPresetCMYK", "TrivoLinkPresetRGB", "TrivoLinkPresetGRAY",
-                            "TrivoLinkPresetMC"}) {
+    for (const BVKeyName& key : {key::TrivoLinkPresetCMYK, key::TrivoLinkPresetRGB,
+                                 key::TrivoLinkPresetGRAY, key::TrivoLinkPresetMC}) {
       AddOnce(names, GetPresetString(position, key));
     }
   }
-  if (method == "SaveInk") AddOnce(names, GetPresetString(position, "TrivoLinkPresetCMYK"));
+  if (method == "SaveInk") AddOnce(names, GetPresetString(position, key::TrivoLinkPresetCMYK));
 }
 
 // Lists
@@ -328,14 +339,14 @@ void BVConfiguration::GetUsedTrivoLinkPresets(i32 position, BVArray<BVString>& n
 void BVConfiguration::GetSpotColorRules(BVSpotColorRulesLib& rules) const {
   rules.RemoveAllItems();
   BVString text;
-  if (HasKey("SpotColorRules")) {
-    text = GetString("SpotColorRules");
+  if (HasKey(key::SpotColorRules)) {
+    text = Get(key::SpotColorRules);
     BVEncryption::DecodeString(text);  // one that was never packed stays as it is
   } else {
-    text = GetString("SpotColorsMgr");  // where they stood once
+    text = Get(key::SpotColorsMgr);  // where they stood once
   }
   BVDataBase store;
-  ParseSetting("SpotColorRules", text, store);
+  ParseSetting(key::SpotColorRules, text, store);
   if (const BVDataBase* library = store.FindSubDataBase("0/Lib")) {
     rules.ReadFromDataBase(*library, BVSpotColorRulesLib::kAddDifferent, 0);
   }
@@ -349,22 +360,22 @@ void BVConfiguration::SetSpotColorRules(BVSpotColorRulesLib* rules) {
     rules->WriteToDataBase(*store.GetSubDataBase("0/Lib", true));
     BVString text = store.ToText();
     BVEncryption::EncodeString(text);
-    SetString("SpotColorRules", text);
+    SetString(key::SpotColorRules, text);
   } else {
-    RemoveKey("SpotColorRules");
+    RemoveKey(key::SpotColorRules);
   }
-  RemoveKey("SpotColorsMgr");
+  RemoveKey(key::SpotColorsMgr);
 }
 
 void BVConfiguration::SetPrintingOrder(const BVPrintingOrder* order) {
   BVDataBase store;
   if (order) order->WriteToDataBase(&store);
-  SetString("PrintingOrder", order ? store.ToText() : BVString());
+  SetString(key::PrintingOrder, order ? store.ToText() : BVString());
 }
 
 void BVConfiguration::GetSpotMeasurements(BVSpotMeasurementsLib& measurements) const {
   BVDataBase store;
-  ParseSetting("SpotMeasurementData", GetString("SpotMeasurementData"), store);
+  ParseSetting(key::SpotMeasurementData, Get(key::SpotMeasurementData), store);
   measurements.RemoveAllItems();
   measurements.ReadFromDataBase(store, 0, 0);
 }

@@ -1,13 +1,13 @@
 // The configurations of a colour server. Each is a preset that says how files are converted: a flat
-// set of keys with texts, which hosts store, change and send to each other. Here stands how the
-// keys are built and read; every function works on the current configuration, unless it is given a
-// position.
+// set of keys with texts, which hosts store, change and send to each other. ConfigurationKeys.h
+// lists them. Every function works on the current configuration, unless it is given a position.
 //
 // A conversion treats eight kinds of objects apart: four colour spaces, each in images and in
 // vector content, which is everything else. There is no lock: the store belongs to one thread at a
 // time.
 #pragma once
 
+#include "base/settings/ConfigurationKeys.h"
 #include "base/settings/PresetCategory.h"
 #include "color/space/ColorTypes.h"
 
@@ -19,13 +19,13 @@ class BVSpotColorRulesLib;
 class BVSpotMeasurementsLib;
 
 // Parses a value that is the text of a store. The error for a broken one tells which it is.
-void ParseSetting(const char* key, const BVString& text, BVDataBase& store);
+void ParseSetting(const BVKeyName& key, const BVString& text, BVDataBase& store);
 
 class BVConfiguration : public BVPresetCategory {
  public:
   using BVPresetCategory::BVPresetCategory;
 
-  // "ConfigurationType"
+  // key::ConfigurationType
   enum Types : i32 {
     kConversion = 0,
     kReportJob = 1,
@@ -36,41 +36,39 @@ class BVConfiguration : public BVPresetCategory {
     kTwoConversions = 7,
   };
 
-  // Objects. The part is a BVColorUse: 0 for images, 1 for vector content.
-  static constexpr i32 kSpaceCount = 4, kKindCount = 8;
+  // Kinds of objects. The part is a BVColorUse: 0 for images, 1 for vector content.
+  static constexpr i32 kSpaceCount = 4;
   static u32 ColorTypeOfSpace(i32 space);            // 0 outside the four
   static i32 ObjectKindOf(u32 colorType, u32 part);  // other types count as CMYK
   static u32 ColorTypeOfKind(i32 kind);              // 0 outside the eight
   static u32 PartOfKind(i32 kind) { return static_cast<u32>(kind % 2); }
-  // The keys of a kind are a word and the name of the kind; empty outside the eight.
-  static BVString GetKindKey(const char* prefix, i32 kind);
-  static BVString ConversionKey(i32 kind) { return GetKindKey("Conversion", kind); }
-  static BVString SrcProfileKey(i32 kind) { return GetKindKey("SrcProfile", kind); }
-  static BVString ModeKey(i32 kind) { return GetKindKey("Mode", kind); }
-  static BVString ApplyEmbeddedKey(i32 kind) { return GetKindKey("ApplyEmbedded", kind); }
-  static BVString TrivoCMMKey(i32 kind) { return GetKindKey("TrivoCMM", kind); }
 
-  // Values.
-  i32 GetInt(const BVString& key, const BVString& defaultValue = BVString()) const {
-    return GetString(key, defaultValue).ToInt();
+  // Values. A bare text is no key, since the compiler could not tell when it is misspelt.
+  template <class T>
+  auto Get(const BVKey<T>& key) const {
+    return GetSetting(FindCurrentStore(), key);
   }
-  // A number other than 0, or "true".
-  bool GetBool(const BVString& key, const BVString& defaultValue = BVString()) const {
-    return GetString(key, defaultValue).ToBool();
-  }
-  void SetInt(const BVString& key, i32 value) { SetString(key, BVString().FromInt(value)); }
-  void SetDefault(const BVString& key, const BVString& value) {
+  using BVPresetCategory::GetString, BVPresetCategory::SetString, BVPresetCategory::HasKey;
+  template <i32 size>
+  void GetString(const char (&)[size]) const = delete;
+  template <i32 size>
+  void SetString(const char (&)[size], const BVString&) = delete;
+  template <i32 size>
+  void HasKey(const char (&)[size]) const = delete;
+  void SetInt(const BVKeyName& key, i32 value) { SetString(key, BVString().FromInt(value)); }
+  void SetDefault(const BVKeyName& key, const BVString& value) {
     if (!HasKey(key)) SetString(key, value);
   }
+  void CheckKeys() const;  // the log names those that no code reads
   i32 GetConfigurationType(i32 position = -1) const;
-  void CopyKey(const BVString& from, const BVString& to);  // removes `to` when `from` is missing
-  bool IsReadOnly() const { return GetBool("ReadOnly"); }
+  void CopyKey(const BVKeyName& from, const BVKeyName& to);  // removes `to` when `from` is missing
+  bool IsReadOnly() const { return Get(key::ReadOnly); }
   // The intent of a name or of a number as text; error 9 for any other text.
   static i32 IntentCodeFromName(const BVString& text);
 
   // Gradations: tone curves for inks. One named "$AllSpotColors" is for all spot colours. Field
   // functions raise error 7 for a gradation that was not stored whole.
-  static BVString GradationKey(i32 index) { return BVString::Format("Grad.%d", index); }
+  static BVString GradationKey(i32 index) { return key::Gradation[BVString().FromInt(index)]; }
   i32 GetGradationCount() const;
   BVString GetGradationName(i32 index) const { return GetGradationField(index, 0); }
   BVString GetGradationProfile(i32 index) const { return GetGradationField(index, 1); }
@@ -88,9 +86,9 @@ class BVConfiguration : public BVPresetCategory {
   // Profiles. Keys name them by a path, a file name, a name of a built-in profile, or a "$" word.
   BVArray<BVString> GetProfileFileNames() const;
   void ResolveProfileReferences();  // a file that stands elsewhere now is found by its name
-  u32 GetProfileColorSpace(const BVString& key) const;  // 0 when there is no such profile
+  u32 GetProfileColorSpace(const BVKeyName& key) const;  // 0 when there is no such profile
   // Also sets the names of the inks, for a profile of n colours.
-  u32 GetProfileInkColorSpace(const BVString& key, BVInkColorSpace& inks) const;
+  u32 GetProfileInkColorSpace(const BVKeyName& key, BVInkColorSpace& inks) const;
 
   // Adds the names of the link presets that a configuration uses, each once.
   void GetUsedTrivoLinkPresets(i32 position, BVArray<BVString>& names, bool onlySaveInk) const;
@@ -108,13 +106,13 @@ class BVConfiguration : public BVPresetCategory {
 
  protected:
   bool HasSameForPeople(const BVDataBase& preset) const override {
-    return FindPresetByValue("Name", preset.GetString("Name"), false) >= 0;
+    return FindPresetByValue(key::Name, GetSetting(preset, key::Name), false) >= 0;
   }
 
  private:
   BVString GetGradationField(i32 index, i32 field) const;
   void SetGradationField(i32 index, i32 field, const BVString& value);
-  void ResolveProfileReference(const BVString& key);
+  void ResolveProfileReference(const BVKeyName& key);
   void CopyImageSettingsToVector();
 };
 

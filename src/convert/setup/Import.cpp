@@ -29,7 +29,6 @@ namespace {
 
 constexpr i32 kNewestVersion = 5;
 constexpr u64 kMaxProfileSize = u64{1} << 30;
-constexpr char kNewImport[] = ".NEWIMPORT";
 
 // Events of imports, besides those that have a name in the log.
 enum Events : i32 {
@@ -157,7 +156,7 @@ template <class Work>
 void Importer::ForEachNew(Work&& work) {
   const i32 current = configurations_.GetCurrentPosition();
   for (i32 i = 0; i < configurations_.GetPresetCount(); ++i) {
-    if (configurations_.GetPresetString(i, kNewImport).IsEmpty()) continue;
+    if (configurations_.GetPresetString(i, key::NewImport).IsEmpty()) continue;
     configurations_.SetCurrentPosition(i);
     work(i);
   }
@@ -165,7 +164,7 @@ void Importer::ForEachNew(Work&& work) {
 }
 
 void Importer::ImportSet(const BVDataBase& file) {
-  const auto forgetNew = [this](i32) { configurations_.RemoveKey(kNewImport); };
+  const auto forgetNew = [this](i32) { configurations_.RemoveKey(key::NewImport); };
   ForEachNew(forgetNew);
   const BVDataBase* const configs = file.FindSubDataBase("Configs");
   std::optional<BVError> first;
@@ -196,14 +195,14 @@ void Importer::ImportConfiguration(const BVDataBase& file, i32 index) {
   if (!entry) return;
   BVDataBase data = *entry;
   // Nobody can name, or remove, a configuration without a name.
-  if (data.GetString("Name").IsEmpty()) data.SetString("Name", configs.GetKeyAt(index));
-  if (data.HasKey("CommandLine")) data.SetString(kForeignCommandLine, "1");
-  data.SetString(kNewImport, "1");
-  data.SetString(".NeedsCheck", "1");
+  if (GetSetting(data, key::Name).IsEmpty()) data.SetString(key::Name, configs.GetKeyAt(index));
+  if (data.HasKey(key::CommandLine)) data.SetString(key::ForeignCommandLine, "1");
+  data.SetString(key::NewImport, "1");
+  data.SetString(key::NeedsCheck, "1");
 
   const i32 current = configurations_.GetCurrentPosition();
-  const BVString name = data.GetString("Name");
-  const i32 found = configurations_.FindPresetByValue("Name", name, false);
+  const BVString name = GetSetting(data, key::Name);
+  const i32 found = configurations_.FindPresetByValue(key::Name, name, false);
   if (found >= 0) {
     configurations_.SetCurrentPosition(found);
   } else {
@@ -212,6 +211,7 @@ void Importer::ImportConfiguration(const BVDataBase& file, i32 index) {
     configurations_.SelectPreset(isFree ? key : BVPresetCategory::MakeUniqueKey(name));
   }
   configurations_.SetCurrentData(data);
+  configurations_.CheckKeys();
   AddEvent(
       found >= 0 ? BVEventLog::kConfigurationImportOverwrite : BVEventLog::kConfigurationImportNew,
       name);

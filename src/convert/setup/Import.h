@@ -12,10 +12,6 @@ class BVColorServer;
 // raised at the end.
 void ImportConfigurations(BVColorServer& server, const BVFileSpec& file);
 
-// Marks a configuration whose command line came with an import: it runs no program until the host
-// has set "CommandLine" itself.
-constexpr char kForeignCommandLine[] = ".ForeignCommandLine";
-
 // The libraries of spot colours that a file holds: one for each condition of measurement.
 BVArray<BVPtr<BVSpotColorsLib>> ReadSpotColorLibraries(const BVFileSpec& file);
 

@@ -131,9 +131,9 @@ void SetupFromDeviceLink(const BVICCProfileBasic& link, BVConfiguration& configu
   if (!destination.isInstalled) {
     messages.Add(destination.message + " " + Localize("PleaseSelectDestProfile"));
   }
-  configuration.SetString("DocumentColorSpace", source.path);
-  configuration.SetString("DstProfile", destination.path);
-  configuration.SetString("EmbedDstProfile", destination.isInstalled ? "1" : "0");
+  configuration.SetString(key::DocumentColorSpace, source.path);
+  configuration.SetString(key::DstProfile, destination.path);
+  configuration.SetString(key::EmbedDstProfile, destination.isInstalled ? "1" : "0");
 
   const BVFileSpec file(destination.path);
   const bool isPrinter = destination.isInstalled && IsPrinterProfile(file);
@@ -141,13 +141,13 @@ void SetupFromDeviceLink(const BVICCProfileBasic& link, BVConfiguration& configu
   BVDataBase info;
   info.Parse(isPrinter ? link.GetText(FourCC("Info")) : BVString());
   const BVString custom = isPrinter ? "Custom" : "";
-  configuration.SetInt("PDFXOutputIntent",
+  configuration.SetInt(key::PDFXOutputIntent,
                        isPrinter ? kOutputIntentOfDestination : kOutputIntentRemoved);
-  configuration.SetString("PDFXOutputConditionIdentifier",
+  configuration.SetString(key::PDFXOutputConditionIdentifier,
                           info.GetString("OutputConditionIdentifier", custom));
-  configuration.SetString("PDFXOutputCondition", info.GetString("OutputCondition", custom));
-  configuration.SetString("PDFXInfo", info.GetString("Info", isPrinter ? file.GetName() : ""));
-  configuration.SetString("PDFXRegistryName", info.GetString("Registry"));
+  configuration.SetString(key::PDFXOutputCondition, info.GetString("OutputCondition", custom));
+  configuration.SetString(key::PDFXInfo, info.GetString("Info", isPrinter ? file.GetName() : ""));
+  configuration.SetString(key::PDFXRegistryName, info.GetString("Registry"));
   if (isPrinter) UpdatePDFXOutputIntent(configuration, conditions, false);
 }
 
@@ -161,15 +161,15 @@ void SetPDFXOutputIntentFromProfile(BVDataBase& configuration, const BVProfileSp
     file.ReadFile(profile);
     description = file.GetText(FourCC("desc"));
   }
-  const auto set = [&](const char* key, const BVString& text) {
+  const auto set = [&](const BVKeyName& key, const BVString& text) {
     configuration.SetString(key, text);
   };
-  configuration.SetInt("PDFXOutputIntent", kOutputIntentOfFile);
-  set("PDFXOutputIntentProfile", profile.GetPath());
-  set("PDFXOutputCondition", condition ? condition->GetOutputCondition() : "Custom");
-  set("PDFXOutputConditionIdentifier",
+  configuration.SetInt(key::PDFXOutputIntent, kOutputIntentOfFile);
+  set(key::PDFXOutputIntentProfile, profile.GetPath());
+  set(key::PDFXOutputCondition, condition ? condition->GetOutputCondition() : "Custom");
+  set(key::PDFXOutputConditionIdentifier,
       condition ? condition->GetOutputConditionIdentifier() : "Custom");
-  set("PDFXInfo", condition ? condition->GetInfo() : description);
-  set("PDFXRegistryName", condition ? condition->GetPDFXRegistryName() : "");
-  set("EmbedDstProfile", "1");
+  set(key::PDFXInfo, condition ? condition->GetInfo() : description);
+  set(key::PDFXRegistryName, condition ? condition->GetPDFXRegistryName() : "");
+  set(key::EmbedDstProfile, "1");
 }

@@ -68,7 +68,7 @@ class Setup : public TestFolder {
     BVQuickSetupSettings settings;
     settings.ReadFromDataBase(store);
     configuration.SelectPreset("Mine");
-    configuration.SetString("Name", "Mine");
+    configuration.SetString(key::Name, "Mine");
     configuration.RemoveCurrentEntry(-1);
     BVArray<BVString> messages;
     AutoSetup(settings, configuration, messages, nullptr);
@@ -88,9 +88,9 @@ std::string Str(const BVString& text) {
 
 TEST(Configuration, KeysAndIntents) {
   using C = BVConfiguration;
-  EXPECT_EQ(Str(C::ConversionKey(3)), "ConversionRGBVector");
-  EXPECT_EQ(Str(C::TrivoCMMKey(4)), "TrivoCMMGrayImage");
-  EXPECT_EQ(Str(C::ModeKey(8)), "");
+  EXPECT_EQ(Str(key::Conversion[3]), "ConversionRGBVector");
+  EXPECT_EQ(Str(key::TrivoCMM[4]), "TrivoCMMGrayImage");
+  EXPECT_EQ(Str(key::Mode[8]), "");
   EXPECT_EQ(C::ObjectKindOf(kColorLab, 1), 7);
   EXPECT_EQ(C::ObjectKindOf(kColorXYZ, 1), 1);
   EXPECT_EQ(C::ColorTypeOfKind(5), kColorGray);
@@ -118,7 +118,7 @@ TEST_F(Setup, GradationsKeepTheirOrderAndNames) {
   EXPECT_EQ(Get("Grad.2"), "Cyan (3);;1");
   configuration.RemoveKey("Grad.1");
   EXPECT_EQ(configuration.GetGradationCount(), 1);
-  configuration.SetString("Grad.0", "Cyan;");
+  configuration.SetString(key::Gradation["0"], "Cyan;");
   EXPECT_ERROR(7, configuration.SetGradationActive(0, true));
 }
 
@@ -129,7 +129,7 @@ TEST_F(Setup, RulesComeBackFromAConfiguration) {
   rule.SetName("PANTONE 485 C");
   rule.conversion = BVSpotColorRule::kRemoved;
   rules.AddItemCopy(rule);
-  configuration.SetString("SpotColorsMgr", "old");
+  configuration.SetString(key::SpotColorsMgr, "old");
   configuration.SetSpotColorRules(&rules);
   EXPECT_EQ(Get("SpotColorsMgr"), "-");
   EXPECT_EQ(Get("SpotColorRules").find("PANTONE"), std::string::npos);
@@ -141,7 +141,7 @@ TEST_F(Setup, RulesComeBackFromAConfiguration) {
   BVDataBase* const library = store.GetSubDataBase("0/Lib", true);
   rules.WriteToDataBase(*library);
   configuration.SetSpotColorRules(nullptr);
-  configuration.SetString("SpotColorsMgr", store.ToText());  // where they stood once
+  configuration.SetString(key::SpotColorsMgr, store.ToText());  // where they stood once
   configuration.GetSpotColorRules(read);
   EXPECT_EQ(read.GetItemCount(), 1);
 }
@@ -170,8 +170,8 @@ TEST_F(Setup, OldConfigurationsComeUpToDate) {
   configuration.UpgradeToVersion2();
   for (const auto& c : kCases) EXPECT_EQ(Get(c.key), c.after) << c.key;
 
-  configuration.SetString("ModeRGBImage", "Dynamic Compression");
-  configuration.SetString("ModeGrayImage", "Dynamic Compression");
+  configuration.SetString(key::Mode[kRGBImage], "Dynamic Compression");
+  configuration.SetString(key::Mode[kGrayImage], "Dynamic Compression");
   configuration.CompleteConfiguration();
   EXPECT_EQ(Get("Version"), "5");
   EXPECT_EQ(Get("ModeRGBImage"), "Perceptual");
@@ -185,7 +185,7 @@ TEST_F(Setup, OldConfigurationsComeUpToDate) {
   EXPECT_TRUE(once.IsEqual(twice));
 
   configuration.SelectPreset("Report");
-  configuration.SetString("ConfigurationType", "1");
+  configuration.SetString(key::ConfigurationType, "1");
   configuration.CompleteConfiguration();
   EXPECT_EQ(configuration.GetCurrentEntryCount(), 2);
 }
@@ -213,6 +213,9 @@ TEST_F(Setup, TemplatesHaveTheirKeysInOrder) {
     configuration.SelectPreset(c.name);
     SetTemplate(c.number, configuration);
     EXPECT_EQ(configuration.GetCurrentEntryCount(), c.keys) << c.name;
+    for (i32 i = 0; i < c.keys; ++i) {
+      EXPECT_TRUE(IsConfigurationKey(configuration.GetCurrentDataBase()->GetKeyAt(i))) << c.name;
+    }
     EXPECT_EQ(Get("Name"), c.name);
   }
   configuration.SelectPreset("Normalize_CMYK");
@@ -254,11 +257,11 @@ TEST_F(Setup, ADocumentIsNormalized) {
   EXPECT_EQ(Get("Version"), "5");
   EXPECT_EQ(Get(".CreationType"), "Auto (0)");
   BVDataBase first;
-  first.Parse(configuration.GetString(".AutoSetupConfig"));
+  first.Parse(configuration.GetString(key::AutoSetupConfig));
   EXPECT_EQ(Str(first.GetString("Name")), "Normalize_RGB");
   EXPECT_FALSE(first.HasKey(".CreationDate"));
   BVDataBase choices;
-  choices.Parse(configuration.GetString(".AutoSetup"));
+  choices.Parse(configuration.GetString(key::AutoSetup));
   EXPECT_EQ(choices.GetCount(), 44);
   EXPECT_ERROR(7, Choose("QuickSetupType=0|QS0DocumentColorSpaceProfile=Missing.icc"));
   Install("lab.icc", "Lab.icc");
@@ -276,12 +279,12 @@ TEST_F(Setup, ProfilesAreTakenFromWhereTheyAre) {
   for (const std::string& file : {own, again, GetProfile("sRGB Profile.icc")}) {
     Choose(("QuickSetupType=0|QS0PreferOI=0|QS0DocumentColorSpaceProfile=" + file).c_str());
     EXPECT_EQ(Get("DocumentColorSpace"), file);
-    configuration.SetString("DstProfile", file.c_str());
+    configuration.SetString(key::DstProfile, file.c_str());
     configuration.ResolveProfileReferences();
     EXPECT_EQ(Get("DstProfile"), file);
   }
   std::filesystem::remove(own);
-  configuration.SetString("DstProfile", own.c_str());
+  configuration.SetString(key::DstProfile, own.c_str());
   configuration.ResolveProfileReferences();
   EXPECT_NE(Get("DstProfile"), own);
 }
@@ -337,7 +340,7 @@ TEST_F(Setup, GrayDocumentsStayGray) {
 
 TEST_F(Setup, AWorkingSpaceFollowsAPress) {
   Choose("QuickSetupType=7|QS7DstProfile=ISOcoated_v2_eci.icc");
-  const BVFileSpec space(configuration.GetString("DocumentColorSpace"));
+  const BVFileSpec space(configuration.GetString(key::DocumentColorSpace));
   EXPECT_EQ(Str(space.GetName()), "WorkingSpace_ISOcoated_v2_eci.icc");
   EXPECT_EQ(Get("SrcProfileCMYKImage"), "$DOCUMENTCOLORSPACE");
   EXPECT_EQ(Get("DocumentConversionTrivoLink"), "2");
@@ -353,8 +356,8 @@ TEST_F(Setup, AWorkingSpaceFollowsAPress) {
 TEST_F(Setup, OutputIntentsFollowTheirMode) {
   configuration.SelectPreset("Mine");
   const auto update = [&](const char* mode, const char* destination) {
-    configuration.SetString("PDFXOutputIntent", mode);
-    configuration.SetString("DstProfile", destination);
+    configuration.SetString(key::PDFXOutputIntent, mode);
+    configuration.SetString(key::DstProfile, destination);
     UpdatePDFXOutputIntent(configuration, GetOutputConditions(), true);
     return Get("PDFXInfo");
   };
@@ -407,8 +410,8 @@ TEST_F(Setup, PasswordsAreNotStoredInTheClear) {
   server.InitPresetStores();
   BVConfiguration& configurations = server.GetConfigurations();
   configurations.SelectPreset("Mine");
-  configurations.SetString("PDFPasswords", "open sesame;\"two\"");
-  configurations.SetString("ReadOnly", "true");
+  configurations.SetString(key::PDFPasswords, "open sesame;\"two\"");
+  configurations.SetString(key::ReadOnly, "true");
   ASSERT_TRUE(server.SaveConfigurations());
   ASSERT_TRUE(server.SaveConfigurations());
   EXPECT_EQ(TestFolder::Text("data/BVPresets.txt").find("sesame"), std::string::npos);

@@ -147,7 +147,7 @@ const Values* FindValues(const Values (&values)[count], const BVString& key) {
 
 void SetTemplate(BVConfigurationTemplate number, BVConfiguration& configuration) {
   const Template& chosen = kTemplates[number];
-  configuration.SetString("Name", chosen.name);
+  configuration.SetString(key::Name, chosen.name);
   for (const BVString& key : BVString(chosen.order).Split(" ")) {
     const Values* own = FindValues(chosen.values, key);
     if (!own) own = FindValues(kCommon, key);

@@ -291,13 +291,14 @@ void PDFProfileTaggerProcessor::TestImage(BVPixMap& pixMap, bool isPhoto, Tagger
 // The end of the document
 
 void PDFProfileTaggerProcessor::FinishDocument() {
-  if (IsOptionSet("OptimizeOutputIntent")) {
+  if (options_.GetBool("OptimizeOutputIntent")) {
     OptimizeOutputIntent();
   } else {
     TagImages();
   }
-  if (IsOptionSet("AddAnnotations")) AddAnnotations();
+  if (options_.GetBool("AddAnnotations")) AddAnnotations();
   UpdatePDFXVersion();
+  settings = ConversionSettings(options_);  // the output intent has been chosen
   PDFColorProcessor::FinishDocument();
 }
 

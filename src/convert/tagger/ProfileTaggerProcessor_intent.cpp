@@ -22,7 +22,7 @@ void PDFProfileTaggerProcessor::OptimizeOutputIntent() {
 
   const bool isKept = UseAsOutputIntent(*best);
   const i32 candidate = isKept ? -1 : FindCandidate(best->name);
-  const bool tagsOthers = IsOptionSet("TagOtherProfiles");
+  const bool tagsOthers = options_.GetBool("TagOtherProfiles");
   TaggerProfiles profiles = {profiles_.outputIntent, best->profile};
   for (size_t i = 0; i < images_.size(); ++i) {
     TaggerImageInfo& info = images_[i];
@@ -113,7 +113,7 @@ const PDFProfileTaggerProcessor::Group* PDFProfileTaggerProcessor::ChooseGroup(
 // Answers whether it is the output intent already.
 bool PDFProfileTaggerProcessor::UseAsOutputIntent(const Group& group) {
   if (profiles_.outputIntent.HasProfile() && group.name == GetProfileName(profiles_.outputIntent)) {
-    options_.SetInt("PDFXOutputIntent", kOutputIntentKept);
+    options_.SetInt(running::OutputIntent, kOutputIntentKept);
     if (report_) report_->SetValue("ChangedOutputIntent", "0");
     return true;
   }

@@ -16,10 +16,10 @@ constexpr double kReadPart = 0.5;  // of the progress
 
 void ReportOutputIntent(const BVDataBase& options, BVReport* report) {
   if (!report) return;
-  report->SetValue("NewOutputCondition", options.GetString("PDFXOutputCondition"));
-  report->SetValue("NewDestOutputProfile", options.GetString("PDFXInfo"));
+  report->SetValue("NewOutputCondition", options.GetString(key::PDFXOutputCondition));
+  report->SetValue("NewDestOutputProfile", options.GetString(key::PDFXInfo));
   report->SetValue("NewOutputConditionIdentifier",
-                   options.GetString("PDFXOutputConditionIdentifier"));
+                   options.GetString(key::PDFXOutputConditionIdentifier));
 }
 
 // The condition may be null.
@@ -28,10 +28,10 @@ void SetOutputCondition(BVDataBase& options, const BVDataBase* condition,
   const auto get = [&](const char* key, const BVString& defaultValue) {
     return condition ? condition->GetString(key, defaultValue) : defaultValue;
   };
-  options.SetString("PDFXOutputCondition", get("OutputCondition", condition ? "" : "Custom"));
-  options.SetString("PDFXOutputConditionIdentifier", get("OutputConditionIdentifier", "Custom"));
-  options.SetString("PDFXInfo", get("Info", description));
-  options.SetString("PDFXRegistryName", get("PDFXRegistryName", ""));
+  options.SetString(key::PDFXOutputCondition, get("OutputCondition", condition ? "" : "Custom"));
+  options.SetString(key::PDFXOutputConditionIdentifier, get("OutputConditionIdentifier", "Custom"));
+  options.SetString(key::PDFXInfo, get("Info", description));
+  options.SetString(key::PDFXRegistryName, get("PDFXRegistryName", ""));
   if (report) report->SetValue("ChangedOutputIntent", "1");
   ReportOutputIntent(options, report);
 }
@@ -90,8 +90,8 @@ void BVProfileTagger::ProcessFile(const BVFileSpec& input, const BVFileSpec& out
 void BVProfileTagger::ProcessDocument(const BVFileSpec& input, const BVFileSpec& output,
                                       BVStream* log, BVProgress* progress, BVReport* report) {
   PrepareOutputIntent(HasPDFXOutputIntent(input, passwords_), report);
-  for (const char* key :
-       {"EmbedDstProfile", "PDFTagData", "PreservePageStream", "SkipPrepareSpotColors"}) {
+  for (const BVKeyName& key : {key::EmbedDstProfile, key::PDFTagData, key::PreservePageStream,
+                               key::SkipPrepareSpotColors}) {
     settings_.SetBool(key, true);
   }
   BVFile source(input, BVFile::kRead);
@@ -109,7 +109,7 @@ void BVProfileTagger::ProcessDocument(const BVFileSpec& input, const BVFileSpec&
 void BVProfileTagger::PrepareOutputIntent(bool hasOutputIntent, BVReport* report) {
   const BVFileSpec profile = GetDefaultProfile();
   if (!profile.HasName() || (hasOutputIntent && settings_.GetBool("UseOutputIntent", true))) {
-    settings_.SetInt("PDFXOutputIntent", kOutputIntentKept);
+    settings_.SetInt(running::OutputIntent, kOutputIntentKept);
     ReportOutputIntent(settings_, report);
   } else {
     SetOutputIntent(settings_, BVProfileSpec(profile), report);
@@ -119,8 +119,8 @@ void BVProfileTagger::PrepareOutputIntent(bool hasOutputIntent, BVReport* report
 void BVProfileTagger::SetOutputIntent(BVDataBase& options, BVProfileSpec profile,
                                       BVReport* report) const {
   const BVString description = profile.GetProfile()->GetName();
-  options.SetInt("PDFXOutputIntent", kOutputIntentOfFile);
-  options.SetString("PDFXOutputIntentProfile", profile.GetPath());
+  options.SetInt(running::OutputIntent, kOutputIntentOfFile);
+  options.SetString(key::PDFXOutputIntentProfile, profile.GetPath());
   const i32 index = outputConditions_.FindKey(profile.GetName());
   SetOutputCondition(options, index < 0 ? nullptr : outputConditions_.GetSubDataBaseAt(index),
                      description, report);
@@ -130,8 +130,8 @@ void BVProfileTagger::SetOutputIntentFromEmbedded(BVDataBase& options, u32 objec
                                                   const BVICCProfile* profile,
                                                   BVReport* report) const {
   if (!profile) BVRaise(BVError::ArgErr, kSource, 2002);
-  options.SetInt("PDFXOutputIntent", kOutputIntentOfObject);
-  options.SetInt("PDFXOutputIntentProfile", static_cast<i32>(objectNumber));
+  options.SetInt(running::OutputIntent, kOutputIntentOfObject);
+  options.SetInt(key::PDFXOutputIntentProfile, static_cast<i32>(objectNumber));
   const BVDataBase* condition = nullptr;
   for (i32 i = 0; i < outputConditions_.GetCount() && !condition; ++i) {
     const BVDataBase* const record = outputConditions_.GetSubDataBaseAt(i);

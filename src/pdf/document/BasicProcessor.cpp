@@ -37,7 +37,8 @@ PDFObj PDFBasicProcessor::ConvertForm(const PDFObj& form, const PDFGraphicState&
 }
 
 PDFPageRange PDFBasicProcessor::GetPageRange() const {
-  return PDFPageRange(options_.GetString("PageRange"), options_.GetInt("PageRangeOption"));
+  return PDFPageRange(GetSetting(options_, key::PageRange),
+                      GetSetting(options_, key::PageRangeOption));
 }
 
 bool PDFBasicProcessor::IsPageSelected(i32 index) const {
@@ -72,7 +73,7 @@ void PDFBasicProcessor::PassOverDamage(const PDFObj& object,
 
 void PDFBasicProcessor::SelectPages() {
   const PDFPageRange range = GetPageRange();
-  const i32 option = options_.GetInt("PageRangeOption");
+  const i32 option = GetSetting(options_, key::PageRangeOption);
   // Before anything changes: no viewer opens a document without pages.
   if (pages_.IsEmpty()) {
     ThrowPDFError(pdfErrMissingObject, "The document has no pages", kSource, __LINE__);
@@ -82,7 +83,7 @@ void PDFBasicProcessor::SelectPages() {
   if (removed == pages_.GetCount()) {
     BVRaise(BVError::SyntaxError, kSource, __LINE__, "InvalidPageRange");
   }
-  const bool hide = options_.GetBool("HidePages");
+  const bool hide = GetSetting(options_, key::HidePages);
   const bool hidesAny = option == PDFPageRange::kListed || option == PDFPageRange::kNotListed;
   for (i32 i = 0; i < pages_.GetCount(); ++i) {
     if (!hide) {
@@ -145,7 +146,7 @@ void PDFBasicProcessor::GiveResources(const PDFObj& form, const PDFObj& drawer) 
 PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& original, const PDFGraphicState& state,
                                       PDFPageFilter* filter, const GetMeaning& getMeaning) {
   const BVString intent =
-      options_.GetBool("DuplicateForms") ? state.GetRenderingIntent().CStr() : "";
+      GetSetting(options_, key::DuplicateForms) ? state.GetRenderingIntent().CStr() : "";
   const auto ask = [&](const PDFObj& result) {
     return getMeaning ? intent + getMeaning(result) : intent;
   };
@@ -200,7 +201,7 @@ PDFObj PDFBasicProcessor::RewriteForm(const PDFObj& original, const PDFGraphicSt
 }
 
 void PDFBasicProcessor::RemovePieceInfo(const PDFObj& holder) {
-  if (!options_.GetBool("RemovePieceInfo") || !holder.DictHas("PieceInfo"_pdf)) return;
+  if (!GetSetting(options_, key::RemovePieceInfo) || !holder.DictHas("PieceInfo"_pdf)) return;
   const PDFObj pieces = holder.DictGet("PieceInfo"_pdf);
   if (report_ && pieces.GetType() == PDFObj::kDict) {
     for (i32 i = 0; i < pieces.DictSize(); ++i) {

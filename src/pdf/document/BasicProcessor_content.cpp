@@ -29,7 +29,7 @@ PDFObj PDFBasicProcessor::GetCompressionFilter(const PDFObj& oldFilter, bool isC
                                                i32 bitsPerComponent) {
   const bool canBeLossy = !IsSpecialColorSpace(colorSpace) && bitsPerComponent == 8;
   const BVString method =
-      GetOptions().GetString(isContent ? "PageCompressionMethod" : "ImageCompressionMethod");
+      GetSetting(options_, isContent ? key::PageCompressionMethod : key::ImageCompressionMethod);
   if (method == "None") return PDFObj();
   if (method == "ZIP" || isContent) return "FlateDecode"_pdf;
   if (method == "JPEG" && canBeLossy) return "DCTDecode"_pdf;

@@ -65,13 +65,13 @@ void PDFBasicProcessor::FinishDocument() {
   UpdateModificationDate();
   RemoveSignatures();
   RemovePieceInfo(doc_->GetRoot());
-  if (options_.GetBool("OptimizeDocument", true)) RemoveUnusedObjects(range);
-  if (options_.GetBool("RemoveFreeEntries")) {
+  if (GetSetting(options_, key::OptimizeDocument)) RemoveUnusedObjects(range);
+  if (GetSetting(options_, key::RemoveFreeEntries)) {
     SetReportValue("FreeEntriesRemoved", BVString().FromInt(doc_->RemoveFreeEntries()));
   }
   AddDescription();
   EmbedSettings();
-  if (options_.GetBool("RemoveMetadata")) {
+  if (GetSetting(options_, key::RemoveMetadata)) {
     doc_->RemoveMetadata();
   } else {
     doc_->StoreMetadata();
@@ -142,12 +142,14 @@ void PDFBasicProcessor::RemoveUnusedObjects(const PDFPageRange& range) {
 }
 
 void PDFBasicProcessor::AddDescription() {
-  const BVString text = options_.GetString(
-      "Annotation", options_.GetBool("AddDescriptionAnnotation") ? options_.GetString("Description")
-                                                                 : BVString());
+  const BVString text =
+      options_.GetString("Annotation", GetSetting(options_, key::AddDescriptionAnnotation)
+                                           ? GetSetting(options_, key::Description)
+                                           : BVString());
   if (text.IsEmpty()) return;
-  AddTextAnnotation(GetPDFPages(doc_.Get()).GetAt(0), -1, -1, options_.GetString("AnnotationLabel"),
-                    text, BVVector(3, kColorRGB, 64, 192, 64));
+  AddTextAnnotation(GetPDFPages(doc_.Get()).GetAt(0), -1, -1,
+                    GetSetting(options_, key::AnnotationLabel), text,
+                    BVVector(3, kColorRGB, 64, 192, 64));
 }
 
 // The options travel with the document, for whoever asks how it was made. Passwords do not.
@@ -155,7 +157,7 @@ void PDFBasicProcessor::EmbedSettings() {
   BVDataBase settings = options_;
   for (i32 i = settings.GetCount() - 1; i >= 0; --i) {
     const BVString key = settings.GetKeyAt(i);
-    if (key.FindChar('.') == 0 || key == "PDFPasswords") settings.RemoveAt(i);
+    if (key.FindChar('.') == 0 || key == key::PDFPasswords) settings.RemoveAt(i);
   }
   BVString text = settings.ToText();
   BVEncryption::EncodeString(text);

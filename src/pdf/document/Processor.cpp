@@ -35,7 +35,7 @@ void PDFProcessor::Process(BVStream* input, BVStream* output, BVProgress* progre
   if (!input) BVRaise(BVError::ArgErr, "PDFProcessor", 80);
   const Scoped<BVProgress*> scope(progress_, progress);
   BVPtr<BVStream> source(input, false);
-  if (progress && options_.GetInt("ProcessingMode") == 0) {
+  if (progress && GetSetting(options_, key::ProcessingMode) == 0) {
     const BVPtr<BVProgressFilter> filter = BVNew<BVProgressFilter>(progress);
     filter->SetStream(input);
     source = filter;

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "base/io/XStream.h"
+#include "base/settings/ConfigurationKeys.h"
 #include "base/settings/Report.h"
 #include "pdf/document/Info.h"
 
