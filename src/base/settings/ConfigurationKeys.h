@@ -345,12 +345,13 @@ struct BVKeyFamily : BVKeyName {
   X(bool, SeparateFiles, false, "the same")
 
 // All but those for each kind of objects, and those with a free end.
-#define BV_CONFIGURATION_KEYS(X, C)                                                             \
-  BV_RESULT_KEYS(X, C)                                                                          \
-  BV_COLOR_KEYS(X)                                                                              \
-  BV_SPOT_COLOR_KEYS(X, C)                                                                      \
-  BV_DOCUMENT_KEYS(X) BV_TRANSPARENCY_KEYS(X) BV_IMAGE_KEYS(X) BV_REPORT_KEYS(X) BV_JOB_KEYS(X) \
-      BV_PRESET_KEYS(X) BV_INNER_KEYS(X)
+#define BV_CONFIGURATION_KEYS(X, C) \
+  BV_RESULT_KEYS(X, C)              \
+  BV_COLOR_KEYS(X)                  \
+  BV_SPOT_COLOR_KEYS(X, C)          \
+  BV_DOCUMENT_KEYS(X)               \
+  BV_TRANSPARENCY_KEYS(X)           \
+  BV_IMAGE_KEYS(X) BV_REPORT_KEYS(X) BV_JOB_KEYS(X) BV_PRESET_KEYS(X) BV_INNER_KEYS(X)
 
 namespace key {
 
