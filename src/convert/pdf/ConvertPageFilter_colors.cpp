@@ -242,7 +242,11 @@ void PDFConvertPageFilter::WriteColor(i32 side, const BVPtr<SideColor>& color) {
   const bool isWritten = written && IsSameColor(written->result, result);
   if (written_.inherits[side]) {
     const PDFPaintedColor& source = color->source;
-    if (source.overprint && source.overprintMode) inherited_ |= kDependsOnKind << side;
+    const bool hasNamedInks = GetPDFColorSpaceFamily(result.space) == "DeviceN"_pdf;
+    if (source.overprint && (source.overprintMode || hasNamedInks)) {
+      inherited_ |= kDependsOnKind << side;
+      if (MayDropInks(source, result)) inherited_ |= kDependsOnColor << side;
+    }
     inherited_ |= (isWritten ? kPaints : kDependsOnColor) << side;
   }
   written_.colors[side] = color;

@@ -103,6 +103,11 @@ TEST_F(PageFilter, ElementsAreTakenOutOrKeepTheirColors) {
   EXPECT_EQ(GetList("Warning"), "BoundingBoxAmbiguity|BoundingBoxUnknown");
 }
 
+TEST_F(PageFilter, LinesThatAreNotSeenStayThin) {
+  Convert("1 0 0 0 K 0.0000000000000003 w 0 0 m 9 9 l S 0 w 0 0 m 9 9 l S", "");
+  EXPECT_EQ(GetContent(), "0.000001 w 1 0 0 0 K 0 0 m 9 9 l S 0 w 0 0 m 9 9 l S ");
+}
+
 // Some viewers begin a tile with the colours of whatever it is painted on.
 TEST_F(PageFilter, TilesNameTheirColors) {
   Convert("/Pattern cs /P scn 1 1 1 1 re f", "/Resources<</Pattern<</P 5 0 R>>>>",

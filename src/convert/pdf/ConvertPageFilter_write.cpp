@@ -13,6 +13,7 @@
 namespace {
 
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
+constexpr double kThinnestLine = 1e-6;  // numbers have six decimals
 
 bool IsMissing(const PDFObj& object) {
   return object.GetType() == PDFObj::kNull;
@@ -178,6 +179,12 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
     case PDFOperator::kShading:
     case PDFOperator::kXObject:
       return WriteObject(element);
+    case PDFOperator::kLineWidth:
+      // Cairo writes such widths for lines that are not to be seen; zero would show them.
+      if (state_.GetLineWidth() > 0 && state_.GetLineWidth() < kThinnestLine) {
+        return WritePlain(PDFElement(op, PDFObj(kThinnestLine)));
+      }
+      break;
     case PDFOperator::kInlineImage:
       NoteOverprintUse(kFill);
       break;

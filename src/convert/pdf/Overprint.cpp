@@ -142,8 +142,14 @@ void NameProcessInks(PDFColorProcessor& processor, PDFPaintedColor& color) {
   }
 }
 
+bool MayDropInks(const PDFPaintedColor& source, const PDFPaintedColor& result) {
+  return GetPDFColorSpaceFamily(result.space) == "DeviceN"_pdf &&
+         (source.space.IsName("DeviceCMYK"_pdf) || HasPDFNamedInks(source.space));
+}
+
 i32 GetOverprintKind(PDFColorProcessor& processor, const PDFPaintedColor& source,
                      const PDFPaintedColor& result) {
+  if (MayDropInks(source, result)) return 3;
   if (!GetValueSpace(result).IsName("DeviceCMYK"_pdf)) return 0;
   return IsDestinationCMYK(processor, GetValueSpace(source)) ? 1 : 2;
 }

@@ -30,6 +30,8 @@ PDFObj GetPaintedSpace(const PDFPaintedColor& color);
 bool DependsOnOverprintMode(const PDFPaintedColor& color);
 // Gives CMYK by the names of its inks, which are all painted in any mode.
 void NameProcessInks(PDFColorProcessor& processor, PDFPaintedColor& color);
+// Whether it depends on the colour which inks PreserveOverprint leaves in its space.
+bool MayDropInks(const PDFPaintedColor& source, const PDFPaintedColor& result);
 // Colours of one kind are treated alike by PreserveOverprint, unless it changes their inks.
 i32 GetOverprintKind(PDFColorProcessor& processor, const PDFPaintedColor& source,
                      const PDFPaintedColor& result);

@@ -54,17 +54,23 @@ class FiveInkMatcher : public BVICCColorMatcher {
   const BVProfileSpec press_{MakePress()};
 };
 
-using Overprint = PDFConversion;
+class Overprint : public PDFConversion {
+ protected:
+  void UseFiveInks() {
+    five_.settings.spotColorRules = BVNew<BVSpotColorRulesLib>();
+    BVSpotColorRule rule;
+    rule.SetName("*");
+    rule.conversion = BVSpotColorRule::kPreserved;
+    five_.settings.spotColorRules->AddItemCopy(rule);
+    prepare_ = [this](PDFColorProcessor& processor) { processor.SetColorMatcher(&five_); };
+  }
+
+  FiveInkMatcher five_{cache_.Get()};
+};
 
 // Inks that are zero only since the press has them must not take away what is below.
 TEST_F(Overprint, InksThatNobodyAskedForGo) {
-  FiveInkMatcher matcher(cache_.Get());
-  matcher.settings.spotColorRules = BVNew<BVSpotColorRulesLib>();
-  BVSpotColorRule rule;
-  rule.SetName("*");
-  rule.conversion = BVSpotColorRule::kPreserved;
-  matcher.settings.spotColorRules->AddItemCopy(rule);
-  prepare_ = [&](PDFColorProcessor& processor) { processor.SetColorMatcher(&matcher); };
+  UseFiveInks();
   const struct {
     const char *content, *result, *inks, *counter;
   } cases[] = {
@@ -99,6 +105,19 @@ TEST_F(Overprint, InksThatNobodyAskedForGo) {
                 std::string(counter) == c.counter ? "1" : "");
     }
   }
+}
+
+// What a form overprints with may have inks to leave out, which the colour before had not.
+TEST_F(Overprint, FormsLeaveOutInksOfEachColor) {
+  UseFiveInks();
+  Convert(
+      "/Fm Do 0.5 0 0 0 k /Fm Do", "/Resources<</XObject<</Fm 5 0 R>>>>",
+      {MakeFormObject("/Resources<</ExtGState<</O<</op true/OPM 1>>>>>>", "/O gs 1 1 1 1 re f")},
+      {{"PreserveOverprint", "1"}, {"KeepUnusedChannels", "1"}});
+  const PDFObj second = GetPageResource("XObject"_pdf, "im0");
+  ASSERT_EQ(second.GetType(), PDFObj::kStream) << GetContent();
+  EXPECT_EQ(ReadText(*second.OpenStream(PDFStream::kDecoded)),
+            "/O gs /cs0 cs 0.5 scn 1 1 1 1 re f ");
 }
 
 // Zeros of a colour that was no ink amount took away inks below, and go on doing so.
