@@ -61,7 +61,10 @@ class BVColorLutExTrafo : public BVColorLutTrafo {
 
   void SetGridValue(i32 point, const BVVector& value) override {
     if (!limit_ || value.GetDim() <= 3) return BVColorLutTrafo::SetGridValue(point, value);
-    BVVector limited = limit_->Apply(value);
+    // Less than nothing cannot be printed: it gives other inks no room.
+    BVVector limited = value;
+    for (i32 i = 0; i < value.GetDim(); ++i) limited[i] = std::clamp(value[i], 0.0, 100.0);
+    limited = limit_->Apply(limited);
     for (i32 i = 0; i < value.GetDim(); ++i) {
       if ((value[i] < 0 && limited[i] <= 0.1) || (value[i] > 100 && limited[i] >= 99.9)) {
         limited[i] = value[i];

@@ -1,5 +1,6 @@
 #include "device/profile/ICCProfilePrtr.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 #include "base/core/Error_test.h"
@@ -76,6 +77,21 @@ TEST(ICCProfilePrtr, LeadsThereAndBack) {
       for (i32 i = 0; i < inks.GetCols(); ++i) EXPECT_LT(inks.GetColumn(i).GetSum(), 303);
     }
   }
+}
+
+// Light presses with little ink have saturated colours at the limit, where some inks just end.
+TEST(ICCProfilePrtr, NoGridPointPassesTheInkLimit) {
+  constexpr double kLimit = 220;
+  const auto separation = NewColorSeparation("UCR", kFullInks, 0, 100, kLimit);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  TestPress press;
+  profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 0});
+  const BVMatrix inks =
+      profile.GetInverseTrafo(kIntentRelative)->ApplyMatrix(MakeGridPatches(kColorLab, 33));
+  double most = 0;
+  for (i32 i = 0; i < inks.GetCols(); ++i) most = std::max(most, inks.GetColumn(i).GetSum());
+  EXPECT_LT(most, kLimit + 3);
 }
 
 // Inks change quickly in dark colours, and the gamut is narrow there.
