@@ -162,8 +162,10 @@ BVPtr<BVTrafo> BVFileConversion::GetTrafo(u32 use, u32 colorType, const BVInkCol
   ConversionJob job{*server_, *BVICCTrafoMgr::Get(), BVFileSpec(), {}};
   BVICCColorMatcher matcher(BVICCTrafoMgr::Get());
   SetupColorMatcher(job, configuration, BVFileSpec::kUnknown, BVProfileSpec(), {}, matcher);
+  BVDataBase options;  // as a job has them: some mean something else by then
+  configuration.GetCurrentData(options);
   const ImageTrafo found =
-      NewConversionTrafo(use, colorType, inks, nullptr, configuration_, matcher, nullptr, nullptr);
+      NewConversionTrafo(use, colorType, inks, nullptr, options, matcher, nullptr, nullptr);
   if (found.inks.GetColorType()) {
     result = found.inks;
   } else if (found.trafo) {

@@ -741,6 +741,28 @@ TEST_F(FileConversions, SpotChannelsOfPictures) {
   BVFreeFileConversionRef(conversion);
 }
 
+// 0 and 2 both leave spot colours alone, for colours of hosts as for files.
+TEST_F(FileConversions, InksThatStayHaveATransform) {
+  EXPECT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
+  BVFileConversionRef conversion = BVNewFileConversionRef();
+  EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
+  BVColorSpaceRef inks = BVNewColorSpaceRef(), result = BVNewColorSpaceRef();
+  const char* const names = "5CLR Cyan Magenta Yellow Black Gold";
+  EXPECT_EQ(BVColorSpaceSetString(inks, names), 0);
+  for (const char* choice : {"0", "2"}) {
+    EXPECT_EQ(BVFileConversionSetOption(conversion, "SpotColorsConversion", choice), 0);
+    BVTrafoRef trafo = nullptr;
+    EXPECT_EQ(BVFileConversionGetTrafo(conversion, FourCC("5CLR"), inks, result, 0, &trafo), 0);
+    EXPECT_NE(trafo, nullptr) << choice;
+    char text[100] = "";
+    EXPECT_EQ(BVColorSpaceGetString(result, text, sizeof text), 0);
+    EXPECT_STREQ(text, names) << choice;
+    BVFreeBVTrafoRef(trafo);
+  }
+  for (BVColorSpaceRef space : {inks, result}) BVFreeColorSpaceRef(space);
+  BVFreeFileConversionRef(conversion);
+}
+
 // A configuration that tells what another one does with the spot colours of a document.
 TEST_F(FileConversions, ReportsOnSpotColors) {
   ASSERT_EQ(
