@@ -143,9 +143,9 @@ void PDFBasicProcessor::RemoveUnusedObjects(const PDFPageRange& range) {
 
 void PDFBasicProcessor::AddDescription() {
   const BVString text =
-      options_.GetString("Annotation", GetSetting(options_, key::AddDescriptionAnnotation)
-                                           ? GetSetting(options_, key::Description)
-                                           : BVString());
+      options_.GetString(key::Annotation, GetSetting(options_, key::AddDescriptionAnnotation)
+                                              ? GetSetting(options_, key::Description)
+                                              : BVString());
   if (text.IsEmpty()) return;
   AddTextAnnotation(GetPDFPages(doc_.Get()).GetAt(0), -1, -1,
                     GetSetting(options_, key::AnnotationLabel), text,
