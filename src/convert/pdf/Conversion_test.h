@@ -108,20 +108,27 @@ class PDFConversion : public testing::Test {
     return all;
   }
 
-  void FollowObjects(const PDFObj& before, const PDFObj& after) {
-    if (before.IsRef() && after.IsRef() &&
-        !places_.emplace(before.GetObjNum(), after.GetObjNum()).second) {
-      return;
-    }
-    if (before.GetType() != after.GetType()) return;
-    const bool isArray = before.GetType() == PDFObj::kArray;
-    const bool isDict = before.GetType() == PDFObj::kDict || before.GetType() == PDFObj::kStream;
-    for (i32 i = 0; isArray && i < before.ArraySize(); ++i) {
-      FollowObjects(before.ArrayAt(i), after.ArrayAt(i));
-    }
-    for (i32 i = 0; isDict && i < before.DictSize(); ++i) {
-      const PDFAtom key = result_->InternName(before.DictKeyAt(i).CStr());
-      if (after.DictHas(key)) FollowObjects(before.DictValueAt(i), after.DictGet(key));
+  // Documents may be nested deeper than calls can be.
+  void FollowObjects(const PDFObj& sourceRoot, const PDFObj& resultRoot) {
+    std::vector<std::pair<PDFObj, PDFObj>> waiting{{sourceRoot, resultRoot}};
+    while (!waiting.empty()) {
+      const auto [before, after] = waiting.back();
+      waiting.pop_back();
+      if (before.IsRef() && after.IsRef() &&
+          !places_.emplace(before.GetObjNum(), after.GetObjNum()).second) {
+        continue;
+      }
+      if (before.GetType() != after.GetType()) continue;
+      const bool isArray = before.GetType() == PDFObj::kArray;
+      const bool isDict = before.GetType() == PDFObj::kDict || before.GetType() == PDFObj::kStream;
+      // The first one is followed next.
+      for (i32 i = isArray ? before.ArraySize() : 0; i-- > 0;) {
+        waiting.emplace_back(before.ArrayAt(i), after.ArrayAt(i));
+      }
+      for (i32 i = isDict ? before.DictSize() : 0; i-- > 0;) {
+        const PDFAtom key = result_->InternName(before.DictKeyAt(i).CStr());
+        if (after.DictHas(key)) waiting.emplace_back(before.DictValueAt(i), after.DictGet(key));
+      }
     }
   }
 
