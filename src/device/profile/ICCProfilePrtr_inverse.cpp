@@ -34,7 +34,8 @@
 namespace {
 
 constexpr char kSource[] = "BVICCProfilePrtr";
-constexpr double kNeutral = 2;  // how much a and b gray colours have at most
+constexpr double kNeutral = 2;     // how much a and b gray colours have at most
+constexpr i32 kLabEntries = 1029;  // of curves for Lab: white, 0xFF00, is one of them
 
 // Colours as Lab, and the device colours that print them.
 struct ColorPairs {
@@ -298,7 +299,8 @@ class GridPlaces {
   // The points are closest above the black, and as far apart near white as without a curve.
   void SetLightnessCurve(double black, double blackPlace) {
     constexpr double kBend = 0.6;
-    const double reach = black > 0 ? GetReach() : 0;
+    // What is darker has few points: colours would jump there if the steep part began much earlier.
+    const double reach = black > 0 ? 1.0 / (kLabEntries - 1) : 0;
     const double slope = (1 + kBend) * (1 - blackPlace) / (1 - black);
     BVVector values(kPoints + 2), places(kPoints + 2);  // the first are 0
     values[1] = black - reach;
@@ -378,11 +380,11 @@ i32 GetGrayPoint(u32 pcs, i32 gridSize, i32 step) {
   return (step * gridSize + middle) * gridSize + middle;
 }
 
-// White lies between two entries of the curves, and the black of perceptual tables as well.
-void PinInputEntries(BVICCLutTag& tag, u32 pcs, bool hasLiftedBlack) {
+// White lies between two entries of short curves, and the black of perceptual tables as well.
+void PinInputEntries(BVICCLutTag& tag, i32 entries, u32 pcs, bool hasLiftedBlack) {
   if (pcs == kColorLab) {
     if (hasLiftedBlack) PinInputEntry(tag, 8, 0);
-    PinInputEntry(tag, 254, 1);
+    PinInputEntry(tag, (entries - 1) * 256 / 257, 1);
   } else if (pcs == kColorXYZ) {
     // The curves count on the white of (100, 100, 100).
     tag.SetMatrix(BVXYZToNormXYZTrafo().GetMatrix());
@@ -468,12 +470,13 @@ void AddGrayTable(BVICCProfile& profile, u32 signature, BVTrafo& forward, i32 gr
   }
   add(1, 1);
   const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kColorLab);
-  constexpr i32 kSamples = 4096, kEntries = 1029;  // white, 0xFF00, is one of these entries
+  constexpr i32 kSamples = 4096;
   curves->GetCurve(0).SetComposed(lightness, places, kSamples);
   LutStages stages;
   stages.input.Append(curves);
   stages.grid.Append(BVNew<GrayOfPlace>(black));
-  AddLutTag(profile, signature, kColorLab, kColorGray, {gridSize, kEntries, 2}, stages, progress);
+  AddLutTag(profile, signature, kColorLab, kColorGray, {gridSize, kLabEntries, 2}, stages,
+            progress);
 }
 
 }  // namespace
@@ -578,9 +581,11 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   chain.Append(grid);
   if (isColorimetric) AppendRoom(stages, type);
 
-  const i32 entries = pcs == kColorXYZ && hasLiftedBlack ? 576 : 256;
+  const i32 entries = pcs == kColorLab && isColorimetric   ? kLabEntries
+                      : pcs == kColorXYZ && hasLiftedBlack ? 576
+                                                           : 256;
   part.StepTo(1);
   const BVPtr<BVICCLutTag> tag =
       AddLutTag(*this, signature, pcs, type, {gridSize, entries, 256}, stages, &part);
-  PinInputEntries(*tag, pcs, hasLiftedBlack);
+  PinInputEntries(*tag, entries, pcs, hasLiftedBlack);
 }

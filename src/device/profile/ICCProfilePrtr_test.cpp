@@ -94,6 +94,25 @@ TEST(ICCProfilePrtr, NoGridPointPassesTheInkLimit) {
   EXPECT_LT(most, kLimit + 3);
 }
 
+// The grid has few points below the black of the device, and many above.
+TEST(ICCProfilePrtr, NoStepsBesideTheBlack) {
+  const auto separation = NewColorSeparation("UCR", kFullInks, 0, 100, 220);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  TestPress press;
+  profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 0});
+  const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentRelative);
+  const double black = ConvertColor(
+      kColorLab,
+      profile.GetForwardTrafo(kIntentRelative)->Apply(inverse->Apply(BVColors::GetLabBlack())))[0];
+  const auto getChange = [&](double from, double to) {
+    return (inverse->Apply(BVVector(3, kColorLab, black + to, 20, 20)) -
+            inverse->Apply(BVVector(3, kColorLab, black + from, 20, 20)))
+        .Length();
+  };
+  EXPECT_LT(getChange(-0.6, -0.3), 1.1 * getChange(-1.5, -1.2)) << black;
+}
+
 // Inks change quickly in dark colours, and the gamut is narrow there.
 TEST(ICCProfilePrtr, DarkColorsComeBack) {
   const auto separation = NewGCR(300);
