@@ -120,7 +120,9 @@ class LinkBuilder {
       return BVInvColorTrafoBuilder(params_.oogMethod, separation, nullptr, false)
           .Build(destination_.Get());
     };
-    const bool isShared = separation && separation == params_.separation.GetOrNull() && !inks_;
+    // A search that comes later changes the destination, and with it what others would get.
+    const bool isShared = srcType_ == kColorRGB && params_.linkType == kLinkNewSeparation &&
+                          separation && separation == params_.separation.GetOrNull() && !inks_;
     return isShared ? params_.parts->GetInverse(make) : make();
   }
   BVPtr<BVColorLinearization> NewBlackCurves() const;

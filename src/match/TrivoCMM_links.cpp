@@ -264,7 +264,12 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   CompleteLinkSettings(chain, step, settings);
   const BVFileSpec file = GetLinkCacheFileSpec(chain, step, preset, settings);
 
-  const BVSharedLinkParts parts = GetLinkParts(chain.steps.GetAt(step + 1).profile, settings);
+  // Colours of displays are mapped and searched the same way, whichever display it is. What links
+  // between inks make for their destination depends on both sides.
+  BVSharedLinkParts parts;
+  if (source.GetColorSpace() == kColorRGB && destination.GetColorSpace() != kColorRGB) {
+    parts = GetLinkParts(chain.steps.GetAt(step + 1).profile, settings);
+  }
   const auto report = [&] {
     const BVString how = method == "TACReduction"
                              ? method + " " + GetSetting(chain.options, key::TrivoLinkTAC) + "%"

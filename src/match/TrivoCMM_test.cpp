@@ -323,6 +323,33 @@ TEST_F(TrivoCMM, LinksOnDemandAreThoseThatAreCalculatedWhole) {
   }
 }
 
+// The press itself and another one take different ways to the same inks.
+TEST_F(TrivoCMM, LinksDoNotDependOnThoseBefore) {
+  BVDataBase options;
+  options.SetString("TrivoLinkMethod", "TACReduction");
+  options.SetString("TrivoLinkTAC", "240");
+  const BVMatrix colors = MakeRandomPatches(kColorCMYK, 200, 0, 3);
+  const auto convert = [&](BVTrivoCMM& cmm, const char* source) {
+    BVPresetCategory& presets = cmm.GetLinkPresets();
+    const i32 preset = presets.FindPresetByValue("Name", "TACReduction", false);
+    presets.SetPresetString(preset, "ReadOnly", "0");
+    presets.SetPresetString(preset, "ProfileSize", "0");
+    BVProfileChain chain;
+    chain.steps = {{Load(source), 1, BVProfileChain::kPresetLink}, {Load(kPress), 0, 0}};
+    chain.options = &options;
+    BVTrafoList list;
+    cmm.AppendChainTrafos(&list, chain);
+    std::filesystem::remove_all(folder + "shared");
+    return list.ApplyMatrix(colors, nullptr);
+  };
+  const char* const other = "/usr/share/color/icc/ghostscript/ps_cmyk.icc";
+  BVTrivoCMM fresh;
+  fresh.InitPresets(nullptr, "");
+  const BVMatrix alone = convert(fresh, other);
+  convert(selector, kPress);
+  EXPECT_EQ(convert(selector, other), alone);
+}
+
 TEST_F(TrivoCMM, ProfilesInMemoryGetAFile) {
   const BVPtr<BVICCProfile> press = Load(kPress);
   EXPECT_EQ(selector.GetProfileFileSpec(press.Get()).GetPath(), kPress);
