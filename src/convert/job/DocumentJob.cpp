@@ -8,6 +8,7 @@
 #include "convert/pdf/SpotRules.h"
 #include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
+#include "icc/profile/ProfileDamage.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/OutputIntents.h"
@@ -90,6 +91,10 @@ void DocumentJob::PrepareColors() {
   BVDocumentSpotColors spotColors;
   if (isPDF_) {
     outputIntent = ReadPDFXOutputProfile(job_.input, true, nullptr, info_.pdfPasswords);
+    if (outputIntent.HasProfile() && !HasAllTrafos(*outputIntent.GetProfile(), true)) {
+      outputIntent = BVProfileSpec();
+      Warn("EmbeddedProfileCorrupt");
+    }
     spotColors = GetDocumentSpotColors(info_.GetPDFInfo());
   }
   SetupColorMatcher(job_, keys_, kind_, outputIntent, spotColors, matcher_);

@@ -10,6 +10,7 @@
 #include "convert/job/ImageTrafo.h"
 #include "convert/setup/Configuration.h"
 #include "convert/setup/ConversionSettings.h"
+#include "icc/profile/ProfileDamage.h"
 #include "icc/profile/ProfileInks.h"
 #include "image/ChannelResources.h"
 #include "image/codec/PixMapCodecs.h"
@@ -180,8 +181,8 @@ void ImageJob::ReportProfile(const char* list, const BVICCProfile& profile) cons
 // Profiles of devices with fewer inks serve images that have further ones.
 BVPtr<BVICCProfile> ImageJob::ChooseEmbeddedProfile() const {
   const BVPtr<BVICCProfile> profile(source_->GetProfile(false), false);
-  if (!profile) {
-    Warn("EmbeddedProfileMissing");
+  if (!profile || !HasAllTrafos(*profile)) {
+    Warn(source_->GetProfileData() ? "EmbeddedProfileCorrupt" : "EmbeddedProfileMissing");
     return nullptr;
   }
   ReportProfile("EmbeddedProfiles", *profile);

@@ -374,6 +374,42 @@ for page in 1 2; do cp "$(dirname "$0")/page" "${output%.*}_$page.tif"; done
   BVGlobalSettings::SetString("qrun", "");
 }
 
+// Their headers are good, so that they only fail when somebody wants a transform.
+TEST_F(Jobs, DamagedProfilesOfFilesCountForNothing) {
+  Set("ApplyEmbeddedRGBImage", "1");
+  Set("ApplyEmbeddedRGBVector", "1");
+  Set("PreferOISrc", "1");
+  BVICCProfile profile;
+  profile.ReadFile(BVFileSpec((kProfiles + "srgb.icc").c_str()));
+  profile.RemoveTag(FourCC("rXYZ"));
+  for (const std::string extension : {".jpg", ".psd", ".tif", ".jp2"}) {
+    const std::string from = "in" + extension, to = "out" + extension;
+    const BVFileSpec file((folder + from).c_str());
+    const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+    image->Create(4, 3, kColorRGB);
+    image->SetProfile(&profile);
+    image->Write(file);
+    EXPECT_EQ(Run(from, to), to);
+    EXPECT_EQ(report.GetListValue("Warning", 0), "EmbeddedProfileCorrupt") << extension;
+    const BVPtr<BVPixMap> result = NewPixMapForFile(BVFileSpec((folder + to).c_str()));
+    result->Read(BVFileSpec((folder + to).c_str()));
+    EXPECT_EQ(result->GetColorType(), kColorCMYK);
+  }
+
+  BVBuffer bytes;
+  profile.Write(&bytes);
+  const std::string intents =
+      "/OutputIntents[<</Type/OutputIntent/S/GTS_PDFX/DestOutputProfile 5 0 R>>]";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R" + intents + ">>", "<</Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                         MakeStreamObject("", "1 0 0 rg 1 1 1 1 re f"),
+                         MakeStreamObject("/N 3", {reinterpret_cast<const char*>(bytes.GetData()),
+                                                   bytes.GetSize()})}));
+  EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+  EXPECT_EQ(report.GetListValue("Warning", 0), "EmbeddedProfileCorrupt");
+  EXPECT_NE(GetPage("out.pdf", 0).find(" k"), std::string::npos);
+}
+
 // A channel that makes a picture transparent changes neither its colours nor the kind of its file.
 TEST_F(Jobs, TransparentImagesAreConvertedAsOthers) {
   Set("ModeRGBImage", "Absolute Colorimetric");

@@ -8,6 +8,7 @@
 #include "convert/pdf/SpotColors.h"
 #include "convert/pdf/SpotTrafos.h"
 #include "convert/setup/Configuration.h"
+#include "icc/profile/ProfileDamage.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "link/ReplaceColorTrafo.h"
 #include "math/trafo/TrafoList.h"
@@ -373,7 +374,9 @@ BVPtr<BVICCProfile> PDFColorSpaces::GetICCBasedProfile(const PDFObj& stream) {
   try {
     profile = ReadPDFProfile(stream.OpenStream(PDFStream::kDecoded).Get(), kMaxProfileSize);
     const i32 channels = BVColors::GetChannelCount(profile->GetColorSpace());
-    if (channels != stream.DictGetInt("N"_pdf, channels)) profile = nullptr;
+    if (channels != stream.DictGetInt("N"_pdf, channels) || !HasAllTrafos(*profile)) {
+      profile = nullptr;
+    }
   } catch (const BVError& error) {
     if (error.GetCode() == BVError::Cancel) throw;
   }

@@ -43,6 +43,15 @@ TEST_F(ColorSpaces, ProfilesForOtherChannelsCountForNothing) {
   }
 }
 
+// The header is good, and what lies behind it is missing.
+TEST_F(ColorSpaces, DamagedProfilesCountForNothing) {
+  matcher_.GetColorSpaceEntry(kUseVector, kColorRGB).appliesEmbedded = true;
+  Convert("/CS cs 1 0 0 scn 1 1 1 1 re f", "/Resources<</ColorSpace<</CS[/ICCBased 5 0 R]>>>>",
+          {MakeProfileObject(kColorRGB, "/N 3")});
+  EXPECT_NE(GetContent().find("0 1 1 0 k"), std::string::npos) << GetContent();
+  EXPECT_EQ(GetList("Warning"), "EmbeddedProfileCorrupt");
+}
+
 // Their colours are replaced, and the positions in a palette are no colours.
 TEST_F(ColorSpaces, ReplacedColorsOfPalettes) {
   const BVPtr<BVExceptionRule> rule = BVNew<BVExceptionRule>();

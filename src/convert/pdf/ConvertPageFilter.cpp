@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/Resources.h"
 
 namespace {
@@ -130,7 +131,7 @@ void PDFConvertPageFilter::ReportPaintElements(i32 first, i32 count) {
     const PDFPaintElement* const element = std::as_const(elements_).GetElement(i)->AsPaintElement();
     if (!element) continue;
     BVBuffer text;
-    element->Dump(&text);
+    TryPDFEntry([&] { element->Dump(&text); });
     report_->AddToList("_PaintElement", text.GetString().TrimChars(), true);
   }
 }

@@ -15,10 +15,10 @@ BVProfileSpec MakePress(u32 colorSpace) {
 }
 
 std::string MakeProfileObject() {
-  BVBuffer bytes;
-  MakePress(kColorCMYK).GetProfile()->Write(&bytes);
-  return MakeStreamObject("/N 4",
-                          {reinterpret_cast<const char*>(bytes.GetData()), bytes.GetSize()});
+  BVFile file(BVFileSpec("/usr/share/color/icc/ghostscript/default_cmyk.icc"), BVFile::kRead);
+  const BVArray<u8> bytes = file.ReadBytes();
+  return MakeStreamObject("/N 4", {reinterpret_cast<const char*>(bytes.GetData()),
+                                   static_cast<size_t>(bytes.GetCount())});
 }
 
 // Of a document that may claim to be PDF/X, and may have an output intent already.

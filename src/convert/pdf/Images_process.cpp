@@ -65,21 +65,22 @@ void PDFImages::Process(const PDFObj& image, const PDFGraphicState& state, u32 s
   if (pixMap->GetWidth() != width || pixMap->GetHeight() != height) ResizeMatteMask(image);
 }
 
-// A soft mask with a matte must be as large as its image.
+// A soft mask with a matte must be as large as its image. Others may share it, and have other
+// sizes.
 void PDFImages::ResizeMatteMask(const PDFObj& image) {
   const PDFObj shared = image.DictGet("SMask"_pdf);
   if (shared.GetType() != PDFObj::kStream || shared.DictGet("Matte"_pdf).IsNull()) return;
-  bool isNew;
-  const PDFObj softMask = TakeOwnMask(image, true, isNew);
   BVArray<u16> none;
-  const BVPtr<BVPixMap> pixMap = ReadPDFImage(softMask, none);
+  const BVPtr<BVPixMap> pixMap = ReadPDFImage(shared, none);
   if (!pixMap) return;
   const i32 width = image.DictGet("Width"_pdf).GetInt();
   const i32 height = image.DictGet("Height"_pdf).GetInt();
   if (pixMap->GetWidth() == width && pixMap->GetHeight() == height) return;
   pixMap->Resample(width, height, BVPixMap::kLinear);  // edges as soft as those of the image
   PDFImageOptions options;
-  options.colorSpace = softMask.DictGet("ColorSpace"_pdf);
+  options.colorSpace = shared.DictGet("ColorSpace"_pdf);
   options.filter = "FlateDecode"_pdf;
-  WritePDFImage(*pixMap, none, processor_.GetDoc(), softMask, options);
+  const PDFObj own = processor_.GetDoc()->Duplicate(shared);
+  WritePDFImage(*pixMap, none, processor_.GetDoc(), own, options);
+  image.DictSet("SMask"_pdf, own);
 }

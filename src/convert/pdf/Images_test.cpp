@@ -305,6 +305,33 @@ TEST_F(Images, FewerPixels) {
   EXPECT_EQ(ReadData(GetObject(5).DictGet("SMask"_pdf)), "GS");  // all samples count
 }
 
+// Each image needs a mask of its own size.
+TEST_F(Images, FewerPixelsBesideOneMask) {
+  struct Shrink : Halve {
+    void Process(BVPixMap* image, i32, BVProgress*) override {
+      image->Resample(width--, image->GetHeight(), BVPixMap::kNearest);
+    }
+    i32 width = 3;
+  };
+  const BVPtr<Shrink> shrink = BVNew<Shrink>();
+  prepare_ = [&](PDFColorProcessor& processor) { processor.SetPixMapProcessor(shrink.Get()); };
+  const std::string image = MakeStreamObject(
+      "/Type/XObject/Subtype/Image/Width 4/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB"
+      "/SMask 7 0 R",
+      kRedPixel + kRedPixel + kRedPixel + kRedPixel);
+  Convert("/A Do /B Do", "/Resources<</XObject<</A 5 0 R/B 6 0 R>>>>",
+          {image, image,
+           MakeStreamObject("/Type/XObject/Subtype/Image/Width 4/Height 1/BitsPerComponent 8"
+                            "/ColorSpace/DeviceGray/Matte[0 0 0 0]",
+                            " z z")});
+  for (const char* const name : {"A", "B"}) {
+    const PDFObj result = GetPageResource("XObject"_pdf, name);
+    const i32 width = result.DictGet("Width"_pdf).GetInt();
+    EXPECT_EQ(width, *name == 'A' ? 3 : 2);
+    EXPECT_EQ(result.DictGet("SMask"_pdf).DictGet("Width"_pdf).GetInt(), width);
+  }
+}
+
 // Bands of rows with odd ends, against the reader that takes the whole image.
 TEST(ImageFilter, ManyRows) {
   constexpr i32 kWidth = 1403, kHeight = 1201;

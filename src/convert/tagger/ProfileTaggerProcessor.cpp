@@ -7,6 +7,7 @@
 #include "color/space/Colors.h"
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/EmbeddedProfiles.h"
+#include "icc/profile/ProfileDamage.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ImageXObject.h"
 #include "pdf/document/OutputIntents.h"
@@ -133,6 +134,11 @@ void ShrinkToThumbnail(BVPixMap& pixMap) {
 void PDFProfileTaggerProcessor::ProcessContent() {
   profiles_.defaultProfile = BVProfileSpec(tagger_.GetDefaultProfile());
   profiles_.outputIntent = GetPDFXOutputProfile(doc_.Get(), true, report_);
+  if (profiles_.outputIntent.HasProfile() &&
+      !HasAllTrafos(*profiles_.outputIntent.GetProfile(), true)) {
+    profiles_.outputIntent = BVProfileSpec();
+    Warn("EmbeddedProfileCorrupt");
+  }
   for (BVProfileSpec* const spec : {&profiles_.defaultProfile, &profiles_.outputIntent}) {
     if (spec->IsDefined()) spec->GetProfile();
   }

@@ -152,13 +152,17 @@ void BVICCProfileBasic::RemoveAllTags() {
   tags_.RemoveAll();
 }
 
-BVString BVICCProfileBasic::GetText(u32 signature) const {
+BVString BVICCProfileBasic::GetText(u32 signature) const try {
+  const BVErrorProbe probe;
   const BVICCTag* tag = FindTag(signature, true);
   if (const auto* text = BVCast<BVICCTextTag>(tag)) return text->GetText();
   if (const auto* description = BVCast<BVICCDescriptionTag>(tag)) return description->GetText();
   if (const auto* localText = BVCast<BVICCMLUCTag>(tag)) return localText->GetText();
   if (const auto* backwards = BVCast<BVCSEDTag>(tag)) return backwards->GetText();
   return BVString();
+} catch (const BVError& error) {
+  if (error.GetCode() != BVError::InvalidICCTag) throw;
+  return BVString();  // a damaged text is none, and the colours do without
 }
 
 void BVICCProfileBasic::SetText(u32 signature, const BVString& text) {

@@ -45,6 +45,10 @@ void PDFProcessor::Process(BVStream* input, BVStream* output, BVProgress* progre
   if (doc->OpenForgiving(source)) ReportWarning("DocumentRepaired", &options_, report_);
   ProcessDocument(doc.Get());
   if (output) doc->Save(output, PDFDoc::kKeepChangedMarks, !keepsEncryption_);
+  for (const u32 number : doc->GetDamagedObjects()) {
+    const BVString text = BVString::Format("object %u: parts of it cannot be read", number);
+    ReportDamage(text, &options_, report_);
+  }
 }
 
 void PDFProcessor::ProcessDocument(PDFDoc* doc) {

@@ -35,6 +35,7 @@ void PDFDoc::Close() {
   metadata_ = nullptr;
   forgiving_ = false;
   damagedObjects_.clear();
+  lostStreams_.clear();
 }
 
 PDFXrefEntry& PDFDoc::NeedEntry(u32 number) {

@@ -56,7 +56,8 @@ class PDFDoc : public BVObject {
   };
   void Open(BVPtr<BVStream> input);
   // For jobs that must get through: opens a file by its cross-reference sections, or by a scan when
-  // these lead astray, which it answers. A single object that cannot be read is null from now on.
+  // these lead astray, which it answers. A single object that cannot be read is null from now on;
+  // in arrays and dictionaries a stray word costs no more than itself.
   bool OpenForgiving(BVPtr<BVStream> input);
   const std::set<u32>& GetDamagedObjects() const { return damagedObjects_; }  // as far as met
   // Loads every object at once, and no further ones later.
@@ -248,8 +249,9 @@ class PDFDoc : public BVObject {
   };
 
   PDFObj Adopt(bool indirect, PDFObj value);
-  // Files lose the private keys of this library on the way.
-  PDFObj ParseValue(BVByteReader& input, bool* found, bool keepsNotes);
+  // Files lose the private keys of this library on the way. `isDamaged` turns true when a forgiving
+  // document had to pass over a part of the value.
+  PDFObj ParseValue(BVByteReader& input, bool* found, bool keepsNotes, bool* isDamaged = nullptr);
   PDFXrefEntry& NeedEntry(u32 number);  // too high a number is PDF error 11
   const PDFObj& LoadObject(u32 number);
   void StoreObject(const PDFObj& value, u32 number, u32 generation);
@@ -308,8 +310,8 @@ class PDFDoc : public BVObject {
   BVByteReader reader_;  // over the input
   BVBlockArray<PDFXrefEntry> table_;
   bool forgiving_ = false;
-  std::set<u32> damagedObjects_;
-  i32 maxNumber_ = 0;  // limits for files, asked for once
+  std::set<u32> damagedObjects_, lostStreams_;  // the latter of objects
+  i32 maxNumber_ = 0;                           // limits for files, asked for once
   i32 maxNesting_ = 0;
   i64 unpackingLeft_ = 0;                     // bytes
   std::map<u32, PackedObjects> heldStreams_;  // by their numbers

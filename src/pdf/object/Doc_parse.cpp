@@ -269,6 +269,12 @@ void CheckKind(const PDFObj& value, PDFDoc::TokenKind kind) {
   ThrowPDFError(pdfSynErrSyntax, BVString("Unexpected ") + type + " object", nullptr, 0);
 }
 
+bool EndsWithNumbers(const BVArray<PDFObj>& items, i32 first) {
+  const i32 count = items.GetCount();
+  return count - first >= 2 && items.GetAt(count - 2).GetOwnType() == PDFObj::kInt &&
+         items.GetAt(count - 1).GetOwnType() == PDFObj::kInt;
+}
+
 // "12 0 R": the numbers are the last two items of the container.
 PDFObj TakeRef(PDFDoc* doc, BVArray<PDFObj>& items, i32 first, i64 maxNumber) {
   if (items.GetCount() - first < 2) RaisePDFSyntax("Unexpected R", __LINE__);
@@ -291,6 +297,22 @@ PDFObj TakeRef(PDFDoc* doc, BVArray<PDFObj>& items, i32 first, i64 maxNumber) {
 bool IsForeignNote(const PDFObj& key) {
   if (key.GetOwnType() != PDFObj::kName || key.GetName().CStr()[0] != '_') return false;
   return std::strncmp(key.GetName().CStr(), "_BV_", 4) == 0 && !key.IsName("_BV_PIXMAP"_pdf);
+}
+
+// In damaged dictionaries: passes over what is no name in the place of a key, and over a last key
+// without a value. Answers the number of items that stay.
+i32 KeepPairs(PDFObj* items, i32 count) {
+  i32 kept = 0;
+  for (i32 i = 0; i + 1 < count;) {
+    if (items[i].GetOwnType() != PDFObj::kName || items[i].IsKeyword()) {
+      ++i;
+      continue;
+    }
+    for (const i32 end = i + 2; i < end; ++i, ++kept) {
+      if (kept != i) items[kept] = static_cast<PDFObj&&>(items[i]);
+    }
+  }
+  return kept;
 }
 
 // Moves the items into the container that ends with the keyword.
@@ -335,39 +357,71 @@ PDFObj PDFDoc::ParseObject(BVByteReader& input, bool* found) {
   return ParseValue(input, found, &input != &reader_);
 }
 
-// Containers are kept on a stack of items instead of calls within calls. What opens one only
-// counts: the keyword at its end decides whether it is an array or a dictionary.
-PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes) {
+// Containers are kept on a stack of items instead of calls within calls. The keyword at its end
+// decides whether one is an array or a dictionary. In a damaged file a stray word costs no more
+// than itself, and containers that are open at the end of their object end there.
+PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, bool* isDamaged) {
   PDFObj token;
   const bool isThere = ReadToken(input, token, kAny, false);
   if (found) *found = isThere;
   if (!isThere && found) return PDFObj();
+  struct Opened {
+    i32 start;
+    PDFAtom end;
+  };
   BVArray<PDFObj> items;
-  BVArray<i32> starts;
-  for (bool more = isThere; more; more = ReadToken(input, token, kAny, false)) {
+  BVArray<Opened> opened;
+  const auto noteDamage = [&] {
+    if (isDamaged) *isDamaged = true;
+  };
+  const auto close = [&](PDFAtom end) {
+    const i32 start = opened.Last().start;
+    PDFObj* const first = items.GetBuffer() + start;
+    i32 count = items.GetCount() - start;
+    if (forgiving_ && end == ">>"_pdf) {
+      const i32 kept = KeepPairs(first, count);
+      if (kept < count) noteDamage();
+      count = kept;
+    }
+    PDFObj container = MakeContainer(end, first, count, keepsNotes);
+    container.SetOwner(this);
+    opened.RemoveLast();
+    items.SetSize(start, items.GetCapacity());
+    return container;
+  };
+  const bool mayEndEarly = forgiving_ && &input == &reader_;
+  u64 position = 0;
+  const auto readNext = [&] {
+    if (mayEndEarly) position = input.Tell();
+    return ReadToken(input, token, kAny, false);
+  };
+  for (bool more = isThere; more; more = readNext()) {
     if (!token.IsKeyword()) {
-      if (starts.IsEmpty()) return token;
+      if (opened.IsEmpty()) return token;
       items.Add(static_cast<PDFObj&&>(token));
       continue;
     }
     const PDFAtom word = token.GetName();
     if (word == "<<"_pdf || word == "["_pdf) {
-      if (starts.GetCount() >= maxNesting_) {
+      if (opened.GetCount() >= maxNesting_) {
         RaisePDFSyntax("Containers are nested too deep", __LINE__);
       }
-      starts.Add(items.GetCount());
-    } else if (starts.IsEmpty()) {
+      opened.Add({items.GetCount(), word == "["_pdf ? "]"_pdf : ">>"_pdf});
+    } else if (opened.IsEmpty()) {
       return token;
+    } else if (word == "R"_pdf && forgiving_ && !EndsWithNumbers(items, opened.Last().start)) {
+      noteDamage();  // nobody could read it in a saved file
     } else if (word == "R"_pdf) {
-      items.Add(TakeRef(this, items, starts.Last(), maxNumber_));
+      items.Add(TakeRef(this, items, opened.Last().start, maxNumber_));
     } else if (word == ">>"_pdf || word == "]"_pdf) {
-      const i32 start = starts.Last(), count = items.GetCount() - start;
-      PDFObj container = MakeContainer(word, items.GetBuffer() + start, count, keepsNotes);
-      container.SetOwner(this);
-      starts.RemoveLast();
-      if (starts.IsEmpty()) return container;
-      items.SetSize(start, items.GetCapacity());
+      PDFObj container = close(word);
+      if (opened.IsEmpty()) return container;
       items.Add(static_cast<PDFObj&&>(container));
+    } else if (mayEndEarly && (word == "endobj"_pdf || word == "stream"_pdf)) {
+      noteDamage();
+      input.Seek(static_cast<i64>(position), BVStream::kFromStart);
+      while (opened.GetCount() > 1) items.Add(close(opened.Last().end));
+      return close(opened.Last().end);
     } else {
       items.Add(static_cast<PDFObj&&>(token));
     }

@@ -304,14 +304,16 @@ const PDFObj& PDFDoc::LoadObject(u32 number) {
   }
   if (!forgiving_) {
     LoadFromFile(number);
-  } else if (!damagedObjects_.contains(stream)) {
+  } else if (!lostStreams_.contains(stream)) {
     const BVErrorProbe probe;
     try {
       LoadFromFile(number);
     } catch (const BVError& error) {
       if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw;
       BVDebug::Printf(BVDebug::kPDFEngine, "Object %u: %s", number, error.GetMessage());
-      damagedObjects_.insert(stream > 0 && !heldStreams_.contains(stream) ? stream : number);
+      const bool isStreamLost = stream > 0 && !heldStreams_.contains(stream);
+      damagedObjects_.insert(isStreamLost ? stream : number);
+      if (isStreamLost) lostStreams_.insert(stream);
     }
   }
   // What is not where it should be stays null, and is not looked for again.
@@ -336,7 +338,9 @@ void PDFDoc::ReadIndirectObject(u32 number) {
   const i64 generation = ParseObject(reader_).GetInt64();
   if (!ParseObject(reader_).IsKeyword("obj"_pdf)) RaisePDFSyntax("Expected obj keyword", __LINE__);
   if (found != number) return;
-  PDFObj value = ParseObject(reader_);
+  bool isDamaged = false;
+  PDFObj value = ParseValue(reader_, nullptr, false, &isDamaged);
+  if (isDamaged) damagedObjects_.insert(number);
   if (value.GetOwnType() == PDFObj::kDict) value = ReadStreamBody(reader_, value, false, false);
   // Cross-reference streams are never enciphered.
   const bool isXref =

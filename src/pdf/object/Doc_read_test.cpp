@@ -105,7 +105,7 @@ TEST(PDFRead, ObjectStreams) {
 }
 
 TEST(PDFRead, DamagedObjectInAStreamLeavesTheOthers) {
-  const std::string data = "2 0 3 8 5 14 2 17 <</A 1>><</B>>(c)(second)";
+  const std::string data = "2 0 3 8 5 14 2 17 <</A 1>><</BBB(c)(second)";
   const std::string file =
       "%PDF-1.5\n4 0 obj" + MakeStreamObject("/Type/ObjStm/N 4/First 18", data) + "endobj\n";
   const std::string whole =

@@ -70,7 +70,7 @@ TEST(PDFRepair, OneOddObjectCostsNoOther) {
 // Two entries that lead to each other's objects, and a value that cannot be read.
 TEST(PDFRepair, ForgivingOpening) {
   std::string file =
-      MakePDF({"<</Type/Catalog/A 2 0 R/B 3 0 R>>", "(two)", "(three)", "<</A/B/C>>"});
+      MakePDF({"<</Type/Catalog/A 2 0 R/B 3 0 R>>", "(two)", "(three)", std::string(600, '[')});
   {
     PDFDoc doc;
     EXPECT_FALSE(doc.OpenForgiving(MakeInput(file)));
@@ -92,6 +92,31 @@ TEST(PDFRepair, ForgivingOpening) {
     EXPECT_EQ(doc.GetObject(2).GetString(), "two");
     EXPECT_EQ(doc.GetObject(3).GetString(), "three");
   }
+}
+
+// Other programs read such objects as well.
+TEST(PDFRepair, StrayWordsCostNoMoreThanThemselves) {
+  const char* const damaged[] = {
+      "<</N 1 5 /Kids[/Page]>>",      "<</N 1 3 0 R/Kids[/Page]>>", "<<(x)/N 1/Kids[/Page]>>",
+      "<</N 1/Kids[/Page]/C>>",       "<</N 1/Kids[/Page] word>>",  "<</N 1 2 x R/Kids[/Page]>>",
+      "<</N 1/Kids[/Page]/C 2 x R>>", "<</N 1/Kids[/Page]",         "<</N 1/Kids[/Page",
+  };
+  for (const char* const text : damaged) {
+    for (const bool isCatalog : {false, true}) {
+      SCOPED_TRACE(text);
+      PDFDoc doc;
+      const std::string catalog = "<</Type/Catalog/First 2 0 R>>";
+      doc.OpenForgiving(MakeInput(isCatalog ? MakePDF({text, catalog}) : MakePDF({catalog, text})));
+      const PDFObj object = doc.GetObject(isCatalog ? 1 : 2);
+      ASSERT_EQ(object.GetType(), PDFObj::kDict);
+      EXPECT_EQ(object.DictGet("N"_pdf).GetInt(), 1);
+      EXPECT_TRUE(object.DictGet("Kids"_pdf).ArrayAt(0).IsName("Page"_pdf));
+      EXPECT_EQ(doc.GetDamagedObjects(), isCatalog ? std::set<u32>{} : std::set<u32>{2});
+    }
+  }
+  PDFDoc doc;
+  doc.OpenForgiving(MakeInput(MakePDF({"<</Type/Catalog>>", "<</N 1 > stream\nabc\nendstream"})));
+  EXPECT_EQ(ReadData(doc.GetObject(2)), "abc");
 }
 
 TEST(PDFRepair, TriesTheTableFirst) {

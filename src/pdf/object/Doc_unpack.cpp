@@ -69,7 +69,10 @@ PDFObj PDFDoc::ParsePacked(PackedObjects& objects, i32 index, BVByteReader& inpu
     const u64 start;
   };
   const Count count{place, input, objects.read, start};
-  return ParseValue(input, nullptr, false);
+  bool isDamaged = false;
+  const PDFObj value = ParseValue(input, nullptr, false, &isDamaged);
+  if (isDamaged) damagedObjects_.insert(place.number);
+  return value;
 }
 
 bool PDFDoc::HoldObjectStream(u32 number, const PDFObj& stream) {
