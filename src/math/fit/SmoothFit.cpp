@@ -17,6 +17,13 @@ constexpr char kSource[] = "BVInterpolation";
 
 constexpr i64 kBlock = 64;  // rows that are worked on together
 
+// How many items a thread takes at least: to start one costs as much as this many products.
+i64 GetPiece(i64 productsOfOne) {
+  constexpr i64 kLeastProducts = i64{1} << 21;
+  return kLeastProducts / std::max<i64>(productsOfOne, 1) + 1;
+}
+constexpr i64 kLikenessProducts = 30;  // the time that one takes
+
 // How alike the values at two places are that lie so far apart in one channel (Matern 5/2).
 double GetLikeness(double distance, double reach) {
   const double s = std::sqrt(5.0) * std::fabs(distance) / reach;
@@ -45,7 +52,7 @@ void CalcLikeness(const BVMatrix& a, i64 point, const BVMatrix& b, i64 count, do
 std::vector<double> CalcCovariance(const BVMatrix& points, double reach, double noise) {
   const i64 count = points.GetCols();
   std::vector<double> result(static_cast<std::size_t>(count * count));
-  ParallelFor(count, 16, [&](i64 first, i64 end, i32) {
+  ParallelFor(count, GetPiece(count / 2 * kLikenessProducts), [&](i64 first, i64 end, i32) {
     for (i64 i = first; i < end; ++i) {
       CalcLikeness(points, i, points, i, reach, result.data() + i * count);
       result[static_cast<std::size_t>(i * count + i)] = 1 + noise;
@@ -115,7 +122,8 @@ bool HasAvx2() {
 // Takes the products of the columns of `rows` with each other off the lower half of a, from a row
 // of a on. Both have `count` columns.
 void SubtractProducts(double* a, i64 count, i64 begin, const double* rows, i64 rowCount) {
-  ParallelFor(count - begin, 16, [&](i64 first, i64 end, i32) {
+  const i64 piece = GetPiece((count - begin) / 2 * rowCount);
+  ParallelFor(count - begin, piece, [&](i64 first, i64 end, i32) {
     (HasAvx2() ? SubtractFromRowsAvx2 : SubtractFromRows)(a, count, begin, begin + first,
                                                           begin + end, rows, rowCount);
   });
@@ -145,7 +153,7 @@ bool Factorize(std::vector<double>& a, i64 count) {
       if (!(rest > 0)) return false;
       row[i] = std::sqrt(rest);
     }
-    ParallelFor(count - end, 32, [&](i64 first, i64 last, i32) {
+    ParallelFor(count - end, GetPiece(2 * kBlock * kBlock), [&](i64 first, i64 last, i32) {
       for (i64 i = end + first; i < end + last; ++i) {
         solveRow(i, end);
         for (i64 k = begin; k < end; ++k) turned[(k - begin) * count + i] = data[i * count + k];
@@ -177,16 +185,23 @@ void SolveBackward(const std::vector<double>& l, i64 count, double* b) {
 
 // The same for many b, each in a row.
 void SolveRows(const std::vector<double>& l, i64 count, double* rows, i64 rowCount) {
-  ParallelFor(rowCount, kBlock, [&](i64 first, i64 end, i32) {
-    std::vector<double> panel(static_cast<std::size_t>(kBlock * count));
-    for (i64 k = first; k < end; ++k) {
-      for (i64 i = 0; i < count; ++i) panel.data()[i * kBlock + k - first] = rows[k * count + i];
-    }
-    (HasAvx2() ? SolvePanelAvx2 : SolvePanel)(l.data(), count, panel.data());
-    for (i64 k = first; k < end; ++k) {
-      for (i64 i = 0; i < count; ++i) rows[k * count + i] = panel.data()[i * kBlock + k - first];
-    }
-  });
+  const i64 panels = (rowCount + kBlock - 1) / kBlock;
+  ParallelFor(panels, GetPiece(count * count / 2 * kBlock),
+              [&](i64 firstPanel, i64 lastPanel, i32) {
+                std::vector<double> panel(static_cast<std::size_t>(kBlock * count));
+                for (i64 first = firstPanel * kBlock; first < lastPanel * kBlock; first += kBlock) {
+                  const i64 end = std::min(first + kBlock, rowCount);
+                  for (i64 k = first; k < end; ++k) {
+                    for (i64 i = 0; i < count; ++i)
+                      panel.data()[i * kBlock + k - first] = rows[k * count + i];
+                  }
+                  (HasAvx2() ? SolvePanelAvx2 : SolvePanel)(l.data(), count, panel.data());
+                  for (i64 k = first; k < end; ++k) {
+                    for (i64 i = 0; i < count; ++i)
+                      rows[k * count + i] = panel.data()[i * kBlock + k - first];
+                  }
+                }
+              });
 }
 
 // The logarithms of reach and noise.
@@ -220,7 +235,9 @@ Smoothness FindSmoothness(const BVMatrix& points, const BVMatrix& values, BVProg
     const i32 count = static_cast<i32>(candidates.size());
     BVVector doubts(count);
     double* const results = doubts.GetBuffer();
-    ParallelFor(count, 1, [&](i64 first, i64 end, i32) {
+    const i64 places = points.GetCols();
+    const i64 piece = GetPiece(places * places * (places / 6 + kLikenessProducts / 2));
+    ParallelFor(count, piece, [&](i64 first, i64 end, i32) {
       for (i64 i = first; i < end; ++i) {
         const Smoothness& next = candidates[static_cast<std::size_t>(i)];
         const bool isUsual = next.noise >= kLowestNoise && next.noise <= kHighestNoise &&
@@ -299,7 +316,7 @@ class Places {
     std::vector<double> rows(static_cast<std::size_t>(std::min(kStep, all) * count_));
     for (i64 begin = 0; begin < all; begin += kStep) {
       const i64 step = std::min(kStep, all - begin);
-      ParallelFor(step, 16, [&](i64 first, i64 end, i32) {
+      ParallelFor(step, GetPiece(count_ * kLikenessProducts), [&](i64 first, i64 end, i32) {
         for (i64 k = first; k < end; ++k) {
           CalcLikeness(points, begin + k, places_, count_, reach_, rows.data() + k * count_);
         }

@@ -15,7 +15,7 @@ constexpr i32 kMostColors = 1024;
 
 // In nanoseconds: what is long enough to be measured, what pays for starting threads, and what a
 // piece may take.
-constexpr i64 kShortest = 20'000, kWorthThreads = 500'000, kLongest = 10'000'000;
+constexpr i64 kShortest = 20'000, kWorthThreads = 2'000'000, kLongest = 10'000'000;
 
 i64 GetNanoseconds() {
   const auto now = std::chrono::steady_clock::now().time_since_epoch();
