@@ -2,6 +2,7 @@
 // says where they end, so they are decoded while they are read.
 #include <algorithm>
 #include <cstring>
+#include <string>
 
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
@@ -47,6 +48,12 @@ i32 NeedSize(const PDFObj& image, PDFAtom key, const char* fault) {
   const PDFObj& size = GetImageDictEntry(image, key, true);
   if (size.GetType() != PDFObj::kInt) ThrowPDFError(pdfErrBadData, fault, kSource, __LINE__);
   return size.GetInt();
+}
+
+// With any other number nothing tells how long the data are.
+bool IsSampleDepth(const PDFObj& bits) {
+  const i32 count = bits.IsNumber() ? bits.GetInt() : 0;
+  return count == 1 || count == 2 || count == 4 || count == 8 || count == 16;
 }
 
 void RemoveFilters(const PDFObj& image) {
@@ -117,9 +124,8 @@ struct PDFPageFilter::InlineImage {
     }
     const u32 type = GetPDFColorSpaceType(space);
     const u8 white = type == kColorRGB || type == kColorGray ? 255 : 0;
-    while (samples->GetSize() < static_cast<u64>(size)) {
-      BVStream::WriteUInt8(samples.Get(), white);
-    }
+    const std::string rest(static_cast<u64>(size) - samples->GetSize(), static_cast<char>(white));
+    BVStream::WriteBytes(samples.Get(), rest.data(), rest.size());
   }
 };
 
@@ -163,7 +169,7 @@ void PDFPageFilter::DecodeInlineImage(InlineImage& image) {
   const PDFObj bits = GetImageDictEntry(dictionary, "BitsPerComponent"_pdf, true);
   if (!decoder && !image.isFax) {
     if (report_) report_->AddToList("_Other", "Can't decode inline image data (skipping)");
-  } else if (decoder && !image.space.IsNull() && bits.IsNumber()) {
+  } else if (decoder && !image.space.IsNull() && IsSampleDepth(bits)) {
     const i32 components = GetPDFColorSpaceComponentCount(image.space);
     image.isDecoded = true;
     DecodeInlineData(image, *decoder,
