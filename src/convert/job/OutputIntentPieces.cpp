@@ -205,8 +205,9 @@ bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration,
   if (reports) Report(Open(job.input, passwords, nullptr), configuration, "", *job.report);
   if (job.report) chosen.Report(*job.report);
   const BVDataBase& deciding = overrides.HasKey(key::ProcessingMode) ? overrides : configuration;
-  if (GetSetting(deciding, key::ProcessingMode) != kModeConvert)
+  if (GetSetting(deciding, key::ProcessingMode) != kModeConvert) {
     return true;  // nothing was written
+  }
   const BVPtr<PDFDoc> result = Join(pieces, passwords, chosen);
   if (reports) Report(result, configuration, "NEW.", *job.report);
   Save(*result, job.GetOutput(), nesting != Nesting::kNone);

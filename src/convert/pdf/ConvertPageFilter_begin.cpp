@@ -58,8 +58,7 @@ bool PDFConvertPageFilter::IsInConvertBox(const PDFPaintElement& element) const 
 
 // Whether only a part of a form may lie inside, so that each place leaves another part of it.
 bool PDFConvertPageFilter::IsCutByBox(const PDFPaintElement& form) const {
-  const PDFRect& clipBox = clipBox_;
-  for (const PDFRect& limit : {convertBox_, clipBox}) {
+  for (const PDFRect& limit : {convertBox_, clipBox_}) {
     if (!limit.IsSet()) continue;
     PDFRect overlap = form.GetBBox(true);
     if (!overlap.IsSet()) return true;

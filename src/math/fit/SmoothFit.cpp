@@ -185,23 +185,21 @@ void SolveBackward(const std::vector<double>& l, i64 count, double* b) {
 
 // The same for many b, each in a row.
 void SolveRows(const std::vector<double>& l, i64 count, double* rows, i64 rowCount) {
+  const auto solve = [&](i64 first, std::vector<double>& panel) {
+    const i64 end = std::min(first + kBlock, rowCount);
+    for (i64 k = first; k < end; ++k) {
+      for (i64 i = 0; i < count; ++i) panel.data()[i * kBlock + k - first] = rows[k * count + i];
+    }
+    (HasAvx2() ? SolvePanelAvx2 : SolvePanel)(l.data(), count, panel.data());
+    for (i64 k = first; k < end; ++k) {
+      for (i64 i = 0; i < count; ++i) rows[k * count + i] = panel.data()[i * kBlock + k - first];
+    }
+  };
   const i64 panels = (rowCount + kBlock - 1) / kBlock;
-  ParallelFor(panels, GetPiece(count * count / 2 * kBlock),
-              [&](i64 firstPanel, i64 lastPanel, i32) {
-                std::vector<double> panel(static_cast<std::size_t>(kBlock * count));
-                for (i64 first = firstPanel * kBlock; first < lastPanel * kBlock; first += kBlock) {
-                  const i64 end = std::min(first + kBlock, rowCount);
-                  for (i64 k = first; k < end; ++k) {
-                    for (i64 i = 0; i < count; ++i)
-                      panel.data()[i * kBlock + k - first] = rows[k * count + i];
-                  }
-                  (HasAvx2() ? SolvePanelAvx2 : SolvePanel)(l.data(), count, panel.data());
-                  for (i64 k = first; k < end; ++k) {
-                    for (i64 i = 0; i < count; ++i)
-                      rows[k * count + i] = panel.data()[i * kBlock + k - first];
-                  }
-                }
-              });
+  ParallelFor(panels, GetPiece(count * count / 2 * kBlock), [&](i64 begin, i64 end, i32) {
+    std::vector<double> panel(static_cast<std::size_t>(kBlock * count));
+    for (i64 i = begin; i < end; ++i) solve(i * kBlock, panel);
+  });
 }
 
 // The logarithms of reach and noise.
@@ -485,7 +483,6 @@ void BVSmoothFit::Fit(const BVMatrix& src, const BVMatrix& dst, i32 mostPoints,
   weights_ = Places(points_, smoothness).CalcWeights(src, values, trust);
   mean_ = mean;
   reach_ = std::exp(smoothness.reach);
-  noise_ = std::exp(smoothness.noise);
   if (progress) progress->SetProgress(1);
 }
 

@@ -4,8 +4,7 @@
 // far off from what the others tell of their place hardly count.
 //
 // The channels of the source should run over 0 to 1, and count alike. Values are Lab colours, or
-// numbers of that size. Fitted by one thread, which
-// uses all cores; threads may share the result.
+// numbers of that size. Fitted by one thread, which uses all cores; threads may share the result.
 #pragma once
 
 #include "math/trafo/Trafo.h"
@@ -31,11 +30,8 @@ class BVSmoothFit : public BVTrafo {
   void Fit(const BVMatrix& src, const BVMatrix& dst, i32 mostPoints = kMostPoints,
            BVProgress* progress = nullptr);
 
-  double GetReach() const { return reach_; }
-  double GetNoise() const { return noise_; }  // its variance, as a share of that of the values
-
  private:
   BVMatrix points_, weights_;  // what each place adds to the values around it
   BVVector mean_;
-  double reach_ = 1, noise_ = 0;
+  double reach_ = 1;
 };

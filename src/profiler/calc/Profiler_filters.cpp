@@ -102,10 +102,6 @@ void ClipOutput(BVICCProfile& profile, const ClipLimits& limits, double inkTotal
   for (const u32 table : tables) ApplyInkLimit(profile, table, inkTotal);
 }
 
-}  // namespace
-
-namespace {
-
 const struct {
   const char* key;
   u32 signature;
