@@ -1,6 +1,6 @@
 // Pixels go through in blocks that stay in the cache, each in three steps: samples become places in
-// the grid, eight pixels at a time become corners and weights and then sums, and these become
-// samples again. Sums have 32 bits, so that the results are exactly those of the plain loops.
+// the grid, 16 pixels at a time become corners and weights and then sums, and these become samples
+// again. Sums have 32 bits, so that the results are exactly those of the plain loops.
 #include "color/table/LinkLoops_avx2.h"
 
 #include <algorithm>
@@ -15,7 +15,7 @@ constexpr i32 kLength = BVLinkTable::kCurveLength;
 
 struct Block {
   alignas(32) u16 places[4][kBlock];
-  // Nodes and weights of 16 pixels stand as the even ones, then the odd ones.
+  // Nodes and weights of 16 pixels stand in the order 0 to 3, 8 to 11, 4 to 7, 12 to 15.
   //
   // The first three corners of each pixel, in bytes from the first node; the fourth lies
   // `farCorner` behind the first.
@@ -152,44 +152,53 @@ void ReadBlock(const BVLinkTable& table, const Sample* const* src, const i32* st
 
 // ---- From places to sums
 
-// What the loop over pixels needs, in registers as far as they reach.
+// What the loops over pixels need, in registers as far as they reach.
 struct Grid {
   Grid(const BVLinkTable& table, const BVGridSteps& steps, i32 shiftBy)
       : nodes(reinterpret_cast<const u8*>(table.nodes.GetData())),
         outputs(table.outputs),
         nodeSize(table.outputs * 2) {
     const i32 bits = std::bit_width(steps.cell) - 1;
-    cell = _mm256_set1_epi32(static_cast<i32>(steps.cell));
+    const i32 points = table.gridPoints, isFour = table.inputs == 4;
+    cell = _mm256_set1_epi16(static_cast<i16>(steps.cell));
     cellBits = _mm_cvtsi32_si128(bits);
-    lastCell = _mm256_set1_epi32(static_cast<i32>(steps.lastCell));
-    cellPart = _mm256_set1_ps(1.0f / static_cast<float>(steps.cell));
+    unusedBits = _mm_cvtsi32_si128(15 - bits);
+    cellPart = _mm256_set1_epi16(static_cast<i16>(65536 / steps.cell));
     // Exact for 0 to 65535 times the cell, as that has less than 15 bits.
     multiplier = _mm256_set1_epi64x(((i64{1} << (31 + bits)) + steps.cell - 1) / steps.cell);
     multiplierBits = _mm_cvtsi32_si128(31 + bits);
-    alignas(32) i32 sizes[8] = {};
-    for (i32 c = 0; c < table.inputs; ++c) sizes[c] = table.strides[c] * nodeSize;
-    strides = _mm256_load_si256(reinterpret_cast<const __m256i*>(sizes));
-    points = _mm256_set1_epi32(table.gridPoints);
-    placeBits = _mm_cvtsi32_si128(bits + 16);
-    fractionMask = _mm256_set1_epi32(static_cast<i32>((steps.cell - 1) << 16));
+    rowSize = _mm256_set1_epi16(static_cast<i16>(points));
+    // Of the two halves of a node's number.
+    strides = _mm256_set1_epi32((isFour ? points * points : points) | 1 << 16);
+    size = _mm256_set1_epi32(nodeSize);
+    FindSteps(table);
     alignas(32) u8 bytes[32];
     for (i32 i = 0; i < 32; ++i) {
       const i32 output = i % 16 / 4, isUpper = i / 2 % 2;
       bytes[i] = static_cast<u8>((2 * output + isUpper * nodeSize + i % 2) & 15);
     }
     pairBytes = _mm256_load_si256(reinterpret_cast<const __m256i*>(bytes));
-    size = _mm256_set1_epi32(nodeSize);
-    farCorner = sizes[0] + sizes[1] + sizes[2];
     bias = _mm256_set1_epi32(static_cast<i32>(steps.cell << 15));
     valueBits = _mm_cvtsi32_si128(bits + shiftBy);
     extraBits = _mm_cvtsi32_si128(shiftBy);
   }
 
+  // From the first corner to the others: first along the channel with the largest fraction, last
+  // along the one with the smallest. The order of the fractions is found as a number from -7 to 0,
+  // of which three bits count here.
+  void FindSteps(const BVLinkTable& table) {
+    const i32 a = table.strides[0] * nodeSize, b = table.strides[1] * nodeSize,
+              c = table.strides[2] * nodeSize;
+    farCorner = a + b + c;
+    //                             cba    abc    bac    acb          bca    cab
+    toSecond = _mm256_setr_epi32(c, a, b, a, 0, 0, b, c);
+    toThird = _mm256_setr_epi32(c + b, a + b, b + a, a + c, 0, 0, b + c, c + a);
+  }
+
   const u8* nodes;
   i32 outputs, nodeSize, farCorner;
-  __m256i cell, lastCell, multiplier, strides, points, size, bias, fractionMask, pairBytes;
-  __m256 cellPart;
-  __m128i cellBits, placeBits, multiplierBits, valueBits, extraBits;
+  __m256i cell, cellPart, multiplier, rowSize, strides, size, toSecond, toThird, pairBytes, bias;
+  __m128i cellBits, unusedBits, multiplierBits, valueBits, extraBits;
 };
 
 template <bool kPow2>
@@ -201,113 +210,117 @@ __m256i DivideByCell(const Grid& grid, __m256i x) {
   return _mm256_or_si256(even, _mm256_slli_epi64(odd, 32));
 }
 
-inline __m256i UpperHalves(__m256i x) {
-  return _mm256_and_si256(x, _mm256_set1_epi32(-65536));
-}
-
-// Takes places and answers fractions, both in the upper half of each word, and adds the index of
-// the cell to the number of the node so far.
+// Takes 16 places, and answers the cells that they lie in and how far.
 template <bool kPow2>
-__m256i FindCell(const Grid& grid, __m256i place, __m256i& node) {
-  __m256i index, fraction;
+__m256i FindCell(const Grid& grid, __m256i place, __m256i& fraction) {
+  // The last value counts as one step behind the one before it.
+  const __m256i isLast = _mm256_cmpeq_epi16(place, _mm256_set1_epi16(-1));
   if constexpr (kPow2) {
-    index = _mm256_srl_epi32(place, grid.placeBits);
-    // The last value counts as the one behind it.
-    const __m256i isLast = _mm256_cmpeq_epi32(place, _mm256_set1_epi32(-65536));
-    fraction = _mm256_add_epi32(_mm256_and_si256(place, grid.fractionMask),
-                                _mm256_and_si256(isLast, _mm256_set1_epi32(65536)));
-  } else {
-    const __m256i x = _mm256_srli_epi32(place, 16);
-    const __m256 middle = _mm256_add_ps(_mm256_cvtepi32_ps(x), _mm256_set1_ps(0.5f));
-    index = _mm256_cvttps_epi32(_mm256_mul_ps(middle, grid.cellPart));
-    index = _mm256_min_epi32(index, grid.lastCell);
-    fraction = _mm256_slli_epi32(_mm256_sub_epi32(x, _mm256_madd_epi16(index, grid.cell)), 16);
+    const __m256i mask = _mm256_sub_epi16(grid.cell, _mm256_set1_epi16(1));
+    fraction = _mm256_sub_epi16(_mm256_and_si256(place, mask), isLast);
+    return _mm256_srl_epi16(place, grid.cellBits);
   }
-  node = _mm256_add_epi32(_mm256_mullo_epi32(node, grid.points), index);
-  return fraction;
+  const __m256i x = _mm256_add_epi16(place, isLast);
+  // At most one too few. Then the rest is a cell or more; otherwise it would fall below 0, which is
+  // a large number.
+  const __m256i index = _mm256_mulhi_epu16(x, grid.cellPart);
+  const __m256i rest = _mm256_sub_epi16(x, _mm256_mullo_epi16(index, grid.cell));
+  const __m256i inCell = _mm256_min_epu16(rest, _mm256_sub_epi16(rest, grid.cell));
+  fraction = _mm256_sub_epi16(inCell, isLast);
+  const __m256i isExact = _mm256_cmpeq_epi16(rest, inCell);
+  return _mm256_add_epi16(_mm256_add_epi16(index, isExact), _mm256_set1_epi16(1));
 }
 
-inline void SortTwo(__m256i& high, __m256i& low) {
-  const __m256i larger = _mm256_max_epi32(high, low);
-  low = _mm256_min_epi32(high, low);
-  high = larger;
+// The part of a weight that belongs to the nodes above in the fourth channel.
+template <bool kPow2>
+__m256i TakePart(const Grid& grid, __m256i weight, __m256i slice) {
+  if constexpr (kPow2) {
+    // As much larger as the cell is smaller than 16 bits: the quotient is the upper half.
+    return _mm256_mulhi_epu16(_mm256_sll_epi16(weight, grid.unusedBits),
+                              _mm256_add_epi16(slice, slice));
+  }
+  const __m256i zero = _mm256_setzero_si256();
+  const __m256i near =
+      _mm256_madd_epi16(_mm256_unpacklo_epi16(weight, zero), _mm256_unpacklo_epi16(slice, zero));
+  const __m256i far =
+      _mm256_madd_epi16(_mm256_unpackhi_epi16(weight, zero), _mm256_unpackhi_epi16(slice, zero));
+  return _mm256_packus_epi32(DivideByCell<false>(grid, near), DivideByCell<false>(grid, far));
 }
 
-inline void Store(u32* to, __m256i x) {
-  _mm256_store_si256(reinterpret_cast<__m256i*>(to), x);
+// Pairs of numbers for 16 pixels, in the order of the block.
+inline void StorePairs(u32* to, __m256i lower, __m256i upper) {
+  __m256i* place = reinterpret_cast<__m256i*>(to);
+  _mm256_store_si256(place, _mm256_unpacklo_epi16(lower, upper));
+  _mm256_store_si256(place + 1, _mm256_unpackhi_epi16(lower, upper));
 }
 
-// Eight pixels, with a place in the upper half of each word.
-template <i32 kInputs, bool kPow2>
-[[gnu::always_inline]] inline void FindCorners(const Grid& grid, const __m256i* places, i32 i,
-                                               Block& block) {
-  __m256i node = _mm256_setzero_si256();
-  // The channel stands in the lower half, so that sorting carries both.
-  __m256i a = FindCell<kPow2>(grid, places[0], node);
-  __m256i b = FindCell<kPow2>(grid, places[1], node);
-  __m256i c = FindCell<kPow2>(grid, places[2], node);
-  b = _mm256_or_si256(b, _mm256_set1_epi32(1));
-  c = _mm256_or_si256(c, _mm256_set1_epi32(2));
-  __m256i slice = _mm256_setzero_si256();
-  if constexpr (kInputs == 4) {
-    slice = _mm256_srli_epi32(FindCell<kPow2>(grid, places[3], node), 16);
-  }
-  SortTwo(a, b);
-  SortTwo(b, c);
-  SortTwo(a, b);
-
-  node = _mm256_mullo_epi32(node, grid.size);
-  Store(block.nodes[0] + i, node);
-  node = _mm256_add_epi32(node, _mm256_permutevar8x32_epi32(grid.strides, a));
-  Store(block.nodes[1] + i, node);
-  node = _mm256_add_epi32(node, _mm256_permutevar8x32_epi32(grid.strides, b));
-  Store(block.nodes[2] + i, node);
-
-  a = UpperHalves(a);
-  b = UpperHalves(b);
-  c = UpperHalves(c);
-  const __m256i first = _mm256_sub_epi32(_mm256_slli_epi32(grid.cell, 16), a);
-  const __m256i weights[] = {first, _mm256_sub_epi32(a, b), _mm256_sub_epi32(b, c), c};
-  if constexpr (kInputs == 3) {
-    for (i32 k = 0; k < 2; ++k) {
-      const __m256i low = _mm256_srli_epi32(weights[2 * k], 16);
-      Store(block.weights[k] + i, _mm256_or_si256(low, weights[2 * k + 1]));
-    }
-  } else {
-    for (i32 k = 0; k < 4; ++k) {
-      const __m256i weight = _mm256_srli_epi32(weights[k], 16);
-      const __m256i above = DivideByCell<kPow2>(grid, _mm256_madd_epi16(weight, slice));
-      const __m256i below = _mm256_sub_epi32(weight, above);
-      Store(block.weights[k] + i, _mm256_or_si256(below, _mm256_slli_epi32(above, 16)));
-    }
-  }
+// The corners of eight pixels, from the halves of their numbers and the order of their fractions.
+inline void StoreNodes(const Grid& grid, __m256i halves, __m256i order, i32 i, Block& block) {
+  const __m256i node = _mm256_mullo_epi32(_mm256_madd_epi16(halves, grid.strides), grid.size);
+  const __m256i second = _mm256_permutevar8x32_epi32(grid.toSecond, order);
+  const __m256i third = _mm256_permutevar8x32_epi32(grid.toThird, order);
+  _mm256_store_si256(reinterpret_cast<__m256i*>(block.nodes[0] + i), node);
+  _mm256_store_si256(reinterpret_cast<__m256i*>(block.nodes[1] + i),
+                     _mm256_add_epi32(node, second));
+  _mm256_store_si256(reinterpret_cast<__m256i*>(block.nodes[2] + i), _mm256_add_epi32(node, third));
 }
 
 template <i32 kInputs, bool kPow2>
-void FindAllCorners(const Grid& shared, i32 count, Block& block) {
+void FindCorners(const Grid& shared, i32 count, Block& block) {
   const Grid grid = shared;  // no store can change it, so that it stays in registers
   for (i32 i = 0; i < count; i += 16) {
-    __m256i even[kInputs], odd[kInputs];
+    __m256i cells[kInputs], fractions[kInputs];
     for (i32 c = 0; c < kInputs; ++c) {
       const __m256i x = _mm256_load_si256(reinterpret_cast<const __m256i*>(block.places[c] + i));
-      even[c] = _mm256_slli_epi32(x, 16);
-      odd[c] = UpperHalves(x);
+      cells[c] = FindCell<kPow2>(grid, x, fractions[c]);
     }
-    FindCorners<kInputs, kPow2>(grid, even, i, block);
-    FindCorners<kInputs, kPow2>(grid, odd, i + 8, block);
+    const __m256i a = fractions[0], b = fractions[1], c = fractions[2];
+    // A comparison that holds is -1: the sum of -1 for a > b, -2 for b > c and -4 for a > c.
+    const __m256i ac = _mm256_cmpgt_epi16(a, c);
+    const __m256i bc = _mm256_add_epi16(_mm256_cmpgt_epi16(b, c), _mm256_add_epi16(ac, ac));
+    const __m256i order = _mm256_add_epi16(_mm256_cmpgt_epi16(a, b), _mm256_add_epi16(bc, bc));
+
+    __m256i upper = _mm256_add_epi16(_mm256_mullo_epi16(cells[0], grid.rowSize), cells[1]);
+    __m256i lower = cells[2];
+    if constexpr (kInputs == 4) {
+      lower = _mm256_add_epi16(_mm256_mullo_epi16(lower, grid.rowSize), cells[3]);
+    }
+    StoreNodes(grid, _mm256_unpacklo_epi16(upper, lower), _mm256_unpacklo_epi16(order, order), i,
+               block);
+    StoreNodes(grid, _mm256_unpackhi_epi16(upper, lower), _mm256_unpackhi_epi16(order, order),
+               i + 8, block);
+
+    const __m256i high = _mm256_max_epi16(a, b), low = _mm256_min_epi16(a, b);
+    const __m256i largest = _mm256_max_epi16(high, c), smallest = _mm256_min_epi16(low, c);
+    const __m256i middle = _mm256_max_epi16(low, _mm256_min_epi16(high, c));
+    const __m256i weights[] = {_mm256_sub_epi16(grid.cell, largest),
+                               _mm256_sub_epi16(largest, middle),
+                               _mm256_sub_epi16(middle, smallest), smallest};
+    if constexpr (kInputs == 3) {
+      StorePairs(block.weights[0] + i, weights[0], weights[1]);
+      StorePairs(block.weights[1] + i, weights[2], weights[3]);
+    } else {
+      for (i32 k = 0; k < 4; ++k) {
+        const __m256i above = TakePart<kPow2>(grid, weights[k], fractions[3]);
+        StorePairs(block.weights[k] + i, _mm256_sub_epi16(weights[k], above), above);
+      }
+    }
   }
 }
 
-// Four outputs of two nodes, in pairs. More are not read: they may lie in another cache line.
-inline __m128i LoadPair(const u8* a, const u8* b) {
-  return _mm_unpacklo_epi16(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(a)),
-                            _mm_loadl_epi64(reinterpret_cast<const __m128i*>(b)));
+// Four outputs of two nodes side by side. More are not read: they may lie in another cache line.
+// Loads that repeat a value and blends cost less than anything that moves values about.
+inline __m256i LoadTwo(const u8* a, const u8* b) {
+  long long upper;
+  std::memcpy(&upper, b, sizeof(upper));
+  const __m128i lower = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(a));
+  return _mm256_blend_epi32(_mm256_castsi128_si256(lower), _mm256_set1_epi64x(upper), 0xf0);
 }
-inline __m256i Join(__m128i a, __m128i b) {
-  return _mm256_inserti128_si256(_mm256_castsi128_si256(a), b, 1);
-}
-inline __m128i Load(const u8* node) {
-  return _mm_loadu_si128(reinterpret_cast<const __m128i*>(node));
+inline __m256i LoadTwoPairs(const u8* a, const u8* b) {
+  const __m128i* upper = reinterpret_cast<const __m128i*>(b);
+  return _mm256_inserti128_si256(
+      _mm256_castsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i*>(a))),
+      _mm_loadu_si128(upper), 1);
 }
 
 // Four outputs of two pixels, i + kPlace and i + kPlace + 4. With up to four outputs in all, a node
@@ -328,15 +341,16 @@ template <i32 kInputs, bool kNarrow, i32 kPlace>
   const u64 a0 = first[0], a1 = second[0], a2 = third[0];
   const u64 b0 = first[4], b1 = second[4], b2 = third[4];
   if constexpr (kInputs == 3) {
-    const __m256i near = Join(LoadPair(nodes + a0, nodes + a1), LoadPair(nodes + b0, nodes + b1));
-    const __m256i far =
-        Join(LoadPair(nodes + a2, farNodes + a0), LoadPair(nodes + b2, farNodes + b0));
+    const __m256i near =
+        _mm256_unpacklo_epi16(LoadTwo(nodes + a0, nodes + b0), LoadTwo(nodes + a1, nodes + b1));
+    const __m256i far = _mm256_unpacklo_epi16(LoadTwo(nodes + a2, nodes + b2),
+                                              LoadTwo(farNodes + a0, farNodes + b0));
     return _mm256_add_epi32(_mm256_add_epi32(sumPairs(near, 0), grid.bias), sumPairs(far, 1));
   } else {
     const auto sum = [&](const u8* a, const u8* b, i32 corner) {
       const i32 up = grid.nodeSize;
-      return sumPairs(kNarrow ? _mm256_shuffle_epi8(Join(Load(a), Load(b)), grid.pairBytes)
-                              : Join(LoadPair(a, a + up), LoadPair(b, b + up)),
+      return sumPairs(kNarrow ? _mm256_shuffle_epi8(LoadTwoPairs(a, b), grid.pairBytes)
+                              : _mm256_unpacklo_epi16(LoadTwo(a, b), LoadTwo(a + up, b + up)),
                       corner);
     };
     return _mm256_add_epi32(
@@ -352,15 +366,15 @@ __m256i ToValues(const Grid& grid, __m256i sums) {
   return _mm256_srl_epi32(DivideByCell<false>(grid, sums), grid.extraBits);
 }
 
-// Four outputs of the pixels 2 * kPlace and the next one, and of those eight further on.
+// Four outputs of the pixels kPlace and kPlace + 1, and of those eight further on.
 template <i32 kInputs, bool kPow2, bool kNarrow, i32 kPlace>
 [[gnu::always_inline]] inline void SumFour(const Grid& grid, const Block& block, i32 i,
                                            const u8* nodes, u16* values, i64 pixelSize) {
   const __m256i even = Sum<kInputs, kNarrow, kPlace>(grid, block, i, nodes);
-  const __m256i odd = Sum<kInputs, kNarrow, kPlace>(grid, block, i + 8, nodes);
+  const __m256i odd = Sum<kInputs, kNarrow, kPlace + 1>(grid, block, i, nodes);
   const __m256i both = _mm256_packus_epi32(ToValues<kPow2>(grid, even), ToValues<kPow2>(grid, odd));
   const __m128i near = _mm256_castsi256_si128(both), far = _mm256_extracti128_si256(both, 1);
-  u16* to = values + 2 * kPlace * pixelSize;
+  u16* to = values + kPlace * pixelSize;
   if constexpr (kNarrow) {
     _mm_store_si128(reinterpret_cast<__m128i*>(to), near);
     _mm_store_si128(reinterpret_cast<__m128i*>(to + 8 * pixelSize), far);
@@ -382,17 +396,18 @@ void SumOutputs(const Grid& shared, i32 count, Block& block) {
   for (i32 i = 0; i < count; i += 16, values += 16 * pixelSize) {
     for (i64 j = 0; j < pixelSize; j += 4) {
       const u8* nodes = grid.nodes + 2 * j;
-      SumFour<kInputs, kPow2, kNarrow, 0>(grid, block, i, nodes, values + j, pixelSize);
-      SumFour<kInputs, kPow2, kNarrow, 1>(grid, block, i, nodes, values + j, pixelSize);
-      SumFour<kInputs, kPow2, kNarrow, 2>(grid, block, i, nodes, values + j, pixelSize);
-      SumFour<kInputs, kPow2, kNarrow, 3>(grid, block, i, nodes, values + j, pixelSize);
+      u16 *near = values + j, *far = near + 4 * pixelSize;
+      SumFour<kInputs, kPow2, kNarrow, 0>(grid, block, i, nodes, near, pixelSize);
+      SumFour<kInputs, kPow2, kNarrow, 2>(grid, block, i, nodes, near, pixelSize);
+      SumFour<kInputs, kPow2, kNarrow, 0>(grid, block, i + 8, nodes, far, pixelSize);
+      SumFour<kInputs, kPow2, kNarrow, 2>(grid, block, i + 8, nodes, far, pixelSize);
     }
   }
 }
 
 template <i32 kInputs, bool kPow2>
 void SumBlock(const Grid& grid, i32 count, Block& block) {
-  FindAllCorners<kInputs, kPow2>(grid, count, block);
+  FindCorners<kInputs, kPow2>(grid, count, block);
   if (grid.outputs <= 4) {
     SumOutputs<kInputs, kPow2, true>(grid, count, block);
   } else {
@@ -504,6 +519,16 @@ void RepeatFirstPixel(i32 pixelSize, i32 count, u16* values) {
   for (i32 i = pixelSize; i < count * pixelSize; ++i) values[i] = values[i - pixelSize];
 }
 
+// Asks for the pixels of a block that comes soon. Processors do so by themselves, but stop at the
+// end of each page, and pictures have many.
+template <class Sample>
+void FetchBlock(const Sample* pixels, i64 step) {
+  constexpr i64 kLine = 64;
+  const char* bytes = reinterpret_cast<const char*>(pixels);
+  const i64 size = kBlock * step * static_cast<i64>(sizeof(Sample));
+  for (i64 i = 0; i < size; i += kLine) _mm_prefetch(bytes + i, _MM_HINT_T0);
+}
+
 template <i32 kInputs, class In, class Out>
 void ConvertBlocks(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
   const BVGridSteps steps(table, sizeof(Out) > sizeof(In));
@@ -516,6 +541,11 @@ void ConvertBlocks(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
     Out* dst[BVLinkTable::kMaxOutputs];
     for (i32 c = 0; c < kInputs; ++c) src[c] = run.src[c] + done * run.srcSteps[c];
     for (i32 j = 0; j < table.outputs; ++j) dst[j] = run.dst[j] + done * run.dstSteps[j];
+    constexpr i64 kAhead = 2 * kBlock;
+    if (run.count - done >= kAhead + kBlock) {
+      FetchBlock(src[0] + kAhead * run.srcSteps[0], run.srcSteps[0]);
+      FetchBlock(dst[0] + kAhead * run.dstSteps[0], run.dstSteps[0]);
+    }
     const bool isOneColor = IsOneColor(src, run.srcSteps, kInputs, count);
     const i32 colors = isOneColor ? 1 : count;
     ReadBlock<kInputs>(table, src, run.srcSteps, colors, block);
