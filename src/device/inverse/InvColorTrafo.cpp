@@ -86,6 +86,11 @@ BVVector BVInvColorTrafo::GetInitialGuess() {
 
 double BVInvColorTrafo::CalcDeviceError(BVVector& difference, BVVector& color, BVVector& device) {
   device = LimitDevice(device);
+  return CalcLimitedError(difference, color, device);
+}
+
+double BVInvColorTrafo::CalcLimitedError(BVVector& difference, BVVector& color,
+                                         const BVVector& device) {
   if (!color.GetDim()) color = ApplyForward(device);
   color = ConvertColor(target_.GetType(), color);
   difference = difference_.CalcDeltaVector(target_, color);

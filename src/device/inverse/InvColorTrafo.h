@@ -86,7 +86,7 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
   virtual BVVector GetInitialGuess();
   virtual BVVector Minimize(const BVVector& start);
   // How far a device value is from the target; limits it, and fills the colour when it is empty.
-  virtual double CalcDeviceError(BVVector& difference, BVVector& color, BVVector& device);
+  double CalcDeviceError(BVVector& difference, BVVector& color, BVVector& device);
   double CalcError(BVVector& residuals, BVVector& parameters) override;
 
  protected:
@@ -96,6 +96,8 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
   // A copy for another thread; what it holds may be shared. Null when there is none.
   virtual BVPtr<BVInvColorTrafo> Copy() const { return BVNew<BVInvColorTrafo>(*this); }
   BVVector Invert(const BVVector& color);
+  // For a device value that the limits leave as it is.
+  double CalcLimitedError(BVVector& difference, BVVector& color, const BVVector& device);
 
   BVColorDifference difference_;
   BVPtr<BVTrafo> limit_;

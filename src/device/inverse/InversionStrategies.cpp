@@ -92,6 +92,7 @@ double BVParametricInvColorTrafo::CalcError(BVVector& residuals, BVVector& param
   parameters = ClipParams(parameters);
   const BVVector device = ParamToDevice(parameters);
   BVVector limited = LimitDevice(device), color;
+  if (limited == device) return CalcLimitedError(residuals, color, limited);
   if (SquaredDistance(limited, device) > 0.5 * GetPrecision()) {
     // The search goes on from where the limits allow it.
     parameters += DeviceToParam(limited) - DeviceToParam(device);

@@ -97,7 +97,15 @@ BVVector BVCLUT::GetGridCoordinates(const BVArray<i32>& positions) const {
 }
 
 BVVector BVCLUT::GetPointCoordinates(i32 point) const {
-  return GetGridCoordinates(GetGridPosition(point));
+  BVVector result(gridSizes_.GetCount());
+  double* const places = result.GetBuffer();
+  for (i32 i = gridSizes_.GetCount() - 1; i >= 0; --i) {
+    const i32 size = gridSizes_.GetData()[i];
+    if (size < 1) RaiseIndex(__LINE__);
+    places[i] = size > 1 ? point % size / (size - 1.0) : 0;
+    point /= size;
+  }
+  return result;
 }
 
 u8* BVCLUT::GetSamplesAt(i32 point, i32 line) const {
@@ -168,32 +176,44 @@ void BVCLUT::SetNormalized(i32 point, const BVVector& values) {
 
 void ExtendGridCorrectionWeights(const BVArray<i32>& gridSizes, BVArray<i32>& indices,
                                  BVVector& weights) {
-  BVCLUT grid;
-  grid.SetGridSizes(gridSizes);
-  BVArray<BVArray<i32>> positions;
-  BVArray<i32> points;
-  BVArray<double> given, sums;
+  const i32 inputs = gridSizes.GetCount();
+  const i32* const sizes = gridSizes.GetData();
+  BVArray<i32> points, places;  // the places have a number for each input
+  BVArray<double> sums;
   for (i32 i = 0; i < indices.GetCount(); ++i) {
-    if (const double weight = weights.Get(i); weight != 0) {
-      points.Add(indices.GetAt(i));
-      positions.Add(grid.GetGridPosition(points.Last()));
-      given.Add(weight);
-    }
+    if (weights.Get(i) == 0) continue;
+    points.Add(indices.GetAt(i));
+    sums.Add(weights.Get(i));
   }
-  sums = given;
-  const i32 count = points.GetCount(), inputs = gridSizes.GetCount();
-  BVArray<i32> mirrored(inputs);
+  const i32 count = points.GetCount();
+  places.SetSizeUninitialized(count * inputs);
+  i32* place = places.GetBuffer();
+  for (const i32 point : points) {
+    for (i32 rest = point, i = inputs - 1; i >= 0; --i) {
+      if (sizes[i] < 1) RaiseIndex(__LINE__);
+      place[i] = rest % sizes[i];
+      rest /= sizes[i];
+    }
+    place += inputs;
+  }
+  const BVArray<double> given = sums;
+  const auto isInside = [&](const i32* a, const i32* b) {
+    for (i32 i = 0; i < inputs; ++i) {
+      const i32 mirrored = 2 * a[i] - b[i];
+      if (mirrored < 0 || mirrored >= sizes[i]) return false;
+    }
+    return true;
+  };
   for (i32 a = 0; a < count; ++a) {
     for (i32 b = 0; b < count; ++b) {
-      if (a == b) continue;
-      for (i32 i = 0; i < inputs; ++i) {
-        mirrored[i] = 2 * positions.GetAt(a).GetAt(i) - positions.GetAt(b).GetAt(i);
+      if (a == b || !isInside(places.GetData() + a * inputs, places.GetData() + b * inputs)) {
+        continue;
       }
-      if (!grid.IsValidPosition(mirrored)) continue;
-      const double share = given.GetAt(a) * given.GetAt(a) * given.GetAt(b);
+      const double share = given.GetData()[a] * given.GetData()[a] * given.GetData()[b];
       sums[a] += share;
       sums[b] -= 0.5 * share;
-      points.Add(grid.GetGridIndex(mirrored));
+      // The numbers of points add up as their places do.
+      points.Add(static_cast<i32>(i64{2} * points.GetData()[a] - points.GetData()[b]));
       sums.Add(-0.5 * share);
     }
   }

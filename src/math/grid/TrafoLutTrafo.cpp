@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/core/Progress.h"
+#include "base/platform/Parallel.h"
 #include "math/fit/InterpolationPointSet.h"
 #include "math/grid/GridPoints.h"
 #include "math/linear/Statistics.h"
@@ -88,12 +89,18 @@ void BVTrafoLutTrafo::Sample(BVTrafo& trafo) {
   constexpr i32 kPiece = 1 << 16;  // so that large tables don't need as much memory again
   const i32 count = static_cast<i32>(table_.GetGridPointCount());
   for (i32 first = 0; first < count; first += kPiece) {
-    const i32 size = std::min(kPiece, count - first);
-    BVMatrix points(srcDim_, size, srcType_);
-    for (i32 i = 0; i < size; ++i) points.SetColumn(i, GetGridPoint(first + i));
-    const BVMatrix values = trafo.ApplyMatrix(points);
-    for (i32 i = 0; i < size; ++i) SetGridValue(first + i, values.GetColumn(i));
+    SetGridValues(first, trafo.ApplyMatrix(GetGridPoints(first, std::min(kPiece, count - first))));
   }
+}
+
+BVMatrix BVTrafoLutTrafo::GetGridPoints(i32 first, i32 count) {
+  BVMatrix points(srcDim_, count, srcType_);
+  for (i32 i = 0; i < count; ++i) points.SetColumn(i, GetGridPoint(first + i));
+  return points;
+}
+
+void BVTrafoLutTrafo::SetGridValues(i32 first, const BVMatrix& values) {
+  for (i32 i = 0; i < values.GetCols(); ++i) SetGridValue(first + i, values.GetColumn(i));
 }
 
 BVVector BVTrafoLutTrafo::EvaluateGridPoint(i32 point) {
@@ -139,7 +146,13 @@ void BVTrafoLutTrafo::Resample(const BVArray<i32>& gridSizes, u32 flags) {
   BVCLUT layout = table_;
   layout.SetGridSizes(gridSizes);
   MakeTable(layout, kPrecomputed);
-  Sample(old);
+  if (!old.HasPlainValues()) return Sample(old);
+  // In pieces that stay in the cache: large matrices would take longer than what is calculated.
+  constexpr i32 kPiece = 512;
+  ParallelFor(table_.GetGridPointCount(), kPiece, [&](i64 first, i64 end, i32) {
+    const i32 start = static_cast<i32>(first);
+    SetGridValues(start, old.ApplyColumns(GetGridPoints(start, static_cast<i32>(end) - start)));
+  });
 }
 
 void BVTrafoLutTrafo::InitFromPoints(const BVMatrix& src, const BVMatrix& dst, i32 gridRequest) {

@@ -64,6 +64,9 @@ class BVTrafoLutTrafo : public BVLutTrafo {
  private:
   void MakeTable(const BVCLUT& layout, u32 mode);
   void Sample(BVTrafo& trafo);
+  // The places of some grid points, and their values, a column for each.
+  BVMatrix GetGridPoints(i32 first, i32 count);
+  void SetGridValues(i32 first, const BVMatrix& values);
   BVVector GetStoredValue(i32 point) const;
 
   u32 srcType_ = 0, dstType_ = 0;
