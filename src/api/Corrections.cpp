@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr const char* kSource = "BVTNRCorrection";
+constexpr const char* kSource = "Corrections";
 
 class BVTNRCorrection : public BVObject {
  public:
@@ -171,7 +171,7 @@ void CopySample(const BVMatrix& data, u32 index, u32 capacity, double* values) {
 }
 
 i32 RunOnFile(BVCorrectionRef correction, const char* command, BVFileSpecRef file) {
-  if (!file) return RecordArgument("Corrections", __LINE__);
+  if (!file) return RecordArgument(kSource, __LINE__);
   return BVDoCorrection(correction, command, FromHandle(file)->GetPath().CStr(), nullptr, nullptr);
 }
 
@@ -188,7 +188,7 @@ void BVFreeBVCorrectionRef(BVCorrectionRef correction) {
 int32_t BVDoCorrection(BVCorrectionRef correction, const char* command, const char* value,
                        BVProgressCallback cb, void* user) {
   return RunExport([&]() -> i32 {
-    if (!correction) return RecordArgument("Corrections", __LINE__);
+    if (!correction) return RecordArgument(kSource, __LINE__);
     BVCallBackProgress progress(cb, user);
     FromHandle(correction)->Run(TextOf(command), TextOf(value), progress.GetOrNull());
     return 0;
@@ -206,7 +206,7 @@ int32_t BVCorrectionWriteData(BVCorrectionRef correction, BVFileSpecRef file) {
 int32_t BVCorrectionSetData(BVCorrectionRef correction, uint32_t count,
                             const BVVectorDataSet* device, const BVVectorDataSet* cie) {
   return RunExport([&]() -> i32 {
-    if (!correction) return RecordArgument("Corrections", __LINE__);
+    if (!correction) return RecordArgument(kSource, __LINE__);
     FromHandle(correction)
         ->LoadChart(BVColorChart(DataSetToMatrix(count, device), DataSetToMatrix(count, cie)));
     return 0;
@@ -217,7 +217,7 @@ int32_t BVCorrectionGetDataInfo(BVCorrectionRef correction, uint32_t* samples,
                                 uint32_t* deviceChannels, uint32_t* cieChannels,
                                 uint32_t* deviceType, uint32_t* cieType) {
   return RunExport([&]() -> i32 {
-    if (!correction) return RecordArgument("Corrections", __LINE__);
+    if (!correction) return RecordArgument(kSource, __LINE__);
     const BVColorChart chart = FromHandle(correction)->GetChart();
     const BVMatrix device = GetChartData(chart, kClassDevice), cie = GetChartData(chart, kClassCIE);
     const auto answer = [](uint32_t* address, auto value) {
@@ -236,7 +236,7 @@ int32_t BVCorrectionGetDataSample(BVCorrectionRef correction, uint32_t index,
                                   uint32_t deviceCapacity, uint32_t cieCapacity, double* device,
                                   double* cie) {
   return RunExport([&]() -> i32 {
-    if (!correction) return RecordArgument("Corrections", __LINE__);
+    if (!correction) return RecordArgument(kSource, __LINE__);
     const BVColorChart chart = FromHandle(correction)->GetChart();
     if (deviceCapacity > 0 && device) {
       CopySample(GetChartData(chart, kClassDevice), index, deviceCapacity, device);

@@ -34,8 +34,7 @@
 namespace {
 
 constexpr char kSource[] = "BVICCProfilePrtr";
-constexpr double kNeutral = 2;     // how much a and b gray colours have at most
-constexpr i32 kLabEntries = 1029;  // of curves for Lab: white, 0xFF00, is one of them
+constexpr double kNeutral = 2;  // how much a and b gray colours have at most
 
 // Colours as Lab, and the device colours that print them.
 struct ColorPairs {

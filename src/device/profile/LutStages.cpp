@@ -48,10 +48,9 @@ BVPtr<BVICCLutTag> NewLutTag(BVICC4LutTag& table, u32 srcType, u32 dstType) {
   if (grid.GetCount() > 1 || (grid.GetCount() == 1 && samples.GetInputChannelCount() == 0)) {
     gridSize = std::max(gridSize, table.GetInputCount() > 3 ? 17 : kSampledSize);
   }
-  // White lies on an entry: L = 100 is 0xFF00, or 1024 of 1028 steps.
-  constexpr i32 kEntries = 1029;
   const BVPtr<BVICCLutTag> tag = BVNew<BVICCLutTag>(table.GetSignature());
-  SetLutShape(*tag, {table.GetInputCount(), table.GetOutputCount(), gridSize, kEntries, kEntries});
+  SetLutShape(*tag,
+              {table.GetInputCount(), table.GetOutputCount(), gridSize, kLabEntries, kLabEntries});
   InitLut(*tag, srcType, dstType);
   if (grid.GetCount() > 0) WriteLutGrid(*tag, grid);
   WriteLutInput(*tag, &input, srcType, dstType);

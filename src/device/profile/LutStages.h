@@ -19,6 +19,10 @@ struct LutSizes {
   i32 grid = 2, inputEntries = 256, outputEntries = 256;
 };
 
+// Curves for Lab have so many entries, as white then lies on one: L = 100 is 0xFF00, or 1024 of
+// 1028 steps.
+constexpr i32 kLabEntries = 1029;
+
 // Places grid points where the samples lie, a colour in each column: curves in front, and their
 // inverse in front of the grid.
 void SetGridPlaces(LutStages& stages, i32 gridSize, const BVMatrix& samples);
