@@ -33,16 +33,23 @@ class GridEquations {
   };
 
   std::vector<double> SpreadMissing(const double* values, const double* wanted) const;
-  std::vector<double> Multiply(const std::vector<double>& grid) const;
+  void Multiply(const std::vector<double>& grid, std::vector<double>& result) const;
   void Fix(std::vector<double>& grid) const {
     for (const i32 point : fixed_) grid[static_cast<std::size_t>(point)] = 0;
   }
+
+  // Grid points with places beside them, which stand together. Most of a fine grid has none.
+  struct Run {
+    i64 first, last, products;  // where its products begin
+  };
+  std::vector<i64> FindRuns();  // answers where the products of each grid point are
 
   const i64 size_, count_;
   const BVArray<i32> fixed_;
   i64 corners_[kCorners], neighbors_[kNeighbors];  // how far they are from the first point
   std::vector<Cell> cells_;                        // for each place one of each scheme
-  std::vector<double> products_[kNeighbors];       // of the weights that two points have together
+  std::vector<Run> runs_;
+  std::vector<double> products_[kNeighbors];  // of the weights that two points have together
 };
 
 // The way between two corners of a cell, as the number of one of the 27 points around a grid point,
@@ -70,7 +77,6 @@ GridEquations::GridEquations(i32 gridSize, const BVMatrix& places, const BVArray
       pairs.push_back({i, k, neighbor});
     }
   }
-  for (std::vector<double>& products : products_) products.resize(static_cast<std::size_t>(count_));
   cells_.reserve(kSchemes * static_cast<std::size_t>(places.GetCols()));
   for (i32 place = 0; place < places.GetCols(); ++place) {
     double fractions[3];
@@ -84,13 +90,35 @@ GridEquations::GridEquations(i32 gridSize, const BVMatrix& places, const BVArray
     }
     for (const u32 scheme : {BVHyperSquareWeights::kMultilinear, BVHyperSquareWeights::kSimplex}) {
       CalcCornerWeights(scheme, 3, fractions, cell.weights);
-      for (const Pair& pair : pairs) {
-        products_[pair.neighbor][static_cast<std::size_t>(cell.first + corners_[pair.first])] +=
-            cell.weights[pair.first] * cell.weights[pair.second];
-      }
       cells_.push_back(cell);
     }
   }
+
+  const std::vector<i64> products = FindRuns();
+  for (const Cell& cell : cells_) {
+    for (const Pair& pair : pairs) {
+      const i64 point = products[static_cast<std::size_t>(cell.first + corners_[pair.first])];
+      products_[pair.neighbor][static_cast<std::size_t>(point)] +=
+          cell.weights[pair.first] * cell.weights[pair.second];
+    }
+  }
+}
+
+std::vector<i64> GridEquations::FindRuns() {
+  std::vector<i64> products(static_cast<std::size_t>(count_), -1);
+  for (const Cell& cell : cells_) {
+    for (const i64 corner : corners_) products[static_cast<std::size_t>(cell.first + corner)] = 0;
+  }
+  i64 next = 0;
+  for (i64 i = 0; i < count_; ++i) {
+    i64& place = products[static_cast<std::size_t>(i)];
+    if (place < 0) continue;
+    if (runs_.empty() || runs_.back().last != i) runs_.push_back({i, i, next});
+    runs_.back().last = i + 1;
+    place = next++;
+  }
+  for (std::vector<double>& sums : products_) sums.resize(static_cast<std::size_t>(next));
+  return products;
 }
 
 // What the places miss, as seen from the grid points around them.
@@ -109,16 +137,22 @@ std::vector<double> GridEquations::SpreadMissing(const double* values, const dou
   return result;
 }
 
-std::vector<double> GridEquations::Multiply(const std::vector<double>& grid) const {
-  std::vector<double> result(grid.size());
-  const double *const x = grid.data(), *const own = products_[0].data();
+void GridEquations::Multiply(const std::vector<double>& grid, std::vector<double>& result) const {
+  const double* const x = grid.data();
   double* const y = result.data();
-  for (i64 i = 0; i < count_; ++i) y[i] = (own[i] + kSmall) * x[i];
-  for (i32 neighbor = 1; neighbor < kNeighbors; ++neighbor) {
-    const double* const products = products_[neighbor].data();
-    const i64 way = neighbors_[neighbor];
-    for (i64 i = 0; i < count_ - way; ++i) y[i] += products[i] * x[i + way];
-    for (i64 i = 0; i < count_ - way; ++i) y[i + way] += products[i] * x[i];
+  for (i64 i = 0; i < count_; ++i) y[i] = kSmall * x[i];
+  for (const Run& run : runs_) {
+    const i64 length = run.last - run.first;
+    const double* const from = x + run.first;
+    double* const to = y + run.first;
+    const double* const own = products_[0].data() + run.products;
+    for (i64 i = 0; i < length; ++i) to[i] += own[i] * from[i];
+    for (i32 neighbor = 1; neighbor < kNeighbors; ++neighbor) {
+      const double* const products = products_[neighbor].data() + run.products;
+      const i64 way = neighbors_[neighbor], end = std::min(length, count_ - way - run.first);
+      for (i64 i = 0; i < end; ++i) to[i] += products[i] * from[i + way];
+      for (i64 i = 0; i < end; ++i) to[i + way] += products[i] * from[i];
+    }
   }
   for (i64 step = 1; step < count_; step *= size_) {
     for (i64 line = 0; line < count_; line += step * size_) {
@@ -131,7 +165,6 @@ std::vector<double> GridEquations::Multiply(const std::vector<double>& grid) con
     }
   }
   Fix(result);
-  return result;
 }
 
 // By conjugate gradients.
@@ -139,8 +172,14 @@ void GridEquations::Correct(double* values, const double* wanted) const {
   constexpr i32 kMostSteps = 60;
   constexpr double kEnough = 1e-5;  // of the squares at the start
   const auto count = static_cast<std::size_t>(count_);
-  std::vector<double> rest = SpreadMissing(values, wanted), way(count), scale(count);
-  for (std::size_t i = 0; i < count; ++i) scale[i] = 1 / (products_[0][i] + kSmall + 6 * kEven);
+  std::vector<double> rest = SpreadMissing(values, wanted), way(count), scale(count), change(count);
+  std::fill(scale.begin(), scale.end(), 1 / (kSmall + 6 * kEven));
+  for (const Run& run : runs_) {
+    const double* const own = products_[0].data() + run.products;
+    for (i64 i = run.first; i < run.last; ++i) {
+      scale.data()[i] = 1 / (own[i - run.first] + kSmall + 6 * kEven);
+    }
+  }
   double first = 0, last = 0;
   for (i32 step = 0; step < kMostSteps; ++step) {
     double squares = 0;
@@ -149,7 +188,7 @@ void GridEquations::Correct(double* values, const double* wanted) const {
     if (!(squares > kEnough * first)) break;
     const double before = step > 0 ? squares / last : 0;
     for (std::size_t i = 0; i < count; ++i) way[i] = rest[i] * scale[i] + before * way[i];
-    const std::vector<double> change = Multiply(way);
+    Multiply(way, change);
     double bend = 0;
     for (std::size_t i = 0; i < count; ++i) bend += way[i] * change[i];
     const double length = squares / bend;

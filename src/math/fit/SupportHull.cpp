@@ -123,13 +123,17 @@ double HullExcess(const BVSupportHull& hull, const BVVector& point) {
 }
 
 BVVector PullToHullSurface(const BVSupportHull& hull, const BVVector& point) {
+  constexpr i32 kMostSteps = 100;
   BVVector x = point;
-  for (i32 i = 0; i < 100; ++i) {
+  for (i32 i = 0; i < kMostSteps; ++i) {
     const auto [farthest, excess] = FindFarthest(hull, x);
     if (std::fabs(excess) <= 1e-6) break;
-    const BVVector direction = hull.directions.GetColumn(farthest);
-    const double sum = direction.GetSumAbs();
-    if (sum > 0) x = x - direction * (excess / sum);
+    const double* direction = hull.directions.GetData() + farthest;
+    for (i32 row = 0; row < x.GetDim(); ++row) {
+      x[row] -= excess * direction[i64{row} * hull.directions.GetCols()];
+    }
+    // On the way out from within no other direction overtakes this one.
+    if (excess < 0) break;
   }
   return x;
 }
