@@ -10,8 +10,11 @@
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "color/table/LinkTrafos.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/model/ColorLutTrafo.h"
 #include "math/fit/SmoothFit.h"
+#include "math/grid/GridPoints.h"
 #include "math/linear/Algebra.h"
 #include "math/linear/Statistics.h"
 #include "math/trafo/MergeTrafo.h"
@@ -164,6 +167,16 @@ BVPtr<BVTrafo> NewPrinterFit(const BVMatrix& device, const BVMatrix& lab, BVProg
   const BVPtr<BVTrafoList> model = newFit(curves->ApplyMatrix(device), lab, mostPoints);
   model->Prepend(curves);
   return model;
+}
+
+BVPtr<BVTrafo> NewFitTable(BVTrafo& printerFit, i32 gridSize) {
+  const i32 channels = printerFit.GetSrcDim(), points = CalcGridPoints(channels, gridSize);
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>(), sampled = BVNew<BVTrafoList>();
+  LinkTrafos(&printerFit, list.Get(), sampled.Get(), nullptr, points);
+  const BVPtr<BVColorLutTrafo> table = BVNew<BVColorLutTrafo>(printerFit.GetSrcType());
+  table->SetTrafo(sampled, BVArray<i32>(channels, points), BVTrafoLutTrafo::kPrecomputed);
+  list->Append(table);
+  return list;
 }
 
 BVPtr<BVTrafo> NewLightFit(const BVMatrix& rgb, const BVMatrix& lab, BVProgress* progress) {

@@ -10,9 +10,11 @@
 class BVProgress;
 
 // Of any number of inks, or of a printer that is driven by RGB. A coarse one takes half the time.
-// NewColorInterpolationTrafo has the same as a table, which answers single colours quickly.
 BVPtr<BVTrafo> NewPrinterFit(const BVMatrix& device, const BVMatrix& lab,
                              BVProgress* progress = nullptr, bool isCoarse = false);
+// The same on a grid behind its tone curves, which answers single colours quickly. The size of the
+// grid is a request of CalcGridPoints.
+BVPtr<BVTrafo> NewFitTable(BVTrafo& printerFit, i32 gridSize);
 // Of a scanner, a camera or a display, whose channels are amounts of light but for a tone curve.
 BVPtr<BVTrafo> NewLightFit(const BVMatrix& rgb, const BVMatrix& lab,
                            BVProgress* progress = nullptr);

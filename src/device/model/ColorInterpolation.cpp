@@ -11,7 +11,6 @@
 #include "color/space/ColorMinSqrTrafo.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
-#include "color/table/LinkTrafos.h"
 #include "device/ink/SubtractiveInkTrafo.h"
 #include "device/model/ChartFit.h"
 #include "device/model/ColorLutTrafo.h"
@@ -54,20 +53,6 @@ BVPtr<BVTrafo> NewTable(const BVMatrix& device, const BVMatrix& measured, i32 gr
   table->InitFromPoints(device, measured, std::min(gridPoints, 3));
   table->GrowToPoints(device, measured, gridPoints, flags, progress);
   return table;
-}
-
-// What a device does apart from the noise of single patches, on a grid behind its tone curves.
-BVPtr<BVTrafo> NewSmoothTable(const BVMatrix& device, const BVMatrix& measured, i32 gridPoints,
-                              bool isCoarse, BVProgress* progress) {
-  const BVPtr<BVTrafo> fit =
-      NewPrinterFit(device, ConvertColors(kColorLab, measured), progress, isCoarse);
-  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>(), sampled = BVNew<BVTrafoList>();
-  LinkTrafos(fit.Get(), list.Get(), sampled.Get(), nullptr, gridPoints);
-  const BVPtr<BVColorLutTrafo> table = BVNew<BVColorLutTrafo>(device.GetType());
-  table->SetTrafo(sampled, BVArray<i32>(device.GetRows(), gridPoints),
-                  BVTrafoLutTrafo::kPrecomputed);
-  list->Append(table);
-  return list;
 }
 
 BVPtr<BVTrafo> NewCornerModel(const BVMatrix& device, const BVMatrix& measured) {
@@ -147,8 +132,8 @@ BVPtr<BVTrafo> NewModel(u32 method, const BVMatrix& device, const BVMatrix& meas
                       BVColorLutTrafo::kUsualFit, progress);
     case kInterpolateSmoothly:
       if (gridSize == 0) gridSize = isCoarse ? -7 : -2;
-      return NewSmoothTable(device, measured, CalcGridPoints(channels, gridSize), isCoarse,
-                            progress);
+      return NewFitTable(
+          *NewPrinterFit(device, ConvertColors(kColorLab, measured), progress, isCoarse), gridSize);
     case kInterpolateSimpleInks: {
       BVPtr<BVSimpleInkTrafo> model = BVNew<BVSimpleInkTrafo>();
       model->SetData(device, measured);

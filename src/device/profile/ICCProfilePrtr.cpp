@@ -100,16 +100,20 @@ BVVector BVICCProfilePrtr::CalcBlackPoint(BVTrafo* model) {
   return model ? model->Apply(CalcDarkestColor(inkTotal)) : GetBlackPointTag(false);
 }
 
-void BVICCProfilePrtr::CalcPrtrTablesFromData(const BVMatrix& deviceColors,
-                                              const BVMatrix& measured, const GridSizes& sizes,
-                                              const BVMatrix& samples, BVProgress* progress) {
+BVPtr<BVTrafo> BVICCProfilePrtr::NewModel(const BVMatrix& deviceColors, const BVMatrix& measured,
+                                          BVProgress* progress) {
   constexpr double kTolerance = 0.1;
-  BVSubProgress part(progress, 0, 0.1);
   BVMatrix device = deviceColors, colors = ConvertColors(kColorLab, measured);
   CheckPointsByInterpolation(device, colors, kTolerance);
   RemoveDuplicateColumns(device, colors, kTolerance);
+  return NewPrinterFit(device, colors, progress);
+}
 
-  const BVPtr<BVTrafo> model = NewPrinterFit(device, colors, &part);
+void BVICCProfilePrtr::CalcPrtrTablesFromData(const BVMatrix& device, const BVMatrix& measured,
+                                              const GridSizes& sizes, const BVMatrix& samples,
+                                              BVProgress* progress) {
+  BVSubProgress part(progress, 0, 0.1);
+  const BVPtr<BVTrafo> model = NewModel(device, measured, &part);
   part.StepTo(1);
   CalcPrtrTables(model.Get(), sizes, samples, &part);
 }

@@ -38,7 +38,10 @@ class BVICCProfilePrtr : public BVICCProfileInput {
   // Error 35 for a null model.
   void CalcPrtrTables(BVTrafo* model, const GridSizes& sizes, const BVMatrix& samples = BVMatrix(),
                       BVProgress* progress = nullptr);
-  // The same from a chart, one patch in each column.
+  // The device as a chart shows it, one patch in each column.
+  static BVPtr<BVTrafo> NewModel(const BVMatrix& device, const BVMatrix& measured,
+                                 BVProgress* progress = nullptr);
+  // All tables from a chart.
   void CalcPrtrTablesFromData(const BVMatrix& device, const BVMatrix& measured,
                               const GridSizes& sizes, const BVMatrix& samples = BVMatrix(),
                               BVProgress* progress = nullptr);

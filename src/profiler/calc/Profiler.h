@@ -161,6 +161,8 @@ class BVTNRProfiler {
   // Spot colours that were measured on another white, as far as that shines through.
   BVMatrix AdjustSpotData(const BVMatrix& measured);
 
+  // Repeated patches have one value, and tints run in the order of their ink.
+  static void MakeConsistent(BVMatrix& device, BVMatrix& measured);
   // Corrections of measurements, each if an option asks for it.
   void ProcessDataOptions(BVMatrix& device, BVMatrix& measured, BVMatrix& adaptation,
                           BVProgress* progress);
@@ -178,9 +180,8 @@ class BVTNRProfiler {
   // Separations.
   static constexpr u32 kAllChannels = 0xFFFF;
   u32 GetChannelsActive();  // a bit for each channel that takes part
-  // The device that the separation is for, with flags of NewColorInterpolationTrafo; null when
-  // nothing tells of it.
-  BVPtr<BVTrafo> NewDstTrafo(u32 interpolationFlags);
+  // The device that the separation is for; null when nothing tells of it.
+  BVPtr<BVTrafo> NewDstTrafo();
   BVPtr<BVChannelOrderTrafo> NewChannelOrder();
   BVPtr<BVChannelOrderTrafo> NewAutoChannelOrder(u32 active);
   // The darkest colour that is printed, and the sum of its inks.
@@ -214,8 +215,13 @@ class BVTNRProfiler {
   };
   // What a calculation makes of it.
   struct Run : Settings {
+    Run() = default;
+    explicit Run(const Settings& settings) : Settings(settings) {}
     // Channels are in the order that separations expect, whatever "ChannelOrder" tells.
     bool isOrdered = false;
+    // What GetPressModel answered last, and for which chart.
+    BVPtr<BVTrafo> pressModel;
+    BVMatrix pressDevice, pressColors;
   };
 
   Run run_;
@@ -251,6 +257,9 @@ class BVTNRProfiler {
   bool IsScaledByStandard();
   void RemoveClippedPatches(BVMatrix& device, BVMatrix& measured);
   BVVector ReadBlackPoint(const BVString& text, const BVTrafo* device);
+  // The press as its chart shows it. The separation and the tables ask for the same one.
+  BVPtr<BVTrafo> GetPressModel(const BVMatrix& device, const BVMatrix& measured,
+                               BVProgress* progress = nullptr);
   bool TakeProfileBlackPoint(i32 mode, BVChannelOrderTrafo* order, BVVector& black,
                              double& inkTotal);
   void LeaveRoomForLeastInks(BVVector& black);

@@ -9,10 +9,9 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/inverse/AutoSeparation.h"
-#include "device/model/ColorInterpolation.h"
+#include "device/model/ChartFit.h"
 #include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
-#include "math/fit/CheckPoints.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "math/trafo/TrafoList.h"
 #include "profiler/calc/Profiler.h"
@@ -62,16 +61,33 @@ u32 BVTNRProfiler::GetChannelsActive() {
   return active;
 }
 
-BVPtr<BVTrafo> BVTNRProfiler::NewDstTrafo(u32 interpolationFlags) {
+BVPtr<BVTrafo> BVTNRProfiler::GetPressModel(const BVMatrix& device, const BVMatrix& measured,
+                                            BVProgress* progress) {
+  const BVMatrix colors = ConvertColors(kColorLab, measured);
+  if (!run_.pressModel || run_.pressModel->GetSrcType() != device.GetType() ||
+      !(run_.pressDevice == device) || !(run_.pressColors == colors)) {
+    run_.pressModel = BVICCProfilePrtr::NewModel(device, colors, progress);
+    run_.pressDevice = device;
+    run_.pressColors = colors;
+  }
+  return run_.pressModel;
+}
+
+BVPtr<BVTrafo> BVTNRProfiler::NewDstTrafo() {
   if (run_.trafo) return run_.trafo;
   if (!GetOption("DstProfile").IsEmpty() &&
       !(GetOption("ProfileType", "Printer", true) == "Printer")) {
     return NewProfileDataTrafo("DstProfile", kIntentAbsolute);
   }
-  if (!run_.device.GetType() || !BVColors::IsCIEType(run_.measured.GetType())) return nullptr;
+  const u32 type = run_.measured.GetType();
+  if (!run_.device.GetType() || !BVColors::IsCIEType(type)) return nullptr;
   BVMatrix device = run_.device, measured = run_.measured;
-  if (device.GetCols() > 0) CheckPointsByInterpolation(device, measured, 0.1);
-  return NewColorInterpolationTrafo(device, measured, interpolationFlags);
+  MakeConsistent(device, measured);
+  constexpr i32 kGridSize = -7;
+  const BVPtr<BVTrafo> table = NewFitTable(*GetPressModel(device, measured), kGridSize);
+  if (type == kColorLab) return table;
+  return BVNew<BVTrafoList>(
+      std::initializer_list<BVPtr<BVTrafo>>{table, BVNew<BVDefaultColorTrafo>(0, type)});
 }
 
 BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewChannelOrder() {
@@ -92,7 +108,7 @@ BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewChannelOrder() {
 }
 
 BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewAutoChannelOrder(u32 active) {
-  const BVPtr<BVTrafo> device = NewDstTrafo(kInterpolatePoints);
+  const BVPtr<BVTrafo> device = NewDstTrafo();
   BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
   SetColorOrderFromTrafo(*order, device.GetOrNull(), active);
   if (order->GetChannelCount() == 0) return nullptr;

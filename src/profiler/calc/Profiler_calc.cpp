@@ -34,7 +34,7 @@ bool IsFinding(const BVString& key) {
 }  // namespace
 
 void BVTNRProfiler::PrepareData() {
-  run_ = Run{settings_};
+  run_ = Run(settings_);
   for (i32 i = run_.options.GetCount() - 1; i >= 0; --i) {
     if (IsFinding(run_.options.GetKeyAt(i))) run_.options.RemoveAt(i);
   }

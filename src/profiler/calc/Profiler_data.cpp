@@ -47,16 +47,22 @@ BVVector GetWhiteOf(const BVVector& illuminant) {
 
 }  // namespace
 
+void BVTNRProfiler::MakeConsistent(BVMatrix& device, BVMatrix& measured) {
+  if (BVColors::IsDeviceType(device.GetType()) && BVColors::IsCIEType(measured.GetType())) {
+    measured = CorrectRampMeasurements(device, measured);
+  }
+  if (device.GetCols() == measured.GetCols()) CheckPointsByInterpolation(device, measured, 0.1);
+}
+
 void BVTNRProfiler::ProcessDataOptions(BVMatrix& device, BVMatrix& measured, BVMatrix& adaptation,
                                        BVProgress* progress) {
   adaptation.Clear();
   const auto isMeasuredDevice = [&] {
     return BVColors::IsDeviceType(device.GetType()) && BVColors::IsCIEType(measured.GetType());
   };
-  if (isMeasuredDevice()) measured = CorrectRampMeasurements(device, measured);
-  if (device.GetCols() == measured.GetCols()) {
-    CheckPointsByInterpolation(device, measured, 0.1);
-    if (BVColors::IsInkType(device.GetType())) RemoveClippedPatches(device, measured);
+  MakeConsistent(device, measured);
+  if (device.GetCols() == measured.GetCols() && BVColors::IsInkType(device.GetType())) {
+    RemoveClippedPatches(device, measured);
   }
   if (isMeasuredDevice()) {
     ProcessBrightenerCorrection(device, measured);

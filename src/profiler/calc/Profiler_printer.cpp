@@ -260,9 +260,11 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
   } else {
     BVSubProgress part(progress, 0, 0.1);
     ProcessProfileData(profile, device, measured, &part);
-    part.StepTo(1);
     profile.GetHeader().pcs = GetRecommendedPCS(device, measured);
-    profile.CalcPrtrTablesFromData(device, measured, sizes, BVMatrix(), &part);
+    part.StepTo(0.2);
+    const BVPtr<BVTrafo> pressModel = GetPressModel(device, measured, &part);
+    part.StepTo(1);
+    profile.CalcPrtrTables(pressModel.Get(), sizes, BVMatrix(), &part);
     SetMeasurementTags(profile, order ? order->ApplyMatrix(device) : device, measured,
                        kProcessedData);
   }

@@ -77,7 +77,7 @@ BVPtr<BVColorSeparationBase> BVTNRProfiler::NewCMYKSeparation(BVVector& blackPoi
 
   const u32 active = GetChannelsActive();
   const bool hasAllProcessInks = (active & kProcessInks) == kProcessInks;
-  const BVPtr<BVTrafo> device = NewDstTrafo(kCoarseModel);
+  const BVPtr<BVTrafo> device = NewDstTrafo();
   BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
   if (!hasAllProcessInks && device && device->GetSrcDim() > 4 && !order) {
     order = NewAutoChannelOrder(active);
@@ -263,7 +263,7 @@ BVPtr<BVMultiColorGeneration> BVTNRProfiler::NewMCSeparation(const char* default
 BVPtr<BVTrafo> BVTNRProfiler::GetSeparation(u32 parts) {
   if (!parts) return nullptr;
   PrepareData();
-  const BVPtr<BVTrafo> device = NewDstTrafo(kCoarseModel);
+  const BVPtr<BVTrafo> device = NewDstTrafo();
   const u32 type = device ? device->GetSrcType() : 0;
   BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   BVVector blackPoint;
