@@ -123,6 +123,7 @@ class BVPixMap : public BVObject {
   virtual void CloseStreamRead();
   virtual void BeginStreamWrite(i32 width, i32 height, u32 colorType, u32 dataType);
   virtual void WriteStreamRows(i32 rows, const u8* samples);
+  virtual bool PacksOnAllCores() const { return false; }  // so that nothing is won beside it
   virtual void FinishStreamWrite();
 
   // Work on the pixels

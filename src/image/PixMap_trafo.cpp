@@ -1,8 +1,10 @@
 // Pixels through transforms.
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 #include "base/core/Progress.h"
+#include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/table/LinkGenericTrafo.h"
@@ -83,19 +85,33 @@ void ApplyTrafoStreamed(BVPixMap& output, BVPixMap& source, BVTrafo* trafo, BVPr
   const u64 size = source.GetRowSize(), outputSize = output.GetRowSize();
   const i32 band = static_cast<i32>(std::clamp<u64>(
       kBandSize * dataType / std::max(size, outputSize), 1, static_cast<u64>(height)));
-  const BVDataPtr<u8> from(size * static_cast<u64>(band)), to(outputSize * static_cast<u64>(band));
+  const auto newBand = [band](u64 rowSize) {
+    return std::make_unique_for_overwrite<u8[]>(rowSize * static_cast<u64>(band));
+  };
+  const auto from = newBand(size);
+  const std::unique_ptr<u8[]> to[] = {newBand(outputSize), newBand(outputSize)};
+  BVSideWork writing;  // while the next band is read and converted
   for (i32 row = 0; row < height; row += band) {
     const i32 rows = std::min(band, height - row);
     for (i32 i = 0; i < rows; ++i) {
-      std::memcpy(from.GetData() + size * static_cast<u64>(i), source.GetRow(row + i), size);
+      std::memcpy(from.get() + size * static_cast<u64>(i), source.GetRow(row + i), size);
     }
-    converter.Convert(i64{width} * rows, from.GetData(), to.GetData(),
+    u8* const converted = to[row / band % 2].get();
+    converter.Convert(i64{width} * rows, from.get(), converted,
                       ReportTo(progress, static_cast<double>(row) / height,
                                1.0 / (static_cast<double>(width) * height)));
-    if (isStreamed) {
-      output.WriteStreamRows(rows, to.GetData());
+    const auto write = [&output, isStreamed, width, row, rows, converted] {
+      if (isStreamed) {
+        output.WriteStreamRows(rows, converted);
+      } else {
+        output.WriteRows(0, row, width, rows, converted);
+      }
+    };
+    if (row + rows < height && !output.PacksOnAllCores()) {
+      writing.Begin(write);
     } else {
-      output.WriteRows(0, row, width, rows, to.GetData());
+      writing.Finish();
+      write();
     }
   }
   if (progress) progress->SetProgress(1);

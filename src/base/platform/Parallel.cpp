@@ -140,3 +140,52 @@ void RunPieces(i64 count, i64 pieceSize, i32 workers, void* context, BVPieceFunc
   loop->WaitForOthers(report);
   loop->RaiseError();
 }
+
+struct BVSideWork::State {
+  std::mutex mutex;
+  std::condition_variable ended;
+  bool isRunning = false;
+  std::exception_ptr error;
+
+  void End() {
+    std::lock_guard lock(mutex);
+    --extraWorkers;
+    isRunning = false;
+    ended.notify_all();
+  }
+  void Wait() {
+    std::unique_lock lock(mutex);
+    ended.wait(lock, [this] { return !isRunning; });
+  }
+};
+
+BVSideWork::BVSideWork() : state_(std::make_shared<State>()) {}
+
+BVSideWork::~BVSideWork() {
+  state_->Wait();
+}
+
+void BVSideWork::Begin(const std::function<void()>& work) {
+  Finish();
+  if (GetWorkerCount() == 1) return work();
+  state_->isRunning = true;
+  ++extraWorkers;
+  try {
+    platform::StartThread([state = state_, work] {
+      try {
+        work();
+      } catch (...) {
+        state->error = std::current_exception();
+      }
+      state->End();
+    });
+  } catch (const std::exception&) {  // no thread, or no memory for one
+    state_->End();
+    work();
+  }
+}
+
+void BVSideWork::Finish() {
+  state_->Wait();
+  if (state_->error) std::rethrow_exception(std::exchange(state_->error, nullptr));
+}

@@ -357,6 +357,25 @@ TEST_F(PixMapCodecs, ImagesGoRowByRow) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
 }
 
+TEST_F(PixMapCodecs, BandsThatAreWrittenBesideTheNextKeepTheirPlaces) {
+  constexpr i32 kPlain = 1, kLZW = 5;
+  BVPixMapTiff source;
+  source.Create(3000, 1500, kColorRGB);
+  u8* const samples = source.LockWrite();
+  for (u64 i = 0; i < source.GetRowOffset(1500); ++i) samples[i] = static_cast<u8>(i / 999);
+  BVDefaultColorTrafo trafo(0, kColorCMYK);
+  BVPixMap converted;
+  converted.ApplyTrafo(source, &trafo);
+  for (const i32 compression : {kPlain, kLZW}) {
+    BVPixMapTiff output;
+    output.SetFlags(compression);
+    output.SetFileSpec(GetFile("x.tif"));
+    ApplyTrafoStreamed(output, source, &trafo);
+    output.FinishStreamWrite();
+    EXPECT_TRUE(GetSamples(*Read(GetFile("x.tif"))) == GetSamples(converted)) << compression;
+  }
+}
+
 // In several bands, from pixels that are held and from rows that come one by one.
 TEST_F(PixMapCodecs, JpegFilesAreConvertedWhileTheyAreWritten) {
   const BVPtr<BVPixMap> source = BVNew<BVPixMapTiff>(), streamed = BVNew<BVPixMapTiff>();

@@ -221,6 +221,10 @@ void BVPixMapTiff::WriteStreamRows(i32 rows, const u8* samples) {
   for (i32 i = 0; i < rows; ++i) output_->writer.WriteRow(samples + GetRowOffset(i));
 }
 
+bool BVPixMapTiff::PacksOnAllCores() const {
+  return output_ && output_->writer.PacksInParallel();
+}
+
 void BVPixMapTiff::FinishStreamWrite() {
   if (!output_) BVRaise(BVError::FileNotOpen, "BVPixMapTiff", __LINE__);
   output_->writer.Finish();

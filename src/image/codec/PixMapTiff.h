@@ -33,6 +33,7 @@ class BVPixMapTiff : public BVPixMapCodec {
   void CloseStreamRead() override;
   void BeginStreamWrite(i32 width, i32 height, u32 colorType, u32 dataType) override;
   void WriteStreamRows(i32 rows, const u8* samples) override;
+  bool PacksOnAllCores() const override;
   void FinishStreamWrite() override;
 
  protected:

@@ -56,6 +56,18 @@ T GetNumber(const u8* packed, u64 index) {
   return value;
 }
 
+// To every `step`th place.
+template <class Sample>
+void CopySamples(const u8* packed, i32 count, Sample* to, i32 step) {
+  if (step == 1) {
+    std::memcpy(to, packed, static_cast<u64>(count) * sizeof(Sample));
+    return;
+  }
+  for (i32 i = 0; i < count; ++i) {
+    to[i64{i} * step] = GetNumber<Sample>(packed, static_cast<u64>(i));
+  }
+}
+
 }  // namespace
 
 // How the samples stand in the file.
@@ -82,9 +94,9 @@ class TiffReader::Rows {
 
 void TiffReader::Format::Unpack(const u8* packed, i32 count, u8* to, i32 step) const {
   if (bits == 8) {
-    const u8 offset =
-        sampleFormat == SAMPLEFORMAT_INT && photometric != PHOTOMETRIC_CIELAB ? 128 : 0;
-    for (i32 i = 0; i < count; ++i) to[i64{i} * step] = packed[i] ^ offset;
+    const bool isSigned = sampleFormat == SAMPLEFORMAT_INT && photometric != PHOTOMETRIC_CIELAB;
+    if (!isSigned) return CopySamples(packed, count, to, step);
+    for (i32 i = 0; i < count; ++i) to[i64{i} * step] = packed[i] ^ 128;
     return;
   }
   const u32 highest = (1u << bits) - 1;
@@ -97,6 +109,9 @@ void TiffReader::Format::Unpack(const u8* packed, i32 count, u8* to, i32 step) c
 
 void TiffReader::Format::Unpack(const u8* packed, i32 count, u16* to, i32 step) const {
   const bool isSigned = sampleFormat == SAMPLEFORMAT_INT && photometric != PHOTOMETRIC_CIELAB;
+  if (bits == 16 && sampleFormat != SAMPLEFORMAT_IEEEFP && !isSigned) {
+    return CopySamples(packed, count, to, step);
+  }
   for (i32 i = 0; i < count; ++i) {
     const u64 index = static_cast<u64>(i);
     u16 value;

@@ -24,6 +24,7 @@ class TiffWriter {
   ~TiffWriter();
 
   void WriteRow(const u8* samples);
+  bool PacksInParallel() const { return isPackedInParallel_; }
   void Finish();  // fewer rows than the image has are error 42
 
  private:
