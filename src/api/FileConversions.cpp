@@ -83,6 +83,7 @@ BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resource
   DeleteForgottenFiles(BVFileSpec("", BVFileSpec::kDataFolder));
   BVDebug::InitLogFile("FileConversion", "", kMaxLogSize, kBuildText, true);
   BVGlobalSettings::SetString("BVPresetFileName", "Presets.txt");
+  const BVSharedPresetFiles presetFiles;
   BVDataBase preferences;
   LoadPreferences(preferences);
   SetProfileFolders(TextOf(resourcesFolder));

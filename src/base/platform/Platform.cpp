@@ -56,8 +56,10 @@ i32 StatusAt(int folder, const char* path, int flags, FileStatus* status) {
   status->created = s.stx_mask & STATX_BTIME ? s.stx_btime.tv_sec : status->modified;
   status->device = makedev(s.stx_dev_major, s.stx_dev_minor);
   status->inode = s.stx_ino;
+  status->nameCount = s.stx_nlink;
+  // The clock of files moves in steps of milliseconds.
   status->state = static_cast<u64>(s.stx_ctime.tv_sec) * 1000000000 + s.stx_ctime.tv_nsec +
-                  s.stx_ino * 0x9E3779B97F4A7C15;
+                  (s.stx_ino + (s.stx_size << 32)) * 0x9E3779B97F4A7C15;
   status->isSpecial = !S_ISREG(s.stx_mode) && !S_ISDIR(s.stx_mode);
   return 0;
 }

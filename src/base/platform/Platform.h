@@ -31,6 +31,7 @@ struct FileStatus {
   i64 created = 0;   // as modified where the file system does not know
   u64 device = 0;    // device and inode together tell whether two paths are one file
   u64 inode = 0;
+  u64 nameCount = 0;  // how many names the file has
   // Another number once the file was written or another one took its place, however soon that was.
   u64 state = 0;
   bool isSpecial = false;  // a pipe, a socket or a device

@@ -1,5 +1,7 @@
 // The text form of a store: lines of `key = value`, and a block in braces below an entry that has a
 // store of its own. The block "_DBInfo" holds what the store tells about itself.
+#include "base/io/File.h"
+#include "base/platform/Platform.h"
 #include "base/settings/DataBase.h"
 #include "base/settings/DataBaseEntry.h"
 #include "base/settings/DataBaseText.h"
@@ -216,14 +218,67 @@ BVString MakeDataBaseLines(const BVDataBase& file, const BVString& key, const BV
 
 void WriteDataBaseText(BVStream& output, const BVDataBase& file, i32 index,
                        const BVArray<BVString>& lines) {
+  constexpr i32 kPieceSize = 1 << 16;  // a call of the system for each preset would take longer
   DataBaseWriter before(file), after(file);
   before.WriteInfo(file, 0);
   before.WriteEntries(file, 0, index + 1, index);
-  output.PutString(before.GetText());
-  for (const BVString& line : lines) output.PutString(line);
+  BVString text = before.GetText();
+  for (const BVString& line : lines) {
+    text += line;
+    if (text.GetLength() < kPieceSize) continue;
+    output.PutString(text);
+    text = BVString();
+  }
   after.CloseBlock();
   after.WriteEntries(file, index + 1, file.GetCount(), -1);
-  output.PutString(after.GetText());
+  output.PutString(text + after.GetText());
+}
+
+namespace {
+
+void WriteToDisk(const BVFileSpec& file, u64 offset, const BVString& text) {
+  BVFile output(file, BVFile::kReadWrite);
+  output.Seek(static_cast<i64>(offset), BVStream::kFromStart);
+  output.WriteString(text);
+  output.Close();
+  const i32 error = platform::WriteToDisk(file.GetSystemPath().CStr());
+  if (error) BVError::ThrowSystemError(error, file.GetPath().CStr());
+}
+
+}  // namespace
+
+// The lines are written into a comment that lasts to the end of the file. Then its beginning and
+// the brace before it are overwritten, which a disk does in one step when they lie in one sector.
+bool AppendToDataBaseFile(const BVFileSpec& file, const BVArray<BVString>& lines) {
+  constexpr u64 kSectorSize = 512;
+  constexpr u64 kLongestEnd = 3;  // "}" and the line end
+  platform::FileStatus status;
+  const bool isThere = platform::GetStatus(file.GetSystemPath().CStr(), &status) == 0;
+  // Who gave a file a second name may want to keep it as it is.
+  if (!isThere || status.isSpecial || status.nameCount != 1 || status.size < kLongestEnd) {
+    return false;
+  }
+  BVFile input(file);
+  input.Open(BVFile::kReadWrite, false, false);
+  if (!input.IsOpen()) return false;  // not ours to write, but maybe to replace
+  input.Seek(static_cast<i64>(status.size - kLongestEnd), BVStream::kFromStart);
+  const BVString tail = input.ReadString();
+  input.Close();
+  const i32 brace = tail.FindChar('}');
+  if (brace < 0) return false;
+  const BVString end = tail.Mid(brace);
+  if (end != "}\r\n" && end != "}\n") return false;
+
+  const u64 start = status.size - static_cast<u64>(end.GetLength());
+  const BVString mark = "#{";
+  const u64 markEnd = status.size + static_cast<u64>(mark.GetLength());
+  if (start / kSectorSize != (markEnd - 1) / kSectorSize) return false;
+  BVString text;
+  for (const BVString& line : lines) text += line;
+  if (text.Find("#}") >= 0) return false;  // which may end the comment
+  WriteToDisk(file, status.size, mark + text + end);
+  WriteToDisk(file, start, BVString("     ").Mid(0, static_cast<i32>(markEnd - start)));
+  return true;
 }
 
 BVString BVDataBase::ToText() const {

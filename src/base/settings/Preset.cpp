@@ -110,14 +110,16 @@ i32 BVPreset::FindPreset(const BVString& name) const {
 
 i32 BVPreset::FindPresetByValue(const BVString& key, const BVString& value,
                                 bool orIgnoringCase) const {
-  const i32 count = GetPresetCount();
-  for (i32 i = 0; i < count; ++i) {
-    if (GetPresetString(i, key) == value) return i;
+  i32 ignoringCase = -1;
+  for (i32 i = 0, position = -1; i < presets_.GetCount(); ++i) {
+    const BVDataBase* const preset = presets_.GetSubDataBaseAt(i);
+    if (!IsVisible(preset)) continue;
+    ++position;
+    const BVString own = preset ? preset->GetString(key) : BVString();
+    if (own == value) return position;
+    if (ignoringCase < 0 && own.CompareNoCase(value) == 0) ignoringCase = position;
   }
-  for (i32 i = 0; orIgnoringCase && i < count; ++i) {
-    if (GetPresetString(i, key).CompareNoCase(value) == 0) return i;
-  }
-  return -1;
+  return orIgnoringCase ? ignoringCase : -1;
 }
 
 i32 BVPreset::FindPresetByValues(const BVArray<BVString>& keys, const BVArray<BVString>& values,

@@ -9,6 +9,7 @@
 
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
+#include "base/core/Mutex.h"
 #include "base/io/NewFile.h"
 #include "base/platform/Locks.h"
 #include "base/platform/Platform.h"
@@ -29,21 +30,48 @@ bool MayExist(const BVFileSpec& file) {
   return !platform::IsFree(GetPlace(file));
 }
 
-// Answers whether the file was read whole.
+// 0 when there is none.
+u64 GetState(const BVFileSpec& file) {
+  platform::FileStatus status;
+  return platform::GetStatus(GetPlace(file), &status) == 0 ? status.state : 0;
+}
+
+// The file that was read last, while anybody shares it.
+struct SharedFile {
+  BVMutex mutex;
+  i32 users BV_GUARDED_BY(mutex) = 0;
+  u64 state BV_GUARDED_BY(mutex) = 0;
+  BVDataBase store BV_GUARDED_BY(mutex);
+};
+
+SharedFile& GetSharedFile() {
+  static SharedFile* file = new SharedFile;  // outlives every category
+  return *file;
+}
+
+void LoadShared(BVDataBase& store, const BVFileSpec& file) {
+  SharedFile& shared = GetSharedFile();
+  const BVLock lock(shared.mutex);
+  const u64 state = GetState(file);
+  if (state && state == shared.state) {
+    store = shared.store;
+    return;
+  }
+  store.Load(file);
+  if (!shared.users) return;
+  shared.store = store;
+  shared.state = state;
+}
+
+// Answers whether the file could be read.
 bool TryToLoad(BVDataBase& store, const BVFileSpec& file) {
   try {
-    store.Load(file);
+    LoadShared(store, file);
     return true;
   } catch (const BVError& error) {
     BVDebug::Write(BVDebug::kError, "Preset file " + file.GetPath() + ": " + error.GetText());
     return false;
   }
-}
-
-// 0 when there is none.
-u64 GetState(const BVFileSpec& file) {
-  platform::FileStatus status;
-  return platform::GetStatus(GetPlace(file), &status) == 0 ? status.state : 0;
 }
 
 // The time in milliseconds, but never the same twice.
@@ -71,7 +99,34 @@ u64 GetNumberOf(const BVDataBase* preset) {
   return number;
 }
 
+bool IsFlat(const BVDataBase& preset) {
+  for (i32 i = 0; i < preset.GetCount(); ++i) {
+    if (preset.GetSubDataBaseAt(i)) return false;
+  }
+  return !preset.GetInfoDataBase();
+}
+
 }  // namespace
+
+BVSharedPresetFiles::BVSharedPresetFiles() {
+  SharedFile& shared = GetSharedFile();
+  const BVLock lock(shared.mutex);
+  ++shared.users;
+}
+
+BVSharedPresetFiles::~BVSharedPresetFiles() {
+  SharedFile& shared = GetSharedFile();
+  const BVLock lock(shared.mutex);
+  if (--shared.users) return;
+  shared.store = BVDataBase();
+  shared.state = 0;
+}
+
+bool BVPresetCategory::Seen::IsMadeFrom(const BVString& presetValue,
+                                        const BVDataBase* preset) const {
+  return !lines.IsEmpty() && settings && preset && preset->SharesEntries(*settings) &&
+         !preset->GetInfoDataBase() && value == presetValue;
+}
 
 BVPresetCategory::~BVPresetCategory() {
   if (saveOnDestroy_) Save(kPruneReadOnly);
@@ -185,6 +240,7 @@ void BVPresetCategory::SaveToPresetFile(u32 prune) {
     TakeOverFrom(file.FindSubDataBase(name_));
     file_ = file;
     file_.SetSubDataBase(name_, BVNew<BVDataBase>().Get());
+    lines_.RemoveAll();
     for (auto& [name, preset] : seen_)
       preset.lines = BVString();  // the line ends may be others now
   }
@@ -195,12 +251,25 @@ void BVPresetCategory::SaveToPresetFile(u32 prune) {
   std::map<BVString, Seen> seen = MakeLines(presets);
   BVArray<BVString> lines;
   for (i32 i = 0; i < presets.GetCount(); ++i) lines.Add(seen.at(presets.GetKeyAt(i)).lines);
-  BVNewFile output(presetFile_);
-  WriteDataBaseText(output, file_, file_.FindKey(name_), lines);
-  output.Complete(true);
+  Write(lines);
+  lines_ = lines;
   seen_.swap(seen);
   fileState_ = GetState(presetFile_);
   fileDate_ = BVSystem::GetFileDate(presetFile_);
+}
+
+// With hundreds of configurations the whole file takes ten times as long as one more.
+void BVPresetCategory::Write(const BVArray<BVString>& lines) const {
+  const i32 index = file_.FindKey(name_), known = lines_.GetCount();
+  if (known && known <= lines.GetCount() &&
+      std::equal(lines_.begin(), lines_.end(), lines.begin())) {
+    const BVArray<BVString> added(lines.begin() + known, lines.GetCount() - known);
+    const bool isLast = index == file_.GetCount() - 1;
+    if (added.IsEmpty() || (isLast && AppendToDataBaseFile(presetFile_, added))) return;
+  }
+  BVNewFile output(presetFile_);
+  WriteDataBaseText(output, file_, index, lines);
+  output.Complete(true);
 }
 
 // Each key once. One with a "/" is a path.
@@ -225,11 +294,9 @@ std::map<BVString, BVPresetCategory::Seen> BVPresetCategory::MakeLines(
   for (i32 i = 0; i < presets.GetCount(); ++i) {
     const BVString key = presets.GetKeyAt(i), value = presets.GetValueAt(i);
     const BVDataBase* const below = presets.GetSubDataBaseAt(i);
-    const u64 number = GetNumberOf(below) ^ std::hash<std::string>()(value.CStr());
     Seen& now = seen[key];
     const auto before = seen_.find(key);
-    if (before != seen_.end() && !before->second.lines.IsEmpty() &&
-        before->second.written == number) {
+    if (before != seen_.end() && before->second.IsMadeFrom(value, below)) {
       now = before->second;
       now.here = now.inFile;
       continue;
@@ -238,7 +305,8 @@ std::map<BVString, BVPresetCategory::Seen> BVPresetCategory::MakeLines(
     clean.Merge(below);
     now.lines = MakeDataBaseLines(file_, key, value, below ? &clean : nullptr);
     now.here = now.inFile = GetNumberOf(&clean);
-    now.written = number;
+    if (below && IsFlat(*below)) now.settings = BVNew<BVDataBase>(*below);
+    now.value = value;
   }
   return seen;
 }

@@ -1,11 +1,22 @@
 // Presets of one kind with a home: built-in ones, and a preset file that several categories share,
-// each under its name. The file is written whole. Several programs may do that: a save takes over
-// the presets that others have saved since, but for those that were changed here.
+// each under its name. New presets are added to the file where that will do, else it is written
+// whole. Several programs may do that: a save takes over the presets that others have saved since,
+// but for those that were changed here.
 #pragma once
 
 #include <map>
 
 #include "base/settings/Preset.h"
+
+// Categories that are loaded while one of these lives read a file once for all of them, unless
+// somebody writes to it meanwhile: with hundreds of configurations that is most of a start.
+class BVSharedPresetFiles {
+ public:
+  BVSharedPresetFiles();
+  BVSharedPresetFiles(const BVSharedPresetFiles&) = delete;
+  BVSharedPresetFiles& operator=(const BVSharedPresetFiles&) = delete;
+  ~BVSharedPresetFiles();
+};
 
 class BVPresetCategory : public BVPreset {
  public:
@@ -58,9 +69,13 @@ class BVPresetCategory : public BVPreset {
   struct Seen {
     // Numbers of a preset's content, here and in the file, when they were last read or written.
     u64 here = 0, inFile = 0;
-    // What a save has written for it, and the number of the content that it was made from.
+    // What a save has written for it, with the value and the settings that this was made from.
+    // Those are null where stores lie below them, which may change unseen.
     BVString lines = {};
-    u64 written = 0;
+    BVString value = {};
+    BVPtr<BVDataBase> settings = {};
+
+    bool IsMadeFrom(const BVString& presetValue, const BVDataBase* preset) const;
   };
 
   void SaveToPresetFile(u32 prune);
@@ -68,6 +83,7 @@ class BVPresetCategory : public BVPreset {
   void SetSeen(const BVDataBase* inFile);
   BVDataBase GetPresetsToSave(u32 prune) const;
   std::map<BVString, Seen> MakeLines(const BVDataBase& presets) const;
+  void Write(const BVArray<BVString>& lines) const;
 
   BVString name_;
   bool saveOnDestroy_;
@@ -77,7 +93,9 @@ class BVPresetCategory : public BVPreset {
   bool isLoaded_ = false;
   BVPtr<BVDataBase> defaultData_;
   std::map<BVString, Seen> seen_;
-  // The file as it was in that state, without the presets of this category. State 0 is unknown.
-  BVDataBase file_;
+  // The file as it was in that state: the lines of this category's presets, and all the others.
+  // State 0 is unknown.
   u64 fileState_ = 0;
+  BVArray<BVString> lines_;
+  BVDataBase file_;
 };

@@ -241,6 +241,65 @@ TEST_F(Presets, ManySavesWriteWhatOneWouldWrite) {
   check("one key twice");
 }
 
+// With hundreds of presets in the file, one more is written beside them.
+TEST_F(Presets, NewOnesAreAddedToTheFileInOneStep) {
+  const std::string path = folder + "Presets.txt";
+  const auto save = [&](BVPresetCategory& links, const std::string& name) {
+    links.SelectPreset(name.c_str());
+    links.SetString("Value", (name + "\n{ # }").c_str());
+    EXPECT_TRUE(links.Save(BVPresetCategory::kPruneNothing));
+  };
+  const auto list = [&] {
+    BVDataBase file;
+    EXPECT_TRUE(file.Load(Spec(path)));
+    EXPECT_EQ(file.GetCount(), 2);
+    const BVDataBase& presets = *file.FindSubDataBase("Links");
+    std::string names;
+    for (i32 i = 0; i < presets.GetCount(); ++i) {
+      const BVString name = presets.GetKeyAt(i);
+      EXPECT_EQ(presets.GetSubDataBaseAt(i)->GetString("Value"), name + "\n{ # }");
+      names += (name + ";").CStr();
+    }
+    return names;
+  };
+  for (const char* lineEnd : {"\n", "\r\n"}) {
+    const std::string end = lineEnd;
+    Put("Presets.txt", "Other =" + end + "{" + end + "\tA = 1" + end + "}" + end);
+    BVPresetCategory links;
+    links.SetName("Links");
+    links.SetPresetFileSpec(Spec(path));
+    links.Load();
+    save(links, "First");
+    std::string names = "First;";
+    i32 addedCount = 0;
+    for (i32 i = 0; i < 20; ++i) {
+      const std::string before = Text("Presets.txt"), name = "New " + std::to_string(i);
+      save(links, name);
+      const std::string after = Text("Presets.txt");
+      const size_t brace = before.size() - end.size() - 1;
+      if (after.size() > before.size() && after[brace] == ' ') {
+        ++addedCount;
+        // The power fails before the last step, with any part of the new text on the disk.
+        for (size_t size = before.size(); size <= after.size() && i == 1; ++size) {
+          Put("Presets.txt", (before + "#{" + after.substr(before.size() + 2)).substr(0, size));
+          ASSERT_EQ(list(), names) << size;
+        }
+        if (i == 1) Put("Presets.txt", after);
+      }
+      names += name + ";";
+      ASSERT_EQ(list(), names);
+    }
+    EXPECT_GT(addedCount, 15) << "all but those where two sectors meet";
+
+    std::filesystem::create_hard_link(path, folder + "copy");
+    const std::string kept = Text("copy");
+    save(links, "Last");
+    EXPECT_EQ(Text("copy"), kept) << "somebody's copy";
+    EXPECT_EQ(list(), names + "Last;");
+    std::filesystem::remove(folder + "copy");
+  }
+}
+
 TEST(Preset, PruneModes) {
   const char* names[] = {"Plain,Five,True,Changed", "Plain,True,Changed", "Five", "",
                          "Plain,Five,True"};
