@@ -12,10 +12,13 @@ struct alignas(64) Counter {
 };
 Counter counters[kCounters];
 
+// This costs as much as a small object, so only builds with assertions do it.
 void CountObject(i64 change) {
+#ifndef NDEBUG
   static u32 threads = 0;
   thread_local const u32 slot = AtomicIncrement(&threads) % kCounters;
   __atomic_fetch_add(&counters[slot].living, change, __ATOMIC_RELAXED);
+#endif
 }
 
 }  // namespace

@@ -24,6 +24,14 @@ class BVByteReader {
   // The next byte, or -1 at the end of the data. Peek does not take it.
   i32 Get() { return next_ < end_ || Fill() ? *next_++ : -1; }
   i32 Peek() { return next_ < end_ || Fill() ? *next_ : -1; }
+  // The bytes that are here already, for whoever looks at many of them at a time; none at the end
+  // of the data. They stay until the reader needs new ones; SkipTo takes those before a place.
+  const u8* GetHeld(const u8*& end) {
+    if (next_ == end_) Fill();
+    end = end_;
+    return next_;
+  }
+  void SkipTo(const u8* place) { next_ += place - next_; }
   u64 Read(void* buffer, u64 size);
   // Positions are those of the bytes taken. Going to a place counted from the start or the end
   // works also when others have moved the stream. One byte back is possible on any stream, once

@@ -1,7 +1,10 @@
 #include "base/io/File.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "base/core/Debug.h"
 #include "base/platform/Platform.h"
@@ -18,6 +21,11 @@ bool KeepsTempFiles() {
   return BVGlobalSettings::GetBool("KeepTempFiles");
 }
 
+bool IsRegular(std::FILE* handle) {
+  struct stat status;
+  return fstat(fileno(handle), &status) == 0 && S_ISREG(status.st_mode);
+}
+
 void DeleteIfThere(const BVFileSpec& file) {
   try {
     if (BVSystem::FileExists(file)) BVSystem::DeleteFile(file);
@@ -26,6 +34,58 @@ void DeleteIfThere(const BVFileSpec& file) {
 }
 
 }  // namespace
+
+// A part of the file, and where the next byte is read. Whoever reads here and there asks the system
+// only for what lies outside; stdio would do so after each positioning.
+struct BVFile::Window {
+  // Answers an errno, and in `done` how many bytes came.
+  i32 Read(int file, u8* buffer, u64 count, u64& done);
+
+  u64 position = 0;
+
+ private:
+  static constexpr u64 kSize = 1 << 14, kPage = 1 << 12;
+
+  u64 CountHeld() const { return position - start_ < size_ ? start_ + size_ - position : 0; }
+
+  u64 start_ = 0, size_ = 0;
+  u8 bytes_[kSize];
+};
+
+i32 BVFile::Window::Read(int file, u8* buffer, u64 count, u64& done) {
+  const auto readAt = [file](u64 place, u8* to, u64 size) {
+    ssize_t came;
+    do came = pread(file, to, size, static_cast<off_t>(place));
+    while (came < 0 && errno == EINTR);
+    return came;
+  };
+  while (done < count) {
+    const u64 left = count - done;
+    u64 came = std::min(left, CountHeld());
+    if (came > 0) {
+      std::memcpy(buffer + done, bytes_ + (position - start_), came);
+    } else if (left >= kSize) {  // straight to its place
+      const ssize_t read = readAt(position, buffer + done, left);
+      if (read < 0) return errno;
+      came = static_cast<u64>(read);
+    } else {
+      start_ = position / kPage * kPage;
+      size_ = 0;
+      const ssize_t read = readAt(start_, bytes_, kSize);
+      if (read < 0) return errno;
+      size_ = static_cast<u64>(read);
+      if (CountHeld() > 0) continue;
+    }
+    if (came == 0) break;  // the end of the file
+    done += came;
+    position += came;
+  }
+  return 0;
+}
+
+BVFile::BVFile() = default;
+
+BVFile::BVFile(const BVFileSpec& spec, u32 mode) : spec_(spec), mode_(mode) {}
 
 BVFile::~BVFile() {
   if (const i32 error = CloseHandle()) {
@@ -58,6 +118,8 @@ void BVFile::Open(u32 mode, bool text, bool throwOnFailure) {
   }
   mode_ = mode;
   last_ = Last::kNothing;
+  // Pipes and devices have no places to go to.
+  if (mode == kRead && handle_ && IsRegular(handle_)) window_.reset(new Window);
 }
 
 void BVFile::Close() {
@@ -71,6 +133,7 @@ void BVFile::Close() {
 }
 
 i32 BVFile::CloseHandle() {
+  window_ = nullptr;
   if (!handle_) return 0;
   // An error that a write met stays with the handle; closing alone would not report it.
   const bool wasLost = isWritten_ && std::ferror(handle_) != 0;
@@ -96,11 +159,19 @@ void BVFile::TurnTo(Last operation) {
 u64 BVFile::Read(void* buffer, u64 size) {
   if (!buffer) Raise(BVError::ArgErr, __LINE__);
   OpenForUse(kWrite);  // opening would empty the file
-  TurnTo(Last::kRead);
-  const u64 done = fread_unlocked(buffer, 1, size, handle_);
-  if (done < size && ferror_unlocked(handle_)) {
-    const i32 error = errno;
-    clearerr_unlocked(handle_);
+  i32 error = 0;
+  u64 done = 0;
+  if (window_) {
+    error = window_->Read(fileno(handle_), static_cast<u8*>(buffer), size, done);
+  } else {
+    TurnTo(Last::kRead);
+    done = fread_unlocked(buffer, 1, size, handle_);
+    if (done < size && ferror_unlocked(handle_)) {
+      error = errno;
+      clearerr_unlocked(handle_);
+    }
+  }
+  if (error) {
     Raise(BVError::FileReadFailed, __LINE__,
           BVString::Format("FileReadFailed (errno=%d): %s", error, spec_.GetPath().CStr()).CStr());
   }
@@ -127,6 +198,12 @@ void BVFile::Seek(i64 offset, u32 origin) {
   OpenForUse();
   if (origin > kFromHere) Raise(BVError::ArgErr, __LINE__);
   if (origin == kFromEnd) offset = static_cast<i64>(GetLength()) - offset;
+  if (window_) {
+    if (origin == kFromHere) offset += static_cast<i64>(window_->position);
+    if (offset < 0) Raise(BVError::FileSeekFailed, __LINE__);
+    window_->position = static_cast<u64>(offset);
+    return;
+  }
   if (fseeko(handle_, offset, origin == kFromHere ? SEEK_CUR : SEEK_SET) != 0) {
     Raise(BVError::FileSeekFailed, __LINE__);
   }
@@ -135,6 +212,7 @@ void BVFile::Seek(i64 offset, u32 origin) {
 
 u64 BVFile::Tell() {
   OpenForUse();
+  if (window_) return window_->position;
   const i64 position = ftello(handle_);
   if (position < 0) Raise(BVError::FilePosFailed, __LINE__);
   return static_cast<u64>(position);

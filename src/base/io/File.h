@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdio>
+#include <memory>
 
 #include "base/io/FileSpec.h"
 #include "base/io/Stream.h"
@@ -18,8 +19,8 @@ class BVFile : public BVStream {
     kReadWrite = 3,  // made when missing, else left as it is
   };
 
-  BVFile() = default;
-  explicit BVFile(const BVFileSpec& spec, u32 mode = kClosed) : spec_(spec), mode_(mode) {}
+  BVFile();
+  explicit BVFile(const BVFileSpec& spec, u32 mode = kClosed);
   BVFile(const BVFile&) = delete;
   BVFile& operator=(const BVFile&) = delete;
   ~BVFile() override;  // writes a failure to the log, no more
@@ -46,9 +47,6 @@ class BVFile : public BVStream {
   virtual BVArray<u8> ReadBytes(u64 maximum = 0);
   virtual void WriteString(const BVString& text);
 
-  // For outside libraries; null while the file is closed.
-  std::FILE* GetHandle() const { return handle_; }
-
  protected:
   enum class Last : u8 { kNothing, kRead, kWrite };
 
@@ -57,13 +55,17 @@ class BVFile : public BVStream {
   void TurnTo(Last operation);
   // Closes the handle and keeps the mode. Answers an errno.
   i32 CloseHandle();
+  std::FILE* GetHandle() const { return handle_; }  // null while the file is closed
   void SetHandle(std::FILE* handle) { handle_ = handle; }
   virtual BVString GetPathForPeople() const { return spec_.GetPath(); }  // what errors name
 
  private:
+  struct Window;
+
   i32 CountToRead(u64 maximum);
 
   std::FILE* handle_ = nullptr;
+  std::unique_ptr<Window> window_;  // on a file that is only read
   BVFileSpec spec_;
   u32 mode_ = kClosed;
   Last last_ = Last::kNothing;

@@ -1,5 +1,6 @@
 #include "base/io/File.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <string>
 #include <sys/resource.h>
@@ -133,6 +134,28 @@ TEST_F(BVFiles, ReadsTheRestOrAPart) {
   EXPECT_ERROR(BVError::FileSeekFailed, file.Seek(-1, BVStream::kFromStart));
   EXPECT_ERROR(BVError::ArgErr, file.Seek(0, 3));
   EXPECT_ERROR(BVError::ArgErr, file.Read(nullptr, 1));
+}
+
+TEST_F(BVFiles, ReadsAnywhereAndWhatIsAdded) {
+  std::string text;
+  for (int i = 0; text.size() < 100000; ++i) text += std::to_string(i) + " ";
+  Put("a", text);
+  BVFile file(Spec("a"), BVFile::kRead);
+  u64 place = 1;
+  for (int i = 0; i < 2000; ++i) {
+    place = place * 48271 % 2147483647;
+    const u64 start = place % 101000, count = place % 7 ? place % 300 : place % 40000;
+    file.Seek(static_cast<i64>(start), BVStream::kFromStart);
+    EXPECT_EQ(ReadText(file, count), start < text.size() ? text.substr(start, count) : "");
+    EXPECT_EQ(file.Tell(), std::max(start, std::min<u64>(start + count, text.size())));
+  }
+  file.Seek(0, BVStream::kFromEnd);
+  EXPECT_EQ(ReadText(file, 5), "");
+  BVFile more(Spec("a"), BVFile::kReadWrite);
+  more.Seek(0, BVStream::kFromEnd);
+  more.WriteString("added");
+  more.Close();
+  EXPECT_EQ(ReadText(file, 9), "added");
 }
 
 TEST_F(BVFiles, SaysWhyItDoesNotOpen) {

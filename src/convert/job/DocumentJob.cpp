@@ -20,6 +20,9 @@ class DocumentJob {
  public:
   DocumentJob(ConversionJob& job, const BVDataBase& configuration, Nesting nesting);
 
+  bool RunByOutputIntents(const BVDataBase& configuration) {
+    return ConvertByOutputIntents(job_, info_.GetDocument(), configuration, info_.nesting);
+  }
   void Run();
 
  private:
@@ -86,11 +89,22 @@ void DocumentJob::CheckRequest() {
   if (!kept) BVRaise(BVError::SyntaxError, "ColorServer", __LINE__, "PageRange keeps no page");
 }
 
+// Profiles that the document refers to may lie beside it; nothing else is read from there.
+BVProfileSpec ReadOutputProfile(PDFDoc& document, const BVFileSpec& file) {
+  struct Access {
+    ~Access() { document.SetExternalDataFolder(BVString()); }
+    PDFDoc& document;
+  };
+  const Access access{document};
+  document.SetExternalDataFolder(file.GetFolder());
+  return GetPDFXOutputProfile(&document, true, nullptr);
+}
+
 void DocumentJob::PrepareColors() {
   BVProfileSpec outputIntent;
   BVDocumentSpotColors spotColors;
   if (isPDF_) {
-    outputIntent = ReadPDFXOutputProfile(job_.input, true, nullptr, info_.pdfPasswords);
+    outputIntent = ReadOutputProfile(info_.GetDocument(), job_.input);
     if (outputIntent.HasProfile() && !HasAllTrafos(*outputIntent.GetProfile(), true)) {
       outputIntent = BVProfileSpec();
       Warn("EmbeddedProfileCorrupt");
@@ -271,12 +285,10 @@ void DocumentJob::Run() {
 }  // namespace
 
 void ConvertDocument(ConversionJob& job, const BVDataBase& configuration, Nesting nesting) {
-  if (job.input.DetectFileKind() == BVFileSpec::kPDF &&
-      GetSetting(configuration, key::PreferOISrc) &&
-      ConvertByOutputIntents(job, configuration, nesting)) {
-    return;
-  }
-  DocumentJob(job, configuration, nesting).Run();
+  DocumentJob work(job, configuration, nesting);
+  const bool asksIntents =
+      job.input.DetectFileKind() == BVFileSpec::kPDF && GetSetting(configuration, key::PreferOISrc);
+  if (!asksIntents || !work.RunByOutputIntents(configuration)) work.Run();
 }
 
 void ReportPages(const BVString& range, i32 option, i32 pageCount, BVReport& report) {

@@ -7,8 +7,9 @@
 class BVICCColorMatcher;
 
 // A PDF whose pages were made for different printing conditions, run by run. False, and nothing
-// done, for one whose pages say nothing of that.
-bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration, Nesting nesting);
+// done, for one whose pages say nothing of that. The document is that of the job's input.
+bool ConvertByOutputIntents(ConversionJob& job, PDFDoc& document, const BVDataBase& configuration,
+                            Nesting nesting);
 
 // Tells which pages a range (PDFPageRange) converted, and which left the document.
 void ReportPages(const BVString& range, i32 option, i32 pageCount, BVReport& report);

@@ -139,16 +139,24 @@ ProcessingInfo::ProcessingInfo(ConversionJob& job, Nesting nesting, const BVStri
 
 ProcessingInfo::~ProcessingInfo() = default;
 
-PDFInfo& ProcessingInfo::GetPDFInfo() {
-  if (!pdfInfo_) {
+PDFDoc& ProcessingInfo::GetDocument() {
+  if (!document_) {
     if (!job.input.HasName()) BVRaise(BVError::GeneralErr, "ProcessingInfo", __LINE__);
     const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
     document->SetPasswords(pdfPasswords);
     document->OpenForgiving(BVNew<BVFile>(job.input, BVFile::kRead));
+    document_ = document;  // whole, or not at all
+  }
+  return *document_;
+}
+
+PDFInfo& ProcessingInfo::GetPDFInfo() {
+  if (!pdfInfo_) {
+    GetDocument();
     const BVPtr<PDFInfo> found = BVNew<PDFInfo>();
-    found->Analyze(document);
-    pdfInfo_ = found;  // whole, or not at all
-    isProtected_ = !document->GetEncrypt().IsNull();
+    found->Analyze(document_);
+    pdfInfo_ = found;
+    isProtected_ = !document_->GetEncrypt().IsNull();
   }
   return *pdfInfo_;
 }

@@ -12,6 +12,7 @@
 
 class BVICCTrafoMgr;
 class BVReport;
+class PDFDoc;
 class PDFInfo;
 
 struct ConversionJob {
@@ -60,7 +61,9 @@ class ProcessingInfo {
   ProcessingInfo& operator=(const ProcessingInfo&) = delete;
   ~ProcessingInfo();
 
-  // What the input holds, found out at the first call; it must be a PDF file.
+  // The input, opened at the first call, and what it holds, found out likewise. It must be a PDF
+  // file, and nobody changes the document.
+  PDFDoc& GetDocument();
   PDFInfo& GetPDFInfo();
   bool HasPDFInfo() const { return static_cast<bool>(pdfInfo_); }
   bool IsProtected() const { return isProtected_; }  // known with the rest
@@ -78,6 +81,7 @@ class ProcessingInfo {
   BVDataBase settings;  // as they were when the work began; steps change copies of them
 
  private:
+  BVPtr<PDFDoc> document_;
   BVPtr<PDFInfo> pdfInfo_;
   bool isProtected_ = false;
 };

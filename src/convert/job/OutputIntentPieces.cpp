@@ -159,18 +159,14 @@ void Report(const BVPtr<PDFDoc>& document, const BVDataBase& configuration, cons
 
 }  // namespace
 
-bool ConvertByOutputIntents(ConversionJob& job, const BVDataBase& configuration, Nesting nesting) {
+bool ConvertByOutputIntents(ConversionJob& job, PDFDoc& document, const BVDataBase& configuration,
+                            Nesting nesting) {
+  document.CheckReadable();
+  if (!HasPagePDFXOutputIntents(&document)) return false;
   const BVString passwords = RevealPasswords(GetSetting(configuration, key::PDFPasswords));
-  BVArray<Piece> found, pieces;
-  i32 pageCount = 0;
-  {
-    const BVPtr<PDFDoc> document = Open(job.input, passwords, nullptr);
-    document->CheckReadable();
-    if (!HasPagePDFXOutputIntents(document.Get())) return false;
-    found = FindPieces(*document);
-    pageCount = GetPDFPages(document.Get()).GetCount();
-  }
-  const ChosenPages chosen(job, configuration, pageCount);
+  const BVArray<Piece> found = FindPieces(document);
+  BVArray<Piece> pieces;
+  const ChosenPages chosen(job, configuration, GetPDFPages(&document).GetCount());
   bool hasChosen = false;
   for (const Piece& piece : found) {
     const bool isChosen = chosen.HasAny(piece);

@@ -16,11 +16,13 @@ bool HasDict(const PDFObj& object) {
 }  // namespace
 
 PDFObj FindInheritingPDFNode(const PDFObj& node, PDFAtom key) {
-  PDFObj current = node;
-  for (i32 step = 0; step < kPDFMaxPageTreeDepth && HasDict(current); ++step) {
-    const PDFObj::Type type = current.DictGet(key).GetType();
-    if (key == "Resources"_pdf ? type == PDFObj::kDict : type != PDFObj::kNull) return current;
-    current = PDFObj(current.DictGet("Parent"_pdf));
+  const PDFObj* current = &node;
+  for (i32 step = 0; step < kPDFMaxPageTreeDepth; ++step) {
+    const PDFObj& entries = current->Resolve();
+    if (!HasDict(entries)) break;
+    const PDFObj::Type type = entries.DictGet(key).GetType();
+    if (key == "Resources"_pdf ? type == PDFObj::kDict : type != PDFObj::kNull) return *current;
+    current = &entries.DictGet("Parent"_pdf);
   }
   return PDFObj();
 }

@@ -31,7 +31,8 @@ void CopyPDFEntryToReport(const PDFObj& dictionary, PDFAtom key, const BVString&
       report->SetValue(name, PDFNameToString(value.GetName()));
       break;
     default:
-      if (PDFDoc* const doc = value.GetOwner()) report->SetValue(name, doc->ObjectToString(value));
+      if (PDFDoc* const doc = dictionary.GetOwner())
+        report->SetValue(name, doc->ObjectToString(value));
   }
 }
 

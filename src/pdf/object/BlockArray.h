@@ -17,9 +17,9 @@ class BVBlockArray {
   // Elements that the table gains are in their default state, and so is one beyond its end.
   void SetCount(i32 count);
   const T& GetAt(i32 index) const {
-    const T* block =
-        static_cast<u32>(index) < static_cast<u32>(count_) ? blocks_.GetAt(index / kSize) : nullptr;
-    return block ? block[index % kSize] : GetDefault();
+    const u32 place = static_cast<u32>(index);
+    const T* block = place < static_cast<u32>(count_) ? blocks_.GetData()[place / kSize] : nullptr;
+    return block ? block[place % kSize] : GetDefault();
   }
   // Grows the table when needed. A negative index is error 7.
   T& ElementAt(i32 index);

@@ -36,8 +36,7 @@ class ObjectCopier {
     }
   }
 
-  PDFAtom CopyName(PDFAtom name, const PDFDoc* owner) {
-    if (owner && owner->GetNameContext() == target_->GetNameContext()) return name;
+  PDFAtom CopyName(PDFAtom name) {
     return target_->InternName(BVTextRef(name.CStr(), name.GetLength()));
   }
 
@@ -82,7 +81,7 @@ class ObjectCopier {
         copy.SetHexString(value.IsHexString());
         break;
       case PDFObj::kName:
-        copy = PDFObj(CopyName(value.GetName(), value.GetOwner()), !value.IsKeyword());
+        copy = PDFObj(CopyName(value.GetName()), !value.IsKeyword());
         break;
       default:
         copy = value;
@@ -105,7 +104,7 @@ class ObjectCopier {
       const PDFAtom key = value.DictKeyAt(i);
       // The length is that of the copied data; its object may serve others.
       if (value.GetOwnType() == PDFObj::kStream && key == "Length"_pdf) continue;
-      copy.DictSet(CopyName(key, value.GetOwner()), Copy(value.DictValueAt(i)));
+      copy.DictSet(CopyName(key), Copy(value.DictValueAt(i)));
     }
     return copy;
   }
@@ -147,7 +146,7 @@ void PDFDoc::CopyDictEntries(const PDFObj& source, const PDFObj& target, bool fo
   ObjectCopier copier(this, followRefs, false, true, maxNesting_);
   const PDFObj dictionary = source.GetAs(PDFObj::kDict);
   for (i32 i = 0; i < dictionary.DictSize(); ++i) {
-    target.DictSet(copier.CopyName(dictionary.DictKeyAt(i), dictionary.GetOwner()),
+    target.DictSet(copier.CopyName(dictionary.DictKeyAt(i)),
                    copier.Copy(dictionary.DictValueAt(i)));
   }
   copier.Finish();

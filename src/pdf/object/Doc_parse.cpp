@@ -18,47 +18,59 @@ i32 GetHexDigit(i32 byte) {
   return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
 }
 
-// The bytes of one token. Nearly all of them need no memory of their own.
+// The bytes of one token. Nearly all tokens are only looked at, where the input holds them; others
+// are collected here, and few of these need a block of memory.
 class TokenText {
  public:
+  TokenText() = default;
+  TokenText(const TokenText&) = delete;
+  TokenText& operator=(const TokenText&) = delete;
+
   void Put(i32 byte) {
     if (size_ == capacity_) Grow();
-    data_[size_++] = static_cast<u8>(byte);
+    room_[size_++] = static_cast<u8>(byte);
+    data_ = room_;
   }
-  void SetSize(i32 size) { size_ = size; }
-  u8* GetData() { return data_; }
+  // All bytes of the token, which stay where they are.
+  void Show(const u8* begin, const u8* end) {
+    data_ = begin;
+    size_ = static_cast<i32>(end - begin);
+  }
+  void Clear() { size_ = 0; }
+  const u8* GetData() const { return data_; }
   i32 GetSize() const { return size_; }
-  BVTextRef GetText() { return BVTextRef(reinterpret_cast<const char*>(data_), size_); }
-  bool Is(const char* text) {
-    return static_cast<size_t>(size_) == std::strlen(text) &&
-           std::memcmp(data_, text, static_cast<size_t>(size_)) == 0;
-  }
+  BVTextRef GetText() const { return BVTextRef(reinterpret_cast<const char*>(data_), size_); }
+  bool Is(BVTextRef text) const { return GetText() == text; }
 
  private:
   void Grow() {
     const bool isFirst = block_.IsEmpty();
     block_.SetSizeUninitialized(CheckedIntCast(i64{2} * capacity_));
     if (isFirst) std::memcpy(block_.GetBuffer(), inside_, sizeof inside_);
-    data_ = block_.GetBuffer();
+    room_ = block_.GetBuffer();
     capacity_ = block_.GetCount();
   }
 
-  u8 inside_[256];
-  u8* data_ = inside_;
+  const u8* data_ = inside_;
+  u8* room_ = inside_;
   i32 size_ = 0, capacity_ = sizeof inside_;
+  u8 inside_[256];
   BVArray<u8> block_;
 };
 
-void SkipBlanks(BVByteReader& input) {
-  for (i32 byte; (byte = input.Peek()) >= 0;) {
+// Goes to the next byte that is neither blank nor part of a comment, and answers it, or -1.
+i32 SkipBlanks(BVByteReader& input) {
+  i32 byte;
+  while ((byte = input.Peek()) >= 0) {
     if (byte == '%') {
       while (byte >= 0 && byte != '\n' && byte != '\r') byte = input.Get();
     } else if (IsPDFBlank(byte)) {
       input.Get();
     } else {
-      return;
+      break;
     }
   }
+  return byte;
 }
 
 // What stands behind a backslash: a letter or digits for one byte, or a line end, which is none.
@@ -94,6 +106,13 @@ void ReadEscape(BVByteReader& input, TokenText& text) {
 
 // A string in parentheses, behind the first one. A string that the input cuts off ends there.
 void ReadLiteral(BVByteReader& input, TokenText& text) {
+  const u8* end;
+  const u8 *const begin = input.GetHeld(end), *at = begin;
+  while (at < end && *at != ')' && *at != '(' && *at != '\\' && *at != '\r') ++at;
+  if (at < end && *at == ')') {
+    text.Show(begin, at);
+    return input.SkipTo(at + 1);
+  }
   for (i32 depth = 0, byte; (byte = input.Get()) >= 0;) {
     if (byte == '(') ++depth;
     if (byte == ')' && --depth < 0) return;
@@ -130,67 +149,65 @@ bool ReadHex(BVByteReader& input, TokenText& text) {
 }
 
 void ReadRegular(BVByteReader& input, TokenText& text) {
+  const u8* end;
+  const u8 *const begin = input.GetHeld(end), *at = begin;
+  while (at < end && IsPDFRegular(*at)) ++at;
+  if (at < end) {
+    text.Show(begin, at);
+    return input.SkipTo(at);
+  }
   for (i32 byte; IsPDFRegular(byte = input.Peek()); input.Get()) text.Put(byte);
 }
 
 // A "#" stands for itself unless two digits follow: old files have it in their names.
 void UnescapeName(TokenText& text) {
-  u8* const data = text.GetData();
   const i32 size = text.GetSize();
-  if (!std::memchr(data, '#', static_cast<size_t>(size))) return;
-  i32 to = 0;
-  for (i32 from = 0; from < size; ++from) {
-    const bool isEscape = data[from] == '#' && from + 2 < size &&
-                          GetHexDigit(data[from + 1]) >= 0 && GetHexDigit(data[from + 2]) >= 0;
-    if (isEscape) {
-      data[to++] = static_cast<u8>(GetHexDigit(data[from + 1]) << 4 | GetHexDigit(data[from + 2]));
-      from += 2;
-    } else {
-      data[to++] = data[from];
-    }
+  if (!std::memchr(text.GetData(), '#', static_cast<size_t>(size))) return;
+  const BVArray<u8> data(text.GetData(), size);
+  text.Clear();
+  for (i32 i = 0; i < size; ++i) {
+    const i32 high = data[i] == '#' && i + 2 < size ? GetHexDigit(data[i + 1]) : -1;
+    const i32 low = high >= 0 ? GetHexDigit(data[i + 2]) : -1;
+    text.Put(low >= 0 ? high << 4 | low : data[i]);
+    if (low >= 0) i += 2;
   }
-  text.SetSize(to);
 }
 
 // Reads an optional sign, digits and at most one point; either run of digits may be missing. Whole
 // numbers that 64 bits cannot hold become reals.
-bool ParseNumber(TokenText& text, PDFObj& value) {
+bool ParseNumber(const TokenText& text, PDFObj& value) {
   constexpr double kPowers[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
                                 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
-  const u8* const data = text.GetData();
-  const i32 size = text.GetSize();
-  const bool isNegative = data[0] == '-';
-  const i32 start = isNegative || data[0] == '+' ? 1 : 0;
-  i32 point = -1, end = size;
-  for (i32 i = start; i < size; ++i) {
-    if (data[i] == '.' && point < 0) {
-      point = i;
-    } else if (!IsDigit(data[i])) {
-      return false;
+  const u8 *at = text.GetData(), *const end = at + text.GetSize(), *point = nullptr;
+  const bool isNegative = *at == '-';
+  if (isNegative || *at == '+') ++at;
+  const u8* const start = at;
+  i64 all = 0, digits = 0;  // the latter without the zeros that end a fraction
+  i32 decimals = 0;
+  bool allFit = true, fits = true;
+  for (; at < end; ++at) {
+    if (*at == '.' && !point) {
+      point = at;
+      continue;
     }
+    if (!IsDigit(*at)) return false;
+    allFit = allFit && !__builtin_mul_overflow(all, 10, &all) &&
+             !__builtin_add_overflow(all, *at - '0', &all);
+    if (point && *at == '0') continue;
+    digits = all;
+    fits = allFit;
+    if (point) decimals = static_cast<i32>(at - point);
   }
-  if (point >= 0) {
-    while (data[end - 1] == '0') --end;
-  }
-  i64 digits = 0;
-  bool fits = true;
-  for (i32 i = start; i < end; ++i) {
-    if (i == point) continue;
-    fits = fits && !__builtin_mul_overflow(digits, 10, &digits) &&
-           !__builtin_add_overflow(digits, data[i] - '0', &digits);
-  }
-  if (point < 0 && fits) {
+  if (!point && fits) {
     value = PDFObj(isNegative ? -digits : digits);
     return true;
   }
-  const i32 decimals = point < 0 ? 0 : end - point - 1;
   double number;
   if (fits && digits < i64{1} << 53 && decimals <= 15) {  // one division rounds correctly
     number = static_cast<double>(digits) / kPowers[decimals];
   } else {
-    text.Put(0);
-    number = ScanDouble(reinterpret_cast<const char*>(text.GetData()) + start);
-    text.SetSize(size);
+    const char* const first = reinterpret_cast<const char*>(start);
+    number = ScanDouble(BVString(first, static_cast<i32>(end - start)).CStr());
   }
   value = PDFObj(isNegative ? -number : number);
   value.SetDecimals(decimals);
@@ -198,20 +215,38 @@ bool ParseNumber(TokenText& text, PDFObj& value) {
 }
 
 // A number, a boolean or null; false for any other word.
-bool ParseConstant(TokenText& text, PDFObj& value) {
-  const i32 byte = text.GetData()[0];
-  const bool mayBeNumber = IsDigit(byte) || byte == '-' || byte == '.' || byte == '+';
-  if (mayBeNumber && ParseNumber(text, value)) return true;
-  const bool isTrue = text.Is("true");
-  if (!isTrue && !text.Is("false") && !text.Is("null")) return false;
-  value = text.Is("null") ? PDFObj() : PDFObj(isTrue);
-  return true;
+bool ParseConstant(const TokenText& text, PDFObj& value) {
+  switch (text.GetData()[0]) {
+    case 't':
+      if (!text.Is("true")) return false;
+      value = true;
+      return true;
+    case 'f':
+      if (!text.Is("false")) return false;
+      value = false;
+      return true;
+    case 'n':
+      if (!text.Is("null")) return false;
+      value = PDFObj();
+      return true;
+    case '+':
+    case '-':
+    case '.':
+      return ParseNumber(text, value);
+    default:
+      return IsDigit(text.GetData()[0]) && ParseNumber(text, value);
+  }
 }
 
 enum class TokenForm { kWord, kName, kLiteral, kHex };
 
 // The bytes of a token without what encloses them.
 TokenForm ReadText(BVByteReader& input, i32 first, TokenText& text) {
+  if (IsPDFRegular(first)) {
+    ReadRegular(input, text);
+    return TokenForm::kWord;
+  }
+  input.Get();
   if (first == '(') {
     ReadLiteral(input, text);
     return TokenForm::kLiteral;
@@ -225,8 +260,6 @@ TokenForm ReadText(BVByteReader& input, i32 first, TokenText& text) {
   text.Put(first);
   if (first == '<') {
     text.Put('<');
-  } else if (IsPDFRegular(first)) {
-    ReadRegular(input, text);
   } else if (first == '>' && input.Peek() == '>') {
     text.Put(input.Get());
   }
@@ -235,10 +268,10 @@ TokenForm ReadText(BVByteReader& input, i32 first, TokenText& text) {
 
 // The data of streams and inline images begin behind the blank that ends the keyword, and those of
 // streams behind the whole line end.
-void SkipBlankBehind(BVByteReader& input, TokenText& word) {
-  if (!IsPDFRegular(word.GetData()[0]) || !IsPDFBlank(input.Peek())) return;
+void SkipBlankBehind(BVByteReader& input, bool isStream) {
+  if (!IsPDFBlank(input.Peek())) return;
   const i32 blank = input.Get();
-  if (blank == '\n' || !word.Is("stream")) return;
+  if (blank == '\n' || !isStream) return;
   if (blank != '\r' && input.Peek() == '\r') input.Get();
   if (input.Peek() == '\n') input.Get();
 }
@@ -265,8 +298,12 @@ void CheckKind(const PDFObj& value, PDFDoc::TokenKind kind) {
     default:
       break;
   }
-  if (kind == PDFDoc::kAny || fits) return;
+  if (fits) return;
   ThrowPDFError(pdfSynErrSyntax, BVString("Unexpected ") + type + " object", nullptr, 0);
+}
+
+bool IsOpening(const PDFObj& token) {
+  return token.IsKeyword("<<"_pdf) || token.IsKeyword("["_pdf);
 }
 
 bool EndsWithNumbers(const BVArray<PDFObj>& items, i32 first) {
@@ -329,8 +366,7 @@ PDFObj MakeContainer(PDFAtom end, PDFObj* items, i32 count, bool keepsNotes) {
 
 bool PDFDoc::ReadToken(BVByteReader& input, PDFObj& value, TokenKind kind, bool eofIsError,
                        bool raw) {
-  SkipBlanks(input);
-  const i32 first = input.Get();
+  const i32 first = SkipBlanks(input);
   if (first < 0) {
     if (eofIsError) {
       ThrowPDFError(pdfErrUnexpectedEOF, "Unexpected EOF while reading object", "PDFDoc", __LINE__);
@@ -339,17 +375,17 @@ bool PDFDoc::ReadToken(BVByteReader& input, PDFObj& value, TokenKind kind, bool 
   }
   TokenText text;
   const TokenForm form = ReadText(input, first, text);
-  if (form == TokenForm::kWord) SkipBlankBehind(input, text);
-
   if (raw || form == TokenForm::kLiteral || form == TokenForm::kHex) {
     value = PDFObj::NewComplex(PDFObj::kString,
                                BVNew<PDFString>(BVArray<u8>(text.GetData(), text.GetSize()),
                                                 form == TokenForm::kHex && !raw));
+    value.SetOwner(this);
   } else if (form == TokenForm::kName || !ParseConstant(text, value)) {
     value = PDFObj(InternName(text.GetText()), form == TokenForm::kName);
   }
-  value.SetOwner(this);
-  CheckKind(value, kind);
+  // From here on the input may have forgotten the text.
+  if (IsPDFRegular(first)) SkipBlankBehind(input, value.IsKeyword("stream"_pdf));
+  if (kind != kAny) CheckKind(value, kind);
   return true;
 }
 
@@ -365,11 +401,14 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
   const bool isThere = ReadToken(input, token, kAny, false);
   if (found) *found = isThere;
   if (!isThere && found) return PDFObj();
+  if (isThere && !IsOpening(token)) return token;
   struct Opened {
     i32 start;
     PDFAtom end;
   };
+  constexpr i32 kMostlyEnough = 60;
   BVArray<PDFObj> items;
+  items.Reserve(kMostlyEnough);
   BVArray<Opened> opened;
   const auto noteDamage = [&] {
     if (isDamaged) *isDamaged = true;
@@ -392,23 +431,23 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
   const bool mayEndEarly = forgiving_ && &input == &reader_;
   u64 position = 0;
   const auto readNext = [&] {
-    if (mayEndEarly) position = input.Tell();
+    if (mayEndEarly) {
+      const i32 first = SkipBlanks(input);
+      if (first == 'e' || first == 's') position = input.Tell();
+    }
     return ReadToken(input, token, kAny, false);
   };
   for (bool more = isThere; more; more = readNext()) {
     if (!token.IsKeyword()) {
-      if (opened.IsEmpty()) return token;
       items.Add(static_cast<PDFObj&&>(token));
       continue;
     }
     const PDFAtom word = token.GetName();
-    if (word == "<<"_pdf || word == "["_pdf) {
+    if (IsOpening(token)) {
       if (opened.GetCount() >= maxNesting_) {
         RaisePDFSyntax("Containers are nested too deep", __LINE__);
       }
       opened.Add({items.GetCount(), word == "["_pdf ? "]"_pdf : ">>"_pdf});
-    } else if (opened.IsEmpty()) {
-      return token;
     } else if (word == "R"_pdf && forgiving_ && !EndsWithNumbers(items, opened.Last().start)) {
       noteDamage();  // nobody could read it in a saved file
     } else if (word == "R"_pdf) {

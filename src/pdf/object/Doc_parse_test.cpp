@@ -98,6 +98,16 @@ TEST(PDFParse, Values) {
   for (const auto& c : cases) EXPECT_EQ(ParseAll(c.text), c.values) << c.text;
 }
 
+// The input is read in portions, and a token may begin in one and end in the next.
+TEST(PDFParse, TokensLieAnywhereInTheInput) {
+  const std::string text =
+      "BT/F1 12.50 Tf/A#20B(x(y)\\)\r\n)(abc)<41424>[-17 0 R]<</Key true>>stream\r\n1 ";
+  const std::string values = ParseAll(text);
+  for (size_t blanks = 900; blanks < 1030; ++blanks) {
+    EXPECT_EQ(ParseAll(std::string(blanks, ' ') + text), values) << blanks;
+  }
+}
+
 TEST(PDFParse, ManyKeysAreSorted) {
   std::string text = "<<", sorted = "{";
   for (int i = 999; i >= 100; --i)

@@ -218,17 +218,17 @@ bool PDFDoc::EnumerateObjects(const PDFObj& value, ObjEnum& visitor, bool skipPr
   };
   if (!meet(value)) return false;
   while (!open.IsEmpty()) {
-    const PDFObj container = open.Last().value;
-    const i32 next = open.ElementAt(open.GetCount() - 1).next++;
+    const PDFObj& container = open.Last().value;
+    const i32 next = open.Last().next++;
     const bool isArray = container.GetOwnType() == PDFObj::kArray;
     if (next >= (isArray ? container.ArraySize() : container.DictSize())) {
       open.RemoveLast();
       continue;
     }
     const bool isHidden = !isArray && skipPrivate && container.DictKeyAt(next) == "_BV_VALUES"_pdf;
-    const PDFObj child = isHidden  ? PDFObj()
-                         : isArray ? container.ArrayAt(next)
-                                   : container.DictValueAt(next);
+    const PDFObj& child = isHidden  ? PDFObj::GetNull()
+                          : isArray ? container.ArrayAt(next)
+                                    : container.DictValueAt(next);
     if (!meet(child)) return false;
   }
   return true;

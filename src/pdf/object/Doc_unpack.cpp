@@ -18,7 +18,8 @@ void PDFDoc::UnpackObjects(const PDFObj& stream, PackedObjects& objects) {
   if (count < 0 || count > size || first < 0 || first > size) {
     RaisePDFSyntax("Invalid ObjStm", __LINE__);
   }
-  BVByteReader input(objects.data.Get());
+  BVByteReader input;
+  input.SetStream(objects.data.Get(), true);
   input.Seek(0, BVStream::kFromStart);
   objects.places.Reserve(static_cast<i32>(count));
   for (i64 i = 0; i < count; ++i) {
@@ -35,7 +36,8 @@ void PDFDoc::UnpackObjectStream(const PDFObj& stream,
                                 const std::function<void(u32, const PDFObj&)>& store) {
   PackedObjects objects;
   UnpackObjects(stream, objects);
-  BVByteReader input(objects.data.Get());
+  BVByteReader input;
+  input.SetStream(objects.data.Get(), true);
   for (i32 i = 0; i < objects.places.GetCount(); ++i) {
     const u32 number = objects.places.GetAt(i).number;
     try {
@@ -80,6 +82,7 @@ bool PDFDoc::HoldObjectStream(u32 number, const PDFObj& stream) {
   if (heldSize_ > kMostHeld) return false;
   PackedObjects objects;
   UnpackObjects(stream, objects);
+  objects.data->SetCapacity(objects.data->GetSize());
   // Of several objects with one number the first holds.
   PackedObjects::Place* const places = objects.places.GetBuffer();
   std::stable_sort(places, places + objects.places.GetCount(),
@@ -96,6 +99,7 @@ void PDFDoc::LoadHeldObject(PackedObjects& objects, u32 number) {
   const PackedObjects::Place* const place = std::lower_bound(
       begin, end, number, [](const auto& a, u32 wanted) { return a.number < wanted; });
   if (place == end || place->number != number) return;
-  BVByteReader input(objects.data.Get());
+  BVByteReader input;
+  input.SetStream(objects.data.Get(), true);
   StoreObject(ParsePacked(objects, static_cast<i32>(place - begin), input), number, 0);
 }

@@ -35,22 +35,38 @@ u64 MakeSeed() {
   return first << 32 ^ static_cast<u64>(random.Next()) ^ reinterpret_cast<u64>(&random);
 }
 
+constexpr i32 kWordSize = 8;
+
+// Up to eight bytes as a number that is theirs alone among those of their length. Nearly all names
+// are so short, and need no call then. Parts that are read together may overlap.
+u64 GetWord(const char* text, i32 length) {
+  if (length >= 4) {
+    u32 first, last;
+    std::memcpy(&first, text, sizeof first);
+    std::memcpy(&last, text + length - sizeof last, sizeof last);
+    return u64{last} << 32 | first;
+  }
+  if (length == 0) return 0;
+  const auto get = [text](i32 index) { return u64{static_cast<u8>(text[index])}; };
+  return get(length - 1) << 16 | get(length / 2) << 8 | get(0);
+}
+
 u32 HashName(const char* text, i32 length) {
   static const u64 seed = MakeSeed();
   constexpr u64 kFactor = 0x9E3779B97F4A7C15;
   u64 hash = seed + static_cast<u64>(length);
-  for (; length > 0; text += 8, length -= 8) {
-    u64 word = 0;
-    std::memcpy(&word, text, static_cast<size_t>(std::min(length, 8)));
-    hash = (hash ^ word) * kFactor;
+  for (; length > 0; text += kWordSize, length -= kWordSize) {
+    hash = (hash ^ GetWord(text, std::min(length, kWordSize))) * kFactor;
     hash ^= hash >> 32;
   }
   return static_cast<u32>(hash * kFactor >> 32);
 }
 
 bool IsText(const PDFNameText* name, const char* text, i32 length) {
-  return name->length == length &&
-         std::memcmp(PDFAtom(name).CStr(), text, static_cast<size_t>(length)) == 0;
+  if (name->length != length) return false;
+  const char* const own = PDFAtom(name).CStr();
+  return length <= kWordSize ? GetWord(own, length) == GetWord(text, length)
+                             : std::memcmp(own, text, static_cast<size_t>(length)) == 0;
 }
 
 // The names that the library knows, for texts that come at run time.

@@ -1,6 +1,7 @@
 #include "pdf/object/Names.h"
 
 #include <gtest/gtest.h>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -29,6 +30,20 @@ TEST(PDFNames, OtherNamesBelongToTheirContext) {
   const BVTextRef zero("a\0b", 3);
   EXPECT_EQ(InternPDFName(zero, one.Get()).GetLength(), 3);
   EXPECT_FALSE(InternPDFName(zero, one.Get()) == InternPDFName("a", one.Get()));
+}
+
+TEST(PDFNames, EachByteCounts) {
+  const auto context = BVNew<PDFNameContext>();
+  std::set<const void*> atoms;
+  size_t count = 0;
+  for (int length = 1; length <= 10; ++length) {
+    for (int bits = 0; bits < 1 << length; ++bits, ++count) {
+      std::string text;
+      for (int i = 0; i < length; ++i) text += bits >> i & 1 ? 'x' : 'y';
+      atoms.insert(InternPDFName(text.c_str(), context.Get()).Get());
+    }
+  }
+  EXPECT_EQ(atoms.size(), count);
 }
 
 TEST(PDFNames, ManyNamesFromManyThreads) {

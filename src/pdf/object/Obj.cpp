@@ -64,28 +64,28 @@ PDFObj PDFObj::NewRef(PDFDoc* owner, u32 number, u32 generation) {
   PDFObj value;
   value.type_ = kRef;
   value.generation_ = static_cast<u16>(generation);
-  value.owner_ = owner;
-  value.data_.number = number;
+  value.number_ = number;
+  value.data_.owner = owner;
   return value;
 }
 
 const PDFObj& PDFObj::Follow() const {
   const PDFObj* value = this;
   for (i32 steps = 0; value->type_ == kRef; ++steps) {
-    if (!value->owner_) BVRaise(BVError::PtrInvalid, "PDFObj", 53);
+    if (!value->data_.owner) BVRaise(BVError::PtrInvalid, "PDFObj", 53);
     if (steps > 0 && steps >= kPDFMaxReferenceSteps.Get()) return GetNull();
-    value = &value->owner_->GetObject(value->data_.number);
+    value = &value->data_.owner->GetObject(value->number_);
   }
   return *value;
 }
 
 bool PDFObj::Exists() const {
-  return type_ != kRef || (owner_ && owner_->HasObject(data_.number));
+  return type_ != kRef || (data_.owner && data_.owner->HasObject(number_));
 }
 
 u32 PDFObj::GetObjNum() const {
   if (type_ != kRef) RAISE_PDF_ERROR(pdfErrInvalidObj, 351);
-  return data_.number;
+  return number_;
 }
 
 u32 PDFObj::GetGen() const {
@@ -95,7 +95,7 @@ u32 PDFObj::GetGen() const {
 
 void PDFObj::SetObjNum(u32 number) {
   if (type_ != kRef) RAISE_PDF_ERROR(pdfErrInvalidObj, 365);
-  data_.number = number;
+  number_ = number;
 }
 
 void PDFObj::SetGen(u32 generation) {
@@ -333,14 +333,15 @@ void PDFObj::SetStreamRef(const PDFObj& reference) const {
 
 PDFObj PDFObj::Clone(bool followRefs, bool keepDirect) const {
   if (!IsComplex()) return *this;
-  if (!owner_) BVRaise(BVError::PtrInvalid, "PDFObj", 902);
-  return owner_->CopyObject(*this, followRefs, keepDirect);
+  PDFDoc* const owner = GetOwner();
+  if (!owner) BVRaise(BVError::PtrInvalid, "PDFObj", 902);
+  return owner->CopyObject(*this, followRefs, keepDirect);
 }
 
 void PDFObj::SetChanged(bool changed) const {
   if (type_ == kRef) {
-    if (!owner_) BVRaise(BVError::PtrInvalid, "PDFObj", 74);
-    owner_->SetChanged(data_.number, changed);
+    if (!data_.owner) BVRaise(BVError::PtrInvalid, "PDFObj", 74);
+    data_.owner->SetChanged(number_, changed);
   } else if (IsComplex()) {
     data_.object->SetChanged(changed);
   }

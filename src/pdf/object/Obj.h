@@ -21,11 +21,14 @@ class PDFString;
 // What strings, arrays, dictionaries and streams have in common.
 class PDFComplexObject : public BVObject {
  public:
+  PDFDoc* GetOwner() const { return owner_; }
+  void SetOwner(PDFDoc* owner) { owner_ = owner; }
   bool IsChanged() const { return changed_; }
   void SetChanged(bool changed) { changed_ = changed; }
 
  private:
   bool changed_ = false;
+  PDFDoc* owner_ = nullptr;
 };
 
 class PDFObj {
@@ -59,7 +62,7 @@ class PDFObj {
       : type_(other.type_),
         detail_(other.detail_),
         generation_(other.generation_),
-        owner_(other.owner_),
+        number_(other.number_),
         data_(other.data_) {
     if (IsComplex()) data_.object->AddRef();
   }
@@ -67,7 +70,7 @@ class PDFObj {
       : type_(other.type_),
         detail_(other.detail_),
         generation_(other.generation_),
-        owner_(other.owner_),
+        number_(other.number_),
         data_(other.data_) {
     other.type_ = kNull;
   }
@@ -99,8 +102,14 @@ class PDFObj {
   // Of the value as it stands.
   Type GetOwnType() const { return static_cast<Type>(type_); }
   bool IsRef() const { return type_ == kRef; }
-  PDFDoc* GetOwner() const { return owner_; }
-  void SetOwner(PDFDoc* owner) { owner_ = owner; }
+  // The document of a reference or container; all other values know none.
+  PDFDoc* GetOwner() const {
+    return type_ == kRef ? data_.owner : IsComplex() ? data_.object->GetOwner() : nullptr;
+  }
+  void SetOwner(PDFDoc* owner) {
+    if (type_ == kRef) data_.owner = owner;
+    if (IsComplex()) data_.object->SetOwner(owner);
+  }
 
   // What a reference leads to, through further references; any other value is its own answer. What
   // does not exist is null, and so is a chain of references without end. No document is error 20.
@@ -219,7 +228,7 @@ class PDFObj {
     bool boolean;
     const PDFNameText* name;
     PDFComplexObject* object;
-    u32 number;
+    PDFDoc* owner;  // of a reference
 
     PDFAtom GetName() const { return PDFAtom(name); }
   };
@@ -228,23 +237,23 @@ class PDFObj {
   const PDFObj& Follow() const;
 
   u8 type_ = kNull;
-  u8 detail_ = 0;  // the solidus of a name, or one more than the decimals of a real
-  u16 generation_ = 0;
-  PDFDoc* owner_ = nullptr;
+  u8 detail_ = 0;       // the solidus of a name, or one more than the decimals of a real
+  u16 generation_ = 0;  // this and the number are those of a reference
+  u32 number_ = 0;
   Data data_ = {};
 };
 
-static_assert(sizeof(PDFObj) == 24);
+static_assert(sizeof(PDFObj) == 16);
 
 inline void PDFObj::Swap(PDFObj& other) noexcept {
   const u8 type = type_, detail = detail_;
   const u16 generation = generation_;
-  PDFDoc* const owner = owner_;
+  const u32 number = number_;
   const Data data = data_;
   type_ = other.type_, detail_ = other.detail_, generation_ = other.generation_;
-  owner_ = other.owner_, data_ = other.data_;
+  number_ = other.number_, data_ = other.data_;
   other.type_ = type, other.detail_ = detail, other.generation_ = generation;
-  other.owner_ = owner, other.data_ = data;
+  other.number_ = number, other.data_ = data;
 }
 
 const char* PDFTypeName(i32 type);

@@ -124,7 +124,7 @@ bool PDFObj::IsSame(const PDFObj& a, const PDFObj& b) {
     case kName:
       return a.data_.name == b.data_.name;
     case kRef:
-      return a.data_.number == b.data_.number;
+      return a.number_ == b.number_;
     default:
       return a.data_.object == b.data_.object;
   }
@@ -138,7 +138,7 @@ u64 PDFObj::GetSameHash() const {
     case kBool:
       return data_.boolean;
     case kRef:
-      return data_.number;
+      return number_;
     default:
       return static_cast<u64>(data_.integer);  // of names and containers, their address
   }
