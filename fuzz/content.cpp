@@ -36,7 +36,8 @@ class Filter : public PDFPageFilter {
   // What writing to memory gives can be read again, and written the same way.
   std::string Write() {
     const BVPtr<BVBuffer> output = BVNew<BVBuffer>();
-    output_ = output;
+    char room[1024];
+    output_ = BVNew<PDFOutput>(output.Get(), room, sizeof room, false);
     for (i32 i = 0; i < elements_.GetCount(); ++i) {
       const PDFElement* const element = elements_.GetElement(i);
       const PDFPaintElement* const paint = element->AsPaintElement();
@@ -47,6 +48,8 @@ class Filter : public PDFPageFilter {
         WriteOperator(element->GetOperator());
       }
     }
+    output_->Flush();
+    output_ = nullptr;
     return std::string(reinterpret_cast<const char*>(output->GetData()), output->GetSize());
   }
 

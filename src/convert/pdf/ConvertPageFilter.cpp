@@ -36,14 +36,8 @@ PDFConvertPageFilter::PDFConvertPageFilter(const PDFObj& content, PDFColorProces
 
 PDFConvertPageFilter::~PDFConvertPageFilter() = default;
 
-void PDFConvertPageFilter::ElementAdded() {
-  if (!settings_.NewMethod) {
-    const i32 index = elements_.GetCount() - 1;
-    if (isPage_) {
-      elements_.GetElement(index)->AsPaintElement(true)->SetNumber(processor_.TakeElementNumber());
-    }
-    if (FilterElement(index)) return;
-  }
+void PDFConvertPageFilter::OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {
+  HandleOperator(op, operands, true);
   if (settings_.MaxElementCount < 1 || elements_.GetCount() <= nextFlushCount_) return;
 
   if (const i32 count = CountFinishedElements(); count > 0) {
@@ -55,16 +49,24 @@ void PDFConvertPageFilter::ElementAdded() {
   }
 }
 
-// How many elements nothing that comes can change any more. Two objects stay, since a later one may
-// be combined with them, and so does a line of text that lacks some of its texts.
+void PDFConvertPageFilter::ElementAdded() {
+  if (settings_.NewMethod) return;
+  const i32 index = elements_.GetCount() - 1;
+  if (isPage_) {
+    elements_.GetElement(index)->AsPaintElement(true)->SetNumber(processor_.TakeElementNumber());
+  }
+  FilterElement(index);
+}
+
+// How many elements nothing that comes can change any more. Those that a later object may be
+// combined with stay, and so does a line of text that lacks some of its texts. A path stays with
+// what paints it.
 i32 PDFConvertPageFilter::CountFinishedElements() {
   if (!IsInText()) removedTexts_.RemoveAll();
   if (!removedTexts_.IsEmpty()) return 0;
-  const PDFElementList& elements = elements_;
-  if (!settings_.HandleCompositePaint) return elements.GetCount();
-  const i32 last = elements.FindPreviousPainting(-1, true);
-  const i32 previous = last > 0 ? elements.FindPreviousPainting(last, true) : -1;
-  return previous > 0 ? elements.FindPreviousPainting(previous, false) + 1 : 0;
+  i32 count = settings_.HandleCompositePaint ? CountUncoveredElements() : elements_.GetCount();
+  while (count > 0 && BuildsPath(*std::as_const(elements_).GetElement(count - 1))) --count;
+  return count;
 }
 
 void PDFConvertPageFilter::End() {
@@ -84,8 +86,7 @@ void PDFConvertPageFilter::FlushElements(bool isLast, i32 count) {
   }
   if (settings_.ReportPaintElements) ReportPaintElements(0, count);
 
-  const Position readPosition = GetPosition();
-  SetPosition(batchPosition_);
+  SwapPosition(batchPosition_);
   if (settings_.NewMethod) {
     count = FilterPendingElements(count);
   } else {
@@ -94,8 +95,7 @@ void PDFConvertPageFilter::FlushElements(bool isLast, i32 count) {
   WriteElements(0, count);
   hasWritten_ = true;
   elements_.RemoveElements(0, count);
-  batchPosition_ = GetPosition();
-  SetPosition(readPosition);
+  SwapPosition(batchPosition_);
 }
 
 // The layer of an element depends on the marked content around it.

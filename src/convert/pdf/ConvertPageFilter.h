@@ -30,9 +30,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
 
  protected:
   void Begin() override;
-  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
-    HandleOperator(op, operands, true);
-  }
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override;
   void End() override;
   void ElementAdded() override;
   void OnDamage(const BVString& what) override { processor_.ReportDamage(what, content_); }
@@ -77,7 +75,9 @@ class PDFConvertPageFilter : public PDFPageFilter {
   static BVArray<PDFObj> GetPaintSpaces(const PDFPaintElement& element);
   static BVInkColorSpace GetInks(const PDFPaintElement& element);
 
+  static bool BuildsPath(const PDFElement& element);
   i32 FindPaintingBelow(i32 index) const;
+  i32 CountUncoveredElements() const;
   bool IsOnSameLayer(i32 below, i32 above) const;
   bool HasInheritedColor(const PDFPaintElement& element) const;
   bool MayCoverInks(i32 index) const;
@@ -106,11 +106,17 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void ConvertInlineImage(PDFPaintElement& element);
 
   // The writer.
+  struct PathPart {  // of the held path: where it ends, and what its numbers go through
+    i32 end;
+    PDFMatrix matrix;
+  };
   void WriteElements(i32 first, i32 count);
   void WriteElement(PDFElement& element);
   void WritePlain(const PDFElement& element);
   void WritePath(bool withClip);
+  void HoldPath(PDFElement& element);
   void MovePath();
+  void AddMoved(PDFElement& element, const PDFMatrix& move);
   void WritePaintedPath(const PDFPaintElement& element);
   void WriteFillThenStroke(const PDFPaintElement& element);
   void WriteObject(PDFElement& element);
@@ -169,7 +175,8 @@ class PDFConvertPageFilter : public PDFPageFilter {
   const PDFPageRange keptElements_;
   BVArray<PDFAtom> openLayers_;  // begun in the output, the innermost last
   Written written_;
-  BVArray<Written> savedWritten_;  // by "q"
+  BVPtr<SideColor> recentColors_[64];  // drawings use few colours, in turn
+  BVArray<Written> savedWritten_;      // by "q"
   Written writtenBeforeText_;
   bool textClips_ = false;               // in the present text object
   BVPtr<SideColor> drawnColors_[2];      // with which the form begins that is being converted
@@ -180,7 +187,8 @@ class PDFConvertPageFilter : public PDFPageFilter {
   std::map<const void*, PDFObj> ownStates_;                  // that set overprint, by their names
   bool ownsSource_ = false;              // the resources that are read are a copy
   BVArray<BVPtr<PDFElement>> heldPath_;  // not yet written
-  PDFMatrix pathMatrix_;                 // which the numbers of that path go through
+  PDFMatrix pathMatrix_;                 // which the numbers of its last part go through
+  BVArray<PathPart> pathParts_;          // the parts before that one
   PDFRect convertBox_;                   // not set for the whole page
   BVArray<RemovedText> removedTexts_;    // of the line of text that is being looked at
   bool isPage_ = false, hasWritten_ = false;

@@ -3,6 +3,8 @@
 //
 // A form begins with the colours of whoever draws it. Its content names them only where it must:
 // then it is converted anew for others.
+#include <bit>
+
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/ColorValues.h"
 #include "convert/pdf/ConvertPageFilter.h"
@@ -27,6 +29,15 @@ enum Inherited : i32 {
 bool IsSameColor(const PDFPaintedColor& a, const PDFPaintedColor& b) {
   return PDFObj::IsSame(a.space, b.space) && PDFObj::IsSame(a.pattern, b.pattern) &&
          AreSamePDFValues(a.values, b.values);
+}
+
+// Of a colour among the recent ones.
+u64 GetPlace(const BVArray<PDFObj>& values) {
+  u64 hash = 0;
+  for (const PDFObj& value : values) {
+    hash = hash * 31 + (value.IsNumber() ? std::bit_cast<u64>(value.GetReal()) : 0);
+  }
+  return hash * 0x9E3779B97F4A7C15 >> 58;
 }
 
 }  // namespace
@@ -88,6 +99,8 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
   const bool isKept = element.TestFlags(PDFElement::kKeepColors);
   const BVPtr<SideColor>& written = written_.colors[side];
   if (written && written->IsFor(state_, side, isKept)) return written;
+  BVPtr<SideColor>& recent = recentColors_[GetPlace(state_.GetColorValues(side))];
+  if (recent && recent->IsFor(state_, side, isKept)) return recent;
 
   const BVPtr<SideColor> color = BVNew<SideColor>();
   color->isKept = isKept;
@@ -131,8 +144,8 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
   if (source.overprint && BecomesInks(GetPaintedSpace(source), GetPaintedSpace(result))) {
     result.overprint = OverprintsInks(side);
   }
-  if (processor_.GetOptions().GetInt(key::ReportWarning["OverprintProblem"]) &&
-      HasOverprintProblem(processor_, source, result)) {
+  if (HasOverprintProblem(processor_, source, result) &&
+      processor_.GetOptions().GetInt(key::ReportWarning["OverprintProblem"])) {
     processor_.Warn("OverprintProblem");
   }
   // A pattern that the form named itself would begin at another place.
@@ -141,6 +154,8 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
     result.values = written->result.values;
     result.pattern = written->result.pattern;
   }
+  // Patterns depend on resources, and each colour that overprints is counted.
+  if (!source.overprint && source.pattern.IsNull()) recent = color;
   return color;
 }
 

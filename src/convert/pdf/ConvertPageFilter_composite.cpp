@@ -10,17 +10,21 @@ constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke
 
 using Result = PDFCompositePaint;
 
-bool BuildsPath(const PDFElement& element) {
-  const PDFOperator op = GetPDFOperator(element.GetOperator());
-  return IsPDFPathOperator(element.GetOperator()) || op == PDFOperator::kClip ||
-         op == PDFOperator::kClipEvenOdd;
-}
+// What was combined before leaves its operators behind, and the search for the object below must
+// not take longer with each of them. A path may be as long as it likes.
+constexpr i32 kMaxDistance = 300;
 
 bool IsLayerOfItsOwn(const PDFPaintElement& element) {
   return element.GetOperator() == "Do"_pdf && !element.GetObject().DictGet("OC"_pdf).IsNull();
 }
 
 }  // namespace
+
+bool PDFConvertPageFilter::BuildsPath(const PDFElement& element) {
+  const PDFOperator op = GetPDFOperator(element.GetOperator());
+  return IsPDFPathOperator(element.GetOperator()) || op == PDFOperator::kClip ||
+         op == PDFOperator::kClipEvenOdd;
+}
 
 bool PDFConvertPageFilter::HandleCompositePaint(i32 index) {
   if (!std::as_const(elements_).IsPaintingAt(index, true)) return false;
@@ -56,15 +60,23 @@ bool PDFConvertPageFilter::HandleCompositePaint(i32 index) {
   return true;
 }
 
-// What was combined before leaves its operators behind, and the search must not take longer with
-// each object. A path may be as long as it likes.
 i32 PDFConvertPageFilter::FindPaintingBelow(i32 index) const {
-  constexpr i32 kMaxDistance = 300;
   for (i32 i = index - 1, distance = 0; i >= 0 && distance < kMaxDistance; --i) {
     if (elements_.IsPaintingAt(i, true)) return i;
     if (!BuildsPath(*elements_.GetElement(i))) ++distance;
   }
   return -1;
+}
+
+// How many elements no later object will be compared with. The two last objects stay, with the
+// marks of their layers, unless they are out of reach.
+i32 PDFConvertPageFilter::CountUncoveredElements() const {
+  i32 i = elements_.GetCount() - 1;
+  for (i32 objects = 0, distance = 0; i >= 0 && distance <= kMaxDistance; --i) {
+    if (elements_.IsPaintingAt(i, true) && ++objects == 2) return i;
+    if (!BuildsPath(*elements_.GetElement(i))) ++distance;
+  }
+  return i + 1;
 }
 
 // Whoever hides one layer wants to see the others.

@@ -181,16 +181,16 @@ BVInkColorSpace PDFConvertPageFilter::GetInks(const PDFPaintElement& element) {
   return inks;
 }
 
-// Each side that it paints must be of such inks, and gray has none by name.
+// Each side that it paints must be of such inks; those of device spaces are never removed.
 bool PDFConvertPageFilter::RemoveSpotColorElement(i32 index) {
   const BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
   if (!matcher || !matcher->settings.spotColorRules) return false;
   const PDFPaintElement& element = GetPaintElement(index);
+  for (const PDFObj& space : GetPaintSpaces(element)) {
+    if (!HasPDFNamedInks(space) || GetPDFInkNames(space).IsEmpty()) return false;
+  }
   const BVInkColorSpace inks = GetInks(element);
   if (inks.GetChannelCount() == 0) return false;
-  for (const PDFObj& space : GetPaintSpaces(element)) {
-    if (GetPDFInkColorSpace(space).GetChannelCount() == 0) return false;
-  }
   PDFSpotColors& spotColors = processor_.GetSpotColors();
   const u32 use = element.IsImage() && !IsImageMask(element) ? kUseImage : kUseVector;
   for (const BVString& ink : inks.GetChannelNames()) {

@@ -40,6 +40,30 @@ TEST_F(PageFilter, BatchesChangeNothing) {
   }
 }
 
+// Counts what is held when a colour is converted.
+class Census : public BVDefaultColorTrafo {
+ public:
+  using BVDefaultColorTrafo::BVDefaultColorTrafo;
+  BVVector Apply(const BVVector& in) override {
+    living = BVObject::CountLiving();
+    return BVDefaultColorTrafo::Apply(in);
+  }
+  i64 living = 0;
+};
+
+TEST_F(PageFilter, WhatIsFinishedIsWrittenHoweverLittleIsSeenOfIt) {
+  const BVPtr<Census> census = BVNew<Census>(kColorRGB, kColorCMYK);
+  matcher_.rgbTrafo = census;
+  const auto count = [&](const std::string& object, int times) {
+    Convert(Repeat(object, times) + "1 0 0 rg 50 50 9 9 re f", "", {},
+            {{"MaxElementCount", "100"}, {"HandleCompositePaint", "1"}});
+    return census->living;
+  };
+  for (const char* object : {"0 0 9 9 re f ", "0 0 9 9 re n ", "2 w ", "q Q ", "/P BMC EMC "}) {
+    EXPECT_LT(count(object, 4000), count(object, 1000) + 500) << object;
+  }
+}
+
 TEST_F(PageFilter, ElementsAreTakenOutOrKeepTheirColors) {
   const std::string content =
       "1 0 0 rg 0 0 9 9 re f /Fm Do BT /F 1 Tf 5 5 Td (a) Tj ET /Mul gs 30 30 9 9 re f";

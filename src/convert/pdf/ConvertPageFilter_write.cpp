@@ -5,6 +5,7 @@
 // documents have it there. A path is therefore held back until it is painted, behind the colours
 // that it needs and whatever else came before its painting.
 #include <initializer_list>
+#include <utility>
 
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Elements.h"
@@ -71,7 +72,6 @@ void PDFConvertPageFilter::WriteElements(i32 first, i32 count) {
       continue;
     }
     HandleOperator(element.GetOperator(), BVArray<PDFObj>(element.GetOperands()), false);
-    if (!heldPath_.IsEmpty() && !(state_.GetCTM() == pathMatrix_)) MovePath();
     WriteElement(element);
   }
 }
@@ -83,7 +83,9 @@ void PDFConvertPageFilter::WritePlain(const PDFElement& element) {
 
 // Without the clip a path may be painted once more.
 void PDFConvertPageFilter::WritePath(bool withClip) {
-  for (const BVPtr<PDFElement>& element : heldPath_) {
+  if (heldPath_.IsEmpty()) return;
+  MovePath();
+  for (const BVPtr<PDFElement>& element : std::as_const(heldPath_)) {
     const PDFOperator op = GetPDFOperator(element->GetOperator());
     const bool isClip = op == PDFOperator::kClip || op == PDFOperator::kClipEvenOdd;
     if (withClip || !isClip) WritePlain(*element);
@@ -91,11 +93,23 @@ void PDFConvertPageFilter::WritePath(bool withClip) {
   if (withClip) heldPath_.SetSize(0, heldPath_.GetCapacity());
 }
 
+void PDFConvertPageFilter::HoldPath(PDFElement& element) {
+  const PDFMatrix& matrix = state_.GetCTM();
+  if (!heldPath_.IsEmpty() && !(matrix == pathMatrix_)) {
+    pathParts_.Add({heldPath_.GetCount(), pathMatrix_});
+  }
+  pathMatrix_ = matrix;
+  heldPath_.Add(BVPtr<PDFElement>(&element, false));
+}
+
 // A path stays where it is when the matrix changes before it is painted.
 void PDFConvertPageFilter::MovePath() {
-  const PDFMatrix from = pathMatrix_, to = state_.GetCTM();
-  const double area = to.a * to.d - to.b * to.c;
+  const PDFMatrix to = state_.GetCTM();
+  if (pathParts_.IsEmpty() && to == pathMatrix_) return;
+  pathParts_.Add({heldPath_.GetCount(), pathMatrix_});
   pathMatrix_ = to;
+  const BVArray<PathPart> parts = static_cast<BVArray<PathPart>&&>(pathParts_);
+  const double area = to.a * to.d - to.b * to.c;
   if (area == 0) return;  // nothing can be seen any more
   const PDFMatrix inverse{to.d / area,
                           -to.b / area,
@@ -103,9 +117,22 @@ void PDFConvertPageFilter::MovePath() {
                           to.a / area,
                           (to.c * to.f - to.d * to.e) / area,
                           (to.b * to.e - to.a * to.f) / area};
-  const PDFMatrix move = from * inverse;
-  const BVArray<BVPtr<PDFElement>> path = heldPath_;
-  heldPath_.RemoveAll();
+  const BVArray<BVPtr<PDFElement>> path = static_cast<BVArray<BVPtr<PDFElement>>&&>(heldPath_);
+  i32 next = 0;
+  for (const PathPart& part : parts) {
+    const PDFMatrix move = part.matrix * inverse;
+    for (; next < part.end; ++next) {
+      const BVPtr<PDFElement>& element = path.GetData()[next];
+      if (part.matrix == to) {
+        heldPath_.Add(element);
+      } else {
+        AddMoved(*element, move);
+      }
+    }
+  }
+}
+
+void PDFConvertPageFilter::AddMoved(PDFElement& element, const PDFMatrix& move) {
   const auto add = [&](PDFAtom op, std::initializer_list<double> points) {
     BVArray<PDFObj> operands;
     for (const double* point = points.begin(); point < points.end(); point += 2) {
@@ -116,32 +143,26 @@ void PDFConvertPageFilter::MovePath() {
     }
     heldPath_.Add(BVNew<PDFElement>(op, operands));
   };
-  for (const BVPtr<PDFElement>& element : path) {
-    const PDFAtom op = element->GetOperator();
-    const BVArray<PDFObj>& operands = element->GetOperands();
-    const auto get = [&operands](i32 index) { return operands.GetAt(index).GetReal(); };
-    switch (operands.GetCount()) {
-      case 2:
-        add(op, {get(0), get(1)});
-        break;
-      case 4:
-        if (op == "re"_pdf) {
-          const double left = get(0), bottom = get(1), right = left + get(2), top = bottom + get(3);
-          add("m"_pdf, {left, bottom});
-          add("l"_pdf, {right, bottom});
-          add("l"_pdf, {right, top});
-          add("l"_pdf, {left, top});
-          heldPath_.Add(BVNew<PDFElement>("h"_pdf));
-        } else {
-          add(op, {get(0), get(1), get(2), get(3)});
-        }
-        break;
-      case 6:
-        add(op, {get(0), get(1), get(2), get(3), get(4), get(5)});
-        break;
-      default:
-        heldPath_.Add(element);
-    }
+  const PDFAtom op = element.GetOperator();
+  const BVArray<PDFObj>& operands = element.GetOperands();
+  const auto get = [&operands](i32 index) { return operands.GetAt(index).GetReal(); };
+  switch (operands.GetCount()) {
+    case 2:
+      return add(op, {get(0), get(1)});
+    case 4:
+      if (op == "re"_pdf) {
+        const double left = get(0), bottom = get(1), right = left + get(2), top = bottom + get(3);
+        add("m"_pdf, {left, bottom});
+        add("l"_pdf, {right, bottom});
+        add("l"_pdf, {right, top});
+        add("l"_pdf, {left, top});
+        return heldPath_.Add(BVNew<PDFElement>("h"_pdf));
+      }
+      return add(op, {get(0), get(1), get(2), get(3)});
+    case 6:
+      return add(op, {get(0), get(1), get(2), get(3), get(4), get(5)});
+    default:
+      heldPath_.Add(BVPtr<PDFElement>(&element, false));
   }
 }
 
@@ -149,9 +170,7 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
   const PDFAtom op = element.GetOperator();
   const PDFOperator code = GetPDFOperator(op);
   if (IsPDFPathOperator(op) || code == PDFOperator::kClip || code == PDFOperator::kClipEvenOdd) {
-    if (heldPath_.IsEmpty()) pathMatrix_ = state_.GetCTM();
-    heldPath_.Add(BVPtr<PDFElement>(&element, false));
-    return;
+    return HoldPath(element);
   }
   PDFPaintElement* const paint = element.AsPaintElement();
   if (!paint && IsPDFPaintOperator(op)) WritePath(true);  // it only clips, or nothing at all

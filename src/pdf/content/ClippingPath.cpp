@@ -32,6 +32,20 @@ BVPtr<PDFElementList> WithoutStates(const PDFElementList& elements) {
   return result;
 }
 
+// Whether a path is a rectangle around all of a box.
+bool Surrounds(const PDFPath& path, const PDFMatrix& matrix, const PDFRect& box) {
+  constexpr double kRounding = 1e-6;
+  const BVArray<PDFPathSegment>& segments = path.GetSegments();
+  const bool isUpright = (matrix.b == 0 && matrix.c == 0) || (matrix.a == 0 && matrix.d == 0);
+  if (!box.IsSet() || !isUpright || segments.GetCount() != 1 || segments[0].kind != 'r') {
+    return false;
+  }
+  const PDFRect own = path.GetBBox(matrix);
+  return own.GetLeft() <= box.GetLeft() + kRounding &&
+         own.GetBottom() <= box.GetBottom() + kRounding &&
+         own.GetRight() >= box.GetRight() - kRounding && own.GetTop() >= box.GetTop() - kRounding;
+}
+
 }  // namespace
 
 PDFClipEntry::PDFClipEntry(BVPtr<PDFClipEntry> previous, BVPtr<PDFPath> path, bool evenOdd,
@@ -73,7 +87,8 @@ PDFClipEntry::~PDFClipEntry() {
 }
 
 void PDFClippingPath::AddPath(BVPtr<PDFPath> path, bool evenOdd, const PDFMatrix& matrix) {
-  if (path) last_ = BVNew<PDFClipEntry>(last_, path, evenOdd, matrix);
+  if (!path || (last_ && Surrounds(*path, matrix, last_->GetBBox()))) return;
+  last_ = BVNew<PDFClipEntry>(last_, path, evenOdd, matrix);
 }
 
 void PDFClippingPath::AddTextClip(BVPtr<PDFElementList> text) {

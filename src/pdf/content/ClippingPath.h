@@ -40,7 +40,8 @@ class PDFClipEntry : public BVObject {
 
 class PDFClippingPath {
  public:
-  // Null adds nothing. The matrix is the one in force when the path clips.
+  // Null adds nothing, nor does a rectangle around all that is left: some programs clip each object
+  // to the page. The matrix is the one in force when the path clips.
   void AddPath(BVPtr<PDFPath> path, bool evenOdd, const PDFMatrix& matrix = {});
   void AddTextClip(BVPtr<PDFElementList> text);
 

@@ -164,6 +164,12 @@ TEST(PDFClippingPath, LimitsWhatAnElementCovers) {
   EXPECT_FALSE(text.GetBBox(false).IsSet());
   EXPECT_TRUE(text.GetBBox(true) == PDFRect(50, 50, 50, 50));
 
+  // Only what takes something away counts.
+  state.EditClippingPath().AddPath(MakeRectangle(0, 40, 100, 70), false);
+  EXPECT_EQ(state.GetClippingPath().GetCount(), 2);
+  state.EditClippingPath().AddPath(MakeRectangle(0, 0, 100, 1), false, {0, 1, 1, 0, 99, 0});
+  EXPECT_EQ(state.GetClippingPath().GetCount(), 3);
+
   // The unit square of an image that was scaled to its size on the page.
   const PDFMatrix scale{200, 0, 0, 100, 0, 0};
   PDFClippingPath scaled;
@@ -231,8 +237,9 @@ TEST(PDFTextPosition, HasRoomForAnyNumberOfTexts) {
     PDFGraphicState state;
     for (i32 i = 0; i < 300000; ++i) {
       position.Advance(BVNew<PDFElement>("Tj"_pdf));
-      state.EditClippingPath().AddPath(MakeRectangle(0, 0, 1, 1), false);
+      state.EditClippingPath().AddPath(MakeRectangle(i, 0, 1e6, 1), false);
     }
+    EXPECT_EQ(state.GetClippingPath().GetCount(), 300000);
     // Texts that clip, each within the state of the next one's elements.
     PDFGraphicState inner;
     for (i32 i = 0; i < 100000; ++i) {

@@ -1,6 +1,7 @@
 #include "pdf/content/PageFilter.h"
 
 #include <cstring>
+#include <utility>
 
 #include "base/core/Numbers.h"
 #include "base/io/Filter.h"
@@ -41,6 +42,7 @@ PDFPageFilter::PDFPageFilter(const PDFObj& content, const PDFGraphicState& initi
       initialState_(initialState),
       maxOperands_(kPDFMaxOperands.Get()),
       maxElements_(kPDFMaxContentElements.Get()),
+      maxNesting_(static_cast<i32>(kPDFMaxNesting.Get())),
       inlineBytesLeft_(kPDFMaxDecodedBytes.Get()) {}
 
 PDFPageFilter::~PDFPageFilter() = default;
@@ -75,23 +77,27 @@ PDFPageFilter::Position PDFPageFilter::GetPosition() const {
           pendingClip_,  inText_,        clippingText_};
 }
 
-void PDFPageFilter::SetPosition(const Position& position) {
-  state_ = position.state;
-  savedStates_ = position.savedStates;
-  path_ = position.path;
-  textPosition_ = position.textPosition;
-  markedContent_ = position.markedContent;
-  compatibilityDepth_ = position.compatibilityDepth;
-  pendingClip_ = position.pendingClip;
-  inText_ = position.inText;
-  clippingText_ = position.clippingText;
+void PDFPageFilter::SwapPosition(Position& position) {
+  std::swap(state_, position.state);
+  std::swap(savedStates_, position.savedStates);
+  std::swap(path_, position.path);
+  std::swap(textPosition_, position.textPosition);
+  std::swap(markedContent_, position.markedContent);
+  std::swap(compatibilityDepth_, position.compatibilityDepth);
+  std::swap(pendingClip_, position.pendingClip);
+  std::swap(inText_, position.inText);
+  std::swap(clippingText_, position.clippingText);
 }
 
 void PDFPageFilter::Run(BVStream* input, BVStream* output) {
+  static constexpr u64 kRoom = 1 << 12;
   // Streams are let go of whatever happens.
   struct Attachment {
     Attachment(PDFPageFilter& filter, BVStream* input, BVStream* output) : filter(filter) {
-      filter.output_.Set(output);
+      if (output) {
+        room.SetSize(kRoom);
+        filter.output_ = BVNew<PDFOutput>(output, room.GetBuffer(), kRoom, false);
+      }
       // Nobody else reads the rest of the input, so it need not go back there.
       filter.input_.SetStream(input, true);
     }
@@ -101,13 +107,15 @@ void PDFPageFilter::Run(BVStream* input, BVStream* output) {
       filter.output_ = nullptr;
     }
     PDFPageFilter& filter;
+    BVArray<char> room;
   };
-  const BVPtr<BVStream> held(input, false);
+  const BVPtr<BVStream> held(input, false), heldOutput(output, false);
   const Attachment attachment(*this, input, output);
   operatorCount_ = damageCount_ = errorCount_ = 0;
   Begin();
   ReadContent();
   End();
+  if (output_) output_->Flush();
 }
 
 // Where a value cannot be read, its place is kept by null, so that others keep theirs. What a
@@ -178,25 +186,15 @@ void PDFPageFilter::NoteDamage(PDFAtom op, const BVError& error) {
 
 void PDFPageFilter::WriteOperator(PDFAtom op) {
   if (!output_) return;
-  doc_->WriteObject(output_.Get(), PDFObj(op, false), true, 0, 0);
-  output_->PutText("\n");
+  output_->Put(BVTextRef(op.CStr(), op.GetLength()));
+  output_->Put('\n');
 }
 
-// Most operands are numbers: they go out together.
 void PDFPageFilter::WriteOperands(const BVArray<PDFObj>& operands) {
-  if (!output_ || operands.IsEmpty()) return;
-  char room[1024];
-  PDFOutput output(output_.Get(), room, sizeof room, false);
-  PDFObjectWriter writer(doc_, output, 0, 0);
+  if (!output_) return;
+  PDFObjectWriter writer(doc_, *output_, 0, maxNesting_);
   for (const PDFObj& operand : operands) {
-    const PDFObj::Type type = operand.GetOwnType();
-    if (type == PDFObj::kArray || type == PDFObj::kDict || type == PDFObj::kStream) {
-      output.Flush();
-      doc_->WriteObject(output_.Get(), operand, true, 0, 0);
-    } else {
-      writer.Write(operand, true, 0);
-    }
-    output.Put(' ');
+    writer.Write(operand, true, 0);
+    output_->Put(' ');
   }
-  output.Flush();
 }

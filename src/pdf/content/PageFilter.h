@@ -17,6 +17,7 @@
 #include "base/io/ByteReader.h"
 #include "base/io/Stream.h"
 #include "pdf/content/ElementList.h"
+#include "pdf/object/Output.h"
 
 class BVReport;
 
@@ -106,7 +107,8 @@ class PDFPageFilter : public BVObject {
   virtual void OnDamage(const BVString& what) {}
 
   // Where the interpreter stands. Who goes through elements again that were collected before puts
-  // it back to where they begin, and afterwards to where it was.
+  // it back to where they begin, and afterwards to where it was. The two take turns, as a copy of
+  // deep states would be made anew with the next change.
   struct Position {
     PDFGraphicState state{nullptr};
     BVArray<PDFGraphicState> savedStates;
@@ -120,7 +122,7 @@ class PDFPageFilter : public BVObject {
   };
   bool IsInText() const { return inText_; }  // between BT and ET
   Position GetPosition() const;
-  void SetPosition(const Position& position);
+  void SwapPosition(Position& position);
 
   const PDFObj content_;
   PDFDoc* const doc_;
@@ -136,7 +138,7 @@ class PDFPageFilter : public BVObject {
   i32 compatibilityDepth_ = 0;
   // What stands here from its position on is read before the rest of the input.
   BVBuffer injected_;
-  BVPtr<BVStream> output_;  // only during a run
+  BVPtr<PDFOutput> output_;  // only during a run
 
  private:
   void ReadContent();
@@ -176,5 +178,6 @@ class PDFPageFilter : public BVObject {
   i32 damageCount_ = 0, errorCount_ = 0;
   // What is left of the limits for hostile content.
   const i64 maxOperands_, maxElements_;
+  const i32 maxNesting_;
   i64 inlineBytesLeft_;
 };

@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr i32 kMaxSpareRoom = 1000;  // that a path keeps for the next one
+
 struct Kind {
   char letter;
   i32 values;
@@ -88,14 +90,15 @@ void PDFPath::Add(const PDFPathSegment& segment) {
 }
 
 void PDFPath::Clear() {
-  constexpr i32 kMaxRoom = 1000;
   const i32 room = segments_.GetCapacity();
-  segments_.SetSize(0, room <= kMaxRoom ? room : 0);
+  segments_.SetSize(0, room <= kMaxSpareRoom ? room : 0);
 }
 
 BVPtr<PDFPath> PDFPath::CopyTight() const {
   const BVPtr<PDFPath> copy = BVNew<PDFPath>();
-  copy->segments_ = BVArray<PDFPathSegment>(segments_.GetData(), segments_.GetCount());
+  copy->segments_ = segments_.GetCapacity() > kMaxSpareRoom
+                        ? segments_
+                        : BVArray<PDFPathSegment>(segments_.GetData(), segments_.GetCount());
   return copy;
 }
 

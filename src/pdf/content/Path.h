@@ -35,7 +35,7 @@ class PDFPath : public BVObject {
   void AddSegment(char kind, const BVVector& coordinates);
   // Keeps the room for the next path.
   void Clear();
-  // A copy that shares nothing and has no room to spare.
+  // A copy that has no room to spare, or shares the segments of a long path.
   BVPtr<PDFPath> CopyTight() const;
 
   bool IsEmpty() const { return segments_.IsEmpty(); }
