@@ -144,21 +144,34 @@ BVVector BVInvColorTrafo::Minimize(const BVVector& start) {
   // a step or two, and makes tables smoother.
   const double precision = GetPrecision(), rho = GetRho();
   const double range = BVColors::GetValueRange(GetDstType(0));
+  double step = GetStartStep();
   BVMinimizeNewton quick;
   quick.SetPrecision(precision);
   quick.SetErrorLimit(0.1 * errorLimit_);
-  quick.SetStartStep(std::min(GetStartStep(), 0.1 * range));
+  quick.SetStartStep(std::min(step, 0.1 * range));
   lastError_ = quick.Minimize(*this, x);
+  if (lastError_ <= errorLimit_) return x;
+  // Slopes may end in a dip far from the colour: then those from the middle of the range are tried.
+  constexpr double kFar = 1;
+  if (lastError_ > kFar && step > 0.1 * range) {
+    BVVector other = x;
+    other.Fill(0.5 * range);
+    const double error = quick.Minimize(*this, other);
+    if (error < lastError_) {
+      lastError_ = error;
+      x = other;
+    }
+  }
   if (lastError_ <= errorLimit_) return x;
 
   BVMinimizeHookePlus search;
   search.SetPrecision(precision);
   search.SetErrorLimit(errorLimit_);
-  double step = GetStartStep();
   if (step <= 0.25 * range && x.GetDim() <= BVMinimizeNewton::kMostParameters) {
-    if (!quick.HasMetBends()) return x;
+    const bool isNear = lastError_ > 3 * errorLimit_ && lastError_ <= 30 * errorLimit_;
+    if (!quick.HasMetBends() && !isNear) return x;
     search.SetRho(rho);
-    search.SetStartStep(0.01 * range);
+    search.SetStartStep(std::max(0.01 * range, 0.25 * step));
     lastError_ = search.Minimize(*this, x);
     return x;
   }

@@ -6,6 +6,7 @@
 #include "color/space/InkLimitTrafo.h"
 #include "device/inverse/InversionStrategies.h"
 #include "device/model/Press_test.h"
+#include "math/trafo/TrafoList.h"
 
 namespace {
 
@@ -67,6 +68,20 @@ TEST(InvColorTrafo, AsksTheDeviceRarely) {
     for (const i32 row : {1, 2}) colors.At(row, i) *= 3;  // out of its range
   }
   EXPECT_LT(count(colors), 150);
+}
+
+// Much black makes an edge of the neutral colours: on their way every ink alone leads off it.
+TEST(InvColorTrafo, GraysBetweenBlackAndColor) {
+  const BVPtr<BVTrafo> separation =
+      NewColorSeparation("MuchK", CMYK(100, 100, 100, 100), 0, 100, 0);
+  BVTrafoList press{BVNew<BVDefaultColorTrafo>(kColorCMY, kColorCMY), separation,
+                    BVNew<Press>(4, 0.65)};
+  BVInvColorTrafoEx inverse;
+  inverse.SetRefTrafo(&press, false);
+  for (i32 lightness = 20; lightness < 90; ++lightness) {
+    const BVVector gray(3, kColorLab, lightness, 0, 0);
+    EXPECT_LT(Distance(press.Apply(inverse.Apply(gray)), gray), 0.5) << lightness;
+  }
 }
 
 TEST(InvColorTrafo, Settings) {
@@ -148,6 +163,17 @@ TEST(InversionStrategies, KeepSeparationMaps) {
   EXPECT_LT(Distance(ratio.ParamToDevice(BVVector::Of(25, 35, 45)), CMYK(20, 40, 60, 30)), 1e-9);
   BVInvColorTrafoKeepSeparation wrong(2);
   EXPECT_ERROR(BVError::ArgErr, wrong.SetRefTrafo(&press, false));
+}
+
+TEST(InversionStrategies, KeepSeparationGoesOnWhereBlackIsFull) {
+  Press press;
+  for (const u32 mode : {0, 1}) {
+    BVInvColorTrafoKeepSeparation ratio(mode);
+    ratio.SetRefTrafo(&press, false);
+    ratio.SetRefVector(CMYK(0, 0, 0, 100));
+    const BVVector wanted = press.Apply(CMYK(40, 30, 30, 100));
+    EXPECT_LT(Distance(press.Apply(ratio.Apply(wanted)), wanted), 0.2) << mode;
+  }
 }
 
 TEST(InversionStrategies, BalanceKeepsTheSum) {

@@ -248,9 +248,10 @@ BVVector BVInvColorTrafoKeepSeparation::ParamToDevice(const BVVector& parameters
     return device;
   }
   const double least = GetGray(parameters), q = blackRatio_;
-  const double black =
-      mode_ == 0 ? 2 * q * least
-                 : std::min({4 * q * least, (q + 1) * least, 2 * q * parameters.GetMean(0, 2)});
+  // Where black is full the other inks make the rest.
+  const double black = std::min(100.0, mode_ == 0 ? 2 * q * least
+                                                  : std::min({4 * q * least, (q + 1) * least,
+                                                              2 * q * parameters.GetMean(0, 2)}));
   for (i32 i = 0; i < 3; ++i) device[i] = 2 * parameters[i] - black;
   device[3] = black;
   return device;
