@@ -225,8 +225,8 @@ void PSDLayers::ReadColors(const Layer& layer, BVPixMap& image) const {
     }
     for (i32 y = 0; y < image.GetHeight(); ++y) {
       reader.ReadRow(row.data());
-      StorePSDRow(row.data(), depth_, IsPSDChannelInverted(colorMode_, channel.id), image, y,
-                  channel.id);
+      StorePSDRow(row.data(), depth_, IsPSDChannelInverted(colorMode_, channel.id), image,
+                  channel.id, image.LockWrite(image.GetRowOffset(y), image.GetRowSize()));
     }
   }
   if (!image.HasPixels()) RaiseFormat(__LINE__);
@@ -245,10 +245,11 @@ void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const 
   const i32 newColors = trafo->GetDstDim(BVColors::GetChannelCount(GetColorType()));
   for (i16 id = 0; id < newColors; ++id) {
     BVBuffer data;
-    PSDRowWriter writer(&data, static_cast<u64>(image.GetHeight()), hasPixels, isLarge_);
+    PSDRowWriter writer(&data, static_cast<u64>(image.GetHeight()), row.size(), hasPixels,
+                        isLarge_);
     for (i32 y = 0; y < image.GetHeight(); ++y) {
       LoadPSDRow(image, y, id, IsPSDChannelInverted(colorMode, id), row.data());
-      writer.WriteRow(row.data(), row.size());
+      writer.WriteRow(row.data());
     }
     writer.Finish();
     channels.Add({id, data.GetBytes()});

@@ -38,18 +38,18 @@ bool IsPSDChannelInverted(i32 mode, i32 channel) {
   return (mode != kPSDRGB && mode != kPSDLab) || channel >= 3;
 }
 
-void StorePSDRow(const u8* row, i32 depth, bool isInverted, BVPixMap& image, i32 y, i32 channel) {
+void StorePSDRow(const u8* row, i32 depth, bool isInverted, const BVPixMap& image, i32 channel,
+                 u8* pixels) {
   const i32 width = image.GetWidth(), step = image.GetChannelCount();
   const u8 mask = isInverted ? 0xFF : 0;
-  u8* to = image.LockWrite(image.GetRowOffset(y), image.GetRowSize());
   if (depth == 8) {
-    to += channel;
-    for (i32 x = 0; x < width; ++x) to[i64{x} * step] = row[x] ^ mask;
+    pixels += channel;
+    for (i32 x = 0; x < width; ++x) pixels[i64{x} * step] = row[x] ^ mask;
   } else if (depth == 1) {  // a set bit is black, as full ink is
-    for (i32 x = 0; x < width; ++x) to[x] = row[x / 8] << x % 8 & 0x80 ? 255 : 0;
+    for (i32 x = 0; x < width; ++x) pixels[x] = row[x / 8] << x % 8 & 0x80 ? 255 : 0;
   } else {
     const u16 wideMask = isInverted ? 0xFFFF : 0;
-    u16* wide = reinterpret_cast<u16*>(to) + channel;
+    u16* wide = reinterpret_cast<u16*>(pixels) + channel;
     for (i32 x = 0; x < width; ++x) {
       const u16 value = depth == 16 ? ReadU16(row + 2 * i64{x}) : RealToSample(row + 4 * i64{x});
       wide[i64{x} * step] = value ^ wideMask;

@@ -23,6 +23,8 @@ u32 GetColorTypeOfPSDMode(i32 mode);  // 0 for 7, and for modes without colours
 // channels behind the colours.
 bool IsPSDChannelInverted(i32 mode, i32 channel);
 
-// A row as it stands in files, with 8, 16 or 32 bits (a real number). A depth of 1 is a bitmap.
-void StorePSDRow(const u8* row, i32 depth, bool isInverted, BVPixMap& image, i32 y, i32 channel);
+// A row as it stands in files, with 8, 16 or 32 bits (a real number). A depth of 1 is a bitmap. The
+// first goes to a row of pixels of that image, from several threads if need be.
+void StorePSDRow(const u8* row, i32 depth, bool isInverted, const BVPixMap& image, i32 channel,
+                 u8* pixels);
 void LoadPSDRow(const BVPixMap& image, i32 y, i32 channel, bool isInverted, u8* row);

@@ -4,8 +4,12 @@
 #include <zlib.h>
 
 #include "base/io/Filters.h"
+#include "base/platform/Parallel.h"
 
 namespace {
+
+// Bytes of rows: all that wait, and those that one thread takes at a time.
+constexpr u64 kPackedTogether = 8 << 20, kPackedByOne = 1 << 17;
 
 [[noreturn]] void RaiseFormat(i32 line) {
   BVRaise(BVError::FormatErr, "PSDRows", line, "Bad pixels in a Photoshop file");
@@ -120,8 +124,8 @@ void PSDRowReader::ReadRow(u8* row) {
   }
 }
 
-PSDRowWriter::PSDRowWriter(BVStream* stream, u64 rows, bool isPacked, bool isLarge)
-    : stream_(stream), isPacked_(isPacked), isLarge_(isLarge) {
+PSDRowWriter::PSDRowWriter(BVStream* stream, u64 rows, u64 rowSize, bool isPacked, bool isLarge)
+    : stream_(stream), rowSize_(rowSize), isPacked_(isPacked), isLarge_(isLarge) {
   BVStream::WriteUInt16(stream, isPacked ? kPSDPacked : kPSDPlain);
   if (!isPacked) return;
   table_ = stream->Tell();
@@ -130,19 +134,38 @@ PSDRowWriter::PSDRowWriter(BVStream* stream, u64 rows, bool isPacked, bool isLar
   sizes_.reserve(rows);
 }
 
-void PSDRowWriter::WriteRow(const u8* row, u64 size) {
-  if (!isPacked_) return BVStream::WriteBytes(stream_, row, size);
-  BVBuffer packed;
-  const auto runs = BVNew<RunLengthEncode>();
-  runs->SetStream(&packed);
-  runs->Write(row, size);
-  runs->Finish();
-  sizes_.push_back(static_cast<u32>(packed.GetSize()));
-  BVStream::WriteBytes(stream_, packed.GetData(), packed.GetSize());
+void PSDRowWriter::WriteRow(const u8* row) {
+  if (!isPacked_) return BVStream::WriteBytes(stream_, row, rowSize_);
+  waiting_.insert(waiting_.end(), row, row + rowSize_);
+  if (waiting_.size() >= kPackedTogether) PackRows();
+}
+
+void PSDRowWriter::PackRows() {
+  if (waiting_.empty()) return;
+  const i64 rows = static_cast<i64>(waiting_.size() / rowSize_), before = std::ssize(sizes_);
+  const i64 piece = static_cast<i64>(kPackedByOne / rowSize_ + 1);
+  std::vector<BVBuffer> packed(static_cast<size_t>((rows + piece - 1) / piece));
+  sizes_.resize(static_cast<size_t>(before + rows));
+  ParallelFor(rows, piece, [&](i64 first, i64 end, i32) {
+    BVBuffer& data = packed[static_cast<size_t>(first / piece)];
+    for (i64 i = first; i < end; ++i) {
+      const u64 start = data.GetSize();
+      const auto runs = BVNew<RunLengthEncode>();
+      runs->SetStream(&data);
+      runs->Write(waiting_.data() + static_cast<u64>(i) * rowSize_, rowSize_);
+      runs->Finish();
+      sizes_[static_cast<size_t>(before + i)] = static_cast<u32>(data.GetSize() - start);
+    }
+  });
+  for (const BVBuffer& data : packed) {
+    BVStream::WriteBytes(stream_, data.GetData(), data.GetSize());
+  }
+  waiting_.clear();
 }
 
 void PSDRowWriter::Finish() {
   if (!isPacked_) return;
+  PackRows();
   const u64 end = stream_->Tell();
   stream_->Seek(static_cast<i64>(table_), BVStream::kFromStart);
   for (const u32 size : sizes_) {

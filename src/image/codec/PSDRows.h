@@ -37,14 +37,18 @@ class PSDRowWriter {
  public:
   // Writes the code of the compression. The stream must be able to go back for the table that
   // packed rows have in front; Finish fills it in.
-  PSDRowWriter(BVStream* stream, u64 rows, bool isPacked, bool isLarge);
+  PSDRowWriter(BVStream* stream, u64 rows, u64 rowSize, bool isPacked, bool isLarge);
 
-  void WriteRow(const u8* row, u64 size);
+  void WriteRow(const u8* row);
   void Finish();
 
  private:
+  void PackRows();
+
   BVStream* stream_;
+  u64 rowSize_;
   bool isPacked_, isLarge_;
-  u64 table_ = 0;  // where it begins
+  u64 table_ = 0;            // where it begins
+  std::vector<u8> waiting_;  // rows that are packed together, on all cores
   std::vector<u32> sizes_;
 };

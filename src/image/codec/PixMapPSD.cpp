@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/core/Progress.h"
+#include "base/platform/Parallel.h"
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
 #include "image/ChannelResources.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr i32 kMaxChannels = 56;
 constexpr u16 kVersionInfo = 1057;  // a number, then whether there is a merged picture
+constexpr u64 kBandSize = 4 << 20, kPieceSize = 1 << 17;  // bytes of a plane
 constexpr i32 kMaxSide = 30000, kMaxLargeSide = 300000;
 
 [[noreturn]] void RaiseFormat(i32 line, const char* text = "Bad Photoshop file") {
@@ -35,9 +37,9 @@ class Section {
 };
 
 // Positions in a palette, which has all reds, then greens, then blues, as pixels.
-void LookUpRow(const std::vector<u8>& positions, const std::vector<u8>& palette, u8* pixels) {
-  for (const u8 position : positions) {
-    for (size_t i = 0; i < 3; ++i) *pixels++ = palette[i * 256 + position];
+void LookUpRow(const u8* positions, i32 width, const std::vector<u8>& palette, u8* pixels) {
+  for (i32 x = 0; x < width; ++x) {
+    for (size_t i = 0; i < 3; ++i) *pixels++ = palette[i * 256 + positions[x]];
   }
 }
 
@@ -187,16 +189,28 @@ void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress*
   const u64 rows = static_cast<u64>(header.channels) * static_cast<u64>(header.height);
   PSDRowReader reader(stream, rows, rowSize, header.depth, header.isLarge);
   AllocatePixels();
-  std::vector<u8> row(rowSize);
+  // Rows come one after the other, and are spread over the pixels on all cores.
+  const i32 band =
+      static_cast<i32>(std::min(kBandSize / rowSize + 1, static_cast<u64>(header.height)));
+  const i64 piece = static_cast<i64>(kPieceSize / rowSize + 1);
+  std::vector<u8> packed(rowSize * static_cast<u64>(band));
   for (i32 plane = 0; plane < planes; ++plane) {
     const bool isInverted = IsPSDChannelInverted(header.mode, plane);
-    for (i32 y = 0; y < header.height; ++y) {
-      reader.ReadRow(row.data());
-      if (header.palette.empty()) {
-        StorePSDRow(row.data(), header.depth, isInverted, *this, y, plane);
-      } else {
-        LookUpRow(row, header.palette, LockWrite(GetRowOffset(y), GetRowSize()));
-      }
+    for (i32 y = 0; y < header.height; y += band) {
+      const i32 count = std::min(band, header.height - y);
+      for (i32 i = 0; i < count; ++i) reader.ReadRow(packed.data() + rowSize * static_cast<u64>(i));
+      u8* const pixels = LockWrite(GetRowOffset(y), GetRowOffset(count));
+      ParallelFor(count, piece, [&](i64 first, i64 end, i32) {
+        for (i64 i = first; i < end; ++i) {
+          const u8* const row = packed.data() + rowSize * static_cast<u64>(i);
+          u8* const to = pixels + GetRowOffset(static_cast<i32>(i));
+          if (header.palette.empty()) {
+            StorePSDRow(row, header.depth, isInverted, *this, plane, to);
+          } else {
+            LookUpRow(row, header.width, header.palette, to);
+          }
+        }
+      });
     }
     if (progress) progress->SetProgress(static_cast<double>(plane) / planes);
   }
@@ -264,12 +278,12 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
   if (hasLayers) layers->Write(stream);
 
   const u64 rows = static_cast<u64>(channels) * static_cast<u64>(GetHeight());
-  PSDRowWriter writer(stream, rows, GetFlags() != kPSDPlain, isLarge);
   std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType());
+  PSDRowWriter writer(stream, rows, row.size(), GetFlags() != kPSDPlain, isLarge);
   for (i32 channel = 0; channel < channels; ++channel) {
     for (i32 y = 0; y < GetHeight(); ++y) {
       LoadPSDRow(*this, y, channel, IsPSDChannelInverted(mode, channel), row.data());
-      writer.WriteRow(row.data(), row.size());
+      writer.WriteRow(row.data());
     }
     if (progress) progress->SetProgress(static_cast<double>(channel) / channels);
   }
