@@ -409,6 +409,15 @@ TEST_F(PixMapCodecs, JpegFilesAreConvertedWhileTheyAreWritten) {
   EXPECT_TRUE(Text("rows.jpg") == Text("expected.jpg"));
 }
 
+TEST_F(PixMapCodecs, PhotoshopRowsThatArePackedTogetherKeepTheirPlaces) {
+  BVPixMapPSD image;
+  image.Create(2100, 2100, kColorRGB, BVPixMap::k16Bits);  // more than are packed at once
+  u8* const samples = image.LockWrite();
+  for (u64 i = 0; i < image.GetRowOffset(2100); ++i) samples[i] = static_cast<u8>(i / 999 % 251);
+  image.Write(GetFile("x.psd"));
+  EXPECT_TRUE(GetSamples(*Read(GetFile("x.psd"))) == GetSamples(image));
+}
+
 TEST_F(PixMapCodecs, LargeStreamsAreUnpackedInParallel) {
   BVPixMapTiff image, stream;
   image.Create(2000, 9000, kColorGray);

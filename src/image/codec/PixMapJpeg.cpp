@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "base/io/File.h"
+#include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
 #include "image/codec/JPEG.h"
 #include "image/codec/JpegMarkers.h"
@@ -117,18 +119,25 @@ struct BVPixMapJpeg::Input {
       : file(spec, BVFile::kRead), decoder(&file, false, GetLimits()) {}
 };
 
-// What the rows of the image are made of, and those that were made last.
+// What the rows of the image are made of, and those that were made last. The next ones are made
+// while these are written.
 struct BVPixMapJpeg::Conversion {
+  struct Band {
+    std::vector<u8> rows;
+    i32 first = 0, end = 0;
+  };
+
   const BVPtr<BVPixMap> source;
   BVPixelConverter converter;
-  std::vector<u8> rows, sourceRows;
-  i32 first = 0, end = 0;
+  std::vector<u8> sourceRows;
+  Band now, next;
+  BVSideWork work;  // the last member, as it uses the others until it ends
 
   Conversion(const BVPtr<BVPixMap>& image, BVTrafo* trafo)
       : source(image), converter(trafo, image->GetColorType(), image->GetDataType()) {}
 
   // The source may be one that is read row by row itself.
-  const u8* ReadSource() {
+  const u8* ReadSource(i32 first, i32 end) {
     const u64 size = source->GetRowSize();
     if (source->HasPixels()) {
       return source->LockRead(source->GetRowOffset(first), source->GetRowOffset(end - first));
@@ -138,6 +147,31 @@ struct BVPixMapJpeg::Conversion {
       std::memcpy(sourceRows.data() + source->GetRowOffset(row - first), source->GetRow(row), size);
     }
     return sourceRows.data();
+  }
+
+  // From that row on, of so many bytes each.
+  void Make(Band& band, i32 row, u64 rowSize) {
+    constexpr u64 kBandSize = 4 << 20;  // enough for all cores
+    const u64 rows = std::max<u64>(kBandSize / rowSize, 1), height = u64{1} * source->GetHeight();
+    const i32 end = static_cast<i32>(std::min(static_cast<u64>(row) + rows, height));
+    band.first = band.end = 0;  // until its rows are there
+    band.rows.resize(rowSize * static_cast<u64>(end - row));
+    converter.Convert(i64{source->GetWidth()} * (end - row), ReadSource(row, end),
+                      band.rows.data());
+    band.first = row;
+    band.end = end;
+  }
+
+  const u8* GetRow(i32 row, u64 rowSize) {
+    if (row < now.first || row >= now.end) {
+      work.Finish();
+      std::swap(now, next);
+      if (row < now.first || row >= now.end) Make(now, row, rowSize);
+      if (now.end < source->GetHeight()) {
+        work.Begin([this, rowSize] { Make(next, now.end, rowSize); });
+      }
+    }
+    return now.rows.data() + rowSize * static_cast<u64>(row - now.first);
   }
 };
 
@@ -159,16 +193,7 @@ const u8* BVPixMapJpeg::ReadStreamRow(i32 row) const {
     return input_->row.data();
   }
   if (!conversion_) return BVPixMap::ReadStreamRow(row);
-  Conversion& c = *conversion_;
-  if (row < c.first || row >= c.end) {
-    constexpr u64 kBandSize = 4 << 20;  // enough for all cores
-    const u64 rows = std::max<u64>(kBandSize / GetRowSize(), 1);
-    c.first = row;
-    c.end = static_cast<i32>(std::min(static_cast<u64>(row) + rows, u64{1} * GetHeight()));
-    c.rows.resize(GetRowOffset(c.end - c.first));
-    c.converter.Convert(i64{GetWidth()} * (c.end - c.first), c.ReadSource(), c.rows.data());
-  }
-  return c.rows.data() + GetRowOffset(row - c.first);
+  return conversion_->GetRow(row, GetRowSize());
 }
 
 void BVPixMapJpeg::SetQuality(i32 quality) {

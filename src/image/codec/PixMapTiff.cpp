@@ -16,7 +16,8 @@
 namespace {
 
 constexpr u64 kWorthThreads = 1 << 22;  // bytes
-constexpr u64 kMaxBand = 1 << 24;       // of rows that wait to be streamed
+constexpr u64 kBand = 1 << 24;          // of rows that wait to be streamed
+constexpr u64 kMaxBand = 1 << 26;       // where each core unpacks large groups of rows
 
 // TIFF files store IPTC records as if they were numbers of four bytes: these may come in another
 // order, and zeros fill up the last one, which readers of other formats take for a broken record.
@@ -190,9 +191,11 @@ void BVPixMapTiff::ReadBand(Input& input, i32 row) const {
     input.first = row;
     return;
   }
+  const u64 groups = std::min(std::max<u64>(kBand / groupBytes, static_cast<u64>(GetWorkerCount())),
+                              kMaxBand / groupBytes);
   input.first = row / groupSize * groupSize;
   input.end = static_cast<i32>(std::min<u64>(
-      static_cast<u64>(input.first) + kMaxBand / groupBytes * groupSize, GetHeight()));
+      static_cast<u64>(input.first) + groups * static_cast<u64>(groupSize), GetHeight()));
   input.rows.resize(GetRowOffset(input.end - input.first));
   ReadGroups(input.file.GetFileSpec(), groupSize, input.first, input.end, input.rows.data(),
              input.helpers, nullptr);
