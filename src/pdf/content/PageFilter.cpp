@@ -3,9 +3,9 @@
 #include <cstring>
 #include <utility>
 
-#include "base/core/Numbers.h"
 #include "base/io/Filter.h"
 #include "base/settings/Report.h"
+#include "pdf/content/ParsedContent.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
 #include "pdf/object/ObjectWriter.h"
@@ -19,17 +19,6 @@ constexpr char kSource[] = "PDFPageFilter";
 PDFDoc* NeedOwner(const PDFObj& content) {
   if (!content.GetOwner()) BVRaise(BVError::PtrInvalid, "PDFObj", 434);
   return content.GetOwner();
-}
-
-// Numbers as real files have them: "1e-5", "--5", "12-34". No operator begins like one.
-bool ReadOddNumber(PDFObj& value) {
-  const char* text = value.GetName().CStr();
-  if (*text < '+' || *text > '9' || *text == ',' || *text == '/') return false;
-  const bool isNegative = *text == '-';
-  while (*text == '+' || *text == '-') ++text;
-  const double number = ScanDouble(text);
-  value = PDFObj(isNegative ? -number : number);
-  return true;
 }
 
 }  // namespace
@@ -120,7 +109,7 @@ void PDFPageFilter::Run(BVStream* input, BVStream* output) {
 
 // Where a value cannot be read, its place is kept by null, so that others keep theirs. What a
 // derived filter injects takes effect at once, in the midst of other operands if need be.
-PDFObj PDFPageFilter::ReadObject(bool& found) {
+PDFObj PDFPageFilter::ReadObject(BVByteReader& input, bool& found) {
   try {
     const BVErrorProbe probe;
     while (injected_.GetRemaining() > 0) {
@@ -128,7 +117,7 @@ PDFObj PDFPageFilter::ReadObject(bool& found) {
       PDFObj value = doc_->ParseObject(reader, &found);
       if (found) return value;
     }
-    return doc_->ParseObject(input_, &found);
+    return doc_->ParseObject(input, &found);
   } catch (const BVError& error) {
     NoteDamage(PDFAtom(), error);
     found = true;
@@ -137,13 +126,25 @@ PDFObj PDFPageFilter::ReadObject(bool& found) {
 }
 
 void PDFPageFilter::ReadContent() {
+  if (PDFParsedContent* const parsed = BVCast<PDFParsedContent>(input_.GetStream())) {
+    BVByteReader nothing;
+    for (const auto& [op, operands] : parsed->ReadOperations()) {
+      if (injected_.GetRemaining() > 0) ReadOperators(nothing);
+      ++operatorCount_;
+      OnOperator(op, operands);
+    }
+  }
+  ReadOperators(input_);
+}
+
+void PDFPageFilter::ReadOperators(BVByteReader& input) {
   BVArray<PDFObj> operands;
   operands.Reserve(64);
   for (;;) {
     bool found;
-    PDFObj value = ReadObject(found);
+    PDFObj value = ReadObject(input, found);
     if (!found) return;
-    if (!value.IsKeyword() || ReadOddNumber(value)) {
+    if (!value.IsKeyword() || ReadOddPDFNumber(value)) {
       if (operands.GetCount() >= maxOperands_) {
         ThrowPDFError(pdfSynErrSyntax, "Too many operands", kSource, __LINE__);
       }

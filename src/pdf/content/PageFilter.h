@@ -142,7 +142,8 @@ class PDFPageFilter : public BVObject {
 
  private:
   void ReadContent();
-  PDFObj ReadObject(bool& found);
+  void ReadOperators(BVByteReader& input);
+  PDFObj ReadObject(BVByteReader& input, bool& found);
   PDFObj ReadOperand(bool& found);
   void NoteDamage(PDFAtom op, const char* reason);
   void NoteDamage(PDFAtom op, const BVError& error);

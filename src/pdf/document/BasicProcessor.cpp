@@ -1,6 +1,7 @@
 #include "pdf/document/BasicProcessor.h"
 
 #include "base/settings/ReportWarning.h"
+#include "pdf/document/ContentsAhead.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/HiddenPages.h"
 #include "pdf/document/PageContents.h"
@@ -97,11 +98,12 @@ void PDFBasicProcessor::SelectPages() {
 void PDFBasicProcessor::ProcessPages() {
   const PDFPageRange range = GetPageRange();
   const i32 count = pages_.GetCount();
+  PDFContentsAhead ahead(pages_);
   for (i32 i = 0; i < count; ++i) {
     if (!range.Contains(i + 1, count)) continue;
     const PDFObj page = pages_.GetAt(i);
     currentPage_ = i;
-    ProcessPage(page);
+    ProcessPage(page, ahead);
   }
   currentPage_ = -1;
 }
@@ -113,7 +115,7 @@ void PDFBasicProcessor::Touch(const PDFObj& holder) {
   }
 }
 
-void PDFBasicProcessor::ProcessPage(const PDFObj& page) {
+void PDFBasicProcessor::ProcessPage(const PDFObj& page, PDFContentsAhead& ahead) {
   HandlePageGroup(page);  // first, since it may put a form in the place of what the page draws
   const PDFObj contents = page.DictGet("Contents"_pdf);
   const BVArray<PDFObj> streams = GetPDFPageStreams(contents);
@@ -122,8 +124,12 @@ void PDFBasicProcessor::ProcessPage(const PDFObj& page) {
     ReportDamage("content is missing", page);
   }
   if (streams.IsEmpty()) return;
-  const BVPtr<BVStream> input = OpenPDFPageContents(
-      contents, [this](const BVString& what, const PDFObj& object) { ReportDamage(what, object); });
+  BVPtr<BVStream> input = ahead.Take(currentPage_, streams);
+  if (!input) {
+    input = OpenPDFPageContents(contents, [this](const BVString& what, const PDFObj& object) {
+      ReportDamage(what, object);
+    });
+  }
   ProcessPageContent(page, streams.GetAt(0), input.Get());
   ProcessPatterns(page, "RelativeColorimetric"_pdf, "Default"_pdf);
   ProcessSoftMasks(page);

@@ -15,6 +15,8 @@
 #include "pdf/document/PageRange.h"
 #include "pdf/document/Processor.h"
 
+class PDFContentsAhead;
+
 class PDFBasicProcessor : public PDFProcessor {
  public:
   // For derived classes that change images.
@@ -76,7 +78,7 @@ class PDFBasicProcessor : public PDFProcessor {
   virtual void ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) {}
 
   PDFPageRange GetPageRange() const;  // of the options
-  void ProcessPage(const PDFObj& page);
+  void ProcessPage(const PDFObj& page, PDFContentsAhead& ahead);
   void RemovePieceInfo(const PDFObj& holder);
   void ResolveDuplicatePageStreams();  // before any page is rewritten
 

@@ -96,7 +96,10 @@ class PDFStream : public PDFComplexObject {
     kHeld = 1,     // whatever form they have
     kDecoded = 2,  // plain
   };
-  enum OpenFlags : u32 { kPixMap = 1 };  // an image file in "_BV_PIXMAP" supplies the data
+  enum OpenFlags : u32 {
+    kPixMap = 1,    // an image file in "_BV_PIXMAP" supplies the data
+    kInMemory = 2,  // what is held is copied first, so that any thread may go on with the reading
+  };
 
   // The dictionary must be one, also behind a reference: else PDF error 4.
   PDFStream(const PDFObj& dictionary, PDFStreamData data);

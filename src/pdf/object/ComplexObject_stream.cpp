@@ -4,6 +4,7 @@
 
 #include "base/io/ByteReader.h"
 #include "base/io/Filter.h"
+#include "base/io/ReadAll.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
 #include "pdf/object/PackedProfiles.h"
@@ -166,6 +167,12 @@ BVPtr<BVStream> PDFStream::Open(i32 mode, u32 flags) {
         stream = cipher;
       }
     }
+  }
+  if (flags & kInMemory) {
+    const BVPtr<BVBuffer> copy = BVNew<BVBuffer>();
+    ReadAll(stream.Get(), *copy, ~u64{0});
+    copy->Seek(0, BVStream::kFromStart);
+    stream = copy;
   }
   const PDFObj& filter = dictionary_.DictGet(isExternal ? "FFilter"_pdf : "Filter"_pdf);
   if (mode == kDecoded && data_.encoded) {
