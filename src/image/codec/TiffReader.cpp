@@ -27,13 +27,13 @@ T GetField(const TiffFile& file, u32 tag, T defaultValue) {
   return TIFFGetFieldDefaulted(file.Get(), tag, &value) ? value : defaultValue;
 }
 
-// Samples of one or a few bits stand one behind the other, the highest bit first.
+// Samples of up to 16 bits stand one behind the other, the highest bit first.
 u32 GetBits(const u8* packed, u64 place, u32 bits) {
-  u32 value = 0;
-  for (u32 i = 0; i < bits; ++i, ++place) {
-    value = value << 1 | (packed[place / 8] >> (7 - place % 8) & 1);
-  }
-  return value;
+  const u8* next = packed + place / 8;
+  const u32 skipped = place % 8;
+  u32 value = *next & 0xFFu >> skipped, count = 8 - skipped;
+  for (; count < bits; count += 8) value = value << 8 | *++next;
+  return value >> (count - bits);
 }
 
 double HalfToDouble(u16 half) {
@@ -79,7 +79,9 @@ struct TiffReader::Format {
   bool isPremultiplied = false;  // the colours hold the transparency already
   bool keepExtraChannels = false;
   std::vector<u8> palette;
+  std::vector<u16> levels;  // the samples that packed ones of other than 8 and 16 bits stand for
 
+  void MakeLevels();
   // Unpacks `count` samples to every `step`th place.
   void Unpack(const u8* packed, i32 count, u8* to, i32 step) const;
   void Unpack(const u8* packed, i32 count, u16* to, i32 step) const;
@@ -92,6 +94,16 @@ class TiffReader::Rows {
   std::vector<u8> all;  // nothing here holds Lab together with other channels
 };
 
+void TiffReader::Format::MakeLevels() {
+  if (bits == 8 || bits >= 16) return;
+  const u32 highest = (1u << bits) - 1;
+  const u32 range = !palette.empty() ? highest : bits < 8 ? 255 : 65535;
+  levels.resize(highest + 1);
+  for (u32 i = 0; i <= highest; ++i) {
+    levels[i] = static_cast<u16>((i * range + highest / 2) / highest);
+  }
+}
+
 void TiffReader::Format::Unpack(const u8* packed, i32 count, u8* to, i32 step) const {
   if (bits == 8) {
     const bool isSigned = sampleFormat == SAMPLEFORMAT_INT && photometric != PHOTOMETRIC_CIELAB;
@@ -99,11 +111,8 @@ void TiffReader::Format::Unpack(const u8* packed, i32 count, u8* to, i32 step) c
     for (i32 i = 0; i < count; ++i) to[i64{i} * step] = packed[i] ^ 128;
     return;
   }
-  const u32 highest = (1u << bits) - 1;
-  const u32 range = palette.empty() ? 255 : highest;
   for (i32 i = 0; i < count; ++i) {
-    const u32 value = GetBits(packed, static_cast<u64>(i) * bits, bits);
-    to[i64{i} * step] = static_cast<u8>((value * range + highest / 2) / highest);
+    to[i64{i} * step] = static_cast<u8>(levels[GetBits(packed, static_cast<u64>(i) * bits, bits)]);
   }
 }
 
@@ -124,9 +133,7 @@ void TiffReader::Format::Unpack(const u8* packed, i32 count, u16* to, i32 step) 
     } else if (bits == 32) {
       value = static_cast<u16>(GetNumber<u32>(packed, index) >> 16);
     } else {
-      const u32 highest = (1u << bits) - 1;
-      value = static_cast<u16>((u64{GetBits(packed, index * bits, bits)} * 65535 + highest / 2) /
-                               highest);
+      value = levels[GetBits(packed, index * bits, bits)];
     }
     to[i64{i} * step] = isSigned ? value ^ 0x8000 : value;
   }
@@ -141,6 +148,7 @@ TiffReader::TiffReader(BVStream* stream, bool keepExtraChannels)
   ReadFormat();
   ReadInfo();
   if (format_->photometric == PHOTOMETRIC_PALETTE) ReadPalette();
+  format_->MakeLevels();
   CheckFaxSize();
 }
 
