@@ -72,7 +72,9 @@ TEST(Ptr, HoldsOneReference) {
     BVArray<BVPtr<Animal>> copy = animals;
     copy.RemoveAt(0);
     EXPECT_EQ(dog->GetRefCount(), 3u);
+#ifndef NDEBUG  // only such builds count
     EXPECT_EQ(BVObject::CountLiving(), before + 2);
+#endif
     Dog* lent = dog.Detach();
     EXPECT_FALSE(dog);
     EXPECT_EQ(lent->Release(), 2u);

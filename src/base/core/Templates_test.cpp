@@ -83,7 +83,9 @@ TEST(Tree, FreesDeepTrees) {
       last = child.Get();
     }
     EXPECT_STREQ(root->ClassName(), "BVTree<T>");
+#ifndef NDEBUG  // only such builds count
     EXPECT_EQ(BVObject::CountLiving(), before + 300000);
+#endif
   }
   EXPECT_EQ(BVObject::CountLiving(), before);
 }

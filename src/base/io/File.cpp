@@ -21,11 +21,6 @@ bool KeepsTempFiles() {
   return BVGlobalSettings::GetBool("KeepTempFiles");
 }
 
-bool IsRegular(std::FILE* handle) {
-  struct stat status;
-  return fstat(fileno(handle), &status) == 0 && S_ISREG(status.st_mode);
-}
-
 void DeleteIfThere(const BVFileSpec& file) {
   try {
     if (BVSystem::FileExists(file)) BVSystem::DeleteFile(file);
@@ -38,18 +33,23 @@ void DeleteIfThere(const BVFileSpec& file) {
 // A part of the file, and where the next byte is read. Whoever reads here and there asks the system
 // only for what lies outside; stdio would do so after each positioning.
 struct BVFile::Window {
+  explicit Window(u64 length)
+      : room_(length < kSmall ? (length / kPage + 1) * kPage : kUsual), bytes_(new u8[room_]) {}
+
   // Answers an errno, and in `done` how many bytes came.
   i32 Read(int file, u8* buffer, u64 count, u64& done);
 
   u64 position = 0;
 
  private:
-  static constexpr u64 kSize = 1 << 14, kPage = 1 << 12;
+  // Small files are held whole.
+  static constexpr u64 kSmall = 60000, kUsual = 1 << 14, kPage = 1 << 12;
 
   u64 CountHeld() const { return position - start_ < size_ ? start_ + size_ - position : 0; }
 
+  const u64 room_;
+  const std::unique_ptr<u8[]> bytes_;
   u64 start_ = 0, size_ = 0;
-  u8 bytes_[kSize];
 };
 
 i32 BVFile::Window::Read(int file, u8* buffer, u64 count, u64& done) {
@@ -63,15 +63,15 @@ i32 BVFile::Window::Read(int file, u8* buffer, u64 count, u64& done) {
     const u64 left = count - done;
     u64 came = std::min(left, CountHeld());
     if (came > 0) {
-      std::memcpy(buffer + done, bytes_ + (position - start_), came);
-    } else if (left >= kSize) {  // straight to its place
+      std::memcpy(buffer + done, bytes_.get() + (position - start_), came);
+    } else if (left >= room_) {  // straight to its place
       const ssize_t read = readAt(position, buffer + done, left);
       if (read < 0) return errno;
       came = static_cast<u64>(read);
     } else {
-      start_ = position / kPage * kPage;
+      start_ = position < room_ ? 0 : position / kPage * kPage;
       size_ = 0;
-      const ssize_t read = readAt(start_, bytes_, kSize);
+      const ssize_t read = readAt(start_, bytes_.get(), room_);
       if (read < 0) return errno;
       size_ = static_cast<u64>(read);
       if (CountHeld() > 0) continue;
@@ -118,8 +118,10 @@ void BVFile::Open(u32 mode, bool text, bool throwOnFailure) {
   }
   mode_ = mode;
   last_ = Last::kNothing;
+  struct stat status;
+  if (mode != kRead || !handle_ || fstat(fileno(handle_), &status) != 0) return;
   // Pipes and devices have no places to go to.
-  if (mode == kRead && handle_ && IsRegular(handle_)) window_.reset(new Window);
+  if (S_ISREG(status.st_mode)) window_ = std::make_unique<Window>(static_cast<u64>(status.st_size));
 }
 
 void BVFile::Close() {

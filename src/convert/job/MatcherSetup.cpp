@@ -141,6 +141,7 @@ void Setup::Run(BVProfileSpec& outputIntent, BVReport* report) {
 
   const bool prefersIntent = outputIntent.IsDefined() && keys_.Get(key::PreferOIDst);
   settings_.dstProfile = prefersIntent ? outputIntent : MakeProfileSpec(keys_.Get(key::DstProfile));
+  if (settings_.dstProfile.IsSame(document_)) settings_.dstProfile = document_;  // read already
   settings_.embedDstProfile = keys_.Get(key::EmbedDstProfile);
   settings_.documentConversion = documentConversion != 0;
   settings_.documentConversionTrivoLink = !hasLink && keys_.Get(key::DocumentConversionTrivoLink);

@@ -6,8 +6,10 @@
 
 PDFString::~PDFString() = default;
 
-PDFArray::PDFArray(PDFObj* items, i32 count) : PDFArray(count) {
-  for (i32 i = 0; i < count; ++i) items_.Add(static_cast<PDFObj&&>(items[i]));
+PDFArray::PDFArray(PDFObj* items, i32 count) {
+  items_.SetSize(count);
+  PDFObj* const own = items_.GetBuffer();
+  for (i32 i = 0; i < count; ++i) own[i].Swap(items[i]);
 }
 
 PDFArray::~PDFArray() = default;

@@ -8,7 +8,8 @@
 
 class PDFString : public PDFComplexObject {
  public:
-  explicit PDFString(const BVArray<u8>& bytes, bool hex = false) : bytes_(bytes), hex_(hex) {}
+  explicit PDFString(BVArray<u8> bytes, bool hex = false)
+      : bytes_(static_cast<BVArray<u8>&&>(bytes)), hex_(hex) {}
   ~PDFString() override;
 
   const BVArray<u8>& GetBytes() const { return bytes_; }

@@ -238,6 +238,22 @@ bool ParseConstant(const TokenText& text, PDFObj& value) {
   }
 }
 
+// The word that a bracket is on its own, or none.
+PDFAtom GetBracket(i32 byte) {
+  switch (byte) {
+    case '[':
+      return "["_pdf;
+    case ']':
+      return "]"_pdf;
+    case '{':
+      return "{"_pdf;
+    case '}':
+      return "}"_pdf;
+    default:
+      return PDFAtom();
+  }
+}
+
 enum class TokenForm { kWord, kName, kLiteral, kHex };
 
 // The bytes of a token without what encloses them.
@@ -373,6 +389,12 @@ bool PDFDoc::ReadToken(BVByteReader& input, PDFObj& value, TokenKind kind, bool 
     }
     return false;
   }
+  const PDFAtom bracket = GetBracket(first);
+  if (bracket && !raw && kind == kAny) {
+    input.Get();
+    value = PDFObj(bracket, false);
+    return true;
+  }
   TokenText text;
   const TokenForm form = ReadText(input, first, text);
   if (raw || form == TokenForm::kLiteral || form == TokenForm::kHex) {
@@ -406,10 +428,11 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
     i32 start;
     PDFAtom end;
   };
-  constexpr i32 kMostlyEnough = 60;
+  constexpr i32 kFewItems = 60, kFewLevels = 8;
   BVArray<PDFObj> items;
-  items.Reserve(kMostlyEnough);
+  items.Reserve(kFewItems);
   BVArray<Opened> opened;
+  opened.Reserve(kFewLevels);
   const auto noteDamage = [&] {
     if (isDamaged) *isDamaged = true;
   };

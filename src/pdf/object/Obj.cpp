@@ -26,9 +26,8 @@ T ToWhole(double value) {
 
 }  // namespace
 
-PDFObj::PDFObj(PDFAtom name, bool solidus) : type_(kName), detail_(solidus) {
-  if (!name) RAISE_PDF_ERROR(pdfErrBadParm, 834);
-  data_.name = name.Get();
+void PDFObj::RaiseNoName() {
+  RAISE_PDF_ERROR(pdfErrBadParm, 834);
 }
 
 const PDFObj& PDFObj::GetNull() {
@@ -39,7 +38,7 @@ const PDFObj& PDFObj::GetNull() {
 PDFObj PDFObj::NewComplex(Type type, BVPtr<PDFComplexObject> object) {
   PDFObj value;
   value.data_.object = object.Get();
-  value.type_ = type;
+  value.head_ = type;
   object.Detach();
   return value;
 }
@@ -62,100 +61,99 @@ PDFObj PDFObj::NewString(const BVString& text) {
 
 PDFObj PDFObj::NewRef(PDFDoc* owner, u32 number, u32 generation) {
   PDFObj value;
-  value.type_ = kRef;
-  value.generation_ = static_cast<u16>(generation);
-  value.number_ = number;
+  value.head_ = MakeHead(kRef, 0, static_cast<u16>(generation), number);
   value.data_.owner = owner;
   return value;
 }
 
 const PDFObj& PDFObj::Follow() const {
   const PDFObj* value = this;
-  for (i32 steps = 0; value->type_ == kRef; ++steps) {
+  for (i32 steps = 0; value->GetOwnType() == kRef; ++steps) {
     if (!value->data_.owner) BVRaise(BVError::PtrInvalid, "PDFObj", 53);
     if (steps > 0 && steps >= kPDFMaxReferenceSteps.Get()) return GetNull();
-    value = &value->data_.owner->GetObject(value->number_);
+    value = &value->data_.owner->GetObject(value->GetOwnNumber());
   }
   return *value;
 }
 
 bool PDFObj::Exists() const {
-  return type_ != kRef || (data_.owner && data_.owner->HasObject(number_));
+  return GetOwnType() != kRef || (data_.owner && data_.owner->HasObject(GetOwnNumber()));
 }
 
 u32 PDFObj::GetObjNum() const {
-  if (type_ != kRef) RAISE_PDF_ERROR(pdfErrInvalidObj, 351);
-  return number_;
+  if (GetOwnType() != kRef) RAISE_PDF_ERROR(pdfErrInvalidObj, 351);
+  return GetOwnNumber();
 }
 
 u32 PDFObj::GetGen() const {
-  if (type_ != kRef) RAISE_PDF_ERROR(pdfErrInvalidObj, 358);
-  return generation_;
+  if (GetOwnType() != kRef) RAISE_PDF_ERROR(pdfErrInvalidObj, 358);
+  return GetOwnGen();
 }
 
 void PDFObj::SetObjNum(u32 number) {
-  if (type_ != kRef) RAISE_PDF_ERROR(pdfErrInvalidObj, 365);
-  number_ = number;
+  if (GetOwnType() != kRef) RAISE_PDF_ERROR(pdfErrInvalidObj, 365);
+  head_ = MakeHead(kRef, 0, GetOwnGen(), number);
 }
 
 void PDFObj::SetGen(u32 generation) {
-  if (type_ != kRef) RAISE_PDF_ERROR(pdfErrInvalidObj, 372);
-  generation_ = static_cast<u16>(generation);
+  if (GetOwnType() != kRef) RAISE_PDF_ERROR(pdfErrInvalidObj, 372);
+  head_ = MakeHead(kRef, 0, static_cast<u16>(generation), GetOwnNumber());
 }
 
 bool PDFObj::GetBool() const {
   const PDFObj& value = Resolve();
-  if (value.type_ != kBool) RAISE_PDF_ERROR(pdfErrExpectedBoolean, 248);
-  return value.data_.boolean;
+  if (value.GetOwnType() != kBool) RAISE_PDF_ERROR(pdfErrExpectedBoolean, 248);
+  return value.data_.integer != 0;
 }
 
 i32 PDFObj::GetInt() const {
   const PDFObj& value = Resolve();
-  if (value.type_ == kInt) return static_cast<i32>(value.data_.integer);
-  if (value.type_ != kReal) RAISE_PDF_ERROR(pdfErrExpectedNumber, 264);
+  if (value.GetOwnType() == kInt) return static_cast<i32>(value.data_.integer);
+  if (value.GetOwnType() != kReal) RAISE_PDF_ERROR(pdfErrExpectedNumber, 264);
   return ToWhole<i32>(value.data_.real);
 }
 
 i64 PDFObj::GetInt64() const {
   const PDFObj& value = Resolve();
-  if (value.type_ == kInt) return value.data_.integer;
-  if (value.type_ != kReal) RAISE_PDF_ERROR(pdfErrExpectedNumber, 279);
+  if (value.GetOwnType() == kInt) return value.data_.integer;
+  if (value.GetOwnType() != kReal) RAISE_PDF_ERROR(pdfErrExpectedNumber, 279);
   return ToWhole<i64>(value.data_.real);
 }
 
 double PDFObj::GetReal() const {
   const PDFObj& value = Resolve();
-  if (value.type_ == kInt) return static_cast<double>(value.data_.integer);
-  if (value.type_ != kReal) RAISE_PDF_ERROR(pdfErrExpectedNumber, 294);
+  if (value.GetOwnType() == kInt) return static_cast<double>(value.data_.integer);
+  if (value.GetOwnType() != kReal) RAISE_PDF_ERROR(pdfErrExpectedNumber, 294);
   return value.data_.real;
 }
 
 PDFAtom PDFObj::GetName() const {
   const PDFObj& value = Resolve();
-  if (value.type_ != kName) RAISE_PDF_ERROR(pdfErrExpectedName, 343);
+  if (value.GetOwnType() != kName) RAISE_PDF_ERROR(pdfErrExpectedName, 343);
   return value.data_.GetName();
 }
 
 void PDFObj::SetRealValue(double value) {
-  if (type_ != kReal) RAISE_PDF_ERROR(pdfErrExpectedNumber, 317);
+  if (GetOwnType() != kReal) RAISE_PDF_ERROR(pdfErrExpectedNumber, 317);
   if (data_.real == value) return;
   data_.real = value;
-  detail_ = 0;
+  head_ = kReal;
 }
 
 void PDFObj::SetIntValue(i32 value) {
-  if (type_ != kInt) RAISE_PDF_ERROR(pdfErrExpectedNumber, 301);
+  if (GetOwnType() != kInt) RAISE_PDF_ERROR(pdfErrExpectedNumber, 301);
   data_.integer = value;
 }
 
 void PDFObj::SetDecimals(i32 decimals) {
-  if (type_ == kReal) detail_ = static_cast<u8>(std::clamp(decimals, -1, 14) + 1);
+  if (GetOwnType() != kReal) return;
+  head_ = MakeHead(kReal, static_cast<u8>(std::clamp(decimals, -1, 14) + 1));
 }
 
 const PDFObj& PDFObj::GetAs(Type wanted) const {
   const PDFObj& value = Resolve();
-  if (value.type_ == wanted) return value;
-  if (wanted == kDict && value.type_ == kStream) return value.GetStreamDict();
+  if (value.GetOwnType() == wanted) return value;
+  if (wanted == kDict && value.GetOwnType() == kStream) return value.GetStreamDict();
   ThrowPDFTypeError(value, wanted);
 }
 
@@ -235,12 +233,12 @@ i32 PDFObj::ArrayFind(const PDFObj& value) const {
 // What nothing holds: a reference to a missing object is null, and no error.
 const PDFObj& PDFObj::DictGet(PDFAtom key) const {
   const PDFObj& value = Resolve();
-  return value.type_ == kNull ? GetNull() : value.AsDict()->Get(key);
+  return value.GetOwnType() == kNull ? GetNull() : value.AsDict()->Get(key);
 }
 
 bool PDFObj::DictHas(PDFAtom key) const {
   const PDFObj& value = Resolve();
-  return value.type_ != kNull && value.AsDict()->Find(key) >= 0;
+  return value.GetOwnType() != kNull && value.AsDict()->Find(key) >= 0;
 }
 
 i32 PDFObj::DictSize() const {
@@ -257,17 +255,17 @@ void PDFObj::DictRemove(PDFAtom key) const {
 
 bool PDFObj::DictGetBool(PDFAtom key, bool defaultValue) const {
   const PDFObj& value = DictGet(key).Resolve();
-  return value.type_ == kNull ? defaultValue : value.GetBool();
+  return value.GetOwnType() == kNull ? defaultValue : value.GetBool();
 }
 
 i32 PDFObj::DictGetInt(PDFAtom key, i32 defaultValue) const {
   const PDFObj& value = DictGet(key).Resolve();
-  return value.type_ == kNull ? defaultValue : value.GetInt();
+  return value.GetOwnType() == kNull ? defaultValue : value.GetInt();
 }
 
 PDFAtom PDFObj::DictGetName(PDFAtom key, PDFAtom defaultValue) const {
   const PDFObj& value = DictGet(key).Resolve();
-  return value.type_ == kNull ? defaultValue : value.GetName();
+  return value.GetOwnType() == kNull ? defaultValue : value.GetName();
 }
 
 const PDFObj& PDFObj::DictGetChecked(PDFAtom key, Type wanted) const {
@@ -339,9 +337,9 @@ PDFObj PDFObj::Clone(bool followRefs, bool keepDirect) const {
 }
 
 void PDFObj::SetChanged(bool changed) const {
-  if (type_ == kRef) {
+  if (GetOwnType() == kRef) {
     if (!data_.owner) BVRaise(BVError::PtrInvalid, "PDFObj", 74);
-    data_.owner->SetChanged(number_, changed);
+    data_.owner->SetChanged(GetOwnNumber(), changed);
   } else if (IsComplex()) {
     data_.object->SetChanged(changed);
   }
@@ -349,7 +347,7 @@ void PDFObj::SetChanged(bool changed) const {
 
 BVString PDFObj::ToString() const {
   const PDFObj& value = Resolve();
-  switch (value.type_) {
+  switch (value.GetOwnType()) {
     case kNull:
       return "null";
     case kInt:
@@ -357,7 +355,7 @@ BVString PDFObj::ToString() const {
     case kReal:
       return BVString().FromDouble(value.data_.real).TrimTrailingZeros();
     case kBool:
-      return value.data_.boolean ? "true" : "false";
+      return value.data_.integer ? "true" : "false";
     case kName:
       return PDFNameToString(value.data_.GetName());
     case kDict:

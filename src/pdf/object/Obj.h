@@ -49,31 +49,23 @@ class PDFObj {
   };
 
   PDFObj() noexcept = default;
-  PDFObj(bool value) noexcept : type_(kBool) { data_.boolean = value; }
+  PDFObj(bool value) noexcept : head_(kBool) { data_.integer = value; }
   PDFObj(i32 value) noexcept : PDFObj(i64{value}) {}
   PDFObj(u32 value) noexcept : PDFObj(i64{value}) {}
-  PDFObj(i64 value) noexcept : type_(kInt) { data_.integer = value; }
-  PDFObj(double value) noexcept : type_(kReal) { data_.real = value; }
+  PDFObj(i64 value) noexcept : head_(kInt) { data_.integer = value; }
+  PDFObj(double value) noexcept : head_(kReal) { data_.real = value; }
   // A name, written with a solidus, or else a bare keyword or operator. No atom is PDF error 15.
-  PDFObj(PDFAtom name, bool solidus = true);
+  PDFObj(PDFAtom name, bool solidus = true) : head_(MakeHead(kName, solidus)) {
+    if (!name) [[unlikely]]
+      RaiseNoName();
+    data_.name = name.Get();
+  }
   template <class T>
   PDFObj(T*) = delete;  // it would become a boolean
-  PDFObj(const PDFObj& other) noexcept
-      : type_(other.type_),
-        detail_(other.detail_),
-        generation_(other.generation_),
-        number_(other.number_),
-        data_(other.data_) {
+  PDFObj(const PDFObj& other) noexcept : head_(other.head_), data_(other.data_) {
     if (IsComplex()) data_.object->AddRef();
   }
-  PDFObj(PDFObj&& other) noexcept
-      : type_(other.type_),
-        detail_(other.detail_),
-        generation_(other.generation_),
-        number_(other.number_),
-        data_(other.data_) {
-    other.type_ = kNull;
-  }
+  PDFObj(PDFObj&& other) noexcept : head_(other.head_), data_(other.data_) { other.head_ = kNull; }
   PDFObj& operator=(const PDFObj& other) noexcept {
     PDFObj(other).Swap(*this);
     return *this;
@@ -97,23 +89,23 @@ class PDFObj {
   static PDFObj NewRef(PDFDoc* owner, u32 number, u32 generation);
 
   // Of what a reference leads to.
-  Type GetType() const { return static_cast<Type>(Resolve().type_); }
+  Type GetType() const { return Resolve().GetOwnType(); }
   bool IsNull() const { return GetType() == kNull; }
   // Of the value as it stands.
-  Type GetOwnType() const { return static_cast<Type>(type_); }
-  bool IsRef() const { return type_ == kRef; }
+  Type GetOwnType() const { return static_cast<Type>(head_ & 0xFF); }
+  bool IsRef() const { return GetOwnType() == kRef; }
   // The document of a reference or container; all other values know none.
   PDFDoc* GetOwner() const {
-    return type_ == kRef ? data_.owner : IsComplex() ? data_.object->GetOwner() : nullptr;
+    return IsRef() ? data_.owner : IsComplex() ? data_.object->GetOwner() : nullptr;
   }
   void SetOwner(PDFDoc* owner) {
-    if (type_ == kRef) data_.owner = owner;
+    if (IsRef()) data_.owner = owner;
     if (IsComplex()) data_.object->SetOwner(owner);
   }
 
   // What a reference leads to, through further references; any other value is its own answer. What
   // does not exist is null, and so is a chain of references without end. No document is error 20.
-  const PDFObj& Resolve() const { return type_ == kRef ? Follow() : *this; }
+  const PDFObj& Resolve() const { return IsRef() ? Follow() : *this; }
   bool Exists() const;  // false for a reference to an object that the document lacks
   // Error 9 for a value that is no reference.
   u32 GetObjNum() const;
@@ -138,10 +130,10 @@ class PDFObj {
   bool IsInt64Value(i64 value) const { return GetType() == kInt && GetInt64() == value; }
   bool IsName(PDFAtom name) const { return GetType() == kName && GetName() == name; }
   // A keyword or operator, which has no solidus. No reference is followed.
-  bool IsKeyword() const { return type_ == kName && !detail_; }
+  bool IsKeyword() const { return head_ == MakeHead(kName, false); }
   bool IsKeyword(PDFAtom name) const { return IsKeyword() && data_.GetName() == name; }
   // How many decimals a real had in its file, at most 14; -1 when that is not known.
-  i32 GetDecimals() const { return type_ == kReal ? detail_ - 1 : -1; }
+  i32 GetDecimals() const { return GetOwnType() == kReal ? GetDetail() - 1 : -1; }
   void SetDecimals(i32 decimals);
 
   // The value as one of the wanted type; a stream stands for its dictionary where one is wanted.
@@ -223,9 +215,8 @@ class PDFObj {
 
  private:
   union Data {
-    i64 integer;
+    i64 integer;  // 0 or 1 for a truth value
     double real;
-    bool boolean;
     const PDFNameText* name;
     PDFComplexObject* object;
     PDFDoc* owner;  // of a reference
@@ -233,27 +224,30 @@ class PDFObj {
     PDFAtom GetName() const { return PDFAtom(name); }
   };
 
-  bool IsComplex() const { return type_ >= kString && type_ <= kStream; }
+  // From the lowest byte up: the type; the solidus of a name, or one more than the decimals of a
+  // real; the generation and the number of a reference. They stand in one word, since processors
+  // stumble over a value that was just written in pieces and is copied as a whole.
+  static constexpr u64 MakeHead(Type type, u8 detail, u16 generation = 0, u32 number = 0) {
+    return u64{number} << 32 | u64{generation} << 16 | u64{detail} << 8 | type;
+  }
+  u8 GetDetail() const { return static_cast<u8>(head_ >> 8); }
+  u16 GetOwnGen() const { return static_cast<u16>(head_ >> 16); }
+  u32 GetOwnNumber() const { return static_cast<u32>(head_ >> 32); }
+  bool IsComplex() const { return GetOwnType() >= kString && GetOwnType() <= kStream; }
   const PDFObj& Follow() const;
+  [[noreturn]] static void RaiseNoName();
 
-  u8 type_ = kNull;
-  u8 detail_ = 0;       // the solidus of a name, or one more than the decimals of a real
-  u16 generation_ = 0;  // this and the number are those of a reference
-  u32 number_ = 0;
+  u64 head_ = kNull;
   Data data_ = {};
 };
 
 static_assert(sizeof(PDFObj) == 16);
 
 inline void PDFObj::Swap(PDFObj& other) noexcept {
-  const u8 type = type_, detail = detail_;
-  const u16 generation = generation_;
-  const u32 number = number_;
+  const u64 head = head_;
   const Data data = data_;
-  type_ = other.type_, detail_ = other.detail_, generation_ = other.generation_;
-  number_ = other.number_, data_ = other.data_;
-  other.type_ = type, other.detail_ = detail, other.generation_ = generation;
-  other.number_ = number, other.data_ = data;
+  head_ = other.head_, data_ = other.data_;
+  other.head_ = head, other.data_ = data;
 }
 
 const char* PDFTypeName(i32 type);

@@ -111,34 +111,31 @@ bool PDFObj::IsIdentical(const PDFObj& a, const PDFObj& b) {
 }
 
 bool PDFObj::IsSame(const PDFObj& a, const PDFObj& b) {
-  if (a.type_ != b.type_) return false;
-  switch (a.type_) {
+  if (a.GetOwnType() != b.GetOwnType()) return false;
+  switch (a.GetOwnType()) {
     case kNull:
       return true;
     case kInt:
+    case kBool:
       return a.data_.integer == b.data_.integer;
     case kReal:
       return a.data_.real == b.data_.real;
-    case kBool:
-      return a.data_.boolean == b.data_.boolean;
     case kName:
       return a.data_.name == b.data_.name;
     case kRef:
-      return a.number_ == b.number_;
+      return a.GetOwnNumber() == b.GetOwnNumber();
     default:
       return a.data_.object == b.data_.object;
   }
 }
 
 u64 PDFObj::GetSameHash() const {
-  switch (type_) {
+  switch (GetOwnType()) {
     case kNull:
     case kReal:  // 0.0 and -0.0 are the same
-      return type_;
-    case kBool:
-      return data_.boolean;
+      return GetOwnType();
     case kRef:
-      return number_;
+      return GetOwnNumber();
     default:
       return static_cast<u64>(data_.integer);  // of names and containers, their address
   }
