@@ -60,7 +60,7 @@ class BVColorLutExTrafo : public BVColorLutTrafo {
   }
 
   void SetGridValue(i32 point, const BVVector& value) override {
-    if (!limit_ || value.GetDim() <= 3) return BVColorLutTrafo::SetGridValue(point, value);
+    if (!limit_ || value.GetDim() < 3) return BVColorLutTrafo::SetGridValue(point, value);
     // Less than nothing cannot be printed: it gives other inks no room.
     BVVector limited = value;
     for (i32 i = 0; i < value.GetDim(); ++i) limited[i] = std::clamp(value[i], 0.0, 100.0);

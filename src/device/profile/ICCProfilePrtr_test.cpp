@@ -94,6 +94,26 @@ TEST(ICCProfilePrtr, NoGridPointPassesTheInkLimit) {
   EXPECT_LT(most, kLimit + 3);
 }
 
+class ThreeInks : public TestPress {
+ public:
+  ThreeInks() : TestPress(3) {}
+  u32 GetSrcType() const override { return kColorCMY; }
+};
+
+TEST(ICCProfilePrtr, ThreeInksKeepTheirLimit) {
+  constexpr double kLimit = 200;
+  BVICCProfilePrtr profile;
+  profile.SetInkLimits(BVVector(3, kColorCMY, kLimit / 3, kLimit / 3, kLimit / 3), kLimit);
+  ThreeInks press;
+  profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 0});
+  const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentRelative);
+  const BVMatrix inks = inverse->ApplyMatrix(MakeGridPatches(kColorLab, 17));
+  for (i32 i = 0; i < inks.GetCols(); ++i) EXPECT_LT(inks.GetColumn(i).GetSum(), kLimit + 3);
+  const BVVector cyan =
+      profile.GetForwardTrafo(kIntentRelative)->Apply(BVVector(3, kColorCMY, 100, 0, 0));
+  EXPECT_GT(inverse->Apply(cyan)[0], 90);  // single inks are not limited
+}
+
 // The grid has few points below the black of the device, and many above.
 TEST(ICCProfilePrtr, NoStepsBesideTheBlack) {
   const auto separation = NewColorSeparation("UCR", kFullInks, 0, 100, 220);
