@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "api/Frame.h"
 #include "api/TintoraPluginImpl.h"
 #include "base/core/Debug.h"
 #include "base/core/Error_test.h"
@@ -60,6 +61,29 @@ TEST(Exports, OptionsOfTheProcess) {
   };
   for (const auto& [name, value, code] : kCases) {
     EXPECT_EQ(BVTintoraSetOption(name, value), code) << (name ? name : "null");
+  }
+}
+
+TEST(Exports, TheLastErrorIsTheOneThatTheHostGot) {
+  const auto fail = [](bool probes) {
+    const auto open = [] { BVRaise(BVError::FileNotOpen, "Test", 0, "press.icc is missing"); };
+    if (!probes) return open();
+    const BVErrorProbe probe;
+    open();
+  };
+  for (const bool probes : {false, true}) {
+    EXPECT_EQ(RunExport([&] {
+                try {
+                  fail(probes);
+                } catch (const BVError&) {
+                  BVError(BVError::GeneralErr, "while cleaning up", "Test", 0);
+                  throw;
+                }
+              }),
+              12);
+    EXPECT_EQ(GetInfo("LastErrorString"), "Error=12 (press.icc is missing)") << probes;
+    EXPECT_EQ(RunExport([] { BVRaise(BVError::Cancel, "Test", 0); }), 56);
+    EXPECT_EQ(GetInfo("LastErrorString"), "Error=12 (press.icc is missing)") << probes;
   }
 }
 

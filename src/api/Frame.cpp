@@ -8,6 +8,7 @@ i32 GetCaughtCode() noexcept {
   try {
     throw;
   } catch (const BVError& error) {
+    error.ReportFinally();
     return error.GetCode() ? error.GetCode() : i32{BVError::UnexpectedErr};
   } catch (const std::bad_alloc&) {
     return RecordError(BVError::MemFullErr, "Frame", __LINE__);

@@ -90,7 +90,8 @@ BVErrorProbe::~BVErrorProbe() {
 BVError::BVError(i32 code, const char* message, const char* sourcePath, i32 line,
                  u32 flags) noexcept {
   Set(code, message, sourcePath ? ShortenSource(sourcePath) : nullptr, line, flags);
-  Report();
+  isSilent_ = probes > 0;
+  if (!isSilent_) Report();
 }
 
 BVError::BVError(const BVError& other) noexcept
@@ -98,20 +99,23 @@ BVError::BVError(const BVError& other) noexcept
       file_(Duplicate(other.file_)),
       code_(other.code_),
       line_(other.line_),
-      flags_(other.flags_) {}
+      flags_(other.flags_),
+      isSilent_(other.isSilent_) {}
 
 BVError::BVError(BVError&& other) noexcept
     : message_(other.message_),
       file_(other.file_),
       code_(other.code_),
       line_(other.line_),
-      flags_(other.flags_) {
+      flags_(other.flags_),
+      isSilent_(other.isSilent_) {
   other.message_ = other.file_ = nullptr;
 }
 
 BVError& BVError::operator=(const BVError& other) noexcept {
   if (this != &other) {
     Set(other.code_, other.message_, other.file_, other.line_, other.flags_);
+    isSilent_ = other.isSilent_;
   }
   return *this;
 }
@@ -135,7 +139,7 @@ void BVError::Set(i32 code, const char* message, const char* file, i32 line, u32
 
 // Cancelling is how a user's abort travels up, not a failure.
 void BVError::Report() const noexcept {
-  if (code_ == NoErr || probes > 0) return;
+  if (code_ == NoErr) return;
   const bool cancelled = code_ == Cancel;
   const i32 channel = cancelled ? BVDebug::kTest1 : BVDebug::kError;
   if (BVDebug::IsEnabled(channel) && (cancelled || !(flags_ & kNotLogged))) {
@@ -144,6 +148,14 @@ void BVError::Report() const noexcept {
     if (!(flags_ & kNoStackTrace)) BVDebug::StackTrace();
   }
   if (!cancelled) SetLastError(*this);
+}
+
+void BVError::ReportFinally() const noexcept {
+  if (isSilent_) {
+    Report();
+  } else if (code_ != NoErr && code_ != Cancel) {
+    SetLastError(*this);
+  }
 }
 
 const char* BVError::GetCodeName() const {

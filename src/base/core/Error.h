@@ -129,6 +129,10 @@ class BVError {
   // this thread.
   const char* GetText() const;
 
+  // For whoever caught the error for good and tells the host its code: it is the last error now,
+  // whatever was raised since, and the log has it also when a probe let it pass.
+  void ReportFinally() const noexcept;
+
   // Stores the values as they are, without logging or recording.
   void Set(i32 code, const char* message, const char* file, i32 line, u32 flags) noexcept;
 
@@ -148,6 +152,7 @@ class BVError {
   i32 code_ = 0;
   i32 line_ = 0;
   u32 flags_ = 0;
+  bool isSilent_ = false;  // raised within a probe
 };
 
 // While one lives, errors on its thread are neither logged nor remembered: for code that finds out

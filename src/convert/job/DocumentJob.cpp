@@ -79,7 +79,7 @@ void DocumentJob::CheckRequest() {
   if (IsImage(output.GetFileKind()) && output.GetFileKind() != job_.input.GetFileKind() &&
       !mayBecomeImages) {
     BVRaise(BVError::FormatErr, "ColorServer", __LINE__,
-            ("A PDF document does not become an image: " + output.GetName()).CStr());
+            ("A PDF document does not become an image: " + job_.input.GetName()).CStr());
   }
   const i32 option = keys_.Get(key::PageRangeOption);
   if (option != PDFPageRange::kOnlyListed && option != PDFPageRange::kRemoveListed) return;

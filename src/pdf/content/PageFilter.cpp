@@ -172,10 +172,7 @@ void PDFPageFilter::NoteDamage(PDFAtom op, const char* reason) {
 // Who stops the job is no damage. An error takes a thousand times as long as an operator.
 void PDFPageFilter::NoteDamage(PDFAtom op, const BVError& error) {
   constexpr i32 kMaxErrors = 100000;
-  if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) {
-    BVError::SetLastError(error);
-    throw error;
-  }
+  if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw error;
   if (++errorCount_ > kMaxErrors) {
     ThrowPDFError(pdfErrBadData, "Too much of the content is damaged", kSource, __LINE__);
   }
