@@ -115,7 +115,10 @@ class ChosenPages {
 // The intent of the pages becomes that of a document of their own.
 void WritePiece(const BVFileSpec& file, const BVString& passwords, const Piece& piece) {
   const BVPtr<PDFDoc> document = Open(file, passwords, nullptr);
-  RemovePDFPages(document.Get(), PDFPageRange(ListPages(piece.pages), PDFPageRange::kOnlyListed));
+  const PDFPageRange range(ListPages(piece.pages), PDFPageRange::kOnlyListed);
+  const BVArray<PDFObj> allPages = GetPDFPages(document.Get());
+  RemovePDFPages(document.Get(), range);
+  EmptyRemovedPDFPages(allPages, range);
   const BVArray<PDFObj> pages = GetPDFPages(document.Get());
   if (!FindPDFXOutputIntent(pages.GetAt(0)).IsNull()) {
     document->GetRoot().DictSet("OutputIntents"_pdf, pages[0].DictGet("OutputIntents"_pdf));

@@ -64,6 +64,7 @@ void PDFBasicProcessor::FinishDocument() {
   RemoveTreeResources();
   UpdateModificationDate();
   RemoveSignatures();
+  EmptyRemovedPDFPages(pages_, range);
   RemovePieceInfo(doc_->GetRoot());
   if (GetSetting(options_, key::OptimizeDocument)) RemoveUnusedObjects(range);
   if (GetSetting(options_, key::RemoveFreeEntries)) {

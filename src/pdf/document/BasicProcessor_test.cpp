@@ -57,7 +57,7 @@ const std::vector<std::string> kThreePages = {
     "<</Type/Page/Parent 2 0 R/Contents[6 0 R 7 0 R]/Annots[9 0 R]/PieceInfo<</Maker 1>>"
     "/LastModified(D:2001)>>",
     "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[9 0 R<</Subtype/Link/Dest[5 0 R]>>]>>",
-    "<</Type/Page/Parent 2 0 R>>",
+    "<</Type/Page/Parent 2 0 R/ID(a page that goes)>>",
     MakeStreamObject("", "one"),
     MakeStreamObject("", "two"),
     "<</XObject<</A 6 0 R/B 7 0 R>>>>",
@@ -213,8 +213,10 @@ TEST(PDFBasicProcessor, FinishedDocument) {
 
   const BVArray<PDFObj> pages = GetPDFPages(&doc);
   ASSERT_EQ(pages.GetCount(), 2);
-  // A link still leads to the third page.
+  // A link still leads to the third page, of which nothing else is left.
   EXPECT_EQ(report.GetListValue("Warning", 0), "PageRemovalNotComplete");
+  EXPECT_EQ(pages[1].DictGet("Annots"_pdf).ArrayAt(0).DictGet("Dest"_pdf).ArrayAt(0).DictSize(), 1);
+  EXPECT_EQ(file.find("a page that goes"), std::string::npos);
   EXPECT_EQ(GetPDFResourceCategory(pages[0], "XObject"_pdf, false).DictSize(), 2);
   EXPECT_EQ(report.GetValue("SignaturesRemoved"), "Jane, unknown signer");
   const PDFObj form = doc.GetRoot().DictGet("AcroForm"_pdf);

@@ -201,6 +201,17 @@ i32 RemovePDFPages(PDFDoc* doc, const PDFPageRange& range) {
   return removed;
 }
 
+void EmptyRemovedPDFPages(const BVArray<PDFObj>& pages, const PDFPageRange& range) {
+  for (i32 i = 0; i < pages.GetCount(); ++i) {
+    const PDFObj& page = pages.GetAt(i);
+    if (page.GetType() != PDFObj::kDict || !range.IsRemoved(i + 1, pages.GetCount())) continue;
+    for (i32 entry = page.DictSize() - 1; entry >= 0; --entry) {
+      page.DictRemove(page.DictKeyAt(entry));
+    }
+    page.DictSet("Type"_pdf, "Page"_pdf);
+  }
+}
+
 PDFObj GetPDFPageAttribute(const PDFObj& page, PDFAtom key) {
   const PDFObj value = GetInheritedValue(page, key);
   if (!value.IsNull()) return value;

@@ -24,6 +24,10 @@ void SortPDFPages(PDFDoc* doc, const BVArray<i32>& ranks);
 // Takes out the pages that the range wants to leave, and answers how many. They stay in the table
 // of objects, since something else may refer to them.
 i32 RemovePDFPages(PDFDoc* doc, const PDFPageRange& range);
+// Bookmarks and links may still lead to a page that was taken out. It would keep its content and,
+// by its own links, most other pages; and some viewers show no bookmarks at all when one leads to a
+// page that its parent does not know. `pages` are those from before.
+void EmptyRemovedPDFPages(const BVArray<PDFObj>& pages, const PDFPageRange& range);
 
 // An entry of the page. Resources, media box, crop box and rotation may come from the tree, and a
 // box that is missing is that of the next larger kind. Null when there is nothing.
