@@ -54,13 +54,31 @@ BVArray<BVString> SplitList(const BVString& text, char separator) {
 }
 
 // The keys that name profiles.
-constexpr BVKeyName kReferenceKeys[] = {
-    key::SrcProfile[kCMYKImage],  key::SrcProfile[kRGBImage],   key::SrcProfile[kGrayImage],
-    key::SrcProfile[kLabImage],   key::SrcProfile[kCMYKVector], key::SrcProfile[kRGBVector],
-    key::SrcProfile[kGrayVector], key::SrcProfile[kLabVector],  key::DLProfile,
-    key::CorrectionDLProfile,     key::DocumentColorSpace,      key::DstProfile,
-    key::PDFXOutputIntentProfile};
-// The same in the order in which files are listed; the last two count with a correction only.
+constexpr BVKeyName kReferenceKeys[] = {key::SrcProfile[kCMYKImage],
+                                        key::SrcProfile[kRGBImage],
+                                        key::SrcProfile[kGrayImage],
+                                        key::SrcProfile[kLabImage],
+                                        key::SrcProfile[kCMYKVector],
+                                        key::SrcProfile[kRGBVector],
+                                        key::SrcProfile[kGrayVector],
+                                        key::SrcProfile[kLabVector],
+                                        key::DLProfile,
+                                        key::CorrectionDLProfile,
+                                        key::DocumentColorSpace,
+                                        key::DstProfile,
+                                        key::PDFXOutputIntentProfile,
+                                        key::CMYKTransparencyCS,
+                                        key::RGBTransparencyCS,
+                                        key::GrayTransparencyCS,
+                                        key::DefaultTransparencyCS,
+                                        key::PageTransparencyCS,
+                                        key::TR_PageTransparencyCS,
+                                        BVKeyName("TagProfileRGBImage"),
+                                        BVKeyName("TagProfileRGBVector"),
+                                        BVKeyName("TagProfileCMYKImage"),
+                                        BVKeyName("TagProfileCMYKVector")};
+// Those that say what a configuration converts, in the order in which files are listed; the last
+// two count with a correction only.
 constexpr BVKeyName kFileKeys[] = {key::DocumentColorSpace,
                                    key::DLProfile,
                                    key::SrcProfile[kRGBImage],

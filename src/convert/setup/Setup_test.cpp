@@ -283,6 +283,14 @@ TEST_F(Setup, ProfilesAreTakenFromWhereTheyAre) {
     configuration.ResolveProfileReferences();
     EXPECT_EQ(Get("DstProfile"), file);
   }
+  for (const char* key : {"PageTransparencyCS", "TagProfileRGBVector"}) {
+    configuration.SetString(key, "DeviceCMYK");
+    configuration.ResolveProfileReferences();
+    EXPECT_EQ(Get(key), "DeviceCMYK");
+    configuration.SetString(key, "sRGB Profile.icc");
+    configuration.ResolveProfileReferences();
+    EXPECT_TRUE(BVFileSpec::IsAbsolutePath(Get(key).c_str())) << key;
+  }
   std::filesystem::remove(own);
   configuration.SetString(key::DstProfile, own.c_str());
   configuration.ResolveProfileReferences();
