@@ -120,6 +120,13 @@ std::string MakeRectangles() {
   return page;
 }
 
+// Each one hides all before it.
+std::string MakeCoveredRectangles() {
+  std::string page;
+  for (int i = 0; i < 1200000; ++i) page += "0 0 1 rg 10 10 100 100 re f\n";
+  return page;
+}
+
 void Run(benchmark::State& state, const Session& session, const char* input, const char* output,
          const std::string& peer) {
   if (!session.IsGood()) return state.SkipWithError("the library does not begin");
@@ -177,6 +184,7 @@ void SetUp(benchmark::internal::Benchmark* bench) {
 }
 BENCHMARK_CAPTURE(Job_Document, Manual, 1300, MakeTextPage)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Document, Rectangles, 1, MakeRectangles)->Apply(SetUp);
+BENCHMARK_CAPTURE(Job_Document, CoveredRectangles, 1, MakeCoveredRectangles)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Picture, RGB8, BVPixMap::k8Bits)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Picture, RGB16, BVPixMap::k16Bits)->Apply(SetUp);
 BENCHMARK(Job_StoreConfiguration)->Arg(0)->Arg(500)->Iterations(20)->Unit(benchmark::kMillisecond);

@@ -5,6 +5,20 @@
 #include "pdf/document/ColorTrafos.h"
 #include "pdf/object/PDFError.h"
 
+namespace {
+
+// Pages have a colour for each object: the transforms of the usual types are made once.
+template <class Trafo>
+Trafo* FindSharedTrafo(u32 type) {
+  static Trafo rgb(kColorRGB), cmyk(kColorCMYK), gray(kColorGray);
+  return type == kColorRGB    ? &rgb
+         : type == kColorCMYK ? &cmyk
+         : type == kColorGray ? &gray
+                              : nullptr;
+}
+
+}  // namespace
+
 BVVector PDFColorToVector(const BVArray<PDFObj>& values, const PDFObj& space) {
   const u32 type = GetPDFColorSpaceType(space);
   const i32 count = BVColors::GetChannelCount(type), surplus = values.GetCount() - count;
@@ -14,12 +28,16 @@ BVVector PDFColorToVector(const BVArray<PDFObj>& values, const PDFObj& space) {
   }
   BVVector color(count, type);
   for (i32 i = 0; i < count; ++i) color[i] = values[surplus + i].GetReal();
-  return PDF2ColorTrafo(space).Apply(color);
+  PDF2ColorTrafo* const shared = FindSharedTrafo<PDF2ColorTrafo>(type);
+  return shared ? shared->Apply(color) : PDF2ColorTrafo(space).Apply(color);
 }
 
 BVArray<PDFObj> VectorToPDFColor(const BVVector& color, const PDFObj& space) {
-  const BVVector result = Color2PDFTrafo(color.GetType(), space).Apply(color);
+  Color2PDFTrafo* const shared = FindSharedTrafo<Color2PDFTrafo>(color.GetType());
+  const BVVector result =
+      shared ? shared->Apply(color) : Color2PDFTrafo(color.GetType(), space).Apply(color);
   BVArray<PDFObj> values;
+  values.Reserve(result.GetDim());
   for (i32 i = 0; i < result.GetDim(); ++i) values.Add(PDFObj(result[i]));
   return values;
 }

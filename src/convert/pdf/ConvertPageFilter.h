@@ -191,7 +191,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   BVArray<PathPart> pathParts_;          // the parts before that one
   PDFRect convertBox_;                   // not set for the whole page
   BVArray<RemovedText> removedTexts_;    // of the line of text that is being looked at
-  bool isPage_ = false, hasWritten_ = false;
+  bool isPage_ = false, hasWritten_ = false, separatesStrokes_ = false;
   const PDFLayerRulesLib* layerRules_ = nullptr;  // null when there are none
   bool rulesNameInks_ = false, hasLayerGroups_ = false;
   BVArray<PDFObj> layerGroups_, layerContent_;  // the groups, and the marked content that has them

@@ -284,7 +284,8 @@ void PDFConvertPageFilter::WriteFillThenStroke(const PDFPaintElement& element) {
   NoteOverprintUse(kStroke);
   WritePath(true);
   WriteOperator(closes ? "s"_pdf : "S"_pdf);
-  processor_.Warn("SeparateFillStroke");
+  if (!separatesStrokes_) processor_.Warn("SeparateFillStroke");
+  separatesStrokes_ = true;
 }
 
 // Shadings, images and forms
