@@ -55,7 +55,7 @@ class BVObject : public BVCastBase {
   virtual BVString GetName() const;
 
   // How many objects live in the whole process: a test that ends with the number it began with
-  // leaks none.
+  // leaks none. Only builds with assertions count; elsewhere it is 0.
   static i64 CountLiving();
 
  private:
