@@ -33,6 +33,7 @@ void PDFInfo::Analyze(const BVPtr<PDFDoc>& doc) {
   CollectColorSpaces();
   CollectSpotColors();
   CollectDeviceNColorants();
+  CollectSpacesOfInks();
   TryPDFEntry([&] { CollectPrintingOrder(); });
   TryPDFEntry([&] { CollectSpectralData(); });
   TryPDFEntry([&] { CollectLayers(); });

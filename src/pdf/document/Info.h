@@ -6,6 +6,9 @@
 // document, as it was at that moment; one thread at a time.
 #pragma once
 
+#include <string>
+#include <unordered_map>
+
 #include "color/space/InkColorSpace.h"
 #include "icc/profile/ICCProfile.h"
 #include "pdf/document/ObjList.h"
@@ -80,6 +83,7 @@ class PDFInfo : public BVObject {
   void CollectColorSpaces();
   void CollectSpotColors();
   void CollectDeviceNColorants();
+  void CollectSpacesOfInks();
   BVArray<PDFObj> FindSpacesOfColorant(const BVString& colorant, u32 sources) const;
 
   void CollectPrintingOrder();
@@ -100,6 +104,11 @@ class PDFInfo : public BVObject {
       groupColorSpaces_;
   BVArray<PDFObj> images_;  // once for each list of resources that names them
   BVArray<u32> colorSpaceFlags_;
+  // Those of the two lists that name an ink, by the key of its name.
+  struct InkSpaces {
+    BVArray<PDFObj> colorSpaces, colorantSpaces;
+  };
+  std::unordered_map<std::string, InkSpaces> spacesOfInks_;
   BVArray<PDFObj> deferredForms_;
   i32 depth_ = 0;  // forms within each other
   BVInkColorSpace spotColors_, printingOrder_, outputIntentColorants_, spectralDataNames_;

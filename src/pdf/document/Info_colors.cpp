@@ -1,5 +1,6 @@
 #include <set>
 
+#include "base/settings/Lib.h"
 #include "color/space/Colors.h"
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
@@ -80,6 +81,19 @@ void PDFInfo::CollectDeviceNColorants() {
   });
 }
 
+void PDFInfo::CollectSpacesOfInks() {
+  const auto collect = [&](const PDFObjList& spaces, BVArray<PDFObj> InkSpaces::*list) {
+    ForEachGoodEntry(spaces, [&](const PDFObj& space) {
+      if (!NamesInks(space)) return;
+      std::set<std::string> keys;
+      for (const BVString& name : GetPDFInkNames(space)) keys.insert(BVItemNames::GetKey(name));
+      for (const std::string& key : keys) (spacesOfInks_[key].*list).Add(space);
+    });
+  };
+  collect(colorSpaces_, &InkSpaces::colorSpaces);
+  collect(colorantSpaces_, &InkSpaces::colorantSpaces);
+}
+
 bool PDFInfo::HasSpotColorSpaces() const {
   const BVInkColorSpace process = BVInkColorSpace::MakeCMYK();
   bool hasSpots = false;
@@ -90,24 +104,21 @@ bool PDFInfo::HasSpotColorSpaces() const {
 }
 
 BVArray<PDFObj> PDFInfo::FindSpacesOfColorant(const BVString& colorant, u32 sources) const {
+  const auto spaces = spacesOfInks_.find(BVItemNames::GetKey(colorant));
+  if (spaces == spacesOfInks_.end()) return {};
+  const BVArray<PDFObj>& listed = spaces->second.colorSpaces;
   BVArray<PDFObj> found;
-  const auto add = [&](const PDFObjList& spaces, const auto& isWanted) {
-    ForEachGoodEntry(spaces, [&](const PDFObj& space) {
-      if (!NamesInks(space) || !isWanted(space)) return;
-      if (GetPDFInkColorSpace(space).HasChannel(colorant)) found.Add(space);
+  const auto addAll = [&](PDFAtom family, bool alone) {
+    ForEachGoodEntry(listed, [&](const PDFObj& space) {
+      if (!IsArrayOf(space, family)) return;
+      if (!alone || GetPDFColorSpaceComponentCount(space) == 1) found.Add(space);
     });
   };
-  const auto isDeviceN = [](const PDFObj& space) { return IsArrayOf(space, "DeviceN"_pdf); };
-  if (sources & kColorantsOfDeviceN) add(colorantSpaces_, [](const PDFObj&) { return true; });
-  if (sources & kSeparations) {
-    add(colorSpaces_, [](const PDFObj& space) { return IsArrayOf(space, "Separation"_pdf); });
-  }
+  if (sources & kColorantsOfDeviceN) found = spaces->second.colorantSpaces;
+  if (sources & kSeparations) addAll("Separation"_pdf, false);
   if (sources & kDeviceN) {
-    // Those that have no other ink tell most about it.
-    add(colorSpaces_, [&](const PDFObj& space) {
-      return isDeviceN(space) && GetPDFColorSpaceComponentCount(space) == 1;
-    });
-    add(colorSpaces_, isDeviceN);
+    addAll("DeviceN"_pdf, true);  // those that have no other ink tell most about it
+    addAll("DeviceN"_pdf, false);
   }
   return found;
 }
