@@ -25,7 +25,7 @@ void PDFBasicProcessor::BeginDocument() {
 void PDFBasicProcessor::EndDocument() {
   currentPage_ = -1;
   results_ = PDFObjectResults();
-  packer_ = PDFContentPacker();
+  packer_.emplace();
   pages_.RemoveAll();
 }
 

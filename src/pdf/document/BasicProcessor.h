@@ -7,6 +7,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "image/PixMapProcessor.h"
 #include "pdf/content/PageFilter.h"
@@ -100,6 +101,6 @@ class PDFBasicProcessor : public PDFProcessor {
   void EmbedSettings();
 
   PDFObjectResults results_;
-  PDFContentPacker packer_;
+  std::optional<PDFContentPacker> packer_{std::in_place};  // a new one for each document
   BVArray<std::pair<PDFObj, PDFObj>> openForms_;  // those in progress, and what they become
 };

@@ -49,7 +49,7 @@ void PDFBasicProcessor::Rewrite(const PDFObj& stream, BVStream* input, PDFPageFi
       !GetCompressionFilter(stream.DictGet("Filter"_pdf), true, PDFObj(), false, 0).IsNull();
   const BVPtr<PDFContentPacker::Content> content = BVNew<PDFContentPacker::Content>(pack);
   filter->Run(input, content.Get());
-  packer_.Add(stream, *content);
+  packer_->Add(stream, *content);
 }
 
 void PDFBasicProcessor::RewritePageContent(const PDFObj& page, const PDFObj& contents,

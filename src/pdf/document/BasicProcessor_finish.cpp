@@ -57,7 +57,7 @@ class SignatureRemover {
 }  // namespace
 
 void PDFBasicProcessor::FinishDocument() {
-  packer_.Run();
+  packer_->Run();
   const PDFPageRange range = GetPageRange();
   RemovePDFPages(doc_.Get(), range);
 

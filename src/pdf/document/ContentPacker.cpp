@@ -46,19 +46,33 @@ void PDFContentPacker::Add(const PDFObj& stream, Content& content) {
   if (!waits) return;
   items_.Add({stream, content.plain_, BVNew<BVBuffer>()});
   size_ += content.plain_->GetSize();
-  if (size_ > kMostTogether) Run();
+  if (size_ > kMostTogether) Begin(true);
 }
 
 void PDFContentPacker::Run() {
-  BVArray<Item> items;
-  items.Swap(items_);
+  Begin(false);
+  Finish();
+}
+
+void PDFContentPacker::Begin(bool beside) {
+  Finish();
+  begun_.Swap(items_);
   size_ = 0;
-  const Item* const item = items.GetData();
-  ParallelFor(items.GetCount(), 1, [item](i64 i, i64, i32) {
-    const BVPtr<BVFilter> encoder = NewEncoder(item[i].packed.Get());
-    BVStream::WriteBytes(encoder.Get(), item[i].plain->GetData(), item[i].plain->GetSize());
-    encoder->Finish();
-  });
+  const auto pack = [item = begun_.GetData(), count = begun_.GetCount()] {
+    ParallelFor(count, 1, [item](i64 i, i64, i32) {
+      const BVPtr<BVFilter> encoder = NewEncoder(item[i].packed.Get());
+      BVStream::WriteBytes(encoder.Get(), item[i].plain->GetData(), item[i].plain->GetSize());
+      encoder->Finish();
+    });
+  };
+  if (beside) return thread_.Start(pack);
+  pack();
+}
+
+void PDFContentPacker::Finish() {
+  BVArray<Item> items;
+  items.Swap(begun_);
+  thread_.Wait();
   for (const Item& done : items) {
     // Somebody may have given the stream other data since.
     if (done.stream.AsStream()->GetData().source != done.plain) continue;

@@ -1,9 +1,11 @@
 // Packs contents that were written anew. Most contents of pages are short: they wait in plain form
-// until there is work for all cores. A document may be read and saved at any time meanwhile. The
-// packed bytes are the same on any number of cores.
+// until there is work for several cores, which pack them while the next ones are written. A
+// document may be read and saved at any time meanwhile. The packed bytes are the same on any number
+// of cores.
 #pragma once
 
 #include "base/io/Filter.h"
+#include "base/platform/SideThread.h"
 #include "pdf/object/Obj.h"
 
 class PDFContentPacker {
@@ -33,13 +35,17 @@ class PDFContentPacker {
   void Run();
 
  private:
-  static constexpr u64 kMostTogether = 4 << 20;  // bytes in plain form
+  static constexpr u64 kMostTogether = 2 << 20;  // bytes in plain form
 
   struct Item {
     PDFObj stream;
     BVPtr<BVBuffer> plain, packed;
   };
 
-  BVArray<Item> items_;
-  u64 size_ = 0;
+  void Begin(bool beside);  // on other threads, or right now
+  void Finish();
+
+  BVArray<Item> items_, begun_;  // those that wait, and those that are being packed
+  u64 size_ = 0;                 // of the former
+  BVSideThread thread_;
 };

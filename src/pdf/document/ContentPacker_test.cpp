@@ -14,7 +14,7 @@ std::string Save(PDFDoc& doc) {
 }
 
 // Short contents wait, one is long, and all together are more than are packed in one go.
-TEST(PDFContentPacker, SameBytesOnAnyNumberOfCores) {
+TEST(PDFContentPackerThread, SameBytesOnAnyNumberOfCores) {
   constexpr size_t kSizes[] = {0, 9, 4000, 250000, 700000, 60000};
   std::string packed[2];
   for (const i32 cores : {1, 5}) {
