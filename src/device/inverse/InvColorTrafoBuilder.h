@@ -23,6 +23,10 @@ class BVInvColorTrafoCIESeparation : public BVInvColorTrafoOptimizeCMY {
   BVVector ParamToDevice(const BVVector& parameters) override;
   BVVector Apply(const BVVector& in) override;
   BVPtr<BVTrafo> CloneForThread() override;
+  // All inks are searched around what some of them gave.
+  double GetStartStep() const override {
+    return BVInvColorTrafoOptimizeCMY::GetStartStep() * (searchesAllInks_ ? 0.05 : 1);
+  }
 
  private:
   bool searchesAllInks_ = false;
