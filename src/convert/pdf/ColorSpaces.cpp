@@ -74,7 +74,9 @@ PDFConvertedSpace PDFColorSpaces::Convert(const PDFObj& space, const PDFColorUse
   const PDFObj plain = UnwrapPDFColorSpace(space);
   PDFColorUse asked = use;
   if (!asked.blackPoint) asked.blackPoint = "Default"_pdf;
-  for (const CacheEntry& entry : cache_) {
+  const u64 hash = plain.Resolve().GetSameHash();
+  for (auto [known, end] = cache_.equal_range(hash); known != end; ++known) {
+    const CacheEntry& entry = known->second;
     if (entry.use.intent == asked.intent && entry.use.blackPoint == asked.blackPoint &&
         (entry.use.use == asked.use || !entry.result.dependsOnUse) &&
         PDFObj::Equals(entry.space, plain)) {
@@ -91,7 +93,7 @@ PDFConvertedSpace PDFColorSpaces::Convert(const PDFObj& space, const PDFColorUse
     throw;
   }
   --depth_;
-  cache_.Add({plain, asked, result});
+  cache_.emplace(hash, CacheEntry{plain, asked, result});
   if (asked.use == kUseImage && result.trafo && !result.trafo->HasFast8()) {
     processor_.Warn("PerformanceWarning");
   }

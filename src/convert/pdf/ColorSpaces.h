@@ -58,7 +58,7 @@ class PDFColorSpaces {
   PDFObj ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmbed);
 
   PDFColorProcessor& processor_;
-  BVArray<CacheEntry> cache_;
+  std::unordered_multimap<u64, CacheEntry> cache_;  // by PDFObj::GetSameHash
   BVArray<NColorSpace> nColorSpaces_;
   BVArray<PDFObj> reducedSpaces_;
   std::unordered_map<u32, BVPtr<BVICCProfile>> profiles_;  // by the numbers of their streams
