@@ -184,10 +184,15 @@ bool PDFImages::Conversion::HasSingleChannel() const {
   return samples_.bits <= 8 && BVColors::GetChannelCount(samples_.type) == 1;
 }
 
-// A palette converts an image without touching its samples, which saves space with fax data.
+// A palette converts an image without touching its samples. Scans of one bit would become sixty
+// times as large otherwise, however they are packed.
 void PDFImages::Conversion::ConvertSingleChannel() {
   if (processor_.settings.ConvertSingleChannelToIndexed) return UsePalette();
-  if (!HasFilter("CCITTFaxDecode"_pdf) && !HasFilter("JBIG2Decode"_pdf)) return;
+  // With a palette of two colours, not every viewer hides the one that "Mask" names.
+  const bool isBilevel = samples_.bits == 1 && !HasFilter("JPXDecode"_pdf) &&
+                         Get("Mask"_pdf).GetType() != PDFObj::kArray;
+  const bool isScan = isBilevel || HasFilter("CCITTFaxDecode"_pdf) || HasFilter("JBIG2Decode"_pdf);
+  if (!isScan) return;
   if (!converted_.trafo) return;
   if (KeepsBlackAndWhite()) {
     converted_.trafo = nullptr;

@@ -66,6 +66,17 @@ TEST_F(Images, SamplesOfAllKinds) {
   }
 }
 
+TEST_F(Images, ScansOfOneBitKeepTheirSamples) {
+  for (const char* filter : {"", "/Filter/RunLengthDecode"}) {
+    const std::string data = *filter ? std::string("\0\x35\x80", 3) : "\x35";
+    ConvertImage("/Width 8/Height 1/BitsPerComponent 1/ColorSpace/DeviceGray" + std::string(filter),
+                 data);
+    EXPECT_EQ(Show(GetObject(5).DictGet("ColorSpace"_pdf)),
+              "[ /Indexed /DeviceCMYK 1 <ffffffff00000000>]");
+    EXPECT_EQ(ReadData(GetObject(5), PDFStream::kStored), data);
+  }
+}
+
 TEST_F(Images, FaxDataStayPacked) {
   const char* const kImage =
       "/Width 8/Height 1/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/CCITTFaxDecode";
