@@ -13,6 +13,6 @@ void WriteDataBaseText(BVStream& output, const BVDataBase& file, i32 index,
                        const BVArray<BVString>& lines);
 // Adds lines at the end of the block that a file ends with, and leaves the rest of it alone. They
 // are on the disk once this returns, and there all at once: whoever reads the file meanwhile, or
-// after a power failure, finds it as before. False where that cannot be done; the file then has to
-// be written whole.
-bool AppendToDataBaseFile(const BVFileSpec& file, const BVArray<BVString>& lines);
+// after a power failure, finds it as before. False where that cannot be done, or when the file is
+// no longer in that state; it then has to be written whole.
+bool AppendToDataBaseFile(const BVFileSpec& file, u64 state, const BVArray<BVString>& lines);

@@ -249,13 +249,14 @@ void WriteToDisk(const BVFileSpec& file, u64 offset, const BVString& text) {
 
 // The lines are written into a comment that lasts to the end of the file. Then its beginning and
 // the brace before it are overwritten, which a disk does in one step when they lie in one sector.
-bool AppendToDataBaseFile(const BVFileSpec& file, const BVArray<BVString>& lines) {
+bool AppendToDataBaseFile(const BVFileSpec& file, u64 state, const BVArray<BVString>& lines) {
   constexpr u64 kSectorSize = 512;
   constexpr u64 kLongestEnd = 3;  // "}" and the line end
   platform::FileStatus status;
   const bool isThere = platform::GetStatus(file.GetSystemPath().CStr(), &status) == 0;
   // Who gave a file a second name may want to keep it as it is.
-  if (!isThere || status.isSpecial || status.nameCount != 1 || status.size < kLongestEnd) {
+  if (!isThere || status.isSpecial || status.nameCount != 1 || status.size < kLongestEnd ||
+      status.state != state) {
     return false;
   }
   BVFile input(file);
@@ -276,7 +277,14 @@ bool AppendToDataBaseFile(const BVFileSpec& file, const BVArray<BVString>& lines
   BVString text;
   for (const BVString& line : lines) text += line;
   if (text.Find("#}") >= 0) return false;  // which may end the comment
-  WriteToDisk(file, status.size, mark + text + end);
+  text = mark + text + end;
+  WriteToDisk(file, status.size, text);
+  // An editor takes no lock, and a disk takes its time.
+  platform::FileStatus now;
+  if (platform::GetStatus(file.GetSystemPath().CStr(), &now) != 0 || now.inode != status.inode ||
+      now.size != status.size + static_cast<u64>(text.GetLength())) {
+    return false;
+  }
   WriteToDisk(file, start, BVString("     ").Mid(0, static_cast<i32>(markEnd - start)));
   return true;
 }

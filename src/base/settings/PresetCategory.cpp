@@ -251,7 +251,10 @@ void BVPresetCategory::SaveToPresetFile(u32 prune) {
   std::map<BVString, Seen> seen = MakeLines(presets);
   BVArray<BVString> lines;
   for (i32 i = 0; i < presets.GetCount(); ++i) lines.Add(seen.at(presets.GetKeyAt(i)).lines);
-  Write(lines);
+  // Programs that come through a link, from data folders of their own, do not wait for each other.
+  const bool isAlone =
+      programs.IsHeld() && GetPlace(presetFile_) == presetFile_.GetSystemPath().CStr();
+  Write(lines, isAlone ? state : 0);
   lines_ = lines;
   seen_.swap(seen);
   fileState_ = GetState(presetFile_);
@@ -259,13 +262,14 @@ void BVPresetCategory::SaveToPresetFile(u32 prune) {
 }
 
 // With hundreds of configurations the whole file takes ten times as long as one more.
-void BVPresetCategory::Write(const BVArray<BVString>& lines) const {
+void BVPresetCategory::Write(const BVArray<BVString>& lines, u64 state) const {
   const i32 index = file_.FindKey(name_), known = lines_.GetCount();
   if (known && known <= lines.GetCount() &&
       std::equal(lines_.begin(), lines_.end(), lines.begin())) {
     const BVArray<BVString> added(lines.begin() + known, lines.GetCount() - known);
     const bool isLast = index == file_.GetCount() - 1;
-    if (added.IsEmpty() || (isLast && AppendToDataBaseFile(presetFile_, added))) return;
+    if (added.IsEmpty()) return;
+    if (state && isLast && AppendToDataBaseFile(presetFile_, state, added)) return;
   }
   BVNewFile output(presetFile_);
   WriteDataBaseText(output, file_, index, lines);

@@ -83,7 +83,7 @@ class BVPresetCategory : public BVPreset {
   void SetSeen(const BVDataBase* inFile);
   BVDataBase GetPresetsToSave(u32 prune) const;
   std::map<BVString, Seen> MakeLines(const BVDataBase& presets) const;
-  void Write(const BVArray<BVString>& lines) const;
+  void Write(const BVArray<BVString>& lines, u64 state) const;
 
   BVString name_;
   bool saveOnDestroy_;
