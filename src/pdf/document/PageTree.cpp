@@ -202,9 +202,14 @@ i32 RemovePDFPages(PDFDoc* doc, const PDFPageRange& range) {
 }
 
 void EmptyRemovedPDFPages(const BVArray<PDFObj>& pages, const PDFPageRange& range) {
+  std::unordered_set<const PDFDict*> kept;  // a page may stand in several places of the tree
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     const PDFObj& page = pages.GetAt(i);
-    if (page.GetType() != PDFObj::kDict || !range.IsRemoved(i + 1, pages.GetCount())) continue;
+    const bool isKept = !range.IsRemoved(i + 1, pages.GetCount());
+    if (isKept && page.GetType() == PDFObj::kDict) kept.insert(page.AsDict());
+  }
+  for (const PDFObj& page : pages) {
+    if (page.GetType() != PDFObj::kDict || kept.contains(page.AsDict())) continue;
     for (i32 entry = page.DictSize() - 1; entry >= 0; --entry) {
       page.DictRemove(page.DictKeyAt(entry));
     }

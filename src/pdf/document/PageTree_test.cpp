@@ -147,6 +147,17 @@ TEST(PDFPageTree, ATreeInsideTheCatalogBecomesAnObject) {
   EXPECT_EQ(page.DictGet("Parent"_pdf).GetObjNum(), tree.GetObjNum());
 }
 
+TEST(PDFPageTree, APageStaysWholeWhereItLeavesOneOfTwoPlaces) {
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF({"<</Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R 3 0 R]>>",
+                              "<</Type/Page/Rotate 90>>", "<</Type/Page/Rotate 90>>"})));
+  const BVArray<PDFObj> pages = GetPDFPages(&doc);
+  ASSERT_EQ(pages.GetCount(), 3);
+  EmptyRemovedPDFPages(pages, PDFPageRange("1", PDFPageRange::kOnlyListed));
+  EXPECT_TRUE(pages[0].DictGet("Rotate"_pdf).IsIntValue(90));
+  EXPECT_TRUE(pages[1].DictGet("Rotate"_pdf).IsNull());
+}
+
 TEST(PDFPageTree, Attributes) {
   PDFDoc doc;
   doc.Open(MakeInput(MakePDF(kTree)));
