@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "base/core/Progress.h"
-#include "base/platform/Parallel.h"
+#include "base/platform/SideThread.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/table/LinkGenericTrafo.h"
@@ -90,7 +90,7 @@ void ApplyTrafoStreamed(BVPixMap& output, BVPixMap& source, BVTrafo* trafo, BVPr
   };
   const auto from = newBand(size);
   const std::unique_ptr<u8[]> to[] = {newBand(outputSize), newBand(outputSize)};
-  BVSideWork writing;  // while the next band is read and converted
+  BVSideThread writing;  // while the next band is read and converted
   for (i32 row = 0; row < height; row += band) {
     const i32 rows = std::min(band, height - row);
     for (i32 i = 0; i < rows; ++i) {
@@ -108,9 +108,9 @@ void ApplyTrafoStreamed(BVPixMap& output, BVPixMap& source, BVTrafo* trafo, BVPr
       }
     };
     if (row + rows < height && !output.PacksOnAllCores()) {
-      writing.Begin(write);
+      writing.Start(write);
     } else {
-      writing.Finish();
+      writing.Wait();
       write();
     }
   }

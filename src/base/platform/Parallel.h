@@ -2,9 +2,6 @@
 // with any number of threads, errors included.
 #pragma once
 
-#include <functional>
-#include <memory>
-
 #include "base/core/Types.h"
 
 // How many threads a loop started here may use: the cores of this process that no other such loop
@@ -43,25 +40,3 @@ template <class Work>
 void ParallelFor(i64 count, i64 pieceSize, Work&& work) {
   ParallelFor(count, pieceSize, GetWorkerCount(), work, [](i64) {});
 }
-
-// Work beside that of the calling thread, one piece after the other, such as writing what was made
-// while more is made. Loops within a piece may use further cores.
-class BVSideWork {
- public:
-  BVSideWork();
-  BVSideWork(const BVSideWork&) = delete;
-  BVSideWork& operator=(const BVSideWork&) = delete;
-  ~BVSideWork();  // waits; nobody learns of an error then
-
-  // After the piece before has ended, as Finish does. Without a core that is free the work is done
-  // at once.
-  void Begin(const std::function<void()>& work);
-  // Waits for the last piece, and raises the error that it ended with.
-  void Finish();
-
- private:
-  struct State;
-
-  // Shared, as the thread may still be leaving.
-  std::shared_ptr<State> state_;
-};

@@ -1,6 +1,5 @@
 #include "base/platform/Parallel.h"
 
-#include <algorithm>
 #include <atomic>
 #include <set>
 #include <stdexcept>
@@ -75,30 +74,6 @@ TEST_P(Parallel, ReportsAndIsCancelledOnTheCallingThread) {
                  if (done > 20) BVRaise(BVError::Cancel, "test", 0);
                }));
   EXPECT_LT(begun, 1000);
-}
-
-TEST_P(Parallel, SideWorkComesInOrderAndTellsItsError) {
-  std::vector<i32> done;
-  BVSideWork side;
-  for (i32 i = 0; i < 20; ++i) {
-    side.Begin([&done, i] {
-      SleepTicks(1);
-      done.push_back(i);
-    });
-  }
-  side.Finish();
-  ASSERT_EQ(done.size(), 20u);
-  EXPECT_TRUE(std::is_sorted(done.begin(), done.end()));
-
-  const auto fail = [] {
-    BVRaise(BVError::FileWriteFailed, "test", 0, nullptr, BVError::kNotLogged);
-  };
-  EXPECT_ERROR(BVError::FileWriteFailed, {
-    side.Begin(fail);
-    side.Begin([&done] { done.clear(); });
-  });
-  EXPECT_FALSE(done.empty());
-  side.Finish();  // the error was told once
 }
 
 TEST(ParallelWorkers, ThreadsTakeWhatIsLeftOfTheCores) {

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/platform/Parallel.h"
+#include "base/platform/Ticks.h"
 
 namespace {
 
@@ -15,7 +16,10 @@ TEST(SideThread, WorkIsDoneInItsOrderAndTellsItsErrorOnce) {
     {
       BVSideThread side;
       EXPECT_NO_THROW(side.Wait());
-      side.Start([&] { done += 'a'; });
+      side.Start([&] {
+        SleepTicks(1);
+        done += 'a';
+      });
       side.Start([&] {
         done += 'b';
         throw std::runtime_error("full");

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/io/File.h"
-#include "base/platform/Parallel.h"
+#include "base/platform/SideThread.h"
 #include "color/space/Colors.h"
 #include "image/codec/JPEG.h"
 #include "image/codec/JpegMarkers.h"
@@ -131,7 +131,7 @@ struct BVPixMapJpeg::Conversion {
   BVPixelConverter converter;
   std::vector<u8> sourceRows;
   Band now, next;
-  BVSideWork work;  // the last member, as it uses the others until it ends
+  BVSideThread work;  // the last member, as it uses the others until it ends
 
   Conversion(const BVPtr<BVPixMap>& image, BVTrafo* trafo)
       : source(image), converter(trafo, image->GetColorType(), image->GetDataType()) {}
@@ -164,11 +164,11 @@ struct BVPixMapJpeg::Conversion {
 
   const u8* GetRow(i32 row, u64 rowSize) {
     if (row < now.first || row >= now.end) {
-      work.Finish();
+      work.Wait();
       std::swap(now, next);
       if (row < now.first || row >= now.end) Make(now, row, rowSize);
       if (now.end < source->GetHeight()) {
-        work.Begin([this, rowSize] { Make(next, now.end, rowSize); });
+        work.Start([this, rowSize] { Make(next, now.end, rowSize); });
       }
     }
     return now.rows.data() + rowSize * static_cast<u64>(row - now.first);
