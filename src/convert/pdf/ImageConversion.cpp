@@ -192,8 +192,7 @@ void PDFImages::Conversion::ConvertSingleChannel() {
   const bool isBilevel = samples_.bits == 1 && !HasFilter("JPXDecode"_pdf) &&
                          Get("Mask"_pdf).GetType() != PDFObj::kArray;
   const bool isScan = isBilevel || HasFilter("CCITTFaxDecode"_pdf) || HasFilter("JBIG2Decode"_pdf);
-  if (!isScan) return;
-  if (!converted_.trafo) return;
+  if (!isScan || !converted_.trafo) return;
   if (KeepsBlackAndWhite()) {
     converted_.trafo = nullptr;
   } else {

@@ -31,8 +31,9 @@ void CopyPDFEntryToReport(const PDFObj& dictionary, PDFAtom key, const BVString&
       report->SetValue(name, PDFNameToString(value.GetName()));
       break;
     default:
-      if (PDFDoc* const doc = dictionary.GetOwner())
+      if (PDFDoc* const doc = dictionary.GetOwner()) {
         report->SetValue(name, doc->ObjectToString(value));
+      }
   }
 }
 
