@@ -1,5 +1,6 @@
 #include "chart/model/PredefinedCharts.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <gtest/gtest.h>
 

@@ -1,5 +1,6 @@
 #include "color/cie/RealColorTrafo.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 #include "color/cie/CIETrafo.h"

@@ -1,6 +1,7 @@
 #include "color/table/LinkGenericTrafo.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/settings/GlobalSettings.h"
 #include "color/curve/LinearizationTools.h"

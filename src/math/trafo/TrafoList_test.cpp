@@ -1,5 +1,6 @@
 #include "math/trafo/TrafoList.h"
 
+#include <algorithm>
 #include <random>
 #include <vector>
 
