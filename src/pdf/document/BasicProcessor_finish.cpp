@@ -1,4 +1,5 @@
 // What happens to a document once its pages are processed.
+#include <unordered_map>
 #include <unordered_set>
 
 #include "base/core/Encryption.h"
@@ -21,7 +22,7 @@ constexpr char kSource[] = "PDFProcessor";
 class SignatureRemover {
  public:
   void RemoveFrom(const PDFObj& list) {
-    if (!seen_.insert(list.AsArray()).second || depth_ == kMaxDepth) return;
+    if (!seen_.emplace(list.AsArray(), list).second || depth_ == kMaxDepth) return;
     ++depth_;
     for (i32 i = list.ArraySize() - 1; i >= 0; --i) {
       const PDFObj field = list.ArrayAt(i);
@@ -50,7 +51,8 @@ class SignatureRemover {
   }
 
   BVArray<BVString> signers_;
-  std::unordered_set<const PDFArray*> seen_;
+  // Holds the lists, too: another one could get the address of a list that is gone.
+  std::unordered_map<const PDFArray*, PDFObj> seen_;
   i32 depth_ = 0;
 };
 

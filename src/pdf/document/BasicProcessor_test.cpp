@@ -251,6 +251,20 @@ TEST(PDFBasicProcessor, FinishedDocument) {
   EXPECT_EQ(presets, 1);
 }
 
+// The list of a page goes with its last signature. That of the form, which is read later, may lie
+// there then.
+TEST(PDFBasicProcessor, SignaturesGoFromThePagesAndTheForm) {
+  Walker walker;
+  walker.finishes = true;
+  PDFDoc doc;
+  doc.Open(MakeInput(Process(
+      walker, MakePDF({"<</Type/Catalog/Pages 2 0 R/AcroForm 5 0 R>>",
+                       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+                       "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>",
+                       "<</Subtype/Widget/FT/Sig/V<</Name(Jane)>>>>", "<</Fields[4 0 R]>>"}))));
+  EXPECT_EQ(doc.GetRoot().DictGet("AcroForm"_pdf).DictGet("Fields"_pdf).ArraySize(), 0);
+}
+
 // Of the page tree, when all pages have their own: else all that they name would stay in the file.
 TEST(PDFBasicProcessor, ResourcesThatNobodyInheritsGo) {
   struct Owner : Walker {
