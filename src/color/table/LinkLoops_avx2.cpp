@@ -127,9 +127,10 @@ const u16* GetInputCurves(const BVLinkTable& table, u16) {
   return table.inputCurvesActive ? table.inputCurves.GetData() : nullptr;
 }
 
+// `isLast` when nothing may be read behind the samples of these pixels.
 template <i32 kInputs, class Sample>
 void ReadBlock(const BVLinkTable& table, const Sample* const* src, const i32* steps, i32 count,
-               Block& block) {
+               bool isLast, Block& block) {
   const bool isPlain = sizeof(Sample) == 1       ? table.plainCurves & BVLinkTable::kInput8
                        : table.inputCurvesActive ? table.plainCurves & BVLinkTable::kInput16
                                                  : true;
@@ -137,7 +138,8 @@ void ReadBlock(const BVLinkTable& table, const Sample* const* src, const i32* st
   for (i32 c = 1; c < kInputs; ++c) isPacked &= src[c] == src[0] + c && steps[c] == steps[0];
   i32 done = 0;
   if (isPacked) {
-    done = count & ~7;
+    // Whole pixels are loaded from the first channel on, which may be the second sample of a pixel.
+    done = (isLast && kInputs < steps[0] ? count - 1 : count) & ~7;
     if (steps[0] == 3) {
       ReadPacked<Sample, 3>(kInputs, src[0], done, block);
     } else {
@@ -548,7 +550,7 @@ void ConvertBlocks(const BVLinkTable& table, const BVPixelRun<In, Out>& run) {
     }
     const bool isOneColor = IsOneColor(src, run.srcSteps, kInputs, count);
     const i32 colors = isOneColor ? 1 : count;
-    ReadBlock<kInputs>(table, src, run.srcSteps, colors, block);
+    ReadBlock<kInputs>(table, src, run.srcSteps, colors, done + count == run.count, block);
     sumBlock(grid, colors, block);
     if (isOneColor) RepeatFirstPixel((table.outputs + 3) & ~3, count, block.values);
     WriteBlock(table, count, dst, run.dstSteps, block);

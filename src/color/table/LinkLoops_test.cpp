@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <numeric>
 #include <random>
+#include <sys/mman.h>
+#include <unistd.h>
 #include <vector>
 
 #include "color/table/LinkGeneric.h"
@@ -228,6 +230,37 @@ TEST(LinkLoops, GiveExactResultsForAllNumbersOfChannels) {
     CompareDepths(3, outputs, 9, outputs);
     CompareDepths(4, outputs, 6, outputs);
   }
+}
+
+// Pictures of 8 and 16 bits whose last sample is the last of its page, as in a shared frame buffer.
+template <class Sample>
+void ConvertBeforeUnreadablePage(const BVLinkTable& table) {
+  const size_t page = static_cast<size_t>(getpagesize());
+  void* const map =
+      mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(map, MAP_FAILED);
+  u8* const end = static_cast<u8*>(map) + page;
+  ASSERT_EQ(mprotect(end, page, PROT_NONE), 0);
+  const i32 pixels = static_cast<i32>(page / sizeof(Sample)) / 4;
+  Sample* const picture = static_cast<Sample*>(map);
+  for (i32 i = 0; i < 4 * pixels; ++i) picture[i] = static_cast<Sample>(i * 7919);
+  std::vector<Sample> result(static_cast<u64>(3 * pixels));
+  for (const i32 first : {0, 1}) {  // RGBA and ARGB
+    const Sample* const src[] = {picture + first, picture + first + 1, picture + first + 2};
+    Sample* const dst[] = {result.data(), result.data() + 1, result.data() + 2};
+    const i32 srcSteps[] = {4, 4, 4}, dstSteps[] = {3, 3, 3};
+    ConvertPixels(table, BVPixelRun<Sample, Sample>{pixels, src, dst, srcSteps, dstSteps});
+    const std::vector<Sample> last =
+        ConvertByTheBook<Sample, Sample>(table, picture + 4 * (pixels - 1) + first);
+    EXPECT_TRUE(std::equal(last.begin(), last.end(), result.end() - 3)) << first;
+  }
+  munmap(map, 2 * page);
+}
+
+TEST(LinkLoops, ReadNothingBehindAPicture) {
+  const BVLinkTable table = MakeTable(3, 3, 17, false, false, true);
+  ConvertBeforeUnreadablePage<u8>(table);
+  ConvertBeforeUnreadablePage<u16>(table);
 }
 
 TEST(LinkLoops, DivideExactlyByMultiplying) {
