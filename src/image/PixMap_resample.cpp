@@ -24,7 +24,7 @@ double Sinc(double x) {
 constexpr Kernel kKernels[] = {
     {0, nullptr},                         // the nearest sample
     {1, [](double x) { return 1 - x; }},  // linear
-    {0.5, [](double) { return 1.0; }},    // the mean of what is covered
+    {0.5, [](double) { return 1.0; }},    // the mean of what is covered, see AddMean
     {2,
      [](double x) {
        return x < 1 ? (1.5 * x - 2.5) * x * x + 1 : ((2.5 - 0.5 * x) * x - 4) * x + 2;
@@ -51,6 +51,10 @@ class Weights {
         continue;
       }
       const double reach = kernel.support * scale;
+      if (kernel.support == 0.5 && from > to) {
+        AddMean(from, center - reach, center + reach);
+        continue;
+      }
       AddCurve(from, center, reach,
                [&](double distance) { return kernel.curve(distance / scale); });
     }
@@ -102,6 +106,17 @@ class Weights {
     for (const double weight : weights) sum += weight;
     places_.push_back({first, static_cast<i32>(weights.size()), weights_.size()});
     for (const double weight : weights) weights_.push_back(static_cast<float>(weight / sum));
+  }
+
+  // Samples that are covered in part count by that part.
+  void AddMean(i32 size, double from, double to) {
+    const i32 first = std::clamp(static_cast<i32>(from), 0, size - 1);
+    const i32 last = std::clamp(static_cast<i32>(std::ceil(to)) - 1, first, size - 1);
+    std::vector<double> weights;
+    for (i32 i = first; i <= last; ++i) {
+      weights.push_back(std::min(i + 1.0, to) - std::max<double>(i, from));
+    }
+    AddSpan(first, weights);
   }
 
   // What would lie outside the image takes no part. The nearest sample always does.
@@ -256,16 +271,15 @@ void BVPixMap::Sharpen(double radius, double amount, double threshold, i32 mode,
     const float strength = static_cast<float>(amount);
     const Sample* old = reinterpret_cast<const Sample*>(from);
     Sample* to = reinterpret_cast<Sample*>(LockWrite());
-    FilterImage<Sample>(
-        blurredFrom, blurredWidth, channels_, columns, rows, width_, height_, progress,
-        [=](i64 row, const std::vector<float>& blurred) {
-          for (i64 i = 0; i < size; ++i) {
-            const Sample value = old[row * size + i];
-            const float difference = value - blurred[static_cast<size_t>(i)];
-            const bool isKept = std::fabs(difference) < least || i % channels >= sharpened;
+    FilterImage<Sample>(blurredFrom, blurredWidth, channels_, columns, rows, width_, height_,
+                        progress, [=](i64 row, const std::vector<float>& blurred) {
+                          for (i64 i = 0; i < size; ++i) {
+                            const Sample value = old[row * size + i];
+                            const float difference = value - blurred[static_cast<size_t>(i)];
+                            const bool isKept = std::fabs(difference) < least || i % channels >= sharpened;
             to[row * size + i] = isKept ? value : ToSample<Sample>(value + strength * difference);
           }
-        });
+                        });
   });
   ForgetPreview();
 }

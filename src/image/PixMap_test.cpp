@@ -298,4 +298,28 @@ TEST(PixMap, SharpeningReachesAsFarAsItsRadius) {
   }
 }
 
+// In a small strip a wide blur works with few means, whose borders fall between samples.
+TEST(PixMap, SharpeningIsExactInSmallStrips) {
+  for (const i32 width : {15, 22, 50}) {
+    BVPixMap image;
+    image.Create(width, 40, kColorGray);
+    u8* const samples = image.LockWrite();
+    const i32 edge = width - 2;
+    for (i32 i = 0; i < width * 40; ++i) samples[i] = i % width < edge ? 80 : 160;
+    image.UnlockData();
+    constexpr double kRadius = 4.5;
+    image.Sharpen(kRadius, 1, 0, BVPixMap::kUnsharpMask);
+    for (i32 x = 0; x < width; ++x) {
+      double sum = 0, weights = 0;
+      for (i32 i = 0; i < width; ++i) {
+        const double weight = std::exp(-(i - x) * (i - x) / (2 * kRadius * kRadius));
+        sum += weight * (i < edge ? 80 : 160);
+        weights += weight;
+      }
+      const double expected = 2 * (x < edge ? 80 : 160) - sum / weights;
+      EXPECT_NEAR(image.LockRead()[20 * width + x], expected, 3) << width << " " << x;
+    }
+  }
+}
+
 }  // namespace
