@@ -322,4 +322,19 @@ TEST(PixMap, SharpeningIsExactInSmallStrips) {
   }
 }
 
+// Below the threshold nothing changes, from twice that on an edge counts fully, and in between more
+// and more: else noise around the threshold would become grain.
+TEST(PixMap, SharpeningComesInByAndBy) {
+  const i32 cases[][2] = {{14, 0}, {20, 2}, {28, 9}, {34, 15}, {60, 27}};
+  for (const auto& [step, growth] : cases) {
+    BVPixMap image;
+    image.Create(64, 8, kColorGray);
+    for (i32 i = 0; i < 64 * 8; ++i)
+      image.LockWrite()[i] = static_cast<u8>(i % 64 < 32 ? 90 : 90 + step);
+    // Beside the edge a blur this wide is 0.45 steps away.
+    image.Sharpen(4, 1, 8 / 255.0, BVPixMap::kUnsharpMask);
+    EXPECT_NEAR(90 - image.LockRead()[31], growth, 1) << step;
+  }
+}
+
 }  // namespace
