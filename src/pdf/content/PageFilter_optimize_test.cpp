@@ -4,7 +4,9 @@ namespace {
 
 // The operators that are left of the content.
 std::string Optimize(const std::string& content, bool deadAtEnd) {
-  TestPage page("/ExtGState<</GS1<</LW 1>>/GS2<</LW 2/CA 1>>>>/XObject<</X<</Subtype/Form>>>>");
+  TestPage page(
+      "/ExtGState<</GS1<</LW 1>>/GS2<</LW 2/CA 1>>/None<</SMask/None>>"
+      "/Mask<</SMask<</S/Alpha>>>>>>/XObject<</X<</Subtype/Form>>>>");
   page.Run(content);
   PDFElementList& elements = page.filter.GetElements();
   const i32 count = elements.GetCount();
@@ -31,10 +33,15 @@ TEST(PDFOptimize, TakesOutWhatNobodySees) {
       {"/GS1 gs /GS2 gs 0 0 10 10 re f", "gs re f", "gs re f"},
       {"/GS2 gs /GS1 gs 0 0 10 10 re f", "gs gs re f", "gs gs re f"},
       {"/GS1 gs 0 0 1 1 re f /GS2 gs 0 0 1 1 re f", "gs re f gs re f", "gs re f gs re f"},
+      {"/Mask gs /None gs /X Do", "gs Do", "gs Do"},
+      // Some viewers draw a mask through the one before it.
+      {"/None gs /Mask gs /X Do", "gs gs Do", "gs gs Do"},
       {"1 w q 2 w q 3 w Q /X Do Q", "w q w Do Q", "w q w Do Q"},
       {"1 w q q 3 w Q /X Do Q 4 w", "w q Do Q", "w q Do Q w"},
       {"0 0 1 1 re W n /X Do", "re W n Do", "re W n Do"},
       {"/X Do 0 0 1 1 re W n", "Do n", "Do re W n"},
+      {"W 0 0 1 1 re n /X Do", "W re n Do", "W re n Do"},
+      {"0 0 m W 1 1 l n 2 2 m n /X Do", "m W l n Do", "m W l n Do"},
       {"0 0 1 1 re f 0 0 m n", "re f", "re f"},
       // A clip that lets nothing through still needs its path end.
       {"0 0 1 1 re f W n 0 0 1 1 re f", "re f W n re f", "re f W n re f"},
