@@ -191,27 +191,20 @@ BVFileSpec::BVFileSpec(const BVString& path, u32 specialFolder) {
 }
 
 BVFileSpec::BVFileSpec(const BVString& prefix, u32 kind, bool unique, bool withProcessId) {
-  static u32 counter = 0;
-  const u32 number = AtomicIncrement(&counter);
-  const BVString start = "_BVTMPF_" + CutToFit(MakeFileName(prefix));
-  const u32 process = BVSystem::GetProcessID();
-  SetSpecialFolder(kTemporaryFolder);
-  const BVString folder = GetFolder();
-  for (i32 attempt = 0; attempt < 100; ++attempt) {
-    BVString name = start;
-    if (unique) {
-      name += BVString::Format("_%u_%u_%u", number, BVSystem::GetTicks(), process);
-    } else if (withProcessId) {
-      name += BVString::Format("_%u", process);
+  BVString name = "_BVTMPF_" + CutToFit(MakeFileName(prefix));
+  if (unique || withProcessId) name += BVString::Format("_%u", BVSystem::GetProcessID());
+  if (unique) {
+    // Containers may share the folder, and number their processes alike.
+    u64 random = 0;
+    if (const i32 error = platform::GetRandomBytes(&random, sizeof random)) {
+      BVError::ThrowSystemError(error, "BVFileSpec");
     }
-    if (attempt > 0) name += BVString::Format("_%d", attempt);
-    if (kind == kUnknown) name += ".tmp";
-    SetPath(folder + name);
-    if (kind != kUnknown) SetFileKind(kind);
-    platform::FileStatus status;
-    if (!unique || platform::GetStatus(path_.CStr(), &status) != 0) return;
+    name += BVString::Format("_%016llx", static_cast<unsigned long long>(random));
   }
-  BVRaise(BVError::GeneralErr, "BVFileSpec", __LINE__);
+  if (kind == kUnknown) name += ".tmp";
+  SetSpecialFolder(kTemporaryFolder);
+  SetPath(GetFolder() + name);
+  if (kind != kUnknown) SetFileKind(kind);
 }
 
 BVFileSpec::~BVFileSpec() = default;

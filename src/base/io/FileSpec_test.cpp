@@ -1,12 +1,17 @@
 #include "base/io/FileSpec.h"
 
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <map>
 #include <memory>
+#include <sched.h>
 #include <set>
 #include <string>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
@@ -142,6 +147,30 @@ TEST_F(FileSpecFolders, TemporaryNamesAreNew) {
   const BVFileSpec longName(title.c_str(), BVFileSpec::kPDF, true, true);
   EXPECT_EQ(longName.GetName().CountUTF8Errors(), 0);
   EXPECT_TRUE(BVSystem::CanWriteFile(longName));
+}
+
+// Each is process 1, and they begin at the same moment.
+TEST_F(FileSpecFolders, TemporaryNamesOfContainersDiffer) {
+  for (int pair = 0; pair < 20; ++pair) {
+    std::set<std::string> names;
+    for (int container = 0; container < 2; ++container) {
+      int ends[2];
+      ASSERT_EQ(pipe(ends), 0);
+      const long child = syscall(SYS_clone, CLONE_NEWUSER | CLONE_NEWPID | SIGCHLD, 0, 0, 0, 0);
+      if (child < 0) GTEST_SKIP() << "no containers here";
+      if (child == 0) {
+        const BVString name = BVFileSpec("x", BVFileSpec::kTIFF, true, true).GetName();
+        _exit(write(ends[1], name.CStr(), static_cast<size_t>(name.GetLength())) < 0);
+      }
+      close(ends[1]);
+      char name[256] = "";
+      EXPECT_GT(read(ends[0], name, sizeof name - 1), 0);
+      names.insert(name);
+      close(ends[0]);
+      waitpid(static_cast<pid_t>(child), nullptr, 0);
+    }
+    ASSERT_EQ(names.size(), 2u) << *names.begin();
+  }
 }
 
 TEST_F(FileSpecFolders, ProfilesAreKnownByTheirOwnMark) {
