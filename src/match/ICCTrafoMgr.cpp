@@ -67,8 +67,7 @@ BVString GetInkText(const BVTrafoRequest& request) {
       u32 place = 0;
       for (const u32 order : orders) place += order < rule.printingOrder;
       rule.printingOrder = place;
-      text += "r" + JoinWithLengths({rule.dstValue, rule.alias, rule.library}) +
-              ToText(rule.GetHash()) + ";";
+      text += "r" + GetRecordText(rule);
     }
     if (request.measurements) {
       const i32 index = request.measurements->FindItem(name);

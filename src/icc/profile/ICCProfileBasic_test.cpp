@@ -2,7 +2,10 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
+#include <string_view>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/core/MD5.h"
@@ -67,6 +70,40 @@ TEST(ICCProfileBasic, SourcesAreNamedByTheirData) {
   EXPECT_EQ(ParseProfile(bytes).GetSourceName(), name);
   ++bytes[bytes.GetCount() - 5];
   EXPECT_NE(ParseProfile(bytes).GetSourceName(), name);
+}
+
+// Who can calculate a hash backwards gives a profile of his own the number of any other one.
+TEST(ICCProfileBasic, NoProfileCanBeMadeToPassForAnother) {
+  constexpr u64 kFactor = 0xc6a4a7935bd1e995;  // of std::hash, which takes 8 bytes at a time
+  u64 inverse = 1;
+  for (int i = 0; i < 6; ++i) inverse *= 2 - kFactor * inverse;
+  const auto mix = [](u64 word, u64 factor) {
+    word *= factor;
+    return (word ^ word >> 47) * factor;
+  };
+  const auto getWord = [](const BVArray<u8>& bytes, i32 place) {
+    u64 word;
+    std::memcpy(&word, bytes.GetData() + place, sizeof word);
+    return word;
+  };
+  const auto hash = [](const BVArray<u8>& bytes) {
+    const char* const data = reinterpret_cast<const char*>(bytes.GetData());
+    return std::hash<std::string_view>()({data, static_cast<size_t>(bytes.GetCount())});
+  };
+  const BVArray<u8> profile = ReadTestProfile(kTestProfiles[0]);
+  BVArray<u8> other = profile;
+  const i32 last = profile.GetCount() / 8 * 8 - 8;
+  ++other[last - 1];
+  u64 difference = 0;
+  for (const BVArray<u8>* const bytes : {&profile, &std::as_const(other)}) {
+    u64 state = 0xc70f6907 ^ static_cast<u64>(bytes->GetCount()) * kFactor;
+    for (i32 i = 0; i < last; i += 8) state = (state ^ mix(getWord(*bytes, i), kFactor)) * kFactor;
+    difference ^= state;
+  }
+  const u64 word = mix(mix(getWord(profile, last), kFactor) ^ difference, inverse);
+  std::memcpy(other.GetBuffer() + last, &word, sizeof word);
+  ASSERT_EQ(hash(other), hash(profile));
+  EXPECT_FALSE(ParseProfile(other).GetSourceName() == ParseProfile(profile).GetSourceName());
 }
 
 // A tag as the table of a profile finds it: signature, size and all bytes.

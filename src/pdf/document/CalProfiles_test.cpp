@@ -43,6 +43,17 @@ TEST(CalProfiles, NamesFollowFromTheNumbers) {
   EXPECT_ERROR(BVError::PDFError, rgb("[/CalRGB<</Matrix[1 0 0 0 1 0 0 0/A]>>]"));
 }
 
+// Else a document would get the colours of the one before it: sums of hashes know no order.
+TEST(CalProfiles, SpacesWithExchangedPrimariesAreToldApart) {
+  PDFDoc doc;
+  const auto getSource = [&](const char* matrix) {
+    const BVString space = BVString("[/CalRGB<</Matrix[") + matrix + "]>>]";
+    return NewCalRGBProfile(doc.ParseString(space))->GetSourceName();
+  };
+  EXPECT_EQ(getSource("1 2 3 4 5 6 7 8 9"), getSource("1 2 3 4 5 6 7 8 9"));
+  EXPECT_FALSE(getSource("1 2 3 4 5 6 7 8 9") == getSource("7 8 9 4 5 6 1 2 3"));
+}
+
 TEST(CalProfiles, GrayIsNeutral) {
   PDFDoc doc;
   const BVPtr<BVICCProfile> profile =
