@@ -346,6 +346,32 @@ TEST_F(Setup, GrayDocumentsStayGray) {
   }
 }
 
+// Black text stays black on a screen. On the way to a press gray is its black ink.
+TEST_F(Setup, GrayIsTheScreensOwnWhereNothingIsPrinted) {
+  const struct {
+    const char *choices, *mode, *profile;
+  } cases[] = {
+      {"QuickSetupType=0|QS0DocumentColorSpaceProfile=sRGB Profile.icc", "1",
+       "$DOCUMENTCOLORSPACE"},
+      {"QuickSetupType=1|QS1Mode=1|QS1DocumentColorSpaceProfile=sRGB Profile.icc|"
+       "QS1DstProfile=sRGB Profile.icc|QS1TrivoLinkMethod=TraditionalPrint",
+       "1", "$DOCUMENTCOLORSPACE"},
+      {"QuickSetupType=1|QS1Mode=1|QS1DocumentColorSpaceProfile=sRGB Profile.icc|"
+       "QS1DstProfile=ISOcoated_v2_eci.icc|QS1TrivoLinkMethod=TraditionalPrint",
+       "3", "ISOcoated_v2_eci.icc"},
+  };
+  for (const auto& c : cases) {
+    Choose(c.choices);
+    const bool isKey = *c.profile == '$';
+    for (const char* kind : {"GrayImage", "GrayVector"}) {
+      EXPECT_EQ(Get((std::string("Conversion") + kind).c_str()), c.mode) << c.choices;
+      EXPECT_EQ(Get((std::string("SrcProfile") + kind).c_str()),
+                isKey ? c.profile : GetProfile(c.profile))
+          << c.choices;
+    }
+  }
+}
+
 TEST_F(Setup, AWorkingSpaceFollowsAPress) {
   Choose("QuickSetupType=7|QS7DstProfile=ISOcoated_v2_eci.icc");
   const BVFileSpec space(configuration.GetString(key::DocumentColorSpace));
