@@ -1,3 +1,4 @@
+#include <cstring>
 #include <set>
 
 #include "base/settings/Lib.h"
@@ -7,6 +8,7 @@
 #include "pdf/document/ColorTrafos.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/Info.h"
+#include "pdf/object/Doc.h"
 
 namespace {
 
@@ -24,6 +26,20 @@ bool IsProcessInk(const BVString& name) {
     if (name == known) return true;
   }
   return false;
+}
+
+// Some programs write Lab as three channels with a profile, whose header alone tells that they are
+// not RGB. Then the space gets the alternate that it lacks.
+void NameLabProfile(PDFDoc& doc, const PDFObj& space) {
+  if (!IsArrayOf(space, "ICCBased"_pdf)) return;
+  const PDFObj profile = space.ArrayAt(1);
+  if (profile.GetType() != PDFObj::kStream || profile.DictGetInt("N"_pdf, 0) != 3) return;
+  char header[20] = {};
+  profile.OpenStream(PDFStream::kDecoded)->Read(header, sizeof header);
+  if (std::memcmp(header + 16, "Lab ", 4) != 0) return;
+  profile.DictSet(
+      "Alternate"_pdf,
+      doc.ParseString("[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-128 127 -128 127]>>]"));
 }
 
 }  // namespace
@@ -58,6 +74,10 @@ void PDFInfo::CollectColorSpaces() {
     if (!IsArrayOf(space, "Indexed"_pdf)) continue;
     AddColorSpace(space.ArrayAt(1), colorSpaceFlags_.GetAt(i) | kBaseOfIndexed);
   }
+  ForEachGoodEntry(colorSpaces_, [&](const PDFObj& space) {
+    // No further than the alternate, which may lead back.
+    NameLabProfile(*doc_, NamesInks(space) ? PDFObj(space.ArrayAt(2)) : space);
+  });
 }
 
 void PDFInfo::CollectSpotColors() {

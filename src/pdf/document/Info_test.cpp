@@ -245,6 +245,25 @@ TEST(PDFInfo, ProfilesThatCannotBeRead) {
   EXPECT_EQ(report.GetListCount("EmbeddedProfiles"), 0);
 }
 
+// Ghostscript writes Lab like this, also behind inks.
+TEST(PDFInfo, ProfilesTellThatThreeChannelsAreLab) {
+  const std::string spaces =
+      "/ColorSpace<</P[/ICCBased 4 0 R]/Own 5 0 R"
+      "/S[/Separation/Gold[/ICCBased 6 0 R]<</FunctionType 2/Domain[0 1]/C0[100 0 0]"
+      "/C1[60 10 50]/N 1>>]>>";
+  const auto makeProfile = [](const char* type) {
+    return MakeStreamObject("/N 3", std::string(16, ' ') + type);
+  };
+  const BVPtr<PDFDoc> doc =
+      OpenPage(spaces, {makeProfile("RGB "), "[/Separation/A 5 0 R<<>>]", makeProfile("Lab ")});
+  const BVPtr<PDFInfo> info = Analyze(doc);
+  EXPECT_TRUE(doc->MakeRef(4).DictGet("Alternate"_pdf).IsNull());
+  const BVVector gold = info->FindColorSpacesWithColorant("Gold", 0, PDFInfo::kAllSources, true);
+  EXPECT_EQ(gold.GetType(), kColorLab);
+  EXPECT_EQ(gold.Get(0), 60);
+  EXPECT_EQ(gold.Get(2), 50);
+}
+
 // What only reports want ends no job; the rest of it is there.
 TEST(PDFInfo, OddEntriesAreLeftOut) {
   EXPECT_ERROR(BVError::ArgErr, Analyze(nullptr));
