@@ -233,18 +233,18 @@ void PDFImages::Conversion::UsePalette() {
 // The result
 
 // The image stays as it was for whoever paints it in another way.
-void PDFImages::Conversion::MakeOwn(bool copyData) {
+void PDFImages::Conversion::MakeOwn() {
   const bool isOwn = !PDFObj::IsSame(image_, source_);
   if (kind_ != kObject || isOwn) return;
   PDFDoc& doc = *processor_.GetDoc();
-  const PDFObj copy = doc.CopyObject(source_.Resolve(), false, false, false, copyData);
+  const PDFObj copy = doc.CopyObject(source_.Resolve(), false, false, false, false);
   copy.DictRemove("_BV_VALUES"_pdf);
   image_ = doc.AddObject(copy);
 }
 
 void PDFImages::Conversion::SetColorSpace() {
   if (PDFObj::Equals(converted_.space, Get("ColorSpace"_pdf))) return;
-  MakeOwn(true);
+  MakeOwn();
   if (usesPalette_) Remove("Decode"_pdf);
   Set("ColorSpace"_pdf, converted_.space);
 }
@@ -284,9 +284,11 @@ bool PDFImages::Conversion::CanReadFax() {
   }
 }
 
-// The data read a copy of the image, whose entries stay as they are.
+// The data read a copy of the image, whose entries stay as they are. The packed samples stay where
+// they are, too: those of all images together may be larger than the memory.
 BVPtr<PDFConvertedImageData> PDFImages::Conversion::NewData() const {
-  const PDFObj source = processor_.GetDoc()->CopyObject(image_.Resolve(), false);
+  const PDFObj source =
+      processor_.GetDoc()->CopyObject(image_.Resolve(), false, false, false, false);
   for (const PDFAtom key : {"Filter"_pdf, "DecodeParms"_pdf, "Width"_pdf, "Height"_pdf}) {
     source.DictSet(key, MakeDirect(source.DictGet(key)));
   }
@@ -301,7 +303,7 @@ i32 PDFImages::Conversion::GetResultBits() const {
 }
 
 void PDFImages::Conversion::ConvertSamples() {
-  MakeOwn(false);  // it gets other data
+  MakeOwn();
   ConvertSoftMask();
   samples_.resultBits = GetResultBits();
   samples_.damage = owner_.damage_;

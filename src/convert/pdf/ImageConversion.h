@@ -33,7 +33,7 @@ class PDFImages::Conversion {
   bool KeepsBlackAndWhite() const;
   void UsePalette();
 
-  void MakeOwn(bool copyData);
+  void MakeOwn();
   void SetColorSpace();
   bool IsWorthConverting() const;
   bool CanReadFax();

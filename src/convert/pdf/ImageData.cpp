@@ -28,9 +28,10 @@ void PDFConvertedImageData::CountInk(double width, double height, BVInkAmountCal
   conversion_.trafo = BVNew<BVCalcInkAmountTrafo>(conversion_.trafo, before_.image, after_.image);
 }
 
-void PDFConvertedImageData::Open() {
+void PDFConvertedImageData::Open(u32 flags) {
   filter_ = nullptr;
-  const BVPtr<BVStream> samples = source_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap);
+  const BVPtr<BVStream> samples =
+      source_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap | flags);
   const PDFSampleConverter converter(conversion_);
   const u32 before = static_cast<u32>(converter.GetSrcChannels());
   const u32 after = static_cast<u32>(converter.GetDstChannels());
@@ -47,7 +48,7 @@ bool PDFConvertedImageData::PrepareForThread() {
   BVTrafo* const trafo = conversion_.trafo.GetOrNull();
   if (trafo && trafo->CloneForThread().GetOrNull() != trafo) return false;  // images share it
   position_ = 0;
-  Open();
+  Open(PDFStream::kInMemory);  // the file has one position for all
   return true;
 }
 

@@ -28,7 +28,7 @@ class PDFConvertedImageData : public PDFMadeData {
     BVPtr<BVInkAmountCalculator> total, image;
   };
 
-  void Open();
+  void Open(u32 flags = 0);  // PDFStream::OpenFlags
   void SkipTo(u64 position);
   void AddInk();
 

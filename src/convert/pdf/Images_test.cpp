@@ -415,6 +415,43 @@ TEST_F(Images, ThreadsGiveTheSameResult) {
   SetWorkerLimit(0);
 }
 
+// All of them together may be larger than the memory.
+TEST_F(Images, SamplesAreReadWhenTheyAreSaved) {
+  struct Input : BVStreamImplemented {
+    u64 Read(void* buffer, u64 size) override {
+      const u64 read = file->Read(buffer, size);
+      count += read;
+      return read;
+    }
+    void Seek(i64 offset, u32 origin) override { file->Seek(offset, origin); }
+    u64 Tell() override { return file->Tell(); }
+    bool CanSeek() override { return true; }
+    BVPtr<BVStream> file;
+    u64 count = 0;
+  };
+  struct Processor : PDFColorProcessor {
+    void FinishDocument() override {
+      before = input->count;
+      PDFColorProcessor::FinishDocument();
+    }
+    BVPtr<Input> input = BVNew<Input>();
+    u64 before = 0;
+  };
+  const std::string samples(3 * 1000 * 1000, 'x');
+  Processor processor;
+  processor.input->file = MakeInput(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>>",
+               MakeStreamObject("", "/I Do"),
+               MakeStreamObject("/Subtype/Image/Width 1000/Height 1000/BitsPerComponent 8"
+                                "/ColorSpace/DeviceRGB",
+                                samples)}));
+  processor.SetColorMatcher(&matcher_);
+  processor.Process(processor.input.Get(), BVNew<BVBuffer>().Get(), nullptr);
+  EXPECT_LT(processor.before, samples.size() / 2);
+  EXPECT_GT(processor.input->count, samples.size());
+}
+
 // An inch squared, however it is turned. Images with fewer inks count as well.
 TEST_F(Images, InkBeforeAndAfter) {
   const BVPtr<BVInkAmountCalculator> before = BVNew<BVInkAmountCalculator>();
