@@ -1,5 +1,7 @@
 // PDF syntax: tokens, values, and the streams behind dictionaries.
+#include <algorithm>
 #include <cstring>
+#include <limits>
 
 #include "base/core/Numbers.h"
 #include "pdf/object/Doc.h"
@@ -207,7 +209,8 @@ bool ParseNumber(const TokenText& text, PDFObj& value) {
     number = static_cast<double>(digits) / kPowers[decimals];
   } else {
     const char* const first = reinterpret_cast<const char*>(start);
-    number = ScanDouble(BVString(first, static_cast<i32>(end - start)).CStr());
+    const BVString longNumber(first, static_cast<i32>(end - start));
+    number = std::min(ScanDouble(longNumber.CStr()), std::numeric_limits<double>::max());
   }
   value = PDFObj(isNegative ? -number : number);
   value.SetDecimals(decimals);

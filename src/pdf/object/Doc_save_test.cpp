@@ -75,12 +75,12 @@ TEST(PDFWrite, NumbersOfTheProgram) {
                                                   {0.0000005, "0"},
                                                   {0.0000015, "0.000002"},
                                                   {1e15, "1000000000000000"},
-                                                  {1234567890123.0625, "1234567890123.0625"}};
+                                                  {1234567890123.0625, "1234567890123.0625"},
+                                                  {HUGE_VAL, "10000000"},
+                                                  {-HUGE_VAL, "-10000000"},
+                                                  {std::nan(""), "0"}};
   for (const auto& [value, text] : cases) EXPECT_EQ(Write(doc, value, true), text);
   EXPECT_EQ(Write(doc, 1e300, true).size(), 301u);
-  for (double value : {HUGE_VAL, std::nan("")}) {
-    EXPECT_ERROR(BVError::PDFError, Write(doc, value, true));
-  }
   PDFObj deep = doc.NewArray(false);
   for (int i = 0; i < 600; ++i) {
     const PDFObj outer = doc.NewArray(false);

@@ -140,9 +140,9 @@ void PDFObjectWriter::WriteReal(double value, i32 decimals) {
       100000,      1000000,      10000000,      100000000,      1000000000,
       10000000000, 100000000000, 1000000000000, 10000000000000, 100000000000000};
   constexpr u64 kLongest = 340;
-  if (!std::isfinite(value)) {
-    ThrowPDFError(pdfErrBadData, "PDF has no number for infinity", "PDFDoc", __LINE__);
-  }
+  // A page may move its numbers beyond all that there are. This is as far as all viewers paint.
+  constexpr double kFarAway = 1e7;
+  if (!std::isfinite(value)) value = std::isnan(value) ? 0 : std::copysign(kFarAway, value);
   if (value < 0) output_.Put('-');
   value = std::fabs(value);
   if (decimals < 0) decimals = 6;
