@@ -120,7 +120,9 @@ u64 ASCII85Decode::Read(void* buffer, u64 size) {
   NeedStream();
   if (next_ == count_) {
     if (endSeen_) return 0;
-    if (inputEnded_ || invalid_) BVRaise(BVError::EOFReached, "ASCII85Decode", __LINE__);
+    if (inputEnded_ || invalid_) {
+      BVRaise(BVError::EOFReached, "ASCII85Decode", __LINE__, "ASCII85Decode: No end mark");
+    }
   }
   u8* bytes = static_cast<u8*>(buffer);
   for (u64 done = 0;;) {
@@ -150,16 +152,22 @@ u8 ASCIIHexDecode::GetDigit() {
   }
 }
 
+void ASCIIHexDecode::CheckInput() const {
+  if (!inputEnded_ && !invalid_) return;
+  BVRaise(BVError::EOFReached, "ASCIIHexDecode", __LINE__,
+          invalid_ ? "ASCIIHexDecode: Invalid character" : "ASCIIHexDecode: No end mark");
+}
+
 u64 ASCIIHexDecode::Read(void* buffer, u64 size) {
   NeedStream();
-  if (inputEnded_ || invalid_) BVRaise(BVError::EOFReached, "ASCIIHexDecode", __LINE__);
+  CheckInput();
   u8* bytes = static_cast<u8*>(buffer);
   u64 done = 0;
   while (done < size && !endSeen_) {
     const u8 high = GetDigit();
     if (endSeen_ || inputEnded_) break;
     const u8 low = invalid_ ? 0 : GetDigit();
-    if (inputEnded_ || invalid_) BVRaise(BVError::EOFReached, "ASCIIHexDecode", __LINE__);
+    CheckInput();
     bytes[done++] = static_cast<u8>(high << 4 | low);
   }
   return done;
@@ -201,12 +209,14 @@ bool RunLengthDecode::ReadRecord() {
   if (length < 128) {
     const u64 count = static_cast<u64>(length) + 1;
     if (input_.Read(decoded_, count) < count) {
-      BVRaise(BVError::GeneralErr, "RunLengthDecode", __LINE__);
+      BVRaise(BVError::GeneralErr, "RunLengthDecode", __LINE__, "RunLengthDecode: Data missing");
     }
     count_ = length + 1;
   } else {
     const i32 byte = input_.Get();
-    if (byte < 0) BVRaise(BVError::GeneralErr, "RunLengthDecode", __LINE__);
+    if (byte < 0) {
+      BVRaise(BVError::GeneralErr, "RunLengthDecode", __LINE__, "RunLengthDecode: Data missing");
+    }
     count_ = 257 - length;
     std::memset(decoded_, byte, static_cast<u64>(count_));
   }

@@ -47,6 +47,7 @@ class ASCIIHexDecode : public BVByteDecoder {
 
  private:
   u8 GetDigit();
+  void CheckInput() const;
 
   bool endSeen_ = false, inputEnded_ = false, invalid_ = false;
 };

@@ -7,6 +7,7 @@
 #include "convert/pdf/SpotColors.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
+#include "pdf/document/PageContents.h"
 #include "pdf/document/Resources.h"
 
 namespace {
@@ -97,8 +98,11 @@ const PDFLeftovers::Counts& PDFLeftovers::CountContent(const PDFObj& stream) {
   Counts& counts = place->second;
   if (!isNew || depth_ == kMaxFormDepth) return counts;  // also of a form that paints itself
   ++depth_;
+  const auto onDamage = [this](const BVString& what, const PDFObj& object) {
+    processor_.ReportDamage(what, object);
+  };
   TryPDFEntry([&] {
-    Scan(stream, *this, counts).Run(stream.OpenStream(PDFStream::kDecoded).Get(), nullptr);
+    Scan(stream, *this, counts).Run(OpenPDFContentStream(stream, onDamage).Get(), nullptr);
   });
   --depth_;
   return counts;

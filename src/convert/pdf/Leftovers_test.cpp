@@ -37,6 +37,15 @@ TEST_F(Leftovers, ThePagesAreNamed) {
   EXPECT_EQ(GetList("PagesToCheck"), "");
 }
 
+// Each damaged glyph took as long as a hundred thousand of them.
+TEST_F(Leftovers, DamagedGlyphsAreReadOnce) {
+  Convert("n", "/Resources<</Font<</F 5 0 R>>>>",
+          {"<</Type/Font/Subtype/Type3/CharProcs<</a 6 0 R>>>>",
+           MakeStreamObject("/Filter/ASCIIHexDecode", "4G>")});
+  EXPECT_EQ(GetList("Damage"),
+            "object 6: the content ends at damaged data: ASCIIHexDecode: Invalid character");
+}
+
 // Forms that paint the next one twice, or go deeper than any stack.
 TEST_F(Leftovers, FormsOfStrangers) {
   for (const int depth : {40, 20000}) {

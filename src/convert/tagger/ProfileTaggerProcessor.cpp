@@ -41,11 +41,13 @@ class ImageFinder : public PDFPageFilter {
   void ElementAdded() override {
     const PDFPaintElement& element =
         *elements_.GetElement(elements_.GetCount() - 1)->AsPaintElement(true);
-    if (element.IsForm()) {
-      processor_.WalkForm(element.GetObject(), state_, this);
-    } else if (element.IsImage() && !element.IsInlineImage()) {
-      processor_.AddImage(element.GetObject(), state_);
-    }
+    processor_.PassOverDamage(element.GetObject(), [&] {
+      if (element.IsForm()) {
+        processor_.WalkForm(element.GetObject(), state_, this);
+      } else if (element.IsImage() && !element.IsInlineImage()) {
+        processor_.AddImage(element.GetObject(), state_);
+      }
+    });
     elements_.RemoveElements(0, elements_.GetCount() - 1);  // nobody needs them any more
   }
   void OnDamage(const BVString& what) override { processor_.ReportDamage(what, content_); }
@@ -190,8 +192,8 @@ std::vector<PDFProfileTaggerProcessor::FormImage> PDFProfileTaggerProcessor::Fin
   if (formDepth_ == kMaxFormDepth) {
     ThrowPDFError(pdfSynErrSyntax, "Forms are nested too deep", kSource, __LINE__);
   }
-  const BVPtr<BVStream> content = form.OpenStream(PDFStream::kDecoded);
-  if (!content) BVRaise(BVError::GeneralErr, kSource, __LINE__, "A form without content");
+  const BVPtr<BVStream> content = OpenPDFContentStream(
+      form, [this](const BVString& what, const PDFObj& object) { ReportDamage(what, object); });
   std::vector<FormImage> images;
   const FormScope scope(*this, images);
   ImageFinder finder(form, PDFGraphicState(), parent, *this);

@@ -501,6 +501,17 @@ TEST_F(TaggerDocument, BrokenImagesAreNamed) {
   EXPECT_EQ(report_.GetListCount("Images"), 0);
 }
 
+// A form whose data are none costs no more than itself.
+TEST_F(TaggerDocument, DamagedFormsArePassedOver) {
+  const std::string form = "/Type/XObject/Subtype/Form/BBox[0 0 9 9]/Filter";
+  content_ = "/X1 Do /X2 Do";
+  for (const char* filter : {"/FlateDecode", "/ASCIIHexDecode", "/Unknown"}) {
+    RunDocument({MakeStreamObject(form + filter, "no data"), MakeImage(kCMYK, MakeSamples(0))});
+    EXPECT_EQ(GetSpaceProfile(GetColorSpace(8)), ReadPress(0)->GetName()) << filter;
+    EXPECT_EQ(report_.GetListValue("Damage", 0).Find("page 1, object 7: "), 0) << filter;
+  }
+}
+
 // Forms count wherever they are painted, also inside of others.
 TEST_F(TaggerDocument, ImagesInFormsCountOnEachPage) {
   const std::string form = "/Type/XObject/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<<";

@@ -55,7 +55,8 @@ class DamagedContent : public BVStreamImplemented {
       done = data_->Read(buffer, size);
     } catch (const BVError& error) {
       if (error.GetCode() == BVError::Cancel) throw;
-      onDamage_(BVString("the content ends at damaged data: ") + error.GetMessage(), stream_);
+      const char* const reason = *error.GetMessage() ? error.GetMessage() : error.GetCodeName();
+      onDamage_(BVString("the content ends at damaged data: ") + reason, stream_);
       hasEnded_ = true;
       done = ReadAgain(static_cast<u8*>(buffer), size);
     }
