@@ -7,6 +7,7 @@
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "match/ICCColorMatcher.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/LayerRules.h"
 #include "pdf/document/PageRange.h"
@@ -137,7 +138,9 @@ BVDocumentSpotColors GetDocumentSpotColors(const PDFInfo& info) {
   for (i32 i = 0; i < spectral.GetChannelCount(); ++i) {
     if (!colors.spectral) colors.spectral = BVNew<BVSpotColorsLib>();
     colors.spectral->SetName("$SpectralData");
-    AddSpotColorsFromCxF(*colors.spectral, spectral.GetChannelName(i), info.GetSpectralData()[i]);
+    TryPDFEntry([&] {
+      AddSpotColorsFromCxF(*colors.spectral, spectral.GetChannelName(i), info.GetSpectralData()[i]);
+    });
   }
   for (i32 i = 0; i < colors.inks.GetChannelCount(); ++i) {
     const BVString ink = colors.inks.GetChannelName(i);

@@ -55,7 +55,8 @@ void PDFConvertPageFilter::ElementAdded() {
   if (isPage_) {
     elements_.GetElement(index)->AsPaintElement(true)->SetNumber(processor_.TakeElementNumber());
   }
-  FilterElement(index);
+  // An element that cannot be judged stays as it is.
+  processor_.PassOverDamage(content_, [&] { FilterElement(index); });
 }
 
 // How many elements nothing that comes can change any more. Those that a later object may be
@@ -108,7 +109,7 @@ i32 PDFConvertPageFilter::FilterPendingElements(i32 count) {
       continue;
     }
     const i32 oldCount = elements.GetCount();
-    FilterElement(i);
+    processor_.PassOverDamage(content_, [&] { FilterElement(i); });
     const i32 added = elements.GetCount() - oldCount;
     count += added;
     i += added;

@@ -123,18 +123,7 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
   }
   result = source;
   if (!isKept) {
-    const PDFConvertedSpace converted =
-        processor_.GetColorSpaces().Convert(source.space, color->use);
-    if (!converted.space.IsNull()) {
-      if (!PDFObj::Equals(converted.space, source.space)) result.name = PDFAtom();
-      result.space = converted.space;
-      if (converted.trafo) {
-        result.values = ConvertColorValues(source, result.space, *converted.trafo);
-      }
-    }
-    if (!source.pattern.IsNull()) {
-      result.pattern = processor_.GetShadings().ConvertPattern(source.pattern, color->use);
-    }
+    processor_.PassOverDamage(content_, [&] { result = ConvertSideColor(source, color->use); });
   }
   if (report_ && source.overprint && !(result.name == source.name)) {
     report_->IncrementValue("OverprintProblem");
@@ -157,6 +146,23 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
   // Patterns depend on resources, and each colour that overprints is counted.
   if (!source.overprint && source.pattern.IsNull()) recent = color;
   return color;
+}
+
+PDFPaintedColor PDFConvertPageFilter::ConvertSideColor(const PDFPaintedColor& source,
+                                                       const PDFColorUse& use) {
+  PDFPaintedColor result = source;
+  const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(source.space, use);
+  if (!converted.space.IsNull()) {
+    if (!PDFObj::Equals(converted.space, source.space)) result.name = PDFAtom();
+    result.space = converted.space;
+    if (converted.trafo) {
+      result.values = ConvertColorValues(source, result.space, *converted.trafo);
+    }
+  }
+  if (!source.pattern.IsNull()) {
+    result.pattern = processor_.GetShadings().ConvertPattern(source.pattern, use);
+  }
+  return result;
 }
 
 // Content with too few operands counts on zeros.

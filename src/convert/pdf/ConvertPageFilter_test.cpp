@@ -169,6 +169,19 @@ TEST_F(PageFilter, DamagedContentIsLeftOutAndReported) {
             "page 1, object 5: operator 1, EMC: no marked content was begun");
 }
 
+// A pattern that no colour space allows, a shading that is none, and a path beyond all numbers.
+TEST_F(PageFilter, OddOperandsCostNoMoreThanTheirElement) {
+  matcher_.settings.spotColorRules = BVNew<BVSpotColorRulesLib>();
+  const std::string endless(320, '9');
+  Convert("/P scn 1 1 1 1 re f /S sh 1 0 0 rg 5 5 m " + endless +
+              " 7 l 0.5 0 0 0.5 0 0 cm 9 9 l f 0 1 0 rg 2 2 2 2 re f",
+          "/Resources<</Shading<</S 5>>/Pattern<</P 5>>>>");
+  const std::string content = GetContent();
+  EXPECT_NE(content.find("0 1 1 0 k 10 10 m 10000000 14 l 9 9 l f"), std::string::npos) << content;
+  EXPECT_NE(content.find("1 0 1 0 k 2 2 2 2 re f"), std::string::npos) << content;
+  EXPECT_EQ(GetList("Warning"), "DamageSkipped");
+}
+
 // Rules for layers, each as its name and what it does, and what they leave of a page.
 TEST_F(PageFilter, LayersFollowTheirRules) {
   catalog_ = "/OCProperties<</OCGs[5 0 R 6 0 R 7 0 R]/D<</OFF[6 0 R]>>>>";

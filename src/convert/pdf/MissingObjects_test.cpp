@@ -1,5 +1,6 @@
 // Files refer to objects that they lack, or that no program can read. Viewers show the rest, and so
-// must a conversion: here every object of a rich document is taken away, one after the other.
+// must a conversion: here every object of a rich document is taken away or damaged, one after the
+// other.
 #include <cstring>
 #include <set>
 
@@ -156,6 +157,55 @@ TEST_F(MissingObjects, TheRestOfThePageIsConverted) {
       const std::string content = GetContent();
       EXPECT_TRUE(IsConverted(content, 1) && IsConverted(content, 6) && IsConverted(content, 7))
           << content;
+    }
+  }
+}
+
+// Each in the place of an object that holds such data in many files.
+TEST_F(MissingObjects, DamagedDataCostNoMoreThanTheirObject) {
+  const struct {
+    size_t number;
+    const char* entries;
+  } streams[] = {
+      {14, "/Type/XObject/Subtype/Form/BBox[0 0 9 9]"},
+      {18, ""},  // a palette
+      {22, "/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[9]/BitsPerSample 8"},
+      {24, "/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1]"},
+      {26, "/N 3"},
+      {31,
+       "/ShadingType 4/ColorSpace/DeviceRGB/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8"
+       "/Decode[0 9 0 9 0 1 0 1 0 1]"},
+      {32, "/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[9]/BitsPerSample 8"},
+      {34, "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9"},
+      {41, "/Type/XObject/Subtype/Form/BBox[0 0 9 9]/Group 47 0 R"},
+  };
+  const std::pair<const char*, const char*> damages[] = {
+      {"/FlateDecode", "no Flate data"},
+      {"/ASCIIHexDecode", "4G>"},
+      {"/ASCII85Decode", "vvv~>"},
+      {"/RunLengthDecode",
+       "\x7F"
+       "ab"},
+      {"/LZWDecode", "\xFF\xFF\xFF"},
+      {"/Unknown", "abc"},
+  };
+  for (const auto& stream : streams) {
+    for (const auto& [filter, data] : damages) {
+      std::vector<std::string> objects = kObjects;
+      objects[stream.number - 1] =
+          MakeStreamObject(std::string(stream.entries) + "/Filter" + filter, data);
+      SCOPED_TRACE(std::to_string(stream.number) + filter);
+      report_ = BVReport();
+      try {
+        ConvertFile(MakePDF(objects), {{"SpotColorsConversion", "1"}});
+      } catch (const BVError& error) {
+        ADD_FAILURE() << error.GetText() << " " << error.GetMessage();
+        continue;
+      }
+      const std::string content = GetContent();
+      EXPECT_TRUE(IsConverted(content, 1) && IsConverted(content, 6) && IsConverted(content, 7))
+          << content;
+      EXPECT_NE(GetList("Warning"), "");
     }
   }
 }

@@ -1,6 +1,7 @@
 #include "pdf/document/BasicProcessor.h"
 
 #include "base/settings/ReportWarning.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/document/ContentsAhead.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/HiddenPages.h"
@@ -67,8 +68,12 @@ void PDFBasicProcessor::PassOverDamage(const PDFObj& object,
     step();
   } catch (const BVError& error) {
     if (!IsPDFDamage(error)) throw;
-    const BVString what = *error.GetMessage() ? error.GetMessage() : error.GetCodeName();
-    ReportDamage("not converted: " + what, object);
+    const BVString reason = *error.GetMessage() ? error.GetMessage() : error.GetCodeName();
+    BVString inks;
+    if (HasPDFNamedInks(object)) {
+      TryPDFEntry([&] { inks = BVString::Join(GetPDFInkNames(object), "+") + " "; });
+    }
+    ReportDamage(inks + "not converted: " + reason, object);
   }
 }
 

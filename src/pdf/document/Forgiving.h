@@ -2,6 +2,8 @@
 // itself: it counts as missing, and the log gets a line.
 #pragma once
 
+#include <cstring>
+
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
 
@@ -11,6 +13,12 @@ inline bool IsPDFDamage(const BVError& error) {
   for (const i32 code : {BVError::PDFError, BVError::IndexError, BVError::PtrInvalid,
                          BVError::FormatErr, BVError::DecodeErr, BVError::DimMismatch}) {
     if (error.GetCode() == code) return true;
+  }
+  // Decoders also use two codes that mean something else elsewhere.
+  if (error.GetCode() != BVError::GeneralErr && error.GetCode() != BVError::EOFReached)
+    return false;
+  for (const char* decoder : {"PDFFilter", "ASCII85Decode", "ASCIIHexDecode", "RunLengthDecode"}) {
+    if (std::strcmp(error.GetFile(), decoder) == 0) return true;
   }
   return false;
 }

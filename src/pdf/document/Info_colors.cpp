@@ -155,13 +155,18 @@ BVVector PDFInfo::FindColorSpacesWithColorant(const BVString& colorant, u32 type
     if (GetPDFColorSpaceType(found[i].ArrayAt(2)) == type) choice = i;
   }
   const PDFObj& space = found.GetAt(choice);
-  const BVPtr<BVTrafoList> tints = NewPDFTintTrafo(space);
-  if (!tints) {
-    if (mustExist) BVRaise(BVError::NotFound, "PDFInfo", __LINE__, colorant.CStr());
-    return {};
+  BVVector color;
+  // An ink whose function is damaged has no colour, like one without a function.
+  TryPDFEntry([&] {
+    const BVPtr<BVTrafoList> tints = NewPDFTintTrafo(space);
+    if (!tints) return;
+    const BVInkColorSpace inks = GetPDFInkColorSpace(space);
+    BVVector solid(inks.GetChannelCount(), BVColors::GetNColorType(inks.GetChannelCount()));
+    solid[inks.FindChannel(colorant)] = 100;
+    color = tints->Apply(solid);
+  });
+  if (color.GetDim() == 0 && mustExist) {
+    BVRaise(BVError::NotFound, "PDFInfo", __LINE__, colorant.CStr());
   }
-  const BVInkColorSpace inks = GetPDFInkColorSpace(space);
-  BVVector solid(inks.GetChannelCount(), BVColors::GetNColorType(inks.GetChannelCount()));
-  solid[inks.FindChannel(colorant)] = 100;
-  return tints->Apply(solid);
+  return color;
 }

@@ -148,8 +148,9 @@ TEST(PDFInfo, ColorsOfSpotColors) {
   const std::string toLab = "<</FunctionType 2/Domain[0 1]/C0[100 0 0]/C1[60 10 50]/N 1>>";
   const BVPtr<PDFInfo> info = Analyze(OpenPage(
       "/ColorSpace<</A[/DeviceN[/Gold]/DeviceCMYK" + kTint + "]/B[/Separation/Gold" + lab + toLab +
-      "]/C[/DeviceN[/X/Y]/DeviceCMYK null<</Colorants<</Y[/Separation/Y/DeviceCMYK" + kTint +
-      "]>>>>]/D[/Separation/None/DeviceCMYK null]>>"));
+          "]/C[/DeviceN[/X/Y]/DeviceCMYK null<</Colorants<</Y[/Separation/Y/DeviceCMYK" + kTint +
+          "]>>>>]/D[/Separation/None/DeviceCMYK null]/E[/Separation/Odd/DeviceCMYK 4 0 R]>>",
+      {MakeStreamObject("/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1 0 1]", "{1 0 div}")}));
   const auto find = [&](const char* ink, u32 type, u32 sources = PDFInfo::kAllSources) {
     return info->FindColorSpacesWithColorant(ink, type, sources, false);
   };
@@ -161,7 +162,8 @@ TEST(PDFInfo, ColorsOfSpotColors) {
   EXPECT_EQ(find("Y", kColorLab).GetType(), kColorCMYK);
   EXPECT_EQ(find("Silver", 0).GetDim(), 0);
   EXPECT_ERROR(BVError::NotFound, info->FindColorSpacesWithColorant("Silver", 0, 7, true));
-  EXPECT_EQ(find("None", 0).GetDim(), 0);  // nobody knows what it looks like
+  EXPECT_EQ(find("None", 0).GetDim(), 0);         // nobody knows what it looks like
+  EXPECT_EQ(find("Odd", kColorLab).GetDim(), 0);  // its function divides by zero
 }
 
 TEST(PDFInfo, PrintingOrder) {
