@@ -265,6 +265,33 @@ TEST(PDFBasicProcessor, SignaturesGoFromThePagesAndTheForm) {
   EXPECT_EQ(doc.GetRoot().DictGet("AcroForm"_pdf).DictGet("Fields"_pdf).ArraySize(), 0);
 }
 
+// Also where the page and the form have one list. Nobody sees the second one.
+TEST(PDFBasicProcessor, PicturesOfSignaturesStay) {
+  const std::string appearance = "/AP<</N 7 0 R>>/V<</Name(Jane)>>";
+  for (const char* fields : {"8 0 R", "[4 0 R 5 0 R]", "[6 0 R 5 0 R]"}) {
+    Walker walker;
+    walker.finishes = true;
+    PDFDoc doc;
+    doc.Open(MakeInput(Process(
+        walker,
+        MakePDF({std::string("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields ") + fields + ">>>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+                 "<</Type/Page/Parent 2 0 R/Annots 8 0 R>>",
+                 "<</Subtype/Widget/Parent 6 0 R/Rect[1 1 5 5]" + appearance + ">>",
+                 "<</Subtype/Widget/FT/Sig/Rect[0 0 0 0]" + appearance + ">>",
+                 "<</FT/Sig/T(A)/Kids[4 0 R]>>",
+                 MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]", "0 0 9 9 re f"),
+                 "[4 0 R 5 0 R]"}))));
+    const PDFObj annotations = GetPDFPages(&doc)[0].DictGet("Annots"_pdf);
+    ASSERT_EQ(annotations.ArraySize(), 1) << fields;
+    const PDFObj stamp = annotations.ArrayAt(0);
+    EXPECT_EQ(stamp.DictGet("Subtype"_pdf).GetName(), doc.InternName("Stamp"));
+    EXPECT_EQ(stamp.DictGet("AP"_pdf).DictGet("N"_pdf).GetType(), PDFObj::kStream);
+    EXPECT_FALSE(stamp.DictHas("V"_pdf) || stamp.DictHas("Parent"_pdf));
+    EXPECT_EQ(doc.GetRoot().DictGet("AcroForm"_pdf).DictGet("Fields"_pdf).ArraySize(), 0) << fields;
+  }
+}
+
 // Of the page tree, when all pages have their own: else all that they name would stay in the file.
 TEST(PDFBasicProcessor, ResourcesThatNobodyInheritsGo) {
   struct Owner : Walker {
