@@ -106,21 +106,27 @@ i32 GetCurrentFolder(std::string* path);
 // Child processes
 
 enum ProcessFlags : u32 {
-  kCaptureOutput = 1,   // standard output and error go to a pipe
-  kInheritNothing = 2,  // the child gets none of our open files
-  kKeepSession = 4      // who ends this process and all that it started ends the child too
+  kCaptureOutput = 1,  // standard output and error go to a pipe
+  kNoOutput = 2,       // they lead nowhere; without both flags they are ours
+  kKeepSession = 4     // who ends this process and all that it started ends the child too
 };
 struct Process {
   i32 id = 0;
   i32 output = -1;  // the reading end of the pipe
 };
 // The first argument is the program, looked up in the search path; no shell ever sees the others.
+// The child gets none of the files and connections that we have open. It is told to put its own
+// temporary files into `temporaryFolder`, unless that is empty.
 i32 StartProcess(const std::vector<std::string>& arguments, const std::string& folder, u32 flags,
-                 Process* process);
+                 Process* process, const std::string& temporaryFolder = "");
+// What a file is called for a child: "/dev/fd/7" is one that we have open.
+std::string GetPathForChild(const std::string& path);
 // Waits at most so many milliseconds for output. Sets `count` to the bytes read; 0 bytes and a
 // result of 0 are the end, ETIMEDOUT says that nothing came.
 i32 ReadOutput(const Process& process, char* buffer, size_t size, i32 milliseconds, size_t* count);
 void CloseOutput(Process* process);
+// Reads it to its end in the background, so that nobody who still prints is kept waiting, or ended.
+void DrainOutput(Process* process);
 // ETIMEDOUT while the process runs. A process that a signal ended has the code 128 + signal. A host
 // that ignores SIGCHLD, or collects all children itself, takes the code away: it is 0 then.
 i32 WaitForProcess(const Process& process, i32 milliseconds, i32* exitCode);

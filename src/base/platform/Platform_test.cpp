@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
+#include <fstream>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -117,17 +118,27 @@ TEST_F(Files, ArgumentsReachTheChildAsTheyAre) {
   WaitForProcess(process, 10000, &code);
 }
 
-TEST_F(Files, ChildInheritsNothingWhenAsked) {
-  const int leak = open("/dev/null", O_RDONLY);  // not close-on-exec, as a host may have them
+// It may read a stranger's document, while the host has connections and others' documents open.
+TEST_F(Files, ChildInheritsNothing) {
+  const std::string path = folder + "open";
+  std::ofstream(path) << "text";
+  const int leak = open(path.c_str(), O_RDONLY);  // not close-on-exec, as a host may have them
   const std::string number = std::to_string(leak);
-  const std::string test = "test -e /proc/self/fd/" + number;
-  for (const u32 flags : {0u, u32{kInheritNothing}}) {
+  for (const u32 flags : {u32{kCaptureOutput}, u32{kCaptureOutput | kKeepSession}}) {
     Process process;
-    ASSERT_EQ(StartProcess({"sh", "-c", test}, "", flags, &process), 0);
-    i32 code = -1;
+    ASSERT_EQ(StartProcess({"ls", "/proc/self/fd/" + number}, "", flags, &process), 0);
+    i32 code = 0;
     ASSERT_EQ(WaitForProcess(process, 10000, &code), 0);
-    EXPECT_EQ(code, flags == 0 ? 0 : 1);
+    CloseOutput(&process);
+    EXPECT_NE(code, 0);
   }
+  // A file that the host hands over by its number can still be named.
+  Process process;
+  ASSERT_EQ(
+      StartProcess({"cat", GetPathForChild("/dev/fd/" + number)}, "", kCaptureOutput, &process), 0);
+  EXPECT_EQ(Output(process), "text");
+  i32 code = -1;
+  WaitForProcess(process, 10000, &code);
   close(leak);
 }
 
@@ -161,7 +172,7 @@ TEST(Processes, EndWellInHostsThatIgnoreTheirChildren) {
 
 TEST(Processes, LeaveNoDeadOnesBehind) {
   Process process;
-  ASSERT_EQ(StartProcess({"true"}, "", kInheritNothing, &process), 0);
+  ASSERT_EQ(StartProcess({"true"}, "", kNoOutput, &process), 0);
   LetGo(process);
   const u32 start = GetTicks();
   while (kill(process.id, 0) == 0 && GetTicksSince(start) < 10000) SleepTicks(1);

@@ -253,14 +253,14 @@ void BVSystem::OpenDocument(const BVString& fileOrAddress) {
   std::string text = fileOrAddress.CStr();
   if (text[0] == '-') text = "./" + text;  // a file, not an option
   platform::Process process;
-  if (platform::StartProcess({"xdg-open", text}, "", platform::kInheritNothing, &process) == 0) {
+  if (platform::StartProcess({"xdg-open", text}, "", platform::kNoOutput, &process) == 0) {
     platform::LetGo(process);
   }
 }
 
 u32 BVSystem::RunProcess(const BVArray<BVString>& arguments, const BVFileSpec& folder,
                          BVStream* output, i32 timeout, u32 flags, BVProgress* progress,
-                         u32* processId) {
+                         u32* processId, const BVFileSpec& temporaryFolder) {
   if (output && (flags & kInheritNothing)) {
     BVRaise(BVError::UndefProc, "BVSystem", __LINE__,
             "Redirecting output does not work without handle inheritance");
@@ -268,13 +268,14 @@ u32 BVSystem::RunProcess(const BVArray<BVString>& arguments, const BVFileSpec& f
   const bool isCaptured = output && timeout != 0;
   u32 how = 0;
   if (isCaptured) how |= platform::kCaptureOutput;
-  if (flags & kInheritNothing) how |= platform::kInheritNothing;
+  if (flags & kInheritNothing) how |= platform::kNoOutput;
   if (flags & kKeepSession) how |= platform::kKeepSession;
   std::vector<std::string> texts;
   for (const BVString& argument : arguments) texts.emplace_back(argument.CStr());
 
   Child child;
-  if (const i32 error = platform::StartProcess(texts, PathOf(folder), how, &child.process)) {
+  if (const i32 error = platform::StartProcess(texts, PathOf(folder), how, &child.process,
+                                               PathOf(temporaryFolder))) {
     BVDebug::Printf(BVDebug::kGeneral, "Process failed to start: %ul", static_cast<u32>(error));
     BVError::ThrowSystemError(error,
                               ("CreateProcess \"" + BVString::Join(arguments, " ") + "\"").CStr());
@@ -289,17 +290,27 @@ u32 BVSystem::RunProcess(const BVArray<BVString>& arguments, const BVFileSpec& f
   }
 
   Patience patience(timeout, progress);
+  i32 exitCode = 0;
+  bool hasEnded = false;
   for (bool isOpen = isCaptured; isOpen;) {
     char buffer[4096];
     size_t count = 0;
-    const i32 error =
-        platform::ReadOutput(child.process, buffer, sizeof buffer, patience.GetSlice(), &count);
+    const i32 error = platform::ReadOutput(child.process, buffer, sizeof buffer,
+                                           hasEnded ? 0 : patience.GetSlice(), &count);
     if (count > 0) BVStream::WriteBytes(output, buffer, count);
-    isOpen = count > 0 || error == ETIMEDOUT;
+    isOpen = count > 0 || (error == ETIMEDOUT && !hasEnded);
+    // What the program leaves running in the background may hold the pipe as long as it likes.
+    if (isOpen && error == ETIMEDOUT) {
+      hasEnded = platform::WaitForProcess(child.process, 0, &exitCode) == 0;
+      if (hasEnded) child.process.id = 0;
+    }
     if (isOpen && patience.IsOver()) BVRaise(BVError::Timeout, "BVSystem", __LINE__);
   }
+  if (hasEnded) {
+    platform::DrainOutput(&child.process);
+    return static_cast<u32>(exitCode);
+  }
   for (;;) {
-    i32 exitCode = 0;
     const i32 error = platform::WaitForProcess(child.process, patience.GetSlice(), &exitCode);
     if (error != ETIMEDOUT) child.process.id = 0;
     if (!error) return static_cast<u32>(exitCode);

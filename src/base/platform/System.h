@@ -37,17 +37,19 @@ class BVSystem {
 
   enum ProcessFlags : u32 {
     kShowWindow = 1,
-    kInheritNothing = 4,
-    kKeepSession = 8,  // the program ends with the group of processes that this one is in
+    kInheritNothing = 4,  // not even where we print to
+    kKeepSession = 8,     // the program ends with the group of processes that this one is in
   };
   // Runs a program and answers its exit code. The first argument is the program; no shell sees the
   // arguments, so names of files go in as they are, one argument each. `timeout` counts seconds: a
   // negative one waits without limit; 0 does not wait and answers 0. When the time is up or the
   // progress cancels, the program is ended and error 73 raised. `output` gets what the program
-  // prints, unless the time-out is 0.
+  // prints, unless the time-out is 0. Its temporary files go into `temporaryFolder`, where one is
+  // given (see BVTemporaryFolder).
   static u32 RunProcess(const BVArray<BVString>& arguments, const BVFileSpec& folder,
                         BVStream* output, i32 timeout, u32 flags = 0,
-                        BVProgress* progress = nullptr, u32* processId = nullptr);
+                        BVProgress* progress = nullptr, u32* processId = nullptr,
+                        const BVFileSpec& temporaryFolder = BVFileSpec());
   // Takes apart a command line that a person has configured: blanks separate, double quotes keep
   // together, \" is a quote. Replace place holders in the single arguments, after this.
   static BVArray<BVString> SplitCommandLine(const BVString& text);

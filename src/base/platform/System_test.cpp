@@ -95,6 +95,15 @@ TEST_F(System, RunsPrograms) {
   BVSystem::RunProcess({"head", "-c", "300000", "/dev/zero"}, BVFileSpec(), &output, -5);
   EXPECT_EQ(output.GetSize(), 300000u);
 
+  // What goes on in the background keeps nobody waiting, and may go on printing.
+  output.Clear();
+  const BVString background =
+      "(sleep 0.5; echo late; echo > '" + Spec("late").GetPath() + "') & echo";
+  EXPECT_EQ(BVSystem::RunProcess({"sh", "-c", background}, BVFileSpec(), &output, -1), 0u);
+  EXPECT_STREQ(output.GetString().CStr(), "\n");
+  for (i32 i = 0; i < 1000 && !Exists("late"); ++i) SleepTicks(10);
+  EXPECT_TRUE(Exists("late"));
+
   u32 id = 0;
   EXPECT_EQ(BVSystem::RunProcess({"sleep", "0"}, BVFileSpec(), nullptr, 0, 0, nullptr, &id), 0u);
   EXPECT_NE(id, 0u);
