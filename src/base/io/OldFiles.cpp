@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
 
 #include "base/platform/Platform.h"
 #include "base/settings/GlobalSettings.h"
@@ -37,20 +38,20 @@ void DeleteIfOld(const BVFileSpec& spec, Test&& isMeant) {
   const i64 now = std::time(nullptr);
   for (const platform::FolderEntry& entry : entries) {
     const bool isOld = now - entry.status.modified > kDay;
-    if (isOld && !entry.status.isFolder && isMeant(entry.name)) {
-      platform::RemoveFile(folder + "/" + entry.name);
-    }
+    std::error_code error;
+    if (isOld && isMeant(entry)) std::filesystem::remove_all(folder + "/" + entry.name, error);
   }
 }
 
 // "Presets.txt.part4711-2"
-bool IsUnfinished(const std::string& name) {
+bool IsUnfinished(const platform::FolderEntry& entry) {
+  const std::string& name = entry.name;
   const size_t ending = name.rfind(".part"), hyphen = name.rfind('-');
   const auto areDigits = [&name](size_t begin, size_t end) {
     return begin < end && name.find_first_not_of("0123456789", begin) >= end;
   };
-  return ending != std::string::npos && hyphen != std::string::npos && hyphen > ending &&
-         areDigits(ending + 5, hyphen) && areDigits(hyphen + 1, name.size());
+  return !entry.status.isFolder && ending != std::string::npos && hyphen != std::string::npos &&
+         hyphen > ending && areDigits(ending + 5, hyphen) && areDigits(hyphen + 1, name.size());
 }
 
 }  // namespace
@@ -73,7 +74,12 @@ void LimitFolder(const BVFileSpec& folder, u64 limit) {
 
 void DeleteForgottenFiles(const BVFileSpec& folder) {
   if (BVGlobalSettings::GetBool("KeepTempFiles")) return;
-  DeleteIfOld(BVFileSpec("", BVFileSpec::kTemporaryFolder),
-              [](const std::string& name) { return name.rfind("_BVTMPF_", 0) == 0; });
+  const auto isTemporary = [](const platform::FolderEntry& entry) {
+    return entry.name.rfind("_BVTMPF_", 0) == 0;
+  };
+  DeleteIfOld(BVFileSpec("", BVFileSpec::kTemporaryFolder), isTemporary);
+  // Programs that convert no files, and `qrun` when it is run by hand, have theirs one folder
+  // higher.
+  DeleteIfOld(BVFileSpec(platform::GetPrivateTempFolder().c_str()), isTemporary);
   DeleteIfOld(folder, IsUnfinished);
 }

@@ -1,5 +1,6 @@
 #include "base/io/OldFiles.h"
 
+#include <chrono>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -7,6 +8,7 @@
 #include <sys/stat.h>
 
 #include "base/core/Error_test.h"
+#include "base/platform/Platform.h"
 #include "base/platform/Platform_test.h"
 
 namespace {
@@ -62,7 +64,21 @@ TEST_F(OldFiles, ProgramsThatWereEndedByForceLeaveNothingForEver) {
     PutOld("data/Book.part" + age + "a", days);
     PutOld("data/Book.part" + age, days);
   }
+  // The folders that programs were given, with all that is in them.
+  const TestVariable temporary("TMPDIR", folder + "own");
+  const std::string own = "own/" + fs::path(platform::GetPrivateTempFolder()).filename().string();
+  for (const std::string place : {"temp", own.c_str()}) {
+    PutOld(place + "/_BVTMPF_run/file", 3);
+    PutOld(place + "/_BVTMPF_old/file", 3);
+    fs::last_write_time(folder + place + "/_BVTMPF_old",
+                        fs::file_time_type::clock::now() - std::chrono::hours(72));
+  }
   DeleteForgottenFiles(BVFileSpec((folder + "data/").c_str()));
+  for (const std::string place : {"temp", own.c_str()}) {
+    EXPECT_TRUE(Exists(place + "/_BVTMPF_run/file"));
+    EXPECT_FALSE(Exists(place + "/_BVTMPF_old"));
+    fs::remove_all(folder + place + "/_BVTMPF_run");
+  }
   EXPECT_EQ(List("temp"), "_BVTMPF_x0;mine0;mine3;");
   EXPECT_EQ(List("data"),
             "Book.part0;Book.part0a;Book.part3;Book.part3a;Presets.txt;Presets.txt.part47-0;");

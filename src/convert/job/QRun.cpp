@@ -3,6 +3,7 @@
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
 #include "base/io/File.h"
+#include "base/io/TemporaryFolder.h"
 #include "base/platform/Platform.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
@@ -22,18 +23,18 @@ void RunQRun(const BVArray<BVString>& arguments, i32 timeout, BVProgress* progre
   BVArray<BVString> command{program.IsEmpty() ? GetQRunPath() : program};
   const BVFileSpec log(BVDebug::GetLogFileName());
   if (log.HasName()) command.Add("--debugfile=" + log.GetFolder() + "qrunLog.txt");
-  BVFileRemover remover;
-  BVFileSpec redirected;
-  if (output) {
-    redirected = BVFileSpec("redirectedoutput", BVFileSpec::kText, true, true);
-    remover.Add(redirected);
-    command.Add("--redirectoutput=" + redirected.GetPath());
+  // The program may be ended at any time, and it reads what strangers made.
+  const BVTemporaryFolder folder("QRUN");
+  const BVFileSpec redirected = folder.GetFile("output.txt");
+  if (output) command.Add("--redirectoutput=" + redirected.GetPath());
+  for (const BVString& argument : arguments) {
+    command.Add(platform::GetPathForChild(argument.CStr()).c_str());
   }
-  for (const BVString& argument : arguments) command.Add(argument);
 
   BVDebug::Write(BVDebug::kGeneral, "EXECUTECOMMANDLINE: " + BVString::Join(command, " "));
   BVBuffer printed;
-  const u32 code = BVSystem::RunProcess(command, BVFileSpec(), &printed, timeout, 0, progress);
+  const u32 code = BVSystem::RunProcess(command, BVFileSpec(), &printed, timeout, 0, progress,
+                                        nullptr, folder.GetSpec());
   BVDebug::Printf(BVDebug::kGeneral, "EXECUTECOMMANDLINE RETURNED %u", code);
   BVString text = printed.GetString();
   if (output && BVSystem::FileExists(redirected)) {
