@@ -1,11 +1,11 @@
 #include "qrun/Ghostscript.h"
 
 #include <algorithm>
-#include <map>
 #include <stdexcept>
 #include <vector>
 
 #include "base/core/Error.h"
+#include "base/io/TemporaryFolder.h"
 #include "base/platform/Parallel.h"
 #include "base/platform/Platform.h"
 #include "base/platform/System.h"
@@ -33,26 +33,27 @@ BVString Unescape(const BVString& text) {
   return plain;
 }
 
-// The files of one run, which all begin alike. They go with it.
+// The files of one run. Ghostscript may read and write all that lies in the temporary folder, so it
+// gets one where nothing else is.
 class WorkFiles {
  public:
-  WorkFiles() : start_("PAGES", BVFileSpec::kUnknown, true, true) {}
-  WorkFiles(const WorkFiles&) = delete;
-  WorkFiles& operator=(const WorkFiles&) = delete;
-  ~WorkFiles() {
-    for (const auto& [name, path] : List()) platform::RemoveFile(path);
-  }
+  WorkFiles() : folder_("PAGES") {}
 
+  const BVFileSpec& GetFolder() const { return folder_.GetSpec(); }
   // Where "%d" becomes the number of the page within the run.
-  BVString GetPattern() const { return start_.GetPath().Replace("%", "%%") + "_%d.tif"; }
+  BVString GetPattern() const { return GetFolder().GetPath().Replace("%", "%%") + "/page_%d.tif"; }
   BVFileSpec GetPage(i32 number) const {
-    return BVFileSpec(start_.GetPath() + BVString::Format("_%d.tif", number));
+    return folder_.GetFile(BVString::Format("page_%d.tif", number));
   }
   // Each plate by the name of its ink, CMYK first.
   std::vector<std::pair<BVString, BVFileSpec>> GetPlates(i32 number) const {
-    const std::string start = BVString::Format("_%d(", number).CStr(), end = ").tif";
+    const std::string start = BVString::Format("page_%d(", number).CStr(), end = ").tif";
+    std::vector<platform::FolderEntry> entries;
+    platform::ListFolder(GetFolder().GetPath().CStr(), &entries);
+    std::sort(entries.begin(), entries.end(),
+              [](const auto& a, const auto& b) { return a.name < b.name; });
     std::vector<std::pair<BVString, BVFileSpec>> plates(4);
-    for (const auto& [name, path] : List()) {
+    for (const auto& [name, status] : entries) {
       if (name.size() < start.size() + end.size() || name.compare(0, start.size(), start) != 0 ||
           name.compare(name.size() - end.size(), end.size(), end) != 0) {
         continue;
@@ -63,27 +64,13 @@ class WorkFiles {
       while (place < 4 && !(process.GetChannelName(place) == ink.c_str())) ++place;
       if (place == 4) plates.emplace_back();
       auto& plate = place < 4 ? plates[static_cast<size_t>(place)] : plates.back();
-      plate = {Unescape(ink.c_str()), BVFileSpec(path.c_str())};
+      plate = {Unescape(ink.c_str()), folder_.GetFile(name.c_str())};
     }
     return plates;
   }
 
  private:
-  // What follows the common start, and the whole path.
-  std::map<std::string, std::string> List() const {
-    const std::string folder = start_.GetFolder().CStr(), start = start_.GetName().CStr();
-    std::vector<platform::FolderEntry> entries;
-    platform::ListFolder(folder, &entries);
-    std::map<std::string, std::string> files;
-    for (const platform::FolderEntry& entry : entries) {
-      const std::string& name = entry.name;
-      if (name.compare(0, start.size() + 1, start + "_") != 0) continue;
-      files[name.substr(start.size())] = folder + name;
-    }
-    return files;
-  }
-
-  const BVFileSpec start_;
+  const BVTemporaryFolder folder_;
 };
 
 BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pages,
@@ -118,11 +105,12 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pa
 }
 
 // Ghostscript ends well, too, when it could draw nothing: only its words tell.
-void RunGhostscript(const BVArray<BVString>& command) {
+void RunGhostscript(const BVArray<BVString>& command, const BVFileSpec& folder) {
   BVBuffer output;
   u32 code = 0;
   try {
-    code = BVSystem::RunProcess(command, BVFileSpec(), &output, -1, BVSystem::kKeepSession);
+    code = BVSystem::RunProcess(command, BVFileSpec(), &output, -1, BVSystem::kKeepSession, nullptr,
+                                nullptr, folder);
   } catch (const BVError& error) {
     if (BVString(error.GetMessage()).Find("System error: 2 ") < 0) throw;
     Fail("Ghostscript is missing: install the package \"ghostscript\"");
@@ -167,7 +155,7 @@ void JoinPlates(const std::vector<std::pair<BVString, BVFileSpec>>& plates, doub
 
 void DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages, const BVFileSpec* images) {
   const WorkFiles files;
-  RunGhostscript(MakeCommand(drawing, pages, files.GetPattern()));
+  RunGhostscript(MakeCommand(drawing, pages, files.GetPattern()), files.GetFolder());
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     const BVFileSpec page = files.GetPage(i + 1);
     if (!BVSystem::FileExists(page)) {

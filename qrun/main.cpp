@@ -76,6 +76,8 @@ class Source {
     const PDFObj tree = document_->GetRoot().DictGet("Pages"_pdf);
     bool isChanged = tree.DictGetInt("Count"_pdf, -1) != GetPages().GetCount();
     if (isChanged) UpdatePDFPageCount(tree);
+    // What stands in front of the document could be a program to Ghostscript.
+    isChanged |= BVFile(file, BVFile::kRead).ReadString(5) != "%PDF-";
     for (const PDFObj& page : GetPages()) {
       const PDFObj turn = GetPDFPageAttribute(page, "Rotate"_pdf);
       if (turn.IsNull() || turn.IsIntValue(0)) continue;
@@ -171,7 +173,12 @@ void Say(const Request& request, const std::string& text) {
     std::ofstream(file.CStr()) << text;
   }
   if (!log.IsEmpty()) {
-    std::ofstream(log.CStr(), std::ios::app) << request.input.GetPath().CStr() << "\n" << text;
+    constexpr u64 kMaxSize = 1 << 20;
+    std::error_code missing;
+    const bool isLong = std::filesystem::file_size(log.CStr(), missing) > kMaxSize && !missing;
+    std::ofstream(log.CStr(), isLong ? std::ios::trunc : std::ios::app)
+        << request.input.GetPath().CStr() << "\n"
+        << text;
   }
 }
 

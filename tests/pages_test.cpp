@@ -179,6 +179,21 @@ TEST_F(Pages, NeedGhostscript) {
   EXPECT_FALSE(Exists("out.pdf"));
 }
 
+// To Ghostscript it is PostScript, which reads and changes what it may: there lie other documents.
+TEST_F(Pages, ProgramsInFrontOfThemAreNotRun) {
+  const TestVariable temporary("TMPDIR", folder + "temp");
+  std::filesystem::create_directory(folder + "temp");
+  // Upright, or `qrun` would write the document anew for that.
+  const std::string document = std::regex_replace(Text("in.pdf"), std::regex("90"), " 0");
+  Put("evil.pdf", "%!PS\n(" + folder + "temp/mark) (w) file closefile quit\n" + document);
+  for (const char* key : {"TR_Reduce", "TR_ReduceAlways", "TR_Rasterize"}) Set(key, "1");
+  Set("TR_Preprocess", "0");
+  Set("TR_RasterResolution", "72");
+  EXPECT_EQ(Convert("out.pdf", "evil.pdf"), "");
+  EXPECT_FALSE(Exists("temp/mark"));
+  EXPECT_EQ(Text("out.pdf").find("%PDF-"), 0u);
+}
+
 TEST_F(Pages, BecomeGray) {
   for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
   Set("TR_RasterResolution", "72");
