@@ -291,7 +291,7 @@ struct BVKeyFamily : BVKeyName {
     "tags profiles; 7: compares two configurations")                                              \
   X(i32, ProcessingMode, 0, "0: converts, 1: only reports, 2: does nothing")                      \
   X(const char*, Rules, "", "for 2: which configuration for which file, as a store")              \
-  X(const char*, CommandLine, "", "for 3: the command")                                           \
+  X(const char*, CommandLine, "", "for 3: [the command](hosts.md#programs-of-your-own)")          \
   X(const char*, ProfileTaggerSettings, "", "for 4: the tagger's settings, as a store")           \
   X(bool, WritePDFReport, true, "for 4: a report stands beside the result")                       \
   X(const char*, Configuration1, "", "for 7: the first")                                          \

@@ -4,15 +4,19 @@
 #include <cstring>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <regex>
 #include <set>
 #include <sstream>
+#include <utility>
 
 #include "base/core/Error_test.h"
+#include "base/platform/Platform.h"
 #include "base/platform/Platform_test.h"
 #include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
 #include "convert/job/PDFRasterizer.h"
+#include "convert/job/QRun.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
@@ -714,6 +718,69 @@ TEST_F(Jobs, StepsAndCommands) {
     EXPECT_EQ(Run(tricky, name), name);
     EXPECT_NE(GetPage(name, 0).find(" k"), std::string::npos);
   }
+}
+
+// Customers name their files, and hosts write command lines with pipes.
+TEST_F(Jobs, NamesOfFilesAreNoCommands) {
+  const TestVariable temporary("TMPDIR", folder + "temp");
+  std::filesystem::create_directory(folder + "temp");
+  Set("ConfigurationType", "3");
+  for (const char* line : {"cat $Input | tr a-z A-Z > $Output", "tr a-z A-Z < '$Input' > '$Output'",
+                           "tr a-z A-Z < \\\"$Input\\\" > \\\"$Output\\\""}) {
+    Set("CommandLine", ("sh -c \"" + std::string(line) + "\"").c_str());
+    for (const std::string name : {"$(touch mark).pdf", "x;touch mark;.pdf", "`touch mark`",
+                                   "a' b\"c.pdf", "'; touch mark; '", "plain.pdf", "$Input.pdf"}) {
+      Put(name, "text");
+      const std::string result = "to " + name;
+      EXPECT_EQ(Run(name, result), result) << line;
+      EXPECT_EQ(Text(result), "TEXT") << line << result;
+    }
+  }
+  EXPECT_FALSE(Exists("mark") || std::filesystem::exists("mark"));
+  // Nor options.
+  Put("--help", "text");
+  Set("CommandLine", "cp $Input $Output");
+  const std::filesystem::path before = std::filesystem::current_path();
+  const std::string place = std::exchange(folder, "");
+  std::filesystem::current_path(place);
+  EXPECT_EQ(Run("--help", "help.txt"), "help.txt");
+  std::filesystem::current_path(before);
+  folder = place;
+  EXPECT_EQ(Text("help.txt"), "text");
+  EXPECT_TRUE(std::filesystem::is_empty(platform::GetPrivateTempFolder()));
+}
+
+TEST_F(Jobs, CommandsThatFailLeaveTheFileAsItWas) {
+  Set("ConfigurationType", "3");
+  Put("in.pdf", "the document");
+  for (const auto& [line, error] : std::map<std::string, std::string>{
+           {"echo part > $Output; echo disk full; exit 3", "The command ended with 3: disk full"},
+           {"echo nothing", "The command wrote no \"$Output\": nothing"}}) {
+    Set("CommandLine", ("sh -c \"" + line + "; : $Output\"").c_str());
+    EXPECT_NE(Run("in.pdf", "in.pdf").find(error), std::string::npos) << line;
+    EXPECT_EQ(Text("in.pdf"), "the document");
+    EXPECT_NE(Run("in.pdf", "out.pdf").find(error), std::string::npos) << line;
+  }
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+  // A command that hands the file on, and names no output.
+  Set("CommandLine", ("cp $Input " + folder + "queue").c_str());
+  EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+  EXPECT_EQ(Text("queue"), "the document");
+  EXPECT_FALSE(Exists("out.pdf"));
+}
+
+// Whatever it had begun to write, and whoever still writes.
+TEST_F(Jobs, ProgramsThatAreEndedLeaveNothing) {
+  const TestVariable temporary("TMPDIR", folder + "temp");
+  std::filesystem::create_directory(folder + "temp");
+  const std::string program = Put("qrun", R"(#!/bin/sh
+(for i in $(seq 100000); do echo > "$TMPDIR/$i"; done) &
+mkdir "$TMPDIR/pages" && echo page > "$TMPDIR/pages/1"
+sleep 60
+)");
+  std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+  EXPECT_ERROR(BVError::Timeout, RunQRun({}, 1, nullptr, nullptr, program.c_str()));
+  EXPECT_TRUE(std::filesystem::is_empty(platform::GetPrivateTempFolder()));
 }
 
 // It would do so until the stack ends.
