@@ -10,11 +10,12 @@
 class BVChartInfo;
 class BVFileSpec;
 class BVStream;
+struct IT8Document;
 
 class IT8FormatReader {
  public:
-  // Reads up to the end of the first table. A text without one, or cut short, is error 19, with the
-  // line in its message.
+  // A text without a table, or cut short, is error 19, with the line in its message. Tables of the
+  // same fields are pages of one chart.
   explicit IT8FormatReader(const BVString& text);
   explicit IT8FormatReader(BVStream* stream);
   explicit IT8FormatReader(const BVFileSpec& file);
@@ -26,12 +27,12 @@ class IT8FormatReader {
   // The group of a type, a column for each patch. A class of types takes the best of its groups:
   // spectra before Lab before others. Unless it must be `exact`, a device type also takes one that
   // it is compatible with. `info`, if given, gets keywords, texts of patches and channel names. No
-  // such group, or a value that is no number, is error 19.
+  // such group, or a value that is no number, is error 19, which names patch and value. Lists where
+  // some patch has no device values at all have none: then the matrix is empty.
   BVMatrix GetData(u32 type, bool exact, BVChartInfo* info = nullptr) const;
 
  private:
-  struct Table;
-  std::unique_ptr<Table> table_;
+  std::unique_ptr<IT8Document> document_;
 };
 
 // The name of a type's channel in the line of field names.

@@ -8,7 +8,6 @@
 #include "base/io/Stream.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
-#include "chart/format/IT8FormatReader.h"
 #include "chart/model/ColorChart.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
@@ -54,22 +53,11 @@ i32 ChooseType(const BVArray<u32>& types, const BVICCProfileBasic& profile, bool
   return -1;
 }
 
-BVMatrix ReadText(const BVString& text, const BVICCProfileBasic& profile, bool isCIE,
+BVMatrix ReadText(const BVString& text, u32 kind, const BVICCProfileBasic& profile, bool isCIE,
                   BVChartInfo* info) {
-  const IT8FormatReader reader(text);
-  const BVArray<u32> types = reader.GetColorTypes();
-  for (const u32 type : types) {
-    if (isCIE && BVColors::IsCIEType(type)) return reader.GetData(kClassCIE, false, info);
-  }
-  const i32 chosen = ChooseType(types, profile, isCIE);
-  return chosen < 0 ? BVMatrix() : reader.GetData(types.GetAt(chosen), true, info);
-}
-
-BVMatrix ReadCxF(const BVString& text, const BVICCProfileBasic& profile, bool isCIE,
-                 BVChartInfo* info) {
   if (text.IsEmpty()) return BVMatrix();
   BVColorChart chart;
-  chart.ReadText(text, BVFileSpec::kCxF);
+  chart.ReadText(text, kind);
   if (info) info->CopyAll(chart.GetInfo());
   if (isCIE && chart.FindColorType(kClassCIE) != 0) return chart.GetData(kClassCIE);
   BVArray<u32> types;
@@ -89,9 +77,10 @@ BVMatrix GetProfileMeasurementData(const BVICCProfileBasic& profile, u32 flags, 
   const bool isCIE = flags & kMeasurementsCIE;
   const BVICCTag* tag = FindData(profile, flags);
   try {
-    if (tag) return NormalizeSpectralData(ReadText(GetTagText(*tag), profile, isCIE, info));
-    if (!(flags & kMeasurementsFromCxF)) return BVMatrix();
-    return NormalizeSpectralData(ReadCxF(GetEmbeddedCxF(profile), profile, isCIE, info));
+    if (!tag && !(flags & kMeasurementsFromCxF)) return BVMatrix();
+    return NormalizeSpectralData(
+        tag ? ReadText(GetTagText(*tag), BVFileSpec::kText, profile, isCIE, info)
+            : ReadText(GetEmbeddedCxF(profile), BVFileSpec::kCxF, profile, isCIE, info));
   } catch (const BVError& error) {
     if (error.GetCode() == BVError::Cancel) throw;
     return BVMatrix();

@@ -59,6 +59,20 @@ TEST(ProfileMeasurements, SpectraAreFractions) {
   }
 }
 
+// Their spectra are no reflectances, and XYZ stands beside them.
+TEST(ProfileMeasurements, DisplaysSendLight) {
+  BVICCProfile profile;
+  profile.GetHeader().colorSpace = FourCC("RGB ");
+  profile.SetTextTag(FourCC("targ"),
+                     "CTI3\nDEVICE_CLASS \"DISPLAY\"\nBEGIN_DATA_FORMAT\nRGB_R RGB_G RGB_B XYZ_X "
+                     "XYZ_Y XYZ_Z SPEC_400 SPEC_550 SPEC_700\nEND_DATA_FORMAT\nBEGIN_DATA\n"
+                     "100 100 100 95 100 108 1.1 8.5 2\nEND_DATA\n");
+  const BVMatrix colors = GetProfileMeasurementData(profile, kMeasurementsCIE);
+  EXPECT_EQ(colors.GetType(), u32{kColorXYZ});
+  EXPECT_EQ(colors.Get(1, 0), 100);
+  EXPECT_EQ(GetProfileMeasurementData(profile, 0).Get(0, 0), 255);
+}
+
 TEST(ProfileMeasurements, PackedDocuments) {
   const BVString text = "<CxF>" + BVString(std::string(100000, ' ').c_str()) + "</CxF>";
   BVBuffer packed;
