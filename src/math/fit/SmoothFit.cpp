@@ -286,11 +286,11 @@ Smoothness FindSmoothness(const BVMatrix& points, const BVMatrix& values, BVProg
 
 // Some of the points, from everywhere in a sorted chart.
 BVArray<i32> TakeSome(const BVArray<i32>& points, i32 count) {
-  constexpr i64 kStride = 7919;  // a prime
   const i32 all = points.GetCount();
   if (all <= count) return points;
+  const i64 stride = all % 7919 ? 7919 : 7907;  // primes; one that divides the chart returns early
   BVArray<i32> result(count);
-  for (i32 i = 0; i < count; ++i) result[i] = points[static_cast<i32>(i * kStride % all)];
+  for (i32 i = 0; i < count; ++i) result[i] = points[static_cast<i32>(i * stride % all)];
   return result;
 }
 

@@ -75,6 +75,20 @@ TEST(SmoothFit, MisreadPointsHardlyCount) {
   }
 }
 
+// The noise is told from some of the points, whatever their number.
+TEST(SmoothFit, EachNumberOfPointsIsAsGood) {
+  const auto fit = [](i32 count) {
+    const BVMatrix points = MakePoints(3, count, 1);
+    BVMatrix values = Measure(points);
+    std::mt19937 dice(5);
+    for (i32 i = 0; i < count; ++i) values.At(0, i) += dice() / 4294967295.0 - 0.5;
+    BVSmoothFit fit;
+    fit.Fit(points, values);
+    return GetError(fit);
+  };
+  EXPECT_LT(fit(7919), 1.1 * fit(7920));
+}
+
 TEST(SmoothFit, ManyColorsAreLikeSingleOnes) {
   const BVMatrix points = MakePoints(3, 50, 1);
   BVSmoothFit fit;
