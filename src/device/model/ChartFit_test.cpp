@@ -52,12 +52,20 @@ TEST(ChartFit, PressesAreKnownBetterThanTheirPatches) {
 TEST(ChartFit, ScannersAndCameras) {
   BVRGBXYZCurveTrafo scanner(kColorRGB, kColorXYZ);
   const struct {
-    double gamma, step;  // of red, and from each channel to the next
+    double gamma, step;  // of red, or a fixed curve, and from each channel to the next
     i32 patches;
     double noise, error;
-  } kCases[] = {{1, 0, 250, 0, 0.15},    {1, 0, 250, 1, 0.4},    {2.2, 0, 250, 0, 0.15},
-                {2.2, 0, 24, 0, 0.3},    {2.2, 0, 24, 0.5, 0.7}, {1.9, 0.3, 250, 0, 0.1},
-                {1.9, 0.3, 250, 1, 0.4}, {1.9, 0.3, 24, 0, 0.3}};
+  } kCases[] = {{1, 0, 250, 0, 0.15},
+                {1, 0, 250, 1, 0.4},
+                {2.2, 0, 250, 0, 0.15},
+                {2.2, 0, 24, 0, 0.3},
+                {2.2, 0, 24, 0.5, 0.7},
+                {1.9, 0.3, 250, 0, 0.1},
+                {1.9, 0.3, 250, 1, 0.4},
+                {1.9, 0.3, 24, 0, 0.3},
+                {BVCurveLinearization::kDecodeTransfer, 0, 24, 0, 0.1},
+                {BVCurveLinearization::kDecodeTransfer, 0, 250, 1, 0.4},
+                {BVCurveLinearization::kLightnessToLuminance, 0, 24, 0, 0.1}};
   for (const auto& [gamma, step, patches, noise, error] : kCases) {
     BVColorLinearization curves(kColorRGB);
     for (i32 i = 0; i < 3; ++i) curves.GetCurve(i).SetGamma(gamma + i * step);
@@ -70,6 +78,17 @@ TEST(ChartFit, ScannersAndCameras) {
     profile.CalcInputTablesFromData(rgb, lab, 0, 17, 0);
     EXPECT_LT(GetError(scanner, *profile.GetForwardTrafo(3)), error + 0.05) << name.CStr();
   }
+}
+
+// Its solids tell nothing about the tones of a display.
+TEST(ChartFit, DisplaysKnownByTheirSolidsHaveTheUsualGamma) {
+  BVRGBXYZCurveTrafo display(kColorRGB, kColorXYZ);
+  BVColorLinearization curves(kColorRGB);
+  curves.SetGamma(2.2);
+  display.SetCurves(curves);
+  const BVMatrix rgb = MakeGridPatches(kColorRGB, 2);
+  const BVMatrix lab = ConvertColors(kColorLab, display.ApplyMatrix(rgb));
+  EXPECT_LT(GetError(display, *NewLightFit(rgb, lab)), 0.1);
 }
 
 }  // namespace
