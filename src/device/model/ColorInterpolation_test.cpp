@@ -36,6 +36,7 @@ TEST(ColorInterpolation, ModelsComeNearThePress) {
       {4, 1200, kInterpolateInkModel | kCorrectByTable | kWithToneCurves, 3, 15},
       {3, 500, kInterpolateAuto, 0.8, 5},
       {6, 2500, kInterpolateAuto, 3, 20},
+      {10, 2500, kInterpolateAuto, 5, 46},
   };
   for (const auto& c : cases) {
     TestPress press(c.inks);
