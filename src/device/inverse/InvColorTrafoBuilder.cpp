@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "base/core/Error.h"
 #include "base/core/Progress.h"
@@ -11,6 +12,7 @@
 #include "color/table/LinkTrafos.h"
 #include "device/model/ColorInterpolation.h"
 #include "device/model/InkModels.h"
+#include "math/fit/Minimize.h"
 #include "math/grid/GridPoints.h"
 #include "math/grid/TrafoLutTrafo.h"
 
@@ -54,19 +56,46 @@ BVVector BVInvColorTrafoCIESeparation::LimitDevice(const BVVector& device) {
 }
 
 BVVector BVInvColorTrafoCIESeparation::DeviceToParam(const BVVector& device) {
-  return searchesAllInks_ ? device : BVInvColorTrafoOptimizeCMY::DeviceToParam(device);
+  if (moving_.IsEmpty()) return BVInvColorTrafoOptimizeCMY::DeviceToParam(device);
+  BVVector parameters(moving_.GetCount());
+  for (i32 i = 0; i < parameters.GetDim(); ++i) parameters[i] = device[moving_.GetAt(i)];
+  return parameters;
 }
 
 BVVector BVInvColorTrafoCIESeparation::ParamToDevice(const BVVector& parameters) {
-  if (!searchesAllInks_) return BVInvColorTrafoOptimizeCMY::ParamToDevice(parameters);
-  BVVector device = parameters;
-  device.SetType(GetDstType(0));
+  if (moving_.IsEmpty()) return BVInvColorTrafoOptimizeCMY::ParamToDevice(parameters);
+  BVVector device = start_;
+  for (i32 i = 0; i < parameters.GetDim(); ++i) device[moving_.GetAt(i)] = parameters[i];
   return device;
+}
+
+// The process inks, those that are in the colour, and of the others those that lead towards it.
+BVArray<i32> BVInvColorTrafoCIESeparation::ChooseInks(const BVVector& device) {
+  constexpr i32 kProcessInks = 4;
+  constexpr double kTrace = 0.5, kStep = 10;
+  struct Ink {
+    double error;
+    i32 channel;
+  };
+  const i32 count = device.GetDim(), most = std::min(count, BVMinimizeNewton::kMostParameters);
+  std::vector<Ink> inks;
+  for (i32 i = 0; i < count; ++i) {
+    inks.push_back({-1, i});
+    if (count == most || i < kProcessInks || device[i] > kTrace) continue;
+    BVVector more = device, difference, color;
+    more[i] += kStep;
+    inks.back().error = CalcDeviceError(difference, color, more);
+  }
+  std::stable_sort(inks.begin(), inks.end(),
+                   [](const Ink& a, const Ink& b) { return a.error < b.error; });
+  BVArray<i32> chosen(most);
+  for (i32 i = 0; i < most; ++i) chosen[i] = inks[static_cast<size_t>(i)].channel;
+  return chosen;
 }
 
 BVVector BVInvColorTrafoCIESeparation::Apply(const BVVector& in) {
   if (!inks_) Prepare();
-  searchesAllInks_ = false;
+  moving_.RemoveAll();
   BVVector reference = inks_->Apply(in);
   highestInks_ = BVVector();
   if (cmykInverse_) {
@@ -89,9 +118,10 @@ BVVector BVInvColorTrafoCIESeparation::Apply(const BVVector& in) {
   SetRefVector(reference);
   const BVVector found = Invert(in);
   if (GetLastError() <= GetErrLimit()) return found;
-  searchesAllInks_ = true;
   highestInks_ = BVVector();
-  lastResult_ = LimitDevice(ParamToDevice(Minimize(found)));
+  start_ = found;
+  moving_ = ChooseInks(found);
+  lastResult_ = LimitDevice(ParamToDevice(Minimize(DeviceToParam(found))));
   return lastResult_;
 }
 

@@ -10,7 +10,7 @@
 
 // For presses with extra inks, and for those without a separation: how much of black and the extra
 // inks a colour needs is estimated, and the other inks are searched. Where that misses the colour,
-// all inks are searched from there.
+// all inks are searched from there, or as many as a quick search can move.
 class BVInvColorTrafoCIESeparation : public BVInvColorTrafoOptimizeCMY {
   BV_INVERSION_STRATEGY(BVInvColorTrafoCIESeparation)
   // What makes CMYK of CMY, or null. Prepare follows it, and SetRefTrafo.
@@ -23,13 +23,17 @@ class BVInvColorTrafoCIESeparation : public BVInvColorTrafoOptimizeCMY {
   BVVector ParamToDevice(const BVVector& parameters) override;
   BVVector Apply(const BVVector& in) override;
   BVPtr<BVTrafo> CloneForThread() override;
-  // All inks are searched around what some of them gave.
+  // Many inks are searched around what few of them gave.
   double GetStartStep() const override {
-    return BVInvColorTrafoOptimizeCMY::GetStartStep() * (searchesAllInks_ ? 0.05 : 1);
+    return BVInvColorTrafoOptimizeCMY::GetStartStep() * (moving_.GetCount() > 0 ? 0.05 : 1);
   }
 
  private:
-  bool searchesAllInks_ = false;
+  BVArray<i32> ChooseInks(const BVVector& device);
+
+  // The inks that the second search moves, and the colour whose other inks it keeps.
+  BVArray<i32> moving_;
+  BVVector start_;
   BVVector lowestInks_, highestInks_;  // of the first three channels; empty for no limits
   BVPtr<BVCIESeparation> inks_;
   BVPtr<BVTrafo> source_, cmykInverse_;

@@ -48,7 +48,7 @@ TEST(InvColorTrafoBuilder, ChoosesByTheInks) {
 // Without a separation black is estimated. Colours that the press prints with less of it are found.
 TEST(InvColorTrafoBuilder, FindsColorsWithoutASeparation) {
   const auto separation = NewColorSeparation("GCR", kFullInks, 0, 100, 0);
-  for (const i32 inks : {4, 6, 7}) {
+  for (const i32 inks : {4, 6, 7, 10}) {
     TestPress press(inks);
     const auto inverse = BVInvColorTrafoBuilder(-1, nullptr, nullptr, false).Build(&press);
     const BVMatrix device = ConvertColors(

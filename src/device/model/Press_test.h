@@ -8,7 +8,8 @@
 
 class TestPress : public BVTrafo {
  public:
-  static constexpr i32 kMaxInks = 7;  // cyan, magenta, yellow, black, orange, green, violet
+  // Cyan, magenta, yellow, black, orange, green, violet, light cyan, light magenta, gray.
+  static constexpr i32 kMaxInks = 10;
 
   explicit TestPress(i32 inks = 4, double gain = 0.8) : inks_(inks), gain_(gain) {}
   i32 GetSrcDim() const override { return inks_; }
@@ -18,7 +19,8 @@ class TestPress : public BVTrafo {
   BVVector Apply(const BVVector& in) override {
     constexpr double kInks[kMaxInks][3] = {
         {0.17, 0.23, 0.67}, {0.34, 0.17, 0.20}, {0.74, 0.78, 0.09}, {0.02, 0.02, 0.02},
-        {0.47, 0.33, 0.05}, {0.09, 0.20, 0.12}, {0.08, 0.05, 0.30}};
+        {0.47, 0.33, 0.05}, {0.09, 0.20, 0.12}, {0.08, 0.05, 0.30}, {0.64, 0.69, 0.90},
+        {0.76, 0.64, 0.67}, {0.38, 0.38, 0.38}};
     BVVector xyz = BVColors::GetD50White() * 0.85;
     for (i32 ink = 0; ink < inks_; ++ink) {
       const double amount = std::pow(in[ink] / 100, gain_);
