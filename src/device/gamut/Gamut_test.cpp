@@ -77,6 +77,34 @@ TEST(MultiColorGeneration, ExtraInksWidenTheGamut) {
   EXPECT_ERROR(BVError::PtrInvalid, link.Apply(BVVector(4, kColorCMYK)));
 }
 
+TEST(MultiColorGeneration, KnowsWhetherItSuitsThePress) {
+  const struct {
+    BVArray<i32> inks;  // of the model press
+    bool suits;
+  } cases[] = {{{0, 1, 2, 3, 4, 5, 6}, true},
+               {{0, 1, 2, 3, 4}, true},
+               {{0, 1, 2, 3, 7, 8}, false},  // light inks
+               {{0, 1, 2, 3, 4, 9}, false},
+               {{0, 1, 2, 4, 5}, false}};  // no black
+  for (const auto& [inks, suits] : cases) {
+    class SomeInks : public TestPress {
+     public:
+      explicit SomeInks(const BVArray<i32>& inks) : TestPress(inks.GetCount()), inks_(inks) {}
+      BVVector Apply(const BVVector& in) override {
+        BVVector all(kMaxInks);
+        for (i32 i = 0; i < inks_.GetCount(); ++i) all[inks_.GetAt(i)] = in[i];
+        return TestPress(kMaxInks).Apply(all);
+      }
+
+     private:
+      BVArray<i32> inks_;
+    } press(inks);
+    BVMultiColorGeneration generation(BVMultiColorGeneration::kStraight);
+    generation.Calc(&press);
+    EXPECT_EQ(generation.SuitsAllInks(&press), suits) << inks.GetCount() << inks.GetAt(4);
+  }
+}
+
 TEST(CIESeparation, BlackAndExtraInks) {
   TestPress press(7);
   BVCIESeparation separation;

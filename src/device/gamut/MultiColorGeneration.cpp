@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "base/core/Error.h"
 #include "color/curve/CalcColorLinearization.h"
@@ -251,6 +252,35 @@ void BVMultiColorGeneration::SearchAmount(BVTrafo* device, double BVMultiColorIn
   }
 }
 
+bool BVMultiColorGeneration::SuitsAllInks(BVTrafo* device) const {
+  constexpr double kNearest = 0.2;  // as a part of the way between the hues of two process inks
+  const i32 count = device->GetSrcDim();
+  std::vector<bool> isUsed(static_cast<size_t>(count));
+  for (const i32 channel : channels_) {
+    if (channel < 0 || isUsed[static_cast<size_t>(channel)]) return false;
+    isUsed[static_cast<size_t>(channel)] = true;
+  }
+  const auto getHue = [&](i32 channel) {
+    const BVVector color = BVColors::GetChannelDisplayColor(device->GetSrcType(), channel);
+    const BVVector lab = ConvertColor(kColorLab, device->Apply(color));
+    return std::atan2(lab[2], lab[1]);
+  };
+  const auto isBetween = [&](i32 channel, const BVMultiColorInk& ink) {
+    const double a = getHue(ink.processA);
+    const double whole = std::remainder(getHue(ink.processB) - a, 2 * M_PI);
+    const double part = std::remainder(getHue(channel) - a, 2 * M_PI) / whole;
+    return part > kNearest && part < 1 - kNearest;
+  };
+  for (const BVMultiColorInk& ink : inks_) {
+    for (const i32 channel : {ink.ink, ink.secondInk}) {
+      if (channel < 0) continue;
+      if (!isBetween(channel, ink)) return false;
+      isUsed[static_cast<size_t>(channel)] = true;
+    }
+  }
+  return std::find(isUsed.begin(), isUsed.end(), false) == isUsed.end();
+}
+
 double BVMultiColorGeneration::GetGamutVolume(BVTrafo* device) {
   BVTrafoList list;
   list.Append(this, false);
@@ -307,7 +337,7 @@ BVVector BVMultiColorGeneration::ApplyInk(const BVVector& color, const BVMultiCo
     case kCircles:
       return ink.secondInk >= 0 ? GenerateInkPair(color, ink) : GenerateInkMode2(color, ink);
     case kStraight:
-      return GenerateInkMode3(color, ink);
+      return ink.secondInk >= 0 ? GenerateInkPair(color, ink) : GenerateInkMode3(color, ink);
     case kPowerCurves:
     case kPowerCurvesToo:
       return ink.secondInk >= 0 ? GenerateInkPair(color, ink) : GenerateInkMode4(color, ink);

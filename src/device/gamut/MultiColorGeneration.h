@@ -68,6 +68,9 @@ class BVMultiColorGeneration : public BVTrafo {
   virtual BVVector GenerateInkMode4(const BVVector& color, const BVMultiColorInk& ink) const;
   virtual BVVector GenerateInkPair(const BVVector& color, const BVMultiColorInk& ink) const;
   virtual double GetGamutVolume(BVTrafo* device);  // with the inks as they are set up
+  // After Calc: whether the press has all process inks, and all others lie well between two of
+  // them. Light inks, white or a second blue serve only where inks are searched for each colour.
+  bool SuitsAllInks(BVTrafo* device) const;
 
  private:
   struct Amounts;
