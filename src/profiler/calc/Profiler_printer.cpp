@@ -110,11 +110,34 @@ namespace {
 // Whether a new profile of a press does as its old one in this. The old one may come from anybody:
 // what it names is not read, and it says nothing about the rest of the new profile.
 bool IsInherited(const BVString& key, const BVString& value) {
-  constexpr const char* kBeginnings[] = {
-      "InkMax",          "InkTotal",   "BlackTAC",    "AdjustInkTotal", "PreferBlackTAC",
-      "BlackGeneration", "BlackStart", "BlackWidth",  "MultiColor",     "PreservePrimaries",
-      "ChannelOrder",    "Channels",   "ChannelInfo", "Perceptual",     "Saturation",
-      "OOGMethod",       "ProfileSize"};
+  constexpr const char* kBeginnings[] = {"InkMax",
+                                         "InkTotal",
+                                         "BlackTAC",
+                                         "AdjustInkTotal",
+                                         "PreferBlackTAC",
+                                         "BlackGeneration",
+                                         "BlackStart",
+                                         "BlackWidth",
+                                         "MultiColor",
+                                         "PreservePrimaries",
+                                         "ChannelOrder",
+                                         "Channels",
+                                         "ChannelInfo",
+                                         "Perceptual",
+                                         "Saturation",
+                                         "OOGMethod",
+                                         "Exceptions",
+                                         "Clip",
+                                         "BPCCorrection",
+                                         "BrightenerCorrection",
+                                         "MeasurementCorrection",
+                                         "PCSType",
+                                         "DCSDataType",
+                                         "Smooth",
+                                         "Grid",
+                                         "ProfileSize"};
+  // Nobody chose that: it was how all profiles were made.
+  if (key == "MultiColorGeneration" && value == "0") return false;
   if (BVFileSpec(value).GetFileKind() == BVFileSpec::kProfile) return false;
   for (const char* beginning : kBeginnings) {
     if (key.Find(beginning) == 0) return true;
@@ -129,8 +152,10 @@ void BVTNRProfiler::TakeMissingOptions() {
     const BVPtr<BVICCProfile> reference = GetProfileRef("RefProfile");
     if (!reference) return;
     const BVPtr<BVDataBase> settings = GetProfileSettings(*reference);
+    const bool choosesSize = !GetOption("ProfileSize").IsEmpty();
     for (i32 i = 0; i < settings->GetCount(); ++i) {
       const BVString key = settings->GetKeyAt(i), value = settings->GetValueAt(i);
+      if (choosesSize && key.Find("Grid") == 0) continue;
       if (IsInherited(key, value) && GetOption(key).IsEmpty()) NoteOption(key, value);
     }
   } catch (const BVError&) {
@@ -245,9 +270,16 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
   }
   profile.SetInkLimits(blackPoint, inkTotal);
   profile.SetSeparation(separation.GetOrNull(), false);
-  if (BVColors::IsNColorType(type)) {
+  const auto setExtraInks = [&](BVTrafo& press) {
+    if (!BVColors::IsNColorType(type)) return;
+    if (separation && GetOption("MultiColorGeneration").IsEmpty()) {
+      // Smooth and quick, but only for usual inks.
+      const BVPtr<BVMultiColorGeneration> inks = NewMCSeparation("3", blackPoint);
+      inks->Calc(&press);
+      if (!inks->SuitsAllInks(&press)) NoteOption("MultiColorGeneration", "0");
+    }
     profile.SetMCSeparation(NewMCSeparation("0", blackPoint).GetOrNull(), false);
-  }
+  };
   SetRenderings(profile);
   const auto getMethod = [this](const char* key) {
     return BVColorDifference::GetMethodFromName(GetOption(key, "-1").CStr());
@@ -256,6 +288,7 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
 
   if (model) {
     profile.GetHeader().pcs = GetRecommendedPCS(model.Get());
+    setExtraInks(*model);
     profile.CalcPrtrTables(model.Get(), sizes, BVMatrix(), progress);
   } else {
     BVSubProgress part(progress, 0, 0.1);
@@ -264,6 +297,7 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
     part.StepTo(0.2);
     const BVPtr<BVTrafo> pressModel = GetPressModel(device, measured, &part);
     part.StepTo(1);
+    setExtraInks(*pressModel);
     profile.CalcPrtrTables(pressModel.Get(), sizes, BVMatrix(), &part);
     SetMeasurementTags(profile, order ? order->ApplyMatrix(device) : device, measured,
                        kProcessedData);

@@ -4,9 +4,11 @@
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
+#include "chart/generate/PatchSetGenerator.h"
 #include "chart/model/ColorChart.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "device/model/Press_test.h"
 #include "icc/profile/ProfileSettings.h"
@@ -324,6 +326,61 @@ TEST(Profiler, NewProfileOfAnOldOne) {
   second.SetData(chart, second.press.ApplyMatrix(chart));
   second.CalcProfile();
   EXPECT_LT(second.CalcDifference(), 1.5);
+}
+
+// What nobody chose anew is as in the old profile, but for what once was the only way.
+TEST(Profiler, NewProfileSeparatesAsTheOldOne) {
+  PressProfiler first;
+  first.CalcProfile();
+  const BVPtr<BVICCProfile> old = BVNew<BVICCProfile>(first.GetResult());
+  const auto renew = [&](const BVDataBase& settings, BVTNRProfiler& profiler) {
+    SetProfileSettings(*old, settings, false);
+    profiler.SetOptionProfile("RefProfile", old.Get());
+    profiler.CalcProfile();
+  };
+  BVDataBase settings;
+  settings.SetString("Exceptions", "5");
+  settings.SetString("ClipMinOutValues", ".04");
+  settings.SetString("MeasurementScaling", "13655");
+  settings.SetString("MultiColorGeneration", "0");
+  settings.SetString("GridB2A0", "5");
+  PressProfiler second;
+  second.SetOption("GridB2A0", "");
+  renew(settings, second);
+  for (const char* key : {"Exceptions", "ClipMinOutValues", "GridB2A0"}) {
+    EXPECT_STREQ(second.GetOption(key).CStr(), settings.GetString(key).CStr()) << key;
+  }
+  EXPECT_STREQ(second.GetOption("MultiColorGeneration").CStr(), "");
+  // It would make the new one ignore its chart.
+  EXPECT_STREQ(second.GetOption("MeasurementScaling").CStr(), "");
+  PressProfiler sized;
+  sized.SetOption("GridB2A0", "");
+  sized.SetOption("ProfileSize", "1");
+  renew(settings, sized);
+  EXPECT_STREQ(sized.GetOption("GridB2A0").CStr(), "");
+}
+
+// From full colours to black, black ink comes in steadily.
+TEST(Profiler, DeepGradientsOfSevenInksAreSmooth) {
+  TestPress press(7);
+  const BVMatrix device = BVPatchSetGenerator().MakeProfilingPatches(press.GetSrcType(), 900, 900);
+  BVTNRProfiler profiler;
+  profiler.SetData(device, press.ApplyMatrix(device));
+  profiler.SetOption("InkTotal", "300");
+  profiler.SetOption("ProfileSize", "1");
+  profiler.CalcProfile();
+  const BVPtr<BVTrafo> toInks = profiler.GetResult().GetInverseTrafo(kIntentRelative);
+  for (i32 hue = 0; hue < 12; ++hue) {
+    const double angle = hue * M_PI / 6;
+    double black = 0;
+    for (i32 i = 32; i >= 0; --i) {
+      const double part = i / 32.0, chroma = 60 * part;
+      const BVVector inks = toInks->Apply(
+          BVVector(3, kColorLab, 50 * part, chroma * std::cos(angle), chroma * std::sin(angle)));
+      EXPECT_GT(inks[3], black - 3) << hue << " " << i;
+      black = std::max(black, inks[3]);
+    }
+  }
 }
 
 // The profile of a press may come from anybody.
