@@ -56,6 +56,16 @@ class TreeWalk {
   }
 
  private:
+  // Pages are known by their numbers, and have the resources of the tree by their parents. Some
+  // files lack one or the other.
+  PDFObj Complete(const PDFObj& kid, const PDFObj& node) {
+    if (kid.GetType() != PDFObj::kDict) return kid;
+    const PDFObj object = kid.IsRef() ? kid : node.GetOwner()->AddObject(kid);
+    const bool hasParent = object.DictGet("Parent"_pdf).GetType() == PDFObj::kDict;
+    if (!hasParent && !seen_.contains(object.AsDict())) object.DictSet("Parent"_pdf, node);
+    return object;
+  }
+
   // Kids for which the visitor answers false leave the node. False for a node that was there
   // before.
   bool VisitKids(const PDFObj& node, const Visitor& visit) {
@@ -67,7 +77,8 @@ class TreeWalk {
     }
     const PDFObj kept = PDFObj::NewArray(kids.ArraySize());
     for (i32 i = 0; i < kids.ArraySize(); ++i) {
-      const PDFObj kid = kids.ArrayAt(i);
+      const PDFObj kid = Complete(kids.ArrayAt(i), node);
+      if (!kids.ArrayAt(i).IsRef()) kids.ArraySet(i, kid);
       if (visit(kid)) kept.ArrayAppend(kid);
     }
     if (kept.ArraySize() < kids.ArraySize()) node.DictSet("Kids"_pdf, kept);

@@ -59,6 +59,21 @@ TEST(PDFPageTree, PagesOfAnyTree) {
   EXPECT_ERROR(BVError::ArgErr, GetPDFPages(nullptr));
 }
 
+// They are objects then, and have what the tree says for all its pages.
+TEST(PDFPageTree, PagesMayStandInTheirNodeAndLackAParent) {
+  PDFDoc doc;
+  doc.Open(
+      MakeInput(MakePDF({"<</Pages 2 0 R>>", "<</Kids[<</Kids[<</Type/Page>>]>>3 0 R]/Rotate 90>>",
+                         "<</Type/Page>>"})));
+  const BVArray<PDFObj> pages = GetPDFPages(&doc);
+  ASSERT_EQ(pages.GetCount(), 2);
+  for (const PDFObj& page : pages) {
+    EXPECT_TRUE(page.IsRef());
+    EXPECT_EQ(GetPDFPageAttribute(page, "Rotate"_pdf).GetInt(), 90);
+  }
+  EXPECT_EQ(GetNumbers(doc), GetNumbers(doc));
+}
+
 TEST(PDFPageTree, DeeperThanAnyHonestOneIsAnError) {
   std::vector<std::string> objects = {"<</Pages 2 0 R>>"};
   for (int i = 3; i < 100000; ++i) {
