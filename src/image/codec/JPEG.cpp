@@ -131,6 +131,18 @@ struct JPEGDecoder::State : Base {
     source.bytes_in_buffer -= static_cast<size_t>(count);
   }
 
+  // Some writers put a line end in front of the data.
+  static void SkipToStart(j_decompress_ptr codec) {
+    constexpr i32 kMostBytes = 16;
+    jpeg_source_mgr& source = Of(codec).source;
+    for (i32 i = 0; i <= kMostBytes; ++i) {
+      if (source.bytes_in_buffer == 0) Fill(codec);
+      if (*source.next_input_byte == 0xFF) return;
+      ++source.next_input_byte;
+      --source.bytes_in_buffer;
+    }
+  }
+
   static void HearMessage(j_common_ptr codec, int level) {
     if (level >= 0) return;
     if (codec->err->msg_code == JWRN_HIT_MARKER && Of(codec).dataEnded) LeaveOnError(codec);
@@ -180,6 +192,7 @@ bool JPEGDecoder::ReadHeader(bool keepMarkers) {
     jpeg_save_markers(&codec, JPEG_COM, 0xFFFF);
     for (int i = 0; i <= 14; ++i) jpeg_save_markers(&codec, JPEG_APP0 + i, 0xFFFF);
   }
+  State::SkipToStart(&codec);
   jpeg_read_header(&codec, TRUE);
   // Some encoders store RGB and say so in an Adobe marker only.
   if (codec.num_components == 3 && codec.jpeg_color_space == JCS_YCbCr && !codec.saw_JFIF_marker &&

@@ -55,6 +55,15 @@ TEST(PDFInlineImage, EndsWhereItsDataEnd) {
   }
 }
 
+TEST(PDFInlineImage, BeginsBehindTheWholeLineEnd) {
+  for (const char* lineEnd : {"\n", "\r", "\r\n"}) {
+    TestPage page;
+    page.Run("BI/W 3/H 1/BPC 8/CS/G ID" + std::string(lineEnd) + "abc EI");
+    const PDFPaintElement& image = *page.filter.GetElements().GetElement(0)->AsPaintElement();
+    EXPECT_EQ(ReadData(image.GetObject(), PDFStream::kHeld), "abc");
+  }
+}
+
 TEST(PDFInlineImage, TheNextOperatorMayFollowAtOnce) {
   for (const std::string filter : {"", "/F/Unknown"}) {
     TestPage page("/ExtGState<</GS<</LW 7>>>>");

@@ -81,6 +81,7 @@ TEST(DCTDecode, ReadsWhatCjpegWrote) {
     DCTDecode filter;
     EXPECT_LE(GetLargestDifference(Decode(filter, jpeg.substr(0, jpeg.size() - 2)), smooth), 4)
         << "only the end mark is missing";
+    EXPECT_LE(GetLargestDifference(Decode(filter, "\r\n" + jpeg), smooth), 4) << name;
     EXPECT_ERROR(BVError::FormatErr, Decode(filter, jpeg.substr(0, jpeg.size() * 4 / 5))) << name;
     EXPECT_ERROR(BVError::FormatErr, Decode(filter, jpeg.substr(0, 100))) << name;
   }

@@ -285,14 +285,15 @@ TokenForm ReadText(BVByteReader& input, i32 first, TokenText& text) {
   return TokenForm::kWord;
 }
 
-// The data of streams and inline images begin behind the blank that ends the keyword, and those of
-// streams behind the whole line end.
+// The data of streams and inline images begin behind the blank or the line end that ends the
+// keyword. Streams may have both.
 void SkipBlankBehind(BVByteReader& input, bool isStream) {
   if (!IsPDFBlank(input.Peek())) return;
-  const i32 blank = input.Get();
-  if (blank == '\n' || !isStream) return;
-  if (blank != '\r' && input.Peek() == '\r') input.Get();
-  if (input.Peek() == '\n') input.Get();
+  i32 blank = input.Get();
+  if (isStream && blank != '\n' && blank != '\r' && input.Peek() == '\r') blank = input.Get();
+  if ((isStream && blank != '\n') || blank == '\r') {
+    if (input.Peek() == '\n') input.Get();
+  }
 }
 
 void CheckKind(const PDFObj& value, PDFDoc::TokenKind kind) {
