@@ -1,14 +1,32 @@
 // Encrypted documents: finding a password that fits, and the ciphers of single objects.
 #include "base/core/Debug.h"
 #include "base/io/ReadAll.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/filter/Crypt.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/PDFError.h"
 
+namespace {
+
+// Whatever becomes of the objects that the trailer names, a document keeps its identifier.
+PDFObj CopyIdentifier(const PDFObj& id) {
+  PDFObj copy;
+  TryPDFEntry([&] {
+    if (id.GetType() != PDFObj::kArray) return;
+    copy = PDFObj::NewArray(id.ArraySize());
+    for (i32 i = 0; i < id.ArraySize(); ++i) copy.ArrayAppend(id.ArrayAt(i).Resolve());
+  });
+  return copy;
+}
+
+}  // namespace
+
 void PDFDoc::InitSecurity() {
   encrypted_ = authenticated_ = false;
   fileKey_.RemoveAll();
-  const PDFObj encrypt = encrypt_.Resolve();  // read while nothing counts as enciphered
+  // Both are read while nothing counts as enciphered.
+  const PDFObj encrypt = encrypt_.Resolve();
+  id_ = CopyIdentifier(id_);
   security_.SetEncryptDict(encrypt, id_);
   if (encrypt.IsNull()) return;
 

@@ -51,6 +51,19 @@ TEST(PDFDoc, RenumbersWithoutGaps) {
   for (i32 i : {0, 2, 4}) EXPECT_TRUE(shared.ArrayAt(i).IsNull());
 }
 
+// Nothing else refers to its objects, and their numbers may go to others.
+TEST(PDFDoc, KeepsItsIdentifierForLife) {
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF({"<</Type/Catalog>>", "(other)", "[4 0 R(b)]", "(id)"}, "/ID 3 0 R")));
+  doc.RemoveUnusedObjects(true);
+  doc.RemoveFreeEntries();
+  BVBuffer file;
+  doc.Save(&file);
+  PDFDoc saved;
+  saved.Open(MakeInput({reinterpret_cast<const char*>(file.GetData()), file.GetSize()}));
+  EXPECT_EQ(saved.GetID().ArrayAt(0).GetString(), "id");
+}
+
 TEST(PDFDoc, StreamsOfTheProgram) {
   PDFDoc doc;
   const PDFObj dictionary = doc.ParseString("<</Filter/FlateDecode/Length 1>>");
