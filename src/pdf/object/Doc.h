@@ -32,6 +32,7 @@ struct PDFXrefEntry {
     kMarked = 128,
     kLoading = 256,  // being read right now
   };
+  bool IsFree() const { return flags & kFree || !(flags & kDefined); }
 
   PDFObj value;
   u32 generation = 0;

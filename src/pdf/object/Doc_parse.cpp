@@ -445,6 +445,13 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
     PDFObj* const first = items.GetBuffer() + start;
     i32 count = items.GetCount() - start;
     if (forgiving_ && end == ">>"_pdf) {
+      if (count == 1 && first->GetOwnType() == PDFObj::kDict) {  // it was opened twice
+        noteDamage();
+        PDFObj inner = static_cast<PDFObj&&>(*first);
+        opened.RemoveLast();
+        items.RemoveLast();
+        return inner;
+      }
       const i32 kept = KeepPairs(first, count);
       if (kept < count) noteDamage();
       count = kept;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/core/Debug.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/ObjEnum.h"
 #include "pdf/object/Syntax.h"
@@ -191,7 +192,7 @@ void PDFDoc::LoadAllObjects() {
 void PDFDoc::RebuildXref() {
   forgiving_ = true;
   BVArray<ScannedStream> objectStreams;
-  version_ = "1.4";
+  if (!TryPDFEntry([this] { ReadVersion(); })) version_ = "1.4";
   ScanObjects(objectStreams);
   for (i32 i = 1; i < table_.GetCount(); ++i) CorrectLength(table_.GetAt(i).value);
   InitSecurity();

@@ -10,7 +10,7 @@ void Scan(PDFDoc& doc, const std::string& file) {
 TEST(PDFRepair, FindsObjectsWithoutAnyTable) {
   PDFDoc doc;
   Scan(doc,
-       "%PDF-1.4\n%\xE2\xE3 1 0 obj\n"
+       "%PDF-1.7\n%\xE2\xE3 1 0 obj\n"
        "3 0 obj(first)endobj )garbage( 17 << [\n"
        "1 0 obj<</Type/Catalog/A 3 2 R>>\n"  // its end was forgotten
        "5 1 obj" +
@@ -23,6 +23,8 @@ TEST(PDFRepair, FindsObjectsWithoutAnyTable) {
   EXPECT_EQ(ReadData(doc.GetObject(5)), "1 0 obj (data) endobj");
   EXPECT_EQ(doc.GetObjectCount(), 6);
   EXPECT_EQ(doc.MakeRef(5).GetGen(), 1u);
+  EXPECT_EQ(doc.GetVersion(), "1.7");
+  EXPECT_EQ(doc.RemoveFreeEntries(), 2);  // the numbers that no object has
 }
 
 TEST(PDFRepair, LineEndsBelongToTheDataWhenTheLengthSaysSo) {
@@ -100,6 +102,7 @@ TEST(PDFRepair, StrayWordsCostNoMoreThanThemselves) {
       "<</N 1 5 /Kids[/Page]>>",      "<</N 1 3 0 R/Kids[/Page]>>", "<<(x)/N 1/Kids[/Page]>>",
       "<</N 1/Kids[/Page]/C>>",       "<</N 1/Kids[/Page] word>>",  "<</N 1 2 x R/Kids[/Page]>>",
       "<</N 1/Kids[/Page]/C 2 x R>>", "<</N 1/Kids[/Page]",         "<</N 1/Kids[/Page",
+      "<< <</N 1/Kids[/Page]>>",      "<< <</N 1/Kids[/Page]>> >>",
   };
   for (const char* const text : damaged) {
     for (const bool isCatalog : {false, true}) {

@@ -59,7 +59,7 @@ BVArray<i32> PDFDoc::MakeRenumberTable() const {
   BVArray<i32> numbers(table_.GetCount());
   i32* const number = numbers.GetBuffer();
   for (i32 i = 1, next = 1; i < numbers.GetCount(); ++i) {
-    number[i] = table_.GetAt(i).flags & PDFXrefEntry::kFree ? -1 : next++;
+    number[i] = table_.GetAt(i).IsFree() ? -1 : next++;
   }
   return numbers;
 }
@@ -130,7 +130,7 @@ void PDFDoc::RenumberReferences(const PDFObj& value, const BVArray<i32>& table) 
 void PDFDoc::CompactXref() {
   i32 next = 1;
   for (i32 i = 1; i < table_.GetCount(); ++i) {
-    if (table_.GetAt(i).flags & PDFXrefEntry::kFree) continue;
+    if (table_.GetAt(i).IsFree()) continue;
     if (i != next) table_.ElementAt(next) = static_cast<PDFXrefEntry&&>(table_.ElementAt(i));
     ++next;
   }
