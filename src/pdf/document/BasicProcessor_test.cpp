@@ -251,6 +251,28 @@ TEST(PDFBasicProcessor, FinishedDocument) {
   EXPECT_EQ(presets, 1);
 }
 
+// Odd entries of a page end no job at its last step, and removed metadata are not in the file.
+TEST(PDFBasicProcessor, OddPagesAreFinished) {
+  for (const char* entries : {"/Annots 5", "/Annots<<>>", "/PieceInfo 5", "/MediaBox[0 0 9]",
+                              "/PieceInfo<</DADIZOrodi 3>>", "/MediaBox 5"}) {
+    for (const char* hides : {"0", "1"}) {
+      Walker walker;
+      walker.finishes = true;
+      BVDataBase options;
+      options.Parse("Annotation = Note\nRemoveMetadata = 1\nPageRange = 2\nPageRangeOption = 1");
+      options.SetString("HidePages", hides);
+      walker.SetOptions(options);
+      std::vector<std::string> objects = kThreePages;
+      objects[2] = std::string("<</Type/Page/Parent 2 0 R/Contents 6 0 R") + entries + ">>";
+      const std::string file = Process(walker, MakePDF(objects));
+      PDFDoc doc;
+      doc.Open(MakeInput(file));
+      EXPECT_EQ(GetPDFPages(&doc)[0].DictGet("Annots"_pdf).ArraySize(), 2) << entries;
+      EXPECT_EQ(file.find("xmpmeta"), std::string::npos);
+    }
+  }
+}
+
 // The list of a page goes with its last signature. That of the form, which is read later, may lie
 // there then.
 TEST(PDFBasicProcessor, SignaturesGoFromThePagesAndTheForm) {

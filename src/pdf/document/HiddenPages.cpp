@@ -8,7 +8,7 @@ namespace {
 constexpr PDFAtom kOwnData = "DADIZOrodi"_pdf;
 
 PDFObj NeedDict(PDFDoc* doc, const PDFObj& holder, PDFAtom key) {
-  if (holder.DictGet(key).IsNull()) holder.DictSet(key, doc->NewDict(false));
+  if (holder.DictGet(key).GetType() != PDFObj::kDict) holder.DictSet(key, doc->NewDict(false));
   return holder.DictGet(key);
 }
 
@@ -30,11 +30,11 @@ void HidePDFPage(PDFDoc* doc, const PDFObj& page) {
 
 void UnhidePDFPage(PDFDoc* doc, const PDFObj& page) {
   const PDFObj pieces = page.DictGet("PieceInfo"_pdf);
-  if (pieces.IsNull()) return;
+  if (pieces.GetType() != PDFObj::kDict) return;
   const PDFObj own = pieces.DictGet(kOwnData);
-  if (own.IsNull()) return;
+  if (own.GetType() != PDFObj::kDict) return;
   const PDFObj store = own.DictGet("Private"_pdf);
-  if (store.IsNull()) return;
+  if (store.GetType() != PDFObj::kDict) return;
   for (const PDFAtom key : {"Resources"_pdf, "Contents"_pdf}) {
     if (store.DictHas(key)) store.DictMoveEntry(key, key, page);
   }

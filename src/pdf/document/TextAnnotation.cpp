@@ -4,9 +4,11 @@
 
 #include "color/space/ColorTrafo.h"
 #include "color/space/ColorTypes.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Values.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/Geometry.h"
 
 namespace {
 
@@ -32,7 +34,9 @@ PDFObj NewNumbers(PDFDoc* doc, std::initializer_list<Number> numbers) {
 }
 
 void AddToPage(PDFDoc* doc, const PDFObj& page, std::initializer_list<PDFObj> annotations) {
-  if (page.DictGet("Annots"_pdf).IsNull()) page.DictSet("Annots"_pdf, doc->NewArray(false, 2));
+  if (page.DictGet("Annots"_pdf).GetType() != PDFObj::kArray) {
+    page.DictSet("Annots"_pdf, doc->NewArray(false, 2));
+  }
   for (const PDFObj& annotation : annotations) page.DictGet("Annots"_pdf).ArrayAppend(annotation);
 }
 
@@ -50,9 +54,10 @@ void AddTextAnnotation(const PDFObj& page, double x, double y, const BVString& t
   note.DictSet("P"_pdf, page);
   note.DictSet("Subj"_pdf, doc->NewString(false, "Notiz"));
   note.DictSet("T"_pdf, NewPDFText(doc, title));
-  const PDFObj box = GetPDFPageAttribute(page, "MediaBox"_pdf);
-  if (x == -1 && !box.IsNull()) x = std::floor(box.ArrayAt(0).GetReal() + 0.5);
-  if (y == -1 && !box.IsNull()) y = std::floor(box.ArrayAt(3).GetReal() + 0.5) - 18;
+  PDFRect box;
+  TryPDFEntry([&] { box = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)); });
+  if (x == -1 && box.IsSet()) x = std::floor(box.GetLeft() + 0.5);
+  if (y == -1 && box.IsSet()) y = std::floor(box.GetTop() + 0.5) - 18;
   note.DictSet("Rect"_pdf, NewNumbers(doc, {x, y, x + 20, y + 18}));
   note.DictSet("Popup"_pdf, popup);
 

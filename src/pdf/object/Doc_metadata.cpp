@@ -54,6 +54,8 @@ void PDFDoc::StoreMetadata() {
 }
 
 void PDFDoc::RemoveMetadata() {
+  // The object, too: people do this to keep names out of the file.
+  DeleteObject(GetRoot().DictGet("Metadata"_pdf));
   GetRoot().DictRemove("Metadata"_pdf);
   metadata_ = nullptr;
 }
