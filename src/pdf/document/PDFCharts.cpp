@@ -85,7 +85,7 @@ BVColorChart MakeInkChart(const BVArray<PDFInkColor>& inks, u32 type, const BVFi
 
 BVPtr<PDFDoc> OpenPDFDocument(const BVFileSpec& file) {
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-  document->Open(BVNew<BVFile>(file, BVFile::kRead));
+  document->OpenForgiving(BVNew<BVFile>(file, BVFile::kRead));
   document->CheckReadable();
   return document;
 }

@@ -53,6 +53,10 @@ TEST_F(PDFCharts, SpotColorsOfContent) {
   EXPECT_EQ(charts[0].GetData(kColorCMYK).GetColumn(0), BVVector(4, 0, 0, 100, 100));
   EXPECT_EQ(charts[1].GetSampleInfo(BVChartInfo::kSampleName, 0), "Blue");
 
+  // Viewers and conversions open damaged files, too.
+  const BVFileSpec cut(Put("cut.pdf", file.substr(0, file.rfind("xref\n"))).c_str());
+  EXPECT_EQ(ReadPDFSpotColorCharts(cut, false).GetCount(), 2);
+
   const BVColorChart chart(spec);
   EXPECT_EQ(chart.GetData(kColorLab).GetCols(), 2);
   EXPECT_EQ(chart.GetData(kColorLab).GetColumn(1), BVVector::Of(30, 9, -50));
