@@ -151,7 +151,7 @@ void BVMediaWedgePlacement::PlaceOnPage(PDFDoc* doc, const PDFObj& page, bool en
         "q\n" + edges.GetMatrix(edge, wedge.GetHeight()) + corner + "/" + name + " Do\nQ\n", false);
     edges.Take(edge, wedge);
   }
-  if (!enlarge) return;
+  if (!enlarge || !isEnclosed) return;
   for (const PDFAtom box : {"MediaBox"_pdf, "CropBox"_pdf, "TrimBox"_pdf, "BleedBox"_pdf}) {
     page.DictSet(box, edges.MakeEnlargedBox(doc));
   }

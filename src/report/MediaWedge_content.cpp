@@ -53,6 +53,10 @@ void BeginWithoutMargins(BVPDFWriter& writer) {
 
 BVPtr<PDFDoc> MakeImagePage(const BVFileSpec& file) {
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+  if (!image) {
+    BVRaise(BVError::FormatErr, "MediaWedge", __LINE__,
+            ("Not a kind of picture that can be read: " + file.GetName()).CStr());
+  }
   image->Read(file);
   const double x = image->GetResolutionX(), y = image->GetResolutionY();
   BVPDFWriter writer;

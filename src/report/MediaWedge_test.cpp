@@ -83,6 +83,15 @@ TEST_F(MediaWedges, EachBesideItsEdge) {
   }
 }
 
+TEST_F(MediaWedges, WithoutOneThePageKeepsItsBoxes) {
+  BVMediaWedgePlacement placement;
+  placement.Add(BVMediaWedge());  // not active
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF(kTwoPages)));
+  placement.PlaceOnPages(&doc, PDFPageRange(), true, BVDataBase());
+  EXPECT_FALSE(GetPDFPages(&doc)[0].DictHas("TrimBox"_pdf));
+}
+
 TEST_F(MediaWedges, StayInPlaceWhateverThePageSets) {
   std::vector<std::string> objects = kTwoPages;
   objects[2] = "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>";
@@ -116,6 +125,8 @@ TEST_F(MediaWedges, WhatDoesNotFit) {
   }
   BVMediaWedge wedge;
   EXPECT_ERROR(BVError::ArgErr, wedge.Load());
+  wedge.SetSpec(BVFileSpec(Put("logo.png", "\x89PNG\r\n\x1A\n").c_str()));
+  EXPECT_ERROR(BVError::FormatErr, wedge.Load());
 }
 
 TEST_F(MediaWedges, LabelsAreAsLargeAsTheirText) {

@@ -191,8 +191,8 @@ void PDFColorProcessor::RenameSpotColor() {
 
 void PDFColorProcessor::SelectPages() {
   nextElementNumber_ = 0;
+  PDFBasicProcessor::SelectPages();  // first: what an earlier run has hidden takes the page's place
   PlaceMediaWedges();
-  PDFBasicProcessor::SelectPages();
 }
 
 void PDFColorProcessor::PlaceMediaWedges() {

@@ -154,8 +154,12 @@ TEST_F(ContentBegin, MediaWedgesAreConvertedIfTheyWantTo) {
     BVDataBase store;
     placement.WriteToDataBase(store);
     const BVString wedges = store.ToText();
-    Convert("1 1 1 1 re f", "/MediaBox[0 0 500 700]", {},
+    // An earlier run has hidden the page.
+    Convert("", "/MediaBox[0 0 500 700]/PieceInfo<</DADIZOrodi<</Private<</Contents 5 0 R>>>>>>",
+            {MakeStreamObject("", "1 1 1 1 re f")},
             {{"MediaWedges", wedges.CStr()}, {"JobName", "Test"}});
+    EXPECT_NE(GetContent().find("1 1 1 1 re f"), std::string::npos) << GetContent();
+    EXPECT_NE(GetContent().find("/MediaWedge"), std::string::npos) << GetContent();
     const PDFRect box(GetPage().DictGet("MediaBox"_pdf));
     EXPECT_LT(box.GetLeft(), 0);
     const PDFObj forms = GetPage().DictGet("Resources"_pdf).DictGet("XObject"_pdf);
