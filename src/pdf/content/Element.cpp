@@ -58,7 +58,7 @@ PDFPaintElement* PDFPaintElement::AsPaintElement(bool insist) {
 }
 
 BVString PDFPaintElement::GetDescription() const {
-  if (IsText()) return "Text";
+  if (GetOperator() == "Tj"_pdf || GetOperator() == "TJ"_pdf) return "Text";
   BVString text;
   if (IsShading()) {
     text = BVString("Shading Type ") + object_.DictGet("ShadingType"_pdf).ToString();
