@@ -203,7 +203,8 @@ struct BVKeyFamily : BVKeyName {
   X(bool, RemoveImages, false, "images go")                                                       \
   X(i32, MaxElementCount, 10000, "elements that are held at a time; 0 for all of a page")         \
   X(bool, NewMethod, false, "elements go through the steps in batches")                           \
-  X(bool, DuplicateForms, false, "forms are converted anew for each rendering intent")            \
+  X(bool, DuplicateForms, false,                                                                  \
+    "forms are converted anew for each rendering intent and black point")                         \
   X(bool, DuplicateImages, false, "the same for images; without it as `PreserveOverprint`")       \
   X(bool, DuplicatePatterns, false, "the same for patterns")                                      \
   X(bool, ShadingCompatibility, false,                                                            \

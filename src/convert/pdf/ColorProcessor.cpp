@@ -117,6 +117,10 @@ BVPtr<BVTrafo> PDFColorProcessor::RequestInkTrafo(const PDFColorUse& use,
   return matcher_->GetInkColorSpaceTrafo(inks, request);
 }
 
+BVString PDFColorProcessor::Describe(const PDFObj& object) const {
+  return object.IsRef() ? BVString().FromInt64(object.GetObjNum()) : doc_->ObjectToString(object);
+}
+
 PDFObj PDFColorProcessor::ConvertImage(const PDFObj& image, const PDFGraphicState& state,
                                        const PDFObj& colorSpaceResources) {
   return images_->Convert(image, state, colorSpaceResources);

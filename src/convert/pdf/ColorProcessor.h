@@ -15,6 +15,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "convert/pdf/FormNotes.h"
 #include "convert/setup/ConversionSettings.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/BasicProcessor.h"
@@ -82,8 +83,10 @@ class PDFColorProcessor : public PDFBasicProcessor {
                                  BVColorSpaceRequest& request) const;
 
   PDFLayerCollector& GetLayers() { return layers_; }  // that the conversion adds
-  // What page filters know of a form and the colours that it begins with; 0 at first.
-  i32& EditFormNote(const PDFObj& form) { return formNotes_[form.GetSameHash()]; }
+  // As a part of a key: objects have numbers, and others are told apart by what they say.
+  BVString Describe(const PDFObj& object) const;
+  // What page filters know of a form, or of anything else that draws.
+  PDFFormNotes& EditFormNotes(const PDFObj& form) { return formNotes_[form.GetSameHash()]; }
 
   PDFColorSpaces& GetColorSpaces() const { return *colorSpaces_; }
   PDFSpotColors& GetSpotColors() const { return *spotColors_; }
@@ -128,7 +131,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   BVString sourcePDFXVersion_, destinationPDFXVersion_;
   i32 nextElementNumber_ = 0;
   PDFLayerCollector layers_;
-  std::unordered_map<u64, i32> formNotes_;
+  std::unordered_map<u64, PDFFormNotes> formNotes_;
   std::unordered_set<const PDFDict*> softMasks_;  // those that were looked at
 
   std::unique_ptr<PDFColorSpaces> colorSpaces_;
@@ -139,3 +142,6 @@ class PDFColorProcessor : public PDFBasicProcessor {
   std::unique_ptr<PDFEmbeddedProfiles> embeddedProfiles_;
   std::unique_ptr<PDFLeftovers> leftovers_;
 };
+
+// In which a form without a space of its own is mixed when this filter draws it, or null.
+PDFObj GetPDFMixingSpaceAround(const PDFPageFilter* filter);

@@ -122,9 +122,7 @@ void GroupSettings::SetSpace(PDFPageFilter* filter) {
   PDFObj result;
   if (space.IsNull() && IsForm(holder_)) {
     // What is mixed in the group around it stays there.
-    for (; filter && result.IsNull(); filter = filter->GetParentFilter()) {
-      result = GetMixingSpace(filter->GetContentObject());
-    }
+    result = GetPDFMixingSpaceAround(filter);
     if (!result.IsNull()) {
       if (!result.IsRef()) result = result.Clone();
       Report("FixedMissingTransparencyCS,");
@@ -198,6 +196,14 @@ void HandleGroup(PDFColorProcessor& processor, const PDFObj& holder, PDFPageFilt
 }
 
 }  // namespace
+
+PDFObj GetPDFMixingSpaceAround(const PDFPageFilter* filter) {
+  PDFObj space;
+  for (; filter && space.IsNull(); filter = filter->GetParentFilter()) {
+    space = GetMixingSpace(filter->GetContentObject());
+  }
+  return space;
+}
 
 void PDFColorProcessor::HandleFormGroup(const PDFObj& form, PDFPageFilter* filter) {
   HandleGroup(*this, form, filter);

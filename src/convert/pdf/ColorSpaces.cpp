@@ -285,16 +285,15 @@ PDFObj PDFColorSpaces::GetMeantSpace(const PDFObj& space, const PDFObj& colorSpa
   return standsForIt.IsNull() ? space : standsForIt;
 }
 
-BVString PDFColorSpaces::DescribeUse(const PDFObj& object, bool byIntent, PDFAtom intent,
-                                     const PDFObj& colorSpaces) const {
-  BVString text = byIntent ? intent.CStr() : "";
+BVString PDFColorSpaces::DescribeUse(const PDFObj& object, bool byIntent,
+                                     const PDFColorUse& use) const {
+  BVString text;
+  if (byIntent) text = BVString(use.intent.CStr()) + " " + use.blackPoint.CStr();
   const PDFObj::Type kind = object.GetType();
   if (kind != PDFObj::kDict && kind != PDFObj::kStream) return text;
-  const PDFObj own = object.DictGet("ColorSpace"_pdf), space = GetMeantSpace(own, colorSpaces);
+  const PDFObj own = object.DictGet("ColorSpace"_pdf), space = GetMeantSpace(own, use.colorSpaces);
   if (PDFObj::IsSame(space, own)) return text;
-  return text + " in " +
-         (space.IsRef() ? BVString().FromInt64(space.GetObjNum())
-                        : processor_.GetDoc()->ObjectToString(space));
+  return text + " in " + processor_.Describe(space);
 }
 
 PDFObj PDFColorSpaces::GetNColorSpace(BVProfileSpec& profile, u32 colorType) {

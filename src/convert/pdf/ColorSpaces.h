@@ -23,9 +23,8 @@ class PDFColorSpaces {
   // content, which may be null, stand for those of devices.
   static PDFObj GetMeantSpace(const PDFObj& space, const PDFObj& colorSpaces);
   // What the result for an image or a shading depends on besides itself: such a space and, where
-  // asked for, the intent.
-  BVString DescribeUse(const PDFObj& object, bool byIntent, PDFAtom intent,
-                       const PDFObj& colorSpaces) const;
+  // asked for, the intent and the black point.
+  BVString DescribeUse(const PDFObj& object, bool byIntent, const PDFColorUse& use) const;
 
   // The space of a device with named inks; made once for each type.
   PDFObj GetNColorSpace(BVProfileSpec& profile, u32 colorType);

@@ -76,7 +76,10 @@ PDFCompositePaint::Reason PDFPaintPair::CheckPlace() const {
 }
 
 PDFCompositePaint::Reason PDFPaintPair::CheckTransparency(bool fills, bool strokes) const {
+  constexpr i32 kRead = PDFFormNotes::kFillAlpha | PDFFormNotes::kStrokeAlpha |
+                        PDFFormNotes::kBlendMode | PDFFormNotes::kSoftMask;
   for (const PDFGraphicState* state : {&stateBelow_, &stateAbove_}) {
+    filter_.Read(kRead, *state);
     if (state->GetBlendMode() != "Normal"_pdf || (fills && state->GetAlpha(false) != 1) ||
         (strokes && state->GetAlpha(true) != 1)) {
       return Result::kTransparency;

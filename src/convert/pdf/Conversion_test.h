@@ -21,10 +21,12 @@ class PlainMatcher : public BVICCColorMatcher {
 
   BVPtr<BVTrafo> cmykTrafo;            // for CMYK, which stays without one
   BVPtr<BVTrafo> grayTrafo, rgbTrafo;  // in place of the usual ones
+  std::function<BVPtr<BVTrafo>(const BVColorSpaceRequest&)> chooseRGBTrafo;
 
   BVPtr<BVTrafo> GetColorSpaceTrafo(BVColorSpaceRequest& request) override {
     if (request.type == kColorCMYK) return cmykTrafo;
     if (request.type == kColorGray && grayTrafo) return grayTrafo;
+    if (request.type == kColorRGB && chooseRGBTrafo) return chooseRGBTrafo(request);
     if (request.type == kColorRGB && rgbTrafo) return rgbTrafo;
     if (request.type != kColorRGB && request.type != kColorGray) return nullptr;
     return BVNew<BVDefaultColorTrafo>(request.type, kColorCMYK);

@@ -75,8 +75,9 @@ void PDFConvertPageFilter::End() {
   WritePath(true);  // one that nobody paints
   RemoveUnusedOverprint();
   FinishContent();
-  processor_.EditFormNote(content_) = inherited_;
   ReplaceResources();
+  notes_.resources = GetBorrowedNames();
+  processor_.EditFormNotes(content_) = notes_;
 }
 
 // Batches

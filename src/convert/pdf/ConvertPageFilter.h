@@ -9,6 +9,7 @@
 
 #include <map>
 
+#include "convert/pdf/FormNotes.h"
 #include "convert/pdf/Overprint.h"
 #include "pdf/document/LayerRules.h"
 
@@ -27,6 +28,9 @@ class PDFConvertPageFilter : public PDFPageFilter {
   BVReport* GetReport() const { return report_.GetOrNull(); }
   // A name for colours that a step of the chain adds to what it reads.
   PDFAtom AddSourceSpace(const PDFObj& space);
+  // The state, for questions about some of its values (a sum of PDFFormNotes::Reading). A form may
+  // have them from whoever draws it: then they are noted.
+  const PDFGraphicState& Read(i32 values, const PDFGraphicState& state);
 
  protected:
   void Begin() override;
@@ -129,8 +133,10 @@ class PDFConvertPageFilter : public PDFPageFilter {
   PDFObj EditSourceSpaces();
   void ReplaceResources();
   static bool IsFontOfDrawings(const PDFObj& font);
-  void KeepResourcesOfOthers(const PDFObj& source);
-  void KeepResourcesOfAppearances(const PDFObj& value, i32 levels);
+  PDFObj LendToFonts(const PDFObj& fonts);
+  PDFObj LendToMask(const PDFObj& state);
+  void LendToAnnotations();
+  void LendToAppearances(const PDFObj& value, i32 levels);
 
   // Colours and overprint mode.
   struct SideColor : BVObject {  // a colour of the content, and what stands for it in the output
@@ -167,8 +173,12 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void EmitTextColors(const PDFPaintElement& element);
   bool IsInheritedColor(i32 side, const PDFGraphicState& state) const;
   void NoteOverprintUse(i32 side);
+
+  // Forms, and what else draws.
   PDFObj ConvertForm(const PDFPaintElement& element);
   BVString DescribeDrawing(const PDFPaintElement& element, const PDFObj& result);
+  BVString DescribeResources(const std::set<PDFResourceName>& names);
+  PDFObj LendResources(const PDFObj& object);
 
   PDFColorProcessor& processor_;
   const ConversionSettings& settings_;
@@ -181,7 +191,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   Written writtenBeforeText_;
   bool textClips_ = false;               // in the present text object
   BVPtr<SideColor> drawnColors_[2];      // with which the form begins that is being converted
-  i32 inherited_ = 0;                    // what this form makes of such colours
+  PDFFormNotes notes_;                   // of this form
   PDFGraphicState drawnState_{nullptr};  // with which a form begins
   PDFObj ownResources_;                  // of the written content
   std::map<std::pair<const void*, u64>, PDFAtom> ownNames_;  // by categories and objects

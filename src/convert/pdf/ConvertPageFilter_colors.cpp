@@ -17,15 +17,6 @@ namespace {
 
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
 
-// What is known of a form and the colours that it begins with, each shifted by the side.
-enum Inherited : i32 {
-  kPaints = 1,               // it paints with the colour
-  kDependsOnKind = 4,        // whether its zeros knock out makes a difference
-  kDependsOnColor = 16,      // it names the colour itself
-  kNeedsInkNames = 64,       // whoever draws it must name the inks of the colour
-  kDependsOnBlending = 256,  // on the blend mode, for both sides
-};
-
 bool IsSameColor(const PDFPaintedColor& a, const PDFPaintedColor& b) {
   return PDFObj::IsSame(a.space, b.space) && PDFObj::IsSame(a.pattern, b.pattern) &&
          AreSamePDFValues(a.values, b.values);
@@ -114,12 +105,10 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
   source.overprintMode = state_.GetOverprintMode();
   if (GetPDFColorSpaceFamily(source.space) == "Pattern"_pdf && !source.values.IsEmpty() &&
       source.values.Last().GetType() == PDFObj::kName) {
-    source.pattern = written_.inherits[side] && written
-                         ? written->source.pattern
-                         : GetResource("Pattern"_pdf, source.values.Last().GetName());
-    if (source.pattern.GetType() == PDFObj::kStream) {
-      PDFBasicProcessor::GiveResources(source.pattern, content_);
-    }
+    source.pattern =
+        written_.inherits[side] && written
+            ? written->source.pattern
+            : LendResources(GetResource("Pattern"_pdf, source.values.Last().GetName()));
   }
   result = source;
   if (!isKept) {
@@ -225,10 +214,7 @@ void PDFConvertPageFilter::EmitColors(const PDFPaintElement& element, bool fills
 bool PDFConvertPageFilter::OverprintsInks(i32 side) {
   if (!state_.GetOverprint(side)) return false;
   if (!settings_.PreserveOverprint) return true;
-  if (drawnState_ && drawnState_.GetBlendMode() == state_.GetBlendMode()) {
-    inherited_ |= kDependsOnBlending;
-  }
-  return !BlendingSparesInks(state_);
+  return !BlendingSparesInks(Read(PDFFormNotes::kBlendMode, state_));
 }
 
 // For images and gradients.
@@ -249,7 +235,7 @@ bool PDFConvertPageFilter::HasGlyphsThatOverprint() {
 BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::NameInks(
     i32 side, const BVPtr<SideColor>& color) {
   if (written_.inherits[side] && !color->source.pattern.IsNull()) {
-    inherited_ |= kNeedsInkNames << side;
+    notes_.readings |= PDFFormNotes::kNeedsInkNames << side;
     return color;
   }
   const BVPtr<SideColor> named = BVNew<SideColor>(*color);
@@ -265,10 +251,10 @@ void PDFConvertPageFilter::WriteColor(i32 side, const BVPtr<SideColor>& color) {
     const PDFPaintedColor& source = color->source;
     const bool hasNamedInks = GetPDFColorSpaceFamily(result.space) == "DeviceN"_pdf;
     if (source.overprint && (source.overprintMode || hasNamedInks)) {
-      inherited_ |= kDependsOnKind << side;
-      if (MayDropInks(source, result)) inherited_ |= kDependsOnColor << side;
+      notes_.readings |= PDFFormNotes::kDependsOnKind << side;
+      if (MayDropInks(source, result)) notes_.readings |= PDFFormNotes::kDependsOnColor << side;
     }
-    inherited_ |= (isWritten ? kPaints : kDependsOnColor) << side;
+    notes_.readings |= (isWritten ? PDFFormNotes::kPaints : PDFFormNotes::kDependsOnColor) << side;
   }
   written_.colors[side] = color;
   if (isWritten) return;
@@ -340,62 +326,4 @@ void PDFConvertPageFilter::RenewStateAfterText() {
   written_.overprintMode = writtenBeforeText_.overprintMode;
   WriteOverprint(inText.overprint[kFill], inText.overprint[kStroke]);
   WriteOverprintMode(inText.overprintMode);
-}
-
-// Forms
-
-// What the conversion of a form depends on besides the form itself. Each conversion may find out
-// more about it.
-BVString PDFConvertPageFilter::DescribeDrawing(const PDFPaintElement& element,
-                                               const PDFObj& result) {
-  BVString text;
-  const bool preserves = settings_.PreserveOverprint;
-  if (preserves && (state_.GetOverprint(kFill) || state_.GetOverprint(kStroke))) {
-    text += BVString::Format("/%d%d", state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
-  }
-  if (preserves && state_.GetOverprintMode()) text += "/OPM";
-  if (IsCutByBox(element)) {
-    const PDFMatrix& m = state_.GetCTM();
-    text += BVString::Format("/%.9g %.9g %.9g %.9g %.9g %.9g", m.a, m.b, m.c, m.d, m.e, m.f);
-  }
-  if (IsOnRuledLayer()) text += "/OC";
-  i32& inherited = processor_.EditFormNote(element.GetObject());
-  if (!result.IsNull()) inherited |= processor_.EditFormNote(result);
-  if ((inherited & kDependsOnBlending) && BlendingSparesInks(state_)) text += "/BM";
-  for (const i32 side : {kFill, kStroke}) {
-    const PDFPaintedColor& source = drawnColors_[side]->source;
-    if (preserves && (inherited & (kDependsOnKind << side))) {
-      const i32 kind = GetOverprintKind(processor_, source, drawnColors_[side]->result);
-      text += BVString::Format("/%d:%d", side, kind);
-    }
-    if (!(inherited & (kDependsOnColor << side))) continue;
-    text += BVString::Format("/%d#%llx %llx", side,
-                             static_cast<unsigned long long>(source.space.GetSameHash()),
-                             static_cast<unsigned long long>(source.pattern.GetSameHash()));
-    for (const PDFObj& value : source.values) {
-      text += value.GetType() == PDFObj::kName ? BVString(" ") + value.GetName().CStr()
-                                               : BVString::Format(" %.9g", value.GetReal());
-    }
-  }
-  return text;
-}
-
-PDFObj PDFConvertPageFilter::ConvertForm(const PDFPaintElement& element) {
-  for (const i32 side : {kFill, kStroke}) drawnColors_[side] = ResolveColor(side, element);
-  const PDFObj converted = processor_.ProcessForm(
-      element.GetObject(), state_, this,
-      [&](const PDFObj& result) { return DescribeDrawing(element, result); });
-  const i32 inherited = processor_.EditFormNote(converted);
-  inherited_ |= inherited & kDependsOnBlending;
-  for (const i32 side : {kFill, kStroke}) {
-    if (written_.inherits[side]) {
-      inherited_ |= inherited & ((kDependsOnKind | kDependsOnColor) << side);
-    }
-    if (!(inherited & (kPaints << side))) continue;
-    const bool needsNames = inherited & (kNeedsInkNames << side);
-    WriteColor(side, needsNames ? NameInks(side, drawnColors_[side]) : drawnColors_[side]);
-  }
-  WriteOverprint(state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
-  WriteOverprintMode(state_.GetOverprintMode());
-  return converted;
 }

@@ -151,8 +151,10 @@ bool PDFConvertPageFilter::PreserveText(i32 index) {
 
 bool PDFConvertPageFilter::CheckBlendMode(i32 index) {
   return !settings_.ConvertTransparencies &&
-         !IsPDFBlendModeConvertible(GetPaintElement(index).GetGraphicState().GetBlendMode(),
-                                    settings_) &&
+         !IsPDFBlendModeConvertible(
+             Read(PDFFormNotes::kBlendMode, GetPaintElement(index).GetGraphicState())
+                 .GetBlendMode(),
+             settings_) &&
          KeepColors(index, "blend mode");
 }
 

@@ -56,9 +56,16 @@ bool PDFConvertPageFilter::HandleBlackOrWhiteSMask(i32 index) {
   }
   const BVString number = BVString::Format("%u", image.IsRef() ? image.GetObjNum() : 0);
   if (kind.IsIntValue(kWhiteMask)) {
-    const PDFObj& masked = element.GetGraphicState().GetExtGStateEntry("SMask"_pdf);
+    const PDFGraphicState& state = Read(PDFFormNotes::kIsMasked, element.GetGraphicState());
+    const PDFObj& masked = state.GetExtGStateEntry("SMask"_pdf);
     if (masked.GetType() == PDFObj::kDict || !image.DictGet("Mask"_pdf).IsNull()) return false;
-    image.DictRemove("SMask"_pdf);
+    // Elsewhere the image may need it.
+    const PDFObj plain = processor_.ConvertOnce(image, "without its mask", [&] {
+      const PDFObj copy = doc_->CopyObject(image.Resolve(), false, false, false, false);
+      copy.DictRemove("SMask"_pdf);
+      return doc_->AddObject(copy);
+    });
+    elements_.GetElement(index)->AsPaintElement(true)->SetObject(plain);
     if (report_) report_->AddToList("BlackSMask", number);
     return true;
   }

@@ -6,6 +6,7 @@
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Images.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/Resources.h"
 #include "pdf/object/PDFError.h"
 #include "pdf/object/StreamFilters.h"
 
@@ -57,11 +58,14 @@ PDFAtom PDFConvertPageFilter::UseColorSpace(const PDFObj& space, PDFAtom name) {
 // these go to a copy.
 PDFObj PDFConvertPageFilter::EditSourceSpaces() {
   if (!ownsSource_) {
-    const PDFObj source = GetResources(true), copy = doc_->NewDict(false);
-    for (i32 i = 0; i < source.DictSize(); ++i) {
+    const PDFObj source = GetInheritedResources(content_), copy = doc_->NewDict(false);
+    for (i32 i = 0; IsDict(source) && i < source.DictSize(); ++i) {
       copy.DictSet(source.DictKeyAt(i), source.DictValueAt(i));
     }
-    const PDFObj spaces = source.DictGet("ColorSpace"_pdf);
+    const PDFObj spaces = GetResourceCategory("ColorSpace"_pdf, false);
+    for (i32 i = 0; IsDict(spaces) && i < spaces.DictSize(); ++i) {
+      GetResource("ColorSpace"_pdf, spaces.DictKeyAt(i));  // notes whose they are
+    }
     copy.DictSet("ColorSpace"_pdf,
                  IsDict(spaces) ? spaces.Resolve().Clone() : doc_->NewDict(false));
     content_.DictSet("Resources"_pdf, copy);
@@ -75,12 +79,15 @@ PDFAtom PDFConvertPageFilter::AddSourceSpace(const PDFObj& space) {
   return AddColorSpaceResource(space);
 }
 
-// The written content gets resources of its own. What is drawn as it was, and has none, keeps those
-// that it had.
+// The written content gets resources of its own, with all that it had from others.
 void PDFConvertPageFilter::ReplaceResources() {
-  const PDFObj source = GetResources(false);
+  for (const PDFResourceName& row : GetBorrowedNames()) {
+    if (!(row.category == "Font"_pdf) && !(row.category == "Properties"_pdf)) continue;
+    const PDFObj object = GetResource(row.category, row.name);
+    if (!object.IsNull()) UseResource(row.category, row.name, object, "");
+  }
+  const PDFObj source = GetInheritedResources(content_);
   if (IsDict(source)) {
-    KeepResourcesOfOthers(source);
     const bool isShared = source.IsRef() || !content_.DictHas("Resources"_pdf);
     for (i32 i = 0; i < source.DictSize(); ++i) {
       const PDFAtom key = source.DictKeyAt(i);
@@ -104,37 +111,15 @@ void PDFConvertPageFilter::ReplaceResources() {
       ownResources_.DictSet(key, value);
     }
   }
+  const PDFObj fonts = ownResources_.DictGet("Font"_pdf);
+  if (IsDict(fonts)) ownResources_.DictSet("Font"_pdf, LendToFonts(fonts));
+  LendToAnnotations();
   content_.DictSet("Resources"_pdf, ownResources_);
 }
 
 // Only these have a box beside their descriptor.
 bool PDFConvertPageFilter::IsFontOfDrawings(const PDFObj& font) {
   return IsDict(font) && font.DictHas("FontBBox"_pdf);
-}
-
-// Fonts made of drawings and the appearances of annotations use the resources of the page where
-// they have none.
-void PDFConvertPageFilter::KeepResourcesOfOthers(const PDFObj& source) {
-  const PDFObj fonts = source.DictGet("Font"_pdf);
-  for (i32 i = 0; IsDict(fonts) && i < fonts.DictSize(); ++i) {
-    const PDFObj font = fonts.DictValueAt(i);
-    if (IsFontOfDrawings(font)) PDFBasicProcessor::GiveResources(font, content_);
-  }
-  const PDFObj annotations = isPage_ ? content_.DictGet("Annots"_pdf) : PDFObj();
-  if (annotations.GetType() != PDFObj::kArray) return;
-  for (i32 i = 0; i < annotations.ArraySize(); ++i) {
-    const PDFObj annotation = annotations.ArrayAt(i);
-    if (IsDict(annotation)) KeepResourcesOfAppearances(annotation.DictGet("AP"_pdf), 2);
-  }
-}
-
-// Streams, in a dictionary for each use and maybe one for each state.
-void PDFConvertPageFilter::KeepResourcesOfAppearances(const PDFObj& value, i32 levels) {
-  if (value.GetType() == PDFObj::kStream) PDFBasicProcessor::GiveResources(value, content_);
-  if (!IsDict(value) || levels == 0) return;
-  for (i32 i = 0; i < value.DictSize(); ++i) {
-    KeepResourcesOfAppearances(value.DictValueAt(i), levels - 1);
-  }
 }
 
 void PDFConvertPageFilter::ConvertInlineImages(i32 first, i32 count) {

@@ -48,6 +48,9 @@ i32 GetColoredSide(PDFOperator op) {
   }
 }
 
+constexpr i32 kTransparency = PDFFormNotes::kFillAlpha | PDFFormNotes::kStrokeAlpha |
+                              PDFFormNotes::kBlendMode | PDFFormNotes::kIsMasked;
+
 // Whether a stroke lets its own fill shine through when it is painted after it, not with it.
 bool IsTransparent(const PDFGraphicState& state) {
   const PDFAtom mode = state.GetBlendMode();
@@ -225,14 +228,10 @@ void PDFConvertPageFilter::WriteElement(PDFElement& element) {
 
 void PDFConvertPageFilter::SelectExtGState(const PDFElement& element) {
   const PDFAtom name = element.GetOperands().Last().GetName();
-  const PDFObj dictionary = GetResource("ExtGState"_pdf, name);
+  const PDFObj dictionary = LendToMask(GetResource("ExtGState"_pdf, name));
   if (IsMissing(dictionary)) {
     processor_.Warn("MissingResource");
     return WritePlain(element);
-  }
-  const PDFObj mask = dictionary.DictGet("SMask"_pdf);
-  if (mask.GetType() == PDFObj::kDict && mask.DictGet("G"_pdf).GetType() == PDFObj::kStream) {
-    PDFBasicProcessor::GiveResources(mask.DictGet("G"_pdf), content_);
   }
   if (dictionary.DictHas("OPM"_pdf)) written_.overprintMode = state_.GetOverprintMode();
   if (dictionary.DictHas("OP"_pdf)) written_.overprint[kStroke] = state_.GetOverprint(kStroke);
@@ -259,7 +258,7 @@ void PDFConvertPageFilter::EmitTextColors(const PDFPaintElement& element) {
 void PDFConvertPageFilter::WritePaintedPath(const PDFPaintElement& element) {
   const PDFAtom op = element.GetOperator();
   const bool fills = element.FillsPath(), strokes = element.StrokesPath();
-  if (fills && strokes && !HasSameColors(state_) && !IsTransparent(state_)) {
+  if (fills && strokes && !HasSameColors(state_) && !IsTransparent(Read(kTransparency, state_))) {
     return WriteFillThenStroke(element);
   }
   EmitColors(element, fills, strokes);
@@ -305,12 +304,12 @@ PDFObj PDFConvertPageFilter::ConvertObject(const PDFPaintElement& element) {
     const PDFObj converted = isKept ? object : ConvertForm(element);
     if (!PDFObj::IsSame(converted, object)) return converted;
     // It paints in the colours of its surroundings, and names what these have.
-    PDFBasicProcessor::GiveResources(object, content_);
     EmitColors(element, true, true);
     WriteOverprint(state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
     WriteOverprintMode(state_.GetOverprintMode());
+    return LendResources(object);
   }
-  if (isKept || !element.IsImage()) return object;  // a form that cannot be converted, too
+  if (isKept || !element.IsImage()) return object;
   return processor_.ConvertImage(object, state_, GetResourceCategory("ColorSpace"_pdf, false));
 }
 

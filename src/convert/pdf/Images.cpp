@@ -9,9 +9,10 @@
 PDFObj PDFImages::Convert(const PDFObj& image, const PDFGraphicState& state,
                           const PDFObj& colorSpaceResources) {
   if (image.DictGet("ImageMask"_pdf).IsBoolValue(true)) return image;
-  const PDFAtom intent = image.DictGetName("Intent"_pdf, state.GetRenderingIntent());
-  const BVString meaning = processor_.GetColorSpaces().DescribeUse(
-      image, processor_.settings.DuplicateImages, intent, colorSpaceResources);
+  const PDFColorUse use{kUseImage, image.DictGetName("Intent"_pdf, state.GetRenderingIntent()),
+                        state.GetBlackPointCompensation(), colorSpaceResources};
+  const BVString meaning =
+      processor_.GetColorSpaces().DescribeUse(image, processor_.settings.DuplicateImages, use);
   return processor_.ConvertOnce(image, meaning, [&] {
     return ConvertNew(image, state, colorSpaceResources, Conversion::kObject);
   });

@@ -1,6 +1,6 @@
 // The images of a document. Each is converted once for all places that paint it or, with the option
-// "DuplicateImages", once for each rendering intent. The samples themselves are converted while the
-// document is saved; that is also when the ink that they take is added up.
+// "DuplicateImages", once for each rendering intent and black point. The samples themselves are
+// converted while the document is saved; that is also when the ink that they take is added up.
 #pragma once
 
 #include <atomic>

@@ -313,4 +313,208 @@ TEST_F(PlatesOfPages, StayAsTheyWere) {
   compare("kept", before, Print("kept", output_, count));
 }
 
+// A document whose pages draw the same few things in many places. In its twin each place has copies
+// of its own, down to the last image.
+class SharingDocument {
+ public:
+  SharingDocument(u32 seed, bool isTwin) : random_(seed), isTwin_(isTwin) {}
+
+  std::string Make(u32 pages) {
+    objects_ = {"<</Type/Catalog/Pages 2 0 R>>", ""};
+    std::string kids;
+    for (page_ = 0; page_ < pages; ++page_) {
+      uses_ = 0;
+      for (std::string& category : resources_) category.clear();
+      // Ghostscript has no plate for an ink that only a glyph of an earlier page paints with.
+      std::string content = "0 .3 0 0 k 0 0 50 100 re f /Gold cs .2 scn 0 0 5 5 re f\n";
+      for (i32 i = 0; i < 8; ++i) content += Draw();
+      // What the forms, fonts and tiles without resources find here.
+      const std::string own = page_ % 2 ? "Odd" : "Even";
+      resources_[kXObjects] += "/Own " + Get(own + "Image") + "/Inner " + Get(own + "Inner");
+      resources_[kSpaces] += "/Ink " + Get(own + "Ink") + "/Gold " + Get("OddInk");
+      resources_[kFonts] += "/F " + Get("Font");
+      std::string resources;
+      for (i32 i = 0; i < kCategories; ++i) {
+        resources += kCategoryNames[i] + std::string("<<") + resources_[i] + ">>";
+      }
+      const std::string stream = Add(MakeStreamObject("", content));
+      kids += Add("<</Type/Page/Parent 2 0 R/Contents " + stream + "/Resources<<" + resources +
+                  ">>>>") +
+              " ";
+    }
+    objects_[1] = "<</Type/Pages/MediaBox[0 0 100 100]/Count " + std::to_string(pages) + "/Kids[" +
+                  kids + "]>>";
+    return MakePDF(objects_);
+  }
+
+ private:
+  enum Category : i32 { kXObjects, kSpaces, kFonts, kStates, kShadings, kPatterns, kCategories };
+  static constexpr const char* kCategoryNames[] = {"/XObject",   "/ColorSpace", "/Font",
+                                                   "/ExtGState", "/Shading",    "/Pattern"};
+
+  u32 Roll(u32 sides) { return static_cast<u32>(random_()) % sides; }
+  std::string Pick(std::initializer_list<const char*> texts) {
+    return texts.begin()[Roll(static_cast<u32>(texts.size()))];
+  }
+  std::string Add(const std::string& object) {
+    objects_.push_back(object);
+    return std::to_string(objects_.size()) + " 0 R";
+  }
+
+  std::string Get(const std::string& kind) {
+    if (isTwin_) return Add(MakeObject(kind));
+    std::string& known = known_[kind];
+    if (known.empty()) known = Add(MakeObject(kind));
+    return known;
+  }
+  // The name under which the page has it.
+  std::string Use(Category category, const std::string& kind) {
+    const std::string name = "/" + kind + std::to_string(uses_++) + " ";
+    resources_[category] += name + Get(kind);
+    return name;
+  }
+
+  std::string MakeObject(const std::string& kind) {
+    const std::string form = "/Subtype/Form/BBox[0 0 30 30]", twice = " 3 3 20 20 re f ";
+    const std::string image = "/Subtype/Image/Height 1/BitsPerComponent 8/Filter/ASCIIHexDecode";
+    const std::string tile = "/PatternType 1/TilingType 1/BBox[0 0 6 6]/XStep 6/YStep 6/PaintType ";
+    const std::string photo = image + "/Width 2/ColorSpace/DeviceRGB";
+    const std::string sweep =
+        "/ShadingType 2/Coords[0 0 30 0]/Extend[true true]/ColorSpace"
+        "/DeviceRGB/Function<</FunctionType 2/N 1/Domain[0 1]/C0[1 0 0]"
+        "/C1[0 .2 1]>>";
+    if (kind == "Pair") {
+      return MakeStreamObject(form + "/Resources<<>>", "0 1 0 0 k" + twice + "1 0 0 0 k" + twice);
+    }
+    if (kind == "Both") {
+      return MakeStreamObject(form + "/Resources<<>>",
+                              "0 0 1 0 k 0 1 0 0 K 6 w 5 5 18 18 re B .2 .4 1 rg 9 9 5 5 re f");
+    }
+    if (kind == "Plain") {
+      return MakeStreamObject(form + "/Resources<<>>", "0 0 20 20 re f 5 5 20 20 re S");
+    }
+    if (kind == "Group") {
+      return MakeStreamObject(form + "/Group<</S/Transparency>>/Resources<</XObject<</P " +
+                                  Get("Pair") + "/B " + Get("Both") + ">>>>",
+                              "/P Do .5 0 0 .5 9 9 cm /B Do");
+    }
+    if (kind == "Nested") {
+      return MakeStreamObject(form + "/Resources<</XObject<</P " + Get("Pair") + "/B " +
+                                  Get("Both") + "/I " + Get("Photo") + "/W " + Get("Bare") + ">>>>",
+                              "/P Do q .5 0 0 .5 9 9 cm /B Do /W Do Q 9 0 0 9 0 0 cm /I Do");
+    }
+    if (kind == "Bare") {
+      return MakeStreamObject(form,
+                              "/Ink cs .7 scn 0 0 15 15 re f q 9 0 0 9 15 15 cm /Own Do Q /Inner Do"
+                              " BT /F 20 Tf 9 9 Td (a) Tj ET");
+    }
+    if (kind == "EvenInner") return MakeStreamObject(form, "0 1 0 rg 20 0 9 9 re f");
+    if (kind == "OddInner") return MakeStreamObject(form, "/Ink cs 1 scn 20 0 9 9 re f");
+    if (kind == "Photo") return MakeStreamObject(photo, "ff000000cc33>");
+    if (kind == "EvenImage") return MakeStreamObject(photo, "ff0000ff0000>");
+    if (kind == "OddImage") return MakeStreamObject(photo, "0000ff00ff00>");
+    if (kind == "White") return MakeStreamObject(image + "/Width 1/ColorSpace/DeviceGray", "ff>");
+    if (kind == "Masked")
+      return MakeStreamObject(photo + "/SMask " + Get("White"), "33ff00aa0033>");
+    if (kind == "Sweep") return "<<" + sweep + ">>";
+    if (kind == "Shaded") return "<</PatternType 2/Shading " + Get("Sweep") + ">>";
+    if (kind == "Tiles") {
+      return MakeStreamObject(tile + "1", "1 0 0 rg 0 0 3 3 re f /Ink cs 1 scn 3 3 3 3 re f");
+    }
+    if (kind == "EvenInk" || kind == "OddInk") {
+      return "[/Separation/" + std::string(kind == "OddInk" ? "Gold" : "Magenta") +
+             "/DeviceCMYK<</FunctionType 2/N 1/Domain[0 1]/C0[0 0 0 0]/C1[0 .2 .8 .1]>>]";
+    }
+    if (kind == "Font") {
+      return "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97"
+             "/LastChar 97/Widths[1]/Encoding<</Differences[97/a]>>/CharProcs<</a " +
+             Add(MakeStreamObject("", "1 0 d0 /Ink cs 1 scn 0 0 .6 .6 re f")) + ">>>>";
+    }
+    // A mask that lets half of everything through.
+    return "<</SMask<</Type/Mask/S/Luminosity/G " +
+           Add(MakeStreamObject("/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/CS"
+                                "/DeviceGray>>",
+                                ".5 g 0 0 100 100 re f")) +
+           ">>>>";
+  }
+
+  std::string Draw() {
+    const auto state = [this](const std::string& entries) {
+      const std::string name = "/G" + std::to_string(uses_++) + " ";
+      resources_[kStates] += name + "<<" + entries + ">>";
+      return name + "gs ";
+    };
+    std::string text = "q 1 0 0 1 " + std::to_string(Roll(75)) + " " + std::to_string(Roll(75)) +
+                       " cm " + Pick({"", "", ".5 0 0 .5 0 0 cm ", "2 0 0 1 0 0 cm "});
+    text += Pick({"", "1 0 0 rg ", "0 .5 0 .2 k 0 0 1 RG "});
+    for (u32 i = Roll(3); i > 0; --i) {
+      text += Roll(6) ? state(Pick({"/ca .5/CA .5", "/BM/Multiply", "/BM/Screen", "/ca .7",
+                                    "/RI/Perceptual", "/RI/Saturation", "/UseBlackPtComp/ON",
+                                    "/UseBlackPtComp/OFF", "/OP true/op true/OPM 1",
+                                    "/OP true/op true/OPM 0"}))
+                      : Use(kStates, "Mask") + "gs ";
+    }
+    switch (Roll(9)) {
+      case 0:
+        return text + "20 0 0 20 0 0 cm " + Use(kXObjects, Pick({"Photo", "Masked"})) + "Do Q\n";
+      case 1:
+        return text + "0 0 20 20 re W n " + Use(kShadings, "Sweep") + "sh Q\n";
+      case 2:
+        return text + "/Pattern cs " + Use(kPatterns, Pick({"Shaded", "Tiles"})) +
+               "scn 0 0 20 20 re f Q\n";
+      case 3:
+        return text + "BT " + Use(kFonts, "Font") + "20 Tf (a) Tj ET Q\n";
+      default:
+        return text + Use(kXObjects, Pick({"Pair", "Both", "Plain", "Group", "Nested", "Bare"})) +
+               "Do Q\n";
+    }
+  }
+
+  std::mt19937 random_;
+  const bool isTwin_;
+  u32 page_ = 0, uses_ = 0;
+  std::string resources_[kCategories];
+  std::vector<std::string> objects_;
+  std::map<std::string, std::string> known_;
+};
+
+// Red, green and blue with a black that tells how they were converted.
+class RenderedInks : public PlainInks {
+ public:
+  BV_CLASS_NAME(RenderedInks, PlainInks)
+  explicit RenderedInks(double black) : PlainInks(kColorRGB), black_(black) {}
+  BVVector Apply(const BVVector& in) override {
+    BVVector inks = PlainInks::Apply(in);
+    inks[3] = black_;
+    return inks;
+  }
+
+ private:
+  const double black_;
+};
+
+// What was converted for one place is not taken for another where it means something else.
+TEST_F(PlatesOfPages, TwinsLookAlike) {
+  const auto read = [](const char* name, u32 usual) {
+    const char* const value = std::getenv(name);
+    return value ? static_cast<u32>(std::atoi(value)) : usual;
+  };
+  const u32 seed = read("TINTORA_SEED", 1), count = read("TINTORA_PAGES", 16);
+  matcher_.chooseRGBTrafo = [](const BVColorSpaceRequest& request) {
+    return BVNew<RenderedInks>(10. * request.intent + (request.blackPointCompensation ? 50 : 0));
+  };
+  const Options options = {{"PreserveOverprint", "1"},       {"HandleCompositePaint", "1"},
+                           {"OptimizeElements", "1"},        {"DuplicateImages", "1"},
+                           {"DuplicateForms", "1"},          {"DuplicatePatterns", "1"},
+                           {"HandleBlackOrWhiteSMask", "1"}, {"ConvertTransparencies", "1"}};
+  Pages pages[2];
+  for (const bool isTwin : {false, true}) {
+    ConvertFile(SharingDocument(seed, isTwin).Make(count), options);
+    pages[isTwin] = Print(isTwin ? "twin" : "shared", output_, count);
+  }
+  for (u32 i = 0; i < count; ++i) {
+    EXPECT_EQ(Compare(pages[1][i], pages[0][i]), "") << "seed " << seed << ", page " << i + 1;
+  }
+}
+
 }  // namespace

@@ -22,7 +22,7 @@ constexpr i32 kColoredTiles = 1;
 
 BVString PDFShadings::GetMeaning(const PDFColorUse& use, const PDFObj& shading) const {
   return processor_.GetColorSpaces().DescribeUse(shading, processor_.settings.DuplicatePatterns,
-                                                 use.intent, use.colorSpaces);
+                                                 use);
 }
 
 PDFObj PDFShadings::Copy(const PDFObj& original) const {
@@ -90,6 +90,9 @@ PDFObj PDFShadings::ConvertPattern(const PDFObj& original, const PDFColorUse& us
   if (!isForm) return original;  // the colour of other tiles comes from whoever paints them
   PDFGraphicState state;
   state.SetRenderingIntent(use.intent);
+  const PDFObj entries = PDFObj::NewDict();
+  entries.DictSet("UseBlackPtComp"_pdf, use.blackPoint);
+  state.ApplyExtGState(entries);
   return processor_.ProcessForm(original, state, nullptr,
                                 [&meaning](const PDFObj&) { return meaning; });
 }
@@ -97,7 +100,10 @@ PDFObj PDFShadings::ConvertPattern(const PDFObj& original, const PDFColorUse& us
 PDFObj PDFShadings::ConvertShadedPattern(const PDFObj& pattern, const PDFColorUse& use) {
   PDFColorUse own = use;
   const PDFObj state = pattern.DictGet("ExtGState"_pdf);
-  if (state.GetType() == PDFObj::kDict) own.intent = state.DictGetName("RI"_pdf, use.intent);
+  if (state.GetType() == PDFObj::kDict) {
+    own.intent = state.DictGetName("RI"_pdf, use.intent);
+    own.blackPoint = state.DictGetName("UseBlackPtComp"_pdf, use.blackPoint);
+  }
   const PDFObj shading = pattern.DictGet("Shading"_pdf);
   if (!shading.IsNull()) pattern.DictSet("Shading"_pdf, processor_.ConvertShading(shading, own));
   return pattern;

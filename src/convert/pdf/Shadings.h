@@ -1,6 +1,6 @@
 // Converts the shadings of a document, and the patterns that pages and forms paint with: each once,
 // however many places paint it, or with the option "DuplicatePatterns" once for each rendering
-// intent. One document, one thread.
+// intent and black point. One document, one thread.
 #pragma once
 
 #include "convert/pdf/ColorSpaces.h"

@@ -14,6 +14,8 @@
 // thread at a time.
 #pragma once
 
+#include <set>
+
 #include "base/io/ByteReader.h"
 #include "base/io/Stream.h"
 #include "pdf/content/ElementList.h"
@@ -29,6 +31,16 @@ inline constexpr PDFDefaultColorSpace kPDFDefaultColorSpaces[] = {
     {"DeviceCMYK"_pdf, "DefaultCMYK"_pdf},
     {"DeviceRGB"_pdf, "DefaultRGB"_pdf},
     {"DeviceGray"_pdf, "DefaultGray"_pdf},
+};
+
+// Something that contents name in their operators, such as the font "F1".
+struct PDFResourceName {
+  PDFAtom category, name;
+
+  friend bool operator<(const PDFResourceName& a, const PDFResourceName& b) {
+    const i32 order = PDFAtom::Compare(a.category, b.category);
+    return order ? order < 0 : PDFAtom::Compare(a.name, b.name) < 0;
+  }
 };
 
 class PDFPageFilter : public BVObject {
@@ -76,7 +88,11 @@ class PDFPageFilter : public BVObject {
   PDFObj GetResources(bool create);
   // One of its dictionaries, such as "XObject", or null.
   PDFObj GetResourceCategory(PDFAtom category, bool create);
+  // What a form lacks is looked for where it is drawn, as viewers do.
   PDFObj GetResource(PDFAtom category, PDFAtom name);
+  // All that was looked for there, whether it was found or not: in another place it may be
+  // something else.
+  const std::set<PDFResourceName>& GetBorrowedNames() const { return borrowedNames_; }
   void SetResource(PDFAtom category, PDFAtom name, const PDFObj& value);
   // Of the content object, or of the nearest node above it that has the entry.
   PDFObj GetInheritedEntry(PDFAtom key) const;
@@ -153,9 +169,12 @@ class PDFPageFilter : public BVObject {
   BVPtr<PDFElement> PaintResource(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
   BVPtr<PDFElement> ShowText(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
 
+  // For what only viewers look for.
+  void NoteName(PDFAtom category, PDFAtom name) {
+    if (parent_) GetResource(category, name);
+  }
   void ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj>& operands);
   void HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands, bool collect);
-  PDFObj FindResource(PDFAtom category, PDFAtom name);
   void AddElement(BVPtr<PDFElement> element);
   void SetColorSpace(i32 side, PDFAtom name, bool setInitialColor);
   void SetColor(i32 side, const BVArray<PDFObj>& operands);
@@ -172,6 +191,7 @@ class PDFPageFilter : public BVObject {
   bool ReadInlineEnd(BVBuffer& raw, bool endsWithLineCode);
 
   BVByteReader input_;
+  std::set<PDFResourceName> borrowedNames_;
   PDFAtom pendingClip_;  // "W" or "W*", until the path ends
   bool inText_ = false;
   BVPtr<PDFElementList> clippingText_;  // what the text object has shown to clip with

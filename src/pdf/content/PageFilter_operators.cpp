@@ -162,6 +162,7 @@ void PDFPageFilter::ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj
     case PDFOperator::kFont: {
       const PDFAtom font = GetLast(operands, 1).GetName();
       state_.SetFontSize(GetLast(operands).GetReal());
+      NoteName("Font"_pdf, font);
       return state_.SetFont(font);
     }
     case PDFOperator::kClip:
@@ -189,6 +190,7 @@ void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& opera
           id == PDFOperator::kBeginMarkedContent ? PDFObj() : operands.GetAt(1);
       markedContent_.Add(operands.GetAt(0));
       markedContent_.Add(properties);
+      if (properties.GetType() == PDFObj::kName) NoteName("Properties"_pdf, properties.GetName());
       return;
     }
     case PDFOperator::kEndMarkedContent:
@@ -223,23 +225,9 @@ void PDFPageFilter::AddElement(BVPtr<PDFElement> element) {
   elements_.Append(static_cast<BVPtr<PDFElement>&&>(element));
 }
 
-// Viewers look for what a form lacks where it is drawn. From then on it has that itself.
-PDFObj PDFPageFilter::FindResource(PDFAtom category, PDFAtom name) {
-  PDFObj resource = GetResource(category, name);
-  if (!resource.IsNull()) return resource;
-  for (PDFPageFilter* outer = parent_; outer && resource.IsNull(); outer = outer->parent_) {
-    resource = outer->GetResource(category, name);
-  }
-  if (resource.IsNull()) return resource;
-  if (!resource.IsRef()) resource = resource.Clone();
-  SetResource(category, name, resource);
-  return resource;
-}
-
 // A form may give a name of the page to another colour space, so the name alone tells nothing.
 void PDFPageFilter::SetColorSpace(i32 side, PDFAtom name, bool setInitialColor) {
   const PDFAtom used = GetDefaultColorSpaceName(name, GetResourceCategory("ColorSpace"_pdf, false));
-  if (parent_ && LookupColorSpace(used, false).IsNull()) FindResource("ColorSpace"_pdf, used);
   const PDFObj space = LookupColorSpace(used, true);
   if (used != state_.GetColorSpaceName(side) ||
       !PDFObj::IsSame(space, state_.GetColorSpace(side))) {
@@ -250,13 +238,13 @@ void PDFPageFilter::SetColorSpace(i32 side, PDFAtom name, bool setInitialColor) 
 
 void PDFPageFilter::SetColor(i32 side, const BVArray<PDFObj>& operands) {
   const bool isPattern = !operands.IsEmpty() && operands.Last().GetType() == PDFObj::kName;
-  if (parent_ && isPattern) FindResource("Pattern"_pdf, operands.Last().GetName());
+  if (isPattern) NoteName("Pattern"_pdf, operands.Last().GetName());
   if (AreSamePDFValues(operands, state_.GetColorValues(side))) return;
   state_.SetColorValues(side, BVArray<PDFObj>(operands.GetData(), operands.GetCount()));
 }
 
 void PDFPageFilter::ApplyExtGState(PDFAtom name) {
-  const PDFObj entries = FindResource("ExtGState"_pdf, name);
+  const PDFObj entries = GetResource("ExtGState"_pdf, name);
   if (entries.IsNull()) return;
   state_.ApplyExtGState(entries);
   if (report_ && (state_.GetOverprint(kFill) || state_.GetOverprint(kStroke))) {
@@ -271,7 +259,7 @@ BVPtr<PDFElement> PDFPageFilter::PaintResource(PDFAtom op, const BVArray<PDFObj>
   if (!collect) return nullptr;
   const PDFObj& name = GetLast(operands);
   const PDFAtom category = isShading ? "Shading"_pdf : "XObject"_pdf;
-  const PDFObj object = FindResource(category, name.GetName());
+  const PDFObj object = GetResource(category, name.GetName());
   if (!object.IsNull()) return BVNew<PDFPaintElement>(op, name, object, state_);
   return isShading ? nullptr : BVNew<PDFElement>(op, operands);
 }

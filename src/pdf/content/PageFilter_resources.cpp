@@ -28,7 +28,7 @@ PDFAtom FindNameOnPage(const PDFObj& pages, const PDFObj& page) {
 PDFObj PDFPageFilter::GetResources(bool create) {
   PDFObj resources = GetInheritedResources(content_);
   if (IsDict(resources)) return resources;
-  if (parent_ && GetContentKind() == kForm) return parent_->GetResources(create);
+  if (parent_) return parent_->GetResources(create);
   if (!create) return PDFObj();
   resources = doc_->NewDict(false);
   content_.DictSet("Resources"_pdf, resources);
@@ -36,6 +36,12 @@ PDFObj PDFPageFilter::GetResources(bool create) {
 }
 
 PDFObj PDFPageFilter::GetResourceCategory(PDFAtom category, bool create) {
+  if (parent_ && category == "ColorSpace"_pdf && !IsDict(GetInheritedResources(content_))) {
+    // These count for all device colours.
+    for (const PDFDefaultColorSpace& row : kPDFDefaultColorSpaces) {
+      NoteName(category, row.replacement);
+    }
+  }
   const PDFObj resources = GetResources(create);
   if (!IsDict(resources)) return PDFObj();
   PDFObj entries = resources.DictGet(category);
@@ -47,8 +53,12 @@ PDFObj PDFPageFilter::GetResourceCategory(PDFAtom category, bool create) {
 }
 
 PDFObj PDFPageFilter::GetResource(PDFAtom category, PDFAtom name) {
-  const PDFObj entries = GetResourceCategory(category, false);
-  return IsDict(entries) ? entries.DictGet(name) : PDFObj();
+  const PDFObj resources = GetInheritedResources(content_);
+  const PDFObj entries = IsDict(resources) ? PDFObj(resources.DictGet(category)) : PDFObj();
+  const PDFObj own = IsDict(entries) ? PDFObj(entries.DictGet(name)) : PDFObj();
+  if (!own.IsNull() || !parent_) return own;
+  borrowedNames_.insert({category, name});
+  return parent_->GetResource(category, name);
 }
 
 void PDFPageFilter::SetResource(PDFAtom category, PDFAtom name, const PDFObj& value) {

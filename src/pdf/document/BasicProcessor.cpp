@@ -142,24 +142,15 @@ void PDFBasicProcessor::ProcessPage(const PDFObj& page, PDFContentsAhead& ahead)
   Touch(page);
 }
 
-void PDFBasicProcessor::GiveResources(const PDFObj& form, const PDFObj& drawer) {
-  if (!GetInheritedResources(form).IsNull()) return;
-  const PDFObj holder = FindInheritingPDFNode(drawer, "Resources"_pdf);
-  if (holder.IsNull()) return;
-  PDFObj resources = holder.DictGet("Resources"_pdf);
-  if (!resources.IsRef()) {
-    resources = holder.GetOwner()->AddObject(resources);
-    holder.DictSet("Resources"_pdf, resources);
-  }
-  form.DictSet("Resources"_pdf, resources);
-}
-
 PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& original, const PDFGraphicState& state,
                                       PDFPageFilter* filter, const GetMeaning& getMeaning) {
-  const BVString intent =
-      GetSetting(options_, key::DuplicateForms) ? state.GetRenderingIntent().CStr() : "";
+  BVString rendering;
+  if (GetSetting(options_, key::DuplicateForms)) {
+    rendering = BVString(state.GetRenderingIntent().CStr()) + " " +
+                state.GetBlackPointCompensation().CStr();
+  }
   const auto ask = [&](const PDFObj& result) {
-    return getMeaning ? intent + getMeaning(result) : intent;
+    return getMeaning ? rendering + getMeaning(result) : rendering;
   };
   const PDFObj known = results_.Find(original, ask(PDFObj()));
   if (!known.IsNull()) return known;
@@ -169,7 +160,6 @@ PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& original, const PDFGraphicSt
   if (openForms_.GetCount() == kMaxFormDepth) {
     ThrowPDFError(pdfSynErrSyntax, "Forms are nested too deep", kSource, __LINE__);
   }
-  if (filter) GiveResources(original, filter->GetContentObject());
   const PDFObj result =
       ConvertOrKeep(original, [&] { return RewriteForm(original, state, filter); });
   results_.Set(original, ask(result), result);

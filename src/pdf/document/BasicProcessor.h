@@ -36,16 +36,15 @@ class PDFBasicProcessor : public PDFProcessor {
   void PassOverDamage(const PDFObj& object, const std::function<void()>& step) const;
 
   // What a form becomes, converted once for all that paint it, or with the option "DuplicateForms"
-  // once for each rendering intent. `getMeaning` tells what else the result depends on. It is asked
-  // with null, and again with the new result, since the conversion may have found out more.
+  // once for each rendering intent and black point. `getMeaning` tells what else the result depends
+  // on. It is asked with null, and again with the new result, since the conversion may have found
+  // out more.
   using GetMeaning = std::function<BVString(const PDFObj& result)>;
   PDFObj ProcessForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter,
                      const GetMeaning& getMeaning = nullptr);
   // The same for other objects, by their meaning in the place that paints them.
   PDFObj ConvertOnce(const PDFObj& original, const BVString& meaning,
                      const std::function<PDFObj()>& convert);
-  // A form without resources uses those of whoever draws it. Here it gets them, as they are now.
-  static void GiveResources(const PDFObj& form, const PDFObj& drawer);
 
   // How a stream is packed again: the name of a filter, or null. Content never looks at what the
   // filter was.

@@ -1,0 +1,267 @@
+// What forms share. A form is converted once for all places that make the same of it; what that
+// depends on is noted while it is converted, and written into the key here. Fonts, tiles, masks and
+// whatever else draws and stays as it is may lack resources as well, and gets those of the place.
+#include <set>
+
+#include "convert/pdf/ConvertPageFilter.h"
+#include "convert/pdf/Overprint.h"
+#include "pdf/document/Forgiving.h"
+#include "pdf/document/PageContents.h"
+#include "pdf/document/Resources.h"
+
+namespace {
+
+constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
+constexpr size_t kMostForms = 100;  // that a glyph, tile or mask draws, also within each other
+
+constexpr i32 kStateReadings[] = {PDFFormNotes::kFillAlpha, PDFFormNotes::kStrokeAlpha,
+                                  PDFFormNotes::kBlendMode, PDFFormNotes::kIsMasked,
+                                  PDFFormNotes::kSoftMask};
+
+// What decisions see of one value of the state. Opaque, "Normal" and no mask are empty.
+BVString DescribeValue(const PDFColorProcessor& processor, i32 reading,
+                       const PDFGraphicState& state) {
+  switch (reading) {
+    case PDFFormNotes::kFillAlpha:
+    case PDFFormNotes::kStrokeAlpha:
+      return state.GetAlpha(reading == PDFFormNotes::kStrokeAlpha) == 1 ? "" : "1";
+    case PDFFormNotes::kBlendMode:
+      return state.GetBlendMode() == "Normal"_pdf ? "" : state.GetBlendMode().CStr();
+    default: {
+      const PDFObj& mask = state.GetExtGStateEntry("SMask"_pdf);
+      if (mask.GetType() != PDFObj::kDict) return "";
+      return reading == PDFFormNotes::kIsMasked ? "1" : processor.Describe(mask);
+    }
+  }
+}
+
+// A group begins without transparency, whoever draws it.
+bool IsGroup(const PDFObj& form) {
+  return form.DictHas("Group"_pdf);
+}
+
+// Finds what a content names and has not, also by the forms that it draws. Each is looked at once.
+class NameFinder : public PDFPageFilter {
+ public:
+  NameFinder(const PDFObj& content, PDFPageFilter* drawer, std::set<u64>& seen)
+      : PDFPageFilter(content, PDFGraphicState(), drawer), seen_(seen) {}
+
+  // Damage is for whoever converts the content to tell.
+  void Find() {
+    TryPDFEntry([this] {
+      Run(OpenPDFContentStream(content_, [](const BVString&, const PDFObj&) {}).Get(), nullptr);
+    });
+  }
+
+ protected:
+  void Begin() override {  // glyphs as well
+    state_ = initialState_;
+    state_.SetDefaults();
+  }
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    HandleOperator(op, operands, true);
+  }
+  void ElementAdded() override {
+    const PDFElementList& elements = elements_;
+    const PDFPaintElement& element =
+        *elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true);
+    const PDFObj object = element.GetObject();
+    if (element.IsForm() && seen_.size() < kMostForms &&
+        seen_.insert(object.GetSameHash()).second) {
+      NameFinder(object, this, seen_).Find();
+    }
+    elements_.RemoveElements(0, elements.GetCount());
+  }
+
+ private:
+  std::set<u64>& seen_;
+};
+
+}  // namespace
+
+const PDFGraphicState& PDFConvertPageFilter::Read(i32 values, const PDFGraphicState& state) {
+  if (!drawnState_ || IsGroup(content_)) return state;
+  for (const i32 reading : kStateReadings) {
+    const bool isNew = values & reading && !(notes_.readings & reading);
+    if (isNew && DescribeValue(processor_, reading, state) ==
+                     DescribeValue(processor_, reading, drawnState_)) {
+      notes_.readings |= reading;
+    }
+  }
+  return state;
+}
+
+// Each conversion may find out more about the form. The notes on `result` are the newest.
+BVString PDFConvertPageFilter::DescribeDrawing(const PDFPaintElement& element,
+                                               const PDFObj& result) {
+  BVString text;
+  const bool preserves = settings_.PreserveOverprint;
+  const bool overprints = state_.GetOverprint(kFill) || state_.GetOverprint(kStroke);
+  if ((preserves || settings_.HandleCompositePaint) && overprints) {
+    text += BVString::Format("/%d%d", state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
+  }
+  if (preserves && state_.GetOverprintMode()) text += "/OPM";
+  if (IsCutByBox(element)) {
+    const PDFMatrix& m = state_.GetCTM();
+    text += BVString::Format("/%.9g %.9g %.9g %.9g %.9g %.9g", m.a, m.b, m.c, m.d, m.e, m.f);
+  }
+  if (IsOnRuledLayer()) text += "/OC";
+  if (settings_.SetTransparencyCS)
+    text += "/CS " + processor_.Describe(GetPDFMixingSpaceAround(this));
+  PDFFormNotes& notes = processor_.EditFormNotes(element.GetObject());
+  if (!result.IsNull()) {
+    const PDFFormNotes& found = processor_.EditFormNotes(result);
+    notes.readings |= found.readings;
+    notes.resources.insert(found.resources.begin(), found.resources.end());
+  }
+  for (const i32 reading : kStateReadings) {
+    if (!(notes.readings & reading)) continue;
+    const BVString value = DescribeValue(processor_, reading, state_);
+    if (!value.IsEmpty()) text += BVString::Format("/%d=", reading) + value;
+  }
+  text += DescribeResources(notes.resources);
+  for (const i32 side : {kFill, kStroke}) {
+    const PDFPaintedColor& source = drawnColors_[side]->source;
+    if (preserves && (notes.readings & (PDFFormNotes::kDependsOnKind << side))) {
+      const i32 kind = GetOverprintKind(processor_, source, drawnColors_[side]->result);
+      text += BVString::Format("/%d:%d", side, kind);
+    }
+    if (!(notes.readings & (PDFFormNotes::kDependsOnColor << side))) continue;
+    text += BVString::Format("/%d#%llx %llx", side,
+                             static_cast<unsigned long long>(source.space.GetSameHash()),
+                             static_cast<unsigned long long>(source.pattern.GetSameHash()));
+    for (const PDFObj& value : source.values) {
+      text += value.GetType() == PDFObj::kName ? BVString(" ") + value.GetName().CStr()
+                                               : BVString::Format(" %.9g", value.GetReal());
+    }
+  }
+  return text;
+}
+
+// What the names stand for here.
+BVString PDFConvertPageFilter::DescribeResources(const std::set<PDFResourceName>& names) {
+  BVString text;
+  for (const PDFResourceName& row : names) {
+    const PDFObj object = GetResource(row.category, row.name);
+    if (object.IsNull()) continue;
+    text += BVString("/") + row.category.CStr() + "/" + row.name.CStr() + " " +
+            processor_.Describe(object);
+  }
+  return text;
+}
+
+PDFObj PDFConvertPageFilter::ConvertForm(const PDFPaintElement& element) {
+  for (const i32 side : {kFill, kStroke}) drawnColors_[side] = ResolveColor(side, element);
+  const PDFObj converted = processor_.ProcessForm(
+      element.GetObject(), state_, this,
+      [&](const PDFObj& result) { return DescribeDrawing(element, result); });
+  const i32 readings = processor_.EditFormNotes(converted).readings;
+  Read(readings, state_);  // what the form has from here, this content may have from elsewhere
+  for (const i32 side : {kFill, kStroke}) {
+    if (written_.inherits[side]) {
+      const i32 ofColor = PDFFormNotes::kDependsOnKind | PDFFormNotes::kDependsOnColor;
+      notes_.readings |= readings & (ofColor << side);
+    }
+    if (!(readings & (PDFFormNotes::kPaints << side))) continue;
+    const bool needsNames = readings & (PDFFormNotes::kNeedsInkNames << side);
+    WriteColor(side, needsNames ? NameInks(side, drawnColors_[side]) : drawnColors_[side]);
+  }
+  WriteOverprint(state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
+  WriteOverprintMode(state_.GetOverprintMode());
+  return converted;
+}
+
+// Resources
+
+// The object itself, if it has resources or needs none. Else it gets a copy for each place where
+// its names stand for something else.
+PDFObj PDFConvertPageFilter::LendResources(const PDFObj& object) {
+  const PDFObj::Type type = object.GetType();
+  if ((type != PDFObj::kDict && type != PDFObj::kStream) ||
+      !object.DictGet("Resources"_pdf).IsNull()) {
+    return object;
+  }
+  PDFFormNotes& notes = processor_.EditFormNotes(object);
+  std::set<PDFResourceName>& names = notes.resources;
+  const auto findNames = [&](const PDFObj& content) {
+    if (content.GetType() != PDFObj::kStream) return;
+    std::set<u64> seen;
+    NameFinder finder(content, this, seen);
+    finder.Find();
+    names.insert(finder.GetBorrowedNames().begin(), finder.GetBorrowedNames().end());
+  };
+  const auto findAllNames = [&] {
+    findNames(object);
+    const PDFObj glyphs = object.DictGet(doc_->InternName("CharProcs"));
+    for (i32 i = 0; glyphs.GetType() == PDFObj::kDict && i < glyphs.DictSize(); ++i) {
+      findNames(glyphs.DictValueAt(i));
+    }
+  };
+  if (!notes.isSearched) findAllNames();
+  notes.isSearched = true;
+  const BVString meaning = DescribeResources(names);
+  if (meaning.IsEmpty()) return object;
+  return processor_.ConvertOnce(object, "with" + meaning, [&] {
+    findAllNames();  // forms that it draws here may name others
+    const PDFObj resources = doc_->NewDict(false);
+    for (const PDFResourceName& row : names) {
+      const PDFObj entry = GetResource(row.category, row.name);
+      if (entry.IsNull()) continue;
+      if (!resources.DictHas(row.category)) resources.DictSet(row.category, doc_->NewDict(false));
+      resources.DictGet(row.category).DictSet(row.name, entry);
+    }
+    const PDFObj copy = doc_->Duplicate(object);
+    copy.DictSet("Resources"_pdf, resources);
+    return copy;
+  });
+}
+
+// Fonts made of drawings.
+PDFObj PDFConvertPageFilter::LendToFonts(const PDFObj& fonts) {
+  PDFObj result = fonts;
+  for (i32 i = 0; fonts.GetType() == PDFObj::kDict && i < fonts.DictSize(); ++i) {
+    const PDFObj font = fonts.DictValueAt(i);
+    const PDFObj lent = IsFontOfDrawings(font) ? LendResources(font) : font;
+    if (PDFObj::IsSame(lent, font)) continue;
+    if (PDFObj::IsSame(result, fonts)) result = fonts.Resolve().Clone();
+    result.DictSet(fonts.DictKeyAt(i), lent);
+  }
+  return result;
+}
+
+PDFObj PDFConvertPageFilter::LendToMask(const PDFObj& state) {
+  if (state.GetType() != PDFObj::kDict) return state;
+  const PDFObj mask = state.DictGet("SMask"_pdf);
+  const PDFObj form = mask.GetType() == PDFObj::kDict ? PDFObj(mask.DictGet("G"_pdf)) : PDFObj();
+  const PDFObj lent = LendResources(form);
+  if (PDFObj::IsSame(lent, form)) return state;
+  return processor_.ConvertOnce(state, "with " + processor_.Describe(lent), [&] {
+    const PDFObj ownMask = mask.Resolve().Clone(), own = state.Resolve().Clone();
+    ownMask.DictSet("G"_pdf, lent);
+    own.DictSet("SMask"_pdf, ownMask);
+    return own;
+  });
+}
+
+void PDFConvertPageFilter::LendToAnnotations() {
+  const PDFObj annotations = isPage_ ? content_.DictGet("Annots"_pdf) : PDFObj();
+  if (annotations.GetType() != PDFObj::kArray) return;
+  for (i32 i = 0; i < annotations.ArraySize(); ++i) {
+    const PDFObj annotation = annotations.ArrayAt(i);
+    if (annotation.GetType() != PDFObj::kDict) continue;
+    LendToAppearances(annotation.DictGet("AP"_pdf), 2);
+  }
+}
+
+// Streams, in a dictionary for each use and maybe one for each state.
+void PDFConvertPageFilter::LendToAppearances(const PDFObj& value, i32 levels) {
+  if (value.GetType() != PDFObj::kDict || levels == 0) return;
+  for (i32 i = 0; i < value.DictSize(); ++i) {
+    const PDFObj entry = value.DictValueAt(i);
+    if (entry.GetType() == PDFObj::kStream) {
+      value.DictSetValueAt(i, LendResources(entry));
+    } else {
+      LendToAppearances(entry, levels - 1);
+    }
+  }
+}

@@ -1,0 +1,28 @@
+// What a form was found to take from the place that draws it. It is converted once for all places
+// where that is the same. Whoever lets the result depend on more notes it where it is read, and
+// PDFConvertPageFilter::DescribeDrawing makes the key of whatever is noted.
+#pragma once
+
+#include <set>
+
+#include "pdf/content/PageFilter.h"
+
+struct PDFFormNotes {
+  enum Reading : i32 {
+    // Of the colours that it begins with, each shifted by the side.
+    kPaints = 1,           // it paints with the colour
+    kDependsOnKind = 4,    // whether its zeros knock out makes a difference
+    kDependsOnColor = 16,  // it names the colour itself
+    kNeedsInkNames = 64,   // whoever draws it must name the inks of the colour
+    // Of the graphics state, see PDFConvertPageFilter::Read.
+    kFillAlpha = 256,
+    kStrokeAlpha = 512,
+    kBlendMode = 1024,
+    kIsMasked = 2048,
+    kSoftMask = 4096,
+  };
+
+  i32 readings = 0;
+  std::set<PDFResourceName> resources;  // that it names and has not
+  bool isSearched = false;              // for them, where nothing else is converted
+};
