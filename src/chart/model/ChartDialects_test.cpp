@@ -1,7 +1,10 @@
 // One chart as instruments, spreadsheets and profiling programs write it: each file gives the same
 // patches, or an error that says where it is damaged.
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <sstream>
@@ -271,7 +274,7 @@ TEST(ChartInks, NoneIsLostForItsName) {
       EXPECT_NE(std::strstr(error.GetMessage(), name), nullptr) << error.GetMessage();
     }
   }
-  // The sum of the inks is none of them, nor is the number of a patch.
+  // The sum of the inks is none of them, nor is the number of a patch or a line.
   const BVString sums = Table("CMYK_C CMYK_M CMYK_Y CMYK_K Sum Number",
                               "0 0 0 0 0 0\n0 0 0 0 0 60\n0 0 0 100 100 70\n0 0 100 0 100 80");
   EXPECT_EQ(BVColorChart(sums).GetData(kClassDevice).GetType(), kColorCMYK);
@@ -291,6 +294,23 @@ TEST(ChartPages, OtherMeasurementsOfThePatchesAreNoPages) {
   ASSERT_EQ(whole.GetCols(), 3);
   EXPECT_EQ(whole.Get(0, 2), 20);
   EXPECT_EQ(whole.Get(2, 0), 0);
+}
+
+TEST(ChartPages, InstalledChartsHaveAllTheirPatches) {
+  const std::string folder = "/usr/share/color";
+  if (!std::filesystem::exists(folder)) GTEST_SKIP();
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+    const std::string kind = entry.path().extension();
+    if (kind != ".ti1" && kind != ".ti2" && kind != ".ti3" && kind != ".cie") continue;
+    std::ifstream file(entry.path());
+    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    const i32 patches = std::atoi(text.c_str() + text.find("NUMBER_OF_SETS") + 14);
+    const BVColorChart chart{BVFileSpec(entry.path().c_str())};
+    EXPECT_EQ(chart.GetData(kClassCIE).GetCols(), patches) << entry.path();
+    const BVMatrix device = chart.GetData(kClassDevice);
+    if (device.IsEmpty()) continue;
+    EXPECT_LE(device.GetMax(), device.GetType() == kColorRGB ? 255.01 : 100.01) << entry.path();
+  }
 }
 
 }  // namespace
