@@ -5,7 +5,6 @@
 
 #include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
-#include "chart/model/PredefinedCharts.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/PaperTrafo.h"
 #include "color/cie/Spectra.h"
@@ -21,6 +20,7 @@
 #include "math/linear/Statistics.h"
 #include "math/trafo/TrafoList.h"
 #include "measure/MeasuredColors.h"
+#include "measure/PatchPairs.h"
 #include "measure/Smoothing.h"
 
 namespace {
@@ -106,14 +106,9 @@ MeasCoData MeasCoLoad::Process(const MeasCoData& data, BVProgress*) {
 
 MeasCoData MeasCoLoad::AddChart(const MeasCoData& data, const BVColorChart& chart) const {
   BVColorChart complete = chart;
-  const i32 patches = chart.GetData(kClassCIE).GetCols();
-  if (patches > 0 && chart.GetData(kClassDevice).IsEmpty()) {
-    for (i32 i = 1; i <= kPredefinedChartCount; ++i) {
-      const BVMatrix device = CreatePredefinedChart(i);
-      if (device.GetCols() != patches) continue;
-      complete.SetData(device, BVColorChart::kReplaceClass);
-      break;
-    }
+  const BVMatrix colors = chart.GetData(kClassCIE);
+  if (!colors.IsEmpty() && chart.GetData(kClassDevice).IsEmpty()) {
+    complete.SetData(FindMeasuredChart(colors), BVColorChart::kReplaceClass);
   }
   MeasCoData result = data;
   result.AddChart(complete);
@@ -196,7 +191,7 @@ void Combine(BVColorChart& all, const BVColorChart& chart) {
       device.IsEmpty() != newDevice.IsEmpty() && colors.IsEmpty() != newColors.IsEmpty() &&
       device.GetCols() + newDevice.GetCols() == colors.GetCols() + newColors.GetCols();
   if (!areHalves) RaiseOption("only some of the charts have colours and device values", __LINE__);
-  all.SetData(device.IsEmpty() ? newDevice : newColors, BVColorChart::kReplaceClass);
+  all.SetData(PairPatches(all, chart), BVColorChart::kReplaceClass);
 }
 
 }  // namespace

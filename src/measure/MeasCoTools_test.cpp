@@ -5,6 +5,7 @@
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
 #include "chart/model/ColorSet.h"
+#include "chart/model/PredefinedCharts.h"
 #include "color/cie/ColorDifference.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -160,6 +161,50 @@ TEST(MeasCoTools, ChartsAreCombinedWithAllTheyHave) {
             2 * GetPatches().GetCols());
   EXPECT_ERROR(3, Use<MeasCoCombine>(DataOf({chart, definition}), {}));
   EXPECT_ERROR(3, Use<MeasCoCombine>(DataOf({definition, chart}), {}));
+}
+
+// Only colours that prove to be of a chart that is built in get its device values.
+TEST(MeasCoTools, ColorsAloneTellTheirChart) {
+  TestPress press(4, 0.8);
+  const BVMatrix device = CreatePredefinedChart(kChartIT8_7_4), colors = press.ApplyMatrix(device);
+  BVArray<i32> turned;
+  for (i32 i = colors.GetCols() - 1; i >= 0; --i) turned.Add(i);
+  const auto complete = [](const BVMatrix& measured) {
+    return MeasCoLoad().AddChart({}, BVColorChart(BVMatrix(), measured)).GetChart();
+  };
+  EXPECT_EQ(complete(colors).GetData(kClassDevice), device);
+  EXPECT_TRUE(complete(SelectPatches(colors, turned)).GetData(kClassDevice).IsEmpty());
+  // As many named colours as a cube has corners.
+  turned.SetSize(8);
+  EXPECT_TRUE(complete(SelectPatches(colors, turned)).GetData(kClassDevice).IsEmpty());
+}
+
+// A scan and its reference list their patches in different orders.
+TEST(MeasCoTools, HalvesOfAChartGoByTheirNames) {
+  const BVColorChart chart = Print(0, 0);
+  const i32 count = GetPatches().GetCols();
+  BVArray<i32> order;
+  for (i32 i = 0; i < count; ++i) order.Add(i * 7 % count);
+  for (const i32 kind : {BVChartInfo::kSampleID, BVChartInfo::kSampleName}) {
+    BVColorChart definition(GetPatches(), BVMatrix());
+    BVColorChart colors(BVMatrix(), SelectPatches(chart.GetData(kClassCIE), order));
+    for (i32 i = 0; i < count; ++i) {
+      definition.SetSampleInfo(kind, i, BVString::Format("A%d", i));
+      colors.SetSampleInfo(kind, i, BVString::Format("A%d", order.GetAt(i)));
+    }
+    EXPECT_EQ(Use<MeasCoCombine>(DataOf({definition, colors}), {}).GetData(kClassCIE),
+              chart.GetData(kClassCIE));
+    EXPECT_EQ(Use<MeasCoCombine>(DataOf({colors, definition}), {}).GetData(kClassDevice),
+              SelectPatches(GetPatches(), order));
+  }
+  // Numbers that each program has counted for itself say nothing.
+  BVColorChart definition(GetPatches(), BVMatrix()), colors(BVMatrix(), chart.GetData(kClassCIE));
+  for (i32 i = 0; i < count; ++i) {
+    definition.SetSampleInfo(BVChartInfo::kSampleID, i, BVString().FromInt(i));
+    colors.SetSampleInfo(BVChartInfo::kSampleID, i, BVString().FromInt(order.GetAt(i)));
+  }
+  EXPECT_EQ(Use<MeasCoCombine>(DataOf({definition, colors}), {}).GetData(kClassCIE),
+            chart.GetData(kClassCIE));
 }
 
 TEST(MeasCoTools, AmountsAreNumbers) {

@@ -9,6 +9,7 @@
 #include "device/profile/SaveProfile.h"
 #include "icc/display/MonitorMgr.h"
 #include "icc/profile/ProfileSettings.h"
+#include "measure/PatchPairs.h"
 #include "profiler/calc/Profiler.h"
 #include "profiler/quality/ICCProfileTest.h"
 
@@ -16,12 +17,10 @@ namespace {
 
 constexpr char kSource[] = "BVTNRProfiler";
 
-// Takes measurements out of a text, of the class or what else there is.
-void ReadChart(const BVString& text, u32 typeClass, BVMatrix& colors) {
-  if (text.IsEmpty()) return;
-  const BVColorChart chart(text);
-  colors = chart.GetData(typeClass);
-  if (colors.IsEmpty()) colors = chart.GetData(0);
+// The colours of a class, or what else there is.
+BVMatrix GetColors(const BVColorChart& chart, u32 typeClass) {
+  const BVMatrix colors = chart.GetData(typeClass);
+  return colors.IsEmpty() ? chart.GetData(0) : colors;
 }
 
 // What some calculation has told of itself. The settings of a profile hold it too, and come back
@@ -83,8 +82,13 @@ void BVTNRProfiler::CalcProfile(BVProgress* progress) {
 }
 
 void BVTNRProfiler::ReadCharts(BVMatrix& device, BVMatrix& measured) {
-  ReadChart(GetOption("DCSData"), kClassDevice, device);
-  ReadChart(GetOption("PCSData"), kClassCIE, measured);
+  const BVString deviceText = GetOption("DCSData"), text = GetOption("PCSData");
+  const BVColorChart deviceChart(deviceText),
+      chart = text == deviceText ? deviceChart : BVColorChart(text);
+  if (!deviceText.IsEmpty()) device = GetColors(deviceChart, kClassDevice);
+  if (!text.IsEmpty()) measured = GetColors(chart, kClassCIE);
+  const bool areHalves = deviceChart.FindColorType(kClassDevice) && chart.FindColorType(kClassCIE);
+  if (areHalves && !(text == deviceText)) measured = PairPatches(deviceChart, chart);
   const BVString type = GetOption("DCSDataType");
   if (device.GetType() == kColorCMY && type == "RGB") {
     device = ConvertColors(kColorRGB, device);
