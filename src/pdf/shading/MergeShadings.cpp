@@ -144,6 +144,9 @@ PDFObj MergePDFShadings(PDFDoc* document, const PDFObj& first, const PDFObj& sec
   } else if ((type == 6 || type == 7) && !hasFunction) {
     result = pair.MergePatchMeshShadings();
   }
-  if (!result.IsNull()) result.DictSet("ColorSpace"_pdf, combinedSpace);
+  if (result.IsNull()) return result;
+  result.DictSet("ColorSpace"_pdf, combinedSpace);
+  // It has the inks of one shading only, which viewers refuse. The operator "sh" never paints it.
+  result.DictRemove("Background"_pdf);
   return result;
 }

@@ -63,13 +63,15 @@ TEST_F(PDFMergeShadings, FunctionsKeepTheirFormWhereTheyCan) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const PDFObj first = MakeValue(doc_, std::string("<</ShadingType 2") + kFirst + ">>");
+    const PDFObj first =
+        MakeValue(doc_, std::string("<</ShadingType 2/Background[.5]") + kFirst + ">>");
     const PDFObj second = MakeValue(doc_, std::string("<</ShadingType 2") + kSecond + ">>");
     first.DictSet("Function"_pdf, c.first);
     second.DictSet("Function"_pdf, c.second);
     const PDFObj merged = Merge(first, second);
     EXPECT_TRUE(merged.IsRef());
     EXPECT_TRUE(PDFObj::Equals(combined_, merged.DictGet("ColorSpace"_pdf)));
+    EXPECT_FALSE(merged.DictHas("Background"_pdf));
     const PDFObj& function = merged.DictGet("Function"_pdf);
     EXPECT_EQ(c.type, function.DictGetInt("FunctionType"_pdf, -1));
     if (c.size) {
