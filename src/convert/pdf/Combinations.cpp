@@ -1,5 +1,7 @@
 #include "convert/pdf/Combinations.h"
 
+#include <algorithm>
+
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/SpotColors.h"
@@ -63,7 +65,15 @@ bool PDFCombinations::CanMerge(const PDFObj& spaceA, const PDFObj& spaceB) {
     }
     return false;
   };
-  return isMergeable(spaceA) && isMergeable(spaceB);
+  const auto namesLight = [](const PDFObj& space) {
+    const BVArray<BVString> names = GetPDFInkNames(GetPDFBaseColorSpace(space));
+    return std::any_of(names.begin(), names.end(), BVInkColorSpace::IsRGBChannelName);
+  };
+  const auto isLight = [](const PDFObj& space) {
+    return GetPDFColorSpaceType(GetPDFBaseColorSpace(space)) == kColorRGB;
+  };
+  return isMergeable(spaceA) && isMergeable(spaceB) &&
+         ((isLight(spaceA) && isLight(spaceB)) || !(namesLight(spaceA) || namesLight(spaceB)));
 }
 
 PDFObj PDFCombinations::MergeColorSpaces(const PDFObj& spaceA, const PDFObj& spaceB) {

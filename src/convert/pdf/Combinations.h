@@ -9,7 +9,8 @@ class PDFCombinations {
  public:
   explicit PDFCombinations(PDFColorProcessor& processor) : processor_(processor) {}
 
-  // Device spaces but gray, Separation, DeviceN and Indexed can be merged.
+  // Device spaces but gray, Separation, DeviceN and Indexed can be merged. Light and inks cannot:
+  // no press has a plate for red light.
   static bool CanMerge(const PDFObj& spaceA, const PDFObj& spaceB);
   // A DeviceN space with the inks of both, those of the first one in front.
   PDFObj MergeColorSpaces(const PDFObj& spaceA, const PDFObj& spaceB);

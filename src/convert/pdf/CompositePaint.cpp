@@ -23,11 +23,11 @@ bool IsNone(const PDFObj& softMask) {
 
 }  // namespace
 
-bool IsSamePDFPlacement(const PDFMatrix& a, const PDFMatrix& b) {
+bool IsSamePDFPlacement(const PDFMatrix& a, const PDFMatrix& b, const PDFRect& box) {
   constexpr double kTolerance = 0.001;
   if (a == b) return true;
-  for (const double x : {0., 1.}) {
-    for (const double y : {0., 1.}) {
+  for (const double x : {box.GetLeft(), box.GetRight()}) {
+    for (const double y : {box.GetBottom(), box.GetTop()}) {
       double xa = x, ya = y, xb = x, yb = y;
       a.Apply(xa, ya);
       b.Apply(xb, yb);
@@ -71,8 +71,10 @@ PDFCompositePaint::Reason PDFPaintPair::CheckPlace() const {
   if (!PDFClippingPath::IsEqual(stateBelow_.GetClippingPath(), stateAbove_.GetClippingPath())) {
     return Result::kClip;
   }
-  return IsSamePDFPlacement(stateBelow_.GetCTM(), stateAbove_.GetCTM()) ? Result::kNoReason
-                                                                        : Result::kPlacement;
+  const PDFRect box =
+      below_.GetPath() ? below_.GetPath()->GetBBox(PDFMatrix()) : PDFRect(0, 0, 1, 1);
+  return IsSamePDFPlacement(stateBelow_.GetCTM(), stateAbove_.GetCTM(), box) ? Result::kNoReason
+                                                                             : Result::kPlacement;
 }
 
 PDFCompositePaint::Reason PDFPaintPair::CheckTransparency(bool fills, bool strokes) const {
@@ -81,15 +83,11 @@ PDFCompositePaint::Reason PDFPaintPair::CheckTransparency(bool fills, bool strok
   for (const PDFGraphicState* state : {&stateBelow_, &stateAbove_}) {
     filter_.Read(kRead, *state);
     if (state->GetBlendMode() != "Normal"_pdf || (fills && state->GetAlpha(false) != 1) ||
-        (strokes && state->GetAlpha(true) != 1)) {
+        (strokes && state->GetAlpha(true) != 1) || !IsNone(state->GetExtGStateEntry("SMask"_pdf))) {
       return Result::kTransparency;
     }
   }
-  const PDFObj &maskBelow = stateBelow_.GetExtGStateEntry("SMask"_pdf),
-               &maskAbove = stateAbove_.GetExtGStateEntry("SMask"_pdf);
-  const bool isSame =
-      (IsNone(maskBelow) && IsNone(maskAbove)) || PDFObj::Equals(maskBelow, maskAbove);
-  return isSame ? Result::kNoReason : Result::kTransparency;
+  return Result::kNoReason;
 }
 
 PDFCompositePaint PDFPaintPair::CompareInks(const PDFObj& below, const PDFObj& above) const {
@@ -123,6 +121,9 @@ PDFCompositePaint PDFPaintPair::CombineShadings() {
   const PDFObj below = below_.GetObject(), above = above_.GetObject();
   const PDFObj spaceBelow = below.DictGet("ColorSpace"_pdf),
                spaceAbove = above.DictGet("ColorSpace"_pdf);
+  if (IsPDFNoneColorSpace(spaceBelow) || IsPDFNoneColorSpace(spaceAbove)) {
+    return {Result::kNotNeeded, Result::kNoInk, nullptr};
+  }
   const Result inks = CompareInks(spaceBelow, spaceAbove);
   if (inks.outcome != Result::kCombined) return inks;
   const auto haveSame = [&](PDFAtom key) {

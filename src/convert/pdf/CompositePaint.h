@@ -112,8 +112,8 @@ class PDFPaintPair {
   const bool differs_;  // whether their states do
 };
 
-// Whether both put the unit square in the same place, but for rounding.
-bool IsSamePDFPlacement(const PDFMatrix& a, const PDFMatrix& b);
+// Whether both put a box in the same place, but for rounding.
+bool IsSamePDFPlacement(const PDFMatrix& a, const PDFMatrix& b, const PDFRect& box);
 
 // The samples of both, each in the channels of its inks; where they share one, the second image
 // counts. The larger width and height win, and 16 bits unless there are more than four channels.

@@ -90,10 +90,14 @@ PDFCompositePaint PDFPaintPair::CombineImages() {
   }
   if (!reason) reason = CheckTransparency(true, false);
   if (reason) return {Result::kFailed, reason, nullptr};
+  PDFObj spaceBelow = below.DictGet("ColorSpace"_pdf), spaceAbove = above.DictGet("ColorSpace"_pdf);
+  if (IsPDFNoneColorSpace(GetPDFBaseColorSpace(spaceBelow)) ||
+      IsPDFNoneColorSpace(GetPDFBaseColorSpace(spaceAbove))) {
+    return {Result::kNotNeeded, Result::kNoInk, nullptr};
+  }
   if (!stateAbove_.GetOverprint(PDFGraphicState::kFill)) {
     return {Result::kRemoved, Result::kNoOverprint, nullptr};
   }
-  PDFObj spaceBelow = below.DictGet("ColorSpace"_pdf), spaceAbove = above.DictGet("ColorSpace"_pdf);
   if (spaceBelow.IsNull() || spaceAbove.IsNull()) {
     return {Result::kFailed, Result::kColorSpace, nullptr};
   }

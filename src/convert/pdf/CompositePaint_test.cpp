@@ -23,10 +23,12 @@ class CompositePaint : public PDFConversion {
   std::string Combine(const std::string& content, const std::vector<std::string>& objects = {}) {
     const std::string resources =
         "/Resources<</ColorSpace<</Gold" + MakeInk("Gold", "0 0.2 0.8 0.1") + "/Blue" +
-        MakeInk("Blue", "1 0.5 0 0") + "/All" + MakeInk("All", "1 1 1 1") +
-        "/Two[/Indexed/DeviceCMYK 1<0000000000ff0000>]>>"
+        MakeInk("Blue", "1 0.5 0 0") + "/All" + MakeInk("All", "1 1 1 1") + "/None" +
+        MakeInk("None", "0 0 0 1") +
+        "/Two[/Indexed/DeviceCMYK 1<0000000000ff0000>]"
+        "/Part[/DeviceN[/Cyan/Magenta]/DeviceCMYK 7 0 R]>>"
         "/ExtGState<</On<</OP true/op true/OPM 0>>/On1<</OP true/op true/OPM 1>>"
-        "/Half<</ca 0.5>>/Mul<</BM/Multiply>>>>"
+        "/Half<</ca 0.5>>/Mul<</BM/Multiply>>/Masked<</SMask<</S/Alpha/G 5 0 R>>>>>>"
         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"
         "/Properties<</L<</Type/OCG/Name(L)>>>>/XObject<</A 5 0 R/B 6 0 R>>"
         "/Shading<</A 5 0 R/B 6 0 R>>>>";
@@ -53,6 +55,9 @@ TEST_F(CompositePaint, OnePaintingTakesThePlaceOfTwo) {
        "/On1 gs q /cs0 cs 0.2 0.5 1 scn 0 0 9 9 re f Q 0 0 9 9 re n "},
       {"0.2 0 0.5 0 k 0 0 9 9 re f /On1 gs 0 0.3 0 1 k 0 0 9 9 re f", "COMBINED: f + f --> f",
        "q 0.2 0.3 0.5 1 k 0 0 9 9 re f Q /On1 gs 0 0 9 9 re n "},
+      // What one of them painted with zero covers what lies below both.
+      {"/On1 gs 0.6 0.2 0.4 0.1 k 0 0 9 9 re f /Part cs 0 0.6 scn 0 0 9 9 re f",
+       "COMBINED: f + f --> f", "/On1 gs q /cs0 cs 0 0.6 0.4 0.1 scn 0 0 9 9 re f Q 0 0 9 9 re n "},
       {"/Two cs 1 scn 0 0 9 9 re f /On gs /Gold cs 1 scn 0 0 9 9 re f", "COMBINED: f + f --> f",
        "q /cs0 cs 0 1 0 0 1 scn 0 0 9 9 re f Q /On gs 0 0 9 9 re n "},
       // Text that follows keeps its colour, and its place behind the text that is gone.
@@ -91,6 +96,10 @@ TEST_F(CompositePaint, PairsThatDifferStay) {
       {fill + "/Half gs 0 0 9 9 re f", "3"},
       {fill + "/Mul gs 0 0 9 9 re f", "3"},
       {fill + "0 g 0 0 9 9 re f", "7"},
+      // No plate has red light.
+      {fill + "1 0 0 rg 0 0 9 9 re f", "7"},
+      {"1 0 0 rg 0 0 9 9 re f /On gs 0 0 0.9 0 k 0 0 9 9 re f", "7"},
+      {"0 0 0.1 0.3 k 0 0 9 9 re f /On1 gs 1 0 0 rg 0 0 9 9 re f", "7"},
       {"/All cs 1 scn 0 0 9 9 re f /On gs /Gold cs 1 scn 0 0 9 9 re f", "8"},
       {fill + "BT (a) Tj ET", "13"},
       {fill + "0 0 9 9 re f*", "14"},
@@ -121,6 +130,19 @@ TEST_F(CompositePaint, PairsThatDifferStay) {
   }
   // Rounding is no difference.
   EXPECT_EQ(Combine(fill + "1 0 0 1 0.0009 0 cm 0 0 9 9 re f"), "COMBINED: f + f --> f");
+}
+
+TEST_F(CompositePaint, WhatCanBeSeenBelowAnotherObjectStays) {
+  for (const char* content : {
+           // A colour that is never painted, and one that half of the lower object shines through.
+           "/Gold cs 1 scn 0 0 9 9 re f /None cs 1 scn 0 0 9 9 re f ",
+           "/Gold cs /Gold CS 0 0 9 9 re B 0 0 0 1 k /None CS 0 0 9 9 re B ",
+           "/Masked gs 1 0 0 0 k 0 0 9 9 re f 0 0 0 1 k 0 0 9 9 re f ",
+           "0 0 0 1 k 0 0 900 9 re f 1.00009 0 0 1 0 0 cm 0 0 900 9 re f ",
+       }) {
+    Combine(content);
+    EXPECT_EQ(GetContent().find(" n "), std::string::npos) << GetContent();
+  }
 }
 
 TEST_F(CompositePaint, LayersStayApart) {

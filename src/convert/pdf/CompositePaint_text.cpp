@@ -141,6 +141,13 @@ void PDFPaintPair::MergeColors(const Side& side, PDFGraphicState& state) const {
     merged.values.Add(channel >= 0 ? above.values.GetAt(channel)
                                    : below.values.GetAt(below.inks.FindChannel(ink)));
   }
+  // What one of them has painted with zero knocks out, whatever the mode of the new object says.
+  const bool hasZero = std::any_of(merged.values.begin(), merged.values.end(),
+                                   [](const PDFObj& value) { return value.GetReal() == 0; });
+  const bool sparesZeros = state.GetOverprint(side.side) && state.GetOverprintMode();
+  if (hasZero && sparesZeros && merged.space.IsName("DeviceCMYK"_pdf)) {
+    merged.space = filter_.GetProcessor().GetColorSpaces().GetNamedCMYK();
+  }
   set(merged.space, merged.values);
 }
 
@@ -168,6 +175,13 @@ PDFCompositePaint PDFPaintPair::CombineTextOrPaths() {
     }
   }
   if (CheckTransparency(fills, strokes)) return fail(Result::kTransparency);
+  for (const i32 side : used) {
+    for (const PDFGraphicState* state : {&stateBelow_, &stateAbove_}) {
+      if (IsPDFNoneColorSpace(GetPDFBaseColorSpace(state->GetColorSpace(side)))) {
+        return {Result::kNotNeeded, Result::kNoInk, nullptr};
+      }
+    }
+  }
   const bool fillOverprints = fills && stateAbove_.GetOverprint(kFill);
   const bool strokeOverprints = strokes && stateAbove_.GetOverprint(kStroke);
   if (fills && !fillOverprints && strokeOverprints) return fail(Result::kMixedOverprint);

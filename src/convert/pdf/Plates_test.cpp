@@ -44,7 +44,7 @@ class RandomPage {
   std::string Rectangle() { return Number(80) + Number(80) + Pick({"9 ", "25 "}) + "20 re "; }
 
   std::string SetColor(bool stroke) {
-    switch (Roll(9)) {
+    switch (Roll(10)) {
       case 0:
       case 1:
         return Tints(3) + (stroke ? "RG " : "rg ");
@@ -60,6 +60,8 @@ class RandomPage {
       case 7:
         return (stroke ? "/Pattern CS " : "/Pattern cs ") + Pick({"/Tiles ", "/Shaded "}) +
                (stroke ? "SCN " : "scn ");
+      case 8:
+        return stroke ? "/None CS 1 SCN " : "/None cs 1 scn ";
       default:
         return (stroke ? "/Stamped CS " : "/Stamped cs ") + Tints(3) + "/Stamp " +
                (stroke ? "SCN " : "scn ");
@@ -79,7 +81,7 @@ class RandomPage {
     }
   }
   std::string Paint() {
-    switch (Roll(9)) {
+    switch (Roll(12)) {
       case 0:
       case 1:
         return PaintPath("");
@@ -100,16 +102,44 @@ class RandomPage {
       case 7:
         return "q 20 0 0 20 " + Number(80) + Number(80) + "cm BI /W 1/H 1/BPC 8/CS/RGB/F/AHx ID " +
                Pick({"ff0000>", "3366cc>"}) + " EI Q ";
+      case 8:
+      case 9:
+        return PaintPile();
+      case 10:
+        // Ghostscript forgets a path that clips and is filled with a pattern.
+        return "q 0 .6 0 .2 k 1 0 0 RG " + Rectangle() + Pick({"W n ", "W* n ", "W f ", "W* S "}) +
+               Paint() + "Q ";
       default:
         return "q " + Rectangle() + "W n /Sweep sh Q ";
     }
   }
   // With something between the path and its painting.
   std::string PaintPath(const std::string& between) {
-    const std::string path = Rectangle(),
-                      op = isMasked_ ? Pick({"f ", "S "}) : Pick({"f ", "S ", "B ", "b* "});
+    const std::string path = Rectangle();
+    return PaintPath(path, between, PickPainting());
+  }
+  std::string PickPainting() {
+    return isMasked_ ? Pick({"f ", "S "}) : Pick({"f ", "S ", "B ", "b* "});
+  }
+  std::string PaintPath(const std::string& path, const std::string& between,
+                        const std::string& op) const {
     if (!isReference_ || op == "f " || op == "S ") return path + between + op;
     return between + path + (op == "B " ? "f " : "f* ") + path + (op == "B " ? "S " : "s ");
+  }
+  // Several objects in one place, which may become one. Strokes never have the colour of the
+  // filling: Ghostscript paints such a path in another way, or crashes.
+  std::string PaintPile() {
+    const std::string path = Rectangle(), op = PickPainting(),
+                      place = "q 20 0 0 20 " + Number(80) + Number(80) + "cm /";
+    const bool areImages = Roll(4) == 0;
+    std::string content;
+    for (u32 i = 2 + Roll(2); i > 0; --i) {
+      content += Pick({"", "", "/On gs ", "/On0 gs ", "/Off gs "}) + SetColor(false) +
+                 Pick({"0 .4 .2 0 K ", ".4 0 .8 RG ", "/Gold CS .4 SCN ", "/None CS .4 SCN "});
+      content += areImages ? place + Pick({"Photo", "Inks", "Unseen", "Golden"}) + " Do Q "
+                           : PaintPath(path, "", op);
+    }
+    return content;
   }
   std::string DrawGroup(i32 depth) {
     switch (depth ? Roll(8) : 7) {
@@ -181,8 +211,8 @@ class PlatesOfPages : public PDFConversion {
         "/Strokes<</OP true/op false/OPM 1>>/Mode1<</OPM 1>>"
         "/Masked<</SMask<</Type/Mask/S/Luminosity/G 9 0 R>>>>>>"
         "/XObject<</Plain 10 0 R/Own 11 0 R/Over 12 0 R/Nested 13 0 R/Bare 14 0 R/Photo 15 0 R"
-        "/Inks 16 0 R/Mask 17 0 R>>>>",
-        "<</Gold[/Separation/Gold/DeviceCMYK" + tint +
+        "/Inks 16 0 R/Mask 17 0 R/Unseen 19 0 R/Golden 20 0 R>>>>",
+        "<</Gold[/Separation/Gold/DeviceCMYK" + tint + "]/None[/Separation/None/DeviceCMYK" + tint +
             "]/Duo[/DeviceN[/Cyan/Gold]/DeviceCMYK "
             "18 0 R]/Stamped[/Pattern/DeviceRGB]>>",
         "<</Type/OCG/Name(Layer)>>",
@@ -211,6 +241,8 @@ class PlatesOfPages : public PDFConversion {
         MakeStreamObject(image + "1/ImageMask true", "40>"),
         MakeStreamObject("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
                          "{dup .2 mul exch dup .8 mul exch .1 mul}"),
+        MakeStreamObject(image + "8/ColorSpace[/Separation/None/DeviceCMYK" + tint + "]", "ff88>"),
+        MakeStreamObject(image + "8/ColorSpace[/Separation/Gold/DeviceCMYK" + tint + "]", "ff33>"),
     };
     std::string kids;
     for (const std::string& content : pages) {
@@ -300,6 +332,18 @@ TEST_F(PlatesOfPages, StayAsTheyWere) {
   compare("converted", before, after);
   // Without that arithmetic any RGB that was left would look different.
   compare("RGB", Print("exact", output_, count, ""), after);
+
+  // No step that saves time or bytes makes a difference.
+  for (const auto& [step, value] : {std::pair{"HandleCompositePaint", "0"},
+                                    {"OptimizeElements", "0"},
+                                    {"DuplicateImages", "0"},
+                                    {"RemoveUnusedOverprint", "1"},
+                                    {"HandleBlackOrWhiteSMask", "1"}}) {
+    Options others = options;
+    others[step] = value;
+    ConvertFile(MakeDocument(pages, false), others);
+    compare(step, before, Print(step, output_, count));
+  }
 
   // Kept colours of a part of the page and of a layer are printed as the converted ones.
   options["ConvertBox"] = "TrimBox";

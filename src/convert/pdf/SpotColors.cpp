@@ -91,11 +91,7 @@ class PDFSpotColors::Conversion {
   }
 
   // Such a space stays as it is: with any other ink beside "None" it would become visible.
-  bool PaintsNothing() const {
-    const BVArray<BVString> names = GetPDFInkNames(space_);
-    return std::all_of(names.begin(), names.end(),
-                       [](const BVString& name) { return name == "None"; });
-  }
+  bool PaintsNothing() const { return IsPDFNoneColorSpace(space_); }
   bool SimplifyBlack();
   void FindProcess();
   bool ConvertDirectly();

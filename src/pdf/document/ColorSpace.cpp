@@ -208,6 +208,12 @@ BVArray<BVString> GetPDFInkNames(const PDFObj& space) {
   return names;
 }
 
+bool IsPDFNoneColorSpace(const PDFObj& space) {
+  const BVArray<BVString> names = GetPDFInkNames(space);
+  return HasPDFNamedInks(space) && std::all_of(names.begin(), names.end(),
+                                               [](const BVString& name) { return name == "None"; });
+}
+
 BVInkColorSpace GetPDFInkColorSpace(const PDFObj& space) {
   return BVInkColorSpace(GetPDFInkNames(space));
 }

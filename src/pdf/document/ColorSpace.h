@@ -19,6 +19,8 @@ u32 GetPDFColorSpaceType(const PDFObj& space, i32 depth = 0);
 // PDF error 1 for what is no colour space.
 i32 GetPDFColorSpaceComponentCount(const PDFObj& space);
 bool HasPDFNamedInks(const PDFObj& space);  // Separation and DeviceN
+// Whether all inks of such a space are called "None": whatever has its colours is never seen.
+bool IsPDFNoneColorSpace(const PDFObj& space);
 // The space of the colours that an Indexed one lists; any other stands for itself.
 PDFObj GetPDFBaseColorSpace(const PDFObj& space);
 // Of Separation, DeviceN, DeviceCMYK and DeviceRGB; all others have no names.
