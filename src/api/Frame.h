@@ -76,6 +76,13 @@ BVString TraceList(u32 count, const T* values) {
 inline BVString TextOf(const char* text) {
   return text ? BVString(text) : BVString();
 }
+// The name of a file. One that was uploaded may hold backslashes, and must not lead out of its
+// folder: without a drive they are letters.
+inline BVString PathOf(const char* path) {
+  const BVString text = TextOf(path);
+  const bool isAmbiguous = text.FindChar('\\') >= 0 && text.FindChar('/') < 0;
+  return isAmbiguous && text.Mid(1, 1) != ":" ? "./" + text : text;
+}
 // Copies a text with its terminating zero; error 6 when the buffer cannot take it.
 i32 CopyToHost(const BVString& text, char* buffer, i32 size) noexcept;
 

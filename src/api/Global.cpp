@@ -108,7 +108,7 @@ void BVFreeFileSpecRef(BVFileSpecRef spec) {
 BVFileSpecRef BVName2FileSpec(BVFileSpecRef spec, const char* path) {
   RunExport([&] {
     if (!spec) return;
-    const BVString text = TextOf(path);
+    const BVString text = PathOf(path);
     FromHandle(spec)->SetPath(text.CountUTF8Errors() > 0 ? text.Latin1ToUTF8() : text);
   });
   return spec;

@@ -147,7 +147,7 @@ int32_t BVLoadLink16(BVTrafoRef link, const char* path) {
     if (!path) return RecordArgument(kSource, __LINE__);
     auto* target = GetTrafoAs<BVLinkGenericTrafo>(link);
     if (!target) return BVError::ArgErr;
-    target->LoadFromFile(BVFileSpec(path));
+    target->LoadFromFile(BVFileSpec(PathOf(path)));
     return 0;
   });
 }
@@ -167,7 +167,7 @@ int32_t BVSaveLink16(BVTrafoRef link, const char* path) {
     if (!path) return RecordArgument(kSource, __LINE__);
     auto* source = GetTrafoAs<BVLinkGenericTrafo>(link);
     if (!source) return BVError::ArgErr;
-    source->SaveToFile(BVFileSpec(path));
+    source->SaveToFile(BVFileSpec(PathOf(path)));
     return 0;
   });
 }
@@ -236,7 +236,7 @@ int32_t BVDLProfiles2MCLink16(BVTrafoRef mcLink, int32_t count, const char* cons
     for (i32 i = 0; i < count; ++i) {
       if (!paths[i]) continue;
       BVICCProfile profile;
-      profile.ReadFile(BVFileSpec(paths[i]));
+      profile.ReadFile(BVFileSpec(PathOf(paths[i])));
       list.Add(profile.GetForwardTrafo(0));
     }
     return FillMCLink(mcLink, list, gridExponents);

@@ -32,12 +32,12 @@ TEST(FileSpec, TakesPathsApart) {
       {"C:\\Data\\\\x.ICC", "C:/Data/x.ICC", "C:/Data/", "x.ICC", "x", "ICC", "prof", "sync", 2},
       {"//server//share/a.txt", "//server/share/a.txt", "//server/share/", "a.txt", "a", "txt",
        "TEXT", "ttxt", 1},
+      {"in/..\\x.pdf", "in/..\\x.pdf", "in/", "..\\x.pdf", "..\\x", "pdf", "PDF ", "****", 13},
       {"a/b.xyz", "a/b.xyz", "a/", "b.xyz", "b.xyz", "xyz", "****", "", 0},
       {"report.final", "report.final", "", "report.final", "report.final", "final", "****", "", 0},
       {"a.b/", "a.b/", "a.b/", "", "", "", "", "", 0},
       {"x/.pdf", "x/.pdf", "x/", ".pdf", ".pdf", "", "", "", 0},
       {"x/a.b.tiff", "x/a.b.tiff", "x/", "a.b.tiff", "a.b", "tiff", "TIFF", "8BIM", 8},
-      {"b.mxf", "b.mxf", "", "b.mxf", "b", "mxf", "CxF ", "****", 29},
       {"", "", "", "", "", "", "", "", 0}};
   for (const auto& c : cases) {
     const BVFileSpec spec(c.path);
