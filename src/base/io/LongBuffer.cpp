@@ -1,14 +1,16 @@
 #include "base/io/LongBuffer.h"
 
-#include <cstdio>
-
 #include "base/io/File.h"
+#include "base/platform/Platform.h"
 
 namespace {
 
 class NamelessFile : public BVFile {
  public:
-  NamelessFile() : BVFile(BVFileSpec(), kReadWrite) { SetHandle(std::tmpfile()); }
+  NamelessFile() : BVFile(BVFileSpec("LONG", BVFileSpec::kBinary, true, true), kReadWrite) {
+    Open(kReadWrite, false, false);
+    platform::RemoveFile(GetFileSpec().GetSystemPath().CStr());
+  }
 };
 
 }  // namespace
