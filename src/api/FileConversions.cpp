@@ -10,6 +10,7 @@
 #include "base/io/IterateDir.h"
 #include "base/io/NewFile.h"
 #include "base/io/OldFiles.h"
+#include "base/platform/Platform.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 #include "convert/job/ImageTrafo.h"
@@ -78,8 +79,23 @@ void LoadImportedGradations() {
   }
 }
 
+// Whoever may write configurations can have this program run others. Older versions left it to the
+// umask who may; folders elsewhere are the host's own.
+void CloseDataToOthers() {
+  const std::string data = platform::GetDataFolder() + "/";
+  for (const u32 place : {BVFileSpec::kMakerFolder, BVFileSpec::kDataFolder}) {
+    const std::string folder = BVFileSpec("", place).GetSystemPath().CStr();
+    if (folder.compare(0, data.size(), data) != 0) continue;
+    std::vector<platform::FolderEntry> entries;
+    platform::ListFolder(folder, &entries);
+    platform::CloseToOthers(folder);
+    for (const platform::FolderEntry& entry : entries) platform::CloseToOthers(folder + entry.name);
+  }
+}
+
 BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resourcesFolder) {
   SetFolders(workingFolder, resourcesFolder);
+  CloseDataToOthers();
   DeleteForgottenFiles(BVFileSpec("", BVFileSpec::kDataFolder));
   BVDebug::InitLogFile("FileConversion", "", kMaxLogSize, kBuildText, true);
   BVGlobalSettings::SetString("BVPresetFileName", "Presets.txt");
@@ -341,7 +357,7 @@ int32_t BVImport(const char* path, BVImportCallback fn, void* user) {
     const BVPtr<BVEventLog> before(server->GetEventLog(), false);
     const BVPtr<BVEventLog> log = BVNew<BVEventLog>();
     server->SetEventLog(log.Get());
-    const i32 code = RunExport([&] { ImportConfigurations(*server, BVFileSpec(path)); });
+    const i32 code = RunExport([&] { ImportConfigurations(*server, BVFileSpec(PathOf(path))); });
     server->SetEventLog(before.GetOrNull());
     lock.Unlock();
     for (i32 i = 0; fn && i < log->GetEvents().GetCount(); ++i) {

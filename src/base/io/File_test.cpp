@@ -10,6 +10,7 @@
 #include "base/core/Error_test.h"
 #include "base/io/NewFile.h"
 #include "base/platform/Platform_test.h"
+#include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 
 namespace {
@@ -83,6 +84,21 @@ TEST_F(BVFiles, NewFilesKeepTheOwnerOfOldOnes) {
   EXPECT_EQ(status.st_gid, 4321u);
   EXPECT_EQ(status.st_mode & 0777, 0640u);
   EXPECT_EQ(Text("theirs"), "new");
+}
+
+// Who may write them can have a server run programs.
+TEST_F(BVFiles, SettingsAreNotForEverybodyToWrite) {
+  const mode_t before = umask(0);
+  BVSystem::CreateDirectories(Spec("data/below"));
+  BVNewFile file(Spec("data/below/settings"));
+  file.WriteString("x");
+  file.Complete(true);
+  umask(before);
+  for (const char* name : {"data", "data/below", "data/below/settings"}) {
+    struct stat status;
+    ASSERT_EQ(stat((folder + name).c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0022, 0020u) << name;
+  }
 }
 
 TEST_F(BVFiles, NewFilesMayHaveTheLongestNamesAndDanglingLinks) {

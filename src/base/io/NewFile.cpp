@@ -17,6 +17,7 @@ void BVNewFile::Complete(bool kept) {
   Open(kWrite);  // a file that nothing was written to is empty
   Close();
   const std::string path = GetFileSpec().GetSystemPath().CStr();
+  if (kept) platform::CloseToOthers(path);  // settings are not for everybody, whatever the umask
   i32 error = kept ? platform::WriteToDisk(path) : 0;
   if (!error) error = platform::ReplaceFile(path, target_);
   if (!error && kept) platform::WriteToDisk(target_);  // in case the bytes went into the old file

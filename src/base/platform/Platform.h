@@ -20,6 +20,8 @@ enum class OpenMode {
   kUpdate,   // for reading and writing; made when missing, never emptied
   kAppend    // every write goes to the end, wherever that is by then; made when missing
 };
+// What waits for somebody else is refused: pipes with a name (ESPIPE) for reading. So are, for
+// writing, links by which one user leads us to the files of another (ELOOP).
 i32 OpenFile(const std::string& path, OpenMode mode, std::FILE** file);
 
 struct FileStatus {
@@ -57,16 +59,19 @@ std::string GetPlaceForNew(const std::string& target);
 // Puts one file in the place of another in one step, so that nobody ever sees half of it; also of
 // one on another disk.
 // The new file takes over the owner and the rights of the old one. Where that cannot be, the old
-// one gets the bytes of the new one: devices and pipes, files that are mounted on their own, files
-// of others that we may write.
+// one gets the bytes of the new one, which stays until all are there: devices and pipes, files that
+// are mounted on their own, files of others that we may write, and shares that take no rights.
 i32 ReplaceFile(const std::string& from, const std::string& to);
 // Waits until the contents of a file are where a power failure leaves them.
 i32 WriteToDisk(const std::string& path);
-// Where a path leads through links, also to a file that is not there yet or not now.
+// Where a path leads through links, also to a file that is not there yet or not now. Links by which
+// one user leads us to the files of another are not followed.
 std::string ResolveLinks(const std::string& path);
 // Replaces what the target holds. A file is never copied onto itself.
 i32 CopyFile(const std::string& from, const std::string& to);
 i32 MakeWritable(const std::string& path);
+// Only the owner and the group may write the file or folder from now on.
+i32 CloseToOthers(const std::string& path);
 i32 MarkUsed(const std::string& path);  // as read now, whether the file system notes that or not
 // A new file of zeros as memory. It has no name once this returns. Room on the disk is taken by
 // ReserveMappedFile only; what is written beyond it may end the process.

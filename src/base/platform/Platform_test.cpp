@@ -4,6 +4,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <fstream>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -61,6 +62,84 @@ TEST_F(Files, MovesToAnotherFileSystem) {
   EXPECT_EQ(ReplaceFile(Put("a", "new"), disk + std::string(255, 'n')), 0);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(disk), {}), 2);
   std::filesystem::remove_all(disk);
+}
+
+// As another user would, where root may be one.
+class OtherUser {
+ public:
+  OtherUser() : before_(geteuid()) { EXPECT_EQ(seteuid(1234), 0); }
+  ~OtherUser() { EXPECT_EQ(seteuid(before_), 0); }
+
+ private:
+  const uid_t before_;
+};
+
+TEST_F(Files, AFullDiskLeavesAFileOfOthersWhole) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root has others here";
+  const std::string theirs = Put("theirs", "old"), fresh = Put("new", std::string(300000, 'x'));
+  ASSERT_EQ(truncate(theirs.c_str(), 200000), 0);  // most of it has no room on the disk yet
+  for (const std::string& path : {folder, theirs}) ASSERT_EQ(chmod(path.c_str(), 0777), 0);
+  ASSERT_EQ(chown(fresh.c_str(), 1234, 1234), 0);
+  const std::string before = Text("theirs");
+  const auto handler = signal(SIGXFSZ, SIG_IGN);
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
+  const rlimit little = {250000, usual.rlim_max};
+  {
+    const OtherUser user;
+    setrlimit(RLIMIT_FSIZE, &little);
+    EXPECT_NE(ReplaceFile(fresh, theirs), 0);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_TRUE(Text("theirs") == before);
+    EXPECT_EQ(ReplaceFile(fresh, theirs), 0);
+  }
+  signal(SIGXFSZ, handler);
+  EXPECT_EQ(Text("theirs"), std::string(300000, 'x'));
+  struct stat status;
+  ASSERT_EQ(stat(theirs.c_str(), &status), 0);
+  EXPECT_EQ(status.st_uid, 0u);
+}
+
+TEST_F(Files, LinksOfOthersLeadOnlyToWhatIsTheirs) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root has others here";
+  const auto layLink = [this](const char* name, const std::string& target) {
+    const std::string link = folder + name;
+    EXPECT_EQ(symlink(target.c_str(), link.c_str()), 0);
+    EXPECT_EQ(lchown(link.c_str(), 1234, 1234), 0);
+    return link;
+  };
+  const std::string ours = Put("ours", "secret"), theirs = Put("theirs", "old");
+  ASSERT_EQ(chown(theirs.c_str(), 1234, 1234), 0);
+  const std::string trap = layLink("trap", ours), later = layLink("later", folder + "none");
+  const std::string honest = layLink("honest", theirs);
+  EXPECT_EQ(ResolveLinks(trap), trap);
+  EXPECT_EQ(ResolveLinks(later), later);
+  EXPECT_EQ(ResolveLinks(honest), std::filesystem::canonical(theirs).string());
+  std::FILE* file = nullptr;
+  EXPECT_EQ(OpenFile(trap, OpenMode::kReplace, &file), ELOOP);
+  EXPECT_EQ(OpenFile(later, OpenMode::kAppend, &file), ELOOP);
+  EXPECT_EQ(ReplaceFile(Put("new", "new"), ResolveLinks(trap)), 0);
+  EXPECT_EQ(Text("ours"), "secret");
+  EXPECT_EQ(Text("trap"), "new");
+}
+
+TEST_F(Files, NoPipeInAFolderKeepsAReaderWaiting) {
+  const std::string pipe = folder + "a.tif";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  std::FILE* file = nullptr;
+  EXPECT_EQ(OpenFile(pipe, OpenMode::kRead, &file), ESPIPE);
+  EXPECT_EQ(CopyFile(pipe, folder + "b"), ESPIPE);
+  // That of a shell, as in "program <(command)".
+  int ends[2];
+  ASSERT_EQ(::pipe(ends), 0);
+  ASSERT_EQ(write(ends[1], "text", 4), 4);
+  close(ends[1]);
+  ASSERT_EQ(OpenFile("/dev/fd/" + std::to_string(ends[0]), OpenMode::kRead, &file), 0);
+  char text[10] = "";
+  EXPECT_EQ(std::fread(text, 1, sizeof text, file), 4u);
+  EXPECT_STREQ(text, "text");
+  std::fclose(file);
+  close(ends[0]);
 }
 
 TEST_F(Files, ListsInOneOrderEverywhere) {

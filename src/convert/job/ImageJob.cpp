@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "base/core/Error.h"
+#include "base/platform/Platform.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/Colors.h"
 #include "convert/job/DocumentSteps.h"
@@ -488,8 +489,9 @@ void ImageJob::Write() {
 }
 
 void ImageJob::ReportResult() const {
+  platform::FileStatus status;
   if (output_.GetFileKind() == BVFileSpec::kTIFF &&
-      BVFile(output_, BVFile::kRead).GetLength() > kMaxTiff) {
+      !platform::GetStatus(output_.GetSystemPath().CStr(), &status) && status.size > kMaxTiff) {
     Warn("LargeTIFF");
   }
   const BVPtr<BVICCProfile> profile(result_->GetProfile(false), false);

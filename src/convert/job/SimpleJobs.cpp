@@ -17,7 +17,7 @@ namespace {
 
 // So that no name is taken for an option of the program.
 BVString MakeAbsolute(const BVFileSpec& file) {
-  const std::filesystem::path path = std::filesystem::absolute(file.GetPath().CStr());
+  const std::filesystem::path path = std::filesystem::absolute(file.GetSystemPath().CStr());
   return platform::GetPathForChild(path).c_str();
 }
 
