@@ -166,8 +166,13 @@ void BVFileConversion::SaveConfiguration() {
 void BVFileConversion::SetOption(const BVString& key, const BVString& value) {
   CheckConfigurationKey(key, GetSetting(configuration_, key::Name));
   configuration_.SetString(key, value);
-  if (key == key::CommandLine)
-    configuration_.Remove(key::ForeignCommandLine);  // the host's own now
+  // What an import had set is the host's own now.
+  if (key == key::CommandLine) configuration_.Remove(key::ForeignCommandLine);
+  BVArray<BVString> foreign = GetSetting(configuration_, key::ForeignFiles).SplitAt('\t');
+  const i32 index = foreign.Find(key);
+  if (index < 0) return;
+  foreign.RemoveAt(index);
+  configuration_.SetString(key::ForeignFiles, BVString::Join(foreign, "\t"));
 }
 
 BVPtr<BVTrafo> BVFileConversion::GetTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,

@@ -596,6 +596,132 @@ Configs =
   EXPECT_EQ(Text("out.tif"), "text");
 }
 
+// Whoever brings a configuration would get any document of the server in the margin of his result.
+TEST_F(FileConversions, ImportedConfigurationsShowNoFilesOfThisMachine) {
+  const std::string page =
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<<>>>>",
+               MakeStreamObject("", "0 0 9 9 re f")});
+  Put("in.pdf", page);
+  BVDataBase secret, label, within;
+  secret.SetString("0/Spec", Put("secret.pdf", page).c_str());
+  label.SetString("0/Text", "House");
+  for (BVDataBase* const wedges : {&secret, &label}) wedges->SetString("0/Active", "1");
+  within.SetString("MediaWedges", secret.ToText());
+  const struct {
+    const char* key;
+    BVString value;
+    i32 code;
+  } kCases[] = {{"MediaWedges", label.ToText(), 0},
+                {"MediaWedges", secret.ToText(), 72},
+                {"TR_PreprocessingOption.MediaWedges", secret.ToText(), 72},
+                {"AdditionalOptions", within.ToText(), 72},
+                {"SpotColorReportLogo", "/srv/plan.tif", 72}};
+  for (const auto& [key, value, code] : kCases) {
+    BVDataBase file;
+    file.SetString("CCFType", "Configurations");
+    file.SetString("Configs/A/Name", "Press");
+    file.SetString(("Configs/A/" + std::string(key)).c_str(), value);
+    const BVFileSpec set((folder + "Set.ccf").c_str());
+    file.Save(set);
+    EXPECT_EQ(BVImport(set.GetPath().CStr(), nullptr, nullptr), 0);
+    EXPECT_EQ(Convert(folder + "in.pdf", folder + "out.pdf", nullptr, nullptr), code) << key;
+    // The host may want that.
+    const BVFileConversionRef conversion = BVNewFileConversionRef();
+    EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
+    EXPECT_EQ(BVFileConversionSetOption(conversion, key, value.CStr()), 0);
+    EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
+    BVFreeFileConversionRef(conversion);
+    EXPECT_EQ(Convert(folder + "in.pdf", folder + "out.pdf", nullptr, nullptr), 0) << key;
+  }
+}
+
+// The profiles that stand for colours without one are the shop's, or those of the library.
+TEST_F(FileConversions, ImportsReplaceNoDefaults) {
+  const std::string profiles = folder + "resources/Profiles/";
+  const auto encode = [](const std::string& bytes) {  // as ASCII85, without its short forms
+    std::string text;
+    for (size_t i = 0; i < bytes.size(); i += 4) {
+      u32 word = ReadU32(reinterpret_cast<const u8*>(bytes.data()) + i);
+      char group[6] = "";
+      for (int digit = 4; digit >= 0; --digit, word /= 85) group[digit] = char('!' + word % 85);
+      text += group;
+    }
+    return text;
+  };
+  std::string events;
+  const auto import = [&](const char* name, const char* source) {
+    BVDataBase file;
+    file.SetString("CCFType", "Configurations");
+    file.SetString("Configs/A/Name", "Foreign");
+    file.SetString("Configs/A/DstProfile", name);
+    std::filesystem::copy_file(kProfiles + source, folder + "bytes",
+                               std::filesystem::copy_options::overwrite_existing);
+    file.GetSubDataBase("Profiles", true)->Append(name, encode(Text("bytes")).c_str());
+    const BVFileSpec set((folder + "Set.ccf").c_str());
+    file.Save(set);
+    const auto add = [](const char* event, const char* text, void* user) {
+      *static_cast<std::string*>(user) += std::string(event) + " " + text + ";";
+    };
+    events.clear();
+    return BVImport(set.GetPath().CStr(), add, &events);
+  };
+  const auto getOption = [](const char* name, const char* key) {
+    const BVFileConversionRef conversion = BVNewFileConversionRef();
+    EXPECT_EQ(BVFileConversionLoadConfig(conversion, name), 0);
+    const std::string value = Get(conversion, key);
+    BVFreeFileConversionRef(conversion);
+    return value;
+  };
+  const auto getDefault = [&] {
+    EXPECT_EQ(SetUp("Own", {"Type", "0", "DocumentColorSpaceProfile", "default_cmyk.icc"}), 0);
+    return getOption("Own", "SrcProfileRGBImage");
+  };
+  std::filesystem::rename(profiles + "ISOcoated_v2_eci.icc", profiles + "default_cmyk.icc");
+  std::filesystem::rename(profiles + "sRGB Profile.icc", profiles + "srgb.icc");
+  EXPECT_EQ(BVDeInitFileConversion(), 0);
+  Start();
+  ASSERT_EQ(getDefault(), "sRGB");
+  ASSERT_EQ(import("sRGB Profile.icc", "rommrgb.icc"), 0);
+  EXPECT_EQ(getDefault(), "sRGB");
+  const std::string own = getOption("Foreign", "DstProfile");
+  EXPECT_EQ(own.substr(own.rfind('/') + 1), "Imported sRGB Profile.icc");
+
+  // But a shop gets its press that way.
+  const auto setUpScreen = [] {
+    return SetUp("Screen", {"Type", "0", "DocumentColorSpaceProfile", "srgb.icc"});
+  };
+  EXPECT_EQ(setUpScreen(), 72);
+  EXPECT_EQ(import("ISOcoated.icc", "default_cmyk.icc"), 0);
+  EXPECT_NE(events.find("InstalledICCProfile ISOcoated.icc;"), std::string::npos);
+  EXPECT_EQ(setUpScreen(), 0);
+
+  // A profile that the host itself imports may replace one, and says so.
+  const auto importProfile = [&](const char* source) {
+    std::filesystem::copy_file(kProfiles + source, folder + "House.icc",
+                               std::filesystem::copy_options::overwrite_existing);
+    events.clear();
+    const auto add = [](const char* event, const char*, void* user) {
+      *static_cast<std::string*>(user) += std::string(event) + ";";
+    };
+    EXPECT_EQ(BVImport((folder + "House.icc").c_str(), add, &events), 0);
+    return events;
+  };
+  EXPECT_EQ(importProfile("srgb.icc"), "InstalledICCProfile;");
+  EXPECT_EQ(importProfile("srgb.icc"), "InstalledICCProfile;");
+  EXPECT_EQ(importProfile("a98.icc"), "InstalledICCProfile;ReplacedICCProfile;");
+}
+
+TEST_F(FileConversions, ImportsThatReplaceCanBeReplaced) {
+  const auto import = [this](const std::string& keys) {
+    const std::string text = "CCFType = Configurations\nConfigs =\n{\nA =\n{\nName = Press\n";
+    return BVImport(Put("Set.ccf", text + keys + "}\n}\n").c_str(), nullptr, nullptr);
+  };
+  EXPECT_EQ(import("Info = ours\n"), 0);
+  EXPECT_EQ(import("Info = foreign\nReadOnly = 1\n"), 0);
+  EXPECT_EQ(import("Info = ours\n"), 0);
+}
+
 TEST_F(FileConversions, LabelsTellWhatConverted) {
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
                          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]>>"}));

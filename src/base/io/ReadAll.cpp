@@ -1,8 +1,9 @@
 #include "base/io/ReadAll.h"
 
 #include <algorithm>
+#include <cstring>
 
-#include "base/io/Stream.h"
+#include "base/io/File.h"
 
 void ReadAll(BVStream* stream, BVBuffer& buffer, u64 maxBytes) {
   constexpr u64 kFirstPart = 1 << 12, kLargestPart = 1 << 20;
@@ -18,4 +19,11 @@ void ReadAll(BVStream* stream, BVBuffer& buffer, u64 maxBytes) {
     if (count < part) break;
   }
   buffer.Seek(0, BVStream::kFromEnd);
+}
+
+bool HasBytes(const BVFileSpec& file, const BVBuffer& bytes) {
+  BVFile stream(file, BVFile::kRead);
+  if (stream.GetLength() != bytes.GetSize()) return false;
+  const BVArray<u8> held = stream.ReadBytes();
+  return std::memcmp(held.GetData(), bytes.GetData(), bytes.GetSize()) == 0;
 }

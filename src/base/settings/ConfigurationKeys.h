@@ -386,6 +386,9 @@ inline constexpr BVKey<const char*> AutoSetupConfig{BVKeyName(".AutoSetupConfig"
 inline constexpr BVKey<bool> NewImport{BVKeyName(".NEWIMPORT"), false};
 // The command line came with an import: it runs no program until the host has set it itself.
 inline constexpr BVKey<bool> ForeignCommandLine{BVKeyName(".ForeignCommandLine"), false};
+// The same for keys that would bring documents and pictures of this machine into its results; with
+// tabs between them.
+inline constexpr BVKey<const char*> ForeignFiles{BVKeyName(".ForeignFiles"), ""};
 inline constexpr BVKey<i32> Wait{BVKeyName("_wait"), 0};
 
 }  // namespace key

@@ -52,7 +52,8 @@ constexpr const char* kTypeNames[] = {"NoEvent",
                                       "DeletedJobs",
                                       "DeletedDuplicateJobIDs",
                                       "CheckSumError",
-                                      "SpotColorLibImported"};
+                                      "SpotColorLibImported",
+                                      "ReplacedICCProfile"};
 
 }  // namespace
 

@@ -39,6 +39,7 @@ class BVEventLog : public BVObject {
     kError = 26,
     kProfiling = 39,
     kSpotColorLibImported = 43,
+    kReplacedProfile = 44,
     kTypeCount = 45
   };
 

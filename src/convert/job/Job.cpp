@@ -39,6 +39,16 @@ class ForwardProgress : public BVProgress {
   std::optional<BVError> stop_;
 };
 
+void CheckForeignFiles(const BVDataBase& configuration) {
+  const BVString keys = GetSetting(configuration, key::ForeignFiles);
+  if (keys.IsEmpty()) return;
+  BVRaise(BVError::CustomError, "ColorServer", __LINE__,
+          ("\"" + GetSetting(configuration, key::Name) +
+           "\" was imported with files of this machine. Set \"" + keys.ReplaceChar('\t', ' ') +
+           "\" to allow them.")
+              .CStr());
+}
+
 void Dispatch(ConversionJob& job, const BVDataBase& configuration, i32 type) {
   switch (type) {
     case BVConfiguration::kConversion:
@@ -98,6 +108,7 @@ void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
   ConversionJob own = job;
   own.progress = progress.GetOrNull();
   try {
+    CheckForeignFiles(configuration);
     own.running.Add(name);
     std::optional<PendingOutputs> outputs;
     if (type != BVConfiguration::kReportJob) outputs.emplace(own);  // that one writes at its end

@@ -116,6 +116,17 @@ BVString GetDefaultProfileReference(u32 colorType) {
   return known->builtIn;
 }
 
+bool CanReplaceDefaultProfile(const BVString& name) {
+  for (const u32 type : {kColorCMYK, kColorRGB, kColorLab}) {
+    const KnownProfiles& known = *FindKnownProfiles(type);
+    for (const BVArray<BVString>& names : known.rows) {
+      if (!HasName(names, BVFileSpec(name).GetBaseName())) continue;
+      return known.builtIn || FindDefaultProfile(type).HasName();
+    }
+  }
+  return false;
+}
+
 void SetupFromDeviceLink(const BVICCProfileBasic& link, BVConfiguration& configuration,
                          const BVOutputConditionList& conditions, BVArray<BVString>& messages) {
   LinkSide source = GetLinkSide(link, false, "SourceProfileNotFound", "UnknownSourceProfile");

@@ -17,6 +17,8 @@ BVFileSpec FindDefaultProfile(u32 colorType);
 // The same as configurations name it. RGB and Lab have built-in profiles that serve where none is
 // installed; other colours raise error 72 then.
 BVString GetDefaultProfileReference(u32 colorType);
+// Whether a new profile of that name could take the place of one that there is, or is built in.
+bool CanReplaceDefaultProfile(const BVString& name);
 
 // Takes the document's profile, the destination and the output intent from a device link. What the
 // user should know of it is added to the messages.

@@ -3,6 +3,7 @@
 #include "base/core/Encryption.h"
 #include "base/core/Error.h"
 #include "base/io/NewFile.h"
+#include "base/io/ReadAll.h"
 #include "base/platform/System.h"
 #include "base/settings/DataBase.h"
 #include "icc/profile/ICCProfile.h"
@@ -21,13 +22,6 @@ BVString MakeProfileName(const BVString& text) {
   i32 length = kLongestName;
   while (length > 0 && (name.GetAt(length) & 0xC0) == 0x80) --length;  // not within a character
   return name.Mid(0, length);
-}
-
-bool HasBytes(const BVFileSpec& file, const BVBuffer& bytes) {
-  BVFile stream(file, BVFile::kRead);
-  if (stream.GetLength() != bytes.GetSize()) return false;
-  const BVArray<u8> held = stream.ReadBytes();
-  return std::memcmp(held.GetData(), bytes.GetData(), bytes.GetSize()) == 0;
 }
 
 // Among the user's profiles, under its own name or the next one that no other profile has.
