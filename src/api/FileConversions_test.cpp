@@ -722,6 +722,13 @@ TEST_F(FileConversions, ImportsThatReplaceCanBeReplaced) {
   EXPECT_EQ(import("Info = ours\n"), 0);
 }
 
+// Such as "Presets.txt" of another machine: no event would be the only sign.
+TEST_F(FileConversions, WhatCannotBeImportedIsRefused) {
+  for (const char* name : {"Presets.txt", "page.pdf", "colors.ase", "list.it8", "other.ccf", "x"}) {
+    EXPECT_EQ(BVImport(Put(name, "Name = Press\n").c_str(), nullptr, nullptr), 19) << name;
+  }
+}
+
 TEST_F(FileConversions, LabelsTellWhatConverted) {
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
                          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]>>"}));

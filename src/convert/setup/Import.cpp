@@ -80,6 +80,11 @@ bool IsConfigurationFile(const BVDataBase& file) {
          file.GetString("Type") == "Configurations";
 }
 
+[[noreturn]] void RefuseFile(const BVFileSpec& file) {
+  BVRaise(BVError::FormatErr, "Import", __LINE__,
+          (file.GetName() + " holds nothing that can be imported").CStr());
+}
+
 // Whoever sets up a configuration later must get the shop's own defaults, or those of the library:
 // profiles that would take their places get names of their own.
 void RenameDefaultProfiles(BVDataBase& file) {
@@ -159,7 +164,7 @@ void Importer::ImportFile(const BVFileSpec& file) {
       return;
     }
     default:
-      return;
+      RefuseFile(file);
   }
 }
 
@@ -373,7 +378,8 @@ void Importer::ImportPresets(const BVDataBase* block, const BVArray<BVString>& n
 // A library without colours takes the place of none.
 void Importer::ImportSpotColors(const BVFileSpec& file) {
   const BVArray<BVPtr<BVSpotColorsLib>> libraries = ReadSpotColorLibraries(file);
-  bool hasColors = libraries.IsEmpty() && file.GetFileKind() == BVFileSpec::kCCF;  // another store
+  if (libraries.IsEmpty() && file.GetFileKind() == BVFileSpec::kCCF) RefuseFile(file);
+  bool hasColors = false;
   for (const BVPtr<BVSpotColorsLib>& library : libraries) {
     if (!library->GetItemCount()) continue;
     hasColors = true;

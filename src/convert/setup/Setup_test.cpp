@@ -520,7 +520,8 @@ Configs =
 
   const std::string newer = Put("New.ccf", "CCFType = Configurations\nCCFVersion = 6\n");
   EXPECT_ERROR(63, ImportConfigurations(server, BVFileSpec(newer.c_str())));
-  ImportConfigurations(server, BVFileSpec(Put("Notes.txt", "CCFVersion = 9").c_str()));
+  const std::string notes = Put("Notes.txt", "CCFVersion = 9");
+  EXPECT_ERROR(BVError::FormatErr, ImportConfigurations(server, BVFileSpec(notes.c_str())));
   ImportConfigurations(server, BVFileSpec((kProfiles + "a98.icc").c_str()));
   EXPECT_TRUE(Exists("colors/a98.icc"));
   EXPECT_EQ(Str(log.GetEvents().Last().text), "a98.icc");
