@@ -1,4 +1,5 @@
 // What happens to a document once its pages are processed.
+#include <cstring>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -96,6 +97,23 @@ class SignatureRemover {
   std::unordered_map<const PDFArray*, PDFObj> seen_;
   i32 depth_ = 0;
 };
+
+// Paths become names, also those within a setting that is a list or a store.
+BVString RemoveFolders(const BVString& value) {
+  BVString result;
+  const i32 length = value.GetLength();
+  for (i32 i = 0, start = 0; i <= length; ++i) {
+    const char c = i < length ? value.GetAt(i) : ';';
+    const bool isEnd =
+        std::strchr("\t\r\n\";", c) || (c == ' ' && i > 0 && value.GetAt(i - 1) == '=');
+    if (!isEnd) continue;
+    const BVString part = value.Mid(start, i - start);
+    result += BVFileSpec::IsAbsolutePath(part) ? BVFileSpec(part).GetName() : part;
+    result += value.Mid(i, 1);
+    start = i + 1;
+  }
+  return result;
+}
 
 }  // namespace
 
@@ -196,12 +214,18 @@ void PDFBasicProcessor::AddDescription() {
                     BVVector(3, kColorRGB, 64, 192, 64));
 }
 
-// The options travel with the document, for whoever asks how it was made. Passwords do not.
+// The options travel with the document, for whoever asks how it was made. Passwords do not, nor
+// what the shop writes about its customers, and where it keeps its files.
 void PDFBasicProcessor::EmbedSettings() {
   BVDataBase settings = options_;
   for (i32 i = settings.GetCount() - 1; i >= 0; --i) {
     const BVString key = settings.GetKeyAt(i);
-    if (key.FindChar('.') == 0 || key == key::PDFPasswords) settings.RemoveAt(i);
+    const BVString own = key.Mid(key.ReverseFind('.') + 1);  // without what it counts for
+    if (key.FindChar('.') == 0 || own == key::PDFPasswords || own == key::Description) {
+      settings.RemoveAt(i);
+    } else {
+      settings.SetValueAt(i, RemoveFolders(settings.GetValueAt(i)));
+    }
   }
   BVString text = settings.ToText();
   BVEncryption::EncodeString(text);

@@ -205,7 +205,12 @@ TEST(PDFBasicProcessor, FinishedDocument) {
   options.Parse(
       "RemovePieceInfo = true\nAnnotation = Note\nPageRange = 1-2\nPageRangeOption = 3\n"
       ".Internal = x\nPDFPasswords = secret\nRemoveFreeEntries = 1\n"
-      "ReportWarning_PageRemovalNotComplete = 1");
+      "ReportWarning_PageRemovalNotComplete = 1\nDescription = Pays late\n"
+      "TR_PreprocessingOption.PDFPasswords = secret\nDstProfile = /home/jan/press.icc\n"
+      "Grad.0 = \"Cyan;C:\\\\jan\\\\c.icc;1\"\n");
+  const BVString wedges =
+      "0 =\n{\n\tSpec = /home/jan/a.pdf\n\tText = \"/home/jan/a b/c d.pdf\"\n}\n";
+  options.SetString("MediaWedges", wedges);
   walker.SetOptions(options);
   PDFDoc doc;
   const std::string file = Process(walker, MakePDF(kThreePages));
@@ -247,6 +252,12 @@ TEST(PDFBasicProcessor, FinishedDocument) {
     settings.Parse(text);
     EXPECT_EQ(settings.GetString("Annotation"), "Note");
     EXPECT_FALSE(settings.HasKey(".Internal") || settings.HasKey("PDFPasswords"));
+    // Customers get the file: who works there, and what is said of them, stays in the shop.
+    for (const char* word : {"secret", "late", "jan"}) EXPECT_EQ(text.Find(word), -1) << word;
+    EXPECT_EQ(settings.GetString("DstProfile"), "press.icc");
+    EXPECT_EQ(settings.GetString("Grad.0"), "Cyan;c.icc;1");
+    EXPECT_EQ(settings.GetString("MediaWedges"),
+              "0 =\n{\n\tSpec = a.pdf\n\tText = \"c d.pdf\"\n}\n");
   }
   EXPECT_EQ(presets, 1);
 }
