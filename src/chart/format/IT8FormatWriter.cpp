@@ -44,9 +44,16 @@ BVString MakeCreationDate() {
                           date.Hour(), date.Minute(), date.Second());
 }
 
-// Whether a reader takes the text for something else than one word.
+// Names come from anywhere. In some programs a quoted text ends with its line, and the next one
+// would be a patch of its own.
+BVString RemoveLineEnds(const BVString& name) {
+  return name.ReplaceChar('\r', ' ').ReplaceChar('\n', ' ');
+}
+
+// Whether a reader takes the text for something else than one word, or for "END_DATA" and its kin.
 bool NeedsQuotes(const BVString& text) {
-  return text.GetAt(0) == '#' || text.GetAt(0) == '"' || text.FindOneOf(" \t\r\n") >= 0;
+  return text.GetAt(0) == '#' || text.GetAt(0) == '"' || text.FindOneOf(" \t") >= 0 ||
+         text.Find("_DATA", 0, true) >= 0;
 }
 
 }  // namespace
@@ -112,6 +119,7 @@ void IT8FormatWriter::AddKeywords(BVString& text) const {
   const i32 inks = BVColors::IsDeviceType(type) ? BVColors::GetChannelCount(type) : 0;
   for (i32 i = 0; i < info_->GetCount(); ++i) {
     const BVString &name = info_->GetNameAt(i), &value = info_->GetValueAt(i);
+    const BVString ink = RemoveLineEnds(value);
     if (name.GetAt(0) == '.' && !(flags_ & kInternalKeywords)) continue;
     bool isKnown = false;
     for (const char* known : {"NUMBER_OF_FIELDS", "NUMBER_OF_SETS", "BVORIENTATION"}) {
@@ -121,10 +129,10 @@ void IT8FormatWriter::AddKeywords(BVString& text) const {
     if (name.Find("KEYWORD/") == 0) {
       AddLine(text, "KEYWORD", value.Quote());
     } else if (name == "SPOT_ID/0" && inks == 1) {
-      AddLine(text, "SPOT_ID", ("1 " + value).Quote());
+      AddLine(text, "SPOT_ID", ("1 " + ink).Quote());
     } else if (name.Find("SPOT_ID/") == 0) {
       const i32 channel = name.Mid(8).ToInt() + 1;
-      AddLine(text, "PROCESSCOLOR_ID", (BVString::Format("%d %d ", inks, channel) + value).Quote());
+      AddLine(text, "PROCESSCOLOR_ID", (BVString::Format("%d %d ", inks, channel) + ink).Quote());
     } else if (name.CompareNoCase("LGOROWLENGTH") == 0 && value.ToInt() != 0) {
       const i32 layout = value.ToInt();
       AddLine(text, "LGOROWLENGTH", BVString().FromInt(layout < 0 ? -layout : layout));
@@ -159,7 +167,7 @@ void IT8FormatWriter::AddFields(BVString& text) const {
 void IT8FormatWriter::AddSample(BVString& text, i32 sample) const {
   for (i32 kind = 0; kind < kSampleColumns; ++kind) {
     if (!HasSampleColumn(kind)) continue;
-    BVString name = info_->GetSampleInfo(kind, sample);
+    BVString name = RemoveLineEnds(info_->GetSampleInfo(kind, sample));
     if (name.IsEmpty()) name.FromInt(sample);
     text += NeedsQuotes(name) ? name.Quote() : name;
     text += '\t';

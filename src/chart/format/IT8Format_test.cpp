@@ -163,6 +163,21 @@ TEST(IT8FormatWriter, Text) {
                IT8FormatWriter({BVMatrix(3, 1, 77)}, nullptr).WriteToString());
 }
 
+TEST(IT8FormatWriter, NamesBringNoPatchesOfTheirOwn) {
+  for (const char* name : {"END_DATA", "end_data", "a\nEND_DATA", "x\r\n2\t50", "#", "\"\n1 2\""}) {
+    BVChartInfo info;
+    info.SetSampleInfo(BVChartInfo::kSampleID, 0, name);
+    info.SetInfoIndexed(BVChartInfo::kSpotID, 0, name);
+    BVMatrix ink(1, 2, kColor1CLR);
+    ink.At(0, 1) = 70;
+    const BVString text = IT8FormatWriter({ink}, &info).WriteToString();
+    const BVArray<BVString> lines = text.SplitAt('\n');
+    const i32 begin = lines.Find("BEGIN_DATA"), end = lines.Find("END_DATA");
+    EXPECT_EQ(end - begin, 3) << text.CStr();
+    EXPECT_EQ(IT8FormatReader(text).GetData(kColor1CLR, true).Get(0, 1), 70) << text.CStr();
+  }
+}
+
 TEST(GamutFiles, CSC) {
   const BVColorPair pair = ReadCSC(
       "% CSC gammut file\n% a;L;b;red;green;blue\n"
