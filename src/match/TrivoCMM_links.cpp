@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "base/core/Debug.h"
-#include "base/core/Encryption.h"
 #include "base/core/Error.h"
 #include "base/core/MD5.h"
 #include "base/core/Progress.h"
@@ -129,14 +128,13 @@ BVString GetNameForFile(const BVICCProfile& profile) {
   return name.RemoveSuffix(".icc", true).RemoveSuffix(".icm", true);
 }
 
+// The digest at the end stays: it alone tells profiles of one name apart.
 void ShortenLongFileName(BVFileSpec& file) {
-  const i32 length = file.GetPath().GetLength();
-  if (length < kLongestPath) return;
-  const BVString extension = "." + file.GetExtension(), name = file.GetName();
-  const BVString base = name.Mid(0, name.GetLength() - extension.GetLength());
-  const BVString hash = BVString::Format("_%d", BVEncryption::HashString(base));
-  const i32 room = kLongestPath - length + base.GetLength() - hash.GetLength();
-  file.SetName(base.Mid(0, std::max(room, 0)) + hash + extension);
+  const i32 tooMany = file.GetPath().GetLength() - kLongestPath;
+  if (tooMany < 0) return;
+  const BVString name = file.GetName();
+  const i32 end = name.ReverseFind('_');
+  file.SetName(name.Mid(0, std::max(end - tooMany, 0)) + name.Mid(end));
 }
 
 BVPtr<BVICCProfile> ReadLink(const BVFileSpec& file) {

@@ -248,7 +248,10 @@ TEST_F(TrivoCMM, LinkFilesAreNamedByPairAndSettings) {
 
   chain.steps = {{screen, 1, 1}, {press, 1, 1}};
   screen->SetDescription(BVString(std::string(300, 'x').c_str()));
-  EXPECT_LE(selector.GetLinkCacheFileSpec(chain, 0, "", settings).GetPath().GetLength(), 256);
+  const BVFileSpec longest = selector.GetLinkCacheFileSpec(chain, 0, "", settings);
+  EXPECT_LE(longest.GetPath().GetLength(), 256);
+  const BVString name = longest.GetBaseName();
+  EXPECT_EQ(name.Mid(name.ReverseFind('_') + 1).GetLength(), 32);  // the digest stays whole
 }
 
 TEST_F(TrivoCMM, PairsWithoutDefaultSettingsPassTheConnectionSpace) {
