@@ -563,6 +563,17 @@ std::string GetPrivateTempFolder() {
   }
   static const std::string* const other = [&base]() {
     std::string name = base + "/tintora-XXXXXX";
+    std::vector<FolderEntry> entries;
+    ListFolder(base, &entries);
+    for (const FolderEntry& entry : entries) {  // that an earlier start has made
+      const std::string path = base + "/" + entry.name;
+      const bool isNamedSo = path.size() == name.size() && entry.name.rfind("tintora-", 0) == 0;
+      struct stat found;
+      if (isNamedSo && lstat(path.c_str(), &found) == 0 && found.st_mode == (S_IFDIR | 0700) &&
+          found.st_uid == geteuid()) {
+        return new std::string(path);
+      }
+    }
     return new std::string(mkdtemp(name.data()) ? name : "");
   }();
   return *other;

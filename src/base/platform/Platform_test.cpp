@@ -6,6 +6,7 @@
 #include <fstream>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "base/platform/Platform_test.h"
@@ -161,6 +162,15 @@ TEST_F(Files, TemporaryFolderIsOurOwn) {
   // Somebody else's link must not lead us away.
   std::filesystem::create_directory(folder + "trap");
   ASSERT_EQ(symlink("trap", name.c_str()), 0);
+  for (int start = 0; start < 2;
+       ++start) {  // of a program, which finds the folder of the one before
+    const pid_t child = fork();
+    if (child == 0) _exit(GetPrivateTempFolder().empty());
+    int result = 1;
+    waitpid(child, &result, 0);
+    EXPECT_EQ(result, 0);
+  }
+  EXPECT_LE(std::distance(std::filesystem::directory_iterator(folder), {}), 3);
   const std::string other = GetPrivateTempFolder();
   EXPECT_NE(other, name);
   RemoveFile(name);
