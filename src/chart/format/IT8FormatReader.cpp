@@ -421,6 +421,25 @@ void StoreKeyword(const IT8Table::Keyword& keyword, BVChartInfo& info, ChannelNa
   info.SetValue(name, value);
 }
 
+// Displays may be measured with their calibration, which then stands in a table behind the patches.
+void StoreCalibration(const IT8Table& table, BVChartInfo& info) {
+  if (!table.BeginsWith("CAL") || !(table.GetKeyword("DEVICE_CLASS") == "DISPLAY")) return;
+  BVArray<i32> columns;
+  for (const char* field : {"RGB_I", "RGB_R", "RGB_G", "RGB_B"}) {
+    columns.Add(table.FindField(field));
+    if (columns.Last() < 0) return;
+  }
+  BVString lines;
+  for (i32 set = 0; set < table.GetSetCount(); ++set) {
+    for (const i32 column : columns) {
+      const IT8Token& value = table.GetValue(set, column);
+      lines.Append(value.text, value.length) += ' ';
+    }
+    lines += '\n';
+  }
+  info.SetInfo(BVChartInfo::kCalibration, lines);
+}
+
 void StoreSamples(const IT8Table& table, BVChartInfo& info) {
   constexpr const char* kNames[][2] = {
       {"SAMPLE_ID", "SampleID"}, {"SAMPLE_NAME", "SampleName"}, {"SAMPLE_LOC", "SAMPLE_LOC"}};
@@ -635,6 +654,7 @@ BVMatrix IT8FormatReader::GetData(u32 type, bool exact, BVChartInfo* info) const
     record.SetValue(BVString::Format(".ChannelInfo%d", i), name);
   }
   if (info) StoreSamples(table, record);
+  for (const IT8Table& other : document_->tables) StoreCalibration(other, record);
 
   BVMatrix data = ReadValues(table, groups.GetSelected(), groups.GetColumns());
   if (data.IsEmpty()) return data;

@@ -80,6 +80,7 @@ BVString IT8FormatWriter::WriteToString() const {
   AddHeader(text);
   for (i32 sample = 0; sample < data_.GetAt(0).GetCols(); ++sample) AddSample(text, sample);
   text += "END_DATA\n";
+  if (info_) AddCalibration(text);
   return text;
 }
 
@@ -141,6 +142,17 @@ void IT8FormatWriter::AddKeywords(BVString& text) const {
       AddLine(text, name, value.IsEmpty() ? value : value.Quote());
     }
   }
+}
+
+// A table of its own, which other programs know as well.
+void IT8FormatWriter::AddCalibration(BVString& text) const {
+  const BVString lines = info_->GetInfo(BVChartInfo::kCalibration);
+  if (lines.IsEmpty()) return;
+  text +=
+      "CAL\nDEVICE_CLASS \"DISPLAY\"\nCOLOR_REP \"RGB\"\nNUMBER_OF_FIELDS 4\nBEGIN_DATA_FORMAT\n"
+      "RGB_I RGB_R RGB_G RGB_B\nEND_DATA_FORMAT\n";
+  text += BVString::Format("NUMBER_OF_SETS %d\nBEGIN_DATA\n", lines.CountTokens(false, "\n")) +
+          lines + "END_DATA\n";
 }
 
 void IT8FormatWriter::AddFields(BVString& text) const {

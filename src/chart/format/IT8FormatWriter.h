@@ -27,6 +27,7 @@ class IT8FormatWriter {
  private:
   void AddHeader(BVString& text) const;
   void AddKeywords(BVString& text) const;
+  void AddCalibration(BVString& text) const;
   void AddFields(BVString& text) const;
   void AddSample(BVString& text, i32 sample) const;
   bool HasSampleColumn(i32 kind) const;

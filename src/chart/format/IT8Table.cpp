@@ -226,6 +226,12 @@ bool IT8Table::HasSameFields(const IT8Table& other) const {
                     [](const IT8Token& a, const IT8Token& b) { return a.Ref() == b.Ref(); });
 }
 
+BVString IT8Table::GetKeyword(const char* name) const {
+  const auto found = std::find_if(keywords.begin(), keywords.end(),
+                                  [name](const Keyword& keyword) { return keyword.name.Is(name); });
+  return found == keywords.end() ? BVString() : UnquoteIT8(found->value);
+}
+
 void IT8Table::CheckSets() const {
   const size_t width = fields.size(), count = values.size();
   // Long lines may go on in the next one, but a patch ends with its line.
@@ -243,9 +249,7 @@ void IT8Table::CheckSets() const {
   }
   // Without a number of sets the last line may be a remark behind the data.
   const size_t rest = count - sets * width;
-  const bool isCounted = std::any_of(keywords.begin(), keywords.end(), [](const Keyword& keyword) {
-    return keyword.name.Is("NUMBER_OF_SETS");
-  });
+  const bool isCounted = GetKeyword("NUMBER_OF_SETS").ToInt() > 0;
   if (rest == 0 || (rest < width && !isCounted)) return;
   BVRaise(BVError::FormatErr, "IT8Table", __LINE__,
           BVString::Format("Patch %d does not have %d values", static_cast<i32>(sets + 1),

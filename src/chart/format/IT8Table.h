@@ -41,6 +41,7 @@ struct IT8Table {
   bool BeginsWith(const char* keyword) const {
     return !keywords.empty() && keywords[0].name.Is(keyword);
   }
+  BVString GetKeyword(const char* name) const;  // without quotes; empty when there is none
   // A value too few or too many moves all that follow it into other columns: error 19, which names
   // the patch.
   void CheckSets() const;

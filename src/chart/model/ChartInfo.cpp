@@ -40,6 +40,7 @@ constexpr const char* kKeywordNames[] = {
     ".WavelengthStart",
     ".WavelengthIncrement",
     ".Identifier",
+    ".Calibration",
 };
 
 constexpr const char* kSampleNames[] = {

@@ -48,6 +48,8 @@ class BVChartInfo {
     kWavelengthStart = 30,
     kWavelengthIncrement = 31,
     kIdentifier = 32,
+    kCalibration = 33,  // what the video card did to a display: a line for each of its levels, with
+                        // input, red, green and blue from 0 to 1
   };
   // Cells of a patch's row.
   enum Sample : i32 {

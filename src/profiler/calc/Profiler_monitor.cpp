@@ -2,6 +2,7 @@
 // aim, and written with the ramp that the video card has to load. Or an existing profile is checked
 // against new measurements.
 #include "base/core/Error.h"
+#include "chart/model/ColorChart.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
@@ -65,8 +66,25 @@ MonitorCalibrationTarget GetTargetOfProfile(const BVICCProfile& profile) {
   return target;
 }
 
+// The calibration that the measurements came with; null when there is none.
+BVPtr<BVColorLinearization> ReadMeasuredRamp(BVTNRProfiler& profiler) {
+  const BVString text = profiler.GetOption("PCSData");
+  if (text.IsEmpty()) return nullptr;
+  const BVVector numbers = ReadNumbers(BVColorChart(text).GetInfoValue(BVChartInfo::kCalibration));
+  const i32 levels = numbers.GetDim() / 4;
+  if (levels < 2) return nullptr;
+  BVMatrix ramp(4, levels);
+  for (i32 i = 0; i < 4 * levels; ++i) ramp.At(i % 4, i / 4) = numbers[i];
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kColorRGB);
+  for (i32 i = 0; i < 3; ++i) {
+    curves->GetCurve(i).SetComposed(ramp.GetRow(0), ramp.GetRow(i + 1), BVGamma::kSize);
+  }
+  return curves;
+}
+
 // What the video card did while the display was measured; null when nobody knows.
 BVPtr<BVColorLinearization> ReadRamp(BVTNRProfiler& profiler, const BVICCProfile* source) {
+  if (BVPtr<BVColorLinearization> measured = ReadMeasuredRamp(profiler)) return measured;
   BVGamma ramp;
   if (source) {
     const BVICCTag* tag = source->FindTag(FourCC("vcgt"));
@@ -180,6 +198,8 @@ void BVTNRProfiler::CalcMntrTables(BVICCProfile& profile, BVProgress* progress) 
         model.FitCurves(device, colors);
       }
       calibration.ConcatCurves(ReadRamp(*this, source.GetOrNull()).GetOrNull());
+    } else {
+      calibration.ConcatCurves(ReadMeasuredRamp(*this).GetOrNull());
     }
     if (format == kOptimizedPrimaries) model.OptimizePrimaries(device, colors, false);
     model.CalcLutCorrection(device, colors);

@@ -3,6 +3,7 @@
 
 #include "base/core/Error_test.h"
 #include "base/settings/DataBase.h"
+#include "chart/model/ColorChart.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
@@ -70,6 +71,28 @@ TEST_F(MonitorProfiles, AsItIs) {
   EXPECT_LT(CalcDifference(), 0.5);
   EXPECT_FALSE(profile.FindTag(FourCC("A2B0")));
   EXPECT_EQ(Calc({{"MntrFormat", "2"}}).GetLutInfo(FourCC("A2B0")), 9);
+}
+
+// Systems load the ramp of a profile: it must be the one that the display was measured with.
+TEST_F(MonitorProfiles, CalibrationOfTheMeasurementsStays) {
+  BVColorLinearization ramp(kColorRGB);
+  BVString lines;
+  for (i32 i = 0; i < 3; ++i) ramp.GetCurve(i).SetGamma(1.1 + 0.1 * i);
+  for (i32 i = 0; i <= 50; ++i) {
+    const BVVector level = BVVector::Of(i / 50.0, i / 50.0, i / 50.0);
+    lines += BVVector::Of(i / 50.0).ToText() + " " +
+             ramp.BVVectorLinearization::ApplyCurves(level).ToText() + "\n";
+  }
+  BVColorChart chart(patches, display.ApplyMatrix(ramp.ApplyMatrix(patches)));
+  chart.GetInfo().SetInfo(BVChartInfo::kCalibration, lines);
+  const BVString text = chart.WriteIT8();
+  for (const char* mode : {"Profile", "0"}) {
+    Calc({{"DCSData", text.CStr()},
+          {"PCSData", text.CStr()},
+          {"MntrMode", mode},
+          {"MntrCurve", "2.2"}});
+    EXPECT_LT(CalcDifference(), 0.7) << mode;
+  }
 }
 
 // Dark colours are as light as the display shows them, for every program that reads the profile.
