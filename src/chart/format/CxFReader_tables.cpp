@@ -89,14 +89,14 @@ u32 BVCxFReader::FindDeviceType(i32 key) const {
   BVDataBase target;
   target.SetString("Name", "Target");
   const BVString targetKey = target.ToText();
-  u32 other = 0;
+  u32 other = 0, undeclared = 0;  // some documents refer to a specification that they lack
   for (const SpecKey& next : keys_) {
-    if (next.key.IsEmpty()) continue;
     const u32 type = findLast(next);
     if (type && next.key == targetKey) return type;
-    if (!other) other = type;
+    u32& found = next.key.IsEmpty() ? undeclared : other;
+    if (!found) found = type;
   }
-  return other;
+  return other ? other : undeclared;
 }
 
 // Fills what the row does not have yet.

@@ -266,6 +266,10 @@ TEST(CxFReader, DeviceValuesStayWithTheirPatch) {
   for (const auto& [objects, pairs] : kCases) {
     EXPECT_EQ(GetPairs(MakeDocument(objects, kSpecs)), pairs) << objects;
   }
+  // Some documents lack the specification that device values refer to.
+  const std::string measured = MakeSpec("lab", "<Model>X</Model>");
+  EXPECT_EQ(GetPairs(MakeDocument(object("a", 10, 1) + object("b", 20, 2), measured)),
+            "10=1 20=2 ");
 }
 
 TEST(CxFReader, ChannelsAreFoundByTheirNames) {

@@ -108,6 +108,15 @@ BVString SeparateByTabs(const BVString& source) {
   return text;
 }
 
+// Whether single tabs and line ends stand between all values: then each is a cell.
+bool AreCells(const std::vector<IT8Token>& values) {
+  for (size_t i = 1; i < values.size(); ++i) {
+    const char* const end = values[i - 1].text + values[i - 1].length;
+    if (values[i].text != end + 1 || *end == ' ') return false;
+  }
+  return true;
+}
+
 // Spreadsheets write names with blanks without quotes, and nothing for an empty cell. When tabs
 // leave a cell for each field in every line, these are the values; else the answer is empty.
 std::vector<IT8Token> ReadCells(const char* next, const char* end, size_t width) {
@@ -175,7 +184,7 @@ bool ReadTable(Tokenizer& tokens, IT8Table& table) {
     if (token.Is("END_DATA")) break;
     table.values.push_back(token);
   }
-  if (table.fields.size() > 1) {
+  if (table.fields.size() > 1 && !AreCells(table.values)) {
     std::vector<IT8Token> cells = ReadCells(begin, token.text, table.fields.size());
     if (!cells.empty()) table.values.swap(cells);
   }
