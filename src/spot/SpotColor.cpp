@@ -144,7 +144,8 @@ class ItemPlaces {
     i32 item, lastNumber;
   };
   static BVString Number(const BVString& name, i32 number) {
-    return number == 1 ? name : name + BVString::Format("-%d", number);
+    // White space at the end is no part of a name, but would be one in front of a number.
+    return number == 1 ? name : name.TrimChars(" \t\r\n", false) + BVString::Format("-%d", number);
   }
   i32& GetNumber(const BVString& name) { return places_.at(BVItemNames::GetKey(name)).lastNumber; }
 

@@ -103,11 +103,13 @@ TEST(SpotColor, ColorsOfSimilarNamesStayApart) {
   const std::tuple<const char*, BVVector, const char*> kPatches[] = {
       {"Brick Red", Lab(50, 0, 0), "Brick Red"},     {"brick_red", Lab(64, 14, -14), "brick_red-2"},
       {"BRICK RED", Lab(64, 14, -14), nullptr},      {"Brick Red", Lab(50, 0, 0), nullptr},
-      {"Brick Red-3", Lab(10, 0, 0), "Brick Red-3"}, {"Brick Red", Lab(20, 0, 0), "Brick Red-4"}};
-  BVMatrix colors(3, 6, kColorLab);
+      {"Brick Red-3", Lab(10, 0, 0), "Brick Red-3"}, {"Brick Red", Lab(20, 0, 0), "Brick Red-4"},
+      {"Brick Red ", Lab(30, 0, 0), "Brick Red-5"},  {"Brick Red", Lab(35, 0, 0), "Brick Red-6"}};
+  constexpr i32 kCount = std::size(kPatches);
+  BVMatrix colors(3, kCount, kColorLab);
   BVColorChart chart;
   BVArray<BVString> expected;
-  for (i32 i = 0; i < 6; ++i) {
+  for (i32 i = 0; i < kCount; ++i) {
     const auto& [name, color, kept] = kPatches[i];
     colors.SetColumn(i, color);
     chart.SetSampleInfo(BVChartInfo::kSampleName, i, name);
