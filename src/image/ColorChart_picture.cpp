@@ -24,8 +24,11 @@ void SaveChartAsImage(const BVColorChart& chart, const BVFileSpec& file) {
   image->Write(file);
 }
 
+// Those without a codec as well: else they would become text files with such a name.
 const ChartFormat kPictures({BVFileSpec::kTIFF, BVFileSpec::kJPEG, BVFileSpec::kPhotoshop,
-                             BVFileSpec::kJPEG2000, BVFileSpec::kPPM},
+                             BVFileSpec::kJPEG2000, BVFileSpec::kPPM, BVFileSpec::kPNG,
+                             BVFileSpec::kGIF, BVFileSpec::kTarga, BVFileSpec::kPICT,
+                             BVFileSpec::kScitexCT},
                             nullptr, SaveChartAsImage);
 
 }  // namespace

@@ -268,6 +268,12 @@ TEST_F(PixMapFiles, ChartsBecomeImages) {
   EXPECT_GE(image->GetWidth() * image->GetHeight(), 10);
   const i32 width = image->GetWidth();
   for (i32 i = 0; i < 10; ++i) EXPECT_EQ(image->GetPixel(i % width, i / width)[0], 20 * i);
+  for (const char* name : {"chart.png", "chart.gif", "chart.tga", "chart.pict", "chart.sct"}) {
+    const BVFileSpec other((folder + name).c_str());
+    ASSERT_TRUE(IsImageFileType(other.GetFileKind())) << name;
+    EXPECT_ERROR(BVError::PtrInvalid, chart.SaveFile(other));
+    EXPECT_FALSE(Exists(name)) << name;
+  }
 }
 
 TEST(PixMapTools, FillsAnImageWithPatches) {

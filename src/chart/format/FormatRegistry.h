@@ -29,7 +29,7 @@ class ChartFormat {
   const GetCxF getCxF;
 
  private:
-  static constexpr i32 kMostKinds = 8;
+  static constexpr i32 kMostKinds = 10;
 
   u32 kinds_[kMostKinds] = {};
   const ChartFormat* const next_;
