@@ -211,9 +211,11 @@ void WriteASESwatches(const BVColorChart& chart, BVStream* file) {
     BVString name = chart.GetSampleInfo(BVChartInfo::kSampleName, col);
     if (name.IsEmpty()) name = chart.GetSampleInfo(BVChartInfo::kSampleID, col);
     if (name.IsEmpty()) name = BVColors::ColorToString(color);
-    BVArray<u16> units = name.ToUTF16(kBigEndian);
-    units.SetSize(std::min(units.GetCount(), 0xFFFE));
-    units.Add(0);
+    BVArray<u16> units = name.ToUTF16(kBigEndian);  // with a 0 at its end
+    if (units.GetCount() > 0xFFFF) {
+      units.SetSize(0xFFFF);
+      units[0xFFFE] = 0;
+    }
 
     const i32 length = 2 + 2 * units.GetCount() + 4 + 4 * color.GetDim() + 2;
     BVStream::WriteUInt16(file, kColorBlock);

@@ -53,6 +53,16 @@ TEST(SwatchFiles, GroupsBecomeLines) {
   EXPECT_EQ(chart.GetSampleInfo(BVChartInfo::kSwatchGroup, 1), "Druck");
 }
 
+TEST(SwatchFiles, NamesEndInOneZero) {
+  BVColorChart chart(BVMatrix(3, 1, kColorRGB), BVMatrix());
+  chart.SetSampleInfo(BVChartInfo::kSampleName, 0, "Red");
+  const BVArray<u8> bytes = WriteChart(chart, WriteASESwatches);
+  // Behind the head of the file and that of the block: a length, the name, and its colour model.
+  const u8 expected[] = {0, 4, 0, 'R', 0, 'e', 0, 'd', 0, 0, 'R', 'G', 'B', ' '};
+  ASSERT_GE(bytes.GetCount(), 18 + 14);
+  EXPECT_TRUE(std::equal(std::begin(expected), std::end(expected), bytes.GetData() + 18));
+}
+
 TEST(SwatchFiles, ColorsOfSeveralTypesBecomeLab) {
   // CMYK, Lab, gray and RGB, without groups, with a block of an unknown type between them.
   const BVColorChart chart = ReadChart(ReadSeed("mixed.ase"), ReadASESwatches);
