@@ -24,7 +24,8 @@ BVString ReportProblems(const BVDataBase& results) {
   for (i32 i = 0; tests && i < tests->GetCount(); ++i) {
     const BVDataBase* const entry = tests->GetSubDataBaseAt(i);
     if (!entry) continue;
-    const BVString text = entry->GetString("ResultText");
+    BVString text = entry->GetString("ResultText");
+    if (text.IsEmpty()) text = entry->GetString("ErrorText");
     if (text.Find(kRepaired) >= 0 || !entry->GetBool("Success", true)) {
       report += entry->GetString("Name") + ": " + text + "\n";
     }

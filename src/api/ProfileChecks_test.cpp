@@ -20,7 +20,8 @@ TEST_F(ProfileChecks, ReportProblemsOrNone) {
   EXPECT_EQ(Text("report.txt"), "No problems found.\n");
   EXPECT_EQ(BVCheckProfile(profile, "Test=Standard\nFix=true\nRendering=0", nullptr, report), 0);
   EXPECT_EQ(BVCheckProfile(profile, "Test = \"Precision (PCS-to-DCS)\"", nullptr, report), 0);
-  EXPECT_EQ(Text("report.txt"), "Precision (PCS-to-DCS) absolute colorimetric: \n");
+  EXPECT_EQ(Text("report.txt"),
+            "Precision (PCS-to-DCS) absolute colorimetric: No measurement data found.\n");
   EXPECT_EQ(BVCheckProfile(nullptr, nullptr, nullptr, nullptr), 3);
   BVFreeICCProfileRef(profile);
   BVFreeFileSpecRef(report);

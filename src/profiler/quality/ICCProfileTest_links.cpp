@@ -319,6 +319,9 @@ void BVICCProfileTest::AddInkAmounts(const BVMatrix& colors, const BVMatrix& res
 
 bool BVICCProfileTest::TestSaveInk() {
   Guard(kSaveInk, false, [&] {
+    if (profile_->GetHeader().deviceClass != FourCC("link")) {
+      BVRaise(BVError::DimMismatch, "ICCProfileTest", __LINE__, "only device links save ink");
+    }
     ClearColorValues();
     const BVMatrix colors = GetTestColors();
     const BVPtr<BVTrafo> link = GetForward(*profile_, intent_);

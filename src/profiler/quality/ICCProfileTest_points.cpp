@@ -79,9 +79,12 @@ bool BVICCProfileTest::TestBlackPoint(i32 test) {
   return true;
 }
 
+// With repairs only profiles of printers are judged: they print what is wrong. The white of others
+// may lie within their range on purpose.
 void BVICCProfileTest::JudgeWhite(const BVString& key, const BVVector& white) {
   SetColorResult(key, white);
-  if (intent_ != kIntentAbsolute && !repairs_) {
+  const bool isPrinter = profile_->GetHeader().deviceClass == FourCC("prtr");
+  if (intent_ != kIntentAbsolute && (!repairs_ || isPrinter)) {
     BVTestResult::SetSuccess(results_, key, MissOfWhite(white) < kWhiteTolerance);
   }
 }
@@ -109,6 +112,7 @@ bool BVICCProfileTest::TestWhitePointPCS2DCS() {
   if (Repair(
           *tag, [&] { WriteLutInput(*tag, &stretched, kColorLab, type); },
           [&] { return MissOfWhite(convert()); })) {
+    JudgeWhite(key, convert());
     BVTestResult::SetResultText(results_, key,
                                 BVTestResult::GetResultText(results_, key) + " REPAIRED");
   }
@@ -144,6 +148,7 @@ bool BVICCProfileTest::TestWhitePointDCS2PCS() {
   if (Repair(
           *tag, [&] { WriteLutOutput(*tag, &stretched, type, kColorLab); },
           [&] { return MissOfWhite(AsLab(convert())); })) {
+    JudgeWhite(key, AsLab(convert()));
     BVTestResult::SetResultText(results_, key,
                                 BVTestResult::GetResultText(results_, key) + " REPAIRED");
   }

@@ -110,6 +110,9 @@ bool BVICCProfileTest::CompareProfiles(i32 test, i32 intent) {
   };
   ClearColorValues();
   return Guard(key, false, [&] {
+    if (!reference_) {
+      BVRaise(BVError::PtrInvalid, "ICCProfileTest", __LINE__, "no profile to compare with");
+    }
     const BVMatrix colors = isForward ? GetTestColors() : CreatePredefinedChart(kChartLabRandom);
     const auto convert = [&](const BVICCProfile& profile) {
       const BVPtr<BVTrafo> trafo =
@@ -213,7 +216,8 @@ bool BVICCProfileTest::TestConformance() {
 
 // Paper, solids and their overprints must come out as they were measured.
 bool BVICCProfileTest::TestA2BCornerColors() {
-  constexpr double kSamePatch = 0.1, kAtLimit = 0.01, kTolerance = 0.1;
+  constexpr double kSamePatch = 0.1, kAtLimit = 0.01;
+  constexpr double kTolerance = 0.5;  // profiles take single patches for less than the whole chart
   const BVString name = GetTestText("Colorants A2B", "Colorants A2B");
   Measurements measured(*profile_);
   if (measured.IsEmpty()) return true;

@@ -183,8 +183,31 @@ TEST(ICCProfileTest, AWhiteThatMissesTheTableIsRepaired) {
   repair.GetResults(results);
   EXPECT_GT(BVTestResult::GetResultText(results, "WhitePointPCS2DCSPerceptual").Find(" REPAIRED"),
             0);
+  EXPECT_TRUE(BVTestResult::IsSuccess(results, "WhitePointPCS2DCSPerceptual"));
   EXPECT_EQ(GetResult(*press, kTestWhitePointPCS2DCS, 0, "WhitePointPCS2DCSPerceptual", "Success"),
             "true");
+}
+
+// A white that cannot be repaired is a fault of a printer's profile; screens may want theirs so.
+TEST(ICCProfileTest, DotsInTheWhiteAreFoundWhileRepairing) {
+  for (const auto& [deviceClass, success] :
+       {std::pair(FourCC("prtr"), "false"), std::pair(FourCC("mntr"), "none")}) {
+    const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+    press->GetHeader().deviceClass = deviceClass;
+    press->GetHeader().colorSpace = kColorCMYK;
+    press->GetHeader().pcs = kColorLab;
+    const BVPtr<BVICCLutTag> tag = BVNew<BVICCLutTag>(FourCC("B2A0"));
+    SetLutShape(*tag, {3, 4, 9, 2, 2});
+    InitLut(*tag, kColorLab, kColorCMYK);  // 100 % everywhere, and so in white
+    press->AddTag(tag);
+    BVICCProfileTest test(press.Get(), false);
+    test.SetFix(true);
+    test.SetRendering(0);
+    test.RunTest(kTestWhitePointPCS2DCS);
+    BVDataBase results;
+    test.GetResults(results);
+    EXPECT_EQ(results.GetString("Tests/WhitePointPCS2DCSPerceptual/Success", "none"), success);
+  }
 }
 
 TEST(ICCProfileTest, SlopeOfAnIdentityIsOne) {
