@@ -55,8 +55,9 @@ void BVTNRProfiler::CalcInkLimitDeviceLinkProfile(BVProgress* progress) {
 
 namespace {
 
-// Each group has a solid and a light ink and four parameters: numbers, or "Auto" for what is to be
-// found out with a model of the device. Where there is none it is what suits most pairs.
+// Each group has a solid and a light ink and four parameters: numbers, or "Auto" or -1 for what is
+// to be found out with a model of the device, and -60 where that may be 60 at most. Without a model
+// it is what suits most pairs.
 void SetSplitCurves(BVTNRProfiler& profiler, BVInkSplitTrafo& split, BVTrafo* device) {
   constexpr i32 kGroup = 6;
   constexpr double kSearched[] = {100, -100, -100, -100}, kUsual[] = {30, 100, 50, 60};
@@ -68,8 +69,13 @@ void SetSplitCurves(BVTNRProfiler& profiler, BVInkSplitTrafo& split, BVTrafo* de
     for (i32 k = 0; k < 4; ++k) {
       const BVString& word = words.GetAt(i + 2 + k);
       p[k] = word.ToDouble();
-      if (word.CompareNoCase("Auto") != 0 && p[k] >= 0) continue;
-      p[k] = device ? kSearched[k] : kUsual[k];
+      const bool isFree = word.CompareNoCase("Auto") == 0 || p[k] == -1;
+      if (!isFree && p[k] >= 0) continue;
+      if (!device) {
+        p[k] = kUsual[k];
+      } else if (isFree) {
+        p[k] = kSearched[k];
+      }
       isSearched = device != nullptr;
     }
     if (isSearched && std::max(solid, light) >= device->GetSrcDim()) {

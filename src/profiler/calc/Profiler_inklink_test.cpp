@@ -124,4 +124,27 @@ TEST_F(InkLinks, FittedCurves) {
   EXPECT_ERROR(3, profiler.CalcProfile());
 }
 
+// A negative number asks for a search, too, but sets its limit.
+TEST_F(InkLinks, SearchedCurvesKeepTheirLimits) {
+  // Cyan and light cyan with even tones.
+  const u32 type = BVColors::GetNColorType(5);
+  const BVMatrix inks = MakeGridPatches(type, 3);
+  BVMatrix lab(3, inks.GetCols(), kColorLab);
+  for (i32 i = 0; i < inks.GetCols(); ++i) {
+    const BVVector ink = inks.GetColumn(i) / 100;
+    const double cyan = (1 - 0.8 * ink[0]) * (1 - 0.3 * ink[4]);
+    lab.SetColumn(i, BVVector(3, kColorLab, 100 * cyan * (1 - 0.5 * ink[1]) * (1 - 0.9 * ink[3]),
+                              40 * ink[1] - 50 * (1 - cyan), 80 * ink[2] - 50 * (1 - cyan)));
+  }
+  profiler.SetData(inks, lab);
+  SetOptions({{"ProfileType", "InkSplitDeviceLink"}, {"InkSplitChannels", "4 5 0 0 1 1 2 2 3 3"}});
+  const auto getSolid = [this](const char* first) {
+    profiler.SetOption("InkSplitCurves", BVString("0 4 Auto ") + first + " Auto Auto");
+    return Calc(BVVector(4, kColorCMYK, 100, 0, 0, 0))[0];
+  };
+  EXPECT_GT(getSolid("Auto"), 95);
+  EXPECT_NEAR(getSolid("-1"), getSolid("Auto"), 0.1);
+  EXPECT_LT(getSolid("-60"), 65);
+}
+
 }  // namespace
