@@ -95,14 +95,10 @@ BVString GetMethod(const BVProfileChain& chain, i32 step) {
 // somebody calculated them anew, and of all settings that change the link; what the file's name
 // tells or what only describes the link is left out.
 BVString HashLink(const BVString& sourceID, const BVString& destinationID,
-                  const BVDataBase& settings) {
-  static const BVArray<BVString> kLeftOut{"SrcProfile",
-                                          "DstProfile",
-                                          "Rendering",
-                                          "Creator",
-                                          "Copyright",
-                                          "DLExceptions-Auto",
-                                          "DLOptimizeExceptions-Auto"};
+                  const BVDataBase& settings, bool nameTellsIntent) {
+  static const BVArray<BVString> kLeftOut{"SrcProfile",        "DstProfile",
+                                          "Creator",           "Copyright",
+                                          "DLExceptions-Auto", "DLOptimizeExceptions-Auto"};
   MD5Context context;
   MD5Init(context);
   const auto add = [&context](const BVString& text) {
@@ -112,6 +108,7 @@ BVString HashLink(const BVString& sourceID, const BVString& destinationID,
   add(destinationID);
   for (i32 i = 0; i < settings.GetCount(); ++i) {
     if (kLeftOut.Find(settings.GetKeyAt(i)) >= 0) continue;
+    if (nameTellsIntent && settings.GetKeyAt(i) == "Rendering") continue;
     add(settings.GetKeyAt(i));
     add(settings.GetValueAt(i));
   }
@@ -404,15 +401,17 @@ BVFileSpec BVTrivoCMM::GetLinkCacheFileSpec(const BVProfileChain& chain, i32 ste
   BVString name = GetNameForFile(source);
   // Many documents carry different profiles under this one name.
   if (name == "Extracted from PDF") name += "_" + GetProfileIDText(source);
+  const bool hasIntent = !(method == "TACReduction") && !(method == "SaveInk");
   if (method == "TACReduction") {
     name += "_" + GetSetting(chain.options, key::TrivoLinkTAC);
-  } else if (!(method == "SaveInk")) {
+  } else if (hasIntent) {
     name +=
         "_" + GetNameForFile(destination) + BVString::Format("_%u", chain.steps.GetAt(step).intent);
   }
   if (!preset.IsEmpty()) name += "_" + preset;
-  name += "_" + HashLink(GetProfileIDText(source),
-                         GetDestinationID(chain.steps.GetAt(step + 1).profile), settings);
+  name +=
+      "_" + HashLink(GetProfileIDText(source),
+                     GetDestinationID(chain.steps.GetAt(step + 1).profile), settings, hasIntent);
 
   BVFileSpec file = GetLinkCacheFolder();
   if (!method.IsEmpty()) file.SetFolder(file.GetFolder() + BVFileSpec::MakeFileName(method) + "/");
