@@ -204,6 +204,9 @@ void LinkCalculation::ReadSeparation() {
       break;
   }
   const u32 type = dst_.GetType();
+  if (profiler_.GetOption("InkMax").IsEmpty() && profiler_.GetOption("InkTotal").IsEmpty()) {
+    profiler_.NoteOption("InkMax", "Profile");  // a press takes no more than its profile prints
+  }
   params_.SetSeparation(profiler_.NewCMYKSeparation(blackPoint_, inkTotal_, type, mode));
   if (BVColors::IsNColorType(type)) {
     params_.SetMultiColor(profiler_.NewMCSeparation("0", blackPoint_));

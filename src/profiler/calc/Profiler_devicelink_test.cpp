@@ -131,6 +131,28 @@ TEST_F(DeviceLinks, LessInkInASecondStage) {
 }
 
 // A press whose first ink is black: told the order, the link separates as for any other.
+TEST_F(DeviceLinks, PrintNoMoreInkThanThePressTakes) {
+  SetOptions({{"SrcProfile", kScreenFile.GetPath().CStr()},
+              {"DstProfile", kPressFile.GetPath().CStr()},
+              {"Rendering", "1"}});
+  BVICCProfile press;
+  press.ReadFile(kPressFile);
+  double limit = 0;
+  press.CalcDeviceBlack(0, &limit);
+  const auto getTotal = [this] {
+    profiler.CalcProfile();
+    return profiler.GetResult().GetForwardTrafo(0)->Apply(BVColors::GetRGBBlack()).GetSum();
+  };
+  for (const char* type : {"1", "6", "7"}) {
+    profiler.SetOption("DLType", type);
+    profiler.SetOption("InkMax", "");
+    profiler.SetOption("InkTotal", "");
+    EXPECT_LT(getTotal(), limit + 2) << type;
+    profiler.SetOption("InkTotal", "400");
+    EXPECT_GT(getTotal(), limit + 20) << type;
+  }
+}
+
 TEST_F(DeviceLinks, InksInAnotherOrder) {
   SetOptions({{"SrcProfile", kScreenFile.GetPath().CStr()}, {"Rendering", "1"}, {"DLType", "6"}});
   const auto calc = [this](const BVVector& color) {
