@@ -95,9 +95,9 @@ BV_EXPORT int32_t BVTintoraGetInfo(const char* key, char* buffer, int32_t size);
 // Options for the whole process:
 //   "LogFile"      a path; "DEFAULT" for the standard log; empty switches logging off
 //   "DensityMode"  "Status-A", "Status-E", "Status-I", "Status-T", "Status-M" or "Maximum-Density"
-//   "OOGColor", "OOGLimit", "OOGMethod"  how colours out of gamut are marked
+//   "OOGColor", "OOGLimit", "OOGMethod"  how colours out of gamut are marked, by an intent plus 64
 //   "CustomRendering1MergeAbsoluteRelative", "CustomRendering1ScaleLuminance",
-//   "CustomRendering1WhiteBlackGamutMethods"  the rendering intent that hosts define
+//   "CustomRendering1WhiteBlackGamutMethods"  the rendering intent that hosts define, number 21
 BV_EXPORT int32_t BVTintoraSetOption(const char* name, const char* value);
 
 // ---- File specifications ----
@@ -140,7 +140,8 @@ BV_EXPORT int32_t BVCheckProfile(BVICCProfileRef profile, const char* options, u
 // ---- Transforms from profiles ----
 
 // Rendering intents: 0 perceptual, 1 relative colorimetric, 2 saturation, 3 absolute colorimetric,
-// 10 relative with black-point compensation, 20 the one that the profile's header names.
+// 10 relative with black-point compensation, 20 the one that the profile's header names, 21 the one
+// that the host defines. With 64 added, colours out of gamut are marked.
 
 // From the profile's device colours to Lab or XYZ (`direction` 1) or back (0). A named-colour
 // profile has no such transform: `out` is then null, and the answer 0.
