@@ -164,7 +164,12 @@ void DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages, const B
     if (drawing.colorType == kColorRGB || drawing.colorType == kColorGray) {
       BVSystem::CopyFile(page, images[i]);
     } else {
-      JoinPlates(files.GetPlates(i + 1), drawing.resolution, images[i]);
+      auto plates = files.GetPlates(i + 1);
+      for (auto& [ink, plate] : plates) {
+        const auto known = drawing.longInks.find(ink.CStr());
+        if (known != drawing.longInks.end()) ink = known->second;
+      }
+      JoinPlates(plates, drawing.resolution, images[i]);
     }
   }
 }

@@ -2,6 +2,9 @@
 // is linked, and it may read no files but those that it is given.
 #pragma once
 
+#include <map>
+#include <string>
+
 #include "base/io/FileSpec.h"
 
 struct PageDrawing {
@@ -13,6 +16,8 @@ struct PageDrawing {
   bool showsOverprint = false;  // in RGB and GRAY; inks always do
   BVFileSpec profile;           // what the colours of the document are made for; may be unnamed
   u32 profileType = 0;
+  std::map<std::string, BVString>
+      longInks;  // by the names that they have in the document meanwhile
 };
 
 // Draws the pages, which count from 1 and rise, into one TIFF file each. Inks become one image:

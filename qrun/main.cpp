@@ -20,6 +20,7 @@
 #include "color/space/ColorTypes.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/job/RasterPDF.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/filter/FilterChain.h"
@@ -84,7 +85,8 @@ class Source {
       page.DictSet("Rotate"_pdf, 0);
       isChanged = true;
     }
-    if (!isChanged) return;
+    ShortenInkNames();
+    if (!isChanged && drawing.longInks.empty()) return;
     drawing.document = NewFile(BVFileSpec::kPDF);
     BVFile output(drawing.document, BVFile::kWrite);
     document_->Save(&output);
@@ -123,6 +125,31 @@ class Source {
   PageDrawing drawing;
 
  private:
+  // Ghostscript makes a file for each ink, named after it, where other letters than plain ones take
+  // three bytes.
+  void ShortenInkNames() {
+    constexpr i32 kMaxLength = 75;
+    std::map<std::string, BVString> shortNames;
+    const auto shorten = [&](const PDFObj& list, i32 index) {
+      const PDFObj& ink = list.ArrayAt(index);
+      if (ink.GetType() != PDFObj::kName || ink.GetName().GetLength() <= kMaxLength) return;
+      const BVString name = PDFNameToString(ink.GetName());
+      BVString& shortName = shortNames[name.CStr()];
+      if (shortName.IsEmpty()) {
+        shortName = BVString::Format("_BVINK_%d", static_cast<i32>(shortNames.size()));
+        drawing.longInks[shortName.CStr()] = name;
+      }
+      list.ArraySet(index, document_->InternName(shortName));
+    };
+    for (const PDFObj& space : info_.GetColorSpaces()) {
+      if (!HasPDFNamedInks(space)) continue;
+      const PDFObj inks = space.ArrayAt(1);
+      if (inks.GetType() != PDFObj::kArray) shorten(space, 1);
+      for (i32 i = 0; inks.GetType() == PDFObj::kArray && i < inks.ArraySize(); ++i)
+        shorten(inks, i);
+    }
+  }
+
   BVPtr<PDFDoc> document_;
   PDFInfo info_;
   BVFileRemover files_;

@@ -194,6 +194,25 @@ TEST_F(Pages, ProgramsInFrontOfThemAreNotRun) {
   EXPECT_EQ(Text("out.pdf").find("%PDF-"), 0u);
 }
 
+// Ghostscript writes a file for each ink, whose name may then be too long, or end early.
+TEST_F(Pages, MayHaveInksWithLongNames) {
+  std::string name;
+  for (int i = 0; i < 50; ++i) name += "\u0416";
+  std::string document = Text("in.pdf");
+  document = std::regex_replace(document, std::regex("/Separation/Mint"), "/Separation/" + name);
+  Put("odd.pdf", std::regex_replace(document, std::regex("Gold#2FFoil"), "Gold#00Foil"));
+  for (const char* key : {"TR_Reduce", "TR_ReduceAlways", "TR_Rasterize"}) Set(key, "1");
+  Set("TR_RasterResolution", "72");
+  EXPECT_EQ(Convert("out.pdf", "odd.pdf"), "");
+  std::string inks;
+  const auto add = [](const char* ink, const char*, void* user) {
+    *static_cast<std::string*>(user) += std::string(ink) + ";";
+    return int32_t{0};
+  };
+  EXPECT_EQ(BVEnumInfo("SpotColors", (folder + "out.pdf").c_str(), add, &inks), 0);
+  EXPECT_EQ(inks, "Gold;" + name + ";");
+}
+
 TEST_F(Pages, BecomeGray) {
   for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
   Set("TR_RasterResolution", "72");

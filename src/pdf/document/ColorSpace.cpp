@@ -196,9 +196,10 @@ BVArray<BVString> GetPDFInkNames(const PDFObj& space) {
   if (family == "DeviceRGB"_pdf) return BVInkColorSpace::MakeRGB().GetChannelNames();
   BVArray<BVString> names;
   if (!HasPDFNamedInks(space)) return names;
-  // An ink whose name is missing is none.
+  // An ink whose name is missing is none. To other programs a name ends at a zero byte, which it
+  // may not hold.
   const auto getName = [](const PDFObj& ink) {
-    return ink.GetType() == PDFObj::kName ? PDFNameToString(ink.GetName()) : BVString("None");
+    return BVString(ink.GetType() == PDFObj::kName ? ink.GetName().CStr() : "None");
   };
   const PDFObj& inks = space.ArrayAt(1);
   if (inks.GetType() != PDFObj::kArray) return {getName(inks)};
