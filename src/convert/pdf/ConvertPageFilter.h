@@ -177,6 +177,8 @@ class PDFConvertPageFilter : public PDFPageFilter {
   // Forms, and what else draws.
   PDFObj ConvertForm(const PDFPaintElement& element);
   BVString DescribeDrawing(const PDFPaintElement& element, const PDFObj& result);
+  void PlaceImage(PDFPlacedImage placed, const PDFMatrix& matrix);
+  void PlaceImages(const PDFObj& content, const PDFMatrix& matrix);
   BVString DescribeResources(const std::set<PDFResourceName>& names);
   PDFObj LendResources(const PDFObj& object);
 

@@ -150,6 +150,7 @@ PDFPaintedColor PDFConvertPageFilter::ConvertSideColor(const PDFPaintedColor& so
   }
   if (!source.pattern.IsNull()) {
     result.pattern = processor_.GetShadings().ConvertPattern(source.pattern, use);
+    PlaceImages(result.pattern, drawnState_ ? drawnState_.GetCTM() : PDFMatrix());
   }
   return result;
 }

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "convert/pdf/ConvertPageFilter.h"
+#include "convert/pdf/Images.h"
 #include "convert/pdf/Overprint.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
@@ -155,6 +156,7 @@ PDFObj PDFConvertPageFilter::ConvertForm(const PDFPaintElement& element) {
   const PDFObj converted = processor_.ProcessForm(
       element.GetObject(), state_, this,
       [&](const PDFObj& result) { return DescribeDrawing(element, result); });
+  PlaceImages(converted, state_.GetCTM());
   const i32 readings = processor_.EditFormNotes(converted).readings;
   Read(readings, state_);  // what the form has from here, this content may have from elsewhere
   for (const i32 side : {kFill, kStroke}) {
@@ -169,6 +171,29 @@ PDFObj PDFConvertPageFilter::ConvertForm(const PDFPaintElement& element) {
   WriteOverprint(state_.GetOverprint(kFill), state_.GetOverprint(kStroke));
   WriteOverprintMode(state_.GetOverprintMode());
   return converted;
+}
+
+// Pages tell where their images are; forms keep it in mind for whoever draws them.
+void PDFConvertPageFilter::PlaceImage(PDFPlacedImage placed, const PDFMatrix& matrix) {
+  if (!processor_.GetImages().NeedsPlaces()) return;
+  PDFMatrix place = matrix;
+  if (drawnState_) {
+    if (drawnState_.GetCTM().GetArea() == 0) return;
+    place = place * drawnState_.GetCTM().MakeInverse();
+  }
+  placed.sides = placed.sides * place;
+  placed.area *= std::abs(place.GetArea());
+  if (isPage_) return processor_.GetImages().AddPlaces(placed);
+  const auto [known, isNew] = notes_.images.try_emplace(placed.image.GetSameHash(), placed);
+  if (!isNew) known->second.Add(placed);
+}
+
+// Those of a form or tile that is drawn with this matrix.
+void PDFConvertPageFilter::PlaceImages(const PDFObj& content, const PDFMatrix& matrix) {
+  const auto& images = processor_.EditFormNotes(content).images;
+  if (images.empty()) return;
+  const PDFMatrix begin = ReadPDFMatrix(content.DictGet("Matrix"_pdf)) * matrix;
+  for (const auto& [hash, placed] : images) PlaceImage(placed, begin);
 }
 
 // Resources

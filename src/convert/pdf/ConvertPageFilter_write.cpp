@@ -112,14 +112,8 @@ void PDFConvertPageFilter::MovePath() {
   pathParts_.Add({heldPath_.GetCount(), pathMatrix_});
   pathMatrix_ = to;
   const BVArray<PathPart> parts = static_cast<BVArray<PathPart>&&>(pathParts_);
-  const double area = to.a * to.d - to.b * to.c;
-  if (area == 0) return;  // nothing can be seen any more
-  const PDFMatrix inverse{to.d / area,
-                          -to.b / area,
-                          -to.c / area,
-                          to.a / area,
-                          (to.c * to.f - to.d * to.e) / area,
-                          (to.b * to.e - to.a * to.f) / area};
+  if (to.GetArea() == 0) return;  // nothing can be seen any more
+  const PDFMatrix inverse = to.MakeInverse();
   const BVArray<BVPtr<PDFElement>> path = static_cast<BVArray<BVPtr<PDFElement>>&&>(heldPath_);
   i32 next = 0;
   for (const PathPart& part : parts) {
@@ -310,7 +304,10 @@ PDFObj PDFConvertPageFilter::ConvertObject(const PDFPaintElement& element) {
     return LendResources(object);
   }
   if (isKept || !element.IsImage()) return object;
-  return processor_.ConvertImage(object, state_, GetResourceCategory("ColorSpace"_pdf, false));
+  const PDFObj converted =
+      processor_.ConvertImage(object, state_, GetResourceCategory("ColorSpace"_pdf, false));
+  PlaceImage({converted, state_.GetCTM()}, PDFMatrix());
+  return converted;
 }
 
 void PDFConvertPageFilter::WriteObject(PDFElement& element) {

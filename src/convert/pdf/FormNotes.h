@@ -3,9 +3,26 @@
 // PDFConvertPageFilter::DescribeDrawing makes the key of whatever is noted.
 #pragma once
 
+#include <cmath>
+#include <map>
 #include <set>
 
 #include "pdf/content/PageFilter.h"
+
+// An image and the places that it is painted in. The matrix has the longest of its first sides, and
+// of its second ones.
+struct PDFPlacedImage {
+  PDFObj image;
+  PDFMatrix sides;
+  double area = std::abs(sides.GetArea());  // of all places
+
+  void Add(const PDFPlacedImage& other) {
+    const PDFMatrix& m = other.sides;
+    if (std::hypot(m.a, m.b) > std::hypot(sides.a, sides.b)) sides.a = m.a, sides.b = m.b;
+    if (std::hypot(m.c, m.d) > std::hypot(sides.c, sides.d)) sides.c = m.c, sides.d = m.d;
+    area += other.area;
+  }
+};
 
 struct PDFFormNotes {
   enum Reading : i32 {
@@ -23,6 +40,7 @@ struct PDFFormNotes {
   };
 
   i32 readings = 0;
-  std::set<PDFResourceName> resources;  // that it names and has not
-  bool isSearched = false;              // for them, where nothing else is converted
+  std::set<PDFResourceName> resources;   // that it names and has not
+  std::map<u64, PDFPlacedImage> images;  // by PDFObj::GetSameHash, as the form begins
+  bool isSearched = false;               // for them, where nothing else is converted
 };

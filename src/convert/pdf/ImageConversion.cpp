@@ -90,8 +90,25 @@ PDFObj PDFImages::Conversion::Run(const PDFObj& colorSpaceResources) {
     }
   }
   if (isChanged && (canConvert || usesPalette_)) SetColorSpace();
-  if (kind_ == kObject) owner_.Process(image_, state_, srcType_);
+  if (kind_ == kObject) PlanProcessing();
   return image_;
+}
+
+// The image gets other pixels when its places are known. One that has kept its colours needs a
+// single copy for that, whatever the intent.
+void PDFImages::Conversion::PlanProcessing() {
+  constexpr PDFMatrix kSmallest = {0, 0, 0, 0, 0, 0};
+  if (!owner_.Check({image_, srcType_}, kSmallest, true)) return;
+  const auto plan = [this] {
+    MakeOwn();
+    owner_.toProcess_.Add({image_, srcType_});
+    return image_;
+  };
+  if (!PDFObj::IsSame(image_, source_)) {
+    plan();
+  } else {
+    image_ = processor_.ConvertOnce(source_, "with other pixels", plan);
+  }
 }
 
 // The dictionary

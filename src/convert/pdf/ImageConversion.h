@@ -22,6 +22,8 @@ class PDFImages::Conversion {
   void Remove(PDFAtom key) const;
   bool HasFilter(PDFAtom name) const;
 
+  void PlanProcessing();
+
   void ReadParameters();
   bool ReadJPX();
   void CheckParameters() const;

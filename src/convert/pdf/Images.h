@@ -17,6 +17,10 @@ class PDFImages {
   // colour spaces of the content, and may be null.
   PDFObj Convert(const PDFObj& image, const PDFGraphicState& state,
                  const PDFObj& colorSpaceResources);
+  // One image serves all places, and needs as many pixels as the largest of them.
+  bool NeedsPlaces() const { return processor_.GetPixMapProcessor(); }
+  void AddPlaces(const PDFPlacedImage& places);
+  void ProcessAll();  // once all places are known
   // An image that stands in the content. `isDecoded` says that its data are not packed any more;
   // others keep their samples.
   PDFObj ConvertInline(const PDFObj& image, const PDFGraphicState& state,
@@ -48,11 +52,18 @@ class PDFImages {
   PDFObj TakeOwnMask(const PDFObj& image, bool keepsMatte, bool& isNew);
 
   // Fewer pixels and sharper ones, where the settings of the job ask for it.
-  void Process(const PDFObj& image, const PDFGraphicState& state, u32 srcType);
+  struct ToProcess {
+    PDFObj image;
+    u32 srcType;
+  };
+  bool Check(const ToProcess& item, const PDFMatrix& sides, bool isPlanned) const;
+  void Process(const PDFObj& image, const PDFMatrix& sides);
   void ResizeMatteMask(const PDFObj& image);
 
   PDFColorProcessor& processor_;
   BVArray<Palette> palettes_;
+  BVArray<ToProcess> toProcess_;
+  std::map<u64, PDFPlacedImage> places_;             // by PDFObj::GetSameHash
   std::map<std::pair<u32, bool>, PDFObj> ownMasks_;  // by the originals, and by their purpose
   const std::shared_ptr<std::atomic<bool>> damage_ = std::make_shared<std::atomic<bool>>();
 };

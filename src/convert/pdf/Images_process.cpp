@@ -1,10 +1,12 @@
 // Images with more pixels than anybody sees, and those that are to look sharper.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "convert/pdf/Images.h"
 #include "convert/setup/OptionValues.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/ImageXObject.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/StreamFilters.h"
@@ -22,43 +24,82 @@ PDFObj GetOwnLabSpace(const PDFObj& space) {
   return own;
 }
 
+i32 GetNumber(const PDFObj& image) {
+  return image.IsRef() ? static_cast<i32>(image.GetObjNum()) : 0;
+}
+
+// In pixels per inch, where a side is at least a point long.
+struct Resolution {
+  Resolution(const PDFObj& image, const PDFMatrix& sides)
+      : x(72 * image.DictGet("Width"_pdf).GetInt() / std::max(std::hypot(sides.a, sides.b), 1.)),
+        y(72 * image.DictGet("Height"_pdf).GetInt() / std::max(std::hypot(sides.c, sides.d), 1.)) {}
+
+  double x, y;
+};
+
 }  // namespace
 
-void PDFImages::Process(const PDFObj& image, const PDFGraphicState& state, u32 srcType) {
-  constexpr double kPointsPerInch = 72;
+// Whether the processor wants an image whose sides are so long.
+bool PDFImages::Check(const ToProcess& item, const PDFMatrix& sides, bool isPlanned) const {
   BVPixMapProcessor* const pixMapProcessor = processor_.GetPixMapProcessor();
-  if (!pixMapProcessor) return;
+  if (!pixMapProcessor) return false;
+  const PDFObj& image = item.image;
   const PDFObj filter = image.DictGet("Filter"_pdf), space = image.DictGet("ColorSpace"_pdf);
-  const PDFAtom family = GetPDFColorSpaceFamily(space);
-  const bool isIndexed = family == "Indexed"_pdf;
-  const i32 bits = image.DictGetInt("BitsPerComponent"_pdf, 8);
+  const bool isIndexed = GetPDFColorSpaceFamily(space) == "Indexed"_pdf;
   if (PDFFilterListContains(filter, "CCITTFaxDecode"_pdf) ||
       PDFFilterListContains(filter, "JBIG2Decode"_pdf) ||
-      (isIndexed && (bits > 8 || PDFFilterListContains(filter, "JPXDecode"_pdf)))) {
-    return;
+      (isIndexed && (image.DictGetInt("BitsPerComponent"_pdf, 8) > 8 ||
+                     PDFFilterListContains(filter, "JPXDecode"_pdf)))) {
+    return false;
   }
+  const PDFObj base = isIndexed ? PDFObj(space.ArrayAt(1)) : space;
+  const Resolution resolution(image, sides);
+  return pixMapProcessor->Check(
+      {image.DictGet("Width"_pdf).GetInt(), image.DictGet("Height"_pdf).GetInt(), resolution.x,
+       resolution.y, item.srcType, GetPDFColorSpaceType(base), GetNumber(image)},
+      isPlanned);
+}
+
+void PDFImages::AddPlaces(const PDFPlacedImage& places) {
+  const auto [known, isNew] = places_.try_emplace(places.image.GetSameHash(), places);
+  if (!isNew) known->second.Add(places);
+}
+
+void PDFImages::ProcessAll() {
+  for (const ToProcess& item : std::as_const(toProcess_)) {
+    const auto places = places_.find(item.image.GetSameHash());
+    if (places == places_.end()) continue;
+    if (BVProgress* const progress = processor_.GetProgress()) progress->SetProgress(-1);
+    try {
+      const BVErrorProbe probe;
+      if (Check(item, places->second.sides, false)) Process(item.image, places->second.sides);
+    } catch (const BVError& error) {
+      if (!IsPDFDamage(error)) throw;
+      *damage_ = true;
+    }
+  }
+  toProcess_.RemoveAll();
+}
+
+void PDFImages::Process(const PDFObj& image, const PDFMatrix& sides) {
+  const PDFObj space = image.DictGet("ColorSpace"_pdf);
+  const bool isIndexed = GetPDFColorSpaceFamily(space) == "Indexed"_pdf;
+  const PDFObj base = isIndexed ? PDFObj(space.ArrayAt(1)) : space;
   const i32 width = image.DictGet("Width"_pdf).GetInt();
   const i32 height = image.DictGet("Height"_pdf).GetInt();
-  const PDFMatrix& m = state.GetCTM();
-  const double resolutionX = width * kPointsPerInch / std::max(std::hypot(m.a, m.b), 1.);
-  const double resolutionY = height * kPointsPerInch / std::max(std::hypot(m.c, m.d), 1.);
-  const PDFObj base = isIndexed ? space.ArrayAt(1) : space;
-  const i32 number = image.IsRef() ? static_cast<i32>(image.GetObjNum()) : 0;
-  if (!pixMapProcessor->Check(
-          {width, height, resolutionX, resolutionY, srcType, GetPDFColorSpaceType(base), number})) {
-    return;
-  }
   BVArray<u16> colorKey;
   const BVPtr<BVPixMap> pixMap = ReadPDFImage(image, colorKey);
   if (!pixMap) return;
-  pixMap->SetResolutionX(resolutionX);
-  pixMap->SetResolutionY(resolutionY);
-  pixMapProcessor->Process(pixMap.Get(), number);
+  const Resolution resolution(image, sides);
+  pixMap->SetResolutionX(resolution.x);
+  pixMap->SetResolutionY(resolution.y);
+  processor_.GetPixMapProcessor()->Process(pixMap.Get(), GetNumber(image));
 
   PDFImageOptions options;
   if (isIndexed) options.colorSpace = base;
   if (GetPDFColorSpaceFamily(base) == "Lab"_pdf) options.colorSpace = GetOwnLabSpace(base);
-  options.filter = processor_.GetCompressionFilter("FlateDecode"_pdf, false, space, false, bits);
+  options.filter = processor_.GetCompressionFilter("FlateDecode"_pdf, false, space, false,
+                                                   image.DictGetInt("BitsPerComponent"_pdf, 8));
   if (!colorKey.IsEmpty()) options.filter = "FlateDecode"_pdf;  // these colours stay as they are
   options.quality = processor_.settings.ImageQuality;
   WritePDFImage(*pixMap, colorKey, processor_.GetDoc(), image, options);

@@ -316,6 +316,55 @@ TEST_F(Images, FewerPixels) {
   EXPECT_EQ(ReadData(GetObject(5).DictGet("SMask"_pdf)), "GS");  // all samples count
 }
 
+TEST_F(Images, PixelsForTheLargestPlace) {
+  const BVPtr<Halve> halve = BVNew<Halve>();
+  prepare_ = [&](PDFColorProcessor& processor) { processor.SetPixMapProcessor(halve.Get()); };
+  const std::string resources = "/Resources<</XObject<</I 5 0 R/F 6 0 R>>/Pattern<</P 7 0 R>>>>";
+  const struct {
+    const char* content;
+    double longest;  // side of the image, in points
+  } cases[] = {
+      {"9 0 0 9 0 0 cm /I Do", 9},
+      {"/I Do 0 20 -20 0 0 0 cm /I Do .1 0 0 .1 0 0 cm /I Do", 20},
+      // The form paints it 6 points long, and the tile that form.
+      {"/F Do 5 0 0 5 0 0 cm /F Do .1 0 0 .1 0 0 cm /F Do", 30},
+      {"3 0 0 3 0 0 cm /F Do /Pattern cs /P scn 0 0 9 9 re f", 24},
+  };
+  for (const auto& c : cases) {
+    Convert(c.content, resources,
+            {MakeStreamObject("/Subtype/Image/Width 4/Height 1/BitsPerComponent 8"
+                              "/ColorSpace/DeviceRGB",
+                              kRedPixel + kRedPixel + kRedPixel + kRedPixel),
+             MakeFormObject("/Matrix[2 0 0 2 0 0]" + resources, "3 0 0 3 0 0 cm /I Do"),
+             MakeStreamObject("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9"
+                              "/YStep 9/Matrix[4 0 0 4 0 0]" +
+                                  resources,
+                              "/F Do")});
+    EXPECT_NEAR(halve->asked.resolutionX, 4 * 72 / c.longest, 1e-9) << c.content;
+    EXPECT_EQ(GetPageResource("XObject"_pdf, "I").DictGetInt("Width"_pdf, 2), 2);
+  }
+}
+
+// An image that keeps its colours is not sharpened anew for each intent, nor for annotations.
+TEST_F(Images, ProcessedOnce) {
+  const BVPtr<Halve> halve = BVNew<Halve>();
+  prepare_ = [&](PDFColorProcessor& processor) { processor.SetPixMapProcessor(halve.Get()); };
+  Convert("/I Do /Photo gs /I Do /Chart gs /I Do",
+          "/Resources<</XObject<</I 5 0 R>>/ExtGState<</Photo<</RI/Perceptual>>/Chart"
+          "<</RI/Saturation>>>>>>/Annots[<</AP<</N 6 0 R>>>>]",
+          {MakeStreamObject("/Subtype/Image/Width 8/Height 1/BitsPerComponent 8"
+                            "/ColorSpace/DeviceCMYK",
+                            std::string(32, 'x')),
+           MakeFormObject("/Resources<</XObject<</I 5 0 R>>>>", "/I Do")},
+          {{"DuplicateImages", "1"}});
+  const PDFObj images = GetPage().DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+  ASSERT_EQ(images.DictSize(), 1);
+  EXPECT_EQ(images.DictValueAt(0).DictGetInt("Width"_pdf, 0), 4);
+  const PDFObj note = GetPage().DictGet("Annots"_pdf).ArrayAt(0).DictGet("AP"_pdf).DictGet("N"_pdf);
+  const PDFObj shown = note.DictGet("Resources"_pdf).DictGet("XObject"_pdf).DictValueAt(0);
+  EXPECT_EQ(shown.DictGetInt("Width"_pdf, 0), 8);
+}
+
 // Each image needs a mask of its own size.
 TEST_F(Images, FewerPixelsBesideOneMask) {
   struct Shrink : Halve {

@@ -11,6 +11,11 @@ PDFMatrix PDFMatrix::operator*(const PDFMatrix& next) const {
           e * next.a + f * next.c + next.e, e * next.b + f * next.d + next.f};
 }
 
+PDFMatrix PDFMatrix::MakeInverse() const {
+  const double area = GetArea();
+  return {d / area, -b / area, -c / area, a / area, (c * f - d * e) / area, (b * e - a * f) / area};
+}
+
 BVMatrix PDFMatrix::ToMatrix() const {
   BVMatrix result;
   result.SetValues(3, 3, a, b, 0, c, d, 0, e, f, 1);

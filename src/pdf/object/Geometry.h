@@ -12,6 +12,9 @@ struct PDFMatrix {
 
   // This matrix first, then the other one.
   PDFMatrix operator*(const PDFMatrix& next) const;
+  // What becomes of a square of 1; negative where it is mirrored.
+  double GetArea() const { return a * d - b * c; }
+  PDFMatrix MakeInverse() const;  // of one whose area is not 0
   void Apply(double& x, double& y) const {
     const double x0 = x;
     x = a * x0 + c * y + e;
