@@ -259,10 +259,12 @@ TEST_F(Pages, LoseTransparencyAlone) {
   EXPECT_NE(Text("out.pdf").find("/DeviceN"), std::string::npos);
 }
 
+// Spot colours take the same before and after, and say nothing about a press.
 TEST_F(Pages, TellHowMuchInkTheyTake) {
   double covered = 0;  // pixels of full ink
   for (const int page : {1, 2}) {
     for (const auto& [ink, plate] : Separate("in.pdf", page)) {
+      if (ink == kGold || ink == kMint) continue;
       const u8* const samples = plate->LockRead();
       for (i32 i = 0; i < plate->GetWidth() * plate->GetHeight(); ++i) covered += samples[i] / 255.;
     }

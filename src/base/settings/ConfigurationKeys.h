@@ -271,18 +271,19 @@ struct BVKeyFamily : BVKeyName {
   X(bool, PixMapStreaming, true, "large pictures are converted in parts")                 \
   X(i32, AllocationLimit, 100, "megabytes of a picture that are held in memory")
 
-#define BV_REPORT_KEYS(X)                                                                     \
-  X(bool, ReportWarnings, true, "the report has warnings")                                    \
-  X(bool, ReportWarning_All, false, "also those that are quiet otherwise")                    \
-  X(bool, ReportWarning_ThrowError, false, "each warning ends the job with error 76")         \
-  X(bool, TestWarnings, false, "gives all warnings, for tests of a host")                     \
-  X(i32, ReportDetails, 0, "1: the report has more about documents")                          \
-  X(bool, ReportPaintElements, false, "the report lists what pages draw")                     \
-  X(bool, WriteElementIDs, false, "the content of pages tells the numbers of elements")       \
-  X(bool, CalcInkAmount, false, "the report tells the ink before and after")                  \
-  X(bool, OptimizeCalcInkAmount, false, "that of images is counted while they are converted") \
-  X(i32, InkAmountDPI, 144, "the resolution at which pages are drawn for it")                 \
-  X(bool, InkAmountSmooth, false, "they are drawn with smooth edges")                         \
+#define BV_REPORT_KEYS(X)                                                               \
+  X(bool, ReportWarnings, true, "the report has warnings")                              \
+  X(bool, ReportWarning_All, false, "also those that are quiet otherwise")              \
+  X(bool, ReportWarning_ThrowError, false, "each warning ends the job with error 76")   \
+  X(bool, TestWarnings, false, "gives all warnings, for tests of a host")               \
+  X(i32, ReportDetails, 0, "1: the report has more about documents")                    \
+  X(bool, ReportPaintElements, false, "the report lists what pages draw")               \
+  X(bool, WriteElementIDs, false, "the content of pages tells the numbers of elements") \
+  X(bool, CalcInkAmount, false, "the report tells the ink before and after")            \
+  X(bool, OptimizeCalcInkAmount, false,                                                 \
+    "of documents, that of images alone, counted while they are converted")             \
+  X(i32, InkAmountDPI, 144, "the resolution at which pages are drawn for it")           \
+  X(bool, InkAmountSmooth, false, "they are drawn with smooth edges")                   \
   X(bool, Verify, false, "the result is checked: its profile and its output intent")
 
 // What a job does, and the keys of jobs that are no conversion.

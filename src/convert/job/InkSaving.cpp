@@ -10,6 +10,7 @@
 #include "convert/setup/AutoSetup.h"
 #include "convert/setup/OptionValues.h"
 #include "convert/setup/QuickSetupSettings.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/InkAmounts.h"
@@ -59,8 +60,18 @@ void AddImage(const BVPixMap& image, BVInkAmountCalculator& calculator) {
   calculator.EndImage();
 }
 
+// Those of the document's press. What spot colours take stays the same, and differs from page to
+// page.
+BVInkColorSpace GetProcessInks(const BVDataBase& options) {
+  BVProfileSpec press = MakeProfileSpec(GetSetting(options, key::DocumentColorSpace));
+  const BVPtr<BVICCProfile> profile = press.IsDefined() ? press.GetProfile() : nullptr;
+  const bool hasInks = profile && BVColors::IsNColorType(profile->GetColorSpace());
+  return hasInks ? GetProfileInkNames(*profile, false) : BVInkColorSpace::MakeCMYK();
+}
+
 void AddPages(const BVFileSpec& file, const BVDataBase& options, BVProgress* progress,
               BVInkAmountCalculator& calculator) {
+  const BVInkColorSpace inks = GetProcessInks(options);
   const auto rasterizer = NewPDFRasterizer();
   rasterizer->Open(file);
   const i32 wanted = GetSetting(options, key::InkAmountDPI);
@@ -70,7 +81,9 @@ void AddPages(const BVFileSpec& file, const BVDataBase& options, BVProgress* pro
         page, resolution, kColorCMYK, GetSetting(options, key::InkAmountSmooth), progress);
     image->SetResolutionX(resolution);
     image->SetResolutionY(resolution);
-    AddImage(*image, calculator);
+    BVInkAmountCalculator all;
+    AddImage(*image, all);
+    calculator.AddInkAmounts(SelectInkAmounts(all.GetInkAmounts(), image->GetChannelNames(), inks));
   }
 }
 

@@ -264,6 +264,7 @@ void PDFImages::Conversion::SetColorSpace() {
   MakeOwn();
   if (usesPalette_) Remove("Decode"_pdf);
   Set("ColorSpace"_pdf, converted_.space);
+  if (IsIndexed(converted_.space)) CountInk(nullptr);
 }
 
 // Not for data that nobody can unpack. And a few bytes may claim to be an image of any size, but no
@@ -326,7 +327,7 @@ void PDFImages::Conversion::ConvertSamples() {
   samples_.damage = owner_.damage_;
   ReplaceColorKey();
   const BVPtr<PDFConvertedImageData> data = NewData();
-  CountInk(*data);
+  CountInk(data);
 
   const PDFObj filter = kind_ == kObject ? ChooseFilter() : PDFObj();
   for (const PDFAtom key : {"Decode"_pdf, "DecodeParms"_pdf, "Filter"_pdf}) Remove(key);
@@ -358,16 +359,6 @@ void PDFImages::Conversion::EncodeInline() const {
   BVStream::Copy(image_.OpenStream(PDFStream::kHeld).Get(), encoder.Get(), 0, 1 << 16);
   BVCast<BVFilter>(encoder.Get())->Finish();
   image_.SetStreamData(data, true);
-}
-
-// By the area on the page, however the image is turned.
-void PDFImages::Conversion::CountInk(PDFConvertedImageData& data) const {
-  constexpr double kPointsPerInch = 72;
-  const PDFMatrix& m = state_.GetCTM();
-  const double width = std::hypot(m.a, m.b);
-  const double height = width > 0 ? std::abs(m.a * m.d - m.b * m.c) / width : 0;
-  data.CountInk(width / kPointsPerInch, height / kPointsPerInch, processor_.GetInkTotal(false),
-                processor_.GetInkTotal(true));
 }
 
 void PDFImages::Conversion::LogComposite() const {

@@ -47,7 +47,7 @@ class PDFImages::Conversion {
   void ReplaceColorKey() const;
   PDFObj MakeStencil(const PDFObj& key) const;
   void EncodeInline() const;
-  void CountInk(PDFConvertedImageData& data) const;
+  void CountInk(const BVPtr<PDFConvertedImageData>& data) const;
   void LogComposite() const;
 
   PDFImages& owner_;

@@ -18,13 +18,15 @@ PDFConvertedImageData::PDFConvertedImageData(const PDFObj& source,
   size_ = static_cast<u64>(pixels * pixelSize);
 }
 
-void PDFConvertedImageData::CountInk(double width, double height, BVInkAmountCalculator* source,
-                                     BVInkAmountCalculator* destination) {
-  if (!source && !destination) return;
-  width_ = width;
-  height_ = height;
-  if (source) before_ = {{source, false}, BVNew<BVInkAmountCalculator>()};
-  if (destination) after_ = {{destination, false}, BVNew<BVInkAmountCalculator>()};
+void PDFConvertedImageData::CountInk(const BVInkColorSpace& wanted, const Count& before,
+                                     const Count& after) {
+  const auto count = [](const Count& wish) {
+    if (!wish.total) return Ink();
+    return Ink{wish.inks, {wish.total, false}, BVNew<BVInkAmountCalculator>()};
+  };
+  wantedInks_ = wanted;
+  before_ = count(before);
+  after_ = count(after);
   conversion_.trafo = BVNew<BVCalcInkAmountTrafo>(conversion_.trafo, before_.image, after_.image);
 }
 
@@ -35,8 +37,8 @@ void PDFConvertedImageData::Open(u32 flags) {
   const PDFSampleConverter converter(conversion_);
   const u32 before = static_cast<u32>(converter.GetSrcChannels());
   const u32 after = static_cast<u32>(converter.GetDstChannels());
-  if (before_.image) before_.image->BeginImage(width_, height_, before);
-  if (after_.image) after_.image->BeginImage(width_, height_, after);
+  if (before_.image) before_.image->BeginImage(area_, 1, before);
+  if (after_.image) after_.image->BeginImage(area_, 1, after);
   filter_ = BVNew<PDFImageFilter>(conversion_);
   filter_->SetStream(samples.Get());
   filterPosition_ = 0;
@@ -84,7 +86,8 @@ void PDFConvertedImageData::AddInk() {
   for (Ink* const ink : {&before_, &after_}) {
     if (!ink->total) continue;
     ink->image->EndImage();
-    ink->total->AddInkAmounts(ink->image->GetInkAmounts());
+    ink->total->AddInkAmounts(
+        SelectInkAmounts(ink->image->GetInkAmounts(), ink->inks, wantedInks_));
     ink->total = nullptr;
   }
 }

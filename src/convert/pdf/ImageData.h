@@ -12,9 +12,14 @@ class PDFConvertedImageData : public PDFMadeData {
   // `source` is a stream with the old samples; nobody may change it.
   PDFConvertedImageData(const PDFObj& source, const PDFSampleConversion& conversion);
 
-  // The size in inches; totals of before and after the conversion, or null.
-  void CountInk(double width, double height, BVInkAmountCalculator* source,
-                BVInkAmountCalculator* destination);
+  // The inks of the samples, and where their amounts are added; null for no counting.
+  struct Count {
+    BVInkColorSpace inks;
+    BVInkAmountCalculator* total;
+  };
+  // The totals hold the amounts of the wanted inks.
+  void CountInk(const BVInkColorSpace& wanted, const Count& before, const Count& after);
+  void SetArea(double area) { area_ = area; }  // in square inches, before anybody reads
 
   u64 Read(void* buffer, u64 size) override;
   void Seek(i64 offset, u32 origin) override;
@@ -25,6 +30,7 @@ class PDFConvertedImageData : public PDFMadeData {
 
  private:
   struct Ink {
+    BVInkColorSpace inks;
     BVPtr<BVInkAmountCalculator> total, image;
   };
 
@@ -37,6 +43,7 @@ class PDFConvertedImageData : public PDFMadeData {
   BVPtr<PDFImageFilter> filter_;  // while somebody reads
   u64 size_, position_ = 0;
   u64 filterPosition_ = 0;
-  double width_ = 0, height_ = 0;
+  double area_ = 0;
+  BVInkColorSpace wantedInks_;
   Ink before_, after_;
 };

@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "convert/pdf/ColorSpaces.h"
+#include "convert/pdf/ImageData.h"
 
 class PDFImages {
  public:
@@ -18,9 +19,14 @@ class PDFImages {
   PDFObj Convert(const PDFObj& image, const PDFGraphicState& state,
                  const PDFObj& colorSpaceResources);
   // One image serves all places, and needs as many pixels as the largest of them.
-  bool NeedsPlaces() const { return processor_.GetPixMapProcessor(); }
+  bool NeedsPlaces() const {
+    return processor_.GetPixMapProcessor() || processor_.GetInkTotal(false) ||
+           processor_.GetInkTotal(true);
+  }
   void AddPlaces(const PDFPlacedImage& places);
-  void ProcessAll();  // once all places are known
+  // Once all places are known. The ink is counted in each of them.
+  void CountAll();
+  void ProcessAll();
   // An image that stands in the content. `isDecoded` says that its data are not packed any more;
   // others keep their samples.
   PDFObj ConvertInline(const PDFObj& image, const PDFGraphicState& state,
@@ -51,6 +57,13 @@ class PDFImages {
   // first one for that purpose is new.
   PDFObj TakeOwnMask(const PDFObj& image, bool keepsMatte, bool& isNew);
 
+  struct ToCount {
+    PDFObj image;
+    BVPtr<PDFConvertedImageData> data;
+    PDFObj source, result;  // colour spaces
+  };
+  void CountInk(const ToCount& item, double area) const;  // in square points
+
   // Fewer pixels and sharper ones, where the settings of the job ask for it.
   struct ToProcess {
     PDFObj image;
@@ -62,6 +75,7 @@ class PDFImages {
 
   PDFColorProcessor& processor_;
   BVArray<Palette> palettes_;
+  BVArray<ToCount> toCount_;
   BVArray<ToProcess> toProcess_;
   std::map<u64, PDFPlacedImage> places_;             // by PDFObj::GetSameHash
   std::map<std::pair<u32, bool>, PDFObj> ownMasks_;  // by the originals, and by their purpose

@@ -501,10 +501,9 @@ TEST_F(Images, SamplesAreReadWhenTheyAreSaved) {
   EXPECT_GT(processor.input->count, samples.size());
 }
 
-// An inch squared, however it is turned. Images with fewer inks count as well.
+// In each place, however it is turned.
 TEST_F(Images, InkBeforeAndAfter) {
-  const BVPtr<BVInkAmountCalculator> before = BVNew<BVInkAmountCalculator>();
-  const BVPtr<BVInkAmountCalculator> after = BVNew<BVInkAmountCalculator>();
+  BVPtr<BVInkAmountCalculator> before, after;
   prepare_ = [&](PDFColorProcessor& processor) {
     processor.SetInkAmountCalculators(before, after);
   };
@@ -513,16 +512,43 @@ TEST_F(Images, InkBeforeAndAfter) {
     link->SetTrafo(BVNew<BVDefaultColorTrafo>(srcType, dstType).Get());
     return link;
   };
-  matcher_.grayTrafo = newLink(kColorGray, kColorGray);
+  matcher_.grayTrafo = newLink(kColorGray, kColorCMYK);
   matcher_.cmykTrafo = newLink(kColorCMYK, kColorCMYK);
-  const std::string size = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
-  Convert("72 0 0 -72 0 72 cm /I Do 0 1 -1 0 0 0 cm /J Do",
-          "/Resources<</XObject<</I 5 0 R/J 6 0 R>>>>",
-          {MakeStreamObject(size + "/DeviceGray", std::string(1, 0)),
-           MakeStreamObject(size + "/DeviceCMYK", std::string("\xFF\0\0\xFF", 4))});
-  const BVVector expected = BVVector::Of(2 * 645.16, 0, 0, 645.16);
-  EXPECT_LT(Distance(before->GetInkAmounts(), expected), 1e-6);
-  EXPECT_LT(Distance(after->GetInkAmounts(), expected), 1e-6);
+  const auto image = [](const std::string& entries, const std::string& data) {
+    return MakeStreamObject("/Subtype/Image/Width 1/Height 1" + entries, data);
+  };
+  const std::string names =
+      "/Resources<</XObject<</Gray 5 0 R/CMYK 6 0 R/RGB 7 0 R/Scan 8 0 R"
+      "/Form 9 0 R>>>>";
+  constexpr double kInch = 645.16;  // covered wholly
+  const struct {
+    const char* content;
+    BVVector before, after;
+  } cases[] = {
+      {"/CMYK Do", BVVector::Of(kInch, 0, 0, kInch), BVVector::Of(kInch, 0, 0, kInch)},
+      // The link makes four inks of black.
+      {"/Gray Do", BVVector::Of(0, 0, 0, kInch), BVVector::Of(kInch, kInch, kInch, kInch)},
+      {"/Scan Do", BVVector::Of(0, 0, 0, kInch), BVVector::Of(kInch, kInch, kInch, kInch)},
+      // Nobody has printed that.
+      {"/RGB Do /CMYK Do", BVVector::Of(kInch, 0, 0, kInch), BVVector::Of(kInch, 0, 0, kInch)},
+      {"0 2 -.5 0 0 0 cm /CMYK Do /CMYK Do", BVVector::Of(2 * kInch, 0, 0, 2 * kInch),
+       BVVector::Of(2 * kInch, 0, 0, 2 * kInch)},
+      {"/Form Do .5 0 0 .5 0 0 cm /Form Do", BVVector::Of(5 * kInch, 0, 0, 5 * kInch),
+       BVVector::Of(5 * kInch, 0, 0, 5 * kInch)},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.content);
+    before = BVNew<BVInkAmountCalculator>();
+    after = BVNew<BVInkAmountCalculator>();
+    Convert(std::string("72 0 0 -72 0 72 cm ") + c.content, names,
+            {image("/BitsPerComponent 8/ColorSpace/DeviceGray", std::string(1, 0)),
+             image("/BitsPerComponent 8/ColorSpace/DeviceCMYK", std::string("\xFF\0\0\xFF", 4)),
+             image("/BitsPerComponent 8/ColorSpace/DeviceRGB", "\xFF\xFF\xFF"),
+             image("/BitsPerComponent 1/ColorSpace/DeviceGray", std::string(1, 0)),
+             MakeFormObject(names, "2 0 0 2 0 0 cm /CMYK Do")});
+    EXPECT_LT(Distance(before->GetInkAmounts(), c.before), 1e-6);
+    EXPECT_LT(Distance(after->GetInkAmounts(), c.after), 1e-6);
+  }
 }
 
 }  // namespace

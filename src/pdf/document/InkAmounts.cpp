@@ -63,6 +63,16 @@ void BVInkAmountCalculator::AddInkAmounts(const BVVector& amounts) {
   for (i32 c = 0; c < amounts.GetDim(); ++c) amounts_[c] += amounts.Get(c);
 }
 
+BVVector SelectInkAmounts(const BVVector& amounts, const BVInkColorSpace& inks,
+                          const BVInkColorSpace& wanted) {
+  BVVector selected(wanted.GetChannelCount());
+  for (i32 i = 0; i < wanted.GetChannelCount(); ++i) {
+    const i32 place = inks.FindChannel(wanted.GetChannelName(i));
+    if (place >= 0 && place < amounts.GetDim()) selected[i] = amounts.Get(place);
+  }
+  return selected;
+}
+
 void BVCalcInkAmountTrafo::ConvertFast8(i32 count, const u8* const* srcChannels,
                                         u8* const* dstChannels, const i32* srcSteps,
                                         const i32* dstSteps, BVProgress* progress) {

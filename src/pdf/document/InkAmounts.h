@@ -3,6 +3,7 @@
 // One thread at a time.
 #pragma once
 
+#include "color/space/InkColorSpace.h"
 #include "math/linear/Vector.h"
 #include "math/trafo/RefTrafo.h"
 
@@ -31,6 +32,10 @@ class BVInkAmountCalculator : public BVObject {
   double width_ = 0, height_ = 0;
   i64 pixelCount_ = 0;
 };
+
+// What the wanted inks take, in their order, of amounts that are those of other inks.
+BVVector SelectInkAmounts(const BVVector& amounts, const BVInkColorSpace& inks,
+                          const BVInkColorSpace& wanted);
 
 // Counts what goes into the fast conversions of another transform, and what comes out. Either
 // calculator may be missing. Colours that are converted one by one are not counted.
