@@ -9,16 +9,22 @@ namespace {
 constexpr i32 kCount = 5;
 constexpr u32 kFiveInks = FourCC("5CLR");
 
+// With any yellow comes `orange`.
 class ToFiveInks : public BVTrafo {
  public:
+  explicit ToFiveInks(double orange = 0) : orange_(orange) {}
   i32 GetDstDim(i32) const override { return kCount; }
   u32 GetDstType(u32) const override { return kFiveInks; }
   BVVector Apply(const BVVector& in) override {
     const BVVector cmyk = ConvertColor(kColorCMYK, in);
     BVVector result(kCount, kFiveInks);
     for (i32 i = 0; i < cmyk.GetDim(); ++i) result[i] = cmyk[i];
+    if (cmyk[2] > 0) result[4] = orange_;
     return result;
   }
+
+ private:
+  double orange_;
 };
 
 BVPtr<BVICCProfile> MakePress() {
@@ -40,14 +46,16 @@ class FiveInkMatcher : public BVICCColorMatcher {
  public:
   using BVICCColorMatcher::BVICCColorMatcher;
 
+  double orange = 0;
+
   BVPtr<BVTrafo> GetColorSpaceTrafo(BVColorSpaceRequest& request) override {
     request.output = press_;
-    return BVNew<ToFiveInks>();
+    return BVNew<ToFiveInks>(orange);
   }
   BVPtr<BVTrafo> GetInkColorSpaceTrafo(const BVInkColorSpace& inks,
                                        BVColorSpaceRequest& request) override {
     request.output = press_;
-    return inks.IsEqual(BVInkColorSpace::MakeCMYK()) ? BVNew<ToFiveInks>() : nullptr;
+    return inks.IsEqual(BVInkColorSpace::MakeCMYK()) ? BVNew<ToFiveInks>(orange) : nullptr;
   }
 
  private:
@@ -105,6 +113,24 @@ TEST_F(Overprint, InksThatNobodyAskedForGo) {
                 std::string(counter) == c.counter ? "1" : "");
     }
   }
+}
+
+// What the process colours need of an ink, and what the document has of it, are dots over dots.
+TEST_F(Overprint, InksOfThePressTakeBothAmounts) {
+  UseFiveInks();
+  five_.orange = 50;
+  const std::string image =
+      "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace 5 0 R";
+  Convert("/Five cs 0 0.5 0.8 0 0.2 scn 1 1 1 1 re f 0 0.5 0.8 0 0 scn 2 2 2 2 re f /Im Do",
+          "/Resources<</ColorSpace<</Five 5 0 R>>/XObject<</Im 7 0 R>>>>",
+          {"[/DeviceN[/Cyan/Magenta/Yellow/Black/Orange]/DeviceCMYK 6 0 R]",
+           MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1 0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
+                            "{pop}"),
+           MakeStreamObject(image, std::string("\0\x80\xcc\0\x33", 5))});
+  EXPECT_EQ(GetContent(),
+            "/Five cs 0 0.5 0.8 0 0.6 scn 1 1 1 1 re f "
+            "/Five cs 0 0.5 0.8 0 0.5 scn 2 2 2 2 re f /Im Do ");
+  EXPECT_EQ(static_cast<u8>(GetFormContent(7).back()), 0.6 * 255);
 }
 
 // What a form overprints with may have inks to leave out, which the colour before had not.

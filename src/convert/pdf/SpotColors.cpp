@@ -8,6 +8,7 @@
 #include "color/table/LinkGenericTrafo.h"
 #include "convert/pdf/ChannelProbe.h"
 #include "convert/pdf/SpotRules.h"
+#include "convert/pdf/SpotTrafos.h"
 #include "convert/setup/OptionValues.h"
 #include "match/GradationsMgr.h"
 #include "math/trafo/TrafoList.h"
@@ -383,10 +384,9 @@ void PDFSpotColors::Conversion::Merge(const PDFObj& space, const BVPtr<BVTrafo>&
         processor_.Warn("ExpandedDimDoesntMatch");
       }
     }
-    // An ink of the document that the output prints as well: its own amount counts.
+    // An ink of the document that the output prints as well.
     if (merged.GetChannelCount() < expanded.GetChannelCount()) {
-      result_.trafo = Join(result_.trafo, BVNew<BVChangeInkColorSpaceTrafo>(
-                                              expanded, merged, BVSameNames::kTakeLast));
+      result_.trafo = Join(result_.trafo, BVNew<JoinInksTrafo>(expanded, merged));
       kept = GetSpotInks(kept, used);
     }
     result_.space =

@@ -1,5 +1,8 @@
 #include "convert/pdf/SpotTrafos.h"
 
+#include <algorithm>
+#include <limits>
+
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -48,6 +51,50 @@ BVVector BVMergeTintTrafo::Apply(const BVVector& in) {
   if (!result.GetDim() || result.GetType() == dstType_) return result;
   if (device_ && device_->GetSrcType() == result.GetType()) return device_->Apply(result);
   return ConvertColor(dstType_, result);
+}
+
+JoinInksTrafo::JoinInksTrafo(const BVInkColorSpace& src, const BVInkColorSpace& dst)
+    : src_(src), dst_(dst) {
+  for (const BVString& name : src.GetChannelNames()) targets_.Add(dst.FindChannel(name));
+}
+
+BVVector JoinInksTrafo::Apply(const BVVector& in) {
+  BVVector out(dst_.GetChannelCount(), dst_.GetColorType());
+  for (i32 i = 0; i < targets_.GetCount(); ++i) {
+    double& ink = out[targets_.GetAt(i)];
+    ink += in.Get(i) * (1 - ink / 100);  // the dots that find free paper
+  }
+  return out;
+}
+
+template <class Sample>
+void JoinInksTrafo::ConvertPixels(i32 count, const Sample* const* srcChannels,
+                                  Sample* const* dstChannels, const i32* srcSteps,
+                                  const i32* dstSteps) const {
+  constexpr u64 kFull = std::numeric_limits<Sample>::max();
+  BVArray<Sample> pixel(dst_.GetChannelCount());
+  Sample* const inks = pixel.GetBuffer();
+  const i32 *targets = targets_.GetData(), sources = targets_.GetCount(), dim = pixel.GetCount();
+  for (i64 p = 0; p < count; ++p) {
+    // All are read before one is written: both sides may be one buffer.
+    std::fill_n(inks, dim, Sample{0});
+    for (i32 i = 0; i < sources; ++i) {
+      Sample& ink = inks[targets[i]];
+      ink += static_cast<Sample>((srcChannels[i][p * srcSteps[i]] * (kFull - ink) + kFull / 2) /
+                                 kFull);
+    }
+    for (i32 i = 0; i < dim; ++i) dstChannels[i][p * dstSteps[i]] = inks[i];
+  }
+}
+
+void JoinInksTrafo::ConvertFast8(i32 count, const u8* const* srcChannels, u8* const* dstChannels,
+                                 const i32* srcSteps, const i32* dstSteps, BVProgress*) {
+  ConvertPixels(count, srcChannels, dstChannels, srcSteps, dstSteps);
+}
+
+void JoinInksTrafo::ConvertFast16(i32 count, const u16* const* srcChannels, u16* const* dstChannels,
+                                  const i32* srcSteps, const i32* dstSteps, BVProgress*) {
+  ConvertPixels(count, srcChannels, dstChannels, srcSteps, dstSteps);
 }
 
 namespace {

@@ -33,6 +33,35 @@ class BVMergeTintTrafo : public BVTrafo {
   BVInkColorSpace inks_;  // of both groups, those that they share once
 };
 
+// Channels of one name become one: what they print together, as dots that lie over each other. All
+// others pass. Source and destination have the same names.
+class JoinInksTrafo : public BVTrafo {
+ public:
+  JoinInksTrafo(const BVInkColorSpace& src, const BVInkColorSpace& dst);
+
+  i32 GetSrcDim() const override { return src_.GetChannelCount(); }
+  i32 GetDstDim(i32) const override { return dst_.GetChannelCount(); }
+  u32 GetSrcType() const override { return src_.GetColorType(); }
+  u32 GetDstType(u32) const override { return dst_.GetColorType(); }
+  BVVector Apply(const BVVector& in) override;
+  BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+
+  bool HasFast8() const override { return true; }
+  void ConvertFast8(i32 count, const u8* const* srcChannels, u8* const* dstChannels,
+                    const i32* srcSteps, const i32* dstSteps, BVProgress* progress) override;
+  bool HasFast16() const override { return true; }
+  void ConvertFast16(i32 count, const u16* const* srcChannels, u16* const* dstChannels,
+                     const i32* srcSteps, const i32* dstSteps, BVProgress* progress) override;
+
+ private:
+  template <class Sample>
+  void ConvertPixels(i32 count, const Sample* const* srcChannels, Sample* const* dstChannels,
+                     const i32* srcSteps, const i32* dstSteps) const;
+
+  BVInkColorSpace src_, dst_;
+  BVArray<i32> targets_;  // for each channel of the source that of the destination
+};
+
 // Lets pure black and its tints stay pure, however the wrapped transform would print them.
 class PreservePureBlackTrafo : public BVUseRefTrafo {
  public:
