@@ -141,6 +141,13 @@ TEST_F(TrivoCMM, BuiltInPresetsComeFirstInLists) {
   EXPECT_EQ(BVString::Join(selector.ListPresets(kColorCMYK, kColorCMYK, false, false), ","), "Own");
   EXPECT_EQ(BVString::Join(selector.ListPresets(kColorCMYK, kColorCMYK, true, true), ","),
             "SaveNeutral,SaveStrong,SaveMaximum");
+  // A press may have any number of inks.
+  const BVArray<u32> presses{FourCC("2CLR"), FourCC("6CLR"), FourCC("8CLR"), kColorCMYK};
+  for (const u32 from : presses) {
+    for (const u32 to : presses) {
+      EXPECT_FALSE(selector.ListPresets(from, to, false, true).IsEmpty()) << from << " " << to;
+    }
+  }
   BVDataBase builtIn;
   BuildTrivoPresets(builtIn);
   EXPECT_EQ(builtIn.FindSubDataBase("TrivoLinkMethods")->GetCount(), 16);

@@ -82,8 +82,9 @@ void CompleteCustomTrivoLinkPresets(BVConfiguration& configuration) {
     if (!configuration.Get(preset.key).IsEmpty()) continue;
     u32 source = preset.type;
     if (!source) {
+      // A document's output intent may bring other inks, whatever the configuration begins with.
       source = configuration.GetProfileColorSpace(key::DocumentColorSpace);
-      if (!BVColors::IsNColorType(source)) continue;
+      if (!BVColors::IsNColorType(source)) source = FourCC("7CLR");
     }
     const BVArray<BVString> names =
         BVTrivoCMM::Get()->ListPresets(source, destination, false, true);

@@ -315,6 +315,8 @@ TEST_F(Setup, ADocumentGoesToAPress) {
   EXPECT_EQ(Get("TrivoLinkMethod"), "Custom");
   EXPECT_EQ(Get("TrivoLinkPresetCMYK"), "Mine");
   EXPECT_EQ(Get("TrivoLinkPresetRGB"), "RGB-to-CMYK-DigitalPrint");
+  // Documents may bring an output intent of more inks.
+  EXPECT_EQ(Get("TrivoLinkPresetMC"), "Multicolor-to-CMYK-DigitalPrinting");
   EXPECT_EQ(Get("SrcProfileGrayImage"), "$DOCUMENTCOLORSPACE");
 
   Choose(
