@@ -23,12 +23,14 @@ class Pages : public TestFolder {
  protected:
   Pages() : data_("XDG_DATA_HOME", folder + "user"), shared_("XDG_DATA_DIRS", folder) {
     std::filesystem::create_directories(folder + "resources/Profiles");
-    for (const char* name : {"default_cmyk.icc", "srgb.icc"}) {
-      std::filesystem::copy_file(kProfiles + name, folder + "resources/Profiles/" + name);
+    const std::string installed = folder + "resources/Profiles/";
+    for (const char* name : {"default_cmyk.icc", "default_gray.icc", "srgb.icc"}) {
+      std::filesystem::copy_file(kProfiles + name, installed + name);
     }
+    std::filesystem::copy_file(kProfiles + "default_cmyk.icc", installed + "ISOcoated_v2_eci.icc");
     EXPECT_EQ(BVInitFileConversion((folder + "work").c_str(), (folder + "resources").c_str()), 0);
     conversion_ = BVNewFileConversionRef();
-    MakeConfiguration("Press");
+    MakeConfiguration("Press", {{"Type", "0"}, {"DocumentColorSpaceProfile", "default_cmyk.icc"}});
     PutDocument();
   }
   ~Pages() override {
@@ -36,11 +38,10 @@ class Pages : public TestFolder {
     EXPECT_EQ(BVDeInitFileConversion(), 0);
   }
 
-  // A configuration for a press, which is the one in use from then on.
-  void MakeConfiguration(const char* name) {
+  // Is the one in use from then on.
+  void MakeConfiguration(const char* name, const std::map<const char*, const char*>& choices) {
     const BVAutoSetupRef setup = BVNewAutoSetupRef();
-    BVAutoSetupSetOption(setup, "Type", "0");
-    BVAutoSetupSetOption(setup, "DocumentColorSpaceProfile", "default_cmyk.icc");
+    for (const auto& [key, value] : choices) BVAutoSetupSetOption(setup, key, value);
     EXPECT_EQ(BVAutoSetup(name, setup), 0);
     BVFreeAutoSetupRef(setup);
     EXPECT_EQ(BVFileConversionLoadConfig(conversion_, name), 0);
@@ -223,6 +224,82 @@ TEST_F(Pages, BecomeGray) {
   for (const auto& [ink, plate] : plates) EXPECT_EQ(plate->GetRow(30)[90], 0) << ink;
 }
 
+// Newspapers print each colour space in black ink alone: light is light, and dark is dark.
+TEST_F(Pages, AreNoNegativesInGray) {
+  const std::string cmyk = "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1";
+  const std::string many = "/FunctionType 4/Domain[0 1 0 1 0 1 0 1]/Range[0 1 0 1 0 1]";
+  const std::string point = "/WhitePoint[.9642 1 .8249]";
+  const struct {
+    std::string space;
+    const char *light, *dark, *samples;  // the last ones for both
+  } rows[] = {
+      {"/DeviceGray", "1", ".1", "ff19"},
+      {"/DeviceRGB", "1 1 1", "0 0 .4", "ffffff000066"},
+      {"/DeviceCMYK", "0 0 0 0", ".2 .8 0 .4", "0000000033cc0066"},
+      {"[/Lab<<" + point + "/Range[-100 100 -100 100]>>]", "100 0 0", "20 0 0", "ff7f7f337f7f"},
+      {"[/CalRGB<<" + point + ">>]", "1 1 1", ".2 .2 0", "ffffff333300"},
+      {"[/CalGray<<" + point + ">>]", "1", ".1", "ff19"},
+      {"[/Separation/Cyan" + cmyk + "[1 0 0 0]>>]", "0", "1", "00ff"},
+      {"[/Separation/Black" + cmyk + "[0 0 0 1]>>]", "0", "1", "00ff"},
+      {"[/Separation/Gold" + cmyk + "[0 .3 .8 .4]>>]", "0", "1", "00ff"},
+      {"[/DeviceN[/RGB_R/RGB_G/RGB_B/Mint]/DeviceRGB 6 0 R]", "1 1 1 0", "0 0 .4 0",
+       "ffffff0000006600"},
+  };
+  std::string spaces, shadings, images, content;
+  std::vector<std::string> objects(6);
+  i32 number = 0;
+  for (const auto& row : rows) {
+    const std::string name = std::to_string(number), left = std::to_string(10 * number++);
+    spaces += "/C" + name + row.space;
+    shadings += "/S" + name + "<</ShadingType 2/ColorSpace" + row.space + "/Coords[" + left +
+                " 0 " + std::to_string(10 * number) + " 0]/Function<</FunctionType 2/Domain[0 1]" +
+                "/N 1/C0[" + row.light + "]/C1[" + row.dark + "]>>>>";
+    objects.push_back(
+        MakeStreamObject("/Type/XObject/Subtype/Image/Width 2/Height 1"
+                         "/BitsPerComponent 8/Filter/ASCIIHexDecode/ColorSpace" +
+                             row.space,
+                         row.samples + std::string(">")));
+    images += "/I" + name + " " + std::to_string(objects.size()) + " 0 R";
+    content += "/C" + name + " cs " + row.light + " scn " + left + " 0 5 10 re f " + row.dark +
+               " scn " + std::to_string(10 * number - 5) + " 0 5 10 re f q " + left +
+               " 10 10 10 re W n /S" + name + " sh Q q 10 0 0 10 " + left + " 20 cm /I" + name +
+               " Do Q ";
+  }
+  objects[0] = "<</Type/Catalog/Pages 2 0 R>>";
+  objects[1] = "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 30]>>";
+  objects[2] = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R>>";
+  objects[3] = MakeStreamObject("", content);
+  objects[4] =
+      "<</ColorSpace<<" + spaces + ">>/Shading<<" + shadings + ">>/XObject<<" + images + ">>>>";
+  objects[5] = MakeStreamObject(many, "{pop}");
+  Put("colors.pdf", MakePDF(objects));
+
+  for (const char* type : {"0", "1", "2", "7", "9"}) {
+    const bool isPlain = std::string(type) == "0";
+    MakeConfiguration("Newspaper", {{"Type", type},
+                                    {"Mode", "1"},
+                                    {"DocumentColorSpaceProfile",
+                                     isPlain ? "default_gray.icc" : "default_cmyk.icc"},
+                                    {"DstProfile", "default_gray.icc"}});
+    for (const char* spots : {"", "1", "3"}) {
+      if (*spots) Set("SpotColorsConversion", spots);
+      ASSERT_EQ(Convert("gray.pdf", "colors.pdf"), "");
+      const Plates plates = Separate("gray.pdf", 1);
+      const auto getInk = [&plates](i32 x, i32 y) {
+        i32 ink = 0;
+        for (const auto& [name, plate] : plates) ink += plate->GetRow(29 - y)[x];
+        return ink;
+      };
+      for (i32 x = 0; x < 100; x += 10) {
+        for (i32 y = 5; y < 30; y += 10) {
+          EXPECT_LT(getInk(x + 1, y) + 50, getInk(x + 8, y))
+              << "type " << type << ", " << spots << ", " << rows[x / 10].space << " at " << y;
+        }
+      }
+    }
+  }
+}
+
 // Whether the document is prepared or not.
 TEST_F(Pages, MayBeChosenAndProtected) {
   const Plates second = Separate("in.pdf", 2);
@@ -279,11 +356,13 @@ TEST_F(Pages, TellHowMuchInkTheyTake) {
 }
 
 TEST_F(Pages, AreCompared) {
-  MakeConfiguration("Last page");
+  const std::map<const char*, const char*> press = {
+      {"Type", "0"}, {"DocumentColorSpaceProfile", "default_cmyk.icc"}};
+  MakeConfiguration("Last page", press);
   Set("PageRange", "1");
   Set("PageRangeOption", "4");
   EXPECT_EQ(BVFileConversionSaveConfig(conversion_), 0);
-  MakeConfiguration("Both");
+  MakeConfiguration("Both", press);
   Set("ConfigurationType", "7");
   Set("Configuration1", "Press");
   Set("ReportWarning_FilesNotEqual", "1");

@@ -1,5 +1,7 @@
 #include "color/space/InkColorSpace.h"
 
+#include <algorithm>
+
 #include "color/space/Colors.h"
 
 namespace {
@@ -94,6 +96,10 @@ bool BVInkColorSpace::IsCMYKChannelName(const BVString& name) {
     if (ChannelNamesMatch(name, ink)) return true;
   }
   return false;
+}
+
+bool BVInkColorSpace::HasRGBChannels() const {
+  return std::any_of(names_.begin(), names_.end(), IsRGBChannelName);
 }
 
 bool BVInkColorSpace::IsRGBChannelName(const BVString& name) {

@@ -41,6 +41,7 @@ class BVInkColorSpace {
   // that; with `includeExact` it may also end there. RGB names must match to the letter.
   bool IsCMYKBased(bool includeExact) const;
   bool IsRGBBased(bool includeExact) const;
+  bool HasRGBChannels() const;  // one of them at least
   // The channels of the other space that are here too, in its order and spelling.
   BVInkColorSpace Intersect(const BVInkColorSpace& other) const;
 

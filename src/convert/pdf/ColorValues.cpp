@@ -7,10 +7,12 @@
 
 namespace {
 
-// Pages have a colour for each object: the transforms of the usual types are made once.
+// Pages have a colour for each object: the transforms of the usual types are made once. Named inks
+// have scales of their own, whatever their number.
 template <class Trafo>
-Trafo* FindSharedTrafo(u32 type) {
+Trafo* FindSharedTrafo(u32 type, const PDFObj& space) {
   static Trafo rgb(kColorRGB), cmyk(kColorCMYK), gray(kColorGray);
+  if (HasPDFNamedInks(space)) return nullptr;
   return type == kColorRGB    ? &rgb
          : type == kColorCMYK ? &cmyk
          : type == kColorGray ? &gray
@@ -28,12 +30,12 @@ BVVector PDFColorToVector(const BVArray<PDFObj>& values, const PDFObj& space) {
   }
   BVVector color(count, type);
   for (i32 i = 0; i < count; ++i) color[i] = values[surplus + i].GetReal();
-  PDF2ColorTrafo* const shared = FindSharedTrafo<PDF2ColorTrafo>(type);
+  PDF2ColorTrafo* const shared = FindSharedTrafo<PDF2ColorTrafo>(type, space);
   return shared ? shared->Apply(color) : PDF2ColorTrafo(space).Apply(color);
 }
 
 BVArray<PDFObj> VectorToPDFColor(const BVVector& color, const PDFObj& space) {
-  Color2PDFTrafo* const shared = FindSharedTrafo<Color2PDFTrafo>(color.GetType());
+  Color2PDFTrafo* const shared = FindSharedTrafo<Color2PDFTrafo>(color.GetType(), space);
   const BVVector result =
       shared ? shared->Apply(color) : Color2PDFTrafo(color.GetType(), space).Apply(color);
   BVArray<PDFObj> values;

@@ -1,7 +1,5 @@
 #include "convert/pdf/Combinations.h"
 
-#include <algorithm>
-
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/SpotColors.h"
@@ -66,8 +64,7 @@ bool PDFCombinations::CanMerge(const PDFObj& spaceA, const PDFObj& spaceB) {
     return false;
   };
   const auto namesLight = [](const PDFObj& space) {
-    const BVArray<BVString> names = GetPDFInkNames(GetPDFBaseColorSpace(space));
-    return std::any_of(names.begin(), names.end(), BVInkColorSpace::IsRGBChannelName);
+    return GetPDFInkColorSpace(GetPDFBaseColorSpace(space)).HasRGBChannels();
   };
   const auto isLight = [](const PDFObj& space) {
     return GetPDFColorSpaceType(GetPDFBaseColorSpace(space)) == kColorRGB;

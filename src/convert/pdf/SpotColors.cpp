@@ -50,6 +50,14 @@ BVPtr<BVTrafo> NewTable(BVTrafo& trafo, i32 grid) {
   return table;
 }
 
+// Samples of images run to 100 in all channels, and colours to 255 in those of RGB.
+BVPtr<BVTrafo> NewSampleScale(const PDFObj& space) {
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(BVNew<BVColor2NormTrafo>(GetPDFColorSpaceType(space)));
+  list->Append(BVNew<PDF2ColorTrafo>(space));
+  return list;
+}
+
 // The tone curves of the inks that a new space has and the old one lacks.
 BVPtr<BVTrafo> NewInkGradations(BVICCColorMatcher& matcher, const PDFObj& newSpace,
                                 const PDFObj& oldSpace) {
@@ -215,7 +223,9 @@ BVPtr<BVTrafo> PDFSpotColors::Conversion::NewAlternateTrafo(const PDFObj& space,
   if (!tints) return nullptr;
   const PDFConvertedSpace alternate = ConvertOther(space.ArrayAt(2));
   converted = alternate.space;
-  isSampled &= tints->GetSrcDim() <= BVLinkTable::kMaxInputs;
+  // A table takes 0 to 100 for each channel, whatever it is called.
+  isSampled &=
+      tints->GetSrcDim() <= BVLinkTable::kMaxInputs && !GetPDFInkColorSpace(space).HasRGBChannels();
   return Join(isSampled ? NewTable(*tints, 0) : BVPtr<BVTrafo>(tints), alternate.trafo);
 }
 
@@ -227,6 +237,10 @@ bool PDFSpotColors::Conversion::ConvertByAlternate() {
   if (!trafo) return true;
   if (BVInkColorSpace::MakeCMYK().Contains(inks_) && space.IsName("DeviceCMYK"_pdf)) return false;
   result_.trafo = trafo;
+  if (inks_.HasRGBChannels()) {
+    result_.dependsOnUse = true;
+    if (use_.use == kUseImage) result_.trafo = Join(NewSampleScale(space_), trafo);
+  }
   result_.space = space.IsNull() ? space_.ArrayAt(2).Clone() : space;
   BVReport* const report = processor_.GetReport();
   for (const BVString& ink : inks_.GetChannelNames()) {

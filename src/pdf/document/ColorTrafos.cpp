@@ -49,7 +49,7 @@ BVVector PDF2ColorTrafo::Apply(const BVVector& in) {
 
 Color2PDFTrafo::Color2PDFTrafo(u32 type, const PDFObj& space)
     : BVColor2NormTrafo(type ? type : GetCalibratedType(space)) {
-  if (!BVColors::IsNColorType(type_)) return;
+  if (!BVColors::IsNColorType(type_) && !HasPDFNamedInks(space)) return;
   const BVArray<BVString> names = GetPDFInkNames(space);
   inkScale_.SetDim(names.GetCount());
   for (i32 i = 0; i < names.GetCount(); ++i) inkScale_[i] = GetFullTone(names.GetAt(i));
@@ -63,6 +63,7 @@ BVVector Color2PDFTrafo::Apply(const BVVector& in) {
     return out;
   }
   BVVector out = in;
+  out.SetType(normType_);
   for (i32 i = 0; i < out.GetDim(); ++i) out[i] /= inkScale_.Get(i);
   return out;
 }
@@ -82,14 +83,12 @@ BVPtr<BVTrafoList> NewPDFTintTrafo(const PDFObj& space) {
   const PDFObj& alternate = space.ArrayAt(2);
   BVPtr<BVTrafo> tints = NewPDFTintFunction(space);
   if (!tints) return nullptr;
-  const BVArray<BVString> inks = GetPDFInkNames(space);
+  const BVInkColorSpace inks = GetPDFInkColorSpace(space);
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
-  bool hasRGB = false;
-  for (const BVString& ink : inks) hasRGB |= BVInkColorSpace::IsRGBChannelName(ink);
-  if (hasRGB) {
-    list->Append(BVNew<Color2PDFTrafo>(BVColors::GetNCLRColorType(inks.GetCount()), space));
+  if (inks.HasRGBChannels()) {
+    list->Append(BVNew<Color2PDFTrafo>(BVColors::GetNCLRColorType(inks.GetChannelCount()), space));
   } else {
-    list->Append(BVNew<BVColor2NormTrafo>(BVColors::GetNColorType(inks.GetCount())));
+    list->Append(BVNew<BVColor2NormTrafo>(BVColors::GetNColorType(inks.GetChannelCount())));
   }
   list->Append(static_cast<BVPtr<BVTrafo>&&>(tints));
   if (GetPDFColorSpaceType(alternate) == kColorLab) {

@@ -1,6 +1,7 @@
 #include "pdf/document/ColorTrafos.h"
 
 #include "base/core/Error_test.h"
+#include "color/space/Colors.h"
 #include "pdf/object/Doc_test.h"
 
 namespace {
@@ -28,6 +29,8 @@ TEST(PDFColorTrafos, FromPDFAndBack) {
       {"[/DeviceN[/A/B/C/D]null null]", BVVector::Of(0, 0, 0, 1),
        BVVector(4, kColorCMYK, 0, 0, 0, 100)},
       {"[/DeviceN[/RGB_R/B]null null]", BVVector::Of(0.6, 1), BVVector(2, kColor2CLR, 153, 100)},
+      {"[/DeviceN[/RGB_R/A/B/C]null null]", BVVector::Of(0.6, 1, 0, 0),
+       BVVector(4, kColorCMYK, 153, 100, 0, 0)},
   };
   PDFDoc doc;
   for (const auto& c : kCases) {
@@ -44,10 +47,17 @@ TEST(PDFColorTrafos, ChannelsOfRGBAmongInks) {
   const PDFObj space = doc.ParseString("[/DeviceN[/RGB_R/RGB_G/RGB_B/Gold/Silver]null null]");
   BVVector color(5, FourCC("5CLR"), 255, 0, 128, 50);
   color[4] = 100;
-  BVVector expected(5, FourCC("5CLR"), 1, 0, 128 / 255.0, 0.5);
+  BVVector expected(5, BVColors::GetNormColorType(5), 1, 0, 128 / 255.0, 0.5);
   expected[4] = 1;
   ExpectColor(Apply(Color2PDFTrafo(FourCC("5CLR"), space), color), expected);
   EXPECT_ERROR(BVError::IndexError, Apply(Color2PDFTrafo(FourCC("5CLR"), space), BVVector(6)));
+}
+
+// Gray that becomes an ink counts that ink.
+TEST(PDFColorTrafos, GrayAsNamedInk) {
+  PDFDoc doc;
+  const PDFObj black = doc.ParseString("[/Separation/Black null null]");
+  EXPECT_DOUBLE_EQ(Apply(Color2PDFTrafo(kColorGray, black), BVVector(1, kColorGray, 30))[0], 0.3);
 }
 
 TEST(PDFColorTrafos, TypesOfCalibratedSpaces) {

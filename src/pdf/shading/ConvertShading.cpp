@@ -40,11 +40,16 @@ BVPtr<BVTrafoList> NewPDFColorTrafo(u32 sourceType, const PDFObj& destinationSpa
   return list;
 }
 
-// The same from the components of the source.
-BVPtr<BVTrafoList> NewColorChain(u32 sourceType, const PDFObj& destinationSpace, BVTrafo* trafo) {
+// From the components of the source to the library's colours. Named inks have scales of their own.
+PDF2ColorTrafo MakeSourceTrafo(u32 sourceType, const PDFObj& sourceSpace) {
+  return HasPDFNamedInks(sourceSpace) ? PDF2ColorTrafo(sourceSpace) : PDF2ColorTrafo(sourceType);
+}
+
+BVPtr<BVTrafoList> NewColorChain(u32 sourceType, const PDFObj& sourceSpace,
+                                 const PDFObj& destinationSpace, BVTrafo* trafo) {
   const BVPtr<BVTrafoList> list = NewPDFColorTrafo(sourceType, destinationSpace, trafo);
   list->Prepend(BVNew<BVDefaultColorTrafo>(sourceType, trafo->GetSrcType()));
-  list->Prepend(BVNew<PDF2ColorTrafo>(sourceType));
+  list->Prepend(BVNew<PDF2ColorTrafo>(MakeSourceTrafo(sourceType, sourceSpace)));
   return list;
 }
 
@@ -192,7 +197,8 @@ PDFObj ResamplePDFFunction(PDFDoc& document, BVTrafo* trafo, const PDFObj& funct
 void ConvertPDFShadingFunction(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
                                const PDFObj& destinationSpace, BVTrafo* trafo, u32 flags) {
   CheckTrafo(trafo, 1246);
-  const auto chain = NewColorChain(GetPDFColorSpaceType(sourceSpace), destinationSpace, trafo);
+  const auto chain =
+      NewColorChain(GetPDFColorSpaceType(sourceSpace), sourceSpace, destinationSpace, trafo);
   const BVVector range = GetParameterRange(shading);
   shading.DictSet("Function"_pdf,
                   ResamplePDFFunction(document, chain.Get(), shading.DictGet("Function"_pdf), flags,
@@ -203,7 +209,7 @@ void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PD
                                const PDFObj& destinationSpace, BVTrafo* trafo) {
   CheckTrafo(trafo, 1286);
   const u32 type = GetSourceType(trafo, sourceSpace);
-  const auto chain = NewColorChain(type, destinationSpace, trafo);
+  const auto chain = NewColorChain(type, sourceSpace, destinationSpace, trafo);
   const i32 components = BVColors::GetChannelCount(type);
   const PDFObj& function = shading.DictGet("Function"_pdf);
   const ShadingFunctions functions(function, components);
@@ -236,7 +242,7 @@ void ConvertPDFVertexMeshShading(PDFDoc& document, const PDFObj& shading, const 
   constexpr double kVisible = 2;
   const u32 type = GetSourceType(trafo, sourceSpace), newType = trafo->GetDstType(type);
   BVArray<PDFMeshVertex> vertices = ReadPDFVertexMesh(shading, BVColors::GetChannelCount(type));
-  PDF2ColorTrafo toColor(type);
+  PDF2ColorTrafo toColor = MakeSourceTrafo(type, sourceSpace);
   ApplyTrafoToVertices(vertices, &toColor);
 
   const bool isLattice = shading.DictGet("ShadingType"_pdf).GetInt() == 5;
@@ -261,7 +267,10 @@ void ConvertPDFPatchMeshShading(PDFDoc& document, const PDFObj& shading, const P
   CheckTrafo(trafo, 1597);
   constexpr i32 kEnough = 1024;
   const u32 type = GetSourceType(trafo, sourceSpace);
-  BVArray<PDFMeshPatch> patches = ReadPDFPatchMesh(shading, type);
+  BVArray<PDFMeshPatch> patches =
+      ReadPDFPatchMesh(shading, BVColors::GetNormColorType(BVColors::GetChannelCount(type)));
+  PDF2ColorTrafo toColor = MakeSourceTrafo(type, sourceSpace);
+  ApplyTrafoToPatches(patches, &toColor);
   CompletePDFPatches(patches, shading.DictGet("ShadingType"_pdf).GetInt());
   for (i32 before = 0; patches.GetCount() != before && patches.GetCount() < kEnough;) {
     before = patches.GetCount();
