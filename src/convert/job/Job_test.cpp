@@ -683,6 +683,24 @@ TEST_F(Jobs, PagesWithOutputIntents) {
   EXPECT_EQ(GetPage("mixed.pdf", 2), first);
   EXPECT_EQ(report.GetValue("NumberOfPages"), "3");
   EXPECT_EQ(report.GetValue("NEW.NumberOfPages"), "3");
+
+  // Bookmarks and links stay with their pages, whichever press these are for.
+  std::string link = makePage("8");
+  link.insert(link.size() - 2, "/Annots[<</Subtype/Link/Dest[3 0 R/Fit]>>]");
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R/Outlines<</First 9 0 R/Last 9 0 R>>>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>", makePage("7"), link,
+               makePage("7"), MakeStreamObject("", "0.2 0.6 0.3 rg 0 0 9 9 re f"),
+               embed("srgb.icc"), embed("rommrgb.icc"), "<</Title(Two)/Dest[4 0 R/Fit]>>"}));
+  Run("in.pdf", "links.pdf");
+  PDFDoc linked;
+  linked.Open(BVNew<BVFile>(BVFileSpec((folder + "links.pdf").c_str()), BVFile::kRead));
+  const BVArray<PDFObj> pages = GetPDFPages(&linked);
+  const PDFObj mark = linked.GetRoot().DictGet("Outlines"_pdf).DictGet("First"_pdf);
+  EXPECT_TRUE(PDFObj::IsSame(mark.DictGet("Dest"_pdf).ArrayAt(0), pages[1]));
+  const PDFObj back = pages[1].DictGet("Annots"_pdf).ArrayAt(0);
+  EXPECT_TRUE(PDFObj::IsSame(back.DictGet("Dest"_pdf).ArrayAt(0), pages[0]));
+  EXPECT_EQ(Text("links.pdf").find("BVPageNumber"), std::string::npos);
 }
 
 // Configurations that run others, and outside programs.

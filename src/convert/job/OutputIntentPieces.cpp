@@ -1,5 +1,7 @@
 // Documents whose pages were made for different printing conditions: the pages of each are
 // converted on their own, by their own output intent, and the results become one document again.
+#include <map>
+
 #include "base/core/Progress.h"
 #include "base/io/NewFile.h"
 #include "base/settings/Report.h"
@@ -11,10 +13,12 @@
 #include "pdf/document/PageRange.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/ObjEnum.h"
 
 namespace {
 
 constexpr i32 kIntentDepth = 8;
+constexpr char kPageNumber[] = "BVPageNumber";  // in the whole document
 
 struct Piece {
   BVArray<i32> pages;  // their numbers in the document
@@ -119,6 +123,10 @@ void WritePiece(const BVFileSpec& file, const BVString& passwords, const Piece& 
   const BVArray<PDFObj> allPages = GetPDFPages(document.Get());
   RemovePDFPages(document.Get(), range);
   EmptyRemovedPDFPages(allPages, range);
+  const PDFAtom numberKey = document->InternName(kPageNumber);
+  for (i32 i = 0; i < allPages.GetCount(); ++i) {
+    if (allPages[i].GetType() == PDFObj::kDict) allPages[i].DictSet(numberKey, i + 1);
+  }
   const BVArray<PDFObj> pages = GetPDFPages(document.Get());
   if (!FindPDFXOutputIntent(pages.GetAt(0)).IsNull()) {
     document->GetRoot().DictSet("OutputIntents"_pdf, pages[0].DictGet("OutputIntents"_pdf));
@@ -126,6 +134,55 @@ void WritePiece(const BVFileSpec& file, const BVString& passwords, const Piece& 
   }
   Save(*document, piece.input);
 }
+
+// Bookmarks and links that lead to a page of another piece find it empty. They get the page itself.
+class PageLinks : public ObjEnum {
+ public:
+  explicit PageLinks(PDFDoc& document)
+      : document_(document), numberKey_(document.InternName(kPageNumber)) {
+    for (const PDFObj& page : GetPDFPages(&document)) {
+      pages_[page.DictGetInt(numberKey_, 0)] = page;
+    }
+  }
+
+  void Mend() {
+    document_.ClearVisitMarks();
+    document_.EnumerateObjects(document_.GetRoot(), *this, true);
+    for (const auto& [number, empty] : empty_) document_.DeleteObject(empty);
+    for (const auto& [number, page] : pages_) page.DictRemove(numberKey_);
+  }
+
+  bool Visit(const PDFObj& value) override {
+    const PDFObj& own = value.Resolve();
+    if (own.GetOwnType() == PDFObj::kArray) {
+      for (i32 i = 0; i < own.ArraySize(); ++i) {
+        if (const PDFObj* const page = FindPage(own.ArrayAt(i))) own.ArraySet(i, *page);
+      }
+    } else if (own.GetOwnType() == PDFObj::kDict) {
+      for (i32 i = 0; i < own.DictSize(); ++i) {
+        if (const PDFObj* const page = FindPage(own.DictValueAt(i))) own.DictSetValueAt(i, *page);
+      }
+    }
+    return true;
+  }
+
+ private:
+  // What takes the place of an empty page, or null.
+  const PDFObj* FindPage(const PDFObj& link) {
+    if (!link.IsRef() || link.GetType() != PDFObj::kDict || !link.DictHas(numberKey_)) {
+      return nullptr;
+    }
+    const auto page = pages_.find(link.DictGetInt(numberKey_, 0));
+    if (page == pages_.end() || PDFObj::IsSame(page->second, link)) return nullptr;
+    empty_[link.GetObjNum()] = link;
+    return &page->second;
+  }
+
+  PDFDoc& document_;
+  const PDFAtom numberKey_;
+  std::map<i32, PDFObj> pages_;
+  std::map<u32, PDFObj> empty_;
+};
 
 BVPtr<PDFDoc> Join(const BVArray<Piece>& pieces, const BVString& passwords,
                    const ChosenPages& chosen) {
@@ -146,6 +203,7 @@ BVPtr<PDFDoc> Join(const BVArray<Piece>& pieces, const BVString& passwords,
     }
   }
   if (pieces.GetCount() > 1) SortPDFPages(result.Get(), numbers);
+  PageLinks(*result).Mend();
   return result;
 }
 
