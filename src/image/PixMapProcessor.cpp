@@ -57,7 +57,7 @@ bool BVSharpenPixMapProcessor::Check(const Image& image, bool isPlanned) {
                     : type == kColorLab            ? i32{kLab}
                     : BVColors::IsNColorType(type) ? i32{kNColor}
                                                    : 0;
-  const bool isNeeded = (settings_.colors & color) != 0 &&
+  const bool isNeeded = (settings_.colors & color) != 0 && !image.isMask &&
                         std::min(image.width, image.height) >= settings_.minimumSize;
   if (!isPlanned) Count(isNeeded ? "SharpenedImages" : "NotSharpenedImages");
   return isNeeded;
@@ -81,13 +81,14 @@ bool BVRescaleSharpenPixMapProcessor::Check(const Image& image, bool isPlanned) 
   if (!isPlanned) {
     rescales_ = rescales;
     sharpens_ = sharpens;
+    isMask_ = image.isMask;
   }
   return rescales || sharpens;
 }
 
 void BVRescaleSharpenPixMapProcessor::Process(BVPixMap* image, i32 number, BVProgress* progress) {
   if (!image) return;
-  const bool sharpens = sharpen_ && (sharpens_ || (rescales_ && sharpenAllScaled_));
+  const bool sharpens = sharpen_ && (sharpens_ || (rescales_ && sharpenAllScaled_ && !isMask_));
   BVSubProgress part(progress, 0, 1);
   if (rescales_) {
     if (sharpens) part.SetRange(0, 0.5);

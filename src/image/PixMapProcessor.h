@@ -18,6 +18,7 @@ class BVPixMapProcessor : public BVObject {
     double resolutionX, resolutionY;  // dots per inch
     u32 srcType, dstType;             // the colours it had, and those it has now
     i32 number = 0;                   // in its document
+    bool isMask = false;              // which is never sharpened
   };
   // Whether there is something to do. The answer is remembered for Process and counted in the
   // report; with `isPlanned` it is a question, and no more.
@@ -98,7 +99,8 @@ class BVRescaleSharpenPixMapProcessor : public BVPixMapProcessor {
  private:
   bool sharpenAllScaled_;
   BVPtr<BVPixMapProcessor> sharpen_, rescale_;
-  bool rescales_ = false, sharpens_ = false;  // the answers of the last Check
+  // Of the last Check, with its answers.
+  bool rescales_ = false, sharpens_ = false, isMask_ = false;
 };
 
 // By the keys "Rescale..." and "Sharpen..." of a job's settings, or null when these want nothing. A

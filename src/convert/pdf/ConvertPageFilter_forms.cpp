@@ -258,7 +258,9 @@ PDFObj PDFConvertPageFilter::LendToMask(const PDFObj& state) {
   if (state.GetType() != PDFObj::kDict) return state;
   const PDFObj mask = state.DictGet("SMask"_pdf);
   const PDFObj form = mask.GetType() == PDFObj::kDict ? PDFObj(mask.DictGet("G"_pdf)) : PDFObj();
-  const PDFObj lent = LendResources(form);
+  if (form.IsNull()) return state;
+  const PDFObj lent = processor_.GetImages().PlanMask(LendResources(form));
+  PlaceImages(lent, state_.GetCTM());
   if (PDFObj::IsSame(lent, form)) return state;
   return processor_.ConvertOnce(state, "with " + processor_.Describe(lent), [&] {
     const PDFObj ownMask = mask.Resolve().Clone(), own = state.Resolve().Clone();

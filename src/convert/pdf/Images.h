@@ -24,6 +24,9 @@ class PDFImages {
            processor_.GetInkTotal(true);
   }
   void AddPlaces(const PDFPlacedImage& places);
+  // What takes the place of the form of a soft mask: itself, or one whose images may become
+  // smaller.
+  PDFObj PlanMask(const PDFObj& form);
   // Once all places are known. The ink is counted in each of them.
   void CountAll();
   void ProcessAll();
@@ -36,6 +39,7 @@ class PDFImages {
 
  private:
   class Conversion;
+  class MaskForm;
   struct Palette {
     PDFObj base;
     i32 highest, first, last;
@@ -68,9 +72,11 @@ class PDFImages {
   struct ToProcess {
     PDFObj image;
     u32 srcType;
+    bool isMask = false;
   };
+  PDFObj PlanMaskImage(const PDFObj& image);
   bool Check(const ToProcess& item, const PDFMatrix& sides, bool isPlanned) const;
-  void Process(const PDFObj& image, const PDFMatrix& sides);
+  void Process(const ToProcess& item, const PDFMatrix& sides);
   void ResizeMatteMask(const PDFObj& image);
 
   PDFColorProcessor& processor_;

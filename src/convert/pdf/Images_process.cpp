@@ -56,7 +56,7 @@ bool PDFImages::Check(const ToProcess& item, const PDFMatrix& sides, bool isPlan
   const Resolution resolution(image, sides);
   return pixMapProcessor->Check(
       {image.DictGet("Width"_pdf).GetInt(), image.DictGet("Height"_pdf).GetInt(), resolution.x,
-       resolution.y, item.srcType, GetPDFColorSpaceType(base), GetNumber(image)},
+       resolution.y, item.srcType, GetPDFColorSpaceType(base), GetNumber(image), item.isMask},
       isPlanned);
 }
 
@@ -72,7 +72,7 @@ void PDFImages::ProcessAll() {
     if (BVProgress* const progress = processor_.GetProgress()) progress->SetProgress(-1);
     try {
       const BVErrorProbe probe;
-      if (Check(item, places->second.sides, false)) Process(item.image, places->second.sides);
+      if (Check(item, places->second.sides, false)) Process(item, places->second.sides);
     } catch (const BVError& error) {
       if (!IsPDFDamage(error)) throw;
       *damage_ = true;
@@ -81,7 +81,8 @@ void PDFImages::ProcessAll() {
   toProcess_.RemoveAll();
 }
 
-void PDFImages::Process(const PDFObj& image, const PDFMatrix& sides) {
+void PDFImages::Process(const ToProcess& item, const PDFMatrix& sides) {
+  const PDFObj& image = item.image;
   const PDFObj space = image.DictGet("ColorSpace"_pdf);
   const bool isIndexed = GetPDFColorSpaceFamily(space) == "Indexed"_pdf;
   const PDFObj base = isIndexed ? PDFObj(space.ArrayAt(1)) : space;
@@ -100,7 +101,8 @@ void PDFImages::Process(const PDFObj& image, const PDFMatrix& sides) {
   if (GetPDFColorSpaceFamily(base) == "Lab"_pdf) options.colorSpace = GetOwnLabSpace(base);
   options.filter = processor_.GetCompressionFilter("FlateDecode"_pdf, false, space, false,
                                                    image.DictGetInt("BitsPerComponent"_pdf, 8));
-  if (!colorKey.IsEmpty()) options.filter = "FlateDecode"_pdf;  // these colours stay as they are
+  // These colours stay as they are, and steps in a mask are seen at each soft edge.
+  if (!colorKey.IsEmpty() || item.isMask) options.filter = "FlateDecode"_pdf;
   options.quality = processor_.settings.ImageQuality;
   WritePDFImage(*pixMap, colorKey, processor_.GetDoc(), image, options);
   if (pixMap->GetWidth() != width || pixMap->GetHeight() != height) ResizeMatteMask(image);

@@ -291,14 +291,14 @@ TEST_F(Images, DamagedOnesAreTold) {
 class Halve : public BVPixMapProcessor {
  public:
   bool Check(const Image& image, bool) override {
-    asked = image;
+    (image.isMask ? askedOfMask : asked) = image;
     return image.width > 1;
   }
   void Process(BVPixMap* image, i32, BVProgress*) override {
     image->Resample(image->GetWidth() / 2, image->GetHeight(), BVPixMap::kNearest);
   }
 
-  Image asked = {};
+  Image asked = {}, askedOfMask = {};
 };
 
 TEST_F(Images, FewerPixels) {
@@ -343,6 +343,28 @@ TEST_F(Images, PixelsForTheLargestPlace) {
     EXPECT_NEAR(halve->asked.resolutionX, 4 * 72 / c.longest, 1e-9) << c.content;
     EXPECT_EQ(GetPageResource("XObject"_pdf, "I").DictGetInt("Width"_pdf, 2), 2);
   }
+}
+
+// By the matrix that holds where the mask is set.
+TEST_F(Images, FewerPixelsInMasks) {
+  const BVPtr<Halve> halve = BVNew<Halve>();
+  prepare_ = [&](PDFColorProcessor& processor) { processor.SetPixMapProcessor(halve.Get()); };
+  Convert("2 0 0 2 0 0 cm /M gs 4 0 0 4 0 0 cm /I Do",
+          "/Resources<</XObject<</I 5 0 R>>/ExtGState<</M<</SMask<</Type/Mask/S/Luminosity"
+          "/G 6 0 R>>>>>>>>",
+          {MakeStreamObject("/Subtype/Image/Width 8/Height 1/BitsPerComponent 8"
+                            "/ColorSpace/DeviceGray",
+                            "abcdefgh"),
+           MakeFormObject("/Group<</S/Transparency/CS/DeviceGray>>/Resources<</XObject"
+                          "<</I 5 0 R>>>>",
+                          "9 0 0 9 0 0 cm /I Do")});
+  EXPECT_EQ(halve->askedOfMask.resolutionX, 8 * 72 / 18.);
+  const PDFObj mask = GetPageResource("ExtGState"_pdf, "M").DictGet("SMask"_pdf);
+  const PDFObj image =
+      mask.DictGet("G"_pdf).DictGet("Resources"_pdf).DictGet("XObject"_pdf).DictValueAt(0);
+  EXPECT_EQ(image.DictGetInt("Width"_pdf, 0), 4);
+  EXPECT_TRUE(image.DictGet("ColorSpace"_pdf).IsName("DeviceGray"_pdf));
+  EXPECT_EQ(GetPageResource("XObject"_pdf, "I").DictGetInt("Width"_pdf, 0), 4);
 }
 
 // An image that keeps its colours is not sharpened anew for each intent, nor for annotations.
