@@ -311,6 +311,29 @@ TEST_F(PageFilter, FormsGetWhatTheyLack) {
   EXPECT_TRUE(GetPageResource("XObject"_pdf, "Inner").IsNull());
 }
 
+// CMYK becomes RGB here, and RGB CMYK: whoever is converted twice is what he was.
+TEST_F(PageFilter, NothingIsConvertedTwice) {
+  matcher_.cmykTrafo = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorRGB);
+  const std::string red = "1 0 0 rg 0 0 9 9 re f", page = "<</Type/Page/Parent 2 0 R/Contents ";
+  const auto convert = [&](const std::string& kids, const std::string& second) {
+    ConvertFile(
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[" + kids + "]/Count 2/MediaBox[0 0 99 99]>>", page + "4 0 R>>",
+                 MakeFormObject("/Resources<<>>", red), second, MakeStreamObject("", "/F Do")}),
+        {{"SetTransparencyCS", "1"}, {"AddDeviceBackground", kids == "3 0 R 3 0 R" ? "1" : "0"}});
+  };
+  // A page that stands in two places becomes a form on white.
+  convert("3 0 R 3 0 R", "<<>>");
+  EXPECT_NE(output_.find("0 1 1 0 k"), std::string::npos);
+  EXPECT_EQ(output_.find("1 0 0 rg"), std::string::npos);
+  // The content of one page is a form on the other.
+  for (const char* kids : {"3 0 R 5 0 R", "5 0 R 3 0 R"}) {
+    convert(kids, page + "6 0 R/Resources<</XObject<</F 4 0 R>>>>>>");
+    EXPECT_NE(output_.find("0 1 1 0 k"), output_.rfind("0 1 1 0 k")) << kids;
+    EXPECT_EQ(output_.find("1 0 0 rg"), std::string::npos) << kids;
+  }
+}
+
 // A stroke of its own would show the fill below it.
 TEST_F(PageFilter, TransparentPathsAreFilledAndStrokedAtOnce) {
   const std::string painting = "1 0 0 rg 0 1 0 RG 1 1 1 1 re B";

@@ -197,8 +197,11 @@ void PDFImages::Conversion::Request() {
 
 // One channel
 
+// And samples that need not change: those that were mixed with a matte do.
 bool PDFImages::Conversion::HasSingleChannel() const {
-  return samples_.bits <= 8 && BVColors::GetChannelCount(samples_.type) == 1;
+  const PDFObj mask = image_.DictGet("SMask"_pdf);
+  const bool hasMatte = mask.GetType() == PDFObj::kStream && !mask.DictGet("Matte"_pdf).IsNull();
+  return samples_.bits <= 8 && BVColors::GetChannelCount(samples_.type) == 1 && !hasMatte;
 }
 
 // A palette converts an image without touching its samples. Scans of one bit would become sixty

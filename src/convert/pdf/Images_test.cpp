@@ -117,6 +117,21 @@ TEST_F(Images, SingleChannelsThroughPalettes) {
   EXPECT_TRUE(image.DictGet("Decode"_pdf).IsNull());
 }
 
+// A palette would leave the matte in the samples.
+TEST_F(Images, SingleChannelsWithMatte) {
+  std::string samples[2];
+  for (const bool isIndexed : {false, true}) {
+    ConvertImage("/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 6 0 R",
+                 "\x60\x90", {{"ConvertSingleChannelToIndexed", isIndexed ? "1" : "0"}},
+                 {MakeStreamObject("/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                                   "/Matte[.2]",
+                                   "\x80\xFF")});
+    samples[isIndexed] = GetSamples();
+    EXPECT_TRUE(GetObject(5).DictGet("SMask"_pdf).DictGet("Matte"_pdf).IsNull());
+  }
+  EXPECT_EQ(samples[0], samples[1]);
+}
+
 constexpr char kRed[] = "/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB";
 const std::string kRedPixel("\xFF\0\0", 3);
 

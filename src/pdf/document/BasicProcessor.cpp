@@ -1,5 +1,7 @@
 #include "pdf/document/BasicProcessor.h"
 
+#include <unordered_set>
+
 #include "base/settings/ReportWarning.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ContentsAhead.h"
@@ -104,9 +106,11 @@ void PDFBasicProcessor::ProcessPages() {
   const PDFPageRange range = GetPageRange();
   const i32 count = pages_.GetCount();
   PDFContentsAhead ahead(pages_);
+  std::unordered_set<const PDFDict*> done;  // a page may stand in several places
   for (i32 i = 0; i < count; ++i) {
     if (!range.Contains(i + 1, count)) continue;
     const PDFObj page = pages_.GetAt(i);
+    if (page.GetType() == PDFObj::kDict && !done.insert(page.AsDict()).second) continue;
     currentPage_ = i;
     ProcessPage(page, ahead);
   }

@@ -118,6 +118,28 @@ BVString Repeat(const char* text, i32 count) {
   return all;
 }
 
+// Other pages may draw the content as a form, as it was: then the page gets a copy.
+void PartFromForms(PDFDoc& doc, const PDFObj& page) {
+  const auto isForm = [](const PDFObj& content) {
+    return content.GetType() == PDFObj::kStream &&
+           content.DictGet("Subtype"_pdf).IsName("Form"_pdf);
+  };
+  const auto copy = [&doc](const PDFObj& form) {
+    const PDFObj content = doc.Duplicate(form);
+    for (const PDFAtom key : {"Subtype"_pdf, "Resources"_pdf, "Group"_pdf}) content.DictRemove(key);
+    return content;
+  };
+  PDFObj contents = page.DictGet("Contents"_pdf);
+  if (isForm(contents)) page.DictSet("Contents"_pdf, copy(contents));
+  if (contents.GetType() != PDFObj::kArray) return;
+  for (i32 i = 0; i < contents.ArraySize(); ++i) {
+    if (!isForm(contents.ArrayAt(i))) continue;
+    if (contents.IsRef()) contents = contents.Resolve().Clone();
+    contents.ArraySet(i, copy(contents.ArrayAt(i)));
+    page.DictSet("Contents"_pdf, contents);
+  }
+}
+
 }  // namespace
 
 BVArray<PDFObj> GetPDFPageStreams(const PDFObj& contents) {
@@ -196,6 +218,7 @@ void JoinPDFPageContents(PDFDoc* doc, const PDFObj& page) {
 
 void ResolveDuplicatePageStreams(PDFDoc* doc, const BVArray<PDFObj>& pages, BVReport* report) {
   if (!doc) BVRaise(BVError::ArgErr, kSource, __LINE__);
+  for (const PDFObj& page : pages) PartFromForms(*doc, page);
   StreamOwners owners(doc);
   for (const PDFObj& page : pages) {
     for (const PDFObj& stream : GetPDFPageStreams(page.DictGet("Contents"_pdf))) {

@@ -92,16 +92,18 @@ TEST(PDFRead, NewerSectionsHideOlderOnes) {
 TEST(PDFRead, ObjectStreams) {
   const std::string objects = "2 3 1 6 3 0 ", values = "30 (b)<</A 2 0 R>>";
   const std::string data = objects + values;
-  const std::string file = "%PDF-1.5\n4 0 obj<</Type/ObjStm/N 3/First 12/Length 3 0 R>>stream\n" +
-                           data + "\nendstream endobj\n";
-  const std::string xref = MakeXrefStream(
-      "/Size 6/Root 1 0 R", {{0, 0, 0}, {2, 4, 2}, {2, 4, 0}, {2, 4, 1}, {1, 9, 0}, {0, 0, 0}});
-  PDFDoc doc;
-  EXPECT_EQ(
-      Open(doc, file + "5 0 obj" + xref + "startxref " + std::to_string(file.size()) + "\n%%EOF"),
-      "");
-  EXPECT_EQ(doc.GetRoot().DictGet(doc.InternName("A")).GetString(), "b");
-  EXPECT_EQ(doc.GetObject(3).GetInt(), 30);
+  for (const std::string type : {"/Type/ObjStm", "/Type/XObject", ""}) {  // the table tells
+    const std::string file = "%PDF-1.5\n4 0 obj<<" + type + "/N 3/First 12/Length 3 0 R>>stream\n" +
+                             data + "\nendstream endobj\n";
+    const std::string xref = MakeXrefStream(
+        "/Size 6/Root 1 0 R", {{0, 0, 0}, {2, 4, 2}, {2, 4, 0}, {2, 4, 1}, {1, 9, 0}, {0, 0, 0}});
+    PDFDoc doc;
+    EXPECT_EQ(
+        Open(doc, file + "5 0 obj" + xref + "startxref " + std::to_string(file.size()) + "\n%%EOF"),
+        "");
+    EXPECT_EQ(doc.GetRoot().DictGet(doc.InternName("A")).GetString(), "b") << type;
+    EXPECT_EQ(doc.GetObject(3).GetInt(), 30) << type;
+  }
 }
 
 TEST(PDFRead, DamagedObjectInAStreamLeavesTheOthers) {

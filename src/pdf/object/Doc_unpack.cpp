@@ -6,10 +6,8 @@
 #include "pdf/object/Limits.h"
 #include "pdf/object/Syntax.h"
 
+// Some writers forget the type, but the cross-reference table says what the stream is.
 void PDFDoc::UnpackObjects(const PDFObj& stream, PackedObjects& objects) {
-  if (!stream.DictGet("Type"_pdf).IsName("ObjStm"_pdf)) {
-    RaisePDFSyntax("Type is not ObjStm", __LINE__);
-  }
   const i64 count = stream.DictGetChecked("N"_pdf, PDFObj::kInt).GetInt64();
   const i64 first = stream.DictGetChecked("First"_pdf, PDFObj::kInt).GetInt64();
   objects.data = BVNew<BVBuffer>();
