@@ -156,6 +156,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void BeginColors();
   void ColorChanged(i32 side);
   BVPtr<SideColor> ResolveColor(i32 side, const PDFPaintElement& element);
+  void SettleOverprint(i32 side, SideColor& color);
   PDFPaintedColor ConvertSideColor(const PDFPaintedColor& source, const PDFColorUse& use);
   BVArray<PDFObj> ConvertColorValues(const PDFPaintedColor& source, const PDFObj& dstSpace,
                                      BVTrafo& trafo);

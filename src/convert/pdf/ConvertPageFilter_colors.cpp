@@ -114,18 +114,7 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
   if (!isKept) {
     processor_.PassOverDamage(content_, [&] { result = ConvertSideColor(source, color->use); });
   }
-  if (report_ && source.overprint && !(result.name == source.name)) {
-    report_->IncrementValue("OverprintProblem");
-  }
-  if (settings_.PreserveOverprint) PreserveOverprint(*this, source, result);
-  color->sparesInks = source.overprint && BlendingSparesInks(state_);
-  if (source.overprint && BecomesInks(GetPaintedSpace(source), GetPaintedSpace(result))) {
-    result.overprint = OverprintsInks(side);
-  }
-  if (HasOverprintProblem(processor_, source, result) &&
-      processor_.GetOptions().GetInt(key::ReportWarning["OverprintProblem"])) {
-    processor_.Warn("OverprintProblem");
-  }
+  processor_.PassOverDamage(content_, [&] { SettleOverprint(side, *color); });
   // A pattern that the form named itself would begin at another place.
   if (written_.inherits[side] && written && !source.pattern.IsNull()) {
     result.space = written->result.space;
@@ -135,6 +124,23 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
   // Patterns depend on resources, and each colour that overprints is counted.
   if (!source.overprint && source.pattern.IsNull()) recent = color;
   return color;
+}
+
+void PDFConvertPageFilter::SettleOverprint(i32 side, SideColor& color) {
+  const PDFPaintedColor& source = color.source;
+  PDFPaintedColor& result = color.result;
+  if (report_ && source.overprint && !(result.name == source.name)) {
+    report_->IncrementValue("OverprintProblem");
+  }
+  if (settings_.PreserveOverprint) PreserveOverprint(*this, source, result);
+  color.sparesInks = source.overprint && BlendingSparesInks(state_);
+  if (source.overprint && BecomesInks(GetPaintedSpace(source), GetPaintedSpace(result))) {
+    result.overprint = OverprintsInks(side);
+  }
+  if (HasOverprintProblem(processor_, source, result) &&
+      processor_.GetOptions().GetInt(key::ReportWarning["OverprintProblem"])) {
+    processor_.Warn("OverprintProblem");
+  }
 }
 
 PDFPaintedColor PDFConvertPageFilter::ConvertSideColor(const PDFPaintedColor& source,

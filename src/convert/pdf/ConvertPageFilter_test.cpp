@@ -180,6 +180,11 @@ TEST_F(PageFilter, OddOperandsCostNoMoreThanTheirElement) {
   EXPECT_NE(content.find("0 1 1 0 k 10 10 m 10000000 14 l 9 9 l f"), std::string::npos) << content;
   EXPECT_NE(content.find("1 0 1 0 k 2 2 2 2 re f"), std::string::npos) << content;
   EXPECT_EQ(GetList("Warning"), "DamageSkipped");
+
+  // The space of this colour is missing, so that its one value counts for four inks.
+  Convert("/O gs 0 0 0 1 k /None cs 1 scn 2 2 2 2 re f 1 0 0 rg 3 3 3 3 re f",
+          "/Resources<</ExtGState<</O<</op true/OPM 1>>>>>>", {}, {{"PreserveOverprint", "1"}});
+  EXPECT_NE(GetContent().find("3 3 3 3 re f"), std::string::npos) << GetContent();
 }
 
 // Rules for layers, each as its name and what it does, and what they leave of a page.

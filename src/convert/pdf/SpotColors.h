@@ -32,7 +32,7 @@ class PDFSpotColors {
   // The DeviceN spaces of the document and those that were made for it: one for each array of
   // names. Null when there is none.
   PDFObj FindDeviceN(const PDFObj& names) const;
-  void AddDeviceN(const PDFObj& space) { deviceNSpaces_.Add(space); }
+  void AddDeviceN(const PDFObj& space);
 
   BVInkColorSpace GetDstInks() const;      // error 3 without a matcher
   BVInkColorSpace GetProcessInks() const;  // those of the output, or CMYK

@@ -9,6 +9,7 @@
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ColorTrafos.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/SpotColorSpace.h"
 #include "pdf/shading/FunctionTrafo.h"
 
@@ -79,6 +80,18 @@ PDFObj PDFSpotColors::FindDeviceN(const PDFObj& names) const {
     if (PDFObj::Compare(space.ArrayAt(kNames), names, 0)) return space;
   }
   return PDFObj();
+}
+
+// The first space of some inks stands for all of them, unless nobody can tell what it looks like.
+void PDFSpotColors::AddDeviceN(const PDFObj& space) {
+  if (!FindDeviceN(space.ArrayAt(kNames)).IsNull()) return;
+  bool isGood = space.ArrayAt(kTints).IsNull();
+  TryPDFEntry([&] {
+    const BVPtr<BVTrafo> tints = isGood ? nullptr : NewPDFTintFunction(space);
+    if (tints) tints->Apply(BVVector(GetPDFInkNames(space).GetCount()));
+    isGood = isGood || tints;
+  });
+  if (isGood) deviceNSpaces_.Add(space);
 }
 
 BVPtr<BVTrafo> PDFSpotColors::NewMergedTrafo(const MergedInks& inks, u32 type) const {

@@ -127,6 +127,13 @@ TEST_F(SpotColors, RGBWithSpotInksIsNChannel) {
 }
 
 // One name alone is that of a separation, and no list of inks.
+TEST_F(SpotColors, ADamagedSpaceStandsForNoOther) {
+  const PDFObj damaged = NewSpace("[/Gold/Silver]", "{0 div}"),
+               good = NewSpace("[/Gold/Silver]", "{0 0}");
+  for (const PDFObj& space : {damaged, good, damaged}) GetSpots().AddDeviceN(space);
+  EXPECT_TRUE(PDFObj::IsSame(GetSpots().FindDeviceN(good.ArrayAt(1)), good));
+}
+
 TEST_F(SpotColors, SpacesCanLoseAllTheirInks) {
   PDFColorSpaces& spaces = processor_.GetColorSpaces();
   const PDFObj one = spaces.ReduceDeviceN(NewSpace("[/Gold]", "{0 0 0}"), {0});
