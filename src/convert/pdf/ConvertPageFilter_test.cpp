@@ -136,10 +136,10 @@ TEST_F(PageFilter, LinesThatAreNotSeenStayThin) {
 TEST_F(PageFilter, TilesNameTheirColors) {
   Convert("/Pattern cs /P scn 1 1 1 1 re f", "/Resources<</Pattern<</P 5 0 R>>>>",
           {MakeStreamObject("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9"
-                            "/Resources<<>>",
-                            "0 g (a) Tj")},
+                            "/Resources<</ExtGState<</G<</ca 0.5>>>>>>",
+                            "/G gs 0 g (a) Tj")},
           {{"PreserveText", "1"}});
-  EXPECT_EQ(GetFormContent(5), "0 g (a) Tj ");
+  EXPECT_EQ(GetFormContent(5), "/G gs 0 g (a) Tj ");
 }
 
 // Table rules have no height of their own, and forms lie where their matrix puts them.

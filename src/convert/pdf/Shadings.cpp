@@ -90,7 +90,7 @@ PDFObj PDFShadings::ConvertPattern(const PDFObj& original, const PDFColorUse& us
   if (!isForm) return original;  // the colour of other tiles comes from whoever paints them
   PDFGraphicState state;
   state.SetRenderingIntent(use.intent);
-  const PDFObj entries = PDFObj::NewDict();
+  const PDFObj entries = processor_.GetDoc()->NewDict(false);
   entries.DictSet("UseBlackPtComp"_pdf, use.blackPoint);
   state.ApplyExtGState(entries);
   return processor_.ProcessForm(original, state, nullptr,
