@@ -158,12 +158,23 @@ bool IsChannel(const IT8Token& field) {
   return false;
 }
 
+// The channel of the spectrum whose wavelength stands in a name, or -1.
+i32 FindWavelength(const BVString& field) {
+  for (i32 channel = 0; channel < kSpectrumSize; ++channel) {
+    if (field.Find(BVString().FromInt(GetWavelength(channel))) >= 0) return channel;
+  }
+  return -1;
+}
+
 // Which columns of the data hold the colours that are asked for, and which groups there are.
 class GroupFinder {
  public:
   GroupFinder(const IT8Table& table, u32 target, bool exact)
       : table_(table), target_(target), exact_(exact) {
     Reset();
+    // A single number may be that of an ink, as in "PANTONE 620 C".
+    const auto hasWavelength = [](const IT8Token& f) { return FindWavelength(f.Text()) >= 0; };
+    hasSpectra_ = std::count_if(table.fields.begin(), table.fields.end(), hasWavelength) > 1;
   }
 
   void AddField(const BVString& field, ChannelNames& names) {
@@ -236,10 +247,7 @@ class GroupFinder {
 
   // Fields of a spectrum bear their wavelength, or a mark alone and are counted.
   bool AddSpectral(const BVString& field, i32 column) {
-    i32 channel = -1;
-    for (i32 i = 0; i < kSpectrumSize && channel < 0; ++i) {
-      if (field.Find(BVString().FromInt(GetWavelength(i))) >= 0) channel = i;
-    }
+    i32 channel = hasSpectra_ ? FindWavelength(field) : -1;
     const bool isDecimal = field.Find("SPECTRAL_DEC") >= 0;
     const bool isMarked = isDecimal || field.Find("SPECTRAL_PCT") >= 0;
     if (channel < 0 && !isMarked) return false;
@@ -327,6 +335,7 @@ class GroupFinder {
   const IT8Table& table_;
   u32 target_;
   bool exact_;
+  bool hasSpectra_ = false;
   i32 column_ = 0;
   u32 selected_ = 0;
   i32 columns_[kMaxGroupChannels];

@@ -35,6 +35,7 @@ struct Dialect {
   bool isQuoted = false;
   bool isUTF16 = false;
   i32 pages = 1;
+  size_t mostInLine = 100;
   const char* sampleID = "%d";
   const char* header = "CGATS.17";
   const char* file = "chart.txt";
@@ -86,6 +87,7 @@ const Dialect kDialects[] = {
      .header = "\xEF\xBB\xBF"
                "CGATS.17"},
     {.name = "no counts", .isCounted = false},
+    {.name = "long lines go on", .separator = " ", .isCounted = false, .mostInLine = 5},
     {.name = "three pages", .pages = 3},
     {.name = "three pages without counts", .lineEnd = "\r", .isCounted = false, .pages = 3},
     {.name = "names with blanks", .isCounted = false, .sampleID = "Warm Red %d C"},
@@ -116,6 +118,12 @@ const Dialect kDialects[] = {
     {.name = "a value missing, no counts",
      .separator = " ",
      .isCounted = false,
+     .damage = "",
+     .error = "Patch 7 does not have 8 values"},
+    {.name = "a value missing in long lines",
+     .separator = " ",
+     .isCounted = false,
+     .mostInLine = 5,
      .damage = "",
      .error = "Patch 7 does not have 8 values"},
     {.name = "a value too many",
@@ -190,7 +198,7 @@ std::string MakeFile(const Dialect& dialect, const BVColorChart& chart) {
     text += "BEGIN_DATA\n";
     for (i32 patch = first; patch < end; ++patch) {
       for (size_t i = 0; i < fields.size(); ++i) {
-        if (i > 0) text += dialect.separator;
+        if (i > 0) text += i % dialect.mostInLine == 0 ? "\n" : dialect.separator;
         const bool isDamaged = dialect.damage && patch == 6 && i == 4;
         text += isDamaged ? BVString(dialect.damage) : MakeCell(dialect, chart, fields[i], patch);
       }
@@ -265,7 +273,7 @@ TEST(ChartInks, SpotColorsMayHaveNone) {
 
 TEST(ChartInks, NoneIsLostForItsName) {
   const char* const values = "0 0 0 0 0 95\n0 0 0 0 100 70\n0 0 0 100 0 15\n0 0 100 0 0 90";
-  for (const char* name : {"Orange", "CMYK_5"}) {
+  for (const char* name : {"Orange", "CMYK_5", "PANTONE_620_C"}) {
     try {
       BVColorChart(
           Table(("CMYK_C CMYK_M CMYK_Y CMYK_K " + BVString(name) + " XYZ_Y").CStr(), values));
