@@ -6,6 +6,7 @@
 #include "convert/job/NestedConversion.h"
 #include "convert/setup/ProfileChoice.h"
 #include "icc/profile/OutputConditions.h"
+#include "icc/profile/UsualProfiles.h"
 
 namespace {
 

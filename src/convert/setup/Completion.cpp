@@ -4,8 +4,8 @@
 #include "color/space/Colors.h"
 #include "convert/setup/Configuration.h"
 #include "convert/setup/OptionValues.h"
-#include "convert/setup/ProfileChoice.h"
 #include "icc/profile/OutputConditions.h"
+#include "icc/profile/UsualProfiles.h"
 #include "match/TrivoCMM.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // Brings stored configurations up to date.
 #include "convert/setup/Configuration.h"
-#include "convert/setup/ProfileChoice.h"
+#include "icc/profile/UsualProfiles.h"
 
 void BVConfiguration::UpgradeToVersion2() {
   if (Get(key::Version) >= 2) return;

@@ -15,10 +15,10 @@
 #include "color/space/ColorTrafo.h"
 #include "convert/setup/ColorServer.h"
 #include "convert/setup/Completion.h"
-#include "convert/setup/ProfileChoice.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
+#include "icc/profile/UsualProfiles.h"
 #include "match/GradationsMgr.h"
 #include "match/ICCTrafoMgr.h"
 #include "match/TrivoCMM.h"
@@ -91,9 +91,9 @@ void RenameDefaultProfiles(BVDataBase& file) {
   BVDataBase* const profiles = file.GetSubDataBase("Profiles");
   BVDataBase* const configs = file.GetSubDataBase("Configs");
   for (i32 i = profiles && configs ? profiles->GetCount() - 1 : -1; i >= 0; --i) {
-    const BVString name = profiles->GetKeyAt(i), newName = "Imported " + name;
-    if (BVProfileListMgr::GetInstance().FindByName(name) >= 0) continue;  // which counts, then
-    if (!CanReplaceDefaultProfile(name)) continue;
+    const BVString name = profiles->GetKeyAt(i), newName = GetNameBesideDefaults(name);
+    // One that is installed already counts.
+    if (newName == name || BVProfileListMgr::GetInstance().FindByName(name) >= 0) continue;
     profiles->Append(newName, profiles->GetValueAt(i));
     profiles->RemoveAt(i);
     for (i32 c = 0; c < configs->GetCount(); ++c) {

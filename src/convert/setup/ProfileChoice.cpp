@@ -10,52 +10,9 @@
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "icc/profile/ProfileSpec.h"
+#include "icc/profile/UsualProfiles.h"
 
 namespace {
-
-// The well-known profiles by their names without extension; each row is looked for in the whole
-// list before the next.
-struct KnownProfiles {
-  u32 type;
-  BVArray<BVString> rows[2];
-  const char* builtIn;  // serves where none of them is installed; null for a press
-};
-
-const KnownProfiles* FindKnownProfiles(u32 type) {
-  static const KnownProfiles kKnown[] = {
-      {kColorCMYK, {{"ISOcoated_v2_eci"}, {"ISOcoated"}}, nullptr},
-      {kColorRGB,
-       {{"sRGB Profile", "sRGB Color Space Profile", "sRGB_IEC61966-2-1_noBPC"}, {}},
-       "sRGB"},
-      {kColorLab,
-       {{"Default Lab"}, {"lab", "Lab Profile", "Generic Lab Profile"}},
-       "Default Lab Profile"},
-  };
-  for (const KnownProfiles& known : kKnown) {
-    if (known.type == type) return &known;
-  }
-  return nullptr;
-}
-
-bool HasName(const BVArray<BVString>& names, const BVString& name) {
-  for (const BVString& known : names) {
-    if (known.CompareNoCase(name) == 0) return true;
-  }
-  return false;
-}
-
-// The first profile of that colour space that passes, or no name.
-template <class Test>
-BVFileSpec FindInstalled(u32 type, Test&& test) {
-  BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
-  const BVMutexLock hold = profiles.Hold();
-  for (i32 i = 0, count = profiles.Update(); i < count; ++i) {
-    const BVICCHeader header = profiles.GetHeader(i);
-    const BVFileSpec file = profiles.GetFileSpec(i);
-    if (header.colorSpace == type && BVColors::IsCIEType(header.pcs) && test(file)) return file;
-  }
-  return BVFileSpec();
-}
 
 struct LinkSide {
   BVString path;
@@ -85,47 +42,6 @@ bool IsPrinterProfile(const BVFileSpec& file) {
 }
 
 }  // namespace
-
-BVFileSpec FindDefaultProfile(u32 colorType) {
-  const BVString key = "DefaultProfile" + BVColors::GetTypeName(colorType);
-  const BVString translated = BVLanguage::GetInstance()->GetStringFor(key, key);
-  if (translated != key && !translated.IsEmpty()) {
-    BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
-    const BVMutexLock hold = profiles.Hold();
-    const i32 index = profiles.FindByName(translated);
-    if (index >= 0) return profiles.GetFileSpec(index);
-  }
-  const KnownProfiles* const known = FindKnownProfiles(colorType);
-  if (!known) return FindInstalled(colorType, [](const BVFileSpec&) { return true; });
-  for (const BVArray<BVString>& names : known->rows) {
-    const BVFileSpec found = FindInstalled(
-        colorType, [&](const BVFileSpec& file) { return HasName(names, file.GetBaseName()); });
-    if (found.HasName()) return found;
-  }
-  return BVFileSpec();
-}
-
-BVString GetDefaultProfileReference(u32 colorType) {
-  const BVFileSpec installed = FindDefaultProfile(colorType);
-  if (installed.HasName()) return installed.GetPath();
-  const KnownProfiles* const known = FindKnownProfiles(colorType);
-  if (!known || !known->builtIn) {
-    BVRaise(BVError::CustomError, "BVConfiguration", __LINE__,
-            ("Default " + BVColors::GetTypeName(colorType) + " profile not found.").CStr());
-  }
-  return known->builtIn;
-}
-
-bool CanReplaceDefaultProfile(const BVString& name) {
-  for (const u32 type : {kColorCMYK, kColorRGB, kColorLab}) {
-    const KnownProfiles& known = *FindKnownProfiles(type);
-    for (const BVArray<BVString>& names : known.rows) {
-      if (!HasName(names, BVFileSpec(name).GetBaseName())) continue;
-      return known.builtIn || FindDefaultProfile(type).HasName();
-    }
-  }
-  return false;
-}
 
 void SetupFromDeviceLink(const BVICCProfileBasic& link, BVConfiguration& configuration,
                          const BVOutputConditionList& conditions, BVArray<BVString>& messages) {

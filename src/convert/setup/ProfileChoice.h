@@ -1,5 +1,5 @@
-// Which profiles a configuration starts with: those that stand for a colour space on this machine,
-// and what a device link says about its two sides.
+// Which profiles a configuration starts with: what a device link says about its two sides, and the
+// output intent. Those that stand for a colour space on this machine are in UsualProfiles.h.
 #pragma once
 
 #include "base/io/FileSpec.h"
@@ -9,16 +9,6 @@ class BVDataBase;
 class BVICCProfileBasic;
 class BVOutputConditionList;
 class BVProfileSpec;
-
-// The installed profile that colours without a profile are taken to be in. A translation of
-// "DefaultProfileCMYK" and its like names another one. Without such a profile the answer has no
-// name.
-BVFileSpec FindDefaultProfile(u32 colorType);
-// The same as configurations name it. RGB and Lab have built-in profiles that serve where none is
-// installed; other colours raise error 72 then.
-BVString GetDefaultProfileReference(u32 colorType);
-// Whether a new profile of that name could take the place of one that there is, or is built in.
-bool CanReplaceDefaultProfile(const BVString& name);
 
 // Takes the document's profile, the destination and the output intent from a device link. What the
 // user should know of it is added to the messages.

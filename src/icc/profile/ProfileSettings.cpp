@@ -8,6 +8,7 @@
 #include "base/settings/DataBase.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "icc/profile/UsualProfiles.h"
 #include "icc/tag/ICCDataTags.h"
 
 namespace {
@@ -26,7 +27,10 @@ BVString MakeProfileName(const BVString& text) {
 
 // Among the user's profiles, under its own name or the next one that no other profile has.
 BVFileSpec StoreProfile(const BVString& name, BVBuffer& bytes) {
-  const BVFileSpec first = ResolveProfileFile(MakeProfileName(name), kUserFolder);
+  BVFileSpec first = ResolveProfileFile(MakeProfileName(name), kUserFolder);
+  if (!BVSystem::FileExists(first) || !HasBytes(first, bytes)) {
+    first.SetName(GetNameBesideDefaults(first.GetName()));
+  }
   BVFileSpec file = first;
   for (i32 n = 2; BVSystem::FileExists(file) && !HasBytes(file, bytes); ++n) {
     file.SetBaseName(first.GetBaseName() + BVString::Format(" %d", n));

@@ -117,6 +117,7 @@ TEST_F(DeviceLinks, EmbeddedProfilesDoNotChooseTheirPlace) {
                {"", "Profile.icc"},
                {"evil.sh", "evil.sh.icc"},
                {"a\\b\nc", "a_b_c.icc"},
+               {"sRGB Profile", "Imported sRGB Profile.icc"},  // the default of later set-ups
                {longName.c_str(), nullptr}};
   for (const auto& c : cases) {
     Embed(c.description);
