@@ -1,4 +1,6 @@
 // How the transform of a request is put together.
+#include <algorithm>
+
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
@@ -6,8 +8,10 @@
 #include "color/table/LinkTrafos.h"
 #include "color/table/TrafoProperties.h"
 #include "device/profile/DefaultProfiles.h"
+#include "icc/profile/ProfileIdentity.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/trafo/ConcatProfiles.h"
+#include "match/BelowLimitTrafo.h"
 #include "match/DraftTrafo.h"
 #include "match/GradationsMgr.h"
 #include "match/ICCTrafoMgr.h"
@@ -86,6 +90,36 @@ void EnterInkProfile(BVTrafoList& list, BVProfileChain& chain) {
   chain.srcType = first.GetColorSpace();
 }
 
+// Whether the chain does nothing but limit the ink of colours that are those of the press already.
+bool OnlyLimitsInk(const BVProfileChain& chain) {
+  const i32 count = chain.steps.GetCount();
+  if (count < 2 || chain.steps.GetAt(count - 2).linkType != BVProfileChain::kPresetLink ||
+      !(GetSetting(chain.options, key::TrivoLinkMethod) == "TACReduction")) {
+    return false;
+  }
+  const BVICCProfile* const press = chain.steps.Last().profile.Get();
+  const i32 sameness =
+      GetSetting(chain.options, key::CompareOutputConditions) ? kSameCondition : kSameContents;
+  return BVColors::IsInkType(press->GetColorSpace()) &&
+         (chain.srcType == 0 || chain.srcType == press->GetColorSpace()) &&
+         std::all_of(chain.steps.begin(), chain.steps.end(), [&](const BVProfileChain::Step& step) {
+           return IsSameProfile(step.profile.Get(), press, sameness);
+         });
+}
+
+BVPtr<BVTrafo> NewInkLimit(const BVProfileChain& chain) {
+  const u32 type = chain.steps.Last().profile->GetColorSpace();
+  BVPtr<BVTrafo> link;
+  if (HasBlackInk(type)) {
+    const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+    BVTrivoCMM::Get()->AppendChainTrafos(list.Get(), chain);
+    link = NewTable(list, kUsualGrid);
+  } else {
+    link = BVNew<BVSetColorTypeTrafo>(type, type);  // no ink can take the place of others
+  }
+  return BVNew<BelowLimitTrafo>(link, GetSetting(chain.options, key::TrivoLinkTAC).ToDouble());
+}
+
 BVPtr<BVTrafo> NewInkTrafo(const BVTrafoRequest& request) {
   const BVSpotColorRulesLib noRules;
   return BVTrivoCMM::Get()->NewSpotColorTrafo(
@@ -141,7 +175,11 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
     list->Append(NewInkTrafo(request));
   } else {
     EnterInkProfile(*list, chain);
-    BVTrivoCMM::Get()->AppendChainTrafos(list.Get(), chain);
+    if (OnlyLimitsInk(chain)) {
+      list->Append(NewInkLimit(chain));
+    } else {
+      BVTrivoCMM::Get()->AppendChainTrafos(list.Get(), chain);
+    }
   }
   if (list->GetCount() == 0) list->Append(BVNew<BVSetColorTypeTrafo>(srcType, srcType));
   AppendGradations(*list, request.gradations);

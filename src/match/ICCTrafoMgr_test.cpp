@@ -1,6 +1,8 @@
 #include "match/ICCTrafoMgr.h"
 
 #include <atomic>
+#include <numeric>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -9,8 +11,10 @@
 #include "color/cie/ICCIntent.h"
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
+#include "color/table/LinkGenericTrafo.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "link/Profiles_test.h"
+#include "match/BelowLimitTrafo.h"
 #include "match/GradationsMgr.h"
 #include "math/trafo/TrafoList.h"
 
@@ -46,6 +50,51 @@ TEST_F(TrafoMgr, ConvertsThroughTheProfiles) {
   trafo->Convert8(1, 1, rgb, cmyk, 0, 0);
   const double wanted[] = {16.5438, 74.8379, 100, 4.9195};  // transicc of Little CMS 2.14
   for (i32 i = 0; i < 4; ++i) EXPECT_NEAR(cmyk[i] / 2.55, wanted[i], 1.5) << i;
+}
+
+// A table in the way of all colours would move each of them a little.
+TEST_F(TrafoMgr, AnInkLimitLeavesColorsBelowItAlone) {
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->GetHeader().colorSpace = FourCC("2CLR");
+  press->GetHeader().deviceClass = FourCC("prtr");
+  BVDataBase options;
+  options.SetString("TrivoLinkMethod", "TACReduction");
+  options.SetString("TrivoLinkTAC", "150");
+  BVTrafoRequest request;
+  request.chain.steps = {{press, 1, BVProfileChain::kPresetLink}, {press, 1, 0}};
+  request.chain.options = &options;
+  const BVPtr<BVTrafo> trafo = manager_->GetTrafo(request);
+  const BVVector below(2, FourCC("2CLR"), 100, 49.7), above(2, FourCC("2CLR"), 100, 100);
+  EXPECT_EQ(trafo->Apply(below), below);
+  EXPECT_LT(MaxDistance(trafo->Apply(above), above * 0.75), 0.01);
+}
+
+TEST(BelowLimit, OnlyColorsAboveTheLimitAreLinked) {
+  constexpr i32 kPixels = 1500;
+  const BVPtr<BVColorLinearization> link = BVNew<BVColorLinearization>(kColorCMYK);
+  link->GetCurve(0).SetGamma(2);
+  const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
+  table->SetTrafo(link.Get(), 2);
+  BelowLimitTrafo trafo(table, 200);
+  std::mt19937 random;
+  BVArray<u8> pixels(4 * kPixels), linked(4 * kPixels);
+  for (i32 i = 0; i < pixels.GetCount(); ++i) pixels[i] = static_cast<u8>(random());
+  const BVArray<u8> given = pixels;
+  table->Convert8(kPixels, 1, given.GetData(), linked.GetBuffer(), 0, 0);
+  trafo.Convert8(kPixels, 1, given.GetData(), pixels.GetBuffer(), 0, 0);
+  for (i32 p = 0; p < kPixels; ++p) {
+    const auto getSum = [p](const BVArray<u8>& from) {
+      return std::accumulate(from.begin() + 4 * p, from.begin() + 4 * p + 4, 0);
+    };
+    const bool isAbove = getSum(given) > 512;
+    const BVArray<u8>& expected = isAbove ? linked : given;
+    if (getSum(expected) > 512) {
+      EXPECT_LE(getSum(pixels), 512);
+    } else {
+      EXPECT_TRUE(
+          std::equal(pixels.begin() + 4 * p, pixels.begin() + 4 * p + 4, expected.begin() + 4 * p));
+    }
+  }
 }
 
 TEST_F(TrafoMgr, EqualRequestsShareOneTransform) {

@@ -7,6 +7,7 @@
 #include "base/platform/System.h"
 #include "color/space/Colors.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "link/DeviceLinkParams.h"
 #include "match/TrivoCMM.h"
 #include "match/TrivoPresets.h"
 #include "profiler/calc/Profiler.h"
@@ -199,6 +200,11 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     chosen.SetString("InkTotal", total);
     const BVFileSpec file = GetProfileFileSpec(&source);
     ExportLinkSettings(chosen, file, file, "DeviceLinkProfileSettings", settings);
+    if (BVColors::IsNColorType(source.GetColorSpace())) {
+      // The preset is made for CMYK. Inks beside these keep their part, as nothing separates anew.
+      settings.SetInt("DLType", kLinkOptimizeCMYK);
+      settings.Remove("MultiColorGeneration");
+    }
   } else {
     if (preset.IsEmpty()) RaiseNotFound("Preset not specified", __LINE__);
     const i32 position = linkPresets_.FindMatchingPreset(isShared);
