@@ -53,6 +53,7 @@ constexpr Warning kWarnings[] = {
     {"TransparencyMixedInOtherColors", 0},
     {"DamageSkipped", 1},
     {"DocumentRepaired", 1},
+    {"PureBlackNotPreserved", 1},
 };
 constexpr i32 kWarningCount = sizeof kWarnings / sizeof *kWarnings;
 

@@ -59,6 +59,7 @@ class PDFColorSpaces::Request {
   void ConvertCalibrated(const BVPtr<BVICCProfile>& profile, u32 type);
   void ConvertDevice();
   void TagDevice(u32 type);
+  void PreservePureBlack();
   void ReplaceColors();
 
   PDFColorSpaces& owner_;
@@ -256,11 +257,20 @@ void PDFColorSpaces::Request::TagDevice(u32 type) {
   if (image != vector) result_.dependsOnUse = true;
 }
 
+void PDFColorSpaces::Request::PreservePureBlack() {
+  i32 black = -1;
+  if (BVColors::IsNColorType(result_.trafo->GetDstType(result_.trafo->GetSrcType()))) {
+    black = GetPDFInkColorSpace(result_.space).FindChannel("Black");
+    if (black < 0) processor_.Warn("PureBlackNotPreserved");
+  }
+  result_.trafo = BVNew<PreservePureBlackTrafo>(result_.trafo, black);
+}
+
 void PDFColorSpaces::Request::ReplaceColors() {
   if (result_.trafo && processor_.settings.PreservePureBlack) {
     const u32 type = result_.trafo->GetSrcType();
     if (type == kColorCMYK || type == kColorRGB || type == kColorGray) {
-      if (use_.use == kUseVector) result_.trafo = BVNew<PreservePureBlackTrafo>(result_.trafo);
+      if (use_.use == kUseVector) PreservePureBlack();
       result_.dependsOnUse = true;
     }
   }

@@ -9,31 +9,33 @@ namespace {
 constexpr i32 kCount = 5;
 constexpr u32 kFiveInks = FourCC("5CLR");
 
-// With any yellow comes `orange`.
+// With any yellow or black comes `orange`.
 class ToFiveInks : public BVTrafo {
  public:
-  explicit ToFiveInks(double orange = 0) : orange_(orange) {}
+  ToFiveInks(u32 type, double orange) : type_(type), orange_(orange) {}
+  u32 GetSrcType() const override { return type_; }
   i32 GetDstDim(i32) const override { return kCount; }
   u32 GetDstType(u32) const override { return kFiveInks; }
   BVVector Apply(const BVVector& in) override {
     const BVVector cmyk = ConvertColor(kColorCMYK, in);
     BVVector result(kCount, kFiveInks);
     for (i32 i = 0; i < cmyk.GetDim(); ++i) result[i] = cmyk[i];
-    if (cmyk[2] > 0) result[4] = orange_;
+    if (cmyk[2] + cmyk[3] > 0) result[4] = orange_;
     return result;
   }
 
  private:
+  u32 type_;
   double orange_;
 };
 
-BVPtr<BVICCProfile> MakePress() {
+BVPtr<BVICCProfile> MakePress(const char* black) {
   const BVPtr<BVICCProfileAuto> link = BVNew<BVICCProfileAuto>();
   const BVPtr<BVTrafo> trafo = BVNew<BVDefaultColorTrafo>(kColorRGB, kFiveInks);
   link->SetTrafos(trafo.Get(), nullptr, nullptr, 2, 0, 0);
   const BVPtr<BVColorantTableTag> table = BVNew<BVColorantTableTag>(FourCC("clot"));
   table->SetCount(kCount);
-  const char* const names[] = {"Cyan", "Magenta", "Yellow", "Black", "Orange"};
+  const char* const names[] = {"Cyan", "Magenta", "Yellow", black, "Orange"};
   for (i32 i = 0; i < kCount; ++i) {
     table->SetName(i, names[i]);
     table->SetColor(i, BVVector(3, kColorLab, 60, 10 * i, 50));
@@ -47,19 +49,18 @@ class FiveInkMatcher : public BVICCColorMatcher {
   using BVICCColorMatcher::BVICCColorMatcher;
 
   double orange = 0;
+  BVProfileSpec press{MakePress("Black")};
 
   BVPtr<BVTrafo> GetColorSpaceTrafo(BVColorSpaceRequest& request) override {
-    request.output = press_;
-    return BVNew<ToFiveInks>(orange);
+    request.output = press;
+    return BVNew<ToFiveInks>(request.type, orange);
   }
   BVPtr<BVTrafo> GetInkColorSpaceTrafo(const BVInkColorSpace& inks,
                                        BVColorSpaceRequest& request) override {
-    request.output = press_;
-    return inks.IsEqual(BVInkColorSpace::MakeCMYK()) ? BVNew<ToFiveInks>(orange) : nullptr;
+    request.output = press;
+    return inks.IsEqual(BVInkColorSpace::MakeCMYK()) ? BVNew<ToFiveInks>(kColorCMYK, orange)
+                                                     : nullptr;
   }
-
- private:
-  const BVProfileSpec press_{MakePress()};
 };
 
 class Overprint : public PDFConversion {
@@ -131,6 +132,23 @@ TEST_F(Overprint, InksOfThePressTakeBothAmounts) {
             "/Five cs 0 0.5 0.8 0 0.6 scn 1 1 1 1 re f "
             "/Five cs 0 0.5 0.8 0 0.5 scn 2 2 2 2 re f /Im Do ");
   EXPECT_EQ(static_cast<u8>(GetFormContent(7).back()), 0.6 * 255);
+}
+
+TEST_F(Overprint, BlackTextIsBlackInkOnAPressWithMore) {
+  UseFiveInks();
+  five_.orange = 50;
+  const std::string content =
+      "0 0 0 rg 1 1 1 1 re f 0.4 0.4 0.4 rg 2 2 2 2 re f 1 0 0 rg 3 3 3 3 re f";
+  Convert(content, "", {}, {{"PreservePureBlack", "1"}, {"KeepUnusedChannels", "1"}});
+  EXPECT_EQ(GetContent(),
+            "/cs0 cs 0 0 0 1 0 scn 1 1 1 1 re f /cs0 cs 0 0 0 0.6 0 scn 2 2 2 2 re f "
+            "/cs0 cs 0 1 1 0 0.5 scn 3 3 3 3 re f ");
+  EXPECT_EQ(GetList("Warning"), "");
+  // Another name may be another ink.
+  five_.press = BVProfileSpec(MakePress("Dark Blue"));
+  Convert(content, "", {}, {{"PreservePureBlack", "1"}, {"KeepUnusedChannels", "1"}});
+  EXPECT_EQ(GetContent().substr(0, 25), "/cs0 cs 1 1 1 1 0.5 scn 1");
+  EXPECT_EQ(GetList("Warning"), "PureBlackNotPreserved");
 }
 
 // What a form overprints with may have inks to leave out, which the colour before had not.

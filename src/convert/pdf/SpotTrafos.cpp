@@ -131,6 +131,9 @@ BVVector PreservePureBlackTrafo::Apply(const BVVector& in) {
       for (i32 i = 0; i < 3; ++i) out[i] = (100 - black) / 100 * 255;
       break;
     default:
+      if (black_ < 0) break;
+      out.Fill(0);
+      out[black_] = black;
       break;
   }
   return out;

@@ -62,15 +62,20 @@ class JoinInksTrafo : public BVTrafo {
   BVArray<i32> targets_;  // for each channel of the source that of the destination
 };
 
-// Lets pure black and its tints stay pure, however the wrapped transform would print them.
+// Lets pure black and its tints stay pure, however the wrapped transform would print them. Where
+// that leads to n colours, `black` is their black channel; without one they stay as they are.
 class PreservePureBlackTrafo : public BVUseRefTrafo {
  public:
-  using BVUseRefTrafo::BVUseRefTrafo;
+  explicit PreservePureBlackTrafo(const BVPtr<BVTrafo>& trafo, i32 black = -1)
+      : BVUseRefTrafo(trafo), black_(black) {}
 
   BVVector Apply(const BVVector& in) override;
   bool HasFast8() const override { return false; }
   bool HasFast16() const override { return false; }
   BVPtr<BVTrafo> CloneForThread() override { return nullptr; }
+
+ private:
+  i32 black_;
 };
 
 // One ink of several: the others are 0. Channels run from 0 to 1.
