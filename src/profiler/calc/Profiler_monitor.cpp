@@ -66,11 +66,17 @@ MonitorCalibrationTarget GetTargetOfProfile(const BVICCProfile& profile) {
   return target;
 }
 
+// Some programs write white as 100, and beside it how much light that was.
+BVMatrix RestoreLuminance(const BVMatrix& measured, const BVColorChart& chart) {
+  const BVVector white = ReadNumbers(chart.GetInfoValue("LUMINANCE_XYZ_CDM2"));
+  const bool isRelative = chart.GetInfoValue("NORMALIZED_TO_Y_100") == "YES";
+  if (!isRelative || measured.GetType() != kColorXYZ) return measured;
+  return white.GetDim() == 3 && white[1] > 0 ? measured * (white[1] / 100) : measured;
+}
+
 // The calibration that the measurements came with; null when there is none.
-BVPtr<BVColorLinearization> ReadMeasuredRamp(BVTNRProfiler& profiler) {
-  const BVString text = profiler.GetOption("PCSData");
-  if (text.IsEmpty()) return nullptr;
-  const BVVector numbers = ReadNumbers(BVColorChart(text).GetInfoValue(BVChartInfo::kCalibration));
+BVPtr<BVColorLinearization> NewMeasuredRamp(const BVColorChart& chart) {
+  const BVVector numbers = ReadNumbers(chart.GetInfoValue(BVChartInfo::kCalibration));
   const i32 levels = numbers.GetDim() / 4;
   if (levels < 2) return nullptr;
   BVMatrix ramp(4, levels);
@@ -84,7 +90,6 @@ BVPtr<BVColorLinearization> ReadMeasuredRamp(BVTNRProfiler& profiler) {
 
 // What the video card did while the display was measured; null when nobody knows.
 BVPtr<BVColorLinearization> ReadRamp(BVTNRProfiler& profiler, const BVICCProfile* source) {
-  if (BVPtr<BVColorLinearization> measured = ReadMeasuredRamp(profiler)) return measured;
   BVGamma ramp;
   if (source) {
     const BVICCTag* tag = source->FindTag(FourCC("vcgt"));
@@ -158,7 +163,9 @@ void BVTNRProfiler::CalcMntrProfile(BVProgress* progress) {
 void BVTNRProfiler::CalcMntrTables(BVICCProfile& profile, BVProgress* progress) {
   CheckMeasurements();
   const BVString mode = GetOption("MntrMode", "0");
-  BVMatrix device = run_.device, measured = run_.measured, ofProfile;
+  const BVColorChart chart(GetOption("PCSData"));
+  const BVPtr<BVColorLinearization> measuredRamp = NewMeasuredRamp(chart);
+  BVMatrix device = run_.device, measured = RestoreLuminance(run_.measured, chart), ofProfile;
   ProcessDataOptions(device, measured, ofProfile, progress);
   RemoveDuplicateColumns(device, measured, 0.1);  // charts repeat their white
   const BVPtr<BVICCProfile> source = GetProfileRef("SrcProfile");
@@ -197,10 +204,9 @@ void BVTNRProfiler::CalcMntrTables(BVICCProfile& profile, BVProgress* progress) 
       } else {  // the code of a curve
         model.FitCurves(device, colors);
       }
-      calibration.ConcatCurves(ReadRamp(*this, source.GetOrNull()).GetOrNull());
-    } else {
-      calibration.ConcatCurves(ReadMeasuredRamp(*this).GetOrNull());
+      if (!measuredRamp) calibration.ConcatCurves(ReadRamp(*this, source.GetOrNull()).GetOrNull());
     }
+    calibration.ConcatCurves(measuredRamp.GetOrNull());
     if (format == kOptimizedPrimaries) model.OptimizePrimaries(device, colors, false);
     model.CalcLutCorrection(device, colors);
   }

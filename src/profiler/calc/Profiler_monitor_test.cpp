@@ -95,6 +95,19 @@ TEST_F(MonitorProfiles, CalibrationOfTheMeasurementsStays) {
   }
 }
 
+// Some programs write white as 100, whatever light it had.
+TEST_F(MonitorProfiles, LuminanceStandsBesideRelativeColors) {
+  BVColorChart chart(patches, display.ApplyMatrix(patches) * (100.0 / 140));
+  chart.SetInfoValue("NORMALIZED_TO_Y_100", "YES");
+  chart.SetInfoValue("LUMINANCE_XYZ_CDM2", "130 140 170");
+  const BVString text = chart.WriteIT8();
+  EXPECT_NEAR(Calc({{"DCSData", text.CStr()}, {"PCSData", text.CStr()}, {"MntrMode", "Profile"}})
+                  .GetLuminance()[1],
+              140, 1);
+  Calc({{"MntrMode", "0"}, {"MntrLuminance", "80"}});
+  EXPECT_NEAR(Show(255)[1], 80, 1);
+}
+
 // Dark colours are as light as the display shows them, for every program that reads the profile.
 TEST_F(MonitorProfiles, BlackIsInTheCurves) {
   const BVICCProfile& profile = Calc({{"MntrMode", "Profile"}});
