@@ -16,6 +16,7 @@
 #include "pdf/document/ColorTrafos.h"
 #include "pdf/document/Expand2DstTrafo.h"
 #include "pdf/document/SpotColorSpace.h"
+#include "pdf/object/PDFError.h"
 
 namespace {
 
@@ -109,7 +110,7 @@ class PDFSpotColors::Conversion {
   BVPtr<BVTrafo> NewAlternateTrafo(const PDFObj& space, bool isSampled, PDFObj& converted);
 
   void ConvertByRules();
-  void ResolveAlternates(PDFSpotRules& rules, const BVInkColorSpace& spots);
+  BVInkColorSpace ResolveAlternates(PDFSpotRules& rules, const BVInkColorSpace& spots);
   BVVector GetAlternateColor(const BVString& ink);
   BVPtr<BVTrafo> NewProcessTrafo(const BVInkColorSpace& converted, const BVInkColorSpace& removed,
                                  PDFObj& space);
@@ -267,10 +268,19 @@ void PDFSpotColors::Conversion::ConvertByRules() {
     result_.space = space_;
     return;
   }
-  ResolveAlternates(rules, spots);
+  const BVInkColorSpace unseen = ResolveAlternates(rules, spots);
   const BVInkColorSpace converted = rules.GetConverted(spots);
   PDFObj space;
-  const BVPtr<BVTrafo> trafo = NewProcessTrafo(converted, rules.GetRemoved(spots), space);
+  BVPtr<BVTrafo> trafo;
+  try {
+    trafo = NewProcessTrafo(converted, rules.GetRemoved(spots), space);
+  } catch (const BVError& error) {
+    const bool isUnseen =
+        error.GetCode() == BVError::SpotColorNotFound && unseen.HasChannel(error.GetMessage());
+    if (!isUnseen) throw;
+    ThrowPDFError(pdfErrBadData, "nothing tells what the ink looks like", "PDFSpotColors",
+                  __LINE__);
+  }
   if (processor_.settings.ProcessingMode == kModeAnalyse) return;
 
   BVInkColorSpace inner = processNames_;  // what the transform takes
@@ -293,14 +303,21 @@ void PDFSpotColors::Conversion::ConvertByRules() {
   }
 }
 
-// Inks that only the document knows get the colour that it shows instead of them.
-void PDFSpotColors::Conversion::ResolveAlternates(PDFSpotRules& rules,
-                                                  const BVInkColorSpace& spots) {
+// Inks that only the document knows get the colour that it shows instead of them. Answers those for
+// which it shows none.
+BVInkColorSpace PDFSpotColors::Conversion::ResolveAlternates(PDFSpotRules& rules,
+                                                             const BVInkColorSpace& spots) {
+  BVInkColorSpace unseen;
   for (const BVString& ink : spots.GetChannelNames()) {
     if (!rules.IsFromAlternate(ink)) continue;
     const BVVector color = GetAlternateColor(ink);
-    if (color.GetDim()) rules.SetFixedValue(ink, color);
+    if (color.GetDim()) {
+      rules.SetFixedValue(ink, color);
+    } else {
+      unseen.AddChannel(ink);
+    }
   }
+  return unseen;
 }
 
 BVVector PDFSpotColors::Conversion::GetAlternateColor(const BVString& ink) {

@@ -272,6 +272,15 @@ TEST_F(SpotConversion, TheDocumentMayShowAnInkInRGB) {
   ExpectColor(Apply(red.trafo, {100}), {100, 100});
 }
 
+// Without a function no ink can be converted as the document shows it. That is damage.
+TEST_F(SpotConversion, InksThatNothingShowsStay) {
+  const PDFObj gold = NewSpace("/Gold", kGold);
+  gold.ArraySet(3, PDFObj());
+  EXPECT_ERROR(BVError::PDFError, Convert(gold));
+  processor_.settings.UndefinedSpotColorHandling = 2;
+  EXPECT_ERROR(BVError::SpotColorNotFound, Convert(NewSpace("/Silver", kGold)));
+}
+
 TEST_F(SpotConversion, KeptInksStayBehindTheConvertedOnes) {
   ConvertToOtherPress();
   AddRule("*", BVSpotColorRule::kPreserved);
