@@ -393,8 +393,9 @@ BV_EXPORT int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setu
 BV_EXPORT int32_t BVEnumInfo(const char* kind, const char* filter, BVEnumCallback fn, void* user);
 // Installs what a file holds: configurations with all that they need, a library of spot colours, or
 // an ICC profile; error 19 for any other file. It changes the shop: what has the name of something
-// that is there replaces it, and an event says so. An imported configuration runs no program, and
-// shows no documents or pictures of this machine, until you have set the keys for that yourself.
+// that is there replaces it, and events tell of all but presets. An imported configuration runs no
+// program, and shows no documents or pictures of this machine, until you have set the keys for that
+// yourself.
 BV_EXPORT int32_t BVImport(const char* path, BVImportCallback fn, void* user);
 
 // ---- Colour spaces ----
