@@ -8,6 +8,8 @@
 #include <regex>
 #include <set>
 #include <sstream>
+#include <sys/stat.h>
+#include <unistd.h>
 #include <utility>
 
 #include "base/core/Error_test.h"
@@ -766,6 +768,24 @@ TEST_F(Jobs, NamesOfFilesAreNoCommands) {
   folder = place;
   EXPECT_EQ(Text("help.txt"), "text");
   EXPECT_TRUE(std::filesystem::is_empty(platform::GetPrivateTempFolder()));
+}
+
+TEST_F(Jobs, ResultsOfCommandsBelongToTheGroupOfTheirFolder) {
+  const std::string shared = folder + "shared";
+  std::filesystem::create_directory(shared);
+  constexpr gid_t kGroup = 4711;
+  if (chown(shared.c_str(), geteuid(), kGroup) != 0)
+    GTEST_SKIP() << "only root may give files away";
+  ASSERT_EQ(chmod(shared.c_str(), 02775), 0);
+  Put("in.pdf", "text");
+  Set("ConfigurationType", "3");
+  Set("CommandLine", "sh -c \"cat $Input > $Output\"");
+  for (const char* name : {"/plain.pdf", "/an odd one.pdf"}) {
+    Run("in.pdf", std::string("shared") + name);
+    struct stat status;
+    ASSERT_EQ(stat((shared + name).c_str(), &status), 0);
+    EXPECT_EQ(status.st_gid, kGroup) << name;
+  }
 }
 
 TEST_F(Jobs, CommandsThatFailLeaveTheFileAsItWas) {
