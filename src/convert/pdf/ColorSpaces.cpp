@@ -157,7 +157,11 @@ void PDFColorSpaces::Request::ConvertIndexed() {
   result_.dependsOnUse = converted.dependsOnUse;
   if (converted.space.IsNull()) return;
   PDFDoc& doc = *processor_.GetDoc();
-  const BVArray<u8> colors = ConvertPDFSamples(GetPDFIndexedLookup(space_), base, converted);
+  const BVArray<u8> palette =
+      GetPDFIndexedLookup(space_, [this](const BVString& what, const PDFObj& object) {
+        processor_.ReportDamage(what, object);
+      });
+  const BVArray<u8> colors = ConvertPDFSamples(palette, base, converted);
   const PDFObj lookup = PDFObj::NewString(colors);
   lookup.SetHexString(true);
   result_.space = doc.NewArray(true, 4);

@@ -75,6 +75,27 @@ TEST_F(ColorSpaces, ReplacedColorsOfPalettes) {
   EXPECT_EQ(colors, "0 0 0 0 0 255 0 0 ");
 }
 
+// The missing ones are black, as in viewers.
+TEST_F(ColorSpaces, PalettesGoAsFarAsTheyAreGood) {
+  for (const char* palette : {"<FF000000FF00>", "6 0 R", "7 0 R"}) {
+    report_ = BVReport();
+    Convert("/Im Do", "/Resources<</XObject<</Im 5 0 R>>>>",
+            {MakeStreamObject("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                              "/ColorSpace[/Indexed/DeviceRGB 2 " +
+                                  std::string(palette) + "]",
+                              "a"),
+             MakeStreamObject("", std::string("\xFF\0\0\0\xFF\0", 6)),
+             MakeStreamObject("/Filter/ASCIIHexDecode", "FF000000FF00G")});
+    const PDFObj image = GetPage().DictGet("Resources"_pdf).DictGet("XObject"_pdf).DictValueAt(0);
+    std::string colors;
+    for (const u8 value : image.DictGet("ColorSpace"_pdf).ArrayAt(3).GetStringBytes()) {
+      colors += std::to_string(value) + " ";
+    }
+    EXPECT_EQ(colors, "0 255 255 0 255 0 255 0 255 255 255 255 ") << palette;
+    EXPECT_EQ(GetList("Warning"), "DamageSkipped");
+  }
+}
+
 // No file keeps its colours by notes that only a conversion makes.
 TEST_F(ColorSpaces, NotesOfFilesCountForNothing) {
   ConvertFile(MakePDF({"<</Type/Catalog/Pages 2 0 R>>",

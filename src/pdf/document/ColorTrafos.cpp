@@ -98,31 +98,39 @@ BVPtr<BVTrafoList> NewPDFTintTrafo(const PDFObj& space) {
   return list;
 }
 
-BVArray<u8> GetPDFIndexedLookup(const PDFObj& space) {
+BVArray<u8> GetPDFIndexedLookup(const PDFObj& space, const PDFDamageHandler& onDamage) {
   const i64 components = GetPDFColorSpaceComponentCount(space.ArrayAt(1));
   const i64 needed = components * (i64{space.ArrayAt(2).GetInt()} + 1);
+  constexpr i64 kMostColors = 256;
   const PDFObj& lookup = space.ArrayAt(3);
-  if (lookup.GetType() == PDFObj::kString) {
-    if (lookup.GetStringLength() < needed) {
-      ThrowPDFError(pdfErrBadData, "Indexed color space: lookup string too short", "PDFTools",
+  const auto complete = [&](BVArray<u8>& colors) {
+    if (!onDamage || needed > components * kMostColors) {
+      ThrowPDFError(pdfErrBadData, "Indexed color space: lookup table too short", "PDFTools",
                     __LINE__);
     }
-    return lookup.GetStringBytes();
-  }
+    onDamage("the palette is too short", space);
+    colors.SetSize(static_cast<i32>(needed));
+  };
   BVArray<u8> colors;
+  if (lookup.GetType() == PDFObj::kString) {
+    colors = lookup.GetStringBytes();
+    if (colors.GetCount() < needed) complete(colors);
+    return colors;
+  }
   if (lookup.GetType() != PDFObj::kStream) return colors;
   if (needed > kPDFMaxDecodedBytes.Get()) BVRaise(BVError::OutOfRange, "PDFTools", __LINE__);
   // The space may claim any number of colours: memory is taken as they arrive.
   constexpr i64 kPiece = 1 << 16;
-  const BVPtr<BVStream> data = lookup.OpenStream(PDFStream::kDecoded);
+  const BVPtr<BVStream> data = OpenPDFContentStream(lookup, onDamage);
   while (colors.GetCount() < needed) {
     const i32 start = colors.GetCount();
     const i64 size = std::min(needed - start, kPiece);
     colors.SetSizeUninitialized(CheckedIntCast(start + size));
-    if (static_cast<i64>(data->Read(colors.GetBuffer() + start, static_cast<u64>(size))) < size) {
-      ThrowPDFError(pdfErrBadData, "Indexed color space: lookup stream too short", "PDFTools",
-                    __LINE__);
-    }
+    const i64 count =
+        static_cast<i64>(data->Read(colors.GetBuffer() + start, static_cast<u64>(size)));
+    if (count == size) continue;
+    colors.SetSize(static_cast<i32>(start + count));
+    complete(colors);
   }
   return colors;
 }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "color/space/NormTrafo.h"
+#include "pdf/document/PageContents.h"
 #include "pdf/object/Obj.h"
 
 class BVTrafoList;
@@ -40,5 +41,6 @@ BVPtr<BVTrafoList> NewPDFTintTrafo(const PDFObj& space);
 BVPtr<BVTrafo> NewPDFTintFunction(const PDFObj& space);
 
 // The colours of an Indexed space, as samples of 8 bits of its base. Fewer than the space counts
-// are PDF error 18.
-BVArray<u8> GetPDFIndexedLookup(const PDFObj& space);
+// are PDF error 18. When somebody wants to know of them, the samples of the others are 0, as
+// viewers have it.
+BVArray<u8> GetPDFIndexedLookup(const PDFObj& space, const PDFDamageHandler& onDamage = nullptr);
