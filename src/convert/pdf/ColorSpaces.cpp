@@ -57,6 +57,7 @@ class PDFColorSpaces::Request {
   void ConvertIndexed();
   void ConvertICCBased();
   void ConvertCalibrated(const BVPtr<BVICCProfile>& profile, u32 type);
+  void SetResultSpace(u32 type);
   void ConvertDevice();
   void TagDevice(u32 type);
   void PreservePureBlack();
@@ -171,7 +172,7 @@ void PDFColorSpaces::Request::ConvertIndexed() {
   result_.space.ArrayAppend(lookup);
 }
 
-// Null for Lab, and what has no space.
+// Null for what has no space.
 PDFObj PDFColorSpaces::ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmbed) {
   PDFObj space;
   if (HasNamedInks(type)) {
@@ -179,12 +180,12 @@ PDFObj PDFColorSpaces::ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmb
   } else if (mayEmbed) {
     space = processor_.GetEmbeddedProfiles().Embed(profile, type, false);
   }
-  return space.IsNull() ? MakePDFDeviceColorSpace(type) : space;
+  if (space.IsNull()) space = MakePDFDeviceColorSpace(type);
+  return space.IsNull() && type == kColorLab ? GetLabSpace() : space;
 }
 
 PDFObj PDFColorSpaces::GetResultSpace(BVProfileSpec& profile, u32 type, bool mayEmbed) {
-  PDFObj space = ChooseSpace(profile, type, mayEmbed);
-  if (space.IsNull() && type == kColorLab) space = GetLabSpace();
+  const PDFObj space = ChooseSpace(profile, type, mayEmbed);
   if (space.IsNull()) {
     BVRaise(BVError::WrongDataType, "PDFColorProcessor", __LINE__,
             "Unsupported output color space.");
@@ -218,19 +219,22 @@ void PDFColorSpaces::Request::ConvertICCBased() {
     if (isGradation) processor_.Warn("GradationAppliedOnTaggedData");
     result_.space = space_;
   } else {
-    result_.space = owner_.ChooseSpace(request_.output, dstType, true);
+    SetResultSpace(dstType);
   }
   CompareUses(request_.type);
+}
+
+// Colours without a space for their result stay what they are.
+void PDFColorSpaces::Request::SetResultSpace(u32 type) {
+  result_.space = owner_.ChooseSpace(request_.output, type, true);
+  if (result_.space.IsNull()) result_.trafo = nullptr;
 }
 
 void PDFColorSpaces::Request::ConvertCalibrated(const BVPtr<BVICCProfile>& profile, u32 type) {
   request_.embedded = profile;
   request_.type = type;
   result_.trafo = processor_.RequestTrafo(use_, request_);
-  if (result_.trafo) {
-    const u32 dstType = result_.trafo->GetDstType(request_.type);
-    result_.space = owner_.ChooseSpace(request_.output, dstType, true);
-  }
+  if (result_.trafo) SetResultSpace(result_.trafo->GetDstType(request_.type));
   CompareUses(type);
 }
 

@@ -1,6 +1,7 @@
 // Colour spaces that say one thing and hold another.
 #include "convert/pdf/Conversion_test.h"
 #include "icc/profile/ICCProfile_test.h"
+#include "pdf/document/ColorSpace.h"
 
 namespace {
 
@@ -40,6 +41,16 @@ TEST_F(ColorSpaces, ProfilesForOtherChannelsCountForNothing) {
     EXPECT_NE(GetContent().find(c.newColor), std::string::npos) << GetContent();
     EXPECT_EQ(GetFormContent(6), std::string(c.newSamples, 4));
     EXPECT_EQ(GetList("Warning"), "EmbeddedProfileCorrupt");
+  }
+}
+
+TEST_F(ColorSpaces, ColorsThatBecomeLabSaySo) {
+  matcher_.rgbTrafo = BVNew<BVDefaultColorTrafo>(kColorRGB, kColorLab);
+  const std::string state = "/Resources<</ColorSpace<</CS[/CalRGB<</WhitePoint[.96 1 .82]>>]>>>>";
+  for (const char* color : {"1 0 0 rg", "/CS cs 1 0 0 scn"}) {
+    Convert(color + std::string(" 1 1 1 1 re f"), state);
+    EXPECT_EQ(GetContent().find("/cs0 cs 5"), 0u) << GetContent();
+    EXPECT_EQ(GetPDFColorSpaceType(GetPageResource("ColorSpace"_pdf, "cs0")), kColorLab);
   }
 }
 
