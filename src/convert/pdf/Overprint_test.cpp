@@ -151,6 +151,22 @@ TEST_F(Overprint, BlackTextIsBlackInkOnAPressWithMore) {
   EXPECT_EQ(GetList("Warning"), "PureBlackNotPreserved");
 }
 
+// Also where all other spot colours become process colours.
+TEST_F(Overprint, InksOfThePressStayThemselves) {
+  UseFiveInks();
+  five_.settings.dstProfile = five_.press;
+  five_.settings.spotColorRules->RemoveItem(0);
+  const std::string tint =
+      "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .5 1 0]>>]";
+  for (const char* ink : {"Orange", "Gold"}) {
+    Convert("/Spot cs 1 scn 1 1 1 1 re f",
+            "/Resources<</ColorSpace<</Spot[/Separation/" + std::string(ink) + tint + ">>>>", {},
+            {{"SpotColorsConversion", "1"}});
+    const bool stays = GetContent() == "/Spot cs 1 scn 1 1 1 1 re f ";
+    EXPECT_EQ(stays, std::string(ink) == "Orange") << GetContent();
+  }
+}
+
 // What a form overprints with may have inks to leave out, which the colour before had not.
 TEST_F(Overprint, FormsLeaveOutInksOfEachColor) {
   UseFiveInks();

@@ -107,6 +107,7 @@ class PDFSpotColors::Conversion {
   bool ConvertDirectly();
   void ConvertBlack();
   bool ConvertByAlternate();
+  bool StaysInks(const PDFObj& result) const;
   BVPtr<BVTrafo> NewAlternateTrafo(const PDFObj& space, bool isSampled, PDFObj& converted);
 
   void ConvertByRules();
@@ -230,13 +231,29 @@ BVPtr<BVTrafo> PDFSpotColors::Conversion::NewAlternateTrafo(const PDFObj& space,
   return Join(isSampled ? NewTable(*tints, 0) : BVPtr<BVTrafo>(tints), alternate.trafo);
 }
 
-// False for process inks that stay such inks: these go the other way.
+// Whether a space for inks of the press is all that the colours need.
+bool PDFSpotColors::Conversion::StaysInks(const PDFObj& result) const {
+  if (GetPDFColorSpaceType(result) != kColorCMYK && !HasPDFNamedInks(result)) return false;
+  BVInkColorSpace known = BVInkColorSpace::MakeCMYK();
+  known.AddChannel("None");
+  known.AddChannels(owner_.GetProcessInks());
+  known.AddChannels(owner_.GetDstInks());
+  const BVArray<BVString> inks = inks_.GetChannelNames();
+  return !inks_.HasRGBChannels() &&
+         std::all_of(inks.begin(), inks.end(),
+                     [&known](const BVString& ink) { return known.HasChannel(ink); });
+}
+
+// False for inks of the press that stay such inks: these go the other way.
 bool PDFSpotColors::Conversion::ConvertByAlternate() {
   if (PaintsNothing()) return true;
   PDFObj space;
   const BVPtr<BVTrafo> trafo = NewAlternateTrafo(space_, true, space);
   if (!trafo) return true;
-  if (BVInkColorSpace::MakeCMYK().Contains(inks_) && space.IsName("DeviceCMYK"_pdf)) return false;
+  if (StaysInks(space)) {
+    PDFSpotRules(processor_, use_.use).Preserve(GetSpotInks(inks_, processNames_));
+    return false;
+  }
   result_.trafo = trafo;
   if (inks_.HasRGBChannels()) {
     result_.dependsOnUse = true;

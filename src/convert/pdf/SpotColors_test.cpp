@@ -411,6 +411,8 @@ TEST_F(SpotConversion, ThroughTheAlternateSpace) {
   ConvertToOtherPress();
   result = Convert(NewSpace("/Cyan", "{0 0 0}"));
   EXPECT_EQ(GetPDFColorSpaceFamily(result.space), "DeviceN"_pdf);
+  result = Convert(NewSpace("[/Cyan/None]", "{pop 0 0 0}"));
+  EXPECT_EQ(GetPDFColorSpaceFamily(result.space), "DeviceN"_pdf);
 
   processor_.settings.SpotColorMode = 0;
   result = Convert(NewSpace("/Gold", kGold));

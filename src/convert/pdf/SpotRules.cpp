@@ -78,6 +78,16 @@ i32 PDFSpotRules::TreatAll(i32 mode) {
   return mode == kSpotsByAlternate ? i32{kSpotsByCheckedRules} : mode;
 }
 
+void PDFSpotRules::Preserve(const BVInkColorSpace& inks) {
+  for (const BVString& ink : inks.GetChannelNames()) {
+    if (rules_.HasItem(ink, kByPattern, &filter_)) continue;
+    BVSpotColorRule rule;
+    rule.SetName(ink);
+    rule.conversion = BVSpotColorRule::kPreserved;
+    rules_.AddItemCopy(rule);
+  }
+}
+
 void PDFSpotRules::NumberNoneInks(BVInkColorSpace& inks) {
   const BVString none = "None";
   i32 count = 0;
