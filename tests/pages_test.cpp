@@ -1,8 +1,10 @@
 // Everything that needs pictures of pages, with the program beside the library and no setting: each
 // plate must be that of Ghostscript.
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <map>
+#include <random>
 #include <regex>
 
 #include "base/platform/Platform_test.h"
@@ -24,7 +26,7 @@ class Pages : public TestFolder {
   Pages() : data_("XDG_DATA_HOME", folder + "user"), shared_("XDG_DATA_DIRS", folder) {
     std::filesystem::create_directories(folder + "resources/Profiles");
     const std::string installed = folder + "resources/Profiles/";
-    for (const char* name : {"default_cmyk.icc", "default_gray.icc", "srgb.icc"}) {
+    for (const char* name : {"default_cmyk.icc", "default_gray.icc", "ps_cmyk.icc", "srgb.icc"}) {
       std::filesystem::copy_file(kProfiles + name, installed + name);
     }
     std::filesystem::copy_file(kProfiles + "default_cmyk.icc", installed + "ISOcoated_v2_eci.icc");
@@ -297,6 +299,67 @@ TEST_F(Pages, AreNoNegativesInGray) {
         }
       }
     }
+  }
+}
+
+// Colours that overprint, from one press to another: on a ground of all inks each shows which ones
+// it covers. Small amounts of others come with every conversion, and must leave the ground alone.
+TEST_F(Pages, OverprintWithTheSameInks) {
+  constexpr i32 kColumns = 20, kCount = 400, kSize = 4, kWidth = 2 * kColumns * kSize;
+  constexpr i32 kRounding = 3, kSmall = 25;
+  const char* const names[] = {"Cyan", "Magenta", "Yellow", "Black"};
+  std::mt19937 random;
+  std::vector<std::array<double, 4>> colors(kCount);
+  std::string content = ".5 .5 .5 .5 k 0 0 " + std::to_string(kWidth) + " 100 re f\n";
+  for (i32 i = 0; i < kCount; ++i) {
+    std::string color;
+    for (double& ink : colors[i]) {
+      const u32 tint = static_cast<u32>(random()) % 200;
+      ink = tint > 100 ? 0 : tint < 10 ? 0.002 : tint / 100.;
+      color += std::to_string(ink) + " ";
+    }
+    const std::string place =
+        std::to_string(i / kColumns * kSize) + " " + std::to_string(kSize) + " 4 re f ";
+    const i32 x = i % kColumns * kSize;
+    content += "/On gs " + color + "k " + std::to_string(x) + " " + place + "/Off gs " +
+               std::to_string(x + kWidth / 2) + " " + place + "\n";
+  }
+  Put("colors.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                             "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 " +
+                                 std::to_string(kWidth) + " 100]>>",
+                             "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<<"
+                             "/On<</op true/OPM 1>>/Off<</op false>>>>>>>>",
+                             MakeStreamObject("", content)}));
+  const struct {
+    const char *type, *method, *tags;
+  } cases[] = {{"2", "TraditionalPrint", "0"}, {"2", "LargeFormatPrint", "0"},
+               {"2", "DigitalPrint", "0"},     {"2", "DigitalPrint", "1"},
+               {"3", "SaveStrong", "0"},       {"9", "", "0"}};
+  for (const auto& c : cases) {
+    MakeConfiguration("Other press", {{"Type", c.type},
+                                      {"Mode", "1"},
+                                      {"DocumentColorSpaceProfile", "ps_cmyk.icc"},
+                                      {"DstProfile", "default_cmyk.icc"},
+                                      {"TrivoLinkMethod", c.method}});
+    Set("PDFTagData", c.tags);
+    Set("EmbedDstProfile", c.tags);
+    ASSERT_EQ(Convert("out.pdf", "colors.pdf"), "");
+    const Plates plates = Separate("out.pdf", 1);
+    i32 lost = 0, gained = 0;
+    for (i32 i = 0; i < kCount; ++i) {
+      const i32 x = i % kColumns * kSize + 2, y = 99 - (i / kColumns * kSize + 2);
+      for (i32 ink = 0; ink < 4; ++ink) {
+        const BVPixMap& plate = *plates.at(names[ink]);
+        const i32 ground = plate.GetRow(5)[2], over = plate.GetRow(y)[x],
+                  alone = plate.GetRow(y)[x + kWidth / 2];
+        const bool covers = std::abs(over - ground) > kRounding;
+        if (std::abs(alone - ground) <= kRounding) continue;
+        if (colors[i][ink] > 0) lost += !covers;
+        if (colors[i][ink] == 0) gained += covers && alone < kSmall;
+      }
+    }
+    EXPECT_EQ(lost, 0) << c.type << " " << c.method << " " << c.tags;
+    EXPECT_EQ(gained, 0) << c.type << " " << c.method << " " << c.tags;
   }
 }
 

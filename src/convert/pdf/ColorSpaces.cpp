@@ -348,6 +348,14 @@ PDFObj PDFColorSpaces::GetNamedCMYK() {
   return namedCMYK_;
 }
 
+PDFObj PDFColorSpaces::GetNoneSpace() {
+  if (noneSpace_.IsNull()) {
+    noneSpace_ = processor_.GetDoc()->ParseString(
+        "[/Separation/None/DeviceGray<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[1]>>]");
+  }
+  return noneSpace_;
+}
+
 PDFObj PDFColorSpaces::ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped) {
   PDFDoc& doc = *processor_.GetDoc();
   const BVInkColorSpace inks = GetPDFInkColorSpace(space);

@@ -30,6 +30,7 @@ class PDFColorSpaces {
   PDFObj GetNColorSpace(BVProfileSpec& profile, u32 colorType);
   PDFObj GetLabSpace();
   PDFObj GetNamedCMYK();  // the four inks by their names
+  PDFObj GetNoneSpace();  // whose colours are never seen
   // What stands for converted colours: the inks of the destination, its profile if the options and
   // the caller want that, a device space or Lab. Error 10 for other types.
   PDFObj GetResultSpace(BVProfileSpec& profile, u32 colorType, bool mayEmbed);
@@ -61,6 +62,6 @@ class PDFColorSpaces {
   BVArray<NColorSpace> nColorSpaces_;
   BVArray<PDFObj> reducedSpaces_;
   std::unordered_map<u32, BVPtr<BVICCProfile>> profiles_;  // by the numbers of their streams
-  PDFObj labSpace_, namedCMYK_;
+  PDFObj labSpace_, namedCMYK_, noneSpace_;
   i32 depth_ = 0;
 };

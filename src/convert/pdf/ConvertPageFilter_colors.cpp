@@ -152,6 +152,7 @@ PDFPaintedColor PDFConvertPageFilter::ConvertSideColor(const PDFPaintedColor& so
     result.space = converted.space;
     if (converted.trafo) {
       result.values = ConvertColorValues(source, result.space, *converted.trafo);
+      result.isConverted = true;
     }
   }
   if (!source.pattern.IsNull()) {
@@ -256,10 +257,11 @@ void PDFConvertPageFilter::WriteColor(i32 side, const BVPtr<SideColor>& color) {
   const bool isWritten = written && IsSameColor(written->result, result);
   if (written_.inherits[side]) {
     const PDFPaintedColor& source = color->source;
-    const bool hasNamedInks = GetPDFColorSpaceFamily(result.space) == "DeviceN"_pdf;
+    const bool hasNamedInks = HasPDFNamedInks(source.space) || HasPDFNamedInks(result.space);
     if (source.overprint && (source.overprintMode || hasNamedInks)) {
       notes_.readings |= PDFFormNotes::kDependsOnKind << side;
-      if (MayDropInks(source, result)) notes_.readings |= PDFFormNotes::kDependsOnColor << side;
+      if (MayDropInks(processor_, source, result))
+        notes_.readings |= PDFFormNotes::kDependsOnColor << side;
     }
     notes_.readings |= (isWritten ? PDFFormNotes::kPaints : PDFFormNotes::kDependsOnColor) << side;
   }

@@ -134,6 +134,11 @@ void PDFLeftovers::AddGroup(const PDFObj& oldSpace, const PDFObj& newSpace) {
       "TransparencyMixedInOtherColors");
 }
 
+void PDFLeftovers::AddHiddenWhite() {
+  AddLine(processor_.GetPageNumber(), "white that overprints, and hides what lies below it now",
+          "OverprintProblem");
+}
+
 void PDFLeftovers::Report(const BVArray<PDFObj>& pages) {
   BVReport* const report = processor_.GetReport();
   if (!report || !processor_.GetColorMatcher()) return;

@@ -19,6 +19,8 @@ class PDFLeftovers {
   void AddKept(const PDFPaintElement& element, const char* reason);
   // A group of the current page that is mixed in another space than before.
   void AddGroup(const PDFObj& oldSpace, const PDFObj& newSpace);
+  // White on the current page that overprints: no press prints it, and now it hides what is below.
+  void AddHiddenWhite();
   // Looks at what no conversion touches, and writes the list and its warnings.
   void Report(const BVArray<PDFObj>& pages);
 

@@ -1,13 +1,16 @@
 #include "convert/pdf/Overprint.h"
 
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/ConvertPageFilter.h"
+#include "convert/pdf/Leftovers.h"
 #include "pdf/document/ColorSpace.h"
 
 namespace {
 
 constexpr double kNearZero = 0.002;
+constexpr double kSmall = 0.1;    // an ink that may stay away without being missed
 constexpr i32 kSameContents = 2;  // of profiles, when they are compared
 
 bool IsNearZero(const PDFObj& value) {
@@ -39,28 +42,87 @@ bool IsSpaceOfLight(const PDFObj& space) {
   return type == kColorRGB || type == kColorGray || type == kColorLab;
 }
 
-// The inks of the result that are zero for no other reason than the conversion.
-BVArray<i32> FindInksToDrop(const PDFPaintedColor& source, const PDFPaintedColor& result,
-                            bool isProcess) {
-  const BVArray<BVString> inks = GetPDFInkNames(result.space);
-  const BVArray<BVString> own =
-      isProcess ? BVInkColorSpace::MakeCMYK().GetChannelNames() : GetPDFInkNames(source.space);
-  BVArray<i32> dropped;
-  for (i32 i = 0; i < inks.GetCount(); ++i) {
-    if (!IsNearZero(result.values.GetAt(i))) continue;
-    const i32 at = own.Find(inks[i]);
-    // A process ink that was zero before overprinted, too; a spot colour always paints its own ink.
-    const bool isKept = at >= 0 && !(isProcess && IsNearZero(source.values.GetAt(at)));
-    if (!isKept) dropped.Add(i);
+bool IsSeparated(const PDFObj& space) {
+  return GetPDFColorSpaceFamily(GetPDFBaseColorSpace(space)) != "ICCBased"_pdf &&
+         !IsSpaceOfLight(space);
+}
+
+// Of the colour itself or, for a pattern without colours, of what its tiles are painted in.
+void SetValueSpace(PDFPaintedColor& color, const PDFObj& space) {
+  color.name = PDFAtom();
+  if (GetPDFColorSpaceFamily(color.space) == "Pattern"_pdf) {
+    color.space = color.space.Resolve().Clone();
+    color.space.ArraySet(1, space);
+  } else {
+    color.space = space;
   }
-  return dropped;
+}
+
+// Colours of the press itself in overprint mode 1, whose zeros leave what is below.
+bool SparesZeros(PDFColorProcessor& processor, const PDFPaintedColor& source) {
+  return source.overprintMode == 1 && GetPDFColorSpaceFamily(source.space) != "Indexed"_pdf &&
+         IsDestinationCMYK(processor, GetValueSpace(source));
+}
+
+// The inks of the result that the source leaves as they are below. A conversion from press to press
+// adds a little of most inks, which would take away all that is there.
+BVArray<i32> FindSparedInks(const PDFPaintedColor& source, const PDFPaintedColor& result,
+                            bool sparesZeros) {
+  const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
+  const BVArray<BVString> inks = GetPDFInkNames(GetValueSpace(result));
+  const BVInkColorSpace own = sparesZeros ? cmyk : GetPDFInkColorSpace(GetValueSpace(source));
+  const double limit = cmyk.Contains(own) ? kSmall : kNearZero;
+  BVArray<i32> spared;
+  for (i32 i = 0; i < inks.GetCount(); ++i) {
+    const i32 at = own.GetChannelNames().Find(inks[i]);
+    const bool isPainted = at >= 0 && !(sparesZeros && IsNearZero(source.values.GetAt(at)));
+    if (!isPainted && result.values.GetAt(i).GetReal() < limit) spared.Add(i);
+  }
+  return spared;
 }
 
 void DropInks(PDFColorProcessor& processor, const BVArray<i32>& dropped, PDFPaintedColor& result) {
-  const bool isAll = dropped.GetCount() == result.values.GetCount();
-  result.name = PDFAtom();
-  result.space = processor.GetColorSpaces().ReduceDeviceN(result.space, dropped);
+  const PDFObj space = GetValueSpace(result);
+  const bool isAll = dropped.GetCount() == GetPDFInkNames(space).GetCount();
+  SetValueSpace(result, processor.GetColorSpaces().ReduceDeviceN(space, dropped));
   for (i32 i = dropped.GetCount() - 1; i >= 0 && !isAll; --i) result.values.RemoveAt(dropped[i]);
+}
+
+// An ink of zero is spared in mode 1, and painted where the inks are named.
+void SpareInksOfCMYK(PDFColorProcessor& processor, const BVArray<i32>& spared,
+                     PDFPaintedColor& result) {
+  bool losesInk = false;
+  for (i32 i = 0; i < 4; ++i) losesInk |= IsNearZero(result.values.GetAt(i)) && spared.Find(i) < 0;
+  if (losesInk) {
+    NameProcessInks(processor, result);
+    if (!spared.IsEmpty()) DropInks(processor, spared, result);
+    return;
+  }
+  for (const i32 ink : spared) result.values[ink] = 0.0;
+  result.overprintMode = 1;
+}
+
+// Whether the result shows on one device what another one prints.
+bool IsProof(PDFColorProcessor& processor) {
+  const BVICCColorMatcher* const matcher = processor.GetColorMatcher();
+  return matcher && matcher->settings.documentConversion &&
+         matcher->settings.documentConversionIntent == kIntentAbsolute;
+}
+
+bool SparesAllInks(const PDFPaintedColor& source) {
+  for (i32 i = 0; i < 4; ++i) {
+    if (!IsNearZero(source.values.GetAt(i))) return false;
+  }
+  return true;
+}
+
+// On the press such white is not there. Viewers show it, and so does what is made for them.
+void HideWhite(PDFColorProcessor& processor, PDFPaintedColor& result) {
+  if (!IsProof(processor)) return processor.GetLeftovers().AddHiddenWhite();
+  const PDFObj name = result.values.GetAt(result.values.GetCount() - 1);
+  result.values = {PDFObj(0.0)};
+  if (name.GetType() == PDFObj::kName) result.values.Add(name);
+  SetValueSpace(result, processor.GetColorSpaces().GetNoneSpace());
 }
 
 // What a colour paints, and which of its inks it leaves alone.
@@ -89,19 +151,31 @@ Painted Describe(const PDFPaintedColor& color, bool isPressCMYK) {
 void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& source,
                        PDFPaintedColor& result) {
   if (!source.overprint) return;
-  const PDFAtom to = GetPDFColorSpaceFamily(result.space);
+  PDFColorProcessor& processor = filter.GetProcessor();
   const auto count = [&](const char* key) {
     if (filter.GetReport()) filter.GetReport()->IncrementValue(key);
   };
-  if (to == "DeviceN"_pdf) {
-    const bool isProcess = source.space.IsName("DeviceCMYK"_pdf) && source.overprintMode == 1;
-    if (!isProcess && !HasPDFNamedInks(source.space)) return;
-    const BVArray<i32> dropped = FindInksToDrop(source, result, isProcess);
-    if (dropped.IsEmpty()) return;
-    DropInks(filter.GetProcessor(), dropped, result);
-    count(isProcess ? "PreserveOverprint.Case1" : "PreserveOverprint.Case3");
-  } else if (DependsOnOverprintMode(result) && result.overprintMode &&
-             !IsDestinationCMYK(filter.GetProcessor(), GetValueSpace(source))) {
+  // The mode counts for no profile, and PDF/X forbids the two together.
+  const PDFObj found = GetValueSpace(result);
+  if (result.isConverted && source.overprintMode && !IsSeparated(found) && !IsSpaceOfLight(found)) {
+    SetValueSpace(result, "DeviceCMYK"_pdf);
+  }
+  const PDFObj from = GetValueSpace(source), to = GetValueSpace(result);
+  const bool sparesZeros = SparesZeros(processor, source);
+  const bool isCMYK = DependsOnOverprintMode(result);
+  if (result.isConverted && sparesZeros && IsSpaceOfLight(to) && SparesAllInks(source)) {
+    HideWhite(processor, result);
+  } else if (result.isConverted && (sparesZeros || HasPDFNamedInks(from)) &&
+             (isCMYK || HasPDFNamedInks(to))) {
+    const BVArray<i32> spared = FindSparedInks(source, result, sparesZeros);
+    if (isCMYK) {
+      SpareInksOfCMYK(processor, spared, result);
+      count("PreserveOverprint.Case2");
+    } else if (!spared.IsEmpty()) {
+      DropInks(processor, spared, result);
+      count(sparesZeros ? "PreserveOverprint.Case1" : "PreserveOverprint.Case3");
+    }
+  } else if (isCMYK && result.overprintMode && !IsDestinationCMYK(processor, from)) {
     result.overprintMode = 0;
     count("PreserveOverprint.Case4");
   }
@@ -113,7 +187,8 @@ bool BlendingSparesInks(const PDFGraphicState& state) {
 }
 
 bool BecomesInks(const PDFObj& sourceSpace, const PDFObj& resultSpace) {
-  return IsSpaceOfLight(sourceSpace) && !IsSpaceOfLight(resultSpace);
+  return IsSpaceOfLight(sourceSpace) ? !IsSpaceOfLight(resultSpace)
+                                     : !IsSeparated(sourceSpace) && IsSeparated(resultSpace);
 }
 
 PDFObj GetPaintedSpace(const PDFObj& object) {
@@ -132,24 +207,20 @@ bool DependsOnOverprintMode(const PDFPaintedColor& color) {
 }
 
 void NameProcessInks(PDFColorProcessor& processor, PDFPaintedColor& color) {
-  const PDFObj inks = processor.GetColorSpaces().GetNamedCMYK();
-  color.name = PDFAtom();
-  if (color.space.GetType() == PDFObj::kArray) {  // of a pattern without colours
-    color.space = color.space.Resolve().Clone();
-    color.space.ArraySet(1, inks);
-  } else {
-    color.space = inks;
-  }
+  SetValueSpace(color, processor.GetColorSpaces().GetNamedCMYK());
 }
 
-bool MayDropInks(const PDFPaintedColor& source, const PDFPaintedColor& result) {
-  return GetPDFColorSpaceFamily(result.space) == "DeviceN"_pdf &&
-         (source.space.IsName("DeviceCMYK"_pdf) || HasPDFNamedInks(source.space));
+bool MayDropInks(PDFColorProcessor& processor, const PDFPaintedColor& source,
+                 const PDFPaintedColor& result) {
+  const PDFObj from = GetValueSpace(source), to = GetValueSpace(result);
+  const bool isInks = to.IsName("DeviceCMYK"_pdf) || HasPDFNamedInks(to);
+  return result.isConverted && (isInks || IsProof(processor)) &&
+         (HasPDFNamedInks(from) || IsDestinationCMYK(processor, from));
 }
 
 i32 GetOverprintKind(PDFColorProcessor& processor, const PDFPaintedColor& source,
                      const PDFPaintedColor& result) {
-  if (MayDropInks(source, result)) return 3;
+  if (MayDropInks(processor, source, result)) return 3;
   if (!GetValueSpace(result).IsName("DeviceCMYK"_pdf)) return 0;
   return IsDestinationCMYK(processor, GetValueSpace(source)) ? 1 : 2;
 }

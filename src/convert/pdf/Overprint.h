@@ -12,16 +12,17 @@ struct PDFPaintedColor {
   PDFObj pattern;  // which the last value names
   bool overprint = false;
   u32 overprintMode = 0;
+  bool isConverted = false;  // the values went through a transform
 };
 
-// Inks that came out as zero leave the space, where they overprinted before; or the overprint mode
-// is switched off.
+// The result covers what the source covers, and leaves below it what that leaves: inks go from its
+// space or become zero, all of them are named, or the overprint mode changes.
 void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& source,
                        PDFPaintedColor& result);
 // Whether an ink of zero leaves what is below in the blend mode that the state has. Overprint could
 // only do harm then: what it leaves alone is blended with itself.
 bool BlendingSparesInks(const PDFGraphicState& state);
-// Whether colours of RGB or its like are given by inks after a conversion.
+// Whether colours of RGB or its like, or with a profile, are plain inks after a conversion.
 bool BecomesInks(const PDFObj& sourceSpace, const PDFObj& resultSpace);
 // The colour space of an image or a gradient, and of what a colour paints.
 PDFObj GetPaintedSpace(const PDFObj& object);
@@ -31,7 +32,8 @@ bool DependsOnOverprintMode(const PDFPaintedColor& color);
 // Gives CMYK by the names of its inks, which are all painted in any mode.
 void NameProcessInks(PDFColorProcessor& processor, PDFPaintedColor& color);
 // Whether it depends on the colour which inks PreserveOverprint leaves in its space.
-bool MayDropInks(const PDFPaintedColor& source, const PDFPaintedColor& result);
+bool MayDropInks(PDFColorProcessor& processor, const PDFPaintedColor& source,
+                 const PDFPaintedColor& result);
 // Colours of one kind are treated alike by PreserveOverprint, unless it changes their inks.
 i32 GetOverprintKind(PDFColorProcessor& processor, const PDFPaintedColor& source,
                      const PDFPaintedColor& result);

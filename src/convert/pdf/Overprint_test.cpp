@@ -1,4 +1,7 @@
 // Colours that overprint, converted for a press with an orange ink behind the usual four.
+#include "convert/pdf/Overprint.h"
+
+#include "color/cie/ICCIntent.h"
 #include "convert/pdf/Conversion_test.h"
 #include "device/profile/ICCProfileAuto.h"
 #include "icc/tag/ICCColorTags.h"
@@ -190,6 +193,82 @@ TEST_F(Overprint, ZerosOfOtherColorsKnockOut) {
   EXPECT_EQ(GetContent(), "/O gs 1 0 0 0 k 1 1 1 1 re f ");
 }
 
+// A press with other inks: it takes a little cyan away, adds magenta to all but white, and yellow
+// to cyan.
+class ToOtherPress : public BVTrafo {
+ public:
+  i32 GetSrcDim() const override { return 4; }
+  i32 GetDstDim(i32) const override { return 4; }
+  u32 GetSrcType() const override { return kColorCMYK; }
+  u32 GetDstType(u32) const override { return kColorCMYK; }
+  BVVector Apply(const BVVector& in) override {
+    const bool isWhite = MaxDistance(in, BVVector(4)) == 0;
+    return BVVector(4, kColorCMYK, std::max(in.Get(0) - 10, 0.),
+                    std::min(in.Get(1) + (isWhite ? 0 : 5), 100.),
+                    std::min(in.Get(2) + in.Get(0) / 2, 100.), in.Get(3));
+  }
+};
+
+TEST_F(Overprint, FromPressToPressColorsCoverTheSameInks) {
+  matcher_.cmykTrafo = BVNew<ToOtherPress>();
+  const struct {
+    const char *content, *result, *inks;
+  } cases[] = {
+      {"/O1 gs 0 0 0 0.5 k", "/O1 gs 0 0 0 0.5 k ", ""},
+      {"/O1 gs 0 0 0 0 k", "/O1 gs 0 0 0 0 k ", ""},
+      {"/O1 gs 0.5 0 0 0 k", "/O1 gs 0.4 0 0.25 0 k ", ""},  // so much yellow is needed
+      {"/O1 gs 0.1 1 1 0 k", "/O1 gs /cs0 cs 0 1 1 scn ", "Cyan Magenta Yellow"},
+      {"/O1 gs 0.002 0 0 0 k", "/O1 gs /cs0 cs 0 scn ", "Cyan"},
+      {"/O0 gs 0 0 0 0.5 k", "/O0 gs 0 0.05 0 0.5 k ", ""},
+      {"0 0 0 0.5 k", "0 0.05 0 0.5 k ", ""},
+  };
+  for (const auto& c : cases) {
+    Convert(std::string(c.content) + " 1 1 1 1 re f",
+            "/Resources<</ExtGState<</O0<</OP true/OPM 0>>/O1<</OP true/OPM 1>>>>>>", {},
+            {{"PreserveOverprint", "1"}});
+    EXPECT_EQ(GetContent(), c.result + std::string("1 1 1 1 re f "));
+    const PDFObj space = GetPageResource("ColorSpace"_pdf, "cs0");
+    EXPECT_STREQ(BVString::Join(GetPDFInkNames(space), " ").CStr(), c.inks) << c.content;
+  }
+}
+
+// A form has its colours from those who draw it, and spares their inks.
+TEST_F(Overprint, FormsCoverTheInksOfEachColor) {
+  matcher_.cmykTrafo = BVNew<ToOtherPress>();
+  Convert(
+      "1 1 1 1 k /Fm Do 0 0 0 1 k /Fm Do", "/Resources<</XObject<</Fm 5 0 R>>>>",
+      {MakeFormObject("/Resources<</ExtGState<</O<</op true/OPM 1>>>>>>", "/O gs 1 1 1 1 re f")},
+      {{"PreserveOverprint", "1"}});
+  const PDFObj second = GetPageResource("XObject"_pdf, "im0");
+  ASSERT_EQ(second.GetType(), PDFObj::kStream) << GetContent();
+  EXPECT_EQ(ReadText(*second.OpenStream(PDFStream::kDecoded)), "/O gs 0 0 0 1 k 1 1 1 1 re f ");
+}
+
+// White that overprints prints nothing, which a proof has to show. Viewers show it as white.
+TEST_F(Overprint, WhiteThatIsNotPrinted) {
+  matcher_.cmykTrafo = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorRGB);
+  for (const bool isProof : {true, false}) {
+    report_.Clear();
+    matcher_.settings.documentConversion = isProof;
+    matcher_.settings.documentConversionIntent = kIntentAbsolute;
+    Convert("/O gs 0 0 0 0 k 1 1 1 1 re f", "/Resources<</ExtGState<</O<</OP true/OPM 1>>>>>>", {},
+            {{"PreserveOverprint", "1"}});
+    EXPECT_EQ(GetContent(),
+              std::string("/O gs ") + (isProof ? "/cs0 cs 0 scn" : "1 1 1 rg") + " 1 1 1 1 re f ");
+    EXPECT_EQ(GetList("PagesToCheck").find("Page 1: white") == 0, !isProof);
+  }
+}
+
+// A spot colour leaves all other inks alone, and so does what stands for it.
+TEST_F(Overprint, SpotColorsOfZeroStayInvisible) {
+  matcher_.settings.spotColorRules = BVNew<BVSpotColorRulesLib>();
+  Convert("/O gs /Gold cs 0 scn 1 1 1 1 re f",
+          "/Resources<</ExtGState<</O<</OP true/OPM 0>>>>/ColorSpace<</Gold[/Separation/Gold"
+          "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.2 0.8 0]>>]>>>>",
+          {}, {{"PreserveOverprint", "1"}, {"SpotColorsConversion", "1"}});
+  EXPECT_EQ(GetContent(), "/O gs 0 0 0 0 k /BV.OPM1 gs 1 1 1 1 re f ");
+}
+
 // A pattern begins where it is named, so that a form must not name the one of its page.
 TEST_F(Overprint, PatternsOfThePageStayThoseOfThePage) {
   const std::string state = "/ExtGState<</O<</OP true/op true/OPM 1>>>>";
@@ -234,6 +313,16 @@ TEST_F(Overprint, BlendingThatSparesInksNeedsNone) {
   const PDFObj form = GetPageResource("XObject"_pdf, "im0");
   EXPECT_EQ(ReadText(*form.OpenStream(PDFStream::kDecoded)), "1 0 1 0 k /BV.OP00 gs 3 3 3 3 re f ");
   EXPECT_EQ(GetFormContent(5), "1 0 1 0 k 3 3 3 3 re f ");
+}
+
+// Colours with a profile knock out as RGB does.
+TEST(OverprintOfProfiles, CountsAsThatOfRGB) {
+  PDFDoc doc;
+  const PDFObj cmyk = "DeviceCMYK"_pdf, profile = doc.ParseString("[/ICCBased<</N 4>>]");
+  EXPECT_TRUE(BecomesInks(profile, cmyk));
+  EXPECT_TRUE(BecomesInks("DeviceRGB"_pdf, cmyk));
+  EXPECT_FALSE(BecomesInks(profile, profile));
+  EXPECT_FALSE(BecomesInks(cmyk, cmyk));
 }
 
 // Ghostscript has the old colours again behind text that clips.
