@@ -276,7 +276,13 @@ void BVICCProfileBasic::ReadTagData(BVStream* stream, u64 start) {
 void BVICCProfileBasic::ReadFile(const BVFileSpec& file, i32 level) {
   BVFile stream(file);
   stream.Open(BVFile::kRead);
-  Read(&stream, level);
+  try {
+    Read(&stream, level);
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::FormatErr) throw;
+    const BVString text = "no ICC profile, or a damaged one: " + file.GetName();
+    BVRaise(BVError::FormatErr, "BVICCProfile", __LINE__, text.CStr());
+  }
 }
 
 // Whether the tags can be written where they say that they stand: one behind the other, with the
