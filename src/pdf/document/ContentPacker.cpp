@@ -41,9 +41,9 @@ void PDFContentPacker::Add(const PDFObj& stream, Content& content) {
     stream.DictRemove(key);
   }
   stream.DictSet("Filter"_pdf, content.isPacked_ ? PDFObj("FlateDecode"_pdf) : PDFObj());
-  stream.DictSet("Length"_pdf, waits ? i64{-1} : static_cast<i64>(data->Tell()));
-  stream.SetStreamData(data, !waits);
-  if (!waits) return;
+  if (!waits) return SetData(stream, data, data->Tell());
+  stream.DictSet("Length"_pdf, -1);
+  stream.SetStreamData(data, false);
   items_.Add({stream, content.plain_, BVNew<BVBuffer>()});
   size_ += content.plain_->GetSize();
   if (size_ > kMostTogether) Begin(true);
@@ -76,7 +76,21 @@ void PDFContentPacker::Finish() {
   for (const Item& done : items) {
     // Somebody may have given the stream other data since.
     if (done.stream.AsStream()->GetData().source != done.plain) continue;
-    done.stream.DictSet("Length"_pdf, static_cast<i64>(done.packed->GetSize()));
-    done.stream.SetStreamData(done.packed, true);
+    SetData(done.stream, done.packed, done.packed->GetSize());
   }
+}
+
+void PDFContentPacker::SetData(const PDFObj& stream, const BVPtr<BVStream>& data, u64 size) {
+  stream.DictSet("Length"_pdf, static_cast<i64>(size));
+  const bool hasOwnFile = size > BVLongBuffer::kMaxMemory;
+  if (hasOwnFile || held_ + size <= mostHeld_) {
+    if (!hasOwnFile) held_ += size;
+    return stream.SetStreamData(data, true);
+  }
+  if (!file_) file_ = BVNew<BVLongBuffer>();
+  file_->Seek(0, BVStream::kFromEnd);
+  const u64 place = file_->Tell();
+  data->Seek(0, BVStream::kFromStart);
+  BVStream::Copy(data.Get(), file_.Get(), 0, 1 << 16);
+  stream.AsStream()->SetData({file_, place, size, true});
 }

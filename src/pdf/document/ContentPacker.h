@@ -29,6 +29,9 @@ class PDFContentPacker {
     BVPtr<BVFilter> encoder_;
   };
 
+  // So many bytes of packed contents stay in memory. The rest waits in one file.
+  explicit PDFContentPacker(u64 mostHeld = 64 << 20) : mostHeld_(mostHeld) {}
+
   // The stream object takes over what was written, and says how it is packed.
   void Add(const PDFObj& stream, Content& content);
   // Packs all that waits.
@@ -44,8 +47,12 @@ class PDFContentPacker {
 
   void Begin(bool beside);  // on other threads, or right now
   void Finish();
+  void SetData(const PDFObj& stream, const BVPtr<BVStream>& data, u64 size);
 
   BVArray<Item> items_, begun_;  // those that wait, and those that are being packed
   u64 size_ = 0;                 // of the former
+  const u64 mostHeld_;
+  u64 held_ = 0;
+  BVPtr<BVStream> file_;
   BVSideThread thread_;
 };

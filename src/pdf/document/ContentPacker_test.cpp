@@ -21,7 +21,8 @@ TEST(PDFContentPackerThread, SameBytesOnAnyNumberOfCores) {
     SetWorkerLimit(cores);
     PDFDoc doc;
     doc.Open(MakeInput(MakePDF({"<</Type/Catalog>>"})));
-    PDFContentPacker packer;
+    PDFContentPacker packer(20000);  // the others wait in a file
+    std::vector<std::string> texts;
     BVArray<PDFObj> streams;
     for (i32 i = 0; i < 60; ++i) {
       const std::string line = std::to_string(i) + " 0 0 rg 1 2 3 4 re f\n";
@@ -34,6 +35,7 @@ TEST(PDFContentPackerThread, SameBytesOnAnyNumberOfCores) {
       const PDFObj stream = doc.NewStream(true, {BVNew<BVBuffer>()});
       packer.Add(stream, *content);
       streams.Add(stream);
+      texts.push_back(text.substr(0, 1 << 16));  // what is read at once
       // Whoever looks meanwhile finds the content, packed or not.
       EXPECT_EQ(ReadData(streams.GetAt(i / 2)).substr(0, 3),
                 kSizes[i / 2 % 6] ? (std::to_string(i / 2) + " 0 0").substr(0, 3) : "");
@@ -42,6 +44,7 @@ TEST(PDFContentPackerThread, SameBytesOnAnyNumberOfCores) {
     for (i32 i = 0; i < streams.GetCount(); ++i) {
       const PDFObj& stream = streams.GetAt(i);
       EXPECT_TRUE(stream.AsStream()->GetData().encoded);
+      EXPECT_TRUE(ReadData(stream) == texts[static_cast<size_t>(i)]);
       EXPECT_EQ(stream.DictGet("Filter"_pdf).IsName("FlateDecode"_pdf), i % 7 != 3);
     }
     packed[cores > 1] = Save(doc);
