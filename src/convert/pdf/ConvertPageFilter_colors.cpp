@@ -148,12 +148,13 @@ PDFPaintedColor PDFConvertPageFilter::ConvertSideColor(const PDFPaintedColor& so
   PDFPaintedColor result = source;
   const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(source.space, use);
   if (!converted.space.IsNull()) {
-    if (!PDFObj::Equals(converted.space, source.space)) result.name = PDFAtom();
+    const bool isSameSpace = PDFObj::Equals(converted.space, source.space);
+    if (!isSameSpace) result.name = PDFAtom();
     result.space = converted.space;
     if (converted.trafo) {
       result.values = ConvertColorValues(source, result.space, *converted.trafo);
-      result.isConverted = true;
     }
+    result.isConverted = !isSameSpace || converted.trafo;
   }
   if (!source.pattern.IsNull()) {
     result.pattern = processor_.GetShadings().ConvertPattern(source.pattern, use);

@@ -12,7 +12,7 @@ struct PDFPaintedColor {
   PDFObj pattern;  // which the last value names
   bool overprint = false;
   u32 overprintMode = 0;
-  bool isConverted = false;  // the values went through a transform
+  bool isConverted = false;  // has another space or other values than the source
 };
 
 // The result covers what the source covers, and leaves below it what that leaves: inks go from its
