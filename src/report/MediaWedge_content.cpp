@@ -84,7 +84,7 @@ BVPtr<PDFDoc> BVMediaWedge::LoadFile() const {
   if (IsImageFileType(file_.GetFileKind())) return MakeImagePage(file_);
   if (file_.GetFileKind() != BVFileSpec::kPDF) return nullptr;
   const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
-  doc->Open(BVNew<BVFile>(file_, BVFile::kRead));
+  doc->OpenForgiving(BVNew<BVFile>(file_, BVFile::kRead));
   doc->CheckReadable();
   return doc;
 }

@@ -100,7 +100,10 @@ void GroupSettings::AddBackground() {
     group.DictSet("S"_pdf, "Transparency"_pdf);
   }
   group.DictSet("I"_pdf, true);
-  const PDFObj form = WrapPDFPageInForm(processor_.GetDoc(), holder_);
+  const PDFObj form = WrapPDFPageInForm(processor_.GetDoc(), holder_,
+                                        [this](const BVString& what, const PDFObj& object) {
+                                          processor_.ReportDamage(what, object);
+                                        });
   form.DictSet("Group"_pdf, group);
   holder_.DictRemove("Group"_pdf);
   isPageChanged_ = true;

@@ -91,6 +91,22 @@ TEST_F(TransparencyGroups, APageCanGetAGroundOfItsOwn) {
   EXPECT_EQ(GetList("ConversionInfo"), "AddedDeviceBackground");
 }
 
+// A damaged part of it, or a page without a size, costs no more than itself.
+TEST_F(TransparencyGroups, DamagedPagesGetTheirGroundAsWell) {
+  for (const char* box : {"[0 0 9 9]", "5"}) {
+    report_ = BVReport();
+    ConvertFile(MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/Contents[4 0 R 5 0 R]/MediaBox " +
+                             std::string(box) + ">>",
+                         MakeStreamObject("/Filter/FlateDecode", "no data"),
+                         MakeStreamObject("", "1 0 0 rg 1 1 1 1 re f")}),
+                {{"SetTransparencyCS", "1"}, {"AddDeviceBackground", "1"}});
+    EXPECT_NE(GetList("Damage").find("page 1, object 4: "), std::string::npos);
+    EXPECT_EQ(GetPageResource("XObject"_pdf, "Fm0").IsNull(), *box == '5');
+    EXPECT_NE(output_.find("1 1 1 1 re"), std::string::npos);
+  }
+}
+
 TEST_F(TransparencyGroups, SoftMasksKeepTheirValues) {
   const std::string mask = "/Group<</S/Transparency/CS/DeviceRGB>>";
   for (const char* changes : {"0", "1"}) {

@@ -125,7 +125,8 @@ void PDFBasicProcessor::Touch(const PDFObj& holder) {
 }
 
 void PDFBasicProcessor::ProcessPage(const PDFObj& page, PDFContentsAhead& ahead) {
-  HandlePageGroup(page);  // first, since it may put a form in the place of what the page draws
+  // First, since it may put a form in the place of what the page draws.
+  PassOverDamage(page, [&] { HandlePageGroup(page); });
   const PDFObj contents = page.DictGet("Contents"_pdf);
   const BVArray<PDFObj> streams = GetPDFPageStreams(contents);
   if (streams.GetCount() < (contents.GetType() == PDFObj::kArray ? contents.ArraySize() : 1) &&

@@ -204,13 +204,15 @@ void EnclosePDFPageContents(PDFDoc* doc, const PDFObj& page) {
   AddPDFPageContent(doc, page, Repeat("Q\n", states.GetUnclosed() + 1), false);
 }
 
-void JoinPDFPageContents(PDFDoc* doc, const PDFObj& page) {
+void JoinPDFPageContents(PDFDoc* doc, const PDFObj& page, const PDFDamageHandler& onDamage) {
   if (!doc) BVRaise(BVError::PtrInvalid, kSource, 3259);
   const PDFObj contents = page.DictGet("Contents"_pdf);
   if (contents.GetType() != PDFObj::kArray) return;
   // In memory, since it is read more than once.
   const BVPtr<BVBuffer> data = BVNew<BVBuffer>();
-  ReadAll(OpenPDFPageContents(contents).Get(), *data, static_cast<u64>(kPDFMaxDecodedBytes.Get()));
+  const PDFDamageHandler passOver = [](const BVString&, const PDFObj&) {};
+  ReadAll(OpenPDFPageContents(contents, onDamage ? onDamage : passOver).Get(), *data,
+          static_cast<u64>(kPDFMaxDecodedBytes.Get()));
   const PDFObj dictionary = doc->NewDict(false);
   dictionary.DictSet("Length"_pdf, -1);
   page.DictSet("Contents"_pdf, doc->NewStream(true, {data}, dictionary));

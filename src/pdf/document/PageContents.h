@@ -24,8 +24,10 @@ void AddPDFPageContent(PDFDoc* doc, const PDFObj& page, const BVString& text, bo
 // Takes back, at its end, the matrix and the colours that the page sets, so that they don't hold
 // for what is added behind it, whatever "q" and "Q" the page itself forgot.
 void EnclosePDFPageContents(PDFDoc* doc, const PDFObj& page);
-// Makes one stream of the parts of an array; anything else stays as it is.
-void JoinPDFPageContents(PDFDoc* doc, const PDFObj& page);
+// Makes one stream of the parts of an array; anything else stays as it is. A damaged part ends
+// where it is damaged.
+void JoinPDFPageContents(PDFDoc* doc, const PDFObj& page,
+                         const PDFDamageHandler& onDamage = nullptr);
 // Gives pages copies of the streams that they share with earlier ones, since changing one page must
 // not change another. The report may be null.
 void ResolveDuplicatePageStreams(PDFDoc* doc, const BVArray<PDFObj>& pages, BVReport* report);

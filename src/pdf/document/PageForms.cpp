@@ -69,10 +69,11 @@ void MergePDFPageAsForm(PDFDoc* source, const PDFObj& page, PDFDoc* target,
                     prefix.IsEmpty() ? paint : "q\n" + prefix + "\n" + paint + "Q\n", false);
 }
 
-PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page) {
+PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page, const PDFDamageHandler& onDamage) {
   if (!doc) BVRaise(BVError::ArgErr, kSource, 3397);
   if (GetPDFPageStreams(page.DictGet("Contents"_pdf)).IsEmpty()) return PDFObj();
-  JoinPDFPageContents(doc, page);
+  const BVString sheet = GetSheet(page);  // or an error, before anything changes
+  JoinPDFPageContents(doc, page, onDamage);
   const PDFObj form = page.DictGet("Contents"_pdf);
   const PDFObj holder = FindInheritingPDFNode(page, "Resources"_pdf);
   if (PDFObj::IsIdentical(holder, page)) {
@@ -86,7 +87,7 @@ PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page) {
 
   // The form begins with the colours that are set where it is painted: white would hide its text.
   page.DictSet("Contents"_pdf,
-               NewPDFContentStream(doc, "q 0 0 0 0 k  " + GetSheet(page) + " re f Q /Fm0 Do\n"));
+               NewPDFContentStream(doc, "q 0 0 0 0 k  " + sheet + " re f Q /Fm0 Do\n"));
   const PDFObj forms = doc->NewDict(false), resources = doc->NewDict(false);
   forms.DictSet(doc->InternName("Fm0"), form);
   resources.DictSet("XObject"_pdf, forms);

@@ -2,7 +2,7 @@
 // of its page, whether these are its own or inherited.
 #pragma once
 
-#include "pdf/object/Obj.h"
+#include "pdf/document/PageContents.h"
 
 // A reference to the new form in the target. The contents of the page become one stream.
 PDFObj MakePDFPageForm(PDFDoc* source, const PDFObj& page, PDFDoc* target);
@@ -13,4 +13,5 @@ void MergePDFPageAsForm(PDFDoc* source, const PDFObj& page, PDFDoc* target,
                         const PDFObj& targetPage, const BVString& prefix = BVString());
 // Moves what a page draws into a form and has the page paint that, on a white ground of the size
 // of the page. Answers the form, or null for a blank page, which stays.
-PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page);
+PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page,
+                         const PDFDamageHandler& onDamage = nullptr);
