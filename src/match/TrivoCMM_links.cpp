@@ -102,6 +102,8 @@ BVString HashLink(const BVString& sourceID, const BVString& destinationID,
   MD5Context context;
   MD5Init(context);
   const auto add = [&context](const BVString& text) {
+    const i32 length = text.GetLength();  // or two texts could share their letters in another way
+    MD5Update(context, &length, sizeof length);
     MD5Update(context, text.CStr(), static_cast<size_t>(text.GetLength()));
   };
   add(sourceID);
