@@ -376,6 +376,13 @@ class SharingDocument {
       const std::string own = page_ % 2 ? "Odd" : "Even";
       resources_[kXObjects] += "/Own " + Get(own + "Image") + "/Inner " + Get(own + "Inner");
       resources_[kSpaces] += "/Ink " + Get(own + "Ink") + "/Gold " + Get("OddInk");
+      if (page_ % 3 == 1) {
+        resources_[kSpaces] += "/DefaultRGB[/DeviceN[/Cyan/Gold/Black]/DeviceCMYK " +
+                               Add(MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1]"
+                                                    "/Range[0 1 0 1 0 1 0 1]",
+                                                    "{3 1 roll dup 4 -1 roll}")) +
+                               "]";
+      }
       resources_[kFonts] += "/F " + Get("Font");
       std::string resources;
       for (i32 i = 0; i < kCategories; ++i) {

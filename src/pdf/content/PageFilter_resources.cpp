@@ -1,4 +1,7 @@
 // The resources of page content: finding, adding and naming them.
+#include <algorithm>
+#include <iterator>
+
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Resources.h"
@@ -9,6 +12,12 @@ namespace {
 
 bool IsDict(const PDFObj& value) {
   return value.GetType() == PDFObj::kDict;
+}
+
+// These count for contents that have the same dictionary only.
+bool IsDefaultSpace(PDFAtom name) {
+  return std::any_of(std::begin(kPDFDefaultColorSpaces), std::end(kPDFDefaultColorSpaces),
+                     [name](const PDFDefaultColorSpace& row) { return row.replacement == name; });
 }
 
 // An object notes by which name each page knows it: [page name page name ...].
@@ -57,6 +66,7 @@ PDFObj PDFPageFilter::GetResource(PDFAtom category, PDFAtom name) {
   const PDFObj entries = IsDict(resources) ? PDFObj(resources.DictGet(category)) : PDFObj();
   const PDFObj own = IsDict(entries) ? PDFObj(entries.DictGet(name)) : PDFObj();
   if (!own.IsNull() || !parent_) return own;
+  if (IsDict(resources) && IsDefaultSpace(name)) return own;
   borrowedNames_.insert({category, name});
   return parent_->GetResource(category, name);
 }
