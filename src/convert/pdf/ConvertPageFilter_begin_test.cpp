@@ -193,4 +193,16 @@ TEST_F(ContentBegin, UnusedOverprintIsSwitchedOff) {
   }
 }
 
+// Also where the conversion chooses states of its own: here one without overprint.
+TEST_F(ContentBegin, UnusedOverprintOfOwnStates) {
+  Convert("/O gs 1 0 0 rg 1 1 1 1 re f",
+          "/Resources<</ExtGState<</O<</op true/OP true/BM/Multiply>>>>>>", {},
+          {{"RemoveUnusedOverprint", "1"}, {"PreserveOverprint", "1"}});
+  const PDFObj states = GetPage().DictGet("Resources"_pdf).DictGet("ExtGState"_pdf);
+  ASSERT_EQ(states.DictSize(), 2);
+  for (i32 i = 0; i < states.DictSize(); ++i) {
+    EXPECT_TRUE(states.DictValueAt(i).DictGet("OP"_pdf).IsBoolValue(false));
+  }
+}
+
 }  // namespace

@@ -315,7 +315,7 @@ void PDFConvertPageFilter::SelectOwnState(const BVString& name,
   const PDFAtom atom = doc_->InternName(name);
   PDFObj& state = ownStates_[atom.Get()];
   if (state.IsNull()) {
-    state = PDFObj::NewDict();
+    state = doc_->NewDict(false);
     for (const auto& [key, value] : entries) state.DictSet(key, value);
   }
   WriteOperands({PDFObj(UseResource("ExtGState"_pdf, atom, state, "gs"))});
