@@ -1,6 +1,7 @@
 #include "convert/pdf/ColorSpaces.h"
 
 #include "base/core/Error.h"
+#include "base/platform/ModuleMgr.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/EmbeddedProfiles.h"
@@ -95,6 +96,12 @@ PDFConvertedSpace PDFColorSpaces::Convert(const PDFObj& space, const PDFColorUse
     throw;
   }
   --depth_;
+  if (registers_ && result.trafo) {
+    const BVString name = BVString::Format("PDF %d. ", static_cast<i32>(cache_.size())) +
+                          DescribePDFColorSpace(plain) + " -> " +
+                          DescribePDFColorSpace(result.space);
+    BVObjectMgr::Get().Register(name, "Trafo", result.trafo.Get());
+  }
   cache_.emplace(hash, CacheEntry{plain, asked, result});
   if (asked.use == kUseImage && result.trafo && !result.trafo->HasFast8()) {
     processor_.Warn("PerformanceWarning");

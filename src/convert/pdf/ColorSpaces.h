@@ -4,6 +4,7 @@
 
 #include <unordered_map>
 
+#include "base/settings/GlobalSettings.h"
 #include "convert/pdf/ColorProcessor.h"
 
 struct PDFConvertedSpace {
@@ -58,6 +59,8 @@ class PDFColorSpaces {
   PDFObj ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmbed);
 
   PDFColorProcessor& processor_;
+  // For those who look for a fault: the transforms of all documents are published.
+  const bool registers_ = BVGlobalSettings::GetBool("RegisterTrafos");
   std::unordered_multimap<u64, CacheEntry> cache_;  // by PDFObj::GetSameHash
   BVArray<NColorSpace> nColorSpaces_;
   BVArray<PDFObj> reducedSpaces_;

@@ -1,4 +1,6 @@
 // Colour spaces that say one thing and hold another.
+#include "base/platform/ModuleMgr.h"
+#include "base/settings/GlobalSettings.h"
 #include "convert/pdf/Conversion_test.h"
 #include "icc/profile/ICCProfile_test.h"
 #include "pdf/document/ColorSpace.h"
@@ -135,6 +137,20 @@ TEST_F(ColorSpaces, SpacesThatLeadBackStay) {
             "/Resources<</ColorSpace<</CS 5 0 R>>>>", {space});
     EXPECT_NE(GetContent().find("0 1 1 0 k 1 1 1 1 re f"), std::string::npos) << space;
   }
+}
+
+TEST_F(ColorSpaces, TransformsArePublishedOnRequest) {
+  BVObjectMgr& objects = BVObjectMgr::Get();
+  for (const i32 count : {0, 1}) {
+    BVGlobalSettings::SetInt("RegisterTrafos", count);
+    Convert("1 0 0 rg 1 1 1 1 re f 0 1 0 rg 1 1 1 1 re f", "");
+    EXPECT_EQ(objects.Count("", "Trafo"), count);
+  }
+  BVGlobalSettings::SetInt("RegisterTrafos", 0);
+  BVString name, category;
+  objects.GetEntry(objects.GetCount() - 1, name, category);
+  EXPECT_STREQ(name.CStr() + 7, "DeviceRGB -> DeviceCMYK");
+  objects.Remove("", "Trafo");
 }
 
 }  // namespace
