@@ -32,16 +32,25 @@ BVPtr<BVTrafo> NewTable(const BVPtr<BVTrafo>& trafo, i32 grid, u32 options = 0) 
   return table;
 }
 
+// Points for each ink. Too few make colours wrong even where all other inks are zero, and nodes on
+// demand cost no more than a byte until a colour needs them.
+i32 CalcInkGrid(BVTrafo& trafo) {
+  constexpr i64 kMostNodes = 1 << 24;
+  i32 points = 5;
+  while (BVLinkTable::CountSamples(trafo.GetSrcDim(), 1, points) > kMostNodes) --points;
+  return std::max(points, DefaultLinkGridSize(&trafo, kUsualGrid));
+}
+
 // Beside spot inks RGB keeps its own scale, which the type of all channels together doesn't tell.
 BVPtr<BVTrafo> NewTableFromRGB(const BVPtr<BVTrafo>& trafo) {
   const u32 type = trafo->GetSrcType(), dstType = trafo->GetDstType(type);
   BVVector highest = BVColors::GetMaximumColor(type);
   for (i32 i = 0; i < 3; ++i) highest[i] = 255;
   const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
-  table->SetTrafosWithRanges(
-      nullptr, trafo.Get(), nullptr, BVColors::GetMinimumColor(type), highest,
-      BVColors::GetMinimumColor(dstType), BVColors::GetMaximumColor(dstType),
-      DefaultLinkGridSize(trafo.Get(), kUsualGrid), BVLinkGeneric::kOnDemand);
+  table->SetTrafosWithRanges(nullptr, trafo.Get(), nullptr, BVColors::GetMinimumColor(type),
+                             highest, BVColors::GetMinimumColor(dstType),
+                             BVColors::GetMaximumColor(dstType), CalcInkGrid(*trafo),
+                             BVLinkGeneric::kOnDemand);
   return table;
 }
 
@@ -49,7 +58,7 @@ BVPtr<BVTrafo> NewTableFromRGB(const BVPtr<BVTrafo>& trafo) {
 // computed when they are needed.
 BVPtr<BVTrafo> NewInkTable(const BVPtr<BVTrafo>& trafo, bool isBesideRGB) {
   return isBesideRGB ? NewTableFromRGB(trafo)
-                     : NewTable(trafo, kUsualGrid, BVLinkGeneric::kOnDemand);
+                     : NewTable(trafo, CalcInkGrid(*trafo), BVLinkGeneric::kOnDemand);
 }
 
 // Something to put in front of or behind a chain; it must not take the fast path from that.

@@ -341,6 +341,34 @@ TEST_F(SpotConversion, TwentySpotInks) {
   ExpectColor(result.trafo->Apply(inks), {0, 100, 0, 0});
 }
 
+// Inks that print nothing change nothing, however many there are.
+TEST_F(SpotConversion, ManySpotInksLeaveColorsAsTheyAre) {
+  matcher_.settings.spotColorsMgr = BVNew<BVSpotColorsMgr>();
+  const BVPtr<BVSpotColorsLib> library = BVNew<BVSpotColorsLib>();
+  matcher_.settings.spotColorsMgr->AddLibrary(library);
+  ConvertToOtherPress();
+  BVInkColorSpace few = BVInkColorSpace::MakeCMYK();
+  for (i32 i = 0; i < 8; ++i) {
+    const BVString name = BVString::Format("Brand %d", i);
+    AddRule(name.CStr(), BVSpotColorRule::kFromLibrary);
+    BVSpotColor color(name);
+    color.SetColor(BVVector(3, kColorLab, 50, 10 * i - 40, 40));
+    library->AddItemCopy(color);
+    if (i == 0) few.AddChannel(name);
+  }
+  BVInkColorSpace many = few, result;
+  for (i32 i = 1; i < 8; ++i) many.AddChannel(BVString::Format("Brand %d", i));
+  const BVPtr<BVTrafo> five = GetSpots().ConvertInks(few, {.use = kUseImage}, result, nullptr);
+  const BVPtr<BVTrafo> twelve = GetSpots().ConvertInks(many, {.use = kUseImage}, result, nullptr);
+  for (const auto& color : {BVVector::Of(30, 20, 0, 0), BVVector::Of(24, 16, 18, 2)}) {
+    BVVector inks = color;
+    inks.SetDim(5);
+    const BVVector alone = five->Apply(inks);
+    inks.SetDim(12);
+    EXPECT_LT(MaxDistance(twelve->Apply(inks), alone), 7) << color.ToText().CStr();
+  }
+}
+
 TEST_F(SpotConversion, EachNoneIsAnInkOfItsOwn) {
   ConvertToOtherPress();
   const PDFObj space = NewSpace("[/None/Cyan/None/None]", "{pop pop exch pop 0 0 0}");
