@@ -105,13 +105,17 @@ class Source {
     profile->WriteFile(drawing.profile);
   }
 
-  // Numbers of the pages that do not print as they are.
-  BVArray<i32> FindPagesToFlatten(bool keepsOverprint) const {
+  // Numbers of the pages that do not print as they are. On those in `overprinting` overprint counts
+  // in any case.
+  BVArray<i32> FindPagesToFlatten(bool keepsOverprint, const BVArray<i32>& overprinting) const {
     BVArray<i32> found;
     for (i32 i = 0; i < GetPages().GetCount(); ++i) {
       PDFInfo page;
       page.AnalyzePage(document_, GetPages()[i]);
-      if (page.HasTransparency() || (!keepsOverprint && page.HasOverprint())) found.Add(i + 1);
+      if (page.HasTransparency() || (!keepsOverprint && page.HasOverprint()) ||
+          overprinting.Find(i + 1) >= 0) {
+        found.Add(i + 1);
+      }
     }
     return found;
   }
@@ -179,15 +183,27 @@ void SaveAsImages(const Request& request) {
 
 void Reduce(const Request& request) {
   Source source(request.input);
-  const BVArray<i32> pages =
-      source.FindPagesToFlatten(request.Get("-PreserveOverprinting").ToBool());
+  const BVArray<i32> inRGB(request.Get("--RGBPages"));
+  const BVArray<i32> pages = source.FindPagesToFlatten(
+      request.Get("-PreserveOverprinting").ToBool(), BVArray<i32>(request.Get("--OverprintPages")));
   if (pages.IsEmpty()) return BVSystem::CopyFile(request.input, request.output);
-  BVArray<BVFileSpec> images;
-  for (i32 i = 0; i < pages.GetCount(); ++i) images.Add(source.NewFile(BVFileSpec::kTIFF));
-  source.UseOutputIntent();
-  DrawPages(source.drawing, pages, images);
   RasterPDF result(request.input);
-  for (i32 i = 0; i < pages.GetCount(); ++i) result.ReplacePage(pages[i] - 1, images[i]);
+  const auto draw = [&](u32 colorType) {
+    BVArray<i32> some;
+    BVArray<BVFileSpec> images;
+    for (const i32 page : pages) {
+      if ((inRGB.Find(page) >= 0) != (colorType == kColorRGB)) continue;
+      some.Add(page);
+      images.Add(source.NewFile(BVFileSpec::kTIFF));
+    }
+    if (some.IsEmpty()) return;
+    source.drawing.colorType = colorType;
+    DrawPages(source.drawing, some, images);
+    for (i32 i = 0; i < some.GetCount(); ++i) result.ReplacePage(some[i] - 1, images[i]);
+  };
+  draw(kColorRGB);
+  source.UseOutputIntent();
+  draw(kColorCMYK);
   result.SaveTo(request.output);
 }
 

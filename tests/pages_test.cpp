@@ -9,6 +9,7 @@
 
 #include "base/platform/Platform_test.h"
 #include "color/space/ColorTypes.h"
+#include "device/model/Press_test.h"
 #include "image/codec/PixMapTiff.h"
 #include "image/PixMapTools.h"
 #include "pdf/object/Doc_test.h"
@@ -173,6 +174,56 @@ TEST_F(Pages, BecomeImages) {
   ASSERT_EQ(Convert("out.pdf"), "");
   ExpectSame(Separate("out.pdf", 1), first, 0);
   ExpectSame(Separate("out.pdf", 2), second, 0);
+}
+
+// Ghostscript knows no profiles of five inks, and proofs on a screen cannot overprint.
+TEST_F(Pages, LookTheSameFlattened) {
+  TestPress press(5);
+  std::string chart = "CGATS.17\nNUMBER_OF_FIELDS 8\nBEGIN_DATA_FORMAT\n";
+  for (int ink = 1; ink <= 5; ++ink) chart += "5CLR_" + std::to_string(ink) + " ";
+  chart += "LAB_L LAB_A LAB_B\nEND_DATA_FORMAT\nNUMBER_OF_SETS 243\nBEGIN_DATA\n";
+  for (int patch = 0; patch < 243; ++patch) {
+    BVVector inks(5, press.GetSrcType());
+    for (int ink = 0, rest = patch; ink < 5; ++ink, rest /= 3) inks[ink] = rest % 3 * 50;
+    chart += std::string(inks.ToText().CStr()) + " " + press.Apply(inks).ToText().CStr() + "\n";
+  }
+  chart += "END_DATA\n";
+  const BVProfilerRef profiler = BVNewBVProfilerRef();
+  for (const auto& [key, value] : std::map<const char*, std::string>{{"DCSData", chart},
+                                                                     {"PCSData", chart},
+                                                                     {"ProfileSize", "-3"},
+                                                                     {"ChannelInfo0", "Cyan"},
+                                                                     {"ChannelInfo1", "Magenta"},
+                                                                     {"ChannelInfo2", "Yellow"},
+                                                                     {"ChannelInfo3", "Black"},
+                                                                     {"ChannelInfo4", "Orange"}}) {
+    EXPECT_EQ(BVSetProfilerOption(profiler, key, value.c_str()), 0) << key;
+  }
+  const BVFileSpecRef file = BVNewFileSpecRef();
+  BVName2FileSpec(file, (folder + "resources/Profiles/five.icc").c_str());
+  EXPECT_EQ(BVSaveProfile(profiler, file, nullptr, nullptr), 0);
+  BVFreeFileSpecRef(file);
+  BVFreeBVProfilerRef(profiler);
+
+  const std::string blend = "/Resources<</ExtGState<</Blend<</BM/Multiply>>>>>>>>";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 5 0 R" + blend,
+                         "<</Type/Page/Parent 2 0 R/Contents 6 0 R" + blend,
+                         MakeStreamObject("", "/Blend gs 1 .6 0 rg 0 0 60 60 re f"),
+                         MakeStreamObject(
+                             "", "/Blend gs 1 .6 0 rg 0 0 60 60 re f 1 0 0 0 k 60 0 9 9 re f")}));
+  MakeConfiguration("Five", {{"Type", "0"}, {"DocumentColorSpaceProfile", "five.icc"}});
+  ASSERT_EQ(Convert("plain.pdf"), "");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+  for (const int page : {1, 2}) {
+    Plates plain = Separate("plain.pdf", page), flat = Separate("flat.pdf", page);
+    ASSERT_EQ(flat.count("Orange"), 1u);
+    EXPECT_LT(flat["Orange"]->LockRead()[0], 200);
+    ExpectSame(flat, plain, 1);
+  }
 }
 
 TEST_F(Pages, NeedGhostscript) {

@@ -54,6 +54,7 @@ constexpr Warning kWarnings[] = {
     {"DamageSkipped", 1},
     {"DocumentRepaired", 1},
     {"PureBlackNotPreserved", 1},
+    {"OverprintHidesColors", 1},
 };
 constexpr i32 kWarningCount = sizeof kWarnings / sizeof *kWarnings;
 

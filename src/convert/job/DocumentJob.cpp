@@ -3,8 +3,10 @@
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
 #include "chart/model/ColorChart.h"
+#include "color/space/Colors.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/JobSetup.h"
+#include "convert/pdf/PagePaint.h"
 #include "convert/pdf/SpotRules.h"
 #include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
@@ -34,6 +36,8 @@ class DocumentJob {
   void ConvertImages();
   void ConvertMeasurement();
   void Deliver();
+  bool EndsInLight() const;
+  void ReportLostOverprint();
   void ReportFindings();
   bool Finds(const char* key) const { return job_.report->GetValue(key).ToBool(); }
   void Warn(const char* name) { ReportWarning(name, &options_, job_.report); }
@@ -117,6 +121,33 @@ void DocumentJob::PrepareColors() {
   info_.sourceProfile = matcher_.settings.docColorSpaceProfile;
   info_.usesSourceProfile =
       info_.sourceProfile.IsDefined() && !(outputIntent.IsDefined() && keys_.Get(key::PreferOISrc));
+  info_.losesOverprint = isPDF_ && info_.GetPDFInfo().HasOverprint() &&
+                         keys_.Get(key::Conversion[kCMYKVector]) > 0 && EndsInLight();
+}
+
+bool DocumentJob::EndsInLight() const {
+  BVProfileSpec output = matcher_.settings.dstProfile;
+  if (!output.IsDefined()) output = info_.sourceProfile;
+  try {
+    return output.IsDefined() && !BVColors::IsInkType(output.GetProfile()->GetColorSpace());
+  } catch (const BVError&) {
+    return false;  // colours that need the profile will tell
+  }
+}
+
+// Where nothing was flattened.
+void DocumentJob::ReportLostOverprint() {
+  if (!info_.losesOverprint || info_.nesting != Nesting::kNone ||
+      job_.report->GetValue("TransparencyReductionDone") == "1") {
+    return;
+  }
+  for (const i32 page :
+       FindPDFPages(info_.GetPDFInfo().GetPages(), &PDFPagePaint::printsOverOthers)) {
+    job_.report->AddToList(
+        "PagesToCheck",
+        BVString::Format("Page %d: colors that overprint hide what is below them", page));
+    Warn("OverprintHidesColors");
+  }
 }
 
 void DocumentJob::SetElementDefaults(const char* value) {
@@ -275,6 +306,7 @@ void DocumentJob::Run() {
   if (job_.report) {
     ReportPages(keys_.Get(key::PageRange), keys_.Get(key::PageRangeOption),
                 info_.HasPDFInfo() ? info_.GetPDFInfo().GetPages().GetCount() : 1, *job_.report);
+    ReportLostOverprint();
     ReportFindings();
     RaiseReportedWarnings(job_.report, options_);
   }

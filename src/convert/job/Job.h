@@ -75,6 +75,7 @@ class ProcessingInfo {
   bool isRasterized = false;         // the pages are images now
   BVProfileSpec sourceProfile;       // of the document's colour space
   bool usesSourceProfile = false;    // else the document brings an output intent of its own
+  bool losesOverprint = false;       // inks become RGB or its like, which hides what is below
   BVVector inkBefore, inkAfter;      // as far as the conversion counted them
   BVFileRemover tempFiles;           // go when the job ends
   const BVString pdfPasswords;

@@ -2,11 +2,12 @@
 
 #include "base/core/Error.h"
 #include "base/settings/Report.h"
-#include "color/space/ColorTypes.h"
+#include "color/space/Colors.h"
 #include "convert/job/NestedConversion.h"
 #include "convert/setup/ProfileChoice.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/UsualProfiles.h"
+#include "pdf/document/PageRange.h"
 
 namespace {
 
@@ -75,6 +76,8 @@ void Builder::SetProfiles() {
     blending[own] = keepsDocument ? BVString() : documentPath_;
     blending[other] = images[other];
     images[own] = vectors[own] = BVString();  // the document's own colours need no profile
+  } else if (BVColors::IsNColorType(documentType_)) {
+    images[1] = vectors[1] = BVString();  // pages of RGB are drawn in RGB, and converted afterwards
   }
   Set(key::CMYKTransparencyCS, blending[0]);
   Set(key::RGBTransparencyCS, blending[1]);
@@ -168,4 +171,39 @@ void PreprocessForTransparencyReduction(ProcessingInfo& info, const BVConfigurat
   report->AddToList("InternalInfo",
                     "Preprocessed for transparency reduction (" + prepared.GetName() + ").");
   report->Merge(&own, "PREPROCESS.");
+}
+
+void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVConfiguration& configuration,
+                                  const BVArray<i32>& pages) {
+  BVDataBase options = MakeNestedSettings(info, Nesting::kPreprocessing, Extent::kAll);
+  const auto copy = [&](const BVKeyName& key) {
+    if (configuration.HasKey(key)) options.SetString(key, configuration.GetString(key));
+  };
+  for (i32 kind = 0; kind < kObjectKindCount; ++kind) {
+    copy(key::Conversion[kind]);
+    // Straight to the destination would pass over the document's colours.
+    if (configuration.Get(key::Conversion[kind]) == 2) options.SetInt(key::Conversion[kind], 1);
+    copy(key::SrcProfile[kind]);
+    copy(key::Mode[kind]);
+    copy(key::ApplyEmbedded[kind]);
+    copy(key::TrivoCMM[kind]);
+  }
+  const std::initializer_list<BVKeyName> others = {
+      key::DocumentColorSpace,     key::PreferOISrc,
+      key::ConvertVector,          key::ConvertVectorLikeImages,
+      key::BlackPointCompensation, key::IgnorePDFRenderingIntents,
+      key::PreservePureBlack,      key::TrivoLinkMethod,
+      key::TrivoLinkPresetCMYK,    key::TrivoLinkPresetRGB,
+      key::TrivoLinkPresetGRAY,    key::TrivoLinkPresetMC,
+      key::ExceptionList};
+  for (const BVKeyName& key : others) copy(key);
+  options.SetString(key::PDFXOutputIntent, "0");
+  options.SetString(key::SpotColorsConversion, "0");
+  options.SetString(key::PreserveOverprint, "1");
+  options.SetString(key::ImageCompressionMethod, "ZIP");
+  options.SetInt(key::PageRangeOption, PDFPageRange::kListed);
+  options.SetString(key::PageRange,
+                    BVString::IntArrayToString(pages).TrimChars().ReplaceChar(' ', ','));
+  info.currentFiles = {RunNestedConversion(info, Nesting::kPreprocessing,
+                                           info.currentFiles.GetAt(0), options, nullptr, nullptr)};
 }

@@ -7,3 +7,7 @@
 // Replaces the current file by a prepared one.
 void PreprocessForTransparencyReduction(ProcessingInfo& info, const BVConfiguration& configuration,
                                         bool willBeRasterized);
+// Converts the colours of these pages, numbers from 1 on, to those of the document. The program
+// knows no profiles of more inks than four.
+void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVConfiguration& configuration,
+                                  const BVArray<i32>& pages);

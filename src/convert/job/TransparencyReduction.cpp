@@ -11,6 +11,7 @@
 #include "convert/job/Preprocessing.h"
 #include "convert/job/QRun.h"
 #include "convert/job/RasterPDF.h"
+#include "convert/pdf/PagePaint.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/Info.h"
@@ -84,9 +85,13 @@ class Reduction {
   bool IsNeeded() const;
   bool IsStillNeeded() const;
   bool MustPreprocess() const;
+  BVArray<i32> FindOverprintPages(const PDFInfo& document) const;
+  bool HasManyInks() const;
+  void ConvertToInks();
   void RemoveProtection();
   bool ExtractLayers(const BVFileSpec& source, BVFileSpec& layers) const;
   void DrawLayers(const BVFileSpec& layers);
+  void AddPageLists(BVArray<BVString>& arguments) const;
   void Flatten();
   void Rasterize();
   BVString ChooseColorSpace() const;
@@ -110,13 +115,40 @@ class Reduction {
   const BVConfiguration& keys_;
   BVProgress* progress_;
   const bool rasterizes_;
+  bool drawsOnlyRGB_ = false;
 };
 
 bool Reduction::IsNeeded() const {
   const PDFInfo& document = info_.GetPDFInfo();
   const bool keepsOverprint = !rasterizes_ && keys_.Get(key::TR_PreserveOverprinting);
   return document.HasTransparency() || keys_.Get(key::TR_ReduceAlways) ||
-         (document.HasOverprint() && !keepsOverprint);
+         (document.HasOverprint() && (!keepsOverprint || !FindOverprintPages(document).IsEmpty()));
+}
+
+// Where overprint is reason enough, whatever the options say: the result would hide what is below.
+BVArray<i32> Reduction::FindOverprintPages(const PDFInfo& document) const {
+  if (!info_.losesOverprint || !document.HasOverprint()) return {};
+  return FindPDFPages(document.GetPages(), &PDFPagePaint::printsOverOthers);
+}
+
+bool Reduction::HasManyInks() const {
+  return info_.sourceProfile.IsDefined() &&
+         BVColors::IsNColorType(info_.sourceProfile.GetProfile()->GetColorSpace());
+}
+
+// The program mixes RGB as it is and, of all other colours, inks: those of a press with more than
+// four need to be there before. Pages of RGB alone are left as they are.
+void Reduction::ConvertToInks() {
+  if (!HasManyInks()) return;
+  const BVArray<PDFObj>& pages = info_.GetPDFInfo().GetPages();
+  const PDFPageRange range(keys_.Get(key::PageRange), keys_.Get(key::PageRangeOption));
+  BVArray<i32> others = FindPDFPages(pages, &PDFPagePaint::hasOtherColors), converted;
+  drawsOnlyRGB_ = others.IsEmpty();
+  for (i32 page = 1; page <= pages.GetCount(); ++page) {
+    const bool isDrawnInInks = rasterizes_ ? !drawsOnlyRGB_ : others.Find(page) >= 0;
+    if (isDrawnInInks && range.Contains(page, pages.GetCount())) converted.Add(page);
+  }
+  if (!converted.IsEmpty()) ConvertPagesToDocumentColors(info_, keys_, converted);
 }
 
 // Preparing the document may have taken away what was to be flattened.
@@ -156,6 +188,7 @@ void Reduction::Run() {
   bool isFlat = false;
   if (MustPreprocess()) {
     SetStatus("Preprocessing...");
+    ConvertToInks();
     PreprocessForTransparencyReduction(info_, keys_, rasterizes_);
     SetStatus("");
     isFlat = !IsStillNeeded();
@@ -213,6 +246,24 @@ void Reduction::RunProgram(const BVArray<BVString>& arguments,
   }
 }
 
+// By the numbers that pages have in the prepared document.
+void Reduction::AddPageLists(BVArray<BVString>& arguments) const {
+  if (!info_.losesOverprint && !HasManyInks()) return;
+  PDFInfo prepared;
+  prepared.Analyze(Open(info_.currentFiles.GetAt(0)));
+  const auto add = [&](const char* option, const BVArray<i32>& pages) {
+    if (!pages.IsEmpty()) arguments.Add(option + BVString::IntArrayToString(pages).TrimChars());
+  };
+  add("--OverprintPages=", FindOverprintPages(prepared));
+  if (!HasManyInks()) return;
+  const BVArray<i32> others = FindPDFPages(prepared.GetPages(), &PDFPagePaint::hasOtherColors);
+  BVArray<i32> inRGB;
+  for (i32 page = 1; page <= prepared.GetPages().GetCount(); ++page) {
+    if (others.Find(page) < 0) inRGB.Add(page);
+  }
+  add("--RGBPages=", inRGB);
+}
+
 void Reduction::Flatten() {
   SetStatus("Transparency reduction...");
   const BVFileSpec reduced = job_.NewTemporaryFile("REDUCED", BVFileSpec::kPDF);
@@ -227,6 +278,7 @@ void Reduction::Flatten() {
   }
   if (!keys_.HasKey(key::TR_Optimization)) arguments.Add("-Optimization=None");
   if (!keys_.HasKey(key::TR_Compression)) arguments.Add("-Compression=ZIP");
+  AddPageLists(arguments);
   for (const char* argument : {"--KfpProfile=BVTR1.kfpx", "--Decalibrate=0", "--reduce"}) {
     arguments.Add(argument);
   }
@@ -241,6 +293,7 @@ void Reduction::Flatten() {
 BVString Reduction::ChooseColorSpace() const {
   const BVString wanted = keys_.Get(key::TR_ColorSpace);
   if (!wanted.IsEmpty() || !info_.sourceProfile.IsDefined()) return wanted;
+  if (drawsOnlyRGB_) return "RGB";
   const u32 type = info_.sourceProfile.GetProfile()->GetColorSpace();
   if (type != kColorRGB && type != kColorGray) return wanted;
   if (info_.GetPDFInfo().GetInkColorSpace().GetChannelCount()) {

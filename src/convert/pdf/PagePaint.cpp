@@ -1,0 +1,135 @@
+#include "convert/pdf/PagePaint.h"
+
+#include <unordered_set>
+
+#include "color/space/ColorTypes.h"
+#include "color/space/InkColorSpace.h"
+#include "pdf/content/PageFilter.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/Forgiving.h"
+#include "pdf/document/PageContents.h"
+
+namespace {
+
+constexpr i32 kMaxFormDepth = 30;
+
+bool IsLight(u32 type) {
+  return type == kColorRGB || type == kColorGray;
+}
+
+// Whatever else is called an ink overprints with its own plates.
+bool IsInks(const PDFObj& space) {
+  return HasPDFNamedInks(space) || GetPDFColorSpaceType(space) == kColorCMYK;
+}
+
+// Nothing but a dark black.
+bool IsBlack(const PDFObj& space, const BVArray<PDFObj>& values) {
+  constexpr double kDark = 0.9;
+  const BVArray<BVString> names = HasPDFNamedInks(space)
+                                      ? GetPDFInkNames(space)
+                                      : BVInkColorSpace::MakeCMYK().GetChannelNames();
+  if (names.GetCount() != values.GetCount()) return false;
+  bool isDark = false;
+  for (i32 i = 0; i < names.GetCount(); ++i) {
+    const double value = values.GetAt(i).GetReal();
+    if (names.GetAt(i) == "Black") {
+      isDark = value >= kDark;
+    } else if (value > 0) {
+      return false;
+    }
+  }
+  return isDark;
+}
+
+class Scan : public PDFPageFilter {
+ public:
+  Scan(const PDFObj& content, const PDFGraphicState& state, Scan* parent, PDFPagePaint& paint)
+      : PDFPageFilter(content, state, parent),
+        parent_(parent),
+        paint_(paint),
+        depth_(parent ? parent->depth_ + 1 : 0) {}
+
+ protected:
+  void Begin() override {
+    state_ = initialState_;
+    if (!parent_) state_.SetDefaults();
+  }
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    HandleOperator(op, operands, true);
+  }
+  void ElementAdded() override {
+    const PDFElementList& elements = elements_;
+    const PDFPaintElement& element =
+        *elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true);
+    if (element.IsForm()) {
+      LookAtForm(element);
+    } else {
+      for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
+        LookAtColor(element, side);
+      }
+    }
+    GetPage().isPainted_ = true;
+    elements_.RemoveElements(0, elements.GetCount());
+  }
+
+ private:
+  Scan& GetPage() { return parent_ ? parent_->GetPage() : *this; }
+
+  void LookAtForm(const PDFPaintElement& element) {
+    const PDFObj& form = element.GetObject();
+    // Equal forms over different things are rare, and a page may draw one a million times.
+    if (depth_ == kMaxFormDepth || !GetPage().forms_.insert(form.GetObjNum()).second) return;
+    LookAtGroup(form, paint_);
+    TryPDFEntry([&] {
+      Scan(form, element.GetGraphicState(), this, paint_)
+          .Run(OpenPDFContentStream(form, nullptr).Get(), nullptr);
+    });
+  }
+
+  void LookAtColor(const PDFPaintElement& element, i32 side) {
+    const PDFObj space = element.GetPaintColorSpace(side);
+    if (space.IsNull()) return;
+    const PDFObj base = GetPDFBaseColorSpace(space);
+    if (HasPDFNamedInks(base) || !IsLight(GetPDFColorSpaceType(base))) paint_.hasOtherColors = true;
+    const PDFGraphicState& state = element.GetGraphicState();
+    if (!state.GetOverprint(side) || !GetPage().isPainted_ || !IsInks(base)) return;
+    const bool hasOneColor = element.IsText() || element.IsPathPainting();
+    if (!hasOneColor || !IsBlack(base, state.GetColorValues(side))) paint_.printsOverOthers = true;
+  }
+
+ public:
+  static void LookAtGroup(const PDFObj& content, PDFPagePaint& paint) {
+    const PDFObj group = content.DictGet("Group"_pdf);
+    if (group.GetType() != PDFObj::kDict) return;
+    const PDFObj space = group.DictGet("CS"_pdf);
+    if (!space.IsNull() && !IsLight(GetPDFColorSpaceType(space))) paint.hasOtherColors = true;
+  }
+
+ private:
+  Scan* const parent_;
+  PDFPagePaint& paint_;
+  const i32 depth_;
+  bool isPainted_ = false;
+  std::unordered_set<u32> forms_;
+};
+
+}  // namespace
+
+PDFPagePaint LookAtPDFPagePaint(const PDFObj& page) {
+  PDFPagePaint paint;
+  Scan::LookAtGroup(page, paint);
+  TryPDFEntry([&] {
+    Scan(page, PDFGraphicState(), nullptr, paint)
+        .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get(), nullptr);
+  });
+  return paint;
+}
+
+BVArray<i32> FindPDFPages(const BVArray<PDFObj>& pages, bool PDFPagePaint::*what) {
+  BVArray<i32> found;
+  for (i32 i = 0; i < pages.GetCount(); ++i) {
+    const PDFObj page = pages.GetAt(i);
+    if (page.GetType() == PDFObj::kDict && LookAtPDFPagePaint(page).*what) found.Add(i + 1);
+  }
+  return found;
+}

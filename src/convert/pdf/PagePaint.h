@@ -1,0 +1,17 @@
+// What a page paints with, as far as somebody asks who draws it as a picture, or converts it to a
+// device that cannot overprint. Looks at the content, and at the forms in it.
+#pragma once
+
+#include "pdf/object/Doc.h"
+
+struct PDFPagePaint {
+  // Anything but RGB and gray, also as the space in which transparent objects are mixed.
+  bool hasOtherColors = false;
+  // Inks are printed over what lies below, and would hide it without overprint. Black does not
+  // count: it hides what is below anyway.
+  bool printsOverOthers = false;
+};
+
+PDFPagePaint LookAtPDFPagePaint(const PDFObj& page);
+// The numbers of the pages, from 1 on, of which that is true.
+BVArray<i32> FindPDFPages(const BVArray<PDFObj>& pages, bool PDFPagePaint::*what);

@@ -1,0 +1,45 @@
+#include "convert/pdf/PagePaint.h"
+
+#include <gtest/gtest.h>
+
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+TEST(PagePaint, TellsWhoNeedsInks) {
+  const struct {
+    const char* content;
+    bool hasOtherColors, printsOverOthers;
+  } cases[] = {
+      {"1 0 0 rg 0 0 9 9 re f 0.5 G 0 0 m 9 9 l S", false, false},
+      {"1 0 0 rg 0 0 9 9 re f 1 0 0 0 k", false, false},  // paints nothing with it
+      {"1 0 0 0 k 0 0 9 9 re f", true, false},
+      {"/Form Do", true, false},
+      {"/Over gs 0 1 0 0 k 0 0 9 9 re f", true, false},  // over paper
+      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 1 0 0 k 0 0 9 9 re f", true, true},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 0 1 k 0 0 9 9 re f", true, false},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 0 .2 k 0 0 9 9 re f", true, true},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish cs 1 scn 0 0 9 9 re f", true, true},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs /Form Do", true, true},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 1 rg 0 0 9 9 re f", false, false},  // hides anyway
+  };
+  for (const auto& c : cases) {
+    const std::string tint =
+        "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 .1]>>";
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(MakePDF(
+        {"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</XObject<</Form 5 "
+         "0 R>>"
+         "/ExtGState<</Over<</OP true/OPM 1>>>>/ColorSpace<</Varnish[/Separation/Varnish" +
+             tint + "]>>>>>>",
+         MakeStreamObject("", c.content),
+         MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]", "0 1 0 0 k 0 0 9 9 re f")})));
+    const PDFPagePaint paint = LookAtPDFPagePaint(GetPDFPages(document.Get())[0]);
+    EXPECT_EQ(paint.hasOtherColors, c.hasOtherColors) << c.content;
+    EXPECT_EQ(paint.printsOverOthers, c.printsOverOthers) << c.content;
+  }
+}
+
+}  // namespace
