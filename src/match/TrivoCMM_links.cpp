@@ -16,6 +16,7 @@
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 #include "base/settings/Report.h"
+#include "base/settings/ReportWarning.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "device/profile/SaveProfile.h"
@@ -257,7 +258,10 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   BVDataBase settings;
   GetTrivoLinkSettings(chain, step, preset, settings);
   // Some pairs have no default settings. They take the way through the connection space.
-  if (settings.GetCount() == 0) return nullptr;
+  if (settings.GetCount() == 0) {
+    if (method == "SaveInk") ReportWarning("NoInkSaving", chain.options, chain.report);
+    return nullptr;
+  }
   CompleteLinkSettings(chain, step, settings);
   const BVFileSpec file = GetLinkCacheFileSpec(chain, step, preset, settings);
 

@@ -261,6 +261,22 @@ TEST_F(TrivoCMM, LinkFilesAreNamedByPairAndSettings) {
   EXPECT_EQ(name.Mid(name.ReverseFind('_') + 1).GetLength(), 32);  // the digest stays whole
 }
 
+// There are presets for CMYK alone.
+TEST_F(TrivoCMM, ReportsTellThatNoInkIsSaved) {
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->GetHeader().colorSpace = FourCC("7CLR");
+  press->GetHeader().deviceClass = FourCC("prtr");
+  BVDataBase options;
+  options.SetString("TrivoLinkMethod", "SaveInk");
+  BVReport report;
+  BVProfileChain chain;
+  chain.steps = {{press, 1, BVProfileChain::kPresetLink}, {press, 1, 0}};
+  chain.options = &options;
+  chain.report = &report;
+  EXPECT_FALSE(selector.GetTrivoLink(chain, 0, false, true));
+  EXPECT_EQ(report.GetListValue("Warning", 0), "NoInkSaving");
+}
+
 TEST_F(TrivoCMM, PairsWithoutDefaultSettingsPassTheConnectionSpace) {
   const BVPtr<BVICCProfile> screen = Load(kScreen),
                             wide = Load("/usr/share/color/icc/ghostscript/a98.icc");

@@ -55,6 +55,7 @@ constexpr Warning kWarnings[] = {
     {"DocumentRepaired", 1},
     {"PureBlackNotPreserved", 1},
     {"OverprintHidesColors", 1},
+    {"NoInkSaving", 1},
 };
 constexpr i32 kWarningCount = sizeof kWarnings / sizeof *kWarnings;
 

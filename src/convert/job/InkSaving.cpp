@@ -129,12 +129,14 @@ double Sum(const BVVector& amounts) {
   return sum;
 }
 
-void ReportChannels(const BVVector& before, const BVVector& after, BVReport& report) {
+void ReportChannels(const BVVector& before, const BVVector& after, const BVInkColorSpace& inks,
+                    BVReport& report) {
   if (before.GetDim() < 4 || before.GetDim() != after.GetDim()) return;
   for (i32 i = 0; i < before.GetDim(); ++i) {
     BVDataBase record;
     record.SetString("Channel", i < 4 ? BVColors::GetChannelName(kColorCMYK, i, BVColors::kLongName)
                                       : BVString::Format("Channel%d", i + 1));
+    if (i < inks.GetChannelCount()) record.SetString("Ink", inks.GetChannelName(i));
     record.SetDouble("InkAmountBefore", before[i]);
     record.SetDouble("InkAmountAfter", after[i]);
     report.AddRecordToList("InkInfo", record);
@@ -160,7 +162,7 @@ void ReportSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* p
     report.SetValue("Ink saving",
                     BVString::Format("%.1f%%", (sumBefore - sumAfter) * 100 / sumBefore));
   }
-  ReportChannels(before, after, report);
+  ReportChannels(before, after, GetProcessInks(options), report);
 }
 
 }  // namespace

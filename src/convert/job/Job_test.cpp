@@ -973,6 +973,8 @@ TEST_F(NestedJobs, ReadTheDocumentAsTheJobDoes) {
   Set("CalcInkAmount", "1");
   EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
   EXPECT_EQ(report.GetValue("Ink saving"), "0.0%") << report.GetListValue("Warning", 0).CStr();
+  ASSERT_EQ(report.GetListCount("InkInfo"), 4);
+  EXPECT_EQ(report.GetListRecord("InkInfo", 1)->GetString("Ink"), "Magenta");
 
   Set("CalcInkAmount", "0");
   Set("TR_Reduce", "1");
