@@ -3,6 +3,9 @@
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
 #include "color/space/Colors.h"
+#include "convert/job/RasterPDF.h"
+#include "image/codec/PixMapTiff.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/object/Doc_test.h"
 
 namespace {
@@ -73,6 +76,39 @@ TEST_F(PDFRasterizer, ComparesWhatDocumentsShow) {
   const BVFileSpec otherColor = PutDocument("c.pdf", ".9 0 0 0 k 0 0 20 20 re f");
   EXPECT_TRUE(ComparePDFRenderings(document, otherWords, program_.c_str()));
   EXPECT_FALSE(ComparePDFRenderings(document, otherColor, program_.c_str()));
+}
+
+class RasterPages : public TestFolder {};
+
+// A press of other inks than CMYK could not print an image that has them, even if they are empty.
+TEST_F(RasterPages, HaveNoEmptyProcessInks) {
+  const std::string document =
+      Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                             "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</ColorSpace<<"
+                             "/Gold[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1"
+                             "/C0[0 0 0 0]/C1[0 .2 .8 0]>>]>>>>>>"}));
+  BVInkColorSpace inks = BVInkColorSpace::MakeCMYK();
+  inks.AddChannel("Gold");
+  for (const bool hasBlack : {false, true}) {
+    BVPixMapTiff image;
+    image.Create(2, 1, inks.GetColorType());
+    image.SetChannelNames(inks);
+    image.SetKeepExtraChannels(true);
+    image.LockWrite()[4] = 200;
+    image.LockWrite()[8] = hasBlack;
+    image.Write(BVFileSpec((folder + "page.tif").c_str()));
+    RasterPDF result(BVFileSpec(document.c_str()));
+    result.ReplacePage(0, BVFileSpec((folder + "page.tif").c_str()));
+    const PDFObj drawn = result.GetPages()
+                             .GetAt(0)
+                             .DictGet("Resources"_pdf)
+                             .DictGet("XObject"_pdf)
+                             .DictGet("Image"_pdf);
+    const std::string samples = ReadData(drawn);
+    EXPECT_EQ(samples.size(), hasBlack ? 10u : 2u);
+    EXPECT_EQ(static_cast<u8>(samples[hasBlack ? 4 : 0]), 200);
+    EXPECT_EQ(GetPDFInkNames(drawn.DictGet("ColorSpace"_pdf)).Last(), "Gold");
+  }
 }
 
 }  // namespace

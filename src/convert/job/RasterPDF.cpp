@@ -1,5 +1,7 @@
 #include "convert/job/RasterPDF.h"
 
+#include <algorithm>
+
 #include "base/core/Error.h"
 #include "base/io/NewFile.h"
 #include "color/space/Colors.h"
@@ -33,6 +35,30 @@ void RemoveDrawnAnnotations(const PDFObj& page) {
   page.DictSet("Annots"_pdf, others);
 }
 
+// Pages are drawn with plates for CMYK in any case. Presses of other inks know none of these.
+BVPtr<BVPixMap> DropEmptyProcessInks(const BVPtr<BVPixMap>& image) {
+  constexpr i32 kProcess = 4;
+  BVInkColorSpace inks = image->GetChannelNames();
+  const i32 channels = image->GetChannelCount(), others = channels - kProcess;
+  if (others < 1 || !inks.IsCMYKBased(false)) return image;
+  const i64 size = i64{image->GetWidth()} * image->GetHeight() * channels;
+  const u8* const samples = image->LockRead();
+  for (i64 i = 0; i < size; i += channels) {
+    if (std::any_of(samples + i, samples + i + kProcess, [](u8 ink) { return ink > 0; })) {
+      return image;
+    }
+  }
+  inks.RemoveChannels(BVInkColorSpace::MakeCMYK());
+  const BVPtr<BVPixMap> result = BVNew<BVPixMap>();
+  result->Create(image->GetWidth(), image->GetHeight(), BVColors::GetNCLRColorType(others));
+  result->SetChannelNames(inks);
+  u8* to = result->LockWrite();
+  for (i64 i = 0; i < size; i += channels, to += others) {
+    std::copy_n(samples + i + kProcess, others, to);
+  }
+  return result;
+}
+
 }  // namespace
 
 RasterPDF::RasterPDF(const BVFileSpec& source) : document_(BVNew<PDFDoc>()) {
@@ -49,11 +75,12 @@ void RasterPDF::SaveTo(const BVFileSpec& file) {
 
 void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
   const PDFObj page = GetPages().GetAt(index);
-  const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+  BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) BVRaise(BVError::PtrInvalid, "RasterPDF", __LINE__);
   BVPixMapTiff* const tiff = BVCast<BVPixMapTiff>(image.Get());
   if (tiff) tiff->SetKeepExtraChannels(true);
   image->Read(file);
+  image = DropEmptyProcessInks(image);
   if (image->GetColorType() == kColorGray) {  // ink here and light there
     InvertSamples(image->LockWrite(), image->GetRowOffset(image->GetHeight()));
   }
