@@ -4,6 +4,7 @@ add_test(NAME layers COMMAND ${CMAKE_SOURCE_DIR}/tools/check-layers
 add_test(NAME format COMMAND ${CMAKE_SOURCE_DIR}/tools/format --check)
 # They bear every label, so that they also run with the tests of a single folder.
 set_tests_properties(layers format PROPERTIES LABELS "${layers}")
+set_tests_properties(format PROPERTIES SKIP_RETURN_CODE 77) # another version of clang-format
 
 # A source file proves that its own header compiles alone; for the other headers a file is made.
 file(GLOB_RECURSE headers RELATIVE ${CMAKE_SOURCE_DIR} CONFIGURE_DEPENDS src/*.h include/*.h)

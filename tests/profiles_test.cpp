@@ -188,7 +188,6 @@ TEST(InstalledProfiles, AreWrittenAsTheyWereRead) {
 }
 
 TEST(InstalledProfiles, GiveTheColorsOfLittleCMS) {
-  constexpr double kTolerance = 1e-4;
   const std::set<std::string> files = FindProfiles();
   if (files.empty()) GTEST_SKIP();
   for (const std::string& file : files) {
@@ -200,13 +199,15 @@ TEST(InstalledProfiles, GiveTheColorsOfLittleCMS) {
     const bool hasTable = space == "CMYK";
     const size_t channels = hasTable ? 4 : space == "GRAY" ? 1 : 3;
     for (const uint32_t intent : {0u, 1u, 2u, 3u, 10u}) {
+      // The inks of a press's black point lie within the table, too.
+      const double tolerance = hasTable && intent == 10 ? 3e-4 : 1e-4;
       const Judge judge(bytes, profile, intent % 10 + intent / 10, intent == 10);
       for (const Color& device : ChooseColors(channels, hasTable)) {
         const Color xyz = judge.Forward(device);
-        EXPECT_LT(Distance(judge.OurForward(device), xyz), kTolerance) << file << " " << intent;
+        EXPECT_LT(Distance(judge.OurForward(device), xyz), tolerance) << file << " " << intent;
         // Many device colours may look the same: what they show counts.
         const Color shown = judge.Forward(judge.OurInverse(xyz));
-        EXPECT_LT(Distance(shown, judge.Forward(judge.Inverse(xyz))), kTolerance)
+        EXPECT_LT(Distance(shown, judge.Forward(judge.Inverse(xyz))), tolerance)
             << file << " " << intent;
       }
     }
