@@ -78,7 +78,9 @@ BVVector BVICCCurveTag::GetCurve(double min, double max) const {
   BVVector curve(static_cast<i32>(count));
   const u8* from = data.Get(4, 2 * count);
   if (count == 1) {
-    curve[0] = ReadU16(from) / 256.0;
+    // Some linear profiles say 0 for "no gamma".
+    const u32 gamma = ReadU16(from);
+    curve[0] = gamma ? gamma / 256.0 : 1;
   } else {
     double* to = curve.GetBuffer();
     for (u64 i = 0; i < count; ++i) {

@@ -167,6 +167,7 @@ TEST(ICCTag, Curves) {
   using Curve = BVICCCurveTag;
   EXPECT_EQ(MakeTag<Curve>(Bytes("\0\0\0\0")).GetCurve().GetDim(), 0);
   EXPECT_EQ(MakeTag<Curve>(Bytes("\0\0\0\1\2\x33")).GetCurve(5, 9), BVVector::Of(2.19921875));
+  EXPECT_EQ(MakeTag<Curve>(Bytes("\0\0\0\1\0\0")).GetCurve(), BVVector::Of(1));
   EXPECT_EQ(MakeTag<Curve>(Bytes("\0\0\0\2\0\0\xFF\xFF")).GetCurve(5, 9), BVVector::Of(5, 9));
   EXPECT_ERROR(33, Curve().GetCurve());
   EXPECT_ERROR(31, MakeTag<Curve>(Bytes("\0\0\0")).GetCurve());
