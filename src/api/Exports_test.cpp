@@ -1,5 +1,6 @@
 // The exported functions as a host calls them.
 #include <atomic>
+#include <cstdlib>
 #include <dlfcn.h>
 #include <functional>
 #include <gtest/gtest.h>
@@ -18,6 +19,7 @@
 #include "device/profile/DefaultProfiles.h"
 #include "device/profile/ICCProfileAuto.h"
 #include "icc/profile/ICCProfile.h"
+#include "spot/SpotColorsMgr.h"
 
 namespace {
 
@@ -368,6 +370,26 @@ TEST(Plugin, CallsThisLibraryOrAnother) {
   plugin->Release();
 }
 
+std::string GetLibraryPath() {
+  Dl_info self{};
+  EXPECT_NE(dladdr(reinterpret_cast<void*>(&BVTintoraGetInfo), &self), 0);
+  const std::string path = self.dli_fname;
+  return path.find(".so") == std::string::npos ? "" : path;  // it may be part of the test
+}
+
+// `exit` destroys what the program has made, while other threads may still convert. What was
+// registered first runs last.
+TEST(ProcessEnd, LeavesWhatJobsUse) {
+  if (GetLibraryPath().empty()) GTEST_SKIP();
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto end = [] {
+    std::atexit([] { std::_Exit(BVSpotColorsMgr::Get()->GetName() == "" ? 0 : 1); });
+    BVSpotColorsMgr::Get();
+    std::exit(2);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
 // Two copies in one process share nothing, and one that was used goes when it is unloaded.
 class LibraryCopies : public TestFolder {
  protected:
@@ -375,10 +397,8 @@ class LibraryCopies : public TestFolder {
     if (dlsym(RTLD_DEFAULT, "__asan_init")) {
       GTEST_SKIP() << "the address sanitizer takes two copies of one library for a fault";
     }
-    Dl_info self;
-    ASSERT_NE(dladdr(reinterpret_cast<void*>(&BVTintoraGetInfo), &self), 0);
-    const std::string path = self.dli_fname;
-    if (path.find(".so") == std::string::npos) GTEST_SKIP() << "the library is part of the test";
+    const std::string path = GetLibraryPath();
+    if (path.empty()) GTEST_SKIP() << "the library is part of the test";
     std::filesystem::copy_file(path, copy);
     library = dlopen(copy.c_str(), RTLD_NOW | RTLD_LOCAL);
     ASSERT_NE(library, nullptr) << dlerror();

@@ -62,20 +62,16 @@ struct TextBuffer {
   std::size_t size;
 };
 
-class TextBufferKey {
- public:
-  TextBufferKey() : exists_(pthread_key_create(&key_, std::free) == 0) {}
-  ~TextBufferKey() {
-    if (exists_) pthread_key_delete(key_);
-  }
-  void Keep(char* text) const {
-    if (exists_) pthread_setspecific(key_, text);
-  }
+pthread_key_t textKey;
+bool hasTextKey = false;
 
- private:
-  pthread_key_t key_;
-  bool exists_;
-};
+[[gnu::constructor]] void MakeTextKey() {
+  hasTextKey = pthread_key_create(&textKey, std::free) == 0;
+}
+
+[[gnu::destructor]] void DeleteTextKey() {
+  if (hasTextKey) pthread_key_delete(textKey);
+}
 
 }  // namespace
 
@@ -167,7 +163,6 @@ const char* BVError::GetCodeName() const {
 
 const char* BVError::GetText() const {
   if (code_ == NoErr) return "No Error";
-  static const TextBufferKey key;
   static thread_local TextBuffer buffer;
   const char* text = message_ ? message_ : GetCodeName();
   const std::size_t size = std::strlen(text) + 50;
@@ -175,7 +170,7 @@ const char* BVError::GetText() const {
     std::free(buffer.text);
     buffer.text = static_cast<char*>(std::malloc(size));
     buffer.size = buffer.text ? size : 0;
-    key.Keep(buffer.text);
+    if (hasTextKey) pthread_setspecific(textKey, buffer.text);
     if (!buffer.text) return GetCodeName();
   }
   if (!*text) {
