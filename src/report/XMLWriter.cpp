@@ -68,7 +68,7 @@ void BVXMLWriter::End() {
 void BVXMLWriter::WriteToFile(const BVFileSpec& spec) {
   if (!isExtended_) return BVDocWriter::WriteToFile(spec);
   const BVString definition = GetOption("DTD");
-  if (definition.IsEmpty()) return document_->SaveFile(spec.GetPath());
+  if (definition.IsEmpty()) return document_->SaveFile(spec);
   const BVString text = document_->ToString();
   const char kEnd[] = "?>\n";
   const i32 place = text.Find(kEnd, text.Find("<?xml")) + static_cast<i32>(sizeof kEnd) - 1;

@@ -7,6 +7,7 @@
 
 #include "base/core/Debug.h"
 #include "base/platform/Locks.h"
+#include "base/platform/Platform.h"
 
 namespace {
 
@@ -186,6 +187,7 @@ const char* BVError::GetText() const {
 void BVError::ThrowSystemError(i32 systemCode, const char* text, u32 flags) {
   BVString message = BVString::Format("System error: %d", systemCode);
   if (text && *text) message = message + " " + text;
+  message += platform::ExplainError(systemCode);
   throw BVError(SystemError, message.CStr(), nullptr, 0, flags);
 }
 

@@ -112,7 +112,7 @@ void BVFile::Open(u32 mode, bool text, bool throwOnFailure) {
       const char* const purpose = mode == kRead ? "reading" : "writing";
       Raise(BVError::FileNotOpen, __LINE__,
             BVString::Format("FileNotOpen (for %s, errno=%d): %s", purpose, error,
-                             GetPathForPeople().CStr())
+                             spec_.GetPath().CStr())
                 .CStr());
     }
   }
@@ -129,8 +129,8 @@ void BVFile::Close() {
   mode_ = kClosed;
   if (!error) return;
   Raise(BVError::FileWriteFailed, __LINE__,
-        BVString::Format("FileWriteFailed (at the end, errno=%d): %s", error,
-                         GetPathForPeople().CStr())
+        (BVString::Format("FileWriteFailed (at the end, errno=%d): ", error) + spec_.GetPath() +
+         platform::ExplainError(error))
             .CStr());
 }
 
@@ -187,11 +187,12 @@ u64 BVFile::Write(const void* buffer, u64 size) {
   isWritten_ = true;
   const u64 done = fwrite_unlocked(buffer, 1, size, handle_);
   if (done < size) {
-    Raise(
-        BVError::FileWriteFailed, __LINE__,
-        BVString::Format("FileWriteFailed (%lld/%lld, errno=%d): %s", static_cast<long long>(done),
-                         static_cast<long long>(size), errno, GetPathForPeople().CStr())
-            .CStr());
+    const i32 error = errno;
+    const BVString place =
+        BVString::Format("FileWriteFailed (%lld/%lld, errno=%d): ", static_cast<long long>(done),
+                         static_cast<long long>(size), error);
+    Raise(BVError::FileWriteFailed, __LINE__,
+          (place + spec_.GetPath() + platform::ExplainError(error)).CStr());
   }
   return done;
 }

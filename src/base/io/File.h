@@ -57,7 +57,6 @@ class BVFile : public BVStream {
   i32 CloseHandle();
   std::FILE* GetHandle() const { return handle_; }  // null while the file is closed
   void SetHandle(std::FILE* handle) { handle_ = handle; }
-  virtual BVString GetPathForPeople() const { return spec_.GetPath(); }  // what errors name
 
  private:
   struct Window;

@@ -246,7 +246,13 @@ void BVFileSpec::SetPath(const BVString& path) {
   // Two slashes at the start name another computer.
   const i32 start = std::strncmp(slashes.CStr(), "//", 2) == 0 ? 2 : 0;
   path_ = start == 0 ? slashes.Replace("//", "/") : "//" + slashes.Mid(2).Replace("//", "/");
+  draft_ = BVString();
   SetFileKind(kUnknown);
+}
+
+BVString BVFileSpec::GetSystemPath() const {
+  if (draft_.IsEmpty()) return path_;
+  return platform::GetDraftPath(draft_.CStr(), GetName().CStr()).c_str();
 }
 
 void BVFileSpec::SetPath(const BVString& folder, const BVString& name) {
@@ -254,7 +260,9 @@ void BVFileSpec::SetPath(const BVString& folder, const BVString& name) {
 }
 
 void BVFileSpec::SetName(const BVString& name) {
+  const BVString draft = draft_;
   SetPath(GetFolder() + name);
+  draft_ = draft;
 }
 
 void BVFileSpec::SetFolder(const BVString& folder) {
@@ -263,11 +271,11 @@ void BVFileSpec::SetFolder(const BVString& folder) {
 
 void BVFileSpec::SetBaseName(const BVString& baseName) {
   const BVString extension = GetExtension();
-  SetPath(GetFolder() + baseName + (extension.IsEmpty() ? extension : "." + extension));
+  SetName(baseName + (extension.IsEmpty() ? extension : "." + extension));
 }
 
 void BVFileSpec::SetExtension(const BVString& extension) {
-  SetPath(GetFolder() + GetBaseName() + (extension.IsEmpty() ? extension : "." + extension));
+  SetName(GetBaseName() + (extension.IsEmpty() ? extension : "." + extension));
 }
 
 u32 BVFileSpec::GetFileKind() const {

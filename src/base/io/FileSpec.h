@@ -83,27 +83,37 @@ class BVFileSpec {
   BVFileSpec& operator=(BVFileSpec&&) noexcept = default;
   virtual ~BVFileSpec();
 
-  // The same path, byte by byte.
-  bool IsEqual(const BVFileSpec& other) const { return path_ == other.path_; }
+  // The same path, byte by byte, and the same draft.
+  bool IsEqual(const BVFileSpec& other) const {
+    return path_ == other.path_ && draft_ == other.draft_;
+  }
   bool IsNotEqual(const BVFileSpec& other) const { return !IsEqual(other); }
   friend bool operator==(const BVFileSpec& a, const BVFileSpec& b) { return a.IsEqual(b); }
 
   const BVString& GetPath() const { return path_; }
-  BVString GetSystemPath() const { return path_; }  // as the operating system takes it
-  BVString GetName() const;                         // behind the last "/"
+  // As the operating system takes it: where the bytes are.
+  BVString GetSystemPath() const;
+  BVString GetName() const;  // behind the last "/"
   bool HasName() const;
   BVString GetFolder() const;     // up to the last "/" and with it
   BVString GetExtension() const;  // without the dot
   BVString GetBaseName() const;   // the name without its extension, if that belongs to a known kind
   static bool IsAbsolutePath(const BVString& path);
 
-  // Takes "\" for "/" and folds double ones. The codes follow the extension, if there is one.
+  // Folds double slashes, and takes "\" for "/" in paths of Windows: those with a drive, or without
+  // any "/". The codes follow the extension, if there is one.
   void SetPath(const BVString& path);
   void SetPath(const BVString& folder, const BVString& name);  // an absolute name stands alone
   void SetName(const BVString& name);
   void SetFolder(const BVString& folder);
   void SetBaseName(const BVString& baseName);  // keeps the extension
   void SetExtension(const BVString& extension);
+
+  // A file that is not complete yet keeps the name that people know, and may change it, while its
+  // bytes wait elsewhere. What a draft is, platform::NewDraft tells; an empty one ends that.
+  // Another path or folder ends it, too.
+  const BVString& GetDraft() const { return draft_; }
+  void SetDraft(const BVString& draft) { draft_ = draft; }
 
   u32 GetType() const { return type_; }
   u32 GetCreator() const { return creator_; }
@@ -133,7 +143,7 @@ class BVFileSpec {
   static BVString ToBackslashes(const BVString& path);
 
  private:
-  BVString path_;
+  BVString path_, draft_;
   u32 type_ = 0;
   u32 creator_ = 0;
 };

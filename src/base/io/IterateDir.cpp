@@ -19,6 +19,7 @@ struct BVIterateDir::Walk {
     const char* const slash = length > 0 && folder.GetAt(length - 1) != '/' ? "/" : "";
     for (const platform::FolderEntry& entry : entries) {
       if (walker.IsStopped()) return 0;
+      if (platform::IsNameOfDraft(entry.name)) continue;  // somebody is writing it
       const platform::FileStatus& status = entry.status;
       BVFileInfo info(folder + slash + entry.name.c_str());
       info.SetIsFile(!status.isFolder);

@@ -1,6 +1,7 @@
 // A file that others rely on: it is written beside its place, and Complete puts it there in one
 // step. Without that call the new file goes, and what stood in its place stays as it was. Devices,
-// pipes, and files in folders that take no new ones get the bytes at the end.
+// pipes, and files in folders that take no new ones get the bytes at the end. A draft (see
+// BVFileSpec) is such a file already, and written where its bytes wait.
 #pragma once
 
 #include <string>
@@ -17,12 +18,9 @@ class BVNewFile : public BVFile {
   // one, at the price of waiting for the disk.
   void Complete(bool kept = false);
 
- protected:
-  BVString GetPathForPeople() const override { return target_.c_str(); }
-
  private:
-  explicit BVNewFile(const std::string& target);
+  BVNewFile(const BVFileSpec& target, const std::string& place);
 
-  std::string target_;
+  const std::string place_;  // empty for one that stays where it is written
   bool isComplete_ = false;
 };

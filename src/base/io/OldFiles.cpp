@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <ctime>
 #include <filesystem>
+#include <set>
 
+#include "base/core/Mutex.h"
 #include "base/platform/Platform.h"
 #include "base/settings/GlobalSettings.h"
 
@@ -29,29 +31,29 @@ void CollectFiles(const std::string& folder, i32 depth, std::vector<OldFile>& fi
   }
 }
 
+namespace fs = std::filesystem;
+
+// Looks at names first: a folder may hold a hundred thousand files of others.
 template <class Test>
-void DeleteIfOld(const BVFileSpec& spec, Test&& isMeant) {
+void DeleteIfOld(const BVFileSpec& folder, Test&& isMeant) {
   constexpr i64 kDay = 24 * 60 * 60;
-  const std::string folder = spec.GetSystemPath().CStr();
-  std::vector<platform::FolderEntry> entries;
-  platform::ListFolder(folder, &entries);
   const i64 now = std::time(nullptr);
-  for (const platform::FolderEntry& entry : entries) {
-    const bool isOld = now - entry.status.modified > kDay;
-    std::error_code error;
-    if (isOld && isMeant(entry)) std::filesystem::remove_all(folder + "/" + entry.name, error);
+  const std::string path = folder.GetSystemPath().CStr();
+  std::error_code error;
+  for (fs::directory_iterator entry(path.empty() ? "." : path, error), end; !error && entry != end;
+       entry.increment(error)) {
+    platform::FileStatus status;
+    std::error_code ignored;
+    if (isMeant(*entry) && platform::GetStatus(entry->path(), &status) == 0 &&
+        now - status.modified > kDay) {
+      fs::remove_all(entry->path(), ignored);
+    }
   }
 }
 
-// "Presets.txt.part4711-2"
-bool IsUnfinished(const platform::FolderEntry& entry) {
-  const std::string& name = entry.name;
-  const size_t ending = name.rfind(".part"), hyphen = name.rfind('-');
-  const auto areDigits = [&name](size_t begin, size_t end) {
-    return begin < end && name.find_first_not_of("0123456789", begin) >= end;
-  };
-  return !entry.status.isFolder && ending != std::string::npos && hyphen != std::string::npos &&
-         hyphen > ending && areDigits(ending + 5, hyphen) && areDigits(hyphen + 1, name.size());
+bool IsDraft(const fs::directory_entry& entry) {
+  std::error_code error;
+  return platform::IsNameOfDraft(entry.path().filename()) && !entry.is_directory(error);
 }
 
 }  // namespace
@@ -74,12 +76,22 @@ void LimitFolder(const BVFileSpec& folder, u64 limit) {
 
 void DeleteForgottenFiles(const BVFileSpec& folder) {
   if (BVGlobalSettings::GetBool("KeepTempFiles")) return;
-  const auto isTemporary = [](const platform::FolderEntry& entry) {
-    return entry.name.rfind("_BVTMPF_", 0) == 0;
+  const auto isTemporary = [](const fs::directory_entry& entry) {
+    return entry.path().filename().string().rfind("_BVTMPF_", 0) == 0 || IsDraft(entry);
   };
   DeleteIfOld(BVFileSpec("", BVFileSpec::kTemporaryFolder), isTemporary);
   // Programs that convert no files, and `qrun` when it is run by hand, have theirs one folder
   // higher.
   DeleteIfOld(BVFileSpec(platform::GetPrivateTempFolder().c_str()), isTemporary);
-  DeleteIfOld(folder, IsUnfinished);
+  DeleteForgottenDrafts(folder);
+}
+
+void DeleteForgottenDrafts(const BVFileSpec& folder) {
+  static BVMutex* const mutex = new BVMutex;  // outlives the exit of the program
+  static auto* const seen = new std::set<BVString>;
+  {
+    const BVLock lock(*mutex);
+    if (!seen->insert(folder.GetPath()).second) return;
+  }
+  if (!BVGlobalSettings::GetBool("KeepTempFiles")) DeleteIfOld(folder, IsDraft);
 }

@@ -57,12 +57,12 @@ TEST_F(OldFiles, FolderKeepsWhatWasUsedLast) {
 TEST_F(OldFiles, ProgramsThatWereEndedByForceLeaveNothingForEver) {
   for (const int days : {0, 3}) {
     const std::string age = std::to_string(days);
-    for (const std::string name : {"temp/_BVTMPF_x", "temp/mine", "data/Presets.txt.part47-"}) {
+    for (const std::string name : {"temp/_BVTMPF_x", "temp/mine", "data/.Presets_part47_a.txt"}) {
       PutOld(name + age, days);
     }
     PutOld("data/Presets.txt", days);
-    PutOld("data/Book.part" + age + "a", days);
-    PutOld("data/Book.part" + age, days);
+    PutOld("data/Book_part47_" + age, days);
+    PutOld("data/.Book_part" + age, days);
   }
   // The folders that programs were given, with all that is in them.
   const TestVariable temporary("TMPDIR", folder + "own");
@@ -80,8 +80,9 @@ TEST_F(OldFiles, ProgramsThatWereEndedByForceLeaveNothingForEver) {
     fs::remove_all(folder + place + "/_BVTMPF_run");
   }
   EXPECT_EQ(List("temp"), "_BVTMPF_x0;mine0;mine3;");
-  EXPECT_EQ(List("data"),
-            "Book.part0;Book.part0a;Book.part3;Book.part3a;Presets.txt;Presets.txt.part47-0;");
+  EXPECT_EQ(
+      List("data"),
+      ".Book_part0;.Book_part3;.Presets_part47_a.txt0;Book_part47_0;Book_part47_3;Presets.txt;");
 }
 
 }  // namespace

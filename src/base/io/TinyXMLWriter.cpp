@@ -222,9 +222,9 @@ BVString BVTinyXMLWriter::ToString() {
   return printer.CStr();
 }
 
-void BVTinyXMLWriter::SaveFile(const BVString& path) {
+void BVTinyXMLWriter::SaveFile(const BVFileSpec& target) {
   const BVString text = ToString();
-  BVNewFile file{BVFileSpec(path)};
+  BVNewFile file(target);
   file.WriteString(text);
   file.Complete();
 }

@@ -5,6 +5,7 @@
 
 #include "base/core/Object.h"
 
+class BVFileSpec;
 class TiXmlDocument;
 class TiXmlElement;
 
@@ -49,7 +50,7 @@ class BVTinyXMLWriter : public BVObject {
   const BVString& GetFileName() const { return fileName_; }  // of the file loaded last
 
   BVString ToString();
-  void SaveFile(const BVString& path);  // the file appears once it is complete
+  void SaveFile(const BVFileSpec& target);  // the file appears once it is complete
 
  private:
   TiXmlDocument& GetDocument();

@@ -5,6 +5,7 @@
 #include <tinyxml.h>
 
 #include "base/core/Error_test.h"
+#include "base/io/FileSpec.h"
 #include "base/platform/Platform_test.h"
 
 namespace {
@@ -121,7 +122,7 @@ TEST_F(XMLFiles, OtherProgramsReadWhatWeWrite) {
   xml.AddTextElement("A", all.c_str(), root);
   xml.SetAttribute("b", (all + "]]>&#x<b>").c_str(), root);
   const string path = folder + "written.xml";
-  xml.SaveFile(path.c_str());
+  xml.SaveFile(BVFileSpec(path.c_str()));
   EXPECT_EQ(std::system(("xmllint --noout '" + path + "'").c_str()), 0);
 
   BVTinyXMLWriter read;

@@ -12,6 +12,9 @@
 
 namespace platform {
 
+// What texts of errors add to the number of a full disk; nothing for others.
+const char* ExplainError(i32 error);
+
 // Files
 
 enum class OpenMode {
@@ -50,12 +53,14 @@ i32 MakeFolders(const std::string& path, std::string* failed = nullptr);
 i32 RemoveFile(const std::string& path);
 // Fails when the target exists. Moves across file systems too.
 i32 MoveFile(const std::string& from, const std::string& to);
-// As much of a name as goes into so many bytes, without half a character at its end. Names of files
-// may have 255.
-std::string ShortenName(const std::string& name, size_t length);
-// Where to write what ReplaceFile will put into a place: beside it, under a name that nobody else
-// uses, or among the private temporary files when its folder takes no new ones. Empty for "".
-std::string GetPlaceForNew(const std::string& target);
+// Where to write what ReplaceFile will put into a place: beside it, or among the private temporary
+// files when its folder takes no new ones. A draft is a folder and a mark that nobody else uses,
+// and becomes a path with the name of the file, which may change while it is written:
+// "/out/.report_part4711_0123456789abcdef.pdf". Programs that wait for files in the folder do not
+// see it, and those that look at the extension find it.
+std::string NewDraft(const std::string& target);
+std::string GetDraftPath(const std::string& draft, const std::string& name);
+bool IsNameOfDraft(const std::string& name);
 // Puts one file in the place of another in one step, so that nobody ever sees half of it; also of
 // one on another disk.
 // The new file takes over the owner and the rights of the old one. Where that cannot be, the old

@@ -471,5 +471,5 @@ void ReadChartFromCGATSXML(BVColorChart& chart, const BVPtr<BVTinyXMLWriter>& do
 }
 
 void SaveChartAsCGATSXML(const BVColorChart& chart, const BVFileSpec& file) {
-  DocumentWriter(chart).Write()->SaveFile(file.GetPath());
+  DocumentWriter(chart).Write()->SaveFile(file);
 }

@@ -136,7 +136,7 @@ BVPtr<BVTinyXMLWriter> BVCxFWriter::GetDocument() {
 }
 
 void BVCxFWriter::Save(const BVFileSpec& file) {
-  GetDocument()->SaveFile(file.GetPath());
+  GetDocument()->SaveFile(file);
 }
 
 void BVCxFWriter::WriteFileInformation(TiXmlElement* root) {

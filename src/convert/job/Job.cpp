@@ -110,11 +110,10 @@ void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
   try {
     CheckForeignFiles(configuration);
     own.running.Add(name);
-    std::optional<PendingOutputs> outputs;
-    if (type != BVConfiguration::kReportJob) outputs.emplace(own);  // that one writes at its end
+    PendingOutputs outputs(own);
     Dispatch(own, configuration, type);
     progress.SetProgress(1);  // the last chance to cancel
-    if (outputs) outputs->Complete();
+    outputs.Complete();
   } catch (const BVError& error) {
     const BVError reason = progress.GetStop().value_or(error);
     describe();  // its steps told of themselves

@@ -1,6 +1,7 @@
 // Whole jobs, from the configuration to the file.
 #include "convert/job/Job.h"
 
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <functional>
@@ -9,6 +10,7 @@
 #include <set>
 #include <sstream>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 #include <utility>
 
@@ -331,6 +333,46 @@ TEST_F(Jobs, FailedJobsLeaveTheirInput) {
     picture.Read(BVFileSpec((folder + name).c_str()));
     EXPECT_EQ(picture.GetColorType(), kColorCMYK);
   }
+}
+
+TEST_F(Jobs, PipesAndDevicesKeepTheirNames) {
+  BVPixMapTiff picture;
+  picture.Create(300, 300, kColorRGB);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  Set("ImageCompressionMethod", "ZIP");
+  ASSERT_EQ(Run("in.tif", "out.tif"), "out.tif");
+  ASSERT_EQ(mkfifo((folder + "pipe.jpg").c_str(), 0600), 0);
+  std::string received;
+  std::thread reader([&] { received = Text("pipe.jpg"); });
+  EXPECT_EQ(Run("in.tif", "pipe.jpg"), "pipe.jpg");
+  reader.join();
+  EXPECT_TRUE(received == Text("out.tif"));
+  std::filesystem::create_symlink("/dev/null", folder + "nowhere");
+  EXPECT_EQ(Run("in.tif", "nowhere"), "nowhere");
+  EXPECT_TRUE(std::filesystem::is_character_file(folder + "nowhere"));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 4);
+}
+
+TEST_F(Jobs, WhatAKilledProgramLeftGoesWithTheNextJob) {
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorRGB);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  const auto put = [this](const char* name, i32 days) {
+    std::filesystem::last_write_time(Put(name, "x"), std::filesystem::file_time_type::clock::now() -
+                                                         std::chrono::hours(24 * days));
+  };
+  put(".o_part21979_1.tif.part21979-2", 2);
+  put(".o_part21979_0123456789abcdef.tif", 2);
+  put(".o_part21980_0123456789abcdef.tif", 0);  // another machine may be writing it
+  put("Archive.part1-2", 2);
+  put("o_part1_2.tif", 2);
+  EXPECT_EQ(Run("in.tif", "o.tif"), "o.tif");
+  std::set<std::string> names;
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    names.insert(file.path().filename());
+  }
+  EXPECT_EQ(names, (std::set<std::string>{".o_part21980_0123456789abcdef.tif", "Archive.part1-2",
+                                          "in.tif", "o.tif", "o_part1_2.tif"}));
 }
 
 // Nobody misses a device that nothing is converted for.

@@ -68,8 +68,8 @@ class Rasterizer : public BVPDFRasterizer {
     arguments.Add(BVString::Format("--Page=%d", page));
     arguments.Add(BVString::Format("--PageCount=%d", count));
     arguments.Add("--saveasimage");
-    arguments.Add(file_.GetPath());
-    arguments.Add(image.GetPath());
+    arguments.Add(file_.GetSystemPath());
+    arguments.Add(image.GetSystemPath());
     for (const BVFileSpec& file : NumberPageImages(image, count)) images_.Add(file);
     first_ = page;
     settings_ = settings;

@@ -282,8 +282,8 @@ void Reduction::Flatten() {
   for (const char* argument : {"--KfpProfile=BVTR1.kfpx", "--Decalibrate=0", "--reduce"}) {
     arguments.Add(argument);
   }
-  arguments.Add(info_.currentFiles.GetAt(0).GetPath());
-  arguments.Add(reduced.GetPath());
+  arguments.Add(info_.currentFiles.GetAt(0).GetSystemPath());
+  arguments.Add(reduced.GetSystemPath());
   info_.tempFiles.Add(reduced);
   RunProgram(arguments, {"Exception:", "Error:", "PDF ENGINE ERROR:"});
   CheckWritten(reduced);
@@ -332,8 +332,8 @@ void Reduction::Rasterize() {
   arguments.Add(BVString("--RasterSmooth=") + (keys_.Get(key::TR_RasterSmooth) ? "true" : "false"));
   arguments.Add("--Page=-1");
   arguments.Add("--saveasimage");
-  arguments.Add(info_.currentFiles.GetAt(0).GetPath());
-  arguments.Add(image.GetPath());
+  arguments.Add(info_.currentFiles.GetAt(0).GetSystemPath());
+  arguments.Add(image.GetSystemPath());
   const BVArray<BVFileSpec> images = NumberPageImages(image, CountPages());
   for (const BVFileSpec& page : images) info_.tempFiles.Add(page);
   RunProgram(arguments, {"Exception:", "Error:"});
