@@ -143,6 +143,24 @@ BVArray<BVString> BVPhotoShopImageResource::GetChannelNames() const {
   return names;
 }
 
+// A version, whether there is a merged picture, the names of writer and reader, and a version.
+BVString BVPhotoShopImageResource::GetWriter() const {
+  const BVArray<u8> data = GetData(kVersionInfo);
+  if (data.GetCount() < 9) return BVString();
+  BVBuffer stream(data.GetData() + 5, static_cast<u64>(data.GetCount() - 5));
+  if (u64{2} * ReadU32(data.GetData() + 5) > stream.GetSize() - 4) return BVString();
+  return BVStream::ReadUnicodeString(&stream, kBigEndian, false);
+}
+
+void BVPhotoShopImageResource::SetWriter(const BVString& name) {
+  BVBuffer data;
+  BVStream::WriteUInt32(&data, 1);
+  BVStream::WriteUInt8(&data, 1);
+  for (i32 i = 0; i < 2; ++i) BVStream::WriteUnicodeString(&data, name, true, kBigEndian);
+  BVStream::WriteUInt32(&data, 1);
+  SetData(kVersionInfo, data.GetBytes());
+}
+
 void BVPhotoShopImageResource::SetChannelNames(const BVArray<BVString>& names) {
   BVBuffer old, unicode;
   for (const BVString& name : names) {

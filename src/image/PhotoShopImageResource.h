@@ -32,6 +32,7 @@ class BVPhotoShopImageResource : public BVObject {
     kProfile = 1039,
     kUnicodeChannelNames = 1045,
     kChannelIDs = 1053,
+    kVersionInfo = 1057,
     kExif = 1058,
     kXMP = 1060,
     kNewDisplayInfo = 1077,
@@ -52,6 +53,10 @@ class BVPhotoShopImageResource : public BVObject {
   void SetChannelNames(const BVArray<BVString>& names);
   BVArray<PhotoShopDisplayInfo> GetDisplayInfo() const;
   void SetDisplayInfo(const BVArray<PhotoShopDisplayInfo>& infos);
+
+  // The program that wrote the file, with its merged picture.
+  BVString GetWriter() const;
+  void SetWriter(const BVString& name);
 
   // Dots per inch; false without a resolution.
   bool GetResolution(double& x, double& y) const;

@@ -9,6 +9,7 @@
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/ImageChannels.h"
 #include "convert/job/ImageTrafo.h"
+#include "convert/job/ResultNames.h"
 #include "convert/setup/Configuration.h"
 #include "convert/setup/ConversionSettings.h"
 #include "icc/profile/ProfileDamage.h"
@@ -68,6 +69,7 @@ class ImageJob {
   ImageTrafo FindTrafoBesideMasks(u32 colorType, const BVInkColorSpace& kept);
   void CountInk();
   void ChooseFormat();
+  void CheckNames() const;
   void MakeResult();
   void EmbedProfile();
   bool EmbedDestination();
@@ -317,6 +319,14 @@ void ImageJob::ChooseFormat() {
   if (kind != output_.GetFileKind()) output_.SetFileKind(kind);
 }
 
+// Pages of one document get one format, so the first tells what the others will be called.
+void ImageJob::CheckNames() const {
+  for (BVFileSpec file : info_.job.outputs) {
+    if (file.GetFileKind() != output_.GetFileKind()) file.SetFileKind(output_.GetFileKind());
+    CheckResultName(info_.job, file);
+  }
+}
+
 void ImageJob::MakeResult() {
   result_ = NewImage(output_);
   if (IsClassName(result_->ClassName(), source_->ClassName())) {
@@ -513,6 +523,7 @@ void ImageJob::Run() {
   }
   if (settings_.ProcessingMode > kModeConvert) return;
 
+  if (!IsUntouched()) CheckNames();
   EmbedProfile();
   if (source_->GetImageResources()) result_->SetImageResources(source_->GetImageResources());
   if (BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(result_)) {

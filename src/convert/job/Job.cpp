@@ -110,6 +110,9 @@ void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
   try {
     CheckForeignFiles(configuration);
     own.running.Add(name);
+    if (own.given.IsEmpty()) {
+      for (const BVFileSpec& file : job.outputs) own.given.Add(file.GetPath());
+    }
     PendingOutputs outputs(own);
     Dispatch(own, configuration, type);
     progress.SetProgress(1);  // the last chance to cancel

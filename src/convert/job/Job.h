@@ -27,6 +27,7 @@ struct ConversionJob {
   BVReport* report = nullptr;
   BVArray<BVFileSpec> companions = {};  // files beside the outputs, such as reports
   BVArray<BVString> running = {};       // names of the configurations that led here
+  BVArray<BVString> given = {};         // paths of the outputs as the host named them
 
   // The output that there must be; error 7 without one.
   const BVFileSpec& GetOutput() const { return outputs.GetAt(0); }

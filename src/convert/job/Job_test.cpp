@@ -335,6 +335,65 @@ TEST_F(Jobs, FailedJobsLeaveTheirInput) {
   }
 }
 
+// Another format, or the kind of a report, brings a name that the host did not give.
+TEST_F(Jobs, NamesThatNobodyGaveCostNoFileOfOthers) {
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorRGB);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  const std::string source = Text("in.tif"), master = "the designer's";
+  Set("ImageCompressionMethod", "ZIP");
+  Put("logo.tif", master);
+  EXPECT_NE(Run("in.tif", "logo.jpg").find(folder + "logo.tif"), std::string::npos);
+  EXPECT_EQ(Text("logo.tif"), master);
+  EXPECT_NE(Run("in.tif", "in.jpg").find(folder + "in.tif"), std::string::npos);
+  EXPECT_EQ(Text("in.tif"), source) << "ours as well, but the job reads it";
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
+  // Who asks for the name gets it, and the next run replaces what this one made.
+  EXPECT_EQ(Run("in.tif", "logo.tif"), "logo.tif");
+  for (const char* format : {"ZIP", "JPEG"}) {
+    Set("ImageCompressionMethod", format);
+    const std::string to = *format == 'Z' ? "new.tif" : "new.jpg";
+    for (const i32 size : {1, 2}) {
+      picture.Create(size, 1, kColorRGB);
+      picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+      EXPECT_EQ(Run("in.tif", "new.psd"), to);
+    }
+  }
+
+  // So it does for pictures that are copied, which say who wrote their source.
+  configuration = BVDataBase();
+  for (const i32 size : {1, 2}) {
+    picture.Create(size, 1, kColorLab);
+    picture.Write(BVFileSpec((folder + "lab.tif").c_str()));
+    Put("lab.tif", std::regex_replace(Text("lab.tif"), std::regex("Tintora"), "Others!"));
+    EXPECT_EQ(Run("lab.tif", "copy.jpg"), "copy.tif");
+    EXPECT_NE(Text("copy.tif"), Text("lab.tif"));
+  }
+  Put("copy.tif", master);
+  EXPECT_NE(Run("lab.tif", "copy.jpg").find(folder + "copy.tif"), std::string::npos);
+  EXPECT_EQ(Text("copy.tif"), master);
+
+  const std::string document =
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"});
+  Put("ad.pdf", document);
+  for (const auto& [format, to] : {std::pair{"PDF", "report.pdf"},
+                                   {"XML", "report.xml"},
+                                   {"HTML", "report.html"},
+                                   {"Text", "report.txt"}}) {
+    configuration = BVDataBase();
+    Set("ConfigurationType", "1");
+    Set("Format", format);
+    for (i32 run = 0; run < 2; ++run) EXPECT_EQ(Run("ad.pdf", "report"), to);
+    Put(to, master);
+    EXPECT_NE(Run("ad.pdf", "report").find(folder + to), std::string::npos);
+    EXPECT_EQ(Text(to), master);
+  }
+  Set("Format", "PDF");
+  EXPECT_NE(Run("ad.pdf", "ad.txt").find(folder + "ad.pdf"), std::string::npos);
+  EXPECT_EQ(Text("ad.pdf"), document);
+}
+
 TEST_F(Jobs, PipesAndDevicesKeepTheirNames) {
   BVPixMapTiff picture;
   picture.Create(300, 300, kColorRGB);

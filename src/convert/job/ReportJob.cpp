@@ -1,5 +1,5 @@
 // The job that reports on the spot colours of its input.
-#include "convert/job/Job.h"
+#include "convert/job/ResultNames.h"
 #include "convert/job/SpotColorReportTool.h"
 #include "report/DocWriter.h"
 
@@ -28,6 +28,7 @@ void RunReportJob(ConversionJob& job, const BVDataBase& configuration) {
   BVFileSpec output = job.GetOutput();
   const BVString format = GetSetting(configuration, key::Format);
   output.SetFileKind(GetFileKind(format, output.GetFileKind()));
+  CheckResultName(job, output);
   job.outputs[0] = output;
 
   BVSpotColorReportTool tool(job.server);

@@ -10,6 +10,7 @@
 #include "base/settings/ReportWarning.h"
 #include "convert/job/Job.h"
 #include "convert/job/PDFRasterizer.h"
+#include "convert/job/ResultNames.h"
 #include "convert/setup/Import.h"
 #include "convert/setup/Rules.h"
 
@@ -145,12 +146,14 @@ void RunTwoConfigurationsJob(ConversionJob& job, const BVDataBase& configuration
     BVRaise(BVError::FormatErr, "ColorServer", __LINE__,
             ("Only PDF documents can be compared: " + job.input.GetName()).CStr());
   }
+  const i32 removal = GetSetting(configuration, key::RemoveOutputFiles);
   const BVFileSpec output = job.GetOutput();
   BVSubProgress progress(job.progress, 0, 1);
   job.outputs = {};
   for (i32 i = 0; i < 2; ++i) {
     BVFileSpec result = output;
     result.SetBaseName(output.GetBaseName() + BVString::Format("_%d", i + 1));
+    if (removal != 2) CheckResultName(job, result);
     ConversionJob step = job.MakeStep(job.input, result);
     BVReport report;
     step.report = &report;
@@ -160,7 +163,6 @@ void RunTwoConfigurationsJob(ConversionJob& job, const BVDataBase& configuration
     job.outputs.Add(step.outputs.GetAt(0));
   }
   const bool isEqual = ComparePDFRenderings(job.outputs.GetAt(0), job.outputs.GetAt(1));
-  const i32 removal = GetSetting(configuration, key::RemoveOutputFiles);
   if (removal == 2 || (removal == 1 && isEqual)) {
     for (const BVFileSpec& file : job.outputs) BVSystem::DeleteFile(file);
   }

@@ -10,6 +10,7 @@
 #include "convert/job/Job.h"
 #include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileSpec.h"
+#include "image/codec/PixMapCodec.h"
 #include "report/PDFWriter.h"
 
 namespace {
@@ -219,7 +220,10 @@ void BVSpotColorReportTool::WriteMeasurementData(const BVFileSpec& file, BVProgr
     }
     BVColorChart chart = section.report->GetLabChart();
     if (!chart.GetDataCount() || !chart.GetDataAt(0).GetCols()) continue;
-    if (charts.IsEmpty()) chart.SetInfoValue("FILE_DESCRIPTOR", file.GetBaseName());
+    if (charts.IsEmpty()) {
+      chart.SetInfoValue("ORIGINATOR", kWriterName);
+      chart.SetInfoValue("FILE_DESCRIPTOR", file.GetBaseName());
+    }
     chart.SetInfoValue("TABLE_DESCRIPTOR", GetSetting(section.configuration, key::Name));
     charts.Add(chart);
   }

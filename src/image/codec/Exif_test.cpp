@@ -90,9 +90,10 @@ TEST(Exif, WhatTheCameraToldStaysWithThePicture) {
   EXPECT_EQ(view.orientation, 8);
   EXPECT_EQ(view.resolutionX, 100);
   const ExifData read = ParseExif(exif);
-  ASSERT_EQ(read.main.GetCount(), 2);
+  ASSERT_EQ(read.main.GetCount(), 3);
   EXPECT_EQ(read.main.GetAt(0).tag, 271);
-  EXPECT_STREQ(reinterpret_cast<const char*>(read.main.GetAt(1).data.GetData()), "© Jane");
+  EXPECT_EQ(read.main.GetAt(1).tag, 305) << "and who wrote the file";
+  EXPECT_STREQ(reinterpret_cast<const char*>(read.main.GetAt(2).data.GetData()), "© Jane");
   ASSERT_EQ(read.camera.GetCount(), 2);
   EXPECT_EQ(read.camera.GetAt(0).data.GetAt(4), 10);
   EXPECT_EQ(read.place.GetCount(), 1);

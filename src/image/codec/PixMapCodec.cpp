@@ -86,6 +86,17 @@ BVPhotoShopImageResource GetResourcesForFile(const BVPixMap& image, bool hasExtr
   return resources;
 }
 
+BVString GetWriterName(const BVPixMap& image) {
+  constexpr u16 kSoftware = 305;
+  const BVPhotoShopImageResource* const resources = image.GetImageResources();
+  if (!resources) return BVString();
+  if (!IsClassName(image.ClassName(), "BVPixMapTiff")) return resources->GetWriter();
+  for (const ExifEntry& entry : ParseExif(resources->GetData(resources->kExif)).main) {
+    if (entry.tag == kSoftware) return reinterpret_cast<const char*>(entry.data.GetData());
+  }
+  return BVString();
+}
+
 void DescribeChannels(const BVPixMap& image, i32 colors, BVPhotoShopImageResource& resources) {
   const i32 extras = image.GetChannelCount() - colors;
   if (resources.GetChannelNames().GetCount() < extras) {

@@ -31,6 +31,10 @@ class BVPixMapCodec : public BVPixMap {
 // What Photoshop calls the channel that makes an image transparent.
 inline constexpr const char* kTransparencyName = "Transparency";
 
+// Who wrote a file, as far as it says so. Other programs put their own name there when they save.
+inline constexpr const char* kWriterName = "Tintora";
+BVString GetWriterName(const BVPixMap& image);
+
 // Files often count from the other end, such as from black where this system counts from paper.
 void InvertSamples(u8* samples, u64 size);
 ExifView GetView(const BVPixMap& image);

@@ -83,6 +83,7 @@ bool WriteResources(JPEGEncoder& encoder, const BVPixMap& image) {
   if (others.GetCount() == 1 && image.GetColorType() != kColorCMYK) {
     others.Remove(Resource::kResolution);
   }
+  others.SetWriter(kWriterName);
   BVBuffer data;
   others.Write(&data);
   return WriteMarker(encoder, kApp1, kExif, exif.GetData(), exif.GetCount()) &&

@@ -16,7 +16,6 @@ using Resource = BVPhotoShopImageResource;
 namespace {
 
 constexpr i32 kMaxChannels = 56;
-constexpr u16 kVersionInfo = 1057;  // a number, then whether there is a merged picture
 constexpr u64 kBandSize = 4 << 20, kPieceSize = 1 << 17;  // bytes of a plane
 constexpr i32 kMaxSide = 30000, kMaxLargeSide = 300000;
 
@@ -156,7 +155,7 @@ void BVPixMapPSD::ReadResources(BVStream* stream) {
   const BVArray<u8> profile = resources.GetData(Resource::kProfile);
   SetProfileData(profile.GetData(), static_cast<u64>(profile.GetCount()));
   resources.Remove(Resource::kProfile);
-  const BVArray<u8> version = resources.GetData(kVersionInfo);
+  const BVArray<u8> version = resources.GetData(Resource::kVersionInfo);
   isMerged_ = version.GetCount() < 5 || version.GetAt(4) != 0;
   if (resources.GetCount() > 0) SetImageResources(&resources);
 }
@@ -233,10 +232,7 @@ Resource BVPixMapPSD::MakeResources() const {
   if (const BVBuffer* profile = GetProfileData()) {
     resources.SetData(Resource::kProfile, profile->GetBytes());
   }
-  if (BVArray<u8> version = resources.GetData(kVersionInfo); version.GetCount() > 4) {
-    version[4] = 1;
-    resources.SetData(kVersionInfo, version);
-  }
+  resources.SetWriter(kWriterName);
   if (extras > 0) DescribeChannels(*this, colors, resources);
   return resources;
 }

@@ -137,7 +137,7 @@ void TiffWriter::SetExif(const BVArray<u8>& exif, BVStream* stream) {
         std::find(std::begin(kTiffTexts), std::end(kTiffTexts), entry.tag) != std::end(kTiffTexts);
     const std::string text(reinterpret_cast<const char*>(entry.data.GetData()),
                            static_cast<size_t>(entry.data.GetCount()));
-    if (isKnown) SetField(*file_, entry.tag, text.c_str());
+    if (isKnown && entry.tag != TIFFTAG_SOFTWARE) SetField(*file_, entry.tag, text.c_str());
   }
   for (const auto& [tag, directory] :
        {std::pair{TIFFTAG_EXIFIFD, &data.camera}, {TIFFTAG_GPSIFD, &data.place}}) {
@@ -149,6 +149,7 @@ void TiffWriter::SetExif(const BVArray<u8>& exif, BVStream* stream) {
 }
 
 void TiffWriter::SetAttachments(const BVPixMap& image, BVStream* stream) {
+  SetField(*file_, TIFFTAG_SOFTWARE, kWriterName);
   SetField(*file_, TIFFTAG_ORIENTATION, image.GetOrientation());
   if (image.GetResolutionX() > 0 && image.GetResolutionY() > 0) {
     SetField(*file_, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
