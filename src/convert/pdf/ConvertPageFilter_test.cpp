@@ -391,6 +391,22 @@ TEST_F(PageFilter, ContentsThatStayKeepTheirResources) {
   }
 }
 
+// The resources of the page would keep its old images in the file.
+TEST_F(PageFilter, GlyphsGetNoMoreThanTheyName) {
+  const std::string font = "<</Subtype/Type3/FontBBox[0 0 9 9]/CharProcs<</a ";
+  Convert("/I Do", "/Resources<</XObject<</I 5 0 R/J 5 0 R>>/Font<</F 6 0 R/G 7 0 R>>>>",
+          {MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                            "/ColorSpace/DeviceRGB",
+                            "abc"),
+           font + "8 0 R>>>>", font + "9 0 R>>>>", MakeStreamObject("", "1 0 d0 0 0 1 1 re f"),
+           MakeStreamObject("", "1 0 d0 /J Do")});
+  const PDFObj fonts = GetPage().DictGet("Resources"_pdf).DictGet("Font"_pdf);
+  EXPECT_TRUE(fonts.DictGet(result_->InternName("F")).DictGet("Resources"_pdf).IsNull());
+  const PDFObj named = fonts.DictGet(result_->InternName("G")).DictGet("Resources"_pdf);
+  EXPECT_EQ(named.DictSize(), 1);
+  EXPECT_EQ(named.DictGet("XObject"_pdf).DictSize(), 1);
+}
+
 // Many documents set colours and more between a path and its painting.
 TEST_F(PageFilter, PathsAreHeldUntilTheyArePainted) {
   const std::string fill = "0 1 1 0 k 1 1 4 4 re f ", stroke = "1 0 1 0 K 1 1 4 4 re S ";
