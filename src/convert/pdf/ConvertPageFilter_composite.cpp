@@ -43,6 +43,12 @@ bool PDFConvertPageFilter::HandleCompositePaint(i32 index) {
     result = {Result::kFailed, Result::kColorSpace, nullptr};
   }
   ReportCompositePaint(*below, *above, result);
+  if (result.outcome == Result::kRemoved || result.outcome == Result::kCombined) {
+    // Both have the same style, which only one of them may have from whoever draws the form.
+    Read((below->Strokes() ? i32{PDFFormNotes::kLineStyle} : 0) |
+             (below->IsText() ? i32{PDFFormNotes::kTextStyle} : 0),
+         below->GetGraphicState());
+  }
   if (result.outcome == Result::kRemoved) {
     const bool canGo = below->IsPathPainting() || below->IsImage();
     // What does not overprint takes away inks that the object above leaves as they are.

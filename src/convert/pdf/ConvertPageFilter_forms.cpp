@@ -1,6 +1,8 @@
 // What forms share. A form is converted once for all places that make the same of it; what that
 // depends on is noted while it is converted, and written into the key here. Fonts, tiles, masks and
 // whatever else draws and stays as it is may lack resources as well, and gets those of the place.
+#include <bit>
+#include <iterator>
 #include <set>
 
 #include "convert/pdf/ConvertPageFilter.h"
@@ -15,9 +17,31 @@ namespace {
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
 constexpr size_t kMostForms = 100;  // that a glyph, tile or mask draws, also within each other
 
-constexpr i32 kStateReadings[] = {PDFFormNotes::kFillAlpha, PDFFormNotes::kStrokeAlpha,
-                                  PDFFormNotes::kBlendMode, PDFFormNotes::kIsMasked,
-                                  PDFFormNotes::kSoftMask};
+constexpr i32 kFirstState = PDFFormNotes::kFillAlpha, kFirstStyle = 1 << 13;
+constexpr i32 kTransparency = kFirstStyle - kFirstState;
+
+// The values of PDFFormNotes::kLineStyle, and then those of kTextStyle.
+constexpr double (*kStyles[])(const PDFGraphicState& state) = {
+    [](const PDFGraphicState& state) { return state.GetLineWidth(); },
+    [](const PDFGraphicState& state) { return double{1} * state.GetLineCap(); },
+    [](const PDFGraphicState& state) { return double{1} * state.GetLineJoin(); },
+    [](const PDFGraphicState& state) { return state.GetMiterLimit(); },
+    [](const PDFGraphicState& state) { return double{1} * state.GetStrokeAdjustment(); },
+    [](const PDFGraphicState& state) {
+      double dashes = state.GetDashPhase();
+      for (const double length : state.GetDashArray()) dashes = dashes * 31 + length + 1;
+      return dashes;
+    },
+    [](const PDFGraphicState& state) { return state.GetFontSize(); },
+    [](const PDFGraphicState& state) { return state.GetCharSpacing(); },
+    [](const PDFGraphicState& state) { return state.GetWordSpacing(); },
+    [](const PDFGraphicState& state) { return state.GetHorizontalScaling(); },
+    [](const PDFGraphicState& state) { return state.GetLeading(); },
+    [](const PDFGraphicState& state) { return state.GetTextRise(); },
+    [](const PDFGraphicState& state) { return double{1} * state.GetTextRenderMode(); },
+};
+
+constexpr i32 kStateCount = 5 + std::size(kStyles);  // of bits
 
 // What decisions see of one value of the state. Opaque, "Normal" and no mask are empty.
 BVString DescribeValue(const PDFColorProcessor& processor, i32 reading,
@@ -28,11 +52,15 @@ BVString DescribeValue(const PDFColorProcessor& processor, i32 reading,
       return state.GetAlpha(reading == PDFFormNotes::kStrokeAlpha) == 1 ? "" : "1";
     case PDFFormNotes::kBlendMode:
       return state.GetBlendMode() == "Normal"_pdf ? "" : state.GetBlendMode().CStr();
-    default: {
+    case PDFFormNotes::kIsMasked:
+    case PDFFormNotes::kSoftMask: {
       const PDFObj& mask = state.GetExtGStateEntry("SMask"_pdf);
       if (mask.GetType() != PDFObj::kDict) return "";
       return reading == PDFFormNotes::kIsMasked ? "1" : processor.Describe(mask);
     }
+    default:
+      return BVString::Format(
+          "%.9g", kStyles[std::countr_zero(static_cast<u32>(reading / kFirstStyle))](state));
   }
 }
 
@@ -81,8 +109,9 @@ class NameFinder : public PDFPageFilter {
 }  // namespace
 
 const PDFGraphicState& PDFConvertPageFilter::Read(i32 values, const PDFGraphicState& state) {
-  if (!drawnState_ || IsGroup(content_)) return state;
-  for (const i32 reading : kStateReadings) {
+  if (!drawnState_) return state;
+  if (IsGroup(content_)) values &= ~kTransparency;
+  for (i32 i = 0, reading = kFirstState; i < kStateCount; ++i, reading *= 2) {
     const bool isNew = values & reading && !(notes_.readings & reading);
     if (isNew && DescribeValue(processor_, reading, state) ==
                      DescribeValue(processor_, reading, drawnState_)) {
@@ -115,7 +144,7 @@ BVString PDFConvertPageFilter::DescribeDrawing(const PDFPaintElement& element,
     notes.readings |= found.readings;
     notes.resources.insert(found.resources.begin(), found.resources.end());
   }
-  for (const i32 reading : kStateReadings) {
+  for (i32 i = 0, reading = kFirstState; i < kStateCount; ++i, reading *= 2) {
     if (!(notes.readings & reading)) continue;
     const BVString value = DescribeValue(processor_, reading, state_);
     if (!value.IsEmpty()) text += BVString::Format("/%d=", reading) + value;

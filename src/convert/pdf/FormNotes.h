@@ -37,6 +37,9 @@ struct PDFFormNotes {
     kBlendMode = 1024,
     kIsMasked = 2048,
     kSoftMask = 4096,
+    // Each bit is one value of the style.
+    kLineStyle = 0x3F << 13,
+    kTextStyle = 0x7F << 19,
   };
 
   i32 readings = 0;

@@ -441,6 +441,13 @@ class SharingDocument {
       return MakeStreamObject(form + "/Resources<<>>",
                               "0 0 1 0 k 0 1 0 0 K 6 w 5 5 18 18 re B .2 .4 1 rg 9 9 5 5 re f");
     }
+    if (kind == "Lines") {
+      return MakeStreamObject(form +
+                                  "/Resources<</Font<</H<</Type/Font/Subtype/Type1/BaseFont"
+                                  "/Helvetica-Bold>>>>>>",
+                              "0 1 0 0 K 5 5 18 18 re S 1 w 1 0 0 0 K 5 5 18 18 re S "
+                              "BT /H 20 Tf 0 1 0 0 k (ii) Tj ET BT 0 Tc 1 0 0 0 k (ii) Tj ET");
+    }
     if (kind == "Plain") {
       return MakeStreamObject(form + "/Resources<<>>", "0 0 20 20 re f 5 5 20 20 re S");
     }
@@ -497,7 +504,7 @@ class SharingDocument {
     };
     std::string text = "q 1 0 0 1 " + std::to_string(Roll(75)) + " " + std::to_string(Roll(75)) +
                        " cm " + Pick({"", "", ".5 0 0 .5 0 0 cm ", "2 0 0 1 0 0 cm "});
-    text += Pick({"", "1 0 0 rg ", "0 .5 0 .2 k 0 0 1 RG "});
+    text += Pick({"", "1 0 0 rg ", "0 .5 0 .2 k 0 0 1 RG ", "5 w 3 Tc "});
     for (u32 i = Roll(3); i > 0; --i) {
       text += Roll(6) ? state(Pick({"/ca .5/CA .5", "/BM/Multiply", "/BM/Screen", "/ca .7",
                                     "/RI/Perceptual", "/RI/Saturation", "/UseBlackPtComp/ON",
@@ -516,7 +523,8 @@ class SharingDocument {
       case 3:
         return text + "BT " + Use(kFonts, "Font") + "20 Tf (a) Tj ET Q\n";
       default:
-        return text + Use(kXObjects, Pick({"Pair", "Both", "Plain", "Group", "Nested", "Bare"})) +
+        return text +
+               Use(kXObjects, Pick({"Pair", "Both", "Lines", "Plain", "Group", "Nested", "Bare"})) +
                "Do Q\n";
     }
   }
