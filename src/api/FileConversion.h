@@ -26,12 +26,18 @@ class BVFileConversion : public BVObject {
   // of the converted channels go to `result`. Null when nothing is to be converted.
   BVPtr<BVTrafo> GetTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
                           BVInkColorSpace& result);
-  // With a named report file, what the job has to tell is saved there.
+  // With a named report file, what the job has to tell is saved there. Why it failed is kept for
+  // the host, as the last error of the process may be that of another job.
   void ConvertFile(const BVFileSpec& source, const BVFileSpec& destination,
                    const BVFileSpec& reportFile, BVProgress* progress);
+  const BVString& GetLastError() const { return lastError_; }
 
  private:
+  void Run(const BVFileSpec& source, const BVFileSpec& destination, const BVFileSpec& reportFile,
+           BVProgress* progress);
+
   BVPtr<BVColorServer> server_;
   BVDataBase configuration_;
+  BVString lastError_ = "No Error";
   BVString key_;  // in the server's configurations; empty for a new one
 };

@@ -73,6 +73,18 @@ class FileConversions : public TestFolder {
   const TestVariable data_, shared_;
 };
 
+// A picture with all tones of red and green.
+void WritePicture(const std::string& path) {
+  BVPixMapTiff picture;
+  picture.Create(64, 64, kColorRGB);
+  u8* const pixels = picture.LockWrite();
+  for (i32 i = 0; i < 64 * 64; ++i) {
+    pixels[3 * i] = static_cast<u8>(i % 64 * 4);
+    pixels[3 * i + 1] = static_cast<u8>(i / 64 * 4);
+  }
+  picture.Write(BVFileSpec(path.c_str()));
+}
+
 TEST_F(FileConversions, ConfigurationsOutliveTheProcess) {
   EXPECT_EQ(SetUp("Press", {"DstProfile", "x"}), 9);  // no type
   EXPECT_EQ(List("Configurations"), "");
@@ -104,6 +116,43 @@ TEST_F(FileConversions, ConfigurationsOutliveTheProcess) {
   EXPECT_EQ(List("Configurations"), "Second;");
   EXPECT_EQ(BVInitFileConversion("elsewhere", nullptr), 0);
   EXPECT_EQ(List("Configurations"), "Second;");
+}
+
+TEST_F(FileConversions, DaemonsLeaveTheirFolderAfterTheStart) {
+  EXPECT_EQ(BVDeInitFileConversion(), 0);
+  const std::filesystem::path here = std::filesystem::current_path();
+  std::filesystem::current_path(folder);
+  EXPECT_EQ(BVInitFileConversion((folder + "work").c_str(), "resources"), 0);
+  EXPECT_EQ(BVTintoraSetOption("LogFile", "calls.txt"), 0);
+  std::filesystem::current_path("/");
+  EXPECT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "sRGB Profile.icc"}), 0);
+  EXPECT_EQ(BVTintoraSetOption("LogFile", ""), 0);
+  std::filesystem::current_path(here);
+  const BVFileConversionRef conversion = BVNewFileConversionRef();
+  EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
+  EXPECT_EQ(Get(conversion, "DocumentColorSpace"), folder + "resources/Profiles/sRGB Profile.icc");
+  BVFreeFileConversionRef(conversion);
+  EXPECT_NE(Text("calls.txt"), "");
+}
+
+// Texts name files, which are those of another customer when the process is asked.
+TEST_F(FileConversions, EachJobTellsItsOwnError) {
+  const BVFileConversionRef jobs[] = {BVNewFileConversionRef(), BVNewFileConversionRef()};
+  const BVFileSpecRef files[] = {BVNewFileSpecRef(), BVNewFileSpecRef(), BVNewFileSpecRef()};
+  BVName2FileSpec(files[0], (folder + "first.tif").c_str());
+  BVName2FileSpec(files[1], (folder + "second.tif").c_str());
+  BVName2FileSpec(files[2], (folder + "out.tif").c_str());
+  EXPECT_EQ(Get(jobs[0], "LastErrorString"), "No Error");
+  for (i32 i = 0; i < 2; ++i) {
+    EXPECT_EQ(BVConvertFile(jobs[i], files[i], files[2], nullptr, nullptr, nullptr), 12);
+  }
+  EXPECT_NE(Get(jobs[0], "LastErrorString").find("first.tif"), std::string::npos);
+  EXPECT_NE(Get(jobs[1], "LastErrorString").find("second.tif"), std::string::npos);
+  WritePicture(folder + "first.tif");
+  EXPECT_EQ(BVConvertFile(jobs[0], files[0], files[2], nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(Get(jobs[0], "LastErrorString"), "No Error");
+  for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
+  for (const BVFileConversionRef job : jobs) BVFreeFileConversionRef(job);
 }
 
 // Such a key is kept all the same: it may belong to another program.
@@ -252,18 +301,6 @@ TEST_F(FileConversions, SpotColorsOfADocument) {
                    "/B[/Separation/Blue[/Lab<<>>]"
                    "<</FunctionType 2/Domain[0 1]/C0[100 0 0]/C1[30 9 -50]/N 1>>]>>>>>>"}));
   EXPECT_EQ(List("SpotColors", file.c_str()), "Amber;Blue;");
-}
-
-// A picture with all tones of red and green.
-void WritePicture(const std::string& path) {
-  BVPixMapTiff picture;
-  picture.Create(64, 64, kColorRGB);
-  u8* const pixels = picture.LockWrite();
-  for (i32 i = 0; i < 64 * 64; ++i) {
-    pixels[3 * i] = static_cast<u8>(i % 64 * 4);
-    pixels[3 * i + 1] = static_cast<u8>(i / 64 * 4);
-  }
-  picture.Write(BVFileSpec(path.c_str()));
 }
 
 TEST_F(FileConversions, ImportedGradationsOutliveTheProcess) {

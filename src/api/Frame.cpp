@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <exception>
+#include <filesystem>
 #include <new>
 
 i32 GetCaughtCode() noexcept {
@@ -21,6 +22,11 @@ i32 GetCaughtCode() noexcept {
 
 i32 RecordError(i32 code, const char* source, i32 line, const char* text) noexcept {
   return BVError(code, text, source, line).GetCode();
+}
+
+BVString LastingPathOf(const char* path) {
+  if (!path || !*path) return "";
+  return std::filesystem::absolute(path).c_str();
 }
 
 i32 CopyToHost(const BVString& text, char* buffer, i32 size) noexcept {

@@ -83,6 +83,8 @@ inline BVString PathOf(const char* path) {
   const bool isAmbiguous = text.FindChar('\\') >= 0 && text.FindChar('/') < 0;
   return isAmbiguous && text.Mid(1, 1) != ":" ? "./" + text : text;
 }
+// An absolute path, for a place that is used for long: daemons change their working folder.
+BVString LastingPathOf(const char* path);
 // Copies a text with its terminating zero; error 6 when the buffer cannot take it.
 i32 CopyToHost(const BVString& text, char* buffer, i32 size) noexcept;
 

@@ -83,7 +83,7 @@ i32 SetOption(const BVString& name, const BVString& value) {
   } else if (name == "DensityMode") {
     return SetDensityModeByName(value);
   } else if (name == "LogFile") {
-    SetLogFile(value);
+    SetLogFile(value == "DEFAULT" ? value : LastingPathOf(value.CStr()));
   } else {
     return RecordError(BVError::ArgErr, "Global", __LINE__, "Unknown option");
   }
