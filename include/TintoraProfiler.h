@@ -365,6 +365,7 @@ BV_EXPORT int32_t BVFileConversionSaveConfig(BVFileConversionRef conversion);
 // Changes a key of the configuration in the handle, which BVFileConversionSaveConfig stores.
 BV_EXPORT int32_t BVFileConversionSetOption(BVFileConversionRef conversion, const char* key,
                                             const char* value);
+// The value of a key, or "LastErrorString": why the last BVConvertFile with this handle failed.
 BV_EXPORT int32_t BVFileConversionGetOption(BVFileConversionRef conversion, const char* key,
                                             char* buffer, int32_t size);
 // The transform that the configuration gives for a colour space; `objectKind` is 0 for images, 1
