@@ -90,6 +90,18 @@ PDFCompositePaint::Reason PDFPaintPair::CheckTransparency(bool fills, bool strok
   return Result::kNoReason;
 }
 
+// One object has one of each for all of its inks.
+bool PDFPaintPair::AreRenderedAlike() const {
+  const auto haveSame = [this](const char* name) {
+    const PDFAtom key = filter_.GetProcessor().GetDoc()->InternName(name);
+    return PDFObj::Equals(stateBelow_.GetExtGStateEntry(key), stateAbove_.GetExtGStateEntry(key));
+  };
+  return !differs_ ||
+         (stateBelow_.GetRenderingIntent() == stateAbove_.GetRenderingIntent() &&
+          stateBelow_.GetBlackPointCompensation() == stateAbove_.GetBlackPointCompensation() &&
+          haveSame("TR") && haveSame("TR2"));
+}
+
 PDFCompositePaint PDFPaintPair::CompareInks(const PDFObj& below, const PDFObj& above) const {
   if (!PDFCombinations::CanMerge(below, above)) {
     return {Result::kFailed, Result::kColorSpace, nullptr};
@@ -101,6 +113,7 @@ PDFCompositePaint PDFPaintPair::CompareInks(const PDFObj& below, const PDFObj& a
   }
   if (inksAbove.IsEqual(all)) return {Result::kRemoved, Result::kOverAll, nullptr};
   if (inksBelow.IsEqual(all)) return {Result::kFailed, Result::kBelowAll, nullptr};
+  if (!AreRenderedAlike()) return {Result::kFailed, Result::kRendering, nullptr};
   return {Result::kCombined, Result::kNoReason, nullptr};
 }
 

@@ -55,6 +55,7 @@ struct PDFCompositePaint {
     kImageMask = 36,
     kSoftMask = 37,
     kStencil = 38,
+    kRendering = 39,  // of all objects: the intent, the black point or a transfer function
   };
 
   Outcome outcome = kFailed;
@@ -92,6 +93,7 @@ class PDFPaintPair {
 
   Reason CheckPlace() const;
   Reason CheckTransparency(bool fills, bool strokes) const;
+  bool AreRenderedAlike() const;
   Reason CompareShapes(bool strokes) const;
   Reason CompareLines() const;
   Reason CompareText() const;

@@ -28,7 +28,8 @@ class CompositePaint : public PDFConversion {
         "/Two[/Indexed/DeviceCMYK 1<0000000000ff0000>]"
         "/Part[/DeviceN[/Cyan/Magenta]/DeviceCMYK 7 0 R]>>"
         "/ExtGState<</On<</OP true/op true/OPM 0>>/On1<</OP true/op true/OPM 1>>"
-        "/Half<</ca 0.5>>/Mul<</BM/Multiply>>/Masked<</SMask<</S/Alpha/G 5 0 R>>>>>>"
+        "/Half<</ca 0.5>>/Mul<</BM/Multiply>>/Masked<</SMask<</S/Alpha/G 5 0 R>>>>"
+        "/Curve<</TR<</FunctionType 2/N 2/Domain[0 1]>>>>>>"
         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"
         "/Properties<</L<</Type/OCG/Name(L)>>>>/XObject<</A 5 0 R/B 6 0 R>>"
         "/Shading<</A 5 0 R/B 6 0 R>>>>";
@@ -96,6 +97,8 @@ TEST_F(CompositePaint, PairsThatDifferStay) {
       {fill + "/Half gs 0 0 9 9 re f", "3"},
       {fill + "/Mul gs 0 0 9 9 re f", "3"},
       {fill + "0 g 0 0 9 9 re f", "7"},
+      {fill + "/Saturation ri 0 0 9 9 re f", "39"},
+      {fill + "/Curve gs 0 0 9 9 re f", "39"},
       // No plate has red light.
       {fill + "1 0 0 rg 0 0 9 9 re f", "7"},
       {"1 0 0 rg 0 0 9 9 re f /On gs 0 0 0.9 0 k 0 0 9 9 re f", "7"},

@@ -217,6 +217,7 @@ PDFCompositePaint PDFPaintPair::CombineColors(const std::vector<Side>& sides) co
   if (!all([&](const Side& side) { return !side.below.inks.IsEqual(allInks); })) {
     return {Result::kFailed, Result::kBelowAll, nullptr};
   }
+  if (!AreRenderedAlike()) return {Result::kFailed, Result::kRendering, nullptr};
   // The new object overprints as the lower one does, where the upper one would have hidden more.
   // And inks of the upper fill that its stroke spares would be missing below the new stroke.
   const bool hidesMore = !all([this](const Side& side) {

@@ -15,6 +15,22 @@
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
 
+// A press with other inks: it takes a little cyan away, adds magenta to all but white, and yellow
+// to cyan.
+class ToOtherPress : public BVTrafo {
+ public:
+  i32 GetSrcDim() const override { return 4; }
+  i32 GetDstDim(i32) const override { return 4; }
+  u32 GetSrcType() const override { return kColorCMYK; }
+  u32 GetDstType(u32) const override { return kColorCMYK; }
+  BVVector Apply(const BVVector& in) override {
+    const bool isWhite = MaxDistance(in, BVVector(4)) == 0;
+    return BVVector(4, kColorCMYK, std::max(in.Get(0) - 10, 0.),
+                    std::min(in.Get(1) + (isWhite ? 0 : 5), 100.),
+                    std::min(in.Get(2) + in.Get(0) / 2, 100.), in.Get(3));
+  }
+};
+
 class PlainMatcher : public BVICCColorMatcher {
  public:
   explicit PlainMatcher(BVICCTrafoMgr* cache) : BVICCColorMatcher(cache) {}

@@ -562,6 +562,7 @@ TEST_F(PlatesOfPages, TwinsLookAlike) {
   matcher_.chooseRGBTrafo = [](const BVColorSpaceRequest& request) {
     return BVNew<RenderedInks>(10. * request.intent + (request.blackPointCompensation ? 50 : 0));
   };
+  matcher_.cmykTrafo = BVNew<ToOtherPress>();
   const Options options = {{"PreserveOverprint", "1"},       {"HandleCompositePaint", "1"},
                            {"OptimizeElements", "1"},        {"DuplicateImages", "1"},
                            {"DuplicateForms", "1"},          {"DuplicatePatterns", "1"},
