@@ -17,6 +17,11 @@ namespace {
 
 constexpr i32 kSize = 100;  // of a page, in points and pixels
 
+u32 ReadWish(const char* name, u32 usual) {
+  const char* const value = std::getenv(name);
+  return value ? static_cast<u32>(std::atoi(value)) : usual;
+}
+
 class RandomPage {
  public:
   // Ghostscript forgets the overprint of one side where it fills and strokes at once. It therefore
@@ -304,11 +309,7 @@ class PlatesOfPages : public PDFConversion {
 };
 
 TEST_F(PlatesOfPages, StayAsTheyWere) {
-  const auto read = [](const char* name, u32 usual) {
-    const char* const value = std::getenv(name);
-    return value ? static_cast<u32>(std::atoi(value)) : usual;
-  };
-  const u32 seed = read("TINTORA_SEED", 1), count = read("TINTORA_PAGES", 16);
+  const u32 seed = ReadWish("TINTORA_SEED", 1), count = ReadWish("TINTORA_PAGES", 16);
   std::vector<std::string> pages, references;
   for (u32 i = 0; i < count; ++i) {
     pages.push_back(RandomPage(seed + i, false).Draw());
@@ -554,11 +555,7 @@ class RenderedInks : public PlainInks {
 
 // What was converted for one place is not taken for another where it means something else.
 TEST_F(PlatesOfPages, TwinsLookAlike) {
-  const auto read = [](const char* name, u32 usual) {
-    const char* const value = std::getenv(name);
-    return value ? static_cast<u32>(std::atoi(value)) : usual;
-  };
-  const u32 seed = read("TINTORA_SEED", 1), count = read("TINTORA_PAGES", 16);
+  const u32 seed = ReadWish("TINTORA_SEED", 1), count = ReadWish("TINTORA_PAGES", 16);
   matcher_.chooseRGBTrafo = [](const BVColorSpaceRequest& request) {
     return BVNew<RenderedInks>(10. * request.intent + (request.blackPointCompensation ? 50 : 0));
   };
