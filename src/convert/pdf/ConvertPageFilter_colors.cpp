@@ -89,7 +89,14 @@ BVPtr<PDFConvertPageFilter::SideColor> PDFConvertPageFilter::ResolveColor(
     i32 side, const PDFPaintElement& element) {
   const bool isKept = element.TestFlags(PDFElement::kKeepColors);
   const BVPtr<SideColor>& written = written_.colors[side];
-  if (written && written->IsFor(state_, side, isKept)) return written;
+  if (written && written->IsFor(state_, side, isKept)) {
+    // Whoever draws the form may have chosen its overprint.
+    if (written->source.overprint &&
+        BecomesInks(GetPaintedSpace(written->source), GetPaintedSpace(written->result))) {
+      Read(PDFFormNotes::kBlendMode, state_);
+    }
+    return written;
+  }
   BVPtr<SideColor>& recent = recentColors_[GetPlace(state_.GetColorValues(side))];
   if (recent && recent->IsFor(state_, side, isKept)) return recent;
 

@@ -391,6 +391,19 @@ TEST_F(PageFilter, ContentsThatStayKeepTheirResources) {
   }
 }
 
+// Inks below are spared by the blend mode or by overprint, also where the colour is that of the
+// page.
+TEST_F(PageFilter, FormsUnderOtherBlendModes) {
+  Convert("1 0 0 rg /O gs /M gs /F Do /N gs /F Do",
+          "/Resources<</XObject<</F 5 0 R>>/ExtGState<</O<</OP true/op true/OPM 1>>"
+          "/M<</BM/Multiply>>/N<</BM/Normal>>>>>>",
+          {MakeFormObject("/Resources<<>>", "1 1 1 1 re f")}, {{"PreserveOverprint", "1"}});
+  const PDFObj forms = GetPage().DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+  ASSERT_EQ(forms.DictSize(), 2);
+  EXPECT_NE(ReadText(*forms.DictValueAt(0).OpenStream(PDFStream::kDecoded)),
+            ReadText(*forms.DictValueAt(1).OpenStream(PDFStream::kDecoded)));
+}
+
 // The resources of the page would keep its old images in the file.
 TEST_F(PageFilter, GlyphsGetNoMoreThanTheyName) {
   const std::string font = "<</Subtype/Type3/FontBBox[0 0 9 9]/CharProcs<</a ";
