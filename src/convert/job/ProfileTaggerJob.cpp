@@ -1,11 +1,16 @@
 #include "base/settings/Report.h"
-#include "convert/job/Job.h"
+#include "convert/job/ResultNames.h"
 #include "convert/setup/Passwords.h"
 #include "convert/tagger/ProfileTagger.h"
 #include "report/PDFWriter.h"
 
 void RunProfileTaggerJob(ConversionJob& job, const BVDataBase& configuration) {
   const BVFileSpec output = job.GetOutput();
+  const bool writesReport = GetSetting(configuration, key::WritePDFReport);
+  BVFileSpec reportFile = output;
+  reportFile.SetName(output.GetBaseName() + "_REPORT_");
+  reportFile.SetFileKind(BVFileSpec::kPDF);
+  if (writesReport) CheckResultName(job, reportFile);
   BVDataBase settings;
   ParseSetting(key::ProfileTaggerSettings, GetSetting(configuration, key::ProfileTaggerSettings),
                settings);
@@ -19,15 +24,12 @@ void RunProfileTaggerJob(ConversionJob& job, const BVDataBase& configuration) {
   BVReport own;
   BVReport& report = job.report ? *job.report : own;
   tagger.ProcessFile(job.input, output, job.log, job.progress, &report);
-  if (!GetSetting(configuration, key::WritePDFReport)) return;
+  if (!writesReport) return;
 
-  BVFileSpec file = output;
-  file.SetName(output.GetBaseName() + "_REPORT_");
-  file.SetFileKind(BVFileSpec::kPDF);
-  job.companions.Add(file);
+  job.companions.Add(reportFile);
   const BVPtr<BVPDFWriter> writer = BVNew<BVPDFWriter>();
   writer->Begin();
   tagger.WriteReport(report, *writer);
   writer->End();
-  writer->WriteToFile(file);
+  writer->WriteToFile(reportFile);
 }
