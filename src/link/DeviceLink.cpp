@@ -10,6 +10,7 @@
 #include "color/space/ColorCorrection.h"
 #include "color/space/Colors.h"
 #include "color/space/MergeColorTrafo.h"
+#include "color/table/TrafoProperties.h"
 #include "device/gamut/GamutMapping.h"
 #include "device/inverse/AutoSeparation.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
@@ -274,6 +275,8 @@ void LinkBuilder::ShareOutExceptions() {
     dstFlags_ |= NoLinearization;
   }
   if (Has(PreserveZeroBlack)) blackOptions_ |= BVDeviceLinkParams::kKeepZeroBlack;
+  // Such a source has neither pure colours nor even tones where others have them.
+  if (HasOtherCodes(*params_.srcTrafo)) srcFlags_ = dstFlags_ = NoLinearization;
 }
 
 // Such a link only changes how colours are separated: pure ones have nothing to save.

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "math/grid/GridPoints.h"
 #include "math/grid/LutTrafo.h"
 
@@ -111,4 +112,12 @@ bool IsNeutralRampPreserved(BVTrafo* trafo, double tolerance) {
     if (!(Distance(dstWhite + dstRamp * position, color) <= tolerance * length)) return false;
   }
   return true;
+}
+
+bool HasOtherCodes(BVTrafo& trafo) {
+  // The white of lamps and screens may be any from blue to yellow, but neither green nor pink.
+  constexpr double kMostPink = 40;
+  if (trafo.GetSrcType() != kColorRGB || !BVColors::IsCIEType(trafo.GetDstType(0))) return false;
+  const BVVector white = ConvertColor(kColorLab, trafo.Apply(BVColors::GetWhite(kColorRGB)));
+  return std::fabs(white[1]) > kMostPink;
 }

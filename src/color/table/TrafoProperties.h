@@ -15,3 +15,7 @@ bool TestChannelwise(BVTrafo* trafo, double tolerance = -1, i32 gridSize = 0);
 // Whether the grays of the source stay on the straight line from white to black, at any speed. The
 // tolerance counts in lengths of that line; a null transform answers false.
 bool IsNeutralRampPreserved(BVTrafo* trafo, double tolerance);
+
+// Whether the source's values are called RGB and are something else, such as YCC or XYB: the
+// highest of all three are no white there, and the lowest no black.
+bool HasOtherCodes(BVTrafo& trafo);

@@ -8,6 +8,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/separation/InkLimitSeparation.h"
 #include "color/space/Colors.h"
+#include "color/table/TrafoProperties.h"
 #include "device/gamut/Gamut.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/model/DeviceData.h"
@@ -131,14 +132,19 @@ void BVGamutCompressionTrafo::Setup(BVTrafo* src, BVTrafo* dst, i32 intent,
     const u32 type = medium.trafo->GetSrcType();
     const i32 channels = BVColors::GetChannelCount(type);
     hasThreeChannels = hasThreeChannels || channels == 3;
-    if (medium.given.GetDim() && medium.given.GetType() == type) {
+    if (HasOtherCodes(*medium.trafo)) {
+      medium.black = BVColors::GetLabBlack();
+      medium.white = BVColors::GetLabWhite();
+    } else if (medium.given.GetDim() && medium.given.GetType() == type) {
       medium.black = medium.trafo->Apply(medium.given);
     } else if (channels < 3) {
       medium.black = medium.trafo->Apply(BVColors::GetBlack(type, BVColors::kFourInks));
     } else if (medium.given.GetDim() >= 3) {
       medium.black = medium.given;
     }
-    if (BVColors::IsDeviceType(type)) medium.white = medium.trafo->Apply(BVColors::GetWhite(type));
+    if (!medium.white.GetDim() && BVColors::IsDeviceType(type)) {
+      medium.white = medium.trafo->Apply(BVColors::GetWhite(type));
+    }
     if (medium.black.GetDim() && medium.white.GetDim() && !compresses) continue;
     medium.gamut.Calc(medium.trafo);
     if (!medium.black.GetDim()) medium.black = medium.gamut.GetBlack();

@@ -1,0 +1,285 @@
+// A machine that has no profile but those that its jobs bring or name.
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <lcms2.h>
+#include <map>
+#include <random>
+#include <utility>
+
+#include "base/io/File.h"
+#include "base/platform/Platform_test.h"
+#include "color/cie/ColorDifference.h"
+#include "color/space/Colors.h"
+#include "image/codec/PixMapTiff.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc_test.h"
+#include "TintoraProfiler.h"
+
+namespace {
+
+const std::string kProfiles = "/usr/share/color/icc/ghostscript/";
+
+class BareMachine : public TestFolder {
+ protected:
+  BareMachine() : data_("XDG_DATA_HOME", folder + "user"), shared_("XDG_DATA_DIRS", folder) {}
+  ~BareMachine() override { EXPECT_EQ(BVDeInitFileConversion(), 0); }
+
+  void Start(const std::map<std::string, std::string>& profiles) {
+    std::filesystem::create_directories(folder + "resources/Profiles");
+    for (const auto& [name, profile] : profiles) Put("resources/Profiles/" + name, profile);
+    EXPECT_EQ(BVInitFileConversion((folder + "work").c_str(), (folder + "resources").c_str()), 0);
+  }
+  static int32_t SetUp(const std::map<const char*, std::string>& choices) {
+    const BVAutoSetupRef setup = BVNewAutoSetupRef();
+    for (const auto& [key, value] : choices) BVAutoSetupSetOption(setup, key, value.c_str());
+    const int32_t code = BVAutoSetup("Job", setup);
+    BVFreeAutoSetupRef(setup);
+    return code;
+  }
+  int32_t Convert(const std::string& input, const std::string& output) const {
+    const BVFileConversionRef conversion = BVNewFileConversionRef();
+    const BVFileSpecRef files[] = {
+        BVName2FileSpec(BVNewFileSpecRef(), (folder + input).c_str()),
+        BVName2FileSpec(BVNewFileSpecRef(), (folder + output).c_str()),
+        BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str())};
+    int32_t code = BVFileConversionLoadConfig(conversion, "Job");
+    if (!code) code = BVConvertFile(conversion, files[0], files[1], files[2], nullptr, nullptr);
+    for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
+    BVFreeFileConversionRef(conversion);
+    return code;
+  }
+
+ private:
+  const TestVariable data_, shared_;
+};
+
+// ---- Pictures in many spaces
+
+using Samples = std::vector<u16>;
+using Color = std::array<double, 3>;
+
+class LittleProfile {
+ public:
+  explicit LittleProfile(cmsHPROFILE handle) : handle(handle) {}
+  explicit LittleProfile(const std::string& bytes)
+      : handle(cmsOpenProfileFromMem(bytes.data(), static_cast<u32>(bytes.size()))) {}
+  ~LittleProfile() { cmsCloseProfile(handle); }
+  LittleProfile(const LittleProfile&) = delete;
+  LittleProfile& operator=(const LittleProfile&) = delete;
+
+  std::string GetBytes() const {
+    u32 size = 0;
+    cmsSaveProfileToMem(handle, nullptr, &size);
+    std::string bytes(size, '\0');
+    cmsSaveProfileToMem(handle, bytes.data(), &size);
+    return bytes;
+  }
+
+  const cmsHPROFILE handle;
+};
+
+struct Primaries {
+  cmsCIExyY white;
+  cmsCIExyYTRIPLE colors;
+};
+constexpr cmsCIExyY kD65 = {0.3127, 0.329, 1}, kD50 = {0.3457, 0.3585, 1};
+constexpr Primaries kRec709 = {kD65, {{0.64, 0.33, 1}, {0.3, 0.6, 1}, {0.15, 0.06, 1}}},
+                    kProPhoto = {kD50,
+                                 {{0.7347, 0.2653, 1}, {0.1596, 0.8404, 1}, {0.0366, 0.0001, 1}}};
+
+std::string MakeMatrixProfile(const Primaries& primaries, double gamma) {
+  cmsToneCurve* const curve = cmsBuildGamma(nullptr, gamma);
+  cmsToneCurve* const curves[] = {curve, curve, curve};
+  const LittleProfile profile(cmsCreateRGBProfile(&primaries.white, &primaries.colors, curves));
+  cmsFreeToneCurve(curve);
+  return profile.GetBytes();
+}
+
+// A profile with nothing but a table from its codes to the colours of sRGB, from 0 to 1.
+std::string MakeTableProfile(const std::function<Color(const Color&)>& decode) {
+  struct Sampler {
+    const std::function<Color(const Color&)>& decode;
+    cmsHTRANSFORM trafo;
+  };
+  const LittleProfile screen(cmsCreate_sRGBProfile()), lab(cmsCreateLab4Profile(nullptr));
+  Sampler sampler{decode, cmsCreateTransform(screen.handle, TYPE_RGB_DBL, lab.handle, TYPE_Lab_16,
+                                             INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE)};
+  const auto sample = [](const u16* in, u16* out, void* user) -> i32 {
+    const Sampler& own = *static_cast<Sampler*>(user);
+    Color color = own.decode({in[0] / 65535.0, in[1] / 65535.0, in[2] / 65535.0});
+    for (double& value : color) value = std::clamp(value, 0.0, 1.0);
+    cmsDoTransform(own.trafo, color.data(), out, 1);
+    return 1;
+  };
+  cmsStage* const table = cmsStageAllocCLut16bit(nullptr, 52, 3, 3, nullptr);
+  cmsStageSampleCLut16bit(table, sample, &sampler, 0);
+  cmsDeleteTransform(sampler.trafo);
+  cmsPipeline* const pipeline = cmsPipelineAlloc(nullptr, 3, 3);
+  cmsPipelineInsertStage(pipeline, cmsAT_END, table);
+  cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, 3, nullptr));
+  const LittleProfile profile(cmsCreateProfilePlaceholder(nullptr));
+  cmsSetDeviceClass(profile.handle, cmsSigDisplayClass);
+  cmsSetColorSpace(profile.handle, cmsSigRgbData);
+  cmsSetPCS(profile.handle, cmsSigLabData);
+  cmsWriteTag(profile.handle, cmsSigMediaWhitePointTag, cmsD50_XYZ());
+  cmsWriteTag(profile.handle, cmsSigAToB0Tag, pipeline);
+  cmsPipelineFree(pipeline);
+  return profile.GetBytes();
+}
+
+Color DecodeYCC(const Color& code) {
+  const double blue = code[1] - 128.0 / 255, red = code[2] - 128.0 / 255;
+  return {code[0] + 1.402 * red, code[0] - 0.344136 * blue - 0.714136 * red,
+          code[0] + 1.772 * blue};
+}
+
+// The codes of jpegli, which follow the light that eyes take up.
+Color DecodeXYB(const Color& code) {
+  constexpr double kBias = 0.0037930732552754493, kRoot = 0.15595420054924863;
+  const double x = code[0] / 22.995788804 - 0.015386134, y = code[1] / 1.183000077,
+               b = code[2] / 1.502141333 - 0.27770459;
+  const auto cube = [](double value) { return std::pow(value + kRoot, 3) - kBias; };
+  const double l = cube(y + x), m = cube(y - x), s = cube(b + y);
+  const Color light = {11.031566901960783 * l - 9.866943921568629 * m - 0.16462299647058826 * s,
+                       -3.254147380392157 * l + 4.418770392156863 * m - 0.16462299647058826 * s,
+                       -3.6588512862745097 * l + 2.7129230470588235 * m + 1.9459282392156863 * s};
+  Color color;
+  std::transform(light.begin(), light.end(), color.begin(), [](double value) {
+    return value <= 0.0031308 ? 12.92 * value : 1.055 * std::pow(value, 1 / 2.4) - 0.055;
+  });
+  return color;
+}
+
+// The same colours in a space and in sRGB: such as both have, with many dark ones among them.
+struct SameColors {
+  Samples own, screen;
+};
+SameColors ChooseColors(const std::string& space, i32 count) {
+  const LittleProfile from(space), to(cmsCreate_sRGBProfile());
+  const cmsHTRANSFORM trafo =
+      cmsCreateTransform(from.handle, TYPE_RGB_DBL, to.handle, TYPE_RGB_DBL,
+                         INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE);
+  SameColors colors;
+  std::mt19937 random(1);
+  for (i32 found = 0; found < count;) {
+    u16 code[3];
+    double own[3], screen[3];
+    const double darkness = 1 + random() % 3;
+    for (i32 i = 0; i < 3; ++i) {
+      code[i] = static_cast<u16>(65535 * std::pow(random() / 4294967295.0, darkness));
+      own[i] = code[i] / 65535.0;
+    }
+    cmsDoTransform(trafo, own, screen, 1);
+    if (!std::all_of(screen, screen + 3, [](double v) { return v > 0.001 && v < 0.999; })) continue;
+    for (i32 i = 0; i < 3; ++i) {
+      colors.own.push_back(code[i]);
+      colors.screen.push_back(static_cast<u16>(std::lround(screen[i] * 65535)));
+    }
+    ++found;
+  }
+  cmsDeleteTransform(trafo);
+  return colors;
+}
+
+class PicturesInManySpaces : public BareMachine {
+ protected:
+  // What a picture becomes, as Lab: by itself, and as an image of a document.
+  std::vector<BVMatrix> Show(const Samples& samples, const std::string& profile,
+                             const std::string& destination) {
+    const i32 count = static_cast<i32>(samples.size() / 3);
+    BVPixMapTiff picture;
+    picture.Create(count, 1, kColorRGB, BVPixMap::k16Bits);
+    std::memcpy(picture.LockWrite(), samples.data(), samples.size() * 2);
+    picture.SetProfileData(profile.data(), profile.size());
+    picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+    std::string bytes;
+    for (const u16 sample : samples)
+      bytes += {static_cast<char>(sample >> 8), static_cast<char>(sample)};
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</XObject"
+                 "<</I 5 0 R>>>>>>",
+                 MakeStreamObject("", "9 0 0 9 0 0 cm /I Do"),
+                 MakeStreamObject("/Subtype/Image/Height 1/BitsPerComponent 16/Width " +
+                                      std::to_string(count) + "/ColorSpace[/ICCBased 6 0 R]",
+                                  bytes),
+                 MakeStreamObject("/N 3", profile)}));
+
+    EXPECT_EQ(Convert("in.tif", "out.tif"), 0);
+    EXPECT_EQ(Convert("in.pdf", "out.pdf"), 0);
+    picture.Read(BVFileSpec((folder + "out.tif").c_str()));
+    const size_t channels = static_cast<size_t>(picture.GetChannelCount());
+    const u16* const values = reinterpret_cast<const u16*>(picture.LockRead());
+    const Samples alone(values, values + count * channels);
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
+    const PDFObj image = GetPDFPages(document.Get())[0]
+                             .DictGet("Resources"_pdf)
+                             .DictGet("XObject"_pdf)
+                             .DictValueAt(0);
+    const std::string data = ReadData(image);
+    Samples inside;
+    const size_t size = data.size() / (count * channels);
+    for (size_t i = 0; i < data.size(); i += size) {
+      const u16 high = static_cast<u8>(data[i]), low = static_cast<u8>(data[i + size - 1]);
+      inside.push_back(static_cast<u16>(high << 8 | low));
+    }
+    return {ToLab(alone, destination), ToLab(inside, destination)};
+  }
+
+ private:
+  static BVMatrix ToLab(const Samples& samples, const std::string& profile) {
+    const LittleProfile from(profile), to(cmsCreateLab4Profile(nullptr));
+    const bool isPress = cmsGetColorSpace(from.handle) == cmsSigCmykData;
+    const cmsHTRANSFORM trafo = cmsCreateTransform(
+        from.handle, isPress ? TYPE_CMYK_16 : TYPE_RGB_16, to.handle, TYPE_Lab_DBL,
+        INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE);
+    const i32 count = static_cast<i32>(samples.size() / (isPress ? 4 : 3));
+    std::vector<double> lab(static_cast<size_t>(3 * count));
+    cmsDoTransform(trafo, samples.data(), lab.data(), static_cast<u32>(count));
+    cmsDeleteTransform(trafo);
+    BVMatrix result(3, count, kColorLab);
+    for (i32 i = 0; i < count; ++i)
+      result.SetColumn(i, BVVector(3, kColorLab, lab[3 * i], lab[3 * i + 1], lab[3 * i + 2]));
+    return result;
+  }
+};
+
+// A colour looks alike whatever the space of its picture is.
+TEST_F(PicturesInManySpaces, LookLikeThoseInSRGB) {
+  const std::string screen = LittleProfile(cmsCreate_sRGBProfile()).GetBytes();
+  const std::map<std::string, std::string> spaces = {
+      {"YCC", MakeTableProfile(DecodeYCC)},
+      {"XYB", MakeTableProfile(DecodeXYB)},
+  };
+  std::map<std::string, std::string> destinations = {
+      {"sRGB.icc", screen},
+      {"other.icc",
+       MakeMatrixProfile({kD65, {{0.68, 0.32, 1}, {0.265, 0.69, 1}, {0.15, 0.06, 1}}}, 2.2)},
+      {"press.icc",
+       LittleProfile(cmsOpenProfileFromFile((kProfiles + "default_cmyk.icc").c_str(), "r"))
+           .GetBytes()},
+  };
+  destinations["ISOcoated_v2_eci.icc"] = destinations.at("press.icc");
+  Start(destinations);
+  destinations.erase("ISOcoated_v2_eci.icc");
+  for (const auto& [file, destination] : destinations) {
+    ASSERT_EQ(SetUp({{"Type", "0"}, {"DocumentColorSpaceProfile", file}, {"PreferOI", "0"}}), 0);
+    for (const auto& [name, space] : spaces) {
+      const SameColors colors = ChooseColors(space, 1000);
+      const std::vector<BVMatrix> expected = Show(colors.screen, screen, destination),
+                                  shown = Show(colors.own, space, destination);
+      for (const i32 inDocument : {0, 1}) {
+        const BVVector differences =
+            BVColorDifference(kDeltaE2000).CalcDeltas(expected[inDocument], shown[inDocument]);
+        SCOPED_TRACE(name + (inDocument ? " in a document to " : " to ") + file);
+        EXPECT_LT(differences.GetSum() / differences.GetDim(), 0.5);
+        EXPECT_LT(differences.GetMax(),
+                  file == "press.icc" ? 8 : 4);  // the press has a gamut of its own
+      }
+    }
+  }
+}
+
+}  // namespace
