@@ -57,6 +57,15 @@ BVString ChoosePDFXVersion(const BVString& source, bool isReference) {
                                                          : "PDF/X-4";
 }
 
+BVString GetEither(const BVString& text, const BVString& other) {
+  return text.IsEmpty() ? other : text;
+}
+
+// Configurations that say nothing about the condition have empty texts.
+BVString GetConditionIdentifier(const ConversionSettings& settings) {
+  return GetEither(settings.PDFXOutputConditionIdentifier, "Custom");
+}
+
 void UpdatePDFXVersion(PDFDoc& doc, bool isReference) {
   const PDFObj info = doc.GetInfo();
   const BVString source = ReadPDFXVersion(info), version = ChoosePDFXVersion(source, isReference);
@@ -124,13 +133,14 @@ PDFObj PDFEmbeddedProfiles::Embed(BVProfileSpec& profile, u32 colorType, bool fo
 // The version and the intent that a document gets must fit, so both are decided here. A file that
 // cannot be read is an error.
 PDFEmbeddedProfiles::IntentSource PDFEmbeddedProfiles::ChooseIntent() const {
-  IntentSource source{processor_.settings.OutputIntent, {}, {}};
+  const ConversionSettings& settings = processor_.settings;
+  IntentSource source{settings.OutputIntent, {}, {}, settings.PDFXInfo};
   const i32 mode = source.mode;
   if (mode == kOutputIntentKept) return source;
   source.mode = kOutputIntentRemoved;
-  if (mode == kOutputIntentRemoved || !processor_.settings.EmbedDstProfile) return source;
+  if (mode == kOutputIntentRemoved || !settings.EmbedDstProfile) return source;
 
-  const BVString wanted = processor_.settings.PDFXOutputIntentProfile;
+  const BVString wanted = settings.PDFXOutputIntentProfile;
   BVPtr<BVICCProfile> profile;
   if (mode == kOutputIntentOfObject) {
     const i32 number = wanted.ToInt();
@@ -144,6 +154,11 @@ PDFEmbeddedProfiles::IntentSource PDFEmbeddedProfiles::ChooseIntent() const {
     source.profile = processor_.GetColorMatcher()->GetDstProfile();
   }
   if (source.profile.IsDefined()) profile = source.profile.GetProfile();
+  // PDF/X requires it for conditions that no registry has.
+  if (profile && source.info.IsEmpty() && GetConditionIdentifier(settings) == "Custom" &&
+      !ReadPDFXVersion(processor_.GetDoc()->GetInfo()).IsEmpty()) {
+    source.info = profile->GetName();
+  }
   const u32 type = profile ? profile->GetColorSpace() : 0;
   source.isReference = BVColors::IsNColorType(type);
   if (source.isReference || !MakePDFDeviceColorSpace(type).IsNull()) source.mode = mode;
@@ -158,21 +173,23 @@ PDFEmbeddedProfiles::PDFXVersions PDFEmbeddedProfiles::GetPDFXVersions() const {
   return {version, ChoosePDFXVersion(version, intent.isReference)};
 }
 
-PDFObj PDFEmbeddedProfiles::MakeIntent(const PDFObj& profile, bool isReference) const {
+PDFObj PDFEmbeddedProfiles::MakeIntent(const PDFObj& profile, const IntentSource& source) const {
   const PDFObj intent = PDFObj::NewDict();
   const ConversionSettings& settings = processor_.settings;
+  const BVString identifier = GetConditionIdentifier(settings);
   const auto set = [&](PDFAtom key, const BVString& text) {
     intent.DictSet(key, PDFObj::NewString(text));
   };
   intent.DictSet("Type"_pdf, "OutputIntent"_pdf);
   intent.DictSet("S"_pdf, "GTS_PDFX"_pdf);
-  set("OutputConditionIdentifier"_pdf, settings.PDFXOutputConditionIdentifier);
-  set("OutputCondition"_pdf, settings.PDFXOutputCondition);
-  if (!settings.PDFXInfo.IsEmpty()) set("Info"_pdf, settings.PDFXInfo);
+  set("OutputConditionIdentifier"_pdf, identifier);
+  set("OutputCondition"_pdf, GetEither(settings.PDFXOutputCondition, identifier));
+  if (!source.info.IsEmpty()) set("Info"_pdf, source.info);
   if (!settings.PDFXRegistryName.IsEmpty()) {
     set("RegistryName"_pdf, settings.PDFXRegistryName);
   }
-  intent.DictSet(isReference ? "DestOutputProfileRef"_pdf : "DestOutputProfile"_pdf, profile);
+  intent.DictSet(source.isReference ? "DestOutputProfileRef"_pdf : "DestOutputProfile"_pdf,
+                 profile);
   return intent;
 }
 
@@ -196,9 +213,9 @@ void PDFEmbeddedProfiles::SetOutputIntent() {
   if (profile.IsNull()) profile = GetStream(Find(source.profile));
   if (profile.IsNull()) profile = MakeOutputIntentProfile(&doc, source.profile);
   const PDFObj intents = PDFObj::NewArray(1);
-  intents.ArrayAppend(MakeIntent(profile, source.isReference));
+  intents.ArrayAppend(MakeIntent(profile, source));
   root.DictSet("OutputIntents"_pdf, intents);
   UpdatePDFXVersion(doc, source.isReference);
   processor_.AddConversionInfo((hadIntents ? "ReplacedOutputIntent," : "SetOutputIntent,") +
-                               processor_.settings.PDFXInfo);
+                               source.info);
 }

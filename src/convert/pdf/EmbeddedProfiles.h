@@ -33,12 +33,13 @@ class PDFEmbeddedProfiles {
     i32 mode;
     BVProfileSpec profile;
     PDFObj object;
+    BVString info;             // about the condition that it stands for
     bool isReference = false;  // for more than four inks, which PDF/X only refers to
   };
 
   IntentSource ChooseIntent() const;
   void RemoveIntent(bool hadIntents);
-  PDFObj MakeIntent(const PDFObj& profile, bool isReference) const;
+  PDFObj MakeIntent(const PDFObj& profile, const IntentSource& source) const;
 
   PDFColorProcessor& processor_;
   BVArray<Entry> entries_;

@@ -113,6 +113,33 @@ TEST_F(EmbeddedProfiles, TheOutputIntentFollowsTheOptions) {
   }
 }
 
+// Configurations that say nothing about the condition have empty texts.
+TEST_F(EmbeddedProfiles, OutputIntentsOfPDFXHaveTheTextsThatItRequires) {
+  const struct {
+    const char *identifier, *condition, *info, *newIdentifier, *newCondition, *newInfo;
+  } cases[] = {
+      {"", "", "", "Custom", "Custom", "Press"},
+      {"Custom", "Custom", "", "Custom", "Custom", "Press"},
+      {"", "Offset", "Paper", "Custom", "Offset", "Paper"},
+      {"FOGRA39", "", "", "FOGRA39", "FOGRA39", ""},
+  };
+  matcher_.settings.dstProfile = MakePress(kColorCMYK);
+  for (const auto& c : cases) {
+    ConvertFile(MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R>>", "<</GTS_PDFXVersion(PDF/X-4)>>"},
+                        "/Info 4 0 R"),
+                {{"EmbedDstProfile", "1"},
+                 {"PDFXOutputConditionIdentifier", c.identifier},
+                 {"PDFXOutputCondition", c.condition},
+                 {"PDFXInfo", c.info}});
+    const PDFObj intent = result_->GetRoot().DictGet("OutputIntents"_pdf).ArrayAt(0);
+    EXPECT_EQ(intent.DictGet("OutputConditionIdentifier"_pdf).GetString(), c.newIdentifier);
+    EXPECT_EQ(intent.DictGet("OutputCondition"_pdf).GetString(), c.newCondition);
+    const PDFObj info = intent.DictGet("Info"_pdf);
+    EXPECT_EQ(info.IsNull() ? "" : info.GetString(), c.newInfo);
+  }
+}
+
 // One profile is a file, the other one stands in the document.
 TEST_F(EmbeddedProfiles, GroupsMayTakeThatOfTheOutputIntentBesideOthers) {
   const std::string file = GetTestProfile("colors") + ".icc";
