@@ -9,6 +9,7 @@
 #include "convert/setup/OptionValues.h"
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/ImageXObject.h"
 #include "pdf/filter/JPX.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/PDFError.h"
@@ -90,6 +91,7 @@ PDFObj PDFImages::Conversion::Run(const PDFObj& colorSpaceResources) {
     }
   }
   if (isChanged && (canConvert || usesPalette_)) SetColorSpace();
+  if (isChanged && repeatsPalette_) WritePositions();
   if (kind_ == kObject) PlanProcessing();
   return image_;
 }
@@ -152,20 +154,11 @@ bool PDFImages::Conversion::ReadJPX() {
     const BVPtr<BVStream> data = image_.OpenStream(PDFStream::kDecoded);
     JPXDecode* const jpx = BVCast<JPXDecode>(data.Get());
     if (!jpx) return true;
-    u32 width, height, components, bits, type;
-    jpx->GetImageInfo(&width, &height, &components, &bits, &type);
-    const PDFObj own = MakePDFDeviceColorSpace(type);
-    if (space_.IsNull()) {
-      space_ = own;
-      srcType_ = type;
-    } else if (IsIndexed(space_) && components > 1 &&
-               GetPDFColorSpaceComponentCount(space_.ArrayAt(1)) == static_cast<i32>(components)) {
-      space_ = space_.ArrayAt(1);  // the data have been looked up already
-    }
-    samples_.bits = static_cast<i32>(bits);
-    return !space_.IsNull() && static_cast<i64>(width) == samples_.width &&
-           static_cast<i64>(height) == samples_.height &&
-           static_cast<i32>(components) == GetPDFColorSpaceComponentCount(space_);
+    const bool lacksSpace = space_.IsNull();
+    if (!MatchJPXData(*jpx, image_, space_, samples_.bits)) return false;
+    if (lacksSpace) srcType_ = GetPDFColorSpaceType(space_);
+    repeatsPalette_ = IsIndexed(space_) && jpx->HasPalette();
+    return true;
   } catch (const BVError& error) {
     if (IsFatalForPDFImages(error)) throw;
     return false;
@@ -332,7 +325,22 @@ void PDFImages::Conversion::ConvertSamples() {
   const BVPtr<PDFConvertedImageData> data = NewData();
   CountInk(data);
 
-  const PDFObj filter = kind_ == kObject ? ChooseFilter() : PDFObj();
+  SetSamples(data, kind_ == kObject ? ChooseFilter() : PDFObj());
+  LogComposite();
+}
+
+// Viewers do not agree on which palette counts where the data hold the old one as well.
+void PDFImages::Conversion::WritePositions() {
+  samples_.type = kColorGray;
+  samples_.isIndexed = true;
+  samples_.resultBits = samples_.bits;
+  samples_.damage = owner_.damage_;
+  SetSamples(NewData(), "FlateDecode"_pdf);
+}
+
+// Made from the old entries.
+void PDFImages::Conversion::SetSamples(const BVPtr<PDFConvertedImageData>& data,
+                                       const PDFObj& filter) const {
   for (const PDFAtom key : {"Decode"_pdf, "DecodeParms"_pdf, "Filter"_pdf}) Remove(key);
   Set("Filter"_pdf, filter);
   Set("BitsPerComponent"_pdf, samples_.resultBits);
@@ -345,7 +353,6 @@ void PDFImages::Conversion::ConvertSamples() {
     for (const PDFAtom key : {"F"_pdf, "FFilter"_pdf, "FDecodeParms"_pdf}) image_.DictRemove(key);
   }
   image_.SetStreamData(data, false);
-  LogComposite();
 }
 
 PDFObj PDFImages::Conversion::ChooseFilter() const {

@@ -40,6 +40,8 @@ class PDFImages::Conversion {
   bool IsWorthConverting() const;
   bool CanReadFax();
   void ConvertSamples();
+  void WritePositions();
+  void SetSamples(const BVPtr<PDFConvertedImageData>& data, const PDFObj& filter) const;
   i32 GetResultBits() const;
   PDFObj ChooseFilter() const;
   BVPtr<PDFConvertedImageData> NewData() const;
@@ -63,4 +65,5 @@ class PDFImages::Conversion {
   PDFSampleConversion samples_;
   PDFConvertedSpace converted_;
   bool usesPalette_ = false;
+  bool repeatsPalette_ = false;  // the data hold the one of the document, too
 };

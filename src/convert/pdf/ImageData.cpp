@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pdf/filter/JPX.h"
 #include "pdf/object/ComplexObject.h"
 #include "pdf/object/PDFError.h"
 
@@ -35,6 +36,9 @@ void PDFConvertedImageData::Open(u32 flags) {
   const BVPtr<BVStream> samples =
       source_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap | flags);
   const PDFSampleConverter converter(conversion_);
+  if (JPXDecode* const jpx = BVCast<JPXDecode>(samples.Get())) {
+    jpx->UseSpace(converter.GetSrcChannels(), conversion_.isIndexed);
+  }
   const u32 before = static_cast<u32>(converter.GetSrcChannels());
   const u32 after = static_cast<u32>(converter.GetDstChannels());
   if (before_.image) before_.image->BeginImage(area_, 1, before);

@@ -25,6 +25,7 @@ struct PDFSampleConversion {
   i32 bits = 8;                 // of each sample: 1, 2, 4, 8 or 16
   i32 resultBits = 8;           // or 16, for samples that have as many
   u32 type = 0;                 // the colour type; 0 for the one that the transform takes
+  bool isIndexed = false;       // positions in a palette, of gray samples for all else
   BVPtr<BVTrafo> trafo;         // null leaves the colours as they are
   BVPtr<ImageDecoder> decoder;  // null takes samples as they stand
   // Set when samples are missing or cannot be read, whose pixels are white then. Without it they

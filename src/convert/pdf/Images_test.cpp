@@ -254,6 +254,14 @@ TEST_F(Images, JPEG2000) {
     EXPECT_EQ(ReadData(GetObject(5), PDFStream::kStored), data);
     EXPECT_EQ(GetList("Warning"), "JPXImageNotHandled");
   }
+  // The palette of the document counts, also where the data have one, which goes with the old data.
+  ConvertImage(size + "/ColorSpace[/Indexed/DeviceRGB 1<FF000000FF00>]", ReadFixture("palette.jp2"),
+               options);
+  EXPECT_EQ(Show(GetObject(5).DictGet("ColorSpace"_pdf)).substr(0, 23), "[ /Indexed /DeviceCMYK ");
+  EXPECT_TRUE(GetObject(5).DictGet("Filter"_pdf).IsName("FlateDecode"_pdf));
+  std::string positions;
+  for (u32 i = 0; i < 17 * 11; ++i) positions += static_cast<char>(GetSample(i % 17, i / 17, 0, 8));
+  EXPECT_TRUE(ReadData(GetObject(5)) == positions);
 }
 
 TEST_F(Images, InContent) {

@@ -2,17 +2,19 @@
 // head; decoding gives interleaved samples. Bad data are error 42.
 #pragma once
 
-#include "base/core/Array.h"
+#include <memory>
+
 #include "base/core/Types.h"
 
 class BVStream;
-struct opj_image;
 
 struct JPEG2000Info {
   u32 width = 0, height = 0;
   u32 components = 0;        // colours only, a palette counted by what it stands for
   u32 bitsPerComponent = 0;  // as stored
   u32 colorType = 0;  // 'RGB ', 'GRAY', 'CMYK', 'Lab ', 'XYZ ', or 0 for what is none of them
+  bool hasPalette = false;
+  bool isYCC = false;  // stored as lightness and two differences of colour; decoded as RGB
   double resolutionX = 0, resolutionY = 0;  // dots per inch; 0 when the file gives none
   // Within the data; null without one.
   const u8* profile = nullptr;
@@ -23,28 +25,33 @@ JPEG2000Info ReadJPEG2000Info(const u8* data, u64 size);
 
 class JPEG2000Decoder {
  public:
-  // Decodes the whole image. `maxMemory` bounds what that takes, `size` the data, which are not
-  // needed afterwards.
-  JPEG2000Decoder(const u8* data, u64 size, u64 maxMemory);
+  // Reads the head. The data are lent, and needed until the image is decoded.
+  JPEG2000Decoder(const u8* data, u64 size);
   JPEG2000Decoder(const JPEG2000Decoder&) = delete;
   JPEG2000Decoder& operator=(const JPEG2000Decoder&) = delete;
   ~JPEG2000Decoder();
 
-  u32 GetWidth() const { return width_; }
-  u32 GetHeight() const { return height_; }
-  u32 GetComponents() const { return static_cast<u32>(planes_.GetCount()); }
-  u32 GetBytesPerSample() const { return bytes_; }
-  u64 GetRowSize() const { return u64{width_} * GetComponents() * bytes_; }
+  // For a document whose own colour space has so many components. False when the data have others;
+  // one that they have behind gray or three colours is transparency, and left out.
+  bool UseComponents(u32 count);
+  // For a document with a palette of its own: samples are positions in it, as they are stored.
+  bool UsePositions();
 
-  // Samples take one byte, or two with the higher first where the image has more than 8 bits. With
-  // `scale` they fill the range of these, else they stand as stored, as positions in a palette do.
-  void ReadRow(u32 row, u8* samples, bool scale) const;
+  const JPEG2000Info& GetInfo() const;
+  u32 GetWidth() const { return GetInfo().width; }
+  u32 GetHeight() const { return GetInfo().height; }
+  u32 GetComponents() const;
+  u32 GetBytesPerSample() const { return GetInfo().bitsPerComponent > 8 ? 2 : 1; }
+
+  // Bytes of all rows. Where decoding them would take more than `maxMemory`, that is error 6.
+  u64 GetSize(u64 maxMemory) const;
+  // The rows, one behind the other. Samples fill the range of one byte, or of two with the higher
+  // first where the image has more than 8 bits.
+  void Decode(u8* samples);
 
  private:
-  opj_image* image_ = nullptr;
-  u32 width_ = 0, height_ = 0;
-  u32 bytes_ = 1;
-  BVArray<i32> planes_;  // the image's components that are colours, in their order
+  struct State;
+  std::unique_ptr<State> state_;
 };
 
 struct JPEG2000Options {

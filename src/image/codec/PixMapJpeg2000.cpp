@@ -14,8 +14,8 @@ bool IsKnown(u32 colorType) {
 }
 
 // Codestreams alone do not tell, and there are files with an unknown space.
-u32 ChooseColorType(const JPEG2000Info& info, u32 components) {
-  const i32 count = static_cast<i32>(components);
+u32 ChooseColorType(const JPEG2000Info& info) {
+  const i32 count = static_cast<i32>(info.components);
   if (IsKnown(info.colorType) && BVColors::GetChannelCount(info.colorType) == count) {
     return info.colorType;
   }
@@ -33,26 +33,23 @@ u32 ChooseColorType(const JPEG2000Info& info, u32 components) {
 void BVPixMapJpeg2000::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
   BVBuffer file;
   ReadAll(stream, file, GetMaxCodecMemory());
-  const JPEG2000Info info = ReadJPEG2000Info(file.GetData(), file.GetSize());
+  JPEG2000Decoder decoder(file.GetData(), file.GetSize());
+  const JPEG2000Info& info = decoder.GetInfo();
   SetProfileData(info.profile, info.profileSize);
   SetResolutionX(info.resolutionX);
   SetResolutionY(info.resolutionY);
   if (info.width > INT32_MAX || info.height > INT32_MAX) {
     BVRaise(BVError::FormatErr, "BVPixMapJpeg2000", __LINE__, "Bad size of a JPEG 2000 image");
   }
-  const u32 dataType = info.bitsPerComponent > 8 ? k16Bits : k8Bits;
-  SetFormat(static_cast<i32>(info.width), static_cast<i32>(info.height),
-            ChooseColorType(info, info.components), dataType);
+  SetFormat(static_cast<i32>(info.width), static_cast<i32>(info.height), ChooseColorType(info),
+            decoder.GetBytesPerSample());
   if (!withPixels) return;
 
-  const JPEG2000Decoder decoder(file.GetData(), file.GetSize(), GetMaxCodecMemory());
-  file.FreeData();
-  SetFormat(static_cast<i32>(decoder.GetWidth()), static_cast<i32>(decoder.GetHeight()),
-            ChooseColorType(info, decoder.GetComponents()), decoder.GetBytesPerSample());
+  decoder.GetSize(GetMaxCodecMemory());
   AllocatePixels();
+  decoder.Decode(LockWrite());
   for (i32 row = 0; row < GetHeight(); ++row) {
-    u8* samples = LockWrite(GetRowOffset(row), GetRowSize());
-    decoder.ReadRow(static_cast<u32>(row), samples, true);
+    u8* const samples = LockWrite(GetRowOffset(row), GetRowSize());
     if (GetColorType() == kColorGray) InvertSamples(samples, GetRowSize());
     if (GetDataType() == k16Bits && GetByteOrder() == kLittleEndian) {
       SwapBytes16Array(reinterpret_cast<u16*>(samples), static_cast<i64>(GetRowSize() / 2));

@@ -5,6 +5,14 @@
 #include "image/PixMap.h"
 #include "pdf/object/Obj.h"
 
+class JPXDecode;
+
+// JPEG 2000 data know their own depth and colours, and a document need not repeat them. Where it
+// has a colour space, the decoder delivers the samples of that one; null becomes the space of the
+// data, and so does a palette that was applied before they were packed. False for data of another
+// image.
+bool MatchJPXData(JPXDecode& jpx, const PDFObj& image, PDFObj& colorSpace, i32& bits);
+
 // The image in the colour type of its space, or of the base of an Indexed one, with 8 or 16 bits.
 // Null for stencil masks and for spaces without a colour type. `mask` gets the colours that are not
 // painted, as the lowest and the highest sample of each channel, or nothing.

@@ -25,7 +25,6 @@ class ImageReader {
  private:
   BVArray<u16> ConvertMask(const PDFObj& mask) const;
   void ReadParameters();
-  void UseJPXParameters(JPXDecode& jpx);
   void ReadColorSpace();
   void CheckData() const;
   BVPtr<BVStream> OpenData() const;
@@ -56,22 +55,12 @@ void ImageReader::ReadParameters() {
   height_ = image_.DictGet("Height"_pdf).GetInt();
   colorSpace_ = image_.DictGet("ColorSpace"_pdf);
   data_ = OpenData();
-  // JPEG 2000 data know their own depth and colours, and a document need not repeat them.
-  if (JPXDecode* const jpx = BVCast<JPXDecode>(data_.Get())) {
-    UseJPXParameters(*jpx);
-  } else {
+  JPXDecode* const jpx = BVCast<JPXDecode>(data_.Get());
+  if (!jpx) {
     bits_ = image_.DictGet("BitsPerComponent"_pdf).GetInt();
+  } else if (!MatchJPXData(*jpx, image_, colorSpace_, bits_)) {
+    BVRaise(BVError::FormatErr, kSource, __LINE__, "JPEG 2000 data of another image");
   }
-}
-
-void ImageReader::UseJPXParameters(JPXDecode& jpx) {
-  u32 width, height, components, bits, type;
-  jpx.GetImageInfo(&width, &height, &components, &bits, &type);
-  if (colorSpace_.IsNull()) colorSpace_ = MakePDFDeviceColorSpace(type);
-  bits_ = static_cast<i32>(bits);
-  const bool fits = static_cast<i64>(width) == width_ && static_cast<i64>(height) == height_ &&
-                    static_cast<i64>(components) == GetPDFColorSpaceComponentCount(colorSpace_);
-  if (!fits) BVRaise(BVError::FormatErr, kSource, __LINE__, "JPEG 2000 data of another image");
 }
 
 void ImageReader::ReadColorSpace() {
@@ -84,7 +73,6 @@ void ImageReader::ReadColorSpace() {
     ThrowPDFError(pdfErrBadData, "An image with samples of unknown size", kSource, __LINE__);
   }
   channels_ = BVColors::GetChannelCount(type_);
-  if (JPXDecode* const jpx = BVCast<JPXDecode>(data_.Get())) jpx->SetScaleSamples(!isIndexed_);
 }
 
 BVPtr<BVStream> ImageReader::OpenData() const {
@@ -248,6 +236,25 @@ BVArray<u16> ImageReader::GetMask() const {
 }
 
 }  // namespace
+
+bool MatchJPXData(JPXDecode& jpx, const PDFObj& image, PDFObj& colorSpace, i32& bits) {
+  u32 width, height, depth, type;
+  jpx.GetImageInfo(&width, &height, nullptr, nullptr, &type);
+  if (colorSpace.IsNull()) colorSpace = MakePDFDeviceColorSpace(type);
+  bool isIndexed = GetPDFColorSpaceFamily(colorSpace, true) == "Indexed"_pdf;
+  if (isIndexed && !jpx.UseSpace(1, true)) {
+    colorSpace = colorSpace.ArrayAt(1);
+    isIndexed = false;
+  }
+  if (colorSpace.IsNull() ||
+      (!isIndexed && !jpx.UseSpace(GetPDFColorSpaceComponentCount(colorSpace), false))) {
+    return false;
+  }
+  jpx.GetImageInfo(nullptr, nullptr, nullptr, &depth, nullptr);
+  bits = static_cast<i32>(depth);
+  return static_cast<i64>(width) == image.DictGet("Width"_pdf).GetInt() &&
+         static_cast<i64>(height) == image.DictGet("Height"_pdf).GetInt();
+}
 
 BVPtr<BVPixMap> ReadPDFImage(const PDFObj& image, BVArray<u16>& mask, i32* missingRows) {
   mask.RemoveAll();

@@ -21,37 +21,47 @@ JPXDecode::~JPXDecode() = default;
 void JPXDecode::Reset() {
   decoder_ = nullptr;
   data_.FreeData();
-  nextRow_ = 0;
+  rows_.FreeData();
+  isDone_ = false;
 }
 
-void JPXDecode::ReadData() {
-  if (data_.GetSize() > 0) return;
+bool JPXDecode::Start() {
+  if (decoder_) return true;
   if (!GetStream()) BVRaise(BVError::ArgErr, "JPXDecode", __LINE__);
   ReadAll(GetStream(), data_, static_cast<u64>(kPDFMaxDecodedBytes.Get()));
+  if (data_.GetSize() == 0) return false;
+  decoder_ = std::make_unique<JPEG2000Decoder>(data_.GetData(), data_.GetSize());
+  return true;
 }
 
 void JPXDecode::GetImageInfo(u32* width, u32* height, u32* components, u32* bitsPerComponent,
                              u32* colorType) {
-  ReadData();
-  const JPEG2000Info info = ReadJPEG2000Info(data_.GetData(), data_.GetSize());
-  if (width) *width = info.width;
-  if (height) *height = info.height;
-  if (components) *components = info.components;
-  if (bitsPerComponent) *bitsPerComponent = info.bitsPerComponent > 8 ? 16 : 8;
-  if (colorType) *colorType = info.colorType;
+  if (!Start()) BVRaise(BVError::GeneralErr, "JPXDecode", __LINE__, "No JPEG 2000 data");
+  if (width) *width = decoder_->GetWidth();
+  if (height) *height = decoder_->GetHeight();
+  if (components) *components = decoder_->GetComponents();
+  if (bitsPerComponent) *bitsPerComponent = 8 * decoder_->GetBytesPerSample();
+  if (colorType) *colorType = decoder_->GetInfo().colorType;
+}
+
+bool JPXDecode::UseSpace(i32 components, bool isIndexed) {
+  if (!Start()) return false;
+  return isIndexed ? decoder_->UsePositions()
+                   : components > 0 && decoder_->UseComponents(static_cast<u32>(components));
+}
+
+bool JPXDecode::HasPalette() {
+  return Start() && decoder_->GetInfo().hasPalette;
 }
 
 bool JPXDecode::Refill() {
-  if (!decoder_) {
-    ReadData();
-    if (data_.GetSize() == 0) return false;
-    decoder_ = std::make_unique<JPEG2000Decoder>(data_.GetData(), data_.GetSize(),
-                                                 static_cast<u64>(kPDFMaxCodecMemory.Get()));
-    row_.SetSizeUninitialized(static_cast<i32>(decoder_->GetRowSize()));
-  }
-  if (nextRow_ == decoder_->GetHeight()) return false;
-  decoder_->ReadRow(nextRow_++, row_.GetBuffer(), scale_);
-  SetOutput(row_.GetData(), decoder_->GetRowSize());
+  if (isDone_ || !Start()) return false;
+  isDone_ = true;  // damaged data are not decoded again for each reading
+  const u64 size = decoder_->GetSize(static_cast<u64>(kPDFMaxCodecMemory.Get()));
+  rows_.SetCapacity(size);
+  decoder_->Decode(rows_.GetData());
+  rows_.SetSizeUninitialized(size);
+  SetOutput(rows_.GetData(), rows_.GetSize());
   return true;
 }
 

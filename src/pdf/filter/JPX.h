@@ -3,7 +3,6 @@
 
 #include <memory>
 
-#include "base/core/Array.h"
 #include "base/io/BufferedDecoder.h"
 
 class JPEG2000Decoder;
@@ -21,21 +20,23 @@ class JPXDecode : public BufferedDecoder {
   // 'RGB ', 'GRAY', 'CMYK', 'Lab ', 'XYZ ' or 0. Any pointer may be null.
   void GetImageInfo(u32* width, u32* height, u32* components, u32* bitsPerComponent,
                     u32* colorType);
-  // Samples fill the range of their 8 or 16 bits. Positions in a palette must stay as they are.
-  void SetScaleSamples(bool scale) { scale_ = scale; }
+  // The colour space of a document counts, whatever the data say. It has so many components, or is
+  // a palette whose positions stay as they are; else samples fill the range of their 8 or 16 bits.
+  // False when the data have others.
+  bool UseSpace(i32 components, bool isIndexed);
+  bool HasPalette();  // of its own, which is left out for that of a document
 
  protected:
   bool Refill() override;
   void Reset() override;
 
  private:
-  void ReadData();
+  bool Start();
 
-  BVBuffer data_;  // as stored, until they are decoded
-  std::unique_ptr<JPEG2000Decoder> decoder_;
-  BVArray<u8> row_;
-  u32 nextRow_ = 0;
-  bool scale_ = true;
+  BVBuffer data_;                             // as stored
+  std::unique_ptr<JPEG2000Decoder> decoder_;  // null before there are any
+  BVBuffer rows_;
+  bool isDone_ = false;
 };
 
 // Takes 8-bit interleaved samples; Finish encodes them, in the way that the global option
