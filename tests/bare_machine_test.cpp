@@ -252,6 +252,7 @@ TEST_F(PicturesInManySpaces, LookLikeThoseInSRGB) {
   const std::map<std::string, std::string> spaces = {
       {"YCC", MakeTableProfile(DecodeYCC)},
       {"XYB", MakeTableProfile(DecodeXYB)},
+      {"linear ProPhoto", MakeMatrixProfile(kProPhoto, 1)},
   };
   std::map<std::string, std::string> destinations = {
       {"sRGB.icc", screen},
