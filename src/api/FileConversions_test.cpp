@@ -68,6 +68,24 @@ class FileConversions : public TestFolder {
     const int32_t code = BVFileConversionGetOption(conversion, key, text, size);
     return code ? std::to_string(code) : text;
   }
+  // What becomes of a picture of one colour.
+  BVVector Print(const char* configuration, const BVVector& color) const {
+    const std::string in = folder + "in.tif", out = folder + "out.tif";
+    BVPixMapTiff picture;
+    picture.Create(1, 1, color.GetType());
+    picture.SetPixel(0, 0, color);
+    picture.Write(BVFileSpec(in.c_str()));
+    const BVFileConversionRef conversion = BVNewFileConversionRef();
+    EXPECT_EQ(BVFileConversionLoadConfig(conversion, configuration), 0);
+    const BVFileSpecRef from = BVName2FileSpec(BVNewFileSpecRef(), in.c_str());
+    const BVFileSpecRef to = BVName2FileSpec(BVNewFileSpecRef(), out.c_str());
+    EXPECT_EQ(BVConvertFile(conversion, from, to, nullptr, nullptr, nullptr), 0);
+    BVFreeFileSpecRef(from);
+    BVFreeFileSpecRef(to);
+    BVFreeFileConversionRef(conversion);
+    picture.Read(BVFileSpec(out.c_str()));
+    return picture.GetPixel(0, 0);
+  }
 
  private:
   const TestVariable data_, shared_;
@@ -328,23 +346,33 @@ Files =
   EXPECT_EQ(BVImport(file.c_str(), nullptr, nullptr), 0);
   EXPECT_EQ(BVDeInitFileConversion(), 0);
   Start();
-  BVPixMapTiff picture;
-  picture.Create(1, 1, kColorCMYK);
-  picture.SetPixel(0, 0, BVVector(4, kColorCMYK, 100, 100, 0, 0));
-  const BVFileSpec input((folder + "in.tif").c_str()), output((folder + "out.tif").c_str());
-  picture.Write(input);
-  const BVFileConversionRef conversion = BVNewFileConversionRef();
-  EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Curves"), 0);
-  const BVFileSpecRef from = BVNewFileSpecRef(), to = BVNewFileSpecRef();
-  BVName2FileSpec(from, input.GetPath().CStr());
-  BVName2FileSpec(to, output.GetPath().CStr());
-  EXPECT_EQ(BVConvertFile(conversion, from, to, nullptr, nullptr, nullptr), 0);
-  picture.Read(output);
-  EXPECT_NEAR(picture.GetPixel(0, 0)[0], 50, 0.5);
-  EXPECT_NEAR(picture.GetPixel(0, 0)[1], 100, 0.5);
-  BVFreeFileSpecRef(from);
-  BVFreeFileSpecRef(to);
-  BVFreeFileConversionRef(conversion);
+  const BVVector printed = Print("Curves", BVVector(4, kColorCMYK, 100, 100, 0, 0));
+  EXPECT_NEAR(printed[0], 50, 0.5);
+  EXPECT_NEAR(printed[1], 100, 0.5);
+}
+
+// Printers measure their press while the server runs.
+TEST_F(FileConversions, NewToneCurvesCountAtOnce) {
+  const auto install = [this](const char* name, double gamma) {
+    BVColorLinearization tones(kColorGray);
+    tones.GetCurve(0).SetGamma(gamma);
+    BVICCDeviceProfileLink link;
+    SetDeviceLinkLut(link, &tones, 256, 256, 5, false);
+    // As another program does it, which tells nobody.
+    const std::string file = folder + name;
+    link.WriteFile(BVFileSpec(file.c_str()));
+    BVProfileListMgr::GetInstance().Update();
+    std::filesystem::rename(file, folder + "resources/Profiles/" + name);
+  };
+  const auto printHalf = [this] { return Print("Tones", BVVector(4, kColorCMYK, 50, 0, 0, 0))[0]; };
+  install("one.icc", 2);
+  EXPECT_EQ(SetUp("Tones", {"Type", "4", "CyanGradation", "one.icc"}), 0);
+  EXPECT_NEAR(printHalf(), 25, 0.5);
+  install("one.icc", 1);
+  EXPECT_NEAR(printHalf(), 50, 0.5);
+  install("two.icc", 3);
+  EXPECT_EQ(SetUp("Tones", {"Type", "4", "CyanGradation", "two.icc"}), 0);
+  EXPECT_NEAR(printHalf(), 12.5, 0.5);
 }
 
 TEST_F(FileConversions, PicturesAreConverted) {

@@ -4,6 +4,7 @@
 
 #include "base/core/Error.h"
 #include "base/io/TinyXMLWriter.h"
+#include "base/platform/Platform.h"
 #include "base/settings/Key.h"
 #include "chart/model/ColorChart.h"
 #include "color/cie/ICCIntent.h"
@@ -14,13 +15,25 @@
 #include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
-#include "match/ICCTrafoMgr.h"
 #include "math/trafo/TrafoList.h"
 
 namespace {
 
 constexpr const char* kSource = "BVGradationsMgr";
 constexpr const char* kAllSpotColors = "$AllSpotColors";
+
+BVProfileList FindInstalledLinks() {
+  BVProfileList links;
+  BVProfileListMgr::GetInstance().GetProfiles(
+      links, {.deviceClass = FourCC("link"), .colorSpace = kColorGray, .pcs = kColorGray});
+  return links;
+}
+
+// Of a file that is not there, 0.
+u64 GetState(const BVFileSpec& file) {
+  platform::FileStatus status;
+  return platform::GetStatus(file.GetSystemPath().CStr(), &status) == 0 ? status.state : 0;
+}
 
 }  // namespace
 
@@ -37,9 +50,7 @@ void BVGradationsMgr::Init(const BVDataBase* settings) {
   const BVLock lock(mutex_);
   records_.RemoveAll();
   files_.clear();
-  BVProfileList links;
-  BVProfileListMgr::GetInstance().GetProfiles(
-      links, {.deviceClass = FourCC("link"), .colorSpace = kColorGray, .pcs = kColorGray});
+  const BVProfileList links = FindInstalledLinks();
   for (i32 i = 0; i < links.GetCount(); ++i) AddGradationFile(links.GetFileSpec(i));
   const BVDataBase* files = settings ? settings->FindSubDataBase("Files") : nullptr;
   for (i32 i = 0; files && i < files->GetCount(); ++i) {
@@ -51,7 +62,24 @@ void BVGradationsMgr::Init(const BVDataBase* settings) {
 
 void BVGradationsMgr::AddGradationFile(const BVFileSpec& file) {
   const BVLock lock(mutex_);
-  if (FindGradation(file.GetName()) < 0) records_.Add({file, nullptr});
+  if (FindGradation(file.GetName()) < 0) records_.Add({file, nullptr, ++versions_, GetState(file)});
+}
+
+void BVGradationsMgr::UpdateLinks() {
+  const BVLock lock(mutex_);
+  const BVProfileList links = FindInstalledLinks();
+  for (i32 i = 0; i < links.GetCount(); ++i) {
+    const BVFileSpec file = links.GetFileSpec(i);
+    const i32 index = FindGradation(file.GetName());
+    if (index < 0) {
+      AddGradationFile(file);
+      continue;
+    }
+    Record& record = records_.ElementAt(index);
+    const u64 state = GetState(file);
+    if (record.file == file && record.state == state) continue;
+    record = {file, nullptr, ++versions_, state};
+  }
 }
 
 i32 BVGradationsMgr::FindGradation(const BVString& name) const {
@@ -77,6 +105,12 @@ i32 BVGradationsMgr::GetGradationCount() const {
 BVString BVGradationsMgr::GetGradationName(i32 index) const {
   const BVLock lock(mutex_);
   return records_.GetAt(index).GetName();
+}
+
+u32 BVGradationsMgr::GetVersion(const BVString& name) const {
+  const BVLock lock(mutex_);
+  const i32 index = FindGradation(name);
+  return index < 0 ? 0 : records_.GetAt(index).version;
 }
 
 BVPtr<BVGradation> BVGradationsMgr::GetGradation(i32 index) {
@@ -130,9 +164,7 @@ void BVGradationsMgr::LoadGradationFile(const BVFileSpec& file, BVDataBase* assi
   }
   loaded.label = isKnown ? known->label : assignments ? FindFreeLabel(name) : name;
   const auto isReplaced = [&](const LoadedFile& other) { return other.label == loaded.label; };
-  if (std::erase_if(files_, isReplaced)) {
-    BVICCTrafoMgr::Get()->Reset();  // its transforms know gradations by their names
-  }
+  std::erase_if(files_, isReplaced);
   switch (file.GetFileKind()) {
     case BVFileSpec::kText:
       LoadFromChart(loaded);
@@ -157,10 +189,11 @@ void BVGradationsMgr::SetGradation(LoadedFile& file, const BVString& channel,
   const BVString name = channel + " (" + file.label + ")";
   gradation->SetName(name);
   const i32 index = FindGradation(name);
+  const Record record{file.file, gradation, ++versions_};
   if (index >= 0) {
-    records_.ElementAt(index).gradation = gradation;
+    records_.ElementAt(index) = record;
   } else {
-    records_.Add({file.file, gradation});
+    records_.Add(record);
   }
   file.assignments.SetString(KeyFromName(channel), name);
 }
@@ -285,6 +318,20 @@ BVString BVGradationsMgr::GetMappedGradationName(const BVString& ink, const BVDa
   return BVString();
 }
 
+// Null when there is none. What another program has installed is known once the folders were looked
+// through again.
+BVPtr<BVGradation> BVGradationsMgr::FindAnyGradation(const BVString& name) {
+  const BVLock lock(mutex_);
+  i32 index = FindGradation(name);
+  if (index < 0) {
+    if (const BVPtr<BVGradation> registered = FindRegisteredGradation(name)) return registered;
+    BVProfileListMgr::GetInstance().SetNeedsUpdate();
+    UpdateLinks();
+    index = FindGradation(name);
+  }
+  return index < 0 ? nullptr : GetGradation(index);
+}
+
 BVPtr<BVTrafo> BVGradationsMgr::GetGradationsTrafo(const BVArray<BVString>& names, u32 type) {
   const BVLock lock(mutex_);
   BVArray<BVPtr<BVGradation>> gradations;
@@ -292,8 +339,7 @@ BVPtr<BVTrafo> BVGradationsMgr::GetGradationsTrafo(const BVArray<BVString>& name
   for (const BVString& name : names) {
     BVPtr<BVGradation> gradation;
     if (!name.IsEmpty()) {
-      const i32 index = FindGradation(name);
-      gradation = index >= 0 ? GetGradation(index) : FindRegisteredGradation(name);
+      gradation = FindAnyGradation(name);
       if (!gradation) {
         BVRaise(BVError::NotFound, kSource, __LINE__, ("Gradation not found: " + name).CStr());
       }

@@ -21,6 +21,9 @@ class BVGradationsMgr {
   void Init(const BVDataBase* settings);
   // A gray device link, read when it is needed.
   void AddGradationFile(const BVFileSpec& file);
+  // Makes links count that were installed or replaced since, whichever program did it. Jobs begin
+  // with this.
+  void UpdateLinks();
   // A gradation for each channel of a device link, a file of transfer curves or a measurement;
   // other kinds of files are left alone. Their names tell the file's, and a file that did not
   // change is read once. With `assignments`, which gets the gradation of each ink, the file serves
@@ -39,6 +42,8 @@ class BVGradationsMgr {
   // Made by a transform of one channel, 0 to 1; replaces one of the same name.
   void RegisterGradation(const BVString& name, const BVPtr<BVTrafo>& trafo);
   BVPtr<BVGradation> FindRegisteredGradation(const BVString& name) const;
+  // Changes when one of that name comes from another file, or from a new version of it.
+  u32 GetVersion(const BVString& name) const;
 
   // What a table of inks and gradations holds for an ink. Keys may be patterns, and
   // "$AllSpotColors" stands for all inks without an entry; `exact` takes equal names only.
@@ -52,6 +57,8 @@ class BVGradationsMgr {
   struct Record {
     BVFileSpec file;
     BVPtr<BVGradation> gradation;  // null until it is read
+    u32 version = 0;
+    u64 state = 0;  // of a link's file
 
     BVString GetName() const;
   };
@@ -66,6 +73,7 @@ class BVGradationsMgr {
     BVDataBase assignments;
   };
 
+  BVPtr<BVGradation> FindAnyGradation(const BVString& name);
   BVString FindFreeLabel(const BVString& name) const BV_NEEDS(mutex_);
   void LoadFromLink(LoadedFile& file);
   void LoadFromXML(LoadedFile& file);
@@ -74,6 +82,7 @@ class BVGradationsMgr {
 
   mutable BVRecursiveMutex mutex_;
   BVArray<Record> records_ BV_GUARDED_BY(mutex_);
+  u32 versions_ BV_GUARDED_BY(mutex_) = 0;
   // With different labels, the latest used last.
   std::vector<LoadedFile> files_ BV_GUARDED_BY(mutex_);
   BVArray<BVPtr<BVGradation>> registered_ BV_GUARDED_BY(mutex_);

@@ -8,6 +8,7 @@
 #include "base/core/Progress.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "match/GradationsMgr.h"
 
 namespace {
 
@@ -34,10 +35,12 @@ BVString WithLength(const BVString& text) {
   return ToText(text.GetLength()) + ":" + text;
 }
 
-BVString JoinWithLengths(const BVArray<BVString>& texts) {
-  BVString result;
-  for (const BVString& text : texts) result += WithLength(text);
-  return result;
+BVString GetGradationText(const BVTrafoRequest& request) {
+  BVString text;
+  for (const BVString& name : request.gradations) {
+    text += WithLength(name) + ToText(BVGradationsMgr::Get()->GetVersion(name)) + ";";
+  }
+  return text;
 }
 
 template <class Item>
@@ -302,7 +305,7 @@ void BVICCTrafoMgr::SetKey(const BVTrafoRequest& request) {
   set("Output", request.dstType == kColorGray ? "GRAY" : "");
   set("CorrectionDLProfile",
       request.correction ? describe(request.correction) + request.correction->GetName() : "");
-  set("Gradation", HasGradation(request) ? JoinWithLengths(request.gradations) : "");
+  set("Gradation", HasGradation(request) ? GetGradationText(request) : "");
   set("MergeInks", GetInkText(request));
   set("DocColorSpace", describe(request.document));
   set("DstProfile", describe(request.destination));

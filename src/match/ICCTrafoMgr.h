@@ -50,8 +50,8 @@ class BVICCTrafoMgr : public BVObject {
   // what the build had to tell, and the description of the transform in its list "Trafo".
   BVPtr<BVTrafo> GetTrafo(const BVTrafoRequest& request);
   i32 GetBuildCount() const;  // also of those that failed
-  // Forgets everything. Requests name presets, assigned links and gradations, but don't tell what
-  // is in them: whoever changes those calls this.
+  // Forgets everything. Requests name presets and assigned links, but don't tell what is in them:
+  // whoever changes those calls this.
   void Reset();
 
  private:
