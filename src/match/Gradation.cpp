@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
 
 #include "base/core/Error.h"
 #include "base/io/FileSpec.h"
@@ -23,10 +24,20 @@ constexpr const char* kIdentityPoints = "0 0 1 1";
 
 void BVGradation::SetPoints(const BVVector& x, const BVVector& y, u32 type) {
   const double min = BVColors::GetChannelMin(type, 0), max = BVColors::GetChannelMax(type, 0);
-  BVArray<double> newX, newY;
+  struct Sum {
+    double total = 0;
+    i32 count = 0;
+  };
+  std::map<double, Sum> sums;  // charts have their patches in any order
   for (i32 i = 0; i < x.GetDim(); ++i) {
-    newX.Add((x[i] - min) / (max - min));
-    newY.Add((y[i] - min) / (max - min));
+    Sum& sum = sums[(x[i] - min) / (max - min)];
+    sum.total += (y[i] - min) / (max - min);
+    ++sum.count;
+  }
+  BVArray<double> newX, newY;
+  for (const auto& [tone, sum] : sums) {
+    newX.Add(tone);
+    newY.Add(sum.total / sum.count);
   }
   SetPointList(newX, newY);
 }
@@ -90,7 +101,9 @@ void BVGradation::UpdateCurve() {
     x[i] = x_.GetAt(i);
     y[i] = y_.GetAt(i) - (trafo_ ? GetTrafoValue(x[i]) : 0);
   }
-  curve_.SetFromPoints(x, y, BVCurveLinearization::kSmooth, kEntries);
+  more_.SetFromPoints(x, y, BVCurveLinearization::kSmooth, kEntries);
+  if (!trafo_) return;
+  less_.SetFromPoints(x, -y, BVCurveLinearization::kSmooth, kEntries);
 }
 
 double BVGradation::Evaluate(double x) const {
@@ -103,7 +116,7 @@ double BVGradation::Evaluate(double x) const {
   } else if (x > x_.GetAt(count - 1)) {
     result = y_.GetAt(count - 1);
   } else {
-    result = curve_.Apply(x) + (trafo_ ? GetTrafoValue(x) : 0);
+    result = more_.Apply(x) + (trafo_ ? GetTrafoValue(x) - less_.Apply(x) : 0);
   }
   return result > 0 ? std::min(result, 1.0) : 0;  // also for what is no number
 }

@@ -15,7 +15,8 @@ class BVGradation : public BVTrafo {
   BVGradation() = default;
   explicit BVGradation(const BVString& name) { SetName(name); }
 
-  // Tones of a colour type, such as 0 to 100 for inks, in rising order.
+  // Tones of a colour type, such as 0 to 100 for inks, in any order. One that stands there several
+  // times gets the mean.
   void SetPoints(const BVVector& x, const BVVector& y, u32 type);
   // Pairs of numbers from 0 to 1. What does not rise is left out.
   void ParsePoints(const BVString& text);
@@ -43,7 +44,9 @@ class BVGradation : public BVTrafo {
 
   BVArray<double> x_, y_;
   BVPtr<BVTrafo> trafo_;
-  BVCurveLinearization curve_;  // through the points, less what the transform does
+  // Through the points, less what the transform does. Curves hold nothing below 0, so what is to be
+  // taken from the transform has one of its own.
+  BVCurveLinearization more_, less_;
 };
 
 // A gradation for each channel of a colour.

@@ -1,6 +1,7 @@
 #include "match/GradationsMgr.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/core/Error.h"
 #include "base/io/TinyXMLWriter.h"
@@ -27,6 +28,18 @@ BVProfileList FindInstalledLinks() {
   BVProfileListMgr::GetInstance().GetProfiles(
       links, {.deviceClass = FourCC("link"), .colorSpace = kColorGray, .pcs = kColorGray});
   return links;
+}
+
+BVPtr<BVGradation> NewGradation(const BVFileSpec& file, const BVVector& x, const BVVector& y,
+                                u32 type) {
+  const auto isNumber = [](double value) { return std::isfinite(value); };
+  if (x.GetDim() < 1 || !std::all_of(x.begin(), x.end(), isNumber) ||
+      !std::all_of(y.begin(), y.end(), isNumber)) {
+    BVRaise(BVError::FormatErr, kSource, __LINE__, file.GetPath().CStr());
+  }
+  BVPtr<BVGradation> gradation = BVNew<BVGradation>();
+  gradation->SetPoints(x, y, type);
+  return gradation;
 }
 
 // Of a file that is not there, 0.
@@ -237,17 +250,19 @@ void BVGradationsMgr::LoadFromXML(LoadedFile& loaded) {
   };
   forEach(xml.GetRootElement(), "TransferCurveSet", [&](TiXmlElement* set) {
     forEach(xml.GetFirstChildElement(set), "TransferCurve", [&](TiXmlElement* curve) {
+      const BVString text = xml.GetAttribute(curve, "Curve");
       BVVector numbers;
-      numbers.FromText(xml.GetAttribute(curve, "Curve"));
-      const i32 count = numbers.GetDim() / 2;
+      numbers.FromText(text);
+      // What ends the numbers early, such as a comma, must not end the curve.
+      const bool isWhole = numbers.GetDim() == text.Split().GetCount();
+      const i32 count = isWhole ? numbers.GetDim() / 2 : 0;
       BVVector x(count), y(count);
       for (i32 i = 0; i < count; ++i) {
         x[i] = numbers[2 * i];
         y[i] = numbers[2 * i + 1];
       }
-      const BVPtr<BVGradation> gradation = BVNew<BVGradation>();
-      gradation->SetPoints(x, y, BVColors::GetNormColorType(1));
-      SetGradation(loaded, xml.GetAttribute(curve, "Separation"), gradation);
+      SetGradation(loaded, xml.GetAttribute(curve, "Separation"),
+                   NewGradation(file, x, y, BVColors::GetNormColorType(1)));
     });
   });
 }
@@ -266,9 +281,7 @@ void BVGradationsMgr::LoadFromChart(LoadedFile& loaded) {
   for (i32 i = 0; i < inks.GetRows(); ++i) {
     BVString channel = chart.GetInfo().GetChannelInfo(i);
     if (channel.IsEmpty()) channel = BVColors::GetChannelName(type, i, BVColors::kLongName);
-    const BVPtr<BVGradation> gradation = BVNew<BVGradation>();
-    gradation->SetPoints(tones.GetRow(0), inks.GetRow(i), type);
-    SetGradation(loaded, channel, gradation);
+    SetGradation(loaded, channel, NewGradation(file, tones.GetRow(0), inks.GetRow(i), type));
   }
 }
 

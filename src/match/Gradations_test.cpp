@@ -44,6 +44,9 @@ TEST(Gradation, PointsHoldWhateverTheTransformDoes) {
   gradation->SetTrafo(square);
   EXPECT_NEAR(gradation->Evaluate(0.5), 0.4, 1e-6);
   EXPECT_NEAR(gradation->Evaluate(1), 1, 1e-6);
+  gradation->ParsePoints("0 0 0.5 0.1 1 0.9");
+  EXPECT_NEAR(gradation->Evaluate(0.5), 0.1, 1e-6);
+  EXPECT_NEAR(gradation->Evaluate(1), 0.9, 1e-6);
   gradation->ParsePoints("");
   EXPECT_NEAR(gradation->Evaluate(0.5), 0.25, 1e-9);
 }
@@ -200,6 +203,41 @@ END_DATA
                                 "CGATS.17\nBEGIN_DATA_FORMAT\nGRAY\nEND_DATA_FORMAT\n"
                                 "BEGIN_DATA\n0\n100\nEND_DATA\n");
   EXPECT_ERROR(BVError::FormatErr, manager.LoadGradationFile(BVFileSpec(plain.c_str())));
+}
+
+TEST_F(GradationFiles, TonesMayStandInAnyOrder) {
+  const auto calcTones = [this](const std::string& name, const std::string& content) {
+    BVGradationsMgr manager;
+    BVDataBase inks;
+    manager.LoadGradationFile(BVFileSpec(Put(name, content).c_str()), &inks);
+    BVVector tones(5);
+    for (i32 i = 0; i < 5; ++i) tones[i] = manager.GetGradation(0)->Evaluate(i / 4.0);
+    return tones;
+  };
+  const auto chart = [&](const char* patches) {
+    return calcTones("chart.txt",
+                     std::string("CGATS.17\nBEGIN_DATA_FORMAT\nGRAY CMYK_C CMYK_M CMYK_Y "
+                                 "CMYK_K\nEND_DATA_FORMAT\nBEGIN_DATA\n") +
+                         patches + "END_DATA\n");
+  };
+  const auto curve = [&](const std::string& points) {
+    return calcTones("curve.xml", "<TransferCurveSet><TransferCurve Separation=\"Cyan\" Curve=\"" +
+                                      points + "\"/></TransferCurveSet>");
+  };
+  const BVVector rising = curve("0 0 0.25 0.4 0.5 0.6 0.75 0.8 1 1");
+  EXPECT_NEAR(rising[2], 0.6, 0.01);
+  EXPECT_LT(MaxDistance(curve("1 1 0.75 0.8 0.5 0.6 0.25 0.4 0 0"), rising), 1e-9);
+  EXPECT_LT(MaxDistance(chart("75 80 0 0 0\n0 0 0 0 0\n100 100 0 0 0\n50 60 0 0 0\n25 40 0 0 0\n"),
+                        rising),
+            1e-6);
+  // Measured twice.
+  EXPECT_LT(MaxDistance(chart("0 0 0 0 0\n25 40 0 0 0\n50 61 0 0 0\n75 80 0 0 0\n100 100 0 0 0\n"
+                              "50 59 0 0 0\n"),
+                        rising),
+            1e-6);
+  for (const char* points : {"0,0 0.5,0.6 1,1", "0 0 0.5 nan 1 1", ""}) {
+    EXPECT_ERROR(BVError::FormatErr, curve(points)) << points;
+  }
 }
 
 TEST(GradationsMgr, WhichGradationAnInkGets) {
