@@ -37,6 +37,7 @@ endfunction()
 # A plug-in, beside the test programs.
 add_library(test_plugin MODULE tests/plugin/plugin.c)
 set_target_properties(test_plugin PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+target_compile_options(test_plugin PRIVATE -fvisibility=default)
 
 foreach(folder IN LISTS layers)
   set(of_folder ${test_sources})
