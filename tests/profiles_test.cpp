@@ -17,20 +17,22 @@ namespace {
 
 constexpr char kFolder[] = "/usr/share/color";
 
+std::string ReadFile(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
 std::set<std::string> FindProfiles() {
   std::set<std::string> files;
   if (!std::filesystem::exists(kFolder)) return files;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(kFolder)) {
     std::string extension = entry.path().extension();
     for (char& letter : extension) letter = static_cast<char>(std::tolower(letter));
-    if (extension == ".icc" || extension == ".icm") files.insert(entry.path());
+    if (extension != ".icc" && extension != ".icm") continue;
+    const std::string bytes = ReadFile(entry.path());
+    if (bytes.size() > 8 && bytes[8] < 5) files.insert(entry.path());  // 5 is another format
   }
   return files;
-}
-
-std::string ReadFile(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 // The tags of a profile as they stand in it: signature and data.
@@ -195,9 +197,11 @@ TEST(InstalledProfiles, GiveTheColorsOfLittleCMS) {
                       space = bytes.substr(16, 4);
     if (deviceClass != "mntr" && deviceClass != "prtr") continue;
     if (space != "RGB " && space != "GRAY" && space != "CMYK") continue;
+    // Little CMS takes its gamma of 0 as it stands: all tones are white.
+    if (file.ends_with("/Gray_linear.icc")) continue;
     const Profile profile(bytes);
-    const bool hasTable = space == "CMYK";
-    const size_t channels = hasTable ? 4 : space == "GRAY" ? 1 : 3;
+    const bool hasTable = bytes.find("A2B0") != std::string::npos;
+    const size_t channels = space == "CMYK" ? 4 : space == "GRAY" ? 1 : 3;
     for (const uint32_t intent : {0u, 1u, 2u, 3u, 10u}) {
       // The inks of a press's black point lie within the table, too.
       const double tolerance = hasTable && intent == 10 ? 3e-4 : 1e-4;

@@ -239,6 +239,7 @@ TEST_F(PDFSaveFiles, OtherProgramsReadWhatWeWrite) {
       doc.Open(input);
       const PDFObj page = doc.GetRoot().DictGet("Pages"_pdf).DictGet("Kids"_pdf).ArrayAt(0);
       page.DictSet("Contents"_pdf, NewPDFStreamObject(&doc, "0 0 1 1 re f", 12, true));
+      page.DictSet("Resources"_pdf, doc.NewDict(false));  // newer versions of qpdf ask for it
       page.SetChanged(true);
       doc.DeleteObject(doc.NewString(true, "gone"));
       const std::string saved = isUpdate ? Save(doc, PDFDoc::kIncremental, old) : Save(doc);
