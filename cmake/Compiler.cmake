@@ -1,6 +1,8 @@
 # Flags that hold for every file.
 
-# Results must not depend on the processor: no fused or reordered arithmetic.
+# Results must not depend on the processor: no fused or reordered arithmetic. What is left is exp, sin
+# and their like, which the C library chooses by processor: entries of calculated profiles may differ
+# by 4 of 65,535.
 add_compile_options(-ffp-contract=off -fno-math-errno -fno-trapping-math)
 add_compile_options(-Wall -Wextra -Wno-unused-parameter)
 # What base/core/Mutex.h says of members and functions.
