@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "base/core/Error.h"
 #include "color/space/Colors.h"
@@ -167,6 +168,55 @@ void BVSetColorTypeTrafo::ConvertFast16(i32 count, const u16* const* srcChannels
                                         u16* const* dstChannels, const i32* srcSteps,
                                         const i32* dstSteps, BVProgress* progress) {
   CopyPlanes(GetSrcDim(), GetDstDim(0), count, srcChannels, dstChannels, srcSteps, dstSteps);
+}
+
+BVOnPaperTrafo::BVOnPaperTrafo(const BVInkColorSpace& channels, i32 transparency)
+    : transparency_(transparency), type_(channels.GetColorType()) {
+  for (const BVString& name : channels.GetChannelNames()) {
+    isLight_.Add(BVInkColorSpace::IsRGBChannelName(name));
+  }
+}
+
+BVVector BVOnPaperTrafo::Apply(const BVVector& in) {
+  const double opacity = 1 - in.Get(transparency_) / 100;
+  BVVector out = in;
+  for (i32 i = 0; i < out.GetDim(); ++i) {
+    const double paper = isLight_.GetAt(i) ? 255 : 0;
+    if (i != transparency_) out[i] = paper + (in.Get(i) - paper) * opacity;
+  }
+  return out;
+}
+
+template <class Sample>
+void BVOnPaperTrafo::ConvertPixels(i32 count, const Sample* const* srcChannels,
+                                   Sample* const* dstChannels, const i32* srcSteps,
+                                   const i32* dstSteps) const {
+  constexpr u32 kFull = std::numeric_limits<Sample>::max();
+  const i32 channels = isLight_.GetCount();
+  // All samples of a pixel are read before one is written: both sides may be one buffer.
+  BVArray<u32> pixel(channels);
+  u32* const samples = pixel.GetBuffer();
+  for (i64 x = 0; x < count; ++x) {
+    for (i32 i = 0; i < channels; ++i) samples[i] = srcChannels[i][x * srcSteps[i]];
+    const u32 opacity = kFull - samples[transparency_];
+    for (i32 i = 0; i < channels; ++i) {
+      const u32 paper = isLight_.GetData()[i] ? kFull : 0;
+      const u32 distance = paper ? kFull - samples[i] : samples[i];
+      const u32 ink = i == transparency_ ? distance : (distance * opacity + kFull / 2) / kFull;
+      dstChannels[i][x * dstSteps[i]] = static_cast<Sample>(paper ? kFull - ink : ink);
+    }
+  }
+}
+
+void BVOnPaperTrafo::ConvertFast8(i32 count, const u8* const* srcChannels, u8* const* dstChannels,
+                                  const i32* srcSteps, const i32* dstSteps, BVProgress* progress) {
+  ConvertPixels(count, srcChannels, dstChannels, srcSteps, dstSteps);
+}
+
+void BVOnPaperTrafo::ConvertFast16(i32 count, const u16* const* srcChannels,
+                                   u16* const* dstChannels, const i32* srcSteps,
+                                   const i32* dstSteps, BVProgress* progress) {
+  ConvertPixels(count, srcChannels, dstChannels, srcSteps, dstSteps);
 }
 
 BVGray2AnyTrafo::BVGray2AnyTrafo(u32 dstType) : BVColorTrafo(kColorGray, dstType) {}

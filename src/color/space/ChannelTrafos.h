@@ -5,6 +5,7 @@
 #pragma once
 
 #include "color/space/ColorTrafo.h"
+#include "color/space/InkColorSpace.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 
 // One channel of 0 to 1, as far towards the result as `strength` says. Nothing is clipped.
@@ -105,6 +106,37 @@ class BVSetColorTypeTrafo : public BVTrafo {
 
  private:
   u32 srcType_, dstType_;
+};
+
+// Lays the colours of a transparent picture on paper. Its transparency stays beside them.
+class BVOnPaperTrafo : public BVTrafo {
+ public:
+  BVOnPaperTrafo(const BVInkColorSpace& channels, i32 transparency);
+
+  i32 GetSrcDim() const override { return isLight_.GetCount(); }
+  i32 GetDstDim(i32 srcDim) const override { return isLight_.GetCount(); }
+  u32 GetSrcType() const override { return type_; }
+  u32 GetDstType(u32 srcType) const override { return type_; }
+  BVVector Apply(const BVVector& in) override;
+  BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+
+  bool HasFast8() const override { return true; }
+  void ConvertFast8(i32 count, const u8* const* srcChannels, u8* const* dstChannels,
+                    const i32* srcSteps, const i32* dstSteps,
+                    BVProgress* progress = nullptr) override;
+  bool HasFast16() const override { return true; }
+  void ConvertFast16(i32 count, const u16* const* srcChannels, u16* const* dstChannels,
+                     const i32* srcSteps, const i32* dstSteps,
+                     BVProgress* progress = nullptr) override;
+
+ private:
+  template <class Sample>
+  void ConvertPixels(i32 count, const Sample* const* srcChannels, Sample* const* dstChannels,
+                     const i32* srcSteps, const i32* dstSteps) const;
+
+  BVArray<u8> isLight_;  // whether paper is the highest value of a channel
+  i32 transparency_;
+  u32 type_;
 };
 
 // Gray as any type; where there is a black ink, as that ink alone.

@@ -56,6 +56,16 @@ TEST(ChannelTrafos, MasksAndTypes) {
   EXPECT_EQ(std::memcmp(pixels, "\0\1\2\4\5\6\10\11\12", 9), 0);
 }
 
+TEST(ChannelTrafos, TransparentPicturesLieOnPaper) {
+  const BVInkColorSpace channels({"RGB_R", "Gold", "RGB_B", "Transparency"});
+  BVOnPaperTrafo trafo(channels, 3);
+  EXPECT_LT(MaxDistance(trafo.Apply(BVVector::Of(0, 50, 55, 20)), BVVector::Of(51, 40, 95, 20)),
+            1e-9);
+  u8 pixel[] = {0, 100, 55, 51};
+  trafo.Convert8(1, 1, pixel, pixel, 0, 0);
+  EXPECT_EQ(std::memcmp(pixel, "\x33\x50\x5F\x33", 4), 0);
+}
+
 TEST(ChannelTrafos, Levels) {
   const struct {
     u32 levels, mode;

@@ -5,6 +5,7 @@
 #include "base/core/Error.h"
 #include "base/platform/Platform.h"
 #include "base/settings/ReportWarning.h"
+#include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/ImageChannels.h"
@@ -21,6 +22,7 @@
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
 #include "image/codec/ProfileExchange.h"
+#include "math/trafo/TrafoList.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/InkAmounts.h"
 
@@ -65,6 +67,7 @@ class ImageJob {
   template <class Work>
   void NameDamagedFile(Work work) const;
   BVPtr<BVICCProfile> ChooseEmbeddedProfile() const;
+  void LayOnPaper(ImageTrafo& found) const;
   void FindTrafo();
   ImageTrafo FindTrafoBesideMasks(u32 colorType, const BVInkColorSpace& kept);
   void CountInk();
@@ -225,6 +228,17 @@ ImageTrafo ImageJob::FindTrafoBesideMasks(u32 colorType, const BVInkColorSpace& 
   return result;
 }
 
+// Without its transparency a picture would show whatever colours lie below that, mostly black.
+void ImageJob::LayOnPaper(ImageTrafo& found) const {
+  const i32 transparency = sourceInks_.FindChannel(kTransparencyName);
+  if (transparency < 0 || !found.trafo || found.inks.HasChannel(kTransparencyName)) return;
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(BVNew<BVOnPaperTrafo>(sourceInks_, transparency));
+  list->Append(found.trafo);
+  found.trafo = list;
+  if (report_) report_->AddToList("ConversionInfo", "The transparent ground became paper");
+}
+
 void ImageJob::FindTrafo() {
   embedded_ = ChooseEmbeddedProfile();
   progress_.SetRange(isStreamed_ ? 0 : stages_.read, stages_.find);
@@ -248,10 +262,10 @@ void ImageJob::FindTrafo() {
       AddImageChannelRules(*source_, settings_, hasTransparency, embedded_, matcher_, report_);
     }
   }
-  const ImageTrafo found = typeBesideMasks
-                               ? FindTrafoBesideMasks(typeBesideMasks, masks)
-                               : NewConversionTrafo(kUseImage, type, sourceInks_, embedded_,
-                                                    options_, matcher_, report_, &progress_);
+  ImageTrafo found = typeBesideMasks ? FindTrafoBesideMasks(typeBesideMasks, masks)
+                                     : NewConversionTrafo(kUseImage, type, sourceInks_, embedded_,
+                                                          options_, matcher_, report_, &progress_);
+  LayOnPaper(found);
   isRight_ = found.trafo && ChangesNothing(*found.trafo);
   if (!isRight_) trafo_ = found.trafo;
   destination_ = found.destination;

@@ -550,6 +550,23 @@ TEST_F(Jobs, TransparentImagesAreConvertedAsOthers) {
   }
 }
 
+// Below a transparent ground there is often black.
+TEST_F(Jobs, GroundsThatLoseTheirTransparencyBecomePaper) {
+  BVInkColorSpace channels = BVInkColorSpace::MakeRGB();
+  channels.AddChannel("Transparency");
+  BVPixMapTiff picture;
+  picture.Create(1, 1, channels.GetColorType());
+  picture.SetChannelNames(channels);
+  picture.SetPixel(0, 0, BVVector(4, channels.GetColorType(), 0, 0, 0, 100));
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  Set("RemoveMaskChannels", "1");
+  EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
+  BVPixMapTiff result;
+  result.Read(BVFileSpec((folder + "out.tif").c_str()));
+  EXPECT_EQ(result.GetPixel(0, 0), BVVector(4, kColorCMYK));
+  EXPECT_EQ(report.GetListValue("ConversionInfo", 1), "The transparent ground became paper");
+}
+
 // Gray is printed with black, and stays gray.
 TEST_F(Jobs, AFileOfCurvesChangesTheTonesOfAllInks) {
   const auto writeCurves = [this](const char* middle) {

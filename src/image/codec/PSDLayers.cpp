@@ -170,6 +170,31 @@ PSDLayers::PSDLayers(BVStream* stream, u64 size, i32 colorMode, i32 depth, bool 
   others_ = others.GetBytes();
 }
 
+i32 PSDLayers::ReadCount(BVStream* stream, u64 size, bool isLarge) {
+  const u64 end = stream->Tell() + size;
+  const auto hasLeft = [&](u64 count) { return stream->Tell() + count <= end; };
+  const auto skip = [&](u64 count) {
+    stream->Seek(static_cast<i64>(hasLeft(count) ? stream->Tell() + count : end),
+                 BVStream::kFromStart);
+  };
+  const u64 sizeOfSize = isLarge ? 8 : 4;
+  if (!hasLeft(sizeOfSize + 2)) return 0;
+  const u64 layersSize = ReadSize(stream, isLarge);
+  if (layersSize > 0) return static_cast<i16>(BVStream::ReadUInt16(stream));
+  if (!hasLeft(4)) return 0;
+  skip(BVStream::ReadUInt32(stream));
+  while (hasLeft(8 + sizeOfSize + 2)) {
+    BVStream::ReadUInt32(stream);
+    const u32 key = BVStream::ReadUInt32(stream);
+    const u64 blockSize = ReadSize(stream, isLarge && HasLongSize(key));
+    if (key == kLayers16 || key == kLayers32) {
+      return static_cast<i16>(BVStream::ReadUInt16(stream));
+    }
+    skip((blockSize + 3) / 4 * 4);
+  }
+  return 0;
+}
+
 void PSDLayers::ReadLayers(BVStream* stream, u64 size) {
   const u64 end = stream->Tell() + size;
   const i32 count = static_cast<i16>(BVStream::ReadUInt16(stream));

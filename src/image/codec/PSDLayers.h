@@ -17,6 +17,8 @@ class PSDLayers : public BVObject {
   // colours of the document holds the transparency of all layers together. Error 19 for what does
   // not fit the size.
   PSDLayers(BVStream* stream, u64 size, i32 colorMode, i32 depth, bool isLarge);
+  // What GetCount would answer, without reading them.
+  static i32 ReadCount(BVStream* stream, u64 size, bool isLarge);
 
   // The same layers with other colours. Layers whose mode has no colours of its own are error 10.
   BVPtr<PSDLayers> Convert(BVTrafo* trafo) const;

@@ -13,6 +13,19 @@ constexpr struct {
 } kModes[] = {{kPSDGray, kColorGray}, {kPSDRGB, kColorRGB},          {kPSDCMYK, kColorCMYK},
               {kPSDLab, kColorLab},   {kPSDMultichannel, kColorCMY}, {kPSDDuotone, kColorGray}};
 
+// Changes how far the samples of a row are from white, which is the highest number in all modes.
+template <class Change>
+void ChangeDistances(u8* row, const u8* opacity, i32 width, i32 depth, const Change& change) {
+  for (i32 x = 0; x < width; ++x, row += depth / 8, opacity += depth / 8) {
+    if (depth == 8) {
+      *row = static_cast<u8>(255 - change(255u - *row, u32{*opacity}, 255u));
+    } else {
+      const u32 distance = 65535u - ReadU16(row);
+      WriteU16(row, static_cast<u16>(65535 - change(distance, u32{ReadU16(opacity)}, 65535u)));
+    }
+  }
+}
+
 u16 RealToSample(const u8* bytes) {
   const float value = std::bit_cast<float>(ReadU32(bytes));
   return value > 0 ? static_cast<u16>(std::min(value, 1.0f) * 65535 + 0.5f) : u16{0};
@@ -72,4 +85,16 @@ void LoadPSDRow(const BVPixMap& image, i32 y, i32 channel, bool isInverted, u8* 
     row[0] = static_cast<u8>(value >> 8) ^ mask;
     row[1] = static_cast<u8>(value) ^ mask;
   }
+}
+
+void PutPSDRowOnPaper(u8* row, const u8* opacity, i32 width, i32 depth) {
+  ChangeDistances(row, opacity, width, depth, [](u32 distance, u32 opaque, u32 full) {
+    return (distance * opaque + full / 2) / full;
+  });
+}
+
+void TakePSDRowFromPaper(u8* row, const u8* opacity, i32 width, i32 depth) {
+  ChangeDistances(row, opacity, width, depth, [](u32 distance, u32 opaque, u32 full) {
+    return opaque == 0 ? distance : std::min((distance * full + opaque / 2) / opaque, full);
+  });
 }

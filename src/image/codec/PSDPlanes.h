@@ -28,3 +28,8 @@ bool IsPSDChannelInverted(i32 mode, i32 channel);
 void StorePSDRow(const u8* row, i32 depth, bool isInverted, const BVPixMap& image, i32 channel,
                  u8* pixels);
 void LoadPSDRow(const BVPixMap& image, i32 y, i32 channel, bool isInverted, u8* row);
+
+// A transparent picture stands on white paper in the documents, so that programs may do without its
+// transparency. Rows of 8 or 16 bits, as files have them.
+void PutPSDRowOnPaper(u8* row, const u8* opacity, i32 width, i32 depth);
+void TakePSDRowFromPaper(u8* row, const u8* opacity, i32 width, i32 depth);

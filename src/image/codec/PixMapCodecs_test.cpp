@@ -216,6 +216,38 @@ TEST_F(PixMapCodecs, ChannelsBehindTheColorsAreKept) {
   EXPECT_EQ(page.GetPixel(7, 7)[3], image.GetPixel(7, 7)[3]);
 }
 
+// Programs show a document by its layers or by the picture that these make together.
+TEST_F(Judged, TransparentPicturesAreTransparentDocuments) {
+  const BVFileSpec file((kData + "alpha.tif").c_str());
+  std::filesystem::copy(kData + "alpha.tif", folder + "alpha.tif");
+  const auto showOnGreen = [this](const std::string& name) {
+    Run("convert '" + name + "' -background lime -flatten -depth 8 rgb:judged");
+    return Text("judged");
+  };
+  const std::string expected = showOnGreen("alpha.tif");
+  const BVPtr<BVPixMap> picture = Read(file);
+  for (const u32 dataType : {BVPixMap::k8Bits, BVPixMap::k16Bits}) {
+    BVPixMapPSD document;
+    document.CopyAttachments(*picture);
+    document.Create(picture->GetWidth(), picture->GetHeight(), picture->GetColorType(), dataType);
+    for (i32 y = 0; y < picture->GetHeight(); ++y) {
+      for (i32 x = 0; x < picture->GetWidth(); ++x) {
+        document.SetPixel(x, y, picture->GetPixel(x, y));
+      }
+    }
+    document.Write(GetFile("x.psd"));
+    for (const char* name : {"x.psd[0]", "x.psd[1]"}) {
+      const std::string shown = showOnGreen(name);
+      ASSERT_EQ(shown.size(), expected.size()) << name;
+      for (size_t i = 0; i < shown.size(); ++i) {
+        ASSERT_NEAR(static_cast<u8>(shown[i]), static_cast<u8>(expected[i]), 2) << name << " " << i;
+      }
+    }
+    const BVPtr<BVPixMap> again = Read(GetFile("x.psd"));
+    EXPECT_LT(MaxDistance(again->GetPixel(3, 3), picture->GetPixel(3, 3)), 1);
+  }
+}
+
 // A document without names for its channels, whose layers say that the first further one is no ink.
 TEST_F(PixMapCodecs, TransparencyWithoutANameIsNoInk) {
   constexpr char kDocument[] =

@@ -35,6 +35,33 @@ class Section {
   u64 end_;
 };
 
+// The size of something that is written behind it.
+class SizeField {
+ public:
+  SizeField(BVStream* stream, bool isLarge) : stream_(stream), isLarge_(isLarge) {
+    place_ = stream->Tell();
+    Write(0);
+    start_ = stream->Tell();
+  }
+  void Set(u64 size) const {
+    const u64 end = stream_->Tell();
+    stream_->Seek(static_cast<i64>(place_), BVStream::kFromStart);
+    Write(size);
+    stream_->Seek(static_cast<i64>(end), BVStream::kFromStart);
+  }
+  void SetToHere() const { Set(stream_->Tell() - start_); }
+
+ private:
+  void Write(u64 size) const {
+    if (isLarge_) BVStream::WriteUInt32(stream_, static_cast<u32>(size >> 32));
+    BVStream::WriteUInt32(stream_, static_cast<u32>(size));
+  }
+
+  BVStream* stream_;
+  bool isLarge_;
+  u64 place_, start_;
+};
+
 // Positions in a palette, which has all reds, then greens, then blues, as pixels.
 void LookUpRow(const u8* positions, i32 width, const std::vector<u8>& palette, u8* pixels) {
   for (i32 x = 0; x < width; ++x) {
@@ -175,9 +202,8 @@ void BVPixMapPSD::ReadLayers(BVStream* stream, const Header& header) {
       if (error.GetCode() != BVError::FormatErr) throw;
       GetInfo().SetBool("HasDamagedLayers", true);
     }
-  } else if (size >= (header.isLarge ? 10u : 6u)) {
-    stream->Seek(header.isLarge ? 8 : 4, BVStream::kFromHere);
-    layerCount_ = static_cast<i16>(BVStream::ReadUInt16(stream));
+  } else {
+    layerCount_ = PSDLayers::ReadCount(stream, size, header.isLarge);
   }
   section.GoToEnd();
 }
@@ -213,11 +239,38 @@ void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress*
     }
     if (progress) progress->SetProgress(static_cast<double>(plane) / planes);
   }
+  if (HasMergedTransparency() && IsTransparent()) TakeFromPaper();
   UnlockData();
 }
 
+void BVPixMapPSD::TakeFromPaper() {
+  const i32 mode = GetColorMode(), depth = 8 * GetDataType();
+  const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(mode));
+  const i64 piece = static_cast<i64>(kPieceSize / GetRowSize() + 1);
+  u8* const pixels = LockWrite();
+  ParallelFor(GetHeight(), piece, [&](i64 first, i64 end, i32) {
+    std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType()), opacity = row;
+    for (i32 y = static_cast<i32>(first); y < end; ++y) {
+      LoadPSDRow(*this, y, colors, true, opacity.data());
+      for (i32 channel = 0; channel < colors; ++channel) {
+        const bool isInverted = IsPSDChannelInverted(mode, channel);
+        LoadPSDRow(*this, y, channel, isInverted, row.data());
+        TakePSDRowFromPaper(row.data(), opacity.data(), GetWidth(), depth);
+        StorePSDRow(row.data(), depth, isInverted, *this, channel, pixels + GetRowOffset(y));
+      }
+    }
+  });
+}
+
+bool BVPixMapPSD::IsTransparent() const {
+  const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(GetColorMode()));
+  return colors > 0 && colors < GetChannelCount() &&
+         GetChannelNames().GetChannelName(colors) == kTransparencyName;
+}
+
 bool BVPixMapPSD::NeedsLargeFile() const {
-  return GetWidth() > kMaxSide || GetHeight() > kMaxSide || GetRowOffset(GetHeight()) > INT32_MAX;
+  const u64 size = GetRowOffset(GetHeight()) * (IsTransparent() ? 2 : 1);  // with its own layer
+  return GetWidth() > kMaxSide || GetHeight() > kMaxSide || size > INT32_MAX;
 }
 
 bool BVPixMapPSD::IsNeedlesslyLarge() const {
@@ -235,6 +288,53 @@ Resource BVPixMapPSD::MakeResources() const {
   resources.SetWriter(kWriterName);
   if (extras > 0) DescribeChannels(*this, colors, resources);
   return resources;
+}
+
+void BVPixMapPSD::WriteOwnLayer(BVStream* stream, bool isLarge) const {
+  constexpr i16 kOpacity = -1;
+  const i32 mode = GetColorMode();
+  const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(mode));
+  const SizeField section(stream, isLarge);
+  // Layers with more than 8 bits stand in a block behind those that there are not.
+  const bool isBlock = GetDataType() == k16Bits;
+  if (isBlock) {
+    const SizeField none(stream, isLarge);
+    for (const u32 value : {0u, FourCC("8BIM"), FourCC("Lr16")}) {
+      BVStream::WriteUInt32(stream, value);
+    }
+  }
+  const SizeField layers(stream, isLarge);
+  const u64 start = stream->Tell();
+  BVStream::WriteUInt16(stream, 0xFFFF);  // one, with the transparency of the picture
+  for (const i32 side : {0, 0, GetHeight(), GetWidth()}) {
+    BVStream::WriteUInt32(stream, static_cast<u32>(side));
+  }
+  BVStream::WriteUInt16(stream, static_cast<u16>(colors + 1));
+  std::vector<SizeField> sizes;
+  for (i32 i = 0; i <= colors; ++i) {
+    BVStream::WriteUInt16(stream, static_cast<u16>(i < colors ? i : kOpacity));
+    sizes.emplace_back(stream, isLarge);
+  }
+  BVStream::WriteBytes(stream, "8BIMnorm\xFF\0\0\0", 12);
+  constexpr char kSettings[] = "\0\0\0\0\0\0\0\0\7Picture";  // no mask, no ranges, a name
+  BVStream::WriteUInt32(stream, sizeof kSettings - 1);
+  BVStream::WriteBytes(stream, kSettings, sizeof kSettings - 1);
+  std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType());
+  for (i32 channel = 0; channel <= colors; ++channel) {
+    const u64 data = stream->Tell();
+    PSDRowWriter writer(stream, static_cast<u64>(GetHeight()), row.size(), GetFlags() != kPSDPlain,
+                        isLarge);
+    for (i32 y = 0; y < GetHeight(); ++y) {
+      LoadPSDRow(*this, y, channel, IsPSDChannelInverted(mode, channel), row.data());
+      writer.WriteRow(row.data());
+    }
+    writer.Finish();
+    sizes[static_cast<size_t>(channel)].Set(stream->Tell() - data);
+  }
+  while ((stream->Tell() - start) % 4 != 0) BVStream::WriteUInt8(stream, 0);
+  layers.SetToHere();
+  if (!isBlock) BVStream::WriteUInt32(stream, 0);
+  section.SetToHere();
 }
 
 void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
@@ -268,17 +368,27 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
   BVStream::WriteBytes(stream, section.GetData(), section.GetSize());
   // Layers of other colours than the document has would make it unreadable.
   const bool hasLayers = layers && layers->GetColorMode() == mode && layers->IsLarge() == isLarge;
-  const u64 layersSize = hasLayers ? layers->GetSize() : 0;
-  if (isLarge) BVStream::WriteUInt32(stream, static_cast<u32>(layersSize >> 32));
-  BVStream::WriteUInt32(stream, static_cast<u32>(layersSize));
-  if (hasLayers) layers->Write(stream);
+  const i32 layerCount = hasLayers ? layers->GetCount() : 0;
+  const bool isTransparent = IsTransparent() && layerCount <= 0;
+  if (isTransparent && layerCount == 0) {
+    WriteOwnLayer(stream, isLarge);
+  } else {
+    const SizeField size(stream, isLarge);
+    if (hasLayers) layers->Write(stream);
+    size.SetToHere();
+  }
 
   const u64 rows = static_cast<u64>(channels) * static_cast<u64>(GetHeight());
-  std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType());
+  const i32 colors = BVColors::GetChannelCount(process);
+  std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType()), opacity = row;
   PSDRowWriter writer(stream, rows, row.size(), GetFlags() != kPSDPlain, isLarge);
   for (i32 channel = 0; channel < channels; ++channel) {
     for (i32 y = 0; y < GetHeight(); ++y) {
       LoadPSDRow(*this, y, channel, IsPSDChannelInverted(mode, channel), row.data());
+      if (isTransparent && channel < colors) {
+        LoadPSDRow(*this, y, colors, true, opacity.data());
+        PutPSDRowOnPaper(row.data(), opacity.data(), GetWidth(), 8 * GetDataType());
+      }
       writer.WriteRow(row.data());
     }
     if (progress) progress->SetProgress(static_cast<double>(channel) / channels);

@@ -7,6 +7,8 @@
 // along as they are, for a document that is written again without a change to its pixels;
 // "ReadPSLayers" reads them for ConvertPSLayers. Layers that cannot be read are left out, and
 // "HasDamagedLayers" is set.
+//
+// Documents are transparent by their layers: a transparent picture without any is written as one.
 #pragma once
 
 #include "image/codec/PixMapCodec.h"
@@ -47,6 +49,9 @@ class BVPixMapPSD : public BVPixMapCodec {
   void ReadResources(BVStream* stream);
   void ReadLayers(BVStream* stream, const Header& header);
   void ReadPixels(BVStream* stream, const Header& header, BVProgress* progress);
+  void TakeFromPaper();
+  bool IsTransparent() const;  // by the first channel behind its colours
+  void WriteOwnLayer(BVStream* stream, bool isLarge) const;
   BVPhotoShopImageResource MakeResources() const;
   bool NeedsLargeFile() const;
 
