@@ -229,6 +229,11 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
     decision.steps.RemoveAll();
   }
 
+  if (LacksSource(decision, request.type)) {
+    ReportNotConverted(request, "MissingSource",
+                       "the configuration names no profile of such colors");
+  }
+
   BVTrafoRequest trafo;
   Steps& steps = trafo.chain.steps = decision.steps;
   const BVPtr<BVICCProfile> output = GetOutputProfile(steps, settings.embedDstProfile, true);
@@ -283,21 +288,41 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
   return cache_->GetTrafo(trafo);
 }
 
+// Whether colours were to be converted for a device that has other ones, and nothing says what they
+// are. Gray is printed with the black of the device.
+bool BVICCColorMatcher::LacksSource(const Decision& decision, u32 type) {
+  if (!decision.entry.converts || !decision.steps.IsEmpty() || decision.isInDocumentSpace ||
+      type == kColorGray) {
+    return false;
+  }
+  u32 wanted = decision.documentSpace;
+  try {
+    if (settings.dstProfile.IsDefined()) wanted = GetOutputType(*settings.dstProfile.GetProfile());
+  } catch (const BVError&) {
+    return false;  // it ends only jobs that convert colours for it
+  }
+  return wanted && wanted != type;
+}
+
 // Such colours stay as they are, beside others that are converted.
-void BVICCColorMatcher::ReportMissingDestination(const BVColorSpaceRequest& request) {
+void BVICCColorMatcher::ReportNotConverted(const BVColorSpaceRequest& request, const char* list,
+                                           const BVString& reason) const {
   constexpr char kWarning[] = "ColorsNotConverted";
   const BVDataBase& options = settings.configuration;
   if (!request.report || GetReportWarningMode(kWarning, &options) == kWarningIgnored) return;
   AddReportWarning(kWarning, request.report);
-  const BVString link =
-      settings.dlProfile.IsDefined() ? settings.dlProfile.GetProfile()->GetName() : BVString();
   BVArray<BVString> colors = request.inks.GetChannelNames();
   if (colors.IsEmpty()) colors.Add(BVColors::GetTypeName(request.type));
-  request.report->AddToList(
-      "MissingDestination",
-      BVString::Join(colors, ", ") + ": " +
-          (link.IsEmpty() ? BVString("the configuration names no profile of a destination")
-                          : link + " does not tell the profile of its destination"));
+  request.report->AddToList(list, BVString::Join(colors, ", ") + ": " + reason);
+}
+
+void BVICCColorMatcher::ReportMissingDestination(const BVColorSpaceRequest& request) {
+  const BVString link =
+      settings.dlProfile.IsDefined() ? settings.dlProfile.GetProfile()->GetName() : BVString();
+  ReportNotConverted(request, "MissingDestination",
+                     link.IsEmpty()
+                         ? BVString("the configuration names no profile of a destination")
+                         : link + " does not tell the profile of its destination");
 }
 
 // Of the profiles at the end of a chain the one that describes its colours.

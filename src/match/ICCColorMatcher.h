@@ -100,6 +100,9 @@ class BVICCColorMatcher : public BVSimpleColorMatcher {
   void AppendAssignedSource(Decision& decision);
   void AppendDocument(Decision& decision) const;
   void AppendDestination(Decision& decision);
+  bool LacksSource(const Decision& decision, u32 type);
+  void ReportNotConverted(const BVColorSpaceRequest& request, const char* list,
+                          const BVString& reason) const;
   void ReportMissingDestination(const BVColorSpaceRequest& request);
   BVPtr<BVICCProfile> GetOutputProfile(const Steps& steps, bool useDestination, bool passErrors);
   BVPtr<BVICCProfile> GetCorrection(const BVICCProfile* destination);

@@ -110,6 +110,24 @@ TEST_F(ColorMatcher, EmbeddedProfilesAndBlackPointCompensation) {
   ExpectChain(GetChain(request), "RI: 10 0");
 }
 
+TEST_F(ColorMatcher, ColorsWithoutSourceStayWithAWord) {
+  const auto getLines = [this](u32 type) {
+    BVReport report;
+    BVColorSpaceRequest request;
+    request.type = type;
+    request.report = &report;
+    matcher_.GetColorSpaceEntry(kUseImage, type).converts = true;
+    EXPECT_FALSE(matcher_.GetColorSpaceTrafo(request));
+    EXPECT_EQ(report.GetListCount("Warning"), report.GetListCount("MissingSource"));
+    return report.GetListCount("MissingSource");
+  };
+  EXPECT_EQ(getLines(kColorRGB), 0);  // nothing is to be converted
+  matcher_.settings.dstProfile = Read(kPressFile);
+  EXPECT_EQ(getLines(kColorRGB), 1);
+  EXPECT_EQ(getLines(kColorCMYK), 0);  // it may be that of the press
+  EXPECT_EQ(getLines(kColorGray), 0);
+}
+
 TEST_F(ColorMatcher, BehindTheDocument) {
   ConvertToPress();
   matcher_.settings.dstProfile = Read(kScreenFile);
