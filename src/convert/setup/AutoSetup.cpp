@@ -227,7 +227,12 @@ void Setup::SaveInk(BVConfigurationTemplate number) {
     SetSwitchFromChoice(key::PreferOIDst, "PreferOI");
     Set(key::TrivoLinkMethod, savesInk ? "SaveInk" : "TACReduction");
     if (savesInk) {
-      Set(key::TrivoLinkPresetCMYK, choices_.GetChoice("TrivoLinkMethod"));
+      const BVString preset = choices_.GetChoice("TrivoLinkMethod");
+      Set(key::TrivoLinkPresetCMYK, preset);
+      ApplyTrivoLinkPreset(keys_);
+      if (!preset.IsEmpty() && keys_.Get(key::TrivoLinkPresetCMYK) != preset) {
+        BVRaise(BVError::IndexError, "AutoSetup", __LINE__, ("Preset not found: " + preset).CStr());
+      }
     } else {
       Set(key::TrivoLinkTAC, choices_.GetChoice("TAC"));
     }

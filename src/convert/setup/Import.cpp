@@ -58,7 +58,7 @@ class Importer {
   void ImportSet(const BVDataBase& file);
   void ImportConfiguration(const BVDataBase& file, i32 index);
   void ImportGradation(const BVDataBase& file, const BVString& gradation);
-  void ImportUsedPresets(const BVDataBase& file);
+  void ImportUsedPresets(const BVDataBase& file, i32 position);
   static void ImportPresets(const BVDataBase* block, const BVArray<BVString>& names,
                             BVPresetCategory& presets, BVArray<BVString>& added);
   bool ImportEmbeddedProfile(const BVDataBase& file, const BVString& name, BVFileSpec& installed);
@@ -226,7 +226,10 @@ void Importer::ImportSet(const BVDataBase& file) {
       if (!first) first.emplace(error);  // the others are none the worse
     }
   }
-  ImportUsedPresets(file);
+  ForEachNew([&](i32 position) { ImportUsedPresets(file, position); });
+  const BVTrivoCMM::PresetNames passedOn = BVTrivoCMM::Get()->WriteBackExternalPresets();
+  AddEvent(kSentPresets, passedOn.copied);
+  AddEvent(kPresetsNotSent, passedOn.refused);
   if (hasNewProfiles_) {
     ForEachNew([this](i32) {
       if (!configurations_.IsReadOnly()) configurations_.ResolveProfileReferences();
@@ -274,6 +277,8 @@ void Importer::ImportConfiguration(const BVDataBase& file, i32 index) {
       found >= 0 ? BVEventLog::kConfigurationImportOverwrite : BVEventLog::kConfigurationImportNew,
       name);
   const bool mayChange = !configurations_.IsReadOnly();
+  // Presets that are missing would give way to others, so they come first.
+  ImportUsedPresets(file, configurations_.GetCurrentPosition());
   if (mayChange) server_.NormalizeConfiguration(configurations_);
 
   BVFileSpec installed;
@@ -334,20 +339,15 @@ void Importer::ImportEmbeddedFile(const BVDataBase& file, const BVString& name) 
   BVGradationsMgr::Get()->LoadGradationFile(place);
 }
 
-void Importer::ImportUsedPresets(const BVDataBase& file) {
+void Importer::ImportUsedPresets(const BVDataBase& file, i32 position) {
   BVArray<BVString> links, inkSavers, added;
-  ForEachNew([&](i32 position) {
-    configurations_.GetUsedTrivoLinkPresets(position, links, false);
-    configurations_.GetUsedTrivoLinkPresets(position, inkSavers, true);
-  });
+  configurations_.GetUsedTrivoLinkPresets(position, links, false);
+  configurations_.GetUsedTrivoLinkPresets(position, inkSavers, true);
   BVTrivoCMM& selector = *BVTrivoCMM::Get();
   ImportPresets(file.FindSubDataBase("ProfilingPresets"), links, selector.GetLinkPresets(), added);
   ImportPresets(file.FindSubDataBase("InkSavePresets"), inkSavers, selector.GetInkSavePresets(),
                 added);
   AddEvent(kImportedPresets, added);
-  const BVTrivoCMM::PresetNames passedOn = selector.WriteBackExternalPresets();
-  AddEvent(kSentPresets, passedOn.copied);
-  AddEvent(kPresetsNotSent, passedOn.refused);
 }
 
 void Importer::ImportPresets(const BVDataBase* block, const BVArray<BVString>& names,

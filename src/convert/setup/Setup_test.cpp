@@ -325,6 +325,11 @@ TEST_F(Setup, ADocumentGoesToAPress) {
   EXPECT_EQ(Get("DstProfile"), Get("DocumentColorSpace"));
   EXPECT_EQ(Get("TrivoLinkPresetCMYK"), "SaveStrong");
   EXPECT_EQ(Get("CalcInkAmount"), "1");
+  const std::string saveInk =
+      "QuickSetupType=3|QS3Mode=1|QS3DocumentColorSpaceProfile=ISOcoated_v2_eci.icc";
+  Choose(saveInk.c_str());
+  EXPECT_EQ(Get("TrivoLinkPresetCMYK"), "SaveNeutral");
+  EXPECT_ERROR(7, Choose((saveInk + "|QS3TrivoLinkMethod=SaveStrng").c_str()));
 
   Choose("QuickSetupType=2|QS2Mode=5");
   EXPECT_EQ(Get("DocumentConversion"), "-");
@@ -480,6 +485,12 @@ Configs =
     TrivoLinkMethod = Custom
     TrivoLinkPresetCMYK = House
   }
+  Ink =
+  {
+    Name = Ink
+    TrivoLinkMethod = SaveInk
+    TrivoLinkPresetCMYK = Less
+  }
 }
 ProfilingPresets =
 {
@@ -488,17 +499,32 @@ ProfilingPresets =
     Name = House
   }
 }
+InkSavePresets =
+{
+  Less =
+  {
+    Name = Less
+    SrcType = CMYK
+    DstType = CMYK
+  }
+  SaveNeutral =
+  {
+    Name = SaveNeutral
+  }
+}
 )");
   ImportConfigurations(server, BVFileSpec(file.c_str()));
   ImportConfigurations(server, BVFileSpec(file.c_str()));
   BVConfiguration& configurations = server.GetConfigurations();
-  ASSERT_EQ(configurations.GetPresetCount(), 1);
+  ASSERT_EQ(configurations.GetPresetCount(), 2);
   EXPECT_EQ(Str(configurations.GetPresetString(0, ".NeedsCheck")), "1");
   EXPECT_EQ(Str(configurations.GetPresetString(0, ".NEWIMPORT", "-")), "-");
-  ASSERT_EQ(log.GetEvents().GetCount(), 3);
+  EXPECT_EQ(Str(configurations.GetPresetString(1, "TrivoLinkPresetCMYK")), "Less");
+  ASSERT_EQ(log.GetEvents().GetCount(), 6);
   EXPECT_EQ(log.GetEventType(0), BVEventLog::kConfigurationImportNew);
   EXPECT_EQ(Str(log.GetEventText(1)), "House");
-  EXPECT_EQ(log.GetEventType(2), BVEventLog::kConfigurationImportOverwrite);
+  EXPECT_EQ(Str(log.GetEventText(3)), "Less");
+  EXPECT_EQ(log.GetEventType(4), BVEventLog::kConfigurationImportOverwrite);
   const BVPresetCategory& presets = BVTrivoCMM::Get()->GetLinkPresets();
   const i32 house = presets.FindPresetByValue("Name", "House", false);
   EXPECT_EQ(Str(presets.GetPresetString(house, "Shared")), "1");
@@ -516,9 +542,9 @@ Configs =
 }
 )");
   ImportConfigurations(server, BVFileSpec(readOnly.c_str()));
-  ASSERT_EQ(configurations.GetPresetCount(), 2);
-  EXPECT_EQ(Str(configurations.GetPresetString(1, ".NeedsCheck")), "1");
-  EXPECT_EQ(Str(configurations.GetPresetString(1, "DstProfile")), "C:/Other/ISOcoated_v2_eci.icc");
+  ASSERT_EQ(configurations.GetPresetCount(), 3);
+  EXPECT_EQ(Str(configurations.GetPresetString(2, ".NeedsCheck")), "1");
+  EXPECT_EQ(Str(configurations.GetPresetString(2, "DstProfile")), "C:/Other/ISOcoated_v2_eci.icc");
 
   const std::string newer = Put("New.ccf", "CCFType = Configurations\nCCFVersion = 6\n");
   EXPECT_ERROR(63, ImportConfigurations(server, BVFileSpec(newer.c_str())));
