@@ -1156,6 +1156,22 @@ TEST_F(Jobs, OpenProtectedDocuments) {
   }
 }
 
+TEST_F(NestedJobs, CompareProtectedDocuments) {
+  std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",
+                             folder + "locked.pdf");
+  BVConfiguration& configurations = server.GetConfigurations();
+  configurations.SelectPreset("key");
+  configurations.SetCurrentData(configuration);
+  configurations.SetString(key::Name, "Press");
+  configurations.SetString(key::PDFPasswords, "\"open me\"");
+  configuration = BVDataBase();
+  Set("ConfigurationType", "7");
+  Set("Configuration1", "Press");
+  Set("Configuration2", "Press");
+  EXPECT_EQ(Run("locked.pdf", "out.pdf"), "out_1.pdf");
+  EXPECT_TRUE(Exists("out_2.pdf"));
+}
+
 // A host may answer any number, and only once, while the job reads what may be damaged.
 TEST_F(Jobs, EndWhenTheHostSaysSo) {
   struct Host : BVProgress {

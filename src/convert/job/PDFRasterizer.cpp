@@ -2,7 +2,9 @@
 
 #include "base/core/Error.h"
 #include "base/io/File.h"
+#include "base/io/NewFile.h"
 #include "base/platform/ModuleMgr.h"
+#include "base/settings/ConfigurationKeys.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "convert/job/ImageChannels.h"
@@ -22,14 +24,17 @@ class Rasterizer : public BVPDFRasterizer {
  public:
   void SetParameter(const BVString& name, const BVString& value) override {
     if (name == "qrun") program_ = value;
+    if (name == key::PDFPasswords) passwords_ = value;
   }
 
   void Open(const BVFileSpec& file) override {
     file_ = file;
     const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->SetPasswords(passwords_);
     document->OpenForgiving(BVNew<BVFile>(file, BVFile::kRead));
     info_ = BVNew<PDFInfo>();
     info_->Analyze(document);
+    if (!document->GetEncrypt().IsNull()) RemoveProtection(*document);
   }
 
   i32 GetPageCount() const override { return info_ ? info_->GetPages().GetCount() : 0; }
@@ -49,6 +54,15 @@ class Rasterizer : public BVPDFRasterizer {
     bool isSmooth = false;
     bool operator==(const Settings&) const = default;
   };
+
+  // The program knows no passwords.
+  void RemoveProtection(PDFDoc& document) {
+    file_ = BVFileSpec("OPEN", BVFileSpec::kPDF, true, true);
+    open_.Add(file_);
+    BVNewFile output(file_);
+    document.Save(&output, 0, true);
+    output.Complete();
+  }
 
   void RenderBatch(i32 page, const Settings& settings, BVProgress* progress) {
     images_.DeleteFiles();
@@ -87,8 +101,9 @@ class Rasterizer : public BVPDFRasterizer {
   }
 
   BVFileSpec file_;
-  BVString program_;
+  BVString program_, passwords_;
   BVPtr<PDFInfo> info_;
+  BVFileRemover open_;    // what stands in for a protected document
   BVFileRemover images_;  // of the pages from `first_` on
   i32 first_ = 0;
   Settings settings_;
@@ -137,13 +152,15 @@ BVArray<BVFileSpec> NumberPageImages(const BVFileSpec& image, i32 count) {
   return images;
 }
 
-bool ComparePDFRenderings(const BVFileSpec& a, const BVFileSpec& b, const BVString& program) {
+bool ComparePDFRenderings(const BVFileSpec& a, const BVFileSpec& b, const BVString& passwords,
+                          const BVString& program) {
   constexpr double kResolution = 72;
   const auto first = NewPDFRasterizer(), second = NewPDFRasterizer();
-  first->SetParameter("qrun", program);
-  second->SetParameter("qrun", program);
-  first->Open(a);
-  second->Open(b);
+  for (const auto& [rasterizer, file] : {std::pair{first.get(), &a}, {second.get(), &b}}) {
+    rasterizer->SetParameter("qrun", program);
+    rasterizer->SetParameter(key::PDFPasswords, passwords);
+    rasterizer->Open(*file);
+  }
   if (first->GetPageCount() != second->GetPageCount()) return false;
   for (i32 page = 1; page <= first->GetPageCount(); ++page) {
     if (!IsSamePage(first->RasterizePage(page, kResolution, kColorCMYK, false, nullptr),

@@ -10,7 +10,8 @@ class BVPDFRasterizer {
  public:
   virtual ~BVPDFRasterizer() = default;
 
-  // "qrun" is the path of the program; other names are ignored.
+  // "qrun" is the path of the program, "PDFPasswords" what opens protected documents; other names
+  // are ignored.
   virtual void SetParameter(const BVString& name, const BVString& value) {}
   virtual void Open(const BVFileSpec& file) = 0;
   virtual i32 GetPageCount() const = 0;
@@ -26,5 +27,5 @@ std::unique_ptr<BVPDFRasterizer> NewPDFRasterizer();
 BVArray<BVFileSpec> NumberPageImages(const BVFileSpec& image, i32 count);
 
 // Whether two documents look the same on every page. An empty program is the usual one.
-bool ComparePDFRenderings(const BVFileSpec& a, const BVFileSpec& b,
-                          const BVString& program = BVString());
+bool ComparePDFRenderings(const BVFileSpec& a, const BVFileSpec& b, const BVString& passwords = "",
+                          const BVString& program = "");

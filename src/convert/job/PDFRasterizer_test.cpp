@@ -74,8 +74,8 @@ TEST_F(PDFRasterizer, ComparesWhatDocumentsShow) {
   const BVFileSpec document = PutDocument("a.pdf", "1 0 0 0 k 0 0 20 20 re f");
   const BVFileSpec otherWords = PutDocument("b.pdf", "q 1 0 0 0 k 0 0 20 20 re f Q");
   const BVFileSpec otherColor = PutDocument("c.pdf", ".9 0 0 0 k 0 0 20 20 re f");
-  EXPECT_TRUE(ComparePDFRenderings(document, otherWords, program_.c_str()));
-  EXPECT_FALSE(ComparePDFRenderings(document, otherColor, program_.c_str()));
+  EXPECT_TRUE(ComparePDFRenderings(document, otherWords, "", program_.c_str()));
+  EXPECT_FALSE(ComparePDFRenderings(document, otherColor, "", program_.c_str()));
 }
 
 class RasterPages : public TestFolder {};

@@ -12,6 +12,7 @@
 #include "convert/job/PDFRasterizer.h"
 #include "convert/job/ResultNames.h"
 #include "convert/setup/Import.h"
+#include "convert/setup/Passwords.h"
 #include "convert/setup/Rules.h"
 
 namespace {
@@ -162,7 +163,12 @@ void RunTwoConfigurationsJob(ConversionJob& job, const BVDataBase& configuration
     ConvertFile(step, configurations[i]);
     job.outputs.Add(step.outputs.GetAt(0));
   }
-  const bool isEqual = ComparePDFRenderings(job.outputs.GetAt(0), job.outputs.GetAt(1));
+  // Results keep the protection of the document, which either configuration may open.
+  BVString passwords;
+  for (const BVDataBase* each : {&configuration, &configurations[0], &configurations[1]}) {
+    passwords += RevealPasswords(GetSetting(*each, key::PDFPasswords)) + " ";
+  }
+  const bool isEqual = ComparePDFRenderings(job.outputs.GetAt(0), job.outputs.GetAt(1), passwords);
   if (removal == 2 || (removal == 1 && isEqual)) {
     for (const BVFileSpec& file : job.outputs) BVSystem::DeleteFile(file);
   }
