@@ -77,6 +77,8 @@ BVPtr<BVICCProfile> MakeGrayProfile(const BVICCProfile& profile) {
   result->CalcPrtrTables(&model, {kGrid, kGrid, kGrid, kGrid, kGrid, kGrid, kGrid});
   result->SetCopyright(GetProfileCopyright());
   result->SetDescription(profile.GetName() + " (Gray)");
+  // Of today, it would get a device link of its own at each start.
+  std::ranges::copy(profile.GetHeader().date, result->GetHeader().date);
   return result;
 }
 

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 
@@ -51,6 +52,13 @@ class Bend : public BVColorTypeTrafo {
     return BVVector(3, kColorLab, in[0] + 10 * (1 - in[0] / 100), in[1] + 0.2 * in[2], in[2]);
   }
 };
+
+// Device links are kept by what their profiles are, date and all.
+TEST(DefaultProfiles, GrayOnesAreAsOldAsTheirDevice) {
+  BVICCProfile press;
+  press.ReadFile(BVFileSpec("tests/data/icc/printer.icc"));
+  EXPECT_TRUE(std::ranges::equal(MakeGrayProfile(press)->GetHeader().date, press.GetHeader().date));
+}
 
 TEST(ICCProfileAbst, HoldsATransformOrAMatrix) {
   const BVPtr<BVTrafo> adapt = BVNew<BVWhiteXYZTrafo>(
