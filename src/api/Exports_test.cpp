@@ -222,6 +222,8 @@ TEST_F(Profiles, GoThroughFilesAndMemory) {
   BVName2FileSpec(file, (folder + "new.icc").c_str());
   EXPECT_EQ(BVWriteProfile(copy, file, 4), 0);
   EXPECT_EQ(Text("new.icc").substr(8, 1), "\4");
+  EXPECT_EQ(BVWriteProfile(copy, file, 0), 0);
+  EXPECT_EQ(Text("new.icc").substr(8, 1), "\2");  // its own again
   BVName2FileSpec(file, (folder + "new.txt").c_str());
   EXPECT_EQ(BVWriteProfile(copy, file, 0), 0);
   EXPECT_EQ(Text("new.txt"), "");

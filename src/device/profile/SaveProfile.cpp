@@ -33,7 +33,7 @@ void SaveProfile(BVICCProfile& profile, const BVFileSpec& file, u32 version) {
     NewLinearizationFromTrafo(trafo.GetOrNull())->SaveCurves(file);  // error 20 without channels
   } else {
     profile.SetDescription(file.GetName());
-    profile.WriteFile(file, version, true, true);
+    BVICCProfile(profile).WriteFile(file, version, true, true);  // only the file gets that version
     GiveToDisplay(profile, file);
   }
 }
