@@ -7,6 +7,7 @@
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/PaperTrafo.h"
+#include "color/cie/RealColorTrafo.h"
 #include "color/cie/Spectra.h"
 #include "color/curve/CalcColorLinearization.h"
 #include "color/curve/LinearizationTools.h"
@@ -342,7 +343,8 @@ BVColorChart MeasCoWhite::ProcessChart(const BVColorChart& chart, BVProgress*) {
     RaiseOption("WhiteColor", __LINE__);
   CalcBlackAndWhitePoint(chart.GetData(kClassDevice), colors, black, white, 0);
   const double lightness = ConvertColor(kColorLab, wanted)[0];
-  if (!(lightness > ConvertColor(kColorLab, black)[0] && lightness < 100.01)) {
+  if (!(lightness > ConvertColor(kColorLab, black)[0] && lightness < 100.01) ||
+      !BVRealColorTrafo::IsLight(wanted)) {
     RaiseOption("WhiteColor is no colour of paper", __LINE__);
   }
   BVPaperXYZTrafo paper(BVPaperXYZTrafo::kNeutralOrLight);

@@ -100,7 +100,8 @@ class MeasCoToneValue : public MeasCoTool {
 };
 
 // Puts the chart on another paper: "WhiteColor" is its colour, XYZ where the text names no type, or
-// 0 for one that reflects all light. It must be lighter than the chart's black.
+// 0 for one that reflects all light. It must be lighter than the chart's black, and a colour that
+// light can have: Lab values without their type mostly are none.
 class MeasCoWhite : public MeasCoTool {
  public:
   BVColorChart ProcessChart(const BVColorChart& chart, BVProgress* progress) override;

@@ -139,7 +139,11 @@ TEST(MeasCoTools, PaperTakesAnotherColor) {
   EXPECT_LT(MaxDistance(paper, BVVector(3, kColorLab, 95, 1, -4)), 0.01);
   const BVColorChart ideal = Use<MeasCoWhite>(DataOf({Print(0, 0)}), {{"WhiteColor", "0"}});
   EXPECT_NEAR(ideal.GetData(kClassCIE).Get(0, 0), 100, 0.01);
-  for (const char* color : {"", "0 0 0 Lab", "120 0 0 Lab", "abc"}) {
+  // Papers may glow, and be of any colour.
+  for (const char* color : {"96 2 -16 Lab", "88 -5 95 Lab", "50 68 48 Lab", "25 1 1 Lab"}) {
+    EXPECT_NO_THROW(Use<MeasCoWhite>(DataOf({Print(0, 0)}), {{"WhiteColor", color}})) << color;
+  }
+  for (const char* color : {"", "0 0 0 Lab", "120 0 0 Lab", "abc", "92 1 5", "95 0 -2"}) {
     EXPECT_THROW(Use<MeasCoWhite>(DataOf({Print(0, 0)}), {{"WhiteColor", color}}), BVError)
         << color;
   }

@@ -60,10 +60,14 @@ BVPtr<BVTrafo> BVRealColorTrafo::CloneForThread() {
 }
 
 bool BVRealColorTrafo::IsRealColor(const BVVector& color) {
-  static const Locus locus;
   static const BVVector white = BVColors::GetD50White();
   const BVVector xyz = ConvertCIEColor(kColorXYZ, color);
-  return locus.Contains(xyz.GetData()) && locus.Contains((white - xyz).GetData());
+  return IsLight(xyz) && IsLight(white - xyz);
+}
+
+bool BVRealColorTrafo::IsLight(const BVVector& color) {
+  static const Locus locus;
+  return locus.Contains(ConvertCIEColor(kColorXYZ, color).GetData());
 }
 
 BVVector BVRealColorTrafo::MakeRealColor(const BVVector& color) {

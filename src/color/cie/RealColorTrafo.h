@@ -13,6 +13,7 @@ class BVRealColorTrafo : public BVColorTypeTrafo {
   BVPtr<BVTrafo> CloneForThread() override;
 
   static bool IsRealColor(const BVVector& color);
+  static bool IsLight(const BVVector& color);  // also that of papers that glow, whatever they lack
   static BVVector MakeRealColor(const BVVector& color);  // in the type of the colour
 };
 
