@@ -351,6 +351,14 @@ Files =
   EXPECT_NEAR(printed[1], 100, 0.5);
 }
 
+// Nothing would be converted any more.
+TEST_F(FileConversions, AGradationFileThatCannotServeIsLeftOut) {
+  EXPECT_EQ(BVDeInitFileConversion(), 0);
+  Put(("user" + folder + "work/Povrel2.prefs").c_str(),
+      "Gradations =\n{\n\tFiles =\n\t{\n\t\t0 = " + kProfiles + "srgb.icc\n\t}\n}\n");
+  Start();
+}
+
 // Printers measure their press while the server runs.
 TEST_F(FileConversions, NewToneCurvesCountAtOnce) {
   const auto install = [this](const char* name, double gamma) {

@@ -69,7 +69,12 @@ void BVGradationsMgr::Init(const BVDataBase* settings) {
   for (i32 i = 0; files && i < files->GetCount(); ++i) {
     const BVFileSpec file(files->GetValueAt(i));
     std::error_code error;
-    if (std::filesystem::exists(file.GetPath().CStr(), error)) LoadGradationFile(file);
+    if (!std::filesystem::exists(file.GetPath().CStr(), error)) continue;
+    try {
+      LoadGradationFile(file);
+    } catch (const BVError&) {
+      // Who needs one of its gradations is told that it is missing.
+    }
   }
 }
 
@@ -78,7 +83,7 @@ void BVGradationsMgr::AddGradationFile(const BVFileSpec& file) {
   if (FindGradation(file.GetName()) < 0) records_.Add({file, nullptr, ++versions_, GetState(file)});
 }
 
-void BVGradationsMgr::UpdateLinks() {
+void BVGradationsMgr::Update() {
   const BVLock lock(mutex_);
   const BVProfileList links = FindInstalledLinks();
   for (i32 i = 0; i < links.GetCount(); ++i) {
@@ -92,6 +97,16 @@ void BVGradationsMgr::UpdateLinks() {
     const u64 state = GetState(file);
     if (record.file == file && record.state == state) continue;
     record = {file, nullptr, ++versions_, state};
+  }
+  const std::vector<LoadedFile> files = files_;
+  for (const LoadedFile& loaded : files) {
+    if (!(loaded.label == loaded.file.GetName()) || loaded.IsSame(LoadedFile(loaded.file)))
+      continue;
+    try {
+      LoadGradationFile(loaded.file);
+    } catch (const BVError&) {
+      files_.push_back(loaded);  // half written, maybe: the next job tries again
+    }
   }
 }
 
@@ -339,7 +354,7 @@ BVPtr<BVGradation> BVGradationsMgr::FindAnyGradation(const BVString& name) {
   if (index < 0) {
     if (const BVPtr<BVGradation> registered = FindRegisteredGradation(name)) return registered;
     BVProfileListMgr::GetInstance().SetNeedsUpdate();
-    UpdateLinks();
+    Update();
     index = FindGradation(name);
   }
   return index < 0 ? nullptr : GetGradation(index);

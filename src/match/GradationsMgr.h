@@ -17,13 +17,14 @@ class BVGradationsMgr {
  public:
   static BVGradationsMgr* Get();  // of the process
 
-  // Begins anew with the installed links and the files that the settings list. Null for no files.
+  // Begins anew with the installed links and the files that the settings list. Null for no files;
+  // those that cannot serve are left out.
   void Init(const BVDataBase* settings);
   // A gray device link, read when it is needed.
   void AddGradationFile(const BVFileSpec& file);
-  // Makes links count that were installed or replaced since, whichever program did it. Jobs begin
-  // with this.
-  void UpdateLinks();
+  // Makes links count that were installed or replaced since, and changes of the host's files,
+  // whichever program did it. Jobs begin with this.
+  void Update();
   // A gradation for each channel of a device link, a file of transfer curves or a measurement;
   // other kinds of files are left alone. Their names tell the file's, and a file that did not
   // change is read once. With `assignments`, which gets the gradation of each ink, the file serves

@@ -160,7 +160,7 @@ void Setup::SetGradations() {
     gradations.SetString(KeyFromName(keys_.GetGradationName(i)),
                          keys_.IsGradationActive(i) ? keys_.GetGradationProfile(i) : BVString());
   }
-  if (gradations.GetCount()) BVGradationsMgr::Get()->UpdateLinks();
+  if (gradations.GetCount()) BVGradationsMgr::Get()->Update();
   // A file with a curve for each ink takes the place of the single ones.
   const BVString path = keys_.Get(key::GradationsFile);
   if (path.IsEmpty() || !keys_.Get(key::ApplyGradationsFile)) return;
