@@ -1,4 +1,8 @@
+#include <fstream>
+#include <regex>
+
 #include "base/platform/Platform_test.h"
+#include "profiler/quality/ICCProfileTest.h"
 #include "TintoraProfiler.h"
 
 namespace {
@@ -26,6 +30,19 @@ TEST_F(ProfileChecks, ReportProblemsOrNone) {
   BVFreeICCProfileRef(profile);
   BVFreeFileSpecRef(report);
   BVFreeFileSpecRef(file);
+}
+
+// Nobody can guess them.
+TEST(ProfileTests, StandInTheDocumentation) {
+  std::ifstream file(TINTORA_SOURCE_DIR "/docs/profiler.md");
+  const std::string text{std::istreambuf_iterator<char>(file), {}};
+  for (i32 test = 0; test < BVICCProfileTest::GetTestCount(); ++test) {
+    const std::string name = BVICCProfileTest::GetTestDisplayName(test).CStr();
+    EXPECT_TRUE(std::regex_search(
+        text, std::regex("\\| (.*, )?" + std::regex_replace(name, std::regex("[()]"), "\\$&") +
+                         "(,.*)? \\|")))
+        << name;
+  }
 }
 
 }  // namespace
