@@ -132,7 +132,8 @@ BV_EXPORT int32_t BVGetProfileOption(BVICCProfileRef profile, const char* name, 
                                      int32_t size);
 BV_EXPORT int32_t BVSetProfileOption(BVICCProfileRef profile, const char* name, const char* value);
 // Tests the quality of a profile and repairs what it can. `options` has lines of the form
-// "Test=Standard", "Fix=true", "Rendering=0"; `repaired` gets 1 when something was mended; `report`
+// "Test=Standard", "Fix=true", "Rendering=0"; docs/profiler.md lists the tests, and another name
+// runs none, answers 0 and writes no report. `repaired` gets 1 when something was mended; `report`
 // gets a text on what was found. The last three may be null.
 BV_EXPORT int32_t BVCheckProfile(BVICCProfileRef profile, const char* options, uint32_t* repaired,
                                  BVFileSpecRef report);
@@ -330,8 +331,8 @@ BV_EXPORT BVCorrectionRef BVNewBVCorrectionRef(void);
 BV_EXPORT void BVFreeBVCorrectionRef(BVCorrectionRef correction);
 // "AddFile", "AddData", "Averaging", "Merge", "Redundancy", "Correct", "Smooth", "Rescale",
 // "Brightener", "ToneValue", "White", "BlackOverprint", "ColorSpace" and "SaveFile" work on the
-// data; "SmoothAmount" and the like are settings that later commands read. Names are
-// case-sensitive.
+// data; "SmoothAmount" and the like are settings that later commands read: docs/charts.md lists
+// them. Names are case-sensitive.
 BV_EXPORT int32_t BVDoCorrection(BVCorrectionRef correction, const char* command, const char* value,
                                  BVProgressCallback cb, void* user);
 // Adds what a file holds: CGATS, CxF, the measurements in an ICC profile and others.
@@ -361,6 +362,9 @@ BV_EXPORT int32_t BVDeInitFileConversion(void);
 BV_EXPORT BVFileConversionRef BVNewFileConversionRef(void);
 BV_EXPORT void BVFreeFileConversionRef(BVFileConversionRef conversion);
 BV_EXPORT int32_t BVFileConversionLoadConfig(BVFileConversionRef conversion, const char* name);
+// Stores the configuration in the place that it was loaded from: with another "Name" it is renamed,
+// not copied. A handle that has loaded none makes a new one. docs/hosts.md tells how to copy and
+// delete one.
 BV_EXPORT int32_t BVFileConversionSaveConfig(BVFileConversionRef conversion);
 // Changes a key of the configuration in the handle, which BVFileConversionSaveConfig stores.
 BV_EXPORT int32_t BVFileConversionSetOption(BVFileConversionRef conversion, const char* key,

@@ -135,7 +135,7 @@ struct BVKeyFamily : BVKeyName {
     "gray 3: as black ink, "                                                                      \
     "5: and all becomes gray; for text and graphics 4: like images")                              \
   X(const char*, SrcProfile, "", "the profile of colours that bring none")                        \
-  X(const char*, Mode, "Perceptual", "the rendering intent")                                      \
+  X(const char*, Mode, "Perceptual", "[the rendering intent](hosts.md#rendering-intents)")        \
   X(bool, ApplyEmbedded, false, "profiles that objects bring along count")                        \
   X(bool, TrivoCMM, false, "through a calculated device link where that is possible")
 
@@ -159,7 +159,8 @@ struct BVKeyFamily : BVKeyName {
     "inks of the destination that a converted colour needs not 0: go, 1: stay, 2: stay if the "    \
     "document's colour had them")                                                                  \
   X(const char*, RenameSpotColor, "", "an ink's name in the document, a tab, and its new name")    \
-  X(const char*, PrintingOrder, "", "the order in which inks are printed, as a store")             \
+  X(const char*, PrintingOrder, "",                                                                \
+    "kept for other programs: inks are printed in the order of `SpotColorRules`")                  \
   X(bool, PrintingOrderFromDocument, false, "the order that the document tells counts")            \
   X(bool, SpotColorDEPreserve, false,                                                              \
     "colours stay when the destination misses them by more than `SpotColorDEWarningLimit`")        \
@@ -171,7 +172,7 @@ struct BVKeyFamily : BVKeyName {
     "like")                                                                                        \
   X(const char*, CIEConversionSettings, "",                                                        \
     "light and observer for colours of libraries, as a "                                           \
-    "store: `Mode`, `Observer`, `Value`")
+    "store")
 
 #define BV_DOCUMENT_KEYS(X)                                                                       \
   X(const char*, PDFPasswords, "", "what opens protected documents")                              \
@@ -222,14 +223,17 @@ struct BVKeyFamily : BVKeyName {
   X(const char*, CMYKTransparencyCS, "", "in place of CMYK")                                       \
   X(const char*, RGBTransparencyCS, "", "in place of RGB")                                         \
   X(const char*, GrayTransparencyCS, "", "in place of gray")                                       \
-  X(const char*, DefaultTransparencyCS, "", "for groups without one")                              \
+  X(const char*, DefaultTransparencyCS, "",                                                        \
+    "for the groups of pages without one; forms take that around them")                            \
   X(const char*, PageTransparencyCS, "", "for pages without one")                                  \
   X(bool, OverwritePageTransparencyCS, false, "and for those with one")                            \
   X(bool, ChangeSoftMaskTransparencyCS, false, "groups of soft masks follow")                      \
   X(bool, SetPageGroupIsolated, false, "whether pages are mixed alone; without it as they were")   \
   X(bool, AddDeviceBackground, false, "pages are mixed alone, and then put on white")              \
   X(bool, TR_Reduce, false, "transparency is flattened, with `qrun`")                              \
-  X(const char*, TR_Preset, "Default", "the preset for that, or `Custom` for the keys below")      \
+  X(const char*, TR_Preset, "Default",                                                             \
+    "the preset for that, or `Custom` for the keys below; the `qrun` of this library does all "    \
+    "alike")                                                                                       \
   X(bool, TR_ReduceAlways, false, "also where there is none")                                      \
   X(bool, TR_PreserveOverprinting, false, "overprint alone is no reason to do so")                 \
   X(bool, TR_PreserveOverprintEffects, true, "objects that overprint each other are joined")       \
@@ -237,11 +241,14 @@ struct BVKeyFamily : BVKeyName {
   X(i32, TR_Timeout, 0, "seconds that `qrun` may take; 0 for half an hour")                        \
   X(const char*, TR_Optimization, "None", "an option of `qrun`")                                   \
   X(const char*, TR_Compression, "ZIP", "an option of `qrun`")                                     \
-  X(bool, TR_Rasterize, false, "pages become images")                                              \
+  X(bool, TR_Rasterize, false,                                                                     \
+    "pages become images; documents without transparency and overprint only with "                 \
+    "`TR_ReduceAlways`")                                                                           \
   X(i32, TR_RasterFormat, 0, "0: in a PDF document, 1: in files of their own")                     \
   X(const char*, TR_RasterResolution, "600", "their resolution")                                   \
   X(bool, TR_RasterSmooth, false, "their edges are smooth")                                        \
-  X(const char*, TR_ColorSpace, "", "their colours: `RGB`, `CMYK` or `GRAY`")                      \
+  X(const char*, TR_ColorSpace, "",                                                                \
+    "their colours: `RGB`, `GRAY`, or with `CMYK` all inks, spot colours among them")              \
   X(const char*, TR_PageTransparencyCS, "", "`PageTransparencyCS` while that is prepared")         \
   X(bool, TR_OverwritePageTransparencyCS, false, "the same for `OverwritePageTransparencyCS`")     \
   X(bool, TR_SetPageTransparencyCSToDocumentCS, false,                                             \
@@ -271,40 +278,40 @@ struct BVKeyFamily : BVKeyName {
   X(bool, PixMapStreaming, true, "large pictures are converted in parts")                 \
   X(i32, AllocationLimit, 100, "megabytes of a picture that are held in memory")
 
-#define BV_REPORT_KEYS(X)                                                               \
-  X(bool, ReportWarnings, true, "the report has warnings")                              \
-  X(bool, ReportWarning_All, false, "also those that are quiet otherwise")              \
-  X(bool, ReportWarning_ThrowError, false, "each warning ends the job with error 76")   \
-  X(bool, TestWarnings, false, "gives all warnings, for tests of a host")               \
-  X(i32, ReportDetails, 0, "1: the report has more about documents")                    \
-  X(bool, ReportPaintElements, false, "the report lists what pages draw")               \
-  X(bool, WriteElementIDs, false, "the content of pages tells the numbers of elements") \
-  X(bool, CalcInkAmount, false, "the report tells the ink before and after")            \
-  X(bool, OptimizeCalcInkAmount, false,                                                 \
-    "of documents, that of images alone, counted while they are converted")             \
-  X(i32, InkAmountDPI, 144, "the resolution at which pages are drawn for it")           \
-  X(bool, InkAmountSmooth, false, "they are drawn with smooth edges")                   \
+#define BV_REPORT_KEYS(X)                                                                       \
+  X(bool, ReportWarnings, true, "the report has warnings")                                      \
+  X(bool, ReportWarning_All, false, "also those that are quiet otherwise")                      \
+  X(bool, ReportWarning_ThrowError, false, "each warning ends the job with error 76")           \
+  X(bool, TestWarnings, false, "gives all warnings, for tests of a host")                       \
+  X(i32, ReportDetails, 0, "1: the report has more about documents")                            \
+  X(bool, ReportPaintElements, false, "the report lists what pages draw")                       \
+  X(bool, WriteElementIDs, false, "the content of pages tells the numbers of elements")         \
+  X(bool, CalcInkAmount, false, "the report tells the ink before and after")                    \
+  X(bool, OptimizeCalcInkAmount, false, "that is quicker, but leaves out all that is no image") \
+  X(i32, InkAmountDPI, 144, "the resolution at which pages are drawn for it")                   \
+  X(bool, InkAmountSmooth, false, "they are drawn with smooth edges")                           \
   X(bool, Verify, false, "the result is checked: its profile and its output intent")
 
 // What a job does, and the keys of jobs that are no conversion.
-#define BV_JOB_KEYS(X)                                                                            \
-  X(i32, ConfigurationType, 0,                                                                    \
-    "0: converts a file; 1: reports on spot colours; 2: chooses by rules; 3: runs a command; 4: " \
-    "tags profiles; 7: compares two configurations")                                              \
-  X(i32, ProcessingMode, 0, "0: converts, 1: only reports, 2: does nothing")                      \
-  X(const char*, Rules, "", "for 2: which configuration for which file, as a store")              \
-  X(const char*, CommandLine, "", "for 3: [the command](hosts.md#programs-of-your-own)")          \
-  X(const char*, ProfileTaggerSettings, "", "for 4: the tagger's settings, as a store")           \
-  X(bool, WritePDFReport, true, "for 4: a report stands beside the result")                       \
-  X(const char*, Configuration1, "", "for 7: the first")                                          \
-  X(const char*, Configuration2, "", "for 7: the second")                                         \
-  X(i32, RemoveOutputFiles, 0, "for 7: results 0: stay, 1: go if they are equal, 2: go")          \
-  X(const char*, Configurations, "", "for 1: by which colours are converted, tabs between them")  \
-  X(const char*, Format, "", "for 1: `PDF`, `XML`, `HTML`, `Text`, `CGATS.17` or `CxF`")          \
-  X(i32, SortOrder, 0, "for 1: the order of the colours")                                         \
-  X(i32, SpotColorReportFlags, 1, "for 1: the parts of the report")                               \
-  X(const char*, SpotColorReportSubTitle, "", "for 1: a line below the title")                    \
-  X(const char*, SpotColorReportLogo, "", "for 1: a picture for the first page")                  \
+#define BV_JOB_KEYS(X)                                                                           \
+  X(i32, ConfigurationType, 0,                                                                   \
+    "0: converts a file; 1: reports on spot colours; 2: runs others; 3: runs a command; 4: "     \
+    "tags profiles; 7: compares two configurations")                                             \
+  X(i32, ProcessingMode, 0, "0: converts, 1: only reports, 2: does nothing")                     \
+  X(const char*, Rules, "", "for 2: [the steps](hosts.md#several-steps), as a store")            \
+  X(const char*, CommandLine, "", "for 3: [the command](hosts.md#programs-of-your-own)")         \
+  X(const char*, ProfileTaggerSettings, "",                                                      \
+    "for 4: [the tagger's settings](tagger.md#decisions), as a store")                           \
+  X(bool, WritePDFReport, true, "for 4: a report stands beside the result")                      \
+  X(const char*, Configuration1, "", "for 7: the first")                                         \
+  X(const char*, Configuration2, "", "for 7: the second")                                        \
+  X(i32, RemoveOutputFiles, 0, "for 7: results 0: stay, 1: go if they are equal, 2: go")         \
+  X(const char*, Configurations, "", "for 1: by which colours are converted, tabs between them") \
+  X(const char*, Format, "", "for 1: `PDF`, `XML`, `HTML`, `Text`, `CGATS.17` or `CxF`")         \
+  X(i32, SortOrder, 0, "for 1: the order of the colours")                                        \
+  X(i32, SpotColorReportFlags, 1, "for 1: the parts of the report")                              \
+  X(const char*, SpotColorReportSubTitle, "", "for 1: a line below the title")                   \
+  X(const char*, SpotColorReportLogo, "", "for 1: a picture for the first page")                 \
   X(const char*, AdditionalOptions, "", "further keys for jobs, as a store")
 
 // About the configuration itself.
