@@ -19,7 +19,8 @@
 
 namespace {
 
-BVArray<u8> Edit(BVArray<u8> bytes, i32 position, u32 value) {
+// Inlined, GCC 14 takes the array for one that may be null.
+[[gnu::noinline]] BVArray<u8> Edit(BVArray<u8> bytes, i32 position, u32 value) {
   WriteU32(bytes.GetBuffer() + position, value);
   return bytes;
 }
