@@ -221,3 +221,13 @@ BVPtr<BVTrafo> BVGradationsTrafo::CloneForThread() {
   }
   return BVNew<BVGradationsTrafo>(clones, type_);
 }
+
+BVPtr<BVTrafo> NewGradationsTrafo(const BVArray<BVPtr<BVGradation>>& gradations, u32 type) {
+  if (std::none_of(gradations.begin(), gradations.end(), [](const auto& each) { return !!each; })) {
+    return nullptr;
+  }
+  if (type && gradations.GetCount() != BVColors::GetChannelCount(type)) {
+    BVRaise(BVError::DimMismatch, "BVGradation", __LINE__, "One gradation for each ink");
+  }
+  return BVNew<BVGradationsTrafo>(gradations, type);
+}

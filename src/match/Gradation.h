@@ -2,8 +2,11 @@
 // 0 to 1. A gradation has points, a transform, or both; then the points say how it differs from the
 // transform.
 //
-// Threads may share a gradation as long as nobody sets anything.
+// Threads may share a gradation as long as nobody sets anything. Transforms are kept for as long as
+// their gradations are the same objects, so one that is in use gives way to a new one.
 #pragma once
+
+#include <atomic>
 
 #include "color/curve/CurveLinearization.h"
 #include "math/trafo/Trafo.h"
@@ -24,6 +27,8 @@ class BVGradation : public BVTrafo {
   // A gray device link, which may bring points of its own. Another kind of file is error 1.
   void LoadFromProfile(const BVFileSpec& file);
 
+  u32 GetNumber() const { return number_; }  // no other gradation of this process has it
+
   // 0 below the first point, the last point's value above it. Error 20 without points and
   // transform.
   double Evaluate(double x) const;
@@ -42,6 +47,9 @@ class BVGradation : public BVTrafo {
   double GetTrafoValue(double x) const;
   void UpdateCurve();
 
+  static inline std::atomic<u32> lastNumber_ = 0;
+
+  u32 number_ = ++lastNumber_;
   BVArray<double> x_, y_;
   BVPtr<BVTrafo> trafo_;
   // Through the points, less what the transform does. Curves hold nothing below 0, so what is to be
@@ -82,3 +90,7 @@ class BVGradationsTrafo : public BVTrafo {
   u32 type_;
   BVArray<double> tones_;  // of each channel, for 0 to 255, and the last one again
 };
+
+// One gradation for each channel, null for none. Null when there is none at all. Without a colour
+// type the channels are inks; error 23 when it has others than there are gradations.
+BVPtr<BVTrafo> NewGradationsTrafo(const BVArray<BVPtr<BVGradation>>& gradations, u32 type = 0);

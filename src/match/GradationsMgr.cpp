@@ -80,7 +80,7 @@ void BVGradationsMgr::Init(const BVDataBase* settings) {
 
 void BVGradationsMgr::AddGradationFile(const BVFileSpec& file) {
   const BVLock lock(mutex_);
-  if (FindGradation(file.GetName()) < 0) records_.Add({file, nullptr, ++versions_, GetState(file)});
+  if (FindGradation(file.GetName()) < 0) records_.Add({file, nullptr, GetState(file)});
 }
 
 void BVGradationsMgr::Update() {
@@ -96,7 +96,7 @@ void BVGradationsMgr::Update() {
     Record& record = records_.ElementAt(index);
     const u64 state = GetState(file);
     if (record.file == file && record.state == state) continue;
-    record = {file, nullptr, ++versions_, state};
+    record = {file, nullptr, state};
   }
   const std::vector<LoadedFile> files = files_;
   for (const LoadedFile& loaded : files) {
@@ -135,12 +135,6 @@ BVString BVGradationsMgr::GetGradationName(i32 index) const {
   return records_.GetAt(index).GetName();
 }
 
-u32 BVGradationsMgr::GetVersion(const BVString& name) const {
-  const BVLock lock(mutex_);
-  const i32 index = FindGradation(name);
-  return index < 0 ? 0 : records_.GetAt(index).version;
-}
-
 BVPtr<BVGradation> BVGradationsMgr::GetGradation(i32 index) {
   const BVLock lock(mutex_);
   Record& record = records_.ElementAt(index);
@@ -150,6 +144,22 @@ BVPtr<BVGradation> BVGradationsMgr::GetGradation(i32 index) {
     record.gradation = gradation;
   }
   return record.gradation;
+}
+
+BVPtr<BVGradation> BVGradationsMgr::GetGradation(const BVString& name) {
+  const BVLock lock(mutex_);
+  i32 index = FindGradation(name);
+  if (index < 0) {
+    if (const BVPtr<BVGradation> registered = FindRegisteredGradation(name)) return registered;
+    // Other programs tell nobody what they install.
+    BVProfileListMgr::GetInstance().SetNeedsUpdate();
+    Update();
+    index = FindGradation(name);
+  }
+  if (index < 0) {
+    BVRaise(BVError::NotFound, kSource, __LINE__, ("Gradation not found: " + name).CStr());
+  }
+  return GetGradation(index);
 }
 
 BVGradationsMgr::LoadedFile::LoadedFile(const BVFileSpec& file) : file(file) {
@@ -217,7 +227,7 @@ void BVGradationsMgr::SetGradation(LoadedFile& file, const BVString& channel,
   const BVString name = channel + " (" + file.label + ")";
   gradation->SetName(name);
   const i32 index = FindGradation(name);
-  const Record record{file.file, gradation, ++versions_};
+  const Record record{file.file, gradation};
   if (index >= 0) {
     records_.ElementAt(index) = record;
   } else {
@@ -344,40 +354,4 @@ BVString BVGradationsMgr::GetMappedGradationName(const BVString& ink, const BVDa
     if (exact) break;
   }
   return BVString();
-}
-
-// Null when there is none. What another program has installed is known once the folders were looked
-// through again.
-BVPtr<BVGradation> BVGradationsMgr::FindAnyGradation(const BVString& name) {
-  const BVLock lock(mutex_);
-  i32 index = FindGradation(name);
-  if (index < 0) {
-    if (const BVPtr<BVGradation> registered = FindRegisteredGradation(name)) return registered;
-    BVProfileListMgr::GetInstance().SetNeedsUpdate();
-    Update();
-    index = FindGradation(name);
-  }
-  return index < 0 ? nullptr : GetGradation(index);
-}
-
-BVPtr<BVTrafo> BVGradationsMgr::GetGradationsTrafo(const BVArray<BVString>& names, u32 type) {
-  const BVLock lock(mutex_);
-  BVArray<BVPtr<BVGradation>> gradations;
-  bool hasAny = false;
-  for (const BVString& name : names) {
-    BVPtr<BVGradation> gradation;
-    if (!name.IsEmpty()) {
-      gradation = FindAnyGradation(name);
-      if (!gradation) {
-        BVRaise(BVError::NotFound, kSource, __LINE__, ("Gradation not found: " + name).CStr());
-      }
-      hasAny = true;
-    }
-    gradations.Add(gradation);
-  }
-  if (!hasAny) return nullptr;
-  if (type && names.GetCount() != BVColors::GetChannelCount(type)) {
-    BVRaise(BVError::DimMismatch, kSource, __LINE__, "One gradation for each ink");
-  }
-  return BVNew<BVGradationsTrafo>(gradations, type);
 }

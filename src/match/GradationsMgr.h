@@ -39,27 +39,22 @@ class BVGradationsMgr {
   i32 GetGradationCount() const;
   BVString GetGradationName(i32 index) const;
   BVPtr<BVGradation> GetGradation(i32 index);
+  // Also a registered one, or one that another program has installed; error 9 for an unknown one.
+  BVPtr<BVGradation> GetGradation(const BVString& name);
 
   // Made by a transform of one channel, 0 to 1; replaces one of the same name.
   void RegisterGradation(const BVString& name, const BVPtr<BVTrafo>& trafo);
   BVPtr<BVGradation> FindRegisteredGradation(const BVString& name) const;
-  // Changes when one of that name comes from another file, or from a new version of it.
-  u32 GetVersion(const BVString& name) const;
 
   // What a table of inks and gradations holds for an ink. Keys may be patterns, and
   // "$AllSpotColors" stands for all inks without an entry; `exact` takes equal names only.
   static BVString GetMappedGradationName(const BVString& ink, const BVDataBase& table, bool exact);
 
-  // One name for each channel, empty for none; null when all are empty, error 9 for an unknown one.
-  // Without a colour type the channels are inks; error 23 when it has others than there are names.
-  BVPtr<BVTrafo> GetGradationsTrafo(const BVArray<BVString>& names, u32 type = 0);
-
  private:
   struct Record {
     BVFileSpec file;
     BVPtr<BVGradation> gradation;  // null until it is read
-    u32 version = 0;
-    u64 state = 0;  // of a link's file
+    u64 state = 0;                 // of a link's file
 
     BVString GetName() const;
   };
@@ -74,7 +69,6 @@ class BVGradationsMgr {
     BVDataBase assignments;
   };
 
-  BVPtr<BVGradation> FindAnyGradation(const BVString& name);
   BVString FindFreeLabel(const BVString& name) const BV_NEEDS(mutex_);
   void LoadFromLink(LoadedFile& file);
   void LoadFromXML(LoadedFile& file);
@@ -83,7 +77,6 @@ class BVGradationsMgr {
 
   mutable BVRecursiveMutex mutex_;
   BVArray<Record> records_ BV_GUARDED_BY(mutex_);
-  u32 versions_ BV_GUARDED_BY(mutex_) = 0;
   // With different labels, the latest used last.
   std::vector<LoadedFile> files_ BV_GUARDED_BY(mutex_);
   BVArray<BVPtr<BVGradation>> registered_ BV_GUARDED_BY(mutex_);

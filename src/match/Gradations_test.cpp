@@ -101,7 +101,7 @@ TEST_F(GradationFiles, TransferCurves) {
             "Light/Gray (curves.xml)");
   EXPECT_NEAR(manager.GetGradation(0)->Evaluate(0.5), 0.4, 1e-6);
   // Transforms keep what they were made with.
-  const BVPtr<BVTrafo> trafo = manager.GetGradationsTrafo({"Cyan (curves.xml)"});
+  const BVPtr<BVTrafo> trafo = NewGradationsTrafo({manager.GetGradation("Cyan (curves.xml)")});
   Put("curves.xml", R"(<TransferCurveSet><TransferCurve Separation="Cyan" Curve="0 0 1 0.2"/>
 </TransferCurveSet>)");
   manager.LoadGradationFile(BVFileSpec(path.c_str()));
@@ -265,16 +265,18 @@ TEST(GradationsMgr, WhichGradationAnInkGets) {
 
 TEST(GradationsMgr, TransformsByNames) {
   BVGradationsMgr manager;
-  EXPECT_FALSE(manager.GetGradationsTrafo({"", "", "", ""}));
-  EXPECT_ERROR(BVError::NotFound, manager.GetGradationsTrafo({"", "missing"}));
+  const BVPtr<BVGradation> none;
+  EXPECT_FALSE(NewGradationsTrafo({none, none, none, none}));
+  EXPECT_ERROR(BVError::NotFound, manager.GetGradation("missing"));
   const BVPtr<BVVectorLinearization> square = BVNew<BVVectorLinearization>(1);
   square->SetGamma(2);
   manager.RegisterGradation("mine", BVNew<BVTrafo>());
   manager.RegisterGradation("mine", square);
-  const BVPtr<BVTrafo> trafo = manager.GetGradationsTrafo({"", "", "", "mine"});
+  const BVPtr<BVGradation> mine = manager.GetGradation("mine");
+  const BVPtr<BVTrafo> trafo = NewGradationsTrafo({none, none, none, mine});
   const BVVector result = trafo->Apply(BVVector(4, kColorCMYK, 50, 50, 50, 50));
   EXPECT_LT(MaxDistance(result, BVVector(4, kColorCMYK, 50, 50, 50, 25)), 1e-9);
-  EXPECT_ERROR(BVError::DimMismatch, manager.GetGradationsTrafo({"", "", "", "mine"}, kColorRGB));
+  EXPECT_ERROR(BVError::DimMismatch, NewGradationsTrafo({none, none, none, mine}, kColorRGB));
 }
 
 }  // namespace

@@ -239,7 +239,7 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
   const BVPtr<BVICCProfile> output = GetOutputProfile(steps, settings.embedDstProfile, true);
   request.output = BVProfileSpec(output);
   if (AppliesGradations(request.use)) {
-    trafo.gradations = GetGradationNames(output.GetOrNull(), request.type);
+    trafo.gradations = GetGradations(output.GetOrNull(), request.type);
   }
   trafo.destination = GetOutputProfile(steps, true, false);
   // Where no profile converts, only spot inks need to know the device.

@@ -6,6 +6,9 @@
 // builds nothing itself: equal requests of all jobs share the transforms of the cache.
 #pragma once
 
+#include <map>
+#include <string>
+
 #include "base/settings/DataBase.h"
 #include "link/ExceptionList.h"
 #include "match/ColorMatcher.h"
@@ -90,6 +93,9 @@ class BVICCColorMatcher : public BVSimpleColorMatcher {
   // The gradation that an ink of the result gets, or an empty name. "UseBlackGradation" and the
   // like stand for the curve with which CMYK images get that ink.
   BVString GetGradationName(const BVString& ink, bool exact);
+  // That gradation, or null. It stays the same for all that this matcher converts, whatever is
+  // installed meanwhile: a document has one set of curves.
+  BVPtr<BVGradation> GetGradation(const BVString& ink);
 
  private:
   using Steps = BVArray<BVProfileChain::Step>;
@@ -109,12 +115,13 @@ class BVICCColorMatcher : public BVSimpleColorMatcher {
   BVDataBase GetTrafoOptions(const Steps& steps) const;
   u32 GetTrafoUse(u32 use) const;
   bool AppliesGradations(u32 use) const;
-  BVArray<BVString> GetGradationNames(const BVICCProfile* output, u32 type);
+  BVArray<BVPtr<BVGradation>> GetGradations(const BVICCProfile* output, u32 type);
   BVString MakeInkGradation(const BVString& ink, const BVString& value);
 
   BVArray<BVColorSpaceEntry> entries_;
   BVPtr<BVTrafo> docTrafo_;
   BVPtr<BVICCProfile> docTrafoProfile_;  // that it was made from
   bool isMakingGradation_ = false;
+  std::map<std::string, BVPtr<BVGradation>> gradations_;  // by name, as they were found
   BVICCTrafoMgr* cache_;
 };

@@ -24,8 +24,7 @@ BVString GetGradationInk(const BVString& value) {
   return BVString();
 }
 
-// Other jobs may have a configuration of the same name and another press, and kept transforms know
-// gradations by their names.
+// Other jobs may have a configuration of the same name and another press.
 BVString GetDigest(const BVVector& tones) {
   MD5Context context;
   MD5Init(context);
@@ -60,7 +59,7 @@ bool BVICCColorMatcher::AppliesGradations(u32 use) const {
                     use == kUseImage ? key::ApplyGradationsImages : key::ApplyGradationsVector);
 }
 
-BVArray<BVString> BVICCColorMatcher::GetGradationNames(const BVICCProfile* output, u32 type) {
+BVArray<BVPtr<BVGradation>> BVICCColorMatcher::GetGradations(const BVICCProfile* output, u32 type) {
   BVArray<BVString> names;
   if (output) {
     const bool isLink = output->GetDeviceClass() == FourCC("link");
@@ -68,8 +67,17 @@ BVArray<BVString> BVICCColorMatcher::GetGradationNames(const BVICCProfile* outpu
     if (BVColors::IsNColorType(type)) names = GetProfileInkNames(*output, isLink).GetChannelNames();
   }
   if (names.IsEmpty()) names = GetChannelNames(type);
-  for (i32 i = 0; i < names.GetCount(); ++i) names[i] = GetGradationName(names.GetAt(i), false);
-  return names;
+  BVArray<BVPtr<BVGradation>> gradations;
+  for (const BVString& ink : names) gradations.Add(GetGradation(ink));
+  return gradations;
+}
+
+BVPtr<BVGradation> BVICCColorMatcher::GetGradation(const BVString& ink) {
+  const BVString name = GetGradationName(ink, false);
+  if (name.IsEmpty()) return nullptr;
+  BVPtr<BVGradation>& gradation = gradations_[name.CStr()];
+  if (!gradation) gradation = BVGradationsMgr::Get()->GetGradation(name);
+  return gradation;
 }
 
 BVString BVICCColorMatcher::GetGradationName(const BVString& ink, bool exact) {
@@ -112,6 +120,7 @@ BVString BVICCColorMatcher::MakeInkGradation(const BVString& ink, const BVString
   curve->GetCurve(0).SetValues(tones);
   const BVString name =
       GetSetting(settings.configuration, key::Name) + "." + value + "." + GetDigest(tones);
-  BVGradationsMgr::Get()->RegisterGradation(name, curve);
+  BVGradationsMgr& manager = *BVGradationsMgr::Get();
+  if (!manager.FindRegisteredGradation(name)) manager.RegisterGradation(name, curve);
   return name;
 }

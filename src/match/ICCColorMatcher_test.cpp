@@ -200,6 +200,19 @@ TEST_F(ColorMatcher, Gradations) {
   EXPECT_NEAR(result[3], 25, 0.5);
   EXPECT_FALSE(matcher_.GetTrafo(kUseVector, kColorCMYK));
 
+  // New curves may come while a document is converted. They are for the next one.
+  const BVPtr<BVVectorLinearization> cube = BVNew<BVVectorLinearization>(1);
+  cube->SetGamma(3);
+  const auto convert = [](BVICCColorMatcher matcher) {
+    return matcher.GetTrafo(kUseImage, kColorCMYK)->Apply(BVVector(4, kColorCMYK, 0, 0, 0, 50))[3];
+  };
+  BVICCColorMatcher next(cache_.Get());
+  next.settings = matcher_.settings;
+  next.GetColorSpaceEntry(kUseImage, kColorCMYK);
+  BVGradationsMgr::Get()->RegisterGradation("square", cube);
+  EXPECT_NEAR(convert(matcher_), 25, 0.5);
+  EXPECT_NEAR(convert(next), 12.5, 0.5);
+
   EXPECT_FALSE(matcher_.ConvertsAlike(kUseImage, kUseVector, kColorCMYK));
   matcher_.settings.configuration.SetString("ApplyGradationsVector", "1");
   EXPECT_TRUE(matcher_.ConvertsAlike(kUseImage, kUseVector, kColorCMYK));

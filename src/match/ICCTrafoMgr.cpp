@@ -8,7 +8,6 @@
 #include "base/core/Progress.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
-#include "match/GradationsMgr.h"
 
 namespace {
 
@@ -37,8 +36,8 @@ BVString WithLength(const BVString& text) {
 
 BVString GetGradationText(const BVTrafoRequest& request) {
   BVString text;
-  for (const BVString& name : request.gradations) {
-    text += WithLength(name) + ToText(BVGradationsMgr::Get()->GetVersion(name)) + ";";
+  for (const BVPtr<BVGradation>& gradation : request.gradations) {
+    text += (gradation ? ToText(gradation->GetNumber()) : BVString()) + ";";
   }
   return text;
 }
@@ -81,8 +80,8 @@ BVString GetInkText(const BVTrafoRequest& request) {
 }
 
 bool HasGradation(const BVTrafoRequest& request) {
-  for (const BVString& name : request.gradations) {
-    if (!name.IsEmpty()) return true;
+  for (const BVPtr<BVGradation>& gradation : request.gradations) {
+    if (gradation) return true;
   }
   return false;
 }

@@ -16,15 +16,16 @@
 #include "base/core/Mutex.h"
 #include "base/settings/Report.h"
 #include "color/space/InkColorSpace.h"
+#include "match/Gradation.h"
 #include "match/TrivoCMM.h"
 #include "spot/SpotColorRule.h"
 #include "spot/SpotColorsMgr.h"
 
 struct BVTrafoRequest {
-  BVProfileChain chain;            // its report and progress make no difference
-  u32 dstType = 0;                 // only kColorGray counts: the result is to be gray
-  BVPtr<BVICCProfile> correction;  // a device link behind everything
-  BVArray<BVString> gradations;    // names, one for each channel of the result; may be empty
+  BVProfileChain chain;                    // its report and progress make no difference
+  u32 dstType = 0;                         // only kColorGray counts: the result is to be gray
+  BVPtr<BVICCProfile> correction;          // a device link behind everything
+  BVArray<BVPtr<BVGradation>> gradations;  // for each channel of the result, or null; may be empty
   // The named inks of the source, and what is known of them.
   BVInkColorSpace inks;
   BVPtr<BVSpotColorsMgr> spotColors;

@@ -13,7 +13,6 @@
 #include "icc/trafo/ConcatProfiles.h"
 #include "match/BelowLimitTrafo.h"
 #include "match/DraftTrafo.h"
-#include "match/GradationsMgr.h"
 #include "match/ICCTrafoMgr.h"
 #include "math/trafo/TrafoList.h"
 
@@ -140,13 +139,13 @@ BVPtr<BVTrafo> NewInkTrafo(const BVTrafoRequest& request) {
                       .destination = request.destination});
 }
 
-void AppendGradations(BVTrafoList& list, const BVArray<BVString>& names) {
-  if (names.IsEmpty()) return;
+void AppendGradations(BVTrafoList& list, const BVArray<BVPtr<BVGradation>>& gradations) {
+  if (gradations.IsEmpty()) return;
   const u32 type = list.GetDstType(0);
-  const bool onlyBlack = type == kColorGray && names.GetCount() == 4;
-  const BVPtr<BVTrafo> gradations = BVGradationsMgr::Get()->GetGradationsTrafo(
-      onlyBlack ? BVArray<BVString>{names.GetAt(3)} : names, type);
-  if (gradations) list.Append(MakeAsFast(gradations, list, 2));
+  const bool onlyBlack = type == kColorGray && gradations.GetCount() == 4;
+  const BVPtr<BVTrafo> curves = NewGradationsTrafo(
+      onlyBlack ? BVArray<BVPtr<BVGradation>>{gradations.GetAt(3)} : gradations, type);
+  if (curves) list.Append(MakeAsFast(curves, list, 2));
 }
 
 BVPtr<BVTrafo> NewCorrection(const BVICCProfile& link, u32 srcType) {

@@ -15,7 +15,6 @@
 #include "icc/trafo/ConcatProfiles.h"
 #include "link/Profiles_test.h"
 #include "match/BelowLimitTrafo.h"
-#include "match/GradationsMgr.h"
 #include "math/trafo/TrafoList.h"
 
 namespace {
@@ -141,20 +140,26 @@ TEST_F(TrafoMgr, EqualRequestsShareOneTransform) {
   EXPECT_NE(manager_->GetTrafo(other), first);
 }
 
-// Documents may call an ink "A;B".
-TEST_F(TrafoMgr, NamesMayHoldWhatSeparatesThem) {
-  BVGradationsMgr& gradations = *BVGradationsMgr::Get();
-  for (const char* name : {"A;B", "C", "A", "B;C"}) {
-    const BVPtr<BVVectorLinearization> curve = BVNew<BVVectorLinearization>(1);
-    curve->SetGamma(*name == 'A' ? 2 : 3);
-    gradations.RegisterGradation(name, curve);
+// Files of one name bring other curves every day.
+TEST_F(TrafoMgr, GradationsAreToldApartWhateverTheirNames) {
+  BVPtr<BVGradation> gradations[2];
+  for (BVPtr<BVGradation>& gradation : gradations) {
+    gradation = BVNew<BVGradation>("Cyan (press.xml)");
+    gradation->ParsePoints(&gradation == gradations ? "0 0 1 0.8" : "0 0 1 0.9");
   }
   BVTrafoRequest request;
   request.chain.srcType = kColorCMYK;
-  request.gradations = {"A;B", "C", "", ""};
-  const auto first = manager_->GetTrafo(request);
-  request.gradations = {"A", "B;C", "", ""};
-  EXPECT_NE(manager_->GetTrafo(request), first);
+  const auto getSolid = [&](const BVPtr<BVGradation>& cyan, const BVPtr<BVGradation>& magenta) {
+    request.gradations = {cyan, magenta, nullptr, nullptr};
+    const BVVector ink =
+        manager_->GetTrafo(request)->Apply(BVVector(4, kColorCMYK, 100, 100, 0, 0));
+    return std::pair(std::lround(ink[0]), std::lround(ink[1]));
+  };
+  EXPECT_EQ(getSolid(gradations[0], nullptr), std::pair(80L, 100L));
+  EXPECT_EQ(getSolid(gradations[1], nullptr), std::pair(90L, 100L));
+  EXPECT_EQ(getSolid(nullptr, gradations[1]), std::pair(100L, 90L));
+  EXPECT_EQ(getSolid(gradations[0], nullptr), std::pair(80L, 100L));
+  EXPECT_EQ(manager_->GetBuildCount(), 3);
 }
 
 // A server that runs for months would fill the memory.
@@ -192,7 +197,8 @@ TEST_F(TrafoMgr, ManyThreadsGetOneTransform) {
 
 TEST_F(TrafoMgr, ErrorsGoToAllThreadsAndAreNotKept) {
   BVTrafoRequest request = MakeRequest(kScreenFile, kPressFile, kIntentRelative);
-  request.gradations = {"", "", "", "made later"};
+  const BVPtr<BVGradation> gradation = BVNew<BVGradation>("made later");
+  request.gradations = {nullptr, nullptr, nullptr, gradation};
   std::atomic<int> failures = 0;
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i) {
@@ -200,20 +206,20 @@ TEST_F(TrafoMgr, ErrorsGoToAllThreadsAndAreNotKept) {
       try {
         manager_->GetTrafo(request);
       } catch (const BVError& error) {
-        failures += error.GetCode() == BVError::NotFound;
+        failures += error.GetCode() == BVError::PtrInvalid;
       }
     });
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(failures, 4);
-  BVGradationsMgr::Get()->RegisterGradation("made later", BVNew<BVTrafo>());
+  gradation->SetTrafo(BVNew<BVTrafo>());
   EXPECT_TRUE(manager_->GetTrafo(request));
 }
 
 TEST_F(TrafoMgr, WhatNeedsNoProfiles) {
   BVTrafoRequest request;
   EXPECT_FALSE(manager_->GetTrafo(request));
-  request.gradations = {"", ""};
+  request.gradations = {nullptr, nullptr};
   EXPECT_FALSE(manager_->GetTrafo(request));
   request = MakeRequest(kPressFile, kScreenFile, kIntentRelative);
   request.dstType = kColorGray;

@@ -10,7 +10,7 @@
 #include "convert/pdf/SpotRules.h"
 #include "convert/pdf/SpotTrafos.h"
 #include "convert/setup/OptionValues.h"
-#include "match/GradationsMgr.h"
+#include "match/Gradation.h"
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ColorTrafos.h"
@@ -63,12 +63,11 @@ BVPtr<BVTrafo> NewSampleScale(const PDFObj& space) {
 BVPtr<BVTrafo> NewInkGradations(BVICCColorMatcher& matcher, const PDFObj& newSpace,
                                 const PDFObj& oldSpace) {
   const BVArray<BVString> known = GetPDFInkNames(oldSpace);
-  BVArray<BVString> gradations = GetPDFInkNames(newSpace);
-  for (i32 i = 0; i < gradations.GetCount(); ++i) {
-    const BVString ink = gradations.GetAt(i);
-    gradations[i] = known.Find(ink) >= 0 ? BVString() : matcher.GetGradationName(ink, false);
+  BVArray<BVPtr<BVGradation>> gradations;
+  for (const BVString& ink : GetPDFInkNames(newSpace)) {
+    gradations.Add(known.Find(ink) >= 0 ? nullptr : matcher.GetGradation(ink));
   }
-  const BVPtr<BVTrafo> curves = BVGradationsMgr::Get()->GetGradationsTrafo(gradations);
+  const BVPtr<BVTrafo> curves = NewGradationsTrafo(gradations);
   return curves ? NewTable(*curves, 2) : nullptr;
 }
 

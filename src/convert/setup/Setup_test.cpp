@@ -556,14 +556,15 @@ Configs =
 }
 
 TEST_F(Setup, ImportsRenewTransforms) {
-  const auto setTone = [](double gamma) {
+  const BVPtr<BVGradation> gradation = BVNew<BVGradation>("tone");
+  const auto setTone = [&gradation](double gamma) {
     const BVPtr<BVVectorLinearization> curve = BVNew<BVVectorLinearization>(1);
     curve->SetGamma(gamma);
-    BVGradationsMgr::Get()->RegisterGradation("tone", curve);
+    gradation->SetTrafo(curve);
   };
   BVTrafoRequest request;
   request.chain.srcType = kColorGray;
-  request.gradations = {"tone"};
+  request.gradations = {gradation};
   const auto convert = [&request] {
     return BVICCTrafoMgr::Get()->GetTrafo(request)->Apply(BVVector(1, kColorGray, 50))[0];
   };
