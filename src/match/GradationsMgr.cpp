@@ -33,7 +33,9 @@ BVProfileList FindInstalledLinks() {
 BVPtr<BVGradation> NewGradation(const BVFileSpec& file, const BVVector& x, const BVVector& y,
                                 u32 type) {
   const auto isNumber = [](double value) { return std::isfinite(value); };
-  if (x.GetDim() < 1 || !std::all_of(x.begin(), x.end(), isNumber) ||
+  // In percent all tones would end near the first point, and the plate would be empty.
+  const double highest = 1.01 * BVColors::GetChannelMax(type, 0);
+  if (x.GetDim() < 1 || !std::all_of(x.begin(), x.end(), isNumber) || x.GetMax() > highest ||
       !std::all_of(y.begin(), y.end(), isNumber)) {
     BVRaise(BVError::FormatErr, kSource, __LINE__, file.GetPath().CStr());
   }

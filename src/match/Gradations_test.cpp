@@ -242,7 +242,7 @@ TEST_F(GradationFiles, TonesMayStandInAnyOrder) {
                               "50 59 0 0 0\n"),
                         rising),
             1e-6);
-  for (const char* points : {"0,0 0.5,0.6 1,1", "0 0 0.5 nan 1 1", ""}) {
+  for (const char* points : {"0,0 0.5,0.6 1,1", "0 0 0.5 nan 1 1", "0 0 50 60 100 100", ""}) {
     EXPECT_ERROR(BVError::FormatErr, curve(points)) << points;
   }
 }

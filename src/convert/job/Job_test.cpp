@@ -68,6 +68,15 @@ class Jobs : public TestFolder {
     return job.outputs[0].GetName().CStr();
   }
 
+  // What was set, under that name. The next settings are those of another configuration.
+  void StoreConfiguration(const char* name) {
+    BVConfiguration& configurations = server.GetConfigurations();
+    configurations.SelectPreset("key");
+    configurations.SetCurrentData(configuration);
+    configurations.SetString(key::Name, name);
+    configuration = BVDataBase();
+  }
+
   std::string GetPage(const std::string& name, i32 page) {
     const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
     document->Open(MakeInput(Text(name)));
@@ -1136,12 +1145,8 @@ TEST_F(NestedJobs, LayersThatBlendMayBeLeftAlone) {
 TEST_F(Jobs, OpenProtectedDocuments) {
   std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",
                              folder + "locked.pdf");
-  BVConfiguration& configurations = server.GetConfigurations();
-  configurations.SelectPreset("key");
-  configurations.SetCurrentData(configuration);
-  configurations.SetString(key::Name, "Press");
-  configurations.SetString(key::SpotColorsConversion, "3");
-  configuration = BVDataBase();
+  Set("SpotColorsConversion", "3");
+  StoreConfiguration("Press");
   Set("Configurations", "Press");
   Set("Format", "Text");
   for (const char* type : {"1", "4"}) {
@@ -1159,12 +1164,8 @@ TEST_F(Jobs, OpenProtectedDocuments) {
 TEST_F(NestedJobs, CompareProtectedDocuments) {
   std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",
                              folder + "locked.pdf");
-  BVConfiguration& configurations = server.GetConfigurations();
-  configurations.SelectPreset("key");
-  configurations.SetCurrentData(configuration);
-  configurations.SetString(key::Name, "Press");
-  configurations.SetString(key::PDFPasswords, "\"open me\"");
-  configuration = BVDataBase();
+  Set("PDFPasswords", "\"open me\"");
+  StoreConfiguration("Press");
   Set("ConfigurationType", "7");
   Set("Configuration1", "Press");
   Set("Configuration2", "Press");

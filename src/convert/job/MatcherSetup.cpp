@@ -156,11 +156,14 @@ void Setup::Run(BVProfileSpec& outputIntent, BVReport* report) {
 
 void Setup::SetGradations() {
   BVDataBase& gradations = settings_.gradations;
+  bool hasActive = false;
   for (i32 i = 0, count = keys_.GetGradationCount(); i < count; ++i) {
+    const bool isActive = keys_.IsGradationActive(i);
     gradations.SetString(KeyFromName(keys_.GetGradationName(i)),
-                         keys_.IsGradationActive(i) ? keys_.GetGradationProfile(i) : BVString());
+                         isActive ? keys_.GetGradationProfile(i) : BVString());
+    hasActive |= isActive;
   }
-  if (gradations.GetCount()) BVGradationsMgr::Get()->Update();
+  if (hasActive) BVGradationsMgr::Get()->Update();
   // A file with a curve for each ink takes the place of the single ones.
   const BVString path = keys_.Get(key::GradationsFile);
   if (path.IsEmpty() || !keys_.Get(key::ApplyGradationsFile)) return;
