@@ -84,7 +84,7 @@ struct Primaries {
   cmsCIExyYTRIPLE colors;
 };
 constexpr cmsCIExyY kD65 = {0.3127, 0.329, 1}, kD50 = {0.3457, 0.3585, 1};
-constexpr Primaries kRec709 = {kD65, {{0.64, 0.33, 1}, {0.3, 0.6, 1}, {0.15, 0.06, 1}}},
+constexpr Primaries kDisplayP3 = {kD65, {{0.68, 0.32, 1}, {0.265, 0.69, 1}, {0.15, 0.06, 1}}},
                     kProPhoto = {kD50,
                                  {{0.7347, 0.2653, 1}, {0.1596, 0.8404, 1}, {0.0366, 0.0001, 1}}};
 
@@ -93,6 +93,16 @@ std::string MakeMatrixProfile(const Primaries& primaries, double gamma) {
   cmsToneCurve* const curves[] = {curve, curve, curve};
   const LittleProfile profile(cmsCreateRGBProfile(&primaries.white, &primaries.colors, curves));
   cmsFreeToneCurve(curve);
+  return profile.GetBytes();
+}
+
+// As Macs write them for cameras: the white is daylight, to which the primaries are adapted.
+std::string MakeDaylightProfile(cmsProfileClassSignature deviceClass) {
+  const LittleProfile profile(MakeMatrixProfile(kDisplayP3, 1.8));
+  const cmsCIEXYZ daylight = {0.9505, 1, 1.0891};
+  cmsSetProfileVersion(profile.handle, 2.4);
+  cmsSetDeviceClass(profile.handle, deviceClass);
+  cmsWriteTag(profile.handle, cmsSigMediaWhitePointTag, &daylight);
   return profile.GetBytes();
 }
 
@@ -253,11 +263,12 @@ TEST_F(PicturesInManySpaces, LookLikeThoseInSRGB) {
       {"YCC", MakeTableProfile(DecodeYCC)},
       {"XYB", MakeTableProfile(DecodeXYB)},
       {"linear ProPhoto", MakeMatrixProfile(kProPhoto, 1)},
+      {"camera", MakeDaylightProfile(cmsSigInputClass)},
+      {"working space", MakeDaylightProfile(cmsSigColorSpaceClass)},
   };
   std::map<std::string, std::string> destinations = {
       {"sRGB.icc", screen},
-      {"other.icc",
-       MakeMatrixProfile({kD65, {{0.68, 0.32, 1}, {0.265, 0.69, 1}, {0.15, 0.06, 1}}}, 2.2)},
+      {"other.icc", MakeMatrixProfile(kDisplayP3, 2.2)},
       {"press.icc",
        LittleProfile(cmsOpenProfileFromFile((kProfiles + "default_cmyk.icc").c_str(), "r"))
            .GetBytes()},

@@ -39,7 +39,8 @@ class BVICCProfile : public BVICCProfileBasic {
   // in every version.
   BVPtr<BVTrafo> NewLutTrafo(u32 signature, bool isColorimetric = false) const;
 
-  // White and black, XYZ with 100 for white. Displays count as D50 unless `displayAsD50` is false.
+  // White and black, XYZ with 100 for white. Displays, and what is described as they are, count as
+  // D50 unless `displayAsD50` is false.
   BVVector GetWhitePoint(bool displayAsD50) const;
   BVVector GetBlackPointTag(bool compute) const;  // 0 without the tag, or calculated
   BVVector GetLuminance() const;                  // the white as bright as it really is
