@@ -18,7 +18,10 @@
 
 namespace {
 
-const std::string kProfiles = "/usr/share/color/icc/ghostscript/";
+std::string ReadProfile(const std::string& name) {
+  std::ifstream file("/usr/share/color/icc/ghostscript/" + name, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
 
 class BareMachine : public TestFolder {
  protected:
@@ -262,6 +265,8 @@ TEST_F(PicturesInManySpaces, LookLikeThoseInSRGB) {
   const std::map<std::string, std::string> spaces = {
       {"YCC", MakeTableProfile(DecodeYCC)},
       {"XYB", MakeTableProfile(DecodeXYB)},
+      {"linear Display P3", MakeMatrixProfile(kDisplayP3, 1)},
+      {"ProPhoto", MakeMatrixProfile(kProPhoto, 1.8)},
       {"linear ProPhoto", MakeMatrixProfile(kProPhoto, 1)},
       {"camera", MakeDaylightProfile(cmsSigInputClass)},
       {"working space", MakeDaylightProfile(cmsSigColorSpaceClass)},
@@ -269,9 +274,7 @@ TEST_F(PicturesInManySpaces, LookLikeThoseInSRGB) {
   std::map<std::string, std::string> destinations = {
       {"sRGB.icc", screen},
       {"other.icc", MakeMatrixProfile(kDisplayP3, 2.2)},
-      {"press.icc",
-       LittleProfile(cmsOpenProfileFromFile((kProfiles + "default_cmyk.icc").c_str(), "r"))
-           .GetBytes()},
+      {"press.icc", ReadProfile("default_cmyk.icc")},
   };
   destinations["ISOcoated_v2_eci.icc"] = destinations.at("press.icc");
   Start(destinations);
@@ -292,6 +295,21 @@ TEST_F(PicturesInManySpaces, LookLikeThoseInSRGB) {
       }
     }
   }
+}
+
+// A document takes the same way to a screen as a picture, also for colours that no screen shows.
+TEST_F(PicturesInManySpaces, StrongColorsAreAlikeInADocument) {
+  const std::string screen = LittleProfile(cmsCreate_sRGBProfile()).GetBytes();
+  Start({{"sRGB.icc", screen}, {"ISOcoated_v2_eci.icc", ReadProfile("default_cmyk.icc")}});
+  ASSERT_EQ(SetUp({{"Type", "0"}, {"DocumentColorSpaceProfile", "sRGB.icc"}, {"PreferOI", "0"}}),
+            0);
+  Samples colors(3000);
+  std::mt19937 random(1);
+  for (u16& sample : colors) sample = static_cast<u16>(random());
+  const std::vector<BVMatrix> shown = Show(colors, MakeMatrixProfile(kProPhoto, 1.8), screen);
+  const BVVector differences = BVColorDifference(kDeltaE2000).CalcDeltas(shown[0], shown[1]);
+  EXPECT_LT(differences.GetSum() / differences.GetDim(), 0.5);
+  EXPECT_LT(differences.GetMax(), 4);
 }
 
 }  // namespace

@@ -131,7 +131,9 @@ TEST(DeviceLink, PureInksStayPure) {
       color[ink] = amount;
       const BVVector result = link->Apply(color);
       EXPECT_NEAR(result.GetSum(), result[ink], 1e-6) << result.ToText().CStr();
-      EXPECT_GT(result[ink], amount / 2) << result.ToText().CStr();
+      // The solids are the same, the tones are not.
+      EXPECT_NEAR(result[ink], 100 * std::pow(amount / 100, 0.8 / 0.7), 1)
+          << result.ToText().CStr();
     }
   }
 }
