@@ -6,6 +6,7 @@
 #include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/Marks.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/ProfileColorSpace.h"
 #include "pdf/document/Values.h"
@@ -74,18 +75,6 @@ void UpdatePDFXVersion(PDFDoc& doc, bool isReference) {
   info.DictRemove("GTS_PDFXConformance"_pdf);
   doc.GetMetadata(true);
   WritePDFXMetadata(doc.GetMetadataPacket(), &doc, version);
-}
-
-void RemovePDFXVersion(PDFDoc& doc) {
-  const PDFObj info = doc.GetInfo();
-  info.DictRemove("GTS_PDFXVersion"_pdf);
-  info.DictRemove("GTS_PDFXConformance"_pdf);
-  doc.GetMetadata(false);
-  BVXMPPacket* const packet = doc.GetMetadataPacket();
-  if (!packet) return;
-  // Other properties may stand in the same group.
-  packet->RemoveProperties("pdfx");
-  packet->RemoveProperties("pdfxid");
 }
 
 }  // namespace
@@ -173,7 +162,8 @@ PDFEmbeddedProfiles::PDFXVersions PDFEmbeddedProfiles::GetPDFXVersions() const {
   return {version, ChoosePDFXVersion(version, intent.isReference)};
 }
 
-PDFObj PDFEmbeddedProfiles::MakeIntent(const PDFObj& profile, const IntentSource& source) const {
+PDFObj PDFEmbeddedProfiles::MakeIntent(PDFAtom standard, const PDFObj& profile,
+                                       const IntentSource& source) const {
   const PDFObj intent = PDFObj::NewDict();
   const ConversionSettings& settings = processor_.settings;
   const BVString identifier = GetConditionIdentifier(settings);
@@ -181,7 +171,7 @@ PDFObj PDFEmbeddedProfiles::MakeIntent(const PDFObj& profile, const IntentSource
     intent.DictSet(key, PDFObj::NewString(text));
   };
   intent.DictSet("Type"_pdf, "OutputIntent"_pdf);
-  intent.DictSet("S"_pdf, "GTS_PDFX"_pdf);
+  intent.DictSet("S"_pdf, standard);
   set("OutputConditionIdentifier"_pdf, identifier);
   set("OutputCondition"_pdf, GetEither(settings.PDFXOutputCondition, identifier));
   if (!source.info.IsEmpty()) set("Info"_pdf, source.info);
@@ -194,7 +184,7 @@ PDFObj PDFEmbeddedProfiles::MakeIntent(const PDFObj& profile, const IntentSource
 }
 
 void PDFEmbeddedProfiles::RemoveIntent(bool hadIntents) {
-  RemovePDFXVersion(*processor_.GetDoc());
+  SetPDFXMark(*processor_.GetDoc(), BVString());
   if (!hadIntents) return;
   processor_.GetLogStream().Printf("OutputIntents array removed.\n");
   processor_.AddConversionInfo("RemovedOutputIntent");
@@ -206,6 +196,7 @@ void PDFEmbeddedProfiles::SetOutputIntent() {
   PDFDoc& doc = *processor_.GetDoc();
   const PDFObj root = doc.GetRoot();
   const bool hadIntents = !root.DictGet("OutputIntents"_pdf).IsNull();
+  const bool isPDFA = !GetPDFMarks(doc).a.IsEmpty();
   root.DictRemove("OutputIntents"_pdf);
   if (source.mode == kOutputIntentRemoved) return RemoveIntent(hadIntents);
 
@@ -213,9 +204,61 @@ void PDFEmbeddedProfiles::SetOutputIntent() {
   if (profile.IsNull()) profile = GetStream(Find(source.profile));
   if (profile.IsNull()) profile = MakeOutputIntentProfile(&doc, source.profile);
   const PDFObj intents = PDFObj::NewArray(1);
-  intents.ArrayAppend(MakeIntent(profile, source));
+  intents.ArrayAppend(MakeIntent("GTS_PDFX"_pdf, profile, source));
+  if (isPDFA && !source.isReference) {
+    intents.ArrayAppend(MakeIntent("GTS_PDFA1"_pdf, profile, source));
+  }
   root.DictSet("OutputIntents"_pdf, intents);
   UpdatePDFXVersion(doc, source.isReference);
   processor_.AddConversionInfo((hadIntents ? "ReplacedOutputIntent," : "SetOutputIntent,") +
                                source.info);
+}
+
+// Documents that keep their intents may have other colours by now. Proofs look for the intent of
+// PDF/X, and PDF/A wants one profile for all.
+void PDFEmbeddedProfiles::RenewPDFAIntent(const PDFPaintUse& use) {
+  PDFDoc& doc = *processor_.GetDoc();
+  BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
+  BVProfileSpec destination = matcher ? matcher->GetDstProfile() : BVProfileSpec();
+  if (!destination.IsDefined()) return;
+  const PDFObj root = doc.GetRoot(), old = root.DictGet("OutputIntents"_pdf);
+  PDFObj ofPDFX = FindPDFXOutputIntent(root);
+  PDFObj profile = ofPDFX.IsNull() ? ofPDFX : PDFObj(ofPDFX.DictGet("DestOutputProfile"_pdf));
+  if (profile.IsNull()) profile = GetStream(Find(destination));
+  if (profile.IsNull()) profile = MakeOutputIntentProfile(&doc, destination);
+  if (profile.GetType() != PDFObj::kStream) return;
+  const IntentSource source{
+      kOutputIntentOfDestination, {}, {}, destination.GetProfile()->GetName()};
+  if (ofPDFX.IsNull()) ofPDFX = MakeIntent("GTS_PDFX"_pdf, profile, source);
+  const PDFObj intents = PDFObj::NewArray(2);
+  intents.ArrayAppend(ofPDFX);
+  intents.ArrayAppend(MakeIntent("GTS_PDFA1"_pdf, profile, source));
+  root.DictSet("OutputIntents"_pdf, intents);
+  if (FitsPDFA(doc, use)) {
+    processor_.AddConversionInfo("ReplacedOutputIntent," + source.info);
+  } else {
+    root.DictSet("OutputIntents"_pdf, old);
+  }
+}
+
+void PDFEmbeddedProfiles::KeepTrueMarks() {
+  PDFDoc& doc = *processor_.GetDoc();
+  const PDFMarks before = GetPDFMarks(doc);
+  if (before == PDFMarks()) return;
+  const PDFPaintUse use = FindPDFPaintUse(doc);
+  const bool isKept = processor_.settings.OutputIntent == kOutputIntentKept;
+  if (isKept && !before.a.IsEmpty() && !FitsPDFA(doc, use)) RenewPDFAIntent(use);
+  const bool isTold =
+      IsOldPDFX(before.x) || !GetSetting(processor_.GetOptions(), key::RemoveMetadata);
+  if (!isTold) SetPDFXMark(doc, BVString());
+  RemoveFalsePDFMarks(doc, use);
+  const PDFMarks after = GetPDFMarks(doc);
+  const auto report = [this](const char* name, const BVString& old, const BVString& mark) {
+    if (old == mark) return;
+    processor_.AddConversionInfo(name + old + " -> " + (mark.IsEmpty() ? "none" : mark));
+  };
+  report("PDFXVersion: ", before.x, after.x);
+  report("PDFAVersion: ", before.a, after.a);
+  report("PDFVTVersion: ", before.vt, after.vt);
+  if (!(before == after)) doc.StoreMetadata();
 }

@@ -3,6 +3,8 @@
 
 #include "convert/pdf/ColorProcessor.h"
 
+struct PDFPaintUse;
+
 class PDFEmbeddedProfiles {
  public:
   explicit PDFEmbeddedProfiles(PDFColorProcessor& processor) : processor_(processor) {}
@@ -20,6 +22,9 @@ class PDFEmbeddedProfiles {
   PDFXVersions GetPDFXVersions() const;
   // Sets, replaces or removes the output intent.
   void SetOutputIntent();
+  // What the finished document says that it is (PDF/X, PDF/A, PDF/VT) stays where it is so, if need
+  // be by another intent for PDF/A. Other marks go, and the report tells which.
+  void KeepTrueMarks();
 
  private:
   struct Entry {
@@ -39,7 +44,8 @@ class PDFEmbeddedProfiles {
 
   IntentSource ChooseIntent() const;
   void RemoveIntent(bool hadIntents);
-  PDFObj MakeIntent(const PDFObj& profile, const IntentSource& source) const;
+  void RenewPDFAIntent(const PDFPaintUse& use);
+  PDFObj MakeIntent(PDFAtom standard, const PDFObj& profile, const IntentSource& source) const;
 
   PDFColorProcessor& processor_;
   BVArray<Entry> entries_;

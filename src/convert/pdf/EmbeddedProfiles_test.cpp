@@ -1,6 +1,7 @@
 // Output intents, and profiles that colours and groups get.
 #include "convert/pdf/Conversion_test.h"
 #include "icc/profile/ICCProfile_test.h"
+#include "pdf/document/Marks.h"
 
 namespace {
 
@@ -137,6 +138,70 @@ TEST_F(EmbeddedProfiles, OutputIntentsOfPDFXHaveTheTextsThatItRequires) {
     EXPECT_EQ(intent.DictGet("OutputCondition"_pdf).GetString(), c.newCondition);
     const PDFObj info = intent.DictGet("Info"_pdf);
     EXPECT_EQ(info.IsNull() ? "" : info.GetString(), c.newInfo);
+  }
+}
+
+std::string MakeMetadata(const std::string& properties) {
+  return MakeStreamObject("/Type/Metadata/Subtype/XML",
+                          "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+                          "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>" +
+                              properties + "</rdf:RDF></x:xmpmeta>");
+}
+
+// Annotations keep their colours, so that each document has what its row says.
+TEST_F(EmbeddedProfiles, OnlyTrueMarksStay) {
+  const std::string a1 =
+      "<rdf:Description xmlns:a='http://www.aiim.org/pdfa/ns/id/' a:part='1' a:conformance='B'/>";
+  const std::string vt =
+      "<rdf:Description xmlns:pdfvtid='http://www.npes.org/pdfvt/ns/id/'>"
+      "<pdfvtid:GTS_PDFVTVersion>PDF/VT-1</pdfvtid:GTS_PDFVTVersion></rdf:Description>";
+  const std::string group = "/Group<</S/Transparency/CS/DeviceCMYK>>";
+  const Options kept = {{"PDFXOutputIntent", "0"}}, embeds = {{"EmbedDstProfile", "1"}};
+  const struct {
+    const char* version;
+    std::string metadata, page, note;
+    u32 device;
+    Options options;
+    PDFMarks marks;
+  } cases[] = {
+      {"PDF/X-1a:2003", "", "", "0 0 0 1 k", kColorCMYK, kept, {"PDF/X-1a:2003", "", ""}},
+      {"PDF/X-1a:2003", "", "", "/Own cs 0 0 0 sc", kColorCMYK, kept, {"PDF/X-3:2003", "", ""}},
+      {"PDF/X-1a:2003", "", "", "1 0 0 rg", kColorCMYK, kept, {}},
+      {"PDF/X-3:2003", "", "", "/Own cs 0 0 0 sc", kColorCMYK, kept, {"PDF/X-3:2003", "", ""}},
+      {"PDF/X-3:2003", "", group, "", kColorCMYK, kept, {}},
+      {"PDF/X-4", vt, group, "", kColorCMYK, embeds, {"PDF/X-4", "", "PDF/VT-1"}},
+      {"PDF/X-4", vt, "", "1 0 0 rg", kColorCMYK, kept, {}},
+      {"PDF/X-4", vt, "", "", kColorCMYK, {{"PDFXOutputIntent", "0"}, {"RemoveMetadata", "1"}}, {}},
+      {"PDF/X-4", "", "", "", kColorRGB, embeds, {}},  // a screen
+      {"", a1, "", "0 0 0 1 k", kColorCMYK, kept, {"", "PDF/A-1b", ""}},
+      {"", a1, "", "0 0 0 1 k", kColorCMYK, embeds, {"", "PDF/A-1b", ""}},
+      {"", a1, "", "1 0 0 rg", kColorCMYK, embeds, {}},
+      {"", a1, group, "0 0 0 1 k", kColorCMYK, embeds, {}},
+      {"", a1, "", "0 0 0 1 k", kColorCMYK, {}, {}},  // without any intent
+  };
+  for (const auto& c : cases) {
+    matcher_.settings.dstProfile = MakePress(c.device);
+    if (c.device == kColorRGB) {
+      matcher_.settings.dstProfile.GetProfile()->GetHeader().deviceClass = FourCC("mntr");
+    }
+    const std::string isPDFA = *c.version ? "GTS_PDFX" : "GTS_PDFA1";
+    const std::string version =
+        *c.version ? "/GTS_PDFXVersion(" + std::string(c.version) + ")" : std::string();
+    ConvertFile(
+        MakePDF(
+            {"<</Type/Catalog/Pages 2 0 R/Metadata 7 0 R/OutputIntents[<</S/" + isPDFA +
+                 "/DestOutputProfile 5 0 R>>]>>",
+             "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 200]>>",
+             "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[<</AP<</N 8 0 R>>>>]" + c.page + ">>",
+             MakeStreamObject("", "n"), MakeProfileObject(), "<<" + version + ">>",
+             MakeMetadata(c.metadata),
+             MakeFormObject("/Resources<</ColorSpace<</Own[/CalRGB<</WhitePoint[1 1 1]>>]>>>>",
+                            c.note + " 1 1 1 1 re f")},
+            "/Info 6 0 R"),
+        c.options);
+    const PDFMarks marks = GetPDFMarks(*result_);
+    EXPECT_TRUE(marks == c.marks) << c.version << c.metadata << c.page << c.note << " became "
+                                  << marks.x.CStr() << marks.a.CStr() << marks.vt.CStr();
   }
 }
 

@@ -24,7 +24,7 @@ inline constexpr const char* kPDFNameTable[] = {
     "Extend", "F", "FDecodeParms", "FFilter", "FT", "Fields", "Filespec", "Filter", "First", "Fl",
     "Flags", "FlateDecode", "Font", "FontBBox", "FontDescriptor", "FontFile2", "FontName",
     "FontStretch", "FontWeight", "Form", "FormType", "Function", "FunctionType", "Functions", "G",
-    "GTS_Metadata", "GTS_PDFX", "GTS_PDFXConformance", "GTS_PDFXVersion", "GTS_ProcStepsGroup",
+    "GTS_Metadata", "GTS_PDFA1", "GTS_PDFX", "GTS_PDFXConformance", "GTS_PDFXVersion", "GTS_ProcStepsGroup",
     "GTS_ProcStepsType", "Gamma", "Group", "H", "HardLight", "Height", "Hue", "I", "ICCBased",
     "ICCVersion", "ID", "IM", "Identity", "Identity-H", "Image", "ImageMask", "Index", "Indexed",
     "Info", "Intent", "Interpolate", "ItalicAngle", "J", "JBIG2Decode", "JPXDecode", "JPXEncode",

@@ -123,7 +123,7 @@ TiXmlElement* GetNext(TiXmlElement* element) {
 
 const char* GetUsualPrefix(const char* address) {
   if (std::strcmp(address, kRDF) == 0) return "rdf";
-  for (const char* prefix : {"xmp", "pdf", "dc", "xmpMM", "pdfxid"}) {
+  for (const char* prefix : {"xmp", "pdf", "dc", "xmpMM", "pdfxid", "pdfaid", "pdfvtid"}) {
     if (GetXMPNamespaceURI(prefix) == address) return prefix;
   }
   return nullptr;
@@ -283,6 +283,12 @@ TiXmlElement* BVXMPPacket::SetProperty(const BVString& name, const BVString& val
   return element;
 }
 
+BVString BVXMPPacket::GetProperty(const BVString& name) {
+  const TiXmlElement* const element = FindProperty(name);
+  const char* const text = element ? element->GetText() : nullptr;
+  return text ? BVString(text).TrimChars() : BVString();
+}
+
 void BVXMPPacket::RemoveProperty(const BVString& name, const BVString& attribute,
                                  const BVString& value) {
   TiXmlElement* const element = FindElement(nullptr, name, kDepth, attribute, value);
@@ -324,9 +330,13 @@ void BVXMPPacket::RemoveProperties(const BVString& prefix) {
 
 BVString GetXMPNamespaceURI(const BVString& prefix) {
   constexpr const char* kAddresses[][2] = {
-      {"xmp", "http://ns.adobe.com/xap/1.0/"},       {"pdf", "http://ns.adobe.com/pdf/1.3/"},
-      {"dc", "http://purl.org/dc/elements/1.1/"},    {"xmpMM", "http://ns.adobe.com/xap/1.0/mm/"},
+      {"xmp", "http://ns.adobe.com/xap/1.0/"},
+      {"pdf", "http://ns.adobe.com/pdf/1.3/"},
+      {"dc", "http://purl.org/dc/elements/1.1/"},
+      {"xmpMM", "http://ns.adobe.com/xap/1.0/mm/"},
       {"pdfxid", "http://www.npes.org/pdfx/ns/id/"},
+      {"pdfaid", "http://www.aiim.org/pdfa/ns/id/"},
+      {"pdfvtid", "http://www.npes.org/pdfvt/ns/id/"},
   };
   for (const auto& row : kAddresses) {
     if (prefix == row[0]) return row[1];

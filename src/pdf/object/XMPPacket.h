@@ -20,6 +20,8 @@ class BVXMPPacket : public BVObject {
   // Elements belong to the packet. A property that exists is changed only with `replace`, and an
   // empty value changes none. Names of creators are separated by commas.
   TiXmlElement* SetProperty(const BVString& name, const BVString& value, bool replace);
+  // Its text; empty for a missing one.
+  BVString GetProperty(const BVString& name);
   // The first element below `parent`, or below the root, of that name and with that attribute,
   // where one is given; any value of the attribute fits an empty one. Null when there is none.
   TiXmlElement* FindElement(TiXmlElement* parent, const BVString& name, i32 depth,
