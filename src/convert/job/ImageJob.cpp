@@ -551,6 +551,8 @@ void ImageJob::Run() {
     ProcessPixels();
     Write();
   });
+  const BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(source_);
+  if (jpeg && jpeg->LacksRows()) Warn("DamagedImage");
   ReportResult();
   if (inkBefore_) {
     inkBefore_->EndImage();

@@ -97,6 +97,7 @@ struct JPEGDecoder::State : Base {
   JPEGLimits limits;
   bool byteWise;
   bool dataCame = false, dataEnded = false;
+  bool lacksRows = false;
 
   static State& Of(void* codec) { return static_cast<State&>(GetBase(j_common_ptr(codec))); }
 
@@ -143,9 +144,19 @@ struct JPEGDecoder::State : Base {
     }
   }
 
+  // Called where data are missing before the end mark, whoever put that there. Without the last few
+  // rows a picture is still one, and so is a progressive one without its finest details.
+  bool MissesEnd() {
+    if (!dataEnded && codec.unread_marker != JPEG_EOI) return false;
+    lacksRows = true;
+    const bool isDetail = codec.progressive_mode && codec.input_scan_number > 1 && !dataEnded;
+    const u64 missing = u64{codec.total_iMCU_rows} - codec.input_iMCU_row;
+    return !isDetail && missing * 10 > codec.total_iMCU_rows;
+  }
+
   static void HearMessage(j_common_ptr codec, int level) {
     if (level >= 0) return;
-    if (codec->err->msg_code == JWRN_HIT_MARKER && Of(codec).dataEnded) LeaveOnError(codec);
+    if (codec->err->msg_code == JWRN_HIT_MARKER && Of(codec).MissesEnd()) LeaveOnError(codec);
     if (codec->err->num_warnings++ == 0) Log(codec);
   }
 
@@ -263,8 +274,8 @@ bool JPEGDecoder::GetResolution(double& x, double& y) const {
   return true;
 }
 
-bool JPEGDecoder::HasAdobeMarker() const {
-  return state_->codec.saw_Adobe_marker;
+bool JPEGDecoder::LacksRows() const {
+  return state_->lacksRows;
 }
 
 bool JPEGDecoder::NextMarker(Marker& marker) const {

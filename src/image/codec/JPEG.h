@@ -41,8 +41,8 @@ class JPEGDecoder {
   JPEGColor GetColor() const;
   // Dots per inch; false when the image does not tell.
   bool GetResolution(double& x, double& y) const;
-  // Programs that write this marker store CMYK from full ink to none.
-  bool HasAdobeMarker() const;
+  // Whether data were missing, but for less than a tenth of the picture. More is a failure.
+  bool LacksRows() const;
 
   // Steps through the markers that were kept: null asks for the first, the last gives null.
   struct Marker {

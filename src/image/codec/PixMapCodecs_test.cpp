@@ -567,6 +567,42 @@ TEST_F(PixMapCodecs, Jpeg2000FilesNameTheirColors) {
 }
 
 // Files that end too early, at any place, are errors of the file and nothing else.
+// A marker tells no more than that Photoshop wrote it, and some programs drop it.
+TEST_F(PixMapCodecs, JpegFilesWithOddMarkersAreReadAsTheOthers) {
+  const std::string profile = ReadFile(kProfile);
+  BVPixMapJpeg image;
+  Fill(image, kColorCMYK, 1);
+  image.SetProfileData(profile.data(), profile.size());
+  image.Write(GetFile("x.jpg"));
+  const BVPtr<BVPixMap> whole = Read(GetFile("x.jpg"));
+  JpegMarkers markers = ReadJpegMarkers(GetFile("x.jpg"));
+  for (i32 i = markers.GetCount() - 1; i >= 0; --i) {
+    if (markers[i].code == 0xEE) markers.RemoveAt(i);
+    // The number of the part of the profile, and how many there are.
+    if (markers[i].code == 0xE2) markers[i].data[14] = markers[i].data[15] = 0;
+  }
+  WriteJpegMarkers(markers, GetFile("y.jpg"));
+  const BVPtr<BVPixMap> odd = Read(GetFile("y.jpg"));
+  EXPECT_TRUE(GetSamples(*odd) == GetSamples(*whole));
+  EXPECT_EQ(!odd->GetProfileData(), profile.empty());
+}
+
+TEST_F(PixMapCodecs, JpegFilesMayLackTheirLastRowsAlone) {
+  BVPixMapJpeg image;
+  image.Create(64, 800, kColorRGB, 1);
+  for (u64 i = 0; i < image.GetRowOffset(800); ++i) image.LockWrite()[i] = static_cast<u8>(i * 89);
+  image.Write(GetFile("x.jpg"));
+  const std::string whole = Text("x.jpg");
+  for (const char* end : {"", "\xFF\xD9"}) {
+    Put("cut.jpg", whole.substr(0, whole.size() * 95 / 100) + end);
+    BVPixMapJpeg cut;
+    cut.Read(GetFile("cut.jpg"));
+    EXPECT_TRUE(cut.LacksRows());
+    Put("cut.jpg", whole.substr(0, whole.size() / 2) + end);
+    EXPECT_ERROR(BVError::FormatErr, cut.Read(GetFile("cut.jpg")));
+  }
+}
+
 TEST_F(PixMapCodecs, FilesCutShortAreRefused) {
   BVPixMapJpeg2000 picture;
   Fill(picture, kColorRGB, 1);

@@ -21,6 +21,9 @@ class BVPixMapJpeg : public BVPixMapCodec {
   // Colours other than the three are error 10.
   void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;
 
+  // Whether the file had no data for the last rows that were read, less than a tenth of all.
+  bool LacksRows() const;
+
   // In place of Read, for a new image whose rows are asked for once and in their order.
   void OpenRows(const BVFileSpec& file);
   // In place of ApplyTrafo, for an image that is only written once: its rows are converted while it
@@ -38,6 +41,7 @@ class BVPixMapJpeg : public BVPixMapCodec {
   void ReadRow(JPEGDecoder& decoder, u8* samples) const;
 
   i32 quality_ = 90;
+  bool lacksRows_ = false;
   struct Input;
   struct Conversion;
   std::unique_ptr<Input> input_;

@@ -39,17 +39,6 @@ ImageData ChooseData(const BVFileSpec& file, const BVPtr<BVPixMap>& image, i32 e
   return {{BVNew<BVPixMapStream>(image)}, filter};
 }
 
-// Whether a file's samples are those of its marker "Adobe": inks from full to none.
-bool HasAdobeMarker(const PDFStreamData& file) {
-  const auto& bytes = static_cast<const BVBuffer&>(*file.source);
-  const u8* const data = bytes.GetData();
-  for (u64 i = 2; i + 9 < bytes.GetSize() && data[i] == 0xFF && data[i + 1] != 0xDA;) {
-    if (data[i + 1] == 0xEE && std::memcmp(data + i + 4, "Adobe", 5) == 0) return true;
-    i += 2 + ReadU16(data + i + 2);
-  }
-  return false;
-}
-
 }  // namespace
 
 PDFObj PDFDocTool::AddImage(const PDFObj& owner, const BVString& name, const BVFileSpec& file,
@@ -88,7 +77,7 @@ PDFObj PDFDocTool::AddImage(const PDFObj& owner, const BVString& name, const BVF
       dictionary.DictSet("Decode"_pdf, ParseObject(false, "[1 0]"));
     }
   }
-  if (type == kColorCMYK && chosen.isFile && HasAdobeMarker(chosen.data)) {
+  if (type == kColorCMYK && chosen.isFile) {  // from full ink to none
     dictionary.DictSet("Decode"_pdf, ParseObject(false, "[1 0 1 0 1 0 1 0]"));
   }
   if (encoding == kReference) {
