@@ -22,6 +22,7 @@
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
 #include "image/codec/ProfileExchange.h"
+#include "image/codec/TiffWriter.h"
 
 namespace {
 
@@ -360,6 +361,30 @@ TEST_F(PixMapCodecs, NamedInksAreNoMasks) {
   const BVPtr<BVPixMap> page = Read(BVFileSpec((kData + "named-inks.tif").c_str()));
   EXPECT_EQ(page->GetChannelNames().GetChannelName(4), "Gold");
   EXPECT_EQ(page->GetPixel(0, 0)[4], 100);
+}
+
+// Packed samples of 16 bits may be longer than plain ones, and a file that outgrows its kind is
+// lost when nearly all of it is written.
+TEST_F(PixMapCodecs, LargeTiffFilesAreOfTheKindThatHoldsThem) {
+  constexpr i32 kLZW = 5, kDeflate = 8;
+  const struct {
+    i32 height;
+    u32 dataType;
+    i32 compression;
+    bool isBig;
+  } cases[] = {{21650, 2, kLZW, true},
+               {21650, 2, kDeflate, false},
+               {19000, 2, kLZW, false},
+               {43300, 1, kLZW, false},
+               {60000, 1, kLZW, true}};
+  for (const auto& test : cases) {
+    BVPixMapTiff image;
+    image.SetFileSpec(GetFile("x.tif"));
+    image.BeginStreamWrite(22500, test.height, kColorRGB, test.dataType);
+    BVBuffer file;
+    const TiffWriter writer(&file, image, test.compression, false);
+    EXPECT_EQ(file.GetData()[2], test.isBig ? 43 : 42) << test.height << " " << test.dataType;
+  }
 }
 
 TEST_F(PixMapCodecs, ImagesGoRowByRow) {
