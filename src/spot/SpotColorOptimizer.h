@@ -13,7 +13,8 @@ class SpotColorOptimizer {
   void SetProfile(const BVICCProfile* profile, i32 intent);
   // `variableChannels` has a bit for each channel that may be used. An ink is left out when the
   // difference then stays below `absoluteTolerance`, or grows by less than `relativeTolerance` of
-  // itself. At most `maxChannels` inks remain, 0 for any number.
+  // itself. At most `maxChannels` inks remain, 0 for any number. kDeltaE2000 is made for colours
+  // that lie near each other: what stays far off is searched with another formula.
   void SetOptions(u32 variableChannels, i32 deltaMethod, double absoluteTolerance,
                   double relativeTolerance, i32 maxChannels);
 
@@ -31,12 +32,13 @@ class SpotColorOptimizer {
     BVVector device;
     double error;
   };
-  Candidate Search(const BVVector& target, const BVVector& start, u32 channels,
+  Candidate FindFewestInks(i32 deltaMethod, const BVVector& target, const BVVector& start);
+  Candidate Search(i32 deltaMethod, const BVVector& target, const BVVector& start, u32 channels,
                    double errorLimit = 0.01, double startStep = 0.05);
 
   BVPtr<BVTrafo> forward_, inverse_;
   double inkTotal_ = 0;  // 0 for a device that prints no ink
-  BVColorDifference difference_{kDeltaE2000};
+  i32 deltaMethod_ = kDeltaE2000;
   u32 variableChannels_ = 0xFFFFFFFF;
   double absoluteTolerance_ = 0, relativeTolerance_ = 0;
   i32 maxChannels_ = 0;

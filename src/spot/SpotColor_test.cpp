@@ -412,6 +412,21 @@ TEST(SpotColorWorkflow, PrintsColorsOfThePressInItsOwnInks) {
   }
 }
 
+// The formula of 2000 finds gray nearest to colours like these, which no press reaches.
+TEST(SpotColorWorkflow, PrintsVioletsAsVioletAndNotAsGray) {
+  const BVPtr<BVICCProfile> press = LoadPress();
+  for (const BVVector& violet : {Lab(68, 45, -45), Lab(68, 38, -42), Lab(75, 35, -38)}) {
+    BVSpotColor color("Violet");
+    color.SetColor(violet);
+    const auto trafo = NewSpotTrafo(*press, color);
+    for (const double tint : {100, 60, 30}) {
+      const BVVector inks = Print(trafo, tint);
+      EXPECT_GT(inks[1], 1.2 * inks[0]) << violet[0] << " " << tint;
+      EXPECT_LT(inks[3], 1) << violet[0] << " " << tint;
+    }
+  }
+}
+
 TEST(SpotColorWorkflow, KeepsDarkColorsWithinTheInkTotal) {
   const BVPtr<BVICCProfile> press = LoadPress();
   double total = 0;
