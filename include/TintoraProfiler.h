@@ -119,9 +119,10 @@ BV_EXPORT void BVFreeICCProfileRef(BVICCProfileRef profile);
 BV_EXPORT int32_t BVReadProfile(BVICCProfileRef profile, BVFileSpecRef file);
 BV_EXPORT int32_t BVReadProfileFromMemory(BVICCProfileRef profile, const void* data, uint32_t size);
 // Writes the profile and gives it the file's name as its description; flags: 2 writes version 2,
-// 4 version 4, 0 the profile's own. A name that ends in ".txt" and the like gets the measurement
-// data that the profile holds, ".acv" its tone curves. An existing file is replaced only once the
-// new one is complete. A profile that was calculated for one of the displays is installed as well.
+// 4 version 4, with the same colours, 0 the profile's own. A name that ends in ".txt" and the like
+// gets the measurement data that the profile holds, ".acv" its tone curves. An existing file is
+// replaced only once the new one is complete. A profile that was calculated for one of the displays
+// is installed as well.
 BV_EXPORT int32_t BVWriteProfile(BVICCProfileRef profile, BVFileSpecRef file, uint32_t flags);
 // Call it with a null buffer first: `size` then tells how many bytes it takes.
 BV_EXPORT int32_t BVWriteProfileToMemory(BVICCProfileRef profile, void* buffer, uint32_t capacity,

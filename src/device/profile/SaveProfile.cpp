@@ -4,6 +4,7 @@
 #include "base/settings/DataBase.h"
 #include "color/cie/ICCIntent.h"
 #include "color/curve/LinearizationTools.h"
+#include "device/profile/ProfileVersion.h"
 #include "icc/display/MonitorMgr.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileSettings.h"
@@ -33,7 +34,9 @@ void SaveProfile(BVICCProfile& profile, const BVFileSpec& file, u32 version) {
     NewLinearizationFromTrafo(trafo.GetOrNull())->SaveCurves(file);  // error 20 without channels
   } else {
     profile.SetDescription(file.GetName());
-    BVICCProfile(profile).WriteFile(file, version, true, true);  // only the file gets that version
+    BVICCProfile written = profile;  // only the file gets that version
+    ChangeProfileVersion(written, version);
+    written.WriteFile(file, version, true, true);
     GiveToDisplay(profile, file);
   }
 }
