@@ -56,6 +56,7 @@ BVVector BVSpotColorRule::GetOptimizedDCSVector() const {
 
 void BVSpotColorRule::SetDstValue(const BVVector& value) {
   dstValue = ToNumbers(value);
+  dstTints.RemoveAll();
 }
 
 void BVSpotColorRule::SetOptimizedDstValue(const BVVector& value) {
@@ -64,6 +65,7 @@ void BVSpotColorRule::SetOptimizedDstValue(const BVVector& value) {
 
 void BVSpotColorRule::ReadFromDataBase(const BVDataBase& record) {
   SetName(record.GetString("Name"));
+  dstTints.RemoveAll();
   VisitFields(
       *this, [&](const char* key, BVString& value) { value = record.GetString(key); },
       [&](const char* key, auto& value, i32 standard) {
@@ -98,6 +100,7 @@ i32 BVSpotColorRule::GetHash() const {
     text += BVString::Format("|%u", value);
   }
   if (conversion == kFromLab) text += "|" + ColorToRecordText(targetCIEColor);
+  for (const BVVector& tint : dstTints) text += "|" + ToNumbers(tint);
   return BVEncryption::HashString(text + BVString::Format("|%g", clipLimit));
 }
 

@@ -42,6 +42,8 @@ class BVSpotColorRule : public BVObject {
   bool isOutputColorant = false;
   BVString library, alias;  // where the colour comes from, and its name there
   BVString dstValue, optimizedDstValue;
+  BVArray<BVVector>
+      dstTints;  // of dstValue, in equal steps from no ink on, where known; not stored
   BVVector targetCIEColor, optimizedCIEColor;
   BVString deltaE2000;
   BVString iterationMeasurement, importSource, savedStates;  // kept for whoever wrote them

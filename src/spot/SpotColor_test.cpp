@@ -462,6 +462,56 @@ TEST(SpotColorWorkflow, PrintsDeviceValuesOfLibrariesAsTheyAre) {
   EXPECT_LT(MaxDistance(rule.targetCIEColor, ConvertColor(kColorLab, printed)), 0.01);
 }
 
+// Prints the paper of another press below all inks.
+class Proof : public BVTrafo {
+ public:
+  BVVector Apply(const BVVector& in) override {
+    BVVector out = in;
+    for (i32 i = 0; i < 4; ++i) out[i] = 100 - (100 - in[i]) * (100 - kPaper[i]) / 100;
+    return out;
+  }
+  u32 GetSrcType() const override { return kColorCMYK; }
+  u32 GetDstType(u32) const override { return kColorCMYK; }
+  i32 GetSrcDim() const override { return 4; }
+  i32 GetDstDim(i32) const override { return 4; }
+
+ private:
+  static constexpr double kPaper[] = {0, 2, 10, 8};
+};
+
+TEST(SpotColorWorkflow, ProofsPrintThePaperOnce) {
+  const BVPtr<BVICCProfile> press = LoadPress();
+  const BVPtr<BVTrafo> proof = BVNew<Proof>();
+  const BVVector red(4, kColorCMYK, 0, 90, 70, 0), bare(4, kColorCMYK, 0, 0, 0, 0);
+  BVArray<BVSpotColorRule> rules;
+  for (const BVVector& shown : {red, bare, bare}) {
+    BVSpotColorRule rule = Rule("Ink", BVSpotColorRule::kFixed);
+    rule.SetDstValue(proof->Apply(shown));
+    for (i32 percent = 0; percent <= 100; ++percent) {
+      rule.dstTints.Add(proof->Apply(shown * (percent / 100.0)));
+    }
+    rules.Add(rule);
+  }
+  BVSpotColor opaque("White");
+  opaque.SetOpacity(1);
+  BVSpotColorWorkflowTrafo trafo;
+  trafo.Setup(press.Get(), press.Get(), rules, {BVSpotColor("Red"), BVSpotColor("Varnish"), opaque},
+              nullptr, proof);
+  for (const double cyan : {0, 40}) {
+    for (const double tint : {0, 5, 20, 50, 100}) {
+      const double inks[] = {cyan, 0, 0, 0, tint, 60, 0};
+      const BVVector shown(4, kColorCMYK, cyan, 0.9 * tint, 0.7 * tint, 0);
+      EXPECT_LT(
+          MaxDistance(trafo.Apply(BVVector(7, trafo.GetSrcType(), inks)), proof->Apply(shown)), 0.1)
+          << cyan << " " << tint;
+    }
+  }
+  // White ink hides what is below it, and leaves the paper.
+  const double white[] = {40, 50, 0, 90, 0, 0, 100};
+  EXPECT_LT(MaxDistance(trafo.Apply(BVVector(7, trafo.GetSrcType(), white)), proof->Apply(bare)),
+            0.1);
+}
+
 TEST(SpotColorWorkflow, MeasuredTintsBeginAtThePaper) {
   const BVPtr<BVICCProfile> press = LoadPress();
   const BVPtr<BVTrafo> forward = press->GetForwardTrafo(kIntentAbsolute);

@@ -111,7 +111,7 @@ class PDFSpotColors::Conversion {
 
   void ConvertByRules();
   BVInkColorSpace ResolveAlternates(PDFSpotRules& rules, const BVInkColorSpace& spots);
-  BVVector GetAlternateColor(const BVString& ink);
+  BVArray<BVVector> GetAlternateTints(const BVString& ink);
   BVPtr<BVTrafo> NewProcessTrafo(const BVInkColorSpace& converted, const BVInkColorSpace& removed,
                                  PDFObj& space);
   void Replace(const PDFObj& space, const BVPtr<BVTrafo>& trafo, const BVInkColorSpace& inner);
@@ -326,17 +326,19 @@ BVInkColorSpace PDFSpotColors::Conversion::ResolveAlternates(PDFSpotRules& rules
   BVInkColorSpace unseen;
   for (const BVString& ink : spots.GetChannelNames()) {
     if (!rules.IsFromAlternate(ink)) continue;
-    const BVVector color = GetAlternateColor(ink);
-    if (color.GetDim()) {
-      rules.SetFixedValue(ink, color);
-    } else {
+    const BVArray<BVVector> tints = GetAlternateTints(ink);
+    if (tints.IsEmpty()) {
       unseen.AddChannel(ink);
+    } else {
+      rules.SetFixedValue(ink, tints);
     }
   }
   return unseen;
 }
 
-BVVector PDFSpotColors::Conversion::GetAlternateColor(const BVString& ink) {
+// For each percent, from no ink to the solid; none where the document doesn't tell.
+BVArray<BVVector> PDFSpotColors::Conversion::GetAlternateTints(const BVString& ink) {
+  BVArray<BVVector> tints;
   PDFObj unused;
   const PDFObj attributes = space_.ArraySize() == 5 ? space_.ArrayAt(4) : PDFObj();
   if (attributes.GetType() == PDFObj::kDict) {
@@ -346,18 +348,23 @@ BVVector PDFSpotColors::Conversion::GetAlternateColor(const BVString& ink) {
                              : PDFObj();
     if (alone.GetType() == PDFObj::kArray && alone.ArrayAt(0).IsName("Separation"_pdf)) {
       const BVPtr<BVTrafo> trafo = NewAlternateTrafo(alone, false, unused);
-      if (trafo) return trafo->Apply(BVVector(1, kColor1CLR, 100));
+      for (i32 percent = 0; percent <= 100 && trafo; ++percent) {
+        tints.Add(trafo->Apply(BVVector(1, kColor1CLR, percent)));
+      }
+      if (trafo) return tints;
     }
   }
   const BVPtr<BVTrafo> trafo = NewAlternateTrafo(space_, false, unused);
-  if (!trafo) return BVVector();
-  BVVector solid(inks_.GetChannelCount(), BVColors::GetNColorType(inks_.GetChannelCount()));
-  for (i32 i = 0; i < solid.GetDim(); ++i) {
-    const BVString name = inks_.GetChannelName(i);
-    if (BVInkColorSpace::IsRGBChannelName(name)) solid[i] = 255;  // full light
-    if (name == ink) solid[i] = 100;
+  BVVector tint(inks_.GetChannelCount(), BVColors::GetNColorType(inks_.GetChannelCount()));
+  for (i32 percent = 0; percent <= 100 && trafo; ++percent) {
+    for (i32 i = 0; i < tint.GetDim(); ++i) {
+      const BVString name = inks_.GetChannelName(i);
+      if (BVInkColorSpace::IsRGBChannelName(name)) tint[i] = 255;  // full light
+      if (name == ink) tint[i] = percent;
+    }
+    tints.Add(trafo->Apply(tint));
   }
-  return trafo->Apply(solid);
+  return tints;
 }
 
 // Converts the process inks with the spot inks behind them; the removed ones make no difference.

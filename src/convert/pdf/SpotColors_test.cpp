@@ -264,6 +264,13 @@ TEST_F(SpotConversion, UnknownInksFollowTheOptions) {
   EXPECT_EQ(GetRecords().substr(0, 7), "Gold=2 ");
 }
 
+TEST_F(SpotConversion, TintsAreThoseThatTheDocumentShows) {
+  const PDFConvertedSpace ink = Convert(NewSpace("/Gold", "{dup mul 0 exch 0 0}"));
+  for (const double tint : {10, 25, 50, 80, 100}) {
+    ExpectColor(Apply(ink.trafo, {tint}), {tint * tint / 100}, 1);
+  }
+}
+
 // Nobody said how RGB is converted, but the press has no such inks.
 TEST_F(SpotConversion, TheDocumentMayShowAnInkInRGB) {
   const PDFConvertedSpace red = Convert(NewSpace("/Red", "{1 exch 1 exch sub dup}", "/DeviceRGB"));

@@ -229,16 +229,19 @@ bool PDFSpotRules::IsFromAlternate(const BVString& ink) const {
   return GetRule(ink).conversion == BVSpotColorRule::kFromAlternate;
 }
 
-void PDFSpotRules::SetFixedValue(const BVString& ink, const BVVector& color) {
+void PDFSpotRules::SetFixedValue(const BVString& ink, const BVArray<BVVector>& tints) {
   const BVPtr<BVICCProfile> output = FindOutputProfile(matcher_.settings);
   const bool isLink = output && output->GetDeviceClass() == FourCC("link");
   u32 type = rules_.GetDstColorType();
   if (!type && output) type = isLink ? output->GetPCS() : output->GetColorSpace();
-  const BVVector value = type ? ConvertColor(type, color) : color;
 
   BVSpotColorRule fixed = GetRule(ink);
   fixed.SetName(ink);
+  const BVVector value = type ? ConvertColor(type, tints.Last()) : tints.Last();
   fixed.SetDstValue(value);
+  for (const BVVector& tint : tints) {
+    fixed.dstTints.Add(type ? ConvertColor(type, tint) : tint);
+  }
   if (processor_.GetReport()) {
     BVSpotColorReportItem item(fixed);
     BVPtr<BVTrafo> toColor(rules_.GetCheckTrafo(), false);

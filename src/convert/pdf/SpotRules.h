@@ -29,7 +29,7 @@ class PDFSpotRules {
 
   // Inks whose colour only the document knows, until they get it as their fixed value.
   bool IsFromAlternate(const BVString& ink) const;
-  void SetFixedValue(const BVString& ink, const BVVector& color);
+  void SetFixedValue(const BVString& ink, const BVArray<BVVector>& tints);
 
  private:
   void DefineForUse(const BVString& ink, u32 use);
