@@ -14,13 +14,14 @@
 
 namespace {
 
+// All but the copyright, which has a form of its own.
 void ChangeTexts(BVICCProfile& profile, bool isVersion4) {
+  const u32 from = isVersion4 ? FourCC("desc") : FourCC("mluc");
   for (i32 i = profile.GetTagCount() - 1; i >= 0; --i) {
     const u32 signature = profile.GetTagAt(i)->GetSignature();
-    const u32 oldType = signature == FourCC("cprt") ? FourCC("text") : FourCC("desc");
-    const u32 from = isVersion4 ? oldType : FourCC("mluc");
-    if (profile.GetTagAt(i)->GetTypeSignature() != from) continue;
-    const BVPtr<BVICCTag> tag = CreateICCTag(isVersion4 ? FourCC("mluc") : oldType, signature);
+    if (profile.GetTagAt(i)->GetTypeSignature() != from || signature == FourCC("cprt")) continue;
+    const BVPtr<BVICCTag> tag =
+        CreateICCTag(isVersion4 ? FourCC("mluc") : FourCC("desc"), signature);
     tag->SetText(profile.GetText(signature));
     profile.AddTag(tag);
   }

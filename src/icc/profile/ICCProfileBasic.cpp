@@ -363,6 +363,15 @@ void BVICCProfileBasic::WriteFile(const BVFileSpec& file, u32 versionFlags, bool
   BVProfileListMgr::GetInstance().SetNeedsUpdate();
 }
 
+namespace {
+
+// Copyrights of version 2 have 7 bits for a character.
+BVString FoldToASCII(const BVString& text) {
+  return text.Replace("\xC2\xA9", "(c)").UTF8ToLatin1().Latin1ToASCII();
+}
+
+}  // namespace
+
 void BVICCProfileBasic::UpdateDescriptionTags(u32 versionFlags) {
   if (versionFlags & kVersion2) {
     header_.version = 0x02400000;
@@ -377,7 +386,8 @@ void BVICCProfileBasic::UpdateDescriptionTags(u32 versionFlags) {
     const BVICCTag* tag = FindTag(signature, true);
     if (!tag || tag->GetTypeSignature() != (isVersion4 ? oldType : FourCC("mluc"))) continue;
     const BVPtr<BVICCTag> newTag = CreateICCTag(isVersion4 ? FourCC("mluc") : oldType, signature);
-    newTag->SetText(GetText(signature));
+    const BVString text = GetText(signature);
+    newTag->SetText(newTag->GetTypeSignature() == FourCC("text") ? FoldToASCII(text) : text);
     AddTag(newTag);
   }
 }

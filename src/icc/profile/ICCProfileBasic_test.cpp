@@ -303,6 +303,15 @@ TEST(ICCProfileBasic, VersionsKeepTheTexts) {
   }
 }
 
+TEST(ICCProfileBasic, CopyrightsOfVersion2AreASCII) {
+  BVICCProfileBasic profile;
+  const BVPtr<BVICCTag> tag = BVNew<BVICCMLUCTag>(FourCC("cprt"));
+  tag->SetText("© Größe");
+  profile.AddTag(tag);
+  profile.UpdateDescriptionTags(BVICCProfileBasic::kVersion2);
+  EXPECT_EQ(profile.GetText(FourCC("cprt")), "(c) Grose");
+}
+
 TEST(ICCProfileBasic, HeaderAsText) {
   const BVICCProfileBasic profile = ParseProfile(ReadTestProfile("display"));
   BVBuffer buffer;
