@@ -27,7 +27,13 @@ void BVICCProfileAuto::SetSpaces(u32 deviceClass, u32 srcType, u32 dstType) {
   GetHeader().deviceClass = deviceClass;
   GetHeader().colorSpace = srcType;
   GetHeader().pcs = dstType;
-  if (deviceClass == kLink && !FindTag(FourCC("pseq"))) AddTag(BVNew<BVICCSequenceDescTag>());
+  if (deviceClass != kLink) {
+    if (!FindTag(FourCC("wtpt"))) SetXYZTag(FourCC("wtpt"), BVColors::GetD50White());
+  } else if (!FindTag(FourCC("pseq"))) {
+    const BVPtr<BVICCSequenceDescTag> tag = BVNew<BVICCSequenceDescTag>();
+    tag->AddProfile(*this);
+    AddTag(tag);
+  }
 }
 
 void BVICCProfileAuto::SetTrafos(BVTrafo* grid, BVTrafo* input, BVTrafo* output, i32 gridSize,

@@ -22,18 +22,24 @@ BVICCProfileLink::BVICCProfileLink() {
 }
 
 void BVICCProfileLink::SetSequenceDescription() {
-  AddTag(BVNew<BVICCSequenceDescTag>());
+  const BVPtr<BVICCSequenceDescTag> tag = BVNew<BVICCSequenceDescTag>();
+  tag->AddProfile(*this);
+  AddTag(tag);
 }
 
 void BVICCProfileLink::SetSequenceIdentifiers(const BVICCProfile* first, const BVICCProfile* second,
                                               const BVICCProfile* third) {
   if (!first && !second && !third) return;
   const BVPtr<BVICCSequenceIdentifierTag> tag = BVNew<BVICCSequenceIdentifierTag>();
+  const BVPtr<BVICCSequenceDescTag> devices = BVNew<BVICCSequenceDescTag>();
   tag->Clear();
   for (const BVICCProfile* profile : {first, second, third}) {
-    if (profile) tag->AddProfile(*profile);
+    if (!profile) continue;
+    tag->AddProfile(*profile);
+    devices->AddProfile(*profile);
   }
   AddTag(tag);
+  AddTag(devices);
 }
 
 void BVICCProfileLink::SetSequenceIdentifiersFromFiles(const BVFileSpec& first,

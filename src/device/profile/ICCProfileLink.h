@@ -12,7 +12,7 @@ class BVICCProfileLink : public BVICCProfile {
  public:
   BVICCProfileLink();
 
-  virtual void SetSequenceDescription();  // an empty one, which links must have
+  virtual void SetSequenceDescription();  // of the link alone, as long as nothing else is known
   // What the link was made from; null profiles, and files without a name, are left out.
   virtual void SetSequenceIdentifiers(const BVICCProfile* first, const BVICCProfile* second,
                                       const BVICCProfile* third);

@@ -106,6 +106,7 @@ TEST(ICCProfileAuto, TheTypesDecideTheClass) {
     }
     EXPECT_EQ(profile.GetDeviceClass(), deviceClass);
     EXPECT_EQ(!!profile.FindTag(FourCC("pseq")), deviceClass == FourCC("link"));
+    EXPECT_EQ(!!profile.FindTag(FourCC("wtpt")), deviceClass != FourCC("link"));
     EXPECT_EQ(GetShape(profile).gridSize, 2);
   }
   BVICCProfileAuto profile;
@@ -160,8 +161,15 @@ TEST(ICCProfileLink, TableAndOrigins) {
   link.SetSequenceIdentifiersFromFiles(BVFileSpec("/colors/a.icc"), BVFileSpec(), BVFileSpec());
   EXPECT_EQ(countRecords(), 1);
   const BVPtr<BVICCProfile> display = GetDefaultProfile("sRGB");
+  // The devices of a link begin with their number; each takes what a 'desc' tag does twice.
+  const auto getDevices = [&link] { return link.FindTag(FourCC("pseq"))->GetData(); };
+  link.SetSequenceDescription();
+  EXPECT_EQ(ReadU32(getDevices().GetData()), 1u);
   link.SetSequenceIdentifiers(display.Get(), nullptr, display.Get());
   EXPECT_EQ(countRecords(), 2);
+  EXPECT_EQ(ReadU32(getDevices().GetData()), 2u);
+  const u32 type = ReadU32(getDevices().GetData() + 4 + 20);
+  EXPECT_EQ(type, FourCC("desc"));
 }
 
 // Prints tones that rise late or early.

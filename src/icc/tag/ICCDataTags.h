@@ -23,13 +23,15 @@ class BVICCGammaTag : public BVICCTag {
   explicit BVICCGammaTag(u32 signature = 0) : BVICCTag(signature, FourCC("vcgt")) {}
 };
 
-// An empty description of a sequence of profiles, which device links must have.
+// The devices behind a sequence of profiles, which device links must have. It begins empty.
 class BVICCSequenceDescTag : public BVICCTag {
  public:
   BV_CLASS_NAME(BVICCSequenceDescTag, BVICCTag)
 
   static constexpr u32 kSignature = FourCC("pseq");
   explicit BVICCSequenceDescTag(u32 signature = kSignature);
+
+  void AddProfile(const BVICCProfileBasic& profile);
 };
 
 // The profiles that a device link was made from, each with its ID and a description.
