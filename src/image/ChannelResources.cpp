@@ -47,6 +47,14 @@ bool IsGrayBased(const BVInkColorSpace& channels) {
   return true;
 }
 
+i32 CountColors(const BVPixMap& image) {
+  const BVInkColorSpace names = image.GetChannelNames();
+  const i32 known = CountProcessChannels(names), count = names.GetChannelCount();
+  if (known > 0 || count < 2 || !(names.GetChannelName(0) == "Black")) return known;
+  const BVPhotoShopImageResource* const resources = image.GetImageResources();
+  return resources && resources->GetDisplayInfo().GetCount() == count - 1 ? 1 : 0;
+}
+
 void DescribeMasks(BVPixMap& image, i32 colors) {
   BVArray<BVString> names = image.GetChannelNames().GetChannelNames();
   for (i32 i = 0; i < colors; ++i) names.RemoveAt(0);

@@ -7,6 +7,11 @@
 // Gray is named as the black ink that it is printed with; masks or spot inks may follow.
 bool IsGrayBased(const BVInkColorSpace& channels);
 
+// How many channels of a picture are those of its colour space. Gray beside a channel that is
+// called like an ink looks like a picture in both inks, but for what is told of the further
+// channels.
+i32 CountColors(const BVPixMap& image);
+
 // The channels of the image become those of the ink space, in its order. The colours are those of
 // the profile or, for inks that it doesn't know, those in the resources of the source, which may be
 // null.

@@ -7,6 +7,7 @@
 #include "base/settings/ReportWarning.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
+#include "convert/job/ChannelNames.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/ImageChannels.h"
 #include "convert/job/ImageTrafo.h"
@@ -112,6 +113,7 @@ class ImageJob {
   bool& countsInk_;
 
   BVPtr<BVPixMap> source_, result_;
+  ChannelNames names_;
   BVPtr<BVICCProfile> embedded_;
   BVInkColorSpace sourceInks_, resultInks_;
   BVProfileSpec destination_;
@@ -147,6 +149,7 @@ void ImageJob::ReadSource() {
   if (isPage && info_.HasPDFInfo()) {
     SetTiffChannelInfoFromDocument(options_, info_.GetPDFInfo(), *tiff, report_);
   }
+  if (!isPage && BVColors::IsNColorType(source_->GetColorType())) names_.MakeDistinct(*source_);
 }
 
 template <class Work>
@@ -247,6 +250,7 @@ void ImageJob::FindTrafo() {
   BVInkColorSpace masks;
   if (BVColors::IsNColorType(type)) {
     sourceInks_ = source_->GetChannelNames();
+    names_.CopyRules(settings_, matcher_);
     const BVPixMapPSD* const psd = As<BVPixMapPSD>(source_);
     const bool hasTransparency = psd && !settings_.PSLayersOption && psd->HasMergedTransparency();
     if (!embedded_ || embedded_->GetColorSpace() != type) {
@@ -404,9 +408,10 @@ void ImageJob::CheckFormat() const {
 void ImageJob::DescribeChannels() {
   const BVPtr<BVICCProfile> profile =
       trafo_ && destination_.IsDefined() ? destination_.GetProfile() : nullptr;
+  const BVInkColorSpace& inks = trafo_ ? resultInks_ : sourceInks_;
   result_->CopyAttachments(*source_);
-  SetResultChannels(*result_, *source_, GetResultType(), trafo_ ? resultInks_ : sourceInks_,
-                    profile.GetOrNull());
+  SetResultChannels(*result_, *source_, GetResultType(), inks, profile.GetOrNull());
+  if (BVColors::IsNColorType(GetResultType())) names_.Restore(*result_, inks);
 }
 
 // Layers have the colours of the document without its further channels.
@@ -448,6 +453,7 @@ void ImageJob::ConvertPixels() {
       const BVBuffer& profile = *result_->GetProfileData();
       source_->SetProfileData(profile.GetData(), profile.GetSize());
     }
+    names_.RestoreSource(*source_);
     result_ = source_;
     return;
   }

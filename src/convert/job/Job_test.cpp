@@ -204,6 +204,60 @@ TEST_F(Jobs, MasksChangeNoColors) {
   }
 }
 
+// Inks and masks come out under their names, whatever these are, and change no colours beside them.
+TEST_F(Jobs, ChannelsMayHaveAnyNames) {
+  for (const char* kind : {"GrayImage", "CMYKImage"}) {
+    Set(BVString("Conversion") + kind, "2");
+    Set(BVString("Mode") + kind, "Relative Colorimetric");
+  }
+  Set("SrcProfileGrayImage", (kProfiles + "sgray.icc").c_str());
+  Set("SrcProfileCMYKImage", (kProfiles + "ps_cmyk.icc").c_str());
+  const BVArray<BVString> names[] = {{"Gold", "Silver"}, {"Black", "Yellow"}, {"Spot 1", "SPOT_1"},
+                                     {"", ""},           {"All", "None"},     {"Cyan", "Cyan"}};
+  const auto convert = [&](const BVInkColorSpace& colors, const BVArray<BVString>& extras,
+                           u8 lastKind, const std::string& extension) {
+    BVInkColorSpace channels = colors;
+    channels.AddChannels(BVInkColorSpace(extras), true);
+    BVPhotoShopImageResource resources;
+    resources.SetChannelNames(extras);
+    const PhotoShopColor gold = PhotoShopColorFromColor(BVVector(3, kColorLab, 60, 0, 50));
+    resources.SetDisplayInfo({{gold, 100, PhotoShopDisplayInfo::kSpot}, {gold, 100, lastKind}});
+    BVPixMapPSD picture;
+    picture.Create(1, 1, channels.GetColorType());
+    picture.SetChannelNames(channels);
+    picture.SetImageResources(&resources);
+    for (i32 i = 0; i < channels.GetChannelCount(); ++i) {
+      picture.LockWrite()[i] = static_cast<u8>(90 + 20 * i);
+    }
+    if (colors.GetChannelCount() == 1) picture.SetColorMode(kPSDGray);
+    picture.Write(BVFileSpec((folder + "in.psd").c_str()));
+    EXPECT_EQ(Run("in.psd", "out" + extension), "out" + extension);
+    const BVFileSpec out(("out" + extension).insert(0, folder).c_str());
+    const BVPtr<BVPixMap> result = NewPixMapForFile(out);
+    result->Read(out);
+    return result;
+  };
+  for (const BVInkColorSpace& colors :
+       {BVInkColorSpace("Black"), BVInkColorSpace::MakeRGB(), BVInkColorSpace::MakeCMYK()}) {
+    for (const u8 lastKind : {PhotoShopDisplayInfo::kSpot, PhotoShopDisplayInfo::kSelected}) {
+      for (const std::string extension : {".psd", ".tif"}) {
+        const BVPtr<BVPixMap> usual = convert(colors, names[0], lastKind, extension);
+        for (const BVArray<BVString>& extras : names) {
+          const BVPtr<BVPixMap> result = convert(colors, extras, lastKind, extension);
+          const std::string where =
+              extension + " " + std::to_string(colors.GetChannelCount()) + extras.GetAt(0).CStr();
+          EXPECT_EQ(result->GetPixel(0, 0), usual->GetPixel(0, 0)) << where;
+          const BVArray<BVString> all = result->GetChannelNames().GetChannelNames();
+          ASSERT_GE(all.GetCount(), 3) << where;
+          for (i32 i = 0; i < 2; ++i) {
+            EXPECT_STREQ(all.GetAt(all.GetCount() - 2 + i).CStr(), extras.GetAt(i).CStr()) << where;
+          }
+        }
+      }
+    }
+  }
+}
+
 // A spot colour that the picture shows by process inks is these inks on the same press.
 TEST_F(Jobs, SpotChannelsLookAsTheyDoInPrint) {
   const BVVector teal(4, kColorCMYK, 100, 0, 40, 0);

@@ -79,7 +79,7 @@ void TiffWriter::SetColor(const BVPixMap& image, bool namesInks) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_SEPARATED);
     SetField(*file_, TIFFTAG_INKSET, INKSET_CMYK);
     SetExtraChannels(image, 4);
-  } else if (type == kColorGray || IsGrayBased(names)) {
+  } else if (type == kColorGray || CountColors(image) == 1) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
     SetExtraChannels(image, 1);
     firstInverted_ = 0;

@@ -1,0 +1,110 @@
+#include "convert/job/ChannelNames.h"
+
+#include "base/settings/Key.h"
+#include "convert/setup/ConversionSettings.h"
+#include "image/ChannelResources.h"
+#include "match/ICCColorMatcher.h"
+
+namespace {
+
+// These mean something else than a plate or a mask.
+bool IsReserved(const BVString& name) {
+  return name.IsEmpty() || BVInkColorSpace::IsCMYKChannelName(name) ||
+         BVInkColorSpace::IsRGBChannelName(name) || name == "All" || name == "None";
+}
+
+BVString MakeName(const BVInkColorSpace& taken, const BVString& old) {
+  const BVString begin = old.IsEmpty() ? BVString("Channel") : old;
+  for (i32 number = 2;; ++number) {
+    const BVString name = BVString::Format("%s %d", begin.CStr(), number);
+    if (!taken.HasChannel(name)) return name;
+  }
+}
+
+}  // namespace
+
+void ChannelNames::MakeDistinct(BVPixMap& source) {
+  const BVInkColorSpace names = source.GetChannelNames();
+  const BVPhotoShopImageResource* const resources = source.GetImageResources();
+  const BVArray<PhotoShopDisplayInfo> infos =
+      resources ? resources->GetDisplayInfo() : BVArray<PhotoShopDisplayInfo>();
+  const i32 count = names.GetChannelCount(), colors = CountColors(source);
+  BVInkColorSpace distinct = names, before;
+  for (i32 i = 0; i < count; ++i) {
+    const BVString old = names.GetChannelName(i);
+    if (i >= colors && (before.HasChannel(old) || (colors > 0 && IsReserved(old)))) {
+      const BVString name = MakeName(distinct, old);
+      distinct.SetChannelName(i, name);
+      const i32 info = i - (count - infos.GetCount());
+      changes_.Add({old, name, info < 0 || infos.GetAt(info).kind == PhotoShopDisplayInfo::kSpot});
+    }
+    before.AddChannel(distinct.GetChannelName(i));
+  }
+  if (changes_.IsEmpty()) return;
+  oldNames_ = names;
+  distinct.SetColorType(names.GetStoredColorType());
+  source.SetChannelNames(distinct);
+  if (!resources) return;
+  oldResources_ = *resources;
+  BVArray<BVString> described = distinct.GetChannelNames();
+  while (described.GetCount() > resources->GetChannelNames().GetCount()) described.RemoveAt(0);
+  BVPhotoShopImageResource renamed = *resources;
+  renamed.SetChannelNames(described);
+  source.SetImageResources(&renamed);
+}
+
+void ChannelNames::CopyRules(const ConversionSettings& options, BVICCColorMatcher& matcher) const {
+  BVColorMatcherSettings& settings = matcher.settings;
+  for (const Change& change : changes_) {
+    const BVString key = KeyFromName(change.old);
+    const bool isProcess = IsReserved(change.old);
+    if (change.isInk && !isProcess && settings.gradations.HasKey(key)) {
+      settings.gradations.SetString(KeyFromName(change.name), settings.gradations.GetString(key));
+    }
+    if (!settings.spotColorRules || settings.spotColorRules->HasItem(change.name)) continue;
+    BVSpotColorRulesLib& rules = *settings.spotColorRules;
+    const i32 count = rules.GetItemCount();
+    if (change.isInk && !change.old.IsEmpty()) {
+      rules.FindRules(change.old, BVSpotColorRule::kForImages, settings.spotColorsMgr.GetOrNull(),
+                      options.UndefinedSpotColorHandling, options.DefaultSpotColorOption,
+                      options.SpotColorClipLimit, settings.spotMeasurements.GetOrNull());
+    }
+    const BVSpotColorTypeFilter forImages(BVSpotColorRule::kForImages);
+    const i32 mode = change.isInk ? i32{BVLibBase::kItemIsPattern} : i32{BVLibBase::kExactName};
+    const i32 known = rules.FindItem(change.old, mode, &forImages);
+    if (known < 0) continue;
+    BVSpotColorRule rule = rules.GetItem(known);
+    rule.SetName(change.name);
+    if (rule.alias.IsEmpty()) rule.alias = change.old;
+    if (rules.GetItemCount() > count) rules.RemoveItem(count);
+    rules.AddItemCopy(rule);
+  }
+}
+
+BVArray<BVString> ChannelNames::GetOldNames(const BVArray<BVString>& names) const {
+  BVArray<BVString> old = names;
+  for (i32 i = 0; i < old.GetCount(); ++i) {
+    for (const Change& change : changes_) {
+      if (names.GetAt(i) == change.name) old[i] = change.old;
+    }
+  }
+  return old;
+}
+
+void ChannelNames::Restore(BVPixMap& result, BVInkColorSpace channels) const {
+  if (changes_.IsEmpty()) return;
+  const u32 type = channels.GetStoredColorType();
+  channels.SetChannelNames(GetOldNames(channels.GetChannelNames()));
+  channels.SetColorType(type);
+  result.SetChannelNames(channels);
+  if (!result.GetImageResources()) return;
+  BVPhotoShopImageResource resources = *result.GetImageResources();
+  resources.SetChannelNames(GetOldNames(resources.GetChannelNames()));
+  result.SetImageResources(&resources);
+}
+
+void ChannelNames::RestoreSource(BVPixMap& source) const {
+  if (changes_.IsEmpty()) return;
+  source.SetChannelNames(oldNames_);
+  if (source.GetImageResources()) source.SetImageResources(&oldResources_);
+}
