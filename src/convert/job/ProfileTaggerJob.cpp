@@ -5,7 +5,14 @@
 #include "report/PDFWriter.h"
 
 void RunProfileTaggerJob(ConversionJob& job, const BVDataBase& configuration) {
-  const BVFileSpec output = job.GetOutput();
+  // Only the profile changes, so the format stays, whatever the host calls the result.
+  BVFileSpec output = job.GetOutput();
+  const u32 kind = job.input.DetectFileKind();
+  if (output.GetFileKind() && output.GetFileKind() != kind) {
+    output.SetFileKind(kind);
+    CheckResultName(job, output);
+    job.outputs[0] = output;
+  }
   const bool writesReport = GetSetting(configuration, key::WritePDFReport);
   BVFileSpec reportFile = output;
   reportFile.SetName(output.GetBaseName() + "_REPORT_");
