@@ -3,10 +3,12 @@
 #include "base/io/NewFile.h"
 #include "base/platform/System.h"
 #include "base/settings/Report.h"
+#include "color/space/Colors.h"
 #include "convert/setup/OptionValues.h"
 #include "convert/tagger/ProfileTaggerProcessor.h"
-#include "image/codec/JpegMarkers.h"
+#include "image/ChannelResources.h"
 #include "image/codec/PixMapCodecs.h"
+#include "image/codec/ProfileExchange.h"
 #include "pdf/document/OutputIntents.h"
 
 namespace {
@@ -44,16 +46,33 @@ bool HasPDFXOutputIntent(const BVFileSpec& file, const BVString& passwords) {
   return root.GetType() == PDFObj::kDict && !FindPDFXOutputIntent(root).IsNull();
 }
 
-// Another profile for an image, or none. The picture of a JPEG file is not packed anew.
+// Another profile for an image, or none. Its pixels, layers and pages stay as they are.
 void WriteTagged(BVPixMap& image, const BVFileSpec& input, const BVFileSpec& output,
-                 BVICCProfile* profile, BVProgress* progress) {
+                 BVICCProfile* profile, BVProgress* progress, BVReport* report) {
   image.SetProfile(profile);
-  if (input.DetectFileKind() != BVFileSpec::kJPEG) return image.Write(output, progress);
-  JpegMarkers markers = ReadJpegMarkers(input);
-  RemoveICCProfileMarkers(markers);
-  const BVBuffer* const data = image.GetProfileData();
-  if (data && data->GetSize() > 0) AddICCProfileMarkers(markers, data->GetData(), data->GetSize());
-  WriteJpegMarkers(markers, output);
+  const BVBuffer none;
+  const BVBuffer* const data = profile ? image.GetProfileData() : &none;
+  const ProfileExchange exchange = CopyWithProfile(input, output, data, false);
+  if (!exchange.isDone) return image.Write(output, progress);
+  if (exchange.otherPages > 0 && report) {
+    report->AddToList(
+        "Warning",
+        BVString::Format("%d further pictures of the file stay as they are", exchange.otherPages));
+  }
+}
+
+// Transparency, selections and spot inks say nothing of the press.
+void ReadColors(const BVPixMap& pixMap, TaggerImageInfo& image, BVMatrix& samples) {
+  image.colorType = pixMap.GetColorType();
+  samples = GetImageSamples(pixMap);
+  const i32 colors = BVColors::IsNColorType(image.colorType) ? CountColors(pixMap) : 0;
+  if (colors > 0) {
+    image.colorType = colors == 4 ? kColorCMYK : colors == 3 ? kColorRGB : kColorGray;
+    samples = colors == 4 ? samples.SubMatrix(0, 0, colors, samples.GetCols()) : BVMatrix();
+    samples.SetType(image.colorType);
+  }
+  const BVPtr<BVICCProfile> profile(pixMap.GetProfile(false), false);
+  if (profile && profile->GetColorSpace() == image.colorType) image.embeddedProfile = profile;
 }
 
 }  // namespace
@@ -152,11 +171,10 @@ void BVProfileTagger::ProcessImage(const BVFileSpec& input, const BVFileSpec& ou
   pixMap->Read(input, &step);
 
   TaggerImageInfo image;
-  image.colorType = pixMap->GetColorType();
   image.width = pixMap->GetWidth();
   image.height = pixMap->GetHeight();
-  image.embeddedProfile = BVPtr<BVICCProfile>(pixMap->GetProfile(true), false);
-  const BVMatrix samples = GetImageSamples(*pixMap);
+  BVMatrix samples;
+  ReadColors(*pixMap, image, samples);
   BVBuffer imageLog;
   image.test = FindBestProfile(samples, &imageLog, true);
   RateEmbeddedProfile(image, samples, *this, &imageLog);
@@ -179,6 +197,6 @@ void BVProfileTagger::ProcessImage(const BVFileSpec& input, const BVFileSpec& ou
     BVSystem::CopyFile(input, output);
   } else {
     step.StepTo(1);
-    WriteTagged(*pixMap, input, output, profile.GetOrNull(), &step);
+    WriteTagged(*pixMap, input, output, profile.GetOrNull(), &step, report);
   }
 }

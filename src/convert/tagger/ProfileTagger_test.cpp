@@ -12,6 +12,7 @@
 #include "convert/job/Job.h"
 #include "convert/tagger/TaggerImage.h"
 #include "image/codec/PixMapCodecs.h"
+#include "image/codec/PixMapTiff.h"
 #include "image/PixMapTools.h"
 #include "match/ICCTrafoMgr.h"
 #include "pdf/document/OutputIntents.h"
@@ -194,6 +195,41 @@ TEST_F(TaggerRun, PicturesInJpegFilesStayAsTheyAre) {
   Run(input, output);
   EXPECT_EQ(GetEmbeddedProfile(output), "");
   EXPECT_TRUE(ReadAll(output).ends_with(scan));
+}
+
+// Layers, other pages, and what only other programs know.
+TEST_F(TaggerRun, FilesKeepAllButTheirProfile) {
+  for (const char* name : {"whole.tif", "whole.psd"}) {
+    const BVFileSpec input = WriteImage(name, 1, ReadPress(0).Get()),
+                     output = GetFile("result.out");
+    std::ofstream(input.GetPath().CStr(), std::ios::app) << "more";
+    Run(input, output);
+    EXPECT_EQ(GetEmbeddedProfile(output), ReadPress(1)->GetName()) << name;
+    EXPECT_NE(ReadAll(output).find("more"), std::string::npos) << name;
+    BVDataBase dropping;
+    dropping.SetString("MinQuality", "-5");
+    std::swap(settings_, dropping);
+    Run(input, output);
+    std::swap(settings_, dropping);
+    EXPECT_EQ(GetEmbeddedProfile(output), "") << name;
+    EXPECT_TRUE(ReadAll(output).ends_with("more")) << name;
+  }
+}
+
+TEST_F(TaggerRun, MasksSayNothingOfThePress) {
+  BVPixMapTiff plain, masked;
+  Separate(plain, 1);
+  masked.Create(kSize, kSize, FourCC("5CLR"));
+  for (i32 i = 0; i < kSize * kSize; ++i) {
+    std::copy_n(plain.LockRead() + 4 * i, 4, masked.LockWrite() + 5 * i);
+    masked.LockWrite()[5 * i + 4] = static_cast<u8>(i);
+  }
+  masked.SetProfile(ReadPress(1).Get());
+  masked.Write(GetFile("masked.tif"));
+  Run(GetFile("masked.tif"), GetFile("result.out"));
+  EXPECT_EQ(GetResult("Type"), "CMYK");
+  EXPECT_EQ(GetResult("ProfileBefore"), ReadPress(1)->GetName().TrimChars());
+  EXPECT_EQ(GetResult("BestProfile"), ReadPress(1)->GetName().TrimChars());
 }
 
 // Such profiles are enough to show an image, and say what it was separated for.
@@ -558,6 +594,15 @@ TEST_F(TaggerDocument, JobWritesAReport) {
   EXPECT_EQ(GetEmbeddedProfile(GetFile("done.tif")), ReadPress(0)->GetName());
   EXPECT_EQ(ReadAll(GetFile("done_REPORT_.pdf")).substr(0, 5), "%PDF-");
   EXPECT_EQ(job.outputs.GetCount(), 1);
+  // The format stays, and so must what has its name already.
+  job.outputs = {GetFile("other.jpg")};
+  ConvertFile(job, configuration);
+  EXPECT_EQ(report_.GetValue("OutputFile"), "other.tif");
+  EXPECT_EQ(GetEmbeddedProfile(GetFile("other.tif")), ReadPress(0)->GetName());
+  const std::string input = ReadAll(job.input);
+  job.outputs = {GetFile("job.jpg")};
+  EXPECT_ERROR(BVError::FileAccessErr, ConvertFile(job, configuration));
+  EXPECT_TRUE(ReadAll(job.input) == input);
 
   const BVPtr<BVDocWriter> writer = CreateDocWriter(BVFileSpec::kText);
   writer->Begin();

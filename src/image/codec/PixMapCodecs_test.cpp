@@ -492,6 +492,7 @@ TEST_F(PixMapCodecs, LargeStreamsAreUnpackedInParallel) {
 TEST_F(Judged, PagesGetAnotherProfile) {
   const BVPtr<BVBuffer> profile = BVNew<BVBuffer>();
   profile->Write(std::string(3000, 'p').data(), 3000);
+  const BVBuffer none;
   Run("convert $in a.tif && convert $in -flop b.tif && convert $in -profile '" +
       std::string(kProfile) + "' c.tif");
   for (const std::string option : {"-L", "-B", "-8"}) {
@@ -505,6 +506,9 @@ TEST_F(Judged, PagesGetAnotherProfile) {
     for (const std::string page : {"0", "1", "2"}) {
       Run("compare -metric AE 'x.tif[" + page + "]' 'y.tif[" + page + "]' null:");
     }
+    EXPECT_TRUE(CopyWithProfile(GetFile("y.tif"), GetFile("z.tif"), &none, false).isDone);
+    Run("test $(tiffinfo z.tif | grep -c 'ICC Profile') = 1");  // that of the other page
+    Run("compare -metric AE 'x.tif[1]' 'z.tif[1]' null:");
   }
 }
 

@@ -34,7 +34,9 @@ u64 GetLength(BVStream& stream) {
 void ExchangeInJpeg(const BVFileSpec& from, BVStream& to, const BVBuffer& profile) {
   JpegMarkers markers = ReadJpegMarkers(from);
   RemoveICCProfileMarkers(markers);
-  AddICCProfileMarkers(markers, profile.GetData(), profile.GetSize());
+  if (profile.GetSize() > 0) {
+    AddICCProfileMarkers(markers, profile.GetData(), profile.GetSize());
+  }
   WriteJpegMarkers(markers, &to);
 }
 
@@ -72,13 +74,15 @@ void ExchangeInPSD(BVStream& from, BVStream& to, const BVBuffer& profile) {
   for (u16 id; NextResource(data, place, id, next); place = next) {
     if (id != kPSDProfile) resources.Write(data.GetData() + place, next - place);
   }
-  if (resources.GetSize() % 2) BVStream::WriteUInt8(&resources, 0);
-  BVStream::WriteUInt32(&resources, FourCC("8BIM"));
-  BVStream::WriteUInt16(&resources, kPSDProfile);
-  BVStream::WriteUInt16(&resources, 0);  // without a name
-  BVStream::WriteUInt32(&resources, static_cast<u32>(profile.GetSize()));
-  resources.Write(profile.GetData(), profile.GetSize());
-  if (profile.GetSize() % 2) BVStream::WriteUInt8(&resources, 0);
+  if (profile.GetSize() > 0) {
+    if (resources.GetSize() % 2) BVStream::WriteUInt8(&resources, 0);
+    BVStream::WriteUInt32(&resources, FourCC("8BIM"));
+    BVStream::WriteUInt16(&resources, kPSDProfile);
+    BVStream::WriteUInt16(&resources, 0);  // without a name
+    BVStream::WriteUInt32(&resources, static_cast<u32>(profile.GetSize()));
+    resources.Write(profile.GetData(), profile.GetSize());
+    if (profile.GetSize() % 2) BVStream::WriteUInt8(&resources, 0);
+  }
   if (place < size) resources.Write(data.GetData() + place, size - place);
   BVStream::WriteUInt32(&to, static_cast<u32>(resources.GetSize()));
   BVStream::WriteBytes(&to, resources.GetData(), resources.GetSize());
@@ -121,6 +125,7 @@ class TiffExchange {
   void Write(u64 place, const u8* bytes, u64 size);
   Page ReadPage(u64 place);
   void ExchangeIn(const Page& page, u64& pointer);
+  void TakeOutOf(const Page& page, u64& pointer);
   void FillEntry(u8* entry) const;
   void Align();
 
@@ -205,7 +210,10 @@ void TiffExchange::ExchangeIn(const Page& page, u64& pointer) {
   const u64 entry = static_cast<u64>(page.entry) * entrySize_;
   const u64 size = static_cast<u64>(page.entries.GetCount());
   const u64 oldPointer = page.place + countSize_ + size;
-  if (!profile_) return void(pointer = oldPointer);
+  if (!profile_ || (profile_->GetSize() == 0 && !page.hasProfile)) {
+    return void(pointer = oldPointer);
+  }
+  if (profile_->GetSize() == 0) return TakeOutOf(page, pointer);
   u8 fresh[20];
   FillEntry(fresh);
   if (page.hasProfile) {
@@ -227,6 +235,19 @@ void TiffExchange::ExchangeIn(const Page& page, u64& pointer) {
   Write(pointer, number, room_);
 }
 
+// The directory stays at its place, and gets shorter.
+void TiffExchange::TakeOutOf(const Page& page, u64& pointer) {
+  const u64 entry = static_cast<u64>(page.entry) * entrySize_, behind = entry + entrySize_;
+  const u64 size = static_cast<u64>(page.entries.GetCount()), start = page.place + countSize_;
+  u8 number[8];
+  Put(number, countSize_, size / entrySize_ - 1);
+  Write(page.place, number, countSize_);
+  Write(start + entry, page.entries.GetData() + behind, size - behind);
+  pointer = start + size - entrySize_;
+  Put(number, room_, page.next);
+  Write(pointer, number, room_);
+}
+
 bool TiffExchange::Run(i32& otherPages) {
   u8 mark[4];
   BVStream::ReadBytes(&from_, sizeof mark, mark, true);
@@ -240,7 +261,7 @@ bool TiffExchange::Run(i32& otherPages) {
   if (profile_ && !isLarge && length_ + profile_->GetSize() > UINT32_MAX - kChunk) return false;
   from_.Seek(0, BVStream::kFromStart);
   CopyRest(from_, to_);
-  if (profile_) {
+  if (profile_ && profile_->GetSize() > 0) {
     Align();
     profilePlace_ = end_;
     Write(end_, profile_->GetData(), profile_->GetSize());

@@ -13,6 +13,6 @@ struct ProfileExchange {
 };
 
 // Without a profile, and with the one that the file has, the copy is the same file. `hasProfile`
-// says that it has this one.
+// says that it has this one. An empty profile takes out what is there.
 ProfileExchange CopyWithProfile(const BVFileSpec& from, const BVFileSpec& to,
                                 const BVBuffer* profile, bool hasProfile);
