@@ -62,6 +62,8 @@ constexpr KindRow kKinds[] = {
     {BVFileSpec::kHTML, Code("HTML"), kAnyCreator, "htm"},
     {BVFileSpec::kFontMetrics, Code("AFM "), kAnyCreator, "afm"},
     {BVFileSpec::kPPM, Code("PPM "), kAnyCreator, "ppm"},
+    {BVFileSpec::kPPM, Code("PPM "), kAnyCreator, "pgm"},
+    {BVFileSpec::kPPM, Code("PPM "), kAnyCreator, "pbm"},
     {BVFileSpec::kLink, Code("LINK"), kAnyCreator, "link"},
     {BVFileSpec::kDynamicLibrary, Code("DLL "), kAnyCreator, "so"},
     {BVFileSpec::kDynamicLibrary, Code("DLL "), kAnyCreator, "dll"},
