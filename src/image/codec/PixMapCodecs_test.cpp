@@ -108,6 +108,8 @@ TEST_F(Judged, FilesOfOtherProgramsHaveTheirSamples) {
       {"convert $in -colorspace Gray -compress none -depth 8 pgm:x.ppm", "x.ppm", kGray, 1},
       {"convert $in -depth 16 x.ppm", "x.ppm", kRGB, 2},
       {"convert $in -colorspace Gray x.pnm", "x.pnm", kGray, 1},
+      {"convert $in -colorspace Gray x.pgm", "x.pgm", kGray, 1},
+      {"convert $in -monochrome x.pbm", "x.pbm", kGray, 1},
       {"cjpeg -progressive -outfile x.jpg $in", "x.jpg", kRGB, 1},
       {"convert $in -colorspace CMYK x.jpg", "x.jpg", kCMYK, 1},
       {"cp $in a.ppm && opj_compress -n 3 -i a.ppm -o x.jp2", "x.jp2", kRGB, 1},
@@ -121,6 +123,32 @@ TEST_F(Judged, FilesOfOtherProgramsHaveTheirSamples) {
     EXPECT_EQ(image->GetColorType(), test.format.colorType) << test.command;
     EXPECT_EQ(image->GetDataType(), test.dataType) << test.command;
     EXPECT_TRUE(GetSamples(*image) == Judge(test.file, test.format, test.dataType)) << test.command;
+  }
+}
+
+// All hold the same picture, and say little or something wrong about it.
+TEST_F(Judged, TiffFilesOfCarelessPrograms) {
+  Run("convert $in -compress none a.tif && convert $in -resize 20% t.tif");
+  const std::vector<u8> samples = GetSamples(*Read(GetFile("a.tif")));
+  for (const char* command :
+       {"cp a.tif x.tif && tiffset -u 262 x.tif",                   // no meaning of the samples
+        "cp a.tif x.tif && tiffset -s 339 2 2 x.tif",               // signed ones
+        "tiffcp t.tif a.tif x.tif && tiffset -d 0 -s 254 1 x.tif",  // a small copy first
+        "convert $in -colors 200 -alpha set -type PaletteAlpha x.tif && convert x.tif -alpha off "
+        "-type TrueColor -compress none a.tif"}) {
+    Run(command);
+    const BVPtr<BVPixMap> image = Read(GetFile("x.tif"));
+    const std::vector<u8> found = GetSamples(*image);
+    if (image->GetColorType() == kColorRGB) {
+      EXPECT_TRUE(found == samples) << command;
+      continue;
+    }
+    EXPECT_EQ(image->GetChannelNames().GetChannelName(3), "Transparency") << command;
+    const std::vector<u8> opaque = GetSamples(*Read(GetFile("a.tif")));
+    ASSERT_EQ(found.size() / 4, opaque.size() / 3) << command;
+    for (size_t i = 0; i < opaque.size(); ++i) {
+      ASSERT_NEAR(found[i / 3 * 4 + i % 3], opaque[i], 1) << "its palette has 16 bits";
+    }
   }
 }
 

@@ -91,7 +91,8 @@ void ExchangeInPSD(BVStream& from, BVStream& to, const BVBuffer& profile) {
 
 // ---- TIFF: each page has a directory, which tells where its profile is ----
 
-constexpr u16 kTiffColors = 262, kTiffProfile = 34675, kTiffBytes = 7;
+constexpr u16 kTiffKind = 254, kTiffColors = 262, kTiffBelow = 330, kTiffProfile = 34675,
+              kTiffBytes = 7;
 
 bool AreEqual(const BVArray<u8>& a, const BVArray<u8>& b) {
   return a.GetCount() == b.GetCount() && std::equal(a.begin(), a.end(), b.begin());
@@ -104,7 +105,8 @@ class TiffExchange {
   TiffExchange(BVStream& from, BVStream& to, const BVBuffer* profile)
       : from_(from), to_(to), profile_(profile) {}
 
-  // False when the file becomes too long for its numbers.
+  // False when the file becomes too long for its numbers, or begins with a small copy of the
+  // picture that stands elsewhere.
   bool Run(i32& otherPages);
 
  private:
@@ -116,6 +118,7 @@ class TiffExchange {
     i32 entry = 0;
     bool hasProfile = false;
     u64 colors = 0;
+    bool isSmall = false, hasOthersBelow = false;
     BVArray<u8> profile;
   };
 
@@ -186,6 +189,8 @@ TiffExchange::Page TiffExchange::ReadPage(u64 place) {
     const u64 tag = Get(entry, 2);
     if (tag < kTiffProfile) page.entry = static_cast<i32>(i + 1);
     if (tag == kTiffColors) page.colors = Get(entry + 4 + room_, 2);
+    if (tag == kTiffKind) page.isSmall = Get(entry + 4 + room_, 4) & 5;  // or a mask
+    if (tag == kTiffBelow) page.hasOthersBelow = true;
     if (tag != kTiffProfile) continue;
     page.entry = static_cast<i32>(i);
     page.hasProfile = true;
@@ -269,6 +274,7 @@ bool TiffExchange::Run(i32& otherPages) {
 
   u64 pointer = isLarge ? 8 : 4;
   const Page first = ReadPage(Read(pointer, room_));
+  if (profile_ && first.isSmall && (first.next || first.hasOthersBelow)) return false;
   ExchangeIn(first, pointer);
   std::unordered_set<u64> seen{first.place};
   for (u64 place = first.next; place;) {
