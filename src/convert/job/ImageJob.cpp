@@ -175,7 +175,7 @@ void ImageJob::ReadPixels() {
     }
   } else if (BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(source_);
              jpeg && !processor_ && settings_.ProcessingMode <= kModeConvert) {
-    jpeg->OpenRows(input_);
+    jpeg->OpenRows(input_, &progress_);
   } else {
     source_->Read(input_, &progress_);
   }

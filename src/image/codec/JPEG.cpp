@@ -6,6 +6,7 @@
 #include <jpeglib.h>
 
 #include "base/core/Debug.h"
+#include "base/core/Progress.h"
 #include "base/io/Stream.h"
 
 // A function that sets the jump point calls the library and nothing else: whatever it held would be
@@ -98,6 +99,8 @@ struct JPEGDecoder::State : Base {
   bool byteWise;
   bool dataCame = false, dataEnded = false;
   bool lacksRows = false;
+  BVProgress* host = nullptr;  // while all scans are read, on the thread of the caller
+  u32 asked = 0;
 
   static State& Of(void* codec) { return static_cast<State&>(GetBase(j_common_ptr(codec))); }
 
@@ -160,8 +163,21 @@ struct JPEGDecoder::State : Base {
     if (codec->err->num_warnings++ == 0) Log(codec);
   }
 
+  // False where the host wants to end the work.
+  bool Ask() {
+    if (!host || ++asked % 64 != 0) return true;
+    try {
+      host->SetProgress(-1);
+      return true;
+    } catch (const BVError& error) {
+      streamError = error;
+      return false;
+    }
+  }
+
   static void Watch(j_common_ptr codec) {
     State& state = Of(codec);
+    if (!state.Ask()) std::longjmp(state.jump, 1);
     if (state.codec.input_scan_number <= state.limits.scans) return;
     BVDebug::Write(BVDebug::kPixMap, "A JPEG image has too many scans");
     std::longjmp(state.jump, 1);
@@ -220,13 +236,15 @@ void JPEGDecoder::SetColorTransform(i32 transform) {
   if (codec.num_components == 4) codec.jpeg_color_space = transform ? JCS_YCCK : JCS_CMYK;
 }
 
-bool JPEGDecoder::Start() {
+bool JPEGDecoder::Start(BVProgress* progress) {
   if (state_->failed) return false;
+  state_->host = progress;
   if (setjmp(state_->jump)) {
     state_->failed = true;
     return false;
   }
   jpeg_start_decompress(&state_->codec);
+  state_->host = nullptr;
   return true;
 }
 

@@ -7,6 +7,7 @@
 #include "base/core/Error.h"
 #include "base/core/Types.h"
 
+class BVProgress;
 class BVStream;
 
 // The colour of the samples, as the codec names it.
@@ -30,7 +31,8 @@ class JPEGDecoder {
   // Says whether colours were transformed before they were packed (1 or 0). An Adobe marker in the
   // data knows better. To be called between ReadHeader and Start.
   void SetColorTransform(i32 transform);
-  bool Start();
+  // Reads all scans of a progressive image, and asks the host whether to go on.
+  bool Start(BVProgress* progress = nullptr);
   // The next row, of GetRowSize() bytes. To be called GetHeight() times at most.
   bool ReadRow(u8* row);
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/core/Debug.h"
+#include "base/core/Progress.h"
 #include "base/io/Stream.h"
 #include "base/platform/Parallel.h"
 #include "image/codec/JPEG2000Boxes.h"
@@ -47,28 +48,21 @@ OPJ_BOOL SeekInput(OPJ_OFF_T position, void* data) {
   return OPJ_TRUE;
 }
 
-// The library writes into memory. What fails there must not pass through it.
-template <class Work>
-bool Try(Work work) {
-  try {
-    work();
-    return true;
-  } catch (const BVError&) {
-    return false;
-  }
-}
+// Errors of the stream must not pass through the library.
+struct Output {
+  BVStream* stream;
+  BVError error;
+};
 
 OPJ_SIZE_T WriteOutput(void* from, OPJ_SIZE_T size, void* data) {
-  const bool done = Try([=] { static_cast<BVBuffer*>(data)->Write(from, size); });
-  return done ? size : static_cast<OPJ_SIZE_T>(-1);
-}
-
-OPJ_OFF_T SkipOutput(OPJ_OFF_T size, void* data) {
-  return Try([=] { static_cast<BVBuffer*>(data)->Seek(size, BVStream::kFromHere); }) ? size : -1;
-}
-
-OPJ_BOOL SeekOutput(OPJ_OFF_T position, void* data) {
-  return Try([=] { static_cast<BVBuffer*>(data)->Seek(position, BVStream::kFromStart); });
+  Output& output = *static_cast<Output*>(data);
+  try {
+    BVStream::WriteBytes(output.stream, from, size);
+    return size;
+  } catch (const BVError& error) {
+    output.error = error;
+    return static_cast<OPJ_SIZE_T>(-1);
+  }
 }
 
 void KeepError(const char* text, void* error) {
@@ -221,19 +215,28 @@ void WriteResolutionBox(BVStream* stream, const JPEG2000Options& options) {
   WriteBox(stream, FourCC("res "), box.GetData(), box.GetSize());
 }
 
-void WriteHeader(BVStream* stream, Span old, u32 colorType, const JPEG2000Options& options) {
-  BVBuffer header;
-  u32 type;
-  for (Span box; NextJPEG2000Box(old, type, box);) {
-    if (type == FourCC("colr")) {
-      WriteColorBox(&header, colorType, options);
-    } else {
-      WriteBox(&header, type, box.data, box.size);
-    }
-  }
+void WriteHeader(BVStream* stream, u32 width, u32 height, u32 components, u32 colorType,
+                 const JPEG2000Options& options) {
+  BVBuffer sizes, header;
+  BVStream::WriteUInt32(&sizes, height);
+  BVStream::WriteUInt32(&sizes, width);
+  BVStream::WriteUInt16(&sizes, static_cast<u16>(components));
+  BVStream::WriteUInt8(&sizes, static_cast<u8>(8 * options.bytesPerSample - 1));
+  BVStream::WriteUInt8(&sizes, 7);   // the only way of packing
+  BVStream::WriteUInt16(&sizes, 0);  // the colours are known, and nobody has rights to them
+  WriteBox(&header, FourCC("ihdr"), sizes.GetData(), sizes.GetSize());
+  WriteColorBox(&header, colorType, options);
   if (options.resolutionX > 0 && options.resolutionY > 0) WriteResolutionBox(&header, options);
   WriteBox(stream, FourCC("jp2h"), header.GetData(), header.GetSize());
 }
+
+}  // namespace
+
+namespace {
+
+constexpr u32 kStoredSample = 4;                        // bytes in the library, whatever the depth
+constexpr u64 kMostPlanes = 1 << 29, kStrip = 1 << 27;  // bytes of such samples
+constexpr u64 kAnyImage = 500'000'000, kMostForByte = 10'000;
 
 }  // namespace
 
@@ -287,12 +290,15 @@ u32 JPEG2000Decoder::GetComponents() const {
 }
 
 u64 JPEG2000Decoder::GetSize(u64 maxMemory) const {
-  // Every sample takes four bytes, whatever its depth.
-  const u64 pixels = u64{GetWidth()} * GetHeight();
-  if (pixels > maxMemory / 4 / std::max(state_->layout.components, GetComponents())) {
+  // Empty pages take a few hundred bytes, whatever their size.
+  const u64 mostDecoded = std::max(kAnyImage, state_->layout.stream.size * kMostForByte);
+  const u64 pixels = u64{GetWidth()} * GetHeight(),
+            pixel = u64{GetComponents()} * GetBytesPerSample();
+  if (pixels > maxMemory / pixel ||
+      pixels > mostDecoded / kStoredSample / state_->layout.components) {
     BVRaise(BVError::OutOfRange, "JPEG2000", __LINE__, "A JPEG 2000 image of impossible size");
   }
-  return pixels * GetComponents() * GetBytesPerSample();
+  return pixels * pixel;
 }
 
 // A part of the image, whose first component begins there.
@@ -327,7 +333,7 @@ void JPEG2000Decoder::State::Store(const opj_image_t& piece, u32 left, u32 top, 
   });
 }
 
-void JPEG2000Decoder::Decode(u8* samples) {
+void JPEG2000Decoder::Decode(u8* samples, BVProgress* progress) {
   const JPEG2000Layout& layout = state_->layout;
   // The boxes around the codestream have been read, and programs fill them in many ways.
   Input input{layout.stream, 0};
@@ -340,30 +346,65 @@ void JPEG2000Decoder::Decode(u8* samples) {
   opj_dparameters_t parameters;
   opj_set_default_decoder_parameters(&parameters);
   codec.Check(opj_setup_decoder(codec.codec, &parameters), __LINE__);
-  codec.UseThreads(u64{layout.info.width} * layout.info.height * layout.components);
+  codec.UseThreads(u64{layout.info.width} * layout.info.height * layout.components / layout.tiles);
   codec.Check(opj_read_header(codec.stream, codec.codec, &codec.image), __LINE__);
 
   const opj_image_t& image = *codec.image;
   if (image.numcomps != layout.components) Fail(__LINE__);
   const u32 left = image.comps[0].x0, top = image.comps[0].y0;
+  const auto store = [&](u32 done, u32 all) {
+    state_->Store(image, left, top, samples);
+    if (progress) progress->SetProgress(1.0 * done / all);
+  };
+  for (u32 tile = 0; tile < layout.tiles && layout.tiles > 1; ++tile) {
+    codec.Check(opj_get_decoded_tile(codec.codec, codec.stream, codec.image, tile), __LINE__);
+    store(tile + 1, layout.tiles);
+  }
+  if (layout.tiles > 1) return;
+  const u32 right = image.x1, bottom = image.y1, start = image.x0;
+  const u64 rowSize = u64{kStoredSample} * layout.components * (right - start);
+  if (rowSize * (bottom - image.y0) > kMostPlanes) {
+    // Packed samples at their borders are decoded twice, so there are few of them.
+    const u32 height = static_cast<u32>(std::max<u64>(kStrip / rowSize, 256));
+    for (u32 y = image.y0, first = y, end; y < bottom; y = end) {
+      end = static_cast<u32>(std::min<u64>(u64{y} + height, bottom));
+      codec.Check(
+          opj_set_decode_area(codec.codec, codec.image, static_cast<i32>(start),
+                              static_cast<i32>(y), static_cast<i32>(right), static_cast<i32>(end)),
+          __LINE__);
+      codec.Check(opj_decode(codec.codec, codec.stream, codec.image), __LINE__);
+      store(end - first, bottom - first);
+    }
+    return;
+  }
   codec.Check(opj_decode(codec.codec, codec.stream, codec.image), __LINE__);
-  state_->Store(image, left, top, samples);
+  store(1, 1);
 }
 
 namespace {
 
-template <class Sample>
-void FillPlanes(const opj_image_t& image, const Sample* samples, u64 pixels) {
-  for (u64 i = 0; i < image.numcomps; ++i) {
-    OPJ_INT32* const to = image.comps[i].data;
-    for (u64 pixel = 0; pixel < pixels; ++pixel) to[pixel] = samples[pixel * image.numcomps + i];
+constexpr u32 kTileSide = 1024;
+
+// A part of the image, with its components one behind the other.
+struct Tile {
+  u32 x, y, width, height;
+  std::vector<u8> samples;
+
+  template <class Sample>
+  void Fill(const Sample* image, u32 imageWidth, u32 components) {
+    samples.resize(u64{width} * height * components * sizeof(Sample));
+    Sample* to = reinterpret_cast<Sample*>(samples.data());
+    for (u32 i = 0; i < components; ++i) {
+      for (u32 row = 0; row < height; ++row) {
+        const Sample* from = image + (u64{y + row} * imageWidth + x) * components + i;
+        for (u32 column = 0; column < width; ++column, from += components) *to++ = *from;
+      }
+    }
   }
-}
+};
 
-}  // namespace
-
-void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u32 components,
-                   u32 colorType, const JPEG2000Options& options) {
+void WriteCodestream(BVStream* stream, const u8* samples, u32 width, u32 height, u32 components,
+                     u32 colorType, const JPEG2000Options& options, BVProgress* progress) {
   opj_cparameters_t parameters;
   opj_set_default_encoder_parameters(&parameters);
   parameters.tcp_numlayers = 1;
@@ -371,50 +412,70 @@ void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u
   parameters.tcp_rates[0] = options.rate > 0 ? static_cast<float>(1 / options.rate) : 0;
   parameters.irreversible = options.isReal;
   parameters.tcp_mct = colorType == FourCC("RGB ");
+  // Each tile would get the same share of a size that is given, whatever it shows.
+  const u32 side = options.rate > 0 ? std::max(width, height) : kTileSide;
+  parameters.tile_size_on = OPJ_TRUE;
+  parameters.cp_tdx = static_cast<int>(std::min(width, side));
+  parameters.cp_tdy = static_cast<int>(std::min(height, side));
   while (parameters.numresolution > 1 &&
-         1u << (parameters.numresolution - 1) > std::min(width, height)) {
+         1 << (parameters.numresolution - 1) > std::min(parameters.cp_tdx, parameters.cp_tdy)) {
     --parameters.numresolution;
   }
 
-  BVArray<opj_image_cmptparm_t> planes(static_cast<i32>(components));
-  for (i32 i = 0; i < planes.GetCount(); ++i) {
-    opj_image_cmptparm_t& plane = planes[i];
+  std::vector<opj_image_cmptparm_t> planes(components);
+  for (opj_image_cmptparm_t& plane : planes) {
     plane.dx = plane.dy = 1;
     plane.w = width;
     plane.h = height;
     plane.prec = 8 * options.bytesPerSample;
   }
-  Codec codec(opj_create_compress(OPJ_CODEC_JP2), false);
-  const OPJ_COLOR_SPACE space = colorType == FourCC("RGB ")   ? OPJ_CLRSPC_SRGB
-                                : colorType == FourCC("GRAY") ? OPJ_CLRSPC_GRAY
-                                                              : OPJ_CLRSPC_UNSPECIFIED;
-  codec.image = opj_image_create(components, planes.GetBuffer(), space);
+  Output output{stream, {}};
+  Codec codec(opj_create_compress(OPJ_CODEC_J2K), false);
+  const auto check = [&](OPJ_BOOL done, i32 line) {
+    if (output.error.GetCode()) throw output.error;
+    codec.Check(done, line);
+  };
+  codec.image = opj_image_tile_create(components, planes.data(), OPJ_CLRSPC_UNSPECIFIED);
   if (!codec.image) BVRaise(BVError::MemFullErr, "JPEG2000", __LINE__);
   codec.image->x1 = width;
   codec.image->y1 = height;
-  const u64 pixels = u64{width} * height;
-  if (options.bytesPerSample == 2) {
-    FillPlanes(*codec.image, reinterpret_cast<const u16*>(samples), pixels);
-  } else {
-    FillPlanes(*codec.image, samples, pixels);
-  }
-
-  BVBuffer file;
   opj_stream_set_write_function(codec.stream, WriteOutput);
-  opj_stream_set_skip_function(codec.stream, SkipOutput);
-  opj_stream_set_seek_function(codec.stream, SeekOutput);
-  opj_stream_set_user_data(codec.stream, &file, nullptr);
-  codec.Check(opj_setup_encoder(codec.codec, &parameters, codec.image), __LINE__);
-  codec.UseThreads(pixels * components);
-  codec.Check(opj_start_compress(codec.codec, codec.image, codec.stream), __LINE__);
-  codec.Check(opj_encode(codec.codec, codec.stream), __LINE__);
-  codec.Check(opj_end_compress(codec.codec, codec.stream), __LINE__);
+  opj_stream_set_user_data(codec.stream, &output, nullptr);
+  check(opj_setup_encoder(codec.codec, &parameters, codec.image), __LINE__);
+  codec.UseThreads(u64{width} * height * components);
+  check(opj_start_compress(codec.codec, codec.image, codec.stream), __LINE__);
+  Tile tile;
+  u32 number = 0;
+  for (tile.y = 0; tile.y < height; tile.y += tile.height) {
+    tile.height = std::min(side, height - tile.y);
+    for (tile.x = 0; tile.x < width; tile.x += tile.width) {
+      tile.width = std::min(side, width - tile.x);
+      if (options.bytesPerSample == 2) {
+        tile.Fill(reinterpret_cast<const u16*>(samples), width, components);
+      } else {
+        tile.Fill(samples, width, components);
+      }
+      if (tile.samples.size() > UINT32_MAX) BVRaise(BVError::MemFullErr, "JPEG2000", __LINE__);
+      check(opj_write_tile(codec.codec, number++, tile.samples.data(),
+                           static_cast<u32>(tile.samples.size()), codec.stream),
+            __LINE__);
+    }
+    if (progress) progress->SetProgress(1.0 * (tile.y + tile.height) / height);
+  }
+  check(opj_end_compress(codec.codec, codec.stream), __LINE__);
+}
 
-  // The library writes no profile or resolution, and has no name for some colours.
-  Span header;
-  if (!FindJPEG2000Box({file.GetData(), file.GetSize()}, FourCC("jp2h"), header)) Fail(__LINE__);
-  const u64 begin = static_cast<u64>(header.data - file.GetData()), end = begin + header.size;
-  BVStream::WriteBytes(stream, file.GetData(), begin - 8);
-  WriteHeader(stream, header, colorType, options);
-  BVStream::WriteBytes(stream, file.GetData() + end, file.GetSize() - end);
+}  // namespace
+
+void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u32 components,
+                   u32 colorType, const JPEG2000Options& options, BVProgress* progress) {
+  constexpr u8 kSignature[] = {13, 10, 0x87, 10};
+  constexpr char kKind[] = "jp2 \0\0\0\0jp2 ";  // of its first edition, for all who read that
+  WriteBox(stream, FourCC("jP  "), kSignature, sizeof kSignature);
+  WriteBox(stream, FourCC("ftyp"), reinterpret_cast<const u8*>(kKind), 12);
+  WriteHeader(stream, width, height, components, colorType, options);
+  // The last box may leave its size open.
+  BVStream::WriteUInt32(stream, 0);
+  BVStream::WriteUInt32(stream, FourCC("jp2c"));
+  WriteCodestream(stream, samples, width, height, components, colorType, options, progress);
 }

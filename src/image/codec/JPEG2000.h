@@ -6,6 +6,7 @@
 
 #include "base/core/Types.h"
 
+class BVProgress;
 class BVStream;
 
 struct JPEG2000Info {
@@ -47,7 +48,7 @@ class JPEG2000Decoder {
   u64 GetSize(u64 maxMemory) const;
   // The rows, one behind the other. Samples fill the range of one byte, or of two with the higher
   // first where the image has more than 8 bits.
-  void Decode(u8* samples);
+  void Decode(u8* samples, BVProgress* progress = nullptr);
 
  private:
   struct State;
@@ -65,4 +66,4 @@ struct JPEG2000Options {
 
 // Writes a JP2 file of interleaved samples. Colour types are 'RGB ', 'GRAY', 'CMYK', 'Lab '.
 void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u32 components,
-                   u32 colorType, const JPEG2000Options& options);
+                   u32 colorType, const JPEG2000Options& options, BVProgress* progress = nullptr);

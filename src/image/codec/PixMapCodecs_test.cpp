@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/core/Error_test.h"
+#include "base/core/Progress.h"
 #include "base/io/File.h"
 #include "base/platform/Platform_test.h"
 #include "color/space/Colors.h"
@@ -642,6 +643,44 @@ TEST_F(PixMapCodecs, JpegFilesWithOddMarkersAreReadAsTheOthers) {
   const BVPtr<BVPixMap> odd = Read(GetFile("y.jpg"));
   EXPECT_TRUE(GetSamples(*odd) == GetSamples(*whole));
   EXPECT_EQ(!odd->GetProfileData(), profile.empty());
+}
+
+class StoppingHost : public BVProgress {
+ public:
+  void SetProgress(double) override { BVRaise(BVError::Cancel, "test", 1); }
+};
+
+// All of their work may stand before the first row, or between two reports.
+TEST_F(Judged, LongWorkOfCodecsCanBeStopped) {
+  Run("convert $in -resize 600x900! a.ppm && cjpeg -progressive -outfile x.jpg a.ppm && "
+      "opj_compress -t 100,100 -i a.ppm -o x.jp2");
+  StoppingHost host;
+  BVPixMapJpeg rows;
+  EXPECT_ERROR(BVError::Cancel, rows.OpenRows(GetFile("x.jpg"), &host));
+  BVPixMapJpeg2000 tiles;
+  EXPECT_ERROR(BVError::Cancel, tiles.Read(GetFile("x.jp2"), &host));
+}
+
+TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {
+  BVPixMapTiff tiff;
+  tiff.SetFlags(1);
+  Fill(tiff, kColorRGB, 1);
+  tiff.Write(GetFile("x.tif"));
+  std::string file = Text("x.tif");
+  const size_t width = file.find(std::string("\0\1\3\0\1\0\0\0", 8));
+  ASSERT_NE(width, std::string::npos);
+  Put("x.tif", file.replace(width, 12, std::string("\0\1\4\0\1\0\0\0\0\0\0\3", 12)));
+  EXPECT_ERROR(BVError::FormatErr, BVPixMapTiff().Open(GetFile("x.tif")));
+  // An empty page is as small, whatever its size.
+  BVPixMapJpeg2000 page;
+  page.Create(2480, 3508, kColorGray, 1);
+  page.Write(GetFile("x.jp2"));
+  EXPECT_EQ(Read(GetFile("x.jp2"))->GetHeight(), 3508);
+  file = Text("x.jp2");
+  const size_t sizes = file.find("\xFF\x4F\xFF\x51") + 8;
+  for (const size_t place : {0, 4, 16, 20}) file.replace(sizes + place, 2, "\1\1");
+  Put("x.jp2", file);
+  EXPECT_ERROR(BVError::OutOfRange, Read(GetFile("x.jp2")));
 }
 
 TEST_F(PixMapCodecs, JpegFilesMayLackTheirLastRowsAlone) {

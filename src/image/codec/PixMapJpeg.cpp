@@ -260,10 +260,10 @@ void BVPixMapJpeg::ReadRow(JPEGDecoder& decoder, u8* samples) const {
   }
 }
 
-void BVPixMapJpeg::OpenRows(const BVFileSpec& file) {
+void BVPixMapJpeg::OpenRows(const BVFileSpec& file, BVProgress* progress) {
   auto input = std::make_unique<Input>(file);
   ReadHeader(input->decoder);
-  if (!input->decoder.Start()) input->decoder.Raise("BVPixMapJpeg", __LINE__);
+  if (!input->decoder.Start(progress)) input->decoder.Raise("BVPixMapJpeg", __LINE__);
   input->row.resize(GetRowSize());
   input_ = std::move(input);
 }
@@ -275,7 +275,7 @@ void BVPixMapJpeg::Load(BVStream* stream, bool withPixels, BVProgress* progress)
   ReadHeader(decoder);
   if (!withPixels) return;
 
-  if (!decoder.Start()) decoder.Raise("BVPixMapJpeg", __LINE__);
+  if (!decoder.Start(progress)) decoder.Raise("BVPixMapJpeg", __LINE__);
   AllocatePixels();
   for (i32 row = 0; row < GetHeight(); ++row) {
     ReadRow(decoder, LockWrite(GetRowOffset(row), GetRowSize()));

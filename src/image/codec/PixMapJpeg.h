@@ -25,7 +25,7 @@ class BVPixMapJpeg : public BVPixMapCodec {
   bool LacksRows() const;
 
   // In place of Read, for a new image whose rows are asked for once and in their order.
-  void OpenRows(const BVFileSpec& file);
+  void OpenRows(const BVFileSpec& file, BVProgress* progress = nullptr);
   // In place of ApplyTrafo, for an image that is only written once: its rows are converted while it
   // is, and never held together. Nobody may change the source before.
   void ApplyTrafoWhenWritten(BVPtr<BVPixMap> source, BVTrafo* trafo);

@@ -47,19 +47,18 @@ void BVPixMapJpeg2000::Load(BVStream* stream, bool withPixels, BVProgress* progr
 
   decoder.GetSize(GetMaxCodecMemory());
   AllocatePixels();
-  decoder.Decode(LockWrite());
+  decoder.Decode(LockWrite(), progress);
   for (i32 row = 0; row < GetHeight(); ++row) {
     u8* const samples = LockWrite(GetRowOffset(row), GetRowSize());
     if (GetColorType() == kColorGray) InvertSamples(samples, GetRowSize());
     if (GetDataType() == k16Bits && GetByteOrder() == kLittleEndian) {
       SwapBytes16Array(reinterpret_cast<u16*>(samples), static_cast<i64>(GetRowSize() / 2));
     }
-    ReportRow(progress, row, GetHeight());
   }
   UnlockData();
 }
 
-void BVPixMapJpeg2000::WriteStream(BVStream* stream, BVProgress*) {
+void BVPixMapJpeg2000::WriteStream(BVStream* stream, BVProgress* progress) {
   if (!IsKnown(GetColorType())) {
     BVRaise(BVError::WrongDataType, "BVPixMapJpeg2000", __LINE__,
             "Color space not supported in JPEG");
@@ -81,5 +80,5 @@ void BVPixMapJpeg2000::WriteStream(BVStream* stream, BVProgress*) {
     samples = inverted.GetData();
   }
   WriteJPEG2000(stream, samples, static_cast<u32>(GetWidth()), static_cast<u32>(GetHeight()),
-                static_cast<u32>(GetChannelCount()), GetColorType(), options);
+                static_cast<u32>(GetChannelCount()), GetColorType(), options, progress);
 }

@@ -205,6 +205,7 @@ TiffReader::TiffReader(BVStream* stream, bool keepExtraChannels)
   if (format_->photometric == PHOTOMETRIC_PALETTE) ReadPalette();
   format_->MakeLevels();
   CheckFaxSize();
+  CheckDataSize();
 }
 
 TiffReader::~TiffReader() = default;
@@ -320,6 +321,22 @@ void TiffReader::CheckFaxSize() const {
   stream_->Seek(0, BVStream::kFromEnd);
   if (stream_->Tell() * 8 < static_cast<u64>(info_.height)) {
     BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "Fax data that are too short");
+  }
+}
+
+// Room is made for whole strips or tiles, and for more of them where the result is packed, before
+// anybody looks for the data.
+void TiffReader::CheckDataSize() const {
+  constexpr u64 kAnyFile = 1 << 26, kMostForByte = 10'000;
+  tiff* const file = file_->Get();
+  const bool isPlain = info_.compression == COMPRESSION_NONE;
+  const u64 size = isPlain ? TIFFRasterScanlineSize64(file) * static_cast<u64>(info_.height)
+                   : TIFFIsTiled(file) ? TIFFTileSize64(file)
+                                       : TIFFStripSize64(file);
+  if (size <= kAnyFile) return;
+  stream_->Seek(0, BVStream::kFromEnd);
+  if (size > stream_->Tell() * (isPlain ? 1 : kMostForByte)) {
+    BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "A TIFF image without its data");
   }
 }
 

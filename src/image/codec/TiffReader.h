@@ -52,6 +52,7 @@ class TiffReader {
   void ReadInfo();
   void ReadColors();
   void CheckFaxSize() const;
+  void CheckDataSize() const;
   void ReadInks();
   void AddExtraChannels(i32 extras);
   void ReadPalette();
