@@ -156,6 +156,7 @@ bool PDFImages::Conversion::ReadJPX() {
     if (!jpx) return true;
     const bool lacksSpace = space_.IsNull();
     if (!MatchJPXData(*jpx, image_, space_, samples_.bits)) return false;
+    packedSize_ = image_.DictGetInt("Length"_pdf, 0);
     if (lacksSpace) srcType_ = GetPDFColorSpaceType(space_);
     repeatsPalette_ = IsIndexed(space_) && jpx->HasPalette();
     return true;
@@ -347,6 +348,12 @@ void PDFImages::Conversion::SetSamples(const BVPtr<PDFConvertedImageData>& data,
   Set("Length"_pdf, -1);
   if (HasFilter("DCTDecode"_pdf)) {
     image_.DictSet("_BV_DCTQUALITY"_pdf, processor_.settings.ImageQuality);
+  }
+  // At its own size a picture would lose as much again.
+  if (packedSize_ > 0 && HasFilter("JPXDecode"_pdf)) {
+    constexpr i64 kLeast = 1 << 14;
+    const i64 most = std::clamp<i64>(i64{3} * packedSize_, kLeast, INT32_MAX);
+    image_.DictSet("_BV_JPXSIZE"_pdf, static_cast<i32>(most));
   }
   // A file of its own is no longer where the data are.
   if (kind_ == kObject) {

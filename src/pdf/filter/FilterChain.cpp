@@ -190,6 +190,7 @@ BVPtr<BVStream> NewPDFEncodeChain(BVPtr<BVStream> output, const BVArray<const ch
     } else if (JPXEncode* jpx = BVCast<JPXEncode>(filter.Get())) {
       jpx->SetParameters(image.width, image.height, image.components, image.colorType,
                          image.quality);
+      jpx->SetMostBytes(image.mostBytes);
     }
     filter->SetStream(output.GetOrNull());
     output = filter;

@@ -56,6 +56,7 @@ struct PDFImageParameters {
   i32 width = 0, height = 0, components = 0;
   u32 colorType = 0;
   i32 quality = 90;
+  i32 mostBytes = INT32_MAX;  // of JPEG 2000 data that lose something
 };
 
 // What is written into the result reaches `output` in the form that a decode chain of the same

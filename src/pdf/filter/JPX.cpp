@@ -102,6 +102,8 @@ void JPXEncode::FinishData() {
       BVDebug::Printf(BVDebug::kGeneral, "JPXOption: nothing known of \"%s\"", option.CStr());
     }
   }
+  const double most = 1.0 * mostBytes_ / static_cast<double>(samples_.GetSize());
+  if (options.rate > 0) options.rate = std::min(options.rate, most);
   if (samples_.GetSize() < kLeastLossySize) options = JPEG2000Options();
   WriteJPEG2000(GetStream(), samples_.GetData(), static_cast<u32>(width_),
                 static_cast<u32>(height_), static_cast<u32>(components_), colorType_, options);

@@ -48,6 +48,8 @@ class JPXEncode : public BVEncoder {
 
   // The colour type is 'RGB ', 'CMYK', 'GRAY' or 'Lab '. The quality has no effect.
   void SetParameters(i32 width, i32 height, i32 components, u32 colorType, i32 quality);
+  // Images that were small do not grow to the size of the option.
+  void SetMostBytes(i32 size) { mostBytes_ = size; }
 
   u64 Write(const void* buffer, u64 size) override;
 
@@ -58,5 +60,6 @@ class JPXEncode : public BVEncoder {
  private:
   i32 width_ = 0, height_ = 0, components_ = 0;
   u32 colorType_ = 0;
+  i32 mostBytes_ = INT32_MAX;
   BVBuffer samples_;
 };

@@ -22,9 +22,11 @@ Info GetInfo(const std::string& data) {
   return info;
 }
 
-std::string Encode(const std::string& samples, i32 width, i32 height, i32 components, u32 type) {
+std::string Encode(const std::string& samples, i32 width, i32 height, i32 components, u32 type,
+                   i32 mostBytes = INT32_MAX) {
   auto buffer = BVNew<BVBuffer>();
   JPXEncode filter;
+  filter.SetMostBytes(mostBytes);
   filter.SetParameters(width, height, components, type, 90);
   filter.SetStream(buffer.Get());
   for (size_t at = 0; at < samples.size(); at += 250) {
@@ -170,6 +172,8 @@ TEST(JPXEncode, AimsAtTheSizeOfTheOption) {
   const std::string image = MakeImage(200, 200, 3, 8);
   const size_t usual = Encode(image, 200, 200, 3, FourCC("RGB ")).size();
   EXPECT_NEAR(static_cast<double>(usual), 12000, 1200);
+  const size_t least = Encode(image, 200, 200, 3, FourCC("RGB "), 6000).size();
+  EXPECT_NEAR(static_cast<double>(least), 6000, 600) << "the source was no larger";
   BVGlobalSettings::SetString("JPXOption", "rate=0.3 mode=real");
   EXPECT_NEAR(static_cast<double>(Encode(image, 200, 200, 3, FourCC("RGB ")).size()), 36000, 3600);
   BVGlobalSettings::Reset();

@@ -46,7 +46,7 @@ inline constexpr const char* kPDFNameTable[] = {
     "Tr", "Transparency", "Trapped", "TrimBox", "Ts", "Tw", "Type", "Type0", "Tz", "U", "URLs",
     "Unix", "UseBlackPtComp", "UseOC", "UseOutlines", "V", "V2", "VE", "VerticesPerRow", "W",
     "W*", "WhitePoint", "Width", "XHeight", "XML", "XObject", "XRef", "XRefStm", "XYZ", "Yellow",
-    "[", "]", "_BVOP", "_BV_DCTQUALITY", "_BV_INLINECOLORSPACE", "_BV_MAP", "_BV_PIXMAP",
+    "[", "]", "_BVOP", "_BV_DCTQUALITY", "_BV_INLINECOLORSPACE", "_BV_JPXSIZE", "_BV_MAP", "_BV_PIXMAP",
     "_BV_PROCESSCOLORSPACE", "_BV_PROCESSED", "_BV_VALUES", "_nr", "abs", "add", "and", "atan", "b",
     "b*", "bitshift", "c", "ca", "ceiling", "cm", "copy", "cos", "cs", "cvi", "cvr", "d", "div",
     "dup", "endobj", "endstream", "eq", "exch", "exp", "f", "f*", "false", "floor", "g", "ge",

@@ -63,7 +63,7 @@ bool IsPrivate(PDFAtom key, u32 flags) {
   if (key.CStr()[0] != '_') return false;
   if (key == "_BV_PIXMAP"_pdf) return !(flags & PDFDoc::kKeepPixMaps);
   return key == "_BV_VALUES"_pdf || key == "_BV_MAP"_pdf || key == "_BV_DCTQUALITY"_pdf ||
-         key == "_BV_PROCESSED"_pdf;
+         key == "_BV_JPXSIZE"_pdf || key == "_BV_PROCESSED"_pdf;
 }
 
 // Data that are encoded now get no predictor and no other parameter, but keep the name of their

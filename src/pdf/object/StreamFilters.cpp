@@ -167,6 +167,7 @@ BVPtr<BVStream> NewPDFEncodeChain(BVPtr<BVStream> output, const PDFObj& filter,
   if (PDFFilterListContains(filter, "DCTDecode"_pdf)) {
     image.quality = dictionary.DictGetInt("_BV_DCTQUALITY"_pdf, image.quality);
   }
+  image.mostBytes = dictionary.DictGetInt("_BV_JPXSIZE"_pdf, image.mostBytes);
   return NewPDFEncodeChain(static_cast<BVPtr<BVStream>&&>(output), names, image, fail);
 }
 
