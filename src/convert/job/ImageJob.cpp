@@ -19,6 +19,7 @@
 #include "image/ChannelResources.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapJpeg.h"
+#include "image/codec/PixMapJpeg2000.h"
 #include "image/codec/PixMapPPM.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
@@ -319,7 +320,9 @@ void ImageJob::ChooseFormat() {
   } else if (method == "JPEG" && fitsJPEG) {
     kind = BVFileSpec::kJPEG;
   }
-  if (hasNamedInks) {
+  const bool fitsJPEG2000 = kind == BVFileSpec::kJPEG2000 &&
+                            BVPixMapJpeg2000::CanHold(type, trafo_ ? resultInks_ : sourceInks_);
+  if (hasNamedInks && !fitsJPEG2000) {
     // TIFF knows further inks behind the usual ones only.
     const bool hasCMYK = resultInks_.IsCMYKBased(false);
     if (kind == BVFileSpec::kTIFF) {
@@ -333,7 +336,7 @@ void ImageJob::ChooseFormat() {
   }
   if (trafo_ && type == kColorCMY) kind = BVFileSpec::kPhotoshop;
   const bool isPlain = kind == BVFileSpec::kJPEG || kind == BVFileSpec::kJPEG2000;
-  if (!trafo_ && isPlain && !fitsJPEG) kind = input_.DetectFileKind();
+  if (!trafo_ && isPlain && !fitsJPEG && !fitsJPEG2000) kind = input_.DetectFileKind();
   if (kind != output_.GetFileKind()) output_.SetFileKind(kind);
 }
 
@@ -396,7 +399,9 @@ void ImageJob::EmbedProfile() {
 void ImageJob::CheckFormat() const {
   if (!BVColors::IsNColorType(GetResultType())) return;
   const u32 kind = output_.GetFileKind();
-  if (kind == BVFileSpec::kJPEG || kind == BVFileSpec::kJPEG2000) {
+  if (kind == BVFileSpec::kJPEG ||
+      (kind == BVFileSpec::kJPEG2000 &&
+       !BVPixMapJpeg2000::CanHold(GetResultType(), trafo_ ? resultInks_ : sourceInks_))) {
     BVRaise(BVError::WrongDataType, "ImageJob", __LINE__, "Color space not supported in JPEG");
   }
   if (kind == BVFileSpec::kTIFF && BVColors::GetChannelCount(GetResultType()) < 4 &&

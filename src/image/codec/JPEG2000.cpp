@@ -215,6 +215,19 @@ void WriteResolutionBox(BVStream* stream, const JPEG2000Options& options) {
   WriteBox(stream, FourCC("res "), box.GetData(), box.GetSize());
 }
 
+// Which colour each component is; the last is the opacity of all.
+void WriteKindsBox(BVStream* stream, u32 components) {
+  BVBuffer box;
+  BVStream::WriteUInt16(&box, static_cast<u16>(components));
+  for (u32 i = 0; i < components; ++i) {
+    const bool isOpacity = i + 1 == components;
+    BVStream::WriteUInt16(&box, static_cast<u16>(i));
+    BVStream::WriteUInt16(&box, isOpacity ? Channel::kOpacity : Channel::kColor);
+    BVStream::WriteUInt16(&box, isOpacity ? u16{0} : static_cast<u16>(i + 1));
+  }
+  WriteBox(stream, FourCC("cdef"), box.GetData(), box.GetSize());
+}
+
 void WriteHeader(BVStream* stream, u32 width, u32 height, u32 components, u32 colorType,
                  const JPEG2000Options& options) {
   BVBuffer sizes, header;
@@ -226,6 +239,7 @@ void WriteHeader(BVStream* stream, u32 width, u32 height, u32 components, u32 co
   BVStream::WriteUInt16(&sizes, 0);  // the colours are known, and nobody has rights to them
   WriteBox(&header, FourCC("ihdr"), sizes.GetData(), sizes.GetSize());
   WriteColorBox(&header, colorType, options);
+  if (options.hasOpacity) WriteKindsBox(&header, components);
   if (options.resolutionX > 0 && options.resolutionY > 0) WriteResolutionBox(&header, options);
   WriteBox(stream, FourCC("jp2h"), header.GetData(), header.GetSize());
 }
@@ -268,6 +282,12 @@ bool JPEG2000Decoder::UseComponents(u32 count) {
   if (count != colors && count != all && !hasOneMore) return false;
   state_->components = count;
   return true;
+}
+
+bool JPEG2000Decoder::UseOpacity() {
+  const JPEG2000Info& info = state_->layout.info;
+  if (info.hasOpacity) state_->components = info.components + 1;
+  return info.hasOpacity;
 }
 
 bool JPEG2000Decoder::UsePositions() {
@@ -391,13 +411,14 @@ struct Tile {
   std::vector<u8> samples;
 
   template <class Sample>
-  void Fill(const Sample* image, u32 imageWidth, u32 components) {
+  void Fill(const Sample* image, u32 imageWidth, u32 components, u32 firstInverted) {
     samples.resize(u64{width} * height * components * sizeof(Sample));
     Sample* to = reinterpret_cast<Sample*>(samples.data());
     for (u32 i = 0; i < components; ++i) {
+      const Sample mask = i < firstInverted ? Sample{0} : static_cast<Sample>(-1);
       for (u32 row = 0; row < height; ++row) {
         const Sample* from = image + (u64{y + row} * imageWidth + x) * components + i;
-        for (u32 column = 0; column < width; ++column, from += components) *to++ = *from;
+        for (u32 column = 0; column < width; ++column, from += components) *to++ = *from ^ mask;
       }
     }
   }
@@ -451,9 +472,9 @@ void WriteCodestream(BVStream* stream, const u8* samples, u32 width, u32 height,
     for (tile.x = 0; tile.x < width; tile.x += tile.width) {
       tile.width = std::min(side, width - tile.x);
       if (options.bytesPerSample == 2) {
-        tile.Fill(reinterpret_cast<const u16*>(samples), width, components);
+        tile.Fill(reinterpret_cast<const u16*>(samples), width, components, options.firstInverted);
       } else {
-        tile.Fill(samples, width, components);
+        tile.Fill(samples, width, components, options.firstInverted);
       }
       if (tile.samples.size() > UINT32_MAX) BVRaise(BVError::MemFullErr, "JPEG2000", __LINE__);
       check(opj_write_tile(codec.codec, number++, tile.samples.data(),
@@ -474,8 +495,39 @@ void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u
   WriteBox(stream, FourCC("jP  "), kSignature, sizeof kSignature);
   WriteBox(stream, FourCC("ftyp"), reinterpret_cast<const u8*>(kKind), 12);
   WriteHeader(stream, width, height, components, colorType, options);
+  if (options.boxes) {
+    BVStream::WriteBytes(stream, options.boxes->GetData(), options.boxes->GetSize());
+  }
   // The last box may leave its size open.
   BVStream::WriteUInt32(stream, 0);
   BVStream::WriteUInt32(stream, FourCC("jp2c"));
   WriteCodestream(stream, samples, width, height, components, colorType, options, progress);
+}
+
+bool CopyJPEG2000WithProfile(const u8* data, u64 size, const BVBuffer& profile, BVStream* to) {
+  const JPEG2000Layout layout = ReadJPEG2000Layout(data, size);
+  if (layout.stream.data == data || !layout.info.colorType || layout.info.isYCC) return false;
+  JPEG2000Options options;
+  options.profile = profile.GetData();
+  options.profileSize = profile.GetSize();
+  Span left{data, size}, box;
+  u32 type;
+  for (const u8* start = data; NextJPEG2000Box(left, type, box); start = left.data) {
+    if (type != FourCC("jp2h")) {
+      BVStream::WriteBytes(to, start, static_cast<u64>(left.data - start));
+      continue;
+    }
+    BVBuffer header;
+    bool hasColor = false;
+    for (Span inner; NextJPEG2000Box(box, type, inner);) {
+      if (type != FourCC("colr")) {
+        WriteBox(&header, type, inner.data, inner.size);
+      } else if (!hasColor) {
+        WriteColorBox(&header, layout.info.colorType, options);
+        hasColor = true;
+      }
+    }
+    WriteBox(to, FourCC("jp2h"), header.GetData(), header.GetSize());
+  }
+  return true;
 }

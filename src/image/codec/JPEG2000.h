@@ -6,6 +6,7 @@
 
 #include "base/core/Types.h"
 
+class BVBuffer;
 class BVProgress;
 class BVStream;
 
@@ -15,6 +16,8 @@ struct JPEG2000Info {
   u32 bitsPerComponent = 0;  // as stored
   u32 colorType = 0;  // 'RGB ', 'GRAY', 'CMYK', 'Lab ', 'XYZ ', or 0 for what is none of them
   bool hasPalette = false;
+  bool hasOpacity = false;       // behind the colours
+  bool isPremultiplied = false;  // these hold the opacity already
   bool isYCC = false;  // stored as lightness and two differences of colour; decoded as RGB
   double resolutionX = 0, resolutionY = 0;  // dots per inch; 0 when the file gives none
   // Within the data; null without one.
@@ -35,6 +38,8 @@ class JPEG2000Decoder {
   // For a document whose own colour space has so many components. False when the data have others;
   // one that they have behind gray or three colours is transparency, and left out.
   bool UseComponents(u32 count);
+  // Delivers the opacity behind the colours as well. False without one.
+  bool UseOpacity();
   // For a document with a palette of its own: samples are positions in it, as they are stored.
   bool UsePositions();
 
@@ -56,14 +61,21 @@ class JPEG2000Decoder {
 };
 
 struct JPEG2000Options {
-  double rate = 0;      // part of the plain size that the packed data may take; 0 loses nothing
+  double rate = 0;          // part of the plain size that the packed data may take; 0 loses nothing
+  bool hasOpacity = false;  // as the last component
+  // From that component on samples count from the other end than files do.
+  u32 firstInverted = UINT32_MAX;
   bool isReal = false;  // the transform that packs better, and never gives back exactly what it got
   u32 bytesPerSample = 1;                   // two are in the byte order of this machine
   double resolutionX = 0, resolutionY = 0;  // dots per inch
   const u8* profile = nullptr;
   u64 profileSize = 0;
+  const BVBuffer* boxes = nullptr;  // whole ones, which go before the samples
 };
 
 // Writes a JP2 file of interleaved samples. Colour types are 'RGB ', 'GRAY', 'CMYK', 'Lab '.
 void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u32 components,
                    u32 colorType, const JPEG2000Options& options, BVProgress* progress = nullptr);
+// Copies a file and puts another profile into it. False for what is no such file, or whose colours
+// are not what it packs.
+bool CopyJPEG2000WithProfile(const u8* data, u64 size, const BVBuffer& profile, BVStream* to);

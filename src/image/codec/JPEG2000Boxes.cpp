@@ -158,6 +158,10 @@ void CountColors(Layout& layout) {
     info.components = known;
     channels.back().kind = Channel::kOpacity;
   }
+  if (info.components >= channels.size()) return;
+  const u32 next = channels[info.components].kind;
+  info.isPremultiplied = next == Channel::kPremultiplied;
+  info.hasOpacity = info.isPremultiplied || next == Channel::kOpacity;
 }
 
 // How the components of the codestream become colours.
@@ -234,6 +238,17 @@ bool FindJPEG2000Box(Span list, u32 wanted, Span& content) {
     if (type == wanted) return true;
   }
   return false;
+}
+
+Span FindJPEG2000Data(Span file, const JPEG2000Name& name) {
+  if (!BeginsWith(file, kSignature)) return Span();
+  u32 type;
+  for (Span box; NextJPEG2000Box(file, type, box);) {
+    if (type == FourCC("uuid") && BeginsWith(box, name)) {
+      return {box.data + sizeof name, box.size - sizeof name};
+    }
+  }
+  return Span();
 }
 
 JPEG2000Layout ReadJPEG2000Layout(const u8* data, u64 size) {

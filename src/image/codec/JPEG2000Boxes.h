@@ -21,6 +21,10 @@ struct JPEG2000Span {
 bool NextJPEG2000Box(JPEG2000Span& list, u32& type, JPEG2000Span& content);
 bool FindJPEG2000Box(JPEG2000Span list, u32 wanted, JPEG2000Span& content);
 
+// Data of other standards, which each have a name of 16 bytes.
+using JPEG2000Name = u8[16];
+JPEG2000Span FindJPEG2000Data(JPEG2000Span file, const JPEG2000Name& name);
+
 // One channel of the image: a component of the codestream, or the column of the palette that the
 // component points into.
 struct JPEG2000Channel {

@@ -153,6 +153,33 @@ TEST_F(Judged, TiffFilesOfCarelessPrograms) {
   }
 }
 
+// And a new profile leaves all else in its place.
+TEST_F(Judged, Jpeg2000FilesKeepTransparencyAndMetadata) {
+  Run("convert $in -alpha set -channel A -evaluate set 40% +channel a.png && convert a.png x.jp2 "
+      "&& "
+      "convert a.png -depth 8 rgba:plain");
+  const BVPtr<BVPixMap> image = Read(GetFile("x.jp2"));
+  EXPECT_EQ(image->GetChannelNames().GetChannelName(3), "Transparency");
+  BVPhotoShopImageResource resources = *image->GetImageResources();
+  const std::string xmp = "<x:xmpmeta xmlns:x='adobe:ns:meta/'/>";
+  resources.SetData(resources.kXMP, BVArray<u8>(reinterpret_cast<const u8*>(xmp.data()),
+                                                static_cast<i32>(xmp.size())));
+  image->SetImageResources(&resources);
+  image->Write(GetFile("y.jp2"));
+  const std::string profile = ReadFile(kProfile);
+  const BVBuffer data(profile.data(), profile.size());
+  EXPECT_TRUE(CopyWithProfile(GetFile("y.jp2"), GetFile("z.jp2"), &data, false).isDone);
+  for (const char* name : {"y.jp2", "z.jp2"}) {
+    Run(std::string("convert ") + name + " -depth 8 rgba:judged");
+    EXPECT_TRUE(Text("judged") == Text("plain")) << name;
+    const BVPtr<BVPixMap> again = Read(GetFile(name));
+    EXPECT_TRUE(GetSamples(*again) == GetSamples(*image)) << name;
+    EXPECT_EQ(again->GetImageResources()->GetData(resources.kXMP).GetCount(),
+              static_cast<i32>(xmp.size()));
+    EXPECT_EQ(again->GetProfileData() != nullptr, name[0] == 'z' && !profile.empty());
+  }
+}
+
 // With profile and resolution.
 TEST_F(Judged, OtherProgramsReadWhatWeWrite) {
   const std::string profile = ReadFile(kProfile);

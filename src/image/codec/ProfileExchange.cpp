@@ -5,7 +5,10 @@
 
 #include "base/core/Error.h"
 #include "base/io/NewFile.h"
+#include "base/io/ReadAll.h"
+#include "image/codec/JPEG2000.h"
 #include "image/codec/JpegMarkers.h"
+#include "image/codec/Limits.h"
 
 namespace {
 
@@ -309,13 +312,18 @@ ProfileExchange CopyWithProfile(const BVFileSpec& from, const BVFileSpec& to,
       CopyRest(source, target);
     } else if (kind == BVFileSpec::kJPEG) {
       ExchangeInJpeg(from, target, *profile);
+    } else if (kind == BVFileSpec::kJPEG2000) {
+      BVBuffer data;
+      ReadAll(&source, data, GetMaxCodecMemory());
+      if (!CopyJPEG2000WithProfile(data.GetData(), data.GetSize(), *profile, &target))
+        return result;
     } else if (kind == BVFileSpec::kPhotoshop) {
       ExchangeInPSD(source, target, *profile);
     } else {
       return result;
     }
   } catch (const BVError& error) {
-    if (error.GetCode() != BVError::FormatErr) throw;
+    if (error.GetCode() != BVError::FormatErr && error.GetCode() != BVError::GeneralErr) throw;
     return result;  // the decoder may forgive what is wrong there
   }
   target.Complete();
