@@ -5,6 +5,8 @@
 #include <lcms2.h>
 #include <map>
 #include <random>
+#include <regex>
+#include <sstream>
 #include <utility>
 
 #include "base/io/File.h"
@@ -23,6 +25,26 @@ std::string ReadProfile(const std::string& name) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+class LittleProfile {
+ public:
+  explicit LittleProfile(cmsHPROFILE handle) : handle(handle) {}
+  explicit LittleProfile(const std::string& bytes)
+      : handle(cmsOpenProfileFromMem(bytes.data(), static_cast<u32>(bytes.size()))) {}
+  ~LittleProfile() { cmsCloseProfile(handle); }
+  LittleProfile(const LittleProfile&) = delete;
+  LittleProfile& operator=(const LittleProfile&) = delete;
+
+  std::string GetBytes() const {
+    u32 size = 0;
+    cmsSaveProfileToMem(handle, nullptr, &size);
+    std::string bytes(size, '\0');
+    cmsSaveProfileToMem(handle, bytes.data(), &size);
+    return bytes;
+  }
+
+  const cmsHPROFILE handle;
+};
+
 class BareMachine : public TestFolder {
  protected:
   BareMachine() : data_("XDG_DATA_HOME", folder + "user"), shared_("XDG_DATA_DIRS", folder) {}
@@ -33,9 +55,13 @@ class BareMachine : public TestFolder {
     for (const auto& [name, profile] : profiles) Put("resources/Profiles/" + name, profile);
     EXPECT_EQ(BVInitFileConversion((folder + "work").c_str(), (folder + "resources").c_str()), 0);
   }
-  static int32_t SetUp(const std::map<const char*, std::string>& choices) {
+  // Choices as "Type=0|DocumentColorSpaceProfile=press.icc".
+  static int32_t SetUp(const std::string& choices) {
     const BVAutoSetupRef setup = BVNewAutoSetupRef();
-    for (const auto& [key, value] : choices) BVAutoSetupSetOption(setup, key, value.c_str());
+    std::istringstream list(choices);
+    for (std::string key, value; std::getline(list, key, '=') && std::getline(list, value, '|');) {
+      EXPECT_EQ(BVAutoSetupSetOption(setup, key.c_str(), value.c_str()), 0) << key;
+    }
     const int32_t code = BVAutoSetup("Job", setup);
     BVFreeAutoSetupRef(setup);
     return code;
@@ -57,30 +83,116 @@ class BareMachine : public TestFolder {
   const TestVariable data_, shared_;
 };
 
+// ---- Set-ups
+
+std::string MakePage(const std::string& content) {
+  return MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                  MakeStreamObject("", content)});
+}
+
+std::string ReadPage(const std::string& file) {
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(BVNew<BVFile>(BVFileSpec(file.c_str()), BVFile::kRead));
+  return ReadData(GetPDFPages(document.Get())[0].DictGet("Contents"_pdf));
+}
+
+TEST_F(BareMachine, EverySetUpConverts) {
+  Start({{"press.icc", ReadProfile("default_cmyk.icc")},
+         {"other press.icc", ReadProfile("ps_cmyk.icc")},
+         {"screen.icc", ReadProfile("srgb.icc")},
+         {"other screen.icc", ReadProfile("a98.icc")},
+         {"gray.icc", ReadProfile("ps_gray.icc")}});
+  Put("in.pdf", MakePage("0.5 0.2 0.1 rg 0 0 9 9 re f"));
+  const char* const cases[][2] = {
+      // and how the result paints
+      {"Type=0|DocumentColorSpaceProfile=press.icc", "k"},
+      {"Type=0|DocumentColorSpaceProfile=screen.icc", "rg"},
+      {"Type=0|DocumentColorSpaceProfile=gray.icc", "g"},
+      {"Type=1|Mode=1|DocumentColorSpaceProfile=press.icc|DstProfile=other press.icc", "k"},
+      {"Type=2|Mode=1|DocumentColorSpaceProfile=press.icc|DstProfile=screen.icc", "rg"},
+      {"Type=2|Mode=1|DocumentColorSpaceProfile=screen.icc|DstProfile=press.icc", "k"},
+      {"Type=3|Mode=1|DocumentColorSpaceProfile=press.icc", "k"},
+      {"Type=5|Mode=1|DocumentColorSpaceProfile=press.icc|TAC=250", "k"},
+      {"Type=7|DstProfile=press.icc", "k"},
+      {"Type=9|DocumentColorSpaceProfile=press.icc|DstProfile=other press.icc", "k"},
+      {"Type=9|DocumentColorSpaceProfile=screen.icc|DstProfile=other screen.icc", "rg"},
+  };
+  for (const auto& [choices, paint] : cases) {
+    SCOPED_TRACE(choices);
+    ASSERT_EQ(SetUp(choices), 0);
+    ASSERT_EQ(Convert("in.pdf", "out.pdf"), 0);
+    EXPECT_TRUE(std::regex_search(ReadPage(folder + "out.pdf"),
+                                  std::regex(std::string("[0-9] ") + paint + "\\b")));
+    EXPECT_EQ(Text("report.txt").find("ColorsNotConverted"), std::string::npos);
+  }
+
+  // Only who has colours of the usual press is asked for its profile.
+  Put("in.pdf", MakePage("0 0 0 0.5 k 0 0 9 9 re f"));
+  ASSERT_EQ(SetUp(cases[1][0]), 0);
+  ASSERT_EQ(Convert("in.pdf", "out.pdf"), 0);
+  EXPECT_NE(Text("report.txt").find("CMYK: ISOcoated_v2_eci.icc is not installed"),
+            std::string::npos);
+}
+
+// From one profile to another, as Little CMS makes them.
+std::string MakeLink(const std::string& source, const std::string& destination) {
+  const LittleProfile from(source), to(destination);
+  const auto getFormat = [](const LittleProfile& profile) {
+    return cmsGetColorSpace(profile.handle) == cmsSigCmykData ? TYPE_CMYK_16 : TYPE_RGB_16;
+  };
+  const cmsHTRANSFORM trafo =
+      cmsCreateTransform(from.handle, getFormat(from), to.handle, getFormat(to), 1, 0);
+  const LittleProfile link(cmsTransform2DeviceLink(trafo, 2.4, 0));
+  cmsDeleteTransform(trafo);
+  return link.GetBytes();
+}
+
+// Another press room hands them out, and keeps the profiles that they were made of.
+TEST_F(BareMachine, DeviceLinksConvertByThemselves) {
+  const std::string press = ReadProfile("default_cmyk.icc");
+  const std::string link = MakeLink(press, ReadProfile("ps_cmyk.icc"));
+  u8 inks[] = {128, 102, 102, 0}, expected[4];
+  const cmsHTRANSFORM trafo =
+      cmsCreateTransform(LittleProfile(link).handle, TYPE_CMYK_8, nullptr, TYPE_CMYK_8, 0, 0);
+  cmsDoTransform(trafo, inks, expected, 1);
+  cmsDeleteTransform(trafo);
+
+  Start({{"link.icc", link}, {"screen link.icc", MakeLink(ReadProfile("srgb.icc"), press)}});
+  Put("in.pdf", MakePage("0.502 0.4 0.4 0 k 0 0 9 9 re f"));
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorCMYK);
+  const auto convertPicture = [&] {
+    std::copy_n(inks, 4, picture.LockWrite());
+    picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+    EXPECT_EQ(Convert("in.tif", "out.tif"), 0);
+    BVPixMapTiff result;
+    result.Read(BVFileSpec((folder + "out.tif").c_str()));
+    for (i32 i = 0; i < 4; ++i) EXPECT_NEAR(result.LockRead()[i], expected[i], 2) << i;
+  };
+  for (const char* type : {"1", "2", "3", "5"}) {
+    SCOPED_TRACE(type);
+    ASSERT_EQ(SetUp(std::string("DLProfile=link.icc|Type=") + type), 0);
+    convertPicture();
+    EXPECT_EQ(Convert("in.pdf", "out.pdf"), 0);
+    std::istringstream page(ReadPage(folder + "out.pdf"));
+    for (i32 i = 0; i < 4; ++i) {
+      double ink = -1;
+      page >> ink;
+      EXPECT_NEAR(ink * 255, expected[i], 2) << i;
+    }
+  }
+  ASSERT_EQ(SetUp("Type=2|DLProfile=screen link.icc"), 0);
+  Put("in.pdf", MakePage("1 0 0 rg 0 0 9 9 re f"));
+  EXPECT_EQ(Convert("in.pdf", "out.pdf"), 0);
+  EXPECT_NE(ReadPage(folder + "out.pdf").find(" k"), std::string::npos);
+  EXPECT_EQ(Text("report.txt").find("ColorsNotConverted"), std::string::npos);
+}
+
 // ---- Pictures in many spaces
 
 using Samples = std::vector<u16>;
 using Color = std::array<double, 3>;
-
-class LittleProfile {
- public:
-  explicit LittleProfile(cmsHPROFILE handle) : handle(handle) {}
-  explicit LittleProfile(const std::string& bytes)
-      : handle(cmsOpenProfileFromMem(bytes.data(), static_cast<u32>(bytes.size()))) {}
-  ~LittleProfile() { cmsCloseProfile(handle); }
-  LittleProfile(const LittleProfile&) = delete;
-  LittleProfile& operator=(const LittleProfile&) = delete;
-
-  std::string GetBytes() const {
-    u32 size = 0;
-    cmsSaveProfileToMem(handle, nullptr, &size);
-    std::string bytes(size, '\0');
-    cmsSaveProfileToMem(handle, bytes.data(), &size);
-    return bytes;
-  }
-
-  const cmsHPROFILE handle;
-};
 
 struct Primaries {
   cmsCIExyY white;
@@ -271,16 +383,14 @@ TEST_F(PicturesInManySpaces, LookLikeThoseInSRGB) {
       {"camera", MakeDaylightProfile(cmsSigInputClass)},
       {"working space", MakeDaylightProfile(cmsSigColorSpaceClass)},
   };
-  std::map<std::string, std::string> destinations = {
+  const std::map<std::string, std::string> destinations = {
       {"sRGB.icc", screen},
       {"other.icc", MakeMatrixProfile(kDisplayP3, 2.2)},
       {"press.icc", ReadProfile("default_cmyk.icc")},
   };
-  destinations["ISOcoated_v2_eci.icc"] = destinations.at("press.icc");
   Start(destinations);
-  destinations.erase("ISOcoated_v2_eci.icc");
   for (const auto& [file, destination] : destinations) {
-    ASSERT_EQ(SetUp({{"Type", "0"}, {"DocumentColorSpaceProfile", file}, {"PreferOI", "0"}}), 0);
+    ASSERT_EQ(SetUp("Type=0|DocumentColorSpaceProfile=" + file), 0);
     for (const auto& [name, space] : spaces) {
       const SameColors colors = ChooseColors(space, 1000);
       const std::vector<BVMatrix> expected = Show(colors.screen, screen, destination),
@@ -300,9 +410,8 @@ TEST_F(PicturesInManySpaces, LookLikeThoseInSRGB) {
 // A document takes the same way to a screen as a picture, also for colours that no screen shows.
 TEST_F(PicturesInManySpaces, StrongColorsAreAlikeInADocument) {
   const std::string screen = LittleProfile(cmsCreate_sRGBProfile()).GetBytes();
-  Start({{"sRGB.icc", screen}, {"ISOcoated_v2_eci.icc", ReadProfile("default_cmyk.icc")}});
-  ASSERT_EQ(SetUp({{"Type", "0"}, {"DocumentColorSpaceProfile", "sRGB.icc"}, {"PreferOI", "0"}}),
-            0);
+  Start({{"sRGB.icc", screen}});
+  ASSERT_EQ(SetUp("Type=0|DocumentColorSpaceProfile=sRGB.icc"), 0);
   Samples colors(3000);
   std::mt19937 random(1);
   for (u16& sample : colors) sample = static_cast<u16>(random());

@@ -761,13 +761,14 @@ TEST_F(FileConversions, ImportsReplaceNoDefaults) {
   EXPECT_EQ(own.substr(own.rfind('/') + 1), "Imported sRGB Profile.icc");
 
   // But a shop gets its press that way.
-  const auto setUpScreen = [] {
-    return SetUp("Screen", {"Type", "0", "DocumentColorSpaceProfile", "srgb.icc"});
+  const auto getPress = [&] {
+    EXPECT_EQ(SetUp("Screen", {"Type", "0", "DocumentColorSpaceProfile", "srgb.icc"}), 0);
+    return getOption("Screen", "SrcProfileCMYKImage");
   };
-  EXPECT_EQ(setUpScreen(), 72);
+  EXPECT_EQ(getPress(), "ISOcoated_v2_eci.icc");  // which is missing
   EXPECT_EQ(import("ISOcoated.icc", "default_cmyk.icc"), 0);
   EXPECT_NE(events.find("InstalledICCProfile ISOcoated.icc;"), std::string::npos);
-  EXPECT_EQ(setUpScreen(), 0);
+  EXPECT_EQ(getPress(), folder + "user/icc/ISOcoated.icc");
 
   // A profile that the host itself imports may replace one, and says so.
   const auto importProfile = [&](const char* source) {

@@ -106,6 +106,7 @@ struct BVICCColorMatcher::Decision {
   i32 intent = 0;               // of the source
   bool isInDocumentSpace = false;
   bool hasLinkEntry = false;
+  BVPtr<BVICCProfile> embedded;  // that of the colours, where it counts
 
   Steps steps;
   void Append(const BVPtr<BVICCProfile>& profile, i32 stepIntent, u32 linkType) {
@@ -122,6 +123,8 @@ bool BVICCColorMatcher::Decide(const BVColorSpaceRequest& request, Decision& dec
   if (settings.docColorSpaceProfile.IsDefined()) {
     decision.document = settings.docColorSpaceProfile.GetProfile();
     decision.documentSpace = decision.document->GetColorSpace();
+  } else {
+    decision.documentSpace = settings.docColorType;  // that of a link, whose profile nobody has
   }
   const BVColorSpaceEntry* entry = FindColorSpaceEntry(request.use, request.type);
   if (entry && request.type == kColorGray && entry->grayMode == BVColorSpaceEntry::kBlackInk) {
@@ -132,8 +135,9 @@ bool BVICCColorMatcher::Decide(const BVColorSpaceRequest& request, Decision& dec
 
   const bool isBlackInk = request.type == kColorGray && decision.documentSpace == kColorCMYK &&
                           entry->type == kColorCMYK;
-  decision.isInDocumentSpace = (request.type == decision.documentSpace || isBlackInk) &&
-                               !(request.embedded && entry->appliesEmbedded);
+  decision.embedded = entry->appliesEmbedded ? request.embedded : nullptr;
+  decision.isInDocumentSpace =
+      (request.type == decision.documentSpace || isBlackInk) && !decision.embedded;
   // Documents say "perceptual" when they have no opinion; that is no reason to give up one of our
   // own intents.
   decision.documentCounts = settings.usePDFRenderingIntents && entry->appliesEmbedded &&
@@ -142,7 +146,7 @@ bool BVICCColorMatcher::Decide(const BVColorSpaceRequest& request, Decision& dec
                         ? request.intent
                         : entry->intent;
   if (entry->converts) {
-    AppendSource(decision, request.embedded);
+    AppendSource(decision);
     AppendDestination(decision);
     if (!decision.steps.IsEmpty() && decision.steps.GetAt(0).intent == u32{kLinkIntent} &&
         request.intent >= 0) {
@@ -158,12 +162,12 @@ void BVICCColorMatcher::AppendDocument(Decision& decision) const {
   decision.isInDocumentSpace = true;
 }
 
-void BVICCColorMatcher::AppendSource(Decision& decision, const BVPtr<BVICCProfile>& embedded) {
+void BVICCColorMatcher::AppendSource(Decision& decision) {
   BVColorSpaceEntry& entry = decision.entry;
-  const bool usesEmbedded = embedded && entry.appliesEmbedded;
-  if (!usesEmbedded && entry.type != kColorLab) return AppendAssignedSource(decision);
-  decision.Append(usesEmbedded ? embedded : entry.profile.GetProfile(), decision.intent,
-                  usesEmbedded ? decision.GetSourceLink() : BVProfileChain::kNoLink);
+  if (!decision.embedded && entry.type != kColorLab) return AppendAssignedSource(decision);
+  decision.Append(decision.embedded ? decision.embedded : entry.profile.GetProfile(),
+                  decision.intent,
+                  decision.embedded ? decision.GetSourceLink() : BVProfileChain::kNoLink);
   if (entry.convertsToDocument && decision.document) AppendDocument(decision);
 }
 
@@ -185,7 +189,12 @@ void BVICCColorMatcher::AppendAssignedSource(Decision& decision) {
       decision.isInDocumentSpace = !stays && decision.hasLinkEntry;
     }
   }
-  if (!decision.isInDocumentSpace && entry.convertsToDocument && decision.document) {
+  if (decision.isInDocumentSpace || !entry.convertsToDocument || !decision.document) return;
+  // Colours that nothing describes are none of the document's, but for gray: that is its black.
+  constexpr i32 kLeastInks = 3;
+  const bool canEnter =
+      entry.type == kColorGray && BVColors::GetChannelCount(decision.documentSpace) >= kLeastInks;
+  if (!decision.steps.IsEmpty() || entry.type == decision.documentSpace || canEnter) {
     AppendDocument(decision);
   }
 }
@@ -230,8 +239,11 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
   }
 
   if (LacksSource(decision, request.type)) {
+    const BVString& missing = decision.entry.missingProfile;
     ReportNotConverted(request, "MissingSource",
-                       "the configuration names no profile of such colors");
+                       missing.IsEmpty()
+                           ? BVString("the configuration names no profile of such colors")
+                           : missing + " is not installed");
   }
 
   BVTrafoRequest trafo;
@@ -291,10 +303,11 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
 // Whether colours were to be converted for a device that has other ones, and nothing says what they
 // are. Gray is printed with the black of the device.
 bool BVICCColorMatcher::LacksSource(const Decision& decision, u32 type) {
-  if (!decision.entry.converts || !decision.steps.IsEmpty() || decision.isInDocumentSpace ||
-      type == kColorGray) {
+  if (!decision.entry.converts || !decision.steps.IsEmpty() || decision.isInDocumentSpace) {
     return false;
   }
+  if (!decision.entry.missingProfile.IsEmpty()) return true;
+  if (type == kColorGray) return false;
   u32 wanted = decision.documentSpace;
   try {
     if (settings.dstProfile.IsDefined()) wanted = GetOutputType(*settings.dstProfile.GetProfile());

@@ -23,7 +23,8 @@ struct BVColorSpaceEntry {
   };
 
   u32 type = 0, use = kUseImage;
-  BVProfileSpec profile;  // of the source
+  BVProfileSpec profile;    // of the source
+  BVString missingProfile;  // its name, where it is a usual one that nobody has installed
   i32 intent = 0;
   bool converts = false;            // at all
   bool appliesEmbedded = false;     // the document's own profile takes the place of this one
@@ -102,7 +103,7 @@ class BVICCColorMatcher : public BVSimpleColorMatcher {
   struct Decision;
 
   bool Decide(const BVColorSpaceRequest& request, Decision& decision);
-  void AppendSource(Decision& decision, const BVPtr<BVICCProfile>& embedded);
+  void AppendSource(Decision& decision);
   void AppendAssignedSource(Decision& decision);
   void AppendDocument(Decision& decision) const;
   void AppendDestination(Decision& decision);

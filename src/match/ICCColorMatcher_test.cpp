@@ -126,6 +126,14 @@ TEST_F(ColorMatcher, ColorsWithoutSourceStayWithAWord) {
   EXPECT_EQ(getLines(kColorRGB), 1);
   EXPECT_EQ(getLines(kColorCMYK), 0);  // it may be that of the press
   EXPECT_EQ(getLines(kColorGray), 0);
+
+  // Nor are they taken for those of the document; gray is its black.
+  matcher_.settings.docColorSpaceProfile = Read(kPressFile);
+  for (const u32 type : {kColorRGB, kColorGray}) {
+    matcher_.GetColorSpaceEntry(kUseImage, type).convertsToDocument = true;
+  }
+  EXPECT_EQ(getLines(kColorRGB), 1);
+  EXPECT_TRUE(matcher_.GetTrafo(kUseImage, kColorGray));
 }
 
 TEST_F(ColorMatcher, BehindTheDocument) {

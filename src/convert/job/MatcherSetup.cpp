@@ -8,6 +8,7 @@
 #include "convert/setup/Configuration.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "icc/profile/UsualProfiles.h"
 #include "match/GradationsMgr.h"
 #include "match/ICCColorMatcher.h"
 
@@ -83,8 +84,13 @@ void Setup::SetKind(i32 kind) {
   if (kind % 2 && !IsOn(key::ConvertVector)) conversion = 0;
 
   BVColorSpaceEntry& entry = matcher_.GetColorSpaceEntry(BVConfiguration::PartOfKind(kind), type);
-  const BVString source = keys_.Get(key::SrcProfile[deciding]);
-  entry.profile = source == kDocument ? document_ : MakeProfileSpec(source);
+  BVString source = keys_.Get(key::SrcProfile[deciding]);
+  if (source.IsEmpty() && type == kColorLab) source = GetDefaultProfileReference(type);
+  if (IsMissingDefaultProfile(source)) {
+    entry.missingProfile = source;
+  } else {
+    entry.profile = source == kDocument ? document_ : MakeProfileSpec(source);
+  }
   entry.intent = BVConfiguration::IntentCodeFromName(keys_.Get(key::Mode[deciding]));
   if (type != kColorLab) {
     entry.appliesEmbedded = keys_.Get(key::ApplyEmbedded[deciding]);

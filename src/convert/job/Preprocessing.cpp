@@ -58,8 +58,9 @@ void Builder::SetDocument() {
 }
 
 BVString Builder::GetSource(const BVKey<const char*>& key, u32 type) const {
-  const BVString value = source_.Get(key);
-  if (value.IsEmpty()) return GetDefaultProfileReference(type);
+  BVString value = source_.Get(key);
+  if (value.IsEmpty()) value = GetDefaultProfileReference(type);
+  if (IsMissingDefaultProfile(value)) return BVString();
   if (value != "$DOCUMENTCOLORSPACE") return value;
   return documentType_ == type ? documentPath_ : BVString();
 }

@@ -97,7 +97,7 @@ void PDFColorProcessor::CompleteRequest(const PDFColorUse& use,
                                    : use.blackPoint == "OFF"_pdf
                                        ? false
                                        : matcher_->settings.blackPointCompensation;
-  request.report = report_;
+  request.report = use.isDrawn ? report_ : nullptr;
 }
 
 BVPtr<BVTrafo> PDFColorProcessor::RequestTrafo(const PDFColorUse& use,

@@ -40,6 +40,7 @@ struct PDFColorUse {
   PDFAtom blackPoint = "Default"_pdf;  // or "ON", "OFF"
   // Of the content that paints a shading, whose "DefaultRGB" and its kin count there; may be null.
   PDFObj colorSpaces = PDFObj();
+  bool isDrawn = true;  // else nobody needs to know what becomes of such colours
 };
 
 class PDFColorProcessor : public PDFBasicProcessor {

@@ -81,6 +81,7 @@ PDFConvertedSpace PDFColorSpaces::Convert(const PDFObj& space, const PDFColorUse
   for (auto [known, end] = cache_.equal_range(hash); known != end; ++known) {
     const CacheEntry& entry = known->second;
     if (entry.use.intent == asked.intent && entry.use.blackPoint == asked.blackPoint &&
+        entry.use.isDrawn == asked.isDrawn &&
         (entry.use.use == asked.use || !entry.result.dependsOnUse) &&
         PDFObj::Equals(entry.space, plain)) {
       return entry.result;

@@ -99,7 +99,9 @@ void PDFConvertPageFilter::SimulatePaperWhite() {
     return;
   }
   const BVPtr<BVTrafo> trafo =
-      processor_.GetColorSpaces().Convert(LookupColorSpace(space, true), {}).trafo;
+      processor_.GetColorSpaces()
+          .Convert(LookupColorSpace(space, true), PDFColorUse{.isDrawn = false})
+          .trafo;
   const BVVector paper =
       trafo ? ConvertColor(kColorCMYK, trafo->Apply(BVColors::GetWhite(type))) : BVVector();
   bool isVisible = false;

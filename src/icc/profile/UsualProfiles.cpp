@@ -76,11 +76,16 @@ BVString GetDefaultProfileReference(u32 colorType) {
   const BVFileSpec installed = FindDefaultProfile(colorType);
   if (installed.HasName()) return installed.GetPath();
   const KnownProfiles* const known = FindKnownProfiles(colorType);
-  if (!known || !known->builtIn) {
+  if (!known) {
     BVRaise(BVError::CustomError, "BVConfiguration", __LINE__,
             ("Default " + BVColors::GetTypeName(colorType) + " profile not found.").CStr());
   }
-  return known->builtIn;
+  return known->builtIn ? BVString(known->builtIn) : known->rows[0].GetAt(0) + ".icc";
+}
+
+bool IsMissingDefaultProfile(const BVString& reference) {
+  const BVFileSpec installed = FindDefaultProfile(kColorCMYK);
+  return !installed.HasName() && reference == GetDefaultProfileReference(kColorCMYK);
 }
 
 BVString GetNameBesideDefaults(const BVString& name) {
