@@ -4,6 +4,7 @@
 #include "base/settings/ReportWarning.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
+#include "icc/profile/ProfileIdentity.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileSettings.h"
 
@@ -136,6 +137,12 @@ bool BVICCColorMatcher::Decide(const BVColorSpaceRequest& request, Decision& dec
   const bool isBlackInk = request.type == kColorGray && decision.documentSpace == kColorCMYK &&
                           entry->type == kColorCMYK;
   decision.embedded = entry->appliesEmbedded ? request.embedded : nullptr;
+  if (decision.embedded && decision.document &&
+      IsSameProfile(decision.embedded.Get(), decision.document.Get(), kSameContents)) {
+    // Such colours are the document's own.
+    decision.embedded = nullptr;
+    decision.entry.profile = BVProfileSpec(decision.document);
+  }
   decision.isInDocumentSpace =
       (request.type == decision.documentSpace || isBlackInk) && !decision.embedded;
   // Documents say "perceptual" when they have no opinion; that is no reason to give up one of our

@@ -163,6 +163,11 @@ TEST_F(ColorMatcher, BehindTheDocument) {
   request.type = kColorCMYK;
   request.intent = kIntentSaturation;
   ExpectChain(GetChain(request), "RI: 2");
+  // Also where they bring the profile of the document along.
+  cmyk.appliesEmbedded = true;
+  request.intent = BVColorSpaceRequest::kNoIntent;
+  request.embedded = Read(kPressFile).GetProfile();
+  ExpectChain(GetChain(request), "RI: 20");
 }
 
 TEST_F(ColorMatcher, Gray) {
