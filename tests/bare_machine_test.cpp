@@ -66,13 +66,17 @@ class BareMachine : public TestFolder {
     BVFreeAutoSetupRef(setup);
     return code;
   }
-  int32_t Convert(const std::string& input, const std::string& output) const {
+  int32_t Convert(const std::string& input, const std::string& output,
+                  const std::map<const char*, const char*>& options = {}) const {
     const BVFileConversionRef conversion = BVNewFileConversionRef();
     const BVFileSpecRef files[] = {
         BVName2FileSpec(BVNewFileSpecRef(), (folder + input).c_str()),
         BVName2FileSpec(BVNewFileSpecRef(), (folder + output).c_str()),
         BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str())};
     int32_t code = BVFileConversionLoadConfig(conversion, "Job");
+    for (const auto& [key, value] : options) {
+      EXPECT_EQ(BVFileConversionSetOption(conversion, key, value), 0);
+    }
     if (!code) code = BVConvertFile(conversion, files[0], files[1], files[2], nullptr, nullptr);
     for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
     BVFreeFileConversionRef(conversion);
@@ -187,6 +191,42 @@ TEST_F(BareMachine, DeviceLinksConvertByThemselves) {
   EXPECT_EQ(Convert("in.pdf", "out.pdf"), 0);
   EXPECT_NE(ReadPage(folder + "out.pdf").find(" k"), std::string::npos);
   EXPECT_EQ(Text("report.txt").find("ColorsNotConverted"), std::string::npos);
+}
+
+// Two profiles that Ghostscript brings bear one description.
+TEST_F(BareMachine, ResultsHaveTheVeryProfileThatTheirLinkLeadsTo) {
+  const std::string press = ReadProfile("ps_cmyk.icc");
+  Start({{"gray_to_k.icc", ReadProfile("gray_to_k.icc")},
+         {"ps_cmyk.icc", press},
+         {"source.icc", ReadProfile("default_cmyk.icc")}});
+  const std::string profiles = folder + "resources/Profiles/";
+  const BVFileSpecRef files[] = {
+      BVName2FileSpec(BVNewFileSpecRef(), (profiles + "link.icc").c_str()),
+      BVName2FileSpec(BVNewFileSpecRef(), (profiles + "source.icc").c_str()),
+      BVName2FileSpec(BVNewFileSpecRef(), (profiles + "ps_cmyk.icc").c_str())};
+  EXPECT_EQ(BVLinkProfiles(files[0], files[1], files[2], 5, 1, 0, nullptr, nullptr), 0);
+  for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorCMYK);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  const auto getProfile = [this] {
+    BVPixMapTiff result;
+    result.Read(BVFileSpec((folder + "out.tif").c_str()));
+    const BVBuffer* const bytes = result.GetProfileData();
+    return std::string(reinterpret_cast<const char*>(bytes->GetData()), bytes->GetSize());
+  };
+  ASSERT_EQ(SetUp("Type=2|DLProfile=link.icc"), 0);
+  EXPECT_EQ(Convert("in.tif", "out.tif"), 0);
+  EXPECT_TRUE(getProfile() == press);
+
+  // The same as a correction behind the conversion.
+  ASSERT_EQ(SetUp("Type=0|DocumentColorSpaceProfile=source.icc"), 0);
+  EXPECT_EQ(Convert("in.tif", "out.tif",
+                    {{"CorrectionMode", "1"},
+                     {"CorrectionDLProfile", "link.icc"},
+                     {"EmbedCorrectionDstProfile", "1"}}),
+            0);
+  EXPECT_TRUE(getProfile() == press);
 }
 
 // ---- Pictures in many spaces

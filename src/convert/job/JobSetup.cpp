@@ -45,7 +45,16 @@ void SetCorrectionDstProfile(BVConfiguration& configuration) {
   const BVPtr<BVDataBase> settings = index < 0 ? nullptr : profiles.GetSettings(index);
   const BVString destination = settings ? settings->GetString("DstProfile") : BVString();
   const i32 found = destination.IsEmpty() ? -1 : profiles.FindByName(destination);
-  if (found >= 0) path = profiles.GetFileSpec(found).GetPath();
+  if (found >= 0) {
+    path = profiles.GetFileSpec(found).GetPath();
+  } else if (index >= 0) {
+    // It may have moved, or the link tells of it in another way.
+    BVICCProfileBasic profile;
+    profile.ReadFile(profiles.GetFileSpec(index));
+    bool isInstalled = false;
+    path = GetDeviceLinkProfile(profile, true, false, &isInstalled);
+    if (!isInstalled) path = BVString();
+  }
   configuration.SetString(key::CorrectionDstProfile, path);
 }
 

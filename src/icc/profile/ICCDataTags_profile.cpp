@@ -1,5 +1,9 @@
 // What a device link keeps of the profiles that it was made from.
+#include <algorithm>
+
+#include "base/io/FileSpec.h"
 #include "base/io/Stream.h"
+#include "icc/profile/ICCDigest.h"
 #include "icc/profile/ICCProfileBasic.h"
 #include "icc/tag/ICCDataTags.h"
 #include "icc/tag/ICCTextTags.h"
@@ -36,6 +40,10 @@ void BVICCSequenceDescTag::AddProfile(const BVICCProfileBasic& profile) {
 void BVICCSequenceIdentifierTag::AddProfile(const BVICCProfileBasic& profile) {
   Record record;
   profile.GetProfileID(record.profileID);
+  const bool hasID = std::any_of(record.profileID, record.profileID + sizeof record.profileID,
+                                 [](u8 byte) { return byte != 0; });
+  const BVFileSpec file = hasID ? BVFileSpec() : profile.GetSourceFile();
+  if (file.HasName()) ComputeICCFileDigests(file, record.profileID, nullptr);
   record.description = BVNew<BVICCMLUCTag>(FourCC("psid"));
   const auto* text = BVCast<BVICCMLUCTag>(profile.FindTag(FourCC("desc"), true));
   if (text) {

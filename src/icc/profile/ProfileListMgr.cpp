@@ -426,6 +426,13 @@ i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32
     }
     ForAll(
         candidates, [](const Entry& entry) { return !entry.hasProfileID; }, CalcID);
+    const i32 found = search(candidates);
+    if (found >= 0) return found;
+    // Some programs write an ID of their own kind, and others believe it.
+    for (const Candidate& candidate : candidates) {
+      if (IsSameID(candidate.entry->header.profileID, id)) return candidate.place;
+    }
+    return -1;
   }
   return search(candidates);
 }
