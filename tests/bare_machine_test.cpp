@@ -261,14 +261,16 @@ std::string MakeDaylightProfile(cmsProfileClassSignature deviceClass) {
   return profile.GetBytes();
 }
 
-// A profile with nothing but a table from its codes to the colours of sRGB, from 0 to 1.
-std::string MakeTableProfile(const std::function<Color(const Color&)>& decode) {
+// A profile with nothing but a table from its codes to the colours of sRGB, from 0 to 1. In front
+// of it the codes are multiplied by those of white.
+std::string MakeTableProfile(const std::function<Color(const Color&)>& decode,
+                             const Color& white = {1, 1, 1}) {
   struct Sampler {
     const std::function<Color(const Color&)>& decode;
     cmsHTRANSFORM trafo;
   };
   const LittleProfile screen(cmsCreate_sRGBProfile()), lab(cmsCreateLab4Profile(nullptr));
-  Sampler sampler{decode, cmsCreateTransform(screen.handle, TYPE_RGB_DBL, lab.handle, TYPE_Lab_16,
+  Sampler sampler{decode, cmsCreateTransform(screen.handle, TYPE_RGB_DBL, lab.handle, TYPE_LabV2_16,
                                              INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE)};
   const auto sample = [](const u16* in, u16* out, void* user) -> i32 {
     const Sampler& own = *static_cast<Sampler*>(user);
@@ -280,10 +282,12 @@ std::string MakeTableProfile(const std::function<Color(const Color&)>& decode) {
   cmsStage* const table = cmsStageAllocCLut16bit(nullptr, 52, 3, 3, nullptr);
   cmsStageSampleCLut16bit(table, sample, &sampler, 0);
   cmsDeleteTransform(sampler.trafo);
+  const double matrix[] = {white[0], 0, 0, 0, white[1], 0, 0, 0, white[2]};
   cmsPipeline* const pipeline = cmsPipelineAlloc(nullptr, 3, 3);
+  cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocMatrix(nullptr, 3, 3, matrix, nullptr));
   cmsPipelineInsertStage(pipeline, cmsAT_END, table);
-  cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, 3, nullptr));
   const LittleProfile profile(cmsCreateProfilePlaceholder(nullptr));
+  cmsSetProfileVersion(profile.handle, 2.4);
   cmsSetDeviceClass(profile.handle, cmsSigDisplayClass);
   cmsSetColorSpace(profile.handle, cmsSigRgbData);
   cmsSetPCS(profile.handle, cmsSigLabData);
@@ -297,6 +301,12 @@ Color DecodeYCC(const Color& code) {
   const double blue = code[1] - 128.0 / 255, red = code[2] - 128.0 / 255;
   return {code[0] + 1.402 * red, code[0] - 0.344136 * blue - 0.714136 * red,
           code[0] + 1.772 * blue};
+}
+
+// Some programs balance a camera in front of its table.
+constexpr Color kBalance = {0.8, 1, 0.6};
+Color DecodeBalanced(const Color& code) {
+  return {code[0] / kBalance[0], code[1] / kBalance[1], code[2] / kBalance[2]};
 }
 
 // The codes of jpegli, which follow the light that eyes take up.
@@ -420,6 +430,7 @@ TEST_F(PicturesInManySpaces, LookLikeThoseInSRGB) {
       {"linear Display P3", MakeMatrixProfile(kDisplayP3, 1)},
       {"ProPhoto", MakeMatrixProfile(kProPhoto, 1.8)},
       {"linear ProPhoto", MakeMatrixProfile(kProPhoto, 1)},
+      {"balanced camera", MakeTableProfile(DecodeBalanced, kBalance)},
       {"camera", MakeDaylightProfile(cmsSigInputClass)},
       {"working space", MakeDaylightProfile(cmsSigColorSpaceClass)},
   };
