@@ -168,6 +168,7 @@ BVPtr<BVICCTag> CreateICCTag(u32 type, u32 signature) {
     case FourCC("mluc"):
       return BVNew<BVICCMLUCTag>(signature);
     case FourCC("XYZ "):
+    case 0x17A505B8:  // in old profiles, "Corbis RGB" among them
       return BVNew<BVICCXYZTag>(signature);
     case FourCC("chad"):
       return BVNew<BVChromaticAdaptationTag>(signature);
@@ -176,6 +177,7 @@ BVPtr<BVICCTag> CreateICCTag(u32 type, u32 signature) {
     case FourCC("data"):
       return BVNew<BVDataTag>(signature);
     case FourCC("curv"):
+    case 0x9478EE00:  // likewise
       return BVNew<BVICCCurveTag>(signature);
     case FourCC("para"):
       return BVNew<BVICCParametricCurveTag>(signature);

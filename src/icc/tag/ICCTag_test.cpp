@@ -55,6 +55,9 @@ TEST(ICCTag, TypesAndSignatures) {
     EXPECT_EQ(tag->GetTypeSignature(), type);
     EXPECT_EQ(tag->IsCompatible(), isCompatible) << className;
   }
+  // Old programs had codes of their own.
+  EXPECT_EQ(CreateICCTag(0x17A505B8, FourCC("rXYZ"))->GetTypeSignature(), FourCC("XYZ "));
+  EXPECT_EQ(CreateICCTag(0x9478EE00, FourCC("rTRC"))->GetTypeSignature(), FourCC("curv"));
   EXPECT_STREQ(CreateICCTag(FourCC("abcd"), FourCC("chad"))->ClassName(),
                "BVChromaticAdaptationTag");
 }
