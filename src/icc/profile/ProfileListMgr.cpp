@@ -22,6 +22,7 @@ struct BVProfileListEntry {
   BVICCHeader header;
   // The rest is there once somebody asked for it.
   BVString description;
+  BVString formerDescription;  // as older versions read it, and wrote it into device links
   BVString characterizationName;
   BVPtr<BVICCSequenceIdentifierTag> sequence;
   BVString settingsText;
@@ -90,6 +91,15 @@ BVString ReadDescription(const BVICCProfileBasic& profile) {
   }
 }
 
+BVString ReadFormerDescription(const BVICCProfileBasic& profile) {
+  const BVErrorProbe probe;
+  try {
+    return GetFormerText(profile.FindTag(FourCC("desc"), true));
+  } catch (const BVError&) {
+    return BVString();
+  }
+}
+
 // The word behind the keyword of registered characterisation data.
 BVString ReadCharacterizationName(const BVString& measurements) {
   i32 position = 0;
@@ -122,6 +132,7 @@ void ReadDetails(Entry& entry) {
     tag->Read(&file);
   }
   entry.description = ReadDescription(profile);
+  entry.formerDescription = ReadFormerDescription(profile);
   entry.characterizationName = ReadCharacterizationName(profile.GetText(FourCC("targ")));
   entry.sequence.Set(BVCast<BVICCSequenceIdentifierTag>(profile.FindTag(FourCC("psid"))));
   entry.settingsText = profile.GetText(FourCC("Info"));
@@ -209,7 +220,8 @@ bool StartsAt(Entry& entry, Entry& reference) {
   if (!ReadOrigins(entry, origins)) return false;
   const Origin& source = origins[0];
   return (!IsZero(source.profileID) && HasID(reference, source.profileID)) ||
-         (Load(reference) && source.name == reference.description);
+         (Load(reference) &&
+          (source.name == reference.description || source.name == reference.formerDescription));
 }
 
 // Where entries of a name stand, in their order.
@@ -386,8 +398,11 @@ i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32
   const BVString plainName = WithoutExtension(name);
   const auto matches = [&](Entry& entry) {
     if (id) return HasID(entry, id);
-    if (entry.description.IsEmpty()) return WithoutExtension(entry.file.GetName()) == plainName;
-    return entry.description == name || entry.description == plainName;
+    for (const BVString& known : {entry.description, entry.formerDescription}) {
+      const BVString wanted = known.IsEmpty() ? WithoutExtension(entry.file.GetName()) : known;
+      if (wanted == plainName || (!known.IsEmpty() && known == name)) return true;
+    }
+    return false;
   };
   const auto choose = [&](const std::vector<i32>& places) {
     std::vector<Candidate> candidates;

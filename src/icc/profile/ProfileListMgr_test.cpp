@@ -176,6 +176,24 @@ TEST_F(ProfileLists, FindProfilesByID) {
   EXPECT_EQ(list.FindProfile("any", none), -1);
 }
 
+// Device links remember names as the library read them when they were made.
+TEST_F(ProfileLists, FindProfilesByFormerNames) {
+  for (const char* name : {"a", "b"}) Write(std::string("host/") + name + ".icc", name);
+  constexpr char kName[] = "\0\0\0\7Łódź";  // UTF-8 where ASCII belongs
+  BVArray<u8> data;
+  for (const char byte : kName) data.Add(static_cast<u8>(byte));
+  data[3] = static_cast<u8>(data.GetCount() - 4);
+  const BVPtr<BVICCDescriptionTag> description = BVNew<BVICCDescriptionTag>(FourCC("desc"));
+  description->SetData(data);
+  BVICCProfile profile;
+  profile.AddTag(description);
+  profile.WriteFile(Spec("host/city.icc"));
+  list.SetNeedsUpdate();
+  EXPECT_EQ(list.FindProfile("Łódź"), 2);
+  EXPECT_EQ(list.FindProfile("Å\u0081Ã³dÅº"), 2);
+  EXPECT_EQ(list.FindProfile("Lodz"), -1);
+}
+
 TEST_F(ProfileLists, TellLinksByWhereTheyStart) {
   Write("host/a.icc", "A");
   Write("host/b.icc", "B");

@@ -92,6 +92,10 @@ TEST(ICCTag, TextsAreRead) {
   EXPECT_EQ(MakeTag<Desc>(Bytes("\0\0\0\5abc\0\0")).GetText(), abc);
   EXPECT_EQ(MakeTag<Desc>(Bytes("\0\0\0\3a\xE9z\0\0\0\0\0\0\0\0")).GetText(), "aéz");
   EXPECT_EQ(MakeTag<Desc>(Bytes("\0\0\0\1a\0\0\0\0\0\0\0\2\x4\x10\0\0")).GetText(), "А");
+  EXPECT_EQ(MakeTag<Desc>(Bytes("\0\0\0\1a\0\0\0\0\0\0\0\1\0\0")).GetText(), "a");
+  const Desc utf8 = MakeTag<Desc>(Bytes("\0\0\0\7\xC5\x81\xC3\xB3z\0\0"));
+  EXPECT_EQ(utf8.GetText(), "Łóz");
+  EXPECT_EQ(utf8.GetFormerText(), "Å\u0081Ã³z");
   // A Unicode part that is cut short does not count; an ASCII part must be whole.
   EXPECT_EQ(MakeTag<Desc>(Bytes("\0\0\0\1a\0\0\0\0\x80\0\0\1\0z")).GetText(), "a");
   EXPECT_ERROR(31, MakeTag<Desc>(Bytes("\0\0\0\1")).GetText());
@@ -104,6 +108,21 @@ TEST(ICCTag, TextsAreRead) {
       "\0\0\0\1\0\0\0\x0C"
       "enUS\0\0\0\2\0\0\0\x1C\0z");
   EXPECT_EQ(MakeTag<BVICCMLUCTag>(local).GetText(), "z");
+  const char* const languages[][2] = {
+      {"arXMenGBenUS", "c"}, {"arXMenGBdeDE", "b"}, {"arXMdeDEfrFR", "a"}};
+  for (const auto& [codes, text] : languages) {
+    BVArray<u8> many = Bytes("\0\0\0\3\0\0\0\x0C");
+    for (u8 i = 0; i < 3; ++i) {
+      for (i32 k = 0; k < 4; ++k) many.Add(static_cast<u8>(codes[4 * i + k]));
+      for (const u8 byte : {0, 0, 0, 2, 0, 0, 0, 52 + 2 * i}) many.Add(byte);
+    }
+    for (const u8 letter : {'a', 'b', 'c'}) {
+      many.Add(0);
+      many.Add(letter);
+    }
+    EXPECT_EQ(MakeTag<BVICCMLUCTag>(many).GetText(), text) << codes;
+    EXPECT_EQ(MakeTag<BVICCMLUCTag>(many).GetFormerText(), "a");
+  }
   for (const auto& [position, value] : {std::pair(0, 0u),
                                         {0, 0x80000000u},
                                         {0, 0x15555555u},
@@ -269,7 +288,7 @@ TEST(ICCTag, SequenceOfProfiles) {
   const auto records = tag.GetRecords();
   ASSERT_EQ(records.GetCount(), 12);
   EXPECT_EQ(std::memcmp(records[0].profileID, id, 16), 0);
-  EXPECT_EQ(records[0].description->GetText(), "Gerät 𝄞");
+  EXPECT_EQ(records[0].description->GetText(), "Device");
   EXPECT_EQ(records[1].description->GetText(), "only a name");
   EXPECT_EQ(records[11].description->GetText(), "abc");
 

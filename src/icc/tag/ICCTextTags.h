@@ -39,13 +39,14 @@ class BVICCDescriptionTag : public BVICCTag {
   explicit BVICCDescriptionTag(u32 signature = 0) : BVICCTag(signature, FourCC("desc")) {}
 
   BVString GetText() const;
+  BVString GetFormerText() const;  // see GetFormerText below
 
   void Dump(BVXStream& text) const override;
   void SetText(const BVString& text) override;
   BVString GetSummary() const override;
 };
 
-// A text in several languages, of which the first one counts here.
+// A text in several languages, of which English counts here, or else the first.
 class BVICCMLUCTag : public BVICCTag {
  public:
   BV_CLASS_NAME(BVICCMLUCTag, BVICCTag)
@@ -53,6 +54,7 @@ class BVICCMLUCTag : public BVICCTag {
   explicit BVICCMLUCTag(u32 signature = 0) : BVICCTag(signature, FourCC("mluc")) {}
 
   BVString GetText() const;
+  BVString GetFormerText() const;
   // Leaves one language, given with its country as four characters; 0 is "enUS".
   void SetLocalText(const BVString& text, u32 language = 0);
 
@@ -60,3 +62,7 @@ class BVICCMLUCTag : public BVICCTag {
   void SetText(const BVString& text) override;
   BVString GetSummary() const override;
 };
+
+// As older versions of this library read a name: device links of theirs remember profiles by it.
+// Empty for other tags.
+BVString GetFormerText(const BVICCTag* tag);
