@@ -38,6 +38,9 @@ void BVICCProfile::GetGrayTRC(BVColorLinearization& curve) const {
 void BVICCProfile::SetupRGBMatrixTrafo(BVRGBXYZMatrixTrafo& trafo, i32 intent) const {
   BVVector red, green, blue;
   GetPrimaryXYZ(red, green, blue);
+  if (!(red[1] + green[1] + blue[1] > 0)) {
+    BVRaise(BVError::InvalidICCTag, "BVICCProfile", __LINE__, "primaries without light");
+  }
   trafo.SetPrimaries(red, green, blue);
   // Where the curves begin with light they hold the black already.
   BVColorLinearization curves;

@@ -120,7 +120,9 @@ BVPtr<BVTrafo> BVICCProfile::NewBaseTrafo(bool forward, i32 intent, bool isColor
     return forward ? NewRGB2XYZTrafo(intent) : NewXYZ2RGBTrafo(intent);
   }
   if (GetColorSpace() == kColorGray) return NewGrayTRCTrafo(forward);
-  BVRaise(BVError::MissingICCTag, "BVICCProfile", __LINE__);
+  constexpr u32 kTooNew = 0x05000000;
+  BVRaise(BVError::MissingICCTag, "BVICCProfile", __LINE__,
+          GetHeader().version < kTooNew ? nullptr : "profiles of version 5 are too new");
 }
 
 BVPtr<BVTrafo> BVICCProfile::NewTableTrafo(bool forward, i32 table, i32 intent) const {

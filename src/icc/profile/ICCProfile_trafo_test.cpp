@@ -71,6 +71,10 @@ TEST(ICCProfile, DisplaysByCurvesAndPrimaries) {
   EXPECT_NEAR(profile->GetWhitePoint(false)[2], 108.9, 1e-2);
   profile->RemoveTag(FourCC("bXYZ"));
   EXPECT_ERROR(BVError::MissingICCTag, profile->GetForwardTrafo(0));
+  for (const u32 tag : {FourCC("rXYZ"), FourCC("gXYZ"), FourCC("bXYZ")}) {
+    profile->SetXYZTag(tag, Color(kColorXYZ, 0, 0, 0));
+  }
+  EXPECT_ERROR(BVError::InvalidICCTag, profile->GetForwardTrafo(0));
 }
 
 TEST(ICCProfile, Formulas) {
