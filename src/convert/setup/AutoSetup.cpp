@@ -13,6 +13,7 @@
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "match/TrivoCMM.h"
 #include "report/MediaWedge.h"
 
 namespace {
@@ -149,6 +150,13 @@ void Setup::SetSpotDefault(u32 colorType) {
 void Setup::SetTrivoLinkMethod(const BVString& method, u32 documentType) {
   Set(key::TrivoLinkMethod, method);
   if (ApplyTrivoLinkPreset(keys_)) return;
+  const u32 destination = keys_.GetProfileColorSpace(key::DstProfile);
+  if (BVTrivoCMM::Get()->ListPresets(documentType, destination, false, true).IsEmpty()) {
+    // Nobody made any for such a device: its profile converts alone.
+    Set(key::DocumentConversionTrivoLink, "0");
+    for (i32 kind = 0; kind < kObjectKindCount; ++kind) Set(key::TrivoCMM[kind], "0");
+    return;
+  }
   Set(key::TrivoLinkMethod, "Custom");
   constexpr u32 kTypes[] = {kColorCMYK, kColorRGB, kColorGray};
   i32 index = 0;

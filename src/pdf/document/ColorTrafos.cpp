@@ -14,7 +14,7 @@
 namespace {
 
 bool IsScaled(u32 type) {
-  return type == kColorRGB || type == kColorCMYK || BVColors::IsNColorType(type);
+  return type == kColorRGB || (type != kColorGray && BVColors::IsInkType(type));
 }
 
 // Channels of RGB keep their scale among inks.

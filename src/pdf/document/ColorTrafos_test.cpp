@@ -51,6 +51,9 @@ TEST(PDFColorTrafos, ChannelsOfRGBAmongInks) {
   expected[4] = 1;
   ExpectColor(Apply(Color2PDFTrafo(FourCC("5CLR"), space), color), expected);
   EXPECT_ERROR(BVError::IndexError, Apply(Color2PDFTrafo(FourCC("5CLR"), space), BVVector(6)));
+  const PDFObj three = doc.ParseString("[/DeviceN[/Cyan/Magenta/Yellow]/DeviceCMYK 0]");
+  ExpectColor(Apply(Color2PDFTrafo(kColorCMY, three), BVVector(3, kColorCMY, 50, 80, 0)),
+              BVVector(3, BVColors::GetNormColorType(3), 0.5, 0.8, 0));
 }
 
 // Gray that becomes an ink counts that ink.
