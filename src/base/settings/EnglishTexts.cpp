@@ -66,6 +66,7 @@ constexpr struct {
     {"Occurences", "Occurrences"},
     {"ProfileNotTested", "The profile %1 was not tested. %2"},
     {"ImageNotTested", "Image %1 was not tested. %2"},
+    {"ImageProfileDamaged", "The profile of image %1 is damaged, and does not count."},
     {"ImageRowsMissing", "Image %1 lacks the data of %2 rows. They count as white."},
     // What a set-up by a device link tells
     {"UnknownSourceProfile", "The device link does not name its source profile."},

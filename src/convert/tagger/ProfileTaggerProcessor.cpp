@@ -261,6 +261,7 @@ i32 PDFProfileTaggerProcessor::AnalyzeImage(const PDFObj& image) {
   info.height = pixMap->GetHeight();
   info.colorType = GetImageType(GetPDFBaseColorSpace(space), pixMap->GetColorType());
   FindEmbeddedProfile(GetPDFBaseColorSpace(space), info);
+  if (info.profileNumber && !info.embeddedProfile) warn("ImageProfileDamaged", BVString());
   TestImage(*pixMap, HasExifData(image), info);
   ShrinkToThumbnail(*pixMap);
   info.thumbnail = pixMap;

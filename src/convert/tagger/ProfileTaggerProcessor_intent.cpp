@@ -33,9 +33,7 @@ void PDFProfileTaggerProcessor::OptimizeOutputIntent() {
       info.defaultQuality = info.test.qualities[candidate];
     }
     const bool usesIntent = result == best->name;
-    if (!usesIntent && !tagsOthers && !(result == "Skipped")) {
-      info.test.best = TaggerImageTest::kNoProfile;
-    }
+    profiles.onlyThese = !usesIntent && !tagsOthers;
     const TaggerChange change = EvaluateImage(info, profiles, tagger_, report_);
     if (!change.isChanged || !(usesIntent || tagsOthers)) continue;
     SetProfile(info, usesIntent ? BVProfileSpec() : change.profile);

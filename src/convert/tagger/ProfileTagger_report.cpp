@@ -1,5 +1,6 @@
 // The report about a run, for people: what the file was, its images in groups, and each image.
 #include <algorithm>
+#include <numeric>
 #include <vector>
 
 #include "base/core/Sort.h"
@@ -19,17 +20,26 @@ namespace {
 constexpr char kUntagged[] = "Untagged";
 constexpr char kImageColumns[] = "55 75 65 80";  // widths; the last column has the rest
 constexpr double kSpareRoom = 4;                 // beside the text of a cell
+constexpr i32 kHeadingRoom = 80;                 // in points, with the first lines below it
 constexpr i32 kWarning = 1, kError = 2;          // types of annotations
 
-// Images by the profiles they had, and those without one first.
+// Images by the profiles they had, and those without one first. Equal ones keep the order in which
+// the pages draw them.
 class SortReportDB : public BVSortClass {
  public:
-  explicit SortReportDB(BVDataBase& records) : records_(records) {}
+  explicit SortReportDB(BVDataBase& records)
+      : records_(records), places_(static_cast<size_t>(records.GetCount())) {
+    std::iota(places_.begin(), places_.end(), 0);
+  }
   i32 GetCount() const override { return records_.GetCount(); }
   i32 Compare(i32 a, i32 b) const override {
-    return std::clamp(GetKey(a).Compare(GetKey(b)), -1, 1);
+    const i32 order = GetKey(a).Compare(GetKey(b));
+    return order ? order : GetPlace(a) - GetPlace(b);
   }
-  void Swap(i32 a, i32 b) override { records_.SwapEntries(a, b); }
+  void Swap(i32 a, i32 b) override {
+    records_.SwapEntries(a, b);
+    std::swap(places_[static_cast<size_t>(a)], places_[static_cast<size_t>(b)]);
+  }
 
   // What stands for no profile of the image's own is empty.
   static BVString GetProfile(const BVDataBase& image) {
@@ -42,8 +52,10 @@ class SortReportDB : public BVSortClass {
     const BVDataBase* const image = records_.GetSubDataBaseAt(index);
     return image ? GetProfile(*image) : BVString();
   }
+  i32 GetPlace(i32 index) const { return places_[static_cast<size_t>(index)]; }
 
   BVDataBase& records_;
+  std::vector<i32> places_;  // before the sort
 };
 
 struct ImageGroup {
@@ -78,9 +90,11 @@ bool ExceedsProfileInk(const BVDataBase& image) {
 BVString GetVerdict(const BVDataBase& image) {
   const BVString best = image.GetString("BestProfile");
   if (!best.IsEmpty()) {
+    const BVString reason = image.GetString("Reason");
     return Localize("Fits %1 best (%2).")
-        .Replace("%2", BVString::Format("%.1f%%", image.GetDouble("BestQuality")))
-        .Replace("%1", best);
+               .Replace("%2", BVString::Format("%.1f%%", image.GetDouble("BestQuality")))
+               .Replace("%1", best) +
+           (reason.IsEmpty() ? reason : " " + Localize(reason));
   }
   if (!(image.GetString("Type") == "CMYK")) return Localize("Only CMYK images are tested.");
   switch (image.GetInt("Test")) {
@@ -160,6 +174,7 @@ void TaggerReportWriter::Write() {
 }
 
 void TaggerReportWriter::WriteHeading(const BVString& text) {
+  writer_.NewPage(kHeadingRoom);
   const BVDocWriterStateGuard guard(&writer_);
   writer_.SetOption("Bold", "1");
   writer_.Text(text);
@@ -304,6 +319,7 @@ void TaggerReportWriter::WriteGroupLink(const ImageGroup& group) {
 }
 
 void TaggerReportWriter::WriteGroup(const ImageGroup& group) {
+  writer_.NewPage(kHeadingRoom);
   writer_.Label(GetLinkTarget(group), BVString());
   {
     const BVDocWriterStateGuard guard(&writer_);
@@ -467,8 +483,10 @@ void TaggerReportWriter::WriteFacts(const BVDataBase& image) {
   };
   write(GetColumnTitle(kNumber), GetCellText(kNumber, image));
   write(GetColumnTitle(kSize), GetCellText(kSize, image));
-  write(Localize("Occurences"), image.GetString("Count"));
-  write(Localize("Page(s)"), image.GetString("Page(s)"));
+  if (image.GetInt("Count") > 0) {  // in a document
+    write(Localize("Occurences"), image.GetString("Count"));
+    write(Localize("Page(s)"), image.GetString("Page(s)"));
+  }
   write(GetColumnTitle(kInk), GetCellText(kInk, image));
   writer_.EndTable();
   writer_.Text("\n");

@@ -2,6 +2,7 @@
 #include "base/core/Progress.h"
 #include "base/io/NewFile.h"
 #include "base/platform/System.h"
+#include "base/settings/Language.h"
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
 #include "convert/setup/OptionValues.h"
@@ -175,6 +176,10 @@ void BVProfileTagger::ProcessImage(const BVFileSpec& input, const BVFileSpec& ou
   image.height = pixMap->GetHeight();
   BVMatrix samples;
   ReadColors(*pixMap, image, samples);
+  const BVBuffer* const profileData = pixMap->GetProfileData();
+  if (report && profileData && profileData->GetSize() > 0 && !pixMap->GetProfile(false)) {
+    report->AddToList("Warnings", Localize("ImageProfileDamaged").Replace("%1", input.GetName()));
+  }
   BVBuffer imageLog;
   image.test = FindBestProfile(samples, &imageLog, true);
   RateEmbeddedProfile(image, samples, *this, &imageLog);

@@ -18,6 +18,9 @@
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
+#include "report/Judges_test.h"
+#include "report/PDFWriter.h"
+#include "report/TextWriter.h"
 
 namespace {
 
@@ -245,6 +248,14 @@ TEST_F(TaggerRun, ReducedProfilesStay) {
 }
 
 // Presses renew their profiles under the old name, and others use that name too.
+TEST_F(TaggerRun, TellsWhyTheBestProfileIsNotTaken) {
+  settings_.SetString("MinAbsImprovement", "100");
+  Run(WriteImage("kept.tif", 0, ReadPress(1).Get()), GetFile("same.tif"));
+  EXPECT_EQ(GetResult("BestProfile"), ReadPress(0)->GetName().TrimChars());
+  EXPECT_EQ(GetResult("ProfileAfter"), "Unchanged");
+  EXPECT_EQ(GetResult("Reason"), "The improvement is too small for a change.");
+}
+
 TEST_F(TaggerRun, ProfilesAreKnownByWhatTheyHold) {
   const auto makeProfile = [](i32 press) {
     const BVPtr<BVICCProfile> profile = ReadPress(press);
@@ -498,6 +509,15 @@ TEST_F(TaggerDocument, OutputIntentThatSuitsMostImages) {
   EXPECT_EQ(report_.GetListValue("EmbeddedProfilesBefore", 0), ReadPress(1)->GetName().TrimChars());
 }
 
+// What the test has found is told, also where nothing follows from it.
+TEST_F(TaggerDocument, ImagesThatNeedNoNewProfileFitTheirs) {
+  settings_.SetString("OptimizeOutputIntent", "1");
+  RunDocument({MakeImage("/BitsPerComponent 8/ColorSpace[/ICCBased 8 0 R]", MakeSamples(0)),
+               MakeStreamObject("/N 4", ReadAll(BVFileSpec(kPresses[0])))});
+  EXPECT_EQ(GetResult("ProfileAfter"), "Unchanged");
+  EXPECT_EQ(GetResult("BestProfile"), ReadPress(0)->GetName().TrimChars());
+}
+
 // The profile of the image is the wrong one. The right one is that of the output intent, or the
 // default profile that takes its place.
 TEST_F(TaggerDocument, WrongProfilesGoWhereTheOutputIntentIsRight) {
@@ -535,6 +555,10 @@ TEST_F(TaggerDocument, BrokenImagesAreNamed) {
   RunDocument({MakeImage("/Filter/JPXDecode", "no JPEG 2000")});
   EXPECT_EQ(report_.GetListValue("Warnings", 0), "JPX image not handled.");
   EXPECT_EQ(report_.GetListCount("Images"), 0);
+  RunDocument({MakeImage("/BitsPerComponent 8/ColorSpace[/ICCBased 8 0 R]", MakeSamples(0)),
+               MakeStreamObject("/N 4", "no profile")});
+  EXPECT_EQ(report_.GetListValue("Warnings", 0),
+            "The profile of image 7 is damaged, and does not count.");
 }
 
 // A form whose data are none costs no more than itself.
@@ -653,6 +677,52 @@ TEST(ProfileTagger, ReportSortsImagesAndCountsProblems) {
     position = text.find(part, position);
     ASSERT_NE(position, std::string::npos) << part << "\n" << text;
   }
+}
+
+TEST(ProfileTagger, HeadingsStandAboveTheirTables) {
+  for (i32 count = 20; count < 27; ++count) {
+    BVReport report;
+    for (i32 i = 0; i < count; ++i) {
+      BVDataBase record;
+      record.SetInt("Nr", i);
+      record.SetString("ProfileBefore", i ? "Press A" : "Press B");
+      report.AddRecordToList("Images", record);
+    }
+    BVPDFWriter writer;
+    writer.Begin();
+    BVProfileTagger tagger;
+    tagger.WriteReport(report, writer);
+    writer.End();
+    const BVFileSpec file("report", BVFileSpec::kPDF, true, true);
+    BVFileRemover remover;
+    remover.Add(file);
+    writer.WriteToFile(file);
+    const std::string text =
+        RunJudge("pdftotext -layout '" + std::string(file.GetPath().CStr()) + "' -");
+    const size_t heading = text.find("Images tagged with Press B:");
+    EXPECT_LT(text.find("Object Nr.", heading), text.find('\f', heading)) << count << text;
+  }
+}
+
+TEST(ProfileTagger, ReportKeepsTheOrderOfThePages) {
+  BVReport report;
+  std::string all;
+  for (i32 i = 100; i < 120; ++i) {
+    BVDataBase record;
+    record.SetInt("Nr", i);
+    record.SetString("ProfileBefore", i % 2 ? "Default" : "OutputIntent");
+    report.AddRecordToList("Images", record);
+    all += std::to_string(i) + " ";
+  }
+  BVTextWriter writer;
+  writer.Begin();
+  BVProfileTagger tagger;
+  tagger.WriteReport(report, writer);
+  std::string order;
+  for (i32 i = 0; i < report.GetListCount("Images"); ++i) {
+    order += report.GetListRecord("Images", i)->GetString("Nr").CStr() + std::string(" ");
+  }
+  EXPECT_EQ(order, all);
 }
 
 }  // namespace

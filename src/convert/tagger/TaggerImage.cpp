@@ -43,6 +43,7 @@ class ImageEvaluation {
   void LoadProfile();
   void RateResult();
   void RateOtherType();
+  const char* FindReason() const;
   void WriteRest();
   BVString Describe() const;
 
@@ -138,7 +139,7 @@ void ImageEvaluation::ChooseProfile() {
   }
 
   const i32 best = image_.test.best;
-  if (best >= 0 && tagger_.IsImprovement(image_.test.bestQuality, after_)) {
+  if (best >= 0 && !profiles_.onlyThese && tagger_.IsImprovement(image_.test.bestQuality, after_)) {
     change_.isChanged = true;
     change_.profile = tagger_.GetCandidate(best);
     Decide(best, image_.test.bestQuality);
@@ -231,8 +232,19 @@ void ImageEvaluation::RateOtherType() {
   image_.results.SetString("ProfileBefore", profileBefore_);
 }
 
+// Why the image goes without the profile that fits best; empty when it does not.
+const char* ImageEvaluation::FindReason() const {
+  constexpr double kVisible = 0.1;  // in percent
+  const TaggerImageTest& test = image_.test;
+  if (test.best < 0 || test.bestQuality - after_ < kVisible) return "";
+  return profiles_.onlyThese && tagger_.IsImprovement(test.bestQuality, after_)
+             ? "The settings leave such images as they are."
+             : "The improvement is too small for a change.";
+}
+
 void ImageEvaluation::WriteRest() {
   BVDataBase& results = image_.results;
+  results.SetString("Reason", FindReason());
   Set("QualityAfter", after_);
   results.SetString("ProfileAfter", profileAfter_);
   results.SetInt("AnnotType", image_.annotationType);

@@ -31,6 +31,7 @@ struct TaggerImageInfo {
 // Each may be undefined; the others are in memory.
 struct TaggerProfiles {
   BVProfileSpec outputIntent, defaultProfile;
+  bool onlyThese = false;  // an image gets none of the tagger's profiles, however well one fits
 };
 
 // Whether the colour space of an image is to change, and to which profile. Without one it becomes
