@@ -28,6 +28,7 @@ bool IsMatched(const Item& item) {
   switch (item.conversion) {
     case BVSpotColorRule::kFromLibrary:
     case BVSpotColorRule::kFromAlternate:
+    case BVSpotColorRule::kFromLab:
     case BVSpotColorRule::kTooFarOff:
       return true;
     case BVSpotColorRule::kFixed:
@@ -40,6 +41,7 @@ bool IsMatched(const Item& item) {
 // What the chart holds: colours that the device prints as a match.
 bool IsPrinted(const Item& item) {
   return item.conversion == BVSpotColorRule::kFromLibrary ||
+         item.conversion == BVSpotColorRule::kFromLab ||
          item.conversion == BVSpotColorRule::kTooFarOff ||
          (item.conversion == BVSpotColorRule::kFixed && IsIterated(item));
 }
@@ -79,6 +81,8 @@ BVString GetConversionText(const Item& item) {
     case BVSpotColorRule::kFromLibrary:
       return library.Find("$") == 0 ? Localize(library) : library;
     case BVSpotColorRule::kFromAlternate:
+    case BVSpotColorRule::kFromLab:  // in which an image shows the ink
+    case BVSpotColorRule::kThroughAlternate:
       return Localize("SpotColorProcessed.AlternateShort");
     case BVSpotColorRule::kRemoved:
       return Localize("removed");
@@ -192,6 +196,8 @@ void BVSpotColorReport::BeginReport(BVDocWriter& writer, const BVString& title,
 }
 
 void BVSpotColorReport::WriteTableSection(BVDocWriter& writer) const {
+  constexpr i32 kRoom = 130;  // in points, for the statistics and the first colours
+  writer.NewPage(kRoom);
   WriteStatistics(writer);
   WriteSpotTable(writer);
   if (std::any_of(items_.begin(), items_.end(), [](const Item& item) {
@@ -245,16 +251,24 @@ void BVSpotColorReport::WriteStatistics(BVDocWriter& writer) const {
   writer.StyledText("\n", "LineHeight", "0.5");
 }
 
+// What the device values are: a space that everybody knows, or the inks one by one.
+BVString BVSpotColorReport::GetDeviceTitle() const {
+  const u32 type = GetDeviceType();
+  if (type && !BVColors::IsNColorType(type)) return BVColors::GetTypeName(type);
+  const bool hasInks = type && device_ && device_->GetColorSpace() == type;
+  const BVArray<BVString> inks =
+      hasInks ? GetProfileInkNames(*device_, false).GetChannelNames() : BVArray<BVString>();
+  return inks.IsEmpty() ? Localize("Device values") : BVString::Join(inks, ", ");
+}
+
 void BVSpotColorReport::WriteSpotTable(BVDocWriter& writer) const {
-  const u32 deviceType = GetDeviceType();
-  BVArray<BVString> titles = {
-      Localize("Name"),
-      Localize("Conversion"),
-      Localize("Target Lab"),
-      deviceType ? BVColors::GetTypeName(deviceType) : Localize("Device values"),
-      Localize("Lab (profile)"),
-      BVColorDifference::GetMethodShortName(kDeltaE2000),
-      BVColorDifference::GetMethodShortName(kDeltaE76)};
+  BVArray<BVString> titles = {Localize("Name"),
+                              Localize("Conversion"),
+                              Localize("Target Lab"),
+                              GetDeviceTitle(),
+                              Localize("Lab (profile)"),
+                              BVColorDifference::GetMethodShortName(kDeltaE2000),
+                              BVColorDifference::GetMethodShortName(kDeltaE76)};
   if (!hasItems_) titles.RemoveAt(1);
   const i32 texts = hasItems_ ? 2 : 1;
   {
@@ -296,25 +310,30 @@ void BVSpotColorReport::WriteSpotRow(BVDocWriter& writer, const Item& item) cons
   const auto writeLab = [&](const BVVector& lab, const BVVector& color) {
     write(isFromAlternate ? BVString() : BVColors::ColorToString(lab, format), color);
   };
-  write(item.GetName(), left);
-  if (hasItems_) write(GetConversionText(item), left);
+  {
+    const BVDocWriterStateGuard state(&writer);
+    writer.SetOption("PDF.Font", "sans-serif");  // the font that hosts bring for their names
+    write(item.GetName(), left);
+    if (hasItems_) write(GetConversionText(item), left);
+  }
   writeLab(target, left);
   const BVString& device = isFromAlternate || isFixed ? item.dstValue : item.optimizedDstValue;
   write(isMatched ? BVColors::ColorToString(BVColors::ParseColor(kClassDevice, device)) : "",
         right);
   writeLab(predicted, right);
 
-  // The larger the difference, the darker its cell.
+  // The larger the difference, the darker its cell. Red figures could not be read there.
   const double difference = GetDifference(item, kDeltaE2000);
-  BVVector gray = BVColors::GetRGBWhite(), textColor;
-  if (difference >= 0) {
-    for (i32 i = 0; i < 3; ++i) gray[i] = std::max(gray[i] - 5 * difference, 0.0);
-    if (warningLimit_ >= 0 && difference > warningLimit_) textColor = BVColors::GetRGBRed();
+  BVVector cellColor = BVColors::GetRGBWhite();
+  if (warningLimit_ >= 0 && difference > warningLimit_) {
+    cellColor = BVColors::GetRGBRed() * 0.8;
+  } else if (difference >= 0) {
+    for (i32 i = 0; i < 3; ++i) cellColor[i] = std::max(cellColor[i] - 5 * difference, 0.0);
   }
   for (const i32 method : {kDeltaE2000, kDeltaE76}) {
     writer.ColorTextCell(difference < 0 ? BVString("    -    ")
                                         : BVString::Format("%5.1f", GetDifference(item, method)),
-                         textColor, gray);
+                         BVVector(), cellColor);
   }
 }
 

@@ -19,7 +19,7 @@ class BVSpotColorReport : public BVObject {
   bool IsEmpty() const { return items_.IsEmpty(); }
   // Of the device that the colours are converted for. Without it the values tell what they are for.
   void SetDeviceProfile(const BVPtr<BVICCProfile>& profile) { device_ = profile; }
-  // Larger differences are red; below 0 none is.
+  // Larger differences stand on red; below 0 none does.
   void SetDEWarningLimit(double limit) { warningLimit_ = limit; }
 
   // Why there is nothing to tell; code 0 when there is.
@@ -42,6 +42,7 @@ class BVSpotColorReport : public BVObject {
 
  private:
   u32 GetDeviceType() const;
+  BVString GetDeviceTitle() const;
   BVColorChart GetDeviceChart() const;  // empty when no colour was converted
   BVColorChart GetScreenChart() const;
   void WriteStatistics(BVDocWriter& writer) const;

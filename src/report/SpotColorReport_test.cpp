@@ -62,13 +62,15 @@ TEST_F(SpotReportSections, EveryKindOfConversion) {
   Add("F", Rule::kFixed, kLab, kInks, kNear).library = "House";
   Add("G", Rule::kFixed, kLab, kInks, kNear).flags = Rule::kIterated;
   Add("H", Rule::kTooFarOff, kLab, kInks, "50 10 60");
+  Add("I", Rule::kFromLab, kLab, kInks, kNear);
+  Add("J", Rule::kThroughAlternate);
   const std::string text = WriteTable<BVTextWriter>();
   EXPECT_EQ(text,
-            "Average dE00:  4.8\n"
+            "Average dE00:  4.1\n"
             "Maximum dE00:  15.6 (H)\n"
             "Median:        1.2\n"
             "dE00 < 1:      0.0%\n"
-            "dE00 < 2.5:    75.0%\n\n"
+            "dE00 < 2.5:    80.0%\n\n"
             "Name  Conversion       Target Lab         CMYK                "
             "Lab (profile)      dE00       dE76\n"
             "A     Preserved            -                  -              "
@@ -86,7 +88,11 @@ TEST_F(SpotReportSections, EveryKindOfConversion) {
             "G     Iterated         50.00 10.00 20.00  0.0 20.0 30.0 40.0  "
             "    -                  -          -    \n"
             "H     Not converted    50.00 10.00 20.00  0.0 20.0 30.0 40.0  "
-            "50.00 10.00 60.00   15.6       40.0\n\n"
+            "50.00 10.00 60.00   15.6       40.0\n"
+            "I     Alternate        50.00 10.00 20.00  0.0 20.0 30.0 40.0  "
+            "50.00 10.00 22.00    1.2        2.0\n"
+            "J     Alternate            -                  -              "
+            "     -                  -          -    \n\n"
             "dE not displayed for iterated colors\n");
 }
 
@@ -102,11 +108,12 @@ TEST_F(SpotReportSections, Statistics) {
 
 TEST_F(SpotReportSections, DifferencesStandOut) {
   Add("Wrong", Rule::kFromLibrary, "100 0 0", "1 2 3 4", "0 0 0");
-  EXPECT_EQ(WriteTable<BVHTMLWriter>().find("#ff0000"), std::string::npos);
+  EXPECT_NE(WriteTable<BVHTMLWriter>().find("bgcolor=\"#000000\""), std::string::npos);
   report.SetDEWarningLimit(2.5);
   const std::string html = WriteTable<BVHTMLWriter>();
-  EXPECT_NE(html.find("bgcolor=\"#000000\""), std::string::npos);
-  EXPECT_NE(html.find("#ff0000"), std::string::npos);
+  const size_t cell = html.find("bgcolor=\"#cc0000\"");
+  ASSERT_NE(cell, std::string::npos);
+  EXPECT_LT(html.find("color:#ffffff", cell), html.find("100.0", cell));
 }
 
 TEST_F(SpotReportSections, SomeLibrariesShowWholeNumbers) {
@@ -183,7 +190,8 @@ TEST_F(SpotReportSections, PressesWithMoreInks) {
   press->AddTag(inks);
   report.SetDeviceProfile(press);
   Add("Sun", Rule::kFromLibrary, "70 40 70", "0 0 50 0 100");
-  report.SetItems(items);
+  EXPECT_NE(WriteTable<BVTextWriter>().find("Cyan, Magenta, Yellow, Black, Orange"),
+            std::string::npos);
   BVPDFWriter writer;
   writer.SetOption("PageCompressionMethod", "None");
   writer.Begin();

@@ -169,6 +169,8 @@ void BVSpotColorReportTool::WriteReport(BVDocWriter& writer, BVProgress* progres
 
 void BVSpotColorReportTool::WriteSection(BVDocWriter& writer, const Section& section) const {
   if (parts_ & kConfiguration) {
+    constexpr i32 kRoom = 200;  // in points, with the first colours below it
+    writer.NewPage(kRoom);
     writer.Text("\n");
     WriteConfigurationInfo(writer, section.configuration);
   }
