@@ -6,12 +6,28 @@
 #include "color/space/ColorTrafo.h"
 #include "color/space/InkColorSpace.h"
 #include "image/codec/PixMapCodecs.h"
+#include "report/FontMetric.h"
 #include "report/PDFWriter.h"
 
 namespace {
 
 constexpr char kGlyphs[] = "ASCII-Table-8859-1.tif";
 constexpr double kAscent = 0.8;  // of the text height; the rest hangs below the baseline
+
+// In thousandths of the text size, as browsers show it: what the usual font lacks comes from
+// others, whose ideographs are as wide as high.
+i32 GetBrowserTextWidth(const BVString& text) {
+  constexpr u16 kFirstWide = 0x1100;
+  constexpr i32 kWide = 1000;
+  const BVFontMetric& font = *BVFontMetric::Find("Helvetica", false, BVString(), true);
+  i32 width = 0;
+  const BVArray<u16> units = text.ToWide();  // which end in a 0
+  for (i32 i = 0; i < units.GetCount() - 1; ++i) {
+    const BVFontMetric::Shown& shown = font.GetShown(units[i]);
+    width += shown.code == '?' && units[i] >= kFirstWide ? kWide : shown.width;
+  }
+  return width;
+}
 
 }  // namespace
 
@@ -56,7 +72,7 @@ double BVDocWriterGraphic::GetTextHeight() {
 
 double BVDocWriterGraphic::GetTextWidth(const BVString& text) {
   auto* pdf = BVCast<BVPDFWriter>(writer_.Get());
-  return pdf ? pdf->GetTextWidth(text) / unit_ : text.GetLength() * GetTextHeight();
+  return pdf ? pdf->GetTextWidth(text) / unit_ : GetBrowserTextWidth(text) * GetTextHeight() / 1000;
 }
 
 void BVCreateChartDocWriter::Begin() {

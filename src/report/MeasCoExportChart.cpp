@@ -5,7 +5,6 @@
 #include "color/space/Colors.h"
 #include "math/linear/Units.h"
 #include "report/CreateChart_output.h"
-#include "report/FontMetric.h"
 
 namespace {
 
@@ -14,7 +13,7 @@ constexpr i32 kGap = 20, kTextHeight = 11;        // a name fits between two row
 constexpr double kSmallestText = 8;
 
 // A name too long to be read when it is made to fit loses its middle: the ends tell colours apart.
-BVString ShortenName(const BVFontMetric& font, const BVString& name, i32 longest) {
+BVString ShortenName(BVGraphicInterface& graphic, const BVString& name, double longest) {
   const BVArray<u32> all = name.ToCodePoints();
   const auto part = [&all](i32 start, i32 count) {
     BVString text;
@@ -23,7 +22,7 @@ BVString ShortenName(const BVFontMetric& font, const BVString& name, i32 longest
   };
   BVString text = name;
   const i32 length = all.GetCount() - 1;  // behind them stands a 0
-  for (i32 kept = length - 1; kept > 1 && font.GetTextWidth(text) > longest; --kept) {
+  for (i32 kept = length - 1; kept > 1 && graphic.GetTextWidth(text) > longest; --kept) {
     text = part(0, (kept + 1) / 2) + "..." + part(length - kept / 2, kept / 2);
   }
   return text;
@@ -40,15 +39,15 @@ class NamedChart : public BVCreateChartDocWriter {
     const i32 width = settings.GetInt("PatchWidth"), height = settings.GetInt("PatchHeight");
     const i32 rows = settings.GetInt("Height"), columns = patches.GetCols() / std::max(rows, 1);
     const i32 first = (settings.GetInt("FirstRowNumber") - 1) * columns;
-    const BVFontMetric& font = *BVFontMetric::Find("Helvetica", false, "", true);
     graphic.SetColor(BVColors::GetBlack(patches.GetType(), BVColors::kBlackInk));
     for (i32 i = 0; i < rows * columns; ++i) {
       const double room = width + kGap - 10;
+      graphic.SetTextSize(kTextHeight);
       const BVString name =
-          ShortenName(font, GetChart().GetSampleInfo(BVChartInfo::kSampleName, first + i),
-                      static_cast<i32>(1000 * room / kSmallestText));
+          ShortenName(graphic, GetChart().GetSampleInfo(BVChartInfo::kSampleName, first + i),
+                      room * kTextHeight / kSmallestText);
       if (name.IsEmpty()) continue;
-      const double needed = kTextHeight * font.GetTextWidth(name) / 1000;
+      const double needed = graphic.GetTextWidth(name);
       graphic.SetTextSize(kTextHeight * std::min(1.0, room / needed));
       const i32 x = kGap + i % columns * (width + kGap), y = kGap + i / columns * (height + kGap);
       graphic.DrawText(name, x + (width - std::min(needed, room)) / 2, y + height + 2);
