@@ -78,7 +78,11 @@ void BVDocWriter::WriteToFile(const BVFileSpec& spec) {
   BVNewFile file(spec);
   if (spec.GetFileKind() == BVFileSpec::kText) {
     const BVString text(reinterpret_cast<const char*>(bytes.GetData()), bytes.GetCount());
-    BVStream::WriteString(&file, text.UTF8ToLatin1().ReplaceLineBreaks("\r\n"));
+    // Names that Latin-1 has no letters for need UTF-8, which programs know by its mark.
+    const BVString latin = text.UTF8ToLatin1();
+    const bool isLost = text.CountUTF8Errors() == 0 && latin.Latin1ToUTF8() != text;
+    BVStream::WriteString(&file,
+                          (isLost ? "\xEF\xBB\xBF" + text : latin).ReplaceLineBreaks("\r\n"));
   } else {
     BVStream::WriteBytes(&file, bytes.GetData(), static_cast<u32>(bytes.GetCount()));
   }

@@ -96,11 +96,16 @@ TEST(DocWriter, OutputIsInsertedAndShared) {
   EXPECT_ERROR(7, writer.InsertOutput(9, "z"));
 }
 
-TEST(DocWriter, TextFilesAreLatin1) {
-  BVTextWriter writer;
-  writer.Text("\xC3\xA9\nend\n");
-  for (const auto& [kind, expected] : {std::pair{BVFileSpec::kText, "\xE9\r\nend\r\n"},
-                                       std::pair{BVFileSpec::kHTML, "\xC3\xA9\nend\n"}}) {
+TEST(DocWriter, TextFilesAreLatin1IfTheyCanBe) {
+  const struct {
+    u32 kind;
+    const char *text, *expected;
+  } kCases[] = {{BVFileSpec::kText, "\xC3\xA9\nend\n", "\xE9\r\nend\r\n"},
+                {BVFileSpec::kText, "\u0141\xC3\xA9\n", "\uFEFF\u0141\xC3\xA9\r\n"},
+                {BVFileSpec::kHTML, "\xC3\xA9\nend\n", "\xC3\xA9\nend\n"}};
+  for (const auto& [kind, text, expected] : kCases) {
+    BVTextWriter writer;
+    writer.Text(text);
     const BVFileSpec spec("report", kind, true, true);
     writer.WriteToFile(spec);
     BVFileRemover remover;
