@@ -215,12 +215,11 @@ void BVFontMetric::SetCharacters(BVArray<Character> characters) {
 }
 
 const BVFontMetric::Shown& BVFontMetric::GetShown(u16 character) const {
-  static constexpr Shown kNothing;
   if (character < 256) return common_[character];
   const Character* const end = others_.end();
   const Character* found = std::lower_bound(others_.begin(), end, Character{character, {}});
   if (found != end && found->character == character) return found->shown;
-  return isUnicode_ ? kNothing : common_[u8{'?'}];
+  return common_[u8{'?'}];
 }
 
 i32 BVFontMetric::GetKerning(u16 first, u16 second) const {

@@ -53,7 +53,7 @@ class BVFontMetric : public BVObject {
   void ParseTTX(const BVString& text);
 
   bool IsUnicode() const { return isUnicode_; }  // texts hold indexes of glyphs, in two bytes
-  // What the font lacks becomes "?", in a font from a TTX file nothing.
+  // What the font lacks becomes "?", where it has that.
   const Shown& GetShown(u16 character) const;
   i32 GetKerning(u16 first, u16 second) const;
   i32 GetTextWidth(const BVString& text) const;  // with kerning
@@ -61,8 +61,10 @@ class BVFontMetric : public BVObject {
   i32 GetCodeOfGlyph(const BVString& name) const;  // -1 when there is none
 
   // The font's objects in a document; answers the reference to its dictionary. A standard font is
-  // only named there, one from a TTX file is embedded whole.
-  PDFObj MakePDFFont(PDFDoc* doc, bool alternative) const;
+  // only named there, one from a TTX file is embedded whole. Where a glyph shows several
+  // characters, `written` tells the one that searches and copies of the text are to find.
+  using Written = std::unordered_map<i32, u16>;  // by the codes of glyphs
+  PDFObj MakePDFFont(PDFDoc* doc, bool alternative, const Written& written = {}) const;
 
  private:
   struct Character {
@@ -85,8 +87,8 @@ class BVFontMetric : public BVObject {
   void FindCharacters();
   void SetCharacters(BVArray<Character> characters);
   PDFObj MakeSimpleFont(PDFDoc* doc, bool alternative) const;
-  PDFObj MakeCompositeFont(PDFDoc* doc) const;
-  BVString MakeCharacterMap() const;
+  PDFObj MakeCompositeFont(PDFDoc* doc, const Written& written) const;
+  BVString MakeCharacterMap(const Written& written) const;
 
   BVFileSpec file_;  // empty for a built-in font
   bool isUnicode_ = false;

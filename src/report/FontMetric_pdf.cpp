@@ -12,8 +12,8 @@ constexpr u64 kMaxFontSize = u64{1} << 28;
 
 }  // namespace
 
-PDFObj BVFontMetric::MakePDFFont(PDFDoc* doc, bool alternative) const {
-  return isUnicode_ ? MakeCompositeFont(doc) : MakeSimpleFont(doc, alternative);
+PDFObj BVFontMetric::MakePDFFont(PDFDoc* doc, bool alternative, const Written& written) const {
+  return isUnicode_ ? MakeCompositeFont(doc, written) : MakeSimpleFont(doc, alternative);
 }
 
 PDFObj BVFontMetric::MakeSimpleFont(PDFDoc* doc, bool alternative) const {
@@ -38,16 +38,17 @@ PDFObj BVFontMetric::MakeSimpleFont(PDFDoc* doc, bool alternative) const {
 }
 
 // Which character each glyph shows, so that text can be searched and copied.
-BVString BVFontMetric::MakeCharacterMap() const {
+BVString BVFontMetric::MakeCharacterMap(const Written& written) const {
   constexpr i32 kMostInBlock = 100, kMostGlyphs = 0x10000;
   BVArray<u16> shown(kMostGlyphs);
   u16* const characters = shown.GetBuffer();
   const auto add = [characters](i32 character, i32 glyph) {
-    // The first of several characters is the usual one.
+    // The first of several characters counts.
     if (glyph >= 0 && glyph < kMostGlyphs && !characters[glyph]) {
       characters[glyph] = static_cast<u16>(character);
     }
   };
+  for (const auto& [glyph, character] : written) add(character, glyph);
   for (i32 i = 0; i < 256; ++i) add(i, common_[i].code);
   for (const Character& other : others_) add(other.character, other.shown.code);
   BVArray<BVString> pairs;
@@ -68,7 +69,7 @@ BVString BVFontMetric::MakeCharacterMap() const {
   return text + "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n";
 }
 
-PDFObj BVFontMetric::MakeCompositeFont(PDFDoc* doc) const {
+PDFObj BVFontMetric::MakeCompositeFont(PDFDoc* doc, const Written& written) const {
   const PDFObj name = doc->NewName(false, doc->InternName(GetName()));
   const PDFObj font =
       doc->AddObject(doc->ParseString("<</Type /Font /Subtype /Type0 /Encoding /Identity-H>>"));
@@ -116,7 +117,7 @@ PDFObj BVFontMetric::MakeCompositeFont(PDFDoc* doc) const {
   descendant.DictSet("CIDSystemInfo"_pdf, system);
   descendant.DictSet("FontDescriptor"_pdf, descriptor);
   descendant.DictSet("W"_pdf, widths);
-  const BVString map = MakeCharacterMap();
+  const BVString map = MakeCharacterMap(written);
   const auto mapData = BVNew<BVBuffer>(map.CStr(), static_cast<u64>(map.GetLength()));
   font.DictSet(doc->InternName("ToUnicode"),
                doc->NewStream(true, {mapData}, doc->ParseString("<</Filter /FlateDecode>>")));

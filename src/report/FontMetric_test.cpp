@@ -6,6 +6,7 @@
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
 #include "pdf/object/Doc_test.h"
+#include "report/PDFWriter.h"
 
 namespace {
 
@@ -126,6 +127,30 @@ TEST_F(FontFiles, EmbeddedWhole) {
   Put("Lost.ttx", kTTX);
   EXPECT_THROW(BVFontMetric::Find("Lost", false, folder.c_str())->MakePDFFont(&doc, false),
                BVError);
+}
+
+// Hosts may bring a font without its bold one. One glyph shows "A" and "\u03b1" here: searches find
+// what was written.
+TEST_F(FontFiles, OneFontIsEnough) {
+  Put("Single.ttx", kTTX);
+  Put("Single.ttf", "outlines");
+  BVPDFWriter writer;
+  writer.SetOption("FontPath", folder.c_str());
+  writer.SetOption("Font", "Single");
+  writer.SetOption("Bold", "1");
+  writer.Begin();
+  writer.Text("\u03b1");
+  writer.End();
+  const BVArray<u8> bytes = writer.GetText();
+  PDFDoc doc;
+  doc.Open(BVNew<BVBuffer>(bytes.GetData(), static_cast<u64>(bytes.GetCount())));
+  const PDFObj font = doc.GetRoot()
+                          .DictGet("Pages"_pdf)
+                          .DictGet("Resources"_pdf)
+                          .DictGet("Font"_pdf)
+                          .DictGet(doc.InternName("F1"));
+  EXPECT_NE(ReadData(font.DictGet(doc.InternName("ToUnicode"))).find("<0001> <03b1>"),
+            std::string::npos);
 }
 
 TEST_F(FontFiles, ReadOnceByAllThreads) {

@@ -11,6 +11,8 @@
 // for unknown fonts and colour spaces, 7 for an end without a beginning.
 #pragma once
 
+#include <unordered_map>
+
 #include "base/core/Dictionary.h"
 #include "base/io/FileSpec.h"
 #include "pdf/object/Geometry.h"
@@ -162,6 +164,7 @@ class BVPDFWriter : public BVDocWriter {
     BVString name, blendingColorSpace;
     bool isBuilding = true;
     double width = 0, height = 0;
+    double boxHeight = 0;  // with what stands above the pen in the first line
     BVArray<u8> content;
     BVDictionary<Destination> destinations;
     BVArray<LinkArea> links;
@@ -201,7 +204,7 @@ class BVPDFWriter : public BVDocWriter {
     BVArray<Cell> cells;  // of the current row
   };
   // Text (PDFWriter_text.cpp)
-  BVString GetFontName();
+  BVString GetFontName(bool isBold);
   const BVFontMetric& GetFont();
   double GetTextSize() { return GetNumber("TextSize", "10"); }
   double GetLineStep();
@@ -306,6 +309,7 @@ class BVPDFWriter : public BVDocWriter {
 
   // What the document gets in the end.
   BVArray<BVString> fonts_;
+  std::unordered_map<const BVFontMetric*, std::unordered_map<i32, u16>> written_;
   BVArray<ImageEntry> images_;
   BVDictionary<ColorSpace> colorSpaces_;
   BVDataBase resources_;

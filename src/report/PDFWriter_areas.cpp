@@ -1,4 +1,6 @@
 // Parts of a page in PDF documents: the pen, boxes that text keeps to, blocks, layers.
+#include <algorithm>
+
 #include "report/PDFText.h"
 #include "report/PDFWriter.h"
 
@@ -173,6 +175,7 @@ void BVPDFWriter::EndForm() {
   form->isBuilding = false;
   form->height = GetTopEdge() - y_;
   form->width = GetRightEdge() - left;
+  form->boxHeight = std::max(GetTopEdge() + GetTextSize(), bounds_.GetTop()) - y_;
   InsertOutput(0, BVString::Format("q 1 0 0 1 %.2f %.2f cm\n", -left, -y_));
   AppendText("Q\n");
   form->content = GetOutput();

@@ -194,7 +194,7 @@ void BVPDFWriter::AddResources(PDFDocTool& tool) {
     const BVString name = fonts_[i].RemovePrefix("alt_");
     const BVFontMetric* font = BVFontMetric::Find(name, false, GetOption("FontPath"), true);
     tool.AddResource(all, "Font", BVString::Format("F%d", i + 1),
-                     font->MakePDFFont(doc, name != fonts_[i]));
+                     font->MakePDFFont(doc, name != fonts_[i], written_[font]));
   }
   for (i32 i = 0; i < colorSpaces_.GetCount(); ++i) {
     const BVString& name = colorSpaces_.GetKeyAt(i);
@@ -226,7 +226,7 @@ void BVPDFWriter::AddPages(PDFDocTool& tool) {
   }
   for (const Form& form : forms_) {
     const PDFObj object =
-        tool.AddForm(PDFObj(), form.name, ToString(form.content), form.width, form.height);
+        tool.AddForm(PDFObj(), form.name, ToString(form.content), form.width, form.boxHeight);
     SetBlendingSpace(tool, object, form.blendingColorSpace, true);
   }
 }

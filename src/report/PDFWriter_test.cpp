@@ -407,6 +407,9 @@ TEST_F(PDFWriter, BlocksInBlocks) {
   writer.PlaceForm("Inner");
   Finish();
   EXPECT_EQ(RunJudge("pdftotext '" + folder + "out.pdf' -").substr(0, 17), "outer\ninner\ninner");
+  // The first line stands above the pen.
+  const PDFObj inner = GetResources().DictGet("XObject"_pdf).DictGet(doc.InternName("Inner"));
+  EXPECT_EQ(inner.DictGet("BBox"_pdf).ArrayAt(3).GetInt(), 12 + 10);
 }
 
 TEST_F(PDFWriter, BlocksLongerThanAPageGoOn) {

@@ -23,12 +23,12 @@ i32 TrimBlanks(const u16* text, i32 count) {
 
 // Fonts.
 
-BVString BVPDFWriter::GetFontName() {
+BVString BVPDFWriter::GetFontName(bool isBold) {
   BVString name = GetOption("Font", "Times-Roman");
   if (name == "serif") name = GetOption("DefaultSerif", "Times-Roman");
   if (name == "sans-serif") name = GetOption("DefaultSansSerif", "Helvetica");
   if (name == "mono") name = GetOption("DefaultMono", "Courier");
-  if (GetIntOption("Bold", "0") != 0) {
+  if (isBold) {
     if (name == "Times-Roman") return "Times-Bold";
     return name == "SourceSansPro" ? name + "-Semibold" : name + "-Bold";
   }
@@ -41,9 +41,13 @@ void BVPDFWriter::UseHouseFonts() {
 }
 
 const BVFontMetric& BVPDFWriter::GetFont() {
-  const BVString name = GetFontName();
+  const bool isBold = GetIntOption("Bold", "0") != 0;
+  const BVString name = GetFontName(isBold);
   if (!font_ || name != fontName_) {
-    font_ = BVFontMetric::Find(name, false, GetOption("FontPath"), true);
+    const BVString folder = GetOption("FontPath");
+    font_ = BVFontMetric::Find(name, false, folder, !isBold);
+    // Hosts may bring a font without its bold one.
+    if (!font_) font_ = BVFontMetric::Find(GetFontName(false), false, folder, true);
     fontName_ = name;
   }
   return *font_;
@@ -125,10 +129,13 @@ double BVPDFWriter::WriteRun(const BVFontMetric& font, const u16* text, i32 coun
   ApplyAlpha();
   if (font.IsUnicode()) {
     SelectFont(font, false);
+    BVFontMetric::Written& written = written_[&font];
     BVString string = "<";
     for (i32 i = 0; i < count; ++i) {
       const i32 code = font.GetShown(text[i]).code;
-      if (code >= 0) string += BVString::Format("%04x", code);
+      if (code < 0) continue;
+      string += BVString::Format("%04x", code);
+      written.emplace(code, text[i]);
     }
     AppendText(string + ">Tj\n");
   } else {
