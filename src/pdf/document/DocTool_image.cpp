@@ -1,7 +1,12 @@
 // Images in PDF documents.
+#include <algorithm>
+
 #include "base/io/File.h"
 #include "base/io/ReadAll.h"
+#include "color/space/Colors.h"
 #include "color/space/ColorTypes.h"
+#include "image/ChannelResources.h"
+#include "image/codec/PixMapCodec.h"
 #include "image/PixMapStream.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/DocTool.h"
@@ -39,6 +44,30 @@ ImageData ChooseData(const BVFileSpec& file, const BVPtr<BVPixMap>& image, i32 e
   return {{BVNew<BVPixMapStream>(image)}, filter};
 }
 
+// Pictures of 8 bits with transparency show all of their colours here.
+BVPtr<BVPixMap> RemoveTransparency(const BVPtr<BVPixMap>& image) {
+  const BVInkColorSpace names = image->GetChannelNames();
+  const u32 type = names.IsCMYKBased(false)  ? kColorCMYK
+                   : names.IsRGBBased(false) ? kColorRGB
+                   : IsGrayBased(names)      ? kColorGray
+                                             : 0;
+  const i32 channels = names.GetChannelCount(), colors = type ? BVColors::GetChannelCount(type) : 0;
+  if (!type || channels != colors + 1 || !(names.GetChannelName(colors) == kTransparencyName)) {
+    return image;
+  }
+  const BVPtr<BVPixMap> result = BVNew<BVPixMap>();
+  result->Create(image->GetWidth(), image->GetHeight(), type, BVPixMap::k8Bits);
+  for (i32 row = 0; row < image->GetHeight(); ++row) {
+    const u8* from = image->GetRow(row);
+    u8* to = result->LockWrite(result->GetRowOffset(row), result->GetRowSize());
+    for (i32 x = 0; x < image->GetWidth(); ++x, from += channels, to += colors) {
+      std::copy_n(from, colors, to);
+    }
+  }
+  result->UnlockData();
+  return result;
+}
+
 }  // namespace
 
 PDFObj PDFDocTool::AddImage(const PDFObj& owner, const BVString& name, const BVFileSpec& file,
@@ -49,6 +78,9 @@ PDFObj PDFDocTool::AddImage(const PDFObj& owner, const BVString& name, const BVF
     image = BVNew<BVPixMap>();
     image->CopyFrom(*given);
     image->ConvertDataType(BVPixMap::k8Bits);
+  }
+  if (colorSpace.IsEmpty() && BVColors::IsNColorType(image->GetColorType())) {
+    image = RemoveTransparency(image);
   }
   const u32 type = image->GetColorType();
   const ImageData chosen = ChooseData(file, image, encoding);

@@ -2,6 +2,7 @@
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
+#include "color/space/Colors.h"
 #include "color/space/ColorTypes.h"
 #include "image/codec/PixMapJpeg.h"
 #include "pdf/object/Doc_test.h"
@@ -96,6 +97,11 @@ TEST_F(PDFDocToolImage, ColorSpaces) {
   EXPECT_EQ(Add(MakeImage(kColorGray), 0).DictGet("Decode"_pdf).ArrayAt(0).GetInt(), 1);
   EXPECT_TRUE(Add(MakeImage(kColorLab), 0).DictGet("ColorSpace"_pdf).ArrayAt(0).IsName("Lab"_pdf));
   EXPECT_ERROR(1, Add(MakeImage(kColorXYZ), 0));
+  const BVPtr<BVPixMap> logo = MakeImage(BVColors::GetNCLRColorType(4));
+  BVInkColorSpace names = BVInkColorSpace::MakeRGB();
+  names.AddChannel("Transparency");
+  logo->SetChannelNames(names);
+  EXPECT_TRUE(Add(logo, 0).DictGet("ColorSpace"_pdf).IsName("DeviceRGB"_pdf));
   EXPECT_ERROR(3, tool.AddImage(PDFObj(), "I", BVFileSpec(), nullptr, "", 0));
   EXPECT_ERROR(3, Add(MakeImage(kColorGray), 0, "", "Missing"));
   tool.AddResource(PDFObj(), "ColorSpace", "Spot",
