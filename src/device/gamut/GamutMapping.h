@@ -12,8 +12,8 @@
 class BVColorSeparationBase;
 class BVMultiColorGeneration;
 
-// Moves colours that lie far outside towards the gamut and leaves them near it: what is left to do
-// belongs to an inverse transform. Colours inside stay.
+// Moves colours that lie far outside towards the gamut, along their hue, and leaves them near it:
+// what is left to do belongs to an inverse transform. Colours inside stay.
 class BVOOGMappingTrafo : public BVColorTypeTrafo {
  public:
   // From device values to colours. Separation and inks say which device values are in use; either
@@ -29,6 +29,9 @@ class BVOOGMappingTrafo : public BVColorTypeTrafo {
   virtual BVVector FindTarget(const BVVector& color);  // both in Lcs
 
  private:
+  // Both in Lcs without its bends, as the members are.
+  BVVector FindPlainTarget(const BVVector& color);
+
   BVPtr<BVColorLutTrafo> nearest_;  // from any colour into the gamut
   BVSupportHull hull_;
   double chromaLimit_, distanceLimit_;

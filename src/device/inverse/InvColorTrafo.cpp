@@ -94,6 +94,12 @@ double BVInvColorTrafo::CalcLimitedError(BVVector& difference, BVVector& color,
   if (!color.GetDim()) color = ApplyForward(device);
   color = ConvertColor(target_.GetType(), color);
   difference = difference_.CalcDeltaVector(target_, color);
+  // The formulas for colours that cannot be printed give up hue too easily.
+  constexpr double kHueWeight = 1.5;
+  const i32 method = difference_.GetMethod();
+  if (method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation) {
+    difference[2] *= kHueWeight;
+  }
   double error = difference_.CalcNorm(difference);
   if (chromaticSaving_ > 0 && device.GetDim() > 3) error = SaveInk(error, device);
   if (refWeight_ > 0 && device.GetDim() == refVector_.GetDim()) {
