@@ -133,6 +133,30 @@ TEST(ICCProfilePrtr, NoStepsBesideTheBlack) {
   EXPECT_LT(getChange(-0.6, -0.3), 1.1 * getChange(-1.5, -1.2)) << black;
 }
 
+// They lie just outside of what can be printed.
+TEST(ICCProfilePrtr, DarkBluesStayBlue) {
+  const auto separation = NewGCR(300);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  TestPress press;
+  profile.CalcPrtrTables(&press, {9, 9, 0, 17, 17, 0, 0});
+  const auto getHue = [](const BVVector& color) { return ConvertColor(kColorJCh, color)[2]; };
+  for (const i32 intent : {kIntentRelative, kIntentPerceptual}) {
+    const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(intent),
+                         inverse = profile.GetInverseTrafo(intent);
+    double sum = 0;
+    for (const double magenta : {60, 80}) {
+      for (const double black : {20, 40, 60}) {
+        const BVVector inks(4, kColorCMYK, 100, magenta, 0, black);
+        BVVector color = ConvertColor(kColorLab, forward->Apply(inks));
+        for (const i32 i : {1, 2}) color[i] *= 1.2;
+        sum += std::fabs(getHue(forward->Apply(inverse->Apply(color))) - getHue(color));
+      }
+    }
+    EXPECT_LT(sum / 6, 5) << intent;  // degrees
+  }
+}
+
 // Inks change quickly in dark colours, and the gamut is narrow there.
 TEST(ICCProfilePrtr, DarkColorsComeBack) {
   const auto separation = NewGCR(300);
