@@ -248,6 +248,19 @@ TEST(ColorException, InkLimitAndCurvesOfTheDevices) {
              CMYK(0, 100 * std::pow(0.5, 3), 0, 0), 1e-6, "curves");
 }
 
+TEST(ColorException, SecondariesBecomePureWithoutAStep) {
+  BVColorException exception(kColorRGB, kColorCMYK);
+  exception.SetFlags(PureSecondaries | FilterExceptions);
+  const auto getCyan = [&](double blue) {
+    return exception.ApplyExceptions(RGB(255, 0, blue), CMYK(20, 80, 30, 0))[0];
+  };
+  EXPECT_EQ(getCyan(255), 20);
+  EXPECT_LT(getCyan(0), 0.01);
+  for (i32 blue = 0; blue < 255; blue += 15) {
+    EXPECT_NEAR(getCyan(blue), getCyan(blue + 15), 4) << blue;
+  }
+}
+
 TEST(ColorException, FindsTheColoursItChanges) {
   BVColorException exception(kColorCMYK, kColorCMYK);
   exception.SetFlags(PureWhite | PureBlack);

@@ -1,7 +1,9 @@
 #include "color/cie/LcsConversion.h"
 
+#include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <numbers>
 
 #include "color/cie/CIEFormulas.h"
 #include "color/space/ColorTypes.h"
@@ -145,4 +147,10 @@ BVVector XYZ2LcsBase(const BVVector& xyz, const BVVector& white) {
 BVVector LcsBase2XYZ(const BVVector& lcs, const BVVector& white) {
   return Convert(&BVLcsBaseConversion::Inverse, GetSharedLcsBaseConversion(), lcs, white,
                  kColorXYZ);
+}
+
+double GetWeightOfHue(double c, double s) {
+  constexpr double kYellow = 104 * kDegree, kWidth = 35 * kDegree;
+  const double distance = std::remainder(std::atan2(s, c) - kYellow, 2 * std::numbers::pi);
+  return std::min(1.0, std::fabs(distance) / kWidth);
 }

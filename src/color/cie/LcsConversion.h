@@ -28,3 +28,7 @@ BVVector XYZ2Lcs(const BVVector& xyz, const BVVector& white);
 BVVector Lcs2XYZ(const BVVector& lcs, const BVVector& white);
 BVVector XYZ2LcsBase(const BVVector& xyz, const BVVector& white);
 BVVector LcsBase2XYZ(const BVVector& lcs, const BVVector& white);
+
+// How much a colour that cannot be printed should keep its hue, by its two opponent coordinates: 1,
+// and less near yellow, down to 0. Yellow would need cyan for that, which is seen sooner.
+double GetWeightOfHue(double c, double s);

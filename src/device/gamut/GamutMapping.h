@@ -34,7 +34,7 @@ class BVOOGMappingTrafo : public BVColorTypeTrafo {
 
   BVPtr<BVColorLutTrafo> nearest_;  // from any colour into the gamut
   BVSupportHull hull_;
-  double chromaLimit_, distanceLimit_;
+  double limit_;  // how far from the gamut colours end at most
 };
 
 // Maps black and white of a source to those of a destination, as a rendering intent does; with the

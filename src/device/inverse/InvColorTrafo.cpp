@@ -5,6 +5,7 @@
 
 #include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
+#include "color/cie/LcsConversion.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "math/fit/Minimize.h"
@@ -77,6 +78,11 @@ void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
   if (BVColors::IsCIEType(target_.GetType())) {
     target_ = ConvertColor(difference_.GetWorkingType(kColorLab), target_);
   }
+  // The formulas for colours that cannot be printed give up hue too easily.
+  const i32 method = difference_.GetMethod();
+  const bool isForGamut =
+      method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation;
+  hueWeight_ = isForGamut ? 1 + 0.5 * GetWeightOfHue(target_[1], target_[2]) : 1;
   targetChroma_ = neutralSaving_ != chromaticSaving_ ? ConvertColor(kColorLCh, target_)[1] : 0;
 }
 
@@ -94,12 +100,7 @@ double BVInvColorTrafo::CalcLimitedError(BVVector& difference, BVVector& color,
   if (!color.GetDim()) color = ApplyForward(device);
   color = ConvertColor(target_.GetType(), color);
   difference = difference_.CalcDeltaVector(target_, color);
-  // The formulas for colours that cannot be printed give up hue too easily.
-  constexpr double kHueWeight = 1.5;
-  const i32 method = difference_.GetMethod();
-  if (method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation) {
-    difference[2] *= kHueWeight;
-  }
+  if (difference.GetDim() > 2) difference[2] *= hueWeight_;
   double error = difference_.CalcNorm(difference);
   if (chromaticSaving_ > 0 && device.GetDim() > 3) error = SaveInk(error, device);
   if (refWeight_ > 0 && device.GetDim() == refVector_.GetDim()) {
