@@ -5,8 +5,10 @@
 #include "base/core/Error.h"
 #include "base/platform/Platform.h"
 #include "base/settings/ReportWarning.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "convert/job/ChannelNames.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/ImageChannels.h"
@@ -14,6 +16,7 @@
 #include "convert/job/ResultNames.h"
 #include "convert/setup/Configuration.h"
 #include "convert/setup/ConversionSettings.h"
+#include "device/profile/DefaultProfiles.h"
 #include "icc/profile/ProfileDamage.h"
 #include "icc/profile/ProfileInks.h"
 #include "image/ChannelResources.h"
@@ -27,6 +30,7 @@
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/InkAmounts.h"
+#include "pdf/object/XMPPacket.h"
 
 namespace {
 
@@ -82,6 +86,7 @@ class ImageJob {
   void CheckFormat() const;
   void ConvertPixels();
   void DescribeChannels();
+  void DescribeColors(bool isSRGB);
   void ConvertLayers();
   void ProcessPixels();
   bool CopyFile();
@@ -124,6 +129,21 @@ class ImageJob {
   bool isRight_ = false;  // the picture has the colours that are asked for
   Stages stages_ = kPlainStages;
 };
+
+// By what its colours are, whatever it is called.
+bool LooksLikeSRGB(const BVICCProfile& profile) {
+  constexpr double kSame = 1;
+  const BVPtr<BVTrafo> colors = profile.GetForwardTrafo(kIntentRelative),
+                       standard = GetDefaultProfile("sRGB")->GetForwardTrafo(kIntentRelative);
+  for (const BVVector& rgb : {BVVector(3, kColorRGB, 255, 0, 0), BVVector(3, kColorRGB, 0, 255, 0),
+                              BVVector(3, kColorRGB, 0, 0, 255), BVVector(3, kColorRGB, 50, 50, 50),
+                              BVVector(3, kColorRGB, 150, 150, 150)}) {
+    const BVVector a = ConvertColor(kColorLab, colors->Apply(rgb)),
+                   b = ConvertColor(kColorLab, standard->Apply(rgb));
+    if (Distance(a, b) > kSame) return false;
+  }
+  return true;
+}
 
 template <class Codec>
 Codec* As(const BVPtr<BVPixMap>& image) {
@@ -417,6 +437,36 @@ void ImageJob::DescribeChannels() {
   result_->CopyAttachments(*source_);
   SetResultChannels(*result_, *source_, GetResultType(), inks, profile.GetOrNull());
   if (BVColors::IsNColorType(GetResultType())) names_.Restore(*result_, inks);
+  if (trafo_ && trafo_->GetParam(BVTrafo::kOnlyGradation) != 1) {
+    DescribeColors(GetResultType() == kColorRGB && profile && LooksLikeSRGB(*profile));
+  }
+}
+
+// What the metadata tell of the colours was true for the old ones.
+void ImageJob::DescribeColors(bool isSRGB) {
+  if (!result_->GetImageResources()) return;
+  BVPhotoShopImageResource resources = *result_->GetImageResources();
+  if (BVArray<u8> exif = resources.GetData(resources.kExif); !exif.IsEmpty()) {
+    SetExifColors(exif, isSRGB);
+    resources.SetData(resources.kExif, exif);
+  }
+  const BVArray<u8> xmp = resources.GetData(resources.kXMP);
+  BVXMPPacket packet;
+  if (!xmp.IsEmpty() &&
+      packet.Parse(BVString(reinterpret_cast<const char*>(xmp.GetData()), xmp.GetCount()))) {
+    bool isChanged = false;
+    for (const char* name : {"photoshop:ColorMode", "photoshop:ICCProfile", "exif:ColorSpace"}) {
+      if (packet.GetProperty(name).IsEmpty()) continue;
+      packet.RemoveProperty(name);
+      isChanged = true;
+    }
+    const BVString text = isChanged ? packet.ToString() : BVString();
+    if (isChanged) {
+      resources.SetData(resources.kXMP,
+                        BVArray<u8>(reinterpret_cast<const u8*>(text.CStr()), text.GetLength()));
+    }
+  }
+  result_->SetImageResources(&resources);
 }
 
 // Layers have the colours of the document without its further channels.

@@ -613,6 +613,24 @@ TEST_F(Jobs, TransparentImagesAreConvertedAsOthers) {
   }
 }
 
+TEST_F(Jobs, MetadataOfPicturesTellOfNoOldColors) {
+  const std::string xmp =
+      "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf="
+      "'http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description xmlns:photoshop="
+      "'http://ns.adobe.com/photoshop/1.0/' photoshop:ColorMode='3' photoshop:City='Ulm'/>"
+      "</rdf:RDF></x:xmpmeta>";
+  BVPhotoShopImageResource resources;
+  resources.SetData(resources.kXMP, BVArray<u8>(reinterpret_cast<const u8*>(xmp.data()),
+                                                static_cast<i32>(xmp.size())));
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorRGB);
+  picture.SetImageResources(&resources);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
+  EXPECT_EQ(Text("out.tif").find("ColorMode"), std::string::npos);
+  EXPECT_NE(Text("out.tif").find("Ulm"), std::string::npos);
+}
+
 // Below a transparent ground there is often black.
 TEST_F(Jobs, GroundsThatLoseTheirTransparencyBecomePaper) {
   BVInkColorSpace channels = BVInkColorSpace::MakeRGB();

@@ -62,15 +62,30 @@ class Numbers {
       exif_[static_cast<i32>(place + i)] = static_cast<u8>(number >> GetShift(i, bytes));
     }
   }
-  // Where the value of an entry of the first directory stands; 0 when there is none of the type.
-  u64 FindValue(u16 tag, u16 type) const {
-    const u64 directory = Get(4, 4), count = Get(directory, 2);
-    for (u64 i = 0; i < count; ++i) {
+  u64 GetFirstDirectory() const { return Get(4, 4); }
+  // Where the value of an entry stands; 0 when the directory has none of the type.
+  u64 FindValue(u64 directory, u16 tag, u16 type) const {
+    const u64 count = Get(directory, 2);
+    for (u64 i = 0; directory && i < count; ++i) {
       const u64 entry = directory + 2 + 12 * i;
       if (Get(entry, 2) != tag || Get(entry + 2, 2) != type) continue;
       return GetTypeInfo(type).size > 4 ? Get(entry + 8, 4) : entry + 8;
     }
     return 0;
+  }
+  u64 FindValue(u16 tag, u16 type) const { return FindValue(GetFirstDirectory(), tag, type); }
+  // One that an entry leads to, or 0.
+  u64 FindDirectory(u64 directory, u16 tag) const {
+    const u64 place = FindValue(directory, tag, kLong);
+    return place ? Get(place, 4) : 0;
+  }
+  // Takes out the entry whose value stands within it. Nothing else changes its place.
+  void Remove(u64 directory, u64 value) {
+    const u64 count = Get(directory, 2), end = directory + 2 + 12 * count + 4;
+    if (!value || end > static_cast<u64>(exif_.GetCount())) return;
+    u8* const bytes = exif_.GetBuffer();
+    std::copy(bytes + value + 4, bytes + end, bytes + value - 8);
+    Set(directory, 2, static_cast<u32>(count - 1));
   }
 
  private:
@@ -177,6 +192,19 @@ void SetExifView(BVArray<u8>& exif, const ExifView& view) {
     numbers.Set(place, 4, fraction.above);
     numbers.Set(place + 4, 4, fraction.below);
   }
+}
+
+void SetExifColors(BVArray<u8>& exif, bool isSRGB) {
+  constexpr u16 kColorSpace = 40961, kIndex = 1;
+  constexpr u32 kSRGB = 1, kOther = 0xFFFF;
+  if (!IsExif(exif)) return;
+  Numbers numbers(exif);
+  const u64 camera = numbers.FindDirectory(numbers.GetFirstDirectory(), kCameraDirectory);
+  const u64 place = numbers.FindValue(camera, kColorSpace, kShort);
+  if (place) numbers.Set(place, 2, isSRGB ? kSRGB : kOther);
+  // Its "R98" stands for sRGB as well.
+  const u64 rules = numbers.FindDirectory(camera, kOtherRules);
+  if (!isSRGB) numbers.Remove(rules, numbers.FindValue(rules, kIndex, kExifText));
 }
 
 // It has the second directory, which the first one leads to.

@@ -17,6 +17,9 @@ ExifView GetExifView(const BVArray<u8>& exif);
 // so if it has none.
 void SetExifView(BVArray<u8>& exif, const ExifView& view);
 
+// Whether the colours are those of sRGB, where the data tell of that.
+void SetExifColors(BVArray<u8>& exif, bool isSRGB);
+
 // The small picture that cameras add.
 void RemoveExifPreview(BVArray<u8>& exif);
 

@@ -99,6 +99,24 @@ TEST(Exif, WhatTheCameraToldStaysWithThePicture) {
   EXPECT_EQ(read.place.GetCount(), 1);
 }
 
+TEST(Exif, ColorsAreCalledSRGBOnlyWhereTheyAre) {
+  const std::string camera("\2\0\1\xA0\3\0\1\0\0\0\1\0\0\0\5\xA0\4\0\1\0\0\0\x38\0\0\0\0\0\0\0",
+                           30),
+      index("\1\0\2\0\4\0\0\0R98\0", 12), version("\2\0\7\0\4\0\0\0\0100", 12),
+      start = std::string("II*\0\x8\0\0\0\1\0\x69\x87\4\0\1\0\0\0\x1A\0\0\0\0\0\0\0", 26);
+  const std::string before = start + camera + std::string("\2\0", 2) + index + version + "next";
+  const auto change = [&](bool isSRGB) {
+    BVArray<u8> exif(reinterpret_cast<const u8*>(before.data()), static_cast<i32>(before.size()));
+    SetExifColors(exif, isSRGB);
+    return std::string(reinterpret_cast<const char*>(exif.GetData()), before.size());
+  };
+  EXPECT_EQ(change(true), before);
+  std::string other = camera;
+  other[10] = other[11] = '\xFF';
+  EXPECT_EQ(change(false).substr(0, before.size() - 12),
+            start + other + std::string("\1\0", 2) + version + "next");
+}
+
 TEST(Exif, TextsOfPicturesComeInTheOrderOfTheirBytes) {
   BVPixMapTiff image;
   image.Open(BVFileSpec(TINTORA_SOURCE_DIR "/tests/data/image/iptc-as-numbers.tif"));
