@@ -18,6 +18,10 @@ i32 FindGlyph(u8 character) {
 
 }  // namespace
 
+const u16* GetBitmapGlyph(u8 character) {
+  return kBitmapGlyphs[FindGlyph(character)];
+}
+
 bool BVPixMapFont::Load(const BVFileSpec& file) {
   BVFileSpec place = file;
   if (!BVSystem::FileExists(place)) place.SetSpecialFolder(BVFileSpec::kApplicationFolder);
@@ -39,7 +43,7 @@ i32 BVPixMapFont::GetWidth() const {
 }
 
 bool BVPixMapFont::IsSet(u8 character, i32 x, i32 y) const {
-  if (!glyphs_) return kBitmapGlyphs[FindGlyph(character)][y] >> (kBitmapWidth - 1 - x) & 1;
+  if (!glyphs_) return GetBitmapGlyph(character)[y] >> (kBitmapWidth - 1 - x) & 1;
   const i32 width = glyphs_->GetWidth() / kCells, height = glyphs_->GetHeight() / kCells;
   return glyphs_->GetRow(character / kCells * height + y)[character % kCells * width + x] > 127;
 }

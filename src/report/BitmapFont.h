@@ -7,6 +7,7 @@
 // A glyph of the font that is built in: rows from the top, the highest bit at the left.
 inline constexpr i32 kBitmapWidth = 16, kBitmapHeight = 32;
 extern const u16 kBitmapGlyphs[][kBitmapHeight];
+const u16* GetBitmapGlyph(u8 character);  // of Latin 1; a blank for what the font lacks
 
 class BVPixMapFont {
  public:

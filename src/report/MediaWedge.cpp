@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pdf/document/Marks.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageForms.h"
 #include "pdf/document/PageTree.h"
@@ -121,8 +122,11 @@ void BVMediaWedgePlacement::WriteToDataBase(BVDataBase& store) const {
 void BVMediaWedgePlacement::PlaceOnPages(PDFDoc* doc, const PDFPageRange& range, bool enlarge,
                                          const BVDataBase& values) {
   const BVArray<PDFObj> pages = GetPDFPages(doc);
+  const bool isMarked = !(GetPDFMarks(*doc) == PDFMarks());
   for (i32 i = 0; i < wedges_.GetCount(); ++i) {
-    if (wedges_.GetAt(i).IsActive()) wedges_.ElementAt(i).SetValues(values);
+    if (!wedges_.GetAt(i).IsActive()) continue;
+    wedges_.ElementAt(i).SetValues(values);
+    wedges_.ElementAt(i).SetBringsFont(isMarked);
   }
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     if (range.Contains(i + 1, pages.GetCount())) PlaceOnPage(doc, pages.GetAt(i), enlarge);

@@ -30,6 +30,8 @@ class BVMediaWedge {
   bool IsActive() const { return isActive_; }
   // What a text may name, such as "$JobName": the options of the conversion.
   void SetValues(const BVDataBase& values) { values_ = values; }
+  // Whether a text must bring its font, as the documents of some standards do.
+  void SetBringsFont(bool bringsFont) { bringsFont_ = bringsFont; }
 
   // Makes the page, unless that was done. Nothing is loaded from a file of any other kind, which is
   // error 3.
@@ -50,7 +52,7 @@ class BVMediaWedge {
   BVString text_;
   i32 box_ = -1;  // kept for whoever wrote it
   i32 position_ = kAnywhere;
-  bool convert_ = false, isActive_ = false;
+  bool convert_ = false, isActive_ = false, bringsFont_ = false;
   double width_ = -1, height_ = -1, left_ = -1, bottom_ = -1;
   BVDataBase values_;
 };

@@ -3,6 +3,8 @@
 #include "base/platform/System.h"
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/PageTree.h"
+#include "pdf/document/Resources.h"
+#include "report/DrawnFont.h"
 #include "report/MediaWedge.h"
 #include "report/PDFWriter.h"
 
@@ -75,9 +77,15 @@ BVPtr<PDFDoc> BVMediaWedge::MakeLabel() const {
   writer.SetOption("Font", "sans-serif");
   constexpr i32 kTextSize = 4;
   writer.SetOption("TextSize", BVString().FromInt(kTextSize));
-  writer.Text(FillIn(kLabel + text_, values_));
+  if (bringsFont_) writer.SetOption("Color", "Gray 0");  // which all devices have
+  const BVString text = FillIn(kLabel + text_, values_);
+  writer.Text(text);
   constexpr double kDescent = 0.3;  // of any usual font
-  return MakeDocument(writer, kDescent * kTextSize);
+  const BVPtr<PDFDoc> doc = MakeDocument(writer, kDescent * kTextSize);
+  if (bringsFont_) {
+    DrawNamedFonts(doc.Get(), GetInheritedResources(GetPDFPages(doc.Get()).GetAt(0)), text);
+  }
+  return doc;
 }
 
 BVPtr<PDFDoc> BVMediaWedge::LoadFile() const {

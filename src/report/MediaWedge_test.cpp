@@ -162,6 +162,26 @@ TEST_F(MediaWedges, LabelsAreAsLargeAsTheirText) {
   EXPECT_ERROR(BVError::ArgErr, wedge.Load());
 }
 
+// Documents of some standards name no font that they don't bring.
+TEST_F(MediaWedges, LabelsBringTheirFontWhereTheyMust) {
+  BVMediaWedge wedge;
+  wedge.SetText("Größe");
+  wedge.SetBringsFont(true);
+  wedge.Load();
+  BVBuffer file;
+  wedge.GetDocument()->Save(&file);
+  const std::string path =
+      Put("label.pdf", {reinterpret_cast<const char*>(file.GetData()), file.GetSize()});
+  const std::string command = "pdffonts " + path + " >" + folder +
+                              "fonts && pdftoppm -gray -r 300 " + path + " " + folder + "label";
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  EXPECT_NE(Text("fonts").find("Type 3"), std::string::npos);
+  EXPECT_EQ(Text("fonts").find("Type 1"), std::string::npos);
+  const std::string picture = Text("label-1.pgm");
+  const auto black = std::count(picture.begin(), picture.end(), '\0');
+  EXPECT_GT(black, static_cast<i64>(picture.size()) / 50);
+}
+
 TEST_F(MediaWedges, ImagesHaveTheirSize) {
   const struct {
     i32 resolution;

@@ -1,0 +1,85 @@
+#include "report/DrawnFont.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/core/String.h"
+#include "pdf/object/Doc.h"
+#include "report/BitmapFont.h"
+#include "report/FontMetric.h"
+
+namespace {
+
+constexpr i32 kPixel = 39;   // thousandths of the text size, so that capitals are as high
+constexpr i32 kDescent = 6;  // rows below the line
+constexpr char kTypeface[] = "Helvetica";
+
+// The stream that draws a glyph in the colour of the text.
+PDFObj NewGlyph(PDFDoc* doc, const u16* rows, i32 width) {
+  u16 ink = 0;
+  for (i32 y = 0; y < kBitmapHeight; ++y) ink |= rows[y];
+  i32 left = 0, count = 0;
+  while (ink && !(ink >> (kBitmapWidth - 1 - left) & 1)) ++left;
+  for (i32 x = left; x < kBitmapWidth; ++x) {
+    if (ink >> (kBitmapWidth - 1 - x) & 1) count = x - left + 1;
+  }
+  BVString text = BVString::Format("%d 0 0 %d %d %d d1\n", width, -kDescent * kPixel, width,
+                                   (kBitmapHeight - kDescent) * kPixel);
+  if (count > 0) {
+    constexpr double kRoom = 0.92;  // of the width, for narrow letters
+    const double pixel = std::min<double>(kPixel, kRoom * width / count);
+    text += BVString::Format("%.2f 0 0 %d %.2f %d cm\nBI/IM true/W %d/H %d/BPC 1/D[1 0]/F/AHx ID\n",
+                             kBitmapWidth * pixel, kBitmapHeight * kPixel,
+                             (width - count * pixel) / 2 - left * pixel, -kDescent * kPixel,
+                             kBitmapWidth, kBitmapHeight);
+    for (i32 y = 0; y < kBitmapHeight; ++y) text += BVString::Format("%04x", rows[y]);
+    text += ">\nEI\n";
+  }
+  const auto data = BVNew<BVBuffer>(text.CStr(), static_cast<u64>(text.GetLength()));
+  return doc->NewStream(true, {data}, doc->ParseString("<</Length -1/Filter/FlateDecode>>"));
+}
+
+PDFObj NewDrawnFont(PDFDoc* doc, const std::set<u8>& characters) {
+  constexpr i32 kFirst = 0x20, kLast = 0xFF;
+  const BVFontMetric& metric = *BVFontMetric::Find(kTypeface, false, "", true);
+  const PDFObj font = doc->ParseString(
+      "<</Type/Font/Subtype/Type3/FontMatrix[0.001 0 0 0.001 0 0]/FontBBox[0 0 0 0]"
+      "/Resources<<>>>>");
+  const PDFObj glyphs = doc->NewDict(false), widths = doc->NewArray(false),
+               names = doc->NewArray(false);
+  for (i32 code = kFirst; code <= kLast; ++code) {
+    const bool isUsed = characters.contains(static_cast<u8>(code));
+    const i32 width = metric.GetShown(static_cast<u16>(code)).width;
+    widths.ArrayAppend(doc->NewInt(false, width));
+    if (!isUsed) continue;
+    const PDFAtom name = doc->InternName(BVString::Format("c%d", code).CStr());
+    names.ArrayAppend(doc->NewInt(false, code));
+    names.ArrayAppend(doc->NewName(false, name));
+    glyphs.DictSet(name, NewGlyph(doc, GetBitmapGlyph(static_cast<u8>(code)), width));
+  }
+  const PDFObj encoding = doc->ParseString("<</Type/Encoding>>");
+  encoding.DictSet("Differences"_pdf, names);
+  font.DictSet("Encoding"_pdf, encoding);
+  font.DictSet(doc->InternName("CharProcs"), glyphs);
+  font.DictSet(doc->InternName("FirstChar"), doc->NewInt(false, kFirst));
+  font.DictSet(doc->InternName("LastChar"), doc->NewInt(false, kLast));
+  font.DictSet(doc->InternName("Widths"), widths);
+  return doc->AddObject(font);
+}
+
+}  // namespace
+
+void DrawNamedFonts(PDFDoc* doc, const PDFObj& resources, const BVString& text) {
+  const PDFObj fonts = resources.DictGet("Font"_pdf);
+  if (fonts.GetType() != PDFObj::kDict) return;
+  std::set<u8> characters;
+  const BVString latin1 = text.UTF8ToLatin1();
+  for (i32 i = 0; i < latin1.GetLength(); ++i) characters.insert(static_cast<u8>(latin1.GetAt(i)));
+  PDFObj drawn;
+  for (i32 i = 0; i < fonts.DictSize(); ++i) {
+    const PDFAtom name = fonts.DictKeyAt(i);
+    if (!fonts.DictGet(name).DictGet("Subtype"_pdf).IsName(doc->InternName("Type1"))) continue;
+    if (drawn.IsNull()) drawn = NewDrawnFont(doc, characters);
+    fonts.DictSet(name, drawn);
+  }
+}
