@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "base/core/Encryption.h"
+#include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/ColorTypes.h"
 #include "pdf/document/BasicProcessor.h"
@@ -170,7 +171,15 @@ void PDFBasicProcessor::UpdateModificationDate() {
   doc_->GetInfo().DictSet("ModDate"_pdf, date);
   if (!doc_->GetMetadataPacket()) doc_->GetMetadata(false);
   if (BVXMPPacket* const packet = doc_->GetMetadataPacket()) {
-    packet->SetProperty("xmp:ModifyDate", ParsePDFDate(date.GetString()).ToISOString(), true);
+    const BVString text = ParsePDFDate(date.GetString()).ToISOString();
+    packet->SetProperty("xmp:ModifyDate", text, true);
+    // These two tell that the metadata are new, and that the file is no longer the old one.
+    if (!packet->GetProperty("xmp:MetadataDate").IsEmpty()) {
+      packet->SetProperty("xmp:MetadataDate", text, true);
+    }
+    if (!packet->GetProperty("xmpMM:InstanceID").IsEmpty()) {
+      packet->SetProperty("xmpMM:InstanceID", "uuid:" + BVSystem::NewUuidString(), true);
+    }
   }
 }
 
