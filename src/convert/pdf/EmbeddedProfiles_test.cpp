@@ -156,7 +156,8 @@ TEST_F(EmbeddedProfiles, OnlyTrueMarksStay) {
       "<rdf:Description xmlns:pdfvtid='http://www.npes.org/pdfvt/ns/id/'>"
       "<pdfvtid:GTS_PDFVTVersion>PDF/VT-1</pdfvtid:GTS_PDFVTVersion></rdf:Description>";
   const std::string group = "/Group<</S/Transparency/CS/DeviceCMYK>>";
-  const Options kept = {{"PDFXOutputIntent", "0"}}, embeds = {{"EmbedDstProfile", "1"}};
+  const Options kept = {{"PDFXOutputIntent", "0"}}, embeds = {{"EmbedDstProfile", "1"}},
+                note = {{"PDFXOutputIntent", "0"}, {"Annotation", "Checked"}};
   const struct {
     const char* version;
     std::string metadata, page, note;
@@ -178,6 +179,10 @@ TEST_F(EmbeddedProfiles, OnlyTrueMarksStay) {
       {"", a1, "", "1 0 0 rg", kColorCMYK, embeds, {}},
       {"", a1, group, "0 0 0 1 k", kColorCMYK, embeds, {}},
       {"", a1, "", "0 0 0 1 k", kColorCMYK, {}, {}},  // without any intent
+      // Notes stand in the upper left corner.
+      {"PDF/X-4", "", "/TrimBox[30 30 90 180]", "", kColorCMYK, note, {"PDF/X-4", "", ""}},
+      {"PDF/X-4", "", "", "", kColorCMYK, note, {}},
+      {"", a1, "", "0 0 0 1 k", kColorCMYK, note, {}},
   };
   for (const auto& c : cases) {
     matcher_.settings.dstProfile = MakePress(c.device);

@@ -5,8 +5,10 @@
 #include "color/space/ColorTypes.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/OutputIntents.h"
+#include "pdf/document/PageTree.h"
 #include "pdf/document/Values.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/Geometry.h"
 #include "pdf/object/XMPPacket.h"
 
 namespace {
@@ -54,6 +56,47 @@ bool HasLayers(PDFDoc& doc) {
   return !doc.GetRoot().DictGet("OCProperties"_pdf).IsNull();
 }
 
+// Calls handle(page, note) for the notes that people put on pages.
+template <class Handle>
+void ForEachNote(PDFDoc& doc, const Handle& handle) {
+  for (const PDFObj& page : GetPDFPages(&doc)) {
+    TryPDFEntry([&] {
+      const PDFObj annotations = page.DictGet("Annots"_pdf);
+      if (annotations.GetType() != PDFObj::kArray) return;
+      for (i32 i = 0; i < annotations.ArraySize(); ++i) {
+        const PDFObj note = annotations.ArrayAt(i);
+        if (note.DictGet("Subtype"_pdf).IsName("Text"_pdf)) handle(page, note);
+      }
+    });
+  }
+}
+
+// PDF/X has them in the margin only.
+bool HasNoteInside(PDFDoc& doc) {
+  bool isInside = false;
+  ForEachNote(doc, [&](const PDFObj& page, const PDFObj& note) {
+    PDFObj inner = page.DictGet("BleedBox"_pdf);
+    if (inner.IsNull()) inner = page.DictGet("TrimBox"_pdf);
+    if (inner.IsNull()) inner = GetPDFPageAttribute(page, "MediaBox"_pdf);
+    const PDFRect box(inner), place(note.DictGet("Rect"_pdf));
+    if (place.GetLeft() < box.GetRight() && place.GetRight() > box.GetLeft() &&
+        place.GetBottom() < box.GetTop() && place.GetTop() > box.GetBottom()) {
+      isInside = true;
+    }
+  });
+  return isInside;
+}
+
+// PDF/A wants to know what a note looks like; its first part, which intent the color of one has.
+bool HasVagueNote(PDFDoc& doc, bool isFirst, u32 colorSpace) {
+  bool isVague = false;
+  ForEachNote(doc, [&](const PDFObj&, const PDFObj& note) {
+    const bool isColored = note.DictHas("C"_pdf) && colorSpace != kColorRGB;
+    if (isFirst ? isColored : !note.DictHas("AP"_pdf)) isVague = true;
+  });
+  return isVague;
+}
+
 // PDF/X up to 3, and the first PDF/A, are older than transparency, layers and the profiles of
 // version 4.
 bool FitsOldFiles(PDFDoc& doc, const PDFPaintUse& use, const IntendedDevice& device) {
@@ -64,6 +107,7 @@ bool FitsOldFiles(PDFDoc& doc, const PDFPaintUse& use, const IntendedDevice& dev
 BVString ChooseVersion(PDFDoc& doc, const BVString& version, const PDFPaintUse& use) {
   const PDFObj intent = FindPDFXOutputIntent(doc.GetRoot());
   if (intent.IsNull()) return version;  // it was none before, and is left to whoever claims it
+  if (HasNoteInside(doc)) return BVString();
   const bool isOld = IsOldPDFX(version);
   if (!intent.DictGet("DestOutputProfileRef"_pdf).IsNull()) return version;
   IntendedDevice device = ReadDevice(intent);
@@ -129,7 +173,8 @@ bool FitsPDFA(PDFDoc& doc, const PDFPaintUse& use) {
     profile = own;
     if (intent.DictGet("S"_pdf).IsName("GTS_PDFA1"_pdf)) device = ReadDevice(intent);
   }
-  return device.Has(use) && (!isFirst || FitsOldFiles(doc, use, device));
+  return device.Has(use) && (!isFirst || FitsOldFiles(doc, use, device)) &&
+         !HasVagueNote(doc, isFirst, device.colorSpace);
 }
 
 void RemoveFalsePDFMarks(PDFDoc& doc, const PDFPaintUse& use) {
