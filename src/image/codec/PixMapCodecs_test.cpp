@@ -402,15 +402,19 @@ TEST_F(PixMapCodecs, LayersOfLargeDocumentsFitSmallOnes) {
 }
 
 // Files of presses name their inks.
-TEST_F(PixMapCodecs, NamedInksAreNoMasks) {
+TEST_F(Judged, NamedInksAreNoMasks) {
   const BVInkColorSpace six({"Cyan", "Magenta", "Yellow", "Black", "Orange", "Green"}),
       five({"Cyan", "Orange", "Green", "Violet", "Black"});
   for (const BVInkColorSpace& inks : {six, five}) {
     BVPixMapTiff image;
     Fill(image, inks.GetColorType(), 1);
     image.SetChannelNames(inks);
+    image.SetResolutionX(0);
     image.Write(GetFile("x.tif"));
+    Run("identify x.tif");
+    EXPECT_EQ(Text("log").find("ExtraSamples"), std::string::npos) << Text("log");
     const BVPtr<BVPixMap> again = Read(GetFile("x.tif"));
+    EXPECT_EQ(again->GetResolutionY(), 0);
     EXPECT_TRUE(again->GetChannelNames().IsEqual(inks));
     EXPECT_TRUE(GetSamples(*again) == GetSamples(image));
   }

@@ -92,6 +92,13 @@ void TiffWriter::SetColor(const BVPixMap& image, bool namesInks) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_SEPARATED);
     SetField(*file_, TIFFTAG_INKSET, INKSET_MULTIINK);
     SetField(*file_, TIFFTAG_INKNAMES, static_cast<i32>(list.size()), list.data());
+    // libtiff counts four inks whatever their names say, and warns of others.
+    constexpr i32 kKnownInks = 4;
+    const std::vector<u16> types(static_cast<size_t>(std::max(channels_ - kKnownInks, 0)),
+                                 EXTRASAMPLE_UNSPECIFIED);
+    if (!types.empty()) {
+      SetField(*file_, TIFFTAG_EXTRASAMPLES, static_cast<i32>(types.size()), types.data());
+    }
   } else {
     BVRaise(BVError::WrongDataType, "TiffWriter", __LINE__, "Color space not supported in TIFF");
   }
@@ -163,6 +170,10 @@ void TiffWriter::SetAttachments(const BVPixMap& image, BVStream* stream) {
     SetField(*file_, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
     SetField(*file_, TIFFTAG_XRESOLUTION, image.GetResolutionX());
     SetField(*file_, TIFFTAG_YRESOLUTION, image.GetResolutionY());
+  } else {  // the format wants these all the same
+    SetField(*file_, TIFFTAG_RESOLUTIONUNIT, RESUNIT_NONE);
+    SetField(*file_, TIFFTAG_XRESOLUTION, 1.0);
+    SetField(*file_, TIFFTAG_YRESOLUTION, 1.0);
   }
   if (const BVBuffer* profile = image.GetProfileData()) {
     SetField(*file_, TIFFTAG_ICCPROFILE, static_cast<u32>(profile->GetSize()), profile->GetData());
