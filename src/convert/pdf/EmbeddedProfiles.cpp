@@ -4,6 +4,7 @@
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/setup/Configuration.h"
 #include "convert/setup/OptionValues.h"
+#include "device/profile/ProfileVersion.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Marks.h"
@@ -65,6 +66,17 @@ BVString GetEither(const BVString& text, const BVString& other) {
 // Configurations that say nothing about the condition have empty texts.
 BVString GetConditionIdentifier(const ConversionSettings& settings) {
   return GetEither(settings.PDFXOutputConditionIdentifier, "Custom");
+}
+
+// The oldest of these standards know no profiles of version 4.
+BVProfileSpec GetKnownProfile(BVProfileSpec spec, const PDFMarks& marks) {
+  const bool isOld = IsOldPDFX(marks.x) || marks.a.Find("PDF/A-1") == 0;
+  if (!isOld || !spec.IsDefined()) return spec;
+  const BVPtr<BVICCProfile> profile = spec.GetProfile();
+  if (!profile->GetHeader().IsVersion4()) return spec;
+  const BVPtr<BVICCProfile> older = BVNew<BVICCProfile>(*profile);
+  ChangeProfileVersion(*older, BVICCProfile::kVersion2);
+  return BVProfileSpec(older);
 }
 
 void UpdatePDFXVersion(PDFDoc& doc, bool isReference) {
@@ -191,9 +203,10 @@ void PDFEmbeddedProfiles::RemoveIntent(bool hadIntents) {
 }
 
 void PDFEmbeddedProfiles::SetOutputIntent() {
-  const IntentSource source = ChooseIntent();
+  IntentSource source = ChooseIntent();
   if (source.mode == kOutputIntentKept) return;
   PDFDoc& doc = *processor_.GetDoc();
+  source.profile = GetKnownProfile(source.profile, GetPDFMarks(doc));
   const PDFObj root = doc.GetRoot();
   const bool hadIntents = !root.DictGet("OutputIntents"_pdf).IsNull();
   const bool isPDFA = !GetPDFMarks(doc).a.IsEmpty();
@@ -221,6 +234,7 @@ void PDFEmbeddedProfiles::RenewPDFAIntent(const PDFPaintUse& use) {
   BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
   BVProfileSpec destination = matcher ? matcher->GetDstProfile() : BVProfileSpec();
   if (!destination.IsDefined()) return;
+  destination = GetKnownProfile(destination, GetPDFMarks(doc));
   const PDFObj root = doc.GetRoot(), old = root.DictGet("OutputIntents"_pdf);
   PDFObj ofPDFX = FindPDFXOutputIntent(root);
   PDFObj profile = ofPDFX.IsNull() ? ofPDFX : PDFObj(ofPDFX.DictGet("DestOutputProfile"_pdf));

@@ -170,6 +170,7 @@ TEST_F(EmbeddedProfiles, OnlyTrueMarksStay) {
       {"PDF/X-1a:2003", "", "", "1 0 0 rg", kColorCMYK, kept, {}},
       {"PDF/X-3:2003", "", "", "/Own cs 0 0 0 sc", kColorCMYK, kept, {"PDF/X-3:2003", "", ""}},
       {"PDF/X-3:2003", "", group, "", kColorCMYK, kept, {}},
+      {"PDF/X-3:2003", "", "", "", kColorCMYK, embeds, {"PDF/X-3:2003", "", ""}},
       {"PDF/X-4", vt, group, "", kColorCMYK, embeds, {"PDF/X-4", "", "PDF/VT-1"}},
       {"PDF/X-4", vt, "", "1 0 0 rg", kColorCMYK, kept, {}},
       {"PDF/X-4", vt, "", "", kColorCMYK, {{"PDFXOutputIntent", "0"}, {"RemoveMetadata", "1"}}, {}},
@@ -186,6 +187,7 @@ TEST_F(EmbeddedProfiles, OnlyTrueMarksStay) {
   };
   for (const auto& c : cases) {
     matcher_.settings.dstProfile = MakePress(c.device);
+    matcher_.settings.dstProfile.GetProfile()->GetHeader().version = 0x04200000;
     if (c.device == kColorRGB) {
       matcher_.settings.dstProfile.GetProfile()->GetHeader().deviceClass = FourCC("mntr");
     }
