@@ -101,12 +101,43 @@ std::string ReadPage(const std::string& file) {
   return ReadData(GetPDFPages(document.Get())[0].DictGet("Contents"_pdf));
 }
 
+// Whose inks are what sRGB lacks.
+std::string MakePressOfThreeInks() {
+  const LittleProfile screen(cmsCreate_sRGBProfile()), lab(cmsCreateLab2Profile(nullptr)),
+      press(cmsCreateProfilePlaceholder(nullptr));
+  cmsSetProfileVersion(press.handle, 2.4);
+  cmsSetDeviceClass(press.handle, cmsSigOutputClass);
+  cmsSetColorSpace(press.handle, cmsSigCmyData);
+  cmsSetPCS(press.handle, cmsSigLabData);
+  cmsWriteTag(press.handle, cmsSigMediaWhitePointTag, cmsD50_XYZ());
+  const auto addTable = [&press](cmsTagSignature tag, const cmsHTRANSFORM& trafo) {
+    const auto sample = [](const u16* in, u16* out, void* user) -> i32 {
+      cmsDoTransform(user, in, out, 1);
+      return 1;
+    };
+    cmsStage* const table = cmsStageAllocCLut16bit(nullptr, 9, 3, 3, nullptr);
+    cmsStageSampleCLut16bit(table, sample, trafo, 0);
+    cmsDeleteTransform(trafo);
+    cmsPipeline* const pipeline = cmsPipelineAlloc(nullptr, 3, 3);
+    cmsPipelineInsertStage(pipeline, cmsAT_END, table);
+    cmsWriteTag(press.handle, tag, pipeline);
+    cmsPipelineFree(pipeline);
+  };
+  constexpr u32 kInks = TYPE_RGB_16 | FLAVOR_SH(1);
+  addTable(cmsSigAToB0Tag,
+           cmsCreateTransform(screen.handle, kInks, lab.handle, TYPE_LabV2_16, 1, 0));
+  addTable(cmsSigBToA0Tag,
+           cmsCreateTransform(lab.handle, TYPE_LabV2_16, screen.handle, kInks, 1, 0));
+  return press.GetBytes();
+}
+
 TEST_F(BareMachine, EverySetUpConverts) {
   Start({{"press.icc", ReadProfile("default_cmyk.icc")},
          {"other press.icc", ReadProfile("ps_cmyk.icc")},
          {"screen.icc", ReadProfile("srgb.icc")},
          {"other screen.icc", ReadProfile("a98.icc")},
-         {"gray.icc", ReadProfile("ps_gray.icc")}});
+         {"gray.icc", ReadProfile("ps_gray.icc")},
+         {"three inks.icc", MakePressOfThreeInks()}});
   Put("in.pdf", MakePage("0.5 0.2 0.1 rg 0 0 9 9 re f"));
   const char* const cases[][2] = {
       // and how the result paints
@@ -116,6 +147,9 @@ TEST_F(BareMachine, EverySetUpConverts) {
       {"Type=1|Mode=1|DocumentColorSpaceProfile=press.icc|DstProfile=other press.icc", "k"},
       {"Type=2|Mode=1|DocumentColorSpaceProfile=press.icc|DstProfile=screen.icc", "rg"},
       {"Type=2|Mode=1|DocumentColorSpaceProfile=screen.icc|DstProfile=press.icc", "k"},
+      {"Type=2|Mode=1|DocumentColorSpaceProfile=press.icc|DstProfile=three inks.icc"
+       "|TrivoLinkMethod=TraditionalPrint",
+       "scn"},
       {"Type=3|Mode=1|DocumentColorSpaceProfile=press.icc", "k"},
       {"Type=5|Mode=1|DocumentColorSpaceProfile=press.icc|TAC=250", "k"},
       {"Type=7|DstProfile=press.icc", "k"},
