@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <tiff.h>
 #include <vector>
 
 #include "base/core/Error.h"
@@ -73,11 +74,20 @@ class WorkFiles {
   const BVTemporaryFolder folder_;
 };
 
+// Each ink gets a file of its own only where there may be others than CMYK: that takes four times
+// as long.
+bool HasPlates(const PageDrawing& drawing) {
+  return drawing.colorType != kColorRGB && drawing.colorType != kColorGray && drawing.hasNamedInks;
+}
+
 BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pages,
                               const BVString& output) {
   const bool isRGB = drawing.colorType == kColorRGB, isGray = drawing.colorType == kColorGray;
-  BVArray<BVString> command{"gs", "-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sCompression=lzw"};
-  command.Add(BVString("-sDEVICE=") + (isRGB ? "tiff24nc" : isGray ? "tiffgray" : "tiffsep"));
+  BVArray<BVString> command{"gs", "-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sCompression=pack"};
+  command.Add(BVString("-sDEVICE=") + (isRGB                ? "tiff24nc"
+                                       : isGray             ? "tiffgray"
+                                       : HasPlates(drawing) ? "tiffsep"
+                                                            : "tiff32nc"));
   command.Add(BVString::Format("-r%g", drawing.resolution));
   command.Add("-sPageList=" + BVString::IntArrayToString(pages).ReplaceChar(' ', ','));
   if (drawing.isSmooth) {
@@ -138,6 +148,7 @@ void JoinPlates(const std::vector<std::pair<BVString, BVFileSpec>>& plates, doub
   joined.SetFileSpec(file);
   joined.SetKeepExtraChannels(true);
   joined.SetChannelNames(inks);
+  joined.SetFlags(COMPRESSION_PACKBITS);
   joined.SetResolutionX(resolution);
   joined.SetResolutionY(resolution);
   joined.BeginStreamWrite(width, height, inks.GetColorType(), BVPixMap::k8Bits);
@@ -161,7 +172,7 @@ void DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages, const B
     if (!BVSystem::FileExists(page)) {
       Fail(BVString::Format("Ghostscript did not draw page %d", pages[i]));
     }
-    if (drawing.colorType == kColorRGB || drawing.colorType == kColorGray) {
+    if (!HasPlates(drawing)) {
       BVSystem::CopyFile(page, images[i]);
     } else {
       auto plates = files.GetPlates(i + 1);

@@ -24,6 +24,7 @@
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/filter/FilterChain.h"
+#include "pdf/object/ObjEnum.h"
 #include "qrun/Ghostscript.h"
 
 namespace {
@@ -65,6 +66,26 @@ Request ReadRequest(int count, char** arguments) {
   return request;
 }
 
+class NamedInks : public ObjEnum {
+ public:
+  bool Visit(const PDFObj& value) override {
+    const PDFObj& own = value.Resolve();
+    return own.GetOwnType() != PDFObj::kArray || !HasPDFNamedInks(own);
+  }
+};
+
+// Also where no page lists them, as in notes. What cannot be read may have some.
+bool HasNamedInks(PDFDoc& document) {
+  const BVErrorProbe probe;
+  try {
+    NamedInks visitor;
+    document.ClearVisitMarks();
+    return !document.EnumerateObjects(document.GetRoot(), visitor, true);
+  } catch (const BVError&) {
+    return true;
+  }
+}
+
 // The document as Ghostscript is to draw it: with all its pages, and each of them upright, since
 // its image is put into the page, which is then turned.
 class Source {
@@ -74,6 +95,7 @@ class Source {
     info_.Analyze(document_);
     drawing.document = file;
     drawing.spotColors = info_.GetInkColorSpace().GetChannelCount();
+    drawing.hasNamedInks = HasNamedInks(*document_);
     const PDFObj tree = document_->GetRoot().DictGet("Pages"_pdf);
     bool isChanged = tree.DictGetInt("Count"_pdf, -1) != GetPages().GetCount();
     if (isChanged) UpdatePDFPageCount(tree);

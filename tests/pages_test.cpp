@@ -169,6 +169,9 @@ TEST_F(Pages, BecomeImages) {
     ASSERT_EQ(Convert("out.tif"), "");
     ExpectSame(Split(folder + "out_1.tif"), first, 0);
     ExpectSame(Split(folder + "out_2.tif"), second, 0);
+    BVPixMapTiff image;
+    image.Read(BVFileSpec((folder + "out_1.tif").c_str()));
+    EXPECT_EQ(image.GetFlags(), 5);  // LZW, whatever the page had on its way
   }
   Set("TR_RasterFormat", "0");
   ASSERT_EQ(Convert("out.pdf"), "");
@@ -231,6 +234,29 @@ TEST_F(Pages, NeedGhostscript) {
   const TestVariable path("PATH", folder);
   EXPECT_NE(Convert("out.pdf").find("install the package \"ghostscript\""), std::string::npos);
   EXPECT_FALSE(Exists("out.pdf"));
+}
+
+// A stamp may hold the only object in an ink, which no page lists.
+TEST_F(Pages, ShowInksOfNotes) {
+  const std::string gold =
+      "[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1"
+      "/C0[0 0 0 0]/C1[0 .3 .8 .1]>>]";
+  const std::string form = "/Subtype/Form/BBox[0 0 40 40]/Resources<</ColorSpace<</Gold ";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>/Annots[5 0 R]>>",
+                         MakeStreamObject("", ".6 0 0 0 k 0 0 120 60 re f"),
+                         "<</Subtype/Stamp/F 4/Rect[10 10 50 50]/AP<</N 6 0 R>>>>",
+                         MakeStreamObject(form + gold + ">>>>", "/Gold cs 1 scn 0 0 40 40 re f")}));
+  for (const char* key : {"TR_Reduce", "TR_ReduceAlways", "TR_Rasterize", "TR_RasterFormat"}) {
+    Set(key, "1");
+  }
+  Set("TR_RasterResolution", "72");
+  ASSERT_EQ(Convert("out.tif"), "");
+  const Plates plates = Split(folder + "out.tif");
+  ASSERT_EQ(plates.count("Gold"), 1u);
+  EXPECT_EQ(plates.at("Gold")->GetRow(30)[30], 255);
+  EXPECT_EQ(plates.at("Cyan")->GetRow(30)[90], 153);
 }
 
 // To Ghostscript it is PostScript, which reads and changes what it may: there lie other documents.

@@ -35,7 +35,7 @@
 namespace {
 
 constexpr u64 kMaxPlainTiff = u64{1} << 31, kMaxTiff = 0xFFFFFFFF;
-constexpr i32 kNoTiffCompression = 1, kTiffLZW = 5;
+constexpr i32 kNoTiffCompression = 1, kTiffLZW = 5, kTiffPackBits = 32773;
 constexpr double kDefaultResolution = 72;
 
 // Where the reading, the search for a transform, the conversion, the processor and the writing end.
@@ -372,6 +372,10 @@ void ImageJob::MakeResult() {
   result_ = NewImage(output_);
   if (IsClassName(result_->ClassName(), source_->ClassName())) {
     result_->SetFlags(source_->GetFlags());
+  }
+  // Pages were packed in haste, as only this job reads them.
+  if (info_.isRasterized && As<BVPixMapTiff>(result_) && result_->GetFlags() == kTiffPackBits) {
+    result_->SetFlags(kTiffLZW);
   }
   if (trafo_ && As<BVPixMapTiff>(result_) && result_->GetFlags() == kNoTiffCompression) {
     const u64 size = u64{1} * static_cast<u32>(trafo_->GetDstDim(source_->GetChannelCount())) *

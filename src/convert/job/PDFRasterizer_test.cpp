@@ -1,12 +1,14 @@
 #include "convert/job/PDFRasterizer.h"
 
 #include "base/core/Error_test.h"
+#include "base/io/File.h"
 #include "base/platform/Platform_test.h"
 #include "color/space/Colors.h"
 #include "convert/job/RasterPDF.h"
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/object/Doc_test.h"
+#include "pdf/object/StreamFilters.h"
 
 namespace {
 
@@ -78,7 +80,69 @@ TEST_F(PDFRasterizer, ComparesWhatDocumentsShow) {
   EXPECT_FALSE(ComparePDFRenderings(document, otherColor, "", program_.c_str()));
 }
 
-class RasterPages : public TestFolder {};
+class RasterPages : public TestFolder {
+ protected:
+  // What a document has of that image once it is its page.
+  std::string Draw(const std::string& image, PDFObj* filter = nullptr) {
+    const std::string document =
+        Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"}));
+    RasterPDF result((BVFileSpec(document.c_str())));
+    result.ReplacePage(0, BVFileSpec((folder + image).c_str()));
+    result.SaveTo(BVFileSpec((folder + "out.pdf").c_str()));
+    PDFDoc saved;
+    saved.Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
+    const PDFObj resources = saved.GetRoot()
+                                 .DictGet("Pages"_pdf)
+                                 .DictGet("Kids"_pdf)
+                                 .ArrayAt(0)
+                                 .DictGet("Resources"_pdf);
+    const PDFObj drawn = resources.DictGet("XObject"_pdf).DictGet("Image"_pdf);
+    if (filter) *filter = drawn.DictGet("Filter"_pdf).Clone();
+    return ReadData(drawn);
+  }
+};
+
+TEST_F(RasterPages, HaveTheSameSamplesHoweverTheirImagesArePacked) {
+  constexpr i32 kNone = 1, kPackBits = 32773;
+  for (const u32 type : {kColorGray, kColorRGB, kColorCMYK}) {
+    BVPixMapTiff image;
+    image.Create(150, 100, type);
+    u8* const samples = image.LockWrite();
+    for (u64 i = 0; i < image.GetRowOffset(100); ++i) {
+      samples[i] = static_cast<u8>(i % 1000 < 600 ? 7 : i * i / 64);
+    }
+    std::string drawn[2];
+    for (const i32 compression : {kNone, kPackBits}) {
+      image.SetFlags(compression);
+      image.Write(BVFileSpec((folder + "page.tif").c_str()));
+      PDFObj filter;
+      drawn[compression == kPackBits] = Draw("page.tif", &filter);
+      EXPECT_EQ(PDFFilterListContains(filter, "RunLengthDecode"_pdf), compression == kPackBits);
+    }
+    EXPECT_EQ(drawn[0].size(), image.GetRowOffset(100));
+    EXPECT_TRUE(drawn[0] == drawn[1]) << type;
+  }
+}
+
+// A run of -128 is nothing in TIFF, and ends the data in PDF.
+TEST_F(RasterPages, AreWholeWhereRunsMeanOtherThingsInPDF) {
+  BVPixMapTiff image;
+  image.Create(5, 1, kColorRGB);
+  std::memcpy(image.LockWrite(), "abcdefghijklmno", 15);
+  image.SetFlags(32773);
+  image.Write(BVFileSpec((folder + "page.tif").c_str()));
+  std::string file = Text("page.tif");
+  const size_t runs = file.find(
+      "\x0e"
+      "abcdefghijklmno");
+  ASSERT_NE(runs, std::string::npos);
+  file.replace(runs, 16,
+               "\x80\x0b"
+               "abcdefghijkl\xfez");
+  Put("page.tif", file);
+  EXPECT_EQ(Draw("page.tif"), "abcdefghijklzzz");
+}
 
 // A press of other inks than CMYK could not print an image that has them, even if they are empty.
 TEST_F(RasterPages, HaveNoEmptyProcessInks) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/core/Error.h"
+#include "base/io/Flate.h"
 #include "base/io/NewFile.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -35,28 +36,51 @@ void RemoveDrawnAnnotations(const PDFObj& page) {
   page.DictSet("Annots"_pdf, others);
 }
 
+constexpr i32 kProcess = 4;
+
 // Pages are drawn with plates for CMYK in any case. Presses of other inks know none of these.
-BVPtr<BVPixMap> DropEmptyProcessInks(const BVPtr<BVPixMap>& image) {
-  constexpr i32 kProcess = 4;
-  BVInkColorSpace inks = image->GetChannelNames();
-  const i32 channels = image->GetChannelCount(), others = channels - kProcess;
-  if (others < 1 || !inks.IsCMYKBased(false)) return image;
-  const i64 size = i64{image->GetWidth()} * image->GetHeight() * channels;
-  const u8* const samples = image->LockRead();
-  for (i64 i = 0; i < size; i += channels) {
-    if (std::any_of(samples + i, samples + i + kProcess, [](u8 ink) { return ink > 0; })) {
-      return image;
+bool HasEmptyProcessInks(const BVPixMap& image) {
+  const i32 channels = image.GetChannelCount();
+  if (channels <= kProcess || !image.GetChannelNames().IsCMYKBased(false)) return false;
+  const i64 size = i64{image.GetWidth()} * channels;
+  for (i32 y = 0; y < image.GetHeight(); ++y) {
+    const u8* const row = image.GetRow(y);
+    for (i64 i = 0; i < size; i += channels) {
+      if (std::any_of(row + i, row + i + kProcess, [](u8 ink) { return ink > 0; })) return false;
     }
   }
+  return true;
+}
+
+BVPtr<BVPixMap> DropProcessInks(const BVPixMap& image) {
+  BVInkColorSpace inks = image.GetChannelNames();
   inks.RemoveChannels(BVInkColorSpace::MakeCMYK());
+  const i32 channels = image.GetChannelCount(), others = channels - kProcess;
   const BVPtr<BVPixMap> result = BVNew<BVPixMap>();
-  result->Create(image->GetWidth(), image->GetHeight(), BVColors::GetNCLRColorType(others));
+  result->Create(image.GetWidth(), image.GetHeight(), BVColors::GetNCLRColorType(others));
   result->SetChannelNames(inks);
+  const i64 size = i64{image.GetWidth()} * image.GetHeight() * channels;
+  const u8* const samples = image.LockRead();
   u8* to = result->LockWrite();
   for (i64 i = 0; i < size; i += channels, to += others) {
     std::copy_n(samples + i + kProcess, others, to);
   }
   return result;
+}
+
+// What draws pages packs them in runs, which PDF knows as well: there is no need to unpack them.
+// And runs of pages with text are packed further in a tenth of the time that the samples take. Null
+// for an image that has no such runs.
+BVPtr<BVStream> PackRuns(const BVPixMapTiff& image) {
+  const BVFileSpec spec("page", 0, true, true);
+  const BVPtr<BVTempFile> packed = BVNew<BVTempFile>(spec);  // deletes the file in the end
+  BVFile file(spec, BVFile::kWrite);
+  FlateEncode encoder;
+  encoder.SetStream(&file);
+  if (!image.CopyRuns(encoder)) return nullptr;
+  encoder.Finish();
+  file.Close();
+  return packed;
 }
 
 }  // namespace
@@ -73,24 +97,38 @@ void RasterPDF::SaveTo(const BVFileSpec& file) {
   output.Complete();
 }
 
-void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
-  const PDFObj page = GetPages().GetAt(index);
+PDFObj RasterPDF::NewImage(const BVFileSpec& file) {
   BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) BVRaise(BVError::PtrInvalid, "RasterPDF", __LINE__);
-  BVPixMapTiff* const tiff = BVCast<BVPixMapTiff>(image.Get());
-  if (tiff) tiff->SetKeepExtraChannels(true);
-  image->Read(file);
-  image = DropEmptyProcessInks(image);
-  if (image->GetColorType() == kColorGray) {  // ink here and light there
-    InvertSamples(image->LockWrite(), image->GetRowOffset(image->GetHeight()));
-  }
   PDFImageOptions options;
-  options.filter = PDFObj("FlateDecode"_pdf);
+  options.filter = "FlateDecode"_pdf;
+  BVPixMapTiff* const tiff = BVCast<BVPixMapTiff>(image.Get());
+  if (tiff) {
+    tiff->SetKeepExtraChannels(true);
+    tiff->OpenForStreaming(file);
+    if (!HasEmptyProcessInks(*tiff)) options.packed = PackRuns(*tiff);
+  }
+  if (options.packed) {
+    options.filter = PDFObj::NewArray();
+    options.filter.ArrayAppend("FlateDecode"_pdf);
+    options.filter.ArrayAppend("RunLengthDecode"_pdf);
+  } else {
+    image->Read(file);
+    if (HasEmptyProcessInks(*image)) image = DropProcessInks(*image);
+    if (image->GetColorType() == kColorGray) {  // ink here and light there
+      InvertSamples(image->LockWrite(), image->GetRowOffset(image->GetHeight()));
+    }
+  }
   if (BVColors::IsNColorType(image->GetColorType())) {
     options.colorSpace = GetColorSpace(image->GetChannelNames());
   }
+  return WritePDFImage(*image, {}, document_.Get(), PDFObj(), options);
+}
+
+void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
+  const PDFObj page = GetPages().GetAt(index);
   const PDFObj resources = PDFObj::NewDict(), objects = PDFObj::NewDict();
-  objects.DictSet("Image"_pdf, WritePDFImage(*image, {}, document_.Get(), PDFObj(), options));
+  objects.DictSet("Image"_pdf, NewImage(file));
   resources.DictSet("XObject"_pdf, objects);
   page.DictSet("Resources"_pdf, resources);
   const PDFRect box = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf));

@@ -14,6 +14,7 @@ class RasterPDF {
   void SaveTo(const BVFileSpec& file);
 
  private:
+  PDFObj NewImage(const BVFileSpec& file);
   PDFObj GetColorSpace(const BVInkColorSpace& inks);
 
   BVPtr<PDFDoc> document_;

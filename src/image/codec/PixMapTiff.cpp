@@ -213,6 +213,10 @@ void BVPixMapTiff::CloseStreamRead() {
   input_ = nullptr;
 }
 
+bool BVPixMapTiff::CopyRuns(BVStream& output) const {
+  return input_ && input_->reader.CopyRuns(output);
+}
+
 void BVPixMapTiff::BeginStreamWrite(i32 width, i32 height, u32 colorType, u32 dataType) {
   output_ = nullptr;
   SetFormat(width, height, colorType, dataType);

@@ -31,6 +31,8 @@ class BVPixMapTiff : public BVPixMapCodec {
   void OpenForStreaming(const BVFileSpec& file) override;
   void ReadStreamRest(BVProgress* progress = nullptr) override;
   void CloseStreamRead() override;
+  // Of a file that was opened for streaming, see TiffReader.
+  bool CopyRuns(BVStream& output) const;
   void BeginStreamWrite(i32 width, i32 height, u32 colorType, u32 dataType) override;
   void WriteStreamRows(i32 rows, const u8* samples) override;
   bool PacksOnAllCores() const override;

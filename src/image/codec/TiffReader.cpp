@@ -56,6 +56,21 @@ T GetNumber(const u8* packed, u64 index) {
   return value;
 }
 
+// How many bytes the runs stand for, or -1 where they are cut off or mean something else in PDF.
+i64 CountBytes(const std::vector<u8>& runs) {
+  constexpr u8 kNothing = 128;  // which is the end of the data in PDF
+  i64 count = 0;
+  size_t next = 0;
+  while (next < runs.size()) {
+    const u8 length = runs[next];
+    if (length == kNothing) return -1;
+    const bool isCopied = length < kNothing;
+    count += isCopied ? length + 1 : 257 - length;
+    next += isCopied ? size_t{length} + 2 : 2;
+  }
+  return next == runs.size() ? count : -1;
+}
+
 // To every `step`th place.
 template <class Sample>
 void CopySamples(const u8* packed, i32 count, Sample* to, i32 step) {
@@ -524,6 +539,40 @@ void TiffReader::ReadRow(i32 row, u8* samples) {
   for (u64 x = 0; x < static_cast<u64>(info_.width); ++x) {
     std::memcpy(wanted + x * colors, samples + x * pixel, colors);
   }
+}
+
+bool TiffReader::HasRunsForPDF() const {
+  const Format& format = *format_;
+  const bool isPlain = format.bits == 8 && format.sampleFormat == SAMPLEFORMAT_UINT &&
+                       format.samples == info_.processChannels && !format.isPlanar &&
+                       !format.isConverted;
+  const bool hasColorsOfPDF = format.photometric == PHOTOMETRIC_MINISBLACK ||
+                              format.photometric == PHOTOMETRIC_RGB ||
+                              format.photometric == PHOTOMETRIC_SEPARATED;
+  return info_.compression == COMPRESSION_PACKBITS && isPlain && hasColorsOfPDF &&
+         info_.orientation == ORIENTATION_TOPLEFT && !TIFFIsTiled(file_->Get()) &&
+         GetField<u16>(*file_, TIFFTAG_FILLORDER, FILLORDER_MSB2LSB) == FILLORDER_MSB2LSB;
+}
+
+bool TiffReader::CopyRuns(BVStream& output) const {
+  if (!HasRunsForPDF()) return false;
+  const i64 rowSize = i64{info_.width} * format_->samples;
+  const i32 rowsInStrip = GetGroupSize();
+  std::vector<u8> runs;
+  for (i32 row = 0; row < info_.height; row += rowsInStrip) {
+    const i64 size = rowSize * std::min(rowsInStrip, info_.height - row);
+    const u32 strip = static_cast<u32>(row / rowsInStrip);
+    const u64 packedSize = TIFFGetStrileByteCount(file_->Get(), strip);
+    if (packedSize > 2 * static_cast<u64>(size)) return false;  // no program packs so badly
+    runs.resize(packedSize);
+    const i64 count =
+        TIFFReadRawStrip(file_->Get(), strip, runs.data(), static_cast<i64>(packedSize));
+    if (count != static_cast<i64>(packedSize) || CountBytes(runs) != size) return false;
+    output.Write(runs.data(), packedSize);
+  }
+  constexpr u8 kEnd = 128;
+  output.Write(&kEnd, 1);
+  return true;
 }
 
 // From the meaning that samples have in files to the one they have here.

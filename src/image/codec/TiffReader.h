@@ -43,11 +43,16 @@ class TiffReader {
   // Rows follow one another, but at the beginning of a group. Data that cannot be decoded are
   // error 19.
   void ReadRow(i32 row, u8* samples);
+  // Hands on all samples in the runs that they are packed in (PackBits), and marks their end, as
+  // RunLengthDecode of PDF wants it. False for a file that is packed otherwise, is damaged, or
+  // whose samples PDF would take for other colours: what was written is of no use then.
+  bool CopyRuns(BVStream& output) const;
 
  private:
   class Rows;
   struct Format;
 
+  bool HasRunsForPDF() const;
   void ReadFormat();
   void ReadInfo();
   void ReadColors();

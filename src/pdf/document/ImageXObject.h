@@ -23,9 +23,10 @@ bool MatchJPXData(JPXDecode& jpx, const PDFObj& image, PDFObj& colorSpace, i32& 
 BVPtr<BVPixMap> ReadPDFImage(const PDFObj& image, BVArray<u16>& mask, i32* missingRows = nullptr);
 
 struct PDFImageOptions {
-  PDFObj colorSpace;  // null keeps one of the right type, or takes the device space
-  PDFObj filter;      // what packs the samples when the document is saved: names, or null
-  i32 quality = 90;   // of JPEG data
+  PDFObj colorSpace;       // null keeps one of the right type, or takes the device space
+  PDFObj filter;           // what packs the samples when the document is saved: names, or null
+  BVPtr<BVStream> packed;  // the samples as the filter packs them, where that was done already
+  i32 quality = 90;        // of JPEG data
   // Samples beyond that many bytes wait in a temporary file; -1 keeps all in memory.
   i32 memoryLimit = 10000;
 };

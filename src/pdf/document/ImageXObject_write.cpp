@@ -75,7 +75,9 @@ PDFObj WritePDFImage(const BVPixMap& pixMap, const BVArray<u16>& mask, PDFDoc* d
                      const PDFObj& image, const PDFImageOptions& options) {
   if (!doc) BVRaise(BVError::PtrInvalid, "PDFTools", 2908);
   const PDFObj result = image.IsNull() ? NewImage(*doc) : image;
-  result.SetStreamData(KeepSamples(pixMap, result, options.memoryLimit), false);
+  const bool isPacked = static_cast<bool>(options.packed);
+  result.SetStreamData(isPacked ? options.packed : KeepSamples(pixMap, result, options.memoryLimit),
+                       isPacked);
   SetMask(result, mask, pixMap.GetChannelCount(), *doc);
   SetColorSpace(result, options.colorSpace, pixMap.GetColorType());
   result.DictSet("Width"_pdf, pixMap.GetWidth());
