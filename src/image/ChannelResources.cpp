@@ -16,7 +16,10 @@ void SetResources(BVPixMap& image, const BVArray<BVString>& names,
 }
 
 i32 CountProcessChannels(const BVInkColorSpace& inks) {
-  return inks.IsCMYKBased(true) ? 4 : inks.IsRGBBased(true) ? 3 : IsGrayBased(inks) ? 1 : 0;
+  return inks.IsCMYKBased(true)                      ? 4
+         : inks.IsRGBBased(true) || IsLabBased(inks) ? 3
+         : IsGrayBased(inks)                         ? 1
+                                                     : 0;
 }
 
 PhotoShopDisplayInfo MakeSpot(const BVVector& color) {
@@ -53,6 +56,19 @@ i32 CountColors(const BVPixMap& image) {
   if (known > 0 || count < 2 || !(names.GetChannelName(0) == "Black")) return known;
   const BVPhotoShopImageResource* const resources = image.GetImageResources();
   return resources && resources->GetDisplayInfo().GetCount() == count - 1 ? 1 : 0;
+}
+
+BVInkColorSpace MakeLabChannels() {
+  return BVInkColorSpace("Lab_L", "Lab_a", "Lab_b");
+}
+
+bool IsLabBased(const BVInkColorSpace& channels) {
+  const BVInkColorSpace lab = MakeLabChannels();
+  if (channels.GetChannelCount() < 4) return false;
+  for (i32 i = 0; i < 3; ++i) {
+    if (!(channels.GetChannelName(i) == lab.GetChannelName(i))) return false;
+  }
+  return true;
 }
 
 void DescribeMasks(BVPixMap& image, i32 colors) {

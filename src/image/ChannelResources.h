@@ -6,6 +6,9 @@
 
 // Gray is named as the black ink that it is printed with; masks or spot inks may follow.
 bool IsGrayBased(const BVInkColorSpace& channels);
+// Lab beside other channels, which codecs read when GetInfo() has "ReadLabChannels".
+BVInkColorSpace MakeLabChannels();
+bool IsLabBased(const BVInkColorSpace& channels);
 
 // How many channels of a picture are those of its colour space. Gray beside a channel that is
 // called like an ink looks like a picture in both inks, but for what is told of the further

@@ -8,6 +8,7 @@
 #include "color/space/ColorTrafo.h"
 #include "convert/job/SpotColorSettings.h"
 #include "convert/setup/ConversionSettings.h"
+#include "convert/setup/OptionValues.h"
 #include "image/ChannelResources.h"
 #include "image/codec/PixMapTiff.h"
 #include "match/ICCColorMatcher.h"
@@ -113,6 +114,7 @@ u32 GetColorTypeBesideMasks(const BVPixMap& image, const ConversionSettings& opt
   const BVInkColorSpace channels = image.GetChannelNames();
   const u32 type = channels.IsCMYKBased(false)  ? kColorCMYK
                    : channels.IsRGBBased(false) ? kColorRGB
+                   : IsLabBased(channels)       ? kColorLab
                    : IsGrayBased(channels)      ? kColorGray
                                                 : 0;
   const BVPhotoShopImageResource* const resources = image.GetImageResources();
@@ -124,10 +126,16 @@ u32 GetColorTypeBesideMasks(const BVPixMap& image, const ConversionSettings& opt
   if (infos.GetCount() != channels.GetChannelCount() - colors) return 0;
   kept = BVInkColorSpace();
   for (i32 i = 0; i < infos.GetCount(); ++i) {
-    if (infos.GetAt(i).kind == PhotoShopDisplayInfo::kSpot) return 0;
+    const bool isSpot = infos.GetAt(i).kind == PhotoShopDisplayInfo::kSpot;
+    if (isSpot && type != kColorLab) return 0;
     const BVString name = channels.GetChannelName(colors + i);
-    bool isRemoved = removesMasks || (i == 0 && removesTransparency);
-    if (const i32 rule = rules ? rules->FindItem(name) : -1; rule >= 0) {
+    bool isRemoved = !isSpot && (removesMasks || (i == 0 && removesTransparency));
+    const i32 rule = rules ? rules->FindItem(name, isSpot ? BVLibBase::kItemIsPattern : 0) : -1;
+    if (isSpot) {
+      // Beside Lab, an ink can stay an ink or go, as no press tells what it looks like on others.
+      isRemoved = options.SpotColorMode != kSpotsStay && rule >= 0 &&
+                  rules->GetItem(rule).conversion != BVSpotColorRule::kPreserved;
+    } else if (rule >= 0) {
       const u32 conversion = rules->GetItem(rule).conversion;
       if (conversion != BVSpotColorRule::kPreserved && conversion != BVSpotColorRule::kRemoved) {
         return 0;

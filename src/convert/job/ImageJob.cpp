@@ -166,6 +166,8 @@ void ImageJob::ReadSource() {
   if (layers == kPreserveLayers) source_->GetInfo().SetBool("PreservePSLayers", true);
   if (layers == kConvertLayers) source_->GetInfo().SetBool("ReadPSLayers", true);
 
+  source_->GetInfo().SetBool("ReadLabChannels", true);
+
   NameDamagedFile([this] { ReadPixels(); });
   if (isPage && info_.HasPDFInfo()) {
     SetTiffChannelInfoFromDocument(options_, info_.GetPDFInfo(), *tiff, report_);
@@ -219,9 +221,10 @@ BVPtr<BVICCProfile> ImageJob::ChooseEmbeddedProfile() const {
   const u32 type = profile->GetColorSpace(), deviceClass = profile->GetDeviceClass();
   const BVInkColorSpace channels = source_->GetChannelNames();
   const bool isBase = BVColors::IsNColorType(source_->GetColorType()) &&
-                      (type == kColorGray  ? IsGrayBased(channels)
-                       : type == kColorRGB ? !channels.IsCMYKBased(true) && !IsGrayBased(channels)
-                                           : type == kColorCMYK && !channels.IsRGBBased(true));
+                      (IsLabBased(channels) ? type == kColorLab
+                       : type == kColorGray ? IsGrayBased(channels)
+                       : type == kColorRGB  ? !channels.IsCMYKBased(true) && !IsGrayBased(channels)
+                                            : type == kColorCMYK && !channels.IsRGBBased(true));
   if ((type == source_->GetColorType() || isBase) && deviceClass != FourCC("link") &&
       deviceClass != FourCC("nmcl")) {
     return profile;
@@ -243,11 +246,13 @@ ImageTrafo ImageJob::FindTrafoBesideMasks(u32 colorType, const BVInkColorSpace& 
     return {found.trafo, found.destination, sourceInks_};
   }
   const ImageTrafo result = AddMasks(found, colorType, sourceInks_, kept);
+  const BVArray<PhotoShopDisplayInfo> infos = source_->GetImageResources()->GetDisplayInfo();
   for (i32 i = colors; report_ && i < sourceInks_.GetChannelCount(); ++i) {
     const BVString name = sourceInks_.GetChannelName(i);
-    if (!result.inks.HasChannel(name)) {
-      report_->AddToList("ConversionInfo", "Removed alpha channel: " + name);
-    }
+    if (result.inks.HasChannel(name)) continue;
+    const bool isInk = infos.GetAt(i - colors).kind == PhotoShopDisplayInfo::kSpot;
+    report_->AddToList("ConversionInfo",
+                       (isInk ? "Removed spot ink: " : "Removed alpha channel: ") + name);
   }
   return result;
 }
@@ -255,7 +260,9 @@ ImageTrafo ImageJob::FindTrafoBesideMasks(u32 colorType, const BVInkColorSpace& 
 // Without its transparency a picture would show whatever colours lie below that, mostly black.
 void ImageJob::LayOnPaper(ImageTrafo& found) const {
   const i32 transparency = sourceInks_.FindChannel(kTransparencyName);
-  if (transparency < 0 || !found.trafo || found.inks.HasChannel(kTransparencyName)) return;
+  if (transparency < 0 || IsLabBased(sourceInks_) || !found.trafo ||
+      found.inks.HasChannel(kTransparencyName))
+    return;
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   list->Append(BVNew<BVOnPaperTrafo>(sourceInks_, transparency));
   list->Append(found.trafo);
@@ -277,6 +284,10 @@ void ImageJob::FindTrafo() {
     if (!embedded_ || embedded_->GetColorSpace() != type) {
       typeBesideMasks =
           GetColorTypeBesideMasks(*source_, settings_, hasTransparency, matcher_, masks);
+    }
+    if (typeBesideMasks == kColorLab) {  // spot inks follow rules there, too
+      AddImageChannelRules(*source_, settings_, hasTransparency, embedded_, matcher_, report_);
+      GetColorTypeBesideMasks(*source_, settings_, hasTransparency, matcher_, masks);
     }
     if (!typeBesideMasks) {
       if (embedded_ && embedded_->GetColorSpace() == kColorGray) {

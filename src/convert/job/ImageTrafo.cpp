@@ -7,6 +7,7 @@
 #include "convert/pdf/SpotColors.h"
 #include "convert/pdf/SpotRules.h"
 #include "icc/profile/ProfileInks.h"
+#include "image/ChannelResources.h"
 #include "link/ReplaceColorTrafo.h"
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/Expand2DstTrafo.h"
@@ -157,14 +158,15 @@ BVInkColorSpace NameChannels(u32 type, BVProfileSpec profile) {
 
 ImageTrafo AddMasks(const ImageTrafo& colors, u32 colorType, const BVInkColorSpace& channels,
                     BVInkColorSpace masks) {
-  BVInkColorSpace from = NameChannels(colorType, BVProfileSpec());
+  BVInkColorSpace from =
+      colorType == kColorLab ? MakeLabChannels() : NameChannels(colorType, BVProfileSpec());
   from.SetColorType(colorType);
   const BVPtr<BVTrafo> trafo =
       colors.trafo ? colors.trafo : BVNew<BVSetColorTypeTrafo>(colorType, colorType);
   const u32 type = trafo->GetDstType(colorType);
   BVInkColorSpace to =
       colors.inks.GetChannelCount() ? colors.inks : NameChannels(type, colors.destination);
-  // Nothing here holds Lab together with other channels.
+  // No colour that was converted to Lab has others beside it.
   if (to.GetChannelCount() != BVColors::GetChannelCount(type)) masks.RemoveAllChannels();
   ImageTrafo result = colors;
   if (!masks.GetChannelCount()) {

@@ -21,6 +21,7 @@
 #include "color/space/Colors.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/job/QRun.h"
+#include "image/ChannelResources.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
@@ -206,12 +207,13 @@ TEST_F(Jobs, MasksChangeNoColors) {
 
 // Inks and masks come out under their names, whatever these are, and change no colours beside them.
 TEST_F(Jobs, ChannelsMayHaveAnyNames) {
-  for (const char* kind : {"GrayImage", "CMYKImage"}) {
+  for (const char* kind : {"GrayImage", "CMYKImage", "LabImage"}) {
     Set(BVString("Conversion") + kind, "2");
     Set(BVString("Mode") + kind, "Relative Colorimetric");
   }
   Set("SrcProfileGrayImage", (kProfiles + "sgray.icc").c_str());
   Set("SrcProfileCMYKImage", (kProfiles + "ps_cmyk.icc").c_str());
+  Set("SrcProfileLabImage", "Default Lab Profile");
   const BVArray<BVString> names[] = {{"Gold", "Silver"}, {"Black", "Yellow"}, {"Spot 1", "SPOT_1"},
                                      {"", ""},           {"All", "None"},     {"Cyan", "Cyan"}};
   const auto convert = [&](const BVInkColorSpace& colors, const BVArray<BVString>& extras,
@@ -237,8 +239,8 @@ TEST_F(Jobs, ChannelsMayHaveAnyNames) {
     result->Read(out);
     return result;
   };
-  for (const BVInkColorSpace& colors :
-       {BVInkColorSpace("Black"), BVInkColorSpace::MakeRGB(), BVInkColorSpace::MakeCMYK()}) {
+  for (const BVInkColorSpace& colors : {BVInkColorSpace("Black"), BVInkColorSpace::MakeRGB(),
+                                        BVInkColorSpace::MakeCMYK(), MakeLabChannels()}) {
     for (const u8 lastKind : {PhotoShopDisplayInfo::kSpot, PhotoShopDisplayInfo::kSelected}) {
       for (const std::string extension : {".psd", ".tif"}) {
         const BVPtr<BVPixMap> usual = convert(colors, names[0], lastKind, extension);

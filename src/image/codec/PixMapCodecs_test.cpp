@@ -17,6 +17,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "icc/profile/ICCProfile.h"
+#include "image/ChannelResources.h"
 #include "image/codec/JpegMarkers.h"
 #include "image/codec/PixMapJpeg.h"
 #include "image/codec/PixMapJpeg2000.h"
@@ -271,6 +272,26 @@ TEST_F(PixMapCodecs, ChannelsBehindTheColorsAreKept) {
   page.Read(GetFile("y.tif"));
   EXPECT_NEAR(page.GetPixel(7, 7)[5] + image.GetPixel(7, 7)[5], 100, 1e-9);
   EXPECT_EQ(page.GetPixel(7, 7)[3], image.GetPixel(7, 7)[3]);
+}
+
+// Other programs show them as Lab, and most readers here want no more than that.
+TEST_F(Judged, LabHasOtherChannelsBehindIt) {
+  BVInkColorSpace channels = MakeLabChannels();
+  channels.AddChannel("Gold");
+  BVPixMapPSD image;
+  Fill(image, kColor4CLR, 1);
+  for (const char* name : {"x.psd", "x.tif"}) {
+    const BVPtr<BVPixMap> output = NewPixMapForFile(GetFile(name));
+    output->CopyFrom(image);
+    output->SetChannelNames(channels);
+    output->Write(GetFile(name));
+    EXPECT_EQ(Read(GetFile(name))->GetColorType(), kColorLab) << name;
+    output->GetInfo().SetBool("ReadLabChannels", true);
+    output->Read(GetFile(name));
+    EXPECT_TRUE(GetSamples(*output) == GetSamples(image)) << name;
+    EXPECT_TRUE(output->GetChannelNames().IsEqual(channels)) << name;
+    Run("test $(identify -format '%[colorspace]' '" + std::string(name) + "[0]') = CIELab");
+  }
 }
 
 // Programs show a document by its layers or by the picture that these make together.

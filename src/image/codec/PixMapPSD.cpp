@@ -120,6 +120,7 @@ i32 BVPixMapPSD::GetColorMode() const {
   const BVInkColorSpace names = GetChannelNames();
   if (names.IsCMYKBased(true)) return kPSDCMYK;
   if (names.IsRGBBased(true)) return kPSDRGB;
+  if (IsLabBased(names)) return kPSDLab;
   const bool isGray =
       names.GetChannelName(0) == "Black" && (colorMode_ == kPSDGray || IsGrayBased(names));
   return isGray ? kPSDGray : kPSDMultichannel;
@@ -143,13 +144,13 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
   if (header.channels < colors || (!process && header.mode != kPSDMultichannel)) {
     BVRaise(BVError::WrongDataType, "BVPixMapPSD", __LINE__, "Unknown colors in a Photoshop file");
   }
-  // Nothing here holds Lab together with other channels.
   if (header.channels == colors || header.mode == kPSDIndexed || header.mode == kPSDBitmap ||
-      process == kColorLab) {
+      (process == kColorLab && !GetInfo().GetBool("ReadLabChannels"))) {
     SetFormat(header.width, header.height, process, dataType);
   } else {
     BVInkColorSpace names = process ? GetChannelNames(process) : BVInkColorSpace();
     if (process == kColorGray) names = BVInkColorSpace("Black");
+    if (process == kColorLab) names = MakeLabChannels();
     BVArray<BVString> given;
     if (GetImageResources()) given = GetImageResources()->GetChannelNames();
     const i32 extras = header.channels - colors;
@@ -239,7 +240,8 @@ void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress*
     }
     if (progress) progress->SetProgress(static_cast<double>(plane) / planes);
   }
-  if (HasMergedTransparency() && IsTransparent()) TakeFromPaper();
+  const bool isOnPaper = HasMergedTransparency() && IsTransparent() && header.mode != kPSDLab;
+  if (isOnPaper) TakeFromPaper();
   UnlockData();
 }
 
@@ -412,6 +414,7 @@ void SetResultChannels(BVPixMap& output, const BVPixMap& source, u32 colorType,
                            : isCMYK            ? i32{kPSDCMYK}
                            : isRGB             ? i32{kPSDRGB}
                            : IsGrayBased(inks) ? i32{kPSDGray}
+                           : IsLabBased(inks)  ? i32{kPSDLab}
                                                : PSDColorModeOf(colorType));
     if (isRGB) output.GetInfo().SetBool("RGBX", true);
   }

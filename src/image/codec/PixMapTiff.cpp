@@ -45,8 +45,9 @@ struct BVPixMapTiff::Input {
   i32 first = 0, end = 0, last = -1;
   Inputs helpers;
 
-  Input(const BVFileSpec& spec, bool keepExtraChannels)
-      : file(spec, BVFile::kRead), reader(&file, keepExtraChannels) {}
+  Input(const BVFileSpec& spec, const BVPixMapTiff& image)
+      : file(spec, BVFile::kRead),
+        reader(&file, image.keepExtraChannels_, image.GetInfo().GetBool("ReadLabChannels")) {}
 };
 
 struct BVPixMapTiff::Output {
@@ -130,7 +131,7 @@ void BVPixMapTiff::ReadGroups(const BVFileSpec& file, i32 groupSize, i32 first, 
       groups, piece, workers,
       [&](i64 begin, i64 stop, i32 worker) {
         std::unique_ptr<Input>& input = inputs[static_cast<size_t>(worker)];
-        if (!input) input = std::make_unique<Input>(file, keepExtraChannels_);
+        if (!input) input = std::make_unique<Input>(file, *this);
         const i64 last = std::min<i64>(stop * groupSize, end - first);
         for (i64 row = begin * groupSize; row < last; ++row) {
           input->reader.ReadRow(first + static_cast<i32>(row),
@@ -145,7 +146,7 @@ void BVPixMapTiff::ReadGroups(const BVFileSpec& file, i32 groupSize, i32 first, 
 
 void BVPixMapTiff::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
   CloseStreamRead();
-  TiffReader reader(stream, keepExtraChannels_);
+  TiffReader reader(stream, keepExtraChannels_, GetInfo().GetBool("ReadLabChannels"));
   ReadAttachments(reader);
   if (!withPixels) return;
   const BVFile* file = BVCast<BVFile>(stream);
@@ -164,7 +165,7 @@ void BVPixMapTiff::WriteStream(BVStream* stream, BVProgress* progress) {
 void BVPixMapTiff::OpenForStreaming(const BVFileSpec& file) {
   input_ = nullptr;
   RemovePixels();
-  auto input = std::make_unique<Input>(file, keepExtraChannels_);
+  auto input = std::make_unique<Input>(file, *this);
   ReadAttachments(input->reader);
   input_ = std::move(input);
   GetInfo().SetBool("SupportsStreaming", true);

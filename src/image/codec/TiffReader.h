@@ -25,8 +25,8 @@ class TiffReader {
  public:
   // The stream is lent. Error 19 for what is no TIFF file, 10 for colours that nobody knows.
   // Photoshop stores the channels behind the process colours from full to none. With
-  // `keepExtraChannels` they are taken as they are.
-  TiffReader(BVStream* stream, bool keepExtraChannels);
+  // `keepExtraChannels` they are taken as they are. Behind Lab they only count when asked for.
+  TiffReader(BVStream* stream, bool keepExtraChannels, bool hasLabChannels);
   TiffReader(const TiffReader&) = delete;
   TiffReader& operator=(const TiffReader&) = delete;
   ~TiffReader();

@@ -83,8 +83,9 @@ void TiffWriter::SetColor(const BVPixMap& image, bool namesInks) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
     SetExtraChannels(image, 1);
     firstInverted_ = 0;
-  } else if (type == kColorLab) {
+  } else if (type == kColorLab || IsLabBased(names)) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_CIELAB);
+    SetExtraChannels(image, 3);
     isLab_ = true;
   } else if (isNColor || type == kColorCMY) {
     std::string list;
@@ -201,7 +202,7 @@ void TiffWriter::PrepareRow(Sample* samples) const {
   const i64 count = i64{width_} * channels_;
   if (isLab_) {
     constexpr u32 kMiddle = static_cast<Sample>(-1) / 2 + 1;
-    for (i64 i = 0; i < count; i += 3) {
+    for (i64 i = 0; i < count; i += channels_) {
       samples[i + 1] ^= kMiddle;
       samples[i + 2] ^= kMiddle;
     }
