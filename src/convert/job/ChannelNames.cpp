@@ -13,9 +13,10 @@ bool IsReserved(const BVString& name) {
          BVInkColorSpace::IsRGBChannelName(name) || name == "All" || name == "None";
 }
 
-BVString MakeName(const BVInkColorSpace& taken, const BVString& old) {
+// By the place of the channel, as those without a name are called elsewhere.
+BVString MakeName(const BVInkColorSpace& taken, const BVString& old, i32 channel) {
   const BVString begin = old.IsEmpty() ? BVString("Channel") : old;
-  for (i32 number = 2;; ++number) {
+  for (i32 number = channel + 1;; ++number) {
     const BVString name = BVString::Format("%s %d", begin.CStr(), number);
     if (!taken.HasChannel(name)) return name;
   }
@@ -33,7 +34,7 @@ void ChannelNames::MakeDistinct(BVPixMap& source) {
   for (i32 i = 0; i < count; ++i) {
     const BVString old = names.GetChannelName(i);
     if (i >= colors && (before.HasChannel(old) || (colors > 0 && IsReserved(old)))) {
-      const BVString name = MakeName(distinct, old);
+      const BVString name = MakeName(distinct, old, i);
       distinct.SetChannelName(i, name);
       const i32 info = i - (count - infos.GetCount());
       changes_.Add({old, name, info < 0 || infos.GetAt(info).kind == PhotoShopDisplayInfo::kSpot});
