@@ -481,9 +481,10 @@ void TaggerReportWriter::WriteFacts(const BVDataBase& image) {
     writer_.TextCell(label + ":");
     writer_.TextCell(value);
   };
-  write(GetColumnTitle(kNumber), GetCellText(kNumber, image));
+  const bool isInDocument = image.GetInt("Count") > 0;
+  if (isInDocument) write(GetColumnTitle(kNumber), GetCellText(kNumber, image));
   write(GetColumnTitle(kSize), GetCellText(kSize, image));
-  if (image.GetInt("Count") > 0) {  // in a document
+  if (isInDocument) {
     write(Localize("Occurences"), image.GetString("Count"));
     write(Localize("Page(s)"), image.GetString("Page(s)"));
   }
@@ -507,7 +508,7 @@ void TaggerReportWriter::WriteSettings() {
   };
   const auto write = [&](const char* label, const BVString& value) {
     writer_.TextCell(Localize(label));
-    writer_.TextCell(value);
+    writer_.TextCell(value.IsEmpty() ? BVString("-") : value);
   };
   constexpr const char* kModes[] = {
       "Always use better profiles", "Only use significantly better profiles",
