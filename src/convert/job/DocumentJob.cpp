@@ -1,4 +1,7 @@
 // The conversion of a document, an image or a measurement under one configuration.
+#include <set>
+#include <string>
+
 #include "base/core/Error.h"
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
@@ -6,6 +9,7 @@
 #include "color/space/Colors.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/JobSetup.h"
+#include "convert/pdf/Leftovers.h"
 #include "convert/pdf/PagePaint.h"
 #include "convert/pdf/SpotRules.h"
 #include "convert/setup/OptionValues.h"
@@ -135,17 +139,26 @@ bool DocumentJob::EndsInLight() const {
   }
 }
 
-// Where nothing was flattened.
+// Where nothing was flattened. White needs no line of its own on these pages.
 void DocumentJob::ReportLostOverprint() {
   if (!info_.losesOverprint || info_.nesting != Nesting::kNone ||
       job_.report->GetValue("TransparencyReductionDone") == "1") {
     return;
   }
-  for (const i32 page :
-       FindPDFPages(info_.GetPDFInfo().GetPages(), &PDFPagePaint::printsOverOthers)) {
-    job_.report->AddToList(
-        "PagesToCheck",
-        BVString::Format("Page %d: colors that overprint hide what is below them", page));
+  constexpr char kList[] = "PagesToCheck";
+  BVReport& report = *job_.report;
+  const BVArray<i32> pages =
+      FindPDFPages(info_.GetPDFInfo().GetPages(), &PDFPagePaint::printsOverOthers);
+  std::set<std::string> white;
+  for (const i32 page : pages) {
+    white.insert("Page " + std::to_string(page) + ": " + PDFLeftovers::kHiddenWhite);
+  }
+  for (i32 i = report.GetListCount(kList) - 1; i >= 0; --i) {
+    if (white.contains(report.GetListValue(kList, i).CStr())) report.RemoveListEntry(kList, i);
+  }
+  for (const i32 page : pages) {
+    report.AddToList(
+        kList, BVString::Format("Page %d: colors that overprint hide what is below them", page));
     Warn("OverprintHidesColors");
   }
 }

@@ -745,6 +745,23 @@ TEST_F(Jobs, TheDocumentConversionHasAnIntent) {
   EXPECT_EQ(pages.size(), 3u);
 }
 
+// White that overprints needs no line beside that of the other colours.
+TEST_F(Jobs, PagesThatLoseOverprintAreNamedOnce) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R"
+               "/Resources<</ExtGState<</O<</OP true/op true/OPM 1>>>>>>>>",
+               MakeStreamObject("", "/O gs 0 0 0 0 k 0 0 9 9 re f 1 0 0 0 k 0 0 9 9 re f")}));
+  Set("ConversionCMYKVector", "2");
+  Set("SrcProfileCMYKVector", (kProfiles + "default_cmyk.icc").c_str());
+  Set("DstProfile", (kProfiles + "srgb.icc").c_str());
+  Set("PreserveOverprint", "1");
+  EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+  ASSERT_EQ(report.GetListCount("PagesToCheck"), 1);
+  EXPECT_EQ(report.GetListValue("PagesToCheck", 0),
+            "Page 1: colors that overprint hide what is below them");
+}
+
 // In documents and in pictures, and whatever else is in them.
 TEST_F(Jobs, ColorsAreReplacedByRules) {
   Set("ExceptionList", R"(Exceptions =

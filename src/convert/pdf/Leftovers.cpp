@@ -135,8 +135,7 @@ void PDFLeftovers::AddGroup(const PDFObj& oldSpace, const PDFObj& newSpace) {
 }
 
 void PDFLeftovers::AddHiddenWhite() {
-  AddLine(processor_.GetPageNumber(), "white that overprints, and hides what lies below it now",
-          "OverprintProblem");
+  AddLine(processor_.GetPageNumber(), kHiddenWhite, "OverprintProblem");
 }
 
 void PDFLeftovers::Report(const BVArray<PDFObj>& pages) {

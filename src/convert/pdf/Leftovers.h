@@ -13,6 +13,8 @@
 
 class PDFLeftovers {
  public:
+  static constexpr char kHiddenWhite[] = "white that overprints, and hides what lies below it now";
+
   explicit PDFLeftovers(PDFColorProcessor& processor) : processor_(processor) {}
 
   // An object of the current page that keeps its colours.
