@@ -3,6 +3,7 @@
 #include "base/core/Error.h"
 #include "base/io/File.h"
 #include "base/settings/TestResult.h"
+#include "color/space/ColorTypes.h"
 #include "profiler/quality/ICCProfileTest.h"
 
 namespace {
@@ -33,6 +34,14 @@ BVString ReportProblems(const BVDataBase& results) {
   return report.IsEmpty() ? "No problems found.\n" : report;
 }
 
+// The way to a press and back has no limits of its own. Sound tables of any program stay below
+// these; damaged ones, and those with inks changed or far too much of them, do not.
+void LimitRoundTrips(BVICCProfileTest& test, const BVICCHeader& header) {
+  if (header.deviceClass != FourCC("prtr") || header.colorSpace != kColorCMYK) return;
+  test.SetLimit("DCSIntegrityAverageLimit", 18);  // percent of ink
+  test.SetLimit("DCSIntegrityMaxLimit", 45);
+}
+
 }  // namespace
 
 int32_t BVCheckProfile(BVICCProfileRef handle, const char* options, uint32_t* repaired,
@@ -40,7 +49,9 @@ int32_t BVCheckProfile(BVICCProfileRef handle, const char* options, uint32_t* re
   TraceCall("BVCheckProfile", "%1 %2 ... %3", handle, options, FromHandle(report));
   if (!handle) return RecordError(BVError::ArgErr, "ProfileChecks", __LINE__);
   return RunExport([&]() -> i32 {
-    BVICCProfileTest test(reinterpret_cast<BVICCProfile*>(handle), false);
+    BVICCProfile& profile = *reinterpret_cast<BVICCProfile*>(handle);
+    BVICCProfileTest test(&profile, false);
+    LimitRoundTrips(test, profile.GetHeader());
     BVDataBase settings;
     settings.Parse(TextOf(options).Replace("=", " = "));  // the text form needs the blanks
     const i32 index = FindTest(settings.GetString("Test", "Standard"));
