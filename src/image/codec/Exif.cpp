@@ -15,6 +15,8 @@ enum Tag : u16 {
   kResolutionUnit = 296,
   kCameraDirectory = 34665,
   kPlaceDirectory = 34853,
+  kWidth = 40962,  // of the picture, in pixels
+  kHeight = 40963,
   kOtherRules = 40965,  // a directory that says which standard the file follows
 };
 enum Type : u16 { kShort = 3, kLong = 4, kRational = 5 };
@@ -182,6 +184,13 @@ void SetExifView(BVArray<u8>& exif, const ExifView& view) {
     if (const u64 place = numbers.FindValue(tag, kShort)) numbers.Set(place, 2, number);
   };
   set(kOrientation, static_cast<u32>(view.orientation));
+  const u64 camera = numbers.FindDirectory(numbers.GetFirstDirectory(), kCameraDirectory);
+  for (const auto& [tag, size] : {std::pair{kWidth, view.width}, {kHeight, view.height}}) {
+    for (const auto& [type, bytes] : {std::pair{kShort, 2u}, {kLong, 4u}}) {
+      const u64 place = size > 0 ? numbers.FindValue(camera, tag, type) : 0;
+      if (place) numbers.Set(place, bytes, static_cast<u32>(size));
+    }
+  }
   if (!(view.resolutionX > 0 && view.resolutionY > 0)) return;
   set(kResolutionUnit, kInches);
   for (const auto& [tag, resolution] :

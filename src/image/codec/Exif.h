@@ -11,6 +11,7 @@ class BVStream;
 struct ExifView {
   i32 orientation = 1;
   double resolutionX = 0, resolutionY = 0;  // dots per inch; 0 when the data don't tell
+  i32 width = 0, height = 0;                // pixels as they are stored; GetExifView leaves them
 };
 ExifView GetExifView(const BVArray<u8>& exif);
 // Changes these entries where the data have them. A picture that is to be turned gets data that say

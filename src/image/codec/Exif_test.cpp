@@ -73,7 +73,9 @@ ExifEntry MakeText(u16 tag, const char* text) {
 TEST(Exif, WhatTheCameraToldStaysWithThePicture) {
   ExifData data;
   data.main = {MakeText(33432, "© Jane"), MakeText(271, "Cam")};
-  data.camera = {MakeText(36867, "2020:01:02 03:04:05"), {33437, 5, 1, {28, 0, 0, 0, 10, 0, 0, 0}}};
+  data.camera = {MakeText(36867, "2020:01:02 03:04:05"),
+                 {33437, 5, 1, {28, 0, 0, 0, 10, 0, 0, 0}},
+                 {40962, 4, 1, {3, 1, 0, 0}}};
   data.place = {MakeText(1, "N")};
   BVPixMapTiff image;
   MakeTurned(image, 8);
@@ -94,8 +96,10 @@ TEST(Exif, WhatTheCameraToldStaysWithThePicture) {
   EXPECT_EQ(read.main.GetAt(0).tag, 271);
   EXPECT_EQ(read.main.GetAt(1).tag, 305) << "and who wrote the file";
   EXPECT_STREQ(reinterpret_cast<const char*>(read.main.GetAt(2).data.GetData()), "© Jane");
-  ASSERT_EQ(read.camera.GetCount(), 2);
+  ASSERT_EQ(read.camera.GetCount(), 3);
   EXPECT_EQ(read.camera.GetAt(0).data.GetAt(4), 10);
+  EXPECT_EQ(read.camera.GetAt(2).data.GetAt(0), 5) << "the width of the picture as it is now";
+  EXPECT_EQ(read.camera.GetAt(2).data.GetAt(1), 0);
   EXPECT_EQ(read.place.GetCount(), 1);
 }
 

@@ -59,7 +59,8 @@ void InvertSamples(u8* samples, u64 size) {
 }
 
 ExifView GetView(const BVPixMap& image) {
-  return {image.GetOrientation(), image.GetResolutionX(), image.GetResolutionY()};
+  return {image.GetOrientation(), image.GetResolutionX(), image.GetResolutionY(), image.GetWidth(),
+          image.GetHeight()};
 }
 
 BVPhotoShopImageResource GetResourcesForFile(const BVPixMap& image, bool hasExtraChannels) {
