@@ -211,8 +211,11 @@ bool IsLinkToSelf(Entry& link) {
   Origin origins[2];
   if (!ReadOrigins(link, origins)) return false;
   const auto& [source, destination] = origins;
-  return (!IsZero(source.profileID) && IsSameID(source.profileID, destination.profileID)) ||
-         source.name == destination.name;
+  // Different profiles may bear one name.
+  if (!IsZero(source.profileID) && !IsZero(destination.profileID)) {
+    return IsSameID(source.profileID, destination.profileID);
+  }
+  return source.name == destination.name;
 }
 
 bool StartsAt(Entry& entry, Entry& reference) {

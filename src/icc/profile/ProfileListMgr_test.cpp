@@ -216,6 +216,20 @@ TEST_F(ProfileLists, TellLinksByWhereTheyStart) {
   EXPECT_EQ(List({}, BVProfileListMgr::kOnlyLinksToSelf), "host/a.icc host/b.icc host/x1.icc ");
   EXPECT_EQ(List({}, BVProfileListMgr::kOnlyFromReference, 0), "host/x1.icc host/x2.icc ");
   EXPECT_EQ(List(links, BVProfileListMgr::kNotFromReference, 0), "host/x3.icc ");
+
+  // Between two presses of one name.
+  Write("host/c.icc", "A", FourCC("CMYK"));
+  BVICCProfile press, other, between;
+  press.ReadFile(Spec("host/a.icc"));
+  other.ReadFile(Spec("host/c.icc"));
+  between.GetHeader().deviceClass = FourCC("link");
+  const BVPtr<BVICCSequenceIdentifierTag> sequence = BVNew<BVICCSequenceIdentifierTag>();
+  sequence->AddProfile(press);
+  sequence->AddProfile(other);
+  between.AddTag(sequence);
+  between.WriteFile(Spec("host/x4.icc"));
+  list.SetNeedsUpdate();
+  EXPECT_EQ(List(links, BVProfileListMgr::kOnlyLinksToSelf), "host/x1.icc ");
 }
 
 TEST_F(ProfileLists, KnowWhatProfilesWereMadeWith) {
