@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/core/AskHost.h"
+
 void BufferedDecoder::Clear() {
   left_ = 0;
   ended_ = false;
@@ -24,6 +26,7 @@ u64 BufferedDecoder::Read(void* buffer, u64 size) {
   u64 done = 0;
   while (done < size) {
     if (left_ == 0) {
+      AskHost();
       if (ended_ || !Refill()) {
         ended_ = true;
         break;

@@ -6,6 +6,7 @@
 #include <new>
 #include <zlib.h>
 
+#include "base/core/AskHost.h"
 #include "base/core/Debug.h"
 
 namespace {
@@ -33,6 +34,7 @@ void FlateDecode::Reset() {
 }
 
 bool FlateDecode::ReadInput() {
+  AskHost();  // packed data may hold nothing at all
   const u64 count = GetStream()->Read(input_.GetBuffer(), byteWise_ ? 1 : kInputSize);
   zlib_->next_in = input_.GetBuffer();
   zlib_->avail_in = static_cast<uInt>(count);

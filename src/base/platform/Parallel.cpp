@@ -10,6 +10,7 @@
 #include <sched.h>
 #include <utility>
 
+#include "base/core/AskHost.h"
 #include "base/platform/Platform.h"
 
 namespace {
@@ -38,14 +39,21 @@ class Loop {
       const i64 end = std::min(first + pieceSize_, count_);
       try {
         // Cancelling comes before the piece, so that it counts as an error of its first item.
-        if (report) report(context_, done_);
+        if (report) Report(report);
         run_(context_, first, end, worker);
         done_ += end - first;
       } catch (...) {
-        Fail(first);
+        // What the others raise then is only an echo.
+        if (report || !hostStopped_) Fail(first);
       }
     }
     isInLoop = wasInLoop;
+  }
+
+  // On a thread of the loop, which gives up its piece once the host has ended the job.
+  void Help(i32 worker) {
+    const BVHostScope scope(hostStopped_);
+    Work(worker, nullptr);
   }
 
   void Join() {
@@ -63,10 +71,10 @@ class Loop {
   void WaitForOthers(BVReportFunction report) {
     std::unique_lock lock(mutex_);
     while (!allLeft_.wait_for(lock, std::chrono::milliseconds(100), [&] { return !running_; })) {
-      if (stop_) continue;
+      if (hostStopped_) continue;
       lock.unlock();
       try {
-        report(context_, done_);
+        Report(report);
       } catch (...) {
         Fail(count_);
       }
@@ -81,6 +89,16 @@ class Loop {
   }
 
  private:
+  void Report(BVReportFunction report) {
+    try {
+      if (!stop_) report(context_, done_);
+      AskHost();
+    } catch (...) {
+      hostStopped_ = true;
+      throw;
+    }
+  }
+
   // Pieces begin in order: whatever might fail at a lower item has begun already.
   void Fail(i64 first) {
     std::lock_guard lock(mutex_);
@@ -94,7 +112,7 @@ class Loop {
   void* const context_;
   const BVPieceFunction run_;
   std::atomic<i64> next_ = 0, done_ = 0;
-  std::atomic<bool> stop_ = false;
+  std::atomic<bool> stop_ = false, hostStopped_ = false;
   std::mutex mutex_;
   std::condition_variable allLeft_;
   i32 running_ = 0;
@@ -126,7 +144,7 @@ void RunPieces(i64 count, i64 pieceSize, i32 workers, void* context, BVPieceFunc
     loop->Join();
     try {
       platform::StartThread([loop, worker] {
-        loop->Work(worker, nullptr);
+        loop->Help(worker);
         loop->Leave();
       });
     } catch (const std::exception&) {
@@ -139,4 +157,5 @@ void RunPieces(i64 count, i64 pieceSize, i32 workers, void* context, BVPieceFunc
   loop->Work(0, report);
   loop->WaitForOthers(report);
   loop->RaiseError();
+  AskHost();  // the work may have passed over its answer
 }

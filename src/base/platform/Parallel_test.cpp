@@ -6,7 +6,10 @@
 #include <thread>
 #include <vector>
 
+#include "base/core/AskHost.h"
 #include "base/core/Error_test.h"
+#include "base/core/Progress.h"
+#include "base/platform/SideThread.h"
 #include "base/platform/Ticks.h"
 
 namespace {
@@ -74,6 +77,42 @@ TEST_P(Parallel, ReportsAndIsCancelledOnTheCallingThread) {
                  if (done > 20) BVRaise(BVError::Cancel, "test", 0);
                }));
   EXPECT_LT(begun, 1000);
+}
+
+// Work that asks the host itself ends in its middle on all threads, also where it passes over
+// errors, and the host is asked on the thread that called.
+TEST_P(Parallel, TheHostEndsTheWorkInItsMiddle) {
+  struct Host : BVProgress {
+    void SetProgress(double) override {
+      if (std::this_thread::get_id() != self) isElsewhere = true;
+      if (++calls > 2) BVRaise(99, "test", 0);
+    }
+    const std::thread::id self = std::this_thread::get_id();
+    std::atomic<bool> isElsewhere = false;
+    i32 calls = 0;
+  } host;
+  const auto work = [] {
+    for (i32 i = 0; i < 30000; ++i) {
+      SleepTicks(1);
+      AskHost();
+    }
+  };
+  const BVHostScope scope(&host);
+  const u32 start = GetTicks();
+  EXPECT_ERROR(99, ParallelFor(8, 1, [&](i64, i64, i32) { work(); }));
+  EXPECT_ERROR(99, ParallelFor(8, 1, [&](i64, i64, i32) {
+                 try {
+                   work();
+                 } catch (const BVError&) {
+                 }
+               }));
+  BVSideThread side;
+  EXPECT_ERROR(99, {
+    side.Start(work);
+    side.Wait();
+  });
+  EXPECT_LT(GetTicksSince(start), 15000u);
+  EXPECT_FALSE(host.isElsewhere);
 }
 
 TEST(ParallelWorkers, ThreadsTakeWhatIsLeftOfTheCores) {

@@ -1,10 +1,13 @@
 #include "base/platform/SideThread.h"
 
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <exception>
 #include <mutex>
 #include <utility>
 
+#include "base/core/AskHost.h"
 #include "base/platform/Parallel.h"
 #include "base/platform/Platform.h"
 
@@ -14,6 +17,7 @@ struct BVSideThread::State {
   std::function<void()> work;  // that nobody has begun
   std::exception_ptr error;
   bool isBusy = false, hasOwner = true;
+  std::atomic<bool> isGivenUp = false;  // the piece may end with any error
 
   // Answers the error.
   static std::exception_ptr Do(std::function<void()> piece) {
@@ -26,6 +30,7 @@ struct BVSideThread::State {
   }
 
   void Run() {
+    const BVHostScope scope(isGivenUp);
     std::unique_lock lock(mutex);
     for (;;) {
       changed.wait(lock, [this] { return work || !hasOwner; });
@@ -40,14 +45,28 @@ struct BVSideThread::State {
     }
   }
 
+  // The piece may use what belongs to the caller: it has to end, whatever the host answers.
   void WaitForWork(std::unique_lock<std::mutex>& lock) {
-    changed.wait(lock, [this] { return !isBusy; });
+    std::exception_ptr stop;
+    while (!changed.wait_for(lock, std::chrono::milliseconds(100), [this] { return !isBusy; })) {
+      if (isGivenUp) continue;
+      lock.unlock();
+      try {
+        AskHost();
+      } catch (...) {
+        stop = std::current_exception();
+        isGivenUp = true;
+      }
+      lock.lock();
+    }
+    if (stop) error = stop;
   }
 };
 
 BVSideThread::BVSideThread() : state_(std::make_shared<State>()) {}
 
 BVSideThread::~BVSideThread() {
+  state_->isGivenUp = true;
   std::unique_lock lock(state_->mutex);
   state_->WaitForWork(lock);
   state_->hasOwner = false;
@@ -70,6 +89,7 @@ void BVSideThread::Start(std::function<void()> work) {
   }
   const std::lock_guard lock(state.mutex);
   state.work = std::move(work);
+  state.isGivenUp = false;
   state.isBusy = true;
   state.changed.notify_all();
 }

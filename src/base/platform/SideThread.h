@@ -10,12 +10,13 @@ class BVSideThread {
   BVSideThread();
   BVSideThread(const BVSideThread&) = delete;
   BVSideThread& operator=(const BVSideThread&) = delete;
-  ~BVSideThread();  // waits; an error that nobody asked for is forgotten
+  // Waits; an error that nobody asked for is forgotten. Work that still runs may give up.
+  ~BVSideThread();
 
   // Waits for the piece before, whose error it raises. Without a free core the work is done here
   // and now. What the function holds is let go on the thread that ran it.
   void Start(std::function<void()> work);
-  // Until the last piece is done; raises its error.
+  // Until the last piece is done; raises its error. The host of the job is asked meanwhile.
   void Wait();
 
  private:

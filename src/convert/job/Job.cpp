@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/core/AskHost.h"
 #include "base/core/Error.h"
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
@@ -107,6 +108,7 @@ void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
   ForwardProgress progress(job.progress);
   ConversionJob own = job;
   own.progress = progress.GetOrNull();
+  const BVHostScope scope(own.progress);
   try {
     CheckForeignFiles(configuration);
     own.running.Add(name);
