@@ -71,9 +71,7 @@ const BVArray<PDFObj>& PDFConvertPageFilter::GetLayerGroups() {
   layerContent_ = markedContent_;
   PDFConvertPageFilter* const parent = BVCast<PDFConvertPageFilter>(parent_);
   layerGroups_ = parent ? parent->GetLayerGroups() : BVArray<PDFObj>();
-  for (i32 i = 0; i + 1 < markedContent_.GetCount(); i += 2) {
-    if (!markedContent_[i].IsName("OC"_pdf)) continue;
-    const PDFObj properties = markedContent_[i + 1];
+  for (const PDFObj& properties : layerContent_) {
     AddGroups(properties.GetType() == PDFObj::kName
                   ? GetResource("Properties"_pdf, properties.GetName())
                   : properties,

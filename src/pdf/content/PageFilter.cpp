@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "base/core/AskHost.h"
 #include "base/io/Filter.h"
 #include "base/settings/Report.h"
 #include "pdf/content/ParsedContent.h"
@@ -32,6 +33,7 @@ PDFPageFilter::PDFPageFilter(const PDFObj& content, const PDFGraphicState& initi
       maxOperands_(kPDFMaxOperands.Get()),
       maxElements_(kPDFMaxContentElements.Get()),
       maxNesting_(static_cast<i32>(kPDFMaxNesting.Get())),
+      maxOpenStates_(static_cast<i32>(kPDFMaxOpenStates.Get())),
       inlineBytesLeft_(kPDFMaxDecodedBytes.Get()) {}
 
 PDFPageFilter::~PDFPageFilter() = default;
@@ -152,7 +154,7 @@ void PDFPageFilter::ReadOperators(BVByteReader& input) {
       continue;
     }
     const PDFAtom op = value.GetName();
-    ++operatorCount_;
+    if (++operatorCount_ % 1024 == 0) AskHost();
     OnOperator(op, operands);
     // These two may stand between an operator and its operands.
     if (op == "BX"_pdf || op == "EX"_pdf) continue;

@@ -150,7 +150,8 @@ class PDFPageFilter : public BVObject {
   PDFElementList elements_;
   PDFPath path_;  // as far as it has been built
   PDFTextPosition textPosition_;
-  BVArray<PDFObj> markedContent_;  // a tag and its properties, or null, for each open sequence
+  // The open sequences: the properties of a layer, or how many others stand there in a row.
+  BVArray<PDFObj> markedContent_;
   i32 compatibilityDepth_ = 0;
   // What stands here from its position on is read before the rest of the input.
   BVBuffer injected_;
@@ -175,6 +176,7 @@ class PDFPageFilter : public BVObject {
   }
   void ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj>& operands);
   void HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands, bool collect);
+  void CountMarkedContent(i32 change);
   void AddElement(BVPtr<PDFElement> element);
   void SetColorSpace(i32 side, PDFAtom name, bool setInitialColor);
   void SetColor(i32 side, const BVArray<PDFObj>& operands);
@@ -199,6 +201,6 @@ class PDFPageFilter : public BVObject {
   i32 damageCount_ = 0, errorCount_ = 0;
   // What is left of the limits for hostile content.
   const i64 maxOperands_, maxElements_;
-  const i32 maxNesting_;
+  const i32 maxNesting_, maxOpenStates_;
   i64 inlineBytesLeft_;
 };

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
+constexpr i32 kMostLayers = 10000;  // that are open at once
 
 const PDFObj& GetLast(const BVArray<PDFObj>& operands, i32 before = 0) {
   return operands.GetAt(operands.GetCount() - 1 - before);
@@ -68,6 +69,10 @@ void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, 
   if (op == "Q"_pdf && savedStates_.IsEmpty()) return NoteDamage(op, "no graphics state was saved");
   if (op == "EMC"_pdf && markedContent_.IsEmpty()) {
     return NoteDamage(op, "no marked content was begun");
+  }
+  if (savedStates_.GetCount() > maxOpenStates_ || markedContent_.GetCount() > kMostLayers) {
+    ThrowPDFError(pdfErrBadData, "Too many graphics states or layers are open", "PDFPageFilter",
+                  __LINE__);
   }
   BVPtr<PDFElement> element;
   try {
@@ -186,16 +191,17 @@ void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& opera
       return savedStates_.RemoveLast();
     case PDFOperator::kBeginMarkedContent:
     case PDFOperator::kBeginMarkedContentProperties: {
+      const PDFObj tag = operands.GetAt(0);
       const PDFObj properties =
           id == PDFOperator::kBeginMarkedContent ? PDFObj() : operands.GetAt(1);
-      markedContent_.Add(operands.GetAt(0));
-      markedContent_.Add(properties);
       if (properties.GetType() == PDFObj::kName) NoteName("Properties"_pdf, properties.GetName());
-      return;
+      const bool isLayer = tag.IsName("OC"_pdf) && (properties.GetType() == PDFObj::kName ||
+                                                    properties.GetType() == PDFObj::kDict);
+      return isLayer ? markedContent_.Add(properties) : CountMarkedContent(1);
     }
     case PDFOperator::kEndMarkedContent:
-      markedContent_.RemoveLast();
-      return markedContent_.RemoveLast();
+      return markedContent_.Last().IsNumber() ? CountMarkedContent(-1)
+                                              : markedContent_.RemoveLast();
     case PDFOperator::kBeginText:
       textPosition_.BeginText();
       inText_ = true;
@@ -216,6 +222,14 @@ void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& opera
     default:
       return;
   }
+}
+
+// Sequences that are no layers mean nothing here. Some programs never end them.
+void PDFPageFilter::CountMarkedContent(i32 change) {
+  const bool hasCount = !markedContent_.IsEmpty() && markedContent_.Last().IsNumber();
+  const i32 count = (hasCount ? markedContent_.Last().GetInt() : 0) + change;
+  if (hasCount) markedContent_.RemoveLast();
+  if (count > 0) markedContent_.Add(count);
 }
 
 void PDFPageFilter::AddElement(BVPtr<PDFElement> element) {

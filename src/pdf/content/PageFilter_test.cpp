@@ -29,6 +29,26 @@ TEST(PDFPageFilter, ContentComesBackAsItWas) {
   for (const auto& c : cases) EXPECT_EQ(TestPage().Run(c.content), c.written) << c.content;
 }
 
+// Programs forget to end marked content, which costs nothing. States and layers that are never
+// closed would take all memory.
+TEST(PDFPageFilter, WhatIsNeverClosedHasALimit) {
+  const struct {
+    const char *opening, *closing;
+    i32 count, error;
+  } cases[] = {{"/P<</MCID 1>>BDC ", "EMC ", 50000, 0},
+               {"/OC/L BDC/P BMC ", "EMC EMC ", 4000, 0},
+               {"/OC/L BDC/P BMC ", "", 10000, BVError::PDFError},
+               {"q ", "Q ", 9000, 0},
+               {"q ", "", 300000, BVError::PDFError}};
+  for (const auto& c : cases) {
+    std::string content, closing;
+    for (i32 i = 0; i < c.count; ++i) content += c.opening, closing += c.closing;
+    TestPage page;
+    EXPECT_ERROR(c.error, page.Run(content + closing)) << c.opening << c.count;
+    EXPECT_EQ(page.filter.GetDamage(), "") << c.opening;
+  }
+}
+
 TEST(PDFPageFilter, WhatCannotBeCarriedOutIsLeftOut) {
   const struct {
     const char *content, *written, *damage;

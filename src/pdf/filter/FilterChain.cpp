@@ -91,6 +91,41 @@ BVPtr<BVFilter> Create(const FilterCoder& coder, const char* name, bool fail) {
   return nullptr;
 }
 
+// Counts the packed bytes of a stream.
+class PackedBytes : public BVNoFilter {
+ public:
+  u64 Read(void* buffer, u64 size) override {
+    const u64 done = BVNoFilter::Read(buffer, size);
+    count_ += done;
+    return done;
+  }
+  u64 GetCount() const { return count_; }
+
+ private:
+  u64 count_ = 0;
+};
+
+// Ends data that were packed again and again: a kilobyte of them holds more than any disk.
+class RepackedBytes : public BVNoFilter {
+ public:
+  explicit RepackedBytes(const BVPtr<PackedBytes>& packed)
+      : packed_(packed), ratio_(static_cast<u64>(kPDFMaxRepacking.Get())) {}
+
+  u64 Read(void* buffer, u64 size) override {
+    const u64 done = BVNoFilter::Read(buffer, size);
+    count_ += done;
+    if (count_ > static_cast<u64>(kPDFFreeRepacking) + ratio_ * packed_->GetCount()) {
+      ThrowPDFError(pdfErrBadData, "A few bytes unpack to far too many", "PDFTools", __LINE__);
+    }
+    return done;
+  }
+
+ private:
+  const BVPtr<PackedBytes> packed_;
+  const u64 ratio_;
+  u64 count_ = 0;
+};
+
 void CheckLength(i32 count) {
   if (count <= kPDFMaxFilters.Get()) return;
   ThrowPDFError(pdfErrBadData, "Too many filters", "PDFTools", __LINE__);
@@ -161,6 +196,12 @@ const char* ExpandPDFFilterName(const char* name) {
 BVPtr<BVStream> NewPDFDecodeChain(BVPtr<BVStream> inner, const BVArray<PDFDecodeStage>& stages,
                                   bool byteWise, bool fail) {
   CheckLength(stages.GetCount());
+  BVPtr<PackedBytes> packed;  // where there are filters upon filters
+  if (stages.GetCount() > 1) {
+    packed = BVNew<PackedBytes>();
+    packed->SetStream(inner.GetOrNull());
+    inner = packed;
+  }
   for (const PDFDecodeStage& stage : stages) {
     const BVPtr<BVFilter> filter = NewPDFDecodeFilter(stage.name, fail);
     if (!filter) return nullptr;
@@ -168,6 +209,11 @@ BVPtr<BVStream> NewPDFDecodeChain(BVPtr<BVStream> inner, const BVArray<PDFDecode
     filter->SetStream(inner.GetOrNull());
     inner = filter;
     const bool hasRows = BVCast<FlateDecode>(filter.Get()) || BVCast<LZWDecode>(filter.Get());
+    if (packed && (hasRows || BVCast<RunLengthDecode>(filter.Get()))) {
+      const BVPtr<RepackedBytes> limit = BVNew<RepackedBytes>(packed);
+      limit->SetStream(inner.GetOrNull());
+      inner = limit;
+    }
     if (!hasRows || !stage.parameters.hasPredictor) continue;
     const BVPtr<PredictorDecode> predictor = BVNew<PredictorDecode>();
     predictor->SetParameters(stage.parameters.predictor, stage.parameters.colors,

@@ -51,6 +51,28 @@ TEST(FilterChain, FiltersAreModulesThatCanBeReplaced) {
   EXPECT_TRUE(ArePDFFiltersAvailable());
 }
 
+// One filter reaches a thousand bytes for one, which blank pictures need. Two reach a million.
+TEST(FilterChain, FewBytesUnpackToNoMoreThanOneFilterPacks) {
+  const auto decode = [](u64 size, const BVArray<const char*>& names) {
+    const auto file = BVNew<BVBuffer>();
+    const BVPtr<BVStream> encoder = NewPDFEncodeChain(file, names, {}, true);
+    const std::string zeros(1 << 20, 0);
+    for (u64 done = 0; done < size; done += zeros.size()) {
+      BVStream::WriteBytes(encoder.Get(), zeros.data(), zeros.size());
+    }
+    BVCast<BVFilter>(encoder.Get())->Finish();
+    file->Seek(0, BVStream::kFromStart);
+    BVArray<PDFDecodeStage> stages;
+    for (const char* name : names) stages.Add({name, {}});
+    BVStream::Copy(NewPDFDecodeChain(file, stages, false, true).Get(), BVNew<BVNullStream>().Get(),
+                   0, 1 << 16);
+  };
+  EXPECT_NO_THROW(decode(100 << 20, {"FlateDecode"}));
+  EXPECT_NO_THROW(decode(100 << 20, {"AHx", "FlateDecode"}));
+  EXPECT_NO_THROW(decode(50 << 20, {"FlateDecode", "FlateDecode"}));
+  EXPECT_ERROR(BVError::PDFError, decode(100 << 20, {"FlateDecode", "FlateDecode"}));
+}
+
 TEST(FilterChain, WhatIsEncodedIsDecodedInTheSameOrder) {
   const std::string image(20 * 20 * 3, 'a');
   auto file = BVNew<BVBuffer>();

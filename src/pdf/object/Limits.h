@@ -27,6 +27,10 @@ inline constexpr PDFLimit kPDFMaxDecodedBytes{"PDFMaxDecodedBytes", i64{1} << 30
 // hold a gigabyte of it.
 inline constexpr PDFLimit kPDFMaxUnpacking{"PDFMaxUnpacking", 100};
 inline constexpr i64 kPDFFreeUnpacking = i64{16} << 20;
+// Bytes that each byte of a stream may unpack to where filters stand upon filters, on top of
+// kPDFFreeRepacking bytes. One filter alone reaches no more; each further one multiplies it.
+inline constexpr PDFLimit kPDFMaxRepacking{"PDFMaxRepacking", 1400};
+inline constexpr i64 kPDFFreeRepacking = i64{64} << 20;
 // Numbers that a function may hold, with all functions within it: samples and steps of programs.
 inline constexpr PDFLimit kPDFMaxFunctionValues{"PDFMaxFunctionValues", 1 << 25};
 // The text of a calculator function.
@@ -38,3 +42,6 @@ inline constexpr PDFLimit kPDFMaxJPEGScans{"PDFMaxJPEGScans", 500};
 // Operands in front of one operator of page content, and operators whose elements are held at once.
 inline constexpr PDFLimit kPDFMaxOperands{"PDFMaxOperands", 100000};
 inline constexpr PDFLimit kPDFMaxContentElements{"PDFMaxContentElements", 20000000};
+// Graphics states that a content saves within each other. Real pages have some dozens, or thousands
+// where a program forgets to restore them.
+inline constexpr PDFLimit kPDFMaxOpenStates{"PDFMaxOpenStates", 200000};
