@@ -27,9 +27,9 @@ class PSDLayers : public BVObject {
   // paints them again.
   BVArray<BVString> FindPaintedLayers() const;
 
-  // The same layers as documents that are not large have them; as they are when they hold data
+  // The same layers as large documents have them, or as others do; as they are when they hold data
   // whose form nobody knows, or too much.
-  BVPtr<PSDLayers> MakeSmall() const;
+  BVPtr<PSDLayers> MakeFor(bool isLarge) const;
 
   // The whole section without its length, and that.
   void Write(BVStream* stream) const;

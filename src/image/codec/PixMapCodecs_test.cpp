@@ -381,7 +381,7 @@ TEST_F(PixMapCodecs, DocumentsOfOtherPrograms) {
 
 // Large documents count layers, rows and some settings with longer numbers. Only those that need
 // it are of that kind, which few programs read.
-TEST_F(PixMapCodecs, LayersOfLargeDocumentsFitSmallOnes) {
+TEST_F(PixMapCodecs, LayersFitLargeAndSmallDocuments) {
   const auto makeLayers = [](bool isLarge) {
     BVBuffer layer, section;
     const auto put = [&](u64 number, bool isLong) {
@@ -417,9 +417,11 @@ TEST_F(PixMapCodecs, LayersOfLargeDocumentsFitSmallOnes) {
     layers.Write(&data);
     return std::string(reinterpret_cast<const char*>(data.GetData()), data.GetSize());
   };
-  const BVPtr<PSDLayers> small = makeLayers(true)->MakeSmall();
-  EXPECT_FALSE(small->IsLarge());
-  EXPECT_EQ(getBytes(*small), getBytes(*makeLayers(false)));
+  for (const bool isLarge : {false, true}) {
+    const BVPtr<PSDLayers> changed = makeLayers(!isLarge)->MakeFor(isLarge);
+    EXPECT_EQ(changed->IsLarge(), isLarge);
+    EXPECT_EQ(getBytes(*changed), getBytes(*makeLayers(isLarge)));
+  }
 }
 
 // Files of presses name their inks.

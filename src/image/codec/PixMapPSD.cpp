@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/core/AskHost.h"
 #include "base/core/Progress.h"
 #include "base/platform/Parallel.h"
 #include "base/settings/Report.h"
@@ -237,8 +238,9 @@ void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress*
           }
         }
       });
+      if (progress)
+        progress->SetProgress((plane + static_cast<double>(y) / header.height) / planes);
     }
-    if (progress) progress->SetProgress(static_cast<double>(plane) / planes);
   }
   const bool isOnPaper = HasMergedTransparency() && IsTransparent() && header.mode != kPSDLab;
   if (isOnPaper) TakeFromPaper();
@@ -327,6 +329,7 @@ void BVPixMapPSD::WriteOwnLayer(BVStream* stream, bool isLarge) const {
     PSDRowWriter writer(stream, static_cast<u64>(GetHeight()), row.size(), GetFlags() != kPSDPlain,
                         isLarge);
     for (i32 y = 0; y < GetHeight(); ++y) {
+      if (y % 64 == 0) AskHost();
       LoadPSDRow(*this, y, channel, IsPSDChannelInverted(mode, channel), row.data());
       writer.WriteRow(row.data());
     }
@@ -347,8 +350,7 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
       (!BVColors::IsDeviceType(type) && type != kColorLab)) {
     BVRaise(BVError::WrongDataType, "BVPixMapPSD", __LINE__, "Color space not supported in PSD");
   }
-  const BVPtr<PSDLayers> layers =
-      layers_ && layers_->IsLarge() && !NeedsLargeFile() ? layers_->MakeSmall() : layers_;
+  const BVPtr<PSDLayers> layers = layers_ ? layers_->MakeFor(NeedsLargeFile()) : layers_;
   const bool isLarge = (layers && layers->IsLarge()) || NeedsLargeFile();
   if (std::max(GetWidth(), GetHeight()) > kMaxLargeSide) {
     BVRaise(BVError::OutOfRange, "BVPixMapPSD", __LINE__, "The image is too large for PSD");
@@ -370,6 +372,7 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
   BVStream::WriteBytes(stream, section.GetData(), section.GetSize());
   // Layers of other colours than the document has would make it unreadable.
   const bool hasLayers = layers && layers->GetColorMode() == mode && layers->IsLarge() == isLarge;
+  if (layers && !hasLayers) GetInfo().SetBool("HasLostLayers", true);
   const i32 layerCount = hasLayers ? layers->GetCount() : 0;
   const bool isTransparent = IsTransparent() && layerCount <= 0;
   if (isTransparent && layerCount == 0) {
@@ -392,8 +395,10 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
         PutPSDRowOnPaper(row.data(), opacity.data(), GetWidth(), 8 * GetDataType());
       }
       writer.WriteRow(row.data());
+      if (progress && y % 64 == 0) {
+        progress->SetProgress((channel + static_cast<double>(y) / GetHeight()) / channels);
+      }
     }
-    if (progress) progress->SetProgress(static_cast<double>(channel) / channels);
   }
   writer.Finish();
 }

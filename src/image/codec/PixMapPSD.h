@@ -6,7 +6,7 @@
 // Layers are left out unless the store of GetInfo asks for them: "PreservePSLayers" takes them
 // along as they are, for a document that is written again without a change to its pixels;
 // "ReadPSLayers" reads them for ConvertPSLayers. Layers that cannot be read are left out, and
-// "HasDamagedLayers" is set.
+// "HasDamagedLayers" is set. "HasLostLayers" tells that a file was written without its layers.
 //
 // Documents are transparent by their layers: a transparent picture without any is written as one.
 #pragma once
