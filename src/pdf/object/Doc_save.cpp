@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 
+#include "base/core/AskHost.h"
 #include "base/core/MD5.h"
 #include "base/io/File.h"
 #include "base/io/Filter.h"
@@ -15,6 +16,7 @@
 #include "pdf/object/ObjectWriter.h"
 #include "pdf/object/Output.h"
 #include "pdf/object/PDFError.h"
+#include "pdf/object/XMPPacket.h"
 
 namespace {
 
@@ -24,6 +26,7 @@ using Places = BVArray<u64>;
 constexpr u64 kFreeMark = u64{1} << 63;
 
 constexpr i32 kHighestGeneration = 65535;
+constexpr u64 kHighestOffset = 9999999999;  // a table has room for ten digits
 
 u64 GetGeneration(const PDFXrefEntry& entry, bool isFree) {
   // References know the low 16 bits.
@@ -67,7 +70,6 @@ void ForEachRun(const Places& places, Use use) {
 }
 
 void WriteXrefTable(PDFOutput& output, const PDFDoc& doc, const Places& places) {
-  constexpr u64 kHighestOffset = 9999999999;
   output.Put("xref\r\n");
   // A table without any section counts as damaged.
   if (std::ranges::count(places, u64{0}) == places.GetCount()) output.Put("0 0\r\n");
@@ -79,10 +81,6 @@ void WriteXrefTable(PDFOutput& output, const PDFDoc& doc, const Places& places) 
     for (i32 i = start; i < start + count; ++i) {
       const u64 place = places.GetData()[i];
       const bool isFree = place & kFreeMark;
-      if (!isFree && place > kHighestOffset) {
-        BVRaise(BVError::OutOfRange, "PDFDoc", __LINE__,
-                "The file is too big for its cross-reference table");
-      }
       output.PutNumber(place & ~kFreeMark, 10);
       output.Put(' ');
       output.PutNumber(GetGeneration(doc.GetEntry(static_cast<u32>(i)), isFree), 5);
@@ -167,6 +165,64 @@ PDFObj MakeID(const PDFObj& old, const Places& places, bool keep) {
   return id;
 }
 
+// PDF/X-1 to X-3 and PDF/A-1 allow no streams of cross-references.
+bool NeedsXrefTable(PDFDoc& doc) {
+  const PDFObj version = doc.GetInfo().DictGet("GTS_PDFXVersion"_pdf);
+  if (version.GetType() == PDFObj::kString) {
+    for (const char* name : {"PDF/X-1", "PDF/X-2", "PDF/X-3"}) {
+      if (version.GetString().Find(name) == 0) return true;
+    }
+  }
+  doc.GetMetadata(false);
+  if (!doc.GetMetadataPacket()) return false;
+  const BVString metadata = doc.GetMetadataPacket()->ToString();
+  return metadata.Find("pdfaid:part>1<") >= 0 || metadata.Find("pdfaid:part=\"1\"") >= 0;
+}
+
+void CheckSize(PDFDoc& doc, u64 size) {
+  if (size <= kHighestOffset || !NeedsXrefTable(doc)) return;
+  BVRaise(BVError::OutOfRange, "PDFDoc", __LINE__,
+          "The file would be larger than 10 GB, which its standard does not allow");
+}
+
+// How long each object takes to save, in bytes of samples that are made meanwhile.
+class SavingTime {
+ public:
+  explicit SavingTime(const PDFDoc& doc) : doc_(doc) {
+    for (i32 i = 1; i < doc.GetObjectCount(); ++i) {
+      const PDFStream* const stream = GetStream(i);
+      if (stream && stream->GetDict().DictGet("Filter"_pdf).IsNull()) plain_ += GetMadeSize(i);
+      total_ += kForEach + GetMadeSize(i);
+    }
+  }
+
+  // The file is longer than that.
+  u64 GetPlainSize() const { return plain_; }
+  // Of all objects, where the next one begins, and behind it.
+  double GetShare() const { return static_cast<double>(done_) / static_cast<double>(total_); }
+  void GoOn(i32 index) { done_ += kForEach + GetMadeSize(index); }
+
+ private:
+  static constexpr u64 kForEach = 300;
+
+  PDFStream* GetStream(i32 index) const {
+    const PDFXrefEntry& entry = doc_.GetEntry(static_cast<u32>(index));
+    const bool isThere =
+        entry.flags & PDFXrefEntry::kLoaded && !(entry.flags & PDFXrefEntry::kFree);
+    return isThere && entry.value.GetOwnType() == PDFObj::kStream ? entry.value.AsStream()
+                                                                  : nullptr;
+  }
+  u64 GetMadeSize(i32 index) const {
+    const PDFStream* const stream = GetStream(index);
+    const PDFMadeData* const made =
+        stream ? BVCast<PDFMadeData>(stream->GetData().source.GetOrNull()) : nullptr;
+    return made ? made->GetSize() : 0;
+  }
+
+  const PDFDoc& doc_;
+  u64 total_ = 1, plain_ = 0, done_ = 0;
+};
+
 BVStream* GetInnermost(BVStream* stream) {
   while (BVFilter* const filter = BVCast<BVFilter>(stream)) {
     if (!filter->GetStream()) break;
@@ -240,8 +296,15 @@ BVArray<u64> PDFDoc::WriteObjects(PDFObjectWriter& writer, bool isUpdate, bool e
     wasLoaded.GetBuffer()[i] = table_.GetAt(i).flags & PDFXrefEntry::kLoaded;
   }
   if (!isUpdate) place[0] = kFreeMark;
+  SavingTime time(*this);
+  if (!isUpdate) CheckSize(*this, time.GetPlainSize());
+  bool isLong = false;
   i32 encodedEnd = 1;
   for (i32 i = 1; i < count; ++i) {
+    const double share = time.GetShare();
+    time.GoOn(i);
+    const BVHostScope part(share, time.GetShare());
+    AskHost(0);
     if (i == encodedEnd) encodedEnd = EncodeStreams(i, isUpdate);
     const PDFXrefEntry& entry = table_.GetAt(i);
     if (isUpdate && !(entry.flags & PDFXrefEntry::kChanged)) continue;
@@ -252,6 +315,8 @@ BVArray<u64> PDFDoc::WriteObjects(PDFObjectWriter& writer, bool isUpdate, bool e
     const PDFObj value = GetObject(number);
     if (isUpdate || !IsOfOldFile(value)) {
       place[i] = writer.WriteIndirect(number, entry.generation, value, encrypt);
+      if (!isUpdate && place[i] > kHighestOffset && !isLong) CheckSize(*this, place[i]);
+      isLong = place[i] > kHighestOffset;
     }
     if (!isUpdate && !wasLoaded.GetData()[i]) UnloadObject(number);
   }
@@ -277,12 +342,17 @@ void PDFDoc::Save(BVStream* stream, u32 flags, bool withoutEncryption) {
   const std::unique_ptr<char[]> room(new char[kRoom]);
   PDFOutput output(stream, room.get(), kRoom, true);
   PDFObjectWriter writer(this, output, flags, maxNesting_);
+  const u64 start = output.Tell();
   if (!isUpdate) output.Put("%PDF-" + version_ + "\n");
   output.Put("%\xE2\xE3\xCF\xD3\r\n");
   Places places = WriteObjects(writer, isUpdate, encrypt);
 
   const u64 offset = output.Tell();
-  const bool isStream = isUpdate && xrefIsStream_;  // a file has sections of one kind
+  // A file has sections of one kind.
+  const bool isStream = isUpdate ? xrefIsStream_ : offset > kHighestOffset;
+  if (isStream && !isUpdate && std::strcmp(version_.CStr(), "1.5") < 0) {
+    output.Patch(start, "%PDF-1.5");
+  }
   const TrailerEntry trailer[] = {
       {"Size"_pdf, places.GetCount() + isStream},
       {"Root"_pdf, GetRoot()},

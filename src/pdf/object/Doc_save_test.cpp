@@ -320,6 +320,39 @@ TEST_F(PDFSaveFiles, OfImagesBecomePartOfTheDocument) {
   }
 }
 
+// Where the end of a table's offsets lies before the file begins.
+class FarBuffer : public BVBuffer {
+ public:
+  u64 Tell() override { return kFar + BVBuffer::Tell(); }
+  void Seek(i64 offset, u32 origin) override {
+    BVBuffer::Seek(origin == kFromStart ? offset - static_cast<i64>(kFar) : offset, origin);
+  }
+
+ private:
+  static constexpr u64 kFar = 10000000000;
+};
+
+// A table of cross-references has no room for them, and some standards allow nothing else.
+TEST(PDFSave, FilesOfMoreThanTenGigabytes) {
+  const struct {
+    const char* standard;
+    i32 error;
+  } cases[] = {{"", 0}, {"PDF/X-4", 0}, {"PDF/X-3:2002", BVError::OutOfRange}};
+  for (const auto& [standard, error] : cases) {
+    PDFDoc doc;
+    doc.SetRoot(doc.AddObject(doc.ParseString("<</Type/Catalog>>")));
+    if (*standard) doc.GetInfo().DictSet("GTS_PDFXVersion"_pdf, PDFObj::NewString(standard));
+    FarBuffer file;
+    EXPECT_ERROR(error, doc.Save(&file)) << standard;
+    if (error) continue;
+    const std::string text(reinterpret_cast<const char*>(file.GetData()), file.GetSize());
+    EXPECT_EQ(text.find("%PDF-1.5"), 0u);
+    EXPECT_EQ(text.find("xref\r"), std::string::npos);
+    EXPECT_NE(text.find("/Type /XRef"), std::string::npos);
+    EXPECT_NE(text.find("/W [ 1 5 2]"), std::string::npos);
+  }
+}
+
 class FullDisk : public BVStreamImplemented {
  public:
   u64 Write(const void*, u64) override { return 0; }
