@@ -1,6 +1,9 @@
 #include <algorithm>
+#include <ctime>
 #include <thread>
+#include <utility>
 #include <vector>
+#include <zlib.h>
 
 #include "base/core/Debug.h"
 #include "base/core/Error_test.h"
@@ -634,6 +637,86 @@ TEST_F(FileConversions, ProgressGoesForwardToTheEnd) {
     EXPECT_TRUE(std::is_sorted(steps.begin(), steps.end())) << type;
     EXPECT_EQ(steps.back(), 1000) << type;
     EXPECT_LT(steps.front(), 1000) << type;
+  }
+}
+
+// The text again and again, so many megabytes of it.
+std::string PackAgain(const std::string& text, i32 megabytes) {
+  std::string plain, packed(1 << 20, 0);
+  while (plain.size() < 1 << 20) plain += text;
+  z_stream state = {};
+  deflateInit(&state, Z_BEST_SPEED);
+  const auto pack = [&] {
+    state.next_in = reinterpret_cast<u8*>(plain.data());
+    state.avail_in = static_cast<u32>(plain.size());
+    state.next_out = reinterpret_cast<u8*>(packed.data());
+    state.avail_out = static_cast<u32>(packed.size());
+    deflate(&state, Z_FULL_FLUSH);
+    return packed.substr(0, packed.size() - state.avail_out);
+  };
+  std::string all = pack();
+  const std::string next = pack();
+  deflateEnd(&state);
+  for (i32 i = 1; i < megabytes; ++i) all += next;
+  return all;
+}
+
+// Each of these would go on for long. The host ends it in its middle, and hears from it until then.
+TEST_F(FileConversions, AHostIsHeardInTheMiddleOfAnyJob) {
+  const auto putLong = [this](const std::string& name, const std::string& begin, u64 size) {
+    Put(name, begin);
+    std::filesystem::resize_file(folder + name, size);  // takes no room on the disk
+  };
+  const std::string page =
+                        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources"
+                        "<</XObject<</I 5 0 R>>>>>>",
+                    catalog = "<</Type/Catalog/Pages 2 0 R>>",
+                    pages = "<</Type/Pages/Kids[3 0 R]/Count 1>>";
+  Put("content.pdf", MakePDF({catalog, pages, page,
+                              MakeStreamObject("/Filter/FlateDecode", PackAgain("q Q\n", 600))}));
+  Put("image.pdf",
+      MakePDF({catalog, pages, page, MakeStreamObject("", "/I Do"),
+               MakeStreamObject("/Subtype/Image/Width 40000/Height 30000/BitsPerComponent 8"
+                                "/ColorSpace/DeviceRGB/Filter/FlateDecode",
+                                PackAgain(std::string(1000, 0), 3434))}));
+  putLong("rows.ppm", "P6 40000 40000 255\n", 19 + u64{4800000000});
+  putLong("planes.psd",
+          std::string("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\x4E\x20\0\0\x4E\x20\0\10\0\3", 26),
+          26 + 3 * 4 + 2 + u64{1200000000});
+
+  ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
+  struct Host {
+    std::clock_t start = std::clock(), last = start, longest = 0, stopped = 0;
+  };
+  const auto listen = [](int32_t, int32_t, void* user) -> int32_t {
+    constexpr std::clock_t kMiddle = CLOCKS_PER_SEC;  // of work, however busy the machine is
+    Host& host = *static_cast<Host*>(user);
+    const std::clock_t now = std::clock();
+    host.longest = std::max(host.longest, now - std::exchange(host.last, now));
+    if (now - host.start < kMiddle) return 0;
+    host.stopped = now;
+    return 56;
+  };
+  const struct {
+    const char *input, *output, *converts;
+  } cases[] = {{"content.pdf", "out.pdf", "1"}, {"image.pdf", "out.pdf", "1"},
+               {"rows.ppm", "out.tif", "1"},    {"rows.ppm", "out.jpg", "1"},
+               {"rows.ppm", "out.ppm", "0"},    {"planes.psd", "out.psd", "1"},
+               {"planes.psd", "out.psd", "0"}};
+  for (const auto& [input, output, converts] : cases) {
+    const BVFileConversionRef conversion = BVNewFileConversionRef();
+    ASSERT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
+    BVFileConversionSetOption(conversion, "ConversionRGBImage", converts);
+    const BVFileSpecRef files[] = {BVName2FileSpec(BVNewFileSpecRef(), (folder + input).c_str()),
+                                   BVName2FileSpec(BVNewFileSpecRef(), (folder + output).c_str())};
+    Host host;
+    EXPECT_EQ(BVConvertFile(conversion, files[0], files[1], nullptr, listen, &host), 56) << input;
+    // Of all cores together.
+    EXPECT_LT(std::clock() - host.stopped, 2 * CLOCKS_PER_SEC) << input << " to " << output;
+    EXPECT_LT(host.longest, 3 * CLOCKS_PER_SEC) << input << " to " << output;
+    EXPECT_FALSE(Exists(output));
+    for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
+    BVFreeFileConversionRef(conversion);
   }
 }
 

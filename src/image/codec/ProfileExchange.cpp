@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/core/AskHost.h"
 #include "base/core/Error.h"
 #include "base/io/NewFile.h"
 #include "base/io/ReadAll.h"
@@ -22,16 +23,20 @@ void CopyBytes(BVStream& from, BVStream& to, u64 count) {
   if (count > 0) BVStream::Copy(&from, &to, static_cast<i64>(count), kChunk);
 }
 
-void CopyRest(BVStream& from, BVStream& to) {
-  BVStream::Copy(&from, &to, 0, kChunk);
-}
-
 u64 GetLength(BVStream& stream) {
   const u64 here = stream.Tell();
   stream.Seek(0, BVStream::kFromEnd);
   const u64 length = stream.Tell();
   stream.Seek(static_cast<i64>(here), BVStream::kFromStart);
   return length;
+}
+
+void CopyRest(BVStream& from, BVStream& to) {
+  const u64 length = GetLength(from);
+  for (u64 place = from.Tell(); place < length; place += kChunk) {
+    AskHost(static_cast<double>(place) / static_cast<double>(length));
+    CopyBytes(from, to, std::min(length - place, kChunk));
+  }
 }
 
 void ExchangeInJpeg(const BVFileSpec& from, BVStream& to, const BVBuffer& profile) {

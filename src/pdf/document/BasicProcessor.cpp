@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "base/core/AskHost.h"
 #include "base/settings/ReportWarning.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ContentsAhead.h"
@@ -112,6 +113,7 @@ void PDFBasicProcessor::ProcessPages() {
     const PDFObj page = pages_.GetAt(i);
     if (page.GetType() == PDFObj::kDict && !done.insert(page.AsDict()).second) continue;
     currentPage_ = i;
+    AskHost(double{1} * i / count);
     ProcessPage(page, ahead);
   }
   currentPage_ = -1;

@@ -1,5 +1,8 @@
 #include "pdf/document/Processor.h"
 
+#include <optional>
+
+#include "base/core/AskHost.h"
 #include "base/core/Progress.h"
 #include "base/settings/ReportWarning.h"
 
@@ -34,16 +37,24 @@ void PDFProcessor::SetReport(BVReport* report, u8 details) {
 void PDFProcessor::Process(BVStream* input, BVStream* output, BVProgress* progress) {
   if (!input) BVRaise(BVError::ArgErr, "PDFProcessor", 80);
   const Scoped<BVProgress*> scope(progress_, progress);
+  // Reading goes on to the end of the job, but then it tells little.
+  constexpr double kRead = 0.05, kProcessed = 0.6;
+  BVSubProgress reading(progress, 0, kRead);
   BVPtr<BVStream> source(input, false);
-  if (progress && GetSetting(options_, key::ProcessingMode) == 0) {
-    const BVPtr<BVProgressFilter> filter = BVNew<BVProgressFilter>(progress);
+  BVProgress* const told = GetSetting(options_, key::ProcessingMode) == 0 ? progress : nullptr;
+  if (told) {
+    const BVPtr<BVProgressFilter> filter = BVNew<BVProgressFilter>(&reading);
     filter->SetStream(input);
     source = filter;
   }
   const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
   doc->SetPasswords(passwords_);
   if (doc->OpenForgiving(source)) ReportWarning("DocumentRepaired", &options_, report_);
+  std::optional<BVHostScope> step;
+  if (told) step.emplace(told, kRead, kProcessed);
   ProcessDocument(doc.Get());
+  step.reset();
+  if (told) step.emplace(told, kProcessed, 1);
   if (output) doc->Save(output, PDFDoc::kKeepChangedMarks, !keepsEncryption_);
   for (const u32 number : doc->GetDamagedObjects()) {
     const BVString text = BVString::Format("object %u: parts of it cannot be read", number);

@@ -15,8 +15,8 @@ class PDFProcessor : public BVObject {
  public:
   BV_CLASS_NAME(PDFProcessor, BVObject)
 
-  // Without an output nothing is written. Reading counts as progress, unless the option
-  // "ProcessingMode" says that something else does.
+  // Without an output nothing is written. Reading, pages and objects that are saved count as
+  // progress, unless the option "ProcessingMode" says that something else does.
   virtual void Process(BVStream* input, BVStream* output, BVProgress* progress);
   // Begins the document, processes and ends it, the last also after an error.
   virtual void ProcessDocument(PDFDoc* doc);

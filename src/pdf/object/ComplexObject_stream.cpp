@@ -2,10 +2,12 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/core/AskHost.h"
 #include "base/io/ByteReader.h"
 #include "base/io/Filter.h"
 #include "base/io/ReadAll.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/EncodeAhead.h"
 #include "pdf/object/Limits.h"
 #include "pdf/object/PackedProfiles.h"
 #include "pdf/object/PDFError.h"
@@ -57,6 +59,16 @@ u64 FindEnd(BVStream* file, u64 offset) {
     held = kept;
   }
   return ~u64{0};
+}
+
+// Some data are only made now. Without a size the host does not hear how many they are.
+void CopyAndTell(BVStream* source, BVStream* destination, u64 size) {
+  const BVDataPtr<u8> buffer(kCopyPortion);
+  for (u64 done = 0, count = kCopyPortion; count == kCopyPortion; done += count) {
+    AskHost(size > 0 ? static_cast<double>(done) / static_cast<double>(size) : -1);
+    count = source->Read(buffer.GetData(), kCopyPortion);
+    BVStream::WriteBytes(destination, buffer.GetData(), count);
+  }
 }
 
 }  // namespace
@@ -204,7 +216,7 @@ BVPtr<BVBuffer> PDFStream::TakeEncodedData() {
 void PDFStream::WriteData(BVStream* destination, bool encode, u32 flags) {
   if (!encode || data_.encoded) {
     const BVPtr<BVStream> source = Open(!encode && data_.encoded ? kDecoded : kStored, flags);
-    return BVStream::Copy(source.Get(), destination, 0, kCopyPortion);
+    return CopyAndTell(source.Get(), destination, 0);
   }
   if (const BVPtr<BVBuffer> ready = TakeEncodedData()) {
     return BVStream::WriteBytes(destination, ready->GetData(), ready->GetSize());
@@ -212,7 +224,8 @@ void PDFStream::WriteData(BVStream* destination, bool encode, u32 flags) {
   const BVPtr<BVStream> source = Open(kDecoded, flags);
   const BVPtr<BVStream> target = NewPDFEncodeChain(
       BVPtr<BVStream>(destination, false), dictionary_.DictGet("Filter"_pdf), dictionary_, true);
-  BVStream::Copy(source.Get(), target.Get(), 0, kCopyPortion);
+  const PDFMadeData* const made = BVCast<PDFMadeData>(data_.source.GetOrNull());
+  CopyAndTell(source.Get(), target.Get(), made ? made->GetSize() : 0);
   if (target == destination) return;
   if (BVFilter* const encoder = BVCast<BVFilter>(target.Get())) encoder->Finish();
 }
