@@ -367,9 +367,11 @@ BVColorException::Structure BVColorException::FindStructure(const BVVector& inks
   const auto raise = [&](double& weight, u32 flags, double foreignInk, double limit) {
     if (Has(flags)) weight = std::max(weight, CalcWeight(foreignInk, limit));
   };
-  raise(found.primary, PureC | PurePrimaries, GetLengthWithout(inks, 0), second);
-  raise(found.primary, PureM | PurePrimaries, GetLengthWithout(inks, 1), second);
-  raise(found.primary, PureY | PurePrimaries, GetLengthWithout(inks, 2), second);
+  // Colours of a screen pass its primaries in smooth tones: other inks come in by and by.
+  const double beside = isRGB ? 0.3 * GetLargest(inks, 0) : second;
+  raise(found.primary, PureC | PurePrimaries, GetLengthWithout(inks, 0), beside);
+  raise(found.primary, PureM | PurePrimaries, GetLengthWithout(inks, 1), beside);
+  raise(found.primary, PureY | PurePrimaries, GetLengthWithout(inks, 2), beside);
   raise(found.secondary, PureMY | PureSecondaries, GetLengthWithout(inks, 1, 2), third);
   raise(found.secondary, PureCY | PureSecondaries, GetLengthWithout(inks, 0, 2), third);
   raise(found.secondary, PureCM | PureSecondaries, GetLengthWithout(inks, 0, 1), third);

@@ -261,6 +261,19 @@ TEST(ColorException, SecondariesBecomePureWithoutAStep) {
   }
 }
 
+TEST(ColorException, YellowStaysPureWithoutAStep) {
+  BVColorException exception(kColorRGB, kColorCMYK);
+  exception.SetFlags(PureY | FilterExceptions);
+  const auto getCyan = [&](double red) {
+    return exception.ApplyExceptions(RGB(red, 255, 0), CMYK(20, 0, 80, 0))[0];
+  };
+  EXPECT_EQ(getCyan(255), 0);
+  EXPECT_EQ(getCyan(150), 20);
+  for (i32 red = 150; red < 255; red += 15) {
+    EXPECT_NEAR(getCyan(red), getCyan(red + 15), 8) << red;
+  }
+}
+
 TEST(ColorException, FindsTheColoursItChanges) {
   BVColorException exception(kColorCMYK, kColorCMYK);
   exception.SetFlags(PureWhite | PureBlack);
