@@ -201,7 +201,8 @@ class BVPDFWriter : public BVDocWriter {
     i32 columns = 0, row = 0;
     double left = 0, top = 0, bottom = 0;  // of the next row, but for `left`
     BVArray<i32> widths;
-    BVArray<Cell> cells;  // of the current row
+    BVArray<Cell> cells;    // of the current row
+    BVArray<Cell> heading;  // the first row, where each page repeats it
   };
   // Text (PDFWriter_text.cpp)
   BVString GetFontName(bool isBold);

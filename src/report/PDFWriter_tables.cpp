@@ -81,6 +81,7 @@ void BVPDFWriter::FinishRow() {
   if (table_.cells.GetCount() != table_.columns) return;
   if (table_.columns < 1) BVRaise(BVError::ArgErr, "BVPDFWriter", 923);
   FinishPending();
+  if (table_.row == 0 && GetIntOption("TableHeading", "0") > 0) table_.heading = table_.cells;
   for (bool isOnNewPage = false;; isOnNewPage = true) {
     const double top = table_.bottom, end = GetBottomMargin();
     const i32 outputSize = GetOutput().GetCount(), linkCount = GetOpenLinks().GetCount();
@@ -104,11 +105,17 @@ void BVPDFWriter::FinishRow() {
 }
 
 void BVPDFWriter::GoOnWithTable() {
-  const BVArray<Cell> cells = table_.cells;
+  const BVArray<Cell> cells = table_.cells, heading = table_.heading;
   const i32 columns = table_.columns;
+  const bool hasRows = table_.row > 0;
   CloseTable();
   StartNewPage(false);
   BeginTable(columns);
+  if (hasRows && !heading.IsEmpty()) {
+    table_.cells = heading;
+    LayoutRow(false);
+    table_.heading = heading;
+  }
   table_.cells = cells;
 }
 

@@ -314,6 +314,25 @@ TEST_F(PDFWriter, RowsStayOnOnePage) {
 }
 
 // Each line stands on one of the pages, and cells keep side by side where they begin.
+// Rows that are divided go on below the heading, too.
+TEST_F(PDFWriter, HeadingsOfTablesAreRepeated) {
+  writer.SetOption("TableHeading", "1");
+  writer.BeginTable(1);
+  writer.TextCell("Heading");
+  for (i32 i = 0; i < 70; ++i) writer.TextCell(BVString::Format("row %d", i));
+  writer.TextCell(BVString::Join(BVArray<BVString>(80, "line"), "\n"));
+  writer.EndTable();
+  Finish();
+  ASSERT_EQ(CountPages(), 3);
+  for (const char* page : {"1", "2", "3"}) {
+    const std::string text = RunJudge("pdftotext -f " + std::string(page) + " -l " + page + " '" +
+                                      folder + "out.pdf' -");
+    EXPECT_EQ(text.find("Heading"), 0u) << text;
+    EXPECT_EQ(text.rfind("Heading"), 0u) << text;
+  }
+  ExpectNoWordsOverlap(folder + "out.pdf", 50);
+}
+
 TEST_F(PDFWriter, CellsHigherThanAPageGoOn) {
   writer.SetY(300);
   writer.SetOption("CellWidths", "100 100");

@@ -274,6 +274,7 @@ void BVSpotColorReport::WriteSpotTable(BVDocWriter& writer) const {
   {
     const BVDocWriterStateGuard state(&writer);
     writer.SetOption("Font", "mono");
+    writer.SetOption("TableHeading", "1");
     writer.SetOption("PDF.TextSize", "8");
     writer.SetOption("PDF.WordWrap", "7");
     writer.SetOption("PDF.CellWidths", RepeatWord("150", texts) + " 110 110 110 54 54");

@@ -332,6 +332,7 @@ void TaggerReportWriter::WriteGroup(const ImageGroup& group) {
   }
   writer_.SetOption("TableBorder", "1");
   writer_.SetOption("TableNoLineBreak", "1");
+  writer_.SetOption("TableHeading", "1");
   writer_.SetOption("CellWidths", kImageColumns);
   writer_.BeginTable(kColumnCount);
   for (i32 column = 0; column < kColumnCount; ++column) writer_.TextCell(GetColumnTitle(column));
@@ -351,6 +352,7 @@ void TaggerReportWriter::WriteGroup(const ImageGroup& group) {
     }
   }
   writer_.EndTable();
+  writer_.SetOption("TableHeading", "0");
 }
 
 BVString TaggerReportWriter::GetColumnTitle(i32 column) const {
