@@ -467,7 +467,7 @@ void StoreSamples(const IT8Table& table, BVChartInfo& info) {
   }
 }
 
-// False for what is no number as a whole. Some programs write decimal commas, or quotes.
+// False for what is no number as a whole. Some programs write decimal commas, quotes, or "50%".
 bool ReadNumber(const IT8Token& token, double& value) {
   if (token.length == 0) return false;
   BVString plain;
@@ -479,7 +479,8 @@ bool ReadNumber(const IT8Token& token, double& value) {
     length = plain.GetLength();
   }
   value = ScanDouble(text, &end);
-  return end != text && end == text + length && std::isfinite(value);
+  const bool isPercent = end == text + length - 1 && *end == '%';
+  return end != text && (end == text + length || isPercent) && std::isfinite(value);
 }
 
 BVString GetColumnName(const IT8Table& table, i32 column) {
@@ -541,10 +542,11 @@ void AdjustScale(BVMatrix& data, const IT8Table& table, const i32* columns) {
   const bool isOfArgyll =
       table.BeginsWith("CTI1") || table.BeginsWith("CTI2") || table.BeginsWith("CTI3");
   if (isOfArgyll && largest <= 100.5) from = 100;
-  constexpr double kRounding = 1.01;
-  for (i32 set = 0; largest > from * kRounding && set < data.GetCols(); ++set) {
+  const double rounding = 0.01 * from;
+  for (i32 set = 0; set < data.GetCols(); ++set) {
     for (i32 channel = 0; channel < data.GetRows(); ++channel) {
-      if (data.Get(channel, set) <= from * kRounding) continue;
+      const double value = data.Get(channel, set);
+      if (value >= -rounding && value <= from + rounding) continue;
       FailValue(__LINE__, set, table.GetValue(set, columns[channel]).Text(),
                 GetColumnName(table, columns[channel]));
     }
@@ -578,13 +580,15 @@ void JoinPages(std::vector<IT8Table>& tables) {
   if (tables.size() == 1 || chart.BeginsWith("CTI1")) return;
   std::set<BVString> known;
   std::vector<IT8Token> values;
-  for (const IT8Table& page : tables) {
-    if (!page.HasSameFields(chart) || !known.insert(GetPatchTexts(page)).second) continue;
+  for (IT8Table& page : tables) {
+    if (!page.OrderFieldsAs(chart) || !known.insert(GetPatchTexts(page)).second) continue;
     page.CheckSets();
     const i64 count = i64{page.GetSetCount()} * static_cast<i64>(page.fields.size());
     values.insert(values.end(), page.values.begin(), page.values.begin() + count);
   }
-  if (known.size() > 1) chart.values.swap(values);
+  if (known.size() == 1) return;
+  chart.values.swap(values);
+  chart.wasChecked = true;
 }
 
 // Whether a column has values where no other ink prints, and none on the paper.
@@ -605,7 +609,7 @@ bool LooksLikeInk(const IT8Table& table, i32 column, const BVMatrix& inks) {
 }
 
 // An ink that nobody knows by its name would be lost, and its solid count as paper. It stands
-// behind those that are known.
+// behind those that are known; one with a name of its own may stand anywhere.
 void CheckForOtherInks(const IT8Table& table, const GroupFinder& groups, const BVMatrix& inks) {
   if (!BVColors::IsInkType(inks.GetType()) || inks.IsEmpty()) return;
   bool isBehind = false;
@@ -613,10 +617,14 @@ void CheckForOtherInks(const IT8Table& table, const GroupFinder& groups, const B
     const BVString name = GetColumnName(table, column);
     const bool isKnown = groups.Uses(column);
     isBehind = isKnown || (isBehind && !IsChannel(table.fields[static_cast<size_t>(column)]));
-    if (isKnown || !isBehind || name.Find("SAMPLE", 0, true) == 0) continue;
+    const bool isInk = name.Find("SPOT_") == 0 || std::ranges::any_of(kExtraInks, [&](auto& ink) {
+                         return name == ink.field;
+                       });
+    if (isKnown || !(isBehind || isInk) || name.Find("SAMPLE", 0, true) == 0) continue;
     if (!LooksLikeInk(table, column, inks)) continue;
-    BVRaise(BVError::FormatErr, kSource, __LINE__,
-            (name + " is an ink that is not known by this name: call it SPOT_1").CStr());
+    const char* const advice = isInk ? " is an ink that must stand right behind the others"
+                                     : " is an ink that is not known by this name: call it SPOT_1";
+    BVRaise(BVError::FormatErr, kSource, __LINE__, (name + advice).CStr());
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 
 #include "base/core/Error.h"
 #include "base/io/ReadAll.h"
@@ -233,9 +234,28 @@ i32 IT8Table::FindField(const char* name) const {
   return found == fields.end() ? -1 : static_cast<i32>(found - fields.begin());
 }
 
-bool IT8Table::HasSameFields(const IT8Table& other) const {
-  return std::equal(fields.begin(), fields.end(), other.fields.begin(), other.fields.end(),
-                    [](const IT8Token& a, const IT8Token& b) { return a.Ref() == b.Ref(); });
+bool IT8Table::OrderFieldsAs(const IT8Table& other) {
+  const size_t width = fields.size();
+  if (width != other.fields.size()) return false;
+  const auto isSame = [](const IT8Token& a, const IT8Token& b) { return a.Ref() == b.Ref(); };
+  if (std::equal(fields.begin(), fields.end(), other.fields.begin(), isSame)) return true;
+  std::map<BVString, size_t> places;
+  for (size_t i = 0; i < width; ++i) places[fields[i].Text().ToUpper()] = i;
+  std::vector<size_t> columns;
+  for (const IT8Token& field : other.fields) {
+    const auto place = places.extract(field.Text().ToUpper());
+    if (place.empty()) return false;
+    columns.push_back(place.mapped());
+  }
+  CheckSets();
+  std::vector<IT8Token> ordered;
+  for (size_t first = 0; first + width <= values.size(); first += width) {
+    for (const size_t column : columns) ordered.push_back(values[first + column]);
+  }
+  values.swap(ordered);
+  fields = other.fields;
+  wasChecked = true;
+  return true;
 }
 
 BVString IT8Table::GetKeyword(const char* name) const {
@@ -245,6 +265,7 @@ BVString IT8Table::GetKeyword(const char* name) const {
 }
 
 void IT8Table::CheckSets() const {
+  if (wasChecked) return;
   const size_t width = fields.size(), count = values.size();
   // Long lines may go on in the next one, but a patch ends with its line.
   const auto endsLine = [&](size_t end) {

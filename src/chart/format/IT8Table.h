@@ -29,6 +29,7 @@ struct IT8Table {
   std::vector<Keyword> keywords;
   size_t keywordsBeforeFields = 0;
   std::vector<IT8Token> fields, values;  // the values of a patch after those of another
+  bool wasChecked = false;               // these no longer stand as in the text
 
   i32 GetSetCount() const {
     return fields.empty() ? 0 : static_cast<i32>(values.size() / fields.size());
@@ -37,7 +38,9 @@ struct IT8Table {
     return values[static_cast<size_t>(i64{set} * static_cast<i64>(fields.size()) + column)];
   }
   i32 FindField(const char* name) const;  // rather with letters of the same size; -1 for none
-  bool HasSameFields(const IT8Table& other) const;
+  // Brings the columns into the order of another table; false when that has other fields. Columns
+  // that move must pass CheckSets.
+  bool OrderFieldsAs(const IT8Table& other);
   bool BeginsWith(const char* keyword) const {
     return !keywords.empty() && keywords[0].name.Is(keyword);
   }

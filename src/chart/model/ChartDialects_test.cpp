@@ -131,6 +131,9 @@ const Dialect kDialects[] = {
      .damage = "5\t5",
      .error = "Patch 7 does not have 8 values"},
     {.name = "too much ink", .damage = "1000", .error = "Patch 7: \"1000\" is no value for CMYK_K"},
+    {.name = "less than no ink",
+     .damage = "-50",
+     .error = "Patch 7: \"-50\" is no value for CMYK_K"},
     {.name = "a colour without a number",
      .fields = "CMYK_C CMYK_M CMYK_Y CMYK_K LAB_L LAB_A LAB_B",
      .damage = "n/a",
@@ -254,6 +257,9 @@ TEST(ChartScales, OddPatchesKeepTheirValues) {
       {"RGB_R RGB_G RGB_B XYZ_X XYZ_Y XYZ_Z", "1 1 1 .2 .2 .2\n0 0 0 .01 .01 .01", kColorRGB, 1},
       {"CMYK_C CMYK_M CMYK_Y CMYK_K LAB_L LAB_A LAB_B", "1 0 0 0 94 0 0\n0 0 0 0 95 0 0",
        kColorCMYK, 1},
+      {"CMYK_C CMYK_M CMYK_Y CMYK_K LAB_L LAB_A LAB_B", ".9 0 0 0 57 -35 -48\n0 0 0 0 95 0 0",
+       kColorCMYK, 90},
+      {"CMYK_C CMYK_M CMYK_Y CMYK_K LAB_L LAB_A LAB_B", "40% 0% 0% 0% 80 0 0", kColorCMYK, 40},
       {"nm400 nm500 nm600 nm700", "2.2 2.2 2.3 2.3", kColorReflectance, 0.022},
       {"nm400 nm500 nm600 nm700", ".1 .1 1.9 .9\n.9 .9 .9 .9", kColorReflectance, 0.1},
   };
@@ -282,6 +288,11 @@ TEST(ChartInks, NoneIsLostForItsName) {
       EXPECT_NE(std::strstr(error.GetMessage(), name), nullptr) << error.GetMessage();
     }
   }
+  const BVString apart[] = {
+      Table("CMYK_O CMYK_C CMYK_M CMYK_Y CMYK_K", "0 0 0 0 0\n0 0 0 0 100\n100 0 0 0 0"),
+      Table("CMYK_C CMYK_M CMYK_Y CMYK_K LAB_L SPOT_1",
+            "0 0 0 0 95 0\n0 0 0 100 1 0\n0 0 0 0 60 100")};
+  for (const BVString& text : apart) EXPECT_THROW(BVColorChart{text}, BVError) << text.CStr();
   // The sum of the inks is none of them, nor is the number of a patch or a line.
   const BVString sums = Table("CMYK_C CMYK_M CMYK_Y CMYK_K Sum Number",
                               "0 0 0 0 0 0\n0 0 0 0 0 60\n0 0 0 100 100 70\n0 0 100 0 100 80");
@@ -302,6 +313,14 @@ TEST(ChartPages, OtherMeasurementsOfThePatchesAreNoPages) {
   ASSERT_EQ(whole.GetCols(), 3);
   EXPECT_EQ(whole.Get(0, 2), 20);
   EXPECT_EQ(whole.Get(2, 0), 0);
+}
+
+TEST(ChartPages, MayHaveTheirFieldsInAnotherOrder) {
+  const BVString first = Table("SAMPLE_ID GRAY LAB_L LAB_A LAB_B", "1 0 95 0 0\n2 50 60 0 0");
+  const BVColorChart chart(first + Table("Sample_ID Lab_B Lab_A Lab_L Gray", "3 2 1 20 100"));
+  ASSERT_EQ(chart.GetData(kColorLab).GetCols(), 3);
+  EXPECT_EQ(chart.GetData(kColorLab).GetColumn(2), BVVector(3, 0, std::begin({20., 1., 2.})));
+  EXPECT_EQ(chart.GetData(kColorGray).Get(0, 2), 100);
 }
 
 TEST(ChartPages, InstalledChartsHaveAllTheirPatches) {

@@ -38,7 +38,7 @@ void AdjustDeviceScale(BVColorChart& chart) {
   const BVMatrix device = chart.GetData(kClassDevice), colors = chart.GetData(kClassCIE);
   const bool isRGB = device.GetType() == kColorRGB;
   if (!isRGB && !BVColors::IsInkType(device.GetType())) return;
-  if (device.GetMax() != 1 || device.GetCols() != colors.GetCols()) return;
+  if (device.GetMax() > 1 || device.GetCols() != colors.GetCols()) return;
   const BVVector light = ConvertColors(kColorXYZ, colors).GetRow(1);
   if (light.GetMax() < kDark || light.GetMax() < kContrast * light.GetMin()) return;
   chart.SetData(device * (isRGB ? 255 : 100), BVColorChart::kReplaceType);
