@@ -720,6 +720,26 @@ TEST_F(FileConversions, AHostIsHeardInTheMiddleOfAnyJob) {
   }
 }
 
+// Before the work, and not as a fault of the picture that came.
+TEST_F(FileConversions, FormatsWithoutRoomForAPictureSaySoAtOnce) {
+  ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
+  const struct {
+    const char *begin, *output, *limit;
+    u64 size;
+    int32_t code;
+  } cases[] = {{"P6 70000 2 255\n", "out.jpg", "65500", 420000, 51},
+               {"P6 1 310000 255\n", "out.psd", "300000", 930000, 51},
+               {"P6 1 310000 255\n", "out.tif", "", 930000, 0}};
+  for (const auto& [begin, output, limit, size, code] : cases) {
+    Put("in.ppm", begin);
+    std::filesystem::resize_file(folder + "in.ppm", std::string(begin).size() + size);
+    EXPECT_EQ(Convert(folder + "in.ppm", folder + output, nullptr, nullptr), code) << output;
+    char text[500];
+    EXPECT_EQ(BVTintoraGetInfo("LastErrorString", text, sizeof text), 0);
+    EXPECT_NE(std::string(code ? text : "").find(limit), std::string::npos) << text;
+  }
+}
+
 // A file from outside must not make a server run programs.
 TEST_F(FileConversions, ImportedCommandLinesWaitForTheHost) {
   Put("in.tif", "text");
