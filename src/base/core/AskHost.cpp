@@ -18,6 +18,10 @@ void AskHost(double fraction) {
   if (current) current->Ask(fraction);
 }
 
+bool HasHostEnded() {
+  return current && current->hasEnded_;
+}
+
 BVHostScope::BVHostScope(BVProgress* host, const std::atomic<bool>* flag, double start, double end)
     : host_(host), flag_(flag), start_(start), end_(end), outer_(std::exchange(current, this)) {}
 

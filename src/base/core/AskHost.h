@@ -18,8 +18,11 @@ class BVProgress;
 // For each portion of work, which should take no more than some milliseconds. The host is called
 // ten times a second, on the thread that called the library. The answer that ends the job is raised
 // as an error, and raised again by all further calls, as somebody may pass over the first one.
-// Without a fraction nothing is said about the progress.
+// Without a fraction nothing is said about the progress. The host may run other jobs in this and
+// other threads meanwhile, and wait for them: never ask while holding a lock that they need.
 void AskHost(double fraction = -1);
+// Whether the host has ended the job: then the next call raises its answer again.
+bool HasHostEnded();
 
 // Whom AskHost calls on this thread for as long as the scope lives. It is made on the stack; the
 // progress is lent, and may be null.
@@ -40,6 +43,7 @@ class BVHostScope {
 
  private:
   friend void AskHost(double fraction);
+  friend bool HasHostEnded();
 
   BVHostScope(BVProgress* host, const std::atomic<bool>* flag, double start, double end);
   void Ask(double fraction);

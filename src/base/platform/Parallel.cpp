@@ -41,8 +41,10 @@ class Loop {
         // Cancelling comes before the piece, so that it counts as an error of its first item.
         if (report) Report(report);
         run_(context_, first, end, worker);
+        if (HasHostEnded()) AskHost();  // the work has passed over its answer
         done_ += end - first;
       } catch (...) {
+        if (HasHostEnded()) hostStopped_ = true;
         // What the others raise then is only an echo.
         if (report || !hostStopped_) Fail(first);
       }
@@ -71,7 +73,7 @@ class Loop {
   void WaitForOthers(BVReportFunction report) {
     std::unique_lock lock(mutex_);
     while (!allLeft_.wait_for(lock, std::chrono::milliseconds(100), [&] { return !running_; })) {
-      if (hostStopped_) continue;
+      if (stop_) continue;
       lock.unlock();
       try {
         Report(report);
@@ -91,8 +93,7 @@ class Loop {
  private:
   void Report(BVReportFunction report) {
     try {
-      if (!stop_) report(context_, done_);
-      AskHost();
+      report(context_, done_);
     } catch (...) {
       hostStopped_ = true;
       throw;
@@ -157,5 +158,4 @@ void RunPieces(i64 count, i64 pieceSize, i32 workers, void* context, BVPieceFunc
   loop->Work(0, report);
   loop->WaitForOthers(report);
   loop->RaiseError();
-  AskHost();  // the work may have passed over its answer
 }

@@ -99,6 +99,9 @@ TEST_P(Parallel, TheHostEndsTheWorkInItsMiddle) {
   };
   const BVHostScope scope(&host);
   const u32 start = GetTicks();
+  // A loop may stand behind a lock that the host needs: by itself it asks nobody.
+  ParallelFor(8, 1, [](i64, i64, i32) { SleepTicks(150); });
+  EXPECT_EQ(host.calls, 0);
   EXPECT_ERROR(99, ParallelFor(8, 1, [&](i64, i64, i32) { work(); }));
   EXPECT_ERROR(99, ParallelFor(8, 1, [&](i64, i64, i32) {
                  try {

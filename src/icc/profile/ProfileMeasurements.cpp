@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "base/core/AskHost.h"
 #include "base/core/Error.h"
 #include "base/io/Flate.h"
 #include "base/io/ReadAll.h"
@@ -133,6 +134,7 @@ BVString GetEmbeddedCxF(const BVICCProfileBasic& profile) {
   size -= static_cast<u64>(static_cast<const u8*>(packed) - start);
   BVBuffer input(packed, size), text;
   const i32 limit = BVGlobalSettings::GetInt("MaxCxFBytes", i32{1} << 28);
+  const BVHostScope nobody(nullptr);  // others may be waiting for the list of profiles
   try {
     FlateDecode filter;
     filter.SetStream(&input);

@@ -1,5 +1,6 @@
 #include "pdf/object/EncodeAhead.h"
 
+#include "base/core/AskHost.h"
 #include "base/io/Filter.h"
 #include "base/platform/Parallel.h"
 #include "pdf/object/ComplexObject.h"
@@ -44,7 +45,7 @@ void PDFEncodeAhead::Add(PDFStream* stream) {
 void PDFEncodeAhead::Run() {
   if (items_.GetCount() < kFewest) return;
   Item* const items = items_.GetBuffer();
-  ParallelFor(items_.GetCount(), 1, [items](i64 first, i64, i32) {
+  const auto encode = [items](i64 first, i64, i32) {
     constexpr u64 kPortion = 1 << 16;
     Item& item = items[first];
     const BVErrorProbe probe;
@@ -55,5 +56,6 @@ void PDFEncodeAhead::Run() {
     } catch (const BVError&) {
     }
     item.source = item.encoder = nullptr;
-  });
+  };
+  ParallelFor(items_.GetCount(), 1, GetWorkerCount(), encode, [](i64) { AskHost(); });
 }
