@@ -108,13 +108,15 @@ class PackedBytes : public BVNoFilter {
 // Ends data that were packed again and again: a kilobyte of them holds more than any disk.
 class RepackedBytes : public BVNoFilter {
  public:
-  explicit RepackedBytes(const BVPtr<PackedBytes>& packed)
-      : packed_(packed), ratio_(static_cast<u64>(kPDFMaxRepacking.Get())) {}
+  RepackedBytes(const BVPtr<PackedBytes>& packed, bool isImage)
+      : packed_(packed),
+        ratio_(static_cast<u64>(kPDFMaxRepacking.Get())),
+        free_(static_cast<u64>(isImage ? kPDFFreeImageRepacking : kPDFFreeRepacking)) {}
 
   u64 Read(void* buffer, u64 size) override {
     const u64 done = BVNoFilter::Read(buffer, size);
     count_ += done;
-    if (count_ > static_cast<u64>(kPDFFreeRepacking) + ratio_ * packed_->GetCount()) {
+    if (count_ > free_ + ratio_ * packed_->GetCount()) {
       ThrowPDFError(pdfErrBadData, "A few bytes unpack to far too many", "PDFTools", __LINE__);
     }
     return done;
@@ -122,7 +124,7 @@ class RepackedBytes : public BVNoFilter {
 
  private:
   const BVPtr<PackedBytes> packed_;
-  const u64 ratio_;
+  const u64 ratio_, free_;
   u64 count_ = 0;
 };
 
@@ -210,7 +212,7 @@ BVPtr<BVStream> NewPDFDecodeChain(BVPtr<BVStream> inner, const BVArray<PDFDecode
     inner = filter;
     const bool hasRows = BVCast<FlateDecode>(filter.Get()) || BVCast<LZWDecode>(filter.Get());
     if (packed && (hasRows || BVCast<RunLengthDecode>(filter.Get()))) {
-      const BVPtr<RepackedBytes> limit = BVNew<RepackedBytes>(packed);
+      const BVPtr<RepackedBytes> limit = BVNew<RepackedBytes>(packed, stage.parameters.isImage);
       limit->SetStream(inner.GetOrNull());
       inner = limit;
     }

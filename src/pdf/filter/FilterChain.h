@@ -28,6 +28,7 @@ const char* ExpandPDFFilterName(const char* name);
 
 // What "DecodeParms" may say about a filter, with the values that hold when it says nothing.
 struct PDFDecodeParameters {
+  bool isImage = false;
   i32 earlyChange = 1;
 
   bool hasPredictor = false;

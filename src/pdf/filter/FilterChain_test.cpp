@@ -53,7 +53,7 @@ TEST(FilterChain, FiltersAreModulesThatCanBeReplaced) {
 
 // One filter reaches a thousand bytes for one, which blank pictures need. Two reach a million.
 TEST(FilterChain, FewBytesUnpackToNoMoreThanOneFilterPacks) {
-  const auto decode = [](u64 size, const BVArray<const char*>& names) {
+  const auto decode = [](u64 size, const BVArray<const char*>& names, bool isImage = false) {
     const auto file = BVNew<BVBuffer>();
     const BVPtr<BVStream> encoder = NewPDFEncodeChain(file, names, {}, true);
     const std::string zeros(1 << 20, 0);
@@ -63,14 +63,16 @@ TEST(FilterChain, FewBytesUnpackToNoMoreThanOneFilterPacks) {
     BVCast<BVFilter>(encoder.Get())->Finish();
     file->Seek(0, BVStream::kFromStart);
     BVArray<PDFDecodeStage> stages;
-    for (const char* name : names) stages.Add({name, {}});
+    for (const char* name : names) stages.Add({name, {.isImage = isImage}});
     BVStream::Copy(NewPDFDecodeChain(file, stages, false, true).Get(), BVNew<BVNullStream>().Get(),
                    0, 1 << 16);
   };
   EXPECT_NO_THROW(decode(100 << 20, {"FlateDecode"}));
   EXPECT_NO_THROW(decode(100 << 20, {"AHx", "FlateDecode"}));
-  EXPECT_NO_THROW(decode(50 << 20, {"FlateDecode", "FlateDecode"}));
-  EXPECT_ERROR(BVError::PDFError, decode(100 << 20, {"FlateDecode", "FlateDecode"}));
+  EXPECT_NO_THROW(decode(10 << 20, {"FlateDecode", "FlateDecode"}));
+  EXPECT_ERROR(BVError::PDFError, decode(20 << 20, {"FlateDecode", "FlateDecode"}));
+  EXPECT_NO_THROW(decode(105 << 20, {"FlateDecode", "FlateDecode"}, true));
+  EXPECT_ERROR(BVError::PDFError, decode(200 << 20, {"FlateDecode", "FlateDecode"}, true));
 }
 
 TEST(FilterChain, WhatIsEncodedIsDecodedInTheSameOrder) {

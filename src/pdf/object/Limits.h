@@ -27,10 +27,12 @@ inline constexpr PDFLimit kPDFMaxDecodedBytes{"PDFMaxDecodedBytes", i64{1} << 30
 // hold a gigabyte of it.
 inline constexpr PDFLimit kPDFMaxUnpacking{"PDFMaxUnpacking", 100};
 inline constexpr i64 kPDFFreeUnpacking = i64{16} << 20;
-// Bytes that each byte of a stream may unpack to where filters stand upon filters, on top of
-// kPDFFreeRepacking bytes. One filter alone reaches no more; each further one multiplies it.
+// Bytes that each byte of a stream may unpack to where filters stand upon filters, on top of some
+// that are free: blank images take much room, but a byte of page content up to 60 bytes of memory.
+// One filter alone reaches no more; each further one multiplies it.
 inline constexpr PDFLimit kPDFMaxRepacking{"PDFMaxRepacking", 1400};
-inline constexpr i64 kPDFFreeRepacking = i64{64} << 20;
+inline constexpr i64 kPDFFreeRepacking = kPDFFreeUnpacking + (2 << 20),
+                     kPDFFreeImageRepacking = i64{128} << 20;
 // Numbers that a function may hold, with all functions within it: samples and steps of programs.
 inline constexpr PDFLimit kPDFMaxFunctionValues{"PDFMaxFunctionValues", 1 << 25};
 // The text of a calculator function.

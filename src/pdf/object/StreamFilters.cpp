@@ -63,6 +63,7 @@ PDFDecodeStage GetStage(const PDFObj& filter, const PDFObj& parameters, const PD
   }
   PDFDecodeStage stage{filter.GetName().CStr(), {}};
   PDFDecodeParameters& p = stage.parameters;
+  p.isImage = image.GetType() == PDFObj::kDict && GetImageInt(image, "Width"_pdf) > 0;
   const bool isFax = PDFFilterListContains(filter, "CCITTFaxDecode"_pdf);
   if (parameters.GetType() == PDFObj::kDict) {
     TakeInt(parameters, "EarlyChange"_pdf, p.earlyChange);
