@@ -14,7 +14,9 @@
 
 #include <mutex>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 #include "base/core/Progress.h"
 #include "base/io/FileSpec.h"
@@ -47,6 +49,47 @@ class BVItemNames {
  private:
   std::unordered_set<std::string> keys_;
 };
+
+// Where the items of a library are that a name may mean, so that nobody compares it with all.
+class BVItemPlaces {
+ public:
+  i32 GetCount() const { return static_cast<i32>(keys_.size()); }
+  void Add(const BVString& name);  // of the next item
+  void Rename(i32 place, const BVString& name);
+  void ForgetFrom(i32 place);
+  // The first place that `fits`, or -1. With `asPattern` names may hold '*' and '?'.
+  template <class Fits>
+  i32 FindFirst(const BVString& name, bool asPattern, Fits fits) const;
+
+ private:
+  using Places = std::vector<i32>;  // rising
+
+  static bool IsPattern(const BVString& name);
+  void Remove(i32 place);
+
+  std::vector<std::string> keys_;
+  std::unordered_map<std::string, Places> byKey_;
+  Places patterns_;
+};
+
+template <class Fits>
+i32 BVItemPlaces::FindFirst(const BVString& name, bool asPattern, Fits fits) const {
+  const auto find = [&fits](const Places& places) {
+    for (const i32 place : places) {
+      if (fits(place)) return place;
+    }
+    return -1;
+  };
+  if (asPattern && IsPattern(name)) {
+    i32 place = 0;
+    while (place < GetCount() && !fits(place)) ++place;
+    return place < GetCount() ? place : -1;
+  }
+  const auto same = byKey_.find(BVItemNames::GetKey(name));
+  const i32 found = same == byKey_.end() ? -1 : find(same->second);
+  const i32 byPattern = asPattern ? find(patterns_) : -1;
+  return found < 0 || (byPattern >= 0 && byPattern < found) ? byPattern : found;
+}
 
 // What does not depend on the kind of items.
 class BVLibBase : public BVObject {
@@ -105,9 +148,13 @@ class BVLib : public BVLibBase {
     Load();
     return *items_.GetAt(index);
   }
+  // Whoever gives it another name does so before asking the library for anything else.
   T& GetItemForWrite(i32 index) {
     PrepareItemChange();
-    return *items_.GetAt(index);
+    T& item = *items_.GetAt(index);
+    if (index < places_.GetCount()) changed_.push_back(index);
+    SetPlacesKnown(false);
+    return item;
   }
   BVString GetItemName(i32 index) const { return GetItem(index).GetName(); }
 
@@ -133,10 +180,12 @@ class BVLib : public BVLibBase {
   void RemoveItem(i32 index) {
     PrepareItemChange();
     items_.RemoveAt(index);
+    ForgetPlacesFrom(index);
   }
   void RemoveAllItems() {
     PrepareItemChange();
     items_.RemoveAll();
+    ForgetPlacesFrom(0);
   }
   // By the MergeFlags, at a position or at the end for -1.
   void MergeItem(const BVPtr<T>& item, u32 flags, i32 index = -1, i32* conflicts = nullptr);
@@ -164,22 +213,54 @@ class BVLib : public BVLibBase {
   }
   void InsertItem(i32 index, const BVPtr<T>& item) {
     PrepareItemChange();
-    items_.InsertAt(index < 0 ? items_.GetCount() : index, item);
+    const i32 place = index < 0 ? items_.GetCount() : index;
+    items_.InsertAt(place, item);
+    ForgetPlacesFrom(place);
+  }
+
+  // Are found out when a name is looked for, and kept up to date from then on.
+  const BVItemPlaces& GetPlaces() const;
+  void SetPlacesKnown(bool areKnown) const {
+    __atomic_store_n(&arePlacesKnown_, areKnown, __ATOMIC_RELEASE);
+  }
+  void ForgetPlacesFrom(i32 index) {
+    places_.ForgetFrom(index);
+    std::erase_if(changed_, [index](i32 place) { return place >= index; });
+    SetPlacesKnown(false);
   }
 
   BVArray<BVPtr<T>> items_;
   bool isPending_ = false;
-  std::mutex loading_;
+  mutable std::mutex loading_;  // also while places are found out
+  mutable BVItemPlaces places_;
+  mutable std::vector<i32> changed_;  // items that may have got another name
+  mutable bool arePlacesKnown_ = false;
 };
+
+template <class T>
+const BVItemPlaces& BVLib<T>::GetPlaces() const {
+  if (__atomic_load_n(&arePlacesKnown_, __ATOMIC_ACQUIRE)) return places_;
+  const std::lock_guard lock(loading_);
+  if (arePlacesKnown_) return places_;
+  for (const i32 place : changed_) places_.Rename(place, items_.GetAt(place)->GetName());
+  changed_.clear();
+  for (i32 i = places_.GetCount(); i < items_.GetCount(); ++i) {
+    places_.Add(items_.GetAt(i)->GetName());
+  }
+  SetPlacesKnown(true);
+  return places_;
+}
 
 template <class T>
 i32 BVLib<T>::FindItem(const BVString& name, i32 mode, const Filter* filter, bool mustExist) const {
   Load();
+  const BVItemPlaces& places = GetPlaces();
   for (const i32 pass : {i32{kExactName}, mode}) {
-    for (i32 i = 0; i < items_.GetCount(); ++i) {
-      const T& item = *items_.GetAt(i);
-      if (IsSameName(item.GetName(), name, pass) && (!filter || filter->Accept(item))) return i;
-    }
+    const i32 found = places.FindFirst(name, pass != kExactName, [&](i32 place) {
+      const T& item = *items_.GetAt(place);
+      return IsSameName(item.GetName(), name, pass) && (!filter || filter->Accept(item));
+    });
+    if (found >= 0) return found;
     if (mode == kExactName) break;
   }
   if (mustExist) BVRaise(BVError::SpotColorNotFound, "BVLib", __LINE__, name.CStr());
@@ -195,7 +276,7 @@ void BVLib<T>::MergeItem(const BVPtr<T>& item, u32 flags, i32 index, i32* confli
       if (!(flags & kAddDifferent)) {
         if (conflicts) ++*conflicts;
         if ((flags & kReplace) && !(flags & kOnlyCount)) {
-          PrepareItemChange();
+          GetItemForWrite(same);
           items_[same] = item;
         }
         return;
@@ -249,6 +330,7 @@ void BVLib<T>::SetFile(const BVFileSpec& file, const BVDataBase& header) {
   file_ = file;
   header_ = header;
   items_.RemoveAll();
+  ForgetPlacesFrom(0);
   __atomic_store_n(&isPending_, true, __ATOMIC_RELEASE);
 }
 
@@ -274,6 +356,7 @@ void BVLib<T>::LoadNow() {
     isDamaged_ = true;
   }
   items_.Swap(items);
+  ForgetPlacesFrom(0);
   __atomic_store_n(&isPending_, false, __ATOMIC_RELEASE);
 }
 
@@ -284,6 +367,7 @@ void BVLib<T>::LoadFile(const BVFileSpec& file) {
   __atomic_store_n(&isPending_, false, __ATOMIC_RELEASE);
   header_.Clear();
   items_.RemoveAll();
+  ForgetPlacesFrom(0);
   ReadFromDataBase(store, kAddAlways);
   file_ = file;
   isModified_ = false;

@@ -56,6 +56,49 @@ TEST(Lib, FindsExactNamesBeforePatterns) {
   EXPECT_ERROR(79, lib.GetItemByName("HKS 44"));
 }
 
+// Whatever was changed since a name was last looked for.
+TEST(Lib, FindsTheFirstItemThatFits) {
+  const char* const names[] = {"Red", "red_", "Re*", "R?d", "HKS 4", "hks_4 ", "*", "Blue"};
+  BVLib<Item> lib;
+  u32 random = 1;
+  const auto draw = [&random](i32 count) {
+    random = random * 1664525 + 1013904223;
+    return static_cast<i32>(random >> 16) % count;
+  };
+  for (i32 step = 0; step < 2000; ++step) {
+    const Item item(names[draw(8)], draw(20));
+    const i32 count = lib.GetItemCount(), place = count ? draw(count) : -1;
+    switch (count < 4 ? 0 : draw(count > 12 ? 4 : 5)) {
+      case 0:
+        lib.AddItemCopy(item);
+        break;
+      case 1:
+        lib.GetItemForWrite(place).SetName(item.GetName());
+        break;
+      case 2:
+      case 3:
+        lib.RemoveItem(place);
+        break;
+      default:
+        lib.InsertItemCopy(place, item);
+    }
+    const BVString name = names[draw(8)];
+    const i32 mode = draw(3);
+    const Small small;
+    i32 expected = -1;
+    for (const bool byPattern : {false, mode != 0}) {
+      for (i32 i = 0; i < lib.GetItemCount() && expected < 0; ++i) {
+        const BVString own = lib.GetItemName(i);
+        const bool isItemPattern = byPattern && mode == BVLibBase::kItemIsPattern;
+        const bool fits = BVString::IsSimilar(
+            isItemPattern ? name : own, isItemPattern ? own : name, true, true, true, byPattern);
+        if (fits && small.Accept(lib.GetItem(i))) expected = i;
+      }
+    }
+    ASSERT_EQ(lib.FindItem(name, mode, &small), expected) << name.CStr() << " " << step;
+  }
+}
+
 TEST(Lib, MergesByItsFlags) {
   struct {
     u32 flags;
