@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <map>
+
+#include "base/core/Mutex.h"
 
 i64 BVLinkTable::CountSamples(i32 inputs, i32 outputs, i64 points) {
   i64 samples = outputs;
@@ -47,6 +50,18 @@ bool IsPlain(const BVArray<T>& curves, i32 length, Identity identity) {
   return true;
 }
 
+// Documents may need thousands of tables, of which few have curves: all others share theirs.
+template <class T>
+void Share(BVArray<T>& curves) {
+  struct Known {
+    BVMutex mutex;
+    std::map<i32, BVArray<T>> curves BV_GUARDED_BY(mutex);  // by their number of entries
+  };
+  static Known* const known = new Known;
+  const BVLock lock(known->mutex);
+  curves = known->curves.try_emplace(curves.GetCount(), curves).first->second;
+}
+
 }  // namespace
 
 void BVLinkTable::FindPlainCurves() {
@@ -56,4 +71,7 @@ void BVLinkTable::FindPlainCurves() {
                           IsPlain(outputCurves, kCurveLength, GetCurveInput)};
   plainCurves = 0;
   for (i32 i = 0; i < 4; ++i) plainCurves |= isPlain[i] ? 1u << i : 0;
+  if (plainCurves & kInput16) Share(inputCurves);
+  if (plainCurves & kOutput16) Share(outputCurves);
+  if (plainCurves & kOutput8) Share(outputTables8);
 }
