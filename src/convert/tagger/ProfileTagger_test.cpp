@@ -680,7 +680,7 @@ TEST(ProfileTagger, ReportSortsImagesAndCountsProblems) {
 }
 
 TEST(ProfileTagger, HeadingsStandAboveTheirTables) {
-  for (i32 count = 20; count < 27; ++count) {
+  for (i32 count = 27; count < 35; ++count) {
     BVReport report;
     for (i32 i = 0; i < count; ++i) {
       BVDataBase record;
@@ -706,13 +706,13 @@ TEST(ProfileTagger, HeadingsStandAboveTheirTables) {
 
 TEST(ProfileTagger, ReportKeepsTheOrderOfThePages) {
   BVReport report;
-  std::string all;
+  std::string tagged, others;
   for (i32 i = 100; i < 120; ++i) {
     BVDataBase record;
     record.SetInt("Nr", i);
-    record.SetString("ProfileBefore", i % 2 ? "Default" : "OutputIntent");
+    record.SetString("ProfileBefore", i % 3 ? "Press A" : "Default");
     report.AddRecordToList("Images", record);
-    all += std::to_string(i) + " ";
+    (i % 3 ? tagged : others) += std::to_string(i) + " ";
   }
   BVTextWriter writer;
   writer.Begin();
@@ -722,7 +722,7 @@ TEST(ProfileTagger, ReportKeepsTheOrderOfThePages) {
   for (i32 i = 0; i < report.GetListCount("Images"); ++i) {
     order += report.GetListRecord("Images", i)->GetString("Nr").CStr() + std::string(" ");
   }
-  EXPECT_EQ(order, all);
+  EXPECT_EQ(order, others + tagged);
 }
 
 }  // namespace
