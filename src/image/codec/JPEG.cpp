@@ -99,6 +99,7 @@ struct JPEGDecoder::State : Base {
   bool byteWise;
   bool dataCame = false, dataEnded = false;
   bool lacksRows = false;
+  u64 bytesRead = 0;
   BVProgress* host = nullptr;  // while all scans are read, on the thread of the caller
   u32 asked = 0;
 
@@ -118,6 +119,7 @@ struct JPEGDecoder::State : Base {
       count = 2;
     }
     state.dataCame = true;
+    state.bytesRead += count;
     state.source.next_input_byte = state.buffer;
     state.source.bytes_in_buffer = count;
     return TRUE;
@@ -175,9 +177,23 @@ struct JPEGDecoder::State : Base {
     }
   }
 
+  // The first scan of a progressive picture has at least one bit for each block. Where it has not,
+  // a few bytes would ask for the memory of all blocks, and for the time of all further scans.
+  bool IsHollow() const {
+    if (!codec.progressive_mode || codec.arith_code || codec.input_scan_number != 1) return false;
+    const jpeg_component_info* const component = codec.cur_comp_info[0];
+    if (!component) return false;
+    const u64 blocks = u64{component->width_in_blocks} * static_cast<u64>(component->v_samp_factor);
+    return 8 * bytesRead < blocks * codec.input_iMCU_row;
+  }
+
   static void Watch(j_common_ptr codec) {
     State& state = Of(codec);
     if (!state.Ask()) std::longjmp(state.jump, 1);
+    if (state.IsHollow()) {
+      BVDebug::Write(BVDebug::kPixMap, "A progressive JPEG image has fewer bits than blocks");
+      std::longjmp(state.jump, 1);
+    }
     if (state.codec.input_scan_number <= state.limits.scans) return;
     BVDebug::Write(BVDebug::kPixMap, "A JPEG image has too many scans");
     std::longjmp(state.jump, 1);

@@ -735,6 +735,10 @@ TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {
   for (const size_t place : {0, 4, 16, 20}) file.replace(sizes + place, 2, "\1\1");
   Put("x.jp2", file);
   EXPECT_ERROR(BVError::OutOfRange, Read(GetFile("x.jp2")));
+  // Each further scan would look at all blocks again.
+  file = ReadFile("tests/data/filter/smooth-progressive.jpg");
+  Put("x.jpg", file.replace(file.find("\xFF\xC2") + 5, 4, "\x40\x01\x40\x01"));
+  EXPECT_ERROR(BVError::FormatErr, Read(GetFile("x.jpg")));
 }
 
 TEST_F(PixMapCodecs, JpegFilesMayLackTheirLastRowsAlone) {
