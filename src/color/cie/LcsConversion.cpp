@@ -1,6 +1,5 @@
 #include "color/cie/LcsConversion.h"
 
-#include <algorithm>
 #include <cmath>
 #include <iterator>
 #include <numbers>
@@ -149,8 +148,7 @@ BVVector LcsBase2XYZ(const BVVector& lcs, const BVVector& white) {
                  kColorXYZ);
 }
 
-double GetWeightOfHue(double c, double s) {
-  constexpr double kYellow = 104 * kDegree, kWidth = 35 * kDegree;
-  const double distance = std::remainder(std::atan2(s, c) - kYellow, 2 * std::numbers::pi);
-  return std::min(1.0, std::fabs(distance) / kWidth);
+double GetDistanceFromYellow(double c, double s) {
+  constexpr double kYellow = 104 * kDegree, kHalfTurn = std::numbers::pi;
+  return std::fabs(std::remainder(std::atan2(s, c) - kYellow, 2 * kHalfTurn)) / kHalfTurn;
 }

@@ -29,6 +29,7 @@ BVVector Lcs2XYZ(const BVVector& lcs, const BVVector& white);
 BVVector XYZ2LcsBase(const BVVector& xyz, const BVVector& white);
 BVVector LcsBase2XYZ(const BVVector& lcs, const BVVector& white);
 
-// How much a colour that cannot be printed should keep its hue, by its two opponent coordinates: 1,
-// and less near yellow, down to 0. Yellow would need cyan for that, which is seen sooner.
-double GetWeightOfHue(double c, double s);
+// How far a hue is from yellow, by its two opponent coordinates: 1 is as far as can be. Colours
+// that cannot be printed keep their hue the more, the farther it is: yellow would need cyan for
+// that, which is seen sooner.
+double GetDistanceFromYellow(double c, double s);

@@ -78,11 +78,13 @@ void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
   if (BVColors::IsCIEType(target_.GetType())) {
     target_ = ConvertColor(difference_.GetWorkingType(kColorLab), target_);
   }
-  // The formulas for colours that cannot be printed give up hue too easily.
+  // The formulas for colours that cannot be printed give up hue too easily. Orange must not keep
+  // more of it: it would get spots.
   const i32 method = difference_.GetMethod();
-  const bool isForGamut =
-      method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation;
-  hueWeight_ = isForGamut ? 1 + 0.5 * GetWeightOfHue(target_[1], target_[2]) : 1;
+  hueWeight_ = 1;
+  if (method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation) {
+    hueWeight_ += 2.5 * std::pow(GetDistanceFromYellow(target_[1], target_[2]), 2);
+  }
   targetChroma_ = neutralSaving_ != chromaticSaving_ ? ConvertColor(kColorLCh, target_)[1] : 0;
 }
 
