@@ -31,7 +31,7 @@ demo: library # build/demo.png
 
 bench:
 	@tools/packages library build bench
-	@$(call build,release,-DTINTORA_TESTS=OFF) --target bench
+	@$(call build,release,-DTINTORA_TESTS=OFF) --target bench qrun
 	@build/release/bench --benchmark_counters_tabular=true
 
 format:

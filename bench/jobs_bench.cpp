@@ -7,6 +7,8 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "color/space/ColorTypes.h"
 #include "image/codec/PixMapTiff.h"
@@ -25,6 +27,8 @@ double GetSeconds(Work work) {
   work();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
+
+using Options = std::vector<std::pair<const char*, const char*>>;
 
 // A library that has just begun, with one configuration for a press. All files go with it.
 class Session {
@@ -52,12 +56,15 @@ class Session {
     BVFreeAutoSetupRef(setup);
     return isStored;
   }
-  bool Convert(const char* input, const char* output) const {
+  bool Convert(const char* input, const char* output, const Options& options = {}) const {
     const BVFileSpecRef from = BVName2FileSpec(BVNewFileSpecRef(), GetPath(input).c_str());
     const BVFileSpecRef to = BVName2FileSpec(BVNewFileSpecRef(), GetPath(output).c_str());
     const BVFileConversionRef job = BVNewFileConversionRef();
-    const bool isDone = BVFileConversionLoadConfig(job, "Press") == 0 &&
-                        BVConvertFile(job, from, to, nullptr, nullptr, nullptr) == 0;
+    bool isDone = BVFileConversionLoadConfig(job, "Press") == 0;
+    for (const auto& [key, value] : options) {
+      isDone = isDone && BVFileConversionSetOption(job, key, value) == 0;
+    }
+    isDone = isDone && BVConvertFile(job, from, to, nullptr, nullptr, nullptr) == 0;
     BVFreeFileConversionRef(job);
     BVFreeFileSpecRef(from);
     BVFreeFileSpecRef(to);
@@ -71,8 +78,9 @@ class Session {
   bool isGood_ = false;
 };
 
-// A document with that content on each of its pages.
-void WriteDocument(const std::string& path, int pages, const std::string& content) {
+// A document with that content on each of its pages, which may use the colour spaces.
+void WriteDocument(const std::string& path, int pages, const std::string& content,
+                   const std::string& spaces = "") {
   std::ofstream file(path, std::ios::binary);
   std::string xref = "0000000000 65535 f \n";
   int number = 0;
@@ -90,8 +98,8 @@ void WriteDocument(const std::string& path, int pages, const std::string& conten
       "]>>");
   put("<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
   for (int i = 0; i < pages; ++i) {
-    put("<</Type/Page/Parent 2 0 R/Resources<</Font<</F 3 0 R>>>>/Contents " +
-        std::to_string(5 + 2 * i) + " 0 R>>");
+    put("<</Type/Page/Parent 2 0 R/Resources<</Font<</F 3 0 R>>/ColorSpace<<" + spaces +
+        ">>>>/Contents " + std::to_string(5 + 2 * i) + " 0 R>>");
     put("<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream");
   }
   const std::string start = std::to_string(file.tellp()), size = std::to_string(number + 1);
@@ -128,13 +136,13 @@ std::string MakeCoveredRectangles() {
 }
 
 void Run(benchmark::State& state, const Session& session, const char* input, const char* output,
-         const std::string& peer) {
+         const std::string& peer, const Options& options = {}) {
   if (!session.IsGood()) return state.SkipWithError("the library does not begin");
   double ours = 1e9, theirs = 1e9;
   bool hasPeer = true;
   for (auto _ : state) {
     bool isDone = false;
-    const double seconds = GetSeconds([&] { isDone = session.Convert(input, output); });
+    const double seconds = GetSeconds([&] { isDone = session.Convert(input, output, options); });
     if (!isDone) return state.SkipWithError("the job fails");
     state.SetIterationTime(seconds);
     ours = std::min(ours, seconds);
@@ -150,6 +158,44 @@ void Job_Document(benchmark::State& state, int pages, std::string (*makePage)())
   Run(state, session, "in.pdf", "out.pdf",
       "gs -q -dNOPAUSE -dBATCH -sDEVICE=pdfwrite -sColorConversionStrategy=CMYK -sOutputFile=" +
           session.GetPath("gs.pdf") + " " + session.GetPath("in.pdf"));
+}
+
+// Pages of text that become pictures, in a document or as files.
+void Job_Pages(benchmark::State& state, const char* resolution, bool asFiles) {
+  const Session session;
+  WriteDocument(session.GetPath("in.pdf"), 8, MakeTextPage());
+  const std::string device = asFiles ? "tiff32nc" : "pdfimage32";
+  Run(state, session, "in.pdf", asFiles ? "out.tif" : "out.pdf",
+      "gs -q -dNOPAUSE -dBATCH -sDEVICE=" + device + " -r" + resolution + " -sOutputFile=" +
+          session.GetPath(asFiles ? "gs_%d.tif" : "gs.pdf") + " " + session.GetPath("in.pdf"),
+      {{"TR_Reduce", "1"},
+       {"TR_ReduceAlways", "1"},
+       {"TR_Rasterize", "1"},
+       {"TR_RasterFormat", asFiles ? "1" : "0"},
+       {"TR_RasterResolution", resolution}});
+}
+
+// A colour guide whose inks are printed in CMYK.
+void Job_SpotColors(benchmark::State& state) {
+  const Session session;
+  std::string spaces, page;
+  for (int i = 0; i < state.range(0); ++i) {
+    char text[200];
+    snprintf(text, sizeof text,
+             "/C%d[/Separation/Guide#20%d/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
+             "/C1[%.2f %.2f %.2f 0]>>]",
+             i, i, i % 11 / 10.0, i % 7 / 6.0, i % 5 / 4.0);
+    spaces += text;
+    snprintf(text, sizeof text, "/C%d cs 1 scn %d %d 9 15 re f\n", i, i % 50 * 11,
+             i / 50 % 50 * 16);
+    page += text;
+  }
+  WriteDocument(session.GetPath("in.pdf"), 1, page, spaces);
+  Run(state, session, "in.pdf", "out.pdf",
+      "gs -q -dNOPAUSE -dBATCH -sDEVICE=pdfwrite -sColorConversionStrategy=CMYK "
+      "-dPreserveSeparation=false -sOutputFile=" +
+          session.GetPath("gs.pdf") + " " + session.GetPath("in.pdf"),
+      {{"SpotColorsConversion", "3"}});
 }
 
 void Job_Picture(benchmark::State& state, u32 depth) {
@@ -185,6 +231,11 @@ void SetUp(benchmark::internal::Benchmark* bench) {
 BENCHMARK_CAPTURE(Job_Document, Manual, 1300, MakeTextPage)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Document, Rectangles, 1, MakeRectangles)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Document, CoveredRectangles, 1, MakeCoveredRectangles)->Apply(SetUp);
+BENCHMARK_CAPTURE(Job_Pages, Document300, "300", false)->Apply(SetUp);
+BENCHMARK_CAPTURE(Job_Pages, Document600, "600", false)->Apply(SetUp);
+BENCHMARK_CAPTURE(Job_Pages, Files300, "300", true)->Apply(SetUp);
+BENCHMARK_CAPTURE(Job_Pages, Files600, "600", true)->Apply(SetUp);
+BENCHMARK(Job_SpotColors)->Arg(250)->Arg(2000)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Picture, RGB8, BVPixMap::k8Bits)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Picture, RGB16, BVPixMap::k16Bits)->Apply(SetUp);
 BENCHMARK(Job_StoreConfiguration)->Arg(0)->Arg(500)->Iterations(20)->Unit(benchmark::kMillisecond);
