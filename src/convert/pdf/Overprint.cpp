@@ -71,12 +71,17 @@ BVArray<i32> FindSparedInks(const PDFPaintedColor& source, const PDFPaintedColor
   const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
   const BVArray<BVString> inks = GetPDFInkNames(GetValueSpace(result));
   const BVInkColorSpace own = sparesZeros ? cmyk : GetPDFInkColorSpace(GetValueSpace(source));
-  const double limit = cmyk.Contains(own) ? kSmall : kNearZero;
+  const auto isPainted = [&](const BVString& ink) {
+    const i32 at = own.GetChannelNames().Find(ink);
+    return at >= 0 && !(sparesZeros && IsNearZero(source.values.GetAt(at)));
+  };
+  // Further inks stand for mixtures, and a little of green covers the green that a mixture covered.
+  const bool isMixture = isPainted("Cyan") + isPainted("Magenta") + isPainted("Yellow") > 1;
   BVArray<i32> spared;
   for (i32 i = 0; i < inks.GetCount(); ++i) {
-    const i32 at = own.GetChannelNames().Find(inks[i]);
-    const bool isPainted = at >= 0 && !(sparesZeros && IsNearZero(source.values.GetAt(at)));
-    if (!isPainted && result.values.GetAt(i).GetReal() < limit) spared.Add(i);
+    const bool isNeeded = isMixture && cmyk.GetChannelNames().Find(inks[i]) < 0;
+    const double limit = cmyk.Contains(own) && !isNeeded ? kSmall : kNearZero;
+    if (!isPainted(inks[i]) && result.values.GetAt(i).GetReal() < limit) spared.Add(i);
   }
   return spared;
 }

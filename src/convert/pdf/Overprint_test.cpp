@@ -119,6 +119,20 @@ TEST_F(Overprint, InksThatNobodyAskedForGo) {
   }
 }
 
+// The orange below is red and yellow: it stays under either of them, but not under both.
+TEST_F(Overprint, MixturesCoverTheFurtherInks) {
+  UseFiveInks();
+  five_.orange = 5;
+  const std::string state = "/Resources<</ExtGState<</O<</OP true/OPM 1>>>>>>";
+  const std::pair<const char*, const char*> cases[] = {{"0 0 0.5 0", "0.5"},
+                                                       {"0 0.5 0.5 0", "0.5 0.5 0.05"}};
+  for (const auto& [source, result] : cases) {
+    Convert("/O gs " + std::string(source) + " k 1 1 1 1 re f", state, {},
+            {{"PreserveOverprint", "1"}, {"KeepUnusedChannels", "1"}});
+    EXPECT_EQ(GetContent(), "/O gs /cs0 cs " + std::string(result) + " scn 1 1 1 1 re f ");
+  }
+}
+
 // What the process colours need of an ink, and what the document has of it, are dots over dots.
 TEST_F(Overprint, InksOfThePressTakeBothAmounts) {
   UseFiveInks();
