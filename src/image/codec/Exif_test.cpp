@@ -106,7 +106,11 @@ TEST(Exif, WhatTheCameraToldStaysWithThePicture) {
 TEST(Exif, ColorsAreCalledSRGBOnlyWhereTheyAre) {
   const std::string camera("\2\0\1\xA0\3\0\1\0\0\0\1\0\0\0\5\xA0\4\0\1\0\0\0\x38\0\0\0\0\0\0\0",
                            30),
-      index("\1\0\2\0\4\0\0\0R98\0", 12), version("\2\0\7\0\4\0\0\0\0100", 12),
+      index("\1\0\2\0\4\0\0\0R98\0", 12),
+      version(
+          "\2\0\7\0\4\0\0\0"
+          "0100",
+          12),
       start = std::string("II*\0\x8\0\0\0\1\0\x69\x87\4\0\1\0\0\0\x1A\0\0\0\0\0\0\0", 26);
   const std::string before = start + camera + std::string("\2\0", 2) + index + version + "next";
   const auto change = [&](bool isSRGB) {

@@ -1,6 +1,7 @@
 #include "pdf/document/Marks.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "color/space/ColorTypes.h"
 #include "pdf/document/Forgiving.h"
@@ -56,9 +57,9 @@ bool HasLayers(PDFDoc& doc) {
   return !doc.GetRoot().DictGet("OCProperties"_pdf).IsNull();
 }
 
-// Calls handle(page, note) for the notes that people put on pages.
-template <class Handle>
-void ForEachNote(PDFDoc& doc, const Handle& handle) {
+// The notes that people put on pages. No template: clang 14 leaves names in its lambdas open.
+void ForEachNote(PDFDoc& doc,
+                 const std::function<void(const PDFObj& page, const PDFObj& note)>& handle) {
   for (const PDFObj& page : GetPDFPages(&doc)) {
     TryPDFEntry([&] {
       const PDFObj annotations = page.DictGet("Annots"_pdf);
