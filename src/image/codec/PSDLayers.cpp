@@ -175,7 +175,9 @@ PSDLayers::PSDLayers(BVStream* stream, u64 size, i32 colorMode, i32 depth, bool 
 
 i32 PSDLayers::ReadCount(BVStream* stream, u64 size, bool isLarge) {
   const u64 end = stream->Tell() + size;
-  const auto hasLeft = [&](u64 count) { return stream->Tell() + count <= end; };
+  const auto hasLeft = [&](u64 count) {
+    return stream->Tell() <= end && count <= end - stream->Tell();
+  };
   const auto skip = [&](u64 count) {
     stream->Seek(static_cast<i64>(hasLeft(count) ? stream->Tell() + count : end),
                  BVStream::kFromStart);
@@ -193,7 +195,7 @@ i32 PSDLayers::ReadCount(BVStream* stream, u64 size, bool isLarge) {
     if (key == kLayers16 || key == kLayers32) {
       return static_cast<i16>(BVStream::ReadUInt16(stream));
     }
-    skip((blockSize + 3) / 4 * 4);
+    skip(hasLeft(blockSize) ? (blockSize + 3) / 4 * 4 : blockSize);
   }
   return 0;
 }

@@ -1,5 +1,7 @@
 #include "image/codec/PixMapCodec.h"
 
+#include <string>
+
 #include "base/core/Progress.h"
 #include "base/io/NewFile.h"
 #include "color/space/Colors.h"
@@ -93,7 +95,10 @@ BVString GetWriterName(const BVPixMap& image) {
   if (!resources) return BVString();
   if (!IsClassName(image.ClassName(), "BVPixMapTiff")) return resources->GetWriter();
   for (const ExifEntry& entry : ParseExif(resources->GetData(resources->kExif)).main) {
-    if (entry.tag == kSoftware) return reinterpret_cast<const char*>(entry.data.GetData());
+    if (entry.tag != kSoftware) continue;
+    const std::string text(reinterpret_cast<const char*>(entry.data.GetData()),
+                           static_cast<size_t>(entry.data.GetCount()));
+    return text.c_str();  // up to its zero byte, if it has one
   }
   return BVString();
 }

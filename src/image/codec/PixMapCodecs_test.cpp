@@ -24,6 +24,7 @@
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
 #include "image/codec/ProfileExchange.h"
+#include "image/codec/PSDLayers.h"
 #include "image/codec/TiffWriter.h"
 
 namespace {
@@ -739,6 +740,20 @@ TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {
   file = ReadFile("tests/data/filter/smooth-progressive.jpg");
   Put("x.jpg", file.replace(file.find("\xFF\xC2") + 5, 4, "\x40\x01\x40\x01"));
   EXPECT_ERROR(BVError::FormatErr, Read(GetFile("x.jpg")));
+}
+
+// Its end would lie in front of it, and the search begin again there for ever.
+TEST(PSDLayers, ABlockAsLongAsNumbersReachIsTheLast) {
+  BVBuffer section;
+  const std::string bytes =
+      std::string(12, 0) + "8BIMLMsk" + std::string(7, '\xFF') + "\xF0" + std::string(32, 0);
+  section.Write(bytes.data(), bytes.size());
+  for (const char last : {'\xF0', '\xFF'}) {
+    section.Seek(27, BVStream::kFromStart);
+    section.Write(&last, 1);
+    section.Seek(0, BVStream::kFromStart);
+    EXPECT_EQ(PSDLayers::ReadCount(&section, bytes.size(), true), 0);
+  }
 }
 
 TEST_F(PixMapCodecs, JpegFilesMayLackTheirLastRowsAlone) {
