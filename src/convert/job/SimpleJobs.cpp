@@ -19,6 +19,7 @@ namespace {
 
 // So that no name is taken for an option of the program.
 BVString MakeAbsolute(const BVFileSpec& file) {
+  if (file.GetSystemPath().IsEmpty()) return BVString();  // a command may need no output
   const std::filesystem::path path = std::filesystem::absolute(file.GetSystemPath().CStr());
   return platform::GetPathForChild(path).c_str();
 }

@@ -1,6 +1,7 @@
 // How much ink images take before and after the conversion: those that were printed before, and
 // still are. Samples are counted while they are converted; those of a palette, which stay as they
 // are, are read for it.
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -38,15 +39,20 @@ class InkPalette {
     calculator_.BeginImage(area, 1, static_cast<u32>(inks_.GetChannelCount()));
   }
   void Add(const BVArray<u8>& places) {
+    constexpr i64 kMostAtOnce = 4096;  // a row may be as long as numbers reach
     const i32 channels = inks_.GetChannelCount();
-    row_.SetSizeUninitialized(places.GetCount() * channels);
-    u8* ink = row_.GetBuffer();
-    for (const u8 place : places) {
-      for (i32 c = place * channels; c < (place + 1) * channels; ++c) {
-        *ink++ = c < colors_.GetCount() ? colors_.GetData()[c] : u8{0};
+    for (i64 first = 0; first < places.GetCount(); first += kMostAtOnce) {
+      const i32 count = static_cast<i32>(std::min(kMostAtOnce, places.GetCount() - first));
+      row_.SetSizeUninitialized(count * channels);
+      u8* ink = row_.GetBuffer();
+      for (i32 i = 0; i < count; ++i) {
+        const i32 place = places.GetData()[first + i];
+        for (i32 c = place * channels; c < (place + 1) * channels; ++c) {
+          *ink++ = c < colors_.GetCount() ? colors_.GetData()[c] : u8{0};
+        }
       }
+      calculator_.AddPixels8(row_.GetData(), count);
     }
-    calculator_.AddPixels8(row_.GetData(), places.GetCount());
   }
   void End(const BVInkColorSpace& wanted, BVInkAmountCalculator* total) {
     calculator_.EndImage();
@@ -86,7 +92,7 @@ void PDFImages::CountInk(const ToCount& item, double area) const {
   const i32 width = GetImageDictEntry(item.image, "Width"_pdf, true).GetInt();
   const i32 height = GetImageDictEntry(item.image, "Height"_pdf, true).GetInt();
   const i32 bits = GetImageDictEntry(item.image, "BitsPerComponent"_pdf, true).GetInt();
-  if (bits > 8) return;
+  if (bits > 8 || width < 1) return;
   const BVPtr<BVStream> data = item.image.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap);
   InkPalette before(item.source), after(item.result);
   before.Begin(area);

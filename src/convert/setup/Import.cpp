@@ -120,7 +120,8 @@ BVFileSpec Importer::InstallProfile(BVStream& stream, const BVString& name) {
   BVICCProfileBasic().Read(&bytes);
   BVProfileListMgr& list = BVProfileListMgr::GetInstance();
   const i32 present = list.FindByName(name);
-  const bool isReplaced = present >= 0 && !HasBytes(list.GetFileSpec(present), bytes);
+  const bool isReplaced = present >= 0 && BVSystem::FileExists(list.GetFileSpec(present)) &&
+                          !HasBytes(list.GetFileSpec(present), bytes);
   const BVFileSpec file = ResolveProfileFile(name, kUserFolder);
   BVNewFile target(file);
   BVStream::WriteBytes(&target, bytes.GetData(), bytes.GetSize());
