@@ -10,17 +10,20 @@ namespace {
 
 constexpr i32 kCells = 16;  // in a row and in a column of an image with glyphs
 
-// Where a character stands among the glyphs that are built in; what there is not is a blank.
-i32 FindGlyph(u8 character) {
-  if (character >= 0x20 && character < 0x7F) return character - 0x20;
-  return character >= 0xA0 ? character - 0xA0 + 0x5F : 0;
+// A blank for what is no letter, and "?" for one that the font lacks.
+const u16* GetBitmapGlyph(u16 character) {
+  const BVBitmapGlyph* const end = kBitmapGlyphs + kBitmapGlyphCount;
+  const auto find = [end](u16 wanted) {
+    return std::lower_bound(kBitmapGlyphs, end, wanted, [](const BVBitmapGlyph& glyph, u16 sought) {
+      return glyph.character < sought;
+    });
+  };
+  const BVBitmapGlyph* const glyph = find(character);
+  if (glyph != end && glyph->character == character) return glyph->rows;
+  return find(character < 0xA0 ? ' ' : '?')->rows;
 }
 
 }  // namespace
-
-const u16* GetBitmapGlyph(u8 character) {
-  return kBitmapGlyphs[FindGlyph(character)];
-}
 
 bool BVPixMapFont::Load(const BVFileSpec& file) {
   BVFileSpec place = file;
@@ -42,13 +45,14 @@ i32 BVPixMapFont::GetWidth() const {
   return std::max(1, (height_ * width + height / 2) / height);
 }
 
-bool BVPixMapFont::IsSet(u8 character, i32 x, i32 y) const {
+bool BVPixMapFont::IsSet(u16 character, i32 x, i32 y) const {
   if (!glyphs_) return GetBitmapGlyph(character)[y] >> (kBitmapWidth - 1 - x) & 1;
+  if (character > 0xFF) character = '?';
   const i32 width = glyphs_->GetWidth() / kCells, height = glyphs_->GetHeight() / kCells;
   return glyphs_->GetRow(character / kCells * height + y)[character % kCells * width + x] > 127;
 }
 
-double BVPixMapFont::GetCoverage(u8 character, double left, double top, double right,
+double BVPixMapFont::GetCoverage(u16 character, double left, double top, double right,
                                  double bottom) const {
   const i32 width = glyphs_ ? glyphs_->GetWidth() / kCells : kBitmapWidth;
   const i32 height = glyphs_ ? glyphs_->GetHeight() / kCells : kBitmapHeight;
@@ -63,14 +67,15 @@ double BVPixMapFont::GetCoverage(u8 character, double left, double top, double r
   return covered / ((right - left) * width * (bottom - top) * height);
 }
 
-BVPtr<BVPixMap> BVPixMapFont::Render(const BVString& latin1, const BVVector& color) const {
-  const i32 width = GetWidth(), length = latin1.GetLength();
+BVPtr<BVPixMap> BVPixMapFont::Render(const BVString& text, const BVVector& color) const {
+  const BVArray<u16> characters = text.ToWide();  // which end in a 0
+  const i32 width = GetWidth(), length = characters.GetCount() - 1;
   if (length == 0) return nullptr;
   const auto image = BVNew<BVPixMap>();
   image->Create(CheckedIntCast(i64{width} * length), height_, color.GetType());
   const BVVector white = BVColors::GetWhite(color.GetType()), way = color - white;
   for (i32 x = 0; x < image->GetWidth(); ++x) {
-    const u8 character = static_cast<u8>(latin1.GetAt(x / width));
+    const u16 character = characters[x / width];
     const double left = static_cast<double>(x % width) / width, right = left + 1.0 / width;
     for (i32 y = 0; y < height_; ++y) {
       const double top = static_cast<double>(y) / height_;

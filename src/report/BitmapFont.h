@@ -1,13 +1,19 @@
-// A font for text in images: Latin-1 characters of one width, in any size. It is built in; an image
-// with 16 by 16 cells, one for each code, can take its place. A font serves one thread at a time.
+// A font for text in images: characters of one width, in any size. It is built in; an image with 16
+// by 16 cells, one for each code of Latin-1, can take its place. A font serves one thread at a
+// time.
 #pragma once
 
 #include "image/PixMap.h"
 
-// A glyph of the font that is built in: rows from the top, the highest bit at the left.
+// The glyphs of the font that is built in, by their characters: rows from the top, the highest bit
+// at the left.
 inline constexpr i32 kBitmapWidth = 16, kBitmapHeight = 32;
-extern const u16 kBitmapGlyphs[][kBitmapHeight];
-const u16* GetBitmapGlyph(u8 character);  // of Latin 1; a blank for what the font lacks
+struct BVBitmapGlyph {
+  u16 character;
+  u16 rows[kBitmapHeight];
+};
+extern const BVBitmapGlyph kBitmapGlyphs[];
+extern const i32 kBitmapGlyphCount;
 
 class BVPixMapFont {
  public:
@@ -18,12 +24,12 @@ class BVPixMapFont {
   i32 GetWidth() const;  // of every glyph
 
   // The text in that colour on white, which has its type. An empty text gives null.
-  BVPtr<BVPixMap> Render(const BVString& latin1, const BVVector& color) const;
+  BVPtr<BVPixMap> Render(const BVString& text, const BVVector& color) const;
 
  private:
   // How much of the pixel is covered, 0 to 1, for a place in the glyph counted from 0 to 1.
-  double GetCoverage(u8 character, double left, double top, double right, double bottom) const;
-  bool IsSet(u8 character, i32 x, i32 y) const;
+  double GetCoverage(u16 character, double left, double top, double right, double bottom) const;
+  bool IsSet(u16 character, i32 x, i32 y) const;
 
   BVPtr<BVPixMap> glyphs_;  // null for the font that is built in
   i32 height_ = 12;

@@ -111,11 +111,11 @@ void BVPixMapGraphic::BeginGraphic(double width, double height) {
 }
 
 double BVPixMapGraphic::GetTextWidth(const BVString& text) {
-  return font_.GetWidth() * text.UTF8ToLatin1().GetLength();
+  return font_.GetWidth() * (text.ToWide().GetCount() - 1);
 }
 
 void BVPixMapGraphic::DrawText(const BVString& text, double x, double y) {
-  const BVPtr<BVPixMap> image = font_.Render(text.UTF8ToLatin1(), color_);
+  const BVPtr<BVPixMap> image = font_.Render(text, color_);
   if (!image) return;
   image_->Draw(*image, static_cast<i32>(x), static_cast<i32>(y), BVPixMap::kDarkest);
 }

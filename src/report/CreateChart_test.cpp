@@ -231,6 +231,17 @@ TEST(BitmapFont, LettersOfAnySize) {
     EXPECT_LT(image->GetPixel(font.GetWidth() / 2, size / 2)[0], 200) << size;
     EXPECT_EQ(image->GetPixel(font.GetWidth() * 3 / 2, size / 3)[0], 255) << size;
   }
+  // Letters that Latin 1 lacks are no "?".
+  const auto draw = [&](const char* text) {
+    const BVPtr<BVPixMap> image = font.Render(text, black);
+    EXPECT_EQ(image->GetWidth(), font.GetWidth()) << text;
+    std::vector<u8> samples(static_cast<size_t>(image->GetWidth() * image->GetHeight() * 3));
+    image->ReadRows(0, 0, image->GetWidth(), image->GetHeight(), samples.data());
+    return samples;
+  };
+  EXPECT_EQ(draw("\u4e00"), draw("?"));
+  EXPECT_EQ(draw("\u0391"), draw("A"));
+  for (const char* letter : {"\u0142", "\u03a9", "\u0416"}) EXPECT_NE(draw(letter), draw("?"));
 }
 
 }  // namespace

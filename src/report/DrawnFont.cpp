@@ -7,6 +7,7 @@
 #include "pdf/object/Doc.h"
 #include "report/BitmapFont.h"
 #include "report/FontMetric.h"
+#include "report/Markup.h"
 
 namespace {
 
@@ -39,23 +40,34 @@ PDFObj NewGlyph(PDFDoc* doc, const u16* rows, i32 width) {
   return doc->NewStream(true, {data}, doc->ParseString("<</Length -1/Filter/FlateDecode>>"));
 }
 
-PDFObj NewDrawnFont(PDFDoc* doc, const std::set<u8>& characters) {
+// With the codes that the writer gives the characters in one of its two encodings.
+PDFObj NewDrawnFont(PDFDoc* doc, const BVArray<u16>& text, bool isAlternative) {
   constexpr i32 kFirst = 0x20, kLast = 0xFF;
   const BVFontMetric& metric = *BVFontMetric::Find(kTypeface, false, "", true);
+  std::set<i32> missing;
+  for (const u16 character : text) {
+    const BVFontMetric::Shown& shown = metric.GetShown(character);
+    if (shown.code >= kFirst && shown.isAlternative == isAlternative) missing.insert(shown.code);
+  }
   const PDFObj font = doc->ParseString(
       "<</Type/Font/Subtype/Type3/FontMatrix[0.001 0 0 0.001 0 0]/FontBBox[0 0 0 0]"
       "/Resources<<>>>>");
-  const PDFObj glyphs = doc->NewDict(false), widths = doc->NewArray(false),
-               names = doc->NewArray(false);
-  for (i32 code = kFirst; code <= kLast; ++code) {
-    const bool isUsed = characters.contains(static_cast<u8>(code));
-    const i32 width = metric.GetShown(static_cast<u16>(code)).width;
-    widths.ArrayAppend(doc->NewInt(false, width));
-    if (!isUsed) continue;
-    const PDFAtom name = doc->InternName(BVString::Format("c%d", code).CStr());
-    names.ArrayAppend(doc->NewInt(false, code));
+  const PDFObj glyphs = doc->NewDict(false), names = doc->NewArray(false);
+  i32 widthOf[kLast + 1] = {};
+  for (i32 i = 0; i < kBitmapGlyphCount; ++i) {
+    const BVBitmapGlyph& glyph = kBitmapGlyphs[i];
+    const BVFontMetric::Shown& shown = metric.GetShown(glyph.character);
+    // Of several characters that look alike the first one counts.
+    if (shown.isAlternative != isAlternative || !missing.erase(shown.code)) continue;
+    widthOf[shown.code] = shown.width;
+    const PDFAtom name = doc->InternName(BVString::Format("uni%04X", glyph.character).CStr());
+    names.ArrayAppend(doc->NewInt(false, shown.code));
     names.ArrayAppend(doc->NewName(false, name));
-    glyphs.DictSet(name, NewGlyph(doc, GetBitmapGlyph(static_cast<u8>(code)), width));
+    glyphs.DictSet(name, NewGlyph(doc, glyph.rows, shown.width));
+  }
+  const PDFObj widths = doc->NewArray(false);
+  for (i32 code = kFirst; code <= kLast; ++code) {
+    widths.ArrayAppend(doc->NewInt(false, widthOf[code]));
   }
   const PDFObj encoding = doc->ParseString("<</Type/Encoding>>");
   encoding.DictSet("Differences"_pdf, names);
@@ -72,14 +84,15 @@ PDFObj NewDrawnFont(PDFDoc* doc, const std::set<u8>& characters) {
 void DrawNamedFonts(PDFDoc* doc, const PDFObj& resources, const BVString& text) {
   const PDFObj fonts = resources.DictGet("Font"_pdf);
   if (fonts.GetType() != PDFObj::kDict) return;
-  std::set<u8> characters;
-  const BVString latin1 = text.UTF8ToLatin1();
-  for (i32 i = 0; i < latin1.GetLength(); ++i) characters.insert(static_cast<u8>(latin1.GetAt(i)));
-  PDFObj drawn;
+  const BVArray<u16> characters = MakeUTF8(text).ToWide();
+  PDFObj drawn[2];
   for (i32 i = 0; i < fonts.DictSize(); ++i) {
     const PDFAtom name = fonts.DictKeyAt(i);
-    if (!fonts.DictGet(name).DictGet("Subtype"_pdf).IsName(doc->InternName("Type1"))) continue;
-    if (drawn.IsNull()) drawn = NewDrawnFont(doc, characters);
-    fonts.DictSet(name, drawn);
+    const PDFObj font = fonts.DictGet(name);
+    if (!font.DictGet("Subtype"_pdf).IsName(doc->InternName("Type1"))) continue;
+    const bool isAlternative = font.DictGet("Encoding"_pdf).GetType() == PDFObj::kDict;
+    PDFObj& with = drawn[isAlternative];
+    if (with.IsNull()) with = NewDrawnFont(doc, characters, isAlternative);
+    fonts.DictSet(name, with);
   }
 }

@@ -162,10 +162,11 @@ TEST_F(MediaWedges, LabelsAreAsLargeAsTheirText) {
   EXPECT_ERROR(BVError::ArgErr, wedge.Load());
 }
 
-// Documents of some standards name no font that they don't bring.
+// Documents of some standards name no font that they don't bring. The letters are those of the
+// text, also where Latin 1 lacks them.
 TEST_F(MediaWedges, LabelsBringTheirFontWhereTheyMust) {
   BVMediaWedge wedge;
-  wedge.SetText("Größe");
+  wedge.SetText("Größe – Łódź „Żółć“");
   wedge.SetBringsFont(true);
   wedge.Load();
   BVBuffer file;
@@ -173,8 +174,12 @@ TEST_F(MediaWedges, LabelsBringTheirFontWhereTheyMust) {
   const std::string path =
       Put("label.pdf", {reinterpret_cast<const char*>(file.GetData()), file.GetSize()});
   const std::string command = "pdffonts " + path + " >" + folder +
-                              "fonts && pdftoppm -gray -r 300 " + path + " " + folder + "label";
+                              "fonts && pdftoppm -gray -r 300 " + path + " " + folder +
+                              "label && pdftotext " + path + " " + folder + "label.txt";
   ASSERT_EQ(std::system(command.c_str()), 0);
+  for (const char* word : {"Größe –", "Łódź „Żółć“"}) {
+    EXPECT_NE(Text("label.txt").find(word), std::string::npos) << Text("label.txt");
+  }
   EXPECT_NE(Text("fonts").find("Type 3"), std::string::npos);
   EXPECT_EQ(Text("fonts").find("Type 1"), std::string::npos);
   const std::string picture = Text("label-1.pgm");
