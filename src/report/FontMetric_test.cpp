@@ -130,16 +130,16 @@ TEST_F(FontFiles, EmbeddedWhole) {
 }
 
 // Hosts may bring a font without its bold one. One glyph shows "A" and "\u03b1" here: searches find
-// what was written.
+// what was written. A "?" for what the font lacks is found as such.
 TEST_F(FontFiles, OneFontIsEnough) {
-  Put("Single.ttx", kTTX);
+  Put("Single.ttx", BVString(kTTX).Replace("code='62'", "code='3f'").CStr());
   Put("Single.ttf", "outlines");
   BVPDFWriter writer;
   writer.SetOption("FontPath", folder.c_str());
   writer.SetOption("Font", "Single");
   writer.SetOption("Bold", "1");
   writer.Begin();
-  writer.Text("\u03b1");
+  writer.Text("\u03b1\u4e00");
   writer.End();
   const BVArray<u8> bytes = writer.GetText();
   PDFDoc doc;
@@ -149,8 +149,8 @@ TEST_F(FontFiles, OneFontIsEnough) {
                           .DictGet("Resources"_pdf)
                           .DictGet("Font"_pdf)
                           .DictGet(doc.InternName("F1"));
-  EXPECT_NE(ReadData(font.DictGet(doc.InternName("ToUnicode"))).find("<0001> <03b1>"),
-            std::string::npos);
+  const std::string characters = ReadData(font.DictGet(doc.InternName("ToUnicode")));
+  EXPECT_NE(characters.find("<0001> <03b1>\n<0002> <003f>"), std::string::npos) << characters;
 }
 
 TEST_F(FontFiles, ReadOnceByAllThreads) {

@@ -196,6 +196,13 @@ class BVPDFWriter : public BVDocWriter {
     double bottom = 0;  // 0 for a cell that stays whole
     BVArray<double> indents;
   };
+  // What a row that is taken back leaves behind.
+  struct RowStart {
+    i32 outputSize = 0, linkCount = 0;
+    GraphicsState state;
+    PDFRect bounds;
+    double top = 0;
+  };
   struct Table {
     bool isOpen = false;  // text goes to its cells
     i32 columns = 0, row = 0;
@@ -203,7 +210,9 @@ class BVPDFWriter : public BVDocWriter {
     BVArray<i32> widths;
     BVArray<Cell> cells;    // of the current row
     BVArray<Cell> heading;  // the first row, where each page repeats it
+    RowStart start;
   };
+
   // Text (PDFWriter_text.cpp)
   BVString GetFontName(bool isBold);
   const BVFontMetric& GetFont();
@@ -228,6 +237,7 @@ class BVPDFWriter : public BVDocWriter {
   void AddCell(BVPtr<BVDocWriterRecorder> content);
   void AddCellText(const BVString& text);
   void FinishRow();
+  void TakeBack(const RowStart& start);
   void GoOnWithTable();  // on a new page
   i32 GetCellBand();     // the height of one line in a row
   bool LayoutRow(bool isDivided);

@@ -83,39 +83,47 @@ void BVPDFWriter::FinishRow() {
   FinishPending();
   if (table_.row == 0 && GetIntOption("TableHeading", "0") > 0) table_.heading = table_.cells;
   for (bool isOnNewPage = false;; isOnNewPage = true) {
-    const double top = table_.bottom, end = GetBottomMargin();
-    const i32 outputSize = GetOutput().GetCount(), linkCount = GetOpenLinks().GetCount();
-    const GraphicsState state = GetState();
-    const PDFRect bounds = bounds_;
+    const double end = GetBottomMargin();
+    const RowStart start = {GetOutput().GetCount(), GetOpenLinks().GetCount(), GetState(), bounds_,
+                            table_.bottom};
+    if (table_.row == 0) table_.start = start;
     LayoutRow(false);
-    const double height = top - table_.bottom;
+    const double height = start.top - table_.bottom;
     if (table_.bottom >= end || !CanBreakPage()) break;
-    CutOutput(outputSize);
-    GetOpenLinks().SetSize(linkCount);
-    GetState() = state;
-    bounds_ = bounds;
-    table_.bottom = top;
+    TakeBack(start);
     --table_.row;
     const bool isTooHigh = isOnNewPage || height > GetTopEdge() - end;
-    const bool hasRoom = isOnNewPage || top - GetCellBand() >= end;
+    const bool hasRoom = isOnNewPage || start.top - GetCellBand() >= end;
     if (isTooHigh && hasRoom && LayoutRow(true)) break;
     GoOnWithTable();
   }
   table_.cells.RemoveAll();
 }
 
+void BVPDFWriter::TakeBack(const RowStart& start) {
+  CutOutput(start.outputSize);
+  GetOpenLinks().SetSize(start.linkCount);
+  GetState() = start.state;
+  bounds_ = start.bounds;
+  table_.bottom = start.top;
+}
+
 void BVPDFWriter::GoOnWithTable() {
   const BVArray<Cell> cells = table_.cells, heading = table_.heading;
   const i32 columns = table_.columns;
-  const bool hasRows = table_.row > 0;
+  const bool isHeading = table_.row == 0, isHeadingAlone = table_.row == 1 && !heading.IsEmpty();
+  if (isHeadingAlone) {
+    TakeBack(table_.start);
+    table_.row = 0;
+  }
   CloseTable();
   StartNewPage(false);
   BeginTable(columns);
-  if (hasRows && !heading.IsEmpty()) {
+  if (!isHeading && !heading.IsEmpty()) {
     table_.cells = heading;
     LayoutRow(false);
-    table_.heading = heading;
   }
+  table_.heading = heading;
   table_.cells = cells;
 }
 

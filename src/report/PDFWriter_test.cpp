@@ -313,7 +313,6 @@ TEST_F(PDFWriter, RowsStayOnOnePage) {
   EXPECT_EQ(second.substr(0, 14), "two\nthree\nfour");
 }
 
-// Each line stands on one of the pages, and cells keep side by side where they begin.
 // Rows that are divided go on below the heading, too.
 TEST_F(PDFWriter, HeadingsOfTablesAreRepeated) {
   writer.SetOption("TableHeading", "1");
@@ -333,6 +332,26 @@ TEST_F(PDFWriter, HeadingsOfTablesAreRepeated) {
   ExpectNoWordsOverlap(folder + "out.pdf", 50);
 }
 
+// Neither has room alone at the foot of a page: the heading, and the heading without a row.
+TEST_F(PDFWriter, HeadingsOfTablesMoveOnWithTheirRows) {
+  writer.SetOption("TableHeading", "1");
+  for (const double room : {5, 15}) {
+    writer.SetY(writer.GetBottomMargin() + room);
+    writer.BeginTable(1);
+    writer.TextCell("Heading");
+    for (i32 i = 0; i < 70; ++i) writer.TextCell(BVString::Format("row %d", i));
+    writer.EndTable();
+    writer.NewPage();
+  }
+  Finish();
+  const std::string text = RunJudge("pdftotext '" + folder + "out.pdf' -");
+  std::istringstream pages(text);
+  std::string starts;
+  for (std::string page; std::getline(pages, page, '\f');) starts += page.substr(0, 7) + "|";
+  EXPECT_EQ(starts, "|Heading|Heading||Heading|Heading|") << text;
+}
+
+// Each line stands on one of the pages, and cells keep side by side where they begin.
 TEST_F(PDFWriter, CellsHigherThanAPageGoOn) {
   writer.SetY(300);
   writer.SetOption("CellWidths", "100 100");

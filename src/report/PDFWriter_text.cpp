@@ -130,12 +130,13 @@ double BVPDFWriter::WriteRun(const BVFontMetric& font, const u16* text, i32 coun
   if (font.IsUnicode()) {
     SelectFont(font, false);
     BVFontMetric::Written& written = written_[&font];
+    const i32 missing = font.GetShown('?').code;  // stands for what the font lacks
     BVString string = "<";
     for (i32 i = 0; i < count; ++i) {
       const i32 code = font.GetShown(text[i]).code;
       if (code < 0) continue;
       string += BVString::Format("%04x", code);
-      written.emplace(code, text[i]);
+      if (code != missing) written.emplace(code, text[i]);
     }
     AppendText(string + ">Tj\n");
   } else {
