@@ -70,21 +70,12 @@ class NamedInks : public ObjEnum {
  public:
   bool Visit(const PDFObj& value) override {
     const PDFObj& own = value.Resolve();
-    return own.GetOwnType() != PDFObj::kArray || !HasPDFNamedInks(own);
-  }
-};
-
-// Also where no page lists them, as in notes. What cannot be read may have some.
-bool HasNamedInks(PDFDoc& document) {
-  const BVErrorProbe probe;
-  try {
-    NamedInks visitor;
-    document.ClearVisitMarks();
-    return !document.EnumerateObjects(document.GetRoot(), visitor, true);
-  } catch (const BVError&) {
+    if (own.GetOwnType() == PDFObj::kArray && HasPDFNamedInks(own)) spaces.Add(own);
     return true;
   }
-}
+
+  BVArray<PDFObj> spaces;
+};
 
 // The document as Ghostscript is to draw it: with all its pages, and each of them upright, since
 // its image is put into the page, which is then turned.
@@ -95,7 +86,7 @@ class Source {
     info_.Analyze(document_);
     drawing.document = file;
     drawing.spotColors = info_.GetInkColorSpace().GetChannelCount();
-    drawing.hasNamedInks = HasNamedInks(*document_);
+    FindNamedInks();
     const PDFObj tree = document_->GetRoot().DictGet("Pages"_pdf);
     bool isChanged = tree.DictGetInt("Count"_pdf, -1) != GetPages().GetCount();
     if (isChanged) UpdatePDFPageCount(tree);
@@ -151,6 +142,19 @@ class Source {
   PageDrawing drawing;
 
  private:
+  // Also where no page lists them, as in notes. What cannot be read may have some.
+  void FindNamedInks() {
+    const BVErrorProbe probe;
+    document_->ClearVisitMarks();
+    try {
+      document_->EnumerateObjects(document_->GetRoot(), namedInks_, true);
+      drawing.hasNamedInks = !namedInks_.spaces.IsEmpty();
+    } catch (const BVError&) {
+      for (const PDFObj& space : info_.GetColorSpaces()) namedInks_.Visit(space);
+      drawing.hasNamedInks = true;
+    }
+  }
+
   // Ghostscript makes a file for each ink, named after it, where other letters than plain ones take
   // three bytes.
   void ShortenInkNames() {
@@ -167,8 +171,7 @@ class Source {
       }
       list.ArraySet(index, document_->InternName(shortName));
     };
-    for (const PDFObj& space : info_.GetColorSpaces()) {
-      if (!HasPDFNamedInks(space)) continue;
+    for (const PDFObj& space : namedInks_.spaces) {
       const PDFObj inks = space.ArrayAt(1);
       if (inks.GetType() != PDFObj::kArray) shorten(space, 1);
       for (i32 i = 0; inks.GetType() == PDFObj::kArray && i < inks.ArraySize(); ++i)
@@ -178,6 +181,7 @@ class Source {
 
   BVPtr<PDFDoc> document_;
   PDFInfo info_;
+  NamedInks namedInks_;
   BVFileRemover files_;
 };
 

@@ -236,11 +236,12 @@ TEST_F(Pages, NeedGhostscript) {
   EXPECT_FALSE(Exists("out.pdf"));
 }
 
-// A stamp may hold the only object in an ink, which no page lists.
+// A stamp may hold the only object in an ink, which no page lists. Its name may be a long one.
 TEST_F(Pages, ShowInksOfNotes) {
-  const std::string gold =
-      "[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1"
-      "/C0[0 0 0 0]/C1[0 .3 .8 .1]>>]";
+  const std::string name(300, 'G');
+  const std::string gold = "[/Separation/" + name +
+                           "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1"
+                           "/C0[0 0 0 0]/C1[0 .3 .8 .1]>>]";
   const std::string form = "/Subtype/Form/BBox[0 0 40 40]/Resources<</ColorSpace<</Gold ";
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                          "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
@@ -254,8 +255,8 @@ TEST_F(Pages, ShowInksOfNotes) {
   Set("TR_RasterResolution", "72");
   ASSERT_EQ(Convert("out.tif"), "");
   const Plates plates = Split(folder + "out.tif");
-  ASSERT_EQ(plates.count("Gold"), 1u);
-  EXPECT_EQ(plates.at("Gold")->GetRow(30)[30], 255);
+  ASSERT_EQ(plates.count(name), 1u);
+  EXPECT_EQ(plates.at(name)->GetRow(30)[30], 255);
   EXPECT_EQ(plates.at("Cyan")->GetRow(30)[90], 153);
 }
 
