@@ -199,6 +199,8 @@ TEST(InstalledProfiles, GiveTheColorsOfLittleCMS) {
     if (space != "RGB " && space != "GRAY" && space != "CMYK") continue;
     // Little CMS takes its gamma of 0 as it stands: all tones are white.
     if (file.ends_with("/Gray_linear.icc")) continue;
+    // Its white is 96 times as bright as the connection space can tell.
+    if (file.ends_with("/ITUR_2100_PQ_FULL.ICC")) continue;
     const Profile profile(bytes);
     const bool hasTable = bytes.find("A2B0") != std::string::npos;
     const size_t channels = space == "CMYK" ? 4 : space == "GRAY" ? 1 : 3;
