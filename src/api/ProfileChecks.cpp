@@ -52,6 +52,8 @@ int32_t BVCheckProfile(BVICCProfileRef handle, const char* options, uint32_t* re
     BVICCProfile& profile = *reinterpret_cast<BVICCProfile*>(handle);
     BVICCProfileTest test(&profile, false);
     LimitRoundTrips(test, profile.GetHeader());
+    test.SetLimit("DCS2PCSAverageLimit", 3);  // CIE 1976, against the measurements in the profile
+    test.SetLimit("TestFaults", 1);
     BVDataBase settings;
     settings.Parse(TextOf(options).Replace("=", " = "));  // the text form needs the blanks
     const i32 index = FindTest(settings.GetString("Test", "Standard"));

@@ -1,8 +1,13 @@
+#include <cmath>
 #include <fstream>
+#include <functional>
 #include <regex>
 
 #include "base/core/Atomic.h"
 #include "base/platform/Platform_test.h"
+#include "icc/profile/ICCProfile.h"
+#include "icc/profile/ProfileSettings.h"
+#include "icc/trafo/LutWriter.h"
 #include "profiler/quality/ICCProfileTest.h"
 #include "TintoraProfiler.h"
 
@@ -52,6 +57,85 @@ TEST_F(ProfileChecks, DamagedTablesOfAPressAreTold) {
     EXPECT_NE(check(options).find("Integrity (DCS)"), std::string::npos) << options;
   }
   BVFreeICCProfileRef(profile);
+  BVFreeFileSpecRef(report);
+}
+
+// Changes each point of the tables from the device ("A2B") or to it. Both sides run from 0 to 1.
+using Change = std::function<void(const BVVector& place, BVVector& value)>;
+void ChangeTables(BVICCProfile& profile, const char* direction, const Change& change) {
+  for (const char* intent : {"0", "1", "2"}) {
+    auto& tag = *BVCast<BVICCLutTag>(profile.FindTag((BVString(direction) + intent).ToSignature()));
+    const BVICCLutTag::Shape shape = tag.GetShape();
+    for (i32 i = 0; i < shape.GetGridPointCount(); ++i) {
+      BVVector place(shape.inputs, 0), value = ReadLutNode(tag, i);
+      for (i32 channel = shape.inputs - 1, rest = i; channel >= 0; --channel) {
+        place[channel] = (rest % shape.gridSize) / (shape.gridSize - 1.0);
+        rest /= shape.gridSize;
+      }
+      change(place, value);
+      value.Clip(0, 1);
+      WriteLutNode(tag, i, value);
+    }
+  }
+}
+
+TEST_F(ProfileChecks, OneFaultOfAPressIsToldWhateverIsAsked) {
+  const auto isGray = [](const BVVector& lab, double from, double to) {
+    return lab[0] > from && lab[0] < to && std::hypot(lab[1] - .5, lab[2] - .5) < .05;
+  };
+  const struct {
+    const char *fault, *direction, *told;
+    Change change;
+  } kFaults[] = {
+      {"none", "A2B", "No problems found.", [](const BVVector&, BVVector&) {}},
+      {"dots in white", "B2A", "WhitePoint (PCS-to-DCS)",
+       [](const BVVector&, BVVector& inks) { inks.Clip(.05, 1); }},
+      {"a wrong solid", "A2B", "solid Cyan is ",
+       [](const BVVector& inks, BVVector& lab) {
+         if (inks[0] == 1 && inks.GetSum() == 1) lab[1] += .06;
+       }},
+      {"no full cyan", "B2A", "Cyan comes back ",
+       [](const BVVector&, BVVector& inks) { inks[0] = std::min(inks[0], .7); }},
+      {"too much ink", "B2A", "400.0% of ink, and 300% are allowed",
+       [](const BVVector& lab, BVVector& inks) {
+         if (lab[0] < .1) inks.Clip(1, 1);
+       }},
+      {"a reversal", "B2A", "lighter than a gray before it",
+       [&](const BVVector& lab, BVVector& inks) {
+         if (isGray(lab, .35, .5)) inks *= .7;
+       }},
+      {"a cast", "B2A", "has a cast of ",
+       [&](const BVVector& lab, BVVector& inks) {
+         if (isGray(lab, .2, .8)) inks[1] += .06;
+       }},
+      {"a bent curve of cyan", "B2A", "half of the colors come back ",
+       [](const BVVector&, BVVector& inks) { inks[0] = std::pow(inks[0], 1.5); }},
+      {"a bent curve of black", "A2B", "Integrity (PCS)",
+       [](const BVVector& inks, BVVector& lab) { lab[0] -= .2 * inks[3] * (1 - inks[3]); }},
+      {"exchanged inks", "B2A", "Integrity (DCS)",
+       [](const BVVector&, BVVector& inks) { std::swap(inks[0], inks[1]); }},
+      {"damaged bytes", "A2B", "Integrity (DCS)",
+       [count = 0](const BVVector&, BVVector& lab) mutable {
+         if (++count % 25 == 0) lab[0] = 1 - lab[0];
+       }},
+  };
+  const BVFileSpecRef report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());
+  for (const auto& [fault, direction, told, change] : kFaults) {
+    const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+    press->ReadFile(BVFileSpec("/usr/share/color/icc/ghostscript/default_cmyk.icc"));
+    ChangeTables(*press, direction, change);
+    BVDataBase settings;
+    settings.SetInt("InkTotal", 300);
+    SetProfileSettings(*press, settings, false);
+    for (const char* options :
+         {"", "Test = Standard", "Fix = false", "Fix = true\nRendering = 1"}) {
+      EXPECT_EQ(
+          BVCheckProfile(reinterpret_cast<BVICCProfileRef>(press.Get()), options, nullptr, report),
+          0);
+      EXPECT_NE(Text("report.txt").find(told), std::string::npos)
+          << fault << ", " << options << ": " << Text("report.txt");
+    }
+  }
   BVFreeFileSpecRef(report);
 }
 

@@ -182,6 +182,7 @@ bool BVICCProfileTest::TestStandard() {
   }
   if (isLink && isOn("TestDeviceLinkPurity")) run(kTestDeviceLinkPurity, {headerIntent});
   if (isLink && isOn("TestMergeDeviceLink", false)) run(kTestMergeDeviceLink, {headerIntent});
+  if (isOn("TestFaults", false)) FindFaults();
   if (isOn("TestConformance")) RunTestByIndex(kTestConformance);
   return true;
 }

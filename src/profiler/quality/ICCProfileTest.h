@@ -117,6 +117,7 @@ class BVICCProfileTest : public BVObject {
 
  private:
   struct Check;
+  struct Faults;
   struct PurityChecks;
 
   bool RunTestByIndex(i32 test);
@@ -138,6 +139,7 @@ class BVICCProfileTest : public BVObject {
   bool TestConformance();
   bool TestA2BCornerColors();
   bool TestGamutVolume();
+  void FindFaults();
 
   // What tests have in common.
   BVString BeginResult(i32 test, i32 intent);

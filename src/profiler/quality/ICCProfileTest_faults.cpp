@@ -1,0 +1,204 @@
+// What is wrong with the tables of a press shows without its measurements, as far as they say
+// things twice: how inks look and how to print that colour, the tints and the solid that they lead
+// to, one gray and the next. Where these disagree, one of them is wrong. Tables that are wrong in
+// the same way agree, such as those of another paper.
+#include <algorithm>
+#include <cmath>
+
+#include "base/settings/TestResult.h"
+#include "color/cie/ColorDifference.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "icc/profile/ProfileInks.h"
+#include "math/linear/PointSet.h"
+#include "math/linear/Statistics.h"
+#include "profiler/quality/ICCProfileTest.h"
+#include "profiler/quality/TestText.h"
+
+namespace {
+
+// In CIEDE2000. Sound profiles, of other programs too, stay below three quarters of these.
+constexpr double kMedianLimit = 1.6, kSolidLimit = 4.5, kGrayLimit = 2.5;
+constexpr double kRiseLimit = 0.5;   // of L*
+constexpr double kInkTolerance = 3;  // percent
+constexpr i32 kFewestPoints = 9;     // with fewer, sound tables miss by more than that
+constexpr double kAboveBlack = 10;   // of L*: what is darker may be out of reach
+
+BVMatrix MakeGrays() {
+  BVMatrix grays(3, 101, kColorLab);
+  for (i32 i = 0; i <= 100; ++i) grays.At(0, i) = 100 - i;
+  return grays;
+}
+
+BVString GetGrayName(i32 index) {
+  return BVString::Format("L* %d", 100 - index);
+}
+
+}  // namespace
+
+struct BVICCProfileTest::Faults {
+  explicit Faults(BVICCProfileTest& test)
+      : test(test),
+        profile(*test.profile_),
+        type(profile.GetColorSpace()),
+        inkCount(BVColors::GetChannelCount(type)),
+        printable(test.GetTestColors()) {
+    const BVVector black = GetInks(BVMatrix(BVColors::GetLabBlack()), kIntentRelative).GetColumn(0);
+    darkest = GetColors(BVMatrix(black), kIntentRelative).Get(0, 0) + kAboveBlack;
+    const double mostInk = std::min(black.GetSum(), 250.0);
+    const BVMatrix colors = GetColors(printable, kIntentRelative);
+    BVArray<i32> chosen;
+    for (i32 i = 0; i < colors.GetCols(); ++i) {
+      const double lightness = colors.Get(0, i),
+                   chroma = std::hypot(colors.Get(1, i), colors.Get(2, i));
+      hasGrays |= std::abs(lightness - 50) < 15 && chroma < 4;
+      if (lightness > darkest && printable.GetColumn(i).GetSum() <= mostInk) chosen.Add(i);
+    }
+    printable = SelectColumns(printable, chosen);
+  }
+
+  BVMatrix GetColors(const BVMatrix& inks, i32 intent) const {
+    return ConvertColors(kColorLab, test.GetForward(profile, intent)->ApplyMatrix(inks));
+  }
+  BVMatrix GetInks(const BVMatrix& colors, i32 intent) const {
+    return test.GetInverse(profile, intent)->ApplyMatrix(ConvertColors(profile.GetPCS(), colors));
+  }
+
+  void Add(i32 index, i32 intent, const BVString& text) {
+    const BVString key = test.BeginResult(index, intent);
+    BVTestResult::SetResultText(test.results_, key, text);
+    BVTestResult::SetSuccess(test.results_, key, false);
+  }
+
+  // Three even steps of a tint lead to its solid without a leap.
+  void FindWrongSolid(i32 intent) {
+    // Long steps see what short ones miss behind the steep curves of newspapers.
+    constexpr struct {
+      i32 step;
+      double limit;
+    } kSteps[] = {{25, 5.2}, {17, 3.3}};
+    if (profile.GetLutInfo(profile.GetA2BSignature(intent)) < kFewestPoints) return;
+    for (const auto& [step, limit] : kSteps) {
+      if (step < 25 && intent != kIntentRelative) return;
+      RunningStatistics leaps;
+      for (i32 ink = 0; ink < inkCount; ++ink) {
+        BVMatrix tints(inkCount, 4, type);
+        for (i32 i = 0; i < 4; ++i) tints.At(ink, i) = 100 - step * i;
+        const BVMatrix colors = GetColors(tints, intent);
+        const BVVector expected =
+            colors.GetColumn(3) + 3 * (colors.GetColumn(1) - colors.GetColumn(2));
+        // Perceptual tables stretch what is dark.
+        const bool isStretched = intent != kIntentRelative && colors.Get(0, 0) < 30;
+        leaps.Add(isStretched ? 0 : difference.CalcDelta(expected, colors.GetColumn(0)));
+      }
+      if (leaps.GetMax() < limit) continue;
+      return Add(kTestColorantsA2B, intent,
+                 FillTestText("ICCTestWrongSolid", "solid %s is %.1f off what its tints lead to",
+                              leaps.GetMax(), GetInkName(leaps.GetMaxIndex())));
+    }
+  }
+
+  // Grays grow darker all the way, and have no colour.
+  void FindWrongGray(i32 intent) {
+    const BVMatrix printed = GetColors(GetInks(MakeGrays(), intent), kIntentRelative);
+    RunningStatistics rises, misses;
+    double lowest = printed.Get(0, 0);
+    for (i32 i = 0; i < printed.GetCols(); ++i) {
+      const double lightness = printed.Get(0, i);
+      rises.Add(lightness - lowest);
+      lowest = std::min(lowest, lightness);
+      BVVector gray = printed.GetColumn(i);
+      gray[1] = gray[2] = 0;
+      misses.Add(lightness > darkest ? difference.CalcDelta(gray, printed.GetColumn(i)) : 0);
+    }
+    if (rises.GetMax() > kRiseLimit) {
+      Add(kTestGrayBalance, intent,
+          FillTestText("ICCTestGrayRises", "%s is %.1f lighter than a gray before it",
+                       rises.GetMax(), GetGrayName(rises.GetMaxIndex())));
+    } else if (hasGrays && misses.GetMax() > kGrayLimit) {
+      Add(kTestGrayBalance, intent,
+          FillTestText("ICCTestGrayCast", "%s has a cast of %.1f", misses.GetMax(),
+                       GetGrayName(misses.GetMaxIndex())));
+    }
+  }
+
+  // What inks look like is printed with about the same inks. Perceptual tables of other programs
+  // need not lead back, nor need those with a least amount of each ink.
+  void FindWrongColors(i32 intent) {
+    const bool isOurs = test.settings_->GetString("ProfileType") == "Printer";
+    if (intent != kIntentRelative && !isOurs) return;
+    if (!test.settings_->GetString("ClipMinOutValues").IsEmpty()) return;
+    const auto goThereAndBack = [&](const BVMatrix& inks) {
+      const BVMatrix colors = GetColors(inks, intent);
+      return difference.CalcDeltas(colors, GetColors(GetInks(colors, intent), intent));
+    };
+    BVMatrix solids(inkCount, inkCount, type);
+    for (i32 ink = 0; ink < inkCount; ++ink) solids.At(ink, ink) = 100;
+    RunningStatistics solidMisses, grayMisses;
+    solidMisses.StatisticsOfVector(goThereAndBack(solids));
+    const BVMatrix grays = MakeGrays(), back = GetColors(GetInks(grays, intent), intent);
+    for (i32 i = 0; hasGrays && back.Get(0, i) > darkest && i < 100; ++i) {
+      grayMisses.Add(difference.CalcDelta(grays.GetColumn(i), back.GetColumn(i)));
+    }
+    const double median = Median(goThereAndBack(printable));
+    if (median > kMedianLimit) {
+      Add(kTestIntegrityPCS, intent,
+          FillTestText("ICCTestColorsMiss", "half of the colors come back %.1f off or more",
+                       median));
+    } else if (solidMisses.GetMax() > kSolidLimit) {
+      Add(kTestIntegrityPCS, intent,
+          FillTestText("ICCTestColorMisses", "%s comes back %.1f off", solidMisses.GetMax(),
+                       GetInkName(solidMisses.GetMaxIndex())));
+    } else if (grayMisses.GetMax() > kGrayLimit) {
+      Add(kTestIntegrityPCS, intent,
+          FillTestText("ICCTestColorMisses", "%s comes back %.1f off", grayMisses.GetMax(),
+                       GetGrayName(grayMisses.GetMaxIndex())));
+    }
+  }
+
+  // Only the settings of a profile can tell what its press allows.
+  void FindTooMuchInk(i32 intent) {
+    const double limit = test.settings_->GetDouble("InkTotal", 100 * inkCount);
+    RunningStatistics totals;
+    const BVMatrix colors = GetColors(test.GetTestColors(), intent);
+    const BVMatrix inks = GetInks(ConcatColumns(colors, MakeGrays()), intent);
+    for (i32 i = 0; i < inks.GetCols(); ++i) totals.Add(inks.GetColumn(i).GetSum());
+    if (totals.GetMax() <= limit + kInkTolerance) return;
+    Add(kTestBlackPointPCS2DCS, intent,
+        FillTestText("ICCTestTooMuchInk", "%.1f%% of ink, and %s%% are allowed", totals.GetMax(),
+                     BVString::Format("%.0f", limit)));
+  }
+
+  BVString GetInkName(i32 ink) const {
+    return GetProfileInkName(profile, ink, false, BVColors::kLongName);
+  }
+
+  BVICCProfileTest& test;
+  const BVICCProfile& profile;
+  const BVColorDifference difference{kDeltaE2000};
+  u32 type;
+  i32 inkCount;
+  BVMatrix printable;  // inks that the press can print, and that are not too dark
+  double darkest = 0;
+  bool hasGrays = false;
+};
+
+void BVICCProfileTest::FindFaults() {
+  if (profile_->GetDeviceClass() != FourCC("prtr") ||
+      !BVColors::IsInkType(profile_->GetColorSpace())) {
+    return;
+  }
+  try {
+    Faults faults(*this);
+    for (const i32 intent : {kIntentPerceptual, kIntentRelative, kIntentSaturation}) {
+      faults.FindWrongSolid(intent);
+      if (profile_->GetLutInfo(profile_->GetB2ASignature(intent)) < kFewestPoints) continue;
+      faults.FindWrongGray(intent);
+      faults.FindWrongColors(intent);
+      faults.FindTooMuchInk(intent);
+    }
+  } catch (const BVError& error) {
+    // The other tests tell which table is missing or damaged.
+    if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw;
+  }
+}
