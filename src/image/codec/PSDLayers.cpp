@@ -200,29 +200,62 @@ i32 PSDLayers::ReadCount(BVStream* stream, u64 size, bool isLarge) {
   return 0;
 }
 
+PSDLayers::Layer PSDLayers::ReadSettings(BVStream* stream, u64 end, bool isLarge,
+                                         std::vector<u64>& sizes) {
+  Layer layer;
+  for (i32* side : {&layer.top, &layer.left, &layer.bottom, &layer.right}) {
+    *side = static_cast<i32>(BVStream::ReadUInt32(stream));
+  }
+  const i32 channels = BVStream::ReadUInt16(stream);
+  if (channels > kMaxChannels) RaiseFormat(__LINE__);
+  for (i32 i = 0; i < channels; ++i) {
+    const u16 id = BVStream::ReadUInt16(stream);
+    layer.channels.Add({static_cast<i16>(id), {}});
+    sizes.push_back(ReadSize(stream, isLarge));
+  }
+  layer.blending = ReadData(stream, 12, end);
+  layer.extra = ReadData(stream, BVStream::ReadUInt32(stream), end);
+  return layer;
+}
+
+bool PSDLayers::HasBareColors(BVStream* stream, u64 size, const BVPixMap& picture, i32 colorMode,
+                              bool isLarge) {
+  std::vector<u64> sizes;
+  const Layer layer = ReadSettings(stream, stream->Tell() + size, isLarge, sizes);
+  if (layer.top != 0 || layer.left != 0 || layer.bottom != picture.GetHeight() ||
+      layer.right != picture.GetWidth()) {
+    return false;
+  }
+  const i32 depth = 8 * picture.GetDataType(), width = picture.GetWidth();
+  const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(colorMode));
+  std::vector<u8> bare(static_cast<u64>(width) * picture.GetDataType()), opacity = bare, row = bare;
+  u64 place = stream->Tell();
+  for (i32 i = 0; i < layer.channels.GetCount(); place += sizes[static_cast<size_t>(i++)]) {
+    const i32 channel = layer.channels[i].id;
+    if (channel < 0 || channel >= colors) continue;
+    const u32 white = GetPSDWhite(colorMode, channel, depth);
+    stream->Seek(static_cast<i64>(place), BVStream::kFromStart);
+    PSDRowReader reader(stream, static_cast<u64>(layer.bottom), row.size(), depth, isLarge);
+    for (i32 y = 0; y < layer.bottom; ++y) {
+      reader.ReadRow(bare.data());
+      LoadPSDRow(picture, y, colors, true, opacity.data());
+      std::vector<u8> onPaper = bare;
+      PutPSDRowOnPaper(onPaper.data(), opacity.data(), width, depth, white);
+      if (onPaper == bare) continue;
+      LoadPSDRow(picture, y, channel, IsPSDChannelInverted(colorMode, channel), row.data());
+      return row == bare;
+    }
+  }
+  return false;
+}
+
 void PSDLayers::ReadLayers(BVStream* stream, u64 size) {
   const u64 end = stream->Tell() + size;
   const i32 count = static_cast<i16>(BVStream::ReadUInt16(stream));
   isMerged_ = count < 0;
   layers_.RemoveAll();
-  std::vector<std::vector<u64>> sizes;
-  for (i32 i = 0; i < std::abs(count); ++i) {
-    Layer layer;
-    for (i32* side : {&layer.top, &layer.left, &layer.bottom, &layer.right}) {
-      *side = static_cast<i32>(BVStream::ReadUInt32(stream));
-    }
-    const i32 channels = BVStream::ReadUInt16(stream);
-    if (channels > kMaxChannels) RaiseFormat(__LINE__);
-    sizes.emplace_back();
-    for (i32 j = 0; j < channels; ++j) {
-      const u16 id = BVStream::ReadUInt16(stream);
-      layer.channels.Add({static_cast<i16>(id), {}});
-      sizes.back().push_back(ReadSize(stream, isLarge_));
-    }
-    layer.blending = ReadData(stream, 12, end);
-    layer.extra = ReadData(stream, BVStream::ReadUInt32(stream), end);
-    layers_.Add(layer);
-  }
+  std::vector<std::vector<u64>> sizes(static_cast<size_t>(std::abs(count)));
+  for (std::vector<u64>& layer : sizes) layers_.Add(ReadSettings(stream, end, isLarge_, layer));
   for (i32 i = 0; i < layers_.GetCount(); ++i) {
     Layer& layer = layers_[i];
     for (i32 j = 0; j < layer.channels.GetCount(); ++j) {

@@ -2,6 +2,8 @@
 // (blending, masks, effects, adjustments) is kept as it stands.
 #pragma once
 
+#include <vector>
+
 #include "base/core/String.h"
 #include "base/core/Templates.h"
 
@@ -17,8 +19,12 @@ class PSDLayers : public BVObject {
   // colours of the document holds the transparency of all layers together. Error 19 for what does
   // not fit the size.
   PSDLayers(BVStream* stream, u64 size, i32 colorMode, i32 depth, bool isLarge);
-  // What GetCount would answer, without reading them.
+  // What GetCount would answer, without reading them. Leaves the stream at the first layer.
   static i32 ReadCount(BVStream* stream, u64 size, bool isLarge);
+  // Whether the layer at which the stream stands, with so many bytes, has the very colours of that
+  // picture, not as these look on paper. False where neither can be told.
+  static bool HasBareColors(BVStream* stream, u64 size, const BVPixMap& picture, i32 colorMode,
+                            bool isLarge);
 
   // The same layers with other colours. Layers whose mode has no colours of its own are error 10.
   BVPtr<PSDLayers> Convert(BVTrafo* trafo) const;
@@ -56,6 +62,8 @@ class PSDLayers : public BVObject {
 
   PSDLayers(const PSDLayers&) = default;
 
+  // All but the data of the channels, which are to have so many bytes.
+  static Layer ReadSettings(BVStream* stream, u64 end, bool isLarge, std::vector<u64>& sizes);
   void ReadLayers(BVStream* stream, u64 size);
   u64 GetLayersSize() const;
   u64 GetPadding() const;

@@ -13,15 +13,19 @@ constexpr struct {
 } kModes[] = {{kPSDGray, kColorGray}, {kPSDRGB, kColorRGB},          {kPSDCMYK, kColorCMYK},
               {kPSDLab, kColorLab},   {kPSDMultichannel, kColorCMY}, {kPSDDuotone, kColorGray}};
 
-// Changes how far the samples of a row are from white, which is the highest number in all modes.
+// Changes how far the samples of a row are from white.
 template <class Change>
-void ChangeDistances(u8* row, const u8* opacity, i32 width, i32 depth, const Change& change) {
+void ChangeDistances(u8* row, const u8* opacity, i32 width, i32 depth, u32 white,
+                     const Change& change) {
+  const auto move = [&](u32 sample, u32 opaque, u32 full) {
+    if (sample > white) return std::min(white + change(sample - white, opaque, full), full);
+    return white - std::min(change(white - sample, opaque, full), white);
+  };
   for (i32 x = 0; x < width; ++x, row += depth / 8, opacity += depth / 8) {
     if (depth == 8) {
-      *row = static_cast<u8>(255 - change(255u - *row, u32{*opacity}, 255u));
+      *row = static_cast<u8>(move(*row, *opacity, 255));
     } else {
-      const u32 distance = 65535u - ReadU16(row);
-      WriteU16(row, static_cast<u16>(65535 - change(distance, u32{ReadU16(opacity)}, 65535u)));
+      WriteU16(row, static_cast<u16>(move(ReadU16(row), ReadU16(opacity), 65535)));
     }
   }
 }
@@ -87,14 +91,29 @@ void LoadPSDRow(const BVPixMap& image, i32 y, i32 channel, bool isInverted, u8* 
   }
 }
 
-void PutPSDRowOnPaper(u8* row, const u8* opacity, i32 width, i32 depth) {
-  ChangeDistances(row, opacity, width, depth, [](u32 distance, u32 opaque, u32 full) {
+u32 GetPSDWhite(i32 mode, i32 channel, i32 depth) {
+  const bool isNeutral = mode == kPSDLab && (channel == 1 || channel == 2);
+  return isNeutral ? 1u << (depth - 1) : (1u << depth) - 1;
+}
+
+void PutPSDRowOnPaper(u8* row, const u8* opacity, i32 width, i32 depth, u32 white) {
+  ChangeDistances(row, opacity, width, depth, white, [](u32 distance, u32 opaque, u32 full) {
     return (distance * opaque + full / 2) / full;
   });
 }
 
-void TakePSDRowFromPaper(u8* row, const u8* opacity, i32 width, i32 depth) {
-  ChangeDistances(row, opacity, width, depth, [](u32 distance, u32 opaque, u32 full) {
+void TakePSDRowFromPaper(u8* row, const u8* opacity, i32 width, i32 depth, u32 white) {
+  ChangeDistances(row, opacity, width, depth, white, [](u32 distance, u32 opaque, u32 full) {
     return opaque == 0 ? distance : std::min((distance * full + opaque / 2) / opaque, full);
   });
+}
+
+bool CanPSDRowBeOnPaper(const u8* row, const u8* opacity, i32 width, i32 depth, u32 white) {
+  for (i32 x = 0; x < width; ++x, row += depth / 8, opacity += depth / 8) {
+    const u32 sample = depth == 8 ? *row : ReadU16(row);
+    const u32 opaque = depth == 8 ? *opacity : ReadU16(opacity);
+    const u32 distance = sample > white ? sample - white : white - sample;
+    if (distance > opaque + 1) return false;  // one for the rounding
+  }
+  return true;
 }

@@ -30,6 +30,9 @@ void StorePSDRow(const u8* row, i32 depth, bool isInverted, const BVPixMap& imag
 void LoadPSDRow(const BVPixMap& image, i32 y, i32 channel, bool isInverted, u8* row);
 
 // A transparent picture stands on white paper in the documents, so that programs may do without its
-// transparency. Rows of 8 or 16 bits, as files have them.
-void PutPSDRowOnPaper(u8* row, const u8* opacity, i32 width, i32 depth);
-void TakePSDRowFromPaper(u8* row, const u8* opacity, i32 width, i32 depth);
+// transparency. Rows of 8 or 16 bits, as files have them; `white` is the paper in their channel.
+u32 GetPSDWhite(i32 mode, i32 channel, i32 depth);
+void PutPSDRowOnPaper(u8* row, const u8* opacity, i32 width, i32 depth, u32 white);
+void TakePSDRowFromPaper(u8* row, const u8* opacity, i32 width, i32 depth, u32 white);
+// False for colours that are too far from white for their opacity.
+bool CanPSDRowBeOnPaper(const u8* row, const u8* opacity, i32 width, i32 depth, u32 white);

@@ -327,6 +327,43 @@ TEST_F(Judged, TransparentPicturesAreTransparentDocuments) {
   }
 }
 
+// Some programs store the colours as they are, others as they look on white paper.
+TEST_F(Judged, TransparentDocumentsKeepTheirColors) {
+  const struct {
+    const char* color;
+    const char* options;
+    BVVector expected;
+  } cases[] = {{"90,190,220", "", BVVector::Of(90, 190, 220)},
+               {"90,190,220", "-depth 16", BVVector::Of(90, 190, 220)},
+               {"200,220,240", "", BVVector::Of(200, 220, 240)},  // light enough for both
+               {"255,220,240", "-depth 16", BVVector::Of(255, 220, 240)},
+               {"90,190,220", "-write mpr:a mpr:a", BVVector::Of(90, 190, 220)}};  // two layers
+  for (const auto& test : cases) {
+    Run(std::string("convert -size 4x3 'xc:rgba(") + test.color + ",.5)' " + test.options +
+        " x.psd");
+    const BVVector pixel = Read(GetFile("x.psd"))->GetPixel(1, 1);
+    for (i32 i = 0; i < 3; ++i) {
+      EXPECT_NEAR(pixel.Get(i), test.expected.Get(i) / 2.55, 1) << test.color << test.options;
+    }
+  }
+}
+
+TEST_F(Judged, TransparentLabDocumentsLieOnWhite) {
+  BVInkColorSpace channels = MakeLabChannels();
+  channels.AddChannel("Transparency");
+  BVPixMapPSD image;
+  image.Create(2, 1, kColor4CLR, 1);
+  std::memcpy(image.LockWrite(), "\x40\xA0\x30\xFF\x40\xA0\x30\x7F", 8);  // none, half of it
+  image.SetChannelNames(channels);
+  image.SetFlags(0);
+  image.Write(GetFile("x.psd"));
+  const std::string file = Text("x.psd");
+  EXPECT_EQ(file.substr(file.size() - 8), std::string("\xFF\x9F\x80\x90\x80\x58\0\x80", 8));
+  image.GetInfo().SetBool("ReadLabChannels", true);
+  image.Read(GetFile("x.psd"));
+  EXPECT_EQ(std::memcmp(image.LockRead() + 4, "\x40\xA0\x30\x7F", 4), 0);
+}
+
 // A document without names for its channels, whose layers say that the first further one is no ink.
 TEST_F(PixMapCodecs, TransparencyWithoutANameIsNoInk) {
   constexpr char kDocument[] =
@@ -368,13 +405,14 @@ TEST_F(PixMapCodecs, DocumentsOfOtherPrograms) {
   const BVVector color = teal->GetImageResources()->GetDisplayInfo()[0].GetColor();
   EXPECT_EQ(color, BVVector(3, kColorLab, 60, -20, 10));
   // Without its layers, which end too early, the picture is there all the same.
-  const std::string layers("\0\0\0\6\0\5\0\0\0\0", 10);
+  const std::string layers("\0\0\0\6\xFF\xFB\0\0\0\0", 10);
   Put("y.psd", MakeDocument("", layers));
   BVPixMapPSD damaged;
   damaged.GetInfo().SetBool("ReadPSLayers", true);
   damaged.Read(GetFile("y.psd"));
   EXPECT_EQ(damaged.LockRead()[0], 255);
   EXPECT_TRUE(damaged.GetInfo().GetBool("HasDamagedLayers"));
+  EXPECT_EQ(damaged.GetChannelNames().GetChannelName(3), "Transparency");
   // The white area in place of a picture is no picture.
   const std::string unmerged("8BIM\4\x21\0\0\0\0\0\5\0\0\0\1\0\0", 18);
   EXPECT_ERROR(BVError::FormatErr, read(MakeDocument(unmerged, "")));

@@ -1,6 +1,7 @@
 #include "image/codec/PixMapPSD.h"
 
 #include <algorithm>
+#include <atomic>
 #include <vector>
 
 #include "base/core/AskHost.h"
@@ -76,6 +77,7 @@ struct BVPixMapPSD::Header {
   bool isLarge;
   i32 channels, width, height, depth, mode;
   std::vector<u8> palette;  // see LookUpRow; empty for other modes
+  u64 firstLayer = 0, layersEnd = 0;
 
   explicit Header(BVStream* stream) {
     if (BVStream::ReadUInt32(stream) != FourCC("8BPS")) RaiseFormat(__LINE__);
@@ -131,7 +133,7 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
   layers_ = nullptr;
   layerCount_ = 0;
   GetInfo().Remove("HasDamagedLayers");
-  const Header header(stream);
+  Header header(stream);
   isLarge_ = header.isLarge;
   colorMode_ = header.mode == kPSDBitmap || header.mode == kPSDDuotone ? i32{kPSDGray}
                : header.mode == kPSDIndexed                            ? i32{kPSDRGB}
@@ -189,23 +191,25 @@ void BVPixMapPSD::ReadResources(BVStream* stream) {
   if (resources.GetCount() > 0) SetImageResources(&resources);
 }
 
-void BVPixMapPSD::ReadLayers(BVStream* stream, const Header& header) {
+void BVPixMapPSD::ReadLayers(BVStream* stream, Header& header) {
   const u64 size = header.isLarge ? BVStream::ReadUInt64(stream) : BVStream::ReadUInt32(stream);
   if (size > CountBytesLeft(stream)) RaiseFormat(__LINE__);
   const Section section(stream, size);
+  const u64 start = stream->Tell();
+  layerCount_ = PSDLayers::ReadCount(stream, size, header.isLarge);
+  header.firstLayer = stream->Tell();
+  header.layersEnd = start + size;
   const bool isWanted = GetInfo().GetBool("PreservePSLayers") || GetInfo().GetBool("ReadPSLayers");
   if (isWanted && size > 0) {
     const BVErrorProbe probe;
     try {
+      stream->Seek(static_cast<i64>(start), BVStream::kFromStart);
       layers_ = BVNew<PSDLayers>(stream, size, header.mode, header.depth, header.isLarge);
-      layerCount_ = layers_->GetCount();
     } catch (const BVError& error) {
       // The picture that they make is there all the same.
       if (error.GetCode() != BVError::FormatErr) throw;
       GetInfo().SetBool("HasDamagedLayers", true);
     }
-  } else {
-    layerCount_ = PSDLayers::ReadCount(stream, size, header.isLarge);
   }
   section.GoToEnd();
 }
@@ -242,27 +246,55 @@ void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress*
         progress->SetProgress((plane + static_cast<double>(y) / header.height) / planes);
     }
   }
-  const bool isOnPaper = HasMergedTransparency() && IsTransparent() && header.mode != kPSDLab;
-  if (isOnPaper) TakeFromPaper();
+  if (HasMergedTransparency() && IsTransparent() && IsOnPaper(stream, header)) TakeFromPaper();
   UnlockData();
 }
 
-void BVPixMapPSD::TakeFromPaper() {
+template <class Use>
+void BVPixMapPSD::VisitColors(const Use& use) const {
   const i32 mode = GetColorMode(), depth = 8 * GetDataType();
   const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(mode));
   const i64 piece = static_cast<i64>(kPieceSize / GetRowSize() + 1);
-  u8* const pixels = LockWrite();
   ParallelFor(GetHeight(), piece, [&](i64 first, i64 end, i32) {
     std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType()), opacity = row;
     for (i32 y = static_cast<i32>(first); y < end; ++y) {
       LoadPSDRow(*this, y, colors, true, opacity.data());
       for (i32 channel = 0; channel < colors; ++channel) {
-        const bool isInverted = IsPSDChannelInverted(mode, channel);
-        LoadPSDRow(*this, y, channel, isInverted, row.data());
-        TakePSDRowFromPaper(row.data(), opacity.data(), GetWidth(), depth);
-        StorePSDRow(row.data(), depth, isInverted, *this, channel, pixels + GetRowOffset(y));
+        LoadPSDRow(*this, y, channel, IsPSDChannelInverted(mode, channel), row.data());
+        use(y, channel, row.data(), opacity.data(), GetPSDWhite(mode, channel, depth));
       }
     }
+  });
+}
+
+// Most programs store a transparent picture as it looks on white paper, others as it is: then some
+// colours may be too dark for the former, or those of the only layer are the same.
+bool BVPixMapPSD::IsOnPaper(BVStream* stream, const Header& header) const {
+  std::atomic<bool> canBe = true;
+  VisitColors([&](i32, i32, const u8* row, const u8* opacity, u32 white) {
+    if (canBe && !CanPSDRowBeOnPaper(row, opacity, GetWidth(), 8 * GetDataType(), white)) {
+      canBe = false;
+    }
+  });
+  if (!canBe || layerCount_ != -1 || header.depth > 16) return canBe;
+  const BVErrorProbe probe;
+  try {
+    stream->Seek(static_cast<i64>(header.firstLayer), BVStream::kFromStart);
+    return !PSDLayers::HasBareColors(stream, header.layersEnd - header.firstLayer, *this,
+                                     header.mode, header.isLarge);
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::FormatErr) throw;  // a damaged layer tells nothing
+    return true;
+  }
+}
+
+void BVPixMapPSD::TakeFromPaper() {
+  const i32 mode = GetColorMode(), depth = 8 * GetDataType();
+  u8* const pixels = LockWrite();
+  VisitColors([&](i32 y, i32 channel, u8* row, const u8* opacity, u32 white) {
+    TakePSDRowFromPaper(row, opacity, GetWidth(), depth, white);
+    StorePSDRow(row, depth, IsPSDChannelInverted(mode, channel), *this, channel,
+                pixels + GetRowOffset(y));
   });
 }
 
@@ -384,7 +416,7 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
   }
 
   const u64 rows = static_cast<u64>(channels) * static_cast<u64>(GetHeight());
-  const i32 colors = BVColors::GetChannelCount(process);
+  const i32 colors = BVColors::GetChannelCount(process), depth = 8 * GetDataType();
   std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType()), opacity = row;
   PSDRowWriter writer(stream, rows, row.size(), GetFlags() != kPSDPlain, isLarge);
   for (i32 channel = 0; channel < channels; ++channel) {
@@ -392,7 +424,8 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
       LoadPSDRow(*this, y, channel, IsPSDChannelInverted(mode, channel), row.data());
       if (isTransparent && channel < colors) {
         LoadPSDRow(*this, y, colors, true, opacity.data());
-        PutPSDRowOnPaper(row.data(), opacity.data(), GetWidth(), 8 * GetDataType());
+        PutPSDRowOnPaper(row.data(), opacity.data(), GetWidth(), depth,
+                         GetPSDWhite(mode, channel, depth));
       }
       writer.WriteRow(row.data());
       if (progress && y % 64 == 0) {

@@ -47,8 +47,12 @@ class BVPixMapPSD : public BVPixMapCodec {
   struct Header;
 
   void ReadResources(BVStream* stream);
-  void ReadLayers(BVStream* stream, const Header& header);
+  void ReadLayers(BVStream* stream, Header& header);
   void ReadPixels(BVStream* stream, const Header& header, BVProgress* progress);
+  // Hands over each row of each colour, with its opacity and what white is there, on all cores.
+  template <class Use>
+  void VisitColors(const Use& use) const;
+  bool IsOnPaper(BVStream* stream, const Header& header) const;
   void TakeFromPaper();
   bool IsTransparent() const;  // by the first channel behind its colours
   void WriteOwnLayer(BVStream* stream, bool isLarge) const;
