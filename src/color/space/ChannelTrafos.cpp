@@ -170,18 +170,22 @@ void BVSetColorTypeTrafo::ConvertFast16(i32 count, const u16* const* srcChannels
   CopyPlanes(GetSrcDim(), GetDstDim(0), count, srcChannels, dstChannels, srcSteps, dstSteps);
 }
 
-BVOnPaperTrafo::BVOnPaperTrafo(const BVInkColorSpace& channels, i32 transparency)
+BVOnPaperTrafo::BVOnPaperTrafo(const BVInkColorSpace& channels, i32 transparency, bool isLab)
     : transparency_(transparency), type_(channels.GetColorType()) {
   for (const BVString& name : channels.GetChannelNames()) {
-    isLight_.Add(BVInkColorSpace::IsRGBChannelName(name));
+    const bool isLight = BVInkColorSpace::IsRGBChannelName(name);
+    papers_.Add(isLight ? Paper{255, 0xFFFF} : Paper{0, 0});
   }
+  if (!isLab) return;
+  papers_[0] = {100, 0xFFFF};
+  papers_[1] = papers_[2] = {0, 0x8000};
 }
 
 BVVector BVOnPaperTrafo::Apply(const BVVector& in) {
   const double opacity = 1 - in.Get(transparency_) / 100;
   BVVector out = in;
   for (i32 i = 0; i < out.GetDim(); ++i) {
-    const double paper = isLight_.GetAt(i) ? 255 : 0;
+    const double paper = papers_.GetAt(i).value;
     if (i != transparency_) out[i] = paper + (in.Get(i) - paper) * opacity;
   }
   return out;
@@ -192,7 +196,7 @@ void BVOnPaperTrafo::ConvertPixels(i32 count, const Sample* const* srcChannels,
                                    Sample* const* dstChannels, const i32* srcSteps,
                                    const i32* dstSteps) const {
   constexpr u32 kFull = std::numeric_limits<Sample>::max();
-  const i32 channels = isLight_.GetCount();
+  const i32 channels = papers_.GetCount();
   // All samples of a pixel are read before one is written: both sides may be one buffer.
   BVArray<u32> pixel(channels);
   u32* const samples = pixel.GetBuffer();
@@ -200,10 +204,11 @@ void BVOnPaperTrafo::ConvertPixels(i32 count, const Sample* const* srcChannels,
     for (i32 i = 0; i < channels; ++i) samples[i] = srcChannels[i][x * srcSteps[i]];
     const u32 opacity = kFull - samples[transparency_];
     for (i32 i = 0; i < channels; ++i) {
-      const u32 paper = isLight_.GetData()[i] ? kFull : 0;
-      const u32 distance = paper ? kFull - samples[i] : samples[i];
-      const u32 ink = i == transparency_ ? distance : (distance * opacity + kFull / 2) / kFull;
-      dstChannels[i][x * dstSteps[i]] = static_cast<Sample>(paper ? kFull - ink : ink);
+      const u32 paper = papers_.GetData()[i].sample >> (16 - 8 * sizeof(Sample));
+      const bool isBelow = samples[i] < paper;
+      const u32 distance = isBelow ? paper - samples[i] : samples[i] - paper;
+      const u32 rest = i == transparency_ ? distance : (distance * opacity + kFull / 2) / kFull;
+      dstChannels[i][x * dstSteps[i]] = static_cast<Sample>(isBelow ? paper - rest : paper + rest);
     }
   }
 }

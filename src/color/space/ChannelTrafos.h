@@ -108,13 +108,14 @@ class BVSetColorTypeTrafo : public BVTrafo {
   u32 srcType_, dstType_;
 };
 
-// Lays the colours of a transparent picture on paper. Its transparency stays beside them.
+// Lays the colours of a transparent picture on paper. Its transparency stays beside them. The first
+// channels may be those of Lab.
 class BVOnPaperTrafo : public BVTrafo {
  public:
-  BVOnPaperTrafo(const BVInkColorSpace& channels, i32 transparency);
+  BVOnPaperTrafo(const BVInkColorSpace& channels, i32 transparency, bool isLab = false);
 
-  i32 GetSrcDim() const override { return isLight_.GetCount(); }
-  i32 GetDstDim(i32 srcDim) const override { return isLight_.GetCount(); }
+  i32 GetSrcDim() const override { return papers_.GetCount(); }
+  i32 GetDstDim(i32 srcDim) const override { return papers_.GetCount(); }
   u32 GetSrcType() const override { return type_; }
   u32 GetDstType(u32 srcType) const override { return type_; }
   BVVector Apply(const BVVector& in) override;
@@ -134,7 +135,12 @@ class BVOnPaperTrafo : public BVTrafo {
   void ConvertPixels(i32 count, const Sample* const* srcChannels, Sample* const* dstChannels,
                      const i32* srcSteps, const i32* dstSteps) const;
 
-  BVArray<u8> isLight_;  // whether paper is the highest value of a channel
+  // Where a channel has its paper.
+  struct Paper {
+    double value;
+    u16 sample;  // for 8 bits its higher byte
+  };
+  BVArray<Paper> papers_;
   i32 transparency_;
   u32 type_;
 };

@@ -64,6 +64,12 @@ TEST(ChannelTrafos, TransparentPicturesLieOnPaper) {
   u8 pixel[] = {0, 100, 55, 51};
   trafo.Convert8(1, 1, pixel, pixel, 0, 0);
   EXPECT_EQ(std::memcmp(pixel, "\x33\x50\x5F\x33", 4), 0);
+  BVOnPaperTrafo lab(channels, 3, true);
+  EXPECT_LT(MaxDistance(lab.Apply(BVVector::Of(40, 30, -20, 50)), BVVector::Of(70, 15, -10, 50)),
+            1e-9);
+  u8 colors[] = {0x40, 0xA0, 0x30, 0x7F};
+  lab.Convert8(1, 1, colors, colors, 0, 0);
+  EXPECT_EQ(std::memcmp(colors, "\x9F\x90\x58\x7F", 4), 0);
 }
 
 TEST(ChannelTrafos, Levels) {

@@ -263,11 +263,9 @@ ImageTrafo ImageJob::FindTrafoBesideMasks(u32 colorType, const BVInkColorSpace& 
 // Without its transparency a picture would show whatever colours lie below that, mostly black.
 void ImageJob::LayOnPaper(ImageTrafo& found) const {
   const i32 transparency = sourceInks_.FindChannel(kTransparencyName);
-  if (transparency < 0 || IsLabBased(sourceInks_) || !found.trafo ||
-      found.inks.HasChannel(kTransparencyName))
-    return;
+  if (transparency < 0 || !found.trafo || found.inks.HasChannel(kTransparencyName)) return;
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
-  list->Append(BVNew<BVOnPaperTrafo>(sourceInks_, transparency));
+  list->Append(BVNew<BVOnPaperTrafo>(sourceInks_, transparency, IsLabBased(sourceInks_)));
   list->Append(found.trafo);
   found.trafo = list;
   if (report_) report_->AddToList("ConversionInfo", "The transparent ground became paper");
