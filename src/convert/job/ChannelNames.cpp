@@ -1,6 +1,7 @@
 #include "convert/job/ChannelNames.h"
 
 #include "base/settings/Key.h"
+#include "base/settings/Report.h"
 #include "convert/setup/ConversionSettings.h"
 #include "image/ChannelResources.h"
 #include "match/ICCColorMatcher.h"
@@ -108,4 +109,38 @@ void ChannelNames::RestoreSource(BVPixMap& source) const {
   if (changes_.IsEmpty()) return;
   source.SetChannelNames(oldNames_);
   if (source.GetImageResources()) source.SetImageResources(&oldResources_);
+}
+
+// Channels stand in lists there, such as "6CLR(Gold,Gold 5)" and "Removed spot ink: Gold 5".
+BVString ChannelNames::GetOldText(const BVString& text) const {
+  BVString old = text;
+  for (const Change& change : changes_) {
+    if (change.old.IsEmpty()) continue;  // whose place tells at least which it was
+    const i32 length = change.name.GetLength();
+    for (i32 at = 0; (at = old.Find(change.name, at)) >= 0; ++at) {
+      const BVString before = old.Mid(0, at), behind = old.Mid(at + length);
+      const BVString last = before.TrimChars().Right(1), next = behind.Mid(0, 1);
+      const bool begins = last.IsEmpty() || BVString("(,:").Find(last) >= 0;
+      const bool ends = next.IsEmpty() || BVString("),:").Find(next) >= 0;
+      if (begins && ends) old = before + change.old + behind;
+    }
+  }
+  return old;
+}
+
+void ChannelNames::RestoreReport(BVReport& report) const {
+  for (const char* key : {"ConversionInfo", "MissingDestination", "MissingSource", "SpotColors",
+                          "SpotColorProcessed", "Trafo"}) {
+    BVDataBase* const list = report.GetList(key);
+    for (i32 i = 0; list && i < list->GetCount(); ++i) {
+      if (BVDataBase* const record = list->GetSubDataBaseAt(i)) {
+        const BVString name = record->GetString("Name"), old = GetOldText(name);
+        if (old == name) continue;
+        record->SetString("Name", old);
+        if (record->GetString("Alias") == old) record->Remove("Alias");
+      } else {
+        list->SetString(list->GetKeyAt(i), GetOldText(list->GetValueAt(i)));
+      }
+    }
+  }
 }

@@ -8,6 +8,7 @@
 
 class BVICCColorMatcher;
 class BVPixMap;
+class BVReport;
 struct ConversionSettings;
 
 class ChannelNames {
@@ -20,12 +21,15 @@ class ChannelNames {
   void Restore(BVPixMap& result, BVInkColorSpace channels) const;
   // For the source itself, when it stays as it is.
   void RestoreSource(BVPixMap& source) const;
+  // For all that a report tells of the channels.
+  void RestoreReport(BVReport& report) const;
 
  private:
   struct Change {
     BVString old, name;
     bool isInk;
   };
+  BVString GetOldText(const BVString& text) const;
   BVArray<BVString> GetOldNames(const BVArray<BVString>& names) const;
 
   BVArray<Change> changes_;

@@ -308,6 +308,7 @@ void ImageJob::FindTrafo() {
   destination_ = found.destination;
   resultInks_ = found.inks;
   if (report_) RemoveAlphaChannelsFromSpotReport(*report_);
+  if (report_) names_.RestoreReport(*report_);
   if (!resultInks_.GetChannelCount() && destination_.IsDefined()) {
     resultInks_ = GetProfileInkNames(*destination_.GetProfile(), false);
   }
@@ -532,6 +533,7 @@ void ImageJob::ConvertPixels() {
   if (isStreamed_) {
     if (result_->CanOpenForStreaming()) progress_.SetRange(stages_.find, 1);  // it writes as well
     DescribeChannels();
+    if (!trafo_) names_.RestoreSource(*source_);  // the result takes them once more
     return ApplyTrafoStreamed(*result_, *source_, trafo_.GetOrNull(), &progress_);
   }
   if (IsUntouched()) {

@@ -260,6 +260,36 @@ TEST_F(Jobs, ChannelsMayHaveAnyNames) {
   }
 }
 
+// Also where no colour is converted, and in what the report tells of them.
+TEST_F(Jobs, InksOfOneNameAreCalledSo) {
+  BVInkColorSpace channels = BVInkColorSpace::MakeCMYK();
+  channels.AddChannels(BVInkColorSpace("Gold", "Gold", "black"), true);
+  BVPixMapTiff picture;
+  picture.Create(1, 1, channels.GetColorType());
+  picture.SetChannelNames(channels);
+  picture.SetKeepExtraChannels(true);  // it names its inks as other programs do
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  Set("DstProfile", (kProfiles + "srgb.icc").c_str());
+  EXPECT_EQ(Run("in.tif", "out.psd"), "out.psd");
+  BVPixMapPSD result;
+  result.Read(BVFileSpec((folder + "out.psd").c_str()));
+  for (i32 i = 4; i < 7; ++i) {
+    EXPECT_EQ(result.GetChannelNames().GetChannelName(i), channels.GetChannelName(i));
+  }
+  const auto findMadeName = [this] {
+    BVDataBase told;
+    report.CopyTo(&told);
+    EXPECT_GE(told.ToText().Find("Gold"), 0);
+    return std::max(told.ToText().Find("Gold 6"), told.ToText().Find("black 7"));
+  };
+  EXPECT_EQ(report.GetListValue("SpotColors", 1), "Gold");
+  EXPECT_EQ(findMadeName(), -1);
+  Set("ConversionCMYKImage", "2");
+  Set("SrcProfileCMYKImage", (kProfiles + "default_cmyk.icc").c_str());
+  EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
+  EXPECT_EQ(findMadeName(), -1);
+}
+
 // A spot colour that the picture shows by process inks is these inks on the same press.
 TEST_F(Jobs, SpotChannelsLookAsTheyDoInPrint) {
   const BVVector teal(4, kColorCMYK, 100, 0, 40, 0);
