@@ -298,6 +298,12 @@ TEST(SpotColorOptimizer, SavesInksWithinTheTolerance) {
     EXPECT_LE(countInks(two), 2);
     EXPECT_EQ(two[3], 0);
   }
+  // Colours that the press can nearly print, too.
+  optimizer.SetOptions(0xFFFFFFFF, kDeltaE2000, 0, 0, 2);
+  for (double hue = 0; hue < 6.2; hue += 0.1) {
+    const BVVector target = Lab(45, 70 * std::cos(hue), 70 * std::sin(hue));
+    EXPECT_LE(countInks(optimizer.OptimizeColor(target)), 2) << hue;
+  }
 }
 
 TEST(SpotColorWorkflow, JoinsProcessAndSpotColorsWithoutJumps) {
