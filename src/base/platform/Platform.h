@@ -23,8 +23,9 @@ enum class OpenMode {
   kUpdate,   // for reading and writing; made when missing, never emptied
   kAppend    // every write goes to the end, wherever that is by then; made when missing
 };
-// What waits for somebody else is refused: pipes with a name (ESPIPE) for reading. So are, for
-// writing, links by which one user leads us to the files of another (ELOOP).
+// What waits for somebody else is refused: for reading pipes with a name (ESPIPE), for writing
+// those that nobody reads (ENXIO). So are, for writing, links by which one user leads us to the
+// files of another (ELOOP).
 i32 OpenFile(const std::string& path, OpenMode mode, std::FILE** file);
 
 struct FileStatus {
@@ -65,7 +66,8 @@ bool IsNameOfDraft(const std::string& name);
 // one on another disk.
 // The new file takes over the owner and the rights of the old one. Where that cannot be, the old
 // one gets the bytes of the new one, which stays until all are there: devices and pipes, files that
-// are mounted on their own, files of others that we may write, and shares that take no rights.
+// are mounted on their own, files of others that we may write, and shares that take no rights. A
+// pipe without a reader is ENXIO after two seconds.
 i32 ReplaceFile(const std::string& from, const std::string& to);
 // Waits until the contents of a file are where a power failure leaves them.
 i32 WriteToDisk(const std::string& path);

@@ -18,6 +18,17 @@ using namespace platform;
 
 using Files = TestFolder;
 
+std::string Output(Process process) {
+  std::string text;
+  char buffer[64];
+  for (size_t count = 1; count > 0;) {
+    if (ReadOutput(process, buffer, sizeof buffer, 10000, &count) != 0) break;
+    text.append(buffer, count);
+  }
+  CloseOutput(&process);
+  return text;
+}
+
 TEST_F(Files, NothingIsLostByCopyingAndMoving) {
   const std::string a = Put("a", "text a"), b = Put("b", "longer text b");
   const std::string link = folder + "link";
@@ -143,6 +154,25 @@ TEST_F(Files, NoPipeInAFolderKeepsAReaderWaiting) {
   close(ends[0]);
 }
 
+TEST_F(Files, PipesGetResultsOnlyOnceSomebodyReads) {
+  const std::string pipe = folder + "a.tif", fresh = Put("new", "text");
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  std::FILE* log = nullptr;
+  EXPECT_EQ(OpenFile(pipe, OpenMode::kAppend, &log), ENXIO);
+  EXPECT_EQ(CopyFile(fresh, pipe), ENXIO);
+  EXPECT_EQ(WriteToDisk(pipe), ESPIPE);
+  EXPECT_EQ(ReplaceFile(fresh, pipe), ENXIO);
+  EXPECT_EQ(Text("new"), "text");
+  // Two programs that a script starts together.
+  Process reader;
+  const std::string script = "sleep 0.2; cat '" + pipe + "'";
+  ASSERT_EQ(StartProcess({"sh", "-c", script}, "", kCaptureOutput, &reader), 0);
+  EXPECT_EQ(ReplaceFile(fresh, pipe), 0);
+  EXPECT_EQ(Output(reader), "text");
+  i32 code = -1;
+  EXPECT_EQ(WaitForProcess(reader, 10000, &code), 0);
+}
+
 TEST_F(Files, ListsInOneOrderEverywhere) {
   for (const char* name : {"b.txt", "C", "a", "B.TXT", "10", "9"}) Put(name, "12345");
   ASSERT_EQ(symlink("nowhere", (folder + "dangling").c_str()), 0);
@@ -180,17 +210,6 @@ TEST_F(Files, TemporaryFolderIsOurOwn) {
     ASSERT_EQ(stat(path.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0700u);
   }
-}
-
-std::string Output(Process process) {
-  std::string text;
-  char buffer[64];
-  for (size_t count = 1; count > 0;) {
-    if (ReadOutput(process, buffer, sizeof buffer, 10000, &count) != 0) break;
-    text.append(buffer, count);
-  }
-  CloseOutput(&process);
-  return text;
 }
 
 TEST_F(Files, ArgumentsReachTheChildAsTheyAre) {
