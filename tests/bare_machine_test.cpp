@@ -227,6 +227,28 @@ TEST_F(BareMachine, DeviceLinksConvertByThemselves) {
   EXPECT_EQ(Text("report.txt").find("ColorsNotConverted"), std::string::npos);
 }
 
+// Nobody has the profiles that it was made of, and the only one there is another.
+TEST_F(BareMachine, TheOnlyProfileIsNotTakenForTheOneOfALink) {
+  std::filesystem::create_directories(folder + "resources/Profiles");
+  const BVFileSpecRef files[] = {
+      BVName2FileSpec(BVNewFileSpecRef(), (folder + "resources/Profiles/link.icc").c_str()),
+      BVName2FileSpec(BVNewFileSpecRef(), Put("source", ReadProfile("default_cmyk.icc")).c_str()),
+      BVName2FileSpec(BVNewFileSpecRef(), Put("press", ReadProfile("ps_cmyk.icc")).c_str())};
+  EXPECT_EQ(BVLinkProfiles(files[0], files[1], files[2], 5, 1, 0, nullptr, nullptr), 0);
+  for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
+  Start({});
+  Put("cmyk.pdf", MakePage("0.5 0.4 0.4 0 k 0 0 9 9 re f"));
+  Put("rgb.pdf", MakePage("1 0 0 rg 0 0 9 9 re f"));
+  ASSERT_EQ(SetUp("Type=2|DLProfile=link.icc"), 0);
+  EXPECT_EQ(Convert("cmyk.pdf", "out.pdf"), 0);
+  const std::string page = ReadPage(folder + "out.pdf");
+  ASSERT_EQ(SetUp("Type=1|DLProfile=link.icc"), 0);
+  EXPECT_EQ(Convert("rgb.pdf", "out.pdf"), 0);
+  EXPECT_NE(Text("report.txt").find("ColorsNotConverted"), std::string::npos);
+  EXPECT_EQ(Convert("cmyk.pdf", "out.pdf"), 0);
+  EXPECT_EQ(ReadPage(folder + "out.pdf"), page) << "it was applied twice";
+}
+
 // Two profiles that Ghostscript brings bear one description.
 TEST_F(BareMachine, ResultsHaveTheVeryProfileThatTheirLinkLeadsTo) {
   const std::string press = ReadProfile("ps_cmyk.icc");

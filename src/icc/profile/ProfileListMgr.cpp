@@ -394,7 +394,7 @@ i32 BVProfileListMgr::FindByFileSpec(const BVFileSpec& file) {
 }
 
 i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32 colorSpace,
-                                  u32 version) {
+                                  u32 version, bool mustMatch) {
   const BVMutexLock lock(mutex_);
   UpdateIfNeeded();
   const u8* const id = profileID && !IsZero(profileID) ? profileID : nullptr;
@@ -420,16 +420,16 @@ i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32
     std::erase_if(candidates, [](const Candidate& c) { return !c.entry->isLoaded; });
     return candidates;
   };
-  const auto search = [&](const std::vector<Candidate>& candidates) {
+  const auto search = [&](const std::vector<Candidate>& candidates, bool takesOnlyOne) {
     for (const Candidate& candidate : candidates) {
       if (matches(*candidate.entry)) return candidate.place;
     }
-    return candidates.size() == 1 ? candidates.front().place : -1;
+    return takesOnlyOne && candidates.size() == 1 ? candidates.front().place : -1;
   };
 
   const std::string key = GetPlainName(name);
   if (!key.empty()) {
-    const i32 found = search(choose(state_->byPlainName.Find(key)));
+    const i32 found = search(choose(state_->byPlainName.Find(key)), true);
     if (found >= 0) return found;
   }
   std::vector<i32> all(state_->entries.size());
@@ -444,7 +444,7 @@ i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32
     }
     ForAll(
         candidates, [](const Entry& entry) { return !entry.hasProfileID; }, CalcID);
-    const i32 found = search(candidates);
+    const i32 found = search(candidates, !mustMatch);
     if (found >= 0) return found;
     // Some programs write an ID of their own kind, and others believe it.
     for (const Candidate& candidate : candidates) {
@@ -452,7 +452,7 @@ i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32
     }
     return -1;
   }
-  return search(candidates);
+  return search(candidates, !mustMatch);
 }
 
 BVFileSpec BVProfileListMgr::ResolveFileSpec(const BVFileSpec& file) {

@@ -52,9 +52,10 @@ class BVProfileListMgr {
   i32 FindByName(const BVString& name);  // a whole path or a file name
   i32 FindByFileSpec(const BVFileSpec& file);
   // As people write names: by the file's name without blanks and punctuation, or else by the
-  // description. An ID decides alone. The only candidate is taken even if it does not match.
+  // description. An ID decides alone. The only candidate is taken even if it does not match, unless
+  // it `mustMatch`: then it has that name at least.
   i32 FindProfile(const BVString& name, const u8* profileID = nullptr, u32 colorSpace = 0,
-                  u32 version = 0);
+                  u32 version = 0, bool mustMatch = false);
   // The listed file of that path or else of that name; without one the spec itself.
   BVFileSpec ResolveFileSpec(const BVFileSpec& file);
 

@@ -100,8 +100,8 @@ BVString GetDeviceLinkProfile(const BVICCProfileBasic& link, bool destination, b
     if (!records.IsEmpty()) {
       const auto& record = destination ? records.Last() : records.GetAt(0);
       const BVString name = ReadName(*record.description);
-      i32 index = list.FindProfile(name, record.profileID);
-      if (index < 0) index = list.FindProfile(name);
+      i32 index = list.FindProfile(name, record.profileID, 0, 0, true);
+      if (index < 0) index = list.FindProfile(name, nullptr, 0, 0, true);
       const u32 space = destination ? link.GetPCS() : link.GetColorSpace();
       if (index < 0) {
         result = name;
