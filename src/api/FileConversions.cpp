@@ -227,12 +227,13 @@ void BVFileConversion::Run(const BVFileSpec& source, const BVFileSpec& destinati
     stream.emplace(reportFile);
     stream->Open(BVFile::kWrite);
   }
-  ::ConvertFile(job, configuration_);
-  if (!stream) return;
-  BVDataBase values;
-  report.CopyTo(&values);
-  stream->WriteString(values.ToText());
-  stream->Complete();
+  ::ConvertFile(job, configuration_, [&] {
+    if (!stream) return;
+    BVDataBase values;
+    report.CopyTo(&values);
+    stream->WriteString(values.ToText());
+    stream->Complete();
+  });
 }
 
 int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFolder) {

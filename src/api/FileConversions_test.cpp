@@ -527,6 +527,18 @@ TEST_F(FileConversions, ColorsThatALinkCannotTakeStay) {
   for (const i32 taken : {0, 1}) {
     EXPECT_EQ(BVConvertFile(conversion, files[0], files[1], files[taken], nullptr, nullptr), 3);
   }
+  // Without its report a job has failed, also at the very end.
+  std::filesystem::remove(folder + "out.pdf");
+  std::filesystem::create_directory(folder + "taken");
+  BVName2FileSpec(files[2], (folder + "taken").c_str());
+  const auto countFiles = [this] {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+  };
+  const auto count = countFiles();
+  for (const i32 output : {0, 1}) {
+    EXPECT_EQ(BVConvertFile(conversion, files[0], files[output], files[2], nullptr, nullptr), 68);
+  }
+  EXPECT_EQ(countFiles(), count);
   EXPECT_EQ(Text("in.pdf"), before);
   // What fails leaves no handle behind.
   BVTrafoRef trafo = reinterpret_cast<BVTrafoRef>(&files);

@@ -93,7 +93,8 @@ BVFileSpec ConversionJob::NewTemporaryFile(const char* word, u32 fileKind) const
   return BVFileSpec(BVString::Format("%d_%s", number, word), fileKind, true, true);
 }
 
-void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
+void ConvertFile(ConversionJob& job, const BVDataBase& configuration,
+                 const std::function<void()>& finish) {
   BVReport* const report = job.report;
   const i32 type = GetSetting(configuration, key::ConfigurationType);
   const BVString name = GetSetting(configuration, key::Name);
@@ -119,17 +120,20 @@ void ConvertFile(ConversionJob& job, const BVDataBase& configuration) {
     Dispatch(own, configuration, type);
     progress.SetProgress(1);  // the last chance to cancel
     outputs.Complete();
+    job.outputs = own.outputs;
+    job.companions = own.companions;
+    describe();
+    if (report) ReportOutput(job);
+    if (report)
+      report->SetValue("_Time", BVString::Format("%u ms", BVSystem::GetTicksSince(start)));
+    if (finish) finish();
+    outputs.Keep();
   } catch (const BVError& error) {
     const BVError reason = progress.GetStop().value_or(error);
     describe();  // its steps told of themselves
     if (report) report->SetValue("Error", reason.GetText());
     throw BVError(reason);
   }
-  job.outputs = own.outputs;
-  job.companions = own.companions;
-  describe();
-  if (report) ReportOutput(job);
-  if (report) report->SetValue("_Time", BVString::Format("%u ms", BVSystem::GetTicksSince(start)));
 }
 
 BVDataBase FindConfiguration(const ConversionJob& job, const BVString& name) {

@@ -5,6 +5,8 @@
 // itself.
 #pragma once
 
+#include <functional>
+
 #include "base/io/File.h"
 #include "convert/setup/ColorServer.h"
 #include "icc/profile/ProfileSpec.h"
@@ -38,8 +40,10 @@ struct ConversionJob {
 };
 
 // Does what the "ConfigurationType" says; error 3 for a type that there is not. Progress runs from
-// 0 to 1 and never back.
-void ConvertFile(ConversionJob& job, const BVDataBase& configuration);
+// 0 to 1 and never back. What `finish` does at the end belongs to the job: when it fails, all files
+// are as they were.
+void ConvertFile(ConversionJob& job, const BVDataBase& configuration,
+                 const std::function<void()>& finish = nullptr);
 // A configuration of the server, by its name, for a step of this job. Error 9 when there is none,
 // and 3 when it is running already.
 BVDataBase FindConfiguration(const ConversionJob& job, const BVString& name);

@@ -1,6 +1,6 @@
 #include "convert/job/PendingOutputs.h"
 
-#include <string>
+#include <filesystem>
 
 #include "base/core/Error.h"
 #include "base/io/OldFiles.h"
@@ -13,6 +13,15 @@ PendingOutputs::PendingOutputs(ConversionJob& job) : job_(job) {
 }
 
 PendingOutputs::~PendingOutputs() {
+  for (const Replaced& file : replaced_) {
+    std::error_code error;
+    if (file.old.empty()) {
+      platform::RemoveFile(file.place);
+    } else {
+      std::filesystem::rename(file.old, file.place, error);
+    }
+  }
+  Keep();
   for (const BVArray<BVFileSpec>* files : {&job_.outputs, &job_.companions}) {
     for (const BVFileSpec& file : *files) {
       if (Find(file)) platform::RemoveFile(file.GetSystemPath().CStr());
@@ -45,6 +54,28 @@ const PendingOutputs::Output* PendingOutputs::Find(const BVFileSpec& file) const
   return nullptr;
 }
 
+void PendingOutputs::Replace(const BVFileSpec& file, const BVFileSpec& place) {
+  const std::string to = platform::ResolveLinks(place.GetSystemPath().CStr());
+  platform::FileStatus status;
+  if (platform::IsFree(to)) {
+    replaced_.push_back({to, ""});
+  } else if (platform::GetStatus(to, &status) == 0 && !status.isSpecial) {
+    const std::string old = platform::GetDraftPath(platform::NewDraft(to), place.GetName().CStr());
+    std::error_code error;  // some shares know no second names: then it cannot come back
+    std::filesystem::create_hard_link(to, old, error);
+    if (!error) replaced_.push_back({to, old});
+  }
+  const i32 error = platform::ReplaceFile(file.GetSystemPath().CStr(), to);
+  if (error) BVError::ThrowSystemError(error, place.GetPath().CStr());
+}
+
+void PendingOutputs::Keep() {
+  for (const Replaced& file : replaced_) {
+    if (!file.old.empty()) platform::RemoveFile(file.old);
+  }
+  replaced_.clear();
+}
+
 void PendingOutputs::Complete() {
   const auto takesPlace = [this](const BVFileSpec& file) {
     const Output* const output = Find(file);
@@ -67,11 +98,7 @@ void PendingOutputs::Complete() {
       BVFileSpec place = file;
       place.SetDraft(output->outer);
       if (files == &job_.outputs && output->device.HasName()) place = output->device;
-      if (BVSystem::FileExists(file)) {
-        const std::string to = platform::ResolveLinks(place.GetSystemPath().CStr());
-        const i32 error = platform::ReplaceFile(file.GetSystemPath().CStr(), to);
-        if (error) BVError::ThrowSystemError(error, place.GetPath().CStr());
-      }
+      if (BVSystem::FileExists(file)) Replace(file, place);
       (*files)[i] = place;
     }
   }

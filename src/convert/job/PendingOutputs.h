@@ -3,6 +3,9 @@
 // as it was.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "convert/job/Job.h"
 
 class PendingOutputs {
@@ -15,6 +18,8 @@ class PendingOutputs {
   // The job may have changed the names, the kind and the number of its outputs. Those that it did
   // not write leave their places as they are.
   void Complete();
+  // Until then what stood in their places comes back when this object goes.
+  void Keep();
 
  private:
   struct Output {
@@ -23,9 +28,16 @@ class PendingOutputs {
     BVFileSpec device;  // keeps its name, whatever becomes that of the file
   };
 
+  struct Replaced {
+    std::string place;
+    std::string old;  // another name of what stood there; empty for nothing
+  };
+
   void Add(BVFileSpec& file);
+  void Replace(const BVFileSpec& file, const BVFileSpec& place);
   const Output* Find(const BVFileSpec& file) const;
 
   ConversionJob& job_;
   BVArray<Output> outputs_;
+  std::vector<Replaced> replaced_;
 };
