@@ -2,6 +2,7 @@
 
 #include "base/core/Error.h"
 #include "base/platform/ModuleMgr.h"
+#include "chart/generate/PatchSetGenerator.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "convert/pdf/EmbeddedProfiles.h"
@@ -399,6 +400,25 @@ PDFObj PDFColorSpaces::ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dr
   reducedSpaces_.Add(reduced);
   processor_.GetSpotColors().CompleteDeviceN(reduced, true, true);
   return reduced;
+}
+
+i32 PDFColorSpaces::GetOppositeInk(const PDFObj& space, i32 ink) {
+  for (const InkLooks& known : inkLooks_) {
+    if (PDFObj::IsSame(known.space, space)) return known.opposites.GetAt(ink);
+  }
+  // Cyan, magenta and yellow on coated paper. A press may have other inks alone.
+  BVMatrix solids(3, 3, kColorLab);
+  solids.SetColumn(0, BVVector(3, kColorLab, 55, -37, -50));
+  solids.SetColumn(1, BVVector(3, kColorLab, 48, 74, -3));
+  solids.SetColumn(2, BVVector(3, kColorLab, 89, -5, 93));
+  const BVPtr<BVTrafoList> tints = NewPDFTintTrafo(space);
+  InkLooks looks{space, BVArray<i32>(GetPDFInkNames(space).GetCount())};
+  for (i32 i = 0; tints && i < looks.opposites.GetCount(); ++i) {
+    const BVVector solid = BVColors::GetChannelDisplayColor(tints->GetSrcType(), i);
+    looks.opposites[i] = FindHueSector(tints->Apply(solid), solids);
+  }
+  inkLooks_.Add(looks);
+  return looks.opposites.GetAt(ink);
 }
 
 BVPtr<BVICCProfile> PDFColorSpaces::GetICCBasedProfile(const PDFObj& stream) {

@@ -37,6 +37,9 @@ class PDFColorSpaces {
   PDFObj GetResultSpace(BVProfileSpec& profile, u32 colorType, bool mayEmbed);
   // A DeviceN space without some of its inks. Without any left, all are called "None".
   PDFObj ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped);
+  // Which of cyan, magenta and yellow has no part in the mixtures that an ink of a DeviceN space
+  // stands for: 0, which is cyan, for orange.
+  i32 GetOppositeInk(const PDFObj& space, i32 ink);
   // The profile of an ICCBased space, by its stream. Null when it cannot be read, or is for another
   // number of channels than the colours of the space have.
   BVPtr<BVICCProfile> GetICCBasedProfile(const PDFObj& stream);
@@ -56,6 +59,11 @@ class PDFColorSpaces {
     PDFObj space;
   };
 
+  struct InkLooks {
+    PDFObj space;
+    BVArray<i32> opposites;  // of all inks
+  };
+
   PDFObj ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmbed);
 
   PDFColorProcessor& processor_;
@@ -64,6 +72,7 @@ class PDFColorSpaces {
   std::unordered_multimap<u64, CacheEntry> cache_;  // by PDFObj::GetSameHash
   BVArray<NColorSpace> nColorSpaces_;
   BVArray<PDFObj> reducedSpaces_;
+  BVArray<InkLooks> inkLooks_;
   std::unordered_map<u32, BVPtr<BVICCProfile>> profiles_;  // by the numbers of their streams
   PDFObj labSpace_, namedCMYK_, noneSpace_;
   i32 depth_ = 0;

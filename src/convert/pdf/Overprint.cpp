@@ -66,22 +66,31 @@ bool SparesZeros(PDFColorProcessor& processor, const PDFPaintedColor& source) {
 
 // The inks of the result that the source leaves as they are below. A conversion from press to press
 // adds a little of most inks, which would take away all that is there.
-BVArray<i32> FindSparedInks(const PDFPaintedColor& source, const PDFPaintedColor& result,
-                            bool sparesZeros) {
+BVArray<i32> FindSparedInks(PDFColorProcessor& processor, const PDFPaintedColor& source,
+                            const PDFPaintedColor& result, bool sparesZeros) {
   const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
-  const BVArray<BVString> inks = GetPDFInkNames(GetValueSpace(result));
-  const BVInkColorSpace own = sparesZeros ? cmyk : GetPDFInkColorSpace(GetValueSpace(source));
+  const PDFObj from = GetValueSpace(source), to = GetValueSpace(result);
+  const BVInkColorSpace own = HasPDFNamedInks(from) ? GetPDFInkColorSpace(from) : cmyk;
   const auto isPainted = [&](const BVString& ink) {
     const i32 at = own.GetChannelNames().Find(ink);
     return at >= 0 && !(sparesZeros && IsNearZero(source.values.GetAt(at)));
   };
-  // Further inks stand for mixtures, and a little of green covers the green that a mixture covered.
-  const bool isMixture = isPainted("Cyan") + isPainted("Magenta") + isPainted("Yellow") > 1;
+  const i32 painted[] = {isPainted("Cyan"), isPainted("Magenta"), isPainted("Yellow")};
+  const i32 count = painted[0] + painted[1] + painted[2];
+  // Further inks stand for mixtures of two, and a colour with both of them covers such an ink. One
+  // that the document names may lie there by itself.
+  const BVInkColorSpace named = processor.GetPDFInfo().GetInkColorSpace();
+  const auto isCovered = [&](i32 ink, const BVString& name) {
+    return !named.HasChannel(name) &&
+           count - painted[processor.GetColorSpaces().GetOppositeInk(to, ink)] == 2;
+  };
+  const BVArray<BVString> inks = GetPDFInkNames(to);
   BVArray<i32> spared;
   for (i32 i = 0; i < inks.GetCount(); ++i) {
-    const bool isNeeded = isMixture && cmyk.GetChannelNames().Find(inks[i]) < 0;
-    const double limit = cmyk.Contains(own) && !isNeeded ? kSmall : kNearZero;
-    if (!isPainted(inks[i]) && result.values.GetAt(i).GetReal() < limit) spared.Add(i);
+    const bool isFurther = count > 1 && cmyk.GetChannelNames().Find(inks[i]) < 0;
+    const double limit = cmyk.Contains(own) && !isFurther ? kSmall : kNearZero;
+    if (isPainted(inks[i]) || result.values.GetAt(i).GetReal() >= limit) continue;
+    if (!isFurther || !isCovered(i, inks[i])) spared.Add(i);
   }
   return spared;
 }
@@ -170,9 +179,9 @@ void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& sour
   const bool isCMYK = DependsOnOverprintMode(result);
   if (result.isConverted && sparesZeros && IsSpaceOfLight(to) && SparesAllInks(source)) {
     HideWhite(processor, result);
-  } else if (result.isConverted && (sparesZeros || HasPDFNamedInks(from)) &&
-             (isCMYK || HasPDFNamedInks(to))) {
-    const BVArray<i32> spared = FindSparedInks(source, result, sparesZeros);
+  } else if (result.isConverted &&
+             (HasPDFNamedInks(to) || (isCMYK && (sparesZeros || HasPDFNamedInks(from))))) {
+    const BVArray<i32> spared = FindSparedInks(processor, source, result, sparesZeros);
     if (isCMYK) {
       SpareInksOfCMYK(processor, spared, result);
       count("PreserveOverprint.Case2");
@@ -220,7 +229,7 @@ bool MayDropInks(PDFColorProcessor& processor, const PDFPaintedColor& source,
   const PDFObj from = GetValueSpace(source), to = GetValueSpace(result);
   const bool isInks = to.IsName("DeviceCMYK"_pdf) || HasPDFNamedInks(to);
   return result.isConverted && (isInks || IsProof(processor)) &&
-         (HasPDFNamedInks(from) || IsDestinationCMYK(processor, from));
+         (HasPDFNamedInks(from) || HasPDFNamedInks(to) || IsDestinationCMYK(processor, from));
 }
 
 i32 GetOverprintKind(PDFColorProcessor& processor, const PDFPaintedColor& source,

@@ -119,17 +119,37 @@ TEST_F(Overprint, InksThatNobodyAskedForGo) {
   }
 }
 
-// The orange below is red and yellow: it stays under either of them, but not under both.
+// The orange below is red and yellow: it stays under either of them, but not under both. Orange
+// that the document names is no mixture, and stays.
 TEST_F(Overprint, MixturesCoverTheFurtherInks) {
   UseFiveInks();
-  five_.orange = 5;
-  const std::string state = "/Resources<</ExtGState<</O<</OP true/OPM 1>>>>>>";
-  const std::pair<const char*, const char*> cases[] = {{"0 0 0.5 0", "0.5"},
-                                                       {"0 0.5 0.5 0", "0.5 0.5 0.05"}};
-  for (const auto& [source, result] : cases) {
-    Convert("/O gs " + std::string(source) + " k 1 1 1 1 re f", state, {},
+  const std::string state = "/ExtGState<</O0<</OP true/OPM 0>>/O1<</OP true/OPM 1>>>>",
+                    names =
+                        "/ColorSpace<</S[/Separation/Orange/DeviceCMYK<</FunctionType 2"
+                        "/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.5 1 0]>>]>>";
+  const struct {
+    double orange;
+    const char* source;
+    std::string resources;
+    const char *result, *inks;
+  } cases[] = {
+      {5, "/O1 gs 0 0 0.5 0 k", state, "0.5", "Yellow"},
+      {5, "/O1 gs 0 0.5 0.5 0 k", state, "0.5 0.5 0.05", "Magenta Yellow Orange"},
+      {0, "/O1 gs 0 0.5 0.5 0 k", state, "0.5 0.5 0", "Magenta Yellow Orange"},
+      {0, "/O1 gs 0.5 0.5 0 0 k", state, "0.5 0.5", "Cyan Magenta"},
+      {0, "/O1 gs 0 0.5 0.5 0 k", state + names, "0.5 0.5", "Magenta Yellow"},
+      {0, "/O0 gs 0 0.5 0.5 0 k", state + names, "0 0.5 0.5 0", "Cyan Magenta Yellow Black"},
+      {0, "/O0 gs 1 0.5 0.5 rg", state + names, "0 0.5 0.5 0", "Cyan Magenta Yellow Black"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.source);
+    five_.orange = c.orange;
+    Convert(std::string(c.source) + " 1 1 1 1 re f", "/Resources<<" + c.resources + ">>", {},
             {{"PreserveOverprint", "1"}, {"KeepUnusedChannels", "1"}});
-    EXPECT_EQ(GetContent(), "/O gs /cs0 cs " + std::string(result) + " scn 1 1 1 1 re f ");
+    EXPECT_EQ(GetContent(),
+              std::string(c.source, 7) + "/cs0 cs " + c.result + " scn 1 1 1 1 re f ");
+    const PDFObj space = GetPageResource("ColorSpace"_pdf, "cs0");
+    EXPECT_STREQ(BVString::Join(GetPDFInkNames(space), " ").CStr(), c.inks);
   }
 }
 
