@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "api/Frame.h"
+#include "base/core/ForeignText.h"
 #include "base/core/Version.h"
 #include "base/settings/GlobalSettings.h"
 #include "color/cie/Spectra.h"
@@ -108,8 +109,7 @@ void BVFreeFileSpecRef(BVFileSpecRef spec) {
 BVFileSpecRef BVName2FileSpec(BVFileSpecRef spec, const char* path) {
   RunExport([&] {
     if (!spec) return;
-    const BVString text = PathOf(path);
-    FromHandle(spec)->SetPath(text.CountUTF8Errors() > 0 ? text.Latin1ToUTF8() : text);
+    FromHandle(spec)->SetPath(ToUTF8(PathOf(path)));
   });
   return spec;
 }

@@ -339,6 +339,10 @@ BVString BVGradationsMgr::GetMappedGradationName(const BVString& ink, const BVDa
   constexpr Rule kRules[] = {
       [](const BVString& key, const BVString& ink) { return key == ink; },
       [](const BVString& key, const BVString& ink) { return key.ToLower() == ink.ToLower(); },
+      // Older versions knew the inks of presses by ASCII alone.
+      [](const BVString& key, const BVString& ink) {
+        return key == ink.UTF8ToLatin1().Latin1ToASCII();
+      },
       [](const BVString& key, const BVString& ink) {
         return BVString::MatchWildcard(key.CStr(), ink.CStr());
       },

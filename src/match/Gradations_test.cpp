@@ -252,12 +252,18 @@ TEST(GradationsMgr, WhichGradationAnInkGets) {
   table.SetString("$AllSpotColors", "rest");
   table.SetString("Spot*", "spots");
   table.SetString("black", "K");
+  table.SetString("?o?ty", "yellow");
   const struct {
     const char* ink;
     bool exact;
     const char* gradation;
-  } cases[] = {{"Spot 1", false, "spots"}, {"spot 1", false, "spots"}, {"Orange", false, "rest"},
-               {"All", false, ""},         {"Spot 1", true, ""},       {"Black", false, "K"}};
+  } cases[] = {{"Spot 1", false, "spots"},
+               {"spot 1", false, "spots"},
+               {"Orange", false, "rest"},
+               {"All", false, ""},
+               {"Spot 1", true, ""},
+               {"Black", false, "K"},
+               {"\u017b\u00f3\u0142ty", false, "yellow"}};
   for (const auto& c : cases) {
     EXPECT_EQ(BVGradationsMgr::GetMappedGradationName(c.ink, table, c.exact), c.gradation) << c.ink;
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/core/ForeignText.h"
 #include "base/core/String.h"
 #include "pdf/object/Doc.h"
 #include "report/BitmapFont.h"
@@ -84,7 +85,7 @@ PDFObj NewDrawnFont(PDFDoc* doc, const BVArray<u16>& text, bool isAlternative) {
 void DrawNamedFonts(PDFDoc* doc, const PDFObj& resources, const BVString& text) {
   const PDFObj fonts = resources.DictGet("Font"_pdf);
   if (fonts.GetType() != PDFObj::kDict) return;
-  const BVArray<u16> characters = MakeUTF8(text).ToWide();
+  const BVArray<u16> characters = NameToUTF8(text).ToWide();
   PDFObj drawn[2];
   for (i32 i = 0; i < fonts.DictSize(); ++i) {
     const PDFAtom name = fonts.DictKeyAt(i);

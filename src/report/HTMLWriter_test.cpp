@@ -44,6 +44,7 @@ TEST(HTMLWriter, TextFromOutside) {
   EXPECT_EQ(writer.EscapeText("<script>\"&\x01\""), "&lt;script&gt;&quot;&amp;&quot;");
   EXPECT_EQ(writer.EscapeText("\xC3\xA9"), "\xC3\xA9");
   EXPECT_EQ(writer.EscapeText("\x8E"), "\xC3\xA9");  // Mac OS Roman
+  EXPECT_EQ(writer.EscapeText("\xE9"), "\xC3\xA9");  // Latin-1
   const BVString text = Record(writer, [](BVDocWriter& to) {
     to.Label(" My \"Label\"\n", "");
     to.Link("My \"Label\"", "<there>");

@@ -1,5 +1,6 @@
 #include "report/Markup.h"
 
+#include "base/core/ForeignText.h"
 #include "base/io/TinyXMLWriter.h"
 
 namespace {
@@ -25,10 +26,6 @@ bool IsForbidden(char c) {
 
 }  // namespace
 
-BVString MakeUTF8(const BVString& text) {
-  return text.CountUTF8Errors() == 0 ? text : text.MacRomanToUTF8();
-}
-
 BVString EscapeMarkup(const BVString& text) {
   const char* const start = text.CStr();
   const char* const end = start + text.GetLength();
@@ -46,5 +43,5 @@ BVString EscapeMarkup(const BVString& text) {
   } else {
     result.Append(copied, static_cast<i32>(end - copied));
   }
-  return RemoveNoncharacters(MakeUTF8(result));
+  return RemoveNoncharacters(NameToUTF8(result));
 }

@@ -3,9 +3,6 @@
 
 #include "base/core/String.h"
 
-// What is no UTF-8 is taken as Mac OS Roman.
-BVString MakeUTF8(const BVString& text);
-
 // With the characters that mean something to a reader written as entities, in UTF-8. Control
 // characters go, since no such document may hold them.
 BVString EscapeMarkup(const BVString& text);

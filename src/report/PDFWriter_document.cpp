@@ -1,4 +1,5 @@
 // The PDF document itself, built when everything has been written.
+#include "base/core/ForeignText.h"
 #include "base/io/Stream.h"
 #include "color/space/Colors.h"
 #include "color/space/InkColorSpace.h"
@@ -170,7 +171,7 @@ void BVPDFWriter::End() {
   for (const char* key : {"Title", "Author", "Subject", "Creator", "Producer", "Keywords",
                           "CreationDate", "ModDate", "GTS_PDFXVersion"}) {
     const bool isProducer = std::strcmp(key, "Producer") == 0;
-    tool.SetInfoString(key, MakeUTF8(GetOption(key, isProducer ? "BVPDFWriter" : "")));
+    tool.SetInfoString(key, NameToUTF8(GetOption(key, isProducer ? "BVPDFWriter" : "")));
   }
   tool.GetPagesRoot().DictSet(
       "MediaBox"_pdf, tool.ParseObject(false, "[0 0 " + GetOption("PageWidth", kPageWidth) + " " +
@@ -250,7 +251,8 @@ void BVPDFWriter::AddNavigation(PDFDocTool& tool) {
   const bool hasOutline = GetOption("Bookmarks") == "1";
   for (i32 i = 0; hasOutline && i < destinations_.GetCount(); ++i) {
     const Destination& to = destinations_.GetAt(i);
-    if (!to.title.IsEmpty()) tool.AddOutline(MakeUTF8(to.title), to.page, Round(to.x), Round(to.y));
+    if (!to.title.IsEmpty())
+      tool.AddOutline(NameToUTF8(to.title), to.page, Round(to.x), Round(to.y));
   }
   for (const LinkArea& link : links_) {
     const i32 index = destinations_.Find(link.target);
@@ -278,7 +280,7 @@ void BVPDFWriter::AddLayers(PDFDocTool& tool) {
   BVDictionary<PDFObj> byName;
   for (i32 i = 0; i < layers_.GetCount(); ++i) {
     const PDFObj group = tool.ParseObject(true, "<</Type /OCG>>");
-    group.DictSet("Name"_pdf, NewPDFText(doc, MakeUTF8(layers_.GetAt(i))));
+    group.DictSet("Name"_pdf, NewPDFText(doc, NameToUTF8(layers_.GetAt(i))));
     const PDFObj membership = tool.ParseObject(true, "<</Type /OCMD>>");
     membership.DictSet("OCGs"_pdf, group);
     tool.AddResource(PDFObj(), "Properties", layers_.GetKeyAt(i), membership);

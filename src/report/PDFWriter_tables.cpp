@@ -3,6 +3,7 @@
 // room for it. A row that no page has room for is divided between lines.
 #include <algorithm>
 
+#include "base/core/ForeignText.h"
 #include "report/DocWriterRecorder.h"
 #include "report/Markup.h"
 #include "report/PDFWriter.h"
@@ -237,7 +238,7 @@ bool BVPDFWriter::IsLineElsewhere() const {
 
 // Cuts each line to what is narrower than the room for it.
 BVString BVPDFWriter::FitLines(const BVString& text) {
-  BVArray<BVString> lines = MakeUTF8(text).SplitAt('\n');
+  BVArray<BVString> lines = NameToUTF8(text).SplitAt('\n');
   double start = x_;
   for (i32 i = 0; i < lines.GetCount(); ++i) {
     BVString& line = lines.ElementAt(i);

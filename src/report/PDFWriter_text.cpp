@@ -1,4 +1,5 @@
 // Text of PDF documents: fonts, lines, pages, links.
+#include "base/core/ForeignText.h"
 #include "report/DocWriterRecorder.h"
 #include "report/FontMetric.h"
 #include "report/Markup.h"
@@ -55,7 +56,7 @@ const BVFontMetric& BVPDFWriter::GetFont() {
 
 double BVPDFWriter::GetTextWidth(const BVString& text) {
   const double size = GetTextSize();
-  return GetFont().GetTextWidth(MakeUTF8(text)) * size / 1000;
+  return GetFont().GetTextWidth(NameToUTF8(text)) * size / 1000;
 }
 
 double BVPDFWriter::GetLineStep() {
@@ -195,7 +196,7 @@ i32 BVPDFWriter::FindLineEnd(const BVFontMetric& font, const u16* text, i32 coun
 void BVPDFWriter::WriteTextAt(const BVString& text, double x, double y) {
   const BVFontMetric& font = GetFont();
   const i32 step = static_cast<i32>(GetLineStep() + 0.5);
-  for (const BVString& line : MakeUTF8(text).SplitAt('\n')) {
+  for (const BVString& line : NameToUTF8(text).SplitAt('\n')) {
     const BVArray<u16> units = line.ToWide();
     Append("BT %.2f %.2f Td\n", x, y);
     WriteRun(font, units.GetData(), units.GetCount() - 1);
@@ -235,7 +236,7 @@ void BVPDFWriter::PlaceLine(const BVFontMetric& font, const u16* text, i32 count
 
 void BVPDFWriter::Text(const BVString& text) {
   hasBoxEnded_ = false;
-  const BVString lines = MakeUTF8(text.ReplaceLineBreaks("\n"));
+  const BVString lines = NameToUTF8(text.ReplaceLineBreaks("\n"));
   if (table_.isOpen) return AddCellText(lines);
   const BVFontMetric& font = GetFont();
   const BVArray<u16> units = lines.ToWide();

@@ -2,6 +2,7 @@
 
 #include <tinyxml.h>
 
+#include "base/core/ForeignText.h"
 #include "base/io/NewFile.h"
 #include "base/io/TinyXMLWriter.h"
 #include "report/Markup.h"
@@ -26,7 +27,7 @@ struct Attribute {
 // The name of an element or an attribute: other characters than letters, digits and ".-_:" become
 // "_", and so does a first one that no name begins with.
 BVString MakeXMLName(const BVString& name) {
-  const BVString text = MakeUTF8(name);
+  const BVString text = NameToUTF8(name);
   BVString result;
   for (i32 i = 0; i < text.GetLength(); ++i) {
     const char c = text.GetAt(i);

@@ -3,6 +3,7 @@
 #include <memory>
 #include <tinyxml.h>
 
+#include "base/core/ForeignText.h"
 #include "base/io/NewFile.h"
 
 namespace {
@@ -99,7 +100,7 @@ BVString MakeText(const BVString& text) {
       "\x01\x02\x03\x04\x05\x06\x07\x08\x0B\x0C\x0E\x0F\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A"
       "\x1B\x1C\x1D\x1E\x1F";
   const BVString plain = text.FindOneOf(kForbidden) < 0 ? text : text.FilterChars(kForbidden, true);
-  return plain.CountUTF8Errors() == 0 ? RemoveNoncharacters(plain) : plain.Latin1ToUTF8();
+  return RemoveNoncharacters(ToUTF8(plain));
 }
 
 }  // namespace
@@ -199,7 +200,7 @@ BVString BVTinyXMLWriter::GetValue(TiXmlElement* element) {
 }
 
 void BVTinyXMLWriter::Parse(const BVString& text) {
-  BVString prepared = text.CountUTF8Errors() == 0 ? text : text.Latin1ToUTF8();
+  BVString prepared = ToUTF8(text);
   auto document = std::make_unique<TiXmlDocument>();
   if (char* buffer = prepared.GetBuffer()) Prepare(buffer, *document);
   document->Parse(prepared.CStr(), nullptr, TIXML_ENCODING_UTF8);

@@ -6,6 +6,7 @@
 #include <set>
 #include <vector>
 
+#include "base/core/ForeignText.h"
 #include "base/core/Numbers.h"
 #include "base/core/Templates.h"
 #include "base/io/File.h"
@@ -120,10 +121,6 @@ class ChannelNames {
  private:
   BVArray<BVString> names_;
 };
-
-BVString ToUTF8(const BVString& text) {
-  return text.CountUTF8Errors() > 0 ? text.Latin1ToUTF8() : text;
-}
 
 // Fields of ink spaces may also count their process colours, as in "PC6_1".
 BVString GetProcessColorName(u32 type, i32 channel) {

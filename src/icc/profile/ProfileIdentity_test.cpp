@@ -100,6 +100,17 @@ TEST(ProfileInks, TableBeforeColorSpace) {
   EXPECT_NEAR(GetProfileInkColor(profile, 1, false).Get(0), 100, 0.01);
   EXPECT_EQ(GetProfileInkColor(profile, 2, false).GetDim(), 0);
 
+  // Neither of them has a letter in the table.
+  SetProfileInkName(profile, 0, "\u0391\u03c3\u03ae\u03bc\u03b9", false);
+  SetProfileInkName(profile, 1, "\u03a7\u03c1\u03c5\u03c3\u03cc", false);
+  EXPECT_EQ(table->GetName(0), table->GetName(1));
+  EXPECT_EQ(BVString::Join(GetProfileInkNames(profile, false).GetChannelNames(), " "),
+            "\u0391\u03c3\u03ae\u03bc\u03b9 \u03a7\u03c1\u03c5\u03c3\u03cc");
+  // Another program has changed the table since.
+  table->SetName(1, "What?");
+  EXPECT_EQ(GetProfileInkName(profile, 1, false), "What?");
+  SetProfileInkName(profile, 0, "Orange", false);
+
   // The names of well-known spaces are fixed.
   profile.GetHeader().colorSpace = FourCC("CMYK");
   EXPECT_EQ(GetProfileInkNames(profile, false, true).GetChannelName(3), "Black");

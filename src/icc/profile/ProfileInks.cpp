@@ -1,8 +1,10 @@
 #include "icc/profile/ProfileInks.h"
 
+#include "base/settings/DataBase.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
-#include "icc/profile/ICCProfileBasic.h"
+#include "icc/profile/ICCProfile.h"
+#include "icc/profile/ProfileSettings.h"
 #include "icc/tag/ICCColorTags.h"
 
 namespace {
@@ -18,6 +20,22 @@ BVColorantTableTag* FindTable(const BVICCProfileBasic& profile, bool outputSide)
 
 bool Has(const BVColorantTableTag* table, i32 channel) {
   return table && channel >= 0 && channel < table->GetCount();
+}
+
+BVString GetSettingName(const BVICCProfileBasic& profile, i32 channel, bool outputSide) {
+  return BVString::Format(outputSide && IsLink(profile) ? "DstChannelInfo%d" : "ChannelInfo%d",
+                          channel);
+}
+
+// Our profiles tell in their settings what the table has no letters for.
+BVString GetWholeName(const BVICCProfileBasic& profile, const BVColorantTableTag& table,
+                      i32 channel, bool outputSide) {
+  const BVString name = table.GetName(channel);
+  if (name.FindChar('?') < 0) return name;
+  const BVString info =
+      GetProfileSettings(profile)->GetString(GetSettingName(profile, channel, outputSide));
+  const BVString whole = info.GetToken(0, false, ",;").TrimChars();
+  return table.HoldsName(channel, whole) ? whole : name;
 }
 
 // 0 where the profile has no device.
@@ -39,14 +57,15 @@ BVInkColorSpace GetProfileInkNames(const BVICCProfileBasic& profile, bool output
   if (space.GetChannelCount() > 0) return space;
   if (!useTableAlways && !BVColors::IsNColorType(type)) return space;
   const BVColorantTableTag* table = FindTable(profile, outputSide);
-  for (i32 i = 0; Has(table, i); ++i) space.AddChannel(table->GetName(i));
+  for (i32 i = 0; Has(table, i); ++i)
+    space.AddChannel(GetWholeName(profile, *table, i, outputSide));
   return space;
 }
 
 BVString GetProfileInkName(const BVICCProfileBasic& profile, i32 channel, bool outputSide,
                            i32 style) {
   if (const BVColorantTableTag* table = FindTable(profile, outputSide)) {
-    return Has(table, channel) ? table->GetName(channel) : BVString();
+    return Has(table, channel) ? GetWholeName(profile, *table, channel, outputSide) : BVString();
   }
   return BVColors::GetChannelName(GetDeviceType(profile, outputSide), channel, style);
 }
@@ -58,10 +77,15 @@ BVVector GetProfileInkColor(const BVICCProfileBasic& profile, i32 channel, bool 
   return BVColors::GetChannelDisplayColor(GetDeviceType(profile, outputSide), channel);
 }
 
-void SetProfileInkName(BVICCProfileBasic& profile, i32 channel, const BVString& name,
-                       bool outputSide) {
+void SetProfileInkName(BVICCProfile& profile, i32 channel, const BVString& name, bool outputSide) {
   BVColorantTableTag* table = FindTable(profile, outputSide);
-  if (Has(table, channel)) table->SetName(channel, name);
+  if (!Has(table, channel)) return;
+  table->SetName(channel, name);
+  if (GetWholeName(profile, *table, channel, outputSide) == name) return;
+  bool wasPacked = false;
+  const BVPtr<BVDataBase> settings = GetProfileSettings(profile, &wasPacked);
+  settings->SetString(GetSettingName(profile, channel, outputSide), name);
+  SetProfileSettings(profile, *settings, wasPacked);
 }
 
 void SetProfileInkColor(BVICCProfileBasic& profile, i32 channel, const BVVector& color,

@@ -1,11 +1,13 @@
 // Names and colours of a profile's device channels: from its table of colorants or, without one,
-// from what its colour space means. `outputSide` asks for the colours that a device link ends in;
-// other profiles have none there but those of a table.
+// from what its colour space means. The table holds ASCII; letters that this lacks, such as those
+// of Greek, stand in the settings of our profiles. `outputSide` asks for the colours that a device
+// link ends in; other profiles have none there but those of a table.
 #pragma once
 
 #include "color/space/InkColorSpace.h"
 #include "math/linear/Vector.h"
 
+class BVICCProfile;
 class BVICCProfileBasic;
 
 // The well-known names of CMY, CMYK, GRAY and RGB, and the table of all others; a table without
@@ -21,7 +23,6 @@ BVVector GetProfileInkColor(const BVICCProfileBasic& profile, i32 channel, bool 
 
 // These change an entry of the table, and nothing where there is none. Colours may be of any
 // colorimetric type.
-void SetProfileInkName(BVICCProfileBasic& profile, i32 channel, const BVString& name,
-                       bool outputSide);
+void SetProfileInkName(BVICCProfile& profile, i32 channel, const BVString& name, bool outputSide);
 void SetProfileInkColor(BVICCProfileBasic& profile, i32 channel, const BVVector& color,
                         bool outputSide);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/core/ForeignText.h"
 #include "base/io/XStream.h"
 #include "chart/model/ColorChart.h"
 #include "color/space/Colors.h"
@@ -13,15 +14,18 @@ namespace {
 constexpr i32 kNameSize = 32;  // without a 0 when the name fills it
 
 BVString ReadName(const u8* field) {
-  return BVString(reinterpret_cast<const char*>(field),
-                  static_cast<i32>(strnlen(reinterpret_cast<const char*>(field), kNameSize)));
+  const char* const name = reinterpret_cast<const char*>(field);
+  return NameToUTF8(BVString(name, static_cast<i32>(strnlen(name, kNameSize))));
+}
+
+BVString FoldName(const BVString& name, i32 size) {
+  return name.UTF8ToLatin1().Latin1ToASCII().Mid(0, size);
 }
 
 void WriteName(u8* field, const BVString& name, i32 size) {
-  const BVString ascii = name.UTF8ToLatin1().Latin1ToASCII();
-  const i32 length = ascii.GetLength() < size ? ascii.GetLength() : size;
+  const BVString ascii = FoldName(name, size);
   std::memset(field, 0, kNameSize);
-  std::memcpy(field, ascii.CStr(), static_cast<u32>(length));
+  std::memcpy(field, ascii.CStr(), static_cast<u32>(ascii.GetLength()));
 }
 
 BVVector ReadColor(const u8* from, u32 type, const BVVector& lowest, const BVVector& highest) {
@@ -76,6 +80,10 @@ BVVector BVColorantTableTag::GetColor(i32 index, u32 type) const {
   return ReadColor(GetStored().GetData() + 4 + kInkSize * index + kNameSize, type,
                    BVColors::GetMinimumColor(type, BVColors::kICC16),
                    BVColors::GetMaximumColor(type, BVColors::kICC16));
+}
+
+bool BVColorantTableTag::HoldsName(i32 index, const BVString& name) const {
+  return GetName(index) == FoldName(name, kNameSize);
 }
 
 i32 BVColorantTableTag::FindName(const BVString& name) const {

@@ -20,6 +20,8 @@ class BVColorantTableTag : public BVICCTag {
   // An ink that there is not is error 7.
   i32 GetCount() const;
   BVString GetName(i32 index) const;
+  // Whether this is what became of the name: 32 characters of ASCII, "?" for what that lacks.
+  bool HoldsName(i32 index, const BVString& name) const;
   BVVector GetColor(i32 index, u32 type) const;  // Lab, unless the type is colorimetric
   i32 FindName(const BVString& name) const;      // -1 without one
 

@@ -1,5 +1,6 @@
 #include "icc/tag/ICCTextTags.h"
 
+#include "base/core/ForeignText.h"
 #include "base/io/XStream.h"
 #include "icc/tag/TagData.h"
 
@@ -89,8 +90,7 @@ BVString BVICCDescriptionTag::GetText() const {
   const Description description{BVTagData(GetStored())};
   // Some programs write a text of nothing but its final 0, and some UTF-8 where ASCII belongs.
   if (!description.unicode.IsEmpty()) return description.unicode;
-  const BVString& plain = description.plain;
-  return plain.CountUTF8Errors() ? plain.Latin1ToUTF8() : plain;
+  return NameToUTF8(description.plain);
 }
 
 BVString BVICCDescriptionTag::GetFormerText() const {

@@ -4,6 +4,7 @@
 #include "base/io/ReadAll.h"
 #include "base/platform/System.h"
 #include "color/space/Colors.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/tag/ICCColorTags.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/object/Doc.h"
@@ -60,7 +61,9 @@ PDFObj MakeReference(PDFDoc* doc, const BVProfileSpec& spec, const BVICCProfile&
   const auto* const inks = BVCast<BVColorantTableTag>(profile.FindTag(FourCC("clrt")));
   if (!inks) return result;
   const PDFObj names = doc->NewArray(false, inks->GetCount());
-  for (i32 i = 0; i < inks->GetCount(); ++i) names.ArrayAppend(doc->InternName(inks->GetName(i)));
+  for (i32 i = 0; i < inks->GetCount(); ++i) {
+    names.ArrayAppend(doc->InternName(GetProfileInkName(profile, i, false)));
+  }
   result.DictSet("ColorantTable"_pdf, names);
   return result;
 }

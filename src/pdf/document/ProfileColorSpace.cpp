@@ -5,6 +5,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/ink/SubtractiveInkTrafo.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileSpec.h"
 #include "icc/tag/ICCColorTags.h"
 #include "pdf/document/ColorSpace.h"
@@ -49,12 +50,14 @@ BVPtr<BVTrafo> NewLinkOutputTrafo(u32 type, const BVColorantTableTag* table) {
   return inks;
 }
 
-BVInkColorSpace GetInkNames(u32 type, const BVColorantTableTag* table) {
+BVInkColorSpace GetInkNames(const BVICCProfile& profile, u32 type,
+                            const BVColorantTableTag* table) {
   if (type == kColorCMY) return BVInkColorSpace::MakeForType(type);
   BVInkColorSpace inks;
   for (i32 i = 0; i < BVColors::GetChannelCount(type); ++i) {
     const bool isNamed = table && i < table->GetCount();
-    inks.AddChannel(isNamed ? table->GetName(i) : BVString::Format("Channel %d", i + 1));
+    inks.AddChannel(isNamed ? GetProfileInkName(profile, i, true)
+                            : BVString::Format("Channel %d", i + 1));
   }
   return inks;
 }
@@ -99,7 +102,8 @@ PDFObj CreatePDFProfileDeviceNColorSpace(BVProfileSpec& spec, PDFDoc& doc, BVRep
     trafo = profile->GetForwardTrafo(kIntentMinimumWhiteCompression, grid);
   }
   return WritePDFTintTransform(trafo.GetOrNull(), kColorLab, PDFObj(), doc,
-                               MakePDFInkNames(GetInkNames(type, table), doc), kTintAutomatic);
+                               MakePDFInkNames(GetInkNames(*profile, type, table), doc),
+                               kTintAutomatic);
 }
 
 PDFObj CreatePDFICCBasedColorSpace(PDFDoc& doc, BVProfileSpec& spec, u32 wantedType) {

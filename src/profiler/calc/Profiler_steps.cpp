@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/core/Error.h"
+#include "base/core/ForeignText.h"
 #include "base/platform/System.h"
 #include "chart/model/ColorChart.h"
 #include "chart/model/ColorSet.h"
@@ -15,6 +16,7 @@
 #include "device/model/ColorInterpolation.h"
 #include "device/model/DeviceData.h"
 #include "icc/display/MonitorMgr.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/tag/ICCColorTags.h"
 #include "math/grid/GridPoints.h"
 #include "profiler/calc/Profiler.h"
@@ -22,11 +24,6 @@
 namespace {
 
 constexpr char kSource[] = "BVTNRProfiler";
-
-// Options come as UTF-8 or, from old hosts, as Latin-1.
-BVFileSpec GetFile(const BVString& path) {
-  return BVFileSpec(path.CountUTF8Errors() > 0 ? path.Latin1ToUTF8() : path);
-}
 
 BVPtr<BVICCProfile> ReadProfile(const BVFileSpec& file) {
   const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
@@ -57,7 +54,7 @@ BVPtr<BVICCProfile> BVTNRProfiler::GetProfileRef(const BVString& key) {
   if (value == "MonitorProfile") {
     return ReadProfile(GetMonitorProfile(GetIntOption("MntrID"), true));
   }
-  const BVFileSpec file = GetFile(value);
+  const BVFileSpec file = BVFileSpec(ToUTF8(value));
   return file.DetectFileKind() == BVFileSpec::kProfile ? ReadProfile(FindProfileFile(file))
                                                        : nullptr;
 }
@@ -78,7 +75,7 @@ void BVTNRProfiler::EmbedProfile(BVICCProfile& target, u32 signature, const BVSt
 BVPtr<BVTrafo> BVTNRProfiler::NewProfileDataTrafo(const BVString& key, i32 intent, i32 gridOption) {
   const BVString value = GetOption(key);
   if (value.IsEmpty()) return nullptr;
-  const BVFileSpec file = GetFile(value);
+  const BVFileSpec file = BVFileSpec(ToUTF8(value));
   if (value == "BVICCProfileRef" || file.DetectFileKind() == BVFileSpec::kProfile) {
     const BVPtr<BVICCProfile> profile = GetProfileRef(key);
     return profile ? profile->GetForwardTrafo(intent, gridOption) : nullptr;
@@ -238,8 +235,15 @@ void BVTNRProfiler::CalcColorants(BVICCProfile& profile, const BVICCProfile* ref
       BVNew<BVColorantTableTag>(isDestination ? FourCC("clot") : FourCC("clrt"));
   tag->SetCount(count);
   BVArray<BVString> names;
+  const auto getKey = [isDestination](i32 channel) {
+    return (isDestination ? "DstChannelInfo" : "ChannelInfo") + BVString().FromInt(channel);
+  };
   const auto setColorant = [&](i32 channel, const BVString& name, const BVVector& color) {
     tag->SetName(channel, name);
+    // The settings keep the letters that the table has none for.
+    if (GetOption(getKey(channel)).IsEmpty() && !(tag->GetName(channel) == name)) {
+      NoteOption(getKey(channel), name);
+    }
     tag->SetColor(channel, ConvertColor(colorType, color));
     names.Add(name);
   };
@@ -251,13 +255,13 @@ void BVTNRProfiler::CalcColorants(BVICCProfile& profile, const BVICCProfile* ref
     Log("CalcCorrectionProfile() get colorants from device profile");
     known = std::min(count, table->GetCount());
     for (i32 i = 0; i < known; ++i) {
-      setColorant(i, table->GetName(i), table->GetColor(i, reference->GetPCS()));
+      setColorant(i, GetProfileInkName(*reference, i, false),
+                  table->GetColor(i, reference->GetPCS()));
     }
   }
   bool isComplete = true;
   for (i32 i = 0; i < count; ++i) {
-    const BVString value =
-        GetOption((isDestination ? "DstChannelInfo" : "ChannelInfo") + BVString().FromInt(i));
+    const BVString value = GetOption(getKey(i));
     if (value.IsEmpty() && i < known) continue;
     const BVArray<BVString> fields = value.ReplaceChar(';', ',').SplitAt(',');
     const auto getField = [&fields](i32 index) {
