@@ -457,6 +457,51 @@ BVMatrix CorrectGrid(const BVMatrix& values, BVArray<i32> fixed, const InverseTa
   return FitGridValues(task.gridSize, values, places, device, fixed);
 }
 
+// White on brown board, for instance. White on white board is a little lighter, too, but nobody
+// wants it under whole pages.
+bool HasLighterInk(const InverseTask& task) {
+  constexpr double kClearlyLighter = 3;
+  const u32 type = task.forward.GetSrcType();
+  if (!BVColors::IsInkType(type)) return false;
+  const i32 inks = task.forward.GetSrcDim();
+  BVMatrix solids(inks, inks + 1, type);
+  for (i32 i = 0; i < inks; ++i) solids.At(i, i) = 100;
+  const BVVector lightness = task.model->ApplyMatrix(solids, nullptr).GetRow(0);
+  return lightness.GetMax() > lightness[inks] + kClearlyLighter;  // of the paper
+}
+
+// What has been done so far ends at the paper. A search over all inks finds what is lighter, and
+// colours that take a lighter ink below the others. `colors` are those of the grid on the medium.
+BVMatrix AddLighterInks(const InverseTask& task, const BVMatrix& colors, const BVArray<i32>& fixed,
+                        BVMatrix values) {
+  constexpr double kMiss = 3, kLeastGain = 1, kFullGain = 4;
+  const BVColorDifference difference(kDeltaE76);
+  const auto getMisses = [&](const BVMatrix& wanted, BVMatrix inks) {
+    inks.Clamp(0, 100);
+    return difference.CalcDeltas(wanted, task.model->ApplyMatrix(inks, nullptr));
+  };
+  const BVVector misses = getMisses(colors, values);
+  const double paper = task.model->Apply(BVColors::GetWhite(task.forward.GetSrcType()))[0];
+  BVArray<i32> missed;
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    // Perceptual tables miss darker colours on purpose.
+    const bool isMeant = task.isColorimetric || colors.Get(0, i) > paper;
+    if (misses[i] > kMiss && isMeant && fixed.Find(i) < 0) missed.Add(i);
+  }
+  const BVMatrix wanted = SelectPatches(colors, missed);
+  const BVMatrix found = BVInvColorTrafoBuilder(task.deltaMethod, nullptr, nullptr, false)
+                             .Build(task.model.Get())
+                             ->ApplyMatrix(wanted);
+  const BVVector left = getMisses(wanted, found);
+  for (i32 i = 0; i < missed.GetCount(); ++i) {
+    const i32 point = missed.GetAt(i);
+    const double gain = misses[point] - left[i];
+    const double part = std::clamp((gain - kLeastGain) / (kFullGain - kLeastGain), 0.0, 1.0);
+    values.SetColumn(point, values.GetColumn(point) * (1 - part) + found.GetColumn(i) * part);
+  }
+  return values;
+}
+
 // From L along a curve to gray: the grid only leads on.
 class GrayOfPlace : public BVTrafo {
  public:
@@ -574,6 +619,10 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   LutStages stages;
   AppendScaling(stages, pcs, hasLiftedBlack, places);
   BVTrafoList& chain = stages.grid;
+  BVTrafoList toLab;  // from the grid to the colours of the medium
+  toLab.AppendList(&chain, false);
+  toLab.Append(task.toMedium);
+  toLab.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
   if (type == kColorGray) {
     chain.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
     chain.Append(BVNew<BVEvaluateTrafo>("x1=0;x2=0;"));
@@ -607,6 +656,9 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   const bool pinsBlack = darkest.GetDim() > 0 && (!isColorimetric || places.GetBlackPoint() > 0);
   for (i32 i = 0; i <= places.GetBlackPoint() && pinsBlack; ++i) pin(i, darkest);
   values = CorrectGrid(values, fixed, task, grays.device, pcs, stages.input, hasLiftedBlack, chain);
+  if (pcs == kColorXYZ && HasLighterInk(task)) {
+    values = AddLighterInks(task, toLab.ApplyMatrix(points, nullptr), fixed, values);
+  }
   for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
   chain.RemoveAll();
   chain.Append(grid);

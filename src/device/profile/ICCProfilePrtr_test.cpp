@@ -233,6 +233,45 @@ TEST(ICCProfilePrtr, BlackIsThatOfTheLinkForExtraInks) {
   EXPECT_EQ(profile.CalcDarkestColor(total), link->Apply(BVColors::GetCMYBlack()));
 }
 
+// Brown board, and an opaque white below the other inks.
+class WhiteOnBoard : public TestPress {
+ public:
+  WhiteOnBoard() : TestPress(5) {}
+  BVVector Apply(const BVVector& in) override {
+    BVVector inks = in;
+    inks[4] = 0;
+    BVVector xyz = ConvertColor(kColorXYZ, TestPress::Apply(inks));
+    constexpr double kBoard[] = {0.6, 0.58, 0.54};
+    for (i32 i = 0; i < 3; ++i) xyz[i] *= kBoard[i] + (1 - kBoard[i]) * in[4] / 100;
+    return ConvertColor(kColorLab, xyz);
+  }
+};
+
+TEST(ICCProfilePrtr, WhiteInkPrintsWhatIsLighterThanThePaper) {
+  const auto separation = NewGCR(300);
+  BVICCProfilePrtr profile;
+  profile.GetHeader().pcs = kColorXYZ;
+  profile.SetSeparation(separation.Get(), false);
+  WhiteOnBoard press;
+  profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 0});
+  const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentAbsolute);
+  const auto print = [&](const BVVector& lab) {
+    return inverse->Apply(ConvertColor(kColorXYZ, lab));
+  };
+  const BVVector paper = press.Apply(BVVector(5, press.GetSrcType()));
+  BVVector misses(0);
+  for (const double white : {30, 60, 90}) {
+    for (const double cyan : {0, 20, 50}) {
+      BVVector inks(5, press.GetSrcType(), cyan);
+      inks[4] = white;
+      const BVVector color = press.Apply(inks), printed = press.Apply(print(color));
+      misses.InsertAt(misses.GetDim(), BVColorDifference(kDeltaE2000).CalcDelta(color, printed));
+    }
+  }
+  EXPECT_LT(misses.GetMean(), 3.5);
+  EXPECT_LT(print(paper).GetMax(), 0.1);
+}
+
 TEST(ICCProfilePrtr, OtherDevices) {
   // A printer with a driver of its own takes RGB, others have many inks or one.
   const BVPtr<BVTrafo> rgb =
