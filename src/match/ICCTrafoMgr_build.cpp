@@ -98,6 +98,20 @@ void EnterInkProfile(BVTrafoList& list, BVProfileChain& chain) {
   chain.srcType = first.GetColorSpace();
 }
 
+// A link that the shop has chosen for a pair may do anything.
+bool HasAssignedLink(const BVProfileChain& chain) {
+  const i32 count = chain.steps.GetCount();
+  for (i32 i = 0; i + 1 < count; ++i) {
+    const BVProfileChain::Step &from = chain.steps.GetAt(i), &to = chain.steps.GetAt(i + 1);
+    if (BVTrivoCMM::Get()
+            ->FindAssignedLink(*from.profile, *to.profile, from.intent, chain.use)
+            .HasName()) {
+      return true;
+    }
+  }
+  return false;
+}
+
 // Whether the chain does nothing but limit the ink of colours that are those of the press already.
 bool OnlyLimitsInk(const BVProfileChain& chain) {
   const i32 count = chain.steps.GetCount();
@@ -110,6 +124,7 @@ bool OnlyLimitsInk(const BVProfileChain& chain) {
       GetSetting(chain.options, key::CompareOutputConditions) ? kSameCondition : kSameContents;
   return BVColors::IsInkType(press->GetColorSpace()) &&
          (chain.srcType == 0 || chain.srcType == press->GetColorSpace()) &&
+         !HasAssignedLink(chain) &&
          std::all_of(chain.steps.begin(), chain.steps.end(), [&](const BVProfileChain::Step& step) {
            return IsSameProfile(step.profile.Get(), press, sameness);
          });

@@ -8,13 +8,16 @@
 
 #include "base/core/Error_test.h"
 #include "base/core/Progress.h"
+#include "base/platform/Platform_test.h"
 #include "color/cie/ICCIntent.h"
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/table/LinkGenericTrafo.h"
+#include "device/profile/ICCProfileLink.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "link/Profiles_test.h"
 #include "match/BelowLimitTrafo.h"
+#include "match/TrivoCMM.h"
 #include "math/trafo/TrafoList.h"
 
 namespace {
@@ -66,6 +69,32 @@ TEST_F(TrafoMgr, AnInkLimitLeavesColorsBelowItAlone) {
   const BVVector below(2, FourCC("2CLR"), 100, 49.7), above(2, FourCC("2CLR"), 100, 100);
   EXPECT_EQ(trafo->Apply(below), below);
   EXPECT_LT(MaxDistance(trafo->Apply(above), above * 0.75), 0.01);
+}
+
+// They may do more than limit ink, so all colours take them.
+using AssignedLinks = TestFolder;
+
+TEST_F(AssignedLinks, CountMoreThanAnInkLimit) {
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->GetHeader().colorSpace = kColorCMYK;
+  press->GetHeader().deviceClass = FourCC("prtr");
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kColorCMYK);
+  curves->GetCurve(0).SetGamma(2);
+  BVICCProfileLink link;
+  SetDeviceLinkLut(link, curves.Get(), 256, 256, 9, false);
+  const BVFileSpec file((folder + "link.icc").c_str());
+  link.WriteFile(file);
+  BVDataBase options, assignments;
+  assignments.GetSubDataBase("Assignments/0", true)->SetString("DL", file.GetPath());
+  BVTrivoCMM::Get()->LoadProfileAssignments(&assignments, false);
+  options.SetString("TrivoLinkMethod", "TACReduction");
+  options.SetString("TrivoLinkTAC", "300");
+  BVTrafoRequest request;
+  request.chain.steps = {{press, 1, BVProfileChain::kPresetLink}, {press, 1, 0}};
+  request.chain.options = &options;
+  const BVVector ink(4, kColorCMYK, 50, 0, 0, 0);
+  EXPECT_NEAR(BVNew<BVICCTrafoMgr>()->GetTrafo(request)->Apply(ink)[0], curves->Apply(ink)[0], 1);
+  BVTrivoCMM::Get()->InitPresets(nullptr, "");  // without assignments
 }
 
 TEST(BelowLimit, OnlyColorsAboveTheLimitAreLinked) {

@@ -41,7 +41,7 @@ BVPtr<BVICCProfile> BVTrivoCMM::FindChainLink(const BVProfileChain& chain, i32 s
   const u32 linkType = chain.steps.GetAt(step).linkType;
   if (linkType == BVProfileChain::kNoLink) return nullptr;
   const bool hasPreset = linkType == BVProfileChain::kPresetLink;
-  if ((!isSame || hasPreset) && usesAssignments_) {
+  if (!isSame || hasPreset) {
     if (const BVPtr<BVICCProfile> link = GetTrivoLink(chain, step, true, false)) return link;
   }
   bool calculates = !isSame;

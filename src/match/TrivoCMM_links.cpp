@@ -205,6 +205,7 @@ class BVTrivoCMM::ProfileFilesUse {
 
 BVFileSpec BVTrivoCMM::FindAssignedLink(const BVICCProfile& source, const BVICCProfile& destination,
                                         u32 intent, u32 use) const {
+  if (!usesAssignments_) return BVFileSpec();
   const BVString srcName = GetTrimmedName(source), dstName = GetTrimmedName(destination);
   const auto fits = [](i32 assigned, u32 wanted) {
     return assigned == -1 || static_cast<u32>(assigned) == wanted;
