@@ -44,6 +44,87 @@ BVPtr<BVGradation> NewGradation(const BVFileSpec& file, const BVVector& x, const
   return gradation;
 }
 
+// The inks of a file, and what becomes of their tones.
+using Curves = std::vector<std::pair<BVString, BVPtr<BVGradation>>>;
+
+Curves ReadLink(const BVFileSpec& file) {
+  Curves curves;
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->ReadFile(file);
+  if (profile->GetDeviceClass() != FourCC("link")) {
+    BVRaise(BVError::ICCProfileClassErr, kSource, __LINE__, file.GetPath().CStr());
+  }
+  const BVInkColorSpace inks = GetProfileInkNames(*profile, false);
+  if (!inks.IsEqual(GetProfileInkNames(*profile, true))) {
+    BVRaise(BVError::WrongDataType, kSource, __LINE__, file.GetPath().CStr());
+  }
+  const BVPtr<BVTrafo> link = profile->GetForwardTrafo(kIntentPerceptual);
+  if (!IsChannelwise(link.Get(), 0.1)) {
+    BVRaise(BVError::InvalidTrafo, kSource, __LINE__, file.GetPath().CStr());
+  }
+  for (i32 i = 0; i < inks.GetChannelCount(); ++i) {
+    const BVInkColorSpace ink(inks.GetChannelName(i));
+    const BVPtr<BVGradation> gradation = BVNew<BVGradation>();
+    gradation->SetTrafo(
+        BVPtr<BVTrafo>(new BVTrafoList{BVNew<BVNorm2ColorTrafo>(kColor1CLR),
+                                       BVNew<BVChangeInkColorSpaceTrafo>(ink, inks), link,
+                                       BVNew<BVChangeInkColorSpaceTrafo>(inks, ink),
+                                       BVNew<BVColor2NormTrafo>(kColor1CLR)},
+                       true));
+    curves.push_back({inks.GetChannelName(i), gradation});
+  }
+  return curves;
+}
+
+Curves ReadXML(const BVFileSpec& file) {
+  Curves curves;
+  BVTinyXMLWriter xml;
+  xml.LoadFile(file.GetPath());
+  if (xml.HasError()) BVRaise(BVError::FormatErr, kSource, __LINE__, file.GetPath().CStr());
+  const auto forEach = [&xml](TiXmlElement* element, const char* name, const auto& work) {
+    for (; element; element = xml.FindElement(element, "", true)) {
+      if (xml.GetValue(element) == name) work(element);
+    }
+  };
+  forEach(xml.GetRootElement(), "TransferCurveSet", [&](TiXmlElement* set) {
+    forEach(xml.GetFirstChildElement(set), "TransferCurve", [&](TiXmlElement* curve) {
+      const BVString text = xml.GetAttribute(curve, "Curve");
+      BVVector numbers;
+      numbers.FromText(text);
+      // What ends the numbers early, such as a comma, must not end the curve.
+      const bool isWhole = numbers.GetDim() == text.Split().GetCount();
+      const i32 count = isWhole ? numbers.GetDim() / 2 : 0;
+      BVVector x(count), y(count);
+      for (i32 i = 0; i < count; ++i) {
+        x[i] = numbers[2 * i];
+        y[i] = numbers[2 * i + 1];
+      }
+      curves.push_back({xml.GetAttribute(curve, "Separation"),
+                        NewGradation(file, x, y, BVColors::GetNormColorType(1))});
+    });
+  });
+  return curves;
+}
+
+Curves ReadChart(const BVFileSpec& file) {
+  Curves curves;
+  const BVColorChart chart(file);
+  if (chart.GetDataCount() < 2) {
+    BVRaise(BVError::FormatErr, kSource, __LINE__, file.GetPath().CStr());
+  }
+  const BVMatrix &tones = chart.GetDataAt(0), &inks = chart.GetDataAt(1);
+  const u32 type = inks.GetType();
+  if (tones.GetType() != kColorGray || !BVColors::IsInkType(type)) {
+    BVRaise(BVError::WrongDataType, kSource, __LINE__, file.GetPath().CStr());
+  }
+  for (i32 i = 0; i < inks.GetRows(); ++i) {
+    BVString channel = chart.GetInfo().GetChannelInfo(i);
+    if (channel.IsEmpty()) channel = BVColors::GetChannelName(type, i, BVColors::kLongName);
+    curves.push_back({channel, NewGradation(file, tones.GetRow(0), inks.GetRow(i), type)});
+  }
+  return curves;
+}
+
 // Of a file that is not there, 0.
 u64 GetState(const BVFileSpec& file) {
   platform::FileStatus status;
@@ -107,7 +188,7 @@ void BVGradationsMgr::Update() {
     try {
       LoadGradationFile(loaded.file);
     } catch (const BVError&) {
-      files_.push_back(loaded);  // half written, maybe: the next job tries again
+      // Half written, maybe: the next job tries again.
     }
   }
 }
@@ -203,21 +284,22 @@ void BVGradationsMgr::LoadGradationFile(const BVFileSpec& file, BVDataBase* assi
     return;
   }
   loaded.label = isKnown ? known->label : assignments ? FindFreeLabel(name) : name;
-  const auto isReplaced = [&](const LoadedFile& other) { return other.label == loaded.label; };
-  std::erase_if(files_, isReplaced);
+  Curves curves;  // of a damaged file none counts
   switch (file.GetFileKind()) {
     case BVFileSpec::kText:
-      LoadFromChart(loaded);
+      curves = ReadChart(file);
       break;
     case BVFileSpec::kProfile:
-      LoadFromLink(loaded);
+      curves = ReadLink(file);
       break;
     case BVFileSpec::kXML:
-      LoadFromXML(loaded);
+      curves = ReadXML(file);
       break;
     default:
       return;
   }
+  std::erase_if(files_, [&](const LoadedFile& other) { return other.label == loaded.label; });
+  for (const auto& [channel, gradation] : curves) SetGradation(loaded, channel, gradation);
   if (assignments) assignments->Merge(&loaded.assignments);
   files_.push_back(loaded);
 }
@@ -236,80 +318,6 @@ void BVGradationsMgr::SetGradation(LoadedFile& file, const BVString& channel,
     records_.Add(record);
   }
   file.assignments.SetString(KeyFromName(channel), name);
-}
-
-void BVGradationsMgr::LoadFromLink(LoadedFile& loaded) {
-  const BVFileSpec& file = loaded.file;
-  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
-  profile->ReadFile(file);
-  if (profile->GetDeviceClass() != FourCC("link")) {
-    BVRaise(BVError::ICCProfileClassErr, kSource, __LINE__, file.GetPath().CStr());
-  }
-  const BVInkColorSpace inks = GetProfileInkNames(*profile, false);
-  if (!inks.IsEqual(GetProfileInkNames(*profile, true))) {
-    BVRaise(BVError::WrongDataType, kSource, __LINE__, file.GetPath().CStr());
-  }
-  const BVPtr<BVTrafo> link = profile->GetForwardTrafo(kIntentPerceptual);
-  if (!IsChannelwise(link.Get(), 0.1)) {
-    BVRaise(BVError::InvalidTrafo, kSource, __LINE__, file.GetPath().CStr());
-  }
-  for (i32 i = 0; i < inks.GetChannelCount(); ++i) {
-    const BVInkColorSpace ink(inks.GetChannelName(i));
-    const BVPtr<BVGradation> gradation = BVNew<BVGradation>();
-    gradation->SetTrafo(
-        BVPtr<BVTrafo>(new BVTrafoList{BVNew<BVNorm2ColorTrafo>(kColor1CLR),
-                                       BVNew<BVChangeInkColorSpaceTrafo>(ink, inks), link,
-                                       BVNew<BVChangeInkColorSpaceTrafo>(inks, ink),
-                                       BVNew<BVColor2NormTrafo>(kColor1CLR)},
-                       true));
-    SetGradation(loaded, inks.GetChannelName(i), gradation);
-  }
-}
-
-void BVGradationsMgr::LoadFromXML(LoadedFile& loaded) {
-  const BVFileSpec& file = loaded.file;
-  BVTinyXMLWriter xml;
-  xml.LoadFile(file.GetPath());
-  const auto forEach = [&xml](TiXmlElement* element, const char* name, const auto& work) {
-    for (; element; element = xml.FindElement(element, "", true)) {
-      if (xml.GetValue(element) == name) work(element);
-    }
-  };
-  forEach(xml.GetRootElement(), "TransferCurveSet", [&](TiXmlElement* set) {
-    forEach(xml.GetFirstChildElement(set), "TransferCurve", [&](TiXmlElement* curve) {
-      const BVString text = xml.GetAttribute(curve, "Curve");
-      BVVector numbers;
-      numbers.FromText(text);
-      // What ends the numbers early, such as a comma, must not end the curve.
-      const bool isWhole = numbers.GetDim() == text.Split().GetCount();
-      const i32 count = isWhole ? numbers.GetDim() / 2 : 0;
-      BVVector x(count), y(count);
-      for (i32 i = 0; i < count; ++i) {
-        x[i] = numbers[2 * i];
-        y[i] = numbers[2 * i + 1];
-      }
-      SetGradation(loaded, xml.GetAttribute(curve, "Separation"),
-                   NewGradation(file, x, y, BVColors::GetNormColorType(1)));
-    });
-  });
-}
-
-void BVGradationsMgr::LoadFromChart(LoadedFile& loaded) {
-  const BVFileSpec& file = loaded.file;
-  const BVColorChart chart(file);
-  if (chart.GetDataCount() < 2) {
-    BVRaise(BVError::FormatErr, kSource, __LINE__, file.GetPath().CStr());
-  }
-  const BVMatrix &tones = chart.GetDataAt(0), &inks = chart.GetDataAt(1);
-  const u32 type = inks.GetType();
-  if (tones.GetType() != kColorGray || !BVColors::IsInkType(type)) {
-    BVRaise(BVError::WrongDataType, kSource, __LINE__, file.GetPath().CStr());
-  }
-  for (i32 i = 0; i < inks.GetRows(); ++i) {
-    BVString channel = chart.GetInfo().GetChannelInfo(i);
-    if (channel.IsEmpty()) channel = BVColors::GetChannelName(type, i, BVColors::kLongName);
-    SetGradation(loaded, channel, NewGradation(file, tones.GetRow(0), inks.GetRow(i), type));
-  }
 }
 
 void BVGradationsMgr::RegisterGradation(const BVString& name, const BVPtr<BVTrafo>& trafo) {

@@ -31,7 +31,7 @@ class BVGradationsMgr {
   // a job: jobs with other files of the same name keep theirs. Without it the file is one of the
   // host's, and takes over the plain names. Errors: 36 for a profile that is no link, 10 for one
   // between different inks or for other data, 34 where inks depend on each other, 19 for a chart
-  // without tone values and for curves that are no tones.
+  // without tone values, curves that are no tones, and XML that is cut off.
   void LoadGradationFile(const BVFileSpec& file, BVDataBase* assignments = nullptr);
 
   // By name, also without the extension of a profile; -1 for none. Positions outside are error 7.
@@ -70,9 +70,6 @@ class BVGradationsMgr {
   };
 
   BVString FindFreeLabel(const BVString& name) const BV_NEEDS(mutex_);
-  void LoadFromLink(LoadedFile& file);
-  void LoadFromXML(LoadedFile& file);
-  void LoadFromChart(LoadedFile& file);
   void SetGradation(LoadedFile& file, const BVString& channel, const BVPtr<BVGradation>& gradation);
 
   mutable BVRecursiveMutex mutex_;

@@ -108,10 +108,13 @@ TEST_F(GradationFiles, TransferCurves) {
   EXPECT_EQ(manager.GetGradationCount(), 2);
   EXPECT_NEAR(manager.GetGradation(0)->Evaluate(0.5), 0.1, 1e-6);
   EXPECT_NEAR(trafo->Apply(BVVector(1, kColorGray, 50))[0], 40, 1e-6);
-  // Another program may be writing it.
-  for (const char* content : {"<Transfer", R"(<TransferCurveSet>
-<TransferCurve Separation="Cyan" Curve="0 0 1 0.3"/></TransferCurveSet>)"}) {
-    Put("curves.xml", content);
+  // Another program may be writing it: no curve is new before all are.
+  const std::string cyan =
+      R"(<TransferCurveSet><TransferCurve Separation="Cyan" Curve="0 0 1 0.3"/>)";
+  for (const char* rest :
+       {"<Transfer", R"(<TransferCurve Curve="0 nan"/>)", "</TransferCurveSet>"}) {
+    EXPECT_NEAR(manager.GetGradation(0)->Evaluate(0.5), 0.1, 1e-6) << rest;
+    Put("curves.xml", cyan + rest);
     manager.Update();
   }
   EXPECT_NEAR(manager.GetGradation(0)->Evaluate(0.5), 0.15, 1e-6);
