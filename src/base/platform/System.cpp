@@ -292,16 +292,21 @@ u32 BVSystem::RunProcess(const BVArray<BVString>& arguments, const BVFileSpec& f
   Patience patience(timeout, progress);
   i32 exitCode = 0;
   bool hasEnded = false;
+  size_t rest = 0x10000;  // what a pipe holds: all that the program itself may have printed last
   for (bool isOpen = isCaptured; isOpen;) {
     char buffer[4096];
     size_t count = 0;
     const i32 error = platform::ReadOutput(child.process, buffer, sizeof buffer,
                                            hasEnded ? 0 : patience.GetSlice(), &count);
     if (count > 0) BVStream::WriteBytes(output, buffer, count);
-    isOpen = count > 0 || (error == ETIMEDOUT && !hasEnded);
-    // What the program leaves running in the background may hold the pipe as long as it likes.
-    if (isOpen && error == ETIMEDOUT) {
-      hasEnded = platform::WaitForProcess(child.process, 0, &exitCode) == 0;
+    // What the program leaves running in the background may hold the pipe, and print, as long as it
+    // likes.
+    if (hasEnded) {
+      isOpen = count > 0 && count < rest;
+      rest -= std::min(count, rest);
+    } else {
+      isOpen = count > 0 || error == ETIMEDOUT;
+      hasEnded = isOpen && platform::WaitForProcess(child.process, 0, &exitCode) == 0;
       if (hasEnded) child.process.id = 0;
     }
     if (isOpen && patience.IsOver()) BVRaise(BVError::Timeout, "BVSystem", __LINE__);

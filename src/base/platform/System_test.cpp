@@ -103,6 +103,10 @@ TEST_F(System, RunsPrograms) {
   EXPECT_STREQ(output.GetString().CStr(), "\n");
   for (i32 i = 0; i < 1000 && !Exists("late"); ++i) SleepTicks(10);
   EXPECT_TRUE(Exists("late"));
+  const BVString busy = "(for i in $(seq 100); do echo; sleep 0.02; done; echo > '" +
+                        Spec("end").GetPath() + "') & exit 3";
+  EXPECT_EQ(BVSystem::RunProcess({"sh", "-c", busy}, BVFileSpec(), &output, -1), 3u);
+  EXPECT_FALSE(Exists("end"));
 
   u32 id = 0;
   EXPECT_EQ(BVSystem::RunProcess({"sleep", "0"}, BVFileSpec(), nullptr, 0, 0, nullptr, &id), 0u);
