@@ -57,7 +57,7 @@ void WriteTagged(BVPixMap& image, const BVFileSpec& input, const BVFileSpec& out
   if (!exchange.isDone) return image.Write(output, progress);
   if (exchange.otherPages > 0 && report) {
     report->AddToList(
-        "Warning",
+        "Warnings",
         BVString::Format("%d further pictures of the file stay as they are", exchange.otherPages));
   }
 }

@@ -305,6 +305,14 @@ TEST_F(TaggerRun, UnreadableProfilesAreNamedAndLeftOut) {
             0);
 }
 
+TEST_F(TaggerRun, PicturesThatStayAsTheyAreAreCounted) {
+  WriteImage("one.tif", 0);
+  WriteImage("other.tif", 0, ReadPress(1).Get());
+  ASSERT_EQ(std::system(("cd '" + folder_ + "' && tiffcp one.tif other.tif both.tif").c_str()), 0);
+  Run(GetFile("both.tif"), GetFile("tagged.tif"));
+  EXPECT_EQ(report_.GetListValue("Warnings", 0), "1 further pictures of the file stay as they are");
+}
+
 TEST_F(TaggerRun, OnlyAnalysesWhenAsked) {
   settings_.SetString("AnalyzeMode", "1");
   const BVFileSpec output = GetFile("none.tif");
