@@ -245,8 +245,16 @@ TEST_F(BareMachine, TheOnlyProfileIsNotTakenForTheOneOfALink) {
   ASSERT_EQ(SetUp("Type=1|DLProfile=link.icc"), 0);
   EXPECT_EQ(Convert("rgb.pdf", "out.pdf"), 0);
   EXPECT_NE(Text("report.txt").find("ColorsNotConverted"), std::string::npos);
+  EXPECT_NE(Text("report.txt").find("RGB: Artifex PS CMYK Profile, to which link"),
+            std::string::npos);
   EXPECT_EQ(Convert("cmyk.pdf", "out.pdf"), 0);
   EXPECT_EQ(ReadPage(folder + "out.pdf"), page) << "it was applied twice";
+
+  // Once its press is there, the link serves for all colours.
+  Put("resources/Profiles/press.icc", ReadProfile("ps_cmyk.icc"));
+  ASSERT_EQ(SetUp("Type=2|DLProfile=link.icc"), 0);
+  EXPECT_EQ(Convert("rgb.pdf", "out.pdf"), 0);
+  EXPECT_NE(ReadPage(folder + "out.pdf").find(" k"), std::string::npos);
 }
 
 // Two profiles that Ghostscript brings bear one description.

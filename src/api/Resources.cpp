@@ -34,6 +34,7 @@ bool ParseProfileFilter(const BVString& text, BVProfileFilter& filter) {
 BVArray<Item> ListProfiles(const BVProfileFilter& filter) {
   BVProfileListMgr& manager = BVProfileListMgr::GetInstance();
   const BVMutexLock hold = manager.Hold();
+  manager.SetNeedsUpdate();  // people copy profiles into the folders, and tell nobody
   BVProfileList list;
   manager.GetProfiles(list, filter);
   BVArray<Item> items;

@@ -337,12 +337,19 @@ void BVICCColorMatcher::ReportNotConverted(const BVColorSpaceRequest& request, c
 }
 
 void BVICCColorMatcher::ReportMissingDestination(const BVColorSpaceRequest& request) {
-  const BVString link =
-      settings.dlProfile.IsDefined() ? settings.dlProfile.GetProfile()->GetName() : BVString();
-  ReportNotConverted(request, "MissingDestination",
-                     link.IsEmpty()
-                         ? BVString("the configuration names no profile of a destination")
-                         : link + " does not tell the profile of its destination");
+  BVString reason = "the configuration names no profile of a destination";
+  if (settings.dlProfile.IsDefined()) {
+    const BVPtr<BVICCProfile> link = settings.dlProfile.GetProfile();
+    bool isInstalled = false;
+    const BVString destination = GetDeviceLinkProfile(*link, true, false, &isInstalled);
+    if (destination.IsEmpty()) {
+      reason = link->GetName() + " does not tell the profile of its destination";
+    } else if (!isInstalled) {
+      reason = BVFileSpec(destination).GetName() + ", to which " + link->GetName() +
+               " leads, is not installed";
+    }
+  }
+  ReportNotConverted(request, "MissingDestination", reason);
 }
 
 // Of the profiles at the end of a chain the one that describes its colours.
