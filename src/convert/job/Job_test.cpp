@@ -969,6 +969,7 @@ TEST_F(Jobs, StepsAndCommands) {
 
   configuration = BVDataBase();
   Set("ConfigurationType", "2");
+  EXPECT_NE(Run("in.pdf", "none.pdf").find("Error=9 "), std::string::npos);
   BVDataBase rules, rule;
   for (const char* name : {"Copy", "Press", "Copy"}) {
     rule.SetString("Name", name);

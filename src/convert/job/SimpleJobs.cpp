@@ -68,6 +68,9 @@ void RunRulesJob(ConversionJob& job, const BVDataBase& configuration) {
   BVFileSpec input = job.input;
   BVSubProgress progress(job.progress, 0, 1);
   const i32 count = rules.GetItemCount();
+  if (count == 0) {  // nothing would be written, and nobody told
+    BVRaise(BVError::NotFound, "ColorServer", __LINE__, "\"Rules\" name no configuration");
+  }
   for (i32 i = 0; i < count; ++i) {
     const BVDataBase next = FindConfiguration(job, rules.GetItemName(i));
     ConversionJob step = job;
