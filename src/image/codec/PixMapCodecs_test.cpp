@@ -509,6 +509,32 @@ TEST_F(PixMapCodecs, LargeTiffFilesAreOfTheKindThatHoldsThem) {
   }
 }
 
+// Two pixels have one byte each and share two for their colour.
+TEST_F(PixMapCodecs, LargePicturesMayHaveFewerColorsThanPixels) {
+  constexpr u32 kWidth = 8000, kHeight = 5000, kSize = kWidth * kHeight * 2, kData = 200;
+  const u32 tags[][3] = {{256, 4, kWidth}, {257, 4, kHeight},    {258, 3, 146},
+                         {259, 3, 1},      {262, 3, 6},          {273, 4, kData},
+                         {277, 3, 3},      {278, 4, kHeight},    {279, 4, kSize},
+                         {284, 3, 1},      {530, 3, 2 << 16 | 1}};
+  BVBuffer file;
+  file.Write("MM\0*\0\0\0\x08\0\x0B", 10);
+  for (const auto& [tag, type, value] : tags) {
+    const u32 count = tag == 258 ? 3 : tag == 530 ? 2 : 1;
+    BVStream::WriteUInt16(&file, static_cast<u16>(tag));
+    BVStream::WriteUInt16(&file, static_cast<u16>(type));
+    BVStream::WriteUInt32(&file, count);
+    BVStream::WriteUInt32(&file, type == 3 && count == 1 ? value << 16 : value);
+  }
+  file.Write("\0\0\0\0\0\x08\0\x08\0\x08", 10);
+  Put("x.tif", std::string(reinterpret_cast<const char*>(file.GetData()), file.GetSize()));
+  std::filesystem::resize_file(folder + "x.tif", kData + kSize);
+  BVPixMapTiff image;
+  image.OpenForStreaming(GetFile("x.tif"));
+  EXPECT_EQ(image.GetHeight(), 5000);
+  std::filesystem::resize_file(folder + "x.tif", kSize / 2);
+  EXPECT_ERROR(BVError::FormatErr, BVPixMapTiff().OpenForStreaming(GetFile("x.tif")));
+}
+
 TEST_F(PixMapCodecs, ImagesGoRowByRow) {
   BVPixMapTiff source, output, rest;
   const BVFileSpec file((kData + "tiled-planes.tif").c_str());

@@ -349,7 +349,11 @@ void TiffReader::CheckDataSize() const {
   constexpr u64 kAnyFile = 1 << 26, kMostForByte = 10'000;
   tiff* const file = file_->Get();
   const bool isPlain = info_.compression == COMPRESSION_NONE;
-  const u64 size = isPlain ? TIFFRasterScanlineSize64(file) * static_cast<u64>(info_.height)
+  // Colours may have fewer samples than the picture has pixels.
+  const u64 plain = format_->isPlanar
+                        ? TIFFRasterScanlineSize64(file) * static_cast<u64>(info_.height)
+                        : TIFFVStripSize64(file, static_cast<u32>(info_.height));
+  const u64 size = isPlain             ? plain
                    : TIFFIsTiled(file) ? TIFFTileSize64(file)
                                        : TIFFStripSize64(file);
   if (size <= kAnyFile) return;
