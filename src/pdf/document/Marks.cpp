@@ -61,13 +61,8 @@ bool HasLayers(PDFDoc& doc) {
 void ForEachNote(PDFDoc& doc,
                  const std::function<void(const PDFObj& page, const PDFObj& note)>& handle) {
   for (const PDFObj& page : GetPDFPages(&doc)) {
-    TryPDFEntry([&] {
-      const PDFObj annotations = page.DictGet("Annots"_pdf);
-      if (annotations.GetType() != PDFObj::kArray) return;
-      for (i32 i = 0; i < annotations.ArraySize(); ++i) {
-        const PDFObj note = annotations.ArrayAt(i);
-        if (note.DictGet("Subtype"_pdf).IsName("Text"_pdf)) handle(page, note);
-      }
+    ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& annotation) {
+      if (annotation.DictGet("Subtype"_pdf).IsName("Text"_pdf)) handle(page, annotation);
     });
   }
 }

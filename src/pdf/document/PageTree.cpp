@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/OptionalContent.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/document/Resources.h"
@@ -236,6 +237,17 @@ PDFObj GetPDFPageAttribute(const PDFObj& page, PDFAtom key) {
     return GetPDFPageAttribute(page, "CropBox"_pdf);
   }
   return PDFObj();
+}
+
+BVArray<PDFObj> GetPDFAnnotations(const PDFObj& page) {
+  BVArray<PDFObj> annotations;
+  TryPDFEntry([&] {
+    const PDFObj list = page.DictGet("Annots"_pdf);
+    for (i32 i = 0; list.GetType() == PDFObj::kArray && i < list.ArraySize(); ++i) {
+      annotations.Add(list.ArrayAt(i));
+    }
+  });
+  return annotations;
 }
 
 PDFRect GetPDFFirstPageSize(PDFDoc* doc) {

@@ -32,5 +32,7 @@ void EmptyRemovedPDFPages(const BVArray<PDFObj>& pages, const PDFPageRange& rang
 // An entry of the page. Resources, media box, crop box and rotation may come from the tree, and a
 // box that is missing is that of the next larger kind. Null when there is nothing.
 PDFObj GetPDFPageAttribute(const PDFObj& page, PDFAtom key);
+// Its annotations, of which any may still turn out to be damaged.
+BVArray<PDFObj> GetPDFAnnotations(const PDFObj& page);
 // The media box, or one that is not set; error 7 without pages.
 PDFRect GetPDFFirstPageSize(PDFDoc* doc);

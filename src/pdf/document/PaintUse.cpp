@@ -3,13 +3,16 @@
 #include <set>
 #include <utility>
 
+#include "color/space/ColorTypes.h"
 #include "pdf/content/Operators.h"
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
+#include "pdf/filter/JPX.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/StreamFilters.h"
 
 namespace {
 
@@ -26,10 +29,11 @@ class UseFinder {
  private:
   class Scan;
 
-  void AddAnnotations(const PDFObj& page);
+  void AddAnnotation(const PDFObj& annotation);
   void AddContent(const PDFObj& content, PDFPageFilter* parent);
   void AddColorSpace(const PDFObj& space, const PDFObj& resources, i32 depth = 0);
   void AddXObject(const PDFObj& object, PDFPageFilter& filter);
+  void AddJPXColors(const PDFObj& image);
   void AddPattern(const PDFObj& pattern, PDFPageFilter& filter);
   void AddShading(const PDFObj& shading, PDFPageFilter& filter);
   void AddGroup(const PDFObj& group, const PDFObj& resources);
@@ -113,20 +117,17 @@ void UseFinder::Scan::AddUse(PDFOperator id, const BVArray<PDFObj>& operands) {
 
 void UseFinder::AddPage(const PDFObj& page) {
   AddContent(page, nullptr);
-  TryPDFEntry([&] { AddAnnotations(page); });
+  ForEachGoodEntry(GetPDFAnnotations(page),
+                   [&](const PDFObj& annotation) { AddAnnotation(annotation); });
 }
 
-void UseFinder::AddAnnotations(const PDFObj& page) {
-  const PDFObj annotations = page.DictGet("Annots"_pdf);
-  if (annotations.GetType() != PDFObj::kArray) return;
-  for (i32 i = 0; i < annotations.ArraySize(); ++i) {
-    const PDFObj appearances = annotations.ArrayAt(i).DictGet("AP"_pdf);
-    if (appearances.GetType() != PDFObj::kDict) continue;
-    const PDFObj shown = appearances.DictGet("N"_pdf);
-    if (shown.GetType() == PDFObj::kStream) AddContent(shown, nullptr);
-    for (i32 j = 0; shown.GetType() == PDFObj::kDict && j < shown.DictSize(); ++j) {
-      AddContent(shown.DictValueAt(j), nullptr);
-    }
+void UseFinder::AddAnnotation(const PDFObj& annotation) {
+  const PDFObj appearances = annotation.DictGet("AP"_pdf);
+  if (appearances.GetType() != PDFObj::kDict) return;
+  const PDFObj shown = appearances.DictGet("N"_pdf);
+  if (shown.GetType() == PDFObj::kStream) AddContent(shown, nullptr);
+  for (i32 i = 0; shown.GetType() == PDFObj::kDict && i < shown.DictSize(); ++i) {
+    AddContent(shown.DictValueAt(i), nullptr);
   }
 }
 
@@ -172,9 +173,22 @@ void UseFinder::AddColorSpace(const PDFObj& space, const PDFObj& resources, i32 
 void UseFinder::AddXObject(const PDFObj& object, PDFPageFilter& filter) {
   if (object.GetType() != PDFObj::kStream) return;
   if (object.DictGet("Subtype"_pdf).IsName("Form"_pdf)) return AddContent(object, &filter);
-  if (!object.DictGet("SMask"_pdf).IsNull()) use.transparency = true;
-  AddColorSpace(object.DictGet("ColorSpace"_pdf),
-                filter.GetResourceCategory("ColorSpace"_pdf, false));
+  const bool isJPX = PDFFilterListContains(object.DictGet("Filter"_pdf), "JPXDecode"_pdf);
+  const bool hasOpacity = isJPX && object.DictGetInt(doc_.InternName("SMaskInData"), 0) > 0;
+  if (hasOpacity || !object.DictGet("SMask"_pdf).IsNull()) use.transparency = true;
+  const PDFObj space = object.DictGet("ColorSpace"_pdf);
+  if (isJPX && space.IsNull()) return AddJPXColors(object);
+  AddColorSpace(space, filter.GetResourceCategory("ColorSpace"_pdf, false));
+}
+
+// Colours that the data describe are those of a profile or a standard, but for bare inks.
+void UseFinder::AddJPXColors(const PDFObj& image) {
+  const BVPtr<BVStream> data = image.OpenStream(PDFStream::kDecoded);
+  JPXDecode* const jpx = BVCast<JPXDecode>(data.GetOrNull());
+  if (!jpx) return;
+  u32 type = 0;
+  jpx->GetImageInfo(nullptr, nullptr, nullptr, nullptr, &type);
+  (type == kColorCMYK ? use.cmyk : use.calibrated) = true;
 }
 
 void UseFinder::AddPattern(const PDFObj& pattern, PDFPageFilter& filter) {
@@ -209,7 +223,10 @@ void UseFinder::AddGlyphs(const PDFObj& font, PDFPageFilter& filter) {
   if (font.GetType() != PDFObj::kDict) return;
   const PDFObj glyphs = font.DictGet(doc_.InternName("CharProcs"));
   if (glyphs.GetType() != PDFObj::kDict) return;
-  for (i32 i = 0; i < glyphs.DictSize(); ++i) AddContent(glyphs.DictValueAt(i), &filter);
+  const u64 around = filter.GetResources(false).Resolve().GetSameHash();
+  if (!seen_.emplace(font.Resolve().GetSameHash(), around).second) return;
+  Scan scan(font, &filter, *this);  // glyphs use the resources of their font
+  for (i32 i = 0; i < glyphs.DictSize(); ++i) AddContent(glyphs.DictValueAt(i), &scan);
 }
 
 }  // namespace

@@ -291,7 +291,9 @@ BVString BVXMPPacket::GetProperty(const BVString& name) {
 
 void BVXMPPacket::RemoveProperty(const BVString& name, const BVString& attribute,
                                  const BVString& value) {
-  TiXmlElement* const element = FindElement(nullptr, name, kDepth, attribute, value);
+  TiXmlElement* const element = attribute.IsEmpty()
+                                    ? FindProperty(name)
+                                    : FindElement(nullptr, name, kDepth, attribute, value);
   if (element && element->Parent()) element->Parent()->RemoveChild(element);
 }
 

@@ -1,0 +1,48 @@
+#include "pdf/document/Marks.h"
+
+#include <gtest/gtest.h>
+
+#include "pdf/object/Doc_test.h"
+#include "pdf/object/XMPPacket.h"
+
+namespace {
+
+BVPtr<PDFDoc> Open(const std::string& version, const std::string& page,
+                   const std::string& properties) {
+  const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
+  doc->Open(MakeInput(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R/OutputIntents[<</S/GTS_PDFX>>]>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 99 99]>>",
+               "<</Type/Page/Parent 2 0 R" + page + ">>",
+               MakeStreamObject("/Type/Metadata/Subtype/XML",
+                                "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+                                "<rdf:Description xmlns:pdfx='http://ns.adobe.com/pdfx/1.3/' " +
+                                    properties + "/></rdf:RDF>"),
+               "<</GTS_PDFXVersion(" + version + ")>>"},
+              "/Info 5 0 R")));
+  return doc;
+}
+
+// One of the annotations is damaged, and costs no more than itself.
+TEST(PDFMarks, NotesInsideThePageAreSeenBehindDamage) {
+  const BVPtr<PDFDoc> doc =
+      Open("PDF/X-4", "/Annots[7<</Subtype/Text/Rect[10 10 20 20]>>]", "pdfx:Own='1'");
+  RemoveFalsePDFMarks(*doc, PDFPaintUse());
+  EXPECT_TRUE(GetPDFMarks(*doc).x.IsEmpty());
+}
+
+// Properties may be elements or attributes.
+TEST(PDFMarks, AnotherVersionHasNoOldConformance) {
+  const BVPtr<PDFDoc> doc = Open("PDF/X-1a:2003", "",
+                                 "pdfx:GTS_PDFXVersion='PDF/X-1:2001' "
+                                 "pdfx:GTS_PDFXConformance='PDF/X-1a:2001'");
+  PDFPaintUse use;
+  use.calibrated = true;
+  RemoveFalsePDFMarks(*doc, use);
+  EXPECT_EQ(GetPDFMarks(*doc).x, "PDF/X-3:2003");
+  const BVString metadata = doc->GetMetadataPacket()->ToString();
+  EXPECT_EQ(metadata.Find("PDF/X-1"), -1) << metadata.CStr();
+  EXPECT_GE(metadata.Find("PDF/X-3:2003"), 0) << metadata.CStr();
+}
+
+}  // namespace
