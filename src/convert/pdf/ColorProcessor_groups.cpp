@@ -43,6 +43,40 @@ PDFObj ConvertMixingSpace(PDFColorSpaces& spaces, const PDFObj& space) {
   return isRGB ? "DeviceRGB"_pdf : "DeviceCMYK"_pdf;
 }
 
+// What the page draws becomes an isolated form, which the page paints. False for a blank page.
+bool PutPageInGroup(PDFColorProcessor& processor, const PDFObj& page, bool isOnWhite) {
+  const PDFObj form = WrapPDFPageInForm(processor.GetDoc(), page, isOnWhite,
+                                        [&processor](const BVString& what, const PDFObj& object) {
+                                          processor.ReportDamage(what, object);
+                                        });
+  if (form.IsNull()) return false;
+  PDFObj group = GetGroup(page);
+  if (group.IsNull()) {
+    group = processor.GetDoc()->NewDict(false);
+    group.DictSet("S"_pdf, "Transparency"_pdf);
+  } else {
+    group = group.Resolve().Clone();
+  }
+  group.DictSet("I"_pdf, true);
+  form.DictSet("Group"_pdf, group);
+  return true;
+}
+
+// Objects are not blended with the paper that a proof paints below them.
+void KeepPaperOutOfBlending(PDFColorProcessor& processor, const PDFObj& page) {
+  if (!processor.GetPDFInfo().HasBlendModes() ||
+      processor.GetColorSpaces().GetPaperSpace().IsNull()) {
+    return;
+  }
+  PDFInfo info;
+  info.AnalyzePage(BVPtr<PDFDoc>(processor.GetDoc(), false), page);
+  if (!info.HasBlendModes() || !PutPageInGroup(processor, page, false)) return;
+  if (GetGroup(page).IsNull()) return;
+  const PDFObj group = GetGroup(page).Resolve().Clone();
+  group.DictRemove("K"_pdf);  // the paper stays below
+  page.DictSet("Group"_pdf, group);
+}
+
 // What the options want for one page or form.
 class GroupSettings {
  public:
@@ -93,18 +127,7 @@ void GroupSettings::ApplyToPage() {
 
 // What the page draws becomes a group of its own on white.
 void GroupSettings::AddBackground() {
-  if (GetPDFPageStreams(holder_.DictGet("Contents"_pdf)).IsEmpty()) return;  // a blank page
-  PDFObj group = holder_.DictGet("Group"_pdf);
-  if (GetGroup(holder_).IsNull()) {
-    group = processor_.GetDoc()->NewDict(false);
-    group.DictSet("S"_pdf, "Transparency"_pdf);
-  }
-  group.DictSet("I"_pdf, true);
-  const PDFObj form = WrapPDFPageInForm(processor_.GetDoc(), holder_,
-                                        [this](const BVString& what, const PDFObj& object) {
-                                          processor_.ReportDamage(what, object);
-                                        });
-  form.DictSet("Group"_pdf, group);
+  if (!PutPageInGroup(processor_, holder_, true)) return;
   holder_.DictRemove("Group"_pdf);
   isPageChanged_ = true;
   Report("AddedDeviceBackground");
@@ -213,5 +236,6 @@ void PDFColorProcessor::HandleFormGroup(const PDFObj& form, PDFPageFilter* filte
 }
 
 void PDFColorProcessor::HandlePageGroup(const PDFObj& page) {
+  KeepPaperOutOfBlending(*this, page);
   HandleGroup(*this, page, nullptr);
 }

@@ -5,6 +5,7 @@
 #include "chart/generate/PatchSetGenerator.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "convert/pdf/EmbeddedProfiles.h"
 #include "convert/pdf/ImageFilter.h"
 #include "convert/pdf/SpotColors.h"
@@ -363,6 +364,33 @@ PDFObj PDFColorSpaces::GetNoneSpace() {
         "[/Separation/None/DeviceGray<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[1]>>]");
   }
   return noneSpace_;
+}
+
+PDFObj PDFColorSpaces::FindPaperSpace() {
+  constexpr double kVisible = 1;  // percent of an ink
+  if (processor_.settings.SkipPaperWhiteSimulation) return PDFObj();
+  const BVInkColorSpace inks = processor_.GetSpotColors().GetProcessInks();
+  const u32 type = inks.GetColorType();
+  PDFObj space;
+  if (type == kColorCMYK || type == kColorRGB) {
+    space = MakePDFDeviceColorSpace(type);
+  } else if (BVColors::IsNColorType(type) && !inks.IsRGBBased(true)) {
+    space = CreatePDFSpotColorSpaceWithoutTint(inks, *processor_.GetDoc());
+  } else {
+    return PDFObj();
+  }
+  const BVPtr<BVTrafo> trafo = Convert(space, PDFColorUse{.isDrawn = false}).trafo;
+  const BVVector paper =
+      trafo ? ConvertColor(kColorCMYK, trafo->Apply(BVColors::GetWhite(type))) : BVVector();
+  for (i32 i = 0; i < paper.GetDim(); ++i) {
+    if (paper[i] >= kVisible) return space;
+  }
+  return PDFObj();
+}
+
+PDFObj PDFColorSpaces::GetPaperSpace() {
+  if (!paperSpace_) paperSpace_ = FindPaperSpace();
+  return *paperSpace_;
 }
 
 PDFObj PDFColorSpaces::ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped) {

@@ -2,6 +2,7 @@
 // Equal requests get equal answers, from a cache that lasts as long as the document.
 #pragma once
 
+#include <optional>
 #include <unordered_map>
 
 #include "base/settings/GlobalSettings.h"
@@ -32,6 +33,9 @@ class PDFColorSpaces {
   PDFObj GetLabSpace();
   PDFObj GetNamedCMYK();  // the four inks by their names
   PDFObj GetNoneSpace();  // whose colours are never seen
+  // Of the process colours, where their white is the paper of another device that the output shows.
+  // Null where the output has paper of its own.
+  PDFObj GetPaperSpace();
   // What stands for converted colours: the inks of the destination, its profile if the options and
   // the caller want that, a device space or Lab. Error 10 for other types.
   PDFObj GetResultSpace(BVProfileSpec& profile, u32 colorType, bool mayEmbed);
@@ -64,6 +68,7 @@ class PDFColorSpaces {
     BVArray<i32> opposites;  // of all inks
   };
 
+  PDFObj FindPaperSpace();
   PDFObj ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmbed);
 
   PDFColorProcessor& processor_;
@@ -75,5 +80,6 @@ class PDFColorSpaces {
   BVArray<InkLooks> inkLooks_;
   std::unordered_map<u32, BVPtr<BVICCProfile>> profiles_;  // by the numbers of their streams
   PDFObj labSpace_, namedCMYK_, noneSpace_;
+  std::optional<PDFObj> paperSpace_;
   i32 depth_ = 0;
 };

@@ -1,13 +1,9 @@
 // What is settled before the first operator of a content.
 #include "base/settings/ReportWarning.h"
-#include "color/space/Colors.h"
-#include "color/space/ColorTrafo.h"
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/ConvertPageFilter.h"
-#include "convert/pdf/SpotColors.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/PageTree.h"
-#include "pdf/document/ProfileColorSpace.h"
 
 namespace {
 
@@ -74,43 +70,19 @@ bool PDFConvertPageFilter::IsCutByBox(const PDFPaintElement& form) const {
 // Where white is not the paper of the output, the page begins with a white rectangle, which is then
 // converted as everything else.
 void PDFConvertPageFilter::SimulatePaperWhite() {
-  constexpr double kVisible = 1;  // percent of an ink
-  const PDFObj mediaBox = GetInheritedEntry("MediaBox"_pdf);
-  if (settings_.SkipPaperWhiteSimulation || mediaBox.GetType() != PDFObj::kArray) {
-    return;
+  const PDFObj mediaBox = GetInheritedEntry("MediaBox"_pdf),
+               space = processor_.GetColorSpaces().GetPaperSpace();
+  if (space.IsNull() || mediaBox.GetType() != PDFObj::kArray) return;
+  const bool isDevice = space.GetType() == PDFObj::kName;
+  if (!isDevice) EditSourceSpaces().DictSet(kProcessSpace, space);
+  BVString color = BVString::Format("/%s cs", (isDevice ? space.GetName() : kProcessSpace).CStr());
+  for (i32 i = 0; i < GetPDFColorSpaceComponentCount(space); ++i) {
+    color += space.IsName("DeviceRGB"_pdf) ? " 1" : " 0";
   }
-  const BVInkColorSpace inks = processor_.GetSpotColors().GetProcessInks();
-  const u32 type = inks.GetColorType();
-  PDFAtom space;
-  BVString color;
-  if (type == kColorCMYK) {
-    space = "DeviceCMYK"_pdf;
-    color = "0 0 0 0 k";
-  } else if (type == kColorRGB) {
-    space = "DeviceRGB"_pdf;
-    color = "1 1 1 rg";
-  } else if (BVColors::IsNColorType(type) && !inks.IsRGBBased(true)) {
-    space = kProcessSpace;
-    color = BVString::Format("/%s cs ", space.CStr());
-    for (i32 i = 0; i < inks.GetChannelCount(); ++i) color += "0 ";
-    color += "scn";
-    EditSourceSpaces().DictSet(space, CreatePDFSpotColorSpaceWithoutTint(inks, *doc_));
-  } else {
-    return;
-  }
-  const BVPtr<BVTrafo> trafo =
-      processor_.GetColorSpaces()
-          .Convert(LookupColorSpace(space, true), PDFColorUse{.isDrawn = false})
-          .trafo;
-  const BVVector paper =
-      trafo ? ConvertColor(kColorCMYK, trafo->Apply(BVColors::GetWhite(type))) : BVVector();
-  bool isVisible = false;
-  for (i32 i = 0; i < paper.GetDim(); ++i) isVisible = isVisible || paper[i] >= kVisible;
-  if (!isVisible) return;
   const PDFRect page(mediaBox);
   const BVString rectangle =
-      BVString::Format("q %s %f %f %f %f re f Q\n", color.CStr(), page.GetLeft(), page.GetBottom(),
-                       page.GetWidth(), page.GetHeight());
+      BVString::Format("q %s scn %f %f %f %f re f Q\n", color.CStr(), page.GetLeft(),
+                       page.GetBottom(), page.GetWidth(), page.GetHeight());
   injected_.PutText(rectangle.CStr());
   injected_.Seek(0, BVStream::kFromStart);
 }

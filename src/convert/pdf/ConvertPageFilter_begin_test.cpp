@@ -126,6 +126,26 @@ TEST_F(ContentBegin, WhiteBecomesThePaperOfTheOutput) {
   }
 }
 
+// On the press there is nothing below the first object with which it could be blended.
+TEST_F(ContentBegin, ObjectsAreNotBlendedWithThePaper) {
+  matcher_.cmykTrafo = BVNew<YellowPaper>(5);
+  const std::string paper = "q 0 0 0.05 0 k 0 0 100 200 re f Q ";
+  for (const std::string& mode : {std::string("/Normal"), std::string("[/Unknown/Screen]")}) {
+    Convert("/B gs 0 0 0.5 0 k 1 1 1 1 re f",
+            "/Group<</S/Transparency/CS/DeviceCMYK/K true>>/Resources<</ExtGState<</B<</BM" + mode +
+                ">>>>>>");
+    const std::string content = "/B gs 0 0 0.55 0 k 1 1 1 1 re f ";
+    const bool isBlended = mode != "/Normal";
+    EXPECT_EQ(GetContent(), paper + (isBlended ? "/Fm0 Do " : content));
+    EXPECT_EQ(GetPage().DictGet("Group"_pdf).DictHas("K"_pdf), !isBlended);
+    if (!isBlended) continue;
+    const PDFObj form = GetPageResource("XObject"_pdf, "Fm0");
+    EXPECT_EQ(ReadText(*form.OpenStream(PDFStream::kDecoded)), content);
+    const PDFObj group = form.DictGet("Group"_pdf);
+    EXPECT_TRUE(group.DictGet("I"_pdf).IsBoolValue(true) && group.DictHas("K"_pdf));
+  }
+}
+
 TEST_F(ContentBegin, PagesCanBeMarked) {
   Convert("1 1 1 1 re f", "", {},
           {{"TR_AddDummyTransparency", "1"}, {"ConvertBox", "CropBox"}, {"PaintConvertBox", "1"}});

@@ -154,14 +154,12 @@ double PDFGraphicState::GetAlpha(bool stroke) const {
   return alpha.IsNumber() ? alpha.GetReal() : 1.0;
 }
 
-// Older files give a list, of which the first mode counts that the reader knows.
-PDFAtom PDFGraphicState::GetBlendMode() const {
+PDFAtom GetPDFBlendMode(const PDFObj& entry) {
   constexpr PDFAtom kModes[] = {
       "Normal"_pdf,    "Compatible"_pdf, "Multiply"_pdf,   "Screen"_pdf,    "Overlay"_pdf,
       "Darken"_pdf,    "Lighten"_pdf,    "ColorDodge"_pdf, "ColorBurn"_pdf, "HardLight"_pdf,
       "SoftLight"_pdf, "Difference"_pdf, "Exclusion"_pdf,  "Hue"_pdf,       "Saturation"_pdf,
       "Color"_pdf,     "Luminosity"_pdf};
-  const PDFObj& entry = GetExtGStateEntry("BM"_pdf);
   if (entry.GetType() == PDFObj::kName) return entry.GetName();
   if (entry.GetType() != PDFObj::kArray) return "Normal"_pdf;
   for (i32 i = 0; i < entry.ArraySize(); ++i) {
@@ -172,6 +170,10 @@ PDFAtom PDFGraphicState::GetBlendMode() const {
     }
   }
   return "Normal"_pdf;
+}
+
+PDFAtom PDFGraphicState::GetBlendMode() const {
+  return GetPDFBlendMode(GetExtGStateEntry("BM"_pdf));
 }
 
 PDFAtom PDFGraphicState::GetBlackPointCompensation() const {

@@ -151,4 +151,8 @@ class PDFGraphicState {
   BVPtr<Data> data_;
 };
 
+// Of the entry "BM" of a graphics state. Older files give a list, of which the first mode counts
+// that the reader knows.
+PDFAtom GetPDFBlendMode(const PDFObj& entry);
+
 extern template class BVArray<PDFGraphicState>;

@@ -1,6 +1,9 @@
 #include "pdf/document/Info.h"
 
+#include <algorithm>
+
 #include "icc/profile/ProfileInks.h"
+#include "pdf/content/GraphicState.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageTree.h"
@@ -136,6 +139,13 @@ bool PDFInfo::HasOverprint() const {
     }
   }
   return false;
+}
+
+bool PDFInfo::HasBlendModes() const {
+  return std::any_of(extGStates_.begin(), extGStates_.end(), [](const PDFObj& state) {
+    const PDFAtom mode = GetPDFBlendMode(state.DictGet("BM"_pdf));
+    return !(mode == "Normal"_pdf) && !(mode == "Compatible"_pdf);
+  });
 }
 
 bool PDFInfo::HasTransparency() const {

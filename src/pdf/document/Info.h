@@ -49,6 +49,7 @@ class PDFInfo : public BVObject {
   bool HasSpotColorSpaces() const;
   bool HasOverprint() const;
   bool HasTransparency() const;
+  bool HasBlendModes() const;  // that calculate with what lies below
 
   // Where an ink may be defined.
   enum ColorantSource : u32 {

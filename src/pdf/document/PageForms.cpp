@@ -69,7 +69,8 @@ void MergePDFPageAsForm(PDFDoc* source, const PDFObj& page, PDFDoc* target,
                     prefix.IsEmpty() ? paint : "q\n" + prefix + "\n" + paint + "Q\n", false);
 }
 
-PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page, const PDFDamageHandler& onDamage) {
+PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page, bool isOnWhite,
+                         const PDFDamageHandler& onDamage) {
   if (!doc) BVRaise(BVError::ArgErr, kSource, 3397);
   if (GetPDFPageStreams(page.DictGet("Contents"_pdf)).IsEmpty()) return PDFObj();
   const BVString sheet = GetSheet(page);  // or an error, before anything changes
@@ -86,8 +87,8 @@ PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page, const PDFDamageHandler
   MakeForm(doc, form);
 
   // The form begins with the colours that are set where it is painted: white would hide its text.
-  page.DictSet("Contents"_pdf,
-               NewPDFContentStream(doc, "q 0 0 0 0 k  " + sheet + " re f Q /Fm0 Do\n"));
+  const BVString ground = isOnWhite ? "q 0 0 0 0 k  " + sheet + " re f Q " : "";
+  page.DictSet("Contents"_pdf, NewPDFContentStream(doc, ground + "/Fm0 Do\n"));
   const PDFObj forms = doc->NewDict(false), resources = doc->NewDict(false);
   forms.DictSet(doc->InternName("Fm0"), form);
   resources.DictSet("XObject"_pdf, forms);

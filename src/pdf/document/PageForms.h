@@ -11,7 +11,7 @@ PDFObj MakePDFPageForm(PDFDoc* source, const PDFObj& page, PDFDoc* target);
 // 2).
 void MergePDFPageAsForm(PDFDoc* source, const PDFObj& page, PDFDoc* target,
                         const PDFObj& targetPage, const BVString& prefix = BVString());
-// Moves what a page draws into a form and has the page paint that, on a white ground of the size
-// of the page. Answers the form, or null for a blank page, which stays.
-PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page,
+// Moves what a page draws into a form and has the page paint that, if wanted on a white ground of
+// the size of the page. Answers the form, or null for a blank page, which stays.
+PDFObj WrapPDFPageInForm(PDFDoc* doc, const PDFObj& page, bool isOnWhite = true,
                          const PDFDamageHandler& onDamage = nullptr);
