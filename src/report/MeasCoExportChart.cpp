@@ -81,7 +81,7 @@ BVColorChart MeasCoExportChart::ProcessChart(const BVColorChart& chart, BVProgre
   settings.SetInt("PatchWidth", GetLength("PatchWidth", kHalfInch));
   settings.SetInt("PatchHeight", height);
   settings.SetInt("Gap", kGap);
-  settings.SetDouble("PDFUnit", ConvertUnit(1, kUnitPoint150, kUnitPoint));
+  settings.SetDouble("PDFUnit", ConvertUnit(GetLength("Scale", 1), kUnitPoint150, kUnitPoint));
   settings.SetBool("WritePatchNames", options_.GetBool("WritePatchNames"));
   if (const i32 room = options_.GetInt("ChartHeight"); room > 0) {
     settings.SetInt("RowsPerPage", std::max((room - kGap) / (height + kGap), 1));

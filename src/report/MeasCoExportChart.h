@@ -3,6 +3,7 @@
 //
 //   ChartWidth, ChartHeight   the room on a page; without a height one page takes all rows
 //   PatchWidth, PatchHeight   half an inch, unless they are set
+//   Scale                     how many times as large as that all is drawn, for screens
 //   WritePatchNames           a patch has its name below it
 #pragma once
 

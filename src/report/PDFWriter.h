@@ -118,6 +118,8 @@ class BVPDFWriter : public BVDocWriter {
   // An object in PDF syntax that pages may use, such as a shading.
   void AddResource(const BVString& category, const BVString& name, const BVString& object);
 
+  // Whether nothing but what a callback has drawn stands on the page.
+  bool IsPageEmpty() const { return isPageEmpty_; }
   // What holds all graphics, images and text of the current page so far.
   const PDFRect& GetGraphicsBounds() const { return bounds_; }
 

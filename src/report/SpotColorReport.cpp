@@ -98,6 +98,25 @@ BVString GetConversionText(const Item& item) {
   }
 }
 
+// Lists of names are looked through by letters: accents and case count for nothing there.
+BVArray<u16> GetSortKey(const BVString& name) {
+  constexpr char kLatinExtendedA[] =
+      "AaAaAaCcCcCcCcDdDdEeEeEeEeEeGgGgGgGgHhHhIiIiIiIiIiIiJjKkkLlLlLlL"
+      "lLlNnNnNnnNnOoOoOoOoRrRrRrSsSsSsSsTtTtTtUuUuUuUuUuUuWwYyYZzZzZzs";
+  BVArray<u16> key = name.ToWide();
+  for (i32 i = 0; i < key.GetCount(); ++i) {
+    u16& letter = key[i];
+    if (letter >= 0x100 && letter < 0x180) {
+      letter = static_cast<u8>(kLatinExtendedA[letter - 0x100]);
+    } else if (letter >= 0x80 && letter < 0x100) {
+      const char latin1 = static_cast<char>(letter);
+      letter = static_cast<u8>(BVString(&latin1, 1).Latin1ToASCII().GetAt(0));
+    }
+    if (letter >= 'a' && letter <= 'z') letter = static_cast<u16>(letter - 'a' + 'A');
+  }
+  return key;
+}
+
 // The maker of some libraries lets their Lab values be shown as whole numbers only.
 bool HasRoundedLab(const Item& item) {
   const BVPtr<BVSpotColorsLib> library = BVSpotColorsMgr::Get()->FindLibrary(item.library);
@@ -114,7 +133,7 @@ BVString RepeatWord(const char* word, i32 count) {
 
 void WriteLogo(BVDocWriter& writer, const BVFileSpec& file) {
   constexpr double kLongSide = 48, kAboveLine = 40;
-  if (!BVSystem::FileExists(file)) return;
+  if (BVCast<BVTextWriter>(&writer) || !BVSystem::FileExists(file)) return;
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) return;
   image->Open(file);
@@ -146,13 +165,16 @@ void BVSpotColorReport::Sort(i32 mode) {
   i32* const order = order_.GetBuffer();
   for (i32 i = 0; i < order_.GetCount(); ++i) order[i] = i;
   if (mode == kAsGiven) return;
+  BVArray<BVArray<u16>> names;
+  for (const Item& item : items_) names.Add(GetSortKey(item.GetName()));
   std::stable_sort(order, order + order_.GetCount(), [&](i32 a, i32 b) {
     const Item &x = items_.GetAt(a), &y = items_.GetAt(b);
     const bool hasX = !x.deltaE2000.IsEmpty(), hasY = !y.deltaE2000.IsEmpty();
     if (mode == kByDifference && (hasX || hasY)) {
       return hasX && hasY ? x.GetDeltaE() < y.GetDeltaE() : hasX;
     }
-    return x.GetName().CompareNoCase(y.GetName()) < 0;
+    const BVArray<u16>&first = names.GetAt(a), &second = names.GetAt(b);
+    return std::lexicographical_compare(first.begin(), first.end(), second.begin(), second.end());
   });
 }
 
@@ -283,7 +305,11 @@ void BVSpotColorReport::WriteSpotTable(BVDocWriter& writer) const {
     writer.SetOption("CellRightMargin", RepeatWord("5", titles.GetCount()));
     writer.BeginTable(titles.GetCount());
     const BVVector darkGray = BVColors::GetRGBWhite() * 0.25;
-    for (const BVString& title : titles) writer.ColorTextCell(title, BVVector(), darkGray);
+    {
+      const BVDocWriterStateGuard font(&writer);
+      writer.SetOption("PDF.Font", "sans-serif");  // inks have names of any letters, too
+      for (const BVString& title : titles) writer.ColorTextCell(title, BVVector(), darkGray);
+    }
     for (const i32 i : order_) WriteSpotRow(writer, items_.GetAt(i));
     writer.EndTable();
   }
@@ -402,6 +428,10 @@ void BVSpotColorReport::WriteChart(BVDocWriter& writer) const {
     const i32 height = exporter.GetHeight(chart.GetDataAt(0).GetCols());
     pdf->NewPage(static_cast<i32>(ConvertUnit(height, kUnitPoint150, kUnitPoint)) + 1);
     set("ChartHeight", pdf->GetY() - pdf->GetBottomMargin());
+  } else {
+    constexpr i32 kWindow = 880;  // a browser shows a point as a pixel
+    exporter.SetOption("Scale", "2");
+    exporter.SetOption("ChartWidth", BVString().FromInt(toChartUnit(kWindow / 2)));
   }
   exporter.ProcessChart(chart, nullptr);
 }

@@ -1,14 +1,24 @@
 #include "report/TextWriter.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
-// How many places a text takes: every byte of UTF-8 but those that continue a character.
-i32 CountCharacters(const BVString& text) {
-  i32 count = 0;
-  const char* c = text.CStr();
-  for (i32 i = 0, length = text.GetLength(); i < length; ++i) count += (c[i] & 0xC0) != 0x80;
+// East Asian letters take two places in fonts of one width.
+bool IsWide(u16 character) {
+  constexpr u16 kRanges[][2] = {{0x1100, 0x115F}, {0x2E80, 0xA4CF}, {0xAC00, 0xD7A3},
+                                {0xF900, 0xFAFF}, {0xFE30, 0xFE6F}, {0xFF00, 0xFF60},
+                                {0xFFE0, 0xFFE6}};
+  return std::any_of(std::begin(kRanges), std::end(kRanges), [character](const u16* range) {
+    return character >= range[0] && character <= range[1];
+  });
+}
+
+i32 CountPlaces(const BVString& text) {
+  const BVArray<u16> characters = text.ToWide();  // which end in a 0
+  i32 count = characters.GetCount() - 1;
+  for (const u16 character : characters) count += IsWide(character);
   return count;
 }
 
@@ -58,7 +68,7 @@ void BVTextWriter::EndTable() {
   for (i32 i = 0; i < rows * columns_; ++i) {
     cells.Add(cells_.GetAt(i).ReplaceLineBreaks("\n").SplitAt('\n'));
     i32& width = widths.ElementAt(i % columns_);
-    for (const BVString& line : cells.Last()) width = std::max(width, CountCharacters(line) + 2);
+    for (const BVString& line : cells.Last()) width = std::max(width, CountPlaces(line) + 2);
   }
   for (i32 row = 0; row < rows; ++row) {
     WriteRow(cells.GetData() + row * columns_, widths);
@@ -83,7 +93,7 @@ void BVTextWriter::WriteRow(const BVArray<BVString>* cells, const BVArray<i32>& 
       if (usesTab) {
         AppendText("\t");
       } else {
-        blanks += widths.GetAt(i) - CountCharacters(text);
+        blanks += widths.GetAt(i) - CountPlaces(text);
       }
     }
     AppendText("\n");

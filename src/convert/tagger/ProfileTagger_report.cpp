@@ -161,12 +161,12 @@ void TaggerReportWriter::Write() {
   writer_.NewLine(2);
   WriteOverview();
   WriteHeading(Localize("Profile Tagger Settings:"));
-  writer_.Link("ProfileTaggerSettings", Localize("See Last Page"));
+  writer_.Link("ProfileTaggerSettings", Localize(pdfWriter_ ? "See Last Page" : "See below"));
   writer_.Text("\n");
   writer_.Text("\n");
   WriteSummary();
   if (report_.GetListCount("Images") > 0) {
-    writer_.NewPage();
+    pdfWriter_ ? writer_.NewPage() : writer_.NewLine();
     WriteAnalysis();
   }
   writer_.NewPage();
@@ -201,9 +201,11 @@ void TaggerReportWriter::WriteOverview() {
   WriteValueRow("Producer", "Producer:");
   WriteValueRow("Creator", "Creator:");
   WriteValueRow("CreationDate", "Creation Date:");
-  WriteRow(Localize("PDFXVersion:", "PDF/X Version:"),
-           report_.GetValue("GTS_PDFXVersion", Localize("none")));
-  WriteValueRow("PDFVersion", "PDF Version:");
+  if (!report_.GetValue("PDFVersion").IsEmpty()) {
+    WriteRow(Localize("PDFXVersion:", "PDF/X Version:"),
+             report_.GetValue("GTS_PDFXVersion", Localize("none")));
+    WriteValueRow("PDFVersion", "PDF Version:");
+  }
   WriteRow(BVString(), BVString(), false);
   WriteValueRow("PDFX.OutputCondition", "Output Condition:");
   WriteValueRow("PDFX.DestOutputProfile", "Output Condition Profile:");
@@ -344,7 +346,8 @@ void TaggerReportWriter::WriteGroup(const ImageGroup& group) {
                       "RGB 0 0 0");  // blue is hard to read on the colours of the cells
     const BVString number = image->GetString("Nr");
     const BVPtr<BVDocWriterRecorder> link = BVNew<BVDocWriterRecorder>();
-    link->Link("Log" + number, number);
+    // A file that is one image has no objects.
+    link->Link("Log" + number, image->GetInt("Count") > 0 ? number : BVString("-"));
     writer_.ObjectCell(link.Get());
     for (i32 column = kSize; column < kColumnCount; ++column) {
       const BVString text = GetCellText(column, *image);
@@ -465,6 +468,7 @@ void TaggerReportWriter::MakeRoom(const BVString& log, double thumbnailHeight) {
   const double need = thumbnailHeight + pdfWriter_->GetTextHeight(log) +
                       kOtherLines * pdfWriter_->GetTextHeight("\n");
   if (need > pdfWriter_->GetY() - pdfWriter_->GetBottomMargin()) return writer_.NewPage();
+  if (pdfWriter_->IsPageEmpty()) return;
   const BVDocWriterStateGuard guard(&writer_);
   writer_.SetOption("Color", "RGB 192 192 192");
   writer_.SetOption("TextSize", "4");
