@@ -69,7 +69,7 @@ PDFCompositePaint::Reason PDFPaintPair::CompareText() const {
   return FindDifference(
       {{a.GetCharSpacing() == b.GetCharSpacing(), Result::kCharSpacing},
        {a.GetWordSpacing() == b.GetWordSpacing(), Result::kWordSpacing},
-       {a.GetFont() == b.GetFont(), Result::kFont},
+       {PDFObj::IsSame(a.GetFontObject(), b.GetFontObject()), Result::kFont},
        {a.GetFontSize() == b.GetFontSize(), Result::kFontSize},
        {!beginsLine || a.GetLeading() == b.GetLeading(), Result::kLeading},
        {a.GetTextRenderMode() == b.GetTextRenderMode(), Result::kTextRenderMode},

@@ -67,6 +67,32 @@ TEST_F(ContentBegin, FormsSuitAllWhoDrawThem) {
   }
 }
 
+// Two objects become one where both have the same style. One may have it from whoever draws the
+// form.
+TEST_F(ContentBegin, ObjectsOfFormsAreJoinedWhereTheirStyleIsTheSame) {
+  const std::string line = " 0 0 1 0 K 1 1 m 9 9 l S ", box = " 0 0 1 0 k 1 1 8 8 re f ",
+                    text = " BT 0 0 1 0 k (a) Tj ET ";
+  const struct {
+    const char *same, *other;
+    std::string object;
+  } cases[] = {
+      {"[1 32] 0 d", "[2 1] 0 d", line},
+      {"/F 9 Tf", "/G 9 Tf", text},
+      {"/Perceptual ri", "/Saturation ri", box},
+      {"/S gs", "/T gs", box},
+  };
+  for (const auto& c : cases) {
+    const std::string same = c.same;
+    Convert(same + " /A Do " + c.other + " /A Do", "/Resources 6 0 R",
+            {MakeFormObject("/Resources 6 0 R", c.object + "/O gs " + same + c.object),
+             "<</XObject<</A 5 0 R>>/Font<</F<</Subtype/Type1>>/G<</Subtype/Type0>>>>"
+             "/ExtGState<</O<</OP true/OPM 1>>/S<</TR/Identity>>/T<</TR 7 0 R>>>>>>",
+             "<</FunctionType 2/Domain[0 1]/N 2>>"},
+            {{"PreserveOverprint", "1"}, {"HandleCompositePaint", "1"}});
+    EXPECT_NE(GetContent().find("/im0 Do"), std::string::npos) << GetContent();
+  }
+}
+
 TEST_F(ContentBegin, FormsLeaveColorsToThoseWhoDrawThem) {
   for (const char* preserve : {"0", "1"}) {
     Convert("1 0 0 rg /A Do 0 1 0 rg /A Do", "/Resources<</XObject<</A 5 0 R>>>>",

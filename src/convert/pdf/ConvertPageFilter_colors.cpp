@@ -243,7 +243,7 @@ void PDFConvertPageFilter::EmitObjectOverprint(bool becomesInks) {
 bool PDFConvertPageFilter::HasGlyphsThatOverprint() {
   if (!state_.GetOverprintMode()) return false;
   if (!state_.GetOverprint(kFill) && !state_.GetOverprint(kStroke)) return false;
-  return IsFontOfDrawings(GetResource("Font"_pdf, state_.GetFont()));
+  return IsFontOfDrawings(state_.GetFontObject());
 }
 
 // A pattern begins where the content that names it does. One that a form has from elsewhere can

@@ -45,7 +45,7 @@ bool PDFConvertPageFilter::HandleCompositePaint(i32 index) {
   ReportCompositePaint(*below, *above, result);
   if (result.outcome == Result::kRemoved || result.outcome == Result::kCombined) {
     // Both have the same style, which only one of them may have from whoever draws the form.
-    Read((below->Strokes() ? i32{PDFFormNotes::kLineStyle} : 0) |
+    Read(PDFFormNotes::kRendering | (below->Strokes() ? i32{PDFFormNotes::kLineStyle} : 0) |
              (below->IsText() ? i32{PDFFormNotes::kTextStyle} : 0),
          below->GetGraphicState());
   }

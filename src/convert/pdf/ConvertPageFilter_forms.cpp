@@ -20,25 +20,46 @@ constexpr size_t kMostForms = 100;  // that a glyph, tile or mask draws, also wi
 constexpr i32 kFirstState = PDFFormNotes::kFillAlpha, kFirstStyle = 1 << 13;
 constexpr i32 kTransparency = kFirstStyle - kFirstState;
 
-// The values of PDFFormNotes::kLineStyle, and then those of kTextStyle.
-constexpr double (*kStyles[])(const PDFGraphicState& state) = {
-    [](const PDFGraphicState& state) { return state.GetLineWidth(); },
-    [](const PDFGraphicState& state) { return double{1} * state.GetLineCap(); },
-    [](const PDFGraphicState& state) { return double{1} * state.GetLineJoin(); },
-    [](const PDFGraphicState& state) { return state.GetMiterLimit(); },
-    [](const PDFGraphicState& state) { return double{1} * state.GetStrokeAdjustment(); },
-    [](const PDFGraphicState& state) {
-      double dashes = state.GetDashPhase();
-      for (const double length : state.GetDashArray()) dashes = dashes * 31 + length + 1;
+BVString Write(double value) {
+  return BVString::Format("%.9g", value);
+}
+
+BVString DescribeRendering(const PDFColorProcessor& processor, const PDFGraphicState& state) {
+  BVString text =
+      BVString(state.GetRenderingIntent().CStr()) + " " + state.GetBlackPointCompensation().CStr();
+  for (const char* const transfer : {"TR", "TR2"}) {
+    const PDFAtom key = processor.GetDoc()->InternName(transfer);
+    text += " " + processor.Describe(state.GetExtGStateEntry(key));
+  }
+  return text;
+}
+
+// The values of PDFFormNotes::kLineStyle, those of kTextStyle, and kRendering.
+using State = PDFGraphicState;
+constexpr BVString (*kStyles[])(const PDFColorProcessor& processor, const State& state) = {
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetLineWidth()); },
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetLineCap()); },
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetLineJoin()); },
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetMiterLimit()); },
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetStrokeAdjustment()); },
+    [](const PDFColorProcessor&, const State& state) {
+      BVString dashes = Write(state.GetDashPhase());
+      for (const double length : state.GetDashArray()) dashes += " " + Write(length);
       return dashes;
     },
-    [](const PDFGraphicState& state) { return state.GetFontSize(); },
-    [](const PDFGraphicState& state) { return state.GetCharSpacing(); },
-    [](const PDFGraphicState& state) { return state.GetWordSpacing(); },
-    [](const PDFGraphicState& state) { return state.GetHorizontalScaling(); },
-    [](const PDFGraphicState& state) { return state.GetLeading(); },
-    [](const PDFGraphicState& state) { return state.GetTextRise(); },
-    [](const PDFGraphicState& state) { return double{1} * state.GetTextRenderMode(); },
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetFontSize()); },
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetCharSpacing()); },
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetWordSpacing()); },
+    [](const PDFColorProcessor&, const State& state) {
+      return Write(state.GetHorizontalScaling());
+    },
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetLeading()); },
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetTextRise()); },
+    [](const PDFColorProcessor&, const State& state) { return Write(state.GetTextRenderMode()); },
+    [](const PDFColorProcessor& processor, const State& state) {
+      return processor.Describe(state.GetFontObject());
+    },
+    DescribeRendering,
 };
 
 constexpr i32 kStateCount = 5 + std::size(kStyles);  // of bits
@@ -59,8 +80,7 @@ BVString DescribeValue(const PDFColorProcessor& processor, i32 reading,
       return reading == PDFFormNotes::kIsMasked ? "1" : processor.Describe(mask);
     }
     default:
-      return BVString::Format(
-          "%.9g", kStyles[std::countr_zero(static_cast<u32>(reading / kFirstStyle))](state));
+      return kStyles[std::countr_zero(static_cast<u32>(reading / kFirstStyle))](processor, state);
   }
 }
 

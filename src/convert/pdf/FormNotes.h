@@ -39,7 +39,8 @@ struct PDFFormNotes {
     kSoftMask = 4096,
     // Each bit is one value of the style.
     kLineStyle = 0x3F << 13,
-    kTextStyle = 0x7F << 19,
+    kTextStyle = 0xFF << 19,
+    kRendering = 1 << 27,  // the intent, the black point and transfer functions
   };
 
   i32 readings = 0;

@@ -56,6 +56,13 @@ void PDFGraphicState::SetColorValues(i32 side, const BVArray<PDFObj>& values) {
   Edit().sides[side == kStroke].color = values;
 }
 
+void PDFGraphicState::SetFont(PDFAtom name, const PDFObj& object) {
+  if (data_ && GetFont() == name && PDFObj::IsSame(GetFontObject(), object)) return;
+  Data& data = Edit();
+  data.font = name;
+  data.fontObject = object;
+}
+
 void PDFGraphicState::SetOverprint(i32 side, bool overprint) {
   if (!data_ || GetOverprint(side) != overprint)
     Edit().sides[side == kStroke].overprint = overprint;

@@ -40,6 +40,7 @@ class PDFGraphicStateData : public BVObject {
   double charSpacing = 0, wordSpacing = 0, horizontalScaling = 100;
   double leading = 0, textRise = 0, fontSize = 0;
   PDFAtom font;  // the name of the resource
+  PDFObj fontObject;
 };
 
 class PDFGraphicState {
@@ -103,7 +104,9 @@ class PDFGraphicState {
   double GetLeading() const { return Get().leading; }
   void SetLeading(double leading) { Set(&Data::leading, leading); }
   PDFAtom GetFont() const { return Get().font; }
-  void SetFont(PDFAtom name) { Set(&Data::font, name); }
+  // Forms may have it from content whose resources have other names.
+  const PDFObj& GetFontObject() const { return Get().fontObject; }
+  void SetFont(PDFAtom name, const PDFObj& object);
   double GetFontSize() const { return Get().fontSize; }
   void SetFontSize(double size) { Set(&Data::fontSize, size); }
   u32 GetTextRenderMode() const { return Get().textRenderMode; }

@@ -167,8 +167,7 @@ void PDFPageFilter::ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj
     case PDFOperator::kFont: {
       const PDFAtom font = GetLast(operands, 1).GetName();
       state_.SetFontSize(GetLast(operands).GetReal());
-      NoteName("Font"_pdf, font);
-      return state_.SetFont(font);
+      return state_.SetFont(font, GetResource("Font"_pdf, font));
     }
     case PDFOperator::kClip:
     case PDFOperator::kClipEvenOdd:
