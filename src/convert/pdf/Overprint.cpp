@@ -33,6 +33,12 @@ PDFObj GetValueSpace(const PDFPaintedColor& color) {
   return hasValues ? PDFObj(color.space.ArrayAt(1)) : color.space;
 }
 
+// Its value is the number of a colour, and no amount of ink.
+bool IsIndexed(const PDFPaintedColor& color) {
+  const bool isPattern = GetPDFColorSpaceFamily(color.space) == "Pattern"_pdf;
+  return GetPDFColorSpaceFamily(isPattern ? GetValueSpace(color) : color.space) == "Indexed"_pdf;
+}
+
 bool HasEntries(const PDFObj& object) {
   return object.GetType() == PDFObj::kDict || object.GetType() == PDFObj::kStream;
 }
@@ -164,7 +170,7 @@ Painted Describe(const PDFPaintedColor& color, bool isPressCMYK) {
 
 void PreserveOverprint(PDFConvertPageFilter& filter, const PDFPaintedColor& source,
                        PDFPaintedColor& result) {
-  if (!source.overprint) return;
+  if (!source.overprint || IsIndexed(result)) return;
   PDFColorProcessor& processor = filter.GetProcessor();
   const auto count = [&](const char* key) {
     if (filter.GetReport()) filter.GetReport()->IncrementValue(key);

@@ -153,6 +153,26 @@ TEST_F(Overprint, MixturesCoverTheFurtherInks) {
   }
 }
 
+// Colours of a palette have a number, and stay in it.
+TEST_F(Overprint, PalettesStay) {
+  UseFiveInks();
+  for (const char* color : {"/I cs 1 scn ", "/P cs 1 /Tile scn "}) {
+    Convert(
+        "/O gs " + std::string(color) + "1 1 1 1 re f",
+        "/Resources<</ExtGState<</O<</OP true/OPM 1>>>>/ColorSpace<</I 5 0 R/P[/Pattern 5 0 R]>>"
+        "/Pattern<</Tile 6 0 R>>>>",
+        {"[/Indexed/DeviceCMYK 1<00000000 00ff0000>]",
+         MakeStreamObject("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 8 8]/XStep 8/YStep 8"
+                          "/Resources<<>>",
+                          "0 0 4 8 re f")},
+        {{"PreserveOverprint", "1"}});
+    const PDFObj space = GetPageResource("ColorSpace"_pdf, "cs0");
+    const PDFObj palette = color[1] == 'P' ? PDFObj(space.ArrayAt(1)) : space;
+    EXPECT_EQ(GetPDFColorSpaceFamily(palette), "Indexed"_pdf) << GetContent();
+    EXPECT_EQ(GetList("Damage"), "");
+  }
+}
+
 // What the process colours need of an ink, and what the document has of it, are dots over dots.
 TEST_F(Overprint, InksOfThePressTakeBothAmounts) {
   UseFiveInks();
