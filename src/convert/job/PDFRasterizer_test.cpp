@@ -146,14 +146,19 @@ TEST_F(RasterPages, AreWholeWhereRunsMeanOtherThingsInPDF) {
 
 // A press of other inks than CMYK could not print an image that has them, even if they are empty.
 TEST_F(RasterPages, HaveNoEmptyProcessInks) {
-  const std::string document =
-      Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
-                             "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</ColorSpace<<"
-                             "/Gold[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1"
-                             "/C0[0 0 0 0]/C1[0 .2 .8 0]>>]>>>>>>"}));
+  const std::string gold =
+      "/Resources<</ColorSpace<</Gold[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1"
+      "/C0[0 0 0 0]/C1[0 .2 .8 0]>>]>>>>";
   BVInkColorSpace inks = BVInkColorSpace::MakeCMYK();
   inks.AddChannel("Gold");
   for (const bool hasBlack : {false, true}) {
+    // The ink may be that of a stamp alone.
+    const std::string document =
+        Put("in.pdf",
+            MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                     "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]" +
+                         (hasBlack ? gold : "/Annots[<</Subtype/Stamp/AP<</N 4 0 R>>>>]") + ">>",
+                     MakeStreamObject("/Subtype/Form" + gold, "")}));
     BVPixMapTiff image;
     image.Create(2, 1, inks.GetColorType());
     image.SetChannelNames(inks);

@@ -87,7 +87,7 @@ BVPtr<BVStream> PackRuns(const BVPixMapTiff& image) {
 
 RasterPDF::RasterPDF(const BVFileSpec& source) : document_(BVNew<PDFDoc>()) {
   document_->OpenAndRepair(BVNew<BVFile>(source, BVFile::kRead), PDFDoc::kByXrefOrScan);
-  info_.Analyze(document_);
+  info_.Analyze(document_, true);
 }
 
 void RasterPDF::SaveTo(const BVFileSpec& file) {

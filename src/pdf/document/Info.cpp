@@ -27,12 +27,13 @@ void ForEachEntry(const PDFObj& dictionary, const Handle& handle) {
 
 }  // namespace
 
-void PDFInfo::Analyze(const BVPtr<PDFDoc>& doc) {
+void PDFInfo::Analyze(const BVPtr<PDFDoc>& doc, bool withNotes) {
   if (!doc) BVRaise(BVError::ArgErr, "PDFInfo", __LINE__);
   doc->CheckReadable();
   doc_ = doc;
   pages_ = GetPDFPages(doc.Get());
   WalkPages();
+  if (withNotes) ForEachGoodEntry(pages_, [&](const PDFObj& page) { WalkNotes(page); });
   CollectColorSpaces();
   CollectSpotColors();
   CollectDeviceNColorants();
@@ -52,6 +53,20 @@ void PDFInfo::AnalyzePage(const BVPtr<PDFDoc>& doc, const PDFObj& page) {
 void PDFInfo::WalkPages() {
   ForEachGoodEntry(pages_, [&](const PDFObj& page) { AddGroup(page.DictGet("Group"_pdf)); });
   ForEachGoodEntry(pages_, [&](const PDFObj& page) { WalkResources(page); });
+  WalkDeferredForms();
+}
+
+// An appearance is a form, or has one for each state.
+void PDFInfo::WalkNotes(const PDFObj& page) {
+  const PDFObj notes = page.DictGet("Annots"_pdf);
+  for (i32 i = 0; notes.GetType() == PDFObj::kArray && i < notes.ArraySize(); ++i) {
+    const PDFObj& note = notes.ArrayAt(i);
+    if (note.GetType() != PDFObj::kDict) continue;
+    ForEachEntry(note.DictGet("AP"_pdf), [&](const PDFObj& appearance) {
+      if (appearance.GetType() == PDFObj::kStream) AddForm(appearance);
+      ForEachEntry(appearance, [&](const PDFObj& state) { AddXObject(state); });
+    });
+  }
   WalkDeferredForms();
 }
 

@@ -18,8 +18,9 @@ class BVReport;
 
 class PDFInfo : public BVObject {
  public:
-  // PDF error 22 while no password fits, error 3 for no document.
-  void Analyze(const BVPtr<PDFDoc>& doc);
+  // PDF error 22 while no password fits, error 3 for no document. What stamps and other notes show
+  // counts only if that is asked for.
+  void Analyze(const BVPtr<PDFDoc>& doc, bool withNotes = false);
   // Only whether a page of it has overprint and transparency; all else is empty.
   void AnalyzePage(const BVPtr<PDFDoc>& doc, const PDFObj& page);
 
@@ -72,6 +73,7 @@ class PDFInfo : public BVObject {
  private:
   // Resources
   void WalkPages();
+  void WalkNotes(const PDFObj& page);
   void WalkResources(const PDFObj& holder);
   void WalkPatterns(const PDFObj& patterns);
   void WalkDeferredForms();
