@@ -29,8 +29,10 @@ BVInkColorSpace GetPrintedInks(const PDFObj& space) {
 // The colours of a palette as ink.
 class InkPalette {
  public:
+  // The conversion tells of one that is too short.
   explicit InkPalette(const PDFObj& space)
-      : colors_(GetPDFIndexedLookup(space)), inks_(GetPrintedInks(space)) {
+      : colors_(GetPDFIndexedLookup(space, [](const BVString&, const PDFObj&) {})),
+        inks_(GetPrintedInks(space)) {
     if (GetPDFColorSpaceType(GetPDFBaseColorSpace(space)) != kColorGray) return;
     u8* const colors = colors_.GetBuffer();
     for (i32 i = 0; i < colors_.GetCount(); ++i) colors[i] = static_cast<u8>(~colors[i]);
@@ -119,7 +121,9 @@ void PDFImages::CountAll() {
   for (const ToCount& item : std::as_const(toCount_)) {
     const auto places = places_.find(item.image.GetSameHash());
     if (places == places_.end()) continue;
-    TryPDFEntry([&] { CountInk(item, places->second.area); });
+    if (!TryPDFEntry([&] { CountInk(item, places->second.area); })) {
+      processor_.ReportDamage("the ink of an image is not counted", item.image);
+    }
   }
   toCount_.RemoveAll();
 }

@@ -564,7 +564,7 @@ TEST_F(Images, InkBeforeAndAfter) {
   };
   const std::string names =
       "/Resources<</XObject<</Gray 5 0 R/CMYK 6 0 R/RGB 7 0 R/Scan 8 0 R"
-      "/Form 9 0 R>>>>";
+      "/Form 9 0 R/Short 10 0 R>>>>";
   constexpr double kInch = 645.16;  // covered wholly
   const struct {
     const char* content;
@@ -574,6 +574,8 @@ TEST_F(Images, InkBeforeAndAfter) {
       // The link makes four inks of black.
       {"/Gray Do", BVVector::Of(0, 0, 0, kInch), BVVector::Of(kInch, kInch, kInch, kInch)},
       {"/Scan Do", BVVector::Of(0, 0, 0, kInch), BVVector::Of(kInch, kInch, kInch, kInch)},
+      // As far as it goes.
+      {"/Short Do", BVVector::Of(kInch, 0, 0, kInch), BVVector::Of(kInch, 0, 0, kInch)},
       // Nobody has printed that.
       {"/RGB Do /CMYK Do", BVVector::Of(kInch, 0, 0, kInch), BVVector::Of(kInch, 0, 0, kInch)},
       {"0 2 -.5 0 0 0 cm /CMYK Do /CMYK Do", BVVector::Of(2 * kInch, 0, 0, 2 * kInch),
@@ -590,7 +592,9 @@ TEST_F(Images, InkBeforeAndAfter) {
              image("/BitsPerComponent 8/ColorSpace/DeviceCMYK", std::string("\xFF\0\0\xFF", 4)),
              image("/BitsPerComponent 8/ColorSpace/DeviceRGB", "\xFF\xFF\xFF"),
              image("/BitsPerComponent 1/ColorSpace/DeviceGray", std::string(1, 0)),
-             MakeFormObject(names, "2 0 0 2 0 0 cm /CMYK Do")});
+             MakeFormObject(names, "2 0 0 2 0 0 cm /CMYK Do"),
+             image("/BitsPerComponent 8/ColorSpace[/Indexed/DeviceCMYK 2<ff0000ff>]",
+                   std::string(1, 0))});
     EXPECT_LT(Distance(before->GetInkAmounts(), c.before), 1e-6);
     EXPECT_LT(Distance(after->GetInkAmounts(), c.after), 1e-6);
   }
