@@ -250,6 +250,29 @@ TEST_F(FileConversions, LibrariesOfSpotColorsAreImported) {
   EXPECT_EQ(BVImport((folder + "missing.ccf").c_str(), add, &events), 12);
 }
 
+// Swatches of a design program, and a list of colours; the chart of a press is none.
+TEST_F(FileConversions, ListsOfNamedColorsAreImported) {
+  const std::string swatches(
+      "ASEF\0\1\0\0\0\0\0\1\0\1\0\0\0\x1C\0\4\0R\0e\0d\0\0LAB \x3F\0\0\0"
+      "\x42\x48\0\0\x42\x20\0\0\0\0",
+      46);
+  const std::string list =
+      "CGATS.17\nNUMBER_OF_FIELDS 5\nBEGIN_DATA_FORMAT\nSAMPLE_ID SAMPLE_NAME LAB_L LAB_A LAB_B\n"
+      "END_DATA_FORMAT\nNUMBER_OF_SETS 2\nBEGIN_DATA\n1 \"Red\" 50 60 40\n2 \"Deep Blue\" 20 10 "
+      "-50\n"
+      "END_DATA\n";
+  const std::string chart =
+      "CGATS.17\nNUMBER_OF_FIELDS 7\nBEGIN_DATA_FORMAT\nSAMPLE_NAME CMYK_C CMYK_M CMYK_Y CMYK_K "
+      "LAB_L LAB_A LAB_B\nEND_DATA_FORMAT\nNUMBER_OF_SETS 1\nBEGIN_DATA\nA1 0 100 0 0 50 70 0\n"
+      "END_DATA\n";
+  EXPECT_EQ(BVImport(Put("Swatches.ase", swatches).c_str(), nullptr, nullptr), 0);
+  EXPECT_EQ(BVImport(Put("List.cgats", list).c_str(), nullptr, nullptr), 0);
+  EXPECT_EQ(BVImport(Put("Chart.txt", chart).c_str(), nullptr, nullptr), 19);
+  EXPECT_EQ(List("SpotColorLibraries"), "Swatches;List.cgats;");
+  EXPECT_EQ(List("SpotColors", "Swatches"), "Red;");
+  EXPECT_EQ(List("SpotColors", "List.cgats"), "Red;Deep Blue;");
+}
+
 TEST_F(FileConversions, LibrariesWithoutColorsReplaceNone) {
   const auto import = [this](const char* name, const char* colors) {
     const std::string text = std::string("CCFType = SpotColorsLib\nSpotColorsLib =\n{\n") + colors;

@@ -85,6 +85,13 @@ bool IsConfigurationFile(const BVDataBase& file) {
           (file.GetName() + " holds nothing that can be imported").CStr());
 }
 
+// Colours with names, or tints of one ink; no patches that a press has printed of its own inks.
+bool ListsColors(const BVFileSpec& file) {
+  const BVColorChart chart(file);
+  return !chart.GetSampleInfo(BVChartInfo::kSampleName, 0).IsEmpty() &&
+         chart.GetData(kClassDevice).GetRows() < 2;
+}
+
 // Whoever sets up a configuration later must get the shop's own defaults, or those of the library:
 // profiles that would take their places get names of their own.
 void RenameDefaultProfiles(BVDataBase& file) {
@@ -155,6 +162,11 @@ void Importer::ImportFile(const BVFileSpec& file) {
     }
     case BVFileSpec::kCxF:
     case BVFileSpec::kSwatches:
+    case BVFileSpec::kSwatchExchange:
+      return ImportSpotColors(file);
+    case BVFileSpec::kUnknown:  // such lists have many endings
+    case BVFileSpec::kText:
+      if (!ListsColors(file)) RefuseFile(file);
       return ImportSpotColors(file);
     case BVFileSpec::kProfile: {
       BVICCProfileBasic profile;
