@@ -245,6 +245,7 @@ TEST_F(PDFWriter, EmptyDocumentHasAPage) {
   EXPECT_EQ(CountPages(), 1);
   EXPECT_FALSE(doc.GetInfo().DictHas("Title"_pdf));
   EXPECT_FALSE(doc.GetInfo().DictHas("CreationDate"_pdf));
+  EXPECT_EQ(doc.GetID().ArraySize(), 2);
 }
 
 TEST_F(PDFWriter, TableRows) {

@@ -10,6 +10,7 @@ void PDFDocTool::CreateCatalog() {
   doc->SetRoot(doc->AddObject(doc->ParseString("<</Type /Catalog>>")));
   const PDFObj& date = doc->GetDateString();
   doc->GetInfo().DictSet("CreationDate"_pdf, date);
+  doc->MakeNewID();
 }
 
 void PDFDocTool::SetInfoString(const BVString& key, const BVString& value) {

@@ -143,6 +143,7 @@ class PDFDoc : public BVObject {
   const PDFObj& GetTrailerInfo() const { return info_; }
   const PDFObj& GetEncrypt() const { return encrypt_; }
   const PDFObj& GetID() const { return id_; }
+  void MakeNewID();  // for a document that begins its life
   const BVString& GetVersion() const { return version_; }
   void SetVersion(const BVString& version) { version_ = version; }
   const PDFObj& GetDateString();  // now, as of the first call

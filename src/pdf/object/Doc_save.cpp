@@ -10,6 +10,7 @@
 #include "base/io/Filter.h"
 #include "base/platform/Parallel.h"
 #include "base/platform/Platform.h"
+#include "base/platform/System.h"
 #include "pdf/object/ComplexObject.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/EncodeAhead.h"
@@ -379,6 +380,12 @@ void PDFDoc::Save(BVStream* stream, u32 flags, bool withoutEncryption) {
   if (!(flags & kKeepChangedMarks)) ClearMarks(PDFXrefEntry::kChanged);
   if (isUpdate) xrefOffset_ = offset;
   changed_ = false;
+}
+
+void PDFDoc::MakeNewID() {
+  const BVString name = BVSystem::NewUuidString().Replace("-", "");
+  id_ = PDFObj::NewArray(2);
+  for (i32 i = 0; i < 2; ++i) id_.ArrayAppend(PDFObj::NewString(name));
 }
 
 void PDFDoc::WriteObject(BVStream* stream, const PDFObj& value, bool compact, i32 level,
