@@ -319,6 +319,15 @@ void BVTrivoCMM::CompleteLinkSettings(const BVProfileChain& chain, i32 step, BVD
     to.profile->CalcDeviceBlack(kIntentPerceptual, &total);
     settings.SetInt("InkTotal", static_cast<i32>(total + 0.5));
   }
+  // Exceptions find inks by their places among those of CMYK. Between presses of two or three other
+  // inks and those of more they would leave out black, and take orange for cyan.
+  const u32 srcType = from.profile->GetColorSpace(), dstType = to.profile->GetColorSpace();
+  const auto hasFewInks = [](u32 type) {
+    return BVColors::IsNColorType(type) && BVColors::GetChannelCount(type) < 4;
+  };
+  if (hasFewInks(srcType) || (hasFewInks(dstType) && BVColors::IsNColorType(srcType))) {
+    for (const char* key : {"DLExceptions", "DLOptimizeExceptions"}) settings.SetInt(key, 0);
+  }
   settings.SetInt(kVersionKey, kLinkVersion);
   for (const auto& [key, global] :
        {std::pair{"Copyright", "ProfileCopyright"}, std::pair{"Creator", "ProfileCreator"}}) {

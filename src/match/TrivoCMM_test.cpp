@@ -9,8 +9,10 @@
 #include "chart/model/ColorSet.h"
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "color/space/InkColorSpace.h"
 #include "device/profile/ICCProfileLink.h"
+#include "device/profile/ICCProfilePrtr.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "match/ProfileNames.h"
 #include "match/TrivoPresets.h"
@@ -320,6 +322,33 @@ TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
   EXPECT_EQ(mended.Apply(BVVector(3, kColorRGB)), black);
   EXPECT_EQ(CountFiles(&file), 1);
   EXPECT_GT(std::filesystem::file_size(file), 1000);
+}
+
+// Their places say nothing of what they look like.
+TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
+  class MagentaYellowCyan : public BVDefaultColorTrafo {
+   public:
+    MagentaYellowCyan() : BVDefaultColorTrafo(kColor3CLR, kColorLab) {}
+    BVVector Apply(const BVVector& in) override {
+      const BVVector light =
+          (BVVector(3, kColorRGB, 100, 100, 100) - BVVector(3, kColorRGB, in[2], in[0], in[1])) *
+          2.55;
+      return ConvertColor(kColorLab, light);
+    }
+    BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
+  };
+  const BVPtr<BVICCProfilePrtr> other = BVNew<BVICCProfilePrtr>();
+  other->CalcPrtrTables(BVNew<MagentaYellowCyan>().Get(), {0, 9, 0, 0, 9, 0, 0});
+  BVDataBase options;
+  options.SetString("TrivoLinkMethod", "TraditionalPrint");
+  BVProfileChain chain;
+  chain.steps = {{other, 1, BVProfileChain::kPresetLink}, {Load(kPress), 0, 0}};
+  chain.options = &options;
+  BVTrafoList list;
+  selector.AppendChainTrafos(&list, chain);
+  const BVVector magenta = list.Apply(BVVector(3, kColor3CLR, 100, 0, 0));
+  EXPECT_GT(magenta[1], 70);
+  EXPECT_LT(magenta[0], 50);
 }
 
 // Colour by colour, to the last bit: a document may have both.
