@@ -5,7 +5,9 @@
 #include "base/core/Error.h"
 #include "base/io/File.h"
 #include "base/platform/System.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
+#include "device/gamut/MultiColorGeneration.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "link/DeviceLinkParams.h"
 #include "match/TrivoCMM.h"
@@ -44,6 +46,19 @@ bool HasAllOf(const BVDataBase& a, const BVDataBase& b) {
     if (!IsBookkeeping(key) && !(a.GetString(key) == b.GetValueAt(i))) return false;
   }
   return true;
+}
+
+// Inks such as orange, green and violet take over from the process inks in straight lines: pastel
+// colours of light keep more of their chroma than by the power curves of the presets. Other inks
+// need these, and what overprints CMYK is nearer with them.
+void ChooseInkGeneration(const BVICCProfile& destination, BVDataBase& settings) {
+  using Generation = BVMultiColorGeneration;
+  constexpr char kOption[] = "MultiColorGeneration";
+  if (settings.GetInt(kOption) != Generation::kPowerCurves) return;
+  const BVPtr<BVTrafo> press = destination.GetForwardTrafo(kIntentRelative);
+  Generation inks(Generation::kStraight);
+  inks.Calc(press.GetOrNull());
+  if (press && inks.SuitsAllInks(press.Get())) settings.SetInt(kOption, Generation::kStraight);
 }
 
 }  // namespace
@@ -212,6 +227,8 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     linkPresets_.GetPresetData(position, chosen);
     ExportLinkSettings(chosen, GetProfileFileSpec(&source), GetProfileFileSpec(&destination),
                        "DeviceLinkProfileSettings", settings);
+    const bool isLight = source.GetColorSpace() == kColorRGB;
+    if (isLight && chosen.GetBool("ReadOnly")) ChooseInkGeneration(destination, settings);
   }
   settings.SetString("_PresetInfo", chosen.GetString("_PresetInfo", chosen.GetString("Name")));
   settings.SetString("ProfileSize", chosen.GetString("ProfileSize", "2"));

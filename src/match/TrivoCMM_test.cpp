@@ -11,6 +11,8 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/InkColorSpace.h"
+#include "device/model/Press_test.h"
+#include "device/profile/ICCProfileAuto.h"
 #include "device/profile/ICCProfileLink.h"
 #include "device/profile/ICCProfilePrtr.h"
 #include "icc/trafo/ConcatProfiles.h"
@@ -261,6 +263,27 @@ TEST_F(TrivoCMM, LinkFilesAreNamedByPairAndSettings) {
   EXPECT_LE(longest.GetPath().GetLength(), 256);
   const BVString name = longest.GetBaseName();
   EXPECT_EQ(name.Mid(name.ReverseFind('_') + 1).GetLength(), 32);  // the digest stays whole
+}
+
+// Orange, green and violet take part in light colours, too.
+TEST_F(TrivoCMM, LightBecomesFurtherInksInStraightLines) {
+  TestPress inks(7);
+  BVICCProfileAuto press;
+  press.SetTrafo(&inks, 3, 0, 0);
+  press.GetHeader().deviceClass = FourCC("prtr");
+  const std::string file = folder + "press.icc";
+  press.WriteFile(BVFileSpec(file.c_str()));
+  BVDataBase options;
+  for (const auto& [source, preset, generation] :
+       {std::tuple{kScreen, "RGB-to-Multicolor-AutoExceptions", 3},
+        {kPress, "CMYK-to-Multicolor-TraditionalPrint-AutoExceptions", 4}}) {
+    BVProfileChain chain;
+    chain.steps = {{Load(source), 1, BVProfileChain::kPresetLink}, {Load(file.c_str()), 1, 0}};
+    chain.options = &options;
+    BVDataBase settings;
+    selector.GetTrivoLinkSettings(chain, 0, preset, settings);
+    EXPECT_EQ(settings.GetInt("MultiColorGeneration"), generation) << preset;
+  }
 }
 
 // There are presets for CMYK alone.
