@@ -193,6 +193,10 @@ class LinkResults {
   BVArray<BVVector> colors_, results_;
 };
 
+double GetLightness(const BVMatrix& color) {
+  return ConvertColor(kColorLab, color.GetColumn(0))[0];
+}
+
 bool HasPassed(const BVVector& limits, const BVVector& measures) {
   return measures.GetDim() == kLinkMeasures && measures[kLinkWorstPart] <= limits[kLinkWorstPart];
 }
@@ -229,8 +233,13 @@ BVExceptionAnalysis AnalyzeAutoExceptions(const BVDeviceLinkParamsEx& given) {
       const BVMatrix source = test.getColors(colors);
       const BVMatrix deviceA = results.Apply(source);
       const BVMatrix deviceB = otherResults.Apply(source);
-      measures = CompareLinkResults(deviceA, params.dstAbsTrafo->ApplyMatrix(deviceA), deviceB,
-                                    params.dstAbsTrafo->ApplyMatrix(deviceB), limits);
+      const BVMatrix colorsA = params.dstAbsTrafo->ApplyMatrix(deviceA),
+                     colorsB = params.dstAbsTrafo->ApplyMatrix(deviceB);
+      // Nobody minds text that is darker than the mixture would be.
+      if (test.flag == PureBlack && GetLightness(colorsB) < GetLightness(colorsA)) {
+        limits[kLinkDeltaE2000] = limits[kLinkDeltaLightness] = -1;
+      }
+      measures = CompareLinkResults(deviceA, colorsA, deviceB, colorsB, limits);
     }
     tested = add(tested, test.flag);
     if (HasPassed(limits, measures)) result.passed = add(result.passed, test.flag);

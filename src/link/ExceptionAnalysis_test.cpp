@@ -48,6 +48,20 @@ TEST(ExceptionAnalysis, InksOfOtherColorsAreRejected) {
   }
 }
 
+// Text in black ink alone may be darker than a mixture of all inks, but not lighter.
+TEST(ExceptionAnalysis, BlackInkMayBeDarker) {
+  struct WeakBlack : TestPress {
+    BVVector Apply(const BVVector& in) override {
+      return TestPress::Apply(BVVector(4, kColorCMYK, in[0], in[1], in[2], in[3] * 0.985));
+    }
+  };
+  const BVPtr<BVTrafo> weak = BVNew<WeakBlack>(), strong = BVNew<TestPress>();
+  const BVExceptionAnalysis darker = AnalyzeAutoExceptions(MakeParams(weak, strong)),
+                            lighter = AnalyzeAutoExceptions(MakeParams(strong, weak));
+  EXPECT_TRUE(darker.passed & PureBlack) << darker.report.CStr();
+  EXPECT_TRUE(lighter.rejected & PureBlack) << lighter.report.CStr();
+}
+
 TEST(ExceptionAnalysis, WithoutBlackInkOnOneSide) {
   BVDeviceLinkParamsEx params = MakeParams(BVNew<TestPress>(), BVNew<TestPress>(3));
   const BVExceptionAnalysis analysis = AnalyzeAutoExceptions(params);
