@@ -105,7 +105,12 @@ BVString ChooseVersion(PDFDoc& doc, const BVString& version, const PDFPaintUse& 
   if (intent.IsNull()) return version;  // it was none before, and is left to whoever claims it
   if (HasNoteInside(doc)) return BVString();
   const bool isOld = IsOldPDFX(version);
-  if (!intent.DictGet("DestOutputProfileRef"_pdf).IsNull()) return version;
+  const PDFObj reference = intent.DictGet("DestOutputProfileRef"_pdf);
+  if (reference.GetType() == PDFObj::kDict) {
+    const PDFObj space = reference.DictGet(doc.InternName("ProfileCS"));
+    const bool isRGB = space.GetType() != PDFObj::kString || GetPDFText(space) == "RGB ";
+    return isRGB || !use.rgb ? version : BVString();
+  }
   IntendedDevice device = ReadDevice(intent);
   if (!device.colorSpace) device = {kColorCMYK, FourCC("prtr"), 0};  // a condition of the registry
   if (device.deviceClass != FourCC("prtr") || !device.Has(use)) return BVString();
@@ -179,6 +184,9 @@ void RemoveFalsePDFMarks(PDFDoc& doc, const PDFPaintUse& use) {
   if (!(version == marks.x)) SetPDFXMark(doc, version);
   BVXMPPacket* const packet = GetPacket(doc);
   if (!marks.a.IsEmpty() && !FitsPDFA(doc, use)) packet->RemoveProperties("pdfaid");
-  // PDF/VT is PDF/X with more to it.
-  if (!marks.vt.IsEmpty() && version.IsEmpty()) packet->RemoveProperties("pdfvtid");
+  // PDF/VT is PDF/X with more to it: the first part PDF/X-4, the others those with files beside
+  // them.
+  const bool hasBase = marks.vt == "PDF/VT-1" ? version == "PDF/X-4"
+                                              : !version.IsEmpty() && !(version == "PDF/X-5n");
+  if (!marks.vt.IsEmpty() && !hasBase) packet->RemoveProperties("pdfvtid");
 }

@@ -8,19 +8,37 @@
 namespace {
 
 BVPtr<PDFDoc> Open(const std::string& version, const std::string& page,
-                   const std::string& properties) {
+                   const std::string& properties, const std::string& intent = "") {
   const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
-  doc->Open(MakeInput(
-      MakePDF({"<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R/OutputIntents[<</S/GTS_PDFX>>]>>",
-               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 99 99]>>",
-               "<</Type/Page/Parent 2 0 R" + page + ">>",
-               MakeStreamObject("/Type/Metadata/Subtype/XML",
-                                "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
-                                "<rdf:Description xmlns:pdfx='http://ns.adobe.com/pdfx/1.3/' " +
-                                    properties + "/></rdf:RDF>"),
-               "<</GTS_PDFXVersion(" + version + ")>>"},
-              "/Info 5 0 R")));
+  doc->Open(MakeInput(MakePDF(
+      {"<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R/OutputIntents[<</S/GTS_PDFX" + intent + ">>]>>",
+       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 99 99]>>",
+       "<</Type/Page/Parent 2 0 R" + page + ">>",
+       MakeStreamObject("/Type/Metadata/Subtype/XML",
+                        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+                        "<rdf:Description xmlns:pdfx='http://ns.adobe.com/pdfx/1.3/' " +
+                            properties + "/></rdf:RDF>"),
+       "<</GTS_PDFXVersion(" + version + ")>>"},
+      "/Info 5 0 R")));
   return doc;
+}
+
+// Inks of a profile beside the document: no colours of a screen, and no base for the first PDF/VT.
+TEST(PDFMarks, ManyInksAreNoBaseForOthers) {
+  const std::string reference = "/DestOutputProfileRef<</ProfileCS(7CLR)>>";
+  const auto judge = [&](const char* version, bool hasRGB) {
+    const BVPtr<PDFDoc> doc =
+        Open(version, "",
+             "xmlns:pdfvtid='http://www.npes.org/pdfvt/ns/id/' pdfvtid:GTS_PDFVTVersion='PDF/VT-1'",
+             reference);
+    PDFPaintUse use;
+    use.rgb = hasRGB;
+    RemoveFalsePDFMarks(*doc, use);
+    return GetPDFMarks(*doc);
+  };
+  EXPECT_TRUE(judge("PDF/X-5n", false) == (PDFMarks{"PDF/X-5n", "", ""}));
+  EXPECT_TRUE(judge("PDF/X-5n", true) == PDFMarks());
+  EXPECT_TRUE(judge("PDF/X-4", false) == (PDFMarks{"PDF/X-4", "", "PDF/VT-1"}));
 }
 
 // One of the annotations is damaged, and costs no more than itself.

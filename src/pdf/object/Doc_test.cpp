@@ -144,6 +144,7 @@ TEST(PDFDoc, MetadataOfPDFX) {
   packet.MakeEmpty();
   WritePDFXMetadata(&packet, &doc, "PDF/X-4");
   const BVString first = packet.ToString();
+  EXPECT_EQ(first.Find("<rdf:Description xmlns"), -1) << "each says what it is about";
   i32 position = 0;
   for (const char* part : {"xmlns:pdfxid", "PDF/X-4", "xmlns:xmpMM", "DocumentID>uuid:",
                            "<rdf:li xml:lang=\"x-default\">T\u0161<", "<rdf:li>Ann<", "<rdf:li>Bo<",

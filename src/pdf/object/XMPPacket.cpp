@@ -253,7 +253,11 @@ TiXmlElement* BVXMPPacket::GetDescription(const BVString& prefix) {
     const char* address = group->Attribute(attribute.CStr());
     if (address && *address) return group;
   }
+  // All groups tell of the same thing. Some programs pass over those that do not say of which.
+  const TiXmlElement* const first = rdf->FirstChildElement("rdf:Description");
+  const char* const about = first ? first->Attribute("rdf:about") : nullptr;
   TiXmlElement* const group = AddElement(rdf, "rdf:Description");
+  group->SetAttribute("rdf:about", about ? about : "");
   group->SetAttribute(attribute.CStr(), GetXMPNamespaceURI(prefix).CStr());
   return group;
 }
