@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "base/core/Progress.h"
+#include "base/platform/Parallel.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
@@ -470,36 +471,60 @@ bool HasLighterInk(const InverseTask& task) {
   return lightness.GetMax() > lightness[inks] + kClearlyLighter;  // of the paper
 }
 
-// What has been done so far ends at the paper. A search over all inks finds what is lighter, and
-// colours that take a lighter ink below the others. `colors` are those of the grid on the medium.
-BVMatrix AddLighterInks(const InverseTask& task, const BVMatrix& colors, const BVArray<i32>& fixed,
-                        BVMatrix values) {
-  constexpr double kMiss = 3, kLeastGain = 1, kFullGain = 4;
+// Separations give black for the gray in a colour, and full cyan has none: deep cyan takes more
+// black than that. Nor do they know an ink that is lighter than the paper. So where the values of
+// the grid miss a colour of the medium, a search over all inks moves them as little as it can.
+BVMatrix SearchMissedColors(const InverseTask& task, const BVMatrix& colors,
+                            const BVArray<i32>& fixed, double inkTotal, const BVVector& darkest,
+                            const BVMatrix& values) {
+  constexpr double kLeastMiss = 0.3, kStartStep = 10, kPrecision = 0.4, kPullToValue = 0.05;
+  // Saturated colours are far from any ink. Nothing is from white ink on a dark board.
+  const double farthest = HasLighterInk(task) ? 1000 : 30;
+  constexpr double kFading = 10;
+  const double black = darkest.GetDim() > 0 ? task.model->Apply(darkest)[0] : 0;
   const BVColorDifference difference(kDeltaE76);
-  const auto getMisses = [&](const BVMatrix& wanted, BVMatrix inks) {
-    inks.Clamp(0, 100);
-    return difference.CalcDeltas(wanted, task.model->ApplyMatrix(inks, nullptr));
+  const BVPtr<BVInvColorTrafo> search = BVNew<BVInvColorTrafo>();
+  search->SetRefTrafo(task.model.Get(), false);
+  search->SetDeltaMethod(task.deltaMethod);
+  search->SetLimitTrafo(BVNew<BVInkLimitTrafo>(inkTotal, darkest).Get(), false);
+  search->SetStartStep(kStartStep);
+  search->SetPrecision(kPrecision);
+  search->SetRefWeight(kPullToValue);
+  const auto improve = [&](BVInvColorTrafo& worker, i32 point) {
+    BVVector color = colors.GetColumn(point), value = values.GetColumn(point);
+    color[0] = std::max(color[0], black);
+    BVVector start = value;
+    start.Clip(0, 100);
+    const double miss = difference.CalcDelta(color, worker.ApplyForward(start));
+    if (miss <= kLeastMiss || miss >= farthest) return value;
+    worker.SetStartVector(start);
+    worker.SetRefVector(start);
+    const BVVector found = worker.Apply(color);
+    const double gain = miss - difference.CalcDelta(color, worker.ApplyForward(found));
+    const double part = std::clamp(gain, 0.0, 1.0) * std::min((farthest - miss) / kFading, 1.0);
+    return value * (1 - part) + found * part;
   };
-  const BVVector misses = getMisses(colors, values);
-  const double paper = task.model->Apply(BVColors::GetWhite(task.forward.GetSrcType()))[0];
-  BVArray<i32> missed;
-  for (i32 i = 0; i < colors.GetCols(); ++i) {
-    // Perceptual tables miss darker colours on purpose.
-    const bool isMeant = task.isColorimetric || colors.Get(0, i) > paper;
-    if (misses[i] > kMiss && isMeant && fixed.Find(i) < 0) missed.Add(i);
+
+  BVArray<BVPtr<BVTrafo>> workers{search};
+  while (workers.GetCount() < GetWorkerCount()) {
+    const BVPtr<BVTrafo> clone = search->CloneForThread();
+    if (!clone) break;
+    workers.Add(clone);
   }
-  const BVMatrix wanted = SelectPatches(colors, missed);
-  const BVMatrix found = BVInvColorTrafoBuilder(task.deltaMethod, nullptr, nullptr, false)
-                             .Build(task.model.Get())
-                             ->ApplyMatrix(wanted);
-  const BVVector left = getMisses(wanted, found);
-  for (i32 i = 0; i < missed.GetCount(); ++i) {
-    const i32 point = missed.GetAt(i);
-    const double gain = misses[point] - left[i];
-    const double part = std::clamp((gain - kLeastGain) / (kFullGain - kLeastGain), 0.0, 1.0);
-    values.SetColumn(point, values.GetColumn(point) * (1 - part) + found.GetColumn(i) * part);
-  }
-  return values;
+  BVMatrix result = values;
+  result.GetBuffer();  // once, before threads write into it
+  ParallelFor(
+      colors.GetCols(), 16, workers.GetCount(),
+      [&](i64 first, i64 end, i32 index) {
+        auto& worker = static_cast<BVInvColorTrafo&>(*workers.GetData()[index]);
+        for (i32 i = static_cast<i32>(first); i < end; ++i) {
+          if (fixed.Find(i) >= 0) continue;
+          const BVVector value = improve(worker, i);
+          for (i32 row = 0; row < value.GetDim(); ++row) result.UncheckedAt(row, i) = value[row];
+        }
+      },
+      [](i64) {});
+  return result;
 }
 
 // From L along a curve to gray: the grid only leads on.
@@ -656,8 +681,11 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   const bool pinsBlack = darkest.GetDim() > 0 && (!isColorimetric || places.GetBlackPoint() > 0);
   for (i32 i = 0; i <= places.GetBlackPoint() && pinsBlack; ++i) pin(i, darkest);
   values = CorrectGrid(values, fixed, task, grays.device, pcs, stages.input, hasLiftedBlack, chain);
-  if (pcs == kColorXYZ && HasLighterInk(task)) {
-    values = AddLighterInks(task, toLab.ApplyMatrix(points, nullptr), fixed, values);
+  // Perceptual tables miss colours on purpose.
+  const bool isSeparated = task.separation && task.IsSeparated();
+  if ((isColorimetric && isSeparated) || (pcs == kColorXYZ && HasLighterInk(task))) {
+    values = SearchMissedColors(task, toLab.ApplyMatrix(points, nullptr), fixed, inkTotal, darkest,
+                                values);
   }
   for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
   chain.RemoveAll();

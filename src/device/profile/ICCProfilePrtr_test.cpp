@@ -179,6 +179,22 @@ TEST(ICCProfilePrtr, DarkColorsComeBack) {
 }
 
 // Also where black takes the place of all other inks in grays, and nowhere else.
+// A light separation has no black for them, as they have no gray.
+TEST(ICCProfilePrtr, SolidsUnderBlackComeBack) {
+  const auto separation = NewColorSeparation("UCR", kFullInks, 0, 100, 300);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  TestPress press;
+  profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 0});
+  BVMatrix device(4, 9, kColorCMYK);
+  for (i32 i = 0; i < 9; ++i) {
+    device.At(i % 3, i) = 100;
+    device.At(3, i) = 30 + i / 3 * 20;
+  }
+  const BVVector misses = GetRoundTrip(profile, kIntentRelative, device);
+  EXPECT_LT(misses.GetMean(), 2.3);
+}
+
 TEST(ICCProfilePrtr, GraysComeBack) {
   TestPress press;
   for (const char* name : {"GCR", "MaxK"}) {
