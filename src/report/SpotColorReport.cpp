@@ -195,10 +195,9 @@ u32 BVSpotColorReport::GetDeviceType() const {
 void BVSpotColorReport::BeginReport(BVDocWriter& writer, const BVString& title,
                                     const BVString& subtitle, const BVFileSpec& logo,
                                     const BVString& header) {
-  constexpr const char* kDefaults[][2] = {{"PageHeight", "595.22"},
-                                          {"PageWidth", "842"},
-                                          {"LeftMargin", "25"},
-                                          {"HTML.TextSize", "12"},
+  constexpr const char* kDefaults[][2] = {{"PageHeight", "595.22"},   {"PageWidth", "842"},
+                                          {"LeftMargin", "25"},       {"HTML.TextSize", "12"},
+                                          {"HTML.InlineImages", "1"},  // they travel with the page
                                           {"Font", "sans-serif"}};
   for (const auto& [name, value] : kDefaults) {
     if (writer.GetOption(name).IsEmpty()) writer.SetOption(name, value);
@@ -299,7 +298,11 @@ void BVSpotColorReport::WriteSpotTable(BVDocWriter& writer) const {
     writer.SetOption("TableHeading", "1");
     writer.SetOption("PDF.TextSize", "8");
     writer.SetOption("PDF.WordWrap", "7");
-    writer.SetOption("PDF.CellWidths", RepeatWord("150", texts) + " 110 110 110 54 54");
+    // Figures for more inks than four stand on one line, too, as long as there is room.
+    const bool hasManyInks = BVColors::GetChannelCount(GetDeviceType()) > 4;
+    const BVString conversion = hasManyInks ? " 105" : " 150";
+    const char* const figures = hasManyInks ? " 105 190 105 54 54" : " 110 110 110 54 54";
+    writer.SetOption("PDF.CellWidths", "150" + (hasItems_ ? conversion : BVString()) + figures);
     writer.SetOption("CellAlign", RepeatWord("Left", texts) + " Center Center Center Right Right");
     writer.SetOption("CellLeftMargin", RepeatWord("5", titles.GetCount()));
     writer.SetOption("CellRightMargin", RepeatWord("5", titles.GetCount()));
