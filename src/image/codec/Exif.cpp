@@ -143,6 +143,31 @@ ExifDirectory ReadSubdirectory(BVStream* stream, const ExifDirectory& main, u16 
   return ExifDirectory();
 }
 
+bool HasEntry(const ExifDirectory& directory, u16 tag) {
+  return std::any_of(directory.begin(), directory.end(),
+                     [tag](const ExifEntry& entry) { return entry.tag == tag; });
+}
+
+// Whether MakeExif writes all that these data tell. The notes of a camera's maker hold places in
+// the data.
+bool CanBeMadeAnew(const BVArray<u8>& exif) {
+  constexpr u16 kNotes = 37500;
+  if (!IsExif(exif)) return false;
+  BVArray<u8> data = exif;
+  const Numbers numbers(data);
+  const u64 first = numbers.GetFirstDirectory(),
+            camera = numbers.FindDirectory(first, kCameraDirectory);
+  if (numbers.FindDirectory(camera, kOtherRules)) return false;
+  BVBuffer stream(exif.GetData(), static_cast<u64>(exif.GetCount()));
+  const ExifDirectory main = ReadExifDirectory(&stream, first, GetFormat(exif));
+  const bool isKnown = std::all_of(main.begin(), main.end(), [](const ExifEntry& entry) {
+    return entry.type == kExifText || entry.tag == kOrientation || entry.tag == kXResolution ||
+           entry.tag == kYResolution || entry.tag == kResolutionUnit ||
+           entry.tag == kCameraDirectory || entry.tag == kPlaceDirectory;
+  });
+  return isKnown && !HasEntry(ParseExif(exif).camera, kNotes);
+}
+
 void WriteNumber(BVStream* stream, u64 number, bool isLarge) {
   if (isLarge) {
     BVStream::WriteUInt64(stream, number, kLittleEndian);
@@ -214,6 +239,27 @@ void SetExifColors(BVArray<u8>& exif, bool isSRGB) {
   // Its "R98" stands for sRGB as well.
   const u64 rules = numbers.FindDirectory(camera, kOtherRules);
   if (!isSRGB) numbers.Remove(rules, numbers.FindValue(rules, kIndex, kExifText));
+}
+
+void CompleteExifOfJPEG(BVArray<u8>& exif, const ExifView& view, i32 colors) {
+  constexpr u16 kSamplePlaces = 531, kVersion = 36864, kComponents = 37121, kBytes = 7;
+  constexpr double kUnknownResolution = 72;
+  if (!CanBeMadeAnew(exif)) return;
+  ExifData data = ParseExif(exif);
+  const auto add = [&](const ExifEntry& entry) {
+    if (!HasEntry(data.camera, entry.tag)) data.camera.Add(entry);
+  };
+  add({kVersion, kBytes, 4, {'0', '2', '3', '2'}});
+  if (colors == 1) add({kComponents, kBytes, 4, {1, 0, 0, 0}});
+  if (colors == 3) add({kComponents, kBytes, 4, {1, 2, 3, 0}});
+  add(MakeEntry(kWidth, kLong, 1, {static_cast<u32>(view.width)}));
+  add(MakeEntry(kHeight, kLong, 1, {static_cast<u32>(view.height)}));
+  if (colors == 3) data.main.Add(MakeEntry(kSamplePlaces, kShort, 1, {1}));
+  ExifView told = view;
+  if (!(view.resolutionX > 0 && view.resolutionY > 0)) {
+    told.resolutionX = told.resolutionY = kUnknownResolution;
+  }
+  exif = MakeExif(data, told);
 }
 
 // It has the second directory, which the first one leads to.

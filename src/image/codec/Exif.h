@@ -18,6 +18,10 @@ ExifView GetExifView(const BVArray<u8>& exif);
 // so if it has none.
 void SetExifView(BVArray<u8>& exif, const ExifView& view);
 
+// JPEG files must tell some things that others need not. Data that would lose anything by being
+// written anew, such as those of cameras, stay as they are.
+void CompleteExifOfJPEG(BVArray<u8>& exif, const ExifView& view, i32 colors);
+
 // Whether the colours are those of sRGB, where the data tell of that.
 void SetExifColors(BVArray<u8>& exif, bool isSRGB);
 

@@ -103,6 +103,32 @@ TEST(Exif, WhatTheCameraToldStaysWithThePicture) {
   EXPECT_EQ(read.place.GetCount(), 1);
 }
 
+// What comes from a TIFF file lacks some of it; data of cameras stay byte for byte.
+TEST(Exif, JpegFilesTellWhatTheyMust) {
+  ExifData data;
+  data.main = {MakeText(271, "Cam")};
+  data.camera = {MakeText(36867, "2020:01:02 03:04:05")};
+  const auto write = [&] {
+    BVPixMapJpeg image, again;
+    image.Create(5, 3, kColorRGB);
+    std::memset(image.LockWrite(), 90, 45);
+    BVPhotoShopImageResource resources;
+    resources.SetData(Resource::kExif, MakeExif(data, ExifView()));
+    image.SetImageResources(&resources);
+    BVBuffer file;
+    image.WriteStream(&file);
+    again.ReadStream(&file, false);
+    return again.GetImageResources()->GetData(Resource::kExif);
+  };
+  const BVArray<u8> exif = write();
+  EXPECT_EQ(GetExifView(exif).resolutionX, 72);
+  std::string tags;
+  for (const ExifEntry& entry : ParseExif(exif).camera) tags += std::to_string(entry.tag) + " ";
+  EXPECT_EQ(tags, "36864 36867 37121 40962 40963 ");
+  data.camera.Add({37500, 7, 8, {1, 2, 3, 4, 5, 6, 7, 8}});
+  EXPECT_EQ(ParseExif(write()).camera.GetCount(), 2) << "the notes of its maker hold places";
+}
+
 TEST(Exif, ColorsAreCalledSRGBOnlyWhereTheyAre) {
   const std::string camera("\2\0\1\xA0\3\0\1\0\0\0\1\0\0\0\5\xA0\4\0\1\0\0\0\x38\0\0\0\0\0\0\0",
                            30),

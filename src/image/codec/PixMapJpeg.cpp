@@ -77,6 +77,7 @@ bool WriteResources(JPEGEncoder& encoder, const BVPixMap& image) {
   const BVArray<u8> xmp = others.GetData(Resource::kXMP);
   BVArray<u8> exif = others.GetData(Resource::kExif);
   SetExifView(exif, GetView(image));  // nothing else tells how the picture is to be turned
+  CompleteExifOfJPEG(exif, GetView(image), image.GetChannelCount());
   others.Remove(Resource::kExif);
   others.Remove(Resource::kXMP);
   // The resolution alone has a place of its own, but in files of inks.
