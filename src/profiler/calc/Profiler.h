@@ -238,6 +238,7 @@ class BVTNRProfiler {
   void CheckMeasurements() const;
   void MergeOptions(const BVDataBase& options);
   void ReadCharts(BVMatrix& device, BVMatrix& measured);
+  void ApplyDataType(BVMatrix& device);  // charts may say too little about their device
   // The transform that counts in place of the measurements, or null.
   BVPtr<BVTrafo> GetModel() const {
     return run_.trafo ? run_.trafo : mergedPress_;

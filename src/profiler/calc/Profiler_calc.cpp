@@ -89,6 +89,10 @@ void BVTNRProfiler::ReadCharts(BVMatrix& device, BVMatrix& measured) {
   if (!text.IsEmpty()) measured = GetColors(chart, kClassCIE);
   const bool areHalves = deviceChart.FindColorType(kClassDevice) && chart.FindColorType(kClassCIE);
   if (areHalves && !(text == deviceText)) measured = PairPatches(deviceChart, chart);
+  ApplyDataType(device);
+}
+
+void BVTNRProfiler::ApplyDataType(BVMatrix& device) {
   const BVString type = GetOption("DCSDataType");
   if (device.GetType() == kColorCMY && type == "RGB") {
     device = ConvertColors(kColorRGB, device);

@@ -22,6 +22,7 @@
 namespace {
 
 constexpr char kSource[] = "BVTNRProfiler";
+constexpr char kFoundInks[] = "MultiColorGeneration-Auto";  // 1 where nobody chose, else 0
 
 BVPtr<BVTrafo> NewStart(u32 type) {
   return BVNew<BVDefaultColorTrafo>(type, type);
@@ -84,6 +85,7 @@ void BVTNRProfiler::UpdateReferenceProfile(BVICCProfile& profile) {
   const BVPtr<BVTrafo> press = NewProfileDataTrafo("RefProfile", kIntentAbsolute);
   if (!press) return;
   TakeMissingOptions();
+  ApplyDataType(run_.device);
   BVMatrix device = run_.device, measured = run_.measured;
   ProcessBrightenerCorrection(device, measured);
   if (IsScaledByStandard()) {
@@ -136,8 +138,6 @@ bool IsInherited(const BVString& key, const BVString& value) {
                                          "Smooth",
                                          "Grid",
                                          "ProfileSize"};
-  // Nobody chose that: it was how all profiles were made.
-  if (key == "MultiColorGeneration" && value == "0") return false;
   if (BVFileSpec(value).GetFileKind() == BVFileSpec::kProfile) return false;
   for (const char* beginning : kBeginnings) {
     if (key.Find(beginning) == 0) return true;
@@ -153,9 +153,13 @@ void BVTNRProfiler::TakeMissingOptions() {
     if (!reference) return;
     const BVPtr<BVDataBase> settings = GetProfileSettings(*reference);
     const bool choosesSize = !GetOption("ProfileSize").IsEmpty();
+    // Once all profiles were made with 0, which nobody had chosen. They do not tell who chose.
+    const bool knowsInks = !settings->GetString(kFoundInks).IsEmpty() ||
+                           !(settings->GetString("MultiColorGeneration") == "0");
     for (i32 i = 0; i < settings->GetCount(); ++i) {
       const BVString key = settings->GetKeyAt(i), value = settings->GetValueAt(i);
       if (choosesSize && key.Find("Grid") == 0) continue;
+      if (!knowsInks && key == "MultiColorGeneration") continue;
       if (IsInherited(key, value) && GetOption(key).IsEmpty()) NoteOption(key, value);
     }
   } catch (const BVError&) {
@@ -272,13 +276,19 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
   profile.SetSeparation(separation.GetOrNull(), false);
   const auto setExtraInks = [&](BVTrafo& press) {
     if (!BVColors::IsNColorType(type)) return;
-    if (separation && GetOption("MultiColorGeneration").IsEmpty()) {
-      // Smooth and quick, but only for usual inks.
-      const BVPtr<BVMultiColorGeneration> inks = NewMCSeparation("3", blackPoint);
+    const bool isChosen = !GetOption("MultiColorGeneration").IsEmpty();
+    NoteOption(kFoundInks, isChosen ? "0" : "1");
+    // Smooth and quick, but only for usual inks.
+    const bool triesQuick = separation && !isChosen;
+    BVPtr<BVMultiColorGeneration> inks = NewMCSeparation(triesQuick ? "3" : "0", blackPoint);
+    if (triesQuick) {
       inks->Calc(&press);
-      if (!inks->SuitsAllInks(&press)) NoteOption("MultiColorGeneration", "0");
+      if (!inks->SuitsAllInks(&press)) {
+        NoteOption("MultiColorGeneration", "0");
+        inks = NewMCSeparation("0", blackPoint);
+      }
     }
-    profile.SetMCSeparation(NewMCSeparation("0", blackPoint).GetOrNull(), false);
+    profile.SetMCSeparation(inks.GetOrNull(), false);
   };
   SetRenderings(profile);
   const auto getMethod = [this](const char* key) {

@@ -351,6 +351,10 @@ TEST(Profiler, NewProfileSeparatesAsTheOldOne) {
     EXPECT_STREQ(second.GetOption(key).CStr(), settings.GetString(key).CStr()) << key;
   }
   EXPECT_STREQ(second.GetOption("MultiColorGeneration").CStr(), "");
+  settings.SetString("MultiColorGeneration-Auto", "0");  // somebody chose it
+  PressProfiler third;
+  renew(settings, third);
+  EXPECT_STREQ(third.GetOption("MultiColorGeneration").CStr(), "0");
   // It would make the new one ignore its chart.
   EXPECT_STREQ(second.GetOption("MeasurementScaling").CStr(), "");
   PressProfiler sized;
@@ -358,6 +362,23 @@ TEST(Profiler, NewProfileSeparatesAsTheOldOne) {
   sized.SetOption("ProfileSize", "1");
   renew(settings, sized);
   EXPECT_STREQ(sized.GetOption("GridB2A0").CStr(), "");
+}
+
+// Charts of four unnamed inks are CMYK where the old profile says so.
+TEST(Profiler, NewChartIsReadAsTheOldOne) {
+  PressProfiler first;
+  first.SetOption("DCSDataType", "CMYK");
+  first.CalcProfile();
+  const BVPtr<BVICCProfile> old = BVNew<BVICCProfile>(first.GetResult());
+  PressProfiler second;
+  BVMatrix device = MakeGridPatches(kColorCMYK, 5);
+  const BVMatrix measured = second.press.ApplyMatrix(device);
+  device.SetType(FourCC("4CLR"));
+  second.SetData(device, measured);
+  second.SetOptionProfile("RefProfile", old.Get());
+  second.CalcProfile();
+  EXPECT_EQ(second.GetResult().GetHeader().colorSpace, kColorCMYK);
+  EXPECT_LT(second.CalcDifference(), 1.5);
 }
 
 // From full colours to black, black ink comes in steadily.
