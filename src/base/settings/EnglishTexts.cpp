@@ -18,6 +18,7 @@ constexpr struct {
     {"SpotColorReportNoConfiguration",
      "None of the chosen configurations has rules for spot colors. Nothing to report."},
     {"SpotColorReportNoColors", "This configuration finds no spot colors to convert."},
+    {"SpotColorReportUnconverted", "These spot colors stay as they are:"},
     {"SpotColorReportNoValues",
      "No spot color has values that the profile of the device could give a color for."},
     {"SpotColorReportError", "The spot colors could not be converted:"},

@@ -1,6 +1,9 @@
 #include "convert/job/SpotColorReportTool.h"
 
 #include <cmath>
+#include <map>
+#include <set>
+#include <string>
 
 #include "base/core/Debug.h"
 #include "base/platform/System.h"
@@ -9,6 +12,7 @@
 #include "color/space/ColorTrafo.h"
 #include "convert/job/Job.h"
 #include "convert/setup/OptionValues.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileSpec.h"
 #include "image/codec/PixMapCodec.h"
 #include "report/PDFWriter.h"
@@ -30,6 +34,34 @@ BVArray<BVSpotColorReportItem> OrderAsLibrary(const BVArray<BVSpotColorReportIte
     }
   }
   return ordered;
+}
+
+// Spot colours of the source that stay as they are for want of a profile, with the reason where the
+// conversion tells one. Some of them have a record of what would have become of them.
+std::map<std::string, BVString> FindUnconverted(const BVReport& report,
+                                                const BVInkColorSpace& deviceInks) {
+  std::set<std::string> processed;
+  for (i32 i = 0; i < report.GetListCount("SpotColorProcessed"); ++i) {
+    processed.insert(report.GetListRecord("SpotColorProcessed", i)->GetString("Name").CStr());
+  }
+  std::map<std::string, BVString> unconverted;
+  std::set<std::string> inks;
+  for (i32 i = 0; i < report.GetListCount("SpotColors"); ++i) {
+    const BVString ink = report.GetListValue("SpotColors", i);
+    inks.insert(ink.CStr());
+    const bool isKnown = processed.contains(ink.CStr()) || deviceInks.HasChannel(ink);
+    if (!isKnown && ink != "All" && ink != "None") unconverted[ink.CStr()] = ink;
+  }
+  for (const char* list : {"MissingSource", "MissingDestination"}) {
+    for (i32 i = 0; i < report.GetListCount(list); ++i) {
+      const BVString line = report.GetListValue(list, i);  // "Gold: press.icc is not installed"
+      for (i32 end = line.FindChar(':'); end >= 0; end = line.FindChar(':', end + 1)) {
+        const std::string ink = line.Mid(0, end).CStr();  // which may have a colon, too
+        if (inks.contains(ink)) unconverted[ink] = line;
+      }
+    }
+  }
+  return unconverted;
 }
 
 // The profile of the destination, or null.
@@ -97,15 +129,16 @@ BVArray<BVSpotColorReportTool::Section> BVSpotColorReportTool::Convert(BVProgres
   for (const BVDataBase& configuration : configurations) {
     const i32 done = sections.GetCount();
     part.SetRange(done / count, (done + 1) / count);
-    sections.Add({configuration, MakeReport(configuration, &part)});
+    sections.Add(MakeSection(configuration, &part));
   }
   if (progress) progress->SetProgress(1);
   return sections;
 }
 
-BVPtr<BVSpotColorReport> BVSpotColorReportTool::MakeReport(const BVDataBase& configuration,
-                                                           BVProgress* progress) {
+BVSpotColorReportTool::Section BVSpotColorReportTool::MakeSection(const BVDataBase& configuration,
+                                                                  BVProgress* progress) {
   const BVPtr<BVSpotColorReport> report = BVNew<BVSpotColorReport>();
+  Section section = {configuration, report, {}};
   BVDataBase settings = configuration;
   if (!passwords_.IsEmpty()) settings.SetString(key::PDFPasswords, passwords_);
   BVFileSpec source = file_;
@@ -117,7 +150,8 @@ BVPtr<BVSpotColorReport> BVSpotColorReportTool::MakeReport(const BVDataBase& con
     settings.SetString(key::PreferedSpotColorsLibs, library_->GetName());
   }
   try {
-    const BVArray<BVSpotColorReportItem> items = RunConversion(settings, source, progress);
+    const BVArray<BVSpotColorReportItem> items =
+        RunConversion(settings, source, progress, section.unconverted);
     report->SetItems(library_ ? OrderAsLibrary(items, *library_) : items);
     report->SetDeviceProfile(FindDevice(configuration));
   } catch (const BVError& error) {
@@ -128,12 +162,12 @@ BVPtr<BVSpotColorReport> BVSpotColorReportTool::MakeReport(const BVDataBase& con
   if (configuration.GetInt(key::ReportWarning["SpotColorDE"])) {
     report->SetDEWarningLimit(GetSetting(configuration, key::SpotColorDEWarningLimit));
   }
-  return report;
+  return section;
 }
 
-BVArray<BVSpotColorReportItem> BVSpotColorReportTool::RunConversion(BVDataBase configuration,
-                                                                    const BVFileSpec& source,
-                                                                    BVProgress* progress) {
+BVArray<BVSpotColorReportItem> BVSpotColorReportTool::RunConversion(
+    BVDataBase configuration, const BVFileSpec& source, BVProgress* progress,
+    BVArray<BVString>& unconverted) {
   configuration.SetInt(key::ProcessingMode, kModeAnalyse);
   configuration.SetString(key::DocumentConversionTrivoLink, "0");
   configuration.SetString(key::SpotColorTrafoReportMode, "1");
@@ -148,11 +182,16 @@ BVArray<BVSpotColorReportItem> BVSpotColorReportTool::RunConversion(BVDataBase c
                     .progress = progress,
                     .report = &report};
   ConvertFile(job, configuration);
+  const BVPtr<BVICCProfile> device = FindDevice(configuration);
+  const std::map<std::string, BVString> staying =
+      FindUnconverted(report, device ? GetProfileInkNames(*device, false) : BVInkColorSpace());
+  if (!staying.empty()) unconverted.Add(Localize("SpotColorReportUnconverted"));
+  for (const auto& [ink, line] : staying) unconverted.Add(line);
   BVArray<BVSpotColorReportItem> items;
   for (i32 i = 0; i < report.GetListCount("SpotColorProcessed"); ++i) {
     BVSpotColorReportItem item;
     item.ReadFromDataBase(*report.GetListRecord("SpotColorProcessed", i));
-    items.Add(item);
+    if (!staying.contains(item.GetName().CStr())) items.Add(item);
   }
   return items;
 }
@@ -176,7 +215,11 @@ void BVSpotColorReportTool::WriteSection(BVDocWriter& writer, const Section& sec
   }
   const BVSpotColorReport& report = *section.report;
   if (report.GetError().GetCode()) return WriteError(writer, report.GetError());
-  if (report.IsEmpty()) return WriteLines(writer, {Localize("SpotColorReportNoColors")});
+  if (!section.unconverted.IsEmpty()) WriteLines(writer, section.unconverted);
+  if (report.IsEmpty()) {
+    if (section.unconverted.IsEmpty()) WriteLines(writer, {Localize("SpotColorReportNoColors")});
+    return;
+  }
   if (parts_ & kTable) report.WriteTableSection(writer);
   if (parts_ & kChart) report.WriteChart(writer);
 }

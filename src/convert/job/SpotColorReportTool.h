@@ -32,14 +32,16 @@ class BVSpotColorReportTool {
   struct Section {
     BVDataBase configuration;
     BVPtr<BVSpotColorReport> report;
+    BVArray<BVString> unconverted;  // colours that stay as they are for want of a profile, and why
   };
 
   BVString GetSourceName() const { return library_ ? library_->GetName() : file_.GetName(); }
   BVArray<BVDataBase> FindConfigurations() const;
   BVArray<Section> Convert(BVProgress* progress);
-  BVPtr<BVSpotColorReport> MakeReport(const BVDataBase& configuration, BVProgress* progress);
+  Section MakeSection(const BVDataBase& configuration, BVProgress* progress);
   BVArray<BVSpotColorReportItem> RunConversion(BVDataBase configuration, const BVFileSpec& source,
-                                               BVProgress* progress);
+                                               BVProgress* progress,
+                                               BVArray<BVString>& unconverted);
   void WriteSection(BVDocWriter& writer, const Section& section) const;
   void WriteConfigurationInfo(BVDocWriter& writer, const BVDataBase& configuration) const;
 

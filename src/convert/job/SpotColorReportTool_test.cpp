@@ -122,6 +122,17 @@ TEST_F(SpotReportJob, NothingToReport) {
   EXPECT_FALSE(Exists("out.txt"));
 }
 
+// Without the profile of the document's other colours, nothing leads to a device for gray.
+TEST_F(SpotReportJob, ColorsThatStayAreNoResults) {
+  constexpr char kGray[] = "/usr/share/color/icc/ghostscript/default_gray.icc";
+  AddConfiguration("Gray", {key::DstProfile, kGray});
+  server.GetConfigurations().SetString(key::DocumentColorSpace, kGray);
+  Run("Text", "Gray");
+  const std::string text = Text("out.txt");
+  EXPECT_NE(text.find("stay as they are:\r\nHouse Blue\r\nHouse Red\r\n"), std::string::npos)
+      << text;
+}
+
 TEST_F(SpotReportJob, CanBeCancelled) {
   const auto stop = [](void*) -> i32 { return 1; };
   BVAbortCheckProgress progress(stop, nullptr);
