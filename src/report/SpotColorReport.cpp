@@ -413,7 +413,7 @@ BVColorChart BVSpotColorReport::GetScreenChart() const {
   return chart;
 }
 
-void BVSpotColorReport::WriteChart(BVDocWriter& writer) const {
+void BVSpotColorReport::WriteChart(BVDocWriter& writer, const BVString& title) const {
   const BVColorChart chart = BVCast<BVPDFWriter>(&writer) ? GetDeviceChart() : GetScreenChart();
   if (!chart.GetDataCount()) return;
   const auto toChartUnit = [](double points) {
@@ -430,6 +430,7 @@ void BVSpotColorReport::WriteChart(BVDocWriter& writer) const {
     // On one page, if it can be.
     const i32 height = exporter.GetHeight(chart.GetDataAt(0).GetCols());
     pdf->NewPage(static_cast<i32>(ConvertUnit(height, kUnitPoint150, kUnitPoint)) + 1);
+    if (pdf->IsPageEmpty() && !title.IsEmpty()) pdf->StyledText(title + "\n", "Bold", "1");
     set("ChartHeight", pdf->GetY() - pdf->GetBottomMargin());
   } else {
     constexpr i32 kWindow = 880;  // a browser shows a point as a pixel

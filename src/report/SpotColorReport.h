@@ -35,8 +35,9 @@ class BVSpotColorReport : public BVObject {
                           const BVFileSpec& logo, const BVString& header);
   void WriteTableSection(BVDocWriter& writer) const;
   // Patches with the device values, to be printed and measured. Colours that were not converted
-  // have none; a converted one without device values is error 10.
-  void WriteChart(BVDocWriter& writer) const;
+  // have none; a converted one without device values is error 10. The title stands above them where
+  // they begin a page.
+  void WriteChart(BVDocWriter& writer, const BVString& title = BVString()) const;
   // The colours that the device gives, for other programs.
   BVColorChart GetLabChart() const;
 

@@ -221,7 +221,8 @@ void BVSpotColorReportTool::WriteSection(BVDocWriter& writer, const Section& sec
     return;
   }
   if (parts_ & kTable) report.WriteTableSection(writer);
-  if (parts_ & kChart) report.WriteChart(writer);
+  if (!(parts_ & kChart)) return;
+  report.WriteChart(writer, GetSetting(section.configuration, key::Name));
 }
 
 void BVSpotColorReportTool::WriteConfigurationInfo(BVDocWriter& writer,
@@ -230,7 +231,7 @@ void BVSpotColorReportTool::WriteConfigurationInfo(BVDocWriter& writer,
   writer.SetOption("Bold", "1");
   writer.SetOption("TableBorder", "0");
   writer.SetOption("CellAlign", "Left Left");
-  writer.SetOption("HTML.CellWidths", "100 1000");
+  writer.SetOption("HTML.CellWidths", "130 1000");
   writer.SetOption("PDF.CellWidths", "100 500");
   BVString profile = BVFileSpec(GetSetting(configuration, key::DstProfile)).GetName();
   if (profile.IsEmpty()) {
