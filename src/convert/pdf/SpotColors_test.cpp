@@ -7,6 +7,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "icc/tag/ICCColorTags.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
@@ -453,6 +454,26 @@ TEST_F(SpotConversion, ThroughTheAlternateSpace) {
   result = Convert(NewSpace("/Gold", kGold));
   EXPECT_TRUE(result.space.IsNull());
   EXPECT_FALSE(result.trafo);
+}
+
+// Nothing leads from the CMYK that a document shows to these inks: cyan is none of them.
+TEST_F(SpotConversion, StayWhereAPressKnowsNoCMYK) {
+  const auto press = BVNew<BVICCProfile>();
+  press->GetHeader().deviceClass = FourCC("prtr");
+  press->GetHeader().colorSpace = FourCC("2CLR");
+  press->GetHeader().pcs = FourCC("Lab ");
+  const auto inks = BVNew<BVColorantTableTag>(FourCC("clrt"));
+  inks->SetCount(2);
+  inks->SetName(0, "Black");
+  inks->SetName(1, "Silver");
+  press->AddTag(inks);
+  matcher_.settings.dstProfile = BVProfileSpec(press);
+  AddRule("*", BVSpotColorRule::kFromAlternate);
+  const PDFObj gold = NewSpace("/Gold", kGold);
+  const PDFConvertedSpace result = Convert(gold);
+  EXPECT_TRUE(PDFObj::IsSame(result.space, gold));
+  EXPECT_FALSE(result.trafo);
+  EXPECT_EQ(GetRecords(), "Gold=0 ");
 }
 
 TEST_F(SpotConversion, BlackInk) {

@@ -229,6 +229,15 @@ bool PDFSpotRules::IsFromAlternate(const BVString& ink) const {
   return GetRule(ink).conversion == BVSpotColorRule::kFromAlternate;
 }
 
+void PDFSpotRules::SetRule(const BVString& ink, const BVSpotColorRule& rule) {
+  const i32 known = rules_.FindItem(ink, BVLibBase::kExactName, &filter_);
+  if (known < 0) {
+    rules_.AddItemCopy(rule);
+  } else {
+    rules_.GetItemForWrite(known) = rule;
+  }
+}
+
 void PDFSpotRules::SetFixedValue(const BVString& ink, const BVArray<BVVector>& tints) {
   const BVPtr<BVICCProfile> output = FindOutputProfile(matcher_.settings);
   const bool isLink = output && output->GetDeviceClass() == FourCC("link");
@@ -237,6 +246,13 @@ void PDFSpotRules::SetFixedValue(const BVString& ink, const BVArray<BVVector>& t
 
   BVSpotColorRule fixed = GetRule(ink);
   fixed.SetName(ink);
+  // Without a profile on their way colours are still CMYK, of which other inks know nothing.
+  if (tints.Last().GetType() == kColorCMYK && BVColors::IsNColorType(type) &&
+      !matcher_.GetDstInkColorSpace().IsCMYKBased(true)) {
+    fixed.conversion = BVSpotColorRule::kPreserved;
+    if (processor_.GetReport()) AddRecord(fixed, ink, fixed.conversion);
+    return SetRule(ink, fixed);
+  }
   const BVVector value = type ? ConvertColor(type, tints.Last()) : tints.Last();
   fixed.SetDstValue(value);
   for (const BVVector& tint : tints) {
@@ -251,10 +267,5 @@ void PDFSpotRules::SetFixedValue(const BVString& ink, const BVArray<BVVector>& t
     AddSpotColorRecord(*processor_.GetReport(), item);
   }
   fixed.conversion = BVSpotColorRule::kFixed;
-  const i32 known = rules_.FindItem(ink, BVLibBase::kExactName, &filter_);
-  if (known < 0) {
-    rules_.AddItemCopy(fixed);
-  } else {
-    rules_.GetItemForWrite(known) = fixed;
-  }
+  SetRule(ink, fixed);
 }

@@ -35,6 +35,7 @@ class PDFSpotRules {
   void DefineForUse(const BVString& ink, u32 use);
   bool FindKnownRule(const BVString& ink, BVSpotColorRule& rule) const;
   const BVSpotColorRule& GetRule(const BVString& ink) const;  // error 79 without one
+  void SetRule(const BVString& ink, const BVSpotColorRule& rule);
   bool IsTooFarOff(const BVSpotColorRule& rule) const;
   void AddRecord(const BVSpotColorRule& rule, const BVString& ink, u32 conversion) const;
 
