@@ -22,6 +22,7 @@
 #include "match/GradationsMgr.h"
 #include "match/ICCTrafoMgr.h"
 #include "match/TrivoCMM.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/PDFCharts.h"
 #include "pdf/object/Doc.h"
 #include "spot/SpotColorsMgr.h"
@@ -457,9 +458,9 @@ void ReadCxFLibraries(const BVFileSpec& file, BVArray<BVPtr<BVSpotColorsLib>>& l
 // By the spectra that a document carries of its inks, else by the colours that stand in for them.
 void ReadInksOfDocument(const BVFileSpec& file, BVSpotColorsLib& library) {
   const BVPtr<PDFDoc> document = OpenPDFDocument(file);
-  for (const PDFInkSpectra& ink : ReadPDFInkSpectra(*document)) {
+  ForEachGoodEntry(ReadPDFInkSpectra(*document), [&](const PDFInkSpectra& ink) {
     AddSpotColorsFromCxF(library, ink.name, ink.text);
-  }
+  });
   if (library.GetItemCount()) return;
   for (const PDFInkColor& ink : ReadPDFInkColors(document)) {
     BVSpotColor color(ink.name);

@@ -8,12 +8,33 @@
 #include "chart/model/ColorChart.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/Info.h"
 #include "pdf/object/Doc.h"
 
 namespace {
 
 constexpr u64 kMaxSpectralData = u64{1} << 28;
+
+// A damaged ink is left out. It is an error only where no ink is left.
+class DamagedInks {
+ public:
+  template <class Step>
+  void Try(const Step& step) {
+    try {
+      step();
+    } catch (const BVError& error) {
+      if (!IsPDFDamage(error)) throw;
+      if (first_.GetCode() == 0) first_ = error;
+    }
+  }
+  void Raise() const {
+    if (first_.GetCode() != 0) throw first_;
+  }
+
+ private:
+  BVError first_;
+};
 
 BVString ReadText(const PDFObj& stream) {
   if (stream.GetType() != PDFObj::kStream) {
@@ -92,6 +113,7 @@ BVPtr<PDFDoc> OpenPDFDocument(const BVFileSpec& file) {
 
 BVArray<PDFInkSpectra> ReadPDFInkSpectra(PDFDoc& doc) {
   BVArray<PDFInkSpectra> inks;
+  DamagedInks damaged;
   const PDFObj catalog = doc.GetRoot();
   if (catalog.IsNull()) return inks;
   const PDFObj& intents = catalog.DictGet("OutputIntents"_pdf);
@@ -102,9 +124,12 @@ BVArray<PDFInkSpectra> ReadPDFInkSpectra(PDFDoc& doc) {
     const PDFObj& spectra = intent.DictGet("SpectralData"_pdf);
     if (spectra.IsNull()) continue;
     for (i32 ink = 0; ink < spectra.DictSize(); ++ink) {
-      inks.Add({PDFNameToString(spectra.DictKeyAt(ink)), ReadText(spectra.DictValueAt(ink))});
+      damaged.Try([&] {
+        inks.Add({PDFNameToString(spectra.DictKeyAt(ink)), ReadText(spectra.DictValueAt(ink))});
+      });
     }
   }
+  if (inks.IsEmpty()) damaged.Raise();
   return inks;
 }
 
@@ -123,7 +148,11 @@ BVArray<PDFInkColor> ReadPDFInkColors(const BVPtr<PDFDoc>& doc) {
 BVArray<BVColorChart> ReadPDFSpectralCharts(const BVFileSpec& file) {
   const BVPtr<PDFDoc> document = OpenPDFDocument(file);
   BVArray<BVColorChart> charts;
-  for (const PDFInkSpectra& ink : ReadPDFInkSpectra(*document)) AddCharts(charts, file, ink.text);
+  DamagedInks damaged;
+  for (const PDFInkSpectra& ink : ReadPDFInkSpectra(*document)) {
+    damaged.Try([&] { AddCharts(charts, file, ink.text); });
+  }
+  if (charts.IsEmpty()) damaged.Raise();
   return charts;
 }
 

@@ -40,6 +40,18 @@ TEST_F(PDFCharts, SpectraOfInksInOutputIntents) {
   EXPECT_EQ(chart.GetFileSpec().GetPath(), (folder + "inks.cxf").c_str());
 }
 
+// A damaged ink costs itself: one that is no stream, or no CxF.
+TEST_F(PDFCharts, SpectraOfOtherInksOutliveADamagedOne) {
+  const std::string file = MakePDF(
+      {"<</Type/Catalog/OutputIntents[<</SpectralData<</Amber(text)/Blue 2 0 R/Clay 3 0 R>>>>]>>",
+       MakeStreamObject("", MakeSpectra("Blue", "M1_Daylight", 30)),
+       MakeStreamObject("", MakeSpectra("Clay", "M0_Incandescent", 20).substr(0, 90))});
+  const BVArray<BVColorChart> charts =
+      ReadPDFSpectralCharts(BVFileSpec(Put("a.pdf", file).c_str()));
+  ASSERT_EQ(charts.GetCount(), 1);
+  EXPECT_EQ(charts[0].GetSampleInfo(BVChartInfo::kSampleName, 0), "Blue");
+}
+
 TEST_F(PDFCharts, SpotColorsOfContent) {
   const std::string file = MakePDF(
       {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
