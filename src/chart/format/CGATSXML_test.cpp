@@ -40,6 +40,32 @@ std::string MakeFields(std::initializer_list<const char*> names) {
   return fields;
 }
 
+// As in texts, the largest value tells where device values end, or the colours beside them.
+TEST_F(CGATSXML, ScalesAreThoseOfTexts) {
+  constexpr struct {
+    const char *white, *black, *luminance;
+    double first;
+  } kCases[] = {{"100", "20", "94", 255},
+                {"255", "20", "94", 255},
+                {"100", "20", "13", 100},
+                {"1", "0.2", "0.94", 255},
+                {"65535", "9", "94", 255}};
+  for (const auto& [white, black, luminance, first] : kCases) {
+    std::string rows;
+    for (const auto& [value, y] : {std::pair(white, luminance), std::pair(black, "0.01")}) {
+      rows += "<tr>";
+      for (const char* cell : {value, value, value, y, y, y}) {
+        rows += std::string("<td>") + cell + "</td>";
+      }
+      rows += "</tr>";
+    }
+    const BVColorChart chart(
+        MakeDocument(MakeFields({"RGB_R", "RGB_G", "RGB_B", "XYZ_X", "XYZ_Y", "XYZ_Z"}), rows));
+    EXPECT_NEAR(chart.GetData(kColorRGB).Get(0, 0), first, 1e-9) << white << " " << luminance;
+    EXPECT_GT(chart.GetData(kColorXYZ).Get(1, 0), 10) << white << " " << luminance;
+  }
+}
+
 TEST_F(CGATSXML, ChartsComeBackWhole) {
   BVColorChart chart;
   for (const u32 type : {kColorCMYK, kColorReflectance, kColorLab, kColorYxy, kColorXYZ,

@@ -30,6 +30,10 @@ class BVCxFBase : public BVObject {
   static const TiXmlElement* FindElementByPath(const TiXmlElement* start, const char* path);
 
  protected:
+  // What a profile of a display needs beside its patches, as tags of the document.
+  static constexpr char kDisplayCalibration[] = "DisplayCalibration";
+  static constexpr const char* kDisplayKeywords[] = {"LUMINANCE_XYZ_CDM2", "NORMALIZED_TO_Y_100"};
+
   // How the children of a colour value are called that has one for each channel; null for others.
   static const char* const* GetChannelElementNames(u32 type);
   // Brings a channel that may pass 100, such as a hue, into the range of a percentage.

@@ -208,6 +208,11 @@ void BVCxFReader::ReadFileInformation(const TiXmlElement* root) {
       } else if (name == "ReferenceProfile") {
         DeclareKeyword("REFERENCE_PROFILE");
         chartInfo_.SetInfo(BVChartInfo::kReferenceProfile, value);
+      } else if (name == kDisplayCalibration) {
+        chartInfo_.SetInfo(BVChartInfo::kCalibration, value.ReplaceChar(';', '\n'));
+      } else if (std::ranges::find(kDisplayKeywords, name) != std::end(kDisplayKeywords)) {
+        DeclareKeyword(name);
+        chartInfo_.SetValue(name, value);
       } else {
         AddTag(tags, name, value);
       }

@@ -156,6 +156,9 @@ void BVCxFWriter::WriteFileInformation(TiXmlElement* root) {
   }
   addTag("PrintOrder", chartInfo_.GetInfo(Info::kPrintOrder));
   addTag("ReferenceProfile", chartInfo_.GetInfo(Info::kReferenceProfile));
+  // Attributes have no lines.
+  addTag(kDisplayCalibration, chartInfo_.GetInfo(Info::kCalibration).ReplaceChar('\n', ';'));
+  for (const char* keyword : kDisplayKeywords) addTag(keyword, chartInfo_.GetValue(keyword));
   BVDataBase tags;
   tags.Parse(chartInfo_.GetInfo(Info::kFileInfoTags));
   for (i32 i = 0; i < tags.GetCount(); ++i) {

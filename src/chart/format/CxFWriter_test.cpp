@@ -130,6 +130,22 @@ TEST(CxFWriter, AFileSavedAgainHasLostNothing) {
   }
 }
 
+TEST(CxFWriter, DisplaysKeepTheirCalibration) {
+  BVColorChart chart;
+  chart.SetData(MakeData(kColorRGB, 3), 0);
+  chart.SetData(MakeData(kColorXYZ, 3), 0);
+  const std::pair<BVString, const char*> kTexts[] = {
+      {Info::KeywordName(Info::kCalibration), "0 0 0 0 \n0.5 0.4 0.5 0.6 \n1 0.9 1 1 \n"},
+      {"NORMALIZED_TO_Y_100", "YES"},
+      {"LUMINANCE_XYZ_CDM2", "130 140 170"}};
+  for (const auto& [name, text] : kTexts) chart.SetInfoValue(name, text);
+  const BVString document =
+      BVCxFWriter(chart.GetAllData(), chart.GetInfo()).GetDocument()->ToString();
+  EXPECT_EQ(FindFaults(document), "");
+  const BVColorChart read(document);
+  for (const auto& [name, text] : kTexts) EXPECT_STREQ(read.GetInfoValue(name).CStr(), text);
+}
+
 constexpr const char* kRecipe = R"(<?xml version="1.0"?>
 <CxF><FileInformation><Tag Name="PrintOrder" Value="1 0"/><Tag Name="ReferenceProfile" Value="a b"/>
 <Tag Name="Paper/Kind" Value="x=&quot;1&quot; {"/></FileInformation>

@@ -13,6 +13,7 @@
 #include "chart/format/IT8Table.h"
 #include "chart/model/ChartInfo.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "color/space/InkColorSpace.h"
 
 namespace {
@@ -525,20 +526,26 @@ BVMatrix ReadValues(const IT8Table& table, u32 type, const i32* columns) {
   return data;
 }
 
-// Device values count to 100, 255 or 65535. Mostly the largest one tells.
+// What the table tells of a patch, or -1.
+double GetLightness(const IT8Table& table, i32 set) {
+  double value = 0;
+  const i32 lightness = table.FindField("LAB_L"), luminance = table.FindField("XYZ_Y");
+  if (lightness >= 0 && ReadNumber(table.GetValue(set, lightness), value)) return value;
+  if (luminance < 0 || !ReadNumber(table.GetValue(set, luminance), value)) return -1;
+  constexpr double kToOne = 1.5;  // such a value may also be that of white
+  return value > kToOne ? ConvertColor(kColorLab, BVColors::GetD50White() * (value / 100))[0] : -1;
+}
+
 void AdjustScale(BVMatrix& data, const IT8Table& table, const i32* columns) {
   if (data.IsEmpty()) return;
   const bool isRGB = data.GetType() == kColorRGB;
   if (!isRGB && !BVColors::IsInkType(data.GetType())) return;
-  const double to = isRGB ? 255 : 100, largest = data.GetMax();
-  double from = to;
-  for (const double end : {100, 255, 65535}) {
-    if (std::abs(largest - end) <= 0.01) from = end;
-  }
+  const double to = isRGB ? 255 : 100;
+  double from = FindDeviceScale(data, [&table](i32 set) { return GetLightness(table, set); });
   // Files of argyll count to 100. Scans hardly ever hold that value.
   const bool isOfArgyll =
       table.BeginsWith("CTI1") || table.BeginsWith("CTI2") || table.BeginsWith("CTI3");
-  if (isOfArgyll && largest <= 100.5) from = 100;
+  if (isOfArgyll && data.GetMax() <= 100.5) from = 100;
   const double rounding = 0.01 * from;
   for (i32 set = 0; set < data.GetCols(); ++set) {
     for (i32 channel = 0; channel < data.GetRows(); ++channel) {
@@ -551,6 +558,19 @@ void AdjustScale(BVMatrix& data, const IT8Table& table, const i32* columns) {
   if (from == to) return;
   data /= from;
   data *= to;
+}
+
+// Numbers of another scale would be taken for colours that nothing has.
+void CheckLab(const BVMatrix& data, const IT8Table& table, const i32* columns) {
+  if (data.GetType() != kColorLab) return;
+  constexpr double kMost[] = {200, 300, 300};  // papers glow, and lasers are colourful
+  for (i32 set = 0; set < data.GetCols(); ++set) {
+    for (i32 channel = 0; channel < 3; ++channel) {
+      if (std::abs(data.Get(channel, set)) <= kMost[channel]) continue;
+      FailValue(__LINE__, set, table.GetValue(set, columns[channel]).Text(),
+                GetColumnName(table, columns[channel]));
+    }
+  }
 }
 
 // What tells the patches of a table from those of others: device values, else their names.
@@ -678,11 +698,33 @@ BVMatrix IT8FormatReader::GetData(u32 type, bool exact, BVChartInfo* info) const
   if (BVColors::IsMeasurementType(data.GetType())) FillSpectrum(data, groups.GetColumns());
   CheckForOtherInks(table, groups, data);
   AdjustScale(data, table, groups.GetColumns());
+  CheckLab(data, table, groups.GetColumns());
   if (groups.CountsLight()) {
     for (i32 i = 0; i < data.GetCols(); ++i) data.UncheckedAt(0, i) = 100 - data.Get(0, i);
   }
   if (data.GetType() == kColor4CLR && AreCMYKNames(record)) data.SetType(kColorCMYK);
   return data;
+}
+
+double FindDeviceScale(const BVMatrix& device, const std::function<double(i32)>& getLightness) {
+  const bool isRGB = device.GetType() == kColorRGB;
+  double scale = isRGB ? 255 : 100;
+  const double largest = device.GetMax();
+  for (const double end : {100, 255, 65535}) {
+    if (std::abs(largest - end) <= 0.01) scale = end;
+  }
+  if (!isRGB || scale != 100) return scale;
+  // Dark patches of a chart up to 255 end there, too.
+  i32 lightest = 0;
+  for (i32 i = 1; i < device.GetCols(); ++i) {
+    if (device.GetColumn(i).GetSum() > device.GetColumn(lightest).GetSum()) lightest = i;
+  }
+  const double lightness = getLightness(lightest);
+  const auto getMiss = [&](double range) {
+    const BVVector rgb = device.GetColumn(lightest) * (255 / range);
+    return std::abs(ConvertColor(kColorLab, rgb)[0] - lightness);
+  };
+  return lightness >= 0 && getMiss(255) < getMiss(100) ? 255 : 100;
 }
 
 BVString GetFieldName(u32 type, i32 channel, u32 flags) {

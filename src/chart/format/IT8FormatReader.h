@@ -3,6 +3,7 @@
 // spectra ...) can be had as a matrix, and the keywords with it. One reader serves one thread.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "math/linear/Matrix.h"
@@ -34,6 +35,10 @@ class IT8FormatReader {
  private:
   std::unique_ptr<IT8Document> document_;
 };
+
+// Device values count to 100, 255 or 65535: mostly the largest one tells. Where RGB ends at 100, so
+// does the lightness of a patch (L*, negative where nobody knows it).
+double FindDeviceScale(const BVMatrix& device, const std::function<double(i32)>& getLightness);
 
 // The name of a type's channel in the line of field names.
 enum BVFieldNameFlags : u32 {

@@ -44,6 +44,19 @@ void AdjustDeviceScale(BVColorChart& chart) {
   chart.SetData(device * (isRGB ? 255 : 100), BVColorChart::kReplaceType);
 }
 
+// As the reader of texts does it, where a solid is among the patches.
+void AdjustDeviceRange(BVColorChart& chart) {
+  const BVMatrix device = chart.GetData(kClassDevice), colors = chart.GetData(kClassCIE);
+  const bool isRGB = device.GetType() == kColorRGB;
+  if (device.IsEmpty() || !(isRGB || BVColors::IsInkType(device.GetType()))) return;
+  const double from = FindDeviceScale(device, [&colors](i32 patch) {
+    return patch < colors.GetCols() ? ConvertColor(kColorLab, colors.GetColumn(patch))[0] : -1;
+  });
+  const double to = isRGB ? 255 : 100;
+  if (from != to) chart.SetData(device * (to / from), BVColorChart::kReplaceType);
+  if (device.GetMax() == 1) AdjustDeviceScale(chart);
+}
+
 // The same with XYZ. Dark patches have such values too: Lab or device values tell, and without them
 // only many patches that differ are no dark ones.
 void AdjustXYZScale(BVColorChart& chart) {
@@ -109,6 +122,8 @@ bool ReadXML(BVColorChart& chart, const BVString& text, u32 kind) {
     ReadChartFromCxF(chart, document);
   } else {
     ReadChartFromCGATSXML(chart, document);
+    AdjustDeviceRange(chart);
+    AdjustXYZScale(chart);
   }
   return true;
 }
