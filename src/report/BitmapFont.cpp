@@ -12,18 +12,19 @@ constexpr i32 kCells = 16;  // in a row and in a column of an image with glyphs
 
 // A blank for what is no letter, and "?" for one that the font lacks.
 const u16* GetBitmapGlyph(u16 character) {
-  const BVBitmapGlyph* const end = kBitmapGlyphs + kBitmapGlyphCount;
-  const auto find = [end](u16 wanted) {
-    return std::lower_bound(kBitmapGlyphs, end, wanted, [](const BVBitmapGlyph& glyph, u16 sought) {
-      return glyph.character < sought;
-    });
-  };
-  const BVBitmapGlyph* const glyph = find(character);
-  if (glyph != end && glyph->character == character) return glyph->rows;
-  return find(character < 0xA0 ? ' ' : '?')->rows;
+  const BVBitmapGlyph* const glyph = FindBitmapGlyph(character);
+  return (glyph ? glyph : FindBitmapGlyph(character < 0xA0 ? ' ' : '?'))->rows;
 }
 
 }  // namespace
+
+const BVBitmapGlyph* FindBitmapGlyph(u16 character) {
+  const BVBitmapGlyph* const end = kBitmapGlyphs + kBitmapGlyphCount;
+  const BVBitmapGlyph* const glyph = std::lower_bound(
+      kBitmapGlyphs, end, character,
+      [](const BVBitmapGlyph& known, u16 wanted) { return known.character < wanted; });
+  return glyph != end && glyph->character == character ? glyph : nullptr;
+}
 
 bool BVPixMapFont::Load(const BVFileSpec& file) {
   BVFileSpec place = file;

@@ -14,6 +14,7 @@ struct BVBitmapGlyph {
 };
 extern const BVBitmapGlyph kBitmapGlyphs[];
 extern const i32 kBitmapGlyphCount;
+const BVBitmapGlyph* FindBitmapGlyph(u16 character);  // null for what the font lacks
 
 class BVPixMapFont {
  public:

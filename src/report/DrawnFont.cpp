@@ -1,6 +1,7 @@
 #include "report/DrawnFont.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "base/core/ForeignText.h"
@@ -41,46 +42,69 @@ PDFObj NewGlyph(PDFDoc* doc, const u16* rows, i32 width) {
   return doc->NewStream(true, {data}, doc->ParseString("<</Length -1/Filter/FlateDecode>>"));
 }
 
-// With the codes that the writer gives the characters in one of its two encodings.
-PDFObj NewDrawnFont(PDFDoc* doc, const BVArray<u16>& text, bool isAlternative) {
-  constexpr i32 kFirst = 0x20, kLast = 0xFF;
-  const BVFontMetric& metric = *BVFontMetric::Find(kTypeface, false, "", true);
-  std::set<i32> missing;
-  for (const u16 character : text) {
-    const BVFontMetric::Shown& shown = metric.GetShown(character);
-    if (shown.code >= kFirst && shown.isAlternative == isAlternative) missing.insert(shown.code);
-  }
+constexpr i32 kLastCode = 0xFF;
+
+struct DrawnGlyph {
+  const BVBitmapGlyph* glyph;
+  i32 width;
+};
+
+PDFObj NewFont(PDFDoc* doc, const std::map<i32, DrawnGlyph>& glyphsByCode) {
   const PDFObj font = doc->ParseString(
       "<</Type/Font/Subtype/Type3/FontMatrix[0.001 0 0 0.001 0 0]/FontBBox[0 0 0 0]"
       "/Resources<<>>>>");
-  const PDFObj glyphs = doc->NewDict(false), names = doc->NewArray(false);
-  i32 widthOf[kLast + 1] = {};
-  for (i32 i = 0; i < kBitmapGlyphCount; ++i) {
-    const BVBitmapGlyph& glyph = kBitmapGlyphs[i];
-    const BVFontMetric::Shown& shown = metric.GetShown(glyph.character);
-    // Of several characters that look alike the first one counts.
-    if (shown.isAlternative != isAlternative || !missing.erase(shown.code)) continue;
-    widthOf[shown.code] = shown.width;
+  const PDFObj glyphs = doc->NewDict(false), names = doc->NewArray(false),
+               widths = doc->NewArray(false);
+  for (i32 code = kFirstDrawnCode; code <= kLastCode; ++code) {
+    const auto drawn = glyphsByCode.find(code);
+    const i32 width = drawn == glyphsByCode.end() ? 0 : drawn->second.width;
+    widths.ArrayAppend(doc->NewInt(false, width));
+    if (drawn == glyphsByCode.end()) continue;
+    const BVBitmapGlyph& glyph = *drawn->second.glyph;
     const PDFAtom name = doc->InternName(BVString::Format("uni%04X", glyph.character).CStr());
-    names.ArrayAppend(doc->NewInt(false, shown.code));
+    names.ArrayAppend(doc->NewInt(false, code));
     names.ArrayAppend(doc->NewName(false, name));
-    glyphs.DictSet(name, NewGlyph(doc, glyph.rows, shown.width));
-  }
-  const PDFObj widths = doc->NewArray(false);
-  for (i32 code = kFirst; code <= kLast; ++code) {
-    widths.ArrayAppend(doc->NewInt(false, widthOf[code]));
+    glyphs.DictSet(name, NewGlyph(doc, glyph.rows, width));
   }
   const PDFObj encoding = doc->ParseString("<</Type/Encoding>>");
   encoding.DictSet("Differences"_pdf, names);
   font.DictSet("Encoding"_pdf, encoding);
   font.DictSet(doc->InternName("CharProcs"), glyphs);
-  font.DictSet(doc->InternName("FirstChar"), doc->NewInt(false, kFirst));
-  font.DictSet(doc->InternName("LastChar"), doc->NewInt(false, kLast));
+  font.DictSet(doc->InternName("FirstChar"), doc->NewInt(false, kFirstDrawnCode));
+  font.DictSet(doc->InternName("LastChar"), doc->NewInt(false, kLastCode));
   font.DictSet(doc->InternName("Widths"), widths);
   return doc->AddObject(font);
 }
 
+// With the codes that the writer gives the characters in one of its two encodings.
+PDFObj NewFontLikeNamed(PDFDoc* doc, const BVArray<u16>& text, bool isAlternative) {
+  const BVFontMetric& metric = *BVFontMetric::Find(kTypeface, false, "", true);
+  std::set<i32> missing;
+  for (const u16 character : text) {
+    const BVFontMetric::Shown& shown = metric.GetShown(character);
+    if (shown.isAlternative == isAlternative) missing.insert(shown.code);
+  }
+  std::map<i32, DrawnGlyph> glyphs;
+  for (i32 i = 0; i < kBitmapGlyphCount; ++i) {
+    const BVFontMetric::Shown& shown = metric.GetShown(kBitmapGlyphs[i].character);
+    // Of several characters that look alike the first one counts.
+    if (shown.isAlternative == isAlternative && missing.erase(shown.code)) {
+      glyphs[shown.code] = {&kBitmapGlyphs[i], shown.width};
+    }
+  }
+  return NewFont(doc, glyphs);
+}
+
 }  // namespace
+
+PDFObj NewDrawnFont(PDFDoc* doc, const std::vector<u16>& characters, i32 width) {
+  std::map<i32, DrawnGlyph> glyphs;
+  for (const u16 character : characters) {
+    const i32 code = kFirstDrawnCode + static_cast<i32>(glyphs.size());
+    glyphs[code] = {FindBitmapGlyph(character), width};
+  }
+  return NewFont(doc, glyphs);
+}
 
 void DrawNamedFonts(PDFDoc* doc, const PDFObj& resources, const BVString& text) {
   const PDFObj fonts = resources.DictGet("Font"_pdf);
@@ -93,7 +117,7 @@ void DrawNamedFonts(PDFDoc* doc, const PDFObj& resources, const BVString& text) 
     if (!font.DictGet("Subtype"_pdf).IsName(doc->InternName("Type1"))) continue;
     const bool isAlternative = font.DictGet("Encoding"_pdf).GetType() == PDFObj::kDict;
     PDFObj& with = drawn[isAlternative];
-    if (with.IsNull()) with = NewDrawnFont(doc, characters, isAlternative);
+    if (with.IsNull()) with = NewFontLikeNamed(doc, characters, isAlternative);
     fonts.DictSet(name, with);
   }
 }

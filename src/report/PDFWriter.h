@@ -12,6 +12,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <vector>
 
 #include "base/core/Dictionary.h"
 #include "base/io/FileSpec.h"
@@ -222,10 +223,14 @@ class BVPDFWriter : public BVDocWriter {
   double GetLineStep();
   void OpenText();
   void CloseText();
-  void SelectFont(const BVFontMetric& font, bool alternative);
+  void SelectFont(const BVString& name);
+  // The code of a character that the font lacks, but we can draw; -1 for all others.
+  i32 FindDrawnCode(const BVFontMetric& font, u16 character);
   // Writes characters where the text stands and answers their width.
   double WriteRun(const BVFontMetric& font, const u16* text, i32 count);
   void WriteSimpleRun(const BVFontMetric& font, const u16* text, i32 count);
+  void WriteUnicodeRun(const BVFontMetric& font, const u16* text, i32 count);
+  void WriteDrawnRun(const BVFontMetric& font, const u16* text, i32 count);
   void WriteTextAt(const BVString& text, double x, double y);
   void PlaceLine(const BVFontMetric& font, const u16* text, i32 count);
   i32 FindLineEnd(const BVFontMetric& font, const u16* text, i32 count, double room);
@@ -323,6 +328,7 @@ class BVPDFWriter : public BVDocWriter {
   // What the document gets in the end.
   BVArray<BVString> fonts_;
   std::unordered_map<const BVFontMetric*, std::unordered_map<i32, u16>> written_;
+  std::unordered_map<const BVFontMetric*, std::vector<u16>> drawn_;  // characters in place of "?"
   BVArray<ImageEntry> images_;
   BVDictionary<ColorSpace> colorSpaces_;
   BVDataBase resources_;

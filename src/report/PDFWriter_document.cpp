@@ -11,6 +11,7 @@
 #include "pdf/document/SpotColorSpace.h"
 #include "pdf/document/Values.h"
 #include "report/DocWriterRecorder.h"
+#include "report/DrawnFont.h"
 #include "report/FontMetric.h"
 #include "report/Markup.h"
 #include "report/PDFWriter.h"
@@ -192,10 +193,12 @@ void BVPDFWriter::AddResources(PDFDocTool& tool) {
   PDFDoc* const doc = tool.GetDocument();
   const PDFObj all;
   for (i32 i = 0; i < fonts_.GetCount(); ++i) {
-    const BVString name = fonts_[i].RemovePrefix("alt_");
+    const bool isAlternative = fonts_[i].Find("alt_") == 0, isDrawn = fonts_[i].Find("drawn_") == 0;
+    const BVString name = fonts_[i].RemovePrefix(isDrawn ? "drawn_" : "alt_");
     const BVFontMetric* font = BVFontMetric::Find(name, false, GetOption("FontPath"), true);
     tool.AddResource(all, "Font", BVString::Format("F%d", i + 1),
-                     font->MakePDFFont(doc, name != fonts_[i], written_[font]));
+                     isDrawn ? NewDrawnFont(doc, drawn_[font], font->GetShown('?').width)
+                             : font->MakePDFFont(doc, isAlternative, written_[font]));
   }
   for (i32 i = 0; i < colorSpaces_.GetCount(); ++i) {
     const BVString& name = colorSpaces_.GetKeyAt(i);

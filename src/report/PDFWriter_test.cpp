@@ -109,6 +109,20 @@ TEST_F(PDFWriter, CharactersOutsideOfLatin1) {
             "d?");
 }
 
+// No font of viewers has them, and no host has brought one.
+TEST_F(PDFWriter, GreekAndCyrillicAreDrawn) {
+  const double start = writer.GetX();
+  writer.Text("\u03a7\u03c1\u03c5\u03c3\u03cc (\u0416\u0443\u043a) \u4e00");
+  EXPECT_NEAR(writer.GetX() - start,
+              writer.GetTextWidth("\u03a7\u03c1\u03c5\u03c3\u03cc (\u0416\u0443\u043a) \u4e00"),
+              0.01);
+  Finish();
+  const std::string file = " '" + folder + "out.pdf' ";
+  const std::string text = RunJudge("pdftotext" + file + "-");
+  EXPECT_EQ(text.find("\u03a7\u03c1\u03c5\u03c3\u03cc (\u0416\u0443\u043a)"), 0u) << text;
+  EXPECT_NE(RunJudge("pdffonts" + file).find("Type 3"), std::string::npos);
+}
+
 TEST_F(PDFWriter, Colors) {
   writer.AddDeviceNColorSpace("Spots", BVInkColorSpace("Gold"));
   writer.AddColorSpace("Other", "/DeviceCMYK", "CMYK");

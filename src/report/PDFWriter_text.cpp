@@ -1,6 +1,10 @@
 // Text of PDF documents: fonts, lines, pages, links.
+#include <algorithm>
+
 #include "base/core/ForeignText.h"
+#include "report/BitmapFont.h"
 #include "report/DocWriterRecorder.h"
+#include "report/DrawnFont.h"
 #include "report/FontMetric.h"
 #include "report/Markup.h"
 #include "report/PDFWriter.h"
@@ -85,8 +89,7 @@ void BVPDFWriter::CloseText() {
   isTextOpen_ = false;
 }
 
-void BVPDFWriter::SelectFont(const BVFontMetric& font, bool alternative) {
-  const BVString name = alternative ? "alt_" + font.GetName() : font.GetName();
+void BVPDFWriter::SelectFont(const BVString& name) {
   i32 index = fonts_.Find(name);
   if (index < 0) {
     index = fonts_.GetCount();
@@ -114,7 +117,7 @@ void BVPDFWriter::WriteSimpleRun(const BVFontMetric& font, const u16* text, i32 
     if (isOpen && shown.isAlternative != isAlternative) finish();
     if (!isOpen) {
       isAlternative = shown.isAlternative;
-      SelectFont(font, isAlternative);
+      SelectFont(isAlternative ? "alt_" + font.GetName() : font.GetName());
     } else if (const i32 kerning = font.GetKerning(text[i - 1], text[i])) {
       string += BVString::Format(")%d(", -kerning);
       hasKerning = true;
@@ -125,23 +128,53 @@ void BVPDFWriter::WriteSimpleRun(const BVFontMetric& font, const u16* text, i32 
   finish();
 }
 
+void BVPDFWriter::WriteUnicodeRun(const BVFontMetric& font, const u16* text, i32 count) {
+  SelectFont(font.GetName());
+  BVFontMetric::Written& written = written_[&font];
+  const i32 missing = font.GetShown('?').code;  // stands for what the font lacks
+  BVString string = "<";
+  for (i32 i = 0; i < count; ++i) {
+    const i32 code = font.GetShown(text[i]).code;
+    if (code < 0) continue;
+    string += BVString::Format("%04x", code);
+    if (code != missing) written.emplace(code, text[i]);
+  }
+  AppendText(string + ">Tj\n");
+}
+
+i32 BVPDFWriter::FindDrawnCode(const BVFontMetric& font, u16 character) {
+  const BVFontMetric::Shown& missing = font.GetShown('?');
+  if (character == '?' || missing.width == 0 || font.GetShown(character).code != missing.code ||
+      !FindBitmapGlyph(character)) {
+    return -1;
+  }
+  std::vector<u16>& drawn = drawn_[&font];
+  const auto known = std::find(drawn.begin(), drawn.end(), character);
+  const i32 index = static_cast<i32>(known - drawn.begin());
+  if (index >= kMostDrawnCodes) return -1;
+  if (known == drawn.end()) drawn.push_back(character);
+  return kFirstDrawnCode + index;
+}
+
+void BVPDFWriter::WriteDrawnRun(const BVFontMetric& font, const u16* text, i32 count) {
+  SelectFont("drawn_" + font.GetName());
+  BVString string = "(";
+  for (i32 i = 0; i < count; ++i) {
+    AppendByte(string, static_cast<char>(FindDrawnCode(font, text[i])));
+  }
+  AppendText(string + ")Tj\n");
+}
+
 double BVPDFWriter::WriteRun(const BVFontMetric& font, const u16* text, i32 count) {
   ApplyColor(false);
   ApplyAlpha();
-  if (font.IsUnicode()) {
-    SelectFont(font, false);
-    BVFontMetric::Written& written = written_[&font];
-    const i32 missing = font.GetShown('?').code;  // stands for what the font lacks
-    BVString string = "<";
-    for (i32 i = 0; i < count; ++i) {
-      const i32 code = font.GetShown(text[i]).code;
-      if (code < 0) continue;
-      string += BVString::Format("%04x", code);
-      if (code != missing) written.emplace(code, text[i]);
-    }
-    AppendText(string + ">Tj\n");
-  } else {
-    WriteSimpleRun(font, text, count);
+  for (i32 start = 0, end = 0; start < count; start = end) {
+    const bool isDrawn = FindDrawnCode(font, text[start]) >= 0;
+    while (end < count && (FindDrawnCode(font, text[end]) >= 0) == isDrawn) ++end;
+    const auto write = isDrawn            ? &BVPDFWriter::WriteDrawnRun
+                       : font.IsUnicode() ? &BVPDFWriter::WriteUnicodeRun
+                                          : &BVPDFWriter::WriteSimpleRun;
+    (this->*write)(font, text + start, end - start);
   }
   isPageEmpty_ = false;
   return font.GetWideTextWidth(text, count) * GetTextSize() / 1000;
