@@ -72,6 +72,6 @@ class BVICCTrafoMgr : public BVObject {
 // The transform of a request, without the cache. Null when there is nothing to do.
 BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& request);
 // Makes a transform take gray as black ink. Where it keeps that pure, and may, the result is the
-// black ink alone.
-BVPtr<BVTrafo> NewGrayAsBlackTrafo(const BVPtr<BVTrafo>& trafo, bool mayEndInGray,
-                                   double tolerance);
+// black ink alone. `black` is the channel of that ink in front.
+BVPtr<BVTrafo> NewGrayAsBlackTrafo(const BVPtr<BVTrafo>& trafo, bool mayEndInGray, double tolerance,
+                                   i32 black = 3);

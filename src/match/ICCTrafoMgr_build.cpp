@@ -70,11 +70,11 @@ BVPtr<BVTrafoList> Join(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& secon
 }
 
 // The channels of a device, of which only black has a name that gray would find.
-BVInkColorSpace NameOnlyBlack(u32 type) {
+BVInkColorSpace NameOnlyBlack(u32 type, i32 black = 3) {
   if (type == kColorCMYK) return BVInkColorSpace::MakeCMYK();
   BVArray<BVString> names;
   for (i32 i = 0; i < BVColors::GetChannelCount(type); ++i) {
-    names.Add(i == 3 ? BVString("Black") : BVString::Format("%d", i));
+    names.Add(i == black ? BVString("Black") : BVString::Format("%d", i));
   }
   BVInkColorSpace result(names);
   result.SetColorType(type);
@@ -222,14 +222,16 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
     result = Join(result, NewCorrection(*request.correction, result->GetDstType(0)));
   }
   if (srcType == kColorGray) {
-    result = NewGrayAsBlackTrafo(result, HasBlackInk(result->GetDstType(0)), 0.01);
+    const i32 black = chain.steps.IsEmpty() ? -1 : FindBlackInk(*chain.steps.GetAt(0).profile);
+    result = NewGrayAsBlackTrafo(result, HasBlackInk(result->GetDstType(0)), 0.01,
+                                 black < 0 ? 3 : black);
   }
   if (hasDraft) return BVNew<BVDraftTrafo>(result, given);
   return result;
 }
 
-BVPtr<BVTrafo> NewGrayAsBlackTrafo(const BVPtr<BVTrafo>& trafo, bool mayEndInGray,
-                                   double tolerance) {
+BVPtr<BVTrafo> NewGrayAsBlackTrafo(const BVPtr<BVTrafo>& trafo, bool mayEndInGray, double tolerance,
+                                   i32 black) {
   const u32 srcType = trafo->GetSrcType(), dstType = trafo->GetDstType(0);
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   list->Append(trafo);
@@ -239,7 +241,7 @@ BVPtr<BVTrafo> NewGrayAsBlackTrafo(const BVPtr<BVTrafo>& trafo, bool mayEndInGra
   if (srcType != kColorGray) {
     BVPtr<BVTrafo> front;
     if (HasBlackInk(srcType)) {
-      front = BVNew<BVChangeInkColorSpaceTrafo>(GetGrayInk(), NameOnlyBlack(srcType));
+      front = BVNew<BVChangeInkColorSpaceTrafo>(GetGrayInk(), NameOnlyBlack(srcType, black));
     } else {
       front = BVNew<BVGray2AnyTrafo>(srcType);
     }

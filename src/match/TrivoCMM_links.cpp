@@ -20,6 +20,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "device/profile/SaveProfile.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "match/ProfileNames.h"
@@ -121,6 +122,14 @@ BVString HashLink(const BVString& sourceID, const BVString& destinationID,
   BVString text;
   text.SetHexBytes(digest, sizeof digest);
   return text.ToUpper();
+}
+
+// Links are calculated for inks that begin with those of CMYK, as nearly all presses have them.
+// What stands in the place of black would be left out where a colour has none.
+bool HasUsualInks(const BVICCProfile& profile) {
+  const u32 type = profile.GetColorSpace();
+  return !BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) < 4 ||
+         FindBlackInk(profile) == 3;
 }
 
 BVString GetNameForFile(const BVICCProfile& profile) {
@@ -259,7 +268,7 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   BVDataBase settings;
   GetTrivoLinkSettings(chain, step, preset, settings);
   // Some pairs have no default settings. They take the way through the connection space.
-  if (settings.GetCount() == 0) {
+  if (settings.GetCount() == 0 || !HasUsualInks(source) || !HasUsualInks(destination)) {
     if (method == "SaveInk") ReportWarning("NoInkSaving", chain.options, chain.report);
     return nullptr;
   }

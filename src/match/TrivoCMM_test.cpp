@@ -16,6 +16,7 @@
 #include "device/profile/ICCProfileLink.h"
 #include "device/profile/ICCProfilePrtr.h"
 #include "icc/trafo/ConcatProfiles.h"
+#include "match/ICCTrafoMgr.h"
 #include "match/ProfileNames.h"
 #include "match/TrivoPresets.h"
 #include "math/trafo/TrafoList.h"
@@ -347,31 +348,52 @@ TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
   EXPECT_GT(std::filesystem::file_size(file), 1000);
 }
 
-// Their places say nothing of what they look like.
+// A press whose inks stand in another order than those of CMYK, without or with black in front.
+class OtherInks : public BVDefaultColorTrafo {
+ public:
+  explicit OtherInks(u32 type) : BVDefaultColorTrafo(type, kColorLab) {}
+  BVVector Apply(const BVVector& in) override {  // magenta, yellow, cyan
+    const i32 first = in.GetDim() - 3;
+    BVVector light = BVVector(3, kColorRGB, in[first + 2], in[first], in[first + 1]) * -2.55 +
+                     BVColors::GetRGBWhite();
+    if (first > 0) light = light * (1 - 0.01 * in[0]);
+    return ConvertColor(kColorLab, light);
+  }
+  BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
+
+  static BVPtr<BVICCProfile> NewProfile(u32 type) {
+    const BVPtr<BVICCProfilePrtr> profile = BVNew<BVICCProfilePrtr>();
+    profile->CalcPrtrTables(BVNew<OtherInks>(type).Get(), {0, 9, 0, 0, 9, 0, 0});
+    return profile;
+  }
+};
+
 TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
-  class MagentaYellowCyan : public BVDefaultColorTrafo {
-   public:
-    MagentaYellowCyan() : BVDefaultColorTrafo(kColor3CLR, kColorLab) {}
-    BVVector Apply(const BVVector& in) override {
-      const BVVector light =
-          (BVVector(3, kColorRGB, 100, 100, 100) - BVVector(3, kColorRGB, in[2], in[0], in[1])) *
-          2.55;
-      return ConvertColor(kColorLab, light);
-    }
-    BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
-  };
-  const BVPtr<BVICCProfilePrtr> other = BVNew<BVICCProfilePrtr>();
-  other->CalcPrtrTables(BVNew<MagentaYellowCyan>().Get(), {0, 9, 0, 0, 9, 0, 0});
+  const BVPtr<BVICCProfile> press = Load(kPress), three = OtherInks::NewProfile(kColor3CLR),
+                            four = OtherInks::NewProfile(kColor4CLR);
   BVDataBase options;
   options.SetString("TrivoLinkMethod", "TraditionalPrint");
-  BVProfileChain chain;
-  chain.steps = {{other, 1, BVProfileChain::kPresetLink}, {Load(kPress), 0, 0}};
-  chain.options = &options;
-  BVTrafoList list;
-  selector.AppendChainTrafos(&list, chain);
-  const BVVector magenta = list.Apply(BVVector(3, kColor3CLR, 100, 0, 0));
+  const auto convert = [&](const BVPtr<BVICCProfile>& from, const BVPtr<BVICCProfile>& to,
+                           const BVVector& ink) {
+    BVProfileChain chain;
+    chain.steps = {{from, 1, BVProfileChain::kPresetLink}, {to, 0, 0}};
+    chain.options = &options;
+    BVTrafoList list;
+    selector.AppendChainTrafos(&list, chain);
+    return list.Apply(ink);
+  };
+  const BVVector magenta = convert(three, press, BVVector(3, kColor3CLR, 100, 0, 0));
   EXPECT_GT(magenta[1], 70);
   EXPECT_LT(magenta[0], 50);
+  const BVVector cyan = convert(four, press, BVVector(4, kColor4CLR, 0, 0, 0, 100));
+  EXPECT_GT(cyan[0], 50);
+  EXPECT_LT(cyan[3], 20);
+
+  BVTrafoRequest gray;  // black ink, wherever it stands
+  gray.chain.steps = {{four, 1, 0}, {press, 1, 0}};
+  gray.chain.srcType = kColorGray;
+  const BVVector ink = BuildTrafo(gray)->Apply(BVVector(1, kColorGray, 90));
+  EXPECT_GT(ink[ink.GetDim() - 1], 50) << ink.ToText().CStr();
 }
 
 // Colour by colour, to the last bit: a document may have both.

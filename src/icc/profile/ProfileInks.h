@@ -21,6 +21,10 @@ BVString GetProfileInkName(const BVICCProfileBasic& profile, i32 channel, bool o
                            i32 style = 0);
 BVVector GetProfileInkColor(const BVICCProfileBasic& profile, i32 channel, bool outputSide);
 
+// The channel of a press with n colours that prints black by itself, mostly the fourth one; -1 for
+// none.
+i32 FindBlackInk(const BVICCProfile& profile);
+
 // These change an entry of the table, and nothing where there is none. Colours may be of any
 // colorimetric type.
 void SetProfileInkName(BVICCProfile& profile, i32 channel, const BVString& name, bool outputSide);
