@@ -14,7 +14,7 @@
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 #include "convert/job/ImageTrafo.h"
-#include "convert/job/JobSetup.h"
+#include "convert/job/JobSettings.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/setup/AutoSetup.h"
 #include "convert/setup/Import.h"
@@ -177,17 +177,12 @@ void BVFileConversion::SetOption(const BVString& key, const BVString& value) {
 
 BVPtr<BVTrafo> BVFileConversion::GetTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
                                           BVInkColorSpace& result) {
-  BVConfiguration configuration;
-  configuration.SelectPreset("tmp");
-  configuration.SetCurrentData(configuration_);
-  configuration.RemoveKey(key::ReadOnly);
   ConversionJob job{*server_, *BVICCTrafoMgr::Get(), BVFileSpec(), {}};
   BVICCColorMatcher matcher(BVICCTrafoMgr::Get());
-  SetupColorMatcher(job, configuration, BVFileSpec::kUnknown, BVProfileSpec(), {}, matcher);
-  BVDataBase options;  // as a job has them: some mean something else by then
-  configuration.GetCurrentData(options);
+  const ConversionSettings settings =
+      SettleSettings(job, configuration_, BVFileSpec::kUnknown, BVProfileSpec(), {}, matcher);
   const ImageTrafo found =
-      NewConversionTrafo(use, colorType, inks, nullptr, options, matcher, nullptr, nullptr);
+      NewConversionTrafo(use, colorType, inks, nullptr, settings, matcher, nullptr, nullptr);
   if (found.inks.GetColorType()) {
     result = found.inks;
   } else if (found.trafo) {
@@ -353,8 +348,7 @@ int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup) {
     // A stored configuration gives way to a whole one only.
     const BVPtr<BVColorServer> server = GetColorServer();
     const BVString name = TextOf(configurationName);
-    BVConfiguration made;
-    made.SelectPreset("new");
+    BVConfiguration made{BVDataBase()};
     BVArray<BVString> messages;
     AutoSetup(settings, made, messages, nullptr);
     made.SetString(key::Name, name);

@@ -41,6 +41,14 @@ BVString GetSetting(const BVDataBase& settings, const BVKey<const char*>& key) {
   return settings.GetString(key, key.defaultValue);
 }
 
+std::optional<bool> GetSetting(const BVDataBase& settings, const BVKey<std::optional<bool>>& key) {
+  return settings.HasKey(key) ? std::optional(settings.GetString(key).ToBool()) : key.defaultValue;
+}
+
+std::optional<i32> GetSetting(const BVDataBase& settings, const BVKey<std::optional<i32>>& key) {
+  return settings.HasKey(key) ? std::optional(settings.GetInt(key)) : key.defaultValue;
+}
+
 BVArray<BVKeyGroup> GetConfigurationKeys() {
 #define BV_KEY(type, name, value, text) {#name, #value, text},
 #define BV_KIND_KEY(type, name, value, text) {#name "CMYKImage", #value, text},

@@ -9,6 +9,8 @@
 // for "true", "yes" and all numbers but 0.
 #pragma once
 
+#include <optional>
+
 #include "base/settings/DataBase.h"
 
 // Functions that take any key take this one. Bare texts do not become keys.
@@ -78,7 +80,8 @@ struct BVKeyFamily : BVKeyName {
   X(const char*, ImageCompressionPreferredLosslessFormat, "",                                    \
     "`PSD` makes Photoshop files, not TIFF, of pictures that are packed with `ZIP`")             \
   X(const char*, PageCompressionMethod, "", "`None` leaves the content of pages unpacked")       \
-  X(i32, PSDCompression, 0, "how pictures are packed, by its number; without it as they were")   \
+  X(std::optional<i32>, PSDCompression, {},                                                      \
+    "how pictures are packed, by its number; without it as they were")                           \
   X(bool, OptimizeDocument, true, "what nothing in the document uses any more goes")             \
   X(bool, RemoveMetadata, false, "the metadata of the document go")                              \
   X(bool, RemovePieceInfo, false, "private data of other programs go")                           \
@@ -228,7 +231,8 @@ struct BVKeyFamily : BVKeyName {
   X(const char*, PageTransparencyCS, "", "for pages without one")                                  \
   X(bool, OverwritePageTransparencyCS, false, "and for those with one")                            \
   X(bool, ChangeSoftMaskTransparencyCS, false, "groups of soft masks follow")                      \
-  X(bool, SetPageGroupIsolated, false, "whether pages are mixed alone; without it as they were")   \
+  X(std::optional<bool>, SetPageGroupIsolated, {},                                                 \
+    "whether pages are mixed alone; without it as they were")                                      \
   X(bool, AddDeviceBackground, false, "pages are mixed alone, and then put on white")              \
   X(bool, TR_Reduce, false, "transparency is flattened, with `qrun`")                              \
   X(const char*, TR_Preset, "Default",                                                             \
@@ -406,6 +410,8 @@ bool GetSetting(const BVDataBase& settings, const BVKey<bool>& key);
 i32 GetSetting(const BVDataBase& settings, const BVKey<i32>& key);
 double GetSetting(const BVDataBase& settings, const BVKey<double>& key);
 BVString GetSetting(const BVDataBase& settings, const BVKey<const char*>& key);
+std::optional<bool> GetSetting(const BVDataBase& settings, const BVKey<std::optional<bool>>& key);
+std::optional<i32> GetSetting(const BVDataBase& settings, const BVKey<std::optional<i32>>& key);
 template <class T>
 auto GetSetting(const BVDataBase* settings, const BVKey<T>& key) {  // null has no settings
   return GetSetting(settings ? *settings : BVDataBase(), key);

@@ -7,7 +7,10 @@ namespace {
 // As a host would set it.
 BVString GetDefaultText(const char* value) {
   const BVString text = value;
-  return text == "true" ? "1" : text == "false" ? "0" : text.ReplaceChar('"', ' ').TrimChars();
+  return text == "true"    ? "1"
+         : text == "false" ? "0"
+         : text == "{}"    ? ""
+                           : text.ReplaceChar('"', ' ').TrimChars();
 }
 
 // With TINTORA_WRITE_DUMPS=1 the table in the docs is written anew.

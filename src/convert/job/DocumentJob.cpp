@@ -8,11 +8,10 @@
 #include "chart/model/ColorChart.h"
 #include "color/space/Colors.h"
 #include "convert/job/DocumentSteps.h"
-#include "convert/job/JobSetup.h"
+#include "convert/job/JobSettings.h"
 #include "convert/pdf/Leftovers.h"
 #include "convert/pdf/PagePaint.h"
 #include "convert/pdf/SpotRules.h"
-#include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
 #include "icc/profile/ProfileDamage.h"
 #include "match/ICCColorMatcher.h"
@@ -35,7 +34,8 @@ class DocumentJob {
   void CheckRequest();
   void PrepareColors();
   void ReduceTransparency();
-  void SetElementDefaults(const char* value);
+  void SettleForPages();
+  bool HasNewPages() const { return info_.currentFiles.GetAt(0) != job_.input; }
   void Convert();
   void ConvertImages();
   void ConvertMeasurement();
@@ -44,15 +44,15 @@ class DocumentJob {
   void ReportLostOverprint();
   void ReportFindings();
   bool Finds(const char* key) const { return job_.report->GetValue(key).ToBool(); }
-  void Warn(const char* name) { ReportWarning(name, &options_, job_.report); }
+  void Warn(const char* name) { ReportWarning(name, &settings_.texts, job_.report); }
 
   ConversionJob& job_;
   ProcessingInfo info_;
   u32 kind_;
   const bool isPDF_;
-  BVConfiguration keys_;  // a copy for this file alone
+  const BVDataBase& configuration_;
+  ConversionSettings settings_;  // for the pages as they are now; until they are settled, as chosen
   BVICCColorMatcher matcher_;
-  BVDataBase options_;
   BVPtr<BVPixMapProcessor> imageProcessor_;
   BVSubProgress halfProgress_;
   BVProgress* progress_;
@@ -70,29 +70,28 @@ DocumentJob::DocumentJob(ConversionJob& job, const BVDataBase& configuration, Ne
       info_(job, nesting, RevealPasswords(GetSetting(configuration, key::PDFPasswords))),
       kind_(job.input.DetectFileKind()),
       isPDF_(kind_ == BVFileSpec::kPDF),
+      configuration_(configuration),
+      settings_(configuration),
       matcher_(&job.trafoCache),
       halfProgress_(job.progress, 0.5, 1),
       progress_(job.progress) {
   matcher_.SetRequesterName(BVString().FromInt(job.number));
-  keys_.SelectPreset("copy");
-  keys_.SetCurrentData(configuration);
-  keys_.RemoveKey(key::ReadOnly);  // the copy is there to be changed
 }
 
 // What could only end in a file that no program opens.
 void DocumentJob::CheckRequest() {
-  if (!isPDF_ || keys_.Get(key::ProcessingMode) != kModeConvert) return;
+  if (!isPDF_ || settings_.ProcessingMode != kModeConvert) return;
   const BVFileSpec& output = job_.GetOutput();
-  const bool mayBecomeImages = keys_.Get(key::TR_Reduce) && keys_.Get(key::TR_Rasterize);
+  const bool mayBecomeImages = settings_.TR_Reduce && settings_.TR_Rasterize;
   if (IsImage(output.GetFileKind()) && output.GetFileKind() != job_.input.GetFileKind() &&
       !mayBecomeImages) {
     BVRaise(BVError::FormatErr, "ColorServer", __LINE__,
             ("A PDF document does not become an image: " + job_.input.GetName()).CStr());
   }
-  const i32 option = keys_.Get(key::PageRangeOption);
+  const i32 option = settings_.PageRangeOption;
   if (option != PDFPageRange::kOnlyListed && option != PDFPageRange::kRemoveListed) return;
   i32 kept = 0;
-  PDFPageRange(keys_.Get(key::PageRange), option)
+  PDFPageRange(settings_.PageRange, option)
       .GetSelectedPagesText(info_.GetPDFInfo().GetPages().GetCount(), &kept);
   if (!kept) BVRaise(BVError::SyntaxError, "ColorServer", __LINE__, "PageRange keeps no page");
 }
@@ -119,14 +118,14 @@ void DocumentJob::PrepareColors() {
     }
     spotColors = GetDocumentSpotColors(info_.GetPDFInfo());
   }
-  SetupColorMatcher(job_, keys_, kind_, outputIntent, spotColors, matcher_);
+  settings_ = SettleSettings(job_, configuration_, kind_, outputIntent, spotColors, matcher_);
   CheckRequest();
-  keys_.GetCurrentData(info_.settings);
+  info_.settings = settings_;
   info_.sourceProfile = matcher_.settings.docColorSpaceProfile;
   info_.usesSourceProfile =
-      info_.sourceProfile.IsDefined() && !(outputIntent.IsDefined() && keys_.Get(key::PreferOISrc));
+      info_.sourceProfile.IsDefined() && !(outputIntent.IsDefined() && settings_.PreferOISrc);
   info_.losesOverprint = isPDF_ && info_.GetPDFInfo().HasOverprint() &&
-                         keys_.Get(key::Conversion[kCMYKVector]) > 0 && EndsInLight();
+                         settings_.Conversion[kCMYKVector] > 0 && EndsInLight();
 }
 
 bool DocumentJob::EndsInLight() const {
@@ -163,50 +162,63 @@ void DocumentJob::ReportLostOverprint() {
   }
 }
 
-void DocumentJob::SetElementDefaults(const char* value) {
-  for (const BVKeyName& key :
-       {key::HandleCompositePaint, key::OptimizeElements, key::DuplicateImages}) {
-    keys_.SetDefault(key, value);
-  }
-}
-
 void DocumentJob::ReduceTransparency() {
-  ::ReduceTransparency(info_, keys_, progress_);
+  ::ReduceTransparency(info_, progress_);
   MatchOutputsToFiles(info_);
   kind_ = info_.currentFiles.GetAt(0).GetFileKind();
-  if (info_.isRasterized) {
+  if (info_.isRasterized && settings_.SpotColorMode == kSpotsByAlternate &&
+      matcher_.settings.spotColorRules) {
+    BVSpotColorRule rule;
+    rule.SetName("*");
+    rule.conversion = BVSpotColorRule::kFromAlternate;
+    matcher_.settings.spotColorRules->AddItemCopy(rule);
+  }
+  if (!HasNewPages() || !info_.IsProtected()) return;
+  const char* const note = "The result is not protected: its pages were drawn by another program.";
+  BVStream::Printf(job_.log, "%s\n", note);
+  if (job_.report) job_.report->AddToList("InternalInfo", note);
+}
+
+// By now it is known whether the pages are those of the document, or were flattened or drawn.
+void DocumentJob::SettleForPages() {
+  BVDataBase texts = settings_.texts;
+  const auto setDefault = [&](const BVKeyName& key, const char* value) {
+    if (!texts.HasKey(key)) texts.SetString(key, value);
+  };
+  const auto setElementDefaults = [&](const char* value) {
+    setDefault(key::HandleCompositePaint, value);
+    setDefault(key::OptimizeElements, value);
+    setDefault(key::DuplicateImages, value);
+  };
+  if (!isPDF_ || !settings_.TR_Reduce) {
+    setElementDefaults(settings_.PreserveOverprint ? "1" : "0");
+  } else if (info_.isRasterized) {
     // Spot colours are channels of images now, and rules by their names find them no more.
-    if (keys_.Get(running::SpotColorMode) == kSpotsByAlternate) {
-      keys_.SetInt(running::SpotColorMode, kSpotsByCheckedRules);
-      keys_.SetString(key::DefaultSpotColorOption, "1");
-      if (matcher_.settings.spotColorRules) {
-        BVSpotColorRule rule;
-        rule.SetName("*");
-        rule.conversion = BVSpotColorRule::kFromAlternate;
-        matcher_.settings.spotColorRules->AddItemCopy(rule);
-      }
+    if (settings_.SpotColorMode == kSpotsByAlternate) {
+      texts.SetInt(running::SpotColorMode, kSpotsByCheckedRules);
+      texts.SetString(key::DefaultSpotColorOption, "1");
     }
-    keys_.SetDefault(key::OptimizeCalcInkAmount, "1");
-  } else if (keys_.Get(key::TR_PreserveOverprintEffects)) {
-    SetElementDefaults("1");
+    setDefault(key::OptimizeCalcInkAmount, "1");
+  } else if (settings_.TR_PreserveOverprintEffects) {
+    setElementDefaults("1");
   }
-  const i32 range = keys_.Get(key::PageRangeOption);
-  const bool hasNewPages = info_.currentFiles.GetAt(0) != job_.input;
-  if (hasNewPages && info_.IsProtected()) {
-    const char* const note =
-        "The result is not protected: its pages were drawn by another program.";
-    BVStream::Printf(job_.log, "%s\n", note);
-    if (job_.report) job_.report->AddToList("InternalInfo", note);
+  if (HasNewPages() && (settings_.PageRangeOption == PDFPageRange::kOnlyListed ||
+                        settings_.PageRangeOption == PDFPageRange::kRemoveListed)) {
+    texts.SetString(key::PageRangeOption, "0");  // the other pages are gone already
   }
-  if (hasNewPages && (range == PDFPageRange::kOnlyListed || range == PDFPageRange::kRemoveListed)) {
-    keys_.SetString(key::PageRangeOption, "0");  // the other pages are gone already
+  texts.SetString(key::ApplicationVersion, job_.server.GetApplicationVersion());
+  texts.SetString(key::JobName, job_.input.GetName());
+  if (!info_.reducedFile.HasName()) {
+    imageProcessor_ =
+        NewPixMapProcessor(job_.server.GetSharpenPresets(), texts, kind_, job_.log, job_.report);
   }
+  settings_ = ConversionSettings(texts);
 }
 
 void DocumentJob::Convert() {
   if (kind_ == BVFileSpec::kPDF) {
     const BVFileSpec output = job_.GetOutput();
-    ConvertPDF(info_, output, options_, matcher_, imageProcessor_.GetOrNull(), progress_);
+    ConvertPDF(info_, output, settings_, matcher_, imageProcessor_.GetOrNull(), progress_);
     if (isDelivered_) info_.currentFiles = {output};
   } else if (IsImage(kind_)) {
     ConvertImages();
@@ -223,7 +235,7 @@ void DocumentJob::ConvertImages() {
   for (i32 i = 0; i < count; ++i) {
     progress.SetRange(double{1} * i / count, double{1} * (i + 1) / count);
     BVFileSpec output = job_.outputs.GetAt(i);
-    ConvertImage(info_, info_.currentFiles.GetAt(i), output, options_, matcher_,
+    ConvertImage(info_, info_.currentFiles.GetAt(i), output, settings_, matcher_,
                  imageProcessor_.GetOrNull(), &progress, countsInk_);
     job_.outputs[i] = output;
   }
@@ -260,7 +272,7 @@ void DocumentJob::Deliver() {
 }
 
 void DocumentJob::ReportFindings() {
-  if (GetSetting(options_, key::TestWarnings)) {
+  if (settings_.TestWarnings) {
     for (i32 i = 0; i < GetReportWarningCount(); ++i) Warn(GetReportWarningName(i).CStr());
   }
   if (info_.nesting != Nesting::kPreprocessing) {
@@ -272,7 +284,7 @@ void DocumentJob::ReportFindings() {
   }
   if (Finds("HasTransparency")) Warn("HasTransparency");
   if (Finds("HasOverprint")) Warn("HasOverprint");
-  if (!keys_.Get(key::TR_Reduce)) return;
+  if (!settings_.TR_Reduce) return;
   BVReport& report = *job_.report;
   if (report.GetValue("TransparencyReductionDone") != "1") {
     report.SetValue("TransparencyReduction", "TransparencyReductioNotNeeded");
@@ -280,8 +292,8 @@ void DocumentJob::ReportFindings() {
   }
   report.SetValue("TransparencyReduction", "TransparencyReductioDone");
   const BVPresetCategory& presets = job_.server.GetTransparencyPresets();
-  const i32 preset = presets.FindPreset(keys_.Get(key::TR_Preset));
-  report.SetValue("TransparencyReductionPreset", keys_.Get(key::TR_Rasterize) ? "TR_Info_Rasterize"
+  const i32 preset = presets.FindPreset(settings_.TR_Preset);
+  report.SetValue("TransparencyReductionPreset", settings_.TR_Rasterize ? "TR_Info_Rasterize"
                                                  : preset < 0
                                                      ? ""
                                                      : presets.GetPresetString(preset, "Name"));
@@ -289,42 +301,32 @@ void DocumentJob::ReportFindings() {
 
 void DocumentJob::Run() {
   PrepareColors();
-  const i32 mode = keys_.Get(key::ProcessingMode);
+  const i32 mode = settings_.ProcessingMode;
   isDelivered_ = mode == kModeConvert;
   if (mode == kModeAnalyse && job_.progress) progress_ = &halfProgress_;
   if (info_.nesting == Nesting::kNone && info_.HasPDFInfo()) {
-    const bool withDetails = keys_.Get(key::ReportDetails) > 0;
+    const bool withDetails = settings_.ReportDetails > 0;
     info_.GetPDFInfo().WriteSummary(job_.report, withDetails ? u32{PDFInfo::kWithDetails} : 0);
   }
-  if (isPDF_ && keys_.Get(key::TR_Reduce)) {
-    ReduceTransparency();
-  } else {
-    SetElementDefaults(keys_.Get(key::PreserveOverprint) ? "1" : "0");
-  }
-  keys_.GetCurrentData(options_);
-  options_.SetString(key::ApplicationVersion, job_.server.GetApplicationVersion());
-  options_.SetString(key::JobName, job_.input.GetName());
-  if (!info_.reducedFile.HasName()) {
-    imageProcessor_ =
-        NewPixMapProcessor(job_.server.GetSharpenPresets(), options_, kind_, job_.log, job_.report);
-  }
-  countsInk_ = keys_.Get(key::CalcInkAmount);
+  if (isPDF_ && settings_.TR_Reduce) ReduceTransparency();
+  SettleForPages();
+  countsInk_ = settings_.CalcInkAmount;
   Convert();
-  if (const i32 pause = GetSetting(options_, key::Wait); pause > 0) {
+  if (const i32 pause = GetSetting(settings_.texts, key::Wait); pause > 0) {
     if (progress_) progress_->SetStatusText("WAITING...");
     BVSystem::Sleep(pause);
     if (progress_) progress_->SetStatusText("");
   }
   if (isDelivered_) Deliver();
   if (job_.report) {
-    ReportPages(keys_.Get(key::PageRange), keys_.Get(key::PageRangeOption),
+    ReportPages(settings_.PageRange, settings_.PageRangeOption,
                 info_.HasPDFInfo() ? info_.GetPDFInfo().GetPages().GetCount() : 1, *job_.report);
     ReportLostOverprint();
     ReportFindings();
-    RaiseReportedWarnings(job_.report, options_);
+    RaiseReportedWarnings(job_.report, settings_.texts);
   }
-  if (isDelivered_ && GetSetting(options_, key::Verify)) VerifyOutput(info_, options_);
-  if (isDelivered_ && countsInk_) CalcInkSaving(info_, options_, progress_);
+  if (isDelivered_ && settings_.Verify) VerifyOutput(info_, settings_);
+  if (isDelivered_ && countsInk_) CalcInkSaving(info_, settings_, progress_);
 }
 
 }  // namespace

@@ -16,21 +16,20 @@ void ReportPages(const BVString& range, i32 option, i32 pageCount, BVReport& rep
 
 // Flattens the current file with an outside program, if there is anything to flatten. Error 78 when
 // that fails.
-void ReduceTransparency(ProcessingInfo& info, const BVConfiguration& configuration,
-                        BVProgress* progress);
+void ReduceTransparency(ProcessingInfo& info, BVProgress* progress);
 // Names the outputs after the current files, whose kind and number may have changed.
 void MatchOutputsToFiles(ProcessingInfo& info);
 
-void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase& options,
+void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const ConversionSettings& settings,
                 BVICCColorMatcher& matcher, BVPixMapProcessor* imageProcessor,
                 BVProgress* progress);
 // The output may get another format, and then another name. `countsInk` becomes false for an image
 // whose inks cannot be compared.
 void ConvertImage(ProcessingInfo& info, const BVFileSpec& input, BVFileSpec& output,
-                  const BVDataBase& options, BVICCColorMatcher& matcher,
+                  const ConversionSettings& settings, BVICCColorMatcher& matcher,
                   BVPixMapProcessor* imageProcessor, BVProgress* progress, bool& countsInk);
 
 // Warns when the output does not carry the profile that the configuration wants.
-void VerifyOutput(ProcessingInfo& info, const BVDataBase& options);
+void VerifyOutput(ProcessingInfo& info, const ConversionSettings& settings);
 // Reports how much ink the conversion saves.
-void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* progress);
+void CalcInkSaving(ProcessingInfo& info, const ConversionSettings& settings, BVProgress* progress);

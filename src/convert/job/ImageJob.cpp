@@ -52,14 +52,13 @@ enum LayerOptions : i32 { kConvertLayers = 1, kPreserveLayers = 2 };
 class ImageJob {
  public:
   ImageJob(ProcessingInfo& info, const BVFileSpec& input, BVFileSpec& output,
-           const BVDataBase& options, BVICCColorMatcher& matcher, BVPixMapProcessor* processor,
-           BVProgress* progress, bool& countsInk)
+           const ConversionSettings& settings, BVICCColorMatcher& matcher,
+           BVPixMapProcessor* processor, BVProgress* progress, bool& countsInk)
       : info_(info),
         report_(info.job.report),
         input_(input),
         output_(output),
-        options_(options),
-        settings_(options),
+        settings_(settings),
         matcher_(matcher),
         processor_(processor),
         progress_(progress, 0, kPlainStages.read),
@@ -68,7 +67,7 @@ class ImageJob {
   void Run();
 
  private:
-  void Warn(const char* name) const { ReportWarning(name, &options_, report_); }
+  void Warn(const char* name) const { ReportWarning(name, &settings_.texts, report_); }
   BVPtr<BVPixMap> NewImage(const BVFileSpec& file) const;
   void ReadSource();
   void ReadPixels();
@@ -114,8 +113,7 @@ class ImageJob {
   BVReport* report_;
   const BVFileSpec& input_;
   BVFileSpec& output_;
-  const BVDataBase& options_;
-  const ConversionSettings settings_;
+  const ConversionSettings& settings_;
   BVICCColorMatcher& matcher_;
   BVPixMapProcessor* processor_;
   BVSubProgress progress_;
@@ -173,7 +171,7 @@ void ImageJob::ReadSource() {
 
   NameDamagedFile([this] { ReadPixels(); });
   if (isPage && info_.HasPDFInfo()) {
-    SetTiffChannelInfoFromDocument(options_, info_.GetPDFInfo(), *tiff, report_);
+    SetTiffChannelInfoFromDocument(settings_.texts, info_.GetPDFInfo(), *tiff, report_);
   }
   if (!isPage && BVColors::IsNColorType(source_->GetColorType())) names_.MakeDistinct(*source_);
 }
@@ -239,7 +237,7 @@ BVPtr<BVICCProfile> ImageJob::ChooseEmbeddedProfile() const {
 // Masks change no colours, and colours that are right keep what lies beside them.
 ImageTrafo ImageJob::FindTrafoBesideMasks(u32 colorType, const BVInkColorSpace& kept) {
   const ImageTrafo found = NewConversionTrafo(kUseImage, colorType, BVInkColorSpace(), embedded_,
-                                              options_, matcher_, report_, &progress_);
+                                              settings_, matcher_, report_, &progress_);
   // Only the wish of the user takes something away from these.
   const i32 colors = BVColors::GetChannelCount(colorType);
   BVInkColorSpace wanted;
@@ -301,7 +299,7 @@ void ImageJob::FindTrafo() {
   }
   ImageTrafo found = typeBesideMasks ? FindTrafoBesideMasks(typeBesideMasks, masks)
                                      : NewConversionTrafo(kUseImage, type, sourceInks_, embedded_,
-                                                          options_, matcher_, report_, &progress_);
+                                                          settings_, matcher_, report_, &progress_);
   LayOnPaper(found);
   isRight_ = found.trafo && ChangesNothing(*found.trafo);
   if (!isRight_) trafo_ = found.trafo;
@@ -397,9 +395,7 @@ void ImageJob::MakeResult() {
                      static_cast<u32>(GetBytesPerSample(source_->GetDataType()));
     if (size > kMaxPlainTiff) result_->SetFlags(kTiffLZW);
   }
-  if (options_.HasKey(key::PSDCompression)) {
-    result_->SetFlags(settings_.PSDCompression);
-  }
+  if (settings_.PSDCompression) result_->SetFlags(*settings_.PSDCompression);
 }
 
 // Gray that is printed with the black of a press has no profile: the one of the press does not fit.
@@ -412,7 +408,7 @@ bool ImageJob::FitsPixels(u32 profileType) const {
 
 bool ImageJob::EmbedDestination() {
   if (!settings_.EmbedDstProfile) return false;
-  BVProfileSpec spec = MakeProfileSpec(GetSetting(options_, GetEmbeddedProfileKey(options_)));
+  BVProfileSpec spec = MakeProfileSpec(settings_.GetEmbeddedProfile());
   if (!spec.IsDefined()) return false;
   const BVPtr<BVICCProfile> profile = spec.GetProfile();
   if (!FitsPixels(profile->GetColorSpace()) || !BVPixMap::CanEmbedProfile(*profile)) return false;
@@ -516,7 +512,7 @@ void ImageJob::ConvertLayers() {
   }
   const ImageTrafo found =
       NewConversionTrafo(kUseImage, source->GetLayers()->GetColorType(), BVInkColorSpace(),
-                         embedded_, options_, matcher_, report_, nullptr);
+                         embedded_, settings_, matcher_, report_, nullptr);
   if (found.trafo) ConvertPSLayers(*result, *source, found.trafo.Get(), report_);
 }
 
@@ -668,7 +664,7 @@ void ImageJob::Run() {
 }  // namespace
 
 void ConvertImage(ProcessingInfo& info, const BVFileSpec& input, BVFileSpec& output,
-                  const BVDataBase& options, BVICCColorMatcher& matcher,
+                  const ConversionSettings& settings, BVICCColorMatcher& matcher,
                   BVPixMapProcessor* imageProcessor, BVProgress* progress, bool& countsInk) {
-  ImageJob(info, input, output, options, matcher, imageProcessor, progress, countsInk).Run();
+  ImageJob(info, input, output, settings, matcher, imageProcessor, progress, countsInk).Run();
 }

@@ -79,7 +79,7 @@ void CheckUnknownInks(const BVArray<BVString>& unknown, const BVInkColorSpace& i
 
 // Process inks with spot inks behind them are converted as a document's would be.
 ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCProfile>& embedded,
-                       const BVDataBase& options, BVICCColorMatcher& given, BVReport* report,
+                       const ConversionSettings& job, BVICCColorMatcher& given, BVReport* report,
                        BVProgress* progress) {
   BVICCColorMatcher matcher = given;
   matcher.settings.usePDFRenderingIntents = false;  // an image has none that would count
@@ -94,7 +94,7 @@ ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCPr
   PDFColorProcessor processor;
   processor.SetReport(report);
   processor.SetColorMatcher(&matcher);
-  processor.SetOptions(options);
+  processor.SetSettings(job);
   ConversionSettings& settings = processor.settings;
   settings.KeepUnusedChannels = 2;
   if (settings.SpotColorMode == kSpotsByAlternate) settings.SpotColorMode = kSpotsByCheckedRules;
@@ -119,8 +119,9 @@ ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCPr
 }  // namespace
 
 ImageTrafo NewConversionTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
-                              const BVPtr<BVICCProfile>& embedded, const BVDataBase& options,
-                              BVICCColorMatcher& matcher, BVReport* report, BVProgress* progress) {
+                              const BVPtr<BVICCProfile>& embedded,
+                              const ConversionSettings& settings, BVICCColorMatcher& matcher,
+                              BVReport* report, BVProgress* progress) {
   BVColorSpaceRequest request = MakeRequest(use, colorType, matcher, report, progress);
   const bool hasNamedInks = BVColors::IsNColorType(colorType);
   if (!hasNamedInks) request.embedded = embedded;
@@ -132,7 +133,7 @@ ImageTrafo NewConversionTrafo(u32 use, u32 colorType, const BVInkColorSpace& ink
             {}};
   }
   if (trafo) return {trafo, request.output, {}};
-  return NewInkTrafo(use, inks, embedded, options, matcher, report, progress);
+  return NewInkTrafo(use, inks, embedded, settings, matcher, report, progress);
 }
 
 bool ChangesNothing(BVTrafo& trafo) {

@@ -3,6 +3,8 @@
 
 #include "match/ICCColorMatcher.h"
 
+struct ConversionSettings;
+
 struct ImageTrafo {
   BVPtr<BVTrafo> trafo;       // null when nothing is to be converted
   BVProfileSpec destination;  // that the results are meant for
@@ -12,8 +14,9 @@ struct ImageTrafo {
 // `use` is a BVColorUse. The inks name the channels of n colours; they are empty for other types.
 // The profile that the image brings may be null.
 ImageTrafo NewConversionTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
-                              const BVPtr<BVICCProfile>& embedded, const BVDataBase& options,
-                              BVICCColorMatcher& matcher, BVReport* report, BVProgress* progress);
+                              const BVPtr<BVICCProfile>& embedded,
+                              const ConversionSettings& settings, BVICCColorMatcher& matcher,
+                              BVReport* report, BVProgress* progress);
 
 // Whether colours come out as they went in, to the last digit. That is the answer for colours that
 // are right already.

@@ -2,6 +2,7 @@
 
 #include "base/core/Error_test.h"
 #include "color/space/Colors.h"
+#include "convert/setup/ConversionSettings.h"
 #include "link/Profiles_test.h"
 
 namespace {
@@ -41,7 +42,7 @@ TEST(ImageTrafo, SpotChannelsFollowTheirRules) {
   // The profile of the image takes the place of the missing one in the settings.
   const ImageTrafo result =
       NewConversionTrafo(kUseImage, inks.GetColorType(), inks, Read(kPressFile).GetProfile(),
-                         BVDataBase(), matcher, &report, nullptr);
+                         ConversionSettings(), matcher, &report, nullptr);
   ASSERT_TRUE(result.trafo);
   EXPECT_FALSE(matcher.FindColorSpaceEntry(kUseImage, kColorCMYK)->profile.IsDefined());
   EXPECT_TRUE(result.inks.IsEqual(BVInkColorSpace::MakeRGB()));

@@ -8,7 +8,6 @@
 #include "convert/job/NestedConversion.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/setup/AutoSetup.h"
-#include "convert/setup/OptionValues.h"
 #include "convert/setup/QuickSetupSettings.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
@@ -62,23 +61,23 @@ void AddImage(const BVPixMap& image, BVInkAmountCalculator& calculator) {
 
 // Those of the document's press. What spot colours take stays the same, and differs from page to
 // page.
-BVInkColorSpace GetProcessInks(const BVDataBase& options) {
-  BVProfileSpec press = MakeProfileSpec(GetSetting(options, key::DocumentColorSpace));
+BVInkColorSpace GetProcessInks(const ConversionSettings& settings) {
+  BVProfileSpec press = MakeProfileSpec(settings.DocumentColorSpace);
   const BVPtr<BVICCProfile> profile = press.IsDefined() ? press.GetProfile() : nullptr;
   const bool hasInks = profile && BVColors::IsNColorType(profile->GetColorSpace());
   return hasInks ? GetProfileInkNames(*profile, false) : BVInkColorSpace::MakeCMYK();
 }
 
-void AddPages(const BVFileSpec& file, const BVDataBase& options, BVProgress* progress,
+void AddPages(const BVFileSpec& file, const ConversionSettings& settings, BVProgress* progress,
               BVInkAmountCalculator& calculator) {
-  const BVInkColorSpace inks = GetProcessInks(options);
+  const BVInkColorSpace inks = GetProcessInks(settings);
   const auto rasterizer = NewPDFRasterizer();
   rasterizer->Open(file);
-  const i32 wanted = GetSetting(options, key::InkAmountDPI);
+  const i32 wanted = settings.InkAmountDPI;
   const double resolution = wanted < 1 ? key::InkAmountDPI.defaultValue : wanted;
   for (i32 page = 1; page <= rasterizer->GetPageCount(); ++page) {
-    const BVPtr<BVPixMap> image = rasterizer->RasterizePage(
-        page, resolution, kColorCMYK, GetSetting(options, key::InkAmountSmooth), progress);
+    const BVPtr<BVPixMap> image =
+        rasterizer->RasterizePage(page, resolution, kColorCMYK, settings.InkAmountSmooth, progress);
     image->SetResolutionX(resolution);
     image->SetResolutionY(resolution);
     BVInkAmountCalculator all;
@@ -89,17 +88,17 @@ void AddPages(const BVFileSpec& file, const BVDataBase& options, BVProgress* pro
 
 // A copy with everything in the colour space of the document.
 BVFileSpec Normalize(ProcessingInfo& info, const BVFileSpec& file, Extent extent,
-                     const BVDataBase& options, BVProgress* progress) {
+                     const ConversionSettings& settings, BVProgress* progress) {
   BVDataBase choices;
-  choices.SetString("QS0DocumentColorSpaceProfile", GetSetting(options, key::DocumentColorSpace));
-  BVQuickSetupSettings settings;
-  settings.ReadFromDataBase(choices);
+  choices.SetString("QS0DocumentColorSpaceProfile", settings.DocumentColorSpace);
+  BVQuickSetupSettings setup;
+  setup.ReadFromDataBase(choices);
   BVConfiguration configuration;
   configuration.SelectPreset("normalize");
   BVArray<BVString> messages;
-  AutoSetup(settings, configuration, messages, nullptr);
+  AutoSetup(setup, configuration, messages, nullptr);
   configuration.SetString(key::IgnorePDFRenderingIntents,
-                          options.GetString(key::IgnorePDFRenderingIntents));
+                          settings.texts.GetString(key::IgnorePDFRenderingIntents));
   configuration.ResolveProfileReferences();
   BVDataBase keys;
   configuration.GetCurrentData(keys);
@@ -109,11 +108,11 @@ BVFileSpec Normalize(ProcessingInfo& info, const BVFileSpec& file, Extent extent
 }
 
 BVVector CalcFileInkAmounts(ProcessingInfo& info, const BVFileSpec& file, Extent extent,
-                            const BVDataBase& options, BVProgress* progress) {
-  const BVFileSpec normalized = Normalize(info, file, extent, options, progress);
+                            const ConversionSettings& settings, BVProgress* progress) {
+  const BVFileSpec normalized = Normalize(info, file, extent, settings, progress);
   BVInkAmountCalculator calculator;
   if (normalized.DetectFileKind() == BVFileSpec::kPDF) {
-    AddPages(normalized, options, progress, calculator);
+    AddPages(normalized, settings, progress, calculator);
   } else {
     const BVPtr<BVPixMap> image = NewPixMapForFile(normalized);
     if (!image) BVRaise(BVError::FormatErr, "InkSaving", __LINE__, file.GetName().CStr());
@@ -143,15 +142,15 @@ void ReportChannels(const BVVector& before, const BVVector& after, const BVInkCo
   }
 }
 
-void ReportSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* progress,
+void ReportSaving(ProcessingInfo& info, const ConversionSettings& settings, BVProgress* progress,
                   BVReport& report) {
   BVVector before = info.inkBefore, after = info.inkAfter;
   if (!before.GetDim()) {
-    before = CalcFileInkAmounts(info, info.job.input, Extent::kRemaining, options, progress);
+    before = CalcFileInkAmounts(info, info.job.input, Extent::kRemaining, settings, progress);
   }
   if (!after.GetDim()) {
     for (const BVFileSpec& file : info.currentFiles) {
-      const BVVector amounts = CalcFileInkAmounts(info, file, Extent::kAll, options, progress);
+      const BVVector amounts = CalcFileInkAmounts(info, file, Extent::kAll, settings, progress);
       after = !after.GetDim() ? amounts : after + amounts;
     }
   }
@@ -162,12 +161,12 @@ void ReportSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* p
     report.SetValue("Ink saving",
                     BVString::Format("%.1f%%", (sumBefore - sumAfter) * 100 / sumBefore));
   }
-  ReportChannels(before, after, GetProcessInks(options), report);
+  ReportChannels(before, after, GetProcessInks(settings), report);
 }
 
 }  // namespace
 
-void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* progress) {
+void CalcInkSaving(ProcessingInfo& info, const ConversionSettings& settings, BVProgress* progress) {
   if (!info.job.report) return;
   BVReport& report = *info.job.report;
   if (HasConvertedSpotColors(report)) {
@@ -182,7 +181,7 @@ void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* 
   onlyAsks.SetBlockStatusText(true);
   onlyAsks.SetReportBlocked(true);
   try {
-    ReportSaving(info, options, &onlyAsks, report);
+    ReportSaving(info, settings, &onlyAsks, report);
   } catch (const BVError& error) {
     onlyAsks.SetProgress(-1);  // a job that was stopped says so again
     if (error.GetCode() == BVError::MemFullErr) throw;
@@ -191,10 +190,8 @@ void CalcInkSaving(ProcessingInfo& info, const BVDataBase& options, BVProgress* 
   }
 }
 
-void VerifyOutput(ProcessingInfo& info, const BVDataBase& options) {
-  const BVString profile = GetSetting(options, key::EmbedDstProfile)
-                               ? GetSetting(options, GetEmbeddedProfileKey(options))
-                               : BVString();
+void VerifyOutput(ProcessingInfo& info, const ConversionSettings& settings) {
+  const BVString profile = settings.EmbedDstProfile ? settings.GetEmbeddedProfile() : BVString();
   BVDataBase expected, differences;
   expected.SetString("EmbeddedProfile", profile);
   expected.SetString("OutputIntent", profile);

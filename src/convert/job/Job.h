@@ -9,6 +9,7 @@
 
 #include "base/io/File.h"
 #include "convert/setup/ColorServer.h"
+#include "convert/setup/ConversionSettings.h"
 #include "icc/profile/ProfileSpec.h"
 #include "math/linear/Vector.h"
 
@@ -84,7 +85,7 @@ class ProcessingInfo {
   BVVector inkBefore, inkAfter;      // as far as the conversion counted them
   BVFileRemover tempFiles;           // go when the job ends
   const BVString pdfPasswords;
-  BVDataBase settings;  // as they were when the work began; steps change copies of them
+  ConversionSettings settings;  // as they were when the work began
 
  private:
   BVPtr<PDFDoc> document_;

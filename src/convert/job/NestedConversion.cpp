@@ -59,7 +59,7 @@ BVString ChooseLayers(const BVString& text, Extent extent) {
 }  // namespace
 
 BVDataBase MakeNestedSettings(const ProcessingInfo& info, Nesting nesting, Extent extent) {
-  const BVDataBase& job = info.settings;
+  const BVDataBase& job = info.settings.texts;
   BVDataBase settings;
   const auto copy = [&](const BVKeyName& key) {
     if (job.HasKey(key)) settings.SetString(key, job.GetString(key));
@@ -67,12 +67,12 @@ BVDataBase MakeNestedSettings(const ProcessingInfo& info, Nesting nesting, Exten
   settings.SetString(key::Name, GetNames(nesting).configuration);
   copy(key::PDFPasswords);
   if (extent == Extent::kAll) return settings;
-  const bool removesPages = GetSetting(job, key::PageRangeOption) >= PDFPageRange::kOnlyListed;
+  const bool removesPages = info.settings.PageRangeOption >= PDFPageRange::kOnlyListed;
   if (removesPages || extent == Extent::kFlattened) {
     copy(key::PageRange);
     copy(key::PageRangeOption);
   }
-  const BVString layers = ChooseLayers(GetSetting(job, key::PDFLayerRules), extent);
+  const BVString layers = ChooseLayers(info.settings.PDFLayerRules, extent);
   if (!layers.IsEmpty()) settings.SetString(key::PDFLayerRules, layers);
   return settings;
 }

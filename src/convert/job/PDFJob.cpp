@@ -3,15 +3,14 @@
 #include "base/io/NewFile.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/pdf/ColorProcessor.h"
-#include "convert/setup/OptionValues.h"
 #include "pdf/document/InkAmounts.h"
 
-void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase& options,
+void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const ConversionSettings& settings,
                 BVICCColorMatcher& matcher, BVPixMapProcessor* imageProcessor,
                 BVProgress* progress) {
   const BVTimingStack timing("PDF conversion");
   BVPtr<BVInkAmountCalculator> before, after;
-  if (GetSetting(options, key::CalcInkAmount) && GetSetting(options, key::OptimizeCalcInkAmount)) {
+  if (settings.CalcInkAmount && settings.OptimizeCalcInkAmount) {
     before = BVNew<BVInkAmountCalculator>();
     after = BVNew<BVInkAmountCalculator>();
   }
@@ -20,7 +19,7 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase
   PDFColorProcessor processor;  // lets go of the document, and so of its file, at its end
   processor.SetPasswords(info.pdfPasswords);
   processor.SetColorMatcher(&matcher);
-  processor.SetOptions(options);
+  processor.SetSettings(settings);
   processor.SetLogStream(info.job.log);
   processor.SetReport(info.job.report, hasDetails);
   processor.SetPixMapProcessor(imageProcessor);
@@ -30,7 +29,7 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const BVDataBase
   // What is read tells how far the work is, and small documents are read at once.
   BVSubProgress reading(progress, 0, 0.95);
   if (progress) progress = &reading;
-  if (GetSetting(options, key::ProcessingMode) != kModeConvert) {
+  if (settings.ProcessingMode != kModeConvert) {
     processor.Process(&input, nullptr, progress);
   } else {
     BVNewFile result(output);

@@ -14,9 +14,9 @@ namespace {
 // Builds the configuration of the preparation from that of the job.
 class Builder {
  public:
-  Builder(ProcessingInfo& info, const BVConfiguration& source, bool willBeRasterized)
+  Builder(ProcessingInfo& info, bool willBeRasterized)
       : info_(info),
-        source_(source),
+        source_(info.settings),
         willBeRasterized_(willBeRasterized),
         target_(MakeNestedSettings(info, Nesting::kPreprocessing, Extent::kFlattened)) {}
 
@@ -28,17 +28,17 @@ class Builder {
     for (const BVKeyName& key : keys) Copy(key, key);
   }
   void Copy(const BVKeyName& from, const BVKeyName& to) {
-    if (source_.HasKey(from)) target_.SetString(to, source_.GetString(from));
+    if (source_.texts.HasKey(from)) target_.SetString(to, source_.texts.GetString(from));
   }
   void SetDocument();
-  BVString GetSource(const BVKey<const char*>& key, u32 type) const;
+  BVString GetSource(BVString value, u32 type) const;
   void SetProfiles();
   void SetTransparency();
   void CopyImageSettings();
   void CopyOwnOptions();
 
   ProcessingInfo& info_;
-  const BVConfiguration& source_;
+  const ConversionSettings& source_;
   const bool willBeRasterized_;
   BVDataBase target_;
   BVString documentPath_;
@@ -57,8 +57,7 @@ void Builder::SetDocument() {
   if (profile.IsDefined()) documentType_ = profile.GetProfile()->GetColorSpace();
 }
 
-BVString Builder::GetSource(const BVKey<const char*>& key, u32 type) const {
-  BVString value = source_.Get(key);
+BVString Builder::GetSource(BVString value, u32 type) const {
   if (value.IsEmpty()) value = GetDefaultProfileReference(type);
   if (IsMissingDefaultProfile(value)) return BVString();
   if (value != "$DOCUMENTCOLORSPACE") return value;
@@ -66,12 +65,12 @@ BVString Builder::GetSource(const BVKey<const char*>& key, u32 type) const {
 }
 
 void Builder::SetProfiles() {
-  BVString images[2] = {GetSource(key::SrcProfile[kCMYKImage], kColorCMYK),
-                        GetSource(key::SrcProfile[kRGBImage], kColorRGB)};
-  BVString vectors[2] = {GetSource(key::SrcProfile[kCMYKVector], kColorCMYK),
-                         GetSource(key::SrcProfile[kRGBVector], kColorRGB)};
+  BVString images[2] = {GetSource(source_.SrcProfile[kCMYKImage], kColorCMYK),
+                        GetSource(source_.SrcProfile[kRGBImage], kColorRGB)};
+  BVString vectors[2] = {GetSource(source_.SrcProfile[kCMYKVector], kColorCMYK),
+                         GetSource(source_.SrcProfile[kRGBVector], kColorRGB)};
   BVString blending[2];
-  const bool keepsDocument = source_.Get(key::DontSetTransparencyCSToOutputIntent);
+  const bool keepsDocument = source_.DontSetTransparencyCSToOutputIntent;
   if (documentType_ == kColorCMYK || documentType_ == kColorRGB) {
     const i32 own = documentType_ == kColorRGB, other = 1 - own;
     blending[own] = keepsDocument ? BVString() : documentPath_;
@@ -90,32 +89,32 @@ void Builder::SetProfiles() {
 }
 
 void Builder::SetTransparency() {
-  const BVString page = source_.Get(key::TR_PageTransparencyCS);
+  const BVString page = source_.TR_PageTransparencyCS;
   if (!page.IsEmpty()) {
     Set(key::PageTransparencyCS, page == "$DOCUMENTCOLORSPACE" ? documentPath_ : page);
     Copy(key::TR_OverwritePageTransparencyCS, key::OverwritePageTransparencyCS);
     Set(key::SetTransparencyCS, "true");
   }
-  if (!willBeRasterized_ && source_.Get(key::TR_SetPageTransparencyCSToDocumentCS)) {
+  if (!willBeRasterized_ && source_.TR_SetPageTransparencyCSToDocumentCS) {
     Set(key::PageTransparencyCS, documentPath_);
     Set(key::OverwritePageTransparencyCS, "1");
     Set(key::SetTransparencyCS, "true");
   }
-  const auto enable = [this](const BVKey<bool>& from, const BVKeyName& to) {
-    if (!source_.Get(from)) return;
+  const auto enable = [this](bool isWanted, const BVKeyName& to) {
+    if (!isWanted) return;
     Set(to, "1");
     Set(key::SetTransparencyCS, "true");
   };
-  enable(key::TR_SetPageGroupIsolated, key::SetPageGroupIsolated);
-  enable(key::TR_AddDeviceBackground, key::AddDeviceBackground);
+  enable(source_.TR_SetPageGroupIsolated, key::SetPageGroupIsolated);
+  enable(source_.TR_AddDeviceBackground, key::AddDeviceBackground);
   Copy({key::ChangeSoftMaskTransparencyCS});
 }
 
 void Builder::CopyImageSettings() {
-  if (source_.Get(key::RescaleActive)) {
+  if (source_.RescaleActive) {
     Copy({key::RescaleActive, key::RescaleDPI, key::RescaleMinDPI, key::RescaleMode});
   }
-  if (source_.Get(key::SharpenPreset) != "NoSharpen") {
+  if (source_.SharpenPreset != "NoSharpen") {
     Copy({key::SharpenPreset, key::SharpenActive, key::SharpenAllScaledImages, key::SharpenMinSize,
           key::SharpenRange, key::SharpenFactor, key::SharpenThreshold});
   }
@@ -123,8 +122,7 @@ void Builder::CopyImageSettings() {
 
 void Builder::CopyOwnOptions() {
   const BVString prefix = key::PreprocessingOption;
-  BVDataBase options;
-  source_.GetCurrentData(options);
+  const BVDataBase& options = source_.texts;
   for (i32 i = 0; i < options.GetCount(); ++i) {
     const BVString key = options.GetKeyAt(i);
     if (key.Find(prefix) == 0) target_.SetString(key.RemovePrefix(prefix), options.GetValueAt(i));
@@ -142,7 +140,7 @@ BVDataBase Builder::Build() {
   Set(key::HidePages, "true");
   Set(key::SkipPrepareSpotColors, "true");
   Copy({key::DocumentColorSpace, key::PreferOISrc});
-  if (!willBeRasterized_ && source_.Get(key::TR_PreserveOverprintEffects)) {
+  if (!willBeRasterized_ && source_.TR_PreserveOverprintEffects) {
     Copy({key::PreserveOverprint, key::HandleCompositePaint, key::ReportPaintElements,
           key::OptimizeElements, key::DuplicateImages, key::MaxElementCount});
   }
@@ -154,9 +152,8 @@ BVDataBase Builder::Build() {
 
 }  // namespace
 
-void PreprocessForTransparencyReduction(ProcessingInfo& info, const BVConfiguration& configuration,
-                                        bool willBeRasterized) {
-  const BVDataBase options = Builder(info, configuration, willBeRasterized).Build();
+void PreprocessForTransparencyReduction(ProcessingInfo& info, bool willBeRasterized) {
+  const BVDataBase options = Builder(info, willBeRasterized).Build();
   BVReport own;
   const BVFileSpec prepared = RunNestedConversion(
       info, Nesting::kPreprocessing, info.currentFiles.GetAt(0), options, nullptr, &own);
@@ -174,16 +171,16 @@ void PreprocessForTransparencyReduction(ProcessingInfo& info, const BVConfigurat
   report->Merge(&own, "PREPROCESS.");
 }
 
-void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVConfiguration& configuration,
-                                  const BVArray<i32>& pages) {
+void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVArray<i32>& pages) {
+  const BVDataBase& chosen = info.settings.texts;
   BVDataBase options = MakeNestedSettings(info, Nesting::kPreprocessing, Extent::kAll);
   const auto copy = [&](const BVKeyName& key) {
-    if (configuration.HasKey(key)) options.SetString(key, configuration.GetString(key));
+    if (chosen.HasKey(key)) options.SetString(key, chosen.GetString(key));
   };
   for (i32 kind = 0; kind < kObjectKindCount; ++kind) {
     copy(key::Conversion[kind]);
     // Straight to the destination would pass over the document's colours.
-    if (configuration.Get(key::Conversion[kind]) == 2) options.SetInt(key::Conversion[kind], 1);
+    if (info.settings.Conversion[kind] == 2) options.SetInt(key::Conversion[kind], 1);
     copy(key::SrcProfile[kind]);
     copy(key::Mode[kind]);
     copy(key::ApplyEmbedded[kind]);

@@ -5,9 +5,7 @@
 #include "convert/job/Job.h"
 
 // Replaces the current file by a prepared one.
-void PreprocessForTransparencyReduction(ProcessingInfo& info, const BVConfiguration& configuration,
-                                        bool willBeRasterized);
+void PreprocessForTransparencyReduction(ProcessingInfo& info, bool willBeRasterized);
 // Converts the colours of these pages, numbers from 1 on, to those of the document. The program
 // knows no profiles of more inks than four.
-void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVConfiguration& configuration,
-                                  const BVArray<i32>& pages);
+void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVArray<i32>& pages);

@@ -66,8 +66,7 @@ std::map<std::string, BVString> FindUnconverted(const BVReport& report,
 
 // The profile of the destination, or null.
 BVPtr<BVICCProfile> FindDevice(const BVDataBase& configuration) {
-  BVConfiguration keys;
-  keys.SelectPreset("copy");
+  BVConfiguration keys{BVDataBase()};
   keys.SetString(key::DstProfile, GetSetting(configuration, key::DstProfile));
   keys.ResolveProfileReferences();
   BVProfileSpec device = MakeProfileSpec(keys.Get(key::DstProfile));

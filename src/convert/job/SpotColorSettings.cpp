@@ -6,7 +6,7 @@
 #include "base/core/Progress.h"
 #include "color/space/Colors.h"
 #include "convert/setup/Configuration.h"
-#include "convert/setup/OptionValues.h"
+#include "convert/setup/ConversionSettings.h"
 #include "icc/profile/ProfileInks.h"
 #include "match/ICCColorMatcher.h"
 #include "measure/MeasCoTools.h"
@@ -89,24 +89,22 @@ void CompletePrintingOrder(BVSpotColorRulesLib& rules) {
 
 }  // namespace
 
-void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& matcher,
-                            bool isPDF) {
-  const i32 choice = configuration.Get(key::SpotColorsConversion);
+void ApplySpotColorSettings(ConversionSettings& settings, BVICCColorMatcher& matcher, bool isPDF) {
+  const i32 choice = settings.SpotColorMode;
+  const BVConfiguration configuration(settings.texts);
   const BVPtr<BVSpotColorRulesLib> library = BVNew<BVSpotColorRulesLib>();
   BVSpotColorRulesLib& rules = *library;
   matcher.settings.spotColorRules = library;
-  rules.SetCIEConversion(
-      NewCIEConversionTrafo(configuration.Get(key::CIEConversionSettings)).Detach(), true);
+  rules.SetCIEConversion(NewCIEConversionTrafo(settings.CIEConversionSettings).Detach(), true);
 
   if (choice == kSpotsStay || choice == kSpotsStayOrBecomeInks) {
-    configuration.SetInt(running::SpotColorMode, kSpotsByRules);
+    settings.SetSpotColorMode(kSpotsByRules);
     AddRule(rules, "*", BVSpotColorRule::kPreserved);
   } else if (choice == kSpotsByOwnRules || choice == kSpotsByRulesAndLibraries) {
     configuration.GetSpotColorRules(rules);
-    rules.SetReferenceProfile(
-        GetProfileOrNull(MakeProfileSpec(configuration.Get(key::DstProfile))));
+    rules.SetReferenceProfile(GetProfileOrNull(MakeProfileSpec(settings.DstProfile)));
     if (choice == kSpotsByOwnRules && !(isPDF && rules.GetItemCount() == 0)) {
-      configuration.SetInt(running::SpotColorMode, kSpotsByCheckedRules);
+      settings.SetSpotColorMode(kSpotsByCheckedRules);
       if (!rules.HasItem("*")) AddRule(rules, "*", BVSpotColorRule::kFromAlternate);
     }
   }
@@ -120,22 +118,18 @@ void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& m
     rule.optimizedCIEColor = BVVector();
     rule.deltaE2000 = BVString();
   }
-  if (configuration.Get(key::SpotMeasurementDataApply)) {
+  if (settings.SpotMeasurementDataApply) {
     matcher.settings.spotMeasurements = BVNew<BVSpotMeasurementsLib>();
     configuration.GetSpotMeasurements(*matcher.settings.spotMeasurements);
   }
 }
 
-void AddDocumentSpotColorRules(const BVDocumentSpotColors& document,
-                               const BVConfiguration& configuration, BVICCColorMatcher& matcher,
-                               BVProgress* progress) {
+void AddDocumentSpotColorRules(const BVDocumentSpotColors& document, const ConversionSettings& job,
+                               BVICCColorMatcher& matcher, BVProgress* progress) {
   BVColorMatcherSettings& settings = matcher.settings;
-  if (configuration.Get(running::SpotColorMode) != kSpotsByCheckedRules ||
-      !settings.spotColorRules) {
-    return;
-  }
+  if (job.SpotColorMode != kSpotsByCheckedRules || !settings.spotColorRules) return;
   BVSpotColorRulesLib& rules = *settings.spotColorRules;
-  if (const auto libraries = NewPreferredSpotColorLibraries(document, configuration)) {
+  if (const auto libraries = NewPreferredSpotColorLibraries(document, job)) {
     settings.spotColorsMgr = libraries;
   }
   BVInkColorSpace spots = document.inks;
@@ -146,13 +140,11 @@ void AddDocumentSpotColorRules(const BVDocumentSpotColors& document,
     if (progress) progress->SetProgress(double{1} * i / count);
     for (const u32 use : {BVSpotColorRule::kForImages, BVSpotColorRule::kForVectors}) {
       rules.FindRules(spots.GetChannelName(i), use, settings.spotColorsMgr.GetOrNull(),
-                      configuration.Get(key::UndefinedSpotColorHandling),
-                      configuration.Get(key::DefaultSpotColorOption),
-                      std::max(configuration.Get(key::SpotColorClipLimit), 0.0),
-                      settings.spotMeasurements.GetOrNull());
+                      job.UndefinedSpotColorHandling, job.DefaultSpotColorOption,
+                      std::max(job.SpotColorClipLimit, 0.0), settings.spotMeasurements.GetOrNull());
     }
   }
-  if (document.hasPrintingOrder && configuration.Get(key::PrintingOrderFromDocument)) {
+  if (document.hasPrintingOrder && job.PrintingOrderFromDocument) {
     SetPrintingOrder(document, rules);
   }
   CompletePrintingOrder(rules);
@@ -168,13 +160,13 @@ void ReportDamagedLibraries(const BVICCColorMatcher& matcher, BVReport* report) 
 }
 
 BVPtr<BVSpotColorsMgr> NewPreferredSpotColorLibraries(const BVDocumentSpotColors& document,
-                                                      const BVConfiguration& configuration) {
+                                                      const ConversionSettings& settings) {
   const BVPtr<BVSpotColorsMgr> libraries = BVNew<BVSpotColorsMgr>();
   const BVSpotColorsMgr& installed = *BVSpotColorsMgr::Get();
   const auto add = [&](const BVPtr<BVSpotColorsLib>& library) {
     if (library && libraries->IndexOfLibrary(library.Get()) < 0) libraries->AddLibrary(library);
   };
-  for (const BVString& name : configuration.Get(key::PreferedSpotColorsLibs).SplitAt(';')) {
+  for (const BVString& name : settings.PreferedSpotColorsLibs.SplitAt(';')) {
     if (name == "$SpectralData") {
       add(document.spectral);
     } else if (name == "$Alternate") {
@@ -183,7 +175,7 @@ BVPtr<BVSpotColorsMgr> NewPreferredSpotColorLibraries(const BVDocumentSpotColors
       add(installed.FindLibrary(name));
     }
   }
-  if (configuration.Get(key::UseOtherSpotColorsLibs)) {
+  if (settings.UseOtherSpotColorsLibs) {
     for (i32 i = 0; i < installed.GetLibraryCount(); ++i) add(installed.GetLibrary(i));
   }
   return libraries->GetLibraryCount() ? libraries : nullptr;

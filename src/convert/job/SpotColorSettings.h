@@ -4,10 +4,10 @@
 #include "spot/SpotColorRule.h"
 #include "spot/SpotColorsMgr.h"
 
-class BVConfiguration;
 class BVICCColorMatcher;
 class BVProgress;
 class BVReport;
+struct ConversionSettings;
 
 // The inks of a document, and what it says of them.
 struct BVDocumentSpotColors {
@@ -18,16 +18,16 @@ struct BVDocumentSpotColors {
   BVPtr<BVSpotColorsLib> alternate;  // those that have a Lab colour to show instead, or null
 };
 
-// Gives the matcher its rules, and the job's own configuration its running::SpotColorMode. The
-// matcher has its destination already.
-void ApplySpotColorSettings(BVConfiguration& configuration, BVICCColorMatcher& matcher, bool isPDF);
+// Gives the matcher its rules, and turns the SpotColorChoice of the settings into a SpotColorMode.
+// The matcher has its destination already.
+void ApplySpotColorSettings(ConversionSettings& settings, BVICCColorMatcher& matcher, bool isPDF);
 // Adds the rules of the document's own colours. Error 79 for one that nobody knows, when the
-// configuration asks for that.
+// settings ask for that.
 void AddDocumentSpotColorRules(const BVDocumentSpotColors& document,
-                               const BVConfiguration& configuration, BVICCColorMatcher& matcher,
+                               const ConversionSettings& settings, BVICCColorMatcher& matcher,
                                BVProgress* progress);
 // Names the libraries whose colours the job does without.
 void ReportDamagedLibraries(const BVICCColorMatcher& matcher, BVReport* report);
 // The libraries to look in, in their order; null when there are none.
 BVPtr<BVSpotColorsMgr> NewPreferredSpotColorLibraries(const BVDocumentSpotColors& document,
-                                                      const BVConfiguration& configuration);
+                                                      const ConversionSettings& settings);

@@ -72,12 +72,12 @@ void TurnImages(const BVFileSpec& document, const BVArray<BVFileSpec>& images) {
 
 class Reduction {
  public:
-  Reduction(ProcessingInfo& info, const BVConfiguration& keys, BVProgress* progress)
+  Reduction(ProcessingInfo& info, BVProgress* progress)
       : info_(info),
         job_(info.job),
-        keys_(keys),
+        settings_(info.settings),
         progress_(progress),
-        rasterizes_(keys.Get(key::TR_Rasterize)) {}
+        rasterizes_(settings_.TR_Rasterize) {}
 
   void Run();
 
@@ -112,7 +112,7 @@ class Reduction {
 
   ProcessingInfo& info_;
   ConversionJob& job_;
-  const BVConfiguration& keys_;
+  const ConversionSettings& settings_;
   BVProgress* progress_;
   const bool rasterizes_;
   bool drawsOnlyRGB_ = false;
@@ -120,8 +120,8 @@ class Reduction {
 
 bool Reduction::IsNeeded() const {
   const PDFInfo& document = info_.GetPDFInfo();
-  const bool keepsOverprint = !rasterizes_ && keys_.Get(key::TR_PreserveOverprinting);
-  return document.HasTransparency() || keys_.Get(key::TR_ReduceAlways) ||
+  const bool keepsOverprint = !rasterizes_ && settings_.TR_PreserveOverprinting;
+  return document.HasTransparency() || settings_.TR_ReduceAlways ||
          (document.HasOverprint() && (!keepsOverprint || !FindOverprintPages(document).IsEmpty()));
 }
 
@@ -141,27 +141,26 @@ bool Reduction::HasManyInks() const {
 void Reduction::ConvertToInks() {
   if (!HasManyInks()) return;
   const BVArray<PDFObj>& pages = info_.GetPDFInfo().GetPages();
-  const PDFPageRange range(keys_.Get(key::PageRange), keys_.Get(key::PageRangeOption));
+  const PDFPageRange range(settings_.PageRange, settings_.PageRangeOption);
   BVArray<i32> others = FindPDFPages(pages, &PDFPagePaint::hasOtherColors), converted;
   drawsOnlyRGB_ = others.IsEmpty();
   for (i32 page = 1; page <= pages.GetCount(); ++page) {
     const bool isDrawnInInks = rasterizes_ ? !drawsOnlyRGB_ : others.Find(page) >= 0;
     if (isDrawnInInks && range.Contains(page, pages.GetCount())) converted.Add(page);
   }
-  if (!converted.IsEmpty()) ConvertPagesToDocumentColors(info_, keys_, converted);
+  if (!converted.IsEmpty()) ConvertPagesToDocumentColors(info_, converted);
 }
 
 // Preparing the document may have taken away what was to be flattened.
 bool Reduction::IsStillNeeded() const {
-  if (!job_.report || keys_.Get(key::TR_ReduceAlways)) return true;
+  if (!job_.report || settings_.TR_ReduceAlways) return true;
   return job_.report->GetValue("PREPROCESS.NEW.HasOverprint").ToBool() ||
          job_.report->GetValue("PREPROCESS.NEW.HasTransparency").ToBool();
 }
 
 // Pages and layers that leave the document must have done so before it is drawn.
 bool Reduction::MustPreprocess() const {
-  return keys_.Get(key::TR_Preprocess) ||
-         keys_.Get(key::PageRangeOption) >= PDFPageRange::kOnlyListed ||
+  return settings_.TR_Preprocess || settings_.PageRangeOption >= PDFPageRange::kOnlyListed ||
          MakeNestedSettings(info_, Nesting::kPreprocessing, Extent::kFlattened)
              .HasKey(key::PDFLayerRules);
 }
@@ -179,17 +178,15 @@ void Reduction::RemoveProtection() {
 void Reduction::Run() {
   const BVFileSpec source = info_.currentFiles.GetAt(0);
   if (!IsNeeded()) return;
-  BVDataBase options;
-  keys_.GetCurrentData(options);
   if (!rasterizes_ && info_.GetPDFInfo().HasSpotColorSpaces()) {
-    ReportWarning("TransparencyReductionWithSpotColors", &options, job_.report);
+    ReportWarning("TransparencyReductionWithSpotColors", &settings_.texts, job_.report);
   }
-  if (keys_.Get(key::ProcessingMode) > 0) return;
+  if (settings_.ProcessingMode > 0) return;
   bool isFlat = false;
   if (MustPreprocess()) {
     SetStatus("Preprocessing...");
     ConvertToInks();
-    PreprocessForTransparencyReduction(info_, keys_, rasterizes_);
+    PreprocessForTransparencyReduction(info_, rasterizes_);
     SetStatus("");
     isFlat = !IsStillNeeded();
   } else if (info_.IsProtected()) {
@@ -238,7 +235,7 @@ void Reduction::DrawLayers(const BVFileSpec& layers) {
 void Reduction::RunProgram(const BVArray<BVString>& arguments,
                            std::initializer_list<const char*> faults) {
   constexpr i32 kDefaultTimeout = 1800;
-  const i32 timeout = keys_.Get(key::TR_Timeout);
+  const i32 timeout = settings_.TR_Timeout;
   BVString output;
   RunQRun(arguments, timeout ? timeout : kDefaultTimeout, progress_, &output);
   if (Contains(output, faults)) {
@@ -268,16 +265,15 @@ void Reduction::Flatten() {
   SetStatus("Transparency reduction...");
   const BVFileSpec reduced = job_.NewTemporaryFile("REDUCED", BVFileSpec::kPDF);
   BVArray<BVString> arguments;
-  BVDataBase options;
-  keys_.GetCurrentData(options);
+  const BVDataBase& options = settings_.texts;
   for (i32 i = 0; i < options.GetCount(); ++i) {
     const BVString key = options.GetKeyAt(i);
     // Behind a further "-" there are options of the program that no configuration may set.
     if (key.Find("TR_") != 0 || key.Find("TR_-") == 0) continue;
     arguments.Add("-" + key.Mid(3) + "=" + options.GetValueAt(i));
   }
-  if (!keys_.HasKey(key::TR_Optimization)) arguments.Add("-Optimization=None");
-  if (!keys_.HasKey(key::TR_Compression)) arguments.Add("-Compression=ZIP");
+  if (!options.HasKey(key::TR_Optimization)) arguments.Add("-Optimization=None");
+  if (!options.HasKey(key::TR_Compression)) arguments.Add("-Compression=ZIP");
   AddPageLists(arguments);
   for (const char* argument : {"--KfpProfile=BVTR1.kfpx", "--Decalibrate=0", "--reduce"}) {
     arguments.Add(argument);
@@ -291,7 +287,7 @@ void Reduction::Flatten() {
 }
 
 BVString Reduction::ChooseColorSpace() const {
-  const BVString wanted = keys_.Get(key::TR_ColorSpace);
+  const BVString wanted = settings_.TR_ColorSpace;
   if (!wanted.IsEmpty() || !info_.sourceProfile.IsDefined()) return wanted;
   if (drawsOnlyRGB_) return "RGB";
   const u32 type = info_.sourceProfile.GetProfile()->GetColorSpace();
@@ -304,18 +300,18 @@ BVString Reduction::ChooseColorSpace() const {
 
 // Of the pages that are converted. Those that were to leave the document have done so.
 PDFPageRange Reduction::GetRange() const {
-  const i32 option = keys_.Get(key::PageRangeOption);
-  return option < PDFPageRange::kOnlyListed ? PDFPageRange(keys_.Get(key::PageRange), option)
+  const i32 option = settings_.PageRangeOption;
+  return option < PDFPageRange::kOnlyListed ? PDFPageRange(settings_.PageRange, option)
                                             : PDFPageRange();
 }
 
 // Those that the range leaves in the document, once it has been prepared.
 i32 Reduction::CountPages() const {
   const i32 pages = info_.GetPDFInfo().GetPages().GetCount();
-  const i32 option = keys_.Get(key::PageRangeOption);
+  const i32 option = settings_.PageRangeOption;
   if (option < PDFPageRange::kOnlyListed) return pages;
   i32 count = 0;
-  PDFPageRange(keys_.Get(key::PageRange), option).GetSelectedPagesText(pages, &count);
+  PDFPageRange(settings_.PageRange, option).GetSelectedPagesText(pages, &count);
   return count;
 }
 
@@ -324,12 +320,12 @@ void Reduction::Rasterize() {
   SetStatus("Rasterizing...");
   const BVFileSpec image = job_.NewTemporaryFile("RASTERIZED", BVFileSpec::kTIFF);
   const BVString colorSpace = ChooseColorSpace();
-  BVArray<BVString> arguments{"--RasterResolution=" + keys_.Get(key::TR_RasterResolution)};
+  BVArray<BVString> arguments{"--RasterResolution=" + settings_.TR_RasterResolution};
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
   arguments.Add("--SimulateOverprint=true");
   arguments.Add("--SimulationProfile=OUTPUTINTENT");
   arguments.Add("--Format=2");
-  arguments.Add(BVString("--RasterSmooth=") + (keys_.Get(key::TR_RasterSmooth) ? "true" : "false"));
+  arguments.Add(BVString("--RasterSmooth=") + (settings_.TR_RasterSmooth ? "true" : "false"));
   arguments.Add("--Page=-1");
   arguments.Add("--saveasimage");
   arguments.Add(info_.currentFiles.GetAt(0).GetSystemPath());
@@ -339,7 +335,7 @@ void Reduction::Rasterize() {
   RunProgram(arguments, {"Exception:", "Error:"});
   for (const BVFileSpec& page : images) CheckWritten(page);
 
-  const i32 format = keys_.Get(key::TR_RasterFormat);
+  const i32 format = settings_.TR_RasterFormat;
   if (format == kAsPDF) {
     MakePDF(images, image);
   } else if (format == kAsImages && images.GetCount()) {
@@ -353,9 +349,7 @@ void Reduction::Rasterize() {
       isIgnored |= !range.Contains(page, images.GetCount());
     }
     if (!isIgnored) return;
-    BVDataBase options;
-    keys_.GetCurrentData(options);
-    ReportWarning("PageRangeIgnored", &options, job_.report);
+    ReportWarning("PageRangeIgnored", &settings_.texts, job_.report);
   }
 }
 
@@ -376,7 +370,6 @@ void Reduction::MakePDF(const BVArray<BVFileSpec>& images, const BVFileSpec& ima
 
 }  // namespace
 
-void ReduceTransparency(ProcessingInfo& info, const BVConfiguration& configuration,
-                        BVProgress* progress) {
-  Reduction(info, configuration, progress).Run();
+void ReduceTransparency(ProcessingInfo& info, BVProgress* progress) {
+  Reduction(info, progress).Run();
 }

@@ -137,9 +137,9 @@ void PDFColorProcessor::Process(BVStream* input, BVStream* output, BVProgress* p
   if (images_->HasDamage()) Warn("DamagedImage");
 }
 
-void PDFColorProcessor::SetOptions(const BVDataBase& options) {
-  PDFBasicProcessor::SetOptions(options);
-  settings = ConversionSettings(options);
+void PDFColorProcessor::SetSettings(const ConversionSettings& jobSettings) {
+  PDFBasicProcessor::SetOptions(jobSettings.texts);
+  settings = jobSettings;
 }
 
 void PDFColorProcessor::BeginDocument() {

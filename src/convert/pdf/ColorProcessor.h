@@ -5,7 +5,7 @@
 //
 //   PDFColorProcessor processor;
 //   processor.SetColorMatcher(&matcher);
-//   processor.SetOptions(options);
+//   processor.SetSettings(settings);
 //   processor.Process(&input, &output, progress);
 //
 // A processor serves one document and one thread.
@@ -54,7 +54,8 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void SetInkAmountCalculators(const BVPtr<BVInkAmountCalculator>& source,
                                const BVPtr<BVInkAmountCalculator>& destination);
 
-  void SetOptions(const BVDataBase& options) override;  // fills the settings
+  void SetSettings(const ConversionSettings& jobSettings);
+  void SetOptions(const BVDataBase& options) override { SetSettings(ConversionSettings(options)); }
   ConversionSettings settings;
 
   void Process(BVStream* input, BVStream* output, BVProgress* progress) override;

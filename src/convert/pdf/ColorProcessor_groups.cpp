@@ -109,7 +109,7 @@ class GroupSettings {
 void GroupSettings::ApplyToPage() {
   if (settings_.AddDeviceBackground) return AddBackground();
   const BVString space = settings_.PageTransparencyCS;
-  const bool setsIsolated = processor_.GetOptions().HasKey(key::SetPageGroupIsolated);
+  const bool setsIsolated = settings_.SetPageGroupIsolated.has_value();
   PDFObj group = GetGroup(holder_);
   if (group.IsNull() && (setsIsolated || !space.IsEmpty())) {
     group = processor_.GetDoc()->NewDict(false);
@@ -134,7 +134,7 @@ void GroupSettings::AddBackground() {
 }
 
 void GroupSettings::SetIsolated(const PDFObj& group) {
-  const bool isIsolated = settings_.SetPageGroupIsolated;
+  const bool isIsolated = settings_.SetPageGroupIsolated.value_or(false);
   const PDFObj old = group.DictGet("I"_pdf);
   if (old.IsBoolValue(isIsolated)) return;
   group.DictSet("I"_pdf, isIsolated);

@@ -3,7 +3,7 @@
 #include "base/core/Error.h"
 #include "color/space/Colors.h"
 #include "convert/setup/Configuration.h"
-#include "convert/setup/OptionValues.h"
+#include "convert/setup/ConversionSettings.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/UsualProfiles.h"
 #include "match/TrivoCMM.h"
@@ -106,7 +106,7 @@ void UpdatePDFXOutputIntent(BVConfiguration& configuration, const BVOutputCondit
   }
   if (mode == kOutputIntentOfDestination) {
     const BVString profile =
-        configuration.Get(GetEmbeddedProfileKey(*configuration.GetCurrentDataBase()));
+        ConversionSettings(*configuration.GetCurrentDataBase()).GetEmbeddedProfile();
     if (!profile.IsEmpty() && profile != "$UNKNOWN") {
       configuration.SetString(key::PDFXOutputIntentProfile, profile);
     }

@@ -113,6 +113,12 @@ BVString SetListField(const BVString& text, i32 index, char separator, const BVS
   return BVString::Join(fields, BVTextRef(&separator, 1));
 }
 
+BVConfiguration::BVConfiguration(const BVDataBase& configuration) {
+  SelectPreset("copy");
+  SetCurrentData(configuration);
+  RemoveKey(key::ReadOnly);
+}
+
 void ParseSetting(const BVKeyName& key, const BVString& text, BVDataBase& store) {
   try {
     store.Parse(text);

@@ -24,6 +24,8 @@ void ParseSetting(const BVKeyName& key, const BVString& text, BVDataBase& store)
 class BVConfiguration : public BVPresetCategory {
  public:
   using BVPresetCategory::BVPresetCategory;
+  // A copy of one configuration, to work with: it may be changed.
+  explicit BVConfiguration(const BVDataBase& configuration);
 
   // key::ConfigurationType
   enum Types : i32 {

@@ -42,11 +42,3 @@ inline constexpr BVKey<i32> OutputIntent{key::PDFXOutputIntent, kOutputIntentOfD
 inline constexpr BVKey<i32> SpotColorMode{key::SpotColorsConversion, kSpotsByRules};
 inline constexpr BVKey<i32> ImageQuality{key::ImageCompressionQuality, 90};  // 0 to 100
 }  // namespace running
-
-// The option with the profile that results bring along: the destination, or the one behind a
-// correction where that is wanted.
-inline BVKey<const char*> GetEmbeddedProfileKey(const BVDataBase& options) {
-  const bool isCorrected = GetSetting(options, key::CorrectionMode) == 1 &&
-                           GetSetting(options, key::EmbedCorrectionDstProfile);
-  return isCorrected ? key::CorrectionDstProfile : key::DstProfile;
-}

@@ -1,4 +1,4 @@
-#include "convert/job/JobSetup.h"
+#include "convert/job/JobSettings.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 namespace {
 
 // The ink is known all the same, by what its colour space shows.
-TEST(JobSetup, DamagedSpectraOfInksCountForNothing) {
+TEST(JobSettings, DamagedSpectraOfInksCountForNothing) {
   const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
   doc->Open(MakeInput(
       MakePDF({"<</Type/Catalog/Pages 2 0 R/OutputIntents[<</SpectralData<</Gold 4 0 R>>>>]>>",

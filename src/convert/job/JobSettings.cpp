@@ -1,7 +1,7 @@
-#include "convert/job/JobSetup.h"
+#include "convert/job/JobSettings.h"
 
 #include "base/core/Error.h"
-#include "convert/job/MatcherSetup.h"
+#include "convert/job/MatcherSettings.h"
 #include "convert/setup/Import.h"
 #include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileListMgr.h"
@@ -61,12 +61,11 @@ void SetCorrectionDstProfile(BVConfiguration& configuration) {
 void ApplyOutputIntentProfile(BVConfiguration& configuration) {
   const i32 mode = configuration.Get(key::PDFXOutputIntent);
   if (mode != kOutputIntentOfDestination && mode != kOutputIntentOfCorrection) return;
+  const ConversionSettings chosen(*configuration.GetCurrentDataBase());
   configuration.SetInt(running::OutputIntent, kOutputIntentOfFile);
-  configuration.SetString(
-      key::PDFXOutputIntentProfile,
-      configuration.Get(mode == kOutputIntentOfCorrection
-                            ? key::CorrectionDstProfile
-                            : GetEmbeddedProfileKey(*configuration.GetCurrentDataBase())));
+  configuration.SetString(key::PDFXOutputIntentProfile, mode == kOutputIntentOfCorrection
+                                                            ? chosen.CorrectionDstProfile
+                                                            : chosen.GetEmbeddedProfile());
 }
 
 // Negative numbers name steps from the best quality down.
@@ -87,55 +86,60 @@ BVPtr<BVLibBase> ReadLayerRules(const BVString& text) {
   return rules;
 }
 
+ConversionSettings ReadSettings(const ConversionJob& job, const BVDataBase& configuration,
+                                bool hasOutputIntent) {
+  BVConfiguration keys(configuration);
+  const i32 intentMode = keys.Get(key::PDFXOutputIntent);
+  RemoveUnknownProfiles(keys);
+  ApplyTransparencyPreset(job.server.GetTransparencyPresets(), keys);
+  BVDataBase options;
+  ParseSetting(key::AdditionalOptions, keys.Get(key::AdditionalOptions), options);
+  Override(options, keys);
+  keys.SetString(key::AdditionalOptions, "");
+  if (job.overrides) Override(*job.overrides, keys);
+
+  keys.ResolveProfileReferences();
+  SetCorrectionDstProfile(keys);
+  ApplyOutputIntentProfile(keys);
+  MapImageCompressionQuality(keys);
+  if (hasOutputIntent && keys.Get(key::PreferOIDst) && intentMode == kOutputIntentOfDestination) {
+    keys.SetInt(running::OutputIntent, kOutputIntentKept);
+  }
+  if (keys.Get(key::TR_Reduce)) {
+    keys.SetString(key::PreserveOverprint, "1");
+    keys.SetString(key::ConvertTransparencies, "1");
+  }
+  keys.SetDefault(key::HandlePaintElements, "1");
+  return ConversionSettings(*keys.GetCurrentDataBase());
+}
+
 }  // namespace
 
-void SetupColorMatcher(const ConversionJob& job, BVConfiguration& configuration, u32 fileKind,
-                       const BVProfileSpec& outputIntent, const BVDocumentSpotColors& spotColors,
-                       BVICCColorMatcher& matcher) {
-  const i32 intentMode = configuration.Get(key::PDFXOutputIntent);
-  RemoveUnknownProfiles(configuration);
-  ApplyTransparencyPreset(job.server.GetTransparencyPresets(), configuration);
-  BVDataBase options;
-  ParseSetting(key::AdditionalOptions, configuration.Get(key::AdditionalOptions), options);
-  Override(options, configuration);
-  configuration.SetString(key::AdditionalOptions, "");
-  if (job.overrides) Override(*job.overrides, configuration);
-
-  configuration.ResolveProfileReferences();
-  SetCorrectionDstProfile(configuration);
-  ApplyOutputIntentProfile(configuration);
-  MapImageCompressionQuality(configuration);
+ConversionSettings SettleSettings(const ConversionJob& job, const BVDataBase& configuration,
+                                  u32 fileKind, const BVProfileSpec& outputIntent,
+                                  const BVDocumentSpotColors& spotColors,
+                                  BVICCColorMatcher& matcher) {
   const bool isPDF = fileKind == BVFileSpec::kPDF;
-  if (isPDF &&
-      !PDFPageRange(configuration.Get(key::PageRange), configuration.Get(key::PageRangeOption))
-           .IsValid()) {
+  ConversionSettings settings = ReadSettings(job, configuration, outputIntent.IsDefined());
+  if (isPDF && !PDFPageRange(settings.PageRange, settings.PageRangeOption).IsValid()) {
     BVRaise(BVError::SyntaxError, "ColorServer", __LINE__, "InvalidPageRange");
   }
-  if (outputIntent.IsDefined() && configuration.Get(key::PreferOIDst) &&
-      intentMode == kOutputIntentOfDestination) {
-    configuration.SetInt(running::OutputIntent, kOutputIntentKept);
-  }
-
-  ConfigureColorMatcher(configuration, outputIntent, matcher, job.report);
-  ApplySpotColorSettings(configuration, matcher, isPDF);
+  ConfigureColorMatcher(settings, outputIntent, matcher, job.report);
+  ApplySpotColorSettings(settings, matcher, isPDF);
   BVSubProgress progress(job.progress, 0, 0.5);
-  const bool hasProgress = job.progress && configuration.Get(key::ProcessingMode) == kModeAnalyse;
-  AddDocumentSpotColorRules(spotColors, configuration, matcher, hasProgress ? &progress : nullptr);
+  const bool hasProgress = job.progress && settings.ProcessingMode == kModeAnalyse;
+  AddDocumentSpotColorRules(spotColors, settings, matcher, hasProgress ? &progress : nullptr);
   ReportDamagedLibraries(matcher, job.report);
-  if (configuration.HasKey(key::ExceptionList)) {
+  if (settings.texts.HasKey(key::ExceptionList)) {
     BVDataBase exceptions;
-    ParseSetting(key::ExceptionList, configuration.Get(key::ExceptionList), exceptions);
+    ParseSetting(key::ExceptionList, settings.ExceptionList, exceptions);
     matcher.settings.exceptionList = BVNew<BVExceptionList>();
     matcher.settings.exceptionList->ReadFromDataBase(&exceptions);
   }
-  if (configuration.HasKey(key::PDFLayerRules)) {
-    matcher.settings.layerRules = ReadLayerRules(configuration.Get(key::PDFLayerRules));
+  if (settings.texts.HasKey(key::PDFLayerRules)) {
+    matcher.settings.layerRules = ReadLayerRules(settings.PDFLayerRules);
   }
-  if (configuration.Get(key::TR_Reduce)) {
-    configuration.SetString(key::PreserveOverprint, "1");
-    configuration.SetString(key::ConvertTransparencies, "1");
-  }
-  configuration.SetDefault(key::HandlePaintElements, "1");
+  return settings;
 }
 
 BVDocumentSpotColors GetDocumentSpotColors(const PDFInfo& info) {
