@@ -132,7 +132,8 @@ void BVProfileTagger::PrepareCandidates(BVProgress* progress) {
 
 void BVProfileTagger::WriteSettingsToReport(BVReport& report) const {
   for (const char* key :
-       {"Name", "UseOutputIntent", "Mode", "OptimizeOutputIntent", "TagOtherProfiles"}) {
+       {"Name", "UseOutputIntent", "Mode", "OptimizeOutputIntent", "TagOtherProfiles", "MinQuality",
+        "MinAbsImprovement", "MinRelImprovement"}) {
     report.SetValue(BVString("Settings.") + key, settings_.GetString(key));
   }
   report.SetValue("Settings.DefaultProfile", GetDefaultProfile().GetName());

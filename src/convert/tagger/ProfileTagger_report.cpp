@@ -528,7 +528,10 @@ void TaggerReportWriter::WriteSettings() {
   write("dSettingLabel", Localize("CONFIG:" + name, name));
   write("Default Profile:", get("DefaultProfile"));
   write("Prefer Output Intent:", getSwitch("UseOutputIntent"));
-  write("Profile Replacement:", mode);
+  if (!mode.IsEmpty()) write("Profile Replacement:", mode);
+  write("Minimum Accuracy:", get("MinQuality") + "%");
+  write("Minimum Improvement:", get("MinAbsImprovement") + "%, and " + get("MinRelImprovement") +
+                                    "% of what is left to 100%");
   write("Optimize Output Intent:", getSwitch("OptimizeOutputIntent"));
   write("Tag other profiles:", getSwitch("TagOtherProfiles"));
   write("Profiles:", get("Profiles"));
