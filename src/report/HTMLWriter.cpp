@@ -206,6 +206,7 @@ void BVHTMLWriter::BeginTableCell() {
   html += "\" valign=\"" + GetOptionToken("CellAlignV", column, "Center").ToLower() + "\" ";
   html += hasBorder ? "style=\"border: #000000 1px solid;\"" : "style=\"border: none;\"";
   if (!width.IsEmpty()) html += " width=\"" + width + "\"";
+  if (GetIntOption("NoWrap", "0") > 0) html += " nowrap";
   if (GetColorOption("TableCellColor", BVVector()).GetType()) {
     html += " bgcolor=\"" + GetColorText("TableCellColor") + "\"";
   }

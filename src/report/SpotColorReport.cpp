@@ -338,6 +338,8 @@ void BVSpotColorReport::WriteSpotRow(BVDocWriter& writer, const Item& item) cons
   };
   const char* const format = HasRoundedLab(item) ? "%.0f " : nullptr;
   const auto writeLab = [&](const BVVector& lab, const BVVector& color) {
+    const BVDocWriterStateGuard state(&writer);
+    writer.SetOption("HTML.NoWrap", "1");
     write(isFromAlternate ? BVString() : BVColors::ColorToString(lab, format), color);
   };
   {
