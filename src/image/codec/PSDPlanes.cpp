@@ -108,12 +108,16 @@ void TakePSDRowFromPaper(u8* row, const u8* opacity, i32 width, i32 depth, u32 w
   });
 }
 
-bool CanPSDRowBeOnPaper(const u8* row, const u8* opacity, i32 width, i32 depth, u32 white) {
+PSDPaper JudgePSDRow(const u8* row, const u8* opacity, i32 width, i32 depth, u32 white) {
+  PSDPaper result = kPSDSameOnPaper;
+  const u32 full = (1u << depth) - 1;
   for (i32 x = 0; x < width; ++x, row += depth / 8, opacity += depth / 8) {
     const u32 sample = depth == 8 ? *row : ReadU16(row);
     const u32 opaque = depth == 8 ? *opacity : ReadU16(opacity);
+    if (sample == white || opaque == full) continue;
     const u32 distance = sample > white ? sample - white : white - sample;
-    if (distance > opaque + 1) return false;  // one for the rounding
+    if (distance > opaque + 1) return kPSDNotOnPaper;  // one for the rounding
+    result = kPSDMaybeOnPaper;
   }
-  return true;
+  return result;
 }

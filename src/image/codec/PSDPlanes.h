@@ -34,5 +34,7 @@ void LoadPSDRow(const BVPixMap& image, i32 y, i32 channel, bool isInverted, u8* 
 u32 GetPSDWhite(i32 mode, i32 channel, i32 depth);
 void PutPSDRowOnPaper(u8* row, const u8* opacity, i32 width, i32 depth, u32 white);
 void TakePSDRowFromPaper(u8* row, const u8* opacity, i32 width, i32 depth, u32 white);
-// False for colours that are too far from white for their opacity.
-bool CanPSDRowBeOnPaper(const u8* row, const u8* opacity, i32 width, i32 depth, u32 white);
+// Whether a row stands on paper. Colours that are too far from white for their opacity do not, and
+// white and opaque ones are the same there.
+enum PSDPaper : i32 { kPSDSameOnPaper, kPSDMaybeOnPaper, kPSDNotOnPaper };
+PSDPaper JudgePSDRow(const u8* row, const u8* opacity, i32 width, i32 depth, u32 white);

@@ -270,13 +270,15 @@ void BVPixMapPSD::VisitColors(const Use& use) const {
 // Most programs store a transparent picture as it looks on white paper, others as it is: then some
 // colours may be too dark for the former, or those of the only layer are the same.
 bool BVPixMapPSD::IsOnPaper(BVStream* stream, const Header& header) const {
-  std::atomic<bool> canBe = true;
+  std::atomic<bool> isBare = false, isChanged = false;
   VisitColors([&](i32, i32, const u8* row, const u8* opacity, u32 white) {
-    if (canBe && !CanPSDRowBeOnPaper(row, opacity, GetWidth(), 8 * GetDataType(), white)) {
-      canBe = false;
-    }
+    if (isBare) return;
+    const PSDPaper paper = JudgePSDRow(row, opacity, GetWidth(), 8 * GetDataType(), white);
+    if (paper == kPSDMaybeOnPaper) isChanged = true;
+    if (paper == kPSDNotOnPaper) isBare = true;
   });
-  if (!canBe || layerCount_ != -1 || header.depth > 16) return canBe;
+  if (isBare || !isChanged) return false;
+  if (layerCount_ != -1 || header.depth > 16) return true;
   const BVErrorProbe probe;
   try {
     stream->Seek(static_cast<i64>(header.firstLayer), BVStream::kFromStart);
