@@ -471,59 +471,116 @@ bool HasLighterInk(const InverseTask& task) {
   return lightness.GetMax() > lightness[inks] + kClearlyLighter;  // of the paper
 }
 
-// Separations give black for the gray in a colour, and full cyan has none: deep cyan takes more
-// black than that. Nor do they know an ink that is lighter than the paper. So where the values of
-// the grid miss a colour of the medium, a search over all inks moves them as little as it can.
-BVMatrix SearchMissedColors(const InverseTask& task, const BVMatrix& colors,
-                            const BVArray<i32>& fixed, double inkTotal, const BVVector& darkest,
-                            const BVMatrix& values) {
-  constexpr double kLeastMiss = 0.3, kStartStep = 10, kPrecision = 0.4, kPullToValue = 0.05;
-  // Saturated colours are far from any ink. Nothing is from white ink on a dark board.
-  const double farthest = HasLighterInk(task) ? 1000 : 30;
-  constexpr double kFading = 10;
-  const double black = darkest.GetDim() > 0 ? task.model->Apply(darkest)[0] : 0;
-  const BVColorDifference difference(kDeltaE76);
+// Every second or fourth point, and so on, of a cubic grid, which then has 17 points or more.
+class CoarseGrid {
+ public:
+  explicit CoarseGrid(i32 size) : size_(size) {
+    constexpr i32 kFewestSteps = 16;
+    while ((size - 1) % (2 * step_) == 0 && (size - 1) / (2 * step_) >= kFewestSteps) step_ *= 2;
+  }
+  bool Has(i32 point) const {
+    return point % size_ % step_ == 0 && point / size_ % size_ % step_ == 0 &&
+           point / size_ / size_ % step_ == 0;
+  }
+  // Between the columns of the points around one.
+  BVVector Interpolate(const BVMatrix& columns, i32 point) const {
+    const i32 places[] = {point / size_ / size_, point / size_ % size_, point % size_};
+    BVVector result(columns.GetRows(), columns.GetType());
+    for (i32 corner = 0; corner < 8; ++corner) {
+      double weight = 1;
+      i32 index = 0;
+      for (i32 axis = 0; axis < 3; ++axis) {
+        const i32 rest = places[axis] % step_;
+        const bool isUpper = corner >> axis & 1;
+        weight *= (isUpper ? rest : step_ - rest) / static_cast<double>(step_);
+        index = index * size_ + places[axis] - rest + (isUpper ? step_ : 0);
+      }
+      if (weight > 0) result += columns.GetColumn(index) * weight;
+    }
+    return result;
+  }
+
+ private:
+  i32 size_, step_ = 1;
+};
+
+// One for each thread that a loop may use.
+BVArray<BVPtr<BVTrafo>> NewSearches(const InverseTask& task, double inkTotal,
+                                    const BVVector& darkest) {
+  constexpr double kStartStep = 10, kPrecision = 0.4, kPullToStart = 0.05;
   const BVPtr<BVInvColorTrafo> search = BVNew<BVInvColorTrafo>();
   search->SetRefTrafo(task.model.Get(), false);
   search->SetDeltaMethod(task.deltaMethod);
   search->SetLimitTrafo(BVNew<BVInkLimitTrafo>(inkTotal, darkest).Get(), false);
   search->SetStartStep(kStartStep);
   search->SetPrecision(kPrecision);
-  search->SetRefWeight(kPullToValue);
-  const auto improve = [&](BVInvColorTrafo& worker, i32 point) {
-    BVVector color = colors.GetColumn(point), value = values.GetColumn(point);
-    color[0] = std::max(color[0], black);
-    BVVector start = value;
-    start.Clip(0, 100);
-    const double miss = difference.CalcDelta(color, worker.ApplyForward(start));
-    if (miss <= kLeastMiss || miss >= farthest) return value;
-    worker.SetStartVector(start);
-    worker.SetRefVector(start);
-    const BVVector found = worker.Apply(color);
-    const double gain = miss - difference.CalcDelta(color, worker.ApplyForward(found));
-    const double part = std::clamp(gain, 0.0, 1.0) * std::min((farthest - miss) / kFading, 1.0);
-    return value * (1 - part) + found * part;
-  };
-
-  BVArray<BVPtr<BVTrafo>> workers{search};
-  while (workers.GetCount() < GetWorkerCount()) {
+  search->SetRefWeight(kPullToStart);
+  BVArray<BVPtr<BVTrafo>> searches{search};
+  while (searches.GetCount() < GetWorkerCount()) {
     const BVPtr<BVTrafo> clone = search->CloneForThread();
     if (!clone) break;
-    workers.Add(clone);
+    searches.Add(clone);
   }
-  BVMatrix result = values;
-  result.GetBuffer();  // once, before threads write into it
-  ParallelFor(
-      colors.GetCols(), 16, workers.GetCount(),
-      [&](i64 first, i64 end, i32 index) {
-        auto& worker = static_cast<BVInvColorTrafo&>(*workers.GetData()[index]);
-        for (i32 i = static_cast<i32>(first); i < end; ++i) {
-          if (fixed.Find(i) >= 0) continue;
-          const BVVector value = improve(worker, i);
-          for (i32 row = 0; row < value.GetDim(); ++row) result.UncheckedAt(row, i) = value[row];
+  return searches;
+}
+
+// Separations give black for the gray in a colour, and full cyan has none: deep cyan takes more
+// black than that. Nor do they know an ink that is lighter than the paper. So where the values of
+// the grid miss a colour of the medium, a search over all inks moves them as little as it can.
+BVMatrix SearchMissedColors(const InverseTask& task, const BVMatrix& colors,
+                            const BVArray<i32>& fixed, double inkTotal, const BVVector& darkest,
+                            const BVMatrix& values) {
+  constexpr double kLeastMiss = 0.3, kFading = 10;
+  // Saturated colours are far from any ink. Nothing is from white ink on a dark board.
+  const double farthest = HasLighterInk(task) ? 1000 : 30;
+  const double black = darkest.GetDim() > 0 ? task.model->Apply(darkest)[0] : 0;
+  const BVColorDifference difference(kDeltaE76);
+  const BVArray<BVPtr<BVTrafo>> searches = NewSearches(task, inkTotal, darkest);
+  BVMatrix result = values, inks = values;
+  inks.Clamp(0, 100);
+  // Other inks count as far as they come nearer.
+  const auto improve = [&](const BVArray<i32>& points, const auto& findInks) {
+    result.GetBuffer();  // once, before threads write into it
+    const auto work = [&](i64 first, i64 end, i32 index) {
+      auto& search = static_cast<BVInvColorTrafo&>(*searches.GetData()[index]);
+      for (i32 i = static_cast<i32>(first); i < end; ++i) {
+        const i32 point = points.GetData()[i];
+        BVVector color = colors.GetColumn(point);
+        color[0] = std::max(color[0], black);
+        const auto getMiss = [&](const BVVector& device) {
+          return difference.CalcDelta(color, search.ApplyForward(device));
+        };
+        const double miss = getMiss(inks.GetColumn(point));
+        if (miss <= kLeastMiss || miss >= farthest) continue;
+        const BVVector found = findInks(search, point, color);
+        const double part = std::clamp(miss - getMiss(found), 0.0, 1.0) *
+                            std::min((farthest - miss) / kFading, 1.0);
+        for (i32 ink = 0; ink < found.GetDim(); ++ink) {
+          double& value = result.UncheckedAt(ink, point);
+          value += part * (found[ink] - value);
         }
-      },
-      [](i64) {});
+      }
+    };
+    ParallelFor(points.GetCount(), 16, searches.GetCount(), work, [](i64) {});
+  };
+
+  // Fine grids are searched at some of their points. The others move as these do.
+  const CoarseGrid coarse(task.gridSize);
+  BVArray<i32> searched, others;
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    if (fixed.Find(i) < 0) (coarse.Has(i) ? searched : others).Add(i);
+  }
+  improve(searched, [&](BVInvColorTrafo& search, i32 point, const BVVector& color) {
+    search.SetStartVector(inks.GetColumn(point));
+    search.SetRefVector(inks.GetColumn(point));
+    return search.Apply(color);
+  });
+  BVMatrix moves = result;
+  moves.Clamp(0, 100);
+  moves = moves - inks;
+  improve(others, [&](BVInvColorTrafo& search, i32 point, const BVVector&) {
+    return search.LimitDevice(inks.GetColumn(point) + coarse.Interpolate(moves, point));
+  });
   return result;
 }
 
