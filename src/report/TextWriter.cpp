@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/core/ForeignText.h"
+
 namespace {
 
 // East Asian letters take two places in fonts of one width.
@@ -40,9 +42,9 @@ void BVTextWriter::Begin() {
 
 void BVTextWriter::Text(const BVString& text) {
   if (isInTable_) {
-    cells_.ElementAt(cell_) += text;
+    cells_.ElementAt(cell_) += NameToUTF8(text);
   } else {
-    AppendText(text);
+    AppendText(NameToUTF8(text));
   }
 }
 

@@ -20,6 +20,8 @@ TEST(TextWriter, TablesStandInColumns) {
   EXPECT_EQ(WriteTable(2, {"\xC3\xA4\xC3\xB6", "c", "def", "h"}, ""),
             "\xC3\xA4\xC3\xB6   c\ndef  h\n");
   EXPECT_EQ(WriteTable(2, {"\u91d1\u8272", "c", "def", "h"}, ""), "\u91d1\u8272  c\ndef   h\n");
+  EXPECT_EQ(WriteTable(2, {"\x8A", "\xE4", "\xC3\xA4", ""}, ""),  // "\u00e4" thrice
+            "\xC3\xA4  \xC3\xA4\n\xC3\xA4  \n");
   EXPECT_EQ(WriteTable(2, {"ab", "c", "defg"}, ""), "ab  c\n");
   EXPECT_EQ(WriteTable(3, {"a\nbcd", "dE\r\n(Sigma)", "e", "f", "", "g"}, ""),
             "a    dE       e\nbcd  (Sigma)\nf             g\n");
