@@ -226,6 +226,7 @@ bool PSDLayers::HasBareColors(BVStream* stream, u64 size, const BVPixMap& pictur
       layer.right != picture.GetWidth()) {
     return false;
   }
+  constexpr i32 kRounding = 3;
   const i32 depth = 8 * picture.GetDataType(), width = picture.GetWidth();
   const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(colorMode));
   std::vector<u8> bare(static_cast<u64>(width) * picture.GetDataType()), opacity = bare, row = bare;
@@ -239,11 +240,14 @@ bool PSDLayers::HasBareColors(BVStream* stream, u64 size, const BVPixMap& pictur
     for (i32 y = 0; y < layer.bottom; ++y) {
       reader.ReadRow(bare.data());
       LoadPSDRow(picture, y, colors, true, opacity.data());
+      LoadPSDRow(picture, y, channel, IsPSDChannelInverted(colorMode, channel), row.data());
       std::vector<u8> onPaper = bare;
       PutPSDRowOnPaper(onPaper.data(), opacity.data(), width, depth, white);
-      if (onPaper == bare) continue;
-      LoadPSDRow(picture, y, channel, IsPSDChannelInverted(colorMode, channel), row.data());
-      return row == bare;
+      // The first sample that tells the two apart decides. Its higher byte is enough.
+      for (size_t x = 0; x < row.size(); x += picture.GetDataType()) {
+        const bool isSeen = opacity[x] != 0, isSame = std::abs(onPaper[x] - bare[x]) <= kRounding;
+        if (isSeen && !isSame) return std::abs(row[x] - bare[x]) < std::abs(row[x] - onPaper[x]);
+      }
     }
   }
   return false;

@@ -114,7 +114,7 @@ PSDPaper JudgePSDRow(const u8* row, const u8* opacity, i32 width, i32 depth, u32
   for (i32 x = 0; x < width; ++x, row += depth / 8, opacity += depth / 8) {
     const u32 sample = depth == 8 ? *row : ReadU16(row);
     const u32 opaque = depth == 8 ? *opacity : ReadU16(opacity);
-    if (sample == white || opaque == full) continue;
+    if (sample == white || opaque == full || opaque == 0) continue;
     const u32 distance = sample > white ? sample - white : white - sample;
     if (distance > opaque + 1) return kPSDNotOnPaper;  // one for the rounding
     result = kPSDMaybeOnPaper;

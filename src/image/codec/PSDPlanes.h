@@ -35,6 +35,6 @@ u32 GetPSDWhite(i32 mode, i32 channel, i32 depth);
 void PutPSDRowOnPaper(u8* row, const u8* opacity, i32 width, i32 depth, u32 white);
 void TakePSDRowFromPaper(u8* row, const u8* opacity, i32 width, i32 depth, u32 white);
 // Whether a row stands on paper. Colours that are too far from white for their opacity do not, and
-// white and opaque ones are the same there.
+// white and opaque ones are the same there. What is not seen at all may have any.
 enum PSDPaper : i32 { kPSDSameOnPaper, kPSDMaybeOnPaper, kPSDNotOnPaper };
 PSDPaper JudgePSDRow(const u8* row, const u8* opacity, i32 width, i32 depth, u32 white);

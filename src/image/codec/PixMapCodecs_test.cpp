@@ -348,6 +348,25 @@ TEST_F(Judged, TransparentDocumentsKeepTheirColors) {
   }
 }
 
+// Others put on paper only what is seen there.
+TEST_F(PixMapCodecs, ColorsThatAreNotSeenTellNothing) {
+  BVInkColorSpace channels = BVInkColorSpace::MakeRGB();
+  channels.AddChannel("Transparency");
+  BVPixMapPSD image;
+  image.Create(2, 1, kColor4CLR, 1);
+  std::memcpy(image.LockWrite(), "\x5A\xBE\xDC\xFF\x5A\xBE\xDC\x7F", 8);  // none, half of it
+  image.SetChannelNames(channels);
+  image.SetFlags(0);
+  image.Write(GetFile("x.psd"));
+  std::string file = Text("x.psd");
+  for (const auto& [place, sample] : {std::pair{8u, '\x5A'}, {6u, '\xBE'}, {4u, '\xDC'}}) {
+    file[file.size() - place] = sample;
+  }
+  Put("x.psd", file);
+  image.Read(GetFile("x.psd"));
+  for (i32 i = 0; i < 3; ++i) EXPECT_NEAR(image.LockRead()[4 + i], image.LockRead()[i], 1);
+}
+
 TEST_F(Judged, TransparentLabDocumentsLieOnWhite) {
   BVInkColorSpace channels = MakeLabChannels();
   channels.AddChannel("Transparency");
