@@ -50,15 +50,10 @@ BVColorSeparationBase& GetPlainSeparation() {
 
 void BVParametricInvColorTrafo::SetRefTrafo(BVTrafo* trafo, bool takeOver) {
   BVInvColorTrafo::SetRefTrafo(trafo, takeOver);
+  extraInks_ = nullptr;
   if (ref_) {
     const u32 type = GetDstType(0);
     SetRefVector((BVColors::GetWhite(type) + BVColors::GetBlack(type, BVColors::kFourInks)) * 0.5);
-  }
-  extraInks_ = nullptr;
-  if (ref_ && ref_->GetSrcDim() > 4) {
-    BVPtr<BVCIESeparation> inks = BVNew<BVCIESeparation>();
-    inks->Calc(ref_.Get());
-    extraInks_ = inks;
   }
   SetStartStep(0);
 }
@@ -67,6 +62,12 @@ void BVParametricInvColorTrafo::SetRefVector(const BVVector& vector) {
   BVInvColorTrafo::SetRefVector(vector);
   refDevice_ = ConvertColor(GetDstType(0), vector);
   limitedRef_ = LimitDevice(refDevice_);
+  // A device value tells the further inks itself, and many searches begin with one.
+  const bool isDevice = limitedRef_.GetType() == refVector_.GetType();
+  if (isDevice || extraInks_ || !ref_ || ref_->GetSrcDim() <= 4) return;
+  const BVPtr<BVCIESeparation> inks = BVNew<BVCIESeparation>();
+  inks->Calc(ref_.Get());
+  extraInks_ = inks;
 }
 
 BVVector BVParametricInvColorTrafo::ClipParams(const BVVector& parameters) const {
