@@ -31,6 +31,12 @@ double ExpandResponse(double y) {
   return 100 * InverseLabCurve((y + 0.16) / 1.16);
 }
 
+// Takes the bends away: then each hue is a straight line.
+void Straighten(double& c, double& s) {
+  for (i32 i = std::ssize(kBends) - 1; i >= 0; --i) kBends[i].Unbend(c, s);
+  if (c > 0) s *= 1 + kFactor * c * kFactor * c;
+}
+
 // What the first opponent channel is for white.
 double CalcWhiteLightness(double whiteY) {
   double white[3] = {whiteY, whiteY, whiteY};
@@ -108,8 +114,7 @@ void BVLcsConversion::Forward(const double* xyz, const double* white, double* lc
 void BVLcsConversion::Inverse(const double* lcs, const double* white, double* xyz) const {
   double plain[3] = {lcs[0], lcs[1], lcs[2]};
   double &c = plain[1], &s = plain[2];
-  for (i32 i = std::ssize(kBends) - 1; i >= 0; --i) kBends[i].Unbend(c, s);
-  if (c > 0) s *= 1 + kFactor * c * kFactor * c;
+  Straighten(c, s);
   const double square = c * c + s * s;
   if (square > kRadius * kRadius) {
     const double x = std::sqrt(square) / kRadius;
@@ -148,7 +153,16 @@ BVVector LcsBase2XYZ(const BVVector& lcs, const BVVector& white) {
                  kColorXYZ);
 }
 
-double GetDistanceFromYellow(double c, double s) {
+double CalcHueDifference(const BVVector& a, const BVVector& b) {
+  double c1 = a.Get(1), s1 = a.Get(2), c2 = b.Get(1), s2 = b.Get(2);
+  Straighten(c1, s1);
+  Straighten(c2, s2);
+  const double chroma = std::sqrt(std::hypot(c1, s1) * std::hypot(c2, s2));
+  const double turn = std::atan2(s1 * c2 - c1 * s2, c1 * c2 + s1 * s2);
+  return 2 * chroma * std::sin(turn / 2);
+}
+
+double GetTurnFromYellow(double c, double s) {
   constexpr double kYellow = 104 * kDegree, kHalfTurn = std::numbers::pi;
-  return std::fabs(std::remainder(std::atan2(s, c) - kYellow, 2 * kHalfTurn)) / kHalfTurn;
+  return std::remainder(std::atan2(s, c) - kYellow, 2 * kHalfTurn) / kHalfTurn;
 }

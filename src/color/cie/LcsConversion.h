@@ -29,7 +29,11 @@ BVVector Lcs2XYZ(const BVVector& lcs, const BVVector& white);
 BVVector XYZ2LcsBase(const BVVector& xyz, const BVVector& white);
 BVVector LcsBase2XYZ(const BVVector& lcs, const BVVector& white);
 
-// How far a hue is from yellow, by its two opponent coordinates: 1 is as far as can be. Colours
-// that cannot be printed keep their hue the more, the farther it is: yellow would need cyan for
-// that, which is seen sooner.
-double GetDistanceFromYellow(double c, double s);
+// What is hue in the difference of two colours in Lcs: 0 where one is the other with less chroma.
+// Without the bends, along which violet would turn pink.
+double CalcHueDifference(const BVVector& a, const BVVector& b);
+
+// How far a hue is from yellow, by its two opponent coordinates: 1 is as far as can be, and greens
+// are above 0. Colours that cannot be printed keep their hue the more, the farther it is: yellow
+// would need cyan for that, which is seen sooner.
+double GetTurnFromYellow(double c, double s);

@@ -25,13 +25,14 @@ TEST(OOGMappingTrafo, BringsColorsNear) {
   }
 }
 
-TEST(OOGMappingTrafo, VioletDoesNotTurnPink) {
+TEST(OOGMappingTrafo, VioletDoesNotTurnPinkNorGreenYellow) {
   TestPress press;
   BVOOGMappingTrafo mapping(&press, nullptr, nullptr, kDeltaPerceptual);
   const auto getHue = [](const BVVector& color) { return ConvertColor(kColorJCh, color)[2]; };
   for (const BVVector& rgb :
        {BVVector(3, kColorRGB, 255, 0, 255), BVVector(3, kColorRGB, 234, 0, 255),
-        BVVector(3, kColorRGB, 240, 150, 255), BVVector(3, kColorRGB, 0, 255, 255)}) {
+        BVVector(3, kColorRGB, 240, 150, 255), BVVector(3, kColorRGB, 0, 255, 255),
+        BVVector(3, kColorRGB, 160, 255, 0)}) {
     const BVVector color = ConvertColor(kColorLab, rgb), mapped = mapping.Apply(color);
     EXPECT_LT(ConvertColor(kColorLCh, mapped)[1], ConvertColor(kColorLCh, color)[1] - 5);
     EXPECT_NEAR(getHue(mapped), getHue(color), 4) << rgb.ToText().CStr();

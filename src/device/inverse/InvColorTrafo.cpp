@@ -81,9 +81,9 @@ void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
   // The formulas for colours that cannot be printed give up hue too easily. Orange must not keep
   // more of it: it would get spots.
   const i32 method = difference_.GetMethod();
-  hueWeight_ = 1;
+  hueWeight_ = 0;
   if (method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation) {
-    hueWeight_ += 2.5 * std::pow(GetDistanceFromYellow(target_[1], target_[2]), 2);
+    hueWeight_ = 3.5 * std::pow(std::fabs(GetTurnFromYellow(target_[1], target_[2])), 1.5);
   }
   targetChroma_ = neutralSaving_ != chromaticSaving_ ? ConvertColor(kColorLCh, target_)[1] : 0;
 }
@@ -102,13 +102,17 @@ double BVInvColorTrafo::CalcLimitedError(BVVector& difference, BVVector& color,
   if (!color.GetDim()) color = ApplyForward(device);
   color = ConvertColor(target_.GetType(), color);
   difference = difference_.CalcDeltaVector(target_, color);
-  if (difference.GetDim() > 2) difference[2] *= hueWeight_;
   double error = difference_.CalcNorm(difference);
+  const auto add = [&](double part) {
+    difference.InsertAt(difference.GetDim(), part);
+    error = std::hypot(error, part);
+  };
+  if (hueWeight_ > 0 && target_.GetType() == kColorLcs) {
+    add(hueWeight_ * CalcHueDifference(target_, color));
+  }
   if (chromaticSaving_ > 0 && device.GetDim() > 3) error = SaveInk(error, device);
   if (refWeight_ > 0 && device.GetDim() == refVector_.GetDim()) {
-    const double distance = Distance(device, refVector_) * refWeight_;
-    difference.InsertAt(difference.GetDim(), distance);
-    error = std::hypot(error, distance);
+    add(Distance(device, refVector_) * refWeight_);
   }
   return error;
 }

@@ -44,6 +44,20 @@ TEST(InvColorTrafo, OutOfGamutComesNear) {
   }
 }
 
+TEST(InvColorTrafo, LilacKeepsItsHueWhereItCannotBePrinted) {
+  Press press;
+  BVInvColorTrafoEx inverse;
+  inverse.SetRefTrafo(&press, false);
+  inverse.SetDeltaMethod(kDeltaPerceptual);
+  const auto getHue = [](const BVVector& color) { return ConvertColor(kColorJCh, color)[2]; };
+  for (const BVVector& rgb :
+       {BVVector(3, kColorRGB, 240, 150, 255), BVVector(3, kColorRGB, 200, 120, 255),
+        BVVector(3, kColorRGB, 128, 0, 255)}) {
+    const BVVector color = ConvertColor(kColorLab, rgb);
+    EXPECT_NEAR(getHue(press.Apply(inverse.Apply(color))), getHue(color), 7) << rgb.ToText().CStr();
+  }
+}
+
 // Profiles and links invert thousands of colours: each may ask the device only a few times.
 TEST(InvColorTrafo, AsksTheDeviceRarely) {
   struct CountingPress : Press {

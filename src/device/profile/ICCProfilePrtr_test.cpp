@@ -134,26 +134,36 @@ TEST(ICCProfilePrtr, NoStepsBesideTheBlack) {
 }
 
 // They lie just outside of what can be printed.
-TEST(ICCProfilePrtr, DarkBluesStayBlue) {
+TEST(ICCProfilePrtr, DarkBluesStayBlueAndLilacsLilac) {
   const auto separation = NewGCR(300);
   BVICCProfilePrtr profile;
   profile.SetSeparation(separation.Get(), false);
   TestPress press;
   profile.CalcPrtrTables(&press, {9, 9, 0, 17, 17, 0, 0});
   const auto getHue = [](const BVVector& color) { return ConvertColor(kColorJCh, color)[2]; };
+  BVMatrix blues(0, 0, kColorCMYK), lilacs(0, 0, kColorCMYK);
+  for (const double magenta : {60, 80}) {
+    for (const double black : {20, 40, 60}) {
+      blues.InsertColumn(-1, BVVector(4, kColorCMYK, 100, magenta, 0, black));
+    }
+    for (const double cyan : {10, 25, 40}) {
+      lilacs.InsertColumn(-1, BVVector(4, kColorCMYK, cyan, magenta, 0, 0));
+    }
+  }
   for (const i32 intent : {kIntentRelative, kIntentPerceptual}) {
     const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(intent),
                          inverse = profile.GetInverseTrafo(intent);
-    double sum = 0;
-    for (const double magenta : {60, 80}) {
-      for (const double black : {20, 40, 60}) {
-        const BVVector inks(4, kColorCMYK, 100, magenta, 0, black);
-        BVVector color = ConvertColor(kColorLab, forward->Apply(inks));
-        for (const i32 i : {1, 2}) color[i] *= 1.2;
+    const auto getTurn = [&](const BVMatrix& inks) {
+      double sum = 0;
+      for (i32 i = 0; i < inks.GetCols(); ++i) {
+        BVVector color = ConvertColor(kColorLab, forward->Apply(inks.GetColumn(i)));
+        for (const i32 channel : {1, 2}) color[channel] *= 1.2;
         sum += std::fabs(getHue(forward->Apply(inverse->Apply(color))) - getHue(color));
       }
-    }
-    EXPECT_LT(sum / 6, 5) << intent;  // degrees
+      return sum / inks.GetCols();  // degrees
+    };
+    EXPECT_LT(getTurn(blues), 5) << intent;
+    EXPECT_LT(getTurn(lilacs), 3) << intent;
   }
 }
 
