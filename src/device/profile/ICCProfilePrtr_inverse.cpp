@@ -509,14 +509,19 @@ class CoarseGrid {
 // One for each thread that a loop may use.
 BVArray<BVPtr<BVTrafo>> NewSearches(const InverseTask& task, double inkTotal,
                                     const BVVector& darkest) {
-  constexpr double kStartStep = 10, kPrecision = 0.4, kPullToStart = 0.05;
+  constexpr double kStartStep = 10, kPrecision = 0.4;
+  // Light colours are far from where their search begins. Many inks have many ways to print a
+  // colour, of which neighbours must take the same.
+  const double pullToStart = HasLighterInk(task)            ? 0.02
+                             : task.forward.GetSrcDim() > 4 ? 0.08
+                                                            : 0.05;
   const BVPtr<BVInvColorTrafo> search = BVNew<BVInvColorTrafo>();
   search->SetRefTrafo(task.model.Get(), false);
   search->SetDeltaMethod(task.deltaMethod);
   search->SetLimitTrafo(BVNew<BVInkLimitTrafo>(inkTotal, darkest).Get(), false);
   search->SetStartStep(kStartStep);
   search->SetPrecision(kPrecision);
-  search->SetRefWeight(kPullToStart);
+  search->SetRefWeight(pullToStart);
   BVArray<BVPtr<BVTrafo>> searches{search};
   while (searches.GetCount() < GetWorkerCount()) {
     const BVPtr<BVTrafo> clone = search->CloneForThread();
