@@ -235,7 +235,9 @@ BVVector BVColorException::KeepExtraInks(const BVVector& source, const BVVector&
                 kSecondaries = AllSecondaries | PureSecondaries;
   BVVector extra = result;
   if (Has(kPrimaries | kSecondaries) && BVColors::IsDeviceType(source.GetType())) {
-    const u32 inks = GetColorFlags(source, 0.01);
+    // The flags of an RGB colour count its lights.
+    const bool isRGB = source.GetType() == kColorRGB;
+    const u32 inks = GetColorFlags(isRGB ? ConvertColor(kColorCMY, source) : source, 0.01);
     if (Has(kPrimaries) && inks & BVColorFlags::OneCMYInk) {
       extra = PurifyColor(extra, source, flags_ & kPrimaries);
     }

@@ -274,6 +274,16 @@ TEST(ColorException, YellowStaysPureWithoutAStep) {
   }
 }
 
+// Whoever tries the rules out must see which of them takes the violet ink.
+TEST(ColorException, MagentaOfAScreenIsASingleInk) {
+  BVColorException exception(kColorRGB, kColor7);
+  const BVVector magenta = RGB(255, 0, 255), printed = Inks7({0, 57, 0, 0, 0, 0, 25});
+  exception.SetFlags(AllSecondaries | FilterExceptions);
+  EXPECT_EQ(exception.ApplyExceptions(magenta, printed), printed);
+  exception.SetFlags(AllPrimaries | FilterExceptions);
+  EXPECT_EQ(exception.ApplyExceptions(magenta, printed), Inks7({0, 57, 0, 0, 0, 0, 0}));
+}
+
 TEST(ColorException, FindsTheColoursItChanges) {
   BVColorException exception(kColorCMYK, kColorCMYK);
   exception.SetFlags(PureWhite | PureBlack);
