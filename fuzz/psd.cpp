@@ -5,7 +5,7 @@
 
 void Fuzz(const std::string& data) {
   BVPixMapPSD image, converted;
-  image.GetInfo().SetBool("ReadPSLayers", true);
+  image.codec.readsLayers = true;
   FuzzImage(image, data);
   try {
     const auto trafo = BVNew<BVDefaultColorTrafo>(0, kColorCMYK);

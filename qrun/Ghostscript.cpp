@@ -139,7 +139,7 @@ void JoinPlates(const std::vector<std::pair<BVString, BVFileSpec>>& plates, doub
   for (const auto& [ink, plate] : plates) {
     const BVPtr<BVPixMapTiff> source = BVNew<BVPixMapTiff>();
     source->OpenForStreaming(plate);
-    if (!source->GetInfo().GetString("SupportsStreaming").ToBool()) source->ReadStreamRest();
+    if (!source->codec.isStreamed) source->ReadStreamRest();
     sources.push_back(source);
     inks.AddChannel(ink);
   }

@@ -439,7 +439,7 @@ TEST_F(FileConversions, PicturesAreConverted) {
   EXPECT_EQ(BVFileConversionSetOption(conversion, "PSLayersOption", "1"), 0);
   EXPECT_EQ(BVConvertFile(conversion, source, destination, nullptr, nullptr, nullptr), 0);
   BVPixMapPSD document;
-  document.GetInfo().SetBool("ReadPSLayers", true);
+  document.codec.readsLayers = true;
   document.Read(BVFileSpec((folder + "out.psd").c_str()));
   EXPECT_EQ(document.GetColorType(), kColorCMYK);
   ASSERT_TRUE(document.GetLayers());

@@ -6,7 +6,7 @@
 
 // Gray is named as the black ink that it is printed with; masks or spot inks may follow.
 bool IsGrayBased(const BVInkColorSpace& channels);
-// Lab beside other channels, which codecs read when GetInfo() has "ReadLabChannels".
+// Lab beside other channels, which codecs read when the caller asks for them.
 BVInkColorSpace MakeLabChannels();
 bool IsLabBased(const BVInkColorSpace& channels);
 

@@ -61,7 +61,7 @@ void BVPixMap::CopyFrom(const BVPixMap& other) {
   }
   resources_ = nullptr;
   CopyAttachments(other);
-  info_ = other.info_;
+  codec = other.codec;
   profileData_ = other.profileData_;
   profile_ = other.profile_;
   isProfileRead_ = other.isProfileRead_;
@@ -228,7 +228,7 @@ BVInkColorSpace BVPixMap::GetChannelNames(u32 colorType) const {
     return names;
   }
   if (channelNames_.GetChannelCount() == count) return channelNames_;
-  if (info_.GetBool("RGBX") && count > 3) {
+  if (codec.isRGBX && count > 3) {
     names = BVInkColorSpace::MakeRGB();
   } else if (count > 4) {
     names = BVInkColorSpace::MakeCMYK();

@@ -79,9 +79,15 @@ class BVPixMap : public BVObject {
   virtual void SetFlags(i32 flags) { flags_ = flags; }
   // How many megabytes of pixels a codec may hold in memory, -1 for any number.
   void SetAllocationLimit(i32 megabytes) { allocationLimit_ = megabytes; }
-  // Wishes of the caller and answers of the codec.
-  BVDataBase& GetInfo() { return info_; }
-  const BVDataBase& GetInfo() const { return info_; }
+  struct Codec {
+    // What the caller wishes. Layers are those of Photoshop: read to be converted, or to be kept.
+    bool keepsLayers = false, readsLayers = false, readsLabChannels = false;
+    // What the codec answers.
+    bool isStreamed = false, hasDamagedLayers = false, hasLostLayers = false;
+    bool isRGBX = false;  // the first three of n colours are RGB
+    i32 pictureCount = 0;
+  };
+  Codec codec;
   // How the picture is to be turned, as TIFF and Exif count it; 1 is upright.
   i32 GetOrientation() const { return orientation_; }
   void SetOrientation(i32 orientation) { orientation_ = orientation; }
@@ -114,9 +120,9 @@ class BVPixMap : public BVObject {
   const BVFileSpec& GetFileSpec() const { return fileSpec_; }
   void SetFileSpec(const BVFileSpec& file) { fileSpec_ = file; }
 
-  // Row by row, for images that need not be held. OpenForStreaming sets "SupportsStreaming" in the
-  // store to whether rows can come one by one; if not, ReadStreamRest reads them all. A file is
-  // written from BeginStreamWrite, to the file of GetFileSpec, to FinishStreamWrite.
+  // Row by row, for images that need not be held. OpenForStreaming sets `codec.isStreamed`
+  // where rows can come one by one; if not, ReadStreamRest reads them all. A file is written from
+  // BeginStreamWrite, to the file of GetFileSpec, to FinishStreamWrite.
   virtual bool CanOpenForStreaming() const { return false; }
   virtual void OpenForStreaming(const BVFileSpec& file);
   virtual void ReadStreamRest(BVProgress* progress = nullptr);
@@ -167,7 +173,6 @@ class BVPixMap : public BVObject {
   mutable u64 locked_ = 0;
   double resolutionX_ = 72, resolutionY_ = 72;
   i32 flags_ = 0, allocationLimit_ = -1, orientation_ = 1;
-  BVDataBase info_;
   BVInkColorSpace channelNames_;
   BVPtr<BVBuffer> profileData_;
   mutable BVPtr<BVICCProfile> profile_;

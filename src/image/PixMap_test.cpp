@@ -190,7 +190,7 @@ TEST(PixMap, NamesOfChannels) {
   EXPECT_TRUE(names.IsCMYKBased(false));
   EXPECT_EQ(names.GetChannelName(4), "Grün 1");
   EXPECT_EQ(names.GetChannelName(5), "Channel 6");
-  image.GetInfo().SetBool("RGBX", true);
+  image.codec.isRGBX = true;
   EXPECT_TRUE(image.GetChannelNames().IsRGBBased(false));
 }
 

@@ -164,10 +164,10 @@ void ImageJob::ReadSource() {
   const bool isPage = tiff && info_.isRasterized;
   if (isPage) tiff->SetKeepExtraChannels(true);
   const i32 layers = settings_.PSLayersOption;
-  if (layers == kPreserveLayers) source_->GetInfo().SetBool("PreservePSLayers", true);
-  if (layers == kConvertLayers) source_->GetInfo().SetBool("ReadPSLayers", true);
+  if (layers == kPreserveLayers) source_->codec.keepsLayers = true;
+  if (layers == kConvertLayers) source_->codec.readsLayers = true;
 
-  source_->GetInfo().SetBool("ReadLabChannels", true);
+  source_->codec.readsLabChannels = true;
 
   NameDamagedFile([this] { ReadPixels(); });
   if (isPage && info_.HasPDFInfo()) {
@@ -192,7 +192,7 @@ void ImageJob::NameDamagedFile(Work work) const {
 void ImageJob::ReadPixels() {
   if (source_->CanOpenForStreaming() && !processor_ && settings_.PixMapStreaming) {
     source_->OpenForStreaming(input_);
-    isStreamed_ = source_->GetInfo().GetBool("SupportsStreaming");
+    isStreamed_ = source_->codec.isStreamed;
     if (!isStreamed_) {
       source_->ReadStreamRest(&progress_);
       source_->CloseStreamRead();
@@ -501,7 +501,7 @@ void ImageJob::DescribeColors(bool isSRGB) {
 void ImageJob::ConvertLayers() {
   const BVPixMapPSD* const source = As<BVPixMapPSD>(source_);
   BVPixMapPSD* const result = As<BVPixMapPSD>(result_);
-  if (report_ && source && source->GetInfo().GetBool("HasDamagedLayers")) {
+  if (report_ && source && source->codec.hasDamagedLayers) {
     report_->AddToList("Warning", "The layers were removed: they are damaged");
   }
   if (!source || !result || !source->GetLayers()) return;
@@ -553,7 +553,7 @@ void ImageJob::ProcessPixels() {
 }
 
 void ImageJob::WarnOfOtherPages() const {
-  const i32 pictures = source_->GetInfo().GetInt("Pictures");
+  const i32 pictures = source_->codec.pictureCount;
   if (pictures < 2 || !report_) return;
   report_->AddToList("Warning",
                      BVString::Format("Only the first of %d pictures was converted", pictures));
@@ -570,7 +570,7 @@ bool ImageJob::CopyFile() {
   const BVPixMapPSD* const psd = As<BVPixMapPSD>(source_);
   if (psd && psd->IsNeedlesslyLarge() &&
       BVString::IsSimilar(output_.GetExtension(), "psd", true, false, false)) {
-    source_->GetInfo().SetBool("PreservePSLayers", true);
+    source_->codec.keepsLayers = true;
     source_->Read(input_, &progress_);
     return false;
   }
@@ -604,7 +604,7 @@ void ImageJob::Write() {
   } else {
     result_->Write(output_, &progress_);
   }
-  if (report_ && As<BVPixMapPSD>(result_) && result_->GetInfo().GetBool("HasLostLayers")) {
+  if (report_ && As<BVPixMapPSD>(result_) && result_->codec.hasLostLayers) {
     report_->AddToList("Warning", "The layers were removed: a file of this size cannot hold them");
   }
   WarnOfOtherPages();

@@ -287,7 +287,7 @@ TEST_F(Judged, LabHasOtherChannelsBehindIt) {
     output->SetChannelNames(channels);
     output->Write(GetFile(name));
     EXPECT_EQ(Read(GetFile(name))->GetColorType(), kColorLab) << name;
-    output->GetInfo().SetBool("ReadLabChannels", true);
+    output->codec.readsLabChannels = true;
     output->Read(GetFile(name));
     EXPECT_TRUE(GetSamples(*output) == GetSamples(image)) << name;
     EXPECT_TRUE(output->GetChannelNames().IsEqual(channels)) << name;
@@ -378,7 +378,7 @@ TEST_F(Judged, TransparentLabDocumentsLieOnWhite) {
   image.Write(GetFile("x.psd"));
   const std::string file = Text("x.psd");
   EXPECT_EQ(file.substr(file.size() - 8), std::string("\xFF\x9F\x80\x90\x80\x58\0\x80", 8));
-  image.GetInfo().SetBool("ReadLabChannels", true);
+  image.codec.readsLabChannels = true;
   image.Read(GetFile("x.psd"));
   EXPECT_EQ(std::memcmp(image.LockRead() + 4, "\x40\xA0\x30\x7F", 4), 0);
 }
@@ -427,10 +427,10 @@ TEST_F(PixMapCodecs, DocumentsOfOtherPrograms) {
   const std::string layers("\0\0\0\6\xFF\xFB\0\0\0\0", 10);
   Put("y.psd", MakeDocument("", layers));
   BVPixMapPSD damaged;
-  damaged.GetInfo().SetBool("ReadPSLayers", true);
+  damaged.codec.readsLayers = true;
   damaged.Read(GetFile("y.psd"));
   EXPECT_EQ(damaged.LockRead()[0], 255);
-  EXPECT_TRUE(damaged.GetInfo().GetBool("HasDamagedLayers"));
+  EXPECT_TRUE(damaged.codec.hasDamagedLayers);
   EXPECT_EQ(damaged.GetChannelNames().GetChannelName(3), "Transparency");
   // The white area in place of a picture is no picture.
   const std::string unmerged("8BIM\4\x21\0\0\0\0\0\5\0\0\0\1\0\0", 18);
@@ -558,7 +558,7 @@ TEST_F(PixMapCodecs, ImagesGoRowByRow) {
   BVPixMapTiff source, output, rest;
   const BVFileSpec file((kData + "tiled-planes.tif").c_str());
   source.OpenForStreaming(file);
-  EXPECT_TRUE(source.GetInfo().GetBool("SupportsStreaming"));
+  EXPECT_TRUE(source.codec.isStreamed);
   EXPECT_FALSE(source.HasPixels());
   output.SetFileSpec(GetFile("x.tif"));
   BVDefaultColorTrafo trafo(0, kColorCMYK);
@@ -682,7 +682,7 @@ TEST_F(Judged, PagesGetAnotherProfile) {
 TEST_F(PixMapCodecs, LayersAreConvertedOrKept) {
   const std::string path = kData + "layers.psd";
   BVPixMapPSD document, copy, converted, again;
-  document.GetInfo().SetBool("ReadPSLayers", true);
+  document.codec.readsLayers = true;
   document.Read(BVFileSpec(path.c_str()));
   ASSERT_TRUE(document.GetLayers());
   EXPECT_EQ(document.GetLayers()->GetColorType(), kColorRGB);
@@ -692,7 +692,7 @@ TEST_F(PixMapCodecs, LayersAreConvertedOrKept) {
     layers.Write(&data);
     return std::string(data.GetString().CStr(), data.GetSize());
   };
-  copy.GetInfo().SetBool("PreservePSLayers", true);
+  copy.codec.keepsLayers = true;
   copy.Read(GetFile("copy.psd"));
   EXPECT_EQ(getLayers(*copy.GetLayers()), getLayers(*document.GetLayers()));
 
@@ -700,7 +700,7 @@ TEST_F(PixMapCodecs, LayersAreConvertedOrKept) {
   converted.ApplyTrafo(document, &trafo);
   ConvertPSLayers(converted, document, &trafo, nullptr);
   converted.Write(GetFile("cmyk.psd"));
-  again.GetInfo().SetBool("ReadPSLayers", true);
+  again.codec.readsLayers = true;
   again.Read(GetFile("cmyk.psd"));
   ASSERT_TRUE(again.GetLayers());
   EXPECT_EQ(again.GetLayers()->GetColorType(), kColorCMYK);

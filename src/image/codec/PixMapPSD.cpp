@@ -132,7 +132,7 @@ i32 BVPixMapPSD::GetColorMode() const {
 void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
   layers_ = nullptr;
   layerCount_ = 0;
-  GetInfo().Remove("HasDamagedLayers");
+  codec.hasDamagedLayers = false;
   Header header(stream);
   isLarge_ = header.isLarge;
   colorMode_ = header.mode == kPSDBitmap || header.mode == kPSDDuotone ? i32{kPSDGray}
@@ -148,7 +148,7 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
     BVRaise(BVError::WrongDataType, "BVPixMapPSD", __LINE__, "Unknown colors in a Photoshop file");
   }
   if (header.channels == colors || header.mode == kPSDIndexed || header.mode == kPSDBitmap ||
-      (process == kColorLab && !GetInfo().GetBool("ReadLabChannels"))) {
+      (process == kColorLab && !codec.readsLabChannels)) {
     SetFormat(header.width, header.height, process, dataType);
   } else {
     BVInkColorSpace names = process ? GetChannelNames(process) : BVInkColorSpace();
@@ -199,7 +199,7 @@ void BVPixMapPSD::ReadLayers(BVStream* stream, Header& header) {
   layerCount_ = PSDLayers::ReadCount(stream, size, header.isLarge);
   header.firstLayer = stream->Tell();
   header.layersEnd = start + size;
-  const bool isWanted = GetInfo().GetBool("PreservePSLayers") || GetInfo().GetBool("ReadPSLayers");
+  const bool isWanted = codec.keepsLayers || codec.readsLayers;
   if (isWanted && size > 0) {
     const BVErrorProbe probe;
     try {
@@ -208,7 +208,7 @@ void BVPixMapPSD::ReadLayers(BVStream* stream, Header& header) {
     } catch (const BVError& error) {
       // The picture that they make is there all the same.
       if (error.GetCode() != BVError::FormatErr) throw;
-      GetInfo().SetBool("HasDamagedLayers", true);
+      codec.hasDamagedLayers = true;
     }
   }
   section.GoToEnd();
@@ -406,7 +406,7 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
   BVStream::WriteBytes(stream, section.GetData(), section.GetSize());
   // Layers of other colours than the document has would make it unreadable.
   const bool hasLayers = layers && layers->GetColorMode() == mode && layers->IsLarge() == isLarge;
-  if (layers && !hasLayers) GetInfo().SetBool("HasLostLayers", true);
+  if (layers && !hasLayers) codec.hasLostLayers = true;
   const i32 layerCount = hasLayers ? layers->GetCount() : 0;
   const bool isTransparent = IsTransparent() && layerCount <= 0;
   if (isTransparent && layerCount == 0) {
@@ -441,7 +441,7 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
 void SetResultChannels(BVPixMap& output, const BVPixMap& source, u32 colorType,
                        const BVInkColorSpace& inks, const BVICCProfile* destination) {
   output.SetChannelNames(BVColors::IsNColorType(colorType) ? inks : BVInkColorSpace());
-  output.GetInfo().Remove("RGBX");
+  output.codec.isRGBX = false;
   if (BVPixMapPSD* document = BVCast<BVPixMapPSD>(&output)) {
     // A document that shows its process colours as channels goes on doing so.
     const BVPixMapPSD* from = BVCast<BVPixMapPSD>(&source);
@@ -456,7 +456,7 @@ void SetResultChannels(BVPixMap& output, const BVPixMap& source, u32 colorType,
                            : IsGrayBased(inks) ? i32{kPSDGray}
                            : IsLabBased(inks)  ? i32{kPSDLab}
                                                : PSDColorModeOf(colorType));
-    if (isRGB) output.GetInfo().SetBool("RGBX", true);
+    if (isRGB) output.codec.isRGBX = true;
   }
   if (colorType == kColorCMY) {
     SetCMYChannelResources(destination, output);

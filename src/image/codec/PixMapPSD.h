@@ -3,10 +3,10 @@
 //
 // Programs may leave that picture out, and store a white area: to read it is error 19.
 //
-// Layers are left out unless the store of GetInfo asks for them: "PreservePSLayers" takes them
-// along as they are, for a document that is written again without a change to its pixels;
-// "ReadPSLayers" reads them for ConvertPSLayers. Layers that cannot be read are left out, and
-// "HasDamagedLayers" is set. "HasLostLayers" tells that a file was written without its layers.
+// Layers are left out unless the caller wishes for them: `codec.keepsLayers` takes them along as
+// they are, for a document that is written again without a change to its pixels;
+// `codec.readsLayers` reads them for ConvertPSLayers. Those that cannot be read are left out, and
+// `codec.hasDamagedLayers` tells so. `codec.hasLostLayers`: a file was written without its layers.
 //
 // Documents are transparent by their layers: a transparent picture without any is written as one.
 #pragma once

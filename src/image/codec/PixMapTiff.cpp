@@ -47,7 +47,7 @@ struct BVPixMapTiff::Input {
 
   Input(const BVFileSpec& spec, const BVPixMapTiff& image)
       : file(spec, BVFile::kRead),
-        reader(&file, image.keepExtraChannels_, image.GetInfo().GetBool("ReadLabChannels")) {}
+        reader(&file, image.keepExtraChannels_, image.codec.readsLabChannels) {}
 };
 
 struct BVPixMapTiff::Output {
@@ -69,7 +69,7 @@ void BVPixMapTiff::ReadAttachments(const TiffReader& reader) {
   SetFormat(info.width, info.height, info.colorType, info.dataType);
   if (BVColors::IsNColorType(info.colorType)) SetChannelNames(info.names);
   SetFlags(info.compression);
-  GetInfo().SetInt("Pictures", reader.CountPictures());
+  codec.pictureCount = reader.CountPictures();
   SetOrientation(info.orientation);
   SetResolutionX(info.resolutionX);
   SetResolutionY(info.resolutionY);
@@ -146,7 +146,7 @@ void BVPixMapTiff::ReadGroups(const BVFileSpec& file, i32 groupSize, i32 first, 
 
 void BVPixMapTiff::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
   CloseStreamRead();
-  TiffReader reader(stream, keepExtraChannels_, GetInfo().GetBool("ReadLabChannels"));
+  TiffReader reader(stream, keepExtraChannels_, codec.readsLabChannels);
   ReadAttachments(reader);
   if (!withPixels) return;
   const BVFile* file = BVCast<BVFile>(stream);
@@ -168,7 +168,7 @@ void BVPixMapTiff::OpenForStreaming(const BVFileSpec& file) {
   auto input = std::make_unique<Input>(file, *this);
   ReadAttachments(input->reader);
   input_ = std::move(input);
-  GetInfo().SetBool("SupportsStreaming", true);
+  codec.isStreamed = true;
 }
 
 const u8* BVPixMapTiff::ReadStreamRow(i32 row) const {
