@@ -3,6 +3,7 @@
 #include "base/core/Error.h"
 #include "base/platform/ModuleMgr.h"
 #include "chart/generate/PatchSetGenerator.h"
+#include "chart/model/ColorSet.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -63,6 +64,7 @@ class PDFColorSpaces::Request {
   void SetResultSpace(u32 type);
   void ConvertDevice();
   void TagDevice(u32 type);
+  void HideUnusedInks(u32 type);
   void PreservePureBlack();
   void ReplaceColors();
 
@@ -231,6 +233,7 @@ void PDFColorSpaces::Request::ConvertICCBased() {
   } else {
     SetResultSpace(dstType);
   }
+  HideUnusedInks(request_.type);
   CompareUses(request_.type);
 }
 
@@ -258,6 +261,7 @@ void PDFColorSpaces::Request::ConvertDevice() {
   } else {
     TagDevice(type);
   }
+  HideUnusedInks(type);
   CompareUses(type);
 }
 
@@ -273,6 +277,27 @@ void PDFColorSpaces::Request::TagDevice(u32 type) {
     result_.space = processor_.GetEmbeddedProfiles().Embed(profile, type, true);
   }
   if (image != vector) result_.dependsOnUse = true;
+}
+
+// White and its like, which the document prints by itself, stay below images that overprint.
+void PDFColorSpaces::Request::HideUnusedInks(u32 type) {
+  constexpr double kUnused = 0.2;  // percent
+  if (!result_.trafo || !HasPDFNamedInks(result_.space) || !BVColors::IsDeviceType(type) ||
+      GetMatcher().settings.exceptionList) {  // which may name any ink
+    return;
+  }
+  const BVInkColorSpace named = processor_.GetPDFInfo().GetInkColorSpace();
+  const BVArray<BVString> inks = GetPDFInkNames(result_.space);
+  if (std::none_of(inks.begin(), inks.end(),
+                   [&named](const BVString& ink) { return named.HasChannel(ink); })) {
+    return;
+  }
+  const BVMatrix colors = result_.trafo->ApplyColumns(MakeGridPatches(type, 3));
+  BVArray<i32> unused;
+  for (i32 i = 0; i < inks.GetCount(); ++i) {
+    if (named.HasChannel(inks[i]) && colors.GetRow(i).GetMax() < kUnused) unused.Add(i);
+  }
+  if (!unused.IsEmpty()) result_.space = owner_.HideInks(result_.space, unused);
 }
 
 void PDFColorSpaces::Request::PreservePureBlack() {
@@ -393,41 +418,46 @@ PDFObj PDFColorSpaces::GetPaperSpace() {
   return *paperSpace_;
 }
 
-PDFObj PDFColorSpaces::ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped) {
-  PDFDoc& doc = *processor_.GetDoc();
-  const BVInkColorSpace inks = GetPDFInkColorSpace(space);
-  const bool isAll = dropped.GetCount() == inks.GetChannelCount();
-  BVInkColorSpace kept = inks;
-  for (i32 i = dropped.GetCount() - 1; i >= 0; --i) {
-    if (isAll) {
-      kept.SetChannelName(dropped[i], "None");
-    } else {
-      kept.RemoveChannel(dropped[i]);
-    }
-  }
+PDFObj PDFColorSpaces::GetReduced(const PDFObj& space, const BVInkColorSpace& inks,
+                                  const std::function<PDFObj()>& make) {
   for (const PDFObj& known : reducedSpaces_) {
-    if (GetPDFInkColorSpace(known).IsEqual(kept) &&
+    if (GetPDFInkColorSpace(known).IsEqual(inks) &&
         PDFObj::Equals(known.ArrayAt(2), space.ArrayAt(2))) {
       return known;
     }
   }
-  PDFObj reduced;
-  if (isAll) {
-    const PDFObj names = MakePDFInkNames(kept, doc);
-    reduced = doc.NewArray(true, 4);
-    reduced.ArrayAppend(names.GetType() == PDFObj::kName ? "Separation"_pdf : "DeviceN"_pdf);
-    reduced.ArrayAppend(names);
-    reduced.ArrayAppend(space.ArrayAt(2));
-    reduced.ArrayAppend(space.ArrayAt(3));
-  } else {
-    const BVPtr<BVTrafoList> tint = NewPDFTintTrafo(space);
-    tint->Prepend(BVNew<BVChangeInkColorSpaceTrafo>(kept, inks));
-    reduced = WritePDFTintTransform(tint.Get(), tint->GetDstType(0), space.ArrayAt(2), doc,
-                                    MakePDFInkNames(kept, doc), kTintAutomatic);
-  }
+  const PDFObj reduced = make();
   reducedSpaces_.Add(reduced);
   processor_.GetSpotColors().CompleteDeviceN(reduced, true, true);
   return reduced;
+}
+
+PDFObj PDFColorSpaces::HideInks(const PDFObj& space, const BVArray<i32>& hidden) {
+  BVInkColorSpace inks = GetPDFInkColorSpace(space);
+  for (const i32 ink : hidden) inks.SetChannelName(ink, "None");
+  return GetReduced(space, inks, [&] {
+    PDFDoc& doc = *processor_.GetDoc();
+    const PDFObj names = MakePDFInkNames(inks, doc), result = doc.NewArray(true, 4);
+    result.ArrayAppend(names.GetType() == PDFObj::kName ? "Separation"_pdf : "DeviceN"_pdf);
+    result.ArrayAppend(names);
+    result.ArrayAppend(space.ArrayAt(2));
+    result.ArrayAppend(space.ArrayAt(3));
+    return result;
+  });
+}
+
+PDFObj PDFColorSpaces::ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped) {
+  const BVInkColorSpace inks = GetPDFInkColorSpace(space);
+  if (dropped.GetCount() == inks.GetChannelCount()) return HideInks(space, dropped);
+  BVInkColorSpace kept = inks;
+  for (i32 i = dropped.GetCount() - 1; i >= 0; --i) kept.RemoveChannel(dropped[i]);
+  return GetReduced(space, kept, [&] {
+    PDFDoc& doc = *processor_.GetDoc();
+    const BVPtr<BVTrafoList> tint = NewPDFTintTrafo(space);
+    tint->Prepend(BVNew<BVChangeInkColorSpaceTrafo>(kept, inks));
+    return WritePDFTintTransform(tint.Get(), tint->GetDstType(0), space.ArrayAt(2), doc,
+                                 MakePDFInkNames(kept, doc), kTintAutomatic);
+  });
 }
 
 i32 PDFColorSpaces::GetOppositeInk(const PDFObj& space, i32 ink) {

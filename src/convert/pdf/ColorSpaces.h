@@ -2,6 +2,7 @@
 // Equal requests get equal answers, from a cache that lasts as long as the document.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <unordered_map>
 
@@ -41,6 +42,8 @@ class PDFColorSpaces {
   PDFObj GetResultSpace(BVProfileSpec& profile, u32 colorType, bool mayEmbed);
   // A DeviceN space without some of its inks. Without any left, all are called "None".
   PDFObj ReduceDeviceN(const PDFObj& space, const BVArray<i32>& dropped);
+  // The same, but that colours keep their values: some inks are called "None".
+  PDFObj HideInks(const PDFObj& space, const BVArray<i32>& hidden);
   // Which of cyan, magenta and yellow has no part in the mixtures that an ink of a DeviceN space
   // stands for: 0, which is cyan, for orange.
   i32 GetOppositeInk(const PDFObj& space, i32 ink);
@@ -69,6 +72,8 @@ class PDFColorSpaces {
   };
 
   PDFObj FindPaperSpace();
+  PDFObj GetReduced(const PDFObj& space, const BVInkColorSpace& inks,
+                    const std::function<PDFObj()>& make);
   PDFObj ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmbed);
 
   PDFColorProcessor& processor_;

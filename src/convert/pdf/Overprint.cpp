@@ -87,7 +87,7 @@ BVArray<i32> FindSparedInks(PDFColorProcessor& processor, const PDFPaintedColor&
   // that the document names may lie there by itself.
   const BVInkColorSpace named = processor.GetPDFInfo().GetInkColorSpace();
   const auto isCovered = [&](i32 ink, const BVString& name) {
-    return !named.HasChannel(name) &&
+    return !named.HasChannel(name) && !(name == "None") &&
            count - painted[processor.GetColorSpaces().GetOppositeInk(to, ink)] == 2;
   };
   const BVArray<BVString> inks = GetPDFInkNames(to);

@@ -153,6 +153,22 @@ TEST_F(Overprint, MixturesCoverTheFurtherInks) {
   }
 }
 
+// White below a photograph stays, if the press needs none for it.
+TEST_F(Overprint, ImagesLeaveOtherInksBelow) {
+  UseFiveInks();
+  for (const double orange : {0, 5}) {
+    five_.orange = orange;
+    Convert("/Im Do",
+            "/Resources<</XObject<</Im 5 0 R>>/ColorSpace<</S[/Separation/Orange/DeviceCMYK"
+            "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.5 1 0]>>]>>>>",
+            {MakeStreamObject("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                              "/ColorSpace/DeviceCMYK",
+                              "abcd")});
+    EXPECT_STREQ(GetPDFInkNames(GetObject(5).DictGet("ColorSpace"_pdf)).Last().CStr(),
+                 orange > 0 ? "Orange" : "None");
+  }
+}
+
 // Colours of a palette have a number, and stay in it.
 TEST_F(Overprint, PalettesStay) {
   UseFiveInks();
