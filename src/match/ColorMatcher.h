@@ -29,6 +29,8 @@ struct BVColorSpaceRequest {
   i32 intent = kNoIntent;  // that the document asks for
   bool blackPointCompensation = false;
   BVInkColorSpace inks;  // named inks among the channels, or none
+  // The colours have a single named ink and nothing else: the transform takes that channel alone.
+  bool isInkAlone = false;
   BVReport* report = nullptr;
   BVProgress* progress = nullptr;
 

@@ -298,6 +298,7 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
     trafo.dstType = kColorGray;
   }
   trafo.inks = request.inks;
+  trafo.isInkAlone = request.isInkAlone;
   trafo.spotColors = settings.spotColorsMgr;
   trafo.rules = settings.spotColorRules;
   trafo.measurements = settings.spotMeasurements;

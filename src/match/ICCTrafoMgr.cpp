@@ -186,6 +186,14 @@ class BVICCTrafoMgr::EntryCache : public BVCache<BVPtr<Entry>> {
     AddKeyName(name);
     SetKeyValue(name, value);
   }
+  void CountRequest() { ++requests_; }
+  // For one more. A document may use thousands at a time: then not all are looked at for each.
+  void MakeRoom() {
+    if (requests_ < nextSearch_) return;
+    while (GetCount() >= kMostKept && RemoveOldest()) {
+    }
+    nextSearch_ = requests_ + (GetCount() >= kMostKept ? GetCount() / 8 : 0);
+  }
 
  protected:
   void OnAdd(BVPtr<Entry>& entry) override { Log("ADDED TO CACHE", *entry); }
@@ -193,6 +201,8 @@ class BVICCTrafoMgr::EntryCache : public BVCache<BVPtr<Entry>> {
   bool CanRemove(const BVPtr<Entry>& entry) const override { return entry->IsIdle(); }
 
  private:
+  i64 requests_ = 0, nextSearch_ = 0;
+
   static void Log(const char* what, Entry& entry) {
     if (!BVDebug::IsEnabled(BVDebug::kCache)) return;
     const BVString name = entry.GetName();
@@ -245,6 +255,7 @@ BVPtr<BVTrafo> BVICCTrafoMgr::Lookup(const BVTrafoRequest& request) {
   for (;;) {
     BVLock lock(mutex_);
     SetKey(request);
+    cache_->CountRequest();
     entry = cache_->Search() ? cache_->Get() : nullptr;
     const bool isMissing = !entry || entry->HasFailed();
     // Who builds waits for nobody: the other build may be the thread's own, further up, or end only
@@ -257,8 +268,7 @@ BVPtr<BVTrafo> BVICCTrafoMgr::Lookup(const BVTrafoRequest& request) {
     }
     entry = BVNew<Entry>();
     if (isMissing) {
-      while (cache_->GetCount() >= kMostKept && cache_->RemoveOldest()) {
-      }
+      cache_->MakeRoom();
       cache_->Set(entry);
     }
     lock.unlock();
@@ -306,6 +316,7 @@ void BVICCTrafoMgr::SetKey(const BVTrafoRequest& request) {
       request.correction ? describe(request.correction) + request.correction->GetName() : "");
   set("Gradation", HasGradation(request) ? GetGradationText(request) : "");
   set("MergeInks", GetInkText(request));
+  set("InkAlone", request.isInkAlone ? "1" : "");
   set("DocColorSpace", describe(request.document));
   set("DstProfile", describe(request.destination));
   set("Type", ToText(chain.use));

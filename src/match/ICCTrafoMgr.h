@@ -28,6 +28,7 @@ struct BVTrafoRequest {
   BVArray<BVPtr<BVGradation>> gradations;  // for each channel of the result, or null; may be empty
   // The named inks of the source, and what is known of them.
   BVInkColorSpace inks;
+  bool isInkAlone = false;  // the source has one of them, and no process inks beside it
   BVPtr<BVSpotColorsMgr> spotColors;
   BVPtr<BVSpotColorRulesLib> rules;
   BVPtr<BVSpotMeasurementsLib> measurements;

@@ -60,6 +60,15 @@ BVPtr<BVTrafo> NewInkTable(const BVPtr<BVTrafo>& trafo, bool isBesideRGB) {
                      : NewTable(trafo, CalcInkGrid(*trafo), BVLinkGeneric::kOnDemand);
 }
 
+// From an ink alone to all inks of a transform, whose last one it is.
+BVPtr<BVTrafo> NewAloneTrafo(i32 channels) {
+  const BVString ink("Ink");
+  BVInkColorSpace all;
+  for (i32 i = 1; i < channels; ++i) all.AddChannel(BVString::Format("%d", i));
+  all.AddChannel(ink);
+  return BVNew<BVChangeInkColorSpaceTrafo>(BVInkColorSpace(ink), all);
+}
+
 // Something to put in front of or behind a chain; it must not take the fast path from that.
 BVPtr<BVTrafo> MakeAsFast(const BVPtr<BVTrafo>& part, const BVTrafo& chain, i32 grid) {
   return chain.HasFast8() && !part->HasFast8() ? NewTable(part, grid) : part;
@@ -151,7 +160,8 @@ BVPtr<BVTrafo> NewInkTrafo(const BVTrafoRequest& request) {
                       .rules = request.rules ? request.rules.Get() : &noRules,
                       .measurements = request.measurements.GetOrNull(),
                       .document = request.document,
-                      .destination = request.destination});
+                      .destination = request.destination,
+                      .isInkAlone = request.isInkAlone});
 }
 
 void AppendGradations(BVTrafoList& list, const BVArray<BVPtr<BVGradation>>& gradations) {
@@ -213,7 +223,14 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
   }
 
   BVPtr<BVTrafo> result = list;
-  if (!isForReport && !list->HasFast8() && list->GetSrcDim() <= BVLinkTable::kMaxInputs) {
+  const bool needsTable =
+      !isForReport && !list->HasFast8() && list->GetSrcDim() <= BVLinkTable::kMaxInputs;
+  if (request.isInkAlone) {
+    // The few nodes that a table of all inks has for this one, so that its tints are the same.
+    const i32 grid = needsTable ? CalcInkGrid(*list) : 0;
+    list->Prepend(NewAloneTrafo(list->GetSrcDim()));
+    if (needsTable) result = NewTable(list, grid);
+  } else if (needsTable) {
     result = request.inks.GetChannelCount() > 0
                  ? NewInkTable(list, srcType == kColorRGB)
                  : NewTable(list, kUsualGrid, hasDraft ? u32{BVLinkGeneric::kOnDemand} : 0);

@@ -208,6 +208,31 @@ TEST_F(TrafoMgr, KeepsTheLatestTransformsAndThoseInUse) {
   EXPECT_EQ(manager_->GetBuildCount(), 399);
 }
 
+TEST_F(TrafoMgr, AnInkAloneHasTheTintsThatItHasBesideOthers) {
+  BVSpotColorRule rule;
+  rule.SetName("Guide 7");
+  rule.conversion = BVSpotColorRule::kFixed;
+  rule.SetDstValue(BVVector(4, kColorCMYK, 90, 10, 70, 35));
+  for (const double amount : {0, 40, 70, 100}) {  // no straight scale
+    rule.dstTints.Add(BVVector(4, kColorCMYK, 0.9 * amount, amount * amount / 1000, amount / 3, 0));
+  }
+  BVTrafoRequest request = MakeRequest(kPressFile, kPressFile, kIntentRelative);
+  request.inks = BVInkColorSpace(rule.GetName());
+  request.rules = BVNew<BVSpotColorRulesLib>();
+  request.rules->AddItemCopy(rule);
+  const BVPtr<BVTrafo> besideOthers = manager_->GetTrafo(request);
+  request.isInkAlone = true;
+  const BVPtr<BVTrafo> alone = manager_->GetTrafo(request);
+  ASSERT_EQ(alone->GetSrcDim(), 1);
+  for (i32 tint = 0; tint < 256; ++tint) {
+    const u8 inks[] = {0, 0, 0, 0, static_cast<u8>(tint)};
+    u8 expected[4], result[4];
+    besideOthers->Convert8(1, 1, inks, expected, 0, 0);
+    alone->Convert8(1, 1, inks + 4, result, 0, 0);
+    EXPECT_TRUE(std::equal(result, result + 4, expected)) << tint;
+  }
+}
+
 TEST_F(TrafoMgr, ManyThreadsGetOneTransform) {
   constexpr int kThreads = 16;
   std::vector<BVPtr<BVTrafo>> trafos(kThreads);

@@ -68,6 +68,7 @@ BVPtr<BVTrafo> BVTrivoCMM::NewSpotColorTrafo(const BVProfileChain& chain,
       BVNew<BVSpotColorWorkflowTrafo>(GetSetting(options, key::SpotColorTrafoReportMode));
   workflow->SetReferenceTargetData(BVFileSpec(GetSetting(options, key::SpotRefTargetData)));
   workflow->SetMeasurementLib(colors.measurements, false);
+  if (colors.isInkAlone) workflow->SetInkAlone();
   BVArray<BVSpotColorReportItem> items;
   for (const BVSpotColorRule& rule : rules) items.Add(BVSpotColorReportItem(rule));
   workflow->Setup(document.GetOrNull(), destination.Get(), rules, spots, &items, process,

@@ -178,8 +178,11 @@ BVSpotColorSolver::BVSpotColorSolver(const BVICCProfile* device, i32 intent, BVT
       spotTrafo_(spotTrafo, false),
       measurements_(measurements),
       device_(device),
-      document_(document) {
-  if (device) optimizer_.SetProfile(device, intent);
+      document_(document) {}
+
+SpotColorOptimizer& BVSpotColorSolver::GetOptimizer() {
+  if (device_ && !optimizer_.HasProfile()) optimizer_.SetProfile(device_, intent_);
+  return optimizer_;
 }
 
 BVVector BVSpotColorSolver::FindTarget(const BVSpotColor& color) const {
@@ -197,15 +200,15 @@ BVVector BVSpotColorSolver::FindTarget(const BVSpotColor& color) const {
 
 BVVector BVSpotColorSolver::Search(const BVSpotColorRule& rule, const BVVector& target) {
   // An ink less is worth a difference that nobody sees.
-  optimizer_.SetOptions(rule.activeChannels, kDeltaE2000, std::max(rule.clipLimit, kUnseen), 0.1,
-                        0);
-  const BVVector device = optimizer_.OptimizeColor(target);
+  SpotColorOptimizer& optimizer = GetOptimizer();
+  optimizer.SetOptions(rule.activeChannels, kDeltaE2000, std::max(rule.clipLimit, kUnseen), 0.1, 0);
+  const BVVector device = optimizer.OptimizeColor(target);
   const i32 measured = measurements_ ? measurements_->FindItem(rule.GetName()) : -1;
   if (measured < 0) return device;
   const BVSpotMeasurement& printed = measurements_->GetItem(measured);
   if (printed.device.GetDim() != device.GetDim() || !printed.color.GetDim()) return device;
   BVColorOptimizer correction(kFarDelta);
-  correction.SetTrafoAndResetCache(optimizer_.GetForwardTrafo(), false);
+  correction.SetTrafoAndResetCache(optimizer.GetForwardTrafo(), false);
   BVVector start = printed.device, aim;
   start.SetType(device.GetType());
   return correction.InvertColor(start, printed.color, target, aim);
@@ -219,7 +222,7 @@ BVVector BVSpotColorSolver::Solve(BVSpotColorRule& rule, const BVSpotColor& colo
 
   BVVector device = color.GetColor();  // which may be the press's own value
   if (device.GetType() != device_->GetColorSpace()) device = Search(rule, target);
-  const BVVector reached = ConvertColor(kColorLab, optimizer_.GetForwardTrafo()->Apply(device));
+  const BVVector reached = ConvertColor(kColorLab, GetOptimizer().GetForwardTrafo()->Apply(device));
   rule.SetOptimizedDstValue(device);
   rule.optimizedCIEColor = reached;
   rule.deltaE2000 =

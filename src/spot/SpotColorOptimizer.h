@@ -11,6 +11,7 @@ class SpotColorOptimizer {
  public:
   // A profile that lacks one of the two directions is error 20.
   void SetProfile(const BVICCProfile* profile, i32 intent);
+  bool HasProfile() const { return static_cast<bool>(forward_); }
   // `variableChannels` has a bit for each channel that may be used. An ink is left out when the
   // difference then stays below `absoluteTolerance`, or grows by less than `relativeTolerance` of
   // itself. At most `maxChannels` inks remain, 0 for any number. kDeltaE2000 is made for colours
@@ -57,12 +58,12 @@ class BVSpotColorSolver {
   BVVector FindTarget(const BVSpotColor& color) const;
   // Answers the device value, an empty one without a profile or a colour.
   BVVector Solve(BVSpotColorRule& rule, const BVSpotColor& color);
-  SpotColorOptimizer& GetOptimizer() { return optimizer_; }  // ready for a device
+  SpotColorOptimizer& GetOptimizer();  // ready for the device
 
  private:
   BVVector Search(const BVSpotColorRule& rule, const BVVector& target);
 
-  SpotColorOptimizer optimizer_;
+  SpotColorOptimizer optimizer_;  // without a profile until it is needed
   i32 intent_;
   BVPtr<BVTrafo> spotTrafo_;
   const BVLib<BVSpotMeasurement>* measurements_;

@@ -145,7 +145,9 @@ void BVSpotColorWorkflowTrafo::Setup(const BVICCProfile* document, const BVICCPr
   const bool isDevice = !BVColors::IsCIEType(space);  // else colours stay what they look like
   const bool isDirect = !process_ || process_->GetDstType(processType_) == space;
   inkTotal_ = 0;
-  if (BVColors::IsInkType(space)) destination->CalcDeviceBlack(spotIntent, &inkTotal_);
+  if (BVColors::IsInkType(space) && !isInkAlone_) {
+    destination->CalcDeviceBlack(spotIntent, &inkTotal_);
+  }
   if (isDevice) {
     forward_ = WithXYZ(Require(destination->GetForwardTrafo(spotIntent)), true);
     inverse_ = WithXYZ(Require(destination->GetInverseTrafo(spotIntent)), false);

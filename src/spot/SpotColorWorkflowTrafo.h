@@ -22,6 +22,9 @@ class BVSpotColorWorkflowTrafo : public BVTrafo {
   explicit BVSpotColorWorkflowTrafo(bool forReport = false) : forReport_(forReport) {}
 
   void SetIntent(i32 intent) { intent_ = intent; }
+  // Nothing is ever printed beside the one ink: its tones never reach the limit of the press, which
+  // takes longer to find than all the rest.
+  void SetInkAlone() { isInkAlone_ = true; }
   // Other targets than those of the libraries: the patches of a measurement, or the colorants of a
   // profile, that bear the names of spot colours. An unnamed file has none.
   void SetReferenceTargetData(const BVFileSpec& file);
@@ -71,7 +74,7 @@ class BVSpotColorWorkflowTrafo : public BVTrafo {
   template <class Print>
   void ForInks(const BVVector& in, Print&& print) const;
 
-  bool forReport_;
+  bool forReport_, isInkAlone_ = false;
   i32 intent_ = kIntentAbsolute;
   BVPtr<BVColorChart> reference_;
   BVPtr<BVLib<BVSpotMeasurement>> measurements_;

@@ -516,23 +516,28 @@ u32 GetTypeFromName(const BVString& text) {
   static constexpr u32 kNamedLast[] = {kColorLCh, kColorLChuv, kColorJCh, kColorJab, kColorYuv};
   static constexpr u32 kNamedAfterNorm[] = {kColorCMYKDensity, kColorXYZNorm, kColorLcs, kColorLcsh,
                                             kColorDensity};
-  static const BVArray<u32> types = [] {
-    BVArray<u32> list(kNamed, std::ssize(kNamed));
-    for (i32 i = 1; i < 16; ++i) list.Add(MakeCLRType(i));
-    for (u32 type : kNamedLast) list.Add(type);
-    for (i32 i = 1; i < 16; ++i) list.Add(GetNormColorType(i));
-    for (u32 type : kNamedAfterNorm) list.Add(type);
+  struct Known {
+    u32 type;
+    BVString name;
+  };
+  static const BVArray<Known>& types = *[] {
+    BVArray<Known>* const list = new BVArray<Known>;
+    const auto add = [list](u32 type) { list->Add({type, GetTypeName(type)}); };
+    for (const u32 type : kNamed) add(type);
+    for (i32 i = 1; i < 16; ++i) add(MakeCLRType(i));
+    for (const u32 type : kNamedLast) add(type);
+    for (i32 i = 1; i < 16; ++i) add(GetNormColorType(i));
+    for (const u32 type : kNamedAfterNorm) add(type);
     return list;
   }();
 
-  for (u32 type : types) {
-    if (GetTypeName(type).CompareNoCase(text) == 0) return type;
+  for (const auto& [type, name] : types) {
+    if (name.CompareNoCase(text) == 0) return type;
   }
   const auto isSeparator = [](char c) {
     return c == 0 || c == '\t' || c == '\n' || c == '\r' || c == ' ';
   };
-  for (u32 type : types) {
-    const BVString name = GetTypeName(type);
+  for (const auto& [type, name] : types) {
     const i32 start = text.Find(name, 0, true);
     if (start >= 0 && (start == 0 || isSeparator(text.CStr()[start - 1])) &&
         isSeparator(text.CStr()[start + name.GetLength()])) {

@@ -66,19 +66,23 @@ void BVLinkGeneric::Fill(bool inputCurvesActive, bool outputCurvesActive, BVProg
   data_.inputCurvesActive = inputCurvesActive;
   data_.outputCurvesActive = outputCurvesActive;
 
-  BVArray<u16> values = MakeCurveInputs(inputs);
-  if (inputCurvesActive) InputCurveEntry(kLength, values.GetData(), values.GetBuffer());
-  StoreByChannel(values, inputs, data_.inputCurves);
-
+  data_.ResetInputCurves();
+  data_.ResetOutputCurves();
+  if (inputCurvesActive) {
+    BVArray<u16> values = MakeCurveInputs(inputs);
+    InputCurveEntry(kLength, values.GetData(), values.GetBuffer());
+    StoreByChannel(values, inputs, data_.inputCurves);
+  }
   FillInputTables8();
-
-  const BVArray<u16> places = MakeCurveInputs(outputs);
-  values = places;
-  if (outputCurvesActive) OutputCurveEntry(kLength, places.GetData(), values.GetBuffer());
-  StoreByChannel(values, outputs, data_.outputCurves);
-  BVArray<u8> bytes(kLength * outputs);
-  OutputTable8Entry(kLength, places.GetData(), bytes.GetBuffer());
-  StoreByChannel(bytes, outputs, data_.outputTables8);
+  if (outputCurvesActive) {
+    const BVArray<u16> places = MakeCurveInputs(outputs);
+    BVArray<u16> values = places;
+    OutputCurveEntry(kLength, places.GetData(), values.GetBuffer());
+    StoreByChannel(values, outputs, data_.outputCurves);
+    BVArray<u8> bytes(kLength * outputs);
+    OutputTable8Entry(kLength, places.GetData(), bytes.GetBuffer());
+    StoreByChannel(bytes, outputs, data_.outputTables8);
+  }
   data_.FindPlainCurves();
 
   if (filled_.IsEmpty()) {

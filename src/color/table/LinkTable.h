@@ -15,8 +15,8 @@ struct BVLinkTable {
   static constexpr i32 kPadding = 16;
   static constexpr i64 kMaxSamples = (1 << 30) - kPadding;
 
-  // Sets the sizes and makes the arrays. Counts and grids out of range are error 3, a table of more
-  // than 2 GB is error 4; then nothing has changed.
+  // Sets the sizes and makes the arrays, with plain curves. Counts and grids out of range are error
+  // 3, a table of more than 2 GB is error 4; then nothing has changed.
   void SetSizes(i32 inputCount, i32 outputCount, i64 points);
   // The samples of all nodes, or INT64_MAX when there are more than that.
   static i64 CountSamples(i32 inputs, i32 outputs, i64 points);
@@ -28,9 +28,12 @@ struct BVLinkTable {
     return static_cast<u16>(entry * 65535 / (kCurveLength - 1));
   }
 
-  // Curves that are the identity need not be looked up: these are known to be.
+  // Curves that are the identity need not be looked up: these are known to be. Documents may need
+  // thousands of tables, of which few have other curves: all share these.
   enum PlainCurves : u32 { kInput8 = 1, kInput16 = 2, kOutput8 = 4, kOutput16 = 8 };
   void FindPlainCurves();  // after the curves have changed
+  void ResetInputCurves();
+  void ResetOutputCurves();
 
   i32 inputs = 0, outputs = 0, gridPoints = 0, nodeCount = 0;
   bool inputCurvesActive = false, outputCurvesActive = false;

@@ -112,6 +112,7 @@ class PDFSpotColors::Conversion {
   void ConvertByRules();
   BVInkColorSpace ResolveAlternates(PDFSpotRules& rules, const BVInkColorSpace& spots);
   BVArray<BVVector> GetAlternateTints(const BVString& ink);
+  bool IsInkAlone(const BVInkColorSpace& converted, const BVInkColorSpace& removed) const;
   BVPtr<BVTrafo> NewProcessTrafo(const BVInkColorSpace& converted, const BVInkColorSpace& removed,
                                  PDFObj& space);
   void Replace(const PDFObj& space, const BVPtr<BVTrafo>& trafo, const BVInkColorSpace& inner);
@@ -285,11 +286,11 @@ void PDFSpotColors::Conversion::ConvertByRules() {
     return;
   }
   const BVInkColorSpace unseen = ResolveAlternates(rules, spots);
-  const BVInkColorSpace converted = rules.GetConverted(spots);
+  const BVInkColorSpace converted = rules.GetConverted(spots), removed = rules.GetRemoved(spots);
   PDFObj space;
   BVPtr<BVTrafo> trafo;
   try {
-    trafo = NewProcessTrafo(converted, rules.GetRemoved(spots), space);
+    trafo = NewProcessTrafo(converted, removed, space);
   } catch (const BVError& error) {
     const bool isUnseen =
         error.GetCode() == BVError::SpotColorNotFound && unseen.HasChannel(error.GetMessage());
@@ -299,7 +300,8 @@ void PDFSpotColors::Conversion::ConvertByRules() {
   }
   if (processor_.settings.ProcessingMode == kModeAnalyse) return;
 
-  BVInkColorSpace inner = processNames_;  // what the transform takes
+  BVInkColorSpace inner;  // what the transform takes
+  if (!IsInkAlone(converted, removed)) inner = processNames_;
   inner.AddChannels(converted, true);
   if (space.IsName("DeviceGray"_pdf)) {
     space = processor_.GetDoc()->ParseString(
@@ -367,12 +369,21 @@ BVArray<BVVector> PDFSpotColors::Conversion::GetAlternateTints(const BVString& i
   return tints;
 }
 
-// Converts the process inks with the spot inks behind them; the removed ones make no difference.
+// Guides have thousands of such spaces: their transforms need no room for the process inks.
+bool PDFSpotColors::Conversion::IsInkAlone(const BVInkColorSpace& converted,
+                                           const BVInkColorSpace& removed) const {
+  return inks_.GetChannelCount() == 1 && inks_.IsEqual(converted) && !removed.GetChannelCount() &&
+         !process_.HasRGBChannels() && process_.GetColorType() != kColorGray;
+}
+
+// Converts the process inks with the spot inks behind them; the removed ones make no difference. An
+// ink that a space has alone is converted by itself.
 BVPtr<BVTrafo> PDFSpotColors::Conversion::NewProcessTrafo(const BVInkColorSpace& converted,
                                                           const BVInkColorSpace& removed,
                                                           PDFObj& space) {
   BVColorSpaceRequest request;
   request.inks = GetSpotInks(converted, removed);
+  request.isInkAlone = IsInkAlone(converted, removed);
   BVPtr<BVTrafo> trafo = processor_.RequestInkTrafo(use_, process_, request);
   CompareUses(process_);
   const u32 type = process_.GetColorType();

@@ -37,12 +37,13 @@ void PDFSpotColors::Prepare() {
 
 void PDFSpotColors::CheckNames() {
   const BVArray<BVString> inks = processor_.GetPDFInfo().GetInkColorSpace().GetChannelNames();
-  for (i32 i = 0; i < inks.GetCount(); ++i) {
-    for (i32 k = 0; k < i; ++k) {
-      if (BVInkColorSpace::ChannelNamesMatch(inks.GetAt(i), inks.GetAt(k))) {
-        processor_.Warn("SpotColorNameAmbiguity");
-      }
-    }
+  BVItemPlaces known;
+  for (const BVString& ink : inks) {
+    const i32 same = known.FindFirst(ink, false, [&](i32 place) {
+      return BVInkColorSpace::ChannelNamesMatch(ink, inks.GetAt(place));
+    });
+    if (same >= 0) processor_.Warn("SpotColorNameAmbiguity");
+    known.Add(ink);
   }
   if (processor_.settings.SpotColorMode != kSpotsByCheckedRules) {
     return;

@@ -1,4 +1,7 @@
 // The report of spot colours: one record for each ink and what became of it.
+#include <map>
+#include <utility>
+
 #include "base/core/Error.h"
 #include "base/settings/ReportWarning.h"
 #include "convert/pdf/SpotColors.h"
@@ -34,16 +37,17 @@ void MarkAlternates(const BVSpotColorRulesLib& rules, Items& items) {
 }
 
 void JoinUses(Items& items) {
-  for (i32 i = 0; i < items.GetItemCount(); ++i) {
-    for (i32 k = i + 1; k < items.GetItemCount(); ++k) {
-      if (!(items.GetItemName(k) == items.GetItemName(i)) ||
-          items.GetItem(k).conversion != items.GetItem(i).conversion) {
-        continue;
-      }
-      items.RemoveItem(k);
-      items.GetItemForWrite(i).type = BVSpotColorRule::kForBoth;
-      break;
+  std::map<std::pair<BVString, u32>, i32> alone;  // by name and conversion
+  for (i32 i = 0; i < items.GetItemCount();) {
+    const BVSpotColorReportItem& item = items.GetItem(i);
+    const auto [other, isNew] = alone.try_emplace({item.GetName(), item.conversion}, i);
+    if (isNew) {
+      ++i;
+      continue;
     }
+    items.GetItemForWrite(other->second).type = BVSpotColorRule::kForBoth;
+    items.RemoveItem(i);
+    alone.erase(other);
   }
 }
 
