@@ -246,6 +246,11 @@ void ReadHeader(BVColorChart& chart, const TiXmlElement& header) {
     if (name == "comment") continue;
     if (name == "keyword") {
       const BVString keyword = get("name").IsEmpty() ? text : get("name");
+      if (keyword == kDisplayCalibration) {
+        chart.SetInfoValue(Info::KeywordName(Info::kCalibration),
+                           get("value").ReplaceChar(';', '\n'));
+        continue;
+      }
       chart.SetInfoValue(Info::MakeIndexedKey(Info::kKeyword, keywordCount++), keyword);
       if (!get("data_type").IsEmpty()) {
         chart.SetInfoValue(keyword + "/DataType", get("data_type"));
@@ -378,6 +383,11 @@ class DocumentWriter {
     for (const BVString& name : others) {
       if (declared.Find(name) < 0) WriteKeyword(header, name);
     }
+    const BVString calibration = info_.GetInfo(Info::kCalibration);
+    if (calibration.IsEmpty()) return;
+    TiXmlElement* element = document_->AddElement("keyword", header);
+    element->SetAttribute("name", kDisplayCalibration);
+    document_->SetAttribute("value", calibration.ReplaceChar('\n', ';'), element);
   }
 
   void WriteData(TiXmlElement* section) {

@@ -93,6 +93,7 @@ TEST_F(CGATSXML, ChartsComeBackWhole) {
       {"SPOT_ID/4", "Blue"},
       {"COMMENT", "kept"},
       {"Mixed", "Case"},
+      {".Calibration", "0 0 0 0 \n1 0.9 1 1 \n"},
   };
   for (const auto& [name, value] : keywords) chart.SetInfoValue(name, value);
   chart.SetSampleInfo(Info::kSampleID, 1, "second");

@@ -31,7 +31,6 @@ class BVCxFBase : public BVObject {
 
  protected:
   // What a profile of a display needs beside its patches, as tags of the document.
-  static constexpr char kDisplayCalibration[] = "DisplayCalibration";
   static constexpr const char* kDisplayKeywords[] = {"LUMINANCE_XYZ_CDM2", "NORMALIZED_TO_Y_100"};
 
   // How the children of a colour value are called that has one for each channel; null for others.

@@ -7,6 +7,9 @@
 #include "base/settings/DataBase.h"
 #include "base/settings/Key.h"
 
+// How documents call the calibration of a display. Its lines are joined by semicolons.
+inline constexpr char kDisplayCalibration[] = "DisplayCalibration";
+
 inline bool HasWord(const TiXmlElement& element, const char* word) {
   return std::strstr(element.Value(), word) != nullptr;
 }

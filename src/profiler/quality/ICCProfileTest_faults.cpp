@@ -135,7 +135,11 @@ struct BVICCProfileTest::Faults {
     BVMatrix solids(inkCount, inkCount, type);
     for (i32 ink = 0; ink < inkCount; ++ink) solids.At(ink, ink) = 100;
     RunningStatistics solidMisses, grayMisses;
-    solidMisses.StatisticsOfVector(goThereAndBack(solids));
+    const BVVector ways = goThereAndBack(solids), lightness = GetColors(solids, intent).GetRow(0);
+    for (i32 ink = 0; ink < inkCount; ++ink) {
+      // Tables end at twice the light of the paper, and some white inks have more.
+      solidMisses.Add(lightness[ink] > 101 ? 0 : ways[ink]);
+    }
     const BVMatrix grays = MakeGrays(), back = GetColors(GetInks(grays, intent), intent);
     for (i32 i = 0; hasGrays && back.Get(0, i) > darkest && i < 100; ++i) {
       grayMisses.Add(difference.CalcDelta(grays.GetColumn(i), back.GetColumn(i)));
