@@ -83,7 +83,7 @@ class BVPixMap : public BVObject {
     // What the caller wishes. Layers are those of Photoshop: read to be converted, or to be kept.
     bool keepsLayers = false, readsLayers = false, readsLabChannels = false;
     // What the codec answers.
-    bool isStreamed = false, hasDamagedLayers = false, hasLostLayers = false;
+    bool isStreamed = false, hasDamagedLayers = false, hasLostLayers = false, lacksPicture = false;
     bool isRGBX = false;  // the first three of n colours are RGB
     i32 pictureCount = 0;
   };

@@ -170,6 +170,11 @@ void ImageJob::ReadSource() {
   source_->codec.readsLabChannels = true;
 
   NameDamagedFile([this] { ReadPixels(); });
+  if (report_ && source_->codec.lacksPicture) {
+    report_->AddToList("Warning",
+                       "The picture is black, and its layers are not: the program that wrote the "
+                       "document may have left it out");
+  }
   if (isPage && info_.HasPDFInfo()) {
     SetTiffChannelInfoFromDocument(settings_.texts, info_.GetPDFInfo(), *tiff, report_);
   }

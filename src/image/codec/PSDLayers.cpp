@@ -299,6 +299,18 @@ void PSDLayers::ReadColors(const Layer& layer, BVPixMap& image) const {
   if (!image.HasPixels()) RaiseFormat(__LINE__);
 }
 
+bool PSDLayers::HasColors() const {
+  constexpr i32 kFlags = 10, kHidden = 2;
+  const u8 black = IsPSDChannelInverted(colorMode_, 0) ? 0xFF : 0;
+  return std::any_of(layers_.begin(), layers_.end(), [&](const Layer& layer) {
+    BVPixMap image;
+    if (!(layer.blending.GetAt(kFlags) & kHidden)) ReadColors(layer, image);
+    const u8* const samples = image.HasPixels() ? image.LockRead() : nullptr;
+    const u64 size = samples ? image.GetRowOffset(image.GetHeight()) : 0;
+    return std::any_of(samples, samples + size, [black](u8 sample) { return sample != black; });
+  });
+}
+
 void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const {
   BVPixMap image;
   ReadColors(layer, image);

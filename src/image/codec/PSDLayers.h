@@ -29,6 +29,9 @@ class PSDLayers : public BVObject {
   // The same layers with other colours. Layers whose mode has no colours of its own are error 10.
   BVPtr<PSDLayers> Convert(BVTrafo* trafo) const;
 
+  // Whether any visible layer shows more than black.
+  bool HasColors() const;
+
   // The names of layers from whose settings (fills, texts and effects with colours) a program
   // paints them again.
   BVArray<BVString> FindPaintedLayers() const;

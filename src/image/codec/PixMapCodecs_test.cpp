@@ -365,6 +365,12 @@ TEST_F(PixMapCodecs, ColorsThatAreNotSeenTellNothing) {
   Put("x.psd", file);
   image.Read(GetFile("x.psd"));
   for (i32 i = 0; i < 3; ++i) EXPECT_NEAR(image.LockRead()[4 + i], image.LockRead()[i], 1);
+  EXPECT_FALSE(image.codec.lacksPicture);
+  // Or leave the picture out, and its place black.
+  std::fill(file.end() - 8, file.end() - 2, '\0');
+  Put("x.psd", file);
+  image.Read(GetFile("x.psd"));
+  EXPECT_TRUE(image.codec.lacksPicture);
 }
 
 TEST_F(Judged, TransparentLabDocumentsLieOnWhite) {

@@ -77,7 +77,7 @@ struct BVPixMapPSD::Header {
   bool isLarge;
   i32 channels, width, height, depth, mode;
   std::vector<u8> palette;  // see LookUpRow; empty for other modes
-  u64 firstLayer = 0, layersEnd = 0;
+  u64 layers = 0, firstLayer = 0, layersEnd = 0;
 
   explicit Header(BVStream* stream) {
     if (BVStream::ReadUInt32(stream) != FourCC("8BPS")) RaiseFormat(__LINE__);
@@ -132,7 +132,7 @@ i32 BVPixMapPSD::GetColorMode() const {
 void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) {
   layers_ = nullptr;
   layerCount_ = 0;
-  codec.hasDamagedLayers = false;
+  codec.hasDamagedLayers = codec.lacksPicture = false;
   Header header(stream);
   isLarge_ = header.isLarge;
   colorMode_ = header.mode == kPSDBitmap || header.mode == kPSDDuotone ? i32{kPSDGray}
@@ -197,6 +197,7 @@ void BVPixMapPSD::ReadLayers(BVStream* stream, Header& header) {
   const Section section(stream, size);
   const u64 start = stream->Tell();
   layerCount_ = PSDLayers::ReadCount(stream, size, header.isLarge);
+  header.layers = start;
   header.firstLayer = stream->Tell();
   header.layersEnd = start + size;
   const bool isWanted = codec.keepsLayers || codec.readsLayers;
@@ -246,6 +247,7 @@ void BVPixMapPSD::ReadPixels(BVStream* stream, const Header& header, BVProgress*
         progress->SetProgress((plane + static_cast<double>(y) / header.height) / planes);
     }
   }
+  codec.lacksPicture = LacksPicture(stream, header);
   if (HasMergedTransparency() && IsTransparent() && IsOnPaper(stream, header)) TakeFromPaper();
   UnlockData();
 }
@@ -287,6 +289,28 @@ bool BVPixMapPSD::IsOnPaper(BVStream* stream, const Header& header) const {
   } catch (const BVError& error) {
     if (error.GetCode() != BVError::FormatErr) throw;  // a damaged layer tells nothing
     return true;
+  }
+}
+
+bool BVPixMapPSD::LacksPicture(BVStream* stream, const Header& header) const {
+  const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(header.mode));
+  if (layerCount_ == 0 || header.depth > 16) return false;
+  std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType());
+  for (i32 y = 0; y < GetHeight(); ++y) {
+    for (i32 channel = 0; channel < colors; ++channel) {
+      LoadPSDRow(*this, y, channel, IsPSDChannelInverted(header.mode, channel), row.data());
+      if (std::any_of(row.begin(), row.end(), [](u8 sample) { return sample != 0; })) return false;
+    }
+  }
+  const BVErrorProbe probe;
+  try {
+    stream->Seek(static_cast<i64>(header.layers), BVStream::kFromStart);
+    return PSDLayers(stream, header.layersEnd - header.layers, header.mode, header.depth,
+                     header.isLarge)
+        .HasColors();
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::FormatErr) throw;  // a damaged layer tells nothing
+    return false;
   }
 }
 

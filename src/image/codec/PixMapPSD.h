@@ -1,7 +1,8 @@
 // Photoshop documents, also large ones: the picture that all layers make together, with 8 or 16
 // bits. Bitmaps, palettes and real numbers become one of these when they are read.
 //
-// Programs may leave that picture out, and store a white area: to read it is error 19.
+// Programs may leave that picture out, and store a white area: to read it is error 19. Some leave a
+// black one and do not say so: `codec.lacksPicture` tells where the layers have other colours.
 //
 // Layers are left out unless the caller wishes for them: `codec.keepsLayers` takes them along as
 // they are, for a document that is written again without a change to its pixels;
@@ -53,6 +54,7 @@ class BVPixMapPSD : public BVPixMapCodec {
   template <class Use>
   void VisitColors(const Use& use) const;
   bool IsOnPaper(BVStream* stream, const Header& header) const;
+  bool LacksPicture(BVStream* stream, const Header& header) const;
   void TakeFromPaper();
   bool IsTransparent() const;  // by the first channel behind its colours
   void WriteOwnLayer(BVStream* stream, bool isLarge) const;
