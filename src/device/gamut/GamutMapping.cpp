@@ -79,7 +79,7 @@ void TakeHue(const BVVector& from, BVVector& color) {
   const double hue = std::atan2(color[2], color[1]), chroma = std::hypot(color[1], color[2]);
   const double turn = std::remainder(std::atan2(from[2], from[1]) - hue, 2 * std::numbers::pi);
   // Orange would get spots if it kept its hue as soon as green does.
-  constexpr double kGreen = 0.08, kOrange = -0.2;
+  constexpr double kGreen = 0.06, kOrange = -0.2;
   const double fromYellow = GetTurnFromYellow(from[1], from[2]);
   const double turned =
       hue + std::min(1.0, fromYellow / (fromYellow > 0 ? kGreen : kOrange)) * turn;

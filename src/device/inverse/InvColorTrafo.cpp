@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
@@ -82,8 +83,15 @@ void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
   // more of it: it would get spots.
   const i32 method = difference_.GetMethod();
   hueWeight_ = 0;
+  chromaWeight_ = 1;
   if (method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation) {
-    hueWeight_ = 3.5 * std::pow(std::fabs(GetTurnFromYellow(target_[1], target_[2])), 1.5);
+    const double turn = GetTurnFromYellow(target_[1], target_[2]);
+    hueWeight_ = 3.5 * std::pow(std::fabs(turn), 1.5);
+    // Between red and yellow the brightest colour would be paler than the one below it. Further
+    // inks reach those colours.
+    if (turn < 0 && turn > -0.5 && GetDstDim(0) <= 4) {
+      chromaWeight_ += 1.2 * std::sin(-2 * std::numbers::pi * turn);
+    }
   }
   targetChroma_ = neutralSaving_ != chromaticSaving_ ? ConvertColor(kColorLCh, target_)[1] : 0;
 }
@@ -102,6 +110,7 @@ double BVInvColorTrafo::CalcLimitedError(BVVector& difference, BVVector& color,
   if (!color.GetDim()) color = ApplyForward(device);
   color = ConvertColor(target_.GetType(), color);
   difference = difference_.CalcDeltaVector(target_, color);
+  if (difference.GetDim() > 1) difference[1] *= chromaWeight_;
   double error = difference_.CalcNorm(difference);
   const auto add = [&](double part) {
     difference.InsertAt(difference.GetDim(), part);

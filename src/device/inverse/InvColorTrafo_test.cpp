@@ -58,6 +58,18 @@ TEST(InvColorTrafo, LilacKeepsItsHueWhereItCannotBePrinted) {
   }
 }
 
+TEST(InvColorTrafo, TheBrightestOrangeIsNotPaler) {
+  Press press;
+  BVInvColorTrafoEx inverse;
+  inverse.SetRefTrafo(&press, false);
+  inverse.SetDeltaMethod(kDeltaPerceptual);
+  const auto getChroma = [&](double red) {
+    const BVVector color = ConvertColor(kColorLab, BVVector(3, kColorRGB, red, 80, 0));
+    return ConvertColor(kColorLCh, press.Apply(inverse.Apply(color)))[1];
+  };
+  EXPECT_GT(getChroma(255), getChroma(235) - 2);
+}
+
 // Profiles and links invert thousands of colours: each may ask the device only a few times.
 TEST(InvColorTrafo, AsksTheDeviceRarely) {
   struct CountingPress : Press {
