@@ -51,7 +51,8 @@ BVPtr<BVTrafo> BVICCProfileInput::NewIntentMapping(i32 intent, bool toPCS) const
   const auto newTrafo = [&](i32 code) -> BVPtr<BVTrafo> {
     const BVPtr<BVXYZTrafoBase> trafo =
         BVXYZTrafoBase::Create(code, BVXYZTrafoBase::kChromaticBlacks);
-    const BVVector black = GetBlackPointTag(false), white = GetWhitePoint(true);
+    // The white as it stands in the profile: other programs go by that, whatever it looks like.
+    const BVVector black = GetBlackPointTag(false), white = GetWhitePoint(false);
     const BVVector pcsBlack = BVColors::GetXYZBlack(), pcsWhite = BVColors::GetD50White();
     if (toPCS) {
       trafo->SetBlackAndWhite(black, white, pcsBlack, pcsWhite);

@@ -69,6 +69,23 @@ TEST(ICCProfileInput, TablesOfAllIntents) {
   EXPECT_ERROR(BVError::TrafoCreationErr, profile.CalcInputTables(nullptr, 17, 17, 17));
 }
 
+// Full values of a scanner are no paper, but a colour of their own.
+TEST(ICCProfileInput, WhiteMayHaveAnyTint) {
+  const auto scanner =
+      BVNew<BVStandardRGBTrafo>(kColorRGB, kColorXYZ, BVStandardRGBTrafo::kAdobeRGB);
+  for (const BVVector& white :
+       {BVVector(3, kColorXYZ, 109, 129, 135), BVVector(3, kColorXYZ, 95, 100, 109)}) {
+    scanner->SetWhitePoint(white);
+    BVICCProfileInput profile;
+    profile.GetHeader().pcs = kColorLab;
+    profile.CalcInputTables(scanner.Get(), 0, 17, 0);
+    const auto table = BVCast<BVICCLutTag>(profile.FindTag(FourCC("A2B1")));
+    const BVVector last = ReadLutNode(*table, 17 * 17 * 17 - 1);
+    EXPECT_NEAR(last[1], 0.5, 0.001) << white[0];
+    EXPECT_NEAR(last[2], 0.5, 0.001) << white[0];
+  }
+}
+
 TEST(ICCProfileInput, MappingsLeadThereAndBack) {
   using Mapping = BVICCProfileInput::Mapping;
   const struct {

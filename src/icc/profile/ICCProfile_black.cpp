@@ -80,6 +80,14 @@ BVPtr<BVTrafoList> NewRoundTrip(const BVPtr<BVTrafo>& inverse, const BVPtr<BVTra
       BVNew<BVDefaultColorTrafo>(forward->GetDstType(0), kColorLab)});
 }
 
+// Whether a white lies on the line of daylight (CIE 15), and is no brighter than a white can be.
+bool IsBlueDaylight(const BVVector& white) {
+  constexpr double kMostOff = 0.01, kBrightest = 1.01;
+  if (white[2] <= 0.95 * white[1] || white[1] > kBrightest) return false;
+  const double x = white[0] / white.GetSum(), y = white[1] / white.GetSum();
+  return std::fabs(-3 * x * x + 2.87 * x - 0.275 - y) < kMostOff;
+}
+
 }  // namespace
 
 BVVector BVICCProfile::GetWhitePoint(bool displayAsD50) const {
@@ -87,8 +95,8 @@ BVVector BVICCProfile::GetWhitePoint(bool displayAsD50) const {
   const u32 deviceClass = GetDeviceClass();
   if (white.GetDim() == 0 || (displayAsD50 && deviceClass == FourCC("mntr"))) return d50;
   // Some cameras and working spaces are described as displays are, with the colour of a light. That
-  // of scanners is the paper they saw, which is never that blue.
-  const bool isLight = deviceClass != FourCC("prtr") && white[2] > 0.95 * white[1];
+  // of scanners is the paper they saw, which is never that blue, or what full values would be.
+  const bool isLight = deviceClass != FourCC("prtr") && IsBlueDaylight(white);
   return displayAsD50 && isLight ? d50 * white[1] : white * 100;
 }
 
