@@ -136,6 +136,9 @@ class BVPixMap : public BVObject {
 
   // The pixels of the source through a transform, which decides on the colour type.
   void ApplyTrafo(const BVPixMap& source, BVTrafo* trafo, BVProgress* progress = nullptr);
+  // The same for a source that is not needed any more: it loses its pixels on the way, so that the
+  // two never take memory together.
+  void ConsumeWithTrafo(BVPixMap& source, BVTrafo* trafo, BVProgress* progress = nullptr);
   void ConvertColorType(u32 colorType, BVProgress* progress = nullptr);
   void ConvertDataType(u32 dataType);
   // Ways from the quickest to the best. But for kNearest, every pixel counts in an image that

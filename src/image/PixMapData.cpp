@@ -12,6 +12,9 @@ class MemoryData : public BVPixMapData {
  public:
   MemoryData(void* bytes, u64 size) : BVPixMapData(static_cast<u8*>(bytes), size) {}
   ~MemoryData() override { std::free(GetBytes()); }
+  void Forget(u64 begin, u64 end) override {
+    platform::DropMemory(GetBytes() + begin, GetBytes() + end);
+  }
 };
 
 class BlockData : public BVPixMapData {

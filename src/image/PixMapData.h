@@ -29,6 +29,8 @@ class BVPixMapData : public BVObject {
   // bytes.
   virtual void Reserve(u64 end) {}
   virtual void Unlock(u64 size) {}
+  // Bytes that nobody reads any more, and that need not take memory.
+  virtual void Forget(u64 begin, u64 end) {}
 
  protected:
   BVPixMapData(u8* bytes, u64 size) : bytes_(bytes), size_(size) {}

@@ -38,6 +38,32 @@ void BVPixMap::ApplyTrafo(const BVPixMap& source, BVTrafo* trafo, BVProgress* pr
   if (progress) progress->SetProgress(1);
 }
 
+void BVPixMap::ConsumeWithTrafo(BVPixMap& source, BVTrafo* trafo, BVProgress* progress) {
+  const u8* const from = source.LockRead();
+  const BVPtr<BVPixMapData> data = source.data_;
+  // Another image may share the pixels.
+  constexpr u32 kOwners = 2;
+  if (&source == this || data->GetRefCount() > kOwners) return ApplyTrafo(source, trafo, progress);
+  BVPixelConverter converter(trafo, source.GetColorType(), source.GetDataType());
+  const i64 pixels = i64{source.width_} * source.height_;
+  const i64 fromSize = i64{converter.GetSrcChannels()} * GetBytesPerSample(source.dataType_),
+            toSize = i64{converter.GetDstChannels()} * GetBytesPerSample(source.dataType_);
+  SetFormat(source.width_, source.height_, converter.GetDstType(), source.dataType_);
+  AllocatePixels();
+  u8* const to = LockWrite();
+  for (i64 done = 0; done < pixels;) {
+    const i64 count = std::min<i64>(kBandSize, pixels - done);
+    converter.Convert(count, from + done * fromSize, to + done * toSize,
+                      ReportTo(progress, static_cast<double>(done) / static_cast<double>(pixels),
+                               1 / static_cast<double>(pixels)));
+    data->Forget(static_cast<u64>(done * fromSize), static_cast<u64>((done + count) * fromSize));
+    done += count;
+  }
+  source.data_ = nullptr;
+  ForgetPreview();
+  if (progress) progress->SetProgress(1);
+}
+
 void BVPixMap::ConvertColorType(u32 colorType, BVProgress* progress) {
   if (colorType == colorType_) return;
   const auto trafo = BVNew<BVDefaultColorTrafo>(colorType_, colorType);

@@ -522,6 +522,14 @@ void DropPages(const MappedFile& file) {
   madvise(file.data, file.size, MADV_DONTNEED);
 }
 
+void DropMemory(u8* begin, const u8* end) {
+  const u64 page = static_cast<u64>(sysconf(_SC_PAGESIZE));
+  u8* const first = begin + (page - reinterpret_cast<u64>(begin) % page) % page;
+  if (first >= end) return;
+  const u64 size = static_cast<u64>(end - first) / page * page;
+  if (size) madvise(first, size, MADV_DONTNEED);
+}
+
 i32 ListFolder(const std::string& path, std::vector<FolderEntry>* entries) {
   entries->clear();
   const int number = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);

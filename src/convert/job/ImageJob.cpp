@@ -548,7 +548,7 @@ void ImageJob::ConvertPixels() {
   }
   DescribeChannels();
   ConvertLayers();
-  result_->ApplyTrafo(*source_, trafo_.GetOrNull(), &progress_);
+  result_->ConsumeWithTrafo(*source_, trafo_.GetOrNull(), &progress_);
 }
 
 void ImageJob::ProcessPixels() {

@@ -103,9 +103,9 @@ struct Codec {
   }
 };
 
-// How the samples of a component become those of a channel.
+// How the samples of a component become those of a channel. The same for all tiles.
 struct Plane {
-  const opj_image_comp_t* component;
+  u32 component;
   i64 offset, highest;      // of what is stored
   u32 shift;                // what has more than 16 bits loses the lowest
   std::vector<u16> levels;  // the samples that the stored ones stand for
@@ -116,10 +116,11 @@ struct Plane {
 };
 
 // `colors` are those of a palette that the samples point into, or null.
-Plane MakePlane(const opj_image_comp_t& component, const std::vector<u16>* colors, u32 range,
+Plane MakePlane(const opj_image_t& image, u32 index, const std::vector<u16>* colors, u32 range,
                 bool asStored) {
-  if (!component.data || !component.w || !component.h || component.prec > 31) Fail(__LINE__);
-  Plane plane{&component,
+  const opj_image_comp_t& component = image.comps[index];
+  if (component.prec < 1 || component.prec > 31) Fail(__LINE__);
+  Plane plane{index,
               component.sgnd ? i64{1} << (component.prec - 1) : 0,
               (i64{1} << component.prec) - 1,
               std::max(component.prec, 16u) - 16,
@@ -143,9 +144,8 @@ u32 FindPlace(u32 at, u32 firstStep, u32 start, u32 step, u32 size) {
 }
 
 // To every `step`th place, of one or two bytes.
-void ReadRow(const Plane& plane, const opj_image_comp_t& first, u32 row, u8* to, u64 step,
-             u32 bytes) {
-  const opj_image_comp_t& component = *plane.component;
+void ReadRow(const Plane& plane, const opj_image_t& piece, u32 row, u8* to, u64 step, u32 bytes) {
+  const opj_image_comp_t &first = piece.comps[0], &component = piece.comps[plane.component];
   const u32 y = FindPlace(row + first.y0, first.dy, component.y0, component.dy, component.h);
   const OPJ_INT32* const samples = component.data + u64{y} * component.w;
   const bool isWhole =
@@ -260,15 +260,18 @@ JPEG2000Info ReadJPEG2000Info(const u8* data, u64 size) {
 
 struct JPEG2000Decoder::State {
   JPEG2000Layout layout;
-  u32 components;
+  u32 components = 0;
   bool asStored = false;
+  std::vector<Plane> planes{};  // one for each channel, once the image is decoded
 
   bool IsYCC() const { return layout.info.isYCC && components >= 3 && !asStored; }
+  u32 GetBytesPerSample() const { return layout.info.bitsPerComponent > 8 ? 2 : 1; }
+  void MakePlanes(const opj_image_t& image);
   void Store(const opj_image_t& piece, u32 left, u32 top, u8* samples) const;
 };
 
 JPEG2000Decoder::JPEG2000Decoder(const u8* data, u64 size)
-    : state_(new State{ReadJPEG2000Layout(data, size), 0}) {
+    : state_(new State{.layout = ReadJPEG2000Layout(data, size)}) {
   state_->components = state_->layout.info.components;
   if (state_->components < 1) Fail(__LINE__);
 }
@@ -321,32 +324,39 @@ u64 JPEG2000Decoder::GetSize(u64 maxMemory) const {
   return pixels * pixel;
 }
 
-// A part of the image, whose first component begins there.
-void JPEG2000Decoder::State::Store(const opj_image_t& piece, u32 left, u32 top, u8* samples) const {
-  const opj_image_comp_t& first = piece.comps[0];
-  const u32 width = layout.info.width, height = layout.info.height;
-  const u32 bytes = layout.info.bitsPerComponent > 8 ? 2 : 1;
-  const bool fits = first.x0 >= left && first.y0 >= top && first.x0 - left <= width &&
-                    first.w <= width - (first.x0 - left) && first.y0 - top <= height &&
-                    first.h <= height - (first.y0 - top);
-  if (!fits) Fail(__LINE__);
+void JPEG2000Decoder::State::MakePlanes(const opj_image_t& image) {
   const bool isLookedUp = layout.info.hasPalette && !asStored;
   const std::vector<std::vector<u16>> palette =
       isLookedUp ? ReadJPEG2000Palette(layout.palette) : std::vector<std::vector<u16>>();
-  std::vector<Plane> planes;
+  planes.clear();
   for (u32 i = 0; i < components; ++i) {
     const Channel& channel = layout.channels[i];
     const std::vector<u16>* const colors =
         channel.column < 0 ? nullptr : &palette[static_cast<u32>(channel.column)];
-    planes.push_back(
-        MakePlane(piece.comps[channel.component], colors, bytes == 2 ? 65535 : 255, asStored));
+    planes.push_back(MakePlane(image, channel.component, colors,
+                               GetBytesPerSample() == 2 ? 65535 : 255, asStored));
+  }
+}
+
+// A part of the image, whose first component begins there.
+void JPEG2000Decoder::State::Store(const opj_image_t& piece, u32 left, u32 top, u8* samples) const {
+  const opj_image_comp_t& first = piece.comps[0];
+  const u32 width = layout.info.width, height = layout.info.height;
+  const u32 bytes = GetBytesPerSample();
+  const bool fits = first.x0 >= left && first.y0 >= top && first.x0 - left <= width &&
+                    first.w <= width - (first.x0 - left) && first.y0 - top <= height &&
+                    first.h <= height - (first.y0 - top);
+  if (!fits) Fail(__LINE__);
+  for (const Plane& plane : planes) {
+    const opj_image_comp_t& component = piece.comps[plane.component];
+    if (!component.data || !component.w || !component.h) Fail(__LINE__);
   }
   const u64 pixel = u64{components} * bytes;
   ParallelFor(first.h, 64, [&](i64 begin, i64 end, i32) {
     for (u32 row = static_cast<u32>(begin); row < end; ++row) {
       u8* const to = samples + (u64{row + first.y0 - top} * width + first.x0 - left) * pixel;
       for (u32 i = 0; i < components; ++i) {
-        ReadRow(planes[i], first, row, to + u64{i} * bytes, pixel, bytes);
+        ReadRow(planes[i], piece, row, to + u64{i} * bytes, pixel, bytes);
       }
       if (IsYCC()) ConvertYCC(to, first.w, pixel, bytes);
     }
@@ -371,6 +381,7 @@ void JPEG2000Decoder::Decode(u8* samples, BVProgress* progress) {
 
   const opj_image_t& image = *codec.image;
   if (image.numcomps != layout.components) Fail(__LINE__);
+  state_->MakePlanes(image);
   const u32 left = image.comps[0].x0, top = image.comps[0].y0;
   const auto store = [&](u32 done, u32 all) {
     state_->Store(image, left, top, samples);
