@@ -101,6 +101,11 @@ class Judge {
     for (double& channel : device) channel *= GetInkScale();
     Color xyz(3);
     cmsDoTransform(forward_, device.data(), xyz.data(), 1);
+    // Lab ends at white since version 4; Little CMS follows the formula of a curve beyond it.
+    if (cmsGetPCS(profile_) == cmsSigLabData && cmsGetProfileVersion(profile_) >= 4) {
+      const double brightness = std::max(xyz[1], 1.0);
+      for (double& value : xyz) value /= brightness;
+    }
     return Clip(xyz);
   }
   Color Inverse(const Color& xyz) const {
