@@ -1,6 +1,7 @@
 // The life of a page filter: elements come in, and leave in batches.
 #include "convert/pdf/ConvertPageFilter.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "pdf/document/Forgiving.h"
@@ -9,6 +10,7 @@
 namespace {
 
 constexpr char kConvertBoxLayer[] = "ConvertBox";
+constexpr u64 kBatchBytes = 32 << 20;  // of elements that are held at a time, as far as can be
 
 // "x y width height"; an empty text gives no rectangle.
 PDFRect ReadRectangle(const BVString& text) {
@@ -29,7 +31,8 @@ PDFConvertPageFilter::PDFConvertPageFilter(const PDFObj& content, PDFColorProces
       clipBox_(ReadRectangle(settings_.ClipElements ? settings_.ClipBox : BVString())),
       keptElements_(settings_.KeepElements, PDFPageRange::kListed),
       ownResources_(processor.GetDoc()->NewDict(false)),
-      nextFlushCount_(settings_.MaxElementCount) {
+      nextFlushCount_(settings_.MaxElementCount),
+      nextFlushSize_(kBatchBytes) {
   SetUpConvertBox();
   SetUpLayerRules();
 }
@@ -38,15 +41,15 @@ PDFConvertPageFilter::~PDFConvertPageFilter() = default;
 
 void PDFConvertPageFilter::OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {
   HandleOperator(op, operands, true);
-  if (settings_.MaxElementCount < 1 || elements_.GetCount() <= nextFlushCount_) return;
-
-  if (const i32 count = CountFinishedElements(); count > 0) {
-    FlushElements(false, count);
-    nextFlushCount_ = settings_.MaxElementCount;
-  } else {
-    // Content without a place to cut would have each element search all of it.
-    nextFlushCount_ = elements_.GetCount() + elements_.GetCount() / 8;
+  if (settings_.MaxElementCount < 1 ||
+      (elements_.GetCount() <= nextFlushCount_ && elements_.GetSize() <= nextFlushSize_)) {
+    return;
   }
+  if (const i32 count = CountFinishedElements(); count > 0) FlushElements(false, count);
+  // Content without a place to cut would have each element search all of it.
+  nextFlushCount_ =
+      std::max(settings_.MaxElementCount, elements_.GetCount() + elements_.GetCount() / 8);
+  nextFlushSize_ = std::max(kBatchBytes, elements_.GetSize() + elements_.GetSize() / 8);
 }
 
 void PDFConvertPageFilter::ElementAdded() {

@@ -211,4 +211,5 @@ class PDFConvertPageFilter : public PDFPageFilter {
   BVArray<PDFObj> layerGroups_, layerContent_;  // the groups, and the marked content that has them
   Position batchPosition_;  // where the first element stands that is not yet written
   i32 nextFlushCount_;      // of elements; the search for a place to cut is not free
+  u64 nextFlushSize_;       // of the same in bytes
 };

@@ -70,7 +70,7 @@ BVString GetConditionIdentifier(const ConversionSettings& settings) {
 
 // The oldest of these standards know no profiles of version 4.
 BVProfileSpec GetKnownProfile(BVProfileSpec spec, const PDFMarks& marks) {
-  const bool isOld = IsOldPDFX(marks.x) || marks.a.Find("PDF/A-1") == 0;
+  const bool isOld = IsOldPDF(marks);
   if (!isOld || !spec.IsDefined()) return spec;
   const BVPtr<BVICCProfile> profile = spec.GetProfile();
   if (!profile->GetHeader().IsVersion4()) return spec;

@@ -187,6 +187,7 @@ TEST_F(MissingObjects, DamagedDataCostNoMoreThanTheirObject) {
        "\x7F"
        "ab"},
       {"/LZWDecode", "\xFF\xFF\xFF"},
+      {"/JPXDecode", "no codestream"},
       {"/Unknown", "abc"},
   };
   for (const auto& stream : streams) {

@@ -10,6 +10,8 @@ namespace {
 // keep theirs. That must end somewhere: they are released by calls within calls.
 constexpr i32 kMaxNesting = 8;
 
+constexpr u64 kMostHeld = 64 << 20;  // bytes, in all steps of a clip
+
 // How deep the clips of these elements are nested.
 i32 MeasureNesting(const PDFElementList& elements) {
   i32 nesting = 0;
@@ -55,11 +57,13 @@ PDFClipEntry::PDFClipEntry(BVPtr<PDFClipEntry> previous, BVPtr<PDFPath> path, bo
   evenOdd_ = evenOdd;
   matrix_ = matrix;
   box_ = path_->GetBBox(matrix);
-  if (!previous_) return;
-  // Where a text clips, or a path without any point, there is no box from then on.
-  const PDFRect own = box_;
-  box_ = previous_->box_;
-  box_.Intersect(own);
+  if (previous_) {
+    // Where a text clips, or a path without any point, there is no box from then on.
+    const PDFRect own = box_;
+    box_ = previous_->box_;
+    box_.Intersect(own);
+  }
+  Count(static_cast<u64>(path_->GetSegments().GetCount()) * sizeof(PDFPathSegment));
 }
 
 PDFClipEntry::PDFClipEntry(BVPtr<PDFClipEntry> previous, BVPtr<PDFElementList> text)
@@ -68,6 +72,7 @@ PDFClipEntry::PDFClipEntry(BVPtr<PDFClipEntry> previous, BVPtr<PDFElementList> t
   const bool isTooDeep = nesting >= kMaxNesting;
   text_ = isTooDeep ? WithoutStates(*text) : static_cast<BVPtr<PDFElementList>&&>(text);
   if (!isTooDeep) nesting_ = std::max(nesting_, nesting + 1);
+  Count(text_->GetSize());
 }
 
 PDFClipEntry::PDFClipEntry(BVPtr<PDFClipEntry> previous)
@@ -75,6 +80,15 @@ PDFClipEntry::PDFClipEntry(BVPtr<PDFClipEntry> previous)
   if (!previous_) return;
   depth_ = previous_->depth_ + 1;
   nesting_ = previous_->nesting_;
+  size_ = previous_->size_;
+}
+
+void PDFClipEntry::Count(u64 size) {
+  size_ += sizeof(*this) + size;
+  if (size_ <= kMostHeld) return;
+  path_ = nullptr;
+  text_ = nullptr;
+  previous_ = nullptr;
 }
 
 // There may be more steps than calls can be nested: they are let go one by one.
@@ -95,9 +109,14 @@ void PDFClippingPath::AddTextClip(BVPtr<PDFElementList> text) {
   if (text) last_ = BVNew<PDFClipEntry>(last_, text);
 }
 
+bool PDFClippingPath::CanHold(const PDFElementList& text) {
+  return text.GetSize() <= kMostHeld;
+}
+
 bool PDFClippingPath::IsEqual(const PDFClippingPath& a, const PDFClippingPath& b) {
   if (a.GetCount() != b.GetCount()) return false;
   const PDFClipEntry *x = a.GetLast(), *y = b.GetLast();
+  if (x != y && !(x->IsHeld() && y->IsHeld())) return false;
   for (; x != y; x = x->GetPrevious(), y = y->GetPrevious()) {
     if (!x->GetPath() != !y->GetPath()) return false;
     if (x->GetPath()) {

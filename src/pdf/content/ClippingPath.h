@@ -25,9 +25,13 @@ class PDFClipEntry : public BVObject {
   // Deep in clips within clips, these are only the operators without what they paint.
   const PDFElementList* GetText() const { return text_.GetOrNull(); }
   const PDFRect& GetBBox() const { return box_; }
+  // False when all steps up to this one take too much memory: it has neither path nor text then,
+  // and nothing behind it.
+  bool IsHeld() const { return path_ || text_; }
 
  private:
   explicit PDFClipEntry(BVPtr<PDFClipEntry> previous);
+  void Count(u64 size);
 
   BVPtr<PDFClipEntry> previous_;
   i32 depth_ = 1, nesting_ = 0;
@@ -35,7 +39,8 @@ class PDFClipEntry : public BVObject {
   bool evenOdd_ = false;
   PDFMatrix matrix_;
   BVPtr<PDFElementList> text_;
-  PDFRect box_;  // of all steps up to this one
+  PDFRect box_;   // of all steps up to this one
+  u64 size_ = 0;  // bytes of them
 };
 
 class PDFClippingPath {
@@ -44,6 +49,9 @@ class PDFClippingPath {
   // to the page. The matrix is the one in force when the path clips.
   void AddPath(BVPtr<PDFPath> path, bool evenOdd, const PDFMatrix& matrix = {});
   void AddTextClip(BVPtr<PDFElementList> text);
+  // What clips only tells whether two clips are the same. No more is held for that than some
+  // megabytes; beyond, each clip is equal to itself alone.
+  static bool CanHold(const PDFElementList& text);
 
   bool IsEmpty() const { return !last_; }
   i32 GetCount() const { return last_ ? last_->GetDepth() : 0; }

@@ -201,7 +201,7 @@ void PDFClippingPath::Dump(BVStream* stream) const {
     stream->PutText("empty cliping path\n");
     return;
   }
-  if (clipNesting >= kMaxClipNesting || GetCount() > kMaxClipSteps) {
+  if (clipNesting >= kMaxClipNesting || GetCount() > kMaxClipSteps || !GetLast()->IsHeld()) {
     stream->PutInt(GetCount()).PutText(" steps\n");
     return;
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
@@ -38,9 +39,17 @@ PDFElement::PDFElement(PDFAtom op, const BVArray<PDFObj>& operands)
     : operator_(op),
       operands_(operands.GetCapacity() == operands.GetCount()
                     ? operands
-                    : BVArray<PDFObj>(operands.GetData(), operands.GetCount())) {}
+                    : BVArray<PDFObj>(operands.GetData(), operands.GetCount())) {
+  u64 size = 0;
+  for (const PDFObj& operand : operands_) size += operand.CalcSize();
+  AddSize(size);
+}
 
 PDFElement::~PDFElement() = default;
+
+void PDFElement::AddSize(u64 bytes) {
+  size_ = static_cast<u32>(std::min<u64>(size_ + bytes, std::numeric_limits<u32>::max()));
+}
 
 PDFPaintElement* PDFElement::AsPaintElement(bool insist) {
   if (insist) BVRaise(BVError::PtrInvalid, kSource, __LINE__, "this element paints nothing");

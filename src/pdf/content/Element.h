@@ -39,6 +39,10 @@ class PDFElement : public BVObject {
   void SetOperator(PDFAtom op) { operator_ = op; }
   const BVArray<PDFObj>& GetOperands() const { return operands_; }
   BVArray<PDFObj>& EditOperands() { return operands_; }
+  // About how much memory it took when it was made, with its part of a path. Whoever makes one that
+  // holds an image adds the data, before a list counts it.
+  u32 GetSize() const { return size_; }
+  void AddSize(u64 bytes);
 
   // Flags are never taken away.
   void SetFlags(u32 mask, u32 value = ~0u) { flags_ |= mask & value; }
@@ -47,7 +51,7 @@ class PDFElement : public BVObject {
  private:
   PDFAtom operator_;
   BVArray<PDFObj> operands_;
-  u32 flags_ = 0;
+  u32 flags_ = 0, size_ = 200;
 };
 
 class PDFPaintElement : public PDFElement {

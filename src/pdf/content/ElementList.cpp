@@ -43,6 +43,7 @@ void PDFElementList::NoteSave(const PDFElement* element, i32 index) {
 
 void PDFElementList::Append(BVPtr<PDFElement> element) {
   NoteSave(element.GetOrNull(), GetCount());
+  Count(element);
   elements_.Add(static_cast<BVPtr<PDFElement>&&>(element));
 }
 
@@ -70,12 +71,15 @@ void PDFElementList::InsertElement(i32 index, BVPtr<PDFElement> element) {
   const bool isSave = element && element->GetOperator() == "q"_pdf;
   if (isSave || (!saves_.IsEmpty() && std::as_const(saves_).Last() >= index)) savesKnown_ = false;
   elements_.InsertAt(index, static_cast<BVPtr<PDFElement>&&>(element));
+  Count(elements_.GetData()[index]);
 }
 
 void PDFElementList::SetElement(i32 index, BVPtr<PDFElement> element) {
   const auto isSave = [](const BVPtr<PDFElement>& e) { return e && e->GetOperator() == "q"_pdf; };
   BVPtr<PDFElement>& place = elements_.ElementAt(index);
   if (isSave(place) || isSave(element)) savesKnown_ = false;
+  Discount(place);
+  Count(element);
   place = static_cast<BVPtr<PDFElement>&&>(element);
 }
 
@@ -83,6 +87,7 @@ void PDFElementList::RemoveElements(i32 first, i32 count) {
   if (count <= 0) return;
   for (i32 i = first; i < first + count; ++i) Need(std::as_const(elements_).GetAt(i));
   BVPtr<PDFElement>* const elements = elements_.GetBuffer();
+  for (i32 i = first; i < first + count; ++i) Discount(elements[i]);
   std::move(elements + first + count, elements + GetCount(), elements + first);
   elements_.SetSize(GetCount() - count, elements_.GetCapacity());
   if (savesKnown_ && (saves_.IsEmpty() || std::as_const(saves_).Last() < first)) return;
@@ -98,8 +103,10 @@ i32 PDFElementList::PurgeMarkedElements() {
   BVPtr<PDFElement>* const elements = elements_.GetBuffer();
   BVPtr<PDFElement>* const end = elements + GetCount();
   BVPtr<PDFElement>* const kept =
-      std::remove_if(elements, end, [](const BVPtr<PDFElement>& element) {
-        return !element || element->TestFlags(PDFElement::kRemove);
+      std::remove_if(elements, end, [this](const BVPtr<PDFElement>& element) {
+        const bool goes = !element || element->TestFlags(PDFElement::kRemove);
+        if (goes) Discount(element);
+        return goes;
       });
   const i32 removed = static_cast<i32>(end - kept);
   if (removed == 0) return 0;
@@ -111,6 +118,7 @@ i32 PDFElementList::PurgeMarkedElements() {
 
 void PDFElementList::Clear() {
   elements_.RemoveAll();
+  size_ = 0;
   saves_.RemoveAll();
   savesKnown_ = true;
 }

@@ -13,6 +13,7 @@ class PDFElementList : public BVObject {
   ~PDFElementList() override;
 
   i32 GetCount() const { return elements_.GetCount(); }
+  u64 GetSize() const { return size_; }  // the sum of its elements'
   bool HasElement(i32 index) const { return static_cast<bool>(elements_.GetAt(index)); }
   // Lent. An index outside the list is error 7, an empty place error 20.
   const PDFElement* GetElement(i32 index) const;
@@ -55,8 +56,11 @@ class PDFElementList : public BVObject {
 
  private:
   void NoteSave(const PDFElement* element, i32 index);
+  void Count(const BVPtr<PDFElement>& element) { size_ += element ? element->GetSize() : 0; }
+  void Discount(const BVPtr<PDFElement>& element) { size_ -= element ? element->GetSize() : 0; }
 
   BVArray<BVPtr<PDFElement>> elements_;
+  u64 size_ = 0;
   BVArray<i32> saves_;  // the places of "q", as long as they are known
   bool savesKnown_ = true;
 };

@@ -149,6 +149,24 @@ BVPtr<PDFPath> MakeRectangle(double x, double y, double width, double height) {
   return BVNew<PDFPath>(PDFRect(x, y, width, height));
 }
 
+// Without an end, long paths that clip each other would take all memory.
+TEST(PDFClippingPath, ForgetsWhatTakesTooMuchMemory) {
+  const BVPtr<PDFPath> path = BVNew<PDFPath>();
+  for (i32 i = 0; i < 100000; ++i) path->AddSegment('m', BVVector(2, 0, i % 50, 7));
+  PDFClippingPath a, b;
+  const auto clip = [&](i32 steps) {
+    for (i32 i = 0; i < steps; ++i) a.AddPath(path, false), b.AddPath(path, false);
+  };
+  clip(5);
+  EXPECT_TRUE(PDFClippingPath::IsEqual(a, b));
+  clip(10);
+  EXPECT_EQ(a.GetLast()->GetPrevious(), nullptr);
+  EXPECT_EQ(a.GetCount(), 15);
+  EXPECT_TRUE(a.GetBBox() == PDFRect(0, 7, 49, 0));
+  EXPECT_TRUE(PDFClippingPath::IsEqual(a, a));
+  EXPECT_FALSE(PDFClippingPath::IsEqual(a, b));
+}
+
 TEST(PDFClippingPath, LimitsWhatAnElementCovers) {
   PDFGraphicState state;
   const PDFGraphicState unclipped = state;

@@ -46,6 +46,13 @@ void PDFGraphicState::SetDefaults() {
   data_ = data;
 }
 
+u64 PDFGraphicState::CalcSize() const {
+  const Data& data = Get();
+  const i32 numbers = data.sides[kFill].color.GetCount() + data.sides[kStroke].color.GetCount() +
+                      data.dashArray.GetCount();
+  return sizeof(Data) + sizeof(PDFObj) * static_cast<u64>(numbers) + data.extGState.CalcSize();
+}
+
 void PDFGraphicState::SetColorSpace(i32 side, PDFAtom name, const PDFObj& colorSpace) {
   Data::Side& target = Edit().sides[side == kStroke];
   target.colorSpaceName = name;

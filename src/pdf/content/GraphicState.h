@@ -58,6 +58,8 @@ class PDFGraphicState {
   static bool IsDifferent(const PDFGraphicState& a, const PDFGraphicState& b) {
     return !(a.data_ == b.data_);
   }
+  // About how much memory its values take, without the clipping path.
+  u64 CalcSize() const;
 
   PDFAtom GetColorSpaceName(i32 side) const { return GetSide(side).colorSpaceName; }
   const PDFObj& GetColorSpace(i32 side) const { return GetSide(side).colorSpace; }

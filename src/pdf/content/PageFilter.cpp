@@ -31,7 +31,7 @@ PDFPageFilter::PDFPageFilter(const PDFObj& content, const PDFGraphicState& initi
       parent_(parent),
       initialState_(initialState),
       maxOperands_(kPDFMaxOperands.Get()),
-      maxElements_(kPDFMaxContentElements.Get()),
+      maxHeld_(kPDFFreeHolding + doc_->GetInputSize() * static_cast<u64>(kPDFMaxHolding.Get())),
       maxNesting_(static_cast<i32>(kPDFMaxNesting.Get())),
       maxOpenStates_(static_cast<i32>(kPDFMaxOpenStates.Get())),
       inlineBytesLeft_(kPDFMaxDecodedBytes.Get()) {}

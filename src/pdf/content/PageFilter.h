@@ -125,9 +125,13 @@ class PDFPageFilter : public BVObject {
   // Where the interpreter stands. Who goes through elements again that were collected before puts
   // it back to where they begin, and afterwards to where it was. The two take turns, as a copy of
   // deep states would be made anew with the next change.
+  struct SavedState {
+    PDFGraphicState state;
+    u64 size;  // bytes that it and those below it take
+  };
   struct Position {
     PDFGraphicState state{nullptr};
-    BVArray<PDFGraphicState> savedStates;
+    BVArray<SavedState> savedStates;
     PDFPath path;
     PDFTextPosition textPosition;
     BVArray<PDFObj> markedContent;
@@ -145,7 +149,7 @@ class PDFPageFilter : public BVObject {
   PDFPageFilter* const parent_;
   BVPtr<BVReport> report_;
   PDFGraphicState state_;
-  BVArray<PDFGraphicState> savedStates_;  // one for each open "q"
+  BVArray<SavedState> savedStates_;  // one for each open "q"
   const PDFGraphicState initialState_;
   PDFElementList elements_;
   PDFPath path_;  // as far as it has been built
@@ -176,6 +180,7 @@ class PDFPageFilter : public BVObject {
   }
   void ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj>& operands);
   void HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands, bool collect);
+  void SaveState();
   void CountMarkedContent(i32 change);
   void AddElement(BVPtr<PDFElement> element);
   void SetColorSpace(i32 side, PDFAtom name, bool setInitialColor);
@@ -200,7 +205,8 @@ class PDFPageFilter : public BVObject {
   i64 operatorCount_ = 0;               // of this run
   i32 damageCount_ = 0, errorCount_ = 0;
   // What is left of the limits for hostile content.
-  const i64 maxOperands_, maxElements_;
+  const i64 maxOperands_;
+  const u64 maxHeld_;  // bytes of elements
   const i32 maxNesting_, maxOpenStates_;
   i64 inlineBytesLeft_;
 };

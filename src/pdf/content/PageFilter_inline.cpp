@@ -207,6 +207,7 @@ BVPtr<PDFPaintElement> PDFPageFilter::ReadInlineImage() {
   const PDFObj stream =
       doc_->NewStream(false, static_cast<PDFStreamData&&>(data), image.dictionary);
   const BVPtr<PDFPaintElement> element = BVNew<PDFPaintElement>("BI"_pdf, stream, state_);
+  element->AddSize((image.isDecoded ? image.samples : image.raw)->GetSize());
   if (!image.isDecoded) element->SetFlags(PDFElement::kRawInlineImage);
   return element;
 }

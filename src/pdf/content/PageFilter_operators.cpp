@@ -5,12 +5,14 @@
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/Limits.h"
 #include "pdf/object/PDFError.h"
 
 namespace {
 
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
-constexpr i32 kMostLayers = 10000;  // that are open at once
+constexpr i32 kMostLayers = 10000;      // that are open at once
+constexpr u64 kMostLayerBytes = 20000;  // of one that the content describes itself
 
 const PDFObj& GetLast(const BVArray<PDFObj>& operands, i32 before = 0) {
   return operands.GetAt(operands.GetCount() - 1 - before);
@@ -70,7 +72,10 @@ void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, 
   if (op == "EMC"_pdf && markedContent_.IsEmpty()) {
     return NoteDamage(op, "no marked content was begun");
   }
-  if (savedStates_.GetCount() > maxOpenStates_ || markedContent_.GetCount() > kMostLayers) {
+  const bool areStatesLarge =
+      !savedStates_.IsEmpty() && std::as_const(savedStates_).Last().size > kPDFMaxOpenStateBytes;
+  if (savedStates_.GetCount() > maxOpenStates_ || areStatesLarge ||
+      markedContent_.GetCount() > kMostLayers) {
     ThrowPDFError(pdfErrBadData, "Too many graphics states or layers are open", "PDFPageFilter",
                   __LINE__);
   }
@@ -183,10 +188,9 @@ void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& opera
   const auto number = [&operands](i32 index) { return operands.GetAt(index).GetReal(); };
   switch (id) {
     case PDFOperator::kSave:
-      savedStates_.Add(state_);
-      return;
+      return SaveState();
     case PDFOperator::kRestore:
-      state_ = std::as_const(savedStates_).Last();
+      state_ = std::as_const(savedStates_).Last().state;
       return savedStates_.RemoveLast();
     case PDFOperator::kBeginMarkedContent:
     case PDFOperator::kBeginMarkedContentProperties: {
@@ -194,8 +198,10 @@ void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& opera
       const PDFObj properties =
           id == PDFOperator::kBeginMarkedContent ? PDFObj() : operands.GetAt(1);
       if (properties.GetType() == PDFObj::kName) NoteName("Properties"_pdf, properties.GetName());
-      const bool isLayer = tag.IsName("OC"_pdf) && (properties.GetType() == PDFObj::kName ||
-                                                    properties.GetType() == PDFObj::kDict);
+      const bool isLayer =
+          tag.IsName("OC"_pdf) &&
+          (properties.GetType() == PDFObj::kName || properties.GetType() == PDFObj::kDict) &&
+          properties.CalcSize() <= kMostLayerBytes;
       return isLayer ? markedContent_.Add(properties) : CountMarkedContent(1);
     }
     case PDFOperator::kEndMarkedContent:
@@ -223,6 +229,14 @@ void PDFPageFilter::HandleStructure(PDFOperator id, const BVArray<PDFObj>& opera
   }
 }
 
+void PDFPageFilter::SaveState() {
+  const SavedState* const below =
+      savedStates_.IsEmpty() ? nullptr : &std::as_const(savedStates_).Last();
+  const bool isShared = below && !PDFGraphicState::IsDifferent(below->state, state_);
+  const u64 size = (below ? below->size : 0) + (isShared ? 0 : state_.CalcSize());
+  savedStates_.Add({state_, size});
+}
+
 // Sequences that are no layers mean nothing here. Some programs never end them.
 void PDFPageFilter::CountMarkedContent(i32 change) {
   const bool hasCount = !markedContent_.IsEmpty() && markedContent_.Last().IsNumber();
@@ -232,8 +246,8 @@ void PDFPageFilter::CountMarkedContent(i32 change) {
 }
 
 void PDFPageFilter::AddElement(BVPtr<PDFElement> element) {
-  if (elements_.GetCount() >= maxElements_) {
-    ThrowPDFError(pdfErrBadData, "Too many operators", "PDFPageFilter", __LINE__);
+  if (elements_.GetSize() > maxHeld_) {
+    ThrowPDFError(pdfErrBadData, "Too much is drawn at once", "PDFPageFilter", __LINE__);
   }
   elements_.Append(static_cast<BVPtr<PDFElement>&&>(element));
 }
@@ -295,7 +309,7 @@ BVPtr<PDFElement> PDFPageFilter::ShowText(PDFAtom op, const BVArray<PDFObj>& ope
   const BVPtr<PDFElement> shown = BVNew<PDFElement>(op, operands);
   if (inText_ && ClipsWithText(state_.GetTextRenderMode())) {
     if (!clippingText_) clippingText_ = BVNew<PDFElementList>();
-    clippingText_->Append(shown);
+    if (PDFClippingPath::CanHold(*clippingText_)) clippingText_->Append(shown);
   }
   BVPtr<PDFElement> element;
   if (collect) element = BVNew<PDFPaintElement>(op, shown->GetOperands(), state_, textPosition_);

@@ -251,4 +251,26 @@ TEST(PDFPageFilter, HasRoomForSoMuch) {
   EXPECT_EQ(page.filter.GetElements().GetCount(), 100001);
 }
 
+std::string Repeat(const char* text, i32 count) {
+  std::string result;
+  for (i32 i = 0; i < count; ++i) result += text;
+  return result;
+}
+
+// A few kilobytes of packed content hold millions of each.
+TEST(PDFPageFilter, HoldsNoMoreThanMemoryAllows) {
+  const struct {
+    const char* begin;
+    std::string rest;
+  } cases[] = {
+      {"0 0 m ", Repeat("h ", 1400000)},
+      {"[", Repeat("1 ", 4500000) + "]"},
+      {"[", Repeat("1 ", 100000) + "] 0 d " + Repeat("q 1 w q 2 w ", 200)},
+  };
+  for (const auto& [begin, rest] : cases) {
+    TestPage page;
+    EXPECT_ERROR(BVError::PDFError, page.Run(begin + rest)) << rest.substr(0, 3);
+  }
+}
+
 }  // namespace

@@ -11,7 +11,12 @@ PDFTextPosition::Place::Place(BVPtr<Place> before, BVPtr<PDFElement> shown)
   ++texts;
   // Nobody looks back so far, and a line may be as long as a page.
   constexpr i32 kMaxTexts = 1000;
-  if (texts % kMaxTexts == 0) previous = nullptr;
+  constexpr u64 kMaxSize = 16 << 20;
+  size = previous->size + element->GetSize();
+  if (texts % kMaxTexts == 0 || size > kMaxSize) {
+    previous = nullptr;
+    size = 0;
+  }
 }
 
 // There may be more texts than calls can be nested: they are let go one by one.

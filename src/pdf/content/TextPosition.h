@@ -39,6 +39,7 @@ class PDFTextPosition {
     BVPtr<Place> previous;
     BVPtr<PDFElement> element;
     i32 texts = 0;  // since the last matrix
+    u64 size = 0;   // bytes of the elements that are held
   };
   explicit PDFTextPosition(BVPtr<Place> place) : place_(place) {}
 

@@ -17,7 +17,8 @@ inline bool IsPDFDamage(const BVError& error) {
   // Decoders also use two codes that mean something else elsewhere.
   if (error.GetCode() != BVError::GeneralErr && error.GetCode() != BVError::EOFReached)
     return false;
-  for (const char* decoder : {"PDFFilter", "ASCII85Decode", "ASCIIHexDecode", "RunLengthDecode"}) {
+  for (const char* decoder : {"PDFFilter", "ASCII85Decode", "ASCIIHexDecode", "RunLengthDecode",
+                              "JPXDecode", "JPEG2000"}) {
     if (std::strcmp(error.GetFile(), decoder) == 0) return true;
   }
   return false;

@@ -139,6 +139,10 @@ PDFMarks GetPDFMarks(PDFDoc& doc) {
   return marks;
 }
 
+bool IsOldPDF(const PDFMarks& marks) {
+  return IsOldPDFX(marks.x) || Begins(marks.a, "PDF/A-1");
+}
+
 void SetPDFXMark(PDFDoc& doc, const BVString& version) {
   const PDFObj info = doc.GetInfo();
   info.DictRemove("GTS_PDFXConformance"_pdf);

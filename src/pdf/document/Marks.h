@@ -16,6 +16,8 @@ struct PDFMarks {
 bool IsOldPDFX(const BVString& version);
 // Reads the metadata again where the document does not hold them yet.
 PDFMarks GetPDFMarks(PDFDoc& doc);
+// Whether one of them wants a file of version 1.4, without streams of objects or cross-references.
+bool IsOldPDF(const PDFMarks& marks);
 // These change the metadata that the document holds; PDFDoc::StoreMetadata puts them into it. An
 // empty version takes the mark away.
 void SetPDFXMark(PDFDoc& doc, const BVString& version);

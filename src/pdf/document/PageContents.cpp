@@ -7,6 +7,7 @@
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/filter/ConcatStream.h"
+#include "pdf/object/ComplexObject.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
 #include "pdf/object/PDFError.h"
@@ -44,11 +45,17 @@ void Tell(BVReport* report, const char* text) {
 class DamagedContent : public BVStreamImplemented {
  public:
   DamagedContent(const PDFObj& stream, const PDFDamageHandler& onDamage)
-      : stream_(stream), onDamage_(onDamage) {}
+      : stream_(stream), onDamage_(onDamage), ratio_(static_cast<u64>(kPDFMaxUnpacking.Get())) {}
 
   u64 Read(void* buffer, u64 size) override {
     u64 done = 0;
     if (hasEnded_) return done;
+    if (position_ > kPDFFreeContent &&
+        position_ - kPDFFreeContent > ratio_ * stream_.AsStream()->Measure()) {
+      onDamage_("the content ends where a few bytes unpack to far too many", stream_);
+      hasEnded_ = true;
+      return done;
+    }
     try {
       const BVErrorProbe probe;
       if (!data_) data_ = stream_.OpenStream(PDFStream::kDecoded);
@@ -84,6 +91,7 @@ class DamagedContent : public BVStreamImplemented {
 
   const PDFObj stream_;
   const PDFDamageHandler onDamage_;
+  const u64 ratio_;  // of its plain bytes to those in the file, behind some that are free
   BVPtr<BVStream> data_;
   u64 position_ = 0;
   bool hasEnded_ = false;

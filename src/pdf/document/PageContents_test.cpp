@@ -7,6 +7,7 @@
 #include "pdf/document/PageForms.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
+#include "pdf/filter/FilterChain.h"
 #include "pdf/object/Doc_test.h"
 
 namespace {
@@ -236,6 +237,27 @@ TEST(PDFPrivateValues, OnlyWhereThereIsRoom) {
   BVBuffer file;
   doc.Save(&file);
   EXPECT_EQ(file.GetString().Find("_BV_"), -1);
+}
+
+TEST(PDFPageContents, EndWhereAFewBytesUnpackToFarTooMany) {
+  const std::string plain(u64{50} << 20, '\n');
+  const BVPtr<BVBuffer> packed = BVNew<BVBuffer>();
+  const BVPtr<BVFilter> encoder = NewPDFEncodeFilter("FlateDecode", true);
+  encoder->SetStream(packed.Get());
+  BVStream::WriteBytes(encoder.Get(), plain.data(), plain.size());
+  encoder->Finish();
+  const std::string data(reinterpret_cast<const char*>(packed->GetData()), packed->GetSize());
+  PDFDoc doc;
+  doc.Open(
+      MakeInput(MakePDF({"<</Type/Catalog>>", MakeStreamObject("/Filter/FlateDecode", data)})));
+  BVString damage;
+  const BVPtr<BVStream> content = OpenPDFContentStream(
+      doc.MakeRef(2), [&damage](const BVString& what, const PDFObj&) { damage = what; });
+  std::string part(1 << 20, 0);
+  u64 size = 0;
+  while (const u64 done = content->Read(part.data(), part.size())) size += done;
+  EXPECT_LT(size, u64{40} << 20);
+  EXPECT_GT(damage.Find("far too many"), 0);
 }
 
 TEST(PDFResources, CategoriesAreMadeWhereTheResourcesAre) {

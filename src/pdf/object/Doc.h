@@ -85,6 +85,7 @@ class PDFDoc : public BVObject {
     return (entry.flags & kMask) == PDFXrefEntry::kLoaded ? entry.value : LoadObject(number);
   }
   i32 GetObjectCount() const { return table_.GetCount(); }  // one more than the highest number
+  u64 GetInputSize() const { return inputSize_; }           // bytes of the file, 0 without one
   const PDFXrefEntry& GetEntry(u32 number) const { return table_.GetAt(static_cast<i32>(number)); }
   bool HasObject(u32 number) const {
     return GetEntry(number).flags & (PDFXrefEntry::kLoaded | PDFXrefEntry::kInUse);

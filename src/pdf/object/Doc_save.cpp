@@ -11,13 +11,13 @@
 #include "base/platform/Parallel.h"
 #include "base/platform/Platform.h"
 #include "base/platform/System.h"
+#include "pdf/document/Marks.h"
 #include "pdf/object/ComplexObject.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/EncodeAhead.h"
 #include "pdf/object/ObjectWriter.h"
 #include "pdf/object/Output.h"
 #include "pdf/object/PDFError.h"
-#include "pdf/object/XMPPacket.h"
 
 namespace {
 
@@ -166,26 +166,6 @@ PDFObj MakeID(const PDFObj& old, const Places& places, bool keep) {
   return id;
 }
 
-// PDF/X-1 to X-3 and PDF/A-1 allow no streams of cross-references.
-bool NeedsXrefTable(PDFDoc& doc) {
-  const PDFObj version = doc.GetInfo().DictGet("GTS_PDFXVersion"_pdf);
-  if (version.GetType() == PDFObj::kString) {
-    for (const char* name : {"PDF/X-1", "PDF/X-2", "PDF/X-3"}) {
-      if (version.GetString().Find(name) == 0) return true;
-    }
-  }
-  doc.GetMetadata(false);
-  if (!doc.GetMetadataPacket()) return false;
-  const BVString metadata = doc.GetMetadataPacket()->ToString();
-  return metadata.Find("pdfaid:part>1<") >= 0 || metadata.Find("pdfaid:part=\"1\"") >= 0;
-}
-
-void CheckSize(PDFDoc& doc, u64 size) {
-  if (size <= kHighestOffset || !NeedsXrefTable(doc)) return;
-  BVRaise(BVError::OutOfRange, "PDFDoc", __LINE__,
-          "The file would be larger than 10 GB, which its standard does not allow");
-}
-
 // How long each object takes to save, in bytes of samples that are made meanwhile.
 class SavingTime {
  public:
@@ -298,7 +278,14 @@ BVArray<u64> PDFDoc::WriteObjects(PDFObjectWriter& writer, bool isUpdate, bool e
   }
   if (!isUpdate) place[0] = kFreeMark;
   SavingTime time(*this);
-  if (!isUpdate) CheckSize(*this, time.GetPlainSize());
+  const auto checkSize = [this, isUpdate](u64 size) {
+    if (size <= kHighestOffset) return;
+    if (isUpdate ? xrefIsStream_ : !IsOldPDF(GetPDFMarks(*this))) return;
+    BVRaise(BVError::OutOfRange, "PDFDoc", __LINE__,
+            isUpdate ? "An update of this file cannot reach beyond 10 GB"
+                     : "The file would be larger than 10 GB, which its standard does not allow");
+  };
+  checkSize(isUpdate ? inputSize_ : time.GetPlainSize());
   bool isLong = false;
   i32 encodedEnd = 1;
   for (i32 i = 1; i < count; ++i) {
@@ -316,7 +303,7 @@ BVArray<u64> PDFDoc::WriteObjects(PDFObjectWriter& writer, bool isUpdate, bool e
     const PDFObj value = GetObject(number);
     if (isUpdate || !IsOfOldFile(value)) {
       place[i] = writer.WriteIndirect(number, entry.generation, value, encrypt);
-      if (!isUpdate && place[i] > kHighestOffset && !isLong) CheckSize(*this, place[i]);
+      if (!isLong) checkSize(place[i]);
       isLong = place[i] > kHighestOffset;
     }
     if (!isUpdate && !wasLoaded.GetData()[i]) UnloadObject(number);

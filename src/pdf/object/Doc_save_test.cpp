@@ -353,6 +353,14 @@ TEST(PDFSave, FilesOfMoreThanTenGigabytes) {
   }
 }
 
+TEST(PDFSave, UpdatesWithATableEndBeforeTenGigabytes) {
+  const BVPtr<FarBuffer> file = BVNew<FarBuffer>();
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF({"<</Type/Catalog>>"})));
+  doc.AddObject(doc.NewDict(false));
+  EXPECT_ERROR(BVError::OutOfRange, doc.Save(file.Get(), PDFDoc::kIncremental));
+}
+
 class FullDisk : public BVStreamImplemented {
  public:
   u64 Write(const void*, u64) override { return 0; }

@@ -27,6 +27,11 @@ inline constexpr PDFLimit kPDFMaxDecodedBytes{"PDFMaxDecodedBytes", i64{1} << 30
 // hold a gigabyte of it.
 inline constexpr PDFLimit kPDFMaxUnpacking{"PDFMaxUnpacking", 100};
 inline constexpr i64 kPDFFreeUnpacking = i64{16} << 20;
+// The same holds for each stream of page content. Of these more is free, as they are not held.
+inline constexpr u64 kPDFFreeContent = u64{32} << 20;
+// Numbers, names and brackets that one array or dictionary may have, on top of one for each byte of
+// the file: page content can hold an array of gigabytes in a few kilobytes.
+inline constexpr u64 kPDFFreeTokens = u64{4} << 20;
 // Bytes that each byte of a stream may unpack to where filters stand upon filters, on top of some
 // that are free: blank images take much room, but a byte of page content up to 60 bytes of memory.
 // One filter alone reaches no more; each further one multiplies it.
@@ -41,9 +46,14 @@ inline constexpr PDFLimit kPDFMaxCalculatorBytes{"PDFMaxCalculatorBytes", 1 << 2
 inline constexpr PDFLimit kPDFMaxCodecMemory{"PDFMaxCodecMemory", i64{2} << 30};
 // Scans of a progressive JPEG image: each costs a pass over the whole image.
 inline constexpr PDFLimit kPDFMaxJPEGScans{"PDFMaxJPEGScans", 500};
-// Operands in front of one operator of page content, and operators whose elements are held at once.
+// Operands in front of one operator of page content.
 inline constexpr PDFLimit kPDFMaxOperands{"PDFMaxOperands", 100000};
-inline constexpr PDFLimit kPDFMaxContentElements{"PDFMaxContentElements", 20000000};
+// Bytes of memory that the elements of a content which are held at once may take for each byte of
+// the file, on top of some that are free. A path is held until it is painted: in real files each of
+// its lines has several bytes, packed as they are, and takes some 250 bytes of memory.
+inline constexpr PDFLimit kPDFMaxHolding{"PDFMaxHolding", 200};
+inline constexpr u64 kPDFFreeHolding = u64{256} << 20;
 // Graphics states that a content saves within each other. Real pages have some dozens, or thousands
 // where a program forgets to restore them.
 inline constexpr PDFLimit kPDFMaxOpenStates{"PDFMaxOpenStates", 200000};
+inline constexpr u64 kPDFMaxOpenStateBytes = u64{256} << 20;

@@ -66,6 +66,19 @@ PDFObj PDFObj::NewRef(PDFDoc* owner, u32 number, u32 generation) {
   return value;
 }
 
+u64 PDFObj::CalcContainerSize() const {
+  constexpr u64 kContainer = 100;
+  u64 size = kContainer;
+  if (GetOwnType() == kString) {
+    size += static_cast<u64>(GetStringLength());
+  } else if (GetOwnType() == kArray) {
+    for (i32 i = 0; i < ArraySize(); ++i) size += ArrayAt(i).CalcSize();
+  } else {
+    for (i32 i = 0; i < DictSize(); ++i) size += sizeof(PDFAtom) + DictValueAt(i).CalcSize();
+  }
+  return size;
+}
+
 const PDFObj& PDFObj::Follow() const {
   const PDFObj* value = this;
   for (i32 steps = 0; value->GetOwnType() == kRef; ++steps) {

@@ -207,6 +207,8 @@ class PDFObj {
   static bool Compare(const PDFObj& a, const PDFObj& b, i32 depth, u32 flags = 0,
                       BVString* message = nullptr);
 
+  // About how much memory the value takes, with all that is in it; a reference leads nowhere.
+  u64 CalcSize() const { return IsComplex() ? CalcContainerSize() : sizeof(PDFObj); }
   BVString ToString() const;  // short, for people
   // An independent copy within the same document, see PDFDoc::CopyObject.
   PDFObj Clone(bool followRefs = false, bool keepDirect = false) const;
@@ -235,6 +237,7 @@ class PDFObj {
   u32 GetOwnNumber() const { return static_cast<u32>(head_ >> 32); }
   bool IsComplex() const { return GetOwnType() >= kString && GetOwnType() <= kStream; }
   const PDFObj& Follow() const;
+  u64 CalcContainerSize() const;
   [[noreturn]] static void RaiseNoName();
 
   u64 head_ = kNull;
