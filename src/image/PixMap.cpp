@@ -11,6 +11,7 @@
 namespace {
 
 constexpr i32 kMaxStoredPixels = 1 << 22;
+constexpr u64 kManyLocked = 32 << 20;  // bytes
 
 }  // namespace
 
@@ -84,6 +85,9 @@ const u8* BVPixMap::LockRead(u64 offset, u64 size) const {
   if (offset > data_->GetSize() || size > data_->GetSize() - offset) {
     BVRaise(BVError::IndexError, "BVPixMap", __LINE__);
   }
+  // Who goes from row to row need not say that he is done with them: pages that leave the memory
+  // too early come back.
+  if (locked_ > kManyLocked) UnlockData();
   locked_ += size;
   return data_->GetBytes() + offset;
 }

@@ -23,6 +23,7 @@ class BlockData : public BVPixMapData {
 };
 
 constexpr u64 kReserveStep = u64{64} << 20;
+constexpr u64 kCacheSize = u64{128} << 20;  // of an image that is one of two in a conversion
 
 [[noreturn]] void RaiseFull(i32 line) {
   BVRaise(BVError::FileWriteFailed, "BVPixMapDataFile", line, "No room for a large image");
@@ -41,7 +42,9 @@ BVPtr<BVPixMapData> BVPixMapData::New(u64 size, i32 memoryLimit) {
   if (memoryLimit < 0 || size <= static_cast<u64>(memoryLimit) << 20) {
     if (void* bytes = std::calloc(size ? size : 1, 1)) return BVNew<MemoryData>(bytes, size);
   }
-  return BVNew<BVPixMapDataFile>(size);
+  const BVPtr<BVPixMapDataFile> file = BVNew<BVPixMapDataFile>(size);
+  file->SetCacheSize(kCacheSize);
+  return file;
 }
 
 BVPtr<BVPixMapData> BVPixMapData::NewForBlock(u8* data, u64 size) {

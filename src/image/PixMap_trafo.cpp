@@ -32,8 +32,16 @@ void BVPixMap::ApplyTrafo(const BVPixMap& source, BVTrafo* trafo, BVProgress* pr
   const i64 pixels = i64{source.width_} * source.height_;
   SetFormat(source.width_, source.height_, converter.GetDstType(), source.dataType_);
   AllocatePixels();
+  const u64 fromSize = held->GetSize() / static_cast<u64>(pixels),
+            toSize = data_->GetSize() / static_cast<u64>(pixels);
+  i64 unlocked = 0;
   converter.Convert(pixels, from, LockWrite(),
-                    ReportTo(progress, 0, 1 / static_cast<double>(pixels)));
+                    [&, report = ReportTo(progress, 0, 1 / static_cast<double>(pixels))](i64 done) {
+                      held->Unlock(static_cast<u64>(done - unlocked) * fromSize);
+                      data_->Unlock(static_cast<u64>(done - unlocked) * toSize);
+                      unlocked = done;
+                      report(done);
+                    });
   ForgetPreview();
   if (progress) progress->SetProgress(1);
 }

@@ -48,7 +48,12 @@ void BVPixelConverter::Convert(i64 pixels, const u8* src, u8* dst,
     if (report) report(done);
   };
   if (!trafo_) {
-    std::memcpy(dst, src, static_cast<u64>(pixels * srcSize));
+    constexpr i64 kCopied = 1 << 20;
+    for (i64 done = 0; done < pixels; done += kCopied) {
+      tell(done);
+      std::memcpy(dst + done * srcSize, src + done * srcSize,
+                  static_cast<u64>(std::min(kCopied, pixels - done) * srcSize));
+    }
   } else if (isFast_) {
     MakeClones(pixels);
     ParallelFor(
