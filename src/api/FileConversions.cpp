@@ -249,6 +249,10 @@ int32_t BVDeInitFileConversion(void) {
     if (!server) return;
     const BVMutexLock configurations = server->Lock();
     server->UpdateLegacySpotColorLibKeys();
+    if (!server->SaveConfigurations()) {
+      BVRaise(BVError::FileWriteFailed, "ColorServer", __LINE__,
+              "the configurations are not saved; the log tells why");
+    }
     place.server = nullptr;
     BVICCTrafoMgr::Get()->Reset();  // megabytes that a host without conversions has no use for
   });

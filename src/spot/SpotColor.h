@@ -37,7 +37,6 @@ class BVSpotColor : public BVObject {
   void SetOpacity(double opacity) { opacity_ = opacity; }
   double GetOpacity() const;
   // Names something else than a colour, such as a cutting line: it is never converted.
-  void SetMarker(bool isMarker) { isMarker_ = isMarker; }
   bool IsMarker() const { return isMarker_; }
 
   void ReadFromDataBase(const BVDataBase& record);

@@ -10,6 +10,7 @@
 #include <initializer_list>
 #include <new>
 #include <type_traits>
+#include <utility>
 
 #include "base/core/Atomic.h"
 
@@ -70,7 +71,7 @@ class BVArray : private BVArrayBase {
     return *this;
   }
   BVArray& operator=(BVArray&& other) noexcept {
-    BVArray(static_cast<BVArray&&>(other)).Swap(*this);
+    BVArray(std::move(other)).Swap(*this);
     return *this;
   }
   ~BVArray() { Drop(); }
@@ -128,7 +129,7 @@ class BVArray : private BVArrayBase {
   void Add(T value) {
     const i32 count = GetCount();
     MakeRoom(i64{count} + 1);
-    new (data_ + count) T(static_cast<T&&>(value));
+    new (data_ + count) T(std::move(value));
     ++GetHead()->count;
   }
   void InsertAt(i32 index, T value);
@@ -247,7 +248,7 @@ void BVArray<T>::SetCapacity(i32 capacity) {
     own.data_ = static_cast<T*>(NewBlock(capacity, sizeof(T)));
     const i32 count = GetCount();
     for (i32& n = own.GetHead()->count; n < count; ++n) {
-      new (own.data_ + n) T(static_cast<T&&>(data_[n]));
+      new (own.data_ + n) T(std::move(data_[n]));
     }
     Swap(own);
   }
@@ -285,20 +286,20 @@ void BVArray<T>::SetSize(i32 newCount, i32 newCapacity) {
 template <class T>
 void BVArray<T>::InsertAt(i32 index, T value) {
   const i32 count = GetCount();
-  if (index == count) return Add(static_cast<T&&>(value));
+  if (index == count) return Add(std::move(value));
   CheckIndex(index);
   MakeRoom(i64{count} + 1);
   T* place = data_ + index;
   if constexpr (BVIsRelocatable<T>) {
     std::memmove(static_cast<void*>(place + 1), static_cast<const void*>(place),
                  sizeof(T) * static_cast<u32>(count - index));
-    new (place) T(static_cast<T&&>(value));
+    new (place) T(std::move(value));
     ++GetHead()->count;
   } else {
-    new (data_ + count) T(static_cast<T&&>(data_[count - 1]));
+    new (data_ + count) T(std::move(data_[count - 1]));
     ++GetHead()->count;
-    for (T* to = data_ + count - 1; to > place; --to) *to = static_cast<T&&>(to[-1]);
-    *place = static_cast<T&&>(value);
+    for (T* to = data_ + count - 1; to > place; --to) *to = std::move(to[-1]);
+    *place = std::move(value);
   }
 }
 
@@ -306,7 +307,7 @@ template <class T>
 void BVArray<T>::SetAtGrow(i32 index, T value) {
   if (index < 0) RaiseIndex(__LINE__);
   if (index >= GetCount()) SetSize(CheckedIntCast(i64{index} + 1));
-  ElementAt(index) = static_cast<T&&>(value);
+  ElementAt(index) = std::move(value);
 }
 
 template <class T>
@@ -320,7 +321,7 @@ void BVArray<T>::RemoveAt(i32 index) {
                  sizeof(T) * static_cast<u32>(last - index));
     GetHead()->count = last;
   } else {
-    for (i32 i = index; i < last; ++i) data_[i] = static_cast<T&&>(data_[i + 1]);
+    for (i32 i = index; i < last; ++i) data_[i] = std::move(data_[i + 1]);
     SetCount(last);
   }
 }
@@ -339,7 +340,7 @@ void BVArray<T>::RemoveAt(BVArray<i32> indices) {
     if (i < removed && index[i] == from) {
       ++i;
     } else {
-      data_[to++] = static_cast<T&&>(data_[from]);
+      data_[to++] = std::move(data_[from]);
     }
   }
   SetCount(to);

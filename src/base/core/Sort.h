@@ -3,6 +3,8 @@
 // sorts must not change.
 #pragma once
 
+#include <utility>
+
 #include "base/core/String.h"
 
 class BVSortClass {
@@ -34,9 +36,9 @@ class BVSortArrayClass : public BVSortClass {
   void Swap(i32 a, i32 b) override {
     if (a == b) return;
     T *x = &array_->ElementAt(a), *y = &array_->ElementAt(b);
-    T old = static_cast<T&&>(*x);
-    *x = static_cast<T&&>(*y);
-    *y = static_cast<T&&>(old);
+    T old = std::move(*x);
+    *x = std::move(*y);
+    *y = std::move(old);
   }
 
  protected:

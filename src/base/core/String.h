@@ -5,6 +5,8 @@
 // Lengths and positions count bytes. Letter case means 'A' to 'Z' only.
 #pragma once
 
+#include <utility>
+
 #include "base/core/Array.h"
 
 class BVDataBase;
@@ -60,7 +62,7 @@ class BVString {
     return *this;
   }
   BVString& operator=(BVString&& other) noexcept {
-    BVString(static_cast<BVString&&>(other)).Swap(*this);
+    BVString(std::move(other)).Swap(*this);
     return *this;
   }
   BVString& operator=(const char* text) { return *this = BVString(text); }
@@ -244,13 +246,13 @@ BVString operator+(const char* a, const BVString& b);
 BVString operator+(const BVString& a, char b);
 // A sum in progress is extended in place.
 inline BVString operator+(BVString&& a, const BVString& b) {
-  return static_cast<BVString&&>(a += b);
+  return std::move(a += b);
 }
 inline BVString operator+(BVString&& a, const char* b) {
-  return static_cast<BVString&&>(a += b);
+  return std::move(a += b);
 }
 inline BVString operator+(BVString&& a, char b) {
-  return static_cast<BVString&&>(a += b);
+  return std::move(a += b);
 }
 
 inline BVTextRef::BVTextRef(const BVString& text) : data_(text.CStr()), length_(text.GetLength()) {}

@@ -2,6 +2,8 @@
 // numbers, a tree node.
 #pragma once
 
+#include <utility>
+
 #include "base/core/Object.h"
 
 // Raises error 20; apart from the template, so that every use stays small.
@@ -69,7 +71,7 @@ class BVPtr {
 // A new object, held.
 template <class T, class... Arguments>
 BVPtr<T> BVNew(Arguments&&... arguments) {
-  return BVPtr<T>(new T(static_cast<Arguments&&>(arguments)...), true);
+  return BVPtr<T>(new T(std::forward<Arguments>(arguments)...), true);
 }
 
 // An owned block of numbers, zeros at first.
@@ -121,8 +123,6 @@ class BVVectorTmpl {
   T GetAt(i32 index) const;
   T& operator[](i32 index) { return ElementAt(index); }
   T operator[](i32 index) const { return GetAt(index); }
-  T& ElementUnchecked(i32 index) { return data_[index]; }
-  T GetUnchecked(i32 index) const { return data_[index]; }
   T* GetData() { return data_; }
   const T* GetData() const { return data_; }
   void Set(const T* values, i32 size);

@@ -58,7 +58,6 @@ class BVPresetCategory : public BVPreset {
   void SetPresetFileSpec(const BVFileSpec& file) { presetFile_ = file; }
   void SetDefaultFileSpec(const BVFileSpec& file) { defaultFile_ = file; }
   const BVDate& GetFileDate() const { return fileDate_; }  // of the file as last read or written
-  bool IsLoaded() const { return isLoaded_; }
 
  protected:
   // Whether people would take a preset of another program for one that is here already, so that

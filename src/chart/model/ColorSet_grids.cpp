@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "chart/model/ColorSet.h"
 #include "color/space/Colors.h"
@@ -57,7 +58,7 @@ class GridWriter {
     for (i32 i = 0; i < channels_; ++i) Set(i, values[i]);
     ++written_;
   }
-  BVMatrix Take() { return static_cast<BVMatrix&&>(result_); }
+  BVMatrix Take() { return std::move(result_); }
 
  private:
   void Set(i32 channel, double value) { to_[i64{channel} * count_ + written_] = value; }

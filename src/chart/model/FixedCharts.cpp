@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <utility>
 #include <vector>
 
 #include "color/space/Colors.h"
@@ -24,7 +25,7 @@ class ChartWriter {
   void Add(double a, double b, double c, double d = 0) { Set(next_++, a, b, c, d); }
   // One channel alone; the others are 0 from the start.
   void SetChannel(i32 patch, i32 channel, double value) { chart_.At(channel, patch) = value; }
-  BVMatrix Take() { return static_cast<BVMatrix&&>(chart_); }
+  BVMatrix Take() { return std::move(chart_); }
 
  private:
   BVMatrix chart_;

@@ -31,8 +31,6 @@ class BVCIETrafo : public BVColorTypeTrafo {
 
   const BVVector& GetIlluminant() const { return illuminant_; }
   const BVVector& GetWhite() const { return white_; }
-  const BVMatrix& GetObserver() const { return observer_; }
-  const BVVector& GetViewingConditions() const { return viewingConditions_; }
 
   // The white follows from the illuminant, and the illuminant from the white when that is set. With
   // a positive `y` the illuminant is scaled to that Y first; one without light is error 3.

@@ -42,8 +42,6 @@ class BVColorTrafo : public BVCIETrafo {
   static BVVector RGB2HSV(const BVVector& rgb);
 
  protected:
-  const BVArray<BVVector>& GetInkColors() const { return inkColors_; }
-
  private:
   BVVector DoStep(const BVVector& color, u32 type);
 

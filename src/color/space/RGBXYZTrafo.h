@@ -66,7 +66,6 @@ class BVRGBXYZBaseTrafo : public BVColorTrafo {
   BVPtr<BVTrafo> CloneForThread() override;
 
   void SetRGBXYZTrafo(BVPtr<BVRGBXYZTrafo> converter);
-  BVRGBXYZTrafo* GetRGBXYZTrafo() const { return converter_.GetOrNull(); }  // lent, or null
   void GetPrimaries(BVVector& red, BVVector& green, BVVector& blue) const;
   const BVVector& GetBlackPoint() const { return black_; }
   BVVector GetWhitePoint() const;

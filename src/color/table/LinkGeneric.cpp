@@ -1,6 +1,7 @@
 #include "color/table/LinkGeneric.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/core/Progress.h"
 #include "color/table/LinkLoops.h"
@@ -45,7 +46,7 @@ constexpr i32 kQuickInputs = 4;  // with more, nodes of pixels are found only wh
 }  // namespace
 
 void BVLinkGeneric::TakeFrom(BVLinkGeneric& other) noexcept {
-  data_ = static_cast<BVLinkTable&&>(other.data_);
+  data_ = std::move(other.data_);
   filled_ = static_cast<BVArray<u8>&&>(other.filled_);
   filledCount_ = other.filledCount_;
 }
@@ -221,7 +222,7 @@ void BVLinkGeneric::CopyResampled(BVLinkGeneric& other, i32 gridPoints) {
     for (i32 c = 0; c < result.outputs; ++c) dst[c] = values++;
     ConvertPixels(grid, BVPixelRun<u16, u16>{1, src, dst, steps, steps});
   }
-  data_ = static_cast<BVLinkTable&&>(result);
+  data_ = std::move(result);
   filled_.RemoveAll();
   filledCount_ = data_.nodeCount;
 }

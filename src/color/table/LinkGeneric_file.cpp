@@ -1,6 +1,7 @@
 // The block in which a link table stands in files. Numbers are little-endian, as the arrays are in
 // memory.
 #include <cstring>
+#include <utility>
 
 #include "base/io/Stream.h"
 #include "color/table/LinkGeneric.h"
@@ -83,7 +84,7 @@ void BVLinkGeneric::Load(BVStream* stream) {
   CheckMark(stream, kEnd, __LINE__);
   table.FindPlainCurves();
 
-  data_ = static_cast<BVLinkTable&&>(table);
+  data_ = std::move(table);
   filled_.RemoveAll();
   filledCount_ = data_.nodeCount;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <mutex>
+#include <utility>
 
 namespace {
 
@@ -76,7 +77,7 @@ void BVLinkTable::SetSizes(i32 inputCount, i32 outputCount, i64 points) {
   // Nodes are written before they are read. Those that nobody needs never take memory.
   fresh.nodes.SetSizeUninitialized(static_cast<i32>(samples) + kPadding);
   std::fill_n(fresh.nodes.GetBuffer() + samples, i32{kPadding}, u16{0});
-  *this = static_cast<BVLinkTable&&>(fresh);
+  *this = std::move(fresh);
 }
 
 void BVLinkTable::ResetInputCurves() {

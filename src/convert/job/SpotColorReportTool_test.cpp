@@ -134,8 +134,10 @@ TEST_F(SpotReportJob, ColorsThatStayAreNoResults) {
 }
 
 TEST_F(SpotReportJob, CanBeCancelled) {
-  const auto stop = [](void*) -> i32 { return 1; };
-  BVAbortCheckProgress progress(stop, nullptr);
+  struct : BVProgress {
+    void SetProgress(double) override { BVRaise(BVError::Cancel, "SpotReportJob", __LINE__); }
+    void SetStatusText(const BVString&) override {}
+  } progress;
   EXPECT_ERROR(56, Run("PDF", "Press", &progress));
   EXPECT_FALSE(Exists("out.pdf"));
 }

@@ -179,10 +179,6 @@ void BVColorServer::UpdateLegacySpotColorLibKeys() {
     configurations_.RemoveKey(key::PreferedSpotColorsLib);
   });
   if (current >= 0) configurations_.SetCurrentPosition(current);
-  if (!SaveConfigurations()) {
-    BVRaise(BVError::FileWriteFailed, "ColorServer", __LINE__,
-            "the configurations are not saved; the log tells why");
-  }
 }
 
 bool BVColorServer::SaveConfigurations() {
@@ -206,8 +202,4 @@ void SetProfileFolders(const BVString& resourcesFolder) {
   BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
   profiles.SetFolders({resources, BVFileSpec("Standard-Profiles/", BVFileSpec::kSharedFolder)});
   profiles.SetNeedsUpdate();
-}
-
-void BVAbortCheckProgress::Ask() const {
-  if (check_ && check_(user_)) BVRaise(BVError::Cancel, "BVAbortCheckProgress", __LINE__);
 }

@@ -37,8 +37,7 @@ class BVColorServer : public BVObject {
   void InitPresetStores(const BVString& presetFile = BVString(), bool useFile = true);
   // Brings the current configuration of a store up to date.
   void NormalizeConfiguration(BVConfiguration& configurations);
-  // For programs that know one preferred library of spot colours only. Saves the configurations, or
-  // raises error 17.
+  // For programs that know one preferred library of spot colours only.
   void UpdateLegacySpotColorLibKeys();
   // Answers whether they are in their file, where their passwords stand protected.
   bool SaveConfigurations();
@@ -54,19 +53,3 @@ class BVColorServer : public BVObject {
 // The folders whose profiles are listed besides those of the system: "Profiles" below the host's
 // resources, and those that all hosts share.
 void SetProfileFolders(const BVString& resourcesFolder);
-
-// Lets a caller stop something that knows nothing of progress: any answer but 0 is error 56.
-class BVAbortCheckProgress : public BVProgress {
- public:
-  using Check = i32 (*)(void* user);
-
-  BVAbortCheckProgress(Check check, void* user) : check_(check), user_(user) {}
-  void SetProgress(double) override { Ask(); }
-  void SetStatusText(const BVString&) override { Ask(); }
-
- private:
-  void Ask() const;
-
-  Check check_;  // may be null
-  void* user_;
-};

@@ -442,6 +442,7 @@ TEST_F(Setup, TheServerLoadsWhatHostsStored) {
       62);
   configurations.SetPresetString(0, "PreferedSpotColorsLibs", "$Alternate;House;Other");
   server.UpdateLegacySpotColorLibKeys();
+  EXPECT_TRUE(server.SaveConfigurations());
   EXPECT_EQ(Str(configurations.GetPresetString(0, "PreferedSpotColorsLib")), "House");
   EXPECT_NE(TestFolder::Text("data/BVPresets.txt").find("ConfigPresets2"), std::string::npos);
 }

@@ -22,7 +22,6 @@ class BVSubtractiveInkTrafo : public BVMixInkTrafo {
   };
 
   void SetInkOrder(const BVArray<i32>& order);
-  const BVArray<i32>& GetInkOrder() const { return order_; }  // empty for 0, 1, 2...
 
   BVVector Apply(const BVVector& in) override { return MixInks(in, order_); }
   void Dump(BVString& text) const override;

@@ -53,7 +53,6 @@ class BVNamedColor2TypeTag : public BVICCTag {
   BVPtr<BVICCTag> Clone() const override;
 
   void SetColorSpaces(u32 deviceSpace, u32 pcs);  // error 3 unless the latter has three channels
-  u32 GetDeviceSpace() const { return deviceSpace_; }
   u32 GetPCS() const { return pcs_; }
 
   BVArray<BVICCNamedColor> GetColors() const;

@@ -1,6 +1,7 @@
 #include "math/trafo/Trafo.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/core/Progress.h"
 #include "base/settings/DataBase.h"
@@ -12,7 +13,7 @@ namespace {
 class MatrixColumns final : public BVColorPieces {
  public:
   explicit MatrixColumns(const BVMatrix& in) : in_(in) {}
-  BVMatrix TakeResult() { return static_cast<BVMatrix&&>(result_); }
+  BVMatrix TakeResult() { return std::move(result_); }
 
  private:
   BVMatrix Read(i32 first, i32 count) override {
@@ -90,7 +91,7 @@ BVMatrix BVTrafo::ApplyColumns(const BVMatrix& in) {
     BVVector next = in.GetColumn(col);
     if (next != lastIn) {
       lastOut = Apply(next);
-      lastIn = static_cast<BVVector&&>(next);
+      lastIn = std::move(next);
     }
     result.SetColumn(col, lastOut);
   }

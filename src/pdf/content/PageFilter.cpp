@@ -150,7 +150,7 @@ void PDFPageFilter::ReadOperators(BVByteReader& input) {
       if (operands.GetCount() >= maxOperands_) {
         ThrowPDFError(pdfSynErrSyntax, "Too many operands", kSource, __LINE__);
       }
-      operands.Add(static_cast<PDFObj&&>(value));
+      operands.Add(std::move(value));
       continue;
     }
     const PDFAtom op = value.GetName();

@@ -165,7 +165,6 @@ class PDFPageFilter : public BVObject {
   void ReadContent();
   void ReadOperators(BVByteReader& input);
   PDFObj ReadObject(BVByteReader& input, bool& found);
-  PDFObj ReadOperand(bool& found);
   void NoteDamage(PDFAtom op, const char* reason);
   void NoteDamage(PDFAtom op, const BVError& error);
 

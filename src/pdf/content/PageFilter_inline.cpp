@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
@@ -204,8 +205,7 @@ BVPtr<PDFPaintElement> PDFPageFilter::ReadInlineImage() {
   image.dictionary.DictSet("Length"_pdf, -1);
   PDFStreamData data{image.isDecoded ? image.samples : image.raw, 0, PDFStreamData::kToEnd,
                      !image.isDecoded};
-  const PDFObj stream =
-      doc_->NewStream(false, static_cast<PDFStreamData&&>(data), image.dictionary);
+  const PDFObj stream = doc_->NewStream(false, std::move(data), image.dictionary);
   const BVPtr<PDFPaintElement> element = BVNew<PDFPaintElement>("BI"_pdf, stream, state_);
   element->AddSize((image.isDecoded ? image.samples : image.raw)->GetSize());
   if (!image.isDecoded) element->SetFlags(PDFElement::kRawInlineImage);

@@ -1,5 +1,7 @@
 #include "pdf/content/ParsedContent.h"
 
+#include <utility>
+
 #include "base/core/Numbers.h"
 #include "pdf/object/Doc.h"
 
@@ -15,7 +17,7 @@ void PDFParsedContent::Parse(PDFDoc* doc) {
       PDFObj value = doc->ParseObject(reader, &found);
       if (!found || operands.GetCount() == kMostOperands) break;
       if (!value.IsKeyword() || ReadOddPDFNumber(value)) {
-        operands.Add(static_cast<PDFObj&&>(value));
+        operands.Add(std::move(value));
         continue;
       }
       // Data follow the first, and the others may stand between an operator and its operands.

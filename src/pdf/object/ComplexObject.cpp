@@ -1,6 +1,7 @@
 #include "pdf/object/ComplexObject.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "pdf/object/PDFError.h"
 
@@ -20,12 +21,12 @@ const PDFObj& PDFArray::At(i32 index) const {
 }
 
 void PDFArray::Insert(i32 index, PDFObj value) {
-  if (index > GetCount()) return Set(index, static_cast<PDFObj&&>(value));
-  items_.InsertAt(index, static_cast<PDFObj&&>(value));
+  if (index > GetCount()) return Set(index, std::move(value));
+  items_.InsertAt(index, std::move(value));
 }
 
 void PDFArray::Set(i32 index, PDFObj value) {
-  items_.SetAtGrow(index, static_cast<PDFObj&&>(value));
+  items_.SetAtGrow(index, std::move(value));
 }
 
 void PDFArray::Remove(i32 index) {
@@ -40,10 +41,10 @@ PDFDict::PDFDict(PDFObj* items, i32 count) {
     if (items[i].GetOwnType() != PDFObj::kName) {
       ThrowPDFError(pdfErrExpectedName, "pdfErrExpectedName", "PDFObj", 343);
     }
-    Entry entry{items[i].GetName(), static_cast<PDFObj&&>(items[i + 1])};
+    Entry entry{items[i].GetName(), std::move(items[i + 1])};
     sorted =
         sorted && (i == 0 || PDFAtom::Compare(entries_.GetData()[i / 2 - 1].key, entry.key) < 0);
-    entries_.Add(static_cast<Entry&&>(entry));
+    entries_.Add(std::move(entry));
   }
   Entry* const first = entries_.GetBuffer();
   Entry* const last = first + count / 2;
@@ -55,7 +56,7 @@ PDFDict::PDFDict(PDFObj* items, i32 count) {
   for (Entry* entry = first; entry < last; ++entry) {
     const bool isOld = entry + 1 < last && entry[1].key == entry->key;
     if (isOld || entry->value.GetOwnType() == PDFObj::kNull) continue;
-    if (end != entry) *end = static_cast<Entry&&>(*entry);
+    if (end != entry) *end = std::move(*entry);
     ++end;
   }
   if (end != last) entries_.SetSize(static_cast<i32>(end - first));
@@ -105,9 +106,9 @@ void PDFDict::Set(PDFAtom key, PDFObj value) {
   bool found;
   const i32 index = Search(key, found);
   if (found) {
-    entries_.ElementAt(index).value = static_cast<PDFObj&&>(value);
+    entries_.ElementAt(index).value = std::move(value);
   } else {
-    entries_.InsertAt(index, Entry{key, static_cast<PDFObj&&>(value)});
+    entries_.InsertAt(index, Entry{key, std::move(value)});
   }
 }
 
@@ -117,7 +118,7 @@ void PDFDict::Remove(PDFAtom key) {
 }
 
 void PDFDict::SetValueAt(i32 index, PDFObj value) {
-  entries_.ElementAt(index).value = static_cast<PDFObj&&>(value);
+  entries_.ElementAt(index).value = std::move(value);
 }
 
 PDFAtom PDFDict::FindValue(const PDFObj& value) const {

@@ -3,6 +3,8 @@
 // PDFObj.
 #pragma once
 
+#include <utility>
+
 #include "base/io/Stream.h"
 #include "pdf/object/Obj.h"
 
@@ -33,7 +35,7 @@ class PDFArray : public PDFComplexObject {
   // Places between the end and the index are filled with null; a negative index is error 7.
   void Insert(i32 index, PDFObj value);
   void Set(i32 index, PDFObj value);
-  void Append(PDFObj value) { items_.Add(static_cast<PDFObj&&>(value)); }
+  void Append(PDFObj value) { items_.Add(std::move(value)); }
   void Remove(i32 index);  // nothing outside the array
 
  private:

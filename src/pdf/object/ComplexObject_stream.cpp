@@ -1,6 +1,7 @@
 // The data of stream objects: where they come from, and the filters in front of them.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "base/core/AskHost.h"
 #include "base/io/ByteReader.h"
@@ -74,7 +75,7 @@ void CopyAndTell(BVStream* source, BVStream* destination, u64 size) {
 }  // namespace
 
 PDFStream::PDFStream(const PDFObj& dictionary, PDFStreamData data)
-    : dictionary_(dictionary.Resolve()), data_(static_cast<PDFStreamData&&>(data)) {
+    : dictionary_(dictionary.Resolve()), data_(std::move(data)) {
   if (dictionary_.GetOwnType() != PDFObj::kDict) {
     ThrowPDFError(pdfErrExpectedDict, "pdfErrExpectedDict", "PDFComplexObject", 721);
   }
@@ -86,7 +87,7 @@ PDFStream::~PDFStream() = default;
 
 void PDFStream::SetData(PDFStreamData data) {
   if (!data.source) BVRaise(BVError::ArgErr, "PDFComplexObject", 923);
-  data_ = static_cast<PDFStreamData&&>(data);
+  data_ = std::move(data);
   isOfFile_ = data_.size == PDFStreamData::kAsFileSays;
   encodedAhead_ = nullptr;
   spent_ = false;

@@ -1,6 +1,7 @@
 #include "pdf/object/Doc.h"
 
 #include <ctime>
+#include <utility>
 
 #include "base/core/Numbers.h"
 #include "pdf/filter/FilterChain.h"
@@ -95,9 +96,8 @@ PDFObj PDFDoc::NewStream(bool indirect, PDFStreamData data, const PDFObj& dictio
   const bool isDict = type == PDFObj::kDict || type == PDFObj::kStream;
   PDFObj own = isDict ? dictionary.GetAs(PDFObj::kDict) : NewDict(false);
   if (isDict && copyDictionary) own = CopyObject(own, false);
-  const PDFObj stream = Adopt(
-      indirect, PDFObj::NewComplex(PDFObj::kStream,
-                                   BVNew<PDFStream>(own, static_cast<PDFStreamData&&>(data))));
+  const PDFObj stream =
+      Adopt(indirect, PDFObj::NewComplex(PDFObj::kStream, BVNew<PDFStream>(own, std::move(data))));
   if (!own.DictHas("Length"_pdf)) own.DictSet("Length"_pdf, NewInt(true, -1));
   return stream;
 }

@@ -1,5 +1,6 @@
 // Copying values within a document and between documents.
 #include <map>
+#include <utility>
 
 #include "pdf/object/Doc.h"
 #include "pdf/object/Syntax.h"
@@ -116,7 +117,7 @@ class ObjectCopier {
     const bool isEncoded = stream.GetData().encoded;
     PDFStreamData data{stream.Open(isEncoded ? PDFStream::kStored : PDFStream::kHeld), 0,
                        PDFStreamData::kToEnd, isEncoded};
-    const BVPtr<PDFStream> copy = BVNew<PDFStream>(dictionary, static_cast<PDFStreamData&&>(data));
+    const BVPtr<PDFStream> copy = BVNew<PDFStream>(dictionary, std::move(data));
     // A cipher can be read through only once.
     if (copyData_ || !copy->CanReadAgain()) copy->CopyData();
     const u64 size = copy->GetData().size;

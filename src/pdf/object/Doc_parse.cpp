@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "base/core/Numbers.h"
 #include "pdf/object/Doc.h"
@@ -366,7 +367,7 @@ i32 KeepPairs(PDFObj* items, i32 count) {
       continue;
     }
     for (const i32 end = i + 2; i < end; ++i, ++kept) {
-      if (kept != i) items[kept] = static_cast<PDFObj&&>(items[i]);
+      if (kept != i) items[kept] = std::move(items[i]);
     }
   }
   return kept;
@@ -447,7 +448,7 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
     if (forgiving_ && end == ">>"_pdf) {
       if (count == 1 && first->GetOwnType() == PDFObj::kDict) {  // it was opened twice
         noteDamage();
-        PDFObj inner = static_cast<PDFObj&&>(*first);
+        PDFObj inner = std::move(*first);
         opened.RemoveLast();
         items.RemoveLast();
         return inner;
@@ -475,7 +476,7 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
   for (bool more = isThere; more; more = readNext()) {
     if (--tokensLeft == 0) RaisePDFSyntax("An array or dictionary is too long", __LINE__);
     if (!token.IsKeyword()) {
-      items.Add(static_cast<PDFObj&&>(token));
+      items.Add(std::move(token));
       continue;
     }
     const PDFAtom word = token.GetName();
@@ -491,14 +492,14 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
     } else if (word == ">>"_pdf || word == "]"_pdf) {
       PDFObj container = close(word);
       if (opened.IsEmpty()) return container;
-      items.Add(static_cast<PDFObj&&>(container));
+      items.Add(std::move(container));
     } else if (mayEndEarly && (word == "endobj"_pdf || word == "stream"_pdf)) {
       noteDamage();
       input.Seek(static_cast<i64>(position), BVStream::kFromStart);
       while (opened.GetCount() > 1) items.Add(close(opened.Last().end));
       return close(opened.Last().end);
     } else {
-      items.Add(static_cast<PDFObj&&>(token));
+      items.Add(std::move(token));
     }
   }
   ThrowPDFError(pdfErrUnexpectedEOF, "Unexpected EOF while trying to read an object", "PDFDoc",
@@ -528,7 +529,7 @@ PDFObj PDFDoc::ReadStreamBody(BVByteReader& input, const PDFObj& dictionary, boo
   PDFStreamData data{BVPtr<BVStream>(input.GetStream(), false), input.Tell(),
                      PDFStreamData::kAsFileSays, true};
   const u64 offset = data.offset;
-  const BVPtr<PDFStream> stream = BVNew<PDFStream>(dictionary, static_cast<PDFStreamData&&>(data));
+  const BVPtr<PDFStream> stream = BVNew<PDFStream>(dictionary, std::move(data));
   if (findEnd) {
     const u64 size = stream->Measure();
     // An object that comes later in the file may know better.

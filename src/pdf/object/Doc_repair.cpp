@@ -1,6 +1,7 @@
 // Taking a whole document into the object table, also when its cross-reference sections are of no
 // use: then its objects are looked for from the first byte to the last.
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "base/core/Debug.h"
@@ -99,7 +100,7 @@ void CorrectLength(const PDFObj& value) {
   if (isKnown && length.GetInt64() > static_cast<i64>(stream->Measure())) {
     PDFStreamData data = stream->GetData();
     data.size = PDFStreamData::kAsFileSays;
-    stream->SetData(static_cast<PDFStreamData&&>(data));
+    stream->SetData(std::move(data));
   }
   value.DictSet("Length"_pdf, static_cast<i64>(stream->Measure()));
 }

@@ -1,5 +1,6 @@
 // Clean-ups of the object table.
 #include <set>
+#include <utility>
 
 #include "pdf/object/Doc.h"
 #include "pdf/object/ObjEnum.h"
@@ -20,7 +21,7 @@ void PDFDoc::DeleteObject(const PDFObj& reference) {
   const u32 number = reference.GetObjNum();
   PDFXrefEntry& entry = NeedEntry(number);
   // The value goes last: what it holds may be the reference itself.
-  const PDFObj old = static_cast<PDFObj&&>(entry.value);
+  const PDFObj old = std::move(entry.value);
   entry.flags &= ~u32{PDFXrefEntry::kLoaded};
   entry.flags |= PDFXrefEntry::kFree;
   ++entry.generation;
@@ -131,7 +132,7 @@ void PDFDoc::CompactXref() {
   i32 next = 1;
   for (i32 i = 1; i < table_.GetCount(); ++i) {
     if (table_.GetAt(i).IsFree()) continue;
-    if (i != next) table_.ElementAt(next) = static_cast<PDFXrefEntry&&>(table_.ElementAt(i));
+    if (i != next) table_.ElementAt(next) = std::move(table_.ElementAt(i));
     ++next;
   }
   table_.SetCount(next);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "base/io/Stream.h"
 #include "pdf/object/Doc.h"
@@ -220,15 +221,15 @@ const PDFObj& PDFObj::ArrayAt(i32 index) const {
 }
 
 void PDFObj::ArrayAppend(PDFObj value) const {
-  AsArray()->Append(static_cast<PDFObj&&>(value));
+  AsArray()->Append(std::move(value));
 }
 
 void PDFObj::ArrayInsert(i32 index, PDFObj value) const {
-  AsArray()->Insert(index, static_cast<PDFObj&&>(value));
+  AsArray()->Insert(index, std::move(value));
 }
 
 void PDFObj::ArraySet(i32 index, PDFObj value) const {
-  AsArray()->Set(index, static_cast<PDFObj&&>(value));
+  AsArray()->Set(index, std::move(value));
 }
 
 void PDFObj::ArrayRemove(i32 index) const {
@@ -259,7 +260,7 @@ i32 PDFObj::DictSize() const {
 }
 
 void PDFObj::DictSet(PDFAtom key, PDFObj value) const {
-  AsDict()->Set(key, static_cast<PDFObj&&>(value));
+  AsDict()->Set(key, std::move(value));
 }
 
 void PDFObj::DictRemove(PDFAtom key) const {
@@ -297,7 +298,7 @@ void PDFObj::DictMoveEntry(PDFAtom key, PDFAtom newKey, const PDFObj& target) co
   PDFObj value = DictGet(key);
   DictRemove(key);
   SetChanged(true);
-  to->Set(newKey, static_cast<PDFObj&&>(value));
+  to->Set(newKey, std::move(value));
 }
 
 PDFAtom PDFObj::DictFindValue(const PDFObj& value) const {
@@ -313,7 +314,7 @@ const PDFObj& PDFObj::DictValueAt(i32 index) const {
 }
 
 void PDFObj::DictSetValueAt(i32 index, PDFObj value) const {
-  AsDict()->SetValueAt(index, static_cast<PDFObj&&>(value));
+  AsDict()->SetValueAt(index, std::move(value));
 }
 
 void PDFObj::DictRemoveIndices(const BVArray<i32>& indices) const {

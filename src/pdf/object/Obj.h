@@ -8,6 +8,8 @@
 // value holds no reference on its document and is of no use after it. One thread at a time.
 #pragma once
 
+#include <utility>
+
 #include "base/core/Templates.h"
 #include "pdf/object/Names.h"
 
@@ -71,7 +73,7 @@ class PDFObj {
     return *this;
   }
   PDFObj& operator=(PDFObj&& other) noexcept {
-    PDFObj(static_cast<PDFObj&&>(other)).Swap(*this);
+    PDFObj(std::move(other)).Swap(*this);
     return *this;
   }
   ~PDFObj() {

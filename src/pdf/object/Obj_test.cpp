@@ -1,6 +1,7 @@
 #include "pdf/object/Obj.h"
 
 #include <cmath>
+#include <utility>
 
 #include "base/core/Error_test.h"
 #include "pdf/object/Doc_test.h"
@@ -50,7 +51,7 @@ TEST(PDFObj, CopiesShareWhatTheyContain) {
     EXPECT_EQ(dict.DictSize(), 2);
     EXPECT_TRUE(dict.DictGet("Type"_pdf).IsName("Page"_pdf));
     PDFObj moved = dict;
-    const PDFObj taken = static_cast<PDFObj&&>(moved);
+    const PDFObj taken = std::move(moved);
     EXPECT_TRUE(moved.IsNull());
     EXPECT_TRUE(PDFObj::IsSame(taken, copy));
   }

@@ -1,6 +1,7 @@
 #include "pdf/shading/Mesh.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "color/space/Colors.h"
 #include "math/linear/Numeric.h"
@@ -37,7 +38,7 @@ class MeshReader {
     if (static_cast<i64>(sizeof(Element)) * elements.GetCount() > maxBytes_) {
       BVRaise(BVError::OutOfRange, "PDFShading", __LINE__);
     }
-    elements.Add(static_cast<Element&&>(element));
+    elements.Add(std::move(element));
     bits_.SkipToByte();
   }
 
@@ -156,7 +157,7 @@ BVArray<PDFMeshVertex> ReadPDFVertexMesh(const PDFObj& shading, i32 components) 
     reader.ReadPoint(vertex.x, vertex.y);
     vertex.color = reader.ReadColor();
     if (!reader.IsComplete()) return vertices;
-    reader.Append(vertices, static_cast<PDFMeshVertex&&>(vertex));
+    reader.Append(vertices, std::move(vertex));
   }
 }
 
@@ -176,7 +177,7 @@ BVArray<PDFMeshPatch> ReadPDFPatchMesh(const PDFObj& shading, u32 colorType) {
       patch.color[i] = i < patch.colorCount ? reader.ReadColor() : BVVector(components);
     }
     if (!reader.IsComplete()) break;
-    reader.Append(patches, static_cast<PDFMeshPatch&&>(patch));
+    reader.Append(patches, std::move(patch));
   }
   PDF2ColorTrafo toColor(colorType);
   ApplyTrafoToPatches(patches, &toColor);
