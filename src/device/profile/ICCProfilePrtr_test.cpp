@@ -167,6 +167,29 @@ TEST(ICCProfilePrtr, DarkBluesStayBlueAndLilacsLilac) {
   }
 }
 
+TEST(ICCProfilePrtr, LilacsStayLilacOnPrintersDrivenByRGB) {
+  TestPress press(3);
+  BVTrafoList printer{BVNew<BVDefaultColorTrafo>(kColorRGB, kColorCMY),
+                      BVPtr<BVTrafo>(&press, false)};
+  BVICCProfilePrtr profile;
+  profile.CalcPrtrTables(&printer, {9, 9, 0, 17, 17, 0, 0});
+  const auto getHue = [](const BVVector& color) { return ConvertColor(kColorJCh, color)[2]; };
+  for (const i32 intent : {kIntentRelative, kIntentPerceptual}) {
+    const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(intent),
+                         inverse = profile.GetInverseTrafo(intent);
+    double sum = 0;
+    for (const double red : {150, 190, 230}) {
+      for (const double green : {60, 100}) {
+        BVVector color =
+            ConvertColor(kColorLab, forward->Apply(BVVector(3, kColorRGB, red, green, 255)));
+        for (const i32 i : {1, 2}) color[i] *= 1.2;
+        sum += std::fabs(getHue(forward->Apply(inverse->Apply(color))) - getHue(color));
+      }
+    }
+    EXPECT_LT(sum / 6, 3) << intent;  // degrees
+  }
+}
+
 // Inks change quickly in dark colours, and the gamut is narrow there.
 TEST(ICCProfilePrtr, DarkColorsComeBack) {
   const auto separation = NewGCR(300);
