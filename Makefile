@@ -4,7 +4,7 @@ build = cmake --preset $(1) --log-level=WARNING $(2) >/dev/null && cmake --build
 profiles = /usr/share/color/icc/ghostscript
 test = ctest --preset $(1) --progress -j $$(nproc)
 
-.PHONY: library test check demo bench format
+.PHONY: library test check demo bench ratios format
 
 library: # build/release/libTintoraProfiler_x64.so, and qrun beside it
 	@tools/packages library pages build
@@ -30,9 +30,13 @@ demo: library # build/demo.png
 	@build/release/host build/demo.png $(profiles)/srgb.icc $(profiles)/default_cmyk.icc
 
 bench:
-	@tools/packages library build bench
+	@tools/packages library pages build bench
 	@$(call build,release,-DTINTORA_TESTS=OFF) --target bench qrun
-	@build/release/bench --benchmark_counters_tabular=true
+	@build/release/bench --benchmark_counters_tabular=true --benchmark_filter='$(only)'
+
+# Pages as pictures, JPEG 2000 and guides of spot colours beside the programs that do them, too.
+ratios:
+	@$(MAKE) bench only='Job_(Pages|JPEG2000|SpotColors)'
 
 format:
 	@tools/packages test

@@ -1,16 +1,19 @@
 // Whole jobs through the exported functions, from file to file: documents beside Ghostscript,
-// pictures beside tificc, in turn. Both may use all cores, so that only the times of one run can be
-// compared. Without the other program "Times" is 0.
+// pictures beside tificc and vips, in turn. Both may use all cores, so that only the times of one
+// run can be compared. "Times" is how much longer the other program takes, 0 without it, and "MB"
+// the most memory that a process of ours had.
 #include <benchmark/benchmark.h>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <malloc.h>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "color/space/ColorTypes.h"
+#include "image/codec/PixMapJpeg2000.h"
 #include "image/codec/PixMapTiff.h"
 #include "TintoraProfiler.h"
 
@@ -26,6 +29,22 @@ double GetSeconds(Work work) {
   const auto start = std::chrono::steady_clock::now();
   work();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// What was needed before, to make the input, doesn't count.
+void ForgetMemory() {
+  malloc_trim(0);
+  std::ofstream("/proc/self/clear_refs") << 5;
+}
+
+double GetMegabytes() {
+  std::ifstream status("/proc/self/status");
+  std::string word;
+  while (status >> word && word != "VmHWM:") {
+  }
+  double kilobytes = 0;
+  status >> kilobytes;
+  return kilobytes / 1024;
 }
 
 using Options = std::vector<std::pair<const char*, const char*>>;
@@ -140,6 +159,7 @@ void Run(benchmark::State& state, const Session& session, const char* input, con
   if (!session.IsGood()) return state.SkipWithError("the library does not begin");
   double ours = 1e9, theirs = 1e9;
   bool hasPeer = true;
+  ForgetMemory();
   for (auto _ : state) {
     bool isDone = false;
     const double seconds = GetSeconds([&] { isDone = session.Convert(input, output, options); });
@@ -148,6 +168,7 @@ void Run(benchmark::State& state, const Session& session, const char* input, con
     ours = std::min(ours, seconds);
     theirs = std::min(theirs, GetSeconds([&] { hasPeer = std::system(peer.c_str()) == 0; }));
   }
+  state.counters["MB"] = GetMegabytes();
   state.counters["Peer ms"] = hasPeer ? theirs * 1000 : 0;
   state.counters["Times"] = hasPeer ? theirs / ours : 0;
 }
@@ -198,19 +219,37 @@ void Job_SpotColors(benchmark::State& state) {
       {{"SpotColorsConversion", "3"}});
 }
 
-void Job_Picture(benchmark::State& state, u32 depth) {
-  const Session session;
-  const BVFileSpec file(session.GetPath("in.tif").c_str());
-  BVPixMapTiff image;
+// `grain` has the bits that differ from one sample to the next as those of photographs do.
+template <class Image>
+void WritePicture(const std::string& path, u32 depth, u32 grain = 0) {
+  Image image;
   image.Create(6000, 4000, kColorRGB, depth);
   u8* const samples = image.LockWrite();
   const u64 size = u64{6000} * 4000 * 3 * depth;
-  for (u64 i = 0; i < size; ++i) samples[i] = static_cast<u8>(i / 5000 + i % 3 * 40);
-  image.Write(file);
+  u32 noise = 1;
+  for (u64 i = 0; i < size; ++i) {
+    noise = noise * 1664525 + 1013904223;
+    samples[i] = static_cast<u8>(i / 5000 + i % 3 * 40 + (noise >> 24 & grain));
+  }
+  image.Write(BVFileSpec(path.c_str()));
+}
+
+void Job_Picture(benchmark::State& state, u32 depth) {
+  const Session session;
+  WritePicture<BVPixMapTiff>(session.GetPath("in.tif"), depth);
   const std::string profiles = std::string(" -i ") + kDisplay + " -o " + kPress + " ";
   Run(state, session, "in.tif", "out.tif",
       "tificc" + profiles + (depth == BVPixMap::k16Bits ? "-w16 " : "") +
           session.GetPath("in.tif") + " " + session.GetPath("lcms.tif") + " >/dev/null 2>&1");
+}
+
+// Both pack without loss.
+void Job_JPEG2000(benchmark::State& state, const char* output, const char* peerOutput) {
+  const Session session;
+  WritePicture<BVPixMapJpeg2000>(session.GetPath("in.jp2"), BVPixMap::k8Bits, 7);
+  Run(state, session, "in.jp2", output,
+      "vips icc_transform " + session.GetPath("in.jp2") + " '" + session.GetPath(peerOutput) +
+          "' " + kPress + " --input-profile " + kDisplay);
 }
 
 // One configuration more, where there are that many.
@@ -238,6 +277,8 @@ BENCHMARK_CAPTURE(Job_Pages, Files600, "600", true)->Apply(SetUp);
 BENCHMARK(Job_SpotColors)->Arg(250)->Arg(2000)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Picture, RGB8, BVPixMap::k8Bits)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Picture, RGB16, BVPixMap::k16Bits)->Apply(SetUp);
+BENCHMARK_CAPTURE(Job_JPEG2000, ToJPEG2000, "out.jp2", "vips.jp2[lossless]")->Apply(SetUp);
+BENCHMARK_CAPTURE(Job_JPEG2000, ToTIFF, "out.tif", "vips.tif[compression=lzw]")->Apply(SetUp);
 BENCHMARK(Job_StoreConfiguration)->Arg(0)->Arg(500)->Iterations(20)->Unit(benchmark::kMillisecond);
 
 }  // namespace
