@@ -45,6 +45,20 @@ BlockDeflate::BlockDeflate(BVStream& output, u32 checksum) : output_(output), ch
   input_.SetSizeUninitialized(static_cast<i32>(kHistorySize + kMostWaiting));
 }
 
+BlockDeflate::~BlockDeflate() = default;
+
+// A third of a page of text is bare paper. Such blocks are packed once; null for others.
+const BlockDeflate::Block* BlockDeflate::FindEvenBlock(const u8* data) {
+  const u8* const history = data - kHistorySize;
+  if (std::memcmp(history, history + 1, kHistorySize + kBlockSize - 1) != 0) return nullptr;
+  if (!even_ || evenByte_ != *data) {
+    even_ = std::make_unique<Block>();
+    even_->Deflate(history, kHistorySize, data, kBlockSize, false);
+    evenByte_ = *data;
+  }
+  return even_.get();
+}
+
 void BlockDeflate::Write(const u8* data, u64 size) {
   while (size > 0) {
     if (waitingSize_ == kMostWaiting) DeflateWaiting(false);
@@ -61,7 +75,13 @@ void BlockDeflate::DeflateWaiting(bool isLast) {
   const u8* const start = input_.GetData() + historySize_;
   BVArray<Block> blocks(count);
   Block* const items = blocks.GetBuffer();
+  const i32 whole = static_cast<i32>(waitingSize_ / kBlockSize) - (isLast ? 1 : 0);
+  for (i32 i = historySize_ == kHistorySize ? 0 : 1; i < whole; ++i) {
+    const Block* const even = FindEvenBlock(start + static_cast<u64>(i) * kBlockSize);
+    if (even) items[i] = *even;
+  }
   ParallelFor(count, 1, [&](i64 first, i64, i32) {
+    if (!items[first].packed.IsEmpty()) return;
     const u64 offset = static_cast<u64>(first) * kBlockSize;
     const u64 history = std::min(historySize_ + offset, kHistorySize);
     items[first].Deflate(start + offset - history, history, start + offset,

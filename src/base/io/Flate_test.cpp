@@ -73,7 +73,11 @@ TEST(FlateEncode, DeflatesWhatZlibInflates) {
   // The third last begins to use all cores, the next one fills their blocks.
   for (int size : {0, 1, 700000, 1100011, 1000010 + (4 << 20), 9000000}) {
     SCOPED_TRACE(size);
-    const std::string data = MakeData(size);
+    std::string data = MakeData(size);
+    if (size > 5000000) {  // blocks without anything to see
+      std::fill_n(data.begin() + 2000000, 1500000, '\0');
+      std::fill_n(data.begin() + 3500000, 1500000, '\xFF');
+    }
     auto packed = BVNew<BVBuffer>();
     FlateEncode filter;
     EXPECT_ERROR(BVError::ArgErr, filter.Write("a", 1));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 #include "base/core/Error.h"
@@ -80,9 +81,24 @@ double Merge(u32 mode, double a, double b, double value) {
   BVRaise(BVError::ArgErr, "BVMergeChannelTrafo", __LINE__);
 }
 
+// Whether the samples of a pixel lie side by side, and those of the next one behind them.
+template <class Sample>
+bool AreInterleaved(i32 count, Sample* const* channels, const i32* steps) {
+  for (i32 i = 0; i < count; ++i) {
+    if (channels[i] != channels[0] + i || steps[i] != count) return false;
+  }
+  return count > 0;
+}
+
 template <class Sample>
 void CopyPlanes(i32 srcCount, i32 dstCount, i32 pixels, const Sample* const* src,
                 Sample* const* dst, const i32* srcSteps, const i32* dstSteps) {
+  if (srcCount == dstCount && pixels > 0 && AreInterleaved(srcCount, src, srcSteps) &&
+      AreInterleaved(dstCount, dst, dstSteps)) {
+    std::memmove(dst[0], src[0],
+                 sizeof(Sample) * static_cast<u64>(pixels) * static_cast<u32>(dstCount));
+    return;
+  }
   // Pixel by pixel, as both may lie in one buffer.
   for (i64 pixel = 0; pixel < pixels; ++pixel) {
     for (i32 i = 0; i < dstCount; ++i) {
