@@ -146,8 +146,7 @@ void DocumentJob::ReportLostOverprint() {
   }
   constexpr char kList[] = "PagesToCheck";
   BVReport& report = *job_.report;
-  const BVArray<i32> pages =
-      FindPDFPages(info_.GetPDFInfo().GetPages(), &PDFPagePaint::printsOverOthers);
+  const BVArray<i32> pages = FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::printsOverOthers);
   std::set<std::string> white;
   for (const i32 page : pages) {
     white.insert("Page " + std::to_string(page) + ": " + PDFLeftovers::kHiddenWhite);

@@ -378,10 +378,13 @@ void ImageJob::ChooseFormat() {
 
 // Pages of one document get one format, so the first tells what the others will be called.
 void ImageJob::CheckNames() const {
+  const u32 kind = output_.GetFileKind();
+  if (info_.checkedKind == kind) return;
   for (BVFileSpec file : info_.job.outputs) {
-    if (file.GetFileKind() != output_.GetFileKind()) file.SetFileKind(output_.GetFileKind());
+    if (file.GetFileKind() != kind) file.SetFileKind(kind);
     CheckResultName(info_.job, file);
   }
+  info_.checkedKind = kind;
 }
 
 void ImageJob::MakeResult() {

@@ -180,6 +180,11 @@ PDFInfo& ProcessingInfo::GetPDFInfo() {
   return *pdfInfo_;
 }
 
+const BVArray<PDFPagePaint>& ProcessingInfo::GetPagePaints() {
+  if (!pagePaints_) pagePaints_ = LookAtPDFPages(GetPDFInfo().GetPages());
+  return *pagePaints_;
+}
+
 void RaiseReportedWarnings(BVReport* report, const BVDataBase& options) {
   for (i32 i = 0; report && i < report->GetListCount("Warning"); ++i) {
     const BVString name = report->GetListValue("Warning", i);

@@ -6,8 +6,10 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "base/io/File.h"
+#include "convert/pdf/PagePaint.h"
 #include "convert/setup/ColorServer.h"
 #include "convert/setup/ConversionSettings.h"
 #include "icc/profile/ProfileSpec.h"
@@ -71,25 +73,28 @@ class ProcessingInfo {
   // file, and nobody changes the document.
   PDFDoc& GetDocument();
   PDFInfo& GetPDFInfo();
+  const BVArray<PDFPagePaint>& GetPagePaints();  // of its pages, likewise
   bool HasPDFInfo() const { return static_cast<bool>(pdfInfo_); }
   bool IsProtected() const { return isProtected_; }  // known with the rest
 
   ConversionJob& job;
   const Nesting nesting;
-  BVArray<BVFileSpec> currentFiles;  // what the next step reads
-  BVFileSpec reducedFile;            // that transparency reduction prepared; unnamed without one
-  bool isRasterized = false;         // the pages are images now
-  BVProfileSpec sourceProfile;       // of the document's colour space
-  bool usesSourceProfile = false;    // else the document brings an output intent of its own
-  bool losesOverprint = false;       // inks become RGB or its like, which hides what is below
-  BVVector inkBefore, inkAfter;      // as far as the conversion counted them
-  BVFileRemover tempFiles;           // go when the job ends
+  BVArray<BVFileSpec> currentFiles;        // what the next step reads
+  u32 checkedKind = BVFileSpec::kUnknown;  // of files that the names of all results were tried for
+  BVFileSpec reducedFile;          // that transparency reduction prepared; unnamed without one
+  bool isRasterized = false;       // the pages are images now
+  BVProfileSpec sourceProfile;     // of the document's colour space
+  bool usesSourceProfile = false;  // else the document brings an output intent of its own
+  bool losesOverprint = false;     // inks become RGB or its like, which hides what is below
+  BVVector inkBefore, inkAfter;    // as far as the conversion counted them
+  BVFileRemover tempFiles;         // go when the job ends
   const BVString pdfPasswords;
   ConversionSettings settings;  // as they were when the work began
 
  private:
   BVPtr<PDFDoc> document_;
   BVPtr<PDFInfo> pdfInfo_;
+  std::optional<BVArray<PDFPagePaint>> pagePaints_;
   bool isProtected_ = false;
 };
 

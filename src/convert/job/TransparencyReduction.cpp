@@ -85,7 +85,6 @@ class Reduction {
   bool IsNeeded() const;
   bool IsStillNeeded() const;
   bool MustPreprocess() const;
-  BVArray<i32> FindOverprintPages(const PDFInfo& document) const;
   bool HasManyInks() const;
   void ConvertToInks();
   void RemoveProtection();
@@ -120,15 +119,12 @@ class Reduction {
 
 bool Reduction::IsNeeded() const {
   const PDFInfo& document = info_.GetPDFInfo();
-  const bool keepsOverprint = !rasterizes_ && settings_.TR_PreserveOverprinting;
-  return document.HasTransparency() || settings_.TR_ReduceAlways ||
-         (document.HasOverprint() && (!keepsOverprint || !FindOverprintPages(document).IsEmpty()));
-}
-
-// Where overprint is reason enough, whatever the options say: the result would hide what is below.
-BVArray<i32> Reduction::FindOverprintPages(const PDFInfo& document) const {
-  if (!info_.losesOverprint || !document.HasOverprint()) return {};
-  return FindPDFPages(document.GetPages(), &PDFPagePaint::printsOverOthers);
+  if (document.HasTransparency() || settings_.TR_ReduceAlways) return true;
+  if (!document.HasOverprint()) return false;
+  if (rasterizes_ || !settings_.TR_PreserveOverprinting) return true;
+  // Whatever the options say: the result would hide what is below.
+  return info_.losesOverprint &&
+         !FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::printsOverOthers).IsEmpty();
 }
 
 bool Reduction::HasManyInks() const {
@@ -142,7 +138,8 @@ void Reduction::ConvertToInks() {
   if (!HasManyInks()) return;
   const BVArray<PDFObj>& pages = info_.GetPDFInfo().GetPages();
   const PDFPageRange range(settings_.PageRange, settings_.PageRangeOption);
-  BVArray<i32> others = FindPDFPages(pages, &PDFPagePaint::hasOtherColors), converted;
+  const BVArray<i32> others = FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::hasOtherColors);
+  BVArray<i32> converted;
   drawsOnlyRGB_ = others.IsEmpty();
   for (i32 page = 1; page <= pages.GetCount(); ++page) {
     const bool isDrawnInInks = rasterizes_ ? !drawsOnlyRGB_ : others.Find(page) >= 0;
@@ -251,9 +248,12 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) const {
   const auto add = [&](const char* option, const BVArray<i32>& pages) {
     if (!pages.IsEmpty()) arguments.Add(option + BVString::IntArrayToString(pages).TrimChars());
   };
-  add("--OverprintPages=", FindOverprintPages(prepared));
+  const bool hidesInks = info_.losesOverprint && prepared.HasOverprint();
+  if (!hidesInks && !HasManyInks()) return;
+  const BVArray<PDFPagePaint> pages = LookAtPDFPages(prepared.GetPages());
+  if (hidesInks) add("--OverprintPages=", FindPDFPages(pages, &PDFPagePaint::printsOverOthers));
   if (!HasManyInks()) return;
-  const BVArray<i32> others = FindPDFPages(prepared.GetPages(), &PDFPagePaint::hasOtherColors);
+  const BVArray<i32> others = FindPDFPages(pages, &PDFPagePaint::hasOtherColors);
   BVArray<i32> inRGB;
   for (i32 page = 1; page <= prepared.GetPages().GetCount(); ++page) {
     if (others.Find(page) < 0) inRGB.Add(page);

@@ -125,11 +125,18 @@ PDFPagePaint LookAtPDFPagePaint(const PDFObj& page) {
   return paint;
 }
 
-BVArray<i32> FindPDFPages(const BVArray<PDFObj>& pages, bool PDFPagePaint::*what) {
+BVArray<PDFPagePaint> LookAtPDFPages(const BVArray<PDFObj>& pages) {
+  BVArray<PDFPagePaint> paints;
+  for (const PDFObj& page : pages) {
+    paints.Add(page.GetType() == PDFObj::kDict ? LookAtPDFPagePaint(page) : PDFPagePaint());
+  }
+  return paints;
+}
+
+BVArray<i32> FindPDFPages(const BVArray<PDFPagePaint>& pages, bool PDFPagePaint::*what) {
   BVArray<i32> found;
   for (i32 i = 0; i < pages.GetCount(); ++i) {
-    const PDFObj page = pages.GetAt(i);
-    if (page.GetType() == PDFObj::kDict && LookAtPDFPagePaint(page).*what) found.Add(i + 1);
+    if (pages.GetAt(i).*what) found.Add(i + 1);
   }
   return found;
 }

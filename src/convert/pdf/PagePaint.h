@@ -13,5 +13,7 @@ struct PDFPagePaint {
 };
 
 PDFPagePaint LookAtPDFPagePaint(const PDFObj& page);
+// Reads the content of all pages: whoever asks twice keeps the answer.
+BVArray<PDFPagePaint> LookAtPDFPages(const BVArray<PDFObj>& pages);
 // The numbers of the pages, from 1 on, of which that is true.
-BVArray<i32> FindPDFPages(const BVArray<PDFObj>& pages, bool PDFPagePaint::*what);
+BVArray<i32> FindPDFPages(const BVArray<PDFPagePaint>& pages, bool PDFPagePaint::*what);
