@@ -19,7 +19,6 @@
 namespace {
 
 constexpr double kDefaultResolution = 72;
-constexpr i32 kDefaultRenderingDPI = 144;
 
 // Inks that became others cannot be compared.
 bool HasConvertedSpotColors(const BVReport& report) {

@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr char kSource[] = "PDFProcessor";
-
 // Whether a field is seen on the page. Most signatures are not.
 bool HasPicture(const PDFObj& field) {
   constexpr i32 kHidden = 2;
