@@ -1,5 +1,7 @@
 #include "report/MediaWedge.h"
 
+#include <algorithm>
+
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
 #include "color/space/ColorTypes.h"

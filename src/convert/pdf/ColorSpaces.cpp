@@ -1,5 +1,7 @@
 #include "convert/pdf/ColorSpaces.h"
 
+#include <algorithm>
+
 #include "base/core/Error.h"
 #include "base/platform/ModuleMgr.h"
 #include "chart/generate/PatchSetGenerator.h"

@@ -1,4 +1,6 @@
 // Colour spaces that say one thing and hold another.
+#include <algorithm>
+
 #include "base/platform/ModuleMgr.h"
 #include "base/settings/GlobalSettings.h"
 #include "convert/pdf/Conversion_test.h"

@@ -1,5 +1,6 @@
 #include "convert/tagger/ProfileTagger.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <unistd.h>
