@@ -111,12 +111,13 @@ void TakePSDRowFromPaper(u8* row, const u8* opacity, i32 width, i32 depth, u32 w
 PSDPaper JudgePSDRow(const u8* row, const u8* opacity, i32 width, i32 depth, u32 white) {
   PSDPaper result = kPSDSameOnPaper;
   const u32 full = (1u << depth) - 1;
+  const u32 rounding = full / 85;  // some programs calculate with 8 bits, whatever they store
   for (i32 x = 0; x < width; ++x, row += depth / 8, opacity += depth / 8) {
     const u32 sample = depth == 8 ? *row : ReadU16(row);
     const u32 opaque = depth == 8 ? *opacity : ReadU16(opacity);
     if (sample == white || opaque == full || opaque == 0) continue;
     const u32 distance = sample > white ? sample - white : white - sample;
-    if (distance > opaque + 1) return kPSDNotOnPaper;  // one for the rounding
+    if (distance > opaque + rounding) return kPSDNotOnPaper;
     result = kPSDMaybeOnPaper;
   }
   return result;

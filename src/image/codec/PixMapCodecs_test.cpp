@@ -373,6 +373,23 @@ TEST_F(PixMapCodecs, ColorsThatAreNotSeenTellNothing) {
   EXPECT_TRUE(image.codec.lacksPicture);
 }
 
+TEST_F(PixMapCodecs, ColorsOnPaperMayBeRounded) {
+  BVInkColorSpace channels = BVInkColorSpace::MakeRGB();
+  channels.AddChannel("Transparency");
+  BVPixMapPSD image;
+  image.Create(1, 1, kColor4CLR, 2);
+  const u16 black[] = {0, 0, 0, 0x8000};
+  std::memcpy(image.LockWrite(), black, sizeof black);
+  image.SetChannelNames(channels);
+  image.SetFlags(0);
+  image.Write(GetFile("x.psd"));
+  std::string file = Text("x.psd");
+  --file[file.size() - 8];  // one step of 8 bits
+  Put("x.psd", file);
+  image.Read(GetFile("x.psd"));
+  EXPECT_EQ(std::memcmp(image.LockRead(), black, sizeof black), 0);
+}
+
 TEST_F(Judged, TransparentLabDocumentsLieOnWhite) {
   BVInkColorSpace channels = MakeLabChannels();
   channels.AddChannel("Transparency");
