@@ -169,6 +169,8 @@ class BVPixMap : public BVObject {
 
  private:
   void CheckPart(i32 x, i32 y, i32 width, i32 rows) const;
+  void ConvertPixels(const BVPixMap& source, BVTrafo* trafo, bool forgetsSource,
+                     BVProgress* progress);
 
   i32 width_ = 0, height_ = 0, channels_ = 0;
   u32 colorType_ = 0, dataType_ = k8Bits;

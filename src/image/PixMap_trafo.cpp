@@ -26,48 +26,38 @@ auto ReportTo(BVProgress* progress, double start, double share) {
 }  // namespace
 
 void BVPixMap::ApplyTrafo(const BVPixMap& source, BVTrafo* trafo, BVProgress* progress) {
-  BVPixelConverter converter(trafo, source.GetColorType(), source.GetDataType());
-  const u8* from = source.LockRead();
-  const BVPtr<BVPixMapData> held = source.data_;  // this may be the same image
-  const i64 pixels = i64{source.width_} * source.height_;
-  SetFormat(source.width_, source.height_, converter.GetDstType(), source.dataType_);
-  AllocatePixels();
-  const u64 fromSize = held->GetSize() / static_cast<u64>(pixels),
-            toSize = data_->GetSize() / static_cast<u64>(pixels);
-  i64 unlocked = 0;
-  converter.Convert(pixels, from, LockWrite(),
-                    [&, report = ReportTo(progress, 0, 1 / static_cast<double>(pixels))](i64 done) {
-                      held->Unlock(static_cast<u64>(done - unlocked) * fromSize);
-                      data_->Unlock(static_cast<u64>(done - unlocked) * toSize);
-                      unlocked = done;
-                      report(done);
-                    });
-  ForgetPreview();
-  if (progress) progress->SetProgress(1);
+  ConvertPixels(source, trafo, false, progress);
 }
 
 void BVPixMap::ConsumeWithTrafo(BVPixMap& source, BVTrafo* trafo, BVProgress* progress) {
-  const u8* const from = source.LockRead();
-  const BVPtr<BVPixMapData> data = source.data_;
   // Another image may share the pixels.
-  constexpr u32 kOwners = 2;
-  if (&source == this || data->GetRefCount() > kOwners) return ApplyTrafo(source, trafo, progress);
+  const bool isSole = &source != this && source.data_ && source.data_->GetRefCount() == 1;
+  ConvertPixels(source, trafo, isSole, progress);
+  if (isSole) source.data_ = nullptr;
+}
+
+void BVPixMap::ConvertPixels(const BVPixMap& source, BVTrafo* trafo, bool forgetsSource,
+                             BVProgress* progress) {
   BVPixelConverter converter(trafo, source.GetColorType(), source.GetDataType());
-  const i64 pixels = i64{source.width_} * source.height_;
-  const i64 fromSize = i64{converter.GetSrcChannels()} * GetBytesPerSample(source.dataType_),
-            toSize = i64{converter.GetDstChannels()} * GetBytesPerSample(source.dataType_);
+  const u8* const from = source.LockRead();
+  const BVPtr<BVPixMapData> held = source.data_;  // this may be the same image
+  const i64 pixels = i64{source.width_} * source.height_, sample = source.dataType_;
+  const i64 fromSize = converter.GetSrcChannels() * sample,
+            toSize = converter.GetDstChannels() * sample;
   SetFormat(source.width_, source.height_, converter.GetDstType(), source.dataType_);
   AllocatePixels();
   u8* const to = LockWrite();
-  for (i64 done = 0; done < pixels;) {
-    const i64 count = std::min<i64>(kBandSize, pixels - done);
-    converter.Convert(count, from + done * fromSize, to + done * toSize,
-                      ReportTo(progress, static_cast<double>(done) / static_cast<double>(pixels),
-                               1 / static_cast<double>(pixels)));
-    data->Forget(static_cast<u64>(done * fromSize), static_cast<u64>((done + count) * fromSize));
-    done += count;
+  for (i64 done = 0, end; done < pixels; done = end) {
+    end = std::min(done + i64{kBandSize}, pixels);
+    const double all = static_cast<double>(pixels);
+    converter.Convert(end - done, from + done * fromSize, to + done * toSize,
+                      ReportTo(progress, static_cast<double>(done) / all, 1 / all));
+    held->Unlock(static_cast<u64>((end - done) * fromSize));
+    data_->Unlock(static_cast<u64>((end - done) * toSize));
+    if (forgetsSource) {
+      held->Forget(static_cast<u64>(done * fromSize), static_cast<u64>(end * fromSize));
+    }
   }
-  source.data_ = nullptr;
   ForgetPreview();
   if (progress) progress->SetProgress(1);
 }
