@@ -83,14 +83,14 @@ void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
   // more of it: it would get spots.
   const i32 method = difference_.GetMethod();
   hueWeight_ = 0;
-  chromaWeight_ = 1;
+  chromaWeight_ = 0;
   if (method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation) {
     const double turn = GetTurnFromYellow(target_[1], target_[2]);
     hueWeight_ = 3.5 * std::pow(std::fabs(turn), 1.5);
     // Between red and yellow the brightest colour would be paler than the one below it. Further
     // inks reach those colours.
     if (turn < 0 && turn > -0.5 && GetDstDim(0) <= 4) {
-      chromaWeight_ += 1.2 * std::sin(-2 * std::numbers::pi * turn);
+      chromaWeight_ = 1.2 * std::sin(-2 * std::numbers::pi * turn);
     }
   }
   targetChroma_ = neutralSaving_ != chromaticSaving_ ? ConvertColor(kColorLCh, target_)[1] : 0;
@@ -110,7 +110,10 @@ double BVInvColorTrafo::CalcLimitedError(BVVector& difference, BVVector& color,
   if (!color.GetDim()) color = ApplyForward(device);
   color = ConvertColor(target_.GetType(), color);
   difference = difference_.CalcDeltaVector(target_, color);
-  if (difference.GetDim() > 1) difference[1] *= chromaWeight_;
+  // What comes out lighter than it should has its chroma already.
+  if (chromaWeight_ > 0 && target_.GetType() == kColorLcs) {
+    difference[1] *= 1 + chromaWeight_ * std::clamp(target_[0] - color[0], 0.0, 1.0);
+  }
   double error = difference_.CalcNorm(difference);
   const auto add = [&](double part) {
     difference.InsertAt(difference.GetDim(), part);

@@ -108,7 +108,7 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
   bool IsBlack() const;
 
   double chromaticSaving_ = 0, neutralSaving_ = 0;
-  double targetChroma_ = 0, hueWeight_ = 0, chromaWeight_ = 1;
+  double targetChroma_ = 0, hueWeight_ = 0, chromaWeight_ = 0;
   double lastError_ = 0, errorLimit_ = kErrorLimit;
   double startStep_ = 0, precision_ = 0, rho_ = 0, refWeight_ = 0;
   BVVector blackColor_, blackDevice_;  // empty without the short way to black
