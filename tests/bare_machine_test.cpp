@@ -1,6 +1,7 @@
 // A machine that has no profile but those that its jobs bring or name.
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <lcms2.h>
 #include <map>
@@ -13,6 +14,7 @@
 #include "base/platform/Platform_test.h"
 #include "color/cie/ColorDifference.h"
 #include "color/space/Colors.h"
+#include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
@@ -291,6 +293,25 @@ TEST_F(BareMachine, ResultsHaveTheVeryProfileThatTheirLinkLeadsTo) {
                      {"EmbedCorrectionDstProfile", "1"}}),
             0);
   EXPECT_TRUE(getProfile() == press);
+}
+
+// Nothing converts its colours, but its transparency goes.
+TEST_F(BareMachine, TransparentPicturesKeepTheirSpotInks) {
+  Start({{"screen.icc", ReadProfile("srgb.icc")}});
+  ASSERT_EQ(SetUp("Type=0|DocumentColorSpaceProfile=screen.icc"), 0);
+  BVInkColorSpace channels = BVInkColorSpace::MakeCMYK();
+  channels.AddChannel("Transparency");
+  channels.AddChannel("Gold");
+  BVPixMapPSD picture, result;
+  picture.Create(1, 1, channels.GetColorType());
+  std::copy_n("\0\0\0\x64\x7F\xC8", 6, picture.LockWrite());
+  picture.SetChannelNames(channels);
+  picture.Write(BVFileSpec((folder + "in.psd").c_str()));
+  ASSERT_EQ(Convert("in.psd", "out.psd"), 0);
+  result.Read(BVFileSpec((folder + "out.psd").c_str()));
+  ASSERT_EQ(result.GetChannelCount(), 5);
+  EXPECT_EQ(std::memcmp(result.LockRead(), "\0\0\0\x32\xC8", 5), 0);
+  EXPECT_STREQ(BVString::Join(result.GetImageResources()->GetChannelNames(), "|").CStr(), "Gold");
 }
 
 // ---- Pictures in many spaces

@@ -87,10 +87,10 @@ void DescribeMasks(BVPixMap& image, i32 colors) {
   SetResources(image, names, infos);
 }
 
-void SetChannelResourcesFromProfile(const BVICCProfile& profile, BVPixMap& image,
+void SetChannelResourcesFromProfile(const BVICCProfile* profile, BVPixMap& image,
                                     const BVInkColorSpace& inks,
                                     const BVPhotoShopImageResource* source) {
-  const BVInkColorSpace known = GetProfileInkNames(profile, false);
+  const BVInkColorSpace known = profile ? GetProfileInkNames(*profile, false) : BVInkColorSpace();
   BVArray<BVString> names;
   BVArray<PhotoShopDisplayInfo> infos;
   for (i32 i = CountProcessChannels(inks); i < inks.GetChannelCount(); ++i) {
@@ -98,7 +98,7 @@ void SetChannelResourcesFromProfile(const BVICCProfile& profile, BVPixMap& image
     const i32 channel = known.FindChannel(name);
     PhotoShopDisplayInfo info;
     if (channel >= 0) {
-      info = MakeSpot(GetProfileInkColor(profile, channel, false));
+      info = MakeSpot(GetProfileInkColor(*profile, channel, false));
     } else if (!FindInfo(source, name, info)) {
       info = MakeSpot(BVColors::GetChannelDisplayColor(inks.GetColorType(), i));
     }

@@ -16,9 +16,9 @@ bool IsLabBased(const BVInkColorSpace& channels);
 i32 CountColors(const BVPixMap& image);
 
 // The channels of the image become those of the ink space, in its order. The colours are those of
-// the profile or, for inks that it doesn't know, those in the resources of the source, which may be
+// the profile or, for inks that it doesn't know, those in the resources of the source. Both may be
 // null.
-void SetChannelResourcesFromProfile(const BVICCProfile& profile, BVPixMap& image,
+void SetChannelResourcesFromProfile(const BVICCProfile* profile, BVPixMap& image,
                                     const BVInkColorSpace& inks,
                                     const BVPhotoShopImageResource* source);
 // Three channels. The profile, which may be null, tells their colours.

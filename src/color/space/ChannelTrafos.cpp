@@ -200,9 +200,9 @@ BVOnPaperTrafo::BVOnPaperTrafo(const BVInkColorSpace& channels, i32 transparency
 BVVector BVOnPaperTrafo::Apply(const BVVector& in) {
   const double opacity = 1 - in.Get(transparency_) / 100;
   BVVector out = in;
-  for (i32 i = 0; i < out.GetDim(); ++i) {
+  for (i32 i = 0; i < transparency_; ++i) {
     const double paper = papers_.GetAt(i).value;
-    if (i != transparency_) out[i] = paper + (in.Get(i) - paper) * opacity;
+    out[i] = paper + (in.Get(i) - paper) * opacity;
   }
   return out;
 }
@@ -223,7 +223,7 @@ void BVOnPaperTrafo::ConvertPixels(i32 count, const Sample* const* srcChannels,
       const u32 paper = papers_.GetData()[i].sample >> (16 - 8 * sizeof(Sample));
       const bool isBelow = samples[i] < paper;
       const u32 distance = isBelow ? paper - samples[i] : samples[i] - paper;
-      const u32 rest = i == transparency_ ? distance : (distance * opacity + kFull / 2) / kFull;
+      const u32 rest = i < transparency_ ? (distance * opacity + kFull / 2) / kFull : distance;
       dstChannels[i][x * dstSteps[i]] = static_cast<Sample>(isBelow ? paper - rest : paper + rest);
     }
   }

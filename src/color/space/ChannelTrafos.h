@@ -108,8 +108,8 @@ class BVSetColorTypeTrafo : public BVTrafo {
   u32 srcType_, dstType_;
 };
 
-// Lays the colours of a transparent picture on paper. Its transparency stays beside them. The first
-// channels may be those of Lab.
+// Lays the colours of a transparent picture on paper. Its transparency and what stands behind that,
+// such as spot inks, stay as they are. The first channels may be those of Lab.
 class BVOnPaperTrafo : public BVTrafo {
  public:
   BVOnPaperTrafo(const BVInkColorSpace& channels, i32 transparency, bool isLab = false);

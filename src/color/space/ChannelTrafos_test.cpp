@@ -57,14 +57,15 @@ TEST(ChannelTrafos, MasksAndTypes) {
 }
 
 TEST(ChannelTrafos, TransparentPicturesLieOnPaper) {
-  const BVInkColorSpace channels({"RGB_R", "Gold", "RGB_B", "Transparency"});
+  const BVInkColorSpace channels({"RGB_R", "Cyan", "RGB_B", "Transparency", "Gold"});
   BVOnPaperTrafo trafo(channels, 3);
-  EXPECT_LT(MaxDistance(trafo.Apply(BVVector::Of(0, 50, 55, 20)), BVVector::Of(51, 40, 95, 20)),
-            1e-9);
-  u8 pixel[] = {0, 100, 55, 51};
+  EXPECT_LT(
+      MaxDistance(trafo.Apply(BVVector::Of(0, 50, 55, 20, 70)), BVVector::Of(51, 40, 95, 20, 70)),
+      1e-9);
+  u8 pixel[] = {0, 100, 55, 51, 70};
   trafo.Convert8(1, 1, pixel, pixel, 0, 0);
-  EXPECT_EQ(std::memcmp(pixel, "\x33\x50\x5F\x33", 4), 0);
-  BVOnPaperTrafo lab(channels, 3, true);
+  EXPECT_EQ(std::memcmp(pixel, "\x33\x50\x5F\x33\x46", 5), 0);
+  BVOnPaperTrafo lab(BVInkColorSpace({"L", "a", "b", "Transparency"}), 3, true);
   EXPECT_LT(MaxDistance(lab.Apply(BVVector::Of(40, 30, -20, 50)), BVVector::Of(70, 15, -10, 50)),
             1e-9);
   u8 colors[] = {0x40, 0xA0, 0x30, 0x7F};

@@ -113,7 +113,7 @@ class PDFSpotColors::Conversion {
   BVInkColorSpace ResolveAlternates(PDFSpotRules& rules, const BVInkColorSpace& spots);
   BVArray<BVVector> GetAlternateTints(const BVString& ink);
   bool IsInkAlone(const BVInkColorSpace& converted, const BVInkColorSpace& removed) const;
-  BVPtr<BVTrafo> NewProcessTrafo(const BVInkColorSpace& converted, const BVInkColorSpace& removed,
+  BVPtr<BVTrafo> NewProcessTrafo(BVInkColorSpace& converted, const BVInkColorSpace& removed,
                                  PDFObj& space);
   void Replace(const PDFObj& space, const BVPtr<BVTrafo>& trafo, const BVInkColorSpace& inner);
   void Merge(const PDFObj& space, const BVPtr<BVTrafo>& trafo, const BVInkColorSpace& inner);
@@ -286,7 +286,8 @@ void PDFSpotColors::Conversion::ConvertByRules() {
     return;
   }
   const BVInkColorSpace unseen = ResolveAlternates(rules, spots);
-  const BVInkColorSpace converted = rules.GetConverted(spots), removed = rules.GetRemoved(spots);
+  const BVInkColorSpace removed = rules.GetRemoved(spots);
+  BVInkColorSpace converted = rules.GetConverted(spots);
   PDFObj space;
   BVPtr<BVTrafo> trafo;
   try {
@@ -377,8 +378,9 @@ bool PDFSpotColors::Conversion::IsInkAlone(const BVInkColorSpace& converted,
 }
 
 // Converts the process inks with the spot inks behind them; the removed ones make no difference. An
-// ink that a space has alone is converted by itself.
-BVPtr<BVTrafo> PDFSpotColors::Conversion::NewProcessTrafo(const BVInkColorSpace& converted,
+// ink that a space has alone is converted by itself. Takes those out of `converted` that nothing
+// converts.
+BVPtr<BVTrafo> PDFSpotColors::Conversion::NewProcessTrafo(BVInkColorSpace& converted,
                                                           const BVInkColorSpace& removed,
                                                           PDFObj& space) {
   BVColorSpaceRequest request;
@@ -392,6 +394,8 @@ BVPtr<BVTrafo> PDFSpotColors::Conversion::NewProcessTrafo(const BVInkColorSpace&
         processor_.GetColorSpaces().GetResultSpace(request.output, trafo->GetDstType(type), false);
   } else if (removed.GetChannelCount()) {
     space = MakePDFDeviceColorSpace(type);  // what is left of the colours stays as it is
+    converted = removed;
+    request.inks = BVInkColorSpace();
   }
   if (!removed.GetChannelCount() || space.IsNull()) return trafo;
   BVInkColorSpace all = processNames_, left = processNames_;

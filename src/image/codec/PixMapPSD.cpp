@@ -484,8 +484,9 @@ void SetResultChannels(BVPixMap& output, const BVPixMap& source, u32 colorType,
   }
   if (colorType == kColorCMY) {
     SetCMYChannelResources(destination, output);
-  } else if (BVColors::IsNColorType(colorType) && destination) {
-    SetChannelResourcesFromProfile(*destination, output, inks, source.GetImageResources());
+  } else if (BVColors::IsNColorType(colorType) &&
+             (destination || !inks.IsEqual(source.GetChannelNames()))) {
+    SetChannelResourcesFromProfile(destination, output, inks, source.GetImageResources());
   }
 }
 
