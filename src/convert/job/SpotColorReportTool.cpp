@@ -41,15 +41,18 @@ BVArray<BVSpotColorReportItem> OrderAsLibrary(const BVArray<BVSpotColorReportIte
 std::map<std::string, BVString> FindUnconverted(const BVReport& report,
                                                 const BVInkColorSpace& deviceInks) {
   std::set<std::string> processed;
+  BVInkColorSpace known = deviceInks;  // inks whose names differ in case alone share a record
   for (i32 i = 0; i < report.GetListCount("SpotColorProcessed"); ++i) {
-    processed.insert(report.GetListRecord("SpotColorProcessed", i)->GetString("Name").CStr());
+    const BVString name = report.GetListRecord("SpotColorProcessed", i)->GetString("Name");
+    processed.insert(name.CStr());
+    known.AddChannel(name);
   }
   std::map<std::string, BVString> unconverted;
   std::set<std::string> inks;
   for (i32 i = 0; i < report.GetListCount("SpotColors"); ++i) {
     const BVString ink = report.GetListValue("SpotColors", i);
     inks.insert(ink.CStr());
-    const bool isKnown = processed.contains(ink.CStr()) || deviceInks.HasChannel(ink);
+    const bool isKnown = processed.contains(ink.CStr()) || known.HasChannel(ink);
     if (!isKnown && ink != "All" && ink != "None") unconverted[ink.CStr()] = ink;
   }
   for (const char* list : {"MissingSource", "MissingDestination"}) {

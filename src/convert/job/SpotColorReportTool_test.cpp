@@ -133,6 +133,12 @@ TEST_F(SpotReportJob, ColorsThatStayAreNoResults) {
       << text;
 }
 
+TEST_F(SpotReportJob, NamesThatDifferInCaseAreOneColor) {
+  WriteSpotColorTestPDF(*NewLibrary("Document", {"Stranger", "STRANGER"}), input, kColorCMYK);
+  Run("Text", "Press");
+  EXPECT_EQ(Text("out.txt").find("stay as they are"), std::string::npos) << Text("out.txt");
+}
+
 TEST_F(SpotReportJob, CanBeCancelled) {
   struct : BVProgress {
     void SetProgress(double) override { BVRaise(BVError::Cancel, "SpotReportJob", __LINE__); }
