@@ -153,13 +153,18 @@ BVVector LcsBase2XYZ(const BVVector& lcs, const BVVector& white) {
                  kColorXYZ);
 }
 
-double CalcHueDifference(const BVVector& a, const BVVector& b) {
-  double c1 = a.Get(1), s1 = a.Get(2), c2 = b.Get(1), s2 = b.Get(2);
-  Straighten(c1, s1);
-  Straighten(c2, s2);
-  const double chroma = std::sqrt(std::hypot(c1, s1) * std::hypot(c2, s2));
-  const double turn = std::atan2(s1 * c2 - c1 * s2, c1 * c2 + s1 * s2);
-  return 2 * chroma * std::sin(turn / 2);
+BVStraightHue StraightenHue(const BVVector& lcs) {
+  BVStraightHue hue = {lcs.Get(1), lcs.Get(2)};
+  Straighten(hue.c, hue.s);
+  return hue;
+}
+
+double CalcHueDifference(const BVStraightHue& a, const BVStraightHue& b) {
+  // Twice the sine of half the angle between them, times the root of both chromas.
+  const double along = a.c * b.c + a.s * b.s, across = a.s * b.c - a.c * b.s;
+  const double chromas = std::sqrt((a.c * a.c + a.s * a.s) * (b.c * b.c + b.s * b.s));
+  if (along > 0) return across * std::sqrt(2 / (chromas + along));
+  return std::copysign(std::sqrt(2 * (chromas - along)), across);
 }
 
 double GetTurnFromYellow(double c, double s) {

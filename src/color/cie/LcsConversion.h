@@ -29,9 +29,14 @@ BVVector Lcs2XYZ(const BVVector& lcs, const BVVector& white);
 BVVector XYZ2LcsBase(const BVVector& xyz, const BVVector& white);
 BVVector LcsBase2XYZ(const BVVector& lcs, const BVVector& white);
 
-// What is hue in the difference of two colours in Lcs: 0 where one is the other with less chroma.
-// Without the bends, along which violet would turn pink.
-double CalcHueDifference(const BVVector& a, const BVVector& b);
+// The opponent coordinates of a colour in Lcs, without the bends along which violet would turn
+// pink.
+struct BVStraightHue {
+  double c, s;
+};
+BVStraightHue StraightenHue(const BVVector& lcs);
+// What is hue in the difference of two colours: 0 where one is the other with less chroma.
+double CalcHueDifference(const BVStraightHue& a, const BVStraightHue& b);
 
 // How far a hue is from yellow, by its two opponent coordinates: 1 is as far as can be, and greens
 // are above 0. Colours that cannot be printed keep their hue the more, the farther it is: yellow

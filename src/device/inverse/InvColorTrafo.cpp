@@ -6,7 +6,6 @@
 
 #include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
-#include "color/cie/LcsConversion.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "math/fit/Minimize.h"
@@ -87,6 +86,7 @@ void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
   if (method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation) {
     const double turn = GetTurnFromYellow(target_[1], target_[2]);
     hueWeight_ = 3.5 * std::pow(std::fabs(turn), 1.5);
+    targetHue_ = StraightenHue(target_);
     // Between red and yellow the brightest colour would be paler than the one below it. Further
     // inks reach those colours.
     if (turn < 0 && turn > -0.5 && GetDstDim(0) <= 4) {
@@ -120,7 +120,7 @@ double BVInvColorTrafo::CalcLimitedError(BVVector& difference, BVVector& color,
     error = std::hypot(error, part);
   };
   if (hueWeight_ > 0 && target_.GetType() == kColorLcs) {
-    add(hueWeight_ * CalcHueDifference(target_, color));
+    add(hueWeight_ * CalcHueDifference(targetHue_, StraightenHue(color)));
   }
   if (chromaticSaving_ > 0 && device.GetDim() > 3) error = SaveInk(error, device);
   if (refWeight_ > 0 && device.GetDim() == refVector_.GetDim()) {

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "color/cie/ColorDifference.h"
+#include "color/cie/LcsConversion.h"
 #include "math/fit/ErrorFunc.h"
 #include "math/fit/KDVectorTree.h"
 #include "math/trafo/RefTrafo.h"
@@ -109,6 +110,7 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
 
   double chromaticSaving_ = 0, neutralSaving_ = 0;
   double targetChroma_ = 0, hueWeight_ = 0, chromaWeight_ = 0;
+  BVStraightHue targetHue_ = {0, 0};
   double lastError_ = 0, errorLimit_ = kErrorLimit;
   double startStep_ = 0, precision_ = 0, rho_ = 0, refWeight_ = 0;
   BVVector blackColor_, blackDevice_;  // empty without the short way to black
