@@ -2,8 +2,10 @@
 add_test(NAME layers COMMAND ${CMAKE_SOURCE_DIR}/tools/check-layers
   ${CMAKE_BINARY_DIR}/CMakeFiles/tintora_objects.dir/src)
 add_test(NAME format COMMAND ${CMAKE_SOURCE_DIR}/tools/format --check)
+add_test(NAME docs COMMAND ${CMAKE_SOURCE_DIR}/tools/check-docs
+  ${CMAKE_C_COMPILER} ${CMAKE_CXX_COMPILER})
 # They bear every label, so that they also run with the tests of a single folder.
-set_tests_properties(layers format PROPERTIES LABELS "${layers}")
+set_tests_properties(layers format docs PROPERTIES LABELS "${layers}")
 set_tests_properties(format PROPERTIES SKIP_RETURN_CODE 77) # another version of clang-format
 
 # A source file proves that its own header compiles alone; for the other headers a file is made.
