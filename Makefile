@@ -2,6 +2,8 @@
 MAKEFLAGS += --no-print-directory
 build = cmake --preset $(1) --log-level=WARNING $(2) >/dev/null && cmake --build --preset $(1)
 profiles = /usr/share/color/icc/ghostscript
+example = cc -O2 -Wall -Iinclude
+link = -Lbuild/release -lTintoraProfiler_x64 -Wl,-rpath,'$$ORIGIN'
 test = ctest --preset $(1) --progress -j $$(nproc)
 
 .PHONY: library test check demo bench ratios format
@@ -23,11 +25,12 @@ check: library
 	@$(call build,asan)
 	@$(call test,asan)
 
-demo: library # build/demo.png
+demo: library # build/demo.png and build/demo.pdf
 	@tools/packages demo
-	@cc -O2 -Wall -Iinclude examples/host.c -o build/release/host -Lbuild/release -lTintoraProfiler_x64 \
-	    -Wl,-rpath,'$$ORIGIN' -lz -lm
-	@build/release/host build/demo.png $(profiles)/srgb.icc $(profiles)/default_cmyk.icc
+	@$(example) examples/proof.c examples/picture.c -o build/release/proof $(link) -lz -lm
+	@build/release/proof build/demo.png $(profiles)/srgb.icc $(profiles)/default_cmyk.icc
+	@$(example) examples/host.c -o build/release/host $(link)
+	@XDG_DATA_HOME=$(CURDIR)/build/data build/release/host examples/poster.pdf build/demo.pdf $(profiles)/default_cmyk.icc
 
 bench:
 	@tools/packages library pages build bench

@@ -1,28 +1,24 @@
-// A first host program: converts a picture from sRGB to the inks of a printing press and back, and
-// writes the original and the proof side by side, above the four printing plates.
+// A first host program: converts a PDF document or a picture to the inks of a printing press.
 //
-//    host PICTURE.png RGB-PROFILE PRESS-PROFILE
+//    host INPUT OUTPUT PRESS-PROFILE
 //
 // "make demo" builds and runs it. It uses the library as any customer would: the public header, the
 // shared library, and nothing else of the project.
-#include <math.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
-#include <string.h>
-#include <time.h>
 #include <TintoraProfiler.h>
-#include <unistd.h>
-#include <zlib.h>
-
-enum { kWidth = 2880, kHeight = 2160, kPixels = kWidth * kHeight };  // the picture
-enum { kScale = 4, kSheetWidth = 2 * kWidth / kScale, kSheetHeight = 3 * kHeight / kScale / 2 };
-
-// ---- The library ----
 
 static volatile sig_atomic_t isInterrupted;
 static void Interrupt(int signal) {
   isInterrupted = signal;
+}
+
+// Told how far a job is. Any answer but 0 ends it; 56 means "cancelled".
+static int32_t ShowProgress(int32_t permille, int32_t total, void* user) {
+  (void)user;
+  if (permille >= 0) fprintf(stderr, "\r%3d %%", 100 * permille / total);
+  return isInterrupted ? 56 : 0;
 }
 
 // Every function answers 0 or an error code, and the library knows what the last one meant.
@@ -31,232 +27,34 @@ static void Check(int32_t code, const char* what) {
   char text[500] = "";
   BVTintoraGetInfo("LastErrorString", text, sizeof text);
   fprintf(stderr, "\n%s: error %d. %s\n", what, code, text);
-  exit(code == 56 ? 130 : 1);
-}
-
-// Long operations tell how far they are. Any answer but 0 ends them; 56 means "cancelled".
-static int32_t ShowProgress(int32_t permille, int32_t total, void* title) {
-  if (permille == total || (permille >= 0 && isatty(2))) {
-    const int done = total > 0 ? 40 * permille / total : 0;
-    fprintf(stderr, "\r%-28s [%.*s%*s]", (const char*)title, done,
-            "########################################", 40 - done, "");
-  }
-  return isInterrupted ? 56 : 0;
-}
-
-// From one profile to the next: first the exact transform, then a table of it for pixels.
-static BVTrafoRef MakeLink(BVFileSpecRef from, BVFileSpecRef to, uint32_t intent) {
-  const BVFileSpecRef profiles[] = {from, to};
-  const uint32_t intents[] = {intent, intent};
-  BVTrafoRef trafo = NULL;
-  Check(BVConcatICCProfiles(&trafo, 2, profiles, intents), "These profiles do not go together");
-  BVTrafoRef link = BVNewBVLink8Ref();
-  Check(BVColorTrafo2Link8(link, trafo, 5), "Filling the table");  // 33 points a channel
-  BVFreeBVTrafoRef(trafo);                                         // the table stands alone
-  return link;
-}
-
-static void Convert(BVTrafoRef link, const uint8_t* from, uint8_t* to, char* title) {
-  struct timespec start, end;
-  clock_gettime(CLOCK_MONOTONIC, &start);
-  Check(BVLink8Match(link, kPixels, from, to, 0, 0, ShowProgress, title), title);
-  clock_gettime(CLOCK_MONOTONIC, &end);
-  ShowProgress(1000, 1000, title);
-  const double seconds = (end.tv_sec - start.tv_sec) + 1e-9 * (end.tv_nsec - start.tv_nsec);
-  fprintf(stderr, " %.0f million pixels a second\n", 1e-6 * kPixels / seconds);
-}
-
-// ---- The picture: shaded balls between a sweep of all hues and a gray scale ----
-
-static double Hue(double turn, int channel) {  // a smooth rainbow, red at 0
-  return 0.5 + 0.5 * cos(2 * 3.14159265 * (turn - channel / 3.0));
-}
-
-static void Paint(uint8_t* picture) {
-  static const double balls[][6] = {
-      // place, radius, colour
-      {0.17, 0.50, 0.150, 0.90, 0.06, 0.10}, {0.42, 0.42, 0.115, 1.00, 0.72, 0.05},
-      {0.65, 0.52, 0.140, 0.05, 0.55, 0.25}, {0.87, 0.40, 0.100, 0.05, 0.25, 0.85},
-      {0.34, 0.66, 0.070, 0.87, 0.66, 0.54}, {0.83, 0.66, 0.080, 0.45, 0.10, 0.55}};
-  for (int y = 0; y < kHeight; ++y) {
-    for (int x = 0; x < kWidth; ++x) {
-      const double u = (x + 0.5) / kWidth, v = (y + 0.5) / kHeight;
-      double color[3];
-      for (int c = 0; c < 3; ++c) {
-        color[c] = v < 0.2   ? pow(Hue(u, c), 1.6 - 7 * v)
-                   : v > 0.9 ? floor(u * 21) / 20
-                             : 0.55 + 0.4 * v - 0.1 * c * (0.9 - v);
-      }
-      for (int b = 0; b < 6 && v >= 0.2 && v <= 0.9; ++b) {
-        const double dx = (u - balls[b][0]) / balls[b][2],
-                     dy = (v - balls[b][1]) / balls[b][2] * 0.75;
-        const double shadow = hypot(dx - 0.25, 3.2 * (dy - 0.95));
-        if (shadow < 1) {
-          for (int c = 0; c < 3; ++c) color[c] *= 0.45 + 0.55 * shadow * shadow;
-        }
-        if (dx * dx + dy * dy >= 1) continue;
-        const double dz = sqrt(1 - dx * dx - dy * dy),
-                     light = fmax(0, -0.45 * dx - 0.6 * dy + 0.66 * dz);
-        for (int c = 0; c < 3; ++c) {
-          color[c] = balls[b][3 + c] * (0.12 + 0.95 * light) + 0.8 * pow(light, 40);
-        }
-      }
-      for (int c = 0; c < 3; ++c) *picture++ = (uint8_t)(255 * fmin(fmax(color[c], 0), 1) + 0.5);
-    }
-  }
-}
-
-// ---- The sheet ----
-
-// Draws a picture of 3 or 4 channels at a place of the sheet, so many times smaller. Of four
-// channels, one is drawn in the colour of its ink.
-static void Place(uint8_t* sheet, const uint8_t* from, int channels, int plate, int left, int top,
-                  int scale) {
-  static const uint8_t inks[4][3] = {{0, 158, 224}, {226, 0, 122}, {255, 237, 0}, {29, 29, 27}};
-  for (int y = 0; y < kHeight / scale; ++y) {
-    for (int x = 0; x < kWidth / scale; ++x) {
-      uint8_t* pixel = sheet + 3 * ((top + y) * kSheetWidth + left + x);
-      for (int c = 0; c < 3; ++c) {
-        int sum = 0;
-        for (int i = 0; i < scale * scale; ++i) {
-          const int at = (y * scale + i / scale) * kWidth + x * scale + i % scale;
-          sum += from[channels * at + (channels == 4 ? plate : c)];
-        }
-        const int mean = sum / (scale * scale);
-        pixel[c] = (uint8_t)(channels == 4 ? 255 - mean * (255 - inks[plate][c]) / 255 : mean);
-      }
-    }
-  }
-}
-
-// Strokes of letters in a box of 4 by 6: x and y of each point, and a blank where the pen is
-// lifted.
-static const char* const letters[26] = {['A' - 'A'] = "0602204246 0444",
-                                        ['B' - 'A'] = "0333445536060030414233",
-                                        ['C' - 'A'] = "4130100105163645",
-                                        ['E' - 'A'] = "40000646 0333",
-                                        ['G' - 'A'] = "41301001051636454323",
-                                        ['I' - 'A'] = "2026",
-                                        ['K' - 'A'] = "0006 400346",
-                                        ['L' - 'A'] = "000646",
-                                        ['M' - 'A'] = "0600234046",
-                                        ['N' - 'A'] = "06004640",
-                                        ['O' - 'A'] = "103041453616050110",
-                                        ['P' - 'A'] = "06003041423303",
-                                        ['R' - 'A'] = "06003041423303 2346",
-                                        ['S' - 'A'] = "413010010213334445361605",
-                                        ['T' - 'A'] = "0040 2026",
-                                        ['W' - 'A'] = "0016233640",
-                                        ['Y' - 'A'] = "002340 2326"};
-
-static double DistanceToStroke(double x, double y, const char* from) {
-  const double left = from[0] - '0', top = from[1] - '0', dx = from[2] - '0' - left,
-               dy = from[3] - '0' - top;
-  const double part = ((x - left) * dx + (y - top) * dy) / (dx * dx + dy * dy);
-  const double nearest = fmin(fmax(part, 0), 1);
-  return hypot(x - left - nearest * dx, y - top - nearest * dy);
-}
-
-// Writes a word around a place of the sheet; `unit` is a sixth of the height of its letters.
-static void Write(uint8_t* sheet, const char* word, int centre, int top, double unit) {
-  const int length = (int)strlen(word), left = centre - (int)(unit * (3 * length - 1));
-  for (int i = 0; i < length; ++i) {
-    for (int y = (int)-unit; y < 7 * unit; ++y) {
-      for (int x = (int)-unit; x < 5 * unit && word[i] != ' '; ++x) {
-        double distance = 9;
-        for (const char* at = letters[word[i] - 'A']; strlen(at) > 3; at += at[2] == ' ' ? 3 : 2) {
-          if (at[2] != ' ') distance = fmin(distance, DistanceToStroke(x / unit, y / unit, at));
-        }
-        const double ink = fmin(fmax(0.5 + unit * (0.45 - distance), 0), 1);
-        uint8_t* pixel = sheet + 3 * ((top + y) * kSheetWidth + left + (int)(6 * unit * i) + x);
-        for (int c = 0; c < 3; ++c) pixel[c] = (uint8_t)(pixel[c] + ink * (50 - pixel[c]));
-      }
-    }
-  }
-}
-
-static uint8_t* PutNumber(uint8_t* at, uint32_t number) {  // highest byte first
-  for (int shift = 24; shift >= 0; shift -= 8) *at++ = (uint8_t)(number >> shift);
-  return at;
-}
-
-static void WriteChunk(FILE* file, const char* type, const uint8_t* data, uint32_t size) {
-  uint8_t number[4];
-  PutNumber(number, size);
-  fwrite(number, 1, 4, file);
-  fwrite(type, 1, 4, file);
-  fwrite(data, 1, size, file);
-  PutNumber(number, (uint32_t)crc32(crc32(0, (const uint8_t*)type, 4), data, size));
-  fwrite(number, 1, 4, file);
-}
-
-static void WritePNG(const char* path, const uint8_t* sheet) {
-  const uint32_t row = 3 * kSheetWidth, height = kSheetHeight;
-  uint8_t header[13] = {[8] = 8, [9] = 2};  // 8 bits, RGB
-  PutNumber(PutNumber(header, kSheetWidth), height);
-  uLongf size = compressBound((row + 1) * height);
-  uint8_t *rows = calloc(height, row + 1), *packed = malloc(size);
-  if (!rows || !packed) abort();
-  for (uint32_t i = 0; i < row * height; ++i) rows[i + i / row + 1] = sheet[i];
-  compress(packed, &size, rows, (row + 1) * height);
-  FILE* file = fopen(path, "wb");
-  if (!file) Check(12, path);
-  fwrite("\x89PNG\r\n\x1a\n", 1, 8, file);
-  WriteChunk(file, "IHDR", header, sizeof header);
-  WriteChunk(file, "IDAT", packed, (uint32_t)size);
-  WriteChunk(file, "IEND", header, 0);
-  if (fclose(file) != 0) Check(17, path);
-  free(rows);
-  free(packed);
+  exit(1);
 }
 
 int main(int count, char** arguments) {
   if (count != 4) {
-    fprintf(stderr, "usage: host PICTURE.png RGB-PROFILE PRESS-PROFILE\n");
+    fprintf(stderr, "usage: host INPUT OUTPUT PRESS-PROFILE\n");
     return 2;
   }
   signal(SIGINT, Interrupt);
-  char version[100];
-  Check(BVTintoraGetInfo("Version", version, sizeof version), "Version");
-  printf("TintoraProfiler %s\n", version);
+  Check(BVInitFileConversion("first-host", NULL), "Starting");  // a folder for what is kept
 
-  uint8_t *original = malloc(3 * kPixels), *proof = malloc(3 * kPixels),
-          *inks = malloc(4 * kPixels);
-  uint8_t* sheet = calloc(kSheetWidth * kSheetHeight, 3);
-  if (!original || !proof || !inks || !sheet) abort();
-  Paint(original);
-  // Memory that nobody has written to is only handed out at the first touch, which would take
-  // longer than to convert the picture. Zeros would not do: a compiler gets them untouched.
-  memset(inks, 1, 4 * kPixels);
-  memset(proof, 1, 3 * kPixels);
+  // A configuration says what happens to files. It is kept under its name, for all later jobs.
+  BVAutoSetupRef setup = BVNewAutoSetupRef();
+  BVAutoSetupSetOption(setup, "Type", "0");  // all colours become those of one press
+  BVAutoSetupSetOption(setup, "DocumentColorSpaceProfile", arguments[3]);
+  Check(BVAutoSetup("To the press", setup), arguments[3]);
+  BVFreeAutoSetupRef(setup);
 
-  BVFileSpecRef screen = BVName2FileSpec(BVNewFileSpecRef(), arguments[2]);
-  BVFileSpecRef press = BVName2FileSpec(BVNewFileSpecRef(), arguments[3]);
-  BVTrafoRef separation = MakeLink(screen, press, 10);  // relative, black meets black
-  BVTrafoRef softProof = MakeLink(press, screen, 1);    // relative: what the press can print
-  Convert(separation, original, inks, "To the inks of the press");
-  Convert(softProof, inks, proof, "Back to the screen");
+  BVFileConversionRef conversion = BVNewFileConversionRef();
+  Check(BVFileConversionLoadConfig(conversion, "To the press"), "Loading the configuration");
+  BVFileConversionSetOption(conversion, "PreservePureBlack", "1");  // text in black ink alone
+  BVFileSpecRef input = BVName2FileSpec(BVNewFileSpecRef(), arguments[1]);
+  BVFileSpecRef output = BVName2FileSpec(BVNewFileSpecRef(), arguments[2]);
+  Check(BVConvertFile(conversion, input, output, NULL, ShowProgress, NULL), arguments[1]);
+  printf("\nIn the colours of the press: %s\n", arguments[2]);
 
-  Place(sheet, original, 3, 0, 0, 0, kScale);
-  Place(sheet, proof, 3, 0, kWidth / kScale, 0, kScale);
-  static const char* const names[] = {"CYAN", "MAGENTA", "YELLOW", "BLACK"};
-  for (int plate = 0; plate < 4; ++plate) {
-    const int scale = 2 * kScale;
-    Place(sheet, inks, 4, plate, plate * (kWidth / scale), kHeight / kScale, scale);
-    Write(sheet, names[plate], (2 * plate + 1) * kWidth / scale / 2, 758, 2);
-  }
-  Write(sheet, "ORIGINAL", kWidth / kScale / 2, 446, 3.5);
-  Write(sheet, "AS IT PRINTS", kWidth / kScale * 3 / 2, 446, 3.5);
-  WritePNG(arguments[1], sheet);
-  printf("Original, proof and printing plates: %s\n", arguments[1]);
-
-  BVFreeBVLink8Ref(separation);
-  BVFreeBVLink8Ref(softProof);
-  BVFreeFileSpecRef(screen);
-  BVFreeFileSpecRef(press);
-  free(original);
-  free(proof);
-  free(inks);
-  free(sheet);
-  return 0;
+  BVFreeFileSpecRef(input);
+  BVFreeFileSpecRef(output);
+  BVFreeFileConversionRef(conversion);
+  return BVDeInitFileConversion();
 }
