@@ -162,6 +162,7 @@ void FlateEncode::DeflatePending() {
 }
 
 void FlateEncode::HandOn(const u8* from, u64 size) {
+  AskHost();
   pipe_ ? pipe_->Put(from, size) : DeflateBytes(from, size);
 }
 

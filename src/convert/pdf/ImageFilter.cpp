@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/core/AskHost.h"
 #include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
 #include "image/PixMap.h"
@@ -124,6 +125,7 @@ u64 PDFImageFilter::Read(void* buffer, u64 size) {
 
 // False at the end of the image; then nothing is held any more.
 bool PDFImageFilter::ConvertBand() {
+  AskHost();
   position_ = 0;
   const i64 pixels = ReadBand();
   if (pixels == 0) {

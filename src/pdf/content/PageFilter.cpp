@@ -1,5 +1,6 @@
 #include "pdf/content/PageFilter.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -24,6 +25,7 @@ PDFDoc* NeedOwner(const PDFObj& content) {
 
 }  // namespace
 
+// Inline images are written as text, and blank ones of a gigabyte fit into some kilobytes.
 PDFPageFilter::PDFPageFilter(const PDFObj& content, const PDFGraphicState& initialState,
                              PDFPageFilter* parent)
     : content_(content),
@@ -34,7 +36,10 @@ PDFPageFilter::PDFPageFilter(const PDFObj& content, const PDFGraphicState& initi
       maxHeld_(kPDFFreeHolding + doc_->GetInputSize() * static_cast<u64>(kPDFMaxHolding.Get())),
       maxNesting_(static_cast<i32>(kPDFMaxNesting.Get())),
       maxOpenStates_(static_cast<i32>(kPDFMaxOpenStates.Get())),
-      inlineBytesLeft_(kPDFMaxDecodedBytes.Get()) {}
+      inlineBytesLeft_(
+          std::min(kPDFMaxDecodedBytes.Get(),
+                   kPDFFreeImageRepacking +
+                       kPDFMaxUnpacking.Get() * static_cast<i64>(doc_->GetInputSize()))) {}
 
 PDFPageFilter::~PDFPageFilter() = default;
 

@@ -57,6 +57,14 @@ bool IsSampleDepth(const PDFObj& bits) {
   return count == 1 || count == 2 || count == 4 || count == 8 || count == 16;
 }
 
+// An image that is too large leaves the room to those behind it.
+void TakeRoom(i64 bytes, i64& left) {
+  if (bytes > left) {
+    ThrowPDFError(pdfErrBadData, "Inline images are too large", kSource, __LINE__);
+  }
+  left -= bytes;
+}
+
 void RemoveFilters(const PDFObj& image) {
   for (const PDFAtom key : {"Filter"_pdf, "F"_pdf, "DecodeParms"_pdf, "DP"_pdf}) {
     image.DictRemove(key);
@@ -132,10 +140,6 @@ struct PDFPageFilter::InlineImage {
 
 // Decodes as many bytes as the image has, and no more than that is taken from the content.
 void PDFPageFilter::DecodeInlineData(InlineImage& image, BVStream& decoder, i32 size) {
-  inlineBytesLeft_ -= size;
-  if (inlineBytesLeft_ < 0) {
-    ThrowPDFError(pdfErrBadData, "Inline images are too large", kSource, __LINE__);
-  }
   try {
     if (size > 0) BVStream::Copy(&decoder, image.samples.Get(), size, 1024);
     // The checksum behind compressed data may look like an end mark.
@@ -172,12 +176,17 @@ void PDFPageFilter::DecodeInlineImage(InlineImage& image) {
     if (report_) report_->AddToList("_Other", "Can't decode inline image data (skipping)");
   } else if (decoder && !image.space.IsNull() && IsSampleDepth(bits)) {
     const i32 components = GetPDFColorSpaceComponentCount(image.space);
+    const i32 size = GetPDFImageDataSize(width, height, bits.GetInt(), components);
+    // Samples of colors are converted as bytes.
+    TakeRoom(components > 1 && bits.GetInt() < 8 ? i64{size} * 8 / bits.GetInt() : size,
+             inlineBytesLeft_);
     image.isDecoded = true;
-    DecodeInlineData(image, *decoder,
-                     GetPDFImageDataSize(width, height, bits.GetInt(), components));
+    DecodeInlineData(image, *decoder, size);
   } else if (decoder && GetImageDictEntry(dictionary, "ImageMask"_pdf, true).IsBoolValue(true)) {
     // A mask is kept as it stands, but this way its end is sure.
-    DecodeInlineData(image, *decoder, GetPDFImageDataSize(width, height, 1, 1));
+    const i32 size = GetPDFImageDataSize(width, height, 1, 1);
+    TakeRoom(size, inlineBytesLeft_);
+    DecodeInlineData(image, *decoder, size);
   }
 }
 

@@ -55,6 +55,25 @@ TEST(PDFInlineImage, EndsWhereItsDataEnd) {
   }
 }
 
+// Those behind them are read.
+TEST(PDFInlineImage, OnesOfAFewBytesTakeNoGigabytes) {
+  const struct {
+    const char* entries;
+    bool isKept;
+  } kCases[] = {
+      {"/W 20000/H 20000/BPC 8/CS/G", false},
+      {"/W 20000/H 5000/BPC 1/CS/RGB", false},  // is converted as 8 bits
+      {"/W 20000/H 5000/BPC 1/CS/G", true},
+      {"/W 50000/H 50000/IM true", false},
+  };
+  for (const auto& [entries, isKept] : kCases) {
+    TestPage page;
+    page.Run(std::string("BI ") + entries + " /F/AHx ID 61> EI 7 w");
+    EXPECT_EQ(page.filter.GetElements().GetCount(), isKept ? 2 : 1) << entries;
+    EXPECT_EQ(page.filter.GetState().GetLineWidth(), 7) << entries;
+  }
+}
+
 TEST(PDFInlineImage, BeginsBehindTheWholeLineEnd) {
   for (const char* lineEnd : {"\n", "\r", "\r\n"}) {
     TestPage page;

@@ -1,6 +1,8 @@
 #include "pdf/document/PageContents.h"
 
 #include <algorithm>
+#include <memory>
+#include <set>
 
 #include "base/io/ReadAll.h"
 #include "base/settings/Report.h"
@@ -41,24 +43,47 @@ void Tell(BVReport* report, const char* text) {
   if (report) report->AddToList("Convert", text);
 }
 
+// What the streams of a content have unpacked to so far. One that stands there many times gives
+// room for its plain bytes once.
+class UnpackedContent {
+ public:
+  void Begin(const PDFObj& stream) {
+    // Data made here may have no length; they were not packed either.
+    constexpr u64 kMost = u64{1} << 40;
+    const u32 number = stream.GetObjNum();
+    if (number != 0 && !streams_.insert(number).second) return;
+    packed_ += std::min(stream.AsStream()->Measure(), kMost);
+  }
+  void Add(u64 size) { plain_ += size; }
+  bool IsTooMuch() const { return plain_ > kPDFFreeContent + ratio_ * packed_; }
+
+ private:
+  const u64 ratio_ = static_cast<u64>(kPDFMaxUnpacking.Get());
+  std::set<u32> streams_;
+  u64 plain_ = 0, packed_ = 0;
+};
+
 // The data of a stream up to the place where they are damaged.
 class DamagedContent : public BVStreamImplemented {
  public:
-  DamagedContent(const PDFObj& stream, const PDFDamageHandler& onDamage)
-      : stream_(stream), onDamage_(onDamage), ratio_(static_cast<u64>(kPDFMaxUnpacking.Get())) {}
+  DamagedContent(const PDFObj& stream, const PDFDamageHandler& onDamage,
+                 const std::shared_ptr<UnpackedContent>& unpacked)
+      : stream_(stream), onDamage_(onDamage), unpacked_(unpacked) {}
 
   u64 Read(void* buffer, u64 size) override {
     u64 done = 0;
     if (hasEnded_) return done;
-    if (position_ > kPDFFreeContent &&
-        position_ - kPDFFreeContent > ratio_ * stream_.AsStream()->Measure()) {
+    if (unpacked_->IsTooMuch()) {
       onDamage_("the content ends where a few bytes unpack to far too many", stream_);
       hasEnded_ = true;
       return done;
     }
     try {
       const BVErrorProbe probe;
-      if (!data_) data_ = stream_.OpenStream(PDFStream::kDecoded);
+      if (!data_) {
+        data_ = stream_.OpenStream(PDFStream::kDecoded);
+        unpacked_->Begin(stream_);
+      }
       done = data_->Read(buffer, size);
     } catch (const BVError& error) {
       if (error.GetCode() == BVError::Cancel) throw;
@@ -68,6 +93,7 @@ class DamagedContent : public BVStreamImplemented {
       done = ReadAgain(static_cast<u8*>(buffer), size);
     }
     position_ += done;
+    unpacked_->Add(done);
     return done;
   }
   u64 Tell() override { return position_; }
@@ -91,7 +117,7 @@ class DamagedContent : public BVStreamImplemented {
 
   const PDFObj stream_;
   const PDFDamageHandler onDamage_;
-  const u64 ratio_;  // of its plain bytes to those in the file, behind some that are free
+  const std::shared_ptr<UnpackedContent> unpacked_;
   BVPtr<BVStream> data_;
   u64 position_ = 0;
   bool hasEnded_ = false;
@@ -163,17 +189,19 @@ BVArray<PDFObj> GetPDFPageStreams(const PDFObj& contents) {
 
 BVPtr<BVStream> OpenPDFContentStream(const PDFObj& stream, const PDFDamageHandler& onDamage) {
   if (!onDamage) return stream.OpenStream(PDFStream::kDecoded);
-  return BVNew<DamagedContent>(stream, onDamage);
+  return BVNew<DamagedContent>(stream, onDamage, std::make_shared<UnpackedContent>());
 }
 
 BVPtr<BVStream> OpenPDFPageContents(const PDFObj& contents, const PDFDamageHandler& onDamage) {
   const BVArray<PDFObj> streams = GetPDFPageStreams(contents);
   if (streams.GetCount() == 1) return OpenPDFContentStream(streams.GetAt(0), onDamage);
+  const auto unpacked = std::make_shared<UnpackedContent>();
   BVArray<BVPtr<BVStream>> parts;
   BVArray<BVStream*> list;
   for (const PDFObj& stream : streams) {
     if (!parts.IsEmpty()) parts.Add(BVNew<BVBuffer>("\n", u64{1}));
-    parts.Add(OpenPDFContentStream(stream, onDamage));
+    parts.Add(onDamage ? BVNew<DamagedContent>(stream, onDamage, unpacked)
+                       : OpenPDFContentStream(stream, onDamage));
   }
   for (const BVPtr<BVStream>& part : parts) list.Add(part.GetOrNull());
   return BVNew<BVConcatStream>(list, false);

@@ -240,24 +240,33 @@ TEST(PDFPrivateValues, OnlyWhereThereIsRoom) {
 }
 
 TEST(PDFPageContents, EndWhereAFewBytesUnpackToFarTooMany) {
-  const std::string plain(u64{50} << 20, '\n');
-  const BVPtr<BVBuffer> packed = BVNew<BVBuffer>();
-  const BVPtr<BVFilter> encoder = NewPDFEncodeFilter("FlateDecode", true);
-  encoder->SetStream(packed.Get());
-  BVStream::WriteBytes(encoder.Get(), plain.data(), plain.size());
-  encoder->Finish();
-  const std::string data(reinterpret_cast<const char*>(packed->GetData()), packed->GetSize());
-  PDFDoc doc;
-  doc.Open(
-      MakeInput(MakePDF({"<</Type/Catalog>>", MakeStreamObject("/Filter/FlateDecode", data)})));
-  BVString damage;
-  const BVPtr<BVStream> content = OpenPDFContentStream(
-      doc.MakeRef(2), [&damage](const BVString& what, const PDFObj&) { damage = what; });
-  std::string part(1 << 20, 0);
-  u64 size = 0;
-  while (const u64 done = content->Read(part.data(), part.size())) size += done;
-  EXPECT_LT(size, u64{40} << 20);
-  EXPECT_GT(damage.Find("far too many"), 0);
+  const struct {
+    u64 size;
+    const char* contents;
+  } kCases[] = {
+      {u64{50} << 20, "[2 0 R]"},
+      {u64{10} << 20, "[2 0 R 2 0 R 2 0 R 2 0 R 2 0 R]"},
+  };
+  for (const auto& [plainSize, contents] : kCases) {
+    const std::string plain(plainSize, '\n');
+    const BVPtr<BVBuffer> packed = BVNew<BVBuffer>();
+    const BVPtr<BVFilter> encoder = NewPDFEncodeFilter("FlateDecode", true);
+    encoder->SetStream(packed.Get());
+    BVStream::WriteBytes(encoder.Get(), plain.data(), plain.size());
+    encoder->Finish();
+    const std::string data(reinterpret_cast<const char*>(packed->GetData()), packed->GetSize());
+    PDFDoc doc;
+    doc.Open(MakeInput(
+        MakePDF({"<</Type/Catalog>>", MakeStreamObject("/Filter/FlateDecode", data), contents})));
+    BVString damage;
+    const BVPtr<BVStream> content = OpenPDFPageContents(
+        doc.MakeRef(3), [&damage](const BVString& what, const PDFObj&) { damage = what; });
+    std::string part(1 << 20, 0);
+    u64 size = 0;
+    while (const u64 done = content->Read(part.data(), part.size())) size += done;
+    EXPECT_LT(size, u64{40} << 20) << contents;
+    EXPECT_GT(damage.Find("far too many"), 0) << contents;
+  }
 }
 
 TEST(PDFResources, CategoriesAreMadeWhereTheResourcesAre) {
