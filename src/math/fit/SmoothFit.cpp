@@ -8,6 +8,7 @@
 #include "base/core/Error.h"
 #include "base/core/Progress.h"
 #include "base/platform/Parallel.h"
+#include "math/linear/Cholesky.h"
 #include "math/linear/PointSet.h"
 #include "math/linear/Statistics.h"
 
@@ -15,13 +16,6 @@ namespace {
 
 constexpr char kSource[] = "BVInterpolation";
 
-constexpr i64 kBlock = 64;  // rows that are worked on together
-
-// How many items a thread takes at least: to start one costs as much as this many products.
-i64 GetPiece(i64 productsOfOne) {
-  constexpr i64 kLeastProducts = i64{1} << 21;
-  return kLeastProducts / std::max<i64>(productsOfOne, 1) + 1;
-}
 constexpr i64 kLikenessProducts = 30;  // the time that one takes
 
 // How alike the values at two places are that lie so far apart in one channel (Matern 5/2).
@@ -52,167 +46,13 @@ void CalcLikeness(const BVMatrix& a, i64 point, const BVMatrix& b, i64 count, do
 std::vector<double> CalcCovariance(const BVMatrix& points, double reach, double noise) {
   const i64 count = points.GetCols();
   std::vector<double> result(static_cast<std::size_t>(count * count));
-  ParallelFor(count, GetPiece(count / 2 * kLikenessProducts), [&](i64 first, i64 end, i32) {
+  ParallelFor(count, GetThreadPiece(count / 2 * kLikenessProducts), [&](i64 first, i64 end, i32) {
     for (i64 i = first; i < end; ++i) {
       CalcLikeness(points, i, points, i, reach, result.data() + i * count);
       result[static_cast<std::size_t>(i * count + i)] = 1 + noise;
     }
   });
   return result;
-}
-
-// The loops that take nearly all the time stand here for any processor, and are compiled once more
-// for those with AVX2. Both do the same steps in the same order.
-constexpr i64 kTile = 32;  // sums that stay in the processor, enough of them to keep it busy
-
-// May write to the right of the diagonal as well, where nobody reads.
-[[gnu::always_inline]] inline void SubtractFromRows(double* a, i64 count, i64 begin, i64 first,
-                                                    i64 end, const double* rows, i64 rowCount) {
-  for (i64 block = 0; block < rowCount; block += kBlock) {
-    const i64 blockEnd = std::min(block + kBlock, rowCount);
-    for (i64 i = first; i < end; ++i) {
-      double* const to = a + i * count;
-      i64 j = begin;
-      for (; j <= i && j + kTile <= count; j += kTile) {
-        double sums[kTile];
-        for (i64 k = 0; k < kTile; ++k) sums[k] = to[j + k];
-        for (i64 row = block; row < blockEnd; ++row) {
-          const double *const from = rows + row * count + j, factor = rows[row * count + i];
-          for (i64 k = 0; k < kTile; ++k) sums[k] -= factor * from[k];
-        }
-        for (i64 k = 0; k < kTile; ++k) to[j + k] = sums[k];
-      }
-      for (i64 row = block; row < blockEnd && j <= i; ++row) {
-        const double *const from = rows + row * count, factor = from[i];
-        for (i64 k = j; k <= i; ++k) to[k] -= factor * from[k];
-      }
-    }
-  }
-}
-
-// x with l x = b for many b, which are the columns of a panel, in place. Rows of l and of the panel
-// are so far from each other.
-[[gnu::always_inline]] inline void SolvePanel(const double* l, i64 lStep, i64 count, double* panel,
-                                              i64 panelStep, i64 columns) {
-  i64 first = 0;
-  for (; first + kTile <= columns; first += kTile) {
-    for (i64 i = 0; i < count; ++i) {
-      const double* const row = l + i * lStep;
-      double sums[kTile];
-      double* const to = panel + i * panelStep + first;
-      for (i64 k = 0; k < kTile; ++k) sums[k] = to[k];
-      for (i64 j = 0; j < i; ++j) {
-        const double *const from = panel + j * panelStep + first, factor = row[j];
-        for (i64 k = 0; k < kTile; ++k) sums[k] -= factor * from[k];
-      }
-      for (i64 k = 0; k < kTile; ++k) to[k] = sums[k] / row[i];
-    }
-  }
-  for (i64 i = 0; i < count && first < columns; ++i) {
-    const double* const row = l + i * lStep;
-    double* const to = panel + i * panelStep;
-    for (i64 j = 0; j < i; ++j) {
-      const double* const from = panel + j * panelStep;
-      for (i64 k = first; k < columns; ++k) to[k] -= row[j] * from[k];
-    }
-    for (i64 k = first; k < columns; ++k) to[k] /= row[i];
-  }
-}
-
-[[gnu::target("avx2")]] void SubtractFromRowsAvx2(double* a, i64 count, i64 begin, i64 first,
-                                                  i64 end, const double* rows, i64 rowCount) {
-  SubtractFromRows(a, count, begin, first, end, rows, rowCount);
-}
-[[gnu::target("avx2")]] void SolvePanelAvx2(const double* l, i64 lStep, i64 count, double* panel,
-                                            i64 panelStep, i64 columns) {
-  SolvePanel(l, lStep, count, panel, panelStep, columns);
-}
-
-bool HasAvx2() {
-  static const bool hasAvx2 = __builtin_cpu_supports("avx2");
-  return hasAvx2;
-}
-
-// Takes the products of the columns of `rows` with each other off the lower half of a, from a row
-// of a on. Both have `count` columns.
-void SubtractProducts(double* a, i64 count, i64 begin, const double* rows, i64 rowCount) {
-  const i64 piece = GetPiece((count - begin) / 2 * rowCount);
-  ParallelFor(count - begin, piece, [&](i64 first, i64 end, i32) {
-    (HasAvx2() ? SubtractFromRowsAvx2 : SubtractFromRows)(a, count, begin, begin + first,
-                                                          begin + end, rows, rowCount);
-  });
-}
-
-// Cholesky: the lower half of a becomes that of l, where l x transposed l = a. False when a is not
-// positive.
-bool Factorize(std::vector<double>& a, i64 count) {
-  double* const data = a.data();
-  std::vector<double> turned(static_cast<std::size_t>(kBlock * count));
-  for (i64 begin = 0; begin < count; begin += kBlock) {
-    const i64 end = std::min(begin + kBlock, count), size = end - begin;
-    double* const corner = data + begin * count + begin;
-    for (i64 i = 0; i < size; ++i) {
-      double* const row = corner + i * count;
-      for (i64 j = 0; j <= i; ++j) {
-        const double* const other = corner + j * count;
-        double sum = row[j];
-        for (i64 k = 0; k < j; ++k) sum -= row[k] * other[k];
-        if (j == i && !(sum > 0)) return false;
-        row[j] = j < i ? sum / other[j] : std::sqrt(sum);
-      }
-    }
-    // The rows below stand side by side in a panel.
-    ParallelFor(count - end, GetPiece(2 * kBlock * kBlock), [&](i64 first, i64 last, i32) {
-      for (i64 i = end + first; i < end + last; ++i) {
-        for (i64 k = 0; k < size; ++k) turned[k * count + i] = data[i * count + begin + k];
-      }
-      (HasAvx2() ? SolvePanelAvx2 : SolvePanel)(corner, count, size, turned.data() + end + first,
-                                                count, last - first);
-      for (i64 i = end + first; i < end + last; ++i) {
-        for (i64 k = 0; k < size; ++k) data[i * count + begin + k] = turned[k * count + i];
-      }
-    });
-    SubtractProducts(data, count, end, turned.data(), size);
-  }
-  return true;
-}
-
-// x with l x = b, in place.
-void SolveForward(const std::vector<double>& l, i64 count, double* b) {
-  for (i64 i = 0; i < count; ++i) {
-    const double* const row = l.data() + i * count;
-    double sum = b[i];
-    for (i64 k = 0; k < i; ++k) sum -= row[k] * b[k];
-    b[i] = sum / row[i];
-  }
-}
-
-// x with transposed l x = b, in place.
-void SolveBackward(const std::vector<double>& l, i64 count, double* b) {
-  for (i64 i = count - 1; i >= 0; --i) {
-    const double* const row = l.data() + i * count;
-    b[i] /= row[i];
-    for (i64 k = 0; k < i; ++k) b[k] -= row[k] * b[i];
-  }
-}
-
-// The same for many b, each in a row.
-void SolveRows(const std::vector<double>& l, i64 count, double* rows, i64 rowCount) {
-  const auto solve = [&](i64 first, std::vector<double>& panel) {
-    const i64 end = std::min(first + kBlock, rowCount);
-    for (i64 k = first; k < end; ++k) {
-      for (i64 i = 0; i < count; ++i) panel.data()[i * kBlock + k - first] = rows[k * count + i];
-    }
-    (HasAvx2() ? SolvePanelAvx2 : SolvePanel)(l.data(), count, count, panel.data(), kBlock, kBlock);
-    for (i64 k = first; k < end; ++k) {
-      for (i64 i = 0; i < count; ++i) rows[k * count + i] = panel.data()[i * kBlock + k - first];
-    }
-  };
-  const i64 panels = (rowCount + kBlock - 1) / kBlock;
-  ParallelFor(panels, GetPiece(count * count / 2 * kBlock), [&](i64 begin, i64 end, i32) {
-    std::vector<double> panel(static_cast<std::size_t>(kBlock * count));
-    for (i64 i = begin; i < end; ++i) solve(i * kBlock, panel);
-  });
 }
 
 // The logarithms of reach and noise.
@@ -247,7 +87,7 @@ Smoothness FindSmoothness(const BVMatrix& points, const BVMatrix& values, BVProg
     BVVector doubts(count);
     double* const results = doubts.GetBuffer();
     const i64 places = points.GetCols();
-    const i64 piece = GetPiece(places * places * (places / 6 + kLikenessProducts / 2));
+    const i64 piece = GetThreadPiece(places * places * (places / 6 + kLikenessProducts / 2));
     ParallelFor(count, piece, [&](i64 first, i64 end, i32) {
       for (i64 i = first; i < end; ++i) {
         const Smoothness& next = candidates[static_cast<std::size_t>(i)];
@@ -318,7 +158,7 @@ class Places {
   Misses CalcMisses(const BVMatrix& points, const BVMatrix& values);  // after the weights
 
  private:
-  static constexpr i64 kStep = 32 * kBlock;  // points that are worked on together
+  static constexpr i64 kStep = 2048;  // points that are worked on together
 
   // A row for each point: its products with those of other points tell their likeness.
   template <class Work>
@@ -327,7 +167,7 @@ class Places {
     std::vector<double> rows(static_cast<std::size_t>(std::min(kStep, all) * count_));
     for (i64 begin = 0; begin < all; begin += kStep) {
       const i64 step = std::min(kStep, all - begin);
-      ParallelFor(step, GetPiece(count_ * kLikenessProducts), [&](i64 first, i64 end, i32) {
+      ParallelFor(step, GetThreadPiece(count_ * kLikenessProducts), [&](i64 first, i64 end, i32) {
         for (i64 k = first; k < end; ++k) {
           CalcLikeness(points, begin + k, places_, count_, reach_, rows.data() + k * count_);
         }
