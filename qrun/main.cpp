@@ -134,7 +134,7 @@ class Source {
   }
 
   BVFileSpec NewFile(u32 kind) {
-    const BVFileSpec file("QRUN", kind, true, true);
+    const BVFileSpec file = BVFileSpec::MakeTemporary("QRUN", kind);
     files_.Add(file);
     return file;
   }

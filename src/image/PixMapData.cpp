@@ -30,7 +30,7 @@ constexpr u64 kCacheSize = u64{128} << 20;  // of an image that is one of two in
 }
 
 platform::MappedFile MapFile(u64 size) {
-  const BVFileSpec file("PIXELS", BVFileSpec::kBinary, true, true);
+  const BVFileSpec file = BVFileSpec::MakeTemporary("PIXELS", BVFileSpec::kBinary);
   platform::MappedFile result;
   if (platform::MapNewFile(file.GetPath().CStr(), size, &result) != 0) RaiseFull(__LINE__);
   return result;

@@ -109,15 +109,19 @@ BVFileSpec BVTrivoCMM::GetProfileFileSpec(const BVICCProfile* profile) {
   const BVFileSpec source = profile->GetSourceFile();
   if (source.HasName()) return source;
 
-  // Named by its content, so that equal profiles share a file.
+  // Equal profiles share a file, which bears the number of their content.
   BVICCProfile copy(*profile);
   BVBuffer data;
   copy.Write(&data, 0, false, true);
-  BVFileSpec file(GetProfileIDText(data) + "_" + GetTrimmedName(*profile), BVFileSpec::kProfile,
-                  false, true);
+  const BVString id = GetProfileIDText(data);
   const BVLock lock(filesMutex_);
   if (!profileFiles_) profileFiles_ = BVNew<BVFileRemover>();
-  if (!BVSystem::FileExists(file)) copy.WriteFile(file, 0, false, true);
-  if (profileFiles_->GetFiles().Find(file) < 0) profileFiles_->Add(file);
+  for (const BVFileSpec& known : profileFiles_->GetFiles()) {
+    if (known.GetName().Find(id) >= 0 && BVSystem::FileExists(known)) return known;
+  }
+  const BVFileSpec file =
+      BVFileSpec::MakeTemporary(id + "_" + GetTrimmedName(*profile), BVFileSpec::kProfile);
+  profileFiles_->Add(file);
+  copy.WriteFile(file, 0, false, true);
   return file;
 }

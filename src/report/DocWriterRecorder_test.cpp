@@ -73,7 +73,7 @@ TEST(DocWriterRecorder, SavedAndLoaded) {
   BVDocWriterRecorder recorder;
   RecordEverything(recorder);
   for (const i32 format : {BVDocWriterRecorder::kDataBaseForm, BVDocWriterRecorder::kTextForm}) {
-    const BVFileSpec file("recording", BVFileSpec::kText, true, true);
+    const BVFileSpec file = BVFileSpec::MakeTemporary("recording", BVFileSpec::kText);
     BVFileRemover remover;
     remover.Add(file);
     recorder.SaveRecording(file, format);
@@ -84,7 +84,7 @@ TEST(DocWriterRecorder, SavedAndLoaded) {
 }
 
 TEST(DocWriterRecorder, TextWrittenByHand) {
-  const BVFileSpec spec("recording", BVFileSpec::kText, true, true);
+  const BVFileSpec spec = BVFileSpec::MakeTemporary("recording", BVFileSpec::kText);
   BVFileRemover remover;
   remover.Add(spec);
   const auto load = [&](const char* text) {

@@ -106,7 +106,7 @@ TEST(DocWriter, TextFilesAreLatin1IfTheyCanBe) {
   for (const auto& [kind, text, expected] : kCases) {
     BVTextWriter writer;
     writer.Text(text);
-    const BVFileSpec spec("report", kind, true, true);
+    const BVFileSpec spec = BVFileSpec::MakeTemporary("report", kind);
     writer.WriteToFile(spec);
     BVFileRemover remover;
     remover.Add(spec);

@@ -113,7 +113,7 @@ TEST(HTMLWriter, GraphicsAsSVG) {
 }
 
 TEST(HTMLWriter, ImagesInsideThePage) {
-  const BVFileSpec spec("image", BVFileSpec::kPNG, true, true);
+  const BVFileSpec spec = BVFileSpec::MakeTemporary("image", BVFileSpec::kPNG);
   BVFileRemover remover;
   remover.Add(spec);
   BVFile file(spec, BVFile::kWrite);
@@ -129,7 +129,7 @@ TEST(HTMLWriter, ImagesInsideThePage) {
 }
 
 TEST(HTMLWriter, ImagesKeepTheirProportions) {
-  const BVFileSpec spec("image", BVFileSpec::kTIFF, true, true);
+  const BVFileSpec spec = BVFileSpec::MakeTemporary("image", BVFileSpec::kTIFF);
   BVFileRemover remover;
   remover.Add(spec);
   const BVPtr<BVPixMap> image = NewPixMapForFile(spec);

@@ -26,7 +26,7 @@ BVString Describe(const TiXmlElement* element) {
 
 // The document that an XML reader finds in the file.
 BVString WriteAndRead(BVXMLWriter& writer, BVString* file = nullptr) {
-  const BVFileSpec spec("report", BVFileSpec::kXML, true, true);
+  const BVFileSpec spec = BVFileSpec::MakeTemporary("report", BVFileSpec::kXML);
   BVFileRemover remover;
   remover.Add(spec);
   writer.End();

@@ -162,7 +162,7 @@ void ShortenFile(const BVFileSpec& file, i32 maximumSize) {
   rest.SetName("TMP_" + file.GetName());
   {
     const BVPtr<BVFile> target = BVNew<BVFile>(rest, BVFile::kWrite);
-    old->Seek(maximumSize / 2, 1);
+    old->Seek(maximumSize / 2, BVStream::kFromEnd);
     BVStream::Copy(old.GetOrNull(), target.GetOrNull(), -1, 0x10000);
     target->Close();
   }

@@ -98,7 +98,7 @@ BVString BVFile::GetName() const {
   return "BVFile\t" + spec_.GetPath();
 }
 
-void BVFile::Open(u32 mode, bool text, bool throwOnFailure) {
+void BVFile::Open(u32 mode, bool throwOnFailure) {
   if (handle_) return;
   const BVString path = spec_.GetSystemPath();
   if (path.IsEmpty()) {
@@ -284,10 +284,10 @@ BVTempFile::~BVTempFile() {
   if (!KeepsTempFiles()) DeleteIfThere(GetFileSpec());
 }
 
-void BVTempFile::Open(u32 mode, bool text, bool throwOnFailure) {
+void BVTempFile::Open(u32 mode, bool throwOnFailure) {
   const bool wasOpen = IsOpen();
   endReached_ = false;
-  BVFile::Open(mode, text, throwOnFailure);
+  BVFile::Open(mode, throwOnFailure);
   if (!wasOpen && IsOpen() && resumeAt_ != 0) {
     BVFile::Seek(static_cast<i64>(resumeAt_), kFromStart);
   }

@@ -34,9 +34,8 @@ class BVFile : public BVStream {
 
   virtual void SetFileSpec(const BVFileSpec& spec) { spec_ = spec; }  // an open file stays open
   virtual BVFileSpec GetFileSpec() const { return spec_; }
-  // Does nothing when the file is open. Text is written as it is, with "\n" line ends. Without
-  // `throwOnFailure` ask IsOpen.
-  virtual void Open(u32 mode, bool text = false, bool throwOnFailure = true);
+  // Does nothing when the file is open. Without `throwOnFailure` ask IsOpen.
+  virtual void Open(u32 mode, bool throwOnFailure = true);
   // Error 17 when something that was written did not reach the file. The file is closed either way.
   virtual void Close();
   virtual u64 GetLength();
@@ -100,7 +99,7 @@ class BVTempFile : public BVFile {
 
   u64 Read(void* buffer, u64 size) override;
   void Seek(i64 offset, u32 origin) override;
-  void Open(u32 mode, bool text = false, bool throwOnFailure = true) override;
+  void Open(u32 mode, bool throwOnFailure = true) override;
   void Close() override;
 
  private:

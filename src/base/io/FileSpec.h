@@ -74,9 +74,8 @@ class BVFileSpec {
   // The path counts from the special folder, when one is given.
   explicit BVFileSpec(const BVString& path, u32 specialFolder = kNoFolder);
   explicit BVFileSpec(const char* path) : BVFileSpec(BVString(path)) {}
-  // The name of a temporary file; the file itself is not made. A unique name is none that exists or
-  // was given out before; after 100 tries error 42.
-  BVFileSpec(const BVString& prefix, u32 kind, bool unique, bool withProcessId);
+  // The name of a temporary file that nobody else has or can guess; the file itself is not made.
+  static BVFileSpec MakeTemporary(const BVString& prefix, u32 kind);
   BVFileSpec(const BVFileSpec&) = default;
   BVFileSpec(BVFileSpec&&) noexcept = default;
   BVFileSpec& operator=(const BVFileSpec&) = default;

@@ -131,7 +131,7 @@ TEST_F(FileSpecFolders, SpecialFoldersExist) {
 TEST_F(FileSpecFolders, TemporaryNamesAreNew) {
   std::set<std::string> names;
   for (int i = 0; i < 50; ++i) {
-    names.insert(BVFileSpec("a/b", BVFileSpec::kTIFF, true, true).GetPath().CStr());
+    names.insert(BVFileSpec::MakeTemporary("a/b", BVFileSpec::kTIFF).GetPath().CStr());
   }
   EXPECT_EQ(names.size(), 50u);
   for (const std::string& name : names) {
@@ -139,13 +139,13 @@ TEST_F(FileSpecFolders, TemporaryNamesAreNew) {
     EXPECT_NE(name.find("/_BVTMPF_a_b_"), std::string::npos);
     EXPECT_EQ(name.substr(name.size() - 4), ".tif");
   }
-  const BVFileSpec plain("x", BVFileSpec::kUnknown, false, false);
-  EXPECT_STREQ(plain.GetName().CStr(), "_BVTMPF_x.tmp");
+  const std::string plain = BVFileSpec::MakeTemporary("x", BVFileSpec::kUnknown).GetName().CStr();
+  EXPECT_EQ(plain.substr(plain.size() - 4), ".tmp");
 
   // A long title still makes a name that the file system takes, and no broken character.
   std::string title = "x";
   for (int i = 0; i < 200; ++i) title += "ü";
-  const BVFileSpec longName(title.c_str(), BVFileSpec::kPDF, true, true);
+  const BVFileSpec longName = BVFileSpec::MakeTemporary(title.c_str(), BVFileSpec::kPDF);
   EXPECT_EQ(longName.GetName().CountUTF8Errors(), 0);
   EXPECT_TRUE(BVSystem::CanWriteFile(longName));
 }
@@ -160,7 +160,7 @@ TEST_F(FileSpecFolders, TemporaryNamesOfContainersDiffer) {
       const long child = syscall(SYS_clone, CLONE_NEWUSER | CLONE_NEWPID | SIGCHLD, 0, 0, 0, 0);
       if (child < 0) GTEST_SKIP() << "no containers here";
       if (child == 0) {
-        const BVString name = BVFileSpec("x", BVFileSpec::kTIFF, true, true).GetName();
+        const BVString name = BVFileSpec::MakeTemporary("x", BVFileSpec::kTIFF).GetName();
         _exit(write(ends[1], name.CStr(), static_cast<size_t>(name.GetLength())) < 0);
       }
       close(ends[1]);

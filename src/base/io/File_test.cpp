@@ -183,7 +183,7 @@ TEST_F(BVFiles, SaysWhyItDoesNotOpen) {
     EXPECT_EQ(error.GetCode(), BVError::FileNotOpen);
     EXPECT_EQ(error.GetMessage(), "FileNotOpen (for reading, errno=2): " + folder + "none");
   }
-  file.Open(BVFile::kRead, false, false);
+  file.Open(BVFile::kRead, false);
   EXPECT_FALSE(file.IsOpen());
   EXPECT_EQ(file.GetMode(), u32{BVFile::kRead});
   char byte;

@@ -7,8 +7,8 @@ namespace {
 
 class NamelessFile : public BVFile {
  public:
-  NamelessFile() : BVFile(BVFileSpec("LONG", BVFileSpec::kBinary, true, true), kReadWrite) {
-    Open(kReadWrite, false, false);
+  NamelessFile() : BVFile(BVFileSpec::MakeTemporary("LONG", BVFileSpec::kBinary), kReadWrite) {
+    Open(kReadWrite, false);
     platform::RemoveFile(GetFileSpec().GetSystemPath().CStr());
   }
 };

@@ -6,7 +6,7 @@
 #include "base/settings/GlobalSettings.h"
 
 BVTemporaryFolder::BVTemporaryFolder(const BVString& word)
-    : spec_(word, BVFileSpec::kUnknown, true, true) {
+    : spec_(BVFileSpec::MakeTemporary(word, BVFileSpec::kUnknown)) {
   BVSystem::CreateDirectory(spec_);
 }
 

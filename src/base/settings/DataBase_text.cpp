@@ -260,7 +260,7 @@ bool AppendToDataBaseFile(const BVFileSpec& file, u64 state, const BVArray<BVStr
     return false;
   }
   BVFile input(file);
-  input.Open(BVFile::kReadWrite, false, false);
+  input.Open(BVFile::kReadWrite, false);
   if (!input.IsOpen()) return false;  // not ours to write, but maybe to replace
   input.Seek(static_cast<i64>(status.size - kLongestEnd), BVStream::kFromStart);
   const BVString tail = input.ReadString();

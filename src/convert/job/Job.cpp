@@ -90,7 +90,7 @@ ConversionJob ConversionJob::MakeStep(const BVFileSpec& stepInput,
 }
 
 BVFileSpec ConversionJob::NewTemporaryFile(const char* word, u32 fileKind) const {
-  return BVFileSpec(BVString::Format("%d_%s", number, word), fileKind, true, true);
+  return BVFileSpec::MakeTemporary(BVString::Format("%d_%s", number, word), fileKind);
 }
 
 void ConvertFile(ConversionJob& job, const BVDataBase& configuration,

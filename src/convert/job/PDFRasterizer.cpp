@@ -57,7 +57,7 @@ class Rasterizer : public BVPDFRasterizer {
 
   // The program knows no passwords.
   void RemoveProtection(PDFDoc& document) {
-    file_ = BVFileSpec("OPEN", BVFileSpec::kPDF, true, true);
+    file_ = BVFileSpec::MakeTemporary("OPEN", BVFileSpec::kPDF);
     open_.Add(file_);
     BVNewFile output(file_);
     document.Save(&output, 0, true);
@@ -70,7 +70,7 @@ class Rasterizer : public BVPDFRasterizer {
     const i32 left = GetPageCount() - page + 1;
     if (page < 1 || left < 1) BVRaise(BVError::IndexError, kModule, __LINE__);
     const i32 count = left < kBatchSize ? left : kBatchSize;
-    const BVFileSpec image("SCREENPREVIEW", BVFileSpec::kTIFF, true, true);
+    const BVFileSpec image = BVFileSpec::MakeTemporary("SCREENPREVIEW", BVFileSpec::kTIFF);
     const auto yesOrNo = [](bool is) { return BVString(is ? "true" : "false"); };
     BVArray<BVString> arguments{
         BVString::Format("--RasterResolution=%d", static_cast<i32>(settings.resolution + 0.5))};

@@ -72,7 +72,7 @@ BVPtr<BVPixMap> DropProcessInks(const BVPixMap& image) {
 // And runs of pages with text are packed further in a tenth of the time that the samples take. Null
 // for an image that has no such runs.
 BVPtr<BVStream> PackRuns(const BVPixMapTiff& image) {
-  const BVFileSpec spec("page", 0, true, true);
+  const BVFileSpec spec = BVFileSpec::MakeTemporary("page", 0);
   const BVPtr<BVTempFile> packed = BVNew<BVTempFile>(spec);  // deletes the file in the end
   BVFile file(spec, BVFile::kWrite);
   FlateEncode encoder;

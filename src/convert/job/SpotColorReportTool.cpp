@@ -146,7 +146,7 @@ BVSpotColorReportTool::Section BVSpotColorReportTool::MakeSection(const BVDataBa
   BVFileSpec source = file_;
   BVFileRemover tempFiles;
   if (library_) {
-    source = BVFileSpec("SpotColors", BVFileSpec::kPDF, true, true);
+    source = BVFileSpec::MakeTemporary("SpotColors", BVFileSpec::kPDF);
     tempFiles.Add(source);
     WriteSpotColorTestPDF(*library_, source, kColorCMYK);
     settings.SetString(key::PreferedSpotColorsLibs, library_->GetName());
@@ -174,7 +174,7 @@ BVArray<BVSpotColorReportItem> BVSpotColorReportTool::RunConversion(
   configuration.SetString(key::DocumentConversionTrivoLink, "0");
   configuration.SetString(key::SpotColorTrafoReportMode, "1");
   BVReport report;
-  const BVFileSpec output("SpotColorReport", source.DetectFileKind(), true, true);
+  const BVFileSpec output = BVFileSpec::MakeTemporary("SpotColorReport", source.DetectFileKind());
   BVFileRemover tempFiles;
   tempFiles.Add(output);
   ConversionJob job{.server = server_,

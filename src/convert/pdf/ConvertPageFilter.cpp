@@ -167,14 +167,11 @@ void PDFConvertPageFilter::FinishContent() {
     return;
   }
   // The page may have set a matrix of its own, and not taken it back.
-  const PDFMatrix& m = state_.GetCTM();
-  const double area = m.a * m.d - m.b * m.c;
-  if (area == 0) return;
+  if (state_.GetCTM().GetArea() == 0) return;
+  const PDFMatrix m = state_.GetCTM().MakeInverse();
   const BVString matrix =
       m == PDFMatrix() ? BVString()
-                       : BVString::Format("%f %f %f %f %f %f cm\n", m.d / area, -m.b / area,
-                                          -m.c / area, m.a / area, (m.c * m.f - m.d * m.e) / area,
-                                          (m.b * m.e - m.a * m.f) / area);
+                       : BVString::Format("%f %f %f %f %f %f cm\n", m.a, m.b, m.c, m.d, m.e, m.f);
   BeginLayer(kConvertBoxLayer);
   const BVString frame =
       BVString::Format("%.2f %.2f %.2f %.2f re\n", convertBox_.GetLeft(), convertBox_.GetBottom(),

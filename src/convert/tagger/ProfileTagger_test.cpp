@@ -702,7 +702,7 @@ TEST(ProfileTagger, HeadingsStandAboveTheirTables) {
     BVProfileTagger tagger;
     tagger.WriteReport(report, writer);
     writer.End();
-    const BVFileSpec file("report", BVFileSpec::kPDF, true, true);
+    const BVFileSpec file = BVFileSpec::MakeTemporary("report", BVFileSpec::kPDF);
     BVFileRemover remover;
     remover.Add(file);
     writer.WriteToFile(file);

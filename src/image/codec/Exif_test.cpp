@@ -53,7 +53,7 @@ TEST(Exif, PicturesLieTheSameInAllFormats) {
   tiffAgain.ReadStream(&tiffFile, true);
   EXPECT_EQ(tiffAgain.GetOrientation(), 6);
 
-  const BVFileSpec name("TURNED", BVFileSpec::kPhotoshop, true, true);
+  const BVFileSpec name = BVFileSpec::MakeTemporary("TURNED", BVFileSpec::kPhotoshop);
   BVPixMapPSD document;
   document.CopyFrom(tiffAgain);
   document.Write(name);

@@ -16,6 +16,11 @@ class BVChannelOrderTrafo : public BVTrafo {
   void TrimOrder();             // without the channels at the end that stay where they are
   // Back from the targets to where they came from; the second call undoes the first.
   void Invert() { isInverted_ = !isInverted_; }
+  BVPtr<BVChannelOrderTrafo> NewInverse() const {
+    const BVPtr<BVChannelOrderTrafo> inverse = BVNew<BVChannelOrderTrafo>(*this);
+    inverse->Invert();
+    return inverse;
+  }
 
   BVVector Apply(const BVVector& in) override;
   BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }

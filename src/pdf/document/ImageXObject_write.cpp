@@ -39,7 +39,8 @@ BVPtr<BVStream> KeepSamples(const BVPixMap& pixMap, const PDFObj& image, i32 mem
     WriteSamples(pixMap, *buffer);
     return buffer;
   }
-  const BVFileSpec spec(BVString::Format("image%u", image.GetObjNum()), 0, true, true);
+  const BVFileSpec spec = BVFileSpec::MakeTemporary(BVString::Format("image%u", image.GetObjNum()),
+                                                    BVFileSpec::kUnknown);
   // Deletes the file in the end, also when writing it fails.
   const BVPtr<BVTempFile> source = BVNew<BVTempFile>(spec, BVFile::kRead, size);
   BVFile file(spec, BVFile::kWrite);

@@ -139,8 +139,10 @@ class BVTNRProfiler {
   // Names and colours for the channels of devices with many inks, on the input side or on that of a
   // link's destination. What the options don't tell is taken from the first of the others that
   // knows it.
-  void CalcColorants(BVICCProfile& profile, const BVICCProfile* reference, BVTrafo* trafo,
-                     bool isDestination);
+  enum ColorantSide { kSrcColorants, kDstColorants };
+  void CalcColorants(BVICCProfile& profile, ColorantSide side,
+                     const BVPtr<BVTrafo>& trafo = nullptr,
+                     const BVICCProfile* reference = nullptr);
   BVICCProfilePrtr::GridSizes GetGridSizes(u32 deviceType);
   i32 GetRendering(i32 defaultIntent);
   // XYZ where something is clearly lighter than the paper, else Lab.

@@ -32,13 +32,6 @@ void ClearInactive(BVVector& color, u32 active) {
   }
 }
 
-BVVector ApplyBackwards(BVChannelOrderTrafo& order, const BVVector& color) {
-  order.Invert();
-  const BVVector result = order.Apply(color);
-  order.Invert();
-  return result;
-}
-
 // The device behind the order in which its channels are treated.
 BVPtr<BVTrafoList> NewOrderedDevice(BVTrafo* device, BVChannelOrderTrafo* order) {
   BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
@@ -160,7 +153,7 @@ void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
     }
     if (order && order->GetChannelCount() <= black.GetDim()) {
       ClearInactive(black, active);
-      black = ApplyBackwards(*order, black);
+      black = order->NewInverse()->Apply(black);
     }
     black = ReduceInkTotal(black, blackTotal);
   }
@@ -187,7 +180,7 @@ void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
     Log("CalcBlackpoint() apply 'ChannelsActive'");
     if (order) black = order->Apply(black);
     ClearInactive(black, active);
-    if (order) black = ApplyBackwards(*order, black);
+    if (order) black = order->NewInverse()->Apply(black);
   }
   if (isInk) {
     if (inkTotal < black.GetSum()) black = ReduceInkTotal(black, inkTotal);

@@ -19,13 +19,6 @@ namespace {
 
 constexpr char kSource[] = "BVTNRProfiler";
 
-BVPtr<BVChannelOrderTrafo> NewInverse(const BVPtr<BVChannelOrderTrafo>& order) {
-  if (!order) return nullptr;
-  BVPtr<BVChannelOrderTrafo> inverse = BVNew<BVChannelOrderTrafo>(*order);
-  inverse->Invert();
-  return inverse;
-}
-
 // Both may be null.
 BVPtr<BVTrafo> NewReordered(const BVPtr<BVChannelOrderTrafo>& order, const BVPtr<BVTrafo>& press) {
   if (!order || !press) return press;
@@ -65,7 +58,8 @@ void BVTNRProfiler::CalcColorSeparationProfile(BVProgress* progress) {
   enum : i32 { kLimitInks = 1, kLimitSource = 2 };
   constexpr i32 kCurveEntries = 256;
   const BVString linearization = GetOption("ColorSeparationLinearization");
-  const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder(), back = NewInverse(order);
+  const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder(),
+                                   back = order ? order->NewInverse() : nullptr;
   BVMatrix device = run_.device, measured = run_.measured;
   BVPtr<BVTrafo> press, wired;  // the second one has its channels in the order of the caller
   if (device.GetCols() == 0) {
@@ -120,8 +114,8 @@ void BVTNRProfiler::CalcColorSeparationProfile(BVProgress* progress) {
 
   const BVPtr<BVICCProfileAuto> profile = BVNew<BVICCProfileAuto>();
   profile->SetTrafo(&list, GetGridSizes(srcType).a2b0, kCurveEntries, kCurveEntries, progress);
-  CalcColorants(*profile, nullptr, nullptr, false);
-  CalcColorants(*profile, nullptr, wired.GetOrNull(), true);
+  CalcColorants(*profile, kSrcColorants);
+  CalcColorants(*profile, kDstColorants, wired);
   SetMeasurementTags(*profile, device, measured, kProcessedData);
   SetHeaderAndTags(*profile);
   *result_ = *profile;

@@ -91,8 +91,10 @@ BVPtr<BVICCDeviceProfileLink> LinkCalculation::Run() {
   BuildChain();
   progress_.StepTo(1);
   SetDeviceLinkLut(*link, chain_.Get(), kCurveEntries, kCurveEntries, gridSize_, false, &progress_);
-  profiler_.CalcColorants(*link, src_.profile.GetOrNull(), src_.trafo.GetOrNull(), false);
-  profiler_.CalcColorants(*link, device_.profile.GetOrNull(), device_.trafo.GetOrNull(), true);
+  profiler_.CalcColorants(*link, BVTNRProfiler::kSrcColorants, src_.trafo,
+                          src_.profile.GetOrNull());
+  profiler_.CalcColorants(*link, BVTNRProfiler::kDstColorants, device_.trafo,
+                          device_.profile.GetOrNull());
   EmbedLinkProfiles(profiler_, *link);
   return link;
 }

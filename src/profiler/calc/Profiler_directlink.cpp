@@ -39,8 +39,8 @@ void BVTNRProfiler::CalcAutoProfile(BVProgress* progress) {
   } else {
     profile->SetTrafo(model.Get(), gridSize, kCurveEntries, kCurveEntries, progress);
   }
-  CalcColorants(*profile, nullptr, nullptr, false);
-  CalcColorants(*profile, nullptr, nullptr, true);
+  CalcColorants(*profile, kSrcColorants);
+  CalcColorants(*profile, kDstColorants);
   *result_ = *profile;
 }
 
@@ -61,8 +61,8 @@ void BVTNRProfiler::CalcDirectLinkProfile(BVProgress* progress) {
         NewLinkException(*this, srcType, dstType, GetBitsOption(*this, "DLExceptions"), gridSize);
     SetDirectLinkLut(*link, source, destination, exception, kCurveEntries, kCurveEntries, gridSize,
                      srcType == dstType, &part);
-    CalcColorants(*link, nullptr, nullptr, false);
-    CalcColorants(*link, nullptr, nullptr, true);
+    CalcColorants(*link, kSrcColorants);
+    CalcColorants(*link, kDstColorants);
     if (BVColors::IsDeviceType(dstType)) {
       SetLinkSources(*this, *link, srcProfile.GetOrNull(), nullptr, dstProfile.GetOrNull());
     }
@@ -174,7 +174,7 @@ void BVTNRProfiler::CalcOptDeviceLinkProfile(BVProgress* progress) {
   link->SetSequenceDescription();
   part.StepTo(1);
   SetDeviceLinkLut(*link, chain.Get(), kCurveEntries, kCurveEntries, gridSize, false, &part);
-  CalcColorants(*link, nullptr, source.GetOrNull(), false);
-  CalcColorants(*link, nullptr, destination.GetOrNull(), true);
+  CalcColorants(*link, kSrcColorants, source);
+  CalcColorants(*link, kDstColorants, destination);
   *result_ = *link;
 }

@@ -48,8 +48,8 @@ void BVTNRProfiler::CalcInkLimitDeviceLinkProfile(BVProgress* progress) {
 
   SetDeviceLinkLut(*link, limit.Get(), kCurveEntries, kCurveEntries, GetGridSizes(type).a2b0, false,
                    &part);
-  CalcColorants(*link, nullptr, nullptr, false);
-  CalcColorants(*link, nullptr, nullptr, true);
+  CalcColorants(*link, kSrcColorants);
+  CalcColorants(*link, kDstColorants);
   *result_ = *link;
 }
 
@@ -165,7 +165,7 @@ void BVTNRProfiler::CalcInkSplitDeviceLinkProfile(BVProgress* progress) {
   const i32 gridSize =
       split->GetSplitMode() == BVInkSplitTrafo::kPlain ? 2 : GetGridSizes(split->GetSrcType()).a2b0;
   profile->SetTrafo(chain.Get(), gridSize, kCurveEntries, kCurveEntries, progress);
-  CalcColorants(*profile, nullptr, nullptr, false);
-  CalcColorants(*profile, nullptr, device.GetOrNull(), true);
+  CalcColorants(*profile, kSrcColorants);
+  CalcColorants(*profile, kDstColorants, device);
   *result_ = *profile;
 }

@@ -22,7 +22,7 @@ void BVTNRProfiler::CalcInputProfile(BVProgress* progress) {
     profile->GetHeader().pcs = GetRecommendedPCS(device, measured);
     profile->CalcInputTablesFromData(device, measured, sizes.a2b0, sizes.a2b1, sizes.a2b2, &part);
   }
-  CalcColorants(*profile, nullptr, nullptr, false);
+  CalcColorants(*profile, kSrcColorants);
   if (GetIntOption("SaveProfiles") & 1) EmbedProfile(*profile, FourCC("PSRC"), "RefGamutProfile");
   *result_ = *profile;
 }

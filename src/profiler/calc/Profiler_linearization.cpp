@@ -198,7 +198,7 @@ void BVTNRProfiler::CalcLinearizationDeviceLinkProfile(BVProgress* progress) {
   if (BVColors::IsNColorType(device.GetType()) && BVColors::IsCIEType(measured.GetType())) {
     colors = NewColorInterpolationTrafo(device, measured, kInterpolatePoints);
   }
-  CalcColorants(*profile, nullptr, colors.GetOrNull(), false);
-  CalcColorants(*profile, nullptr, colors.GetOrNull(), true);
+  CalcColorants(*profile, kSrcColorants, colors);
+  CalcColorants(*profile, kDstColorants, colors);
   *result_ = *profile;
 }

@@ -145,8 +145,8 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   part.StepTo(1);
   SetDeviceLinkLut(*link, chain.Get(), kCurveEntries, kCurveEntries, gridSize, true, &part);
   if (srcType == kColorRGB) BeginWithRGB(*link);
-  CalcColorants(*link, nullptr, merged.GetOrNull(), false);
-  CalcColorants(*link, dst.profile.GetOrNull(), dst.trafo.GetOrNull(), true);
+  CalcColorants(*link, kSrcColorants, merged);
+  CalcColorants(*link, kDstColorants, dst.trafo, dst.profile.GetOrNull());
   *result_ = *link;
 }
 
@@ -314,7 +314,7 @@ void BVTNRProfiler::CalcMixMergeDeviceLinkProfile(BVProgress* progress) {
   SetDeviceLinkLut(*link, chain.Get(), kCurveEntries, kCurveEntries, GetGridSizes(type).a2b0, true,
                    progress);
   if (srcType == kColorRGB) BeginWithRGB(*link);
-  CalcColorants(*link, source.GetOrNull(), nullptr, false);
-  CalcColorants(*link, destination.GetOrNull(), nullptr, true);
+  CalcColorants(*link, kSrcColorants, nullptr, source.GetOrNull());
+  CalcColorants(*link, kDstColorants, nullptr, destination.GetOrNull());
   *result_ = *link;
 }

@@ -87,7 +87,7 @@ void BVTNRProfiler::CalcNamedColorProfile(BVProgress* progress) {
   if (BVColors::IsNColorType(device.GetType()) && colors.GetCols() > 0) {
     inks = NewColorInterpolationTrafo(device, colors, kInterpolatePoints);
   }
-  CalcColorants(*profile, reference.GetOrNull(), inks.GetOrNull(), false);
+  CalcColorants(*profile, kSrcColorants, inks, reference.GetOrNull());
   *result_ = *profile;
 }
 
@@ -178,6 +178,6 @@ void BVTNRProfiler::CalcOptNamedColorProfile(BVProgress* progress) {
   SetMeasurementTags(*profile, device, measured, kProcessedData);
   SetHeaderAndTags(*profile);
   profile->SetNamedColors(chart);
-  CalcColorants(*profile, press.GetOrNull(), model.Get(), false);
+  CalcColorants(*profile, kSrcColorants, model, press.GetOrNull());
   *result_ = *profile;
 }

@@ -28,12 +28,6 @@ BVPtr<BVTrafo> NewStart(u32 type) {
   return BVNew<BVDefaultColorTrafo>(type, type);
 }
 
-BVMatrix ApplyBackwards(const BVChannelOrderTrafo& order, const BVMatrix& colors) {
-  const BVPtr<BVChannelOrderTrafo> back = BVNew<BVChannelOrderTrafo>(order);
-  back->Invert();
-  return back->ApplyMatrix(colors);
-}
-
 // Another paper under the inks of a known press: its white moves, its black stays.
 BVPtr<BVTrafo> NewTrafoForPaper(const BVPtr<BVTrafo>& press, const BVMatrix& device,
                                 const BVMatrix& measured) {
@@ -75,7 +69,7 @@ void BVTNRProfiler::CalcPrtrProfile(BVProgress* progress) {
   ApplyWorkingSpace(&part);
   SetHeaderAndTags(*profile);
   CalcPrtrTables(*profile, &part);
-  CalcColorants(*profile, nullptr, nullptr, false);
+  CalcColorants(*profile, kSrcColorants);
   if (GetIntOption("SaveProfiles") & 1) EmbedProfile(*profile, FourCC("PSRC"), "RefGamutProfile");
   *result_ = *profile;
 }
@@ -193,7 +187,7 @@ void BVTNRProfiler::ApplyWorkingSpace(BVProgress* progress) {
     device->Append(order);
     device->Append(run_.trafo);
   } else {
-    BVMatrix values = order ? ApplyBackwards(*order, run_.device) : run_.device;
+    BVMatrix values = order ? order->NewInverse()->ApplyMatrix(run_.device) : run_.device;
     BVMatrix measured = run_.measured, adaptation;
     BVSubProgress part(progress, 0, 0.05);
     ProcessDataOptions(values, measured, adaptation, &part);
@@ -258,7 +252,7 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
   const BVICCProfilePrtr::GridSizes sizes = GetGridSizes(type);
   const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
   if (order) {
-    if (device.GetCols() > 0) device = ApplyBackwards(*order, device);
+    if (device.GetCols() > 0) device = order->NewInverse()->ApplyMatrix(device);
     if (model) {
       model =
           BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{NewStart(type), order, model});
@@ -317,9 +311,5 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
       !(GetOption("DCSDataType") == "CMYK")) {
     profile.GetHeader().colorSpace = FourCC("4CLR");
   }
-  if (order) {
-    BVChannelOrderTrafo back(*order);
-    back.Invert();
-    ApplyChannelOrder(profile, back);
-  }
+  if (order) ApplyChannelOrder(profile, *order->NewInverse());
 }

@@ -221,8 +221,9 @@ BVVector CalcColorant(BVICCProfile& profile, u32 space, i32 channel, const BVICC
 
 }  // namespace
 
-void BVTNRProfiler::CalcColorants(BVICCProfile& profile, const BVICCProfile* reference,
-                                  BVTrafo* trafo, bool isDestination) {
+void BVTNRProfiler::CalcColorants(BVICCProfile& profile, ColorantSide side,
+                                  const BVPtr<BVTrafo>& trafo, const BVICCProfile* reference) {
+  const bool isDestination = side == kDstColorants;
   const u32 space = isDestination ? profile.GetPCS() : profile.GetColorSpace();
   if (!BVColors::IsNColorType(space)) return;
   Log(isDestination ? "CalcCorrectionProfile() begin destination colorants"
@@ -273,7 +274,7 @@ void BVTNRProfiler::CalcColorants(BVICCProfile& profile, const BVICCProfile* ref
       color = BVColors::ParseColor(getField(1).ToSignature(), getField(2));
     } else {
       Log("CalcCorrectionProfile() calculate colorant by trafo");
-      color = CalcColorant(profile, space, i, reference, trafo);
+      color = CalcColorant(profile, space, i, reference, trafo.GetOrNull());
     }
     isComplete = isComplete && color.GetDim() > 0;
     if (!isComplete) break;

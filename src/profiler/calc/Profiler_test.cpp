@@ -529,10 +529,10 @@ TEST(Profiler, Colorants) {
   profile.GetHeader().deviceClass = FourCC("prtr");
   profile.GetHeader().pcs = kColorLab;
   profile.GetHeader().colorSpace = kColorCMYK;
-  profiler.CalcColorants(profile, nullptr, press.Get(), false);
+  profiler.CalcColorants(profile, BVTNRProfiler::kSrcColorants, press);
   EXPECT_FALSE(profile.FindTag(FourCC("clrt")));
   profile.GetHeader().colorSpace = press->GetSrcType();
-  profiler.CalcColorants(profile, nullptr, press.Get(), false);
+  profiler.CalcColorants(profile, BVTNRProfiler::kSrcColorants, press);
   const auto* tag = BVCast<BVColorantTableTag>(profile.FindTag(FourCC("clrt")));
   ASSERT_TRUE(tag);
   EXPECT_STREQ(tag->GetName(0).CStr(), "Cyan");

@@ -29,11 +29,7 @@ void BVTNRProfiler::CalcTestchartColors(BVProgress*) {
       BVRaise(BVError::ArgErr, kSource, __LINE__, "no such device");
   }
   const BVPtr<BVChannelOrderTrafo> channels = NewChannelOrder();
-  if (channels && device.GetCols() > 0) {
-    channels->Invert();
-    device = channels->ApplyMatrix(device);
-    channels->Invert();
-  }
+  if (channels && device.GetCols() > 0) device = channels->NewInverse()->ApplyMatrix(device);
 
   BVPatchSetGenerator generator(device, run_.measured);
   generator.SetInkTotal(GetNumberOption("InkTotal", "400", true));

@@ -86,7 +86,7 @@ void BVTNRProfiler::CalcLinearizePrtrProfile(BVProgress*) {
   for (const u32 signature : kTablesFromDevice) filter.FilterLutTag(signature, true);
 
   SetHeaderOfTables(*this, *profile);
-  CalcColorants(*profile, profile.Get(), nullptr, false);  // the inks keep their names
+  CalcColorants(*profile, kSrcColorants, nullptr, profile.Get());  // the inks keep their names
   *result_ = *profile;
 }
 
