@@ -68,6 +68,10 @@ void BVPixMapDataFile::Reserve(u64 end) {
   reserved_ = end;
 }
 
+void BVPixMapDataFile::Forget(u64 begin, u64 end) {
+  platform::DropMemory(GetBytes() + begin, GetBytes() + end);
+}
+
 void BVPixMapDataFile::Unlock(u64 size) {
   used_ += size;
   if (used_ <= cacheSize_) return;

@@ -29,7 +29,7 @@ class BVPixMapData : public BVObject {
   // bytes.
   virtual void Reserve(u64 end) {}
   virtual void Unlock(u64 size) {}
-  // Bytes that nobody reads any more, and that need not take memory.
+  // Bytes that nobody reads any more, and that need take neither memory nor room on the disk.
   virtual void Forget(u64 begin, u64 end) {}
 
  protected:
@@ -53,6 +53,7 @@ class BVPixMapDataFile : public BVPixMapData {
   void SetCacheSize(u64 size) { cacheSize_ = size; }
   void Reserve(u64 end) override;
   void Unlock(u64 size) override;
+  void Forget(u64 begin, u64 end) override;
 
  private:
   explicit BVPixMapDataFile(const platform::MappedFile& file);

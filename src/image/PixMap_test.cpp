@@ -92,14 +92,17 @@ TEST(PixMap, ConvertsPixelsLikeSingleColors) {
     source.ApplyTrafo(source, &trafo);
     EXPECT_EQ(GetSamples(source), GetSamples(result));
   }
-  // Pixels that nobody needs any more go on the way.
-  BVPixMap large, expected, result;
-  Fill(large, 3000, 1500, kColorRGB);
-  BVDefaultColorTrafo toCMYK(0, kColorCMYK);
-  expected.ApplyTrafo(large, &toCMYK);
-  result.ConsumeWithTrafo(large, &toCMYK);
-  EXPECT_FALSE(large.HasPixels());
-  EXPECT_TRUE(GetSamples(result) == GetSamples(expected));
+  // Pixels that nobody needs any more go on the way, from memory as from a file.
+  for (const i32 limit : {-1, 1}) {
+    BVPixMap large, expected, result;
+    large.SetAllocationLimit(limit);
+    Fill(large, 3000, 1500, kColorRGB);
+    BVDefaultColorTrafo toCMYK(0, kColorCMYK);
+    expected.ApplyTrafo(large, &toCMYK);
+    result.ConsumeWithTrafo(large, &toCMYK);
+    EXPECT_FALSE(large.HasPixels());
+    EXPECT_TRUE(GetSamples(result) == GetSamples(expected));
+  }
 
   BVPixMap gray;
   Fill(gray, 2, 2, kColorGray);

@@ -527,7 +527,9 @@ void DropMemory(u8* begin, const u8* end) {
   u8* const first = begin + (page - reinterpret_cast<u64>(begin) % page) % page;
   if (first >= end) return;
   const u64 size = static_cast<u64>(end - first) / page * page;
-  if (size) madvise(first, size, MADV_DONTNEED);
+  if (size == 0) return;
+  // The first is for files, whose pages would be written to the disk otherwise.
+  if (madvise(first, size, MADV_REMOVE) != 0) madvise(first, size, MADV_DONTNEED);
 }
 
 i32 ListFolder(const std::string& path, std::vector<FolderEntry>* entries) {

@@ -92,7 +92,7 @@ i32 ReserveMappedFile(const MappedFile& file, u64 begin, u64 end);
 void UnmapFile(const MappedFile& file);
 // The process gives back the pages; what stands in them is read again when it is needed.
 void DropPages(const MappedFile& file);
-// The same for whole pages of memory, which then may hold anything.
+// Whole pages of memory or of a mapped file, which then may hold anything.
 void DropMemory(u8* begin, const u8* end);
 
 struct FolderEntry {

@@ -151,6 +151,17 @@ Codec* As(const BVPtr<BVPixMap>& image) {
   return BVCast<Codec>(image.GetOrNull());
 }
 
+// Nobody reads them any more. The system may take seconds for those of a large file.
+void ReleasePixels(const BVPtr<BVPixMap>& image) {
+  constexpr u64 kPortion = u64{64} << 20;
+  BVPixMapData* const data = image->GetData();
+  if (!data || data->GetRefCount() > 1) return;
+  for (u64 done = 0; done < data->GetSize(); done += kPortion) {
+    AskHost();
+    data->Forget(done, std::min(done + kPortion, data->GetSize()));
+  }
+}
+
 BVPtr<BVPixMap> ImageJob::NewImage(const BVFileSpec& file) const {
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) BVRaise(BVError::FormatErr, "ImageJob", __LINE__, file.GetName().CStr());
@@ -611,6 +622,7 @@ void ImageJob::Write() {
     result_->FinishStreamWrite();
   } else {
     result_->Write(output_, &progress_);
+    ReleasePixels(result_);
   }
   if (report_ && As<BVPixMapPSD>(result_) && result_->codec.hasLostLayers) {
     report_->AddToList("Warning", "The layers were removed: a file of this size cannot hold them");
