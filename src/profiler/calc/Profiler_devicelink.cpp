@@ -15,6 +15,7 @@
 #include "link/DeviceLink.h"
 #include "link/ExceptionAnalysis.h"
 #include "link/ExceptionFlags.h"
+#include "math/grid/GridPoints.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/LinkOptions.h"
 #include "profiler/calc/Profiler.h"
@@ -41,6 +42,7 @@ class LinkCalculation {
  private:
   static constexpr i32 kCurveEntries = 256;
   static constexpr i32 kSampled = 0;
+  static constexpr i32 kFineGrid = -2;
 
   void ReadOptions();
   bool IsSearchedByPoint() const;
@@ -55,6 +57,10 @@ class LinkCalculation {
   void SetDescription(BVICCDeviceProfileLink& link);
   double GetBuildingPart() const;
   void BuildChain();
+  bool HasChosenSize() const {
+    return !profiler_.GetOption("ProfileSize").IsEmpty() || profiler_.GetIntOption("GridA2B0") > 1;
+  }
+  bool IsMuchWider() const;
   bool SavesInk() const {
     return profiler_.GetIntOption("DLApplyInkSave") != 0 &&
            !profiler_.IsSameProfile("SrcProfile", "DstProfile");
@@ -90,6 +96,7 @@ BVPtr<BVICCDeviceProfileLink> LinkCalculation::Run() {
   SetDescription(*link);
   BuildChain();
   progress_.StepTo(1);
+  if (!HasChosenSize() && IsMuchWider()) gridSize_ = CalcGridPoints(3, kFineGrid);
   SetDeviceLinkLut(*link, chain_.Get(), kCurveEntries, kCurveEntries, gridSize_, false, &progress_);
   profiler_.CalcColorants(*link, BVTNRProfiler::kSrcColorants, src_.trafo,
                           src_.profile.GetOrNull());
@@ -304,6 +311,22 @@ void LinkCalculation::BuildChain() {
   second.SetOOGMethod(kDeltaE76, -1);
   append(second, part);
   finish();
+}
+
+// Whether a display has more colours than another can show. Those of both then lie in few cells of
+// the table, and many of them take some of what is clipped beside them.
+bool LinkCalculation::IsMuchWider() const {
+  if (src_.GetType() != kColorRGB || dst_.GetType() != kColorRGB) return false;
+  constexpr i32 kSteps = 6, kColors = kSteps * kSteps * kSteps;
+  constexpr double kBorder = 0.01, kFew = 0.45;
+  const auto getLevel = [](i32 step) { return 255 * (step % kSteps + 0.5) / kSteps; };
+  i32 shared = 0;
+  for (i32 i = 0; i < kColors; ++i) {
+    const BVVector color = chain_->Apply(
+        BVVector(3, kColorRGB, getLevel(i), getLevel(i / kSteps), getLevel(i / (kSteps * kSteps))));
+    shared += color.GetMin() > kBorder && color.GetMax() < 255 - kBorder;
+  }
+  return shared < kFew * kColors;
 }
 
 }  // namespace

@@ -56,6 +56,26 @@ TEST_F(DeviceLinks, KeepColoursThatCanBePrinted) {
   }
 }
 
+// What a display clips beside its border has no part in the colours within.
+TEST_F(DeviceLinks, FromMuchWiderDisplays) {
+  const BVFileSpec wide("/usr/share/color/icc/colord/WideGamutRGB.icc"),
+      screen("/usr/share/color/icc/ghostscript/srgb.icc");
+  SetOptions({{"SrcProfile", wide.GetPath().CStr()},
+              {"DstProfile", screen.GetPath().CStr()},
+              {"Rendering", "10"},
+              {"DLType", "0"}});
+  profiler.CalcProfile();
+  const BVPtr<BVTrafo> colors = GetColors(screen, 1);
+  BVICCProfile source;
+  source.ReadFile(wide);
+  const BVMatrix wanted = colors->ApplyMatrix(MakeGridPatches(kColorRGB, 11));
+  const BVMatrix result = profiler.GetResult().GetForwardTrafo(0)->ApplyMatrix(
+      source.GetInverseTrafo(1)->ApplyMatrix(wanted));
+  EXPECT_LT(
+      BVColorDifference(kDeltaE2000).CalcDeltas(wanted, colors->ApplyMatrix(result)).GetMean(),
+      0.25);
+}
+
 // Its curves take the tones of the devices, and the grid the rest.
 TEST_F(DeviceLinks, GridsSeeEvenTones) {
   SetOptions({{"DstProfile", kScreenFile.GetPath().CStr()}, {"Rendering", "1"}, {"DLType", "0"}});
