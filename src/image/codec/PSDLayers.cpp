@@ -253,6 +253,38 @@ bool PSDLayers::HasBareColors(BVStream* stream, u64 size, const BVPixMap& pictur
   return false;
 }
 
+bool PSDLayers::HasColors(BVStream* stream, u64 size, i32 count, i32 colorMode, i32 depth,
+                          bool isLarge) {
+  constexpr i32 kFlags = 10, kHidden = 2;
+  const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(colorMode));
+  const u64 end = stream->Tell() + size;
+  std::vector<std::vector<u64>> sizes(static_cast<size_t>(count));
+  BVArray<Layer> layers;
+  for (std::vector<u64>& layer : sizes) layers.Add(ReadSettings(stream, end, isLarge, layer));
+  for (i32 i = 0; i < count; ++i) {
+    const Layer& layer = layers[i];
+    const i64 width = i64{layer.right} - layer.left, height = i64{layer.bottom} - layer.top;
+    const bool isSeen = !(layer.blending.GetAt(kFlags) & kHidden) && width > 0 && height > 0;
+    if (isSeen && (width > INT32_MAX || height > INT32_MAX)) RaiseFormat(__LINE__);
+    for (i32 j = 0; j < layer.channels.GetCount(); ++j) {
+      // One at a time: together they may be many times the picture.
+      const BVArray<u8> data =
+          ReadData(stream, sizes[static_cast<size_t>(i)][static_cast<size_t>(j)], end);
+      const i32 channel = layer.channels[j].id;
+      if (!isSeen || channel < 0 || channel >= colors) continue;
+      BVBuffer packed(data.GetData(), static_cast<u64>(data.GetCount()));
+      const u64 rowSize = static_cast<u64>(width) * static_cast<u64>(depth / 8);
+      PSDRowReader reader(&packed, static_cast<u64>(height), rowSize, depth, isLarge);
+      std::vector<u8> row(rowSize);
+      for (i64 y = 0; y < height; ++y) {
+        reader.ReadRow(row.data());
+        if (std::any_of(row.begin(), row.end(), [](u8 sample) { return sample != 0; })) return true;
+      }
+    }
+  }
+  return false;
+}
+
 void PSDLayers::ReadLayers(BVStream* stream, u64 size) {
   const u64 end = stream->Tell() + size;
   const i32 count = static_cast<i16>(BVStream::ReadUInt16(stream));
@@ -297,18 +329,6 @@ void PSDLayers::ReadColors(const Layer& layer, BVPixMap& image) const {
     }
   }
   if (!image.HasPixels()) RaiseFormat(__LINE__);
-}
-
-bool PSDLayers::HasColors() const {
-  constexpr i32 kFlags = 10, kHidden = 2;
-  const u8 black = IsPSDChannelInverted(colorMode_, 0) ? 0xFF : 0;
-  return std::any_of(layers_.begin(), layers_.end(), [&](const Layer& layer) {
-    BVPixMap image;
-    if (!(layer.blending.GetAt(kFlags) & kHidden)) ReadColors(layer, image);
-    const u8* const samples = image.HasPixels() ? image.LockRead() : nullptr;
-    const u64 size = samples ? image.GetRowOffset(image.GetHeight()) : 0;
-    return std::any_of(samples, samples + size, [black](u8 sample) { return sample != black; });
-  });
 }
 
 void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const {

@@ -25,12 +25,12 @@ class PSDLayers : public BVObject {
   // picture, not as these look on paper. False where neither can be told.
   static bool HasBareColors(BVStream* stream, u64 size, const BVPixMap& picture, i32 colorMode,
                             bool isLarge);
+  // Whether any visible one of so many layers, which begin there, shows more than black.
+  static bool HasColors(BVStream* stream, u64 size, i32 count, i32 colorMode, i32 depth,
+                        bool isLarge);
 
   // The same layers with other colours. Layers whose mode has no colours of its own are error 10.
   BVPtr<PSDLayers> Convert(BVTrafo* trafo) const;
-
-  // Whether any visible layer shows more than black.
-  bool HasColors() const;
 
   // The names of layers from whose settings (fills, texts and effects with colours) a program
   // paints them again.

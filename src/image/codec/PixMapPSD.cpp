@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <vector>
 
 #include "base/core/AskHost.h"
@@ -77,7 +78,7 @@ struct BVPixMapPSD::Header {
   bool isLarge;
   i32 channels, width, height, depth, mode;
   std::vector<u8> palette;  // see LookUpRow; empty for other modes
-  u64 layers = 0, firstLayer = 0, layersEnd = 0;
+  u64 firstLayer = 0, layersEnd = 0;
 
   explicit Header(BVStream* stream) {
     if (BVStream::ReadUInt32(stream) != FourCC("8BPS")) RaiseFormat(__LINE__);
@@ -197,7 +198,6 @@ void BVPixMapPSD::ReadLayers(BVStream* stream, Header& header) {
   const Section section(stream, size);
   const u64 start = stream->Tell();
   layerCount_ = PSDLayers::ReadCount(stream, size, header.isLarge);
-  header.layers = start;
   header.firstLayer = stream->Tell();
   header.layersEnd = start + size;
   const bool isWanted = codec.keepsLayers || codec.readsLayers;
@@ -294,7 +294,7 @@ bool BVPixMapPSD::IsOnPaper(BVStream* stream, const Header& header) const {
 
 bool BVPixMapPSD::LacksPicture(BVStream* stream, const Header& header) const {
   const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(header.mode));
-  if (layerCount_ == 0 || header.depth > 16) return false;
+  if (layerCount_ == 0 || header.depth < 8 || header.depth > 16) return false;
   std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType());
   for (i32 y = 0; y < GetHeight(); ++y) {
     for (i32 channel = 0; channel < colors; ++channel) {
@@ -304,10 +304,9 @@ bool BVPixMapPSD::LacksPicture(BVStream* stream, const Header& header) const {
   }
   const BVErrorProbe probe;
   try {
-    stream->Seek(static_cast<i64>(header.layers), BVStream::kFromStart);
-    return PSDLayers(stream, header.layersEnd - header.layers, header.mode, header.depth,
-                     header.isLarge)
-        .HasColors();
+    stream->Seek(static_cast<i64>(header.firstLayer), BVStream::kFromStart);
+    return PSDLayers::HasColors(stream, header.layersEnd - header.firstLayer, std::abs(layerCount_),
+                                header.mode, header.depth, header.isLarge);
   } catch (const BVError& error) {
     if (error.GetCode() != BVError::FormatErr) throw;  // a damaged layer tells nothing
     return false;
