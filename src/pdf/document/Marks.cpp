@@ -131,6 +131,8 @@ PDFMarks GetPDFMarks(PDFDoc& doc) {
   const PDFObj version = doc.GetInfo().DictGet("GTS_PDFXVersion"_pdf);
   if (version.GetType() == PDFObj::kString) marks.x = GetPDFText(version);
   BVXMPPacket* const packet = GetPacket(doc);
+  // Versions from 4 on need not stand in the information dictionary.
+  if (marks.x.IsEmpty()) marks.x = GetProperty(packet, "pdfxid:GTS_PDFXVersion");
   const BVString part = GetProperty(packet, "pdfaid:part");
   if (!part.IsEmpty()) {
     marks.a = "PDF/A-" + part + GetProperty(packet, "pdfaid:conformance").ToLower();

@@ -41,6 +41,19 @@ TEST(PDFMarks, ManyInksAreNoBaseForOthers) {
   EXPECT_TRUE(judge("PDF/X-4", false) == (PDFMarks{"PDF/X-4", "", "PDF/VT-1"}));
 }
 
+TEST(PDFMarks, NewVersionsMayStandInTheMetadataAlone) {
+  const BVPtr<PDFDoc> doc =
+      Open("", "",
+           "xmlns:pdfxid='http://www.npes.org/pdfx/ns/id/' pdfxid:GTS_PDFXVersion='PDF/X-4' "
+           "xmlns:pdfvtid='http://www.npes.org/pdfvt/ns/id/' pdfvtid:GTS_PDFVTVersion='PDF/VT-1'");
+  PDFPaintUse use;
+  RemoveFalsePDFMarks(*doc, use);
+  EXPECT_TRUE(GetPDFMarks(*doc) == (PDFMarks{"PDF/X-4", "", "PDF/VT-1"}));
+  use.rgb = true;
+  RemoveFalsePDFMarks(*doc, use);
+  EXPECT_TRUE(GetPDFMarks(*doc) == PDFMarks());
+}
+
 // One of the annotations is damaged, and costs no more than itself.
 TEST(PDFMarks, NotesInsideThePageAreSeenBehindDamage) {
   const BVPtr<PDFDoc> doc =
