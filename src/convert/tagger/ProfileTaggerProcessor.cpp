@@ -10,6 +10,7 @@
 #include "icc/profile/ProfileDamage.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ImageXObject.h"
+#include "pdf/document/Marks.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/TextAnnotation.h"
@@ -146,9 +147,11 @@ void PDFProfileTaggerProcessor::ProcessContent() {
   }
   if (report_) {
     const PDFObj info = doc_->GetInfo();
-    for (const char* key : {"Title", "Producer", "Creator", "CreationDate", "GTS_PDFXVersion"}) {
+    for (const char* key : {"Title", "Producer", "Creator", "CreationDate"}) {
       CopyPDFEntryToReport(info, doc_->InternName(key), key, report_);
     }
+    const BVString version = GetPDFMarks(*doc_).x;
+    if (!version.IsEmpty()) report_->SetValue("GTS_PDFXVersion", version);
     report_->SetValue("PDFVersion", doc_->GetVersion());
   }
   PDFColorProcessor::ProcessContent();

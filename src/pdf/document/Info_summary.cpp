@@ -6,6 +6,7 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/Info.h"
+#include "pdf/document/Marks.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/Values.h"
@@ -88,10 +89,11 @@ void PDFInfo::WriteSummary(BVReport* report, u32 flags) {
   if (!report) return;
   report->SetValue("PDFVersion", doc_->GetVersion());
   const PDFObj info = doc_->GetInfo();
-  for (const char* key :
-       {"Title", "Subject", "Author", "Producer", "CreationDate", "Creator", "GTS_PDFXVersion"}) {
+  for (const char* key : {"Title", "Subject", "Author", "Producer", "CreationDate", "Creator"}) {
     CopyPDFEntryToReport(info, doc_->InternName(key), key, report);
   }
+  const BVString version = GetPDFMarks(*doc_).x;
+  if (!version.IsEmpty()) report->SetValue("GTS_PDFXVersion", version);
   SetCount(*report, "NumberOfPages", pages_.GetCount());
   SetCount(*report, "NumberOfImages", images_.GetCount());
   SetCount(*report, "NumberOfForms", forms_.GetCount());

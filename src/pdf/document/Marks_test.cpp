@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/settings/Report.h"
+#include "pdf/document/Info.h"
 #include "pdf/object/Doc_test.h"
 #include "pdf/object/XMPPacket.h"
 
@@ -49,6 +51,11 @@ TEST(PDFMarks, NewVersionsMayStandInTheMetadataAlone) {
   PDFPaintUse use;
   RemoveFalsePDFMarks(*doc, use);
   EXPECT_TRUE(GetPDFMarks(*doc) == (PDFMarks{"PDF/X-4", "", "PDF/VT-1"}));
+  PDFInfo info;
+  BVReport report;
+  info.Analyze(doc);
+  info.WriteSummary(&report, 0);
+  EXPECT_STREQ(report.GetValue("GTS_PDFXVersion").CStr(), "PDF/X-4");
   use.rgb = true;
   RemoveFalsePDFMarks(*doc, use);
   EXPECT_TRUE(GetPDFMarks(*doc) == PDFMarks());
