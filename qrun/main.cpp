@@ -214,7 +214,7 @@ void Reduce(const Request& request) {
       request.Get("-PreserveOverprinting").ToBool(), BVArray<i32>(request.Get("--OverprintPages")));
   if (pages.IsEmpty()) return BVSystem::CopyFile(request.input, request.output);
   RasterPDF result(request.input);
-  const auto draw = [&](u32 colorType) {
+  const auto draw = [&](PageDrawing drawing, u32 colorType) {
     BVArray<i32> some;
     BVArray<BVFileSpec> images;
     for (const i32 page : pages) {
@@ -223,13 +223,19 @@ void Reduce(const Request& request) {
       images.Add(source.NewFile(BVFileSpec::kTIFF));
     }
     if (some.IsEmpty()) return;
-    source.drawing.colorType = colorType;
-    DrawPages(source.drawing, some, images);
+    drawing.colorType = colorType;
+    DrawPages(drawing, some, images);
     for (i32 i = 0; i < some.GetCount(); ++i) result.ReplacePage(some[i] - 1, images[i]);
   };
-  draw(kColorRGB);
+  PageDrawing light = source.drawing;
+  const BVString profile = request.Get("--RGBProfile");
+  if (!profile.IsEmpty()) {
+    light.profile = BVFileSpec(profile);
+    light.profileType = kColorRGB;
+  }
+  draw(light, kColorRGB);
   source.UseOutputIntent();
-  draw(kColorCMYK);
+  draw(source.drawing, kColorCMYK);
   result.SaveTo(request.output);
 }
 

@@ -229,6 +229,25 @@ TEST_F(Pages, LookTheSameFlattened) {
   }
 }
 
+// What is mixed in RGB goes straight to another press.
+TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Group<</S/Transparency/CS/DeviceRGB>>"
+               "/Resources<</ExtGState<</Blend<</BM/Multiply>>>>>>>>",
+               MakeStreamObject("", "1 g 0 0 120 60 re f /Blend gs 0 .9 .2 rg 0 0 60 60 re f")}));
+  MakeConfiguration("Other", {{"Type", "2"},
+                              {"Mode", "1"},
+                              {"DocumentColorSpaceProfile", "default_cmyk.icc"},
+                              {"DstProfile", "ps_cmyk.icc"}});
+  ASSERT_EQ(Convert("plain.pdf"), "");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+  ExpectSame(Separate("flat.pdf", 1), Separate("plain.pdf", 1), 1);
+}
+
 TEST_F(Pages, NeedGhostscript) {
   Set("TR_Reduce", "1");
   const TestVariable path("PATH", folder);

@@ -12,9 +12,12 @@
 #include "convert/job/QRun.h"
 #include "convert/job/RasterPDF.h"
 #include "convert/pdf/PagePaint.h"
+#include "convert/setup/Configuration.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/Info.h"
+#include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageForms.h"
 #include "pdf/document/PageRange.h"
@@ -70,6 +73,32 @@ void TurnImages(const BVFileSpec& document, const BVArray<BVFileSpec>& images) {
   }
 }
 
+constexpr u64 kMaxProfileSize = u64{1} << 28;
+
+// As displays have them, and all spaces that pictures are made in.
+bool HasPrimaries(const BVICCProfile& profile) {
+  return profile.FindTag(FourCC("rXYZ")) && profile.FindTag(FourCC("gXYZ")) &&
+         profile.FindTag(FourCC("bXYZ"));
+}
+
+// Whether colours of an ICC-based space may become those of the profile: both have the same
+// primaries, but for what programs round.
+bool FitsInto(const PDFObj& space, const BVICCProfile& profile) {
+  constexpr double kRounding = 0.5;
+  bool fits = false;
+  TryPDFEntry([&] {
+    const BVPtr<BVStream> data = space.ArrayAt(1).OpenStream(PDFStream::kDecoded);
+    const BVPtr<BVICCProfile> own = ReadPDFProfile(data.Get(), kMaxProfileSize);
+    if (!HasPrimaries(*own)) return;
+    BVVector a[3], b[3];
+    own->GetPrimaryXYZ(a[0], a[1], a[2]);
+    profile.GetPrimaryXYZ(b[0], b[1], b[2]);
+    fits = true;
+    for (i32 i = 0; i < 3; ++i) fits &= (a[i] - b[i]).GetSumAbs() < kRounding;
+  });
+  return fits;
+}
+
 class Reduction {
  public:
   Reduction(ProcessingInfo& info, BVProgress* progress)
@@ -86,11 +115,14 @@ class Reduction {
   bool IsStillNeeded() const;
   bool MustPreprocess() const;
   bool HasManyInks() const;
+  bool KeepsRGB() const;
+  BVPtr<BVICCProfile> FindRGBProfile() const;
+  bool IsDrawnInRGB(const PDFPagePaint& paint, const BVICCProfile* profile) const;
   void ConvertToInks();
   void RemoveProtection();
   bool ExtractLayers(const BVFileSpec& source, BVFileSpec& layers) const;
   void DrawLayers(const BVFileSpec& layers);
-  void AddPageLists(BVArray<BVString>& arguments) const;
+  void AddPageLists(BVArray<BVString>& arguments);
   void Flatten();
   void Rasterize();
   BVString ChooseColorSpace() const;
@@ -130,6 +162,35 @@ bool Reduction::IsNeeded() const {
 bool Reduction::HasManyInks() const {
   return info_.sourceProfile.IsDefined() &&
          BVColors::IsNColorType(info_.sourceProfile.GetProfile()->GetColorSpace());
+}
+
+// Where RGB goes straight to the destination, the inks of the document would only take colours
+// away.
+bool Reduction::KeepsRGB() const {
+  constexpr i32 kStraight = 2;
+  return settings_.Conversion[kRGBImage] == kStraight && info_.sourceProfile.IsDefined() &&
+         info_.sourceProfile.GetProfile()->GetColorSpace() == kColorCMYK;
+}
+
+// What the colours of an RGB picture without a profile are taken to be. Null where nothing tells.
+BVPtr<BVICCProfile> Reduction::FindRGBProfile() const {
+  const BVString source = settings_.SrcProfile[kRGBImage];
+  if (source == "$DOCUMENTCOLORSPACE") return nullptr;
+  BVProfileSpec spec = MakeProfileSpec(source);
+  const BVPtr<BVICCProfile> profile = spec.IsDefined() ? spec.GetProfile() : nullptr;
+  return profile && HasPrimaries(*profile) ? profile : nullptr;
+}
+
+// On its way through CMYK a page is only that if it is mixed there. Wider spaces than that of RGB
+// pictures would lose their strongest colours.
+bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, const BVICCProfile* profile) const {
+  if (paint.hasOtherColors) return false;
+  if (HasManyInks()) return true;
+  if (!paint.isMixedInRGB || !profile) return false;
+  for (const PDFObj& space : paint.profileSpaces) {
+    if (!FitsInto(space, *profile)) return false;
+  }
+  return true;
 }
 
 // The program mixes RGB as it is and, of all other colours, inks: those of a press with more than
@@ -241,24 +302,30 @@ void Reduction::RunProgram(const BVArray<BVString>& arguments,
 }
 
 // By the numbers that pages have in the prepared document.
-void Reduction::AddPageLists(BVArray<BVString>& arguments) const {
-  if (!info_.losesOverprint && !HasManyInks()) return;
+void Reduction::AddPageLists(BVArray<BVString>& arguments) {
+  const bool drawsRGB = HasManyInks() || KeepsRGB();
+  if (!info_.losesOverprint && !drawsRGB) return;
   PDFInfo prepared;
   prepared.Analyze(Open(info_.currentFiles.GetAt(0)));
   const auto add = [&](const char* option, const BVArray<i32>& pages) {
     if (!pages.IsEmpty()) arguments.Add(option + BVString::IntArrayToString(pages).TrimChars());
   };
   const bool hidesInks = info_.losesOverprint && prepared.HasOverprint();
-  if (!hidesInks && !HasManyInks()) return;
+  if (!hidesInks && !drawsRGB) return;
   const BVArray<PDFPagePaint> pages = LookAtPDFPages(prepared.GetPages());
   if (hidesInks) add("--OverprintPages=", FindPDFPages(pages, &PDFPagePaint::printsOverOthers));
-  if (!HasManyInks()) return;
-  const BVArray<i32> others = FindPDFPages(pages, &PDFPagePaint::hasOtherColors);
+  if (!drawsRGB) return;
+  const BVPtr<BVICCProfile> profile = FindRGBProfile();
   BVArray<i32> inRGB;
-  for (i32 page = 1; page <= prepared.GetPages().GetCount(); ++page) {
-    if (others.Find(page) < 0) inRGB.Add(page);
+  for (i32 i = 0; i < pages.GetCount(); ++i) {
+    if (IsDrawnInRGB(pages.GetAt(i), profile.GetOrNull())) inRGB.Add(i + 1);
   }
   add("--RGBPages=", inRGB);
+  if (inRGB.IsEmpty() || !profile) return;
+  const BVFileSpec file = job_.NewTemporaryFile("RGB", BVFileSpec::kProfile);
+  info_.tempFiles.Add(file);
+  profile->WriteFile(file);
+  arguments.Add("--RGBProfile=" + file.GetSystemPath());
 }
 
 void Reduction::Flatten() {

@@ -86,11 +86,19 @@ class Scan : public PDFPageFilter {
     });
   }
 
+  void AddProfileSpace(const PDFObj& space) {
+    if (GetPage().profiles_.insert(space.ArrayAt(1).GetObjNum()).second) {
+      paint_.profileSpaces.Add(space);
+    }
+  }
+
   void LookAtColor(const PDFPaintElement& element, i32 side) {
     const PDFObj space = element.GetPaintColorSpace(side);
     if (space.IsNull()) return;
     const PDFObj base = GetPDFBaseColorSpace(space);
-    if (HasPDFNamedInks(base) || !IsLight(GetPDFColorSpaceType(base))) paint_.hasOtherColors = true;
+    const u32 type = GetPDFColorSpaceType(base);
+    if (HasPDFNamedInks(base) || !IsLight(type)) paint_.hasOtherColors = true;
+    if (type == kColorRGB && GetPDFColorSpaceFamily(base) == "ICCBased"_pdf) AddProfileSpace(base);
     const PDFGraphicState& state = element.GetGraphicState();
     if (!state.GetOverprint(side) || !GetPage().isPainted_ || !IsInks(base)) return;
     const bool hasOneColor = element.IsText() || element.IsPathPainting();
@@ -98,11 +106,15 @@ class Scan : public PDFPageFilter {
   }
 
  public:
-  static void LookAtGroup(const PDFObj& content, PDFPagePaint& paint) {
+  // The type of colours that the content is mixed in; 0 where it has no space for that.
+  static u32 LookAtGroup(const PDFObj& content, PDFPagePaint& paint) {
     const PDFObj group = content.DictGet("Group"_pdf);
-    if (group.GetType() != PDFObj::kDict) return;
+    if (group.GetType() != PDFObj::kDict) return 0;
     const PDFObj space = group.DictGet("CS"_pdf);
-    if (!space.IsNull() && !IsLight(GetPDFColorSpaceType(space))) paint.hasOtherColors = true;
+    if (space.IsNull()) return 0;
+    const u32 type = GetPDFColorSpaceType(space);
+    if (!IsLight(type)) paint.hasOtherColors = true;
+    return type;
   }
 
  private:
@@ -110,18 +122,44 @@ class Scan : public PDFPageFilter {
   PDFPagePaint& paint_;
   const i32 depth_;
   bool isPainted_ = false;
-  std::unordered_set<u32> forms_;
+  std::unordered_set<u32> forms_, profiles_;
 };
+
+// One for each state, or a single one.
+void LookAtAppearance(const PDFObj& look, PDFPagePaint& paint) {
+  if (look.GetType() != PDFObj::kStream) {
+    for (i32 i = 0; look.GetType() == PDFObj::kDict && i < look.DictSize(); ++i) {
+      if (look.DictValueAt(i).GetType() == PDFObj::kStream) {
+        LookAtAppearance(look.DictValueAt(i), paint);
+      }
+    }
+    return;
+  }
+  Scan::LookAtGroup(look, paint);
+  Scan(look, PDFGraphicState(), nullptr, paint)
+      .Run(OpenPDFContentStream(look, nullptr).Get(), nullptr);
+}
+
+// Stamps and other notes are drawn on the page as well.
+void LookAtNotes(const PDFObj& notes, PDFPagePaint& paint) {
+  for (i32 i = 0; notes.GetType() == PDFObj::kArray && i < notes.ArraySize(); ++i) {
+    TryPDFEntry([&] {
+      const PDFObj looks = notes.ArrayAt(i).DictGet("AP"_pdf);
+      if (looks.GetType() == PDFObj::kDict) LookAtAppearance(looks.DictGet("N"_pdf), paint);
+    });
+  }
+}
 
 }  // namespace
 
 PDFPagePaint LookAtPDFPagePaint(const PDFObj& page) {
   PDFPagePaint paint;
-  Scan::LookAtGroup(page, paint);
+  paint.isMixedInRGB = Scan::LookAtGroup(page, paint) == kColorRGB;
   TryPDFEntry([&] {
     Scan(page, PDFGraphicState(), nullptr, paint)
         .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get(), nullptr);
   });
+  LookAtNotes(page.DictGet("Annots"_pdf), paint);
   return paint;
 }
 

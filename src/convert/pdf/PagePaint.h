@@ -7,9 +7,13 @@
 struct PDFPagePaint {
   // Anything but RGB and gray, also as the space in which transparent objects are mixed.
   bool hasOtherColors = false;
+  // By its own group; pages without one are mixed in the colours of the device.
+  bool isMixedInRGB = false;
   // Inks are printed over what lies below, and would hide it without overprint. Black does not
   // count: it hides what is below anyway.
   bool printsOverOthers = false;
+  // The ICC-based spaces of RGB that it paints with.
+  BVArray<PDFObj> profileSpaces;
 };
 
 PDFPagePaint LookAtPDFPagePaint(const PDFObj& page);
