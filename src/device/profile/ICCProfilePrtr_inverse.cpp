@@ -647,6 +647,139 @@ void AddGrayTable(BVICCProfile& profile, u32 signature, BVTrafo& forward, i32 gr
             progress);
 }
 
+// One table, step by step.
+class InverseTable {
+ public:
+  InverseTable(BVICCProfilePrtr& profile, const InverseTask& task, bool hasLiftedBlack)
+      : profile_(profile),
+        task_(task),
+        type_(profile.GetHeader().colorSpace),
+        pcs_(profile.GetPCS()),
+        hasLiftedBlack_(hasLiftedBlack),
+        darkest_(profile.CalcDarkestColor(inkTotal_)) {
+    if (darkest_.GetDim() > 0) {
+      clipBlack_ = BVNew<BVClipBlackTrafo>(task.forward.Apply(darkest_), darkest_);
+    }
+  }
+
+  void Write(u32 signature, BVProgress* progress);
+
+ private:
+  BVPtr<BVColorLutTrafo> FitPairs(BVSubProgress& progress);
+  void AppendChain(const BVPtr<BVColorLutTrafo>& table);
+  BVPtr<BVTrafo> NewGrid(BVSubProgress& progress);
+
+  BVICCProfilePrtr& profile_;
+  const InverseTask& task_;
+  const u32 type_, pcs_;
+  const bool hasLiftedBlack_;
+  double inkTotal_ = 0;
+  const BVVector darkest_;
+  BVPtr<BVClipBlackTrafo> clipBlack_;
+  BVMatrix grays_;      // device colours of the pairs that are gray
+  i32 blackPoint_ = 0;  // of the grid
+  LutStages stages_;
+  BVTrafoList toLab_;  // from the grid to the colours of the medium
+};
+
+// Collects colours and the inks that print them, and draws a table through them.
+BVPtr<BVColorLutTrafo> InverseTable::FitPairs(BVSubProgress& progress) {
+  ColorPairs printed = SampleDeviceSpace(task_, std::clamp(task_.gridSize / 3, 3, 17), &progress),
+             all;
+  if (type_ != kColorGray) {
+    printed.RemoveNeutral();
+    progress.StepTo(0.75);
+    const BVPtr<BVTrafo> inverse = task_.NewInverse(task_.inks);
+    all = SamplePCSSpace(task_, *inverse, &progress);
+    const ColorPairs grays = SampleGrays(task_, inverse);
+    all.Add(grays.colors, grays.device);
+    grays_ = grays.device;
+  }
+  all.Add(printed.colors, printed.device);
+  // The profile's grid has its points between those of the fitted one. Corrections make up for
+  // that, or more points.
+  constexpr i32 kEnoughPoints = 17;
+  const i32 finer = 3 * task_.gridSize / 2;
+  const i32 size = task_.KnowsInks() ? std::min(finer, kEnoughPoints)
+                                     : std::max(task_.gridSize, std::min(finer, 33));
+  return FitTable(all, printed, size, task_.isColorimetric, inkTotal_, darkest_, progress);
+}
+
+// From the connection space to inks, by way of that table.
+void InverseTable::AppendChain(const BVPtr<BVColorLutTrafo>& table) {
+  const bool hasBlack = task_.isColorimetric && darkest_.GetDim() > 0;
+  const GridPlaces places(pcs_, task_.gridSize,
+                          hasBlack ? ConvertColor(kColorLab, task_.forward.Apply(darkest_))[0] : 0);
+  blackPoint_ = places.GetBlackPoint();
+  AppendScaling(stages_, pcs_, hasLiftedBlack_, places);
+  BVTrafoList& chain = stages_.grid;
+  toLab_.AppendList(&chain, false);
+  toLab_.Append(task_.toMedium);
+  toLab_.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
+  if (type_ == kColorGray) {
+    chain.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
+    chain.Append(BVNew<BVEvaluateTrafo>("x1=0;x2=0;"));
+    chain.Append(BVNew<BVDefaultColorTrafo>(0, pcs_));
+  }
+  if (clipBlack_) chain.Append(BVNew<BVSetRefVectorTrafo>(clipBlack_.Get(), false));
+  chain.Append(task_.toMedium);
+  if (type_ != kColorGray) chain.Append(BVNew<BVRealColorTrafo>());
+  chain.Append(task_.reachable);
+  chain.Append(task_.toPCS);
+  chain.Append(BVNew<BVDefaultColorTrafo>(0, table->GetSrcType()));
+  chain.Append(table);
+  chain.Append(clipBlack_);
+  chain.Append(BVNew<BVDefaultColorTrafo>(0, type_));
+}
+
+// The points of the profile's own table, first by the chain, and then moved to what prints best.
+BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
+  const i32 size = task_.gridSize;
+  const BVPtr<BVColorLutExTrafo> grid = BVNew<BVColorLutExTrafo>(pcs_, inkTotal_, darkest_);
+  grid->SetupTable(3, task_.forward.GetSrcDim(), pcs_, type_, BVArray<i32>(3, size),
+                   BVTrafoLutTrafo::kPrecomputed);
+  BVMatrix points(3, static_cast<i32>(grid->GetTable().GetGridPointCount()), pcs_);
+  for (i32 i = 0; i < points.GetCols(); ++i) points.SetColumn(i, grid->GetGridPoint(i));
+  BVMatrix values = stages_.grid.ApplyMatrix(points, &progress);
+  // White and black get exact values, and darker colours that of black.
+  BVArray<i32> fixed;
+  const auto pin = [&](i32 step, const BVVector& color) {
+    fixed.Add(GetGrayPoint(pcs_, size, step));
+    values.SetColumn(GetGrayPoint(pcs_, size, step), color);
+  };
+  pin(pcs_ == kColorLab ? size - 1 : static_cast<i32>(std::lround(0.75 * (size - 1))),
+      BVColors::GetWhite(type_));
+  const bool pinsBlack = darkest_.GetDim() > 0 && (!task_.isColorimetric || blackPoint_ > 0);
+  for (i32 i = 0; i <= blackPoint_ && pinsBlack; ++i) pin(i, darkest_);
+  values =
+      CorrectGrid(values, fixed, task_, grays_, pcs_, stages_.input, hasLiftedBlack_, stages_.grid);
+  // Perceptual tables miss colours on purpose.
+  const bool isSeparated = task_.separation && task_.IsSeparated();
+  if ((task_.isColorimetric && isSeparated) || (pcs_ == kColorXYZ && HasLighterInk(task_))) {
+    values = SearchMissedColors(task_, toLab_.ApplyMatrix(points, nullptr), fixed, inkTotal_,
+                                darkest_, values);
+  }
+  for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
+  return grid;
+}
+
+void InverseTable::Write(u32 signature, BVProgress* progress) {
+  BVSubProgress part(progress, 0, 0.25);
+  AppendChain(FitPairs(part));
+  part.StepTo(0.98);
+  const BVPtr<BVTrafo> grid = NewGrid(part);
+  stages_.grid.RemoveAll();
+  stages_.grid.Append(grid);
+  if (task_.isColorimetric) AppendRoom(stages_, type_);
+  const i32 entries = pcs_ == kColorLab && task_.isColorimetric ? kLabEntries
+                      : pcs_ == kColorXYZ && hasLiftedBlack_    ? 576
+                                                                : 256;
+  part.StepTo(1);
+  const BVPtr<BVICCLutTag> tag =
+      AddLutTag(profile_, signature, pcs_, type_, {task_.gridSize, entries, 256}, stages_, &part);
+  PinInputEntries(*tag, entries, pcs_, hasLiftedBlack_);
+}
+
 }  // namespace
 
 void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMethod, i32 gridSize,
@@ -678,92 +811,5 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   task.reachable =
       BVNew<BVOOGMappingTrafo>(task.model.Get(), task.separation, task.inks, deltaMethod);
 
-  double inkTotal = 0;
-  BVVector darkest = CalcDarkestColor(inkTotal);
-  BVPtr<BVClipBlackTrafo> clipBlack;
-  if (darkest.GetDim() > 0) {
-    clipBlack = BVNew<BVClipBlackTrafo>(forward->Apply(darkest), darkest);
-  }
-
-  BVSubProgress part(progress, 0, 0.25);
-  ColorPairs printed = SampleDeviceSpace(task, std::clamp(gridSize / 3, 3, 17), &part), all;
-  ColorPairs grays;
-  if (type != kColorGray) {
-    printed.RemoveNeutral();
-    part.StepTo(0.75);
-    const BVPtr<BVTrafo> inverse = task.NewInverse(task.inks);
-    all = SamplePCSSpace(task, *inverse, &part);
-    grays = SampleGrays(task, inverse);
-    all.Add(grays.colors, grays.device);
-  }
-  all.Add(printed.colors, printed.device);
-  // The profile's grid has its points between those of the fitted one. Corrections make up for
-  // that, or more points.
-  constexpr i32 kEnoughPoints = 17;
-  const i32 fittedSize = task.KnowsInks() ? std::min(3 * gridSize / 2, kEnoughPoints)
-                                          : std::max(gridSize, std::min(3 * gridSize / 2, 33));
-  const BVPtr<BVColorLutTrafo> table =
-      FitTable(all, printed, fittedSize, isColorimetric, inkTotal, darkest, part);
-
-  const bool hasBlack = isColorimetric && darkest.GetDim() > 0;
-  const GridPlaces places(pcs, gridSize,
-                          hasBlack ? ConvertColor(kColorLab, forward->Apply(darkest))[0] : 0);
-  LutStages stages;
-  AppendScaling(stages, pcs, hasLiftedBlack, places);
-  BVTrafoList& chain = stages.grid;
-  BVTrafoList toLab;  // from the grid to the colours of the medium
-  toLab.AppendList(&chain, false);
-  toLab.Append(task.toMedium);
-  toLab.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
-  if (type == kColorGray) {
-    chain.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
-    chain.Append(BVNew<BVEvaluateTrafo>("x1=0;x2=0;"));
-    chain.Append(BVNew<BVDefaultColorTrafo>(0, pcs));
-  }
-  if (clipBlack) chain.Append(BVNew<BVSetRefVectorTrafo>(clipBlack.Get(), false));
-  chain.Append(task.toMedium);
-  if (type != kColorGray) chain.Append(BVNew<BVRealColorTrafo>());
-  chain.Append(task.reachable);
-  chain.Append(task.toPCS);
-  chain.Append(BVNew<BVDefaultColorTrafo>(0, table->GetSrcType()));
-  chain.Append(table);
-  chain.Append(clipBlack);
-  chain.Append(BVNew<BVDefaultColorTrafo>(0, type));
-
-  const BVPtr<BVColorLutExTrafo> grid = BVNew<BVColorLutExTrafo>(pcs, inkTotal, darkest);
-  grid->SetupTable(3, forward->GetSrcDim(), pcs, type, BVArray<i32>(3, gridSize),
-                   BVTrafoLutTrafo::kPrecomputed);
-  BVMatrix points(3, static_cast<i32>(grid->GetTable().GetGridPointCount()), pcs);
-  for (i32 i = 0; i < points.GetCols(); ++i) points.SetColumn(i, grid->GetGridPoint(i));
-  part.StepTo(0.98);
-  BVMatrix values = chain.ApplyMatrix(points, &part);
-  // White and black get exact values, and darker colours that of black.
-  BVArray<i32> fixed;
-  const auto pin = [&](i32 step, const BVVector& color) {
-    fixed.Add(GetGrayPoint(pcs, gridSize, step));
-    values.SetColumn(GetGrayPoint(pcs, gridSize, step), color);
-  };
-  pin(pcs == kColorLab ? gridSize - 1 : static_cast<i32>(std::lround(0.75 * (gridSize - 1))),
-      BVColors::GetWhite(type));
-  const bool pinsBlack = darkest.GetDim() > 0 && (!isColorimetric || places.GetBlackPoint() > 0);
-  for (i32 i = 0; i <= places.GetBlackPoint() && pinsBlack; ++i) pin(i, darkest);
-  values = CorrectGrid(values, fixed, task, grays.device, pcs, stages.input, hasLiftedBlack, chain);
-  // Perceptual tables miss colours on purpose.
-  const bool isSeparated = task.separation && task.IsSeparated();
-  if ((isColorimetric && isSeparated) || (pcs == kColorXYZ && HasLighterInk(task))) {
-    values = SearchMissedColors(task, toLab.ApplyMatrix(points, nullptr), fixed, inkTotal, darkest,
-                                values);
-  }
-  for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
-  chain.RemoveAll();
-  chain.Append(grid);
-  if (isColorimetric) AppendRoom(stages, type);
-
-  const i32 entries = pcs == kColorLab && isColorimetric   ? kLabEntries
-                      : pcs == kColorXYZ && hasLiftedBlack ? 576
-                                                           : 256;
-  part.StepTo(1);
-  const BVPtr<BVICCLutTag> tag =
-      AddLutTag(*this, signature, pcs, type, {gridSize, entries, 256}, stages, &part);
-  PinInputEntries(*tag, entries, pcs, hasLiftedBlack);
+  InverseTable(*this, task, hasLiftedBlack).Write(signature, progress);
 }
