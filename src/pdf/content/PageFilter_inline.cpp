@@ -57,8 +57,9 @@ bool IsSampleDepth(const PDFObj& bits) {
   return count == 1 || count == 2 || count == 4 || count == 8 || count == 16;
 }
 
-// An image that is too large leaves the room to those behind it.
+// An image that is too large leaves the room to those behind it. The smallest takes time as well.
 void TakeRoom(i64 bytes, i64& left) {
+  bytes = std::max<i64>(bytes, 256);
   if (bytes > left) {
     ThrowPDFError(pdfErrBadData, "Inline images are too large", kSource, __LINE__);
   }

@@ -1,3 +1,4 @@
+#include "base/settings/GlobalSettings.h"
 #include "base/settings/Report.h"
 #include "pdf/content/PageFilter_test.h"
 #include "pdf/filter/Filter_test.h"
@@ -72,6 +73,14 @@ TEST(PDFInlineImage, OnesOfAFewBytesTakeNoGigabytes) {
     EXPECT_EQ(page.filter.GetElements().GetCount(), isKept ? 2 : 1) << entries;
     EXPECT_EQ(page.filter.GetState().GetLineWidth(), 7) << entries;
   }
+
+  BVGlobalSettings::SetInt("PDFMaxDecodedBytes", 1000);
+  TestPage page;
+  std::string images;
+  for (int i = 0; i < 10; ++i) images += "BI/W 1/H 1/BPC 8/CS/G ID a EI ";
+  page.Run(images);
+  BVGlobalSettings::SetDouble("PDFMaxDecodedBytes", i64{1} << 30);
+  EXPECT_EQ(page.filter.GetElements().GetCount(), 3);  // each counts for more than its byte
 }
 
 TEST(PDFInlineImage, BeginsBehindTheWholeLineEnd) {
