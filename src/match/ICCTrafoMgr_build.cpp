@@ -1,6 +1,7 @@
 // How the transform of a request is put together.
 #include <algorithm>
 
+#include "color/cie/ICCIntent.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
@@ -152,6 +153,60 @@ BVPtr<BVTrafo> NewInkLimit(const BVProfileChain& chain) {
   return BVNew<BelowLimitTrafo>(link, GetSetting(chain.options, key::TrivoLinkTAC).ToDouble());
 }
 
+// Full black ink alone becomes the black ink of the other press.
+class PureBlackTrafo : public BVDefaultColorTrafo {
+ public:
+  PureBlackTrafo(const BVPtr<BVTrafo>& colors, i32 srcBlack, i32 dstBlack)
+      : BVDefaultColorTrafo(colors->GetSrcType(), colors->GetDstType(0)),
+        colors_(colors),
+        srcBlack_(srcBlack),
+        dstBlack_(dstBlack) {}
+  BVVector Apply(const BVVector& in) override {
+    constexpr double kRounding = 0.001;
+    BVVector result = colors_->Apply(in);
+    if (in[srcBlack_] < 100 - kRounding || in.GetSum() > 100 + kRounding) return result;
+    for (i32 i = 0; i < result.GetDim(); ++i) result[i] = i == dstBlack_ ? 100 : 0;
+    return result;
+  }
+  BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
+
+ private:
+  BVPtr<BVTrafo> colors_;
+  i32 srcBlack_, dstBlack_;
+};
+
+double GetBlackLightness(const BVICCProfile& press, i32 black) {
+  BVVector ink = BVColors::GetWhite(press.GetColorSpace());
+  ink[black] = 100;
+  return ConvertColor(kColorLab, press.GetForwardTrafo(kIntentRelative)->Apply(ink))[0];
+}
+
+// Device links keep black text pure, but there are none for presses whose black stands elsewhere
+// than in CMYK. Null where nothing is to be done, or the other black is too light for it.
+BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
+  constexpr i32 kUsual = 3;
+  constexpr double kMostLighter = 10;
+  if (chain.steps.GetCount() != 2 || HasAssignedLink(chain) ||
+      chain.steps.GetAt(0).linkType != BVProfileChain::kPresetLink) {
+    return nullptr;
+  }
+  const BVString method = GetSetting(chain.options, key::TrivoLinkMethod);
+  if (method.IsEmpty() || method == "SaveInk" || method == "TACReduction") return nullptr;
+  const BVICCProfile &from = *chain.steps.GetAt(0).profile, &to = *chain.steps.GetAt(1).profile;
+  if (!HasBlackInk(from.GetColorSpace()) || !HasBlackInk(to.GetColorSpace()) ||
+      (chain.srcType && chain.srcType != from.GetColorSpace() && chain.srcType != kColorGray)) {
+    return nullptr;
+  }
+  const i32 srcBlack = FindBlackInk(from), dstBlack = FindBlackInk(to);
+  if (srcBlack < 0 || dstBlack < 0 || (srcBlack == kUsual && dstBlack == kUsual) ||
+      GetBlackLightness(to, dstBlack) > GetBlackLightness(from, srcBlack) + kMostLighter) {
+    return nullptr;
+  }
+  const BVPtr<BVTrafoList> colors = BVNew<BVTrafoList>();
+  BVTrivoCMM::Get()->AppendChainTrafos(colors.Get(), chain);
+  return BVNew<PureBlackTrafo>(colors, srcBlack, dstBlack);
+}
+
 BVPtr<BVTrafo> NewInkTrafo(const BVTrafoRequest& request) {
   const BVSpotColorRulesLib noRules;
   return BVTrivoCMM::Get()->NewSpotColorTrafo(
@@ -210,6 +265,8 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
     EnterInkProfile(*list, chain);
     if (OnlyLimitsInk(chain)) {
       list->Append(NewInkLimit(chain));
+    } else if (const BVPtr<BVTrafo> pureBlack = NewPureBlackTrafo(chain)) {
+      list->Append(pureBlack);
     } else {
       BVTrivoCMM::Get()->AppendChainTrafos(list.Get(), chain);
     }

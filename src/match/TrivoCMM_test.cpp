@@ -389,6 +389,15 @@ TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
   EXPECT_GT(cyan[0], 50);
   EXPECT_LT(cyan[3], 20);
 
+  BVTrivoCMM::Get()->InitPresets(nullptr, "");
+  BVTrafoRequest text;
+  text.chain.steps = {{press, 1, BVProfileChain::kPresetLink}, {four, 0, 0}};
+  text.chain.options = &options;
+  text.chain.srcType = kColorCMYK;
+  const BVVector black = BuildTrafo(text)->Apply(BVVector(4, kColorCMYK, 0, 0, 0, 100));
+  EXPECT_NEAR(black[0], 100, 0.1) << black.ToText().CStr();
+  EXPECT_NEAR(black.GetSum(), 100, 0.1) << black.ToText().CStr();
+
   BVTrafoRequest gray;  // black ink, wherever it stands
   gray.chain.steps = {{four, 1, 0}, {press, 1, 0}};
   gray.chain.srcType = kColorGray;
