@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "base/core/Debug.h"
 #include "base/core/Error.h"
 #include "base/io/OldFiles.h"
 #include "base/platform/Platform.h"
@@ -19,9 +20,14 @@ PendingOutputs::~PendingOutputs() {
       platform::RemoveFile(file.place);
     } else {
       std::filesystem::rename(file.old, file.place, error);
+      if (error) {
+        BVDebug::Printf(BVDebug::kGeneral, "Warning: \"%s\" is lost, but for its copy \"%s\"",
+                        file.place.c_str(), file.old.c_str());
+      } else {
+        platform::RemoveFile(file.old);  // two names of one file stay both
+      }
     }
   }
-  Keep();
   for (const BVArray<BVFileSpec>* files : {&job_.outputs, &job_.companions}) {
     for (const BVFileSpec& file : *files) {
       if (Find(file)) platform::RemoveFile(file.GetSystemPath().CStr());
