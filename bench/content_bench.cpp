@@ -44,13 +44,12 @@ class Filter : public PDFPageFilter {
   void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
     if (work_ != kParse) HandleOperator(op, operands, work_ >= kCollect);
   }
-  // Writes as it goes on, as the colour conversion does.
+  // Lets go of elements as it goes on, as the colour conversion does.
   void ElementAdded() override {
-    if (work_ == kRewrite && elements_.GetCount() >= 10000) End();
+    if (elements_.GetCount() >= 10000) End();
   }
   void End() override {
-    if (work_ != kRewrite) return;
-    for (i32 i = 0; i < elements_.GetCount(); ++i) {
+    for (i32 i = 0; i < elements_.GetCount() && work_ == kRewrite; ++i) {
       const PDFElement* const element = elements_.GetElement(i);
       WriteOperands(element->GetOperands());
       WriteOperator(element->GetOperator());
