@@ -108,8 +108,7 @@ u8* BVPixMap::LockWrite() {
 
 void BVPixMap::UnlockData() const {
   if (!data_) BVRaise(BVError::GeneralErr, "BVPixMap", __LINE__, "An image without pixels");
-  data_->Unlock(locked_);
-  locked_ = 0;
+  data_->Unlock(locked_.exchange(0));
 }
 
 const u8* BVPixMap::GetRow(i32 row) const {

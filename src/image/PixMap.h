@@ -11,6 +11,8 @@
 // One image serves one thread at a time. Several may read what LockRead answered to one of them.
 #pragma once
 
+#include <atomic>
+
 #include "base/io/FileSpec.h"
 #include "base/io/Stream.h"
 #include "base/settings/DataBase.h"
@@ -175,7 +177,7 @@ class BVPixMap : public BVObject {
   i32 width_ = 0, height_ = 0, channels_ = 0;
   u32 colorType_ = 0, dataType_ = k8Bits;
   BVPtr<BVPixMapData> data_;
-  mutable u64 locked_ = 0;
+  mutable std::atomic<u64> locked_ = 0;  // rows are read by several threads
   double resolutionX_ = 72, resolutionY_ = 72;
   i32 flags_ = 0, allocationLimit_ = -1, orientation_ = 1;
   BVInkColorSpace channelNames_;

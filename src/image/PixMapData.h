@@ -2,6 +2,7 @@
 // a block that the caller owns. All three are one run of bytes at a fixed address.
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "base/core/Templates.h"
@@ -61,5 +62,5 @@ class BVPixMapDataFile : public BVPixMapData {
   const std::unique_ptr<platform::MappedFile> file_;
   u64 reserved_ = 0;
   u64 cacheSize_ = u64{256} << 20;
-  u64 used_ = 0;
+  std::atomic<u64> used_ = 0;
 };

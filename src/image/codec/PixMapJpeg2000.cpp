@@ -51,6 +51,7 @@ BVInkColorSpace GetNamesOf(u32 colorType) {
 template <class Sample>
 void FinishRow(Sample* samples, i64 pixels, i32 colors, i32 channels, bool isPremultiplied,
                i32 firstInverted) {
+  if (firstInverted == channels) return;
   constexpr u32 kHighest = static_cast<Sample>(-1);
   for (i64 i = 0; i < pixels; ++i, samples += channels) {
     const u32 opacity = isPremultiplied ? samples[colors] : 0;
