@@ -165,13 +165,6 @@ void DocumentJob::ReduceTransparency() {
   ::ReduceTransparency(info_, progress_);
   MatchOutputsToFiles(info_);
   kind_ = info_.currentFiles.GetAt(0).GetFileKind();
-  if (info_.isRasterized && settings_.SpotColorMode == kSpotsByAlternate &&
-      matcher_.settings.spotColorRules) {
-    BVSpotColorRule rule;
-    rule.SetName("*");
-    rule.conversion = BVSpotColorRule::kFromAlternate;
-    matcher_.settings.spotColorRules->AddItemCopy(rule);
-  }
   if (!HasNewPages() || !info_.IsProtected()) return;
   const char* const note = "The result is not protected: its pages were drawn by another program.";
   BVStream::Printf(job_.log, "%s\n", note);
@@ -196,6 +189,12 @@ void DocumentJob::SettleForPages() {
     if (settings_.SpotColorMode == kSpotsByAlternate) {
       texts.SetInt(running::SpotColorMode, kSpotsByCheckedRules);
       texts.SetString(key::DefaultSpotColorOption, "1");
+      if (matcher_.settings.spotColorRules) {
+        BVSpotColorRule rule;
+        rule.SetName("*");
+        rule.conversion = BVSpotColorRule::kFromAlternate;
+        matcher_.settings.spotColorRules->AddItemCopy(rule);
+      }
     }
     setDefault(key::OptimizeCalcInkAmount, "1");
   } else if (settings_.TR_PreserveOverprintEffects) {

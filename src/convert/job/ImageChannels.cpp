@@ -8,7 +8,6 @@
 #include "color/space/ColorTrafo.h"
 #include "convert/job/SpotColorSettings.h"
 #include "convert/setup/ConversionSettings.h"
-#include "convert/setup/OptionValues.h"
 #include "image/ChannelResources.h"
 #include "image/codec/PixMapTiff.h"
 #include "match/ICCColorMatcher.h"
@@ -133,8 +132,7 @@ u32 GetColorTypeBesideMasks(const BVPixMap& image, const ConversionSettings& opt
     const i32 rule = rules ? rules->FindItem(name, isSpot ? BVLibBase::kItemIsPattern : 0) : -1;
     if (isSpot) {
       // Beside Lab, an ink can stay an ink or go, as no press tells what it looks like on others.
-      isRemoved = options.SpotColorMode != kSpotsStay && rule >= 0 &&
-                  rules->GetItem(rule).conversion != BVSpotColorRule::kPreserved;
+      isRemoved = rule >= 0 && rules->GetItem(rule).conversion != BVSpotColorRule::kPreserved;
     } else if (rule >= 0) {
       const u32 conversion = rules->GetItem(rule).conversion;
       if (conversion != BVSpotColorRule::kPreserved && conversion != BVSpotColorRule::kRemoved) {

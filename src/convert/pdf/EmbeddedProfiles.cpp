@@ -70,8 +70,7 @@ BVString GetConditionIdentifier(const ConversionSettings& settings) {
 
 // The oldest of these standards know no profiles of version 4.
 BVProfileSpec GetKnownProfile(BVProfileSpec spec, const PDFMarks& marks) {
-  const bool isOld = IsOldPDF(marks);
-  if (!isOld || !spec.IsDefined()) return spec;
+  if (!spec.IsDefined() || !IsOldPDF(marks)) return spec;
   const BVPtr<BVICCProfile> profile = spec.GetProfile();
   if (!profile->GetHeader().IsVersion4()) return spec;
   const BVPtr<BVICCProfile> older = BVNew<BVICCProfile>(*profile);
@@ -206,10 +205,11 @@ void PDFEmbeddedProfiles::SetOutputIntent() {
   IntentSource source = ChooseIntent();
   if (source.mode == kOutputIntentKept) return;
   PDFDoc& doc = *processor_.GetDoc();
-  source.profile = GetKnownProfile(source.profile, GetPDFMarks(doc));
+  const PDFMarks marks = GetPDFMarks(doc);
+  source.profile = GetKnownProfile(source.profile, marks);
   const PDFObj root = doc.GetRoot();
   const bool hadIntents = !root.DictGet("OutputIntents"_pdf).IsNull();
-  const bool isPDFA = !GetPDFMarks(doc).a.IsEmpty();
+  const bool isPDFA = !marks.a.IsEmpty();
   root.DictRemove("OutputIntents"_pdf);
   if (source.mode == kOutputIntentRemoved) return RemoveIntent(hadIntents);
 

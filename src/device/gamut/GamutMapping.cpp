@@ -14,7 +14,6 @@
 #include "device/gamut/Gamut.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/model/DeviceData.h"
-#include "math/fit/Spline.h"
 #include "math/linear/PointSet.h"
 #include "math/trafo/TrafoList.h"
 

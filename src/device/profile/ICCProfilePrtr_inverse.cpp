@@ -95,6 +95,7 @@ struct InverseTask {
   BVMultiColorGeneration* inks;
   i32 deltaMethod, gridSize;
   bool isColorimetric;
+  bool hasLighterInk = false;  // than the paper
 
   // Whether it is known how three inks become those of the device.
   bool IsSeparated() const {
@@ -515,9 +516,7 @@ BVArray<BVPtr<BVTrafo>> NewSearches(const InverseTask& task, double inkTotal,
   constexpr double kStartStep = 10, kPrecision = 0.4;
   // Light colours are far from where their search begins. Many inks have many ways to print a
   // colour, of which neighbours must take the same.
-  const double pullToStart = HasLighterInk(task)            ? 0.02
-                             : task.forward.GetSrcDim() > 4 ? 0.08
-                                                            : 0.05;
+  const double pullToStart = task.hasLighterInk ? 0.02 : task.forward.GetSrcDim() > 4 ? 0.08 : 0.05;
   const BVPtr<BVInvColorTrafo> search = BVNew<BVInvColorTrafo>();
   search->SetRefTrafo(task.model.Get(), false);
   search->SetDeltaMethod(task.deltaMethod);
@@ -542,7 +541,7 @@ BVMatrix SearchMissedColors(const InverseTask& task, const BVMatrix& colors,
                             const BVMatrix& values) {
   constexpr double kLeastMiss = 0.3, kFading = 10;
   // Saturated colours are far from any ink. Nothing is from white ink on a dark board.
-  const double farthest = HasLighterInk(task) ? 1000 : 30;
+  const double farthest = task.hasLighterInk ? 1000 : 30;
   const double black = darkest.GetDim() > 0 ? task.model->Apply(darkest)[0] : 0;
   const BVColorDifference difference(kDeltaE76);
   const BVArray<BVPtr<BVTrafo>> searches = NewSearches(task, inkTotal, darkest);
@@ -755,7 +754,7 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
       CorrectGrid(values, fixed, task_, grays_, pcs_, stages_.input, hasLiftedBlack_, stages_.grid);
   // Perceptual tables miss colours on purpose.
   const bool isSeparated = task_.separation && task_.IsSeparated();
-  if ((task_.isColorimetric && isSeparated) || (pcs_ == kColorXYZ && HasLighterInk(task_))) {
+  if ((task_.isColorimetric && isSeparated) || (pcs_ == kColorXYZ && task_.hasLighterInk)) {
     values = SearchMissedColors(task_, toLab_.ApplyMatrix(points, nullptr), fixed, inkTotal_,
                                 darkest_, values);
   }
@@ -810,6 +809,7 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
       BVPtr<BVTrafo>(forward, false), task.toMedium, BVNew<BVDefaultColorTrafo>(0, kColorLab)});
   task.reachable =
       BVNew<BVOOGMappingTrafo>(task.model.Get(), task.separation, task.inks, deltaMethod);
+  task.hasLighterInk = HasLighterInk(task);
 
   InverseTable(*this, task, hasLiftedBlack).Write(signature, progress);
 }

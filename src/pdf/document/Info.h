@@ -21,7 +21,7 @@ class PDFInfo : public BVObject {
   // PDF error 22 while no password fits, error 3 for no document. What stamps and other notes show
   // counts only if that is asked for.
   void Analyze(const BVPtr<PDFDoc>& doc, bool withNotes = false);
-  // Only whether a page of it has overprint and transparency; all else is empty.
+  // Only whether a page of it has overprint, transparency and blend modes; all else is empty.
   void AnalyzePage(const BVPtr<PDFDoc>& doc, const PDFObj& page);
 
   const BVArray<PDFObj>& GetPages() const { return pages_; }

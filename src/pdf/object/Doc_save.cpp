@@ -1,5 +1,6 @@
 // Saving documents: whole files, and updates that are added to the file that was read.
 #include <algorithm>
+#include <cstring>
 #include <ctime>
 #include <memory>
 #include <span>
