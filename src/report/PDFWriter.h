@@ -206,13 +206,17 @@ class BVPDFWriter : public BVDocWriter {
     PDFRect bounds;
     double top = 0;
   };
+  struct TableHeading {
+    BVArray<Cell> cells;
+    double height = 0;
+  };
   struct Table {
     bool isOpen = false;  // text goes to its cells
     i32 columns = 0, row = 0;
     double left = 0, top = 0, bottom = 0;  // of the next row, but for `left`
     BVArray<i32> widths;
-    BVArray<Cell> cells;    // of the current row
-    BVArray<Cell> heading;  // the first row, where each page repeats it
+    BVArray<Cell> cells;   // of the current row
+    TableHeading heading;  // the first row, where each page repeats it
     RowStart start;
   };
 

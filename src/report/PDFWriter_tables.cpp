@@ -82,18 +82,23 @@ void BVPDFWriter::FinishRow() {
   if (table_.cells.GetCount() != table_.columns) return;
   if (table_.columns < 1) BVRaise(BVError::ArgErr, "BVPDFWriter", 923);
   FinishPending();
-  if (table_.row == 0 && GetIntOption("TableHeading", "0") > 0) table_.heading = table_.cells;
+  const bool isHeading = table_.row == 0 && GetIntOption("TableHeading", "0") > 0;
   for (bool isOnNewPage = false;; isOnNewPage = true) {
-    const double end = GetBottomMargin();
+    const double end = GetBottomMargin(), page = GetTopEdge() + GetTextSize() - end;
     const RowStart start = {GetOutput().GetCount(), GetOpenLinks().GetCount(), GetState(), bounds_,
                             table_.bottom};
     if (table_.row == 0) table_.start = start;
     LayoutRow(false);
     const double height = start.top - table_.bottom;
+    // A heading that leaves no room for rows is a row like others.
+    if (isHeading && !isOnNewPage && height + GetCellBand() <= page) {
+      table_.heading = {table_.cells, height};
+    }
     if (table_.bottom >= end || !CanBreakPage()) break;
     TakeBack(start);
     --table_.row;
-    const bool isTooHigh = isOnNewPage || height > GetTopEdge() - end;
+    const double room = isHeading ? page : page - table_.heading.height;
+    const bool isTooHigh = isOnNewPage || height > room;
     const bool hasRoom = isOnNewPage || start.top - GetCellBand() >= end;
     if (isTooHigh && hasRoom && LayoutRow(true)) break;
     GoOnWithTable();
@@ -110,22 +115,23 @@ void BVPDFWriter::TakeBack(const RowStart& start) {
 }
 
 void BVPDFWriter::GoOnWithTable() {
-  const BVArray<Cell> cells = table_.cells, heading = table_.heading;
-  const i32 columns = table_.columns;
-  const bool isHeading = table_.row == 0, isHeadingAlone = table_.row == 1 && !heading.IsEmpty();
-  if (isHeadingAlone) {
+  const bool hasHeading = table_.row > 0 && !table_.heading.cells.IsEmpty();
+  if (hasHeading && table_.row == 1) {  // it moves on with its first row
     TakeBack(table_.start);
     table_.row = 0;
   }
   CloseTable();
+  const Table table = table_;  // what draws the head of a page may write tables, too
   StartNewPage(false);
-  BeginTable(columns);
-  if (!isHeading && !heading.IsEmpty()) {
-    table_.cells = heading;
-    LayoutRow(false);
-  }
-  table_.heading = heading;
-  table_.cells = cells;
+  FinishPending();
+  table_ = table;
+  table_.isOpen = true;
+  table_.row = 0;
+  table_.bottom = y_ + GetTextSize();
+  if (!hasHeading) return;
+  table_.cells = table.heading.cells;
+  LayoutRow(false);
+  table_.cells = table.cells;
 }
 
 i32 BVPDFWriter::GetCellBand() {

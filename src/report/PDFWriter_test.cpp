@@ -366,6 +366,35 @@ TEST_F(PDFWriter, HeadingsOfTablesMoveOnWithTheirRows) {
   EXPECT_EQ(starts, "|Heading|Heading||Heading|Heading|") << text;
 }
 
+// What fits a page alone, but not below the heading, is divided at once; a heading that leaves no
+// room for rows stands on the first pages only.
+TEST_F(PDFWriter, TablesWithHighHeadingsLeaveNoPageBlank) {
+  const struct {
+    i32 heading, row, pages, headings;  // the first two in lines
+  } cases[] = {{1, 60, 1, 1}, {1, 62, 2, 2}, {20, 50, 2, 2}, {62, 2, 2, 1}, {130, 1, 3, 1}};
+  const auto makeLines = [](const char* line, i32 count) {
+    return BVString::Join(BVArray<BVString>(count, line), "\n");
+  };
+  for (const auto& c : cases) {
+    BVPDFWriter table;
+    table.SetOption("TableHeading", "1");
+    table.Begin();
+    table.BeginTable(1);
+    table.TextCell(makeLines("top", c.heading));
+    table.TextCell(makeLines("row", c.row));
+    table.EndTable();
+    table.End();
+    const std::string path = folder + "table.pdf";
+    table.WriteToFile(BVFileSpec(path.c_str()));
+    const BVString text = RunJudge("pdftotext '" + path + "' -").c_str();
+    EXPECT_EQ(CountText(text, "top"), c.heading * c.headings) << c.heading;
+    EXPECT_EQ(CountText(text, "row"), c.row) << c.heading;
+    EXPECT_EQ(CountText(text, "\f"), c.pages) << c.heading;
+    EXPECT_EQ(text.Find("\f\f"), -1) << c.heading;
+    EXPECT_NE(text.GetAt(0), '\f') << c.heading;
+  }
+}
+
 // Each line stands on one of the pages, and cells keep side by side where they begin.
 TEST_F(PDFWriter, CellsHigherThanAPageGoOn) {
   writer.SetY(300);
