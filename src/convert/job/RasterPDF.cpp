@@ -22,14 +22,14 @@ namespace {
 // The image shows them already: they would be painted twice. What has no look of its own, such as
 // links, stays.
 void RemoveDrawnAnnotations(const PDFObj& page) {
-  enum Flags : i32 { kHidden = 2, kPrint = 4 };
   const PDFObj all = page.DictGet("Annots"_pdf);
   if (all.GetType() != PDFObj::kArray) return;
   const PDFObj others = PDFObj::NewArray(all.ArraySize());
   for (i32 i = 0; i < all.ArraySize(); ++i) {
     const PDFObj annotation = all.ArrayAt(i);
     if (annotation.GetType() != PDFObj::kDict) continue;
-    const bool isPrinted = (annotation.DictGetInt("F"_pdf, 0) & (kHidden | kPrint)) == kPrint;
+    const i32 flags = GetPDFAnnotationFlags(annotation);
+    const bool isPrinted = (flags & (kPDFHidden | kPDFPrinted)) == kPDFPrinted;
     const bool isDrawn = isPrinted && !annotation.DictGet("AP"_pdf).IsNull();
     if (!isDrawn) others.ArrayAppend(annotation);
   }

@@ -10,6 +10,7 @@
 #include "convert/pdf/Overprint.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
 
 namespace {
@@ -320,13 +321,10 @@ PDFObj PDFConvertPageFilter::LendToMask(const PDFObj& state) {
 }
 
 void PDFConvertPageFilter::LendToAnnotations() {
-  const PDFObj annotations = isPage_ ? content_.DictGet("Annots"_pdf) : PDFObj();
-  if (annotations.GetType() != PDFObj::kArray) return;
-  for (i32 i = 0; i < annotations.ArraySize(); ++i) {
-    const PDFObj annotation = annotations.ArrayAt(i);
-    if (annotation.GetType() != PDFObj::kDict) continue;
+  if (!isPage_) return;
+  ForEachGoodEntry(GetPDFAnnotations(content_), [&](const PDFObj& annotation) {
     LendToAppearances(annotation.DictGet("AP"_pdf), 2);
-  }
+  });
 }
 
 // Streams, in a dictionary for each use and maybe one for each state.

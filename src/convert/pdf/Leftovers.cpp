@@ -8,6 +8,7 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
 
 namespace {
@@ -158,17 +159,10 @@ void PDFLeftovers::Report(const BVArray<PDFObj>& pages) {
 }
 
 void PDFLeftovers::LookAtAnnotations(const PDFObj& page, i32 number) {
-  constexpr i32 kHidden = 2;
-  const PDFObj annotations = page.DictGet("Annots"_pdf);
   const PDFAtom state = processor_.GetDoc()->InternName("AS");
-  if (annotations.GetType() != PDFObj::kArray) return;
-  for (i32 i = 0; i < annotations.ArraySize(); ++i) {
-    const PDFObj annotation = annotations.ArrayAt(i);
-    if (annotation.GetType() != PDFObj::kDict || annotation.DictGetInt("F"_pdf, 0) & kHidden) {
-      continue;
-    }
+  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& annotation) {
     const PDFObj appearances = annotation.DictGet("AP"_pdf);
-    if (appearances.GetType() != PDFObj::kDict) continue;
+    if (appearances.IsNull() || GetPDFAnnotationFlags(annotation) & kPDFHidden) return;
     PDFObj shown = appearances.DictGet("N"_pdf);
     if (shown.GetType() == PDFObj::kDict) {
       shown = PDFObj(shown.DictGet(annotation.DictGetName(state, PDFAtom())));
@@ -176,7 +170,7 @@ void PDFLeftovers::LookAtAnnotations(const PDFObj& page, i32 number) {
     if (shown.IsRef() && shown.GetType() == PDFObj::kStream) {
       AddCounts(number, CountContent(shown), "annotations");
     }
-  }
+  });
 }
 
 // What pages share is told for the first of them.

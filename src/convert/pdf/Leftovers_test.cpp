@@ -37,6 +37,17 @@ TEST_F(Leftovers, ThePagesAreNamed) {
   EXPECT_EQ(GetList("PagesToCheck"), "");
 }
 
+// One of them must not end the job, nor hide the one behind it.
+TEST_F(Leftovers, OddAnnotationsCostThemselvesAlone) {
+  for (const char* odd : {"7", "<</F(4)/AP<<>>>>", "<</AP[6 0 R]>>", "<</Parent 3/AP<</N 7>>>>",
+                          "<</AS(On)/AP<</N<</On 6 0 R>>>>>>", "<</FT/Sig/F(4)/AP<</N 7>>>>"}) {
+    report_.Clear();
+    Convert("n", std::string("/Annots[") + odd + " 5 0 R]",
+            {"<</Type/Annot/AP<</N 6 0 R>>>>", MakeFormObject("", "1 0 0 rg 1 1 1 1 re f")});
+    EXPECT_EQ(GetList("PagesToCheck"), "Page 1: 1 in RGB, annotations") << odd;
+  }
+}
+
 // Each damaged glyph took as long as a hundred thousand of them.
 TEST_F(Leftovers, DamagedGlyphsAreReadOnce) {
   Convert("n", "/Resources<</Font<</F 5 0 R>>>>",

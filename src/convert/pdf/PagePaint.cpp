@@ -8,6 +8,7 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
 
 namespace {
 
@@ -140,16 +141,6 @@ void LookAtAppearance(const PDFObj& look, PDFPagePaint& paint) {
       .Run(OpenPDFContentStream(look, nullptr).Get(), nullptr);
 }
 
-// Stamps and other notes are drawn on the page as well.
-void LookAtNotes(const PDFObj& notes, PDFPagePaint& paint) {
-  for (i32 i = 0; notes.GetType() == PDFObj::kArray && i < notes.ArraySize(); ++i) {
-    TryPDFEntry([&] {
-      const PDFObj looks = notes.ArrayAt(i).DictGet("AP"_pdf);
-      if (looks.GetType() == PDFObj::kDict) LookAtAppearance(looks.DictGet("N"_pdf), paint);
-    });
-  }
-}
-
 }  // namespace
 
 PDFPagePaint LookAtPDFPagePaint(const PDFObj& page) {
@@ -159,7 +150,10 @@ PDFPagePaint LookAtPDFPagePaint(const PDFObj& page) {
     Scan(page, PDFGraphicState(), nullptr, paint)
         .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get(), nullptr);
   });
-  LookAtNotes(page.DictGet("Annots"_pdf), paint);
+  // Stamps and other notes are drawn on the page as well.
+  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) {
+    LookAtAppearance(note.DictGet("AP"_pdf).DictGet("N"_pdf), paint);
+  });
   return paint;
 }
 

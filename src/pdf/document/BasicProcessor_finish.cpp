@@ -22,9 +22,8 @@ namespace {
 
 // Whether a field is seen on the page. Most signatures are not.
 bool HasPicture(const PDFObj& field) {
-  constexpr i32 kHidden = 2;
   const PDFObj appearances = field.DictGet("AP"_pdf);
-  if (field.DictGetInt("F"_pdf, 0) & kHidden || appearances.GetType() != PDFObj::kDict ||
+  if (GetPDFAnnotationFlags(field) & kPDFHidden || appearances.GetType() != PDFObj::kDict ||
       appearances.DictGet("N"_pdf).GetType() != PDFObj::kStream) {
     return false;
   }

@@ -58,15 +58,12 @@ void PDFInfo::WalkPages() {
 
 // An appearance is a form, or has one for each state.
 void PDFInfo::WalkNotes(const PDFObj& page) {
-  const PDFObj notes = page.DictGet("Annots"_pdf);
-  for (i32 i = 0; notes.GetType() == PDFObj::kArray && i < notes.ArraySize(); ++i) {
-    const PDFObj& note = notes.ArrayAt(i);
-    if (note.GetType() != PDFObj::kDict) continue;
+  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) {
     ForEachEntry(note.DictGet("AP"_pdf), [&](const PDFObj& appearance) {
       if (appearance.GetType() == PDFObj::kStream) AddForm(appearance);
       ForEachEntry(appearance, [&](const PDFObj& state) { AddXObject(state); });
     });
-  }
+  });
   WalkDeferredForms();
 }
 

@@ -250,6 +250,12 @@ BVArray<PDFObj> GetPDFAnnotations(const PDFObj& page) {
   return annotations;
 }
 
+i32 GetPDFAnnotationFlags(const PDFObj& annotation) {
+  i32 flags = 0;
+  TryPDFEntry([&] { flags = annotation.DictGetInt("F"_pdf, 0); });
+  return flags;
+}
+
 PDFRect GetPDFFirstPageSize(PDFDoc* doc) {
   return PDFRect(GetPDFPageAttribute(GetPDFPages(doc).GetAt(0), "MediaBox"_pdf));
 }

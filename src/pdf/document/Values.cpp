@@ -10,7 +10,7 @@ PDFObj GetInheritedEntry(const PDFObj& node, PDFAtom key) {
   PDFDoc* const doc = node.GetOwner();
   if (!doc) BVRaise(BVError::ArgErr, "PDFTools", 2229);
   PDFObj current = node;
-  for (i32 step = 0; step < kPDFMaxPageTreeDepth && !current.IsNull(); ++step) {
+  for (i32 step = 0; step < kPDFMaxPageTreeDepth && current.GetType() == PDFObj::kDict; ++step) {
     if (current.DictHas(key)) return current.DictGet(key);
     current = PDFObj(current.DictGet("Parent"_pdf));
   }
