@@ -284,6 +284,24 @@ TEST(PDFBasicProcessor, OddPagesAreFinished) {
   }
 }
 
+// Pages may have one list of annotations.
+TEST(PDFBasicProcessor, TheNoteStandsOnTheFirstPageAlone) {
+  Walker walker;
+  walker.finishes = true;
+  BVDataBase options;
+  options.SetString("Annotation", "Note");
+  walker.SetOptions(options);
+  PDFDoc doc;
+  doc.Open(MakeInput(Process(
+      walker,
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+               "<</Type/Page/Parent 2 0 R/Annots 5 0 R>>",
+               "<</Type/Page/Parent 2 0 R/Annots 5 0 R>>", "[<</Subtype/Link/Rect[1 1 2 2]>>]"}))));
+  EXPECT_EQ(GetPDFPages(&doc)[0].DictGet("Annots"_pdf).ArraySize(), 3);
+  EXPECT_EQ(GetPDFPages(&doc)[1].DictGet("Annots"_pdf).ArraySize(), 1);
+}
+
 // The list of a page goes with its last signature. That of the form, which is read later, may lie
 // there then.
 TEST(PDFBasicProcessor, SignaturesGoFromThePagesAndTheForm) {

@@ -34,10 +34,11 @@ PDFObj NewNumbers(PDFDoc* doc, std::initializer_list<Number> numbers) {
 }
 
 void AddToPage(PDFDoc* doc, const PDFObj& page, std::initializer_list<PDFObj> annotations) {
-  if (page.DictGet("Annots"_pdf).GetType() != PDFObj::kArray) {
-    page.DictSet("Annots"_pdf, doc->NewArray(false, 2));
-  }
-  for (const PDFObj& annotation : annotations) page.DictGet("Annots"_pdf).ArrayAppend(annotation);
+  PDFObj list = page.DictGet("Annots"_pdf);
+  if (list.GetType() != PDFObj::kArray) list = doc->NewArray(false, 2);
+  if (list.IsRef()) list = list.Resolve().Clone();  // other pages may have the same one
+  for (const PDFObj& annotation : annotations) list.ArrayAppend(annotation);
+  page.DictSet("Annots"_pdf, list);
 }
 
 }  // namespace
