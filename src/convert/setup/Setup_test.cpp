@@ -394,6 +394,16 @@ TEST_F(Setup, AWorkingSpaceFollowsAPress) {
   EXPECT_LT(std::hypot(lab[1], lab[2]), 3);
 }
 
+// Its ink stands for no red, green or blue: as a mean of the three, green would print half black.
+TEST_F(Setup, AWorkingSpaceForOneInkHasTheColorsOfScreens) {
+  Choose("QuickSetupType=7|QS7DstProfile=Gray.icc");
+  BVICCProfile profile;
+  profile.ReadFile(BVFileSpec(configuration.GetString(key::DocumentColorSpace)));
+  ASSERT_EQ(profile.GetColorSpace(), kColorRGB);
+  const BVVector green = profile.GetForwardTrafo(1)->Apply(BVVector(3, kColorRGB, 0, 255, 0));
+  EXPECT_NEAR(ConvertColor(kColorLab, green)[0], 87.8, 1);  // as sRGB has it
+}
+
 TEST_F(Setup, OutputIntentsFollowTheirMode) {
   configuration.SelectPreset("Mine");
   const auto update = [&](const char* mode, const char* destination) {

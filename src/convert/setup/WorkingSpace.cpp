@@ -5,6 +5,7 @@
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "color/space/RGBXYZCurveTrafo.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/gray/CalcGrayBalanceCurves.h"
 #include "device/gray/GrayBalance.h"
@@ -17,6 +18,10 @@ namespace {
 
 // What the press makes of colours of the working space.
 void BuildChain(const BVICCProfile& press, BVTrafoList& chain) {
+  // No colours of one or two inks stand for red, green and blue.
+  if (BVColors::GetChannelCount(press.GetColorSpace()) < 3) {
+    return chain.Append(BVNew<BVStandardRGBTrafo>(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB));
+  }
   chain.Append(press.GetForwardTrafo(kIntentAbsolute));
   const u32 type = chain.GetSrcType();
   const i32 channels = chain.GetSrcDim();

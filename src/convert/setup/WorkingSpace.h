@@ -8,5 +8,5 @@ class BVProgress;
 
 // Calculates "WorkingSpace_" and the name of the press profile, in place of an older one, and
 // answers the file, which the list of profiles knows then. Presses with fewer than four inks get an
-// RGB space, all others one of CMYK.
+// RGB space, with the colours of screens for one or two inks, all others one of CMYK.
 BVFileSpec CreateWorkingSpaceProfile(const BVFileSpec& press, BVProgress* progress);
