@@ -314,7 +314,7 @@ void LinkBuilder::CalcCurves() {
   BVLinkTones& tones = *tones_;
   BVTrafo* const destination = params_.dstTrafo ? destination_.Get() : nullptr;
   const BVToneScale scale = HasManyInks() ? BVToneScale::kAddsUp : BVToneScale::kLooks;
-  tones.srcCurves = CalcDeviceLinearization(source_.Get(), scale);
+  tones.srcCurves = CalcSourceLinearization(source_.Get(), scale);
   tones.linkCurves = CalcLinkLinearization(source_.Get(), destination, tones.srcCurves.GetOrNull(),
                                            params_.intent, scale);
   if (difference_ > 1) {

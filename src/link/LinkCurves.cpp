@@ -73,16 +73,54 @@ BVMatrix ToToneScale(BVToneScale scale, const BVMatrix& colors) {
   return result;
 }
 
+BVPtr<BVColorLinearization> CalcTones(BVTrafo& trafo, const BVMatrix& ramps, BVToneScale scale) {
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(ramps.GetType());
+  const BVMatrix colors = trafo.ApplyMatrix(ramps);
+  BVCalcColorLinearization(ramps, ToToneScale(scale, colors), GetRampFlags(ramps))
+      .Calc(curves.Get());
+  return curves;
+}
+
+// Spaces for film, or for light beyond white, have one black and one white for many of their
+// values. Leads from 0 and 1 to the ends of the others.
+BVCurveLinearization FindUsedRange(BVTrafo& trafo) {
+  BVCurveLinearization range;
+  if (trafo.GetSrcType() != kColorRGB) return range;
+  constexpr i32 kLast = 255, kFewest = 5;  // less is not worth curves of its own
+  BVMatrix grays(3, kLast + 1, kColorRGB);
+  for (i32 i = 0; i <= kLast; ++i) grays.SetColumn(i, BVVector(3, kColorRGB, i, i, i));
+  const BVMatrix colors = trafo.ApplyMatrix(grays);
+  const auto isSame = [&](i32 a, i32 b) {
+    return MaxDistance(colors.GetColumn(a), colors.GetColumn(b)) < 1e-6;
+  };
+  i32 first = 0, last = kLast;
+  while (first < last && isSame(first + 1, 0)) ++first;
+  while (last > first && isSame(last - 1, kLast)) --last;
+  if (first < last && first + kLast - last >= kFewest) {
+    range.SetValues(BVVector::Of(first / double{kLast}, last / double{kLast}));
+  }
+  return range;
+}
+
 }  // namespace
 
 BVPtr<BVColorLinearization> CalcDeviceLinearization(BVTrafo* trafo, BVToneScale scale) {
   if (!trafo) return nullptr;
-  const BVMatrix ramps = NewLinearizationRamps(trafo->GetSrcType());
-  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(trafo->GetSrcType());
-  BVCalcColorLinearization(ramps, ToToneScale(scale, trafo->ApplyMatrix(ramps)),
-                           GetRampFlags(ramps))
-      .Calc(curves.Get());
-  return NewSmoothed(curves);
+  return NewSmoothed(CalcTones(*trafo, NewLinearizationRamps(trafo->GetSrcType()), scale));
+}
+
+BVPtr<BVColorLinearization> CalcSourceLinearization(BVTrafo* trafo, BVToneScale scale) {
+  if (!trafo) return nullptr;
+  const BVCurveLinearization range = FindUsedRange(*trafo);
+  if (range.IsIdentity()) return CalcDeviceLinearization(trafo, scale);
+  const BVPtr<BVColorLinearization> ranges = BVNew<BVColorLinearization>(kColorRGB);
+  for (i32 i = 0; i < 3; ++i) ranges->GetCurve(i) = range;
+  BVTrafoList inside{ranges, BVPtr<BVTrafo>(trafo, false)};
+  constexpr i32 kSteps = 65;  // such curves may end in a bend, which smooth ones would miss
+  const auto curves = CalcTones(inside, NewLinearizationRamps(kColorRGB, kSteps), scale);
+  AverageLinearizationCurves(curves.Get(), 0, 2);
+  curves->ConcatCurves(ranges.Get());
+  return curves;
 }
 
 BVPtr<BVColorLinearization> CalcLinkLinearization(BVTrafo* source, BVTrafo* destination,

@@ -16,6 +16,8 @@ enum class BVToneScale { kLooks, kAddsUp };
 // From even tones to the device values that show them. Null without a transform.
 BVPtr<BVColorLinearization> CalcDeviceLinearization(BVTrafo* trafo,
                                                     BVToneScale scale = BVToneScale::kLooks);
+// The same for a source: the tones begin and end where its colours do.
+BVPtr<BVColorLinearization> CalcSourceLinearization(BVTrafo* trafo, BVToneScale scale);
 // From tones of the source to those of the destination that look alike, behind the source's own
 // curves, which may be null. Null without a destination, error 3 without a source.
 BVPtr<BVColorLinearization> CalcLinkLinearization(BVTrafo* source, BVTrafo* destination,

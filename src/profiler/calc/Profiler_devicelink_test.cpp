@@ -76,6 +76,23 @@ TEST_F(DeviceLinks, FromMuchWiderDisplays) {
       0.25);
 }
 
+// More than half of the values of this one are all black or white, and need no grid points.
+TEST_F(DeviceLinks, FromDisplaysThatUseFewOfTheirValues) {
+  const BVFileSpec wide("/usr/share/color/icc/ghostscript/esrgb.icc");
+  SetOptions({{"SrcProfile", wide.GetPath().CStr()},
+              {"DstProfile", kAdobeFile.GetPath().CStr()},
+              {"Rendering", "1"},
+              {"DLType", "0"}});
+  profiler.CalcProfile();
+  const BVMatrix patches = MakeGridPatches(kColorRGB, 20);
+  const BVMatrix result = profiler.GetResult().GetForwardTrafo(0)->ApplyMatrix(patches);
+  EXPECT_LT(BVColorDifference(kDeltaE2000)
+                .CalcDeltas(GetColors(wide, 1)->ApplyMatrix(patches),
+                            GetColors(kAdobeFile, 1)->ApplyMatrix(result))
+                .GetMean(),
+            0.2);
+}
+
 // Its curves take the tones of the devices, and the grid the rest.
 TEST_F(DeviceLinks, GridsSeeEvenTones) {
   SetOptions({{"DstProfile", kScreenFile.GetPath().CStr()}, {"Rendering", "1"}, {"DLType", "0"}});
