@@ -7,6 +7,7 @@
 #include <fstream>
 #include <iterator>
 #include <memory>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -527,27 +528,43 @@ TEST_F(Judged, NamedInksAreNoMasks) {
   EXPECT_EQ(page->GetPixel(0, 0)[4], 100);
 }
 
-// Packed samples of 16 bits may be longer than plain ones, and a file that outgrows its kind is
-// lost when nearly all of it is written.
-TEST_F(PixMapCodecs, LargeTiffFilesAreOfTheKindThatHoldsThem) {
-  constexpr i32 kLZW = 5, kDeflate = 8;
+// Noise grows when it is packed, and a file that outgrows its kind is lost when nearly all of it is
+// written. Nothing else should become BigTIFF, which fewer programs read.
+TEST_F(Judged, OnlyTiffFilesThatGetTooLongAreBigTiff) {
+  constexpr i32 kPlain = 1, kLZW = 5, kJPEG = 7, kDeflate = 8;
+  constexpr u64 kMost = 1'000'000;
   const struct {
     i32 height;
-    u32 dataType;
+    bool isNoise;
     i32 compression;
     bool isBig;
-  } cases[] = {{21650, 2, kLZW, true},
-               {21650, 2, kDeflate, false},
-               {19000, 2, kLZW, false},
-               {43300, 1, kLZW, false},
-               {60000, 1, kLZW, true}};
+  } cases[] = {{500, true, kLZW, true},   {500, false, kLZW, false},  {500, true, kDeflate, false},
+               {500, true, kJPEG, false}, {500, true, kPlain, false}, {600, true, kPlain, true}};
+  const ExifData camera{{}, {{33434, 5, 1, {1, 0, 0, 0, 125, 0, 0, 0}}}, {}};
+  BVPhotoShopImageResource resources;
+  resources.SetData(BVPhotoShopImageResource::kExif, MakeExif(camera, ExifView()));
   for (const auto& test : cases) {
+    const std::string name = std::to_string(test.compression) + (test.isNoise ? " noise" : "");
     BVPixMapTiff image;
-    image.SetFileSpec(GetFile("x.tif"));
-    image.BeginStreamWrite(22500, test.height, kColorRGB, test.dataType);
+    image.Create(600, test.height, kColorRGB, 1);
+    image.SetImageResources(&resources);
+    std::minstd_rand random;
+    u8* const samples = image.LockWrite();
+    for (u64 i = 0; i < image.GetRowOffset(test.height); ++i) {
+      samples[i] = static_cast<u8>(test.isNoise ? random() >> 9 : i / 3000);
+    }
     BVBuffer file;
-    const TiffWriter writer(&file, image, test.compression, false);
-    EXPECT_EQ(file.GetData()[2], test.isBig ? 43 : 42) << test.height << " " << test.dataType;
+    TiffWriter writer(&file, image, test.compression, false, kMost);
+    for (i32 row = 0; row < test.height; ++row) writer.WriteRow(image.GetRow(row));
+    writer.Finish();
+    EXPECT_EQ(file.GetData()[2], test.isBig ? 43 : 42) << name;
+    Put("x.tif", std::string(reinterpret_cast<const char*>(file.GetData()), file.GetSize()));
+    const BVPtr<BVPixMap> again = Read(GetFile("x.tif"));
+    EXPECT_TRUE(GetSamples(*again) == Judge("x.tif", kRGB, 1)) << name;
+    EXPECT_EQ(GetSamples(*again) == GetSamples(image), test.compression != kJPEG) << name;
+    const BVPhotoShopImageResource* const found = again->GetImageResources();
+    ASSERT_TRUE(found) << name;
+    EXPECT_EQ(ParseExif(found->GetData(found->kExif)).camera.GetCount(), 1) << name;
   }
 }
 

@@ -61,17 +61,18 @@ tmsize_t Read(thandle_t handle, void* data, tmsize_t size) {
 
 tmsize_t Write(thandle_t handle, void* data, tmsize_t size) {
   State& state = *static_cast<State*>(handle);
-  const bool isDone = Try(state, [&] {
+  const auto write = [&] {
     GoToPosition(state);
     BVStream::WriteBytes(state.stream, data, static_cast<u64>(size));
-  });
-  if (!isDone) return -1;
+  };
+  if (!state.taken && !Try(state, write)) return -1;
   state.position += static_cast<u64>(size);
   return size;
 }
 
 toff_t GetSize(thandle_t handle) {
   State& state = *static_cast<State*>(handle);
+  if (state.taken) return *state.taken;
   u64 size = 0;
   Try(state, [&] {
     state.stream->Seek(0, BVStream::kFromEnd);
@@ -102,7 +103,7 @@ void Unmap(thandle_t, void*, toff_t) {}
 
 }  // namespace
 
-TiffFile::TiffFile(BVStream* stream, const char* mode) : state_(new State{stream, 0, {}, {}}) {
+TiffFile::TiffFile(BVStream* stream, const char* mode) : state_(new State{stream}) {
   TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
   TIFFOpenOptionsSetMaxSingleMemAlloc(options, static_cast<tmsize_t>(GetMaxCodecMemory()));
   TIFFOpenOptionsSetErrorHandlerExtR(options, KeepError, state_.get());
@@ -115,6 +116,19 @@ TiffFile::TiffFile(BVStream* stream, const char* mode) : state_(new State{stream
 
 TiffFile::~TiffFile() {
   TIFFClose(tiff_);
+}
+
+// The library puts each strip where it takes the stream to end.
+void TiffFile::TakeStrips(const TiffFile& other) {
+  other.state_->taken = 0;
+  for (u32 i = 0; i < TIFFNumberOfStrips(other.tiff_); ++i) {
+    state_->taken = TIFFGetStrileOffset(other.tiff_, i);
+    const u64 size = TIFFGetStrileByteCount(other.tiff_, i);
+    if (TIFFWriteRawStrip(tiff_, i, state_.get(), static_cast<tmsize_t>(size)) < 0) {
+      Raise("TiffFile", __LINE__);
+    }
+  }
+  state_->taken.reset();
 }
 
 void TiffFile::Raise(const char* source, i32 line) const {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "base/core/Error.h"
 #include "base/core/String.h"
@@ -26,11 +27,16 @@ class TiffFile {
   const BVString& GetError() const { return state_->error; }
   [[noreturn]] void Raise(const char* source, i32 line) const;
 
+  // Makes this file, which is new, one of the strips that `other` has written to the same stream.
+  // That one writes nothing any more.
+  void TakeStrips(const TiffFile& other);
+
   struct State {
     BVStream* stream;
     u64 position = 0;
-    BVString error;
-    BVError streamError;
+    std::optional<u64> taken{};  // the place of a strip that is there: nothing is written
+    BVString error{};
+    BVError streamError{};
   };
 
  private:

@@ -1,5 +1,6 @@
 // Writes an image to a TIFF file of one page, row by row. Strips are packed on all cores, and come
-// out as the library alone would write them.
+// out as the library alone would write them. A file that is too long for the numbers of TIFF
+// becomes BigTIFF, which fewer programs read.
 #pragma once
 
 #include <memory>
@@ -17,8 +18,10 @@ class TiffWriter {
   // Takes size, format and what stands beside the pixels from the image, which need not have any.
   // `compression` is a code of the format; where it does not suit the samples, LZW is used. Colours
   // that TIFF has no name for are error 10. With `namesInks` the inks behind CMYK are such by the
-  // file's own list, and no channels for Photoshop. The stream is lent.
-  TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression, bool namesInks);
+  // file's own list, and no channels for Photoshop. The stream and the image are lent. Tests have
+  // shorter files become BigTIFF.
+  TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression, bool namesInks,
+             u64 maxClassicSize = 0xF0000000);
   TiffWriter(const TiffWriter&) = delete;
   TiffWriter& operator=(const TiffWriter&) = delete;
   ~TiffWriter();
@@ -35,17 +38,23 @@ class TiffWriter {
     u64 ends[kStripsInPiece + 1];
   };
 
+  void Begin(i32 compression, bool isBig);
+  void BecomeClassic();
   void SetColor(const BVPixMap& image, bool namesInks);
   void SetExtraChannels(const BVPixMap& image, i32 process);
   void SetCompression(i32 compression);
-  void SetAttachments(const BVPixMap& image, BVStream* stream);
-  void SetExif(const BVArray<u8>& exif, BVStream* stream);
+  void SetAttachments(const BVPixMap& image);
+  void SetExif(const BVArray<u8>& exif);
   template <class Sample>
   void PrepareRow(Sample* samples) const;
   void WriteBand();
   void PackStrips(i32 first, i32 end, Packed& packed);
   u64 GetStripSize(i32 strip) const;
 
+  BVStream* const stream_;
+  const BVPixMap& image_;
+  const bool namesInks_;
+  const u64 maxClassicSize_;
   std::unique_ptr<TiffFile> file_;
   std::vector<u8> band_;  // rows of several strips that wait to be packed
   i32 bandRows_ = 0;
