@@ -19,6 +19,7 @@
 #include "convert/setup/AutoSetup.h"
 #include "convert/setup/Import.h"
 #include "convert/setup/QuickSetupSettings.h"
+#include "icc/profile/ProfileListMgr.h"
 #include "match/GradationsMgr.h"
 #include "match/ICCTrafoMgr.h"
 #include "match/TrivoCMM.h"
@@ -349,6 +350,8 @@ int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup) {
     BVQuickSetupSettings settings;
     settings.ReadFromDataBase(choices);
 
+    // People copy profiles into the folders, and tell nobody.
+    BVProfileListMgr::GetInstance().SetNeedsUpdate();
     // A stored configuration gives way to a whole one only.
     const BVPtr<BVColorServer> server = GetColorServer();
     const BVString name = TextOf(configurationName);

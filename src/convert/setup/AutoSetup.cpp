@@ -390,8 +390,6 @@ void Stamp(const Choices& choices, BVConfiguration& configuration) {
 
 void AutoSetup(const BVQuickSetupSettings& choices, BVConfiguration& configuration,
                BVArray<BVString>& messages, BVProgress* progress) {
-  // People copy profiles into the folders, and tell nobody.
-  BVProfileListMgr::GetInstance().SetNeedsUpdate();
   Setup(choices, configuration, messages, progress).Run();
   if (configuration.GetConfigurationType() == BVConfiguration::kConversion) {
     configuration.CompleteConfiguration();
