@@ -261,17 +261,19 @@ bool PSDLayers::HasColors(BVStream* stream, u64 size, i32 count, i32 colorMode, 
   std::vector<std::vector<u64>> sizes(static_cast<size_t>(count));
   BVArray<Layer> layers;
   for (std::vector<u64>& layer : sizes) layers.Add(ReadSettings(stream, end, isLarge, layer));
+  u64 place = stream->Tell();
   for (i32 i = 0; i < count; ++i) {
     const Layer& layer = layers[i];
     const i64 width = i64{layer.right} - layer.left, height = i64{layer.bottom} - layer.top;
     const bool isSeen = !(layer.blending.GetAt(kFlags) & kHidden) && width > 0 && height > 0;
     if (isSeen && (width > INT32_MAX || height > INT32_MAX)) RaiseFormat(__LINE__);
-    for (i32 j = 0; j < layer.channels.GetCount(); ++j) {
-      // One at a time: together they may be many times the picture.
-      const BVArray<u8> data =
-          ReadData(stream, sizes[static_cast<size_t>(i)][static_cast<size_t>(j)], end);
-      const i32 channel = layer.channels[j].id;
+    const std::vector<u64>& channelSizes = sizes[static_cast<size_t>(i)];
+    for (size_t j = 0; j < channelSizes.size(); place += channelSizes[j++]) {
+      const i32 channel = layer.channels[static_cast<i32>(j)].id;
       if (!isSeen || channel < 0 || channel >= colors) continue;
+      stream->Seek(static_cast<i64>(place), BVStream::kFromStart);
+      // One at a time: together they may be many times the picture.
+      const BVArray<u8> data = ReadData(stream, channelSizes[j], end);
       BVBuffer packed(data.GetData(), static_cast<u64>(data.GetCount()));
       const u64 rowSize = static_cast<u64>(width) * static_cast<u64>(depth / 8);
       PSDRowReader reader(&packed, static_cast<u64>(height), rowSize, depth, isLarge);
