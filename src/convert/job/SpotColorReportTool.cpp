@@ -152,10 +152,11 @@ BVSpotColorReportTool::Section BVSpotColorReportTool::MakeSection(const BVDataBa
     settings.SetString(key::PreferedSpotColorsLibs, library_->GetName());
   }
   try {
+    const BVPtr<BVICCProfile> device = FindDevice(configuration);
     const BVArray<BVSpotColorReportItem> items =
-        RunConversion(settings, source, progress, section.unconverted);
+        RunConversion(settings, source, device.GetOrNull(), progress, section.unconverted);
     report->SetItems(library_ ? OrderAsLibrary(items, *library_) : items);
-    report->SetDeviceProfile(FindDevice(configuration));
+    report->SetDeviceProfile(device);
   } catch (const BVError& error) {
     if (error.GetCode() == BVError::Cancel) throw;
     report->SetError(error);
@@ -168,8 +169,8 @@ BVSpotColorReportTool::Section BVSpotColorReportTool::MakeSection(const BVDataBa
 }
 
 BVArray<BVSpotColorReportItem> BVSpotColorReportTool::RunConversion(
-    BVDataBase configuration, const BVFileSpec& source, BVProgress* progress,
-    BVArray<BVString>& unconverted) {
+    BVDataBase configuration, const BVFileSpec& source, const BVICCProfile* device,
+    BVProgress* progress, BVArray<BVString>& unconverted) {
   configuration.SetInt(key::ProcessingMode, kModeAnalyse);
   configuration.SetString(key::DocumentConversionTrivoLink, "0");
   configuration.SetString(key::SpotColorTrafoReportMode, "1");
@@ -184,7 +185,6 @@ BVArray<BVSpotColorReportItem> BVSpotColorReportTool::RunConversion(
                     .progress = progress,
                     .report = &report};
   ConvertFile(job, configuration);
-  const BVPtr<BVICCProfile> device = FindDevice(configuration);
   const std::map<std::string, BVString> staying =
       FindUnconverted(report, device ? GetProfileInkNames(*device, false) : BVInkColorSpace());
   if (!staying.empty()) unconverted.Add(Localize("SpotColorReportUnconverted"));

@@ -40,7 +40,7 @@ class BVSpotColorReportTool {
   BVArray<Section> Convert(BVProgress* progress);
   Section MakeSection(const BVDataBase& configuration, BVProgress* progress);
   BVArray<BVSpotColorReportItem> RunConversion(BVDataBase configuration, const BVFileSpec& source,
-                                               BVProgress* progress,
+                                               const BVICCProfile* device, BVProgress* progress,
                                                BVArray<BVString>& unconverted);
   void WriteSection(BVDocWriter& writer, const Section& section) const;
   void WriteConfigurationInfo(BVDocWriter& writer, const BVDataBase& configuration) const;
