@@ -103,10 +103,12 @@ PDFObj RasterPDF::NewImage(const BVFileSpec& file) {
   PDFImageOptions options;
   options.filter = "FlateDecode"_pdf;
   BVPixMapTiff* const tiff = BVCast<BVPixMapTiff>(image.Get());
+  bool isBare = false;  // of process inks
   if (tiff) {
     tiff->SetKeepExtraChannels(true);
     tiff->OpenForStreaming(file);
-    if (!HasEmptyProcessInks(*tiff)) options.packed = PackRuns(*tiff);
+    isBare = HasEmptyProcessInks(*tiff);
+    if (!isBare) options.packed = PackRuns(*tiff);
   }
   if (options.packed) {
     options.filter = PDFObj::NewArray();
@@ -114,7 +116,7 @@ PDFObj RasterPDF::NewImage(const BVFileSpec& file) {
     options.filter.ArrayAppend("RunLengthDecode"_pdf);
   } else {
     image->Read(file);
-    if (HasEmptyProcessInks(*image)) image = DropProcessInks(*image);
+    if (isBare || (!tiff && HasEmptyProcessInks(*image))) image = DropProcessInks(*image);
     if (image->GetColorType() == kColorGray) {  // ink here and light there
       InvertSamples(image->LockWrite(), image->GetRowOffset(image->GetHeight()));
     }
