@@ -31,6 +31,10 @@ const KnownProfiles* FindKnownProfiles(u32 type) {
   return nullptr;
 }
 
+BVString GetFirstFile(const KnownProfiles& known) {
+  return known.rows[0].GetAt(0) + ".icc";
+}
+
 bool HasName(const BVArray<BVString>& names, const BVString& name) {
   for (const BVString& known : names) {
     if (known.CompareNoCase(name) == 0) return true;
@@ -80,12 +84,12 @@ BVString GetDefaultProfileReference(u32 colorType) {
     BVRaise(BVError::CustomError, "BVConfiguration", __LINE__,
             ("Default " + BVColors::GetTypeName(colorType) + " profile not found.").CStr());
   }
-  return known->builtIn ? BVString(known->builtIn) : known->rows[0].GetAt(0) + ".icc";
+  return known->builtIn ? BVString(known->builtIn) : GetFirstFile(*known);
 }
 
 bool IsMissingDefaultProfile(const BVString& reference) {
-  const BVFileSpec installed = FindDefaultProfile(kColorCMYK);
-  return !installed.HasName() && reference == GetDefaultProfileReference(kColorCMYK);
+  return reference == GetFirstFile(*FindKnownProfiles(kColorCMYK)) &&
+         !FindDefaultProfile(kColorCMYK).HasName();
 }
 
 BVString GetNameBesideDefaults(const BVString& name) {
