@@ -13,9 +13,9 @@
 
 namespace {
 
-// Bytes of a streamed image in memory, for each byte of a sample. What a conversion has read and
-// written stays in the caches, and no band is so short that threads wait for each other.
-constexpr u64 kBandSize = u64{4} << 20;
+// Samples of a band. What a conversion has read and written stays in the caches, and no band is so
+// short that threads wait for each other.
+constexpr i64 kBandSize = i64{4} << 20;
 
 auto ReportTo(BVProgress* progress, double start, double share) {
   return [=](i64 done) {
@@ -44,11 +44,12 @@ void BVPixMap::ConvertPixels(const BVPixMap& source, BVTrafo* trafo, bool forget
   const i64 pixels = i64{source.width_} * source.height_, sample = source.dataType_;
   const i64 fromSize = converter.GetSrcChannels() * sample,
             toSize = converter.GetDstChannels() * sample;
+  const i64 band = kBandSize * sample / std::max(fromSize, toSize);
   SetFormat(source.width_, source.height_, converter.GetDstType(), source.dataType_);
   AllocatePixels();
   u8* const to = LockWrite();
   for (i64 done = 0, end; done < pixels; done = end) {
-    end = std::min(done + i64{kBandSize}, pixels);
+    end = std::min(done + band, pixels);
     const double all = static_cast<double>(pixels);
     converter.Convert(end - done, from + done * fromSize, to + done * toSize,
                       ReportTo(progress, static_cast<double>(done) / all, 1 / all));
@@ -107,8 +108,8 @@ void ApplyTrafoStreamed(BVPixMap& output, BVPixMap& source, BVTrafo* trafo, BVPr
   }
 
   const u64 size = source.GetRowSize(), outputSize = output.GetRowSize();
-  const i32 band = static_cast<i32>(std::clamp<u64>(
-      kBandSize * dataType / std::max(size, outputSize), 1, static_cast<u64>(height)));
+  const i64 longest = static_cast<i64>(std::max(size, outputSize) / dataType);
+  const i32 band = static_cast<i32>(std::clamp<i64>(kBandSize / longest, 1, height));
   const auto newBand = [band](u64 rowSize) {
     return std::make_unique_for_overwrite<u8[]>(rowSize * static_cast<u64>(band));
   };
