@@ -1,6 +1,6 @@
 #include "math/fit/SupportHull.h"
 
-#include <cmath>
+#include <algorithm>
 
 #include "math/linear/PointSet.h"
 
@@ -62,17 +62,9 @@ BVArray<i32> BuildSupportHull(BVSupportHull& hull, const BVMatrix& points) {
   return result;
 }
 
-namespace {
-
-// The direction in which a point passes the hull most, or comes closest to doing so.
-struct Farthest {
-  i32 direction = 0;
-  double excess = 0;
-};
-
 // Gamuts ask this many times for each colour. Four directions at a time keep the processor busy, as
 // none of them waits for another.
-Farthest FindFarthest(const BVSupportHull& hull, const BVVector& point) {
+double HullExcess(const BVSupportHull& hull, const BVVector& point) {
   constexpr i32 kLanes = 4;
   const i32 rows = hull.directions.GetRows(), count = hull.directions.GetCols();
   if (point.GetDim() != rows || hull.support.GetDim() != count || count < 1) {
@@ -85,11 +77,8 @@ Farthest FindFarthest(const BVSupportHull& hull, const BVVector& point) {
     for (i32 row = 0; row < rows; ++row) reach += x[row] * directions[i64{row} * count + i];
     return reach - support[i];
   };
-  Farthest lanes[kLanes];
-  for (i32 lane = 0; lane < kLanes; ++lane) {
-    const i32 first = lane < count ? lane : 0;
-    lanes[lane] = {first, getExcess(first)};
-  }
+  double lanes[kLanes];
+  for (i32 lane = 0; lane < kLanes; ++lane) lanes[lane] = getExcess(lane < count ? lane : 0);
   i32 i = kLanes;
   for (; i + kLanes <= count; i += kLanes) {
     double reach[kLanes] = {};
@@ -98,42 +87,10 @@ Farthest FindFarthest(const BVSupportHull& hull, const BVVector& point) {
       for (i32 lane = 0; lane < kLanes; ++lane) reach[lane] += x[row] * direction[lane];
     }
     for (i32 lane = 0; lane < kLanes; ++lane) {
-      const double excess = reach[lane] - support[i + lane];
-      const bool isFarther = excess > lanes[lane].excess;
-      lanes[lane].excess = isFarther ? excess : lanes[lane].excess;
-      lanes[lane].direction = isFarther ? i + lane : lanes[lane].direction;
+      lanes[lane] = std::max(lanes[lane], reach[lane] - support[i + lane]);
     }
   }
-  Farthest best = lanes[0];
-  const auto compare = [&best](const Farthest& other) {
-    if (other.excess > best.excess ||
-        (other.excess == best.excess && other.direction < best.direction)) {
-      best = other;
-    }
-  };
-  for (const Farthest& lane : lanes) compare(lane);
-  for (; i < count; ++i) compare({i, getExcess(i)});
-  return best;
-}
-
-}  // namespace
-
-double HullExcess(const BVSupportHull& hull, const BVVector& point) {
-  return FindFarthest(hull, point).excess;
-}
-
-BVVector PullToHullSurface(const BVSupportHull& hull, const BVVector& point) {
-  constexpr i32 kMostSteps = 100;
-  BVVector x = point;
-  for (i32 i = 0; i < kMostSteps; ++i) {
-    const auto [farthest, excess] = FindFarthest(hull, x);
-    if (std::fabs(excess) <= 1e-6) break;
-    const double* direction = hull.directions.GetData() + farthest;
-    for (i32 row = 0; row < x.GetDim(); ++row) {
-      x[row] -= excess * direction[i64{row} * hull.directions.GetCols()];
-    }
-    // On the way out from within no other direction overtakes this one.
-    if (excess < 0) break;
-  }
-  return x;
+  double excess = *std::max_element(lanes, lanes + kLanes);
+  for (; i < count; ++i) excess = std::max(excess, getExcess(i));
+  return excess;
 }

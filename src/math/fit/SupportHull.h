@@ -22,5 +22,3 @@ BVVector CalcSupport(const BVMatrix& directions, const BVMatrix& points, BVArray
 BVArray<i32> BuildSupportHull(BVSupportHull& hull, const BVMatrix& points);
 
 double HullExcess(const BVSupportHull& hull, const BVVector& point);  // above 0 outside the hull
-// Moves a point, from inside or outside, onto the surface.
-BVVector PullToHullSurface(const BVSupportHull& hull, const BVVector& point);

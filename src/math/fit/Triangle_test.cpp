@@ -48,11 +48,7 @@ TEST(SupportHull, OfACube) {
   EXPECT_EQ(std::vector<i32>(extreme.begin(), extreme.end()), (std::vector<i32>{1, 3, 2, 4}));
   EXPECT_NEAR(HullExcess(hull, points.GetColumn(4)), 0, 1e-15);
   EXPECT_EQ(HullExcess(hull, points.GetColumn(0)), -0.5);
-  for (const BVVector& point : {BVVector::Of(1.5, 0.5), BVVector::Of(0.5, 0.8)}) {
-    const BVVector pulled = PullToHullSurface(hull, point);
-    EXPECT_NEAR(HullExcess(hull, pulled), 0, 1e-6);
-    EXPECT_EQ(pulled[0] == 1, point[0] == 1.5);
-  }
+  EXPECT_EQ(HullExcess(hull, BVVector::Of(1.5, 0.5)), 0.5);
 }
 
 }  // namespace
