@@ -265,7 +265,6 @@ struct JPEG2000Decoder::State {
   std::vector<Plane> planes{};  // one for each channel, once the image is decoded
 
   bool IsYCC() const { return layout.info.isYCC && components >= 3 && !asStored; }
-  u32 GetBytesPerSample() const { return layout.info.bitsPerComponent > 8 ? 2 : 1; }
   void MakePlanes(const opj_image_t& image);
   void Store(const opj_image_t& piece, u32 left, u32 top, u8* samples) const;
 };
@@ -334,7 +333,7 @@ void JPEG2000Decoder::State::MakePlanes(const opj_image_t& image) {
     const std::vector<u16>* const colors =
         channel.column < 0 ? nullptr : &palette[static_cast<u32>(channel.column)];
     planes.push_back(MakePlane(image, channel.component, colors,
-                               GetBytesPerSample() == 2 ? 65535 : 255, asStored));
+                               layout.info.GetBytesPerSample() == 2 ? 65535 : 255, asStored));
   }
 }
 
@@ -342,7 +341,7 @@ void JPEG2000Decoder::State::MakePlanes(const opj_image_t& image) {
 void JPEG2000Decoder::State::Store(const opj_image_t& piece, u32 left, u32 top, u8* samples) const {
   const opj_image_comp_t& first = piece.comps[0];
   const u32 width = layout.info.width, height = layout.info.height;
-  const u32 bytes = GetBytesPerSample();
+  const u32 bytes = layout.info.GetBytesPerSample();
   const bool fits = first.x0 >= left && first.y0 >= top && first.x0 - left <= width &&
                     first.w <= width - (first.x0 - left) && first.y0 - top <= height &&
                     first.h <= height - (first.y0 - top);

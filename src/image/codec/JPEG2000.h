@@ -23,6 +23,8 @@ struct JPEG2000Info {
   // Within the data; null without one.
   const u8* profile = nullptr;
   u64 profileSize = 0;
+
+  u32 GetBytesPerSample() const { return bitsPerComponent > 8 ? 2 : 1; }  // once it is decoded
 };
 
 JPEG2000Info ReadJPEG2000Info(const u8* data, u64 size);
@@ -47,7 +49,7 @@ class JPEG2000Decoder {
   u32 GetWidth() const { return GetInfo().width; }
   u32 GetHeight() const { return GetInfo().height; }
   u32 GetComponents() const;
-  u32 GetBytesPerSample() const { return GetInfo().bitsPerComponent > 8 ? 2 : 1; }
+  u32 GetBytesPerSample() const { return GetInfo().GetBytesPerSample(); }
 
   // Bytes of all rows. Where decoding them would take more than `maxMemory`, that is error 6.
   u64 GetSize(u64 maxMemory) const;
