@@ -9,7 +9,6 @@
 #include "pdf/object/Doc.h"
 #include "report/BitmapFont.h"
 #include "report/FontMetric.h"
-#include "report/Markup.h"
 
 namespace {
 

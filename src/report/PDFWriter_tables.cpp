@@ -5,7 +5,6 @@
 
 #include "base/core/ForeignText.h"
 #include "report/DocWriterRecorder.h"
-#include "report/Markup.h"
 #include "report/PDFWriter.h"
 
 void BVPDFWriter::BeginTable(i32 columns) {

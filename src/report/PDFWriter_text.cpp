@@ -6,7 +6,6 @@
 #include "report/DocWriterRecorder.h"
 #include "report/DrawnFont.h"
 #include "report/FontMetric.h"
-#include "report/Markup.h"
 #include "report/PDFWriter.h"
 
 namespace {

@@ -41,7 +41,6 @@ class BVColorTrafo : public BVCIETrafo {
   static BVVector RGB2HLS(const BVVector& rgb);
   static BVVector RGB2HSV(const BVVector& rgb);
 
- protected:
  private:
   BVVector DoStep(const BVVector& color, u32 type);
 
