@@ -10,6 +10,7 @@
 #include "icc/profile/ProfileInks.h"
 #include "image/codec/PixMapCodecs.h"
 #include "math/linear/Units.h"
+#include "report/HTMLWriter.h"
 #include "report/MeasCoExportChart.h"
 #include "report/PDFWriter.h"
 #include "report/TextWriter.h"
@@ -134,6 +135,8 @@ BVString RepeatWord(const char* word, i32 count) {
 void WriteLogo(BVDocWriter& writer, const BVFileSpec& file) {
   constexpr double kLongSide = 48, kAboveLine = 40;
   if (BVCast<BVTextWriter>(&writer) || !BVSystem::FileExists(file)) return;
+  // Browsers show no others that a logo may be.
+  if (BVCast<BVHTMLWriter>(&writer) && file.GetFileKind() != BVFileSpec::kJPEG) return;
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) return;
   image->Open(file);
@@ -205,7 +208,13 @@ void BVSpotColorReport::BeginReport(BVDocWriter& writer, const BVString& title,
   if (writer.GetOption("Title").IsEmpty()) writer.SetOption("Title", title);
   if (auto* const pdf = BVCast<BVPDFWriter>(&writer)) pdf->UseHouseFonts();
   writer.Begin();
-  WriteLogo(writer, logo);
+  try {
+    WriteLogo(writer, logo);
+  } catch (const BVError& error) {
+    if (error.GetCode() == BVError::Cancel) throw;
+    const BVString text = logo.GetName() + ": " + error.GetMessage();
+    BVRaise(error.GetCode(), "BVSpotColorReport", __LINE__, text.CStr());
+  }
   if (!title.IsEmpty()) writer.StyledText(title, "Bold", "1", "TextSize", "16");
   if (!title.IsEmpty() && !header.IsEmpty() && !BVCast<BVPDFWriter>(&writer)) writer.NewLine();
   if (!header.IsEmpty()) writer.StyledText(header, "Align", "Right");

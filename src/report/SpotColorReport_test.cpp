@@ -1,5 +1,7 @@
 #include "report/SpotColorReport.h"
 
+#include <cstring>
+
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
 #include "color/space/Colors.h"
@@ -173,6 +175,21 @@ TEST_F(SpotReportSections, Pages) {
   Add("No values", Rule::kFromLibrary, "50 0 0");
   report.SetItems(items);
   EXPECT_ERROR(10, report.WriteChart(writer));
+}
+
+TEST_F(SpotReportSections, Logos) {
+  BVHTMLWriter page;
+  BVSpotColorReport::BeginReport(page, "Title", "",
+                                 BVFileSpec(TINTORA_SOURCE_DIR "/tests/data/image/real.tif"), "");
+  EXPECT_GE(page.GetOutputText().Find("Title"), 0);  // without the logo, which no browser shows
+  BVPDFWriter writer;
+  const BVFileSpec damaged(Put("logo.jpg", "no picture").c_str());
+  try {
+    BVSpotColorReport::BeginReport(writer, "Title", "", damaged, "");
+    FAIL();
+  } catch (const BVError& error) {
+    EXPECT_NE(std::strstr(error.GetMessage(), "logo.jpg"), nullptr) << error.GetMessage();
+  }
 }
 
 // The patches are for the inks of the press, under their own names.
