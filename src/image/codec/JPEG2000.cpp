@@ -5,6 +5,7 @@
 #include <openjpeg.h>
 #include <vector>
 
+#include "base/core/AskHost.h"
 #include "base/core/Debug.h"
 #include "base/core/Progress.h"
 #include "base/io/Stream.h"
@@ -266,7 +267,7 @@ struct JPEG2000Decoder::State {
 
   bool IsYCC() const { return layout.info.isYCC && components >= 3 && !asStored; }
   void MakePlanes(const opj_image_t& image);
-  void Store(const opj_image_t& piece, u32 left, u32 top, u8* samples) const;
+  void Store(const opj_image_t& piece, u32 left, u32 top, const JPEG2000Rows<u8>& rows) const;
 };
 
 JPEG2000Decoder::JPEG2000Decoder(const u8* data, u64 size)
@@ -338,7 +339,8 @@ void JPEG2000Decoder::State::MakePlanes(const opj_image_t& image) {
 }
 
 // A part of the image, whose first component begins there.
-void JPEG2000Decoder::State::Store(const opj_image_t& piece, u32 left, u32 top, u8* samples) const {
+void JPEG2000Decoder::State::Store(const opj_image_t& piece, u32 left, u32 top,
+                                   const JPEG2000Rows<u8>& rows) const {
   const opj_image_comp_t& first = piece.comps[0];
   const u32 width = layout.info.width, height = layout.info.height;
   const u32 bytes = layout.info.GetBytesPerSample();
@@ -351,9 +353,10 @@ void JPEG2000Decoder::State::Store(const opj_image_t& piece, u32 left, u32 top, 
     if (!component.data || !component.w || !component.h) Fail(__LINE__);
   }
   const u64 pixel = u64{components} * bytes;
+  u8* const samples = rows(first.y0 - top, first.h);
   ParallelFor(first.h, 64, [&](i64 begin, i64 end, i32) {
     for (u32 row = static_cast<u32>(begin); row < end; ++row) {
-      u8* const to = samples + (u64{row + first.y0 - top} * width + first.x0 - left) * pixel;
+      u8* const to = samples + (u64{row} * width + first.x0 - left) * pixel;
       for (u32 i = 0; i < components; ++i) {
         ReadRow(planes[i], piece, row, to + u64{i} * bytes, pixel, bytes);
       }
@@ -362,7 +365,7 @@ void JPEG2000Decoder::State::Store(const opj_image_t& piece, u32 left, u32 top, 
   });
 }
 
-void JPEG2000Decoder::Decode(u8* samples, BVProgress* progress) {
+void JPEG2000Decoder::Decode(const JPEG2000Rows<u8>& rows, BVProgress* progress) {
   const JPEG2000Layout& layout = state_->layout;
   // The boxes around the codestream have been read, and programs fill them in many ways.
   Input input{layout.stream, 0};
@@ -383,8 +386,9 @@ void JPEG2000Decoder::Decode(u8* samples, BVProgress* progress) {
   state_->MakePlanes(image);
   const u32 left = image.comps[0].x0, top = image.comps[0].y0;
   const auto store = [&](u32 done, u32 all) {
-    state_->Store(image, left, top, samples);
-    if (progress) progress->SetProgress(1.0 * done / all);
+    state_->Store(image, left, top, rows);
+    if (!progress) return AskHost();
+    progress->SetProgress(1.0 * done / all);
   };
   for (u32 tile = 0; tile < layout.tiles && layout.tiles > 1; ++tile) {
     codec.Check(opj_get_decoded_tile(codec.codec, codec.stream, codec.image, tile), __LINE__);
@@ -420,22 +424,24 @@ struct Tile {
   u32 x, y, width, height;
   std::vector<u8> samples;
 
+  // From the rows of the image that it is a part of.
   template <class Sample>
-  void Fill(const Sample* image, u32 imageWidth, u32 components, u32 firstInverted) {
+  void Fill(const Sample* rows, u32 imageWidth, u32 components, u32 firstInverted) {
     samples.resize(u64{width} * height * components * sizeof(Sample));
     Sample* to = reinterpret_cast<Sample*>(samples.data());
     for (u32 i = 0; i < components; ++i) {
       const Sample mask = i < firstInverted ? Sample{0} : static_cast<Sample>(-1);
       for (u32 row = 0; row < height; ++row) {
-        const Sample* from = image + (u64{y + row} * imageWidth + x) * components + i;
+        const Sample* from = rows + (u64{row} * imageWidth + x) * components + i;
         for (u32 column = 0; column < width; ++column, from += components) *to++ = *from ^ mask;
       }
     }
   }
 };
 
-void WriteCodestream(BVStream* stream, const u8* samples, u32 width, u32 height, u32 components,
-                     u32 colorType, const JPEG2000Options& options, BVProgress* progress) {
+void WriteCodestream(BVStream* stream, const JPEG2000Rows<const u8>& rows, u32 width, u32 height,
+                     u32 components, u32 colorType, const JPEG2000Options& options,
+                     BVProgress* progress) {
   opj_cparameters_t parameters;
   opj_set_default_encoder_parameters(&parameters);
   parameters.tcp_numlayers = 1;
@@ -479,6 +485,7 @@ void WriteCodestream(BVStream* stream, const u8* samples, u32 width, u32 height,
   u32 number = 0;
   for (tile.y = 0; tile.y < height; tile.y += tile.height) {
     tile.height = std::min(side, height - tile.y);
+    const u8* const samples = rows(tile.y, tile.height);
     for (tile.x = 0; tile.x < width; tile.x += tile.width) {
       tile.width = std::min(side, width - tile.x);
       if (options.bytesPerSample == 2) {
@@ -490,16 +497,20 @@ void WriteCodestream(BVStream* stream, const u8* samples, u32 width, u32 height,
       check(opj_write_tile(codec.codec, number++, tile.samples.data(),
                            static_cast<u32>(tile.samples.size()), codec.stream),
             __LINE__);
+      if (progress) {
+        progress->SetProgress((tile.y + 1.0 * tile.height * (tile.x + tile.width) / width) /
+                              height);
+      }
     }
-    if (progress) progress->SetProgress(1.0 * (tile.y + tile.height) / height);
   }
   check(opj_end_compress(codec.codec, codec.stream), __LINE__);
 }
 
 }  // namespace
 
-void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u32 components,
-                   u32 colorType, const JPEG2000Options& options, BVProgress* progress) {
+void WriteJPEG2000(BVStream* stream, const JPEG2000Rows<const u8>& rows, u32 width, u32 height,
+                   u32 components, u32 colorType, const JPEG2000Options& options,
+                   BVProgress* progress) {
   constexpr u8 kSignature[] = {13, 10, 0x87, 10};
   constexpr char kKind[] = "jp2 \0\0\0\0jp2 ";  // of its first edition, for all who read that
   WriteBox(stream, FourCC("jP  "), kSignature, sizeof kSignature);
@@ -511,7 +522,7 @@ void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u
   // The last box may leave its size open.
   BVStream::WriteUInt32(stream, 0);
   BVStream::WriteUInt32(stream, FourCC("jp2c"));
-  WriteCodestream(stream, samples, width, height, components, colorType, options, progress);
+  WriteCodestream(stream, rows, width, height, components, colorType, options, progress);
 }
 
 bool CopyJPEG2000WithProfile(const u8* data, u64 size, const BVBuffer& profile, BVStream* to) {

@@ -2,6 +2,7 @@
 // head; decoding gives interleaved samples. Bad data are error 42.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "base/core/Types.h"
@@ -29,6 +30,11 @@ struct JPEG2000Info {
 
 JPEG2000Info ReadJPEG2000Info(const u8* data, u64 size);
 
+// The place of so many rows of samples, which stand one behind the other. Earlier ones may leave
+// the memory then.
+template <class Sample>
+using JPEG2000Rows = std::function<Sample*(u32 first, u32 count)>;
+
 class JPEG2000Decoder {
  public:
   // Reads the head. The data are lent, and needed until the image is decoded.
@@ -53,9 +59,9 @@ class JPEG2000Decoder {
 
   // Bytes of all rows. Where decoding them would take more than `maxMemory`, that is error 6.
   u64 GetSize(u64 maxMemory) const;
-  // The rows, one behind the other. Samples fill the range of one byte, or of two with the higher
-  // first where the image has more than 8 bits.
-  void Decode(u8* samples, BVProgress* progress = nullptr);
+  // Samples fill the range of one byte, or of two with the higher first where the image has more
+  // than 8 bits.
+  void Decode(const JPEG2000Rows<u8>& rows, BVProgress* progress = nullptr);
 
  private:
   struct State;
@@ -76,8 +82,9 @@ struct JPEG2000Options {
 };
 
 // Writes a JP2 file of interleaved samples. Colour types are 'RGB ', 'GRAY', 'CMYK', 'Lab '.
-void WriteJPEG2000(BVStream* stream, const u8* samples, u32 width, u32 height, u32 components,
-                   u32 colorType, const JPEG2000Options& options, BVProgress* progress = nullptr);
+void WriteJPEG2000(BVStream* stream, const JPEG2000Rows<const u8>& rows, u32 width, u32 height,
+                   u32 components, u32 colorType, const JPEG2000Options& options,
+                   BVProgress* progress = nullptr);
 // Copies a file and puts another profile into it. False for what is no such file, or whose colours
 // are not what it packs.
 bool CopyJPEG2000WithProfile(const u8* data, u64 size, const BVBuffer& profile, BVStream* to);

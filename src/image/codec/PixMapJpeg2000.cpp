@@ -136,7 +136,12 @@ void BVPixMapJpeg2000::Load(BVStream* stream, bool withPixels, BVProgress* progr
 
   decoder.GetSize(GetMaxCodecMemory());
   AllocatePixels();
-  decoder.Decode(LockWrite(), progress);
+  decoder.Decode(
+      [this](u32 first, u32 count) {
+        return LockWrite(GetRowOffset(static_cast<i32>(first)),
+                         GetRowOffset(static_cast<i32>(count)));
+      },
+      progress);
   const i32 channels = GetChannelCount(), firstInverted = colorType == kColorGray ? 0 : colors;
   for (i32 row = 0; row < GetHeight(); ++row) {
     u8* const samples = LockWrite(GetRowOffset(row), GetRowSize());
@@ -173,6 +178,12 @@ void BVPixMapJpeg2000::WriteStream(BVStream* stream, BVProgress* progress) {
   BVBuffer boxes;
   WriteMetadata(*this, boxes);
   options.boxes = &boxes;
-  WriteJPEG2000(stream, LockRead(), static_cast<u32>(GetWidth()), static_cast<u32>(GetHeight()),
-                static_cast<u32>(GetChannelCount()), colorType, options, progress);
+  WriteJPEG2000(
+      stream,
+      [this](u32 first, u32 count) {
+        return LockRead(GetRowOffset(static_cast<i32>(first)),
+                        GetRowOffset(static_cast<i32>(count)));
+      },
+      static_cast<u32>(GetWidth()), static_cast<u32>(GetHeight()),
+      static_cast<u32>(GetChannelCount()), colorType, options, progress);
 }

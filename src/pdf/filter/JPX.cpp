@@ -59,7 +59,8 @@ bool JPXDecode::Refill() {
   isDone_ = true;  // damaged data are not decoded again for each reading
   const u64 size = decoder_->GetSize(static_cast<u64>(kPDFMaxCodecMemory.Get()));
   rows_.SetCapacity(size);
-  decoder_->Decode(rows_.GetData());
+  const u64 rowSize = size / decoder_->GetHeight();
+  decoder_->Decode([&](u32 first, u32) { return rows_.GetData() + rowSize * first; });
   rows_.SetSizeUninitialized(size);
   SetOutput(rows_.GetData(), rows_.GetSize());
   return true;
@@ -105,7 +106,10 @@ void JPXEncode::FinishData() {
   const double most = 1.0 * mostBytes_ / static_cast<double>(samples_.GetSize());
   if (options.rate > 0) options.rate = std::min(options.rate, most);
   if (samples_.GetSize() < kLeastLossySize) options = JPEG2000Options();
-  WriteJPEG2000(GetStream(), samples_.GetData(), static_cast<u32>(width_),
-                static_cast<u32>(height_), static_cast<u32>(components_), colorType_, options);
+  const u64 rowSize = samples_.GetSize() / static_cast<u64>(height_);
+  WriteJPEG2000(
+      GetStream(), [&](u32 first, u32) { return samples_.GetData() + rowSize * first; },
+      static_cast<u32>(width_), static_cast<u32>(height_), static_cast<u32>(components_),
+      colorType_, options);
   samples_.FreeData();
 }
