@@ -94,6 +94,10 @@ class ImageJob {
   bool CopyFile();
   void Write();
   void WarnOfOtherPages() const;
+  bool IsCalledPSD() const {
+    return BVString::IsSimilar(output_.GetExtension(), "psd", true, false, false);
+  }
+  void WarnOfLargeKind(const BVPixMapPSD& document) const;
   void ReportResult() const;
   void ReportProfile(const char* list, const BVICCProfile& profile) const;
 
@@ -578,6 +582,14 @@ void ImageJob::WarnOfOtherPages() const {
                      BVString::Format("Only the first of %d pictures was converted", pictures));
 }
 
+// Programs go by the content, not by the name, which is the host's.
+void ImageJob::WarnOfLargeKind(const BVPixMapPSD& document) const {
+  if (!report_ || !document.IsLarge() || !IsCalledPSD()) return;
+  report_->AddToList("Warning",
+                     "The document is too large for PSD and became a PSB: some programs cannot "
+                     "open it, whatever it is called");
+}
+
 // A picture that stays as it is would lose by being packed anew; it only gets its profile.
 bool ImageJob::CopyFile() {
   // Pages of documents are told here what their channels are.
@@ -587,8 +599,7 @@ bool ImageJob::CopyFile() {
   }
   // A large document may be meant for programs that only know the others.
   const BVPixMapPSD* const psd = As<BVPixMapPSD>(source_);
-  if (psd && psd->IsNeedlesslyLarge() &&
-      BVString::IsSimilar(output_.GetExtension(), "psd", true, false, false)) {
+  if (psd && IsCalledPSD() && psd->IsNeedlesslyLarge()) {
     source_->codec.keepsLayers = true;
     source_->Read(input_, &progress_);
     return false;
@@ -612,6 +623,7 @@ bool ImageJob::CopyFile() {
   const BVHostScope copying(&progress_, 0, 1);
   const ProfileExchange exchange = CopyWithProfile(input_, output_, profile, isSame);
   if (exchange.isDone && exchange.otherPages > 0) WarnOfOtherPages();
+  if (exchange.isDone && psd) WarnOfLargeKind(*psd);
   if (!exchange.isDone && isStreamed_) source_->OpenForStreaming(input_);  // its rows are gone
   return exchange.isDone;
 }
@@ -624,9 +636,11 @@ void ImageJob::Write() {
     result_->Write(output_, &progress_);
     ReleasePixels(result_);
   }
-  if (report_ && As<BVPixMapPSD>(result_) && result_->codec.hasLostLayers) {
+  const BVPixMapPSD* const psd = As<BVPixMapPSD>(result_);
+  if (report_ && psd && psd->codec.hasLostLayers) {
     report_->AddToList("Warning", "The layers were removed: a file of this size cannot hold them");
   }
+  if (psd) WarnOfLargeKind(*psd);
   WarnOfOtherPages();
 }
 

@@ -119,6 +119,29 @@ TEST_F(Jobs, ImagesThatAreNotConverted) {
   EXPECT_EQ(Run("lab.tif", "x.psd"), "x.psd");
 }
 
+// A name that the host chose stays, and the report tells what some programs cannot open.
+TEST_F(Jobs, SizesThatAFormatLacksAreTold) {
+  const struct {
+    i32 width;
+    const char* output;
+    const char* answer;
+    bool isWarned;
+  } cases[] = {{30000, "a.psd", "a.psd", false},
+               {30001, "a.psd", "a.psd", true},
+               {30001, "a.psb", "a.psb", false},
+               {65500, "a.jpg", "a.jpg", false},
+               {65501, "a.jpg", "65500 x 65500 pixels", false}};
+  for (const auto& test : cases) {
+    BVPixMapTiff image;
+    image.Create(test.width, 1, kColorRGB);
+    image.Write(BVFileSpec((folder + "in.tif").c_str()));
+    EXPECT_NE(Run("in.tif", test.output).find(test.answer), std::string::npos) << test.width;
+    const i32 last = report.GetListCount("Warning") - 1;
+    const bool isWarned = last >= 0 && report.GetListValue("Warning", last).Find("a PSB") >= 0;
+    EXPECT_EQ(isWarned, test.isWarned) << test.width;
+  }
+}
+
 // What is right stays as it is, with all pages and layers; only the profile may be another.
 TEST_F(Jobs, PicturesWhoseColorsAreRightAreCopied) {
   Set("ConversionCMYKImage", "2");

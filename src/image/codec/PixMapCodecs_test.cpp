@@ -54,6 +54,15 @@ void Fill(BVPixMap& image, u32 colorType, u32 dataType) {
   image.SetResolutionY(150);
 }
 
+// Or with what packs well.
+void FillWithNoise(BVPixMap& image, bool isNoise) {
+  std::minstd_rand random;
+  u8* const samples = image.LockWrite();
+  for (u64 i = 0; i < image.GetRowOffset(image.GetHeight()); ++i) {
+    samples[i] = static_cast<u8>(isNoise ? random() >> 9 : i / 3000);
+  }
+}
+
 const std::string kData = TINTORA_SOURCE_DIR "/tests/data/image/";
 const char* const kProfile = "/usr/share/color/icc/ghostscript/default_rgb.icc";
 
@@ -548,11 +557,7 @@ TEST_F(Judged, OnlyTiffFilesThatGetTooLongAreBigTiff) {
     BVPixMapTiff image;
     image.Create(600, test.height, kColorRGB, 1);
     image.SetImageResources(&resources);
-    std::minstd_rand random;
-    u8* const samples = image.LockWrite();
-    for (u64 i = 0; i < image.GetRowOffset(test.height); ++i) {
-      samples[i] = static_cast<u8>(test.isNoise ? random() >> 9 : i / 3000);
-    }
+    FillWithNoise(image, test.isNoise);
     BVBuffer file;
     TiffWriter writer(&file, image, test.compression, false, kMost);
     for (i32 row = 0; row < test.height; ++row) writer.WriteRow(image.GetRow(row));
@@ -565,6 +570,20 @@ TEST_F(Judged, OnlyTiffFilesThatGetTooLongAreBigTiff) {
     const BVPhotoShopImageResource* const found = again->GetImageResources();
     ASSERT_TRUE(found) << name;
     EXPECT_EQ(ParseExif(found->GetData(found->kExif)).camera.GetCount(), 1) << name;
+  }
+}
+
+// Programs that do not know the kind for large documents should open all that they can.
+TEST_F(Judged, OnlyPhotoshopFilesThatGetTooLongAreOfTheLargeKind) {
+  for (const bool isNoise : {false, true}) {
+    BVPixMapPSD image;
+    image.Create(300, 200, kColorRGB, 1);
+    FillWithNoise(image, isNoise);
+    image.SetMaxSmallSize(100'000);
+    image.Write(GetFile("x.psd"));
+    EXPECT_EQ(image.IsLarge(), isNoise);
+    EXPECT_EQ(Text("x.psd")[5], isNoise ? 2 : 1);
+    EXPECT_TRUE(GetSamples(image) == Judge("x.psd", kRGB, 1));
   }
 }
 

@@ -74,6 +74,19 @@ void LookUpRow(const u8* positions, i32 width, const std::vector<u8>& palette, u
 
 }  // namespace
 
+namespace {
+
+class ByteCounter : public BVNullStream {
+ public:
+  u64 Write(const void*, u64 size) override {
+    count += size;
+    return size;
+  }
+  u64 count = 0;
+};
+
+}  // namespace
+
 struct BVPixMapPSD::Header {
   bool isLarge;
   i32 channels, width, height, depth, mode;
@@ -329,9 +342,33 @@ bool BVPixMapPSD::IsTransparent() const {
          GetChannelNames().GetChannelName(colors) == kTransparencyName;
 }
 
+// What packing makes of the picture is told by some of its rows.
+u64 BVPixMapPSD::EstimateSize() const {
+  constexpr i32 kStep = 16;
+  const u64 pictures = IsTransparent() ? 2 : 1;  // with its own layer
+  const u64 layers = layers_ ? layers_->GetSize() : 0, plain = GetRowOffset(GetHeight()) * pictures;
+  constexpr u64 kMostGrowth = 64;  // a part of the size
+  if (GetFlags() == kPSDPlain || plain + plain / kMostGrowth + layers <= maxSmallSize_) {
+    return plain + layers;
+  }
+  const i32 rows = (GetHeight() + kStep - 1) / kStep;
+  std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType());
+  ByteCounter counter;
+  PSDRowWriter writer(&counter, static_cast<u64>(rows) * static_cast<u64>(GetChannelCount()),
+                      row.size(), true, false);
+  for (i32 y = 0; y < GetHeight(); y += kStep) {
+    for (i32 channel = 0; channel < GetChannelCount(); ++channel) {
+      LoadPSDRow(*this, y, channel, false, row.data());
+      writer.WriteRow(row.data());
+    }
+    AskHost();
+  }
+  writer.Finish();
+  return counter.count * static_cast<u64>(GetHeight()) / static_cast<u64>(rows) * pictures + layers;
+}
+
 bool BVPixMapPSD::NeedsLargeFile() const {
-  const u64 size = GetRowOffset(GetHeight()) * (IsTransparent() ? 2 : 1);  // with its own layer
-  return GetWidth() > kMaxSide || GetHeight() > kMaxSide || size > INT32_MAX;
+  return std::max(GetWidth(), GetHeight()) > kMaxSide || EstimateSize() > maxSmallSize_;
 }
 
 bool BVPixMapPSD::IsNeedlesslyLarge() const {
@@ -407,8 +444,10 @@ void BVPixMapPSD::WriteStream(BVStream* stream, BVProgress* progress) {
       (!BVColors::IsDeviceType(type) && type != kColorLab)) {
     BVRaise(BVError::WrongDataType, "BVPixMapPSD", __LINE__, "Color space not supported in PSD");
   }
-  const BVPtr<PSDLayers> layers = layers_ ? layers_->MakeFor(NeedsLargeFile()) : layers_;
-  const bool isLarge = (layers && layers->IsLarge()) || NeedsLargeFile();
+  const bool needsLarge = NeedsLargeFile();
+  const BVPtr<PSDLayers> layers = layers_ ? layers_->MakeFor(needsLarge) : layers_;
+  const bool isLarge = (layers && layers->IsLarge()) || needsLarge;
+  isLarge_ = isLarge;
   if (std::max(GetWidth(), GetHeight()) > kMaxLargeSide) {
     BVRaise(BVError::OutOfRange, "BVPixMapPSD", __LINE__, "The image is too large for PSD");
   }

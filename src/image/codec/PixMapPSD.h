@@ -35,8 +35,12 @@ class BVPixMapPSD : public BVPixMapCodec {
   PSDLayers* GetLayers() const { return layers_.GetOrNull(); }  // lent; null without
   void SetLayers(const BVPtr<PSDLayers>& layers) { layers_ = layers; }
 
-  // Whether it was read from a file of the kind for large documents without being one.
+  // Whether the file that was read or written last is of the kind for large documents (PSB), which
+  // fewer programs know; and whether this one need not be.
+  bool IsLarge() const { return isLarge_; }
   bool IsNeedlesslyLarge() const;
+  // Tests have shorter files be such.
+  void SetMaxSmallSize(u64 bytes) { maxSmallSize_ = bytes; }
 
   // Flags of 0 leave the pixels unpacked; all others pack runs.
   void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;
@@ -59,9 +63,11 @@ class BVPixMapPSD : public BVPixMapCodec {
   bool IsTransparent() const;  // by the first channel behind its colours
   void WriteOwnLayer(BVStream* stream, bool isLarge) const;
   BVPhotoShopImageResource MakeResources() const;
+  u64 EstimateSize() const;
   bool NeedsLargeFile() const;
 
   i32 colorMode_ = -1, layerCount_ = 0;
+  u64 maxSmallSize_ = INT32_MAX;
   bool isLarge_ = false;
   bool isMerged_ = true;  // whether there is a picture beside the layers
   BVPtr<PSDLayers> layers_;
