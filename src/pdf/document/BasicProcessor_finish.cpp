@@ -32,6 +32,10 @@ bool HasPicture(const PDFObj& field) {
   return place.GetWidth() > 0 && place.GetHeight() > 0;
 }
 
+constexpr i32 kMaxFieldDepth = 100;
+// Holds the lists, too: another one could get the address of a list that is gone.
+using SeenLists = std::unordered_map<const PDFArray*, PDFObj>;
+
 // Takes signatures out of lists of annotations and fields, and the names of the signers with them.
 // What people see of them stays on the page, as a stamp.
 class SignatureRemover {
@@ -59,10 +63,8 @@ class SignatureRemover {
   BVString GetSigners() const { return BVString::Join(signers_, ", "); }
 
  private:
-  static constexpr i32 kMaxDepth = 100;
-
   void RemoveFrom(const PDFObj& list, bool keepsPictures) {
-    if (!seen_.emplace(list.AsArray(), list).second || depth_ == kMaxDepth) return;
+    if (!seen_.emplace(list.AsArray(), list).second || depth_ == kMaxFieldDepth) return;
     ++depth_;
     for (i32 i = list.ArraySize() - 1; i >= 0; --i) {
       const PDFObj field = list.ArrayAt(i);
@@ -91,8 +93,30 @@ class SignatureRemover {
 
   BVArray<BVString> signers_;
   BVArray<PDFObj> pictures_;
-  // Holds the lists, too: another one could get the address of a list that is gone.
-  std::unordered_map<const PDFArray*, PDFObj> seen_;
+  SeenLists seen_;
+  i32 depth_ = 0;
+};
+
+// Takes out fields that are empty, and those whose last part is.
+class EmptyFieldRemover {
+ public:
+  void RemoveFrom(const PDFObj& fields) {
+    if (fields.GetType() != PDFObj::kArray || depth_ == kMaxFieldDepth) return;
+    if (!seen_.emplace(fields.AsArray(), fields).second) return;
+    ++depth_;
+    for (i32 i = fields.ArraySize() - 1; i >= 0; --i) {
+      const PDFObj field = fields.ArrayAt(i);
+      if (field.GetType() != PDFObj::kDict) continue;
+      const PDFObj parts = field.DictGet("Kids"_pdf);
+      const bool hasParts = parts.GetType() == PDFObj::kArray && parts.ArraySize() > 0;
+      RemoveFrom(parts);
+      if (field.DictSize() == 0 || (hasParts && parts.ArraySize() == 0)) fields.ArrayRemove(i);
+    }
+    --depth_;
+  }
+
+ private:
+  SeenLists seen_;
   i32 depth_ = 0;
 };
 
@@ -123,6 +147,7 @@ void PDFBasicProcessor::FinishDocument() {
   RemoveTreeResources();
   UpdateModificationDate();
   RemoveSignatures();
+  RemoveLostFields(range);
   EmptyRemovedPDFPages(pages_, range);
   RemovePieceInfo(doc_->GetRoot());
   if (GetSetting(options_, key::OptimizeDocument)) RemoveUnusedObjects(range);
@@ -178,6 +203,29 @@ void PDFBasicProcessor::UpdateModificationDate() {
       packet->SetProperty("xmpMM:InstanceID", "uuid:" + BVSystem::NewUuidString(), true);
     }
   }
+}
+
+// The form would keep those of pages that leave the document, with what people wrote there.
+void PDFBasicProcessor::RemoveLostFields(const PDFPageRange& range) {
+  const auto collect = [&](bool isRemoved) {
+    std::unordered_map<const PDFDict*, PDFObj> annotations;
+    for (i32 i = 0; i < pages_.GetCount(); ++i) {
+      if (range.IsRemoved(i + 1, pages_.GetCount()) != isRemoved) continue;
+      for (const PDFObj& annotation : GetPDFAnnotations(pages_.GetAt(i))) {
+        if (annotation.GetType() != PDFObj::kDict) continue;
+        annotations.emplace(annotation.AsDict(), annotation);
+      }
+    }
+    return annotations;
+  };
+  const auto removed = collect(true);
+  if (removed.empty()) return;
+  const auto kept = collect(false);
+  for (const auto& [dictionary, annotation] : removed) {
+    if (!kept.contains(dictionary)) annotation.DictRemoveAll();
+  }
+  const PDFObj form = doc_->GetRoot().DictGet("AcroForm"_pdf);
+  if (form.GetType() == PDFObj::kDict) EmptyFieldRemover().RemoveFrom(form.DictGet("Fields"_pdf));
 }
 
 void PDFBasicProcessor::RemoveSignatures() {

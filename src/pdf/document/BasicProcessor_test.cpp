@@ -343,6 +343,29 @@ TEST(PDFBasicProcessor, PicturesOfSignaturesStay) {
   }
 }
 
+// What people wrote on pages that leave the document goes with them. A field may stand on several.
+TEST(PDFBasicProcessor, FieldsGoWithTheirPages) {
+  Walker walker;
+  walker.finishes = true;
+  BVDataBase options;
+  options.Parse("PageRange = 1\nPageRangeOption = 3");
+  walker.SetOptions(options);
+  const std::string file = Process(
+      walker, MakePDF({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 8 0 R 9 0 R]>>>>",
+                       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+                       "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
+                       "<</Type/Page/Parent 2 0 R/Annots[7 0 R 8 0 R 10 0 R]>>",
+                       "<</T(both)/Kids[6 0 R 7 0 R]>>", "<</Subtype/Widget/Parent 5 0 R>>",
+                       "<</Subtype/Widget/Parent 5 0 R>>", "<</Subtype/Widget/T(a)/V(secret)>>",
+                       "<</T(b)/V(secret)/Kids[10 0 R]>>", "<</Subtype/Widget/Parent 9 0 R>>"}));
+  EXPECT_EQ(file.find("secret"), std::string::npos);
+  PDFDoc doc;
+  doc.Open(MakeInput(file));
+  const PDFObj fields = doc.GetRoot().DictGet("AcroForm"_pdf).DictGet("Fields"_pdf);
+  ASSERT_EQ(fields.ArraySize(), 1);
+  EXPECT_EQ(fields.ArrayAt(0).DictGet("Kids"_pdf).ArraySize(), 1);
+}
+
 // Of the page tree, when all pages have their own: else all that they name would stay in the file.
 TEST(PDFBasicProcessor, ResourcesThatNobodyInheritsGo) {
   struct Owner : Walker {

@@ -222,9 +222,7 @@ void EmptyRemovedPDFPages(const BVArray<PDFObj>& pages, const PDFPageRange& rang
   }
   for (const PDFObj& page : pages) {
     if (page.GetType() != PDFObj::kDict || kept.contains(page.AsDict())) continue;
-    for (i32 entry = page.DictSize() - 1; entry >= 0; --entry) {
-      page.DictRemove(page.DictKeyAt(entry));
-    }
+    page.DictRemoveAll();
     page.DictSet("Type"_pdf, "Page"_pdf);
   }
 }

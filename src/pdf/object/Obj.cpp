@@ -263,6 +263,10 @@ void PDFObj::DictSet(PDFAtom key, PDFObj value) const {
   AsDict()->Set(key, std::move(value));
 }
 
+void PDFObj::DictRemoveAll() const {
+  for (i32 i = DictSize() - 1; i >= 0; --i) DictRemove(DictKeyAt(i));
+}
+
 void PDFObj::DictRemove(PDFAtom key) const {
   AsDict()->Remove(key);
 }

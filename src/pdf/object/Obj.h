@@ -168,6 +168,7 @@ class PDFObj {
   const PDFObj& DictGet(PDFAtom key) const;       // as it stands; null when there is none
   void DictSet(PDFAtom key, PDFObj value) const;  // null removes the key, a reference to null not
   void DictRemove(PDFAtom key) const;
+  void DictRemoveAll() const;
   // The default is for entries that are missing or null.
   bool DictGetBool(PDFAtom key, bool defaultValue) const;
   i32 DictGetInt(PDFAtom key, i32 defaultValue) const;
