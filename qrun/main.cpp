@@ -78,10 +78,11 @@ class NamedInks : public ObjEnum {
 };
 
 // The document as Ghostscript is to draw it: with all its pages, and each of them upright, since
-// its image is put into the page, which is then turned.
+// its image is put into the page, which is then turned. What the page keeps beside the image is not
+// drawn.
 class Source {
  public:
-  explicit Source(const BVFileSpec& file) : document_(BVNew<PDFDoc>()) {
+  Source(const BVFileSpec& file, bool keepsAnnotations) : document_(BVNew<PDFDoc>()) {
     document_->OpenAndRepair(BVNew<BVFile>(file, BVFile::kRead), PDFDoc::kByXrefOrScan);
     info_.Analyze(document_);
     drawing.document = file;
@@ -93,6 +94,7 @@ class Source {
     // What stands in front of the document could be a program to Ghostscript.
     isChanged |= BVFile(file, BVFile::kRead).ReadString(5) != "%PDF-";
     for (const PDFObj& page : GetPages()) {
+      if (keepsAnnotations) isChanged |= RemovePDFAnnotations(page, false);
       const PDFObj turn = GetPDFPageAttribute(page, "Rotate"_pdf);
       if (turn.IsNull() || turn.IsIntValue(0)) continue;
       page.DictSet("Rotate"_pdf, 0);
@@ -186,7 +188,7 @@ class Source {
 };
 
 void SaveAsImages(const Request& request) {
-  Source source(request.input);
+  Source source(request.input, false);
   PageDrawing& drawing = source.drawing;
   const double resolution = request.Get("--RasterResolution").ToDouble();
   if (resolution > 0) drawing.resolution = resolution;
@@ -208,7 +210,7 @@ void SaveAsImages(const Request& request) {
 }
 
 void Reduce(const Request& request) {
-  Source source(request.input);
+  Source source(request.input, true);
   const BVArray<i32> inRGB(request.Get("--RGBPages"));
   const BVArray<i32> pages = source.FindPagesToFlatten(
       request.Get("-PreserveOverprinting").ToBool(), BVArray<i32>(request.Get("--OverprintPages")));

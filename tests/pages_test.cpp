@@ -279,6 +279,29 @@ TEST_F(Pages, ShowInksOfNotes) {
   EXPECT_EQ(plates.at("Cyan")->GetRow(30)[90], 153);
 }
 
+// Viewers draw them again: one that is in the image, too, would be there twice.
+TEST_F(Pages, LeaveOutNotesWithoutALook) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>/Annots[5 0 R]>>",
+                         MakeStreamObject("", "0 0 0 1 k 0 0 10 60 re f"),
+                         "<</Subtype/Square/F 4/Rect[40 10 80 50]/IC[0 0 0]/C[0 0 0]>>"}));
+  Set("TR_Reduce", "1");
+  Set("TR_ReduceAlways", "1");
+  for (const char* rasterizes : {"0", "1"}) {
+    Set("TR_Rasterize", rasterizes);
+    ASSERT_EQ(Convert("out.pdf"), "");
+    const std::string draw = "cd '" + folder + "' && pdftoppm -r 72 -gray -singlefile ";
+    ASSERT_EQ(
+        std::system((draw + "out.pdf all && " + draw + "-hide-annotations out.pdf page").c_str()),
+        0);
+    const size_t middle = 120 * 30 + 60;  // counted from the end
+    const std::string all = Text("all.pgm"), page = Text("page.pgm");
+    EXPECT_LT(static_cast<u8>(all[all.size() - middle]), 5) << rasterizes;
+    EXPECT_GT(static_cast<u8>(page[page.size() - middle]), 250) << rasterizes;
+  }
+}
+
 // To Ghostscript it is PostScript, which reads and changes what it may: there lie other documents.
 TEST_F(Pages, ProgramsInFrontOfThemAreNotRun) {
   const TestVariable temporary("TMPDIR", folder + "temp");

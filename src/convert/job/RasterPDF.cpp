@@ -19,23 +19,6 @@
 
 namespace {
 
-// The image shows them already: they would be painted twice. What has no look of its own, such as
-// links, stays.
-void RemoveDrawnAnnotations(const PDFObj& page) {
-  const PDFObj all = page.DictGet("Annots"_pdf);
-  if (all.GetType() != PDFObj::kArray) return;
-  const PDFObj others = PDFObj::NewArray(all.ArraySize());
-  for (i32 i = 0; i < all.ArraySize(); ++i) {
-    const PDFObj annotation = all.ArrayAt(i);
-    if (annotation.GetType() != PDFObj::kDict) continue;
-    const i32 flags = GetPDFAnnotationFlags(annotation);
-    const bool isPrinted = (flags & (kPDFHidden | kPDFPrinted)) == kPDFPrinted;
-    const bool isDrawn = isPrinted && !annotation.DictGet("AP"_pdf).IsNull();
-    if (!isDrawn) others.ArrayAppend(annotation);
-  }
-  page.DictSet("Annots"_pdf, others);
-}
-
 constexpr i32 kProcess = 4;
 
 // Pages are drawn with plates for CMYK in any case. Presses of other inks know none of these.
@@ -84,6 +67,21 @@ BVPtr<BVStream> PackRuns(const BVPixMapTiff& image) {
 }
 
 }  // namespace
+
+bool RemovePDFAnnotations(const PDFObj& page, bool isShown) {
+  const BVArray<PDFObj> all = GetPDFAnnotations(page);
+  const PDFObj others = PDFObj::NewArray(all.GetCount());
+  for (const PDFObj& annotation : all) {
+    if (annotation.GetType() != PDFObj::kDict) continue;
+    const i32 flags = GetPDFAnnotationFlags(annotation);
+    const bool isPrinted = (flags & (kPDFHidden | kPDFPrinted)) == kPDFPrinted;
+    const bool hasLook = isPrinted && !annotation.DictGet("AP"_pdf).IsNull();
+    if (hasLook != isShown) others.ArrayAppend(annotation);
+  }
+  if (others.ArraySize() == all.GetCount()) return false;
+  page.DictSet("Annots"_pdf, others);
+  return true;
+}
 
 RasterPDF::RasterPDF(const BVFileSpec& source) : document_(BVNew<PDFDoc>()) {
   document_->OpenAndRepair(BVNew<BVFile>(source, BVFile::kRead), PDFDoc::kByXrefOrScan);
@@ -139,8 +137,8 @@ void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
                    document_.Get(),
                    BVString::Format("q\n%.2f 0 0 %.2f %.2f %.2f cm\n/Image Do\nQ\n", box.GetWidth(),
                                     box.GetHeight(), box.GetLeft(), box.GetBottom())));
-  page.DictRemove("Group"_pdf);  // there is nothing left to blend
-  RemoveDrawnAnnotations(page);
+  page.DictRemove("Group"_pdf);      // there is nothing left to blend
+  RemovePDFAnnotations(page, true);  // they would be painted twice
 }
 
 PDFObj RasterPDF::GetColorSpace(const BVInkColorSpace& inks) {

@@ -4,6 +4,11 @@
 
 #include "pdf/document/Info.h"
 
+// An image of a page shows the annotations that print and have a look of their own. Takes these
+// out, or all others, which viewers draw by themselves: links, notes without a look, fields to fill
+// in. Answers whether there were any.
+bool RemovePDFAnnotations(const PDFObj& page, bool isShown);
+
 class RasterPDF {
  public:
   explicit RasterPDF(const BVFileSpec& source);  // without encryption

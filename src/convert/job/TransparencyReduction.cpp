@@ -124,6 +124,7 @@ class Reduction {
   void DrawLayers(const BVFileSpec& layers);
   void AddPageLists(BVArray<BVString>& arguments);
   void Flatten();
+  BVFileSpec LeaveOutAnnotations(const BVFileSpec& file);
   void Rasterize();
   BVString ChooseColorSpace() const;
   PDFPageRange GetRange() const;
@@ -382,6 +383,20 @@ i32 Reduction::CountPages() const {
   return count;
 }
 
+// Those that the document keeps beside the images of its pages are not to be drawn.
+BVFileSpec Reduction::LeaveOutAnnotations(const BVFileSpec& file) {
+  const BVPtr<PDFDoc> document = Open(file);
+  bool isChanged = false;
+  for (const PDFObj& page : GetPDFPages(document.Get())) {
+    isChanged |= RemovePDFAnnotations(page, false);
+  }
+  if (!isChanged) return file;
+  const BVFileSpec drawn = job_.NewTemporaryFile("DRAWN", BVFileSpec::kPDF);
+  info_.tempFiles.Add(drawn);
+  Save(*document, drawn);
+  return drawn;
+}
+
 void Reduction::Rasterize() {
   enum Formats : i32 { kAsPDF = 0, kAsImages = 1 };
   SetStatus("Rasterizing...");
@@ -395,14 +410,15 @@ void Reduction::Rasterize() {
   arguments.Add(BVString("--RasterSmooth=") + (settings_.TR_RasterSmooth ? "true" : "false"));
   arguments.Add("--Page=-1");
   arguments.Add("--saveasimage");
-  arguments.Add(info_.currentFiles.GetAt(0).GetSystemPath());
+  const i32 format = settings_.TR_RasterFormat;
+  const BVFileSpec& source = info_.currentFiles.GetAt(0);
+  arguments.Add((format == kAsPDF ? LeaveOutAnnotations(source) : source).GetSystemPath());
   arguments.Add(image.GetSystemPath());
   const BVArray<BVFileSpec> images = NumberPageImages(image, CountPages());
   for (const BVFileSpec& page : images) info_.tempFiles.Add(page);
   RunProgram(arguments, {"Exception:", "Error:"});
   for (const BVFileSpec& page : images) CheckWritten(page);
 
-  const i32 format = settings_.TR_RasterFormat;
   if (format == kAsPDF) {
     MakePDF(images, image);
   } else if (format == kAsImages && images.GetCount()) {
