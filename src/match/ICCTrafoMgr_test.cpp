@@ -1,6 +1,7 @@
 #include "match/ICCTrafoMgr.h"
 
 #include <atomic>
+#include <exception>
 #include <numeric>
 #include <random>
 #include <thread>
@@ -254,13 +255,16 @@ TEST_F(TrafoMgr, ErrorsGoToAllThreadsAndAreNotKept) {
   const BVPtr<BVGradation> gradation = BVNew<BVGradation>("made later");
   request.gradations = {nullptr, nullptr, nullptr, gradation};
   std::atomic<int> failures = 0;
+  // They share one exception. The thread sanitizer does not see who uses it last, so it stays.
+  std::vector<std::exception_ptr> errors(4);
   std::vector<std::thread> threads;
-  for (int i = 0; i < 4; ++i) {
+  for (std::exception_ptr& kept : errors) {
     threads.emplace_back([&, request] {
       try {
         manager_->GetTrafo(request);
       } catch (const BVError& error) {
         failures += error.GetCode() == BVError::PtrInvalid;
+        kept = std::current_exception();
       }
     });
   }
