@@ -6,6 +6,7 @@
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
 #include "base/core/Progress.h"
+#include "base/platform/SecretHash.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 
@@ -70,6 +71,11 @@ BVString GetInkText(const BVTrafoRequest& request) {
       for (const u32 order : orders) place += order < rule.printingOrder;
       rule.printingOrder = place;
       text += "r" + GetRecordText(rule);
+      if (const BVMatrix& tints = rule.dstTints; !tints.IsEmpty()) {
+        const u64 size = sizeof(double) * static_cast<u64>(tints.GetRows() * tints.GetCols());
+        text += BVString::Format(
+            "t%llx", static_cast<unsigned long long>(HashSecretly(tints.GetData(), size)));
+      }
     }
     if (request.measurements) {
       const i32 index = request.measurements->FindItem(name);

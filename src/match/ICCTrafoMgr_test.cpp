@@ -40,6 +40,22 @@ class TrafoMgr : public testing::Test {
     request.chain.steps.Add({Read(dst), intent});
     return request;
   }
+  // For an ink with these amounts of its solid as tints.
+  static BVTrafoRequest MakeInkRequest(std::initializer_list<double> amounts) {
+    BVSpotColorRule rule;
+    rule.SetName("Guide 7");
+    rule.conversion = BVSpotColorRule::kFixed;
+    rule.SetDstValue(BVVector(4, kColorCMYK, 90, 10, 70, 35));
+    for (const double amount : amounts) {
+      rule.dstTints.InsertColumn(
+          -1, BVVector(4, kColorCMYK, 0.9 * amount, amount * amount / 1000, amount / 3, 0));
+    }
+    BVTrafoRequest request = MakeRequest(kPressFile, kPressFile, kIntentRelative);
+    request.inks = BVInkColorSpace(rule.GetName());
+    request.rules = BVNew<BVSpotColorRulesLib>();
+    request.rules->AddItemCopy(rule);
+    return request;
+  }
 
   BVPtr<BVICCTrafoMgr> manager_ = BVNew<BVICCTrafoMgr>();
 };
@@ -209,18 +225,21 @@ TEST_F(TrafoMgr, KeepsTheLatestTransformsAndThoseInUse) {
   EXPECT_EQ(manager_->GetBuildCount(), 399);
 }
 
+// One document shows half the ink lighter than the next one does.
+TEST_F(TrafoMgr, InksAreToldApartByTheirTints) {
+  const auto getHalf = [this](double amount) {
+    const BVPtr<BVTrafo> trafo = manager_->GetTrafo(MakeInkRequest({0, amount, 100}));
+    const double half[] = {0, 0, 0, 0, 50};
+    return std::lround(trafo->Apply(BVVector(5, trafo->GetSrcType(), half))[0]);
+  };
+  EXPECT_EQ(getHalf(50), 45);
+  EXPECT_EQ(getHalf(20), 18);
+  EXPECT_EQ(getHalf(50), 45);
+  EXPECT_EQ(manager_->GetBuildCount(), 2);
+}
+
 TEST_F(TrafoMgr, AnInkAloneHasTheTintsThatItHasBesideOthers) {
-  BVSpotColorRule rule;
-  rule.SetName("Guide 7");
-  rule.conversion = BVSpotColorRule::kFixed;
-  rule.SetDstValue(BVVector(4, kColorCMYK, 90, 10, 70, 35));
-  for (const double amount : {0, 40, 70, 100}) {  // no straight scale
-    rule.dstTints.Add(BVVector(4, kColorCMYK, 0.9 * amount, amount * amount / 1000, amount / 3, 0));
-  }
-  BVTrafoRequest request = MakeRequest(kPressFile, kPressFile, kIntentRelative);
-  request.inks = BVInkColorSpace(rule.GetName());
-  request.rules = BVNew<BVSpotColorRulesLib>();
-  request.rules->AddItemCopy(rule);
+  BVTrafoRequest request = MakeInkRequest({0, 40, 70, 100});  // no straight scale
   const BVPtr<BVTrafo> besideOthers = manager_->GetTrafo(request);
   request.isInkAlone = true;
   const BVPtr<BVTrafo> alone = manager_->GetTrafo(request);

@@ -4,6 +4,7 @@
 
 #include "color/space/InkColorSpace.h"
 #include "icc/profile/ICCProfile.h"
+#include "math/linear/Matrix.h"
 #include "math/trafo/Trafo.h"
 #include "spot/SpotColor.h"
 
@@ -42,8 +43,8 @@ class BVSpotColorRule : public BVObject {
   bool isOutputColorant = false;
   BVString library, alias;  // where the colour comes from, and its name there
   BVString dstValue, optimizedDstValue;
-  BVArray<BVVector>
-      dstTints;  // of dstValue, in equal steps from no ink on, where known; not stored
+  // Of dstValue, a column for each of equal steps from no ink on, where known; not stored.
+  BVMatrix dstTints;
   BVVector targetCIEColor, optimizedCIEColor;
   BVString deltaE2000;
   BVString iterationMeasurement, importSource, savedStates;  // kept for whoever wrote them

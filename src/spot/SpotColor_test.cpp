@@ -494,7 +494,7 @@ TEST(SpotColorWorkflow, ProofsPrintThePaperOnce) {
     BVSpotColorRule rule = Rule("Ink", BVSpotColorRule::kFixed);
     rule.SetDstValue(proof->Apply(shown));
     for (i32 percent = 0; percent <= 100; ++percent) {
-      rule.dstTints.Add(proof->Apply(shown * (percent / 100.0)));
+      rule.dstTints.InsertColumn(-1, proof->Apply(shown * (percent / 100.0)));
     }
     rules.Add(rule);
   }

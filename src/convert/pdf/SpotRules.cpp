@@ -255,8 +255,9 @@ void PDFSpotRules::SetFixedValue(const BVString& ink, const BVArray<BVVector>& t
   }
   const BVVector value = type ? ConvertColor(type, tints.Last()) : tints.Last();
   fixed.SetDstValue(value);
-  for (const BVVector& tint : tints) {
-    fixed.dstTints.Add(type ? ConvertColor(type, tint) : tint);
+  fixed.dstTints = BVMatrix(value.GetDim(), tints.GetCount(), value.GetType());
+  for (i32 i = 0; i < tints.GetCount(); ++i) {
+    fixed.dstTints.SetColumn(i, type ? ConvertColor(type, tints.GetAt(i)) : tints.GetAt(i));
   }
   if (processor_.GetReport()) {
     BVSpotColorReportItem item(fixed);

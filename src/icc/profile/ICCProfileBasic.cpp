@@ -6,6 +6,7 @@
 #include "base/io/File.h"
 #include "base/io/NewFile.h"
 #include "base/platform/Platform.h"
+#include "base/platform/SecretHash.h"
 #include "base/platform/System.h"
 #include "color/cie/ICCIntent.h"
 #include "icc/profile/ICCDigest.h"
@@ -84,35 +85,6 @@ const Place* FindShared(const BVICCTag* tag, const Place* places, i32 count) {
 
 [[noreturn]] void RaiseFormat(BVStream* stream, i32 line) {
   BVRaise(BVError::FormatErr, "BVICCProfile", line, stream->GetName().CStr());
-}
-
-// The value of a polynomial with the data as its coefficients, at a place that each process chooses
-// for itself: nobody can make data with the hash of others. It is several times as quick as MD5.
-u64 HashSecretly(const u8* data, u64 size) {
-  constexpr u64 kPrime = (u64{1} << 61) - 1;
-  static const u64 place = [] {
-    u64 random = 0;
-    if (const i32 error = platform::GetRandomBytes(&random, sizeof random)) {
-      BVError::ThrowSystemError(error, "BVICCProfile");
-    }
-    return random % kPrime;
-  }();
-  u64 hash = size + 1;
-  const auto add = [&hash](u64 coefficient) {
-    const unsigned __int128 value = static_cast<unsigned __int128>(hash) * place + coefficient;
-    hash = static_cast<u64>(value & kPrime) + static_cast<u64>(value >> 61);
-    if (hash >= kPrime) hash -= kPrime;
-  };
-  constexpr u64 kStep = 7;  // bytes that are less than the prime
-  for (; size > kStep; data += kStep, size -= kStep) {
-    u64 word;
-    std::memcpy(&word, data, sizeof word);
-    add(word & ((u64{1} << 8 * kStep) - 1));
-  }
-  u64 last = 0;
-  std::memcpy(&last, data, size);
-  add(last);
-  return hash;
 }
 
 // Changes with the data. Headers need not: programs that edit profiles leave them alone. Documents
