@@ -290,7 +290,7 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
   if (!cache_) BVRaise(BVError::PtrInvalid, "BVICCColorMatcher", __LINE__, "no transform cache");
   const BVDataBase options = GetTrafoOptions(steps);
   trafo.chain.srcType = request.type;
-  trafo.chain.use = GetTrafoUse(request.use);
+  trafo.chain.use = GetTrafoUse(request.use, request.inks);
   trafo.chain.options = &options;
   trafo.chain.report = request.report;
   trafo.chain.progress = request.progress;
@@ -409,16 +409,22 @@ BVDataBase BVICCColorMatcher::GetTrafoOptions(const Steps& steps) const {
 }
 
 // Images and vectors share their transforms unless somebody wants them to differ.
-u32 BVICCColorMatcher::GetTrafoUse(u32 use) const {
+u32 BVICCColorMatcher::GetTrafoUse(u32 use, const BVInkColorSpace& inks) const {
   constexpr i32 kAnyUse = -1;
+  struct ForOneUse : BVItemFilter<BVSpotColorRule> {
+    bool Accept(const BVSpotColorRule& rule) const override {
+      return rule.type != BVSpotColorRule::kForBoth;
+    }
+  };
   const BVTrivoCMM& selector = *BVTrivoCMM::Get();
   bool differs = false;
   for (i32 i = 0; i < selector.GetAssignmentCount(); ++i) {
     differs |= selector.GetAssignment(i).type != kAnyUse;
   }
   const BVSpotColorRulesLib* const rules = settings.spotColorRules.GetOrNull();
-  for (i32 i = 0; rules && i < rules->GetItemCount(); ++i) {
-    differs |= static_cast<i32>(rules->GetItem(i).type) != kAnyUse;
+  const ForOneUse forOneUse;
+  for (const BVString& ink : inks.GetChannelNames()) {
+    differs |= rules && rules->HasItem(ink, BVLibBase::kItemIsPattern, &forOneUse);
   }
   if (!differs) return static_cast<u32>(kAnyUse);
   return use == kUseImage ? kUseImage : kUseVector;

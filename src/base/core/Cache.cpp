@@ -24,6 +24,7 @@ BVString BVCacheKeys::GetKeyValue(BVTextRef name) const {
 
 void BVCacheKeys::ResetKey() {
   key_.RemoveAll();
+  key_.Reserve(names_.GetCount());
   found_ = kUnsearched;
 }
 
@@ -57,9 +58,18 @@ i32 BVCacheKeys::FindCurrent() {
   return found_;
 }
 
+// Neighbours differ in few of their texts: thousands of keys hold the others once.
+void BVCacheKeys::ShareTexts(const BVArray<BVString>& neighbour) {
+  const i32 common = std::min(key_.GetCount(), neighbour.GetCount());
+  for (i32 i = 0; i < common; ++i) {
+    if (key_.GetAt(i) == neighbour.GetAt(i)) key_[i] = neighbour.GetAt(i);
+  }
+}
+
 i32 BVCacheKeys::MakeCurrent(bool& added) {
   added = !Search();
   if (added) {
+    if (insertAt_ > 0) ShareTexts(records_.GetAt(insertAt_ - 1).key);
     records_.InsertAt(insertAt_, Record{key_, ++uses_, 0});
     found_ = insertAt_;
   }

@@ -47,6 +47,8 @@ class BVCacheKeys {
   };
   enum : i32 { kUnsearched = -2, kNotFound = -1 };
 
+  void ShareTexts(const BVArray<BVString>& neighbour);
+
   BVArray<BVString> names_;
   BVArray<BVString> key_;  // the current key, as far as it was given
   BVArray<Record> records_;
