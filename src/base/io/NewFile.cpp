@@ -27,7 +27,9 @@ BVNewFile::BVNewFile(const BVFileSpec& target, const std::string& place)
     : BVFile(GetSpec(target, place), kWrite), place_(place) {}
 
 BVNewFile::~BVNewFile() {
-  if (!isComplete_) platform::RemoveFile(GetFileSpec().GetSystemPath().CStr());
+  if (isComplete_) return;
+  CloseHandle();
+  platform::DropFile(GetFileSpec().GetSystemPath().CStr());
 }
 
 void BVNewFile::Complete(bool kept) {

@@ -337,6 +337,32 @@ i32 RemoveFile(const std::string& path) {
   return unlink(path.c_str()) == 0 ? 0 : errno;
 }
 
+namespace {
+
+// Should the process end first, the system does the same.
+void ReleaseAside(u64 size, const std::function<void()>& release) {
+  constexpr u64 kLarge = u64{1} << 28;
+  if (size >= kLarge) {
+    try {
+      return StartThread(release);
+    } catch (const std::exception&) {
+      // Without another thread this one has to wait.
+    }
+  }
+  release();
+}
+
+}  // namespace
+
+i32 DropFile(const std::string& path) {
+  struct stat status;
+  const int file = open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+  const u64 size = file >= 0 && fstat(file, &status) == 0 ? static_cast<u64>(status.st_size) : 0;
+  const i32 error = RemoveFile(path);
+  if (file >= 0) ReleaseAside(size, [file] { close(file); });
+  return error;
+}
+
 i32 MoveFile(const std::string& from, const std::string& to) {
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
   if (errno == EINVAL || errno == ENOSYS) {  // the file system does not know the flag
@@ -514,8 +540,10 @@ i32 ReserveMappedFile(const MappedFile& file, u64 begin, u64 end) {
 }
 
 void UnmapFile(const MappedFile& file) {
-  munmap(file.data, file.size);
-  close(file.descriptor);
+  ReleaseAside(file.size, [file] {
+    munmap(file.data, file.size);
+    close(file.descriptor);
+  });
 }
 
 void DropPages(const MappedFile& file) {

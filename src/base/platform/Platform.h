@@ -52,6 +52,9 @@ i32 MakeFolder(const std::string& path);
 // With all that are missing above it. `failed` receives the one that could not be made.
 i32 MakeFolders(const std::string& path, std::string* failed = nullptr);
 i32 RemoveFile(const std::string& path);
+// The same, and the room on the disk may be free a moment later: the system takes seconds to let go
+// of a large file, and whoever ends a job waits for its answer.
+i32 DropFile(const std::string& path);
 // Fails when the target exists. Moves across file systems too.
 i32 MoveFile(const std::string& from, const std::string& to);
 // Where to write what ReplaceFile will put into a place: beside it, or among the private temporary
@@ -89,7 +92,7 @@ struct MappedFile {
 };
 i32 MapNewFile(const std::string& path, u64 size, MappedFile* file);
 i32 ReserveMappedFile(const MappedFile& file, u64 begin, u64 end);
-void UnmapFile(const MappedFile& file);
+void UnmapFile(const MappedFile& file);  // as DropFile
 // The process gives back the pages; what stands in them is read again when it is needed.
 void DropPages(const MappedFile& file);
 // Whole pages of memory or of a mapped file, which then may hold anything.

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -171,6 +172,28 @@ TEST_F(Files, PipesGetResultsOnlyOnceSomebodyReads) {
   EXPECT_EQ(Output(reader), "text");
   i32 code = -1;
   EXPECT_EQ(WaitForProcess(reader, 10000, &code), 0);
+}
+
+// The system takes seconds for gigabytes: another thread waits for it.
+TEST_F(Files, LargeOnesAreGoneAtOnceAndSoonFree) {
+  const auto countOpen = [] {
+    const std::filesystem::directory_iterator files("/proc/self/fd");
+    return std::distance(begin(files), end(files));
+  };
+  const auto before = countOpen();
+  Put("large", "x");
+  std::filesystem::resize_file(folder + "large", u64{1} << 30);
+  std::filesystem::create_symlink(folder + "large", folder + "link");
+  EXPECT_EQ(DropFile(folder + "link"), 0);
+  EXPECT_TRUE(Exists("large"));
+  EXPECT_EQ(DropFile(folder + "large"), 0);
+  EXPECT_FALSE(Exists("large"));
+  EXPECT_EQ(DropFile(folder + "large"), ENOENT);
+  MappedFile file;
+  ASSERT_EQ(MapNewFile(folder + "map", u64{1} << 30, &file), 0);
+  UnmapFile(file);
+  for (i32 i = 0; i < 1000 && countOpen() > before; ++i) usleep(10000);
+  EXPECT_EQ(countOpen(), before);
 }
 
 TEST_F(Files, ListsInOneOrderEverywhere) {

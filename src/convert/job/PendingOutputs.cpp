@@ -17,20 +17,20 @@ PendingOutputs::~PendingOutputs() {
   for (const Replaced& file : replaced_) {
     std::error_code error;
     if (file.old.empty()) {
-      platform::RemoveFile(file.place);
+      platform::DropFile(file.place);
     } else {
       std::filesystem::rename(file.old, file.place, error);
       if (error) {
         BVDebug::Printf(BVDebug::kGeneral, "Warning: \"%s\" is lost, but for its copy \"%s\"",
                         file.place.c_str(), file.old.c_str());
       } else {
-        platform::RemoveFile(file.old);  // two names of one file stay both
+        platform::DropFile(file.old);  // two names of one file stay both
       }
     }
   }
   for (const BVArray<BVFileSpec>* files : {&job_.outputs, &job_.companions}) {
     for (const BVFileSpec& file : *files) {
-      if (Find(file)) platform::RemoveFile(file.GetSystemPath().CStr());
+      if (Find(file)) platform::DropFile(file.GetSystemPath().CStr());
     }
   }
 }
@@ -77,7 +77,7 @@ void PendingOutputs::Replace(const BVFileSpec& file, const BVFileSpec& place) {
 
 void PendingOutputs::Keep() {
   for (const Replaced& file : replaced_) {
-    if (!file.old.empty()) platform::RemoveFile(file.old);
+    if (!file.old.empty()) platform::DropFile(file.old);
   }
   replaced_.clear();
 }
