@@ -20,12 +20,14 @@
 #include "color/space/ColorTypes.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/job/RasterPDF.h"
+#include "convert/pdf/OpaqueRGB.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/filter/FilterChain.h"
 #include "pdf/object/ObjEnum.h"
 #include "qrun/Ghostscript.h"
+#include "qrun/PageCover.h"
 
 namespace {
 
@@ -135,6 +137,25 @@ class Source {
     return found;
   }
 
+  // A document where these pages paint nothing else.
+  BVFileSpec SaveOpaqueRGB(const BVArray<i32>& pages) {
+    const BVPtr<PDFDoc> copy = BVNew<PDFDoc>();
+    copy->OpenAndRepair(BVNew<BVFile>(drawing.document, BVFile::kRead), PDFDoc::kByXrefOrScan);
+    const BVArray<PDFObj> all = GetPDFPages(copy.Get());
+    for (const i32 page : pages) LeaveOpaqueRGB(*copy, all[page - 1]);
+    const BVFileSpec file = NewFile(BVFileSpec::kPDF);
+    BVFile output(file, BVFile::kWrite);
+    copy->Save(&output);
+    output.Close();
+    return file;
+  }
+
+  void SetResolution(const Request& request) {
+    const double resolution = request.Get("--RasterResolution").ToDouble();
+    if (resolution > 0) drawing.resolution = resolution;
+    drawing.isSmooth = request.Get("--RasterSmooth").ToBool();
+  }
+
   BVFileSpec NewFile(u32 kind) {
     const BVFileSpec file = BVFileSpec::MakeTemporary("QRUN", kind);
     files_.Add(file);
@@ -190,11 +211,9 @@ class Source {
 void SaveAsImages(const Request& request) {
   Source source(request.input, false);
   PageDrawing& drawing = source.drawing;
-  const double resolution = request.Get("--RasterResolution").ToDouble();
-  if (resolution > 0) drawing.resolution = resolution;
+  source.SetResolution(request);
   const BVString colors = request.Get("--ColorSpace");
   drawing.colorType = colors == "RGB" ? kColorRGB : colors == "GRAY" ? kColorGray : kColorCMYK;
-  drawing.isSmooth = request.Get("--RasterSmooth").ToBool();
   drawing.showsOverprint = request.Get("--SimulateOverprint").ToBool();
   if (request.Get("--SimulationProfile") == "OUTPUTINTENT") source.UseOutputIntent();
 
@@ -209,35 +228,65 @@ void SaveAsImages(const Request& request) {
   DrawPages(drawing, pages, NumberPageImages(request.output, count));
 }
 
+// Those of the pages that the list names, or the others.
+BVArray<i32> Select(const BVArray<i32>& pages, const BVArray<i32>& list, bool isNamed) {
+  BVArray<i32> some;
+  for (const i32 page : pages) {
+    if ((list.Find(page) >= 0) == isNamed) some.Add(page);
+  }
+  return some;
+}
+
 void Reduce(const Request& request) {
   Source source(request.input, true);
-  const BVArray<i32> inRGB(request.Get("--RGBPages"));
-  const BVArray<i32> pages = source.FindPagesToFlatten(
-      request.Get("-PreserveOverprinting").ToBool(), BVArray<i32>(request.Get("--OverprintPages")));
+  source.SetResolution(request);
+  const auto getPages = [&](const char* option) { return BVArray<i32>(request.Get(option)); };
+  const BVArray<i32> pages =
+      request.options.contains("--Pages")
+          ? getPages("--Pages")
+          : source.FindPagesToFlatten(request.Get("-PreserveOverprinting").ToBool(),
+                                      getPages("--OverprintPages"));
   if (pages.IsEmpty()) return BVSystem::CopyFile(request.input, request.output);
   RasterPDF result(request.input);
-  const auto draw = [&](PageDrawing drawing, u32 colorType) {
-    BVArray<i32> some;
+  const auto draw = [&](const PageDrawing& drawing, const BVArray<i32>& some) {
     BVArray<BVFileSpec> images;
-    for (const i32 page : pages) {
-      if ((inRGB.Find(page) >= 0) != (colorType == kColorRGB)) continue;
-      some.Add(page);
-      images.Add(source.NewFile(BVFileSpec::kTIFF));
-    }
-    if (some.IsEmpty()) return;
-    drawing.colorType = colorType;
-    DrawPages(drawing, some, images);
-    for (i32 i = 0; i < some.GetCount(); ++i) result.ReplacePage(some[i] - 1, images[i]);
+    for (i32 i = 0; i < some.GetCount(); ++i) images.Add(source.NewFile(BVFileSpec::kTIFF));
+    if (!some.IsEmpty()) DrawPages(drawing, some, images);
+    return images;
   };
+
   PageDrawing light = source.drawing;
+  light.colorType = kColorRGB;
   const BVString profile = request.Get("--RGBProfile");
   if (!profile.IsEmpty()) {
     light.profile = BVFileSpec(profile);
     light.profileType = kColorRGB;
+    result.SetRGBProfile(light.profile);
   }
-  draw(light, kColorRGB);
+  const BVArray<i32> inRGB = Select(pages, getPages("--RGBPages"), true);
+  const BVArray<BVFileSpec> images = draw(light, inRGB);
+  for (i32 i = 0; i < inRGB.GetCount(); ++i) result.ReplacePage(inRGB[i] - 1, images[i]);
+
   source.UseOutputIntent();
-  draw(source.drawing, kColorCMYK);
+  const BVArray<i32> inInks = Select(pages, inRGB, false);
+  const BVArray<BVFileSpec> inks = draw(source.drawing, inInks);
+  const BVArray<i32> partly = Select(inInks, getPages("--PartlyRGBPages"), true);
+  BVArray<BVFileSpec> parts, covers;
+  if (!partly.IsEmpty()) {
+    PageDrawing part = source.drawing;
+    part.document = source.SaveOpaqueRGB(partly);
+    part.hasNamedInks = false;
+    parts = draw(part, partly);
+    light.document = part.document;
+    covers = draw(light, partly);
+  }
+  for (i32 i = 0; i < inInks.GetCount(); ++i) {
+    const i32 page = inInks[i], place = partly.Find(page);
+    const BVPtr<BVBuffer> stencil =
+        place < 0 ? nullptr : CoverPage(inks[i], parts[place], covers[place]);
+    result.ReplacePage(page - 1, inks[i]);
+    if (stencil) result.CoverPage(page - 1, covers[place], *stencil);
+  }
   result.SaveTo(request.output);
 }
 

@@ -41,6 +41,37 @@ class Pages : public TestFolder {
     EXPECT_EQ(BVDeInitFileConversion(), 0);
   }
 
+  // CMYK and orange, as "five.icc".
+  void PutFiveInkPress() {
+    TestPress press(5);
+    std::string chart = "CGATS.17\nNUMBER_OF_FIELDS 8\nBEGIN_DATA_FORMAT\n";
+    for (int ink = 1; ink <= 5; ++ink) chart += "5CLR_" + std::to_string(ink) + " ";
+    chart += "LAB_L LAB_A LAB_B\nEND_DATA_FORMAT\nNUMBER_OF_SETS 243\nBEGIN_DATA\n";
+    for (int patch = 0; patch < 243; ++patch) {
+      BVVector inks(5, press.GetSrcType());
+      for (int ink = 0, rest = patch; ink < 5; ++ink, rest /= 3) inks[ink] = rest % 3 * 50;
+      chart += std::string(inks.ToText().CStr()) + " " + press.Apply(inks).ToText().CStr() + "\n";
+    }
+    chart += "END_DATA\n";
+    const BVProfilerRef profiler = BVNewBVProfilerRef();
+    for (const auto& [key, value] :
+         std::map<const char*, std::string>{{"DCSData", chart},
+                                            {"PCSData", chart},
+                                            {"ProfileSize", "-3"},
+                                            {"ChannelInfo0", "Cyan"},
+                                            {"ChannelInfo1", "Magenta"},
+                                            {"ChannelInfo2", "Yellow"},
+                                            {"ChannelInfo3", "Black"},
+                                            {"ChannelInfo4", "Orange"}}) {
+      EXPECT_EQ(BVSetProfilerOption(profiler, key, value.c_str()), 0) << key;
+    }
+    const BVFileSpecRef file = BVNewFileSpecRef();
+    BVName2FileSpec(file, (folder + "resources/Profiles/five.icc").c_str());
+    EXPECT_EQ(BVSaveProfile(profiler, file, nullptr, nullptr), 0);
+    BVFreeFileSpecRef(file);
+    BVFreeBVProfilerRef(profiler);
+  }
+
   // Is the one in use from then on.
   void MakeConfiguration(const char* name, const std::map<const char*, const char*>& choices) {
     const BVAutoSetupRef setup = BVNewAutoSetupRef();
@@ -181,33 +212,7 @@ TEST_F(Pages, BecomeImages) {
 
 // Ghostscript knows no profiles of five inks, and proofs on a screen cannot overprint.
 TEST_F(Pages, LookTheSameFlattened) {
-  TestPress press(5);
-  std::string chart = "CGATS.17\nNUMBER_OF_FIELDS 8\nBEGIN_DATA_FORMAT\n";
-  for (int ink = 1; ink <= 5; ++ink) chart += "5CLR_" + std::to_string(ink) + " ";
-  chart += "LAB_L LAB_A LAB_B\nEND_DATA_FORMAT\nNUMBER_OF_SETS 243\nBEGIN_DATA\n";
-  for (int patch = 0; patch < 243; ++patch) {
-    BVVector inks(5, press.GetSrcType());
-    for (int ink = 0, rest = patch; ink < 5; ++ink, rest /= 3) inks[ink] = rest % 3 * 50;
-    chart += std::string(inks.ToText().CStr()) + " " + press.Apply(inks).ToText().CStr() + "\n";
-  }
-  chart += "END_DATA\n";
-  const BVProfilerRef profiler = BVNewBVProfilerRef();
-  for (const auto& [key, value] : std::map<const char*, std::string>{{"DCSData", chart},
-                                                                     {"PCSData", chart},
-                                                                     {"ProfileSize", "-3"},
-                                                                     {"ChannelInfo0", "Cyan"},
-                                                                     {"ChannelInfo1", "Magenta"},
-                                                                     {"ChannelInfo2", "Yellow"},
-                                                                     {"ChannelInfo3", "Black"},
-                                                                     {"ChannelInfo4", "Orange"}}) {
-    EXPECT_EQ(BVSetProfilerOption(profiler, key, value.c_str()), 0) << key;
-  }
-  const BVFileSpecRef file = BVNewFileSpecRef();
-  BVName2FileSpec(file, (folder + "resources/Profiles/five.icc").c_str());
-  EXPECT_EQ(BVSaveProfile(profiler, file, nullptr, nullptr), 0);
-  BVFreeFileSpecRef(file);
-  BVFreeBVProfilerRef(profiler);
-
+  PutFiveInkPress();
   const std::string blend = "/Resources<</ExtGState<</Blend<</BM/Multiply>>>>>>>>";
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                          "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 120 60]>>",
@@ -246,6 +251,44 @@ TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
   ASSERT_EQ(Convert("flat.pdf"), "");
   EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
   ExpectSame(Separate("flat.pdf", 1), Separate("plain.pdf", 1), 1);
+}
+
+// A press of more inks prints them, and inks beside them stay what they are.
+TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
+  PutFiveInkPress();
+  Put("in.pdf",
+      MakePDF(
+          {"<</Type/Catalog/Pages 2 0 R>>",
+           "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+           "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+           "/Resources<</ExtGState<</Half<</ca .5>>/Over<</OP true/op true>>>>/ColorSpace<<"
+           "/Gold[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
+           "/C1[0 .3 .8 .1]>>]>>>>>>",
+           MakeStreamObject("",
+                            "1 .4 0 rg 0 0 60 60 re f 80 0 30 60 re f 0 0 0 1 k 20 20 20 20 re f "
+                            "q /Over gs /Gold cs .5 scn 90 20 9 20 re f Q "
+                            "/Half gs 65 45 10 10 re f")}));
+  MakeConfiguration("Five", {{"Type", "2"},
+                             {"Mode", "1"},
+                             {"DocumentColorSpaceProfile", "default_cmyk.icc"},
+                             {"DstProfile", "five.icc"}});
+  ASSERT_EQ(Convert("plain.pdf"), "");
+  const Plates plain = Separate("plain.pdf", 1);
+  Set("TR_Reduce", "1");
+  Set("TR_RasterResolution", "72");
+  for (const char* rasterizes : {"0", "1"}) {
+    Set("TR_Rasterize", rasterizes);
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    const Plates flat = Separate("flat.pdf", 1);
+    for (const auto& [ink, plate] : plain) {
+      ASSERT_EQ(flat.count(ink), 1u) << ink;
+      for (const i32 x : {10, 30, 70, 95}) {
+        if (x == 95 && ink != "Gold") continue;  // a plate of its own over RGB
+        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 2) << ink << x;
+      }
+    }
+  }
 }
 
 TEST_F(Pages, NeedGhostscript) {

@@ -40,6 +40,7 @@ class DocumentJob {
   void ConvertImages();
   void ConvertMeasurement();
   void Deliver();
+  u32 GetOutputType() const;
   bool EndsInLight() const;
   void ReportLostOverprint();
   void ReportFindings();
@@ -126,16 +127,24 @@ void DocumentJob::PrepareColors() {
       info_.sourceProfile.IsDefined() && !(outputIntent.IsDefined() && settings_.PreferOISrc);
   info_.losesOverprint = isPDF_ && info_.GetPDFInfo().HasOverprint() &&
                          settings_.Conversion[kCMYKVector] > 0 && EndsInLight();
+  const u32 output = GetOutputType();
+  info_.hasWideOutput = isPDF_ && output && output != kColorCMYK && output != kColorGray;
 }
 
-bool DocumentJob::EndsInLight() const {
+// 0 where nobody knows.
+u32 DocumentJob::GetOutputType() const {
   BVProfileSpec output = matcher_.settings.dstProfile;
   if (!output.IsDefined()) output = info_.sourceProfile;
   try {
-    return output.IsDefined() && !BVColors::IsInkType(output.GetProfile()->GetColorSpace());
+    return output.IsDefined() ? output.GetProfile()->GetColorSpace() : 0;
   } catch (const BVError&) {
-    return false;  // colours that need the profile will tell
+    return 0;  // colours that need the profile will tell
   }
+}
+
+bool DocumentJob::EndsInLight() const {
+  const u32 type = GetOutputType();
+  return type && !BVColors::IsInkType(type);
 }
 
 // Where nothing was flattened. White needs no line of its own on these pages.

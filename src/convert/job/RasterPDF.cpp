@@ -7,6 +7,7 @@
 #include "base/io/NewFile.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "icc/profile/ProfileSpec.h"
 #include "image/codec/PixMapCodec.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
@@ -14,8 +15,10 @@
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/ProfileColorSpace.h"
+#include "pdf/document/Resources.h"
 #include "pdf/document/SpotColorSpace.h"
 #include "pdf/object/Geometry.h"
+#include "pdf/object/StreamFilters.h"
 
 namespace {
 
@@ -95,6 +98,11 @@ void RasterPDF::SaveTo(const BVFileSpec& file) {
   output.Complete();
 }
 
+void RasterPDF::SetRGBProfile(const BVFileSpec& file) {
+  BVProfileSpec profile(file);
+  rgbSpace_ = CreatePDFICCBasedColorSpace(*document_, profile, kColorRGB);
+}
+
 PDFObj RasterPDF::NewImage(const BVFileSpec& file) {
   BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) BVRaise(BVError::PtrInvalid, "RasterPDF", __LINE__);
@@ -119,10 +127,17 @@ PDFObj RasterPDF::NewImage(const BVFileSpec& file) {
       InvertSamples(image->LockWrite(), image->GetRowOffset(image->GetHeight()));
     }
   }
+  if (image->GetColorType() == kColorRGB) options.colorSpace = rgbSpace_;
   if (BVColors::IsNColorType(image->GetColorType())) {
     options.colorSpace = GetColorSpace(image->GetChannelNames());
   }
   return WritePDFImage(*image, {}, document_.Get(), PDFObj(), options);
+}
+
+BVString RasterPDF::PaintImage(const PDFObj& page, const char* name) const {
+  const PDFRect box = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf));
+  return BVString::Format("q\n%.2f 0 0 %.2f %.2f %.2f cm\n/%s Do\nQ\n", box.GetWidth(),
+                          box.GetHeight(), box.GetLeft(), box.GetBottom(), name);
 }
 
 void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
@@ -131,14 +146,23 @@ void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
   objects.DictSet("Image"_pdf, NewImage(file));
   resources.DictSet("XObject"_pdf, objects);
   page.DictSet("Resources"_pdf, resources);
-  const PDFRect box = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf));
-  page.DictSet("Contents"_pdf,
-               NewPDFContentStream(
-                   document_.Get(),
-                   BVString::Format("q\n%.2f 0 0 %.2f %.2f %.2f cm\n/Image Do\nQ\n", box.GetWidth(),
-                                    box.GetHeight(), box.GetLeft(), box.GetBottom())));
+  page.DictSet("Contents"_pdf, NewPDFContentStream(document_.Get(), PaintImage(page, "Image")));
   page.DictRemove("Group"_pdf);      // there is nothing left to blend
   RemovePDFAnnotations(page, true);  // they would be painted twice
+}
+
+void RasterPDF::CoverPage(i32 index, const BVFileSpec& file, const BVBuffer& stencil) {
+  const PDFObj page = GetPages().GetAt(index), image = NewImage(file);
+  const PDFObj mask =
+      NewPDFStreamObject(document_.Get(), stencil.GetData(), stencil.GetSize(), true);
+  mask.DictSet("Type"_pdf, "XObject"_pdf);
+  mask.DictSet("Subtype"_pdf, "Image"_pdf);
+  mask.DictSet("ImageMask"_pdf, true);
+  mask.DictSet("BitsPerComponent"_pdf, 1);
+  for (const PDFAtom size : {"Width"_pdf, "Height"_pdf}) mask.DictSet(size, image.DictGet(size));
+  image.DictSet("Mask"_pdf, mask);
+  GetPDFResourceCategory(page, "XObject"_pdf, true).DictSet("RGB"_pdf, image);
+  AddPDFPageContent(document_.Get(), page, PaintImage(page, "RGB"), false);
 }
 
 PDFObj RasterPDF::GetColorSpace(const BVInkColorSpace& inks) {

@@ -13,17 +13,23 @@ class RasterPDF {
  public:
   explicit RasterPDF(const BVFileSpec& source);  // without encryption
 
+  // Of the RGB images that follow; without one nobody tells what they look like.
+  void SetRGBProfile(const BVFileSpec& file);
   const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
   // The image covers the media box of the page, which is turned as before. `page` counts from 0.
   void ReplacePage(i32 page, const BVFileSpec& image);
+  // Lays an RGB image over that one, as large, without the pixels that have a bit in the stencil.
+  void CoverPage(i32 page, const BVFileSpec& image, const BVBuffer& stencil);
   void SaveTo(const BVFileSpec& file);
 
  private:
   PDFObj NewImage(const BVFileSpec& file);
+  BVString PaintImage(const PDFObj& page, const char* name) const;
   PDFObj GetColorSpace(const BVInkColorSpace& inks);
 
   BVPtr<PDFDoc> document_;
   PDFInfo info_;
+  PDFObj rgbSpace_;
   BVArray<BVInkColorSpace> inkSpaces_;
   BVArray<PDFObj> colorSpaces_;
 };

@@ -7,6 +7,7 @@
 #include "color/space/Colors.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/NestedConversion.h"
+#include "convert/job/PageRGB.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/job/Preprocessing.h"
 #include "convert/job/QRun.h"
@@ -15,9 +16,7 @@
 #include "convert/setup/Configuration.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
-#include "pdf/document/Forgiving.h"
 #include "pdf/document/Info.h"
-#include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageForms.h"
 #include "pdf/document/PageRange.h"
@@ -73,32 +72,6 @@ void TurnImages(const BVFileSpec& document, const BVArray<BVFileSpec>& images) {
   }
 }
 
-constexpr u64 kMaxProfileSize = u64{1} << 28;
-
-// As displays have them, and all spaces that pictures are made in.
-bool HasPrimaries(const BVICCProfile& profile) {
-  return profile.FindTag(FourCC("rXYZ")) && profile.FindTag(FourCC("gXYZ")) &&
-         profile.FindTag(FourCC("bXYZ"));
-}
-
-// Whether colours of an ICC-based space may become those of the profile: both have the same
-// primaries, but for what programs round.
-bool FitsInto(const PDFObj& space, const BVICCProfile& profile) {
-  constexpr double kRounding = 0.5;
-  bool fits = false;
-  TryPDFEntry([&] {
-    const BVPtr<BVStream> data = space.ArrayAt(1).OpenStream(PDFStream::kDecoded);
-    const BVPtr<BVICCProfile> own = ReadPDFProfile(data.Get(), kMaxProfileSize);
-    if (!HasPrimaries(*own)) return;
-    BVVector a[3], b[3];
-    own->GetPrimaryXYZ(a[0], a[1], a[2]);
-    profile.GetPrimaryXYZ(b[0], b[1], b[2]);
-    fits = true;
-    for (i32 i = 0; i < 3; ++i) fits &= (a[i] - b[i]).GetSumAbs() < kRounding;
-  });
-  return fits;
-}
-
 class Reduction {
  public:
   Reduction(ProcessingInfo& info, BVProgress* progress)
@@ -116,8 +89,8 @@ class Reduction {
   bool MustPreprocess() const;
   bool HasManyInks() const;
   bool KeepsRGB() const;
-  BVPtr<BVICCProfile> FindRGBProfile() const;
-  bool IsDrawnInRGB(const PDFPagePaint& paint, const BVICCProfile* profile) const;
+  PageRGB ChooseRGB(const BVArray<PDFPagePaint>& pages) const;
+  bool IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const;
   void ConvertToInks();
   void RemoveProtection();
   bool ExtractLayers(const BVFileSpec& source, BVFileSpec& layers) const;
@@ -126,6 +99,7 @@ class Reduction {
   void Flatten();
   BVFileSpec LeaveOutAnnotations(const BVFileSpec& file);
   void Rasterize();
+  void RasterizeInParts(BVArray<BVString> arguments);
   BVString ChooseColorSpace() const;
   PDFPageRange GetRange() const;
   i32 CountPages() const;
@@ -173,25 +147,17 @@ bool Reduction::KeepsRGB() const {
          info_.sourceProfile.GetProfile()->GetColorSpace() == kColorCMYK;
 }
 
-// What the colours of an RGB picture without a profile are taken to be. Null where nothing tells.
-BVPtr<BVICCProfile> Reduction::FindRGBProfile() const {
+PageRGB Reduction::ChooseRGB(const BVArray<PDFPagePaint>& pages) const {
   const BVString source = settings_.SrcProfile[kRGBImage];
-  if (source == "$DOCUMENTCOLORSPACE") return nullptr;
-  BVProfileSpec spec = MakeProfileSpec(source);
-  const BVPtr<BVICCProfile> profile = spec.IsDefined() ? spec.GetProfile() : nullptr;
-  return profile && HasPrimaries(*profile) ? profile : nullptr;
+  BVProfileSpec spec = source == "$DOCUMENTCOLORSPACE" ? BVProfileSpec() : MakeProfileSpec(source);
+  PageRGB rgb(spec.IsDefined() ? spec.GetProfile() : nullptr);
+  if (settings_.ApplyEmbedded[kRGBImage]) rgb.Widen(pages);
+  return rgb;
 }
 
-// On its way through CMYK a page is only that if it is mixed there. Wider spaces than that of RGB
-// pictures would lose their strongest colours.
-bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, const BVICCProfile* profile) const {
-  if (paint.hasOtherColors) return false;
-  if (HasManyInks()) return true;
-  if (!paint.isMixedInRGB || !profile) return false;
-  for (const PDFObj& space : paint.profileSpaces) {
-    if (!FitsInto(space, *profile)) return false;
-  }
-  return true;
+// On its way through CMYK a page is only that if it is mixed there.
+bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
+  return !paint.hasOtherColors && (HasManyInks() || (paint.isMixedInRGB && rgb.Holds(paint)));
 }
 
 // The program mixes RGB as it is and, of all other colours, inks: those of a press with more than
@@ -316,16 +282,22 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   const BVArray<PDFPagePaint> pages = LookAtPDFPages(prepared.GetPages());
   if (hidesInks) add("--OverprintPages=", FindPDFPages(pages, &PDFPagePaint::printsOverOthers));
   if (!drawsRGB) return;
-  const BVPtr<BVICCProfile> profile = FindRGBProfile();
-  BVArray<i32> inRGB;
+  PageRGB rgb = ChooseRGB(pages);
+  BVArray<i32> inRGB, partlyRGB;
   for (i32 i = 0; i < pages.GetCount(); ++i) {
-    if (IsDrawnInRGB(pages.GetAt(i), profile.GetOrNull())) inRGB.Add(i + 1);
+    const PDFPagePaint& page = pages.GetAt(i);
+    if (IsDrawnInRGB(page, rgb)) {
+      inRGB.Add(i + 1);
+    } else if (info_.hasWideOutput && KeepsRGB() && page.hasRGB && rgb.Holds(page)) {
+      partlyRGB.Add(i + 1);
+    }
   }
   add("--RGBPages=", inRGB);
-  if (inRGB.IsEmpty() || !profile) return;
+  add("--PartlyRGBPages=", partlyRGB);
+  if (!rgb.GetProfile() || (inRGB.IsEmpty() && partlyRGB.IsEmpty())) return;
   const BVFileSpec file = job_.NewTemporaryFile("RGB", BVFileSpec::kProfile);
   info_.tempFiles.Add(file);
-  profile->WriteFile(file);
+  rgb.GetProfile()->WriteFile(file);
   arguments.Add("--RGBProfile=" + file.GetSystemPath());
 }
 
@@ -402,12 +374,17 @@ void Reduction::Rasterize() {
   SetStatus("Rasterizing...");
   const BVFileSpec image = job_.NewTemporaryFile("RASTERIZED", BVFileSpec::kTIFF);
   const BVString colorSpace = ChooseColorSpace();
-  BVArray<BVString> arguments{"--RasterResolution=" + settings_.TR_RasterResolution};
+  BVArray<BVString> arguments{
+      "--RasterResolution=" + settings_.TR_RasterResolution,
+      BVString("--RasterSmooth=") + (settings_.TR_RasterSmooth ? "true" : "false")};
+  if (settings_.TR_RasterFormat == kAsPDF && colorSpace.IsEmpty() && KeepsRGB() &&
+      info_.hasWideOutput) {
+    return RasterizeInParts(arguments);
+  }
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
   arguments.Add("--SimulateOverprint=true");
   arguments.Add("--SimulationProfile=OUTPUTINTENT");
   arguments.Add("--Format=2");
-  arguments.Add(BVString("--RasterSmooth=") + (settings_.TR_RasterSmooth ? "true" : "false"));
   arguments.Add("--Page=-1");
   arguments.Add("--saveasimage");
   const i32 format = settings_.TR_RasterFormat;
@@ -434,6 +411,27 @@ void Reduction::Rasterize() {
     if (!isIgnored) return;
     ReportWarning("PageRangeIgnored", &settings_.texts, job_.report);
   }
+}
+
+// Each page in the colours that it has.
+void Reduction::RasterizeInParts(BVArray<BVString> arguments) {
+  const BVFileSpec file = job_.NewTemporaryFile("RASTERIZED", BVFileSpec::kPDF);
+  const i32 count = CountPages();
+  const PDFPageRange range = GetRange();
+  BVArray<i32> pages;
+  for (i32 page = 1; page <= count; ++page) {
+    if (range.Contains(page, count)) pages.Add(page);
+  }
+  arguments.Add("--Pages=" + BVString::IntArrayToString(pages).TrimChars());
+  AddPageLists(arguments);
+  arguments.Add("--reduce");
+  arguments.Add(info_.currentFiles.GetAt(0).GetSystemPath());
+  arguments.Add(file.GetSystemPath());
+  SetCurrentFile(file);
+  RunProgram(arguments, {"Exception:", "Error:"});
+  CheckWritten(file);
+  AddNote("Rasterized (" + file.GetName() + ").");
+  info_.isRasterized = true;
 }
 
 void Reduction::MakePDF(const BVArray<BVFileSpec>& images, const BVFileSpec& image) {

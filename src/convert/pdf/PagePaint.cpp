@@ -99,6 +99,7 @@ class Scan : public PDFPageFilter {
     const PDFObj base = GetPDFBaseColorSpace(space);
     const u32 type = GetPDFColorSpaceType(base);
     if (HasPDFNamedInks(base) || !IsLight(type)) paint_.hasOtherColors = true;
+    if (type == kColorRGB && !HasPDFNamedInks(base)) paint_.hasRGB = true;
     if (type == kColorRGB && GetPDFColorSpaceFamily(base) == "ICCBased"_pdf) AddProfileSpace(base);
     const PDFGraphicState& state = element.GetGraphicState();
     if (!state.GetOverprint(side) || !GetPage().isPainted_ || !IsInks(base)) return;

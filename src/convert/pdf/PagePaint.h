@@ -7,6 +7,7 @@
 struct PDFPagePaint {
   // Anything but RGB and gray, also as the space in which transparent objects are mixed.
   bool hasOtherColors = false;
+  bool hasRGB = false;
   // By its own group; pages without one are mixed in the colours of the device.
   bool isMixedInRGB = false;
   // Inks are printed over what lies below, and would hide it without overprint. Black does not

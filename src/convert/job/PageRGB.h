@@ -1,0 +1,26 @@
+// The RGB that pages are drawn in on their way to another device: that of pictures without a
+// profile, or a wider one that a page brings along.
+#pragma once
+
+#include <map>
+
+#include "convert/pdf/PagePaint.h"
+#include "icc/profile/ICCProfile.h"
+
+class PageRGB {
+ public:
+  // Without primaries, as displays have them, a profile is of no use here. It may be null.
+  explicit PageRGB(const BVPtr<BVICCProfile>& usual);
+
+  void Widen(const BVArray<PDFPagePaint>& pages);
+  BVICCProfile* GetProfile() const { return profile_.GetOrNull(); }
+  // Whether no colour of the page is lost. Never without a profile.
+  bool Holds(const PDFPagePaint& page);
+
+ private:
+  // Null for one that cannot be read, or has no primaries.
+  const BVPtr<BVICCProfile>& Read(const PDFObj& space);
+
+  BVPtr<BVICCProfile> profile_;
+  std::map<u32, BVPtr<BVICCProfile>> known_;  // by the numbers of their streams
+};

@@ -1,0 +1,271 @@
+#include "convert/pdf/OpaqueRGB.h"
+
+#include <map>
+#include <tuple>
+#include <utility>
+
+#include "color/space/ColorTypes.h"
+#include "convert/pdf/Elements.h"
+#include "pdf/content/PageFilter.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/Forgiving.h"
+#include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/StreamFilters.h"
+
+namespace {
+
+constexpr i32 kMaxFormDepth = 30;
+constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
+
+bool IsRGB(const PDFObj& space) {
+  const PDFObj base = GetPDFBaseColorSpace(space);
+  return !base.IsNull() && !HasPDFNamedInks(base) && GetPDFColorSpaceType(base) == kColorRGB;
+}
+
+bool IsOpaque(const PDFGraphicState& state, i32 side) {
+  const PDFObj& mask = state.GetExtGStateEntry("SMask"_pdf);
+  return state.GetAlpha(side == kStroke) == 1 && (mask.IsNull() || mask.IsName("None"_pdf));
+}
+
+bool IsNormal(const PDFGraphicState& state) {
+  const PDFAtom mode = state.GetBlendMode();
+  return mode == "Normal"_pdf || mode == "Compatible"_pdf;
+}
+
+// The operator that paints these sides alone.
+PDFAtom LeaveSides(PDFAtom op, bool fills, bool strokes) {
+  static constexpr PDFAtom kNone = "n"_pdf;
+  static constexpr struct {
+    PDFAtom both, fill, stroke;
+  } kOperators[] = {
+      {"B"_pdf, "f"_pdf, "S"_pdf},   {"B*"_pdf, "f*"_pdf, "S"_pdf}, {"b"_pdf, "f"_pdf, "s"_pdf},
+      {"b*"_pdf, "f*"_pdf, "s"_pdf}, {"f"_pdf, "f"_pdf, kNone},     {"F"_pdf, "f"_pdf, kNone},
+      {"f*"_pdf, "f*"_pdf, kNone},   {"S"_pdf, kNone, "S"_pdf},     {"s"_pdf, kNone, "s"_pdf}};
+  for (const auto& row : kOperators) {
+    if (row.both == op && !(fills && strokes))
+      return fills ? row.fill : strokes ? row.stroke : kNone;
+  }
+  return op;
+}
+
+class Remover : public PDFPageFilter {
+ public:
+  Remover(const PDFObj& content, const PDFGraphicState& state, Remover* parent = nullptr)
+      : PDFPageFilter(content, state, parent),
+        drawnBy_(parent),
+        depth_(parent ? parent->depth_ + 1 : 0) {}
+
+ protected:
+  void Begin() override {
+    state_ = initialState_;
+    if (!drawnBy_) state_.SetDefaults();
+  }
+
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    const BVPtr<PDFPath> path = IsPDFPaintOperator(op) ? path_.CopyTight() : nullptr;
+    HandleOperator(op, operands, true);
+    if (path) return PaintPath(op, *path);
+    if (IsPDFPathOperator(op)) return;
+    if (IsPDFTextShowOperator(op)) return ShowText(op, operands);
+    switch (GetPDFOperator(op)) {
+      case PDFOperator::kXObject:  // ElementAdded has written what is left of these
+      case PDFOperator::kShading:
+      case PDFOperator::kInlineImage:
+        return;
+      case PDFOperator::kClip:
+      case PDFOperator::kClipEvenOdd:
+        clip_ = op;
+        return;
+      case PDFOperator::kExtGState:
+        return SelectState(operands);
+      default:
+        Write(op, operands);
+    }
+  }
+
+  void ElementAdded() override {
+    const PDFElementList& elements = elements_;
+    const PDFPaintElement& element =
+        *elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true);
+    if (element.IsForm()) {
+      if (IsOpaque(state_, kFill)) DrawForm(element.GetObject());
+    } else if (element.IsShading()) {
+      const Part part = GetPart(kFill, element.GetPaintColorSpace(kFill));
+      if (part == kItself) Write("sh"_pdf, element.GetOperands());
+      if (part == kWhite) FillClip();
+    } else if (element.IsImage()) {
+      DrawImage(element);
+    }
+    elements_.RemoveElements(0, elements.GetCount());
+  }
+
+ private:
+  using FormKey = std::tuple<u64, i32, i32, bool>;
+  enum Part : i32 { kNothing, kWhite, kItself };  // what is left of an object
+
+  Remover& GetPage() { return drawnBy_ ? drawnBy_->GetPage() : *this; }
+
+  Part GetPart(i32 side, const PDFObj& space) const {
+    if (!IsOpaque(state_, side)) return kNothing;
+    if (IsRGB(space)) return kItself;
+    return IsNormal(state_) && !state_.GetOverprint(side) ? kWhite : kNothing;
+  }
+
+  // Of paths and text.
+  Part GetPart(i32 side) {
+    const BVArray<PDFObj>& color = state_.GetColorValues(side);
+    if (color.IsEmpty() || color.Last().GetType() != PDFObj::kName) {
+      return GetPart(side, state_.GetColorSpace(side));
+    }
+    const PDFObj pattern = GetResource("Pattern"_pdf, color.Last().GetName());
+    return pattern.GetType() != PDFObj::kDict
+               ? GetPart(side, PDFObj())
+               : GetPart(side, pattern.DictGet("Shading"_pdf).DictGet("ColorSpace"_pdf));
+  }
+
+  void Write(PDFAtom op, const BVArray<PDFObj>& operands) {
+    WriteOperands(operands);
+    WriteOperator(op);
+  }
+
+  void WritePath(const PDFPath& path) {
+    for (const PDFPathSegment& segment : path.GetSegments()) {
+      const BVPtr<PDFElement> element = segment.ToElement();
+      Write(element->GetOperator(), element->GetOperands());
+    }
+  }
+
+  // First what it paints, and then what it clips.
+  void PaintPath(PDFAtom op, const PDFPath& path) {
+    const Part fill = GetPart(kFill), stroke = GetPart(kStroke);
+    const PDFAtom painting = LeaveSides(op, fill != kNothing, stroke != kNothing);
+    if (painting != "n"_pdf) {
+      WriteOperator("q"_pdf);
+      if (fill == kWhite) Write("g"_pdf, {PDFObj(1)});
+      if (stroke == kWhite) Write("G"_pdf, {PDFObj(1)});
+      WritePath(path);
+      WriteOperator(painting);
+      WriteOperator("Q"_pdf);
+    }
+    if (!clip_) return;
+    WritePath(path);
+    WriteOperator(std::exchange(clip_, PDFAtom()));
+    WriteOperator("n"_pdf);
+  }
+
+  // Text that goes leaves its room. Glyphs that are drawings may have any colours.
+  void ShowText(PDFAtom op, const BVArray<PDFObj>& operands) {
+    constexpr i32 kInvisible = 3, kOnlyClips = 7;
+    const u32 mode = state_.GetTextRenderMode(), painting = mode % kPDFClippingText;
+    const PDFObj& font = state_.GetFontObject();
+    const bool hasDrawings = font.GetType() == PDFObj::kDict && font.DictHas("FontBBox"_pdf);
+    const bool stays = !hasDrawings && (painting == 1 || GetPart(kFill) == kItself) &&
+                       (painting == 0 || GetPart(kStroke) == kItself);
+    if (!stays) Write("Tr"_pdf, {PDFObj(mode < kPDFClippingText ? kInvisible : kOnlyClips)});
+    Write(op, operands);
+    if (!stays) Write("Tr"_pdf, {PDFObj(mode)});
+  }
+
+  void Draw(const PDFObj& object, PDFAtom category, PDFAtom op) {
+    PDFAtom& name = names_[object.GetSameHash()];
+    if (!name) {
+      const PDFObj objects = GetResourceCategory(category, true);
+      name = NewResourceName(objects, "P");
+      objects.DictSet(name, object);
+    }
+    Write(op, {PDFObj(name)});
+  }
+
+  void SelectState(const BVArray<PDFObj>& operands) {
+    if (operands.IsEmpty() || operands.Last().GetType() != PDFObj::kName) return;
+    const PDFObj state = GetResource("ExtGState"_pdf, operands.Last().GetName());
+    if (state.GetType() != PDFObj::kDict) return;
+    PDFObj& plain = GetPage().states_[state.GetSameHash()];
+    if (plain.IsNull()) {
+      plain = state.Resolve().Clone();
+      for (const char* key : {"BM", "SMask", "OP", "op", "TR", "TR2"}) {
+        plain.DictRemove(doc_->InternName(key));
+      }
+    }
+    Draw(plain, "ExtGState"_pdf, "gs"_pdf);
+  }
+
+  void DrawForm(const PDFObj& form) {
+    if (depth_ == kMaxFormDepth) return;
+    PDFObj& drawn = GetPage().forms_[FormKey(form.GetSameHash(), GetPart(kFill), GetPart(kStroke),
+                                             IsNormal(state_))];
+    if (drawn.IsNull()) {
+      drawn = doc_->Duplicate(form);
+      const BVPtr<BVBuffer> content = BVNew<BVBuffer>();
+      Remover(drawn, state_, this).Run(OpenPDFContentStream(form, nullptr).Get(), content.Get());
+      drawn.SetStreamData(content, false);
+      drawn.DictRemove("Group"_pdf);
+    }
+    Draw(drawn, "XObject"_pdf, "Do"_pdf);
+  }
+
+  // All that the clipping path leaves.
+  void FillClip() {
+    PDFObj& white = GetPage().white_;
+    if (white.IsNull()) {
+      white = doc_->ParseString(
+          "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 1 0]/Extend[true true]"
+          "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[1]>>>>");
+    }
+    Draw(white, "Shading"_pdf, "sh"_pdf);
+  }
+
+  void DrawImage(const PDFPaintElement& element) {
+    const bool isStencil = IsImageMask(element);
+    const Part part =
+        isStencil ? GetPart(kFill) : GetPart(kFill, element.GetPaintColorSpace(kFill));
+    if (part == kNothing) return;
+    if (part == kWhite && !isStencil) return DrawWhite(element.GetObject());
+    WriteOperator("q"_pdf);
+    if (part == kWhite) Write("g"_pdf, {PDFObj(1)});
+    element.IsInlineImage() ? WriteInlineImage(element) : Write("Do"_pdf, element.GetOperands());
+    WriteOperator("Q"_pdf);
+  }
+
+  // One pixel under the mask of the image.
+  void DrawWhite(const PDFObj& image) {
+    PDFAtom key = "SMask"_pdf;
+    if (image.DictGet(key).GetType() != PDFObj::kStream) key = "Mask"_pdf;
+    PDFObj mask = image.DictGet(key);
+    if (mask.GetType() != PDFObj::kStream || !mask.DictGet("Matte"_pdf).IsNull()) mask = PDFObj();
+    PDFObj& white = GetPage().images_[mask.GetSameHash()];
+    if (white.IsNull()) {
+      const u8 sample = 255;
+      white = NewPDFStreamObject(doc_, &sample, 1, false);
+      white.DictSet("Subtype"_pdf, "Image"_pdf);
+      white.DictSet("Width"_pdf, 1);
+      white.DictSet("Height"_pdf, 1);
+      white.DictSet("BitsPerComponent"_pdf, 8);
+      white.DictSet("ColorSpace"_pdf, "DeviceGray"_pdf);
+      white.DictSet(key, mask);
+    }
+    Draw(white, "XObject"_pdf, "Do"_pdf);
+  }
+
+  Remover* const drawnBy_;
+  const i32 depth_;
+  PDFAtom clip_;                  // "W" or "W*", until the path ends
+  std::map<u64, PDFAtom> names_;  // of the resources that this content got
+  // What is drawn in the place of others, for the whole page.
+  std::map<FormKey, PDFObj> forms_;
+  std::map<u64, PDFObj> states_, images_;
+  PDFObj white_;
+};
+
+}  // namespace
+
+void LeaveOpaqueRGB(PDFDoc& document, const PDFObj& page) {
+  BVBuffer content;
+  Remover(page, PDFGraphicState())
+      .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get(), &content);
+  page.DictSet("Contents"_pdf, NewPDFContentStream(&document, content.GetString()));
+  page.DictRemove("Group"_pdf);
+  page.DictRemove("Annots"_pdf);
+}
