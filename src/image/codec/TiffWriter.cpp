@@ -10,6 +10,7 @@
 #include "color/space/ColorTypes.h"
 #include "image/ChannelResources.h"
 #include "image/codec/Exif.h"
+#include "image/codec/PackLZW.h"
 #include "image/codec/PixMapCodec.h"
 #include "image/codec/TiffFile.h"
 
@@ -31,6 +32,14 @@ bool HasNamedInk(const BVPixMap& image, i32 colors) {
     if (!(names.GetChannelName(i) == BVString::Format("Channel %d", i + 1))) return true;
   }
   return false;
+}
+
+// From one pixel to the next.
+template <class Sample>
+void PutDifferences(const Sample* row, i32 width, i32 channels, Sample* to) {
+  const i64 count = i64{width} * channels;
+  std::copy_n(row, channels, to);
+  for (i64 i = channels; i < count; ++i) to[i] = static_cast<Sample>(row[i] - row[i - channels]);
 }
 
 }  // namespace
@@ -152,7 +161,7 @@ void TiffWriter::SetCompression(i32 compression) {
   isPackedInParallel_ = hasPredictor;
   const i64 rows = i64{rowsPerStrip_} * (isPackedInParallel_ ? kStripsInBand : 1);
   bandRows_ = static_cast<i32>(std::min<i64>(rows, height_));
-  band_.resize(rowSize_ * static_cast<u64>(bandRows_));
+  band_ = std::make_unique_for_overwrite<u8[]>(rowSize_ * static_cast<u64>(bandRows_));
   if (isPackedInParallel_) packed_ = std::vector<Packed>(kStripsInBand / kStripsInPiece);
 }
 
@@ -227,7 +236,7 @@ void TiffWriter::PrepareRow(Sample* samples) const {
 
 void TiffWriter::WriteRow(const u8* samples) {
   if (next_ == height_) BVRaise(BVError::IndexError, "TiffWriter", __LINE__);
-  u8* row = band_.data() + rowSize_ * static_cast<u64>(next_ % bandRows_);
+  u8* row = band_.get() + rowSize_ * static_cast<u64>(next_ % bandRows_);
   std::memcpy(row, samples, rowSize_);
   if (dataType_ == BVPixMap::k8Bits) {
     PrepareRow(row);
@@ -250,7 +259,7 @@ void TiffWriter::WriteBand() {
   if (!isPackedInParallel_) {
     for (i32 i = first; i < end; ++i) {
       if (TIFFWriteEncodedStrip(file_->Get(), static_cast<u32>(i),
-                                band_.data() + stripSize * static_cast<u64>(i - first),
+                                band_.get() + stripSize * static_cast<u64>(i - first),
                                 static_cast<tmsize_t>(GetStripSize(i))) < 0) {
         file_->Raise("TiffWriter", __LINE__);
       }
@@ -261,7 +270,10 @@ void TiffWriter::WriteBand() {
   ParallelFor(pieces, 1, [&](i64 begin, i64 stop, i32) {
     for (i64 i = begin; i < stop; ++i) {
       const i32 strip = first + static_cast<i32>(i) * kStripsInPiece;
-      PackStrips(strip, std::min(strip + kStripsInPiece, end), packed_[static_cast<size_t>(i)]);
+      const i32 last = std::min(strip + kStripsInPiece, end);
+      Packed& packed = packed_[static_cast<size_t>(i)];
+      compression_ == COMPRESSION_LZW ? PackStripsLZW(strip, last, packed)
+                                      : PackStrips(strip, last, packed);
     }
   });
   for (i32 i = first; i < end; ++i) {
@@ -271,6 +283,33 @@ void TiffWriter::WriteBand() {
                           static_cast<tmsize_t>(place[1] - place[0])) < 0) {
       file_->Raise("TiffWriter", __LINE__);
     }
+  }
+}
+
+u8* TiffWriter::GetStrip(i32 strip) {
+  return band_.get() + rowSize_ * static_cast<u64>(strip % kStripsInBand * rowsPerStrip_);
+}
+
+// What the library does to them takes several times as long.
+void TiffWriter::PackStripsLZW(i32 first, i32 end, Packed& packed) {
+  const u64 stripSize = rowSize_ * static_cast<u64>(rowsPerStrip_);
+  const auto differences = std::make_unique_for_overwrite<u8[]>(stripSize);
+  packed.data.SetCapacity(GetLongestLZW(stripSize) * kStripsInPiece);
+  packed.ends[0] = 0;
+  for (i32 i = first; i < end; ++i) {
+    const u64 size = GetStripSize(i);
+    const u8* const samples = GetStrip(i);
+    for (u64 row = 0; row < size; row += rowSize_) {
+      if (dataType_ == BVPixMap::k8Bits) {
+        PutDifferences(samples + row, width_, channels_, differences.get() + row);
+      } else {
+        PutDifferences(reinterpret_cast<const u16*>(samples + row), width_, channels_,
+                       reinterpret_cast<u16*>(differences.get() + row));
+      }
+    }
+    u64& place = packed.ends[i - first];
+    packed.ends[i - first + 1] =
+        place + PackLZW(differences.get(), size, packed.data.GetData() + place);
   }
 }
 
@@ -290,9 +329,7 @@ void TiffWriter::PackStrips(i32 first, i32 end, Packed& packed) {
   SetField(file, TIFFTAG_PREDICTOR, PREDICTOR_HORIZONTAL);
   packed.ends[0] = kClassicHeader;
   for (i32 i = first; i < end; ++i) {
-    u8* samples = band_.data() +
-                  static_cast<u64>(i % kStripsInBand) * rowSize_ * static_cast<u64>(rowsPerStrip_);
-    if (TIFFWriteEncodedStrip(file.Get(), static_cast<u32>(i - first), samples,
+    if (TIFFWriteEncodedStrip(file.Get(), static_cast<u32>(i - first), GetStrip(i),
                               static_cast<tmsize_t>(GetStripSize(i))) < 0) {
       file.Raise("TiffWriter", __LINE__);
     }

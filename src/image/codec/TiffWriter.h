@@ -48,7 +48,9 @@ class TiffWriter {
   template <class Sample>
   void PrepareRow(Sample* samples) const;
   void WriteBand();
+  u8* GetStrip(i32 strip);
   void PackStrips(i32 first, i32 end, Packed& packed);
+  void PackStripsLZW(i32 first, i32 end, Packed& packed);
   u64 GetStripSize(i32 strip) const;
 
   BVStream* const stream_;
@@ -56,7 +58,7 @@ class TiffWriter {
   const bool namesInks_;
   const u64 maxClassicSize_;
   std::unique_ptr<TiffFile> file_;
-  std::vector<u8> band_;  // rows of several strips that wait to be packed
+  std::unique_ptr<u8[]> band_;  // rows of several strips that wait to be packed
   i32 bandRows_ = 0;
   std::vector<Packed> packed_;
   u64 rowSize_;
