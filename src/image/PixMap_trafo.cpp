@@ -106,6 +106,13 @@ void ApplyTrafoStreamed(BVPixMap& output, BVPixMap& source, BVTrafo* trafo, BVPr
   } else {
     output.Create(width, height, type, dataType);
   }
+  if (!trafo && output.PacksOnAllCores()) {
+    for (i32 row = 0; row < height; ++row) {
+      if (progress && row % 64 == 0) progress->SetProgress(double{1} * row / height);
+      output.WriteStreamRows(1, source.GetRow(row));
+    }
+    return;
+  }
 
   const u64 size = source.GetRowSize(), outputSize = output.GetRowSize();
   const i64 longest = static_cast<i64>(std::max(size, outputSize) / dataType);

@@ -16,7 +16,7 @@
 namespace {
 
 constexpr u64 kWorthThreads = 1 << 22;  // bytes
-constexpr u64 kBand = 1 << 24;          // of rows that wait to be streamed
+constexpr u64 kBand = 1 << 22;          // of rows that wait to be streamed
 constexpr u64 kMaxBand = 1 << 26;       // where each core unpacks large groups of rows
 
 // TIFF files store IPTC records as if they were numbers of four bytes: these may come in another
@@ -126,7 +126,7 @@ void BVPixMapTiff::ReadGroups(const BVFileSpec& file, i32 groupSize, i32 first, 
   inputs.resize(static_cast<size_t>(workers));
   const i64 groups = (i64{end} - first + groupSize - 1) / groupSize;
   const i64 groupBytes = static_cast<i64>(GetRowSize()) * groupSize;
-  const i64 piece = std::clamp<i64>(i64{1 << 20} / groupBytes, 1, groups);
+  const i64 piece = std::clamp<i64>(i64{1 << 19} / groupBytes, 1, groups);
   ParallelFor(
       groups, piece, workers,
       [&](i64 begin, i64 stop, i32 worker) {
