@@ -326,11 +326,11 @@ TEST_F(Pages, ShowInksOfNotes) {
 TEST_F(Pages, LeaveOutNotesWithoutALook) {
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                          "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
-                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>/Annots[5 0 R]>>",
-                         MakeStreamObject("", "0 0 0 1 k 0 0 10 60 re f"),
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]"
+                         "/Resources<</ExtGState<</G<</ca .5>>>>>>>>",
+                         MakeStreamObject("", "/G gs 0 0 0 1 k 0 0 10 60 re f"),
                          "<</Subtype/Square/F 4/Rect[40 10 80 50]/IC[0 0 0]/C[0 0 0]>>"}));
   Set("TR_Reduce", "1");
-  Set("TR_ReduceAlways", "1");
   for (const char* rasterizes : {"0", "1"}) {
     Set("TR_Rasterize", rasterizes);
     ASSERT_EQ(Convert("out.pdf"), "");
