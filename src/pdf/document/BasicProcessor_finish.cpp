@@ -1,5 +1,6 @@
 // What happens to a document once its pages are processed.
 #include <cstring>
+#include <string>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -88,10 +89,11 @@ class SignatureRemover {
     const PDFObj& name = signature.DictGet("Name"_pdf);
     const BVString signer =
         name.GetType() == PDFObj::kString ? GetPDFText(name) : BVString("unknown signer");
-    if (signers_.Find(signer) < 0) signers_.Add(signer);
+    if (known_.insert(signer.CStr()).second) signers_.Add(signer);
   }
 
   BVArray<BVString> signers_;
+  std::unordered_set<std::string> known_;
   BVArray<PDFObj> pictures_;
   SeenLists seen_;
   i32 depth_ = 0;
