@@ -7,6 +7,7 @@
 #include "convert/job/RasterPDF.h"
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
 #include "pdf/object/StreamFilters.h"
 
@@ -142,6 +143,30 @@ TEST_F(RasterPages, AreWholeWhereRunsMeanOtherThingsInPDF) {
                "abcdefghijkl\xfez");
   Put("page.tif", file);
   EXPECT_EQ(Draw("page.tif"), "abcdefghijklzzz");
+}
+
+// The image shows the first field. Nobody could fill it in any more, but the second one.
+TEST_F(RasterPages, KeepFieldsThatTheImageLacks) {
+  const std::string document =
+      Put("in.pdf",
+          MakePDF({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R]>>>>",
+                   "<</Kids[3 0 R]/Count 1>>",
+                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[4 0 R 5 0 R]>>",
+                   "<</Subtype/Widget/F 4/V(a)/AP<</N 6 0 R>>>>", "<</Subtype/Widget/F 4/V(b)>>",
+                   MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]", "")}));
+  BVPixMapTiff image;
+  image.Create(2, 1, kColorGray);
+  image.Write(BVFileSpec((folder + "page.tif").c_str()));
+  RasterPDF result(BVFileSpec(document.c_str()));
+  result.ReplacePage(0, BVFileSpec((folder + "page.tif").c_str()));
+  result.SaveTo(BVFileSpec((folder + "out.pdf").c_str()));
+  PDFDoc saved;
+  saved.Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
+  const PDFObj fields = saved.GetRoot().DictGet("AcroForm"_pdf).DictGet("Fields"_pdf);
+  const PDFObj onPage = GetPDFPages(&saved)[0].DictGet("Annots"_pdf);
+  ASSERT_EQ(fields.ArraySize(), 1);
+  ASSERT_EQ(onPage.ArraySize(), 1);
+  EXPECT_TRUE(PDFObj::IsSame(fields.ArrayAt(0), onPage.ArrayAt(0)));
 }
 
 // A press of other inks than CMYK could not print an image that has them, even if they are empty.

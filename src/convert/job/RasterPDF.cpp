@@ -11,6 +11,7 @@
 #include "image/codec/PixMapCodec.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
+#include "pdf/document/Fields.h"
 #include "pdf/document/ImageXObject.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
@@ -92,6 +93,7 @@ RasterPDF::RasterPDF(const BVFileSpec& source) : document_(BVNew<PDFDoc>()) {
 }
 
 void RasterPDF::SaveTo(const BVFileSpec& file) {
+  EmptyLostPDFAnnotations(*document_, fields_);
   document_->RemoveUnusedObjects(true);
   BVNewFile output(file);
   document_->Save(&output, PDFDoc::kKeepChangedMarks, true);
@@ -147,7 +149,12 @@ void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
   resources.DictSet("XObject"_pdf, objects);
   page.DictSet("Resources"_pdf, resources);
   page.DictSet("Contents"_pdf, NewPDFContentStream(document_.Get(), PaintImage(page, "Image")));
-  page.DictRemove("Group"_pdf);      // there is nothing left to blend
+  page.DictRemove("Group"_pdf);  // there is nothing left to blend
+  const PDFAtom widget = document_->InternName("Widget");
+  for (const PDFObj& annotation : GetPDFAnnotations(page)) {
+    if (annotation.GetType() != PDFObj::kDict) continue;
+    if (annotation.DictGet("Subtype"_pdf).IsName(widget)) fields_.Add(annotation);
+  }
   RemovePDFAnnotations(page, true);  // they would be painted twice
 }
 

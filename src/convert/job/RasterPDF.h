@@ -32,4 +32,5 @@ class RasterPDF {
   PDFObj rgbSpace_;
   BVArray<BVInkColorSpace> inkSpaces_;
   BVArray<PDFObj> colorSpaces_;
+  BVArray<PDFObj> fields_;  // of the pages that are replaced
 };

@@ -95,7 +95,7 @@ class PDFBasicProcessor : public PDFProcessor {
   void RemoveTreeResources();
   void UpdateModificationDate();
   void RemoveSignatures();
-  void RemoveLostFields(const PDFPageRange& range);
+  void EmptyLostAnnotations(const PDFPageRange& range);
   void RemoveUnusedObjects(const PDFPageRange& range);
   void AddDescription();
   void EmbedSettings();

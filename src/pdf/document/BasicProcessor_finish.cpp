@@ -9,6 +9,7 @@
 #include "base/settings/ReportWarning.h"
 #include "color/space/ColorTypes.h"
 #include "pdf/document/BasicProcessor.h"
+#include "pdf/document/Fields.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/HiddenPages.h"
 #include "pdf/document/PageTree.h"
@@ -32,10 +33,6 @@ bool HasPicture(const PDFObj& field) {
   TryPDFEntry([&] { place = PDFRect(field.DictGet("Rect"_pdf)); });
   return place.GetWidth() > 0 && place.GetHeight() > 0;
 }
-
-constexpr i32 kMaxFieldDepth = 100;
-// Holds the lists, too: another one could get the address of a list that is gone.
-using SeenLists = std::unordered_map<const PDFArray*, PDFObj>;
 
 // Takes signatures out of lists of annotations and fields, and the names of the signers with them.
 // What people see of them stays on the page, as a stamp.
@@ -64,8 +61,10 @@ class SignatureRemover {
   BVString GetSigners() const { return BVString::Join(signers_, ", "); }
 
  private:
+  static constexpr i32 kMaxDepth = 100;
+
   void RemoveFrom(const PDFObj& list, bool keepsPictures) {
-    if (!seen_.emplace(list.AsArray(), list).second || depth_ == kMaxFieldDepth) return;
+    if (!seen_.emplace(list.AsArray(), list).second || depth_ == kMaxDepth) return;
     ++depth_;
     for (i32 i = list.ArraySize() - 1; i >= 0; --i) {
       const PDFObj field = list.ArrayAt(i);
@@ -95,30 +94,8 @@ class SignatureRemover {
   BVArray<BVString> signers_;
   std::unordered_set<std::string> known_;
   BVArray<PDFObj> pictures_;
-  SeenLists seen_;
-  i32 depth_ = 0;
-};
-
-// Takes out fields that are empty, and those whose last part is.
-class EmptyFieldRemover {
- public:
-  void RemoveFrom(const PDFObj& fields) {
-    if (fields.GetType() != PDFObj::kArray || depth_ == kMaxFieldDepth) return;
-    if (!seen_.emplace(fields.AsArray(), fields).second) return;
-    ++depth_;
-    for (i32 i = fields.ArraySize() - 1; i >= 0; --i) {
-      const PDFObj field = fields.ArrayAt(i);
-      if (field.GetType() != PDFObj::kDict) continue;
-      const PDFObj parts = field.DictGet("Kids"_pdf);
-      const bool hasParts = parts.GetType() == PDFObj::kArray && parts.ArraySize() > 0;
-      RemoveFrom(parts);
-      if (field.DictSize() == 0 || (hasParts && parts.ArraySize() == 0)) fields.ArrayRemove(i);
-    }
-    --depth_;
-  }
-
- private:
-  SeenLists seen_;
+  // Holds the lists, too: another one could get the address of a list that is gone.
+  std::unordered_map<const PDFArray*, PDFObj> seen_;
   i32 depth_ = 0;
 };
 
@@ -149,7 +126,7 @@ void PDFBasicProcessor::FinishDocument() {
   RemoveTreeResources();
   UpdateModificationDate();
   RemoveSignatures();
-  RemoveLostFields(range);
+  EmptyLostAnnotations(range);
   EmptyRemovedPDFPages(pages_, range);
   RemovePieceInfo(doc_->GetRoot());
   if (GetSetting(options_, key::OptimizeDocument)) RemoveUnusedObjects(range);
@@ -207,27 +184,14 @@ void PDFBasicProcessor::UpdateModificationDate() {
   }
 }
 
-// The form would keep those of pages that leave the document, with what people wrote there.
-void PDFBasicProcessor::RemoveLostFields(const PDFPageRange& range) {
-  const auto collect = [&](bool isRemoved) {
-    std::unordered_map<const PDFDict*, PDFObj> annotations;
-    for (i32 i = 0; i < pages_.GetCount(); ++i) {
-      if (range.IsRemoved(i + 1, pages_.GetCount()) != isRemoved) continue;
-      for (const PDFObj& annotation : GetPDFAnnotations(pages_.GetAt(i))) {
-        if (annotation.GetType() != PDFObj::kDict) continue;
-        annotations.emplace(annotation.AsDict(), annotation);
-      }
-    }
-    return annotations;
-  };
-  const auto removed = collect(true);
-  if (removed.empty()) return;
-  const auto kept = collect(false);
-  for (const auto& [dictionary, annotation] : removed) {
-    if (!kept.contains(dictionary)) annotation.DictRemoveAll();
+// The form would keep fields of pages that leave the document, with what people wrote there.
+void PDFBasicProcessor::EmptyLostAnnotations(const PDFPageRange& range) {
+  BVArray<PDFObj> annotations;
+  for (i32 i = 0; i < pages_.GetCount(); ++i) {
+    if (!range.IsRemoved(i + 1, pages_.GetCount())) continue;
+    for (const PDFObj& annotation : GetPDFAnnotations(pages_.GetAt(i))) annotations.Add(annotation);
   }
-  const PDFObj form = doc_->GetRoot().DictGet("AcroForm"_pdf);
-  if (form.GetType() == PDFObj::kDict) EmptyFieldRemover().RemoveFrom(form.DictGet("Fields"_pdf));
+  EmptyLostPDFAnnotations(*doc_, annotations);
 }
 
 void PDFBasicProcessor::RemoveSignatures() {

@@ -1,0 +1,54 @@
+#include "pdf/document/Fields.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc.h"
+
+namespace {
+
+// Takes out fields that are empty, and those whose last part is.
+class EmptyFieldRemover {
+ public:
+  void RemoveFrom(const PDFObj& fields) {
+    if (fields.GetType() != PDFObj::kArray || depth_ == kMaxDepth) return;
+    if (!seen_.emplace(fields.AsArray(), fields).second) return;
+    ++depth_;
+    for (i32 i = fields.ArraySize() - 1; i >= 0; --i) {
+      const PDFObj field = fields.ArrayAt(i);
+      if (field.GetType() != PDFObj::kDict) continue;
+      const PDFObj parts = field.DictGet("Kids"_pdf);
+      const bool hasParts = parts.GetType() == PDFObj::kArray && parts.ArraySize() > 0;
+      RemoveFrom(parts);
+      if (field.DictSize() == 0 || (hasParts && parts.ArraySize() == 0)) fields.ArrayRemove(i);
+    }
+    --depth_;
+  }
+
+ private:
+  static constexpr i32 kMaxDepth = 100;
+
+  // Holds the lists, too: another one could get the address of a list that is gone.
+  std::unordered_map<const PDFArray*, PDFObj> seen_;
+  i32 depth_ = 0;
+};
+
+}  // namespace
+
+void EmptyLostPDFAnnotations(PDFDoc& doc, const BVArray<PDFObj>& annotations) {
+  if (annotations.IsEmpty()) return;
+  std::unordered_set<const PDFDict*> kept;
+  for (const PDFObj& page : GetPDFPages(&doc)) {
+    for (const PDFObj& annotation : GetPDFAnnotations(page)) {
+      if (annotation.GetType() == PDFObj::kDict) kept.insert(annotation.AsDict());
+    }
+  }
+  for (const PDFObj& annotation : annotations) {
+    const bool isLost =
+        annotation.GetType() == PDFObj::kDict && !kept.contains(annotation.AsDict());
+    if (isLost) annotation.DictRemoveAll();
+  }
+  const PDFObj form = doc.GetRoot().DictGet("AcroForm"_pdf);
+  if (form.GetType() == PDFObj::kDict) EmptyFieldRemover().RemoveFrom(form.DictGet("Fields"_pdf));
+}

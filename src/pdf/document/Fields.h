@@ -1,0 +1,8 @@
+// The form of a document lists the fields that stand on its pages as annotations.
+#pragma once
+
+#include "pdf/object/Obj.h"
+
+// Empties those that stand on no page any more, so that whatever leads to them keeps nothing of
+// them. They leave the form, and with them all fields that stood nowhere else.
+void EmptyLostPDFAnnotations(PDFDoc& doc, const BVArray<PDFObj>& annotations);
