@@ -15,6 +15,7 @@
 #include "match/BelowLimitTrafo.h"
 #include "match/DraftTrafo.h"
 #include "match/ICCTrafoMgr.h"
+#include "math/trafo/RefTrafo.h"
 #include "math/trafo/TrafoList.h"
 
 namespace {
@@ -154,24 +155,23 @@ BVPtr<BVTrafo> NewInkLimit(const BVProfileChain& chain) {
 }
 
 // Full black ink alone becomes the black ink of the other press.
-class PureBlackTrafo : public BVDefaultColorTrafo {
+class PureBlackTrafo : public BVUseRefTrafo {
  public:
   PureBlackTrafo(const BVPtr<BVTrafo>& colors, i32 srcBlack, i32 dstBlack)
-      : BVDefaultColorTrafo(colors->GetSrcType(), colors->GetDstType(0)),
-        colors_(colors),
-        srcBlack_(srcBlack),
-        dstBlack_(dstBlack) {}
+      : BVUseRefTrafo(colors), srcBlack_(srcBlack), dstBlack_(dstBlack) {}
+
   BVVector Apply(const BVVector& in) override {
     constexpr double kRounding = 0.001;
-    BVVector result = colors_->Apply(in);
+    BVVector result = BVUseRefTrafo::Apply(in);
     if (in[srcBlack_] < 100 - kRounding || in.GetSum() > 100 + kRounding) return result;
     for (i32 i = 0; i < result.GetDim(); ++i) result[i] = i == dstBlack_ ? 100 : 0;
     return result;
   }
-  BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
+  bool HasFast8() const override { return false; }
+  bool HasFast16() const override { return false; }
+  BVPtr<BVTrafo> CloneForThread() override { return nullptr; }
 
  private:
-  BVPtr<BVTrafo> colors_;
   i32 srcBlack_, dstBlack_;
 };
 
@@ -186,13 +186,18 @@ double GetBlackLightness(const BVICCProfile& press, i32 black) {
 BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
   constexpr i32 kUsual = 3;
   constexpr double kMostLighter = 10;
-  if (chain.steps.GetCount() != 2 || HasAssignedLink(chain) ||
-      chain.steps.GetAt(0).linkType != BVProfileChain::kPresetLink) {
+  const i32 last = chain.steps.GetCount() - 1;
+  if (last < 1 || HasAssignedLink(chain) ||
+      chain.steps.GetAt(last - 1).linkType != BVProfileChain::kPresetLink) {
     return nullptr;
   }
   const BVString method = GetSetting(chain.options, key::TrivoLinkMethod);
   if (method.IsEmpty() || method == "SaveInk" || method == "TACReduction") return nullptr;
-  const BVICCProfile &from = *chain.steps.GetAt(0).profile, &to = *chain.steps.GetAt(1).profile;
+  const BVICCProfile &from = *chain.steps.GetAt(last - 1).profile,
+                     &to = *chain.steps.GetAt(last).profile;
+  for (i32 i = 0; i < last - 1; ++i) {  // named inks of a document have its press once more
+    if (!IsSameProfile(chain.steps.GetAt(i).profile.Get(), &from, kSameContents)) return nullptr;
+  }
   if (!HasBlackInk(from.GetColorSpace()) || !HasBlackInk(to.GetColorSpace()) ||
       (chain.srcType && chain.srcType != from.GetColorSpace() && chain.srcType != kColorGray)) {
     return nullptr;

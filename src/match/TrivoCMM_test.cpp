@@ -348,29 +348,34 @@ TEST_F(TrivoCMM, LinksAreCalculatedOnce) {
   EXPECT_GT(std::filesystem::file_size(file), 1000);
 }
 
-// A press whose inks stand in another order than those of CMYK, without or with black in front.
+// A press whose inks stand in another order than those of CMYK, without black or with it in front
+// or behind.
 class OtherInks : public BVDefaultColorTrafo {
  public:
-  explicit OtherInks(u32 type) : BVDefaultColorTrafo(type, kColorLab) {}
+  OtherInks(u32 type, i32 black) : BVDefaultColorTrafo(type, kColorLab), black_(black) {}
   BVVector Apply(const BVVector& in) override {  // magenta, yellow, cyan
-    const i32 first = in.GetDim() - 3;
+    const i32 first = black_ == 0 ? 1 : 0;
     BVVector light = BVVector(3, kColorRGB, in[first + 2], in[first], in[first + 1]) * -2.55 +
                      BVColors::GetRGBWhite();
-    if (first > 0) light = light * (1 - 0.01 * in[0]);
+    if (in.GetDim() > 3) light = light * (1 - 0.01 * in[black_]);
     return ConvertColor(kColorLab, light);
   }
   BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
 
-  static BVPtr<BVICCProfile> NewProfile(u32 type) {
+  static BVPtr<BVICCProfile> NewProfile(u32 type, i32 black = 3) {
     const BVPtr<BVICCProfilePrtr> profile = BVNew<BVICCProfilePrtr>();
-    profile->CalcPrtrTables(BVNew<OtherInks>(type).Get(), {0, 9, 0, 0, 9, 0, 0});
+    profile->CalcPrtrTables(BVNew<OtherInks>(type, black).Get(), {0, 9, 0, 0, 9, 0, 0});
     return profile;
   }
+
+ private:
+  const i32 black_;
 };
 
 TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
   const BVPtr<BVICCProfile> press = Load(kPress), three = OtherInks::NewProfile(kColor3CLR),
-                            four = OtherInks::NewProfile(kColor4CLR);
+                            four = OtherInks::NewProfile(kColor4CLR, 0),
+                            last = OtherInks::NewProfile(kColor4CLR, 3);
   BVDataBase options;
   options.SetString("TrivoLinkMethod", "TraditionalPrint");
   const auto convert = [&](const BVPtr<BVICCProfile>& from, const BVPtr<BVICCProfile>& to,
@@ -390,13 +395,25 @@ TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
   EXPECT_LT(cyan[3], 20);
 
   BVTrivoCMM::Get()->InitPresets(nullptr, "");
-  BVTrafoRequest text;
-  text.chain.steps = {{press, 1, BVProfileChain::kPresetLink}, {four, 0, 0}};
-  text.chain.options = &options;
-  text.chain.srcType = kColorCMYK;
-  const BVVector black = BuildTrafo(text)->Apply(BVVector(4, kColorCMYK, 0, 0, 0, 100));
-  EXPECT_NEAR(black[0], 100, 0.1) << black.ToText().CStr();
-  EXPECT_NEAR(black.GetSum(), 100, 0.1) << black.ToText().CStr();
+  const BVProfileChain::Step end{four, 0, 0};
+  const struct {
+    u32 type;
+    BVArray<BVProfileChain::Step> steps;
+  } texts[] = {{kColorCMYK, {{press, 1, BVProfileChain::kPresetLink}, end}},
+               {kColor4CLR, {{last, 1, BVProfileChain::kPresetLink}, end}},
+               {kColor4CLR, {{last, 1, 0}, {last, 1, BVProfileChain::kPresetLink}, end}}};
+  for (const auto& [type, steps] : texts) {
+    BVTrafoRequest text;
+    text.chain.steps = steps;
+    text.chain.options = &options;
+    text.chain.srcType = type;
+    const BVPtr<BVTrafo> trafo = BuildTrafo(text);
+    BVVector ink(trafo->GetSrcDim(), trafo->GetSrcType());
+    ink[3] = 100;
+    const BVVector black = trafo->Apply(ink);
+    EXPECT_NEAR(black[0], 100, 0.1) << black.ToText().CStr();
+    EXPECT_NEAR(black.GetSum(), 100, 0.1) << black.ToText().CStr();
+  }
 
   BVTrafoRequest gray;  // black ink, wherever it stands
   gray.chain.steps = {{four, 1, 0}, {press, 1, 0}};
