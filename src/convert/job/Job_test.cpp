@@ -974,6 +974,28 @@ TEST_F(Jobs, PagesWithOutputIntents) {
   const PDFObj back = pages[1].DictGet("Annots"_pdf).ArrayAt(0);
   EXPECT_TRUE(PDFObj::IsSame(back.DictGet("Dest"_pdf).ArrayAt(0), pages[0]));
   EXPECT_EQ(Text("links.pdf").find("BVPageNumber"), std::string::npos);
+
+  // The form has the fields that stand there, and one of both pages has both parts.
+  const auto addFields = [](std::string page, const std::string& fields) {
+    return page.insert(page.size() - 2, "/Annots[" + fields + "]");
+  };
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[8 0 R 9 0 R]>>>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>", addFields(makePage("7"), "10 0 R"),
+               addFields(makePage("5"), "8 0 R 11 0 R"), embed("rommrgb.icc"),
+               MakeStreamObject("", "0.2 0.6 0.3 rg 0 0 9 9 re f"), embed("srgb.icc"),
+               "<</Subtype/Widget/T(second)>>", "<</T(both)/Kids[10 0 R 11 0 R]>>",
+               "<</Subtype/Widget/Parent 9 0 R>>", "<</Subtype/Widget/Parent 9 0 R>>"}));
+  Run("in.pdf", "form.pdf");
+  PDFDoc form;
+  form.Open(BVNew<BVFile>(BVFileSpec((folder + "form.pdf").c_str()), BVFile::kRead));
+  const PDFObj fields = form.GetRoot().DictGet("AcroForm"_pdf).DictGet("Fields"_pdf);
+  const PDFObj onSecond = GetPDFPages(&form)[1].DictGet("Annots"_pdf);
+  ASSERT_EQ(fields.ArraySize(), 2);
+  EXPECT_TRUE(PDFObj::IsSame(fields.ArrayAt(0), onSecond.ArrayAt(0)));
+  const PDFObj part = fields.ArrayAt(1).DictGet("Kids"_pdf).ArrayAt(1);
+  EXPECT_TRUE(PDFObj::IsSame(part, onSecond.ArrayAt(1)));
+  EXPECT_TRUE(PDFObj::IsSame(part.DictGet("Parent"_pdf), fields.ArrayAt(1)));
 }
 
 // Configurations that run others, and outside programs.

@@ -8,6 +8,7 @@
 #include "convert/job/DocumentSteps.h"
 #include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
+#include "pdf/document/Fields.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageRange.h"
@@ -18,7 +19,8 @@
 namespace {
 
 constexpr i32 kIntentDepth = 8;
-constexpr char kPageNumber[] = "BVPageNumber";  // in the whole document
+// Of pages in the whole document; those of the form's fields count on behind them.
+constexpr char kNumber[] = "BVPageNumber";
 
 struct Piece {
   BVArray<i32> pages;  // their numbers in the document
@@ -121,9 +123,11 @@ void WritePiece(const BVFileSpec& file, const BVString& passwords, const Piece& 
   const BVPtr<PDFDoc> document = Open(file, passwords, nullptr);
   const PDFPageRange range(ListPages(piece.pages), PDFPageRange::kOnlyListed);
   const BVArray<PDFObj> allPages = GetPDFPages(document.Get());
+  const PDFAtom numberKey = document->InternName(kNumber);
+  i32 number = allPages.GetCount();
+  for (const PDFObj& field : GetPDFFields(*document)) field.DictSet(numberKey, ++number);
   RemovePDFPages(document.Get(), range);
   EmptyRemovedPDFPages(allPages, range);
-  const PDFAtom numberKey = document->InternName(kPageNumber);
   for (i32 i = 0; i < allPages.GetCount(); ++i) {
     if (allPages[i].GetType() == PDFObj::kDict) allPages[i].DictSet(numberKey, i + 1);
   }
@@ -136,52 +140,63 @@ void WritePiece(const BVFileSpec& file, const BVString& passwords, const Piece& 
 }
 
 // Bookmarks and links that lead to a page of another piece find it empty. They get the page itself.
-class PageLinks : public ObjEnum {
+// The form has fields of all pages, and gets those that stand there now.
+class Links : public ObjEnum {
  public:
-  explicit PageLinks(PDFDoc& document)
-      : document_(document), numberKey_(document.InternName(kPageNumber)) {
-    for (const PDFObj& page : GetPDFPages(&document)) {
-      pages_[page.DictGetInt(numberKey_, 0)] = page;
+  explicit Links(PDFDoc& document) : document_(document), numberKey_(document.InternName(kNumber)) {
+    const BVArray<PDFObj> pages = GetPDFPages(&document);
+    for (const PDFObj& page : pages) Add(page);
+    for (const PDFObj& page : pages) {
+      for (const PDFObj& annotation : GetPDFAnnotations(page)) Add(annotation);
     }
+    for (const PDFObj& field : GetPDFFields(document)) Add(field);
   }
 
   void Mend() {
     document_.ClearVisitMarks();
     document_.EnumerateObjects(document_.GetRoot(), *this, true);
-    for (const auto& [number, empty] : empty_) document_.DeleteObject(empty);
-    for (const auto& [number, page] : pages_) page.DictRemove(numberKey_);
+    for (const auto& [number, old] : old_) document_.DeleteObject(old);
+    for (const auto& [number, target] : targets_) target.DictRemove(numberKey_);
   }
 
   bool Visit(const PDFObj& value) override {
     const PDFObj& own = value.Resolve();
     if (own.GetOwnType() == PDFObj::kArray) {
       for (i32 i = 0; i < own.ArraySize(); ++i) {
-        if (const PDFObj* const page = FindPage(own.ArrayAt(i))) own.ArraySet(i, *page);
+        if (const PDFObj* const target = FindTarget(own.ArrayAt(i))) own.ArraySet(i, *target);
       }
     } else if (own.GetOwnType() == PDFObj::kDict) {
       for (i32 i = 0; i < own.DictSize(); ++i) {
-        if (const PDFObj* const page = FindPage(own.DictValueAt(i))) own.DictSetValueAt(i, *page);
+        if (const PDFObj* const target = FindTarget(own.DictValueAt(i))) {
+          own.DictSetValueAt(i, *target);
+        }
       }
     }
     return true;
   }
 
  private:
-  // What takes the place of an empty page, or null.
-  const PDFObj* FindPage(const PDFObj& link) {
-    if (!link.IsRef() || link.GetType() != PDFObj::kDict || !link.DictHas(numberKey_)) {
-      return nullptr;
-    }
-    const auto page = pages_.find(link.DictGetInt(numberKey_, 0));
-    if (page == pages_.end() || PDFObj::IsSame(page->second, link)) return nullptr;
-    empty_[link.GetObjNum()] = link;
-    return &page->second;
+  bool HasNumber(const PDFObj& object) const {
+    return object.IsRef() && object.GetType() == PDFObj::kDict && object.DictHas(numberKey_);
+  }
+  // The first one with a number is the one that counts.
+  void Add(const PDFObj& target) {
+    if (HasNumber(target)) targets_.emplace(target.DictGetInt(numberKey_, 0), target);
+  }
+  // What takes the place of an empty page or of another piece's field, or null.
+  const PDFObj* FindTarget(const PDFObj& link) {
+    if (!HasNumber(link)) return nullptr;
+    const auto target = targets_.find(link.DictGetInt(numberKey_, 0));
+    if (target == targets_.end()) link.DictRemove(numberKey_);  // it has left the document
+    if (target == targets_.end() || PDFObj::IsSame(target->second, link)) return nullptr;
+    old_[link.GetObjNum()] = link;
+    return &target->second;
   }
 
   PDFDoc& document_;
   const PDFAtom numberKey_;
-  std::map<i32, PDFObj> pages_;
-  std::map<u32, PDFObj> empty_;
+  std::map<i32, PDFObj> targets_;
+  std::map<u32, PDFObj> old_;
 };
 
 BVPtr<PDFDoc> Join(const BVArray<Piece>& pieces, const BVString& passwords,
@@ -203,7 +218,17 @@ BVPtr<PDFDoc> Join(const BVArray<Piece>& pieces, const BVString& passwords,
     }
   }
   if (pieces.GetCount() > 1) SortPDFPages(result.Get(), numbers);
-  PageLinks(*result).Mend();
+  Links(*result).Mend();
+  const BVArray<PDFObj> fields = GetPDFFields(*result);
+  if (fields.IsEmpty()) return result;
+  if (chosen.RemovesOthers()) {
+    BVArray<PDFObj> widgets;
+    for (const PDFObj& field : fields) {
+      if (field.DictGet("Subtype"_pdf).IsName(result->InternName("Widget"))) widgets.Add(field);
+    }
+    EmptyLostPDFAnnotations(*result, widgets);
+  }
+  result->RemoveUnusedObjects(true);  // copies of fields that stand on pages of several pieces
   return result;
 }
 

@@ -8,6 +8,11 @@
 
 namespace {
 
+PDFObj GetFieldList(PDFDoc& doc) {
+  const PDFObj form = doc.GetRoot().DictGet("AcroForm"_pdf);
+  return form.GetType() == PDFObj::kDict ? PDFObj(form.DictGet("Fields"_pdf)) : PDFObj();
+}
+
 // Takes out fields that are empty, and those whose last part is.
 class EmptyFieldRemover {
  public:
@@ -36,6 +41,20 @@ class EmptyFieldRemover {
 
 }  // namespace
 
+BVArray<PDFObj> GetPDFFields(PDFDoc& doc) {
+  BVArray<PDFObj> fields;
+  std::unordered_set<const PDFDict*> seen;
+  const auto add = [&](const PDFObj& list) {
+    for (i32 i = 0; list.GetType() == PDFObj::kArray && i < list.ArraySize(); ++i) {
+      const PDFObj field = list.ArrayAt(i);
+      if (field.GetType() == PDFObj::kDict && seen.insert(field.AsDict()).second) fields.Add(field);
+    }
+  };
+  add(GetFieldList(doc));
+  for (i32 i = 0; i < fields.GetCount(); ++i) add(fields[i].DictGet("Kids"_pdf));
+  return fields;
+}
+
 void EmptyLostPDFAnnotations(PDFDoc& doc, const BVArray<PDFObj>& annotations) {
   if (annotations.IsEmpty()) return;
   std::unordered_set<const PDFDict*> kept;
@@ -49,6 +68,5 @@ void EmptyLostPDFAnnotations(PDFDoc& doc, const BVArray<PDFObj>& annotations) {
         annotation.GetType() == PDFObj::kDict && !kept.contains(annotation.AsDict());
     if (isLost) annotation.DictRemoveAll();
   }
-  const PDFObj form = doc.GetRoot().DictGet("AcroForm"_pdf);
-  if (form.GetType() == PDFObj::kDict) EmptyFieldRemover().RemoveFrom(form.DictGet("Fields"_pdf));
+  EmptyFieldRemover().RemoveFrom(GetFieldList(doc));
 }

@@ -3,6 +3,8 @@
 
 #include "pdf/object/Obj.h"
 
+// All of them, each once and in front of its parts.
+BVArray<PDFObj> GetPDFFields(PDFDoc& doc);
 // Empties those that stand on no page any more, so that whatever leads to them keeps nothing of
 // them. They leave the form, and with them all fields that stood nowhere else.
 void EmptyLostPDFAnnotations(PDFDoc& doc, const BVArray<PDFObj>& annotations);
