@@ -280,8 +280,12 @@ void BVLinkGeneric::Evaluate16(const u16* in, u16* out) {
   u16* dst[BVLinkTable::kMaxOutputs];
   for (i32 c = 0; c < data_.inputs; ++c) src[c] = in + c;
   for (i32 c = 0; c < data_.outputs; ++c) dst[c] = out + c;
-  const i32 steps[BVLinkTable::kMaxOutputs] = {};
-  Convert16To16(1, src, dst, steps, steps);
+  static constexpr i32 kSteps[BVLinkTable::kMaxOutputs] = {};
+  // Searches ask for single colours, millions of them.
+  if (data_.inputs > 0 && IsComplete()) {
+    return ConvertPixels(data_, BVPixelRun<u16, u16>{1, src, dst, kSteps, kSteps});
+  }
+  Convert16To16(1, src, dst, kSteps, kSteps);
 }
 
 void BVLinkGeneric::GetNode(i32 node, u16* out) {

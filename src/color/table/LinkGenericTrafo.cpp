@@ -258,7 +258,7 @@ BVVector BVLinkGenericTrafo::Apply(const BVVector& in) {
   const Range &src8 = ranges_.src8, &src16 = ranges_.src16, &dst8 = ranges_.dst8;
   u8 bytes[kSamples];
   u16 words[kSamples];
-  BVVector result(GetDstDim(0), GetDstType(0));
+  BVVector result = BVVector::Uninitialized(GetOutputChannels(), GetDstType(0));
   if (precision_ == 8) {
     in.ToUInt8(bytes, src8.min, src8.max);
     Convert8(1, 1, bytes, bytes, 0, 0);
@@ -270,7 +270,8 @@ BVVector BVLinkGenericTrafo::Apply(const BVVector& in) {
     Convert8To16Interleaved(1, bytes, words, 0, 0);
   } else {
     in.ToUInt16(words, src16.min, src16.max);
-    Convert16(1, 1, words, words, 0, 0);
+    Evaluate16(words, words);
+    ReleaseWhenComplete();
   }
   result.FromUInt16(words, ranges_.dst16.min, ranges_.dst16.max);
   return result;

@@ -144,7 +144,8 @@ i32 ConvertSome(const BVLinkTable& table, const BVPixelRun<In, Out>& run, const 
   const i32 inputs = kInputs ? kInputs : table.inputs,
             outputs = kOutputs ? kOutputs : table.outputs;
   const u16* nodes = table.nodes.GetData();
-  Out result[BVLinkTable::kMaxOutputs] = {};
+  constexpr i32 kMost = kOutputs ? kOutputs : BVLinkTable::kMaxOutputs;
+  Out result[kMost] = {};
   return ForEachPixel(
       table, run, inputs,
       [&](const u16* x) {
@@ -153,7 +154,7 @@ i32 ConvertSome(const BVLinkTable& table, const BVPixelRun<In, Out>& run, const 
         for (i32 i = 0; flags && i < count; ++i) {
           if (!HasFlag(flags, corners.nodes[i], kNodeFilled)) return false;
         }
-        u32 sums[BVLinkTable::kMaxOutputs] = {};
+        u32 sums[kMost] = {};
         for (i32 i = 0; i < count; ++i) {
           const u16* node = nodes + i64{corners.nodes[i]} * outputs;
           for (i32 j = 0; j < outputs; ++j) sums[j] += corners.weights[i] * node[j];
