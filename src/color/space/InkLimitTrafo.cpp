@@ -24,6 +24,33 @@ double GetLeastOfThree(const BVVector& v) {
   return std::min(std::min(v[0], v[1]), v[2]);
 }
 
+// Takes inks away as ClampInkTotal says. False when there are no more than the total.
+bool ShrinkInks(BVVector& inks, double total, bool balance, const BVVector& limits) {
+  double sum = inks.GetSum();
+  if (total >= sum) return false;
+  const i32 channels = inks.GetDim();
+  balance = balance && channels >= 3;
+  if (balance) ShiftGrayBalance(inks, -1);
+  if (channels > 3) {
+    if (limits.GetDim() == channels && limits[3] > 0) {
+      // First towards the limits, in which inks with a small share give way more.
+      const BVVector limited = MultiplyElements(inks, limits) * 0.01;
+      const double least = limited.GetSum();
+      if (sum > least) {
+        inks += (limited - inks) * std::min((sum - total) / (sum - least), 1.0);
+        sum = inks.GetSum();
+      }
+    }
+    const double black = inks[3];
+    inks *= black < total && black < sum ? (total - black) / (sum - black) : 0;
+    inks[3] = black;
+  } else {
+    inks *= total / sum;
+  }
+  if (balance) ShiftGrayBalance(inks, 1);
+  return true;
+}
+
 template <class Sample>
 void ClampPixel(Sample* pixel, i32 channels, u32 limit) {
   if (!pixel) return;
@@ -76,10 +103,11 @@ BVPtr<BVTrafo> BVInkLimitTrafo::CloneForThread() {
 }
 
 BVVector BVInkLimitTrafo::Apply(const BVVector& in) {
-  BVVector inks = ToInks(in);
-  if (!BVColors::IsInkType(inks.GetType())) return in;
-  if (inks.GetType() != channelClip_.GetType()) SetColorType(inks.GetType());
-  return isActive_ ? FromInks(LimitColor(inks), in.GetType()) : in;
+  const u32 type = in.GetType(), inkType = type == kColorRGB ? kColorCMY : type;
+  if (!BVColors::IsInkType(inkType)) return in;
+  if (inkType != channelClip_.GetType()) SetColorType(inkType);
+  if (!isActive_) return in;
+  return type == inkType ? LimitColor(in) : FromInks(LimitColor(ToInks(in)), type);
 }
 
 void BVInkLimitTrafo::SetColorType(u32 type) {
@@ -109,46 +137,50 @@ void BVInkLimitTrafo::SetColorType(u32 type) {
   isActive_ = isActive_ || channelLimits_.GetMin() < 100;
 }
 
-BVVector BVInkLimitTrafo::LimitColor(const BVVector& color) {
-  const BVVector inks = ToInks(color);
+BVVector BVInkLimitTrafo::LimitColor(const BVVector& inks) {
   if (inks.GetType() != channelClip_.GetType()) BVRaise(BVError::WrongDataType, kSource, __LINE__);
-  return FromInks(LimitChannels(LimitTotal(LimitBlack(inks))), color.GetType());
+  BVVector result = inks;
+  LimitBlack(result);
+  LimitTotal(result);
+  LimitChannels(result);
+  return result;
 }
 
-BVVector BVInkLimitTrafo::LimitBlack(const BVVector& color) {
-  if (color.GetDim() < 4 || channelLimits_.GetDim() < 4) return color;
+void BVInkLimitTrafo::LimitBlack(BVVector& inks) const {
+  if (inks.GetDim() < 4 || channelLimits_.GetDim() < 4) return;
   const double limit = channelLimits_[3];
-  if (color[3] <= limit) return color;
-  const double gray = GetLeastOfThree(color), fullGray = GetLeastOfThree(channelLimits_);
+  if (inks[3] <= limit) return;
+  const double gray = GetLeastOfThree(inks), fullGray = GetLeastOfThree(channelLimits_);
   const double start = std::min(0.75 * fullGray, 20.0);
   const double allowed = start > gray ? 100
                          : fullGray > gray
                              ? 100 - (100 - limit) * (gray - start) / (fullGray - start)
                              : limit;
-  BVVector result = color;
-  result[3] = std::min(result[3], allowed);
-  return result;
+  inks[3] = std::min(inks[3], allowed);
 }
 
-BVVector BVInkLimitTrafo::LimitTotal(const BVVector& color) {
+void BVInkLimitTrafo::LimitTotal(BVVector& inks) const {
   double total = inkTotal_;
   const double sumOfLimits = channelLimits_.GetSum();
-  if (color.GetDim() > 3 && total > sumOfLimits + 0.1) {
+  if (inks.GetDim() > 3 && total > sumOfLimits + 0.1) {
     double weight = 0;
     if (options_ & kBlackOrGray) {
-      weight = std::max(GetLeastOfThree(color), color[3]) * 0.02;
-    } else if (color[3] > 50) {
-      const double black = color[3] * 0.02 - 1;
+      weight = std::max(GetLeastOfThree(inks), inks[3]) * 0.02;
+    } else if (inks[3] > 50) {
+      const double black = inks[3] * 0.02 - 1;
       weight = (options_ & kSteepBlack ? black * black * black * black : black) *
-               GetLeastOfThree(color) * 0.01;
+               GetLeastOfThree(inks) * 0.01;
     }
     total -= (total - sumOfLimits) * std::clamp(weight, 0.0, 1.0);
   }
-  return ClampInkTotal(color, total, options_ & kGrayBalance, channelLimits_);
+  ShrinkInks(inks, total, options_ & kGrayBalance, channelLimits_);
 }
 
-BVVector BVInkLimitTrafo::LimitChannels(const BVVector& color) {
-  return ElementMin(color, channelClip_);
+void BVInkLimitTrafo::LimitChannels(BVVector& inks) const {
+  if (inks.GetDim() != channelClip_.GetDim()) BVRaise(BVError::DimMismatch, kSource, __LINE__);
+  const double* const clip = channelClip_.GetData();
+  double* const values = inks.GetBuffer();
+  for (i32 i = 0; i < inks.GetDim(); ++i) values[i] = std::min(clip[i], values[i]);
 }
 
 BVPtr<BVTrafo> BVScaledInkLimitTrafo::CloneForThread() {
@@ -168,7 +200,8 @@ void BVScaledInkLimitTrafo::SetColorType(u32 type) {
       if (corner >> (channels - 1 - i) & 1) color[i] = channelClip_[i];
     }
     if (color.GetSum() > inkTotal_) {
-      color = LimitTotal(LimitBlack(color));
+      LimitBlack(color);
+      LimitTotal(color);
       isActive_ = true;
     }
     corners_.SetColumn(corner, color);
@@ -195,34 +228,13 @@ BVVector BVScaledInkLimitTrafo::LimitColor(const BVVector& color) {
     }
   }
   result.SetType(color.GetType());
-  return LimitChannels(result);
+  LimitChannels(result);
+  return result;
 }
 
 BVVector ClampInkTotal(const BVVector& color, double total, bool balance, const BVVector& limits) {
   BVVector inks = ToInks(color);
-  double sum = inks.GetSum();
-  if (total >= sum) return color;
-  const i32 channels = inks.GetDim();
-  balance = balance && channels >= 3;
-  if (balance) ShiftGrayBalance(inks, -1);
-  if (channels > 3) {
-    if (limits.GetDim() == channels && limits[3] > 0) {
-      // First towards the limits, in which inks with a small share give way more.
-      const BVVector limited = MultiplyElements(inks, limits) * 0.01;
-      const double least = limited.GetSum();
-      if (sum > least) {
-        inks += (limited - inks) * std::min((sum - total) / (sum - least), 1.0);
-        sum = inks.GetSum();
-      }
-    }
-    const double black = inks[3];
-    inks *= black < total && black < sum ? (total - black) / (sum - black) : 0;
-    inks[3] = black;
-  } else {
-    inks *= total / sum;
-  }
-  if (balance) ShiftGrayBalance(inks, 1);
-  return FromInks(inks, color.GetType());
+  return ShrinkInks(inks, total, balance, limits) ? FromInks(inks, color.GetType()) : color;
 }
 
 void ClampInkTotal8(u8* pixel, i32 channels, u32 limit) {

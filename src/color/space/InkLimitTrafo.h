@@ -33,15 +33,16 @@ class BVInkLimitTrafo : public BVColorTrafo {
   BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
   u32 GetParam(u32 index) override { return index == kChannelwise ? 0 : BVTrafo::GetParam(index); }
   BVPtr<BVTrafo> CloneForThread() override;
-
-  // The steps of Apply, for a transform that is fitted to the colour's type; another is error 10.
-  virtual BVVector LimitColor(const BVVector& color);
-  virtual void SetColorType(u32 type);
-  virtual BVVector LimitTotal(const BVVector& color);
-  virtual BVVector LimitChannels(const BVVector& color);
-  virtual BVVector LimitBlack(const BVVector& color);
+  virtual void SetColorType(u32 type);  // fits the transform to colours of a type
 
  protected:
+  // For inks of the type that the transform is fitted to; another is error 10.
+  virtual BVVector LimitColor(const BVVector& inks);
+  // The steps of that.
+  void LimitBlack(BVVector& inks) const;
+  void LimitTotal(BVVector& inks) const;
+  void LimitChannels(BVVector& inks) const;
+
   // What follows from the settings for one type of colour.
   BVVector channelClip_;  // its type is the one that the transform is fitted to, or 0
   BVVector channelLimits_;

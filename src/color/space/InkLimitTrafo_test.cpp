@@ -125,9 +125,9 @@ TEST(InkLimitTrafo, FitsItselfToEachType) {
 
 TEST(InkLimitTrafo, BlackLimitSparesDarkColorsWithGray) {
   BVInkLimitTrafo trafo(400, CMYK(100, 100, 100, 80));
-  EXPECT_EQ(trafo.LimitBlack(CMYK(10, 10, 10, 95))[3], 95);
-  EXPECT_EQ(trafo.LimitBlack(CMYK(60, 70, 60, 95))[3], 90);
-  EXPECT_EQ(trafo.LimitBlack(CMYK(100, 100, 100, 95))[3], 80);
+  EXPECT_EQ(trafo.Apply(CMYK(10, 10, 10, 95))[3], 95);
+  EXPECT_EQ(trafo.Apply(CMYK(60, 70, 60, 95))[3], 90);
+  EXPECT_EQ(trafo.Apply(CMYK(100, 100, 100, 95))[3], 80);
 }
 
 TEST(ScaledInkLimitTrafo, RunsBetweenLimitedCorners) {
