@@ -1,6 +1,7 @@
 #include "device/inverse/InvColorTrafo.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numbers>
 
@@ -100,15 +101,55 @@ BVVector BVInvColorTrafo::GetInitialGuess() {
   return LimitDevice(ConvertColor(GetDstType(0), start_.GetDim() ? start_ : target_));
 }
 
-double BVInvColorTrafo::CalcDeviceError(BVVector& difference, BVVector& color, BVVector& device) {
+double BVInvColorTrafo::CalcDeviceError(BVVector& difference, BVVector& device) {
   device = LimitDevice(device);
-  return CalcLimitedError(difference, color, device);
+  return CalcLimitedError(difference, device);
 }
 
-double BVInvColorTrafo::CalcLimitedError(BVVector& difference, BVVector& color,
-                                         const BVVector& device) {
-  if (!color.GetDim()) color = ApplyForward(device);
-  color = ConvertColor(target_.GetType(), color);
+// What one search has found out. Limits lead many of its places to device values that it knows.
+class BVInvColorTrafo::Tries {
+ public:
+  struct Try {
+    BVVector device, difference;
+    double error = 0;
+  };
+
+  explicit Tries(Tries*& held) : held_(held) { held_ = this; }
+  ~Tries() { held_ = nullptr; }
+  Tries(const Tries&) = delete;
+  Tries& operator=(const Tries&) = delete;
+
+  // Where a device value belongs: it stands there, or another does that gives way.
+  Try& GetPlace(const BVVector& device) {
+    u64 hash = 0;
+    for (const double value : device) {
+      hash = (hash ^ std::bit_cast<u64>(value)) * 0x9E3779B97F4A7C15;
+      hash ^= hash >> 32;
+    }
+    return tries_[hash % kCount];
+  }
+
+ private:
+  static constexpr u64 kCount = 64;
+
+  Tries*& held_;
+  Try tries_[kCount];
+};
+
+double BVInvColorTrafo::CalcLimitedError(BVVector& difference, const BVVector& device) {
+  if (!tries_) return CompareWithTarget(difference, device);
+  Tries::Try& known = tries_->GetPlace(device);
+  if (!(known.device == device)) {
+    known.error = CompareWithTarget(known.difference, device);
+    known.device = device;
+  }
+  difference = known.difference;
+  return known.error;
+}
+
+double BVInvColorTrafo::CompareWithTarget(BVVector& difference, const BVVector& device) {
+  BVVector color = ApplyForward(device);
+  if (color.GetType() != target_.GetType()) color = ConvertColor(target_.GetType(), color);
   difference = difference_.CalcDeltaVector(target_, color);
   // What comes out lighter than it should has its chroma already.
   if (chromaWeight_ > 0 && target_.GetType() == kColorLcs) {
@@ -143,8 +184,7 @@ double BVInvColorTrafo::SaveInk(double error, const BVVector& device) const {
 }
 
 double BVInvColorTrafo::CalcError(BVVector& residuals, BVVector& parameters) {
-  BVVector color;
-  return CalcDeviceError(residuals, color, parameters);
+  return CalcDeviceError(residuals, parameters);
 }
 
 bool BVInvColorTrafo::IsBlack() const {
@@ -154,6 +194,7 @@ bool BVInvColorTrafo::IsBlack() const {
 }
 
 BVVector BVInvColorTrafo::Minimize(const BVVector& start) {
+  const Tries tries(tries_);
   BVVector x = start, residuals;
   if (IsBlack()) {
     const u32 type = x.GetType();

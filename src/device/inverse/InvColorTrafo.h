@@ -86,8 +86,8 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
   virtual void PrepareTarget(const BVVector& color);
   virtual BVVector GetInitialGuess();
   virtual BVVector Minimize(const BVVector& start);
-  // How far a device value is from the target; limits it, and fills the colour when it is empty.
-  double CalcDeviceError(BVVector& difference, BVVector& color, BVVector& device);
+  // How far a device value is from the target, once it is limited.
+  double CalcDeviceError(BVVector& difference, BVVector& device);
   double CalcError(BVVector& residuals, BVVector& parameters) override;
 
  protected:
@@ -98,13 +98,16 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
   virtual BVPtr<BVInvColorTrafo> Copy() const { return BVNew<BVInvColorTrafo>(*this); }
   BVVector Invert(const BVVector& color);
   // For a device value that the limits leave as it is.
-  double CalcLimitedError(BVVector& difference, BVVector& color, const BVVector& device);
+  double CalcLimitedError(BVVector& difference, const BVVector& device);
 
   BVColorDifference difference_;
   BVPtr<BVTrafo> limit_;
   BVVector target_, lastResult_, start_;
 
  private:
+  class Tries;
+
+  double CompareWithTarget(BVVector& difference, const BVVector& device);
   double SaveInk(double error, const BVVector& device) const;
   bool IsBlack() const;
 
@@ -114,6 +117,7 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
   double lastError_ = 0, errorLimit_ = kErrorLimit;
   double startStep_ = 0, precision_ = 0, rho_ = 0, refWeight_ = 0;
   BVVector blackColor_, blackDevice_;  // empty without the short way to black
+  Tries* tries_ = nullptr;             // while a search runs
 };
 
 // Finds the colour of a grid, or of the surface of the device's range, that is nearest to another.

@@ -82,9 +82,9 @@ BVArray<i32> BVInvColorTrafoCIESeparation::ChooseInks(const BVVector& device) {
   for (i32 i = 0; i < count; ++i) {
     inks.push_back({-1, i});
     if (count == most || i < kProcessInks || device[i] > kTrace) continue;
-    BVVector more = device, difference, color;
+    BVVector more = device, difference;
     more[i] += kStep;
-    inks.back().error = CalcDeviceError(difference, color, more);
+    inks.back().error = CalcDeviceError(difference, more);
   }
   std::stable_sort(inks.begin(), inks.end(),
                    [](const Ink& a, const Ink& b) { return a.error < b.error; });
@@ -284,10 +284,9 @@ BVVector ImproveGridValue(const InverseWorker& worker, const BVVector& color, BV
                           double errorLimit, double range) {
   BVColors::ClipColor(value);
   worker.inverse->SetStartVector(value);
-  BVVector found = worker.trafo->Apply(color), difference, unused;
-  const double before = worker.inverse->CalcDeviceError(difference, unused, value);
-  unused = BVVector();
-  const double after = worker.inverse->CalcDeviceError(difference, unused, found);
+  BVVector found = worker.trafo->Apply(color), difference;
+  const double before = worker.inverse->CalcDeviceError(difference, value);
+  const double after = worker.inverse->CalcDeviceError(difference, found);
   const double distance = MaxDistance(value, found) / range;
   if (before <= errorLimit || before <= after || distance <= 0) return value;
   // Much change for little gain would make the table rough.

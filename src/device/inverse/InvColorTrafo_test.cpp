@@ -93,7 +93,7 @@ TEST(InvColorTrafo, AsksTheDeviceRarely) {
   for (i32 i = 0; i < colors.GetCols(); ++i) {
     for (const i32 row : {1, 2}) colors.At(row, i) *= 3;  // out of its range
   }
-  EXPECT_LT(count(colors), 150);
+  EXPECT_LT(count(colors), 80);  // where limits lead again and again counts once
 }
 
 // Much black makes an edge of the neutral colours: on their way every ink alone leads off it.

@@ -92,14 +92,14 @@ BVVector BVParametricInvColorTrafo::GetInitialGuess() {
 double BVParametricInvColorTrafo::CalcError(BVVector& residuals, BVVector& parameters) {
   parameters = ClipParams(parameters);
   const BVVector device = ParamToDevice(parameters);
-  BVVector limited = LimitDevice(device), color;
-  if (limited == device) return CalcLimitedError(residuals, color, limited);
+  BVVector limited = LimitDevice(device);
+  if (limited == device) return CalcLimitedError(residuals, limited);
   if (SquaredDistance(limited, device) > 0.5 * GetPrecision()) {
     // The search goes on from where the limits allow it.
     parameters += DeviceToParam(limited) - DeviceToParam(device);
     parameters = ClipParams(parameters);
   }
-  return CalcDeviceError(residuals, color, limited);
+  return CalcDeviceError(residuals, limited);
 }
 
 BVVector BVParametricInvColorTrafo::WithInks(const BVVector& parameters) const {
@@ -179,8 +179,8 @@ BVVector BVInvColorTrafoSeparation::ParamToDevice(const BVVector& parameters) {
 
 double BVInvColorTrafoSeparation::CalcError(BVVector& residuals, BVVector& parameters) {
   parameters.Clip(0, 100);
-  BVVector color, device = ParamToDevice(parameters);
-  return CalcDeviceError(residuals, color, device);
+  BVVector device = ParamToDevice(parameters);
+  return CalcDeviceError(residuals, device);
 }
 
 BVVector BVInvColorTrafoBlackAmount::DeviceToParam(const BVVector& device) {
@@ -324,6 +324,6 @@ BVVector BVInvColorTrafoBalanceColorants::ParamToDevice(const BVVector& paramete
 
 double BVInvColorTrafoBalanceColorants::CalcError(BVVector& residuals, BVVector& parameters) {
   parameters = ClipParams(parameters);
-  BVVector color, device = ParamToDevice(parameters);
-  return CalcDeviceError(residuals, color, device);
+  BVVector device = ParamToDevice(parameters);
+  return CalcDeviceError(residuals, device);
 }
