@@ -62,13 +62,20 @@ BVVector FromPlainLcs(u32 type, const BVVector& color) {
 // How far the way from a colour outside goes until it enters the hull: 1 is all of it, and what
 // passes by or ends outside has more.
 double FindEntry(const BVSupportHull& hull, const BVVector& from, const BVVector& to) {
-  const BVVector excess = ProjectOnDirections(hull.directions, from) - hull.support;
-  const BVVector way = ProjectOnDirections(hull.directions, from - to);
+  const BVVector step = from - to;
+  const i64 count = hull.directions.GetCols();
+  const double *directions = hull.directions.GetData(), *support = hull.support.GetData();
+  const auto project = [&](const BVVector& color, i64 i) {
+    return color[0] * directions[i] + color[1] * directions[count + i] +
+           color[2] * directions[2 * count + i];
+  };
   double part = 0;
-  for (i32 i = 0; i < excess.GetDim(); ++i) {
-    if (excess[i] <= 0) continue;
-    if (way[i] < excess[i]) return 2;
-    part = std::max(part, excess[i] / way[i]);
+  for (i64 i = 0; i < count; ++i) {
+    const double excess = project(from, i) - support[i];
+    if (excess <= 0) continue;
+    const double way = project(step, i);
+    if (way < excess) return 2;
+    part = std::max(part, excess / way);
   }
   return part;
 }

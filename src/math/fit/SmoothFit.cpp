@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <vector>
 
@@ -299,6 +300,34 @@ BVVector CalcTrust(const BVMatrix& points, const BVMatrix& values, const Smoothn
   return trust;
 }
 
+// Adds to each result the products of a row of weights with the likeness. Several rows at once keep
+// the processor busy, as none of their sums waits for another.
+template <i32 kRows>
+void AddWeighted(const double* weights, const double* likeness, i64 count, double* results) {
+  using Pair [[gnu::vector_size(16)]] = double;
+  const auto load = [](const double* from) {
+    Pair pair;
+    std::memcpy(&pair, from, sizeof pair);
+    return pair;
+  };
+  Pair sums[kRows][2] = {};
+  i64 i = 0;
+  for (; i + 4 <= count; i += 4) {
+    const Pair first = load(likeness + i), second = load(likeness + i + 2);
+    for (i32 row = 0; row < kRows; ++row) {
+      sums[row][0] += load(weights + row * count + i) * first;
+      sums[row][1] += load(weights + row * count + i + 2) * second;
+    }
+  }
+  for (i32 row = 0; row < kRows; ++row) {
+    const auto [first, second] = sums[row];
+    double begin = first[0];
+    for (i64 k = i; k < count; ++k) begin += weights[row * count + k] * likeness[k];
+    results[row] += begin + first[1];
+    results[row] += second[0] + second[1];
+  }
+}
+
 }  // namespace
 
 void BVSmoothFit::Fit(const BVMatrix& src, const BVMatrix& dst, i32 mostPoints,
@@ -381,16 +410,16 @@ BVMatrix BVSmoothFit::ApplyColumns(const BVMatrix& in) {
       for (i32 i = 0; i < count; ++i) to[i] = from[i] * factors[i];
     }
     const double* const likeness = products.data() + static_cast<i64>(dim) * count;
-    for (i32 channel = 0; channel < channels; ++channel) {
+    BVVector sums = mean_;
+    double* const values = sums.GetBuffer();
+    for (i32 channel = 0; channel < channels;) {
       const double* const weights = weights_.GetData() + static_cast<i64>(channel) * count;
-      double sums[4] = {};
-      i32 i = 0;
-      for (; i + 4 <= count; i += 4) {
-        for (i32 k = 0; k < 4; ++k) sums[k] += weights[i + k] * likeness[i + k];
-      }
-      for (; i < count; ++i) sums[0] += weights[i] * likeness[i];
-      result.UncheckedAt(channel, column) =
-          mean_.UncheckedGet(channel) + (sums[0] + sums[1]) + (sums[2] + sums[3]);
+      const bool areThree = channels - channel >= 3;
+      (areThree ? AddWeighted<3> : AddWeighted<1>)(weights, likeness, count, values + channel);
+      channel += areThree ? 3 : 1;
+    }
+    for (i32 channel = 0; channel < channels; ++channel) {
+      result.UncheckedAt(channel, column) = values[channel];
     }
   }
   return result;
