@@ -251,7 +251,7 @@ namespace {
 
 constexpr u32 kStoredSample = 4;                        // bytes in the library, whatever the depth
 constexpr u64 kMostPlanes = 1 << 29, kStrip = 1 << 27;  // bytes of such samples
-constexpr u64 kAnyImage = 500'000'000, kMostForByte = 10'000;
+constexpr u64 kAnyImage = 500'000'000, kMostForByte = 100'000;
 
 }  // namespace
 
@@ -317,9 +317,16 @@ u64 JPEG2000Decoder::GetSize(u64 maxMemory) const {
   const u64 mostDecoded = std::max(kAnyImage, state_->layout.stream.size * kMostForByte);
   const u64 pixels = u64{GetWidth()} * GetHeight(),
             pixel = u64{GetComponents()} * GetBytesPerSample();
-  if (pixels > maxMemory / pixel ||
-      pixels > mostDecoded / kStoredSample / state_->layout.components) {
-    BVRaise(BVError::OutOfRange, "JPEG2000", __LINE__, "A JPEG 2000 image of impossible size");
+  const auto refuse = [this](const BVString& reason) {
+    const BVString image =
+        BVString::Format("A JPEG 2000 image of %u x %u pixels ", GetWidth(), GetHeight());
+    BVRaise(BVError::OutOfRange, "JPEG2000", __LINE__, (image + reason).CStr());
+  };
+  if (pixels > maxMemory / pixel) {
+    refuse(BVString::Format("takes more than %.3g GB", 1e-9 * static_cast<double>(maxMemory)));
+  }
+  if (pixels > mostDecoded / kStoredSample / state_->layout.components) {
+    refuse("with too few data");
   }
   return pixels * pixel;
 }

@@ -19,6 +19,7 @@
 #include "color/space/ColorTrafo.h"
 #include "icc/profile/ICCProfile.h"
 #include "image/ChannelResources.h"
+#include "image/codec/JPEG2000.h"
 #include "image/codec/JpegMarkers.h"
 #include "image/codec/PixMapJpeg.h"
 #include "image/codec/PixMapJpeg2000.h"
@@ -875,6 +876,12 @@ TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {
   EXPECT_EQ(Read(GetFile("x.jp2"))->GetHeight(), 3508);
   file = Text("x.jp2");
   const size_t sizes = file.find("\xFF\x4F\xFF\x51") + 8;
+  // Nor does a poster take much that is white but for a few lines.
+  std::string poster = file + std::string(50'000, 0);
+  poster.replace(sizes, 8, std::string("\0\0\x9C\x40\0\0\x75\x30", 8));
+  EXPECT_EQ(JPEG2000Decoder(reinterpret_cast<const u8*>(poster.data()), poster.size())
+                .GetSize(8'000'000'000),
+            u64{40000} * 30000);
   for (const size_t place : {0, 4, 16, 20}) file.replace(sizes + place, 2, "\1\1");
   Put("x.jp2", file);
   EXPECT_ERROR(BVError::OutOfRange, Read(GetFile("x.jp2")));
