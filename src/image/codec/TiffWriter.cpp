@@ -17,7 +17,7 @@
 namespace {
 
 constexpr u64 kStripSize = 1 << 18;
-constexpr i32 kStripsInBand = 64;  // a multiple of those in a piece
+constexpr i32 kStripsInBand = 64;
 constexpr u64 kClassicHeader = 8;
 
 template <class... Values>
@@ -162,7 +162,7 @@ void TiffWriter::SetCompression(i32 compression) {
   const i64 rows = i64{rowsPerStrip_} * (isPackedInParallel_ ? kStripsInBand : 1);
   bandRows_ = static_cast<i32>(std::min<i64>(rows, height_));
   band_ = std::make_unique_for_overwrite<u8[]>(rowSize_ * static_cast<u64>(bandRows_));
-  if (isPackedInParallel_) packed_ = std::vector<Packed>(kStripsInBand / kStripsInPiece);
+  if (isPackedInParallel_) packed_ = std::vector<Packed>(kStripsInBand);
 }
 
 // Texts stand beside the size of the image, the rest has directories of its own.
@@ -266,75 +266,58 @@ void TiffWriter::WriteBand() {
     }
     return;
   }
-  const i64 pieces = (i64{end} - first + kStripsInPiece - 1) / kStripsInPiece;
-  ParallelFor(pieces, 1, [&](i64 begin, i64 stop, i32) {
+  ParallelFor(end - first, 1, [&](i64 begin, i64 stop, i32) {
     for (i64 i = begin; i < stop; ++i) {
-      const i32 strip = first + static_cast<i32>(i) * kStripsInPiece;
-      const i32 last = std::min(strip + kStripsInPiece, end);
+      u8* const samples = band_.get() + stripSize * static_cast<u64>(i);
+      const u64 size = GetStripSize(first + static_cast<i32>(i));
       Packed& packed = packed_[static_cast<size_t>(i)];
-      compression_ == COMPRESSION_LZW ? PackStripsLZW(strip, last, packed)
-                                      : PackStrips(strip, last, packed);
+      compression_ == COMPRESSION_LZW ? PackStripLZW(samples, size, packed)
+                                      : PackStrip(samples, size, packed);
     }
   });
   for (i32 i = first; i < end; ++i) {
-    const Packed& piece = packed_[static_cast<size_t>((i - first) / kStripsInPiece)];
-    const u64* const place = piece.ends + (i - first) % kStripsInPiece;
-    if (TIFFWriteRawStrip(file_->Get(), static_cast<u32>(i), piece.data.GetData() + place[0],
-                          static_cast<tmsize_t>(place[1] - place[0])) < 0) {
+    const Packed& packed = packed_[static_cast<size_t>(i - first)];
+    if (TIFFWriteRawStrip(file_->Get(), static_cast<u32>(i), packed.data.GetData() + packed.begin,
+                          static_cast<tmsize_t>(packed.end - packed.begin)) < 0) {
       file_->Raise("TiffWriter", __LINE__);
     }
   }
 }
 
-u8* TiffWriter::GetStrip(i32 strip) {
-  return band_.get() + rowSize_ * static_cast<u64>(strip % kStripsInBand * rowsPerStrip_);
-}
-
-// What the library does to them takes several times as long.
-void TiffWriter::PackStripsLZW(i32 first, i32 end, Packed& packed) {
-  const u64 stripSize = rowSize_ * static_cast<u64>(rowsPerStrip_);
-  const auto differences = std::make_unique_for_overwrite<u8[]>(stripSize);
-  packed.data.SetCapacity(GetLongestLZW(stripSize) * kStripsInPiece);
-  packed.ends[0] = 0;
-  for (i32 i = first; i < end; ++i) {
-    const u64 size = GetStripSize(i);
-    const u8* const samples = GetStrip(i);
-    for (u64 row = 0; row < size; row += rowSize_) {
-      if (dataType_ == BVPixMap::k8Bits) {
-        PutDifferences(samples + row, width_, channels_, differences.get() + row);
-      } else {
-        PutDifferences(reinterpret_cast<const u16*>(samples + row), width_, channels_,
-                       reinterpret_cast<u16*>(differences.get() + row));
-      }
+// What the library does to it takes several times as long.
+void TiffWriter::PackStripLZW(const u8* samples, u64 size, Packed& packed) const {
+  const auto differences = std::make_unique_for_overwrite<u8[]>(size);
+  for (u64 row = 0; row < size; row += rowSize_) {
+    if (dataType_ == BVPixMap::k8Bits) {
+      PutDifferences(samples + row, width_, channels_, differences.get() + row);
+    } else {
+      PutDifferences(reinterpret_cast<const u16*>(samples + row), width_, channels_,
+                     reinterpret_cast<u16*>(differences.get() + row));
     }
-    u64& place = packed.ends[i - first];
-    packed.ends[i - first + 1] =
-        place + PackLZW(differences.get(), size, packed.data.GetData() + place);
   }
+  packed.data.SetCapacity(GetLongestLZW(size));
+  packed.begin = 0;
+  packed.end = PackLZW(differences.get(), size, packed.data.GetData());
 }
 
-// As those of a file in memory, where they stand behind the header. The library allocates much for
-// each file, so several strips share one.
-void TiffWriter::PackStrips(i32 first, i32 end, Packed& packed) {
+// As that of a file in memory, where it stands behind the header.
+void TiffWriter::PackStrip(u8* samples, u64 size, Packed& packed) const {
   packed.data.SetSize(0);
   packed.data.Seek(0, BVStream::kFromStart);
   const TiffFile file(&packed.data, "w");
   SetField(file, TIFFTAG_IMAGEWIDTH, width_);
-  SetField(file, TIFFTAG_IMAGELENGTH, (end - first) * rowsPerStrip_);
+  SetField(file, TIFFTAG_IMAGELENGTH, rowsPerStrip_);
   SetField(file, TIFFTAG_ROWSPERSTRIP, rowsPerStrip_);
   SetField(file, TIFFTAG_BITSPERSAMPLE, 8 * static_cast<i32>(dataType_));
   SetField(file, TIFFTAG_SAMPLESPERPIXEL, channels_);
   SetField(file, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
   SetField(file, TIFFTAG_COMPRESSION, compression_);
   SetField(file, TIFFTAG_PREDICTOR, PREDICTOR_HORIZONTAL);
-  packed.ends[0] = kClassicHeader;
-  for (i32 i = first; i < end; ++i) {
-    if (TIFFWriteEncodedStrip(file.Get(), static_cast<u32>(i - first), GetStrip(i),
-                              static_cast<tmsize_t>(GetStripSize(i))) < 0) {
-      file.Raise("TiffWriter", __LINE__);
-    }
-    packed.ends[i - first + 1] = packed.data.GetSize();
+  if (TIFFWriteEncodedStrip(file.Get(), 0, samples, static_cast<tmsize_t>(size)) < 0) {
+    file.Raise("TiffWriter", __LINE__);
   }
+  packed.begin = kClassicHeader;
+  packed.end = packed.data.GetSize();
 }
 
 void TiffWriter::Finish() {

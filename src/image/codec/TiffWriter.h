@@ -31,11 +31,10 @@ class TiffWriter {
   void Finish();  // fewer rows than the image has are error 42
 
  private:
-  static constexpr i32 kStripsInPiece = 4;
-  // Strips that one thread packed. They begin and end at these places.
+  // A strip stands between these places.
   struct Packed {
     BVBuffer data;
-    u64 ends[kStripsInPiece + 1];
+    u64 begin, end;
   };
 
   void Begin(i32 compression, bool isBig);
@@ -48,9 +47,8 @@ class TiffWriter {
   template <class Sample>
   void PrepareRow(Sample* samples) const;
   void WriteBand();
-  u8* GetStrip(i32 strip);
-  void PackStrips(i32 first, i32 end, Packed& packed);
-  void PackStripsLZW(i32 first, i32 end, Packed& packed);
+  void PackStrip(u8* samples, u64 size, Packed& packed) const;
+  void PackStripLZW(const u8* samples, u64 size, Packed& packed) const;
   u64 GetStripSize(i32 strip) const;
 
   BVStream* const stream_;
