@@ -274,7 +274,7 @@ BENCHMARK_CAPTURE(Job_Pages, Document300, "300", false)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Pages, Document600, "600", false)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Pages, Files300, "300", true)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Pages, Files600, "600", true)->Apply(SetUp);
-BENCHMARK(Job_SpotColors)->Arg(250)->Arg(2000)->Apply(SetUp);
+BENCHMARK(Job_SpotColors)->Arg(250)->Arg(2000)->Arg(8000)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Picture, RGB8, BVPixMap::k8Bits)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_Picture, RGB16, BVPixMap::k16Bits)->Apply(SetUp);
 BENCHMARK_CAPTURE(Job_JPEG2000, ToJPEG2000, "out.jp2", "vips.jp2[lossless]")->Apply(SetUp);
