@@ -8,9 +8,12 @@
 #include "color/curve/VectorLinearization.h"
 #include "color/separation/ColorSeparation.h"
 #include "color/space/Colors.h"
+#include "color/space/InkLimitTrafo.h"
 #include "device/gamut/GamutMapping.h"
 #include "device/gamut/MultiColorGeneration.h"
+#include "device/inverse/InvColorTrafo.h"
 #include "device/model/ChartFit.h"
+#include "device/model/DeviceData.h"
 #include "device/profile/LutStages.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "icc/trafo/PCSTrafos.h"
@@ -38,6 +41,31 @@ class ProcessInksOnly {
   BVMultiColorGeneration& inks_;
   u32 flags_;
 };
+
+// Where no ink is black, separations end in the darkest gray of cyan, magenta and yellow. Further
+// inks lead on from there, in small steps, so that grays on the way have inks in between.
+BVVector DarkenByFurtherInks(BVTrafo& model, const BVVector& gray, double inkTotal) {
+  constexpr double kStep = 1, kMostOff = 3, kPullToStart = 0.02;
+  if (gray.GetDim() <= 3 || FindPrimaryChannels(&model).black >= 0) return gray;
+  const auto getLab = [&](const BVVector& inks) {
+    return ConvertColor(kColorLab, model.Apply(inks));
+  };
+  BVInvColorTrafo search;
+  search.SetRefTrafo(&model, false);
+  search.SetLimitTrafo(BVNew<BVInkLimitTrafo>(inkTotal).Get(), false);
+  search.SetRefWeight(kPullToStart);
+  search.SetStartStep(10);
+  BVVector darkest = gray;
+  for (double lightness = getLab(gray)[0] - kStep; lightness > 0; lightness -= kStep) {
+    const BVVector aim(3, kColorLab, lightness, 0, 0);
+    search.SetStartVector(darkest);
+    search.SetRefVector(darkest);
+    const BVVector next = search.Apply(aim);
+    if (Distance(getLab(next), aim) > kMostOff) break;
+    darkest = next;
+  }
+  return darkest;
+}
 
 double GetCube(i32 size) {
   return static_cast<double>(size) * size * size;
@@ -73,7 +101,7 @@ void BVICCProfilePrtr::SetMCSeparation(BVMultiColorGeneration* inks, bool takeOv
   if (inks_ && !inks_->IsGenerating()) inks_ = nullptr;
 }
 
-BVVector BVICCProfilePrtr::CalcDarkestColor(double& inkTotal) {
+BVVector BVICCProfilePrtr::CalcDarkestColor(BVTrafo& model, double& inkTotal) {
   constexpr double kNoLimit = 400;
   const u32 type = GetHeader().colorSpace;
   BVVector color = BVColors::GetCMYBlack();
@@ -92,12 +120,13 @@ BVVector BVICCProfilePrtr::CalcDarkestColor(double& inkTotal) {
     color = inks_->Apply(color);
     if (color.GetSum() > inkTotal) LimitInkTotal(color, inkTotal, false);
   }
-  return ConvertColor(type, color);
+  return DarkenByFurtherInks(model, ConvertColor(type, color), inkTotal);
 }
 
 BVVector BVICCProfilePrtr::CalcBlackPoint(BVTrafo* model) {
+  if (!model) return GetBlackPointTag(false);
   double inkTotal = 0;
-  return model ? model->Apply(CalcDarkestColor(inkTotal)) : GetBlackPointTag(false);
+  return model->Apply(CalcDarkestColor(*NewPCSChain(model, kIntentRelative), inkTotal));
 }
 
 BVPtr<BVTrafo> BVICCProfilePrtr::NewModel(const BVMatrix& deviceColors, const BVMatrix& measured,

@@ -53,8 +53,8 @@ class BVICCProfilePrtr : public BVICCProfileInput {
                  BVProgress* progress = nullptr);
   void CalcGamutTag(i32 gridSize, BVProgress* progress = nullptr);  // out of the other tables
   void SetGamutTag(BVTrafo* differences, i32 gridSize, BVProgress* progress = nullptr);
-  // The darkest device colour that is printed.
-  BVVector CalcDarkestColor(double& inkTotal);
+  // The darkest device colour that is printed. The model's colours are those on the paper.
+  BVVector CalcDarkestColor(BVTrafo& model, double& inkTotal);
   BVVector CalcBlackPoint(BVTrafo* model);  // its colour; without a model that of the profile
 
  private:

@@ -655,7 +655,7 @@ class InverseTable {
         type_(profile.GetHeader().colorSpace),
         pcs_(profile.GetPCS()),
         hasLiftedBlack_(hasLiftedBlack),
-        darkest_(profile.CalcDarkestColor(inkTotal_)) {
+        darkest_(profile.CalcDarkestColor(*task.model, inkTotal_)) {
     if (darkest_.GetDim() > 0) {
       clipBlack_ = BVNew<BVClipBlackTrafo>(task.forward.Apply(darkest_), darkest_);
     }
@@ -752,11 +752,14 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   for (i32 i = 0; i <= blackPoint_ && pinsBlack; ++i) pin(i, darkest_);
   values =
       CorrectGrid(values, fixed, task_, grays_, pcs_, stages_.input, hasLiftedBlack_, stages_.grid);
-  // Perceptual tables miss colours on purpose.
-  const bool isSeparated = task_.separation && task_.IsSeparated();
-  if ((task_.isColorimetric && isSeparated) || (pcs_ == kColorXYZ && task_.hasLighterInk)) {
-    values = SearchMissedColors(task_, toLab_.ApplyMatrix(points, nullptr), fixed, inkTotal_,
-                                darkest_, values);
+  // Perceptual tables miss colours on purpose. But where nobody knew which inks print a colour, the
+  // fit alone says little of dark ones.
+  const bool isSeparated = task_.separation && task_.IsSeparated(), isGuessed = !task_.KnowsInks();
+  if ((task_.isColorimetric && isSeparated) || isGuessed ||
+      (pcs_ == kColorXYZ && task_.hasLighterInk)) {
+    BVMatrix colors = toLab_.ApplyMatrix(points, nullptr);
+    if (isGuessed && !task_.isColorimetric) colors = task_.reachable->ApplyMatrix(colors);
+    values = SearchMissedColors(task_, colors, fixed, inkTotal_, darkest_, values);
   }
   for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
   return grid;

@@ -264,7 +264,7 @@ TEST(ICCProfilePrtr, BlackIsThatOfTheSeparation) {
       last = printed[0];
     }
     double total = 0;
-    EXPECT_EQ(profile.CalcDarkestColor(total), separation->Apply(BVColors::GetCMYBlack()));
+    EXPECT_EQ(profile.CalcDarkestColor(press, total), separation->Apply(BVColors::GetCMYBlack()));
     EXPECT_EQ(total, 300);
   }
 }
@@ -279,7 +279,46 @@ TEST(ICCProfilePrtr, BlackIsThatOfTheLinkForExtraInks) {
   profile.GetHeader().colorSpace = type;
   profile.SetMCSeparation(inks.Get(), false);
   double total = 0;
-  EXPECT_EQ(profile.CalcDarkestColor(total), link->Apply(BVColors::GetCMYBlack()));
+  TestPress press(6);
+  EXPECT_EQ(profile.CalcDarkestColor(press, total), link->Apply(BVColors::GetCMYBlack()));
+}
+
+// Cyan, magenta, yellow, orange and green.
+class WithoutBlack : public TestPress {
+ public:
+  WithoutBlack() : TestPress(6) {}
+  i32 GetSrcDim() const override { return 5; }
+  u32 GetSrcType() const override { return BVColors::GetDeviceColorType(5); }
+  BVVector Apply(const BVVector& in) override {
+    return TestPress::Apply(BVVector::Of(in[0], in[1], in[2], 0, in[3], in[4]));
+  }
+};
+
+TEST(ICCProfilePrtr, FurtherInksMakeDarkGraysWithoutBlack) {
+  constexpr double kInkTotal = 280;
+  WithoutBlack press;
+  BVICCProfilePrtr profile;
+  const BVVector gray = BVVector(5, press.GetSrcType(), 100, 78, 77);  // the darkest of three inks
+  profile.SetInkLimits(gray, kInkTotal);
+  profile.CalcPrtrTables(&press, {7, 7, 0, 17, 17, 0, 0});
+  const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(kIntentRelative);
+  const auto print = [&](i32 intent, double lightness) {
+    const BVVector inks =
+        profile.GetInverseTrafo(intent)->Apply(BVVector(3, kColorLab, lightness, 0, 0));
+    EXPECT_LT(inks.GetSum(), kInkTotal + 1);
+    return forward->Apply(inks);
+  };
+  EXPECT_LT(print(kIntentRelative, 0)[0], forward->Apply(gray)[0] - 4);
+  for (const double lightness : {26, 30, 40, 60}) {
+    const BVVector printed = print(kIntentRelative, lightness);
+    EXPECT_LT(Distance(printed, BVVector(3, kColorLab, lightness, 0, 0)), 1.5)
+        << printed.ToText().CStr();
+  }
+  for (double last = 0, lightness = 0; lightness < 60; lightness += 3) {
+    const double printed = print(kIntentPerceptual, lightness)[0];
+    EXPECT_GT(printed, last - 0.1) << lightness;
+    last = printed;
+  }
 }
 
 // Brown board, and an opaque white below the other inks.
@@ -408,7 +447,7 @@ TEST(ICCProfilePrtr, PaperAndSolidsWithAnyGrid) {
         EXPECT_LT(paper.GetMax(), 0.02) << pcs << " " << size << " " << intent;
       }
       double total = 0;
-      const BVVector darkest = profile.CalcDarkestColor(total);
+      const BVVector darkest = profile.CalcDarkestColor(press, total);
       const double lightness = profile.GetForwardTrafo(kIntentRelative)->Apply(darkest)[0];
       const BVVector black =
           profile.GetInverseTrafo(kIntentRelative)->Apply(BVVector(3, kColorLab, lightness, 0, 0));
