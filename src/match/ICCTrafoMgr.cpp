@@ -71,7 +71,7 @@ BVString GetInkText(const BVTrafoRequest& request) {
       for (const u32 order : orders) place += order < rule.printingOrder;
       rule.printingOrder = place;
       text += "r" + GetRecordText(rule);
-      if (const BVMatrix& tints = rule.dstTints; !tints.IsEmpty()) {
+      if (const BVMatrix tints = rule.dstTints.GetTints(); !tints.IsEmpty()) {
         const u64 size = sizeof(double) * static_cast<u64>(tints.GetRows() * tints.GetCols());
         text += BVString::Format(
             "t%llx", static_cast<unsigned long long>(HashSecretly(tints.GetData(), size)));

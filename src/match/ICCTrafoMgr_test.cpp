@@ -46,10 +46,12 @@ class TrafoMgr : public testing::Test {
     rule.SetName("Guide 7");
     rule.conversion = BVSpotColorRule::kFixed;
     rule.SetDstValue(BVVector(4, kColorCMYK, 90, 10, 70, 35));
+    BVMatrix tints;
     for (const double amount : amounts) {
-      rule.dstTints.InsertColumn(
+      tints.InsertColumn(
           -1, BVVector(4, kColorCMYK, 0.9 * amount, amount * amount / 1000, amount / 3, 0));
     }
+    rule.dstTints = BVInkTints(tints);
     BVTrafoRequest request = MakeRequest(kPressFile, kPressFile, kIntentRelative);
     request.inks = BVInkColorSpace(rule.GetName());
     request.rules = BVNew<BVSpotColorRulesLib>();

@@ -56,7 +56,7 @@ BVVector BVSpotColorRule::GetOptimizedDCSVector() const {
 
 void BVSpotColorRule::SetDstValue(const BVVector& value) {
   dstValue = ToNumbers(value);
-  dstTints.Clear();
+  dstTints = {};
 }
 
 void BVSpotColorRule::SetOptimizedDstValue(const BVVector& value) {
@@ -65,7 +65,7 @@ void BVSpotColorRule::SetOptimizedDstValue(const BVVector& value) {
 
 void BVSpotColorRule::ReadFromDataBase(const BVDataBase& record) {
   SetName(record.GetString("Name"));
-  dstTints.Clear();
+  dstTints = {};
   VisitFields(
       *this, [&](const char* key, BVString& value) { value = record.GetString(key); },
       [&](const char* key, auto& value, i32 standard) {
@@ -100,7 +100,8 @@ i32 BVSpotColorRule::GetHash() const {
     text += BVString::Format("|%u", value);
   }
   if (conversion == kFromLab) text += "|" + ColorToRecordText(targetCIEColor);
-  for (i32 i = 0; i < dstTints.GetCols(); ++i) text += "|" + ToNumbers(dstTints.GetColumn(i));
+  const BVMatrix tints = dstTints.GetTints();
+  for (i32 i = 0; i < tints.GetCols(); ++i) text += "|" + ToNumbers(tints.GetColumn(i));
   return BVEncryption::HashString(text + BVString::Format("|%g", clipLimit));
 }
 

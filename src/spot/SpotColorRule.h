@@ -4,8 +4,8 @@
 
 #include "color/space/InkColorSpace.h"
 #include "icc/profile/ICCProfile.h"
-#include "math/linear/Matrix.h"
 #include "math/trafo/Trafo.h"
+#include "spot/InkTints.h"
 #include "spot/SpotColor.h"
 
 class BVSpotColorsMgr;
@@ -43,8 +43,7 @@ class BVSpotColorRule : public BVObject {
   bool isOutputColorant = false;
   BVString library, alias;  // where the colour comes from, and its name there
   BVString dstValue, optimizedDstValue;
-  // Of dstValue, a column for each of equal steps from no ink on, where known; not stored.
-  BVMatrix dstTints;
+  BVInkTints dstTints;  // of dstValue, where known; not stored
   BVVector targetCIEColor, optimizedCIEColor;
   BVString deltaE2000;
   BVString iterationMeasurement, importSource, savedStates;  // kept for whoever wrote them

@@ -194,11 +194,12 @@ void BVSpotColorWorkflowTrafo::Setup(const BVICCProfile* document, const BVICCPr
       solid.SetType(white_.GetType());
       const bool isPlain =
           forReport_ || rule.conversion == BVSpotColorRule::kFixed || (isDevice && isDeviceValue);
-      if (rule.conversion == BVSpotColorRule::kFixed && isDirect && rule.dstTints.GetCols() > 1) {
-        ink.tones = BVArray<BVVector>(rule.dstTints.GetCols());
+      const BVMatrix tints = rule.dstTints.GetTints();
+      if (rule.conversion == BVSpotColorRule::kFixed && isDirect && tints.GetCols() > 1) {
+        ink.tones = BVArray<BVVector>(tints.GetCols());
         BVVector* const tones = ink.tones.GetBuffer();
         for (i32 step = 0; step < ink.tones.GetCount(); ++step) {
-          tones[step] = rule.dstTints.GetColumn(step);
+          tones[step] = tints.GetColumn(step);
           tones[step].SetType(white_.GetType());
         }
       } else {

@@ -493,9 +493,11 @@ TEST(SpotColorWorkflow, ProofsPrintThePaperOnce) {
   for (const BVVector& shown : {red, bare, bare}) {
     BVSpotColorRule rule = Rule("Ink", BVSpotColorRule::kFixed);
     rule.SetDstValue(proof->Apply(shown));
+    BVMatrix tints;
     for (i32 percent = 0; percent <= 100; ++percent) {
-      rule.dstTints.InsertColumn(-1, proof->Apply(shown * (percent / 100.0)));
+      tints.InsertColumn(-1, proof->Apply(shown * (percent / 100.0)));
     }
+    rule.dstTints = BVInkTints(tints);
     rules.Add(rule);
   }
   BVSpotColor opaque("White");

@@ -255,10 +255,11 @@ void PDFSpotRules::SetFixedValue(const BVString& ink, const BVArray<BVVector>& t
   }
   const BVVector value = type ? ConvertColor(type, tints.Last()) : tints.Last();
   fixed.SetDstValue(value);
-  fixed.dstTints = BVMatrix(value.GetDim(), tints.GetCount(), value.GetType());
+  BVMatrix converted(value.GetDim(), tints.GetCount(), value.GetType());
   for (i32 i = 0; i < tints.GetCount(); ++i) {
-    fixed.dstTints.SetColumn(i, type ? ConvertColor(type, tints.GetAt(i)) : tints.GetAt(i));
+    converted.SetColumn(i, type ? ConvertColor(type, tints.GetAt(i)) : tints.GetAt(i));
   }
+  fixed.dstTints = BVInkTints(converted);
   if (processor_.GetReport()) {
     BVSpotColorReportItem item(fixed);
     BVPtr<BVTrafo> toColor(rules_.GetCheckTrafo(), false);
