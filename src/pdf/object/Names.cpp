@@ -102,27 +102,38 @@ i32 PDFAtom::Compare(PDFAtom a, PDFAtom b) {
   return order ? order : lengths[0] - lengths[1];
 }
 
+// Content of some megabytes can hold millions of names: each takes its text and eight bytes.
 struct PDFNameContext::Names {
+  static constexpr size_t kStep = 8, kBlockSize = 4096;
+
   struct Slot {
     u32 hash;
-    PDFNameText* name;
+    u32 place;  // of the name in all blocks, in steps, from 1 on; 0 for none
   };
 
   ~Names() {
-    for (char* block : blocks) delete[] block;
+    for (char* memory : allocated) delete[] memory;
+  }
+
+  PDFNameText* GetName(const Slot& slot) const {
+    constexpr u32 kSteps = kBlockSize / kStep;
+    char* const block = blocks.GetData()[(slot.place - 1) / kSteps];
+    return reinterpret_cast<PDFNameText*>(block + (slot.place - 1) % kSteps * kStep);
   }
 
   const PDFNameText* Intern(u32 hash, const char* text, i32 length) {
-    if (count >= slots.GetCount() / 2) Grow();
+    if (count >= slots.GetCount() / 3 * 2) Grow();
     const u32 mask = static_cast<u32>(slots.GetCount()) - 1;
     Slot* const first = slots.GetBuffer();
     u32 at = hash & mask;
-    for (; first[at].name; at = (at + 1) & mask) {
-      if (first[at].hash == hash && IsText(first[at].name, text, length)) return first[at].name;
+    for (; first[at].place; at = (at + 1) & mask) {
+      if (first[at].hash == hash && IsText(GetName(first[at]), text, length)) {
+        return GetName(first[at]);
+      }
     }
     first[at] = {hash, NewName(text, length)};
     ++count;
-    return first[at].name;
+    return GetName(first[at]);
   }
 
   void Grow() {
@@ -132,36 +143,45 @@ struct PDFNameContext::Names {
     const u32 mask = static_cast<u32>(slots.GetCount()) - 1;
     Slot* const first = slots.GetBuffer();
     for (const Slot& slot : old) {
-      if (!slot.name) continue;
+      if (!slot.place) continue;
       u32 at = slot.hash & mask;
-      while (first[at].name) at = (at + 1) & mask;
+      while (first[at].place) at = (at + 1) & mask;
       first[at] = slot;
     }
   }
 
-  PDFNameText* NewName(const char* text, i32 length) {
-    constexpr size_t kBlockSize = 4096;
+  // Answers its place.
+  u32 NewName(const char* text, i32 length) {
     const size_t bytes = static_cast<size_t>(length);
-    const size_t size = (offsetof(PDFNameText, text) + bytes + 1 + 7) / 8 * 8;
-    if (size > room) {
-      room = std::max(size, kBlockSize);
-      next = new char[room];
-      blocks.Add(next);
+    const size_t size = (offsetof(PDFNameText, text) + bytes + 1 + kStep - 1) / kStep * kStep;
+    if (size > kBlockSize * static_cast<size_t>(blocks.GetCount()) - used) AddBlocks(size);
+    const u32 place = static_cast<u32>(used / kStep) + 1;
+    PDFNameText* const name = GetName({0, place});
+    used += size;
+    std::memcpy(name, &length, sizeof length);
+    char* const own = reinterpret_cast<char*>(name) + offsetof(PDFNameText, text);
+    std::memcpy(own, text, bytes);
+    own[bytes] = 0;
+    return place;
+  }
+
+  // A long name takes several, one behind the other.
+  void AddBlocks(size_t size) {
+    constexpr u64 kMostBytes = u64{384} << 20;  // no real document comes near
+    const i32 more = static_cast<i32>((size + kBlockSize - 1) / kBlockSize);
+    if (kBlockSize * (static_cast<u64>(blocks.GetCount()) + static_cast<u64>(more)) > kMostBytes) {
+      BVRaise(BVError::MemFullErr, "PDFNameContext", __LINE__, "The document has too many names");
     }
-    char* const place = next;
-    next += size;
-    room -= size;
-    std::memcpy(place, &length, sizeof length);
-    std::memcpy(place + offsetof(PDFNameText, text), text, bytes);
-    place[offsetof(PDFNameText, text) + bytes] = 0;
-    return reinterpret_cast<PDFNameText*>(place);
+    used = kBlockSize * static_cast<size_t>(blocks.GetCount());
+    char* const memory = new char[kBlockSize * static_cast<size_t>(more)];
+    allocated.Add(memory);
+    for (i32 i = 0; i < more; ++i) blocks.Add(memory + kBlockSize * static_cast<size_t>(i));
   }
 
   BVArray<Slot> slots;
   i32 count = 0;
-  BVArray<char*> blocks;
-  char* next = nullptr;
-  size_t room = 0;
+  BVArray<char*> blocks, allocated;
+  size_t used = 0;  // bytes of the blocks
 };
 
 PDFNameContext::PDFNameContext() : names_(std::make_unique<Names>()) {}

@@ -1,6 +1,7 @@
 #include "pdf/object/Names.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <set>
 #include <string>
 #include <thread>
@@ -61,6 +62,20 @@ TEST(PDFNames, ManyNamesFromManyThreads) {
   for (std::thread& thread : threads) thread.join();
   for (const auto& mine : atoms) EXPECT_TRUE(mine == atoms[0]);
   EXPECT_EQ(PDFNameToString(atoms[0][3]), "xxx3");
+}
+
+// Content of some megabytes can hold as many.
+TEST(PDFNames, AMillionTakesLittleMemory) {
+  const auto countHeld = [] {
+    const struct mallinfo2 info = mallinfo2();
+    return info.uordblks + info.hblkhd;
+  };
+  const size_t before = countHeld();
+  const auto context = BVNew<PDFNameContext>();
+  for (int i = 0; i < 1000000; ++i) {
+    InternPDFName(std::to_string(i + 1000000).c_str(), context.Get());
+  }
+  EXPECT_LT(countHeld() - before, size_t{40} << 20);
 }
 
 }  // namespace
