@@ -145,6 +145,15 @@ void PDFGraphicState::ApplyExtGState(const PDFObj& dictionary) {
     data.sides[kFill].overprint = data.sides[kStroke].overprint;
   }
 
+  // Content often applies what holds already.
+  i32 known = 0;
+  while (known < count && !data.extGState.IsNull() &&
+         PDFObj::IsSame(data.extGState.DictGet(entries.DictKeyAt(known)),
+                        entries.DictValueAt(known))) {
+    ++known;
+  }
+  if (known == count) return;
+
   // Other states may share the dictionary that this one has.
   PDFObj merged = data.extGState.IsNull() ? PDFObj::NewDict() : data.extGState.Clone();
   merged.SetOwner(entries.GetOwner());

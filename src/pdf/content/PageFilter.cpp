@@ -8,6 +8,7 @@
 #include "base/io/Filter.h"
 #include "base/settings/Report.h"
 #include "pdf/content/ParsedContent.h"
+#include "pdf/document/PageContents.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
 #include "pdf/object/ObjectWriter.h"
@@ -21,6 +22,22 @@ constexpr char kSource[] = "PDFPageFilter";
 PDFDoc* NeedOwner(const PDFObj& content) {
   if (!content.GetOwner()) BVRaise(BVError::PtrInvalid, "PDFObj", 434);
   return content.GetOwner();
+}
+
+// Bytes of the file that hold what a page, form or pattern draws.
+u64 MeasurePacked(const PDFObj& content) {
+  const u64 inputSize = content.GetOwner()->GetInputSize();
+  u64 size = 0;
+  const BVErrorProbe probe;
+  try {
+    const bool isPage = content.GetType() != PDFObj::kStream;
+    for (const PDFObj& stream :
+         GetPDFPageStreams(isPage ? PDFObj(content.DictGet("Contents"_pdf)) : content)) {
+      size += std::min(stream.AsStream()->Measure(), inputSize);
+    }
+  } catch (const BVError&) {  // who reads it finds out
+  }
+  return std::min(size, inputSize);  // one stream may stand there many times
 }
 
 }  // namespace
@@ -39,7 +56,8 @@ PDFPageFilter::PDFPageFilter(const PDFObj& content, const PDFGraphicState& initi
       inlineBytesLeft_(
           std::min(kPDFMaxDecodedBytes.Get(),
                    kPDFFreeImageRepacking +
-                       kPDFMaxUnpacking.Get() * static_cast<i64>(doc_->GetInputSize()))) {}
+                       kPDFMaxUnpacking.Get() * static_cast<i64>(doc_->GetInputSize()))),
+      maxOperators_(kPDFMaxOperators.Get()) {}
 
 PDFPageFilter::~PDFPageFilter() = default;
 
@@ -108,6 +126,7 @@ void PDFPageFilter::Run(BVStream* input, BVStream* output) {
   const BVPtr<BVStream> held(input, false), heldOutput(output, false);
   const Attachment attachment(*this, input, output);
   operatorCount_ = damageCount_ = errorCount_ = 0;
+  operatorsPaid_ = static_cast<i64>(MeasurePacked(content_)) * maxOperators_;
   Begin();
   ReadContent();
   End();
@@ -137,7 +156,7 @@ void PDFPageFilter::ReadContent() {
     BVByteReader nothing;
     for (const auto& [op, operands] : parsed->ReadOperations()) {
       if (injected_.GetRemaining() > 0) ReadOperators(nothing);
-      ++operatorCount_;
+      if (!CountOperator()) return;
       OnOperator(op, operands);
     }
   }
@@ -159,12 +178,24 @@ void PDFPageFilter::ReadOperators(BVByteReader& input) {
       continue;
     }
     const PDFAtom op = value.GetName();
-    if (++operatorCount_ % 1024 == 0) AskHost();
+    if (!CountOperator()) return;
     OnOperator(op, operands);
     // These two may stand between an operator and its operands.
     if (op == "BX"_pdf || op == "EX"_pdf) continue;
     operands.SetSize(0, operands.GetCapacity());
   }
+}
+
+bool PDFPageFilter::CountOperator() {
+  constexpr i64 kPortion = 1024;
+  ++operatorCount_;
+  if (++work_ < kPortion) return true;
+  AskHost();
+  const i64 done = std::exchange(work_, 0);
+  operatorsPaid_ -= done;
+  if (operatorsPaid_ >= 0 || doc_->TakeFreeOperators(done)) return true;
+  NoteDamage(PDFAtom(), "the content ends where a few bytes draw far too much");
+  return false;
 }
 
 void PDFPageFilter::NoteDamage(PDFAtom op, const char* reason) {

@@ -70,8 +70,9 @@ class PDFPageFilter : public BVObject {
 
   // The standard meaning of an operator for the graphics state, the path and the text position.
   // With `collect` its element is appended to the list, and inline images are read from the input;
-  // without it, elements that were collected can be gone through again. An operator that cannot be
-  // carried out, say for want of an operand, changes nothing and goes to OnDamage.
+  // without it, elements that were collected can be gone through again, and the position is not
+  // that behind a text. An operator that cannot be carried out, say for want of an operand, changes
+  // nothing and goes to OnDamage.
   void HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, bool collect);
   // Takes out elements of that range which change nothing that is visible, and answers how many.
   // `deadAtEnd` says that nothing behind the range needs the state or path at its end.
@@ -164,6 +165,8 @@ class PDFPageFilter : public BVObject {
  private:
   void ReadContent();
   void ReadOperators(BVByteReader& input);
+  // False where the content has to end, since a few bytes stand for far too many.
+  bool CountOperator();
   PDFObj ReadObject(BVByteReader& input, bool& found);
   void NoteDamage(PDFAtom op, const char* reason);
   void NoteDamage(PDFAtom op, const BVError& error);
@@ -202,10 +205,13 @@ class PDFPageFilter : public BVObject {
   bool inText_ = false;
   BVPtr<PDFElementList> clippingText_;  // what the text object has shown to clip with
   i64 operatorCount_ = 0;               // of this run
+  i64 operatorsPaid_ = 0;               // by the bytes of the content, and not yet read
+  i64 work_ = 0;                        // of the last operators; a costly one counts as many
   i32 damageCount_ = 0, errorCount_ = 0;
   // What is left of the limits for hostile content.
   const i64 maxOperands_;
   const u64 maxHeld_;  // bytes of elements
   const i32 maxNesting_, maxOpenStates_;
   i64 inlineBytesLeft_;
+  const i64 maxOperators_;  // for each packed byte
 };

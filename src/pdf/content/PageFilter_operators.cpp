@@ -13,6 +13,9 @@ namespace {
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
 constexpr i32 kMostLayers = 10000;      // that are open at once
 constexpr u64 kMostLayerBytes = 20000;  // of one that the content describes itself
+// How much memory takes as long as an operator: where it is copied, and of what paints.
+constexpr u64 kSizePerCopy = 250;
+constexpr u32 kSizePerPaint = 200;
 
 const PDFObj& GetLast(const BVArray<PDFObj>& operands, i32 before = 0) {
   return operands.GetAt(operands.GetCount() - 1 - before);
@@ -88,6 +91,7 @@ void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, 
   }
   if (!element) return;
   const bool paints = element->AsPaintElement();
+  if (paints) work_ += element->GetSize() / kSizePerPaint;
   AddElement(static_cast<BVPtr<PDFElement>&&>(element));
   if (paints) ElementAdded();
 }
@@ -274,6 +278,8 @@ void PDFPageFilter::ApplyExtGState(PDFAtom name) {
   const PDFObj entries = GetResource("ExtGState"_pdf, name);
   if (entries.IsNull()) return;
   state_.ApplyExtGState(entries);
+  // All entries that hold by now were copied.
+  work_ += static_cast<i64>(state_.CalcSize() / kSizePerCopy);
   if (report_ && (state_.GetOverprint(kFill) || state_.GetOverprint(kStroke))) {
     report_->SetValue("Overprint", "1");
   }
@@ -306,8 +312,10 @@ BVPtr<PDFElement> PDFPageFilter::ShowText(PDFAtom op, const BVArray<PDFObj>& ope
   const double wordSpacing = setsSpacing ? operands.GetAt(0).GetReal() : 0;
   const double charSpacing = setsSpacing ? operands.GetAt(1).GetReal() : 0;
 
-  const BVPtr<PDFElement> shown = BVNew<PDFElement>(op, operands);
-  if (inText_ && ClipsWithText(state_.GetTextRenderMode())) {
+  const bool clips = inText_ && ClipsWithText(state_.GetTextRenderMode());
+  BVPtr<PDFElement> shown;
+  if (collect || clips) shown = BVNew<PDFElement>(op, operands);
+  if (clips) {
     if (!clippingText_) clippingText_ = BVNew<PDFElementList>();
     if (PDFClippingPath::CanHold(*clippingText_)) clippingText_->Append(shown);
   }
@@ -318,7 +326,7 @@ BVPtr<PDFElement> PDFPageFilter::ShowText(PDFAtom op, const BVArray<PDFObj>& ope
     state_.SetCharSpacing(charSpacing);
   }
   if (setsSpacing || op == "'"_pdf) textPosition_.Translate(0, -state_.GetLeading());
-  textPosition_.Advance(shown);
+  if (collect) textPosition_.Advance(shown);  // only elements keep it
   return element;
 }
 

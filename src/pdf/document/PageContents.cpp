@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <set>
+#include <utility>
 
 #include "base/io/ReadAll.h"
 #include "base/settings/Report.h"
@@ -53,14 +54,21 @@ class UnpackedContent {
     const u32 number = stream.GetObjNum();
     if (number != 0 && !streams_.insert(number).second) return;
     packed_ += std::min(stream.AsStream()->Measure(), kMost);
+    doc_ = stream.GetOwner();
   }
   void Add(u64 size) { plain_ += size; }
-  bool IsTooMuch() const { return plain_ > kPDFFreeContent + ratio_ * packed_; }
+  bool IsTooMuch() {
+    const u64 paid = ratio_ * packed_, beyond = plain_ > paid ? plain_ - paid : 0;
+    if (beyond <= free_) return false;
+    const u64 more = beyond - std::exchange(free_, beyond);
+    return beyond > kPDFFreeContent || (doc_ && !doc_->TakeFreeContent(more));
+  }
 
  private:
   const u64 ratio_ = static_cast<u64>(kPDFMaxUnpacking.Get());
   std::set<u32> streams_;
-  u64 plain_ = 0, packed_ = 0;
+  u64 plain_ = 0, packed_ = 0, free_ = 0;
+  PDFDoc* doc_ = nullptr;
 };
 
 // The data of a stream up to the place where they are damaged.

@@ -3,12 +3,14 @@
 
 #include "base/core/Error_test.h"
 #include "base/settings/Report.h"
+#include "pdf/content/PageFilter.h"
 #include "pdf/document/HiddenPages.h"
 #include "pdf/document/PageForms.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
 #include "pdf/filter/FilterChain.h"
 #include "pdf/object/Doc_test.h"
+#include "pdf/object/Limits.h"
 
 namespace {
 
@@ -239,6 +241,17 @@ TEST(PDFPrivateValues, OnlyWhereThereIsRoom) {
   EXPECT_EQ(file.GetString().Find("_BV_"), -1);
 }
 
+std::string MakePackedStream(const std::string& plain) {
+  const BVPtr<BVBuffer> packed = BVNew<BVBuffer>();
+  const BVPtr<BVFilter> encoder = NewPDFEncodeFilter("FlateDecode", true);
+  encoder->SetStream(packed.Get());
+  BVStream::WriteBytes(encoder.Get(), plain.data(), plain.size());
+  encoder->Finish();
+  return MakeStreamObject(
+      "/Filter/FlateDecode",
+      std::string(reinterpret_cast<const char*>(packed->GetData()), packed->GetSize()));
+}
+
 TEST(PDFPageContents, EndWhereAFewBytesUnpackToFarTooMany) {
   const struct {
     u64 size;
@@ -248,16 +261,9 @@ TEST(PDFPageContents, EndWhereAFewBytesUnpackToFarTooMany) {
       {u64{10} << 20, "[2 0 R 2 0 R 2 0 R 2 0 R 2 0 R]"},
   };
   for (const auto& [plainSize, contents] : kCases) {
-    const std::string plain(plainSize, '\n');
-    const BVPtr<BVBuffer> packed = BVNew<BVBuffer>();
-    const BVPtr<BVFilter> encoder = NewPDFEncodeFilter("FlateDecode", true);
-    encoder->SetStream(packed.Get());
-    BVStream::WriteBytes(encoder.Get(), plain.data(), plain.size());
-    encoder->Finish();
-    const std::string data(reinterpret_cast<const char*>(packed->GetData()), packed->GetSize());
     PDFDoc doc;
     doc.Open(MakeInput(
-        MakePDF({"<</Type/Catalog>>", MakeStreamObject("/Filter/FlateDecode", data), contents})));
+        MakePDF({"<</Type/Catalog>>", MakePackedStream(std::string(plainSize, '\n')), contents})));
     BVString damage;
     const BVPtr<BVStream> content = OpenPDFPageContents(
         doc.MakeRef(3), [&damage](const BVString& what, const PDFObj&) { damage = what; });
@@ -266,6 +272,48 @@ TEST(PDFPageContents, EndWhereAFewBytesUnpackToFarTooMany) {
     while (const u64 done = content->Read(part.data(), part.size())) size += done;
     EXPECT_LT(size, u64{40} << 20) << contents;
     EXPECT_GT(damage.Find("far too many"), 0) << contents;
+  }
+}
+
+// Goes through a content, and holds nothing of it.
+class OperatorCounter : public PDFPageFilter {
+ public:
+  explicit OperatorCounter(const PDFObj& page) : PDFPageFilter(page, PDFGraphicState()) {}
+
+  i32 count = 0;
+  BVString damage;
+
+ protected:
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    ++count;
+    HandleOperator(op, operands, true);
+    elements_.Clear();
+  }
+  void OnDamage(const BVString& what) override { damage = what; }
+};
+
+// Operators that take long count as many.
+TEST(PDFPageContents, EndWhereAFewBytesDrawFarTooMuch) {
+  std::string largeState = "<</D[[";
+  for (i32 i = 0; i < 10000; ++i) largeState += "1 ";
+  largeState += "]0]>>";
+  const struct {
+    const char* content;
+    i32 most;
+  } kCases[] = {{"n\n", 120000}, {"f\n", 60000}, {"/G gs\n", 1000}};
+  for (const auto& [content, most] : kCases) {
+    std::string plain;
+    for (i32 i = 0; i < 200000; ++i) plain += content;
+    PDFDoc doc;
+    doc.Open(MakeInput(MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                                "<</Type/Page/Contents 4 0 R/Resources<</ExtGState<</G 5 0 R>>>>>>",
+                                MakePackedStream(plain), largeState})));
+    EXPECT_TRUE(doc.TakeFreeOperators(kPDFFreeOperators - 100000));  // as other pages do
+    const PDFObj page = GetPDFPages(&doc)[0];
+    OperatorCounter counter(page);
+    counter.Run(OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get(), nullptr);
+    EXPECT_LT(counter.count, most) << content;
+    EXPECT_GT(counter.damage.Find("far too much"), 0) << content;
   }
 }
 

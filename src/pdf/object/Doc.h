@@ -86,6 +86,12 @@ class PDFDoc : public BVObject {
   }
   i32 GetObjectCount() const { return table_.GetCount(); }  // one more than the highest number
   u64 GetInputSize() const { return inputSize_; }           // bytes of the file, 0 without one
+  // From what is free for all page contents together (Limits.h): operators, and bytes. False when a
+  // document from a file has no more.
+  bool TakeFreeOperators(i64 count) { return inputSize_ == 0 || (freeOperators_ -= count) >= 0; }
+  bool TakeFreeContent(u64 size) {
+    return inputSize_ == 0 || (freeContent_ -= static_cast<i64>(size)) >= 0;
+  }
   const PDFXrefEntry& GetEntry(u32 number) const { return table_.GetAt(static_cast<i32>(number)); }
   bool HasObject(u32 number) const {
     return GetEntry(number).flags & (PDFXrefEntry::kLoaded | PDFXrefEntry::kInUse);
@@ -316,7 +322,8 @@ class PDFDoc : public BVObject {
   std::set<u32> damagedObjects_, lostStreams_;  // the latter of objects
   i32 maxNumber_ = 0;                           // limits for files, asked for once
   i32 maxNesting_ = 0;
-  i64 unpackingLeft_ = 0;                     // bytes
+  i64 unpackingLeft_ = 0;  // bytes
+  i64 freeOperators_ = 0, freeContent_ = 0;
   std::map<u32, PackedObjects> heldStreams_;  // by their numbers
   u64 heldSize_ = 0;                          // bytes
   u64 inputSize_ = 0;

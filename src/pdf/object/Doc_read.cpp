@@ -89,6 +89,8 @@ void PDFDoc::Attach(BVPtr<BVStream> input) {
   reader_.SetStream(input_.Get(), true);  // a filter that shows the progress says it cannot seek
   NoteInput();
   unpackingLeft_ = kPDFFreeUnpacking + static_cast<i64>(inputSize_) * kPDFMaxUnpacking.Get();
+  freeOperators_ = kPDFFreeOperators;
+  freeContent_ = kPDFFreeContents;
 }
 
 void PDFDoc::Unpack(const PDFObj& stream, BVBuffer& data) {

@@ -27,8 +27,9 @@ inline constexpr PDFLimit kPDFMaxDecodedBytes{"PDFMaxDecodedBytes", i64{1} << 30
 // hold a gigabyte of it.
 inline constexpr PDFLimit kPDFMaxUnpacking{"PDFMaxUnpacking", 100};
 inline constexpr i64 kPDFFreeUnpacking = i64{16} << 20;
-// The same holds for each stream of page content. Of these more is free, as they are not held.
-inline constexpr u64 kPDFFreeContent = u64{32} << 20;
+// The same holds for each stream of page content. Of these more is free, as they are not held, but
+// no more than that for all that is read of a document.
+inline constexpr u64 kPDFFreeContent = u64{32} << 20, kPDFFreeContents = u64{128} << 20;
 // Numbers, names and brackets that one array or dictionary may have, on top of one for each byte of
 // the file: page content can hold an array of gigabytes in a few kilobytes.
 inline constexpr u64 kPDFFreeTokens = u64{4} << 20;
@@ -46,6 +47,11 @@ inline constexpr PDFLimit kPDFMaxCalculatorBytes{"PDFMaxCalculatorBytes", 1 << 2
 inline constexpr PDFLimit kPDFMaxCodecMemory{"PDFMaxCodecMemory", i64{2} << 30};
 // Scans of a progressive JPEG image: each costs a pass over the whole image.
 inline constexpr PDFLimit kPDFMaxJPEGScans{"PDFMaxJPEGScans", 500};
+// Operators that each packed byte of page content may stand for, on top of some that are free for
+// all contents of a document together. What paints counts twice. Real pages have one or two, and
+// ten where they repeat large symbols; hostile ones have fifty, each of which costs a microsecond.
+inline constexpr PDFLimit kPDFMaxOperators{"PDFMaxOperators", 10};
+inline constexpr i64 kPDFFreeOperators = 4000000;
 // Operands in front of one operator of page content.
 inline constexpr PDFLimit kPDFMaxOperands{"PDFMaxOperands", 100000};
 // Bytes of memory that the elements of a content which are held at once may take for each byte of
