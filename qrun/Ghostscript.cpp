@@ -90,6 +90,7 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pa
                                                             : "tiff32nc"));
   // By itself it gives each row a strip of its own, which takes half as long again.
   command.Add("-dMaxStripSize=262144");
+  if (drawing.isLarge) command.Add("-dUseBigTIFF");  // which fewer programs read
   command.Add(BVString::Format("-r%g", drawing.resolution));
   command.Add("-sPageList=" + BVString::IntArrayToString(pages).ReplaceChar(' ', ','));
   if (drawing.isSmooth) {

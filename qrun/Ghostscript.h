@@ -13,6 +13,7 @@ struct PageDrawing {
   u32 colorType = 0;         // RGB or GRAY; any other draws each ink of a page
   i32 spotColors = 0;        // how many the document has
   bool hasNamedInks = true;  // anywhere, be it spot colours or those of the process
+  bool isLarge = false;      // some page may take more than 4 GB
   bool isSmooth = false;
   bool showsOverprint = false;  // in RGB and GRAY; inks always do
   BVFileSpec profile;           // what the colours of the document are made for; may be unnamed

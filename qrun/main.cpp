@@ -154,6 +154,10 @@ class Source {
     const double resolution = request.Get("--RasterResolution").ToDouble();
     if (resolution > 0) drawing.resolution = resolution;
     drawing.isSmooth = request.Get("--RasterSmooth").ToBool();
+    for (const PDFObj& page : GetPages()) {
+      constexpr double kManyPixels = 1e9;  // four inks of them take 4 GB
+      if (CountPixels(page) > kManyPixels) drawing.isLarge = true;
+    }
   }
 
   BVFileSpec NewFile(u32 kind) {
@@ -165,6 +169,18 @@ class Source {
   PageDrawing drawing;
 
  private:
+  double CountPixels(const PDFObj& page) const {
+    const BVErrorProbe probe;
+    try {
+      const PDFRect box(GetPDFPageAttribute(page, "MediaBox"_pdf));
+      const PDFObj unit = page.DictGet(document_->InternName("UserUnit"));
+      const double dots = (unit.IsNumber() ? unit.GetReal() : 1) * drawing.resolution / 72;
+      return box.GetWidth() * dots * box.GetHeight() * dots;
+    } catch (const BVError&) {
+      return 0;  // Ghostscript takes a usual sheet then
+    }
+  }
+
   // Also where no page lists them, as in notes. What cannot be read may have some.
   void FindNamedInks() {
     const BVErrorProbe probe;

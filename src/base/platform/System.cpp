@@ -164,7 +164,7 @@ void BVSystem::MoveFile(const BVFileSpec& from, const BVFileSpec& to) {
 
 void BVSystem::DeleteFile(const BVFileSpec& file) {
   // Whether the file is read-only does not matter here: its folder decides.
-  Check(platform::RemoveFile(PathOf(file)), "DeleteFile", file);
+  Check(platform::DropFile(PathOf(file)), "DeleteFile", file);
 }
 
 bool BVSystem::IsFileLocked(const BVFileSpec& file) {
