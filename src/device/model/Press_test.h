@@ -34,3 +34,14 @@ class TestPress : public BVTrafo {
   i32 inks_;
   double gain_;
 };
+
+// Cyan, magenta, yellow, orange and green.
+class TestPressWithoutBlack : public TestPress {
+ public:
+  TestPressWithoutBlack() : TestPress(6) {}
+  i32 GetSrcDim() const override { return 5; }
+  u32 GetSrcType() const override { return BVColors::GetDeviceColorType(5); }
+  BVVector Apply(const BVVector& in) override {
+    return TestPress::Apply(BVVector::Of(in[0], in[1], in[2], 0, in[3], in[4]));
+  }
+};

@@ -87,9 +87,10 @@ void BVICCProfilePrtr::SetOOGMethods(i32 b2a0, i32 b2a1, i32 b2a2) {
   }
 }
 
-void BVICCProfilePrtr::SetInkLimits(const BVVector& darkestColor, double inkTotal) {
+void BVICCProfilePrtr::SetInkLimits(const BVVector& darkestColor, double inkTotal, bool isFinal) {
   darkestColor_ = darkestColor;
   inkTotal_ = inkTotal;
+  isDarkestFinal_ = isFinal;
 }
 
 void BVICCProfilePrtr::SetSeparation(BVColorSeparationBase* separation, bool takeOver) {
@@ -120,7 +121,9 @@ BVVector BVICCProfilePrtr::CalcDarkestColor(BVTrafo& model, double& inkTotal) {
     color = inks_->Apply(color);
     if (color.GetSum() > inkTotal) LimitInkTotal(color, inkTotal, false);
   }
-  return DarkenByFurtherInks(model, ConvertColor(type, color), inkTotal);
+  color = ConvertColor(type, color);
+  return separation_ || inks_ || isDarkestFinal_ ? color
+                                                 : DarkenByFurtherInks(model, color, inkTotal);
 }
 
 BVVector BVICCProfilePrtr::CalcBlackPoint(BVTrafo* model) {

@@ -26,8 +26,8 @@ class BVICCProfilePrtr : public BVICCProfileInput {
   // -1 leaves it as it was.
   void SetOOGMethods(i32 b2a0, i32 b2a1, i32 b2a2);
   // The darkest colour that may be printed, a device colour, and the sum of its inks. A separation
-  // knows its own.
-  void SetInkLimits(const BVVector& darkestColor, double inkTotal);
+  // knows its own. Where no ink is black, further inks make it darker unless it is final.
+  void SetInkLimits(const BVVector& darkestColor, double inkTotal, bool isFinal = true);
   // From CMY to the device; null for none.
   void SetSeparation(BVColorSeparationBase* separation, bool takeOver);
   // What splits further inks off; one that does not generate any is not kept.
@@ -61,6 +61,7 @@ class BVICCProfilePrtr : public BVICCProfileInput {
   i32 methods_[3];
   BVVector darkestColor_;
   double inkTotal_ = 0;
+  bool isDarkestFinal_ = true;
   BVPtr<BVColorSeparationBase> separation_;
   BVPtr<BVMultiColorGeneration> inks_;
 };

@@ -283,23 +283,12 @@ TEST(ICCProfilePrtr, BlackIsThatOfTheLinkForExtraInks) {
   EXPECT_EQ(profile.CalcDarkestColor(press, total), link->Apply(BVColors::GetCMYBlack()));
 }
 
-// Cyan, magenta, yellow, orange and green.
-class WithoutBlack : public TestPress {
- public:
-  WithoutBlack() : TestPress(6) {}
-  i32 GetSrcDim() const override { return 5; }
-  u32 GetSrcType() const override { return BVColors::GetDeviceColorType(5); }
-  BVVector Apply(const BVVector& in) override {
-    return TestPress::Apply(BVVector::Of(in[0], in[1], in[2], 0, in[3], in[4]));
-  }
-};
-
 TEST(ICCProfilePrtr, FurtherInksMakeDarkGraysWithoutBlack) {
   constexpr double kInkTotal = 280;
-  WithoutBlack press;
+  TestPressWithoutBlack press;
   BVICCProfilePrtr profile;
   const BVVector gray = BVVector(5, press.GetSrcType(), 100, 78, 77);  // the darkest of three inks
-  profile.SetInkLimits(gray, kInkTotal);
+  profile.SetInkLimits(gray, kInkTotal, false);
   profile.CalcPrtrTables(&press, {7, 7, 0, 17, 17, 0, 0});
   const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(kIntentRelative);
   const auto print = [&](i32 intent, double lightness) {
@@ -309,6 +298,11 @@ TEST(ICCProfilePrtr, FurtherInksMakeDarkGraysWithoutBlack) {
     return forward->Apply(inks);
   };
   EXPECT_LT(print(kIntentRelative, 0)[0], forward->Apply(gray)[0] - 4);
+  double total = 0;
+  BVICCProfilePrtr chosen;
+  chosen.GetHeader().colorSpace = press.GetSrcType();
+  chosen.SetInkLimits(gray, kInkTotal);
+  EXPECT_EQ(chosen.CalcDarkestColor(press, total), gray);
   for (const double lightness : {26, 30, 40, 60}) {
     const BVVector printed = print(kIntentRelative, lightness);
     EXPECT_LT(Distance(printed, BVVector(3, kColorLab, lightness, 0, 0)), 1.5)

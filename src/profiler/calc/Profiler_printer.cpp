@@ -11,6 +11,7 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/gamut/MultiColorGeneration.h"
+#include "device/inverse/AutoSeparation.h"
 #include "device/model/ColorInterpolation.h"
 #include "device/profile/FilterICCProfile.h"
 #include "icc/profile/ProfileSettings.h"
@@ -266,7 +267,9 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
       separation->Apply(BVColors::GetCMYBlack()).GetType() != type) {
     separation = nullptr;
   }
-  profile.SetInkLimits(blackPoint, inkTotal);
+  const bool isChosen = GetChannelsActive() != kAllChannels ||
+                        GetBlackPointMode(GetOption("InkMax"), -1) == kBlackPointLock;
+  profile.SetInkLimits(blackPoint, inkTotal, isChosen);
   profile.SetSeparation(separation.GetOrNull(), false);
   const auto setExtraInks = [&](BVTrafo& press) {
     if (!BVColors::IsNColorType(type)) return;

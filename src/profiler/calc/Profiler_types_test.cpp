@@ -5,6 +5,7 @@
 #include "chart/model/ColorChart.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
 #include "color/cie/Spectra.h"
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/model/Press_test.h"
@@ -39,6 +40,28 @@ class ProfileTypes : public testing::Test {
   BVTNRProfiler profiler;
   TestPress press;
 };
+
+// Further inks print the dark grays of a press without black, unless somebody chose its black.
+TEST_F(ProfileTypes, PrinterWithoutBlack) {
+  const BVPtr<BVTrafo> inks = BVNew<TestPressWithoutBlack>();
+  profiler.SetTrafo(inks.Get());
+  const struct {
+    const char *key, *value;
+    bool takesGreen;
+  } cases[] = {{"InkTotal", "300", true},
+               {"ChannelsActive", "0 1 2 3", false},
+               {"InkMax", "100 78 77 0 0 Lock", false}};
+  for (const auto& [key, value, takesGreen] : cases) {
+    profiler.SetOption("ChannelsActive", "");
+    const BVICCProfile& profile = Calc({{"ProfileType", "Printer"},
+                                        {"InkTotal", "300"},
+                                        {"GridA2B1", "7"},
+                                        {"GridB2A1", "9"},
+                                        {key, value}});
+    const BVVector black = profile.GetInverseTrafo(kIntentRelative)->Apply(BVColors::GetLabBlack());
+    EXPECT_EQ(black[4] > 1, takesGreen) << value << ": " << black.ToText().CStr();
+  }
+}
 
 double CalcMeanDifference(const BVMatrix& a, const BVMatrix& b) {
   return BVColorDifference(kDeltaE2000).CalcDeltas(a, b).GetMean();
