@@ -176,27 +176,29 @@ void BVCLUT::SetNormalized(i32 point, const BVVector& values) {
 
 void ExtendGridCorrectionWeights(const BVArray<i32>& gridSizes, BVArray<i32>& indices,
                                  BVVector& weights) {
-  const i32 inputs = gridSizes.GetCount();
+  const i32 inputs = gridSizes.GetCount(), givenCount = indices.GetCount();
   const i32* const sizes = gridSizes.GetData();
-  BVArray<i32> points, places;  // the places have a number for each input
-  BVArray<double> sums;
-  for (i32 i = 0; i < indices.GetCount(); ++i) {
+  // Each pair of points adds one at most.
+  const i32 most = CheckedIntCast(i64{givenCount} * givenCount);
+  BVArray<i32> allPoints, places;  // the places have a number for each input
+  BVArray<double> allSums;
+  allPoints.SetSizeUninitialized(most);
+  allSums.SetSizeUninitialized(most);
+  places.SetSizeUninitialized(CheckedIntCast(i64{givenCount} * inputs));
+  i32 *const points = allPoints.GetBuffer(), *place = places.GetBuffer();
+  double* const sums = allSums.GetBuffer();
+  i32 count = 0;
+  for (i32 i = 0; i < givenCount; ++i) {
     if (weights.Get(i) == 0) continue;
-    points.Add(indices.GetAt(i));
-    sums.Add(weights.Get(i));
-  }
-  const i32 count = points.GetCount();
-  places.SetSizeUninitialized(count * inputs);
-  i32* place = places.GetBuffer();
-  for (const i32 point : points) {
-    for (i32 rest = point, i = inputs - 1; i >= 0; --i) {
-      if (sizes[i] < 1) RaiseIndex(__LINE__);
-      place[i] = rest % sizes[i];
-      rest /= sizes[i];
+    points[count] = indices.GetAt(i);
+    sums[count++] = weights.Get(i);
+    for (i32 rest = indices.GetAt(i), k = inputs - 1; k >= 0; --k) {
+      if (sizes[k] < 1) RaiseIndex(__LINE__);
+      place[k] = rest % sizes[k];
+      rest /= sizes[k];
     }
     place += inputs;
   }
-  const BVArray<double> given = sums;
   const auto isInside = [&](const i32* a, const i32* b) {
     for (i32 i = 0; i < inputs; ++i) {
       const i32 mirrored = 2 * a[i] - b[i];
@@ -204,6 +206,8 @@ void ExtendGridCorrectionWeights(const BVArray<i32>& gridSizes, BVArray<i32>& in
     }
     return true;
   };
+  const BVVector given(count, 0, sums);
+  i32 all = count;
   for (i32 a = 0; a < count; ++a) {
     for (i32 b = 0; b < count; ++b) {
       if (a == b || !isInside(places.GetData() + a * inputs, places.GetData() + b * inputs)) {
@@ -213,10 +217,11 @@ void ExtendGridCorrectionWeights(const BVArray<i32>& gridSizes, BVArray<i32>& in
       sums[a] += share;
       sums[b] -= 0.5 * share;
       // The numbers of points add up as their places do.
-      points.Add(static_cast<i32>(i64{2} * points.GetData()[a] - points.GetData()[b]));
-      sums.Add(-0.5 * share);
+      points[all] = static_cast<i32>(i64{2} * points[a] - points[b]);
+      sums[all++] = -0.5 * share;
     }
   }
-  indices = points;
-  weights = BVVector(sums.GetCount(), weights.GetType(), sums.GetData());
+  allPoints.SetSize(all);
+  indices = allPoints;
+  weights = BVVector(all, weights.GetType(), sums);
 }
