@@ -12,25 +12,31 @@ constexpr i64 kBlock = 64;  // rows that are worked on together
 // The loops that take nearly all the time stand here for any processor, and are compiled once more
 // for those with AVX2. Both do the same steps in the same order.
 constexpr i64 kTile = 32;  // sums that stay in the processor, enough of them to keep it busy
+using Lanes [[gnu::vector_size(32), gnu::aligned(8), gnu::may_alias]] = double;
+constexpr i64 kLanes = 4, kParts = kTile / kLanes;
 
 // May write to the right of the diagonal as well, where nobody reads.
 [[gnu::always_inline]] inline void SubtractFromRows(double* a, i64 count, i64 begin, i64 first,
                                                     i64 end, const double* rows, i64 rowCount) {
   for (i64 block = 0; block < rowCount; block += kBlock) {
     const i64 blockEnd = std::min(block + kBlock, rowCount);
-    for (i64 i = first; i < end; ++i) {
-      double* const to = a + i * count;
-      i64 j = begin;
-      for (; j <= i && j + kTile <= count; j += kTile) {
-        double sums[kTile];
-        for (i64 k = 0; k < kTile; ++k) sums[k] = to[j + k];
+    i64 j = begin;
+    for (; j + kTile <= count; j += kTile) {
+      for (i64 i = std::max(first, j); i < end; ++i) {
+        Lanes* const to = reinterpret_cast<Lanes*>(a + i * count + j);
+        Lanes sums[kParts];
+        for (i64 k = 0; k < kParts; ++k) sums[k] = to[k];
         for (i64 row = block; row < blockEnd; ++row) {
-          const double *const from = rows + row * count + j, factor = rows[row * count + i];
-          for (i64 k = 0; k < kTile; ++k) sums[k] -= factor * from[k];
+          const Lanes* const from = reinterpret_cast<const Lanes*>(rows + row * count + j);
+          const double factor = rows[row * count + i];
+          for (i64 k = 0; k < kParts; ++k) sums[k] -= factor * from[k];
         }
-        for (i64 k = 0; k < kTile; ++k) to[j + k] = sums[k];
+        for (i64 k = 0; k < kParts; ++k) to[k] = sums[k];
       }
-      for (i64 row = block; row < blockEnd && j <= i; ++row) {
+    }
+    for (i64 i = std::max(first, j); i < end; ++i) {
+      double* const to = a + i * count;
+      for (i64 row = block; row < blockEnd; ++row) {
         const double *const from = rows + row * count, factor = from[i];
         for (i64 k = j; k <= i; ++k) to[k] -= factor * from[k];
       }
@@ -44,16 +50,23 @@ constexpr i64 kTile = 32;  // sums that stay in the processor, enough of them to
                                               i64 panelStep, i64 columns) {
   i64 first = 0;
   for (; first + kTile <= columns; first += kTile) {
-    for (i64 i = 0; i < count; ++i) {
-      const double* const row = l + i * lStep;
-      double sums[kTile];
-      double* const to = panel + i * panelStep + first;
-      for (i64 k = 0; k < kTile; ++k) sums[k] = to[k];
-      for (i64 j = 0; j < i; ++j) {
-        const double *const from = panel + j * panelStep + first, factor = row[j];
-        for (i64 k = 0; k < kTile; ++k) sums[k] -= factor * from[k];
+    // A few rows at a time are taken from all below, while they are in the fastest cache.
+    for (i64 block = 0; block < count; block += kBlock) {
+      const i64 blockEnd = std::min(block + kBlock, count);
+      for (i64 i = block; i < count; ++i) {
+        const double* const row = l + i * lStep;
+        Lanes* const to = reinterpret_cast<Lanes*>(panel + i * panelStep + first);
+        Lanes sums[kParts];
+        for (i64 k = 0; k < kParts; ++k) sums[k] = to[k];
+        for (i64 j = block; j < std::min(i, blockEnd); ++j) {
+          const Lanes* const from = reinterpret_cast<const Lanes*>(panel + j * panelStep + first);
+          for (i64 k = 0; k < kParts; ++k) sums[k] -= row[j] * from[k];
+        }
+        if (i < blockEnd) {
+          for (i64 k = 0; k < kParts; ++k) sums[k] /= row[i];
+        }
+        for (i64 k = 0; k < kParts; ++k) to[k] = sums[k];
       }
-      for (i64 k = 0; k < kTile; ++k) to[k] = sums[k] / row[i];
     }
   }
   for (i64 i = 0; i < count && first < columns; ++i) {
