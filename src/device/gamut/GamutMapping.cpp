@@ -65,15 +65,15 @@ double FindEntry(const BVSupportHull& hull, const BVVector& from, const BVVector
   const BVVector step = from - to;
   const i64 count = hull.directions.GetCols();
   const double *directions = hull.directions.GetData(), *support = hull.support.GetData();
-  const auto project = [&](const BVVector& color, i64 i) {
+  const auto project = [&](const double* color, i64 i) {
     return color[0] * directions[i] + color[1] * directions[count + i] +
            color[2] * directions[2 * count + i];
   };
   double part = 0;
   for (i64 i = 0; i < count; ++i) {
-    const double excess = project(from, i) - support[i];
+    const double excess = project(from.GetData(), i) - support[i];
     if (excess <= 0) continue;
-    const double way = project(step, i);
+    const double way = project(step.GetData(), i);
     if (way < excess) return 2;
     part = std::max(part, excess / way);
   }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <map>
 #include <vector>
 
 #include "base/core/Error.h"
@@ -61,12 +62,14 @@ struct Smoothness {
   double reach, noise;
 };
 
-// How unlikely the values are, as a logarithm.
-double CalcDoubt(const BVMatrix& points, const BVMatrix& values, const Smoothness& smoothness) {
+// How unlikely the values are, as a logarithm. The likeness of their places is that for this reach,
+// without noise.
+double CalcDoubt(const std::vector<double>& likeness, const BVMatrix& values,
+                 const Smoothness& smoothness) {
   constexpr double kUsualReach = 0.5, kReachSpread = 0.7;  // what is known without any points
-  const i32 count = points.GetCols(), channels = values.GetRows();
-  std::vector<double> factor =
-      CalcCovariance(points, std::exp(smoothness.reach), std::exp(smoothness.noise));
+  const i32 count = values.GetCols(), channels = values.GetRows();
+  std::vector<double> factor = likeness;
+  for (i64 i = 0; i < count; ++i) factor[i * count + i] = 1 + std::exp(smoothness.noise);
   if (!Factorize(factor, count)) return std::numeric_limits<double>::infinity();
   const double surprise = (smoothness.reach - kUsualReach) / kReachSpread;
   double doubt = surprise * surprise / 2;
@@ -83,19 +86,36 @@ Smoothness FindSmoothness(const BVMatrix& points, const BVMatrix& values, BVProg
   constexpr double kLowestNoise = -17, kHighestNoise = 3, kMostReach = 3;
   Smoothness best{};
   double least = std::numeric_limits<double>::infinity();
+  std::map<double, std::vector<double>> likeness;  // for each reach, with which many noises go
   const auto choose = [&](const std::vector<Smoothness>& candidates) {
+    const i64 places = points.GetCols();
+    std::erase_if(likeness, [&](const auto& known) {  // its memory is needed again
+      return std::none_of(candidates.begin(), candidates.end(),
+                          [&](const Smoothness& next) { return next.reach == known.first; });
+    });
+    std::vector<std::pair<const double, std::vector<double>>*> fresh;
+    for (const Smoothness& next : candidates) {
+      const auto [place, isNew] = likeness.try_emplace(next.reach);
+      if (isNew) fresh.push_back(&*place);
+    }
+    const i64 freshPiece = GetThreadPiece(places * places / 2 * kLikenessProducts);
+    ParallelFor(std::ssize(fresh), freshPiece, [&](i64 first, i64 end, i32) {
+      for (i64 i = first; i < end; ++i) {
+        auto& [reach, result] = *fresh[static_cast<std::size_t>(i)];
+        result = CalcCovariance(points, std::exp(reach), 0);
+      }
+    });
     const i32 count = static_cast<i32>(candidates.size());
     BVVector doubts(count);
     double* const results = doubts.GetBuffer();
-    const i64 places = points.GetCols();
     const i64 piece = GetThreadPiece(places * places * (places / 6 + kLikenessProducts / 2));
     ParallelFor(count, piece, [&](i64 first, i64 end, i32) {
       for (i64 i = first; i < end; ++i) {
         const Smoothness& next = candidates[static_cast<std::size_t>(i)];
         const bool isUsual = next.noise >= kLowestNoise && next.noise <= kHighestNoise &&
                              std::fabs(next.reach) <= kMostReach;
-        results[i] =
-            isUsual ? CalcDoubt(points, values, next) : std::numeric_limits<double>::infinity();
+        results[i] = isUsual ? CalcDoubt(likeness.at(next.reach), values, next)
+                             : std::numeric_limits<double>::infinity();
       }
     });
     for (i32 i = 0; i < count; ++i) {
