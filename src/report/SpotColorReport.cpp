@@ -438,9 +438,12 @@ void BVSpotColorReport::WriteChart(BVDocWriter& writer, const BVString& title) c
       exporter.SetOption(key, BVString().FromInt(toChartUnit(points)));
     };
     set("ChartWidth", pdf->GetRightEdge() - pdf->GetLeftMargin());
-    // On one page, if it can be.
-    const i32 height = exporter.GetHeight(chart.GetDataAt(0).GetCols());
-    pdf->NewPage(static_cast<i32>(ConvertUnit(height, kUnitPoint150, kUnitPoint)) + 1);
+    // On one page, if it can be. Otherwise all its pages have as many rows as the first one.
+    constexpr double kMostOfPage = 0.75;
+    const double page = pdf->GetTopEdge() - pdf->GetBottomMargin();
+    const double height =
+        ConvertUnit(exporter.GetHeight(chart.GetDataAt(0).GetCols()), kUnitPoint150, kUnitPoint);
+    pdf->NewPage(static_cast<i32>(height < page ? height + 1 : kMostOfPage * page));
     if (pdf->IsPageEmpty() && !title.IsEmpty()) pdf->StyledText(title + "\n", "Bold", "1");
     set("ChartHeight", pdf->GetY() - pdf->GetBottomMargin());
   } else {

@@ -177,6 +177,22 @@ TEST_F(SpotReportSections, Pages) {
   EXPECT_ERROR(10, report.WriteChart(writer));
 }
 
+// A new page would not hold it, either.
+TEST_F(SpotReportSections, LongChartsBeginBelowTheTitle) {
+  for (i32 i = 0; i < 300; ++i) {
+    Add(BVString::Format("Tone %d", i).CStr(), Rule::kFromLibrary, "50 0 0", "0 0 0 50", "50 0 0");
+  }
+  report.SetItems(items);
+  BVPDFWriter writer;
+  BVSpotColorReport::BeginReport(writer, "Title", "", BVFileSpec(), "");
+  report.WriteChart(writer);
+  writer.End();
+  const std::string path = folder + "report.pdf";
+  writer.WriteToFile(BVFileSpec(path.c_str()));
+  const std::string first = RunJudge("pdftotext -l 1 '" + path + "' -");
+  EXPECT_NE(first.find("Tone 99"), std::string::npos) << first;
+}
+
 TEST_F(SpotReportSections, Logos) {
   BVHTMLWriter page;
   BVSpotColorReport::BeginReport(page, "Title", "",
