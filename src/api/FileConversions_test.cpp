@@ -696,6 +696,39 @@ std::string PackAgain(const std::string& text, i32 megabytes) {
   return all;
 }
 
+// Gray all over, in hundreds of passes over the whole picture.
+std::string MakeScans() {
+  constexpr i32 kSide = 10000, kBlocks = kSide / 8 * (kSide / 8), kScans = 400;
+  const auto marker = [](const char* name, const std::string& data) {
+    return name + std::string(1, 0) + static_cast<char>(data.size() + 2) + data;
+  };
+  const std::string code = std::string(1, 1) + std::string(16, 0);  // one, of a single bit
+  std::string file =
+      "\xFF\xD8" + marker("\xFF\xDB", std::string(1, 0) + std::string(64, 1)) +
+      marker("\xFF\xC2", std::string("\x08\x27\x10\x27\x10\3\1\x11\0\2\x11\0\3\x11\0", 15)) +
+      marker("\xFF\xC4", std::string(1, 0) + code) + marker("\xFF\xC4", "\x10" + code) +
+      marker("\xFF\xDA", std::string("\3\1\0\2\0\3\0\0\0\0", 10)) +
+      std::string(3 * kBlocks / 8 + 1, 0);
+  for (i32 i = 0; i < kScans; ++i) {
+    file += marker("\xFF\xDA", std::string("\1\1\0\1\x3F\0", 6)) + std::string(4, 0);
+  }
+  return file + "\xFF\xD9";
+}
+
+// Gray as well: 6400 x 6400 pixels in one tile that has nothing but its packets.
+std::string MakePackets() {
+  const std::string side("\0\0\x19\0", 4), zero(4, 0), part("\7\1\1", 3);
+  const std::string sizes = std::string(2, 0) + side + side + zero + zero + side + side + zero +
+                            zero + std::string("\0\3", 2) + part + part + part;
+  return "\xFF\x4F\xFF\x51" + std::string("\0\x2F", 2) + sizes +
+         std::string("\xFF\x52\0\x0C\0\0\0\1\0\5\4\4\0\1", 14) +
+         std::string(
+             "\xFF\x5C\0\x13\x40\x40\x48\x48\x50\x48\x48\x50\x48\x48\x50\x48\x48\x50\x48\x48\x50",
+             21) +
+         std::string("\xFF\x90\0\x0A\0\0\0\0\0\0\0\1\xFF\x93", 14) + std::string(90, 0) +
+         "\xFF\xD9";
+}
+
 // Each of these would go on for long. The host ends it in its middle, and hears from it until then.
 TEST_F(FileConversions, AHostIsHeardInTheMiddleOfAnyJob) {
   const auto putLong = [this](const std::string& name, const std::string& begin, u64 size) {
@@ -718,6 +751,17 @@ TEST_F(FileConversions, AHostIsHeardInTheMiddleOfAnyJob) {
   putLong("planes.psd",
           std::string("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\x4E\x20\0\0\x4E\x20\0\10\0\3", 26),
           26 + 3 * 4 + 2 + u64{1200000000});
+  Put("scans.jpg", MakeScans());
+  Put("packets.j2k", MakePackets());
+  const auto placed = [](const char* filter, const std::string& data, const char* size) {
+    return MakeStreamObject(std::string("/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceRGB") +
+                                size + "/Filter/" + filter,
+                            data);
+  };
+  Put("scans.pdf", MakePDF({catalog, pages, page, MakeStreamObject("", "/I Do"),
+                            placed("DCTDecode", MakeScans(), "/Width 10000/Height 10000")}));
+  Put("packets.pdf", MakePDF({catalog, pages, page, MakeStreamObject("", "/I Do"),
+                              placed("JPXDecode", MakePackets(), "/Width 6400/Height 6400")}));
 
   ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
   struct Host {
@@ -737,7 +781,9 @@ TEST_F(FileConversions, AHostIsHeardInTheMiddleOfAnyJob) {
   } cases[] = {{"content.pdf", "out.pdf", "1"}, {"image.pdf", "out.pdf", "1"},
                {"rows.ppm", "out.tif", "1"},    {"rows.ppm", "out.jpg", "1"},
                {"rows.ppm", "out.ppm", "0"},    {"planes.psd", "out.psd", "1"},
-               {"planes.psd", "out.psd", "0"}};
+               {"planes.psd", "out.psd", "0"},  {"scans.jpg", "out.tif", "1"},
+               {"packets.j2k", "out.tif", "1"}, {"scans.pdf", "out.pdf", "1"},
+               {"packets.pdf", "out.pdf", "1"}};
   for (const auto& [input, output, converts] : cases) {
     const BVFileConversionRef conversion = BVNewFileConversionRef();
     ASSERT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
@@ -747,8 +793,8 @@ TEST_F(FileConversions, AHostIsHeardInTheMiddleOfAnyJob) {
     Host host;
     EXPECT_EQ(BVConvertFile(conversion, files[0], files[1], nullptr, listen, &host), 56) << input;
     // Of all cores together.
-    EXPECT_LT(std::clock() - host.stopped, 2 * CLOCKS_PER_SEC) << input << " to " << output;
-    EXPECT_LT(host.longest, 3 * CLOCKS_PER_SEC) << input << " to " << output;
+    EXPECT_LT(std::clock() - host.stopped, CLOCKS_PER_SEC) << input << " to " << output;
+    EXPECT_LT(host.longest, CLOCKS_PER_SEC) << input << " to " << output;
     EXPECT_FALSE(Exists(output));
     for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
     BVFreeFileConversionRef(conversion);

@@ -5,6 +5,7 @@
 #include <jerror.h>
 #include <jpeglib.h>
 
+#include "base/core/AskHost.h"
 #include "base/core/Debug.h"
 #include "base/core/Progress.h"
 #include "base/io/Stream.h"
@@ -167,9 +168,9 @@ struct JPEGDecoder::State : Base {
 
   // False where the host wants to end the work.
   bool Ask() {
-    if (!host || ++asked % 64 != 0) return true;
+    if (++asked % 64 != 0) return true;
     try {
-      host->SetProgress(-1);
+      host ? host->SetProgress(-1) : AskHost();
       return true;
     } catch (const BVError& error) {
       streamError = error;

@@ -249,8 +249,8 @@ void WriteHeader(BVStream* stream, u32 width, u32 height, u32 components, u32 co
 
 namespace {
 
-constexpr u32 kStoredSample = 4;                        // bytes in the library, whatever the depth
-constexpr u64 kMostPlanes = 1 << 29, kStrip = 1 << 27;  // bytes of such samples
+constexpr u32 kStoredSample = 4;  // bytes in the library, whatever the depth
+constexpr u64 kStrip = 1 << 25;   // bytes of such samples
 constexpr u64 kAnyImage = 500'000'000, kMostForByte = 100'000;
 
 }  // namespace
@@ -403,12 +403,15 @@ void JPEG2000Decoder::Decode(const JPEG2000Rows<u8>& rows, BVProgress* progress)
   }
   if (layout.tiles > 1) return;
   const u32 right = image.x1, bottom = image.y1, start = image.x0;
-  const u64 rowSize = u64{kStoredSample} * layout.components * (right - start);
-  if (rowSize * (bottom - image.y0) > kMostPlanes) {
-    // Packed samples at their borders are decoded twice, so there are few of them.
-    const u32 height = static_cast<u32>(std::max<u64>(kStrip / rowSize, 256));
+  const u64 rowSize = u64{kStoredSample} * layout.components * (right - start),
+            size = rowSize * (bottom - image.y0);
+  if (size > 2 * kStrip) {
+    // The host is asked between strips. Each goes through the codestream again, so there are not
+    // too many, and they end where packed samples do: those at a border are decoded twice.
+    constexpr u32 kBlock = 256, kMostStrips = 64;
+    const u64 height = std::max<u64>(std::max(kStrip, size / kMostStrips) / rowSize, kBlock);
     for (u32 y = image.y0, first = y, end; y < bottom; y = end) {
-      end = static_cast<u32>(std::min<u64>(u64{y} + height, bottom));
+      end = static_cast<u32>(std::min<u64>((y + height) / kBlock * kBlock, bottom));
       codec.Check(
           opj_set_decode_area(codec.codec, codec.image, static_cast<i32>(start),
                               static_cast<i32>(y), static_cast<i32>(right), static_cast<i32>(end)),
