@@ -10,6 +10,7 @@
 #include "base/core/Progress.h"
 #include "base/io/Stream.h"
 #include "base/platform/Parallel.h"
+#include "base/platform/SideThread.h"
 #include "image/codec/JPEG2000Boxes.h"
 
 namespace {
@@ -427,7 +428,9 @@ void JPEG2000Decoder::Decode(const JPEG2000Rows<u8>& rows, BVProgress* progress)
 
 namespace {
 
-constexpr u32 kTileSide = 1024;
+constexpr u32 kTileSide = 1024, kLargeTileSide = 4096;
+constexpr u64 kLongTile = 1 << 20;    // bytes that take a while
+constexpr u64 kMostInTile = 1 << 27;  // samples, for each of which the library takes eight bytes
 
 // A part of the image, with its components one behind the other.
 struct Tile {
@@ -459,8 +462,12 @@ void WriteCodestream(BVStream* stream, const JPEG2000Rows<const u8>& rows, u32 w
   parameters.tcp_rates[0] = options.rate > 0 ? static_cast<float>(1 / options.rate) : 0;
   parameters.irreversible = options.isReal;
   parameters.tcp_mct = colorType == FourCC("RGB ");
-  // Each tile would get the same share of a size that is given, whatever it shows.
-  const u32 side = options.rate > 0 ? std::max(width, height) : kTileSide;
+  // Each tile gets the same share of a size that is given, whatever it shows: then there is but
+  // one, or few where that would fill the memory.
+  const bool fitsTile = u64{width} * height * components <= kMostInTile;
+  const u32 side = options.rate <= 0 ? kTileSide
+                   : fitsTile        ? std::max(width, height)
+                                     : kLargeTileSide;
   parameters.tile_size_on = OPJ_TRUE;
   parameters.cp_tdx = static_cast<int>(std::min(width, side));
   parameters.cp_tdy = static_cast<int>(std::min(height, side));
@@ -493,6 +500,7 @@ void WriteCodestream(BVStream* stream, const JPEG2000Rows<const u8>& rows, u32 w
   check(opj_start_compress(codec.codec, codec.image, codec.stream), __LINE__);
   Tile tile;
   u32 number = 0;
+  BVSideThread packing;  // the host is asked meanwhile
   for (tile.y = 0; tile.y < height; tile.y += tile.height) {
     tile.height = std::min(side, height - tile.y);
     const u8* const samples = rows(tile.y, tile.height);
@@ -504,9 +512,17 @@ void WriteCodestream(BVStream* stream, const JPEG2000Rows<const u8>& rows, u32 w
         tile.Fill(samples, width, components, options.firstInverted);
       }
       if (tile.samples.size() > UINT32_MAX) BVRaise(BVError::MemFullErr, "JPEG2000", __LINE__);
-      check(opj_write_tile(codec.codec, number++, tile.samples.data(),
-                           static_cast<u32>(tile.samples.size()), codec.stream),
-            __LINE__);
+      const auto pack = [&] {
+        check(opj_write_tile(codec.codec, number++, tile.samples.data(),
+                             static_cast<u32>(tile.samples.size()), codec.stream),
+              __LINE__);
+      };
+      if (tile.samples.size() < kLongTile) {
+        pack();
+      } else {
+        packing.Start(pack);
+        packing.Wait();
+      }
       if (progress) {
         progress->SetProgress((tile.y + 1.0 * tile.height * (tile.x + tile.width) / width) /
                               height);

@@ -1,6 +1,7 @@
 #include "pdf/filter/JPX.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "base/core/Debug.h"
 #include "base/io/ReadAll.h"
@@ -12,6 +13,17 @@ namespace {
 
 // A part of so little room holds the heads of the data and next to nothing of the image.
 constexpr u64 kLeastLossySize = 1 << 16;
+constexpr i32 kMostInMemory = 256;  // megabytes of samples
+constexpr u64 kPiece = 1 << 20;     // bytes that are read at a time
+
+// For the codec, which says when it is done with others.
+auto GetRowsOf(BVPixMapData& samples, u32 height) {
+  return [&samples, rowSize = samples.GetSize() / height](u32 first, u32 count) {
+    samples.Unlock(rowSize * count);
+    samples.Reserve(rowSize * (u64{first} + count));
+    return samples.GetBytes() + rowSize * first;
+  };
+}
 
 }  // namespace
 
@@ -21,8 +33,8 @@ JPXDecode::~JPXDecode() = default;
 void JPXDecode::Reset() {
   decoder_ = nullptr;
   data_.FreeData();
-  rows_.FreeData();
-  isDone_ = false;
+  rows_ = nullptr;
+  delivered_ = 0;
 }
 
 bool JPXDecode::Start() {
@@ -55,15 +67,19 @@ bool JPXDecode::HasPalette() {
 }
 
 bool JPXDecode::Refill() {
-  if (isDone_ || !Start()) return false;
-  isDone_ = true;  // damaged data are not decoded again for each reading
-  const u64 size = decoder_->GetSize(static_cast<u64>(kPDFMaxCodecMemory.Get()));
-  rows_.SetCapacity(size);
-  const u64 rowSize = size / decoder_->GetHeight();
-  decoder_->Decode([&](u32 first, u32) { return rows_.GetData() + rowSize * first; });
-  rows_.SetSizeUninitialized(size);
-  SetOutput(rows_.GetData(), rows_.GetSize());
-  return true;
+  if (!Start()) return false;
+  if (!rows_) {
+    const u64 size = decoder_->GetSize(static_cast<u64>(kPDFMaxCodecMemory.Get()));
+    rows_ = BVPixMapData::New(size, kMostInMemory);
+    delivered_ = size;  // damaged data are not decoded again for each reading
+    decoder_->Decode(GetRowsOf(*rows_, decoder_->GetHeight()));
+    delivered_ = 0;
+  }
+  const u64 size = std::min(rows_->GetSize() - delivered_, kPiece);
+  SetOutput(rows_->GetBytes() + delivered_, size);
+  rows_->Unlock(size);
+  delivered_ += size;
+  return size > 0;
 }
 
 void JPXEncode::SetParameters(i32 width, i32 height, i32 components, u32 colorType, i32) {
@@ -80,14 +96,21 @@ u64 JPXEncode::Write(const void* buffer, u64 size) {
   // What comes behind the last row is no part of the image.
   const u64 whole =
       static_cast<u64>(width_) * static_cast<u64>(height_) * static_cast<u64>(components_);
-  if (samples_.GetCapacity() < whole) samples_.SetCapacity(whole);
-  samples_.Write(buffer, std::min(size, whole - samples_.GetSize()));
+  if (!samples_) {
+    samples_ = BVPixMapData::New(whole, kMostInMemory);
+    count_ = 0;
+  }
+  const u64 taken = std::min(size, whole - count_);
+  samples_->Reserve(count_ + taken);
+  std::memcpy(samples_->GetBytes() + count_, buffer, taken);
+  samples_->Unlock(taken);
+  count_ += taken;
   return size;
 }
 
 void JPXEncode::FinishData() {
   if (!GetStream()) BVRaise(BVError::ArgErr, "JPXDecode", __LINE__);
-  if (samples_.GetSize() == 0 || samples_.GetSize() < samples_.GetCapacity()) {
+  if (!samples_ || count_ < samples_->GetSize()) {
     BVRaise(BVError::GeneralErr, "JPXDecode", __LINE__, "Rows of the image are missing");
   }
   JPEG2000Options options;
@@ -103,13 +126,11 @@ void JPXEncode::FinishData() {
       BVDebug::Printf(BVDebug::kGeneral, "JPXOption: nothing known of \"%s\"", option.CStr());
     }
   }
-  const double most = 1.0 * mostBytes_ / static_cast<double>(samples_.GetSize());
+  const double most = 1.0 * mostBytes_ / static_cast<double>(count_);
   if (options.rate > 0) options.rate = std::min(options.rate, most);
-  if (samples_.GetSize() < kLeastLossySize) options = JPEG2000Options();
-  const u64 rowSize = samples_.GetSize() / static_cast<u64>(height_);
-  WriteJPEG2000(
-      GetStream(), [&](u32 first, u32) { return samples_.GetData() + rowSize * first; },
-      static_cast<u32>(width_), static_cast<u32>(height_), static_cast<u32>(components_),
-      colorType_, options);
-  samples_.FreeData();
+  if (count_ < kLeastLossySize) options = JPEG2000Options();
+  WriteJPEG2000(GetStream(), GetRowsOf(*samples_, static_cast<u32>(height_)),
+                static_cast<u32>(width_), static_cast<u32>(height_), static_cast<u32>(components_),
+                colorType_, options);
+  samples_ = nullptr;
 }

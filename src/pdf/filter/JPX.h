@@ -1,9 +1,10 @@
-// The JPEG 2000 filters of PDF. Both hold their whole image in memory.
+// The JPEG 2000 filters of PDF. Both hold their whole image, a large one in a temporary file.
 #pragma once
 
 #include <memory>
 
 #include "base/io/BufferedDecoder.h"
+#include "image/PixMapData.h"
 
 class JPEG2000Decoder;
 
@@ -35,8 +36,8 @@ class JPXDecode : public BufferedDecoder {
 
   BVBuffer data_;                             // as stored
   std::unique_ptr<JPEG2000Decoder> decoder_;  // null before there are any
-  BVBuffer rows_;
-  bool isDone_ = false;
+  BVPtr<BVPixMapData> rows_;
+  u64 delivered_ = 0;
 };
 
 // Takes 8-bit interleaved samples; Finish encodes them, in the way that the global option
@@ -54,12 +55,13 @@ class JPXEncode : public BVEncoder {
   u64 Write(const void* buffer, u64 size) override;
 
  protected:
-  void Reset() override { samples_.FreeData(); }
+  void Reset() override { samples_ = nullptr; }
   void FinishData() override;
 
  private:
   i32 width_ = 0, height_ = 0, components_ = 0;
   u32 colorType_ = 0;
   i32 mostBytes_ = INT32_MAX;
-  BVBuffer samples_;
+  BVPtr<BVPixMapData> samples_;
+  u64 count_ = 0;  // of those that have come
 };

@@ -152,9 +152,10 @@ TEST(JPXEncode, PacksEachKindOfColor) {
   struct {
     i32 width, height, components;
     u32 type;
-  } const cases[] = {{20, 30, 3, FourCC("RGB ")}, {20, 30, 4, FourCC("CMYK")},
-                     {20, 30, 3, FourCC("Lab ")}, {20, 30, 1, FourCC("GRAY")},
-                     {2, 2, 3, FourCC("RGB ")},   {1, 1, 4, FourCC("CMYK")}};
+  } const cases[] = {{20, 30, 3, FourCC("RGB ")},    {20, 30, 4, FourCC("CMYK")},
+                     {20, 30, 3, FourCC("Lab ")},    {20, 30, 1, FourCC("GRAY")},
+                     {2, 2, 3, FourCC("RGB ")},      {1, 1, 4, FourCC("CMYK")},
+                     {1100, 1000, 1, FourCC("GRAY")}};  // comes in pieces
   BVGlobalSettings::SetString("JPXOption", "rate=1 mode=int");
   for (const auto& c : cases) {
     const u32 width = static_cast<u32>(c.width), height = static_cast<u32>(c.height);
