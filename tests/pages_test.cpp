@@ -268,15 +268,18 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
                             "1 .4 0 rg 0 0 60 60 re f 80 0 30 60 re f 0 0 0 1 k 20 20 20 20 re f "
                             "q /Over gs /Gold cs .5 scn 90 20 9 20 re f Q "
                             "/Half gs 65 45 10 10 re f")}));
-  MakeConfiguration("Five", {{"Type", "2"},
-                             {"Mode", "1"},
-                             {"DocumentColorSpaceProfile", "default_cmyk.icc"},
-                             {"DstProfile", "five.icc"}});
-  ASSERT_EQ(Convert("plain.pdf"), "");
-  const Plates plain = Separate("plain.pdf", 1);
-  Set("TR_Reduce", "1");
-  Set("TR_RasterResolution", "72");
-  for (const char* rasterizes : {"0", "1"}) {
+  // RGB goes straight to the press, or through the colours of the document as in a proof.
+  const struct { const char *type, *rasterizes; } cases[] = {{"2", "0"}, {"9", "1"}};
+  for (const auto& [type, rasterizes] : cases) {
+    MakeConfiguration("Five", {{"Type", type},
+                               {"Mode", "1"},
+                               {"DocumentColorSpaceProfile", "default_cmyk.icc"},
+                               {"DstProfile", "five.icc"}});
+    Set("TR_Reduce", "0");
+    ASSERT_EQ(Convert("plain.pdf"), "");
+    const Plates plain = Separate("plain.pdf", 1);
+    Set("TR_Reduce", "1");
+    Set("TR_RasterResolution", "72");
     Set("TR_Rasterize", rasterizes);
     ASSERT_EQ(Convert("flat.pdf"), "");
     EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
@@ -285,7 +288,7 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
       ASSERT_EQ(flat.count(ink), 1u) << ink;
       for (const i32 x : {10, 30, 70, 95}) {
         if (x == 95 && ink != "Gold") continue;  // a plate of its own over RGB
-        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 2) << ink << x;
+        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 2) << type << ink << x;
       }
     }
   }

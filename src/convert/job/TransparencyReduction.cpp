@@ -88,7 +88,9 @@ class Reduction {
   bool IsStillNeeded() const;
   bool MustPreprocess() const;
   bool HasManyInks() const;
+  bool HasCMYK() const;
   bool KeepsRGB() const;
+  bool KeepsPartsInRGB() const;
   PageRGB ChooseRGB(const BVArray<PDFPagePaint>& pages) const;
   bool IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const;
   void ConvertToInks();
@@ -139,12 +141,22 @@ bool Reduction::HasManyInks() const {
          BVColors::IsNColorType(info_.sourceProfile.GetProfile()->GetColorSpace());
 }
 
+bool Reduction::HasCMYK() const {
+  return info_.sourceProfile.IsDefined() &&
+         info_.sourceProfile.GetProfile()->GetColorSpace() == kColorCMYK;
+}
+
 // Where RGB goes straight to the destination, the inks of the document would only take colours
 // away.
 bool Reduction::KeepsRGB() const {
   constexpr i32 kStraight = 2;
-  return settings_.Conversion[kRGBImage] == kStraight && info_.sourceProfile.IsDefined() &&
-         info_.sourceProfile.GetProfile()->GetColorSpace() == kColorCMYK;
+  return settings_.Conversion[kRGBImage] == kStraight && HasCMYK();
+}
+
+// Whether RGB that nothing is mixed with goes its own way, as on a page that is not flattened. On
+// presses with CMYK alone the difference is small.
+bool Reduction::KeepsPartsInRGB() const {
+  return settings_.Conversion[kRGBImage] > 0 && info_.hasWideOutput && HasCMYK();
 }
 
 PageRGB Reduction::ChooseRGB(const BVArray<PDFPagePaint>& pages) const {
@@ -157,7 +169,8 @@ PageRGB Reduction::ChooseRGB(const BVArray<PDFPagePaint>& pages) const {
 
 // On its way through CMYK a page is only that if it is mixed there.
 bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
-  return !paint.hasOtherColors && (HasManyInks() || (paint.isMixedInRGB && rgb.Holds(paint)));
+  return !paint.hasOtherColors &&
+         (HasManyInks() || (KeepsRGB() && paint.isMixedInRGB && rgb.Holds(paint)));
 }
 
 // The program mixes RGB as it is and, of all other colours, inks: those of a press with more than
@@ -270,7 +283,7 @@ void Reduction::RunProgram(const BVArray<BVString>& arguments,
 
 // By the numbers that pages have in the prepared document.
 void Reduction::AddPageLists(BVArray<BVString>& arguments) {
-  const bool drawsRGB = HasManyInks() || KeepsRGB();
+  const bool drawsRGB = HasManyInks() || KeepsRGB() || KeepsPartsInRGB();
   if (!info_.losesOverprint && !drawsRGB) return;
   PDFInfo prepared;
   prepared.Analyze(Open(info_.currentFiles.GetAt(0)));
@@ -288,7 +301,7 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
     const PDFPagePaint& page = pages.GetAt(i);
     if (IsDrawnInRGB(page, rgb)) {
       inRGB.Add(i + 1);
-    } else if (info_.hasWideOutput && KeepsRGB() && page.hasRGB && rgb.Holds(page)) {
+    } else if (KeepsPartsInRGB() && page.hasRGB && rgb.Holds(page)) {
       partlyRGB.Add(i + 1);
     }
   }
@@ -377,8 +390,7 @@ void Reduction::Rasterize() {
   BVArray<BVString> arguments{
       "--RasterResolution=" + settings_.TR_RasterResolution,
       BVString("--RasterSmooth=") + (settings_.TR_RasterSmooth ? "true" : "false")};
-  if (settings_.TR_RasterFormat == kAsPDF && colorSpace.IsEmpty() && KeepsRGB() &&
-      info_.hasWideOutput) {
+  if (settings_.TR_RasterFormat == kAsPDF && colorSpace.IsEmpty() && KeepsPartsInRGB()) {
     return RasterizeInParts(arguments);
   }
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
