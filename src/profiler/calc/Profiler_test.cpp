@@ -381,7 +381,7 @@ TEST(Profiler, NewChartIsReadAsTheOldOne) {
   EXPECT_LT(second.CalcDifference(), 1.5);
 }
 
-// From full colours to black, black ink comes in steadily.
+// From full colours to black, black ink comes in steadily, and nothing gets lighter again.
 TEST(Profiler, DeepGradientsOfSevenInksAreSmooth) {
   TestPress press(7);
   const BVMatrix device = BVPatchSetGenerator().MakeProfilingPatches(press.GetSrcType(), 900, 900);
@@ -391,15 +391,18 @@ TEST(Profiler, DeepGradientsOfSevenInksAreSmooth) {
   profiler.SetOption("ProfileSize", "1");
   profiler.CalcProfile();
   const BVPtr<BVTrafo> toInks = profiler.GetResult().GetInverseTrafo(kIntentRelative);
-  for (i32 hue = 0; hue < 12; ++hue) {
-    const double angle = hue * M_PI / 6;
-    double black = 0;
+  for (i32 hue = 0; hue < 36; ++hue) {
+    const double angle = hue * M_PI / 18;
+    double black = 0, darkest = 100;
     for (i32 i = 32; i >= 0; --i) {
-      const double part = i / 32.0, chroma = 60 * part;
+      const double part = i / 32.0, chroma = 100 * part;
       const BVVector inks = toInks->Apply(
-          BVVector(3, kColorLab, 50 * part, chroma * std::cos(angle), chroma * std::sin(angle)));
+          BVVector(3, kColorLab, 40 * part, chroma * std::cos(angle), chroma * std::sin(angle)));
       EXPECT_GT(inks[3], black - 3) << hue << " " << i;
       black = std::max(black, inks[3]);
+      const double lightness = press.Apply(inks)[0];
+      EXPECT_LT(lightness, darkest + 0.5) << hue << " " << i;
+      darkest = std::min(darkest, lightness);
     }
   }
 }

@@ -1,0 +1,376 @@
+#include "device/inverse/GridInks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "math/grid/CornerWeights.h"
+#include "math/grid/HyperSquareWeights.h"
+#include "math/linear/PointSet.h"
+#include "math/linear/Statistics.h"
+#include "math/trafo/Trafo.h"
+
+namespace {
+
+using Values = std::vector<double>;
+
+constexpr i32 kCorners = 8;
+constexpr std::size_t kLab = 3;
+
+// Where a place lies between the points of a grid.
+struct Cell {
+  i64 first;
+  double weights[kCorners];
+};
+
+struct CubicGrid {
+  i64 size;
+
+  i64 GetCorner(i32 corner) const {
+    return ((corner >> 2 & 1) * size + (corner >> 1 & 1)) * size + (corner & 1);
+  }
+  // Some colour management interpolates in cubes, some in parts: this is the mean of both.
+  Cell FindCell(const BVMatrix& places, i32 index) const {
+    constexpr double kRounding = 1e-9;
+    Cell cell{};
+    double fractions[3], parts[kCorners];
+    for (i32 channel = 0; channel < 3; ++channel) {
+      const double place = std::clamp(places.UncheckedGet(channel, index), 0.0, 1.0);
+      const double position = place * static_cast<double>(size - 1);
+      const i64 first = std::min(static_cast<i64>(position + kRounding), size - 2);
+      cell.first = cell.first * size + first;
+      fractions[channel] = std::max(position - static_cast<double>(first), 0.0);
+    }
+    CalcCornerWeights(BVHyperSquareWeights::kMultilinear, 3, fractions, cell.weights);
+    CalcCornerWeights(BVHyperSquareWeights::kSimplex, 3, fractions, parts);
+    for (i32 i = 0; i < kCorners; ++i) cell.weights[i] = (cell.weights[i] + parts[i]) / 2;
+    return cell;
+  }
+};
+
+// How far the inks of all grid points move, point after point. Each round takes the colours for
+// linear around the inks of the last one, and solves for all moves at once, by least squares. There
+// are two wishes beside the colours: moves are small, and inks change evenly.
+class InkMoves {
+ public:
+  InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed, const GridAims& wanted,
+           double farthest, const BVArray<i32>& fixed, BVTrafo& print);
+
+  void Improve(bool findsSlopes);
+  BVMatrix ApplyTo(const BVMatrix& inks) const;
+
+ private:
+  static constexpr double kSmall = 1e-3;
+
+  struct Aim {
+    Cell cell;
+    double weights[kLab];  // of lightness, chroma and hue
+  };
+
+  void AddAims(const GridAims& aims, double farthest, const BVMatrix& inks);
+  // Differences between two colours as they count for an aim.
+  void Subtract(std::size_t aim, const BVMatrix& from, i32 index, const BVMatrix& colors,
+                double* result) const;
+  void FindSlopes(const BVMatrix& inside, const BVMatrix& colors);
+  void FindMisses(const BVMatrix& inks, const BVMatrix& inside, const BVMatrix& colors);
+  void Solve();
+  void AddBends(const Values& values, double weight, Values& result) const;
+  void Multiply(const Values& moves, Values& result) const;
+  void Fix(Values& values) const {
+    for (const i64 point : fixed_) std::fill_n(values.begin() + point * channels_, channels_, 0.0);
+  }
+
+  template <class Use>
+  void ForCorners(const Cell& cell, const Use& use) const {
+    for (i32 i = 0; i < kCorners; ++i) {
+      const i64 point = cell.first + grid_.GetCorner(i);
+      if (cell.weights[i] > 0) {
+        use(static_cast<std::size_t>(point * channels_), cell.weights[i]);
+      }
+    }
+  }
+
+  BVTrafo& print_;
+  const i32 channels_;
+  const std::size_t inks_;
+  // A round shall not go far, as colours are not linear. More than four inks have many ways to
+  // print a colour, of which neighbours must take the same.
+  const double careful_, even_;
+  const CubicGrid all_;  // the points of the table
+  CubicGrid grid_;       // those of which the moves are searched; the others go with them
+  i64 step_ = 1;
+  std::vector<i64> fixed_;
+  std::vector<Aim> aims_;
+  BVMatrix colors_, start_;        // of the aims: what they should be, and their inks without moves
+  Values first_, moves_;           // of the grid
+  Values slopes_, used_, misses_;  // of the aims; those slopes are used that lead inside
+};
+
+InkMoves::InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
+                   const GridAims& wanted, double farthest, const BVArray<i32>& fixed,
+                   BVTrafo& print)
+    : print_(print),
+      channels_(inks.GetRows()),
+      inks_(static_cast<std::size_t>(channels_)),
+      careful_(channels_ > 4 ? 1e-2 : 3e-3),
+      even_(channels_ > 4 ? 2e-3 : 1e-3),
+      all_{gridSize},
+      grid_{gridSize} {
+  constexpr i64 kFewestSteps = 32;
+  while ((all_.size - 1) % (2 * step_) == 0 && (all_.size - 1) / (2 * step_) >= kFewestSteps) {
+    step_ *= 2;
+  }
+  const i64 size = grid_.size = (all_.size - 1) / step_ + 1;
+  for (i64 i = 0; i < size * size * size; ++i) {
+    const i64 row = i / size / size * all_.size + i / size % size;
+    const i32 point = static_cast<i32>((row * all_.size + i % size) * step_);
+    for (i32 ink = 0; ink < channels_; ++ink) {
+      first_.push_back(std::clamp(inks.UncheckedGet(ink, point), 0.0, 100.0));
+    }
+    if (fixed.Find(point) >= 0) fixed_.push_back(i);
+  }
+  moves_.resize(first_.size());
+  colors_ = BVMatrix(3, 0, printed.colors.GetType());
+  start_ = BVMatrix(channels_, 0, inks.GetType());
+  AddAims(printed, 0, inks);
+  AddAims(wanted, farthest, inks);
+}
+
+// With `farthest` the colours may lie outside of what can be printed: hues count more for them.
+void InkMoves::AddAims(const GridAims& aims, double farthest, const BVMatrix& inks) {
+  constexpr double kFading = 10, kGray = 10;
+  const double hueOutside = channels_ > 4 ? 2 : 3;
+  BVMatrix start(channels_, aims.places.GetCols(), inks.GetType());
+  start.GetBuffer();
+  for (i32 i = 0; i < start.GetCols(); ++i) {
+    const Cell cell = all_.FindCell(aims.places, i);
+    for (i32 corner = 0; corner < kCorners; ++corner) {
+      if (cell.weights[corner] <= 0) continue;
+      const i32 point = static_cast<i32>(cell.first + all_.GetCorner(corner));
+      for (i32 ink = 0; ink < channels_; ++ink) {
+        start.UncheckedAt(ink, i) += cell.weights[corner] * inks.UncheckedGet(ink, point);
+      }
+    }
+  }
+  BVVector misses(start.GetCols());
+  if (farthest > 0) {
+    BVMatrix inside = start;
+    inside.Clamp(0, 100);
+    misses = ColumnDistances(print_.ApplyMatrix(inside), aims.colors);
+  }
+  BVArray<i32> chosen;
+  for (i32 i = 0; i < start.GetCols(); ++i) {
+    const double part = farthest > 0 ? std::min((farthest - misses[i]) / kFading, 1.0) : 1;
+    if (part <= 0) continue;
+    chosen.Add(i);
+    // As the eye sees them, and it sees most in grays.
+    const double chroma = std::hypot(aims.colors.Get(1, i), aims.colors.Get(2, i));
+    const double weight = std::sqrt(part * (1 + kGray / (1 + chroma * chroma)));
+    const double hue = farthest > 0 ? hueOutside : 1;
+    aims_.push_back({grid_.FindCell(aims.places, i),
+                     {weight, weight / (1 + 0.045 * chroma), hue * weight / (1 + 0.015 * chroma)}});
+  }
+  colors_ = ConcatColumns(colors_, SelectColumns(aims.colors, chosen));
+  start_ = ConcatColumns(start_, SelectColumns(start, chosen));
+}
+
+void InkMoves::Subtract(std::size_t aim, const BVMatrix& from, i32 index, const BVMatrix& colors,
+                        double* result) const {
+  const i32 i = static_cast<i32>(aim);
+  const double* const weights = aims_[aim].weights;
+  const double a = colors_.UncheckedGet(1, i), b = colors_.UncheckedGet(2, i);
+  const double chroma = std::hypot(a, b);
+  const double cos = chroma > 0 ? a / chroma : 1, sin = chroma > 0 ? b / chroma : 0;
+  const double da = from.UncheckedGet(1, index) - colors.UncheckedGet(1, i);
+  const double db = from.UncheckedGet(2, index) - colors.UncheckedGet(2, i);
+  result[0] = weights[0] * (from.UncheckedGet(0, index) - colors.UncheckedGet(0, i));
+  result[1] = weights[1] * (cos * da + sin * db);
+  result[2] = weights[2] * (cos * db - sin * da);
+}
+
+void InkMoves::FindSlopes(const BVMatrix& inside, const BVMatrix& colors) {
+  constexpr double kStep = 3;
+  const auto getStep = [&](i32 ink, i32 i) {
+    return inside.UncheckedGet(ink, i) > 50 ? -kStep : kStep;
+  };
+  BVMatrix changed(channels_, inside.GetCols() * channels_, inside.GetType());
+  changed.GetBuffer();
+  for (i32 i = 0; i < changed.GetCols(); ++i) {
+    const i32 aim = i / channels_, ink = i % channels_;
+    for (i32 k = 0; k < channels_; ++k) changed.UncheckedAt(k, i) = inside.UncheckedGet(k, aim);
+    changed.UncheckedAt(ink, i) += getStep(ink, aim);
+  }
+  const BVMatrix results = print_.ApplyMatrix(changed);
+  slopes_.resize(static_cast<std::size_t>(changed.GetCols()) * kLab);
+  double* slope = slopes_.data();
+  for (i32 i = 0; i < changed.GetCols(); ++i, slope += kLab) {
+    const i32 aim = i / channels_;
+    Subtract(static_cast<std::size_t>(aim), results, i, colors, slope);
+    for (std::size_t k = 0; k < kLab; ++k) slope[k] /= getStep(i % channels_, aim);
+  }
+}
+
+void InkMoves::FindMisses(const BVMatrix& inks, const BVMatrix& inside, const BVMatrix& colors) {
+  used_ = slopes_;
+  misses_.resize(aims_.size() * kLab);
+  double* slope = used_.data();
+  double* miss = misses_.data();
+  for (i32 i = 0; i < inks.GetCols(); ++i, miss += kLab) {
+    double whole[kLab];
+    Subtract(static_cast<std::size_t>(i), colors_, i, colors, whole);
+    std::copy_n(whole, kLab, miss);
+    for (i32 ink = 0; ink < channels_; ++ink, slope += kLab) {
+      const double value = inks.UncheckedGet(ink, i);
+      const double pull = slope[0] * whole[0] + slope[1] * whole[1] + slope[2] * whole[2];
+      if ((value <= 0 && pull <= 0) || (value >= 100 && pull >= 0)) {
+        std::fill_n(slope, kLab, 0.0);  // there is no less than no ink
+        continue;
+      }
+      const double beyond = value - inside.UncheckedGet(ink, i);
+      for (std::size_t k = 0; k < kLab; ++k) miss[k] -= slope[k] * beyond;
+    }
+  }
+}
+
+// Bends of the values along the lines of the grid, as the equations have them.
+void InkMoves::AddBends(const Values& values, double weight, Values& result) const {
+  const i64 count = static_cast<i64>(values.size());
+  const double* const x = values.data();
+  double* const y = result.data();
+  for (i64 step = channels_; step < count; step *= grid_.size) {
+    for (i64 line = 0; line < count; line += step * grid_.size) {
+      for (i64 i = line + step; i < line + step * (grid_.size - 1); ++i) {
+        const double bend = weight * (x[i - step] - 2 * x[i] + x[i + step]);
+        y[i - step] += bend;
+        y[i] -= 2 * bend;
+        y[i + step] += bend;
+      }
+    }
+  }
+}
+
+void InkMoves::Multiply(const Values& moves, Values& result) const {
+  for (std::size_t i = 0; i < moves.size(); ++i) result[i] = (kSmall + careful_) * moves[i];
+  AddBends(moves, even_, result);
+  Values inks(inks_);
+  const double* slopes = used_.data();
+  for (const Aim& aim : aims_) {
+    std::fill(inks.begin(), inks.end(), 0);
+    ForCorners(aim.cell, [&](std::size_t point, double weight) {
+      for (std::size_t i = 0; i < inks_; ++i) inks[i] += weight * moves[point + i];
+    });
+    double change[kLab] = {};
+    for (std::size_t i = 0; i < inks_; ++i) {
+      for (std::size_t k = 0; k < kLab; ++k) change[k] += slopes[kLab * i + k] * inks[i];
+    }
+    for (std::size_t i = 0; i < inks_; ++i, slopes += kLab) {
+      inks[i] = slopes[0] * change[0] + slopes[1] * change[1] + slopes[2] * change[2];
+    }
+    ForCorners(aim.cell, [&](std::size_t point, double weight) {
+      for (std::size_t i = 0; i < inks_; ++i) result[point + i] += weight * inks[i];
+    });
+  }
+  Fix(result);
+}
+
+// By conjugate gradients.
+void InkMoves::Solve() {
+  constexpr i32 kMostSteps = 60;
+  constexpr double kEnough = 1e-2;  // of the squares at the start
+  const std::size_t count = moves_.size();
+  Values rest(count), way(count), change(count), now(count);
+  Values scale(count, kSmall + careful_ + 6 * even_);
+  for (std::size_t i = 0; i < count; ++i) {
+    rest[i] = -kSmall * moves_[i];
+    now[i] = first_[i] + moves_[i];
+  }
+  AddBends(now, -even_, rest);
+  const double* slopes = used_.data();
+  const double* miss = misses_.data();
+  for (const Aim& aim : aims_) {
+    ForCorners(aim.cell, [&](std::size_t point, double weight) {
+      for (std::size_t i = 0; i < inks_; ++i) {
+        for (std::size_t k = 0; k < kLab; ++k) {
+          const double slope = weight * slopes[kLab * i + k];
+          rest[point + i] += slope * miss[k];
+          scale[point + i] += slope * slope;
+        }
+      }
+    });
+    slopes += kLab * inks_;
+    miss += kLab;
+  }
+  Fix(rest);
+  double first = 0, last = 0;
+  for (i32 step = 0; step < kMostSteps; ++step) {
+    double squares = 0;
+    for (std::size_t i = 0; i < count; ++i) squares += rest[i] * rest[i] / scale[i];
+    if (step == 0) first = squares;
+    if (!(squares > kEnough * first)) break;
+    const double before = step > 0 ? squares / last : 0;
+    for (std::size_t i = 0; i < count; ++i) way[i] = rest[i] / scale[i] + before * way[i];
+    Multiply(way, change);
+    double bend = 0;
+    for (std::size_t i = 0; i < count; ++i) bend += way[i] * change[i];
+    const double length = squares / bend;
+    for (std::size_t i = 0; i < count; ++i) {
+      moves_[i] += length * way[i];
+      rest[i] -= length * change[i];
+    }
+    last = squares;
+  }
+}
+
+void InkMoves::Improve(bool findsSlopes) {
+  if (aims_.empty()) return;
+  BVMatrix inks = start_;
+  inks.GetBuffer();
+  for (i32 i = 0; i < inks.GetCols(); ++i) {
+    ForCorners(aims_[static_cast<std::size_t>(i)].cell, [&](std::size_t point, double weight) {
+      for (i32 ink = 0; ink < channels_; ++ink) {
+        inks.UncheckedAt(ink, i) += weight * moves_[point + static_cast<std::size_t>(ink)];
+      }
+    });
+  }
+  BVMatrix inside = inks;
+  inside.Clamp(0, 100);
+  const BVMatrix colors = print_.ApplyMatrix(inside);
+  if (findsSlopes) FindSlopes(inside, colors);
+  FindMisses(inks, inside, colors);
+  Solve();
+}
+
+BVMatrix InkMoves::ApplyTo(const BVMatrix& inks) const {
+  BVMatrix result = inks;
+  result.GetBuffer();
+  const i64 size = all_.size;
+  for (i32 point = 0; point < result.GetCols(); ++point) {
+    const i64 places[] = {point / size / size, point / size % size, point % size};
+    for (i32 corner = 0; corner < kCorners; ++corner) {
+      double weight = 1;
+      i64 index = 0;
+      for (i32 axis = 0; axis < 3; ++axis) {
+        const i64 rest = places[axis] % step_, isUpper = corner >> axis & 1;
+        weight *= static_cast<double>(isUpper ? rest : step_ - rest) / static_cast<double>(step_);
+        index = index * grid_.size + places[axis] / step_ + isUpper;
+      }
+      if (weight <= 0) continue;
+      for (i32 ink = 0; ink < channels_; ++ink) {
+        const auto move = static_cast<std::size_t>(index * channels_ + ink);
+        result.UncheckedAt(ink, point) += weight * moves_[move];
+      }
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
+                     const GridAims& wanted, double farthest, const BVArray<i32>& fixed,
+                     BVTrafo& print) {
+  constexpr i32 kRounds = 4;
+  InkMoves moves(gridSize, inks, printed, wanted, farthest, fixed, print);
+  for (i32 round = 0; round < kRounds; ++round) moves.Improve(round % 2 == 0);
+  return moves.ApplyTo(inks);
+}

@@ -1,0 +1,49 @@
+#include "device/inverse/GridInks.h"
+
+#include <gtest/gtest.h>
+
+#include "device/model/Press_test.h"
+#include "math/grid/TrafoLutTrafo.h"
+#include "math/linear/Statistics.h"
+
+namespace {
+
+// Grays and pastels, from places in a grid.
+BVMatrix GetColors(const BVMatrix& places) {
+  BVMatrix colors(3, places.GetCols(), kColorLab);
+  for (i32 i = 0; i < places.GetCols(); ++i) {
+    colors.At(0, i) = 45 + 30 * places.Get(0, i);
+    for (const i32 row : {1, 2}) colors.At(row, i) = 30 * places.Get(row, i) - 15;
+  }
+  return colors;
+}
+
+TEST(GridInks, PrintColorsAtThePointsAndBetweenThem) {
+  constexpr i32 kSize = 9, kFixed = 100, kOthers = 500;
+  BVMatrix others(3, kOthers);
+  for (i32 i = 0; i < kOthers; ++i) {
+    others.At(0, i) = std::fmod(i * 0.7548776662, 1);
+    others.At(1, i) = std::fmod(i * 0.5698402910, 1);
+    others.At(2, i) = std::fmod(i * 0.3819660113, 1);
+  }
+  for (const i32 inks : {4, 6}) {
+    TestPress press(inks);
+    BVTrafoLutTrafo table(BVHyperSquareWeights::kMultilinear);
+    table.SetupTable(3, inks, 0, press.GetSrcType(), BVArray<i32>(3, kSize),
+                     BVTrafoLutTrafo::kPrecomputed);
+    const i32 count = kSize * kSize * kSize;
+    BVMatrix places(3, count), start(inks, count, press.GetSrcType());
+    start.Fill(20);
+    for (i32 i = 0; i < count; ++i) places.SetColumn(i, table.GetGridPoint(i));
+    const BVMatrix found =
+        FitGridInks(kSize, start, GridAims(), {places, GetColors(places)}, 1000, {kFixed}, press);
+    EXPECT_EQ(found.GetColumn(kFixed), start.GetColumn(kFixed));
+    for (i32 i = 0; i < count; ++i) table.SetGridValue(i, found.GetColumn(i));
+    BVMatrix printed = table.ApplyMatrix(others);
+    printed.Clamp(0, 100);
+    printed = press.ApplyMatrix(printed);
+    EXPECT_LT(ColumnDistances(printed, GetColors(others)).GetMean(), 1) << inks;
+  }
+}
+
+}  // namespace
