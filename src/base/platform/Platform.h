@@ -125,7 +125,8 @@ i32 GetCurrentFolder(std::string* path);
 enum ProcessFlags : u32 {
   kCaptureOutput = 1,  // standard output and error go to a pipe
   kNoOutput = 2,       // they lead nowhere; without both flags they are ours
-  kKeepSession = 4     // who ends this process and all that it started ends the child too
+  kKeepSession = 4,    // who ends this process and all that it started ends the child too
+  kShareSession = 8,   // for a program that never asks for a terminal; it is ended by itself
 };
 struct Process {
   i32 id = 0;

@@ -70,10 +70,13 @@ i32 StartProcess(const std::vector<std::string>& arguments, const std::string& f
   if (!folder.empty()) posix_spawn_file_actions_addchdir_np(&actions, folder.c_str());
 
   // A session of its own keeps the child off the host's terminal and lets EndProcess reach all that
-  // it starts. What the host does with signals must not reach it.
+  // it starts. But busy systems give time to sessions, and a new one waits twice as long for it; a
+  // group of its own in ours is reached as well. What the host does with signals must not reach it.
   posix_spawnattr_t attributes;
   posix_spawnattr_init(&attributes);
-  const int session = flags & kKeepSession ? 0 : POSIX_SPAWN_SETSID;
+  const int session = flags & kKeepSession    ? 0
+                      : flags & kShareSession ? POSIX_SPAWN_SETPGROUP
+                                              : POSIX_SPAWN_SETSID;
   posix_spawnattr_setflags(
       &attributes, static_cast<short>(session | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF));
   sigset_t signals;

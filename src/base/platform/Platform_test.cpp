@@ -274,21 +274,23 @@ TEST_F(Files, ChildInheritsNothing) {
 }
 
 TEST(Processes, EndWithAllTheyStarted) {
-  Process process;
-  ASSERT_EQ(StartProcess({"sh", "-c", "sleep 60 & echo $!; wait"}, "", kCaptureOutput, &process),
-            0);
-  i32 code = -1;
-  EXPECT_EQ(WaitForProcess(process, 50, &code), ETIMEDOUT);
-  char text[32] = "";
-  size_t count = 0;
-  ASSERT_EQ(ReadOutput(process, text, sizeof text - 1, 10000, &count), 0);
-  EndProcess(process);
-  EXPECT_EQ(WaitForProcess(process, 10000, &code), 0);
-  EXPECT_EQ(code, 128 + SIGKILL);
-  // The pipe ends only when the sleeper, which holds it too, is gone.
-  EXPECT_EQ(ReadOutput(process, text, sizeof text, 10000, &count), 0);
-  EXPECT_EQ(count, 0u);
-  CloseOutput(&process);
+  for (const u32 flags : {u32{kCaptureOutput}, u32{kCaptureOutput | kShareSession}}) {
+    Process process;
+    ASSERT_EQ(StartProcess({"sh", "-c", "sleep 60 & echo $!; wait"}, "", flags, &process), 0);
+    i32 code = -1;
+    EXPECT_EQ(WaitForProcess(process, 50, &code), ETIMEDOUT);
+    EXPECT_EQ(getsid(process.id) == getsid(0), (flags & kShareSession) != 0);
+    char text[32] = "";
+    size_t count = 0;
+    ASSERT_EQ(ReadOutput(process, text, sizeof text - 1, 10000, &count), 0);
+    EndProcess(process);
+    EXPECT_EQ(WaitForProcess(process, 10000, &code), 0);
+    EXPECT_EQ(code, 128 + SIGKILL);
+    // The pipe ends only when the sleeper, which holds it too, is gone.
+    EXPECT_EQ(ReadOutput(process, text, sizeof text, 10000, &count), 0);
+    EXPECT_EQ(count, 0u);
+    CloseOutput(&process);
+  }
 }
 
 TEST(Processes, EndWellInHostsThatIgnoreTheirChildren) {

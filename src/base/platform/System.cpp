@@ -270,6 +270,7 @@ u32 BVSystem::RunProcess(const BVArray<BVString>& arguments, const BVFileSpec& f
   if (isCaptured) how |= platform::kCaptureOutput;
   if (flags & kInheritNothing) how |= platform::kNoOutput;
   if (flags & kKeepSession) how |= platform::kKeepSession;
+  if (flags & kShareSession) how |= platform::kShareSession;
   std::vector<std::string> texts;
   for (const BVString& argument : arguments) texts.emplace_back(argument.CStr());
 

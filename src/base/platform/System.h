@@ -39,6 +39,7 @@ class BVSystem {
     kShowWindow = 1,
     kInheritNothing = 4,  // not even where we print to
     kKeepSession = 8,     // the program ends with the group of processes that this one is in
+    kShareSession = 16,   // for programs that never ask for a terminal: they begin sooner
   };
   // Runs a program and answers its exit code. The first argument is the program; no shell sees the
   // arguments, so names of files go in as they are, one argument each. `timeout` counts seconds: a

@@ -33,8 +33,9 @@ void RunQRun(const BVArray<BVString>& arguments, i32 timeout, BVProgress* progre
 
   BVDebug::Write(BVDebug::kGeneral, "EXECUTECOMMANDLINE: " + BVString::Join(command, " "));
   BVBuffer printed;
-  const u32 code = BVSystem::RunProcess(command, BVFileSpec(), &printed, timeout, 0, progress,
-                                        nullptr, folder.GetSpec());
+  const u32 code =
+      BVSystem::RunProcess(command, BVFileSpec(), &printed, timeout, BVSystem::kShareSession,
+                           progress, nullptr, folder.GetSpec());
   BVDebug::Printf(BVDebug::kGeneral, "EXECUTECOMMANDLINE RETURNED %u", code);
   BVString text = printed.GetString();
   if (output && BVSystem::FileExists(redirected)) {
