@@ -188,12 +188,20 @@ void DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages, const B
   }
 }
 
+// So that drawing them takes as long as it takes Ghostscript to begin: three pages of text at 300
+// dpi.
+i32 CountLeastPages(const PageDrawing& drawing) {
+  constexpr double kOnePage = 520;  // dpi
+  const double pages = kOnePage * kOnePage / (drawing.resolution * drawing.resolution);
+  return drawing.isLight && pages > 1 ? static_cast<i32>(std::min(pages, 1000.0)) : 1;
+}
+
 }  // namespace
 
 void DrawPages(const PageDrawing& drawing, const BVArray<i32>& pages,
                const BVArray<BVFileSpec>& images) {
   const i32 workers = GetWorkerCount(), count = pages.GetCount();
-  const i32 inOneRun = std::max((count + workers - 1) / workers, 1);
+  const i32 inOneRun = std::max((count + workers - 1) / workers, CountLeastPages(drawing));
   ParallelFor(count, inOneRun, [&](i64 first, i64 end, i32) {
     BVArray<i32> some;
     for (i64 i = first; i < end; ++i) some.Add(pages[static_cast<i32>(i)]);

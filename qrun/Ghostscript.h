@@ -14,6 +14,7 @@ struct PageDrawing {
   i32 spotColors = 0;        // how many the document has
   bool hasNamedInks = true;  // anywhere, be it spot colours or those of the process
   bool isLarge = false;      // some page may take more than 4 GB
+  bool isLight = false;      // pages have text and lines, and not many
   bool isSmooth = false;
   bool showsOverprint = false;  // in RGB and GRAY; inks always do
   BVFileSpec profile;           // what the colours of the document are made for; may be unnamed

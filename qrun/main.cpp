@@ -23,6 +23,7 @@
 #include "convert/pdf/OpaqueRGB.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/OutputIntents.h"
+#include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/filter/FilterChain.h"
 #include "pdf/object/ObjEnum.h"
@@ -79,6 +80,17 @@ class NamedInks : public ObjEnum {
   BVArray<PDFObj> spaces;
 };
 
+bool IsLight(const PDFObj& page) {
+  constexpr i64 kFewBytes = 1 << 14;  // packed
+  const PDFObj resources = GetPDFPageAttribute(page, "Resources"_pdf);
+  i64 size = 0;
+  for (const PDFObj& content : GetPDFPageStreams(page.DictGet("Contents"_pdf))) {
+    size += content.DictGetInt("Length"_pdf, kFewBytes);
+  }
+  return size < kFewBytes && resources.DictGet("XObject"_pdf).IsNull() &&
+         resources.DictGet("Pattern"_pdf).IsNull() && resources.DictGet("Shading"_pdf).IsNull();
+}
+
 // The document as Ghostscript is to draw it: with all its pages, and each of them upright, since
 // its image is put into the page, which is then turned. What the page keeps beside the image is not
 // drawn.
@@ -89,6 +101,7 @@ class Source {
     info_.Analyze(document_);
     drawing.document = file;
     drawing.spotColors = info_.GetInkColorSpace().GetChannelCount();
+    drawing.isLight = std::all_of(GetPages().begin(), GetPages().end(), IsLight);
     FindNamedInks();
     const PDFObj tree = document_->GetRoot().DictGet("Pages"_pdf);
     bool isChanged = tree.DictGetInt("Count"_pdf, -1) != GetPages().GetCount();
