@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <limits>
 #include <map>
 #include <vector>
@@ -323,29 +322,37 @@ BVVector CalcTrust(const BVMatrix& points, const BVMatrix& values, const Smoothn
 // Adds to each result the products of a row of weights with the likeness. Several rows at once keep
 // the processor busy, as none of their sums waits for another.
 template <i32 kRows>
-void AddWeighted(const double* weights, const double* likeness, i64 count, double* results) {
-  using Pair [[gnu::vector_size(16)]] = double;
-  const auto load = [](const double* from) {
-    Pair pair;
-    std::memcpy(&pair, from, sizeof pair);
-    return pair;
-  };
-  Pair sums[kRows][2] = {};
+[[gnu::always_inline]] inline void AddRows(const double* weights, const double* likeness, i64 count,
+                                           double* results) {
+  using Lanes [[gnu::vector_size(32), gnu::aligned(8), gnu::may_alias]] = double;
+  constexpr i64 kLanes = 4;
+  Lanes sums[kRows] = {};
   i64 i = 0;
-  for (; i + 4 <= count; i += 4) {
-    const Pair first = load(likeness + i), second = load(likeness + i + 2);
+  for (; i + kLanes <= count; i += kLanes) {
+    const Lanes factors = *reinterpret_cast<const Lanes*>(likeness + i);
     for (i32 row = 0; row < kRows; ++row) {
-      sums[row][0] += load(weights + row * count + i) * first;
-      sums[row][1] += load(weights + row * count + i + 2) * second;
+      sums[row] += *reinterpret_cast<const Lanes*>(weights + row * count + i) * factors;
     }
   }
   for (i32 row = 0; row < kRows; ++row) {
-    const auto [first, second] = sums[row];
-    double begin = first[0];
-    for (i64 k = i; k < count; ++k) begin += weights[row * count + k] * likeness[k];
-    results[row] += begin + first[1];
-    results[row] += second[0] + second[1];
+    double first = sums[row][0];
+    for (i64 k = i; k < count; ++k) first += weights[row * count + k] * likeness[k];
+    results[row] += first + sums[row][1];
+    results[row] += sums[row][2] + sums[row][3];
   }
+}
+
+[[gnu::always_inline]] inline void AddWeighted(const double* weights, i32 rows,
+                                               const double* likeness, i64 count, double* results) {
+  i32 row = 0;
+  for (; row + 3 <= rows; row += 3)
+    AddRows<3>(weights + row * count, likeness, count, results + row);
+  for (; row < rows; ++row) AddRows<1>(weights + row * count, likeness, count, results + row);
+}
+// The same for processors with AVX2, with the same results.
+[[gnu::target("avx2")]] void AddWeightedAvx2(const double* weights, i32 rows,
+                                             const double* likeness, i64 count, double* results) {
+  AddWeighted(weights, rows, likeness, count, results);
 }
 
 }  // namespace
@@ -391,6 +398,7 @@ void BVSmoothFit::Fit(const BVMatrix& src, const BVMatrix& dst, i32 mostPoints,
 BVMatrix BVSmoothFit::ApplyColumns(const BVMatrix& in) {
   const i32 dim = points_.GetRows(), count = points_.GetCols(), channels = weights_.GetRows();
   if (in.GetRows() != dim) BVRaise(BVError::DimMismatch, kSource, __LINE__);
+  static const bool hasAvx2 = __builtin_cpu_supports("avx2");
   // Colours of a grid have few values in each channel, and neighbours share the first channels.
   struct Ray {
     double value;
@@ -432,12 +440,8 @@ BVMatrix BVSmoothFit::ApplyColumns(const BVMatrix& in) {
     const double* const likeness = products.data() + static_cast<i64>(dim) * count;
     BVVector sums = mean_;
     double* const values = sums.GetBuffer();
-    for (i32 channel = 0; channel < channels;) {
-      const double* const weights = weights_.GetData() + static_cast<i64>(channel) * count;
-      const bool areThree = channels - channel >= 3;
-      (areThree ? AddWeighted<3> : AddWeighted<1>)(weights, likeness, count, values + channel);
-      channel += areThree ? 3 : 1;
-    }
+    (hasAvx2 ? AddWeightedAvx2 : AddWeighted)(weights_.GetData(), channels, likeness, count,
+                                              values);
     for (i32 channel = 0; channel < channels; ++channel) {
       result.UncheckedAt(channel, column) = values[channel];
     }
