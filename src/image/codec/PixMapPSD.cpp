@@ -357,6 +357,8 @@ u64 BVPixMapPSD::EstimateSize() const {
   PSDRowWriter writer(&counter, static_cast<u64>(rows) * static_cast<u64>(GetChannelCount()),
                       row.size(), true, false);
   for (i32 y = 0; y < GetHeight(); y += kStep) {
+    // The system brings the rows between into the memory as well, so they count as used.
+    LockRead(GetRowOffset(y), GetRowOffset(std::min(kStep, GetHeight() - y)));
     for (i32 channel = 0; channel < GetChannelCount(); ++channel) {
       LoadPSDRow(*this, y, channel, false, row.data());
       writer.WriteRow(row.data());
