@@ -10,7 +10,6 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
-#include "pdf/document/PageTree.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/StreamFilters.h"
 
@@ -18,6 +17,9 @@ namespace {
 
 constexpr i32 kMaxFormDepth = 30;
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
+
+// What is damaged ends there.
+const auto kIgnoreDamage = [](const BVString&, const PDFObj&) {};
 
 bool IsRGB(const PDFObj& space) {
   const PDFObj base = GetPDFBaseColorSpace(space);
@@ -199,7 +201,10 @@ class Remover : public PDFPageFilter {
     if (drawn.IsNull()) {
       drawn = doc_->Duplicate(form);
       const BVPtr<BVBuffer> content = BVNew<BVBuffer>();
-      Remover(drawn, state_, this).Run(OpenPDFContentStream(form, nullptr).Get(), content.Get());
+      TryPDFEntry([&] {
+        Remover(drawn, state_, this)
+            .Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), content.Get());
+      });
       drawn.SetStreamData(content, false);
       drawn.DictRemove("Group"_pdf);
     }
@@ -263,8 +268,10 @@ class Remover : public PDFPageFilter {
 
 void LeaveOpaqueRGB(PDFDoc& document, const PDFObj& page) {
   BVBuffer content;
-  Remover(page, PDFGraphicState())
-      .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get(), &content);
+  TryPDFEntry([&] {
+    Remover(page, PDFGraphicState())
+        .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get(), &content);
+  });
   page.DictSet("Contents"_pdf, NewPDFContentStream(&document, content.GetString()));
   page.DictRemove("Group"_pdf);
   page.DictRemove("Annots"_pdf);

@@ -38,7 +38,7 @@ class OpaqueRGB : public TestFolder {
          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 " + std::to_string(width) +
              " 10]/Contents 4 0 R/Group<</S/Transparency/CS/DeviceCMYK>>/Resources<<"
              "/ExtGState<</Half<</ca .5>>/Multiply<</BM/Multiply>>/Over<</OP true/op true>>>>"
-             "/XObject<</RGB 5 0 R/CMYK 6 0 R/Soft 7 0 R/Plain 9 0 R/Red 10 0 R>>"
+             "/XObject<</RGB 5 0 R/CMYK 6 0 R/Soft 7 0 R/Plain 9 0 R/Red 10 0 R/Damaged 11 0 R>>"
              "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>"
              "/Shading<</Red " +
              red + "/Ink " + ink +
@@ -51,7 +51,8 @@ class OpaqueRGB : public TestFolder {
          MakeStreamObject(pixel + "/DeviceCMYK/SMask 8 0 R", "\xFF\x10\x20\x30"),
          MakeStreamObject(pixel + "/DeviceGray", "\xFF"), MakeStreamObject(form, "0 0 10 10 re f"),
          MakeStreamObject(form + "/Group<</S/Transparency/CS/DeviceCMYK>>",
-                          "1 0 0 rg 0 0 10 10 re f")})));
+                          "1 0 0 rg 0 0 10 10 re f"),
+         MakeStreamObject(form + "/Filter/FlateDecode", "no such data")})));
     LeaveOpaqueRGB(*document, GetPDFPages(document.Get())[0]);
     BVFile output(BVFileSpec((folder + "left.pdf").c_str()), BVFile::kWrite);
     document->Save(&output);
@@ -98,6 +99,7 @@ TEST_F(OpaqueRGB, IsAllThatIsLeft) {
       {"/Pattern cs /Red scn 0 0 10 10 re f", true},
       {cyan + "/Red Do", true},
       {cyan + "/Half gs /Red Do", false},
+      {red + "/Damaged Do", true},
       {"1 0 0 rg /Plain Do", true},  // in the colour of whoever draws it
       {"1 0 0 rg /Plain Do 1 0 0 0 k /Plain Do", false},
       {"BT /F 40 Tf 1 0 0 rg -9 -9 Td (MMM) Tj ET", true},
