@@ -48,10 +48,12 @@ int32_t BVLinkProfiles(BVFileSpecRef output, BVFileSpecRef source, BVFileSpecRef
   return RunProfiler([&] {
     BVCallBackProgress callback(cb, user);
     BVSubProgress progress(callback.GetOrNull(), 0, 1);
+    progress.StepTo(0.5);
     BVPtr<BVTrafo> link = NewDeviceLinkFromFiles(*FromHandle(source), *FromHandle(destination),
-                                                 intent, static_cast<u32>(linkType));
+                                                 intent, static_cast<u32>(linkType), &progress);
+    progress.StepTo(1);
     if (link->GetSrcType() == kColorCMYK && linkType >= 1) {
-      progress.StepTo(0.5);
+      progress.StepTo(0.7);
       link = Resample(*link, &progress);
       progress.StepTo(1);
     }

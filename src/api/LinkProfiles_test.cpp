@@ -100,6 +100,17 @@ TEST_F(LinkProfiles, FromMeasuredPatches) {
             3);
 }
 
+// The search for the inks takes nearly all the time.
+TEST_F(LinkProfiles, AHostIsHeardWhileInksAreSearched) {
+  int calls = 0;
+  const BVProgressCallback report = [](int permille, int, void* user) {
+    if (permille > 0 && permille < 500) ++*static_cast<int*>(user);
+    return permille > 300 ? 56 : 0;
+  };
+  EXPECT_EQ(BVLinkProfiles(output_, press_, press_, 9, 0, 1, report, &calls), 56);
+  EXPECT_GT(calls, 5);
+}
+
 TEST_F(LinkProfiles, WhatIsRefused) {
   BVTrafoRef trafo = nullptr;
   EXPECT_EQ(BVLinkProfiles2Trafo(nullptr, screen_, press_, 1, 0), 3);

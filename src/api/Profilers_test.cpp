@@ -82,6 +82,17 @@ TEST_F(Profilers, ProfileFromAChart) {
   BVFreeICCProfileRef(profile);
 }
 
+// Before there is any progress to tell.
+TEST_F(Profilers, AHostIsHeardWhileThePressIsModelled) {
+  const BVICCProfileRef profile = BVNewICCProfileRef();
+  int questions = 0;
+  const BVProgressCallback ask = [](int permille, int, void* user) {
+    return permille < 0 && ++*static_cast<int*>(user) == 4 ? 56 : permille > 0;
+  };
+  EXPECT_EQ(BVCalcProfile(profiler, profile, ask, &questions), 56);
+  BVFreeICCProfileRef(profile);
+}
+
 TEST_F(Profilers, Separation) {
   BVTrafoRef separation = BVGetProfilerSeparation(profiler);
   ASSERT_TRUE(separation);

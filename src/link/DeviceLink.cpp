@@ -729,13 +729,13 @@ BVPtr<BVTrafoList> NewDeviceLinkTrafo(const BVDeviceLinkParams& params, BVProgre
 }
 
 BVPtr<BVTrafoList> NewDeviceLinkFromFiles(const BVFileSpec& src, const BVFileSpec& dst, i32 intent,
-                                          u32 linkType) {
+                                          u32 linkType, BVProgress* progress) {
   BVDeviceLinkParams params;
   params.linkType = linkType;
   params.SetRendering(intent);
   params.SetSrcProfileFile(src);
   params.SetDstProfileFile(dst);
-  return NewDeviceLinkTrafo(params);
+  return NewDeviceLinkTrafo(params, progress);
 }
 
 BVVector GetLinkDeviceBlack(const BVDeviceLinkParams& params, BVTrafo* device,

@@ -16,7 +16,7 @@ BVPtr<BVTrafoList> NewDeviceLinkTrafo(const BVDeviceLinkParams& params,
                                       BVProgress* progress = nullptr);
 // A link between two profiles or charts, with all else left to itself.
 BVPtr<BVTrafoList> NewDeviceLinkFromFiles(const BVFileSpec& src, const BVFileSpec& dst, i32 intent,
-                                          u32 linkType);
+                                          u32 linkType, BVProgress* progress = nullptr);
 
 // The darkest device value that a link reckons with: the given one as far as it fits the device.
 BVVector GetLinkDeviceBlack(const BVDeviceLinkParams& params, BVTrafo* device,

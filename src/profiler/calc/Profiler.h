@@ -224,6 +224,7 @@ class BVTNRProfiler {
     // What GetPressModel answered last, and for which chart.
     BVPtr<BVTrafo> pressModel;
     BVMatrix pressDevice, pressColors;
+    BVProgress* host = nullptr;  // lent while a profile is calculated, for steps that only ask
   };
 
   Run run_;

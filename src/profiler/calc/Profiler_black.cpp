@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/core/Error.h"
+#include "base/core/Progress.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
 #include "color/separation/ColorSeparation.h"
@@ -77,7 +78,10 @@ BVPtr<BVTrafo> BVTNRProfiler::NewDstTrafo() {
   BVMatrix device = run_.device, measured = run_.measured;
   MakeConsistent(device, measured);
   constexpr i32 kGridSize = -7;
-  const BVPtr<BVTrafo> table = NewFitTable(*GetPressModel(device, measured), kGridSize);
+  BVFilterProgress host(run_.host);
+  host.SetBlockProgress(true);
+  host.SetReportBlocked(true);
+  const BVPtr<BVTrafo> table = NewFitTable(*GetPressModel(device, measured, &host), kGridSize);
   if (type == kColorLab) return table;
   return BVNew<BVTrafoList>(
       std::initializer_list<BVPtr<BVTrafo>>{table, BVNew<BVDefaultColorTrafo>(0, type)});

@@ -50,6 +50,11 @@ void BVTNRProfiler::CalcProfile(BVProgress* progress) {
   } end{events_, pastEvents_};
 
   PrepareData();
+  run_.host = progress;
+  const struct EndOfWork {
+    ~EndOfWork() { run.host = nullptr; }
+    Run& run;
+  } endOfWork{run_};
   const BVString type = GetOption("ProfileType", "Printer", true);
   const u32 start = GetTicks();
   result_ = BVNew<BVICCProfile>();
