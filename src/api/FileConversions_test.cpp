@@ -801,6 +801,46 @@ TEST_F(FileConversions, AHostIsHeardInTheMiddleOfAnyJob) {
   }
 }
 
+// The colours are known by then, and thousands of rows still to be written.
+TEST_F(FileConversions, AHostIsHeardWhileAReportIsWritten) {
+  constexpr i32 kColors = 6000;
+  std::string spaces, content;
+  for (i32 i = 0; i < kColors; ++i) {
+    const std::string number = std::to_string(i);
+    spaces += "/S" + number + "[/Separation/Ink" + number +
+              "/DeviceCMYK<</FunctionType 2/N 1/Domain[0 1]/C0[0 0 0 0]/C1[1 1 1 0." + number +
+              "]>>]";
+    content += "/S" + number + " cs 1 scn 0 0 9 9 re f ";
+  }
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources"
+                         "<</ColorSpace<<" +
+                             spaces + ">>>>>>",
+                         MakeStreamObject("", content)}));
+  ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);
+  ASSERT_EQ(SetUp("Report", {"Type", "6", "ConfigurationType", "1"}), 0);
+  const struct {
+    const char *configuration, *key, *value;
+  } options[] = {{"Press", "SpotColorsConversion", "3"},
+                 {"Report", "Configurations", "Press"},
+                 {"Report", "Format", "HTML"}};
+  for (const auto& [configuration, key, value] : options) {
+    const BVFileConversionRef conversion = BVNewFileConversionRef();
+    EXPECT_EQ(BVFileConversionLoadConfig(conversion, configuration), 0);
+    EXPECT_EQ(BVFileConversionSetOption(conversion, key, value), 0);
+    EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
+    BVFreeFileConversionRef(conversion);
+  }
+  const auto listen = [](int32_t permille, int32_t, void* user) -> int32_t {
+    bool& isKnown = *static_cast<bool*>(user);
+    isKnown = isKnown || permille == 1000;
+    return isKnown && permille < 0 ? 56 : 0;
+  };
+  bool isKnown = false;
+  EXPECT_EQ(Convert(folder + "in.pdf", folder + "out.html", listen, &isKnown, "Report"), 56);
+  EXPECT_FALSE(Exists("out.html"));
+}
+
 // Before the work, and not as a fault of the picture that came.
 TEST_F(FileConversions, FormatsWithoutRoomForAPictureSaySoAtOnce) {
   ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "ISOcoated_v2_eci.icc"}), 0);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/core/AskHost.h"
 #include "base/platform/System.h"
 #include "base/settings/Language.h"
 #include "color/cie/ColorDifference.h"
@@ -322,7 +323,10 @@ void BVSpotColorReport::WriteSpotTable(BVDocWriter& writer) const {
       writer.SetOption("PDF.Font", "sans-serif");  // inks have names of any letters, too
       for (const BVString& title : titles) writer.ColorTextCell(title, BVVector(), darkGray);
     }
-    for (const i32 i : order_) WriteSpotRow(writer, items_.GetAt(i));
+    for (const i32 i : order_) {
+      AskHost();  // guides have thousands
+      WriteSpotRow(writer, items_.GetAt(i));
+    }
     writer.EndTable();
   }
   writer.Text("\n");
