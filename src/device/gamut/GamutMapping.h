@@ -6,7 +6,6 @@
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/ColorCorrection.h"
 #include "color/space/ColorTypeTrafo.h"
-#include "device/model/ColorLutTrafo.h"
 #include "math/fit/SupportHull.h"
 
 class BVColorSeparationBase;
@@ -26,15 +25,10 @@ class BVOOGMappingTrafo : public BVColorTypeTrafo {
   u32 GetDstType(u32 srcType) const override { return kColorLab; }
   BVVector Apply(const BVVector& in) override;
   BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
-  virtual BVVector FindTarget(const BVVector& color);  // both in Lcs
 
  private:
-  // Both in Lcs without its bends, as the members are.
-  BVVector FindPlainTarget(const BVVector& color);
-
-  BVPtr<BVColorLutTrafo> nearest_;  // from any colour into the gamut
-  BVSupportHull hull_;
-  double limit_;  // how far from the gamut colours end at most
+  BVSupportHull hull_;  // in Lcs without its bends
+  double limit_;        // how far from the gamut colours end at most
 };
 
 // Maps black and white of a source to those of a destination, as a rendering intent does; with the

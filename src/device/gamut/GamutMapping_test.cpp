@@ -19,8 +19,7 @@ TEST(OOGMappingTrafo, BringsColorsNear) {
        {BVVector(3, kColorLab, 60, 110, 60), BVVector(3, kColorLab, 30, 60, -120),
         BVVector(3, kColorLab, 80, -120, 90)}) {
     const BVVector mapped = mapping.Apply(color);
-    const BVVector lcs = ConvertColor(kColorLcs, mapped);
-    EXPECT_LT(Distance(lcs, mapping.FindTarget(lcs)), 3.5);
+    EXPECT_LT(Distance(mapped, mapping.Apply(mapped)), 0.1);
     EXPECT_LT(ConvertColor(kColorLCh, mapped)[1], ConvertColor(kColorLCh, color)[1] - 15);
   }
 }
@@ -36,6 +35,17 @@ TEST(OOGMappingTrafo, VioletDoesNotTurnPinkNorGreenYellow) {
     const BVVector color = ConvertColor(kColorLab, rgb), mapped = mapping.Apply(color);
     EXPECT_LT(ConvertColor(kColorLCh, mapped)[1], ConvertColor(kColorLCh, color)[1] - 5);
     EXPECT_NEAR(getHue(mapped), getHue(color), 4) << rgb.ToText().CStr();
+  }
+}
+
+TEST(OOGMappingTrafo, LimeIsNotPale) {
+  TestPress press;
+  BVOOGMappingTrafo mapping(&press, nullptr, nullptr, kDeltaPerceptual);
+  for (const double red : {187, 150}) {
+    const BVVector mapped =
+        mapping.Apply(ConvertColor(kColorLab, BVVector(3, kColorRGB, red, 255, 0)));
+    EXPECT_GT(ConvertColor(kColorLCh, mapped)[1], 55) << red;
+    EXPECT_GT(mapped[0], 65) << red;
   }
 }
 

@@ -24,6 +24,7 @@
 #include "device/inverse/GridInks.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
 #include "device/inverse/RampConversion.h"
+#include "device/model/ColorLutTrafo.h"
 #include "device/model/DeviceCompression.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfilePrtr.h"

@@ -64,7 +64,7 @@ BVArray<i32> BuildSupportHull(BVSupportHull& hull, const BVMatrix& points) {
 
 // Gamuts ask this many times for each colour. Four directions at a time keep the processor busy, as
 // none of them waits for another.
-double HullExcess(const BVSupportHull& hull, const BVVector& point) {
+BVHullExcess FindHullExcess(const BVSupportHull& hull, const BVVector& point) {
   constexpr i32 kLanes = 4;
   const i32 rows = hull.directions.GetRows(), count = hull.directions.GetCols();
   if (point.GetDim() != rows || hull.support.GetDim() != count || count < 1) {
@@ -77,8 +77,11 @@ double HullExcess(const BVSupportHull& hull, const BVVector& point) {
     for (i32 row = 0; row < rows; ++row) reach += x[row] * directions[i64{row} * count + i];
     return reach - support[i];
   };
-  double lanes[kLanes];
-  for (i32 lane = 0; lane < kLanes; ++lane) lanes[lane] = getExcess(lane < count ? lane : 0);
+  BVHullExcess lanes[kLanes];
+  for (i32 lane = 0; lane < kLanes; ++lane) {
+    const i32 first = lane < count ? lane : 0;
+    lanes[lane] = {first, getExcess(first)};
+  }
   i32 i = kLanes;
   for (; i + kLanes <= count; i += kLanes) {
     double reach[kLanes] = {};
@@ -87,10 +90,20 @@ double HullExcess(const BVSupportHull& hull, const BVVector& point) {
       for (i32 lane = 0; lane < kLanes; ++lane) reach[lane] += x[row] * direction[lane];
     }
     for (i32 lane = 0; lane < kLanes; ++lane) {
-      lanes[lane] = std::max(lanes[lane], reach[lane] - support[i + lane]);
+      const double excess = reach[lane] - support[i + lane];
+      const bool isFarther = excess > lanes[lane].excess;
+      lanes[lane].excess = isFarther ? excess : lanes[lane].excess;
+      lanes[lane].direction = isFarther ? i + lane : lanes[lane].direction;
     }
   }
-  double excess = *std::max_element(lanes, lanes + kLanes);
-  for (; i < count; ++i) excess = std::max(excess, getExcess(i));
-  return excess;
+  BVHullExcess best = lanes[0];
+  const auto compare = [&best](const BVHullExcess& other) {
+    if (other.excess > best.excess ||
+        (other.excess == best.excess && other.direction < best.direction)) {
+      best = other;
+    }
+  };
+  for (const BVHullExcess& lane : lanes) compare(lane);
+  for (; i < count; ++i) compare({i, getExcess(i)});
+  return best;
 }

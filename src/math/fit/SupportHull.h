@@ -21,4 +21,9 @@ BVVector CalcSupport(const BVMatrix& directions, const BVMatrix& points, BVArray
 // reach farthest in at least one direction, each once.
 BVArray<i32> BuildSupportHull(BVSupportHull& hull, const BVMatrix& points);
 
-double HullExcess(const BVSupportHull& hull, const BVVector& point);  // above 0 outside the hull
+// The direction in which a point passes the hull most, or comes closest to doing so.
+struct BVHullExcess {
+  i32 direction = 0;
+  double excess = 0;  // above 0 outside the hull
+};
+BVHullExcess FindHullExcess(const BVSupportHull& hull, const BVVector& point);

@@ -46,9 +46,9 @@ TEST(SupportHull, OfACube) {
   points.SetValues(2, 6, 0.5, 0, 1, 0, 1, 1, 0.5, 0, 0, 1, 1, 1);
   const BVArray<i32> extreme = BuildSupportHull(hull, points);
   EXPECT_EQ(std::vector<i32>(extreme.begin(), extreme.end()), (std::vector<i32>{1, 3, 2, 4}));
-  EXPECT_NEAR(HullExcess(hull, points.GetColumn(4)), 0, 1e-15);
-  EXPECT_EQ(HullExcess(hull, points.GetColumn(0)), -0.5);
-  EXPECT_EQ(HullExcess(hull, BVVector::Of(1.5, 0.5)), 0.5);
+  EXPECT_NEAR(FindHullExcess(hull, points.GetColumn(4)).excess, 0, 1e-15);
+  EXPECT_EQ(FindHullExcess(hull, points.GetColumn(0)).excess, -0.5);
+  EXPECT_EQ(FindHullExcess(hull, BVVector::Of(1.5, 0.5)).excess, 0.5);
 }
 
 }  // namespace
