@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <set>
 #include <stdexcept>
 #include <string>
 
@@ -28,6 +29,7 @@
 #include "pdf/filter/FilterChain.h"
 #include "pdf/object/ObjEnum.h"
 #include "qrun/Ghostscript.h"
+#include "qrun/GroupColors.h"
 #include "qrun/PageCover.h"
 
 namespace {
@@ -69,15 +71,31 @@ Request ReadRequest(int count, char** arguments) {
   return request;
 }
 
-class NamedInks : public ObjEnum {
+// What Ghostscript needs help with.
+class SpecialObjects : public ObjEnum {
  public:
   bool Visit(const PDFObj& value) override {
     const PDFObj& own = value.Resolve();
-    if (own.GetOwnType() == PDFObj::kArray && HasPDFNamedInks(own)) spaces.Add(own);
+    const PDFObj::Type type = own.GetOwnType();
+    if (type == PDFObj::kArray && HasPDFNamedInks(own)) spaces.Add(own);
+    if (type == PDFObj::kStream) AddGroup(value);
+    if (type == PDFObj::kDict && own.DictGet("S"_pdf).GetType() == PDFObj::kName) {
+      const PDFObj mask = own.DictGet("G"_pdf);
+      if (mask.GetType() == PDFObj::kStream) softMasks.insert(mask.AsStream());
+    }
     return true;
   }
 
-  BVArray<PDFObj> spaces;
+  BVArray<PDFObj> spaces;                     // with named inks
+  std::map<const PDFStream*, PDFObj> groups;  // forms that are mixed in a space of their own
+  std::set<const PDFStream*> softMasks;       // some of them
+
+ private:
+  void AddGroup(const PDFObj& form) {
+    const PDFObj group = form.DictGet("Group"_pdf);
+    if (group.GetType() != PDFObj::kDict || group.DictGet("CS"_pdf).IsNull()) return;
+    groups.emplace(form.AsStream(), form);
+  }
 };
 
 bool IsLight(const PDFObj& page) {
@@ -102,7 +120,7 @@ class Source {
     drawing.document = file;
     drawing.spotColors = info_.GetInkColorSpace().GetChannelCount();
     drawing.isLight = std::all_of(GetPages().begin(), GetPages().end(), IsLight);
-    FindNamedInks();
+    FindSpecialObjects();
     const PDFObj tree = document_->GetRoot().DictGet("Pages"_pdf);
     bool isChanged = tree.DictGetInt("Count"_pdf, -1) != GetPages().GetCount();
     if (isChanged) UpdatePDFPageCount(tree);
@@ -114,6 +132,9 @@ class Source {
       if (turn.IsNull() || turn.IsIntValue(0)) continue;
       page.DictSet("Rotate"_pdf, 0);
       isChanged = true;
+    }
+    for (const auto& [stream, form] : special_.groups) {
+      if (!special_.softMasks.contains(stream)) isChanged |= KeepInheritedColor(form);
     }
     ShortenInkNames();
     if (!isChanged && drawing.longInks.empty()) return;
@@ -195,14 +216,14 @@ class Source {
   }
 
   // Also where no page lists them, as in notes. What cannot be read may have some.
-  void FindNamedInks() {
+  void FindSpecialObjects() {
     const BVErrorProbe probe;
     document_->ClearVisitMarks();
     try {
-      document_->EnumerateObjects(document_->GetRoot(), namedInks_, true);
-      drawing.hasNamedInks = !namedInks_.spaces.IsEmpty();
+      document_->EnumerateObjects(document_->GetRoot(), special_, true);
+      drawing.hasNamedInks = !special_.spaces.IsEmpty();
     } catch (const BVError&) {
-      for (const PDFObj& space : info_.GetColorSpaces()) namedInks_.Visit(space);
+      for (const PDFObj& space : info_.GetColorSpaces()) special_.Visit(space);
       drawing.hasNamedInks = true;
     }
   }
@@ -223,7 +244,7 @@ class Source {
       }
       list.ArraySet(index, document_->InternName(shortName));
     };
-    for (const PDFObj& space : namedInks_.spaces) {
+    for (const PDFObj& space : special_.spaces) {
       const PDFObj inks = space.ArrayAt(1);
       if (inks.GetType() != PDFObj::kArray) shorten(space, 1);
       for (i32 i = 0; inks.GetType() == PDFObj::kArray && i < inks.ArraySize(); ++i)
@@ -233,7 +254,7 @@ class Source {
 
   BVPtr<PDFDoc> document_;
   PDFInfo info_;
-  NamedInks namedInks_;
+  SpecialObjects special_;
   BVFileRemover files_;
 };
 

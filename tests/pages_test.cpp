@@ -348,6 +348,34 @@ TEST_F(Pages, LeaveOutNotesWithoutALook) {
   }
 }
 
+// Office programs set the colour of a half-transparent shape outside of its group.
+TEST_F(Pages, ShowGroupsInTheColorOfThePage) {
+  const auto put = [this](const char* name, const std::string& page, const std::string& group,
+                          const std::string& space) {
+    const std::string form = "/Subtype/Form/BBox[0 0 120 60]";
+    Put(name,
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</Group 5 0 R>>"
+                 "/ExtGState<</Half<</ca .5>>>>>>>>",
+                 MakeStreamObject("", page + " /Half gs /Group Do"),
+                 MakeStreamObject(form + "/Group<</S/Transparency/K true" + space +
+                                      ">>/Resources<</XObject<</Part 6 0 R>>>>",
+                                  group + " 0 0 60 60 re f /Part Do"),
+                 MakeStreamObject(form, "80 0 20 60 re f")}));
+  };
+  const std::string green = "0 .8 .2 rg";
+  put("own.pdf", "", green, "");
+  put("inherited.pdf", green, "", "/CS/DeviceRGB");
+  Set("TR_Reduce", "1");
+  for (const char* rasterizes : {"0", "1"}) {
+    Set("TR_Rasterize", rasterizes);
+    ASSERT_EQ(Convert("own-flat.pdf", "own.pdf"), "");
+    ASSERT_EQ(Convert("inherited-flat.pdf", "inherited.pdf"), "");
+    ExpectSame(Separate("inherited-flat.pdf", 1), Separate("own-flat.pdf", 1), 0);
+  }
+}
+
 // To Ghostscript it is PostScript, which reads and changes what it may: there lie other documents.
 TEST_F(Pages, ProgramsInFrontOfThemAreNotRun) {
   const TestVariable temporary("TMPDIR", folder + "temp");
