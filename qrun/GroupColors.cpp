@@ -1,6 +1,6 @@
 #include "qrun/GroupColors.h"
 
-#include <set>
+#include <map>
 
 #include "convert/pdf/Elements.h"
 #include "pdf/content/PageFilter.h"
@@ -11,15 +11,19 @@ namespace {
 
 constexpr i32 kMaxFormDepth = 30, kFill = PDFGraphicState::kFill;
 
-// Begins without a fill colour, and looks whether something is painted before there is one.
+// Whether forms fill something before they have a colour for it, by their numbers. Documents draw
+// the same ones in many groups.
+using KnownForms = std::map<u32, bool>;
+
+bool NeedsColor(const PDFObj& form, PDFPageFilter* drawnBy, i32 depth, KnownForms& known);
+
 class Scan : public PDFPageFilter {
  public:
-  Scan(const PDFObj& form, const PDFGraphicState& state, Scan* drawnBy)
-      : PDFPageFilter(form, state, drawnBy),
-        drawnBy_(drawnBy),
-        depth_(drawnBy ? drawnBy->depth_ + 1 : 0) {}
+  Scan(const PDFObj& form, const PDFGraphicState& state, PDFPageFilter* drawnBy, i32 depth,
+       KnownForms& known)
+      : PDFPageFilter(form, state, drawnBy), depth_(depth), known_(known) {}
 
-  bool HasFound() const { return hasFound_; }
+  bool NeedsColor() const { return needsColor_; }
 
  protected:
   void Begin() override { state_ = initialState_; }
@@ -30,41 +34,44 @@ class Scan : public PDFPageFilter {
     const PDFElementList& elements = elements_;
     const PDFPaintElement& element =
         *elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true);
-    if (!state_.GetColorSpaceName(kFill)) LookAt(element);
+    if (!needsColor_ && !state_.GetColorSpaceName(kFill)) needsColor_ = NeedsColor(element);
     elements_.RemoveElements(0, elements.GetCount());
   }
 
  private:
-  Scan& GetGroup() { return drawnBy_ ? drawnBy_->GetGroup() : *this; }
-
-  void LookAt(const PDFPaintElement& element) {
-    if (!element.IsForm()) {
-      const bool hasOwnColors = element.IsShading() || (element.IsImage() && !IsImageMask(element));
-      if (element.Fills() && !hasOwnColors) GetGroup().hasFound_ = true;
-      return;
-    }
-    const PDFObj& form = element.GetObject();
-    if (depth_ == kMaxFormDepth || !GetGroup().forms_.insert(form.GetObjNum()).second) return;
-    TryPDFEntry(
-        [&] { Scan(form, state_, this).Run(OpenPDFContentStream(form, nullptr).Get(), nullptr); });
+  bool NeedsColor(const PDFPaintElement& element) {
+    if (element.IsForm()) return ::NeedsColor(element.GetObject(), this, depth_ + 1, known_);
+    const bool hasOwnColors = element.IsShading() || (element.IsImage() && !IsImageMask(element));
+    return element.Fills() && !hasOwnColors;
   }
 
-  Scan* const drawnBy_;
   const i32 depth_;
-  bool hasFound_ = false;
-  std::set<u32> forms_;
+  KnownForms& known_;
+  bool needsColor_ = false;
 };
+
+bool NeedsColor(const PDFObj& form, PDFPageFilter* drawnBy, i32 depth, KnownForms& known) {
+  if (depth == kMaxFormDepth) return false;
+  const auto [place, isNew] = known.try_emplace(form.GetObjNum());
+  if (!isNew) return place->second;
+  PDFGraphicState state;
+  state.SetColorSpace(kFill, PDFAtom(), PDFObj());
+  Scan scan(form, state, drawnBy, depth, known);
+  TryPDFEntry([&] { scan.Run(OpenPDFContentStream(form, nullptr).Get(), nullptr); });
+  return place->second = scan.NeedsColor();
+}
 
 }  // namespace
 
-bool KeepInheritedColor(const PDFObj& form) {
-  PDFGraphicState state;
-  state.SetColorSpace(kFill, PDFAtom(), PDFObj());
-  Scan scan(form, state, nullptr);
-  TryPDFEntry([&] { scan.Run(OpenPDFContentStream(form, nullptr).Get(), nullptr); });
-  if (!scan.HasFound()) return false;
-  const PDFObj group = form.DictGet("Group"_pdf).Resolve().Clone();  // others may share it
-  group.DictRemove("CS"_pdf);
-  form.DictSet("Group"_pdf, group);
-  return true;
+bool KeepInheritedColors(const BVArray<PDFObj>& forms) {
+  KnownForms known;
+  bool isChanged = false;
+  for (const PDFObj& form : forms) {
+    if (!NeedsColor(form, nullptr, 0, known)) continue;
+    const PDFObj group = form.DictGet("Group"_pdf).Resolve().Clone();  // others may share it
+    group.DictRemove("CS"_pdf);
+    form.DictSet("Group"_pdf, group);
+    isChanged = true;
+  }
+  return isChanged;
 }

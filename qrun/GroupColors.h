@@ -4,6 +4,6 @@
 
 #include "pdf/object/Obj.h"
 
-// Takes the colour space from the group of a form that needs such a colour. What is mixed in it is
-// then mixed in that of the page. Answers whether it did.
-bool KeepInheritedColor(const PDFObj& form);
+// Takes the colour space from the groups of those forms that need such a colour. What is mixed in
+// it is then mixed in that of the page. Answers whether there were any.
+bool KeepInheritedColors(const BVArray<PDFObj>& forms);

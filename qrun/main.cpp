@@ -78,24 +78,33 @@ class SpecialObjects : public ObjEnum {
     const PDFObj& own = value.Resolve();
     const PDFObj::Type type = own.GetOwnType();
     if (type == PDFObj::kArray && HasPDFNamedInks(own)) spaces.Add(own);
-    if (type == PDFObj::kStream) AddGroup(value);
+    if (type == PDFObj::kStream && value.IsRef()) AddGroup(value);
     if (type == PDFObj::kDict && own.DictGet("S"_pdf).GetType() == PDFObj::kName) {
       const PDFObj mask = own.DictGet("G"_pdf);
-      if (mask.GetType() == PDFObj::kStream) softMasks.insert(mask.AsStream());
+      if (mask.IsRef()) softMasks_.insert(mask.GetObjNum());
     }
     return true;
   }
 
-  BVArray<PDFObj> spaces;                     // with named inks
-  std::map<const PDFStream*, PDFObj> groups;  // forms that are mixed in a space of their own
-  std::set<const PDFStream*> softMasks;       // some of them
+  // Forms that are mixed in a space of their own. That of a soft mask says how light it is.
+  BVArray<PDFObj> GetGroups() const {
+    BVArray<PDFObj> groups;
+    for (const PDFObj& form : groups_) {
+      if (!softMasks_.contains(form.GetObjNum())) groups.Add(form);
+    }
+    return groups;
+  }
+
+  BVArray<PDFObj> spaces;  // with named inks
 
  private:
   void AddGroup(const PDFObj& form) {
     const PDFObj group = form.DictGet("Group"_pdf);
-    if (group.GetType() != PDFObj::kDict || group.DictGet("CS"_pdf).IsNull()) return;
-    groups.emplace(form.AsStream(), form);
+    if (group.GetType() == PDFObj::kDict && !group.DictGet("CS"_pdf).IsNull()) groups_.Add(form);
   }
+
+  BVArray<PDFObj> groups_;
+  std::set<u32> softMasks_;
 };
 
 bool IsLight(const PDFObj& page) {
@@ -133,9 +142,7 @@ class Source {
       page.DictSet("Rotate"_pdf, 0);
       isChanged = true;
     }
-    for (const auto& [stream, form] : special_.groups) {
-      if (!special_.softMasks.contains(stream)) isChanged |= KeepInheritedColor(form);
-    }
+    isChanged |= KeepInheritedColors(special_.GetGroups());
     ShortenInkNames();
     if (!isChanged && drawing.longInks.empty()) return;
     drawing.document = NewFile(BVFileSpec::kPDF);
