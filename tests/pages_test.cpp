@@ -348,6 +348,23 @@ TEST_F(Pages, LeaveOutNotesWithoutALook) {
   }
 }
 
+TEST_F(Pages, KeepPureBlackFlattened) {
+  Put("in.pdf",
+      MakePDF(
+          {"<</Type/Catalog/Pages 2 0 R>>",
+           "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+           "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+           MakeStreamObject("", "0 0 0 rg 0 0 60 60 re f /Half gs 0 1 0 0 k 80 0 40 60 re f")}));
+  Set("PreservePureBlack", "1");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+  Plates flat = Separate("flat.pdf", 1);
+  for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
+    EXPECT_EQ(flat[ink]->GetRow(30)[30], ink[0] == 'B' ? 255 : 0) << ink;
+  }
+}
+
 // Office programs set the colour of a half-transparent shape outside of its group.
 TEST_F(Pages, ShowGroupsInTheColorOfThePage) {
   const auto put = [this](const char* name, const std::string& page, const std::string& group,

@@ -94,6 +94,7 @@ class Reduction {
   PageRGB ChooseRGB(const BVArray<PDFPagePaint>& pages) const;
   bool IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const;
   void ConvertToInks();
+  void ConvertToPureBlack(const PDFPageRange& range);
   void RemoveProtection();
   bool ExtractLayers(const BVFileSpec& source, BVFileSpec& layers) const;
   void DrawLayers(const BVFileSpec& layers);
@@ -173,12 +174,26 @@ bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
          (HasManyInks() || (KeepsRGB() && paint.isMixedInRGB && rgb.Holds(paint)));
 }
 
+// In a picture nothing tells black text from photographs. Pages that their own group mixes in RGB
+// stay as they are, and so do those that would lose colours.
+void Reduction::ConvertToPureBlack(const PDFPageRange& range) {
+  if (!settings_.PreservePureBlack || !HasCMYK() || info_.hasWideOutput) return;
+  const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
+  BVArray<i32> converted;
+  for (i32 i = 0; i < paints.GetCount(); ++i) {
+    const PDFPagePaint& page = paints.GetAt(i);
+    const bool isMixedInInks = page.hasRGB && !page.isMixedInRGB;
+    if (isMixedInInks && range.Contains(i + 1, paints.GetCount())) converted.Add(i + 1);
+  }
+  if (!converted.IsEmpty()) ConvertPagesToDocumentColors(info_, converted);
+}
+
 // The program mixes RGB as it is and, of all other colours, inks: those of a press with more than
 // four need to be there before. Pages of RGB alone are left as they are.
 void Reduction::ConvertToInks() {
-  if (!HasManyInks()) return;
   const BVArray<PDFObj>& pages = info_.GetPDFInfo().GetPages();
   const PDFPageRange range(settings_.PageRange, settings_.PageRangeOption);
+  if (!HasManyInks()) return ConvertToPureBlack(range);
   const BVArray<i32> others = FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::hasOtherColors);
   BVArray<i32> converted;
   drawsOnlyRGB_ = others.IsEmpty();
