@@ -165,7 +165,8 @@ bool Cover::Hides(i32 column, i32 row) const {
 
 }  // namespace
 
-BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& inks, const BVFileSpec& rgb) {
+BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& inks, const BVFileSpec& rgb,
+                          Below below) {
   Cover cover(page, inks);
   cover.LeaveWhatLiesUnderInks();
   if (cover.IsEmpty()) return nullptr;
@@ -175,6 +176,7 @@ BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& inks, const 
       if (!cover.Shows(x, y)) std::fill_n(row.data() + 3 * x, 3, 255);
     }
   });
+  if (below == Below::kStays) return cover.GetStencil();
   ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
     const i32 channels = static_cast<i32>(row.size()) / width;
     for (i32 x = 0; x < width; x += kTile) {

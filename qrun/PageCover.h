@@ -8,7 +8,9 @@
 
 // Takes three TIFF images of one size: the page in inks, and what it paints in opaque RGB alone
 // (OpaqueRGB.h), in CMYK and in RGB. Where the first two look the same, the third is to be seen: it
-// becomes white elsewhere, and the first one loses what lies well below it.
+// becomes white elsewhere, and the first one may lose what lies well below it.
 //
 // Answers the stencil of the third, a bit for each pixel that is not seen, or null when none is.
-BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& inks, const BVFileSpec& rgb);
+enum class Below { kStays, kGoes };
+BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& inks, const BVFileSpec& rgb,
+                          Below below);

@@ -206,6 +206,11 @@ class Source {
     files_.Add(file);
     return file;
   }
+  BVArray<BVFileSpec> NewImages(i32 count) {
+    BVArray<BVFileSpec> images;
+    for (i32 i = 0; i < count; ++i) images.Add(NewFile(BVFileSpec::kTIFF));
+    return images;
+  }
 
   PageDrawing drawing;
 
@@ -265,10 +270,55 @@ class Source {
   BVFileRemover files_;
 };
 
+PageDrawing MakeRGBDrawing(const PageDrawing& drawing, const Request& request) {
+  PageDrawing light = drawing;
+  light.colorType = kColorRGB;
+  const BVString profile = request.Get("--RGBProfile");
+  if (profile.IsEmpty()) return light;
+  light.profile = BVFileSpec(profile);
+  light.profileType = kColorRGB;
+  return light;
+}
+
+// What these pages paint in opaque RGB alone: in RGB as images that the caller names, and in inks.
+BVArray<BVFileSpec> DrawOpaqueRGB(Source& source, PageDrawing light, const BVArray<i32>& pages,
+                                  const BVArray<BVFileSpec>& images) {
+  PageDrawing part = source.drawing;
+  part.document = light.document = source.SaveOpaqueRGB(pages);
+  part.hasNamedInks = false;
+  const BVArray<BVFileSpec> inks = source.NewImages(pages.GetCount());
+  DrawPages(part, pages, inks);
+  DrawPages(light, pages, images);
+  return inks;
+}
+
+// White where the image in inks is to be seen. Pages that have no such RGB get no file.
+void SaveRGBImages(const Request& request, Source& source, const PageDrawing& light,
+                   const BVArray<BVFileSpec>& images) {
+  const BVArray<BVFileSpec> all =
+      NumberPageImages(BVFileSpec(request.Get("--RGBImages")), images.GetCount());
+  const auto choose = [&](const BVArray<i32>& pages) {
+    BVArray<BVFileSpec> some;
+    for (const i32 page : pages) some.Add(all.GetAt(page - 1));
+    return some;
+  };
+  const BVArray<i32> whole(request.Get("--RGBPages")), partly(request.Get("--PartlyRGBPages"));
+  if (!whole.IsEmpty()) DrawPages(light, whole, choose(whole));
+  if (partly.IsEmpty()) return;
+  const BVArray<BVFileSpec> covers = choose(partly),
+                            inks = DrawOpaqueRGB(source, light, partly, covers);
+  for (i32 i = 0; i < partly.GetCount(); ++i) {
+    if (!CoverPage(images.GetAt(partly[i] - 1), inks[i], covers[i], Below::kStays)) {
+      BVSystem::DeleteFile(covers[i]);
+    }
+  }
+}
+
 void SaveAsImages(const Request& request) {
   Source source(request.input, false);
   PageDrawing& drawing = source.drawing;
   source.SetResolution(request);
+  const PageDrawing light = MakeRGBDrawing(drawing, request);
   const BVString colors = request.Get("--ColorSpace");
   drawing.colorType = colors == "RGB" ? kColorRGB : colors == "GRAY" ? kColorGray : kColorCMYK;
   drawing.showsOverprint = request.Get("--SimulateOverprint").ToBool();
@@ -282,7 +332,11 @@ void SaveAsImages(const Request& request) {
   }
   BVArray<i32> pages;
   for (i32 i = 0; i < count; ++i) pages.Add(first + i);
-  DrawPages(drawing, pages, NumberPageImages(request.output, count));
+  const BVArray<BVFileSpec> images = NumberPageImages(request.output, count);
+  DrawPages(drawing, pages, images);
+  if (count == pageCount && request.options.contains("--RGBImages")) {
+    SaveRGBImages(request, source, light, images);
+  }
 }
 
 // Those of the pages that the list names, or the others.
@@ -306,20 +360,13 @@ void Reduce(const Request& request) {
   if (pages.IsEmpty()) return BVSystem::CopyFile(request.input, request.output);
   RasterPDF result(request.input);
   const auto draw = [&](const PageDrawing& drawing, const BVArray<i32>& some) {
-    BVArray<BVFileSpec> images;
-    for (i32 i = 0; i < some.GetCount(); ++i) images.Add(source.NewFile(BVFileSpec::kTIFF));
+    const BVArray<BVFileSpec> images = source.NewImages(some.GetCount());
     if (!some.IsEmpty()) DrawPages(drawing, some, images);
     return images;
   };
 
-  PageDrawing light = source.drawing;
-  light.colorType = kColorRGB;
-  const BVString profile = request.Get("--RGBProfile");
-  if (!profile.IsEmpty()) {
-    light.profile = BVFileSpec(profile);
-    light.profileType = kColorRGB;
-    result.SetRGBProfile(light.profile);
-  }
+  const PageDrawing light = MakeRGBDrawing(source.drawing, request);
+  if (light.profileType == kColorRGB) result.SetRGBProfile(light.profile);
   const BVArray<i32> inRGB = Select(pages, getPages("--RGBPages"), true);
   const BVArray<BVFileSpec> images = draw(light, inRGB);
   for (i32 i = 0; i < inRGB.GetCount(); ++i) result.ReplacePage(inRGB[i] - 1, images[i]);
@@ -328,19 +375,13 @@ void Reduce(const Request& request) {
   const BVArray<i32> inInks = Select(pages, inRGB, false);
   const BVArray<BVFileSpec> inks = draw(source.drawing, inInks);
   const BVArray<i32> partly = Select(inInks, getPages("--PartlyRGBPages"), true);
-  BVArray<BVFileSpec> parts, covers;
-  if (!partly.IsEmpty()) {
-    PageDrawing part = source.drawing;
-    part.document = source.SaveOpaqueRGB(partly);
-    part.hasNamedInks = false;
-    parts = draw(part, partly);
-    light.document = part.document;
-    covers = draw(light, partly);
-  }
+  const BVArray<BVFileSpec> covers = source.NewImages(partly.GetCount());
+  BVArray<BVFileSpec> parts;
+  if (!partly.IsEmpty()) parts = DrawOpaqueRGB(source, light, partly, covers);
   for (i32 i = 0; i < inInks.GetCount(); ++i) {
     const i32 page = inInks[i], place = partly.Find(page);
     const BVPtr<BVBuffer> stencil =
-        place < 0 ? nullptr : CoverPage(inks[i], parts[place], covers[place]);
+        place < 0 ? nullptr : CoverPage(inks[i], parts[place], covers[place], Below::kGoes);
     result.ReplacePage(page - 1, inks[i]);
     if (stencil) result.CoverPage(page - 1, covers[place], *stencil);
   }

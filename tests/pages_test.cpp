@@ -269,8 +269,10 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
                             "q /Over gs /Gold cs .5 scn 90 20 9 20 re f Q "
                             "/Half gs 65 45 10 10 re f")}));
   // RGB goes straight to the press, or through the colours of the document as in a proof.
-  const struct { const char *type, *rasterizes; } cases[] = {{"2", "0"}, {"9", "1"}};
-  for (const auto& [type, rasterizes] : cases) {
+  const struct {
+    const char *type, *rasterizes, *result;
+  } cases[] = {{"2", "0", "flat.pdf"}, {"9", "1", "flat.pdf"}, {"2", "1", "flat.tif"}};
+  for (const auto& [type, rasterizes, result] : cases) {
     MakeConfiguration("Five", {{"Type", type},
                                {"Mode", "1"},
                                {"DocumentColorSpaceProfile", "default_cmyk.icc"},
@@ -281,9 +283,11 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
     Set("TR_Reduce", "1");
     Set("TR_RasterResolution", "72");
     Set("TR_Rasterize", rasterizes);
-    ASSERT_EQ(Convert("flat.pdf"), "");
+    const bool isImage = std::string(result) == "flat.tif";
+    Set("TR_RasterFormat", isImage ? "1" : "0");
+    ASSERT_EQ(Convert(result), "");
     EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
-    const Plates flat = Separate("flat.pdf", 1);
+    const Plates flat = isImage ? Split(folder + result) : Separate(result, 1);
     for (const auto& [ink, plate] : plain) {
       ASSERT_EQ(flat.count(ink), 1u) << ink;
       for (const i32 x : {10, 30, 70, 95}) {

@@ -62,7 +62,10 @@ class ImageJob {
         matcher_(matcher),
         processor_(processor),
         progress_(progress, 0, kPlainStages.read),
-        countsInk_(countsInk) {}
+        countsInk_(countsInk) {
+    const i32 page = info.currentFiles.Find(input);
+    if (page >= 0 && page < info.rgbImages.GetCount()) rgbImage_ = info.rgbImages[page];
+  }
 
   void Run();
 
@@ -86,6 +89,7 @@ class ImageJob {
   bool FitsPixels(u32 profileType) const;
   void CheckFormat() const;
   void ConvertPixels();
+  void LayRGBOver();
   void DescribeChannels();
   void DescribeColors(bool isSRGB);
   void CheckSize() const;
@@ -122,6 +126,7 @@ class ImageJob {
   BVPixMapProcessor* processor_;
   BVSubProgress progress_;
   bool& countsInk_;
+  BVFileSpec rgbImage_;  // over a page; mostly unnamed
 
   BVPtr<BVPixMap> source_, result_;
   ChannelNames names_;
@@ -210,7 +215,8 @@ void ImageJob::NameDamagedFile(Work work) const {
 
 // Or all but these, where they come row by row.
 void ImageJob::ReadPixels() {
-  if (source_->CanOpenForStreaming() && !processor_ && settings_.PixMapStreaming) {
+  if (source_->CanOpenForStreaming() && !processor_ && !rgbImage_.HasName() &&
+      settings_.PixMapStreaming) {
     source_->OpenForStreaming(input_);
     isStreamed_ = source_->codec.isStreamed;
     if (!isStreamed_) {
@@ -343,7 +349,8 @@ void ImageJob::CountInk() {
     return;
   }
   const bool wasPrinted = source_->GetColorType() == kColorCMYK || sourceInks_.IsCMYKBased(false);
-  if (!wasPrinted || !settings_.CalcInkAmount || !settings_.OptimizeCalcInkAmount) {
+  if (!wasPrinted || !settings_.CalcInkAmount || !settings_.OptimizeCalcInkAmount ||
+      rgbImage_.HasName()) {
     return;
   }
   const auto inches = [](i32 pixels, double resolution) {
@@ -541,7 +548,7 @@ void ImageJob::ConvertLayers() {
 
 void ImageJob::ConvertPixels() {
   BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(result_);
-  if (jpeg && trafo_ && !processor_ && !inkBefore_) {
+  if (jpeg && trafo_ && !processor_ && !inkBefore_ && !rgbImage_.HasName()) {
     DescribeChannels();
     stages_.process = stages_.find;  // writing does it all
     return jpeg->ApplyTrafoWhenWritten(source_, trafo_.Get());
@@ -567,6 +574,47 @@ void ImageJob::ConvertPixels() {
   DescribeChannels();
   ConvertLayers();
   result_->ConsumeWithTrafo(*source_, trafo_.GetOrNull(), &progress_);
+  if (rgbImage_.HasName()) LayRGBOver();
+}
+
+// As on a page that is no image, RGB takes a way of its own: the inks of the document would take
+// colours away. Where the result lacks an ink for it, the page stays as these print it.
+void ImageJob::LayRGBOver() {
+  constexpr i32 kLight = 3;
+  ImageTrafo found = NewConversionTrafo(kUseImage, kColorRGB, {}, info_.rgbProfile, settings_,
+                                        matcher_, report_, nullptr, kIntentRelative);
+  if (!found.trafo) return;
+  BVPixMapTiff rgb;
+  BVPixMap colors;
+  rgb.SetAllocationLimit(settings_.AllocationLimit);
+  colors.SetAllocationLimit(settings_.AllocationLimit);
+  rgb.Read(rgbImage_);
+  if (rgb.GetWidth() != result_->GetWidth() || rgb.GetHeight() != result_->GetHeight()) {
+    BVRaise(BVError::DimMismatch, "ImageJob", __LINE__);
+  }
+  progress_.SetRange(stages_.convert, stages_.convert);  // which still hears a host that cancels
+  colors.ApplyTrafo(rgb, found.trafo.Get(), &progress_);
+  if (found.destination.IsDefined()) {
+    colors.SetChannelNames(GetProfileInkNames(*found.destination.GetProfile(), false));
+  }
+  const BVInkColorSpace inks = colors.GetChannelNames(), all = result_->GetChannelNames();
+  const bool isSame = colors.GetColorType() == result_->GetColorType();
+  BVArray<i32> places;
+  for (i32 i = 0; i < colors.GetChannelCount(); ++i) {
+    places.Add(isSame ? i : all.FindChannel(inks.GetChannelName(i)));
+  }
+  if (places.Find(-1) >= 0) return;
+  const u8 *seen = rgb.LockRead(), *from = colors.LockRead();
+  u8* to = result_->LockWrite();
+  const i64 pixels = i64{rgb.GetWidth()} * rgb.GetHeight();
+  for (i64 pixel = 0; pixel < pixels; ++pixel) {
+    if (std::any_of(seen, seen + kLight, [](u8 light) { return light < 255; })) {
+      for (i32 i = 0; i < places.GetCount(); ++i) to[places[i]] = from[i];
+    }
+    seen += kLight;
+    from += places.GetCount();
+    to += result_->GetChannelCount();
+  }
 }
 
 void ImageJob::ProcessPixels() {

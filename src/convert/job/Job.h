@@ -81,8 +81,11 @@ class ProcessingInfo {
   const Nesting nesting;
   BVArray<BVFileSpec> currentFiles;        // what the next step reads
   u32 checkedKind = BVFileSpec::kUnknown;  // of files that the names of all results were tried for
-  BVFileSpec reducedFile;          // that transparency reduction prepared; unnamed without one
-  bool isRasterized = false;       // the pages are images now
+  BVFileSpec reducedFile;     // that transparency reduction prepared; unnamed without one
+  bool isRasterized = false;  // the pages are images now
+  // What lies over these images, white where they are to be seen. A page without has no name here.
+  BVArray<BVFileSpec> rgbImages;
+  BVPtr<BVICCProfile> rgbProfile;
   BVProfileSpec sourceProfile;     // of the document's colour space
   bool usesSourceProfile = false;  // else the document brings an output intent of its own
   bool losesOverprint = false;     // inks become RGB or its like, which hides what is below

@@ -57,6 +57,7 @@ void TurnImages(const BVFileSpec& document, const BVArray<BVFileSpec>& images) {
   const BVPtr<PDFDoc> source = Open(document);
   const BVArray<PDFObj> pages = GetPDFPages(source.Get());
   for (i32 i = 0; i < images.GetCount() && i < pages.GetCount(); ++i) {
+    if (!images[i].HasName()) continue;
     const PDFObj rotation = GetPDFPageAttribute(pages[i], "Rotate"_pdf);
     const i32 quarters = rotation.IsNull() ? 0 : (rotation.GetInt() / 90 % 4 + 4) % 4;
     if (!quarters) continue;
@@ -326,6 +327,7 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   const BVFileSpec file = job_.NewTemporaryFile("RGB", BVFileSpec::kProfile);
   info_.tempFiles.Add(file);
   rgb.GetProfile()->WriteFile(file);
+  info_.rgbProfile = BVPtr<BVICCProfile>(rgb.GetProfile(), false);
   arguments.Add("--RGBProfile=" + file.GetSystemPath());
 }
 
@@ -405,8 +407,16 @@ void Reduction::Rasterize() {
   BVArray<BVString> arguments{
       "--RasterResolution=" + settings_.TR_RasterResolution,
       BVString("--RasterSmooth=") + (settings_.TR_RasterSmooth ? "true" : "false")};
-  if (settings_.TR_RasterFormat == kAsPDF && colorSpace.IsEmpty() && KeepsPartsInRGB()) {
-    return RasterizeInParts(arguments);
+  const i32 format = settings_.TR_RasterFormat;
+  const bool keepsRGB = colorSpace.IsEmpty() && KeepsPartsInRGB();
+  if (format == kAsPDF && keepsRGB) return RasterizeInParts(arguments);
+  BVArray<BVFileSpec> rgbImages;
+  if (format == kAsImages && keepsRGB) {
+    const BVFileSpec rgb = job_.NewTemporaryFile("RGB", BVFileSpec::kTIFF);
+    rgbImages = NumberPageImages(rgb, CountPages());
+    for (const BVFileSpec& page : rgbImages) info_.tempFiles.Add(page);
+    arguments.Add("--RGBImages=" + rgb.GetSystemPath());
+    AddPageLists(arguments);
   }
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
   arguments.Add("--SimulateOverprint=true");
@@ -414,7 +424,6 @@ void Reduction::Rasterize() {
   arguments.Add("--Format=2");
   arguments.Add("--Page=-1");
   arguments.Add("--saveasimage");
-  const i32 format = settings_.TR_RasterFormat;
   const BVFileSpec& source = info_.currentFiles.GetAt(0);
   arguments.Add((format == kAsPDF ? LeaveOutAnnotations(source) : source).GetSystemPath());
   arguments.Add(image.GetSystemPath());
@@ -428,7 +437,12 @@ void Reduction::Rasterize() {
   } else if (format == kAsImages && images.GetCount()) {
     AddNote("Rasterized (" + images[0].GetName() + (images.GetCount() > 1 ? ", ...)." : ")."));
     info_.isRasterized = true;
-    TurnImages(info_.currentFiles.GetAt(0), images);
+    for (const BVFileSpec& page : rgbImages) {
+      info_.rgbImages.Add(BVSystem::FileExists(page) ? page : BVFileSpec());
+    }
+    for (const auto& drawn : {images, info_.rgbImages}) {
+      TurnImages(info_.currentFiles.GetAt(0), drawn);
+    }
     info_.currentFiles = images;
     const PDFPageRange range = GetRange();
     bool isIgnored = false;
