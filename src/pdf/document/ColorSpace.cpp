@@ -189,7 +189,7 @@ PDFObj GetPDFBaseColorSpace(const PDFObj& space) {
   return GetPDFColorSpaceFamily(space) == "Indexed"_pdf ? space.ArrayAt(1) : space;
 }
 
-BVArray<BVString> GetPDFInkNames(const PDFObj& space) {
+BVArray<BVString> GetPDFInkNames(const PDFObj& space, i32 most) {
   if (space.IsNull()) return {};
   const PDFAtom family = GetPDFColorSpaceFamily(space, true);
   if (family == "DeviceCMYK"_pdf) return BVInkColorSpace::MakeCMYK().GetChannelNames();
@@ -203,16 +203,22 @@ BVArray<BVString> GetPDFInkNames(const PDFObj& space) {
   };
   const PDFObj& inks = space.ArrayAt(1);
   if (inks.GetType() != PDFObj::kArray) return {getName(inks)};
-  const i32 count = inks.ArraySize();
+  const i32 count = std::min(inks.ArraySize(), most);
   names.Reserve(count);
   for (i32 i = 0; i < count; ++i) names.Add(getName(inks.ArrayAt(i)));
   return names;
 }
 
+// Asked for each object of a page, and nearly always answered by the first ink.
 bool IsPDFNoneColorSpace(const PDFObj& space) {
-  const BVArray<BVString> names = GetPDFInkNames(space);
-  return HasPDFNamedInks(space) && std::all_of(names.begin(), names.end(),
-                                               [](const BVString& name) { return name == "None"; });
+  if (space.IsNull()) return false;
+  const PDFAtom family = GetPDFColorSpaceFamily(space, true);
+  if (family != "Separation"_pdf && family != "DeviceN"_pdf) return false;
+  const auto areNone = [](const BVArray<BVString>& names) {
+    return std::all_of(names.begin(), names.end(),
+                       [](const BVString& name) { return name == "None"; });
+  };
+  return areNone(GetPDFInkNames(space, 1)) && areNone(GetPDFInkNames(space));
 }
 
 BVInkColorSpace GetPDFInkColorSpace(const PDFObj& space) {

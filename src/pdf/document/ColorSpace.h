@@ -23,8 +23,9 @@ bool HasPDFNamedInks(const PDFObj& space);  // Separation and DeviceN
 bool IsPDFNoneColorSpace(const PDFObj& space);
 // The space of the colours that an Indexed one lists; any other stands for itself.
 PDFObj GetPDFBaseColorSpace(const PDFObj& space);
-// Of Separation, DeviceN, DeviceCMYK and DeviceRGB; all others have no names.
-BVArray<BVString> GetPDFInkNames(const PDFObj& space);
+// Of Separation, DeviceN, DeviceCMYK and DeviceRGB; all others have no names. Those of a DeviceN
+// space can be thousands: whoever needs only the first ones says how many.
+BVArray<BVString> GetPDFInkNames(const PDFObj& space, i32 most = INT32_MAX);
 BVInkColorSpace GetPDFInkColorSpace(const PDFObj& space);
 
 // Where a Separation or DeviceN space has cyan, magenta, yellow and black; -1 where it lacks one.
