@@ -18,6 +18,9 @@ bool IsWide(u16 character) {
 }
 
 i32 CountPlaces(const BVString& text) {
+  const char* const end = text.CStr() + text.GetLength();
+  const bool isASCII = std::none_of(text.CStr(), end, [](char c) { return c & 0x80; });
+  if (isASCII) return text.GetLength();
   const BVArray<u16> characters = text.ToWide();  // which end in a 0
   i32 count = characters.GetCount() - 1;
   for (const u16 character : characters) count += IsWide(character);
