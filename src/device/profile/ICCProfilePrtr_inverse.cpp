@@ -648,8 +648,16 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
       pairs.Add(ConvertColors(kColorLab, task_.forward.ApplyMatrix(grays_)), grays_);
     }
   }
-  const GridAims printed{CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, pairs.colors),
-                         task_.model->ApplyMatrix(pairs.device, nullptr)};
+  GridAims printed{CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, pairs.colors),
+                   task_.model->ApplyMatrix(pairs.device, nullptr)};
+  const double black = darkest_.GetDim() > 0 ? task_.model->Apply(darkest_)[0] : 0;
+  // Somebody may have chosen a black that is lighter than full black ink. Grays stay as they are
+  // below it, and would drive the inks beside them far off.
+  BVArray<i32> kept;
+  for (i32 i = 0; i < printed.colors.GetCols(); ++i) {
+    if (printed.colors.Get(0, i) >= black) kept.Add(i);
+  }
+  printed = {SelectColumns(printed.places, kept), SelectColumns(printed.colors, kept)};
   GridAims wanted;
   if (findsColors) {
     const i32 steps = task_.gridSize < kFineSteps ? kSteps : kFineSteps;
@@ -662,9 +670,8 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
     }
     if (darkest_.GetDim() > 0) {
       constexpr double kAbove = 0.4;  // or deep colours would be darker than black
-      const double darkest = task_.model->Apply(darkest_)[0] + kAbove;
       for (i32 i = 0; i < wanted.colors.GetCols(); ++i) {
-        wanted.colors.At(0, i) = std::max(wanted.colors.Get(0, i), darkest);
+        wanted.colors.At(0, i) = std::max(wanted.colors.Get(0, i), black + kAbove);
       }
     }
   }
