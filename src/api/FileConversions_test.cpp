@@ -831,13 +831,20 @@ TEST_F(FileConversions, AHostIsHeardWhileAReportIsWritten) {
     EXPECT_EQ(BVFileConversionSaveConfig(conversion), 0);
     BVFreeFileConversionRef(conversion);
   }
-  const auto listen = [](int32_t permille, int32_t, void* user) -> int32_t {
-    bool& isKnown = *static_cast<bool*>(user);
-    isKnown = isKnown || permille == 1000;
-    return isKnown && permille < 0 ? 56 : 0;
+  struct Host {
+    int32_t stop;
+    bool isDone = false, goesOn = false;
   };
-  bool isKnown = false;
-  EXPECT_EQ(Convert(folder + "in.pdf", folder + "out.html", listen, &isKnown, "Report"), 56);
+  const auto listen = [](int32_t permille, int32_t, void* user) -> int32_t {
+    Host& host = *static_cast<Host*>(user);
+    host.goesOn = host.goesOn || (host.isDone && permille < 1000);
+    host.isDone = host.isDone || permille == 1000;
+    return permille >= host.stop && permille < 1000 ? 56 : 0;
+  };
+  Host patient{1000}, hasty{900};
+  EXPECT_EQ(Convert(folder + "in.pdf", folder + "whole.html", listen, &patient, "Report"), 0);
+  EXPECT_TRUE(patient.isDone && !patient.goesOn);
+  EXPECT_EQ(Convert(folder + "in.pdf", folder + "out.html", listen, &hasty, "Report"), 56);
   EXPECT_FALSE(Exists("out.html"));
 }
 

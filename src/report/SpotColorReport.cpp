@@ -323,9 +323,9 @@ void BVSpotColorReport::WriteSpotTable(BVDocWriter& writer) const {
       writer.SetOption("PDF.Font", "sans-serif");  // inks have names of any letters, too
       for (const BVString& title : titles) writer.ColorTextCell(title, BVVector(), darkGray);
     }
-    for (const i32 i : order_) {
-      AskHost();  // guides have thousands
-      WriteSpotRow(writer, items_.GetAt(i));
+    for (i32 row = 0; row < order_.GetCount(); ++row) {
+      AskHost(1.0 * row / order_.GetCount());  // guides have thousands
+      WriteSpotRow(writer, items_.GetAt(order_.GetAt(row)));
     }
     writer.EndTable();
   }

@@ -1,10 +1,12 @@
 #include "convert/job/SpotColorReportTool.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <set>
 #include <string>
 
+#include "base/core/AskHost.h"
 #include "base/core/Debug.h"
 #include "base/platform/System.h"
 #include "base/settings/Language.h"
@@ -199,13 +201,20 @@ BVArray<BVSpotColorReportItem> BVSpotColorReportTool::RunConversion(
 }
 
 void BVSpotColorReportTool::WriteReport(BVDocWriter& writer, BVProgress* progress) {
-  const BVArray<Section> sections = Convert(progress);
+  constexpr double kConverted = 0.8;  // thousands of colours take their time to be written, too
+  BVSubProgress conversion(progress, 0, kConverted);
+  const BVArray<Section> sections = Convert(&conversion);
   BVSpotColorReport::BeginReport(
       writer, Localize("SpotColorReportTitle", "Spot Color Report"), subtitle_, logo_,
       GetSourceName() + " - " + BVSystem::GetCurrentDate().ToDateString());
   if (sections.IsEmpty()) WriteLines(writer, {Localize("SpotColorReportNoConfiguration")});
-  for (const Section& section : sections) WriteSection(writer, section);
+  const double length = (1 - kConverted) / std::max(sections.GetCount(), 1);
+  for (i32 i = 0; i < sections.GetCount(); ++i) {
+    const BVHostScope scope(progress, kConverted + i * length, kConverted + (i + 1) * length);
+    WriteSection(writer, sections.GetAt(i));
+  }
   writer.End();
+  if (progress) progress->SetProgress(1);
 }
 
 void BVSpotColorReportTool::WriteSection(BVDocWriter& writer, const Section& section) const {
