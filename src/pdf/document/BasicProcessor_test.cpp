@@ -351,7 +351,8 @@ TEST(PDFBasicProcessor, FieldsGoWithTheirPages) {
   options.Parse("PageRange = 1\nPageRangeOption = 3");
   walker.SetOptions(options);
   const std::string file = Process(
-      walker, MakePDF({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 8 0 R 9 0 R]>>>>",
+      walker, MakePDF({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 8 0 R 9 0 R]"
+                       "/CO[9 0 R 5 0 R 8 0 R]>>>>",
                        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
                        "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
                        "<</Type/Page/Parent 2 0 R/Annots[7 0 R 8 0 R 10 0 R]>>",
@@ -361,9 +362,10 @@ TEST(PDFBasicProcessor, FieldsGoWithTheirPages) {
   EXPECT_EQ(file.find("secret"), std::string::npos);
   PDFDoc doc;
   doc.Open(MakeInput(file));
-  const PDFObj fields = doc.GetRoot().DictGet("AcroForm"_pdf).DictGet("Fields"_pdf);
+  const PDFObj form = doc.GetRoot().DictGet("AcroForm"_pdf), fields = form.DictGet("Fields"_pdf);
   ASSERT_EQ(fields.ArraySize(), 1);
   EXPECT_EQ(fields.ArrayAt(0).DictGet("Kids"_pdf).ArraySize(), 1);
+  EXPECT_EQ(form.DictGet(doc.InternName("CO")).ArraySize(), 1);
 }
 
 // Of the page tree, when all pages have their own: else all that they name would stay in the file.

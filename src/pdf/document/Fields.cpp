@@ -8,12 +8,12 @@
 
 namespace {
 
-PDFObj GetFieldList(PDFDoc& doc) {
+PDFObj GetFieldList(PDFDoc& doc, PDFAtom name = "Fields"_pdf) {
   const PDFObj form = doc.GetRoot().DictGet("AcroForm"_pdf);
-  return form.GetType() == PDFObj::kDict ? PDFObj(form.DictGet("Fields"_pdf)) : PDFObj();
+  return form.GetType() == PDFObj::kDict ? PDFObj(form.DictGet(name)) : PDFObj();
 }
 
-// Takes out fields that are empty, and those whose last part is.
+// Takes out fields that are empty, and empties those whose last part is: others may name them.
 class EmptyFieldRemover {
  public:
   void RemoveFrom(const PDFObj& fields) {
@@ -26,7 +26,8 @@ class EmptyFieldRemover {
       const PDFObj parts = field.DictGet("Kids"_pdf);
       const bool hasParts = parts.GetType() == PDFObj::kArray && parts.ArraySize() > 0;
       RemoveFrom(parts);
-      if (field.DictSize() == 0 || (hasParts && parts.ArraySize() == 0)) fields.ArrayRemove(i);
+      if (hasParts && parts.ArraySize() == 0) field.DictRemoveAll();
+      if (field.DictSize() == 0) fields.ArrayRemove(i);
     }
     --depth_;
   }
@@ -68,5 +69,7 @@ void EmptyLostPDFAnnotations(PDFDoc& doc, const BVArray<PDFObj>& annotations) {
         annotation.GetType() == PDFObj::kDict && !kept.contains(annotation.AsDict());
     if (isLost) annotation.DictRemoveAll();
   }
-  EmptyFieldRemover().RemoveFrom(GetFieldList(doc));
+  EmptyFieldRemover remover;
+  remover.RemoveFrom(GetFieldList(doc));
+  remover.RemoveFrom(GetFieldList(doc, doc.InternName("CO")));  // the order of calculations
 }
