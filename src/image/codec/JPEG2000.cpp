@@ -22,31 +22,53 @@ namespace {
 using Span = JPEG2000Span;
 using Channel = JPEG2000Channel;
 
-struct Input {
-  Span span;
-  u64 position;
+// The codestream. Behind its sizes stands a list of the lengths of tiles that cannot be one, so
+// that the library takes no other: OpenJPEG 2.5.3 writes beyond the memory of those that are too
+// short.
+class Input {
+ public:
+  explicit Input(Span stream) {
+    const u64 sizes = std::min(u64{4} + stream.U16(4), stream.size);
+    head_.assign(stream.data, stream.data + sizes);
+    head_.insert(head_.end(), {0xFF, 0x55, 0, 4, 0, 0x30});
+    rest_ = {stream.data + sizes, stream.size - sizes};
+  }
+  u64 GetSize() const { return head_.size() + rest_.size; }
+  u64 GetPosition() const { return position_; }
+  void SetPosition(u64 position) { position_ = position; }
+  u64 Read(void* to, u64 size) {
+    const bool isHead = position_ < head_.size();
+    const Span part = isHead ? Span{head_.data(), head_.size()} : rest_;
+    const u64 start = isHead ? position_ : position_ - head_.size(),
+              count = std::min(size, part.size - start);
+    std::memcpy(to, part.data + start, count);
+    position_ += count;
+    return count;
+  }
+
+ private:
+  std::vector<u8> head_;
+  Span rest_;
+  u64 position_ = 0;
 };
 
 OPJ_SIZE_T ReadInput(void* to, OPJ_SIZE_T size, void* data) {
-  Input& input = *static_cast<Input*>(data);
-  const u64 count = std::min<u64>(size, input.span.size - input.position);
-  if (count == 0) return static_cast<OPJ_SIZE_T>(-1);
-  std::memcpy(to, input.span.data + input.position, count);
-  input.position += count;
-  return count;
+  const u64 count = static_cast<Input*>(data)->Read(to, size);
+  return count == 0 ? static_cast<OPJ_SIZE_T>(-1) : count;
 }
 
 OPJ_OFF_T SkipInput(OPJ_OFF_T size, void* data) {
   Input& input = *static_cast<Input*>(data);
-  if (size < 0 || static_cast<u64>(size) > input.span.size - input.position) return -1;
-  input.position += static_cast<u64>(size);
+  const u64 position = input.GetPosition();
+  if (size < 0 || static_cast<u64>(size) > input.GetSize() - position) return -1;
+  input.SetPosition(position + static_cast<u64>(size));
   return size;
 }
 
 OPJ_BOOL SeekInput(OPJ_OFF_T position, void* data) {
   Input& input = *static_cast<Input*>(data);
-  if (position < 0 || static_cast<u64>(position) > input.span.size) return OPJ_FALSE;
-  input.position = static_cast<u64>(position);
+  if (position < 0 || static_cast<u64>(position) > input.GetSize()) return OPJ_FALSE;
+  input.SetPosition(static_cast<u64>(position));
   return OPJ_TRUE;
 }
 
@@ -376,13 +398,13 @@ void JPEG2000Decoder::State::Store(const opj_image_t& piece, u32 left, u32 top,
 void JPEG2000Decoder::Decode(const JPEG2000Rows<u8>& rows, BVProgress* progress) {
   const JPEG2000Layout& layout = state_->layout;
   // The boxes around the codestream have been read, and programs fill them in many ways.
-  Input input{layout.stream, 0};
+  Input input(layout.stream);
   Codec codec(opj_create_decompress(OPJ_CODEC_J2K), true);
   opj_stream_set_read_function(codec.stream, ReadInput);
   opj_stream_set_skip_function(codec.stream, SkipInput);
   opj_stream_set_seek_function(codec.stream, SeekInput);
   opj_stream_set_user_data(codec.stream, &input, nullptr);
-  opj_stream_set_user_data_length(codec.stream, layout.stream.size);
+  opj_stream_set_user_data_length(codec.stream, input.GetSize());
   opj_dparameters_t parameters;
   opj_set_default_decoder_parameters(&parameters);
   codec.Check(opj_setup_decoder(codec.codec, &parameters), __LINE__);

@@ -859,6 +859,24 @@ TEST_F(Judged, LongWorkOfCodecsCanBeStopped) {
   EXPECT_ERROR(BVError::Cancel, tiles.Read(GetFile("x.jp2"), &host));
 }
 
+// OpenJPEG 2.5.3 keeps parts of tiles in lists that are as long as the file says in its head.
+TEST_F(Judged, TilesMayHaveMorePartsThanTheFileTells) {
+  Run("convert $in -resize 128x64! a.ppm && opj_compress -t 64,64 -i a.ppm -o x.j2k");
+  std::string file = Text("x.j2k");
+  const size_t first = file.find(std::string("\xFF\x90\0\x0A\0\0", 6)),
+               second = file.find(std::string("\xFF\x90\0\x0A\0\1", 6));
+  ASSERT_TRUE(first < second && second < file.size());
+  std::string parts;
+  for (char part = 1; part < 100; ++part) {
+    parts += std::string("\xFF\x90\0\x0A\0\0\0\0\0\x0E", 10) + part + std::string("\0\xFF\x93", 3);
+  }
+  file.insert(second, parts);
+  file[first + 11] = 0;  // how many parts there are
+  file.insert(first, std::string("\xFF\x55\0\x0C\0\x40\0\0\1\0\0\0\1\0", 14));
+  Put("y.j2k", file);
+  EXPECT_TRUE(GetSamples(*Read(GetFile("y.j2k"))) == GetSamples(*Read(GetFile("x.j2k"))));
+}
+
 TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {
   BVPixMapTiff tiff;
   tiff.SetFlags(1);
