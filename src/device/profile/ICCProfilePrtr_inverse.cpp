@@ -665,7 +665,12 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
     BVTrafoList way{BVNew<BVNorm2ColorTrafo>(pcs_)};
     way.AppendList(&toLab_, false);
     wanted.colors = way.ApplyMatrix(wanted.places, nullptr);
-    if (!task_.KnowsInks() && !task_.isColorimetric) {
+    // Nothing prints what lies beyond the gamut: full yellow would lose ink to get lighter. Deep
+    // gradients of more than four inks are smoother without that, and coarse grids over XYZ need
+    // those colours to lead straight on.
+    const bool isUsual =
+        task_.forward.GetSrcDim() <= 4 && pcs_ == kColorLab && !task_.hasLighterInk;
+    if (task_.KnowsInks() ? isUsual : !task_.isColorimetric) {
       wanted.colors = task_.reachable->ApplyMatrix(wanted.colors);
     }
     if (darkest_.GetDim() > 0) {

@@ -167,6 +167,18 @@ TEST(ICCProfilePrtr, DarkBluesStayBlueAndLilacsLilac) {
   }
 }
 
+// No press prints the yellow of screens, which is lighter and greener than the ink.
+TEST(ICCProfilePrtr, FullYellowKeepsItsInk) {
+  const auto separation = NewGCR(300);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  TestPress press;
+  profile.CalcPrtrTables(&press, {0, 17, 0, 0, 33, 0, 0});
+  const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentRelative);
+  const BVVector yellow = ConvertColor(kColorLab, BVVector(3, kColorRGB, 255, 255, 0));
+  EXPECT_GT(inverse->Apply(yellow)[2], 88);
+}
+
 TEST(ICCProfilePrtr, LilacsStayLilacOnPrintersDrivenByRGB) {
   TestPress press(3);
   BVTrafoList printer{BVNew<BVDefaultColorTrafo>(kColorRGB, kColorCMY),
