@@ -451,7 +451,7 @@ void JPEG2000Decoder::Decode(const JPEG2000Rows<u8>& rows, BVProgress* progress)
 namespace {
 
 constexpr u32 kTileSide = 1024, kLargeTileSide = 4096;
-constexpr u64 kLongTile = 1 << 20;    // bytes that take a while
+constexpr u64 kLongTile = 1 << 23;    // bytes that take a while
 constexpr u64 kMostInTile = 1 << 27;  // samples, for each of which the library takes eight bytes
 
 // A part of the image, with its components one behind the other.
