@@ -8,7 +8,7 @@
 
 namespace {
 
-PDFObj GetFieldList(PDFDoc& doc, PDFAtom name = "Fields"_pdf) {
+PDFObj GetFieldList(PDFDoc& doc, PDFAtom name) {
   const PDFObj form = doc.GetRoot().DictGet("AcroForm"_pdf);
   return form.GetType() == PDFObj::kDict ? PDFObj(form.DictGet(name)) : PDFObj();
 }
@@ -51,7 +51,7 @@ BVArray<PDFObj> GetPDFFields(PDFDoc& doc) {
       if (field.GetType() == PDFObj::kDict && seen.insert(field.AsDict()).second) fields.Add(field);
     }
   };
-  add(GetFieldList(doc));
+  add(GetFieldList(doc, "Fields"_pdf));
   for (i32 i = 0; i < fields.GetCount(); ++i) add(fields[i].DictGet("Kids"_pdf));
   return fields;
 }
@@ -70,6 +70,6 @@ void EmptyLostPDFAnnotations(PDFDoc& doc, const BVArray<PDFObj>& annotations) {
     if (isLost) annotation.DictRemoveAll();
   }
   EmptyFieldRemover remover;
-  remover.RemoveFrom(GetFieldList(doc));
+  remover.RemoveFrom(GetFieldList(doc, "Fields"_pdf));
   remover.RemoveFrom(GetFieldList(doc, doc.InternName("CO")));  // the order of calculations
 }
