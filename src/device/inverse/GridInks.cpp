@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "math/fit/GridSolver.h"
 #include "math/grid/CornerWeights.h"
 #include "math/grid/HyperSquareWeights.h"
 #include "math/linear/PointSet.h"
@@ -74,7 +75,6 @@ class InkMoves {
   void FindSlopes(const BVMatrix& inside, const BVMatrix& colors);
   void FindMisses(const BVMatrix& inks, const BVMatrix& inside, const BVMatrix& colors);
   void Solve();
-  void AddBends(const Values& values, double weight, Values& result) const;
   void Multiply(const Values& moves, Values& result) const;
   void Fix(Values& values) const {
     for (const i64 point : fixed_) std::fill_n(values.begin() + point * channels_, channels_, 0.0);
@@ -232,26 +232,9 @@ void InkMoves::FindMisses(const BVMatrix& inks, const BVMatrix& inside, const BV
   }
 }
 
-// Bends of the values along the lines of the grid, as the equations have them.
-void InkMoves::AddBends(const Values& values, double weight, Values& result) const {
-  const i64 count = static_cast<i64>(values.size());
-  const double* const x = values.data();
-  double* const y = result.data();
-  for (i64 step = channels_; step < count; step *= grid_.size) {
-    for (i64 line = 0; line < count; line += step * grid_.size) {
-      for (i64 i = line + step; i < line + step * (grid_.size - 1); ++i) {
-        const double bend = weight * (x[i - step] - 2 * x[i] + x[i + step]);
-        y[i - step] += bend;
-        y[i] -= 2 * bend;
-        y[i + step] += bend;
-      }
-    }
-  }
-}
-
 void InkMoves::Multiply(const Values& moves, Values& result) const {
   for (std::size_t i = 0; i < moves.size(); ++i) result[i] = (kSmall + careful_) * moves[i];
-  AddBends(moves, even_, result);
+  AddGridBends(moves, channels_, grid_.size, even_, result);
   Values inks(inks_);
   const double* slopes = used_.data();
   for (const Aim& aim : aims_) {
@@ -273,18 +256,16 @@ void InkMoves::Multiply(const Values& moves, Values& result) const {
   Fix(result);
 }
 
-// By conjugate gradients.
 void InkMoves::Solve() {
-  constexpr i32 kMostSteps = 60;
-  constexpr double kEnough = 1e-2;  // of the squares at the start
+  constexpr double kEnough = 1e-2;
   const std::size_t count = moves_.size();
-  Values rest(count), way(count), change(count), now(count);
+  Values rest(count), now(count);
   Values scale(count, kSmall + careful_ + 6 * even_);
   for (std::size_t i = 0; i < count; ++i) {
     rest[i] = -kSmall * moves_[i];
     now[i] = first_[i] + moves_[i];
   }
-  AddBends(now, -even_, rest);
+  AddGridBends(now, channels_, grid_.size, -even_, rest);
   const double* slopes = used_.data();
   const double* miss = misses_.data();
   for (const Aim& aim : aims_) {
@@ -301,24 +282,9 @@ void InkMoves::Solve() {
     miss += kLab;
   }
   Fix(rest);
-  double first = 0, last = 0;
-  for (i32 step = 0; step < kMostSteps; ++step) {
-    double squares = 0;
-    for (std::size_t i = 0; i < count; ++i) squares += rest[i] * rest[i] / scale[i];
-    if (step == 0) first = squares;
-    if (!(squares > kEnough * first)) break;
-    const double before = step > 0 ? squares / last : 0;
-    for (std::size_t i = 0; i < count; ++i) way[i] = rest[i] / scale[i] + before * way[i];
-    Multiply(way, change);
-    double bend = 0;
-    for (std::size_t i = 0; i < count; ++i) bend += way[i] * change[i];
-    const double length = squares / bend;
-    for (std::size_t i = 0; i < count; ++i) {
-      moves_[i] += length * way[i];
-      rest[i] -= length * change[i];
-    }
-    last = squares;
-  }
+  SolveGrid(
+      moves_.data(), rest, kEnough, [&](double value, std::size_t i) { return value / scale[i]; },
+      [&](const Values& way, Values& change) { Multiply(way, change); });
 }
 
 void InkMoves::Improve(bool findsSlopes) {

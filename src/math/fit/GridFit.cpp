@@ -5,6 +5,7 @@
 
 #include "base/core/Error.h"
 #include "base/platform/Parallel.h"
+#include "math/fit/GridSolver.h"
 #include "math/grid/CornerWeights.h"
 #include "math/grid/HyperSquareWeights.h"
 
@@ -154,50 +155,23 @@ void GridEquations::Multiply(const std::vector<double>& grid, std::vector<double
       for (i64 i = 0; i < end; ++i) to[i + way] += products[i] * from[i];
     }
   }
-  for (i64 step = 1; step < count_; step *= size_) {
-    for (i64 line = 0; line < count_; line += step * size_) {
-      for (i64 i = line + step; i < line + step * (size_ - 1); ++i) {
-        const double bend = kEven * (x[i - step] - 2 * x[i] + x[i + step]);
-        y[i - step] += bend;
-        y[i] -= 2 * bend;
-        y[i + step] += bend;
-      }
-    }
-  }
+  AddGridBends(grid, 1, size_, kEven, result);
   Fix(result);
 }
 
-// By conjugate gradients.
 void GridEquations::Correct(double* values, const double* wanted) const {
-  constexpr i32 kMostSteps = 60;
-  constexpr double kEnough = 1e-5;  // of the squares at the start
-  const auto count = static_cast<std::size_t>(count_);
-  std::vector<double> rest = SpreadMissing(values, wanted), way(count), scale(count), change(count);
-  std::fill(scale.begin(), scale.end(), 1 / (kSmall + 6 * kEven));
+  constexpr double kEnough = 1e-5;
+  std::vector<double> rest = SpreadMissing(values, wanted),
+                      scale(rest.size(), 1 / (kSmall + 6 * kEven));
   for (const Run& run : runs_) {
     const double* const own = products_[0].data() + run.products;
     for (i64 i = run.first; i < run.last; ++i) {
       scale.data()[i] = 1 / (own[i - run.first] + kSmall + 6 * kEven);
     }
   }
-  double first = 0, last = 0;
-  for (i32 step = 0; step < kMostSteps; ++step) {
-    double squares = 0;
-    for (std::size_t i = 0; i < count; ++i) squares += rest[i] * rest[i] * scale[i];
-    if (step == 0) first = squares;
-    if (!(squares > kEnough * first)) break;
-    const double before = step > 0 ? squares / last : 0;
-    for (std::size_t i = 0; i < count; ++i) way[i] = rest[i] * scale[i] + before * way[i];
-    Multiply(way, change);
-    double bend = 0;
-    for (std::size_t i = 0; i < count; ++i) bend += way[i] * change[i];
-    const double length = squares / bend;
-    for (std::size_t i = 0; i < count; ++i) {
-      values[i] += length * way[i];
-      rest[i] -= length * change[i];
-    }
-    last = squares;
-  }
+  SolveGrid(
+      values, rest, kEnough, [&](double value, std::size_t i) { return value * scale[i]; },
+      [&](const std::vector<double>& way, std::vector<double>& change) { Multiply(way, change); });
 }
 
 }  // namespace
