@@ -8,7 +8,7 @@
 // order of this machine. Errors: 7 for places outside the image, 42 without pixels, 19 for samples
 // of no known format, 1 for what a class cannot do.
 //
-// One image serves one thread at a time. Several may read what LockRead answered to one of them.
+// One image serves one thread at a time, but several may read the rows of one that has its pixels.
 #pragma once
 
 #include <atomic>

@@ -111,6 +111,7 @@ void ApplyTrafoStreamed(BVPixMap& output, BVPixMap& source, BVTrafo* trafo, BVPr
       if (progress && row % 64 == 0) progress->SetProgress(double{1} * row / height);
       output.WriteStreamRows(1, source.GetRow(row));
     }
+    if (progress) progress->SetProgress(1);
     return;
   }
 

@@ -424,7 +424,7 @@ u32 BVICCColorMatcher::GetTrafoUse(u32 use, const BVInkColorSpace& inks) const {
   const BVSpotColorRulesLib* const rules = settings.spotColorRules.GetOrNull();
   const ForOneUse forOneUse;
   for (const BVString& ink : inks.GetChannelNames()) {
-    differs |= rules && rules->HasItem(ink, BVLibBase::kItemIsPattern, &forOneUse);
+    differs = differs || (rules && rules->HasItem(ink, BVLibBase::kItemIsPattern, &forOneUse));
   }
   if (!differs) return static_cast<u32>(kAnyUse);
   return use == kUseImage ? kUseImage : kUseVector;

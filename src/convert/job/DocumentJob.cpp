@@ -41,7 +41,6 @@ class DocumentJob {
   void ConvertMeasurement();
   void Deliver();
   u32 GetOutputType() const;
-  bool EndsInLight() const;
   void ReportLostOverprint();
   void ReportFindings();
   bool Finds(const char* key) const { return job_.report->GetValue(key).ToBool(); }
@@ -125,10 +124,10 @@ void DocumentJob::PrepareColors() {
   info_.sourceProfile = matcher_.settings.docColorSpaceProfile;
   info_.usesSourceProfile =
       info_.sourceProfile.IsDefined() && !(outputIntent.IsDefined() && settings_.PreferOISrc);
-  info_.losesOverprint = isPDF_ && info_.GetPDFInfo().HasOverprint() &&
-                         settings_.Conversion[kCMYKVector] > 0 && EndsInLight();
-  const u32 output = GetOutputType();
-  info_.hasWideOutput = isPDF_ && output && output != kColorCMYK && output != kColorGray;
+  const u32 output = isPDF_ ? GetOutputType() : 0;
+  info_.losesOverprint = output && !BVColors::IsInkType(output) &&
+                         info_.GetPDFInfo().HasOverprint() && settings_.Conversion[kCMYKVector] > 0;
+  info_.hasWideOutput = output && output != kColorCMYK && output != kColorGray;
 }
 
 // 0 where nobody knows.
@@ -140,11 +139,6 @@ u32 DocumentJob::GetOutputType() const {
   } catch (const BVError&) {
     return 0;  // colours that need the profile will tell
   }
-}
-
-bool DocumentJob::EndsInLight() const {
-  const u32 type = GetOutputType();
-  return type && !BVColors::IsInkType(type);
 }
 
 // Where nothing was flattened. White needs no line of its own on these pages.

@@ -13,7 +13,7 @@ class PageRGB {
   explicit PageRGB(const BVPtr<BVICCProfile>& usual);
 
   void Widen(const BVArray<PDFPagePaint>& pages);
-  BVICCProfile* GetProfile() const { return profile_.GetOrNull(); }
+  const BVPtr<BVICCProfile>& GetProfile() const { return profile_; }
   // Whether no colour of the page is lost. Never without a profile.
   bool Holds(const PDFPagePaint& page);
 

@@ -327,7 +327,7 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   const BVFileSpec file = job_.NewTemporaryFile("RGB", BVFileSpec::kProfile);
   info_.tempFiles.Add(file);
   rgb.GetProfile()->WriteFile(file);
-  info_.rgbProfile = BVPtr<BVICCProfile>(rgb.GetProfile(), false);
+  info_.rgbProfile = rgb.GetProfile();
   arguments.Add("--RGBProfile=" + file.GetSystemPath());
 }
 
@@ -440,9 +440,8 @@ void Reduction::Rasterize() {
     for (const BVFileSpec& page : rgbImages) {
       info_.rgbImages.Add(BVSystem::FileExists(page) ? page : BVFileSpec());
     }
-    for (const auto& drawn : {images, info_.rgbImages}) {
-      TurnImages(info_.currentFiles.GetAt(0), drawn);
-    }
+    TurnImages(info_.currentFiles.GetAt(0), images);
+    if (!info_.rgbImages.IsEmpty()) TurnImages(info_.currentFiles.GetAt(0), info_.rgbImages);
     info_.currentFiles = images;
     const PDFPageRange range = GetRange();
     bool isIgnored = false;

@@ -188,18 +188,17 @@ bool PDFConvertPageFilter::RemoveSpotColorElement(i32 index) {
   const BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
   if (!matcher || !matcher->settings.spotColorRules) return false;
   const PDFPaintElement& element = GetPaintElement(index);
-  BVArray<BVString> firstInks;
+  BVArray<BVString> first;
   for (const PDFObj& space : GetPaintSpaces(element)) {
     if (!HasPDFNamedInks(space)) return false;
-    const BVArray<BVString> first = GetPDFInkNames(space, 1);
+    first = GetPDFInkNames(space, 1);
     if (first.IsEmpty()) return false;
-    firstInks.Add(first[0]);
   }
-  if (firstInks.IsEmpty()) return false;
+  if (first.IsEmpty()) return false;
   PDFSpotColors& spotColors = processor_.GetSpotColors();
   const u32 use = element.IsImage() && !IsImageMask(element) ? kUseImage : kUseVector;
   // Most inks stay: then the others need not be joined for each object of a page.
-  if (!spotColors.IsRemoved(firstInks[0], use)) return false;
+  if (!spotColors.IsRemoved(first[0], use)) return false;
   const BVInkColorSpace inks = GetInks(element);
   for (const BVString& ink : inks.GetChannelNames()) {
     if (!spotColors.IsRemoved(ink, use)) return false;

@@ -204,8 +204,7 @@ void BVFilterICCProfile::FilterLutTagValues(u32 signature, bool throughCurves,
 
 void ApplyChannelOrder(BVICCProfile& profile, const BVChannelOrderTrafo& order) {
   const BVPtr<BVChannelOrderTrafo> there = BVNew<BVChannelOrderTrafo>(order);
-  const BVPtr<BVChannelOrderTrafo> back = BVNew<BVChannelOrderTrafo>(order);
-  back->Invert();
+  const BVPtr<BVChannelOrderTrafo> back = order.NewInverse();
   for (const bool fromDevice : {true, false}) {
     for (u32 i = 0; i < 3; ++i) {
       const Lut lut(profile, (fromDevice ? FourCC("A2B0") : FourCC("B2A0")) + i);

@@ -8,7 +8,6 @@
 #include <cmath>
 
 #include "base/core/Progress.h"
-#include "base/platform/Parallel.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"

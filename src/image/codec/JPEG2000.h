@@ -57,7 +57,7 @@ class JPEG2000Decoder {
   u32 GetComponents() const;
   u32 GetBytesPerSample() const { return GetInfo().GetBytesPerSample(); }
 
-  // Bytes of all rows. Where decoding them would take more than `maxMemory`, that is error 6.
+  // Bytes of all rows. More than `maxMemory`, or far more than the data can hold, are error 6.
   u64 GetSize(u64 maxMemory) const;
   // Samples fill the range of one byte, or of two with the higher first where the image has more
   // than 8 bits.

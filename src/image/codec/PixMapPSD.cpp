@@ -72,10 +72,6 @@ void LookUpRow(const u8* positions, i32 width, const std::vector<u8>& palette, u
   }
 }
 
-}  // namespace
-
-namespace {
-
 class ByteCounter : public BVNullStream {
  public:
   u64 Write(const void*, u64 size) override {

@@ -59,6 +59,8 @@ TiffWriter::TiffWriter(BVStream* stream, const BVPixMap& image, i32 compression,
   const u64 size = image.GetRowOffset(height_);
   // Noise grows when it is packed: LZW takes up to 12 bits for a byte.
   Begin(compression, (compression == COMPRESSION_NONE ? size : size + size / 2) > maxClassicSize);
+  band_ = std::make_unique_for_overwrite<u8[]>(rowSize_ * static_cast<u64>(bandRows_));
+  if (isPackedInParallel_) packed_ = std::vector<Packed>(kStripsInBand);
 }
 
 TiffWriter::~TiffWriter() = default;
@@ -161,8 +163,6 @@ void TiffWriter::SetCompression(i32 compression) {
   isPackedInParallel_ = hasPredictor;
   const i64 rows = i64{rowsPerStrip_} * (isPackedInParallel_ ? kStripsInBand : 1);
   bandRows_ = static_cast<i32>(std::min<i64>(rows, height_));
-  band_ = std::make_unique_for_overwrite<u8[]>(rowSize_ * static_cast<u64>(bandRows_));
-  if (isPackedInParallel_) packed_ = std::vector<Packed>(kStripsInBand);
 }
 
 // Texts stand beside the size of the image, the rest has directories of its own.

@@ -82,7 +82,6 @@ double CalcDoubt(const std::vector<double>& likeness, const BVMatrix& values,
 }
 
 Smoothness FindSmoothness(const BVMatrix& points, const BVMatrix& values, BVProgress* progress) {
-  constexpr double kLowestNoise = -17, kHighestNoise = 3, kMostReach = 3;
   Smoothness best{};
   double least = std::numeric_limits<double>::infinity();
   std::map<double, std::vector<double>> likeness;  // for each reach, with which many noises go
@@ -111,10 +110,7 @@ Smoothness FindSmoothness(const BVMatrix& points, const BVMatrix& values, BVProg
     ParallelFor(count, piece, [&](i64 first, i64 end, i32) {
       for (i64 i = first; i < end; ++i) {
         const Smoothness& next = candidates[static_cast<std::size_t>(i)];
-        const bool isUsual = next.noise >= kLowestNoise && next.noise <= kHighestNoise &&
-                             std::fabs(next.reach) <= kMostReach;
-        results[i] = isUsual ? CalcDoubt(likeness.at(next.reach), values, next)
-                             : std::numeric_limits<double>::infinity();
+        results[i] = CalcDoubt(likeness.at(next.reach), values, next);
       }
     });
     for (i32 i = 0; i < count; ++i) {

@@ -8,6 +8,7 @@
 #include "base/io/Filter.h"
 #include "base/settings/Report.h"
 #include "pdf/content/ParsedContent.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/Limits.h"
@@ -28,15 +29,13 @@ PDFDoc* NeedOwner(const PDFObj& content) {
 u64 MeasurePacked(const PDFObj& content) {
   const u64 inputSize = content.GetOwner()->GetInputSize();
   u64 size = 0;
-  const BVErrorProbe probe;
-  try {
+  TryPDFEntry([&] {  // who reads it finds out
     const bool isPage = content.GetType() != PDFObj::kStream;
     for (const PDFObj& stream :
          GetPDFPageStreams(isPage ? PDFObj(content.DictGet("Contents"_pdf)) : content)) {
       size += std::min(stream.AsStream()->Measure(), inputSize);
     }
-  } catch (const BVError&) {  // who reads it finds out
-  }
+  });
   return std::min(size, inputSize);  // one stream may stand there many times
 }
 

@@ -27,8 +27,8 @@ inline constexpr PDFLimit kPDFMaxDecodedBytes{"PDFMaxDecodedBytes", i64{1} << 30
 // hold a gigabyte of it.
 inline constexpr PDFLimit kPDFMaxUnpacking{"PDFMaxUnpacking", 100};
 inline constexpr i64 kPDFFreeUnpacking = i64{16} << 20;
-// The same holds for each stream of page content. Of these more is free, as they are not held, but
-// no more than that for all that is read of a document.
+// The same holds for each page content. Of these more is free, as they are not held: the first for
+// each, the second for all that are read of a document.
 inline constexpr u64 kPDFFreeContent = u64{32} << 20, kPDFFreeContents = u64{128} << 20;
 // Numbers, names and brackets that one array or dictionary may have, on top of one for each byte of
 // the file: page content can hold an array of gigabytes in a few kilobytes.

@@ -137,8 +137,8 @@ class BVTNRProfiler {
   BVPtr<BVTrafo> NewProfileDataTrafo(const BVString& key, i32 intent,
                                      i32 gridOption = BVICCProfile::kUnsampled);
   // Names and colours for the channels of devices with many inks, on the input side or on that of a
-  // link's destination. What the options don't tell is taken from the first of the others that
-  // knows it.
+  // link's destination. What the options don't tell is taken from the reference, or else from
+  // the transform.
   enum ColorantSide { kSrcColorants, kDstColorants };
   void CalcColorants(BVICCProfile& profile, ColorantSide side,
                      const BVPtr<BVTrafo>& trafo = nullptr,
