@@ -3,7 +3,7 @@
 #include <map>
 
 #include "convert/pdf/Elements.h"
-#include "pdf/content/PageFilter.h"
+#include "pdf/content/PaintScan.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
 
@@ -17,25 +17,18 @@ using KnownForms = std::map<u32, bool>;
 
 bool NeedsColor(const PDFObj& form, PDFPageFilter* drawnBy, i32 depth, KnownForms& known);
 
-class Scan : public PDFPageFilter {
+class Scan : public PDFPaintScan {
  public:
   Scan(const PDFObj& form, const PDFGraphicState& state, PDFPageFilter* drawnBy, i32 depth,
        KnownForms& known)
-      : PDFPageFilter(form, state, drawnBy), depth_(depth), known_(known) {}
+      : PDFPaintScan(form, state, drawnBy), depth_(depth), known_(known) {}
 
   bool NeedsColor() const { return needsColor_; }
 
  protected:
   void Begin() override { state_ = initialState_; }
-  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
-    HandleOperator(op, operands, true);
-  }
-  void ElementAdded() override {
-    const PDFElementList& elements = elements_;
-    const PDFPaintElement& element =
-        *elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true);
+  void OnPaint(const PDFPaintElement& element) override {
     if (!needsColor_ && !state_.GetColorSpaceName(kFill)) needsColor_ = NeedsColor(element);
-    elements_.RemoveElements(0, elements.GetCount());
   }
 
  private:

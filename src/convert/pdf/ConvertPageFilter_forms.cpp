@@ -8,6 +8,7 @@
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Images.h"
 #include "convert/pdf/Overprint.h"
+#include "pdf/content/PaintScan.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
@@ -91,10 +92,10 @@ bool IsGroup(const PDFObj& form) {
 }
 
 // Finds what a content names and has not, also by the forms that it draws. Each is looked at once.
-class NameFinder : public PDFPageFilter {
+class NameFinder : public PDFPaintScan {
  public:
   NameFinder(const PDFObj& content, PDFPageFilter* drawer, std::set<u64>& seen)
-      : PDFPageFilter(content, PDFGraphicState(), drawer), seen_(seen) {}
+      : PDFPaintScan(content, PDFGraphicState(), drawer), seen_(seen) {}
 
   // Damage is for whoever converts the content to tell.
   void Find() {
@@ -108,19 +109,12 @@ class NameFinder : public PDFPageFilter {
     state_ = initialState_;
     state_.SetDefaults();
   }
-  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
-    HandleOperator(op, operands, true);
-  }
-  void ElementAdded() override {
-    const PDFElementList& elements = elements_;
-    const PDFPaintElement& element =
-        *elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true);
+  void OnPaint(const PDFPaintElement& element) override {
     const PDFObj object = element.GetObject();
     if (element.IsForm() && seen_.size() < kMostForms &&
         seen_.insert(object.GetSameHash()).second) {
       NameFinder(object, this, seen_).Find();
     }
-    elements_.RemoveElements(0, elements.GetCount());
   }
 
  private:

@@ -1,16 +1,17 @@
 // Images that soft masks of graphics states draw. Their samples are no colours and stay as they
 // are, but nobody sees more pixels of them than of others.
 #include "convert/pdf/Images.h"
+#include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/object/Doc.h"
 
 // Finds the images that a form draws, and where. Forms within it keep theirs.
-class PDFImages::MaskForm : public PDFPageFilter {
+class PDFImages::MaskForm : public PDFPaintScan {
  public:
   MaskForm(PDFImages& owner, const PDFObj& form)
-      : PDFPageFilter(form, PDFGraphicState()), owner_(owner) {}
+      : PDFPaintScan(form, PDFGraphicState()), owner_(owner) {}
 
   // The form itself, or a copy that draws copies of its images.
   PDFObj Replace() {
@@ -26,13 +27,7 @@ class PDFImages::MaskForm : public PDFPageFilter {
 
  protected:
   void Begin() override { state_ = initialState_; }
-  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
-    HandleOperator(op, operands, true);
-  }
-  void ElementAdded() override {
-    const PDFElementList& elements = elements_;
-    const PDFPaintElement& element =
-        *elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true);
+  void OnPaint(const PDFPaintElement& element) override {
     if (element.IsImage() && !element.IsInlineImage()) {
       const PDFObj image = owner_.PlanMaskImage(element.GetObject());
       if (!PDFObj::IsSame(image, element.GetObject())) {
@@ -45,7 +40,6 @@ class PDFImages::MaskForm : public PDFPageFilter {
         if (!isNew) known->second.Add(placed);
       }
     }
-    elements_.RemoveElements(0, elements.GetCount());
   }
 
  private:

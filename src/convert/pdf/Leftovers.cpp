@@ -5,6 +5,7 @@
 
 #include "color/space/Colors.h"
 #include "convert/pdf/SpotColors.h"
+#include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
@@ -36,10 +37,10 @@ bool ChangesTones(PDFDoc& doc, const PDFObj& state) {
 }  // namespace
 
 // Counts what a content paints. Whatever cannot be read is not painted by viewers either.
-class PDFLeftovers::Scan : public PDFPageFilter {
+class PDFLeftovers::Scan : public PDFPaintScan {
  public:
   Scan(const PDFObj& content, PDFLeftovers& owner, Counts& counts)
-      : PDFPageFilter(content, PDFGraphicState()), owner_(owner), counts_(counts) {}
+      : PDFPaintScan(content, PDFGraphicState()), owner_(owner), counts_(counts) {}
 
  protected:
   void Begin() override {  // glyphs as well
@@ -50,12 +51,8 @@ class PDFLeftovers::Scan : public PDFPageFilter {
     if (op == doc_->InternName("d1")) isShape_ = true;  // a glyph in the colour of its text
     HandleOperator(op, operands, true);
   }
-  void ElementAdded() override {
-    const PDFElementList& elements = elements_;
-    if (!isShape_) {
-      owner_.Count(*elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true), counts_);
-    }
-    elements_.RemoveElements(0, elements.GetCount());
+  void OnPaint(const PDFPaintElement& element) override {
+    if (!isShape_) owner_.Count(element, counts_);
   }
 
  private:

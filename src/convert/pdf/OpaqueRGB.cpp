@@ -6,7 +6,7 @@
 
 #include "color/space/ColorTypes.h"
 #include "convert/pdf/Elements.h"
-#include "pdf/content/PageFilter.h"
+#include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
@@ -52,10 +52,10 @@ PDFAtom LeaveSides(PDFAtom op, bool fills, bool strokes) {
   return op;
 }
 
-class Remover : public PDFPageFilter {
+class Remover : public PDFPaintScan {
  public:
   Remover(const PDFObj& content, const PDFGraphicState& state, Remover* parent = nullptr)
-      : PDFPageFilter(content, state, parent),
+      : PDFPaintScan(content, state, parent),
         drawnBy_(parent),
         depth_(parent ? parent->depth_ + 1 : 0) {}
 
@@ -87,10 +87,7 @@ class Remover : public PDFPageFilter {
     }
   }
 
-  void ElementAdded() override {
-    const PDFElementList& elements = elements_;
-    const PDFPaintElement& element =
-        *elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true);
+  void OnPaint(const PDFPaintElement& element) override {
     if (element.IsForm()) {
       if (IsOpaque(state_, kFill)) DrawForm(element.GetObject());
     } else if (element.IsShading()) {
@@ -100,7 +97,6 @@ class Remover : public PDFPageFilter {
     } else if (element.IsImage()) {
       DrawImage(element);
     }
-    elements_.RemoveElements(0, elements.GetCount());
   }
 
  private:

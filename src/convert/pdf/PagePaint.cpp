@@ -4,7 +4,7 @@
 
 #include "color/space/ColorTypes.h"
 #include "color/space/InkColorSpace.h"
-#include "pdf/content/PageFilter.h"
+#include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
@@ -42,10 +42,10 @@ bool IsBlack(const PDFObj& space, const BVArray<PDFObj>& values) {
   return isDark;
 }
 
-class Scan : public PDFPageFilter {
+class Scan : public PDFPaintScan {
  public:
   Scan(const PDFObj& content, const PDFGraphicState& state, Scan* parent, PDFPagePaint& paint)
-      : PDFPageFilter(content, state, parent),
+      : PDFPaintScan(content, state, parent),
         parent_(parent),
         paint_(paint),
         depth_(parent ? parent->depth_ + 1 : 0) {}
@@ -55,13 +55,7 @@ class Scan : public PDFPageFilter {
     state_ = initialState_;
     if (!parent_) state_.SetDefaults();
   }
-  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
-    HandleOperator(op, operands, true);
-  }
-  void ElementAdded() override {
-    const PDFElementList& elements = elements_;
-    const PDFPaintElement& element =
-        *elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true);
+  void OnPaint(const PDFPaintElement& element) override {
     if (element.IsForm()) {
       LookAtForm(element);
     } else {
@@ -70,7 +64,6 @@ class Scan : public PDFPageFilter {
       }
     }
     GetPage().isPainted_ = true;
-    elements_.RemoveElements(0, elements.GetCount());
   }
 
  private:
