@@ -72,6 +72,24 @@ void AddDifferences(u8* row, u64 size, i32 depth) {
 
 }  // namespace
 
+bool ArePSDRowsAll(BVStream* stream, u64 left, u64 rows, u64 rowSize, bool isLarge) {
+  const u64 here = stream->Tell();
+  const u64 table = rows * (isLarge ? 4 : 2);  // of lengths, in front of packed rows
+  u64 size = 2;
+  switch (BVStream::ReadUInt16(stream, false)) {
+    case kPSDPlain:
+      size += rows * rowSize;
+      break;
+    case kPSDPacked:
+      size += table;
+      for (u64 i = 0; i < rows && size <= left; ++i) {
+        size += isLarge ? BVStream::ReadUInt32(stream) : BVStream::ReadUInt16(stream);
+      }
+  }
+  stream->Seek(static_cast<i64>(here), BVStream::kFromStart);
+  return size == left;
+}
+
 struct PSDRowReader::Unpacker {
   BVPtr<RunLengthDecode> runs;
   std::unique_ptr<Inflater> inflater;

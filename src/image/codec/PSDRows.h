@@ -11,6 +11,10 @@ class BVStream;
 
 enum PSDCompression : u16 { kPSDPlain = 0, kPSDPacked = 1, kPSDZip = 2, kPSDZipDifferences = 3 };
 
+// Whether so many rows, which begin at the place of the stream, are all of the `left` bytes behind
+// it. The place stays. False for deflated ones, which do not tell.
+bool ArePSDRowsAll(BVStream* stream, u64 left, u64 rows, u64 rowSize, bool isLarge);
+
 class PSDRowReader {
  public:
   // The stream stands at the code of the compression; so many rows of `rowSize` bytes follow, of

@@ -574,6 +574,18 @@ TEST_F(Judged, OnlyTiffFilesThatGetTooLongAreBigTiff) {
   }
 }
 
+// ImageMagick writes such files for gray pictures with a profile.
+TEST_F(Judged, PhotoshopFilesMayCountChannelsThatTheyLack) {
+  const std::string profile = "/usr/share/color/icc/ghostscript/default_gray.icc";
+  Run("convert $in -colorspace Gray a.tif");
+  for (const std::string packing : {"none", "rle"}) {
+    Run("convert a.tif -profile " + profile + " -compress " + packing + " x.psd");
+    const BVPtr<BVPixMap> image = Read(GetFile("x.psd"));
+    EXPECT_EQ(image->GetColorType(), kColorGray);
+    EXPECT_TRUE(GetSamples(*image) == GetSamples(*Read(GetFile("a.tif")))) << packing;
+  }
+}
+
 // Programs that do not know the kind for large documents should open all that they can.
 TEST_F(Judged, OnlyPhotoshopFilesThatGetTooLongAreOfTheLargeKind) {
   for (const bool isNoise : {false, true}) {
