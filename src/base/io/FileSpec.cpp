@@ -1,5 +1,7 @@
 #include "base/io/FileSpec.h"
 
+#include <algorithm>
+
 #include "base/core/Mutex.h"
 #include "base/io/File.h"
 #include "base/platform/Platform.h"
@@ -42,6 +44,8 @@ constexpr KindRow kKinds[] = {
     {BVFileSpec::kPICT, Code("PICT"), Code("8BIM"), "pict"},
     {BVFileSpec::kJPEG, Code("JPEG"), Code("8BIM"), "jpg"},
     {BVFileSpec::kJPEG, Code("JPEG"), Code("8BIM"), "jpeg"},
+    {BVFileSpec::kJPEG, Code("JPEG"), Code("8BIM"), "jpe"},
+    {BVFileSpec::kJPEG, Code("JPEG"), Code("8BIM"), "jfif"},
     {BVFileSpec::kJPEG, Code("JFIF"), Code("8BIM"), "jpg"},
     {BVFileSpec::kJPEG2000, Code("jpf "), Code("8BIM"), "jpf"},
     {BVFileSpec::kJPEG2000, Code("jp2 "), Code("8BIM"), "jp2"},
@@ -321,26 +325,52 @@ u32 BVFileSpec::DetectFileKind() const {
   return file.IsOpen() ? SniffFileKind(&file) : kUnknown;
 }
 
+namespace {
+
+// Files of the kinds that begin with one of a few marks.
+u32 FindKindOfStart(const u8* bytes) {
+  constexpr struct {
+    u32 start, kind;
+  } kStarts[] = {{Code("GIF8"), BVFileSpec::kGIF},       {0x49492A00, BVFileSpec::kTIFF},
+                 {0x4D4D002A, BVFileSpec::kTIFF},        {0x49492B00, BVFileSpec::kTIFF},
+                 {0x4D4D002B, BVFileSpec::kTIFF},        {0x89504E47, BVFileSpec::kPNG},
+                 {Code("<htm"), BVFileSpec::kHTML},      {12, BVFileSpec::kJPEG2000},
+                 {0xFF4FFF51, BVFileSpec::kJPEG2000},    {Code("%PDF"), BVFileSpec::kPDF},
+                 {Code("8BPS"), BVFileSpec::kPhotoshop}, {Code("<?xm"), BVFileSpec::kXML}};
+  for (const auto& row : kStarts) {
+    if (row.start == ReadU32(bytes)) return row.kind;
+  }
+  const bool isPortable = bytes[0] == 'P' && bytes[1] >= '1' && bytes[1] <= '6' &&
+                          (bytes[2] == ' ' || (bytes[2] >= '\t' && bytes[2] <= '\r'));
+  return isPortable ? u32{BVFileSpec::kPPM} : u32{BVFileSpec::kUnknown};
+}
+
+}  // namespace
+
 u32 BVFileSpec::SniffFileKind(BVStream* stream) {
   if (!stream) return kUnknown;
+  constexpr u64 kProfileMark = 36;
   const BVErrorProbe probe;
   u32 kind = kUnknown;
   try {
     const u64 position = stream->Tell();
     stream->Seek(0, BVStream::kFromStart);
-    const u32 start = BVStream::ReadUInt32(stream, false);
-    constexpr struct {
-      u32 start, kind;
-    } kStarts[] = {{Code("GIF8"), kGIF}, {0x49492A00, kTIFF},        {0x4D4D002A, kTIFF},
-                   {0x89504E47, kPNG},   {Code("<htm"), kHTML},      {12, kJPEG2000},
-                   {Code("%PDF"), kPDF}, {Code("8BPS"), kPhotoshop}, {Code("<?xm"), kXML}};
-    for (const auto& row : kStarts) {
-      if (row.start == start) kind = row.kind;
+    u8 start[1024] = {};  // where readers look for the mark of a PDF document
+    const u8* const end = start + stream->Read(start, sizeof start);
+    kind = FindKindOfStart(start);
+    const bool hasSize = ReadU32(start) > 100;  // as a profile has it in front
+    if (kind == kUnknown && hasSize && ReadU32(start + kProfileMark) == Code("acsp")) {
+      kind = kProfile;
     }
-    if (kind == kUnknown && start >> 8 == 0xFFD8FF) kind = kJPEG;
-    if (kind == kUnknown && start > 100) {  // a profile begins with its size
-      stream->Seek(36, BVStream::kFromStart);
-      if (BVStream::ReadUInt32(stream, false) == Code("acsp")) kind = kProfile;
+    if (kind == kUnknown) {  // some writers begin with a line end
+      const u8* const mark = std::find_if(static_cast<const u8*>(start), end,
+                                          [](u8 c) { return c != '\r' && c != '\n'; });
+      if (end - mark > 2 && mark[0] == 0xFF && mark[1] == 0xD8 && mark[2] == 0xFF) kind = kJPEG;
+    }
+    constexpr char kPDFMark[] = "%PDF-";
+    if (kind == kUnknown &&
+        std::search(static_cast<const u8*>(start), end, kPDFMark, kPDFMark + 5) != end) {
+      kind = kPDF;
     }
     stream->Seek(static_cast<i64>(position), BVStream::kFromStart);
   } catch (...) {

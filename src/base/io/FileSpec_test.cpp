@@ -194,6 +194,22 @@ TEST_F(FileSpecFolders, ProfilesAreKnownByTheirOwnMark) {
   EXPECT_EQ(BVFileSpec((folder + "none").c_str()).DetectFileKind(), 0u);
 }
 
+TEST_F(FileSpecFolders, UploadsWithoutAnEndingAreKnownByTheirContent) {
+  const std::pair<std::string, u32> cases[] = {{{"II\x2B\0\x08\0", 6}, BVFileSpec::kTIFF},
+                                               {{"MM\0\x2B\0\x08", 6}, BVFileSpec::kTIFF},
+                                               {"\xFF\x4F\xFF\x51", BVFileSpec::kJPEG2000},
+                                               {"P6\n3 2\n255\n", BVFileSpec::kPPM},
+                                               {"P1 3 2 0", BVFileSpec::kPPM},
+                                               {"\r\n\xFF\xD8\xFF\xE0", BVFileSpec::kJPEG},
+                                               {"\n%PDF-1.4\n", BVFileSpec::kPDF},
+                                               {"%!PS-Adobe-3.0 PDF\n%PDF-1.4\n", BVFileSpec::kPDF},
+                                               {"P1", 0},
+                                               {"Patch 1 %PDF", 0}};
+  for (const auto& [content, kind] : cases) {
+    EXPECT_EQ(BVFileSpec(Put("upload", content).c_str()).DetectFileKind(), kind) << content;
+  }
+}
+
 // Real files of the system, and what its tool says about them.
 TEST(FileSpec, AgreesWithTheSystemAboutRealFiles) {
   const std::map<std::string, u32> kinds = {{"image/gif", BVFileSpec::kGIF},
