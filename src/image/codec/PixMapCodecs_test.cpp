@@ -9,6 +9,7 @@
 #include <memory>
 #include <random>
 #include <string>
+#include <tiffio.h>
 #include <vector>
 
 #include "base/core/Error_test.h"
@@ -27,6 +28,7 @@
 #include "image/codec/PixMapTiff.h"
 #include "image/codec/ProfileExchange.h"
 #include "image/codec/PSDLayers.h"
+#include "image/codec/TiffFile.h"
 #include "image/codec/TiffWriter.h"
 
 namespace {
@@ -597,6 +599,38 @@ TEST_F(Judged, OnlyPhotoshopFilesThatGetTooLongAreOfTheLargeKind) {
     EXPECT_EQ(image.IsLarge(), isNoise);
     EXPECT_EQ(Text("x.psd")[5], isNoise ? 2 : 1);
     EXPECT_TRUE(GetSamples(image) == Judge("x.psd", kRGB, 1));
+  }
+}
+
+// Most programs store L, a and b themselves, ImageMagick all three from 0 to 1, with negative ones
+// behind the others.
+TEST_F(PixMapCodecs, LabPicturesMayHaveRealNumbers) {
+  constexpr float kColors[][3] = {{50, 20, -30}, {0.5f, 20 / 256.0f, 226 / 256.0f}};
+  for (const auto& lab : kColors) {
+    for (const i32 planes : {PLANARCONFIG_CONTIG, PLANARCONFIG_SEPARATE}) {
+      BVBuffer stream;
+      {
+        const TiffFile tiff(&stream, "w");
+        for (const auto& [tag, value] : {std::pair{TIFFTAG_IMAGEWIDTH, 1},
+                                         {TIFFTAG_IMAGELENGTH, 1},
+                                         {TIFFTAG_BITSPERSAMPLE, 32},
+                                         {TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_IEEEFP},
+                                         {TIFFTAG_SAMPLESPERPIXEL, 3},
+                                         {TIFFTAG_PLANARCONFIG, planes},
+                                         {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_CIELAB}}) {
+          TIFFSetField(tiff.Get(), static_cast<u32>(tag), value);
+        }
+        const bool isPlanar = planes == PLANARCONFIG_SEPARATE;
+        for (u32 i = 0; i < (isPlanar ? 3 : 1); ++i) {
+          float samples[3] = {lab[i], lab[1], lab[2]};
+          TIFFWriteEncodedStrip(tiff.Get(), i, samples, isPlanar ? 4 : 12);
+        }
+      }
+      BVPixMapTiff image;
+      image.ReadStream(&stream, true);
+      const BVVector color = image.GetPixel(0, 0);
+      for (i32 i = 0; i < 3; ++i) EXPECT_NEAR(color[i], i == 0 ? 50 : i == 1 ? 20 : -30, 0.01);
+    }
   }
 }
 

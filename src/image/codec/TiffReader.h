@@ -61,6 +61,7 @@ class TiffReader {
   void ReadInks();
   void AddExtraChannels(i32 extras);
   void ReadPalette();
+  bool HasRealLab() const;
   template <class Sample>
   void FinishRow(Sample* samples) const;
 
