@@ -23,6 +23,7 @@
 #include "convert/job/QRun.h"
 #include "image/ChannelResources.h"
 #include "image/codec/PixMapCodecs.h"
+#include "image/codec/PixMapJpeg.h"
 #include "image/codec/PixMapPSD.h"
 #include "image/codec/PixMapTiff.h"
 #include "match/ICCTrafoMgr.h"
@@ -687,6 +688,34 @@ TEST_F(Jobs, MetadataOfPicturesTellOfNoOldColors) {
 }
 
 // Below a transparent ground there is often black.
+// They embed no profile, but their data name one of two spaces.
+TEST_F(Jobs, CamerasTellWhatTheirColorsAre) {
+  constexpr u16 kColorSpace = 40961, kShort = 3;
+  const auto convert = [this](u8 space, const char* usual) {
+    BVPixMapJpeg image;
+    image.Create(8, 8, kColorRGB);
+    for (i32 i = 0; i < 64; ++i) image.SetPixel(i % 8, i / 8, BVVector(3, kColorRGB, 40, 200, 90));
+    ExifData exif;
+    exif.camera.Add({kColorSpace, kShort, 1, {space, 0}});
+    BVPhotoShopImageResource resources;
+    resources.SetData(resources.kExif, MakeExif(exif, ExifView()));
+    image.SetImageResources(&resources);
+    image.Write(BVFileSpec((folder + "in.jpg").c_str()));
+    Set("SrcProfileRGBImage", (kProfiles + usual).c_str());
+    Run("in.jpg", "out.tif");
+    BVPixMapTiff result;
+    result.Read(BVFileSpec((folder + "out.tif").c_str()));
+    return result.GetPixel(3, 3);
+  };
+  Set("ApplyEmbeddedRGBImage", "1");
+  const BVVector standard = convert(0, "srgb.icc"), adobe = convert(0, "a98.icc");
+  EXPECT_GT(MaxDistance(standard, adobe), 5);
+  for (const char* usual : {"srgb.icc", "a98.icc"}) {
+    EXPECT_LT(MaxDistance(convert(1, usual), standard), 1) << usual;
+    EXPECT_LT(MaxDistance(convert(2, usual), adobe), 1) << usual;
+  }
+}
+
 TEST_F(Jobs, GroundsThatLoseTheirTransparencyBecomePaper) {
   BVInkColorSpace channels = BVInkColorSpace::MakeRGB();
   channels.AddChannel("Transparency");

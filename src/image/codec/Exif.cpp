@@ -168,6 +168,29 @@ bool CanBeMadeAnew(const BVArray<u8>& exif) {
   return isKnown && !HasEntry(ParseExif(exif).camera, kNotes);
 }
 
+constexpr u32 kSRGB = 1, kOtherColors = 0xFFFF;
+
+// What tells of the colours: their space, and among the rules an index, "R98" for sRGB and "R03"
+// for Adobe RGB. Places are 0 where there are none.
+struct ColorEntries {
+  Numbers numbers;
+  u64 space = 0, rules = 0, index = 0;
+
+  explicit ColorEntries(const Numbers& data) : numbers(data) {
+    const u64 camera = numbers.FindDirectory(numbers.GetFirstDirectory(), kCameraDirectory);
+    space = numbers.FindValue(camera, 40961, kShort);
+    rules = numbers.FindDirectory(camera, kOtherRules);
+    index = numbers.FindValue(rules, 1, kExifText);
+  }
+  u32 GetSpace() const { return space ? numbers.Get(space, 2) : 0; }
+  bool HasIndex(const char* text) const {
+    for (u32 i = 0; i < 3; ++i) {
+      if (!index || numbers.Get(index + i, 1) != static_cast<u8>(text[i])) return false;
+    }
+    return true;
+  }
+};
+
 void WriteNumber(BVStream* stream, u64 number, bool isLarge) {
   if (isLarge) {
     BVStream::WriteUInt64(stream, number, kLittleEndian);
@@ -228,17 +251,22 @@ void SetExifView(BVArray<u8>& exif, const ExifView& view) {
   }
 }
 
+ExifColors GetExifColors(const BVArray<u8>& exif) {
+  constexpr u32 kAdobeRGB = 2;  // in no standard, but in pictures
+  if (!IsExif(exif)) return ExifColors::kUnknown;
+  BVArray<u8> data = exif;
+  const ColorEntries entries{Numbers(data)};
+  const u32 space = entries.GetSpace();
+  if (space == kSRGB) return ExifColors::kSRGB;
+  const bool isAdobeRGB = space == kAdobeRGB || (space == kOtherColors && entries.HasIndex("R03"));
+  return isAdobeRGB ? ExifColors::kAdobeRGB : ExifColors::kUnknown;
+}
+
 void SetExifColors(BVArray<u8>& exif, bool isSRGB) {
-  constexpr u16 kColorSpace = 40961, kIndex = 1;
-  constexpr u32 kSRGB = 1, kOther = 0xFFFF;
   if (!IsExif(exif)) return;
-  Numbers numbers(exif);
-  const u64 camera = numbers.FindDirectory(numbers.GetFirstDirectory(), kCameraDirectory);
-  const u64 place = numbers.FindValue(camera, kColorSpace, kShort);
-  if (place) numbers.Set(place, 2, isSRGB ? kSRGB : kOther);
-  // Its "R98" stands for sRGB as well.
-  const u64 rules = numbers.FindDirectory(camera, kOtherRules);
-  if (!isSRGB) numbers.Remove(rules, numbers.FindValue(rules, kIndex, kExifText));
+  ColorEntries entries{Numbers(exif)};
+  if (entries.space) entries.numbers.Set(entries.space, 2, isSRGB ? kSRGB : kOtherColors);
+  if (!isSRGB || !entries.HasIndex("R98")) entries.numbers.Remove(entries.rules, entries.index);
 }
 
 void CompleteExifOfJPEG(BVArray<u8>& exif, const ExifView& view, i32 colors) {

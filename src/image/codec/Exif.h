@@ -22,6 +22,9 @@ void SetExifView(BVArray<u8>& exif, const ExifView& view);
 // written anew, such as those of cameras, stay as they are.
 void CompleteExifOfJPEG(BVArray<u8>& exif, const ExifView& view, i32 colors);
 
+// The colours that the data tell of: cameras know two spaces, and embed no profile.
+enum class ExifColors { kUnknown, kSRGB, kAdobeRGB };
+ExifColors GetExifColors(const BVArray<u8>& exif);
 // Whether the colours are those of sRGB, where the data tell of that.
 void SetExifColors(BVArray<u8>& exif, bool isSRGB);
 

@@ -139,8 +139,11 @@ TEST(Exif, ColorsAreCalledSRGBOnlyWhereTheyAre) {
           12),
       start = std::string("II*\0\x8\0\0\0\1\0\x69\x87\4\0\1\0\0\0\x1A\0\0\0\0\0\0\0", 26);
   const std::string before = start + camera + std::string("\2\0", 2) + index + version + "next";
+  const auto parse = [](const std::string& data) {
+    return BVArray<u8>(reinterpret_cast<const u8*>(data.data()), static_cast<i32>(data.size()));
+  };
   const auto change = [&](bool isSRGB) {
-    BVArray<u8> exif(reinterpret_cast<const u8*>(before.data()), static_cast<i32>(before.size()));
+    BVArray<u8> exif = parse(before);
     SetExifColors(exif, isSRGB);
     return std::string(reinterpret_cast<const char*>(exif.GetData()), before.size());
   };
@@ -149,6 +152,17 @@ TEST(Exif, ColorsAreCalledSRGBOnlyWhereTheyAre) {
   other[10] = other[11] = '\xFF';
   EXPECT_EQ(change(false).substr(0, before.size() - 12),
             start + other + std::string("\1\0", 2) + version + "next");
+
+  // The index of Adobe RGB only counts where the space is another one.
+  std::string adobe = before;
+  adobe.replace(adobe.find("R98"), 3, "R03");
+  EXPECT_EQ(GetExifColors(parse(adobe)), ExifColors::kSRGB);
+  adobe.replace(start.size(), camera.size(), other);
+  EXPECT_EQ(GetExifColors(parse(adobe)), ExifColors::kAdobeRGB);
+  BVArray<u8> exif = parse(adobe);
+  SetExifColors(exif, true);
+  EXPECT_EQ(GetExifColors(exif), ExifColors::kSRGB);
+  EXPECT_EQ(exif.GetAt(static_cast<i32>(start.size() + camera.size())), 1) << "the index is gone";
 }
 
 TEST(Exif, TextsOfPicturesComeInTheOrderOfTheirBytes) {
