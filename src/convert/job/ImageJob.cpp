@@ -411,7 +411,12 @@ void ImageJob::ChooseFormat() {
   }
   if (trafo_ && type == kColorCMY) kind = BVFileSpec::kPhotoshop;
   const bool isPlain = kind == BVFileSpec::kJPEG || kind == BVFileSpec::kJPEG2000;
-  if (!trafo_ && isPlain && !fitsJPEG && !fitsJPEG2000) kind = input_.DetectFileKind();
+  const bool isMap = kind == BVFileSpec::kPPM || output_.GetType() == FourCC("pnm ");
+  const bool fitsMap = type == kColorGray || type == kColorRGB;
+  if (isMap && !fitsMap && kind == output_.GetFileKind()) kind = BVFileSpec::kTIFF;
+  if (!trafo_ && (isMap ? !fitsMap : isPlain && !fitsJPEG && !fitsJPEG2000)) {
+    kind = input_.DetectFileKind();
+  }
   if (kind != output_.GetFileKind()) output_.SetFileKind(kind);
 }
 

@@ -110,6 +110,14 @@ TEST_F(Jobs, ImagesThatAreNotConverted) {
   Run("b.jpg", "same.jpg");
   EXPECT_EQ(Text("same.jpg"), Text("b.jpg"));
 
+  // Portable maps have gray and RGB.
+  BVPixMapTiff color;
+  color.Create(3, 2, kColorRGB);
+  color.Write(BVFileSpec((folder + "rgb.tif").c_str()));
+  for (const std::string name : {"h.ppm", "h.pnm"}) EXPECT_EQ(Run("rgb.tif", name), "h.tif");
+  EXPECT_EQ(Run("h.tif", "i.ppm"), "i.tif");
+  EXPECT_EQ(Run("a.psd", "i.pgm"), "i.pgm");
+
   // What no JPEG file can hold stays in the format that it has.
   BVPixMapTiff lab;
   lab.Create(1, 1, kColorLab);
