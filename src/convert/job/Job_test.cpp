@@ -1183,6 +1183,14 @@ TEST_F(Jobs, ImpossibleOutputsAreRefused) {
   EXPECT_FALSE(Exists("out.pdf"));
   Set("PageRangeOption", "4");
   EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+
+  BVPixMapTiff picture;
+  picture.Create(3, 2, kColorRGB);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  for (const char* name : {"a.webp", "a.PNG"}) {
+    EXPECT_NE(Run("in.tif", name).find("Pictures are not written"), std::string::npos) << name;
+  }
+  for (const char* name : {"a.part", "a.g", "a"}) EXPECT_EQ(Run("in.tif", name), name);
 }
 
 // Paper in its place would be a success that nobody wants.
