@@ -3,6 +3,8 @@
 #include <cstring>
 #include <utility>
 
+#include "base/core/AskHost.h"
+#include "base/platform/Parallel.h"
 #include "color/space/Colors.h"
 #include "image/PixMap.h"
 
@@ -71,13 +73,31 @@ void BVPixMap::TurnUpright() {
   if (isLying) std::swap(resolutionX_, resolutionY_);
   SetFormat(isLying ? height_ : width_, isLying ? width_ : height_, colorType_, dataType_);
   AllocatePixels();
-  for (i32 y = 0; y < height_; ++y) {
-    u8* to = LockWrite(GetRowOffset(y), GetRowSize());
-    const u8* source = from + (first + y * nextRow) * pixel;
-    for (i32 x = 0; x < width_; ++x, to += pixel, source += nextColumn * pixel) {
-      std::memcpy(to, source, static_cast<size_t>(pixel));
-    }
+  // In bands and blocks, as pixels that stand one below the other share neither pages nor caches.
+  constexpr i32 kBand = 1024, kBlock = 64;
+  for (i32 top = 0; top < height_; top += kBand) {
+    const i32 rows = std::min(kBand, height_ - top);
+    u8* const band = LockWrite(GetRowOffset(top), GetRowOffset(rows));
+    const u8* const source = from + (first + top * nextRow) * pixel;
+    const auto copyBlock = [&](i32 left, i32 upper) {
+      const i32 right = std::min(left + kBlock, width_), lower = std::min(upper + kBlock, rows);
+      for (i32 y = upper; y < lower; ++y) {
+        u8* to = band + GetRowOffset(y) + left * pixel;
+        const u8* next = source + (y * nextRow + left * nextColumn) * pixel;
+        for (i32 x = left; x < right; ++x, to += pixel, next += nextColumn * pixel) {
+          std::memcpy(to, next, static_cast<size_t>(pixel));
+        }
+      }
+    };
+    const auto copyColumns = [&](i64 begin, i64 end, i32) {
+      for (i64 i = begin; i < end; ++i) {
+        for (i32 y = 0; y < rows; y += kBlock) copyBlock(static_cast<i32>(i) * kBlock, y);
+      }
+    };
+    ParallelFor((i64{width_} + kBlock - 1) / kBlock, 4, GetWorkerCount(), copyColumns,
+                [](i64) { AskHost(); });
+    held->Unlock(GetRowOffset(rows));
+    UnlockData();
   }
-  UnlockData();
   ForgetPreview();
 }

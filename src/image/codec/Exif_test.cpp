@@ -38,6 +38,35 @@ TEST(Exif, PicturesAreTurnedUpright) {
   }
 }
 
+// The colour of each pixel is the place that it comes from.
+TEST(Exif, LargePicturesAreTurnedAsSmallOnesAre) {
+  constexpr i32 kWidth = 1100, kHeight = 70;
+  for (i32 orientation = 1; orientation <= 8; ++orientation) {
+    BVPixMap image;
+    image.Create(kWidth, kHeight, kColorRGB, BVPixMap::k16Bits);
+    u16* samples = reinterpret_cast<u16*>(image.LockWrite());
+    for (i32 i = 0; i < kWidth * kHeight; ++i, samples += 3) {
+      samples[0] = static_cast<u16>(i % kWidth);
+      samples[1] = static_cast<u16>(i / kWidth);
+    }
+    image.SetOrientation(orientation);
+    image.TurnUpright();
+    const bool isLying = orientation > 4,
+               isMirroredX = std::string("2378").find('0' + orientation) < 4,
+               isMirroredY = std::string("3467").find('0' + orientation) < 4;
+    i32 wrong = 0;
+    for (i32 y = 0; y < image.GetHeight(); ++y) {
+      const u16* row = reinterpret_cast<const u16*>(image.GetRow(y));
+      for (i32 x = 0; x < image.GetWidth(); ++x, row += 3) {
+        const i32 column = isLying ? y : x, line = isLying ? x : y;
+        wrong += row[0] != (isMirroredX ? kWidth - 1 - column : column) ||
+                 row[1] != (isMirroredY ? kHeight - 1 - line : line);
+      }
+    }
+    EXPECT_EQ(wrong, 0) << orientation;
+  }
+}
+
 // Each format has its own way to say how a picture lies, or none.
 TEST(Exif, PicturesLieTheSameInAllFormats) {
   BVPixMapJpeg jpeg, jpegAgain;
