@@ -175,7 +175,7 @@ void ReleasePixels(const BVPtr<BVPixMap>& image) {
 BVPtr<BVPixMap> ImageJob::NewImage(const BVFileSpec& file) const {
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) BVRaise(BVError::FormatErr, "ImageJob", __LINE__, file.GetName().CStr());
-  image->SetAllocationLimit(processor_ ? -1 : settings_.AllocationLimit);
+  image->SetAllocationLimit(settings_.AllocationLimit);
   return image;
 }
 
