@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/core/AskHost.h"
+#include "base/core/Progress.h"
 #include "base/io/Stream.h"
 #include "color/space/Colors.h"
 #include "image/codec/PSDPlanes.h"
@@ -238,6 +240,7 @@ bool PSDLayers::HasBareColors(BVStream* stream, u64 size, const BVPixMap& pictur
     stream->Seek(static_cast<i64>(place), BVStream::kFromStart);
     PSDRowReader reader(stream, static_cast<u64>(layer.bottom), row.size(), depth, isLarge);
     for (i32 y = 0; y < layer.bottom; ++y) {
+      if (y % 64 == 0) AskHost();
       reader.ReadRow(bare.data());
       LoadPSDRow(picture, y, colors, true, opacity.data());
       LoadPSDRow(picture, y, channel, IsPSDChannelInverted(colorMode, channel), row.data());
@@ -279,6 +282,7 @@ bool PSDLayers::HasColors(BVStream* stream, u64 size, i32 count, i32 colorMode, 
       PSDRowReader reader(&packed, static_cast<u64>(height), rowSize, depth, isLarge);
       std::vector<u8> row(rowSize);
       for (i64 y = 0; y < height; ++y) {
+        if (y % 64 == 0) AskHost();
         reader.ReadRow(row.data());
         if (std::any_of(row.begin(), row.end(), [](u8 sample) { return sample != 0; })) return true;
       }
@@ -325,6 +329,7 @@ void PSDLayers::ReadColors(const Layer& layer, BVPixMap& image) const {
                    depth_ > 8 ? BVPixMap::k16Bits : BVPixMap::k8Bits);
     }
     for (i32 y = 0; y < image.GetHeight(); ++y) {
+      if (y % 64 == 0) AskHost();
       reader.ReadRow(row.data());
       StorePSDRow(row.data(), depth_, IsPSDChannelInverted(colorMode_, channel.id), image,
                   channel.id, image.LockWrite(image.GetRowOffset(y), image.GetRowSize()));
@@ -334,10 +339,15 @@ void PSDLayers::ReadColors(const Layer& layer, BVPixMap& image) const {
 }
 
 void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const {
+  struct Host : BVProgress {
+    void SetProgress(double) override { AskHost(); }
+  } host;
+  constexpr i32 kMostInMemory = 100;  // megabytes
   BVPixMap image;
+  image.SetAllocationLimit(kMostInMemory);
   ReadColors(layer, image);
   const bool hasPixels = image.HasPixels();
-  if (hasPixels) image.ApplyTrafo(image, trafo);
+  if (hasPixels) image.ApplyTrafo(image, trafo, &host);
   BVArray<Channel> channels;
   for (const Channel& channel : layer.channels) {
     if (channel.id < 0) channels.Add(channel);  // transparency and masks
@@ -349,6 +359,7 @@ void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const 
     PSDRowWriter writer(&data, static_cast<u64>(image.GetHeight()), row.size(), hasPixels,
                         isLarge_);
     for (i32 y = 0; y < image.GetHeight(); ++y) {
+      if (y % 64 == 0) AskHost();
       LoadPSDRow(image, y, id, IsPSDChannelInverted(colorMode, id), row.data());
       writer.WriteRow(row.data());
     }

@@ -1,5 +1,6 @@
 #include "image/codec/PixMapCodecs.h"
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -12,6 +13,7 @@
 #include <tiffio.h>
 #include <vector>
 
+#include "base/core/AskHost.h"
 #include "base/core/Error_test.h"
 #include "base/core/Progress.h"
 #include "base/io/File.h"
@@ -903,6 +905,18 @@ TEST_F(Judged, LongWorkOfCodecsCanBeStopped) {
   EXPECT_ERROR(BVError::Cancel, rows.OpenRows(GetFile("x.jpg"), &host));
   BVPixMapJpeg2000 tiles;
   EXPECT_ERROR(BVError::Cancel, tiles.Read(GetFile("x.jp2"), &host));
+
+  BVPixMap turned;
+  turned.Create(600, 900, kColorRGB);
+  turned.SetOrientation(6);
+  BVPixMapPSD document;
+  document.codec.readsLayers = true;
+  document.Read(BVFileSpec((kData + "layers.psd").c_str()));
+  BVDefaultColorTrafo trafo(kColorRGB, kColorCMYK);
+  const std::atomic<bool> hasEnded = true;
+  const BVHostScope scope(hasEnded);
+  EXPECT_ERROR(BVError::Cancel, turned.TurnUpright());
+  EXPECT_ERROR(BVError::Cancel, document.GetLayers()->Convert(&trafo));
 }
 
 // OpenJPEG 2.5.3 keeps parts of tiles in lists that are as long as the file says in its head.

@@ -273,7 +273,7 @@ void BVPixMapPSD::VisitColors(const Use& use) const {
   const i32 mode = GetColorMode(), depth = 8 * GetDataType();
   const i32 colors = BVColors::GetChannelCount(GetColorTypeOfPSDMode(mode));
   const i64 piece = static_cast<i64>(kPieceSize / GetRowSize() + 1);
-  ParallelFor(GetHeight(), piece, [&](i64 first, i64 end, i32) {
+  const auto visit = [&](i64 first, i64 end, i32) {
     std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType()), opacity = row;
     for (i32 y = static_cast<i32>(first); y < end; ++y) {
       LoadPSDRow(*this, y, colors, true, opacity.data());
@@ -282,7 +282,8 @@ void BVPixMapPSD::VisitColors(const Use& use) const {
         use(y, channel, row.data(), opacity.data(), GetPSDWhite(mode, channel, depth));
       }
     }
-  });
+  };
+  ParallelFor(GetHeight(), piece, GetWorkerCount(), visit, [](i64) { AskHost(); });
 }
 
 // Most programs store a transparent picture as it looks on white paper, others as it is: then some
@@ -313,6 +314,7 @@ bool BVPixMapPSD::LacksPicture(BVStream* stream, const Header& header) const {
   if (layerCount_ == 0 || header.depth < 8 || header.depth > 16) return false;
   std::vector<u8> row(static_cast<u64>(GetWidth()) * GetDataType());
   for (i32 y = 0; y < GetHeight(); ++y) {
+    if (y % 64 == 0) AskHost();
     for (i32 channel = 0; channel < colors; ++channel) {
       LoadPSDRow(*this, y, channel, IsPSDChannelInverted(header.mode, channel), row.data());
       if (std::any_of(row.begin(), row.end(), [](u8 sample) { return sample != 0; })) return false;
