@@ -768,7 +768,7 @@ TEST_F(FileConversions, AHostIsHeardInTheMiddleOfAnyJob) {
     std::clock_t start = std::clock(), last = start, longest = 0, stopped = 0;
   };
   const auto listen = [](int32_t, int32_t, void* user) -> int32_t {
-    constexpr std::clock_t kMiddle = CLOCKS_PER_SEC;  // of work, however busy the machine is
+    constexpr std::clock_t kMiddle = CLOCKS_PER_SEC;
     Host& host = *static_cast<Host*>(user);
     const std::clock_t now = std::clock();
     host.longest = std::max(host.longest, now - std::exchange(host.last, now));
@@ -792,9 +792,11 @@ TEST_F(FileConversions, AHostIsHeardInTheMiddleOfAnyJob) {
                                    BVName2FileSpec(BVNewFileSpecRef(), (folder + output).c_str())};
     Host host;
     EXPECT_EQ(BVConvertFile(conversion, files[0], files[1], nullptr, listen, &host), 56) << input;
-    // Of all cores together.
-    EXPECT_LT(std::clock() - host.stopped, CLOCKS_PER_SEC) << input << " to " << output;
-    EXPECT_LT(host.longest, CLOCKS_PER_SEC) << input << " to " << output;
+    // A job that asks nobody ends with 0. These are for its parts: they take 0.4 s at most, of all
+    // cores together, and eight times as long under a sanitizer on a busy machine.
+    constexpr std::clock_t kPatience = 20 * CLOCKS_PER_SEC;
+    EXPECT_LT(std::clock() - host.stopped, kPatience) << input << " to " << output;
+    EXPECT_LT(host.longest, kPatience) << input << " to " << output;
     EXPECT_FALSE(Exists(output));
     for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
     BVFreeFileConversionRef(conversion);

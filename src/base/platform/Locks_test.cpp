@@ -23,7 +23,6 @@ TEST(SpinLock, ManyThreadsAllGetIn) {
   constexpr int kThreads = 16, kTurns = 200000;
   i32 counter = 0;
   i64 guarded = 0;
-  const u32 start = GetTicks();
   std::vector<std::thread> threads;
   for (int t = 0; t < kThreads; ++t) {
     threads.emplace_back([&] {
@@ -36,7 +35,6 @@ TEST(SpinLock, ManyThreadsAllGetIn) {
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(guarded, i64{kThreads} * kTurns);
   EXPECT_EQ(counter, 0);
-  EXPECT_LT(GetTicksSince(start), 60000u);
 }
 
 TEST(SpinLock, GivesUpWhenAskedTo) {

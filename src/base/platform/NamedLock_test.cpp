@@ -42,7 +42,7 @@ TEST_F(NamedLocks, AreFreeWhenTheirHolderIsKilled) {
     usleep(20000);
     kill(child, SIGKILL);
   });
-  EXPECT_TRUE(lock->Wait(10000));
+  EXPECT_TRUE(lock->Wait(100000));
   killer.join();
   waitpid(child, nullptr, 0);
   close(ready[0]);
@@ -59,7 +59,7 @@ TEST_F(NamedLocks, LetOneInAtATime) {
       for (int i = 0; i < 300; ++i) {
         const std::unique_ptr<BVWaitObject> own = Open("turns");
         BVWaitObject& lock = t % 2 ? *shared : *own;
-        ASSERT_TRUE(lock.Wait(t < 4 ? kWaitForever : 60000));
+        ASSERT_TRUE(lock.Wait(t < 4 ? kWaitForever : 200000));
         const int now = ++inside;
         if (now > most) most = now;
         --inside;

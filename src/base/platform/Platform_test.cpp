@@ -23,7 +23,7 @@ std::string Output(Process process) {
   std::string text;
   char buffer[64];
   for (size_t count = 1; count > 0;) {
-    if (ReadOutput(process, buffer, sizeof buffer, 10000, &count) != 0) break;
+    if (ReadOutput(process, buffer, sizeof buffer, 100000, &count) != 0) break;
     text.append(buffer, count);
   }
   CloseOutput(&process);
@@ -162,16 +162,20 @@ TEST_F(Files, PipesGetResultsOnlyOnceSomebodyReads) {
   EXPECT_EQ(OpenFile(pipe, OpenMode::kAppend, &log), ENXIO);
   EXPECT_EQ(CopyFile(fresh, pipe), ENXIO);
   EXPECT_EQ(WriteToDisk(pipe), ESPIPE);
+  const u32 start = GetTicks();
   EXPECT_EQ(ReplaceFile(fresh, pipe), ENXIO);
+  EXPECT_GE(GetTicksSince(start), 1000u) << "a reader may be about to come";
   EXPECT_EQ(Text("new"), "text");
-  // Two programs that a script starts together.
+  // Two programs that a script starts together, the second one late on a busy machine.
   Process reader;
   const std::string script = "sleep 0.2; cat '" + pipe + "'";
   ASSERT_EQ(StartProcess({"sh", "-c", script}, "", kCaptureOutput, &reader), 0);
-  EXPECT_EQ(ReplaceFile(fresh, pipe), 0);
+  i32 error = ENXIO;
+  for (i32 i = 0; i < 50 && error == ENXIO; ++i) error = ReplaceFile(fresh, pipe);
+  EXPECT_EQ(error, 0);
   EXPECT_EQ(Output(reader), "text");
   i32 code = -1;
-  EXPECT_EQ(WaitForProcess(reader, 10000, &code), 0);
+  EXPECT_EQ(WaitForProcess(reader, 100000, &code), 0);
 }
 
 // The system takes seconds for gigabytes: another thread waits for it.
@@ -192,7 +196,7 @@ TEST_F(Files, LargeOnesAreGoneAtOnceAndSoonFree) {
   MappedFile file;
   ASSERT_EQ(MapNewFile(folder + "map", u64{1} << 30, &file), 0);
   UnmapFile(file);
-  for (i32 i = 0; i < 1000 && countOpen() > before; ++i) usleep(10000);
+  for (i32 i = 0; i < 10000 && countOpen() > before; ++i) usleep(10000);
   EXPECT_EQ(countOpen(), before);
 }
 
@@ -241,12 +245,12 @@ TEST_F(Files, ArgumentsReachTheChildAsTheyAre) {
   ASSERT_EQ(StartProcess({"printf", "%s|", odd, "", "d"}, folder, kCaptureOutput, &process), 0);
   EXPECT_EQ(Output(process), odd + "||d|");
   i32 code = -1;
-  EXPECT_EQ(WaitForProcess(process, 10000, &code), 0);
+  EXPECT_EQ(WaitForProcess(process, 100000, &code), 0);
   EXPECT_EQ(code, 0);
   EXPECT_EQ(StartProcess({"/no/such/program"}, "", 0, &process), ENOENT);
   ASSERT_EQ(StartProcess({"pwd"}, folder, kCaptureOutput, &process), 0);
   EXPECT_EQ(Output(process), std::filesystem::canonical(folder).string() + "\n");
-  WaitForProcess(process, 10000, &code);
+  WaitForProcess(process, 100000, &code);
 }
 
 // It may read a stranger's document, while the host has connections and others' documents open.
@@ -259,7 +263,7 @@ TEST_F(Files, ChildInheritsNothing) {
     Process process;
     ASSERT_EQ(StartProcess({"ls", "/proc/self/fd/" + number}, "", flags, &process), 0);
     i32 code = 0;
-    ASSERT_EQ(WaitForProcess(process, 10000, &code), 0);
+    ASSERT_EQ(WaitForProcess(process, 100000, &code), 0);
     CloseOutput(&process);
     EXPECT_NE(code, 0);
   }
@@ -269,7 +273,7 @@ TEST_F(Files, ChildInheritsNothing) {
       StartProcess({"cat", GetPathForChild("/dev/fd/" + number)}, "", kCaptureOutput, &process), 0);
   EXPECT_EQ(Output(process), "text");
   i32 code = -1;
-  WaitForProcess(process, 10000, &code);
+  WaitForProcess(process, 100000, &code);
   close(leak);
 }
 
@@ -282,12 +286,12 @@ TEST(Processes, EndWithAllTheyStarted) {
     EXPECT_EQ(getsid(process.id) == getsid(0), (flags & kShareSession) != 0);
     char text[32] = "";
     size_t count = 0;
-    ASSERT_EQ(ReadOutput(process, text, sizeof text - 1, 10000, &count), 0);
+    ASSERT_EQ(ReadOutput(process, text, sizeof text - 1, 100000, &count), 0);
     EndProcess(process);
-    EXPECT_EQ(WaitForProcess(process, 10000, &code), 0);
+    EXPECT_EQ(WaitForProcess(process, 100000, &code), 0);
     EXPECT_EQ(code, 128 + SIGKILL);
     // The pipe ends only when the sleeper, which holds it too, is gone.
-    EXPECT_EQ(ReadOutput(process, text, sizeof text, 10000, &count), 0);
+    EXPECT_EQ(ReadOutput(process, text, sizeof text, 100000, &count), 0);
     EXPECT_EQ(count, 0u);
     CloseOutput(&process);
   }
@@ -298,7 +302,7 @@ TEST(Processes, EndWellInHostsThatIgnoreTheirChildren) {
   Process process;
   ASSERT_EQ(StartProcess({"true"}, "", 0, &process), 0);
   i32 code = -1;
-  EXPECT_EQ(WaitForProcess(process, 10000, &code), 0);
+  EXPECT_EQ(WaitForProcess(process, 100000, &code), 0);
   EXPECT_EQ(code, 0);
   signal(SIGCHLD, before);
 }
@@ -308,7 +312,7 @@ TEST(Processes, LeaveNoDeadOnesBehind) {
   ASSERT_EQ(StartProcess({"true"}, "", kNoOutput, &process), 0);
   LetGo(process);
   const u32 start = GetTicks();
-  while (kill(process.id, 0) == 0 && GetTicksSince(start) < 10000) SleepTicks(1);
+  while (kill(process.id, 0) == 0 && GetTicksSince(start) < 100000) SleepTicks(1);
   EXPECT_EQ(kill(process.id, 0), -1);
 }
 

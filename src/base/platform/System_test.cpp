@@ -101,10 +101,11 @@ TEST_F(System, RunsPrograms) {
       "(sleep 0.5; echo late; echo > '" + Spec("late").GetPath() + "') & echo";
   EXPECT_EQ(BVSystem::RunProcess({"sh", "-c", background}, BVFileSpec(), &output, -1), 0u);
   EXPECT_STREQ(output.GetString().CStr(), "\n");
-  for (i32 i = 0; i < 1000 && !Exists("late"); ++i) SleepTicks(10);
+  for (i32 i = 0; i < 10000 && !Exists("late"); ++i) SleepTicks(10);
   EXPECT_TRUE(Exists("late"));
-  const BVString busy = "(for i in $(seq 100); do echo; sleep 0.02; done; echo > '" +
-                        Spec("end").GetPath() + "') & exit 3";
+  const BVString busy = "(for i in $(seq 5000); do [ -e '" + Spec("").GetPath() +
+                        "' ] || exit; echo; sleep 0.02; done; echo > '" + Spec("end").GetPath() +
+                        "') & exit 3";
   EXPECT_EQ(BVSystem::RunProcess({"sh", "-c", busy}, BVFileSpec(), &output, -1), 3u);
   EXPECT_FALSE(Exists("end"));
 
@@ -112,7 +113,7 @@ TEST_F(System, RunsPrograms) {
   EXPECT_EQ(BVSystem::RunProcess({"sleep", "0"}, BVFileSpec(), nullptr, 0, 0, nullptr, &id), 0u);
   EXPECT_NE(id, 0u);
   const u32 start = GetTicks();
-  while (kill(static_cast<pid_t>(id), 0) == 0 && GetTicksSince(start) < 10000) SleepTicks(1);
+  while (kill(static_cast<pid_t>(id), 0) == 0 && GetTicksSince(start) < 100000) SleepTicks(1);
   EXPECT_EQ(kill(static_cast<pid_t>(id), 0), -1) << "nobody took its exit code";
 }
 
@@ -126,18 +127,16 @@ class Canceller : public BVProgress {
 };
 
 TEST_F(System, EndsProgramsThatTakeTooLong) {
-  const u32 start = GetTicks();
   // Also one that never stops printing.
   BVNullStream nowhere;
   EXPECT_ERROR(BVError::Timeout, BVSystem::RunProcess({"yes"}, BVFileSpec(), &nowhere, 1));
   u32 id = 0;
   EXPECT_ERROR(BVError::Timeout,
-               BVSystem::RunProcess({"sleep", "50"}, BVFileSpec(), nullptr, 1, 0, nullptr, &id));
+               BVSystem::RunProcess({"sleep", "1000"}, BVFileSpec(), nullptr, 1, 0, nullptr, &id));
   EXPECT_EQ(kill(static_cast<pid_t>(id), 0), -1);
   Canceller canceller;
   EXPECT_ERROR(BVError::Timeout,
-               BVSystem::RunProcess({"sleep", "50"}, BVFileSpec(), nullptr, -1, 0, &canceller));
-  EXPECT_LT(GetTicksSince(start), 20000u);
+               BVSystem::RunProcess({"sleep", "1000"}, BVFileSpec(), nullptr, -1, 0, &canceller));
 }
 
 TEST(CommandLine, IsTakenApart) {

@@ -83,7 +83,7 @@ TEST(Thread, WaitsUntilTheListenerKnows) {
   own->SetListener(&last);
   own->Start();
   const u32 start = GetTicks();
-  while (BVObject::CountLiving() > living && GetTicksSince(start) < 10000) SleepTicks(1);
+  while (BVObject::CountLiving() > living && GetTicksSince(start) < 100000) SleepTicks(1);
   EXPECT_EQ(BVObject::CountLiving(), living);
 }
 

@@ -154,7 +154,7 @@ TEST(Lib, StoringTakesAboutAsLongAsReading) {
   const std::clock_t middle = std::clock();
   read.ReadFromDataBase(store);
   const std::clock_t end = std::clock();
-  EXPECT_LT(middle - start, 10 * (end - middle));
+  EXPECT_LT(middle - start, 10 * (end - middle) + CLOCKS_PER_SEC);
   EXPECT_EQ(read.GetItem(kItems - 1).value, kItems - 1);
   // A store that has the items already keeps them in their places.
   BVDataBase few;

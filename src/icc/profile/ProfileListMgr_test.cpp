@@ -3,7 +3,6 @@
 #include <atomic>
 #include <sys/stat.h>
 #include <thread>
-#include <unistd.h>
 
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
@@ -128,8 +127,10 @@ TEST_F(ProfileLists, SeeProfilesThatAreWrittenAnew) {
   // Also when the file stays the same one.
   std::string bytes = Text("host/a.icc");
   bytes.replace(bytes.find("n\0e\0w", 0, 5), 5, std::string("m\0e\0w", 5));
-  usleep(20000);  // the clock of the file system is a slow one
-  Put("host/a.icc", bytes);
+  const std::string file = folder + "host/a.icc";
+  const auto written = std::filesystem::last_write_time(file);
+  do Put("host/a.icc", bytes);
+  while (std::filesystem::last_write_time(file) == written);  // the clock there is a slow one
   list.SetNeedsUpdate();
   EXPECT_STREQ(list.GetDescription(list.FindByName("a.icc")).CStr(), "mew");
 }

@@ -150,17 +150,19 @@ TEST(Trafo, TheNumberOfThreadsChangesNothing) {
   SetWorkerLimit(0);
 }
 
+// The thread that asks the host does little before. How much the others do depends on the machine.
 TEST(Trafo, CanBeCancelledHoweverSlowItIs) {
   for (const i32 workers : {1, 4}) {
     SetWorkerLimit(workers);
     struct Slow : BVTrafo {
       BVVector Apply(const BVVector& in) override {
-        ++calls;
+        if (std::this_thread::get_id() == self) ++calls;
         SleepTicks(30);
         return in;
       }
       BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
-      std::atomic<i32> calls = 0;
+      const std::thread::id self = std::this_thread::get_id();
+      i32 calls = 0;
     } slow;
     Recorder progress;
     progress.cancel = true;
