@@ -2,6 +2,7 @@
 // can take the result.
 #include <algorithm>
 #include <cstring>
+#include <initializer_list>
 
 #include "base/core/AskHost.h"
 #include "base/core/Error.h"
@@ -93,6 +94,7 @@ class ImageJob {
   void LayRGBOver();
   void DescribeChannels();
   void DescribeColors(bool isSRGB);
+  void DescribePicture(BVPixMap& image, bool hasNewColors) const;
   void CheckSize() const;
   void ConvertLayers();
   void ProcessPixels();
@@ -517,36 +519,55 @@ void ImageJob::DescribeChannels() {
   result_->CopyAttachments(*source_);
   SetResultChannels(*result_, *source_, GetResultType(), inks, profile.GetOrNull());
   if (BVColors::IsNColorType(GetResultType())) names_.Restore(*result_, inks);
-  if (trafo_ && trafo_->GetParam(BVTrafo::kOnlyGradation) != 1) {
+  const bool hasNewColors = trafo_ && trafo_->GetParam(BVTrafo::kOnlyGradation) != 1;
+  if (hasNewColors) {
     DescribeColors(GetResultType() == kColorRGB && profile && LooksLikeSRGB(*profile));
   }
+  DescribePicture(*result_, hasNewColors);
 }
 
-// What the metadata tell of the colours was true for the old ones.
+// What the camera's data tell of the colours was true for the old ones.
 void ImageJob::DescribeColors(bool isSRGB) {
   if (!result_->GetImageResources()) return;
   BVPhotoShopImageResource resources = *result_->GetImageResources();
-  if (BVArray<u8> exif = resources.GetData(resources.kExif); !exif.IsEmpty()) {
-    SetExifColors(exif, isSRGB);
-    resources.SetData(resources.kExif, exif);
-  }
+  BVArray<u8> exif = resources.GetData(resources.kExif);
+  if (exif.IsEmpty()) return;
+  SetExifColors(exif, isSRGB);
+  resources.SetData(resources.kExif, exif);
+  result_->SetImageResources(&resources);
+}
+
+// XMP repeats what the file itself tells, and is believed: a picture that stands upright now would
+// be turned once more.
+void ImageJob::DescribePicture(BVPixMap& image, bool hasNewColors) const {
+  if (!image.GetImageResources()) return;
+  BVPhotoShopImageResource resources = *image.GetImageResources();
   const BVArray<u8> xmp = resources.GetData(resources.kXMP);
   BVXMPPacket packet;
-  if (!xmp.IsEmpty() &&
-      packet.Parse(BVString(reinterpret_cast<const char*>(xmp.GetData()), xmp.GetCount()))) {
-    bool isChanged = false;
-    for (const char* name : {"photoshop:ColorMode", "photoshop:ICCProfile", "exif:ColorSpace"}) {
-      if (packet.GetProperty(name).IsEmpty()) continue;
-      packet.RemoveProperty(name);
-      isChanged = true;
-    }
-    const BVString text = isChanged ? packet.ToString() : BVString();
-    if (isChanged) {
-      resources.SetData(resources.kXMP,
-                        BVArray<u8>(reinterpret_cast<const u8*>(text.CStr()), text.GetLength()));
-    }
+  if (xmp.IsEmpty() ||
+      !packet.Parse(BVString(reinterpret_cast<const char*>(xmp.GetData()), xmp.GetCount()))) {
+    return;
   }
-  result_->SetImageResources(&resources);
+  const BVString before = packet.ToString();
+  const auto remove = [&packet](bool isTold, std::initializer_list<const char*> names) {
+    for (const char* name : names) {
+      if (isTold) packet.RemoveProperty(name);
+    }
+  };
+  remove(true, {"tiff:ImageWidth", "tiff:ImageLength", "tiff:BitsPerSample", "tiff:SamplesPerPixel",
+                "tiff:Compression", "tiff:PhotometricInterpretation", "tiff:PlanarConfiguration",
+                "tiff:NativeDigest", "exif:PixelXDimension", "exif:PixelYDimension",
+                "exif:NativeDigest"});
+  remove(source_->GetOrientation() != 1, {"tiff:Orientation"});
+  remove(source_->GetResolutionX() > 0,
+         {"tiff:XResolution", "tiff:YResolution", "tiff:ResolutionUnit"});
+  remove(!IsClassName(image.ClassName(), source_->ClassName()), {"dc:format"});
+  remove(hasNewColors, {"photoshop:ColorMode", "photoshop:ICCProfile", "exif:ColorSpace"});
+  const BVString text = packet.ToString();
+  if (text == before) return;
+  resources.SetData(resources.kXMP,
+                    BVArray<u8>(reinterpret_cast<const u8*>(text.CStr()), text.GetLength()));
+  image.SetImageResources(&resources);
 }
 
 // Layers have the colours of the document without its further channels.
@@ -591,7 +612,7 @@ void ImageJob::ConvertPixels() {
     }
     names_.RestoreSource(*source_);
     result_ = source_;
-    return;
+    return DescribePicture(*result_, false);
   }
   DescribeChannels();
   ConvertLayers();

@@ -677,25 +677,35 @@ TEST_F(Jobs, TransparentImagesAreConvertedAsOthers) {
   }
 }
 
-TEST_F(Jobs, MetadataOfPicturesTellOfNoOldColors) {
+TEST_F(Jobs, MetadataOfPicturesTellOfNoOldOnes) {
   const std::string xmp =
       "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf="
       "'http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description xmlns:photoshop="
-      "'http://ns.adobe.com/photoshop/1.0/' photoshop:ColorMode='3' photoshop:City='Ulm'/>"
-      "</rdf:RDF></x:xmpmeta>";
+      "'http://ns.adobe.com/photoshop/1.0/' photoshop:ColorMode='3' photoshop:City='Ulm' "
+      "xmlns:tiff='http://ns.adobe.com/tiff/1.0/' tiff:Orientation='6'/></rdf:RDF></x:xmpmeta>";
   BVPhotoShopImageResource resources;
   resources.SetData(resources.kXMP, BVArray<u8>(reinterpret_cast<const u8*>(xmp.data()),
                                                 static_cast<i32>(xmp.size())));
   BVPixMapTiff picture;
-  picture.Create(1, 1, kColorRGB);
+  picture.Create(2, 1, kColorRGB);
   picture.SetImageResources(&resources);
-  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
-  EXPECT_EQ(Run("in.tif", "out.tif"), "out.tif");
-  EXPECT_EQ(Text("out.tif").find("ColorMode"), std::string::npos);
-  EXPECT_NE(Text("out.tif").find("Ulm"), std::string::npos);
+  picture.Write(BVFileSpec((folder + "plain.tif").c_str()));
+  picture.SetOrientation(6);
+  picture.Write(BVFileSpec((folder + "turned.tif").c_str()));
+  const auto tells = [this](const char* text) {
+    return Text("out.psd").find(text) != std::string::npos;
+  };
+  for (const char* converts : {"2", "0"}) {
+    Set("ConversionRGBImage", converts);
+    EXPECT_EQ(Run("turned.tif", "out.psd"), "out.psd");
+    EXPECT_EQ(tells("ColorMode"), *converts == '0');
+    EXPECT_FALSE(tells("tiff:Orientation")) << "it stands upright now";
+    EXPECT_TRUE(tells("Ulm"));
+    Run("plain.tif", "out.psd");
+    EXPECT_TRUE(tells("tiff:Orientation")) << "nothing else tells it";
+  }
 }
 
-// Below a transparent ground there is often black.
 // They embed no profile, but their data name one of two spaces.
 TEST_F(Jobs, CamerasTellWhatTheirColorsAre) {
   constexpr u16 kColorSpace = 40961, kShort = 3;
