@@ -557,12 +557,24 @@ void ImageJob::DescribePicture(BVPixMap& image, bool hasNewColors) const {
   remove(true, {"tiff:ImageWidth", "tiff:ImageLength", "tiff:BitsPerSample", "tiff:SamplesPerPixel",
                 "tiff:Compression", "tiff:PhotometricInterpretation", "tiff:PlanarConfiguration",
                 "tiff:NativeDigest", "exif:PixelXDimension", "exif:PixelYDimension",
-                "exif:NativeDigest"});
+                "exif:NativeDigest", "xmpNote:HasExtendedXMP"});
   remove(source_->GetOrientation() != 1, {"tiff:Orientation"});
   remove(source_->GetResolutionX() > 0,
          {"tiff:XResolution", "tiff:YResolution", "tiff:ResolutionUnit"});
   remove(!IsClassName(image.ClassName(), source_->ClassName()), {"dc:format"});
   remove(hasNewColors, {"photoshop:ColorMode", "photoshop:ICCProfile", "exif:ColorSpace"});
+  const auto isTooLong = [&] {
+    return BVCast<BVPixMapJpeg>(&image) && packet.ToString().GetLength() > kMaxXMPOfJPEG;
+  };
+  // What grows with each save goes first, so that the picture keeps its title and its owner.
+  for (const char* name : {"photoshop:DocumentAncestors", "xmp:Thumbnails", "xmpMM:History",
+                           "xmpMM:Ingredients", "xmpMM:Pantry", "photoshop:TextLayers"}) {
+    if (isTooLong()) packet.RemoveProperty(name);
+  }
+  if (isTooLong()) packet.RemoveProperties("crs");  // how raw data were developed
+  if (isTooLong() && report_) {
+    report_->AddToList("Warning", "The XMP metadata were removed: they are too long for JPEG");
+  }
   const BVString text = packet.ToString();
   if (text == before) return;
   resources.SetData(resources.kXMP,

@@ -706,6 +706,30 @@ TEST_F(Jobs, MetadataOfPicturesTellOfNoOldOnes) {
   }
 }
 
+// Photoshop remembers each document that a picture has met.
+TEST_F(Jobs, LongMetadataLoseTheirHistoryInJPEG) {
+  const std::string history(80'000, 'h'),
+      names = "xmlns:photoshop='http://ns.adobe.com/photoshop/1.0/'";
+  for (const char* name : {"DocumentAncestors", "Headline"}) {
+    const std::string xmp =
+        "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf="
+        "'http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description " +
+        names + " photoshop:City='Ulm' photoshop:" + name + "='" + history +
+        "'/></rdf:RDF></x:xmpmeta>";
+    BVPhotoShopImageResource resources;
+    resources.SetData(resources.kXMP, BVArray<u8>(reinterpret_cast<const u8*>(xmp.data()),
+                                                  static_cast<i32>(xmp.size())));
+    BVPixMapTiff picture;
+    picture.Create(2, 1, kColorRGB);
+    picture.SetImageResources(&resources);
+    picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+    EXPECT_EQ(Run("in.tif", "out.jpg"), "out.jpg");
+    const bool isKept = Text("out.jpg").find("Ulm") != std::string::npos;
+    EXPECT_EQ(isKept, *name == 'D');
+    EXPECT_EQ(report.GetListCount("Warning") > 0, !isKept) << "nothing goes without a word";
+  }
+}
+
 // They embed no profile, but their data name one of two spaces.
 TEST_F(Jobs, CamerasTellWhatTheirColorsAre) {
   constexpr u16 kColorSpace = 40961, kShort = 3;

@@ -7,6 +7,8 @@
 
 class JPEGDecoder;
 
+inline constexpr i32 kMaxXMPOfJPEG = 65504;  // bytes; longer ones are left out
+
 class BVPixMapJpeg : public BVPixMapCodec {
  public:
   BV_CLASS_NAME(BVPixMapJpeg, BVPixMapCodec)
