@@ -604,6 +604,46 @@ TEST_F(Judged, OnlyPhotoshopFilesThatGetTooLongAreOfTheLargeKind) {
   }
 }
 
+// Each core opens the file for itself, and would hold the layers of all of them.
+TEST_F(PixMapCodecs, TiffFilesAreReadWithoutTheirLayers) {
+  constexpr u32 kLayers = 37724;
+  for (const char* mode : {"wl", "wb", "w8l", "w8b"}) {
+    for (const u32 size : {500u, 100'000u}) {
+      std::filesystem::remove(folder + "x.tif");
+      BVFile stream(GetFile("x.tif"), BVFile::kReadWrite);
+      {
+        const TiffFile tiff(&stream, mode);
+        const TIFFFieldInfo info = {kLayers,
+                                    TIFF_VARIABLE2,
+                                    TIFF_VARIABLE2,
+                                    TIFF_UNDEFINED,
+                                    FIELD_CUSTOM,
+                                    1,
+                                    1,
+                                    const_cast<char*>("Layers")};
+        TIFFMergeFieldInfo(tiff.Get(), &info, 1);
+        for (const u32 tag : {TIFFTAG_IMAGEWIDTH, TIFFTAG_IMAGELENGTH, TIFFTAG_SAMPLESPERPIXEL}) {
+          TIFFSetField(tiff.Get(), tag, 1);
+        }
+        TIFFSetField(tiff.Get(), TIFFTAG_BITSPERSAMPLE, 8);
+        TIFFSetField(tiff.Get(), TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+        std::vector<u8> data(size, 77);
+        TIFFSetField(tiff.Get(), kLayers, size, data.data());
+        TIFFSetField(tiff.Get(), TIFFTAG_PHOTOSHOP, size, data.data());
+        TIFFWriteEncodedStrip(tiff.Get(), 0, data.data(), 1);
+      }
+      const TiffFile tiff(&stream, "r");
+      for (const u32 tag : {kLayers, u32{TIFFTAG_PHOTOSHOP}}) {
+        u32 count = 0;
+        void* data = nullptr;
+        EXPECT_EQ(TIFFGetField(tiff.Get(), tag, &count, &data), 1);
+        EXPECT_EQ(count, size > 500 && tag == kLayers ? 1 : size) << mode << " " << tag;
+      }
+      EXPECT_EQ(Read(GetFile("x.tif"))->GetPixel(0, 0)[0], 100 * (1 - 77 / 255.0));
+    }
+  }
+}
+
 // Most programs store L, a and b themselves, ImageMagick all three from 0 to 1, with negative ones
 // behind the others.
 TEST_F(PixMapCodecs, LabPicturesMayHaveRealNumbers) {

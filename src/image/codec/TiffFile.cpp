@@ -1,6 +1,9 @@
 #include "image/codec/TiffFile.h"
 
+#include <algorithm>
 #include <cstdarg>
+#include <cstring>
+#include <iterator>
 #include <tiffio.h>
 
 #include "base/core/Debug.h"
@@ -48,6 +51,42 @@ void GoToPosition(State& state) {
   }
 }
 
+u64 GetNumber(const u8* bytes, u64 size, i32 order) {
+  u64 number = 0;
+  for (u64 i = 0; i < size; ++i) {
+    number = number << 8 | bytes[order == kBigEndian ? i : size - 1 - i];
+  }
+  return number;
+}
+
+// The library loads all data that an entry leads to, for each file that is opened. Those that
+// nobody here asks for, such as the layers of Photoshop, may be many times the picture: their
+// entries get a single byte.
+void HidePrivateData(TiffDirectories& found, u64 start, u8* bytes, u64 size) {
+  constexpr u64 kMostPrivate = 1 << 16, kFirstPrivate = 32768;
+  constexpr u64 kUsed[] = {TIFFTAG_RICHTIFFIPTC, TIFFTAG_PHOTOSHOP, TIFFTAG_ICCPROFILE};
+  if (start == 0 && size >= 4) {
+    found.order = bytes[0] == 'M' ? kBigEndian : kLittleEndian;
+    found.isLarge = GetNumber(bytes + 2, 2, found.order) == 43;
+  }
+  const u64 entrySize = found.isLarge ? 20 : 12, countSize = found.isLarge ? 8 : 2;
+  const bool isDirectory = size % entrySize == 0 && start == found.place &&
+                           size / entrySize == found.entries && size > 0;
+  found.entries = size == countSize ? GetNumber(bytes, size, found.order) : 0;
+  found.place = start + size;
+  for (u8* entry = bytes; isDirectory && entry < bytes + size; entry += entrySize) {
+    const u64 tag = GetNumber(entry, 2, found.order), room = found.isLarge ? 8 : 4;
+    const bool isUsed = std::find(std::begin(kUsed), std::end(kUsed), tag) != std::end(kUsed);
+    if (tag < kFirstPrivate || isUsed || GetNumber(entry + 4, room, found.order) <= kMostPrivate) {
+      continue;
+    }
+    std::memset(entry + 2, 0, 2 + room);
+    const u64 last = found.order == kBigEndian ? 1 : 0;
+    entry[2 + last] = TIFF_BYTE;
+    entry[4 + last * (room - 1)] = 1;
+  }
+}
+
 tmsize_t Read(thandle_t handle, void* data, tmsize_t size) {
   State& state = *static_cast<State*>(handle);
   u64 count = 0;
@@ -55,6 +94,7 @@ tmsize_t Read(thandle_t handle, void* data, tmsize_t size) {
     GoToPosition(state);
     count = state.stream->Read(data, static_cast<u64>(size));
   });
+  HidePrivateData(state.directories, state.position, static_cast<u8*>(data), count);
   state.position += count;
   return static_cast<tmsize_t>(count);
 }

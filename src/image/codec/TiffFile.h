@@ -14,6 +14,13 @@ struct tiff;
 // The tags with texts for people.
 inline constexpr u16 kTiffTexts[] = {269, 270, 271, 272, 285, 305, 306, 315, 316, 33432};
 
+// Finds the directories among what the library reads: so many entries, and then these.
+struct TiffDirectories {
+  i32 order = 0;  // of the bytes in numbers; 0 before the header has been read
+  bool isLarge = false;
+  u64 entries = 0, place = 0;
+};
+
 class TiffFile {
  public:
   // The mode is that of TIFFOpen. Several files may read one stream, which is lent; its data begin
@@ -37,6 +44,7 @@ class TiffFile {
     std::optional<u64> taken{};  // the place of a strip that is there: nothing is written
     BVString error{};
     BVError streamError{};
+    TiffDirectories directories{};
   };
 
  private:
