@@ -101,6 +101,7 @@ class ImageJob {
   bool CopyFile();
   void Write();
   void WarnOfOtherPages() const;
+  void WarnOfLayers() const;
   bool IsCalledPSD() const {
     return BVString::IsSimilar(output_.GetExtension(), "psd", true, false, false);
   }
@@ -685,6 +686,18 @@ void ImageJob::WarnOfOtherPages() const {
                      BVString::Format("Only the first of %d pictures was converted", pictures));
 }
 
+// Who wants layers to stay, or to be converted, should hear that they went with the format.
+void ImageJob::WarnOfLayers() const {
+  if (!report_ || !settings_.PSLayersOption) return;
+  const BVPixMapPSD* const psd = As<BVPixMapPSD>(source_);
+  if (As<BVPixMapTiff>(source_) && source_->codec.hasLostLayers) {
+    report_->AddToList("Warning", "The layers were removed: those of TIFF files are not read");
+  } else if (psd && psd->GetLayers() && !As<BVPixMapPSD>(result_)) {
+    report_->AddToList("Warning",
+                       "The layers were removed: only Photoshop documents can hold them");
+  }
+}
+
 // Programs go by the content, not by the name, which is the host's.
 void ImageJob::WarnOfLargeKind(const BVPixMapPSD& document) const {
   if (!report_ || !document.IsLarge() || !IsCalledPSD()) return;
@@ -745,6 +758,7 @@ void ImageJob::Write() {
   }
   if (psd) WarnOfLargeKind(*psd);
   WarnOfOtherPages();
+  WarnOfLayers();
 }
 
 void ImageJob::ReportResult() const {

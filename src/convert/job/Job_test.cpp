@@ -706,6 +706,21 @@ TEST_F(Jobs, MetadataOfPicturesTellOfNoOldOnes) {
   }
 }
 
+TEST_F(Jobs, LayersDoNotGoWithoutAWord) {
+  const std::string layers = TINTORA_SOURCE_DIR "/tests/data/image/layers.psd";
+  std::filesystem::copy_file(layers, folder + "in.psd");
+  const auto isTold = [this] {
+    return report.GetListValue("Warning", 0).Find("The layers were removed") == 0;
+  };
+  for (const char* option : {"0", "1"}) {
+    Set("PSLayersOption", option);
+    for (const std::string output : {"out.psd", "out.tif", "out.jpg"}) {
+      EXPECT_EQ(Run("in.psd", output), output);
+      EXPECT_EQ(isTold(), *option == '1' && output != "out.psd") << output;
+    }
+  }
+}
+
 // Photoshop remembers each document that a picture has met.
 TEST_F(Jobs, LongMetadataLoseTheirHistoryInJPEG) {
   const std::string history(80'000, 'h'),

@@ -70,6 +70,7 @@ void BVPixMapTiff::ReadAttachments(const TiffReader& reader) {
   if (BVColors::IsNColorType(info.colorType)) SetChannelNames(info.names);
   SetFlags(info.compression);
   codec.pictureCount = reader.CountPictures();
+  codec.hasLostLayers = reader.HasLayers();
   SetOrientation(info.orientation);
   SetResolutionX(info.resolutionX);
   SetResolutionY(info.resolutionY);

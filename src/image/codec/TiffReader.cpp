@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string_view>
 #include <tiffio.h>
 #include <vector>
 
@@ -499,6 +500,16 @@ i32 TiffReader::CountPictures() const {
     if (!(kind & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK))) ++count;
   } while (count < kMaxPictures && TIFFReadDirectory(file.Get()));
   return count;
+}
+
+bool TiffReader::HasLayers() const {
+  constexpr u32 kDocumentData = 37724;  // of Photoshop
+  const BVArray<u8> data = GetTag(kDocumentData);
+  const std::string_view text(reinterpret_cast<const char*>(data.GetData()),
+                              static_cast<size_t>(data.GetCount()));
+  const auto has = [text](const char* block) { return text.find(block) != text.npos; };
+  // Of long ones a single byte is left, see TiffFile.
+  return text.size() == 1 || has("Layr") || has("ryaL") || has("Lr16") || has("61rL");
 }
 
 i32 TiffReader::GetGroupSize() const {

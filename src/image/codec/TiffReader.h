@@ -38,6 +38,7 @@ class TiffReader {
   BVArray<u8> GetExif() const;
   // Smaller copies of a picture and masks for it are none of their own.
   i32 CountPictures() const;
+  bool HasLayers() const;  // those of Photoshop, which are not read
   // Rows that are packed together. Reading may begin at the first row of any such group.
   i32 GetGroupSize() const;
   // Rows follow one another, but at the beginning of a group. Data that cannot be decoded are
