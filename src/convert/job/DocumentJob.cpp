@@ -80,7 +80,7 @@ DocumentJob::DocumentJob(ConversionJob& job, const BVDataBase& configuration, Ne
 
 // Formats of pictures that are not written. Other endings are the host's own, such as "a.part".
 bool IsForeignFormat(const BVString& extension) {
-  return BVString(" avif bmp eps exr gif heic heif jxl png svg tga webp ")
+  return BVString(" avif bmp eps exr gif heic heif jxl pdf png svg tga webp ")
              .Find(" " + extension.ToLower() + " ") >= 0;
 }
 

@@ -786,6 +786,10 @@ void ImageJob::Run() {
   }
   if (settings_.ProcessingMode > kModeConvert) return;
 
+  if (report_ && !info_.isRasterized && !settings_.MediaWedges.IsEmpty()) {
+    report_->AddToList("Warning",
+                       "The media wedge is missing: only documents have a margin for it");
+  }
   if (!IsUntouched()) CheckNames();
   EmbedProfile();
   if (source_->GetImageResources()) result_->SetImageResources(source_->GetImageResources());
