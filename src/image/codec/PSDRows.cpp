@@ -72,22 +72,28 @@ void AddDifferences(u8* row, u64 size, i32 depth) {
 
 }  // namespace
 
-bool ArePSDRowsAll(BVStream* stream, u64 left, u64 rows, u64 rowSize, bool isLarge) {
-  const u64 here = stream->Tell();
-  const u64 table = rows * (isLarge ? 4 : 2);  // of lengths, in front of packed rows
-  u64 size = 2;
-  switch (BVStream::ReadUInt16(stream, false)) {
-    case kPSDPlain:
-      size += rows * rowSize;
-      break;
-    case kPSDPacked:
-      size += table;
-      for (u64 i = 0; i < rows && size <= left; ++i) {
-        size += isLarge ? BVStream::ReadUInt32(stream) : BVStream::ReadUInt16(stream);
+i32 CountPSDPlanes(BVStream* stream, u64 left, i32 most, u64 rows, u64 rowSize, bool isLarge) {
+  const u64 here = stream->Tell(), sizeOfSize = isLarge ? 4 : 2;
+  const u16 compression = BVStream::ReadUInt16(stream, false);
+  i32 planes = 0;
+  if (compression == kPSDPlain) {
+    const u64 plane = rows * rowSize;
+    if (left > 2 && (left - 2) % plane == 0) {
+      planes = static_cast<i32>(std::min((left - 2) / plane, static_cast<u64>(most)));
+    }
+  } else if (compression == kPSDPacked) {
+    // The lengths of all rows stand first.
+    u64 size = 2;
+    for (i32 plane = 1; plane <= most && planes == 0 && size + rows * sizeOfSize <= left; ++plane) {
+      for (u64 i = 0; i < rows; ++i) {
+        size +=
+            sizeOfSize + (isLarge ? BVStream::ReadUInt32(stream) : BVStream::ReadUInt16(stream));
       }
+      if (size == left) planes = plane;
+    }
   }
   stream->Seek(static_cast<i64>(here), BVStream::kFromStart);
-  return size == left;
+  return planes;
 }
 
 struct PSDRowReader::Unpacker {

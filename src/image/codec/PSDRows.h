@@ -11,9 +11,9 @@ class BVStream;
 
 enum PSDCompression : u16 { kPSDPlain = 0, kPSDPacked = 1, kPSDZip = 2, kPSDZipDifferences = 3 };
 
-// Whether so many rows, which begin at the place of the stream, are all of the `left` bytes behind
-// it. The place stays. False for deflated ones, which do not tell.
-bool ArePSDRowsAll(BVStream* stream, u64 left, u64 rows, u64 rowSize, bool isLarge);
+// How many planes of so many rows stand between the place of the stream, which stays, and the end
+// of the file, `left` bytes behind it: up to `most`, or 0 where it cannot be told.
+i32 CountPSDPlanes(BVStream* stream, u64 left, i32 most, u64 rows, u64 rowSize, bool isLarge);
 
 class PSDRowReader {
  public:

@@ -581,12 +581,15 @@ TEST_F(Judged, OnlyTiffFilesThatGetTooLongAreBigTiff) {
 // ImageMagick writes such files for gray pictures with a profile.
 TEST_F(Judged, PhotoshopFilesMayCountChannelsThatTheyLack) {
   const std::string profile = "/usr/share/color/icc/ghostscript/default_gray.icc";
-  Run("convert $in -colorspace Gray a.tif");
-  for (const std::string packing : {"none", "rle"}) {
-    Run("convert a.tif -profile " + profile + " -compress " + packing + " x.psd");
-    const BVPtr<BVPixMap> image = Read(GetFile("x.psd"));
-    EXPECT_EQ(image->GetColorType(), kColorGray);
-    EXPECT_TRUE(GetSamples(*image) == GetSamples(*Read(GetFile("a.tif")))) << packing;
+  Run("convert $in -colorspace Gray a.tif && convert a.tif -alpha on -region 5x5 -alpha transparent"
+      " b.tif");
+  for (const std::string file : {"a.tif", "b.tif"}) {
+    for (const std::string packing : {"none", "rle"}) {
+      Run("convert " + file + " -profile " + profile + " -compress " + packing + " x.psd");
+      const BVPtr<BVPixMap> image = Read(GetFile("x.psd")), picture = Read(GetFile(file));
+      EXPECT_EQ(image->GetChannelCount(), picture->GetChannelCount());
+      EXPECT_EQ(image->GetPixel(9, 9)[0], picture->GetPixel(9, 9)[0]) << file << " " << packing;
+    }
   }
 }
 

@@ -154,12 +154,12 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
   const u32 process = header.GetProcessType();
   const i32 colors = header.mode == kPSDIndexed ? 1 : BVColors::GetChannelCount(process);
   const u32 dataType = header.depth > 8 ? k16Bits : k8Bits;
-  // ImageMagick gives gray pictures with a profile three channels, and stores one.
-  if (colors > 0 && header.channels > colors &&
-      ArePSDRowsAll(stream, CountBytesLeft(stream),
-                    static_cast<u64>(colors) * static_cast<u64>(header.height), header.GetRowSize(),
-                    header.isLarge)) {
-    header.channels = colors;
+  // ImageMagick gives gray pictures with a profile the channels of RGB, and stores their own.
+  if (process == kColorGray && header.channels > colors) {
+    const i32 stored =
+        CountPSDPlanes(stream, CountBytesLeft(stream), header.channels,
+                       static_cast<u64>(header.height), header.GetRowSize(), header.isLarge);
+    if (stored >= colors) header.channels = stored;
   }
   if (header.channels < colors || (!process && header.mode != kPSDMultichannel)) {
     BVRaise(BVError::WrongDataType, "BVPixMapPSD", __LINE__, "Unknown colors in a Photoshop file");
