@@ -79,7 +79,7 @@ class BVPixMap : public BVObject {
   // The code that files of this format have for their compression.
   virtual i32 GetFlags() const { return flags_; }
   virtual void SetFlags(i32 flags) { flags_ = flags; }
-  // How many megabytes of pixels a codec may hold in memory, -1 for any number.
+  // How many megabytes of pixels stand in memory, and not in a file; see BVPixMapData.
   void SetAllocationLimit(i32 megabytes) { allocationLimit_ = megabytes; }
   struct Codec {
     // What the caller wishes. Layers are those of Photoshop: read to be converted, or to be kept.

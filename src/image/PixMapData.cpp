@@ -23,7 +23,8 @@ class BlockData : public BVPixMapData {
 };
 
 constexpr u64 kReserveStep = u64{64} << 20;
-constexpr u64 kCacheSize = u64{128} << 20;  // of an image that is one of two in a conversion
+constexpr u64 kMostInMemory = u64{256} << 20;  // where nobody says how much
+constexpr u64 kCacheSize = u64{128} << 20;     // of an image that is one of two in a conversion
 
 [[noreturn]] void RaiseFull(i32 line) {
   BVRaise(BVError::FileWriteFailed, "BVPixMapDataFile", line, "No room for a large image");
@@ -39,7 +40,8 @@ platform::MappedFile MapFile(u64 size) {
 }  // namespace
 
 BVPtr<BVPixMapData> BVPixMapData::New(u64 size, i32 memoryLimit) {
-  if (memoryLimit < 0 || size <= static_cast<u64>(memoryLimit) << 20) {
+  const u64 most = memoryLimit < 0 ? kMostInMemory : static_cast<u64>(memoryLimit) << 20;
+  if (size <= most) {
     if (void* bytes = std::calloc(size ? size : 1, 1)) return BVNew<MemoryData>(bytes, size);
   }
   const BVPtr<BVPixMapDataFile> file = BVNew<BVPixMapDataFile>(size);

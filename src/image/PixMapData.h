@@ -15,8 +15,8 @@ class BVPixMapData : public BVObject {
  public:
   BV_CLASS_NAME(BVPixMapData, BVObject)
 
-  // The samples begin as zeros. Beyond `memoryLimit` megabytes they stand in a temporary file; a
-  // limit of -1 uses one only when memory is short.
+  // The samples begin as zeros. Beyond `memoryLimit` megabytes they stand in a temporary file, and
+  // also when memory is short; -1 stands for 256.
   static BVPtr<BVPixMapData> New(u64 size, i32 memoryLimit);
   // A block that outlives the object.
   static BVPtr<BVPixMapData> NewForBlock(u8* data, u64 size);

@@ -1,5 +1,6 @@
 // How much ink a conversion saves: amounts are counted in percent of coverage times square
 // centimetres, for each channel over all pages.
+#include "base/core/AskHost.h"
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
 #include "base/settings/ReportWarning.h"
@@ -47,6 +48,7 @@ void AddImage(const BVPixMap& image, BVInkAmountCalculator& calculator) {
                         inches(image.GetHeight(), image.GetResolutionY()),
                         static_cast<u32>(image.GetChannelCount()));
   for (i32 row = 0; row < image.GetHeight(); ++row) {
+    if (row % 64 == 0) AskHost();
     const u8* const samples = image.GetRow(row);
     if (image.GetDataType() == BVPixMap::k16Bits) {
       calculator.AddPixels16(reinterpret_cast<const u16*>(samples), image.GetWidth());
@@ -115,7 +117,7 @@ BVVector CalcFileInkAmounts(ProcessingInfo& info, const BVFileSpec& file, Extent
   } else {
     const BVPtr<BVPixMap> image = NewPixMapForFile(normalized);
     if (!image) BVRaise(BVError::FormatErr, "InkSaving", __LINE__, file.GetName().CStr());
-    image->Read(normalized);
+    image->Read(normalized, progress);
     AddImage(*image, calculator);
   }
   return calculator.GetInkAmounts();
