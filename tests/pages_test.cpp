@@ -633,6 +633,33 @@ TEST_F(Pages, TellHowMuchInkTheyTake) {
   EXPECT_EQ(GetReported("Ink saving"), "0.0%");
 }
 
+TEST_F(Pages, TakeAllTheirInkTogether) {
+  Put("plain.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                            "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 90 90]>>",
+                            "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>",
+                            "<</Type/Page/Parent 2 0 R/Contents 6 0 R>>",
+                            MakeStreamObject("", ".8 .7 .6 .5 k 0 0 90 60 re f"),
+                            MakeStreamObject("", ".2 .2 .2 .2 k 0 0 30 30 re f")}));
+  MakeConfiguration("Less", {{"Type", "3"},
+                             {"Mode", "1"},
+                             {"DocumentColorSpaceProfile", "default_cmyk.icc"},
+                             {"TrivoLinkMethod", "SaveStrong"}});
+  for (const char* key : {"TR_Reduce", "TR_ReduceAlways", "TR_Rasterize", "TR_RasterFormat",
+                          "CalcInkAmount", "OptimizeCalcInkAmount"}) {
+    Set(key, "1");
+  }
+  Set("TR_RasterResolution", "72");
+  Set("PageRangeOption", "3");
+  std::map<std::string, double> amounts;
+  for (const char* pages : {"1", "2", "1-2"}) {
+    Set("PageRange", pages);
+    ASSERT_EQ(Convert("out.tif", "plain.pdf"), "");
+    amounts[pages] = std::atof(GetReported("Ink amount \\(after\\)").c_str());
+  }
+  EXPECT_GT(amounts["2"], 10);
+  EXPECT_NEAR(amounts["1-2"], amounts["1"] + amounts["2"], 2);
+}
+
 TEST_F(Pages, AreCompared) {
   const std::map<const char*, const char*> press = {
       {"Type", "0"}, {"DocumentColorSpaceProfile", "default_cmyk.icc"}};

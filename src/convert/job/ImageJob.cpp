@@ -811,6 +811,8 @@ void ImageJob::Run() {
   if (inkBefore_) {
     inkBefore_->EndImage();
     inkAfter_->EndImage();
+    inkBefore_->AddInkAmounts(info_.inkBefore);  // of the pages before this one
+    inkAfter_->AddInkAmounts(info_.inkAfter);
     info_.inkBefore = inkBefore_->GetInkAmounts();
     info_.inkAfter = inkAfter_->GetInkAmounts();
   }
