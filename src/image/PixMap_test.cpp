@@ -300,6 +300,39 @@ TEST(PixMapTools, FillsAnImageWithPatches) {
 }
 
 // An edge gets the halo of a Gaussian blur, however wide that is.
+// Else a red ground becomes an edge around the green that stands before it.
+TEST(PixMap, ColorsBelowTransparentGroundsStayUnseen) {
+  for (const u32 dataType : {BVPixMap::k8Bits, BVPixMap::k16Bits}) {
+    BVPixMap picture;
+    picture.Create(40, 40, BVColors::GetNCLRColorType(4), dataType);
+    BVInkColorSpace names = BVInkColorSpace::MakeRGB();
+    names.AddChannel("Transparency");
+    picture.SetChannelNames(names);
+    for (i32 i = 0; i < 1600; ++i) {
+      const bool isSeen = i % 40 > 12 && i / 40 > 12;
+      picture.SetPixel(i % 40, i / 40,
+                       BVVector(4, picture.GetColorType(), isSeen ? 0 : 100, isSeen ? 100 : 0, 0,
+                                isSeen ? 0 : 100));
+    }
+    const auto expectGreen = [](const BVPixMap& image) {
+      for (i32 i = 0; i < image.GetWidth() * image.GetHeight(); ++i) {
+        const BVVector color = image.GetPixel(i % image.GetWidth(), i / image.GetWidth());
+        if (color[3] < 90) {
+          EXPECT_NEAR(color[0], 0, 1) << i;
+        }
+      }
+    };
+    for (i32 mode = BVPixMap::kNearest; mode <= BVPixMap::kLanczos; ++mode) {
+      BVPixMap small;
+      small.CopyFrom(picture);
+      small.Resample(17, 17, mode);
+      expectGreen(small);
+    }
+    picture.Sharpen(3, 1, 0, BVPixMap::kUnsharpMask);
+    expectGreen(picture);
+  }
+}
+
 TEST(PixMap, SharpeningReachesAsFarAsItsRadius) {
   for (const double radius : {1.5, 3.9, 4.1, 30.0}) {
     BVPixMap image;
