@@ -1,10 +1,14 @@
 // Images with more pixels than anybody sees, and those that are to look sharper.
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <utility>
 
+#include "color/space/Colors.h"
 #include "convert/pdf/Images.h"
 #include "convert/setup/OptionValues.h"
+#include "image/ChannelResources.h"
+#include "image/codec/PixMapCodec.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/ImageXObject.h"
@@ -36,6 +40,52 @@ struct Resolution {
 
   double x, y;
 };
+
+// The other samples of each pixel are left as they are.
+void CopyChannels(const BVPixMap& from, i32 first, i32 count, BVPixMap& to, i32 place) {
+  const u64 sample = from.GetDataType(), size = sample * static_cast<u64>(count);
+  const u64 fromStep = sample * static_cast<u64>(from.GetChannelCount()),
+            toStep = sample * static_cast<u64>(to.GetChannelCount());
+  for (i32 y = 0; y < from.GetHeight(); ++y) {
+    const u8* source = from.GetRow(y) + sample * static_cast<u64>(first);
+    u8* target =
+        to.LockWrite(to.GetRowOffset(y), to.GetRowSize()) + sample * static_cast<u64>(place);
+    for (i32 x = 0; x < from.GetWidth(); ++x, source += fromStep, target += toStep) {
+      std::memcpy(target, source, size);
+    }
+  }
+}
+
+// With what its soft mask hides as the last channel, so that colours which nobody sees become no
+// edge around the others. Null without such a mask, or where a matte has mixed the colours already.
+BVPtr<BVPixMap> AddSoftMask(const PDFObj& image, const BVPixMap& colors) {
+  const PDFObj softMask = image.DictGet("SMask"_pdf);
+  const u32 type = colors.GetColorType();
+  BVInkColorSpace names = type == kColorGray  ? BVInkColorSpace("Black")
+                          : type == kColorLab ? MakeLabChannels()
+                                              : BVInkColorSpace::MakeForType(type);
+  const i32 channels = colors.GetChannelCount();
+  if (softMask.GetType() != PDFObj::kStream || !softMask.DictGet("Matte"_pdf).IsNull() ||
+      BVColors::IsNColorType(type) || names.GetChannelCount() != channels) {
+    return nullptr;
+  }
+  BVArray<u16> none;
+  const BVPtr<BVPixMap> mask = ReadPDFImage(softMask, none);
+  if (!mask || mask->GetColorType() != kColorGray) return nullptr;
+  mask->Resample(colors.GetWidth(), colors.GetHeight(), BVPixMap::kAverage);
+  mask->ConvertDataType(colors.GetDataType());
+  InvertSamples(mask->LockWrite(), mask->GetRowOffset(mask->GetHeight()));
+  const BVPtr<BVPixMap> result = BVNew<BVPixMap>();
+  result->Create(colors.GetWidth(), colors.GetHeight(), BVColors::GetNCLRColorType(channels + 1),
+                 colors.GetDataType());
+  names.AddChannel(kTransparencyName);
+  result->SetChannelNames(names);
+  result->SetResolutionX(colors.GetResolutionX());
+  result->SetResolutionY(colors.GetResolutionY());
+  CopyChannels(colors, 0, channels, *result, 0);
+  CopyChannels(*mask, 0, 1, *result, channels);
+  return result;
+}
 
 }  // namespace
 
@@ -94,7 +144,13 @@ void PDFImages::Process(const ToProcess& item, const PDFMatrix& sides) {
   const Resolution resolution(image, sides);
   pixMap->SetResolutionX(resolution.x);
   pixMap->SetResolutionY(resolution.y);
-  processor_.GetPixMapProcessor()->Process(pixMap.Get(), GetNumber(image));
+  const BVPtr<BVPixMap> masked = AddSoftMask(image, *pixMap);
+  processor_.GetPixMapProcessor()->Process(masked ? masked.Get() : pixMap.Get(), GetNumber(image));
+  if (masked) {
+    pixMap->Create(masked->GetWidth(), masked->GetHeight(), pixMap->GetColorType(),
+                   pixMap->GetDataType());
+    CopyChannels(*masked, 0, pixMap->GetChannelCount(), *pixMap, 0);
+  }
 
   PDFImageOptions options;
   if (isIndexed) options.colorSpace = base;

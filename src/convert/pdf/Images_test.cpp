@@ -437,6 +437,25 @@ TEST_F(Images, FewerPixelsBesideOneMask) {
   }
 }
 
+// Else the white below a cut-out becomes an edge around it.
+TEST_F(Images, FewerPixelsOfWhatASoftMaskShows) {
+  struct Mean : Halve {
+    void Process(BVPixMap* image, i32, BVProgress*) override {
+      image->Resample(2, 1, BVPixMap::kAverage);
+    }
+  };
+  const BVPtr<Mean> mean = BVNew<Mean>();
+  prepare_ = [&](PDFColorProcessor& processor) { processor.SetPixMapProcessor(mean.Get()); };
+  const std::string image = "/Type/XObject/Subtype/Image/Width 4/Height 1/BitsPerComponent 8",
+                    white(3, '\xFF'), red = kRedPixel + kRedPixel;
+  Convert("/A Do /B Do", "/Resources<</XObject<</A 5 0 R/B 6 0 R>>>>",
+          {MakeStreamObject(image + "/ColorSpace/DeviceRGB/SMask 7 0 R", white + red + white),
+           MakeStreamObject(image + "/ColorSpace/DeviceRGB", red + red),
+           MakeStreamObject(image + "/ColorSpace/DeviceGray", std::string("\0\xFF\xFF\0", 4))});
+  EXPECT_EQ(ReadData(GetPageResource("XObject"_pdf, "A")),
+            ReadData(GetPageResource("XObject"_pdf, "B")));
+}
+
 // Bands of rows with odd ends, against the reader that takes the whole image.
 TEST(ImageFilter, ManyRows) {
   constexpr i32 kWidth = 1403, kHeight = 1201;
