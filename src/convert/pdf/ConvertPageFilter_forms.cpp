@@ -252,14 +252,17 @@ PDFObj PDFConvertPageFilter::LendResources(const PDFObj& object) {
   }
   PDFFormNotes& notes = processor_.EditFormNotes(object);
   std::set<PDFResourceName>& names = notes.resources;
+  std::set<u64> searched;  // one drawing may serve for many glyphs
   const auto findNames = [&](const PDFObj& content) {
     if (content.GetType() != PDFObj::kStream) return;
+    if (!searched.insert(content.GetSameHash()).second) return;
     std::set<u64> seen;
     NameFinder finder(content, this, seen);
     finder.Find();
     names.insert(finder.GetBorrowedNames().begin(), finder.GetBorrowedNames().end());
   };
   const auto findAllNames = [&] {
+    searched.clear();
     findNames(object);
     const PDFObj glyphs = object.DictGet(doc_->InternName("CharProcs"));
     for (i32 i = 0; glyphs.GetType() == PDFObj::kDict && i < glyphs.DictSize(); ++i) {
