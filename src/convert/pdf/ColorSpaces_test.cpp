@@ -141,6 +141,27 @@ TEST_F(ColorSpaces, SpacesThatLeadBackStay) {
   }
 }
 
+// No memory holds what they say, and no job ends for it.
+TEST_F(ColorSpaces, ObjectsThatAreTooLargeCostThemselvesAlone) {
+  std::string program = "{dup dup ";
+  for (i32 i = 0; i < 200000; ++i) program += "dup pop ";
+  const std::string function =
+      MakeStreamObject("/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]", program + "}");
+  const std::string sweep =
+      "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 9 0]/Function 5 0 R>>";
+  for (const std::string content :
+       {"/Palette cs 1 scn 1 1 1 1 re f ", "/Sweep sh ", "/Pattern cs /Sweep scn 1 1 1 1 re f "}) {
+    report_ = BVReport();
+    Convert(content + "1 0 0 rg 1 1 1 1 re f",
+            "/Resources<</ColorSpace<</Palette[/Indexed/DeviceRGB 2147483647 5 0 R]>>/Shading<<"
+            "/Sweep " +
+                sweep + ">>/Pattern<</Sweep<</PatternType 2/Shading " + sweep + ">>>>>>",
+            {function});
+    EXPECT_NE(GetContent().find("0 1 1 0 k 1 1 1 1 re f"), std::string::npos) << content;
+    EXPECT_EQ(GetList("Warning"), "DamageSkipped") << content;
+  }
+}
+
 TEST_F(ColorSpaces, TransformsArePublishedOnRequest) {
   BVObjectMgr& objects = BVObjectMgr::Get();
   for (const i32 count : {0, 1}) {

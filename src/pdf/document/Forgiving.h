@@ -2,7 +2,9 @@
 // itself: it counts as missing, and the log gets a line.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
+#include <initializer_list>
 
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
@@ -14,14 +16,22 @@ inline bool IsPDFDamage(const BVError& error) {
                          BVError::FormatErr, BVError::DecodeErr, BVError::DimMismatch}) {
     if (error.GetCode() == code) return true;
   }
-  // Decoders also use two codes that mean something else elsewhere.
-  if (error.GetCode() != BVError::GeneralErr && error.GetCode() != BVError::EOFReached)
-    return false;
-  for (const char* decoder : {"PDFFilter", "ASCII85Decode", "ASCIIHexDecode", "RunLengthDecode",
-                              "JPXDecode", "JPEG2000"}) {
-    if (std::strcmp(error.GetFile(), decoder) == 0) return true;
+  const auto isFrom = [&error](std::initializer_list<const char*> sources) {
+    return std::any_of(sources.begin(), sources.end(), [&error](const char* source) {
+      return std::strcmp(error.GetFile(), source) == 0;
+    });
+  };
+  // These mean something else elsewhere, such as a result that its format cannot hold.
+  switch (error.GetCode()) {
+    case BVError::OutOfRange:
+      return isFrom({"PDFTools", "PDFShading", "ReadAll"});
+    case BVError::GeneralErr:
+    case BVError::EOFReached:
+      return isFrom({"PDFFilter", "ASCII85Decode", "ASCIIHexDecode", "RunLengthDecode", "JPXDecode",
+                     "JPEG2000"});
+    default:
+      return false;
   }
-  return false;
 }
 
 // Whether the step came to its end.
