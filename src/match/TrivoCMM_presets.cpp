@@ -8,6 +8,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "device/gamut/MultiColorGeneration.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "link/DeviceLinkParams.h"
 #include "match/TrivoCMM.h"
@@ -194,11 +195,27 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     const i32 position = FindDefaultPreset(source, destination, from.intent, linkType);
     if (position >= 0) defaultPresets_.GetPresetData(position, settings);
   };
-  if (from.linkType != BVProfileChain::kPresetLink) return useDefault(from.linkType);
+  BVDataBase chosen;
+  const auto exportChosen = [&] {
+    ExportLinkSettings(chosen, GetProfileFileSpec(&source), GetProfileFileSpec(&destination),
+                       "DeviceLinkProfileSettings", settings);
+  };
+  if (from.linkType != BVProfileChain::kPresetLink) {
+    useDefault(from.linkType);
+    // The defaults know CMYK only. Without a link gray text would be printed with all inks.
+    if (settings.GetCount() == 0 && source.GetColorSpace() == kColorGray &&
+        BVColors::IsNColorType(destination.GetColorSpace()) && FindBlackInk(destination) >= 0) {
+      const i32 position =
+          linkPresets_.FindMatchingPreset({Equals("Name", "Gray-to-Multicolor-keepGray")});
+      if (position < 0) return;
+      linkPresets_.GetPresetData(position, chosen);
+      exportChosen();
+    }
+    return;
+  }
 
   const BVString method = GetSetting(chain.options, key::TrivoLinkMethod);
   const BVPreset::Filter isShared{Equals("Shared", "1"), Equals("Name", preset)};
-  BVDataBase chosen;
   if (method == "SaveInk") {
     const i32 position = inkPresets_.FindMatchingPreset(isShared);
     if (position < 0) return useDefault(BVProfileChain::kAutomaticLink);
@@ -225,8 +242,7 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     const i32 position = linkPresets_.FindMatchingPreset(isShared);
     if (position < 0) RaiseNotFound("Preset not found: " + preset, __LINE__);
     linkPresets_.GetPresetData(position, chosen);
-    ExportLinkSettings(chosen, GetProfileFileSpec(&source), GetProfileFileSpec(&destination),
-                       "DeviceLinkProfileSettings", settings);
+    exportChosen();
     const bool isLight = source.GetColorSpace() == kColorRGB;
     if (isLight && chosen.GetBool("ReadOnly")) ChooseInkGeneration(destination, settings);
   }
