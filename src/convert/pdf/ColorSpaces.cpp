@@ -35,6 +35,21 @@ bool HasNamedInks(u32 type) {
   return BVColors::IsNColorType(type) || type == kColorCMY;
 }
 
+// Whether gray becomes tints of one ink.
+bool HasOnlyBlack(BVTrafo& trafo, i32 black) {
+  constexpr double kVisible = 0.5;  // percent
+  if (trafo.GetSrcType() != kColorGray) return false;
+  if (trafo.GetDstType(kColorGray) == kColorGray) return true;
+  for (i32 gray = 0; gray <= 100; gray += 20) {
+    const BVVector inks = trafo.Apply(BVVector(1, kColorGray, gray));
+    if (inks.GetDim() <= black) return false;
+    for (i32 i = 0; i < inks.GetDim(); ++i) {
+      if (i != black && inks[i] > kVisible) return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 // One request on its way through the families.
@@ -308,6 +323,8 @@ void PDFColorSpaces::Request::PreservePureBlack() {
     black = GetPDFInkColorSpace(result_.space).FindChannel("Black");
     if (black < 0) processor_.Warn("PureBlackNotPreserved");
   }
+  // The gray of a profile has tones of its own, which its number alone does not tell.
+  if (request_.embedded && HasOnlyBlack(*result_.trafo, black < 0 ? 3 : black)) return;
   result_.trafo = BVNew<PreservePureBlackTrafo>(result_.trafo, black);
 }
 
