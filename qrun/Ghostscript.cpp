@@ -198,13 +198,25 @@ i32 CountLeastPages(const PageDrawing& drawing) {
 
 }  // namespace
 
-void DrawPages(const PageDrawing& drawing, const BVArray<i32>& pages,
-               const BVArray<BVFileSpec>& images) {
-  const i32 workers = GetWorkerCount(), count = pages.GetCount();
-  const i32 inOneRun = std::max((count + workers - 1) / workers, CountLeastPages(drawing));
-  ParallelFor(count, inOneRun, [&](i64 first, i64 end, i32) {
+void DrawPages(const std::vector<PageRun>& runs) {
+  struct Piece {
+    const PageRun& run;
+    i32 first, end;
+  };
+  const i32 workers = GetWorkerCount();
+  i32 count = 0;
+  for (const PageRun& run : runs) count += run.pages.GetCount();
+  std::vector<Piece> pieces;
+  for (const PageRun& run : runs) {
+    const i32 size = std::max((count + workers - 1) / workers, CountLeastPages(run.drawing));
+    for (i32 first = 0; first < run.pages.GetCount(); first += size) {
+      pieces.push_back({run, first, std::min(first + size, run.pages.GetCount())});
+    }
+  }
+  ParallelFor(static_cast<i64>(pieces.size()), 1, [&](i64 i, i64, i32) {
+    const auto& [run, first, end] = pieces[static_cast<size_t>(i)];
     BVArray<i32> some;
-    for (i64 i = first; i < end; ++i) some.Add(pages[static_cast<i32>(i)]);
-    DrawInOneRun(drawing, some, images.GetData() + first);
+    for (i32 page = first; page < end; ++page) some.Add(run.pages[page]);
+    DrawInOneRun(run.drawing, some, run.images.GetData() + first);
   });
 }

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
 #include "base/io/FileSpec.h"
 
@@ -23,8 +24,13 @@ struct PageDrawing {
       longInks;  // by the names that they have in the document meanwhile
 };
 
-// Draws the pages, which count from 1 and rise, into one TIFF file each. Inks become one image:
-// CMYK, then the spot colours of that page with their names. Raises std::runtime_error with a text
-// for people when a page is not drawn as it should be.
-void DrawPages(const PageDrawing& drawing, const BVArray<i32>& pages,
-               const BVArray<BVFileSpec>& images);
+struct PageRun {
+  PageDrawing drawing;
+  BVArray<i32> pages;  // count from 1 and rise
+  BVArray<BVFileSpec> images;
+};
+
+// Draws each page into a TIFF file of its own, as many at a time as there are processors. Inks
+// become one image: CMYK, then the spot colours of that page with their names. Raises
+// std::runtime_error with a text for people when a page is not drawn as it should be.
+void DrawPages(const std::vector<PageRun>& runs);

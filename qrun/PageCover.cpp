@@ -13,7 +13,12 @@
 
 namespace {
 
-constexpr i32 kTile = 16, kProcess = 4;
+constexpr i32 kTile = 16;
+
+// As much as there is of a colour that paper is without; gray is ink here.
+u8 GetWhite(i32 channels) {
+  return channels == 3 ? 255 : 0;
+}
 
 void OpenRows(BVPixMapTiff& image, const BVFileSpec& file) {
   image.SetKeepExtraChannels(true);
@@ -45,23 +50,23 @@ void ChangeRows(const BVFileSpec& file,
 
 // Colours that drift apart, as in a shadow, count as the same in fewer and fewer pixels: no edge is
 // seen where others begin.
-bool LookAlike(const u8* a, const u8* b, i32 x, i32 y) {
+bool LookAlike(const u8* a, const u8* b, i32 channels, i32 x, i32 y) {
   constexpr i32 kRounding = 2, kMostOff = 12;
   i32 off = -kRounding;
-  for (i32 i = 0; i < kProcess; ++i) off = std::max(off, std::abs(a[i] - b[i]) - kRounding);
+  for (i32 i = 0; i < channels; ++i) off = std::max(off, std::abs(a[i] - b[i]) - kRounding);
   if (off <= 0 || off >= kMostOff) return off <= 0;
   u32 noise = static_cast<u32>(x) * 0x9E3779B1 ^ static_cast<u32>(y) * 0x85EBCA77;
   noise = (noise ^ noise >> 15) * 0x2C1B3C6D >> 16;
   return static_cast<i32>(noise % kMostOff) >= off;
 }
 
-bool HasInk(const u8* first, const u8* last) {
-  return std::any_of(first, last, [](u8 ink) { return ink > 1; });
+bool HasInk(const u8* first, const u8* last, u8 white) {
+  return std::any_of(first, last, [white](u8 value) { return std::abs(value - white) > 1; });
 }
 
 class Cover {
  public:
-  Cover(const BVFileSpec& page, const BVFileSpec& inks);
+  Cover(const BVFileSpec& page, const BVFileSpec& part);
 
   void LeaveWhatLiesUnderInks();
   bool IsEmpty() const;
@@ -89,16 +94,17 @@ class Cover {
   BVPtr<BVBuffer> stencil_;
 };
 
-Cover::Cover(const BVFileSpec& page, const BVFileSpec& inks) {
+Cover::Cover(const BVFileSpec& page, const BVFileSpec& partOfPage) {
   BVPixMapTiff whole, part;
   OpenRows(whole, page);
-  OpenRows(part, inks);
+  OpenRows(part, partOfPage);
   width_ = whole.GetWidth();
   height_ = whole.GetHeight();
   columns_ = (width_ + kTile - 1) / kTile;
   rows_ = (height_ + kTile - 1) / kTile;
-  const i32 channels = whole.GetChannelCount();
-  if (part.GetWidth() != width_ || part.GetHeight() != height_ || channels < kProcess) {
+  const i32 channels = whole.GetChannelCount(), process = part.GetChannelCount();
+  const u8 white = GetWhite(process);
+  if (part.GetWidth() != width_ || part.GetHeight() != height_ || channels < process) {
     BVRaise(BVError::DimMismatch, "PageCover", __LINE__);
   }
   tiles_.resize(static_cast<size_t>(columns_) * static_cast<size_t>(rows_));
@@ -107,10 +113,10 @@ Cover::Cover(const BVFileSpec& page, const BVFileSpec& inks) {
   std::fill_n(stencil_->GetData(), size, 255);
   for (i32 y = 0; y < height_; ++y) {
     const u8 *a = whole.GetRow(y), *b = part.GetRow(y);
-    for (i32 x = 0; x < width_; ++x, a += channels, b += kProcess) {
-      if (!HasInk(b, b + kProcess) || !LookAlike(a, b, x, y)) continue;
+    for (i32 x = 0; x < width_; ++x, a += channels, b += process) {
+      if (!HasInk(b, b + process, white) || !LookAlike(a, b, process, x, y)) continue;
       Tile& tile = At(x / kTile, y / kTile);
-      if (HasInk(a + kProcess, a + channels)) {
+      if (HasInk(a + process, a + channels, 0)) {
         ++tile.underInk;
       } else {
         ++tile.shown;
@@ -165,24 +171,26 @@ bool Cover::Hides(i32 column, i32 row) const {
 
 }  // namespace
 
-BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& inks, const BVFileSpec& rgb,
+BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& cover,
                           Below below) {
-  Cover cover(page, inks);
-  cover.LeaveWhatLiesUnderInks();
-  if (cover.IsEmpty()) return nullptr;
-  const i32 width = cover.GetWidth();
-  ChangeRows(rgb, [&](i32 y, std::vector<u8>& row) {
-    for (i32 x = 0; x < width; ++x) {
-      if (!cover.Shows(x, y)) std::fill_n(row.data() + 3 * x, 3, 255);
-    }
-  });
-  if (below == Below::kStays) return cover.GetStencil();
-  ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
+  Cover seen(page, part);
+  seen.LeaveWhatLiesUnderInks();
+  if (seen.IsEmpty()) return nullptr;
+  const i32 width = seen.GetWidth();
+  const auto paintWhite = [width](std::vector<u8>& row, i32 x, i32 count) {
     const i32 channels = static_cast<i32>(row.size()) / width;
-    for (i32 x = 0; x < width; x += kTile) {
-      if (!cover.Hides(x / kTile, y / kTile)) continue;
-      std::fill_n(row.data() + x * channels, std::min(kTile, width - x) * channels, 0);
+    std::fill_n(row.data() + x * channels, count * channels, GetWhite(channels));
+  };
+  ChangeRows(cover, [&](i32 y, std::vector<u8>& row) {
+    for (i32 x = 0; x < width; ++x) {
+      if (!seen.Shows(x, y)) paintWhite(row, x, 1);
     }
   });
-  return cover.GetStencil();
+  if (below == Below::kStays) return seen.GetStencil();
+  ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
+    for (i32 x = 0; x < width; x += kTile) {
+      if (seen.Hides(x / kTile, y / kTile)) paintWhite(row, x, std::min(kTile, width - x));
+    }
+  });
+  return seen.GetStencil();
 }

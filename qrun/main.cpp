@@ -7,6 +7,7 @@
 // docs/hosts.md lists the options that count. Others are accepted: they are meant for other
 // programs that take the same command lines.
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -14,14 +15,16 @@
 #include <set>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "base/core/Error.h"
 #include "base/io/File.h"
+#include "base/platform/Parallel.h"
 #include "base/platform/System.h"
 #include "color/space/ColorTypes.h"
 #include "convert/job/PDFRasterizer.h"
 #include "convert/job/RasterPDF.h"
-#include "convert/pdf/OpaqueRGB.h"
+#include "convert/pdf/OpaqueColors.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageContents.h"
@@ -179,11 +182,11 @@ class Source {
   }
 
   // A document where these pages paint nothing else.
-  BVFileSpec SaveOpaqueRGB(const BVArray<i32>& pages) {
+  BVFileSpec SaveOpaqueColors(const BVArray<i32>& pages, OpaqueColors colors) {
     const BVPtr<PDFDoc> copy = BVNew<PDFDoc>();
     copy->OpenAndRepair(BVNew<BVFile>(drawing.document, BVFile::kRead), PDFDoc::kByXrefOrScan);
     const BVArray<PDFObj> all = GetPDFPages(copy.Get());
-    for (const i32 page : pages) LeaveOpaqueRGB(*copy, all[page - 1]);
+    for (const i32 page : pages) LeaveOpaqueColors(*copy, all[page - 1], colors);
     const BVFileSpec file = NewFile(BVFileSpec::kPDF);
     BVFile output(file, BVFile::kWrite);
     copy->Save(&output);
@@ -280,38 +283,45 @@ PageDrawing MakeRGBDrawing(const PageDrawing& drawing, const Request& request) {
   return light;
 }
 
-// What these pages paint in opaque RGB alone: in RGB as images that the caller names, and in inks.
-BVArray<BVFileSpec> DrawOpaqueRGB(Source& source, PageDrawing light, const BVArray<i32>& pages,
-                                  const BVArray<BVFileSpec>& images) {
-  PageDrawing part = source.drawing;
-  part.document = light.document = source.SaveOpaqueRGB(pages);
-  part.hasNamedInks = false;
-  const BVArray<BVFileSpec> inks = source.NewImages(pages.GetCount());
-  DrawPages(part, pages, inks);
-  DrawPages(light, pages, images);
-  return inks;
-}
-
-// White where the image in inks is to be seen. Pages that have no such RGB get no file.
-void SaveRGBImages(const Request& request, Source& source, const PageDrawing& light,
-                   const BVArray<BVFileSpec>& images) {
-  const BVArray<BVFileSpec> all =
-      NumberPageImages(BVFileSpec(request.Get("--RGBImages")), images.GetCount());
-  const auto choose = [&](const BVArray<i32>& pages) {
-    BVArray<BVFileSpec> some;
-    for (const i32 page : pages) some.Add(all.GetAt(page - 1));
-    return some;
+// Images that lie over those of pages: what these paint in opaque colours of one kind, which the
+// image of the whole page cannot tell, or not hold.
+class Covers {
+ public:
+  struct Cover {
+    BVFileSpec image;
+    BVPtr<BVBuffer> stencil;  // null where the page shows nothing of it
   };
-  const BVArray<i32> whole(request.Get("--RGBPages")), partly(request.Get("--PartlyRGBPages"));
-  if (!whole.IsEmpty()) DrawPages(light, whole, choose(whole));
-  if (partly.IsEmpty()) return;
-  const BVArray<BVFileSpec> covers = choose(partly),
-                            inks = DrawOpaqueRGB(source, light, partly, covers);
-  for (i32 i = 0; i < partly.GetCount(); ++i) {
-    if (!CoverPage(images.GetAt(partly[i] - 1), inks[i], covers[i], Below::kStays)) {
-      BVSystem::DeleteFile(covers[i]);
-    }
+
+  // `whole` draws the pages themselves, `own` the covers.
+  Covers(Source& source, const BVArray<i32>& pages, OpaqueColors colors, PageDrawing whole,
+         PageDrawing own, const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs)
+      : pages_(pages), images_(images), parts_(source.NewImages(pages.GetCount())) {
+    if (pages.IsEmpty()) return;
+    whole.document = own.document = source.SaveOpaqueColors(pages, colors);
+    whole.hasNamedInks = false;
+    runs.push_back({whole, pages, parts_});
+    runs.push_back({own, pages, images});
   }
+
+  // Once all is drawn.
+  Cover Compare(i32 page, const BVFileSpec& image, Below below) const {
+    const i32 place = pages_.Find(page);
+    if (place < 0) return {};
+    return {images_[place], CoverPage(image, parts_[place], images_[place], below)};
+  }
+
+ private:
+  BVArray<i32> pages_;
+  BVArray<BVFileSpec> images_, parts_;
+};
+
+// Those of the pages that the list names, or the others.
+BVArray<i32> Select(const BVArray<i32>& pages, const BVArray<i32>& list, bool isNamed) {
+  BVArray<i32> some;
+  for (const i32 page : pages) {
+    if ((list.Find(page) >= 0) == isNamed) some.Add(page);
+  }
+  return some;
 }
 
 void SaveAsImages(const Request& request) {
@@ -333,19 +343,24 @@ void SaveAsImages(const Request& request) {
   BVArray<i32> pages;
   for (i32 i = 0; i < count; ++i) pages.Add(first + i);
   const BVArray<BVFileSpec> images = NumberPageImages(request.output, count);
-  DrawPages(drawing, pages, images);
-  if (count == pageCount && request.options.contains("--RGBImages")) {
-    SaveRGBImages(request, source, light, images);
-  }
-}
+  std::vector<PageRun> runs{{drawing, pages, images}};
+  if (count != pageCount || !request.options.contains("--RGBImages")) return DrawPages(runs);
 
-// Those of the pages that the list names, or the others.
-BVArray<i32> Select(const BVArray<i32>& pages, const BVArray<i32>& list, bool isNamed) {
-  BVArray<i32> some;
-  for (const i32 page : pages) {
-    if ((list.Find(page) >= 0) == isNamed) some.Add(page);
+  // RGB gets images of its own, white where the image in inks is to be seen.
+  const BVArray<BVFileSpec> all = NumberPageImages(BVFileSpec(request.Get("--RGBImages")), count);
+  const auto choose = [&](const BVArray<i32>& some) {
+    BVArray<BVFileSpec> chosen;
+    for (const i32 number : some) chosen.Add(all.GetAt(number - 1));
+    return chosen;
+  };
+  const BVArray<i32> whole(request.Get("--RGBPages")), partly(request.Get("--PartlyRGBPages"));
+  runs.push_back({light, whole, choose(whole)});
+  const Covers covers(source, partly, OpaqueColors::kRGB, drawing, light, choose(partly), runs);
+  DrawPages(runs);
+  for (const i32 number : partly) {
+    const auto cover = covers.Compare(number, images.GetAt(number - 1), Below::kStays);
+    if (!cover.stencil) BVSystem::DeleteFile(cover.image);
   }
-  return some;
 }
 
 void Reduce(const Request& request) {
@@ -359,31 +374,51 @@ void Reduce(const Request& request) {
                                       getPages("--OverprintPages"));
   if (pages.IsEmpty()) return BVSystem::CopyFile(request.input, request.output);
   RasterPDF result(request.input);
-  const auto draw = [&](const PageDrawing& drawing, const BVArray<i32>& some) {
-    const BVArray<BVFileSpec> images = source.NewImages(some.GetCount());
-    if (!some.IsEmpty()) DrawPages(drawing, some, images);
-    return images;
-  };
-
   const PageDrawing light = MakeRGBDrawing(source.drawing, request);
   if (light.profileType == kColorRGB) result.SetRGBProfile(light.profile);
-  const BVArray<i32> inRGB = Select(pages, getPages("--RGBPages"), true);
-  const BVArray<BVFileSpec> images = draw(light, inRGB);
-  for (i32 i = 0; i < inRGB.GetCount(); ++i) result.ReplacePage(inRGB[i] - 1, images[i]);
-
+  PageDrawing gray = source.drawing;
+  gray.colorType = kColorGray;
   source.UseOutputIntent();
-  const BVArray<i32> inInks = Select(pages, inRGB, false);
-  const BVArray<BVFileSpec> inks = draw(source.drawing, inInks);
-  const BVArray<i32> partly = Select(inInks, getPages("--PartlyRGBPages"), true);
-  const BVArray<BVFileSpec> covers = source.NewImages(partly.GetCount());
-  BVArray<BVFileSpec> parts;
-  if (!partly.IsEmpty()) parts = DrawOpaqueRGB(source, light, partly, covers);
-  for (i32 i = 0; i < inInks.GetCount(); ++i) {
-    const i32 page = inInks[i], place = partly.Find(page);
-    const BVPtr<BVBuffer> stencil =
-        place < 0 ? nullptr : CoverPage(inks[i], parts[place], covers[place], Below::kGoes);
-    result.ReplacePage(page - 1, inks[i]);
-    if (stencil) result.CoverPage(page - 1, covers[place], *stencil);
+
+  const BVArray<i32> inRGB = Select(pages, getPages("--RGBPages"), true),
+                     inInks = Select(pages, inRGB, false),
+                     partly = Select(inInks, getPages("--PartlyRGBPages"), true);
+  const BVArray<BVFileSpec> images = source.NewImages(pages.GetCount());
+  std::vector<PageRun> runs;
+  const auto draw = [&](const PageDrawing& drawing, const BVArray<i32>& some) {
+    PageRun run{drawing, some, {}};
+    for (const i32 page : some) run.images.Add(images[pages.Find(page)]);
+    runs.push_back(run);
+  };
+  draw(light, inRGB);
+  draw(source.drawing, inInks);
+  const Covers colors(source, partly, OpaqueColors::kRGB, source.drawing, light,
+                      source.NewImages(partly.GetCount()), runs);
+  const auto coverBlack = [&](const PageDrawing& drawing, const BVArray<i32>& some) {
+    const BVArray<i32> black = Select(some, getPages("--BlackPages"), true);
+    const bool isNeutralBlack = request.Get("--NeutralIsBlack").ToBool();
+    return Covers(source, black,
+                  isNeutralBlack ? OpaqueColors::kGrayAndNeutral : OpaqueColors::kGray, drawing,
+                  gray, source.NewImages(black.GetCount()), runs);
+  };
+  const Covers blackOverRGB = coverBlack(light, inRGB),
+               blackOverInks = coverBlack(source.drawing, inInks);
+  DrawPages(runs);
+
+  std::vector<std::array<Covers::Cover, 3>> covers(static_cast<size_t>(pages.GetCount()));
+  ParallelFor(pages.GetCount(), 1, [&](i64 i, i64, i32) {
+    const i32 page = pages[static_cast<i32>(i)];
+    const BVFileSpec& image = images[static_cast<i32>(i)];
+    auto& [rgb, first, second] = covers[static_cast<size_t>(i)];
+    first = blackOverRGB.Compare(page, image, Below::kStays);
+    second = blackOverInks.Compare(page, image, Below::kStays);
+    rgb = colors.Compare(page, image, Below::kGoes);
+  });
+  for (i32 i = 0; i < pages.GetCount(); ++i) {
+    result.ReplacePage(pages[i] - 1, images[i]);
+    for (const Covers::Cover& cover : covers[static_cast<size_t>(i)]) {
+      if (cover.stencil) result.CoverPage(pages[i] - 1, cover.image, *cover.stencil);
+    }
   }
   result.SaveTo(request.output);
 }

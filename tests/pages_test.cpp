@@ -352,21 +352,65 @@ TEST_F(Pages, LeaveOutNotesWithoutALook) {
   }
 }
 
+// As on pages that are not flattened: in whichever colours they are drawn and mixed.
 TEST_F(Pages, KeepPureBlackFlattened) {
-  Put("in.pdf",
-      MakePDF(
-          {"<</Type/Catalog/Pages 2 0 R>>",
-           "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
-           "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
-           MakeStreamObject("", "0 0 0 rg 0 0 60 60 re f /Half gs 0 1 0 0 k 80 0 40 60 re f")}));
-  Set("PreservePureBlack", "1");
-  Set("TR_Reduce", "1");
-  ASSERT_EQ(Convert("flat.pdf"), "");
-  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
-  Plates flat = Separate("flat.pdf", 1);
-  for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
-    EXPECT_EQ(flat[ink]->GetRow(30)[30], ink[0] == 'B' ? 255 : 0) << ink;
+  PutFiveInkPress();
+  const std::string group = "/Group<</S/Transparency/CS/DeviceRGB>>";
+  const struct {
+    const char *type, *document, *destination, *rasterizes;
+    std::string group;
+  } cases[] = {{"0", "default_cmyk.icc", "", "0", ""},
+               {"0", "default_cmyk.icc", "", "1", group},
+               {"0", "five.icc", "", "1", ""},
+               {"2", "default_cmyk.icc", "five.icc", "0", ""},
+               {"2", "default_cmyk.icc", "five.icc", "0", group}};
+  for (const auto& c : cases) {
+    Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                           "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                           "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + c.group +
+                               "/Resources<</ExtGState<</Half<</ca .5>>>>"
+                               "/ColorSpace<</Gray[/ICCBased 5 0 R]>>>>>>",
+                           MakeStreamObject("",
+                                            "0 0 0 rg 0 0 30 60 re f 0 g 30 0 30 60 re f "
+                                            "/Gray cs 0 scn 60 0 20 60 re f "
+                                            "/Half gs 0 1 0 rg 85 0 35 60 re f"),
+                           MakeStreamObject("/N 1", Text("resources/Profiles/default_gray.icc"))}));
+    MakeConfiguration("Black", {{"Type", c.type},
+                                {"Mode", "1"},
+                                {"DocumentColorSpaceProfile", c.document},
+                                {"DstProfile", c.destination}});
+    Set("PreservePureBlack", "1");
+    Set("TR_Reduce", "1");
+    Set("TR_RasterResolution", "72");
+    Set("TR_Rasterize", c.rasterizes);
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+      for (const i32 x : {15, 45, 70}) {
+        EXPECT_EQ(plate->GetRow(30)[x], ink == "Black" ? 255 : 0)
+            << c.type << c.document << c.group << ink << x;
+      }
+    }
   }
+}
+
+// The number alone does not tell how dark it is.
+TEST_F(Pages, KeepTheTonesOfGrayWithAProfile) {
+  std::filesystem::copy_file(kProfiles + "ps_gray.icc", folder + "gray.icc");
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                         "/Resources<</ColorSpace<</Gray[/ICCBased 5 0 R]>>>>>>",
+                         MakeStreamObject("", "/Gray cs .5 scn 0 0 120 60 re f"),
+                         MakeStreamObject("/N 1", Text("gray.icc"))}));
+  i32 tones[2] = {};
+  for (const i32 isPure : {0, 1}) {
+    Set("PreservePureBlack", isPure ? "1" : "0");
+    ASSERT_EQ(Convert("out.pdf"), "");
+    tones[isPure] = Separate("out.pdf", 1)["Black"]->GetRow(30)[30];
+  }
+  EXPECT_GT(std::abs(tones[0] - 128), 10);
+  EXPECT_EQ(tones[0], tones[1]);
 }
 
 // Office programs set the colour of a half-transparent shape outside of its group.

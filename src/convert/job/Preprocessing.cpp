@@ -171,7 +171,8 @@ void PreprocessForTransparencyReduction(ProcessingInfo& info, bool willBeRasteri
   report->Merge(&own, "PREPROCESS.");
 }
 
-void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVArray<i32>& pages) {
+void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVArray<i32>& pages,
+                                  bool convertsRGB) {
   const BVDataBase& chosen = info.settings.texts;
   BVDataBase options = MakeNestedSettings(info, Nesting::kPreprocessing, Extent::kAll);
   const auto copy = [&](const BVKeyName& key) {
@@ -185,6 +186,9 @@ void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVArray<i32>& page
     copy(key::Mode[kind]);
     copy(key::ApplyEmbedded[kind]);
     copy(key::TrivoCMM[kind]);
+  }
+  if (!convertsRGB) {
+    for (const i32 kind : {kRGBImage, kRGBVector}) options.SetInt(key::Conversion[kind], 0);
   }
   const std::initializer_list<BVKeyName> others = {
       key::DocumentColorSpace,     key::PreferOISrc,

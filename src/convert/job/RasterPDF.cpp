@@ -168,8 +168,10 @@ void RasterPDF::CoverPage(i32 index, const BVFileSpec& file, const BVBuffer& ste
   mask.DictSet("BitsPerComponent"_pdf, 1);
   for (const PDFAtom size : {"Width"_pdf, "Height"_pdf}) mask.DictSet(size, image.DictGet(size));
   image.DictSet("Mask"_pdf, mask);
-  GetPDFResourceCategory(page, "XObject"_pdf, true).DictSet("RGB"_pdf, image);
-  AddPDFPageContent(document_.Get(), page, PaintImage(page, "RGB"), false);
+  const PDFObj objects = GetPDFResourceCategory(page, "XObject"_pdf, true);
+  const BVString name = BVString::Format("Cover%d", objects.DictSize());
+  objects.DictSet(document_->InternName(name), image);
+  AddPDFPageContent(document_.Get(), page, PaintImage(page, name.CStr()), false);
 }
 
 PDFObj RasterPDF::GetColorSpace(const BVInkColorSpace& inks) {

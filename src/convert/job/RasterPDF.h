@@ -18,7 +18,8 @@ class RasterPDF {
   const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
   // The image covers the media box of the page, which is turned as before. `page` counts from 0.
   void ReplacePage(i32 page, const BVFileSpec& image);
-  // Lays an RGB image over that one, as large, without the pixels that have a bit in the stencil.
+  // Lays an image in RGB or gray over that one, as large, without the pixels that have a bit in the
+  // stencil.
   void CoverPage(i32 page, const BVFileSpec& image, const BVBuffer& stencil);
   void SaveTo(const BVFileSpec& file);
 

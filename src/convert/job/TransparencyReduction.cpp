@@ -73,6 +73,8 @@ void TurnImages(const BVFileSpec& document, const BVArray<BVFileSpec>& images) {
   }
 }
 
+enum Formats : i32 { kAsPDF = 0, kAsImages = 1 };
+
 class Reduction {
  public:
   Reduction(ProcessingInfo& info, BVProgress* progress)
@@ -90,12 +92,14 @@ class Reduction {
   bool MustPreprocess() const;
   bool HasManyInks() const;
   bool HasCMYK() const;
+  bool RasterizesInParts() const;
   bool KeepsRGB() const;
   bool KeepsPartsInRGB() const;
   PageRGB ChooseRGB(const BVArray<PDFPagePaint>& pages) const;
   bool IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const;
+  bool NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const;
   void ConvertToInks();
-  void ConvertToPureBlack(const PDFPageRange& range);
+  void ConvertToCMYK(const PDFPageRange& range);
   void RemoveProtection();
   bool ExtractLayers(const BVFileSpec& source, BVFileSpec& layers) const;
   void DrawLayers(const BVFileSpec& layers);
@@ -148,11 +152,15 @@ bool Reduction::HasCMYK() const {
          info_.sourceProfile.GetProfile()->GetColorSpace() == kColorCMYK;
 }
 
-// Where RGB goes straight to the destination, the inks of the document would only take colours
-// away.
+// Each page becomes a picture in the colours that it has. Files of images have the same ones.
+bool Reduction::RasterizesInParts() const {
+  return rasterizes_ && settings_.TR_RasterFormat == kAsPDF && settings_.TR_ColorSpace.IsEmpty() &&
+         (HasManyInks() || HasCMYK());
+}
+
+// A page that its own group mixes in RGB is drawn in RGB: inks would only take colours away.
 bool Reduction::KeepsRGB() const {
-  constexpr i32 kStraight = 2;
-  return settings_.Conversion[kRGBImage] == kStraight && HasCMYK();
+  return settings_.Conversion[kRGBImage] > 0 && HasCMYK();
 }
 
 // Whether RGB that nothing is mixed with goes its own way, as on a page that is not flattened. On
@@ -175,18 +183,31 @@ bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
          (HasManyInks() || (KeepsRGB() && paint.isMixedInRGB && rgb.Holds(paint)));
 }
 
-// In a picture nothing tells black text from photographs. Pages that their own group mixes in RGB
-// stay as they are, and so do those that would lose colours.
-void Reduction::ConvertToPureBlack(const PDFPageRange& range) {
-  if (!settings_.PreservePureBlack || !HasCMYK() || info_.hasWideOutput) return;
+// Gray is printed with black alone, and so may be neutral text, where the page is no picture. One
+// in inks has black for gray as well, but not where it is mixed in RGB.
+bool Reduction::NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const {
+  return (settings_.PreservePureBlack && paint.hasNeutralRGB) ||
+         (paint.hasGray && (isDrawnInRGB || paint.isMixedInRGB));
+}
+
+// The program mixes gray with a profile and Lab of all four inks, and in a picture nothing tells
+// black text from photographs. Pages that their own group mixes in RGB stay as they are, and so
+// does RGB that would lose colours.
+void Reduction::ConvertToCMYK(const PDFPageRange& range) {
+  if (!HasCMYK()) return;
   const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
-  BVArray<i32> converted;
+  BVArray<i32> whole, partly;
   for (i32 i = 0; i < paints.GetCount(); ++i) {
     const PDFPagePaint& page = paints.GetAt(i);
-    const bool isMixedInInks = page.hasRGB && !page.isMixedInRGB;
-    if (isMixedInInks && range.Contains(i + 1, paints.GetCount())) converted.Add(i + 1);
+    if (page.isMixedInRGB || !range.Contains(i + 1, paints.GetCount())) continue;
+    if (settings_.PreservePureBlack && page.hasRGB && !info_.hasWideOutput) {
+      whole.Add(i + 1);
+    } else if (page.hasMeasuredColors) {
+      partly.Add(i + 1);
+    }
   }
-  if (!converted.IsEmpty()) ConvertPagesToDocumentColors(info_, converted);
+  if (!whole.IsEmpty()) ConvertPagesToDocumentColors(info_, whole, true);
+  if (!partly.IsEmpty()) ConvertPagesToDocumentColors(info_, partly, false);
 }
 
 // The program mixes RGB as it is and, of all other colours, inks: those of a press with more than
@@ -194,15 +215,16 @@ void Reduction::ConvertToPureBlack(const PDFPageRange& range) {
 void Reduction::ConvertToInks() {
   const BVArray<PDFObj>& pages = info_.GetPDFInfo().GetPages();
   const PDFPageRange range(settings_.PageRange, settings_.PageRangeOption);
-  if (!HasManyInks()) return ConvertToPureBlack(range);
+  if (!HasManyInks()) return ConvertToCMYK(range);
   const BVArray<i32> others = FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::hasOtherColors);
   BVArray<i32> converted;
   drawsOnlyRGB_ = others.IsEmpty();
   for (i32 page = 1; page <= pages.GetCount(); ++page) {
-    const bool isDrawnInInks = rasterizes_ ? !drawsOnlyRGB_ : others.Find(page) >= 0;
+    const bool isDrawnInInks =
+        rasterizes_ && !RasterizesInParts() ? !drawsOnlyRGB_ : others.Find(page) >= 0;
     if (isDrawnInInks && range.Contains(page, pages.GetCount())) converted.Add(page);
   }
-  if (!converted.IsEmpty()) ConvertPagesToDocumentColors(info_, converted);
+  if (!converted.IsEmpty()) ConvertPagesToDocumentColors(info_, converted, true);
 }
 
 // Preparing the document may have taken away what was to be flattened.
@@ -299,23 +321,25 @@ void Reduction::RunProgram(const BVArray<BVString>& arguments,
 
 // By the numbers that pages have in the prepared document.
 void Reduction::AddPageLists(BVArray<BVString>& arguments) {
-  const bool drawsRGB = HasManyInks() || KeepsRGB() || KeepsPartsInRGB();
-  if (!info_.losesOverprint && !drawsRGB) return;
+  const bool hasInks = HasManyInks() || HasCMYK();
+  if (!info_.losesOverprint && !hasInks) return;
   PDFInfo prepared;
   prepared.Analyze(Open(info_.currentFiles.GetAt(0)));
   const auto add = [&](const char* option, const BVArray<i32>& pages) {
     if (!pages.IsEmpty()) arguments.Add(option + BVString::IntArrayToString(pages).TrimChars());
   };
   const bool hidesInks = info_.losesOverprint && prepared.HasOverprint();
-  if (!hidesInks && !drawsRGB) return;
+  if (!hidesInks && !hasInks) return;
   const BVArray<PDFPagePaint> pages = LookAtPDFPages(prepared.GetPages());
   if (hidesInks) add("--OverprintPages=", FindPDFPages(pages, &PDFPagePaint::printsOverOthers));
-  if (!drawsRGB) return;
+  if (!hasInks) return;
   PageRGB rgb = ChooseRGB(pages);
-  BVArray<i32> inRGB, partlyRGB;
+  BVArray<i32> inRGB, partlyRGB, black;
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     const PDFPagePaint& page = pages.GetAt(i);
-    if (IsDrawnInRGB(page, rgb)) {
+    const bool isDrawnInRGB = IsDrawnInRGB(page, rgb);
+    if (NeedsBlack(page, isDrawnInRGB)) black.Add(i + 1);
+    if (isDrawnInRGB) {
       inRGB.Add(i + 1);
     } else if (KeepsPartsInRGB() && page.hasRGB && rgb.Holds(page)) {
       partlyRGB.Add(i + 1);
@@ -323,6 +347,8 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   }
   add("--RGBPages=", inRGB);
   add("--PartlyRGBPages=", partlyRGB);
+  add("--BlackPages=", black);
+  if (settings_.PreservePureBlack) arguments.Add("--NeutralIsBlack=true");
   if (!rgb.GetProfile() || (inRGB.IsEmpty() && partlyRGB.IsEmpty())) return;
   const BVFileSpec file = job_.NewTemporaryFile("RGB", BVFileSpec::kProfile);
   info_.tempFiles.Add(file);
@@ -400,7 +426,6 @@ BVFileSpec Reduction::LeaveOutAnnotations(const BVFileSpec& file) {
 }
 
 void Reduction::Rasterize() {
-  enum Formats : i32 { kAsPDF = 0, kAsImages = 1 };
   SetStatus("Rasterizing...");
   const BVFileSpec image = job_.NewTemporaryFile("RASTERIZED", BVFileSpec::kTIFF);
   const BVString colorSpace = ChooseColorSpace();
@@ -408,10 +433,9 @@ void Reduction::Rasterize() {
       "--RasterResolution=" + settings_.TR_RasterResolution,
       BVString("--RasterSmooth=") + (settings_.TR_RasterSmooth ? "true" : "false")};
   const i32 format = settings_.TR_RasterFormat;
-  const bool keepsRGB = colorSpace.IsEmpty() && KeepsPartsInRGB();
-  if (format == kAsPDF && keepsRGB) return RasterizeInParts(arguments);
+  if (RasterizesInParts()) return RasterizeInParts(arguments);
   BVArray<BVFileSpec> rgbImages;
-  if (format == kAsImages && keepsRGB) {
+  if (format == kAsImages && colorSpace.IsEmpty() && KeepsPartsInRGB()) {
     const BVFileSpec rgb = job_.NewTemporaryFile("RGB", BVFileSpec::kTIFF);
     rgbImages = NumberPageImages(rgb, CountPages());
     for (const BVFileSpec& page : rgbImages) info_.tempFiles.Add(page);

@@ -4,6 +4,7 @@
 
 #include "color/space/ColorTypes.h"
 #include "color/space/InkColorSpace.h"
+#include "convert/pdf/OpaqueColors.h"
 #include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
@@ -86,6 +87,19 @@ class Scan : public PDFPaintScan {
     }
   }
 
+  void LookAtBlack(const PDFPaintElement& element, i32 side, u32 type) {
+    if (!IsLight(type) || HasPDFNamedInks(element.GetPaintColorSpace(side))) return;
+    const BVArray<PDFObj>& values = element.GetGraphicState().GetColorValues(side);
+    const bool hasOneColor = element.IsText() || element.IsPathPainting();
+    if (hasOneColor && !values.IsEmpty() && values.Last().IsNumber() &&
+        values.Last().GetReal() >= 1)
+      return;
+    if (type == kColorGray) paint_.hasGray = true;
+    if (hasOneColor && IsPDFNeutralRGB(element.GetPaintColorSpace(side), values)) {
+      paint_.hasNeutralRGB = true;
+    }
+  }
+
   void LookAtColor(const PDFPaintElement& element, i32 side) {
     const PDFObj space = element.GetPaintColorSpace(side);
     if (space.IsNull()) return;
@@ -93,6 +107,11 @@ class Scan : public PDFPaintScan {
     const u32 type = GetPDFColorSpaceType(base);
     if (HasPDFNamedInks(base) || !IsLight(type)) paint_.hasOtherColors = true;
     if (type == kColorRGB && !HasPDFNamedInks(base)) paint_.hasRGB = true;
+    LookAtBlack(element, side, type);
+    if (type == kColorLab ||
+        (type == kColorGray && GetPDFColorSpaceFamily(base) != "DeviceGray"_pdf)) {
+      paint_.hasMeasuredColors = true;
+    }
     if (type == kColorRGB && GetPDFColorSpaceFamily(base) == "ICCBased"_pdf) AddProfileSpace(base);
     const PDFGraphicState& state = element.GetGraphicState();
     if (!state.GetOverprint(side) || !GetPage().isPainted_ || !IsInks(base)) return;

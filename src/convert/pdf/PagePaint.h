@@ -8,6 +8,10 @@ struct PDFPagePaint {
   // Anything but RGB and gray, also as the space in which transparent objects are mixed.
   bool hasOtherColors = false;
   bool hasRGB = false;
+  // What a press prints with black alone, where somebody wants it; white does not count.
+  bool hasGray = false, hasNeutralRGB = false;
+  // Gray with a profile, and Lab: who draws the page as a picture would mix them of all inks.
+  bool hasMeasuredColors = false;
   // By its own group; pages without one are mixed in the colours of the device.
   bool isMixedInRGB = false;
   // Inks are printed over what lies below, and would hide it without overprint. Black does not

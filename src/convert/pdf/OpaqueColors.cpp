@@ -1,4 +1,4 @@
-#include "convert/pdf/OpaqueRGB.h"
+#include "convert/pdf/OpaqueColors.h"
 
 #include <map>
 #include <tuple>
@@ -21,9 +21,9 @@ constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke
 // What is damaged ends there.
 const auto kIgnoreDamage = [](const BVString&, const PDFObj&) {};
 
-bool IsRGB(const PDFObj& space) {
+bool IsOfType(const PDFObj& space, u32 type) {
   const PDFObj base = GetPDFBaseColorSpace(space);
-  return !base.IsNull() && !HasPDFNamedInks(base) && GetPDFColorSpaceType(base) == kColorRGB;
+  return !base.IsNull() && !HasPDFNamedInks(base) && GetPDFColorSpaceType(base) == type;
 }
 
 bool IsOpaque(const PDFGraphicState& state, i32 side) {
@@ -54,8 +54,10 @@ PDFAtom LeaveSides(PDFAtom op, bool fills, bool strokes) {
 
 class Remover : public PDFPaintScan {
  public:
-  Remover(const PDFObj& content, const PDFGraphicState& state, Remover* parent = nullptr)
+  Remover(const PDFObj& content, const PDFGraphicState& state, OpaqueColors colors,
+          Remover* parent = nullptr)
       : PDFPaintScan(content, state, parent),
+        colors_(colors),
         drawnBy_(parent),
         depth_(parent ? parent->depth_ + 1 : 0) {}
 
@@ -105,9 +107,11 @@ class Remover : public PDFPaintScan {
 
   Remover& GetPage() { return drawnBy_ ? drawnBy_->GetPage() : *this; }
 
-  Part GetPart(i32 side, const PDFObj& space) const {
+  Part GetPart(i32 side, const PDFObj& space, bool isNeutral = false) const {
     if (!IsOpaque(state_, side)) return kNothing;
-    if (IsRGB(space)) return kItself;
+    if (isNeutral || IsOfType(space, colors_ == OpaqueColors::kRGB ? kColorRGB : kColorGray)) {
+      return kItself;
+    }
     return IsNormal(state_) && !state_.GetOverprint(side) ? kWhite : kNothing;
   }
 
@@ -115,7 +119,9 @@ class Remover : public PDFPaintScan {
   Part GetPart(i32 side) {
     const BVArray<PDFObj>& color = state_.GetColorValues(side);
     if (color.IsEmpty() || color.Last().GetType() != PDFObj::kName) {
-      return GetPart(side, state_.GetColorSpace(side));
+      const PDFObj& space = state_.GetColorSpace(side);
+      return GetPart(side, space,
+                     colors_ == OpaqueColors::kGrayAndNeutral && IsPDFNeutralRGB(space, color));
     }
     const PDFObj pattern = GetResource("Pattern"_pdf, color.Last().GetName());
     return pattern.GetType() != PDFObj::kDict
@@ -198,7 +204,7 @@ class Remover : public PDFPaintScan {
       drawn = doc_->Duplicate(form);
       const BVPtr<BVBuffer> content = BVNew<BVBuffer>();
       TryPDFEntry([&] {
-        Remover(drawn, state_, this)
+        Remover(drawn, state_, colors_, this)
             .Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), content.Get());
       });
       drawn.SetStreamData(content, false);
@@ -250,6 +256,7 @@ class Remover : public PDFPaintScan {
     Draw(white, "XObject"_pdf, "Do"_pdf);
   }
 
+  const OpaqueColors colors_;
   Remover* const drawnBy_;
   const i32 depth_;
   PDFAtom clip_;                  // "W" or "W*", until the path ends
@@ -262,10 +269,16 @@ class Remover : public PDFPaintScan {
 
 }  // namespace
 
-void LeaveOpaqueRGB(PDFDoc& document, const PDFObj& page) {
+bool IsPDFNeutralRGB(const PDFObj& space, const BVArray<PDFObj>& values) {
+  constexpr i32 kCount = 3;
+  if (values.GetCount() != kCount || !IsOfType(space, kColorRGB)) return false;
+  return values[0].GetReal() == values[1].GetReal() && values[1].GetReal() == values[2].GetReal();
+}
+
+void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors) {
   BVBuffer content;
   TryPDFEntry([&] {
-    Remover(page, PDFGraphicState())
+    Remover(page, PDFGraphicState(), colors)
         .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get(), &content);
   });
   page.DictSet("Contents"_pdf, NewPDFContentStream(&document, content.GetString()));

@@ -1,4 +1,4 @@
-#include "convert/pdf/OpaqueRGB.h"
+#include "convert/pdf/OpaqueColors.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -12,10 +12,11 @@ namespace {
 
 constexpr int kSize = 10;
 
-class OpaqueRGB : public TestFolder {
+class OpaqueColorsTest : public TestFolder {
  protected:
   // The colour in the middle of each square, in which one of the contents draws.
-  std::vector<std::string> Draw(const std::vector<std::string>& contents) {
+  std::vector<std::string> Draw(const std::vector<std::string>& contents,
+                                OpaqueColors colorsLeft = OpaqueColors::kRGB) {
     std::string all;
     for (size_t i = 0; i < contents.size(); ++i) {
       all += "q 1 0 0 1 " + std::to_string(i * kSize) + " 0 cm " + contents[i] + " Q\n";
@@ -53,7 +54,7 @@ class OpaqueRGB : public TestFolder {
          MakeStreamObject(form + "/Group<</S/Transparency/CS/DeviceCMYK>>",
                           "1 0 0 rg 0 0 10 10 re f"),
          MakeStreamObject(form + "/Filter/FlateDecode", "no such data")})));
-    LeaveOpaqueRGB(*document, GetPDFPages(document.Get())[0]);
+    LeaveOpaqueColors(*document, GetPDFPages(document.Get())[0], colorsLeft);
     BVFile output(BVFileSpec((folder + "left.pdf").c_str()), BVFile::kWrite);
     document->Save(&output);
     output.Close();
@@ -70,7 +71,7 @@ class OpaqueRGB : public TestFolder {
   }
 };
 
-TEST_F(OpaqueRGB, IsAllThatIsLeft) {
+TEST_F(OpaqueColorsTest, AreAllThatIsLeft) {
   const std::string red = "1 0 0 rg 0 0 10 10 re f ", cyan = "1 0 0 0 k 0 0 10 10 re f ";
   const struct {
     std::string content;
@@ -111,6 +112,34 @@ TEST_F(OpaqueRGB, IsAllThatIsLeft) {
   for (size_t i = 0; i < contents.size(); ++i) {
     EXPECT_EQ(colors[i], cases[i].isRed ? std::string("\xFF\0\0", 3) : "\xFF\xFF\xFF")
         << contents[i];
+  }
+}
+
+TEST_F(OpaqueColorsTest, OfBlackAreGrayAndTextWithoutAHue) {
+  const std::string box = " 0 0 10 10 re f ";
+  const struct {
+    std::string content;
+    bool isGray, isNeutral;
+  } cases[] = {
+      {"0 g" + box, true, true},
+      {"0 0 0 rg" + box, false, true},
+      {"0 0 .1 rg" + box, false, false},
+      {"0 0 0 1 k" + box, false, false},
+      {"0 0 0 rg" + box + "1 0 0 rg" + box, false, false},
+      {"0 g" + box + "10 0 0 10 0 0 cm /RGB Do", false, false},
+      {"/Half gs 0 g" + box, false, false},
+      {"0 0 0 rg /Plain Do", false, true},
+      {"10 0 0 10 0 0 cm BI /W 1/H 1/BPC 8/CS/RGB/F/AHx ID 000000> EI", false, false},
+      {"10 0 0 10 0 0 cm BI /W 1/H 1/BPC 8/CS/G/F/AHx ID 00> EI", true, true},
+  };
+  std::vector<std::string> contents;
+  for (const auto& c : cases) contents.push_back("0 0 10 10 re W n " + c.content);
+  const std::vector<std::string> gray = Draw(contents, OpaqueColors::kGray),
+                                 neutral = Draw(contents, OpaqueColors::kGrayAndNeutral);
+  const std::string black(3, '\0'), white = "\xFF\xFF\xFF";
+  for (size_t i = 0; i < contents.size(); ++i) {
+    EXPECT_EQ(gray[i], cases[i].isGray ? black : white) << contents[i];
+    EXPECT_EQ(neutral[i], cases[i].isNeutral ? black : white) << contents[i];
   }
 }
 

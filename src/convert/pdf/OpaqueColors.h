@@ -1,0 +1,19 @@
+// What a page paints in some colours, such as RGB, that hides all below it. Where the page looks as
+// if there were nothing else, it can have the colours that it was painted with, and not those which
+// its picture holds.
+#pragma once
+
+#include "pdf/object/Obj.h"
+
+enum class OpaqueColors {
+  kRGB,
+  kGray,
+  kGrayAndNeutral,  // with RGB text and graphics whose red, green and blue are equal
+};
+
+// Takes out all else; other things that hide what is below become white. The document is a copy for
+// nothing but this: pages may share what changes.
+void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors);
+
+// Red, green and blue of text and graphics that are equal: a press can print it with black alone.
+bool IsPDFNeutralRGB(const PDFObj& space, const BVArray<PDFObj>& values);
