@@ -98,6 +98,8 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pa
     command.Add("-dGraphicsAlphaBits=4");
   }
   if ((isRGB || isGray) && drawing.showsOverprint) command.Add("-dOverprint=/simulate");
+  // On small pages that are drawn at once, not in bands, it loses transparent spot colours.
+  if (HasPlates(drawing)) command.Add("-dMaxBitmap=0");
   if (drawing.spotColors > kUsualSpotColors) {
     command.Add(BVString::Format("-dMaxSpots=%d", std::min(drawing.spotColors, kMostSpotColors)));
   }

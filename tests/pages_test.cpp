@@ -210,6 +210,24 @@ TEST_F(Pages, BecomeImages) {
   ExpectSame(Separate("out.pdf", 2), second, 0);
 }
 
+// Ghostscript draws them all at once, and then left out the inks that are mixed.
+TEST_F(Pages, MayBeAsSmallAsStamps) {
+  const std::string tint =
+      "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 1 0]>>]";
+  Put("stamps.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 72 72]>>",
+               "<</Type/Page/Parent 2 0 R/Resources<<>>>>",
+               "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+               "/ColorSpace<</Mint[/Separation/Mint" +
+                   tint + ">>>>>>",
+               MakeStreamObject("", "/Half gs /Mint cs 1 scn 0 0 72 72 re f")}));
+  for (const char* key : {"TR_Reduce", "TR_Rasterize", "TR_RasterFormat"}) Set(key, "1");
+  Set("TR_RasterResolution", "100");
+  ASSERT_EQ(Convert("out.tif", "stamps.pdf"), "");
+  EXPECT_NEAR(Split(folder + "out_2.tif").at("Mint")->LockRead()[0], 128, 1);
+}
+
 // Ghostscript knows no profiles of five inks, and proofs on a screen cannot overprint.
 TEST_F(Pages, LookTheSameFlattened) {
   PutFiveInkPress();
