@@ -1363,6 +1363,13 @@ TEST_F(NestedJobs, ReadTheDocumentAsTheJobDoes) {
   EXPECT_EQ(report.GetValue("Ink saving"), "0.0%") << report.GetListValue("Warning", 0).CStr();
   ASSERT_EQ(report.GetListCount("InkInfo"), 4);
   EXPECT_EQ(report.GetListRecord("InkInfo", 1)->GetString("Ink"), "Magenta");
+  {
+    const BVString program = BVGlobalSettings::GetString("qrun");
+    BVGlobalSettings::SetString("qrun", "/no/such/program");
+    EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+    EXPECT_GE(report.GetListValue("Warning", 0).Find("pages is missing: /no/such/program"), 0);
+    BVGlobalSettings::SetString("qrun", program);
+  }
 
   Set("CalcInkAmount", "0");
   Set("TR_Reduce", "1");

@@ -20,7 +20,12 @@ BVString GetQRunPath() {
 void RunQRun(const BVArray<BVString>& arguments, i32 timeout, BVProgress* progress,
              BVString* output, const BVString& program) {
   const BVTimingStack timing("qrun");
-  BVArray<BVString> command{program.IsEmpty() ? GetQRunPath() : program};
+  const BVString path = program.IsEmpty() ? GetQRunPath() : program;
+  if (path.FindChar('/') >= 0 && !BVSystem::FileExists(BVFileSpec(path))) {
+    BVRaise(BVError::SystemError, "QRun", __LINE__,
+            ("The program that draws pages is missing: " + path).CStr());
+  }
+  BVArray<BVString> command{path};
   const BVFileSpec log(BVDebug::GetLogFileName());
   if (log.HasName()) command.Add("--debugfile=" + log.GetFolder() + "qrunLog.txt");
   // The program may be ended at any time, and it reads what strangers made.
