@@ -687,12 +687,24 @@ TEST_F(Pages, TellHowMuchInkTheyTake) {
     }
   }
   const double percentInSquareCentimetres = covered * 100 * (2.54 / 72) * (2.54 / 72);
+  const auto expectAmount = [&](const std::string& output) {
+    ASSERT_EQ(Convert(output), "");
+    EXPECT_NEAR(std::atof(GetReported("Ink amount \\(before\\)").c_str()),
+                percentInSquareCentimetres, 1);
+    ASSERT_NE(GetReported("Ink saving"), "");
+    EXPECT_NEAR(std::atof(GetReported("Ink saving").c_str()), 0, 0.5);  // it is all primary colours
+  };
+  MakeConfiguration(
+      "Less ink",
+      {{"Type", "3"}, {"Mode", "1"}, {"DocumentColorSpaceProfile", "default_cmyk.icc"}});
+  for (const char* key : {"InkAmountDPI", "TR_RasterResolution"}) Set(key, "72");
   Set("CalcInkAmount", "1");
-  Set("InkAmountDPI", "72");
-  ASSERT_EQ(Convert("out.pdf"), "");
-  EXPECT_NEAR(std::atof(GetReported("Ink amount \\(before\\)").c_str()), percentInSquareCentimetres,
-              1);
-  EXPECT_EQ(GetReported("Ink saving"), "0.0%");
+  expectAmount("out.pdf");
+  for (const char* key : {"TR_Reduce", "TR_Rasterize", "TR_RasterFormat"}) Set(key, "1");
+  for (const char* isCountedOnItsWay : {"1", "0"}) {
+    Set("OptimizeCalcInkAmount", isCountedOnItsWay);
+    expectAmount("out.tif");
+  }
 }
 
 TEST_F(Pages, TakeAllTheirInkTogether) {

@@ -16,6 +16,7 @@
 #include "icc/profile/ProfileDamage.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/Info.h"
+#include "pdf/document/InkAmounts.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageRange.h"
 
@@ -245,13 +246,22 @@ void DocumentJob::Convert() {
 void DocumentJob::ConvertImages() {
   const i32 count = job_.outputs.GetCount();
   BVSubProgress progress(progress_, 0, 1);
+  BVInkAmountCalculator before, after;
+  bool isCounted = true;
   for (i32 i = 0; i < count; ++i) {
     progress.SetRange(double{1} * i / count, double{1} * (i + 1) / count);
     BVFileSpec output = job_.outputs.GetAt(i);
+    info_.inkBefore = info_.inkAfter = BVVector();
     ConvertImage(info_, info_.currentFiles.GetAt(i), output, settings_, matcher_,
                  imageProcessor_.GetOrNull(), &progress, countsInk_);
+    isCounted &= info_.inkBefore.GetDim() > 0;
+    before.AddInkAmounts(info_.inkBefore);
+    after.AddInkAmounts(info_.inkAfter);
     job_.outputs[i] = output;
   }
+  // Where a page was not counted, all are measured together.
+  info_.inkBefore = isCounted ? before.GetInkAmounts() : BVVector();
+  info_.inkAfter = isCounted ? after.GetInkAmounts() : BVVector();
   if (isDelivered_) info_.currentFiles = job_.outputs;
 }
 

@@ -811,10 +811,12 @@ void ImageJob::Run() {
   if (inkBefore_) {
     inkBefore_->EndImage();
     inkAfter_->EndImage();
-    inkBefore_->AddInkAmounts(info_.inkBefore);  // of the pages before this one
-    inkAfter_->AddInkAmounts(info_.inkAfter);
     info_.inkBefore = inkBefore_->GetInkAmounts();
     info_.inkAfter = inkAfter_->GetInkAmounts();
+    if (info_.isRasterized) {
+      info_.inkBefore = SelectProcessInks(info_.inkBefore, *source_, settings_);
+      info_.inkAfter = SelectProcessInks(info_.inkAfter, *result_, settings_);
+    }
   }
 }
 

@@ -1,5 +1,7 @@
 // How much ink a conversion saves: amounts are counted in percent of coverage times square
 // centimetres, for each channel over all pages.
+#include <cmath>
+
 #include "base/core/AskHost.h"
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
@@ -60,8 +62,6 @@ void AddImage(const BVPixMap& image, BVInkAmountCalculator& calculator) {
   calculator.EndImage();
 }
 
-// Those of the document's press. What spot colours take stays the same, and differs from page to
-// page.
 BVInkColorSpace GetProcessInks(const ConversionSettings& settings) {
   BVProfileSpec press = MakeProfileSpec(settings.DocumentColorSpace);
   const BVPtr<BVICCProfile> profile = press.IsDefined() ? press.GetProfile() : nullptr;
@@ -71,7 +71,6 @@ BVInkColorSpace GetProcessInks(const ConversionSettings& settings) {
 
 void AddPages(const BVFileSpec& file, const ConversionSettings& settings, BVProgress* progress,
               BVInkAmountCalculator& calculator) {
-  const BVInkColorSpace inks = GetProcessInks(settings);
   const auto rasterizer = NewPDFRasterizer();
   rasterizer->Open(file);
   const i32 wanted = settings.InkAmountDPI;
@@ -83,7 +82,7 @@ void AddPages(const BVFileSpec& file, const ConversionSettings& settings, BVProg
     image->SetResolutionY(resolution);
     BVInkAmountCalculator all;
     AddImage(*image, all);
-    calculator.AddInkAmounts(SelectInkAmounts(all.GetInkAmounts(), image->GetChannelNames(), inks));
+    calculator.AddInkAmounts(SelectProcessInks(all.GetInkAmounts(), *image, settings));
   }
 }
 
@@ -119,6 +118,7 @@ BVVector CalcFileInkAmounts(ProcessingInfo& info, const BVFileSpec& file, Extent
     if (!image) BVRaise(BVError::FormatErr, "InkSaving", __LINE__, file.GetName().CStr());
     image->Read(normalized, progress);
     AddImage(*image, calculator);
+    if (info.isRasterized) return SelectProcessInks(calculator.GetInkAmounts(), *image, settings);
   }
   return calculator.GetInkAmounts();
 }
@@ -159,13 +159,18 @@ void ReportSaving(ProcessingInfo& info, const ConversionSettings& settings, BVPr
   report.SetValue("Ink amount (before)", BVString::Format("%.0f", sumBefore));
   report.SetValue("Ink amount (after)", BVString::Format("%.0f", sumAfter));
   if (sumBefore > 0) {
-    report.SetValue("Ink saving",
-                    BVString::Format("%.1f%%", (sumBefore - sumAfter) * 100 / sumBefore));
+    const double saved = std::round((sumBefore - sumAfter) * 1000 / sumBefore) / 10;
+    report.SetValue("Ink saving", BVString::Format("%.1f%%", saved + 0.0));  // never "-0.0"
   }
   ReportChannels(before, after, GetProcessInks(settings), report);
 }
 
 }  // namespace
+
+BVVector SelectProcessInks(const BVVector& amounts, const BVPixMap& page,
+                           const ConversionSettings& settings) {
+  return SelectInkAmounts(amounts, page.GetChannelNames(), GetProcessInks(settings));
+}
 
 void CalcInkSaving(ProcessingInfo& info, const ConversionSettings& settings, BVProgress* progress) {
   if (!info.job.report) return;
