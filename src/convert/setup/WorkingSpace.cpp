@@ -9,6 +9,7 @@
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/gray/CalcGrayBalanceCurves.h"
 #include "device/gray/GrayBalance.h"
+#include "device/model/DeviceData.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "math/trafo/TrafoList.h"
@@ -18,19 +19,35 @@ namespace {
 
 // What the press makes of colours of the working space.
 void BuildChain(const BVICCProfile& press, BVTrafoList& chain) {
-  // No colours of one or two inks stand for red, green and blue.
-  if (BVColors::GetChannelCount(press.GetColorSpace()) < 3) {
-    return chain.Append(BVNew<BVStandardRGBTrafo>(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB));
-  }
   chain.Append(press.GetForwardTrafo(kIntentAbsolute));
   const u32 type = chain.GetSrcType();
   const i32 channels = chain.GetSrcDim();
-  if (channels > 4) {
-    const BVPtr<BVMultiColorGeneration> inks =
+  // Such a type tells nothing of the inks: they may be any, in any order.
+  const bool hasAnyInks = BVColors::IsNColorType(type);
+  const BVProcessChannels inks =
+      hasAnyInks ? FindPrimaryChannels(&chain) : BVProcessChannels{0, 1, 2, 3};
+  const bool hasColors = inks.cyan >= 0 && inks.magenta >= 0 && inks.yellow >= 0;
+  if (channels < 3 || (channels < 5 && !hasColors)) {
+    // Nothing there stands for red, green and blue.
+    chain.RemoveAll();
+    return chain.Append(BVNew<BVStandardRGBTrafo>(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB));
+  }
+  if (hasAnyInks && hasColors) {
+    const BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
+    SetPrimaryOrder(*order, inks);
+    order->TrimOrder();
+    if (order->GetChannelCount() > 0) {
+      chain.Prepend(order);
+      chain.Prepend(BVNew<BVDefaultColorTrafo>(type, type));  // the order has no type
+    }
+  }
+  if (channels > 4 || (channels == 4 && inks.black < 0)) {
+    const BVPtr<BVMultiColorGeneration> generation =
         BVNew<BVMultiColorGeneration>(BVMultiColorGeneration::kPowerCurves);
-    inks->Calc(&chain);
-    chain.Prepend(inks);
-    chain.Prepend(BVNew<BVDefaultColorTrafo>(kColorCMYK, 0));
+    generation->Calc(&chain);
+    chain.Prepend(generation);
+    // Without a black ink, the others print what it would.
+    chain.Prepend(BVNew<BVDefaultColorTrafo>(kColorCMYK, generation->GetSrcType()));
   } else {
     chain.Prepend(BVNew<BVDefaultColorTrafo>(channels < 4 ? kColorRGB : kColorCMYK, type));
   }

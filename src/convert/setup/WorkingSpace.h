@@ -8,5 +8,6 @@ class BVProgress;
 
 // Calculates "WorkingSpace_" and the name of the press profile, in place of an older one, and
 // answers the file, which the list of profiles knows then. Presses with fewer than four inks get an
-// RGB space, with the colours of screens for one or two inks, all others one of CMYK.
+// RGB space, all others one of CMYK. Those with up to four that lack cyan, magenta or yellow get
+// one with the colours of screens.
 BVFileSpec CreateWorkingSpaceProfile(const BVFileSpec& press, BVProgress* progress);
