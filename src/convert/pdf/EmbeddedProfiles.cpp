@@ -46,11 +46,6 @@ PDFObj WrapOutputIntentProfile(PDFDoc& doc) {
   return space;
 }
 
-BVString ReadPDFXVersion(const PDFObj& info) {
-  const PDFObj version = info.DictGet("GTS_PDFXVersion"_pdf);
-  return version.GetType() == PDFObj::kString ? GetPDFText(version) : BVString();
-}
-
 // A document without a version keeps none, and one that fits stays.
 BVString ChoosePDFXVersion(const BVString& source, bool isReference) {
   const bool wasReference = source.Find("PDF/X-5") == 0;
@@ -79,9 +74,9 @@ BVProfileSpec GetKnownProfile(BVProfileSpec spec, const PDFMarks& marks) {
 }
 
 void UpdatePDFXVersion(PDFDoc& doc, bool isReference) {
-  const PDFObj info = doc.GetInfo();
-  const BVString source = ReadPDFXVersion(info), version = ChoosePDFXVersion(source, isReference);
+  const BVString source = GetPDFMarks(doc).x, version = ChoosePDFXVersion(source, isReference);
   if (version == source) return;
+  const PDFObj info = doc.GetInfo();
   info.DictSet("GTS_PDFXVersion"_pdf, PDFObj::NewString(version));
   info.DictRemove("GTS_PDFXConformance"_pdf);
   doc.GetMetadata(true);
@@ -156,7 +151,7 @@ PDFEmbeddedProfiles::IntentSource PDFEmbeddedProfiles::ChooseIntent() const {
   if (source.profile.IsDefined()) profile = source.profile.GetProfile();
   // PDF/X requires it for conditions that no registry has.
   if (profile && source.info.IsEmpty() && GetConditionIdentifier(settings) == "Custom" &&
-      !ReadPDFXVersion(processor_.GetDoc()->GetInfo()).IsEmpty()) {
+      !GetPDFMarks(*processor_.GetDoc()).x.IsEmpty()) {
     source.info = profile->GetName();
   }
   const u32 type = profile ? profile->GetColorSpace() : 0;
@@ -167,7 +162,7 @@ PDFEmbeddedProfiles::IntentSource PDFEmbeddedProfiles::ChooseIntent() const {
 
 PDFEmbeddedProfiles::PDFXVersions PDFEmbeddedProfiles::GetPDFXVersions() const {
   const IntentSource intent = ChooseIntent();
-  const BVString version = ReadPDFXVersion(processor_.GetDoc()->GetInfo());
+  const BVString version = GetPDFMarks(*processor_.GetDoc()).x;
   if (intent.mode == kOutputIntentKept) return {version, version};
   if (intent.mode == kOutputIntentRemoved) return {version, BVString()};
   return {version, ChoosePDFXVersion(version, intent.isReference)};

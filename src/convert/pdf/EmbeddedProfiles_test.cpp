@@ -22,6 +22,13 @@ std::string MakeProfileObject() {
                                    static_cast<size_t>(bytes.GetCount())});
 }
 
+std::string MakeMetadata(const std::string& properties) {
+  return MakeStreamObject("/Type/Metadata/Subtype/XML",
+                          "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+                          "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>" +
+                              properties + "</rdf:RDF></x:xmpmeta>");
+}
+
 // Of a document that may claim to be PDF/X, and may have an output intent already.
 TEST_F(EmbeddedProfiles, TheOutputIntentFollowsTheOptions) {
   const std::string intent =
@@ -91,19 +98,27 @@ TEST_F(EmbeddedProfiles, TheOutputIntentFollowsTheOptions) {
        nullptr,
        "PDFXVersion: PDF/X-4 -> none|RemovedOutputIntent"},
   };
-  for (const auto& c : cases) {
+  for (size_t i = 0; i < 2 * std::size(cases); ++i) {
+    const auto& c = cases[i / 2];
+    const std::string name = c.version;
+    const bool isOld = name.empty() || name == "PDF/X-1a:2003", isInMetadata = i % 2;
+    if (isOld && isInMetadata) continue;  // newer versions may stand there alone
     report_ = BVReport();
     matcher_.settings.dstProfile = MakePress(c.press);
     const std::string version =
-        *c.version ? "/GTS_PDFXVersion(" + std::string(c.version) + ")" : std::string();
-    ConvertFile(MakePDF({"<</Type/Catalog/Pages 2 0 R" + (c.hasIntent ? intent : "") + ">>",
+        name.empty() || isInMetadata ? "" : "/GTS_PDFXVersion(" + name + ")";
+    const std::string property =
+        "<rdf:Description xmlns:pdfxid='http://www.npes.org/pdfx/ns/id/'>"
+        "<pdfxid:GTS_PDFXVersion>" +
+        name + "</pdfxid:GTS_PDFXVersion></rdf:Description>";
+    ConvertFile(MakePDF({"<</Type/Catalog/Pages 2 0 R" + (c.hasIntent ? intent : "") +
+                             (isInMetadata ? "/Metadata 7 0 R>>" : ">>"),
                          "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 200]>>",
                          "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>", MakeStreamObject("", "n"),
-                         MakeProfileObject(), "<<" + version + ">>"},
+                         MakeProfileObject(), "<<" + version + ">>", MakeMetadata(property)},
                         "/Info 6 0 R"),
                 c.options);
-    const PDFObj newVersion = result_->GetInfo().DictGet("GTS_PDFXVersion"_pdf);
-    EXPECT_EQ(newVersion.IsNull() ? "" : newVersion.GetString(), c.newVersion);
+    EXPECT_EQ(GetPDFMarks(*result_).x, c.newVersion) << i;
     EXPECT_EQ(GetList("ConversionInfo"), c.report);
     const PDFObj intents = result_->GetRoot().DictGet("OutputIntents"_pdf);
     ASSERT_EQ(intents.IsNull(), !c.info) << c.report;
@@ -139,13 +154,6 @@ TEST_F(EmbeddedProfiles, OutputIntentsOfPDFXHaveTheTextsThatItRequires) {
     const PDFObj info = intent.DictGet("Info"_pdf);
     EXPECT_EQ(info.IsNull() ? "" : info.GetString(), c.newInfo);
   }
-}
-
-std::string MakeMetadata(const std::string& properties) {
-  return MakeStreamObject("/Type/Metadata/Subtype/XML",
-                          "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
-                          "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>" +
-                              properties + "</rdf:RDF></x:xmpmeta>");
 }
 
 // Annotations keep their colours, so that each document has what its row says.

@@ -11,6 +11,7 @@
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/Forgiving.h"
+#include "pdf/document/Marks.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Values.h"
 #include "pdf/object/Doc.h"
@@ -193,7 +194,7 @@ BVProfileSpec ReadPDFXOutputProfile(const BVFileSpec& file, bool openListed, BVR
 bool IsPDFXWithOutputProfile(const BVFileSpec& file) {
   PDFDoc doc;
   OpenDocument(doc, file);
-  if (!doc.GetInfo().DictHas("GTS_PDFXVersion"_pdf)) return false;
+  if (GetPDFMarks(doc).x.IsEmpty()) return false;
   const PDFObj intents = doc.GetRoot().DictGet("OutputIntents"_pdf);
   if (intents.GetType() != PDFObj::kArray) return false;
   for (i32 i = 0; i < intents.ArraySize(); ++i) {
