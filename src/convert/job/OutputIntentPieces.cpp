@@ -218,6 +218,7 @@ BVPtr<PDFDoc> Join(const BVArray<Piece>& pieces, const BVString& passwords,
     }
   }
   if (pieces.GetCount() > 1) SortPDFPages(result.Get(), numbers);
+  if (chosen.RemovesOthers()) RemoveXFAForm(*result);  // the first piece may have kept all pages
   Links(*result).Mend();
   const BVArray<PDFObj> fields = GetPDFFields(*result);
   if (fields.IsEmpty()) return result;

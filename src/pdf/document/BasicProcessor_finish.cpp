@@ -121,7 +121,9 @@ BVString RemoveFolders(const BVString& value) {
 void PDFBasicProcessor::FinishDocument() {
   packer_->Run();
   const PDFPageRange range = GetPageRange();
-  RemovePDFPages(doc_.Get(), range);
+  if (RemovePDFPages(doc_.Get(), range) > 0 && RemoveXFAForm(*doc_) && report_) {
+    report_->AddToList("ConversionInfo", "RemovedXFAForm");
+  }
 
   RemoveTreeResources();
   UpdateModificationDate();

@@ -348,17 +348,18 @@ TEST(PDFBasicProcessor, FieldsGoWithTheirPages) {
   Walker walker;
   walker.finishes = true;
   BVDataBase options;
-  options.Parse("PageRange = 1\nPageRangeOption = 3");
+  options.Parse("PageRange = 1\nPageRangeOption = 3\nOptimizeDocument = 0");
   walker.SetOptions(options);
   const std::string file = Process(
       walker, MakePDF({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 8 0 R 9 0 R]"
-                       "/CO[9 0 R 5 0 R 8 0 R]>>>>",
+                       "/CO[9 0 R 5 0 R 8 0 R]/XFA[(datasets)11 0 R]>>>>",
                        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
                        "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>",
                        "<</Type/Page/Parent 2 0 R/Annots[7 0 R 8 0 R 10 0 R]>>",
                        "<</T(both)/Kids[6 0 R 7 0 R]>>", "<</Subtype/Widget/Parent 5 0 R>>",
                        "<</Subtype/Widget/Parent 5 0 R>>", "<</Subtype/Widget/T(a)/V(secret)>>",
-                       "<</T(b)/V(secret)/Kids[10 0 R]>>", "<</Subtype/Widget/Parent 9 0 R>>"}));
+                       "<</T(b)/V(secret)/Kids[10 0 R]>>", "<</Subtype/Widget/Parent 9 0 R>>",
+                       MakeStreamObject("", "<xfa:data><a>secret</a></xfa:data>")}));
   EXPECT_EQ(file.find("secret"), std::string::npos);
   PDFDoc doc;
   doc.Open(MakeInput(file));

@@ -73,3 +73,17 @@ void EmptyLostPDFAnnotations(PDFDoc& doc, const BVArray<PDFObj>& annotations) {
   remover.RemoveFrom(GetFieldList(doc, "Fields"_pdf));
   remover.RemoveFrom(GetFieldList(doc, doc.InternName("CO")));  // the order of calculations
 }
+
+bool RemoveXFAForm(PDFDoc& doc) {
+  const PDFObj root = doc.GetRoot(), form = root.DictGet("AcroForm"_pdf);
+  const PDFAtom key = doc.InternName("XFA");
+  if (form.GetType() != PDFObj::kDict || !form.DictHas(key)) return false;
+  const PDFObj parts = form.DictGet(key);  // a stream, or some behind their names
+  for (i32 i = 0; parts.GetType() == PDFObj::kArray && i < parts.ArraySize(); ++i) {
+    doc.DeleteObject(parts.ArrayAt(i));
+  }
+  doc.DeleteObject(parts);
+  form.DictRemove(key);
+  root.DictRemove(doc.InternName("NeedsRendering"));  // by that description
+  return true;
+}
