@@ -12,8 +12,10 @@
 
 namespace {
 
-// The steps of a job know little of each other, but the host sees one job. It may stop it with any
-// error, also while a step passes over what it cannot read: once stopped, the job gets no further.
+// The steps of a job know little of each other, but the host sees one job. In a long one it hears
+// of each thousandth, and is asked now and then, however often they tell how far they are. It may
+// stop the job with any error, also while a step passes over what it cannot read: once stopped, the
+// job gets no further.
 class ForwardProgress : public BVProgress {
  public:
   explicit ForwardProgress(BVProgress* host) : host_(host) {}
@@ -23,6 +25,14 @@ class ForwardProgress : public BVProgress {
     if (!host_) return;
     if (stop_) throw BVError(*stop_);
     if (fraction >= 0) reached_ = std::clamp(fraction, reached_, 1.0);
+    constexpr i32 kShort = 200;
+    constexpr u32 kInterval = 20;
+    const i32 thousandths = static_cast<i32>(1000 * reached_);
+    const bool isNews = calls_ < kShort || thousandths != told_ || fraction == 1;
+    if (!isNews && BVSystem::GetTicksSince(lastTime_) < kInterval) return;
+    ++calls_;
+    told_ = thousandths;
+    lastTime_ = BVSystem::GetTicks();
     try {
       host_->SetProgress(fraction < 0 ? fraction : reached_);
     } catch (const BVError& error) {
@@ -37,6 +47,8 @@ class ForwardProgress : public BVProgress {
  private:
   BVProgress* host_;
   double reached_ = 0;
+  i32 calls_ = 0, told_ = 0;
+  u32 lastTime_ = 0;
   std::optional<BVError> stop_;
 };
 

@@ -1475,6 +1475,33 @@ TEST_F(Jobs, EndWhenTheHostSaysSo) {
   EXPECT_GT(stops, 10);
 }
 
+// A window that shows the progress takes longer for that than such a page takes.
+TEST_F(Jobs, LeaveTheHostTimeForItsOwnWork) {
+  struct Host : BVProgress {
+    void SetProgress(double) override { ++calls; }
+    i32 calls = 0;
+  } host;
+  constexpr i32 kPages = 3000, kMost = 2000;  // the steps tell ten times as often
+  std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", ""};
+  std::string pages;
+  for (i32 i = 0; i < kPages; ++i) {
+    pages += std::to_string(objects.size() + 1) + " 0 R ";
+    objects.push_back("<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents " +
+                      std::to_string(objects.size() + 2) + " 0 R>>");
+    objects.push_back(MakeStreamObject("", "1 0 0 rg 1 1 1 1 re f"));
+  }
+  objects[1] = "<</Type/Pages/Count " + std::to_string(kPages) + "/Kids[" + pages + "]>>";
+  Put("in.pdf", MakePDF(objects));
+  const BVPtr<BVICCTrafoMgr> cache = BVNew<BVICCTrafoMgr>();
+  ConversionJob job{.server = server,
+                    .trafoCache = *cache,
+                    .input = BVFileSpec((folder + "in.pdf").c_str()),
+                    .outputs = {BVFileSpec((folder + "out.pdf").c_str())},
+                    .progress = &host};
+  ConvertFile(job, configuration);
+  EXPECT_LT(host.calls, kMost);
+}
+
 TEST_F(NestedJobs, OpenProtectedDocuments) {
   std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",
                              folder + "locked.pdf");
