@@ -36,6 +36,7 @@ class DocumentJob {
   void PrepareColors();
   void ReduceTransparency();
   void SettleForPages();
+  void NoteFindings();
   bool HasNewPages() const { return info_.currentFiles.GetAt(0) != job_.input; }
   void Convert();
   void ConvertImages();
@@ -59,6 +60,11 @@ class DocumentJob {
   BVProgress* progress_;
   bool isDelivered_ = true;  // not only an analysis
   bool countsInk_ = false;
+
+  // What the report tells of the document when that is closed.
+  i32 pageCount_ = 1;
+  bool hasPrintingOrder_ = false;
+  BVArray<i32> pagesThatHide_;
 };
 
 bool IsImage(u32 kind) {
@@ -154,23 +160,29 @@ u32 DocumentJob::GetOutputType() const {
   }
 }
 
-// Where nothing was flattened. White needs no line of its own on these pages.
-void DocumentJob::ReportLostOverprint() {
-  if (!info_.losesOverprint || info_.nesting != Nesting::kNone ||
-      job_.report->GetValue("TransparencyReductionDone") == "1") {
-    return;
+void DocumentJob::NoteFindings() {
+  if (!info_.HasPDFInfo()) return;
+  pageCount_ = info_.GetPDFInfo().GetPages().GetCount();
+  hasPrintingOrder_ = info_.GetPDFInfo().GetPrintingOrder().GetChannelCount() > 0;
+  const bool isFlattened =
+      !job_.report || job_.report->GetValue("TransparencyReductionDone") == "1";
+  if (info_.losesOverprint && info_.nesting == Nesting::kNone && !isFlattened) {
+    pagesThatHide_ = FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::printsOverOthers);
   }
+}
+
+// White needs no line of its own on these pages.
+void DocumentJob::ReportLostOverprint() {
   constexpr char kList[] = "PagesToCheck";
   BVReport& report = *job_.report;
-  const BVArray<i32> pages = FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::printsOverOthers);
   std::set<std::string> white;
-  for (const i32 page : pages) {
+  for (const i32 page : pagesThatHide_) {
     white.insert("Page " + std::to_string(page) + ": " + PDFLeftovers::kHiddenWhite);
   }
   for (i32 i = report.GetListCount(kList) - 1; i >= 0; --i) {
     if (white.contains(report.GetListValue(kList, i).CStr())) report.RemoveListEntry(kList, i);
   }
-  for (const i32 page : pages) {
+  for (const i32 page : pagesThatHide_) {
     report.AddToList(
         kList, BVString::Format("Page %d: colors that overprint hide what is below them", page));
     Warn("OverprintHidesColors");
@@ -232,6 +244,7 @@ void DocumentJob::SettleForPages() {
 void DocumentJob::Convert() {
   if (kind_ == BVFileSpec::kPDF) {
     const BVFileSpec output = job_.GetOutput();
+    info_.CloseDocument();  // or it would be in memory twice
     ConvertPDF(info_, output, settings_, matcher_, imageProcessor_.GetOrNull(), progress_);
     if (isDelivered_) info_.currentFiles = {output};
   } else if (IsImage(kind_)) {
@@ -302,9 +315,7 @@ void DocumentJob::ReportFindings() {
     if (Finds("NEW.HasTransparency")) Warn("HasTransparencyAfterConversion");
     if (Finds("NEW.HasOverprint")) Warn("HasOverprintAfterConversion");
   }
-  if (info_.HasPDFInfo() && info_.GetPDFInfo().GetPrintingOrder().GetChannelCount()) {
-    Warn("HasPrintingOrder");
-  }
+  if (hasPrintingOrder_) Warn("HasPrintingOrder");
   if (Finds("HasTransparency")) Warn("HasTransparency");
   if (Finds("HasOverprint")) Warn("HasOverprint");
   if (!settings_.TR_Reduce) return;
@@ -334,6 +345,7 @@ void DocumentJob::Run() {
   if (isPDF_ && settings_.TR_Reduce) ReduceTransparency();
   SettleForPages();
   countsInk_ = settings_.CalcInkAmount;
+  NoteFindings();
   Convert();
   if (const i32 pause = GetSetting(settings_.texts, key::Wait); pause > 0) {
     if (progress_) progress_->SetStatusText("WAITING...");
@@ -342,8 +354,7 @@ void DocumentJob::Run() {
   }
   if (isDelivered_) Deliver();
   if (job_.report) {
-    ReportPages(settings_.PageRange, settings_.PageRangeOption,
-                info_.HasPDFInfo() ? info_.GetPDFInfo().GetPages().GetCount() : 1, *job_.report);
+    ReportPages(settings_.PageRange, settings_.PageRangeOption, pageCount_, *job_.report);
     ReportLostOverprint();
     ReportFindings();
     RaiseReportedWarnings(job_.report, settings_.texts);

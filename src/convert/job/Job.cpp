@@ -197,6 +197,12 @@ const BVArray<PDFPagePaint>& ProcessingInfo::GetPagePaints() {
   return *pagePaints_;
 }
 
+void ProcessingInfo::CloseDocument() {
+  pagePaints_.reset();
+  pdfInfo_ = nullptr;
+  document_ = nullptr;
+}
+
 void RaiseReportedWarnings(BVReport* report, const BVDataBase& options) {
   for (i32 i = 0; report && i < report->GetListCount("Warning"); ++i) {
     const BVString name = report->GetListValue("Warning", i);

@@ -76,6 +76,8 @@ class ProcessingInfo {
   const BVArray<PDFPagePaint>& GetPagePaints();  // of its pages, likewise
   bool HasPDFInfo() const { return static_cast<bool>(pdfInfo_); }
   bool IsProtected() const { return isProtected_; }  // known with the rest
+  // Lets go of all that it answered, but for that. Whoever asks again opens the input anew.
+  void CloseDocument();
 
   ConversionJob& job;
   const Nesting nesting;
