@@ -56,25 +56,43 @@ void CopyChannels(const BVPixMap& from, i32 first, i32 count, BVPixMap& to, i32 
   }
 }
 
-// With what its soft mask hides as the last channel, so that colours which nobody sees become no
-// edge around the others. Null without such a mask, or where a matte has mixed the colours already.
-BVPtr<BVPixMap> AddSoftMask(const PDFObj& image, const BVPixMap& colors) {
-  const PDFObj softMask = image.DictGet("SMask"_pdf);
+// How much of each pixel the mask of an image hides; null without a mask, or where a matte has
+// mixed the colours already.
+BVPtr<BVPixMap> ReadMask(const PDFObj& image, PDFDoc& doc) try {
+  const PDFObj softMask = image.DictGet("SMask"_pdf), stencil = image.DictGet("Mask"_pdf);
+  BVArray<u16> none;
+  if (softMask.GetType() == PDFObj::kStream) {
+    if (!softMask.DictGet("Matte"_pdf).IsNull()) return nullptr;
+    const BVPtr<BVPixMap> mask = ReadPDFImage(softMask, none);
+    if (mask) InvertSamples(mask->LockWrite(), mask->GetRowOffset(mask->GetHeight()));
+    return mask;
+  }
+  if (stencil.GetType() != PDFObj::kStream) return nullptr;
+  // A set bit hides its pixel, and is white in a picture.
+  const PDFObj gray = doc.CopyObject(stencil.Resolve(), false, false, false, false);
+  gray.DictRemove("ImageMask"_pdf);
+  gray.DictSet("BitsPerComponent"_pdf, 1);
+  gray.DictSet("ColorSpace"_pdf, PDFObj("DeviceGray"_pdf));
+  return ReadPDFImage(gray, none);
+} catch (const BVError& error) {
+  // Such as JBIG2 data, which nobody here decodes. The colours can do without.
+  if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw;
+  return nullptr;
+}
+
+// With what its mask hides as the last channel, so that colours which nobody sees become no edge
+// around the others. Null without a mask.
+BVPtr<BVPixMap> AddMask(const PDFObj& image, const BVPixMap& colors, PDFDoc& doc) {
   const u32 type = colors.GetColorType();
   BVInkColorSpace names = type == kColorGray  ? BVInkColorSpace("Black")
                           : type == kColorLab ? MakeLabChannels()
                                               : BVInkColorSpace::MakeForType(type);
   const i32 channels = colors.GetChannelCount();
-  if (softMask.GetType() != PDFObj::kStream || !softMask.DictGet("Matte"_pdf).IsNull() ||
-      BVColors::IsNColorType(type) || names.GetChannelCount() != channels) {
-    return nullptr;
-  }
-  BVArray<u16> none;
-  const BVPtr<BVPixMap> mask = ReadPDFImage(softMask, none);
+  if (BVColors::IsNColorType(type) || names.GetChannelCount() != channels) return nullptr;
+  const BVPtr<BVPixMap> mask = ReadMask(image, doc);
   if (!mask || mask->GetColorType() != kColorGray) return nullptr;
   mask->Resample(colors.GetWidth(), colors.GetHeight(), BVPixMap::kAverage);
   mask->ConvertDataType(colors.GetDataType());
-  InvertSamples(mask->LockWrite(), mask->GetRowOffset(mask->GetHeight()));
   const BVPtr<BVPixMap> result = BVNew<BVPixMap>();
   result->Create(colors.GetWidth(), colors.GetHeight(), BVColors::GetNCLRColorType(channels + 1),
                  colors.GetDataType());
@@ -144,7 +162,7 @@ void PDFImages::Process(const ToProcess& item, const PDFMatrix& sides) {
   const Resolution resolution(image, sides);
   pixMap->SetResolutionX(resolution.x);
   pixMap->SetResolutionY(resolution.y);
-  const BVPtr<BVPixMap> masked = AddSoftMask(image, *pixMap);
+  const BVPtr<BVPixMap> masked = AddMask(image, *pixMap, *processor_.GetDoc());
   processor_.GetPixMapProcessor()->Process(masked ? masked.Get() : pixMap.Get(), GetNumber(image));
   if (masked) {
     pixMap->Create(masked->GetWidth(), masked->GetHeight(), pixMap->GetColorType(),

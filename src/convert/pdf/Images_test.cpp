@@ -438,7 +438,7 @@ TEST_F(Images, FewerPixelsBesideOneMask) {
 }
 
 // Else the white below a cut-out becomes an edge around it.
-TEST_F(Images, FewerPixelsOfWhatASoftMaskShows) {
+TEST_F(Images, FewerPixelsOfWhatAMaskShows) {
   struct Mean : Halve {
     void Process(BVPixMap* image, i32, BVProgress*) override {
       image->Resample(2, 1, BVPixMap::kAverage);
@@ -448,12 +448,21 @@ TEST_F(Images, FewerPixelsOfWhatASoftMaskShows) {
   prepare_ = [&](PDFColorProcessor& processor) { processor.SetPixMapProcessor(mean.Get()); };
   const std::string image = "/Type/XObject/Subtype/Image/Width 4/Height 1/BitsPerComponent 8",
                     white(3, '\xFF'), red = kRedPixel + kRedPixel;
-  Convert("/A Do /B Do", "/Resources<</XObject<</A 5 0 R/B 6 0 R>>>>",
-          {MakeStreamObject(image + "/ColorSpace/DeviceRGB/SMask 7 0 R", white + red + white),
+  Convert("/A Do /B Do /C Do /D Do", "/Resources<</XObject<</A 5 0 R/B 6 0 R/C 7 0 R/D 10 0 R>>>>",
+          {MakeStreamObject(image + "/ColorSpace/DeviceRGB/SMask 8 0 R", white + red + white),
+           MakeStreamObject(image + "/ColorSpace/DeviceRGB/Mask 9 0 R", white + red + white),
            MakeStreamObject(image + "/ColorSpace/DeviceRGB", red + red),
-           MakeStreamObject(image + "/ColorSpace/DeviceGray", std::string("\0\xFF\xFF\0", 4))});
-  EXPECT_EQ(ReadData(GetPageResource("XObject"_pdf, "A")),
-            ReadData(GetPageResource("XObject"_pdf, "B")));
+           MakeStreamObject(image + "/ColorSpace/DeviceGray", std::string("\0\xFF\xFF\0", 4)),
+           MakeStreamObject("/Type/XObject/Subtype/Image/Width 4/Height 1/ImageMask true", "\x90"),
+           MakeStreamObject(image + "/ColorSpace/DeviceRGB/Mask 11 0 R", red + red),
+           MakeStreamObject("/Type/XObject/Subtype/Image/Width 4/Height 1/ImageMask true/Filter"
+                            "/JBIG2Decode",
+                            "x")});
+  for (const char* const name : {"A", "B", "D"}) {
+    EXPECT_EQ(ReadData(GetPageResource("XObject"_pdf, name)),
+              ReadData(GetPageResource("XObject"_pdf, "C")))
+        << name;
+  }
 }
 
 // Bands of rows with odd ends, against the reader that takes the whole image.
