@@ -10,6 +10,8 @@ namespace {
 
 // TinyXML reads, prints and frees elements by calls within calls.
 constexpr i32 kMaxDepth = 500;
+// For each attribute it looks at all before it.
+constexpr i64 kMostComparisons = 50'000'000;
 
 bool StartsWith(const char* text, const char* start) {
   return std::strncmp(text, start, std::strlen(start)) == 0;
@@ -62,6 +64,7 @@ bool BeginsElement(char c) {
 // UTF-8, whatever it was before.
 void Prepare(char* p, TiXmlDocument& document) {
   i32 depth = 0;
+  i64 comparisons = 0;
   while ((p = std::strchr(p, '<'))) {
     if (CompareNoCase(p, "<?xml", 5) == 0) {
       char* end = SkipBehind(p, ">");
@@ -83,7 +86,14 @@ void Prepare(char* p, TiXmlDocument& document) {
     } else if (StartsWith(p, "<!DOCTYPE")) {
       p = SkipDocumentType(p);
     } else if (BeginsElement(p[1])) {
-      while (*p && *p != '>') p = IsQuote(*p) ? SkipQuoted(p) : p + 1;
+      i32 attributes = 0;
+      while (*p && *p != '>') {
+        if (*p == '=') comparisons += attributes++;
+        p = IsQuote(*p) ? SkipQuoted(p) : p + 1;
+      }
+      if (comparisons > kMostComparisons) {
+        BVRaise(BVError::FormatErr, "TinyXMLWriter", __LINE__, "Too many XML attributes");
+      }
       if (*p && p[-1] != '/' && ++depth > kMaxDepth) {
         BVRaise(BVError::FormatErr, "TinyXMLWriter", __LINE__, "XML elements are nested too deep");
       }

@@ -79,6 +79,17 @@ TEST(XML, TornTextIsAnError) {
   }
 }
 
+TEST(XML, AttributesOfOneElementAreLimited) {
+  string attributes;
+  BVTinyXMLWriter xml;
+  for (i32 i = 0; i < 100000; ++i) {
+    if (i == 1000) xml.Parse(("<a" + attributes + "/>").c_str());
+    attributes += " a" + std::to_string(i) + "='='";
+  }
+  EXPECT_STREQ(xml.GetRootElement()->Attribute("a999"), "=");
+  EXPECT_ERROR(BVError::FormatErr, xml.Parse(("<a" + attributes + "/>").c_str()));
+}
+
 i32 CountLevels(const TiXmlElement* element) {
   i32 levels = 0;
   for (; element; element = element->FirstChildElement()) ++levels;
