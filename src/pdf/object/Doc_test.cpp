@@ -118,6 +118,19 @@ TEST(PDFDoc, MetadataAreKeptWhenTheyCannotBeRead) {
   EXPECT_FALSE(doc.GetRoot().DictHas("Metadata"_pdf));
 }
 
+// A picture or document goes on without them.
+TEST(PDFDoc, MetadataThatNobodyCanHoldAreNone) {
+  const auto repeat = [](const std::string& text, i32 count) {
+    std::string all;
+    while (count--) all += text;
+    return all;
+  };
+  BVXMPPacket packet;
+  EXPECT_TRUE(packet.Parse(("<a>" + repeat("<b/>", 200000) + "</a>").c_str()));
+  EXPECT_FALSE(packet.Parse(("<a>" + repeat("<b/>", 2000000) + "</a>").c_str()));
+  EXPECT_FALSE(packet.Parse((repeat("<a>", 1000) + repeat("</a>", 1000)).c_str()));
+}
+
 TEST(PDFDoc, MetadataLoseFiltersThatOnlyDecode) {
   PDFDoc doc;
   doc.Open(MakeInput(MakePDF({"<</Type/Catalog/Metadata 2 0 R>>",

@@ -10,6 +10,9 @@
 namespace {
 
 constexpr i32 kDepth = 5;
+// Elements and attributes. Each takes hundreds of bytes; the longest lists of real files, those of
+// what a picture was made from, have a quarter of that.
+constexpr i64 kMostParts = 1'000'000;
 constexpr char kRDF[] = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
 constexpr char kEmptyPacket[] =
     "<?xpacket begin=\"\xEF\xBB\xBF\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>\n"
@@ -191,7 +194,15 @@ BVXMPPacket::~BVXMPPacket() = default;
 
 bool BVXMPPacket::Parse(const BVString& text) {
   const std::string xml = KeepBlanks(ToUTF8(text).CStr());
-  xml_.Parse(BVString(xml.data(), static_cast<i32>(xml.size())));
+  const auto isPart = [](char character) { return character == '<' || character == '='; };
+  if (std::count_if(xml.begin(), xml.end(), isPart) > kMostParts) return false;
+  const BVErrorProbe probe;
+  try {
+    xml_.Parse(BVString(xml.data(), static_cast<i32>(xml.size())));
+  } catch (const BVError& error) {  // what nobody can hold is no packet either
+    if (error.GetCode() != BVError::FormatErr) throw;
+    return false;
+  }
   if (xml_.HasError()) return false;
   UseUsualPrefixes(xml_.GetRootElement());
   return true;
