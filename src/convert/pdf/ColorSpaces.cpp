@@ -21,6 +21,7 @@
 #include "pdf/document/CalProfiles.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ColorTrafos.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/ProfileColorSpace.h"
 #include "pdf/document/SpotColorSpace.h"
@@ -77,7 +78,8 @@ class PDFColorSpaces::Request {
   void ConvertInks();
   void ConvertIndexed();
   void ConvertICCBased();
-  void ConvertCalibrated(const BVPtr<BVICCProfile>& profile, u32 type);
+  using NewCalProfile = BVPtr<BVICCProfile>(const PDFObj& space);
+  void ConvertCalibrated(NewCalProfile* newProfile, u32 type);
   void SetResultSpace(u32 type);
   void ConvertDevice();
   void TagDevice(u32 type);
@@ -147,9 +149,9 @@ PDFConvertedSpace PDFColorSpaces::Request::Run() {
     } else if (family == "Lab"_pdf) {
       ConvertCalibrated(nullptr, kColorLab);
     } else if (family == "CalRGB"_pdf) {
-      ConvertCalibrated(NewCalRGBProfile(space_), kColorRGB);
+      ConvertCalibrated(NewCalRGBProfile, kColorRGB);
     } else if (family == "CalGray"_pdf) {
-      ConvertCalibrated(NewCalGrayProfile(space_), kColorGray);
+      ConvertCalibrated(NewCalGrayProfile, kColorGray);
     }
   }
   ReplaceColors();
@@ -260,7 +262,17 @@ void PDFColorSpaces::Request::SetResultSpace(u32 type) {
   if (result_.space.IsNull()) result_.trafo = nullptr;
 }
 
-void PDFColorSpaces::Request::ConvertCalibrated(const BVPtr<BVICCProfile>& profile, u32 type) {
+// Numbers that describe no colours count for nothing, as damaged profiles do.
+void PDFColorSpaces::Request::ConvertCalibrated(NewCalProfile* newProfile, u32 type) {
+  BVPtr<BVICCProfile> profile;
+  if (newProfile) {
+    TryPDFEntry([&] { profile = newProfile(space_); });
+    if (!profile || !HasAllTrafos(*profile)) {
+      processor_.Warn("EmbeddedProfileCorrupt");
+      result_ = owner_.Convert(MakePDFDeviceColorSpace(type), use_);
+      return;
+    }
+  }
   request_.embedded = profile;
   request_.type = type;
   result_.trafo = processor_.RequestTrafo(use_, request_);

@@ -61,10 +61,17 @@ TEST_F(ColorSpaces, ColorsThatBecomeLabSaySo) {
 // The header is good, and what lies behind it is missing.
 TEST_F(ColorSpaces, DamagedProfilesCountForNothing) {
   matcher_.GetColorSpaceEntry(kUseVector, kColorRGB).appliesEmbedded = true;
-  Convert("/CS cs 1 0 0 scn 1 1 1 1 re f", "/Resources<</ColorSpace<</CS[/ICCBased 5 0 R]>>>>",
-          {MakeProfileObject(kColorRGB, "/N 3")});
-  EXPECT_NE(GetContent().find("0 1 1 0 k"), std::string::npos) << GetContent();
-  EXPECT_EQ(GetList("Warning"), "EmbeddedProfileCorrupt");
+  for (const char* space :
+       {"[/ICCBased 5 0 R]", "[/CalRGB<</Gamma[-9 1 1]>>]", "[/CalRGB<</Gamma[1 1]>>]",
+        "[/CalRGB<</Matrix[0 0 0 0 0 0 0 0 0]>>]", "[/CalRGB<</Matrix[1 0 0 0 1 0 0 -2 1]>>]",
+        "[/CalRGB<</Matrix[1e20 0 0 0 1 0 0 0 1]>>]"}) {
+    report_ = BVReport();
+    Convert("/CS cs 1 0 0 scn 1 1 1 1 re f",
+            "/Resources<</ColorSpace<</CS " + std::string(space) + ">>>>",
+            {MakeProfileObject(kColorRGB, "/N 3")});
+    EXPECT_NE(GetContent().find("0 1 1 0 k"), std::string::npos) << space << GetContent();
+    EXPECT_EQ(GetList("Warning"), "EmbeddedProfileCorrupt") << space;
+  }
 }
 
 // Their colours are replaced, and the positions in a palette are no colours.
