@@ -45,12 +45,16 @@ ImageDecoder::ImageDecoder(const PDFObj& decode, u32 colorType, i32 bitsPerCompo
                            bool isIndexed) {
   const i32 channels = BVColors::GetChannelCount(colorType);
   if (decode.ArraySize() != 2 * channels || channels < 1) return;
+  constexpr double kHighestOfLab = 127;  // the native maximum would be one step behind it
   const bool isDevice = BVColors::IsInkType(colorType) || colorType == kColorRGB;
+  const bool isLab = colorType == kColorLab;
   for (i32 c = 0; c < channels; ++c) {
     Channel channel{decode.ArrayAt(2 * c).GetReal(), decode.ArrayAt(2 * c + 1).GetReal(), 0, 1};
     if (!isDevice) {
       channel.lowest = BVColors::GetChannelMin(colorType, c);
-      channel.highest = BVColors::GetChannelMax(colorType, c);
+      channel.highest = isLab && c > 0 ? kHighestOfLab : BVColors::GetChannelMax(colorType, c);
+      // Cut off, neutral colours would get a tint.
+      if (isLab) channel.rounding = 0.5;
     } else if (isIndexed) {
       channel.highest = (1 << std::clamp(bitsPerComponent, 1, 16)) - 1;
     }
@@ -70,7 +74,8 @@ void ImageDecoder::AddTable(BVArray<Sample>& tables, const Channel& channel) {
   for (i32 i = 0; i <= kMax; ++i) {
     const double value = (i * span / kMax + channel.first - channel.lowest) / range;
     // Written so that a value that is no number becomes 0.
-    table[i] = static_cast<Sample>((value > 0 ? std::min(value, 1.0) : 0) * kMax);
+    table[i] =
+        static_cast<Sample>((value > 0 ? std::min(value, 1.0) : 0) * kMax + channel.rounding);
     isIdentity_ &= table[i] == i;
   }
 }

@@ -27,6 +27,7 @@ class ImageDecoder : public BVObject {
   struct Channel {
     double first, last;      // what the array makes of the lowest and the highest sample
     double lowest, highest;  // the range of the colour type
+    double rounding = 0;
   };
   template <class Sample>
   void AddTable(BVArray<Sample>& tables, const Channel& channel);

@@ -24,7 +24,8 @@ TEST(ImageDecoder, Samples) {
       {"[0 1 0 1]", kColorGray, 8, false, true, {}, {}},
       {"[0]", kColorGray, 8, false, true, {}, {}},
       {"[-5 9]", kColorGray, 8, false, false, {0, 255}, {0, 255}},
-      {"[0 100 -128 127 -128 127]", kColorLab, 8, false, false, {255, 0, 255}, {255, 0, 254}},
+      {"[0 100 -128 127 -128 127]", kColorLab, 8, false, true, {}, {}},
+      {"[0 100 -100 100 -100 100]", kColorLab, 8, false, false, {9, 128, 255}, {9, 128, 228}},
   };
   PDFDoc doc;
   for (const auto& c : kCases) {

@@ -116,7 +116,7 @@ TEST(PDFImage, SamplesOfAllKinds) {
       {"/Width 1/Height 1/BitsPerComponent 8/ColorSpace[/Lab<</WhitePoint[1 1 1]>>]",
        std::string("\x80\xFF\x00", 3),
        kColorLab,
-       {128, 227, 27},
+       {128, 228, 28},
        {}},
       {"/Width 1/Height 1/BitsPerComponent 8/ColorSpace[/Lab<</Range[-128 127 -128 127]>>]",
        "\x80\xFF\x80",
