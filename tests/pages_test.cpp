@@ -271,7 +271,7 @@ TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
   ExpectSame(Separate("flat.pdf", 1), Separate("plain.pdf", 1), 1);
 }
 
-// A press of more inks prints them, and inks beside them stay what they are.
+// Another press prints them as far as it can, and inks beside them stay what they are.
 TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
   PutFiveInkPress();
   Put("in.pdf",
@@ -288,13 +288,16 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
                             "/Half gs 65 45 10 10 re f")}));
   // RGB goes straight to the press, or through the colours of the document as in a proof.
   const struct {
-    const char *type, *rasterizes, *result;
-  } cases[] = {{"2", "0", "flat.pdf"}, {"9", "1", "flat.pdf"}, {"2", "1", "flat.tif"}};
-  for (const auto& [type, rasterizes, result] : cases) {
+    const char *type, *destination, *rasterizes, *result;
+  } cases[] = {{"2", "five.icc", "0", "flat.pdf"},
+               {"9", "five.icc", "1", "flat.pdf"},
+               {"2", "five.icc", "1", "flat.tif"},
+               {"2", "ps_cmyk.icc", "0", "flat.pdf"}};
+  for (const auto& [type, destination, rasterizes, result] : cases) {
     MakeConfiguration("Five", {{"Type", type},
                                {"Mode", "1"},
                                {"DocumentColorSpaceProfile", "default_cmyk.icc"},
-                               {"DstProfile", "five.icc"}});
+                               {"DstProfile", destination}});
     Set("TR_Reduce", "0");
     ASSERT_EQ(Convert("plain.pdf"), "");
     const Plates plain = Separate("plain.pdf", 1);

@@ -146,7 +146,11 @@ void DocumentJob::PrepareColors() {
   const u32 output = isPDF_ ? GetOutputType() : 0;
   info_.losesOverprint = output && !BVColors::IsInkType(output) &&
                          info_.GetPDFInfo().HasOverprint() && settings_.Conversion[kCMYKVector] > 0;
-  info_.hasWideOutput = output && output != kColorCMYK && output != kColorGray;
+  // Another device may have more colours than any press with CMYK alone, and from press to press
+  // the inks of the first one take some away.
+  constexpr i32 kStraight = 2;
+  const bool passesInks = settings_.Conversion[kRGBImage] == kStraight;
+  info_.losesRGB = output && output != kColorGray && (output != kColorCMYK || passesInks);
 }
 
 // 0 where nobody knows.

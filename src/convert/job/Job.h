@@ -91,7 +91,7 @@ class ProcessingInfo {
   BVProfileSpec sourceProfile;     // of the document's colour space
   bool usesSourceProfile = false;  // else the document brings an output intent of its own
   bool losesOverprint = false;     // inks become RGB or its like, which hides what is below
-  bool hasWideOutput = false;      // that has colours which no press with CMYK alone prints
+  bool losesRGB = false;           // in the document's CMYK, which RGB does not pass otherwise
   BVVector inkBefore, inkAfter;    // as far as the conversion counted them
   BVFileRemover tempFiles;         // go when the job ends
   const BVString pdfPasswords;

@@ -163,10 +163,9 @@ bool Reduction::KeepsRGB() const {
   return settings_.Conversion[kRGBImage] > 0 && HasCMYK();
 }
 
-// Whether RGB that nothing is mixed with goes its own way, as on a page that is not flattened. On
-// presses with CMYK alone the difference is small.
+// Whether RGB that nothing is mixed with goes its own way, as on a page that is not flattened.
 bool Reduction::KeepsPartsInRGB() const {
-  return settings_.Conversion[kRGBImage] > 0 && info_.hasWideOutput && HasCMYK();
+  return settings_.Conversion[kRGBImage] > 0 && info_.losesRGB && HasCMYK();
 }
 
 PageRGB Reduction::ChooseRGB(const BVArray<PDFPagePaint>& pages) const {
@@ -200,7 +199,7 @@ void Reduction::ConvertToCMYK(const PDFPageRange& range) {
   for (i32 i = 0; i < paints.GetCount(); ++i) {
     const PDFPagePaint& page = paints.GetAt(i);
     if (page.isMixedInRGB || !range.Contains(i + 1, paints.GetCount())) continue;
-    if (settings_.PreservePureBlack && page.hasRGB && !info_.hasWideOutput) {
+    if (settings_.PreservePureBlack && page.hasRGB && !info_.losesRGB) {
       whole.Add(i + 1);
     } else if (page.hasMeasuredColors) {
       partly.Add(i + 1);
