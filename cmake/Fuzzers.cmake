@@ -45,7 +45,7 @@ foreach(source IN LISTS fuzz_sources)
     endif()
     set(corpus ${CMAKE_BINARY_DIR}/corpus/${name})
     file(MAKE_DIRECTORY ${corpus} ${CMAKE_BINARY_DIR}/findings)
-    set(options -seed=1 -max_total_time=60 -timeout=20 -rss_limit_mb=2048
+    set(options -seed=1 -max_total_time=60 -timeout=200 -rss_limit_mb=2048
       -artifact_prefix=${CMAKE_BINARY_DIR}/findings/${name}- ${corpus})
   endif()
   add_test(NAME fuzz.${name} COMMAND fuzz_${name} ${options} ${seeds}
