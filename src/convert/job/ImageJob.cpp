@@ -676,7 +676,15 @@ void ImageJob::LayRGBOver() {
 void ImageJob::ProcessPixels() {
   if (!processor_ || !processor_->Check(DescribeImage(*result_))) return;
   progress_.SetRange(stages_.convert, stages_.process);
+  const i32 width = result_->GetWidth(), height = result_->GetHeight();
   processor_->Process(result_.Get(), 0, &progress_);
+  BVPixMapPSD* const psd = As<BVPixMapPSD>(result_);
+  const bool isSame = result_->GetWidth() == width && result_->GetHeight() == height;
+  if (isSame || !psd || !psd->GetLayers()) return;
+  psd->SetLayers(nullptr);  // they would show the picture as large as it was
+  if (report_) {
+    report_->AddToList("Warning", "The layers were removed: the picture became smaller");
+  }
 }
 
 void ImageJob::WarnOfOtherPages() const {

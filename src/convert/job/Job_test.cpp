@@ -719,6 +719,20 @@ TEST_F(Jobs, LayersDoNotGoWithoutAWord) {
       EXPECT_EQ(isTold(), *option == '1' && output != "out.psd") << output;
     }
   }
+  BVPixMapPSD fine;
+  fine.codec.readsLayers = true;
+  fine.Read(BVFileSpec((folder + "in.psd").c_str()));
+  fine.SetResolutionX(600);
+  fine.SetResolutionY(600);
+  fine.Write(BVFileSpec((folder + "fine.psd").c_str()));
+  Set("RescaleActive", "1");
+  EXPECT_EQ(Run("fine.psd", "out.psd"), "out.psd");
+  EXPECT_TRUE(isTold()) << "they would be larger than the picture";
+  BVPixMapPSD small;
+  small.codec.readsLayers = true;
+  small.Read(BVFileSpec((folder + "out.psd").c_str()));
+  EXPECT_EQ(small.GetWidth(), fine.GetWidth() / 2);
+  EXPECT_FALSE(small.GetLayers() && small.GetLayers()->GetCount() > 1);
 }
 
 // Photoshop remembers each document that a picture has met.
