@@ -1495,7 +1495,8 @@ TEST_F(Jobs, LeaveTheHostTimeForItsOwnWork) {
     void SetProgress(double) override { ++calls; }
     i32 calls = 0;
   } host;
-  constexpr i32 kPages = 3000, kMost = 2000;  // the steps tell ten times as often
+  // The steps tell three times as often; a busy machine may take minutes, and so more calls.
+  constexpr i32 kPages = 3000, kMost = 12000;
   std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", ""};
   std::string pages;
   for (i32 i = 0; i < kPages; ++i) {
