@@ -128,14 +128,18 @@ class Source {
  public:
   Source(const BVFileSpec& file, bool keepsAnnotations) : document_(BVNew<PDFDoc>()) {
     document_->OpenAndRepair(BVNew<BVFile>(file, BVFile::kRead), PDFDoc::kByXrefOrScan);
+    // Ghostscript finds no page that stands in several places.
+    bool isChanged = SeparatePDFPages(document_.Get());
     info_.Analyze(document_);
     drawing.document = file;
     drawing.spotColors = info_.GetInkColorSpace().GetChannelCount();
     drawing.isLight = std::all_of(GetPages().begin(), GetPages().end(), IsLight);
     FindSpecialObjects();
     const PDFObj tree = document_->GetRoot().DictGet("Pages"_pdf);
-    bool isChanged = tree.DictGetInt("Count"_pdf, -1) != GetPages().GetCount();
-    if (isChanged) UpdatePDFPageCount(tree);
+    if (tree.DictGetInt("Count"_pdf, -1) != GetPages().GetCount()) {
+      UpdatePDFPageCount(tree);
+      isChanged = true;
+    }
     // What stands in front of the document could be a program to Ghostscript.
     isChanged |= BVFile(file, BVFile::kRead).ReadString(5) != "%PDF-";
     for (const PDFObj& page : GetPages()) {

@@ -210,6 +210,27 @@ TEST_F(Pages, BecomeImages) {
   ExpectSame(Separate("out.pdf", 2), second, 0);
 }
 
+TEST_F(Pages, MayStandInSeveralPlaces) {
+  Put("twice.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                            "<</Type/Pages/Kids[3 0 R 3 0 R 4 0 R 3 0 R]/Count 4"
+                            "/MediaBox[0 0 60 60]/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                            "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>",
+                            "<</Type/Page/Parent 2 0 R/Contents 6 0 R>>",
+                            MakeStreamObject("", "/Half gs 1 0 0 0 k 0 0 60 60 re f"),
+                            MakeStreamObject("", "/Half gs 0 1 0 0 k 0 0 60 60 re f")}));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf", "twice.pdf"), "");
+  for (const char* key : {"TR_ReduceAlways", "TR_Rasterize", "TR_RasterFormat"}) Set(key, "1");
+  Set("TR_RasterResolution", "72");
+  ASSERT_EQ(Convert("out.tif", "flat.pdf"), "");
+  for (const int page : {1, 2, 3, 4}) {
+    const Plates plates = Split(folder + "out_" + std::to_string(page) + ".tif");
+    const bool isOther = page == 3;
+    EXPECT_NEAR(plates.at("Cyan")->LockRead()[0], isOther ? 0 : 128, 1) << page;
+    EXPECT_NEAR(plates.at("Magenta")->LockRead()[0], isOther ? 128 : 0, 1) << page;
+  }
+}
+
 // Ghostscript draws them all at once, and then left out the inks that are mixed.
 TEST_F(Pages, MayBeAsSmallAsStamps) {
   const std::string tint =

@@ -126,6 +126,18 @@ PDFObj GetPageTree(PDFDoc* doc) {
   return node;
 }
 
+// All of them, below one node.
+void SetPages(PDFDoc* doc, const BVArray<PDFObj>& pages) {
+  for (const PDFObj& page : pages) KeepInheritedValues(page);
+  const PDFObj root = GetPageTree(doc), kids = PDFObj::NewArray(pages.GetCount());
+  for (const PDFObj& page : pages) {
+    page.DictSet("Parent"_pdf, root);
+    kids.ArrayAppend(page);
+  }
+  root.DictSet("Kids"_pdf, kids);
+  root.DictSet("Count"_pdf, pages.GetCount());
+}
+
 // An action that goes to a page which leaves would lead nowhere.
 void RemoveOpenActionTo(PDFDoc* doc, const PDFObj& page) {
   const PDFObj root = doc->GetRoot(), action = root.DictGet("OpenAction"_pdf);
@@ -180,22 +192,26 @@ void AppendPDFPages(PDFDoc* source, PDFDoc* target) {
   root.DictSet("Count"_pdf, root.DictGetInt("Count"_pdf, 0) + pages.GetCount());
 }
 
+bool SeparatePDFPages(PDFDoc* doc) {
+  std::unordered_set<const PDFDict*> seen;
+  BVArray<PDFObj> pages = GetPDFPages(doc);
+  for (i32 i = 0; i < pages.GetCount(); ++i) {
+    if (!seen.insert(pages[i].AsDict()).second) pages[i] = doc->Duplicate(pages[i]);
+  }
+  if (static_cast<i32>(seen.size()) == pages.GetCount()) return false;
+  SetPages(doc, pages);
+  return true;
+}
+
 void SortPDFPages(PDFDoc* doc, const BVArray<i32>& ranks) {
   const BVArray<PDFObj> pages = GetPDFPages(doc);
   if (pages.GetCount() != ranks.GetCount()) BVRaise(BVError::IndexError, kSource, __LINE__);
   std::vector<std::pair<i32, i32>> order;
-  for (i32 i = 0; i < pages.GetCount(); ++i) {
-    KeepInheritedValues(pages[i]);
-    order.emplace_back(ranks[i], i);
-  }
+  for (i32 i = 0; i < pages.GetCount(); ++i) order.emplace_back(ranks[i], i);
   std::sort(order.begin(), order.end());
-  const PDFObj root = GetPageTree(doc), kids = PDFObj::NewArray(pages.GetCount());
-  for (const auto& [rank, page] : order) {
-    pages[page].DictSet("Parent"_pdf, root);
-    kids.ArrayAppend(pages[page]);
-  }
-  root.DictSet("Kids"_pdf, kids);
-  root.DictSet("Count"_pdf, pages.GetCount());
+  BVArray<PDFObj> sorted;
+  for (const auto& [rank, page] : order) sorted.Add(pages[page]);
+  SetPages(doc, sorted);
 }
 
 i32 RemovePDFPages(PDFDoc* doc, const PDFPageRange& range) {

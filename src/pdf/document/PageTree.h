@@ -21,6 +21,9 @@ i32 UpdatePDFPageCount(const PDFObj& node);
 void AppendPDFPages(PDFDoc* source, PDFDoc* target);
 // Brings the pages into the order of their ranks, one for each page; else error 7.
 void SortPDFPages(PDFDoc* doc, const BVArray<i32>& ranks);
+// Some documents show a page several times. Afterwards each place has a page of its own; answers
+// whether that is new.
+bool SeparatePDFPages(PDFDoc* doc);
 // Takes out the pages that the range wants to leave, and answers how many. They stay in the table
 // of objects, since something else may refer to them.
 i32 RemovePDFPages(PDFDoc* doc, const PDFPageRange& range);
