@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/core/AskHost.h"
 #include "icc/profile/ProfileInks.h"
 #include "pdf/content/GraphicState.h"
 #include "pdf/document/Forgiving.h"
@@ -74,6 +75,7 @@ void PDFInfo::CollectOutputIntent() {
 }
 
 void PDFInfo::WalkResources(const PDFObj& holder) {
+  AskHost();
   const bool isPage = holder.DictGet("Type"_pdf).IsName("Page"_pdf);
   const PDFObj resources =
       isPage ? GetInheritedResources(holder) : PDFObj(holder.DictGet("Resources"_pdf));
