@@ -132,7 +132,6 @@ class PDFConvertPageFilter : public PDFPageFilter {
   PDFAtom UseColorSpace(const PDFObj& space, PDFAtom name);
   PDFObj EditSourceSpaces();
   void ReplaceResources();
-  static bool IsFontOfDrawings(const PDFObj& font);
   PDFObj LendToFonts(const PDFObj& fonts);
   PDFObj LendToMask(const PDFObj& state);
   void LendToAnnotations();

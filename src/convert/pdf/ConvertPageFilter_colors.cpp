@@ -8,6 +8,7 @@
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/ColorValues.h"
 #include "convert/pdf/ConvertPageFilter.h"
+#include "convert/pdf/Elements.h"
 #include "convert/pdf/Overprint.h"
 #include "convert/pdf/Shadings.h"
 #include "pdf/document/ColorSpace.h"

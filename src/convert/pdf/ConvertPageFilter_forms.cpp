@@ -6,6 +6,7 @@
 #include <set>
 
 #include "convert/pdf/ConvertPageFilter.h"
+#include "convert/pdf/Elements.h"
 #include "convert/pdf/Images.h"
 #include "convert/pdf/Overprint.h"
 #include "pdf/content/PaintScan.h"

@@ -117,11 +117,6 @@ void PDFConvertPageFilter::ReplaceResources() {
   content_.DictSet("Resources"_pdf, ownResources_);
 }
 
-// Only these have a box beside their descriptor.
-bool PDFConvertPageFilter::IsFontOfDrawings(const PDFObj& font) {
-  return IsDict(font) && font.DictHas("FontBBox"_pdf);
-}
-
 void PDFConvertPageFilter::ConvertInlineImages(i32 first, i32 count) {
   for (i32 i = first; i < first + count; ++i) {
     if (std::as_const(elements_).GetElement(i)->GetOperator() != "BI"_pdf) continue;

@@ -163,9 +163,8 @@ class Remover : public PDFPaintScan {
   void ShowText(PDFAtom op, const BVArray<PDFObj>& operands) {
     constexpr i32 kInvisible = 3, kOnlyClips = 7;
     const u32 mode = state_.GetTextRenderMode(), painting = mode % kPDFClippingText;
-    const PDFObj& font = state_.GetFontObject();
-    const bool hasDrawings = font.GetType() == PDFObj::kDict && font.DictHas("FontBBox"_pdf);
-    const bool stays = !hasDrawings && (painting == 1 || GetPart(kFill) == kItself) &&
+    const bool stays = !IsFontOfDrawings(state_.GetFontObject()) &&
+                       (painting == 1 || GetPart(kFill) == kItself) &&
                        (painting == 0 || GetPart(kStroke) == kItself);
     if (!stays) Write("Tr"_pdf, {PDFObj(mode < kPDFClippingText ? kInvisible : kOnlyClips)});
     Write(op, operands);
