@@ -72,9 +72,9 @@ void TiffWriter::Begin(i32 compression, bool isBig) {
   SetField(*file_, TIFFTAG_BITSPERSAMPLE, 8 * static_cast<i32>(dataType_));
   SetField(*file_, TIFFTAG_SAMPLESPERPIXEL, channels_);
   SetField(*file_, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
-  SetColor(image_, namesInks_);
+  SetColor();
   SetCompression(compression);
-  SetAttachments(image_);
+  SetAttachments();
 }
 
 // The strips have turned out short enough, and stay where they are.
@@ -90,24 +90,24 @@ void TiffWriter::BecomeClassic() {
   file_->TakeStrips(*big);
 }
 
-void TiffWriter::SetColor(const BVPixMap& image, bool namesInks) {
-  const BVInkColorSpace names = image.GetChannelNames();
-  const u32 type = image.GetColorType();
+void TiffWriter::SetColor() {
+  const BVInkColorSpace names = image_.GetChannelNames();
+  const u32 type = image_.GetColorType();
   const bool isNColor = BVColors::IsNColorType(type);
   if (type == kColorRGB || (isNColor && names.IsRGBBased(true))) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
-    SetExtraChannels(image, 3);
-  } else if (type == kColorCMYK || (isNColor && !namesInks && names.IsCMYKBased(true))) {
+    SetExtraChannels(3);
+  } else if (type == kColorCMYK || (isNColor && !namesInks_ && names.IsCMYKBased(true))) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_SEPARATED);
     SetField(*file_, TIFFTAG_INKSET, INKSET_CMYK);
-    SetExtraChannels(image, 4);
-  } else if (type == kColorGray || CountColors(image) == 1) {
+    SetExtraChannels(4);
+  } else if (type == kColorGray || CountColors(image_) == 1) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
-    SetExtraChannels(image, 1);
+    SetExtraChannels(1);
     firstInverted_ = 0;
   } else if (type == kColorLab || IsLabBased(names)) {
     SetField(*file_, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_CIELAB);
-    SetExtraChannels(image, 3);
+    SetExtraChannels(3);
     isLab_ = true;
   } else if (isNColor || type == kColorCMY) {
     std::string list;
@@ -127,13 +127,13 @@ void TiffWriter::SetColor(const BVPixMap& image, bool namesInks) {
   }
 }
 
-void TiffWriter::SetExtraChannels(const BVPixMap& image, i32 process) {
+void TiffWriter::SetExtraChannels(i32 process) {
   firstInverted_ = colors_ = process;
   const i32 count = channels_ - process;
   hasExtraChannels_ = count > 0;
   if (!hasExtraChannels_) return;
   std::vector<u16> types(static_cast<size_t>(count), EXTRASAMPLE_UNSPECIFIED);
-  if (image.GetChannelNames().GetChannelName(process) == kTransparencyName) {
+  if (image_.GetChannelNames().GetChannelName(process) == kTransparencyName) {
     types[0] = EXTRASAMPLE_UNASSALPHA;
   }
   SetField(*file_, TIFFTAG_EXTRASAMPLES, count, types.data());
@@ -184,25 +184,25 @@ void TiffWriter::SetExif(const BVArray<u8>& exif) {
   }
 }
 
-void TiffWriter::SetAttachments(const BVPixMap& image) {
+void TiffWriter::SetAttachments() {
   SetField(*file_, TIFFTAG_SOFTWARE, kWriterName);
-  SetField(*file_, TIFFTAG_ORIENTATION, image.GetOrientation());
-  if (image.GetResolutionX() > 0 && image.GetResolutionY() > 0) {
+  SetField(*file_, TIFFTAG_ORIENTATION, image_.GetOrientation());
+  if (image_.GetResolutionX() > 0 && image_.GetResolutionY() > 0) {
     SetField(*file_, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
-    SetField(*file_, TIFFTAG_XRESOLUTION, image.GetResolutionX());
-    SetField(*file_, TIFFTAG_YRESOLUTION, image.GetResolutionY());
+    SetField(*file_, TIFFTAG_XRESOLUTION, image_.GetResolutionX());
+    SetField(*file_, TIFFTAG_YRESOLUTION, image_.GetResolutionY());
   } else {  // the format wants these all the same
     SetField(*file_, TIFFTAG_RESOLUTIONUNIT, RESUNIT_NONE);
     SetField(*file_, TIFFTAG_XRESOLUTION, 1.0);
     SetField(*file_, TIFFTAG_YRESOLUTION, 1.0);
   }
-  if (const BVBuffer* profile = image.GetProfileData()) {
+  if (const BVBuffer* profile = image_.GetProfileData()) {
     SetField(*file_, TIFFTAG_ICCPROFILE, static_cast<u32>(profile->GetSize()), profile->GetData());
   }
-  const bool hasNamedInk = colors_ > 0 && HasNamedInk(image, colors_);
-  if (!image.GetImageResources() && !hasNamedInk) return;
-  BVPhotoShopImageResource resources = GetResourcesForFile(image, hasExtraChannels_);
-  if (hasNamedInk) DescribeChannels(image, colors_, resources);
+  const bool hasNamedInk = colors_ > 0 && HasNamedInk(image_, colors_);
+  if (!image_.GetImageResources() && !hasNamedInk) return;
+  BVPhotoShopImageResource resources = GetResourcesForFile(image_, hasExtraChannels_);
+  if (hasNamedInk) DescribeChannels(image_, colors_, resources);
   const BVArray<u8> xmp = resources.GetData(BVPhotoShopImageResource::kXMP);
   if (!xmp.IsEmpty()) {
     SetField(*file_, TIFFTAG_XMLPACKET, static_cast<u32>(xmp.GetCount()), xmp.GetData());

@@ -39,10 +39,10 @@ class TiffWriter {
 
   void Begin(i32 compression, bool isBig);
   void BecomeClassic();
-  void SetColor(const BVPixMap& image, bool namesInks);
-  void SetExtraChannels(const BVPixMap& image, i32 process);
+  void SetColor();
+  void SetExtraChannels(i32 process);
   void SetCompression(i32 compression);
-  void SetAttachments(const BVPixMap& image);
+  void SetAttachments();
   void SetExif(const BVArray<u8>& exif);
   template <class Sample>
   void PrepareRow(Sample* samples) const;
