@@ -48,6 +48,11 @@ void ChangeRows(const BVFileSpec& file,
   BVSystem::MoveFile(changed, file);
 }
 
+void PaintWhite(std::vector<u8>& row, i32 width, i32 x, i32 count) {
+  const i32 channels = static_cast<i32>(row.size()) / width;
+  std::fill_n(row.data() + x * channels, count * channels, GetWhite(channels));
+}
+
 // Colours that drift apart, as in a shadow, count as the same in fewer and fewer pixels: no edge is
 // seen where others begin.
 bool LookAlike(const u8* a, const u8* b, i32 channels, i32 x, i32 y) {
@@ -66,7 +71,7 @@ bool HasInk(const u8* first, const u8* last, u8 white) {
 
 class Cover {
  public:
-  Cover(const BVFileSpec& page, const BVFileSpec& part);
+  Cover(const BVFileSpec& page, const BVFileSpec& part, bool hidesPlates);
 
   void LeaveWhatLiesUnderInks();
   bool IsEmpty() const;
@@ -94,7 +99,7 @@ class Cover {
   BVPtr<BVBuffer> stencil_;
 };
 
-Cover::Cover(const BVFileSpec& page, const BVFileSpec& partOfPage) {
+Cover::Cover(const BVFileSpec& page, const BVFileSpec& partOfPage, bool hidesPlates) {
   BVPixMapTiff whole, part;
   OpenRows(whole, page);
   OpenRows(part, partOfPage);
@@ -116,7 +121,7 @@ Cover::Cover(const BVFileSpec& page, const BVFileSpec& partOfPage) {
     for (i32 x = 0; x < width_; ++x, a += channels, b += process) {
       if (!HasInk(b, b + process, white) || !LookAlike(a, b, process, x, y)) continue;
       Tile& tile = At(x / kTile, y / kTile);
-      if (HasInk(a + process, a + channels, 0)) {
+      if (hidesPlates && HasInk(a + process, a + channels, 0)) {
         ++tile.underInk;
       } else {
         ++tile.shown;
@@ -173,24 +178,45 @@ bool Cover::Hides(i32 column, i32 row) const {
 
 BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& cover,
                           Below below) {
-  Cover seen(page, part);
+  Cover seen(page, part, true);
   seen.LeaveWhatLiesUnderInks();
   if (seen.IsEmpty()) return nullptr;
   const i32 width = seen.GetWidth();
-  const auto paintWhite = [width](std::vector<u8>& row, i32 x, i32 count) {
-    const i32 channels = static_cast<i32>(row.size()) / width;
-    std::fill_n(row.data() + x * channels, count * channels, GetWhite(channels));
-  };
   ChangeRows(cover, [&](i32 y, std::vector<u8>& row) {
     for (i32 x = 0; x < width; ++x) {
-      if (!seen.Shows(x, y)) paintWhite(row, x, 1);
+      if (!seen.Shows(x, y)) PaintWhite(row, width, x, 1);
     }
   });
   if (below == Below::kStays) return seen.GetStencil();
   ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
     for (i32 x = 0; x < width; x += kTile) {
-      if (seen.Hides(x / kTile, y / kTile)) paintWhite(row, x, std::min(kTile, width - x));
+      if (seen.Hides(x / kTile, y / kTile)) PaintWhite(row, width, x, std::min(kTile, width - x));
     }
   });
   return seen.GetStencil();
+}
+
+void PrintBlackAlone(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& gray,
+                     const BVFileSpec& rgb) {
+  constexpr i32 kBlack = 3;
+  const Cover seen(page, part, false);
+  if (seen.IsEmpty()) return;
+  const i32 width = seen.GetWidth();
+  BVPixMapTiff black;
+  OpenRows(black, gray);
+  ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
+    const i32 channels = static_cast<i32>(row.size()) / width;
+    const u8* const ink = black.GetRow(y);
+    for (i32 x = 0; x < width; ++x) {
+      if (!seen.Shows(x, y)) continue;
+      std::fill_n(row.data() + x * channels, kBlack, 0);
+      row[static_cast<size_t>(x * channels + kBlack)] = ink[x];
+    }
+  });
+  if (!rgb.HasName()) return;
+  ChangeRows(rgb, [&](i32 y, std::vector<u8>& row) {
+    for (i32 x = 0; x < width; ++x) {
+      if (seen.Shows(x, y)) PaintWhite(row, width, x, 1);
+    }
+  });
 }

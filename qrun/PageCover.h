@@ -16,3 +16,9 @@
 enum class Below { kStays, kGoes };
 BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& cover,
                           Below below);
+
+// The same for gray on a page in inks, which needs no image over it: what the third one shows
+// becomes black ink alone, below other plates as well. An RGB image that lies over the page lets it
+// be seen; it may be unnamed.
+void PrintBlackAlone(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& gray,
+                     const BVFileSpec& rgb);

@@ -313,6 +313,10 @@ class Covers {
     if (place < 0) return {};
     return {images_[place], CoverPage(image, parts_[place], images_[place], below)};
   }
+  void PrintBlack(i32 page, const BVFileSpec& image, const BVFileSpec& rgb = BVFileSpec()) const {
+    const i32 place = pages_.Find(page);
+    if (place >= 0) PrintBlackAlone(image, parts_[place], images_[place], rgb);
+  }
 
  private:
   BVArray<i32> pages_;
@@ -326,6 +330,18 @@ BVArray<i32> Select(const BVArray<i32>& pages, const BVArray<i32>& list, bool is
     if ((list.Find(page) >= 0) == isNamed) some.Add(page);
   }
   return some;
+}
+
+// What these pages paint in gray, as far as they are to have black for that.
+Covers DrawBlack(const Request& request, Source& source, const PageDrawing& whole,
+                 const BVArray<i32>& pages, std::vector<PageRun>& runs) {
+  const BVArray<i32> black = Select(pages, BVArray<i32>(request.Get("--BlackPages")), true);
+  const bool isNeutralBlack = request.Get("--NeutralIsBlack").ToBool();
+  PageDrawing gray = whole;
+  gray.colorType = kColorGray;
+  gray.profile = BVFileSpec();
+  return Covers(source, black, isNeutralBlack ? OpaqueColors::kGrayAndNeutral : OpaqueColors::kGray,
+                whole, gray, source.NewImages(black.GetCount()), runs);
 }
 
 void SaveAsImages(const Request& request) {
@@ -348,7 +364,14 @@ void SaveAsImages(const Request& request) {
   for (i32 i = 0; i < count; ++i) pages.Add(first + i);
   const BVArray<BVFileSpec> images = NumberPageImages(request.output, count);
   std::vector<PageRun> runs{{drawing, pages, images}};
-  if (count != pageCount || !request.options.contains("--RGBImages")) return DrawPages(runs);
+  if (count != pageCount) return DrawPages(runs);
+  const Covers black = DrawBlack(request, source, drawing, pages, runs);
+  const BVArray<i32> whole(request.Get("--RGBPages")), partly(request.Get("--PartlyRGBPages"));
+  if (!request.options.contains("--RGBImages")) {
+    DrawPages(runs);
+    for (const i32 number : pages) black.PrintBlack(number, images.GetAt(number - 1));
+    return;
+  }
 
   // RGB gets images of its own, white where the image in inks is to be seen.
   const BVArray<BVFileSpec> all = NumberPageImages(BVFileSpec(request.Get("--RGBImages")), count);
@@ -357,10 +380,14 @@ void SaveAsImages(const Request& request) {
     for (const i32 number : some) chosen.Add(all.GetAt(number - 1));
     return chosen;
   };
-  const BVArray<i32> whole(request.Get("--RGBPages")), partly(request.Get("--PartlyRGBPages"));
   runs.push_back({light, whole, choose(whole)});
   const Covers covers(source, partly, OpaqueColors::kRGB, drawing, light, choose(partly), runs);
   DrawPages(runs);
+  for (const i32 number : pages) {
+    const bool isInRGB = whole.Find(number) >= 0;
+    black.PrintBlack(number, images.GetAt(number - 1),
+                     isInRGB ? all.GetAt(number - 1) : BVFileSpec());
+  }
   for (const i32 number : partly) {
     const auto cover = covers.Compare(number, images.GetAt(number - 1), Below::kStays);
     if (!cover.stencil) BVSystem::DeleteFile(cover.image);
@@ -380,8 +407,6 @@ void Reduce(const Request& request) {
   RasterPDF result(request.input);
   const PageDrawing light = MakeRGBDrawing(source.drawing, request);
   if (light.profileType == kColorRGB) result.SetRGBProfile(light.profile);
-  PageDrawing gray = source.drawing;
-  gray.colorType = kColorGray;
   source.UseOutputIntent();
 
   const BVArray<i32> inRGB = Select(pages, getPages("--RGBPages"), true),
@@ -398,25 +423,17 @@ void Reduce(const Request& request) {
   draw(source.drawing, inInks);
   const Covers colors(source, partly, OpaqueColors::kRGB, source.drawing, light,
                       source.NewImages(partly.GetCount()), runs);
-  const auto coverBlack = [&](const PageDrawing& drawing, const BVArray<i32>& some) {
-    const BVArray<i32> black = Select(some, getPages("--BlackPages"), true);
-    const bool isNeutralBlack = request.Get("--NeutralIsBlack").ToBool();
-    return Covers(source, black,
-                  isNeutralBlack ? OpaqueColors::kGrayAndNeutral : OpaqueColors::kGray, drawing,
-                  gray, source.NewImages(black.GetCount()), runs);
-  };
-  const Covers blackOverRGB = coverBlack(light, inRGB),
-               blackOverInks = coverBlack(source.drawing, inInks);
+  const Covers blackOverRGB = DrawBlack(request, source, light, inRGB, runs),
+               blackInInks = DrawBlack(request, source, source.drawing, inInks, runs);
   DrawPages(runs);
 
-  std::vector<std::array<Covers::Cover, 3>> covers(static_cast<size_t>(pages.GetCount()));
+  std::vector<std::array<Covers::Cover, 2>> covers(static_cast<size_t>(pages.GetCount()));
   ParallelFor(pages.GetCount(), 1, [&](i64 i, i64, i32) {
     const i32 page = pages[static_cast<i32>(i)];
     const BVFileSpec& image = images[static_cast<i32>(i)];
-    auto& [rgb, first, second] = covers[static_cast<size_t>(i)];
-    first = blackOverRGB.Compare(page, image, Below::kStays);
-    second = blackOverInks.Compare(page, image, Below::kStays);
-    rgb = colors.Compare(page, image, Below::kGoes);
+    blackInInks.PrintBlack(page, image);
+    covers[static_cast<size_t>(i)] = {blackOverRGB.Compare(page, image, Below::kStays),
+                                      colors.Compare(page, image, Below::kGoes)};
   });
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     result.ReplacePage(pages[i] - 1, images[i]);

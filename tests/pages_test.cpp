@@ -405,7 +405,9 @@ TEST_F(Pages, KeepPureBlackFlattened) {
                {"0", "default_cmyk.icc", "", "1", group},
                {"0", "five.icc", "", "1", ""},
                {"2", "default_cmyk.icc", "five.icc", "0", ""},
-               {"2", "default_cmyk.icc", "five.icc", "0", group}};
+               {"2", "default_cmyk.icc", "five.icc", "0", group},
+               {"0", "default_cmyk.icc", "", "image", group},
+               {"2", "default_cmyk.icc", "five.icc", "image", group}};
   for (const auto& c : cases) {
     Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                            "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
@@ -424,13 +426,16 @@ TEST_F(Pages, KeepPureBlackFlattened) {
     Set("PreservePureBlack", "1");
     Set("TR_Reduce", "1");
     Set("TR_RasterResolution", "72");
-    Set("TR_Rasterize", c.rasterizes);
-    ASSERT_EQ(Convert("flat.pdf"), "");
+    const bool isImage = std::string(c.rasterizes) == "image";
+    Set("TR_Rasterize", isImage ? "1" : c.rasterizes);
+    Set("TR_RasterFormat", isImage ? "1" : "0");
+    const std::string result = isImage ? "flat.tif" : "flat.pdf";
+    ASSERT_EQ(Convert(result), "");
     EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
-    for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+    for (const auto& [ink, plate] : isImage ? Split(folder + result) : Separate(result, 1)) {
       for (const i32 x : {15, 45, 70}) {
         EXPECT_EQ(plate->GetRow(30)[x], ink == "Black" ? 255 : 0)
-            << c.type << c.document << c.group << ink << x;
+            << c.type << c.document << c.rasterizes << c.group << ink << x;
       }
     }
   }

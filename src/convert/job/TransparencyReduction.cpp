@@ -439,8 +439,8 @@ void Reduction::Rasterize() {
     rgbImages = NumberPageImages(rgb, CountPages());
     for (const BVFileSpec& page : rgbImages) info_.tempFiles.Add(page);
     arguments.Add("--RGBImages=" + rgb.GetSystemPath());
-    AddPageLists(arguments);
   }
+  if (format == kAsImages && colorSpace.IsEmpty() && HasCMYK()) AddPageLists(arguments);
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
   arguments.Add("--SimulateOverprint=true");
   arguments.Add("--SimulationProfile=OUTPUTINTENT");

@@ -281,6 +281,10 @@ void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors
         .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get(), &content);
   });
   page.DictSet("Contents"_pdf, NewPDFContentStream(&document, content.GetString()));
-  page.DictRemove("Group"_pdf);
+  // Gray that is mixed in RGB has other inks than by itself.
+  const PDFObj group = page.DictGet("Group"_pdf);
+  const bool isMixedInRGB =
+      group.GetType() == PDFObj::kDict && IsOfType(group.DictGet("CS"_pdf), kColorRGB);
+  if (colors == OpaqueColors::kRGB || !isMixedInRGB) page.DictRemove("Group"_pdf);
   page.DictRemove("Annots"_pdf);
 }
