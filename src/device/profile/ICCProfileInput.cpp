@@ -1,28 +1,62 @@
 #include "device/profile/ICCProfileInput.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "base/core/Progress.h"
+#include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/ColorCorrection.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/MergeColorTrafo.h"
+#include "color/space/NormTrafo.h"
 #include "color/table/LinkTrafos.h"
 #include "device/gamut/Gamut.h"
 #include "device/model/ChartFit.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/model/ColorLutTrafo.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/LutStages.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "math/fit/CheckPoints.h"
+#include "math/fit/WideGridFit.h"
 #include "math/linear/PointSet.h"
 
 namespace {
 
 constexpr char kSource[] = "BVICCProfilePrtr";
+
+// Puts a table in the place of the grid's transforms whose few points for each of many inks are
+// chosen for the colours between them. Solid inks and pairs of them stay exact.
+void FitFewPoints(LutStages& stages, u32 type, i32 gridSize) {
+  constexpr i32 kFewestInks = 6, kMostPoints = 40000, kPatches = 20000;
+  const i32 inks = BVColors::GetChannelCount(type);
+  if (inks < kFewestInks || std::pow(gridSize, inks) > kMostPoints) return;
+  const BVPtr<BVTrafoList> sampled = BVNew<BVTrafoList>();
+  sampled->AppendList(&stages.grid, false);
+  const BVPtr<BVColorLutTrafo> table = BVNew<BVColorLutTrafo>(type);
+  table->SetTrafo(sampled, BVArray<i32>(inks, gridSize), BVTrafoLutTrafo::kPrecomputed);
+  const i32 count = static_cast<i32>(table->GetTable().GetGridPointCount());
+  BVMatrix values(table->GetDstDim(inks), count);
+  BVArray<i32> fixed;
+  for (i32 i = 0; i < count; ++i) {
+    values.SetColumn(i, table->GetGridValue(i));
+    const BVVector place = table->GetTable().GetPointCoordinates(i);
+    const bool isSolid = std::all_of(place.GetData(), place.GetData() + inks,
+                                     [](double value) { return value == 0 || value == 1; });
+    if (isSolid && place.GetSum() <= 2) fixed.Add(i);
+  }
+  const BVMatrix patches =
+      stages.input.ApplyMatrix(MakeRandomPatches(type, kPatches, kFourInksAtMost, 1), nullptr);
+  values = FitWideGridValues(gridSize, values, BVColor2NormTrafo(type).ApplyMatrix(patches),
+                             sampled->ApplyMatrix(patches, nullptr), fixed);
+  for (i32 i = 0; i < count; ++i) table->SetGridValue(i, values.GetColumn(i));
+  stages.grid.RemoveAll();
+  stages.grid.Append(table);
+}
 
 }  // namespace
 
@@ -143,6 +177,7 @@ void BVICCProfileInput::SetA2BTag(BVTrafo* chain, u32 signature, i32 gridSize,
     SetGridPlaces(stages, gridSize, samples);
   } else {
     LinkTrafos(list.Get(), &stages.input, &stages.grid, &stages.output, gridSize);
+    if (BVColors::IsInkType(type) && GetPCS() == kColorLab) FitFewPoints(stages, type, gridSize);
   }
   AddLutTag(*this, signature, type, GetPCS(), {gridSize, 256, 256}, stages, progress);
 }

@@ -18,6 +18,7 @@
 #include "icc/trafo/ConcatProfiles.h"
 #include "icc/trafo/PCSTrafos.h"
 #include "math/fit/CheckPoints.h"
+#include "math/grid/GridPoints.h"
 #include "math/linear/PointSet.h"
 
 namespace {
@@ -155,6 +156,7 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
   if (!model) {
     BVRaise(BVError::TrafoCreationErr, kSource, __LINE__, "A profile needs a model of its device");
   }
+  constexpr i32 kManyInks = 6, kFinestGrid = -5;
   const u32 type = model->GetSrcType();
   if (inks_ && inks_->GetDstType(0) != type) inks_->Calc(model);
   GetHeader().colorSpace = type;
@@ -177,6 +179,16 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
       {kIntentSaturation, FourCC("A2B2"), FourCC("B2A2"), sizes.a2b2, sizes.b2a2,
        0.25 + weight * (b1 + b0), 0.95},
   };
+  // Tables of many inks have few points for each. Those that lead back are made of finer ones.
+  const i32 inks = model->GetSrcDim(), finest = CalcGridPoints(inks, kFinestGrid);
+  BVPtr<BVTrafo> fine;
+  const auto newForward = [&](u32 signature, i32 gridSize, i32 intent) -> BVPtr<BVTrafo> {
+    if (inks < kManyInks || GetPCS() != kColorLab || gridSize >= finest) {
+      return NewLutTrafo(signature);
+    }
+    if (!fine) fine = NewFitTable(*model, finest);
+    return NewPCSChain(fine.Get(), intent);
+  };
   BVSubProgress part(progress, 0, 0);
   for (const auto& step : kIntents) {
     part.StepTo(step.forwardEnd);
@@ -184,8 +196,8 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
               &part);
     part.StepTo(step.inverseEnd);
     if (step.forwardSize < 2 || step.inverseSize < 2) continue;
-    SetB2ATag(NewLutTrafo(step.forward).Get(), step.inverse, methods_[step.intent],
-              step.inverseSize, &part);
+    SetB2ATag(newForward(step.forward, step.forwardSize, step.intent).Get(), step.inverse,
+              methods_[step.intent], step.inverseSize, &part);
   }
   part.StepTo(1);
   CalcGamutTag(sizes.gamut, &part);

@@ -396,6 +396,24 @@ TEST(ICCProfilePrtr, OtherDevices) {
   }
 }
 
+// Their table has three points for each ink, which say little of what lies between them.
+TEST(ICCProfilePrtr, EightInksPrintTheirColors) {
+  TestPress press(8);
+  const auto separation = NewGCR(300);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  profile.SetMCSeparation(
+      BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kStraight}).Get(), false);
+  profile.CalcPrtrTables(&press, {0, 3, 0, 0, 17, 0, 0});
+  const BVColorDifference difference(kDeltaE2000);
+  const BVMatrix device = MakeRandomPatches(press.GetSrcType(), 500, kFourInksAtMost, 7);
+  const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(kIntentAbsolute);
+  const BVMatrix colors = press.ApplyMatrix(device);
+  EXPECT_LT(difference.CalcDeltas(ToLab(*forward, device), colors).GetMean(), 2);
+  const BVMatrix found = profile.GetInverseTrafo(kIntentAbsolute)->ApplyMatrix(colors);
+  EXPECT_LT(difference.CalcDeltas(press.ApplyMatrix(found), colors).GetMean(), 1.6);
+}
+
 TEST(ICCProfilePrtr, GrayComesBackAsItWas) {
   const BVPtr<BVTrafo> press = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
       BVNew<BVDefaultColorTrafo>(kColorGray, kColorCMYK), BVNew<TestPress>()});
