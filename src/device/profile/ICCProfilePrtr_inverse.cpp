@@ -5,7 +5,9 @@
 // as they were.
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <set>
 
 #include "base/core/Progress.h"
 #include "chart/model/ColorSet.h"
@@ -559,6 +561,7 @@ class InverseTable {
  private:
   BVPtr<BVColorLutTrafo> FitPairs(BVSubProgress& progress);
   void AppendChain(const BVPtr<BVColorLutTrafo>& table);
+  GridAims SampleMixtures() const;
   BVMatrix PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors);
   BVPtr<BVTrafo> NewGrid(BVSubProgress& progress);
 
@@ -625,6 +628,27 @@ void InverseTable::AppendChain(const BVPtr<BVColorLutTrafo>& table) {
   chain.Append(BVNew<BVDefaultColorTrafo>(0, type_));
 }
 
+// What any inks print together, also where no separation leads: a few colours for each cell of the
+// grid.
+GridAims InverseTable::SampleMixtures() const {
+  constexpr i32 kMixtures = 15000, kPartsOfCell = 2;
+  BVMatrix device(task_.forward.GetSrcDim(), 0, type_);
+  FillRandomPatches(device, kMixtures, inkTotal_, kFourInksAtMost);
+  device = BVInkLimitTrafo(inkTotal_, darkest_).ApplyMatrix(device);
+  const BVMatrix colors = ConvertColors(kColorLab, task_.forward.ApplyMatrix(device));
+  const BVMatrix places = CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
+  std::set<std::array<i64, 3>> taken;
+  BVArray<i32> chosen;
+  for (i32 i = 0; i < places.GetCols(); ++i) {
+    const auto getStep = [&](i32 row) {
+      return std::lround(places.Get(row, i) * kPartsOfCell * (task_.gridSize - 1));
+    };
+    if (taken.insert({getStep(0), getStep(1), getStep(2)}).second) chosen.Add(i);
+  }
+  return {SelectColumns(places, chosen),
+          task_.model->ApplyMatrix(SelectColumns(device, chosen), nullptr)};
+}
+
 // Moves the inks of the grid until they print their colours, where these can be printed. With
 // `findsColors` that goes beyond what is made of cyan, magenta and yellow: separations give black
 // for the gray in a colour, and full cyan has none, so deep cyan takes more black than that. Nor do
@@ -649,6 +673,9 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
   }
   GridAims printed{CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, pairs.colors),
                    task_.model->ApplyMatrix(pairs.device, nullptr)};
+  const GridAims mixtures = SampleMixtures();
+  printed.places = ConcatColumns(printed.places, mixtures.places);
+  printed.colors = ConcatColumns(printed.colors, mixtures.colors);
   const double black = darkest_.GetDim() > 0 ? task_.model->Apply(darkest_)[0] : 0;
   // Somebody may have chosen a black that is lighter than full black ink. Grays stay as they are
   // below it, and would drive the inks beside them far off.
@@ -669,7 +696,7 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
     // those colours to lead straight on.
     const bool isUsual =
         task_.forward.GetSrcDim() <= 4 && pcs_ == kColorLab && !task_.hasLighterInk;
-    if (task_.KnowsInks() ? isUsual : !task_.isColorimetric) {
+    if (task_.KnowsInks() ? isUsual : !task_.isColorimetric || !task_.hasLighterInk) {
       wanted.colors = task_.reachable->ApplyMatrix(wanted.colors);
     }
     if (darkest_.GetDim() > 0) {

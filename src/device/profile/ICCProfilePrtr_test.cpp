@@ -362,7 +362,7 @@ TEST(ICCProfilePrtr, WhiteInkPrintsWhatIsLighterThanThePaper) {
       misses.InsertAt(misses.GetDim(), BVColorDifference(kDeltaE2000).CalcDelta(color, printed));
     }
   }
-  EXPECT_LT(misses.GetMean(), 3.5);
+  EXPECT_LT(misses.GetMean(), 2);
   EXPECT_LT(print(paper).GetMax(), 0.1);
 }
 
