@@ -248,6 +248,7 @@ class BVTNRProfiler {
   }
   // The options that ImportProfileSeparation sets.
   BVPtr<BVDataBase> FindSeparation(const BVICCProfile& profile, u32 options);
+  void FindProcessInks();
   void UpdateReferenceProfile(BVICCProfile& profile);
   void TakeMissingOptions();
   void ApplyWorkingSpace(BVProgress* progress);

@@ -1,4 +1,6 @@
 // Profiles of printers: the model of the device, its separation, and the tables.
+#include <algorithm>
+
 #include "base/core/Error.h"
 #include "base/core/Progress.h"
 #include "chart/model/ColorSet.h"
@@ -13,6 +15,7 @@
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/inverse/AutoSeparation.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
 #include "icc/profile/ProfileSettings.h"
 #include "math/linear/PointSet.h"
@@ -67,12 +70,30 @@ void BVTNRProfiler::CalcPrtrProfile(BVProgress* progress) {
     CheckMeasurements();
     UpdateReferenceProfile(*profile);
   }
+  FindProcessInks();
   ApplyWorkingSpace(&part);
   SetHeaderAndTags(*profile);
   CalcPrtrTables(*profile, &part);
   CalcColorants(*profile, kSrcColorants);
   if (GetIntOption("SaveProfiles") & 1) EmbedProfile(*profile, FourCC("PSRC"), "RefGamutProfile");
   *result_ = *profile;
+}
+
+// Cyan, magenta, yellow and black may stand anywhere among the inks of a press. Where nobody says
+// in which order they are treated, they come first.
+void BVTNRProfiler::FindProcessInks() {
+  constexpr u32 kFirstFour = 0xF;
+  const BVPtr<BVTrafo> device = GetOption("ChannelOrder").IsEmpty() ? NewDstTrafo() : nullptr;
+  if (!device || device->GetSrcDim() < 4 || !BVColors::IsNColorType(device->GetSrcType()) ||
+      GetChannelsActive() != kAllChannels) {
+    return;
+  }
+  const auto hasAll = [&](const BVProcessChannels& inks) {
+    return std::min({inks.cyan, inks.magenta, inks.yellow, inks.black}) >= 0;
+  };
+  const BVProcessChannels first = FindPrimaryChannels(device.Get(), kFirstFour);
+  if (hasAll(first) && first.black == 3) return;
+  if (hasAll(FindPrimaryChannels(device.Get()))) NoteOption("ChannelOrder", "Auto");
 }
 
 // A profile of the press and a few new measurements are enough for a new profile.

@@ -38,14 +38,25 @@ BVPtr<BVColorSeparationBase> NewBlackGeneration(const BVString& name, const BVVe
   return BVNew<BVGCRSeparation>(black, curve, start, width, inkTotal);
 }
 
-// Whether the device has black ink, but not where separations expect it.
-bool HasBlackElsewhere(BVTrafo& device) {
+// Separations make gray of the first three inks, and put the fourth in its place. A fourth one that
+// shows nothing does no harm.
+bool SuitsSeparations(BVTrafo& device) {
   const u32 type = device.GetSrcType();
-  const BVVector white = BVColors::GetWhite(type);
-  BVVector fourth = white;
-  fourth[3] = BVColors::GetChannelMax(type, 3);
-  return BVColorDifference().CalcDelta(device.Apply(white), device.Apply(fourth)) > 5 &&
-         FindPrimaryChannels(&device).black != 3;
+  BVMatrix solids(device.GetSrcDim(), 5, type);  // the last is paper
+  for (i32 i = 0; i < 4; ++i) solids.At(i, i) = BVColors::GetChannelMax(type, i);
+  const BVMatrix colors = ConvertColors(kColorLab, device.ApplyMatrix(solids));
+  if (BVColorDifference().CalcDelta(colors.GetColumn(3), colors.GetColumn(4)) > 5 &&
+      FindPrimaryChannels(&device).black != 3) {
+    return false;
+  }
+  // The hue of each ink lies on the other side of those of the two others.
+  const auto getSide = [&](i32 ink, i32 other) {
+    const auto get = [&](i32 row, i32 column) {
+      return colors.Get(row, column) - colors.Get(row, 4);
+    };
+    return get(1, ink) * get(2, other) - get(2, ink) * get(1, other) > 0;
+  };
+  return getSide(0, 1) == getSide(1, 2) && getSide(1, 2) == getSide(2, 0);
 }
 
 }  // namespace
@@ -116,7 +127,8 @@ BVPtr<BVColorSeparationBase> BVTNRProfiler::NewCMYKSeparation(BVVector& blackPoi
     Log("NewCMYKSeparation() use special separation for CMYK because of 'ChannelsActive'");
     return BVNew<BVSelectSeparation>(blackPoint, active);
   }
-  if (blackPoint[3] <= 0 && device && HasBlackElsewhere(*device)) return nullptr;
+  const bool isKnown = !BVColors::IsNColorType(deviceType) || order;
+  if ((blackPoint[3] <= 0 || !isKnown) && device && !SuitsSeparations(*device)) return nullptr;
   BVColors::ClipColor(blackPoint);
   return NewBlackGeneration(name, blackPoint, start, width, inkTotal);
 }

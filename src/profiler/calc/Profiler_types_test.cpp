@@ -63,8 +63,30 @@ TEST_F(ProfileTypes, PrinterWithoutBlack) {
   }
 }
 
+// Black, cyan, magenta and yellow.
+class PressWithBlackFirst : public TestPress {
+ public:
+  u32 GetSrcType() const override { return BVColors::GetNCLRColorType(4); }
+  BVVector Apply(const BVVector& in) override {
+    return TestPress::Apply(BVVector::Of(in[1], in[2], in[3], in[0]));
+  }
+};
+
 double CalcMeanDifference(const BVMatrix& a, const BVMatrix& b) {
   return BVColorDifference(kDeltaE2000).CalcDeltas(a, b).GetMean();
+}
+
+TEST_F(ProfileTypes, PrinterWithItsInksInAnyOrder) {
+  const BVPtr<BVTrafo> press = BVNew<PressWithBlackFirst>();
+  profiler.SetTrafo(press.Get());
+  const BVICCProfile& profile = Calc({{"ProfileType", "Printer"}, {"GridB2A1", "17"}});
+  const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(kIntentRelative),
+                       inverse = profile.GetInverseTrafo(kIntentRelative);
+  BVMatrix inks = MakeRandomPatches(press->GetSrcType(), 200, 0, 5);
+  inks *= 0.6;
+  const BVMatrix colors = forward->ApplyMatrix(inks);
+  EXPECT_LT(CalcMeanDifference(colors, forward->ApplyMatrix(inverse->ApplyMatrix(colors))), 1);
+  EXPECT_GT(inverse->Apply(BVVector(3, kColorLab, 30, 0, 0))[0], 50);
 }
 
 TEST_F(ProfileTypes, Input) {
