@@ -78,7 +78,7 @@ i32 CountPSDPlanes(BVStream* stream, u64 left, i32 most, u64 rows, u64 rowSize, 
   i32 planes = 0;
   if (compression == kPSDPlain) {
     const u64 plane = rows * rowSize;
-    if (left > 2 && (left - 2) % plane == 0) {
+    if (plane > 0 && left > 2 && (left - 2) % plane == 0) {
       planes = static_cast<i32>(std::min((left - 2) / plane, static_cast<u64>(most)));
     }
   } else if (compression == kPSDPacked) {

@@ -584,13 +584,16 @@ TEST_F(Judged, PhotoshopFilesMayCountChannelsThatTheyLack) {
   Run("convert $in -colorspace Gray a.tif && convert a.tif -alpha on -region 5x5 -alpha transparent"
       " b.tif");
   for (const std::string file : {"a.tif", "b.tif"}) {
-    for (const std::string packing : {"none", "rle"}) {
+    for (const std::string packing : {"rle", "none"}) {
       Run("convert " + file + " -profile " + profile + " -compress " + packing + " x.psd");
       const BVPtr<BVPixMap> image = Read(GetFile("x.psd")), picture = Read(GetFile(file));
       EXPECT_EQ(image->GetChannelCount(), picture->GetChannelCount());
       EXPECT_EQ(image->GetPixel(9, 9)[0], picture->GetPixel(9, 9)[0]) << file << " " << packing;
     }
   }
+  std::string empty = Text("x.psd");
+  Put("x.psd", empty.replace(14, 4, 4, '\0'));  // without any row
+  EXPECT_ERROR(BVError::FormatErr, BVPixMapPSD().Open(GetFile("x.psd")));
 }
 
 // Programs that do not know the kind for large documents should open all that they can.
