@@ -12,11 +12,13 @@ struct Rows {
   struct Row {
     PDFOperator id = PDFOperator::kUnknown;
     Group group = kOther;
+    i8 operands = kAnyOperands;
   };
   Row of[kPDFNameCount];
 
   consteval Rows() {
-#define PDF_OPERATOR(text, name, group) of[FindPDFName(text)] = {PDFOperator::k##name, k##group};
+#define PDF_OPERATOR(text, name, group, operands) \
+  of[FindPDFName(text)] = {PDFOperator::k##name, k##group, operands};
     PDF_OPERATORS(PDF_OPERATOR)
 #undef PDF_OPERATOR
   }
@@ -32,6 +34,10 @@ Rows::Row GetRow(PDFAtom name) {
 
 PDFOperator GetPDFOperator(PDFAtom name) {
   return GetRow(name).id;
+}
+
+i32 GetPDFOperandCount(PDFAtom name) {
+  return GetRow(name).operands;
 }
 
 bool IsPDFStateOperator(PDFAtom name) {

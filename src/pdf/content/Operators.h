@@ -6,85 +6,89 @@
 
 class BVVector;
 
-// Keyword, name here, group.
-#define PDF_OPERATORS(X)                        \
-  X("cm", ConcatMatrix, State)                  \
-  X("CS", StrokeColorSpace, State)              \
-  X("cs", FillColorSpace, State)                \
-  X("SC", StrokeColor, State)                   \
-  X("sc", FillColor, State)                     \
-  X("SCN", StrokeColorN, State)                 \
-  X("scn", FillColorN, State)                   \
-  X("G", StrokeGray, State)                     \
-  X("g", FillGray, State)                       \
-  X("RG", StrokeRGB, State)                     \
-  X("rg", FillRGB, State)                       \
-  X("K", StrokeCMYK, State)                     \
-  X("k", FillCMYK, State)                       \
-  X("w", LineWidth, State)                      \
-  X("J", LineCap, State)                        \
-  X("j", LineJoin, State)                       \
-  X("M", MiterLimit, State)                     \
-  X("d", Dash, State)                           \
-  X("ri", RenderingIntent, State)               \
-  X("i", Flatness, State)                       \
-  X("gs", ExtGState, State)                     \
-  X("Tc", CharSpacing, State)                   \
-  X("Tw", WordSpacing, State)                   \
-  X("Tz", HorizontalScaling, State)             \
-  X("TL", Leading, State)                       \
-  X("Tf", Font, State)                          \
-  X("Tr", TextRenderMode, State)                \
-  X("Ts", TextRise, State)                      \
-  X("W", Clip, State)                           \
-  X("W*", ClipEvenOdd, State)                   \
-  X("m", MoveTo, Path)                          \
-  X("l", LineTo, Path)                          \
-  X("c", CurveTo, Path)                         \
-  X("v", CurveToV, Path)                        \
-  X("y", CurveToY, Path)                        \
-  X("h", ClosePath, Path)                       \
-  X("re", Rectangle, Path)                      \
-  X("n", EndPath, Paint)                        \
-  X("S", Stroke, Paint)                         \
-  X("s", CloseStroke, Paint)                    \
-  X("f", Fill, Paint)                           \
-  X("F", FillOld, Paint)                        \
-  X("f*", FillEvenOdd, Paint)                   \
-  X("B", FillStroke, Paint)                     \
-  X("B*", FillStrokeEvenOdd, Paint)             \
-  X("b", CloseFillStroke, Paint)                \
-  X("b*", CloseFillStrokeEvenOdd, Paint)        \
-  X("Tj", ShowText, TextShow)                   \
-  X("TJ", ShowSpacedText, TextShow)             \
-  X("'", NextLineShowText, TextShow)            \
-  X("\"", NextLineShowTextSpacing, TextShow)    \
-  X("q", Save, Other)                           \
-  X("Q", Restore, Other)                        \
-  X("BT", BeginText, Other)                     \
-  X("ET", EndText, Other)                       \
-  X("Td", MoveText, Other)                      \
-  X("TD", MoveTextSetLeading, Other)            \
-  X("Tm", TextMatrix, Other)                    \
-  X("T*", NextLine, Other)                      \
-  X("Do", XObject, Other)                       \
-  X("sh", Shading, Other)                       \
-  X("BI", InlineImage, Other)                   \
-  X("BMC", BeginMarkedContent, Other)           \
-  X("BDC", BeginMarkedContentProperties, Other) \
-  X("EMC", EndMarkedContent, Other)             \
-  X("BX", BeginCompatibility, Other)            \
-  X("EX", EndCompatibility, Other)              \
-  X("_BVOP", OwnContent, Other)
+// As many as there are: those of colours depend on the space, and others take none.
+inline constexpr i8 kAnyOperands = -1;
+
+// Keyword, name here, group, operands.
+#define PDF_OPERATORS(X)                               \
+  X("cm", ConcatMatrix, State, 6)                      \
+  X("CS", StrokeColorSpace, State, 1)                  \
+  X("cs", FillColorSpace, State, 1)                    \
+  X("SC", StrokeColor, State, kAnyOperands)            \
+  X("sc", FillColor, State, kAnyOperands)              \
+  X("SCN", StrokeColorN, State, kAnyOperands)          \
+  X("scn", FillColorN, State, kAnyOperands)            \
+  X("G", StrokeGray, State, kAnyOperands)              \
+  X("g", FillGray, State, kAnyOperands)                \
+  X("RG", StrokeRGB, State, kAnyOperands)              \
+  X("rg", FillRGB, State, kAnyOperands)                \
+  X("K", StrokeCMYK, State, kAnyOperands)              \
+  X("k", FillCMYK, State, kAnyOperands)                \
+  X("w", LineWidth, State, 1)                          \
+  X("J", LineCap, State, 1)                            \
+  X("j", LineJoin, State, 1)                           \
+  X("M", MiterLimit, State, 1)                         \
+  X("d", Dash, State, 2)                               \
+  X("ri", RenderingIntent, State, 1)                   \
+  X("i", Flatness, State, 1)                           \
+  X("gs", ExtGState, State, 1)                         \
+  X("Tc", CharSpacing, State, 1)                       \
+  X("Tw", WordSpacing, State, 1)                       \
+  X("Tz", HorizontalScaling, State, 1)                 \
+  X("TL", Leading, State, 1)                           \
+  X("Tf", Font, State, 2)                              \
+  X("Tr", TextRenderMode, State, 1)                    \
+  X("Ts", TextRise, State, 1)                          \
+  X("W", Clip, State, kAnyOperands)                    \
+  X("W*", ClipEvenOdd, State, kAnyOperands)            \
+  X("m", MoveTo, Path, 2)                              \
+  X("l", LineTo, Path, 2)                              \
+  X("c", CurveTo, Path, 6)                             \
+  X("v", CurveToV, Path, 4)                            \
+  X("y", CurveToY, Path, 4)                            \
+  X("h", ClosePath, Path, kAnyOperands)                \
+  X("re", Rectangle, Path, 4)                          \
+  X("n", EndPath, Paint, kAnyOperands)                 \
+  X("S", Stroke, Paint, kAnyOperands)                  \
+  X("s", CloseStroke, Paint, kAnyOperands)             \
+  X("f", Fill, Paint, kAnyOperands)                    \
+  X("F", FillOld, Paint, kAnyOperands)                 \
+  X("f*", FillEvenOdd, Paint, kAnyOperands)            \
+  X("B", FillStroke, Paint, kAnyOperands)              \
+  X("B*", FillStrokeEvenOdd, Paint, kAnyOperands)      \
+  X("b", CloseFillStroke, Paint, kAnyOperands)         \
+  X("b*", CloseFillStrokeEvenOdd, Paint, kAnyOperands) \
+  X("Tj", ShowText, TextShow, 1)                       \
+  X("TJ", ShowSpacedText, TextShow, 1)                 \
+  X("'", NextLineShowText, TextShow, 1)                \
+  X("\"", NextLineShowTextSpacing, TextShow, 3)        \
+  X("q", Save, Other, kAnyOperands)                    \
+  X("Q", Restore, Other, kAnyOperands)                 \
+  X("BT", BeginText, Other, kAnyOperands)              \
+  X("ET", EndText, Other, kAnyOperands)                \
+  X("Td", MoveText, Other, 2)                          \
+  X("TD", MoveTextSetLeading, Other, 2)                \
+  X("Tm", TextMatrix, Other, 6)                        \
+  X("T*", NextLine, Other, kAnyOperands)               \
+  X("Do", XObject, Other, 1)                           \
+  X("sh", Shading, Other, 1)                           \
+  X("BI", InlineImage, Other, kAnyOperands)            \
+  X("BMC", BeginMarkedContent, Other, 1)               \
+  X("BDC", BeginMarkedContentProperties, Other, 2)     \
+  X("EMC", EndMarkedContent, Other, kAnyOperands)      \
+  X("BX", BeginCompatibility, Other, kAnyOperands)     \
+  X("EX", EndCompatibility, Other, kAnyOperands)       \
+  X("_BVOP", OwnContent, Other, kAnyOperands)
 
 enum class PDFOperator : u8 {
   kUnknown,
-#define PDF_OPERATOR(text, name, group) k##name,
+#define PDF_OPERATOR(text, name, group, operands) k##name,
   PDF_OPERATORS(PDF_OPERATOR)
 #undef PDF_OPERATOR
 };
 
 PDFOperator GetPDFOperator(PDFAtom name);
+i32 GetPDFOperandCount(PDFAtom name);
 
 bool IsPDFStateOperator(PDFAtom name);  // with colours, text state and clipping, without q and Q
 bool IsPDFPathOperator(PDFAtom name);

@@ -70,6 +70,11 @@ void CheckColor(const BVArray<PDFObj>& operands) {
 }  // namespace
 
 void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, bool collect) {
+  // Of too many operands the last ones count, as in viewers.
+  const i32 wanted = GetPDFOperandCount(op), surplus = operands.GetCount() - wanted;
+  if (wanted != kAnyOperands && surplus > 0) {
+    return HandleOperator(op, BVArray<PDFObj>(operands.GetData() + surplus, wanted), collect);
+  }
   // These two are common.
   if (op == "Q"_pdf && savedStates_.IsEmpty()) return NoteDamage(op, "no graphics state was saved");
   if (op == "EMC"_pdf && markedContent_.IsEmpty()) {

@@ -112,6 +112,17 @@ TEST(PDFPageFilter, ColorSpacesSetTheirInitialColor) {
   EXPECT_EQ(GetNumbers(page.filter.GetState().GetColorValues(kFill)), "0 0 0 1 ");
 }
 
+// As in viewers. Damaged content leaves them behind.
+TEST(PDFPageFilter, OfTooManyOperandsTheLastOnesCount) {
+  TestPage page("/ExtGState<</A<</LW 7>>/B<</LW 5>>>>");
+  page.Run("9 9 2 0 0 2 30 40 cm 3 /A gs /A /B gs 1 2 J");
+  const PDFGraphicState& state = page.filter.GetState();
+  EXPECT_EQ(state.GetCTM().a, 2);
+  EXPECT_EQ(state.GetCTM().f, 40);
+  EXPECT_EQ(state.GetLineWidth(), 5);
+  EXPECT_EQ(state.GetLineCap(), 2);
+}
+
 // Forms often use the names of their page for something else.
 TEST(PDFPageFilter, FormsBeginInTheStateOfTheirPage) {
   TestPage page("/ColorSpace<</Cs1[/CalGray<<>>]>>/ExtGState<</GS1<</LW 7>>>>");
