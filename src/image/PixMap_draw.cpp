@@ -76,6 +76,7 @@ void BVPixMap::TurnUpright() {
   // In bands and blocks, as pixels that stand one below the other share neither pages nor caches.
   constexpr i32 kBand = 1024, kBlock = 64;
   for (i32 top = 0; top < height_; top += kBand) {
+    AskHost();  // other threads may be quicker with all of a band
     const i32 rows = std::min(kBand, height_ - top);
     u8* const band = LockWrite(GetRowOffset(top), GetRowOffset(rows));
     const u8* const source = from + (first + top * nextRow) * pixel;
