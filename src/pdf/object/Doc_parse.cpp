@@ -490,6 +490,14 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
     } else if (word == "R"_pdf) {
       items.Add(TakeRef(this, items, opened.Last().start, maxNumber_));
     } else if (word == ">>"_pdf || word == "]"_pdf) {
+      if (mayEndEarly && word != opened.Last().end) {  // one is missing, or this one is too much
+        noteDamage();
+        if (std::none_of(opened.begin(), opened.end(),
+                         [word](const Opened& each) { return each.end == word; })) {
+          continue;
+        }
+        while (opened.Last().end != word) items.Add(close(opened.Last().end));
+      }
       PDFObj container = close(word);
       if (opened.IsEmpty()) return container;
       items.Add(std::move(container));

@@ -102,7 +102,8 @@ TEST(PDFRepair, StrayWordsCostNoMoreThanThemselves) {
       "<</N 1 5 /Kids[/Page]>>",      "<</N 1 3 0 R/Kids[/Page]>>", "<<(x)/N 1/Kids[/Page]>>",
       "<</N 1/Kids[/Page]/C>>",       "<</N 1/Kids[/Page] word>>",  "<</N 1 2 x R/Kids[/Page]>>",
       "<</N 1/Kids[/Page]/C 2 x R>>", "<</N 1/Kids[/Page]",         "<</N 1/Kids[/Page",
-      "<< <</N 1/Kids[/Page]>>",      "<< <</N 1/Kids[/Page]>> >>",
+      "<< <</N 1/Kids[/Page]>>",      "<< <</N 1/Kids[/Page]>> >>", "<</N 1]/Kids[/Page]>>",
+      "<</N 1/Kids[/Page]]>>",        "<</N 1/Kids[/Page>>",        "<</N 1/Kids[/Page<</A 1]>>",
   };
   for (const char* const text : damaged) {
     for (const bool isCatalog : {false, true}) {
