@@ -121,6 +121,9 @@ TEST(PDFPageFilter, OfTooManyOperandsTheLastOnesCount) {
   EXPECT_EQ(state.GetCTM().f, 40);
   EXPECT_EQ(state.GetLineWidth(), 5);
   EXPECT_EQ(state.GetLineCap(), 2);
+  TestPage path("");
+  path.Run("0 0 m 9 9 l /A 5 h S");
+  EXPECT_EQ(path.filter.GetElements().GetElement(2)->GetOperands().GetCount(), 0);
 }
 
 // Forms often use the names of their page for something else.
