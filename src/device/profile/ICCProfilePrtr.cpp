@@ -156,7 +156,7 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
   if (!model) {
     BVRaise(BVError::TrafoCreationErr, kSource, __LINE__, "A profile needs a model of its device");
   }
-  constexpr i32 kManyInks = 6, kFinestGrid = -5;
+  constexpr i32 kManyInks = 6, kFewestPoints = 4, kFinestGrid = -5;
   const u32 type = model->GetSrcType();
   if (inks_ && inks_->GetDstType(0) != type) inks_->Calc(model);
   GetHeader().colorSpace = type;
@@ -179,11 +179,13 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
       {kIntentSaturation, FourCC("A2B2"), FourCC("B2A2"), sizes.a2b2, sizes.b2a2,
        0.25 + weight * (b1 + b0), 0.95},
   };
-  // Tables of many inks have few points for each. Those that lead back are made of finer ones.
+  // Tables of many inks have few points for each. Those that lead back are made of finer ones, but
+  // below four points colours would no longer come back.
   const i32 inks = model->GetSrcDim(), finest = CalcGridPoints(inks, kFinestGrid);
   BVPtr<BVTrafo> fine;
   const auto newForward = [&](u32 signature, i32 gridSize, i32 intent) -> BVPtr<BVTrafo> {
-    if (inks < kManyInks || GetPCS() != kColorLab || gridSize >= finest) {
+    if (inks < kManyInks || GetPCS() != kColorLab || gridSize < kFewestPoints ||
+        gridSize >= finest) {
       return NewLutTrafo(signature);
     }
     if (!fine) fine = NewFitTable(*model, finest);

@@ -396,7 +396,7 @@ TEST(ICCProfilePrtr, OtherDevices) {
   }
 }
 
-// Their table has three points for each ink, which say little of what lies between them.
+// Their table has four points for each ink, which say little of what lies between them.
 TEST(ICCProfilePrtr, EightInksPrintTheirColors) {
   TestPress press(8);
   const auto separation = NewGCR(300);
@@ -404,14 +404,14 @@ TEST(ICCProfilePrtr, EightInksPrintTheirColors) {
   profile.SetSeparation(separation.Get(), false);
   profile.SetMCSeparation(
       BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kStraight}).Get(), false);
-  profile.CalcPrtrTables(&press, {0, 3, 0, 0, 17, 0, 0});
+  profile.CalcPrtrTables(&press, {0, 4, 0, 0, 17, 0, 0});
   const BVColorDifference difference(kDeltaE2000);
   const BVMatrix device = MakeRandomPatches(press.GetSrcType(), 500, kFourInksAtMost, 7);
   const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(kIntentAbsolute);
   const BVMatrix colors = press.ApplyMatrix(device);
-  EXPECT_LT(difference.CalcDeltas(ToLab(*forward, device), colors).GetMean(), 2);
+  EXPECT_LT(difference.CalcDeltas(ToLab(*forward, device), colors).GetMean(), 1.2);
   const BVMatrix found = profile.GetInverseTrafo(kIntentAbsolute)->ApplyMatrix(colors);
-  EXPECT_LT(difference.CalcDeltas(press.ApplyMatrix(found), colors).GetMean(), 1.6);
+  EXPECT_LT(difference.CalcDeltas(press.ApplyMatrix(found), colors).GetMean(), 1.4);
 }
 
 TEST(ICCProfilePrtr, GrayComesBackAsItWas) {

@@ -123,6 +123,7 @@ BVICCProfilePrtr::GridSizes BVTNRProfiler::GetGridSizes(u32 deviceType) {
                 {-1, -1, kSame, kSame}, {0, 0, kSame, kSame},  {-6, -2, kSame, 0},
                 {-2, -2, -5, kSame},    {-5, -5, kSame, kSame}};
   constexpr i32 kSmallest = -3, kUsual = 1, kLargest = 4;
+  const bool choosesSize = !GetOption("ProfileSize").IsEmpty();
   const i32 wantedSize = GetIntOption("ProfileSize", kUsual);
   const auto& row =
       kSizes[(wantedSize < kSmallest ? kUsual : std::min(wantedSize, kLargest)) - kSmallest];
@@ -134,6 +135,11 @@ BVICCProfilePrtr::GridSizes BVTNRProfiler::GetGridSizes(u32 deviceType) {
   sizes.a2b0 = CalcGridPoints(channels, row.fromDevice);
   sizes.a2b1 = getSize(channels, row.relative, row.fromDevice);
   sizes.a2b2 = getSize(channels, row.saturation, row.fromDevice);
+  // Three points for each of eight inks leave grays to how a program interpolates.
+  constexpr i32 kManyInks = 8, kFewestPoints = 4;
+  if (channels == kManyInks && !choosesSize) {
+    for (i32* size : {&sizes.a2b0, &sizes.a2b1, &sizes.a2b2}) *size = kFewestPoints;
+  }
   sizes.b2a0 = CalcGridPoints(3, row.toDevice);
   sizes.b2a1 = getSize(3, row.relative, row.toDevice);
   sizes.b2a2 = getSize(3, row.saturation, row.toDevice);

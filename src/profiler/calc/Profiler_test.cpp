@@ -155,6 +155,10 @@ TEST(Profiler, GridSizes) {
   EXPECT_EQ(profiler.GetGridSizes(kColorCMYK).a2b0, 11);
   EXPECT_EQ(profiler.GetGridSizes(kColorCMYK).b2a1, 21);
   EXPECT_EQ(profiler.GetGridSizes(kColorCMYK).gamut, 17);
+  const u32 eightInks = BVColors::GetNColorType(8);
+  EXPECT_EQ(profiler.GetGridSizes(eightInks).a2b1, 4);
+  profiler.SetOption("ProfileSize", "1");
+  EXPECT_EQ(profiler.GetGridSizes(eightInks).a2b1, 3);
 }
 
 TEST(Profiler, ConnectionSpaceAndLab) {
