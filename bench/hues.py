@@ -77,7 +77,7 @@ def read_inks(path):
 
 
 def convert_by_default(library, profile, folder):
-    """In a process of its own: the library finds its profiles when it starts."""
+    """In a process of its own: the library finds its profiles when it starts, and links that it has kept."""
     library = ctypes.CDLL(library)
     pointer = ctypes.c_void_p
     for name in ('BVNewFileSpecRef', 'BVName2FileSpec', 'BVNewAutoSetupRef', 'BVNewFileConversionRef'):
@@ -144,7 +144,8 @@ def main():
             write_picture(folder + '/in.tif', COLORS)
             subprocess.run([sys.executable, '-c', 'import sys, hues; hues.convert_by_default(*sys.argv[1:])',
                             os.path.abspath(options.library), own, folder], check=True,
-                           env={**os.environ, 'PYTHONPATH': os.path.dirname(os.path.abspath(__file__))})
+                           env={**os.environ, 'PYTHONPATH': os.path.dirname(os.path.abspath(__file__)),
+                                'XDG_DATA_HOME': folder + '/links'})
             judge('  by default', read_inks(folder + '/out.tif'), own, totals)
     print('all')
     for name, sets in totals.items():
