@@ -151,10 +151,8 @@ double BVInvColorTrafo::CompareWithTarget(BVVector& difference, const BVVector& 
   BVVector color = ApplyForward(device);
   if (color.GetType() != target_.GetType()) color = ConvertColor(target_.GetType(), color);
   difference = difference_.CalcDeltaVector(target_, color);
-  // What comes out lighter than it should has its chroma already.
-  if (chromaWeight_ > 0 && target_.GetType() == kColorLcs) {
-    difference[1] *= 1 + chromaWeight_ * std::clamp(target_[0] - color[0], 0.0, 1.0);
-  }
+  // Whatever it comes out like: a weight that depends on that has dips, which are spots in orange.
+  if (chromaWeight_ > 0 && target_.GetType() == kColorLcs) difference[1] *= 1 + chromaWeight_;
   double error = difference_.CalcNorm(difference);
   const auto add = [&](double part) {
     difference.InsertAt(difference.GetDim(), part);

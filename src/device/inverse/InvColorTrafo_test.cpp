@@ -70,6 +70,22 @@ TEST(InvColorTrafo, TheBrightestOrangeIsNotPaler) {
   EXPECT_GT(getChroma(255), getChroma(235) - 2);
 }
 
+TEST(InvColorTrafo, OrangeHasNoSpots) {
+  Press press;
+  BVInvColorTrafoEx inverse;
+  inverse.SetRefTrafo(&press, false);
+  inverse.SetDeltaMethod(kDeltaPerceptual);
+  const auto getYellow = [&](double green, double blue) {
+    return inverse.Apply(ConvertColor(kColorLab, BVVector(3, kColorRGB, 255, green, blue)))[2];
+  };
+  for (i32 green = 64; green < 208; green += 16) {
+    for (i32 blue = 16; blue < 112; blue += 16) {
+      const double between = (getYellow(green, blue - 16) + getYellow(green, blue + 16)) / 2;
+      EXPECT_NEAR(getYellow(green, blue), between, 5) << green << " " << blue;
+    }
+  }
+}
+
 // Profiles and links invert thousands of colours: each may ask the device only a few times.
 TEST(InvColorTrafo, AsksTheDeviceRarely) {
   struct CountingPress : Press {
