@@ -270,7 +270,7 @@ TEST(ColorException, YellowStaysPureWithoutAStep) {
   EXPECT_EQ(getCyan(255), 0);
   EXPECT_EQ(getCyan(150), 20);
   for (i32 red = 150; red < 255; red += 15) {
-    EXPECT_NEAR(getCyan(red), getCyan(red + 15), 8) << red;
+    EXPECT_NEAR(getCyan(red), getCyan(red + 15), 11) << red;
   }
 }
 

@@ -63,11 +63,11 @@ BVVector FromPlainLcs(u32 type, const BVVector& color) {
 // than to lose chroma, or violet would turn pink.
 BVMatrix3 MakeWeights(const BVVector& color) {
   constexpr double kLightness = 2, kHue = 7, kWeakChroma = 10;
-  // Yellow would need cyan to keep its hue, which is seen sooner. Orange would get spots if it kept
-  // its hue as soon as green does.
-  constexpr double kYellow = 0.01, kGreen = 0.025, kOrange = -0.2;
+  // Yellow would need cyan to keep its hue, which is seen sooner. On both sides of it hue counts
+  // more and more: lime would get an edge if that went quickly, and orange spots.
+  constexpr double kGreen = 0.117, kOrange = -0.2;
   const double c = color[1], s = color[2], turn = GetTurnFromYellow(c, s);
-  const double part = std::clamp(turn > 0 ? (turn - kYellow) / kGreen : turn / kOrange, 0.0, 1.0);
+  const double part = std::min(1.0, turn / (turn > 0 ? kGreen : kOrange));
   const double hue = 1 + part * (kHue - 1);
   const double more = (hue * hue - 1) / (c * c + s * s + kWeakChroma * kWeakChroma);
   return {

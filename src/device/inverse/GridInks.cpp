@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "color/cie/LcsConversion.h"
 #include "math/fit/GridSolver.h"
 #include "math/grid/CornerWeights.h"
 #include "math/grid/HyperSquareWeights.h"
@@ -48,6 +49,13 @@ struct CubicGrid {
     return cell;
   }
 };
+
+// 1 for full yellow, 0 for grays and for colours far from it.
+double GetYellowness(double a, double b) {
+  constexpr double kReach = 0.3, kFull = 60;
+  const double near = std::max(0.0, 1 - std::fabs(GetTurnFromYellow(a, b)) / kReach);
+  return near * std::min(1.0, std::hypot(a, b) / kFull);
+}
 
 // How far the inks of all grid points move, point after point. Each round takes the colours for
 // linear around the inks of the last one, and solves for all moves at once, by least squares. There
@@ -136,7 +144,8 @@ InkMoves::InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
   AddAims(wanted, farthest, inks);
 }
 
-// With `farthest` the colours may lie outside of what can be printed: hues count more for them.
+// With `farthest` the colours may lie outside of what can be printed: hues count more for them. The
+// yellow of screens is lighter than any ink: chroma counts more there, or yellow would lose ink.
 void InkMoves::AddAims(const GridAims& aims, double farthest, const BVMatrix& inks) {
   constexpr double kFading = 10, kGray = 10;
   const double hueOutside = channels_ > 4 ? 2 : 3;
@@ -164,11 +173,13 @@ void InkMoves::AddAims(const GridAims& aims, double farthest, const BVMatrix& in
     if (part <= 0) continue;
     chosen.Add(i);
     // As the eye sees them, and it sees most in grays.
-    const double chroma = std::hypot(aims.colors.Get(1, i), aims.colors.Get(2, i));
+    const double a = aims.colors.Get(1, i), b = aims.colors.Get(2, i), chroma = std::hypot(a, b);
     const double weight = std::sqrt(part * (1 + kGray / (1 + chroma * chroma)));
+    const double yellow = farthest > 0 && channels_ <= 4 ? GetYellowness(a, b) : 0;
     const double hue = farthest > 0 ? hueOutside : 1;
     aims_.push_back({grid_.FindCell(aims.places, i),
-                     {weight, weight / (1 + 0.045 * chroma), hue * weight / (1 + 0.015 * chroma)}});
+                     {weight, (1 + yellow) * weight / (1 + 0.045 * chroma),
+                      hue * weight / (1 + 0.015 * chroma)}});
   }
   colors_ = ConcatColumns(colors_, SelectColumns(aims.colors, chosen));
   start_ = ConcatColumns(start_, SelectColumns(start, chosen));

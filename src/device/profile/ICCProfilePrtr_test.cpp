@@ -176,7 +176,13 @@ TEST(ICCProfilePrtr, FullYellowKeepsItsInk) {
   profile.CalcPrtrTables(&press, {0, 17, 0, 0, 33, 0, 0});
   const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentRelative);
   const BVVector yellow = ConvertColor(kColorLab, BVVector(3, kColorRGB, 255, 255, 0));
-  EXPECT_GT(inverse->Apply(yellow)[2], 88);
+  EXPECT_GT(inverse->Apply(yellow)[2], 94);
+  // Nor has the way from orange to lime an edge there.
+  const auto print = [&](double red, double green) {
+    const BVVector color = ConvertColor(kColorLab, BVVector(3, kColorRGB, red, green, 0));
+    return profile.GetForwardTrafo(kIntentRelative)->Apply(inverse->Apply(color));
+  };
+  EXPECT_LT((print(239, 255) + print(255, 239) - print(255, 255) * 2).Length(), 17);
 }
 
 TEST(ICCProfilePrtr, LilacsStayLilacOnPrintersDrivenByRGB) {
