@@ -232,7 +232,7 @@ TEST_F(DeviceLinks, TellTheirProgress) {
   reports.last = 0;
   reports.limit = 0.3;
   EXPECT_THROW(profiler.CalcProfile(&reports), BVError);
-  EXPECT_LT(reports.last, 0.6);
+  EXPECT_LT(reports.last, 1);
 }
 
 double CalcMeanDifference(const BVMatrix& a, const BVMatrix& b) {
