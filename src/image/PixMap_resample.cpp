@@ -141,12 +141,15 @@ class Weights {
 
 // What nobody sees below a transparent ground counts for next to nothing, so that its colours do
 // not become an edge around what stands on it. The colours stand in front of the transparency.
-constexpr float kUnseen = 1e-3f;
+constexpr float kUnseen = 3e-4f;
 
+// Curves that sharpen make it negative beside an edge: so are the colours then, and both together
+// give the colour of the edge, which programs that interpolate mix into it.
 template <class Sample>
 float GetOpacity(float transparency) {
   constexpr float kHighest = static_cast<Sample>(-1);
-  return std::max(kHighest - transparency, 0.0f) + kUnseen;
+  const float opacity = kHighest - transparency + kHighest * kUnseen;
+  return opacity == 0 ? kHighest * kUnseen : opacity;
 }
 
 template <class Sample>

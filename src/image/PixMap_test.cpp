@@ -299,7 +299,6 @@ TEST(PixMapTools, FillsAnImageWithPatches) {
   EXPECT_EQ(image.GetPixel(2, 1).GetSum(), 0);
 }
 
-// An edge gets the halo of a Gaussian blur, however wide that is.
 // Else a red ground becomes an edge around the green that stands before it.
 TEST(PixMap, ColorsBelowTransparentGroundsStayUnseen) {
   for (const u32 dataType : {BVPixMap::k8Bits, BVPixMap::k16Bits}) {
@@ -320,6 +319,7 @@ TEST(PixMap, ColorsBelowTransparentGroundsStayUnseen) {
         if (color[3] < 90) {
           EXPECT_NEAR(color[0], 0, 1) << i;
         }
+        EXPECT_NEAR(color[0] + color[1], 100, 1) << i << " has a color of its own";
       }
     };
     for (i32 mode = BVPixMap::kNearest; mode <= BVPixMap::kLanczos; ++mode) {
@@ -333,6 +333,7 @@ TEST(PixMap, ColorsBelowTransparentGroundsStayUnseen) {
   }
 }
 
+// An edge gets the halo of a Gaussian blur, however wide that is.
 TEST(PixMap, SharpeningReachesAsFarAsItsRadius) {
   for (const double radius : {1.5, 3.9, 4.1, 30.0}) {
     BVPixMap image;
