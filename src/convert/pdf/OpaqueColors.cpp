@@ -26,6 +26,12 @@ bool IsOfType(const PDFObj& space, u32 type) {
   return !base.IsNull() && !HasPDFNamedInks(base) && GetPDFColorSpaceType(base) == type;
 }
 
+// Its number does not tell how much black it takes.
+bool IsMeasuredGray(const PDFObj& space) {
+  return IsOfType(space, kColorGray) &&
+         GetPDFColorSpaceFamily(GetPDFBaseColorSpace(space)) != "DeviceGray"_pdf;
+}
+
 bool IsOpaque(const PDFGraphicState& state, i32 side) {
   const PDFObj& mask = state.GetExtGStateEntry("SMask"_pdf);
   return state.GetAlpha(side == kStroke) == 1 && (mask.IsNull() || mask.IsName("None"_pdf));
@@ -107,11 +113,12 @@ class Remover : public PDFPaintScan {
 
   Remover& GetPage() { return drawnBy_ ? drawnBy_->GetPage() : *this; }
 
-  Part GetPart(i32 side, const PDFObj& space, bool isNeutral = false) const {
+  Part GetPart(i32 side, const PDFObj& space, bool isBlack = false) const {
     if (!IsOpaque(state_, side)) return kNothing;
-    if (isNeutral || IsOfType(space, colors_ == OpaqueColors::kRGB ? kColorRGB : kColorGray)) {
-      return kItself;
-    }
+    const bool isWanted = colors_ == OpaqueColors::kRGB
+                              ? IsOfType(space, kColorRGB)
+                              : IsOfType(space, kColorGray) && !IsMeasuredGray(space);
+    if (isBlack || isWanted) return kItself;
     return IsNormal(state_) && !state_.GetOverprint(side) ? kWhite : kNothing;
   }
 
@@ -120,8 +127,12 @@ class Remover : public PDFPaintScan {
     const BVArray<PDFObj>& color = state_.GetColorValues(side);
     if (color.IsEmpty() || color.Last().GetType() != PDFObj::kName) {
       const PDFObj& space = state_.GetColorSpace(side);
-      return GetPart(side, space,
-                     colors_ == OpaqueColors::kGrayAndNeutral && IsPDFNeutralRGB(space, color));
+      const bool isNeutral =
+          colors_ == OpaqueColors::kGrayAndNeutral && IsPDFNeutralRGB(space, color);
+      const bool isBlack = colors_ != OpaqueColors::kRGB && color.GetCount() == 1 &&
+                           color[0].IsNumber() && color[0].GetReal() <= 0 &&
+                           GetPDFColorSpaceFamily(space) != "Indexed"_pdf && IsMeasuredGray(space);
+      return GetPart(side, space, isNeutral || isBlack);
     }
     const PDFObj pattern = GetResource("Pattern"_pdf, color.Last().GetName());
     return pattern.GetType() != PDFObj::kDict

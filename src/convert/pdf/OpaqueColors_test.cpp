@@ -41,6 +41,7 @@ class OpaqueColorsTest : public TestFolder {
              "/ExtGState<</Half<</ca .5>>/Multiply<</BM/Multiply>>/Over<</OP true/op true>>>>"
              "/XObject<</RGB 5 0 R/CMYK 6 0 R/Soft 7 0 R/Plain 9 0 R/Red 10 0 R/Damaged 11 0 R>>"
              "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>"
+             "/ColorSpace<</Gray[/CalGray<</WhitePoint[.95 1 1.09]/Gamma 1.8>>]>>"
              "/Shading<</Red " +
              red + "/Ink " + ink +
              ">>"
@@ -122,6 +123,8 @@ TEST_F(OpaqueColorsTest, OfBlackAreGrayAndTextWithoutAHue) {
     bool isGray, isNeutral;
   } cases[] = {
       {"0 g" + box, true, true},
+      {"/Gray cs 0 scn" + box, true, true},
+      {"/Gray cs .5 scn" + box, false, false},  // what its number means is not known
       {"0 0 0 rg" + box, false, true},
       {"0 0 .1 rg" + box, false, false},
       {"0 0 0 1 k" + box, false, false},
