@@ -260,9 +260,13 @@ BVPtr<BVICCProfile> ImageJob::FindProfileOfCamera() const {
 BVPtr<BVICCProfile> ImageJob::ChooseEmbeddedProfile() const {
   const BVPtr<BVICCProfile> profile(source_->GetProfile(false), false);
   if (!profile || !HasAllTrafos(*profile)) {
-    if (const BVPtr<BVICCProfile> told = FindProfileOfCamera()) return told;
-    Warn(source_->GetProfileData() ? "EmbeddedProfileCorrupt" : "EmbeddedProfileMissing");
-    return nullptr;
+    const BVPtr<BVICCProfile> told = FindProfileOfCamera();
+    if (source_->GetProfileData()) {
+      Warn("EmbeddedProfileCorrupt");
+    } else if (!told) {
+      Warn("EmbeddedProfileMissing");
+    }
+    return told;
   }
   ReportProfile("EmbeddedProfiles", *profile);
   const u32 type = profile->GetColorSpace(), deviceClass = profile->GetDeviceClass();

@@ -762,7 +762,7 @@ TEST_F(Jobs, LongMetadataLoseTheirHistoryInJPEG) {
 // They embed no profile, but their data name one of two spaces.
 TEST_F(Jobs, CamerasTellWhatTheirColorsAre) {
   constexpr u16 kColorSpace = 40961, kShort = 3;
-  const auto convert = [this](u8 space, const char* usual) {
+  const auto convert = [this](u8 space, const char* usual, BVICCProfile* embedded = nullptr) {
     BVPixMapJpeg image;
     image.Create(8, 8, kColorRGB);
     for (i32 i = 0; i < 64; ++i) image.SetPixel(i % 8, i / 8, BVVector(3, kColorRGB, 40, 200, 90));
@@ -771,6 +771,7 @@ TEST_F(Jobs, CamerasTellWhatTheirColorsAre) {
     BVPhotoShopImageResource resources;
     resources.SetData(resources.kExif, MakeExif(exif, ExifView()));
     image.SetImageResources(&resources);
+    if (embedded) image.SetProfile(embedded);
     image.Write(BVFileSpec((folder + "in.jpg").c_str()));
     Set("SrcProfileRGBImage", (kProfiles + usual).c_str());
     Run("in.jpg", "out.tif");
@@ -785,8 +786,14 @@ TEST_F(Jobs, CamerasTellWhatTheirColorsAre) {
     EXPECT_LT(MaxDistance(convert(1, usual), standard), 1) << usual;
     EXPECT_LT(MaxDistance(convert(2, usual), adobe), 1) << usual;
   }
+  BVICCProfile damaged;
+  damaged.ReadFile(BVFileSpec((kProfiles + "srgb.icc").c_str()));
+  damaged.RemoveTag(FourCC("rXYZ"));
+  EXPECT_LT(MaxDistance(convert(2, "srgb.icc", &damaged), adobe), 1);
+  EXPECT_EQ(report.GetListValue("Warning", 0), "EmbeddedProfileCorrupt");
 }
 
+// Below a transparent ground there is often black.
 TEST_F(Jobs, GroundsThatLoseTheirTransparencyBecomePaper) {
   BVInkColorSpace channels = BVInkColorSpace::MakeRGB();
   channels.AddChannel("Transparency");
