@@ -58,7 +58,7 @@ void CopyChannels(const BVPixMap& from, i32 first, i32 count, BVPixMap& to, i32 
 
 // How much of each pixel the mask of an image hides; null without a mask, or where a matte has
 // mixed the colours already.
-BVPtr<BVPixMap> ReadMask(const PDFObj& image, PDFDoc& doc) try {
+BVPtr<BVPixMap> ReadMask(const PDFObj& image, PDFDoc& doc) {
   const PDFObj softMask = image.DictGet("SMask"_pdf), stencil = image.DictGet("Mask"_pdf);
   BVArray<u16> none;
   if (softMask.GetType() == PDFObj::kStream) {
@@ -74,10 +74,6 @@ BVPtr<BVPixMap> ReadMask(const PDFObj& image, PDFDoc& doc) try {
   gray.DictSet("BitsPerComponent"_pdf, 1);
   gray.DictSet("ColorSpace"_pdf, PDFObj("DeviceGray"_pdf));
   return ReadPDFImage(gray, none);
-} catch (const BVError& error) {
-  // Such as JBIG2 data, which nobody here decodes. The colours can do without.
-  if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw;
-  return nullptr;
 }
 
 // With what its mask hides as the last channel, so that colours which nobody sees become no edge
@@ -89,7 +85,9 @@ BVPtr<BVPixMap> AddMask(const PDFObj& image, const BVPixMap& colors, PDFDoc& doc
                                               : BVInkColorSpace::MakeForType(type);
   const i32 channels = colors.GetChannelCount();
   if (BVColors::IsNColorType(type) || names.GetChannelCount() != channels) return nullptr;
-  const BVPtr<BVPixMap> mask = ReadMask(image, doc);
+  BVPtr<BVPixMap> mask;
+  // JBIG2 data, for one, nobody here decodes. The colours can do without.
+  TryPDFEntry([&] { mask = ReadMask(image, doc); });
   if (!mask || mask->GetColorType() != kColorGray) return nullptr;
   mask->Resample(colors.GetWidth(), colors.GetHeight(), BVPixMap::kAverage);
   mask->ConvertDataType(colors.GetDataType());
