@@ -165,11 +165,10 @@ u32 DocumentJob::GetOutputType() const {
 }
 
 void DocumentJob::NoteFindings() {
-  if (!info_.HasPDFInfo()) return;
+  if (!job_.report || !info_.HasPDFInfo()) return;
   pageCount_ = info_.GetPDFInfo().GetPages().GetCount();
   hasPrintingOrder_ = info_.GetPDFInfo().GetPrintingOrder().GetChannelCount() > 0;
-  const bool isFlattened =
-      !job_.report || job_.report->GetValue("TransparencyReductionDone") == "1";
+  const bool isFlattened = job_.report->GetValue("TransparencyReductionDone") == "1";
   if (info_.losesOverprint && info_.nesting == Nesting::kNone && !isFlattened) {
     pagesThatHide_ = FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::printsOverOthers);
   }

@@ -92,8 +92,9 @@ class Scan : public PDFPaintScan {
     const BVArray<PDFObj>& values = element.GetGraphicState().GetColorValues(side);
     const bool hasOneColor = element.IsText() || element.IsPathPainting();
     if (hasOneColor && !values.IsEmpty() && values.Last().IsNumber() &&
-        values.Last().GetReal() >= 1)
+        values.Last().GetReal() >= 1) {
       return;
+    }
     if (type == kColorGray) paint_.hasGray = true;
     if (hasOneColor && IsPDFNeutralRGB(element.GetPaintColorSpace(side), values)) {
       paint_.hasNeutralRGB = true;

@@ -6,7 +6,7 @@
 
 class BVVector;
 
-// Those of colours depend on the space, and what stands before BX and EX is for the next operator.
+// Colours are counted with their space, and what stands before BX and EX is for the next operator.
 inline constexpr i8 kAnyOperands = -1;
 
 // Keyword, name here, group, operands.
