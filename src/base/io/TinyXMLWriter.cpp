@@ -10,7 +10,8 @@ namespace {
 
 // TinyXML reads, prints and frees elements by calls within calls.
 constexpr i32 kMaxDepth = 500;
-// For each attribute it looks at all before it.
+// For each attribute it looks at all before it, which takes no time where they are few.
+constexpr i32 kFewAttributes = 100;
 constexpr i64 kMostComparisons = 50'000'000;
 
 bool StartsWith(const char* text, const char* start) {
@@ -88,7 +89,7 @@ void Prepare(char* p, TiXmlDocument& document) {
     } else if (BeginsElement(p[1])) {
       i32 attributes = 0;
       while (*p && *p != '>') {
-        if (*p == '=') comparisons += attributes++;
+        if (*p == '=' && ++attributes > kFewAttributes) comparisons += attributes;
         p = IsQuote(*p) ? SkipQuoted(p) : p + 1;
       }
       if (comparisons > kMostComparisons) {
