@@ -75,17 +75,17 @@ void BVPixMap::TurnUpright() {
   AllocatePixels();
   // In bands and blocks, as pixels that stand one below the other share neither pages nor caches.
   constexpr i32 kBand = 1024, kBlock = 64;
-  for (i32 top = 0; top < height_; top += kBand) {
+  for (i32 top = 0, rows = 0; top < height_; top += rows) {
     AskHost();  // other threads may be quicker with all of a band
-    const i32 rows = std::min(kBand, height_ - top);
+    rows = std::min(kBand, height_ - top);
     u8* const band = LockWrite(GetRowOffset(top), GetRowOffset(rows));
     const u8* const source = from + (first + top * nextRow) * pixel;
     const auto copyBlock = [&](i32 left, i32 upper) {
-      const i32 right = std::min(left + kBlock, width_), lower = std::min(upper + kBlock, rows);
-      for (i32 y = upper; y < lower; ++y) {
+      const i32 endX = std::min(left + kBlock, width_), endY = std::min(upper + kBlock, rows);
+      for (i32 y = upper; y < endY; ++y) {
         u8* to = band + GetRowOffset(y) + left * pixel;
         const u8* next = source + (y * nextRow + left * nextColumn) * pixel;
-        for (i32 x = left; x < right; ++x, to += pixel, next += nextColumn * pixel) {
+        for (i32 x = left; x < endX; ++x, to += pixel, next += nextColumn * pixel) {
           std::memcpy(to, next, static_cast<size_t>(pixel));
         }
       }

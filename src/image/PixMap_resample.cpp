@@ -250,10 +250,6 @@ void ForSamples(u32 dataType, Work work) {
   }
 }
 
-}  // namespace
-
-namespace {
-
 i32 FindTransparency(const BVPixMap& image) {
   if (!BVColors::IsNColorType(image.GetColorType())) return -1;
   return image.GetChannelNames().FindChannel(kTransparencyName);

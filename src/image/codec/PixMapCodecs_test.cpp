@@ -610,7 +610,7 @@ TEST_F(Judged, OnlyPhotoshopFilesThatGetTooLongAreOfTheLargeKind) {
   }
 }
 
-// Each core opens the file for itself, and would hold the layers of all of them.
+// Each core opens the file for itself, and would hold the layers once more.
 TEST_F(PixMapCodecs, TiffFilesAreReadWithoutTheirLayers) {
   constexpr u32 kLayers = 37724;
   for (const char* mode : {"wl", "wb", "w8l", "w8b"}) {

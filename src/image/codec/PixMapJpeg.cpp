@@ -20,6 +20,7 @@ using Resource = BVPhotoShopImageResource;
 constexpr u8 kApp1 = 0xE1, kApp2 = 0xE2, kApp13 = 0xED;
 constexpr char kExif[] = "Exif\0";  // and the 0 behind it
 constexpr char kXMP[] = "http://ns.adobe.com/xap/1.0/";
+static_assert(kMaxXMPOfJPEG == kMaxJpegSegment - sizeof kXMP);
 constexpr char kPhotoshop[] = "Photoshop 3.0";
 
 template <size_t kSize>

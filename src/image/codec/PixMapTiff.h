@@ -1,6 +1,7 @@
 // TIFF files: gray, RGB, CMYK, Lab and n colours, with 8 or 16 bits; any others become one of these
 // when they are read. Images can be read and written row by row. Of a file with several pictures
-// the first is read; "Pictures" in the store of GetInfo tells how many there are.
+// the first is read; "Pictures" in the store of GetInfo tells how many there are. The layers of
+// Photoshop are not read: `codec.hasLostLayers` tells that there are some.
 #pragma once
 
 #include <memory>
