@@ -29,8 +29,8 @@ namespace {
 
 constexpr char kSource[] = "BVICCProfilePrtr";
 
-// Puts a table in the place of the grid's transforms whose few points for each of many inks are
-// chosen for the colours between them. Solid inks and pairs of them stay exact.
+// Puts a table in the place of the grid's transforms. It has few points for each of many inks, with
+// values chosen for the colours between them. Solid inks and pairs of them stay exact.
 void FitFewPoints(LutStages& stages, u32 type, i32 gridSize) {
   constexpr i32 kFewestInks = 6, kMostPoints = 70000, kPatches = 20000;
   const i32 inks = BVColors::GetChannelCount(type);

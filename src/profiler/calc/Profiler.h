@@ -248,7 +248,7 @@ class BVTNRProfiler {
   }
   // The options that ImportProfileSeparation sets.
   BVPtr<BVDataBase> FindSeparation(const BVICCProfile& profile, u32 options);
-  void FindProcessInks();
+  void ChooseChannelOrder();
   void UpdateReferenceProfile(BVICCProfile& profile);
   void TakeMissingOptions();
   void ApplyWorkingSpace(BVProgress* progress);

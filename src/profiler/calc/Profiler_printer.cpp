@@ -70,7 +70,7 @@ void BVTNRProfiler::CalcPrtrProfile(BVProgress* progress) {
     CheckMeasurements();
     UpdateReferenceProfile(*profile);
   }
-  FindProcessInks();
+  ChooseChannelOrder();
   ApplyWorkingSpace(&part);
   SetHeaderAndTags(*profile);
   CalcPrtrTables(*profile, &part);
@@ -81,7 +81,7 @@ void BVTNRProfiler::CalcPrtrProfile(BVProgress* progress) {
 
 // Cyan, magenta, yellow and black may stand anywhere among the inks of a press. Where nobody says
 // in which order they are treated, they come first.
-void BVTNRProfiler::FindProcessInks() {
+void BVTNRProfiler::ChooseChannelOrder() {
   constexpr u32 kFirstFour = 0xF;
   const BVPtr<BVTrafo> device = GetOption("ChannelOrder").IsEmpty() ? NewDstTrafo() : nullptr;
   if (!device || device->GetSrcDim() < 4 || !BVColors::IsNColorType(device->GetSrcType()) ||

@@ -49,7 +49,7 @@ bool SuitsSeparations(BVTrafo& device) {
       FindPrimaryChannels(&device).black != 3) {
     return false;
   }
-  // The hue of each ink lies on the other side of those of the two others.
+  // Only inks whose hues lie all around it make gray.
   const auto getSide = [&](i32 ink, i32 other) {
     const auto get = [&](i32 row, i32 column) {
       return colors.Get(row, column) - colors.Get(row, 4);
