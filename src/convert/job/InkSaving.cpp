@@ -71,6 +71,7 @@ BVInkColorSpace GetProcessInks(const ConversionSettings& settings) {
 
 void AddPages(const BVFileSpec& file, const ConversionSettings& settings, BVProgress* progress,
               BVInkAmountCalculator& calculator) {
+  const BVInkColorSpace inks = GetProcessInks(settings);
   const auto rasterizer = NewPDFRasterizer();
   rasterizer->Open(file);
   const i32 wanted = settings.InkAmountDPI;
@@ -82,7 +83,7 @@ void AddPages(const BVFileSpec& file, const ConversionSettings& settings, BVProg
     image->SetResolutionY(resolution);
     BVInkAmountCalculator all;
     AddImage(*image, all);
-    calculator.AddInkAmounts(SelectProcessInks(all.GetInkAmounts(), *image, settings));
+    calculator.AddInkAmounts(SelectInkAmounts(all.GetInkAmounts(), image->GetChannelNames(), inks));
   }
 }
 

@@ -70,6 +70,23 @@ class Jobs : public TestFolder {
     return job.outputs[0].GetName().CStr();
   }
 
+  // A picture of two pixels whose XMP has these attributes.
+  void WriteDescribedPicture(const char* name, const std::string& attributes, i32 orientation = 1) {
+    const std::string xmp =
+        "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf="
+        "'http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description xmlns:photoshop="
+        "'http://ns.adobe.com/photoshop/1.0/' " +
+        attributes + "/></rdf:RDF></x:xmpmeta>";
+    BVPhotoShopImageResource resources;
+    resources.SetData(resources.kXMP, BVArray<u8>(reinterpret_cast<const u8*>(xmp.data()),
+                                                  static_cast<i32>(xmp.size())));
+    BVPixMapTiff picture;
+    picture.Create(2, 1, kColorRGB);
+    picture.SetImageResources(&resources);
+    picture.SetOrientation(orientation);
+    picture.Write(BVFileSpec((folder + name).c_str()));
+  }
+
   // What was set, under that name. The next settings are those of another configuration.
   void StoreConfiguration(const char* name) {
     BVConfiguration& configurations = server.GetConfigurations();
@@ -678,20 +695,11 @@ TEST_F(Jobs, TransparentImagesAreConvertedAsOthers) {
 }
 
 TEST_F(Jobs, MetadataOfPicturesTellOfNoOldOnes) {
-  const std::string xmp =
-      "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf="
-      "'http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description xmlns:photoshop="
-      "'http://ns.adobe.com/photoshop/1.0/' photoshop:ColorMode='3' photoshop:City='Ulm' "
-      "xmlns:tiff='http://ns.adobe.com/tiff/1.0/' tiff:Orientation='6'/></rdf:RDF></x:xmpmeta>";
-  BVPhotoShopImageResource resources;
-  resources.SetData(resources.kXMP, BVArray<u8>(reinterpret_cast<const u8*>(xmp.data()),
-                                                static_cast<i32>(xmp.size())));
-  BVPixMapTiff picture;
-  picture.Create(2, 1, kColorRGB);
-  picture.SetImageResources(&resources);
-  picture.Write(BVFileSpec((folder + "plain.tif").c_str()));
-  picture.SetOrientation(6);
-  picture.Write(BVFileSpec((folder + "turned.tif").c_str()));
+  const std::string attributes =
+      "photoshop:ColorMode='3' photoshop:City='Ulm' "
+      "xmlns:tiff='http://ns.adobe.com/tiff/1.0/' tiff:Orientation='6'";
+  WriteDescribedPicture("plain.tif", attributes);
+  WriteDescribedPicture("turned.tif", attributes, 6);
   const auto tells = [this](const char* text) {
     return Text("out.psd").find(text) != std::string::npos;
   };
@@ -737,24 +745,13 @@ TEST_F(Jobs, LayersDoNotGoWithoutAWord) {
 
 // Photoshop remembers each document that a picture has met.
 TEST_F(Jobs, LongMetadataLoseTheirHistoryInJPEG) {
-  const std::string history(80'000, 'h'),
-      names = "xmlns:photoshop='http://ns.adobe.com/photoshop/1.0/'";
-  for (const char* name : {"DocumentAncestors", "Headline"}) {
-    const std::string xmp =
-        "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf="
-        "'http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description " +
-        names + " photoshop:City='Ulm' photoshop:" + name + "='" + history +
-        "'/></rdf:RDF></x:xmpmeta>";
-    BVPhotoShopImageResource resources;
-    resources.SetData(resources.kXMP, BVArray<u8>(reinterpret_cast<const u8*>(xmp.data()),
-                                                  static_cast<i32>(xmp.size())));
-    BVPixMapTiff picture;
-    picture.Create(2, 1, kColorRGB);
-    picture.SetImageResources(&resources);
-    picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  const std::string history(80'000, 'h');
+  for (const std::string name : {"DocumentAncestors", "Headline"}) {
+    WriteDescribedPicture("in.tif",
+                          "photoshop:City='Ulm' photoshop:" + name + "='" + history + "'");
     EXPECT_EQ(Run("in.tif", "out.jpg"), "out.jpg");
     const bool isKept = Text("out.jpg").find("Ulm") != std::string::npos;
-    EXPECT_EQ(isKept, *name == 'D');
+    EXPECT_EQ(isKept, name == "DocumentAncestors");
     EXPECT_EQ(report.GetListCount("Warning") > 0, !isKept) << "nothing goes without a word";
   }
 }
