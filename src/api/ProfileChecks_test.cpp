@@ -5,9 +5,12 @@
 
 #include "base/core/Atomic.h"
 #include "base/platform/Platform_test.h"
+#include "color/space/ColorTypes.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileSettings.h"
+#include "icc/tag/ICCColorTags.h"
 #include "icc/trafo/LutWriter.h"
+#include "math/trafo/Trafo.h"
 #include "profiler/quality/ICCProfileTest.h"
 #include "TintoraProfiler.h"
 
@@ -136,6 +139,71 @@ TEST_F(ProfileChecks, OneFaultOfAPressIsToldWhateverIsAsked) {
           << fault << ", " << options << ": " << Text("report.txt");
     }
   }
+  BVFreeFileSpecRef(report);
+}
+
+// Tables of many inks have few points, so a solid has no tints that lead to it.
+TEST_F(ProfileChecks, AWrongSolidOfManyInksIsTold) {
+  constexpr i32 kInks = 5;
+  class Press : public BVTrafo {  // each ink takes its part of the light
+   public:
+    i32 GetDstDim(i32) const override { return 3; }
+    BVVector Apply(const BVVector& inks) override {
+      BVVector xyz = BVVector::Of(1, 1, 1);
+      for (i32 i = 0; i < kInks; ++i) {
+        for (i32 light = 0; light < 3; ++light) {
+          xyz[light] *= 1 - inks[i] * (i == 3 || i % 3 == light ? .9 : .2);
+        }
+      }
+      for (i32 light = 0; light < 3; ++light) xyz[light] = std::cbrt(xyz[light]);
+      return BVVector::Of(xyz[1], .5 + xyz[0] - xyz[1], .5 + xyz[1] - xyz[2]);
+    }
+  } press;
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->GetHeader().deviceClass = FourCC("prtr");
+  profile->GetHeader().colorSpace = FourCC("5CLR");
+  profile->GetHeader().pcs = kColorLab;
+  const auto addTable = [&](u32 signature, u32 from, u32 to, const BVICCLutTag::Shape& shape) {
+    const BVPtr<BVICCLutTag> tag = BVNew<BVICCLutTag>(signature);
+    SetLutShape(*tag, shape);
+    InitLut(*tag, from, to);
+    profile->AddTag(tag);
+    return tag;
+  };
+  const BVPtr<BVICCLutTag> table =
+      addTable(FourCC("A2B0"), FourCC("5CLR"), kColorLab, {kInks, 3, 5, 2, 2});
+  addTable(FourCC("B2A0"), kColorLab, FourCC("5CLR"), {3, kInks, 3, 2, 2});
+  WriteLutGrid(*table, press);
+  const auto list = BVNew<BVColorantTableTag>(FourCC("clrt"));
+  list->SetCount(kInks);
+  for (i32 i = 0; i < kInks; ++i) {
+    BVVector solid(kInks, FourCC("5CLR"));
+    solid[i] = 100;
+    list->SetName(i, BVString::Format("Ink %d", i));
+    list->SetColor(i, profile->GetForwardTrafo(kIntentRelative)->Apply(solid));
+  }
+  profile->AddTag(list);
+
+  const BVFileSpecRef report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());
+  const auto check = [&](const char* options, const char* settings) {
+    BVDataBase store;
+    store.Parse(settings);
+    SetProfileSettings(*profile, store, false);
+    EXPECT_EQ(
+        BVCheckProfile(reinterpret_cast<BVICCProfileRef>(profile.Get()), options, nullptr, report),
+        0);
+    return Text("report.txt").find("solid Ink 4 is ") != std::string::npos;
+  };
+  constexpr const char* kOurs = "ProfileType = Printer\n";
+  EXPECT_FALSE(check("", kOurs));
+  BVVector wrong = ReadLutNode(*table, 4);  // the last ink alone
+  wrong[0] += .1;
+  WriteLutNode(*table, 4, wrong);
+  for (const char* options : {"", "Test = Standard", "Fix = false", "Fix = true\nRendering = 1"}) {
+    EXPECT_TRUE(check(options, kOurs)) << options << ": " << Text("report.txt");
+  }
+  // Whoever chose a colour for the list may mean another one than that of the print.
+  EXPECT_FALSE(check("", "ProfileType = Printer\nChannelInfo4 = \"Ink 4,Lab,70 60 80\"\n"));
   BVFreeFileSpecRef(report);
 }
 

@@ -42,6 +42,7 @@ struct BVICCProfileTest::Faults {
         profile(*test.profile_),
         type(profile.GetColorSpace()),
         inkCount(BVColors::GetChannelCount(type)),
+        isOurs(test.settings_->GetString("ProfileType") == "Printer"),
         printable(test.GetTestColors()) {
     const BVVector black = GetInks(BVMatrix(BVColors::GetLabBlack()), kIntentRelative).GetColumn(0);
     darkest = GetColors(BVMatrix(black), kIntentRelative).Get(0, 0) + kAboveBlack;
@@ -64,6 +65,12 @@ struct BVICCProfileTest::Faults {
     return test.GetInverse(profile, intent)->ApplyMatrix(ConvertColors(profile.GetPCS(), colors));
   }
 
+  BVMatrix MakeSolids() const {
+    BVMatrix solids(inkCount, inkCount, type);
+    for (i32 ink = 0; ink < inkCount; ++ink) solids.At(ink, ink) = 100;
+    return solids;
+  }
+
   void Add(i32 index, i32 intent, const BVString& text) {
     const BVString key = test.BeginResult(index, intent);
     BVTestResult::SetResultText(test.results_, key, text);
@@ -77,7 +84,10 @@ struct BVICCProfileTest::Faults {
       i32 step;
       double limit;
     } kSteps[] = {{25, 5.2}, {17, 3.3}};
-    if (profile.GetLutInfo(profile.GetA2BSignature(intent)) < kFewestPoints) return;
+    if (profile.GetLutInfo(profile.GetA2BSignature(intent)) < kFewestPoints) {
+      if (intent == kIntentRelative) CompareSolidsWithList();
+      return;
+    }
     for (const auto& [step, limit] : kSteps) {
       if (step < 25 && intent != kIntentRelative) return;
       RunningStatistics leaps;
@@ -96,6 +106,26 @@ struct BVICCProfileTest::Faults {
                  FillTestText("ICCTestWrongSolid", "solid %s is %.1f off what its tints lead to",
                               leaps.GetMax(), GetInkName(leaps.GetMaxIndex())));
     }
+  }
+
+  // Tables of many inks have too few points for tints. Our profiles also list the colour of each
+  // solid, unless somebody chose another one for the list.
+  void CompareSolidsWithList() {
+    if (!isOurs || !profile.FindTag(FourCC("clrt"))) return;
+    const BVMatrix colors = GetColors(MakeSolids(), kIntentRelative);
+    RunningStatistics misses;
+    for (i32 ink = 0; ink < inkCount; ++ink) {
+      const BVString chosen = test.settings_->GetString(BVString::Format("ChannelInfo%d", ink));
+      const BVVector listed = GetProfileInkColor(profile, ink, false);
+      const bool isListed = listed.GetDim() > 0 && chosen.ReplaceChar(';', ',').FindChar(',') < 0;
+      misses.Add(isListed
+                     ? difference.CalcDelta(ConvertColor(kColorLab, listed), colors.GetColumn(ink))
+                     : 0);
+    }
+    if (misses.GetMax() < kSolidLimit) return;
+    Add(kTestColorantsA2B, kIntentRelative,
+        FillTestText("ICCTestSolidMisses", "solid %s is %.1f off its color in the list of inks",
+                     misses.GetMax(), GetInkName(misses.GetMaxIndex())));
   }
 
   // Grays grow darker all the way, and have no colour.
@@ -125,15 +155,13 @@ struct BVICCProfileTest::Faults {
   // What inks look like is printed with about the same inks. Perceptual tables of other programs
   // need not lead back, nor need those with a least amount of each ink.
   void FindWrongColors(i32 intent) {
-    const bool isOurs = test.settings_->GetString("ProfileType") == "Printer";
     if (intent != kIntentRelative && !isOurs) return;
     if (!test.settings_->GetString("ClipMinOutValues").IsEmpty()) return;
     const auto goThereAndBack = [&](const BVMatrix& inks) {
       const BVMatrix colors = GetColors(inks, intent);
       return difference.CalcDeltas(colors, GetColors(GetInks(colors, intent), intent));
     };
-    BVMatrix solids(inkCount, inkCount, type);
-    for (i32 ink = 0; ink < inkCount; ++ink) solids.At(ink, ink) = 100;
+    const BVMatrix solids = MakeSolids();
     RunningStatistics solidMisses, grayMisses;
     const BVVector ways = goThereAndBack(solids), lightness = GetColors(solids, intent).GetRow(0);
     for (i32 ink = 0; ink < inkCount; ++ink) {
@@ -182,6 +210,7 @@ struct BVICCProfileTest::Faults {
   const BVColorDifference difference{kDeltaE2000};
   u32 type;
   i32 inkCount;
+  bool isOurs;
   BVMatrix printable;  // inks that the press can print, and that are not too dark
   double darkest = 0;
   bool hasGrays = false;
