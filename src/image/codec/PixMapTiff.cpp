@@ -104,7 +104,7 @@ void BVPixMapTiff::ReadPixels(TiffReader& reader, const BVFileSpec& file, BVProg
   AllocatePixels();
   if (file.HasName() && IsWorthThreads(reader) && !BVCast<BVPixMapDataFile>(GetData())) {
     Inputs inputs;
-    ReadGroups(file, reader.GetGroupSize(), 0, GetHeight(), LockWrite(), inputs, progress);
+    ReadGroups(reader, file, 0, GetHeight(), LockWrite(), inputs, progress);
     return UnlockData();
   }
   std::memcpy(LockWrite(0, GetRowSize()), first.data(), first.size());
@@ -121,8 +121,10 @@ bool BVPixMapTiff::IsWorthThreads(const TiffReader& reader) const {
 }
 
 // On all cores, each with the file opened for itself. The first row begins a group.
-void BVPixMapTiff::ReadGroups(const BVFileSpec& file, i32 groupSize, i32 first, i32 end,
+void BVPixMapTiff::ReadGroups(TiffReader& reader, const BVFileSpec& file, i32 first, i32 end,
                               u8* samples, Inputs& inputs, BVProgress* progress) const {
+  const bool hasRealLab = reader.HasRealLab();
+  const i32 groupSize = reader.GetGroupSize();
   const i32 workers = GetWorkerCount();
   inputs.resize(static_cast<size_t>(workers));
   const i64 groups = (i64{end} - first + groupSize - 1) / groupSize;
@@ -132,7 +134,10 @@ void BVPixMapTiff::ReadGroups(const BVFileSpec& file, i32 groupSize, i32 first, 
       groups, piece, workers,
       [&](i64 begin, i64 stop, i32 worker) {
         std::unique_ptr<Input>& input = inputs[static_cast<size_t>(worker)];
-        if (!input) input = std::make_unique<Input>(file, *this);
+        if (!input) {
+          input = std::make_unique<Input>(file, *this);
+          input->reader.SetRealLab(hasRealLab);
+        }
         const i64 last = std::min<i64>(stop * groupSize, end - first);
         for (i64 row = begin * groupSize; row < last; ++row) {
           input->reader.ReadRow(first + static_cast<i32>(row),
@@ -199,7 +204,7 @@ void BVPixMapTiff::ReadBand(Input& input, i32 row) const {
   input.end = static_cast<i32>(std::min<u64>(
       static_cast<u64>(input.first) + groups * static_cast<u64>(groupSize), GetHeight()));
   input.rows.resize(GetRowOffset(input.end - input.first));
-  ReadGroups(input.file.GetFileSpec(), groupSize, input.first, input.end, input.rows.data(),
+  ReadGroups(input.reader, input.file.GetFileSpec(), input.first, input.end, input.rows.data(),
              input.helpers, nullptr);
 }
 

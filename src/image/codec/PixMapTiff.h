@@ -53,7 +53,7 @@ class BVPixMapTiff : public BVPixMapCodec {
   void ReadAttachments(const TiffReader& reader);
   void ReadPixels(TiffReader& reader, const BVFileSpec& file, BVProgress* progress);
   bool IsWorthThreads(const TiffReader& reader) const;
-  void ReadGroups(const BVFileSpec& file, i32 groupSize, i32 first, i32 end, u8* samples,
+  void ReadGroups(TiffReader& reader, const BVFileSpec& file, i32 first, i32 end, u8* samples,
                   Inputs& inputs, BVProgress* progress) const;
   void ReadBand(Input& input, i32 row) const;
 

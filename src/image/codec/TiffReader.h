@@ -41,6 +41,11 @@ class TiffReader {
   bool HasLayers() const;  // those of Photoshop, which are not read
   // Rows that are packed together. Reading may begin at the first row of any such group.
   i32 GetGroupSize() const;
+  // Whether real numbers for Lab are L, a and b themselves, and no parts of their range. Only the
+  // pixels tell, and it may take all of them: it is found out once, or taken from another reader of
+  // the file.
+  bool HasRealLab();
+  void SetRealLab(bool isReal);
   // Rows follow one another, but at the beginning of a group. Data that cannot be decoded are
   // error 19.
   void ReadRow(i32 row, u8* samples);
@@ -62,7 +67,7 @@ class TiffReader {
   void ReadInks();
   void AddExtraChannels(i32 extras);
   void ReadPalette();
-  bool HasRealLab() const;
+  bool FindRealLab() const;
   template <class Sample>
   void FinishRow(Sample* samples) const;
 
