@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "base/core/Atomic.h"
 #include "base/io/Stream.h"
 #include "math/linear/Numeric.h"
 
@@ -19,6 +21,7 @@ constexpr i32 kOldInfoSize = 14, kNewInfoSize = 13;
 // Lab values for colours that an ink maker's book names, by the numbers of their channels.
 constexpr u16 kBookColors = 1067;
 constexpr i32 kBookColorSize = 14;
+constexpr i64 kGuideUnit = 32;  // parts of a pixel
 
 PhotoShopColor ReadColor(const u8* bytes) {
   PhotoShopColor color;
@@ -40,6 +43,41 @@ void WriteInfo(BVStream* stream, const PhotoShopDisplayInfo& info) {
   for (const u16 value : info.color.values) BVStream::WriteUInt16(stream, value);
   BVStream::WriteUInt16(stream, info.opacity);
   BVStream::WriteUInt8(stream, info.kind);
+}
+
+// Knots of paths, each with the two points that bend the line there. These count from the top left
+// of the picture, whose sides are 1: down, and then to the right.
+void TurnPath(const PictureTurn& turn, BVArray<u8>& path) {
+  constexpr i32 kRecord = 26, kPoint = 8;
+  constexpr i64 kSide = 1 << 24;
+  for (i32 place = 0; place + kRecord <= path.GetCount(); place += kRecord) {
+    u8* const record = path.GetBuffer() + place;
+    const u16 kind = ReadU16(record);
+    const bool isKnot = kind == 1 || kind == 2 || kind == 4 || kind == 5;
+    for (u8* point = record + 2; isKnot && point < record + kRecord; point += kPoint) {
+      i64 down = static_cast<i32>(ReadU32(point)), right = static_cast<i32>(ReadU32(point + 4));
+      if (turn.fromBottom) down = kSide - down;
+      if (turn.fromRight) right = kSide - right;
+      if (turn.isLying) std::swap(down, right);
+      WriteU32(point, static_cast<u32>(down));
+      WriteU32(point + 4, static_cast<u32>(right));
+    }
+  }
+}
+
+// Behind a head, each has its place in parts of a pixel and whether it lies.
+template <class Move>
+BVArray<u8> MoveGuides(BVArray<u8> guides, Move move) {
+  constexpr i32 kHead = 16, kGuide = 5;
+  for (i32 place = kHead; place + kGuide <= guides.GetCount(); place += kGuide) {
+    u8* const guide = guides.GetBuffer() + place;
+    i64 position = static_cast<i32>(ReadU32(guide));
+    bool isLying = guide[4] != 0;
+    move(position, isLying);
+    WriteU32(guide, static_cast<u32>(position));
+    guide[4] = isLying;
+  }
+  return guides;
 }
 
 void FindBookColors(BVArray<PhotoShopDisplayInfo>& infos, const BVArray<u8>& numbers,
@@ -221,4 +259,25 @@ void BVPhotoShopImageResource::SetResolution(double x, double y) {
     for (i32 j = 0; j < 4; ++j) bytes[8 * i + j] = static_cast<u8>(number >> (24 - 8 * j));
   }
   SetData(kResolution, data);
+}
+
+void BVPhotoShopImageResource::Turn(const PictureTurn& turn, i32 width, i32 height) {
+  for (i32 i = 0; i < blocks_.GetCount(); ++i) {
+    const u16 id = blocks_[i].id;
+    const bool isPath = id == kWorkPath || (id >= kFirstPath && id <= kLastPath);
+    if (isPath) TurnPath(turn, blocks_[i].data);
+  }
+  if (!Has(kGuides)) return;
+  SetData(kGuides, MoveGuides(GetData(kGuides), [&](i64& position, bool& isLying) {
+            const bool isMirrored = isLying ? turn.fromBottom : turn.fromRight;
+            if (isMirrored) position = kGuideUnit * (isLying ? height : width) - position;
+            isLying = isLying != turn.isLying;
+          }));
+}
+
+void BVPhotoShopImageResource::Scale(double x, double y) {
+  if (!Has(kGuides)) return;
+  SetData(kGuides, MoveGuides(GetData(kGuides), [=](i64& position, bool isLying) {
+            position = std::llround(static_cast<double>(position) * (isLying ? y : x));
+          }));
 }

@@ -18,6 +18,11 @@ struct PhotoShopDisplayInfo {
   BVVector GetColor() const { return ColorFromPhotoShopColor(color); }  // empty without a colour
 };
 
+// How a picture is turned: from its old right or lower side on, and then with columns for rows.
+struct PictureTurn {
+  bool fromRight = false, fromBottom = false, isLying = false;
+};
+
 class BVPhotoShopImageResource : public BVObject {
  public:
   BV_CLASS_NAME(BVPhotoShopImageResource, BVObject)
@@ -26,7 +31,9 @@ class BVPhotoShopImageResource : public BVObject {
     kResolution = 1005,
     kChannelNames = 1006,
     kDisplayInfo = 1007,
+    kWorkPath = 1025,
     kIPTC = 1028,
+    kGuides = 1032,
     kOldThumbnail = 1033,
     kThumbnail = 1036,
     kProfile = 1039,
@@ -36,6 +43,8 @@ class BVPhotoShopImageResource : public BVObject {
     kExif = 1058,
     kXMP = 1060,
     kNewDisplayInfo = 1077,
+    kFirstPath = 2000,
+    kLastPath = 2998,
   };
 
   // The rest of the stream, or `size` bytes. What is cut short or no resource ends the list.
@@ -61,6 +70,11 @@ class BVPhotoShopImageResource : public BVObject {
   // Dots per inch; false without a resolution.
   bool GetResolution(double& x, double& y) const;
   void SetResolution(double x, double y);
+
+  // Paths and guides go with a picture that had this size when it is turned, and guides with one
+  // that becomes so many times as large.
+  void Turn(const PictureTurn& turn, i32 width, i32 height);
+  void Scale(double x, double y);
 
  private:
   struct Block {

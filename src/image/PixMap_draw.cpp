@@ -62,6 +62,7 @@ void BVPixMap::TurnUpright() {
   const bool fromRight = orientation == 2 || orientation == 3 || orientation > 6;
   const bool fromBottom =
       orientation == 3 || orientation == 4 || orientation == 6 || orientation == 7;
+  if (resources_) resources_->Turn({fromRight, fromBottom, isLying}, width_, height_);
   const i64 right = fromRight ? -1 : 1, down = fromBottom ? -i64{width_} : i64{width_};
   const i64 first =
       (fromRight ? width_ - 1 : 0) + (fromBottom ? i64{width_} * (height_ - 1) : i64{0});

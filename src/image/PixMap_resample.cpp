@@ -296,6 +296,7 @@ void BVPixMap::Resample(i32 width, i32 height, i32 mode, BVProgress* progress) {
                         });
   });
   ForgetPreview();
+  if (resources_) resources_->Scale(double{1} * width / oldWidth, double{1} * height / oldHeight);
 }
 
 void BVPixMap::Sharpen(double radius, double amount, double threshold, i32 mode,

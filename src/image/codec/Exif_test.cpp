@@ -38,6 +38,22 @@ TEST(Exif, PicturesAreTurnedUpright) {
   }
 }
 
+// The pixel below the first knot of the path, and the one where two guides cross.
+std::string GetMarkedPixels(const BVPixMap& image) {
+  const BVArray<u8> path = image.GetImageResources()->GetData(Resource::kFirstPath),
+                    guides = image.GetImageResources()->GetData(Resource::kGuides);
+  const auto getPixel = [&](i64 x, i64 y) {
+    const u16* const pixel =
+        reinterpret_cast<const u16*>(image.GetRow(static_cast<i32>(y))) + 3 * x;
+    return std::to_string(pixel[0]) + "," + std::to_string(pixel[1]) + " ";
+  };
+  const auto getPlace = [&](i32 place, i64 size) { return size * ReadU32(&path[place]) >> 24; };
+  const bool isLying = guides[20] != 0;
+  const i64 first = ReadU32(&guides[16]) / 32, second = ReadU32(&guides[21]) / 32;
+  return getPixel(getPlace(32, image.GetWidth()), getPlace(28, image.GetHeight())) +
+         getPixel(isLying ? second : first, isLying ? first : second);
+}
+
 // The colour of each pixel is the place that it comes from.
 TEST(Exif, LargePicturesAreTurnedAsSmallOnesAre) {
   constexpr i32 kWidth = 1100, kHeight = 70;
@@ -49,6 +65,19 @@ TEST(Exif, LargePicturesAreTurnedAsSmallOnesAre) {
       samples[0] = static_cast<u16>(i % kWidth);
       samples[1] = static_cast<u16>(i / kWidth);
     }
+    // Behind the record that tells of its length, the path has a knot in the pixel 100,20. The
+    // guides lie there as well.
+    BVArray<u8> path(2 * 26), guides(16 + 2 * 5);
+    path[26 + 1] = 1;
+    WriteU32(&path[28], (20 * 2 + 1) * (1 << 23) / kHeight);
+    WriteU32(&path[32], (100 * 2 + 1) * (1 << 23) / kWidth);
+    WriteU32(&guides[16], 100 * 32 + 16);
+    WriteU32(&guides[21], 20 * 32 + 16);
+    guides[25] = 1;
+    Resource resources;
+    resources.SetData(Resource::kFirstPath, path);
+    resources.SetData(Resource::kGuides, guides);
+    image.SetImageResources(&resources);
     image.SetOrientation(orientation);
     image.TurnUpright();
     const bool isLying = orientation > 4,
@@ -64,6 +93,10 @@ TEST(Exif, LargePicturesAreTurnedAsSmallOnesAre) {
       }
     }
     EXPECT_EQ(wrong, 0) << orientation;
+    EXPECT_EQ(GetMarkedPixels(image), "100,20 100,20 ") << orientation;
+    if (!isLying) continue;
+    image.Resample(kHeight * 2, kWidth * 3, BVPixMap::kNearest);
+    EXPECT_EQ(GetMarkedPixels(image), "100,20 100,20 ") << orientation;
   }
 }
 
