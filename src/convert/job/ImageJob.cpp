@@ -529,6 +529,8 @@ void ImageJob::DescribeChannels() {
     DescribeColors(GetResultType() == kColorRGB && profile && LooksLikeSRGB(*profile));
   }
   DescribePicture(*result_, hasNewColors);
+  BVPixMapJpeg *const from = As<BVPixMapJpeg>(source_), *const to = As<BVPixMapJpeg>(result_);
+  if (from && to) to->CopySegments(*from);
 }
 
 // What the camera's data tell of the colours was true for the old ones.
@@ -554,6 +556,16 @@ void ImageJob::DescribePicture(BVPixMap& image, bool hasNewColors) const {
     return;
   }
   const BVString before = packet.ToString();
+  const BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(source_);
+  const bool keepsExtension = jpeg && BVCast<BVPixMapJpeg>(&image);
+  if (jpeg && !keepsExtension) {
+    const BVArray<u8> text = jpeg->GetExtendedXMP();
+    BVXMPPacket extension;
+    if (!text.IsEmpty() &&
+        extension.Parse(BVString(reinterpret_cast<const char*>(text.GetData()), text.GetCount()))) {
+      packet.Append(extension);
+    }
+  }
   const auto remove = [&packet](bool isTold, std::initializer_list<const char*> names) {
     for (const char* name : names) {
       if (isTold) packet.RemoveProperty(name);
@@ -562,7 +574,8 @@ void ImageJob::DescribePicture(BVPixMap& image, bool hasNewColors) const {
   remove(true, {"tiff:ImageWidth", "tiff:ImageLength", "tiff:BitsPerSample", "tiff:SamplesPerPixel",
                 "tiff:Compression", "tiff:PhotometricInterpretation", "tiff:PlanarConfiguration",
                 "tiff:NativeDigest", "exif:PixelXDimension", "exif:PixelYDimension",
-                "exif:NativeDigest", "xmpNote:HasExtendedXMP"});
+                "exif:NativeDigest"});
+  remove(!keepsExtension, {"xmpNote:HasExtendedXMP"});
   remove(source_->GetOrientation() != 1, {"tiff:Orientation"});
   remove(source_->GetResolutionX() > 0,
          {"tiff:XResolution", "tiff:YResolution", "tiff:ResolutionUnit"});

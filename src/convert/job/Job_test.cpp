@@ -756,6 +756,54 @@ TEST_F(Jobs, LongMetadataLoseTheirHistoryInJPEG) {
   }
 }
 
+// And long metadata, which these files continue in segments of their own, go along to any format.
+TEST_F(Jobs, JpegFilesKeepTheirCommentsAndLongMetadata) {
+  const std::string name = "0123456789ABCDEF0123456789ABCDEF";
+  WriteDescribedPicture("in.tif",
+                        "xmlns:xmpNote='http://ns.adobe.com/xmp/note/' "
+                        "xmpNote:HasExtendedXMP='" +
+                            name + "' photoshop:City='Ulm'");
+  BVPixMapTiff picture;
+  picture.Read(BVFileSpec((folder + "in.tif").c_str()));
+  BVPixMapJpeg jpeg;
+  jpeg.CopyFrom(picture);
+  const BVFileSpec file((folder + "in.jpg").c_str());
+  jpeg.Write(file);
+
+  JpegMarkers markers = ReadJpegMarkers(file);
+  const auto add = [&](u8 code, const std::string& text) {
+    const u32 length = static_cast<u32>(text.size()) + 2;
+    const std::string data = {static_cast<char>(length >> 8), static_cast<char>(length)};
+    markers.InsertAt(1, {code, BVArray<u8>(reinterpret_cast<const u8*>((data + text).data()),
+                                           static_cast<i32>(length))});
+  };
+  const std::string more =
+      "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf="
+      "'http://www.w3.org/1999/02/22-rdf-syntax-ns#' xmlns:my='urn:my'><rdf:Description "
+      "my:story='Once upon a time'/></rdf:RDF></x:xmpmeta>";
+  for (const size_t place : {size_t{0}, size_t{99}}) {
+    const std::string head("http://ns.adobe.com/xmp/extension/\0", 35);
+    const std::string numbers = {0, 0, 0, static_cast<char>(more.size()),
+                                 0, 0, 0, static_cast<char>(place)};
+    add(0xE1, head + name + numbers + more.substr(place, place ? more.npos : 99));
+  }
+  add(0xFE, "On a rainy day");
+  WriteJpegMarkers(markers, file);
+
+  for (const std::string output : {"out.jpg", "out.tif", "out.psd"}) {
+    EXPECT_EQ(Run("in.jpg", output), output);
+    const bool isJpeg = output == "out.jpg";
+    const auto has = [&](const std::string& text) {
+      return Text(output).find(text) != std::string::npos;
+    };
+    EXPECT_TRUE(has("Ulm")) << output;
+    EXPECT_TRUE(has("Once upon a time")) << output;
+    EXPECT_TRUE(has("xmlns:my=")) << output;
+    EXPECT_EQ(has(name), isJpeg) << output;
+    EXPECT_EQ(has("On a rainy day"), isJpeg) << output;
+  }
+}
+
 // They embed no profile, but their data name one of two spaces.
 TEST_F(Jobs, CamerasTellWhatTheirColorsAre) {
   constexpr u16 kColorSpace = 40961, kShort = 3;

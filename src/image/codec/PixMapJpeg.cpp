@@ -17,10 +17,11 @@ namespace {
 
 using Resource = BVPhotoShopImageResource;
 
-constexpr u8 kApp1 = 0xE1, kApp2 = 0xE2, kApp13 = 0xED;
+constexpr u8 kApp1 = 0xE1, kApp2 = 0xE2, kApp13 = 0xED, kComment = 0xFE;
 constexpr char kExif[] = "Exif\0";  // and the 0 behind it
 constexpr char kXMP[] = "http://ns.adobe.com/xap/1.0/";
 static_assert(kMaxXMPOfJPEG == kMaxJpegSegment - sizeof kXMP);
+constexpr char kExtendedXMP[] = "http://ns.adobe.com/xmp/extension/";
 constexpr char kPhotoshop[] = "Photoshop 3.0";
 
 template <size_t kSize>
@@ -91,6 +92,13 @@ bool WriteResources(JPEGEncoder& encoder, const BVPixMap& image) {
   return WriteMarker(encoder, kApp1, kExif, exif.GetData(), exif.GetCount()) &&
          WriteMarker(encoder, kApp1, kXMP, xmp.GetData(), xmp.GetCount()) &&
          WriteMarker(encoder, kApp13, kPhotoshop, data.GetData(), static_cast<i32>(data.GetSize()));
+}
+
+bool WriteSegments(JPEGEncoder& encoder, const JpegMarkers& segments) {
+  return std::all_of(segments.begin(), segments.end(), [&](const JpegMarker& segment) {
+    return encoder.WriteMarker(segment.code, segment.data.GetData(),
+                               static_cast<u32>(segment.data.GetCount()));
+  });
 }
 
 bool WriteProfile(JPEGEncoder& encoder, const BVBuffer* profile) {
@@ -211,11 +219,15 @@ void BVPixMapJpeg::ReadMarkers(const JPEGDecoder& decoder) {
   BVArray<BVArray<u8>> profile;
   BVBuffer data;
   BVArray<u8> exif, xmp;
+  segments_.RemoveAll();
   for (JPEGDecoder::Marker marker = {}; decoder.NextMarker(marker);) {
     if (marker.code == kApp1 && BeginsWith(marker, kExif)) {
       exif = GetContent(marker, kExif);
     } else if (marker.code == kApp1 && BeginsWith(marker, kXMP)) {
       xmp = GetContent(marker, kXMP);
+    } else if (marker.code == kComment ||
+               (marker.code == kApp1 && BeginsWith(marker, kExtendedXMP))) {
+      segments_.Add({marker.code, BVArray<u8>(marker.data, static_cast<i32>(marker.size))});
     } else if (marker.code == kApp2 && IsICCProfileSegment(marker.data, marker.size)) {
       profile.Add(BVArray<u8>(marker.data, static_cast<i32>(marker.size)));
     } else if (marker.code == kApp13 && BeginsWith(marker, kPhotoshop)) {
@@ -230,6 +242,29 @@ void BVPixMapJpeg::ReadMarkers(const JPEGDecoder& decoder) {
   if (!exif.IsEmpty()) resources.SetData(Resource::kExif, exif);
   if (!xmp.IsEmpty()) resources.SetData(Resource::kXMP, xmp);
   if (resources.GetCount() > 0) SetImageResources(&resources);
+}
+
+// Each piece has the name that the other packet calls the whole by, its length, and the place of
+// the piece in it.
+BVArray<u8> BVPixMapJpeg::GetExtendedXMP() const {
+  constexpr i32 kName = 32, kHead = i32{sizeof kExtendedXMP} + kName + 8;
+  if (!GetImageResources()) return {};
+  const BVArray<u8> xmp = GetImageResources()->GetData(Resource::kXMP);
+  i64 room = 0;
+  for (const JpegMarker& segment : segments_) room += segment.data.GetCount();
+  BVArray<u8> result;
+  for (const JpegMarker& segment : segments_) {
+    const i32 size = segment.data.GetCount() - kHead;
+    if (segment.code != kApp1 || size <= 0) continue;
+    const u8* const name = segment.data.GetData() + sizeof kExtendedXMP;
+    const u8* const numbers = name + kName;
+    if (std::search(xmp.begin(), xmp.end(), name, numbers) == xmp.end()) continue;
+    const i64 whole = ReadU32(numbers), place = ReadU32(numbers + 4);
+    if (whole > std::min<i64>(room, INT32_MAX) || place + size > whole) return {};
+    if (result.GetCount() < whole) result.SetSize(static_cast<i32>(whole));
+    std::copy_n(numbers + 8, size, result.GetBuffer() + place);
+  }
+  return result;
 }
 
 void BVPixMapJpeg::ReadHeader(JPEGDecoder& decoder) {
@@ -300,7 +335,7 @@ void BVPixMapJpeg::WriteStream(BVStream* stream, BVProgress* progress) {
   }
   JPEGEncoder encoder(stream);
   if (!encoder.Start(parameters) || !WriteResources(encoder, *this) ||
-      !WriteProfile(encoder, GetProfileData())) {
+      !WriteSegments(encoder, segments_) || !WriteProfile(encoder, GetProfileData())) {
     encoder.Raise("BVPixMapJpeg", __LINE__);
   }
   const bool isInverted = GetColorType() != kColorRGB;

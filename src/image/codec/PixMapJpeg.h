@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "image/codec/JpegMarkers.h"
 #include "image/codec/PixMapCodec.h"
 
 class JPEGDecoder;
@@ -19,6 +20,12 @@ class BVPixMapJpeg : public BVPixMapCodec {
   // 0 to 100; what lies outside becomes the nearest of these.
   void SetQuality(i32 quality);
   i32 GetQuality() const { return quality_; }
+
+  // What only files of this format have beside the picture, for another one of it: comments, and
+  // the part of XMP that is too long for its place.
+  void CopySegments(const BVPixMapJpeg& other) { segments_ = other.segments_; }
+  // This part, an XMP packet of its own; empty when there is none.
+  BVArray<u8> GetExtendedXMP() const;
 
   // Colours other than the three are error 10.
   void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;
@@ -43,6 +50,7 @@ class BVPixMapJpeg : public BVPixMapCodec {
   void ReadRow(JPEGDecoder& decoder, u8* samples) const;
 
   i32 quality_ = 90;
+  JpegMarkers segments_;  // without the length in front
   bool lacksRows_ = false;
   struct Input;
   struct Conversion;

@@ -345,6 +345,22 @@ void BVXMPPacket::RemoveProperties(const BVString& prefix) {
   }
 }
 
+void BVXMPPacket::Append(BVXMPPacket& other) {
+  TiXmlElement *const rdf = GetRDF(), *const from = other.GetRDF();
+  const TiXmlElement* group = rdf && from ? from->FirstChildElement("rdf:Description") : nullptr;
+  for (; group; group = group->NextSiblingElement("rdf:Description")) {
+    TiXmlElement* const copy = rdf->LinkEndChild(group->Clone())->ToElement();
+    // What stands around it declares prefixes, too.
+    for (TiXmlElement* outer = from; outer; outer = outer->Parent()->ToElement()) {
+      for (TiXmlAttribute* each = outer->FirstAttribute(); each; each = each->Next()) {
+        const bool isDeclaration = std::strncmp(each->Name(), "xmlns:", 6) == 0;
+        if (!isDeclaration || copy->Attribute(each->Name())) continue;
+        copy->SetAttribute(each->Name(), each->Value());
+      }
+    }
+  }
+}
+
 BVString GetXMPNamespaceURI(const BVString& prefix) {
   constexpr const char* kAddresses[][2] = {
       {"xmp", "http://ns.adobe.com/xap/1.0/"},

@@ -31,6 +31,8 @@ class BVXMPPacket : public BVObject {
                       const BVString& value = BVString());
   // All properties of that prefix.
   void RemoveProperties(const BVString& prefix);
+  // Takes over all properties of a packet that continues this one.
+  void Append(BVXMPPacket& other);
 
  private:
   TiXmlElement* GetRDF();  // or null
