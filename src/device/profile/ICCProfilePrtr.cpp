@@ -1,6 +1,7 @@
 #include "device/profile/ICCProfilePrtr.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/core/Progress.h"
 #include "color/cie/ColorDifference.h"
@@ -68,6 +69,21 @@ BVVector DarkenByFurtherInks(BVTrafo& model, const BVVector& gray, double inkTot
   return darkest;
 }
 
+// One or two inks on top of a black one make it darker, but not neutral, as three would. Empty
+// where they may print together.
+BVVector FindLoneBlack(BVTrafo& model, const BVVector& darkest) {
+  const i32 inks = darkest.GetDim(), blackInk = FindPrimaryChannels(&model).black;
+  if (inks < 2 || inks > 3 || blackInk < 0) return BVVector();
+  BVVector black = BVColors::GetWhite(darkest.GetType());
+  black[blackInk] = darkest[blackInk];
+  const auto getDistance = [&model](const BVVector& color) {
+    constexpr double kCast = 3;  // is seen sooner than a lack of depth
+    const BVVector lab = ConvertColor(kColorLab, model.Apply(color));
+    return std::hypot(lab[0], kCast * lab[1], kCast * lab[2]);
+  };
+  return getDistance(black) < getDistance(darkest) ? black : BVVector();
+}
+
 double GetCube(i32 size) {
   return static_cast<double>(size) * size * size;
 }
@@ -130,7 +146,7 @@ BVVector BVICCProfilePrtr::CalcDarkestColor(BVTrafo& model, double& inkTotal) {
 BVVector BVICCProfilePrtr::CalcBlackPoint(BVTrafo* model) {
   if (!model) return GetBlackPointTag(false);
   double inkTotal = 0;
-  return model->Apply(CalcDarkestColor(*NewPCSChain(model, kIntentRelative), inkTotal));
+  return model->Apply(GetBlack(CalcDarkestColor(*NewPCSChain(model, kIntentRelative), inkTotal)));
 }
 
 BVPtr<BVTrafo> BVICCProfilePrtr::NewModel(const BVMatrix& deviceColors, const BVMatrix& measured,
@@ -161,6 +177,11 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
   if (inks_ && inks_->GetDstType(0) != type) inks_->Calc(model);
   GetHeader().colorSpace = type;
   SetXYZTag(FourCC("wtpt"), model->Apply(BVColors::GetWhite(type)));
+  if (BVColors::IsInkType(type) && !separation_ && !isDarkestFinal_) {
+    double inkTotal = 0;
+    const BVPtr<BVTrafo> onPaper = NewPCSChain(model, kIntentRelative);
+    loneBlack_ = FindLoneBlack(*onPaper, CalcDarkestColor(*onPaper, inkTotal));
+  }
   SetXYZTag(FourCC("bkpt"), CalcBlackPoint(model));
 
   // The colorimetric tables come first: the others ask them for the gamut.

@@ -550,9 +550,10 @@ class InverseTable {
         type_(profile.GetHeader().colorSpace),
         pcs_(profile.GetPCS()),
         hasLiftedBlack_(hasLiftedBlack),
-        darkest_(profile.CalcDarkestColor(*task.model, inkTotal_)) {
-    if (darkest_.GetDim() > 0) {
-      clipBlack_ = BVNew<BVClipBlackTrafo>(task.forward.Apply(darkest_), darkest_);
+        darkest_(profile.CalcDarkestColor(*task.model, inkTotal_)),
+        black_(profile.GetBlack(darkest_)) {
+    if (black_.GetDim() > 0) {
+      clipBlack_ = BVNew<BVClipBlackTrafo>(task.forward.Apply(black_), black_);
     }
   }
 
@@ -570,7 +571,7 @@ class InverseTable {
   const u32 type_, pcs_;
   const bool hasLiftedBlack_;
   double inkTotal_ = 0;
-  const BVVector darkest_;
+  const BVVector darkest_, black_;
   BVPtr<BVClipBlackTrafo> clipBlack_;
   BVMatrix grays_;      // device colours of the pairs that are gray
   i32 blackPoint_ = 0;  // of the grid
@@ -605,7 +606,7 @@ BVPtr<BVColorLutTrafo> InverseTable::FitPairs(BVSubProgress& progress) {
 void InverseTable::AppendChain(const BVPtr<BVColorLutTrafo>& table) {
   const bool hasBlack = task_.isColorimetric && darkest_.GetDim() > 0;
   const GridPlaces places(pcs_, task_.gridSize,
-                          hasBlack ? ConvertColor(kColorLab, task_.forward.Apply(darkest_))[0] : 0);
+                          hasBlack ? ConvertColor(kColorLab, task_.forward.Apply(black_))[0] : 0);
   blackPoint_ = places.GetBlackPoint();
   AppendScaling(stages_, pcs_, hasLiftedBlack_, places);
   BVTrafoList& chain = stages_.grid;
@@ -676,7 +677,9 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
   const GridAims mixtures = SampleMixtures();
   printed.places = ConcatColumns(printed.places, mixtures.places);
   printed.colors = ConcatColumns(printed.colors, mixtures.colors);
-  const double black = darkest_.GetDim() > 0 ? task_.model->Apply(darkest_)[0] : 0;
+  const double black = darkest_.GetDim() > 0 ? std::min(task_.model->Apply(darkest_)[0],
+                                                        task_.model->Apply(black_)[0])
+                                             : 0;
   // Somebody may have chosen a black that is lighter than full black ink. Grays stay as they are
   // below it, and would drive the inks beside them far off.
   BVArray<i32> kept;
@@ -730,7 +733,7 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   pin(pcs_ == kColorLab ? size - 1 : static_cast<i32>(std::lround(0.75 * (size - 1))),
       BVColors::GetWhite(type_));
   const bool pinsBlack = darkest_.GetDim() > 0 && (!task_.isColorimetric || blackPoint_ > 0);
-  for (i32 i = 0; i <= blackPoint_ && pinsBlack; ++i) pin(i, darkest_);
+  for (i32 i = 0; i <= blackPoint_ && pinsBlack; ++i) pin(i, black_);
   // The inks of more than four come and go, and a table that follows each of them gets waves.
   const bool hasMoreInks = task_.forward.GetSrcDim() > 4;
   if (!hasMoreInks) {

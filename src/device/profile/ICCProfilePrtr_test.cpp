@@ -462,6 +462,29 @@ TEST(ICCProfilePrtr, InksAndRGBOfOneDevice) {
   EXPECT_LT(MaxDistance(grays[0], grays[1]), 0.2);
 }
 
+// Magenta below it would make black darker, but red.
+TEST(ICCProfilePrtr, OneOfTwoInksIsBlackAlone) {
+  class MagentaAndBlack : public TestPress {
+   public:
+    i32 GetSrcDim() const override { return 2; }
+    u32 GetSrcType() const override { return BVColors::GetNColorType(2); }
+    BVVector Apply(const BVVector& in) override {
+      return TestPress::Apply(BVVector::Of(0, in[0], 0, in[1]));
+    }
+  } press;
+  const BVVector both(2, press.GetSrcType(), 100, 100);
+  BVICCProfilePrtr profile;
+  profile.SetInkLimits(both, 200, false);
+  profile.CalcPrtrTables(&press, {17, 17, 0, 17, 17, 0, 0});
+  for (const i32 intent : {kIntentRelative, kIntentPerceptual}) {
+    const BVVector black = profile.GetInverseTrafo(intent)->Apply(BVColors::GetLabBlack());
+    EXPECT_LT(black[0], 0.1) << intent;
+    EXPECT_GT(black[1], 99.9) << intent;
+  }
+  const BVMatrix darkRed(BVVector(2, press.GetSrcType(), 100, 70));
+  EXPECT_LT(GetRoundTrip(profile, kIntentRelative, darkRed)[0], 2);
+}
+
 // White is paper and black is solid, whatever the size of the table: no dots in either.
 TEST(ICCProfilePrtr, PaperAndSolidsWithAnyGrid) {
   TestPress press;
