@@ -6,6 +6,8 @@
 #include "base/core/Atomic.h"
 #include "base/platform/Platform_test.h"
 #include "color/space/ColorTypes.h"
+#include "device/model/Press_test.h"
+#include "device/profile/ICCProfilePrtr.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileSettings.h"
 #include "icc/tag/ICCColorTags.h"
@@ -204,6 +206,27 @@ TEST_F(ProfileChecks, AWrongSolidOfManyInksIsTold) {
   }
   // Whoever chose a colour for the list may mean another one than that of the print.
   EXPECT_FALSE(check("", "ProfileType = Printer\nChannelInfo4 = \"Ink 4,Lab,70 60 80\"\n"));
+  BVFreeFileSpecRef(report);
+}
+
+// Tints of its black are cold, and yellow makes them green: no gray is neutral.
+TEST_F(ProfileChecks, WhatTwoInksCannotPrintIsNoFault) {
+  class YellowAndBlack : public TestPress {
+   public:
+    i32 GetSrcDim() const override { return 2; }
+    u32 GetSrcType() const override { return BVColors::GetNColorType(2); }
+    BVVector Apply(const BVVector& in) override {
+      return TestPress::Apply(BVVector::Of(0, .1 * in[1], in[0], .9 * in[1]));
+    }
+  } press;
+  BVICCProfilePrtr profile;
+  profile.SetInkLimits(BVVector(2, press.GetSrcType(), 100, 100), 200, false);
+  profile.CalcPrtrTables(&press, {17, 17, 17, 17, 17, 17, 0});
+  const BVFileSpecRef report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());
+  EXPECT_EQ(BVCheckProfile(reinterpret_cast<BVICCProfileRef>(static_cast<BVICCProfile*>(&profile)),
+                           nullptr, nullptr, report),
+            0);
+  EXPECT_EQ(Text("report.txt"), "No problems found.\n");
   BVFreeFileSpecRef(report);
 }
 

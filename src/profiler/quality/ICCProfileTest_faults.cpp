@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "base/settings/TestResult.h"
+#include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -18,7 +19,7 @@
 namespace {
 
 // In CIEDE2000. Sound profiles, of other programs too, stay below three quarters of these.
-constexpr double kMedianLimit = 1.6, kSolidLimit = 4.5, kGrayLimit = 2.5;
+constexpr double kMedianLimit = 1.6, kMostLimit = 6.5, kSolidLimit = 4.5, kGrayLimit = 2.5;
 constexpr double kRiseLimit = 0.5;   // of L*
 constexpr double kInkTolerance = 3;  // percent
 constexpr i32 kFewestPoints = 9;     // with fewer, sound tables miss by more than that
@@ -77,6 +78,21 @@ struct BVICCProfileTest::Faults {
     BVTestResult::SetSuccess(test.results_, key, false);
   }
 
+  // How far a gray is off, as far as the press could do better: few inks may have no neutral gray.
+  double CalcGrayMiss(const BVVector& gray, const BVVector& printed, i32 intent) {
+    const double miss = difference.CalcDelta(gray, printed);
+    if (miss <= kGrayLimit || inkCount > 3) return miss;
+    BVMatrix& reach = printableByFew[intent];
+    if (reach.IsEmpty()) {
+      reach = GetColors(MakeGridPatches(type, inkCount < 3 ? 101 : 21), intent);
+    }
+    double nearest = miss;
+    for (i32 i = 0; i < reach.GetCols(); ++i) {
+      nearest = std::min(nearest, difference.CalcDelta(gray, reach.GetColumn(i)));
+    }
+    return miss - nearest;
+  }
+
   // Three even steps of a tint lead to its solid without a leap.
   void FindWrongSolid(i32 intent) {
     // Long steps see what short ones miss behind the steep curves of newspapers.
@@ -97,8 +113,8 @@ struct BVICCProfileTest::Faults {
         const BVMatrix colors = GetColors(tints, intent);
         const BVVector expected =
             colors.GetColumn(3) + 3 * (colors.GetColumn(1) - colors.GetColumn(2));
-        // Perceptual tables stretch what is dark.
-        const bool isStretched = intent != kIntentRelative && colors.Get(0, 0) < 30;
+        // Perceptual tables stretch what is dark, and all colours where the black has one.
+        const bool isStretched = intent != kIntentRelative && (!hasGrays || colors.Get(0, 0) < 30);
         leaps.Add(isStretched ? 0 : difference.CalcDelta(expected, colors.GetColumn(0)));
       }
       if (leaps.GetMax() < limit) continue;
@@ -128,27 +144,33 @@ struct BVICCProfileTest::Faults {
                      misses.GetMax(), GetInkName(misses.GetMaxIndex())));
   }
 
-  // Grays grow darker all the way, and have no colour.
+  // Grays grow darker all the way, and have no colour but that of a black which has one.
   void FindWrongGray(i32 intent) {
+    if (!hasGrays && intent != kIntentRelative) return;  // colours that take the place of grays
     const BVMatrix printed = GetColors(GetInks(MakeGrays(), intent), kIntentRelative);
-    RunningStatistics rises, misses;
+    const auto getCast = [&](i32 i) {
+      BVVector gray = printed.GetColumn(i);
+      gray[1] = gray[2] = 0;
+      return CalcGrayMiss(gray, printed.GetColumn(i), kIntentRelative);
+    };
+    RunningStatistics rises, casts;
     double lowest = printed.Get(0, 0);
     for (i32 i = 0; i < printed.GetCols(); ++i) {
       const double lightness = printed.Get(0, i);
       rises.Add(lightness - lowest);
       lowest = std::min(lowest, lightness);
-      BVVector gray = printed.GetColumn(i);
-      gray[1] = gray[2] = 0;
-      misses.Add(lightness > darkest ? difference.CalcDelta(gray, printed.GetColumn(i)) : 0);
+      casts.Add(lightness > darkest ? getCast(i) : 0);
     }
+    // Perceptual grays lead to a black with a cast in small steps.
+    const double ofBlack = intent == kIntentRelative ? 0 : 0.2 * getCast(printed.GetCols() - 1);
     if (rises.GetMax() > kRiseLimit) {
       Add(kTestGrayBalance, intent,
           FillTestText("ICCTestGrayRises", "%s is %.1f lighter than a gray before it",
                        rises.GetMax(), GetGrayName(rises.GetMaxIndex())));
-    } else if (hasGrays && misses.GetMax() > kGrayLimit) {
+    } else if (hasGrays && casts.GetMax() > kGrayLimit + ofBlack) {
       Add(kTestGrayBalance, intent,
-          FillTestText("ICCTestGrayCast", "%s has a cast of %.1f", misses.GetMax(),
-                       GetGrayName(misses.GetMaxIndex())));
+          FillTestText("ICCTestGrayCast", "%s has a cast of %.1f", casts.GetMax(),
+                       GetGrayName(casts.GetMaxIndex())));
     }
   }
 
@@ -170,9 +192,12 @@ struct BVICCProfileTest::Faults {
     }
     const BVMatrix grays = MakeGrays(), back = GetColors(GetInks(grays, intent), intent);
     for (i32 i = 0; hasGrays && back.Get(0, i) > darkest && i < 100; ++i) {
-      grayMisses.Add(difference.CalcDelta(grays.GetColumn(i), back.GetColumn(i)));
+      grayMisses.Add(CalcGrayMiss(grays.GetColumn(i), back.GetColumn(i), intent));
     }
-    const double median = Median(goThereAndBack(printable));
+    BVVector misses = goThereAndBack(printable);
+    misses.Sort();
+    const double median = Median(misses);
+    const double most = misses.GetDim() > 0 ? misses[misses.GetDim() * 98 / 100] : 0;
     if (median > kMedianLimit) {
       Add(kTestIntegrityPCS, intent,
           FillTestText("ICCTestColorsMiss", "half of the colors come back %.1f off or more",
@@ -185,6 +210,9 @@ struct BVICCProfileTest::Faults {
       Add(kTestIntegrityPCS, intent,
           FillTestText("ICCTestColorMisses", "%s comes back %.1f off", grayMisses.GetMax(),
                        GetGrayName(grayMisses.GetMaxIndex())));
+    } else if (intent == kIntentRelative && most > kMostLimit) {
+      Add(kTestIntegrityPCS, intent,
+          FillTestText("ICCTestSomeColorsMiss", "some colors come back %.1f off or more", most));
     }
   }
 
@@ -211,7 +239,8 @@ struct BVICCProfileTest::Faults {
   u32 type;
   i32 inkCount;
   bool isOurs;
-  BVMatrix printable;  // inks that the press can print, and that are not too dark
+  BVMatrix printable;          // inks that the press can print, and that are not too dark
+  BVMatrix printableByFew[3];  // what two or three inks look like, for each intent
   double darkest = 0;
   bool hasGrays = false;
 };
