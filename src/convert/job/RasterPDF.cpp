@@ -160,14 +160,7 @@ void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
 
 void RasterPDF::CoverPage(i32 index, const BVFileSpec& file, const BVBuffer& stencil) {
   const PDFObj page = GetPages().GetAt(index), image = NewImage(file);
-  const PDFObj mask =
-      NewPDFStreamObject(document_.Get(), stencil.GetData(), stencil.GetSize(), true);
-  mask.DictSet("Type"_pdf, "XObject"_pdf);
-  mask.DictSet("Subtype"_pdf, "Image"_pdf);
-  mask.DictSet("ImageMask"_pdf, true);
-  mask.DictSet("BitsPerComponent"_pdf, 1);
-  for (const PDFAtom size : {"Width"_pdf, "Height"_pdf}) mask.DictSet(size, image.DictGet(size));
-  image.DictSet("Mask"_pdf, mask);
+  image.DictSet("Mask"_pdf, NewPDFStencil(image, stencil, document_.Get()));
   const PDFObj objects = GetPDFResourceCategory(page, "XObject"_pdf, true);
   const BVString name = BVString::Format("Cover%d", objects.DictSize());
   objects.DictSet(document_->InternName(name), image);

@@ -47,7 +47,6 @@ class PDFImages::Conversion {
   BVPtr<PDFConvertedImageData> NewData() const;
   void ConvertSoftMask();
   void ReplaceColorKey() const;
-  PDFObj MakeStencil(const PDFObj& key) const;
   void EncodeInline() const;
   void CountInk(const BVPtr<PDFConvertedImageData>& data) const;
   void LogComposite() const;

@@ -61,6 +61,9 @@ class PDFImages {
   // first one for that purpose is new.
   PDFObj TakeOwnMask(const PDFObj& image, bool keepsMatte, bool& isNew);
 
+  // A mask that hides the pixels which a range of colours does.
+  PDFObj MakeStencil(const PDFObj& image, const PDFObj& key, i32 bits) const;
+
   struct ToCount {
     PDFObj image;
     BVPtr<PDFConvertedImageData> data;
@@ -77,6 +80,7 @@ class PDFImages {
   PDFObj PlanMaskImage(const PDFObj& image);
   bool Check(const ToProcess& item, const PDFMatrix& sides, bool isPlanned) const;
   void Process(const ToProcess& item, const PDFMatrix& sides);
+  void ReplaceColorKey(const PDFObj& image) const;
   void ResizeMatteMask(const PDFObj& image);
 
   PDFColorProcessor& processor_;

@@ -135,22 +135,22 @@ void PDFImages::Conversion::ConvertSoftMask() {
   }
 }
 
-// A mask that hides the pixels which the key does.
-PDFObj PDFImages::Conversion::MakeStencil(const PDFObj& key) const {
-  const i32 width = samples_.width, height = samples_.height;
+PDFObj PDFImages::MakeStencil(const PDFObj& image, const PDFObj& key, i32 bits) const {
+  const i32 width = image.DictGet("Width"_pdf).GetInt();
+  const i32 height = image.DictGet("Height"_pdf).GetInt();
   BVArray<i64> limits;
   for (const PDFObj& limit : GetItems(key)) limits.Add(limit.GetInt());
   const i32 channels = limits.GetCount() / 2;
   BVBuffer stencil;
   BVBitStream samples, hidden;
-  samples.SetStream(image_.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap).Get());
+  samples.SetStream(image.OpenStream(PDFStream::kDecoded, PDFStream::kPixMap).Get());
   hidden.SetStream(&stencil);
   bool isComplete = true;  // what is missing is not hidden
   for (i32 y = 0; y < height; ++y) {
     for (i32 x = 0; x < width; ++x) {
       bool isHidden = isComplete;
       for (i32 c = 0; c < channels && isComplete; ++c) {
-        const i64 sample = samples.ReadBits(samples_.bits, &isComplete);
+        const i64 sample = samples.ReadBits(bits, &isComplete);
         isHidden &= isComplete && sample >= limits.GetData()[2 * c] &&
                     sample <= limits.GetData()[2 * c + 1];
       }
@@ -159,15 +159,7 @@ PDFObj PDFImages::Conversion::MakeStencil(const PDFObj& key) const {
     samples.SkipToByte();
     hidden.Flush();
   }
-  const PDFObj mask =
-      NewPDFStreamObject(processor_.GetDoc(), stencil.GetData(), stencil.GetSize(), true);
-  mask.DictSet("Type"_pdf, "XObject"_pdf);
-  mask.DictSet("Subtype"_pdf, "Image"_pdf);
-  mask.DictSet("ImageMask"_pdf, true);
-  mask.DictSet("Width"_pdf, width);
-  mask.DictSet("Height"_pdf, height);
-  mask.DictSet("BitsPerComponent"_pdf, 1);
-  return mask;
+  return NewPDFStencil(image, stencil, processor_.GetDoc());
 }
 
 // Many colours may become one, so that no limits fit the converted samples.
@@ -180,5 +172,5 @@ void PDFImages::Conversion::ReplaceColorKey() const {
   if (kind_ != kObject || hasSoftMask || !channels || key.ArraySize() != 2 * channels) {
     return Remove("Mask"_pdf);
   }
-  Set("Mask"_pdf, MakeStencil(key));
+  Set("Mask"_pdf, owner_.MakeStencil(image_, key, samples_.bits));
 }

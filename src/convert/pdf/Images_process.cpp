@@ -79,12 +79,10 @@ BVPtr<BVPixMap> ReadMask(const PDFObj& image, PDFDoc& doc) {
 // With what its mask hides as the last channel, so that colours which nobody sees become no edge
 // around the others. Null without a mask.
 BVPtr<BVPixMap> AddMask(const PDFObj& image, const BVPixMap& colors, PDFDoc& doc) {
-  const u32 type = colors.GetColorType();
-  BVInkColorSpace names = type == kColorGray  ? BVInkColorSpace("Black")
-                          : type == kColorLab ? MakeLabChannels()
-                                              : BVInkColorSpace::MakeForType(type);
   const i32 channels = colors.GetChannelCount();
-  if (BVColors::IsNColorType(type) || names.GetChannelCount() != channels) return nullptr;
+  BVInkColorSpace names;
+  if (colors.GetColorType() == kColorLab) names = MakeLabChannels();
+  while (names.GetChannelCount() < channels) names.AddChannel("Color");
   BVPtr<BVPixMap> mask;
   // JBIG2 data, for one, nobody here decodes. The colours can do without.
   TryPDFEntry([&] { mask = ReadMask(image, doc); });
@@ -154,6 +152,7 @@ void PDFImages::Process(const ToProcess& item, const PDFMatrix& sides) {
   const PDFObj base = isIndexed ? PDFObj(space.ArrayAt(1)) : space;
   const i32 width = image.DictGet("Width"_pdf).GetInt();
   const i32 height = image.DictGet("Height"_pdf).GetInt();
+  ReplaceColorKey(image);
   BVArray<u16> colorKey;
   const BVPtr<BVPixMap> pixMap = ReadPDFImage(image, colorKey);
   if (!pixMap) return;
@@ -178,6 +177,17 @@ void PDFImages::Process(const ToProcess& item, const PDFMatrix& sides) {
   options.quality = processor_.settings.ImageQuality;
   WritePDFImage(*pixMap, colorKey, processor_.GetDoc(), image, options);
   if (pixMap->GetWidth() != width || pixMap->GetHeight() != height) ResizeMatteMask(image);
+}
+
+// Mixed with others, the colours that are not painted become an edge.
+void PDFImages::ReplaceColorKey(const PDFObj& image) const {
+  const PDFObj key = image.DictGet("Mask"_pdf), space = image.DictGet("ColorSpace"_pdf);
+  if (key.GetType() != PDFObj::kArray || image.DictGet("SMask"_pdf).GetType() == PDFObj::kStream ||
+      PDFFilterListContains(image.DictGet("Filter"_pdf), "JPXDecode"_pdf) ||
+      key.ArraySize() != 2 * GetPDFColorSpaceComponentCount(space)) {
+    return;
+  }
+  image.DictSet("Mask"_pdf, MakeStencil(image, key, image.DictGetInt("BitsPerComponent"_pdf, 8)));
 }
 
 // A soft mask with a matte must be as large as its image. Others may share it, and have other

@@ -447,21 +447,38 @@ TEST_F(Images, FewerPixelsOfWhatAMaskShows) {
   const BVPtr<Mean> mean = BVNew<Mean>();
   prepare_ = [&](PDFColorProcessor& processor) { processor.SetPixMapProcessor(mean.Get()); };
   const std::string image = "/Type/XObject/Subtype/Image/Width 4/Height 1/BitsPerComponent 8",
-                    white(3, '\xFF'), red = kRedPixel + kRedPixel;
-  Convert("/A Do /B Do /C Do /D Do", "/Resources<</XObject<</A 5 0 R/B 6 0 R/C 7 0 R/D 10 0 R>>>>",
-          {MakeStreamObject(image + "/ColorSpace/DeviceRGB/SMask 8 0 R", white + red + white),
-           MakeStreamObject(image + "/ColorSpace/DeviceRGB/Mask 9 0 R", white + red + white),
-           MakeStreamObject(image + "/ColorSpace/DeviceRGB", red + red),
-           MakeStreamObject(image + "/ColorSpace/DeviceGray", std::string("\0\xFF\xFF\0", 4)),
-           MakeStreamObject("/Type/XObject/Subtype/Image/Width 4/Height 1/ImageMask true", "\x90"),
-           MakeStreamObject(image + "/ColorSpace/DeviceRGB/Mask 11 0 R", red + red),
-           MakeStreamObject("/Type/XObject/Subtype/Image/Width 4/Height 1/ImageMask true/Filter"
-                            "/JBIG2Decode",
-                            "x")});
-  for (const char* const name : {"A", "B", "D"}) {
-    EXPECT_EQ(ReadData(GetPageResource("XObject"_pdf, name)),
-              ReadData(GetPageResource("XObject"_pdf, "C")))
-        << name;
+                    white(3, '\xFF'), red = kRedPixel + kRedPixel, paper(4, '\0');
+  const std::string spot =
+      "/ColorSpace[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
+      "/C1[0 .2 .8 0]>>]";
+  Convert(
+      "/A Do /B Do /C Do /D Do /E Do /F Do /G Do /H Do /I Do",
+      "/Resources<</XObject<</A 5 0 R/B 6 0 R/C 7 0 R/D 10 0 R/E 12 0 R/F 13 0 R/G 14 0 R/H 15 0 R"
+      "/I 16 0 R>>>>",
+      {MakeStreamObject(image + "/ColorSpace/DeviceRGB/SMask 8 0 R", white + red + white),
+       MakeStreamObject(image + "/ColorSpace/DeviceRGB/Mask 9 0 R", white + red + white),
+       MakeStreamObject(image + "/ColorSpace/DeviceRGB", red + red),
+       MakeStreamObject(image + "/ColorSpace/DeviceGray", std::string("\0\xFF\xFF\0", 4)),
+       MakeStreamObject("/Type/XObject/Subtype/Image/Width 4/Height 1/ImageMask true", "\x90"),
+       MakeStreamObject(image + "/ColorSpace/DeviceRGB/Mask 11 0 R", red + red),
+       MakeStreamObject("/Type/XObject/Subtype/Image/Width 4/Height 1/ImageMask true/Filter"
+                        "/JBIG2Decode",
+                        "x"),
+       MakeStreamObject(image + "/ColorSpace/DeviceRGB/Mask[255 255 255 255 255 255]",
+                        white + red + white),
+       MakeStreamObject(image + spot + "/SMask 8 0 R", std::string("\0zz\0", 4)),
+       MakeStreamObject(image + spot, "zzzz"),
+       MakeStreamObject(image + "/ColorSpace/DeviceCMYK/Mask[0 0 0 0 0 0 0 0]",
+                        paper + "redsreds" + paper),
+       MakeStreamObject(image + "/ColorSpace/DeviceCMYK", "redsredsredsreds")});
+  const auto getSamples = [this](const char* name) {
+    return ReadData(GetPageResource("XObject"_pdf, name));
+  };
+  for (const char* const name : {"A", "B", "D", "E"}) EXPECT_EQ(getSamples(name), getSamples("C"));
+  EXPECT_EQ(getSamples("F"), getSamples("G")) << "of a spot colour";
+  EXPECT_EQ(getSamples("H"), getSamples("I")) << "that are not converted";
+  for (const char* const name : {"E", "H"}) {
+    EXPECT_EQ(ReadData(GetPageResource("XObject"_pdf, name).DictGet("Mask"_pdf)), "\x90") << name;
   }
 }
 

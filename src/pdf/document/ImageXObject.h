@@ -35,3 +35,6 @@ struct PDFImageOptions {
 // that does not fit the number of channels changes nothing.
 PDFObj WritePDFImage(const BVPixMap& pixMap, const BVArray<u16>& mask, PDFDoc* doc,
                      const PDFObj& image, const PDFImageOptions& options);
+
+// A stencil mask as large as the image, which shows where no bit is set. Each row begins a byte.
+PDFObj NewPDFStencil(const PDFObj& image, const BVBuffer& bits, PDFDoc* doc);

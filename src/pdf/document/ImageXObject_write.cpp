@@ -94,3 +94,14 @@ PDFObj WritePDFImage(const BVPixMap& pixMap, const BVArray<u16>& mask, PDFDoc* d
   result.SetChanged(true);
   return result;
 }
+
+PDFObj NewPDFStencil(const PDFObj& image, const BVBuffer& bits, PDFDoc* doc) {
+  const PDFObj mask = NewPDFStreamObject(doc, bits.GetData(), bits.GetSize(), true);
+  mask.DictSet("Type"_pdf, "XObject"_pdf);
+  mask.DictSet("Subtype"_pdf, "Image"_pdf);
+  mask.DictSet("ImageMask"_pdf, true);
+  mask.DictSet("Width"_pdf, image.DictGet("Width"_pdf).GetInt());
+  mask.DictSet("Height"_pdf, image.DictGet("Height"_pdf).GetInt());
+  mask.DictSet("BitsPerComponent"_pdf, 1);
+  return mask;
+}
