@@ -993,6 +993,13 @@ TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {
   ASSERT_NE(width, std::string::npos);
   Put("x.tif", file.replace(width, 12, std::string("\0\1\4\0\1\0\0\0\0\0\0\3", 12)));
   EXPECT_ERROR(BVError::FormatErr, BVPixMapTiff().Open(GetFile("x.tif")));
+  // Nor is the header a strip.
+  tiff.Write(GetFile("x.tif"));
+  file = Text("x.tif");
+  const size_t strip = file.find(std::string("\x11\1\4\0\1\0\0\0", 8));
+  ASSERT_NE(strip, std::string::npos);
+  Put("x.tif", file.replace(strip + 8, 4, 4, '\0'));
+  EXPECT_ERROR(BVError::FormatErr, Read(GetFile("x.tif")));
   // An empty page is as small, whatever its size.
   BVPixMapJpeg2000 page;
   page.Create(2480, 3508, kColorGray, 1);

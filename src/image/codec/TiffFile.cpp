@@ -88,7 +88,10 @@ void HidePrivateData(TiffDirectories& found, u64 start, u8* bytes, u64 size) {
 }
 
 tmsize_t Read(thandle_t handle, void* data, tmsize_t size) {
+  constexpr u64 kHeader = 8;
   State& state = *static_cast<State*>(handle);
+  // It is read once. Strips that claim to stand there as well are damaged.
+  if (state.directories.order && state.position < kHeader) return 0;
   u64 count = 0;
   Try(state, [&] {
     GoToPosition(state);
