@@ -2,6 +2,7 @@
 // plate must be that of Ghostscript.
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <map>
 #include <random>
@@ -41,36 +42,40 @@ class Pages : public TestFolder {
     EXPECT_EQ(BVDeInitFileConversion(), 0);
   }
 
-  // CMYK and orange, as "five.icc".
-  void PutFiveInkPress() {
-    TestPress press(5);
-    std::string chart = "CGATS.17\nNUMBER_OF_FIELDS 8\nBEGIN_DATA_FORMAT\n";
-    for (int ink = 1; ink <= 5; ++ink) chart += "5CLR_" + std::to_string(ink) + " ";
-    chart += "LAB_L LAB_A LAB_B\nEND_DATA_FORMAT\nNUMBER_OF_SETS 243\nBEGIN_DATA\n";
-    for (int patch = 0; patch < 243; ++patch) {
-      BVVector inks(5, press.GetSrcType());
-      for (int ink = 0, rest = patch; ink < 5; ++ink, rest /= 3) inks[ink] = rest % 3 * 50;
-      chart += std::string(inks.ToText().CStr()) + " " + press.Apply(inks).ToText().CStr() + "\n";
+  // As "five.icc", for example.
+  void PutPress(const std::string& name, const std::vector<std::string>& inks) {
+    const i32 count = static_cast<i32>(inks.size()), tints = count < 4 ? 9 : 3;
+    TestPress press(count);
+    std::string channels, data;
+    for (i32 ink = 1; ink <= count; ++ink) {
+      channels += std::to_string(count) + "CLR_" + std::to_string(ink) + " ";
     }
-    chart += "END_DATA\n";
+    const i32 patches = static_cast<i32>(std::pow(tints, count));
+    for (i32 patch = 0; patch < patches; ++patch) {
+      BVVector color(count, press.GetSrcType());
+      for (i32 ink = 0, rest = patch; ink < count; ++ink, rest /= tints) {
+        color[ink] = rest % tints * 100. / (tints - 1);
+      }
+      data += std::string(color.ToText().CStr()) + " " + press.Apply(color).ToText().CStr() + "\n";
+    }
+    const std::string chart = "CGATS.17\nNUMBER_OF_FIELDS " + std::to_string(count + 3) +
+                              "\nBEGIN_DATA_FORMAT\n" + channels +
+                              "LAB_L LAB_A LAB_B\nEND_DATA_FORMAT\nNUMBER_OF_SETS " +
+                              std::to_string(patches) + "\nBEGIN_DATA\n" + data + "END_DATA\n";
+    std::map<std::string, std::string> options{
+        {"DCSData", chart}, {"PCSData", chart}, {"ProfileSize", "-3"}};
+    for (i32 ink = 0; ink < count; ++ink) options["ChannelInfo" + std::to_string(ink)] = inks[ink];
     const BVProfilerRef profiler = BVNewBVProfilerRef();
-    for (const auto& [key, value] :
-         std::map<const char*, std::string>{{"DCSData", chart},
-                                            {"PCSData", chart},
-                                            {"ProfileSize", "-3"},
-                                            {"ChannelInfo0", "Cyan"},
-                                            {"ChannelInfo1", "Magenta"},
-                                            {"ChannelInfo2", "Yellow"},
-                                            {"ChannelInfo3", "Black"},
-                                            {"ChannelInfo4", "Orange"}}) {
-      EXPECT_EQ(BVSetProfilerOption(profiler, key, value.c_str()), 0) << key;
+    for (const auto& [key, value] : options) {
+      EXPECT_EQ(BVSetProfilerOption(profiler, key.c_str(), value.c_str()), 0) << key;
     }
     const BVFileSpecRef file = BVNewFileSpecRef();
-    BVName2FileSpec(file, (folder + "resources/Profiles/five.icc").c_str());
+    BVName2FileSpec(file, (folder + "resources/Profiles/" + name + ".icc").c_str());
     EXPECT_EQ(BVSaveProfile(profiler, file, nullptr, nullptr), 0);
     BVFreeFileSpecRef(file);
     BVFreeBVProfilerRef(profiler);
   }
+  void PutFiveInkPress() { PutPress("five", {"Cyan", "Magenta", "Yellow", "Black", "Orange"}); }
 
   // Is the one in use from then on.
   void MakeConfiguration(const char* name, const std::map<const char*, const char*>& choices) {
@@ -270,6 +275,34 @@ TEST_F(Pages, LookTheSameFlattened) {
     ASSERT_EQ(flat.count("Orange"), 1u);
     EXPECT_LT(flat["Orange"]->LockRead()[0], 200);
     ExpectSame(flat, plain, 1);
+  }
+}
+
+// Whatever the document shows instead of them, and in whichever order it names them.
+TEST_F(Pages, ShowInksOfTheirPressOnAScreen) {
+  PutFiveInkPress();
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<<"
+                         "/All[/DeviceN[/Cyan/Magenta/Yellow/Black/Orange]/DeviceCMYK 5 0 R]"
+                         "/Some[/DeviceN[/Orange/Cyan]/DeviceCMYK 6 0 R]>>>>>>",
+                         MakeStreamObject("",
+                                          "/All cs .2 0 0 0 .8 scn 0 0 60 60 re f "
+                                          "/Some cs .8 .2 scn 60 0 60 60 re f"),
+                         MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1 0 1 0 1]"
+                                          "/Range[0 1 0 1 0 1 0 1]",
+                                          "{pop pop pop pop pop 0 0 0 .5}"),
+                         MakeStreamObject("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
+                                          "{pop pop 0 0 0 .5}")}));
+  MakeConfiguration("Screen", {{"Type", "2"},
+                               {"Mode", "1"},
+                               {"DocumentColorSpaceProfile", "five.icc"},
+                               {"DstProfile", "srgb.icc"}});
+  ASSERT_EQ(Convert("out.pdf"), "");
+  const Plates plates = Separate("out.pdf", 1);
+  EXPECT_GT(plates.at("Yellow")->GetRow(30)[30], 100);
+  for (const auto& [ink, plate] : plates) {
+    EXPECT_NEAR(plate->GetRow(30)[90], plate->GetRow(30)[30], 2) << ink;
   }
 }
 

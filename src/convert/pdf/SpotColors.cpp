@@ -107,6 +107,7 @@ class PDFSpotColors::Conversion {
   void ConvertBlack();
   bool ConvertByAlternate();
   bool StaysInks(const PDFObj& result) const;
+  bool HasPressInks() const;
   BVPtr<BVTrafo> NewAlternateTrafo(const PDFObj& space, bool isSampled, PDFObj& converted);
 
   void ConvertByRules();
@@ -244,14 +245,30 @@ bool PDFSpotColors::Conversion::StaysInks(const PDFObj& result) const {
                      [&known](const BVString& ink) { return known.HasChannel(ink); });
 }
 
-// False for inks of the press that stay such inks: these go the other way.
+// Whether the profile of the document's press knows some of them, and what they look like together.
+bool PDFSpotColors::Conversion::HasPressInks() const {
+  const BVInkColorSpace press = GetMatcher().GetDocInkColorSpace();
+  const BVArray<BVString> inks = inks_.GetChannelNames();
+  return std::any_of(inks.begin(), inks.end(), [&press](const BVString& ink) {
+    return press.HasChannel(ink) && !BVInkColorSpace::IsCMYKChannelName(ink) &&
+           !BVInkColorSpace::IsRGBChannelName(ink);
+  });
+}
+
+// False for inks of a press: these go the other way.
 bool PDFSpotColors::Conversion::ConvertByAlternate() {
   if (PaintsNothing()) return true;
   PDFObj space;
   const BVPtr<BVTrafo> trafo = NewAlternateTrafo(space_, true, space);
   if (!trafo) return true;
   if (StaysInks(space)) {
-    PDFSpotRules(processor_, use_.use).Preserve(GetSpotInks(inks_, processNames_));
+    PDFSpotRules(processor_, use_.use)
+        .AddMissing(GetSpotInks(inks_, processNames_), BVSpotColorRule::kPreserved);
+    return false;
+  }
+  if (HasPressInks()) {
+    PDFSpotRules(processor_, use_.use)
+        .AddMissing(GetSpotInks(inks_, processNames_), BVSpotColorRule::kFromAlternate);
     return false;
   }
   result_.trafo = trafo;

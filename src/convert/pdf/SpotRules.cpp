@@ -78,12 +78,13 @@ i32 PDFSpotRules::TreatAll(i32 mode) {
   return mode == kSpotsByAlternate ? i32{kSpotsByCheckedRules} : mode;
 }
 
-void PDFSpotRules::Preserve(const BVInkColorSpace& inks) {
+void PDFSpotRules::AddMissing(const BVInkColorSpace& inks,
+                              BVSpotColorRule::Conversions conversion) {
   for (const BVString& ink : inks.GetChannelNames()) {
     if (rules_.HasItem(ink, kByPattern, &filter_)) continue;
     BVSpotColorRule rule;
     rule.SetName(ink);
-    rule.conversion = BVSpotColorRule::kPreserved;
+    rule.conversion = conversion;
     rules_.AddItemCopy(rule);
   }
 }

@@ -13,8 +13,8 @@ class PDFSpotRules {
 
   // How the ink "All" is converted, which paints on all plates; answers the SpotColorMode to use.
   i32 TreatAll(i32 mode);
-  // Those that have no rule stay what they are.
-  void Preserve(const BVInkColorSpace& inks);
+  // For those that have no rule.
+  void AddMissing(const BVInkColorSpace& inks, BVSpotColorRule::Conversions conversion);
   // Each "None" behind the first one gets a number, so that names tell the inks apart.
   void NumberNoneInks(BVInkColorSpace& inks);
 
