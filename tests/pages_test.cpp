@@ -278,6 +278,39 @@ TEST_F(Pages, LookTheSameFlattened) {
   }
 }
 
+// Two inks cannot print them, and CMYK no screen colours: they must not pass these on their way.
+TEST_F(Pages, KeepColorsThatTheirPressLacks) {
+  PutPress("two", {"Blue", "Red"});
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                         "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                         MakeStreamObject("",
+                                          "0 .9 .2 rg 0 0 40 60 re f .6 0 .8 0 k 40 0 40 60 re f "
+                                          "/Half gs 0 1 0 0 k 85 0 30 60 re f")}));
+  const struct {
+    const char *type, *document, *destination;
+  } cases[] = {
+      {"2", "two.icc", "ps_cmyk.icc"}, {"2", "two.icc", "srgb.icc"}, {"0", "srgb.icc", ""}};
+  for (const auto& c : cases) {
+    MakeConfiguration("Other", {{"Type", c.type},
+                                {"Mode", "1"},
+                                {"DocumentColorSpaceProfile", c.document},
+                                {"DstProfile", c.destination}});
+    ASSERT_EQ(Convert("plain.pdf"), "");
+    Set("TR_Reduce", "1");
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    const Plates flat = Separate("flat.pdf", 1);
+    for (const auto& [ink, plate] : Separate("plain.pdf", 1)) {
+      for (const i32 x : {20, 60}) {
+        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 3)
+            << c.document << c.destination << ink << x;
+      }
+    }
+  }
+}
+
 // Whatever the document shows instead of them, and in whichever order it names them.
 TEST_F(Pages, ShowInksOfTheirPressOnAScreen) {
   PutFiveInkPress();

@@ -9,11 +9,13 @@
 #include "color/space/Colors.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/JobSettings.h"
+#include "convert/job/MatcherSettings.h"
 #include "convert/pdf/Leftovers.h"
 #include "convert/pdf/PagePaint.h"
 #include "convert/pdf/SpotRules.h"
 #include "convert/setup/Passwords.h"
 #include "icc/profile/ProfileDamage.h"
+#include "icc/profile/ProfileInks.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/InkAmounts.h"
@@ -43,6 +45,7 @@ class DocumentJob {
   void ConvertMeasurement();
   void Deliver();
   u32 GetOutputType() const;
+  bool LacksCMYK();
   void ReportLostOverprint();
   void ReportFindings();
   bool Finds(const char* key) const { return job_.report->GetValue(key).ToBool(); }
@@ -151,6 +154,17 @@ void DocumentJob::PrepareColors() {
   constexpr i32 kStraight = 2;
   const bool passesInks = settings_.Conversion[kRGBImage] == kStraight;
   info_.losesRGB = output && output != kColorGray && (output != kColorCMYK || passesInks);
+  if (passesInks && output && !info_.losesOverprint && !settings_.PreferOIDst && LacksCMYK()) {
+    info_.otherPress = matcher_.settings.dstProfile;
+  }
+}
+
+// Whether the document is for a press of a few inks alone, or of brand colours.
+bool DocumentJob::LacksCMYK() {
+  if (!info_.sourceProfile.IsDefined()) return false;
+  const BVPtr<BVICCProfile> press = info_.sourceProfile.GetProfile();
+  return BVColors::IsNColorType(press->GetColorSpace()) &&
+         !GetProfileInkNames(*press, false).Contains(BVInkColorSpace::MakeCMYK());
 }
 
 // 0 where nobody knows.
@@ -194,6 +208,10 @@ void DocumentJob::ReportLostOverprint() {
 
 void DocumentJob::ReduceTransparency() {
   ::ReduceTransparency(info_, progress_);
+  if (info_.isOnOtherPress) {
+    settings_ = info_.settings;
+    ConfigureColorMatcher(settings_, BVProfileSpec(), matcher_, job_.report);
+  }
   MatchOutputsToFiles(info_);
   kind_ = info_.currentFiles.GetAt(0).GetFileKind();
   if (!HasNewPages() || !info_.IsProtected()) return;

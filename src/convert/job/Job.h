@@ -90,10 +90,13 @@ class ProcessingInfo {
   BVPtr<BVICCProfile> rgbProfile;
   BVProfileSpec sourceProfile;     // of the document's colour space
   bool usesSourceProfile = false;  // else the document brings an output intent of its own
-  bool losesOverprint = false;     // inks become RGB or its like, which hides what is below
-  bool losesRGB = false;           // in the document's CMYK, which RGB does not pass otherwise
-  BVVector inkBefore, inkAfter;    // as far as the conversion counted them
-  BVFileRemover tempFiles;         // go when the job ends
+  // Where colours go straight that the press of the document cannot print; undefined without any.
+  BVProfileSpec otherPress;
+  bool isOnOtherPress = false;   // it has taken the place of that press, in the settings as well
+  bool losesOverprint = false;   // inks become RGB or its like, which hides what is below
+  bool losesRGB = false;         // in the document's CMYK, which RGB does not pass otherwise
+  BVVector inkBefore, inkAfter;  // as far as the conversion counted them
+  BVFileRemover tempFiles;       // go when the job ends
   const BVString pdfPasswords;
   ConversionSettings settings;  // as they were when the work began
 

@@ -137,6 +137,7 @@ void Setup::Run(BVProfileSpec& outputIntent, BVReport* report) {
   settings_.docColorSpaceProfile = document_;
   settings_.docColorType =
       document_.IsDefined() ? GetColorSpace(document_) : GetColorSpace(settings_.dlProfile);
+  settings_.docInks = BVInkColorSpace();
   settings_.documentConversionIntent =
       BVConfiguration::IntentCodeFromName(job_.DocumentConversionMode);
   for (i32 kind = 0; kind < kObjectKindCount; ++kind) SetKind(kind);

@@ -150,6 +150,14 @@ BVDataBase Builder::Build() {
   return target_;
 }
 
+// What the job does not find out again.
+void PassWarnings(const BVReport& own, BVReport& report) {
+  for (i32 i = 0; i < own.GetListCount("Warning"); ++i) {
+    const BVString warning = own.GetListValue("Warning", i);
+    if (warning != "NoPagesConverted") report.AddToList("Warning", warning);
+  }
+}
+
 }  // namespace
 
 void PreprocessForTransparencyReduction(ProcessingInfo& info, bool willBeRasterized) {
@@ -162,17 +170,13 @@ void PreprocessForTransparencyReduction(ProcessingInfo& info, bool willBeRasteri
 
   BVReport* const report = info.job.report;
   if (!report) return;
-  for (i32 i = 0; i < own.GetListCount("Warning"); ++i) {
-    const BVString warning = own.GetListValue("Warning", i);
-    if (warning != "NoPagesConverted") report->AddToList("Warning", warning);
-  }
+  PassWarnings(own, *report);
   report->AddToList("InternalInfo",
                     "Preprocessed for transparency reduction (" + prepared.GetName() + ").");
   report->Merge(&own, "PREPROCESS.");
 }
 
-void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVArray<i32>& pages,
-                                  bool convertsRGB) {
+void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors) {
   const BVDataBase& chosen = info.settings.texts;
   BVDataBase options = MakeNestedSettings(info, Nesting::kPreprocessing, Extent::kAll);
   const auto copy = [&](const BVKeyName& key) {
@@ -181,13 +185,15 @@ void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVArray<i32>& page
   for (i32 kind = 0; kind < kObjectKindCount; ++kind) {
     copy(key::Conversion[kind]);
     // Straight to the destination would pass over the document's colours.
-    if (info.settings.Conversion[kind] == 2) options.SetInt(key::Conversion[kind], 1);
+    if (info.settings.Conversion[kind] == 2 && colors != PageColors::kDestination) {
+      options.SetInt(key::Conversion[kind], 1);
+    }
     copy(key::SrcProfile[kind]);
     copy(key::Mode[kind]);
     copy(key::ApplyEmbedded[kind]);
     copy(key::TrivoCMM[kind]);
   }
-  if (!convertsRGB) {
+  if (colors == PageColors::kDocumentAndRGB) {
     for (const i32 kind : {kRGBImage, kRGBVector}) options.SetInt(key::Conversion[kind], 0);
   }
   const std::initializer_list<BVKeyName> others = {
@@ -199,6 +205,12 @@ void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVArray<i32>& page
       key::TrivoLinkPresetGRAY,    key::TrivoLinkPresetMC,
       key::ExceptionList};
   for (const BVKeyName& key : others) copy(key);
+  const std::initializer_list<BVKeyName> ofDestination = {
+      key::DstProfile, key::DocumentConversion, key::DocumentConversionMode,
+      key::DocumentConversionTrivoLink, key::CompareOutputConditions};
+  if (colors == PageColors::kDestination) {
+    for (const BVKeyName& key : ofDestination) copy(key);
+  }
   options.SetString(key::PDFXOutputIntent, "0");
   options.SetString(key::SpotColorsConversion, "0");
   options.SetString(key::PreserveOverprint, "1");
@@ -206,6 +218,8 @@ void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVArray<i32>& page
   options.SetInt(key::PageRangeOption, PDFPageRange::kListed);
   options.SetString(key::PageRange,
                     BVString::IntArrayToString(pages).TrimChars().ReplaceChar(' ', ','));
+  BVReport own;
   info.currentFiles = {RunNestedConversion(info, Nesting::kPreprocessing,
-                                           info.currentFiles.GetAt(0), options, nullptr, nullptr)};
+                                           info.currentFiles.GetAt(0), options, nullptr, &own)};
+  if (info.job.report) PassWarnings(own, *info.job.report);
 }

@@ -6,8 +6,12 @@
 
 // Replaces the current file by a prepared one.
 void PreprocessForTransparencyReduction(ProcessingInfo& info, bool willBeRasterized);
-// Converts the colours of these pages, numbers from 1 on, to those of the document, with or without
-// RGB. The program knows no profiles of more inks than four, and prints gray with a profile in
-// four.
-void ConvertPagesToDocumentColors(ProcessingInfo& info, const BVArray<i32>& pages,
-                                  bool convertsRGB);
+// Which colours pages get before a program draws them that knows no profiles of more inks than
+// four, and prints gray with a profile in four.
+enum class PageColors {
+  kDocument,
+  kDocumentAndRGB,  // RGB stays
+  kDestination,     // all but spot colours are done then
+};
+// The numbers of the pages begin with 1.
+void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors);

@@ -91,7 +91,8 @@ class Reduction {
   bool IsStillNeeded() const;
   bool MustPreprocess() const;
   bool HasManyInks() const;
-  bool HasCMYK() const;
+  bool IsFor(u32 colorType) const;
+  bool HasCMYK() const { return IsFor(kColorCMYK); }
   bool RasterizesInParts() const;
   bool KeepsRGB() const;
   bool KeepsPartsInRGB() const;
@@ -100,6 +101,7 @@ class Reduction {
   bool NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const;
   void ConvertToInks();
   void ConvertToCMYK(const PDFPageRange& range);
+  void ContinueOnOtherPress();
   void RemoveProtection();
   bool ExtractLayers(const BVFileSpec& source, BVFileSpec& layers) const;
   void DrawLayers(const BVFileSpec& layers);
@@ -147,9 +149,9 @@ bool Reduction::HasManyInks() const {
          BVColors::IsNColorType(info_.sourceProfile.GetProfile()->GetColorSpace());
 }
 
-bool Reduction::HasCMYK() const {
+bool Reduction::IsFor(u32 colorType) const {
   return info_.sourceProfile.IsDefined() &&
-         info_.sourceProfile.GetProfile()->GetColorSpace() == kColorCMYK;
+         info_.sourceProfile.GetProfile()->GetColorSpace() == colorType;
 }
 
 // Each page becomes a picture in the colours that it has. Files of images have the same ones.
@@ -170,14 +172,21 @@ bool Reduction::KeepsPartsInRGB() const {
 
 PageRGB Reduction::ChooseRGB(const BVArray<PDFPagePaint>& pages) const {
   const BVString source = settings_.SrcProfile[kRGBImage];
-  BVProfileSpec spec = source == "$DOCUMENTCOLORSPACE" ? BVProfileSpec() : MakeProfileSpec(source);
+  BVProfileSpec spec = IsFor(kColorRGB)                  ? info_.sourceProfile
+                       : source == "$DOCUMENTCOLORSPACE" ? BVProfileSpec()
+                                                         : MakeProfileSpec(source);
   PageRGB rgb(spec.IsDefined() ? spec.GetProfile() : nullptr);
-  if (settings_.ApplyEmbedded[kRGBImage]) rgb.Widen(pages);
+  if (settings_.ApplyEmbedded[kRGBImage] && !IsFor(kColorRGB)) rgb.Widen(pages);
   return rgb;
 }
 
-// On its way through CMYK a page is only that if it is mixed there.
+// On its way through CMYK a page is only that if it is mixed there. For a screen all pages are,
+// unless they have plates that stay, or inks that overprint.
 bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
+  if (IsFor(kColorRGB)) {
+    const bool hasPlates = paint.hasNamedInks && settings_.SpotColorMode != kSpotsByAlternate;
+    return !hasPlates && !paint.printsOverOthers;
+  }
   return !paint.hasOtherColors &&
          (HasManyInks() || (KeepsRGB() && paint.isMixedInRGB && rgb.Holds(paint)));
 }
@@ -205,8 +214,8 @@ void Reduction::ConvertToCMYK(const PDFPageRange& range) {
       partly.Add(i + 1);
     }
   }
-  if (!whole.IsEmpty()) ConvertPagesToDocumentColors(info_, whole, true);
-  if (!partly.IsEmpty()) ConvertPagesToDocumentColors(info_, partly, false);
+  if (!whole.IsEmpty()) ConvertPages(info_, whole, PageColors::kDocument);
+  if (!partly.IsEmpty()) ConvertPages(info_, partly, PageColors::kDocumentAndRGB);
 }
 
 // The program mixes RGB as it is and, of all other colours, inks: those of a press with more than
@@ -223,7 +232,25 @@ void Reduction::ConvertToInks() {
         rasterizes_ && !RasterizesInParts() ? !drawsOnlyRGB_ : others.Find(page) >= 0;
     if (isDrawnInInks && range.Contains(page, pages.GetCount())) converted.Add(page);
   }
-  if (!converted.IsEmpty()) ConvertPagesToDocumentColors(info_, converted, true);
+  if (converted.IsEmpty()) return;
+  if (!info_.otherPress.IsDefined()) return ConvertPages(info_, converted, PageColors::kDocument);
+  ConvertPages(info_, converted, PageColors::kDestination);
+  ContinueOnOtherPress();
+}
+
+// The press of the document has no part in what follows.
+void Reduction::ContinueOnOtherPress() {
+  constexpr char kDocument[] = "$DOCUMENTCOLORSPACE";
+  BVDataBase texts = settings_.texts;
+  texts.SetString(key::DocumentColorSpace, settings_.DstProfile);
+  texts.SetInt(key::DocumentConversion, 0);
+  texts.SetInt(key::PreferOISrc, 0);
+  for (const i32 kind : {kCMYKImage, kCMYKVector}) {
+    texts.SetString(key::SrcProfile[kind], kDocument);
+  }
+  info_.settings = ConversionSettings(texts);
+  info_.sourceProfile = std::exchange(info_.otherPress, BVProfileSpec());
+  info_.usesSourceProfile = info_.isOnOtherPress = true;
 }
 
 // Preparing the document may have taken away what was to be flattened.
@@ -320,18 +347,18 @@ void Reduction::RunProgram(const BVArray<BVString>& arguments,
 
 // By the numbers that pages have in the prepared document.
 void Reduction::AddPageLists(BVArray<BVString>& arguments) {
-  const bool hasInks = HasManyInks() || HasCMYK();
-  if (!info_.losesOverprint && !hasInks) return;
+  const bool hasColors = HasManyInks() || HasCMYK() || IsFor(kColorRGB);
+  if (!info_.losesOverprint && !hasColors) return;
   PDFInfo prepared;
   prepared.Analyze(Open(info_.currentFiles.GetAt(0)));
   const auto add = [&](const char* option, const BVArray<i32>& pages) {
     if (!pages.IsEmpty()) arguments.Add(option + BVString::IntArrayToString(pages).TrimChars());
   };
   const bool hidesInks = info_.losesOverprint && prepared.HasOverprint();
-  if (!hidesInks && !hasInks) return;
+  if (!hidesInks && !hasColors) return;
   const BVArray<PDFPagePaint> pages = LookAtPDFPages(prepared.GetPages());
   if (hidesInks) add("--OverprintPages=", FindPDFPages(pages, &PDFPagePaint::printsOverOthers));
-  if (!hasInks) return;
+  if (!hasColors) return;
   PageRGB rgb = ChooseRGB(pages);
   BVArray<i32> inRGB, partlyRGB, black;
   for (i32 i = 0; i < pages.GetCount(); ++i) {

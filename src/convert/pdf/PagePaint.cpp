@@ -106,6 +106,7 @@ class Scan : public PDFPaintScan {
     if (space.IsNull()) return;
     const PDFObj base = GetPDFBaseColorSpace(space);
     const u32 type = GetPDFColorSpaceType(base);
+    if (HasPDFNamedInks(base)) paint_.hasNamedInks = true;
     if (HasPDFNamedInks(base) || !IsLight(type)) paint_.hasOtherColors = true;
     if (type == kColorRGB && !HasPDFNamedInks(base)) paint_.hasRGB = true;
     LookAtBlack(element, side, type);

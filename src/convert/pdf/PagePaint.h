@@ -7,6 +7,7 @@
 struct PDFPagePaint {
   // Anything but RGB and gray, also as the space in which transparent objects are mixed.
   bool hasOtherColors = false;
+  bool hasNamedInks = false;  // some of these have plates of their own
   bool hasRGB = false;
   // What a press prints with black alone, where somebody wants it; white does not count.
   bool hasGray = false, hasNeutralRGB = false;
