@@ -1062,10 +1062,10 @@ TEST_F(Jobs, PagesWithOutputIntents) {
            profile + " 0 R>>]>>";
   };
   Put("in.pdf",
-      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>",
-               makePage("7"), makePage("8"), makePage("8"),
-               MakeStreamObject("", "0.2 0.6 0.3 rg 0 0 9 9 re f"), embed("srgb.icc"),
-               embed("rommrgb.icc")}));
+      MakePDF({"<</Type/Catalog/Pages 2 0 R/AcroForm<</XFA()>>>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>", makePage("7"), makePage("8"),
+               makePage("8"), MakeStreamObject("", "0.2 0.6 0.3 rg 0 0 9 9 re f"),
+               embed("srgb.icc"), embed("rommrgb.icc")}));
   Set("PreferOISrc", "1");
   Set("SrcProfileRGBVector", "$DOCUMENTCOLORSPACE");
   Run("in.pdf", "all.pdf");
@@ -1089,6 +1089,9 @@ TEST_F(Jobs, PagesWithOutputIntents) {
   EXPECT_EQ(GetPage("short.pdf", 0), second);
   EXPECT_ANY_THROW(GetPage("short.pdf", 1));
   EXPECT_EQ(report.GetValue("RemovedPages"), "1-2");
+  Set("PageRange", "1");
+  Run("in.pdf", "two.pdf");
+  EXPECT_STREQ(report.GetListValue("ConversionInfo", 1).CStr(), "RemovedXFAForm");
 
   Set("ProcessingMode", "1");
   Run("in.pdf", "none.pdf");

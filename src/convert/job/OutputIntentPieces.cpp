@@ -200,7 +200,7 @@ class Links : public ObjEnum {
 };
 
 BVPtr<PDFDoc> Join(const BVArray<Piece>& pieces, const BVString& passwords,
-                   const ChosenPages& chosen) {
+                   const ChosenPages& chosen, BVReport* report) {
   const BVPtr<PDFDoc> result = Open(pieces[0].converted, passwords, nullptr);
   const PDFObj intent = result->GetRoot().DictGet("OutputIntents"_pdf);
   for (i32 i = 1; i < pieces.GetCount(); ++i) {
@@ -218,7 +218,10 @@ BVPtr<PDFDoc> Join(const BVArray<Piece>& pieces, const BVString& passwords,
     }
   }
   if (pieces.GetCount() > 1) SortPDFPages(result.Get(), numbers);
-  if (chosen.RemovesOthers()) RemoveXFAForm(*result);  // the first piece may have kept all pages
+  // The first piece may have kept all pages.
+  if (chosen.RemovesOthers() && RemoveXFAForm(*result) && report) {
+    report->AddToList("ConversionInfo", "RemovedXFAForm");
+  }
   Links(*result).Mend();
   const BVArray<PDFObj> fields = GetPDFFields(*result);
   if (fields.IsEmpty()) return result;
@@ -291,7 +294,7 @@ bool ConvertByOutputIntents(ConversionJob& job, PDFDoc& document, const BVDataBa
   if (GetSetting(deciding, key::ProcessingMode) != kModeConvert) {
     return true;  // nothing was written
   }
-  const BVPtr<PDFDoc> result = Join(pieces, passwords, chosen);
+  const BVPtr<PDFDoc> result = Join(pieces, passwords, chosen, job.report);
   if (reports) Report(result, configuration, "NEW.", *job.report);
   Save(*result, job.GetOutput(), nesting != Nesting::kNone);
   return true;
