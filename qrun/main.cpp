@@ -31,6 +31,7 @@
 #include "pdf/document/PageTree.h"
 #include "pdf/filter/FilterChain.h"
 #include "pdf/object/ObjEnum.h"
+#include "pdf/object/Vectors.h"
 #include "qrun/Ghostscript.h"
 #include "qrun/GroupColors.h"
 #include "qrun/PageCover.h"
@@ -126,12 +127,16 @@ bool IsLight(const PDFObj& page) {
 // drawn.
 class Source {
  public:
-  Source(const BVFileSpec& file, bool keepsAnnotations) : document_(BVNew<PDFDoc>()) {
+  Source(const Request& request, bool keepsAnnotations) : document_(BVNew<PDFDoc>()) {
+    const BVFileSpec& file = request.input;
     document_->OpenAndRepair(BVNew<BVFile>(file, BVFile::kRead), PDFDoc::kByXrefOrScan);
     // Ghostscript finds no page that stands in several places.
     bool isChanged = SeparatePDFPages(document_.Get());
     info_.Analyze(document_);
     drawing.document = file;
+    const double resolution = request.Get("--RasterResolution").ToDouble();
+    if (resolution > 0) drawing.resolution = resolution;
+    drawing.isSmooth = request.Get("--RasterSmooth").ToBool();
     drawing.spotColors = info_.GetInkColorSpace().GetChannelCount();
     drawing.isLight = std::all_of(GetPages().begin(), GetPages().end(), IsLight);
     FindSpecialObjects();
@@ -144,6 +149,7 @@ class Source {
     isChanged |= BVFile(file, BVFile::kRead).ReadString(5) != "%PDF-";
     for (const PDFObj& page : GetPages()) {
       if (keepsAnnotations) isChanged |= RemovePDFAnnotations(page, false);
+      isChanged |= FitPixels(page);
       const PDFObj turn = GetPDFPageAttribute(page, "Rotate"_pdf);
       if (turn.IsNull() || turn.IsIntValue(0)) continue;
       page.DictSet("Rotate"_pdf, 0);
@@ -198,16 +204,6 @@ class Source {
     return file;
   }
 
-  void SetResolution(const Request& request) {
-    const double resolution = request.Get("--RasterResolution").ToDouble();
-    if (resolution > 0) drawing.resolution = resolution;
-    drawing.isSmooth = request.Get("--RasterSmooth").ToBool();
-    for (const PDFObj& page : GetPages()) {
-      constexpr double kManyPixels = 1e9;  // four inks of them take 4 GB
-      if (CountPixels(page) > kManyPixels) drawing.isLarge = true;
-    }
-  }
-
   BVFileSpec NewFile(u32 kind) {
     const BVFileSpec file = BVFileSpec::MakeTemporary("QRUN", kind);
     files_.Add(file);
@@ -222,15 +218,25 @@ class Source {
   PageDrawing drawing;
 
  private:
-  double CountPixels(const PDFObj& page) const {
+  // Ghostscript wants to know of large pages, and draws none that is smaller than a pixel. True for
+  // a page that was one.
+  bool FitPixels(const PDFObj& page) {
+    constexpr double kManyPixels = 1e9;  // four inks of them take 4 GB
     const BVErrorProbe probe;
     try {
       const PDFRect box(GetPDFPageAttribute(page, "MediaBox"_pdf));
       const PDFObj unit = page.DictGet(document_->InternName("UserUnit"));
-      const double dots = (unit.IsNumber() ? unit.GetReal() : 1) * drawing.resolution / 72;
-      return box.GetWidth() * dots * box.GetHeight() * dots;
+      const double size = unit.IsNumber() && unit.GetReal() > 0 ? unit.GetReal() : 1,
+                   pixel = 72 / drawing.resolution / size;
+      if (box.GetWidth() / pixel * box.GetHeight() / pixel > kManyPixels) drawing.isLarge = true;
+      if (!box.IsSet() || std::min(box.GetWidth(), box.GetHeight()) >= pixel) return false;
+      const double left = box.GetLeft(), bottom = box.GetBottom();
+      const BVVector corners(4, 0, left, bottom, left + std::max(box.GetWidth(), pixel),
+                             bottom + std::max(box.GetHeight(), pixel));
+      page.DictSet("MediaBox"_pdf, VectorToPDFArray(*document_, corners));
+      return true;
     } catch (const BVError&) {
-      return 0;  // Ghostscript takes a usual sheet then
+      return false;  // it takes a usual sheet then
     }
   }
 
@@ -345,9 +351,8 @@ Covers DrawBlack(const Request& request, Source& source, const PageDrawing& whol
 }
 
 void SaveAsImages(const Request& request) {
-  Source source(request.input, false);
+  Source source(request, false);
   PageDrawing& drawing = source.drawing;
-  source.SetResolution(request);
   const PageDrawing light = MakeRGBDrawing(drawing, request);
   const BVString colors = request.Get("--ColorSpace");
   drawing.colorType = colors == "RGB" ? kColorRGB : colors == "GRAY" ? kColorGray : kColorCMYK;
@@ -395,8 +400,7 @@ void SaveAsImages(const Request& request) {
 }
 
 void Reduce(const Request& request) {
-  Source source(request.input, true);
-  source.SetResolution(request);
+  Source source(request, true);
   const auto getPages = [&](const char* option) { return BVArray<i32>(request.Get(option)); };
   const BVArray<i32> pages =
       request.options.contains("--Pages")

@@ -236,14 +236,15 @@ TEST_F(Pages, MayStandInSeveralPlaces) {
   }
 }
 
-// Ghostscript draws them all at once, and then left out the inks that are mixed.
+// Ghostscript draws them all at once, and then left out the inks that are mixed. It draws none that
+// is smaller than a pixel.
 TEST_F(Pages, MayBeAsSmallAsStamps) {
   const std::string tint =
       "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 1 0]>>]";
   Put("stamps.pdf",
       MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 72 72]>>",
-               "<</Type/Page/Parent 2 0 R/Resources<<>>>>",
+               "<</Type/Page/Parent 2 0 R/Resources<<>>/MediaBox[0 0 9 .3]>>",
                "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
                "/ColorSpace<</Mint[/Separation/Mint" +
                    tint + ">>>>>>",
