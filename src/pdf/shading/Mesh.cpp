@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/core/AskHost.h"
 #include "color/space/Colors.h"
 #include "math/linear/Numeric.h"
 #include "math/trafo/Trafo.h"
@@ -16,6 +17,11 @@
 namespace {
 
 constexpr double kHighestCoordinate = 4294967295.0;
+
+// Small files hold many vertices.
+void AskHostAt(i32 index) {
+  if (index % 1024 == 0) AskHost();
+}
 
 // The numbers of a mesh, one after the other, until one is missing.
 class MeshReader {
@@ -38,6 +44,7 @@ class MeshReader {
     if (static_cast<i64>(sizeof(Element)) * elements.GetCount() > maxBytes_) {
       BVRaise(BVError::OutOfRange, "PDFShading", __LINE__);
     }
+    AskHostAt(elements.GetCount());
     elements.Add(std::move(element));
     bits_.SkipToByte();
   }
@@ -87,9 +94,15 @@ void ApplyToColors(const BVArray<BVVector*>& colors, BVTrafo* trafo) {
   if (count == 0) return;
   const BVVector& first = *colors.GetAt(0);
   BVMatrix matrix(first.GetDim(), count, first.GetType());
-  for (i32 i = 0; i < count; ++i) matrix.SetColumn(i, *colors.GetAt(i));
+  for (i32 i = 0; i < count; ++i) {
+    AskHostAt(i);
+    matrix.SetColumn(i, *colors.GetAt(i));
+  }
   const BVMatrix result = trafo->ApplyMatrix(matrix);
-  for (i32 i = 0; i < count; ++i) *colors.GetAt(i) = result.GetColumn(i);
+  for (i32 i = 0; i < count; ++i) {
+    AskHostAt(i);
+    *colors.GetAt(i) = result.GetColumn(i);
+  }
 }
 
 void WritePoint(BVStream* stream, double x, double y) {
@@ -104,7 +117,9 @@ void WriteColor(BVStream* stream, const BVVector& color) {
 }
 
 void WritePDFVertexMesh(const BVArray<PDFMeshVertex>& vertices, bool withFlags, BVStream* stream) {
-  for (const PDFMeshVertex& vertex : vertices) {
+  for (i32 i = 0; i < vertices.GetCount(); ++i) {
+    AskHostAt(i);
+    const PDFMeshVertex& vertex = vertices.GetAt(i);
     if (withFlags) BVStream::WriteUInt8(stream, vertex.flag);
     WritePoint(stream, vertex.x, vertex.y);
     WriteColor(stream, vertex.color);
@@ -112,10 +127,12 @@ void WritePDFVertexMesh(const BVArray<PDFMeshVertex>& vertices, bool withFlags, 
 }
 
 void WritePDFPatchMesh(const BVArray<PDFMeshPatch>& patches, BVStream* stream) {
-  for (const PDFMeshPatch& patch : patches) {
+  for (i32 i = 0; i < patches.GetCount(); ++i) {
+    AskHostAt(i);
+    const PDFMeshPatch& patch = patches.GetAt(i);
     BVStream::WriteUInt8(stream, patch.flag);
-    for (i32 i = 0; i < patch.pointCount; ++i) WritePoint(stream, patch.x[i], patch.y[i]);
-    for (i32 i = 0; i < patch.colorCount; ++i) WriteColor(stream, patch.color[i]);
+    for (i32 k = 0; k < patch.pointCount; ++k) WritePoint(stream, patch.x[k], patch.y[k]);
+    for (i32 k = 0; k < patch.colorCount; ++k) WriteColor(stream, patch.color[k]);
   }
 }
 
