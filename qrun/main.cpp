@@ -293,6 +293,14 @@ PageDrawing MakeRGBDrawing(const PageDrawing& drawing, const Request& request) {
   return light;
 }
 
+// Where pictures bring colours that the usual RGB does not hold.
+PageDrawing MakeWideDrawing(const PageDrawing& light, const Request& request) {
+  PageDrawing wide = light;
+  const BVString profile = request.Get("--WideRGBProfile");
+  if (!profile.IsEmpty()) wide.drawnProfile = BVFileSpec(profile);
+  return wide;
+}
+
 // Images that lie over those of pages: what these paint in opaque colours of one kind, which the
 // image of the whole page cannot tell, or not hold.
 class Covers {
@@ -353,7 +361,7 @@ Covers DrawBlack(const Request& request, Source& source, const PageDrawing& whol
 void SaveAsImages(const Request& request) {
   Source source(request, false);
   PageDrawing& drawing = source.drawing;
-  const PageDrawing light = MakeRGBDrawing(drawing, request);
+  const PageDrawing light = MakeWideDrawing(MakeRGBDrawing(drawing, request), request);
   const BVString colors = request.Get("--ColorSpace");
   drawing.colorType = colors == "RGB" ? kColorRGB : colors == "GRAY" ? kColorGray : kColorCMYK;
   drawing.showsOverprint = request.Get("--SimulateOverprint").ToBool();
@@ -409,8 +417,8 @@ void Reduce(const Request& request) {
                                       getPages("--OverprintPages"));
   if (pages.IsEmpty()) return BVSystem::CopyFile(request.input, request.output);
   RasterPDF result(request.input);
-  const PageDrawing light = MakeRGBDrawing(source.drawing, request);
-  if (light.profileType == kColorRGB) result.SetRGBProfile(light.profile);
+  const PageDrawing light = MakeRGBDrawing(source.drawing, request),
+                    wide = MakeWideDrawing(light, request);
   source.UseOutputIntent();
 
   const BVArray<i32> inRGB = Select(pages, getPages("--RGBPages"), true),
@@ -425,22 +433,29 @@ void Reduce(const Request& request) {
   };
   draw(light, inRGB);
   draw(source.drawing, inInks);
-  const Covers colors(source, partly, OpaqueColors::kRGB, source.drawing, light,
-                      source.NewImages(partly.GetCount()), runs);
+  const auto drawColors = [&](const BVArray<i32>& some, const PageDrawing& whole) {
+    return Covers(source, some, OpaqueColors::kRGB, whole, wide, source.NewImages(some.GetCount()),
+                  runs);
+  };
+  const Covers colors = drawColors(partly, source.drawing),
+               wideColors = drawColors(Select(inRGB, getPages("--WidePages"), true), light);
   const Covers blackOverRGB = DrawBlack(request, source, light, inRGB, runs),
                blackInInks = DrawBlack(request, source, source.drawing, inInks, runs);
   DrawPages(runs);
 
-  std::vector<std::array<Covers::Cover, 2>> covers(static_cast<size_t>(pages.GetCount()));
+  std::vector<std::array<Covers::Cover, 3>> covers(static_cast<size_t>(pages.GetCount()));
   ParallelFor(pages.GetCount(), 1, [&](i64 i, i64, i32) {
     const i32 page = pages[static_cast<i32>(i)];
     const BVFileSpec& image = images[static_cast<i32>(i)];
     blackInInks.PrintBlack(page, image);
-    covers[static_cast<size_t>(i)] = {blackOverRGB.Compare(page, image, Below::kStays),
-                                      colors.Compare(page, image, Below::kGoes)};
+    covers[static_cast<size_t>(i)] = {colors.Compare(page, image, Below::kGoes),
+                                      wideColors.Compare(page, image, Below::kStays),
+                                      blackOverRGB.Compare(page, image, Below::kStays)};
   });
   for (i32 i = 0; i < pages.GetCount(); ++i) {
+    result.SetRGBProfile(light.profile);
     result.ReplacePage(pages[i] - 1, images[i]);
+    result.SetRGBProfile(wide.GetDrawnProfile());
     for (const Covers::Cover& cover : covers[static_cast<size_t>(i)]) {
       if (cover.stencil) result.CoverPage(pages[i] - 1, cover.image, *cover.stencil);
     }

@@ -32,7 +32,7 @@ bool Holds(const BVICCProfile& wide, const BVICCProfile& other) {
 }  // namespace
 
 PageRGB::PageRGB(const BVPtr<BVICCProfile>& usual)
-    : profile_(usual && HasPrimaries(*usual) ? usual : nullptr) {}
+    : usual_(usual && HasPrimaries(*usual) ? usual : nullptr), profile_(usual_) {}
 
 const BVPtr<BVICCProfile>& PageRGB::Read(const PDFObj& space) {
   const auto [known, isNew] = known_.try_emplace(space.ArrayAt(1).GetObjNum());
@@ -56,11 +56,11 @@ void PageRGB::Widen(const BVArray<PDFPagePaint>& pages) {
   }
 }
 
-bool PageRGB::Holds(const PDFPagePaint& page) {
-  if (!profile_) return false;
+bool PageRGB::Holds(const BVPtr<BVICCProfile>& profile, const PDFPagePaint& page) {
+  if (!profile) return false;
   for (const PDFObj& space : page.profileSpaces) {
     const BVPtr<BVICCProfile>& own = Read(space);
-    if (!own || !::Holds(*profile_, *own)) return false;
+    if (!own || !::Holds(*profile, *own)) return false;
   }
   return true;
 }

@@ -14,13 +14,18 @@ class PageRGB {
 
   void Widen(const BVArray<PDFPagePaint>& pages);
   const BVPtr<BVICCProfile>& GetProfile() const { return profile_; }
+  // What RGB without a profile is, and what pages mix their colours in.
+  const BVPtr<BVICCProfile>& GetUsualProfile() const { return usual_; }
   // Whether no colour of the page is lost. Never without a profile.
-  bool Holds(const PDFPagePaint& page);
+  bool Holds(const PDFPagePaint& page) { return Holds(profile_, page); }
+  bool IsWide(const PDFPagePaint& page) { return profile_ != usual_ && !Holds(usual_, page); }
 
  private:
+  bool Holds(const BVPtr<BVICCProfile>& profile, const PDFPagePaint& page);
   // Null for one that cannot be read, or has no primaries.
   const BVPtr<BVICCProfile>& Read(const PDFObj& space);
 
+  const BVPtr<BVICCProfile> usual_;
   BVPtr<BVICCProfile> profile_;
   std::map<u32, BVPtr<BVICCProfile>> known_;  // by the numbers of their streams
 };

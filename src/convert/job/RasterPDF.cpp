@@ -101,8 +101,12 @@ void RasterPDF::SaveTo(const BVFileSpec& file) {
 }
 
 void RasterPDF::SetRGBProfile(const BVFileSpec& file) {
+  rgbSpace_ = PDFObj();
+  if (!file.HasName()) return;
+  PDFObj& known = rgbSpaces_[file.GetPath().CStr()];
   BVProfileSpec profile(file);
-  rgbSpace_ = CreatePDFICCBasedColorSpace(*document_, profile, kColorRGB);
+  if (known.IsNull()) known = CreatePDFICCBasedColorSpace(*document_, profile, kColorRGB);
+  rgbSpace_ = known;
 }
 
 PDFObj RasterPDF::NewImage(const BVFileSpec& file) {

@@ -2,6 +2,9 @@
 // document says.
 #pragma once
 
+#include <map>
+#include <string>
+
 #include "pdf/document/Info.h"
 
 // An image of a page shows the annotations that print and have a look of their own. Takes these
@@ -13,7 +16,7 @@ class RasterPDF {
  public:
   explicit RasterPDF(const BVFileSpec& source);  // without encryption
 
-  // Of the RGB images that follow; without one nobody tells what they look like.
+  // Of the RGB images that follow; without one, or a name, nobody tells what they look like.
   void SetRGBProfile(const BVFileSpec& file);
   const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
   // The image covers the media box of the page, which is turned as before. `page` counts from 0.
@@ -31,6 +34,7 @@ class RasterPDF {
   BVPtr<PDFDoc> document_;
   PDFInfo info_;
   PDFObj rgbSpace_;
+  std::map<std::string, PDFObj> rgbSpaces_;  // by the paths of their profiles
   BVArray<BVInkColorSpace> inkSpaces_;
   BVArray<PDFObj> colorSpaces_;
   BVArray<PDFObj> fields_;  // of the pages that are replaced

@@ -360,27 +360,33 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   if (hidesInks) add("--OverprintPages=", FindPDFPages(pages, &PDFPagePaint::printsOverOthers));
   if (!hasColors) return;
   PageRGB rgb = ChooseRGB(pages);
-  BVArray<i32> inRGB, partlyRGB, black;
+  BVArray<i32> inRGB, partlyRGB, wide, black;
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     const PDFPagePaint& page = pages.GetAt(i);
     const bool isDrawnInRGB = IsDrawnInRGB(page, rgb);
     if (NeedsBlack(page, isDrawnInRGB)) black.Add(i + 1);
     if (isDrawnInRGB) {
       inRGB.Add(i + 1);
+      if (rgb.IsWide(page)) wide.Add(i + 1);
     } else if (KeepsPartsInRGB() && page.hasRGB && rgb.Holds(page)) {
       partlyRGB.Add(i + 1);
     }
   }
   add("--RGBPages=", inRGB);
   add("--PartlyRGBPages=", partlyRGB);
+  add("--WidePages=", wide);
   add("--BlackPages=", black);
   if (settings_.PreservePureBlack) arguments.Add("--NeutralIsBlack=true");
   if (!rgb.GetProfile() || (inRGB.IsEmpty() && partlyRGB.IsEmpty())) return;
-  const BVFileSpec file = job_.NewTemporaryFile("RGB", BVFileSpec::kProfile);
-  info_.tempFiles.Add(file);
-  rgb.GetProfile()->WriteFile(file);
+  const auto addProfile = [&](const char* option, const BVPtr<BVICCProfile>& profile) {
+    const BVFileSpec file = job_.NewTemporaryFile("RGB", BVFileSpec::kProfile);
+    info_.tempFiles.Add(file);
+    profile->WriteFile(file);
+    arguments.Add(option + file.GetSystemPath());
+  };
   info_.rgbProfile = rgb.GetProfile();
-  arguments.Add("--RGBProfile=" + file.GetSystemPath());
+  addProfile("--RGBProfile=", rgb.GetUsualProfile());
+  if (rgb.GetProfile() != rgb.GetUsualProfile()) addProfile("--WideRGBProfile=", rgb.GetProfile());
 }
 
 void Reduction::Flatten() {
