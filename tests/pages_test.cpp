@@ -407,6 +407,50 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
   }
 }
 
+// A colour that only a wide RGB holds takes nothing from the others, nor from what they are mixed
+// to. Gray with a profile has black alone, also in pictures.
+TEST_F(Pages, KeepColorsBesideWideOnes) {
+  PutFiveInkPress();
+  const auto put = [&](const char* name, const std::string& wide) {
+    Put(name, MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                       "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                       "/Group<</S/Transparency/CS/DeviceRGB>>/Resources<</XObject<</Gray 5 0 R>>"
+                       "/ExtGState<</Glow<</BM/Difference/ca .7>>>>"
+                       "/ColorSpace<</Wide[/ICCBased 6 0 R]>>>>>>",
+                       MakeStreamObject("", wide + " .2 .7 .2 rg 0 0 30 60 re f "
+                                                   "q 30 0 0 60 90 0 cm /Gray Do Q "
+                                                   "0 .4 .6 rg 60 0 30 60 re f "
+                                                   "/Glow gs .9 .3 .2 rg 60 0 30 60 re f"),
+                       MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                                        "/ColorSpace[/ICCBased 7 0 R]",
+                                        "\x40"),
+                       MakeStreamObject("/N 3", Text("wide.icc")),
+                       MakeStreamObject("/N 1", Text("gray.icc"))}));
+  };
+  std::filesystem::copy_file(kProfiles + "a98.icc", folder + "wide.icc");
+  std::filesystem::copy_file(kProfiles + "ps_gray.icc", folder + "gray.icc");
+  put("usual.pdf", "");
+  put("in.pdf", "/Wide cs .2 .8 .3 scn 30 0 30 60 re f");
+  for (const char* press : {"five.icc", "default_cmyk.icc"}) {
+    MakeConfiguration("Own", {{"Type", "0"}, {"DocumentColorSpaceProfile", press}});
+    ASSERT_EQ(Convert("plain.pdf"), "");
+    Set("TR_Reduce", "1");
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    ASSERT_EQ(Convert("mixed.pdf", "usual.pdf"), "");
+    const Plates plain = Separate("plain.pdf", 1), flat = Separate("flat.pdf", 1),
+                 mixed = Separate("mixed.pdf", 1);
+    for (const auto& [ink, plate] : flat) {
+      const u8* const row = plate->GetRow(30);
+      for (const i32 x : {15, 45, 105}) {
+        EXPECT_NEAR(row[x], plain.at(ink)->GetRow(30)[x], 3) << press << ink << x;
+      }
+      EXPECT_NEAR(row[75], mixed.at(ink)->GetRow(30)[75], 1) << press << ink;
+      EXPECT_EQ(row[105] > 0, ink == "Black") << press << ink;
+    }
+  }
+}
+
 TEST_F(Pages, NeedGhostscript) {
   Set("TR_Reduce", "1");
   const TestVariable path("PATH", folder);

@@ -193,9 +193,13 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
     copy(key::ApplyEmbedded[kind]);
     copy(key::TrivoCMM[kind]);
   }
-  if (colors == PageColors::kDocumentAndRGB) {
-    for (const i32 kind : {kRGBImage, kRGBVector}) options.SetInt(key::Conversion[kind], 0);
-  }
+  const auto leave = [&](std::initializer_list<i32> kinds) {
+    for (const i32 kind : kinds) options.SetInt(key::Conversion[kind], 0);
+  };
+  // Gray may go the way of CMYK, which is that of the document already.
+  const bool isGray = colors == PageColors::kDocumentGray;
+  if (isGray) leave({kLabImage, kLabVector});
+  if (isGray || colors == PageColors::kDocumentAndRGB) leave({kRGBImage, kRGBVector});
   const std::initializer_list<BVKeyName> others = {
       key::DocumentColorSpace,     key::PreferOISrc,
       key::ConvertVector,          key::ConvertVectorLikeImages,

@@ -11,6 +11,7 @@ void PreprocessForTransparencyReduction(ProcessingInfo& info, bool willBeRasteri
 enum class PageColors {
   kDocument,
   kDocumentAndRGB,  // RGB stays
+  kDocumentGray,    // and so does Lab
   kDestination,     // all but spot colours are done then
 };
 // The numbers of the pages begin with 1.

@@ -102,6 +102,7 @@ class Reduction {
   void ConvertToInks();
   void ConvertToCMYK(const PDFPageRange& range);
   void ContinueOnOtherPress();
+  void ConvertGrayBesideRGB(const BVArray<i32>& pages);
   void RemoveProtection();
   bool ExtractLayers(const BVFileSpec& source, BVFileSpec& layers) const;
   void DrawLayers(const BVFileSpec& layers);
@@ -199,16 +200,18 @@ bool Reduction::NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const {
 }
 
 // The program mixes gray with a profile and Lab of all four inks, and in a picture nothing tells
-// black text from photographs. Pages that their own group mixes in RGB stay as they are, and so
-// does RGB that would lose colours.
+// black text from photographs. RGB that would lose colours stays as it is, and so do pages that
+// their own group mixes in RGB.
 void Reduction::ConvertToCMYK(const PDFPageRange& range) {
   if (!HasCMYK()) return;
   const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
-  BVArray<i32> whole, partly;
+  BVArray<i32> whole, partly, inRGB;
   for (i32 i = 0; i < paints.GetCount(); ++i) {
     const PDFPagePaint& page = paints.GetAt(i);
-    if (page.isMixedInRGB || !range.Contains(i + 1, paints.GetCount())) continue;
-    if (settings_.PreservePureBlack && page.hasRGB && !info_.losesRGB) {
+    if (!range.Contains(i + 1, paints.GetCount())) continue;
+    if (page.isMixedInRGB) {
+      if (page.hasMeasuredColors) inRGB.Add(i + 1);
+    } else if (settings_.PreservePureBlack && page.hasRGB && !info_.losesRGB) {
       whole.Add(i + 1);
     } else if (page.hasMeasuredColors) {
       partly.Add(i + 1);
@@ -216,26 +219,49 @@ void Reduction::ConvertToCMYK(const PDFPageRange& range) {
   }
   if (!whole.IsEmpty()) ConvertPages(info_, whole, PageColors::kDocument);
   if (!partly.IsEmpty()) ConvertPages(info_, partly, PageColors::kDocumentAndRGB);
+  ConvertGrayBesideRGB(inRGB);
+}
+
+// Gray with a profile becomes that without one, which a press prints with black alone. Other inks
+// have no place on pages that are drawn in RGB.
+void Reduction::ConvertGrayBesideRGB(const BVArray<i32>& pages) {
+  if (pages.IsEmpty()) return;
+  const BVArray<BVFileSpec> files = info_.currentFiles;
+  ConvertPages(info_, pages, PageColors::kDocumentGray);
+  const BVPtr<PDFDoc> document = Open(info_.currentFiles.GetAt(0));
+  const BVArray<PDFObj> converted = GetPDFPages(document.Get());
+  for (const i32 page : pages) {
+    if (!info_.GetPagePaints().GetAt(page - 1).hasOtherColors &&
+        LookAtPDFPagePaint(converted.GetAt(page - 1)).hasOtherColors) {
+      info_.currentFiles = files;
+    }
+  }
 }
 
 // The program mixes RGB as it is and, of all other colours, inks: those of a press with more than
 // four need to be there before. Pages of RGB alone are left as they are.
 void Reduction::ConvertToInks() {
-  const BVArray<PDFObj>& pages = info_.GetPDFInfo().GetPages();
+  const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
   const PDFPageRange range(settings_.PageRange, settings_.PageRangeOption);
   if (!HasManyInks()) return ConvertToCMYK(range);
-  const BVArray<i32> others = FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::hasOtherColors);
-  BVArray<i32> converted;
+  const BVArray<i32> others = FindPDFPages(paints, &PDFPagePaint::hasOtherColors);
+  BVArray<i32> converted, inRGB;
   drawsOnlyRGB_ = others.IsEmpty();
-  for (i32 page = 1; page <= pages.GetCount(); ++page) {
-    const bool isDrawnInInks =
-        rasterizes_ && !RasterizesInParts() ? !drawsOnlyRGB_ : others.Find(page) >= 0;
-    if (isDrawnInInks && range.Contains(page, pages.GetCount())) converted.Add(page);
+  const bool isInParts = !rasterizes_ || RasterizesInParts();
+  for (i32 page = 1; page <= paints.GetCount(); ++page) {
+    if (!range.Contains(page, paints.GetCount())) continue;
+    if (isInParts ? others.Find(page) >= 0 : !drawsOnlyRGB_) {
+      converted.Add(page);
+    } else if (isInParts && paints.GetAt(page - 1).hasMeasuredColors) {
+      inRGB.Add(page);
+    }
   }
-  if (converted.IsEmpty()) return;
-  if (!info_.otherPress.IsDefined()) return ConvertPages(info_, converted, PageColors::kDocument);
-  ConvertPages(info_, converted, PageColors::kDestination);
-  ContinueOnOtherPress();
+  if (!converted.IsEmpty()) {
+    const bool isOther = info_.otherPress.IsDefined();
+    ConvertPages(info_, converted, isOther ? PageColors::kDestination : PageColors::kDocument);
+    if (isOther) ContinueOnOtherPress();
+  }
+  ConvertGrayBesideRGB(inRGB);
 }
 
 // The press of the document has no part in what follows.
