@@ -141,21 +141,6 @@ class Scan : public PDFPaintScan {
   std::unordered_set<u32> forms_, profiles_;
 };
 
-// One for each state, or a single one.
-void LookAtAppearance(const PDFObj& look, PDFPagePaint& paint) {
-  if (look.GetType() != PDFObj::kStream) {
-    for (i32 i = 0; look.GetType() == PDFObj::kDict && i < look.DictSize(); ++i) {
-      if (look.DictValueAt(i).GetType() == PDFObj::kStream) {
-        LookAtAppearance(look.DictValueAt(i), paint);
-      }
-    }
-    return;
-  }
-  Scan::LookAtGroup(look, paint);
-  Scan(look, PDFGraphicState(), nullptr, paint)
-      .Run(OpenPDFContentStream(look, nullptr).Get(), nullptr);
-}
-
 }  // namespace
 
 PDFPagePaint LookAtPDFPagePaint(const PDFObj& page) {
@@ -167,7 +152,11 @@ PDFPagePaint LookAtPDFPagePaint(const PDFObj& page) {
   });
   // Stamps and other notes are drawn on the page as well.
   ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) {
-    LookAtAppearance(note.DictGet("AP"_pdf).DictGet("N"_pdf), paint);
+    for (const PDFObj& look : GetPDFAppearances(note)) {
+      Scan::LookAtGroup(look, paint);
+      Scan(look, PDFGraphicState(), nullptr, paint)
+          .Run(OpenPDFContentStream(look, nullptr).Get(), nullptr);
+    }
   });
   return paint;
 }

@@ -264,6 +264,17 @@ BVArray<PDFObj> GetPDFAnnotations(const PDFObj& page) {
   return annotations;
 }
 
+BVArray<PDFObj> GetPDFAppearances(const PDFObj& annotation) {
+  const PDFObj all = annotation.DictGet("AP"_pdf);
+  const PDFObj shown = all.GetType() == PDFObj::kDict ? PDFObj(all.DictGet("N"_pdf)) : PDFObj();
+  BVArray<PDFObj> forms;
+  if (shown.GetType() == PDFObj::kStream) forms.Add(shown);
+  for (i32 i = 0; shown.GetType() == PDFObj::kDict && i < shown.DictSize(); ++i) {
+    if (shown.DictValueAt(i).GetType() == PDFObj::kStream) forms.Add(shown.DictValueAt(i));
+  }
+  return forms;
+}
+
 i32 GetPDFAnnotationFlags(const PDFObj& annotation) {
   i32 flags = 0;
   TryPDFEntry([&] { flags = annotation.DictGetInt("F"_pdf, 0); });

@@ -37,6 +37,8 @@ void EmptyRemovedPDFPages(const BVArray<PDFObj>& pages, const PDFPageRange& rang
 PDFObj GetPDFPageAttribute(const PDFObj& page, PDFAtom key);
 // Its annotations, of which any may still turn out to be damaged.
 BVArray<PDFObj> GetPDFAnnotations(const PDFObj& page);
+// The forms that show an annotation when nobody touches it: one, or one for each state.
+BVArray<PDFObj> GetPDFAppearances(const PDFObj& annotation);
 // Where its flags cannot be read, it is shown and not printed, as without any.
 enum PDFAnnotationFlags : i32 { kPDFHidden = 2, kPDFPrinted = 4 };
 i32 GetPDFAnnotationFlags(const PDFObj& annotation);

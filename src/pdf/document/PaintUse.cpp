@@ -29,7 +29,6 @@ class UseFinder {
  private:
   class Scan;
 
-  void AddAnnotation(const PDFObj& annotation);
   void AddContent(const PDFObj& content, PDFPageFilter* parent);
   void AddColorSpace(const PDFObj& space, const PDFObj& resources, i32 depth = 0);
   void AddXObject(const PDFObj& object, PDFPageFilter& filter);
@@ -117,18 +116,9 @@ void UseFinder::Scan::AddUse(PDFOperator id, const BVArray<PDFObj>& operands) {
 
 void UseFinder::AddPage(const PDFObj& page) {
   AddContent(page, nullptr);
-  ForEachGoodEntry(GetPDFAnnotations(page),
-                   [&](const PDFObj& annotation) { AddAnnotation(annotation); });
-}
-
-void UseFinder::AddAnnotation(const PDFObj& annotation) {
-  const PDFObj appearances = annotation.DictGet("AP"_pdf);
-  if (appearances.GetType() != PDFObj::kDict) return;
-  const PDFObj shown = appearances.DictGet("N"_pdf);
-  if (shown.GetType() == PDFObj::kStream) AddContent(shown, nullptr);
-  for (i32 i = 0; shown.GetType() == PDFObj::kDict && i < shown.DictSize(); ++i) {
-    AddContent(shown.DictValueAt(i), nullptr);
-  }
+  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& annotation) {
+    for (const PDFObj& look : GetPDFAppearances(annotation)) AddContent(look, nullptr);
+  });
 }
 
 void UseFinder::AddContent(const PDFObj& content, PDFPageFilter* parent) {
