@@ -64,6 +64,8 @@ WideGridEquations::WideGridEquations(i32 gridSize, const BVMatrix& places,
       corners[corner] = corners[corner] * static_cast<std::size_t>(size_) + (corner >> bit & 1);
     }
   }
+  constexpr std::size_t kUsualParts = 24;  // of both equations for a place with four inputs
+  parts_.reserve(kUsualParts * static_cast<std::size_t>(places.GetCols()));
   Values fractions(static_cast<std::size_t>(inputs)), weights(corners.size());
   for (i32 place = 0; place < places.GetCols(); ++place) {
     i32 first = 0;
