@@ -202,9 +202,13 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
   };
   if (from.linkType != BVProfileChain::kPresetLink) {
     useDefault(from.linkType);
-    // The defaults know CMYK only. Without a link gray text would be printed with all inks.
+    // The defaults know CMYK only. Without a link gray text would be printed with all inks. Of two
+    // or three a profile takes black alone by itself, and links would take the others for CMY.
+    constexpr i32 kLeastInks = 4;
+    const u32 type = destination.GetColorSpace();
     if (settings.GetCount() == 0 && source.GetColorSpace() == kColorGray &&
-        BVColors::IsNColorType(destination.GetColorSpace()) && FindBlackInk(destination) >= 0) {
+        BVColors::IsNColorType(type) && BVColors::GetChannelCount(type) >= kLeastInks &&
+        FindBlackInk(destination) >= 0) {
       const i32 position =
           linkPresets_.FindMatchingPreset({Equals("Name", "Gray-to-Multicolor-keepGray")});
       if (position < 0) return;

@@ -7,6 +7,7 @@
 #include "base/platform/System.h"
 #include "base/settings/Report.h"
 #include "chart/model/ColorSet.h"
+#include "color/cie/ICCIntent.h"
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -420,6 +421,33 @@ TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
   gray.chain.srcType = kColorGray;
   const BVVector ink = BuildTrafo(gray)->Apply(BVVector(1, kColorGray, 90));
   EXPECT_GT(ink[ink.GetDim() - 1], 50) << ink.ToText().CStr();
+}
+
+// No link tells the other ink apart from black, and gray photographs were printed with as much of
+// it.
+TEST_F(TrivoCMM, GrayOnOneOfTwoInksIsBlackAlone) {
+  class MagentaAndBlack : public TestPress {
+   public:
+    i32 GetSrcDim() const override { return 2; }
+    u32 GetSrcType() const override { return BVColors::GetNColorType(2); }
+    BVVector Apply(const BVVector& in) override {
+      return TestPress::Apply(BVVector::Of(0, in[0], 0, in[1]));
+    }
+  } press;
+  const BVPtr<BVICCProfilePrtr> two = BVNew<BVICCProfilePrtr>();
+  two->SetInkLimits(BVVector(2, press.GetSrcType(), 100, 100), 200, false);
+  two->CalcPrtrTables(&press, {17, 17, 0, 17, 17, 0, 0});
+  BVProfileChain chain;
+  chain.steps = {{Load("/usr/share/color/icc/ghostscript/ps_gray.icc"), kIntentPerceptual,
+                  BVProfileChain::kAutomaticLink},
+                 {two, 0, 0}};
+  BVTrafoList list;
+  selector.AppendChainTrafos(&list, chain);
+  for (const double gray : {40., 70., 100.}) {
+    const BVVector inks = list.Apply(BVVector(1, kColorGray, gray));
+    EXPECT_LT(inks[0], 2) << gray;
+    EXPECT_GT(inks[1], 0.5 * gray) << gray;
+  }
 }
 
 // Colour by colour, to the last bit: a document may have both.
