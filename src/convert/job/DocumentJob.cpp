@@ -154,6 +154,11 @@ void DocumentJob::PrepareColors() {
   constexpr i32 kStraight = 2;
   const bool passesInks = settings_.Conversion[kRGBImage] == kStraight;
   info_.losesRGB = output && output != kColorGray && (output != kColorCMYK || passesInks);
+  // Two or three inks are no CMYK, whose black device gray is.
+  constexpr i32 kLeastInks = 4;
+  info_.printsNeutralBlack =
+      settings_.PreservePureBlack &&
+      (!BVColors::IsNColorType(output) || BVColors::GetChannelCount(output) >= kLeastInks);
   if (passesInks && output && !info_.losesOverprint && !settings_.PreferOIDst && LacksCMYK()) {
     info_.otherPress = matcher_.settings.dstProfile;
   }

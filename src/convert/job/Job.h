@@ -92,11 +92,12 @@ class ProcessingInfo {
   bool usesSourceProfile = false;  // else the document brings an output intent of its own
   // Where colours go straight that the press of the document cannot print; undefined without any.
   BVProfileSpec otherPress;
-  bool isOnOtherPress = false;   // it has taken the place of that press, in the settings as well
-  bool losesOverprint = false;   // inks become RGB or its like, which hides what is below
-  bool losesRGB = false;         // in the document's CMYK, which RGB does not pass otherwise
-  BVVector inkBefore, inkAfter;  // as far as the conversion counted them
-  BVFileRemover tempFiles;       // go when the job ends
+  bool isOnOtherPress = false;      // it has taken the place of that press, in the settings as well
+  bool printsNeutralBlack = false;  // gray and neutral text have the same black
+  bool losesOverprint = false;      // inks become RGB or its like, which hides what is below
+  bool losesRGB = false;            // in the document's CMYK, which RGB does not pass otherwise
+  BVVector inkBefore, inkAfter;     // as far as the conversion counted them
+  BVFileRemover tempFiles;          // go when the job ends
   const BVString pdfPasswords;
   ConversionSettings settings;  // as they were when the work began
 

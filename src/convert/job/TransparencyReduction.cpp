@@ -195,7 +195,7 @@ bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
 // Gray is printed with black alone, and so may be neutral text, where the page is no picture. One
 // in inks has black for gray as well, but not where it is mixed in RGB.
 bool Reduction::NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const {
-  return (settings_.PreservePureBlack && paint.hasNeutralRGB) ||
+  return (info_.printsNeutralBlack && paint.hasNeutralRGB) ||
          (paint.hasGray && (isDrawnInRGB || paint.isMixedInRGB));
 }
 
@@ -402,7 +402,7 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   add("--PartlyRGBPages=", partlyRGB);
   add("--WidePages=", wide);
   add("--BlackPages=", black);
-  if (settings_.PreservePureBlack) arguments.Add("--NeutralIsBlack=true");
+  if (info_.printsNeutralBlack) arguments.Add("--NeutralIsBlack=true");
   if (!rgb.GetProfile() || (inRGB.IsEmpty() && partlyRGB.IsEmpty())) return;
   const auto addProfile = [&](const char* option, const BVPtr<BVICCProfile>& profile) {
     const BVFileSpec file = job_.NewTemporaryFile("RGB", BVFileSpec::kProfile);
