@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -248,8 +249,13 @@ void BVPixMapJpeg::ReadMarkers(const JPEGDecoder& decoder) {
 // the piece in it.
 BVArray<u8> BVPixMapJpeg::GetExtendedXMP() const {
   constexpr i32 kName = 32, kHead = i32{sizeof kExtendedXMP} + kName + 8;
-  if (!GetImageResources()) return {};
+  constexpr i64 kMost = 1 << 24;  // bytes
+  constexpr std::string_view kProperty = "HasExtendedXMP";
+  if (segments_.IsEmpty() || !GetImageResources()) return {};
   const BVArray<u8> xmp = GetImageResources()->GetData(Resource::kXMP);
+  const u8* const property =
+      std::search(xmp.begin(), xmp.end(), kProperty.begin(), kProperty.end());
+  const u8* const end = property + std::min<i64>(xmp.end() - property, 100);
   i64 room = 0;
   for (const JpegMarker& segment : segments_) room += segment.data.GetCount();
   BVArray<u8> result;
@@ -258,9 +264,9 @@ BVArray<u8> BVPixMapJpeg::GetExtendedXMP() const {
     if (segment.code != kApp1 || size <= 0) continue;
     const u8* const name = segment.data.GetData() + sizeof kExtendedXMP;
     const u8* const numbers = name + kName;
-    if (std::search(xmp.begin(), xmp.end(), name, numbers) == xmp.end()) continue;
+    if (std::search(property, end, name, numbers) == end) continue;
     const i64 whole = ReadU32(numbers), place = ReadU32(numbers + 4);
-    if (whole > std::min<i64>(room, INT32_MAX) || place + size > whole) return {};
+    if (whole > std::min(room, kMost) || place + size > whole) return {};
     if (result.GetCount() < whole) result.SetSize(static_cast<i32>(whole));
     std::copy_n(numbers + 8, size, result.GetBuffer() + place);
   }
