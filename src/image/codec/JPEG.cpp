@@ -4,6 +4,7 @@
 #include <cstdio>  // jpeglib.h needs it
 #include <jerror.h>
 #include <jpeglib.h>
+#include <utility>
 
 #include "base/core/AskHost.h"
 #include "base/core/Debug.h"
@@ -101,6 +102,7 @@ struct JPEGDecoder::State : Base {
   bool dataCame = false, dataEnded = false;
   bool lacksRows = false;
   u64 bytesRead = 0;
+  jpeg_saved_marker_ptr firstMarker = nullptr, lastMarker = nullptr;
   BVProgress* host = nullptr;  // while all scans are read, on the thread of the caller
   u32 asked = 0;
 
@@ -160,8 +162,18 @@ struct JPEGDecoder::State : Base {
     return !isDetail && missing * 10 > codec.total_iMCU_rows;
   }
 
+  // The library goes through all markers that it keeps to put the next one behind them, and a file
+  // may have any number. It tells of each one.
+  void TakeMarkers() {
+    while (jpeg_saved_marker_ptr marker = codec.marker_list) {
+      codec.marker_list = std::exchange(marker->next, nullptr);
+      (lastMarker ? lastMarker->next : firstMarker) = marker;
+      lastMarker = marker;
+    }
+  }
+
   static void HearMessage(j_common_ptr codec, int level) {
-    if (level >= 0) return;
+    if (level >= 0) return Of(codec).TakeMarkers();
     if (codec->err->msg_code == JWRN_HIT_MARKER && Of(codec).MissesEnd()) LeaveOnError(codec);
     if (codec->err->num_warnings++ == 0) Log(codec);
   }
@@ -315,7 +327,8 @@ bool JPEGDecoder::LacksRows() const {
 
 bool JPEGDecoder::NextMarker(Marker& marker) const {
   const auto* place = static_cast<jpeg_saved_marker_ptr>(const_cast<void*>(marker.place));
-  place = place ? place->next : state_->codec.marker_list;
+  state_->TakeMarkers();
+  place = place ? place->next : state_->firstMarker;
   if (!place) return false;
   marker = {place, place->marker, place->data_length, place->data};
   return true;

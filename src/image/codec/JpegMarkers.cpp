@@ -93,14 +93,14 @@ bool IsICCProfileSegment(const u8* content, u64 size) {
 }
 
 void RemoveICCProfileMarkers(JpegMarkers& markers) {
-  for (i32 i = markers.GetCount() - 1; i >= 0; --i) {
-    const JpegMarker& marker = markers.GetAt(i);
-    const BVArray<u8> content = GetContent(marker);
-    if (marker.code == kApp2 &&
-        IsICCProfileSegment(content.GetData(), static_cast<u64>(content.GetCount()))) {
-      markers.RemoveAt(i);
+  JpegMarkers others;
+  for (const JpegMarker& marker : markers) {
+    const BVArray<u8> content = marker.code == kApp2 ? GetContent(marker) : BVArray<u8>();
+    if (!IsICCProfileSegment(content.GetData(), static_cast<u64>(content.GetCount()))) {
+      others.Add(marker);
     }
   }
+  markers = others;
 }
 
 void AddICCProfileMarkers(JpegMarkers& markers, const void* profile, u64 size) {

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -943,6 +944,24 @@ class StoppingHost : public BVProgress {
 };
 
 // All of their work may stand before the first row, or between two reports.
+// Small files hold many. The last part of a profile is missing here.
+TEST_F(PixMapCodecs, JpegFilesMayHaveAnyNumberOfSegments) {
+  BVPixMapJpeg image;
+  Fill(image, kColorRGB, 1);
+  image.Write(GetFile("x.jpg"));
+  std::string file = Text("x.jpg"), segments;
+  for (i32 i = 0; i < 100'000; ++i) {
+    segments += std::string("\xFF\xFE\0\2\xFF\xE2\0\x11ICC_PROFILE\0\1\2 ", 23);
+  }
+  Put("x.jpg", file.insert(2, segments));
+  const std::clock_t start = std::clock();
+  EXPECT_FALSE(Read(GetFile("x.jpg"))->GetProfileData());
+  const BVBuffer profile("new", 3);
+  EXPECT_TRUE(CopyWithProfile(GetFile("x.jpg"), GetFile("y.jpg"), &profile, false).isDone);
+  EXPECT_LT(std::clock() - start, 20 * CLOCKS_PER_SEC);
+  EXPECT_EQ(Text("y.jpg").size(), file.size() - 100'000 * 19 + 4 + 14 + 3);
+}
+
 TEST_F(Judged, LongWorkOfCodecsCanBeStopped) {
   Run("convert $in -resize 600x900! a.ppm && cjpeg -progressive -outfile x.jpg a.ppm && "
       "opj_compress -t 100,100 -i a.ppm -o x.jp2");
