@@ -48,7 +48,29 @@ struct CubicGrid {
     for (i32 i = 0; i < kCorners; ++i) cell.weights[i] = (cell.weights[i] + parts[i]) / 2;
     return cell;
   }
+  // What the points of the grid give between them.
+  BVMatrix GetInks(const BVMatrix& points, const BVMatrix& places) const {
+    BVMatrix inks(points.GetRows(), places.GetCols(), points.GetType());
+    inks.GetBuffer();
+    for (i32 i = 0; i < inks.GetCols(); ++i) {
+      const Cell cell = FindCell(places, i);
+      for (i32 corner = 0; corner < kCorners; ++corner) {
+        if (cell.weights[corner] <= 0) continue;
+        const i32 point = static_cast<i32>(cell.first + GetCorner(corner));
+        for (i32 ink = 0; ink < inks.GetRows(); ++ink) {
+          inks.UncheckedAt(ink, i) += cell.weights[corner] * points.UncheckedGet(ink, point);
+        }
+      }
+    }
+    return inks;
+  }
 };
+
+BVMatrix PrintPlaces(i32 gridSize, const BVMatrix& inks, const BVMatrix& places, BVTrafo& print) {
+  BVMatrix inside = CubicGrid{gridSize}.GetInks(inks, places);
+  inside.Clamp(0, 100);
+  return print.ApplyMatrix(inside);
+}
 
 // 1 for full yellow, 0 for grays and for colours far from it.
 double GetYellowness(double a, double b) {
@@ -65,6 +87,7 @@ class InkMoves {
   InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed, const GridAims& wanted,
            double farthest, const BVArray<i32>& fixed, BVTrafo& print);
 
+  void KeepShape() { keepsShape_ = true; }  // only the moves are even, not the inks
   void Improve(bool findsSlopes);
   BVMatrix ApplyTo(const BVMatrix& inks) const;
 
@@ -104,6 +127,7 @@ class InkMoves {
   // A round shall not go far, as colours are not linear. More than four inks have many ways to
   // print a colour, of which neighbours must take the same.
   const double careful_, even_;
+  bool keepsShape_ = false;
   const CubicGrid all_;  // the points of the table
   CubicGrid grid_;       // those of which the moves are searched; the others go with them
   i64 step_ = 1;
@@ -149,18 +173,7 @@ InkMoves::InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
 void InkMoves::AddAims(const GridAims& aims, double farthest, const BVMatrix& inks) {
   constexpr double kFading = 10, kGray = 10;
   const double hueOutside = channels_ > 4 ? 2 : 3;
-  BVMatrix start(channels_, aims.places.GetCols(), inks.GetType());
-  start.GetBuffer();
-  for (i32 i = 0; i < start.GetCols(); ++i) {
-    const Cell cell = all_.FindCell(aims.places, i);
-    for (i32 corner = 0; corner < kCorners; ++corner) {
-      if (cell.weights[corner] <= 0) continue;
-      const i32 point = static_cast<i32>(cell.first + all_.GetCorner(corner));
-      for (i32 ink = 0; ink < channels_; ++ink) {
-        start.UncheckedAt(ink, i) += cell.weights[corner] * inks.UncheckedGet(ink, point);
-      }
-    }
-  }
+  const BVMatrix start = all_.GetInks(inks, aims.places);
   BVVector misses(start.GetCols());
   if (farthest > 0) {
     BVMatrix inside = start;
@@ -274,7 +287,7 @@ void InkMoves::Solve() {
   Values scale(count, kSmall + careful_ + 6 * even_);
   for (std::size_t i = 0; i < count; ++i) {
     rest[i] = -kSmall * moves_[i];
-    now[i] = first_[i] + moves_[i];
+    now[i] = keepsShape_ ? moves_[i] : first_[i] + moves_[i];
   }
   AddGridBends(now, channels_, grid_.size, -even_, rest);
   const double* slopes = used_.data();
@@ -349,5 +362,57 @@ BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed
   constexpr i32 kRounds = 4;
   InkMoves moves(gridSize, inks, printed, wanted, farthest, fixed, print);
   for (i32 round = 0; round < kRounds; ++round) moves.Improve(round % 2 == 0);
+  return moves.ApplyTo(inks);
+}
+
+GridAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ramps, i32 steps,
+                         BVTrafo& print) {
+  // In L*. A little more than needed, as the grid cannot follow everywhere.
+  constexpr double kVisible = 0.3, kFall = 0.02, kMore = 1.5;
+  struct Part {
+    double sum;
+    i32 count;
+    double GetMean() const { return sum / count; }
+  };
+  BVMatrix colors = PrintPlaces(gridSize, inks, ramps, print);
+  BVArray<i32> changed;
+  for (i32 first = 0; first < colors.GetCols(); first += steps) {
+    // What rises is joined to its mean, until nothing does.
+    std::vector<Part> parts;
+    double lowest = colors.Get(0, first), rise = 0;
+    for (i32 i = 0; i < steps; ++i) {
+      const double lightness = colors.Get(0, first + i);
+      lowest = std::min(lowest, lightness);
+      rise = std::max(rise, lightness - lowest);
+      Part part{lightness + kFall * i, 1};
+      while (!parts.empty() && parts.back().GetMean() < part.GetMean()) {
+        part = {part.sum + parts.back().sum, part.count + parts.back().count};
+        parts.pop_back();
+      }
+      parts.push_back(part);
+    }
+    if (rise < kVisible) continue;
+    i32 i = 0;
+    for (const Part& part : parts) {
+      for (const i32 end = i + part.count; i < end; ++i) {
+        double& lightness = colors.At(0, first + i);
+        const double change = part.GetMean() - kFall * i - lightness;
+        if (std::fabs(change) < kFall) continue;
+        lightness += kMore * change;
+        changed.Add(first + i);
+      }
+    }
+  }
+  return {SelectColumns(ramps, changed), SelectColumns(colors, changed)};
+}
+
+BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,
+                      const BVMatrix& held, const BVArray<i32>& fixed, BVTrafo& print) {
+  const GridAims all{ConcatColumns(aims.places, held),
+                     ConcatColumns(aims.colors, PrintPlaces(gridSize, inks, held, print))};
+  const GridAims none{BVMatrix(3, 0), BVMatrix(3, 0, aims.colors.GetType())};
+  InkMoves moves(gridSize, inks, all, none, 0, fixed, print);
+  moves.KeepShape();
+  for (const bool findsSlopes : {true, false}) moves.Improve(findsSlopes);
   return moves.ApplyTo(inks);
 }

@@ -46,4 +46,31 @@ TEST(GridInks, PrintColorsAtThePointsAndBetweenThem) {
   }
 }
 
+TEST(GridInks, RampsGetDarkerAllTheWay) {
+  constexpr i32 kSize = 9, kMiddle = kSize / 2, kSteps = 33, kPasses = 5;
+  TestPress press;
+  BVMatrix inks(4, kSize * kSize * kSize, press.GetSrcType());
+  for (i32 i = 0; i < inks.GetCols(); ++i) inks.At(3, i) = 80 - 10 * (i / kSize / kSize);
+  const i32 spot = (kMiddle + 1) * kSize * kSize - 1;  // at an edge of the grid, half way down
+  inks.At(3, spot) = 20;
+  BVMatrix ramp(3, kSteps), held(3, kSteps);
+  for (i32 i = 0; i < kSteps; ++i) {
+    ramp.SetColumn(i, BVVector::Of(1 - i / (kSteps - 1.0), 1, 1));
+    held.SetColumn(i, BVVector::Of(1 - i / (kSteps - 1.0), .6, .5));
+  }
+  const BVMatrix start = inks;
+  i32 pass = 0;
+  for (; pass < kPasses; ++pass) {
+    const GridAims aims = FindDarkerRamps(kSize, inks, ramp, kSteps, press);
+    if (aims.places.GetCols() == 0) break;
+    inks = MoveGridInks(kSize, inks, aims, held, {}, press);
+  }
+  EXPECT_GT(pass, 0);
+  EXPECT_LT(pass, kPasses);
+  for (i32 i = 0; i < inks.GetCols(); i += kSize * kSize) {
+    const i32 beside = i + kSize * kMiddle + kMiddle;
+    EXPECT_NEAR(inks.Get(3, beside), start.Get(3, beside), 0.5) << i;
+  }
+}
+
 }  // namespace

@@ -435,6 +435,27 @@ BVMatrix MakeColorsBeyond(const InverseTask& task) {
   return result;
 }
 
+constexpr i32 kRampSteps = 64;
+
+// Ways from full and from paler colours to black, one after the other.
+BVMatrix MakeScreenRamps() {
+  constexpr i32 kHues = 48;
+  BVMatrix colors(3, 0, kColorRGB);
+  for (const double gray : {0.0, 0.25, 0.5}) {
+    for (i32 hue = 0; hue < kHues; ++hue) {
+      BVVector full(3, kColorRGB);
+      for (i32 i = 0; i < 3; ++i) {
+        const double turn = std::fabs(std::remainder(6.0 * hue / kHues - 2 * i, 6.0));
+        const double part = gray + (1 - gray) * std::clamp(2 - turn, 0.0, 1.0);
+        full[i] = BVColors::GetValueRange(kColorRGB) * part;
+      }
+      colors = ConcatColumns(colors,
+                             MakeRampPatches(full, BVColors::GetBlack(kColorRGB), kRampSteps, 0));
+    }
+  }
+  return BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB).ApplyMatrix(colors);
+}
+
 // Grays may have inks of their own, and a grid over XYZ has few points for them.
 bool HasOwnGrays(const InverseTask& task, u32 pcs) {
   return task.forward.GetSrcDim() > 4 || pcs == kColorXYZ;
@@ -564,6 +585,7 @@ class InverseTable {
   void AppendChain(const BVPtr<BVColorLutTrafo>& table);
   GridAims SampleMixtures() const;
   BVMatrix PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors);
+  void DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVColorLutTrafo& grid);
   BVPtr<BVTrafo> NewGrid(BVSubProgress& progress);
 
   BVICCProfilePrtr& profile_;
@@ -715,6 +737,36 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
   return FitGridInks(task_.gridSize, values, printed, wanted, farthest, fixed, print);
 }
 
+// Gradients from the colours of screens to black get darker all the way.
+void InverseTable::DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVColorLutTrafo& grid) {
+  constexpr i32 kPasses = 5;
+  // Perceptual tables do not tell what is darker than black.
+  BVTrafoList print;
+  if (profile_.FindTag(FourCC("A2B1"))) {
+    print.Append(profile_.GetForwardTrafo(kIntentRelative));
+    print.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
+  } else {
+    print.Append(task_.model);
+  }
+  const BVMatrix ramps = CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, MakeScreenRamps());
+  BVMatrix held;
+  for (i32 pass = 0;; ++pass) {
+    for (i32 i = 0; i < values.GetCols(); ++i) {
+      grid.SetGridValue(i, values.GetColumn(i));
+      values.SetColumn(i, grid.GetGridValue(i));  // within the limits
+    }
+    if (pass == kPasses) return;
+    const GridAims aims = FindDarkerRamps(task_.gridSize, values, ramps, kRampSteps, print);
+    if (aims.places.GetCols() == 0) return;
+    if (held.IsEmpty()) {
+      const ColorPairs sampled = SampleDeviceSpace(task_, 17, nullptr);
+      held = ConcatColumns(CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, sampled.colors),
+                           SampleMixtures().places);
+    }
+    values = MoveGridInks(task_.gridSize, values, aims, held, fixed, print);
+  }
+}
+
 // The points of the profile's own table, first by the chain, and then moved to what prints best.
 BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   const i32 size = task_.gridSize;
@@ -746,7 +798,12 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   const bool findsColors = (task_.isColorimetric && isSeparated) || !task_.KnowsInks() ||
                            (pcs_ == kColorXYZ && task_.hasLighterInk);
   if (findsColors || hasMoreInks) values = PrintColors(values, fixed, findsColors);
-  for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
+  const i32 inks = task_.forward.GetSrcDim();
+  if (BVColors::IsInkType(type_) && inks >= 3 && inks <= 4 && !task_.hasLighterInk) {
+    DarkenRamps(values, fixed, *grid);
+  } else {
+    for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
+  }
   return grid;
 }
 
