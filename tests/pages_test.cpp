@@ -518,6 +518,7 @@ TEST_F(Pages, KeepPureBlackFlattened) {
                {"2", "default_cmyk.icc", "five.icc", "0", ""},
                {"2", "default_cmyk.icc", "five.icc", "0", group},
                {"0", "default_cmyk.icc", "", "image", group},
+               {"0", "five.icc", "", "image", ""},
                {"2", "default_cmyk.icc", "five.icc", "image", group}};
   for (const auto& c : cases) {
     Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",

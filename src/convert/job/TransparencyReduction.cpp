@@ -1,5 +1,7 @@
 // Flattens transparency, and where it is wanted overprinting, before the colours are converted. An
 // outside program does it (QRun.h): it rewrites the document, or renders its pages.
+#include <algorithm>
+
 #include "base/core/Error.h"
 #include "base/io/NewFile.h"
 #include "base/platform/System.h"
@@ -14,6 +16,7 @@
 #include "convert/job/RasterPDF.h"
 #include "convert/pdf/PagePaint.h"
 #include "convert/setup/Configuration.h"
+#include "icc/profile/ProfileInks.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/Info.h"
@@ -96,6 +99,7 @@ class Reduction {
   bool RasterizesInParts() const;
   bool KeepsRGB() const;
   bool KeepsPartsInRGB() const;
+  bool DrawsRGBApart() const;
   PageRGB ChooseRGB(const BVArray<PDFPagePaint>& pages) const;
   bool IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const;
   bool NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const;
@@ -169,6 +173,21 @@ bool Reduction::KeepsRGB() const {
 // Whether RGB that nothing is mixed with goes its own way, as on a page that is not flattened.
 bool Reduction::KeepsPartsInRGB() const {
   return settings_.Conversion[kRGBImage] > 0 && info_.losesRGB && HasCMYK();
+}
+
+// Files of images for a press of CMYK and more inks: a single one in RGB would tell neither black
+// nor colours that only a wider RGB holds.
+bool Reduction::DrawsRGBApart() const {
+  if (!drawsOnlyRGB_ || !rasterizes_ || settings_.TR_RasterFormat != kAsImages ||
+      !settings_.TR_ColorSpace.IsEmpty() ||
+      !GetProfileInkNames(*info_.sourceProfile.GetProfile(), false)
+           .Contains(BVInkColorSpace::MakeCMYK())) {
+    return false;
+  }
+  const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
+  return std::any_of(paints.begin(), paints.end(), [this](const PDFPagePaint& paint) {
+    return NeedsBlack(paint, true) || !paint.profileSpaces.IsEmpty();
+  });
 }
 
 PageRGB Reduction::ChooseRGB(const BVArray<PDFPagePaint>& pages) const {
@@ -252,7 +271,7 @@ void Reduction::ConvertToInks() {
     if (!range.Contains(page, paints.GetCount())) continue;
     if (isInParts ? others.Find(page) >= 0 : !drawsOnlyRGB_) {
       converted.Add(page);
-    } else if (isInParts && paints.GetAt(page - 1).hasMeasuredColors) {
+    } else if ((isInParts || DrawsRGBApart()) && paints.GetAt(page - 1).hasMeasuredColors) {
       inRGB.Add(page);
     }
   }
@@ -443,7 +462,7 @@ void Reduction::Flatten() {
 BVString Reduction::ChooseColorSpace() const {
   const BVString wanted = settings_.TR_ColorSpace;
   if (!wanted.IsEmpty() || !info_.sourceProfile.IsDefined()) return wanted;
-  if (drawsOnlyRGB_) return "RGB";
+  if (drawsOnlyRGB_) return DrawsRGBApart() ? "" : "RGB";
   const u32 type = info_.sourceProfile.GetProfile()->GetColorSpace();
   if (type != kColorRGB && type != kColorGray) return wanted;
   if (info_.GetPDFInfo().GetInkColorSpace().GetChannelCount()) {
@@ -493,13 +512,15 @@ void Reduction::Rasterize() {
   const i32 format = settings_.TR_RasterFormat;
   if (RasterizesInParts()) return RasterizeInParts(arguments);
   BVArray<BVFileSpec> rgbImages;
-  if (format == kAsImages && colorSpace.IsEmpty() && KeepsPartsInRGB()) {
+  if (format == kAsImages && colorSpace.IsEmpty() && (KeepsPartsInRGB() || DrawsRGBApart())) {
     const BVFileSpec rgb = job_.NewTemporaryFile("RGB", BVFileSpec::kTIFF);
     rgbImages = NumberPageImages(rgb, CountPages());
     for (const BVFileSpec& page : rgbImages) info_.tempFiles.Add(page);
     arguments.Add("--RGBImages=" + rgb.GetSystemPath());
   }
-  if (format == kAsImages && colorSpace.IsEmpty() && HasCMYK()) AddPageLists(arguments);
+  if (format == kAsImages && colorSpace.IsEmpty() && (HasCMYK() || DrawsRGBApart())) {
+    AddPageLists(arguments);
+  }
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
   arguments.Add("--SimulateOverprint=true");
   arguments.Add("--SimulationProfile=OUTPUTINTENT");
