@@ -12,6 +12,7 @@
 #include "pdf/document/PageContents.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/StreamFilters.h"
+#include "pdf/shading/FunctionTrafo.h"
 
 namespace {
 
@@ -99,7 +100,7 @@ class Remover : public PDFPaintScan {
     if (element.IsForm()) {
       if (IsOpaque(state_, kFill)) DrawForm(element.GetObject());
     } else if (element.IsShading()) {
-      const Part part = GetPart(kFill, element.GetPaintColorSpace(kFill));
+      const Part part = GetShadingPart(kFill, element.GetObject());
       if (part == kItself) Write("sh"_pdf, element.GetOperands());
       if (part == kWhite) FillClip();
     } else if (element.IsImage()) {
@@ -122,6 +123,11 @@ class Remover : public PDFPaintScan {
     return IsNormal(state_) && !state_.GetOverprint(side) ? kWhite : kNothing;
   }
 
+  Part GetShadingPart(i32 side, const PDFObj& shading) const {
+    const bool isNeutral = colors_ == OpaqueColors::kGrayAndNeutral && IsPDFNeutralShading(shading);
+    return GetPart(side, shading.DictGet("ColorSpace"_pdf), isNeutral);
+  }
+
   // Of paths and text.
   Part GetPart(i32 side) {
     const BVArray<PDFObj>& color = state_.GetColorValues(side);
@@ -137,7 +143,7 @@ class Remover : public PDFPaintScan {
     const PDFObj pattern = GetResource("Pattern"_pdf, color.Last().GetName());
     return pattern.GetType() != PDFObj::kDict
                ? GetPart(side, PDFObj())
-               : GetPart(side, pattern.DictGet("Shading"_pdf).DictGet("ColorSpace"_pdf));
+               : GetShadingPart(side, pattern.DictGet("Shading"_pdf));
   }
 
   void Write(PDFAtom op, const BVArray<PDFObj>& operands) {
@@ -283,6 +289,25 @@ bool IsPDFNeutralRGB(const PDFObj& space, const BVArray<PDFObj>& values) {
   constexpr i32 kCount = 3;
   if (values.GetCount() != kCount || !IsOfType(space, kColorRGB)) return false;
   return values[0].GetReal() == values[1].GetReal() && values[1].GetReal() == values[2].GetReal();
+}
+
+bool IsPDFNeutralShading(const PDFObj& shading) {
+  constexpr i32 kSteps = 16, kCount = 3;
+  constexpr double kRounding = 1. / 512;
+  const PDFObj type = shading.DictGet("ShadingType"_pdf), domain = shading.DictGet("Domain"_pdf);
+  if (!IsOfType(shading.DictGet("ColorSpace"_pdf), kColorRGB)) return false;
+  if (!type.IsIntValue(2) && !type.IsIntValue(3)) return false;
+  bool isNeutral = true;
+  const bool isRead = TryPDFEntry([&] {
+    const PDFShadingFunctions functions(shading.DictGet("Function"_pdf), kCount);
+    const double first = domain.IsNull() ? 0 : domain.ArrayAt(0).GetReal(),
+                 last = domain.IsNull() ? 1 : domain.ArrayAt(1).GetReal();
+    for (i32 i = 0; i <= kSteps && isNeutral; ++i) {
+      const BVVector color = functions.Apply(BVVector::Of(first + (last - first) * i / kSteps));
+      isNeutral = color.GetDim() == kCount && color.GetMax() - color.GetMin() < kRounding;
+    }
+  });
+  return isRead && isNeutral;
 }
 
 void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors) {

@@ -17,3 +17,5 @@ void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors
 
 // Red, green and blue of text and graphics that are equal: a press can print it with black alone.
 bool IsPDFNeutralRGB(const PDFObj& space, const BVArray<PDFObj>& values);
+// The same of all colours of a gradient.
+bool IsPDFNeutralShading(const PDFObj& shading);

@@ -53,30 +53,6 @@ BVPtr<BVTrafoList> NewColorChain(u32 sourceType, const PDFObj& sourceSpace,
   return list;
 }
 
-// The functions of a shading: one that answers a colour, or one for each component.
-class ShadingFunctions {
- public:
-  ShadingFunctions(const PDFObj& functions, i32 components)
-      : components_(functions.GetType() == PDFObj::kArray ? components : 0) {
-    if (components_ == 0) functions_.Add(NewPDFFunctionTrafo(functions));
-    for (i32 i = 0; i < components_; ++i) {
-      if (i >= functions.ArraySize()) BVRaise(BVError::IndexError, "PDFShading", __LINE__);
-      functions_.Add(NewPDFFunctionTrafo(functions.ArrayAt(i)));
-    }
-  }
-
-  BVVector Apply(const BVVector& in) const {
-    if (components_ == 0) return functions_.GetAt(0)->Apply(in);
-    BVVector color(components_);
-    for (i32 i = 0; i < components_; ++i) color[i] = functions_.GetAt(i)->Apply(in).Get(0);
-    return color;
-  }
-
- private:
-  i32 components_;  // 0 for a single function
-  BVArray<BVPtr<PDFFunctionTrafo>> functions_;
-};
-
 // The columns as samples of 8 or 16 bits.
 BVPtr<BVBuffer> MakeSamples(const BVMatrix& colors, i32 bits) {
   const BVPtr<BVBuffer> samples = BVNew<BVBuffer>();
@@ -177,7 +153,7 @@ PDFObj ResamplePDFFunction(PDFDoc& document, BVTrafo* trafo, const PDFObj& funct
   const bool isUnit = first >= 0 && last <= 1;
   if (isUnit) first = 0, last = 1;
   const i32 components = trafo->GetSrcDim();
-  const ShadingFunctions functions(function, components);
+  const PDFShadingFunctions functions(function, components);
   if (IsOfType(function, kStitching)) return ResampleParts(document, trafo, function, flags);
 
   const bool isFine =
@@ -212,7 +188,7 @@ void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PD
   const auto chain = NewColorChain(type, sourceSpace, destinationSpace, trafo);
   const i32 components = BVColors::GetChannelCount(type);
   const PDFObj& function = shading.DictGet("Function"_pdf);
-  const ShadingFunctions functions(function, components);
+  const PDFShadingFunctions functions(function, components);
   i32 width, height;
   ChooseGrid(function, width, height);
   PDFFunctionLimits().TakeValues(i64{width} * height * std::max(components, chain->GetDstDim(0)));

@@ -110,3 +110,19 @@ BVPtr<PDFFunctionTrafo> NewPDFFunctionTrafo(const PDFObj& function, PDFFunctionL
   ++limits.nestingLeft;
   return result;
 }
+
+PDFShadingFunctions::PDFShadingFunctions(const PDFObj& functions, i32 components)
+    : components_(functions.GetType() == PDFObj::kArray ? components : 0) {
+  if (components_ == 0) functions_.Add(NewPDFFunctionTrafo(functions));
+  for (i32 i = 0; i < components_; ++i) {
+    if (i >= functions.ArraySize()) BVRaise(BVError::IndexError, "PDFShading", __LINE__);
+    functions_.Add(NewPDFFunctionTrafo(functions.ArrayAt(i)));
+  }
+}
+
+BVVector PDFShadingFunctions::Apply(const BVVector& in) const {
+  if (components_ == 0) return functions_.GetAt(0)->Apply(in);
+  BVVector color(components_);
+  for (i32 i = 0; i < components_; ++i) color[i] = functions_.GetAt(i)->Apply(in).Get(0);
+  return color;
+}

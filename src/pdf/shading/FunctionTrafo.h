@@ -60,3 +60,14 @@ BVPtr<PDFFunctionTrafo> NewPDFFunctionTrafo(const PDFObj& function,
 // For a function within another one.
 BVPtr<PDFFunctionTrafo> NewPDFFunctionTrafo(const PDFObj& function, PDFFunctionLimits& limits,
                                             BVPtr<BVStream> trace = nullptr);
+
+// The functions of a shading: one that answers a colour, or one for each component.
+class PDFShadingFunctions {
+ public:
+  PDFShadingFunctions(const PDFObj& functions, i32 components);
+  BVVector Apply(const BVVector& in) const;
+
+ private:
+  i32 components_;  // 0 for a single function
+  BVArray<BVPtr<PDFFunctionTrafo>> functions_;
+};
