@@ -340,6 +340,31 @@ TEST_F(Pages, ShowInksOfTheirPressOnAScreen) {
   }
 }
 
+TEST_F(Pages, HaveOneCurveForGrayAndBlack) {
+  PutFiveInkPress();
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>>>",
+                         MakeStreamObject("", ".5 g 0 0 60 60 re f 0 0 0 .5 k 60 0 60 60 re f")}));
+  std::string curves = "<TransferCurveSet>";
+  for (const std::string ink : {"Cyan", "Magenta", "Yellow", "Black", "Orange"}) {
+    curves += "<TransferCurve Separation=\"" + ink + "\" Curve=\"0 0 0.5 " +
+              (ink == "Black" ? "0.7" : "0.6") + " 1 1\"/>";
+  }
+  Put("curves.xml", curves + "</TransferCurveSet>");
+  const std::string file = folder + "curves.xml";
+  for (const char* normalizes : {"0", "1"}) {
+    MakeConfiguration("Curves", {{"Type", "4"},
+                                 {"GradationsMode", "0"},
+                                 {"GradationsFile", file.c_str()},
+                                 {"Normalize", normalizes},
+                                 {"DocumentColorSpaceProfile", "five.icc"}});
+    ASSERT_EQ(Convert("out.pdf"), "");
+    const Plates plates = Separate("out.pdf", 1);
+    for (const i32 x : {30, 90}) EXPECT_NEAR(plates.at("Black")->GetRow(30)[x], 179, 1) << x;
+  }
+}
+
 // What is mixed in RGB goes straight to another press.
 TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
   Put("in.pdf",

@@ -224,12 +224,18 @@ BVPtr<BVTrafo> NewInkTrafo(const BVTrafoRequest& request) {
                       .isInkAlone = request.isInkAlone});
 }
 
-void AppendGradations(BVTrafoList& list, const BVArray<BVPtr<BVGradation>>& gradations) {
+// Gray stands for black ink alone, and gets its curve.
+void AppendGradations(BVTrafoList& list, const BVTrafoRequest& request) {
+  BVArray<BVPtr<BVGradation>> gradations = request.gradations;
   if (gradations.IsEmpty()) return;
   const u32 type = list.GetDstType(0);
-  const bool onlyBlack = type == kColorGray && gradations.GetCount() == 4;
-  const BVPtr<BVTrafo> curves = NewGradationsTrafo(
-      onlyBlack ? BVArray<BVPtr<BVGradation>>{gradations.GetAt(3)} : gradations, type);
+  if (type == kColorGray && gradations.GetCount() > 1) {
+    constexpr i32 kUsual = 3;
+    const auto& steps = request.chain.steps;
+    const i32 black = steps.IsEmpty() ? kUsual : FindBlackInk(*steps.Last().profile);
+    gradations = {black >= 0 && black < gradations.GetCount() ? gradations[black] : nullptr};
+  }
+  const BVPtr<BVTrafo> curves = NewGradationsTrafo(gradations, type);
   if (curves) list.Append(MakeAsFast(curves, list, 2));
 }
 
@@ -277,7 +283,7 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
     }
   }
   if (list->GetCount() == 0) list->Append(BVNew<BVSetColorTypeTrafo>(srcType, srcType));
-  AppendGradations(*list, request.gradations);
+  AppendGradations(*list, request);
   if (chain.steps.IsEmpty() && request.inks.GetChannelCount() == 0) {
     for (i32 i = 0; i < list->GetCount(); ++i) {
       list->GetTrafo(i)->SetParam(BVTrafo::kOnlyGradation, 1);

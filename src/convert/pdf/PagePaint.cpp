@@ -96,9 +96,9 @@ class Scan : public PDFPaintScan {
       return;
     }
     if (type == kColorGray) paint_.hasGray = true;
-    if (element.IsShading() ? IsPDFNeutralShading(element.GetObject())
-                            : hasOneColor &&
-                                  IsPDFNeutralRGB(element.GetPaintColorSpace(side), values)) {
+    if (element.IsShading()
+            ? IsPDFNeutralShading(element.GetObject())
+            : hasOneColor && IsPDFNeutralRGB(element.GetPaintColorSpace(side), values)) {
       paint_.hasNeutralRGB = true;
     }
   }

@@ -255,6 +255,7 @@ void Setup::ApplyGradations() {
   if (choices_.GetChoiceBool("Normalize")) {
     const Profile document = FindProfile("DocumentColorSpaceProfile");
     SetNormalizeTemplate(document);
+    SetSourceProfiles(document, kCMYK, 0);
     Set(key::DocumentColorSpace, document.file.GetPath());
     SetSwitchFromChoice(key::PreferOISrc, "PreferOI");
     SetSwitchFromChoice(key::PreferOIDst, "PreferOI");
