@@ -340,6 +340,33 @@ TEST_F(Pages, ShowInksOfTheirPressOnAScreen) {
   }
 }
 
+// RGB needs an ink that the document never names, and a tint is no mixture of solid and paper.
+TEST_F(Pages, AreProofedWithSpotColorsAsImages) {
+  PutFiveInkPress();
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+               "/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1"
+               "/C0[0 0 0 0]/C1[0 .3 .8 .1]>>]>>>>>>",
+               MakeStreamObject("",
+                                "1 .4 0 rg 0 0 40 60 re f /Gold cs .5 scn 40 0 40 60 re f "
+                                "/Half gs 0 0 0 .5 k 90 0 30 60 re f")}));
+  MakeConfiguration(
+      "Proof",
+      {{"Type", "9"}, {"DocumentColorSpaceProfile", "five.icc"}, {"DstProfile", "ps_cmyk.icc"}});
+  ASSERT_EQ(Convert("plain.pdf"), "");
+  for (const char* key : {"TR_Reduce", "TR_Rasterize", "TR_RasterFormat"}) Set(key, "1");
+  Set("TR_RasterResolution", "72");
+  ASSERT_EQ(Convert("out.tif"), "");
+  const Plates image = Split(folder + "out.tif");
+  for (const auto& [ink, plate] : Separate("plain.pdf", 1)) {
+    for (const i32 x : {20, 60}) {
+      EXPECT_NEAR(image.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 4) << ink << x;
+    }
+  }
+}
+
 TEST_F(Pages, HaveOneCurveForGrayAndBlack) {
   PutFiveInkPress();
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",

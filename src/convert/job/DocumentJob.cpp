@@ -10,6 +10,7 @@
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/JobSettings.h"
 #include "convert/job/MatcherSettings.h"
+#include "convert/pdf/ColorProcessor.h"
 #include "convert/pdf/Leftovers.h"
 #include "convert/pdf/PagePaint.h"
 #include "convert/pdf/SpotRules.h"
@@ -41,6 +42,7 @@ class DocumentJob {
   void NoteFindings();
   bool HasNewPages() const { return info_.currentFiles.GetAt(0) != job_.input; }
   void Convert();
+  void LearnTints();
   void ConvertImages();
   void ConvertMeasurement();
   void Deliver();
@@ -282,7 +284,22 @@ void DocumentJob::Convert() {
   }
 }
 
+// An image tells but the solid of an ink, and the document its tints, too.
+void DocumentJob::LearnTints() {
+  if (!info_.isRasterized || info_.isOnOtherPress || !info_.GetPDFInfo().HasSpotColorSpaces()) {
+    return;
+  }
+  PDFColorProcessor processor;
+  processor.SetPasswords(info_.pdfPasswords);
+  processor.SetColorMatcher(&matcher_);
+  processor.SetSettings(settings_);
+  processor.settings.ProcessingMode = kModeAnalyse;
+  BVFile input(job_.input, BVFile::kRead);
+  processor.Process(&input, nullptr, nullptr);
+}
+
 void DocumentJob::ConvertImages() {
+  LearnTints();
   const i32 count = job_.outputs.GetCount();
   BVSubProgress progress(progress_, 0, 1);
   BVInkAmountCalculator before, after;

@@ -8,6 +8,7 @@
 #include "color/space/ColorTrafo.h"
 #include "convert/job/SpotColorSettings.h"
 #include "convert/setup/ConversionSettings.h"
+#include "icc/profile/ProfileInks.h"
 #include "image/ChannelResources.h"
 #include "image/codec/PixMapTiff.h"
 #include "match/ICCColorMatcher.h"
@@ -164,8 +165,12 @@ void RemoveAlphaChannelsFromSpotReport(BVReport& report) {
 }
 
 void SetTiffChannelInfoFromDocument(const BVDataBase& options, const PDFInfo& document,
-                                    BVPixMapTiff& image, BVReport* report) {
+                                    const BVPtr<BVICCProfile>& press, BVPixMapTiff& image,
+                                    BVReport* report) {
+  const BVInkColorSpace printed =
+      press ? GetProfileInkNames(*press, false, true) : BVInkColorSpace();
   BVInkColorSpace wanted = document.GetInkColorSpace(), present = image.GetInkColorSpace();
+  wanted.AddChannels(printed);
   wanted.RemoveChannels(BVInkColorSpace::MakeCMYK());
   present.RemoveChannels(BVInkColorSpace::MakeCMYK());
   if (!wanted.Contains(present)) {
@@ -173,8 +178,11 @@ void SetTiffChannelInfoFromDocument(const BVDataBase& options, const PDFInfo& do
   }
   BVArray<PhotoShopDisplayInfo> infos;
   for (i32 i = 0; i < present.GetChannelCount(); ++i) {
-    const BVVector color = document.FindColorSpacesWithColorant(
-        present.GetChannelName(i), kColorLab, PDFInfo::kAllSources, false);
+    const BVString ink = present.GetChannelName(i);
+    BVVector color =
+        document.FindColorSpacesWithColorant(ink, kColorLab, PDFInfo::kAllSources, false);
+    const i32 channel = printed.FindChannel(ink);
+    if (!color.GetDim() && channel >= 0) color = GetProfileInkColor(*press, channel, false);
     PhotoShopDisplayInfo info;
     // Process inks stay such: only the profile of the image tells what they look like.
     const bool isPrinted = color.GetType() == kColorCMYK;

@@ -28,7 +28,8 @@ u32 GetColorTypeBesideMasks(const BVPixMap& image, const ConversionSettings& opt
 // Takes what became of removed channels out of the report on spot colours.
 void RemoveAlphaChannelsFromSpotReport(BVReport& report);
 
-// Gives an image that was rendered from a document the colours of that document's inks. A warning
-// for an image whose channels are others.
+// Gives an image that was rendered from a document the colours of that document's inks, and of
+// those of its press, which may be null. A warning for an image whose channels are others.
 void SetTiffChannelInfoFromDocument(const BVDataBase& options, const PDFInfo& document,
-                                    BVPixMapTiff& image, BVReport* report);
+                                    const BVPtr<BVICCProfile>& press, BVPixMapTiff& image,
+                                    BVReport* report);

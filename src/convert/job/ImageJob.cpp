@@ -200,7 +200,10 @@ void ImageJob::ReadSource() {
                        "document may have left it out");
   }
   if (isPage && info_.HasPDFInfo()) {
-    SetTiffChannelInfoFromDocument(settings_.texts, info_.GetPDFInfo(), *tiff, report_);
+    BVProfileSpec& press = info_.sourceProfile;
+    SetTiffChannelInfoFromDocument(settings_.texts, info_.GetPDFInfo(),
+                                   press.IsDefined() ? press.GetProfile() : nullptr, *tiff,
+                                   report_);
   }
   if (!isPage && BVColors::IsNColorType(source_->GetColorType())) names_.MakeDistinct(*source_);
 }

@@ -96,7 +96,7 @@ class Rasterizer : public BVPDFRasterizer {
     BVPixMapTiff* const tiff = BVCast<BVPixMapTiff>(image.Get());
     if (tiff) tiff->SetKeepExtraChannels(true);
     image->Read(file);
-    if (tiff) SetTiffChannelInfoFromDocument(BVDataBase(), *info_, *tiff, nullptr);
+    if (tiff) SetTiffChannelInfoFromDocument(BVDataBase(), *info_, nullptr, *tiff, nullptr);
     return image;
   }
 
