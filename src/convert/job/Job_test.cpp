@@ -780,7 +780,7 @@ TEST_F(Jobs, JpegFilesKeepTheirCommentsAndLongMetadata) {
   const std::string more =
       "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf="
       "'http://www.w3.org/1999/02/22-rdf-syntax-ns#' xmlns:my='urn:my'><rdf:Description "
-      "my:story='Once upon a time'/></rdf:RDF></x:xmpmeta>";
+      "rdf:about='another' my:story='Once upon a time'/></rdf:RDF></x:xmpmeta>";
   for (const size_t place : {size_t{0}, size_t{99}}) {
     const std::string head("http://ns.adobe.com/xmp/extension/\0", 35);
     const std::string numbers = {0, 0, 0, static_cast<char>(more.size()),
@@ -799,6 +799,7 @@ TEST_F(Jobs, JpegFilesKeepTheirCommentsAndLongMetadata) {
     EXPECT_TRUE(has("Ulm")) << output;
     EXPECT_TRUE(has("Once upon a time")) << output;
     EXPECT_TRUE(has("xmlns:my=")) << output;
+    EXPECT_EQ(has("another"), isJpeg) << "what one packet tells belongs to one picture";
     EXPECT_EQ(has(name), isJpeg) << output;
     EXPECT_EQ(has("On a rainy day"), isJpeg) << output;
   }

@@ -178,6 +178,13 @@ void UseUsualPrefixes(TiXmlElement* root) {
   }
 }
 
+// What all groups tell of. Some programs pass over those that do not say so.
+std::string GetSubject(const TiXmlElement& rdf) {
+  const TiXmlElement* const first = rdf.FirstChildElement("rdf:Description");
+  const char* const about = first ? first->Attribute("rdf:about") : nullptr;
+  return about ? about : "";
+}
+
 // Two digits at a position of a date.
 i32 GetTwoDigits(const BVString& text, i32 position) {
   return (text.GetAt(position) - '0') * 10 + text.GetAt(position + 1) - '0';
@@ -264,11 +271,9 @@ TiXmlElement* BVXMPPacket::GetDescription(const BVString& prefix) {
     const char* address = group->Attribute(attribute.CStr());
     if (address && *address) return group;
   }
-  // All groups tell of the same thing. Some programs pass over those that do not say of which.
-  const TiXmlElement* const first = rdf->FirstChildElement("rdf:Description");
-  const char* const about = first ? first->Attribute("rdf:about") : nullptr;
+  const std::string about = GetSubject(*rdf);
   TiXmlElement* const group = AddElement(rdf, "rdf:Description");
-  group->SetAttribute("rdf:about", about ? about : "");
+  group->SetAttribute("rdf:about", about.c_str());
   group->SetAttribute(attribute.CStr(), GetXMPNamespaceURI(prefix).CStr());
   return group;
 }
@@ -347,9 +352,12 @@ void BVXMPPacket::RemoveProperties(const BVString& prefix) {
 
 void BVXMPPacket::Append(BVXMPPacket& other) {
   TiXmlElement *const rdf = GetRDF(), *const from = other.GetRDF();
-  const TiXmlElement* group = rdf && from ? from->FirstChildElement("rdf:Description") : nullptr;
-  for (; group; group = group->NextSiblingElement("rdf:Description")) {
+  if (!rdf || !from) return;
+  const std::string about = GetSubject(*rdf);
+  for (const TiXmlElement* group = from->FirstChildElement("rdf:Description"); group;
+       group = group->NextSiblingElement("rdf:Description")) {
     TiXmlElement* const copy = rdf->LinkEndChild(group->Clone())->ToElement();
+    copy->SetAttribute("rdf:about", about.c_str());
     // What stands around it declares prefixes, too.
     for (TiXmlElement* outer = from; outer; outer = outer->Parent()->ToElement()) {
       for (TiXmlAttribute* each = outer->FirstAttribute(); each; each = each->Next()) {
