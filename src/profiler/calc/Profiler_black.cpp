@@ -155,7 +155,9 @@ void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
     } else {
       blackTotal = std::min(blackTotal, inkTotal);
     }
-    if (order && order->GetChannelCount() <= black.GetDim()) {
+    // Four full inks are the ordered ones, wherever the device has them.
+    const bool isOrdered = text == kAllFull && active == kAllChannels;
+    if (order && order->GetChannelCount() <= black.GetDim() && !isOrdered) {
       ClearInactive(black, active);
       black = order->NewInverse()->Apply(black);
     }

@@ -179,6 +179,22 @@ TEST(ProfilerSeparation, BlackPoints) {
   }
 }
 
+TEST(ProfilerSeparation, BlackHasTheBlackInkWhereverItStands) {
+  class OrangeFirst : public TestPress {
+   public:
+    OrangeFirst() : TestPress(5) {}
+    BVVector Apply(const BVVector& in) override {
+      return TestPress::Apply(BVVector::Of(in[1], in[2], in[3], in[4], in[0]));
+    }
+  };
+  SeparationProfiler profiler(5);
+  profiler.SetTrafo(BVNew<OrangeFirst>().Get());
+  profiler.SetOption("ChannelOrder", "Auto");
+  profiler.Separate();
+  EXPECT_GT(profiler.black[3], 90) << profiler.black.ToText().CStr();
+  EXPECT_LT(profiler.black[4], 0.1) << profiler.black.ToText().CStr();
+}
+
 // The darkest colour that is printed is a neutral one, found among the patches near it.
 TEST(ProfilerSeparation, OneMisreadPatchMovesNoBlackPoint) {
   const BVPtr<TestPress> press = BVNew<TestPress>();
