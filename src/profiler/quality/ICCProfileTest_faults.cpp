@@ -113,8 +113,11 @@ struct BVICCProfileTest::Faults {
         const BVMatrix colors = GetColors(tints, intent);
         const BVVector expected =
             colors.GetColumn(3) + 3 * (colors.GetColumn(1) - colors.GetColumn(2));
-        // Perceptual tables stretch what is dark, and all colours where the black has one.
-        const bool isStretched = intent != kIntentRelative && (!hasGrays || colors.Get(0, 0) < 30);
+        // Perceptual tables stretch what is dark, and all colours where the black has one. They end
+        // at the light of the paper.
+        const double lightness = colors.Get(0, 0);
+        const bool isStretched =
+            intent != kIntentRelative && (!hasGrays || lightness < 30 || lightness > 100);
         leaps.Add(isStretched ? 0 : difference.CalcDelta(expected, colors.GetColumn(0)));
       }
       if (leaps.GetMax() < limit) continue;
