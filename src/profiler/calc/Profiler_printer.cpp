@@ -271,7 +271,7 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
     BVRaise(BVError::DimMismatch, kSource, __LINE__, "no device values, or no measurements");
   }
   const u32 type = model ? model->GetSrcType() : device.GetType();
-  const BVICCProfilePrtr::GridSizes sizes = GetGridSizes(type);
+  BVICCProfilePrtr::GridSizes sizes = GetGridSizes(type);
   const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
   if (order) {
     if (device.GetCols() > 0) device = order->NewInverse()->ApplyMatrix(device);
@@ -308,6 +308,16 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
     }
     profile.SetMCSeparation(inks.GetOrNull(), false);
   };
+  // Tables over XYZ, which reach beyond the paper, have few points for light grays.
+  const auto refineTables = [&] {
+    constexpr i32 kEnoughPoints = 25;
+    if (profile.GetPCS() != kColorXYZ || !GetOption("ProfileSize").IsEmpty()) return;
+    for (const auto& [key, size] :
+         {std::pair("GridB2A0", &sizes.b2a0), std::pair("GridB2A1", &sizes.b2a1),
+          std::pair("GridB2A2", &sizes.b2a2)}) {
+      if (GetIntOption(key) <= 1 && *size > 1) *size = std::max(*size, kEnoughPoints);
+    }
+  };
   SetRenderings(profile);
   const auto getMethod = [this](const char* key) {
     return BVColorDifference::GetMethodFromName(GetOption(key, "-1").CStr());
@@ -316,12 +326,14 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
 
   if (model) {
     profile.GetHeader().pcs = GetRecommendedPCS(model.Get());
+    refineTables();
     setExtraInks(*model);
     profile.CalcPrtrTables(model.Get(), sizes, BVMatrix(), progress);
   } else {
     BVSubProgress part(progress, 0, 0.1);
     ProcessProfileData(profile, device, measured, &part);
     profile.GetHeader().pcs = GetRecommendedPCS(device, measured);
+    refineTables();
     part.StepTo(0.2);
     const BVPtr<BVTrafo> pressModel = GetPressModel(device, measured, &part);
     part.StepTo(1);
