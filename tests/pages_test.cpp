@@ -411,6 +411,30 @@ TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
   ExpectSame(Separate("flat.pdf", 1), Separate("plain.pdf", 1), 1);
 }
 
+// So do pages without a group, as viewers show them.
+TEST_F(Pages, OfRGBAloneNeedNoGroup) {
+  MakeConfiguration("Other", {{"Type", "2"},
+                              {"Mode", "1"},
+                              {"DocumentColorSpaceProfile", "default_cmyk.icc"},
+                              {"DstProfile", "ps_cmyk.icc"}});
+  Set("TR_Reduce", "1");
+  Plates plates[2];
+  for (const i32 hasGroup : {0, 1}) {
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                 std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R") +
+                     (hasGroup ? "/Group<</S/Transparency/CS/DeviceRGB>>" : "") +
+                     "/Resources<</ExtGState<</Half<</ca .5>>>>>>",
+                 MakeStreamObject(
+                     "", "0 .9 .2 rg 0 0 90 60 re f /Half gs .9 .1 .8 rg 30 0 90 60 re f")}));
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    plates[hasGroup] = Separate("flat.pdf", 1);
+  }
+  ExpectSame(plates[0], plates[1], 0);
+}
+
 // Another press prints them as far as it can, and inks beside them stay what they are.
 TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
   PutFiveInkPress();

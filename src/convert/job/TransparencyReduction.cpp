@@ -200,15 +200,17 @@ PageRGB Reduction::ChooseRGB(const BVArray<PDFPagePaint>& pages) const {
   return rgb;
 }
 
-// On its way through CMYK a page is only that if it is mixed there. For a screen all pages are,
-// unless they have plates that stay, or inks that overprint.
+// On its way through CMYK a page is only that if it is mixed there, or if that looks much the same
+// and the document names no press: three pictures would be needed to keep its RGB. For a screen all
+// pages are, unless they have plates that stay, or inks that overprint.
 bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
   if (IsFor(kColorRGB)) {
     const bool hasPlates = paint.hasNamedInks && settings_.SpotColorMode != kSpotsByAlternate;
     return !hasPlates && !paint.printsOverOthers;
   }
-  return !paint.hasOtherColors &&
-         (HasManyInks() || (KeepsRGB() && paint.isMixedInRGB && rgb.Holds(paint)));
+  if (paint.hasOtherColors || HasManyInks()) return !paint.hasOtherColors;
+  const bool mayBeMixedInRGB = info_.losesRGB && info_.usesSourceProfile && !paint.hasGlows;
+  return KeepsRGB() && (paint.isMixedInRGB || mayBeMixedInRGB) && rgb.Holds(paint);
 }
 
 // Gray is printed with black alone, and so may be neutral text, where the page is no picture. One

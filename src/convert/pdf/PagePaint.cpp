@@ -57,6 +57,10 @@ class Scan : public PDFPaintScan {
     if (!parent_) state_.SetDefaults();
   }
   void OnPaint(const PDFPaintElement& element) override {
+    const PDFAtom mode = element.GetGraphicState().GetBlendMode();
+    if (mode != "Normal"_pdf && mode != "Compatible"_pdf && mode != "Multiply"_pdf) {
+      paint_.hasGlows = true;
+    }
     if (element.IsForm()) {
       LookAtForm(element);
     } else {
