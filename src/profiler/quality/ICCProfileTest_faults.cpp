@@ -197,6 +197,9 @@ struct BVICCProfileTest::Faults {
     for (i32 i = 0; hasGrays && back.Get(0, i) > darkest && i < 100; ++i) {
       grayMisses.Add(CalcGrayMiss(grays.GetColumn(i), back.GetColumn(i), intent));
     }
+    // Perceptual tables mix the deepest of many inks with others like them, and lose some chroma.
+    const double solidLimit =
+        intent != kIntentRelative && inkCount > 4 ? 1.5 * kSolidLimit : kSolidLimit;
     BVVector misses = goThereAndBack(printable);
     misses.Sort();
     const double median = Median(misses);
@@ -205,7 +208,7 @@ struct BVICCProfileTest::Faults {
       Add(kTestIntegrityPCS, intent,
           FillTestText("ICCTestColorsMiss", "half of the colors come back %.1f off or more",
                        median));
-    } else if (solidMisses.GetMax() > kSolidLimit) {
+    } else if (solidMisses.GetMax() > solidLimit) {
       Add(kTestIntegrityPCS, intent,
           FillTestText("ICCTestColorMisses", "%s comes back %.1f off", solidMisses.GetMax(),
                        GetInkName(solidMisses.GetMaxIndex())));
