@@ -435,6 +435,28 @@ TEST_F(Pages, OfRGBAloneNeedNoGroup) {
   ExpectSame(plates[0], plates[1], 0);
 }
 
+// Mixed in RGB, it would be printed in all of them.
+TEST_F(Pages, KeepHalfTransparentGrayInBlack) {
+  PutFiveInkPress();
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+               "/Resources<</ExtGState<</Half<</ca .5>>>>>>",
+               MakeStreamObject("", "1 0 0 rg 0 0 30 60 re f /Half gs 0 g 60 0 60 60 re f")}));
+  MakeConfiguration("Other", {{"Type", "2"},
+                              {"Mode", "1"},
+                              {"DocumentColorSpaceProfile", "default_cmyk.icc"},
+                              {"DstProfile", "five.icc"}});
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+  for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+    const i32 tint = plate->GetRow(30)[90];
+    EXPECT_TRUE(ink == "Black" ? tint > 60 : tint < 20) << ink << tint;
+  }
+}
+
 // Another press prints them as far as it can, and inks beside them stay what they are.
 TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
   PutFiveInkPress();

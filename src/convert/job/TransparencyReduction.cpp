@@ -209,7 +209,8 @@ bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
     return !hasPlates && !paint.printsOverOthers;
   }
   if (paint.hasOtherColors || HasManyInks()) return !paint.hasOtherColors;
-  const bool mayBeMixedInRGB = info_.losesRGB && info_.usesSourceProfile && !paint.hasGlows;
+  const bool mayBeMixedInRGB = info_.losesRGB && info_.usesSourceProfile && paint.hasRGB &&
+                               !paint.hasGray && !paint.hasGlows;
   return KeepsRGB() && (paint.isMixedInRGB || mayBeMixedInRGB) && rgb.Holds(paint);
 }
 
