@@ -15,7 +15,7 @@ bool IsGroup(const PDFObj& value) {
   return value.GetType() == PDFObj::kDict && value.DictGet("Type"_pdf).IsName("OCG"_pdf);
 }
 
-// The groups that the properties of marked content stand for.
+// The groups that the properties of marked content, or the "OC" of a form or image, stand for.
 void AddGroups(const PDFObj& properties, BVArray<PDFObj>& groups) {
   if (properties.GetType() != PDFObj::kDict) return;
   if (IsGroup(properties)) groups.Add(properties);
@@ -71,6 +71,7 @@ const BVArray<PDFObj>& PDFConvertPageFilter::GetLayerGroups() {
   layerContent_ = markedContent_;
   PDFConvertPageFilter* const parent = BVCast<PDFConvertPageFilter>(parent_);
   layerGroups_ = parent ? parent->GetLayerGroups() : BVArray<PDFObj>();
+  AddGroups(content_.DictGet("OC"_pdf), layerGroups_);
   for (const PDFObj& properties : layerContent_) {
     AddGroups(properties.GetType() == PDFObj::kName
                   ? GetResource("Properties"_pdf, properties.GetName())
@@ -83,7 +84,10 @@ const BVArray<PDFObj>& PDFConvertPageFilter::GetLayerGroups() {
 BVArray<PDFConvertPageFilter::Layer> PDFConvertPageFilter::GetLayers(
     const PDFPaintElement& element) {
   BVArray<Layer> layers;
-  const BVArray<PDFObj>& groups = GetLayerGroups();
+  BVArray<PDFObj> groups = GetLayerGroups();
+  if (element.IsForm() || element.IsImage()) {
+    AddGroups(element.GetObject().DictGet("OC"_pdf), groups);
+  }
   for (const PDFObj& group : groups) {
     const PDFObj name = group.DictGet("Name"_pdf);
     layers.Add({name.GetString(), group});

@@ -258,6 +258,31 @@ TEST_F(PageFilter, LayersFollowTheirRules) {
   }
 }
 
+// As watermarks do.
+TEST_F(PageFilter, FormsAndImagesMayNameTheirLayer) {
+  const std::vector<std::string> others = {
+      "<</Type/OCG/Name(Draft)>>",
+      MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]/OC 5 0 R", "0.5 g 0 0 9 9 re f"),
+      MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                       "/OC<</Type/OCMD/OCGs[5 0 R]>>",
+                       "a"),
+      MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]", "0.5 g 0 0 9 9 re f")};
+  const struct {
+    const char *name, *result;
+  } cases[] = {{"Draft", "/Other Do "}, {"$BACKGROUND", "/Form Do /Image Do "}};
+  for (const auto& c : cases) {
+    const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
+    PDFLayerRule rule;
+    rule.SetName(c.name);
+    rule.SetOption(PDFLayerRule::kRemove);
+    rules->AddItemCopy(rule);
+    matcher_.settings.layerRules = rules;
+    Convert("/Form Do /Image Do /Other Do",
+            "/Resources<</XObject<</Form 6 0 R/Image 7 0 R/Other 8 0 R>>>>", others);
+    EXPECT_EQ(GetContent(), c.result) << c.name;
+  }
+}
+
 TEST_F(PageFilter, NamesOfLayersMayBeUTF16) {
   const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
   PDFLayerRule rule;
