@@ -47,6 +47,8 @@ class BVColorException : public BVRefTrafo {
   // read is left out. Set the tolerance first.
   virtual void SetExceptionList(const BVString& text);
   virtual void SetInkLimit(const BVVector& channelLimits, double inkTotal);
+  // How far from the full yellow of a screen the other inks are all there, as a part of yellow.
+  virtual void SetWidthOfYellow(double width) { widthOfYellow_ = width, view_ = {}; }
 
   i32 GetSrcDim() const override { return srcDim_; }
   i32 GetDstDim(i32) const override { return dstDim_; }
@@ -145,7 +147,7 @@ class BVColorException : public BVRefTrafo {
                      bool keepsInkLimit);
 
   u32 flags_ = 0, multiColorOptions_ = 0, channelMask_ = 0xFFFF;
-  double tolerance_ = 0.01;
+  double tolerance_ = 0.01, widthOfYellow_ = 0.19;
   u32 srcType_ = 0, dstType_ = 0;
   i32 srcDim_ = 0, dstDim_ = 0;
   SourceColors sourceColors_[2];  // of the source type, and of the one it is converted to

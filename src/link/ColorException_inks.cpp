@@ -70,6 +70,21 @@ double GetLargest(BVVector values, i32 place) {
   return values[values.GetDim() - 1 - place];
 }
 
+// Lime that no ink can print keeps its hue at the cost of its strength. Full yellow does not, and
+// the way from one to the other would have an edge: so next to yellow lime is as strong.
+BVVector StrengthenLime(const BVVector& source, const BVVector& color) {
+  constexpr double kSoonest = 6, kFarthest = 70, kPalest = 40;  // percent of ink
+  const double cyan = source[0] - source[1], pale = source[1] + 100 - source[2];
+  const double yellow = color[2], missing = std::min(100 - yellow, yellow - 50);
+  if (cyan <= 0 || cyan >= kFarthest || pale >= kPalest || missing <= 0) return color;
+  const double nearness =
+      std::min(1.0, cyan / kSoonest) * (1 - cyan / kFarthest) * (1 - pale / kPalest);
+  BVVector strong = color * (1 + nearness * missing / yellow);
+  strong[3] = color[3];
+  BVColors::ClipColor(strong);
+  return strong;
+}
+
 }  // namespace
 
 bool BVColorException::HasSolids(const BVVector& source) {
@@ -368,9 +383,14 @@ BVColorException::Structure BVColorException::FindStructure(const BVVector& inks
     if (Has(flags)) weight = std::max(weight, CalcWeight(foreignInk, limit));
   };
   // Colours of a screen pass its primaries in smooth tones: other inks come in by and by.
-  // Cyan is in a hurry beside yellow, or lime would turn yellow.
   const double most = GetLargest(inks, 0);
-  const double beside = isRGB ? 0.3 * most : second, besideYellow = isRGB ? 0.18 * most : second;
+  double beside = second, besideYellow = second;
+  if (isRGB) {
+    constexpr double kPaleWidth = 0.35;
+    const double pale = std::min(1.0, (100 - most) / 50);
+    beside = 0.3 * most;
+    besideYellow = (widthOfYellow_ + pale * (kPaleWidth - widthOfYellow_)) * most;
+  }
   raise(found.primary, PureC | PurePrimaries, GetLengthWithout(inks, 0), beside);
   raise(found.primary, PureM | PurePrimaries, GetLengthWithout(inks, 1), beside);
   raise(found.primary, PureY | PurePrimaries, GetLengthWithout(inks, 2), besideYellow);
@@ -505,6 +525,9 @@ BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source,
   if (isFourInks && hasBlack) {
     if (Has(BlackOverprint | Preserve100Black) && black > 99.6) original[3] = 100;
     original = inkLimit_.Apply(original);
+  }
+  if (source.GetType() == kColorRGB && hasBlack && Has(PureY | PurePrimaries)) {
+    original = StrengthenLime(inks, original);
   }
 
   // Every exception corrects the original, and each channel keeps the strongest correction.

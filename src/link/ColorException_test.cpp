@@ -265,12 +265,31 @@ TEST(ColorException, YellowStaysPureWithoutAStep) {
   BVColorException exception(kColorRGB, kColorCMYK);
   exception.SetFlags(PureY | FilterExceptions);
   const auto getCyan = [&](double red) {
-    return exception.ApplyExceptions(RGB(red, 255, 0), CMYK(20, 0, 80, 0))[0];
+    return exception.ApplyExceptions(RGB(red, 255, 0), CMYK(20, 0, 100, 0))[0];
   };
   EXPECT_EQ(getCyan(255), 0);
   EXPECT_EQ(getCyan(150), 20);
   for (i32 red = 150; red < 255; red += 15) {
     EXPECT_NEAR(getCyan(red), getCyan(red + 15), 11) << red;
+  }
+}
+
+TEST(ColorException, LimeBesideYellowIsAsStrong) {
+  BVColorException exception(kColorRGB, kColorCMYK);
+  exception.SetFlags(PureY | FilterExceptions);
+  const BVVector printed = CMYK(10, 0, 85, 0);
+  const struct {
+    BVVector color;
+    double least, most;
+  } cases[] = {
+      {RGB(239, 255, 0), 96, 100}, {RGB(191, 255, 0), 92, 96}, {RGB(255, 255, 0), 85, 85},
+      {RGB(255, 239, 0), 85, 85},  {RGB(64, 255, 0), 85, 85},  {RGB(239, 255, 128), 85, 85},
+      {RGB(120, 128, 0), 85, 85},
+  };
+  for (const auto& c : cases) {
+    const BVVector result = exception.ApplyExceptions(c.color, printed);
+    EXPECT_GE(result[2], c.least) << c.color.ToText().CStr();
+    EXPECT_LE(result[2], c.most) << c.color.ToText().CStr();
   }
 }
 

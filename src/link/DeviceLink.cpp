@@ -1,9 +1,11 @@
 #include "link/DeviceLink.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/core/Error.h"
 #include "base/core/Progress.h"
+#include "color/cie/CIEFormulas.h"
 #include "color/cie/ICCIntent.h"
 #include "color/separation/InkLimitSeparation.h"
 #include "color/space/ChannelTrafos.h"
@@ -64,6 +66,20 @@ BVVector SaveDeviceInk(BVTrafo* device, const BVVector& color) {
   return separation.SaveInk(color);
 }
 
+// The hue of a device colour beside white, in degrees of OKLab: those of Lab bend around yellow.
+double CalcSeenHue(BVTrafo& device, const BVVector& color) {
+  constexpr BVMatrix3 kCones = {
+      {0.7431, 0.3492, -0.0924, 0.0055, 0.937, 0.0575, 0.0447, 0.2529, 0.7027}};
+  const BVVector white = ConvertColor(kColorXYZ, device.Apply(BVColors::GetWhite(color.GetType())));
+  const BVVector xyz = ConvertColor(kColorXYZ, device.Apply(color));
+  double relative[3], cones[3];
+  for (i32 i = 0; i < 3; ++i) relative[i] = white[i] > 0 ? xyz[i] / white[i] : 0;
+  kCones.Apply(relative, cones);
+  const double l = std::cbrt(cones[0]), m = std::cbrt(cones[1]), s = std::cbrt(cones[2]);
+  return std::atan2(0.0259 * l + 0.7828 * m - 0.8087 * s, 1.978 * l - 2.4286 * m + 0.4506 * s) /
+         kDegree;
+}
+
 // One build. The steps stand in the order in which they run.
 class LinkBuilder {
  public:
@@ -115,6 +131,7 @@ class LinkBuilder {
     return srcType_ == kColorRGB || (srcType_ == kColorCMYK && dstChannels_ > 3);
   }
   bool HasManyInks() const { return srcChannels_ > 5 && dstChannels_ > 3; }
+  double CalcWidthOfYellow() const;
   BVPtr<BVColorException> NewException(u32 flags, u32 dstType, double tolerance) const;
   BVPtr<BVTrafo> NewSeparatingInverse(BVTrafo* separation) const {
     const auto make = [&] {
@@ -373,8 +390,22 @@ BVPtr<BVColorException> LinkBuilder::NewException(u32 flags, u32 dstType, double
   return result;
 }
 
+// Pure yellow ink has another hue than that of a screen, most of all on uncoated papers. The
+// farther they are apart, the sooner lime gets its own hue again.
+double LinkBuilder::CalcWidthOfYellow() const {
+  constexpr double kNarrowest = 0.08, kWidest = 0.19, kPerDegree = 0.024, kFarthest = 16.05;
+  BVVector ink = BVColors::GetWhite(dstType_);
+  ink[2] = 100;
+  const double turn =
+      CalcSeenHue(*params_.srcTrafo, BVColors::GetRGBYellow()) - CalcSeenHue(*destination_, ink);
+  return std::clamp(kPerDegree * (kFarthest - turn), kNarrowest, kWidest);
+}
+
 void LinkBuilder::MakeExceptions() {
-  const auto complete = [this](BVColorException& exception) {
+  const bool passesYellow = srcType_ == kColorRGB && dstChannels_ > 3 && params_.dstTrafo;
+  const double widthOfYellow = passesYellow ? CalcWidthOfYellow() : 0;
+  const auto complete = [&](BVColorException& exception) {
+    if (passesYellow) exception.SetWidthOfYellow(widthOfYellow);
     exception.SetLinearizations(tones_->srcCurves.GetOrNull(), tones_->linkCurves.GetOrNull(),
                                 tones_->blackCurve, false);
     exception.SetInkLimit(black_, inkTotal_);
