@@ -16,9 +16,10 @@ class BVMultiColorGeneration;
 class BVOOGMappingTrafo : public BVColorTypeTrafo {
  public:
   // From device values to colours. Separation and inks say which device values are in use; either
-  // may be null. The method of colour difference decides how near is near.
+  // may be null. The method of colour difference decides how near is near. Full yellow needs some
+  // cyan for smooth tones on its way to lime, unless it shall be pure.
   BVOOGMappingTrafo(BVTrafo* device, BVTrafo* separation, BVMultiColorGeneration* inks,
-                    i32 deltaMethod);
+                    i32 deltaMethod, bool keepsYellowPure = true);
 
   i32 GetSrcDim() const override { return 0; }
   i32 GetDstDim(i32 srcDim) const override { return 3; }
@@ -29,6 +30,7 @@ class BVOOGMappingTrafo : public BVColorTypeTrafo {
  private:
   BVSupportHull hull_;  // in Lcs without its bends
   double limit_;        // how far from the gamut colours end at most
+  bool keepsYellowPure_;
 };
 
 // Maps black and white of a source to those of a destination, as a rendering intent does; with the

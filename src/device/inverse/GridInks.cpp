@@ -169,7 +169,8 @@ InkMoves::InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
 }
 
 // With `farthest` the colours may lie outside of what can be printed: hues count more for them. The
-// yellow of screens is lighter than any ink: chroma counts more there, or yellow would lose ink.
+// yellow of screens is lighter than any ink: chroma counts more there, or yellow would lose ink,
+// and hue less, or the way from orange to lime would have an edge.
 void InkMoves::AddAims(const GridAims& aims, double farthest, const BVMatrix& inks) {
   constexpr double kFading = 10, kGray = 10;
   const double hueOutside = channels_ > 4 ? 2 : 3;
@@ -191,8 +192,8 @@ void InkMoves::AddAims(const GridAims& aims, double farthest, const BVMatrix& in
     const double yellow = farthest > 0 && channels_ <= 4 ? GetYellowness(a, b) : 0;
     const double hue = farthest > 0 ? hueOutside : 1;
     aims_.push_back({grid_.FindCell(aims.places, i),
-                     {weight, (1 + yellow) * weight / (1 + 0.045 * chroma),
-                      hue * weight / (1 + 0.015 * chroma)}});
+                     {weight, (1 + 2 * yellow) * weight / (1 + 0.045 * chroma),
+                      (1 - yellow / 2) * hue * weight / (1 + 0.015 * chroma)}});
   }
   colors_ = ConcatColumns(colors_, SelectColumns(aims.colors, chosen));
   start_ = ConcatColumns(start_, SelectColumns(start, chosen));

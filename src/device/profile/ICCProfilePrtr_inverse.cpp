@@ -852,8 +852,9 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
                    .isColorimetric = isColorimetric};
   task.model = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
       BVPtr<BVTrafo>(forward, false), task.toMedium, BVNew<BVDefaultColorTrafo>(0, kColorLab)});
-  task.reachable =
-      BVNew<BVOOGMappingTrafo>(task.model.Get(), task.separation, task.inks, deltaMethod);
+  const bool hasMoreInks = forward->GetSrcDim() > 4;
+  task.reachable = BVNew<BVOOGMappingTrafo>(task.model.Get(), task.separation, task.inks,
+                                            deltaMethod, hasMoreInks);
   task.hasLighterInk = HasLighterInk(task);
 
   InverseTable(*this, task, hasLiftedBlack).Write(signature, progress);

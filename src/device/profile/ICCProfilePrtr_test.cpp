@@ -173,16 +173,20 @@ TEST(ICCProfilePrtr, FullYellowKeepsItsInk) {
   BVICCProfilePrtr profile;
   profile.SetSeparation(separation.Get(), false);
   TestPress press;
-  profile.CalcPrtrTables(&press, {0, 17, 0, 0, 33, 0, 0});
-  const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentRelative);
-  const BVVector yellow = ConvertColor(kColorLab, BVVector(3, kColorRGB, 255, 255, 0));
-  EXPECT_GT(inverse->Apply(yellow)[2], 94);
-  // Nor has the way from orange to lime an edge there.
-  const auto print = [&](double red, double green) {
-    const BVVector color = ConvertColor(kColorLab, BVVector(3, kColorRGB, red, green, 0));
-    return profile.GetForwardTrafo(kIntentRelative)->Apply(inverse->Apply(color));
-  };
-  EXPECT_LT((print(239, 255) + print(255, 239) - print(255, 255) * 2).Length(), 17);
+  profile.CalcPrtrTables(&press, {17, 17, 0, 17, 17, 0, 0});
+  for (const i32 intent : {kIntentRelative, kIntentPerceptual}) {
+    const BVPtr<BVTrafo> forward = profile.GetForwardTrafo(intent),
+                         inverse = profile.GetInverseTrafo(intent);
+    const auto findInks = [&](double red, double green) {
+      return inverse->Apply(ConvertColor(kColorLab, BVVector(3, kColorRGB, red, green, 0)));
+    };
+    EXPECT_GT(findInks(255, 255)[2], 94) << intent;
+    // Nor has the way from orange to lime an edge there.
+    const auto print = [&](double red, double green) {
+      return forward->Apply(findInks(red, green));
+    };
+    EXPECT_LT((print(239, 255) + print(255, 239) - print(255, 255) * 2).Length(), 12) << intent;
+  }
 }
 
 TEST(ICCProfilePrtr, LilacsStayLilacOnPrintersDrivenByRGB) {
