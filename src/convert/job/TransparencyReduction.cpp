@@ -175,13 +175,17 @@ bool Reduction::KeepsPartsInRGB() const {
   return settings_.Conversion[kRGBImage] > 0 && info_.losesRGB && HasCMYK();
 }
 
-// Files of images for a press of CMYK and more inks: a single one in RGB would tell neither black
-// nor colours that only a wider RGB holds.
+// Files of images for a press of CMYK and more inks, or from any press straight to another one: a
+// single one in RGB would tell neither black nor colours that only a wider RGB holds.
 bool Reduction::DrawsRGBApart() const {
   if (!drawsOnlyRGB_ || !rasterizes_ || settings_.TR_RasterFormat != kAsImages ||
-      !settings_.TR_ColorSpace.IsEmpty() ||
-      !GetProfileInkNames(*info_.sourceProfile.GetProfile(), false)
-           .Contains(BVInkColorSpace::MakeCMYK())) {
+      !settings_.TR_ColorSpace.IsEmpty()) {
+    return false;
+  }
+  BVProfileSpec& press = info_.otherPress.IsDefined() ? info_.otherPress : info_.sourceProfile;
+  const BVPtr<BVICCProfile> profile = press.GetProfile();
+  if (profile->GetColorSpace() != kColorCMYK &&
+      !GetProfileInkNames(*profile, false).Contains(BVInkColorSpace::MakeCMYK())) {
     return false;
   }
   const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
