@@ -58,12 +58,14 @@ bool ClipsWithText(u32 renderMode) {
   ThrowPDFError(pdfErrBadData, reason, "PDFPageFilter", __LINE__);
 }
 
-// Numbers, and perhaps the name of a pattern behind them.
-void CheckColor(const BVArray<PDFObj>& operands) {
+// Numbers, and behind them the name of a pattern where the colour space has patterns.
+void CheckColor(const BVArray<PDFObj>& operands, const PDFObj& colorSpace) {
   if (operands.IsEmpty()) Refuse("a color without values");
   for (const PDFObj& operand : operands) {
-    const bool isPattern = operand.GetType() == PDFObj::kName && &operand == &operands.Last();
-    if (!isPattern && !operand.IsNumber()) Refuse("a color value that is no number");
+    if (operand.IsNumber()) continue;
+    const bool isPattern = operand.GetType() == PDFObj::kName && &operand == &operands.Last() &&
+                           GetPDFColorSpaceFamily(colorSpace) == "Pattern"_pdf;
+    if (!isPattern) Refuse("a color value that is no number");
   }
 }
 
@@ -147,7 +149,7 @@ void PDFPageFilter::ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj
   }
   for (const DeviceColorOperator& row : kDeviceColorOperators) {
     if (row.id != id) continue;
-    CheckColor(operands);
+    CheckColor(operands, row.colorSpace);
     SetColorSpace(row.side, row.colorSpace, false);
     return SetColor(row.side, operands);
   }
@@ -158,11 +160,11 @@ void PDFPageFilter::ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj
       return SetColorSpace(kFill, GetLast(operands).GetName(), true);
     case PDFOperator::kStrokeColor:
     case PDFOperator::kStrokeColorN:
-      CheckColor(operands);
+      CheckColor(operands, state_.GetColorSpace(kStroke));
       return SetColor(kStroke, operands);
     case PDFOperator::kFillColor:
     case PDFOperator::kFillColorN:
-      CheckColor(operands);
+      CheckColor(operands, state_.GetColorSpace(kFill));
       return SetColor(kFill, operands);
     case PDFOperator::kRenderingIntent:
       return state_.SetRenderingIntent(GetLast(operands).GetName());

@@ -67,6 +67,9 @@ TEST(PDFPageFilter, WhatCannotBeCarriedOutIsLeftOut) {
        "operator 1, \": an operand is missing\noperator 2, Tj: an operand is missing\n"},
       {"rg (a) g 1 g", "1 g\n",
        "operator 1, rg: a color without values\noperator 2, g: a color value that is no number\n"},
+      {"1 0 0 rg /P scn /P g /Pattern cs /P scn", "1 0 0 rg\n/Pattern cs\n/P scn\n",
+       "operator 2, scn: a color value that is no number\n"
+       "operator 3, g: a color value that is no number\n"},
       {"/T <</A/B/C>> BDC EMC", "/T null BDC\nEMC\n", "operator 0: Unexpected >>\n"},
       {"5 w [1 2", "5 w\n", "operator 1: Unexpected EOF while trying to read an object\n"},
       // No damage: numbers as some programs write them.
