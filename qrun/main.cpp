@@ -26,6 +26,7 @@
 #include "convert/job/RasterPDF.h"
 #include "convert/pdf/OpaqueColors.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/OptionalContent.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
@@ -83,6 +84,12 @@ class SpecialObjects : public ObjEnum {
     const PDFObj::Type type = own.GetOwnType();
     if (type == PDFObj::kArray && HasPDFNamedInks(own)) spaces.Add(own);
     if (type == PDFObj::kStream && value.IsRef()) AddGroup(value);
+    const bool isForm = type == PDFObj::kStream && own.DictGet("Subtype"_pdf).IsName("Form"_pdf);
+    const bool isAnnotation = type == PDFObj::kDict && !own.DictGet("Rect"_pdf).IsNull();
+    if ((isForm || isAnnotation) && !own.DictGet("OC"_pdf).IsNull()) layered.Add(own);
+    if (type == PDFObj::kDict && own.DictGet("VE"_pdf).GetType() == PDFObj::kArray) {
+      memberships.Add(own);
+    }
     if (type == PDFObj::kDict && own.DictGet("S"_pdf).GetType() == PDFObj::kName) {
       const PDFObj mask = own.DictGet("G"_pdf);
       if (mask.IsRef()) softMasks_.insert(mask.GetObjNum());
@@ -99,7 +106,9 @@ class SpecialObjects : public ObjEnum {
     return groups;
   }
 
-  BVArray<PDFObj> spaces;  // with named inks
+  BVArray<PDFObj> spaces;       // with named inks
+  BVArray<PDFObj> layered;      // forms and annotations that name their layer
+  BVArray<PDFObj> memberships;  // of layers that an expression combines
 
  private:
   void AddGroup(const PDFObj& form) {
@@ -148,13 +157,14 @@ class Source {
     // What stands in front of the document could be a program to Ghostscript.
     isChanged |= BVFile(file, BVFile::kRead).ReadString(5) != "%PDF-";
     for (const PDFObj& page : GetPages()) {
-      if (keepsAnnotations) isChanged |= RemovePDFAnnotations(page, false);
+      if (keepsAnnotations) isChanged |= RemovePDFAnnotations(document_.Get(), page, false);
       isChanged |= FitPixels(page);
       const PDFObj turn = GetPDFPageAttribute(page, "Rotate"_pdf);
       if (turn.IsNull() || turn.IsIntValue(0)) continue;
       page.DictSet("Rotate"_pdf, 0);
       isChanged = true;
     }
+    isChanged |= HideLayers();
     isChanged |= KeepInheritedColors(special_.GetGroups());
     ShortenInkNames();
     if (!isChanged && drawing.longInks.empty()) return;
@@ -251,6 +261,33 @@ class Source {
       for (const PDFObj& space : info_.GetColorSpaces()) special_.Visit(space);
       drawing.hasNamedInks = true;
     }
+  }
+
+  // Ghostscript draws forms and annotations on whatever layer they are, and knows no expressions.
+  bool HideLayers() {
+    bool isChanged = false;
+    for (const PDFObj& object : special_.layered) {
+      if (IsPDFOptionalContentOn(document_.Get(), object.DictGet("OC"_pdf))) continue;
+      if (object.GetOwnType() == PDFObj::kDict) {
+        object.DictSet("F"_pdf, kPDFHidden);
+      } else {
+        object.DictRemove("Filter"_pdf);
+        object.SetStreamData(BVNew<BVBuffer>(), false);
+      }
+      isChanged = true;
+    }
+    const PDFObj groups = document_->GetRoot().DictGet("OCProperties"_pdf).DictGet("OCGs"_pdf);
+    if (groups.GetType() != PDFObj::kArray || groups.ArraySize() == 0) return isChanged;
+    const PDFObj& group = groups.ArrayAt(0);
+    for (const PDFObj& membership : special_.memberships) {
+      const bool isOn = IsPDFOptionalContentOn(document_.Get(), membership);
+      const bool isGroupOn = IsPDFOptionalContentGroupOn(document_.Get(), group);
+      membership.DictRemove("VE"_pdf);
+      membership.DictSet("OCGs"_pdf, group);
+      membership.DictSet("P"_pdf, document_->InternName(isOn == isGroupOn ? "AnyOn" : "AnyOff"));
+      isChanged = true;
+    }
+    return isChanged;
   }
 
   // Ghostscript makes a file for each ink, named after it, where other letters than plain ones take

@@ -603,6 +603,40 @@ TEST_F(Pages, LeaveOutNotesWithoutALook) {
   }
 }
 
+// Also where a form, a stamp or an expression says so, which Ghostscript does not look at.
+TEST_F(Pages, ShowNothingOfHiddenLayers) {
+  const auto put = [this](const char* name, const std::string& hidden, const std::string& notes) {
+    const std::string form = "/Subtype/Form/BBox[0 0 20 20]", square = "0 0 20 20 re f";
+    Put(name,
+        MakePDF(
+            {"<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>>>",
+             "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+             "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[" + notes +
+                 "]/Resources<</ExtGState<</Half<</ca .5>>>>/XObject<</Shown 7 0 R/Hidden 8 0 R>>"
+                 "/Properties<</Not 9 0 R>>>>>>",
+             MakeStreamObject("", "/Half gs 1 0 0 0 k /Shown Do 1 0 0 1 30 0 cm " + hidden),
+             "<</Type/OCG/Name(On)>>", "<</Type/OCG/Name(Off)>>",
+             MakeStreamObject(form + "/OC 5 0 R", square),
+             MakeStreamObject(form + "/OC 6 0 R", square),
+             "<</Type/OCMD/OCGs 5 0 R/VE[/Not 5 0 R]>>",
+             "<</Subtype/Stamp/F 4/Rect[80 30 100 50]/OC 6 0 R/AP<</N 11 0 R>>>>",
+             MakeStreamObject(form, square)}));
+  };
+  put("bare.pdf", "", "");
+  put("hidden.pdf", "/Hidden Do /OC/Not BDC 0 30 20 20 re f EMC", "10 0 R");
+  Set("TR_Reduce", "1");
+  for (const char* rasterizes : {"0", "1"}) {
+    Set("TR_Rasterize", rasterizes);
+    for (const std::string name : {"bare", "hidden"}) {
+      ASSERT_EQ(Convert(name + "-flat.pdf", name + ".pdf"), "");
+      const std::string draw = "pdftoppm -r 72 -singlefile " + name + "-flat.pdf " + name;
+      ASSERT_EQ(std::system(("cd '" + folder + "' && " + draw).c_str()), 0);
+    }
+    EXPECT_FALSE(Text("bare.ppm").empty());
+    EXPECT_TRUE(Text("hidden.ppm") == Text("bare.ppm")) << rasterizes;
+  }
+}
+
 // As on pages that are not flattened: in whichever colours they are drawn and mixed.
 TEST_F(Pages, KeepPureBlackFlattened) {
   PutFiveInkPress();

@@ -13,6 +13,7 @@
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/Fields.h"
 #include "pdf/document/ImageXObject.h"
+#include "pdf/document/OptionalContent.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/ProfileColorSpace.h"
@@ -72,14 +73,15 @@ BVPtr<BVStream> PackRuns(const BVPixMapTiff& image) {
 
 }  // namespace
 
-bool RemovePDFAnnotations(const PDFObj& page, bool isShown) {
+bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown) {
   const BVArray<PDFObj> all = GetPDFAnnotations(page);
   const PDFObj others = PDFObj::NewArray(all.GetCount());
   for (const PDFObj& annotation : all) {
     if (annotation.GetType() != PDFObj::kDict) continue;
     const i32 flags = GetPDFAnnotationFlags(annotation);
     const bool isPrinted = (flags & (kPDFHidden | kPDFPrinted)) == kPDFPrinted;
-    const bool hasLook = isPrinted && !annotation.DictGet("AP"_pdf).IsNull();
+    const bool hasLook = isPrinted && !annotation.DictGet("AP"_pdf).IsNull() &&
+                         IsPDFOptionalContentOn(document, annotation.DictGet("OC"_pdf));
     if (hasLook != isShown) others.ArrayAppend(annotation);
   }
   if (others.ArraySize() == all.GetCount()) return false;
@@ -159,7 +161,7 @@ void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
     if (annotation.GetType() != PDFObj::kDict) continue;
     if (annotation.DictGet("Subtype"_pdf).IsName(widget)) fields_.Add(annotation);
   }
-  RemovePDFAnnotations(page, true);  // they would be painted twice
+  RemovePDFAnnotations(document_.Get(), page, true);  // they would be painted twice
 }
 
 void RasterPDF::CoverPage(i32 index, const BVFileSpec& file, const BVBuffer& stencil) {

@@ -9,8 +9,8 @@
 
 // An image of a page shows the annotations that print and have a look of their own. Takes these
 // out, or all others, which viewers draw by themselves: links, notes without a look, fields to fill
-// in. Answers whether there were any.
-bool RemovePDFAnnotations(const PDFObj& page, bool isShown);
+// in, and what lies on hidden layers. Answers whether there were any.
+bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown);
 
 class RasterPDF {
  public:

@@ -500,7 +500,7 @@ BVFileSpec Reduction::LeaveOutAnnotations(const BVFileSpec& file) {
   const BVPtr<PDFDoc> document = Open(file);
   bool isChanged = false;
   for (const PDFObj& page : GetPDFPages(document.Get())) {
-    isChanged |= RemovePDFAnnotations(page, false);
+    isChanged |= RemovePDFAnnotations(document.Get(), page, false);
   }
   if (!isChanged) return file;
   const BVFileSpec drawn = job_.NewTemporaryFile("DRAWN", BVFileSpec::kPDF);

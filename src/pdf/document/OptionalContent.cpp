@@ -10,6 +10,22 @@ bool IsListed(const PDFObj& configuration, PDFAtom key, const PDFObj& group) {
   return list.GetType() == PDFObj::kArray && list.ArrayFind(group) >= 0;
 }
 
+// A visibility expression: a group, or "And", "Or" or "Not" with others behind it. What stands
+// behind too many arrays is shown.
+bool IsExpressionOn(PDFDoc* doc, const PDFObj& value, i32& arraysLeft) {
+  if (value.GetType() != PDFObj::kArray) return IsPDFOptionalContentGroupOn(doc, value);
+  if (--arraysLeft < 0 || value.ArraySize() == 0) return true;
+  const PDFObj& rule = value.ArrayAt(0);
+  const bool isAnd = rule.IsName(doc->InternName("And"));
+  const bool isNot = rule.IsName(doc->InternName("Not"));
+  for (i32 i = 1; i < value.ArraySize(); ++i) {
+    const bool isOn = IsExpressionOn(doc, value.ArrayAt(i), arraysLeft);
+    if (isNot) return !isOn;
+    if (isOn != isAnd) return isOn;
+  }
+  return isAnd;
+}
+
 // The layers of a document that gets content from another one. Those with the same entries are the
 // same layer.
 class LayerMerger {
@@ -162,4 +178,29 @@ bool IsPDFOptionalContentGroupOn(PDFDoc* doc, const PDFObj& group) {
   if (defaults.GetType() != PDFObj::kDict) return true;
   const bool isOff = defaults.DictGet("BaseState"_pdf).IsName("OFF"_pdf);
   return isOff ? IsListed(defaults, "ON"_pdf, group) : !IsListed(defaults, "OFF"_pdf, group);
+}
+
+bool IsPDFOptionalContentOn(PDFDoc* doc, const PDFObj& layer) {
+  constexpr i32 kMostArrays = 100;
+  if (layer.GetType() != PDFObj::kDict) return true;
+  if (!layer.DictGet("Type"_pdf).IsName("OCMD"_pdf)) return IsPDFOptionalContentGroupOn(doc, layer);
+  const PDFObj& expression = layer.DictGet("VE"_pdf);
+  i32 arraysLeft = kMostArrays;
+  if (expression.GetType() == PDFObj::kArray) return IsExpressionOn(doc, expression, arraysLeft);
+
+  const PDFObj& groups = layer.DictGet("OCGs"_pdf);
+  const PDFObj& policy = layer.DictGet("P"_pdf);
+  const auto isPolicy = [&](const char* name) { return policy.IsName(doc->InternName(name)); };
+  const bool needsAll = isPolicy("AllOn") || isPolicy("AllOff");
+  const bool wanted = !isPolicy("AnyOff") && !isPolicy("AllOff");
+  if (groups.GetType() == PDFObj::kDict) return IsPDFOptionalContentGroupOn(doc, groups) == wanted;
+  if (groups.GetType() != PDFObj::kArray) return true;
+  bool hasGroups = false;
+  for (i32 i = 0; i < groups.ArraySize(); ++i) {
+    if (groups.ArrayAt(i).GetType() != PDFObj::kDict) continue;
+    hasGroups = true;
+    const bool fits = IsPDFOptionalContentGroupOn(doc, groups.ArrayAt(i)) == wanted;
+    if (fits != needsAll) return fits;
+  }
+  return needsAll || !hasGroups;
 }

@@ -14,3 +14,5 @@ void MergePDFLayers(PDFDoc* doc, const PDFObj& properties, i32 firstCopy);
 
 // Whether the document shows the group when it is opened. No document is error 3.
 bool IsPDFOptionalContentGroupOn(PDFDoc* doc, const PDFObj& group);
+// The same for what an "OC" entry names: a group, or a membership of several. Null is always shown.
+bool IsPDFOptionalContentOn(PDFDoc* doc, const PDFObj& layer);

@@ -36,6 +36,36 @@ TEST(PDFOptionalContent, WhichGroupsAreOn) {
   EXPECT_ERROR(BVError::ArgErr, IsPDFOptionalContentGroupOn(nullptr, PDFObj()));
 }
 
+TEST(PDFOptionalContent, MembershipsCombineGroups) {
+  const struct {
+    const char* layer;  // 2 is on, 3 is off
+    bool isOn;
+  } kCases[] = {
+      {"null", true},
+      {"3 0 R", false},
+      {"<</Type/OCMD>>", true},
+      {"<</Type/OCMD/OCGs[null]>>", true},
+      {"<</Type/OCMD/OCGs 3 0 R>>", false},
+      {"<</Type/OCMD/OCGs 3 0 R/P/AllOff>>", true},
+      {"<</Type/OCMD/OCGs[2 0 R 3 0 R]>>", true},
+      {"<</Type/OCMD/OCGs[2 0 R 3 0 R]/P/AllOn>>", false},
+      {"<</Type/OCMD/OCGs[2 0 R 3 0 R]/P/AnyOff>>", true},
+      {"<</Type/OCMD/OCGs[2 0 R 3 0 R]/P/AllOff>>", false},
+      {"<</Type/OCMD/OCGs 2 0 R/VE[/Not 2 0 R]>>", false},
+      {"<</Type/OCMD/VE[/And 2 0 R[/Not 3 0 R]]>>", true},
+      {"<</Type/OCMD/VE[/Or 3 0 R[/And 2 0 R 3 0 R]]>>", false},
+      {"<</Type/OCMD/VE 4 0 R>>", true},
+  };
+  for (const auto& [layer, isOn] : kCases) {
+    PDFDoc doc;
+    doc.Open(
+        MakeInput(MakePDF({std::string("<</OCProperties<</D<</OFF[3 0 R]>>>>/A ") + layer + ">>",
+                           "<</Type/OCG>>", "<</Type/OCG>>", "[/And 4 0 R 4 0 R]"})));
+    EXPECT_EQ(IsPDFOptionalContentOn(&doc, doc.GetRoot().DictGet(doc.InternName("A"))), isOn)
+        << layer;
+  }
+}
+
 TEST(PDFOptionalContent, EachLayerOnceInTheTarget) {
   PDFDoc source, target;
   source.Open(MakeInput(
