@@ -295,7 +295,7 @@ TEST(Profiler, WaysToAPrinterProfile) {
     const BVPtr<BVTrafo> there = profiler.GetResult().GetInverseTrafo(1);
     const BVPtr<BVTrafo> back = profiler.GetResult().GetForwardTrafo(1);
     const BVVector gray(3, kColorLab, 50, 0, 0);
-    EXPECT_LT(MaxDistance(ConvertColor(kColorLab, back->Apply(there->Apply(gray))), gray), 3)
+    EXPECT_LT(MaxDistance(ConvertColor(kColorLab, back->Apply(there->Apply(gray))), gray), 2)
         << c.key;
   }
   PressProfiler profiler;
