@@ -66,7 +66,7 @@ BVMatrix3 MakeWeights(const BVVector& color, bool keepsYellowPure) {
   // Yellow would need cyan to keep its hue, which is seen sooner. On both sides of it hue counts
   // more and more: lime would get an edge if that went quickly, and orange spots. With some cyan in
   // full yellow the edge is gone, and that yellow must not lose ink to be as light as on a screen.
-  const double green = keepsYellowPure ? 0.117 : 0.2;
+  const double green = keepsYellowPure ? 0.117 : 0.16;
   const double yellowHue = keepsYellowPure ? 1 : 1.5, yellowLightness = keepsYellowPure ? 2 : 1;
   const double c = color[1], s = color[2], turn = GetTurnFromYellow(c, s);
   const double part = std::min(1.0, turn / (turn > 0 ? green : kOrange));

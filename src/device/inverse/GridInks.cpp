@@ -74,7 +74,7 @@ BVMatrix PrintPlaces(i32 gridSize, const BVMatrix& inks, const BVMatrix& places,
 
 // 1 for full yellow, 0 for grays and for colours far from it.
 double GetYellowness(double a, double b) {
-  constexpr double kReach = 0.3, kFull = 60;
+  constexpr double kReach = 0.2, kFull = 60;
   const double near = std::max(0.0, 1 - std::fabs(GetTurnFromYellow(a, b)) / kReach);
   return near * std::min(1.0, std::hypot(a, b) / kFull);
 }
