@@ -85,7 +85,7 @@ double GetYellowness(double a, double b) {
 class InkMoves {
  public:
   InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed, const GridAims& wanted,
-           double farthest, const BVArray<i32>& fixed, BVTrafo& print);
+           double farthest, const BVArray<i32>& fixed, bool keepsBlack, BVTrafo& print);
 
   void KeepShape() { keepsShape_ = true; }  // only the moves are even, not the inks
   void Improve(bool findsSlopes);
@@ -93,6 +93,7 @@ class InkMoves {
 
  private:
   static constexpr double kSmall = 1e-3;
+  static constexpr i32 kBlack = 3;
 
   struct Aim {
     Cell cell;
@@ -107,6 +108,8 @@ class InkMoves {
   void FindMisses(const BVMatrix& inks, const BVMatrix& inside, const BVMatrix& colors);
   void Solve();
   void Multiply(const Values& moves, Values& result) const;
+  // How many units of a move are a percent of an ink.
+  double GetUnits(i32 ink) const { return ink == kBlack ? black_ : 1; }
   void Fix(Values& values) const {
     for (const i64 point : fixed_) std::fill_n(values.begin() + point * channels_, channels_, 0.0);
   }
@@ -127,10 +130,12 @@ class InkMoves {
   // A round shall not go far, as colours are not linear. More than four inks have many ways to
   // print a colour, of which neighbours must take the same.
   const double careful_, even_;
+  const double black_;  // how much it counts among the inks
+  const double enough_;
   bool keepsShape_ = false;
   const CubicGrid all_;  // the points of the table
   CubicGrid grid_;       // those of which the moves are searched; the others go with them
-  i64 step_ = 1;
+  const i64 step_;
   std::vector<i64> fixed_;
   std::vector<Aim> aims_;
   BVMatrix colors_, start_;        // of the aims: what they should be, and their inks without moves
@@ -140,24 +145,23 @@ class InkMoves {
 
 InkMoves::InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
                    const GridAims& wanted, double farthest, const BVArray<i32>& fixed,
-                   BVTrafo& print)
+                   bool keepsBlack, BVTrafo& print)
     : print_(print),
       channels_(inks.GetRows()),
       inks_(static_cast<std::size_t>(channels_)),
       careful_(channels_ > 4 ? 1e-2 : 3e-3),
       even_(channels_ > 4 ? 2e-3 : 1e-3),
+      black_(keepsBlack ? 3 : 1),
+      enough_(keepsBlack ? 1e-3 : 1e-2),
       all_{gridSize},
-      grid_{gridSize} {
-  constexpr i64 kFewestSteps = 32;
-  while ((all_.size - 1) % (2 * step_) == 0 && (all_.size - 1) / (2 * step_) >= kFewestSteps) {
-    step_ *= 2;
-  }
+      grid_{gridSize},
+      step_(GetSearchedStep(gridSize)) {
   const i64 size = grid_.size = (all_.size - 1) / step_ + 1;
   for (i64 i = 0; i < size * size * size; ++i) {
     const i64 row = i / size / size * all_.size + i / size % size;
     const i32 point = static_cast<i32>((row * all_.size + i % size) * step_);
     for (i32 ink = 0; ink < channels_; ++ink) {
-      first_.push_back(std::clamp(inks.UncheckedGet(ink, point), 0.0, 100.0));
+      first_.push_back(GetUnits(ink) * std::clamp(inks.UncheckedGet(ink, point), 0.0, 100.0));
     }
     if (fixed.Find(point) >= 0) fixed_.push_back(i);
   }
@@ -172,7 +176,7 @@ InkMoves::InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
 // yellow of screens is lighter than any ink: chroma counts more there, or yellow would lose ink,
 // and hue less, or the way from orange to lime would have an edge.
 void InkMoves::AddAims(const GridAims& aims, double farthest, const BVMatrix& inks) {
-  constexpr double kFading = 10, kGray = 10;
+  constexpr double kFading = 10, kGray = 10, kNearBlack = 8, kDeepWeight = 3;
   const double hueOutside = channels_ > 4 ? 2 : 3;
   const BVMatrix start = all_.GetInks(inks, aims.places);
   BVVector misses(start.GetCols());
@@ -181,6 +185,14 @@ void InkMoves::AddAims(const GridAims& aims, double farthest, const BVMatrix& in
     inside.Clamp(0, 100);
     misses = ColumnDistances(print_.ApplyMatrix(inside), aims.colors);
   }
+  // Near black, lightness decides whether gradients of many inks run evenly.
+  const bool hasDeepColors = farthest > 0 && channels_ > 4 && aims.colors.GetCols() > 0;
+  const double darkest = hasDeepColors ? aims.colors.GetRow(0).GetMin() : 0;
+  const auto getLightnessWeight = [&](double lightness) {
+    if (!hasDeepColors) return 1.0;
+    const double part = std::clamp(2 * (1 - (lightness - darkest) / kNearBlack), 0.0, 1.0);
+    return 1 + part * (kDeepWeight - 1);
+  };
   BVArray<i32> chosen;
   for (i32 i = 0; i < start.GetCols(); ++i) {
     const double part = farthest > 0 ? std::min((farthest - misses[i]) / kFading, 1.0) : 1;
@@ -192,7 +204,8 @@ void InkMoves::AddAims(const GridAims& aims, double farthest, const BVMatrix& in
     const double yellow = farthest > 0 && channels_ <= 4 ? GetYellowness(a, b) : 0;
     const double hue = farthest > 0 ? hueOutside : 1;
     aims_.push_back({grid_.FindCell(aims.places, i),
-                     {weight, (1 + 2 * yellow) * weight / (1 + 0.045 * chroma),
+                     {getLightnessWeight(aims.colors.Get(0, i)) * weight,
+                      (1 + 2 * yellow) * weight / (1 + 0.045 * chroma),
                       (1 - yellow / 2) * hue * weight / (1 + 0.015 * chroma)}});
   }
   colors_ = ConcatColumns(colors_, SelectColumns(aims.colors, chosen));
@@ -229,9 +242,9 @@ void InkMoves::FindSlopes(const BVMatrix& inside, const BVMatrix& colors) {
   slopes_.resize(static_cast<std::size_t>(changed.GetCols()) * kLab);
   double* slope = slopes_.data();
   for (i32 i = 0; i < changed.GetCols(); ++i, slope += kLab) {
-    const i32 aim = i / channels_;
+    const i32 aim = i / channels_, ink = i % channels_;
     Subtract(static_cast<std::size_t>(aim), results, i, colors, slope);
-    for (std::size_t k = 0; k < kLab; ++k) slope[k] /= getStep(i % channels_, aim);
+    for (std::size_t k = 0; k < kLab; ++k) slope[k] /= GetUnits(ink) * getStep(ink, aim);
   }
 }
 
@@ -251,7 +264,7 @@ void InkMoves::FindMisses(const BVMatrix& inks, const BVMatrix& inside, const BV
         std::fill_n(slope, kLab, 0.0);  // there is no less than no ink
         continue;
       }
-      const double beyond = value - inside.UncheckedGet(ink, i);
+      const double beyond = GetUnits(ink) * (value - inside.UncheckedGet(ink, i));
       for (std::size_t k = 0; k < kLab; ++k) miss[k] -= slope[k] * beyond;
     }
   }
@@ -282,7 +295,6 @@ void InkMoves::Multiply(const Values& moves, Values& result) const {
 }
 
 void InkMoves::Solve() {
-  constexpr double kEnough = 1e-2;
   const std::size_t count = moves_.size();
   Values rest(count), now(count);
   Values scale(count, kSmall + careful_ + 6 * even_);
@@ -308,7 +320,7 @@ void InkMoves::Solve() {
   }
   Fix(rest);
   SolveGrid(
-      moves_.data(), rest, kEnough, [&](double value, std::size_t i) { return value / scale[i]; },
+      moves_.data(), rest, enough_, [&](double value, std::size_t i) { return value / scale[i]; },
       [&](const Values& way, Values& change) { Multiply(way, change); });
 }
 
@@ -319,7 +331,8 @@ void InkMoves::Improve(bool findsSlopes) {
   for (i32 i = 0; i < inks.GetCols(); ++i) {
     ForCorners(aims_[static_cast<std::size_t>(i)].cell, [&](std::size_t point, double weight) {
       for (i32 ink = 0; ink < channels_; ++ink) {
-        inks.UncheckedAt(ink, i) += weight * moves_[point + static_cast<std::size_t>(ink)];
+        inks.UncheckedAt(ink, i) +=
+            weight * moves_[point + static_cast<std::size_t>(ink)] / GetUnits(ink);
       }
     });
   }
@@ -348,7 +361,7 @@ BVMatrix InkMoves::ApplyTo(const BVMatrix& inks) const {
       if (weight <= 0) continue;
       for (i32 ink = 0; ink < channels_; ++ink) {
         const auto move = static_cast<std::size_t>(index * channels_ + ink);
-        result.UncheckedAt(ink, point) += weight * moves_[move];
+        result.UncheckedAt(ink, point) += weight * moves_[move] / GetUnits(ink);
       }
     }
   }
@@ -357,11 +370,18 @@ BVMatrix InkMoves::ApplyTo(const BVMatrix& inks) const {
 
 }  // namespace
 
+i32 GetSearchedStep(i32 gridSize) {
+  constexpr i32 kFewestSteps = 32;
+  i32 step = 1;
+  while ((gridSize - 1) % (2 * step) == 0 && (gridSize - 1) / (2 * step) >= kFewestSteps) step *= 2;
+  return step;
+}
+
 BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
                      const GridAims& wanted, double farthest, const BVArray<i32>& fixed,
-                     BVTrafo& print) {
+                     bool keepsBlack, BVTrafo& print) {
   constexpr i32 kRounds = 4;
-  InkMoves moves(gridSize, inks, printed, wanted, farthest, fixed, print);
+  InkMoves moves(gridSize, inks, printed, wanted, farthest, fixed, keepsBlack, print);
   for (i32 round = 0; round < kRounds; ++round) moves.Improve(round % 2 == 0);
   return moves.ApplyTo(inks);
 }
@@ -412,7 +432,7 @@ BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,
   const GridAims all{ConcatColumns(aims.places, held),
                      ConcatColumns(aims.colors, PrintPlaces(gridSize, inks, held, print))};
   const GridAims none{BVMatrix(3, 0), BVMatrix(3, 0, aims.colors.GetType())};
-  InkMoves moves(gridSize, inks, all, none, 0, fixed, print);
+  InkMoves moves(gridSize, inks, all, none, 0, fixed, false, print);
   moves.KeepShape();
   for (const bool findsSlopes : {true, false}) moves.Improve(findsSlopes);
   return moves.ApplyTo(inks);

@@ -14,10 +14,11 @@ struct GridAims {
 // Moves the inks of a grid, a column in percent for each grid point, the last input running
 // fastest. `print` leads from them to Lab. All of the `printed` colours can be reached. Nobody
 // knows of the `wanted` ones: those that the grid misses by `farthest` or more don't count. What is
-// `fixed` stays as it is.
+// `fixed` stays as it is. With `keepsBlack` the fourth ink hardly runs back on the way to dark
+// colours where others could take its place.
 BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
                      const GridAims& wanted, double farthest, const BVArray<i32>& fixed,
-                     BVTrafo& print);
+                     bool keepsBlack, BVTrafo& print);
 
 // Between the points of the grid, colours beyond what can be printed may get lighter again on their
 // way to black. `ramps` has `steps` places for each such way, from light to dark. Answers the
@@ -27,3 +28,6 @@ GridAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
 // Moves the inks of a grid towards such colours, while the `held` places keep theirs.
 BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,
                       const BVMatrix& held, const BVArray<i32>& fixed, BVTrafo& print);
+
+// Of a large grid every so many points are searched; those between them follow.
+i32 GetSearchedStep(i32 gridSize);

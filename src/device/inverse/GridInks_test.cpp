@@ -35,8 +35,8 @@ TEST(GridInks, PrintColorsAtThePointsAndBetweenThem) {
     BVMatrix places(3, count), start(inks, count, press.GetSrcType());
     start.Fill(20);
     for (i32 i = 0; i < count; ++i) places.SetColumn(i, table.GetGridPoint(i));
-    const BVMatrix found =
-        FitGridInks(kSize, start, GridAims(), {places, GetColors(places)}, 1000, {kFixed}, press);
+    const BVMatrix found = FitGridInks(kSize, start, GridAims(), {places, GetColors(places)}, 1000,
+                                       {kFixed}, false, press);
     EXPECT_EQ(found.GetColumn(kFixed), start.GetColumn(kFixed));
     for (i32 i = 0; i < count; ++i) table.SetGridValue(i, found.GetColumn(i));
     BVMatrix printed = table.ApplyMatrix(others);

@@ -247,7 +247,8 @@ BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed
 // the black of the device lie on points. Other curves lead back.
 class GridPlaces {
  public:
-  GridPlaces(u32 pcs, i32 gridSize, double blackL)
+  // The black has one of the points that are a multiple of `step`.
+  GridPlaces(u32 pcs, i32 gridSize, double blackL, i32 step)
       : last_(gridSize - 1),
         curves_(BVNew<BVColorLinearization>(pcs)),
         inverse_(BVNew<BVColorLinearization>(pcs)) {
@@ -255,6 +256,7 @@ class GridPlaces {
     if (blackL >= kLeastBlack) {
       // Below the black few points will do: all colours are much the same there.
       blackPoint_ = std::max(1, static_cast<i32>(blackL * 0.01 * last_ / 2));
+      blackPoint_ = (blackPoint_ + step - 1) / step * step;
       if (blackPoint_ >= gridSize - 2) blackPoint_ = 0;
     }
     if (pcs == kColorLab) {
@@ -381,6 +383,17 @@ void PinInputEntry(BVICCLutTag& tag, i32 entry, double value) {
   BVVector values = ReadLutInputEntry(tag, entry);
   values[0] = value;
   WriteLutInputEntry(tag, entry, values);
+}
+
+// Brings light colours near to others. A part of the way is left: of two that are printed alike,
+// the lighter one shall not become the darker one.
+BVMatrix ApproachWhereLight(BVMatrix colors, const BVMatrix& others) {
+  constexpr double kBegin = 50, kEnd = 60, kMost = 0.7;
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    const double part = std::clamp((colors.Get(0, i) - kBegin) / (kEnd - kBegin), 0.0, kMost);
+    colors.SetColumn(i, colors.GetColumn(i) * (1 - part) + others.GetColumn(i) * part);
+  }
+  return colors;
 }
 
 // The grid point of a gray, counted from black.
@@ -627,8 +640,10 @@ BVPtr<BVColorLutTrafo> InverseTable::FitPairs(BVSubProgress& progress) {
 // From the connection space to inks, by way of that table.
 void InverseTable::AppendChain(const BVPtr<BVColorLutTrafo>& table) {
   const bool hasBlack = task_.isColorimetric && darkest_.GetDim() > 0;
+  const i32 step = task_.forward.GetSrcDim() > 4 ? GetSearchedStep(task_.gridSize) : 1;
   const GridPlaces places(pcs_, task_.gridSize,
-                          hasBlack ? ConvertColor(kColorLab, task_.forward.Apply(black_))[0] : 0);
+                          hasBlack ? ConvertColor(kColorLab, task_.forward.Apply(black_))[0] : 0,
+                          step);
   blackPoint_ = places.GetBlackPoint();
   AppendScaling(stages_, pcs_, hasLiftedBlack_, places);
   BVTrafoList& chain = stages_.grid;
@@ -709,6 +724,7 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
     if (printed.colors.Get(0, i) >= black) kept.Add(i);
   }
   printed = {SelectColumns(printed.places, kept), SelectColumns(printed.colors, kept)};
+  const bool hasMoreInks = task_.forward.GetSrcDim() > 4;
   GridAims wanted;
   if (findsColors) {
     const i32 steps = task_.gridSize < kFineSteps ? kSteps : kFineSteps;
@@ -719,22 +735,29 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
     // Nothing prints what lies beyond the gamut: full yellow would lose ink to get lighter. Deep
     // gradients of more than four inks are smoother without that, and coarse grids over XYZ need
     // those colours to lead straight on.
-    const bool isUsual =
-        task_.forward.GetSrcDim() <= 4 && pcs_ == kColorLab && !task_.hasLighterInk;
+    const bool isUsual = pcs_ == kColorLab && !task_.hasLighterInk;
     if (task_.KnowsInks() ? isUsual : !task_.isColorimetric || !task_.hasLighterInk) {
-      wanted.colors = task_.reachable->ApplyMatrix(wanted.colors);
+      const BVMatrix reachable = task_.reachable->ApplyMatrix(wanted.colors);
+      wanted.colors = task_.KnowsInks() && hasMoreInks
+                          ? ApproachWhereLight(wanted.colors, reachable)
+                          : reachable;
     }
     if (darkest_.GetDim() > 0) {
-      constexpr double kAbove = 0.4;  // or deep colours would be darker than black
+      // Deep colours would be darker than black. Those of more than four inks go on to get darker
+      // until they meet it, as no model knows to a tenth how dark many inks are together.
+      constexpr double kAbove = 0.4, kSlope = 2;
       for (i32 i = 0; i < wanted.colors.GetCols(); ++i) {
-        wanted.colors.At(0, i) = std::max(wanted.colors.Get(0, i), black + kAbove);
+        const double lightness = wanted.colors.Get(0, i);
+        const double above =
+            hasMoreInks ? kSlope * std::clamp(lightness / std::max(black, 1.0), 0.0, 1.0) : kAbove;
+        wanted.colors.At(0, i) = std::max(lightness, black + above);
       }
     }
   }
-  const bool hasMoreInks = task_.forward.GetSrcDim() > 4;
   // Nothing is far from white ink on a dark board.
   const double farthest = task_.hasLighterInk ? 1000 : hasMoreInks ? 15 : 18;
-  return FitGridInks(task_.gridSize, values, printed, wanted, farthest, fixed, print);
+  return FitGridInks(task_.gridSize, values, printed, wanted, farthest, fixed,
+                     hasMoreInks && task_.KnowsInks(), print);
 }
 
 // Gradients from the colours of screens to black get darker all the way.

@@ -1,6 +1,7 @@
 #include "device/profile/ICCProfilePrtr.h"
 
 #include <algorithm>
+#include <cmath>
 #include <gtest/gtest.h>
 
 #include "base/core/Error_test.h"
@@ -422,6 +423,36 @@ TEST(ICCProfilePrtr, EightInksPrintTheirColors) {
   EXPECT_LT(difference.CalcDeltas(ToLab(*forward, device), colors).GetMean(), 1.2);
   const BVMatrix found = profile.GetInverseTrafo(kIntentAbsolute)->ApplyMatrix(colors);
   EXPECT_LT(difference.CalcDeltas(press.ApplyMatrix(found), colors).GetMean(), 1.4);
+}
+
+TEST(ICCProfilePrtr, GradientsToBlackNeverGetLighterAgain) {
+  constexpr i32 kSteps = 128, kHues = 36;
+  TestPress press(6, 1.2);
+  const auto separation = NewGCR(300);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  profile.SetMCSeparation(
+      BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kStraight}).Get(), false);
+  profile.CalcPrtrTables(&press, {0, 5, 0, 0, 17, 0, 0});
+  const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentRelative);
+  for (i32 hue = 0; hue < kHues; ++hue) {
+    BVVector top(3, kColorRGB);
+    for (i32 i = 0; i < 3; ++i) {
+      const double place = std::fmod(hue * 6.0 / kHues + 2 * i, 6);
+      top[i] = 255 * std::clamp(std::fabs(place - 3) - 1, 0.0, 1.0);
+    }
+    double lightness = 100, black = 0, lighter = 0, lessBlack = 0;
+    for (i32 step = kSteps; step >= 0; --step) {
+      const BVVector inks = inverse->Apply(ConvertColor(kColorLab, top * (1.0 * step / kSteps)));
+      const double printed = press.Apply(inks)[0];
+      lightness = std::min(lightness, printed);
+      black = std::max(black, inks[3]);
+      lighter = std::max(lighter, printed - lightness);
+      lessBlack = std::max(lessBlack, black - inks[3]);
+    }
+    EXPECT_LT(lighter, 0.5) << hue;
+    EXPECT_LT(lessBlack, 3) << hue;
+  }
 }
 
 TEST(ICCProfilePrtr, GrayComesBackAsItWas) {
