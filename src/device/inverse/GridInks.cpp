@@ -85,7 +85,7 @@ double GetYellowness(double a, double b) {
 class InkMoves {
  public:
   InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed, const GridAims& wanted,
-           double farthest, const BVArray<i32>& fixed, bool keepsBlack, BVTrafo& print);
+           double farthest, const BVArray<i32>& fixed, bool isThorough, BVTrafo& print);
 
   void KeepShape() { keepsShape_ = true; }  // only the moves are even, not the inks
   void Improve(bool findsSlopes);
@@ -130,7 +130,9 @@ class InkMoves {
   // A round shall not go far, as colours are not linear. More than four inks have many ways to
   // print a colour, of which neighbours must take the same.
   const double careful_, even_;
-  const double black_;  // how much it counts among the inks
+  // How much the fourth ink counts: it shall hardly run back on the way to dark colours, where
+  // others could take its place.
+  const double black_;
   const double enough_;
   bool keepsShape_ = false;
   const CubicGrid all_;  // the points of the table
@@ -145,14 +147,14 @@ class InkMoves {
 
 InkMoves::InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
                    const GridAims& wanted, double farthest, const BVArray<i32>& fixed,
-                   bool keepsBlack, BVTrafo& print)
+                   bool isThorough, BVTrafo& print)
     : print_(print),
       channels_(inks.GetRows()),
       inks_(static_cast<std::size_t>(channels_)),
       careful_(channels_ > 4 ? 1e-2 : 3e-3),
       even_(channels_ > 4 ? 2e-3 : 1e-3),
-      black_(keepsBlack ? 3 : 1),
-      enough_(keepsBlack ? 1e-3 : 1e-2),
+      black_(channels_ > 4 ? 3 : 1),
+      enough_(isThorough ? 1e-3 : 1e-2),
       all_{gridSize},
       grid_{gridSize},
       step_(GetSearchedStep(gridSize)) {
@@ -379,9 +381,9 @@ i32 GetSearchedStep(i32 gridSize) {
 
 BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
                      const GridAims& wanted, double farthest, const BVArray<i32>& fixed,
-                     bool keepsBlack, BVTrafo& print) {
+                     bool isThorough, BVTrafo& print) {
   constexpr i32 kRounds = 4;
-  InkMoves moves(gridSize, inks, printed, wanted, farthest, fixed, keepsBlack, print);
+  InkMoves moves(gridSize, inks, printed, wanted, farthest, fixed, isThorough, print);
   for (i32 round = 0; round < kRounds; ++round) moves.Improve(round % 2 == 0);
   return moves.ApplyTo(inks);
 }

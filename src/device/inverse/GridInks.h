@@ -14,11 +14,11 @@ struct GridAims {
 // Moves the inks of a grid, a column in percent for each grid point, the last input running
 // fastest. `print` leads from them to Lab. All of the `printed` colours can be reached. Nobody
 // knows of the `wanted` ones: those that the grid misses by `farthest` or more don't count. What is
-// `fixed` stays as it is. With `keepsBlack` the fourth ink hardly runs back on the way to dark
-// colours where others could take its place.
+// `fixed` stays as it is. A thorough fit is nearer to all colours; it suits inks that change
+// evenly from the start.
 BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
                      const GridAims& wanted, double farthest, const BVArray<i32>& fixed,
-                     bool keepsBlack, BVTrafo& print);
+                     bool isThorough, BVTrafo& print);
 
 // Between the points of the grid, colours beyond what can be printed may get lighter again on their
 // way to black. `ramps` has `steps` places for each such way, from light to dark. Answers the
