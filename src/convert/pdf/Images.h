@@ -80,7 +80,8 @@ class PDFImages {
   PDFObj PlanMaskImage(const PDFObj& image);
   bool Check(const ToProcess& item, const PDFMatrix& sides, bool isPlanned) const;
   void Process(const ToProcess& item, const PDFMatrix& sides);
-  void ReplaceColorKey(const PDFObj& image) const;
+  // `key` has the limits as samples of the picture. Empties it when a mask has taken its place.
+  void ReplaceColorKey(const PDFObj& image, BVArray<u16>& key) const;
   void ResizeMatteMask(const PDFObj& image);
 
   PDFColorProcessor& processor_;

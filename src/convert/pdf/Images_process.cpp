@@ -152,10 +152,10 @@ void PDFImages::Process(const ToProcess& item, const PDFMatrix& sides) {
   const PDFObj base = isIndexed ? PDFObj(space.ArrayAt(1)) : space;
   const i32 width = image.DictGet("Width"_pdf).GetInt();
   const i32 height = image.DictGet("Height"_pdf).GetInt();
-  ReplaceColorKey(image);
   BVArray<u16> colorKey;
   const BVPtr<BVPixMap> pixMap = ReadPDFImage(image, colorKey);
   if (!pixMap) return;
+  ReplaceColorKey(image, colorKey);
   const Resolution resolution(image, sides);
   pixMap->SetResolutionX(resolution.x);
   pixMap->SetResolutionY(resolution.y);
@@ -180,14 +180,14 @@ void PDFImages::Process(const ToProcess& item, const PDFMatrix& sides) {
 }
 
 // Mixed with others, the colours that are not painted become an edge.
-void PDFImages::ReplaceColorKey(const PDFObj& image) const {
-  const PDFObj key = image.DictGet("Mask"_pdf), space = image.DictGet("ColorSpace"_pdf);
-  if (key.GetType() != PDFObj::kArray || image.DictGet("SMask"_pdf).GetType() == PDFObj::kStream ||
-      PDFFilterListContains(image.DictGet("Filter"_pdf), "JPXDecode"_pdf) ||
-      key.ArraySize() != 2 * GetPDFColorSpaceComponentCount(space)) {
+void PDFImages::ReplaceColorKey(const PDFObj& image, BVArray<u16>& key) const {
+  if (key.IsEmpty() || image.DictGet("SMask"_pdf).GetType() == PDFObj::kStream ||
+      PDFFilterListContains(image.DictGet("Filter"_pdf), "JPXDecode"_pdf)) {
     return;
   }
-  image.DictSet("Mask"_pdf, MakeStencil(image, key, image.DictGetInt("BitsPerComponent"_pdf, 8)));
+  image.DictSet("Mask"_pdf, MakeStencil(image, image.DictGet("Mask"_pdf),
+                                        image.DictGetInt("BitsPerComponent"_pdf, 8)));
+  key.RemoveAll();
 }
 
 // A soft mask with a matte must be as large as its image. Others may share it, and have other

@@ -437,6 +437,16 @@ TEST_F(Images, FewerPixelsBesideOneMask) {
   }
 }
 
+// Its mask would be as large as the document claims.
+TEST_F(Images, FewerPixelsNeedAnImageThatIsThere) {
+  const BVPtr<Halve> halve = BVNew<Halve>();
+  prepare_ = [&](PDFColorProcessor& processor) { processor.SetPixMapProcessor(halve.Get()); };
+  ConvertImage(
+      "/Width 4000/Height 4000/BitsPerComponent 8/ColorSpace/DeviceCMYK/Mask[0 0 0 0 0 0 0 0]",
+      "reds");
+  EXPECT_EQ(GetObject(5).DictGet("Mask"_pdf).GetType(), PDFObj::kArray);
+}
+
 // Else the white below a cut-out becomes an edge around it.
 TEST_F(Images, FewerPixelsOfWhatAMaskShows) {
   struct Mean : Halve {
