@@ -259,6 +259,19 @@ TEST(PDFDoc, MetadataKeepTheirLines) {
   }
 }
 
+// Each group needs the prefixes that are declared around all of them.
+TEST(PDFDoc, MetadataDoNotGrowByTheirPrefixes) {
+  std::string text = "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'";
+  for (i32 i = 0; i < 1000; ++i) text += " xmlns:p" + std::to_string(i) + "='a'";
+  text += ">";
+  for (i32 i = 0; i < 1000; ++i) text += "<rdf:Description/>";
+  BVXMPPacket packet, more;
+  packet.MakeEmpty();
+  ASSERT_TRUE(more.Parse((text + "</rdf:RDF>").c_str()));
+  packet.Append(more);
+  EXPECT_LT(packet.ToString().GetLength(), static_cast<i32>(text.size()));
+}
+
 TEST(PDFDoc, DatesOfPDF) {
   const char* const cases[][2] = {{"D:20180430123456+02'00'", "2018-04-30T12:34:56+02:00"},
                                   {"D:2018", "2018-01-01T00:00:00"},

@@ -6,6 +6,7 @@
 #include <set>
 #include <string>
 #include <tinyxml.h>
+#include <vector>
 
 namespace {
 
@@ -353,18 +354,27 @@ void BVXMPPacket::RemoveProperties(const BVString& prefix) {
 void BVXMPPacket::Append(BVXMPPacket& other) {
   TiXmlElement *const rdf = GetRDF(), *const from = other.GetRDF();
   if (!rdf || !from) return;
-  const std::string about = GetSubject(*rdf);
+  // What stands around the groups declares prefixes, too.
+  std::vector<const TiXmlAttribute*> declarations;
+  for (TiXmlElement* outer = from; outer; outer = outer->Parent()->ToElement()) {
+    for (TiXmlAttribute* each = outer->FirstAttribute(); each; each = each->Next()) {
+      if (std::strncmp(each->Name(), "xmlns:", 6) == 0) declarations.push_back(each);
+    }
+  }
+  std::vector<const TiXmlElement*> groups;
   for (const TiXmlElement* group = from->FirstChildElement("rdf:Description"); group;
        group = group->NextSiblingElement("rdf:Description")) {
+    groups.push_back(group);
+  }
+  // Each group gets them all.
+  if (groups.size() * declarations.size() > kMostParts) return;
+
+  const std::string about = GetSubject(*rdf);
+  for (const TiXmlElement* const group : groups) {
     TiXmlElement* const copy = rdf->LinkEndChild(group->Clone())->ToElement();
     copy->SetAttribute("rdf:about", about.c_str());
-    // What stands around it declares prefixes, too.
-    for (TiXmlElement* outer = from; outer; outer = outer->Parent()->ToElement()) {
-      for (TiXmlAttribute* each = outer->FirstAttribute(); each; each = each->Next()) {
-        const bool isDeclaration = std::strncmp(each->Name(), "xmlns:", 6) == 0;
-        if (!isDeclaration || copy->Attribute(each->Name())) continue;
-        copy->SetAttribute(each->Name(), each->Value());
-      }
+    for (const TiXmlAttribute* const each : declarations) {
+      if (!copy->Attribute(each->Name())) copy->SetAttribute(each->Name(), each->Value());
     }
   }
 }

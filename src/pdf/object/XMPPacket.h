@@ -31,7 +31,8 @@ class BVXMPPacket : public BVObject {
                       const BVString& value = BVString());
   // All properties of that prefix.
   void RemoveProperties(const BVString& prefix);
-  // Takes over all properties of a packet that continues this one.
+  // Takes over all properties of a packet that continues this one, or nothing of one that would
+  // become far longer by that.
   void Append(BVXMPPacket& other);
 
  private:
