@@ -183,11 +183,8 @@ bool Reduction::DrawsRGBApart() const {
     return false;
   }
   BVProfileSpec& press = info_.otherPress.IsDefined() ? info_.otherPress : info_.sourceProfile;
-  const BVPtr<BVICCProfile> profile = press.GetProfile();
-  if (profile->GetColorSpace() != kColorCMYK &&
-      !GetProfileInkNames(*profile, false).Contains(BVInkColorSpace::MakeCMYK())) {
-    return false;
-  }
+  const BVInkColorSpace inks = GetProfileInkNames(*press.GetProfile(), false);
+  if (!inks.Contains(BVInkColorSpace::MakeCMYK())) return false;
   const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
   return std::any_of(paints.begin(), paints.end(), [this](const PDFPagePaint& paint) {
     return NeedsBlack(paint, true) || !paint.profileSpaces.IsEmpty();
@@ -274,11 +271,12 @@ void Reduction::ConvertToInks() {
   BVArray<i32> converted, inRGB;
   drawsOnlyRGB_ = others.IsEmpty();
   const bool isInParts = !rasterizes_ || RasterizesInParts();
+  const bool drawsRGB = isInParts || DrawsRGBApart();
   for (i32 page = 1; page <= paints.GetCount(); ++page) {
     if (!range.Contains(page, paints.GetCount())) continue;
     if (isInParts ? others.Find(page) >= 0 : !drawsOnlyRGB_) {
       converted.Add(page);
-    } else if ((isInParts || DrawsRGBApart()) && paints.GetAt(page - 1).hasMeasuredColors) {
+    } else if (drawsRGB && paints.GetAt(page - 1).hasMeasuredColors) {
       inRGB.Add(page);
     }
   }
