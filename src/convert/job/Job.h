@@ -99,7 +99,7 @@ class ProcessingInfo {
   BVVector inkBefore, inkAfter;     // as far as the conversion counted them
   BVFileRemover tempFiles;          // go when the job ends
   const BVString pdfPasswords;
-  ConversionSettings settings;  // as they were when the work began
+  ConversionSettings settings;  // as they were when the work began, but for `isOnOtherPress`
 
  private:
   BVPtr<PDFDoc> document_;

@@ -943,7 +943,6 @@ class StoppingHost : public BVProgress {
   void SetProgress(double) override { BVRaise(BVError::Cancel, "test", 1); }
 };
 
-// All of their work may stand before the first row, or between two reports.
 // Small files hold many. The last part of a profile is missing here.
 TEST_F(PixMapCodecs, JpegFilesMayHaveAnyNumberOfSegments) {
   BVPixMapJpeg image;
@@ -962,6 +961,7 @@ TEST_F(PixMapCodecs, JpegFilesMayHaveAnyNumberOfSegments) {
   EXPECT_EQ(Text("y.jpg").size(), file.size() - 100'000 * 19 + 4 + 14 + 3);
 }
 
+// All of their work may stand before the first row, or between two reports.
 TEST_F(Judged, LongWorkOfCodecsCanBeStopped) {
   Run("convert $in -resize 600x900! a.ppm && cjpeg -progressive -outfile x.jpg a.ppm && "
       "opj_compress -t 100,100 -i a.ppm -o x.jp2");
