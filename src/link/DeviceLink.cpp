@@ -391,14 +391,22 @@ BVPtr<BVColorException> LinkBuilder::NewException(u32 flags, u32 dstType, double
 }
 
 // Pure yellow ink has another hue than that of a screen, most of all on uncoated papers. The
-// farther they are apart, the sooner lime gets its own hue again.
+// farther they are apart, the sooner lime gets its own hue again. Sources wider than sRGB go from
+// yellow to lime in larger steps and would have an edge there, so they get more room.
 double LinkBuilder::CalcWidthOfYellow() const {
   constexpr double kNarrowest = 0.08, kWidest = 0.19, kPerDegree = 0.024, kFarthest = 16.05;
-  BVVector ink = BVColors::GetWhite(dstType_);
+  constexpr double kLime = 223, kUsualStep = 13.5, kPerUnit = 0.025;
+  const BVVector yellow = BVColors::GetRGBYellow();
+  BVVector ink = BVColors::GetWhite(dstType_), lime = yellow;
   ink[2] = 100;
-  const double turn =
-      CalcSeenHue(*params_.srcTrafo, BVColors::GetRGBYellow()) - CalcSeenHue(*destination_, ink);
-  return std::clamp(kPerDegree * (kFarthest - turn), kNarrowest, kWidest);
+  lime[0] = kLime;
+  const auto getLab = [&](const BVVector& color) {
+    return ConvertColor(kColorLab, params_.srcTrafo->Apply(color));
+  };
+  const double turn = CalcSeenHue(*params_.srcTrafo, yellow) - CalcSeenHue(*destination_, ink);
+  const double step = Distance(getLab(yellow), getLab(lime));
+  const double wider = kPerUnit * std::max(0.0, step - kUsualStep);
+  return std::clamp(kPerDegree * (kFarthest - turn) + wider, kNarrowest, kWidest);
 }
 
 void LinkBuilder::MakeExceptions() {

@@ -220,23 +220,31 @@ TEST(DeviceLink, FromManyInks) {
 }
 
 // On uncoated paper yellow ink is far from the hue of a screen's yellow, and stays pure. Lime gets
-// its own hue all the sooner.
+// its own hue all the sooner, but not at once: that would be an edge, most of all from wide
+// sources.
 TEST(DeviceLink, LimeHasItsHueBesidePureYellow) {
   using namespace BVExceptionFlags;
   const BVFileSpec uncoated("/usr/share/color/icc/FOGRA40L.ti3");
   if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
-  BVDeviceLinkParams params;
-  params.linkType = kLinkNewSeparation;
-  params.SetRendering(kIntentBlackCompensation);
-  params.SetSrcProfileFile(kScreenFile);
-  params.SetDstProfileFile(uncoated);
-  params.SetExceptions(FilterExceptions | PureY | PureSecondaries, 0, 0.3, 100, BVString());
-  const auto link = NewDeviceLinkTrafo(params);
-  const BVVector yellow = link->Apply(RGB(255, 255, 0));
-  EXPECT_NEAR(yellow.GetSum(), yellow[2], 1e-6) << yellow.ToText().CStr();
-  const BVVector lime =
-      ConvertColor(kColorLab, params.dstTrafo->Apply(link->Apply(RGB(223, 255, 0))));
-  EXPECT_LT(lime[1], -0.245 * lime[2]) << lime.ToText().CStr();
+  const struct {
+    BVFileSpec source;
+    double mostCyan;
+  } cases[] = {{kScreenFile, 21}, {kAdobeFile, 17}};
+  for (const auto& c : cases) {
+    BVDeviceLinkParams params;
+    params.linkType = kLinkNewSeparation;
+    params.SetRendering(kIntentBlackCompensation);
+    params.SetSrcProfileFile(c.source);
+    params.SetDstProfileFile(uncoated);
+    params.SetExceptions(FilterExceptions | PureY | PureSecondaries, 0, 0.3, 100, BVString());
+    const auto link = NewDeviceLinkTrafo(params);
+    const BVVector yellow = link->Apply(RGB(255, 255, 0));
+    EXPECT_NEAR(yellow.GetSum(), yellow[2], 1e-6) << yellow.ToText().CStr();
+    EXPECT_LT(link->Apply(RGB(239, 255, 0))[0], c.mostCyan);
+    const BVVector lime =
+        ConvertColor(kColorLab, params.dstTrafo->Apply(link->Apply(RGB(223, 255, 0))));
+    EXPECT_LT(lime[1], -0.245 * lime[2]) << lime.ToText().CStr();
+  }
 }
 
 TEST(DeviceLink, ExceptionsOfTheDestination) {
