@@ -36,6 +36,7 @@
 #include "qrun/Ghostscript.h"
 #include "qrun/GroupColors.h"
 #include "qrun/PageCover.h"
+#include "qrun/SpaceNames.h"
 
 namespace {
 
@@ -90,6 +91,10 @@ class SpecialObjects : public ObjEnum {
     if (type == PDFObj::kDict && own.DictGet("VE"_pdf).GetType() == PDFObj::kArray) {
       memberships.Add(own);
     }
+    if (type == PDFObj::kDict) {
+      const PDFObj& names = own.DictGet("ColorSpace"_pdf);
+      if (HasShortSpaceName(names)) shortNames.Add(names);
+    }
     if (type == PDFObj::kDict && own.DictGet("S"_pdf).GetType() == PDFObj::kName) {
       const PDFObj mask = own.DictGet("G"_pdf);
       if (mask.IsRef()) softMasks_.insert(mask.GetObjNum());
@@ -109,6 +114,7 @@ class SpecialObjects : public ObjEnum {
   BVArray<PDFObj> spaces;       // with named inks
   BVArray<PDFObj> layered;      // forms and annotations that name their layer
   BVArray<PDFObj> memberships;  // of layers that an expression combines
+  BVArray<PDFObj> shortNames;   // resources that name colour spaces like those of inline images
 
  private:
   void AddGroup(const PDFObj& form) {
@@ -166,6 +172,10 @@ class Source {
     }
     isChanged |= HideLayers();
     isChanged |= KeepInheritedColors(special_.GetGroups());
+    if (!special_.shortNames.IsEmpty()) {
+      RenameSpaces(*document_, GetPages(), special_.shortNames);
+      isChanged = true;
+    }
     ShortenInkNames();
     if (!isChanged && drawing.longInks.empty()) return;
     drawing.document = NewFile(BVFileSpec::kPDF);

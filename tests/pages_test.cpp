@@ -766,6 +766,57 @@ TEST_F(Pages, MayHaveInksWithLongNames) {
   EXPECT_EQ(inks, "Gold;" + name + ";");
 }
 
+// Ghostscript takes these for device colours, as they are in inline images alone.
+TEST_F(Pages, MayCallSpotColorsLikeTheDevice) {
+  const auto put = [this](const char* name, const std::array<std::string, 3>& names) {
+    const std::string tint = "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1";
+    const std::string spaces = "/Resources<</ColorSpace<</" + names[0] + "[/Separation/Gold" +
+                               tint + "[0 .3 .8 .1]>>]/" + names[1] + "[/Separation/Mint" + tint +
+                               "[.5 0 .4 0]>>]/" + names[2] + "[/Separation/Rose" + tint +
+                               "[0 .6 .2 0]>>]>>";
+    const std::string box = "/BBox[0 0 20 20]", square = " 0 0 20 20 re f ";
+    const std::string first = "/" + names[0] + " cs .8 scn", second = "/" + names[1] + "  cs 1 scn",
+                      third = "/" + names[2] + "%\nCS 1 SCN";
+    Put(name,
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]" + spaces +
+                     "/XObject<</Own 6 0 R/Bare 7 0 R>>/Pattern<</Tiles 8 0 R>>/Font<</Font 9 0 R>>"
+                     ">>>>",
+                 "<</Type/Page/Parent 2 0 R/Contents[4 0 R 5 0 R]>>",
+                 // Between two of them an image in gray, whose data look like the start of a text.
+                 MakeStreamObject("", first + square +
+                                          "q 20 0 0 20 20 0 cm BI/W 2/H 1/BPC 8/CS/G "
+                                          "ID (\300EI Q /" +
+                                          names[1]),
+                 MakeStreamObject("", "cs 1 scn 40 0 20 20 re f " + third +
+                                          " 8 w 60 10 m 80 10 l S 1 0 0 1 0 30 cm /Own Do "
+                                          "1 0 0 1 20 0 cm /Bare Do /Pattern cs /Tiles scn "
+                                          "20 0 20 20 re f BT /Font 20 Tf 40 0 Td (A) Tj ET"),
+                 MakeStreamObject("/Subtype/Form" + box + spaces + ">>", second + square),
+                 MakeStreamObject("/Subtype/Form" + box, first + square),
+                 MakeStreamObject("/PatternType 1/PaintType 1/TilingType 1/XStep 20/YStep 20" +
+                                      box + spaces + ">>",
+                                  second + square),
+                 "<</Type/Font/Subtype/Type3/FontMatrix[.05 0 0 .05 0 0]/FontBBox[0 0 20 20]"
+                 "/FirstChar 65/LastChar 65/Widths[20]/Encoding<</Differences[65/a]>>"
+                 "/CharProcs<</a 10 0 R>>" +
+                     spaces + ">>>>",
+                 MakeStreamObject("", "20 0 d0 " + first + square)}));
+  };
+  put("plain.pdf", {"A", "B", "C"});
+  put("short.pdf", {"G", "RGB", "CMYK"});
+  for (const char* key : {"TR_Reduce", "TR_ReduceAlways", "TR_Rasterize", "TR_RasterFormat"}) {
+    Set(key, "1");
+  }
+  Set("TR_RasterResolution", "72");
+  ASSERT_EQ(Convert("plain.tif", "plain.pdf"), "");
+  ASSERT_EQ(Convert("short.tif", "short.pdf"), "");
+  const Plates plates = Split(folder + "short.tif");
+  ASSERT_EQ(plates.size(), 7u);
+  EXPECT_EQ(plates.at("Gold")->GetRow(50)[10], 204);
+  ExpectSame(plates, Split(folder + "plain.tif"), 0);
+}
+
 TEST_F(Pages, BecomeGray) {
   for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
   Set("TR_RasterResolution", "72");
