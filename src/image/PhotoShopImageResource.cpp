@@ -244,8 +244,10 @@ bool BVPhotoShopImageResource::GetResolution(double& x, double& y) const {
   const BVArray<u8> data = GetData(kResolution);
   if (data.GetCount() < 16) return false;
   const u8* bytes = data.GetData();
-  x = ReadU16(bytes) + ReadU16(bytes + 2) / 65536.0;
-  y = ReadU16(bytes + 8) + ReadU16(bytes + 10) / 65536.0;
+  const u32 across = ReadU32(bytes), down = ReadU32(bytes + 8);
+  if (std::min(across, down) <= 1) return false;  // as ImageMagick writes what it does not know
+  x = across / 65536.0;
+  y = down / 65536.0;
   return true;
 }
 

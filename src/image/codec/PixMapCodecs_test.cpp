@@ -142,6 +142,7 @@ TEST_F(Judged, FilesOfOtherProgramsHaveTheirSamples) {
     EXPECT_EQ(image->GetColorType(), test.format.colorType) << test.command;
     EXPECT_EQ(image->GetDataType(), test.dataType) << test.command;
     EXPECT_TRUE(GetSamples(*image) == Judge(test.file, test.format, test.dataType)) << test.command;
+    EXPECT_TRUE(image->GetResolutionX() == 0 || image->GetResolutionX() >= 20) << test.command;
   }
 }
 
