@@ -22,6 +22,7 @@ constexpr i32 kOldInfoSize = 14, kNewInfoSize = 13;
 constexpr u16 kBookColors = 1067;
 constexpr i32 kBookColorSize = 14;
 constexpr i64 kGuideUnit = 32;  // parts of a pixel
+constexpr u16 kSlices = 1050;
 
 PhotoShopColor ReadColor(const u8* bytes) {
   PhotoShopColor color;
@@ -78,6 +79,57 @@ BVArray<u8> MoveGuides(BVArray<u8> guides, Move move) {
     guide[4] = isLying;
   }
   return guides;
+}
+
+struct PixelBox {
+  i64 left, top, right, bottom;
+};
+
+// Areas of a page for the web. They stand in a list, and for newer programs in objects whose
+// members follow one another; most files have both.
+template <class Move>
+BVArray<u8> MoveSlices(BVArray<u8> slices, Move move) {
+  constexpr i64 kMember = 16;
+  u8* const bytes = slices.GetBuffer();
+  const i64 size = slices.GetCount();
+  const auto getNumber = [&](i64 place) { return place + 4 <= size ? ReadU32(bytes + place) : 0; };
+  const auto skipTexts = [&](i64 place, i32 count) {
+    for (; count > 0; --count) place += 4 + i64{2} * getNumber(place);
+    return place;
+  };
+  const auto moveBox = [&](i64 left, i64 top, i64 right, i64 bottom) {
+    if (std::max(right, bottom) + 4 > size) return;
+    const auto get = [&](i64 place) { return static_cast<i32>(getNumber(place)); };
+    PixelBox box = {get(left), get(top), get(right), get(bottom)};
+    move(box);
+    for (const auto& [place, value] :
+         {std::pair{left, box.left}, {top, box.top}, {right, box.right}, {bottom, box.bottom}}) {
+      WriteU32(bytes + place, static_cast<u32>(value));
+    }
+  };
+
+  i64 place = 0;
+  if (getNumber(place) == 6) {
+    moveBox(8, 4, 16, 12);  // the whole picture
+    place = skipTexts(20, 1);
+    u32 count = getNumber(place);
+    for (place += 4; count > 0 && place < size; --count) {
+      const bool hasLayer = getNumber(place + 8) == 1;
+      place = skipTexts(place + (hasLayer ? 16 : 12), 1) + 4;
+      moveBox(place, place + 4, place + 8, place + 12);
+      place = skipTexts(skipTexts(place + 16, 4) + 1, 1) + 12;
+    }
+  }
+  const auto isMember = [&](i64 start, const char* name) {
+    return std::equal(name, name + 8, bytes + start);
+  };
+  for (; place + 4 * kMember <= size + 4; ++place) {
+    if (isMember(place, "Top long") && isMember(place + kMember, "Leftlong") &&
+        isMember(place + 2 * kMember, "Btomlong") && isMember(place + 3 * kMember, "Rghtlong")) {
+      moveBox(place + kMember + 8, place + 8, place + 3 * kMember + 8, place + 2 * kMember + 8);
+    }
+  }
+  return slices;
 }
 
 void FindBookColors(BVArray<PhotoShopDisplayInfo>& infos, const BVArray<u8>& numbers,
@@ -269,6 +321,15 @@ void BVPhotoShopImageResource::Turn(const PictureTurn& turn, i32 width, i32 heig
     const bool isPath = id == kWorkPath || (id >= kFirstPath && id <= kLastPath);
     if (isPath) TurnPath(turn, blocks_[i].data);
   }
+  if (Has(kSlices)) {
+    SetData(kSlices, MoveSlices(GetData(kSlices), [&](PixelBox& box) {
+              if (turn.fromRight) box = {width - box.right, box.top, width - box.left, box.bottom};
+              if (turn.fromBottom) {
+                box = {box.left, height - box.bottom, box.right, height - box.top};
+              }
+              if (turn.isLying) box = {box.top, box.left, box.bottom, box.right};
+            }));
+  }
   if (!Has(kGuides)) return;
   SetData(kGuides, MoveGuides(GetData(kGuides), [&](i64& position, bool& isLying) {
             const bool isMirrored = isLying ? turn.fromBottom : turn.fromRight;
@@ -278,8 +339,17 @@ void BVPhotoShopImageResource::Turn(const PictureTurn& turn, i32 width, i32 heig
 }
 
 void BVPhotoShopImageResource::Scale(double x, double y) {
+  const auto scale = [](i64 position, double factor) {
+    return std::llround(static_cast<double>(position) * factor);
+  };
+  if (Has(kSlices)) {
+    SetData(
+        kSlices, MoveSlices(GetData(kSlices), [&](PixelBox& box) {
+          box = {scale(box.left, x), scale(box.top, y), scale(box.right, x), scale(box.bottom, y)};
+        }));
+  }
   if (!Has(kGuides)) return;
-  SetData(kGuides, MoveGuides(GetData(kGuides), [=](i64& position, bool isLying) {
-            position = std::llround(static_cast<double>(position) * (isLying ? y : x));
+  SetData(kGuides, MoveGuides(GetData(kGuides), [&](i64& position, bool isLying) {
+            position = scale(position, isLying ? y : x);
           }));
 }

@@ -1,5 +1,7 @@
 #include "image/codec/Exif.h"
 
+#include <algorithm>
+
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
 #include "color/space/ColorTypes.h"
@@ -38,10 +40,29 @@ TEST(Exif, PicturesAreTurnedUpright) {
   }
 }
 
-// The pixel below the first knot of the path, and the one where two guides cross.
+// One slice of a pixel, as the older and as the newer programs know it.
+constexpr u16 kSlices = 1050;
+constexpr i32 kSlice = 48, kNewSlice = 100;  // their places
+BVArray<u8> MakeSlices(u32 x, u32 y) {
+  BVArray<u8> slices(kNewSlice + 64);
+  slices[3] = 6;
+  slices[27] = 1;  // of them
+  const u32 box[] = {x, y, x + 1, y + 1};
+  for (i32 i = 0; i < 4; ++i) WriteU32(&slices[kSlice + 4 * i], box[i]);
+  const char* const names[] = {"Leftlong", "Top long", "Rghtlong", "Btomlong"};
+  const i32 places[] = {16, 0, 48, 32};
+  for (i32 i = 0; i < 4; ++i) {
+    std::copy_n(names[i], 8, &slices[kNewSlice + places[i]]);
+    WriteU32(&slices[kNewSlice + places[i] + 8], box[i]);
+  }
+  return slices;
+}
+
+// The pixel below the first knot of the path, the one where two guides cross, and those of slices.
 std::string GetMarkedPixels(const BVPixMap& image) {
   const BVArray<u8> path = image.GetImageResources()->GetData(Resource::kFirstPath),
-                    guides = image.GetImageResources()->GetData(Resource::kGuides);
+                    guides = image.GetImageResources()->GetData(Resource::kGuides),
+                    slices = image.GetImageResources()->GetData(kSlices);
   const auto getPixel = [&](i64 x, i64 y) {
     const u16* const pixel =
         reinterpret_cast<const u16*>(image.GetRow(static_cast<i32>(y))) + 3 * x;
@@ -51,7 +72,9 @@ std::string GetMarkedPixels(const BVPixMap& image) {
   const bool isLying = guides[20] != 0;
   const i64 first = ReadU32(&guides[16]) / 32, second = ReadU32(&guides[21]) / 32;
   return getPixel(getPlace(32, image.GetWidth()), getPlace(28, image.GetHeight())) +
-         getPixel(isLying ? second : first, isLying ? first : second);
+         getPixel(isLying ? second : first, isLying ? first : second) +
+         getPixel(ReadU32(&slices[kSlice]), ReadU32(&slices[kSlice + 4])) +
+         getPixel(ReadU32(&slices[kNewSlice + 24]), ReadU32(&slices[kNewSlice + 8]));
 }
 
 // The colour of each pixel is the place that it comes from.
@@ -77,6 +100,7 @@ TEST(Exif, LargePicturesAreTurnedAsSmallOnesAre) {
     Resource resources;
     resources.SetData(Resource::kFirstPath, path);
     resources.SetData(Resource::kGuides, guides);
+    resources.SetData(kSlices, MakeSlices(100, 20));
     image.SetImageResources(&resources);
     image.SetOrientation(orientation);
     image.TurnUpright();
@@ -93,10 +117,10 @@ TEST(Exif, LargePicturesAreTurnedAsSmallOnesAre) {
       }
     }
     EXPECT_EQ(wrong, 0) << orientation;
-    EXPECT_EQ(GetMarkedPixels(image), "100,20 100,20 ") << orientation;
+    EXPECT_EQ(GetMarkedPixels(image), "100,20 100,20 100,20 100,20 ") << orientation;
     if (!isLying) continue;
     image.Resample(kHeight * 2, kWidth * 3, BVPixMap::kNearest);
-    EXPECT_EQ(GetMarkedPixels(image), "100,20 100,20 ") << orientation;
+    EXPECT_EQ(GetMarkedPixels(image), "100,20 100,20 100,20 100,20 ") << orientation;
   }
 }
 
