@@ -340,6 +340,13 @@ PageDrawing MakeRGBDrawing(const PageDrawing& drawing, const Request& request) {
   return light;
 }
 
+PageDrawing MakeGrayDrawing(const PageDrawing& drawing) {
+  PageDrawing gray = drawing;
+  gray.colorType = kColorGray;
+  gray.profile = BVFileSpec();
+  return gray;
+}
+
 // Where pictures bring colours that the usual RGB does not hold.
 PageDrawing MakeWideDrawing(const PageDrawing& light, const Request& request) {
   PageDrawing wide = light;
@@ -398,11 +405,8 @@ Covers DrawBlack(const Request& request, Source& source, const PageDrawing& whol
                  const BVArray<i32>& pages, std::vector<PageRun>& runs) {
   const BVArray<i32> black = Select(pages, BVArray<i32>(request.Get("--BlackPages")), true);
   const bool isNeutralBlack = request.Get("--NeutralIsBlack").ToBool();
-  PageDrawing gray = whole;
-  gray.colorType = kColorGray;
-  gray.profile = BVFileSpec();
   return Covers(source, black, isNeutralBlack ? OpaqueColors::kGrayAndNeutral : OpaqueColors::kGray,
-                whole, gray, source.NewImages(black.GetCount()), runs);
+                whole, MakeGrayDrawing(whole), source.NewImages(black.GetCount()), runs);
 }
 
 void SaveAsImages(const Request& request) {
@@ -469,7 +473,8 @@ void Reduce(const Request& request) {
   source.UseOutputIntent();
 
   const BVArray<i32> inRGB = Select(pages, getPages("--RGBPages"), true),
-                     inInks = Select(pages, inRGB, false),
+                     inGray = Select(pages, getPages("--GrayPages"), true),
+                     inInks = Select(Select(pages, inRGB, false), inGray, false),
                      partly = Select(inInks, getPages("--PartlyRGBPages"), true);
   const BVArray<BVFileSpec> images = source.NewImages(pages.GetCount());
   std::vector<PageRun> runs;
@@ -479,6 +484,7 @@ void Reduce(const Request& request) {
     runs.push_back(run);
   };
   draw(light, inRGB);
+  draw(MakeGrayDrawing(source.drawing), inGray);
   draw(source.drawing, inInks);
   const auto drawColors = [&](const BVArray<i32>& some, const PageDrawing& whole) {
     return Covers(source, some, OpaqueColors::kRGB, whole, wide, source.NewImages(some.GetCount()),

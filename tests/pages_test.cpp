@@ -457,6 +457,26 @@ TEST_F(Pages, KeepHalfTransparentGrayInBlack) {
   }
 }
 
+// Mixed in RGB, a press would print it with all inks, right beside gray that is black alone.
+TEST_F(Pages, OfGrayAloneAreMixedInGray) {
+  PutFiveInkPress();
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+               "/Resources<</ExtGState<</Half<</ca .5>>>>>>",
+               MakeStreamObject("", ".5 g 0 0 60 60 re f /Half gs 0 g 60 0 60 60 re f")}));
+  MakeConfiguration("Own", {{"Type", "0"}, {"DocumentColorSpaceProfile", "five.icc"}});
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+  for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+    const u8* const row = plate->GetRow(30);
+    EXPECT_NEAR(row[90], row[30], 3) << ink;
+    EXPECT_EQ(row[30] > 60, ink == "Black") << ink;
+  }
+}
+
 // Another press prints them as far as it can, and inks beside them stay what they are.
 TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
   PutFiveInkPress();

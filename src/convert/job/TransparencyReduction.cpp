@@ -410,10 +410,16 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   if (hidesInks) add("--OverprintPages=", FindPDFPages(pages, &PDFPagePaint::printsOverOthers));
   if (!hasColors) return;
   PageRGB rgb = ChooseRGB(pages);
-  BVArray<i32> inRGB, partlyRGB, wide, black;
+  const bool drawsInGray = HasManyInks() && !DrawsRGBApart();
+  BVArray<i32> inRGB, inGray, partlyRGB, wide, black;
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     const PDFPagePaint& page = pages.GetAt(i);
     const bool isDrawnInRGB = IsDrawnInRGB(page, rgb);
+    // Half of a gray is one, too, and printed as that.
+    if (isDrawnInRGB && drawsInGray && page.hasGray && !page.hasRGB && !page.hasMeasuredColors) {
+      inGray.Add(i + 1);
+      continue;
+    }
     if (NeedsBlack(page, isDrawnInRGB)) black.Add(i + 1);
     if (isDrawnInRGB) {
       inRGB.Add(i + 1);
@@ -422,6 +428,7 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
       partlyRGB.Add(i + 1);
     }
   }
+  add("--GrayPages=", inGray);
   add("--RGBPages=", inRGB);
   add("--PartlyRGBPages=", partlyRGB);
   add("--WidePages=", wide);
