@@ -69,19 +69,25 @@ BVVector DarkenByFurtherInks(BVTrafo& model, const BVVector& gray, double inkTot
   return darkest;
 }
 
-// One or two inks on top of a black one make it darker, but not neutral, as three would. Empty
-// where they may print together.
-BVVector FindLoneBlack(BVTrafo& model, const BVVector& darkest) {
+// Black as deep as two or three inks can print it, without those that only tint the black ink.
+// Empty where all of them make it deeper.
+BVVector LeaveOutTints(BVTrafo& model, const BVVector& darkest) {
+  constexpr double kVisible = 2, kDepthOfCast = 0.2;  // in L*
   const i32 inks = darkest.GetDim(), blackInk = FindPrimaryChannels(&model).black;
   if (inks < 2 || inks > 3 || blackInk < 0) return BVVector();
-  BVVector black = BVColors::GetWhite(darkest.GetType());
-  black[blackInk] = darkest[blackInk];
-  const auto getDistance = [&model](const BVVector& color) {
-    constexpr double kCast = 3;  // is seen sooner than a lack of depth
-    const BVVector lab = ConvertColor(kColorLab, model.Apply(color));
-    return std::hypot(lab[0], kCast * lab[1], kCast * lab[2]);
+  const auto getLab = [&model](const BVVector& color) {
+    return ConvertColor(kColorLab, model.Apply(color));
   };
-  return getDistance(black) < getDistance(darkest) ? black : BVVector();
+  BVVector black = darkest;
+  for (i32 ink = 0; ink < inks; ++ink) {
+    if (ink == blackInk) continue;
+    BVVector without = black;
+    without[ink] = 0;
+    const BVVector with = getLab(black), lab = getLab(without);
+    const double cast = std::hypot(with[1], with[2]) - std::hypot(lab[1], lab[2]);
+    if (cast > 0 && lab[0] - with[0] < std::max(kVisible, kDepthOfCast * cast)) black = without;
+  }
+  return black == darkest ? BVVector() : black;
 }
 
 double GetCube(i32 size) {
@@ -180,7 +186,7 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
   if (BVColors::IsInkType(type) && !separation_ && !isDarkestFinal_) {
     double inkTotal = 0;
     const BVPtr<BVTrafo> onPaper = NewPCSChain(model, kIntentRelative);
-    loneBlack_ = FindLoneBlack(*onPaper, CalcDarkestColor(*onPaper, inkTotal));
+    untintedBlack_ = LeaveOutTints(*onPaper, CalcDarkestColor(*onPaper, inkTotal));
   }
   SetXYZTag(FourCC("bkpt"), CalcBlackPoint(model));
 

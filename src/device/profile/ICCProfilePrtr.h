@@ -55,15 +55,15 @@ class BVICCProfilePrtr : public BVICCProfileInput {
   void SetGamutTag(BVTrafo* differences, i32 gridSize, BVProgress* progress = nullptr);
   // The darkest device colour that is printed. The model's colours are those on the paper.
   BVVector CalcDarkestColor(BVTrafo& model, double& inkTotal);
-  // What prints black there. Two and three inks may leave that to one of them.
+  // What prints black there. Of two and three inks, some may only tint it.
   const BVVector& GetBlack(const BVVector& darkest) const {
-    return loneBlack_.GetDim() > 0 ? loneBlack_ : darkest;
+    return untintedBlack_.GetDim() > 0 ? untintedBlack_ : darkest;
   }
   BVVector CalcBlackPoint(BVTrafo* model);  // its colour; without a model that of the profile
 
  private:
   i32 methods_[3];
-  BVVector darkestColor_, loneBlack_;
+  BVVector darkestColor_, untintedBlack_;
   double inkTotal_ = 0;
   bool isDarkestFinal_ = true;
   BVPtr<BVColorSeparationBase> separation_;

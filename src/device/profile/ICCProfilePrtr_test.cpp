@@ -497,27 +497,36 @@ TEST(ICCProfilePrtr, InksAndRGBOfOneDevice) {
   EXPECT_LT(MaxDistance(grays[0], grays[1]), 0.2);
 }
 
-// Magenta below it would make black darker, but red.
-TEST(ICCProfilePrtr, OneOfTwoInksIsBlackAlone) {
-  class MagentaAndBlack : public TestPress {
+// Two inks print the deepest black that they can; a yellow that only tints it stays out.
+TEST(ICCProfilePrtr, BlackOfTwoInks) {
+  class OneInkAndBlack : public TestPress {
    public:
+    explicit OneInkAndBlack(bool isYellow) : isYellow_(isYellow) {}
     i32 GetSrcDim() const override { return 2; }
     u32 GetSrcType() const override { return BVColors::GetNColorType(2); }
     BVVector Apply(const BVVector& in) override {
-      return TestPress::Apply(BVVector::Of(0, in[0], 0, in[1]));
+      const double onBlack = in[0] * (1 - in[1] / 200);  // a part of it does not stick there
+      return TestPress::Apply(isYellow_ ? BVVector::Of(0, 0, onBlack, in[1])
+                                        : BVVector::Of(0, in[0], 0, in[1]));
     }
-  } press;
-  const BVVector both(2, press.GetSrcType(), 100, 100);
-  BVICCProfilePrtr profile;
-  profile.SetInkLimits(both, 200, false);
-  profile.CalcPrtrTables(&press, {17, 17, 0, 17, 17, 0, 0});
-  for (const i32 intent : {kIntentRelative, kIntentPerceptual}) {
-    const BVVector black = profile.GetInverseTrafo(intent)->Apply(BVColors::GetLabBlack());
-    EXPECT_LT(black[0], 0.1) << intent;
-    EXPECT_GT(black[1], 99.9) << intent;
+
+   private:
+    bool isYellow_;
+  };
+  for (const bool isYellow : {false, true}) {
+    OneInkAndBlack press(isYellow);
+    const BVVector both(2, press.GetSrcType(), 100, 100);
+    BVICCProfilePrtr profile;
+    profile.SetInkLimits(both, 200, false);
+    profile.CalcPrtrTables(&press, {17, 17, 0, 17, 17, 0, 0});
+    for (const i32 intent : {kIntentRelative, kIntentPerceptual}) {
+      const BVVector black = profile.GetInverseTrafo(intent)->Apply(BVColors::GetLabBlack());
+      EXPECT_NEAR(black[0], isYellow ? 0 : 100, 0.1) << isYellow << " " << intent;
+      EXPECT_GT(black[1], 99.9) << isYellow << " " << intent;
+    }
+    const BVMatrix dark(BVVector(2, press.GetSrcType(), 100, 70));
+    EXPECT_LT(GetRoundTrip(profile, kIntentRelative, dark)[0], 2) << isYellow;
   }
-  const BVMatrix darkRed(BVVector(2, press.GetSrcType(), 100, 70));
-  EXPECT_LT(GetRoundTrip(profile, kIntentRelative, darkRed)[0], 2);
 }
 
 // White is paper and black is solid, whatever the size of the table: no dots in either.
