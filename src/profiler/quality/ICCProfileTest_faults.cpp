@@ -151,21 +151,23 @@ struct BVICCProfileTest::Faults {
   void FindWrongGray(i32 intent) {
     if (!hasGrays && intent != kIntentRelative) return;  // colours that take the place of grays
     const BVMatrix printed = GetColors(GetInks(MakeGrays(), intent), kIntentRelative);
-    const auto getCast = [&](i32 i) {
-      BVVector gray = printed.GetColumn(i);
-      gray[1] = gray[2] = 0;
-      return CalcGrayMiss(gray, printed.GetColumn(i), kIntentRelative);
-    };
+    const auto getGray = [&](i32 i) { return BVVector(3, kColorLab, printed.Get(0, i), 0, 0); };
     RunningStatistics rises, casts;
     double lowest = printed.Get(0, 0);
     for (i32 i = 0; i < printed.GetCols(); ++i) {
       const double lightness = printed.Get(0, i);
       rises.Add(lightness - lowest);
       lowest = std::min(lowest, lightness);
-      casts.Add(lightness > darkest ? getCast(i) : 0);
+      casts.Add(lightness > darkest
+                    ? CalcGrayMiss(getGray(i), printed.GetColumn(i), kIntentRelative)
+                    : 0);
     }
     // Perceptual grays lead to a black with a cast in small steps.
-    const double ofBlack = intent == kIntentRelative ? 0 : 0.2 * getCast(printed.GetCols() - 1);
+    const i32 black = printed.GetCols() - 1;
+    const double ofBlack =
+        intent == kIntentRelative
+            ? 0
+            : 0.25 * difference.CalcDelta(getGray(black), printed.GetColumn(black));
     if (rises.GetMax() > kRiseLimit) {
       Add(kTestGrayBalance, intent,
           FillTestText("ICCTestGrayRises", "%s is %.1f lighter than a gray before it",
