@@ -7,6 +7,7 @@
 #include "color/space/Colors.h"
 #include "icc/profile/ICCDigest.h"
 #include "icc/profile/ProfileIdentity.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "match/ProfileNames.h"
 #include "math/trafo/TrafoList.h"
@@ -23,6 +24,17 @@ bool DescribesDevice(const BVICCProfile& profile) {
 
 bool IsLinkFrom(const BVICCProfile& profile, u32 space) {
   return profile.GetDeviceClass() == kLink && profile.GetColorSpace() == space;
+}
+
+// Two and three inks have no links for gray. Their profiles print a deep black with all of them,
+// but gray text needs the black ink alone.
+void AppendBlackAlone(BVTrafoList& list, const BVICCProfile& press) {
+  constexpr i32 kMostInks = 3;
+  const u32 type = press.GetColorSpace();
+  if (!DescribesDevice(press) || !BVColors::IsNColorType(type)) return;
+  const i32 black = FindBlackInk(press);
+  if (black < 0 || BVColors::GetChannelCount(type) > kMostInks) return;
+  list.Append(BVNew<BVChannelTrafo>(1u << black));
 }
 
 }  // namespace
@@ -102,6 +114,10 @@ void BVTrivoCMM::AppendChainTrafos(BVTrafoList* list, const BVProfileChain& chai
   BVArray<const BVICCProfile*> pointers;
   for (const BVPtr<BVICCProfile>& profile : profiles) pointers.Add(profile.Get());
   ConcatProfiles(*list, pointers.GetCount(), pointers.GetData(), intents.GetData());
+  if (srcType == kColorGray && count > 1 &&
+      chain.steps.GetAt(0).linkType != BVProfileChain::kNoLink) {
+    AppendBlackAlone(*list, *pointers.Last());
+  }
 }
 
 BVFileSpec BVTrivoCMM::GetProfileFileSpec(const BVICCProfile* profile) {

@@ -202,8 +202,8 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
   };
   if (from.linkType != BVProfileChain::kPresetLink) {
     useDefault(from.linkType);
-    // The defaults know CMYK only. Without a link gray text would be printed with all inks. Of two
-    // or three a profile takes black alone by itself, and links would take the others for CMY.
+    // The defaults know CMYK only. Without a link gray text would be printed with all inks. Links
+    // would take the others of two or three for CMY.
     constexpr i32 kLeastInks = 4;
     const u32 type = destination.GetColorSpace();
     if (settings.GetCount() == 0 && source.GetColorSpace() == kColorGray &&
