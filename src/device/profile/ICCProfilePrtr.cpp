@@ -73,13 +73,13 @@ BVVector DarkenByFurtherInks(BVTrafo& model, const BVVector& gray, double inkTot
 // Empty where all of them make it deeper.
 BVVector LeaveOutTints(BVTrafo& model, const BVVector& darkest) {
   constexpr double kVisible = 2, kDepthOfCast = 0.2;  // in L*
-  const i32 inks = darkest.GetDim(), blackInk = FindPrimaryChannels(&model).black;
-  if (inks < 2 || inks > 3 || blackInk < 0) return BVVector();
+  const i32 blackInk = FindPrimaryChannels(&model).black;
+  if (blackInk < 0) return BVVector();
   const auto getLab = [&model](const BVVector& color) {
     return ConvertColor(kColorLab, model.Apply(color));
   };
   BVVector black = darkest;
-  for (i32 ink = 0; ink < inks; ++ink) {
+  for (i32 ink = 0; ink < darkest.GetDim(); ++ink) {
     if (ink == blackInk) continue;
     BVVector without = black;
     without[ink] = 0;
@@ -183,7 +183,10 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
   if (inks_ && inks_->GetDstType(0) != type) inks_->Calc(model);
   GetHeader().colorSpace = type;
   SetXYZTag(FourCC("wtpt"), model->Apply(BVColors::GetWhite(type)));
-  if (BVColors::IsInkType(type) && !separation_ && !isDarkestFinal_) {
+  const i32 inks = model->GetSrcDim();
+  const bool hasFewInks = BVColors::IsInkType(type) && (inks == 2 || inks == 3);
+  untintedBlack_ = BVVector();
+  if (hasFewInks && !separation_ && !isDarkestFinal_) {
     double inkTotal = 0;
     const BVPtr<BVTrafo> onPaper = NewPCSChain(model, kIntentRelative);
     untintedBlack_ = LeaveOutTints(*onPaper, CalcDarkestColor(*onPaper, inkTotal));
@@ -208,7 +211,7 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
   };
   // Tables of many inks have few points for each. Those that lead back are made of finer ones, but
   // below four points colours would no longer come back.
-  const i32 inks = model->GetSrcDim(), finest = CalcGridPoints(inks, kFinestGrid);
+  const i32 finest = CalcGridPoints(inks, kFinestGrid);
   BVPtr<BVTrafo> fine;
   const auto newForward = [&](u32 signature, i32 gridSize, i32 intent) -> BVPtr<BVTrafo> {
     if (inks < kManyInks || GetPCS() != kColorLab || gridSize < kFewestPoints ||

@@ -596,7 +596,7 @@ class InverseTable {
  private:
   BVPtr<BVColorLutTrafo> FitPairs(BVSubProgress& progress);
   void AppendChain(const BVPtr<BVColorLutTrafo>& table);
-  GridAims SampleMixtures() const;
+  const GridAims& GetMixtures();
   BVMatrix PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors);
   void DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVColorLutTrafo& grid);
   BVPtr<BVTrafo> NewGrid(BVSubProgress& progress);
@@ -610,6 +610,7 @@ class InverseTable {
   BVPtr<BVClipBlackTrafo> clipBlack_;
   BVMatrix grays_;      // device colours of the pairs that are gray
   i32 blackPoint_ = 0;  // of the grid
+  GridAims mixtures_;   // once somebody asked for them
   LutStages stages_;
   BVTrafoList toLab_;  // from the grid to the colours of the medium
 };
@@ -668,8 +669,9 @@ void InverseTable::AppendChain(const BVPtr<BVColorLutTrafo>& table) {
 
 // What any inks print together, also where no separation leads: a few colours for each cell of the
 // grid.
-GridAims InverseTable::SampleMixtures() const {
+const GridAims& InverseTable::GetMixtures() {
   constexpr i32 kMixtures = 15000, kPartsOfCell = 2;
+  if (!mixtures_.places.IsEmpty()) return mixtures_;
   BVMatrix device(task_.forward.GetSrcDim(), 0, type_);
   FillRandomPatches(device, kMixtures, inkTotal_, kFourInksAtMost);
   device = BVInkLimitTrafo(inkTotal_, darkest_).ApplyMatrix(device);
@@ -683,8 +685,9 @@ GridAims InverseTable::SampleMixtures() const {
     };
     if (taken.insert({getStep(0), getStep(1), getStep(2)}).second) chosen.Add(i);
   }
-  return {SelectColumns(places, chosen),
-          task_.model->ApplyMatrix(SelectColumns(device, chosen), nullptr)};
+  mixtures_ = {SelectColumns(places, chosen),
+               task_.model->ApplyMatrix(SelectColumns(device, chosen), nullptr)};
+  return mixtures_;
 }
 
 // Moves the inks of the grid until they print their colours, where these can be printed. With
@@ -711,7 +714,7 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
   }
   GridAims printed{CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, pairs.colors),
                    task_.model->ApplyMatrix(pairs.device, nullptr)};
-  const GridAims mixtures = SampleMixtures();
+  const GridAims& mixtures = GetMixtures();
   printed.places = ConcatColumns(printed.places, mixtures.places);
   printed.colors = ConcatColumns(printed.colors, mixtures.colors);
   const double black = darkest_.GetDim() > 0 ? std::min(task_.model->Apply(darkest_)[0],
@@ -784,7 +787,7 @@ void InverseTable::DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVCo
     if (held.IsEmpty()) {
       const ColorPairs sampled = SampleDeviceSpace(task_, 17, nullptr);
       held = ConcatColumns(CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, sampled.colors),
-                           SampleMixtures().places);
+                           GetMixtures().places);
     }
     values = MoveGridInks(task_.gridSize, values, aims, held, fixed, print);
   }
