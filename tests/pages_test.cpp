@@ -86,6 +86,13 @@ class Pages : public TestFolder {
     EXPECT_EQ(BVFileConversionLoadConfig(conversion_, name), 0);
   }
 
+  void ChooseDevices(const char* type, const char* document, const char* destination) {
+    MakeConfiguration("Devices", {{"Type", type},
+                                  {"Mode", "1"},
+                                  {"DocumentColorSpaceProfile", document},
+                                  {"DstProfile", destination}});
+  }
+
   // The first page blends and overprints, in process and spot colours, and lies on its side; the
   // second one does neither.
   void PutDocument() {
@@ -294,10 +301,7 @@ TEST_F(Pages, KeepColorsThatTheirPressLacks) {
   } cases[] = {
       {"2", "two.icc", "ps_cmyk.icc"}, {"2", "two.icc", "srgb.icc"}, {"0", "srgb.icc", ""}};
   for (const auto& c : cases) {
-    MakeConfiguration("Other", {{"Type", c.type},
-                                {"Mode", "1"},
-                                {"DocumentColorSpaceProfile", c.document},
-                                {"DstProfile", c.destination}});
+    ChooseDevices(c.type, c.document, c.destination);
     ASSERT_EQ(Convert("plain.pdf"), "");
     Set("TR_Reduce", "1");
     ASSERT_EQ(Convert("flat.pdf"), "");
@@ -328,10 +332,7 @@ TEST_F(Pages, ShowInksOfTheirPressOnAScreen) {
                                           "{pop pop pop pop pop 0 0 0 .5}"),
                          MakeStreamObject("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
                                           "{pop pop 0 0 0 .5}")}));
-  MakeConfiguration("Screen", {{"Type", "2"},
-                               {"Mode", "1"},
-                               {"DocumentColorSpaceProfile", "five.icc"},
-                               {"DstProfile", "srgb.icc"}});
+  ChooseDevices("2", "five.icc", "srgb.icc");
   ASSERT_EQ(Convert("out.pdf"), "");
   const Plates plates = Separate("out.pdf", 1);
   EXPECT_GT(plates.at("Yellow")->GetRow(30)[30], 100);
@@ -400,10 +401,7 @@ TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
                "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Group<</S/Transparency/CS/DeviceRGB>>"
                "/Resources<</ExtGState<</Blend<</BM/Multiply>>>>>>>>",
                MakeStreamObject("", "1 g 0 0 120 60 re f /Blend gs 0 .9 .2 rg 0 0 60 60 re f")}));
-  MakeConfiguration("Other", {{"Type", "2"},
-                              {"Mode", "1"},
-                              {"DocumentColorSpaceProfile", "default_cmyk.icc"},
-                              {"DstProfile", "ps_cmyk.icc"}});
+  ChooseDevices("2", "default_cmyk.icc", "ps_cmyk.icc");
   ASSERT_EQ(Convert("plain.pdf"), "");
   Set("TR_Reduce", "1");
   ASSERT_EQ(Convert("flat.pdf"), "");
@@ -413,10 +411,7 @@ TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
 
 // So do pages without a group, as viewers show them.
 TEST_F(Pages, OfRGBAloneNeedNoGroup) {
-  MakeConfiguration("Other", {{"Type", "2"},
-                              {"Mode", "1"},
-                              {"DocumentColorSpaceProfile", "default_cmyk.icc"},
-                              {"DstProfile", "ps_cmyk.icc"}});
+  ChooseDevices("2", "default_cmyk.icc", "ps_cmyk.icc");
   Set("TR_Reduce", "1");
   Plates plates[2];
   for (const i32 hasGroup : {0, 1}) {
@@ -444,10 +439,7 @@ TEST_F(Pages, KeepHalfTransparentGrayInBlack) {
                "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
                "/Resources<</ExtGState<</Half<</ca .5>>>>>>",
                MakeStreamObject("", "1 0 0 rg 0 0 30 60 re f /Half gs 0 g 60 0 60 60 re f")}));
-  MakeConfiguration("Other", {{"Type", "2"},
-                              {"Mode", "1"},
-                              {"DocumentColorSpaceProfile", "default_cmyk.icc"},
-                              {"DstProfile", "five.icc"}});
+  ChooseDevices("2", "default_cmyk.icc", "five.icc");
   Set("TR_Reduce", "1");
   ASSERT_EQ(Convert("flat.pdf"), "");
   EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
@@ -500,10 +492,7 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
                {"2", "five.icc", "1", "flat.tif"},
                {"2", "ps_cmyk.icc", "0", "flat.pdf"}};
   for (const auto& [type, destination, rasterizes, result] : cases) {
-    MakeConfiguration("Five", {{"Type", type},
-                               {"Mode", "1"},
-                               {"DocumentColorSpaceProfile", "default_cmyk.icc"},
-                               {"DstProfile", destination}});
+    ChooseDevices(type, "default_cmyk.icc", destination);
     Set("TR_Reduce", "0");
     ASSERT_EQ(Convert("plain.pdf"), "");
     const Plates plain = Separate("plain.pdf", 1);
@@ -683,10 +672,7 @@ TEST_F(Pages, KeepPureBlackFlattened) {
                                             "/Gray cs 0 scn 60 0 20 60 re f "
                                             "/Half gs 0 1 0 rg 85 0 35 60 re f"),
                            MakeStreamObject("/N 1", Text("resources/Profiles/default_gray.icc"))}));
-    MakeConfiguration("Black", {{"Type", c.type},
-                                {"Mode", "1"},
-                                {"DocumentColorSpaceProfile", c.document},
-                                {"DstProfile", c.destination}});
+    ChooseDevices(c.type, c.document, c.destination);
     Set("PreservePureBlack", "1");
     Set("TR_Reduce", "1");
     Set("TR_RasterResolution", "72");
