@@ -71,8 +71,8 @@ class BVPhotoShopImageResource : public BVObject {
   bool GetResolution(double& x, double& y) const;
   void SetResolution(double x, double y);
 
-  // Paths and guides go with a picture that had this size when it is turned, and guides with one
-  // that becomes so many times as large.
+  // Paths, guides and slices go with a picture that had this size when it is turned, and the last
+  // two with one that becomes so many times as large.
   void Turn(const PictureTurn& turn, i32 width, i32 height);
   void Scale(double x, double y);
 
