@@ -257,6 +257,7 @@ void Reduction::ConvertGrayBesideRGB(const BVArray<i32>& pages) {
     if (!info_.GetPagePaints().GetAt(page - 1).hasOtherColors &&
         LookAtPDFPagePaint(converted.GetAt(page - 1)).hasOtherColors) {
       info_.currentFiles = files;
+      return;
     }
   }
 }
