@@ -35,6 +35,7 @@
 #include "pdf/object/Vectors.h"
 #include "qrun/Ghostscript.h"
 #include "qrun/GroupColors.h"
+#include "qrun/LabImages.h"
 #include "qrun/PageCover.h"
 #include "qrun/SpaceNames.h"
 
@@ -85,7 +86,9 @@ class SpecialObjects : public ObjEnum {
     const PDFObj::Type type = own.GetOwnType();
     if (type == PDFObj::kArray && HasPDFNamedInks(own)) spaces.Add(own);
     if (type == PDFObj::kStream && value.IsRef()) AddGroup(value);
-    const bool isForm = type == PDFObj::kStream && own.DictGet("Subtype"_pdf).IsName("Form"_pdf);
+    const PDFObj subtype = type == PDFObj::kStream ? own.DictGet("Subtype"_pdf) : PDFObj();
+    const bool isForm = subtype.IsName("Form"_pdf);
+    if (subtype.IsName("Image"_pdf)) images.Add(own);
     const bool isAnnotation = type == PDFObj::kDict && !own.DictGet("Rect"_pdf).IsNull();
     if ((isForm || isAnnotation) && !own.DictGet("OC"_pdf).IsNull()) layered.Add(own);
     if (type == PDFObj::kDict && own.DictGet("VE"_pdf).GetType() == PDFObj::kArray) {
@@ -115,6 +118,7 @@ class SpecialObjects : public ObjEnum {
   BVArray<PDFObj> layered;      // forms and annotations that name their layer
   BVArray<PDFObj> memberships;  // of layers that an expression combines
   BVArray<PDFObj> shortNames;   // resources that name colour spaces like those of inline images
+  BVArray<PDFObj> images;
 
  private:
   void AddGroup(const PDFObj& form) {
@@ -172,6 +176,7 @@ class Source {
     }
     isChanged |= HideLayers();
     isChanged |= KeepInheritedColors(special_.GetGroups());
+    isChanged |= WidenLabRange(*document_, special_.images);
     if (!special_.shortNames.IsEmpty()) {
       RenameSpaces(*document_, GetPages(), special_.shortNames);
       isChanged = true;

@@ -393,6 +393,34 @@ TEST_F(Pages, HaveOneCurveForGrayAndBlack) {
   }
 }
 
+// Ghostscript knows only one range of their samples.
+TEST_F(Pages, HaveLabImagesInTheirColors) {
+  const std::string image = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace",
+                    lab = "[/Lab<</WhitePoint[.9642 1 .8249]/Range[-100 100 -50 50]>>]";
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+               "/ColorSpace<</Lab " +
+                   lab + ">>/XObject<</Plain 5 0 R/Turned 6 0 R/Palette 7 0 R>>>>>>",
+               MakeStreamObject("",
+                                "/Lab cs 60 20 30 scn 0 0 30 60 re f "
+                                "q 30 0 0 60 30 0 cm /Plain Do Q q 30 0 0 60 60 0 cm /Turned Do Q "
+                                "q 20 0 0 60 90 0 cm /Palette Do Q "
+                                "/Half gs 0 g 110 0 10 60 re f"),
+               MakeStreamObject(image + lab, "\x99\x99\xCC"),
+               MakeStreamObject(image + lab + "/Decode[100 0 -100 100 50 -50]", "\x66\x99\x33"),
+               MakeStreamObject(image + "[/Indexed" + lab + "0<9999CC>]", std::string(1, '\0'))}));
+  MakeConfiguration("Screen", {{"Type", "0"}, {"DocumentColorSpaceProfile", "srgb.icc"}});
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+    for (const i32 x : {45, 75, 100}) {
+      EXPECT_NEAR(plate->GetRow(30)[x], plate->GetRow(30)[15], 2) << ink << x;
+    }
+  }
+}
+
 // What is mixed in RGB goes straight to another press.
 TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
   Put("in.pdf",
