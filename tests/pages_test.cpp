@@ -341,6 +341,36 @@ TEST_F(Pages, ShowInksOfTheirPressOnAScreen) {
   }
 }
 
+// The intent is for all inks of the press: a page has one paper, and one black.
+TEST_F(Pages, ShowProcessInksAsBesideOthers) {
+  PutFiveInkPress();
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ColorSpace<<"
+                         "/All[/DeviceN[/Cyan/Magenta/Yellow/Black/Orange]/DeviceCMYK 5 0 R]"
+                         ">>>>>>",
+                         MakeStreamObject("",
+                                          "0 0 0 0 k 0 0 60 30 re f 0 0 0 1 k 0 30 60 30 re f "
+                                          "/All cs 0 0 0 0 0 scn 60 0 60 30 re f "
+                                          "0 0 0 1 0 scn 60 30 60 30 re f"),
+                         MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1 0 1 0 1]"
+                                          "/Range[0 1 0 1 0 1 0 1]",
+                                          "{pop}")}));
+  for (const char* intent : {"Perceptual", "Absolute Colorimetric"}) {
+    MakeConfiguration("Screen", {{"Type", "2"},
+                                 {"Mode", "1"},
+                                 {"DocumentColorSpaceProfile", "five.icc"},
+                                 {"DstProfile", "srgb.icc"},
+                                 {"RenderingIntent", intent}});
+    ASSERT_EQ(Convert("out.pdf"), "");
+    for (const auto& [ink, plate] : Separate("out.pdf", 1)) {
+      for (const i32 y : {15, 45}) {
+        EXPECT_NEAR(plate->GetRow(y)[30], plate->GetRow(y)[90], 2) << intent << ink << y;
+      }
+    }
+  }
+}
+
 // RGB needs an ink that the document never names, and a tint is no mixture of solid and paper.
 TEST_F(Pages, AreProofedWithSpotColorsAsImages) {
   PutFiveInkPress();

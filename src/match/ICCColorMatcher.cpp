@@ -191,7 +191,13 @@ void BVICCColorMatcher::AppendAssignedSource(Decision& decision) {
     }
     const bool stays = !entry.convertsToDocument && decision.isInDocumentSpace;
     if (!stays || profile != decision.document) {
-      decision.Append(profile, decision.intent, decision.GetSourceLink());
+      if (!entry.convertsToDocument && profile == decision.document &&
+          BVColors::IsNColorType(decision.documentSpace)) {
+        // The process inks of a press that has more: they look as they do beside the others.
+        AppendDocument(decision);
+      } else {
+        decision.Append(profile, decision.intent, decision.GetSourceLink());
+      }
       // A link that is not for the document's space is taken to lead there.
       decision.isInDocumentSpace = !stays && decision.hasLinkEntry;
     }
