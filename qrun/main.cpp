@@ -149,8 +149,10 @@ class Source {
   Source(const Request& request, bool keepsAnnotations) : document_(BVNew<PDFDoc>()) {
     const BVFileSpec& file = request.input;
     document_->OpenAndRepair(BVNew<BVFile>(file, BVFile::kRead), PDFDoc::kByXrefOrScan);
-    // Ghostscript finds no page that stands in several places.
-    bool isChanged = SeparatePDFPages(document_.Get());
+    // Ghostscript does not decrypt functions that are not packed.
+    bool isChanged = !document_->GetEncrypt().IsNull();
+    // And it finds no page that stands in several places.
+    isChanged |= SeparatePDFPages(document_.Get());
     info_.Analyze(document_);
     drawing.document = file;
     const double resolution = request.Get("--RasterResolution").ToDouble();
@@ -185,7 +187,7 @@ class Source {
     if (!isChanged && drawing.longInks.empty()) return;
     drawing.document = NewFile(BVFileSpec::kPDF);
     BVFile output(drawing.document, BVFile::kWrite);
-    document_->Save(&output);
+    document_->Save(&output, 0, true);
     output.Close();
   }
 

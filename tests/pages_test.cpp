@@ -8,11 +8,14 @@
 #include <random>
 #include <regex>
 
+#include "base/io/File.h"
 #include "base/platform/Platform_test.h"
 #include "color/space/ColorTypes.h"
+#include "convert/job/QRun.h"
 #include "device/model/Press_test.h"
 #include "image/codec/PixMapTiff.h"
 #include "image/PixMapTools.h"
+#include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
 #include "TintoraProfiler.h"
 
@@ -1051,6 +1054,37 @@ TEST_F(Pages, MayBeChosenAndProtected) {
   Set("PageRangeOption", "3");
   ASSERT_EQ(Convert("chosen.tif"), "");
   ExpectSame(Split(folder + "chosen.tif"), second, 0);
+}
+
+// Ghostscript does not decrypt functions that are not packed.
+TEST_F(Pages, ShowGradientsOfProtectedDocuments) {
+  Put("open.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 5 0 R/Resources<</Shading<</S"
+               "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 0]/Function 4 0 R>>>>>>>>",
+               MakeStreamObject("/FunctionType 0/Domain[0 1]/Range[0 1]/Size[3]/BitsPerSample 8",
+                                "0z0"),
+               MakeStreamObject("", "/S sh")}));
+  std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-40.pdf",
+                             folder + "locked.pdf");
+  const BVPtr<PDFDoc> source = BVNew<PDFDoc>(), locked = BVNew<PDFDoc>();
+  locked->SetNameContext(BVPtr<PDFNameContext>(source->GetNameContext(), false));
+  source->Open(MakeInput(Text("open.pdf")));
+  locked->Open(MakeInput(Text("locked.pdf")));
+  const PDFObj from = GetPDFPages(source.Get())[0], page = GetPDFPages(locked.Get())[0];
+  for (const PDFAtom key : {"Resources"_pdf, "Contents"_pdf}) {
+    page.DictSet(key, locked->CopyObject(from.DictGet(key), true));
+  }
+  BVFile file(BVFileSpec((folder + "locked.pdf").c_str()), BVFile::kWrite);
+  locked->Save(&file);
+  file.Close();
+  ASSERT_NE(Text("locked.pdf").find("/Encrypt"), std::string::npos);
+  for (const std::string name : {"open", "locked"}) {
+    RunQRun({"--RasterResolution=72", "--saveasimage", (folder + name + ".pdf").c_str(),
+             (folder + name + ".tif").c_str()},
+            600, nullptr);
+  }
+  ExpectSame(Split(folder + "locked.tif"), Split(folder + "open.tif"), 0);
 }
 
 TEST_F(Pages, LoseTransparencyAlone) {
