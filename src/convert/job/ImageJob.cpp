@@ -531,9 +531,9 @@ void ImageJob::DescribeChannels() {
   if (hasNewColors) {
     DescribeColors(GetResultType() == kColorRGB && profile && LooksLikeSRGB(*profile));
   }
-  DescribePicture(*result_, hasNewColors);
   BVPixMapJpeg *const from = As<BVPixMapJpeg>(source_), *const to = As<BVPixMapJpeg>(result_);
   if (from && to) to->CopySegments(*from);
+  DescribePicture(*result_, hasNewColors);
 }
 
 // What the camera's data tell of the colours was true for the old ones.
@@ -560,7 +560,9 @@ void ImageJob::DescribePicture(BVPixMap& image, bool hasNewColors) const {
   }
   const BVString before = packet.ToString();
   const BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(source_);
-  const bool keepsExtension = jpeg && BVCast<BVPixMapJpeg>(&image);
+  BVPixMapJpeg* const result = BVCast<BVPixMapJpeg>(&image);
+  const auto isTooLong = [&] { return result && packet.ToString().GetLength() > kMaxXMPOfJPEG; };
+  const bool keepsExtension = jpeg && result && !isTooLong();
   if (jpeg && !keepsExtension) {
     const BVArray<u8> text = jpeg->GetExtendedXMP();
     BVXMPPacket extension;
@@ -568,6 +570,7 @@ void ImageJob::DescribePicture(BVPixMap& image, bool hasNewColors) const {
         extension.Parse(BVString(reinterpret_cast<const char*>(text.GetData()), text.GetCount()))) {
       packet.Append(extension);
     }
+    if (result) result->SetExtendedXMP("");
   }
   const auto remove = [&packet](bool isTold, std::initializer_list<const char*> names) {
     for (const char* name : names) {
@@ -584,15 +587,17 @@ void ImageJob::DescribePicture(BVPixMap& image, bool hasNewColors) const {
          {"tiff:XResolution", "tiff:YResolution", "tiff:ResolutionUnit"});
   remove(!IsClassName(image.ClassName(), source_->ClassName()), {"dc:format"});
   remove(hasNewColors, {"photoshop:ColorMode", "photoshop:ICCProfile", "exif:ColorSpace"});
-  const auto isTooLong = [&] {
-    return BVCast<BVPixMapJpeg>(&image) && packet.ToString().GetLength() > kMaxXMPOfJPEG;
-  };
   // What grows with each save goes first, so that the picture keeps its title and its owner.
   for (const char* name : {"photoshop:DocumentAncestors", "xmp:Thumbnails", "xmpMM:History",
                            "xmpMM:Ingredients", "xmpMM:Pantry", "photoshop:TextLayers"}) {
     if (isTooLong()) packet.RemoveProperty(name);
   }
   if (isTooLong()) packet.RemoveProperties("crs");  // how raw data were developed
+  if (isTooLong()) {
+    constexpr i32 kRoomForName = 500;
+    const BVString rest = packet.SplitOff(kMaxXMPOfJPEG - kRoomForName);
+    packet.SetProperty("xmpNote:HasExtendedXMP", result->SetExtendedXMP(rest), true);
+  }
   if (isTooLong() && report_) {
     report_->AddToList("Warning", "The XMP metadata were removed: they are too long for JPEG");
   }

@@ -743,16 +743,18 @@ TEST_F(Jobs, LayersDoNotGoWithoutAWord) {
   EXPECT_FALSE(small.GetLayers() && small.GetLayers()->GetCount() > 1);
 }
 
-// Photoshop remembers each document that a picture has met.
-TEST_F(Jobs, LongMetadataLoseTheirHistoryInJPEG) {
-  const std::string history(80'000, 'h');
+// Photoshop remembers each document that a picture has met. Other long texts, such as the second
+// picture of a phone, go on in segments of their own.
+TEST_F(Jobs, LongMetadataLoseNothingButTheirHistoryInJPEG) {
+  const std::string text(80'000, 'h');
   for (const std::string name : {"DocumentAncestors", "Headline"}) {
-    WriteDescribedPicture("in.tif",
-                          "photoshop:City='Ulm' photoshop:" + name + "='" + history + "'");
+    WriteDescribedPicture("in.tif", "photoshop:City='Ulm' photoshop:" + name + "='" + text + "'");
     EXPECT_EQ(Run("in.tif", "out.jpg"), "out.jpg");
-    const bool isKept = Text("out.jpg").find("Ulm") != std::string::npos;
-    EXPECT_EQ(isKept, name == "DocumentAncestors");
-    EXPECT_EQ(report.GetListCount("Warning") > 0, !isKept) << "nothing goes without a word";
+    EXPECT_EQ(Run("out.jpg", "again.tif"), "again.tif");
+    EXPECT_NE(Text("out.jpg").find("Ulm"), std::string::npos) << name;
+    EXPECT_NE(Text("again.tif").find("Ulm"), std::string::npos) << name;
+    const bool isKept = Text("again.tif").find(text) != std::string::npos;
+    EXPECT_EQ(isKept, name == "Headline");
   }
 }
 

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/core/MD5.h"
 #include "base/io/File.h"
 #include "base/platform/SideThread.h"
 #include "color/space/Colors.h"
@@ -22,7 +23,10 @@ constexpr u8 kApp1 = 0xE1, kApp2 = 0xE2, kApp13 = 0xED, kComment = 0xFE;
 constexpr char kExif[] = "Exif\0";  // and the 0 behind it
 constexpr char kXMP[] = "http://ns.adobe.com/xap/1.0/";
 static_assert(kMaxXMPOfJPEG == kMaxJpegSegment - sizeof kXMP);
+// Each piece of long XMP has the name that the other packet calls the whole by, its length, and the
+// place of the piece in it.
 constexpr char kExtendedXMP[] = "http://ns.adobe.com/xmp/extension/";
+constexpr i32 kName = 32, kHead = i32{sizeof kExtendedXMP} + kName + 8;
 constexpr char kPhotoshop[] = "Photoshop 3.0";
 
 template <size_t kSize>
@@ -245,10 +249,7 @@ void BVPixMapJpeg::ReadMarkers(const JPEGDecoder& decoder) {
   if (resources.GetCount() > 0) SetImageResources(&resources);
 }
 
-// Each piece has the name that the other packet calls the whole by, its length, and the place of
-// the piece in it.
 BVArray<u8> BVPixMapJpeg::GetExtendedXMP() const {
-  constexpr i32 kName = 32, kHead = i32{sizeof kExtendedXMP} + kName + 8;
   constexpr i64 kMost = 1 << 24;  // bytes
   constexpr std::string_view kProperty = "HasExtendedXMP";
   if (segments_.IsEmpty() || !GetImageResources()) return {};
@@ -271,6 +272,33 @@ BVArray<u8> BVPixMapJpeg::GetExtendedXMP() const {
     std::copy_n(numbers + 8, size, result.GetBuffer() + place);
   }
   return result;
+}
+
+BVString BVPixMapJpeg::SetExtendedXMP(const BVString& text) {
+  constexpr i32 kRoom = kMaxJpegSegment - kHead;
+  for (i32 i = segments_.GetCount() - 1; i >= 0; --i) {
+    if (segments_[i].code == kApp1) segments_.RemoveAt(i);
+  }
+  MD5Context context;
+  MD5Init(context);
+  MD5Update(context, text.CStr(), static_cast<size_t>(text.GetLength()));
+  u8 digest[kName / 2];
+  MD5Final(digest, context);
+  BVString name;
+  name.SetHexBytes(digest, sizeof digest);
+  name = name.ToUpper();
+  for (i32 place = 0; place < text.GetLength(); place += kRoom) {
+    const i32 size = std::min(text.GetLength() - place, kRoom);
+    BVArray<u8> data(kHead + size);
+    u8* const bytes = data.GetBuffer();
+    std::memcpy(bytes, kExtendedXMP, sizeof kExtendedXMP);
+    std::memcpy(bytes + sizeof kExtendedXMP, name.CStr(), kName);
+    WriteU32(bytes + kHead - 8, static_cast<u32>(text.GetLength()));
+    WriteU32(bytes + kHead - 4, static_cast<u32>(place));
+    std::memcpy(bytes + kHead, text.CStr() + place, static_cast<size_t>(size));
+    segments_.Add({kApp1, data});
+  }
+  return name;
 }
 
 void BVPixMapJpeg::ReadHeader(JPEGDecoder& decoder) {

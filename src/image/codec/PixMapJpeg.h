@@ -26,6 +26,8 @@ class BVPixMapJpeg : public BVPixMapCodec {
   void CopySegments(const BVPixMapJpeg& other) { segments_ = other.segments_; }
   // This part, an XMP packet of its own; empty when there is none.
   BVArray<u8> GetExtendedXMP() const;
+  // Answers the name by which the other part must call it ("xmpNote:HasExtendedXMP").
+  BVString SetExtendedXMP(const BVString& text);
 
   // Colours other than the three are error 10.
   void WriteStream(BVStream* stream, BVProgress* progress = nullptr) override;

@@ -30,6 +30,13 @@ TiXmlElement* AddElement(TiXmlElement* parent, const char* name) {
   return parent->LinkEndChild(new TiXmlElement(name))->ToElement();
 }
 
+BVString Print(const TiXmlElement& element) {
+  TiXmlPrinter printer;
+  printer.SetStreamPrinting();
+  element.Accept(&printer);
+  return BVString(printer.CStr(), static_cast<i32>(printer.Size()));
+}
+
 bool IsBlank(char character) {
   return character == ' ' || character == '\t' || character == '\n' || character == '\r';
 }
@@ -319,17 +326,19 @@ void BVXMPPacket::RemoveProperty(const BVString& name, const BVString& attribute
 }
 
 void BVXMPPacket::RemoveProperties(const BVString& prefix) {
+  RemoveProperties(
+      [start = prefix + ":"](const BVString& name, i32) { return name.Find(start) == 0; });
+}
+
+void BVXMPPacket::RemoveProperties(const Filter& isWanted) {
   TiXmlElement* const rdf = GetRDF();
-  const auto isWanted = [start = prefix + ":"](const char* name) {
-    return BVString(name).Find(start) == 0;
-  };
   TiXmlElement* next = rdf ? rdf->FirstChildElement("rdf:Description") : nullptr;
   while (TiXmlElement* const group = next) {
     next = group->NextSiblingElement("rdf:Description");
     bool removesAny = false, isEmpty = true;
     for (TiXmlElement *child = group->FirstChildElement(), *after; child; child = after) {
       after = child->NextSiblingElement();
-      if (isWanted(child->Value())) {
+      if (isWanted(child->Value(), Print(*child).GetLength())) {
         group->RemoveChild(child);
         removesAny = true;
       } else {
@@ -340,10 +349,11 @@ void BVXMPPacket::RemoveProperties(const BVString& prefix) {
          attribute = after) {
       after = attribute->Next();
       const BVString name = attribute->Name();
-      if (isWanted(name.CStr())) {
+      if (name.Find("xmlns") == 0 || name == "rdf:about") continue;
+      if (isWanted(name, BVString(attribute->Value()).GetLength())) {
         group->RemoveAttribute(name.CStr());
         removesAny = true;
-      } else if (name.Find("xmlns") != 0 && !(name == "rdf:about")) {
+      } else {
         isEmpty = false;
       }
     }
@@ -379,6 +389,19 @@ void BVXMPPacket::Append(BVXMPPacket& other) {
   }
 }
 
+BVString BVXMPPacket::SplitOff(i32 length) {
+  const BVString whole = ToString();
+  BVXMPPacket rest;
+  for (i32 most = length / 4; most > 0 && ToString().GetLength() > length; most /= 4) {
+    Parse(whole);
+    rest.Parse(whole);
+    RemoveProperties([most](const BVString&, i32 size) { return size > most; });
+    rest.RemoveProperties([most](const BVString&, i32 size) { return size <= most; });
+  }
+  const TiXmlElement* const root = rest.xml_.GetRootElement();
+  return root ? Print(*root) : BVString();
+}
+
 BVString GetXMPNamespaceURI(const BVString& prefix) {
   constexpr const char* kAddresses[][2] = {
       {"xmp", "http://ns.adobe.com/xap/1.0/"},
@@ -388,6 +411,7 @@ BVString GetXMPNamespaceURI(const BVString& prefix) {
       {"pdfxid", "http://www.npes.org/pdfx/ns/id/"},
       {"pdfaid", "http://www.aiim.org/pdfa/ns/id/"},
       {"pdfvtid", "http://www.npes.org/pdfvt/ns/id/"},
+      {"xmpNote", "http://ns.adobe.com/xmp/note/"},
   };
   for (const auto& row : kAddresses) {
     if (prefix == row[0]) return row[1];

@@ -2,6 +2,8 @@
 // namespaces.
 #pragma once
 
+#include <functional>
+
 #include "base/core/Date.h"
 #include "base/io/TinyXMLWriter.h"
 
@@ -34,8 +36,14 @@ class BVXMPPacket : public BVObject {
   // Takes over all properties of a packet that continues this one, or nothing of one that would
   // become far longer by that.
   void Append(BVXMPPacket& other);
+  // Parts with long properties until no more than so many bytes are left. Answers a packet of
+  // these, without the instructions around it, or an empty text where nothing had to go.
+  BVString SplitOff(i32 length);
 
  private:
+  using Filter = std::function<bool(const BVString& name, i32 length)>;
+
+  void RemoveProperties(const Filter& isWanted);
   TiXmlElement* GetRDF();  // or null
   TiXmlElement* FindProperty(const BVString& name);
   TiXmlElement* GetDescription(const BVString& prefix);
