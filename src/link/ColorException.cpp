@@ -223,7 +223,7 @@ BVVector BVColorException::ApplyExceptions(const BVVector& source, const BVVecto
       corrected = ApplyCMYKExceptions(source, result, getTarget());
     }
   }
-  if ((from >= 3 && to > 4) || (from > 4 && to >= 4)) {
+  if (from > 4 || (from >= 3 && to > 4)) {
     corrected = KeepExtraInks(source, result, corrected);
   }
   return Has(MaxRGB) && HasSolids(source) ? StrengthenSecondary(source, corrected) : corrected;

@@ -120,6 +120,10 @@ TEST(ColorException, SpecialColoursStaySpecial) {
       {"gray of a screen", LinearizeGray, RGB(102, 102, 102), CMYK(50, 40, 40, 30),
        CMYK(0, 0, 0, 60)},
       {"gray", IgnoreGray, BVVector(1, kColorGray, 40.0), mixed, CMYK(0, 0, 0, 40)},
+      {"black becomes gray", LinearizeGray, Inks7({0, 0, 0, 40, 0, 0, 0}),
+       BVVector(1, kColorGray, 52.0), BVVector(1, kColorGray, 40.0)},
+      {"orange becomes gray", LinearizeGray, Inks7({0, 0, 0, 0, 80, 0, 0}),
+       BVVector(1, kColorGray, 35.0), BVVector(1, kColorGray, 35.0)},
       {"one ink and black", Duplex, CMYK(40, 0, 0, 30), mixed, CMYK(40, 0, 0, 30)},
       {"all inks", FullBlack, CMYK(100, 100, 100, 100), mixed, CMYK(100, 100, 100, 100)},
       {"all inks to black", FullBlackToBlack, CMYK(100, 100, 100, 100), mixed, CMYK(0, 0, 0, 100)},
@@ -132,7 +136,7 @@ TEST(ColorException, SpecialColoursStaySpecial) {
        CMYK(10, 20, 30, 40), CMYK(10, 20, 30, 40)},
   };
   for (const auto& c : cases) {
-    BVColorException exception(c.source.GetType(), kColorCMYK);
+    BVColorException exception(c.source.GetType(), c.result.GetType());
     exception.SetFlags(c.flags);
     ExpectNear(exception.ApplyExceptions(c.source, c.result), c.expected, 1e-9, c.what);
   }
