@@ -35,6 +35,11 @@ BVString FillTestText(const char* key, const char* text, double number, const BV
       .Replace("%s", word);
 }
 
+BVString DescribeTooMuchInk(double total, double limit) {
+  return FillTestText("ICCTestTooMuchInk", "%.1f%% of ink, and %s%% are allowed", total,
+                      BVString::Format("%.0f", limit));
+}
+
 BVICCProfileTest::BVICCProfileTest(BVICCProfile* profile, bool adopt)
     : profile_(profile, adopt),
       settings_(profile ? GetProfileSettings(*profile) : BVNew<BVDataBase>()) {}

@@ -45,15 +45,26 @@ BVString ToNumbers(const BVVector& color) {
 }
 
 BVString DescribeDeviation(i32 patch, double deviation, const BVMatrix& colors) {
-  if (patch < 0 || deviation < 0.01) return Yes();
+  if (patch < 0) return Yes();
   return FillTestText("ICCTestNOmaxdeviation", "NO (maximum deviation: %.1f at %s)", deviation,
                       ToNumbers(colors.GetColumn(patch)));
 }
 
+constexpr double kLeastInk = 0.01;  // percent: less than that is no ink, but how tables are stored
+
 i32 CountInks(const BVVector& cmyk) {
   i32 count = 0;
-  for (const double ink : cmyk) count += ink != 0;
+  for (const double ink : cmyk) count += ink >= kLeastInk;
   return count;
+}
+
+// Colours as inks. Where there is no black ink, the gray in them counts as black, however dark.
+BVVector ToInks(const BVVector& color) {
+  const u32 type = color.GetType();
+  if (type == kColorCMYK || BVColors::IsNColorType(type)) return ConvertColor(kColorCMYK, color);
+  const BVVector cmy = ConvertColor(kColorCMY, color);
+  const double gray = cmy.GetMin();
+  return BVVector(4, kColorCMYK, cmy[0] - gray, cmy[1] - gray, cmy[2] - gray, gray);
 }
 
 // So many inks, or one more with black.
@@ -213,18 +224,21 @@ void BVICCProfileTest::PurityChecks::Compare(i32 patch, const BVVector& color,
   };
   if (isCMYK) {
     if (color.GetMax(0, 2) <= 0 && color[3] == 100 &&
-        (result.GetMax(0, 2) > 0 || result[3] != 100)) {
+        (result.GetMax(0, 2) >= kLeastInk || result[3] <= 100 - kLeastInk)) {
       black.failing = patch;
     }
-    if (color.GetSum() == 400 && result.GetSum() != 400) full.failing = patch;
+    if (color.GetSum() == 400 && result.GetSum() <= 400 - kLeastInk) full.failing = patch;
   }
-  const BVVector before = ConvertColor(kColorCMYK, color), after = ConvertColor(kColorCMYK, result);
-  if (white.failing < 0 && before.GetMax() <= 0 && after.GetMax() > 0) white.failing = patch;
-  if (before.GetMax(0, 2) <= 0 && after.GetMax(0, 2) > gray.deviation) {
-    fail(gray, after.GetMax(0, 2));
+  const BVVector before = ToInks(color), after = ToInks(result);
+  if (white.failing < 0 && before.GetMax() <= 0 && after.GetMax() >= kLeastInk) {
+    white.failing = patch;
+  }
+  const double cast = after.GetMax(0, 2);
+  if (before.GetMax(0, 2) <= 0 && cast >= kLeastInk && cast > gray.deviation) {
+    fail(gray, cast);
   }
   const double added = GetNewInk(before, after);
-  if (added <= 0) return;
+  if (added < kLeastInk) return;
   const bool hasBlack = before[3] != 0;
   if (!hasBlack && CountInks(before) <= 1 && added > primary.deviation) fail(primary, added);
   if (!hasBlack && CountInks(before) <= 2 && (CountInks(after) > 2 || after[3] != 0)) {
@@ -298,12 +312,14 @@ void BVICCProfileTest::AddInkAmounts(const BVMatrix& colors, const BVMatrix& res
     total = std::max(total, results.GetColumn(i).GetSum());
   }
   const bool mayPrintAll = settings_->GetInt("DLExceptions") & BVExceptionFlags::FullBlack;
-  const double limit = mayPrintAll ? 400 : settings_->GetDouble("InkTotal", 100 * colors.GetRows());
+  const double limit =
+      mayPrintAll ? 400 : settings_->GetDouble("InkTotal", 100 * results.GetRows());
   const bool isWithin = total <= limit + 0.2;
   BVDataBase& sum = NewEntry("TotalInk", "TotalInk", GetTestText("ICCTestTotalInk", "Total ink"));
   sum.SetString("Values/Sum", BVString::Format("%.2f", total));
   if (!isWithin) sum.SetString("Values/Result", "Failed");
-  sum.SetString("ResultText", BVString::Format("%.1f%%", total));
+  sum.SetString("ResultText",
+                isWithin ? BVString::Format("%.1f%%", total) : DescribeTooMuchInk(total, limit));
   sum.SetBool("Success", isWithin);
 
   BVVector highest = RowMaxima(results);

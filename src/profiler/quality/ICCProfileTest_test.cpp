@@ -19,15 +19,19 @@ BVPtr<BVICCProfile> Load(const char* path) {
   return profile;
 }
 
-// A link between CMYK and itself that does with colours what the function does.
+// A link that does with colours what the function does. More channels than the source has begin
+// at 0.
 template <class Function>
-BVPtr<BVICCProfile> MakeLink(Function function, u32 exceptions) {
+BVPtr<BVICCProfile> MakeLink(Function function, u32 exceptions, u32 source = kColorCMYK,
+                             u32 destination = kColorCMYK) {
+  const i32 from = BVColors::GetChannelCount(source), to = BVColors::GetChannelCount(destination);
   class Work : public BVTrafo {
    public:
-    explicit Work(Function function) : function_(function) {}
-    i32 GetDstDim(i32) const override { return 4; }
+    Work(Function function, i32 channels) : function_(function), channels_(channels) {}
+    i32 GetDstDim(i32) const override { return channels_; }
     BVVector Apply(const BVVector& in) override {
-      BVVector out = in;
+      BVVector out(channels_);
+      for (i32 i = 0; i < in.GetDim(); ++i) out[i] = in[i];
       function_(out);
       out.Clip(0, 1);
       return out;
@@ -35,14 +39,16 @@ BVPtr<BVICCProfile> MakeLink(Function function, u32 exceptions) {
 
    private:
     Function function_;
-  } work(function);
+    i32 channels_;
+  } work(function, to);
   const BVPtr<BVICCProfile> link = BVNew<BVICCProfile>();
   BVICCHeader& header = link->GetHeader();
   header.deviceClass = FourCC("link");
-  header.colorSpace = header.pcs = kColorCMYK;
+  header.colorSpace = source;
+  header.pcs = destination;
   const BVPtr<BVICCLutTag> tag = BVNew<BVICCLutTag>(FourCC("A2B0"));
-  SetLutShape(*tag, {4, 4, 11, 2, 2});
-  InitLut(*tag, kColorCMYK, kColorCMYK);
+  SetLutShape(*tag, {from, to, 11, 2, 2});
+  InitLut(*tag, source, destination);
   WriteLutGrid(*tag, work);
   link->AddTag(tag);
   BVDataBase settings;
@@ -134,6 +140,27 @@ TEST(ICCProfileTest, LinksKeepWhatTheyPromise) {
   EXPECT_EQ(GetResult(*broken, kTestDeviceLinkPurity, 0, "PreservesGray"),
             "NO (maximum deviation: 20.0 at 0 0 0 100)");
   EXPECT_EQ(GetResult(*broken, kTestDeviceLinkPurity, 0, "PreservesWhite", "Success"), "true");
+}
+
+// Each channel of a screen has its gray, and a link its ink when nobody set a limit.
+TEST(ICCProfileTest, LinksFromScreensAndGrayAreSound) {
+  constexpr u32 kPureWhite = 0x80;
+  const auto darken = [](BVVector& c) { c *= c[0]; };
+  const BVPtr<BVICCProfile> dark = MakeLink(darken, kPureWhite, kColorRGB, kColorRGB),
+                            red = MakeLink([](BVVector&c) { c[0] += .1 * (1 - c[0]); }, kPureWhite,
+                                           kColorRGB, kColorRGB);
+  EXPECT_EQ(GetResult(*dark, kTestDeviceLinkPurity, 0, "PreservesGray"), "YES");
+  EXPECT_EQ(GetResult(*dark, kTestDeviceLinkPurity, 0, "PreservesGray", "Success"), "true");
+  EXPECT_EQ(GetResult(*red, kTestDeviceLinkPurity, 0, "PreservesGray", "Success"), "false");
+
+  const BVPtr<BVICCProfile> rich =
+      MakeLink([](BVVector& c) { c[1] = c[2] = c[3] = c[0]; }, 0, kColorGray, kColorCMYK);
+  EXPECT_EQ(GetResult(*rich, kTestDeviceLinkPurity, 0, "TotalInk"), "400.0%");
+  BVDataBase settings;
+  settings.SetInt("InkTotal", 300);
+  SetProfileSettings(*rich, settings, false);
+  EXPECT_EQ(GetResult(*rich, kTestDeviceLinkPurity, 0, "TotalInk"),
+            "400.0% of ink, and 300% are allowed");
 }
 
 TEST(ICCProfileTest, SavedInkIsCounted) {

@@ -8,3 +8,4 @@ BVString GetTestText(const char* key, const char* text);
 // and "100% black" is no format: this is none of printf's.
 BVString FillTestText(const char* key, const char* text, double number,
                       const BVString& word = BVString());
+BVString DescribeTooMuchInk(double total, double limit);  // in percent
