@@ -209,24 +209,34 @@ TEST_F(ProfileChecks, AWrongSolidOfManyInksIsTold) {
   BVFreeFileSpecRef(report);
 }
 
-// Tints of its black are cold, and yellow makes them green: no gray is neutral.
-TEST_F(ProfileChecks, WhatTwoInksCannotPrintIsNoFault) {
-  class YellowAndBlack : public TestPress {
+// What a press of yellow and black does is no fault.
+TEST_F(ProfileChecks, PressesOfTwoInksAreSound) {
+  class Press : public TestPress {
    public:
+    Press(double gain, double tint) : TestPress(4, gain), tint_(tint) {}
     i32 GetSrcDim() const override { return 2; }
     u32 GetSrcType() const override { return BVColors::GetNColorType(2); }
     BVVector Apply(const BVVector& in) override {
-      return TestPress::Apply(BVVector::Of(0, .1 * in[1], in[0], .9 * in[1]));
+      return TestPress::Apply(BVVector::Of(0, tint_ * in[1], in[0], (1 - tint_) * in[1]));
     }
-  } press;
-  BVICCProfilePrtr profile;
-  profile.SetInkLimits(BVVector(2, press.GetSrcType(), 100, 100), 200, false);
-  profile.CalcPrtrTables(&press, {17, 17, 17, 17, 17, 17, 0});
+
+   private:
+    double tint_;
+  };
+  // Tints of its black are cold, and yellow makes them green: no gray is neutral.
+  Press tinted(0.8, 0.1);
+  // Without dot gain the light of inked and bare areas adds up, and the last tints are steep.
+  Press even(1, 0);
   const BVFileSpecRef report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());
-  EXPECT_EQ(BVCheckProfile(reinterpret_cast<BVICCProfileRef>(static_cast<BVICCProfile*>(&profile)),
-                           nullptr, nullptr, report),
-            0);
-  EXPECT_EQ(Text("report.txt"), "No problems found.\n");
+  for (Press* press : {&tinted, &even}) {
+    BVICCProfilePrtr profile;
+    profile.SetInkLimits(BVVector(2, press->GetSrcType(), 100, 100), 200, false);
+    profile.CalcPrtrTables(press, {17, 17, 17, 17, 17, 17, 0});
+    BVICCProfile& handle = profile;
+    EXPECT_EQ(BVCheckProfile(reinterpret_cast<BVICCProfileRef>(&handle), nullptr, nullptr, report),
+              0);
+    EXPECT_EQ(Text("report.txt"), "No problems found.\n");
+  }
   BVFreeFileSpecRef(report);
 }
 

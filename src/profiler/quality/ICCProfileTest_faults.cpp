@@ -93,6 +93,26 @@ struct BVICCProfileTest::Faults {
     return miss - nearest;
   }
 
+  // How far a solid, the first of four colours, is from where even steps of its tint lead. They are
+  // even to the eye or, with little dot gain, in the light that the areas without ink leave.
+  double CalcLeap(const BVMatrix& tints) const {
+    constexpr double kEye = 3;
+    const BVMatrix xyz = ConvertColors(kColorXYZ, tints);
+    double leap = HUGE_VAL;
+    for (const double exponent : {1.0, 1.5, 2.0, kEye}) {
+      BVVector solid(3, kColorXYZ);
+      for (i32 i = 0; i < 3; ++i) {
+        const auto get = [&](i32 tint) {
+          return std::pow(std::max(xyz.Get(i, tint), 0.0), 1 / exponent);
+        };
+        solid[i] = std::pow(std::max(get(3) + 3 * (get(1) - get(2)), 0.0), exponent);
+      }
+      leap =
+          std::min(leap, difference.CalcDelta(ConvertColor(kColorLab, solid), tints.GetColumn(0)));
+    }
+    return leap;
+  }
+
   // Three even steps of a tint lead to its solid without a leap.
   void FindWrongSolid(i32 intent) {
     // Long steps see what short ones miss behind the steep curves of newspapers.
@@ -111,14 +131,12 @@ struct BVICCProfileTest::Faults {
         BVMatrix tints(inkCount, 4, type);
         for (i32 i = 0; i < 4; ++i) tints.At(ink, i) = 100 - step * i;
         const BVMatrix colors = GetColors(tints, intent);
-        const BVVector expected =
-            colors.GetColumn(3) + 3 * (colors.GetColumn(1) - colors.GetColumn(2));
         // Perceptual tables stretch what is dark, and all colours where the black has one. They end
         // at the light of the paper.
         const double lightness = colors.Get(0, 0);
         const bool isStretched =
             intent != kIntentRelative && (!hasGrays || lightness < 30 || lightness > 100);
-        leaps.Add(isStretched ? 0 : difference.CalcDelta(expected, colors.GetColumn(0)));
+        leaps.Add(isStretched ? 0 : CalcLeap(colors));
       }
       if (leaps.GetMax() < limit) continue;
       return Add(kTestColorantsA2B, intent,
@@ -232,9 +250,7 @@ struct BVICCProfileTest::Faults {
     const BVMatrix inks = GetInks(ConcatColumns(colors, MakeGrays()), intent);
     for (i32 i = 0; i < inks.GetCols(); ++i) totals.Add(inks.GetColumn(i).GetSum());
     if (totals.GetMax() <= limit + kInkTolerance) return;
-    Add(kTestBlackPointPCS2DCS, intent,
-        FillTestText("ICCTestTooMuchInk", "%.1f%% of ink, and %s%% are allowed", totals.GetMax(),
-                     BVString::Format("%.0f", limit)));
+    Add(kTestBlackPointPCS2DCS, intent, DescribeTooMuchInk(totals.GetMax(), limit));
   }
 
   BVString GetInkName(i32 ink) const {
