@@ -144,6 +144,26 @@ TEST_F(ProfileChecks, OneFaultOfAPressIsToldWhateverIsAsked) {
   BVFreeFileSpecRef(report);
 }
 
+// No setting tells how much ink this press takes, but its black is as dark with 300 %.
+TEST_F(ProfileChecks, InkThatMakesNothingDarkerIsTold) {
+  const BVFileSpecRef report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());
+  BVICCProfile press;
+  press.ReadFile(BVFileSpec("/usr/share/color/icc/ghostscript/default_cmyk.icc"));
+  const auto check = [&] {
+    EXPECT_EQ(BVCheckProfile(reinterpret_cast<BVICCProfileRef>(&press), nullptr, nullptr, report),
+              0);
+    return Text("report.txt");
+  };
+  ChangeTables(press, "A2B",
+               [](const BVVector&, BVVector& lab) { lab[0] = std::max(lab[0], .17); });
+  EXPECT_EQ(check(), "No problems found.\n");
+  ChangeTables(press, "B2A", [](const BVVector& lab, BVVector& inks) {
+    if (lab[0] < .1) inks.Clip(1, 1);
+  });
+  EXPECT_NE(check().find("400.0% of ink, and "), std::string::npos) << Text("report.txt");
+  BVFreeFileSpecRef(report);
+}
+
 // Tables of many inks have few points, so a solid has no tints that lead to it.
 TEST_F(ProfileChecks, AWrongSolidOfManyInksIsTold) {
   constexpr i32 kInks = 5;

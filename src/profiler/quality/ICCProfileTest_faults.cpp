@@ -242,8 +242,10 @@ struct BVICCProfileTest::Faults {
     }
   }
 
-  // Only the settings of a profile can tell what its press allows.
+  // Only the settings of a profile can tell what its press allows. But no press needs ink that
+  // makes nothing darker.
   void FindTooMuchInk(i32 intent) {
+    if (test.settings_->GetString("InkTotal").IsEmpty()) return FindUselessInk(intent);
     const double limit = test.settings_->GetDouble("InkTotal", 100 * inkCount);
     RunningStatistics totals;
     const BVMatrix colors = GetColors(test.GetTestColors(), intent);
@@ -251,6 +253,25 @@ struct BVICCProfileTest::Faults {
     for (i32 i = 0; i < inks.GetCols(); ++i) totals.Add(inks.GetColumn(i).GetSum());
     if (totals.GetMax() <= limit + kInkTolerance) return;
     Add(kTestBlackPointPCS2DCS, intent, DescribeTooMuchInk(totals.GetMax(), limit));
+  }
+
+  void FindUselessInk(i32 intent) {
+    constexpr double kAsDark = 0.5;   // of L*
+    constexpr double kMostMore = 75;  // percent; sound profiles for newspapers have up to 46
+    const BVMatrix inks = GetInks(MakeGrays(), intent), colors = GetColors(inks, kIntentRelative);
+    double total = 0, enough = 0;
+    for (i32 gray = 0; gray < inks.GetCols(); ++gray) {
+      i32 first = 0;
+      while (colors.Get(0, first) > colors.Get(0, gray) + kAsDark) ++first;
+      const double needed = inks.GetColumn(first).GetSum(), used = inks.GetColumn(gray).GetSum();
+      if (used - needed <= total - enough) continue;
+      total = used;
+      enough = needed;
+    }
+    if (total - enough <= kMostMore) return;
+    Add(kTestBlackPointPCS2DCS, intent,
+        FillTestText("ICCTestUselessInk", "%.1f%% of ink, and %s%% are as dark", total,
+                     BVString::Format("%.0f", enough)));
   }
 
   BVString GetInkName(i32 ink) const {
