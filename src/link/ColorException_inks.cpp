@@ -507,7 +507,13 @@ BVVector BVColorException::FindGray(const SourceView& view, const BVVector& resu
     gray.Fill(result.GetMean());
     return gray;
   }
-  return isFourInks ? DropForeignInks(result, view.direct) : view.direct;
+  if (!isFourInks) return view.direct;
+  BVVector gray = DropForeignInks(result, view.direct);
+  // What the others had of the gray goes into black.
+  if (result.GetMin(0, 2) > gray.GetMin(0, 2)) {
+    gray[3] = std::max(gray[3], 100 * grayCurve_.Apply(0.01 * inks[3]));
+  }
+  return gray;
 }
 
 BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source,

@@ -124,6 +124,8 @@ TEST(ColorException, SpecialColoursStaySpecial) {
        BVVector(1, kColorGray, 52.0), BVVector(1, kColorGray, 40.0)},
       {"orange becomes gray", LinearizeGray, Inks7({0, 0, 0, 0, 80, 0, 0}),
        BVVector(1, kColorGray, 35.0), BVVector(1, kColorGray, 35.0)},
+      {"gray that was separated anew", LinearizeGray | FilterExceptions, CMYK(0, 0, 0, 50),
+       CMYK(33, 17, 28, 5), CMYK(0, 0, 0, 50)},
       {"one ink and black", Duplex, CMYK(40, 0, 0, 30), mixed, CMYK(40, 0, 0, 30)},
       {"all inks", FullBlack, CMYK(100, 100, 100, 100), mixed, CMYK(100, 100, 100, 100)},
       {"all inks to black", FullBlackToBlack, CMYK(100, 100, 100, 100), mixed, CMYK(0, 0, 0, 100)},
