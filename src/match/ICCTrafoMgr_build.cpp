@@ -181,24 +181,31 @@ double GetBlackLightness(const BVICCProfile& press, i32 black) {
   return ConvertColor(kColorLab, press.GetForwardTrafo(kIntentRelative)->Apply(ink))[0];
 }
 
+bool MayHaveBlackInk(const BVICCProfile& profile) {
+  const u32 type = profile.GetColorSpace();
+  return type == kColorCMYK || BVColors::IsNColorType(type);
+}
+
 // Device links keep black text pure, but there are none for presses whose black stands elsewhere
 // than in CMYK. Null where nothing is to be done, or the other black is too light for it.
 BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
   constexpr i32 kUsual = 3;
   constexpr double kMostLighter = 10;
   const i32 last = chain.steps.GetCount() - 1;
-  if (last < 1 || HasAssignedLink(chain) ||
-      chain.steps.GetAt(last - 1).linkType != BVProfileChain::kPresetLink) {
+  const BVString method = GetSetting(chain.options, key::TrivoLinkMethod);
+  if (last < 1 || HasAssignedLink(chain) || method.IsEmpty() || method == "SaveInk" ||
+      method == "TACReduction") {
     return nullptr;
   }
-  const BVString method = GetSetting(chain.options, key::TrivoLinkMethod);
-  if (method.IsEmpty() || method == "SaveInk" || method == "TACReduction") return nullptr;
-  const BVICCProfile &from = *chain.steps.GetAt(last - 1).profile,
-                     &to = *chain.steps.GetAt(last).profile;
-  for (i32 i = 0; i < last - 1; ++i) {  // named inks of a document have its press once more
-    if (!IsSameProfile(chain.steps.GetAt(i).profile.Get(), &from, kSameContents)) return nullptr;
+  const BVICCProfile &from = *chain.steps.GetAt(0).profile, &to = *chain.steps.GetAt(last).profile;
+  for (i32 i = 0; i < last; ++i) {  // named inks of a document have its press once more
+    const BVProfileChain::Step &step = chain.steps.GetAt(i), &next = chain.steps.GetAt(i + 1);
+    if (step.linkType == BVProfileChain::kNoLink &&
+        !IsSameProfile(step.profile.Get(), next.profile.Get(), kSameContents)) {
+      return nullptr;
+    }
   }
-  if (!HasBlackInk(from.GetColorSpace()) || !HasBlackInk(to.GetColorSpace()) ||
+  if (!MayHaveBlackInk(from) || !MayHaveBlackInk(to) ||
       (chain.srcType && chain.srcType != from.GetColorSpace() && chain.srcType != kColorGray)) {
     return nullptr;
   }

@@ -448,6 +448,17 @@ TEST_F(TrivoCMM, GrayOnOneOfTwoInksIsBlackAlone) {
     EXPECT_LT(inks[0], 2) << gray;
     EXPECT_GT(inks[1], 0.5 * gray) << gray;
   }
+
+  BVTrivoCMM::Get()->InitPresets(nullptr, "");
+  for (const u32 type : {kColorCMYK, kColorGray}) {
+    BVTrafoRequest text;
+    text.chain.steps = {{Load(kPress), 10, BVProfileChain::kAutomaticLink}, {two, 0, 0}};
+    text.chain.srcType = type;
+    const BVPtr<BVTrafo> trafo = BuildTrafo(text);
+    BVVector black(trafo->GetSrcDim(), trafo->GetSrcType());
+    black[black.GetDim() - 1] = 100;
+    EXPECT_LT(Distance(trafo->Apply(black), BVVector::Of(0, 100)), 0.1) << type;
+  }
 }
 
 // Colour by colour, to the last bit: a document may have both.
