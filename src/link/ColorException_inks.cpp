@@ -70,16 +70,27 @@ double GetLargest(BVVector values, i32 place) {
   return values[values.GetDim() - 1 - place];
 }
 
-// Lime that no ink can print keeps its hue at the cost of its strength. Full yellow does not, and
-// the way from one to the other would have an edge: so next to yellow lime is as strong.
-BVVector StrengthenLime(const BVVector& source, const BVVector& color) {
-  constexpr double kSoonest = 6, kFarthest = 70, kPalest = 40;  // percent of ink
-  const double cyan = source[0] - source[1], pale = source[1] + 100 - source[2];
-  const double yellow = color[2], missing = std::min(100 - yellow, yellow - 50);
-  if (cyan <= 0 || cyan >= kFarthest || pale >= kPalest || missing <= 0) return color;
-  const double nearness =
-      std::min(1.0, cyan / kSoonest) * (1 - cyan / kFarthest) * (1 - pale / kPalest);
-  BVVector strong = color * (1 + nearness * missing / yellow);
+// Lime and orange that no ink can print keep their hue at the cost of their strength. Full yellow
+// does not, and the ways from one to the other would have an edge: so next to yellow they have a
+// little more of its ink than yellow itself. Darker yellow is weaker, and its orange stays as it
+// is.
+BVVector StrengthenBesideYellow(const BVVector& source, const BVVector& color, double fullYellow) {
+  constexpr double kMore = 6, kSoonest = 6, kPalest = 40;  // percent of ink, as all here
+  constexpr double kFarthestLime = 70, kFarthestOrange = 40, kDarkestOrange = 12.5;
+  const bool isLime = source[0] > source[1];
+  const double farthest = isLime ? kFarthestLime : kFarthestOrange;
+  const double beside = std::fabs(source[0] - source[1]), dark = std::min(source[0], source[1]);
+  const double pale = dark + 100 - source[2], yellow = color[2];
+  if (beside <= 0 || beside >= farthest || pale >= kPalest || yellow <= 50) return color;
+  double nearness =
+      std::min(1.0, beside / kSoonest) * (1 - beside / farthest) * (1 - pale / kPalest);
+  if (!isLime) nearness *= std::max(0.0, 1 - dark / kDarkestOrange);
+  const auto raise = [&](double to) {
+    return nearness * std::clamp(to - yellow, 0.0, yellow - 50);
+  };
+  // Cyan gives lime its hue, and so has its full strength again.
+  BVVector strong = isLime ? color * (1 + raise(100) / yellow) : color;
+  strong[2] = yellow + raise(std::min(100.0, fullYellow + kMore));
   strong[3] = color[3];
   BVColors::ClipColor(strong);
   return strong;
@@ -533,7 +544,7 @@ BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source,
     original = inkLimit_.Apply(original);
   }
   if (source.GetType() == kColorRGB && hasBlack && Has(PureY | PurePrimaries)) {
-    original = StrengthenLime(inks, original);
+    original = StrengthenBesideYellow(inks, original, fullYellow_);
   }
 
   // Every exception corrects the original, and each channel keeps the strongest correction.

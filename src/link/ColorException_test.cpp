@@ -280,17 +280,19 @@ TEST(ColorException, YellowStaysPureWithoutAStep) {
   }
 }
 
-TEST(ColorException, LimeBesideYellowIsAsStrong) {
+TEST(ColorException, ColoursBesideYellowAreAsStrong) {
   BVColorException exception(kColorRGB, kColorCMYK);
   exception.SetFlags(PureY | FilterExceptions);
-  const BVVector printed = CMYK(10, 0, 85, 0);
+  exception.SetFullYellow(85);
+  const BVVector printed = CMYK(10, 0, 80, 0);
   const struct {
     BVVector color;
     double least, most;
   } cases[] = {
-      {RGB(239, 255, 0), 96, 100}, {RGB(191, 255, 0), 92, 96}, {RGB(255, 255, 0), 85, 85},
-      {RGB(255, 239, 0), 85, 85},  {RGB(64, 255, 0), 85, 85},  {RGB(239, 255, 128), 85, 85},
-      {RGB(120, 128, 0), 85, 85},
+      {RGB(239, 255, 0), 88, 91}, {RGB(191, 255, 0), 86, 88},   {RGB(64, 255, 0), 80, 80},
+      {RGB(255, 239, 0), 88, 91}, {RGB(255, 191, 0), 83, 86},   {RGB(255, 128, 0), 80, 80},
+      {RGB(255, 255, 0), 80, 80}, {RGB(239, 255, 128), 80, 80}, {RGB(255, 239, 128), 80, 80},
+      {RGB(120, 128, 0), 80, 80}, {RGB(200, 184, 0), 80, 80},
   };
   for (const auto& c : cases) {
     const BVVector result = exception.ApplyExceptions(c.color, printed);

@@ -113,6 +113,7 @@ class LinkBuilder {
   void SetUpSearch();
   void MapOutOfGamut();
   void MakeChain();
+  void MeasureYellow();
   BVPtr<BVTrafo> SampleManyInks();
   void MakeTable();
   void BypassBlack();
@@ -131,6 +132,10 @@ class LinkBuilder {
     return srcType_ == kColorRGB || (srcType_ == kColorCMYK && dstChannels_ > 3);
   }
   bool HasManyInks() const { return srcChannels_ > 5 && dstChannels_ > 3; }
+  // Whether yellow comes from a screen and goes to a press.
+  bool PassesYellow() const {
+    return srcType_ == kColorRGB && dstChannels_ > 3 && params_.dstTrafo;
+  }
   double CalcWidthOfYellow() const;
   BVPtr<BVColorException> NewException(u32 flags, u32 dstType, double tolerance) const;
   BVPtr<BVTrafo> NewSeparatingInverse(BVTrafo* separation) const {
@@ -164,6 +169,7 @@ class LinkBuilder {
   u32 srcFlags_ = 0, dstFlags_ = 0;
   BVPtr<BVColorException> srcException_, dstException_;
   bool isInSearch_ = false;  // the second one
+  double fullYellow_ = 100;  // ink
 
   BVPtr<BVLinkTones> tones_ = BVNew<BVLinkTones>();
 
@@ -201,6 +207,7 @@ BVPtr<BVTrafoList> LinkBuilder::Build() {
   SetUpSearch();
   MapOutOfGamut();
   MakeChain();
+  MeasureYellow();
   MakeTable();
   BypassBlack();
   ProtectColors();
@@ -410,10 +417,9 @@ double LinkBuilder::CalcWidthOfYellow() const {
 }
 
 void LinkBuilder::MakeExceptions() {
-  const bool passesYellow = srcType_ == kColorRGB && dstChannels_ > 3 && params_.dstTrafo;
-  const double widthOfYellow = passesYellow ? CalcWidthOfYellow() : 0;
+  const double widthOfYellow = PassesYellow() ? CalcWidthOfYellow() : 0;
   const auto complete = [&](BVColorException& exception) {
-    if (passesYellow) exception.SetWidthOfYellow(widthOfYellow);
+    if (PassesYellow()) exception.SetWidthOfYellow(widthOfYellow);
     exception.SetLinearizations(tones_->srcCurves.GetOrNull(), tones_->linkCurves.GetOrNull(),
                                 tones_->blackCurve, false);
     exception.SetInkLimit(black_, inkTotal_);
@@ -651,6 +657,13 @@ void LinkBuilder::MakeChain() {
   }
 }
 
+// Colours beside full yellow are to be as strong.
+void LinkBuilder::MeasureYellow() {
+  if (!dstException_ || !PassesYellow() || !(dstFlags_ & (PureY | PurePrimaries))) return;
+  fullYellow_ = chain_->Apply(BVColors::GetRGBYellow())[2];
+  dstException_->SetFullYellow(fullYellow_);
+}
+
 // With so few grid points every one must be right, and values between them are those of even tones:
 // the table gets the curves of both ends.
 BVPtr<BVTrafo> LinkBuilder::SampleManyInks() {
@@ -693,6 +706,7 @@ void LinkBuilder::MakeTable() {
   if (srcType_ == kColorRGB) flags &= ~(MaxCMY | MaxRGB);
   const BVPtr<BVColorException> purify = NewException(flags, dstType_, 0.001);
   purify->SetMultiColorOptions(GetMultiColorOptions());
+  purify->SetFullYellow(fullYellow_);
   chain_->RemoveAll();
   if (HasGrowingTable()) chain_->Append(tones_->srcShaper.inverse);
   chain_->Append(table);
