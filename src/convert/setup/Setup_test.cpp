@@ -401,11 +401,16 @@ TEST_F(Setup, AWorkingSpaceFollowsAPress) {
 // Its ink stands for no red, green or blue: as a mean of the three, green would print half black.
 TEST_F(Setup, AWorkingSpaceForOneInkHasTheColorsOfScreens) {
   Choose("QuickSetupType=7|QS7DstProfile=Gray.icc");
+  const BVFileSpec space(configuration.GetString(key::DocumentColorSpace));
   BVICCProfile profile;
-  profile.ReadFile(BVFileSpec(configuration.GetString(key::DocumentColorSpace)));
+  profile.ReadFile(space);
   ASSERT_EQ(profile.GetColorSpace(), kColorRGB);
   const BVVector green = profile.GetForwardTrafo(1)->Apply(BVVector(3, kColorRGB, 0, 255, 0));
   EXPECT_NEAR(ConvertColor(kColorLab, green)[0], 87.8, 1);  // as sRGB has it
+
+  const auto written = std::filesystem::last_write_time(space.GetPath().CStr());
+  Choose("QuickSetupType=7|QS7DstProfile=Gray.icc");
+  EXPECT_EQ(std::filesystem::last_write_time(space.GetPath().CStr()), written);
 }
 
 // Colours of documents are those of usual inks, wherever the press has them.

@@ -1,5 +1,7 @@
 #include "convert/setup/WorkingSpace.h"
 
+#include "base/core/Error.h"
+#include "base/io/TemporaryFolder.h"
 #include "chart/model/PredefinedCharts.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
@@ -10,6 +12,7 @@
 #include "device/gray/CalcGrayBalanceCurves.h"
 #include "device/gray/GrayBalance.h"
 #include "device/model/DeviceData.h"
+#include "icc/profile/ProfileIdentity.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "math/trafo/TrafoList.h"
@@ -77,6 +80,22 @@ void BalanceCMYK(BVTrafoList& chain) {
   chain.Prepend(curves);
 }
 
+// Apart from what tells when they were calculated, and for how long.
+bool HoldSameProfile(const BVFileSpec& a, const BVFileSpec& b) {
+  BVICCProfile profiles[2];
+  const BVErrorProbe probe;
+  try {
+    profiles[0].ReadFile(a);
+    profiles[1].ReadFile(b);
+  } catch (const BVError&) {
+    return false;
+  }
+  for (BVICCProfile& profile : profiles) {
+    profile.RemoveTags({FourCC("targ"), FourCC("Info"), FourCC("evts")}, true);
+  }
+  return IsSameProfile(&profiles[0], &profiles[1], kSameContents);
+}
+
 }  // namespace
 
 BVFileSpec CreateWorkingSpaceProfile(const BVFileSpec& press, BVProgress* progress) {
@@ -107,7 +126,11 @@ BVFileSpec CreateWorkingSpaceProfile(const BVFileSpec& press, BVProgress* progre
     }
   }
   profiler.CalcProfile(progress);
-  profiler.SaveProfile(file);
+  // Links that were calculated for the old file fit no other one.
+  const BVTemporaryFolder folder("SPACE");
+  const BVFileSpec result = folder.GetFile(file.GetName());
+  profiler.SaveProfile(result);
+  if (!HoldSameProfile(result, file)) profiler.SaveProfile(file);
 
   BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
   if (profiles.FindByName(file.GetName()) < 0) {
