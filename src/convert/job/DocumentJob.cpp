@@ -280,7 +280,9 @@ void DocumentJob::Convert() {
   } else if (kind_ == BVFileSpec::kText) {
     ConvertMeasurement();
   } else {
-    BVRaise(BVError::FormatErr, "ColorServer", __LINE__, job_.input.GetName().CStr());
+    const BVString name = job_.input.GetName();
+    BVRaise(BVError::FormatErr, "ColorServer", __LINE__,
+            (name + ": only PDF, TIFF, JPEG, JPEG 2000, Photoshop and PPM are converted").CStr());
   }
 }
 
