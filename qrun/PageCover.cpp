@@ -177,8 +177,8 @@ bool Cover::Hides(i32 column, i32 row) const {
 }  // namespace
 
 BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& cover,
-                          Below below) {
-  Cover seen(page, part, true);
+                          Below below, const BVFileSpec& model) {
+  Cover seen(model.HasName() ? model : page, part, true);
   seen.LeaveWhatLiesUnderInks();
   if (seen.IsEmpty()) return nullptr;
   const i32 width = seen.GetWidth();

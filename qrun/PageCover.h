@@ -12,10 +12,11 @@
 // first two look the same, the third is to be seen: it becomes white elsewhere, and the first one
 // may lose what lies well below it.
 //
-// Answers the stencil of the third, a bit for each pixel that is not seen, or null when none is.
+// Answers the stencil of the third, a bit for each pixel that is not seen, or null when none is. A
+// page whose colours have become others has a model: the same page before, which is compared then.
 enum class Below { kStays, kGoes };
 BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& cover,
-                          Below below);
+                          Below below, const BVFileSpec& model = BVFileSpec());
 
 // The same for gray on a page in inks, which needs no image over it: what the third one shows
 // becomes black ink alone, below other plates as well. An RGB image that lies over the page lets it

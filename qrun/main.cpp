@@ -12,6 +12,8 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <memory>
+#include <optional>
 #include <set>
 #include <stdexcept>
 #include <string>
@@ -383,10 +385,11 @@ class Covers {
   }
 
   // Once all is drawn.
-  Cover Compare(i32 page, const BVFileSpec& image, Below below) const {
+  Cover Compare(i32 page, const BVFileSpec& image, Below below,
+                const BVFileSpec& model = BVFileSpec()) const {
     const i32 place = pages_.Find(page);
     if (place < 0) return {};
-    return {images_[place], CoverPage(image, parts_[place], images_[place], below)};
+    return {images_[place], CoverPage(image, parts_[place], images_[place], below, model)};
   }
   void PrintBlack(i32 page, const BVFileSpec& image, const BVFileSpec& rgb = BVFileSpec()) const {
     const i32 place = pages_.Find(page);
@@ -415,6 +418,52 @@ Covers DrawBlack(const Request& request, Source& source, const PageDrawing& whol
   return Covers(source, black, isNeutralBlack ? OpaqueColors::kGrayAndNeutral : OpaqueColors::kGray,
                 whole, MakeGrayDrawing(whole), source.NewImages(black.GetCount()), runs);
 }
+
+// What pages paint in RGB, and nothing is mixed with. Where it became inks of a press, the document
+// as it was before tells what of it is to be seen.
+class PartsInRGB {
+ public:
+  PartsInRGB(const Request& request, Source& source, bool keepsAnnotations,
+             const BVArray<i32>& pages, const PageDrawing& light, const BVArray<BVFileSpec>& images,
+             std::vector<PageRun>& runs)
+      : before_(pages.IsEmpty() ? nullptr : OpenBefore(request, source, keepsAnnotations)),
+        pages_(pages),
+        covers_(before_ ? *before_ : source, pages, OpaqueColors::kRGB,
+                before_ ? before_->drawing : source.drawing, light, images, runs) {
+    if (!before_) return;
+    models_ = before_->NewImages(pages.GetCount());
+    runs.push_back({before_->drawing, pages, models_});
+    black_.emplace(DrawBlack(request, *before_, before_->drawing, pages, runs));
+  }
+
+  Covers::Cover Compare(i32 page, const BVFileSpec& image, Below below) const {
+    const i32 place = before_ ? pages_.Find(page) : -1;
+    if (place < 0) return covers_.Compare(page, image, below);
+    black_->PrintBlack(page, models_[place]);
+    return covers_.Compare(page, image, below, models_[place]);
+  }
+
+ private:
+  static std::unique_ptr<Source> OpenBefore(const Request& request, const Source& source,
+                                            bool keepsAnnotations) {
+    const BVString file = request.Get("--RGBSource");
+    if (file.IsEmpty()) return nullptr;
+    Request own = request;
+    own.input = BVFileSpec(file);
+    std::unique_ptr<Source> before = std::make_unique<Source>(own, keepsAnnotations);
+    before->drawing.colorType = source.drawing.colorType;
+    before->drawing.showsOverprint = source.drawing.showsOverprint;
+    before->drawing.profile = source.drawing.profile;
+    before->drawing.profileType = source.drawing.profileType;
+    return before;
+  }
+
+  std::unique_ptr<Source> before_;  // mostly null
+  BVArray<i32> pages_;
+  BVArray<BVFileSpec> models_;
+  Covers covers_;
+  std::optional<Covers> black_;  // what has become that in inks
+};
 
 void SaveAsImages(const Request& request) {
   Source source(request, false);
@@ -452,7 +501,7 @@ void SaveAsImages(const Request& request) {
     return chosen;
   };
   runs.push_back({light, whole, choose(whole)});
-  const Covers covers(source, partly, OpaqueColors::kRGB, drawing, light, choose(partly), runs);
+  const PartsInRGB parts(request, source, false, partly, light, choose(partly), runs);
   DrawPages(runs);
   for (const i32 number : pages) {
     const bool isInRGB = whole.Find(number) >= 0;
@@ -460,7 +509,7 @@ void SaveAsImages(const Request& request) {
                      isInRGB ? all.GetAt(number - 1) : BVFileSpec());
   }
   for (const i32 number : partly) {
-    const auto cover = covers.Compare(number, images.GetAt(number - 1), Below::kStays);
+    const auto cover = parts.Compare(number, images.GetAt(number - 1), Below::kStays);
     if (!cover.stencil) BVSystem::DeleteFile(cover.image);
   }
 }
@@ -493,14 +542,13 @@ void Reduce(const Request& request) {
   draw(light, inRGB);
   draw(MakeGrayDrawing(source.drawing), inGray);
   draw(source.drawing, inInks);
-  const auto drawColors = [&](const BVArray<i32>& some, const PageDrawing& whole) {
-    return Covers(source, some, OpaqueColors::kRGB, whole, wide, source.NewImages(some.GetCount()),
-                  runs);
-  };
-  const Covers colors = drawColors(partly, source.drawing),
-               wideColors = drawColors(Select(inRGB, getPages("--WidePages"), true), light);
-  const Covers blackOverRGB = DrawBlack(request, source, light, inRGB, runs),
-               blackInInks = DrawBlack(request, source, source.drawing, inInks, runs);
+  const BVArray<i32> widePages = Select(inRGB, getPages("--WidePages"), true);
+  const PartsInRGB colors(request, source, true, partly, wide, source.NewImages(partly.GetCount()),
+                          runs);
+  const Covers wideColors(source, widePages, OpaqueColors::kRGB, light, wide,
+                          source.NewImages(widePages.GetCount()), runs),
+      blackOverRGB = DrawBlack(request, source, light, inRGB, runs),
+      blackInInks = DrawBlack(request, source, source.drawing, inInks, runs);
   DrawPages(runs);
 
   std::vector<std::array<Covers::Cover, 3>> covers(static_cast<size_t>(pages.GetCount()));

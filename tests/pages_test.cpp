@@ -547,13 +547,15 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
                             "/Half gs 65 45 10 10 re f")}));
   // RGB goes straight to the press, or through the colours of the document as in a proof.
   const struct {
-    const char *type, *destination, *rasterizes, *result;
-  } cases[] = {{"2", "five.icc", "0", "flat.pdf"},
-               {"9", "five.icc", "1", "flat.pdf"},
-               {"2", "five.icc", "1", "flat.tif"},
-               {"2", "ps_cmyk.icc", "0", "flat.pdf"}};
-  for (const auto& [type, destination, rasterizes, result] : cases) {
-    ChooseDevices(type, "default_cmyk.icc", destination);
+    const char *type, *document, *destination, *rasterizes, *result;
+  } cases[] = {{"2", "default_cmyk.icc", "five.icc", "0", "flat.pdf"},
+               {"9", "default_cmyk.icc", "five.icc", "1", "flat.pdf"},
+               {"2", "default_cmyk.icc", "five.icc", "1", "flat.tif"},
+               {"2", "default_cmyk.icc", "ps_cmyk.icc", "0", "flat.pdf"},
+               {"2", "five.icc", "ps_cmyk.icc", "0", "flat.pdf"},
+               {"2", "five.icc", "ps_cmyk.icc", "1", "flat.tif"}};
+  for (const auto& [type, document, destination, rasterizes, result] : cases) {
+    ChooseDevices(type, document, destination);
     Set("TR_Reduce", "0");
     ASSERT_EQ(Convert("plain.pdf"), "");
     const Plates plain = Separate("plain.pdf", 1);
@@ -569,7 +571,8 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
       ASSERT_EQ(flat.count(ink), 1u) << ink;
       for (const i32 x : {10, 30, 70, 95}) {
         if (x == 95 && ink != "Gold") continue;  // a plate of its own over RGB
-        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 2) << type << ink << x;
+        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 2)
+            << type << document << ink << x;
       }
     }
   }

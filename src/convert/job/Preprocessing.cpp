@@ -176,6 +176,11 @@ void PreprocessForTransparencyReduction(ProcessingInfo& info, bool willBeRasteri
   report->Merge(&own, "PREPROCESS.");
 }
 
+BVFileSpec PreprocessAlike(ProcessingInfo& info, const BVFileSpec& file, bool willBeRasterized) {
+  return RunNestedConversion(info, Nesting::kPreprocessing, file,
+                             Builder(info, willBeRasterized).Build(), nullptr, nullptr);
+}
+
 void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors) {
   const BVDataBase& chosen = info.settings.texts;
   BVDataBase options = MakeNestedSettings(info, Nesting::kPreprocessing, Extent::kAll);

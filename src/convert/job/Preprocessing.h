@@ -6,6 +6,8 @@
 
 // Replaces the current file by a prepared one.
 void PreprocessForTransparencyReduction(ProcessingInfo& info, bool willBeRasterized);
+// Another version of the document, with the same pages and layers.
+BVFileSpec PreprocessAlike(ProcessingInfo& info, const BVFileSpec& file, bool willBeRasterized);
 // Which colours pages get before a program draws them that knows no profiles of more inks than
 // four, and prints gray with a profile in four.
 enum class PageColors {

@@ -99,6 +99,7 @@ class Reduction {
   bool RasterizesInParts() const;
   bool KeepsRGB() const;
   bool KeepsPartsInRGB() const;
+  bool HidesRGBInInks() const;
   bool DrawsRGBApart() const;
   PageRGB ChooseRGB(const BVArray<PDFPagePaint>& pages) const;
   bool IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const;
@@ -137,6 +138,8 @@ class Reduction {
   BVProgress* progress_;
   const bool rasterizes_;
   bool drawsOnlyRGB_ = false;
+  // The document with its RGB, where that became inks that cannot tell it all; else unnamed.
+  BVFileSpec rgbSource_;
 };
 
 bool Reduction::IsNeeded() const {
@@ -172,7 +175,22 @@ bool Reduction::KeepsRGB() const {
 
 // Whether RGB that nothing is mixed with goes its own way, as on a page that is not flattened.
 bool Reduction::KeepsPartsInRGB() const {
-  return settings_.Conversion[kRGBImage] > 0 && info_.losesRGB && HasCMYK();
+  return settings_.Conversion[kRGBImage] > 0 && info_.losesRGB &&
+         (HasCMYK() || rgbSource_.HasName());
+}
+
+// Whether RGB that goes straight to its destination becomes inks of another press on its way.
+bool Reduction::HidesRGBInInks() const {
+  constexpr i32 kStraight = 2;
+  if (settings_.Conversion[kRGBImage] != kStraight || !info_.losesRGB || !HasManyInks() ||
+      drawsOnlyRGB_ || (rasterizes_ && !settings_.TR_ColorSpace.IsEmpty())) {
+    return false;
+  }
+  const bool isInParts = !rasterizes_ || RasterizesInParts();
+  const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
+  return std::any_of(paints.begin(), paints.end(), [isInParts](const PDFPagePaint& paint) {
+    return paint.hasRGB && (paint.hasOtherColors || !isInParts);
+  });
 }
 
 // Files of images for a press of CMYK and more inks, or from any press straight to another one: a
@@ -339,6 +357,7 @@ void Reduction::Run() {
   if (MustPreprocess()) {
     SetStatus("Preprocessing...");
     ConvertToInks();
+    if (HidesRGBInInks()) rgbSource_ = PreprocessAlike(info_, source, rasterizes_);
     PreprocessForTransparencyReduction(info_, rasterizes_);
     SetStatus("");
     isFlat = !IsStillNeeded();
@@ -410,7 +429,9 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   const BVArray<PDFPagePaint> pages = LookAtPDFPages(prepared.GetPages());
   if (hidesInks) add("--OverprintPages=", FindPDFPages(pages, &PDFPagePaint::printsOverOthers));
   if (!hasColors) return;
-  PageRGB rgb = ChooseRGB(pages);
+  const BVPtr<PDFDoc> own = rgbSource_.HasName() ? Open(rgbSource_) : nullptr;
+  const BVArray<PDFPagePaint> ownPages = own ? LookAtPDFPages(GetPDFPages(own.Get())) : pages;
+  PageRGB rgb = ChooseRGB(ownPages);
   const bool drawsInGray = HasManyInks() && !DrawsRGBApart();
   BVArray<i32> inRGB, inGray, partlyRGB, wide, black;
   for (i32 i = 0; i < pages.GetCount(); ++i) {
@@ -421,17 +442,19 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
       inGray.Add(i + 1);
       continue;
     }
-    if (NeedsBlack(page, isDrawnInRGB)) black.Add(i + 1);
+    if (NeedsBlack(page, isDrawnInRGB) || NeedsBlack(ownPages.GetAt(i), isDrawnInRGB))
+      black.Add(i + 1);
     if (isDrawnInRGB) {
       inRGB.Add(i + 1);
       if (rgb.IsWide(page)) wide.Add(i + 1);
-    } else if (KeepsPartsInRGB() && page.hasRGB && rgb.Holds(page)) {
+    } else if (KeepsPartsInRGB() && ownPages.GetAt(i).hasRGB && rgb.Holds(ownPages.GetAt(i))) {
       partlyRGB.Add(i + 1);
     }
   }
   add("--GrayPages=", inGray);
   add("--RGBPages=", inRGB);
   add("--PartlyRGBPages=", partlyRGB);
+  if (rgbSource_.HasName()) arguments.Add("--RGBSource=" + rgbSource_.GetSystemPath());
   add("--WidePages=", wide);
   add("--BlackPages=", black);
   if (info_.printsNeutralBlack) arguments.Add("--NeutralIsBlack=true");
@@ -531,7 +554,8 @@ void Reduction::Rasterize() {
     for (const BVFileSpec& page : rgbImages) info_.tempFiles.Add(page);
     arguments.Add("--RGBImages=" + rgb.GetSystemPath());
   }
-  if (format == kAsImages && colorSpace.IsEmpty() && (HasCMYK() || DrawsRGBApart())) {
+  if (format == kAsImages && colorSpace.IsEmpty() &&
+      (HasCMYK() || DrawsRGBApart() || rgbSource_.HasName())) {
     AddPageLists(arguments);
   }
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
