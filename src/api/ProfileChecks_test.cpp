@@ -231,24 +231,13 @@ TEST_F(ProfileChecks, AWrongSolidOfManyInksIsTold) {
 
 // What a press of yellow and black does is no fault.
 TEST_F(ProfileChecks, PressesOfTwoInksAreSound) {
-  class Press : public TestPress {
-   public:
-    Press(double gain, double tint) : TestPress(4, gain), tint_(tint) {}
-    i32 GetSrcDim() const override { return 2; }
-    u32 GetSrcType() const override { return BVColors::GetNColorType(2); }
-    BVVector Apply(const BVVector& in) override {
-      return TestPress::Apply(BVVector::Of(0, tint_ * in[1], in[0], (1 - tint_) * in[1]));
-    }
-
-   private:
-    double tint_;
-  };
   // Tints of its black are cold, and yellow makes them green: no gray is neutral.
-  Press tinted(0.8, 0.1);
+  TestPressOfTwoInks tinted(
+      [](const BVVector& in) { return BVVector::Of(0, 0.1 * in[1], in[0], 0.9 * in[1]); });
   // Without dot gain the light of inked and bare areas adds up, and the last tints are steep.
-  Press even(1, 0);
+  TestPressOfTwoInks even([](const BVVector& in) { return BVVector::Of(0, 0, in[0], in[1]); }, 1);
   const BVFileSpecRef report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());
-  for (Press* press : {&tinted, &even}) {
+  for (TestPressOfTwoInks* press : {&tinted, &even}) {
     BVICCProfilePrtr profile;
     profile.SetInkLimits(BVVector(2, press->GetSrcType(), 100, 100), 200, false);
     profile.CalcPrtrTables(press, {17, 17, 17, 17, 17, 17, 0});

@@ -426,14 +426,7 @@ TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
 // No link tells the other ink apart from black, and gray photographs were printed with as much of
 // it.
 TEST_F(TrivoCMM, GrayOnOneOfTwoInksIsBlackAlone) {
-  class MagentaAndBlack : public TestPress {
-   public:
-    i32 GetSrcDim() const override { return 2; }
-    u32 GetSrcType() const override { return BVColors::GetNColorType(2); }
-    BVVector Apply(const BVVector& in) override {
-      return TestPress::Apply(BVVector::Of(0, in[0], 0, in[1]));
-    }
-  } press;
+  TestPressOfTwoInks press([](const BVVector& in) { return BVVector::Of(0, in[0], 0, in[1]); });
   const BVPtr<BVICCProfilePrtr> two = BVNew<BVICCProfilePrtr>();
   two->SetInkLimits(BVVector(2, press.GetSrcType(), 100, 100), 200, false);
   two->CalcPrtrTables(&press, {17, 17, 0, 17, 17, 0, 0});

@@ -45,3 +45,17 @@ class TestPressWithoutBlack : public TestPress {
     return TestPress::Apply(BVVector::Of(in[0], in[1], in[2], 0, in[3], in[4]));
   }
 };
+
+// Two inks, which stand for mixtures of cyan, magenta, yellow and black.
+class TestPressOfTwoInks : public TestPress {
+ public:
+  using Mixture = BVVector (*)(const BVVector& two);
+
+  explicit TestPressOfTwoInks(Mixture mix, double gain = 0.8) : TestPress(4, gain), mix_(mix) {}
+  i32 GetSrcDim() const override { return 2; }
+  u32 GetSrcType() const override { return BVColors::GetNColorType(2); }
+  BVVector Apply(const BVVector& in) override { return TestPress::Apply(mix_(in)); }
+
+ private:
+  Mixture mix_;
+};

@@ -499,22 +499,12 @@ TEST(ICCProfilePrtr, InksAndRGBOfOneDevice) {
 
 // Two inks print the deepest black that they can; a yellow that only tints it stays out.
 TEST(ICCProfilePrtr, BlackOfTwoInks) {
-  class OneInkAndBlack : public TestPress {
-   public:
-    explicit OneInkAndBlack(bool isYellow) : isYellow_(isYellow) {}
-    i32 GetSrcDim() const override { return 2; }
-    u32 GetSrcType() const override { return BVColors::GetNColorType(2); }
-    BVVector Apply(const BVVector& in) override {
-      const double onBlack = in[0] * (1 - in[1] / 200);  // a part of it does not stick there
-      return TestPress::Apply(isYellow_ ? BVVector::Of(0, 0, onBlack, in[1])
-                                        : BVVector::Of(0, in[0], 0, in[1]));
-    }
-
-   private:
-    bool isYellow_;
-  };
+  TestPressOfTwoInks magenta([](const BVVector& in) { return BVVector::Of(0, in[0], 0, in[1]); });
+  TestPressOfTwoInks yellow([](const BVVector& in) {  // a part of it does not stick on black
+    return BVVector::Of(0, 0, in[0] * (1 - in[1] / 200), in[1]);
+  });
   for (const bool isYellow : {false, true}) {
-    OneInkAndBlack press(isYellow);
+    TestPressOfTwoInks& press = isYellow ? yellow : magenta;
     const BVVector both(2, press.GetSrcType(), 100, 100);
     BVICCProfilePrtr profile;
     profile.SetInkLimits(both, 200, false);
