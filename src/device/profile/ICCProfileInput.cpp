@@ -32,9 +32,9 @@ constexpr char kSource[] = "BVICCProfilePrtr";
 // Puts a table in the place of the grid's transforms. It has few points for each of many inks, with
 // values chosen for the colours between them. Solid inks and pairs of them stay exact.
 void FitFewPoints(LutStages& stages, u32 type, i32 gridSize) {
-  constexpr i32 kFewestInks = 6, kMostPoints = 70000, kPatches = 20000;
+  constexpr i32 kMostPoints = 70000, kPatches = 20000;
   const i32 inks = BVColors::GetChannelCount(type);
-  if (inks < kFewestInks || std::pow(gridSize, inks) > kMostPoints) return;
+  if (inks < kManyInks || std::pow(gridSize, inks) > kMostPoints) return;
   const BVPtr<BVTrafoList> sampled = BVNew<BVTrafoList>();
   sampled->AppendList(&stages.grid, false);
   const BVPtr<BVColorLutTrafo> table = BVNew<BVColorLutTrafo>(type);

@@ -9,6 +9,9 @@
 class BVProgress;
 class BVTrafoList;
 
+// From so many on, tables have few points for each ink.
+inline constexpr i32 kManyInks = 6;
+
 class BVICCProfileInput : public BVICCProfile {
  public:
   // An intent (ICCIntent.h), or two of which the second one has the weight `mergeFactor`, and what

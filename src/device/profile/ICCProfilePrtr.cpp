@@ -178,7 +178,7 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
   if (!model) {
     BVRaise(BVError::TrafoCreationErr, kSource, __LINE__, "A profile needs a model of its device");
   }
-  constexpr i32 kManyInks = 6, kFewestPoints = 4, kFinestGrid = -5;
+  constexpr i32 kFewestPoints = 4, kFinestGrid = -5;
   const u32 type = model->GetSrcType();
   if (inks_ && inks_->GetDstType(0) != type) inks_->Calc(model);
   GetHeader().colorSpace = type;
