@@ -116,7 +116,7 @@ void BVTrivoCMM::AppendChainTrafos(BVTrafoList* list, const BVProfileChain& chai
   ConcatProfiles(*list, pointers.GetCount(), pointers.GetData(), intents.GetData());
   if (srcType == kColorGray && count > 1 &&
       chain.steps.GetAt(0).linkType != BVProfileChain::kNoLink) {
-    AppendBlackAlone(*list, *pointers.Last());
+    AppendBlackAlone(*list, *chain.steps.GetAt(count - 1).profile);
   }
 }
 

@@ -200,15 +200,15 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     ExportLinkSettings(chosen, GetProfileFileSpec(&source), GetProfileFileSpec(&destination),
                        "DeviceLinkProfileSettings", settings);
   };
+  // Links would take two or three inks for some of CMY, and print gray with all of them.
+  constexpr i32 kLeastInks = 4;
+  const u32 type = destination.GetColorSpace();
+  const bool fromGrayToInks = source.GetColorSpace() == kColorGray && BVColors::IsNColorType(type);
+  if (fromGrayToInks && BVColors::GetChannelCount(type) < kLeastInks) return;
   if (from.linkType != BVProfileChain::kPresetLink) {
     useDefault(from.linkType);
-    // The defaults know CMYK only. Without a link gray text would be printed with all inks. Links
-    // would take the others of two or three for CMY.
-    constexpr i32 kLeastInks = 4;
-    const u32 type = destination.GetColorSpace();
-    if (settings.GetCount() == 0 && source.GetColorSpace() == kColorGray &&
-        BVColors::IsNColorType(type) && BVColors::GetChannelCount(type) >= kLeastInks &&
-        FindBlackInk(destination) >= 0) {
+    // The defaults know CMYK only. Without a link gray text would be printed with all inks.
+    if (settings.GetCount() == 0 && fromGrayToInks && FindBlackInk(destination) >= 0) {
       const i32 position =
           linkPresets_.FindMatchingPreset({Equals("Name", "Gray-to-Multicolor-keepGray")});
       if (position < 0) return;

@@ -430,19 +430,21 @@ TEST_F(TrivoCMM, GrayOnOneOfTwoInksIsBlackAlone) {
   const BVPtr<BVICCProfilePrtr> two = BVNew<BVICCProfilePrtr>();
   two->SetInkLimits(BVVector(2, press.GetSrcType(), 100, 100), 200, false);
   two->CalcPrtrTables(&press, {17, 17, 0, 17, 17, 0, 0});
-  BVProfileChain chain;
-  chain.steps = {{Load("/usr/share/color/icc/ghostscript/ps_gray.icc"), kIntentPerceptual,
-                  BVProfileChain::kAutomaticLink},
-                 {two, 0, 0}};
-  BVTrafoList list;
-  selector.AppendChainTrafos(&list, chain);
-  for (const double gray : {40., 70., 100.}) {
-    const BVVector inks = list.Apply(BVVector(1, kColorGray, gray));
-    EXPECT_LT(inks[0], 2) << gray;
-    EXPECT_GT(inks[1], 0.5 * gray) << gray;
+  selector.InitPresets(nullptr, "");
+  BVTrivoCMM::Get()->InitPresets(nullptr, "");
+  for (const u32 link : {BVProfileChain::kAutomaticLink, BVProfileChain::kPresetLink}) {
+    BVProfileChain chain;
+    chain.steps = {{Load("/usr/share/color/icc/ghostscript/ps_gray.icc"), kIntentPerceptual, link},
+                   {two, 0, 0}};
+    BVTrafoList list;
+    selector.AppendChainTrafos(&list, chain);
+    for (const double gray : {40., 70., 100.}) {
+      const BVVector inks = list.Apply(BVVector(1, kColorGray, gray));
+      EXPECT_LT(inks[0], 2) << gray << " " << link;
+      EXPECT_GT(inks[1], 0.5 * gray) << gray << " " << link;
+    }
   }
 
-  BVTrivoCMM::Get()->InitPresets(nullptr, "");
   for (const u32 type : {kColorCMYK, kColorGray}) {
     BVTrafoRequest text;
     text.chain.steps = {{Load(kPress), 10, BVProfileChain::kAutomaticLink}, {two, 0, 0}};
