@@ -1,6 +1,5 @@
 #include "convert/pdf/OpaqueColors.h"
 
-#include <map>
 #include <tuple>
 #include <utility>
 
@@ -57,6 +56,25 @@ PDFAtom LeaveSides(PDFAtom op, bool fills, bool strokes) {
       return fills ? row.fill : strokes ? row.stroke : kNone;
   }
   return op;
+}
+
+bool IsNeutralShading(const PDFObj& shading) {
+  constexpr i32 kSteps = 16, kCount = 3;
+  constexpr double kRounding = 1. / 512;
+  const PDFObj type = shading.DictGet("ShadingType"_pdf), domain = shading.DictGet("Domain"_pdf);
+  if (!IsOfType(shading.DictGet("ColorSpace"_pdf), kColorRGB)) return false;
+  if (!type.IsIntValue(2) && !type.IsIntValue(3)) return false;
+  bool isNeutral = true;
+  const bool isRead = TryPDFEntry([&] {
+    const PDFShadingFunctions functions(shading.DictGet("Function"_pdf), kCount);
+    const double first = domain.IsNull() ? 0 : domain.ArrayAt(0).GetReal(),
+                 last = domain.IsNull() ? 1 : domain.ArrayAt(1).GetReal();
+    for (i32 i = 0; i <= kSteps && isNeutral; ++i) {
+      const BVVector color = functions.Apply(BVVector::Of(first + (last - first) * i / kSteps));
+      isNeutral = color.GetDim() == kCount && color.GetMax() - color.GetMin() < kRounding;
+    }
+  });
+  return isRead && isNeutral;
 }
 
 class Remover : public PDFPaintScan {
@@ -123,8 +141,9 @@ class Remover : public PDFPaintScan {
     return IsNormal(state_) && !state_.GetOverprint(side) ? kWhite : kNothing;
   }
 
-  Part GetShadingPart(i32 side, const PDFObj& shading) const {
-    const bool isNeutral = colors_ == OpaqueColors::kGrayAndNeutral && IsPDFNeutralShading(shading);
+  Part GetShadingPart(i32 side, const PDFObj& shading) {
+    const bool isNeutral =
+        colors_ == OpaqueColors::kGrayAndNeutral && GetPage().neutralShadings_.Contains(shading);
     return GetPart(side, shading.DictGet("ColorSpace"_pdf), isNeutral);
   }
 
@@ -281,6 +300,7 @@ class Remover : public PDFPaintScan {
   std::map<FormKey, PDFObj> forms_;
   std::map<u64, PDFObj> states_, images_;
   PDFObj white_;
+  PDFNeutralShadings neutralShadings_;
 };
 
 }  // namespace
@@ -291,23 +311,10 @@ bool IsPDFNeutralRGB(const PDFObj& space, const BVArray<PDFObj>& values) {
   return values[0].GetReal() == values[1].GetReal() && values[1].GetReal() == values[2].GetReal();
 }
 
-bool IsPDFNeutralShading(const PDFObj& shading) {
-  constexpr i32 kSteps = 16, kCount = 3;
-  constexpr double kRounding = 1. / 512;
-  const PDFObj type = shading.DictGet("ShadingType"_pdf), domain = shading.DictGet("Domain"_pdf);
-  if (!IsOfType(shading.DictGet("ColorSpace"_pdf), kColorRGB)) return false;
-  if (!type.IsIntValue(2) && !type.IsIntValue(3)) return false;
-  bool isNeutral = true;
-  const bool isRead = TryPDFEntry([&] {
-    const PDFShadingFunctions functions(shading.DictGet("Function"_pdf), kCount);
-    const double first = domain.IsNull() ? 0 : domain.ArrayAt(0).GetReal(),
-                 last = domain.IsNull() ? 1 : domain.ArrayAt(1).GetReal();
-    for (i32 i = 0; i <= kSteps && isNeutral; ++i) {
-      const BVVector color = functions.Apply(BVVector::Of(first + (last - first) * i / kSteps));
-      isNeutral = color.GetDim() == kCount && color.GetMax() - color.GetMin() < kRounding;
-    }
-  });
-  return isRead && isNeutral;
+bool PDFNeutralShadings::Contains(const PDFObj& shading) {
+  const auto [known, isNew] = known_.try_emplace(shading.GetSameHash());
+  if (isNew) known->second = {shading, IsNeutralShading(shading)};
+  return known->second.second;
 }
 
 void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors) {

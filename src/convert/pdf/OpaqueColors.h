@@ -3,6 +3,9 @@
 // its picture holds.
 #pragma once
 
+#include <map>
+#include <utility>
+
 #include "pdf/object/Obj.h"
 
 enum class OpaqueColors {
@@ -17,5 +20,11 @@ void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors
 
 // Red, green and blue of text and graphics that are equal: a press can print it with black alone.
 bool IsPDFNeutralRGB(const PDFObj& space, const BVArray<PDFObj>& values);
-// The same of all colours of a gradient.
-bool IsPDFNeutralShading(const PDFObj& shading);
+// The same of all colours of a gradient. A page may paint with one a million times.
+class PDFNeutralShadings {
+ public:
+  bool Contains(const PDFObj& shading);
+
+ private:
+  std::map<u64, std::pair<PDFObj, bool>> known_;
+};

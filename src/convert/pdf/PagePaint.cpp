@@ -91,40 +91,52 @@ class Scan : public PDFPaintScan {
     }
   }
 
-  void LookAtBlack(const PDFPaintElement& element, i32 side, u32 type) {
-    if (!IsLight(type) || HasPDFNamedInks(element.GetPaintColorSpace(side))) return;
-    const BVArray<PDFObj>& values = element.GetGraphicState().GetColorValues(side);
-    const bool hasOneColor = element.IsText() || element.IsPathPainting();
-    if (hasOneColor && !values.IsEmpty() && values.Last().IsNumber() &&
-        values.Last().GetReal() >= 1) {
+  // Of a gradient, also where it is a pattern; else null.
+  PDFObj GetShading(const PDFPaintElement& element, i32 side) {
+    if (element.IsShading()) return element.GetObject();
+    const BVArray<PDFObj>& color = element.GetGraphicState().GetColorValues(side);
+    const bool isPattern = (element.IsText() || element.IsPathPainting()) && !color.IsEmpty() &&
+                           color.Last().GetType() == PDFObj::kName;
+    if (!isPattern) return PDFObj();
+    const PDFObj pattern = GetResource("Pattern"_pdf, color.Last().GetName());
+    return pattern.GetType() == PDFObj::kDict ? pattern.DictGet("Shading"_pdf) : PDFObj();
+  }
+
+  // Of text and graphics in one colour this is that one, else null.
+  void LookAtBlack(const PDFObj& space, const BVArray<PDFObj>* color, const PDFObj& shading) {
+    const u32 type = GetPDFColorSpaceType(GetPDFBaseColorSpace(space));
+    if (!IsLight(type) || HasPDFNamedInks(space)) return;
+    if (color && !color->IsEmpty() && color->Last().IsNumber() && color->Last().GetReal() >= 1) {
       return;
     }
     if (type == kColorGray) paint_.hasGray = true;
-    if (element.IsShading()
-            ? IsPDFNeutralShading(element.GetObject())
-            : hasOneColor && IsPDFNeutralRGB(element.GetPaintColorSpace(side), values)) {
+    if (shading.IsNull() ? color && IsPDFNeutralRGB(space, *color)
+                         : GetPage().neutralShadings_.Contains(shading)) {
       paint_.hasNeutralRGB = true;
     }
   }
 
   void LookAtColor(const PDFPaintElement& element, i32 side) {
-    const PDFObj space = element.GetPaintColorSpace(side);
+    PDFObj space = element.GetPaintColorSpace(side);
     if (space.IsNull()) return;
+    const PDFObj shading = GetShading(element, side);
+    if (!shading.IsNull()) space = shading.DictGet("ColorSpace"_pdf);
     const PDFObj base = GetPDFBaseColorSpace(space);
     const u32 type = GetPDFColorSpaceType(base);
     if (HasPDFNamedInks(base)) paint_.hasNamedInks = true;
     if (HasPDFNamedInks(base) || !IsLight(type)) paint_.hasOtherColors = true;
     if (type == kColorRGB && !HasPDFNamedInks(base)) paint_.hasRGB = true;
-    LookAtBlack(element, side, type);
+    const PDFGraphicState& state = element.GetGraphicState();
+    const bool hasOneColor = shading.IsNull() && (element.IsText() || element.IsPathPainting());
+    const BVArray<PDFObj>* const color = hasOneColor ? &state.GetColorValues(side) : nullptr;
+    LookAtBlack(space, color, shading);
     if (type == kColorLab ||
         (type == kColorGray && GetPDFColorSpaceFamily(base) != "DeviceGray"_pdf)) {
       paint_.hasMeasuredColors = true;
     }
     if (type == kColorRGB && GetPDFColorSpaceFamily(base) == "ICCBased"_pdf) AddProfileSpace(base);
-    const PDFGraphicState& state = element.GetGraphicState();
     if (!state.GetOverprint(side) || !GetPage().isPainted_ || !IsInks(base)) return;
-    const bool hasOneColor = element.IsText() || element.IsPathPainting();
-    if (!hasOneColor || !IsBlack(base, state.GetColorValues(side))) paint_.printsOverOthers = true;
+    if (!color || !IsBlack(base, *color)) paint_.printsOverOthers = true;
   }
 
  public:
@@ -145,6 +157,7 @@ class Scan : public PDFPaintScan {
   const i32 depth_;
   bool isPainted_ = false;
   std::unordered_set<u32> forms_, profiles_;
+  PDFNeutralShadings neutralShadings_;
 };
 
 }  // namespace

@@ -23,16 +23,24 @@ TEST(PagePaint, TellsWhoNeedsInks) {
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish cs 1 scn 0 0 9 9 re f", true, true},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Form Do", true, true},
       {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 1 rg 0 0 9 9 re f", false, false},  // hides anyway
+      {"/Pattern cs /Light scn 0 0 9 9 re f", false, false},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs /Pattern cs /Inks scn 0 0 9 9 re f", true, true},
   };
   for (const auto& c : cases) {
     const std::string tint =
         "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 .1]>>";
+    const auto makeGradient = [](const std::string& space, const std::string& color) {
+      return "<</PatternType 2/Shading<</ShadingType 2/Coords[0 0 9 0]/ColorSpace/" + space +
+             "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[" + color + "]/C1[" + color + "]>>>>>>";
+    };
     const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
     document->Open(MakeInput(MakePDF(
         {"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
-         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</XObject<</Form 5 "
-         "0 R>>"
-         "/ExtGState<</Over<</OP true/OPM 1>>>>/ColorSpace<</Varnish[/Separation/Varnish" +
+         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</Pattern<</Light " +
+             makeGradient("DeviceRGB", "1 0 0") + "/Inks " + makeGradient("DeviceCMYK", "1 0 0 0") +
+             ">>/XObject<</Form 5 "
+             "0 R>>"
+             "/ExtGState<</Over<</OP true/OPM 1>>>>/ColorSpace<</Varnish[/Separation/Varnish" +
              tint + "]>>>>>>",
          MakeStreamObject("", c.content),
          MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]", "0 1 0 0 k 0 0 9 9 re f")})));
