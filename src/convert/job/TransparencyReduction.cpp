@@ -76,6 +76,11 @@ void TurnImages(const BVFileSpec& document, const BVArray<BVFileSpec>& images) {
   }
 }
 
+// Among other inks, or alone.
+bool PrintsCMYK(BVProfileSpec& press) {
+  return GetProfileInkNames(*press.GetProfile(), false).Contains(BVInkColorSpace::MakeCMYK());
+}
+
 enum Formats : i32 { kAsPDF = 0, kAsImages = 1 };
 
 class Reduction {
@@ -100,7 +105,8 @@ class Reduction {
   bool KeepsRGB() const;
   bool KeepsPartsInRGB() const;
   bool HidesRGBInInks() const;
-  bool DrawsRGBApart() const;
+  bool MustDrawRGBApart() const;
+  BVArray<i32> FindPagesInInks() const;
   PageRGB ChooseRGB(const BVArray<PDFPagePaint>& pages) const;
   bool IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const;
   bool NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const;
@@ -138,6 +144,7 @@ class Reduction {
   BVProgress* progress_;
   const bool rasterizes_;
   bool drawsOnlyRGB_ = false;
+  bool drawsRGBApart_ = false;  // and inks as well
   // The document with its RGB, where that became inks that cannot tell it all; else unnamed.
   BVFileSpec rgbSource_;
 };
@@ -195,14 +202,12 @@ bool Reduction::HidesRGBInInks() const {
 
 // Files of images for a press of CMYK and more inks, or from any press straight to another one: a
 // single one in RGB would tell neither black nor colours that only a wider RGB holds.
-bool Reduction::DrawsRGBApart() const {
-  if (!drawsOnlyRGB_ || !rasterizes_ || settings_.TR_RasterFormat != kAsImages ||
-      !settings_.TR_ColorSpace.IsEmpty()) {
+bool Reduction::MustDrawRGBApart() const {
+  if (!rasterizes_ || settings_.TR_RasterFormat != kAsImages ||
+      !settings_.TR_ColorSpace.IsEmpty() ||
+      !PrintsCMYK(info_.otherPress.IsDefined() ? info_.otherPress : info_.sourceProfile)) {
     return false;
   }
-  BVProfileSpec& press = info_.otherPress.IsDefined() ? info_.otherPress : info_.sourceProfile;
-  const BVInkColorSpace inks = GetProfileInkNames(*press.GetProfile(), false);
-  if (!inks.Contains(BVInkColorSpace::MakeCMYK())) return false;
   const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
   return std::any_of(paints.begin(), paints.end(), [this](const PDFPagePaint& paint) {
     return NeedsBlack(paint, true) || !paint.profileSpaces.IsEmpty();
@@ -280,17 +285,32 @@ void Reduction::ConvertGrayBesideRGB(const BVArray<i32>& pages) {
   }
 }
 
+// All that cannot be drawn in RGB. Gray with a profile cannot become that without one where the
+// press has no black, or only two inks: it would be lighter than on pages that are not flattened.
+BVArray<i32> Reduction::FindPagesInInks() const {
+  const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
+  const bool losesGray = !PrintsCMYK(info_.sourceProfile);
+  BVArray<i32> found;
+  for (i32 i = 0; i < paints.GetCount(); ++i) {
+    const PDFPagePaint& paint = paints.GetAt(i);
+    const bool isBetterInInks = losesGray && paint.hasMeasuredColors && !paint.hasGlows;
+    if (paint.hasOtherColors || isBetterInInks) found.Add(i + 1);
+  }
+  return found;
+}
+
 // The program mixes RGB as it is and, of all other colours, inks: those of a press with more than
 // four need to be there before. Pages of RGB alone are left as they are.
 void Reduction::ConvertToInks() {
   const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
   const PDFPageRange range(settings_.PageRange, settings_.PageRangeOption);
   if (!HasManyInks()) return ConvertToCMYK(range);
-  const BVArray<i32> others = FindPDFPages(paints, &PDFPagePaint::hasOtherColors);
+  const BVArray<i32> others = FindPagesInInks();
   BVArray<i32> converted, inRGB;
   drawsOnlyRGB_ = others.IsEmpty();
+  drawsRGBApart_ = drawsOnlyRGB_ && MustDrawRGBApart();
   const bool isInParts = !rasterizes_ || RasterizesInParts();
-  const bool drawsRGB = isInParts || DrawsRGBApart();
+  const bool drawsRGB = isInParts || drawsRGBApart_;
   for (i32 page = 1; page <= paints.GetCount(); ++page) {
     if (!range.Contains(page, paints.GetCount())) continue;
     if (isInParts ? others.Find(page) >= 0 : !drawsOnlyRGB_) {
@@ -432,7 +452,7 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   const BVPtr<PDFDoc> own = rgbSource_.HasName() ? Open(rgbSource_) : nullptr;
   const BVArray<PDFPagePaint> ownPages = own ? LookAtPDFPages(GetPDFPages(own.Get())) : pages;
   PageRGB rgb = ChooseRGB(ownPages);
-  const bool drawsInGray = HasManyInks() && !DrawsRGBApart();
+  const bool drawsInGray = HasManyInks() && !drawsRGBApart_;
   BVArray<i32> inRGB, inGray, partlyRGB, wide, black;
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     const PDFPagePaint& page = pages.GetAt(i);
@@ -498,7 +518,7 @@ void Reduction::Flatten() {
 BVString Reduction::ChooseColorSpace() const {
   const BVString wanted = settings_.TR_ColorSpace;
   if (!wanted.IsEmpty() || !info_.sourceProfile.IsDefined()) return wanted;
-  if (drawsOnlyRGB_) return DrawsRGBApart() ? "" : "RGB";
+  if (drawsOnlyRGB_) return drawsRGBApart_ ? "" : "RGB";
   const u32 type = info_.sourceProfile.GetProfile()->GetColorSpace();
   if (type != kColorRGB && type != kColorGray) return wanted;
   if (info_.GetPDFInfo().GetInkColorSpace().GetChannelCount()) {
@@ -548,14 +568,14 @@ void Reduction::Rasterize() {
   const i32 format = settings_.TR_RasterFormat;
   if (RasterizesInParts()) return RasterizeInParts(arguments);
   BVArray<BVFileSpec> rgbImages;
-  if (format == kAsImages && colorSpace.IsEmpty() && (KeepsPartsInRGB() || DrawsRGBApart())) {
+  if (format == kAsImages && colorSpace.IsEmpty() && (KeepsPartsInRGB() || drawsRGBApart_)) {
     const BVFileSpec rgb = job_.NewTemporaryFile("RGB", BVFileSpec::kTIFF);
     rgbImages = NumberPageImages(rgb, CountPages());
     for (const BVFileSpec& page : rgbImages) info_.tempFiles.Add(page);
     arguments.Add("--RGBImages=" + rgb.GetSystemPath());
   }
   if (format == kAsImages && colorSpace.IsEmpty() &&
-      (HasCMYK() || DrawsRGBApart() || rgbSource_.HasName())) {
+      (HasCMYK() || drawsRGBApart_ || rgbSource_.HasName())) {
     AddPageLists(arguments);
   }
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
