@@ -342,6 +342,7 @@ class Source {
 PageDrawing MakeRGBDrawing(const PageDrawing& drawing, const Request& request) {
   PageDrawing light = drawing;
   light.colorType = kColorRGB;
+  light.drawnProfile = BVFileSpec();
   const BVString profile = request.Get("--RGBProfile");
   if (profile.IsEmpty()) return light;
   light.profile = BVFileSpec(profile);
@@ -352,7 +353,7 @@ PageDrawing MakeRGBDrawing(const PageDrawing& drawing, const Request& request) {
 PageDrawing MakeGrayDrawing(const PageDrawing& drawing) {
   PageDrawing gray = drawing;
   gray.colorType = kColorGray;
-  gray.profile = BVFileSpec();
+  gray.profile = gray.drawnProfile = BVFileSpec();
   return gray;
 }
 
@@ -527,6 +528,8 @@ void Reduce(const Request& request) {
   const PageDrawing light = MakeRGBDrawing(source.drawing, request),
                     wide = MakeWideDrawing(light, request);
   source.UseOutputIntent();
+  const BVString inkProfile = request.Get("--InkProfile");
+  if (!inkProfile.IsEmpty()) source.drawing.drawnProfile = BVFileSpec(inkProfile);
 
   const BVArray<i32> inRGB = Select(pages, getPages("--RGBPages"), true),
                      inGray = Select(pages, getPages("--GrayPages"), true),
@@ -551,14 +554,17 @@ void Reduce(const Request& request) {
       blackInInks = DrawBlack(request, source, source.drawing, inInks, runs);
   DrawPages(runs);
 
-  std::vector<std::array<Covers::Cover, 3>> covers(static_cast<size_t>(pages.GetCount()));
+  // On the way to a screen, or from one, gray is not the ink.
+  const bool isGrayInk = source.drawing.profileType != kColorRGB;
+  std::vector<std::array<Covers::Cover, 4>> covers(static_cast<size_t>(pages.GetCount()));
   ParallelFor(pages.GetCount(), 1, [&](i64 i, i64, i32) {
     const i32 page = pages[static_cast<i32>(i)];
     const BVFileSpec& image = images[static_cast<i32>(i)];
-    blackInInks.PrintBlack(page, image);
-    covers[static_cast<size_t>(i)] = {colors.Compare(page, image, Below::kGoes),
-                                      wideColors.Compare(page, image, Below::kStays),
-                                      blackOverRGB.Compare(page, image, Below::kStays)};
+    if (isGrayInk) blackInInks.PrintBlack(page, image);
+    covers[static_cast<size_t>(i)] = {
+        colors.Compare(page, image, Below::kGoes), wideColors.Compare(page, image, Below::kStays),
+        blackOverRGB.Compare(page, image, Below::kStays),
+        isGrayInk ? Covers::Cover() : blackInInks.Compare(page, image, Below::kStays)};
   });
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     result.SetRGBProfile(light.profile);

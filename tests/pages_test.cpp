@@ -319,6 +319,40 @@ TEST_F(Pages, KeepColorsThatTheirPressLacks) {
   }
 }
 
+// Whoever draws them as a picture knows neither two inks nor CMYK beside RGB.
+TEST_F(Pages, ForFewInksOrAScreenKeepTheirBlack) {
+  PutPress("two", {"Blue", "Red"});
+  const std::string tint =
+      "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[.5 0 .4 0]>>";
+  const struct {
+    const char *type, *document, *destination, *inks;
+  } cases[] = {{"0", "two.icc", "", ""},
+               {"2", "srgb.icc", "default_cmyk.icc",
+                "0 0 0 1 k 40 0 20 60 re f /Mint cs 1 scn 60 0 20 60 re f "}};
+  for (const auto& c : cases) {
+    Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                           "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                           "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<<"
+                           "/ca .5>>>>/ColorSpace<</Gray[/ICCBased 5 0 R]/Mint[/Separation/Mint" +
+                               tint + "]>>>>>>",
+                           MakeStreamObject("", std::string(".1 .1 .6 rg 0 0 20 60 re f "
+                                                            "/Gray cs 0 scn 20 0 20 60 re f ") +
+                                                    c.inks + "/Half gs 1 0 0 rg 85 0 30 60 re f"),
+                           MakeStreamObject("/N 1", Text("resources/Profiles/default_gray.icc"))}));
+    ChooseDevices(c.type, c.document, c.destination);
+    ASSERT_EQ(Convert("plain.pdf"), "");
+    Set("TR_Reduce", "1");
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    const Plates flat = Separate("flat.pdf", 1);
+    for (const auto& [ink, plate] : Separate("plain.pdf", 1)) {
+      for (const i32 x : {10, 30, 50, 70}) {
+        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 2) << c.document << ink << x;
+      }
+    }
+  }
+}
+
 // Whatever the document shows instead of them, and in whichever order it names them.
 TEST_F(Pages, ShowInksOfTheirPressOnAScreen) {
   PutFiveInkPress();

@@ -17,6 +17,7 @@
 #include "convert/pdf/PagePaint.h"
 #include "convert/setup/Configuration.h"
 #include "icc/profile/ProfileInks.h"
+#include "icc/profile/UsualProfiles.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/Info.h"
@@ -107,6 +108,7 @@ class Reduction {
   bool HidesRGBInInks() const;
   bool MustDrawRGBApart() const;
   BVArray<i32> FindPagesInInks() const;
+  BVPtr<BVICCProfile> FindProfileOfInks() const;
   PageRGB ChooseRGB(const BVArray<PDFPagePaint>& pages) const;
   bool IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const;
   bool NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const;
@@ -183,7 +185,7 @@ bool Reduction::KeepsRGB() const {
 // Whether RGB that nothing is mixed with goes its own way, as on a page that is not flattened.
 bool Reduction::KeepsPartsInRGB() const {
   return settings_.Conversion[kRGBImage] > 0 && info_.losesRGB &&
-         (HasCMYK() || rgbSource_.HasName());
+         (HasCMYK() || IsFor(kColorRGB) || rgbSource_.HasName());
 }
 
 // Whether RGB that goes straight to its destination becomes inks of another press on its way.
@@ -214,6 +216,18 @@ bool Reduction::MustDrawRGBApart() const {
   });
 }
 
+// What the inks in a document for a screen are made for; null where nobody knows.
+BVPtr<BVICCProfile> Reduction::FindProfileOfInks() const {
+  BVString source = settings_.SrcProfile[kCMYKImage];
+  if (source.IsEmpty()) source = GetDefaultProfileReference(kColorCMYK);
+  if (!IsFor(kColorRGB) || source == "$DOCUMENTCOLORSPACE" || IsMissingDefaultProfile(source)) {
+    return nullptr;
+  }
+  BVProfileSpec spec = MakeProfileSpec(source);
+  const BVPtr<BVICCProfile> profile = spec.IsDefined() ? spec.GetProfile() : nullptr;
+  return profile && profile->GetColorSpace() == kColorCMYK ? profile : nullptr;
+}
+
 PageRGB Reduction::ChooseRGB(const BVArray<PDFPagePaint>& pages) const {
   const BVString source = settings_.SrcProfile[kRGBImage];
   BVProfileSpec spec = IsFor(kColorRGB)                  ? info_.sourceProfile
@@ -242,7 +256,7 @@ bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
 // in inks has black for gray as well, but not where it is mixed in RGB.
 bool Reduction::NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const {
   return (info_.printsNeutralBlack && paint.hasNeutralRGB) ||
-         (paint.hasGray && (isDrawnInRGB || paint.isMixedInRGB));
+         (paint.hasGray && (isDrawnInRGB || paint.isMixedInRGB || IsFor(kColorRGB)));
 }
 
 // The program mixes gray with a profile and Lab of all four inks, and in a picture nothing tells
@@ -455,19 +469,18 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   const bool drawsInGray = HasManyInks() && !drawsRGBApart_;
   BVArray<i32> inRGB, inGray, partlyRGB, wide, black;
   for (i32 i = 0; i < pages.GetCount(); ++i) {
-    const PDFPagePaint& page = pages.GetAt(i);
+    const PDFPagePaint &page = pages.GetAt(i), &before = ownPages.GetAt(i);
     const bool isDrawnInRGB = IsDrawnInRGB(page, rgb);
     // Half of a gray is one, too, and printed as that.
     if (isDrawnInRGB && drawsInGray && page.hasGray && !page.hasRGB && !page.hasMeasuredColors) {
       inGray.Add(i + 1);
       continue;
     }
-    if (NeedsBlack(page, isDrawnInRGB) || NeedsBlack(ownPages.GetAt(i), isDrawnInRGB))
-      black.Add(i + 1);
+    if (NeedsBlack(page, isDrawnInRGB) || NeedsBlack(before, isDrawnInRGB)) black.Add(i + 1);
     if (isDrawnInRGB) {
       inRGB.Add(i + 1);
       if (rgb.IsWide(page)) wide.Add(i + 1);
-    } else if (KeepsPartsInRGB() && ownPages.GetAt(i).hasRGB && rgb.Holds(ownPages.GetAt(i))) {
+    } else if (KeepsPartsInRGB() && before.hasRGB && (rgb.Holds(before) || IsFor(kColorRGB))) {
       partlyRGB.Add(i + 1);
     }
   }
@@ -478,13 +491,16 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   add("--WidePages=", wide);
   add("--BlackPages=", black);
   if (info_.printsNeutralBlack) arguments.Add("--NeutralIsBlack=true");
-  if (!rgb.GetProfile() || (inRGB.IsEmpty() && partlyRGB.IsEmpty())) return;
   const auto addProfile = [&](const char* option, const BVPtr<BVICCProfile>& profile) {
-    const BVFileSpec file = job_.NewTemporaryFile("RGB", BVFileSpec::kProfile);
+    const BVFileSpec file = job_.NewTemporaryFile("DRAWN", BVFileSpec::kProfile);
     info_.tempFiles.Add(file);
     profile->WriteFile(file);
     arguments.Add(option + file.GetSystemPath());
   };
+  if (inRGB.GetCount() + inGray.GetCount() < pages.GetCount()) {
+    if (const BVPtr<BVICCProfile> inks = FindProfileOfInks()) addProfile("--InkProfile=", inks);
+  }
+  if (!rgb.GetProfile() || (inRGB.IsEmpty() && partlyRGB.IsEmpty())) return;
   info_.rgbProfile = rgb.GetProfile();
   addProfile("--RGBProfile=", rgb.GetUsualProfile());
   if (rgb.GetProfile() != rgb.GetUsualProfile()) addProfile("--WideRGBProfile=", rgb.GetProfile());
