@@ -506,23 +506,30 @@ TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
 
 // So do pages without a group, as viewers show them.
 TEST_F(Pages, OfRGBAloneNeedNoGroup) {
-  ChooseDevices("2", "default_cmyk.icc", "ps_cmyk.icc");
-  Set("TR_Reduce", "1");
-  Plates plates[2];
-  for (const i32 hasGroup : {0, 1}) {
-    Put("in.pdf",
-        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
-                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
-                 std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R") +
-                     (hasGroup ? "/Group<</S/Transparency/CS/DeviceRGB>>" : "") +
-                     "/Resources<</ExtGState<</Half<</ca .5>>>>>>",
-                 MakeStreamObject(
-                     "", "0 .9 .2 rg 0 0 90 60 re f /Half gs .9 .1 .8 rg 30 0 90 60 re f")}));
-    ASSERT_EQ(Convert("flat.pdf"), "");
-    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
-    plates[hasGroup] = Separate("flat.pdf", 1);
+  // On a screen gray and glows are mixed as all else is; a press has inks for them.
+  const struct {
+    const char *destination, *others;
+  } cases[] = {{"ps_cmyk.icc", ""},
+               {"srgb.icc", " .5 g 60 0 9 9 re f /Glow gs .4 g 0 0 20 20 re f"}};
+  for (const auto& [destination, others] : cases) {
+    ChooseDevices("2", "default_cmyk.icc", destination);
+    Set("TR_Reduce", "1");
+    Plates plates[2];
+    for (const i32 hasGroup : {0, 1}) {
+      Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                             "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                             std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R") +
+                                 (hasGroup ? "/Group<</S/Transparency/CS/DeviceRGB>>" : "") +
+                                 "/Resources<</ExtGState<</Half<</ca .5>>/Glow<</BM/Screen>>>>>>>>",
+                             MakeStreamObject("", std::string("0 .9 .2 rg 0 0 90 60 re f /Half gs "
+                                                              ".9 .1 .8 rg 30 0 90 60 re f") +
+                                                      others)}));
+      ASSERT_EQ(Convert("flat.pdf"), "");
+      EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+      plates[hasGroup] = Separate("flat.pdf", 1);
+    }
+    ExpectSame(plates[0], plates[1], 0);
   }
-  ExpectSame(plates[0], plates[1], 0);
 }
 
 // Mixed in RGB, it would be printed in all of them.

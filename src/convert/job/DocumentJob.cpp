@@ -155,6 +155,7 @@ void DocumentJob::PrepareColors() {
   // the inks of the first one take some away.
   constexpr i32 kStraight = 2;
   const bool passesInks = settings_.Conversion[kRGBImage] == kStraight;
+  info_.endsInRGB = output == kColorRGB;
   info_.losesRGB = output && output != kColorGray && (output != kColorCMYK || passesInks);
   // Two or three inks are no CMYK, whose black device gray is.
   constexpr i32 kLeastInks = 4;

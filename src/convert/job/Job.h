@@ -96,6 +96,7 @@ class ProcessingInfo {
   bool printsNeutralBlack = false;  // gray and neutral text have the same black
   bool losesOverprint = false;      // inks become RGB or its like, which hides what is below
   bool losesRGB = false;            // in the document's CMYK, which RGB does not pass otherwise
+  bool endsInRGB = false;           // which mixes colours as viewers do
   BVVector inkBefore, inkAfter;     // as far as the conversion counted them
   BVFileRemover tempFiles;          // go when the job ends
   const BVString pdfPasswords;

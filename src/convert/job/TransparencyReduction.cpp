@@ -247,8 +247,9 @@ bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
     return !hasPlates && !paint.printsOverOthers;
   }
   if (paint.hasOtherColors || HasManyInks()) return !paint.hasOtherColors;
-  const bool mayBeMixedInRGB = info_.losesRGB && info_.usesSourceProfile && paint.hasRGB &&
-                               !paint.hasGray && !paint.hasGlows;
+  const bool looksAlike = info_.endsInRGB || (!paint.hasGray && !paint.hasGlows);
+  const bool mayBeMixedInRGB =
+      info_.losesRGB && info_.usesSourceProfile && paint.hasRGB && looksAlike;
   return KeepsRGB() && (paint.isMixedInRGB || mayBeMixedInRGB) && rgb.Holds(paint);
 }
 
