@@ -75,7 +75,7 @@ double GetLargest(BVVector values, i32 place) {
 // little more of its ink than yellow itself. Darker yellow is weaker, and its orange stays as it
 // is.
 BVVector StrengthenBesideYellow(const BVVector& source, const BVVector& color, double fullYellow) {
-  constexpr double kMore = 6, kSoonest = 6, kPalest = 40;  // percent of ink, as all here
+  constexpr double kMore = 7, kSoonest = 6, kPalest = 40;  // percent of ink, as all here
   constexpr double kFarthestLime = 70, kFarthestOrange = 40, kDarkestOrange = 12.5;
   const bool isLime = source[0] > source[1];
   const double farthest = isLime ? kFarthestLime : kFarthestOrange;

@@ -114,6 +114,7 @@ class LinkBuilder {
   void MapOutOfGamut();
   void MakeChain();
   void MeasureYellow();
+  void WidenYellow();
   BVPtr<BVTrafo> SampleManyInks();
   void MakeTable();
   void BypassBlack();
@@ -168,8 +169,8 @@ class LinkBuilder {
 
   u32 srcFlags_ = 0, dstFlags_ = 0;
   BVPtr<BVColorException> srcException_, dstException_;
-  bool isInSearch_ = false;  // the second one
-  double fullYellow_ = 100;  // ink
+  bool isInSearch_ = false;   // the second one
+  double widthOfYellow_ = 0;  // as SetWidthOfYellow has it
 
   BVPtr<BVLinkTones> tones_ = BVNew<BVLinkTones>();
 
@@ -417,9 +418,9 @@ double LinkBuilder::CalcWidthOfYellow() const {
 }
 
 void LinkBuilder::MakeExceptions() {
-  const double widthOfYellow = PassesYellow() ? CalcWidthOfYellow() : 0;
+  if (PassesYellow()) widthOfYellow_ = CalcWidthOfYellow();
   const auto complete = [&](BVColorException& exception) {
-    if (PassesYellow()) exception.SetWidthOfYellow(widthOfYellow);
+    if (PassesYellow()) exception.SetWidthOfYellow(widthOfYellow_);
     exception.SetLinearizations(tones_->srcCurves.GetOrNull(), tones_->linkCurves.GetOrNull(),
                                 tones_->blackCurve, false);
     exception.SetInkLimit(black_, inkTotal_);
@@ -657,11 +658,37 @@ void LinkBuilder::MakeChain() {
   }
 }
 
-// Colours beside full yellow are to be as strong.
+// Colours beside full yellow are to be as strong as it is. Searches and further inks have ways of
+// their own.
 void LinkBuilder::MeasureYellow() {
-  if (!dstException_ || !PassesYellow() || !(dstFlags_ & (PureY | PurePrimaries))) return;
-  fullYellow_ = chain_->Apply(BVColors::GetRGBYellow())[2];
-  dstException_->SetFullYellow(fullYellow_);
+  const bool hasFurtherInks = BVColors::GetChannelCount(params_.GetDstType()) > 4;
+  if (!PassesYellow() || hasFurtherInks || inversion_.search || !Has(PureY | PurePrimaries)) return;
+  const double ink = chain_->Apply(BVColors::GetRGBYellow())[2];
+  for (const auto& exception : {srcException_, dstException_}) {
+    if (exception) exception->SetFullYellow(ink);
+  }
+  WidenYellow();
+}
+
+// The longer the way from yellow to lime, the softer it is: as long as lime keeps its hue.
+void LinkBuilder::WidenYellow() {
+  constexpr double kLargestTurn = 7.7, kWidest = 0.25, kStep = 0.005;
+  // Between these two, which are points of the usual table, lime turns most.
+  BVVector first = BVColors::GetRGBYellow(), second = first, lime = first;
+  first[0] = 239, second[0] = 223, lime[0] = 234;
+  const BVVector firstInks = chain_->Apply(first), secondInks = chain_->Apply(second);
+  const double hue = CalcSeenHue(*params_.srcTrafo, lime);
+  const bool isForDestination = (dstFlags_ & (PureY | PurePrimaries)) != 0;
+  const BVPtr<BVColorException>& exception = isForDestination ? dstException_ : srcException_;
+  double width = widthOfYellow_;
+  for (double wider = width + kStep; wider <= kWidest; wider += kStep) {
+    exception->SetWidthOfYellow(wider);
+    const BVVector printed = exception->ApplyExceptions(first, firstInks) * (2.0 / 3) +
+                             exception->ApplyExceptions(second, secondInks) * (1.0 / 3);
+    if (hue - CalcSeenHue(*destination_, printed) > kLargestTurn) break;
+    width = wider;
+  }
+  exception->SetWidthOfYellow(width);
 }
 
 // With so few grid points every one must be right, and values between them are those of even tones:
@@ -706,7 +733,6 @@ void LinkBuilder::MakeTable() {
   if (srcType_ == kColorRGB) flags &= ~(MaxCMY | MaxRGB);
   const BVPtr<BVColorException> purify = NewException(flags, dstType_, 0.001);
   purify->SetMultiColorOptions(GetMultiColorOptions());
-  purify->SetFullYellow(fullYellow_);
   chain_->RemoveAll();
   if (HasGrowingTable()) chain_->Append(tones_->srcShaper.inverse);
   chain_->Append(table);

@@ -247,6 +247,26 @@ TEST(DeviceLink, LimeHasItsHueBesidePureYellow) {
   }
 }
 
+// Where a link prints full yellow with less than full ink, a rainbow would show it as a dull line.
+TEST(DeviceLink, LimeIsAsStrongAsPureYellow) {
+  using namespace BVExceptionFlags;
+  const BVFileSpec uncoated("/usr/share/color/icc/FOGRA28L.ti3");
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  BVDeviceLinkParams params;
+  params.linkType = kLinkNewSeparation;
+  params.SetRendering(kIntentPerceptual);
+  params.SetSrcProfileFile(kScreenFile);
+  params.SetDstProfileFile(uncoated);
+  for (const bool isForSource : {false, true}) {
+    const u32 flags = FilterExceptions | PureY | PureSecondaries;
+    params.SetExceptions(isForSource ? flags : 0, isForSource ? 0 : flags, 0.3, 100, BVString());
+    const auto link = NewDeviceLinkTrafo(params);
+    const double yellow = link->Apply(RGB(255, 255, 0))[2];
+    EXPECT_LT(yellow, 90);
+    EXPECT_NEAR(link->Apply(RGB(239, 255, 0))[2], yellow, 7.5) << isForSource;
+  }
+}
+
 TEST(DeviceLink, ExceptionsOfTheDestination) {
   using namespace BVExceptionFlags;
   EXPECT_EQ(GetDstExceptionFlags(PureBlack | PreserveZeroBlack), u32{PreserveZeroBlack});
