@@ -106,6 +106,8 @@ class InkMoves {
                 double* result) const;
   void FindSlopes(const BVMatrix& inside, const BVMatrix& colors);
   void FindMisses(const BVMatrix& inks, const BVMatrix& inside, const BVMatrix& colors);
+  bool StopAtLimits(const BVMatrix& inks);
+  BVMatrix GetMovedInks() const;
   void Solve();
   void Multiply(const Values& moves, Values& result) const;
   // How many units of a move are a percent of an ink.
@@ -326,8 +328,8 @@ void InkMoves::Solve() {
       [&](const Values& way, Values& change) { Multiply(way, change); });
 }
 
-void InkMoves::Improve(bool findsSlopes) {
-  if (aims_.empty()) return;
+// The inks of the aims.
+BVMatrix InkMoves::GetMovedInks() const {
   BVMatrix inks = start_;
   inks.GetBuffer();
   for (i32 i = 0; i < inks.GetCols(); ++i) {
@@ -338,11 +340,47 @@ void InkMoves::Improve(bool findsSlopes) {
       }
     });
   }
+  return inks;
+}
+
+// Solving may lead inks that are at a limit further out, for others to print a colour with their
+// help. There is no less than no ink: these stay, and the others have to do without them. Gradients
+// of more than four inks run more evenly without that. `inks` are those before.
+bool InkMoves::StopAtLimits(const BVMatrix& inks) {
+  if (channels_ > 4) return false;
+  constexpr double kClearly = 1;
+  const BVMatrix moved = GetMovedInks();
+  bool stops = false;
+  double* slope = used_.data();
+  double* miss = misses_.data();
+  for (i32 i = 0; i < inks.GetCols(); ++i, miss += kLab) {
+    for (i32 ink = 0; ink < channels_; ++ink, slope += kLab) {
+      const double before = inks.UncheckedGet(ink, i), now = moved.UncheckedGet(ink, i);
+      const double limit = std::clamp(now, 0.0, 100.0);
+      if (std::fabs(now - limit) < kClearly) continue;
+      if (std::fabs(std::clamp(before, 0.0, 100.0) - limit) >= kClearly) continue;
+      for (std::size_t k = 0; k < kLab; ++k) {
+        stops = stops || slope[k] != 0;
+        miss[k] -= slope[k] * GetUnits(ink) * (limit - before);
+        slope[k] = 0;
+      }
+    }
+  }
+  return stops;
+}
+
+void InkMoves::Improve(bool findsSlopes) {
+  if (aims_.empty()) return;
+  const BVMatrix inks = GetMovedInks();
   BVMatrix inside = inks;
   inside.Clamp(0, 100);
   const BVMatrix colors = print_.ApplyMatrix(inside);
   if (findsSlopes) FindSlopes(inside, colors);
   FindMisses(inks, inside, colors);
+  const Values before = moves_;
+  Solve();
+  if (!StopAtLimits(inks)) return;
+  moves_ = before;
   Solve();
 }
 

@@ -46,6 +46,31 @@ TEST(GridInks, PrintColorsAtThePointsAndBetweenThem) {
   }
 }
 
+// No ink is less than none: others must not grow to make up for it.
+TEST(GridInks, ColorsLighterThanTheirInksGetNoSpots) {
+  constexpr i32 kSize = 3, kCount = kSize * kSize * kSize;
+  const struct {
+    double gain;
+    BVVector inks, more;
+  } cases[] = {{0.6, BVVector::Of(2, 2, 0, 0), BVVector::Of(4, 0, 0)},
+               {0.6, BVVector::Of(2, 2, 3, 0), BVVector::Of(4, 0, -8)},
+               {0.8, BVVector::Of(2, 2, 3, 2), BVVector::Of(2, -8, 0)}};
+  for (const auto& [gain, inks, more] : cases) {
+    TestPress press(4, gain);
+    const BVVector color = press.Apply(inks) + more;
+    BVMatrix places(3, kCount), colors(3, kCount, kColorLab), start(4, kCount, kColorCMYK);
+    for (i32 i = 0; i < kCount; ++i) {
+      places.SetColumn(i, BVVector::Of(i / 9, i / 3 % 3, i % 3) * 0.5);
+      colors.SetColumn(i, color);
+      start.SetColumn(i, inks);
+    }
+    BVMatrix found =
+        FitGridInks(kSize, start, GridAims(), {places, colors}, 18, BVArray<i32>(), false, press);
+    found.Clamp(0, 100);
+    EXPECT_LT(Distance(press.Apply(found.GetColumn(0)), color), more.Length());
+  }
+}
+
 TEST(GridInks, RampsGetDarkerAllTheWay) {
   constexpr i32 kSize = 9, kMiddle = kSize / 2, kSteps = 33, kPasses = 5;
   TestPress press;
