@@ -429,7 +429,7 @@ BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed
 GridAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ramps, i32 steps,
                          BVTrafo& print) {
   // In L*. A little more than needed, as the grid cannot follow everywhere.
-  constexpr double kVisible = 0.3, kFall = 0.02, kMore = 1.5;
+  constexpr double kVisible = 0.2, kFall = 0.02, kMore = 1.5;
   struct Part {
     double sum;
     i32 count;

@@ -15,6 +15,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/cie/LcsConversion.h"
 #include "color/cie/RealColorTrafo.h"
+#include "color/cie/XYZTrafoBase.h"
 #include "color/separation/ColorSeparation.h"
 #include "color/space/ClipTrafo.h"
 #include "color/space/Colors.h"
@@ -452,7 +453,7 @@ constexpr i32 kRampSteps = 64;
 
 // Ways from full and from paler colours to black, one after the other.
 BVMatrix MakeScreenRamps() {
-  constexpr i32 kHues = 48;
+  constexpr i32 kHues = 72;
   BVMatrix colors(3, 0, kColorRGB);
   for (const double gray : {0.0, 0.25, 0.5}) {
     for (i32 hue = 0; hue < kHues; ++hue) {
@@ -774,7 +775,15 @@ void InverseTable::DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVCo
   } else {
     print.Append(task_.model);
   }
-  const BVMatrix ramps = CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, MakeScreenRamps());
+  BVMatrix colors = MakeScreenRamps();
+  if (task_.isColorimetric && darkest_.GetDim() > 0) {
+    // Most programs lift the black of screens to that of the press.
+    BVBlackCompensationTrafo lift;
+    lift.SetBlackAndWhite(BVColors::GetLabBlack(), BVColors::GetLabWhite(), print.Apply(darkest_),
+                          BVColors::GetLabWhite());
+    colors = ConcatColumns(colors, ConvertColors(kColorLab, lift.ApplyMatrix(colors)));
+  }
+  const BVMatrix ramps = CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
   BVMatrix held;
   for (i32 pass = 0;; ++pass) {
     for (i32 i = 0; i < values.GetCols(); ++i) {
