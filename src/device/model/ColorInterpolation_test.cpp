@@ -137,6 +137,12 @@ TEST(DeviceData, CornersAndChannels) {
   const BVProcessChannels channels = FindPrimaryChannels(&press);
   EXPECT_EQ(channels.cyan, 0);
   EXPECT_EQ(channels.black, 3);
+  TestPressOnBoard kraft(.4, .3, .18);
+  const BVProcessChannels behindWhite = FindPrimaryChannels(&kraft);
+  EXPECT_EQ(behindWhite.cyan, 1);
+  EXPECT_EQ(behindWhite.magenta, 2);
+  EXPECT_EQ(behindWhite.yellow, 3);
+  EXPECT_EQ(behindWhite.black, 4);
   BVChannelOrderTrafo order;
   SetPrimaryOrder(order, {2, 0, 1, 4});
   constexpr i32 kTargets[] = {2, 0, 1, 4, 3};

@@ -6,6 +6,7 @@
 #include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
+#include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/ink/SubtractiveInkTrafo.h"
@@ -141,11 +142,22 @@ i32 FindOppositeSolid(BVTrafo* trafo, const BVVector& color, i32 a, i32 b, i32 c
   return channels.GetAt(FindHueSector(color, GetSolids(trafo, channels)));
 }
 
+// Inks are known by what they take from the light of the paper: cyan is green on brown board. One
+// that adds light is none of these.
 BVProcessChannels FindPrimaryChannels(BVTrafo* trafo, u32 mask) {
+  constexpr double kClearlyLighter = 103;  // L*
   if (!trafo) return {};
   BVArray<i32> channels(trafo->GetSrcDim());
   for (i32 i = 0; i < channels.GetCount(); ++i) channels[i] = i;
-  return IdentifyPrimaryChannels(GetSolids(trafo, channels), mask);
+  const BVVector white = BVColors::GetWhite(trafo->GetSrcType());
+  BVWhiteXYZTrafo toPaper(ConvertColor(kColorLab, trafo->Apply(white)), BVColors::GetD50White(),
+                          BVWhiteXYZTrafo::kScaleXYZ);
+  const BVMatrix solids = ConvertColors(
+      kColorLab, toPaper.ApplyMatrix(ConvertColors(kColorLab, GetSolids(trafo, channels))));
+  for (i32 i = 0; i < std::min(solids.GetCols(), 32); ++i) {
+    if (solids.Get(0, i) > kClearlyLighter) mask &= ~(1u << i);
+  }
+  return IdentifyPrimaryChannels(solids, mask);
 }
 
 void SetPrimaryOrder(BVChannelOrderTrafo& order, const BVProcessChannels& process) {

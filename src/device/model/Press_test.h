@@ -59,3 +59,18 @@ class TestPressOfTwoInks : public TestPress {
  private:
   Mixture mix_;
 };
+
+// White ink below cyan, magenta, yellow and black. The board leaves so much of each of X, Y and Z.
+class TestPressOnBoard : public TestPress {
+ public:
+  TestPressOnBoard(double x, double y, double z) : TestPress(5), board_{x, y, z} {}
+  BVVector Apply(const BVVector& in) override {
+    BVVector xyz =
+        ConvertColor(kColorXYZ, TestPress::Apply(BVVector::Of(in[1], in[2], in[3], in[4], 0)));
+    for (i32 i = 0; i < 3; ++i) xyz[i] *= board_[i] + (1 - board_[i]) * in[0] / 100;
+    return ConvertColor(kColorLab, xyz);
+  }
+
+ private:
+  double board_[3];
+};
