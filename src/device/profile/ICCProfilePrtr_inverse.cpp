@@ -8,6 +8,7 @@
 #include <array>
 #include <cmath>
 #include <set>
+#include <vector>
 
 #include "base/core/Progress.h"
 #include "chart/model/ColorSet.h"
@@ -248,8 +249,9 @@ BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed
 // the black of the device lie on points. Other curves lead back.
 class GridPlaces {
  public:
-  // The black has one of the points that are a multiple of `step`.
-  GridPlaces(u32 pcs, i32 gridSize, double blackL, i32 step)
+  // The black has one of the points that are a multiple of `step`. `lightest` is the colour of an
+  // ink beyond white, or empty.
+  GridPlaces(u32 pcs, i32 gridSize, double blackL, i32 step, const BVVector& lightest)
       : last_(gridSize - 1),
         curves_(BVNew<BVColorLinearization>(pcs)),
         inverse_(BVNew<BVColorLinearization>(pcs)) {
@@ -266,22 +268,33 @@ class GridPlaces {
     } else if (pcs == kColorXYZ) {
       // Grays have the same place in all channels.
       constexpr double kWhite = 0.75;
-      const BVVector gray = BVNormXYZToLinXYZTrafo().Apply(
-          BVXYZToNormXYZTrafo().Apply(BVVector(3, kColorLab, blackL, 0, 0)));
+      const auto getValues = [](const BVVector& color) {
+        BVVector norm = BVXYZToNormXYZTrafo().Apply(color);
+        norm.Clip(0, BVColors::GetMaximumColor(kColorXYZ, BVColors::kICC16)[1]);
+        return NormalizeColor(BVNormXYZToLinXYZTrafo().Apply(norm));
+      };
       const Point white{kWhite, std::round(kWhite * last_) / last_};
-      const Point black{NormalizeColor(gray)[0], blackPoint_ / last_};
+      const Point black{getValues(BVVector(3, kColorLab, blackL, 0, 0))[0], blackPoint_ / last_};
       for (i32 i = 0; i < 3; ++i) {
-        if (blackPoint_ > 0) {
-          SetPoints(i, {black, white});
-        } else if (white.place != kWhite) {
-          SetPoints(i, {white});
+        std::vector<Point> points;
+        if (blackPoint_ > 0) points.push_back(black);
+        if (blackPoint_ > 0 || white.place != kWhite) points.push_back(white);
+        const double light = lightest.GetDim() > 0 ? getValues(lightest)[i] : 0;
+        if (light > kWhite + 4 * GetReach() && light < 1) {
+          const double point = std::max(std::round(light * last_), white.place * last_ + 1);
+          if (points.empty()) points.push_back(white);
+          points.push_back({light, point / last_});
         }
+        if (!points.empty()) SetPoints(i, points);
+        const double place = curves_->GetCurve(i).Apply(light);
+        lightestPoint_ = lightestPoint_ * gridSize + static_cast<i32>(std::lround(place * last_));
       }
     }
   }
   const BVPtr<BVColorLinearization>& GetCurves() const { return curves_; }
   const BVPtr<BVColorLinearization>& GetInverse() const { return inverse_; }
-  i32 GetBlackPoint() const { return blackPoint_; }  // as a gray; 0 where it is not moved
+  i32 GetBlackPoint() const { return blackPoint_; }        // as a gray; 0 where it is not moved
+  i32 GetLightestPoint() const { return lightestPoint_; }  // of the whole grid; 0 without one
 
  private:
   struct Point {
@@ -293,7 +306,7 @@ class GridPlaces {
   // Curves are straight so far around a point, for the samples of a profile to lead there exactly.
   double GetReach() const { return std::min(0.005, 0.25 / last_); }
 
-  void SetPoints(i32 channel, std::initializer_list<Point> points) {
+  void SetPoints(i32 channel, const std::vector<Point>& points) {
     const double reach = GetReach();
     BVVector values(1), places(1);
     const auto add = [&](double value, double place) {
@@ -301,10 +314,11 @@ class GridPlaces {
       places.InsertAt(places.GetDim(), place);
     };
     for (const Point& point : points) {
+      if (point.place >= 1) break;
       add(point.value - reach, point.place - reach);
       add(point.value + reach, point.place + reach);
     }
-    add(1, 1);
+    add(points.back().place >= 1 ? points.back().value : 1, 1);
     SetCurve(channel, values, places);
   }
 
@@ -345,7 +359,7 @@ class GridPlaces {
 
   double last_;
   BVPtr<BVColorLinearization> curves_, inverse_;
-  i32 blackPoint_ = 0;
+  i32 blackPoint_ = 0, lightestPoint_ = 0;
 };
 
 // The curves in front of the grid scale colours so that its points lie where they are needed. The
@@ -512,6 +526,11 @@ BVMatrix MakeSolids(u32 type) {
   return solids;
 }
 
+BVVector FindLightestSolid(const InverseTask& task) {
+  const BVMatrix solids = MakeSolids(task.forward.GetSrcType());
+  return solids.GetColumn(task.model->ApplyMatrix(solids, nullptr).GetRow(0).GetMaxIndex());
+}
+
 // White on brown board, for instance. White on white board is a little lighter, too, but nobody
 // wants it under whole pages.
 bool HasLighterInk(const InverseTask& task) {
@@ -586,7 +605,8 @@ class InverseTable {
         pcs_(profile.GetPCS()),
         hasLiftedBlack_(hasLiftedBlack),
         darkest_(profile.CalcDarkestColor(*task.model, inkTotal_)),
-        black_(profile.GetBlack(darkest_)) {
+        black_(profile.GetBlack(darkest_)),
+        lightest_(task.hasLighterInk ? FindLightestSolid(task) : BVVector()) {
     if (black_.GetDim() > 0) {
       clipBlack_ = BVNew<BVClipBlackTrafo>(task.forward.Apply(black_), black_);
     }
@@ -609,9 +629,10 @@ class InverseTable {
   double inkTotal_ = 0;
   const BVVector darkest_, black_;
   BVPtr<BVClipBlackTrafo> clipBlack_;
-  BVMatrix grays_;      // device colours of the pairs that are gray
-  i32 blackPoint_ = 0;  // of the grid
-  GridAims mixtures_;   // once somebody asked for them
+  BVMatrix grays_;           // device colours of the pairs that are gray
+  const BVVector lightest_;  // the solid of an ink that is lighter than the paper, if there is one
+  i32 blackPoint_ = 0, lightestPoint_ = 0;  // of the grid
+  GridAims mixtures_;                       // once somebody asked for them
   LutStages stages_;
   BVTrafoList toLab_;  // from the grid to the colours of the medium
 };
@@ -643,10 +664,13 @@ BVPtr<BVColorLutTrafo> InverseTable::FitPairs(BVSubProgress& progress) {
 void InverseTable::AppendChain(const BVPtr<BVColorLutTrafo>& table) {
   const bool hasBlack = task_.isColorimetric && darkest_.GetDim() > 0;
   const i32 step = task_.forward.GetSrcDim() > 4 ? GetSearchedStep(task_.gridSize) : 1;
-  const GridPlaces places(pcs_, task_.gridSize,
-                          hasBlack ? ConvertColor(kColorLab, task_.forward.Apply(black_))[0] : 0,
-                          step);
+  // Where not all points are searched, those beside a fixed one would stay behind.
+  const bool hasWhiteInk = lightest_.GetDim() > 0 && step == 1;
+  const GridPlaces places(
+      pcs_, task_.gridSize, hasBlack ? ConvertColor(kColorLab, task_.forward.Apply(black_))[0] : 0,
+      step, hasWhiteInk ? ConvertColor(kColorLab, task_.forward.Apply(lightest_)) : BVVector());
   blackPoint_ = places.GetBlackPoint();
+  lightestPoint_ = places.GetLightestPoint();
   AppendScaling(stages_, pcs_, hasLiftedBlack_, places);
   BVTrafoList& chain = stages_.grid;
   toLab_.AppendList(&chain, false);
@@ -811,7 +835,7 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   BVMatrix points(3, static_cast<i32>(grid->GetTable().GetGridPointCount()), pcs_);
   for (i32 i = 0; i < points.GetCols(); ++i) points.SetColumn(i, grid->GetGridPoint(i));
   BVMatrix values = stages_.grid.ApplyMatrix(points, &progress);
-  // White and black get exact values, and darker colours that of black.
+  // White, white ink and black get exact values, and darker colours that of black.
   BVArray<i32> fixed;
   const auto pin = [&](i32 step, const BVVector& color) {
     fixed.Add(GetGrayPoint(pcs_, size, step));
@@ -819,6 +843,10 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   };
   pin(pcs_ == kColorLab ? size - 1 : static_cast<i32>(std::lround(0.75 * (size - 1))),
       BVColors::GetWhite(type_));
+  if (lightestPoint_ > 0 && fixed.Find(lightestPoint_) < 0) {  // not as light as white
+    fixed.Add(lightestPoint_);
+    values.SetColumn(lightestPoint_, lightest_);
+  }
   const bool pinsBlack = darkest_.GetDim() > 0 && (!task_.isColorimetric || blackPoint_ > 0);
   for (i32 i = 0; i <= blackPoint_ && pinsBlack; ++i) pin(i, black_);
   // The inks of more than four come and go, and a table that follows each of them gets waves.

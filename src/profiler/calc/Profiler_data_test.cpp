@@ -195,21 +195,10 @@ TEST(ProfilerSeparation, BlackHasTheBlackInkWhereverItStands) {
   EXPECT_LT(profiler.black[4], 0.1) << profiler.black.ToText().CStr();
 }
 
-// An opaque white below the other inks: its tables reach beyond the paper.
-TEST(ProfilerSeparation, LightGraysOnBrownBoardAreGray) {
-  class WhiteOnBoard : public TestPress {
-   public:
-    WhiteOnBoard() : TestPress(5) {}
-    BVVector Apply(const BVVector& in) override {
-      constexpr double kBoard[] = {0.62, 0.5, 0.36};
-      const BVVector inks = BVVector::Of(in[0], in[1], in[2], in[3], 0);
-      BVVector xyz = ConvertColor(kColorXYZ, TestPress::Apply(inks));
-      for (i32 i = 0; i < 3; ++i) xyz[i] *= kBoard[i] + (1 - kBoard[i]) * in[4] / 100;
-      return ConvertColor(kColorLab, xyz);
-    }
-  };
+// Its tables reach beyond the paper.
+TEST(ProfilerSeparation, WhiteInkMakesGraysAndItself) {
   BVTNRProfiler profiler;
-  profiler.SetTrafo(BVNew<WhiteOnBoard>().Get());
+  profiler.SetTrafo(BVNew<TestPressOnBoard>(.62, .5, .36).Get());
   for (const char* table : {"GridA2B0", "GridA2B2", "GridB2A0", "GridB2A2", "GridGamut"})
     profiler.SetOption(table, "2");
   profiler.CalcProfile();
@@ -222,6 +211,9 @@ TEST(ProfilerSeparation, LightGraysOnBrownBoardAreGray) {
     most = std::max(most, BVColorDifference(kDeltaE2000).CalcDelta(gray, printed));
   }
   EXPECT_LT(most, 2);
+  const BVVector white(5, profile.GetColorSpace(), 100);
+  const BVVector inks = profile.GetInverseTrafo(1)->Apply(profile.GetForwardTrafo(1)->Apply(white));
+  EXPECT_LT(MaxDistance(inks, white), 1) << inks.ToText().CStr();
 }
 
 // The darkest colour that is printed is a neutral one, found among the patches near it.
