@@ -29,6 +29,7 @@
 #include "device/inverse/RampConversion.h"
 #include "device/model/ColorLutTrafo.h"
 #include "device/model/DeviceCompression.h"
+#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfilePrtr.h"
 #include "device/profile/LutStages.h"
@@ -51,8 +52,8 @@ struct ColorPairs {
     colors = colors.IsEmpty() ? moreColors : ConcatColumns(colors, moreColors);
     device = device.IsEmpty() ? moreDevice : ConcatColumns(device, moreDevice);
   }
-  void RemoveNeutral() {
-    KeepPatchesByColorFlags({colors, device}, 0, BVColorFlags::Neutral, kNeutral);
+  void RemoveNeutral(double most = kNeutral) {
+    KeepPatchesByColorFlags({colors, device}, 0, BVColorFlags::Neutral, most);
   }
 };
 
@@ -181,6 +182,49 @@ ColorPairs SamplePCSSpace(const InverseTask& task, BVTrafo& inverse, BVProgress*
   return pairs;
 }
 
+// Grays of black and two complementary inks: black prints them alone as long as it is dark enough,
+// and the others come in behind it. A search would change between it and their mixture.
+class GraysOfBlack : public BVTrafo {
+ public:
+  // Null for other presses.
+  static BVPtr<BVTrafo> Find(const InverseTask& task) {
+    constexpr double kNeutralBlack = 4, kNeutralMixture = 20;  // chroma
+    BVTrafo& model = *task.model;
+    if (model.GetSrcDim() != 3 || !BVColors::IsInkType(model.GetSrcType())) return nullptr;
+    const i32 black = FindPrimaryChannels(&model).black;
+    if (black < 0) return nullptr;
+    BVVector others = BVColors::GetBlack(model.GetSrcType());
+    others[black] = 0;
+    const auto getChroma = [](const BVVector& lab) { return std::hypot(lab[1], lab[2]); };
+    if (getChroma(model.Apply(others)) > kNeutralMixture) return nullptr;
+    const BVPtr<GraysOfBlack> grays = BVNew<GraysOfBlack>(model, black);
+    for (i32 i = 0; i < kSteps; ++i) {
+      if (getChroma(grays->colors_.GetColumn(i)) > kNeutralBlack) return nullptr;
+    }
+    return grays;
+  }
+
+  GraysOfBlack(BVTrafo& model, i32 blackInk) {
+    const u32 type = model.GetSrcType();
+    BVVector solid = BVColors::GetWhite(type);
+    solid[blackInk] = 100;
+    ramp_ = ConcatColumns(MakeRampPatches(BVColors::GetWhite(type), solid, kSteps, 0),
+                          MakeRampPatches(solid, BVColors::GetBlack(type), kSteps, 0));
+    colors_ = model.ApplyMatrix(ramp_);
+  }
+  BVVector Apply(const BVVector& in) override {
+    i32 next = 1;
+    while (next + 1 < colors_.GetCols() && colors_.Get(0, next) > in[0]) ++next;
+    const double light = colors_.Get(0, next - 1), dark = colors_.Get(0, next);
+    const double part = light > dark ? std::clamp((light - in[0]) / (light - dark), 0.0, 1.0) : 1;
+    return ramp_.GetColumn(next - 1) * (1 - part) + ramp_.GetColumn(next) * part;
+  }
+
+ private:
+  static constexpr i32 kSteps = 101;
+  BVMatrix ramp_, colors_;
+};
+
 // Grays are printed with as few inks as can be, and run smoothly.
 ColorPairs SampleGrays(const InverseTask& task, BVPtr<BVTrafo> inverse) {
   const bool hasExtraInks = task.model->GetSrcDim() >= 5 && task.separation;
@@ -203,6 +247,7 @@ ColorPairs SampleGrays(const InverseTask& task, BVPtr<BVTrafo> inverse) {
   const auto toLab = [](BVTrafo& trafo, const BVMatrix& colors) {
     return ConvertColors(kColorLab, trafo.ApplyMatrix(colors));
   };
+  if (const BVPtr<BVTrafo> own = GraysOfBlack::Find(task)) inverse = own;
   const BVMatrix grays =
       MakeRampPatches(BVColors::GetLabWhite(), BVColors::GetLabBlack(), count, 0);
   ColorPairs pairs;
@@ -503,6 +548,7 @@ BVMatrix CorrectGrid(const BVMatrix& values, BVArray<i32> fixed, const InverseTa
     for (i32 i = 0; i < task.gridSize; ++i) fixed.Add(GetGrayPoint(pcs, task.gridSize, i));
   } else {
     constexpr i32 kWeight = 10;  // the eye sees more of them than of other colours
+    if (GraysOfBlack::Find(task)) printed.RemoveNeutral(2 * kNeutral);
     const BVMatrix colors = ConvertColors(kColorLab, task.forward.ApplyMatrix(grays));
     for (i32 i = 0; i < kWeight; ++i) printed.Add(colors, grays);
   }

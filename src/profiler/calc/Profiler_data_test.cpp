@@ -216,6 +216,34 @@ TEST(ProfilerSeparation, WhiteInkMakesGraysAndItself) {
   EXPECT_LT(MaxDistance(inks, white), 1) << inks.ToText().CStr();
 }
 
+// Orange and blue make gray, too, and a table that changes between both ways has leaps.
+TEST(ProfilerSeparation, BlackAloneMakesGraysOfThreeInks) {
+  class OrangeBlueBlack : public TestPress {
+   public:
+    i32 GetSrcDim() const override { return 3; }
+    u32 GetSrcType() const override { return BVColors::GetNColorType(3); }
+    BVVector Apply(const BVVector& in) override {
+      constexpr double kOrange[] = {.55, .45, .15}, kBlue[] = {.17, .23, .67};
+      BVVector xyz = ConvertColor(kColorXYZ, TestPress::Apply(BVVector::Of(0, 0, 0, in[2])));
+      const double orange = std::pow(in[0] / 100, .7), blue = std::pow(in[1] / 100, .7);
+      for (i32 i = 0; i < 3; ++i) {
+        xyz[i] *= (1 - orange * (1 - kOrange[i])) * (1 - blue * (1 - kBlue[i]));
+      }
+      return ConvertColor(kColorLab, xyz);
+    }
+  };
+  BVTNRProfiler profiler;
+  profiler.SetTrafo(BVNew<OrangeBlueBlack>().Get());
+  for (const char* table : {"GridA2B0", "GridA2B2", "GridB2A0", "GridB2A2", "GridGamut"})
+    profiler.SetOption(table, "2");
+  profiler.CalcProfile();
+  const BVPtr<BVTrafo> table = profiler.GetResult().GetInverseTrafo(1);
+  for (double lightness = 90; lightness > 30; lightness -= 5) {
+    const BVVector inks = table->Apply(BVVector(3, kColorLab, lightness, 0, 0));
+    EXPECT_LT(inks.GetMax(0, 1), 3) << lightness << ": " << inks.ToText().CStr();
+  }
+}
+
 // The darkest colour that is printed is a neutral one, found among the patches near it.
 TEST(ProfilerSeparation, OneMisreadPatchMovesNoBlackPoint) {
   const BVPtr<TestPress> press = BVNew<TestPress>();

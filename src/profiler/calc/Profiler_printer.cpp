@@ -308,14 +308,17 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
     }
     profile.SetMCSeparation(inks.GetOrNull(), false);
   };
-  // Tables over XYZ, which reach beyond the paper, have few points for light grays.
+  // Tables over XYZ, which reach beyond the paper, have few points for light grays, and all colours
+  // of two or three inks may lie in a narrow part of theirs.
   const auto refineTables = [&] {
-    constexpr i32 kEnoughPoints = 25;
-    if (profile.GetPCS() != kColorXYZ || !GetOption("ProfileSize").IsEmpty()) return;
+    const i32 channels = BVColors::GetChannelCount(type);
+    const bool hasFewInks = BVColors::IsInkType(type) && (channels == 2 || channels == 3);
+    const i32 enough = hasFewInks ? 29 : profile.GetPCS() == kColorXYZ ? 25 : 0;
+    if (!GetOption("ProfileSize").IsEmpty()) return;
     for (const auto& [key, size] :
          {std::pair("GridB2A0", &sizes.b2a0), std::pair("GridB2A1", &sizes.b2a1),
           std::pair("GridB2A2", &sizes.b2a2)}) {
-      if (GetIntOption(key) <= 1 && *size > 1) *size = std::max(*size, kEnoughPoints);
+      if (GetIntOption(key) <= 1 && *size > 1) *size = std::max(*size, enough);
     }
   };
   SetRenderings(profile);
