@@ -5,6 +5,7 @@
 #include "base/settings/TestResult.h"
 #include "chart/model/ColorSet.h"
 #include "chart/model/PredefinedCharts.h"
+#include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/gamut/Gamut.h"
@@ -68,15 +69,24 @@ bool BVICCProfileTest::TestIntegrityPCS() {
   });
 }
 
+// Eyes adapt to the white of a display, and its profile tells what they see then.
 bool BVICCProfileTest::TestPrecisionDCS2PCS() {
   const Measurements measured(*profile_);
   if (measured.IsEmpty()) return true;
-  const BVString key = BeginResult(kTestPrecisionDCS2PCS, kIntentAbsolute);
+  const bool isDisplay = profile_->GetDeviceClass() == FourCC("mntr");
+  const i32 intent = isDisplay ? kIntentRelative : kIntentAbsolute;
+  const BVString key = BeginResult(kTestPrecisionDCS2PCS, intent);
   ClearColorValues();
   return Guard(key, false, [&] {
-    const BVMatrix colors = GetForward(*profile_, kIntentAbsolute)->ApplyMatrix(measured.device);
-    return EvaluateDistances(ToLab(measured.colors), ConvertColors(kColorLab, colors), key,
-                             "DCS2PCSAverageLimit", "DCS2PCSMaxLimit");
+    const BVMatrix colors = GetForward(*profile_, intent)->ApplyMatrix(measured.device);
+    BVMatrix expected = ToLab(measured.colors);
+    if (isDisplay) {
+      const BVVector white = expected.GetColumn(expected.GetRow(0).GetMaxIndex());
+      expected = ToLab(BVWhiteXYZTrafo(white, BVColors::GetD50White(), BVWhiteXYZTrafo::kBradford)
+                           .ApplyMatrix(expected));
+    }
+    return EvaluateDistances(expected, ConvertColors(kColorLab, colors), key, "DCS2PCSAverageLimit",
+                             "DCS2PCSMaxLimit");
   });
 }
 

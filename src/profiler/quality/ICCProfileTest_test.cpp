@@ -98,6 +98,20 @@ TEST(ICCProfileTest, StandardChoosesByTheClass) {
   EXPECT_FALSE(tests.LastTestPassed());
 }
 
+// What was measured is bluer than the profile says, as eyes adapt to the display.
+TEST(ICCProfileTest, DisplaysAreSeenWithTheirOwnWhite) {
+  const BVPtr<BVICCProfile> screen = Load("/usr/share/color/icc/ghostscript/srgb.icc");
+  screen->SetTextTag(FourCC("targ"),
+                     "CTI3\nNUMBER_OF_FIELDS 7\nBEGIN_DATA_FORMAT\n"
+                     "SAMPLE_ID RGB_R RGB_G RGB_B XYZ_X XYZ_Y XYZ_Z\nEND_DATA_FORMAT\n"
+                     "NUMBER_OF_SETS 4\nBEGIN_DATA\n"
+                     "1 100 0 0 41.24 21.26 1.93\n2 0 100 0 35.76 71.52 11.92\n"
+                     "3 0 0 100 18.05 7.22 95.05\n4 100 100 100 95.05 100 108.90\nEND_DATA\n");
+  EXPECT_LT(std::stod(GetResult(*screen, kTestPrecisionDCS2PCS, 0,
+                                "PrecisionDCS2PCSRelativeColorimetric", "Values/Maximum")),
+            1);
+}
+
 TEST(ICCProfileTest, ComparesAProfileWithItself) {
   const BVPtr<BVICCProfile> press = Load(kPress);
   BVICCProfileTest tests(press.Get(), false);
