@@ -132,11 +132,13 @@ struct BVICCProfileTest::Faults {
         for (i32 i = 0; i < 4; ++i) tints.At(ink, i) = 100 - step * i;
         const BVMatrix colors = GetColors(tints, intent);
         // Perceptual tables stretch what is dark, and all colours where the black has one. They end
-        // at the light of the paper.
+        // at the light of the paper, others at twice that.
+        constexpr double kEnd = 199;
         const double lightness = colors.Get(0, 0);
         const bool isStretched =
             intent != kIntentRelative && (!hasGrays || lightness < 30 || lightness > 100);
-        leaps.Add(isStretched ? 0 : CalcLeap(colors));
+        const bool isCut = ConvertColor(kColorXYZ, colors.GetColumn(0)).GetMax() > kEnd;
+        leaps.Add(isStretched || isCut ? 0 : CalcLeap(colors));
       }
       if (leaps.GetMax() < limit) continue;
       return Add(kTestColorantsA2B, intent,
