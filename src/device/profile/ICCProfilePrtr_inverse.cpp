@@ -837,9 +837,10 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
 // Gradients from the colours of screens to black get darker all the way.
 void InverseTable::DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVColorLutTrafo& grid) {
   constexpr i32 kPasses = 5;
-  // Perceptual tables do not tell what is darker than black.
+  // Perceptual tables do not tell what is darker than black, and those of more than four inks have
+  // few points for each.
   BVTrafoList print;
-  if (profile_.FindTag(FourCC("A2B1"))) {
+  if (task_.forward.GetSrcDim() <= 4 && profile_.FindTag(FourCC("A2B1"))) {
     print.Append(profile_.GetForwardTrafo(kIntentRelative));
     print.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
   } else {
@@ -907,8 +908,10 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   const bool findsColors = (task_.isColorimetric && isSeparated) || !task_.KnowsInks() ||
                            (pcs_ == kColorXYZ && task_.hasLighterInk);
   if (findsColors || hasMoreInks) values = PrintColors(values, fixed, findsColors);
-  const i32 inks = task_.forward.GetSrcDim();
-  if (BVColors::IsInkType(type_) && inks >= 3 && inks <= 4 && !task_.hasLighterInk) {
+  // Where the points between others follow, those of many inks would be moved too far.
+  const bool canMove = !hasMoreInks || GetSearchedStep(size) == 1;
+  if (BVColors::IsInkType(type_) && task_.forward.GetSrcDim() >= 3 && canMove &&
+      !task_.hasLighterInk) {
     DarkenRamps(values, fixed, *grid);
   } else {
     for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
