@@ -38,6 +38,19 @@ void OrderInks(ImageTrafo& result) {
   result.inks = ordered;
 }
 
+// The only ink of a gray device is no plate of its own.
+void TakeBlackAsGray(ImageTrafo& result) {
+  if (!result.inks.IsEqual(BVInkColorSpace("Black")) || !result.destination.IsDefined() ||
+      result.destination.GetProfile()->GetColorSpace() != kColorGray) {
+    return;
+  }
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(result.trafo);
+  list->Append(BVNew<BVSetColorTypeTrafo>(kColor1CLR, kColorGray));
+  result.trafo = list;
+  result.inks = BVInkColorSpace();
+}
+
 // Those that would be converted by what the document shows in their place. An image shows nothing.
 BVArray<BVString> FindUnknownInks(const BVInkColorSpace& inks, const BVSpotColorRulesLib* rules) {
   BVArray<BVString> unknown;
@@ -106,6 +119,7 @@ ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCPr
   result.trafo = spots.ConvertInks(inks, {.use = use}, result.inks, progress);
   if (result.trafo) CheckUnknownInks(unknown, inks, result, *rules);
   if (result.trafo && inks.IsCMYKBased(true)) OrderInks(result);
+  if (result.trafo) TakeBlackAsGray(result);
   if (report) {
     spots.WriteReport(report);
     for (i32 i = 0; i < report->GetListCount("SpotColorProcessed"); ++i) {
