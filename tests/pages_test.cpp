@@ -938,6 +938,32 @@ TEST_F(Pages, BecomeGray) {
   for (const auto& [ink, plate] : plates) EXPECT_EQ(plate->GetRow(30)[90], 0) << ink;
 }
 
+// A screen's green is lighter than any that a press prints, also where the result has no colours.
+TEST_F(Pages, KeepTheLightnessOfRGBInGray) {
+  PutFiveInkPress();
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                         "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                         MakeStreamObject("",
+                                          "0 1 .2 rg 0 0 40 60 re f .6 .2 .8 0 k 40 0 40 60 re f "
+                                          "/Half gs 0 1 0 0 k 85 0 30 60 re f")}));
+  for (const char* document : {"default_cmyk.icc", "five.icc"}) {
+    ChooseDevices("2", document, "default_gray.icc");
+    ASSERT_EQ(Convert("plain.pdf"), "");
+    const BVPtr<BVPixMap> plain = Separate("plain.pdf", 1).at("Black");
+    for (const char* key : {"TR_Reduce", "TR_Rasterize", "TR_RasterFormat"}) Set(key, "1");
+    Set("TR_RasterResolution", "72");
+    ASSERT_EQ(Convert("flat.tif"), "");
+    BVPixMapTiff flat;
+    flat.Read(BVFileSpec((folder + "flat.tif").c_str()));
+    ASSERT_EQ(flat.GetColorType(), kColorGray) << document;
+    for (const i32 x : {20, 60}) {
+      EXPECT_NEAR(flat.GetRow(30)[x], plain->GetRow(30)[x], 3) << document << x;
+    }
+  }
+}
+
 // Newspapers print each colour space in black ink alone: light is light, and dark is dark.
 TEST_F(Pages, AreNoNegativesInGray) {
   const std::string cmyk = "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1";

@@ -156,7 +156,7 @@ void DocumentJob::PrepareColors() {
   constexpr i32 kStraight = 2;
   const bool passesInks = settings_.Conversion[kRGBImage] == kStraight;
   info_.endsInRGB = output == kColorRGB;
-  info_.losesRGB = output && output != kColorGray && (output != kColorCMYK || passesInks);
+  info_.losesRGB = output && (BVColors::IsNColorType(output) || output == kColorRGB || passesInks);
   // Two or three inks are no CMYK, whose black device gray is.
   constexpr i32 kLeastInks = 4;
   info_.printsNeutralBlack =
