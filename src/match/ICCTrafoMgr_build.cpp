@@ -192,9 +192,8 @@ BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
   constexpr i32 kUsual = 3;
   constexpr double kMostLighter = 10;
   const i32 last = chain.steps.GetCount() - 1;
-  const BVString method = GetSetting(chain.options, key::TrivoLinkMethod);
-  if (last < 1 || HasAssignedLink(chain) || method.IsEmpty() || method == "SaveInk" ||
-      method == "TACReduction") {
+  if (last < 1 || HasAssignedLink(chain) ||
+      GetSetting(chain.options, key::TrivoLinkMethod).IsEmpty()) {
     return nullptr;
   }
   const BVICCProfile &from = *chain.steps.GetAt(0).profile, &to = *chain.steps.GetAt(last).profile;
