@@ -196,6 +196,21 @@ BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& part, const 
   return seen.GetStencil();
 }
 
+void PaintCoverInto(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& cover) {
+  const Cover seen(page, part, false);
+  if (seen.IsEmpty()) return;
+  const i32 width = seen.GetWidth();
+  BVPixMapTiff colors;
+  OpenRows(colors, cover);
+  ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
+    const i32 channels = static_cast<i32>(row.size()) / width;
+    const u8* const from = colors.GetRow(y);
+    for (i32 x = 0; x < width; ++x) {
+      if (seen.Shows(x, y)) std::copy_n(from + x * channels, channels, row.data() + x * channels);
+    }
+  });
+}
+
 void PrintBlackAlone(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& gray,
                      const BVFileSpec& rgb) {
   constexpr i32 kBlack = 3;

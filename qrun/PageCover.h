@@ -18,6 +18,9 @@ enum class Below { kStays, kGoes };
 BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& cover,
                           Below below, const BVFileSpec& model = BVFileSpec());
 
+// The same where all three have the same colours: the third one is painted into the page.
+void PaintCoverInto(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& cover);
+
 // The same for gray on a page in inks, which needs no image over it: what the third one shows
 // becomes black ink alone, below other plates as well. An RGB image that lies over the page lets it
 // be seen; it may be unnamed.

@@ -220,12 +220,23 @@ class Source {
     return found;
   }
 
+  // Of a page that has a space of its own for that.
+  bool IsMixedByGroup(i32 page) const {
+    const PDFObj group = GetPages()[page - 1].DictGet("Group"_pdf);
+    return group.GetType() == PDFObj::kDict && !group.DictGet("CS"_pdf).IsNull();
+  }
+
   // A document where these pages paint nothing else.
-  BVFileSpec SaveOpaqueColors(const BVArray<i32>& pages, OpaqueColors colors) {
+  BVFileSpec SaveOpaqueColors(const BVArray<i32>& pages, OpaqueColors colors,
+                              bool keepsGroups = false) {
     const BVPtr<PDFDoc> copy = BVNew<PDFDoc>();
     copy->OpenAndRepair(BVNew<BVFile>(drawing.document, BVFile::kRead), PDFDoc::kByXrefOrScan);
     const BVArray<PDFObj> all = GetPDFPages(copy.Get());
-    for (const i32 page : pages) LeaveOpaqueColors(*copy, all[page - 1], colors);
+    for (const i32 page : pages) {
+      const PDFObj group = all[page - 1].DictGet("Group"_pdf);
+      LeaveOpaqueColors(*copy, all[page - 1], colors);
+      if (keepsGroups) all[page - 1].DictSet("Group"_pdf, group);
+    }
     const BVFileSpec file = NewFile(BVFileSpec::kPDF);
     BVFile output(file, BVFile::kWrite);
     copy->Save(&output);
@@ -374,12 +385,15 @@ class Covers {
     BVPtr<BVBuffer> stencil;  // null where the page shows nothing of it
   };
 
-  // `whole` draws the pages themselves, `own` the covers.
+  // `whole` draws the pages themselves, `own` the covers. Groups count where both have the same
+  // colours, but the group takes some away.
   Covers(Source& source, const BVArray<i32>& pages, OpaqueColors colors, PageDrawing whole,
-         PageDrawing own, const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs)
+         PageDrawing own, const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs,
+         bool keepsGroups = false)
       : pages_(pages), images_(images), parts_(source.NewImages(pages.GetCount())) {
     if (pages.IsEmpty()) return;
     whole.document = own.document = source.SaveOpaqueColors(pages, colors);
+    if (keepsGroups) whole.document = source.SaveOpaqueColors(pages, colors, true);
     whole.hasNamedInks = false;
     runs.push_back({whole, pages, parts_});
     runs.push_back({own, pages, images});
@@ -391,6 +405,10 @@ class Covers {
     const i32 place = pages_.Find(page);
     if (place < 0) return {};
     return {images_[place], CoverPage(image, parts_[place], images_[place], below, model)};
+  }
+  void PaintInto(i32 page, const BVFileSpec& image) const {
+    const i32 place = pages_.Find(page);
+    if (place >= 0) PaintCoverInto(image, parts_[place], images_[place]);
   }
   void PrintBlack(i32 page, const BVFileSpec& image, const BVFileSpec& rgb = BVFileSpec()) const {
     const i32 place = pages_.Find(page);
@@ -503,8 +521,15 @@ void SaveAsImages(const Request& request) {
   };
   runs.push_back({light, whole, choose(whole)});
   const PartsInRGB parts(request, source, false, partly, light, choose(partly), runs);
+  BVArray<i32> wide;
+  for (const i32 number : Select(whole, BVArray<i32>(request.Get("--WidePages")), true)) {
+    if (source.IsMixedByGroup(number)) wide.Add(number);
+  }
+  const Covers wideColors(source, wide, OpaqueColors::kRGB, light, light,
+                          source.NewImages(wide.GetCount()), runs, true);
   DrawPages(runs);
   for (const i32 number : pages) {
+    wideColors.PaintInto(number, all.GetAt(number - 1));
     const bool isInRGB = whole.Find(number) >= 0;
     black.PrintBlack(number, images.GetAt(number - 1),
                      isInRGB ? all.GetAt(number - 1) : BVFileSpec());

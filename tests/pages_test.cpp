@@ -660,6 +660,12 @@ TEST_F(Pages, KeepColorsBesideWideOnes) {
       EXPECT_NEAR(row[75], mixed.at(ink)->GetRow(30)[75], 1) << press << ink;
       EXPECT_EQ(row[105] > 0, ink == "Black") << press << ink;
     }
+    for (const char* key : {"TR_Rasterize", "TR_RasterFormat"}) Set(key, "1");
+    Set("TR_RasterResolution", "72");
+    ASSERT_EQ(Convert("flat.tif"), "");
+    for (const auto& [ink, plate] : Split(folder + "flat.tif")) {
+      EXPECT_NEAR(plate->GetRow(30)[45], plain.at(ink)->GetRow(30)[45], 3) << press << ink;
+    }
   }
 }
 

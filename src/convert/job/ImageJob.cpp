@@ -650,11 +650,12 @@ void ImageJob::ConvertPixels() {
     }
     names_.RestoreSource(*source_);
     result_ = source_;
-    return DescribePicture(*result_, false);
+    DescribePicture(*result_, false);
+  } else {
+    DescribeChannels();
+    ConvertLayers();
+    result_->ConsumeWithTrafo(*source_, trafo_.GetOrNull(), &progress_);
   }
-  DescribeChannels();
-  ConvertLayers();
-  result_->ConsumeWithTrafo(*source_, trafo_.GetOrNull(), &progress_);
   if (rgbImage_.HasName()) LayRGBOver();
 }
 

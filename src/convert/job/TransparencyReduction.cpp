@@ -110,6 +110,7 @@ class Reduction {
   BVArray<i32> FindPagesInInks() const;
   BVPtr<BVICCProfile> FindProfileOfInks() const;
   PageRGB ChooseRGB(const BVArray<PDFPagePaint>& pages) const;
+  bool HasWidePages() const;
   bool IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const;
   bool NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const;
   void ConvertToInks();
@@ -236,6 +237,16 @@ PageRGB Reduction::ChooseRGB(const BVArray<PDFPagePaint>& pages) const {
   PageRGB rgb(spec.IsDefined() ? spec.GetProfile() : nullptr);
   if (settings_.ApplyEmbedded[kRGBImage] && !IsFor(kColorRGB)) rgb.Widen(pages);
   return rgb;
+}
+
+// Whether a page that its group mixes in RGB has colours that would shrink in there.
+bool Reduction::HasWidePages() const {
+  if (!KeepsRGB()) return false;
+  const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
+  PageRGB rgb = ChooseRGB(paints);
+  return std::any_of(paints.begin(), paints.end(), [&rgb](const PDFPagePaint& paint) {
+    return paint.isMixedInRGB && !paint.hasOtherColors && rgb.IsWide(paint);
+  });
 }
 
 // On its way through CMYK a page is only that if it is mixed there, or if that looks much the same
@@ -585,7 +596,8 @@ void Reduction::Rasterize() {
   const i32 format = settings_.TR_RasterFormat;
   if (RasterizesInParts()) return RasterizeInParts(arguments);
   BVArray<BVFileSpec> rgbImages;
-  if (format == kAsImages && colorSpace.IsEmpty() && (KeepsPartsInRGB() || drawsRGBApart_)) {
+  if (format == kAsImages && colorSpace.IsEmpty() &&
+      (KeepsPartsInRGB() || drawsRGBApart_ || HasWidePages())) {
     const BVFileSpec rgb = job_.NewTemporaryFile("RGB", BVFileSpec::kTIFF);
     rgbImages = NumberPageImages(rgb, CountPages());
     for (const BVFileSpec& page : rgbImages) info_.tempFiles.Add(page);
