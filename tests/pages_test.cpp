@@ -757,6 +757,33 @@ TEST_F(Pages, ShowNothingOfHiddenLayers) {
   }
 }
 
+// Inks that are defined in Lab have no CMYK in which half of them is half of the solid.
+TEST_F(Pages, ShowTintsOfInksAsTheyWere) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+               "/ColorSpace<</Ink[/Separation/Ink[/Lab<</WhitePoint[.9642 1 .8249]"
+               "/Range[-128 127 -128 127]>>]<</FunctionType 2/Domain[0 1]/N 1/C0[100 0 0]"
+               "/C1[38 -6 -57]>>]>>>>>>",
+               MakeStreamObject(
+                   "", "/Ink cs .5 scn 0 0 60 60 re f /Half gs 0 1 0 0 k 80 0 9 9 re f")}));
+  MakeConfiguration("Own", {{"Type", "0"}, {"DocumentColorSpaceProfile", "default_cmyk.icc"}});
+  std::string shown[2];
+  for (const i32 isFlat : {0, 1}) {
+    Set("TR_Reduce", isFlat ? "1" : "0");
+    ASSERT_EQ(Convert("out.pdf"), "");
+    const std::string command = "gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -o " +
+                                folder + "out.ppm " + folder + "out.pdf > /dev/null";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    const std::string image = Text("out.ppm");
+    shown[isFlat] = image.substr(image.size() - 3 * (120 * 30 - 30), 3);
+  }
+  for (const size_t i : {0, 1, 2}) {
+    EXPECT_NEAR(static_cast<u8>(shown[1][i]), static_cast<u8>(shown[0][i]), 15) << i;
+  }
+}
+
 // As on pages that are not flattened: in whichever colours they are drawn and mixed.
 TEST_F(Pages, KeepPureBlackFlattened) {
   PutFiveInkPress();

@@ -1,10 +1,13 @@
 #include "convert/job/RasterPDF.h"
 
 #include <algorithm>
+#include <cmath>
+#include <vector>
 
 #include "base/core/Error.h"
 #include "base/io/Flate.h"
 #include "base/io/NewFile.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "icc/profile/ProfileSpec.h"
@@ -14,6 +17,7 @@
 #include "pdf/document/Fields.h"
 #include "pdf/document/ImageXObject.h"
 #include "pdf/document/OptionalContent.h"
+#include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/ProfileColorSpace.h"
@@ -56,6 +60,38 @@ BVPtr<BVPixMap> DropProcessInks(const BVPixMap& image) {
   return result;
 }
 
+// What inks look like over each other in CMYK: each filters what the others leave, by the colours
+// of its tints.
+class TintsInCMYK : public BVTrafo {
+ public:
+  static constexpr i32 kSteps = 4;  // up to the full tone
+
+  void AddInk(const BVMatrix& tints) { inks_.push_back(tints); }
+
+  i32 GetSrcDim() const override { return static_cast<i32>(inks_.size()); }
+  i32 GetDstDim(i32) const override { return kProcess; }
+  u32 GetSrcType() const override { return BVColors::GetDeviceColorType(GetSrcDim()); }
+  u32 GetDstType(u32) const override { return kColorCMYK; }
+  BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+
+  BVVector Apply(const BVVector& amounts) override {
+    BVVector color = BVColors::GetCMYKWhite();
+    for (i32 ink = 0; ink < GetSrcDim(); ++ink) {
+      const BVMatrix& tints = inks_[static_cast<size_t>(ink)];
+      const double place = std::clamp(amounts.Get(ink) / 100, 0.0, 1.0) * kSteps;
+      const i32 below = std::min(static_cast<i32>(place), kSteps - 1);
+      for (i32 i = 0; i < kProcess; ++i) {
+        const double tint = std::lerp(tints.Get(i, below), tints.Get(i, below + 1), place - below);
+        color[i] += tint * (1 - color[i] / 100);
+      }
+    }
+    return color;
+  }
+
+ private:
+  std::vector<BVMatrix> inks_;
+};
+
 // What draws pages packs them in runs, which PDF knows as well: there is no need to unpack them.
 // And runs of pages with text are packed further in a tenth of the time that the samples take. Null
 // for an image that has no such runs.
@@ -92,6 +128,10 @@ bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown) {
 RasterPDF::RasterPDF(const BVFileSpec& source) : document_(BVNew<PDFDoc>()) {
   document_->OpenAndRepair(BVNew<BVFile>(source, BVFile::kRead), PDFDoc::kByXrefOrScan);
   info_.Analyze(document_, true);
+  const BVProfileSpec press = GetPDFXOutputProfile(document_.Get(), false, nullptr);
+  if (!press.HasProfile()) return;
+  const BVPtr<BVICCProfile> profile = BVProfileSpec(press).GetProfile();
+  if (profile->GetColorSpace() == kColorCMYK) press_ = profile->GetInverseTrafo(kIntentRelative);
 }
 
 void RasterPDF::SaveTo(const BVFileSpec& file) {
@@ -173,6 +213,35 @@ void RasterPDF::CoverPage(i32 index, const BVFileSpec& file, const BVBuffer& ste
   AddPDFPageContent(document_.Get(), page, PaintImage(page, name.CStr()), false);
 }
 
+BVVector RasterPDF::FindCMYK(const BVString& ink, double tint) {
+  BVVector color =
+      info_.FindColorSpacesWithColorant(ink, kColorCMYK, PDFInfo::kAllSources, true, tint);
+  if (color.GetType() == kColorCMYK) return color;
+  color = press_ ? ConvertColor(kColorCMYK, press_->Apply(ConvertColor(kColorLab, color)))
+                 : ConvertColor(kColorCMYK, color);
+  color.Clip(0, 100);
+  return color;
+}
+
+PDFObj RasterPDF::MakeSpaceInCMYK(const BVInkColorSpace& inks) {
+  constexpr i32 kFewInks = 5;  // whose table is small
+  TintsInCMYK look;
+  for (const BVString& ink : inks.GetChannelNames()) {
+    const i32 process = BVInkColorSpace::MakeCMYK().FindChannel(ink);
+    BVMatrix tints;
+    for (i32 step = 0; step <= TintsInCMYK::kSteps; ++step) {
+      const double tint = 100. * step / TintsInCMYK::kSteps;
+      BVVector color = BVColors::GetCMYKWhite();
+      if (process >= 0) color[process] = tint;
+      tints.InsertColumn(-1, process >= 0 ? color : FindCMYK(ink, tint));
+    }
+    look.AddInk(tints);
+  }
+  return WritePDFTintTransform(
+      &look, kColorCMYK, PDFObj(), *document_, MakePDFInkNames(inks, *document_),
+      inks.GetChannelCount() > kFewInks ? i32{kTintAutomatic} : TintsInCMYK::kSteps + 1);
+}
+
 PDFObj RasterPDF::GetColorSpace(const BVInkColorSpace& inks) {
   for (i32 i = 0; i < inkSpaces_.GetCount(); ++i) {
     if (inkSpaces_[i].IsEqual(inks)) return colorSpaces_[i];
@@ -194,11 +263,10 @@ PDFObj RasterPDF::GetColorSpace(const BVInkColorSpace& inks) {
     alternates.Add(alternate);
     colors.Add(color.GetDim() ? color : alternate);
   }
-  for (i32 i = 0; i < alternates.GetCount(); ++i) {
-    alternates[i] = ConvertColor(type, alternates[i]);
-  }
   const PDFObj space =
-      CreatePDFSpotColorSpace(inks, alternates, document_.Get(), type, kTintAutomatic);
+      type == kColorCMYK
+          ? MakeSpaceInCMYK(inks)
+          : CreatePDFSpotColorSpace(inks, alternates, document_.Get(), type, kTintAutomatic);
   if (inks.GetChannelCount() > 1) AddPDFDeviceNColorants(space, inks, colors);
   inkSpaces_.Add(inks);
   colorSpaces_.Add(space);

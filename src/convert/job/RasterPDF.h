@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 
+#include "math/trafo/Trafo.h"
 #include "pdf/document/Info.h"
 
 // An image of a page shows the annotations that print and have a look of their own. Takes these
@@ -30,9 +31,12 @@ class RasterPDF {
   PDFObj NewImage(const BVFileSpec& file);
   BVString PaintImage(const PDFObj& page, const char* name) const;
   PDFObj GetColorSpace(const BVInkColorSpace& inks);
+  PDFObj MakeSpaceInCMYK(const BVInkColorSpace& inks);
+  BVVector FindCMYK(const BVString& ink, double tint);
 
   BVPtr<PDFDoc> document_;
   PDFInfo info_;
+  BVPtr<BVTrafo> press_;  // from Lab to the inks of the document's press; may be null
   PDFObj rgbSpace_;
   std::map<std::string, PDFObj> rgbSpaces_;  // by the paths of their profiles
   BVArray<BVInkColorSpace> inkSpaces_;

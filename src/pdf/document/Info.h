@@ -59,10 +59,11 @@ class PDFInfo : public BVObject {
     kDeviceN = 4,
     kAllSources = 7,
   };
-  // What the full tone of an ink looks like in this document, if possible as a colour of that type.
-  // An ink that is not defined gives an empty colour or, when it must exist, error 9.
+  // What an ink looks like in this document, if possible as a colour of that type: its full tone,
+  // or a tint in percent. An ink that is not defined gives an empty colour or, when it must exist,
+  // error 9.
   BVVector FindColorSpacesWithColorant(const BVString& colorant, u32 type, u32 sources,
-                                       bool mustExist) const;
+                                       bool mustExist, double tint = 100) const;
 
   enum SummaryFlags : u32 {
     kWithDataSizes = 1,

@@ -144,7 +144,7 @@ BVArray<PDFObj> PDFInfo::FindSpacesOfColorant(const BVString& colorant, u32 sour
 }
 
 BVVector PDFInfo::FindColorSpacesWithColorant(const BVString& colorant, u32 type, u32 sources,
-                                              bool mustExist) const {
+                                              bool mustExist, double tint) const {
   const BVArray<PDFObj> found = FindSpacesOfColorant(colorant, sources);
   if (found.IsEmpty()) {
     if (mustExist) BVRaise(BVError::NotFound, "PDFInfo", __LINE__, colorant.CStr());
@@ -161,9 +161,9 @@ BVVector PDFInfo::FindColorSpacesWithColorant(const BVString& colorant, u32 type
     const BVPtr<BVTrafoList> tints = NewPDFTintTrafo(space);
     if (!tints) return;
     const BVInkColorSpace inks = GetPDFInkColorSpace(space);
-    BVVector solid(inks.GetChannelCount(), BVColors::GetNColorType(inks.GetChannelCount()));
-    solid[inks.FindChannel(colorant)] = 100;
-    color = tints->Apply(solid);
+    BVVector amounts(inks.GetChannelCount(), BVColors::GetNColorType(inks.GetChannelCount()));
+    amounts[inks.FindChannel(colorant)] = tint;
+    color = tints->Apply(amounts);
   });
   if (color.GetDim() == 0 && mustExist) {
     BVRaise(BVError::NotFound, "PDFInfo", __LINE__, colorant.CStr());
