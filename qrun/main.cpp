@@ -447,7 +447,9 @@ class PartsInRGB {
              std::vector<PageRun>& runs)
       : before_(pages.IsEmpty() ? nullptr : OpenBefore(request, source, keepsAnnotations)),
         pages_(pages),
-        covers_(before_ ? *before_ : source, pages, OpaqueColors::kRGB,
+        covers_(before_ ? *before_ : source, pages,
+                request.Get("--MeasuredInRGB").ToBool() ? OpaqueColors::kRGBAndMeasured
+                                                        : OpaqueColors::kRGB,
                 before_ ? before_->drawing : source.drawing, light, images, runs) {
     if (!before_) return;
     models_ = before_->NewImages(pages.GetCount());

@@ -669,6 +669,32 @@ TEST_F(Pages, KeepColorsBesideWideOnes) {
   }
 }
 
+// A press prints neither this green nor a black without light, and a screen shows both.
+TEST_F(Pages, ShowMeasuredColorsOnAScreen) {
+  PutFiveInkPress();
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+               "/ColorSpace<</Lab[/Lab<</WhitePoint[.9642 1 .8249]/Range[-100 100 -100 100]>>]"
+               "/Gray[/CalGray<</WhitePoint[.9505 1 1.089]/Gamma 2.2>>]>>>>>>",
+               MakeStreamObject("",
+                                "/Lab cs 70 -60 50 scn 0 0 40 60 re f /Gray cs 0 scn "
+                                "40 0 40 60 re f /Half gs 0 1 0 0 k 85 0 30 60 re f")}));
+  for (const char* document : {"default_cmyk.icc", "five.icc"}) {
+    ChooseDevices("2", document, "srgb.icc");
+    ASSERT_EQ(Convert("plain.pdf"), "");
+    Set("TR_Reduce", "1");
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    const Plates flat = Separate("flat.pdf", 1);
+    for (const auto& [ink, plate] : Separate("plain.pdf", 1)) {
+      for (const i32 x : {20, 60}) {
+        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 4) << document << ink << x;
+      }
+    }
+  }
+}
+
 TEST_F(Pages, NeedGhostscript) {
   Set("TR_Reduce", "1");
   const TestVariable path("PATH", folder);

@@ -105,7 +105,7 @@ class Reduction {
   bool RasterizesInParts() const;
   bool KeepsRGB() const;
   bool KeepsPartsInRGB() const;
-  bool HidesRGBInInks() const;
+  bool HidesColorsInInks() const;
   bool MustDrawRGBApart() const;
   BVArray<i32> FindPagesInInks() const;
   BVPtr<BVICCProfile> FindProfileOfInks() const;
@@ -189,17 +189,20 @@ bool Reduction::KeepsPartsInRGB() const {
          (HasCMYK() || IsFor(kColorRGB) || rgbSource_.HasName());
 }
 
-// Whether RGB that goes straight to its destination becomes inks of another press on its way.
-bool Reduction::HidesRGBInInks() const {
+// Whether RGB that goes straight to its destination becomes inks of a press with more than four on
+// its way. Gray and Lab with a profile become inks for any press, which only another one prints.
+bool Reduction::HidesColorsInInks() const {
   constexpr i32 kStraight = 2;
-  if (settings_.Conversion[kRGBImage] != kStraight || !info_.losesRGB || !HasManyInks() ||
-      drawsOnlyRGB_ || (rasterizes_ && !settings_.TR_ColorSpace.IsEmpty())) {
+  const bool hasManyInks = HasManyInks();
+  if (settings_.Conversion[kRGBImage] != kStraight || !info_.losesRGB || drawsOnlyRGB_ ||
+      !(hasManyInks || HasCMYK()) || (rasterizes_ && !settings_.TR_ColorSpace.IsEmpty())) {
     return false;
   }
   const bool isInParts = !rasterizes_ || RasterizesInParts();
   const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
-  return std::any_of(paints.begin(), paints.end(), [isInParts](const PDFPagePaint& paint) {
-    return paint.hasRGB && (paint.hasOtherColors || !isInParts);
+  return std::any_of(paints.begin(), paints.end(), [&](const PDFPagePaint& paint) {
+    return (paint.hasOtherColors || !isInParts) &&
+           ((hasManyInks && paint.hasRGB) || (info_.endsInRGB && paint.hasMeasuredColors));
   });
 }
 
@@ -403,7 +406,7 @@ void Reduction::Run() {
   if (MustPreprocess()) {
     SetStatus("Preprocessing...");
     ConvertToInks();
-    if (HidesRGBInInks()) rgbSource_ = PreprocessAlike(info_, source, rasterizes_);
+    if (HidesColorsInInks()) rgbSource_ = PreprocessAlike(info_, source, rasterizes_);
     PreprocessForTransparencyReduction(info_, rasterizes_);
     SetStatus("");
     isFlat = !IsStillNeeded();
@@ -479,6 +482,7 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   const BVArray<PDFPagePaint> ownPages = own ? LookAtPDFPages(GetPDFPages(own.Get())) : pages;
   PageRGB rgb = ChooseRGB(ownPages);
   const bool drawsInGray = HasManyInks() && !drawsRGBApart_;
+  const bool tellsMeasured = own && info_.endsInRGB;
   BVArray<i32> inRGB, inGray, partlyRGB, wide, black;
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     const PDFPagePaint &page = pages.GetAt(i), &before = ownPages.GetAt(i);
@@ -492,7 +496,9 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
     if (isDrawnInRGB) {
       inRGB.Add(i + 1);
       if (rgb.IsWide(page)) wide.Add(i + 1);
-    } else if (KeepsPartsInRGB() && before.hasRGB && (rgb.Holds(before) || IsFor(kColorRGB))) {
+    } else if (KeepsPartsInRGB() &&
+               (before.hasRGB || (tellsMeasured && before.hasMeasuredColors)) &&
+               (rgb.Holds(before) || IsFor(kColorRGB))) {
       partlyRGB.Add(i + 1);
     }
   }
@@ -500,6 +506,7 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   add("--RGBPages=", inRGB);
   add("--PartlyRGBPages=", partlyRGB);
   if (rgbSource_.HasName()) arguments.Add("--RGBSource=" + rgbSource_.GetSystemPath());
+  if (tellsMeasured) arguments.Add("--MeasuredInRGB=true");
   add("--WidePages=", wide);
   add("--BlackPages=", black);
   if (info_.printsNeutralBlack) arguments.Add("--NeutralIsBlack=true");

@@ -82,7 +82,8 @@ class Remover : public PDFPaintScan {
   Remover(const PDFObj& content, const PDFGraphicState& state, OpaqueColors colors,
           Remover* parent = nullptr)
       : PDFPaintScan(content, state, parent),
-        colors_(colors),
+        takesMeasured_(parent ? parent->takesMeasured_ : colors == OpaqueColors::kRGBAndMeasured),
+        colors_(takesMeasured_ ? OpaqueColors::kRGB : colors),
         drawnBy_(parent),
         depth_(parent ? parent->depth_ + 1 : 0) {}
 
@@ -133,6 +134,8 @@ class Remover : public PDFPaintScan {
   Remover& GetPage() { return drawnBy_ ? drawnBy_->GetPage() : *this; }
 
   Part GetPart(i32 side, const PDFObj& space, bool isBlack = false) const {
+    const bool isMeasured = takesMeasured_ && (IsMeasuredGray(space) || IsOfType(space, kColorLab));
+    if (isMeasured && IsOpaque(state_, side)) return kItself;
     if (!IsOpaque(state_, side)) return kNothing;
     const bool isWanted = colors_ == OpaqueColors::kRGB
                               ? IsOfType(space, kColorRGB)
@@ -291,6 +294,7 @@ class Remover : public PDFPaintScan {
     Draw(white, "XObject"_pdf, "Do"_pdf);
   }
 
+  const bool takesMeasured_;  // and RGB
   const OpaqueColors colors_;
   Remover* const drawnBy_;
   const i32 depth_;
@@ -328,6 +332,7 @@ void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors
   const PDFObj group = page.DictGet("Group"_pdf);
   const bool isMixedInRGB =
       group.GetType() == PDFObj::kDict && IsOfType(group.DictGet("CS"_pdf), kColorRGB);
-  if (colors == OpaqueColors::kRGB || !isMixedInRGB) page.DictRemove("Group"_pdf);
+  if (colors == OpaqueColors::kRGB || colors == OpaqueColors::kRGBAndMeasured || !isMixedInRGB)
+    page.DictRemove("Group"_pdf);
   page.DictRemove("Annots"_pdf);
 }

@@ -12,6 +12,7 @@ enum class OpaqueColors {
   kRGB,
   kGray,
   kGrayAndNeutral,  // with RGB text and graphics whose red, green and blue are equal
+  kRGBAndMeasured,  // with gray and Lab, whose profiles tell the colour as well
 };
 
 // Takes out all else; other things that hide what is below become white. The document is a copy for
