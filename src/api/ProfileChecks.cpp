@@ -18,15 +18,21 @@ i32 FindTest(const BVString& displayName) {
   return -1;
 }
 
-// A line for everything that failed or was repaired.
+// A line for everything that failed or was repaired. An error that ended several tests is told
+// once.
 BVString ReportProblems(const BVDataBase& results) {
   BVString report;
+  BVArray<BVString> errors;
   const BVDataBase* const tests = results.FindSubDataBase("Tests");
   for (i32 i = 0; tests && i < tests->GetCount(); ++i) {
     const BVDataBase* const entry = tests->GetSubDataBaseAt(i);
     if (!entry) continue;
     BVString text = entry->GetString("ResultText");
-    if (text.IsEmpty()) text = entry->GetString("ErrorText");
+    if (text.IsEmpty()) {
+      text = entry->GetString("ErrorText");
+      if (!text.IsEmpty() && errors.Find(text) >= 0) continue;
+      errors.Add(text);
+    }
     if (text.Find(kRepaired) >= 0 || !entry->GetBool("Success", true)) {
       report += entry->GetString("Name") + ": " + text + "\n";
     }

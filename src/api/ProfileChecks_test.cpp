@@ -43,6 +43,19 @@ TEST_F(ProfileChecks, ReportProblemsOrNone) {
   BVFreeFileSpecRef(file);
 }
 
+TEST_F(ProfileChecks, AMissingCurveIsToldOnceAndInWords) {
+  BVICCProfile screen;
+  screen.ReadFile(BVFileSpec("/usr/share/color/icc/ghostscript/srgb.icc"));
+  screen.RemoveTag(FourCC("gTRC"));
+  const BVFileSpecRef report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());
+  EXPECT_EQ(BVCheckProfile(reinterpret_cast<BVICCProfileRef>(&screen), nullptr, nullptr, report),
+            0);
+  EXPECT_TRUE(std::regex_match(Text("report.txt"),
+                               std::regex("[^\n]*: a table or a curve is missing, [^\n]*\n")))
+      << Text("report.txt");
+  BVFreeFileSpecRef(report);
+}
+
 TEST_F(ProfileChecks, DamagedTablesOfAPressAreTold) {
   std::ifstream file("/usr/share/color/icc/ghostscript/default_cmyk.icc", std::ios::binary);
   std::string bytes{std::istreambuf_iterator<char>(file), {}};

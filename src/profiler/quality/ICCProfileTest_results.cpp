@@ -21,6 +21,20 @@ constexpr IntentText kIntents[] = {
     {"AbsoluteColorimetric", "ICCTestResultNameAbsoluteColorimetric", "absolute colorimetric"},
 };
 
+// What the profile lacks, for people who know no error codes.
+BVString DescribeError(const BVError& error) {
+  switch (error.GetCode()) {
+    case BVError::MissingICCTag:
+    case BVError::MissingICCTagData:
+      return GetTestText("ICCTestMissingTable", "a table or a curve is missing") + ", ";
+    case BVError::InvalidICCTag:
+    case BVError::IndexError:
+      return GetTestText("ICCTestDamagedTable", "a table or a curve is damaged") + ", ";
+    default:
+      return "";
+  }
+}
+
 }  // namespace
 
 // Opens an entry, in place of that of an earlier run, and answers its key.
@@ -50,7 +64,7 @@ BVDataBase& BVICCProfileTest::NewEntry(const BVString& key, const BVString& tag,
 
 void BVICCProfileTest::RecordError(const BVString& key, const BVError& error) {
   BVTestResult::SetSuccess(results_, key, false);
-  BVTestResult::SetErrorText(results_, key, error.GetText());
+  BVTestResult::SetErrorText(results_, key, DescribeError(error) + error.GetText());
 }
 
 void BVICCProfileTest::SetColorValues(const BVMatrix& expected, const BVMatrix& tested) {
