@@ -157,6 +157,40 @@ TEST_F(ProfileChecks, OneFaultOfAPressIsToldWhateverIsAsked) {
   BVFreeFileSpecRef(report);
 }
 
+TEST_F(ProfileChecks, FaultsOfPrintersDrivenByRGBAreTold) {
+  class Printer : public TestPress {
+   public:
+    Printer() : TestPress(3) {}
+    u32 GetSrcType() const override { return kColorRGB; }
+    BVVector Apply(const BVVector& in) override {
+      return TestPress::Apply(ConvertColor(kColorCMY, in));
+    }
+  } printer;
+  BVICCProfilePrtr calculated;
+  calculated.CalcPrtrTables(&printer, {17, 17, 17, 17, 17, 17, 0});
+  BVICCProfile& profile = calculated;
+  const struct {
+    const char *direction, *told;
+    Change change;
+  } kFaults[] = {
+      {"A2B", "No problems found.", [](const BVVector&, BVVector&) {}},
+      {"A2B", "Red comes back ",
+       [](const BVVector& rgb, BVVector& lab) {
+         if (rgb[0] == 1 && rgb.GetSum() == 1) lab[0] -= .3;
+       }},
+      {"B2A", "half of the colors come back ",
+       [](const BVVector&, BVVector& rgb) { std::swap(rgb[0], rgb[1]); }},
+  };
+  const BVFileSpecRef report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());
+  for (const auto& [direction, told, change] : kFaults) {
+    ChangeTables(profile, direction, change);  // one after the other
+    EXPECT_EQ(BVCheckProfile(reinterpret_cast<BVICCProfileRef>(&profile), nullptr, nullptr, report),
+              0);
+    EXPECT_NE(Text("report.txt").find(told), std::string::npos) << told << Text("report.txt");
+  }
+  BVFreeFileSpecRef(report);
+}
+
 // No setting tells how much ink this press takes, but its black is as dark with 300 %.
 TEST_F(ProfileChecks, InkThatMakesNothingDarkerIsTold) {
   const BVFileSpecRef report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());

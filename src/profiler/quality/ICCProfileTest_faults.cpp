@@ -41,10 +41,10 @@ struct BVICCProfileTest::Faults {
   explicit Faults(BVICCProfileTest& test)
       : test(test),
         profile(*test.profile_),
-        type(profile.GetColorSpace()),
+        type(IsRGB() ? u32{kColorCMY} : profile.GetColorSpace()),
         inkCount(BVColors::GetChannelCount(type)),
         isOurs(test.settings_->GetString("ProfileType") == "Printer"),
-        printable(test.GetTestColors()) {
+        printable(ConvertColors(type, test.GetTestColors())) {
     const BVVector black = GetInks(BVMatrix(BVColors::GetLabBlack()), kIntentRelative).GetColumn(0);
     darkest = GetColors(BVMatrix(black), kIntentRelative).Get(0, 0) + kAboveBlack;
     const double mostInk = std::min(black.GetSum(), 250.0);
@@ -60,15 +60,24 @@ struct BVICCProfileTest::Faults {
   }
 
   BVMatrix GetColors(const BVMatrix& inks, i32 intent) const {
-    return ConvertColors(kColorLab, test.GetForward(profile, intent)->ApplyMatrix(inks));
+    const BVMatrix device = ConvertColors(profile.GetColorSpace(), inks);
+    return ConvertColors(kColorLab, test.GetForward(profile, intent)->ApplyMatrix(device));
   }
   BVMatrix GetInks(const BVMatrix& colors, i32 intent) const {
-    return test.GetInverse(profile, intent)->ApplyMatrix(ConvertColors(profile.GetPCS(), colors));
+    const BVMatrix pcs = ConvertColors(profile.GetPCS(), colors);
+    return ConvertColors(type, test.GetInverse(profile, intent)->ApplyMatrix(pcs));
   }
+  // A printer that is driven like a screen counts as one of cyan, magenta and yellow.
+  bool IsRGB() const { return profile.GetColorSpace() == kColorRGB; }
 
+  // Of RGB also red, green and blue.
   BVMatrix MakeSolids() const {
-    BVMatrix solids(inkCount, inkCount, type);
-    for (i32 ink = 0; ink < inkCount; ++ink) solids.At(ink, ink) = 100;
+    BVMatrix solids(inkCount, IsRGB() ? 2 * inkCount : inkCount, type);
+    for (i32 i = 0; i < solids.GetCols(); ++i) {
+      for (i32 ink = 0; ink < inkCount; ++ink) {
+        if ((ink == i % inkCount) == (i < inkCount)) solids.At(ink, i) = 100;
+      }
+    }
     return solids;
   }
 
@@ -211,7 +220,7 @@ struct BVICCProfileTest::Faults {
     const BVMatrix solids = MakeSolids();
     RunningStatistics solidMisses, grayMisses;
     const BVVector ways = goThereAndBack(solids), lightness = GetColors(solids, intent).GetRow(0);
-    for (i32 ink = 0; ink < inkCount; ++ink) {
+    for (i32 ink = 0; ink < ways.GetDim(); ++ink) {
       // Tables end at twice the light of the paper, and some white inks have more.
       solidMisses.Add(lightness[ink] > 101 ? 0 : ways[ink]);
     }
@@ -220,8 +229,9 @@ struct BVICCProfileTest::Faults {
       grayMisses.Add(CalcGrayMiss(grays.GetColumn(i), back.GetColumn(i), intent));
     }
     // Perceptual tables mix the deepest of many inks with others like them, and lose some chroma.
-    const double solidLimit =
-        intent != kIntentRelative && inkCount > 4 ? 1.5 * kSolidLimit : kSolidLimit;
+    // So do those of RGB for blue.
+    const bool losesChroma = intent != kIntentRelative && (inkCount > 4 || IsRGB());
+    const double solidLimit = losesChroma ? 1.5 * kSolidLimit : kSolidLimit;
     BVVector misses = goThereAndBack(printable);
     misses.Sort();
     const double median = Median(misses);
@@ -277,6 +287,8 @@ struct BVICCProfileTest::Faults {
   }
 
   BVString GetInkName(i32 ink) const {
+    constexpr const char* kNames[] = {"Cyan", "Magenta", "Yellow", "Red", "Green", "Blue"};
+    if (IsRGB()) return kNames[ink];
     return GetProfileInkName(profile, ink, false, BVColors::kLongName);
   }
 
@@ -293,18 +305,22 @@ struct BVICCProfileTest::Faults {
 };
 
 void BVICCProfileTest::FindFaults() {
-  if (profile_->GetDeviceClass() != FourCC("prtr") ||
-      !BVColors::IsInkType(profile_->GetColorSpace())) {
+  constexpr i32 kFewestOfRGB = 12;  // quick profiles of other programs have less, and miss by more
+  const u32 space = profile_->GetColorSpace();
+  const bool isRGB = space == kColorRGB;
+  if (profile_->GetDeviceClass() != FourCC("prtr") || !(isRGB || BVColors::IsInkType(space))) {
     return;
   }
   try {
     Faults faults(*this);
     for (const i32 intent : {kIntentPerceptual, kIntentRelative, kIntentSaturation}) {
-      faults.FindWrongSolid(intent);
-      if (profile_->GetLutInfo(profile_->GetB2ASignature(intent)) < kFewestPoints) continue;
+      // Nobody knows the tones and the inks behind RGB.
+      if (!isRGB) faults.FindWrongSolid(intent);
+      const i32 points = profile_->GetLutInfo(profile_->GetB2ASignature(intent));
+      if (points < (isRGB ? kFewestOfRGB : kFewestPoints)) continue;
       faults.FindWrongGray(intent);
       faults.FindWrongColors(intent);
-      faults.FindTooMuchInk(intent);
+      if (!isRGB) faults.FindTooMuchInk(intent);
     }
   } catch (const BVError& error) {
     // The other tests tell which table is missing or damaged.
