@@ -157,7 +157,7 @@ TEST_F(ProfileChecks, OneFaultOfAPressIsToldWhateverIsAsked) {
   BVFreeFileSpecRef(report);
 }
 
-TEST_F(ProfileChecks, FaultsOfPrintersDrivenByRGBAreTold) {
+TEST_F(ProfileChecks, FaultsOfDevicesDrivenByRGBAreTold) {
   class Printer : public TestPress {
    public:
     Printer() : TestPress(3) {}
@@ -188,6 +188,10 @@ TEST_F(ProfileChecks, FaultsOfPrintersDrivenByRGBAreTold) {
               0);
     EXPECT_NE(Text("report.txt").find(told), std::string::npos) << told << Text("report.txt");
   }
+  profile.GetHeader().deviceClass = FourCC("mntr");
+  EXPECT_EQ(BVCheckProfile(reinterpret_cast<BVICCProfileRef>(&profile), nullptr, nullptr, report),
+            0);
+  EXPECT_NE(Text("report.txt").find("half of the colors come back "), std::string::npos);
   BVFreeFileSpecRef(report);
 }
 

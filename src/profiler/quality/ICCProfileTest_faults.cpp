@@ -231,12 +231,14 @@ struct BVICCProfileTest::Faults {
     // Perceptual tables mix the deepest of many inks with others like them, and lose some chroma.
     // So do those of RGB for blue.
     const bool losesChroma = intent != kIntentRelative && (inkCount > 4 || IsRGB());
-    const double solidLimit = losesChroma ? 1.5 * kSolidLimit : kSolidLimit;
+    // Tables of displays are often coarse, with curves that make up for it.
+    const double patience = profile.GetDeviceClass() == FourCC("mntr") ? 2 : 1;
+    const double solidLimit = patience * (losesChroma ? 1.5 * kSolidLimit : kSolidLimit);
     BVVector misses = goThereAndBack(printable);
     misses.Sort();
     const double median = Median(misses);
     const double most = misses.GetDim() > 0 ? misses[misses.GetDim() * 98 / 100] : 0;
-    if (median > kMedianLimit) {
+    if (median > patience * kMedianLimit) {
       Add(kTestIntegrityPCS, intent,
           FillTestText("ICCTestColorsMiss", "half of the colors come back %.1f off or more",
                        median));
@@ -244,11 +246,11 @@ struct BVICCProfileTest::Faults {
       Add(kTestIntegrityPCS, intent,
           FillTestText("ICCTestColorMisses", "%s comes back %.1f off", solidMisses.GetMax(),
                        GetInkName(solidMisses.GetMaxIndex())));
-    } else if (grayMisses.GetMax() > kGrayLimit) {
+    } else if (grayMisses.GetMax() > patience * kGrayLimit) {
       Add(kTestIntegrityPCS, intent,
           FillTestText("ICCTestColorMisses", "%s comes back %.1f off", grayMisses.GetMax(),
                        GetGrayName(grayMisses.GetMaxIndex())));
-    } else if (intent == kIntentRelative && most > kMostLimit) {
+    } else if (intent == kIntentRelative && most > patience * kMostLimit) {
       Add(kTestIntegrityPCS, intent,
           FillTestText("ICCTestSomeColorsMiss", "some colors come back %.1f off or more", most));
     }
@@ -308,17 +310,18 @@ void BVICCProfileTest::FindFaults() {
   constexpr i32 kFewestOfRGB = 12;  // quick profiles of other programs have less, and miss by more
   const u32 space = profile_->GetColorSpace();
   const bool isRGB = space == kColorRGB;
-  if (profile_->GetDeviceClass() != FourCC("prtr") || !(isRGB || BVColors::IsInkType(space))) {
-    return;
-  }
+  const u32 deviceClass = profile_->GetDeviceClass();
+  const bool isDisplay = isRGB && deviceClass == FourCC("mntr");
+  const bool isPrinter = deviceClass == FourCC("prtr") && (isRGB || BVColors::IsInkType(space));
+  if (!isDisplay && !isPrinter) return;
   try {
     Faults faults(*this);
     for (const i32 intent : {kIntentPerceptual, kIntentRelative, kIntentSaturation}) {
       // Nobody knows the tones and the inks behind RGB.
       if (!isRGB) faults.FindWrongSolid(intent);
       const i32 points = profile_->GetLutInfo(profile_->GetB2ASignature(intent));
-      if (points < (isRGB ? kFewestOfRGB : kFewestPoints)) continue;
-      faults.FindWrongGray(intent);
+      if (points < (isRGB && isPrinter ? kFewestOfRGB : kFewestPoints)) continue;
+      if (isPrinter) faults.FindWrongGray(intent);
       faults.FindWrongColors(intent);
       if (!isRGB) faults.FindTooMuchInk(intent);
     }
