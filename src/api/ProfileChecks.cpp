@@ -33,6 +33,11 @@ BVString ReportProblems(const BVDataBase& results) {
       if (!text.IsEmpty() && errors.Find(text) >= 0) continue;
       errors.Add(text);
     }
+    const BVString average = entry->GetString("Values/Average");
+    if (!average.IsEmpty()) {
+      text = average + " off in the mean, " + entry->GetString("Values/Maximum") + " at most (" +
+             entry->GetString("Values/ColorSpace") + ")";
+    }
     if (text.Find(kRepaired) >= 0 || !entry->GetBool("Success", true)) {
       report += entry->GetString("Name") + ": " + text + "\n";
     }
