@@ -61,13 +61,14 @@ BVVector FromPlainLcs(u32 type, const BVVector& color) {
 
 // What differences from a colour count, as a matrix between two of them. To lose hue costs more
 // than to lose chroma, or violet would turn pink.
-BVMatrix3 MakeWeights(const BVVector& color, bool keepsYellowPure) {
+BVMatrix3 MakeWeights(const BVVector& color, BVOOGMappingTrafo::Yellow yellow) {
   constexpr double kLightness = 2, kHue = 7, kWeakChroma = 10, kOrange = -0.2;
   // Yellow would need cyan to keep its hue, which is seen sooner. On both sides of it hue counts
   // more and more: lime would get an edge if that went quickly, and orange spots. With some cyan in
   // full yellow the edge is gone, and that yellow must not lose ink to be as light as on a screen.
-  const double green = keepsYellowPure ? 0.117 : 0.16;
-  const double yellowHue = keepsYellowPure ? 1 : 1.5, yellowLightness = keepsYellowPure ? 2 : 1;
+  const bool isPure = yellow == BVOOGMappingTrafo::kPure;
+  const double green = isPure ? 0.117 : 0.16, yellowLightness = isPure ? 2 : 1;
+  const double yellowHue = yellow == BVOOGMappingTrafo::kTrue ? 1.5 : 1;
   const double c = color[1], s = color[2], turn = GetTurnFromYellow(c, s);
   const double part = std::min(1.0, turn / (turn > 0 ? green : kOrange));
   const double hue = yellowHue + part * (kHue - yellowHue);
@@ -170,9 +171,8 @@ class HullApproach {
 }  // namespace
 
 BVOOGMappingTrafo::BVOOGMappingTrafo(BVTrafo* device, BVTrafo* separation,
-                                     BVMultiColorGeneration* inks, i32 deltaMethod,
-                                     bool keepsYellowPure)
-    : keepsYellowPure_(keepsYellowPure) {
+                                     BVMultiColorGeneration* inks, i32 deltaMethod, Yellow yellow)
+    : yellow_(yellow) {
   const bool isExact = deltaMethod == kDeltaPerceptual || deltaMethod == kDeltaColorimetric ||
                        deltaMethod == kDeltaSaturation;
   limit_ = isExact ? 3 : 10;
@@ -193,8 +193,7 @@ BVOOGMappingTrafo::BVOOGMappingTrafo(BVTrafo* device, BVTrafo* separation,
 BVVector BVOOGMappingTrafo::Apply(const BVVector& in) {
   BVVector color = ToPlainLcs(in);
   if (hull_.support.GetDim() > 0) {
-    const BVVector nearest =
-        HullApproach(color, MakeWeights(color, keepsYellowPure_)).FindNearest(hull_);
+    const BVVector nearest = HullApproach(color, MakeWeights(color, yellow_)).FindNearest(hull_);
     const double distance = Distance(color, nearest);
     if (distance > limit_) color = nearest + (color - nearest) * (limit_ / distance);
   }

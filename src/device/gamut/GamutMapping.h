@@ -15,11 +15,13 @@ class BVMultiColorGeneration;
 // what is left to do belongs to an inverse transform. Colours inside stay.
 class BVOOGMappingTrafo : public BVColorTypeTrafo {
  public:
+  // Full yellow needs some cyan for smooth tones on its way to lime, and more to keep its hue.
+  enum Yellow { kPure, kSmooth, kTrue };
+
   // From device values to colours. Separation and inks say which device values are in use; either
-  // may be null. The method of colour difference decides how near is near. Full yellow needs some
-  // cyan for smooth tones on its way to lime, unless it shall be pure.
+  // may be null. The method of colour difference decides how near is near.
   BVOOGMappingTrafo(BVTrafo* device, BVTrafo* separation, BVMultiColorGeneration* inks,
-                    i32 deltaMethod, bool keepsYellowPure = true);
+                    i32 deltaMethod, Yellow yellow = kPure);
 
   i32 GetSrcDim() const override { return 0; }
   i32 GetDstDim(i32 srcDim) const override { return 3; }
@@ -30,7 +32,7 @@ class BVOOGMappingTrafo : public BVColorTypeTrafo {
  private:
   BVSupportHull hull_;  // in Lcs without its bends
   double limit_;        // how far from the gamut colours end at most
-  bool keepsYellowPure_;
+  Yellow yellow_;
 };
 
 // Maps black and white of a source to those of a destination, as a rendering intent does; with the

@@ -168,6 +168,29 @@ TEST(ICCProfilePrtr, DarkBluesStayBlueAndLilacsLilac) {
   }
 }
 
+TEST(ICCProfilePrtr, PerceptualRainbowsHaveNoHardEdges) {
+  constexpr i32 kSteps = 384, kReach = 4;  // 16 levels of a channel
+  const auto separation = NewGCR(300);
+  TestPress press;
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  profile.CalcPrtrTables(&press, {17, 17, 0, 17, 17, 0, 0});
+  BVMatrix ring(3, kSteps, kColorRGB);
+  for (i32 i = 0; i < kSteps; ++i) {
+    for (i32 k = 0; k < 3; ++k) {
+      const double place = std::fmod(i * 6.0 / kSteps + 2 * k, 6);
+      ring.At(k, i) = 255 * std::clamp(std::fabs(place - 3) - 1, 0.0, 1.0);
+    }
+  }
+  const BVMatrix printed = press.ApplyMatrix(
+      profile.GetInverseTrafo(kIntentPerceptual)->ApplyMatrix(ConvertColors(kColorLab, ring)));
+  for (i32 i = 0; i < kSteps; ++i) {
+    const BVVector beside = printed.GetColumn((i + kReach) % kSteps) +
+                            printed.GetColumn((i + kSteps - kReach) % kSteps);
+    EXPECT_LT(Distance(printed.GetColumn(i) * 2, beside), 9) << i;
+  }
+}
+
 // No press prints the yellow of screens, which is lighter and greener than the ink.
 TEST(ICCProfilePrtr, FullYellowKeepsItsInk) {
   const auto separation = NewGCR(300);
