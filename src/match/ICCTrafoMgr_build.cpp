@@ -186,6 +186,14 @@ bool MayHaveBlackInk(const BVICCProfile& profile) {
   return type == kColorCMYK || BVColors::IsNColorType(type);
 }
 
+// Automatic links lead to presses of five to ten inks.
+bool IsBlackKept(const BVProfileChain::Step& step, const BVICCProfile& next) {
+  const u32 type = next.GetColorSpace();
+  const i32 inks = BVColors::GetChannelCount(type);
+  const bool hasLink = step.linkType == BVProfileChain::kPresetLink || (inks > 4 && inks <= 10);
+  return type == kColorCMYK || (BVColors::IsNColorType(type) && hasLink);
+}
+
 // Device links keep black text pure, but there are none for presses whose black stands elsewhere
 // than in CMYK. Null where nothing is to be done, or the other black is too light for it.
 BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
@@ -197,19 +205,22 @@ BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
     return nullptr;
   }
   const BVICCProfile &from = *chain.steps.GetAt(0).profile, &to = *chain.steps.GetAt(last).profile;
-  for (i32 i = 0; i < last; ++i) {  // named inks of a document have its press once more
-    const BVProfileChain::Step &step = chain.steps.GetAt(i), &next = chain.steps.GetAt(i + 1);
-    if (step.linkType == BVProfileChain::kNoLink &&
-        !IsSameProfile(step.profile.Get(), next.profile.Get(), kSameContents)) {
-      return nullptr;
-    }
+  bool isKept = true;
+  for (i32 i = 0; i < last; ++i) {
+    const BVProfileChain::Step& step = chain.steps.GetAt(i);
+    const BVICCProfile& next = *chain.steps.GetAt(i + 1).profile;
+    // Named inks of a document have its press once more.
+    if (IsSameProfile(step.profile.Get(), &next, kSameContents)) continue;
+    if (step.linkType == BVProfileChain::kNoLink) return nullptr;
+    isKept = isKept && IsBlackKept(step, next);
   }
   if (!MayHaveBlackInk(from) || !MayHaveBlackInk(to) ||
       (chain.srcType && chain.srcType != from.GetColorSpace() && chain.srcType != kColorGray)) {
     return nullptr;
   }
   const i32 srcBlack = FindBlackInk(from), dstBlack = FindBlackInk(to);
-  if (srcBlack < 0 || dstBlack < 0 || (srcBlack == kUsual && dstBlack == kUsual) ||
+  if (srcBlack < 0 || dstBlack < 0 ||
+      (srcBlack == kUsual && dstBlack == kUsual && (isKept || to.GetColorSpace() == kColorCMYK)) ||
       GetBlackLightness(to, dstBlack) > GetBlackLightness(from, srcBlack) + kMostLighter) {
     return nullptr;
   }

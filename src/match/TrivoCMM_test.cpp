@@ -402,7 +402,8 @@ TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
     BVArray<BVProfileChain::Step> steps;
   } texts[] = {{kColorCMYK, {{press, 1, BVProfileChain::kPresetLink}, end}},
                {kColor4CLR, {{last, 1, BVProfileChain::kPresetLink}, end}},
-               {kColor4CLR, {{last, 1, 0}, {last, 1, BVProfileChain::kPresetLink}, end}}};
+               {kColor4CLR, {{last, 1, 0}, {last, 1, BVProfileChain::kPresetLink}, end}},
+               {kColorCMYK, {{press, 1, BVProfileChain::kAutomaticLink}, {last, 0, 0}}}};
   for (const auto& [type, steps] : texts) {
     BVTrafoRequest text;
     text.chain.steps = steps;
@@ -412,7 +413,7 @@ TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
     BVVector ink(trafo->GetSrcDim(), trafo->GetSrcType());
     ink[3] = 100;
     const BVVector black = trafo->Apply(ink);
-    EXPECT_NEAR(black[0], 100, 0.1) << black.ToText().CStr();
+    EXPECT_NEAR(black[steps.Last().profile == last ? 3 : 0], 100, 0.1) << black.ToText().CStr();
     EXPECT_NEAR(black.GetSum(), 100, 0.1) << black.ToText().CStr();
   }
 
