@@ -643,19 +643,18 @@ void ImageJob::ConvertPixels() {
     if (!trafo_) names_.RestoreSource(*source_);  // the result takes them once more
     return ApplyTrafoStreamed(*result_, *source_, trafo_.GetOrNull(), &progress_);
   }
-  if (IsUntouched()) {
+  if (IsUntouched() && !rgbImage_.HasName()) {
     if (result_->GetProfileData()) {
       const BVBuffer& profile = *result_->GetProfileData();
       source_->SetProfileData(profile.GetData(), profile.GetSize());
     }
     names_.RestoreSource(*source_);
     result_ = source_;
-    DescribePicture(*result_, false);
-  } else {
-    DescribeChannels();
-    ConvertLayers();
-    result_->ConsumeWithTrafo(*source_, trafo_.GetOrNull(), &progress_);
+    return DescribePicture(*result_, false);
   }
+  DescribeChannels();
+  ConvertLayers();
+  result_->ConsumeWithTrafo(*source_, trafo_.GetOrNull(), &progress_);
   if (rgbImage_.HasName()) LayRGBOver();
 }
 
