@@ -295,7 +295,7 @@ TEST_F(Pages, KeepColorsThatTheirPressLacks) {
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                          "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
                          "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
-                         "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                         "/Resources<</ExtGState<</Half<</ca .5>>/Unused<</OP true>>>>>>>>",
                          MakeStreamObject("",
                                           "0 .9 .2 rg 0 0 40 60 re f .6 0 .8 0 k 40 0 40 60 re f "
                                           "/Half gs 0 1 0 0 k 85 0 30 60 re f")}));
@@ -663,6 +663,9 @@ TEST_F(Pages, KeepColorsBesideWideOnes) {
     for (const char* key : {"TR_Rasterize", "TR_RasterFormat"}) Set(key, "1");
     Set("TR_RasterResolution", "72");
     ASSERT_EQ(Convert("flat.tif"), "");
+    BVPixMapTiff image;
+    image.Read(BVFileSpec((folder + "flat.tif").c_str()));
+    EXPECT_EQ(image.GetFlags(), 5) << press;  // LZW, as others
     for (const auto& [ink, plate] : Split(folder + "flat.tif")) {
       EXPECT_NEAR(plate->GetRow(30)[45], plain.at(ink)->GetRow(30)[45], 3) << press << ink;
     }

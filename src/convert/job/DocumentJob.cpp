@@ -47,6 +47,7 @@ class DocumentJob {
   void ConvertMeasurement();
   void Deliver();
   u32 GetOutputType() const;
+  bool HidesInks();
   bool LacksCMYK();
   void ReportLostOverprint();
   void ReportFindings();
@@ -162,9 +163,15 @@ void DocumentJob::PrepareColors() {
   info_.printsNeutralBlack =
       settings_.PreservePureBlack &&
       (!BVColors::IsNColorType(output) || BVColors::GetChannelCount(output) >= kLeastInks);
-  if (passesInks && output && !info_.losesOverprint && !settings_.PreferOIDst && LacksCMYK()) {
+  if (passesInks && output && !settings_.PreferOIDst && LacksCMYK() && !HidesInks()) {
     info_.otherPress = matcher_.settings.dstProfile;
   }
+}
+
+// Whether the result would show less than the document, which may only say that it could overprint.
+bool DocumentJob::HidesInks() {
+  return info_.losesOverprint &&
+         !FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::printsOverOthers).IsEmpty();
 }
 
 // Whether the document is for a press of a few inks alone, or of brand colours.

@@ -318,7 +318,10 @@ void Reduction::ConvertGrayBesideRGB(const BVArray<i32>& pages) {
 // press has no black, or only two inks: it would be lighter than on pages that are not flattened.
 BVArray<i32> Reduction::FindPagesInInks() const {
   const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
-  const bool losesGray = !PrintsCMYK(info_.sourceProfile);
+  constexpr i32 kStraight = 2;
+  const bool losesRGB =
+      settings_.Conversion[kRGBImage] == kStraight && !info_.otherPress.IsDefined();
+  const bool losesGray = !losesRGB && !PrintsCMYK(info_.sourceProfile);
   BVArray<i32> found;
   for (i32 i = 0; i < paints.GetCount(); ++i) {
     const PDFPagePaint& paint = paints.GetAt(i);
