@@ -559,15 +559,16 @@ BVMatrix CorrectGrid(const BVMatrix& values, BVArray<i32> fixed, const InverseTa
   if (task.isSmooth) {
     // What can be printed has edges along the tints of each ink, and a table that follows them
     // shows them in rainbows. Perceptual ones cut them, but light yellows stay clean.
-    constexpr double kDark = 40, kWidth = 20, kMost = 0.7;
-    constexpr double kPale = 10, kPaleYellow = 80, kReach = 0.2;
+    constexpr double kPale = 10, kPaleYellow = 80, kReach = 0.2, kWidth = 20, kMost = 0.7;
+    constexpr double kDark = 50, kPaleDark = 30;  // dark colours are never as colourful
     const BVMatrix even = way.ApplyMatrix(places, nullptr);
     for (i32 i = 0; i < device.GetCols(); ++i) {
       const double a = printed.colors.Get(1, i), b = printed.colors.Get(2, i);
       const double yellow = std::max(0.0, 1 - std::fabs(GetTurnFromYellow(a, b)) / kReach);
-      const double pale = kPale + yellow * (kPaleYellow - kPale);
-      const double light = std::clamp((printed.colors.Get(0, i) - kDark) / kWidth, 0.0, 1.0);
-      const double part = kMost * light * std::clamp((std::hypot(a, b) - pale) / kWidth, 0.0, 1.0);
+      const double dark = std::clamp((kDark - printed.colors.Get(0, i)) / kWidth, 0.0, 1.0);
+      const double pale =
+          std::max(kPale + yellow * (kPaleYellow - kPale), kPale + dark * (kPaleDark - kPale));
+      const double part = kMost * std::clamp((std::hypot(a, b) - pale) / kWidth, 0.0, 1.0);
       device.SetColumn(i, device.GetColumn(i) * (1 - part) + even.GetColumn(i) * part);
     }
   }
