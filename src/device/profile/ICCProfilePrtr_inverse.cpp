@@ -53,8 +53,8 @@ struct ColorPairs {
     colors = colors.IsEmpty() ? moreColors : ConcatColumns(colors, moreColors);
     device = device.IsEmpty() ? moreDevice : ConcatColumns(device, moreDevice);
   }
-  void RemoveNeutral(double most = kNeutral) {
-    KeepPatchesByColorFlags({colors, device}, 0, BVColorFlags::Neutral, most);
+  void RemoveNeutral() {
+    KeepPatchesByColorFlags({colors, device}, 0, BVColorFlags::Neutral, kNeutral);
   }
 };
 
@@ -533,7 +533,7 @@ BVMatrix MakeScreenRamps() {
 
 // Grays may have inks of their own, and a grid over XYZ has few points for them.
 bool HasOwnGrays(const InverseTask& task, u32 pcs) {
-  return task.forward.GetSrcDim() > 4 || pcs == kColorXYZ;
+  return task.forward.GetSrcDim() > 4 || pcs == kColorXYZ || GraysOfBlack::Find(task);
 }
 
 // Moves the values of the grid so that printed colours between its points come back as they were.
@@ -550,7 +550,6 @@ BVMatrix CorrectGrid(const BVMatrix& values, BVArray<i32> fixed, const InverseTa
     for (i32 i = 0; i < task.gridSize; ++i) fixed.Add(GetGrayPoint(pcs, task.gridSize, i));
   } else {
     constexpr i32 kWeight = 10;  // the eye sees more of them than of other colours
-    if (GraysOfBlack::Find(task)) printed.RemoveNeutral(2 * kNeutral);
     const BVMatrix colors = ConvertColors(kColorLab, task.forward.ApplyMatrix(grays));
     for (i32 i = 0; i < kWeight; ++i) printed.Add(colors, grays);
   }

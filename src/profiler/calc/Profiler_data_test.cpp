@@ -233,7 +233,8 @@ TEST(ProfilerSeparation, BlackAloneMakesGraysOfThreeInks) {
     }
   };
   BVTNRProfiler profiler;
-  profiler.SetTrafo(BVNew<OrangeBlueBlack>().Get());
+  const BVPtr<OrangeBlueBlack> press = BVNew<OrangeBlueBlack>();
+  profiler.SetTrafo(press.Get());
   for (const char* table : {"GridA2B0", "GridA2B2", "GridB2A0", "GridB2A2", "GridGamut"})
     profiler.SetOption(table, "2");
   profiler.CalcProfile();
@@ -241,6 +242,11 @@ TEST(ProfilerSeparation, BlackAloneMakesGraysOfThreeInks) {
   for (double lightness = 90; lightness > 30; lightness -= 5) {
     const BVVector inks = table->Apply(BVVector(3, kColorLab, lightness, 0, 0));
     EXPECT_LT(inks.GetMax(0, 1), 3) << lightness << ": " << inks.ToText().CStr();
+    const BVVector paper = press->Apply(BVVector(3));
+    const BVVector printed =
+        BVWhiteXYZTrafo(paper, BVColors::GetD50White(), BVWhiteXYZTrafo::kScaleXYZ)
+            .Apply(press->Apply(inks));
+    EXPECT_NEAR(ConvertColor(kColorLab, printed)[0], lightness, 1);
   }
 }
 
