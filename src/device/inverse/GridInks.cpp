@@ -429,7 +429,8 @@ BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed
 GridAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ramps, i32 steps,
                          BVTrafo& print) {
   // In L*. A little more than needed, as the grid cannot follow everywhere.
-  constexpr double kVisible = 0.2, kFall = 0.02, kMore = 1.5;
+  const double visible = inks.GetRows() > 4 ? 0.3 : 0.2;
+  constexpr double kFall = 0.02, kMore = 1.5;
   struct Part {
     double sum;
     i32 count;
@@ -452,7 +453,7 @@ GridAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
       }
       parts.push_back(part);
     }
-    if (rise < kVisible) continue;
+    if (rise < visible) continue;
     i32 i = 0;
     for (const Part& part : parts) {
       for (const i32 end = i + part.count; i < end; ++i) {

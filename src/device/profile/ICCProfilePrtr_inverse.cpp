@@ -513,14 +513,13 @@ BVMatrix MakeColorsBeyond(const InverseTask& task) {
 constexpr i32 kRampSteps = 64;
 
 // Ways from full and from paler colours to black, one after the other.
-BVMatrix MakeScreenRamps() {
-  constexpr i32 kHues = 72;
+BVMatrix MakeScreenRamps(i32 hues) {
   BVMatrix colors(3, 0, kColorRGB);
   for (const double gray : {0.0, 0.25, 0.5}) {
-    for (i32 hue = 0; hue < kHues; ++hue) {
+    for (i32 hue = 0; hue < hues; ++hue) {
       BVVector full(3, kColorRGB);
       for (i32 i = 0; i < 3; ++i) {
-        const double turn = std::fabs(std::remainder(6.0 * hue / kHues - 2 * i, 6.0));
+        const double turn = std::fabs(std::remainder(6.0 * hue / hues - 2 * i, 6.0));
         const double part = gray + (1 - gray) * std::clamp(2 - turn, 0.0, 1.0);
         full[i] = BVColors::GetValueRange(kColorRGB) * part;
       }
@@ -877,8 +876,10 @@ void InverseTable::DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVCo
   } else {
     print.Append(task_.model);
   }
-  BVMatrix colors = MakeScreenRamps();
-  if (task_.isColorimetric && darkest_.GetDim() > 0) {
+  // Tables of more than four inks would lose more than these ramps gain.
+  const bool hasMoreInks = task_.forward.GetSrcDim() > 4;
+  BVMatrix colors = MakeScreenRamps(hasMoreInks ? 48 : 72);
+  if (!hasMoreInks && task_.isColorimetric && darkest_.GetDim() > 0) {
     // Most programs lift the black of screens to that of the press.
     BVBlackCompensationTrafo lift;
     lift.SetBlackAndWhite(BVColors::GetLabBlack(), BVColors::GetLabWhite(), print.Apply(darkest_),
