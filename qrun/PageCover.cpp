@@ -10,6 +10,7 @@
 #include "base/core/Error.h"
 #include "base/platform/System.h"
 #include "image/codec/PixMapTiff.h"
+#include "qrun/LabImages.h"
 
 namespace {
 
@@ -233,5 +234,11 @@ void PrintBlackAlone(const BVFileSpec& page, const BVFileSpec& part, const BVFil
     for (i32 x = 0; x < width; ++x) {
       if (seen.Shows(x, y)) PaintWhite(row, width, x, 1);
     }
+  });
+}
+
+void TurnIntoLab(const BVFileSpec& cover) {
+  ChangeRows(cover, [](i32, std::vector<u8>& row) {
+    ConvertWideRGBToLab(row.data(), static_cast<i32>(row.size() / 3));
   });
 }

@@ -26,3 +26,6 @@ void PaintCoverInto(const BVFileSpec& page, const BVFileSpec& part, const BVFile
 // be seen; it may be unnamed.
 void PrintBlackAlone(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& gray,
                      const BVFileSpec& rgb);
+
+// A cover that was drawn in wide RGB (LabImages.h) gets samples of Lab.
+void TurnIntoLab(const BVFileSpec& cover);

@@ -390,13 +390,17 @@ class Covers {
   Covers(Source& source, const BVArray<i32>& pages, OpaqueColors colors, PageDrawing whole,
          PageDrawing own, const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs,
          bool keepsGroups = false)
-      : pages_(pages), images_(images), parts_(source.NewImages(pages.GetCount())) {
+      : Covers(source, pages, images) {
     if (pages.IsEmpty()) return;
     whole.document = own.document = source.SaveOpaqueColors(pages, colors);
     if (keepsGroups) whole.document = source.SaveOpaqueColors(pages, colors, true);
-    whole.hasNamedInks = false;
-    runs.push_back({whole, pages, parts_});
-    runs.push_back({own, pages, images});
+    Draw(whole, own, runs);
+  }
+  // Of documents that paint nothing else.
+  Covers(Source& source, const BVArray<i32>& pages, const PageDrawing& whole,
+         const PageDrawing& own, const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs)
+      : Covers(source, pages, images) {
+    if (!pages.IsEmpty()) Draw(whole, own, runs);
   }
 
   // Once all is drawn.
@@ -416,6 +420,15 @@ class Covers {
   }
 
  private:
+  Covers(Source& source, const BVArray<i32>& pages, const BVArray<BVFileSpec>& images)
+      : pages_(pages), images_(images), parts_(source.NewImages(pages.GetCount())) {}
+
+  void Draw(PageDrawing whole, const PageDrawing& own, std::vector<PageRun>& runs) {
+    whole.hasNamedInks = false;
+    runs.push_back({whole, pages_, parts_});
+    runs.push_back({own, pages_, images_});
+  }
+
   BVArray<i32> pages_;
   BVArray<BVFileSpec> images_, parts_;
 };
@@ -486,6 +499,48 @@ class PartsInRGB {
   std::optional<Covers> black_;  // what has become that in inks
 };
 
+// What pages in inks paint in Lab, and nothing is mixed with. They have inks for it, so that two
+// documents tell: one in Lab, and one with these inks.
+class PartsInLab {
+ public:
+  PartsInLab(const Request& request, Source& source, const BVArray<i32>& pages,
+             const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs)
+      : inLab_(Open(request, "--Lab", pages)),
+        inInks_(Open(request, "--LabInInks", pages)),
+        covers_(source, pages, DrawInInks(source), DrawInLab(source), images, runs) {}
+
+  Covers::Cover Compare(i32 page, const BVFileSpec& image, Below below) const {
+    const Covers::Cover cover = covers_.Compare(page, image, below);
+    if (cover.stencil) TurnIntoLab(cover.image);
+    return cover;
+  }
+
+ private:
+  static std::unique_ptr<Source> Open(Request request, const char* file,
+                                      const BVArray<i32>& pages) {
+    if (pages.IsEmpty()) return nullptr;
+    request.input = BVFileSpec(request.Get(file));
+    return std::make_unique<Source>(request, true);
+  }
+  PageDrawing DrawInInks(const Source& source) const {
+    PageDrawing drawing = source.drawing;
+    if (inInks_) drawing.document = inInks_->drawing.document;
+    return drawing;
+  }
+  PageDrawing DrawInLab(const Source& source) const {
+    PageDrawing drawing = source.drawing;
+    if (!inLab_) return drawing;
+    drawing.document = inLab_->drawing.document;
+    drawing.colorType = drawing.profileType = kColorRGB;
+    drawing.profile = inLab_->NewFile(BVFileSpec::kProfile);
+    WriteWideRGBProfile(drawing.profile);
+    return drawing;
+  }
+
+  std::unique_ptr<Source> inLab_, inInks_;  // null without pages
+  Covers covers_;
+};
+
 void SaveAsImages(const Request& request) {
   Source source(request, false);
   PageDrawing& drawing = source.drawing;
@@ -516,19 +571,23 @@ void SaveAsImages(const Request& request) {
 
   // RGB gets images of its own, white where the image in inks is to be seen.
   const BVArray<BVFileSpec> all = NumberPageImages(BVFileSpec(request.Get("--RGBImages")), count);
-  const auto choose = [&](const BVArray<i32>& some) {
+  const BVArray<BVFileSpec> allInLab =
+      NumberPageImages(BVFileSpec(request.Get("--LabImages")), count);
+  const auto choose = [](const BVArray<BVFileSpec>& files, const BVArray<i32>& some) {
     BVArray<BVFileSpec> chosen;
-    for (const i32 number : some) chosen.Add(all.GetAt(number - 1));
+    for (const i32 number : some) chosen.Add(files.GetAt(number - 1));
     return chosen;
   };
-  runs.push_back({light, whole, choose(whole)});
-  const PartsInRGB parts(request, source, false, partly, light, choose(partly), runs);
+  runs.push_back({light, whole, choose(all, whole)});
+  const PartsInRGB parts(request, source, false, partly, light, choose(all, partly), runs);
   BVArray<i32> wide;
   for (const i32 number : Select(whole, BVArray<i32>(request.Get("--WidePages")), true)) {
     if (source.IsMixedByGroup(number)) wide.Add(number);
   }
   const Covers wideColors(source, wide, OpaqueColors::kRGB, light, light,
                           source.NewImages(wide.GetCount()), runs, true);
+  const BVArray<i32> withLab = Select(BVArray<i32>(request.Get("--LabPages")), whole, false);
+  const PartsInLab labParts(request, source, withLab, choose(allInLab, withLab), runs);
   DrawPages(runs);
   for (const i32 number : pages) {
     wideColors.PaintInto(number, all.GetAt(number - 1));
@@ -536,9 +595,12 @@ void SaveAsImages(const Request& request) {
     black.PrintBlack(number, images.GetAt(number - 1),
                      isInRGB ? all.GetAt(number - 1) : BVFileSpec());
   }
-  for (const i32 number : partly) {
-    const auto cover = parts.Compare(number, images.GetAt(number - 1), Below::kStays);
-    if (!cover.stencil) BVSystem::DeleteFile(cover.image);
+  for (const i32 number : pages) {
+    const BVFileSpec& image = images.GetAt(number - 1);
+    for (const Covers::Cover& cover : {parts.Compare(number, image, Below::kStays),
+                                       labParts.Compare(number, image, Below::kStays)}) {
+      if (cover.image.HasName() && !cover.stencil) BVSystem::DeleteFile(cover.image);
+    }
   }
 }
 
@@ -579,11 +641,14 @@ void Reduce(const Request& request) {
                           source.NewImages(widePages.GetCount()), runs),
       blackOverRGB = DrawBlack(request, source, light, inRGB, runs),
       blackInInks = DrawBlack(request, source, source.drawing, inInks, runs);
+  const BVArray<i32> withLab = Select(inInks, getPages("--LabPages"), true);
+  const PartsInLab lab(request, source, withLab, source.NewImages(withLab.GetCount()), runs);
   DrawPages(runs);
 
   // On the way to a screen, or from one, gray is not the ink.
   const bool isGrayInk = source.drawing.profileType != kColorRGB;
-  std::vector<std::array<Covers::Cover, 4>> covers(static_cast<size_t>(pages.GetCount()));
+  constexpr size_t kInLab = 4;
+  std::vector<std::array<Covers::Cover, kInLab + 1>> covers(static_cast<size_t>(pages.GetCount()));
   ParallelFor(pages.GetCount(), 1, [&](i64 i, i64, i32) {
     const i32 page = pages[static_cast<i32>(i)];
     const BVFileSpec& image = images[static_cast<i32>(i)];
@@ -591,14 +656,18 @@ void Reduce(const Request& request) {
     covers[static_cast<size_t>(i)] = {
         colors.Compare(page, image, Below::kGoes), wideColors.Compare(page, image, Below::kStays),
         blackOverRGB.Compare(page, image, Below::kStays),
-        isGrayInk ? Covers::Cover() : blackInInks.Compare(page, image, Below::kStays)};
+        isGrayInk ? Covers::Cover() : blackInInks.Compare(page, image, Below::kStays),
+        lab.Compare(page, image, Below::kGoes)};
   });
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     result.SetRGBProfile(light.profile);
     result.ReplacePage(pages[i] - 1, images[i]);
     result.SetRGBProfile(wide.GetDrawnProfile());
-    for (const Covers::Cover& cover : covers[static_cast<size_t>(i)]) {
-      if (cover.stencil) result.CoverPage(pages[i] - 1, cover.image, *cover.stencil);
+    for (size_t kind = 0; kind <= kInLab; ++kind) {
+      const Covers::Cover& cover = covers[static_cast<size_t>(i)][kind];
+      if (!cover.stencil) continue;
+      if (kind == kInLab) result.TakeRGBForLab();
+      result.CoverPage(pages[i] - 1, cover.image, *cover.stencil);
     }
   }
   result.SaveTo(request.output);

@@ -619,6 +619,52 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
   }
 }
 
+// The same for Lab, on whichever pages of a document it stands, and however these are mixed.
+TEST_F(Pages, KeepLabThatNothingIsMixedWith) {
+  const std::string page = "<</Type/Page/Parent 2 0 R/Contents ",
+                    lab = "[/Lab<</WhitePoint[.9642 1 .8249]/Range[-128 127 -128 127]>>]",
+                    half = "/Half gs 0 .8 0 0 k 100 0 20 60 re f";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 120 60]"
+                         "/Resources<</ExtGState<</Half<</ca .5>>>>/ColorSpace<</Lab " +
+                             lab + ">>/XObject<</Image 8 0 R>>>>>>",
+                         page + "6 0 R>>", page + "7 0 R/Rotate 90>>",
+                         page + "7 0 R/Group<</S/Transparency/CS/DeviceRGB>>>>",
+                         MakeStreamObject("", "0 0 0 1 k 0 0 60 60 re f " + half),
+                         MakeStreamObject("",
+                                          "/Lab cs 60 60 70 scn 0 0 60 60 re f "
+                                          "q 40 0 0 60 60 0 cm /Image Do Q " +
+                                              half),
+                         MakeStreamObject(
+                             "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace" + lab,
+                             "\x99\xBC\xC6")}));
+  const auto at = [](const BVPixMap& plate, i32 x) {
+    return plate.GetWidth() > plate.GetHeight() ? plate.GetRow(30)[x] : plate.GetRow(x)[30];
+  };
+  const struct { const char *pages, *format; } cases[] = {{"2-3", "0"}, {"", "1"}};
+  for (const auto& [pages, format] : cases) {
+    const bool isAll = !*pages, isImage = *format == '1';
+    ChooseDevices("2", "default_cmyk.icc", "ps_cmyk.icc");
+    Set("PageRange", pages);
+    Set("PageRangeOption", isAll ? "0" : "3");
+    ASSERT_EQ(Convert("plain.pdf"), "");
+    for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
+    Set("TR_RasterFormat", format);
+    Set("TR_RasterResolution", "72");
+    ASSERT_EQ(Convert(isImage ? "flat.tif" : "flat.pdf"), "");
+    for (const int page : {1, 2}) {
+      const int number = isAll ? page + 1 : page;
+      const Plates flat = isImage ? Split(folder + "flat_" + std::to_string(number) + ".tif")
+                                  : Separate("flat.pdf", number);
+      for (const auto& [ink, plate] : Separate("plain.pdf", number)) {
+        for (const i32 x : {10, 70}) {
+          EXPECT_NEAR(at(*flat.at(ink), x), at(*plate, x), 4) << page << ink << x;
+        }
+      }
+    }
+  }
+}
+
 // A colour that only a wide RGB holds takes nothing from the others, nor from what they are mixed
 // to. Gray with a profile has black alone, also in pictures.
 TEST_F(Pages, KeepColorsBesideWideOnes) {

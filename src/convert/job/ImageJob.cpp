@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <initializer_list>
+#include <vector>
 
 #include "base/core/AskHost.h"
 #include "base/core/Error.h"
@@ -65,12 +66,22 @@ class ImageJob {
         progress_(progress, 0, kPlainStages.read),
         countsInk_(countsInk) {
     const i32 page = info.currentFiles.Find(input);
-    if (page >= 0 && page < info.rgbImages.GetCount()) rgbImage_ = info.rgbImages[page];
+    const auto add = [&](const BVArray<BVFileSpec>& images, u32 colorType) {
+      if (page < 0 || page >= images.GetCount() || !images[page].HasName()) return;
+      covers_.push_back({images[page], colorType});
+    };
+    add(info.rgbImages, kColorRGB);
+    add(info.labImages, kColorLab);
   }
 
   void Run();
 
  private:
+  struct Cover {
+    BVFileSpec image;
+    u32 colorType;  // of its samples, whatever the file says
+  };
+
   void Warn(const char* name) const { ReportWarning(name, &settings_.texts, report_); }
   BVPtr<BVPixMap> NewImage(const BVFileSpec& file) const;
   void ReadSource();
@@ -91,7 +102,7 @@ class ImageJob {
   bool FitsPixels(u32 profileType) const;
   void CheckFormat() const;
   void ConvertPixels();
-  void LayRGBOver();
+  void LayOver(const Cover& cover);
   void DescribeChannels();
   void DescribeColors(bool isSRGB);
   void DescribePicture(BVPixMap& image, bool hasNewColors) const;
@@ -130,7 +141,7 @@ class ImageJob {
   BVPixMapProcessor* processor_;
   BVSubProgress progress_;
   bool& countsInk_;
-  BVFileSpec rgbImage_;  // over a page; mostly unnamed
+  std::vector<Cover> covers_;  // over a page; mostly none
 
   BVPtr<BVPixMap> source_, result_;
   ChannelNames names_;
@@ -222,7 +233,7 @@ void ImageJob::NameDamagedFile(Work work) const {
 
 // Or all but these, where they come row by row.
 void ImageJob::ReadPixels() {
-  if (source_->CanOpenForStreaming() && !processor_ && !rgbImage_.HasName() &&
+  if (source_->CanOpenForStreaming() && !processor_ && covers_.empty() &&
       settings_.PixMapStreaming) {
     source_->OpenForStreaming(input_);
     isStreamed_ = source_->codec.isStreamed;
@@ -377,7 +388,7 @@ void ImageJob::CountInk() {
   }
   const bool wasPrinted = source_->GetColorType() == kColorCMYK || sourceInks_.IsCMYKBased(false);
   if (!wasPrinted || !settings_.CalcInkAmount || !settings_.OptimizeCalcInkAmount ||
-      rgbImage_.HasName()) {
+      !covers_.empty()) {
     return;
   }
   const auto inches = [](i32 pixels, double resolution) {
@@ -629,7 +640,7 @@ void ImageJob::ConvertLayers() {
 
 void ImageJob::ConvertPixels() {
   BVPixMapJpeg* const jpeg = As<BVPixMapJpeg>(result_);
-  if (jpeg && trafo_ && !processor_ && !inkBefore_ && !rgbImage_.HasName()) {
+  if (jpeg && trafo_ && !processor_ && !inkBefore_ && covers_.empty()) {
     DescribeChannels();
     stages_.process = stages_.find;  // writing does it all
     return jpeg->ApplyTrafoWhenWritten(source_, trafo_.Get());
@@ -643,7 +654,7 @@ void ImageJob::ConvertPixels() {
     if (!trafo_) names_.RestoreSource(*source_);  // the result takes them once more
     return ApplyTrafoStreamed(*result_, *source_, trafo_.GetOrNull(), &progress_);
   }
-  if (IsUntouched() && !rgbImage_.HasName()) {
+  if (IsUntouched() && covers_.empty()) {
     if (result_->GetProfileData()) {
       const BVBuffer& profile = *result_->GetProfileData();
       source_->SetProfileData(profile.GetData(), profile.GetSize());
@@ -655,26 +666,29 @@ void ImageJob::ConvertPixels() {
   DescribeChannels();
   ConvertLayers();
   result_->ConsumeWithTrafo(*source_, trafo_.GetOrNull(), &progress_);
-  if (rgbImage_.HasName()) LayRGBOver();
+  for (const Cover& cover : covers_) LayOver(cover);
 }
 
-// As on a page that is no image, RGB takes a way of its own: the inks of the document would take
-// colours away. Where the result lacks an ink for it, the page stays as these print it.
-void ImageJob::LayRGBOver() {
-  constexpr i32 kLight = 3;
-  ImageTrafo found = NewConversionTrafo(kUseImage, kColorRGB, {}, info_.rgbProfile, settings_,
-                                        matcher_, report_, nullptr, kIntentRelative);
+// As on a page that is no image, RGB and Lab take ways of their own: the inks of the document would
+// take colours away. Where the result lacks an ink for them, the page stays as these print it.
+void ImageJob::LayOver(const Cover& cover) {
+  constexpr u8 kLight[] = {255, 255, 255}, kLabWhite[] = {255, 128, 128};
+  const bool isLab = cover.colorType == kColorLab;
+  ImageTrafo found =
+      NewConversionTrafo(kUseImage, cover.colorType, {}, isLab ? nullptr : info_.rgbProfile,
+                         settings_, matcher_, report_, nullptr, kIntentRelative);
   if (!found.trafo) return;
   BVPixMapTiff rgb;
-  BVPixMap colors;
+  BVPixMap typed, colors;
   rgb.SetAllocationLimit(settings_.AllocationLimit);
   colors.SetAllocationLimit(settings_.AllocationLimit);
-  rgb.Read(rgbImage_);
+  rgb.Read(cover.image);
   if (rgb.GetWidth() != result_->GetWidth() || rgb.GetHeight() != result_->GetHeight()) {
     BVRaise(BVError::DimMismatch, "ImageJob", __LINE__);
   }
   progress_.SetRange(stages_.convert, stages_.convert);  // which still hears a host that cancels
-  colors.ApplyTrafo(rgb, found.trafo.Get(), &progress_);
+  typed.Create(rgb.GetWidth(), rgb.GetHeight(), cover.colorType, BVPixMap::k8Bits, rgb.LockWrite());
+  colors.ApplyTrafo(typed, found.trafo.Get(), &progress_);
   if (found.destination.IsDefined()) {
     colors.SetChannelNames(GetProfileInkNames(*found.destination.GetProfile(), false));
   }
@@ -687,12 +701,13 @@ void ImageJob::LayRGBOver() {
   if (places.Find(-1) >= 0) return;
   const u8 *seen = rgb.LockRead(), *from = colors.LockRead();
   u8* to = result_->LockWrite();
+  const u8* const white = isLab ? kLabWhite : kLight;
   const i64 pixels = i64{rgb.GetWidth()} * rgb.GetHeight();
   for (i64 pixel = 0; pixel < pixels; ++pixel) {
-    if (std::any_of(seen, seen + kLight, [](u8 light) { return light < 255; })) {
+    if (!std::equal(white, white + 3, seen)) {
       for (i32 i = 0; i < places.GetCount(); ++i) to[places[i]] = from[i];
     }
-    seen += kLight;
+    seen += 3;
     from += places.GetCount();
     to += result_->GetChannelCount();
   }

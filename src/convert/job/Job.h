@@ -86,7 +86,8 @@ class ProcessingInfo {
   BVFileSpec reducedFile;     // that transparency reduction prepared; unnamed without one
   bool isRasterized = false;  // the pages are images now
   // What lies over these images, white where they are to be seen. A page without has no name here.
-  BVArray<BVFileSpec> rgbImages;
+  // Those in Lab call themselves RGB.
+  BVArray<BVFileSpec> rgbImages, labImages;
   BVPtr<BVICCProfile> rgbProfile;
   BVProfileSpec sourceProfile;     // of the document's colour space
   bool usesSourceProfile = false;  // else the document brings an output intent of its own

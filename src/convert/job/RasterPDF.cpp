@@ -151,6 +151,11 @@ void RasterPDF::SetRGBProfile(const BVFileSpec& file) {
   rgbSpace_ = known;
 }
 
+void RasterPDF::TakeRGBForLab() {
+  rgbSpace_ =
+      document_->ParseString("[/Lab<</WhitePoint[.9642 1 .8249]/Range[-128 127 -128 127]>>]");
+}
+
 PDFObj RasterPDF::NewImage(const BVFileSpec& file) {
   BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) BVRaise(BVError::PtrInvalid, "RasterPDF", __LINE__);

@@ -14,6 +14,7 @@
 #include "convert/job/Preprocessing.h"
 #include "convert/job/QRun.h"
 #include "convert/job/RasterPDF.h"
+#include "convert/pdf/OpaqueColors.h"
 #include "convert/pdf/PagePaint.h"
 #include "convert/setup/Configuration.h"
 #include "icc/profile/ProfileInks.h"
@@ -117,6 +118,7 @@ class Reduction {
   void ConvertToCMYK(const PDFPageRange& range);
   void ContinueOnOtherPress();
   void ConvertGrayBesideRGB(const BVArray<i32>& pages);
+  void KeepPartsInLab();
   void RemoveProtection();
   bool ExtractLayers(const BVFileSpec& source, BVFileSpec& layers) const;
   void DrawLayers(const BVFileSpec& layers);
@@ -150,6 +152,10 @@ class Reduction {
   bool drawsRGBApart_ = false;  // and inks as well
   // The document with its RGB, where that became inks that cannot tell it all; else unnamed.
   BVFileSpec rgbSource_;
+  // What pages paint in Lab alone, and the same in inks. The numbers are those of the prepared
+  // document.
+  BVFileSpec lab_, labInInks_;
+  BVArray<i32> labPages_;
 };
 
 bool Reduction::IsNeeded() const {
@@ -331,6 +337,46 @@ BVArray<i32> Reduction::FindPagesInInks() const {
   return found;
 }
 
+// Lab that nothing is mixed with goes its own way to another press, too. The pages have inks for it
+// from then on, so that documents of their own must tell.
+void Reduction::KeepPartsInLab() {
+  constexpr i32 kStraight = 2;
+  const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
+  if (!HasCMYK() || !KeepsPartsInRGB() || info_.endsInRGB ||
+      settings_.Conversion[kLabImage] != kStraight ||
+      FindPDFPages(paints, &PDFPagePaint::hasLab).IsEmpty()) {
+    return;
+  }
+  const BVArray<BVFileSpec> files = info_.currentFiles;
+  const BVPtr<PDFDoc> document = Open(files.GetAt(0), nullptr, info_.pdfPasswords);
+  SeparatePDFPages(document.Get());
+  const BVArray<PDFObj> pages = GetPDFPages(document.Get());
+  const PDFPageRange range(settings_.PageRange, settings_.PageRangeOption);
+  BVArray<i32> mixedInInks;
+  i32 number = 0;
+  for (i32 i = 0; i < pages.GetCount(); ++i) {
+    const PDFObj& page = pages[i];
+    if (!range.IsRemoved(i + 1, pages.GetCount())) ++number;
+    if (range.Contains(i + 1, pages.GetCount()) && paints.GetAt(i).hasLab) {
+      LeaveOpaqueColors(*document, page, OpaqueColors::kLab);
+      labPages_.Add(number);
+      if (!paints.GetAt(i).isMixedInRGB) mixedInInks.Add(number);
+    } else {
+      for (const PDFAtom key : {"Contents"_pdf, "Annots"_pdf}) page.DictRemove(key);
+      page.DictSet("Resources"_pdf, PDFObj::NewDict());
+    }
+  }
+  RemovePDFPages(document.Get(), range);
+  if (labPages_.IsEmpty()) return;
+  document->RemoveUnusedObjects(true);
+  lab_ = job_.NewTemporaryFile("LAB", BVFileSpec::kPDF);
+  info_.tempFiles.Add(lab_);
+  Save(*document, lab_);
+  info_.currentFiles = {lab_};
+  if (!mixedInInks.IsEmpty()) ConvertPages(info_, mixedInInks, PageColors::kDocumentAndRGB);
+  labInInks_ = std::exchange(info_.currentFiles, files).GetAt(0);
+}
+
 // The program mixes RGB as it is and, of all other colours, inks: those of a press with more than
 // four need to be there before. Pages of RGB alone are left as they are.
 void Reduction::ConvertToInks() {
@@ -408,6 +454,7 @@ void Reduction::Run() {
   bool isFlat = false;
   if (MustPreprocess()) {
     SetStatus("Preprocessing...");
+    KeepPartsInLab();
     ConvertToInks();
     if (HidesColorsInInks()) rgbSource_ = PreprocessAlike(info_, source, rasterizes_);
     PreprocessForTransparencyReduction(info_, rasterizes_);
@@ -512,6 +559,11 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   if (tellsMeasured) arguments.Add("--MeasuredInRGB=true");
   add("--WidePages=", wide);
   add("--BlackPages=", black);
+  if (!labPages_.IsEmpty()) {
+    add("--LabPages=", labPages_);
+    arguments.Add("--Lab=" + lab_.GetSystemPath());
+    arguments.Add("--LabInInks=" + labInInks_.GetSystemPath());
+  }
   if (info_.printsNeutralBlack) arguments.Add("--NeutralIsBlack=true");
   const auto addProfile = [&](const char* option, const BVPtr<BVICCProfile>& profile) {
     const BVFileSpec file = job_.NewTemporaryFile("DRAWN", BVFileSpec::kProfile);
@@ -605,13 +657,18 @@ void Reduction::Rasterize() {
       BVString("--RasterSmooth=") + (settings_.TR_RasterSmooth ? "true" : "false")};
   const i32 format = settings_.TR_RasterFormat;
   if (RasterizesInParts()) return RasterizeInParts(arguments);
-  BVArray<BVFileSpec> rgbImages;
+  BVArray<BVFileSpec> rgbImages, labImages;
   if (format == kAsImages && colorSpace.IsEmpty() &&
       (KeepsPartsInRGB() || drawsRGBApart_ || HasWidePages())) {
-    const BVFileSpec rgb = job_.NewTemporaryFile("RGB", BVFileSpec::kTIFF);
-    rgbImages = NumberPageImages(rgb, CountPages());
-    for (const BVFileSpec& page : rgbImages) info_.tempFiles.Add(page);
-    arguments.Add("--RGBImages=" + rgb.GetSystemPath());
+    const auto add = [&](const char* option, const char* word) {
+      const BVFileSpec image = job_.NewTemporaryFile(word, BVFileSpec::kTIFF);
+      const BVArray<BVFileSpec> pages = NumberPageImages(image, CountPages());
+      for (const BVFileSpec& page : pages) info_.tempFiles.Add(page);
+      arguments.Add(option + image.GetSystemPath());
+      return pages;
+    };
+    rgbImages = add("--RGBImages=", "RGB");
+    if (!labPages_.IsEmpty()) labImages = add("--LabImages=", "LAB");
   }
   if (format == kAsImages && colorSpace.IsEmpty() &&
       (HasCMYK() || drawsRGBApart_ || rgbSource_.HasName())) {
@@ -636,11 +693,16 @@ void Reduction::Rasterize() {
   } else if (format == kAsImages && images.GetCount()) {
     AddNote("Rasterized (" + images[0].GetName() + (images.GetCount() > 1 ? ", ...)." : ")."));
     info_.isRasterized = true;
-    for (const BVFileSpec& page : rgbImages) {
-      info_.rgbImages.Add(BVSystem::FileExists(page) ? page : BVFileSpec());
+    const auto keep = [](const BVArray<BVFileSpec>& pages, BVArray<BVFileSpec>& drawn) {
+      for (const BVFileSpec& page : pages) {
+        drawn.Add(BVSystem::FileExists(page) ? page : BVFileSpec());
+      }
+    };
+    keep(rgbImages, info_.rgbImages);
+    keep(labImages, info_.labImages);
+    for (const BVArray<BVFileSpec>& some : {images, info_.rgbImages, info_.labImages}) {
+      if (!some.IsEmpty()) TurnImages(info_.currentFiles.GetAt(0), some);
     }
-    TurnImages(info_.currentFiles.GetAt(0), images);
-    if (!info_.rgbImages.IsEmpty()) TurnImages(info_.currentFiles.GetAt(0), info_.rgbImages);
     info_.currentFiles = images;
     const PDFPageRange range = GetRange();
     bool isIgnored = false;

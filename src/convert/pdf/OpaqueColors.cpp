@@ -132,13 +132,17 @@ class Remover : public PDFPaintScan {
   enum Part : i32 { kNothing, kWhite, kItself };  // what is left of an object
 
   Remover& GetPage() { return drawnBy_ ? drawnBy_->GetPage() : *this; }
+  bool LeavesGray() const {
+    return colors_ == OpaqueColors::kGray || colors_ == OpaqueColors::kGrayAndNeutral;
+  }
 
   Part GetPart(i32 side, const PDFObj& space, bool isBlack = false) const {
     const bool isMeasured = takesMeasured_ && (IsMeasuredGray(space) || IsOfType(space, kColorLab));
     if (isMeasured && IsOpaque(state_, side)) return kItself;
     if (!IsOpaque(state_, side)) return kNothing;
-    const bool isWanted = colors_ == OpaqueColors::kRGB
-                              ? IsOfType(space, kColorRGB)
+    const bool isWanted = colors_ == OpaqueColors::kRGB ? IsOfType(space, kColorRGB)
+                          : colors_ == OpaqueColors::kLab
+                              ? IsOfType(space, kColorLab)
                               : IsOfType(space, kColorGray) && !IsMeasuredGray(space);
     if (isBlack || isWanted) return kItself;
     return IsNormal(state_) && !state_.GetOverprint(side) ? kWhite : kNothing;
@@ -157,8 +161,8 @@ class Remover : public PDFPaintScan {
       const PDFObj& space = state_.GetColorSpace(side);
       const bool isNeutral =
           colors_ == OpaqueColors::kGrayAndNeutral && IsPDFNeutralRGB(space, color);
-      const bool isBlack = colors_ != OpaqueColors::kRGB && color.GetCount() == 1 &&
-                           color[0].IsNumber() && color[0].GetReal() <= 0 &&
+      const bool isBlack = LeavesGray() && color.GetCount() == 1 && color[0].IsNumber() &&
+                           color[0].GetReal() <= 0 &&
                            GetPDFColorSpaceFamily(space) != "Indexed"_pdf && IsMeasuredGray(space);
       return GetPart(side, space, isNeutral || isBlack);
     }

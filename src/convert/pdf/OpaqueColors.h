@@ -10,6 +10,7 @@
 
 enum class OpaqueColors {
   kRGB,
+  kLab,
   kGray,
   kGrayAndNeutral,  // with RGB text and graphics whose red, green and blue are equal
   kRGBAndMeasured,  // with gray and Lab, whose profiles tell the colour as well

@@ -126,6 +126,7 @@ class Scan : public PDFPaintScan {
     if (HasPDFNamedInks(base)) paint_.hasNamedInks = true;
     if (HasPDFNamedInks(base) || !IsLight(type)) paint_.hasOtherColors = true;
     if (type == kColorRGB && !HasPDFNamedInks(base)) paint_.hasRGB = true;
+    if (type == kColorLab) paint_.hasLab = true;
     const PDFGraphicState& state = element.GetGraphicState();
     const bool hasOneColor = shading.IsNull() && (element.IsText() || element.IsPathPainting());
     const BVArray<PDFObj>* const color = hasOneColor ? &state.GetColorValues(side) : nullptr;

@@ -12,7 +12,7 @@ struct PDFPagePaint {
   // What a press prints with black alone, where somebody wants it; white does not count.
   bool hasGray = false, hasNeutralRGB = false;
   // Gray with a profile, and Lab: who draws the page as a picture would mix them of all inks.
-  bool hasMeasuredColors = false;
+  bool hasMeasuredColors = false, hasLab = false;
   // By its own group; pages without one are mixed in the colours of the device.
   bool isMixedInRGB = false;
   // Mixed as inks never do, as in a glow. Shadows and what is half transparent look much the same.
