@@ -426,8 +426,8 @@ BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed
   return moves.ApplyTo(inks);
 }
 
-GridAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ramps, i32 steps,
-                         BVTrafo& print) {
+RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ramps, i32 steps,
+                         double darkest, BVTrafo& print) {
   // In L*. A little more than needed, as the grid cannot follow everywhere.
   const double visible = inks.GetRows() > 4 ? 0.3 : 0.2;
   constexpr double kFall = 0.02, kMore = 1.5;
@@ -438,6 +438,7 @@ GridAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
   };
   BVMatrix colors = PrintPlaces(gridSize, inks, ramps, print);
   BVArray<i32> changed;
+  double squares = 0;
   for (i32 first = 0; first < colors.GetCols(); first += steps) {
     // What rises is joined to its mean, until nothing does.
     std::vector<Part> parts;
@@ -459,13 +460,14 @@ GridAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
       for (const i32 end = i + part.count; i < end; ++i) {
         double& lightness = colors.At(0, first + i);
         const double change = part.GetMean() - kFall * i - lightness;
-        if (std::fabs(change) < kFall) continue;
+        if (std::fabs(change) < kFall || lightness < darkest) continue;
+        squares += change * change;
         lightness += kMore * change;
         changed.Add(first + i);
       }
     }
   }
-  return {SelectColumns(ramps, changed), SelectColumns(colors, changed)};
+  return {{SelectColumns(ramps, changed), SelectColumns(colors, changed)}, squares};
 }
 
 BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,

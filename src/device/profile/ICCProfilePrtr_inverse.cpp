@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <set>
 #include <vector>
 
@@ -513,9 +514,9 @@ BVMatrix MakeColorsBeyond(const InverseTask& task) {
 constexpr i32 kRampSteps = 64;
 
 // Ways from full and from paler colours to black, one after the other.
-BVMatrix MakeScreenRamps(i32 hues) {
+BVMatrix MakeScreenRamps(i32 hues, std::initializer_list<double> grays) {
   BVMatrix colors(3, 0, kColorRGB);
-  for (const double gray : {0.0, 0.25, 0.5}) {
+  for (const double gray : grays) {
     for (i32 hue = 0; hue < hues; ++hue) {
       BVVector full(3, kColorRGB);
       for (i32 i = 0; i < 3; ++i) {
@@ -864,21 +865,25 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
                      hasMoreInks && task_.KnowsInks(), print);
 }
 
-// Gradients from the colours of screens to black get darker all the way.
+// Gradients from the colours of screens to black get darker all the way. On large grids of more
+// than four inks only light ones do: how dark many inks are together is not known well enough for
+// them.
 void InverseTable::DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVColorLutTrafo& grid) {
-  constexpr i32 kPasses = 5;
   // Perceptual tables do not tell what is darker than black, and those of more than four inks have
   // few points for each.
   BVTrafoList print;
-  if (task_.forward.GetSrcDim() <= 4 && profile_.FindTag(FourCC("A2B1"))) {
+  const bool hasMoreInks = task_.forward.GetSrcDim() > 4;
+  const i32 passes = hasMoreInks ? 3 : 5;
+  if (!hasMoreInks && profile_.FindTag(FourCC("A2B1"))) {
     print.Append(profile_.GetForwardTrafo(kIntentRelative));
     print.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
   } else {
     print.Append(task_.model);
   }
-  // Tables of more than four inks would lose more than these ramps gain.
-  const bool hasMoreInks = task_.forward.GetSrcDim() > 4;
-  BVMatrix colors = MakeScreenRamps(hasMoreInks ? 48 : 72);
+  // More inks change more quickly between paler colours. Other ramps would cost their tables more
+  // than they gain.
+  BVMatrix colors =
+      hasMoreInks ? MakeScreenRamps(48, {0, 0.2, 0.4, 0.6}) : MakeScreenRamps(72, {0, 0.25, 0.5});
   if (!hasMoreInks && task_.isColorimetric && darkest_.GetDim() > 0) {
     // Most programs lift the black of screens to that of the press.
     BVBlackCompensationTrafo lift;
@@ -887,22 +892,46 @@ void InverseTable::DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVCo
     colors = ConcatColumns(colors, ConvertColors(kColorLab, lift.ApplyMatrix(colors)));
   }
   const BVMatrix ramps = CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
-  BVMatrix held;
-  for (i32 pass = 0;; ++pass) {
+  constexpr double kLight = 50, kFarDarker = 20;
+  const double darkest = hasMoreInks && GetSearchedStep(task_.gridSize) > 1 ? kLight : 0;
+  double least = std::numeric_limits<double>::max();
+  BVMatrix held, best;
+  const auto setGrid = [&] {
     for (i32 i = 0; i < values.GetCols(); ++i) {
       grid.SetGridValue(i, values.GetColumn(i));
       values.SetColumn(i, grid.GetGridValue(i));  // within the limits
     }
-    if (pass == kPasses) return;
-    const GridAims aims = FindDarkerRamps(task_.gridSize, values, ramps, kRampSteps, print);
+  };
+  for (i32 pass = 0;; ++pass) {
+    setGrid();
+    if (pass == passes && !hasMoreInks) return;
+    const auto [aims, squares] =
+        FindDarkerRamps(task_.gridSize, values, ramps, kRampSteps, darkest, print);
     if (aims.places.GetCols() == 0) return;
+    if (hasMoreInks) {
+      if (squares >= least) break;
+      least = squares;
+      best = values;
+    }
+    if (pass == passes) break;
     if (held.IsEmpty()) {
       const ColorPairs sampled = SampleDeviceSpace(task_, 17, nullptr);
       held = ConcatColumns(CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, sampled.colors),
                            GetMixtures().places);
+      if (darkest > 0) {
+        const BVVector lightness = ConcatColumns(sampled.colors, GetMixtures().colors).GetRow(0);
+        BVArray<i32> near;
+        for (i32 i = 0; i < held.GetCols(); ++i) {
+          if (lightness[i] > darkest - kFarDarker) near.Add(i);
+        }
+        held = SelectColumns(held, near);
+      }
     }
     values = MoveGridInks(task_.gridSize, values, aims, held, fixed, print);
   }
+  // Many inks do not come closer with each pass: the one before was better.
+  values = best;
+  setGrid();
 }
 
 // Inks for colours that cannot be printed change evenly from point to point.
@@ -957,10 +986,7 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   const bool findsColors = (task_.isColorimetric && isSeparated) || !task_.KnowsInks() ||
                            (pcs_ == kColorXYZ && task_.hasLighterInk);
   if (findsColors || hasMoreInks) values = PrintColors(values, fixed, findsColors);
-  // Where the points between others follow, those of many inks would be moved too far.
-  const bool canMove = !hasMoreInks || GetSearchedStep(size) == 1;
-  if (BVColors::IsInkType(type_) && task_.forward.GetSrcDim() >= 3 && canMove &&
-      !task_.hasLighterInk) {
+  if (BVColors::IsInkType(type_) && task_.forward.GetSrcDim() >= 3 && !task_.hasLighterInk) {
     DarkenRamps(values, fixed, *grid);
   } else {
     for (i32 i = 0; i < values.GetCols(); ++i) grid->SetGridValue(i, values.GetColumn(i));
