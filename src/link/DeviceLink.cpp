@@ -141,8 +141,12 @@ class LinkBuilder {
   BVPtr<BVColorException> NewException(u32 flags, u32 dstType, double tolerance) const;
   BVPtr<BVTrafo> NewSeparatingInverse(BVTrafo* separation) const {
     const auto make = [&] {
-      return BVInvColorTrafoBuilder(params_.oogMethod, separation, nullptr, false)
-          .Build(destination_.Get());
+      BVInvColorTrafoBuilder builder(params_.oogMethod, separation, nullptr, false);
+      // The intents of profiles have no mapping in front. Further inks reach those colours.
+      const bool passesGreen = srcType_ == kColorRGB && params_.GetDstType() == kColorCMYK;
+      builder.SetKeepsFarHues(passesGreen && (params_.intent == kIntentPerceptual ||
+                                              params_.intent == kIntentSaturation));
+      return builder.Build(destination_.Get());
     };
     // A search that comes later changes the destination, and with it what others would get.
     const bool isShared = srcType_ == kColorRGB && params_.linkType == kLinkNewSeparation &&

@@ -247,6 +247,25 @@ TEST(DeviceLink, LimeHasItsHueBesidePureYellow) {
   }
 }
 
+// The intents of profiles bring no colour near the gamut before its inks are searched.
+TEST(DeviceLink, GreenKeepsItsHueInPerceptualLinks) {
+  const BVFileSpec press("/usr/share/color/icc/FOGRA39L.ti3");
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  BVDeviceLinkParams params;
+  params.linkType = kLinkNewSeparation;
+  params.SetRendering(kIntentPerceptual);
+  params.SetSrcProfileFile(kScreenFile);
+  params.SetDstProfileFile(press);
+  const auto link = NewDeviceLinkTrafo(params);
+  const auto getHue = [](BVTrafo& device, const BVVector& color) {
+    return ConvertColor(kColorJCh, device.Apply(color))[2];
+  };
+  for (const BVVector& color : {RGB(128, 255, 0), RGB(0, 255, 0), RGB(0, 255, 128)}) {
+    EXPECT_NEAR(getHue(*params.dstTrafo, link->Apply(color)), getHue(*params.srcTrafo, color), 7)
+        << color.ToText().CStr();
+  }
+}
+
 // Where a link prints full yellow with less than full ink, a rainbow would show it as a dull line.
 TEST(DeviceLink, LimeIsAsStrongAsPureYellow) {
   using namespace BVExceptionFlags;

@@ -55,7 +55,13 @@ BVVector BVInvColorTrafo::Apply(const BVVector& in) {
 
 BVVector BVInvColorTrafo::Invert(const BVVector& color) {
   PrepareTarget(color);
-  lastResult_ = LimitDevice(ParamToDevice(Minimize(DeviceToParam(GetInitialGuess()))));
+  BVVector found = Minimize(DeviceToParam(GetInitialGuess()));
+  if (farHueWeight_ > hueWeight_ && lastError_ > errorLimit_) {
+    // From afar so much weight on the hue would lead to dips elsewhere.
+    hueWeight_ = farHueWeight_;
+    found = Minimize(found);
+  }
+  lastResult_ = LimitDevice(ParamToDevice(found));
   return lastResult_;
 }
 
@@ -82,11 +88,12 @@ void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
   // The formulas for colours that cannot be printed give up hue too easily. Orange must not keep
   // more of it: it would get spots.
   const i32 method = difference_.GetMethod();
-  hueWeight_ = 0;
+  hueWeight_ = farHueWeight_ = 0;
   chromaWeight_ = 0;
   if (method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation) {
     const double turn = GetTurnFromYellow(target_[1], target_[2]);
     hueWeight_ = 3.5 * std::pow(std::fabs(turn), 1.5);
+    if (keepsFarHues_ && turn > 0) farHueWeight_ = std::min(3.0, 20 * turn);
     targetHue_ = StraightenHue(target_);
     // Between red and yellow the brightest colour would be paler than the one below it. Further
     // inks reach those colours.

@@ -49,6 +49,9 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
   void SetDeltaMethod(i32 method) {
     if (method >= 0) difference_.SetMethod(method);
   }
+  // For colours that come as they are, however far from what can be printed: greens then keep their
+  // hue, too. Elsewhere they are brought near before.
+  void SetKeepsFarHues(bool on) { keepsFarHues_ = on; }
   void SetStartVector(const BVVector& start) { start_ = start; }  // empty for none
   BVVector GetStartVector() const { return start_; }
 
@@ -112,10 +115,11 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
   bool IsBlack() const;
 
   double chromaticSaving_ = 0, neutralSaving_ = 0;
-  double targetChroma_ = 0, hueWeight_ = 0, chromaWeight_ = 0;
+  double targetChroma_ = 0, hueWeight_ = 0, farHueWeight_ = 0, chromaWeight_ = 0;
   BVStraightHue targetHue_ = {0, 0};
   double lastError_ = 0, errorLimit_ = kErrorLimit;
   double startStep_ = 0, precision_ = 0, rho_ = 0, refWeight_ = 0;
+  bool keepsFarHues_ = false;
   BVVector blackColor_, blackDevice_;  // empty without the short way to black
   Tries* tries_ = nullptr;             // while a search runs
 };
