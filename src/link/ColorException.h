@@ -49,7 +49,8 @@ class BVColorException : public BVRefTrafo {
   virtual void SetInkLimit(const BVVector& channelLimits, double inkTotal);
   // How far from the full yellow of a screen the other inks are all there, as a part of yellow.
   virtual void SetWidthOfYellow(double width) { widthOfYellow_ = width, view_ = {}; }
-  // How much yellow ink it gets, in percent.
+  // How much yellow ink it gets, in percent. Without it lime comes near full ink, and orange keeps
+  // its own.
   void SetFullYellow(double ink) { fullYellow_ = ink; }
 
   i32 GetSrcDim() const override { return srcDim_; }
@@ -149,7 +150,7 @@ class BVColorException : public BVRefTrafo {
                      bool keepsInkLimit);
 
   u32 flags_ = 0, multiColorOptions_ = 0, channelMask_ = 0xFFFF;
-  double tolerance_ = 0.01, widthOfYellow_ = 0.19, fullYellow_ = 100;
+  double tolerance_ = 0.01, widthOfYellow_ = 0.19, fullYellow_ = 0;
   u32 srcType_ = 0, dstType_ = 0;
   i32 srcDim_ = 0, dstDim_ = 0;
   SourceColors sourceColors_[2];  // of the source type, and of the one it is converted to

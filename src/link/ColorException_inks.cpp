@@ -82,6 +82,7 @@ BVVector StrengthenBesideYellow(const BVVector& source, const BVVector& color, d
   const double beside = std::fabs(source[0] - source[1]), dark = std::min(source[0], source[1]);
   const double pale = dark + 100 - source[2], yellow = color[2];
   if (beside <= 0 || beside >= farthest || pale >= kPalest || yellow <= 50) return color;
+  if (!isLime && fullYellow <= 0) return color;
   double nearness =
       std::min(1.0, beside / kSoonest) * (1 - beside / farthest) * (1 - pale / kPalest);
   if (!isLime) nearness *= std::max(0.0, 1 - dark / kDarkestOrange);
@@ -90,7 +91,7 @@ BVVector StrengthenBesideYellow(const BVVector& source, const BVVector& color, d
   };
   // Cyan gives lime its hue, and so has its full strength again.
   BVVector strong = isLime ? color * (1 + raise(100) / yellow) : color;
-  strong[2] = yellow + raise(std::min(100.0, fullYellow + kMore));
+  strong[2] = yellow + raise(fullYellow > 0 ? std::min(100.0, fullYellow + kMore) : 100);
   strong[3] = color[3];
   BVColors::ClipColor(strong);
   return strong;

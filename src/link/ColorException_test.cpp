@@ -299,6 +299,9 @@ TEST(ColorException, ColoursBesideYellowAreAsStrong) {
     EXPECT_GE(result[2], c.least) << c.color.ToText().CStr();
     EXPECT_LE(result[2], c.most) << c.color.ToText().CStr();
   }
+  // Nobody measured yellow: orange would outdo it.
+  exception.SetFullYellow(0);
+  EXPECT_NEAR(exception.ApplyExceptions(RGB(255, 239, 0), printed)[2], 80, 0.5);
 }
 
 // Whoever tries the rules out must see which of them takes the violet ink.
