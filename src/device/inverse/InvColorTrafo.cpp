@@ -93,7 +93,10 @@ void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
   if (method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation) {
     const double turn = GetTurnFromYellow(target_[1], target_[2]);
     hueWeight_ = 3.5 * std::pow(std::fabs(turn), 1.5);
-    if (keepsFarHues_ && turn > 0) farHueWeight_ = std::min(3.0, 20 * turn);
+    if (keepsFarHues_) {
+      farHueWeight_ = std::max(hueWeight_, std::clamp(20 * turn, 0.0, 3.0));
+      hueWeight_ = std::min(hueWeight_, 1.0);
+    }
     targetHue_ = StraightenHue(target_);
     // Between red and yellow the brightest colour would be paler than the one below it. Further
     // inks reach those colours.
