@@ -32,13 +32,14 @@ constexpr u32 kGroupTypes[] = {
     FourCC("DCLR"),    FourCC("ECLR"), FourCC("FCLR"),     kColorLcs,      kColorLcsh,
     kColorCMYKDensity, kColorLabX};
 
-// What the standard calls some channels that have names of our own here.
+// What the standard and other programs call some channels that have names of our own here.
 constexpr struct {
   const char* field;
   u32 type;
   i32 channel;
 } kOtherNames[] = {{"LAB_L", kColorLCh, 0},    {"LAB_C", kColorLCh, 1}, {"LAB_H", kColorLCh, 2},
-                   {"XYY_CAPY", kColorYxy, 0}, {"XYY_X", kColorYxy, 1}, {"XYY_Y", kColorYxy, 2}};
+                   {"XYY_CAPY", kColorYxy, 0}, {"XYY_X", kColorYxy, 1}, {"XYY_Y", kColorYxy, 2},
+                   {"1CLR_1", kColor1CLR, 0}};
 
 constexpr struct {
   const char *field, *name;

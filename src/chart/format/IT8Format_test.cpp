@@ -32,6 +32,7 @@ TEST(IT8FormatReader, FieldsMakeColorTypes) {
       {"RGB_R RGB_G RGB_B E_380 E_390", "RGB |emis|"},
       {"Density_380 Density_390", "dens|"},
       {"GRAY_K XYZ_X XYZ_Y XYZ_Z", "GRAY|XYZ |"},
+      {"1CLR_1 XYZ_X XYZ_Y XYZ_Z", "1CLR|XYZ |"},
       {"CMYKcm2k_C CMYKcm2k_M CMYKcm2k_Y CMYKcm2k_K CMYKcm2k_c CMYKcm2k_m CMYKcm2k_2k", "7CLR|"},
       {"STRING VALUE", ""},
   };
