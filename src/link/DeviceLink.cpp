@@ -805,6 +805,28 @@ void LinkBuilder::Finish() {
   }
 }
 
+// Links take the first four inks for cyan, magenta, yellow and black. This leads from there to the
+// order of a press that has them elsewhere; null for all others.
+BVPtr<BVChannelOrderTrafo> FindInkOrder(BVTrafo* device) {
+  const u32 type = device ? device->GetSrcType() : 0;
+  if (!BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) < 4) return nullptr;
+  const BVProcessChannels inks = FindPrimaryChannels(device);
+  if (std::min({inks.cyan, inks.magenta, inks.yellow, inks.black}) < 0) return nullptr;
+  const BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
+  SetPrimaryOrder(*order, inks);
+  order->TrimOrder();
+  if (order->GetChannelCount() == 0) return nullptr;
+  return order;
+}
+
+BVPtr<BVTrafo> PutInFront(const BVPtr<BVChannelOrderTrafo>& order, const BVPtr<BVTrafo>& device) {
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(NewTypeTrafo(device->GetSrcType(), device->GetSrcType()));
+  list->Append(order);
+  list->Append(device);
+  return list;
+}
+
 }  // namespace
 
 BVPtr<BVTrafoList> NewDeviceLinkTrafo(const BVDeviceLinkParams& params, BVProgress* progress) {
@@ -818,7 +840,34 @@ BVPtr<BVTrafoList> NewDeviceLinkFromFiles(const BVFileSpec& src, const BVFileSpe
   params.SetRendering(intent);
   params.SetSrcProfileFile(src);
   params.SetDstProfileFile(dst);
-  return NewDeviceLinkTrafo(params, progress);
+
+  const BVPtr<BVChannelOrderTrafo> srcOrder = FindInkOrder(params.srcTrafo.GetOrNull()),
+                                   dstOrder = FindInkOrder(params.dstTrafo.GetOrNull());
+  if (srcOrder) {
+    params.srcTrafo = PutInFront(srcOrder, params.srcTrafo);
+    params.srcDeviceBlack = srcOrder->NewInverse()->Apply(params.srcDeviceBlack);
+  }
+  if (dstOrder) {
+    params.dstTrafo = PutInFront(dstOrder, params.dstTrafo);
+    params.dstDeviceBlack = dstOrder->NewInverse()->Apply(params.dstDeviceBlack);
+    if (params.dstInvTrafo) {
+      const BVPtr<BVTrafoList> inverse = BVNew<BVTrafoList>();
+      inverse->Append(params.dstInvTrafo);
+      inverse->Append(dstOrder->NewInverse());
+      params.dstInvTrafo = inverse;
+    }
+  }
+  const BVPtr<BVTrafoList> link = NewDeviceLinkTrafo(params, progress);
+  if (srcOrder) {
+    const u32 type = params.GetSrcType();
+    link->Prepend(srcOrder->NewInverse());
+    link->Prepend(NewTypeTrafo(type, type));
+  }
+  if (dstOrder) {
+    link->Append(dstOrder);
+    link->Append(NewTypeTrafo(params.GetDstType(), params.GetDstType()));
+  }
+  return link;
 }
 
 BVVector GetLinkDeviceBlack(const BVDeviceLinkParams& params, BVTrafo* device,

@@ -1,6 +1,8 @@
 #include "link/DeviceLink.h"
 
 #include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
+#include "chart/model/ColorChart.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
@@ -9,6 +11,7 @@
 #include "icc/profile/ICCProfile.h"
 #include "link/ExceptionFlags.h"
 #include "link/Profiles_test.h"
+#include "math/trafo/ChannelOrderTrafo.h"
 
 namespace {
 
@@ -80,6 +83,28 @@ TEST(DeviceLink, EveryLinkTypeKeepsColors) {
     EXPECT_LT(GetMeanError(*link, source, destination, colors), tolerance) << type;
     EXPECT_EQ(link->GetSrcType(), kColorCMYK);
     EXPECT_EQ(link->GetDstType(0), kColorCMYK);
+  }
+}
+
+using DeviceLinkFiles = TestFolder;
+
+TEST_F(DeviceLinkFiles, InksMayStandInAnyOrder) {
+  BVChannelOrderTrafo order;
+  order.SetOrder("1 2 3 0");  // black, cyan, magenta, yellow
+  const BVMatrix grid = MakeGridPatches(kColor4CLR, 4), mixed = order.ApplyMatrix(grid);
+  const BVFileSpec usual((folder + "usual.txt").c_str()), other((folder + "other.txt").c_str());
+  TestPress press;
+  BVColorChart(grid, press.ApplyMatrix(grid)).SaveFile(usual);
+  BVColorChart(mixed, press.ApplyMatrix(grid)).SaveFile(other);
+
+  const BVMatrix colors = MakeRandomPatches(kColor4CLR, 10, 0, 7) * 0.7;
+  const BVPtr<BVTrafo> there =
+      NewDeviceLinkFromFiles(usual, other, kIntentRelative, kLinkKeepSeparation);
+  const BVPtr<BVTrafo> back = NewDeviceLinkFromFiles(other, usual, kIntentRelative, kLinkKeepBlack);
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    const BVVector color = colors.GetColumn(i);
+    EXPECT_LT(MaxDistance(there->Apply(color), order.Apply(color)), 3) << color.ToText().CStr();
+    EXPECT_LT(MaxDistance(back->Apply(order.Apply(color)), color), 3) << color.ToText().CStr();
   }
 }
 
