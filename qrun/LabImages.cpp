@@ -77,10 +77,7 @@ bool WidenLabRange(PDFDoc& document, const BVArray<PDFObj>& images) {
       u8* const row = pixels->LockWrite(pixels->GetRowOffset(y), pixels->GetRowSize());
       decoder->Decode8(pixels->GetWidth(), row, row);
     }
-    if (options.colorSpace.IsNull()) {
-      options.colorSpace =
-          document.ParseString("[/Lab<</WhitePoint[.9642 1 .8249]/Range[-128 127 -128 127]>>]");
-    }
+    if (options.colorSpace.IsNull()) options.colorSpace = MakePDFLabColorSpace(document);
     WritePDFImage(*pixels, mask, &document, image, options);
     isChanged = true;
   });

@@ -14,6 +14,7 @@
 #include "image/codec/PixMapCodec.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/document/Fields.h"
 #include "pdf/document/ImageXObject.h"
 #include "pdf/document/OptionalContent.h"
@@ -152,8 +153,7 @@ void RasterPDF::SetRGBProfile(const BVFileSpec& file) {
 }
 
 void RasterPDF::TakeRGBForLab() {
-  rgbSpace_ =
-      document_->ParseString("[/Lab<</WhitePoint[.9642 1 .8249]/Range[-128 127 -128 127]>>]");
+  rgbSpace_ = MakePDFLabColorSpace(*document_);
 }
 
 PDFObj RasterPDF::NewImage(const BVFileSpec& file) {

@@ -19,8 +19,8 @@ class RasterPDF {
 
   // Of the RGB images that follow; without one, or a name, nobody tells what they look like.
   void SetRGBProfile(const BVFileSpec& file);
-  void
-  TakeRGBForLab();  // from then on: their samples are Lab of 8 bits, whatever their format says
+  // From then on their samples are Lab of 8 bits, whatever their format says.
+  void TakeRGBForLab();
   const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
   // The image covers the media box of the page, which is turned as before. `page` counts from 0.
   void ReplacePage(i32 page, const BVFileSpec& image);

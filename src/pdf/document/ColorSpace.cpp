@@ -4,6 +4,7 @@
 
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
+#include "pdf/object/Doc.h"
 #include "pdf/object/PDFError.h"
 
 namespace {
@@ -245,6 +246,10 @@ PDFObj MakePDFDeviceColorSpace(u32 type) {
     if (row.type == type) return row.name;
   }
   return {};
+}
+
+PDFObj MakePDFLabColorSpace(PDFDoc& document) {
+  return document.ParseString("[/Lab<</WhitePoint[.9642 1 .8249]/Range[-128 127 -128 127]>>]");
 }
 
 i32 GetPDFRenderingIntent(PDFAtom name) {

@@ -37,6 +37,8 @@ PDFProcessInks GetPDFProcessInkIndices(const PDFObj& space);
 
 // The name of a device space, or null for any other type.
 PDFObj MakePDFDeviceColorSpace(u32 type);
+// Lab as in profiles: with the white of D50, and all colours that 8 bits a channel hold.
+PDFObj MakePDFLabColorSpace(PDFDoc& document);
 i32 GetPDFRenderingIntent(PDFAtom name);  // the code of ICC; relative for an unknown name
 // A line for people. What cannot be read is "Invalid color space".
 BVString DescribePDFColorSpace(const PDFObj& space);

@@ -37,9 +37,7 @@ void NameLabProfile(PDFDoc& doc, const PDFObj& space) {
   char header[20] = {};
   profile.OpenStream(PDFStream::kDecoded)->Read(header, sizeof header);
   if (std::memcmp(header + 16, "Lab ", 4) != 0) return;
-  profile.DictSet(
-      "Alternate"_pdf,
-      doc.ParseString("[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-128 127 -128 127]>>]"));
+  profile.DictSet("Alternate"_pdf, MakePDFLabColorSpace(doc));
 }
 
 }  // namespace
