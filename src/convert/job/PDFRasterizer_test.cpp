@@ -5,6 +5,7 @@
 #include "base/platform/Platform_test.h"
 #include "color/space/Colors.h"
 #include "convert/job/RasterPDF.h"
+#include "icc/profile/ICCProfile.h"
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/PageTree.h"
@@ -203,6 +204,35 @@ TEST_F(RasterPages, HaveNoEmptyProcessInks) {
     EXPECT_EQ(static_cast<u8>(samples[hasBlack ? 4 : 0]), 200);
     EXPECT_EQ(GetPDFInkNames(drawn.DictGet("ColorSpace"_pdf)).Last(), "Gold");
   }
+}
+
+// What a document shows in place of a spot color needs no table that its press lacks.
+TEST_F(RasterPages, KeepInksThoughTheProfileOfThePressIsDamaged) {
+  BVICCProfile press;
+  press.ReadFile(BVFileSpec("/usr/share/color/icc/ghostscript/default_cmyk.icc"));
+  press.RemoveTags({FourCC("B2A0"), FourCC("B2A1"), FourCC("B2A2")}, true);
+  press.WriteFile(BVFileSpec((folder + "press.icc").c_str()));
+  const std::string document = Put(
+      "in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R/OutputIntents[<</S/GTS_PDFX/DestOutputProfile 4 0 R>>"
+               "]>>",
+               "<</Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</ColorSpace<</Blue"
+               "[/Separation/Blue[/Lab<</WhitePoint[.9642 1 .8249]>>]<</FunctionType 2/Domain[0 1]"
+               "/N 1/C0[100 0 0]/C1[38 -6 -57]>>]>>>>>>",
+               MakeStreamObject("/N 4", Text("press.icc"))}));
+  BVInkColorSpace inks = BVInkColorSpace::MakeCMYK();
+  inks.AddChannel("Blue");
+  BVPixMapTiff image;
+  image.Create(2, 1, inks.GetColorType());
+  image.SetChannelNames(inks);
+  image.SetKeepExtraChannels(true);
+  image.Write(BVFileSpec((folder + "page.tif").c_str()));
+  RasterPDF result(BVFileSpec(document.c_str()));
+  result.ReplacePage(0, BVFileSpec((folder + "page.tif").c_str()));
+  const PDFObj resources = result.GetPages().GetAt(0).DictGet("Resources"_pdf);
+  const PDFObj drawn = resources.DictGet("XObject"_pdf).DictGet("Image"_pdf);
+  EXPECT_EQ(GetPDFInkNames(drawn.DictGet("ColorSpace"_pdf)).Last(), "Blue");
 }
 
 }  // namespace

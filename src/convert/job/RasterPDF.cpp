@@ -16,6 +16,7 @@
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Fields.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/ImageXObject.h"
 #include "pdf/document/OptionalContent.h"
 #include "pdf/document/OutputIntents.h"
@@ -129,10 +130,6 @@ bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown) {
 RasterPDF::RasterPDF(const BVFileSpec& source) : document_(BVNew<PDFDoc>()) {
   document_->OpenAndRepair(BVNew<BVFile>(source, BVFile::kRead), PDFDoc::kByXrefOrScan);
   info_.Analyze(document_, true);
-  const BVProfileSpec press = GetPDFXOutputProfile(document_.Get(), false, nullptr);
-  if (!press.HasProfile()) return;
-  const BVPtr<BVICCProfile> profile = BVProfileSpec(press).GetProfile();
-  if (profile->GetColorSpace() == kColorCMYK) press_ = profile->GetInverseTrafo(kIntentRelative);
 }
 
 void RasterPDF::SaveTo(const BVFileSpec& file) {
@@ -218,12 +215,24 @@ void RasterPDF::CoverPage(i32 index, const BVFileSpec& file, const BVBuffer& ste
   AddPDFPageContent(document_.Get(), page, PaintImage(page, name.CStr()), false);
 }
 
+BVTrafo* RasterPDF::FindPress() {
+  if (press_) return press_->GetOrNull();
+  press_.emplace();
+  TryPDFEntry([this] {
+    BVProfileSpec press = GetPDFXOutputProfile(document_.Get(), false, nullptr);
+    if (!press.HasProfile() || press.GetProfile()->GetColorSpace() != kColorCMYK) return;
+    press_ = press.GetProfile()->GetInverseTrafo(kIntentRelative);
+  });
+  return press_->GetOrNull();
+}
+
 BVVector RasterPDF::FindCMYK(const BVString& ink, double tint) {
   BVVector color =
       info_.FindColorSpacesWithColorant(ink, kColorCMYK, PDFInfo::kAllSources, true, tint);
   if (color.GetType() == kColorCMYK) return color;
-  color = press_ ? ConvertColor(kColorCMYK, press_->Apply(ConvertColor(kColorLab, color)))
-                 : ConvertColor(kColorCMYK, color);
+  BVTrafo* const press = FindPress();
+  if (press) color = press->Apply(ConvertColor(kColorLab, color));
+  color = ConvertColor(kColorCMYK, color);
   color.Clip(0, 100);
   return color;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 
 #include "math/trafo/Trafo.h"
@@ -34,11 +35,12 @@ class RasterPDF {
   BVString PaintImage(const PDFObj& page, const char* name) const;
   PDFObj GetColorSpace(const BVInkColorSpace& inks);
   PDFObj MakeSpaceInCMYK(const BVInkColorSpace& inks);
+  BVTrafo* FindPress();  // from Lab to the inks of the document's press; null where nothing tells
   BVVector FindCMYK(const BVString& ink, double tint);
 
   BVPtr<PDFDoc> document_;
   PDFInfo info_;
-  BVPtr<BVTrafo> press_;  // from Lab to the inks of the document's press; may be null
+  std::optional<BVPtr<BVTrafo>> press_;  // once somebody asked for it
   PDFObj rgbSpace_;
   std::map<std::string, PDFObj> rgbSpaces_;  // by the paths of their profiles
   BVArray<BVInkColorSpace> inkSpaces_;
