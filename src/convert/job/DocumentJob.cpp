@@ -14,6 +14,7 @@
 #include "convert/pdf/Leftovers.h"
 #include "convert/pdf/PagePaint.h"
 #include "convert/pdf/SpotRules.h"
+#include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
 #include "icc/profile/ProfileDamage.h"
 #include "icc/profile/ProfileInks.h"
@@ -154,8 +155,7 @@ void DocumentJob::PrepareColors() {
                          info_.GetPDFInfo().HasOverprint() && settings_.Conversion[kCMYKVector] > 0;
   // Another device may have more colours than any press with CMYK alone, and from press to press
   // the inks of the first one take some away.
-  constexpr i32 kStraight = 2;
-  const bool passesInks = settings_.Conversion[kRGBImage] == kStraight;
+  const bool passesInks = settings_.Conversion[kRGBImage] == kObjectsStraight;
   info_.endsInRGB = output == kColorRGB;
   info_.losesRGB = output && (BVColors::IsNColorType(output) || output == kColorRGB || passesInks);
   // Two or three inks are no CMYK, whose black device gray is.

@@ -4,6 +4,7 @@
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
 #include "convert/job/NestedConversion.h"
+#include "convert/setup/OptionValues.h"
 #include "convert/setup/ProfileChoice.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/UsualProfiles.h"
@@ -190,8 +191,8 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
   for (i32 kind = 0; kind < kObjectKindCount; ++kind) {
     copy(key::Conversion[kind]);
     // Straight to the destination would pass over the document's colours.
-    if (info.settings.Conversion[kind] == 2 && colors != PageColors::kDestination) {
-      options.SetInt(key::Conversion[kind], 1);
+    if (info.settings.Conversion[kind] == kObjectsStraight && colors != PageColors::kDestination) {
+      options.SetInt(key::Conversion[kind], kObjectsToDocument);
     }
     copy(key::SrcProfile[kind]);
     copy(key::Mode[kind]);
@@ -199,7 +200,7 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
     copy(key::TrivoCMM[kind]);
   }
   const auto leave = [&](std::initializer_list<i32> kinds) {
-    for (const i32 kind : kinds) options.SetInt(key::Conversion[kind], 0);
+    for (const i32 kind : kinds) options.SetInt(key::Conversion[kind], kObjectsStay);
   };
   // Gray may go the way of CMYK, which is that of the document already.
   const bool isGray = colors == PageColors::kDocumentGray;

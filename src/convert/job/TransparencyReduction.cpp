@@ -17,6 +17,7 @@
 #include "convert/pdf/OpaqueColors.h"
 #include "convert/pdf/PagePaint.h"
 #include "convert/setup/Configuration.h"
+#include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/UsualProfiles.h"
 #include "image/codec/PixMapCodecs.h"
@@ -198,9 +199,8 @@ bool Reduction::KeepsPartsInRGB() const {
 // Whether RGB that goes straight to its destination becomes inks of a press with more than four on
 // its way. Gray and Lab with a profile become inks for any press, which only another one prints.
 bool Reduction::HidesColorsInInks() const {
-  constexpr i32 kStraight = 2;
   const bool hasManyInks = HasManyInks();
-  if (settings_.Conversion[kRGBImage] != kStraight || !info_.losesRGB || drawsOnlyRGB_ ||
+  if (settings_.Conversion[kRGBImage] != kObjectsStraight || !info_.losesRGB || drawsOnlyRGB_ ||
       !(hasManyInks || HasCMYK()) || (rasterizes_ && !settings_.TR_ColorSpace.IsEmpty())) {
     return false;
   }
@@ -324,9 +324,8 @@ void Reduction::ConvertGrayBesideRGB(const BVArray<i32>& pages) {
 // press has no black, or only two inks: it would be lighter than on pages that are not flattened.
 BVArray<i32> Reduction::FindPagesInInks() const {
   const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
-  constexpr i32 kStraight = 2;
   const bool losesRGB =
-      settings_.Conversion[kRGBImage] == kStraight && !info_.otherPress.IsDefined();
+      settings_.Conversion[kRGBImage] == kObjectsStraight && !info_.otherPress.IsDefined();
   const bool losesGray = !losesRGB && !PrintsCMYK(info_.sourceProfile);
   BVArray<i32> found;
   for (i32 i = 0; i < paints.GetCount(); ++i) {
@@ -340,10 +339,9 @@ BVArray<i32> Reduction::FindPagesInInks() const {
 // Lab that nothing is mixed with goes its own way to another press, too. The pages have inks for it
 // from then on, so that documents of their own must tell.
 void Reduction::KeepPartsInLab() {
-  constexpr i32 kStraight = 2;
   const BVArray<PDFPagePaint>& paints = info_.GetPagePaints();
   if (!HasCMYK() || !KeepsPartsInRGB() || info_.endsInRGB ||
-      settings_.Conversion[kLabImage] != kStraight ||
+      settings_.Conversion[kLabImage] != kObjectsStraight ||
       FindPDFPages(paints, &PDFPagePaint::hasLab).IsEmpty()) {
     return;
   }

@@ -21,6 +21,13 @@ enum OutputIntentMode : i32 {
   kOutputIntentOfCorrection = 5,  // of the destination behind a correction
 };
 
+// key::Conversion, for the usual kinds of objects
+enum ObjectConversion : i32 {
+  kObjectsStay = 0,
+  kObjectsToDocument = 1,  // and from there to the destination
+  kObjectsStraight = 2,    // to the destination, past the document's colour space
+};
+
 // key::SpotColorsConversion
 enum SpotColorChoice : i32 {
   kSpotsStay = 0,
