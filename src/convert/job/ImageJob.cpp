@@ -672,23 +672,25 @@ void ImageJob::ConvertPixels() {
 // As on a page that is no image, RGB and Lab take ways of their own: the inks of the document would
 // take colours away. Where the result lacks an ink for them, the page stays as these print it.
 void ImageJob::LayOver(const Cover& cover) {
-  constexpr u8 kLight[] = {255, 255, 255}, kLabWhite[] = {255, 128, 128};
+  constexpr i32 kChannels = 3;
+  constexpr u8 kRGBWhite[] = {255, 255, 255}, kLabWhite[] = {255, 128, 128};
   const bool isLab = cover.colorType == kColorLab;
   ImageTrafo found =
       NewConversionTrafo(kUseImage, cover.colorType, {}, isLab ? nullptr : info_.rgbProfile,
                          settings_, matcher_, report_, nullptr, kIntentRelative);
   if (!found.trafo) return;
-  BVPixMapTiff rgb;
-  BVPixMap typed, colors;
-  rgb.SetAllocationLimit(settings_.AllocationLimit);
+  BVPixMapTiff file;
+  BVPixMap image, colors;
+  file.SetAllocationLimit(settings_.AllocationLimit);
   colors.SetAllocationLimit(settings_.AllocationLimit);
-  rgb.Read(cover.image);
-  if (rgb.GetWidth() != result_->GetWidth() || rgb.GetHeight() != result_->GetHeight()) {
+  file.Read(cover.image);
+  const i32 width = file.GetWidth(), height = file.GetHeight();
+  if (width != result_->GetWidth() || height != result_->GetHeight()) {
     BVRaise(BVError::DimMismatch, "ImageJob", __LINE__);
   }
   progress_.SetRange(stages_.convert, stages_.convert);  // which still hears a host that cancels
-  typed.Create(rgb.GetWidth(), rgb.GetHeight(), cover.colorType, BVPixMap::k8Bits, rgb.LockWrite());
-  colors.ApplyTrafo(typed, found.trafo.Get(), &progress_);
+  image.Create(width, height, cover.colorType, BVPixMap::k8Bits, file.LockWrite());
+  colors.ApplyTrafo(image, found.trafo.Get(), &progress_);
   if (found.destination.IsDefined()) {
     colors.SetChannelNames(GetProfileInkNames(*found.destination.GetProfile(), false));
   }
@@ -699,15 +701,15 @@ void ImageJob::LayOver(const Cover& cover) {
     places.Add(isSame ? i : all.FindChannel(inks.GetChannelName(i)));
   }
   if (places.Find(-1) >= 0) return;
-  const u8 *seen = rgb.LockRead(), *from = colors.LockRead();
+  const u8 *seen = file.LockRead(), *from = colors.LockRead();
   u8* to = result_->LockWrite();
-  const u8* const white = isLab ? kLabWhite : kLight;
-  const i64 pixels = i64{rgb.GetWidth()} * rgb.GetHeight();
+  const u8* const white = isLab ? kLabWhite : kRGBWhite;
+  const i64 pixels = i64{width} * height;
   for (i64 pixel = 0; pixel < pixels; ++pixel) {
-    if (!std::equal(white, white + 3, seen)) {
+    if (!std::equal(white, white + kChannels, seen)) {
       for (i32 i = 0; i < places.GetCount(); ++i) to[places[i]] = from[i];
     }
-    seen += 3;
+    seen += kChannels;
     from += places.GetCount();
     to += result_->GetChannelCount();
   }

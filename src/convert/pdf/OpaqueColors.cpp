@@ -137,14 +137,13 @@ class Remover : public PDFPaintScan {
   }
 
   Part GetPart(i32 side, const PDFObj& space, bool isBlack = false) const {
-    const bool isMeasured = takesMeasured_ && (IsMeasuredGray(space) || IsOfType(space, kColorLab));
-    if (isMeasured && IsOpaque(state_, side)) return kItself;
     if (!IsOpaque(state_, side)) return kNothing;
+    const bool isMeasured = takesMeasured_ && (IsMeasuredGray(space) || IsOfType(space, kColorLab));
     const bool isWanted = colors_ == OpaqueColors::kRGB ? IsOfType(space, kColorRGB)
                           : colors_ == OpaqueColors::kLab
                               ? IsOfType(space, kColorLab)
                               : IsOfType(space, kColorGray) && !IsMeasuredGray(space);
-    if (isBlack || isWanted) return kItself;
+    if (isBlack || isMeasured || isWanted) return kItself;
     return IsNormal(state_) && !state_.GetOverprint(side) ? kWhite : kNothing;
   }
 
@@ -336,7 +335,7 @@ void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors
   const PDFObj group = page.DictGet("Group"_pdf);
   const bool isMixedInRGB =
       group.GetType() == PDFObj::kDict && IsOfType(group.DictGet("CS"_pdf), kColorRGB);
-  if (colors == OpaqueColors::kRGB || colors == OpaqueColors::kRGBAndMeasured || !isMixedInRGB)
-    page.DictRemove("Group"_pdf);
+  const bool leavesRGB = colors == OpaqueColors::kRGB || colors == OpaqueColors::kRGBAndMeasured;
+  if (leavesRGB || !isMixedInRGB) page.DictRemove("Group"_pdf);
   page.DictRemove("Annots"_pdf);
 }

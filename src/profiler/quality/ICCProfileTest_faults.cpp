@@ -260,7 +260,7 @@ struct BVICCProfileTest::Faults {
   // makes nothing darker.
   void FindTooMuchInk(i32 intent) {
     if (test.settings_->GetString("InkTotal").IsEmpty()) return FindUselessInk(intent);
-    const double limit = test.settings_->GetDouble("InkTotal", 100 * inkCount);
+    const double limit = test.settings_->GetDouble("InkTotal");
     RunningStatistics totals;
     const BVMatrix colors = GetColors(test.GetTestColors(), intent);
     const BVMatrix inks = GetInks(ConcatColumns(colors, MakeGrays()), intent);
