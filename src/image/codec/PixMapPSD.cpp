@@ -107,6 +107,7 @@ struct BVPixMapPSD::Header {
     height = static_cast<i32>(rows);
     const Section colors(stream, BVStream::ReadUInt32(stream));
     if (mode == kPSDIndexed) {
+      if (depth != 8) RaiseFormat(__LINE__);  // positions in a palette are bytes
       palette.resize(768);
       BVStream::ReadBytes(stream, palette.size(), palette.data(), true);
     }
