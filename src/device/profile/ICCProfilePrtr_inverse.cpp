@@ -105,6 +105,7 @@ struct InverseTask {
   bool isColorimetric;
   bool isSmooth = false;       // rainbows have fewer edges where a table need not be exact
   bool hasLighterInk = false;  // than the paper
+  BVPtr<BVTrafo> graysOfBlack = nullptr;  // see GraysOfBlack; null for most presses
 
   // Whether it is known how three inks become those of the device.
   bool IsSeparated() const {
@@ -250,7 +251,7 @@ ColorPairs SampleGrays(const InverseTask& task, BVPtr<BVTrafo> inverse) {
   const auto toLab = [](BVTrafo& trafo, const BVMatrix& colors) {
     return ConvertColors(kColorLab, trafo.ApplyMatrix(colors));
   };
-  if (const BVPtr<BVTrafo> own = GraysOfBlack::Find(task)) inverse = own;
+  if (task.graysOfBlack) inverse = task.graysOfBlack;
   const BVMatrix grays =
       MakeRampPatches(BVColors::GetLabWhite(), BVColors::GetLabBlack(), count, 0);
   ColorPairs pairs;
@@ -533,7 +534,7 @@ BVMatrix MakeScreenRamps(i32 hues, std::initializer_list<double> grays) {
 
 // Grays may have inks of their own, and a grid over XYZ has few points for them.
 bool HasOwnGrays(const InverseTask& task, u32 pcs) {
-  return task.forward.GetSrcDim() > 4 || pcs == kColorXYZ || GraysOfBlack::Find(task);
+  return task.forward.GetSrcDim() > 4 || pcs == kColorXYZ || task.graysOfBlack;
 }
 
 // Moves the values of the grid so that printed colours between its points come back as they were.
@@ -1046,6 +1047,7 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   task.reachable =
       BVNew<BVOOGMappingTrafo>(task.model.Get(), task.separation, task.inks, deltaMethod, yellow);
   task.hasLighterInk = HasLighterInk(task);
+  task.graysOfBlack = GraysOfBlack::Find(task);
 
   InverseTable(*this, task, hasLiftedBlack).Write(signature, progress);
 }
