@@ -198,6 +198,22 @@ class Pages : public TestFolder {
     return std::regex_search(text, found, line) ? found[1].str() : "";
   }
 
+  // Converts "in.pdf" as it is and flattened, and compares the plates half way up the page.
+  void ExpectSameWhenFlat(std::initializer_list<i32> columns, double tolerance,
+                          const std::string& devices) {
+    ASSERT_EQ(Convert("plain.pdf"), "");
+    Set("TR_Reduce", "1");
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    const Plates flat = Separate("flat.pdf", 1);
+    for (const auto& [ink, plate] : Separate("plain.pdf", 1)) {
+      for (const i32 x : columns) {
+        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], tolerance)
+            << devices << ink << x;
+      }
+    }
+  }
+
   BVFileConversionRef conversion_ = nullptr;
 
  private:
@@ -305,17 +321,7 @@ TEST_F(Pages, KeepColorsThatTheirPressLacks) {
       {"2", "two.icc", "ps_cmyk.icc"}, {"2", "two.icc", "srgb.icc"}, {"0", "srgb.icc", ""}};
   for (const auto& c : cases) {
     ChooseDevices(c.type, c.document, c.destination);
-    ASSERT_EQ(Convert("plain.pdf"), "");
-    Set("TR_Reduce", "1");
-    ASSERT_EQ(Convert("flat.pdf"), "");
-    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
-    const Plates flat = Separate("flat.pdf", 1);
-    for (const auto& [ink, plate] : Separate("plain.pdf", 1)) {
-      for (const i32 x : {20, 60}) {
-        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 3)
-            << c.document << c.destination << ink << x;
-      }
-    }
+    ExpectSameWhenFlat({20, 60}, 3, std::string(c.document) + c.destination);
   }
 }
 
@@ -340,16 +346,7 @@ TEST_F(Pages, ForFewInksOrAScreenKeepTheirBlack) {
                                                     c.inks + "/Half gs 1 0 0 rg 85 0 30 60 re f"),
                            MakeStreamObject("/N 1", Text("resources/Profiles/default_gray.icc"))}));
     ChooseDevices(c.type, c.document, c.destination);
-    ASSERT_EQ(Convert("plain.pdf"), "");
-    Set("TR_Reduce", "1");
-    ASSERT_EQ(Convert("flat.pdf"), "");
-    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
-    const Plates flat = Separate("flat.pdf", 1);
-    for (const auto& [ink, plate] : Separate("plain.pdf", 1)) {
-      for (const i32 x : {10, 30, 50, 70}) {
-        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 2) << c.document << ink << x;
-      }
-    }
+    ExpectSameWhenFlat({10, 30, 50, 70}, 2, c.document);
   }
 }
 
@@ -732,15 +729,7 @@ TEST_F(Pages, ShowMeasuredColorsOnAScreen) {
                                 "40 0 40 60 re f /Half gs 0 1 0 0 k 85 0 30 60 re f")}));
   for (const char* document : {"default_cmyk.icc", "five.icc"}) {
     ChooseDevices("2", document, "srgb.icc");
-    ASSERT_EQ(Convert("plain.pdf"), "");
-    Set("TR_Reduce", "1");
-    ASSERT_EQ(Convert("flat.pdf"), "");
-    const Plates flat = Separate("flat.pdf", 1);
-    for (const auto& [ink, plate] : Separate("plain.pdf", 1)) {
-      for (const i32 x : {20, 60}) {
-        EXPECT_NEAR(flat.at(ink)->GetRow(30)[x], plate->GetRow(30)[x], 4) << document << ink << x;
-      }
-    }
+    ExpectSameWhenFlat({20, 60}, 4, document);
   }
 }
 
