@@ -160,6 +160,8 @@ InkMoves::InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
       all_{gridSize},
       grid_{gridSize},
       step_(GetSearchedStep(gridSize)) {
+  std::vector<bool> isFixed(static_cast<std::size_t>(inks.GetCols()));
+  for (const i32 point : fixed) isFixed[static_cast<std::size_t>(point)] = true;
   const i64 size = grid_.size = (all_.size - 1) / step_ + 1;
   for (i64 i = 0; i < size * size * size; ++i) {
     const i64 row = i / size / size * all_.size + i / size % size;
@@ -167,7 +169,7 @@ InkMoves::InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
     for (i32 ink = 0; ink < channels_; ++ink) {
       first_.push_back(GetUnits(ink) * std::clamp(inks.UncheckedGet(ink, point), 0.0, 100.0));
     }
-    if (fixed.Find(point) >= 0) fixed_.push_back(i);
+    if (isFixed[static_cast<std::size_t>(point)]) fixed_.push_back(i);
   }
   moves_.resize(first_.size());
   colors_ = BVMatrix(3, 0, printed.colors.GetType());

@@ -696,6 +696,7 @@ class InverseTable {
   void AppendChain(const BVPtr<BVColorLutTrafo>& table);
   const GridAims& GetMixtures();
   BVMatrix PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors);
+  BVMatrix FitBluest(const BVMatrix& values, BVArray<i32> fixed);
   void DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVColorLutTrafo& grid);
   BVMatrix SmoothBeyond(const BVMatrix& points, const BVMatrix& values, const BVArray<i32>& fixed);
   BVPtr<BVTrafo> NewGrid(BVSubProgress& progress);
@@ -866,6 +867,35 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
                      hasMoreInks && task_.KnowsInks(), print);
 }
 
+// The blue of screens lies between the bluest points of the grid and the next. No screen shows the
+// colours of the former: with the inks for these, that blue would be lighter than those around it.
+// So they serve what is shown beside them.
+BVMatrix InverseTable::FitBluest(const BVMatrix& values, BVArray<i32> fixed) {
+  constexpr i32 kSteps = 17;
+  constexpr double kPart = 0.75;  // of the way: that blue would turn to violet in the end
+  const i32 size = task_.gridSize;
+  const BVMatrix places =
+      CalcPlaces(stages_.input, pcs_, hasLiftedBlack_,
+                 BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB)
+                     .ApplyMatrix(MakeGridPatches(kColorRGB, kSteps)));
+  BVArray<i32> chosen;
+  for (i32 i = 0; i < places.GetCols(); ++i) {
+    if (places.Get(2, i) * (size - 1) < 1) chosen.Add(i);
+  }
+  for (i32 i = 0; i < values.GetCols(); ++i) {
+    if (i % size > 0) fixed.Add(i);
+  }
+  GridAims aims;
+  aims.places = SelectColumns(places, chosen);
+  BVTrafoList way{BVNew<BVNorm2ColorTrafo>(pcs_)};
+  way.AppendList(&toLab_, false);
+  way.Append(task_.reachable);
+  aims.colors = way.ApplyMatrix(aims.places, nullptr);
+  BVTrafoList print{BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model};
+  const BVMatrix moved = MoveGridInks(size, values, aims, GetMixtures().places, fixed, print);
+  return values * (1 - kPart) + moved * kPart;
+}
+
 // Gradients from the colours of screens to black get darker all the way. On large grids of more
 // than four inks only light ones do: how dark many inks are together is not known well enough for
 // them.
@@ -987,6 +1017,10 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   const bool findsColors = (task_.isColorimetric && isSeparated) || !task_.KnowsInks() ||
                            (pcs_ == kColorXYZ && task_.hasLighterInk);
   if (findsColors || hasMoreInks) values = PrintColors(values, fixed, findsColors);
+  if (task_.isColorimetric && isSeparated && task_.forward.GetSrcDim() == 4 && pcs_ == kColorLab &&
+      !task_.hasLighterInk) {
+    values = FitBluest(values, fixed);
+  }
   if (BVColors::IsInkType(type_) && task_.forward.GetSrcDim() >= 3 && !task_.hasLighterInk) {
     DarkenRamps(values, fixed, *grid);
   } else {

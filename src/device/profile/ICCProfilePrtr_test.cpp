@@ -191,6 +191,23 @@ TEST(ICCProfilePrtr, PerceptualRainbowsHaveNoHardEdges) {
   }
 }
 
+// No screen shows the bluest colours of the grid, which full blue lies beside.
+TEST(ICCProfilePrtr, FullBlueHasNoLessMagentaThanPalerOnes) {
+  const auto separation = NewGCR(300);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  TestPress press(4, 1);
+  profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 0});
+  const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentRelative);
+  double most = 0;
+  for (i32 pale = 255; pale >= 0; pale -= 5) {
+    const BVVector blue = ConvertColor(kColorLab, BVVector(3, kColorRGB, pale, pale, 255));
+    const double magenta = inverse->Apply(blue)[1];
+    EXPECT_GT(magenta, most - 0.5) << pale;
+    most = std::max(most, magenta);
+  }
+}
+
 // No press prints the yellow of screens, which is lighter and greener than the ink.
 TEST(ICCProfilePrtr, FullYellowKeepsItsInk) {
   const auto separation = NewGCR(300);
