@@ -29,7 +29,7 @@
 
 namespace {
 
-constexpr i32 kLinkVersion = 25;
+constexpr i32 kLinkVersion = 26;
 constexpr i32 kLongestPath = 256;
 // Links of profiles that came with a document may never be asked for again. They are tidied away at
 // the first calculation of a program, and then now and again.
@@ -124,8 +124,8 @@ BVString HashLink(const BVString& sourceID, const BVString& destinationID,
   return text.ToUpper();
 }
 
-// Links are calculated for inks that begin with those of CMYK, as nearly all presses have them.
-// What stands in the place of black would be left out where a colour has none.
+// Links take the inks that they come from for those of CMYK, as nearly all presses have them. They
+// find those of their destination wherever they stand.
 bool HasUsualInks(const BVICCProfile& profile) {
   const u32 type = profile.GetColorSpace();
   return !BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) < 4 ||
@@ -268,7 +268,7 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   BVDataBase settings;
   GetTrivoLinkSettings(chain, step, preset, settings);
   // Some pairs have no default settings. They take the way through the connection space.
-  if (settings.GetCount() == 0 || !HasUsualInks(source) || !HasUsualInks(destination)) {
+  if (settings.GetCount() == 0 || !HasUsualInks(source)) {
     if (method == "SaveInk") ReportWarning("NoInkSaving", chain.options, chain.report);
     return nullptr;
   }

@@ -184,6 +184,7 @@ class BVTNRProfiler {
   u32 GetChannelsActive();  // a bit for each channel that takes part
   // The device that the separation is for; null when nothing tells of it.
   BVPtr<BVTrafo> NewDstTrafo();
+  void ChooseChannelOrder();
   BVPtr<BVChannelOrderTrafo> NewChannelOrder();
   BVPtr<BVChannelOrderTrafo> NewAutoChannelOrder(u32 active);
   // The darkest colour that is printed, and the sum of its inks.
@@ -248,7 +249,6 @@ class BVTNRProfiler {
   }
   // The options that ImportProfileSeparation sets.
   BVPtr<BVDataBase> FindSeparation(const BVICCProfile& profile, u32 options);
-  void ChooseChannelOrder();
   void UpdateReferenceProfile(BVICCProfile& profile);
   void TakeMissingOptions();
   void ApplyWorkingSpace(BVProgress* progress);

@@ -141,6 +141,7 @@ void LinkCalculation::CorrectSourceWhite() {
 }
 
 void LinkCalculation::OrderChannels() {
+  profiler_.ChooseChannelOrder();
   order_ = profiler_.NewChannelOrder();
   if (!order_) return;
   if (dst_.profile) {

@@ -12,6 +12,7 @@
 #include "color/space/ColorTrafo.h"
 #include "device/gray/CalcGrayBalanceCurves.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/model/DeviceData.h"
 #include "device/profile/ICCProfileAuto.h"
 #include "math/trafo/TrafoList.h"
 #include "profiler/calc/LinkOptions.h"
@@ -45,19 +46,41 @@ void SetCurve(BVCurveLinearization& curve, BVVector x, BVVector y) {
   curve.SetFromPoints(places, values, BVCurveLinearization::kSmooth, kCurveEntries);
 }
 
+// Grays are mixed of the first three channels, which are cyan, magenta and yellow: wherever the
+// press has them.
 void SetGrayBalance(BVTNRProfiler& profiler, const BVString& type, const BVVector& inkLimits,
                     Patches& patches, BVColorLinearization& curves) {
   if (!patches.model) patches.model = NewColorInterpolationTrafo(patches.device, patches.measured);
-  BVCalcGrayBalanceCurves balance(patches.model.Get(), false);
-  balance.SetAimParameters(profiler.GetNumberOption("LinearizationReduceGrayLimit"), inkLimits);
+  const u32 deviceType = patches.model->GetSrcType();
+  BVChannelOrderTrafo order;
+  if (BVColors::IsNColorType(deviceType)) {
+    const BVProcessChannels inks = FindPrimaryChannels(patches.model.Get());
+    if (std::min({inks.cyan, inks.magenta, inks.yellow}) < 0) {
+      BVRaise(BVError::ArgErr, kSource, __LINE__, "gray balance needs cyan, magenta and yellow");
+    }
+    SetPrimaryOrder(order, inks);
+  }
+  BVTrafoList ordered{BVNew<BVDefaultColorTrafo>(deviceType, deviceType),
+                      BVNew<BVChannelOrderTrafo>(order), patches.model};
+  BVCalcGrayBalanceCurves balance(&ordered, false);
+  const bool hasAllLimits = inkLimits.GetDim() == patches.model->GetSrcDim();
+  balance.SetAimParameters(profiler.GetNumberOption("LinearizationReduceGrayLimit"),
+                           hasAllLimits ? order.NewInverse()->Apply(inkLimits) : inkLimits);
   balance.SetCurveType(type.Find("G7") >= 0 ? BVCalcGrayBalanceCurves::kG7
                                             : BVCalcGrayBalanceCurves::kTR015Legacy);
-  if (type.Find("-NPDC-Target") >= 0) return balance.CalcAimDensities(&curves);
   constexpr u32 kProcessInks = BVCalcGrayBalanceCurves::kEachInk | BVCalcGrayBalanceCurves::kBlack;
-  balance.Calc(&curves, type.Find("-GrayBalance") >= 0 ? u32{BVCalcGrayBalanceCurves::kTintOnly}
-                        : type.Find("-CMYK") >= 0
-                            ? kProcessInks
-                            : kProcessInks | BVCalcGrayBalanceCurves::kExtraInksByISO20654);
+  if (type.Find("-NPDC-Target") >= 0) {
+    balance.CalcAimDensities(&curves);
+  } else {
+    balance.Calc(&curves, type.Find("-GrayBalance") >= 0 ? u32{BVCalcGrayBalanceCurves::kTintOnly}
+                          : type.Find("-CMYK") >= 0
+                              ? kProcessInks
+                              : kProcessInks | BVCalcGrayBalanceCurves::kExtraInksByISO20654);
+  }
+  BVColorLinearization found = curves;
+  for (i32 i = 0; i < curves.GetChannelCount(); ++i) {
+    curves.GetCurve(order.MapChannel(i)) = found.GetCurve(i);
+  }
 }
 
 // How much darker than even a channel shall print: tints and gains, in parts. No tints for nothing.

@@ -87,6 +87,21 @@ TEST_F(ProfileTypes, PrinterWithItsInksInAnyOrder) {
   const BVMatrix colors = forward->ApplyMatrix(inks);
   EXPECT_LT(CalcMeanDifference(colors, forward->ApplyMatrix(inverse->ApplyMatrix(colors))), 1);
   EXPECT_GT(inverse->Apply(BVVector(3, kColorLab, 30, 0, 0))[0], 50);
+
+  // So have links and gray balance.
+  const BVPtr<BVICCProfile> device = BVNew<BVICCProfile>(profile);
+  profiler.SetTrafo(nullptr);
+  profiler.SetOptionProfile("DstProfile", device.Get());
+  const BVPtr<BVTrafo> link = Calc({{"ProfileType", "DeviceLink"},
+                                    {"SrcProfile", "tests/data/icc/printer.icc"},
+                                    {"Rendering", "1"},
+                                    {"DLType", "3"}})
+                                  .GetForwardTrafo(0);
+  EXPECT_GT(link->Apply(BVVector(4, kColorCMYK, 0, 0, 80, 0))[3], 50);
+  const BVPtr<BVTrafo> curves =
+      Calc({{"ProfileType", "LinearizationDeviceLink"}, {"LinearizationType", "G7"}})
+          .GetForwardTrafo(0);
+  EXPECT_GT(curves->Apply(BVVector(4, press->GetSrcType(), 50, 50, 50, 50)).GetMin(), 15);
 }
 
 TEST_F(ProfileTypes, Input) {
