@@ -13,7 +13,6 @@
 
 #include "base/core/Progress.h"
 #include "chart/model/ColorSet.h"
-#include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/LcsConversion.h"
 #include "color/cie/RealColorTrafo.h"
@@ -26,16 +25,13 @@
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/gamut/GamutMapping.h"
 #include "device/inverse/GridInks.h"
-#include "device/inverse/InvColorTrafoBuilder.h"
-#include "device/inverse/RampConversion.h"
 #include "device/model/ColorLutTrafo.h"
 #include "device/model/DeviceCompression.h"
-#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
+#include "device/profile/GridPlaces.h"
 #include "device/profile/ICCProfilePrtr.h"
+#include "device/profile/InverseTask.h"
 #include "device/profile/LutStages.h"
-#include "icc/trafo/LutWriter.h"
-#include "icc/trafo/PCSTrafos.h"
 #include "math/fit/GridFit.h"
 #include "math/formula/EvaluateTrafo.h"
 #include "math/linear/PointSet.h"
@@ -44,20 +40,6 @@
 namespace {
 
 constexpr char kSource[] = "BVICCProfilePrtr";
-constexpr double kNeutral = 2;  // how much a and b gray colours have at most
-
-// Colours as Lab, and the device colours that print them.
-struct ColorPairs {
-  BVMatrix colors, device;
-
-  void Add(const BVMatrix& moreColors, const BVMatrix& moreDevice) {
-    colors = colors.IsEmpty() ? moreColors : ConcatColumns(colors, moreColors);
-    device = device.IsEmpty() ? moreDevice : ConcatColumns(device, moreDevice);
-  }
-  void RemoveNeutral() {
-    KeepPatchesByColorFlags({colors, device}, 0, BVColorFlags::Neutral, kNeutral);
-  }
-};
 
 // A table that keeps the ink limit while it is fitted. What passes the range of the inks stays: it
 // gives straight lines up to the border.
@@ -93,179 +75,6 @@ class BVColorLutExTrafo : public BVColorLutTrafo {
   BVPtr<BVInkLimitTrafo> limit_;
 };
 
-// What a table is made for.
-struct InverseTask {
-  BVTrafo& forward;  // from the device to the PCS
-  BVPtr<BVTrafo> toMedium, toPCS;
-  BVPtr<BVTrafoList> model = nullptr;  // from the device to Lab, as on the medium
-  BVPtr<BVTrafo> reachable = nullptr;  // brings colours near to those that can be printed
-  BVColorSeparationBase* separation;
-  BVMultiColorGeneration* inks;
-  i32 deltaMethod, gridSize;
-  bool isColorimetric;
-  bool isSmooth = false;       // rainbows have fewer edges where a table need not be exact
-  bool hasLighterInk = false;  // than the paper
-  BVPtr<BVTrafo> graysOfBlack = nullptr;  // see GraysOfBlack; null for most presses
-
-  // Whether it is known how three inks become those of the device.
-  bool IsSeparated() const {
-    const i32 channels = forward.GetSrcDim();
-    return (separation &&
-            (channels == 4 || separation->GetDstType(kColorCMY) == forward.GetSrcType())) ||
-           (channels >= 4 && inks);
-  }
-  bool KnowsInks() const { return forward.GetSrcDim() < 4 || IsSeparated(); }
-  BVPtr<BVTrafo> NewInverse(BVMultiColorGeneration* generation) const {
-    return BVInvColorTrafoBuilder(deltaMethod, separation, generation, false)
-        .Build(model.GetOrNull());
-  }
-};
-
-// What is printed for mixtures of cyan, magenta and yellow.
-BVMatrix SeparateInks(const InverseTask& task, BVMatrix colors) {
-  if (task.separation) colors = task.separation->ApplyMatrix(colors);
-  if (task.inks && colors.GetRows() < task.forward.GetSrcDim()) {
-    colors = task.inks->ApplyMatrix(colors);
-  }
-  return ConvertColors(task.forward.GetSrcType(), colors);
-}
-
-// A grid over the inks as they will be used, with about so many steps for each of three.
-BVMatrix MakeDeviceColors(const InverseTask& task, i32 steps) {
-  BVTrafo& forward = task.forward;
-  const u32 type = forward.GetSrcType();
-  const i32 channels = forward.GetSrcDim();
-  constexpr i32 kGraySteps = 101;
-  if (channels == 1) steps = kGraySteps;
-  if (task.IsSeparated()) return SeparateInks(task, MakeGridPatches(kColorCMY, steps));
-  if (channels < 4) return MakeGridPatches(type, steps);
-  // The inverse decides which inks print a colour, also one that such a mixture shows.
-  BVMultiColorGeneration plain(BVMultiColorGeneration::kPowerCurves);
-  plain.SetMultiColorStart(0);
-  plain.SetPreservePrimaries(0);
-  plain.Calc(&forward);
-  const BVMatrix colors = forward.ApplyMatrix(plain.ApplyMatrix(MakeGridPatches(kColorCMY, 9)));
-  return BVInvColorTrafoBuilder(kDeltaE76, nullptr, nullptr, false)
-      .Build(&forward)
-      ->ApplyMatrix(colors);
-}
-
-ColorPairs SampleDeviceSpace(const InverseTask& task, i32 steps, BVProgress* progress) {
-  BVSubProgress part(progress, 0, 0.5);
-  const BVMatrix device = MakeDeviceColors(task, steps);
-  part.StepTo(1);
-  return {ConvertColors(kColorLab, task.forward.ApplyMatrix(device, &part)), device};
-}
-
-// The surface of a large RGB space, and of a grid what is not far beyond the printable colours.
-BVMatrix MakePCSColors(const InverseTask& task) {
-  const i32 steps = std::min(task.gridSize, 17);
-  BVStandardRGBTrafo rgb(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB);
-  const BVMatrix surface =
-      rgb.ApplyMatrix(MakeSurfacePatches(kColorRGB, std::clamp(task.gridSize / 4, 3, 9)));
-  const BVMatrix grid = MakeGridPatches(kColorLab, steps);
-  BVTrafoList reach{task.toMedium, task.reachable, task.toPCS};
-  const BVVector distances =
-      BVColorDifference(kDeltaE76).CalcDeltas(grid, reach.ApplyMatrix(grid, nullptr));
-  const double limit = BVColors::GetValueRange(kColorLab) / (steps - 1);
-  BVArray<i32> near;
-  for (i32 i = 0; i < grid.GetCols(); ++i) {
-    if (distances[i] <= limit) near.Add(i);
-  }
-  return ConcatColumns(ConvertColors(kColorLab, surface), SelectPatches(grid, near));
-}
-
-ColorPairs SamplePCSSpace(const InverseTask& task, BVTrafo& inverse, BVProgress* progress) {
-  ColorPairs pairs;
-  pairs.colors = MakePCSColors(task);
-  pairs.device = BVMatrix(1, pairs.colors.GetCols());
-  pairs.RemoveNeutral();
-  BVTrafoList search{task.toMedium, BVNew<BVRealColorTrafo>(), task.reachable,
-                     BVPtr<BVTrafo>(&inverse, false)};
-  pairs.device = search.ApplyMatrix(pairs.colors, progress);
-  return pairs;
-}
-
-// Grays of black and two complementary inks: black prints them alone as long as it is dark enough,
-// and the others come in behind it. A search would change between it and their mixture.
-class GraysOfBlack : public BVTrafo {
- public:
-  // Null for other presses.
-  static BVPtr<BVTrafo> Find(const InverseTask& task) {
-    constexpr double kNeutralBlack = 4, kNeutralMixture = 20;  // chroma
-    BVTrafo& model = *task.model;
-    if (model.GetSrcDim() != 3 || !BVColors::IsInkType(model.GetSrcType())) return nullptr;
-    const i32 black = FindPrimaryChannels(&model).black;
-    if (black < 0) return nullptr;
-    BVVector others = BVColors::GetBlack(model.GetSrcType());
-    others[black] = 0;
-    const auto getChroma = [](const BVVector& lab) { return std::hypot(lab[1], lab[2]); };
-    if (getChroma(model.Apply(others)) > kNeutralMixture) return nullptr;
-    const BVPtr<GraysOfBlack> grays = BVNew<GraysOfBlack>(model, black);
-    for (i32 i = 0; i < kSteps; ++i) {
-      if (getChroma(grays->colors_.GetColumn(i)) > kNeutralBlack) return nullptr;
-    }
-    return grays;
-  }
-
-  GraysOfBlack(BVTrafo& model, i32 blackInk) {
-    const u32 type = model.GetSrcType();
-    BVVector solid = BVColors::GetWhite(type);
-    solid[blackInk] = 100;
-    ramp_ = ConcatColumns(MakeRampPatches(BVColors::GetWhite(type), solid, kSteps, 0),
-                          MakeRampPatches(solid, BVColors::GetBlack(type), kSteps, 0));
-    colors_ = model.ApplyMatrix(ramp_);
-  }
-  BVVector Apply(const BVVector& in) override {
-    i32 next = 1;
-    while (next + 1 < colors_.GetCols() && colors_.Get(0, next) > in[0]) ++next;
-    const double light = colors_.Get(0, next - 1), dark = colors_.Get(0, next);
-    const double part = light > dark ? std::clamp((light - in[0]) / (light - dark), 0.0, 1.0) : 1;
-    return ramp_.GetColumn(next - 1) * (1 - part) + ramp_.GetColumn(next) * part;
-  }
-
- private:
-  static constexpr i32 kSteps = 101;
-  BVMatrix ramp_, colors_;
-};
-
-// Grays are printed with as few inks as can be, and run smoothly.
-ColorPairs SampleGrays(const InverseTask& task, BVPtr<BVTrafo> inverse) {
-  const bool hasExtraInks = task.model->GetSrcDim() >= 5 && task.separation;
-  if (hasExtraInks &&
-      !(task.inks && task.inks->GetFlagByte() == BVMultiColorGeneration::kLinkTrafo)) {
-    const BVPtr<BVMultiColorGeneration> plain =
-        BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kProcessInksOnly});
-    if (task.inks) {
-      if (task.inks->GetFlags() & BVMultiColorGeneration::kSplitInks) {
-        plain->SetFlags(BVMultiColorGeneration::kProcessInksOnly |
-                        BVMultiColorGeneration::kSplitInks);
-      }
-      plain->SetBlackPoint(task.inks->GetBlackPoint());
-      plain->SetChannelsActive(task.inks->GetChannelsActive());
-    }
-    inverse = task.NewInverse(plain.Get());
-  }
-  constexpr double kTolerance = 0.1;
-  const i32 count = 2 * task.gridSize - 1;
-  const auto toLab = [](BVTrafo& trafo, const BVMatrix& colors) {
-    return ConvertColors(kColorLab, trafo.ApplyMatrix(colors));
-  };
-  if (task.graysOfBlack) inverse = task.graysOfBlack;
-  const BVMatrix grays =
-      MakeRampPatches(BVColors::GetLabWhite(), BVColors::GetLabBlack(), count, 0);
-  ColorPairs pairs;
-  pairs.Add(grays, ApplyRamp(inverse.Get(), toLab(*task.toMedium, grays), kTolerance));
-  if (task.isColorimetric) {
-    BVVector paper =
-        ConvertColor(kColorLab, task.model->Apply(BVColors::GetWhite(task.model->GetSrcType())));
-    paper[1] = paper[2] = 0;
-    const BVMatrix printed = MakeRampPatches(paper, BVColors::GetLabBlack(), count, 0);
-    pairs.Add(toLab(*task.toPCS, printed), ApplyRamp(inverse.Get(), printed, kTolerance));
-  }
-  return pairs;
-}
-
 BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed, i32 gridSize,
                                 bool isColorimetric, double inkTotal, const BVVector& darkestColor,
                                 BVSubProgress& progress) {
@@ -293,144 +102,6 @@ BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed
   return table;
 }
 
-// Between two points of a grid nothing is exact. Curves in front of it place the points closer to
-// each other where inks change quickly: for dark colours, which have little chroma. White, gray and
-// the black of the device lie on points. Other curves lead back.
-class GridPlaces {
- public:
-  // The black has one of the points that are a multiple of `step`. `lightest` is the colour of an
-  // ink beyond white, or empty.
-  GridPlaces(u32 pcs, i32 gridSize, double blackL, i32 step, const BVVector& lightest)
-      : last_(gridSize - 1),
-        curves_(BVNew<BVColorLinearization>(pcs)),
-        inverse_(BVNew<BVColorLinearization>(pcs)) {
-    constexpr double kLeastBlack = 1;  // near enough to the first point
-    if (blackL >= kLeastBlack) {
-      // Below the black few points will do: all colours are much the same there.
-      blackPoint_ = std::max(1, static_cast<i32>(blackL * 0.01 * last_ / 2));
-      blackPoint_ = (blackPoint_ + step - 1) / step * step;
-      if (blackPoint_ >= gridSize - 2) blackPoint_ = 0;
-    }
-    if (pcs == kColorLab) {
-      SetLightnessCurve(blackPoint_ > 0 ? blackL * 0.01 : 0, blackPoint_ / last_);
-      for (const i32 channel : {1, 2}) SetChromaCurve(channel, gridSize / 2 / last_);
-    } else if (pcs == kColorXYZ) {
-      // Grays have the same place in all channels.
-      constexpr double kWhite = 0.75;
-      const auto getValues = [](const BVVector& color) {
-        BVVector norm = BVXYZToNormXYZTrafo().Apply(color);
-        norm.Clip(0, BVColors::GetMaximumColor(kColorXYZ, BVColors::kICC16)[1]);
-        return NormalizeColor(BVNormXYZToLinXYZTrafo().Apply(norm));
-      };
-      const Point white{kWhite, std::round(kWhite * last_) / last_};
-      const Point black{getValues(BVVector(3, kColorLab, blackL, 0, 0))[0], blackPoint_ / last_};
-      for (i32 i = 0; i < 3; ++i) {
-        std::vector<Point> points;
-        if (blackPoint_ > 0) points.push_back(black);
-        if (blackPoint_ > 0 || white.place != kWhite) points.push_back(white);
-        const double light = lightest.GetDim() > 0 ? getValues(lightest)[i] : 0;
-        if (light > kWhite + 4 * GetReach() && light < 1) {
-          const double point = std::max(std::round(light * last_), white.place * last_ + 1);
-          if (points.empty()) points.push_back(white);
-          points.push_back({light, point / last_});
-        }
-        if (!points.empty()) SetPoints(i, points);
-        const double place = curves_->GetCurve(i).Apply(light);
-        lightestPoint_ = lightestPoint_ * gridSize + static_cast<i32>(std::lround(place * last_));
-      }
-    }
-  }
-  const BVPtr<BVColorLinearization>& GetCurves() const { return curves_; }
-  const BVPtr<BVColorLinearization>& GetInverse() const { return inverse_; }
-  i32 GetBlackPoint() const { return blackPoint_; }        // as a gray; 0 where it is not moved
-  i32 GetLightestPoint() const { return lightestPoint_; }  // of the whole grid; 0 without one
-
- private:
-  struct Point {
-    double value, place;
-  };
-
-  static constexpr i32 kPoints = 257;  // of a bent curve
-
-  // Curves are straight so far around a point, for the samples of a profile to lead there exactly.
-  double GetReach() const { return std::min(0.005, 0.25 / last_); }
-
-  void SetPoints(i32 channel, const std::vector<Point>& points) {
-    const double reach = GetReach();
-    BVVector values(1), places(1);
-    const auto add = [&](double value, double place) {
-      values.InsertAt(values.GetDim(), value);
-      places.InsertAt(places.GetDim(), place);
-    };
-    for (const Point& point : points) {
-      if (point.place >= 1) break;
-      add(point.value - reach, point.place - reach);
-      add(point.value + reach, point.place + reach);
-    }
-    add(points.back().place >= 1 ? points.back().value : 1, 1);
-    SetCurve(channel, values, places);
-  }
-
-  // The points are closest above the black, and as far apart near white as without a curve.
-  void SetLightnessCurve(double black, double blackPlace) {
-    constexpr double kBend = 0.6;
-    // What is darker has few points: colours would jump there if the steep part began much earlier.
-    const double reach = black > 0 ? 1.0 / (kLabEntries - 1) : 0;
-    const double slope = (1 + kBend) * (1 - blackPlace) / (1 - black);
-    BVVector values(kPoints + 2), places(kPoints + 2);  // the first are 0
-    values[1] = black - reach;
-    places[1] = blackPlace - reach * slope;
-    for (i32 i = 0; i < kPoints; ++i) {
-      const double light = i / (kPoints - 1.0), dark = 1 - light;
-      values[i + 2] = black + (1 - black) * light;
-      places[i + 2] = blackPlace + (1 - blackPlace) * light * (1 + kBend * dark * dark);
-    }
-    SetCurve(0, values, places);
-  }
-
-  void SetChromaCurve(i32 channel, double gray) {
-    constexpr double kBend = 5;
-    BVVector values(kPoints), places(kPoints);
-    for (i32 i = 0; i < kPoints; ++i) {
-      values[i] = i / (kPoints - 1.0);
-      const double place = std::asinh(kBend * (2 * values[i] - 1)) / std::asinh(kBend);
-      places[i] = gray + place / 2 + (0.5 - gray) * place * place;  // without a bend at the gray
-    }
-    SetCurve(channel, values, places);
-  }
-
-  // Straight between the points.
-  void SetCurve(i32 channel, const BVVector& values, const BVVector& places) {
-    constexpr i32 kSamples = 4096;
-    curves_->GetCurve(channel).SetComposed(values, places, kSamples);
-    inverse_->GetCurve(channel).SetComposed(places, values, kSamples);
-  }
-
-  double last_;
-  BVPtr<BVColorLinearization> curves_, inverse_;
-  i32 blackPoint_ = 0, lightestPoint_ = 0;
-};
-
-// The curves in front of the grid scale colours so that its points lie where they are needed. The
-// grid begins with the way back.
-void AppendScaling(LutStages& stages, u32 pcs, bool hasLiftedBlack, const GridPlaces& places) {
-  BVTrafoList &input = stages.input, &grid = stages.grid;
-  grid.Append(BVNew<BVDefaultColorTrafo>(pcs, 0));
-  if (!places.GetCurves()->IsIdentity()) grid.Append(places.GetInverse());
-  if (pcs == kColorXYZ) {
-    if (hasLiftedBlack) input.Append(BVNew<BVICC4ToBlackXYZScalingTrafo>());
-    input.Append(BVNew<BVNormXYZToLinXYZTrafo>());
-    grid.Append(BVNew<BVLinXYZToNormXYZTrafo>());
-    if (hasLiftedBlack) grid.Append(BVNew<BVBlackToICC4XYZScalingTrafo>());
-    grid.Append(BVNew<BVNormXYZToXYZTrafo>());
-  } else if (hasLiftedBlack) {
-    input.Append(BVNew<BVICC4ToBlackLabScalingTrafo>());
-    grid.Append(BVNew<BVBlackToICC4LabScalingTrafo>());
-  }
-  if (!places.GetCurves()->IsIdentity()) input.Append(places.GetCurves());
-  if (hasLiftedBlack) grid.Append(BVNew<BVICC4ToZeroPerceptualBlackPointTrafo>());
-}
-
 // Room in the grid for values that pass the range of the inks: the output curves cut them off,
 // behind the interpolation.
 void AppendRoom(LutStages& stages, u32 type) {
@@ -443,12 +114,6 @@ void AppendRoom(LutStages& stages, u32 type) {
   stages.output.Append(expand);
 }
 
-void PinInputEntry(BVICCLutTag& tag, i32 entry, double value) {
-  BVVector values = ReadLutInputEntry(tag, entry);
-  values[0] = value;
-  WriteLutInputEntry(tag, entry, values);
-}
-
 // Brings light colours near to others. A part of the way is left: of two that are printed alike,
 // the lighter one shall not become the darker one.
 BVMatrix ApproachWhereLight(BVMatrix colors, const BVMatrix& others) {
@@ -458,36 +123,6 @@ BVMatrix ApproachWhereLight(BVMatrix colors, const BVMatrix& others) {
     colors.SetColumn(i, colors.GetColumn(i) * (1 - part) + others.GetColumn(i) * part);
   }
   return colors;
-}
-
-// The grid point of a gray, counted from black.
-i32 GetGrayPoint(u32 pcs, i32 gridSize, i32 step) {
-  const i32 middle = pcs == kColorLab ? gridSize / 2 : step;
-  return (step * gridSize + middle) * gridSize + middle;
-}
-
-// White lies between two entries of short curves, and the black of perceptual tables as well.
-void PinInputEntries(BVICCLutTag& tag, i32 entries, u32 pcs, bool hasLiftedBlack) {
-  if (pcs == kColorLab) {
-    if (hasLiftedBlack) PinInputEntry(tag, 8, 0);
-    PinInputEntry(tag, (entries - 1) * 256 / 257, 1);
-  } else if (pcs == kColorXYZ) {
-    // The curves count on the white of (100, 100, 100).
-    tag.SetMatrix(BVXYZToNormXYZTrafo().GetMatrix());
-    if (hasLiftedBlack) WriteLutInputEntry(tag, 1, BVVector(3));
-  }
-}
-
-// Where colours lie in the grid of a table, from 0 to 1.
-BVMatrix CalcPlaces(const BVTrafoList& input, u32 pcs, bool hasLiftedBlack,
-                    const BVMatrix& colors) {
-  BVTrafoList way;
-  if (hasLiftedBlack) way.Append(BVNew<BVZeroToICC4PerceptualBlackPointTrafo>());
-  way.Append(BVNew<BVDefaultColorTrafo>(0, pcs));
-  if (pcs == kColorXYZ) way.Append(BVNew<BVXYZToNormXYZTrafo>());
-  way.AppendList(&input, false);
-  way.Append(BVNew<BVColor2NormTrafo>(pcs));
-  return way.ApplyMatrix(colors, nullptr);
 }
 
 // Colours with more chroma than the most colourful ones that can be printed. Light ones between red
@@ -1081,7 +716,7 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   task.reachable =
       BVNew<BVOOGMappingTrafo>(task.model.Get(), task.separation, task.inks, deltaMethod, yellow);
   task.hasLighterInk = HasLighterInk(task);
-  task.graysOfBlack = GraysOfBlack::Find(task);
+  task.graysOfBlack = FindGraysOfBlack(task);
 
   InverseTable(*this, task, hasLiftedBlack).Write(signature, progress);
 }

@@ -1,0 +1,53 @@
+// What a table from the connection space to a printer is made for, and the pairs of colours and
+// inks that it is fitted to.
+#pragma once
+
+#include "device/gamut/MultiColorGeneration.h"
+#include "math/linear/Matrix.h"
+#include "math/trafo/TrafoList.h"
+
+class BVColorSeparationBase;
+class BVProgress;
+
+// Colours as Lab, and the device colours that print them.
+struct ColorPairs {
+  BVMatrix colors, device;
+
+  void Add(const BVMatrix& moreColors, const BVMatrix& moreDevice);
+  void RemoveNeutral();
+};
+
+// What a table is made for.
+struct InverseTask {
+  BVTrafo& forward;  // from the device to the PCS
+  BVPtr<BVTrafo> toMedium, toPCS;
+  BVPtr<BVTrafoList> model = nullptr;  // from the device to Lab, as on the medium
+  BVPtr<BVTrafo> reachable = nullptr;  // brings colours near to those that can be printed
+  BVColorSeparationBase* separation;
+  BVMultiColorGeneration* inks;
+  i32 deltaMethod, gridSize;
+  bool isColorimetric;
+  bool isSmooth = false;       // rainbows have fewer edges where a table need not be exact
+  bool hasLighterInk = false;  // than the paper
+  BVPtr<BVTrafo> graysOfBlack = nullptr;  // see FindGraysOfBlack; null for most presses
+
+  // Whether it is known how three inks become those of the device.
+  bool IsSeparated() const;
+  bool KnowsInks() const { return forward.GetSrcDim() < 4 || IsSeparated(); }
+  BVPtr<BVTrafo> NewInverse(BVMultiColorGeneration* generation) const;
+};
+
+// What is printed for mixtures of cyan, magenta and yellow.
+BVMatrix SeparateInks(const InverseTask& task, BVMatrix colors);
+
+// Grays of black and two complementary inks: black prints them alone as long as it is dark enough,
+// and the others come in behind it. A search would change between it and their mixture. Null for
+// other presses.
+BVPtr<BVTrafo> FindGraysOfBlack(const InverseTask& task);
+
+// A grid over the inks as they will be used, with about so many steps for each of three.
+ColorPairs SampleDeviceSpace(const InverseTask& task, i32 steps, BVProgress* progress);
+// Colours spread over the connection space, as far as they are not far beyond the printable ones.
+ColorPairs SamplePCSSpace(const InverseTask& task, BVTrafo& inverse, BVProgress* progress);
+// Grays are printed with as few inks as can be, and run smoothly.
+ColorPairs SampleGrays(const InverseTask& task, BVPtr<BVTrafo> inverse);
