@@ -419,6 +419,20 @@ i32 GetSearchedStep(i32 gridSize) {
   return step;
 }
 
+void AddPointsAround(BVArray<i32>& points, i32 gridSize, const BVMatrix& places) {
+  const i32 step = GetSearchedStep(gridSize), last = (gridSize - 1) / step;
+  for (i32 i = 0; i < places.GetCols(); ++i) {
+    for (i32 corner = 0; corner < kCorners; ++corner) {
+      i32 point = 0;
+      for (i32 axis = 0; axis < 3; ++axis) {
+        const i32 first = std::clamp(static_cast<i32>(places.Get(axis, i) * last), 0, last - 1);
+        point = point * gridSize + (first + (corner >> axis & 1)) * step;
+      }
+      points.Add(point);
+    }
+  }
+}
+
 BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
                      const GridAims& wanted, double farthest, const BVArray<i32>& fixed,
                      bool isThorough, BVTrafo& print) {

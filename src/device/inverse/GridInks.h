@@ -36,3 +36,5 @@ BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,
 
 // Of a large grid every so many points are searched; those between them follow.
 i32 GetSearchedStep(i32 gridSize);
+// Adds the searched points around each place. What is printed there stays while these are fixed.
+void AddPointsAround(BVArray<i32>& points, i32 gridSize, const BVMatrix& places);

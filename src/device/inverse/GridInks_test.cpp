@@ -100,4 +100,25 @@ TEST(GridInks, RampsGetDarkerAllTheWay) {
   }
 }
 
+TEST(GridInks, FindsThePointsAroundAPlace) {
+  const BVVector place = BVVector::Of(0.3, 0.99, 1);
+  for (const auto& [size, step] : {std::pair{9, 1}, {65, 2}}) {
+    BVArray<i32> points;
+    AddPointsAround(points, size, BVMatrix(place));
+    ASSERT_EQ(points.GetCount(), 8);
+    const i32 strides[] = {size * size, size, 1};
+    for (i32 axis = 0; axis < 3; ++axis) {
+      const auto getIndex = [&](i32 point) { return point / strides[axis] % size; };
+      i32 first = size, last = 0;
+      for (const i32 point : points) {
+        first = std::min(first, getIndex(point));
+        last = std::max(last, getIndex(point));
+      }
+      EXPECT_EQ(last, first + step);
+      EXPECT_LE(first, place[axis] * (size - 1));
+      EXPECT_GE(last, place[axis] * (size - 1));
+    }
+  }
+}
+
 }  // namespace

@@ -332,7 +332,7 @@ class InverseTable {
   const GridAims& GetMixtures();
   BVMatrix PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors);
   BVMatrix FitBluest(const BVMatrix& values, BVArray<i32> fixed);
-  void DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVColorLutTrafo& grid);
+  void DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutTrafo& grid);
   BVMatrix SmoothBeyond(const BVMatrix& points, const BVMatrix& values, const BVArray<i32>& fixed);
   BVPtr<BVTrafo> NewGrid(BVSubProgress& progress);
 
@@ -534,7 +534,7 @@ BVMatrix InverseTable::FitBluest(const BVMatrix& values, BVArray<i32> fixed) {
 // Gradients from the colours of screens to black get darker all the way. On large grids of more
 // than four inks only light ones do: how dark many inks are together is not known well enough for
 // them.
-void InverseTable::DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVColorLutTrafo& grid) {
+void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutTrafo& grid) {
   // Perceptual tables do not tell what is darker than black, and those of more than four inks have
   // few points for each.
   BVTrafoList print;
@@ -560,6 +560,12 @@ void InverseTable::DarkenRamps(BVMatrix& values, const BVArray<i32>& fixed, BVCo
   const BVMatrix ramps = CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
   constexpr double kLight = 50, kFarDarker = 20;
   const double darkest = hasMoreInks && GetSearchedStep(task_.gridSize) > 1 ? kLight : 0;
+  if (hasMoreInks) {
+    // Everybody looks at solid inks: what is printed for them stays.
+    const BVMatrix solids = ConvertColors(kColorLab, task_.forward.ApplyMatrix(MakeSolids(type_)));
+    AddPointsAround(fixed, task_.gridSize,
+                    CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, solids));
+  }
   double least = std::numeric_limits<double>::max();
   BVMatrix held, best;
   const auto setGrid = [&] {
