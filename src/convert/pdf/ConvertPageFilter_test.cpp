@@ -445,6 +445,25 @@ TEST_F(PageFilter, GlyphsGetNoMoreThanTheyName) {
   EXPECT_EQ(named.DictGet("XObject"_pdf).DictSize(), 1);
 }
 
+// Viewers fill them, unless they are invisible.
+TEST_F(PageFilter, GlyphsThatAreDrawingsAreFilledInAnyMode) {
+  const std::string fonts =
+      "/Resources<</Font<</F<</Subtype/Type1>>/D<</Subtype/Type3/FontBBox[0 0 9 9]>>>>>>";
+  const struct {
+    const char *mode, *plain, *drawn;
+  } cases[] = {
+      {"0", "0 1 1 0 k ", "0 1 1 0 k "}, {"1", "1 0 1 0 K ", "0 1 1 0 k "}, {"3", "", ""},
+      {"5", "1 0 1 0 K ", "0 1 1 0 k "}, {"7", "", "0 1 1 0 k "},
+  };
+  for (const auto& [mode, plain, drawn] : cases) {
+    for (const bool isDrawn : {false, true}) {
+      const std::string begin = std::string("BT ") + mode + " Tr " + (isDrawn ? "/D" : "/F");
+      Convert("1 0 0 rg 0 1 0 RG " + begin + " 9 Tf (a) Tj ET", fonts);
+      EXPECT_EQ(GetContent(), begin + " 9 Tf " + (isDrawn ? drawn : plain) + "(a) Tj ET ");
+    }
+  }
+}
+
 // Many documents set colours and more between a path and its painting.
 TEST_F(PageFilter, PathsAreHeldUntilTheyArePainted) {
   const std::string fill = "0 1 1 0 k 1 1 4 4 re f ", stroke = "1 0 1 0 K 1 1 4 4 re S ";

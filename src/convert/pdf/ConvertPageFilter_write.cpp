@@ -237,13 +237,13 @@ void PDFConvertPageFilter::SelectExtGState(const PDFElement& element) {
 }
 
 void PDFConvertPageFilter::EmitTextColors(const PDFPaintElement& element) {
-  const u32 mode = state_.GetTextRenderMode();  // 3 is invisible, 4 to 7 clip as well
-  const u32 paints = mode & 3;
+  const u32 mode = state_.GetTextRenderMode(), painting = state_.GetTextPainting();
   textClips_ = textClips_ || mode >= kPDFClippingText;
   // Others may draw a form where text is painted in another way.
   const bool mayDiffer = drawnState_ && drawnState_.GetTextRenderMode() == mode;
-  const bool fills = paints == 0 || paints == 2 || mayDiffer;
-  const bool strokes = paints == 1 || paints == 2 || mayDiffer;
+  const bool doesBoth = painting == PDFGraphicState::kFillsAndStrokesText || mayDiffer;
+  const bool fills = painting == PDFGraphicState::kFillsText || doesBoth;
+  const bool strokes = painting == PDFGraphicState::kStrokesText || doesBoth;
   EmitColors(element, fills, strokes);
   if (fills) NoteOverprintUse(kFill);
   if (strokes) NoteOverprintUse(kStroke);
@@ -343,7 +343,8 @@ void PDFConvertPageFilter::WriteObject(PDFElement& element) {
 void PDFConvertPageFilter::WriteHiddenText(const PDFPaintElement& element) {
   constexpr u32 kInvisible = 3, kOnlyClips = 7;
   const u32 mode = state_.GetTextRenderMode();
-  WritePlain(PDFElement("Tr"_pdf, mode >= kPDFClippingText ? kOnlyClips : kInvisible));
+  const bool clips = mode >= kPDFClippingText && !IsFontOfDrawings(state_.GetFontObject());
+  WritePlain(PDFElement("Tr"_pdf, clips ? kOnlyClips : kInvisible));
   WritePlain(element);
   WritePlain(PDFElement("Tr"_pdf, mode));
 }

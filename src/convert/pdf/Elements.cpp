@@ -17,8 +17,3 @@ bool IsImageMask(const PDFPaintElement& element) {
   return element.IsImage() &&
          GetImageDictEntry(element.GetObject(), "ImageMask"_pdf, true).IsBoolValue(true);
 }
-
-bool IsFontOfDrawings(const PDFObj& font) {
-  // Only these have a box beside their descriptor.
-  return font.GetType() == PDFObj::kDict && font.DictHas("FontBBox"_pdf);
-}

@@ -12,8 +12,6 @@ bool IsPDFBlendModeConvertible(PDFAtom mode, const ConversionSettings& settings)
 class PDFPaintElement;
 // Of which the fill colour is painted.
 bool IsImageMask(const PDFPaintElement& element);
-// Whose glyphs are content, and may have any colours.
-bool IsFontOfDrawings(const PDFObj& font);
 
 // From this way to show text on, it clips.
 inline constexpr u32 kPDFClippingText = 4;

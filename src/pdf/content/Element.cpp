@@ -8,12 +8,9 @@ namespace {
 
 constexpr char kSource[] = "PDFGraphics";
 
-bool FillsText(u32 renderMode) {
-  return renderMode == 0 || renderMode == 2 || renderMode == 4 || renderMode == 6;
-}
-
-bool StrokesText(u32 renderMode) {
-  return renderMode == 1 || renderMode == 2 || renderMode == 5 || renderMode == 6;
+bool PaintsText(const PDFGraphicState& state, PDFGraphicState::TextPainting side) {
+  const u32 painting = state.GetTextPainting();
+  return painting == side || painting == PDFGraphicState::kFillsAndStrokesText;
 }
 
 PDFRect GetUnitSquare() {
@@ -132,12 +129,12 @@ bool PDFPaintElement::IsForm() const {
 }
 
 bool PDFPaintElement::Fills() const {
-  if (IsText()) return FillsText(state_.GetTextRenderMode());
+  if (IsText()) return PaintsText(state_, PDFGraphicState::kFillsText);
   return FillsPath() || IsShading() || IsImage() || IsForm();
 }
 
 bool PDFPaintElement::Strokes() const {
-  if (IsText()) return StrokesText(state_.GetTextRenderMode());
+  if (IsText()) return PaintsText(state_, PDFGraphicState::kStrokesText);
   return StrokesPath() || IsForm();
 }
 

@@ -18,6 +18,11 @@ const PDFAtom kDeviceGray = "DeviceGray"_pdf;
 
 }  // namespace
 
+bool IsFontOfDrawings(const PDFObj& font) {
+  // Only these have a box beside their descriptor.
+  return font.GetType() == PDFObj::kDict && font.DictHas("FontBBox"_pdf);
+}
+
 PDFGraphicStateData::~PDFGraphicStateData() = default;
 
 void PDFGraphicState::RaiseEmpty() {
@@ -68,6 +73,13 @@ void PDFGraphicState::SetFont(PDFAtom name, const PDFObj& object) {
   Data& data = Edit();
   data.font = name;
   data.fontObject = object;
+}
+
+u32 PDFGraphicState::GetTextPainting() const {
+  const u32 mode = GetTextRenderMode(), painting = mode % 4;
+  const bool isAlwaysFilled =
+      painting && mode != kPaintsNoText && IsFontOfDrawings(GetFontObject());
+  return isAlwaysFilled ? u32{kFillsText} : painting;
 }
 
 void PDFGraphicState::SetOverprint(i32 side, bool overprint) {

@@ -6,6 +6,9 @@
 #include "pdf/content/ClippingPath.h"
 #include "pdf/object/Obj.h"
 
+// Whose glyphs are content, and may have any colours.
+bool IsFontOfDrawings(const PDFObj& font);
+
 class PDFGraphicStateData : public BVObject {
  public:
   BV_CLASS_NAME(PDFGraphicStateData, BVObject)
@@ -113,6 +116,10 @@ class PDFGraphicState {
   void SetFontSize(double size) { Set(&Data::fontSize, size); }
   u32 GetTextRenderMode() const { return Get().textRenderMode; }
   void SetTextRenderMode(u32 mode) { Set(&Data::textRenderMode, mode); }
+  enum TextPainting : u32 { kFillsText, kStrokesText, kFillsAndStrokesText, kPaintsNoText };
+  // What text is painted with, whether it clips or not. Viewers fill glyphs that are drawings in
+  // every mode but the invisible one.
+  u32 GetTextPainting() const;
   double GetTextRise() const { return Get().textRise; }
   void SetTextRise(double rise) { Set(&Data::textRise, rise); }
 

@@ -178,7 +178,7 @@ void DeadElements::VisitExtGState(i32 index, const PDFElement& element) {
 
 void DeadElements::VisitText(i32 index, const PDFElement& element) {
   const PDFPaintElement* const text = element.AsPaintElement();
-  const bool onlyClips = text && text->GetGraphicState().GetTextRenderMode() == 7;
+  const bool onlyClips = text && text->GetGraphicState().GetTextRenderMode() == 7 && !text->Fills();
   if (onlyClips && stateDead_) return Remove(index);
   positionDead_ = false;
   emptyText_ = -1;
