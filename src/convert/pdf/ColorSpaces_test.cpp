@@ -48,6 +48,34 @@ TEST_F(ColorSpaces, ProfilesForOtherChannelsCountForNothing) {
   }
 }
 
+// Palettes and patterns are based on a device space, which the page may mean in another way.
+TEST_F(ColorSpaces, DefaultSpacesCountWithinOthers) {
+  const std::string spaces = "/X[/Indexed/DeviceRGB 1<0000000A1420>]/U[/Pattern/DeviceRGB]";
+  const std::vector<std::string> objects = {
+      MakeStreamObject("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9"
+                       "/Resources<<>>",
+                       "0 0 5 5 re f"),
+      MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                       "/ColorSpace[/Indexed/DeviceRGB 1<0000000A1420>]",
+                       "\x01"),
+  };
+  const auto convert = [&](const std::string& more) {
+    Convert("/X cs 1 sc 1 1 1 1 re f /U cs .1 .2 .3 /P scn 1 1 1 1 re f /I Do",
+            "/Resources<</Pattern<</P 5 0 R>>/XObject<</I 6 0 R>>/ColorSpace<<" + spaces + more +
+                ">>>>",
+            objects);
+    const PDFObj image = GetPageResource("XObject"_pdf, "I").DictGet("ColorSpace"_pdf);
+    return GetContent() + image.ArrayAt(1).ToString().CStr();
+  };
+  EXPECT_EQ(
+      convert(""),
+      "/cs0 cs 1 scn 1 1 1 1 re f /cs1 cs 0.666667 0.333333 0 0.777778 /P scn 1 1 1 1 re f /I Do "
+      "DeviceCMYK");
+  // The matcher leaves Lab as it is.
+  EXPECT_EQ(convert("/DefaultRGB[/Lab<</WhitePoint[0.96 1 0.82]>>]"),
+            "/X cs 1 scn 1 1 1 1 re f /U cs 0.1 0.2 0.3 /P scn 1 1 1 1 re f /I Do DeviceRGB");
+}
+
 TEST_F(ColorSpaces, ColorsThatBecomeLabSaySo) {
   matcher_.rgbTrafo = BVNew<BVDefaultColorTrafo>(kColorRGB, kColorLab);
   const std::string state = "/Resources<</ColorSpace<</CS[/CalRGB<</WhitePoint[.96 1 .82]>>]>>>>";

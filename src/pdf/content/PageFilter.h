@@ -14,6 +14,7 @@
 // thread at a time.
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "base/io/ByteReader.h"
@@ -111,7 +112,8 @@ class PDFPageFilter : public BVObject {
   // Device colour spaces and "Pattern" are their own names. A missing one is null, or PDF error 18.
   PDFObj LookupColorSpace(PDFAtom name, bool mustExist);
   // What the resources put in the place of a device colour space: "DefaultRGB" for "DeviceRGB", or
-  // the name itself. For the colour space it is null when nothing replaces it.
+  // the name itself. For the colour space it is null when nothing replaces it, or what a palette or
+  // a pattern is based on.
   static PDFAtom GetDefaultColorSpaceName(PDFAtom name, const PDFObj& colorSpaces);
   static PDFObj GetDefaultColorSpace(const PDFObj& colorSpace, const PDFObj& colorSpaces);
 
@@ -201,7 +203,8 @@ class PDFPageFilter : public BVObject {
 
   BVByteReader input_;
   std::set<PDFResourceName> borrowedNames_;
-  PDFAtom pendingClip_;  // "W" or "W*", until the path ends
+  std::map<PDFResourceName, PDFObj> replacedSpaces_;  // null for those that stay
+  PDFAtom pendingClip_;                               // "W" or "W*", until the path ends
   bool inText_ = false;
   BVPtr<PDFElementList> clippingText_;  // what the text object has shown to clip with
   i64 operatorCount_ = 0;               // of this run

@@ -162,6 +162,14 @@ PDFAtom PDFPageFilter::GetDefaultColorSpaceName(PDFAtom name, const PDFObj& colo
 
 PDFObj PDFPageFilter::GetDefaultColorSpace(const PDFObj& colorSpace, const PDFObj& colorSpaces) {
   const PDFAtom family = GetPDFColorSpaceFamily(colorSpace);
-  const PDFAtom name = GetDefaultColorSpaceName(family, colorSpaces);
-  return name == family ? PDFObj() : colorSpaces.DictGet(name);
+  const bool hasBase = (family == "Indexed"_pdf || family == "Pattern"_pdf) &&
+                       colorSpace.GetType() == PDFObj::kArray && colorSpace.ArraySize() > 1;
+  const PDFAtom device = hasBase ? GetPDFColorSpaceFamily(colorSpace.ArrayAt(1)) : family;
+  const PDFAtom name = GetDefaultColorSpaceName(device, colorSpaces);
+  if (name == device) return PDFObj();
+  const PDFObj replacement = colorSpaces.DictGet(name);
+  if (!hasBase) return replacement;
+  const PDFObj own = colorSpace.Resolve().Clone();
+  own.ArraySet(1, replacement);
+  return own;
 }
