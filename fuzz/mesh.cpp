@@ -30,7 +30,8 @@ void Fuzz(const std::string& data) {
         BVNew<BVDefaultColorTrafo>(GetPDFColorSpaceType(space), u32{kColorCMYK});
     const i32 type = shading.DictGet("ShadingType"_pdf).GetInt();
     if (type == 1) {
-      ConvertPDFFunctionShading(doc, shading, space, cmyk, trafo.Get());
+      i64 effort = 1 << 24;
+      ConvertPDFFunctionShading(doc, shading, space, cmyk, trafo.Get(), effort);
     } else if (!shading.DictGet("Function"_pdf).IsNull()) {
       ConvertPDFShadingFunction(doc, shading, space, cmyk, trafo.Get(), 0);
     } else if (type < 6) {

@@ -57,7 +57,7 @@ void PDFShadings::ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
   const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
   const bool isMesh = type >= kFreeMesh && type <= kTensorMesh;
   if (type == kFunctionBased) {
-    ConvertPDFFunctionShading(doc, shading, oldSpace, converted.space, trafo);
+    ConvertPDFFunctionShading(doc, shading, oldSpace, converted.space, trafo, effort_);
   } else if (type == kAxial || type == kRadial || (isMesh && shading.DictHas("Function"_pdf))) {
     const bool isCompatible = processor_.settings.ShadingCompatibility;
     ConvertPDFShadingFunction(doc, shading, oldSpace, converted.space, trafo,

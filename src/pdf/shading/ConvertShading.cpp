@@ -125,24 +125,38 @@ BVVector GetParameterRange(const PDFObj& shading) {
   return isMesh ? PDFArrayToVector(range, 6).SubVector(4) : PDFArrayToVector(range, 2);
 }
 
+constexpr i32 kUsualGrid = 21, kFinestGrid = 321;
+
 // A grid for samples of the old one and, where it is coarse, for more between them.
 void ChooseGrid(const PDFObj& function, i32& width, i32& height) {
-  constexpr i32 kFine = 21;
-  width = height = kFine;
-  if (!IsOfType(function, kSampled)) return;
   const PDFObj& size = function.DictGet("Size"_pdf);
   const i32 oldWidth = size.ArrayAt(0).GetInt(), oldHeight = size.ArrayAt(1).GetInt();
   width = oldWidth, height = oldHeight;
   if (oldWidth >= 2) {
-    while (width < kFine) width += oldWidth - 1;
+    while (width < kUsualGrid) width += oldWidth - 1;
   }
   if (oldHeight >= 2 && oldHeight < width) {
-    while (height < kFine) height += oldHeight - 1;
+    while (height < kUsualGrid) height += oldHeight - 1;
   }
 }
 
 double GetPlace(double first, double last, i32 index, i32 count) {
   return count > 1 ? first + index * (last - first) / (count - 1) : first;
+}
+
+// Whether a grid with every second place of this one would show other colours between its own.
+bool NeedsAllPlaces(const BVMatrix& colors, i32 size) {
+  constexpr double kVisible = 0.03;
+  for (i32 row = 0; row < size; ++row) {
+    for (i32 col = 1 - row % 2; col < size; col += 1 + (row + 1) % 2) {
+      const i32 place = row * size + col, step = row % 2 * size + col % 2;
+      for (i32 i = 0; i < colors.GetRows(); ++i) {
+        const double around = colors.Get(i, place - step) + colors.Get(i, place + step);
+        if (std::abs(colors.Get(i, place) - around / 2) > kVisible) return true;
+      }
+    }
+  }
+  return false;
 }
 
 }  // namespace
@@ -182,33 +196,48 @@ void ConvertPDFShadingFunction(PDFDoc& document, const PDFObj& shading, const PD
 }
 
 void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
-                               const PDFObj& destinationSpace, BVTrafo* trafo) {
+                               const PDFObj& destinationSpace, BVTrafo* trafo, i64& effort) {
   CheckTrafo(trafo, 1286);
   const u32 type = GetSourceType(trafo, sourceSpace);
   const auto chain = NewColorChain(type, sourceSpace, destinationSpace, trafo);
   const i32 components = BVColors::GetChannelCount(type);
   const PDFObj& function = shading.DictGet("Function"_pdf);
   const PDFShadingFunctions functions(function, components);
-  i32 width, height;
-  ChooseGrid(function, width, height);
-  PDFFunctionLimits().TakeValues(i64{width} * height * std::max(components, chain->GetDstDim(0)));
-
   const PDFObj& old = shading.DictGet("Domain"_pdf);
   const bool hasDomain = old.GetType() == PDFObj::kArray;
   const PDFObj domain =
       hasDomain ? document.CopyObject(old, false) : document.ParseString("[0 1 0 1]");
   const BVVector ends = PDFArrayToVector(domain, 4);
-  BVMatrix colors(components, width * height);
-  for (i32 row = 0, i = 0; row < height; ++row) {
-    const double y = GetPlace(ends[2], ends[3], row, height);
-    for (i32 col = 0; col < width; ++col, ++i) {
-      const double x = GetPlace(ends[0], ends[1], col, width);
-      colors.SetColumn(i, functions.Apply(BVVector::Of(x, y)));
+  const auto convert = [&](i32 width, i32 height) {
+    BVMatrix colors(components, width * height);
+    for (i32 row = 0, i = 0; row < height; ++row) {
+      const double y = GetPlace(ends[2], ends[3], row, height);
+      for (i32 col = 0; col < width; ++col, ++i) {
+        const double x = GetPlace(ends[0], ends[1], col, width);
+        colors.SetColumn(i, functions.Apply(BVVector::Of(x, y)));
+      }
     }
+    return chain->ApplyMatrix(colors, nullptr);
+  };
+
+  i32 width = kUsualGrid, height = kUsualGrid;
+  const bool isSampled = IsOfType(function, kSampled);
+  if (isSampled) ChooseGrid(function, width, height);
+  PDFFunctionLimits().TakeValues(i64{width} * height * std::max(components, chain->GetDstDim(0)));
+  BVMatrix colors = convert(width, height);
+  // Programs draw pies and other sharp edges.
+  while (!isSampled && width < kFinestGrid) {
+    const i32 size = 2 * width - 1;
+    effort -= functions.GetSize() * size * size;
+    if (effort < 0) break;
+    const BVMatrix finer = convert(size, size);
+    if (!NeedsAllPlaces(finer, size)) break;
+    colors = finer;
+    width = height = size;
   }
   shading.DictSet("Function"_pdf,
-                  NewSampledFunction(document, document.NewDict(false), domain, {width, height},
-                                     chain->ApplyMatrix(colors, nullptr), 8));
+                  NewSampledFunction(document, document.ParseString("<</Filter/FlateDecode>>"),
+                                     domain, {width, height}, colors, 8));
 }
 
 void ConvertPDFVertexMeshShading(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,

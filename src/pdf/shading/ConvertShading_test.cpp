@@ -94,17 +94,25 @@ TEST_F(PDFConvertShading, FunctionsOfTwoInputs) {
         "<</FunctionType 0/Domain[0 2 0 1]/Range[0 1 0 1 0 1]/BitsPerSample 8/Size" + size + ">>",
         std::string(3 * count, '\x80'));
   };
-  const PDFObj program = MakeStream(doc_, "<</FunctionType 4/Domain[0 2 0 1]/Range[0 1 0 1 0 1]>>",
-                                    "{1 index 2 div exch 0}");
+  const auto makeProgram = [this](const char* program) {
+    return MakeStream(doc_, "<</FunctionType 4/Domain[0 2 0 1]/Range[0 1 0 1 0 1]>>", program);
+  };
+  const PDFObj edge = makeProgram("{pop 1 gt {1 0 1} {0 1 0} ifelse}");
+  constexpr i64 kMuch = 1 << 30;
   const struct {
     PDFObj function;
     i32 width, height;
-  } cases[] = {
-      {program, 21, 21}, {makeSampled("[2 2]", 4), 21, 21}, {makeSampled("[4 3]", 12), 22, 21}};
+    i64 effort = kMuch;
+  } cases[] = {{makeProgram("{1 index 2 div exch 0}"), 21, 21},
+               {makeSampled("[2 2]", 4), 21, 21},
+               {makeSampled("[4 3]", 12), 22, 21},
+               {edge, 321, 321},
+               {edge, 21, 21, 100}};
   for (const auto& c : cases) {
+    i64 effort = c.effort;
     const PDFObj shading = MakeValue(doc_, "<</ShadingType 1/Domain[0 2 0 1]>>");
     shading.DictSet("Function"_pdf, c.function);
-    ConvertPDFFunctionShading(doc_, shading, space_, space_, &trafo_);
+    ConvertPDFFunctionShading(doc_, shading, space_, space_, &trafo_, effort);
     const PDFObj& function = shading.DictGet("Function"_pdf);
     EXPECT_EQ(c.width, function.DictGet("Size"_pdf).ArrayAt(0).GetInt());
     EXPECT_EQ(c.height, function.DictGet("Size"_pdf).ArrayAt(1).GetInt());

@@ -113,11 +113,18 @@ BVPtr<PDFFunctionTrafo> NewPDFFunctionTrafo(const PDFObj& function, PDFFunctionL
 
 PDFShadingFunctions::PDFShadingFunctions(const PDFObj& functions, i32 components)
     : components_(functions.GetType() == PDFObj::kArray ? components : 0) {
-  if (components_ == 0) functions_.Add(NewPDFFunctionTrafo(functions));
+  if (components_ == 0) Add(functions);
   for (i32 i = 0; i < components_; ++i) {
     if (i >= functions.ArraySize()) BVRaise(BVError::IndexError, "PDFShading", __LINE__);
-    functions_.Add(NewPDFFunctionTrafo(functions.ArrayAt(i)));
+    Add(functions.ArrayAt(i));
   }
+}
+
+void PDFShadingFunctions::Add(const PDFObj& function) {
+  PDFFunctionLimits limits;
+  const i64 before = limits.valuesLeft;
+  functions_.Add(NewPDFFunctionTrafo(function, limits));
+  size_ += before - limits.valuesLeft;
 }
 
 BVVector PDFShadingFunctions::Apply(const BVVector& in) const {

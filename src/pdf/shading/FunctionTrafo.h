@@ -66,8 +66,13 @@ class PDFShadingFunctions {
  public:
   PDFShadingFunctions(const PDFObj& functions, i32 components);
   BVVector Apply(const BVVector& in) const;
+  // About how many numbers they hold, and so how long they take.
+  i64 GetSize() const { return size_; }
 
  private:
+  void Add(const PDFObj& function);
+
   i32 components_;  // 0 for a single function
+  i64 size_ = 0;
   BVArray<BVPtr<PDFFunctionTrafo>> functions_;
 };
