@@ -598,6 +598,13 @@ void ImageJob::DescribePicture(BVPixMap& image, bool hasNewColors) const {
          {"tiff:XResolution", "tiff:YResolution", "tiff:ResolutionUnit"});
   remove(!IsClassName(image.ClassName(), source_->ClassName()), {"dc:format"});
   remove(hasNewColors, {"photoshop:ColorMode", "photoshop:ICCProfile", "exif:ColorSpace"});
+  // The video or the map of highlights that a phone puts behind the picture is not copied.
+  for (const char* name : {"Container", "hdrgm"}) packet.RemoveProperties(name);
+  for (const char* name : {"MotionPhoto", "MotionPhotoVersion", "MicroVideo", "MicroVideoVersion",
+                           "MicroVideoOffset"}) {
+    packet.RemoveProperty(BVString("GCamera:") + name);
+    packet.RemoveProperty(BVString("Camera:") + name);
+  }
   // What grows with each save goes first, so that the picture keeps its title and its owner.
   for (const char* name : {"photoshop:DocumentAncestors", "xmp:Thumbnails", "xmpMM:History",
                            "xmpMM:Ingredients", "xmpMM:Pantry", "photoshop:TextLayers"}) {

@@ -697,7 +697,9 @@ TEST_F(Jobs, TransparentImagesAreConvertedAsOthers) {
 TEST_F(Jobs, MetadataOfPicturesTellOfNoOldOnes) {
   const std::string attributes =
       "photoshop:ColorMode='3' photoshop:City='Ulm' "
-      "xmlns:tiff='http://ns.adobe.com/tiff/1.0/' tiff:Orientation='6'";
+      "xmlns:tiff='http://ns.adobe.com/tiff/1.0/' tiff:Orientation='6' "
+      "xmlns:GCamera='urn:c' GCamera:MotionPhoto='1' GCamera:BurstID='b7' "
+      "xmlns:hdrgm='urn:h' hdrgm:Version='1.0'";
   WriteDescribedPicture("plain.tif", attributes);
   WriteDescribedPicture("turned.tif", attributes, 6);
   const auto tells = [this](const char* text) {
@@ -709,6 +711,9 @@ TEST_F(Jobs, MetadataOfPicturesTellOfNoOldOnes) {
     EXPECT_EQ(tells("ColorMode"), *converts == '0');
     EXPECT_FALSE(tells("tiff:Orientation")) << "it stands upright now";
     EXPECT_TRUE(tells("Ulm"));
+    EXPECT_TRUE(tells("BurstID"));
+    EXPECT_FALSE(tells("MotionPhoto")) << "the video stands behind the old picture";
+    EXPECT_FALSE(tells("hdrgm:Version"));
     Run("plain.tif", "out.psd");
     EXPECT_TRUE(tells("tiff:Orientation")) << "nothing else tells it";
   }
