@@ -13,6 +13,7 @@
 #include "color/space/ColorTypes.h"
 #include "convert/job/QRun.h"
 #include "device/model/Press_test.h"
+#include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
 #include "image/PixMapTools.h"
 #include "pdf/document/PageTree.h"
@@ -1293,6 +1294,72 @@ TEST_F(Pages, TellHowMuchInkTheyTake) {
   for (const char* isCountedOnItsWay : {"1", "0"}) {
     Set("OptimizeCalcInkAmount", isCountedOnItsWay);
     expectAmount("out.tif");
+  }
+}
+
+// The same as the pixels of the result, whatever press they are for.
+TEST_F(Pages, TellTheInkThatIsPrinted) {
+  PutPress("two", {"Black", "Orange"});
+  Put("page.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                           "<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]/Contents 4 0 R>>",
+                           MakeStreamObject("", ".1 .7 .9 0 k 0 0 72 36 re f")}));
+  BVPixMapTiff picture;
+  picture.Create(72, 72, kColorCMYK);
+  u8* const samples = picture.LockWrite();
+  for (i32 i = 0; i < 72 * 36; ++i) {
+    for (const i32 c : {0, 1, 2}) samples[4 * i + c] = BVVector::Of(26, 179, 230)[c];
+  }
+  picture.Write(BVFileSpec((folder + "page.tif").c_str()));
+
+  constexpr double kInch = 645.16;  // covered wholly
+  const auto add = [](double& sum, const BVPixMap& image, i32 channel) {
+    const i32 pixels = image.GetWidth() * image.GetHeight(), step = image.GetChannelCount();
+    const u8* const inks = image.LockRead();
+    for (i32 i = 0; i < pixels; ++i) sum += inks[i * step + channel] / 255. * kInch / pixels;
+  };
+  const struct {
+    const char *type, *document, *destination;
+  } cases[] = {{"0", "default_cmyk.icc", ""},
+               {"0", "two.icc", ""},
+               {"2", "default_cmyk.icc", "ps_cmyk.icc"},
+               {"2", "srgb.icc", "two.icc"}};
+  for (const auto& c : cases) {
+    ChooseDevices(c.type, c.document, c.destination);
+    Set("CalcInkAmount", "1");
+    Set("InkAmountDPI", "72");
+    for (const char* input : {"page.pdf", "page.tif"}) {
+      SCOPED_TRACE(std::string(c.document) + " " + c.destination + " " + input);
+      for (const char* old : {"out.tif", "out.psd"}) std::filesystem::remove(folder + old);
+      ASSERT_EQ(Convert(std::string("out") + (input + 4), input), "");
+      std::map<std::string, double> printed;
+      if (input == std::string("page.pdf")) {
+        for (const auto& [ink, plate] : Separate("out.pdf", 1)) add(printed[ink], *plate, 0);
+      } else {
+        const bool isTiff = std::filesystem::exists(folder + "out.tif");
+        const BVFileSpec file((folder + (isTiff ? "out.tif" : "out.psd")).c_str());
+        const BVPtr<BVPixMap> result = NewPixMapForFile(file);
+        result->Read(file);
+        for (i32 i = 0; i < result->GetChannelCount(); ++i) {
+          add(printed[result->GetChannelNames().GetChannelName(i).CStr()], *result, i);
+        }
+      }
+      const std::string report = Text("report.txt");
+      const std::regex record(
+          "Ink = \"?([^\"\r\n]*)\"?\\s+InkAmountBefore = (\\S+)\\s+"
+          "InkAmountAfter = (\\S+)");
+      double before = 0, after = 0;
+      for (std::sregex_iterator i(report.begin(), report.end(), record), end; i != end; ++i) {
+        before += std::stod((*i)[2]);
+        after += std::stod((*i)[3]);
+        EXPECT_NEAR(std::stod((*i)[3]), printed[(*i)[1]], 3) << (*i)[1];
+      }
+      EXPECT_GT(after, 50);
+      EXPECT_NEAR(std::atof(GetReported("Ink amount \\(before\\)").c_str()), before, 1);
+      EXPECT_NEAR(std::atof(GetReported("Ink amount \\(after\\)").c_str()), after, 1);
+      if (c.type == std::string("0")) {
+        EXPECT_NEAR(before, after, 1);
+      }
+    }
   }
 }
 

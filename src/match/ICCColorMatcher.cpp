@@ -463,3 +463,11 @@ BVInkColorSpace BVICCColorMatcher::GetDstInkColorSpace() {
   }
   return BVInkColorSpace();
 }
+
+BVInkColorSpace BVICCColorMatcher::GetInksOfBothPresses() {
+  BVInkColorSpace inks = BVInkColorSpace::MakeCMYK();
+  for (const BVInkColorSpace& press : {GetDocInkColorSpace(), GetDstInkColorSpace()}) {
+    if (!press.HasRGBChannels()) inks.AddChannels(press);
+  }
+  return inks;
+}

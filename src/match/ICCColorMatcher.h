@@ -90,6 +90,9 @@ class BVICCColorMatcher : public BVSimpleColorMatcher {
   BVPtr<BVTrafo> GetDocTrafo();
   BVInkColorSpace GetDocInkColorSpace();
   BVInkColorSpace GetDstInkColorSpace();  // of the destination, or of the device link's output
+  // Cyan, magenta, yellow and black, and then the further inks of both: what they take can be
+  // compared.
+  BVInkColorSpace GetInksOfBothPresses();
 
   // The gradation that an ink of the result gets, or an empty name. "UseBlackGradation" and the
   // like stand for the curve with which CMYK images get that ink.

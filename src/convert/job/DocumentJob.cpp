@@ -397,7 +397,9 @@ void DocumentJob::Run() {
   }
   if (isPDF_ && settings_.TR_Reduce) ReduceTransparency();
   SettleForPages();
-  countsInk_ = settings_.CalcInkAmount;
+  const u32 outputType = GetOutputType();
+  countsInk_ = settings_.CalcInkAmount && (!outputType || BVColors::IsInkType(outputType));
+  if (countsInk_) info_.countedInks = matcher_.GetInksOfBothPresses();
   NoteFindings();
   Convert();
   if (const i32 pause = GetSetting(settings_.texts, key::Wait); pause > 0) {

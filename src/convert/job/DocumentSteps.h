@@ -31,9 +31,8 @@ void ConvertImage(ProcessingInfo& info, const BVFileSpec& input, BVFileSpec& out
 
 // Warns when the output does not carry the profile that the configuration wants.
 void VerifyOutput(ProcessingInfo& info, const ConversionSettings& settings);
-// What the inks of the document's press take of all that a page takes. What spot colours take stays
-// the same, and differs from page to page.
-BVVector SelectProcessInks(const BVVector& amounts, const BVPixMap& page,
-                           const ConversionSettings& settings);
+// What the counted inks of the job take of all that a picture takes.
+BVVector SelectCountedInks(const BVVector& amounts, const BVPixMap& image,
+                           const ProcessingInfo& info);
 // Reports how much ink the conversion saves.
 void CalcInkSaving(ProcessingInfo& info, const ConversionSettings& settings, BVProgress* progress);

@@ -12,7 +12,6 @@
 #include "convert/job/PDFRasterizer.h"
 #include "convert/setup/AutoSetup.h"
 #include "convert/setup/QuickSetupSettings.h"
-#include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/InkAmounts.h"
@@ -62,16 +61,9 @@ void AddImage(const BVPixMap& image, BVInkAmountCalculator& calculator) {
   calculator.EndImage();
 }
 
-BVInkColorSpace GetProcessInks(const ConversionSettings& settings) {
-  BVProfileSpec press = MakeProfileSpec(settings.DocumentColorSpace);
-  const BVPtr<BVICCProfile> profile = press.IsDefined() ? press.GetProfile() : nullptr;
-  const bool hasInks = profile && BVColors::IsNColorType(profile->GetColorSpace());
-  return hasInks ? GetProfileInkNames(*profile, false) : BVInkColorSpace::MakeCMYK();
-}
-
-void AddPages(const BVFileSpec& file, const ConversionSettings& settings, BVProgress* progress,
-              BVInkAmountCalculator& calculator) {
-  const BVInkColorSpace inks = GetProcessInks(settings);
+BVVector CalcPageInkAmounts(const BVFileSpec& file, const ProcessingInfo& info,
+                            const ConversionSettings& settings, BVProgress* progress) {
+  BVInkAmountCalculator calculator;
   const auto rasterizer = NewPDFRasterizer();
   rasterizer->Open(file);
   const i32 wanted = settings.InkAmountDPI;
@@ -83,15 +75,29 @@ void AddPages(const BVFileSpec& file, const ConversionSettings& settings, BVProg
     image->SetResolutionY(resolution);
     BVInkAmountCalculator all;
     AddImage(*image, all);
-    calculator.AddInkAmounts(SelectInkAmounts(all.GetInkAmounts(), image->GetChannelNames(), inks));
+    calculator.AddInkAmounts(SelectCountedInks(all.GetInkAmounts(), *image, info));
   }
+  return calculator.GetInkAmounts();
 }
 
-// A copy with everything in the colour space of the document.
+// The press whose inks a file takes. Where the document has none, its colours are compared as the
+// press of the result prints them.
+BVString ChoosePress(const ConversionSettings& settings, bool isResult) {
+  const BVString &document = settings.DocumentColorSpace, &result = settings.DstProfile;
+  if (result.IsEmpty()) return document;
+  if (isResult) return result;
+  BVProfileSpec press = MakeProfileSpec(document);
+  const bool hasInks =
+      press.IsDefined() && BVColors::IsInkType(press.GetProfile()->GetColorSpace());
+  return hasInks ? document : result;
+}
+
+// A copy with everything in the colour space of that press.
 BVFileSpec Normalize(ProcessingInfo& info, const BVFileSpec& file, Extent extent,
-                     const ConversionSettings& settings, BVProgress* progress) {
+                     const ConversionSettings& settings, const BVString& press,
+                     BVProgress* progress) {
   BVDataBase choices;
-  choices.SetString("QS0DocumentColorSpaceProfile", settings.DocumentColorSpace);
+  choices.SetString("QS0DocumentColorSpaceProfile", press);
   BVQuickSetupSettings setup;
   setup.ReadFromDataBase(choices);
   BVConfiguration configuration;
@@ -108,20 +114,25 @@ BVFileSpec Normalize(ProcessingInfo& info, const BVFileSpec& file, Extent extent
   return RunNestedConversion(info, Nesting::kInkAmounts, file, keys, progress, nullptr);
 }
 
+BVVector CalcImageInkAmounts(const BVFileSpec& file, const ProcessingInfo& info,
+                             BVProgress* progress) {
+  const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+  if (!image) BVRaise(BVError::FormatErr, "InkSaving", __LINE__, file.GetName().CStr());
+  image->Read(file, progress);
+  BVInkAmountCalculator calculator;
+  AddImage(*image, calculator);
+  return SelectCountedInks(calculator.GetInkAmounts(), *image, info);
+}
+
+// A picture that was converted has all its colours in the inks of the press.
 BVVector CalcFileInkAmounts(ProcessingInfo& info, const BVFileSpec& file, Extent extent,
                             const ConversionSettings& settings, BVProgress* progress) {
-  const BVFileSpec normalized = Normalize(info, file, extent, settings, progress);
-  BVInkAmountCalculator calculator;
-  if (normalized.DetectFileKind() == BVFileSpec::kPDF) {
-    AddPages(normalized, settings, progress, calculator);
-  } else {
-    const BVPtr<BVPixMap> image = NewPixMapForFile(normalized);
-    if (!image) BVRaise(BVError::FormatErr, "InkSaving", __LINE__, file.GetName().CStr());
-    image->Read(normalized, progress);
-    AddImage(*image, calculator);
-    if (info.isRasterized) return SelectProcessInks(calculator.GetInkAmounts(), *image, settings);
-  }
-  return calculator.GetInkAmounts();
+  const bool isResult = extent == Extent::kAll, isPDF = file.DetectFileKind() == BVFileSpec::kPDF;
+  if (isResult && !isPDF) return CalcImageInkAmounts(file, info, progress);
+  const BVString press = ChoosePress(settings, isResult);
+  const BVFileSpec normalized = Normalize(info, file, extent, settings, press, progress);
+  return isPDF ? CalcPageInkAmounts(normalized, info, settings, progress)
+               : CalcImageInkAmounts(normalized, info, progress);
 }
 
 double Sum(const BVVector& amounts) {
@@ -132,12 +143,11 @@ double Sum(const BVVector& amounts) {
 
 void ReportChannels(const BVVector& before, const BVVector& after, const BVInkColorSpace& inks,
                     BVReport& report) {
-  if (before.GetDim() < 4 || before.GetDim() != after.GetDim()) return;
   for (i32 i = 0; i < before.GetDim(); ++i) {
     BVDataBase record;
     record.SetString("Channel", i < 4 ? BVColors::GetChannelName(kColorCMYK, i, BVColors::kLongName)
                                       : BVString::Format("Channel%d", i + 1));
-    if (i < inks.GetChannelCount()) record.SetString("Ink", inks.GetChannelName(i));
+    record.SetString("Ink", inks.GetChannelName(i));
     record.SetDouble("InkAmountBefore", before[i]);
     record.SetDouble("InkAmountAfter", after[i]);
     report.AddRecordToList("InkInfo", record);
@@ -147,14 +157,16 @@ void ReportChannels(const BVVector& before, const BVVector& after, const BVInkCo
 void ReportSaving(ProcessingInfo& info, const ConversionSettings& settings, BVProgress* progress,
                   BVReport& report) {
   BVVector before = info.inkBefore, after = info.inkAfter;
-  if (!before.GetDim()) {
-    before = CalcFileInkAmounts(info, info.job.input, Extent::kRemaining, settings, progress);
-  }
   if (!after.GetDim()) {
     for (const BVFileSpec& file : info.currentFiles) {
       const BVVector amounts = CalcFileInkAmounts(info, file, Extent::kAll, settings, progress);
       after = !after.GetDim() ? amounts : after + amounts;
     }
+  }
+  if (!before.GetDim()) {
+    before = info.hasNewColors
+                 ? CalcFileInkAmounts(info, info.job.input, Extent::kRemaining, settings, progress)
+                 : after;
   }
   const double sumBefore = Sum(before), sumAfter = Sum(after);
   report.SetValue("Ink amount (before)", BVString::Format("%.0f", sumBefore));
@@ -163,14 +175,17 @@ void ReportSaving(ProcessingInfo& info, const ConversionSettings& settings, BVPr
     const double saved = std::round((sumBefore - sumAfter) * 1000 / sumBefore) / 10;
     report.SetValue("Ink saving", BVString::Format("%.1f%%", saved + 0.0));  // never "-0.0"
   }
-  ReportChannels(before, after, GetProcessInks(settings), report);
+  ReportChannels(before, after, info.countedInks, report);
 }
 
 }  // namespace
 
-BVVector SelectProcessInks(const BVVector& amounts, const BVPixMap& page,
-                           const ConversionSettings& settings) {
-  return SelectInkAmounts(amounts, page.GetChannelNames(), GetProcessInks(settings));
+BVVector SelectCountedInks(const BVVector& amounts, const BVPixMap& image,
+                           const ProcessingInfo& info) {
+  const u32 type = image.GetColorType();
+  const BVInkColorSpace inks =
+      BVColors::IsNColorType(type) ? image.GetChannelNames() : BVInkColorSpace::MakeForType(type);
+  return SelectInkAmounts(amounts, inks, info.countedInks);
 }
 
 void CalcInkSaving(ProcessingInfo& info, const ConversionSettings& settings, BVProgress* progress) {

@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "base/io/File.h"
+#include "color/space/InkColorSpace.h"
 #include "convert/pdf/PagePaint.h"
 #include "convert/setup/ColorServer.h"
 #include "convert/setup/ConversionSettings.h"
@@ -98,8 +99,10 @@ class ProcessingInfo {
   bool losesOverprint = false;      // inks become RGB or its like, which hides what is below
   bool losesRGB = false;            // in the document's CMYK, which RGB does not pass otherwise
   bool endsInRGB = false;           // which mixes colours as viewers do
-  BVVector inkBefore, inkAfter;     // as far as the conversion counted them
-  BVFileRemover tempFiles;          // go when the job ends
+  bool hasNewColors = false;        // else the result takes as much ink as the input did
+  BVInkColorSpace countedInks;
+  BVVector inkBefore, inkAfter;  // what they take, as far as the conversion counted it
+  BVFileRemover tempFiles;       // go when the job ends
   const BVString pdfPasswords;
   ConversionSettings settings;  // as they were when the work began, but for `isOnOtherPress`
 

@@ -9,6 +9,7 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const Conversion
                 BVICCColorMatcher& matcher, BVPixMapProcessor* imageProcessor,
                 BVProgress* progress) {
   const BVTimingStack timing("PDF conversion");
+  info.hasNewColors = true;
   BVPtr<BVInkAmountCalculator> before, after;
   if (settings.CalcInkAmount && settings.OptimizeCalcInkAmount) {
     before = BVNew<BVInkAmountCalculator>();

@@ -7,7 +7,7 @@
 
 #include "color/space/Colors.h"
 #include "convert/pdf/ImageConversion.h"
-#include "convert/pdf/SpotColors.h"
+#include "match/ICCColorMatcher.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ColorTrafos.h"
 #include "pdf/document/Forgiving.h"
@@ -78,7 +78,8 @@ void PDFImages::Conversion::CountInk(const BVPtr<PDFConvertedImageData>& data) c
   const BVInkColorSpace source = GetPrintedInks(space_), result = GetPrintedInks(converted_.space);
   if (!source.GetChannelCount() || !result.GetChannelCount()) return;
   if (data) {
-    data->CountInk(processor_.GetSpotColors().GetProcessInks(), {source, before}, {result, after});
+    data->CountInk(processor_.GetColorMatcher()->GetInksOfBothPresses(), {source, before},
+                   {result, after});
   }
   const ToCount item{image_, data, space_, converted_.space};
   if (kind_ == kObject) {
@@ -112,7 +113,7 @@ void PDFImages::CountInk(const ToCount& item, double area) const {
     before.Add(places);
     after.Add(places);
   }
-  const BVInkColorSpace inks = processor_.GetSpotColors().GetProcessInks();
+  const BVInkColorSpace inks = processor_.GetColorMatcher()->GetInksOfBothPresses();
   before.End(inks, processor_.GetInkTotal(false));
   after.End(inks, processor_.GetInkTotal(true));
 }
