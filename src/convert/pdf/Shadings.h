@@ -23,6 +23,6 @@ class PDFShadings {
                      const PDFConvertedSpace& converted);
 
   PDFColorProcessor& processor_;
-  i64 effort_ = 500000000;  // for gradients with sharp edges; some seconds
+  i64 effort_ = 800000000;  // for gradients with sharp edges; some seconds
   PDFSharedFunctions functions_;
 };

@@ -1,6 +1,8 @@
 #include "pdf/shading/ConvertShading.h"
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
 
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -125,7 +127,7 @@ BVVector GetParameterRange(const PDFObj& shading) {
   return isMesh ? PDFArrayToVector(range, 6).SubVector(4) : PDFArrayToVector(range, 2);
 }
 
-constexpr i32 kUsualGrid = 21, kFinestGrid = 321;
+constexpr i32 kUsualGrid = 21, kFinestGrid = 641;
 
 // A grid for samples of the old one and, where it is coarse, for more between them.
 void ChooseGrid(const PDFObj& function, i32& width, i32& height) {
@@ -144,19 +146,51 @@ double GetPlace(double first, double last, i32 index, i32 count) {
   return count > 1 ? first + index * (last - first) / (count - 1) : first;
 }
 
-// Whether a grid with every second place of this one would show other colours between its own.
-bool NeedsAllPlaces(const BVMatrix& colors, i32 size) {
+// The colours of some places of a grid, or none where that takes too long.
+using GridColors = std::function<BVMatrix(const BVArray<i32>& places, i32 size)>;
+
+// A square grid with half the steps, or none when that shows no more. Once the steps are small,
+// only places between different colours are calculated.
+BVMatrix RefineGrid(const BVMatrix& colors, i32 size, const GridColors& calculate) {
   constexpr double kVisible = 0.03;
+  constexpr i32 kSmallSteps = 161;
+  const i32 components = colors.GetRows(), fine = 2 * size - 1;
+  BVMatrix result(components, fine * fine);
   for (i32 row = 0; row < size; ++row) {
-    for (i32 col = 1 - row % 2; col < size; col += 1 + (row + 1) % 2) {
-      const i32 place = row * size + col, step = row % 2 * size + col % 2;
-      for (i32 i = 0; i < colors.GetRows(); ++i) {
-        const double around = colors.Get(i, place - step) + colors.Get(i, place + step);
-        if (std::abs(colors.Get(i, place) - around / 2) > kVisible) return true;
+    for (i32 col = 0; col < size; ++col) {
+      for (i32 i = 0; i < components; ++i) {
+        result.UncheckedAt(i, 2 * (row * fine + col)) = colors.UncheckedGet(i, row * size + col);
       }
     }
   }
-  return false;
+  BVArray<i32> places;
+  for (i32 row = 0; row < fine; ++row) {
+    for (i32 col = 1 - row % 2; col < fine; col += 2 - row % 2) {
+      const i32 place = row * fine + col, down = row % 2 * fine, across = col % 2;
+      bool isBetween = size < kSmallSteps;
+      for (i32 i = 0; i < components; ++i) {
+        const double around[] = {result.UncheckedGet(i, place - down - across),
+                                 result.UncheckedGet(i, place - down + across),
+                                 result.UncheckedGet(i, place + down - across),
+                                 result.UncheckedGet(i, place + down + across)};
+        const auto [least, most] = std::minmax_element(std::begin(around), std::end(around));
+        isBetween = isBetween || *most - *least > kVisible;
+        result.UncheckedAt(i, place) =
+            std::accumulate(std::begin(around), std::end(around), 0.) / 4;
+      }
+      if (isBetween) places.Add(place);
+    }
+  }
+  const BVMatrix values = calculate(places, fine);
+  bool showsMore = false;
+  for (i32 k = 0; k < values.GetCols(); ++k) {
+    for (i32 i = 0; i < components; ++i) {
+      double& color = result.UncheckedAt(i, places[k]);
+      showsMore = showsMore || std::abs(values.UncheckedGet(i, k) - color) > kVisible;
+      color = values.UncheckedGet(i, k);
+    }
+  }
+  return showsMore ? result : BVMatrix();
 }
 
 }  // namespace
@@ -208,14 +242,12 @@ void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PD
   const PDFObj domain =
       hasDomain ? document.CopyObject(old, false) : document.ParseString("[0 1 0 1]");
   const BVVector ends = PDFArrayToVector(domain, 4);
-  const auto convert = [&](i32 width, i32 height) {
-    BVMatrix colors(components, width * height);
-    for (i32 row = 0, i = 0; row < height; ++row) {
-      const double y = GetPlace(ends[2], ends[3], row, height);
-      for (i32 col = 0; col < width; ++col, ++i) {
-        const double x = GetPlace(ends[0], ends[1], col, width);
-        colors.SetColumn(i, functions.Apply(BVVector::Of(x, y)));
-      }
+  const auto convert = [&](const BVArray<i32>& places, i32 width, i32 height) {
+    BVMatrix colors(components, places.GetCount());
+    for (i32 i = 0; i < places.GetCount(); ++i) {
+      const double x = GetPlace(ends[0], ends[1], places[i] % width, width);
+      const double y = GetPlace(ends[2], ends[3], places[i] / width, height);
+      colors.SetColumn(i, functions.Apply(BVVector::Of(x, y)));
     }
     return chain->ApplyMatrix(colors, nullptr);
   };
@@ -224,16 +256,19 @@ void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PD
   const bool isSampled = IsOfType(function, kSampled);
   if (isSampled) ChooseGrid(function, width, height);
   PDFFunctionLimits().TakeValues(i64{width} * height * std::max(components, chain->GetDstDim(0)));
-  BVMatrix colors = convert(width, height);
-  // Programs draw pies and other sharp edges.
+  BVArray<i32> all(width * height);
+  std::iota(all.GetBuffer(), all.GetBuffer() + all.GetCount(), 0);
+  BVMatrix colors = convert(all, width, height);
+  // Programs draw pies and other sharp edges, which may fill but a part of the domain.
   while (!isSampled && width < kFinestGrid) {
-    const i32 size = 2 * width - 1;
-    effort -= functions.GetSize() * size * size;
-    if (effort < 0) break;
-    const BVMatrix finer = convert(size, size);
-    if (!NeedsAllPlaces(finer, size)) break;
+    const BVMatrix finer = RefineGrid(colors, width, [&](const BVArray<i32>& places, i32 size) {
+      constexpr i64 kPacking = 20;  // beside what the function calculates
+      effort -= functions.GetSize() * places.GetCount() + kPacking * size * size;
+      return effort < 0 ? BVMatrix() : convert(places, size, size);
+    });
+    if (finer.IsEmpty()) break;
     colors = finer;
-    width = height = size;
+    width = height = 2 * width - 1;
   }
   shading.DictSet("Function"_pdf,
                   NewSampledFunction(document, document.ParseString("<</Filter/FlateDecode>>"),

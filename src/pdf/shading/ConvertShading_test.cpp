@@ -106,7 +106,7 @@ TEST_F(PDFConvertShading, FunctionsOfTwoInputs) {
   } cases[] = {{makeProgram("{1 index 2 div exch 0}"), 21, 21},
                {makeSampled("[2 2]", 4), 21, 21},
                {makeSampled("[4 3]", 12), 22, 21},
-               {edge, 321, 321},
+               {edge, 641, 641},
                {edge, 21, 21, 100}};
   for (const auto& c : cases) {
     i64 effort = c.effort;
