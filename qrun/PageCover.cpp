@@ -1,15 +1,22 @@
 #include "qrun/PageCover.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <functional>
+#include <numeric>
 #include <tiff.h>
 #include <utility>
 #include <vector>
 
 #include "base/core/Error.h"
 #include "base/platform/System.h"
+#include "convert/pdf/OpaqueColors.h"
 #include "image/codec/PixMapTiff.h"
+#include "pdf/document/Forgiving.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/Vectors.h"
 #include "qrun/LabImages.h"
 
 namespace {
@@ -27,26 +34,74 @@ void OpenRows(BVPixMapTiff& image, const BVFileSpec& file) {
   if (!image.codec.isStreamed) image.ReadStreamRest();
 }
 
-void ChangeRows(const BVFileSpec& file,
-                const std::function<void(i32 y, std::vector<u8>&)>& change) {
+// Pixels of a page; rows count from its top.
+struct Area {
+  i32 left = 0, top = 0, width = 0, height = 0;
+};
+
+// The rows of an image that shows a part of a page, as if it showed the whole page.
+class PartRows {
+ public:
+  PartRows(const BVFileSpec& file, const OpaquePart& part, i32 pageWidth, i32 pageHeight)
+      : left_(part.place.left) {
+    OpenRows(image_, file);
+    top_ = pageHeight - part.place.bottom - image_.GetHeight();
+    row_.assign(static_cast<size_t>(pageWidth * GetChannelCount()), GetWhite(GetChannelCount()));
+    width_ = std::min(image_.GetWidth(), pageWidth - left_);
+    if (width_ < 0) BVRaise(BVError::DimMismatch, "PageCover", __LINE__);
+  }
+
+  const BVPixMapTiff& GetImage() const { return image_; }
+  i32 GetChannelCount() const { return image_.GetChannelCount(); }
+  i32 GetLeft() const { return left_; }
+  i32 GetRight() const { return left_ + width_; }
+  bool HasRow(i32 y) const { return y >= top_ && y < top_ + image_.GetHeight(); }
+  // White where the image shows nothing.
+  const u8* GetRow(i32 y) {
+    u8* const part = row_.data() + left_ * GetChannelCount();
+    const i32 size = width_ * GetChannelCount();
+    if (HasRow(y)) {
+      std::copy_n(image_.GetRow(y - top_), size, part);
+    } else {
+      std::fill_n(part, size, GetWhite(GetChannelCount()));
+    }
+    return row_.data();
+  }
+
+ private:
+  BVPixMapTiff image_;
+  i32 left_, top_, width_;
+  std::vector<u8> row_;
+};
+
+// Writes an image of that area in the place of the file. `getRow` has the rows of the whole page.
+void WriteRows(const BVFileSpec& file, const BVPixMapTiff& model, const Area& area,
+               const std::function<const u8*(i32 y)>& getRow) {
   const BVFileSpec changed = BVFileSpec::MakeTemporary("COVER", BVFileSpec::kTIFF);
-  BVPixMapTiff from, to;
-  OpenRows(from, file);
+  BVPixMapTiff to;
   to.SetFileSpec(changed);
   to.SetKeepExtraChannels(true);
-  to.CopyAttachments(from);
+  to.CopyAttachments(model);
   to.SetFlags(COMPRESSION_PACKBITS);
-  to.BeginStreamWrite(from.GetWidth(), from.GetHeight(), from.GetColorType(), BVPixMap::k8Bits);
-  std::vector<u8> row(from.GetRowSize());
-  for (i32 y = 0; y < from.GetHeight(); ++y) {
-    std::copy_n(from.GetRow(y), row.size(), row.data());
-    change(y, row);
-    to.WriteStreamRows(1, row.data());
+  to.BeginStreamWrite(area.width, area.height, model.GetColorType(), BVPixMap::k8Bits);
+  for (i32 y = area.top; y < area.top + area.height; ++y) {
+    to.WriteStreamRows(1, getRow(y) + area.left * model.GetChannelCount());
   }
   to.FinishStreamWrite();
-  from.CloseStreamRead();
   BVSystem::DeleteFile(file);
   BVSystem::MoveFile(changed, file);
+}
+
+void ChangeRows(const BVFileSpec& file,
+                const std::function<void(i32 y, std::vector<u8>&)>& change) {
+  BVPixMapTiff from;
+  OpenRows(from, file);
+  std::vector<u8> row(from.GetRowSize());
+  WriteRows(file, from, {0, 0, from.GetWidth(), from.GetHeight()}, [&](i32 y) {
+    std::copy_n(from.GetRow(y), row.size(), row.data());
+    change(y, row);
+    return row.data();
+  });
 }
 
 void PaintWhite(std::vector<u8>& row, i32 width, i32 x, i32 count) {
@@ -72,15 +127,16 @@ bool HasInk(const u8* first, const u8* last, u8 white) {
 
 class Cover {
  public:
-  Cover(const BVFileSpec& page, const BVFileSpec& part, bool hidesPlates);
+  Cover(const BVFileSpec& page, const OpaquePart& part, bool hidesPlates);
 
   void LeaveWhatLiesUnderInks();
   bool IsEmpty() const;
-  i32 GetWidth() const { return width_; }
+  Area GetPage() const { return {0, 0, width_, height_}; }
+  Area FindSeen() const;  // whole tiles
   bool Shows(i32 x, i32 y) const { return !(GetRow(y)[x / 8] & 0x80 >> x % 8); }
   // Near the edges it shines through where a page is shown smaller.
   bool Hides(i32 column, i32 row) const;
-  const BVPtr<BVBuffer>& GetStencil() const { return stencil_; }
+  BVPtr<BVBuffer> CutStencil(const Area& area) const;  // at the edges of tiles
 
  private:
   struct Tile {
@@ -100,26 +156,26 @@ class Cover {
   BVPtr<BVBuffer> stencil_;
 };
 
-Cover::Cover(const BVFileSpec& page, const BVFileSpec& partOfPage, bool hidesPlates) {
-  BVPixMapTiff whole, part;
+Cover::Cover(const BVFileSpec& page, const OpaquePart& partOfPage, bool hidesPlates) {
+  BVPixMapTiff whole;
   OpenRows(whole, page);
-  OpenRows(part, partOfPage);
   width_ = whole.GetWidth();
   height_ = whole.GetHeight();
   columns_ = (width_ + kTile - 1) / kTile;
   rows_ = (height_ + kTile - 1) / kTile;
+  PartRows part(partOfPage.likePage, partOfPage, width_, height_);
   const i32 channels = whole.GetChannelCount(), process = part.GetChannelCount();
   const u8 white = GetWhite(process);
-  if (part.GetWidth() != width_ || part.GetHeight() != height_ || channels < process) {
-    BVRaise(BVError::DimMismatch, "PageCover", __LINE__);
-  }
+  if (channels < process) BVRaise(BVError::DimMismatch, "PageCover", __LINE__);
   tiles_.resize(static_cast<size_t>(columns_) * static_cast<size_t>(rows_));
   const u64 size = static_cast<u64>(height_) * static_cast<u64>((width_ + 7) / 8);
   stencil_ = BVNew<BVBuffer>(nullptr, size);
   std::fill_n(stencil_->GetData(), size, 255);
   for (i32 y = 0; y < height_; ++y) {
-    const u8 *a = whole.GetRow(y), *b = part.GetRow(y);
-    for (i32 x = 0; x < width_; ++x, a += channels, b += process) {
+    if (!part.HasRow(y)) continue;
+    const u8* a = whole.GetRow(y) + part.GetLeft() * channels;
+    const u8* b = part.GetRow(y) + part.GetLeft() * process;
+    for (i32 x = part.GetLeft(); x < part.GetRight(); ++x, a += channels, b += process) {
       if (!HasInk(b, b + process, white) || !LookAlike(a, b, process, x, y)) continue;
       Tile& tile = At(x / kTile, y / kTile);
       if (hidesPlates && HasInk(a + process, a + channels, 0)) {
@@ -134,6 +190,31 @@ Cover::Cover(const BVFileSpec& page, const BVFileSpec& partOfPage, bool hidesPla
 
 bool Cover::IsEmpty() const {
   return std::all_of(tiles_.begin(), tiles_.end(), [](const Tile& tile) { return !tile.shown; });
+}
+
+Area Cover::FindSeen() const {
+  i32 left = columns_, right = 0, top = rows_, bottom = 0;
+  for (i32 row = 0; row < rows_; ++row) {
+    for (i32 column = 0; column < columns_; ++column) {
+      if (!At(column, row).shown) continue;
+      left = std::min(left, column);
+      right = std::max(right, column + 1);
+      top = std::min(top, row);
+      bottom = row + 1;
+    }
+  }
+  const i32 x = left * kTile, y = top * kTile;
+  return {x, y, std::min(right * kTile, width_) - x, std::min(bottom * kTile, height_) - y};
+}
+
+BVPtr<BVBuffer> Cover::CutStencil(const Area& area) const {
+  const i32 size = (area.width + 7) / 8;
+  const BVPtr<BVBuffer> part =
+      BVNew<BVBuffer>(nullptr, static_cast<u64>(size) * static_cast<u64>(area.height));
+  for (i32 y = 0; y < area.height; ++y) {
+    std::copy_n(GetRow(area.top + y) + area.left / 8, size, part->GetData() + i64{y} * size);
+  }
+  return part;
 }
 
 void Cover::Clear(i32 column, i32 row) {
@@ -177,53 +258,91 @@ bool Cover::Hides(i32 column, i32 row) const {
 
 }  // namespace
 
-BVPtr<BVBuffer> CoverPage(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& cover,
-                          Below below, const BVFileSpec& model) {
-  Cover seen(model.HasName() ? model : page, part, true);
-  seen.LeaveWhatLiesUnderInks();
-  if (seen.IsEmpty()) return nullptr;
-  const i32 width = seen.GetWidth();
-  ChangeRows(cover, [&](i32 y, std::vector<u8>& row) {
-    for (i32 x = 0; x < width; ++x) {
-      if (!seen.Shows(x, y)) PaintWhite(row, width, x, 1);
-    }
+PagePlace CropToOpaqueColors(PDFDoc& document, const PDFObj& page, double resolution) {
+  constexpr i32 kInch = 72, kMostPixels = 1 << 20;
+  const PDFRect colors = GetPDFOpaqueBox(document, page);
+  PagePlace place;
+  if (!colors.IsSet() || resolution > kMostPixels || resolution != std::floor(resolution) ||
+      !page.DictGet(document.InternName("UserUnit")).IsNull()) {
+    return place;
+  }
+  // So many points are whole pixels: the part is drawn as on the whole page.
+  const i32 pixels = static_cast<i32>(resolution), points = kInch / std::gcd(kInch, pixels);
+  struct Side {
+    double begin, end;
+    i32 pixels;  // up to the beginning
+  };
+  const auto cut = [&](double begin, double end, double first, double last) {
+    const double steps = std::max(1.0, std::ceil((end - begin) / points));
+    const double from = std::clamp(std::floor((first - begin) / points), 0.0, steps - 1),
+                 to = std::clamp(std::ceil((last - begin) / points), from + 1, steps);
+    return Side{begin + from * points, std::min(begin + to * points, end),
+                static_cast<i32>(from * points * pixels / kInch)};
+  };
+  TryPDFEntry([&] {
+    const PDFRect box(GetPDFPageAttribute(page, "MediaBox"_pdf));
+    if (!box.IsSet()) return;
+    const Side x = cut(box.GetLeft(), box.GetRight(), colors.GetLeft(), colors.GetRight()),
+               y = cut(box.GetBottom(), box.GetTop(), colors.GetBottom(), colors.GetTop());
+    const BVVector corners(4, 0, x.begin, y.begin, x.end, y.end);
+    page.DictSet("MediaBox"_pdf, VectorToPDFArray(document, corners));
+    place = {x.pixels, y.pixels};
   });
-  if (below == Below::kStays) return seen.GetStencil();
-  ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
-    for (i32 x = 0; x < width; x += kTile) {
-      if (seen.Hides(x / kTile, y / kTile)) PaintWhite(row, width, x, std::min(kTile, width - x));
-    }
-  });
-  return seen.GetStencil();
+  return place;
 }
 
-void PaintCoverInto(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& cover) {
+PageCover CoverPage(const BVFileSpec& page, const OpaquePart& part, Below below, CoverSize size,
+                    const BVFileSpec& model) {
+  Cover seen(model.HasName() ? model : page, part, true);
+  seen.LeaveWhatLiesUnderInks();
+  if (seen.IsEmpty()) return {};
+  const Area whole = seen.GetPage(), area = size == CoverSize::kPage ? whole : seen.FindSeen();
+  PartRows cover(part.cover, part, whole.width, whole.height);
+  std::vector<u8> row(static_cast<size_t>(whole.width * cover.GetChannelCount()));
+  WriteRows(part.cover, cover.GetImage(), area, [&](i32 y) {
+    std::copy_n(cover.GetRow(y), row.size(), row.data());
+    for (i32 x = area.left; x < area.left + area.width; ++x) {
+      if (!seen.Shows(x, y)) PaintWhite(row, whole.width, x, 1);
+    }
+    return row.data();
+  });
+  if (below == Below::kGoes) {
+    ChangeRows(page, [&](i32 y, std::vector<u8>& pixels) {
+      for (i32 x = 0; x < whole.width; x += kTile) {
+        if (!seen.Hides(x / kTile, y / kTile)) continue;
+        PaintWhite(pixels, whole.width, x, std::min(kTile, whole.width - x));
+      }
+    });
+  }
+  const double width = whole.width, height = whole.height;
+  return {seen.CutStencil(area), PDFRect(area.left / width, 1 - (area.top + area.height) / height,
+                                         area.width / width, area.height / height)};
+}
+
+void PaintCoverInto(const BVFileSpec& page, const OpaquePart& part) {
   const Cover seen(page, part, false);
   if (seen.IsEmpty()) return;
-  const i32 width = seen.GetWidth();
-  BVPixMapTiff colors;
-  OpenRows(colors, cover);
+  const Area whole = seen.GetPage();
+  PartRows colors(part.cover, part, whole.width, whole.height);
   ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
-    const i32 channels = static_cast<i32>(row.size()) / width;
+    const i32 channels = colors.GetChannelCount();
     const u8* const from = colors.GetRow(y);
-    for (i32 x = 0; x < width; ++x) {
+    for (i32 x = colors.GetLeft(); x < colors.GetRight(); ++x) {
       if (seen.Shows(x, y)) std::copy_n(from + x * channels, channels, row.data() + x * channels);
     }
   });
 }
 
-void PrintBlackAlone(const BVFileSpec& page, const BVFileSpec& part, const BVFileSpec& gray,
-                     const BVFileSpec& rgb) {
+void PrintBlackAlone(const BVFileSpec& page, const OpaquePart& part, const BVFileSpec& rgb) {
   constexpr i32 kBlack = 3;
   const Cover seen(page, part, false);
   if (seen.IsEmpty()) return;
-  const i32 width = seen.GetWidth();
-  BVPixMapTiff black;
-  OpenRows(black, gray);
+  const Area whole = seen.GetPage();
+  PartRows black(part.cover, part, whole.width, whole.height);
   ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
-    const i32 channels = static_cast<i32>(row.size()) / width;
+    const i32 channels = static_cast<i32>(row.size()) / whole.width;
     const u8* const ink = black.GetRow(y);
-    for (i32 x = 0; x < width; ++x) {
+    for (i32 x = black.GetLeft(); x < black.GetRight(); ++x) {
       if (!seen.Shows(x, y)) continue;
       std::fill_n(row.data() + x * channels, kBlack, 0);
       row[static_cast<size_t>(x * channels + kBlack)] = ink[x];
@@ -231,8 +350,8 @@ void PrintBlackAlone(const BVFileSpec& page, const BVFileSpec& part, const BVFil
   });
   if (!rgb.HasName()) return;
   ChangeRows(rgb, [&](i32 y, std::vector<u8>& row) {
-    for (i32 x = 0; x < width; ++x) {
-      if (seen.Shows(x, y)) PaintWhite(row, width, x, 1);
+    for (i32 x = 0; x < whole.width; ++x) {
+      if (seen.Shows(x, y)) PaintWhite(row, whole.width, x, 1);
     }
   });
 }

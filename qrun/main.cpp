@@ -148,7 +148,9 @@ bool IsLight(const PDFObj& page) {
 // drawn.
 class Source {
  public:
-  Source(const Request& request, bool keepsAnnotations) : document_(BVNew<PDFDoc>()) {
+  // One that has nothing but opaque colours is drawn as far as it has any.
+  Source(const Request& request, bool keepsAnnotations, bool isOpaque = false)
+      : document_(BVNew<PDFDoc>()) {
     const BVFileSpec& file = request.input;
     document_->OpenAndRepair(BVNew<BVFile>(file, BVFile::kRead), PDFDoc::kByXrefOrScan);
     // Ghostscript does not decrypt functions that are not packed.
@@ -172,6 +174,8 @@ class Source {
     isChanged |= BVFile(file, BVFile::kRead).ReadString(5) != "%PDF-";
     for (const PDFObj& page : GetPages()) {
       if (keepsAnnotations) isChanged |= RemovePDFAnnotations(document_.Get(), page, false);
+      if (isOpaque) places_.push_back(CropToOpaqueColors(*document_, page, drawing.resolution));
+      isChanged |= isOpaque;
       isChanged |= FitPixels(page);
       const PDFObj turn = GetPDFPageAttribute(page, "Rotate"_pdf);
       if (turn.IsNull() || turn.IsIntValue(0)) continue;
@@ -194,6 +198,11 @@ class Source {
   }
 
   const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
+  std::vector<PagePlace> GetPlaces(const BVArray<i32>& pages) const {
+    std::vector<PagePlace> places;
+    for (const i32 page : pages) places.push_back(places_.at(static_cast<size_t>(page - 1)));
+    return places;
+  }
 
   // Colours are drawn as on the press that the document was made for.
   void UseOutputIntent() {
@@ -226,9 +235,11 @@ class Source {
     return group.GetType() == PDFObj::kDict && !group.DictGet("CS"_pdf).IsNull();
   }
 
-  // A document where these pages paint nothing else.
-  BVFileSpec SaveOpaqueColors(const BVArray<i32>& pages, OpaqueColors colors,
-                              bool keepsGroups = false) {
+  // A document where these pages paint nothing else, and where what is left of them lies.
+  std::pair<BVFileSpec, std::vector<PagePlace>> SaveOpaqueColors(const BVArray<i32>& pages,
+                                                                 OpaqueColors colors,
+                                                                 bool keepsGroups = false) {
+    std::vector<PagePlace> places;
     const BVPtr<PDFDoc> copy = BVNew<PDFDoc>();
     copy->OpenAndRepair(BVNew<BVFile>(drawing.document, BVFile::kRead), PDFDoc::kByXrefOrScan);
     const BVArray<PDFObj> all = GetPDFPages(copy.Get());
@@ -236,12 +247,13 @@ class Source {
       const PDFObj group = all[page - 1].DictGet("Group"_pdf);
       LeaveOpaqueColors(*copy, all[page - 1], colors);
       if (keepsGroups) all[page - 1].DictSet("Group"_pdf, group);
+      places.push_back(CropToOpaqueColors(*copy, all[page - 1], drawing.resolution));
     }
     const BVFileSpec file = NewFile(BVFileSpec::kPDF);
     BVFile output(file, BVFile::kWrite);
     copy->Save(&output);
     output.Close();
-    return file;
+    return {file, places};
   }
 
   BVFileSpec NewFile(u32 kind) {
@@ -347,6 +359,7 @@ class Source {
   BVPtr<PDFDoc> document_;
   PDFInfo info_;
   SpecialObjects special_;
+  std::vector<PagePlace> places_;
   BVFileRemover files_;
 };
 
@@ -382,7 +395,7 @@ class Covers {
  public:
   struct Cover {
     BVFileSpec image;
-    BVPtr<BVBuffer> stencil;  // null where the page shows nothing of it
+    PageCover seen;  // without a stencil where the page shows nothing of it
   };
 
   // `whole` draws the pages themselves, `own` the covers. Groups count where both have the same
@@ -390,47 +403,55 @@ class Covers {
   Covers(Source& source, const BVArray<i32>& pages, OpaqueColors colors, PageDrawing whole,
          PageDrawing own, const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs,
          bool keepsGroups = false)
-      : Covers(source, pages, images) {
+      : pages_(pages) {
     if (pages.IsEmpty()) return;
-    whole.document = own.document = source.SaveOpaqueColors(pages, colors);
-    if (keepsGroups) whole.document = source.SaveOpaqueColors(pages, colors, true);
-    Draw(whole, own, runs);
+    const auto [document, places] = source.SaveOpaqueColors(pages, colors);
+    whole.document = own.document = document;
+    if (keepsGroups) whole.document = source.SaveOpaqueColors(pages, colors, true).first;
+    Draw(source, whole, own, images, places, runs);
   }
   // Of documents that paint nothing else.
   Covers(Source& source, const BVArray<i32>& pages, const PageDrawing& whole,
-         const PageDrawing& own, const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs)
-      : Covers(source, pages, images) {
-    if (!pages.IsEmpty()) Draw(whole, own, runs);
+         const PageDrawing& own, const BVArray<BVFileSpec>& images,
+         const std::vector<PagePlace>& places, std::vector<PageRun>& runs)
+      : pages_(pages) {
+    if (!pages.IsEmpty()) Draw(source, whole, own, images, places, runs);
   }
 
   // Once all is drawn.
-  Cover Compare(i32 page, const BVFileSpec& image, Below below,
+  Cover Compare(i32 page, const BVFileSpec& image, Below below, CoverSize size,
                 const BVFileSpec& model = BVFileSpec()) const {
-    const i32 place = pages_.Find(page);
-    if (place < 0) return {};
-    return {images_[place], CoverPage(image, parts_[place], images_[place], below, model)};
+    const OpaquePart* const part = Find(page);
+    if (!part) return {};
+    return {part->cover, CoverPage(image, *part, below, size, model)};
   }
   void PaintInto(i32 page, const BVFileSpec& image) const {
-    const i32 place = pages_.Find(page);
-    if (place >= 0) PaintCoverInto(image, parts_[place], images_[place]);
+    if (const OpaquePart* const part = Find(page)) PaintCoverInto(image, *part);
   }
   void PrintBlack(i32 page, const BVFileSpec& image, const BVFileSpec& rgb = BVFileSpec()) const {
-    const i32 place = pages_.Find(page);
-    if (place >= 0) PrintBlackAlone(image, parts_[place], images_[place], rgb);
+    if (const OpaquePart* const part = Find(page)) PrintBlackAlone(image, *part, rgb);
   }
 
  private:
-  Covers(Source& source, const BVArray<i32>& pages, const BVArray<BVFileSpec>& images)
-      : pages_(pages), images_(images), parts_(source.NewImages(pages.GetCount())) {}
+  const OpaquePart* Find(i32 page) const {
+    const i32 place = pages_.Find(page);
+    return place < 0 ? nullptr : &parts_[static_cast<size_t>(place)];
+  }
 
-  void Draw(PageDrawing whole, const PageDrawing& own, std::vector<PageRun>& runs) {
+  void Draw(Source& source, PageDrawing whole, const PageDrawing& own,
+            const BVArray<BVFileSpec>& images, const std::vector<PagePlace>& places,
+            std::vector<PageRun>& runs) {
+    const BVArray<BVFileSpec> parts = source.NewImages(pages_.GetCount());
+    for (i32 i = 0; i < pages_.GetCount(); ++i) {
+      parts_.push_back({parts[i], images.GetAt(i), places[static_cast<size_t>(i)]});
+    }
     whole.hasNamedInks = false;
-    runs.push_back({whole, pages_, parts_});
-    runs.push_back({own, pages_, images_});
+    runs.push_back({whole, pages_, parts});
+    runs.push_back({own, pages_, images});
   }
 
   BVArray<i32> pages_;
-  BVArray<BVFileSpec> images_, parts_;
+  std::vector<OpaquePart> parts_;
 };
 
 // Those of the pages that the list names, or the others.
@@ -470,11 +491,11 @@ class PartsInRGB {
     black_.emplace(DrawBlack(request, *before_, before_->drawing, pages, runs));
   }
 
-  Covers::Cover Compare(i32 page, const BVFileSpec& image, Below below) const {
+  Covers::Cover Compare(i32 page, const BVFileSpec& image, Below below, CoverSize size) const {
     const i32 place = before_ ? pages_.Find(page) : -1;
-    if (place < 0) return covers_.Compare(page, image, below);
+    if (place < 0) return covers_.Compare(page, image, below, size);
     black_->PrintBlack(page, models_[place]);
-    return covers_.Compare(page, image, below, models_[place]);
+    return covers_.Compare(page, image, below, size, models_[place]);
   }
 
  private:
@@ -507,11 +528,12 @@ class PartsInLab {
              const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs)
       : inLab_(Open(request, "--Lab", pages)),
         inInks_(Open(request, "--LabInInks", pages)),
-        covers_(source, pages, DrawInInks(source), DrawInLab(source), images, runs) {}
+        covers_(source, pages, DrawInInks(source), DrawInLab(source), images,
+                inLab_ ? inLab_->GetPlaces(pages) : std::vector<PagePlace>(), runs) {}
 
-  Covers::Cover Compare(i32 page, const BVFileSpec& image, Below below) const {
-    const Covers::Cover cover = covers_.Compare(page, image, below);
-    if (cover.stencil) TurnIntoLab(cover.image);
+  Covers::Cover Compare(i32 page, const BVFileSpec& image, Below below, CoverSize size) const {
+    const Covers::Cover cover = covers_.Compare(page, image, below, size);
+    if (cover.seen.stencil) TurnIntoLab(cover.image);
     return cover;
   }
 
@@ -520,7 +542,7 @@ class PartsInLab {
                                       const BVArray<i32>& pages) {
     if (pages.IsEmpty()) return nullptr;
     request.input = BVFileSpec(request.Get(file));
-    return std::make_unique<Source>(request, true);
+    return std::make_unique<Source>(request, true, true);
   }
   PageDrawing DrawInInks(const Source& source) const {
     PageDrawing drawing = source.drawing;
@@ -597,9 +619,10 @@ void SaveAsImages(const Request& request) {
   }
   for (const i32 number : pages) {
     const BVFileSpec& image = images.GetAt(number - 1);
-    for (const Covers::Cover& cover : {parts.Compare(number, image, Below::kStays),
-                                       labParts.Compare(number, image, Below::kStays)}) {
-      if (cover.image.HasName() && !cover.stencil) BVSystem::DeleteFile(cover.image);
+    for (const Covers::Cover& cover :
+         {parts.Compare(number, image, Below::kStays, CoverSize::kPage),
+          labParts.Compare(number, image, Below::kStays, CoverSize::kPage)}) {
+      if (cover.image.HasName() && !cover.seen.stencil) BVSystem::DeleteFile(cover.image);
     }
   }
 }
@@ -653,11 +676,14 @@ void Reduce(const Request& request) {
     const i32 page = pages[static_cast<i32>(i)];
     const BVFileSpec& image = images[static_cast<i32>(i)];
     if (isGrayInk) blackInInks.PrintBlack(page, image);
+    const auto compare = [&](const auto& parts, Below below) {
+      return parts.Compare(page, image, below, CoverSize::kSeen);
+    };
     covers[static_cast<size_t>(i)] = {
-        colors.Compare(page, image, Below::kGoes), wideColors.Compare(page, image, Below::kStays),
-        blackOverRGB.Compare(page, image, Below::kStays),
-        isGrayInk ? Covers::Cover() : blackInInks.Compare(page, image, Below::kStays),
-        lab.Compare(page, image, Below::kGoes)};
+        compare(colors, Below::kGoes), compare(wideColors, Below::kStays),
+        compare(blackOverRGB, Below::kStays),
+        isGrayInk ? Covers::Cover() : compare(blackInInks, Below::kStays),
+        compare(lab, Below::kGoes)};
   });
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     result.SetRGBProfile(light.profile);
@@ -665,9 +691,9 @@ void Reduce(const Request& request) {
     result.SetRGBProfile(wide.GetDrawnProfile());
     for (size_t kind = 0; kind <= kInLab; ++kind) {
       const Covers::Cover& cover = covers[static_cast<size_t>(i)][kind];
-      if (!cover.stencil) continue;
+      if (!cover.seen.stencil) continue;
       if (kind == kInLab) result.TakeRGBForLab();
-      result.CoverPage(pages[i] - 1, cover.image, *cover.stencil);
+      result.CoverPage(pages[i] - 1, cover.image, *cover.seen.stencil, cover.seen.place);
     }
   }
   result.SaveTo(request.output);

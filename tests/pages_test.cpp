@@ -663,6 +663,43 @@ TEST_F(Pages, KeepLabThatNothingIsMixedWith) {
   }
 }
 
+// Other colours have images of their own, which are no larger than what they show.
+TEST_F(Pages, HaveSmallImagesOfOtherColors) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[-10 30 310 230]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<<"
+                         "/ca .5>>>>/ColorSpace<</Lab[/Lab<</WhitePoint[.9642 1 .8249]"
+                         "/Range[-128 127 -128 127]>>]>>>>>>",
+                         MakeStreamObject("",
+                                          "0 .3 .9 0 k 0 40 200 180 re f "
+                                          "/Lab cs 60 60 70 scn 95 124 20 20 re f "
+                                          ".2 .7 .2 rg 203 133 20 20 re f "
+                                          "/Half gs 0 .8 0 0 k 250 40 20 60 re f")}));
+  ChooseDevices("2", "default_cmyk.icc", "ps_cmyk.icc");
+  ASSERT_EQ(Convert("plain.pdf"), "");
+  for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
+  Set("TR_RasterResolution", "72");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  const Plates flat = Separate("flat.pdf", 1);
+  for (const auto& [ink, plate] : Separate("plain.pdf", 1)) {
+    for (i32 y = 60; y < 120; ++y) {
+      for (i32 x = 100; x < 240; ++x) {
+        ASSERT_NEAR(flat.at(ink)->GetRow(y)[x], plate->GetRow(y)[x], 4) << ink << x << " " << y;
+      }
+    }
+  }
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(BVNew<BVFile>(BVFileSpec((folder + "flat.pdf").c_str()), BVFile::kRead));
+  const PDFObj page = GetPDFPages(document.Get())[0],
+               images = page.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+  ASSERT_EQ(images.DictSize(), 3);
+  i32 small = 0;
+  for (i32 i = 0; i < images.DictSize(); ++i) {
+    if (images.DictValueAt(i).DictGet("Width"_pdf).GetInt() <= 48) ++small;
+  }
+  EXPECT_EQ(small, 2);
+}
+
 // A colour that only a wide RGB holds takes nothing from the others, nor from what they are mixed
 // to. Gray with a profile has black alone, also in pictures.
 TEST_F(Pages, KeepColorsBesideWideOnes) {

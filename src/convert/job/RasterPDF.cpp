@@ -184,10 +184,10 @@ PDFObj RasterPDF::NewImage(const BVFileSpec& file) {
   return WritePDFImage(*image, {}, document_.Get(), PDFObj(), options);
 }
 
-BVString RasterPDF::PaintImage(const PDFObj& page, const char* name) const {
+BVString RasterPDF::PaintImage(const PDFObj& page, const char* name, const char* place) const {
   const PDFRect box = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf));
-  return BVString::Format("q\n%.2f 0 0 %.2f %.2f %.2f cm\n/%s Do\nQ\n", box.GetWidth(),
-                          box.GetHeight(), box.GetLeft(), box.GetBottom(), name);
+  return BVString::Format("q\n%.2f 0 0 %.2f %.2f %.2f cm\n%s/%s Do\nQ\n", box.GetWidth(),
+                          box.GetHeight(), box.GetLeft(), box.GetBottom(), place, name);
 }
 
 void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
@@ -206,13 +206,16 @@ void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
   RemovePDFAnnotations(document_.Get(), page, true);  // they would be painted twice
 }
 
-void RasterPDF::CoverPage(i32 index, const BVFileSpec& file, const BVBuffer& stencil) {
+void RasterPDF::CoverPage(i32 index, const BVFileSpec& file, const BVBuffer& stencil,
+                          const PDFRect& place) {
   const PDFObj page = GetPages().GetAt(index), image = NewImage(file);
   image.DictSet("Mask"_pdf, NewPDFStencil(image, stencil, document_.Get()));
   const PDFObj objects = GetPDFResourceCategory(page, "XObject"_pdf, true);
   const BVString name = BVString::Format("Cover%d", objects.DictSize());
   objects.DictSet(document_->InternName(name), image);
-  AddPDFPageContent(document_.Get(), page, PaintImage(page, name.CStr()), false);
+  const BVString matrix = BVString::Format("%.8f 0 0 %.8f %.8f %.8f cm\n", place.GetWidth(),
+                                           place.GetHeight(), place.GetLeft(), place.GetBottom());
+  AddPDFPageContent(document_.Get(), page, PaintImage(page, name.CStr(), matrix.CStr()), false);
 }
 
 BVTrafo* RasterPDF::FindPress() {

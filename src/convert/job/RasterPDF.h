@@ -8,6 +8,7 @@
 
 #include "math/trafo/Trafo.h"
 #include "pdf/document/Info.h"
+#include "pdf/object/Geometry.h"
 
 // An image of a page shows the annotations that print and have a look of their own. Takes these
 // out, or all others, which viewers draw by themselves: links, notes without a look, fields to fill
@@ -25,14 +26,15 @@ class RasterPDF {
   const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
   // The image covers the media box of the page, which is turned as before. `page` counts from 0.
   void ReplacePage(i32 page, const BVFileSpec& image);
-  // Lays an image in RGB or gray over that one, as large, without the pixels that have a bit in the
-  // stencil.
-  void CoverPage(i32 page, const BVFileSpec& image, const BVBuffer& stencil);
+  // Lays an image in RGB or gray over that one, without the pixels that have a bit in the stencil.
+  // `place` is that within the image of the page, whose width and height are 1.
+  void CoverPage(i32 page, const BVFileSpec& image, const BVBuffer& stencil, const PDFRect& place);
   void SaveTo(const BVFileSpec& file);
 
  private:
   PDFObj NewImage(const BVFileSpec& file);
-  BVString PaintImage(const PDFObj& page, const char* name) const;
+  // `place` may be a matrix that makes the image smaller.
+  BVString PaintImage(const PDFObj& page, const char* name, const char* place = "") const;
   PDFObj GetColorSpace(const BVInkColorSpace& inks);
   PDFObj MakeSpaceInCMYK(const BVInkColorSpace& inks);
   BVTrafo* FindPress();  // from Lab to the inks of the document's press; null where nothing tells

@@ -1,5 +1,7 @@
 #include "convert/pdf/OpaqueColors.h"
 
+#include <algorithm>
+#include <cmath>
 #include <tuple>
 #include <utility>
 
@@ -11,11 +13,13 @@
 #include "pdf/document/PageContents.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/StreamFilters.h"
+#include "pdf/object/Vectors.h"
 #include "pdf/shading/FunctionTrafo.h"
 
 namespace {
 
 constexpr i32 kMaxFormDepth = 30;
+constexpr char kOpaqueBox[] = "OpaqueBox";  // an entry of pages in documents that nobody keeps
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
 
 // What is damaged ends there.
@@ -40,6 +44,21 @@ bool IsOpaque(const PDFGraphicState& state, i32 side) {
 bool IsNormal(const PDFGraphicState& state) {
   const PDFAtom mode = state.GetBlendMode();
   return mode == "Normal"_pdf || mode == "Compatible"_pdf;
+}
+
+// Rounding may add a point to what an object covers, and a pointed corner far more to its outline.
+PDFRect FindCoveredBox(const PDFPaintElement& element) {
+  const PDFRect box = element.GetBBox(true);
+  if (!box.IsSet()) return box;
+  double margin = 1;
+  if (element.StrokesPath()) {
+    const PDFGraphicState& state = element.GetGraphicState();
+    const PDFMatrix& matrix = state.GetCTM();
+    const double scale = std::max(std::hypot(matrix.a, matrix.c), std::hypot(matrix.b, matrix.d));
+    margin += std::abs(state.GetLineWidth() / 2) * std::max(state.GetMiterLimit(), 2.) * scale;
+  }
+  return PDFRect(box.GetLeft() - margin, box.GetBottom() - margin, box.GetWidth() + 2 * margin,
+                 box.GetHeight() + 2 * margin);
 }
 
 // The operator that paints these sides alone.
@@ -87,6 +106,11 @@ class Remover : public PDFPaintScan {
         drawnBy_(parent),
         depth_(parent ? parent->depth_ + 1 : 0) {}
 
+  // Whether anything is left in its colour, and a box around that. It is not set where nobody
+  // knows.
+  bool HasColors() const { return hasColors_; }
+  PDFRect GetBox() const { return isBoxKnown_ ? box_ : PDFRect(); }
+
  protected:
   void Begin() override {
     state_ = initialState_;
@@ -116,11 +140,15 @@ class Remover : public PDFPaintScan {
   }
 
   void OnPaint(const PDFPaintElement& element) override {
+    elementBox_ = FindCoveredBox(element);
     if (element.IsForm()) {
       if (IsOpaque(state_, kFill)) DrawForm(element.GetObject());
     } else if (element.IsShading()) {
       const Part part = GetShadingPart(kFill, element.GetObject());
-      if (part == kItself) Write("sh"_pdf, element.GetOperands());
+      if (part == kItself) {
+        NoteColors();
+        Write("sh"_pdf, element.GetOperands());
+      }
       if (part == kWhite) FillClip();
     } else if (element.IsImage()) {
       DrawImage(element);
@@ -171,6 +199,13 @@ class Remover : public PDFPaintScan {
                : GetShadingPart(side, pattern.DictGet("Shading"_pdf));
   }
 
+  // Of the element that was painted last.
+  void NoteColors() {
+    hasColors_ = true;
+    if (!elementBox_.IsSet()) isBoxKnown_ = false;
+    box_.Union(elementBox_);
+  }
+
   void Write(PDFAtom op, const BVArray<PDFObj>& operands) {
     WriteOperands(operands);
     WriteOperator(op);
@@ -187,6 +222,7 @@ class Remover : public PDFPaintScan {
   void PaintPath(PDFAtom op, const PDFPath& path) {
     const Part fill = GetPart(kFill), stroke = GetPart(kStroke);
     const PDFAtom painting = LeaveSides(op, fill != kNothing, stroke != kNothing);
+    if (LeaveSides(op, fill == kItself, stroke == kItself) != "n"_pdf) NoteColors();
     if (painting != "n"_pdf) {
       WriteOperator("q"_pdf);
       if (fill == kWhite) Write("g"_pdf, {PDFObj(1)});
@@ -208,6 +244,7 @@ class Remover : public PDFPaintScan {
     const bool stays = !IsFontOfDrawings(state_.GetFontObject()) &&
                        (painting == 1 || GetPart(kFill) == kItself) &&
                        (painting == 0 || GetPart(kStroke) == kItself);
+    if (stays) NoteColors();
     if (!stays) Write("Tr"_pdf, {PDFObj(mode < kPDFClippingText ? kInvisible : kOnlyClips)});
     Write(op, operands);
     if (!stays) Write("Tr"_pdf, {PDFObj(mode)});
@@ -239,18 +276,19 @@ class Remover : public PDFPaintScan {
 
   void DrawForm(const PDFObj& form) {
     if (depth_ == kMaxFormDepth) return;
-    PDFObj& drawn = GetPage().forms_[FormKey(form.GetSameHash(), GetPart(kFill), GetPart(kStroke),
-                                             IsNormal(state_))];
+    auto& [drawn, hasColors] = GetPage().forms_[FormKey(form.GetSameHash(), GetPart(kFill),
+                                                        GetPart(kStroke), IsNormal(state_))];
     if (drawn.IsNull()) {
       drawn = doc_->Duplicate(form);
       const BVPtr<BVBuffer> content = BVNew<BVBuffer>();
-      TryPDFEntry([&] {
-        Remover(drawn, state_, colors_, this)
-            .Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), content.Get());
-      });
+      Remover remover(drawn, state_, colors_, this);
+      TryPDFEntry(
+          [&] { remover.Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), content.Get()); });
+      hasColors = remover.HasColors();
       drawn.SetStreamData(content, false);
       drawn.DictRemove("Group"_pdf);
     }
+    if (hasColors) NoteColors();
     Draw(drawn, "XObject"_pdf, "Do"_pdf);
   }
 
@@ -270,6 +308,7 @@ class Remover : public PDFPaintScan {
     const Part part =
         isStencil ? GetPart(kFill) : GetPart(kFill, element.GetPaintColorSpace(kFill));
     if (part == kNothing) return;
+    if (part == kItself) NoteColors();
     if (part == kWhite && !isStencil) return DrawWhite(element.GetObject());
     WriteOperator("q"_pdf);
     if (part == kWhite) Write("g"_pdf, {PDFObj(1)});
@@ -301,10 +340,12 @@ class Remover : public PDFPaintScan {
   const OpaqueColors colors_;
   Remover* const drawnBy_;
   const i32 depth_;
-  PDFAtom clip_;                  // "W" or "W*", until the path ends
+  PDFAtom clip_;  // "W" or "W*", until the path ends
+  PDFRect elementBox_, box_;
+  bool hasColors_ = false, isBoxKnown_ = true;
   std::map<u64, PDFAtom> names_;  // of the resources that this content got
   // What is drawn in the place of others, for the whole page.
-  std::map<FormKey, PDFObj> forms_;
+  std::map<FormKey, std::pair<PDFObj, bool>> forms_;  // true for those that have colours left
   std::map<u64, PDFObj> states_, images_;
   PDFObj white_;
   PDFNeutralShadings neutralShadings_;
@@ -324,12 +365,22 @@ bool PDFNeutralShadings::Contains(const PDFObj& shading) {
   return known->second.second;
 }
 
+PDFRect GetPDFOpaqueBox(PDFDoc& document, const PDFObj& page) {
+  PDFRect box;
+  TryPDFEntry([&] { box = PDFRect(page.DictGet(document.InternName(kOpaqueBox))); });
+  return box;
+}
+
 void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors) {
   BVBuffer content;
+  Remover remover(page, PDFGraphicState(), colors);
   TryPDFEntry([&] {
-    Remover(page, PDFGraphicState(), colors)
-        .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get(), &content);
+    remover.Run(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get(), &content);
   });
+  const PDFRect box = remover.HasColors() ? remover.GetBox() : PDFRect(0, 0, 0, 0);
+  const BVVector corners(4, 0, box.GetLeft(), box.GetBottom(), box.GetRight(), box.GetTop());
+  page.DictSet(document.InternName(kOpaqueBox),
+               box.IsSet() ? VectorToPDFArray(document, corners) : PDFObj());
   page.DictSet("Contents"_pdf, NewPDFContentStream(&document, content.GetString()));
   // Gray that is mixed in RGB has other inks than by itself.
   const PDFObj group = page.DictGet("Group"_pdf);

@@ -6,6 +6,7 @@
 #include <map>
 #include <utility>
 
+#include "pdf/object/Geometry.h"
 #include "pdf/object/Obj.h"
 
 enum class OpaqueColors {
@@ -19,6 +20,8 @@ enum class OpaqueColors {
 // Takes out all else; other things that hide what is below become white. The document is a copy for
 // nothing but this: pages may share what changes.
 void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors);
+// What is left on such a page lies in there, white aside. Not set where nobody knows.
+PDFRect GetPDFOpaqueBox(PDFDoc& document, const PDFObj& page);
 
 // Red, green and blue of text and graphics that are equal: a press can print it with black alone.
 bool IsPDFNeutralRGB(const PDFObj& space, const BVArray<PDFObj>& values);

@@ -146,4 +146,44 @@ TEST_F(OpaqueColorsTest, OfBlackAreGrayAndTextWithoutAHue) {
   }
 }
 
+TEST(OpaqueColorsBox, HoldsAllThatIsLeft) {
+  constexpr double kMargin = 12;
+  const std::string red = "1 0 0 rg ", cyan = "1 0 0 0 k 0 0 90 90 re f ";
+  const struct {
+    std::string content;
+    PDFRect left;  // not set where it may be anywhere
+  } cases[] = {
+      {cyan, PDFRect(0, 0, 0, 0)},
+      {red + "20 30 10 15 re f " + cyan, PDFRect(20, 30, 10, 15)},
+      {red + "2 0 0 2 5 5 cm 20 30 10 15 re f", PDFRect(45, 65, 20, 30)},
+      {cyan + "1 0 0 RG 2 w 50 10 m 60 50 l 50 90 l S", PDFRect(49, 9, 16, 82)},  // its corner, too
+      {"q 20 0 0 10 40 50 cm /Image Do Q " + cyan, PDFRect(40, 50, 20, 10)},
+      {"1 0 0 1 30 20 cm /Form Do", PDFRect(40, 30, 20, 20)},
+      {red + "10 10 20 20 re W n BT /F 9 Tf (M) Tj ET", PDFRect(10, 10, 20, 20)},
+      {red + "BT /F 9 Tf (M) Tj ET 20 30 10 15 re f", PDFRect()},
+  };
+  for (const auto& [content, left] : cases) {
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(MakePDF(
+        {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 90]/Contents 4 0 R/Resources<<"
+         "/XObject<</Image 5 0 R/Form 6 0 R>>"
+         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>",
+         MakeStreamObject("", content),
+         MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB",
+                          std::string("\xFF\0\0", 3)),
+         MakeStreamObject("/Subtype/Form/BBox[0 0 10 10]/Matrix[2 0 0 2 10 10]",
+                          "1 0 0 rg 2 2 2 2 re f")})));
+    const PDFObj page = GetPDFPages(document.Get())[0];
+    LeaveOpaqueColors(*document, page, OpaqueColors::kRGB);
+    const PDFRect box = GetPDFOpaqueBox(*document, page);
+    ASSERT_EQ(box.IsSet(), left.IsSet()) << content;
+    PDFRect both = box;
+    both.Union(left);
+    EXPECT_EQ(both, box) << content;  // no less
+    EXPECT_LT(box.GetWidth(), left.GetWidth() + 2 * kMargin) << content;
+    EXPECT_LT(box.GetHeight(), left.GetHeight() + 2 * kMargin) << content;
+  }
+}
+
 }  // namespace
