@@ -273,21 +273,32 @@ TEST(DeviceLink, LimeHasItsHueBesidePureYellow) {
 }
 
 // The intents of profiles bring no colour near the gamut before its inks are searched.
-TEST(DeviceLink, GreenKeepsItsHueInPerceptualLinks) {
+TEST(DeviceLink, ColorsFromAfarKeepTheirHueWithoutSpots) {
   const BVFileSpec press("/usr/share/color/icc/FOGRA39L.ti3");
   if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
-  BVDeviceLinkParams params;
-  params.linkType = kLinkNewSeparation;
-  params.SetRendering(kIntentPerceptual);
-  params.SetSrcProfileFile(kScreenFile);
-  params.SetDstProfileFile(press);
-  const auto link = NewDeviceLinkTrafo(params);
-  const auto getHue = [](BVTrafo& device, const BVVector& color) {
-    return ConvertColor(kColorJCh, device.Apply(color))[2];
-  };
-  for (const BVVector& color : {RGB(128, 255, 0), RGB(0, 255, 0), RGB(0, 255, 128)}) {
-    EXPECT_NEAR(getHue(*params.dstTrafo, link->Apply(color)), getHue(*params.srcTrafo, color), 7)
-        << color.ToText().CStr();
+  for (const i32 intent : {kIntentPerceptual, kIntentRelative}) {
+    SCOPED_TRACE(intent);
+    BVDeviceLinkParams params;
+    params.linkType = kLinkNewSeparation;
+    params.SetRendering(intent);
+    params.SetSrcProfileFile(kScreenFile);
+    params.SetDstProfileFile(press);
+    const auto link = NewDeviceLinkTrafo(params);
+    const auto getHue = [](BVTrafo& device, const BVVector& color) {
+      return ConvertColor(kColorJCh, device.Apply(color))[2];
+    };
+    for (const BVVector& color : {RGB(128, 255, 0), RGB(0, 255, 0), RGB(0, 255, 128)}) {
+      EXPECT_NEAR(getHue(*params.dstTrafo, link->Apply(color)), getHue(*params.srcTrafo, color), 7)
+          << color.ToText().CStr();
+    }
+    BVVector last, step;
+    for (i32 red = 72; red <= 120; red += 8) {
+      const BVVector color =
+          ConvertColor(kColorLab, params.dstTrafo->Apply(link->Apply(RGB(red, 0, 192))));
+      const BVVector next = last.GetDim() ? color - last : last;
+      EXPECT_LT(step.GetDim() ? Distance(step, next) : 0, 5) << red;
+      last = color, step = next;
+    }
   }
 }
 

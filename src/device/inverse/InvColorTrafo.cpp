@@ -54,12 +54,17 @@ BVVector BVInvColorTrafo::Apply(const BVVector& in) {
 }
 
 BVVector BVInvColorTrafo::Invert(const BVVector& color) {
-  PrepareTarget(color);
+  PrepareTarget(approach_ ? approach_->Apply(color) : color);
   BVVector found = Minimize(DeviceToParam(GetInitialGuess()));
-  if (farHueWeight_ > hueWeight_ && lastError_ > errorLimit_) {
-    // From afar so much weight on the hue would lead to dips elsewhere.
+  if (approach_ && lastError_ > errorLimit_) {
+    // From elsewhere neighbours would end in different dips, which are seen as spots.
+    constexpr double kShortStep = 0.05;
+    PrepareTarget(color);
     hueWeight_ = farHueWeight_;
+    const double step = startStep_;
+    startStep_ = kShortStep * BVColors::GetValueRange(GetDstType(0));
     found = Minimize(found);
+    startStep_ = step;
   }
   lastResult_ = LimitDevice(ParamToDevice(found));
   return lastResult_;
@@ -93,7 +98,7 @@ void BVInvColorTrafo::PrepareTarget(const BVVector& color) {
   if (method == kDeltaPerceptual || method == kDeltaColorimetric || method == kDeltaSaturation) {
     const double turn = GetTurnFromYellow(target_[1], target_[2]);
     hueWeight_ = 3.5 * std::pow(std::fabs(turn), 1.5);
-    if (keepsFarHues_) {
+    if (approach_) {
       farHueWeight_ = std::max(hueWeight_, std::clamp(20 * turn, 0.0, 3.0));
       hueWeight_ = std::min(hueWeight_, 1.0);
     }

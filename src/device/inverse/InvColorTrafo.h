@@ -49,9 +49,9 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
   void SetDeltaMethod(i32 method) {
     if (method >= 0) difference_.SetMethod(method);
   }
-  // For colours that come as they are, however far from what can be printed: greens then keep their
-  // hue, too. Elsewhere they are brought near before.
-  void SetKeepsFarHues(bool on) { keepsFarHues_ = on; }
+  // For colours that come as they are, however far from what can be printed: what brings them near.
+  // Searches then begin there, and greens keep their hue, too. All threads use it.
+  void SetApproach(const BVPtr<BVTrafo>& approach) { approach_ = approach; }
   void SetStartVector(const BVVector& start) { start_ = start; }  // empty for none
   BVVector GetStartVector() const { return start_; }
 
@@ -119,7 +119,7 @@ class BVInvColorTrafo : public BVInvTrafo, public BVErrorFunc {
   BVStraightHue targetHue_ = {0, 0};
   double lastError_ = 0, errorLimit_ = kErrorLimit;
   double startStep_ = 0, precision_ = 0, rho_ = 0, refWeight_ = 0;
-  bool keepsFarHues_ = false;
+  BVPtr<BVTrafo> approach_;            // or null
   BVVector blackColor_, blackDevice_;  // empty without the short way to black
   Tries* tries_ = nullptr;             // while a search runs
 };

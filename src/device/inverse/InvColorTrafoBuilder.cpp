@@ -159,7 +159,7 @@ BVPtr<BVInvColorTrafoEx> BVInvColorTrafoBuilder::BuildEx(BVTrafo* model) {
   BVPtr<BVInvColorTrafoEx> inverse = BVNew<BVInvColorTrafoEx>();
   inverse->SetRefTrafo(model, false);
   inverse->SetDeltaMethod(deltaMethod_);
-  inverse->SetKeepsFarHues(keepsFarHues_);
+  inverse->SetApproach(approach_);
   const u32 type = model->GetSrcType();
   if (BVColors::IsDeviceType(type) && BVColors::IsCIEType(model->GetDstType(type))) {
     const BVVector black = BVColors::GetBlack(type);

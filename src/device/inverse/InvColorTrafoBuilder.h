@@ -47,7 +47,7 @@ class BVInvColorTrafoBuilder {
                          bool takeOver)
       : deltaMethod_(deltaMethod), separation_(separation, takeOver), inks_(inks, takeOver) {}
   virtual ~BVInvColorTrafoBuilder() = default;
-  void SetKeepsFarHues(bool on) { keepsFarHues_ = on; }  // as an inverse does
+  void SetApproach(const BVPtr<BVTrafo>& approach) { approach_ = approach; }  // as an inverse does
 
   // From colours to device values, for a transform the other way; null for null. Build chooses
   // among the others.
@@ -62,8 +62,7 @@ class BVInvColorTrafoBuilder {
   u32 GetWorkingType(u32 type) const;
 
   i32 deltaMethod_;
-  bool keepsFarHues_ = false;
-  BVPtr<BVTrafo> separation_;
+  BVPtr<BVTrafo> separation_, approach_;
   BVPtr<BVMultiColorGeneration> inks_;
 };
 
