@@ -346,15 +346,18 @@ TEST_F(Images, PixelsForTheLargestPlace) {
   const struct {
     const char* content;
     double longest;  // side of the image, in points
+    const char* entries = "";
   } cases[] = {
       {"9 0 0 9 0 0 cm /I Do", 9},
+      {"9 0 0 9 0 0 cm /I Do", 90, "/UserUnit 10"},
+      {"9 0 0 9 0 0 cm /I Do", 9, "/UserUnit 0"},
       {"/I Do 0 20 -20 0 0 0 cm /I Do .1 0 0 .1 0 0 cm /I Do", 20},
       // The form paints it 6 points long, and the tile that form.
       {"/F Do 5 0 0 5 0 0 cm /F Do .1 0 0 .1 0 0 cm /F Do", 30},
       {"3 0 0 3 0 0 cm /F Do /Pattern cs /P scn 0 0 9 9 re f", 24},
   };
   for (const auto& c : cases) {
-    Convert(c.content, resources,
+    Convert(c.content, resources + c.entries,
             {MakeStreamObject("/Subtype/Image/Width 4/Height 1/BitsPerComponent 8"
                               "/ColorSpace/DeviceRGB",
                               kRedPixel + kRedPixel + kRedPixel + kRedPixel),
