@@ -443,10 +443,11 @@ BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed
 }
 
 RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ramps, i32 steps,
-                         double darkest, BVTrafo& print) {
+                         BVTrafo& print) {
   // In L*. A little more than needed, as the grid cannot follow everywhere.
   const double visible = inks.GetRows() > 4 ? 0.3 : 0.2;
-  constexpr double kFall = 0.02, kMore = 1.5;
+  constexpr double kWholeFall = 1.28, kAlike = 0.02, kMore = 1.5;
+  const double fall = kWholeFall / steps;
   struct Part {
     double sum;
     i32 count;
@@ -463,7 +464,7 @@ RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
       const double lightness = colors.Get(0, first + i);
       lowest = std::min(lowest, lightness);
       rise = std::max(rise, lightness - lowest);
-      Part part{lightness + kFall * i, 1};
+      Part part{lightness + fall * i, 1};
       while (!parts.empty() && parts.back().GetMean() < part.GetMean()) {
         part = {part.sum + parts.back().sum, part.count + parts.back().count};
         parts.pop_back();
@@ -475,8 +476,8 @@ RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
     for (const Part& part : parts) {
       for (const i32 end = i + part.count; i < end; ++i) {
         double& lightness = colors.At(0, first + i);
-        const double change = part.GetMean() - kFall * i - lightness;
-        if (std::fabs(change) < kFall || lightness < darkest) continue;
+        const double change = part.GetMean() - fall * i - lightness;
+        if (std::fabs(change) < kAlike) continue;
         squares += change * change;
         lightness += kMore * change;
         changed.Add(first + i);

@@ -22,14 +22,13 @@ BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed
 
 // Between the points of the grid, colours beyond what can be printed may get lighter again on their
 // way to black. `ramps` has `steps` places for each such way, from light to dark. Answers the
-// places that should change, with their colours; none where all ramps get darker. What is darker
-// than `darkest` may stay.
+// places that should change, with their colours; none where all ramps get darker.
 struct RampAims {
   GridAims aims;
   double squares = 0;  // of all changes in lightness together
 };
 RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ramps, i32 steps,
-                         double darkest, BVTrafo& print);
+                         BVTrafo& print);
 // Moves the inks of a grid towards such colours, while the `held` places keep theirs.
 BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,
                       const BVMatrix& held, const BVArray<i32>& fixed, BVTrafo& print);

@@ -84,11 +84,9 @@ TEST(GridInks, RampsGetDarkerAllTheWay) {
     held.SetColumn(i, BVVector::Of(1 - i / (kSteps - 1.0), .6, .5));
   }
   const BVMatrix start = inks;
-  constexpr double kLighterThanAll = 101;
-  EXPECT_EQ(FindDarkerRamps(kSize, inks, ramp, kSteps, kLighterThanAll, press).squares, 0);
   i32 pass = 0;
   for (; pass < kPasses; ++pass) {
-    const GridAims aims = FindDarkerRamps(kSize, inks, ramp, kSteps, 0, press).aims;
+    const GridAims aims = FindDarkerRamps(kSize, inks, ramp, kSteps, press).aims;
     if (aims.places.GetCols() == 0) break;
     inks = MoveGridInks(kSize, inks, aims, held, {}, press);
   }

@@ -147,10 +147,8 @@ BVMatrix MakeColorsBeyond(const InverseTask& task) {
   return result;
 }
 
-constexpr i32 kRampSteps = 64;
-
 // Ways from full and from paler colours to black, one after the other.
-BVMatrix MakeScreenRamps(i32 hues, std::initializer_list<double> grays) {
+BVMatrix MakeScreenRamps(i32 hues, std::initializer_list<double> grays, i32 steps) {
   BVMatrix colors(3, 0, kColorRGB);
   for (const double gray : grays) {
     for (i32 hue = 0; hue < hues; ++hue) {
@@ -160,8 +158,8 @@ BVMatrix MakeScreenRamps(i32 hues, std::initializer_list<double> grays) {
         const double part = gray + (1 - gray) * std::clamp(2 - turn, 0.0, 1.0);
         full[i] = BVColors::GetValueRange(kColorRGB) * part;
       }
-      colors = ConcatColumns(colors,
-                             MakeRampPatches(full, BVColors::GetBlack(kColorRGB), kRampSteps, 0));
+      colors =
+          ConcatColumns(colors, MakeRampPatches(full, BVColors::GetBlack(kColorRGB), steps, 0));
     }
   }
   return BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB).ApplyMatrix(colors);
@@ -531,15 +529,13 @@ BVMatrix InverseTable::FitBluest(const BVMatrix& values, BVArray<i32> fixed) {
   return values * (1 - kPart) + moved * kPart;
 }
 
-// Gradients from the colours of screens to black get darker all the way. On large grids of more
-// than four inks only light ones do: how dark many inks are together is not known well enough for
-// them.
+// Gradients from the colours of screens to black get darker all the way.
 void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutTrafo& grid) {
+  constexpr i32 kPasses = 5, kTrials = 3;
   // Perceptual tables do not tell what is darker than black, and those of more than four inks have
   // few points for each.
   BVTrafoList print;
   const bool hasMoreInks = task_.forward.GetSrcDim() > 4;
-  const i32 passes = hasMoreInks ? 3 : 5;
   if (!hasMoreInks && profile_.FindTag(FourCC("A2B1"))) {
     print.Append(profile_.GetForwardTrafo(kIntentRelative));
     print.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
@@ -547,10 +543,12 @@ void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutT
     print.Append(task_.model);
   }
   // More inks change more quickly between paler colours. Other ramps would cost their tables more
-  // than they gain.
-  BVMatrix colors =
-      hasMoreInks ? MakeScreenRamps(48, {0, 0.2, 0.4, 0.6}) : MakeScreenRamps(72, {0, 0.25, 0.5});
-  if (!hasMoreInks && task_.isColorimetric && darkest_.GetDim() > 0) {
+  // than they gain, unless these have many points.
+  const bool isFine = GetSearchedStep(task_.gridSize) > 1;
+  const i32 steps = isFine ? 192 : 64;
+  BVMatrix colors = hasMoreInks ? MakeScreenRamps(isFine ? 72 : 48, {0, 0.2, 0.4, 0.6}, steps)
+                                : MakeScreenRamps(72, {0, 0.25, 0.5}, steps);
+  if ((isFine || !hasMoreInks) && task_.isColorimetric && darkest_.GetDim() > 0) {
     // Most programs lift the black of screens to that of the press.
     BVBlackCompensationTrafo lift;
     lift.SetBlackAndWhite(BVColors::GetLabBlack(), BVColors::GetLabWhite(), print.Apply(darkest_),
@@ -558,50 +556,43 @@ void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutT
     colors = ConcatColumns(colors, ConvertColors(kColorLab, lift.ApplyMatrix(colors)));
   }
   const BVMatrix ramps = CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
-  constexpr double kLight = 50, kFarDarker = 20;
-  const double darkest = hasMoreInks && GetSearchedStep(task_.gridSize) > 1 ? kLight : 0;
   if (hasMoreInks) {
     // Everybody looks at solid inks: what is printed for them stays.
     const BVMatrix solids = ConvertColors(kColorLab, task_.forward.ApplyMatrix(MakeSolids(type_)));
     AddPointsAround(fixed, task_.gridSize,
                     CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, solids));
   }
-  double least = std::numeric_limits<double>::max();
-  BVMatrix held, best;
   const auto setGrid = [&] {
     for (i32 i = 0; i < values.GetCols(); ++i) {
       grid.SetGridValue(i, values.GetColumn(i));
       values.SetColumn(i, grid.GetGridValue(i));  // within the limits
     }
   };
-  for (i32 pass = 0;; ++pass) {
+  double least = std::numeric_limits<double>::max();
+  BVMatrix held, best;
+  for (i32 pass = 0, trial = 0;;) {
     setGrid();
-    if (pass == passes && !hasMoreInks) return;
-    const auto [aims, squares] =
-        FindDarkerRamps(task_.gridSize, values, ramps, kRampSteps, darkest, print);
+    if (pass == kPasses && !hasMoreInks) return;
+    const auto [aims, squares] = FindDarkerRamps(task_.gridSize, values, ramps, steps, print);
     if (aims.places.GetCols() == 0) return;
-    if (hasMoreInks) {
-      if (squares >= least) break;
-      least = squares;
-      best = values;
+    if (hasMoreInks && squares >= least) {
+      // Many inks do not come closer with each pass: a part of the way may be better.
+      if (++trial == kTrials) break;
+      values = (values + best) * 0.5;
+      continue;
     }
-    if (pass == passes) break;
+    if (pass == kPasses) return;
+    least = squares;
+    best = values;
+    trial = 0;
     if (held.IsEmpty()) {
       const ColorPairs sampled = SampleDeviceSpace(task_, 17, nullptr);
       held = ConcatColumns(CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, sampled.colors),
                            GetMixtures().places);
-      if (darkest > 0) {
-        const BVVector lightness = ConcatColumns(sampled.colors, GetMixtures().colors).GetRow(0);
-        BVArray<i32> near;
-        for (i32 i = 0; i < held.GetCols(); ++i) {
-          if (lightness[i] > darkest - kFarDarker) near.Add(i);
-        }
-        held = SelectColumns(held, near);
-      }
     }
     values = MoveGridInks(task_.gridSize, values, aims, held, fixed, print);
+    ++pass;
   }
-  // Many inks do not come closer with each pass: the one before was better.
   values = best;
   setGrid();
 }
