@@ -1,5 +1,6 @@
 // Documents whose pages were made for different printing conditions: the pages of each are
 // converted on their own, by their own output intent, and the results become one document again.
+#include <algorithm>
 #include <map>
 
 #include "base/core/Progress.h"
@@ -11,6 +12,7 @@
 #include "pdf/document/Fields.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/OutputIntents.h"
+#include "pdf/document/PageLabels.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc.h"
@@ -218,6 +220,13 @@ BVPtr<PDFDoc> Join(const BVArray<Piece>& pieces, const BVString& passwords,
     }
   }
   if (pieces.GetCount() > 1) SortPDFPages(result.Get(), numbers);
+  const PDFAtom labels = result->InternName("PageLabels");
+  if (result->GetRoot().DictHas(labels)) {  // they were moved for the first piece
+    const BVPtr<PDFDoc> source = Open(pieces[0].input, passwords, result.Get());
+    result->GetRoot().DictSet(labels, result->CopyObject(source->GetRoot().DictGet(labels), true));
+    std::sort(numbers.GetBuffer(), numbers.GetBuffer() + numbers.GetCount());
+    MovePDFPageLabels(result.Get(), numbers);
+  }
   // The first piece may have kept all pages.
   if (chosen.RemovesOthers() && RemoveXFAForm(*result) && report) {
     report->AddToList("ConversionInfo", "RemovedXFAForm");

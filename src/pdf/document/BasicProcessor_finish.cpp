@@ -12,6 +12,7 @@
 #include "pdf/document/Fields.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/HiddenPages.h"
+#include "pdf/document/PageLabels.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
 #include "pdf/document/TextAnnotation.h"
@@ -121,8 +122,13 @@ BVString RemoveFolders(const BVString& value) {
 void PDFBasicProcessor::FinishDocument() {
   packer_->Run();
   const PDFPageRange range = GetPageRange();
-  if (RemovePDFPages(doc_.Get(), range) > 0 && RemoveXFAForm(*doc_) && report_) {
-    report_->AddToList("ConversionInfo", "RemovedXFAForm");
+  if (RemovePDFPages(doc_.Get(), range) > 0) {
+    BVArray<i32> left;
+    for (i32 page = 1; page <= pages_.GetCount(); ++page) {
+      if (!range.IsRemoved(page, pages_.GetCount())) left.Add(page);
+    }
+    MovePDFPageLabels(doc_.Get(), left);
+    if (RemoveXFAForm(*doc_) && report_) report_->AddToList("ConversionInfo", "RemovedXFAForm");
   }
 
   RemoveTreeResources();

@@ -1,6 +1,7 @@
 #include "pdf/document/PageTree.h"
 
 #include "base/core/Error_test.h"
+#include "pdf/document/PageLabels.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/document/Resources.h"
 #include "pdf/object/Doc_test.h"
@@ -118,6 +119,31 @@ TEST(PDFPageTree, RemovesPages) {
   PDFDoc doc;
   doc.Open(MakeInput(MakePDF(kTree)));
   EXPECT_ERROR(BVError::ArgErr, RemovePDFPages(&doc, PDFPageRange("1", 5)));
+}
+
+TEST(PDFPageTree, PagesKeepTheirLabelsWhenOthersLeave) {
+  const struct {
+    const char* labels;
+    BVArray<i32> pages;
+    const char* left;
+  } cases[] = {
+      {"<</Nums[0<</S/r>>4<</S/D>>7<</P(A-)/S/D/St 3>>]>>",
+       {3, 4, 5, 9},
+       "[ 0 <</S /r/St 3>> 2 <</S /D/St 1>> 3 <</P (A-)/S /D/St 4>>]"},
+      {"<</Kids[<</Kids[3 0 R]>><</Nums[0<</S/r>>]>><</Nums[2<</S/D>>]>>3 0 R]>>",
+       {2, 4},
+       "[ 0 <</S /r/St 2>> 1 <</S /D/St 2>>]"},
+      {"<</Nums[1<</S/A>>/Odd<<>>2]>>", {1, 2}, "[ 0 <</St 1>> 1 <</S /A/St 1>>]"},
+  };
+  for (const auto& c : cases) {
+    PDFDoc doc;
+    doc.Open(MakeInput(MakePDF({"<</Pages 2 0 R/PageLabels 3 0 R>>", "<</Kids[]>>", c.labels})));
+    MovePDFPageLabels(&doc, c.pages);
+    const PDFObj labels = doc.GetRoot().DictGet(doc.InternName("PageLabels"));
+    std::string text = doc.ObjectToString(labels.DictGet(doc.InternName("Nums"))).CStr();
+    std::erase_if(text, [](char c) { return c == '\n' || c == '\t'; });
+    EXPECT_EQ(text, c.left);
+  }
 }
 
 // A page is more than its own dictionary.
