@@ -153,6 +153,11 @@ void PDFLeftovers::Report(const BVArray<PDFObj>& pages) {
                       BVString::Format("Page %d: %s", key.first, key.second.c_str()));
     processor_.Warn(warning);
   }
+  PDFDoc& doc = *processor_.GetDoc();
+  if (doc.GetRoot().DictHas(doc.InternName("Collection"))) {
+    report->AddToList("PagesToCheck", "Portfolio: its documents are not converted");
+    processor_.Warn(kNotConverted);
+  }
 }
 
 void PDFLeftovers::LookAtAnnotations(const PDFObj& page, i32 number) {

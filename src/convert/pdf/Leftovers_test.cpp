@@ -37,6 +37,14 @@ TEST_F(Leftovers, ThePagesAreNamed) {
   EXPECT_EQ(GetList("PagesToCheck"), "");
 }
 
+// What people see of it is not its pages, but the files that come with them.
+TEST_F(Leftovers, PortfoliosAreTold) {
+  catalog_ = "/Collection<</View/D>>";
+  Convert("n", "");
+  EXPECT_EQ(GetList("PagesToCheck"), "Portfolio: its documents are not converted");
+  EXPECT_EQ(GetList("Warning"), "ColorsNotConverted");
+}
+
 // One of them must not end the job, nor hide the one behind it.
 TEST_F(Leftovers, OddAnnotationsCostThemselvesAlone) {
   for (const char* odd : {"7", "<</F(4)/AP<<>>>>", "<</AP[6 0 R]>>", "<</Parent 3/AP<</N 7>>>>",
