@@ -19,6 +19,7 @@
 #include "device/model/DeviceData.h"
 #include "link/LinkCurves.h"
 #include "link/LinkStages.h"
+#include "link/SoftInverse.h"
 
 using namespace BVExceptionFlags;
 
@@ -653,9 +654,15 @@ void LinkBuilder::MakeChain() {
   if (inversion_.colorStage) chain.Append(BVNew<BVSetRefVectorTrafo>(inversion_.colorStage));
   chain.Append(inversion_.deviceStage);
   chain.Append(source_);
-  chain.Append(oogMapping_);
-  chain.Append(inversion_.colorStage);
-  chain.Append(inversion_.ready);
+  if (srcType_ == kColorRGB && params_.GetDstType() == kColorCMYK &&
+      params_.linkType != kLinkByProfile && inversion_.ready) {
+    const BVPtr<BVTrafo> inverse(new BVTrafoList{oogMapping_, inversion_.ready}, true);
+    chain.Append(BVNew<BVSoftInverse>(inverse, destination_));
+  } else {
+    chain.Append(oogMapping_);
+    chain.Append(inversion_.colorStage);
+    chain.Append(inversion_.ready);
+  }
   chain.Append(inversion_.search);
   chain.Append(NewTypeTrafo(kAnyType, dstType_));
   if (params_.linkType == kLinkCompensateInkTotal && inversion_.search && srcChannels_ > 3 &&

@@ -302,6 +302,25 @@ TEST(DeviceLink, ColorsFromAfarKeepTheirHueWithoutSpots) {
   }
 }
 
+// Rose lies where yellow ends and cyan begins, which is a ridge of the gamut.
+TEST(DeviceLink, RainbowsHaveNoEdgeInRose) {
+  const BVFileSpec press("/usr/share/color/icc/TR005.ti3");
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  BVDeviceLinkParams params;
+  params.linkType = kLinkNewSeparation;
+  params.SetRendering(kIntentRelative);
+  params.SetSrcProfileFile(kScreenFile);
+  params.SetDstProfileFile(press);
+  const auto link = NewDeviceLinkTrafo(params);
+  const auto print = [&](double blue) {
+    return ConvertColor(kColorLab, params.dstTrafo->Apply(link->Apply(RGB(255, 0, blue))));
+  };
+  for (i32 blue = 128; blue < 240; blue += 8) {
+    const BVVector middle = (print(blue - 16) + print(blue + 16)) * 0.5;
+    EXPECT_LT(Distance(middle, print(blue)), 2.5) << blue;
+  }
+}
+
 // Where a link prints full yellow with less than full ink, a rainbow would show it as a dull line.
 TEST(DeviceLink, LimeIsAsStrongAsPureYellow) {
   using namespace BVExceptionFlags;
