@@ -66,12 +66,6 @@ struct CubicGrid {
   }
 };
 
-BVMatrix PrintPlaces(i32 gridSize, const BVMatrix& inks, const BVMatrix& places, BVTrafo& print) {
-  BVMatrix inside = CubicGrid{gridSize}.GetInks(inks, places);
-  inside.Clamp(0, 100);
-  return print.ApplyMatrix(inside);
-}
-
 // 1 for full yellow, 0 for grays and for colours far from it.
 double GetYellowness(double a, double b) {
   constexpr double kReach = 0.2, kFull = 60;
@@ -412,6 +406,12 @@ BVMatrix InkMoves::ApplyTo(const BVMatrix& inks) const {
 
 }  // namespace
 
+BVMatrix PrintGridInks(i32 gridSize, const BVMatrix& inks, const BVMatrix& places, BVTrafo& print) {
+  BVMatrix inside = CubicGrid{gridSize}.GetInks(inks, places);
+  inside.Clamp(0, 100);
+  return print.ApplyMatrix(inside);
+}
+
 i32 GetSearchedStep(i32 gridSize) {
   constexpr i32 kFewestSteps = 32;
   i32 step = 1;
@@ -453,7 +453,7 @@ RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
     i32 count;
     double GetMean() const { return sum / count; }
   };
-  BVMatrix colors = PrintPlaces(gridSize, inks, ramps, print);
+  BVMatrix colors = PrintGridInks(gridSize, inks, ramps, print);
   BVArray<i32> changed;
   double squares = 0;
   for (i32 first = 0; first < colors.GetCols(); first += steps) {
@@ -490,7 +490,7 @@ RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
 BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,
                       const BVMatrix& held, const BVArray<i32>& fixed, BVTrafo& print) {
   const GridAims all{ConcatColumns(aims.places, held),
-                     ConcatColumns(aims.colors, PrintPlaces(gridSize, inks, held, print))};
+                     ConcatColumns(aims.colors, PrintGridInks(gridSize, inks, held, print))};
   const GridAims none{BVMatrix(3, 0), BVMatrix(3, 0, aims.colors.GetType())};
   InkMoves moves(gridSize, inks, all, none, 0, fixed, false, print);
   moves.KeepShape();

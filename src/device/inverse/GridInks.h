@@ -20,6 +20,9 @@ BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed
                      const GridAims& wanted, double farthest, const BVArray<i32>& fixed,
                      bool isThorough, BVTrafo& print);
 
+// What a grid prints at places between its points.
+BVMatrix PrintGridInks(i32 gridSize, const BVMatrix& inks, const BVMatrix& places, BVTrafo& print);
+
 // Between the points of the grid, colours beyond what can be printed may get lighter again on their
 // way to black. `ramps` has `steps` places for each such way, from light to dark. Answers the
 // places that should change, with their colours; none where all ramps get darker.

@@ -27,6 +27,7 @@
 #include "device/inverse/GridInks.h"
 #include "device/model/ColorLutTrafo.h"
 #include "device/model/DeviceCompression.h"
+#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/GridPlaces.h"
 #include "device/profile/ICCProfilePrtr.h"
@@ -305,6 +306,17 @@ void AddGrayTable(BVICCProfile& profile, u32 signature, BVTrafo& forward, i32 gr
             progress);
 }
 
+// One of all places that lie together when each way through the grid has so many steps.
+BVArray<i32> ChooseApart(const BVMatrix& places, i32 steps) {
+  std::set<std::array<i64, 3>> taken;
+  BVArray<i32> chosen;
+  for (i32 i = 0; i < places.GetCols(); ++i) {
+    const auto getStep = [&](i32 row) { return std::lround(places.Get(row, i) * steps); };
+    if (taken.insert({getStep(0), getStep(1), getStep(2)}).second) chosen.Add(i);
+  }
+  return chosen;
+}
+
 // One table, step by step.
 class InverseTable {
  public:
@@ -329,6 +341,7 @@ class InverseTable {
   void AppendChain(const BVPtr<BVColorLutTrafo>& table);
   const GridAims& GetMixtures();
   BVMatrix PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors);
+  BVMatrix RoundRidges(const BVMatrix& values, const BVArray<i32>& fixed);
   BVMatrix FitBluest(const BVMatrix& values, BVArray<i32> fixed);
   void DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutTrafo& grid);
   BVMatrix SmoothBeyond(const BVMatrix& points, const BVMatrix& values, const BVArray<i32>& fixed);
@@ -414,14 +427,7 @@ const GridAims& InverseTable::GetMixtures() {
   device = BVInkLimitTrafo(inkTotal_, darkest_).ApplyMatrix(device);
   const BVMatrix colors = ConvertColors(kColorLab, task_.forward.ApplyMatrix(device));
   const BVMatrix places = CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
-  std::set<std::array<i64, 3>> taken;
-  BVArray<i32> chosen;
-  for (i32 i = 0; i < places.GetCols(); ++i) {
-    const auto getStep = [&](i32 row) {
-      return std::lround(places.Get(row, i) * kPartsOfCell * (task_.gridSize - 1));
-    };
-    if (taken.insert({getStep(0), getStep(1), getStep(2)}).second) chosen.Add(i);
-  }
+  const BVArray<i32> chosen = ChooseApart(places, kPartsOfCell * (task_.gridSize - 1));
   mixtures_ = {SelectColumns(places, chosen),
                task_.model->ApplyMatrix(SelectColumns(device, chosen), nullptr)};
   return mixtures_;
@@ -498,6 +504,70 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
   const double farthest = task_.hasLighterInk ? 1000 : hasMoreInks ? 15 : 18;
   return FitGridInks(task_.gridSize, values, printed, wanted, farthest, fixed,
                      hasMoreInks && task_.KnowsInks(), print);
+}
+
+// Tints of cyan and of magenta are ridges of what can be printed. Colours of screens pass beyond
+// them in the same cells of the grid, and rainbows would have an edge there. So these colours come
+// closer to those of other hues beside them. Yellow would lose ink, and dark blue would get yellow.
+BVMatrix InverseTable::RoundRidges(const BVMatrix& values, const BVArray<i32>& fixed) {
+  constexpr i32 kSteps = 33, kPartsOfCell = 3, kDeviceSteps = 17, kSolidWeight = 20;
+  constexpr double kPale = 20, kFull = 50, kDark = 40, kLight = 60;  // chroma and lightness
+  constexpr double kNearYellow = 0.3, kMostTurn = 0.4, kReach = 12;
+  constexpr double kVisible = 0.5;   // smaller bends stay
+  constexpr double kStrength = 2.5;  // printed colours hold their inks, and leave a part of it
+  const i32 size = task_.gridSize;
+  BVTrafoList print{BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model};
+  const auto findPlaces = [&](const BVMatrix& colors) {
+    return CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
+  };
+  BVMatrix colors = BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB)
+                        .ApplyMatrix(MakeGridPatches(kColorRGB, kSteps));
+  colors = SelectColumns(colors, ChooseApart(findPlaces(colors), kPartsOfCell * (size - 1)));
+  BVArray<i32> chosen;
+  BVArray<double> parts;
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    const double a = colors.Get(1, i), b = colors.Get(2, i);
+    const double part = std::min(1.0, std::fabs(GetTurnFromYellow(a, b)) / kNearYellow) *
+                        std::clamp((std::hypot(a, b) - kPale) / (kFull - kPale), 0.0, 1.0) *
+                        std::clamp((colors.Get(0, i) - kDark) / (kLight - kDark), 0.0, 1.0);
+    if (part <= 0) continue;
+    chosen.Add(i);
+    parts.Add(part);
+  }
+  colors = SelectColumns(colors, chosen);
+  const auto getTurned = [&](double part) {
+    BVMatrix turned = colors;
+    for (i32 i = 0; i < colors.GetCols(); ++i) {
+      const double a = colors.Get(1, i), b = colors.Get(2, i);
+      const double turn = part * std::min(kReach / std::hypot(a, b), kMostTurn);
+      turned.At(1, i) = a * std::cos(turn) - b * std::sin(turn);
+      turned.At(2, i) = b * std::cos(turn) + a * std::sin(turn);
+    }
+    return turned;
+  };
+  GridAims aims;
+  aims.places = findPlaces(colors);
+  const BVMatrix now = PrintGridInks(size, values, aims.places, print);
+  BVMatrix mean = now * 0.2;
+  for (const double part : {-1.0, -0.5, 0.5, 1.0}) {
+    mean = mean + PrintGridInks(size, values, findPlaces(getTurned(part)), print) * 0.2;
+  }
+  aims.colors = now;
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    const BVVector bend = mean.GetColumn(i) - now.GetColumn(i);
+    const double visible = 1 - kVisible / std::max(bend.Length(), kVisible);
+    aims.colors.SetColumn(i, now.GetColumn(i) + bend * (kStrength * parts[i] * visible));
+  }
+  BVMatrix held = ConcatColumns(findPlaces(SampleDeviceSpace(task_, kDeviceSteps, nullptr).colors),
+                                GetMixtures().places);
+  const BVMatrix solids =
+      findPlaces(ConvertColors(kColorLab, task_.forward.ApplyMatrix(MakeSolids(type_))));
+  for (i32 i = 0; i < kSolidWeight; ++i) held = ConcatColumns(held, solids);
+  BVMatrix moved = MoveGridInks(size, values, aims, held, fixed, print);
+  // Nobody wants black dots in light tints.
+  const i32 black = FindPrimaryChannels(task_.model.Get()).black;
+  if (black >= 0) moved.SetRow(black, values.GetRow(black));
+  return moved;
 }
 
 // The blue of screens lies between the bluest points of the grid and the next. No screen shows the
@@ -651,7 +721,7 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   if (findsColors || hasMoreInks) values = PrintColors(values, fixed, findsColors);
   if (task_.isColorimetric && isSeparated && task_.forward.GetSrcDim() == 4 && pcs_ == kColorLab &&
       !task_.hasLighterInk) {
-    values = FitBluest(values, fixed);
+    values = FitBluest(RoundRidges(values, fixed), fixed);
   }
   if (BVColors::IsInkType(type_) && task_.forward.GetSrcDim() >= 3 && !task_.hasLighterInk) {
     DarkenRamps(values, fixed, *grid);

@@ -168,7 +168,7 @@ TEST(ICCProfilePrtr, DarkBluesStayBlueAndLilacsLilac) {
   }
 }
 
-TEST(ICCProfilePrtr, PerceptualRainbowsHaveNoHardEdges) {
+TEST(ICCProfilePrtr, RainbowsHaveNoHardEdges) {
   constexpr i32 kSteps = 384, kReach = 4;  // 16 levels of a channel
   const auto separation = NewGCR(300);
   TestPress press;
@@ -182,12 +182,15 @@ TEST(ICCProfilePrtr, PerceptualRainbowsHaveNoHardEdges) {
       ring.At(k, i) = 255 * std::clamp(std::fabs(place - 3) - 1, 0.0, 1.0);
     }
   }
-  const BVMatrix printed = press.ApplyMatrix(
-      profile.GetInverseTrafo(kIntentPerceptual)->ApplyMatrix(ConvertColors(kColorLab, ring)));
-  for (i32 i = 0; i < kSteps; ++i) {
-    const BVVector beside = printed.GetColumn((i + kReach) % kSteps) +
-                            printed.GetColumn((i + kSteps - kReach) % kSteps);
-    EXPECT_LT(Distance(printed.GetColumn(i) * 2, beside), 9) << i;
+  for (const i32 intent : {kIntentPerceptual, kIntentRelative}) {
+    const double most = intent == kIntentPerceptual ? 9 : 11;
+    const BVMatrix printed = press.ApplyMatrix(
+        profile.GetInverseTrafo(intent)->ApplyMatrix(ConvertColors(kColorLab, ring)));
+    for (i32 i = 0; i < kSteps; ++i) {
+      const BVVector beside = printed.GetColumn((i + kReach) % kSteps) +
+                              printed.GetColumn((i + kSteps - kReach) % kSteps);
+      EXPECT_LT(Distance(printed.GetColumn(i) * 2, beside), most) << intent << ", " << i;
+    }
   }
 }
 
