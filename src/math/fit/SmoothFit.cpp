@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <map>
+#include <memory>
 #include <vector>
 
 #include "base/core/Error.h"
@@ -18,14 +19,10 @@ namespace {
 constexpr char kSource[] = "BVInterpolation";
 
 constexpr i64 kLikenessProducts = 30;  // the time that one takes
+constexpr i32 kFewChannels = 4;        // where some places are close to every point
 
-// How alike the values at two places are that lie so far apart in one channel (Matern 5/2).
-double GetLikeness(double distance, double reach) {
-  const double s = std::sqrt(5.0) * std::fabs(distance) / reach;
-  return (1 + s + s * s / 3) * std::exp(-s);
-}
-
-// That of a point of `a` to the first points of `b`.
+// How alike the values of a point of `a` are to those at the first points of `b` (Matern 5/2 in
+// each channel).
 void CalcLikeness(const BVMatrix& a, i64 point, const BVMatrix& b, i64 count, double reach,
                   double* result) {
   const i64 dim = a.GetRows();
@@ -165,8 +162,11 @@ class Places {
   }
 
   // What each place adds to the values around it, so that these come as near to those of the points
-  // as the noise deserves. Points count as much as they are trusted.
-  BVMatrix CalcWeights(const BVMatrix& points, const BVMatrix& values, const BVVector& trust);
+  // as the noise deserves. Points count as much as they are trusted, and less where many channels
+  // leave them far from all places, if so wanted: what the places do not know of them is like
+  // noise.
+  BVMatrix CalcWeights(const BVMatrix& points, const BVMatrix& values, const BVVector& trust,
+                       bool doFarOnesCountLess = false);
   struct Misses {
     BVVector distances;  // of each point from what the others say of its place
     BVVector surprises;  // the same, measured by how well they know it
@@ -175,6 +175,14 @@ class Places {
 
  private:
   static constexpr i64 kStep = 2048;  // points that are worked on together
+
+  double SumSquares(const double* row) const {
+    double sum = 0;
+    for (i64 i = 0; i < count_; ++i) sum += row[i] * row[i];
+    return sum;
+  }
+  // How much of a point's value the places leave open.
+  double CalcUnknown(const double* row) const { return std::max(1 - SumSquares(row), 0.0); }
 
   // A row for each point: its products with those of other points tell their likeness.
   template <class Work>
@@ -197,17 +205,22 @@ class Places {
   i64 count_;
   double reach_, noise_;
   std::vector<double> factor_, products_;
+  BVVector counts_;  // how much each point did
   BVMatrix sums_;
 };
 
-BVMatrix Places::CalcWeights(const BVMatrix& points, const BVMatrix& values,
-                             const BVVector& trust) {
+BVMatrix Places::CalcWeights(const BVMatrix& points, const BVMatrix& values, const BVVector& trust,
+                             bool doFarOnesCountLess) {
   products_.assign(static_cast<std::size_t>(count_ * count_), 0.0);  // negative at first
   for (i64 i = 0; i < count_; ++i) products_.data()[i * count_ + i] = -noise_;
   sums_ = BVMatrix(values.GetRows(), places_.GetCols(), values.GetType());
+  counts_ = trust;
   ForEachStep(points, [&](i64 begin, i64 step, double* rows) {
     for (i64 k = 0; k < step; ++k) {
-      const double factor = trust[static_cast<i32>(begin + k)];
+      double& factor = counts_[static_cast<i32>(begin + k)];
+      if (doFarOnesCountLess) {
+        factor *= std::sqrt(noise_ / (noise_ + CalcUnknown(rows + k * count_)));
+      }
       if (factor == 1) continue;
       for (i64 i = 0; i < count_; ++i) rows[k * count_ + i] *= factor;
     }
@@ -216,7 +229,7 @@ BVMatrix Places::CalcWeights(const BVMatrix& points, const BVMatrix& values,
       double* const sums = sums_.GetBuffer() + channel * count_;
       for (i64 k = 0; k < step; ++k) {
         const i32 point = static_cast<i32>(begin + k);
-        const double value = values.Get(channel, point) * trust[point];
+        const double value = values.Get(channel, point) * counts_[point];
         for (i64 i = 0; i < count_; ++i) sums[i] += value * rows[k * count_ + i];
       }
     }
@@ -237,11 +250,6 @@ BVMatrix Places::CalcWeights(const BVMatrix& points, const BVMatrix& values,
 
 Places::Misses Places::CalcMisses(const BVMatrix& points, const BVMatrix& values) {
   Misses misses{BVVector(points.GetCols()), BVVector(points.GetCols())};
-  const auto sumSquares = [&](const double* row) {
-    double sum = 0;
-    for (i64 i = 0; i < count_; ++i) sum += row[i] * row[i];
-    return sum;
-  };
   ForEachStep(points, [&](i64 begin, i64 step, double* rows) {
     for (i64 k = 0; k < step; ++k) {
       const i32 point = static_cast<i32>(begin + k);
@@ -254,13 +262,14 @@ Places::Misses Places::CalcMisses(const BVMatrix& points, const BVMatrix& values
         squares += miss * miss;
       }
       misses.distances[point] = std::sqrt(squares);
-      misses.surprises[point] = std::sqrt(squares / (noise_ + std::max(1 - sumSquares(row), 0.0)));
+      misses.surprises[point] = std::sqrt(squares / (noise_ + CalcUnknown(row)));
     }
     SolveRows(products_, count_, rows, step);
     for (i64 k = 0; k < step; ++k) {
       const i32 point = static_cast<i32>(begin + k);
       // What the others know of the place; the rest has the point brought in itself.
-      const double others = std::max(1 - sumSquares(rows + k * count_), 1e-6);
+      const double count = counts_[point];
+      const double others = std::max(1 - count * count * SumSquares(rows + k * count_), 1e-6);
       misses.distances[point] /= others;
       misses.surprises[point] /= std::sqrt(others);
     }
@@ -296,23 +305,49 @@ BVMatrix SelectSpread(const BVMatrix& all, i32 count) {
   return result;
 }
 
-// From 1 down to nearly 0 for points that are much farther off than others: they were misread.
-BVVector CalcTrust(const BVMatrix& points, const BVMatrix& values, const Smoothness& smoothness) {
+// From 1 down to nearly 0 for points that are much farther off than others: they were misread. The
+// others are asked as far as they were trusted before.
+BVVector CalcTrust(const BVMatrix& points, const BVMatrix& values, const Smoothness& smoothness,
+                   const BVVector& before) {
   constexpr i32 kEnoughPlaces = 360;
   constexpr double kMuchFarther = 6, kHarmless = 1;  // the second as a difference of colours
+  const bool hasManyChannels = points.GetRows() > kFewChannels;
+  // In many channels a misread point has few neighbours that could speak against it.
+  const double fall = hasManyChannels ? 8 : 2;
   BVVector trust(points.GetCols());
   trust.Fill(1);
   const BVMatrix some = SelectSpread(points, kEnoughPlaces);
   Places places(some, smoothness);
-  places.CalcWeights(points, values, trust);
+  places.CalcWeights(points, values, before, hasManyChannels);
   const Places::Misses misses = places.CalcMisses(points, values);
   const double limit = kMuchFarther * Median(misses.surprises);
   for (i32 i = 0; i < trust.GetDim(); ++i) {
     if (misses.distances[i] > kHarmless && misses.surprises[i] > limit) {
-      trust[i] = std::pow(limit / misses.surprises[i], 2);
+      trust[i] = std::pow(limit / misses.surprises[i], fall);
     }
   }
   return trust;
+}
+
+// The weights when every point is a place.
+BVMatrix CalcAllWeights(const BVMatrix& points, const BVMatrix& values,
+                        const Smoothness& smoothness, const BVVector& trust) {
+  constexpr double kLeastTrust = 1e-4;
+  const i64 count = points.GetCols();
+  const double noise = std::exp(smoothness.noise);
+  std::vector<double> factor = CalcCovariance(points, std::exp(smoothness.reach), 0);
+  for (i32 i = 0; i < count; ++i) {
+    factor[static_cast<std::size_t>(i * (count + 1))] +=
+        noise / std::pow(std::max(trust[i], kLeastTrust), 2);
+  }
+  if (!Factorize(factor, count)) BVRaise(BVError::UnexpectedErr, kSource, __LINE__);
+  BVMatrix weights = values;
+  for (i32 channel = 0; channel < values.GetRows(); ++channel) {
+    double* const row = weights.GetBuffer() + channel * count;
+    SolveForward(factor, count, row);
+    SolveBackward(factor, count, row);
+  }
+  return weights;
 }
 
 // Adds to each result the products of a row of weights with the likeness. Several rows at once keep
@@ -351,14 +386,21 @@ template <i32 kRows>
   AddWeighted(weights, rows, likeness, count, results);
 }
 
+// e^x, for which there is a number also where sources are far out of their range.
+double Rise(double x) {
+  return std::exp(std::clamp(x, -300.0, 300.0));
+}
+
 }  // namespace
 
 void BVSmoothFit::Fit(const BVMatrix& src, const BVMatrix& dst, i32 mostPoints,
                       BVProgress* progress) {
-  constexpr i32 kEnoughPoints = 360;  // to know the noise
+  constexpr i32 kEnoughPoints = 360;       // to know the noise
+  constexpr i32 kMostOfFewChannels = 800;  // more make none better
   if (src.IsEmpty() || dst.IsEmpty() || src.GetCols() != dst.GetCols()) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "no points, or no value for each");
   }
+  const bool hasManyChannels = src.GetRows() > kFewChannels;
   const i32 channels = dst.GetRows();
   BVVector mean(channels, dst.GetType());
   BVMatrix values = dst;
@@ -382,20 +424,35 @@ void BVSmoothFit::Fit(const BVMatrix& src, const BVMatrix& dst, i32 mostPoints,
     return FindSmoothness(SelectColumns(src, trusted), SelectColumns(values, trusted), progress);
   };
   Smoothness smoothness = findSmoothness();
-  trust = CalcTrust(src, values, smoothness);
-  if (trust.GetMin() < 1) smoothness = findSmoothness();
-  points_ = SelectSpread(src, std::clamp(mostPoints, 1, kMostPoints));
-  weights_ = Places(points_, smoothness).CalcWeights(src, values, trust);
+  trust = CalcTrust(src, values, smoothness, trust);
+  if (trust.GetMin() < 1) {
+    smoothness = findSmoothness();
+    // Now that misread points are known, sound ones near them are found to be so.
+    if (hasManyChannels) trust = CalcTrust(src, values, smoothness, trust);
+  }
+  const i32 most = hasManyChannels ? kMostPoints : kMostOfFewChannels;
+  points_ = SelectSpread(src, std::clamp(mostPoints, 1, most));
+  weights_ = hasManyChannels && points_.GetCols() == src.GetCols()
+                 ? CalcAllWeights(src, values, smoothness, trust)
+                 : Places(points_, smoothness).CalcWeights(src, values, trust);
   mean_ = mean;
   reach_ = std::exp(smoothness.reach);
+  rises_ = falls_ = points_;
+  double *const rises = rises_.GetBuffer(), *const falls = falls_.GetBuffer();
+  for (i64 i = 0, all = i64{points_.GetRows()} * points_.GetCols(); i < all; ++i) {
+    rises[i] = Rise(points_.GetData()[i] * std::sqrt(5.0) / reach_);
+    falls[i] = 1 / rises[i];
+  }
   if (progress) progress->SetProgress(1);
 }
 
 BVMatrix BVSmoothFit::ApplyColumns(const BVMatrix& in) {
   const i32 dim = points_.GetRows(), count = points_.GetCols(), channels = weights_.GetRows();
+  const double scale = std::sqrt(5.0) / reach_;
   if (in.GetRows() != dim) BVRaise(BVError::DimMismatch, kSource, __LINE__);
   static const bool hasAvx2 = __builtin_cpu_supports("avx2");
   // Colours of a grid have few values in each channel, and neighbours share the first channels.
+  // e^-|x - value| is the least of e^x / e^value and e^value / e^x, and all e^x are known.
   struct Ray {
     double value;
     std::vector<double> likeness;
@@ -410,15 +467,22 @@ BVMatrix BVSmoothFit::ApplyColumns(const BVMatrix& in) {
     if (known.size() >= kMostRays) known.clear();
     std::vector<double> likeness(static_cast<std::size_t>(count));
     const double* const x = points_.GetData() + static_cast<i64>(channel) * count;
+    const double* const up = rises_.GetData() + static_cast<i64>(channel) * count;
+    const double* const down = falls_.GetData() + static_cast<i64>(channel) * count;
+    const double rise = Rise(value * scale), fall = 1 / rise;
     for (i32 i = 0; i < count; ++i) {
-      likeness[static_cast<std::size_t>(i)] = GetLikeness(x[i] - value, reach_);
+      const double s = scale * std::fabs(x[i] - value);
+      likeness[static_cast<std::size_t>(i)] =
+          (1 + s + s * s / 3) * std::min(up[i] * fall, down[i] * rise);
     }
     known.push_back({value, std::move(likeness)});
     return known.back().likeness;
   };
 
   // Row k holds the likeness in the channels before k.
-  std::vector<double> products(static_cast<std::size_t>((dim + 1) * count), 1.0);
+  const auto products =
+      std::make_unique_for_overwrite<double[]>(static_cast<std::size_t>((dim + 1) * count));
+  std::fill_n(products.get(), count, 1.0);
   BVMatrix result(channels, in.GetCols(), weights_.GetType());
   result.GetBuffer();
   for (i32 column = 0; column < in.GetCols(); ++column) {
@@ -429,11 +493,11 @@ BVMatrix BVSmoothFit::ApplyColumns(const BVMatrix& in) {
     }
     for (i32 channel = same; channel < dim; ++channel) {
       const double* const factors = getRay(channel, in.UncheckedGet(channel, column)).data();
-      const double* const from = products.data() + static_cast<i64>(channel) * count;
-      double* const to = products.data() + static_cast<i64>(channel + 1) * count;
+      const double* const from = products.get() + static_cast<i64>(channel) * count;
+      double* const to = products.get() + static_cast<i64>(channel + 1) * count;
       for (i32 i = 0; i < count; ++i) to[i] = from[i] * factors[i];
     }
-    const double* const likeness = products.data() + static_cast<i64>(dim) * count;
+    const double* const likeness = products.get() + static_cast<i64>(dim) * count;
     BVVector sums = mean_;
     double* const values = sums.GetBuffer();
     (hasAvx2 ? AddWeightedAvx2 : AddWeighted)(weights_.GetData(), channels, likeness, count,

@@ -15,7 +15,7 @@ class BVSmoothFit : public BVTrafo {
  public:
   BV_CLASS_NAME(BVSmoothFit, BVTrafo)
 
-  static constexpr i32 kMostPoints = 800;  // that the fit consists of; more make none better
+  static constexpr i32 kMostPoints = 1500;  // that the fit consists of, half for few channels
 
   i32 GetSrcDim() const override { return points_.GetRows(); }
   i32 GetDstDim(i32) const override { return weights_.GetRows(); }
@@ -33,5 +33,6 @@ class BVSmoothFit : public BVTrafo {
  private:
   BVMatrix points_, weights_;  // what each place adds to the values around it
   BVVector mean_;
+  BVMatrix rises_, falls_;  // e^x and e^-x of the points' channels, measured by the reach
   double reach_ = 1;
 };

@@ -75,6 +75,44 @@ TEST(SmoothFit, MisreadPointsHardlyCount) {
   }
 }
 
+// Most points of many channels have no other one near them. That alone doesn't make them wrong, and
+// those that are wrong spoil nothing all the same.
+TEST(SmoothFit, SoundPointsOfManyChannelsCountAndMisreadOnesDoNot) {
+  const auto makeMixtures = [](i32 inks, i32 count, u32 seed) {  // of four inks at most
+    std::mt19937 dice(seed);
+    BVMatrix points(inks, count);
+    for (i32 i = 0; i < 4 * count; ++i) {
+      const i32 ink = static_cast<i32>(dice() % static_cast<u32>(inks));
+      points.At(ink, i / 4) = dice() / 4294967295.0;
+    }
+    return points;
+  };
+  const auto print = [](const BVMatrix& points) {  // each ink takes a share of the light
+    BVMatrix values(3, points.GetCols());
+    for (i32 row = 0; row < 3; ++row) {
+      for (i32 i = 0; i < points.GetCols(); ++i) {
+        double& light = values.At(row, i) = 100;
+        for (i32 ink = 0; ink < points.GetRows(); ++ink) {
+          light *= 1 - points.Get(ink, i) * (0.95 - 0.3 * ((ink + row) % 3));
+        }
+      }
+    }
+    return values;
+  };
+  const struct {
+    i32 inks, points;
+    double wrong, error;
+  } kCases[] = {{8, 1000, 0, 0.2}, {7, 500, 20, 0.4}};
+  for (const auto& [inks, count, wrong, error] : kCases) {
+    const BVMatrix points = makeMixtures(inks, count, 1), unseen = makeMixtures(inks, 500, 9);
+    BVMatrix values = print(points);
+    for (i32 i = 5; i < 300; i += 60) values.At(1, i) += wrong;
+    BVSmoothFit fit;
+    fit.Fit(points, values);
+    EXPECT_LT(ColumnDistances(fit.ApplyMatrix(unseen), print(unseen)).GetMean(), error) << inks;
+  }
+}
+
 // The noise is told from some of the points, whatever their number.
 TEST(SmoothFit, EachNumberOfPointsIsAsGood) {
   const auto fit = [](i32 count) {
