@@ -67,10 +67,14 @@ TEST_F(ColorSpaces, DefaultSpacesCountWithinOthers) {
     const PDFObj image = GetPageResource("XObject"_pdf, "I").DictGet("ColorSpace"_pdf);
     return GetContent() + image.ArrayAt(1).ToString().CStr();
   };
-  EXPECT_EQ(
-      convert(""),
+  const std::string plain =
       "/cs0 cs 1 scn 1 1 1 1 re f /cs1 cs 0.666667 0.333333 0 0.777778 /P scn 1 1 1 1 re f /I Do "
-      "DeviceCMYK");
+      "DeviceCMYK";
+  EXPECT_EQ(convert(""), plain);
+  for (const char* odd : {"/DeviceGray", "[/Indexed/DeviceRGB 0<000000>]", "[/Pattern/DeviceRGB]",
+                          " 7", "[]", "[/ICCBased 6 0 R]"}) {
+    EXPECT_EQ(convert(std::string("/DefaultRGB") + odd), plain) << odd;
+  }
   // The matcher leaves Lab as it is.
   EXPECT_EQ(convert("/DefaultRGB[/Lab<</WhitePoint[0.96 1 0.82]>>]"),
             "/X cs 1 scn 1 1 1 1 re f /U cs 0.1 0.2 0.3 /P scn 1 1 1 1 re f /I Do DeviceRGB");

@@ -163,15 +163,15 @@ TEST_F(Images, MeanWhatTheirPageSays) {
     return "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 6 0 R>>" + spaces +
            ">>>>";
   };
-  ConvertFile(
-      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
-               "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 9 9]>>", makePage(""),
-               MakeStreamObject("", "/I Do"), makePage("/ColorSpace<</DefaultRGB/DeviceGray>>"),
-               MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
-                                "/ColorSpace/DeviceRGB",
-                                "abc"),
-               makePage("")}),
-      {});
+  ConvertFile(MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                       "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+                       makePage(""), MakeStreamObject("", "/I Do"),
+                       makePage("/ColorSpace<</DefaultRGB[/CalRGB<</WhitePoint[1 1 1]>>]>>"),
+                       MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                                        "/ColorSpace/DeviceRGB",
+                                        "abc"),
+                       makePage("")}),
+              {});
   const BVArray<PDFObj> pages = GetPDFPages(result_.Get());
   const auto getImage = [&](i32 page) {
     return pages[page].DictGet("Resources"_pdf).DictGet("XObject"_pdf).DictValueAt(0).GetObjNum();

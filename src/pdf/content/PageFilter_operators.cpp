@@ -266,12 +266,16 @@ void PDFPageFilter::AddElement(BVPtr<PDFElement> element) {
 // A form may give a name of the page to another colour space, so the name alone tells nothing.
 void PDFPageFilter::SetColorSpace(i32 side, PDFAtom name, bool setInitialColor) {
   const PDFObj colorSpaces = GetResourceCategory("ColorSpace"_pdf, false);
-  const PDFAtom used = GetDefaultColorSpaceName(name, colorSpaces);
-  PDFObj space = LookupColorSpace(used, true);
-  if (used == name && space.GetType() == PDFObj::kArray) {
+  PDFAtom used = GetDefaultColorSpaceName(name, colorSpaces);
+  PDFObj space = used == name ? LookupColorSpace(name, true) : PDFObj(name);
+  if (used != name || space.GetType() == PDFObj::kArray) {
     const auto [known, isNew] = replacedSpaces_.try_emplace({"ColorSpace"_pdf, name});
     if (isNew) known->second = GetDefaultColorSpace(space, colorSpaces);
-    if (!known->second.IsNull()) space = known->second;
+    if (known->second.IsNull()) {
+      used = name;
+    } else {
+      space = known->second;
+    }
   }
   if (used != state_.GetColorSpaceName(side) ||
       !PDFObj::IsSame(space, state_.GetColorSpace(side))) {

@@ -4,6 +4,7 @@
 
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/Resources.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/PDFError.h"
@@ -30,6 +31,17 @@ PDFAtom FindNameOnPage(const PDFObj& pages, const PDFObj& page) {
     }
   }
   return PDFAtom();
+}
+
+// As in viewers, others than those of as many colours count for nothing.
+bool CanStandFor(const PDFObj& device, const PDFObj& space) {
+  const PDFAtom family = GetPDFColorSpaceFamily(space);
+  if (!family || family == "Indexed"_pdf || family == "Pattern"_pdf) return false;
+  bool isEqual = false;
+  TryPDFEntry([&] {
+    isEqual = GetPDFColorSpaceComponentCount(space) == GetPDFColorSpaceComponentCount(device);
+  });
+  return isEqual;
 }
 
 }  // namespace
@@ -168,6 +180,7 @@ PDFObj PDFPageFilter::GetDefaultColorSpace(const PDFObj& colorSpace, const PDFOb
   const PDFAtom name = GetDefaultColorSpaceName(device, colorSpaces);
   if (name == device) return PDFObj();
   const PDFObj replacement = colorSpaces.DictGet(name);
+  if (!CanStandFor(device, replacement)) return PDFObj();
   if (!hasBase) return replacement;
   const PDFObj own = colorSpace.Resolve().Clone();
   own.ArraySet(1, replacement);
