@@ -185,6 +185,13 @@ TEST(ICCProfile, GrayIsInkInTablesOfVersion4Too) {
   EXPECT_NEAR(profile->GetInverseTrafo(kIntentRelative)->Apply(lab)[0], 20, 1e-9);
 }
 
+TEST(ICCProfile, GrayIsNeverMoreThanBlack) {
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->ReadFile(BVFileSpec("/usr/share/color/icc/ghostscript/default_gray.icc"));
+  const BVPtr<BVTrafo> gray = profile->GetInverseTrafo(kIntentRelative);
+  EXPECT_EQ(gray->Apply(Color(kColorLab, -5))[0], 100);
+}
+
 TEST(ICCProfile, AbstractTablesOfVersion4KeepGraysNeutral) {
   const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
   BVICCHeader& header = profile->GetHeader();

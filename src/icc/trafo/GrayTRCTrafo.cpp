@@ -1,5 +1,7 @@
 #include "icc/trafo/GrayTRCTrafo.h"
 
+#include <algorithm>
+
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 
@@ -22,6 +24,7 @@ BVVector BVGrayTRCTrafo::Apply(const BVVector& in) {
   }
   // The luminance of white is half the range of XYZ.
   const double y = srcType_ == kColorXYZ ? 2 * color[1] : color[0];
-  return DenormalizeColor(BVVector(1, BVColors::GetNormColorType(1), 1 - curve.ApplyInverse(y)),
-                          kColorGray);
+  // Black point compensation may ask for more than black.
+  const double ink = std::clamp(1 - curve.ApplyInverse(y), 0.0, 1.0);
+  return DenormalizeColor(BVVector(1, BVColors::GetNormColorType(1), ink), kColorGray);
 }
