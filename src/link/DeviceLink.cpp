@@ -451,10 +451,12 @@ void LinkBuilder::MakeExceptions() {
   }
 }
 
-// Black takes the curve between the devices; null when that does nothing.
+// Black takes the curve between the devices, as long as it is a colour of the source; null when
+// that does nothing.
 BVPtr<BVColorLinearization> LinkBuilder::NewBlackCurves() const {
   if (tones_->blackCurve.IsIdentity()) return nullptr;
-  BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(dstType_);
+  const u32 type = srcChannels_ > 3 ? srcType_ : u32{kColorCMYK};
+  BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(type);
   curves->GetCurve(3) = tones_->blackCurve;
   return curves;
 }
@@ -816,20 +818,6 @@ void LinkBuilder::Finish() {
   }
 }
 
-// Links take the first four inks for cyan, magenta, yellow and black. This leads from there to the
-// order of a press that has them elsewhere; null for all others.
-BVPtr<BVChannelOrderTrafo> FindInkOrder(BVTrafo* device) {
-  const u32 type = device ? device->GetSrcType() : 0;
-  if (!BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) < 4) return nullptr;
-  const BVProcessChannels inks = FindPrimaryChannels(device);
-  if (std::min({inks.cyan, inks.magenta, inks.yellow, inks.black}) < 0) return nullptr;
-  const BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
-  SetPrimaryOrder(*order, inks);
-  order->TrimOrder();
-  if (order->GetChannelCount() == 0) return nullptr;
-  return order;
-}
-
 BVPtr<BVTrafo> PutInFront(const BVPtr<BVChannelOrderTrafo>& order, const BVPtr<BVTrafo>& device) {
   const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   list->Append(NewTypeTrafo(device->GetSrcType(), device->GetSrcType()));
@@ -852,8 +840,8 @@ BVPtr<BVTrafoList> NewDeviceLinkFromFiles(const BVFileSpec& src, const BVFileSpe
   params.SetSrcProfileFile(src);
   params.SetDstProfileFile(dst);
 
-  const BVPtr<BVChannelOrderTrafo> srcOrder = FindInkOrder(params.srcTrafo.GetOrNull()),
-                                   dstOrder = FindInkOrder(params.dstTrafo.GetOrNull());
+  const BVPtr<BVChannelOrderTrafo> srcOrder = NewProcessInkOrder(params.srcTrafo.GetOrNull()),
+                                   dstOrder = NewProcessInkOrder(params.dstTrafo.GetOrNull());
   if (srcOrder) {
     params.srcTrafo = PutInFront(srcOrder, params.srcTrafo);
     params.srcDeviceBlack = srcOrder->NewInverse()->Apply(params.srcDeviceBlack);

@@ -182,3 +182,27 @@ void SetColorOrderFromTrafo(BVChannelOrderTrafo& order, BVTrafo* trafo, u32 mask
   order.ClearOrder();
   if (trafo) SetPrimaryOrder(order, FindPrimaryChannels(trafo, mask));
 }
+
+BVPtr<BVChannelOrderTrafo> NewProcessInkOrder(BVTrafo* device) {
+  constexpr i32 kInks = 4;
+  const u32 type = device ? device->GetSrcType() : 0;
+  if (!BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) < kInks) return nullptr;
+  const auto find = [device](u32 mask) {
+    const BVProcessChannels inks = FindPrimaryChannels(device, mask);
+    return BVArray<i32>{inks.cyan, inks.magenta, inks.yellow, inks.black};
+  };
+  // Further inks may be more like cyan than the cyan is.
+  BVArray<i32> places = find(0xF);
+  if (places.Find(-1) >= 0) places = find(0xFFFF);
+  const i32 missing = places.Find(-1);
+  if (missing >= 0) {
+    i32 other = 0;
+    while (places.Find(other) >= 0) ++other;
+    places[missing] = other;
+    if (places.Find(-1) >= 0) return nullptr;
+  }
+  const BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
+  SetPrimaryOrder(*order, {places[0], places[1], places[2], places[3]});
+  order->TrimOrder();
+  return order->GetChannelCount() > 0 ? order : nullptr;
+}

@@ -29,3 +29,6 @@ BVProcessChannels FindPrimaryChannels(BVTrafo* trafo, u32 mask = 0xFFFF);
 // Brings those channels to the front, in the order of CMYK.
 void SetPrimaryOrder(BVChannelOrderTrafo& order, const BVProcessChannels& channels);
 void SetColorOrderFromTrafo(BVChannelOrderTrafo& order, BVTrafo* trafo, u32 mask = 0xFFFF);
+// From cyan, magenta, yellow and black in front to where a press has them. Null where they stand
+// there already, and for presses that lack more than one of them.
+BVPtr<BVChannelOrderTrafo> NewProcessInkOrder(BVTrafo* device);

@@ -1,8 +1,15 @@
 #include "profiler/calc/LinkOptions.h"
 
 #include "base/core/Error.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/ChannelTrafos.h"
+#include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "device/model/DeviceData.h"
+#include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfileLink.h"
+#include "math/trafo/ChannelOrderTrafo.h"
+#include "math/trafo/TrafoList.h"
 #include "profiler/calc/Profiler.h"
 
 LinkEnd::LinkEnd(BVTNRProfiler& profiler, const char* key, i32 intent, i32 gridOption)
@@ -13,6 +20,28 @@ LinkEnd::LinkEnd(BVTNRProfiler& profiler, const char* key, i32 intent, i32 gridO
 u32 LinkEnd::GetType() const {
   if (trafo) return trafo->GetSrcType();
   return profile ? profile->GetColorSpace() : 0;
+}
+
+BVPtr<BVTrafo> LinkEnd::GetColors() const {
+  return trafo || !profile ? trafo : profile->GetForwardTrafo(kIntentRelative);
+}
+
+void LinkEnd::OrderChannels(const BVPtr<BVChannelOrderTrafo>& order) {
+  const u32 type = GetType();
+  if (profile) profile = BVNew<BVICCProfile>(*profile);
+  if (profile && order) ApplyChannelOrder(*profile, *order);
+  if (trafo && order) {
+    trafo = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
+        BVNew<BVDefaultColorTrafo>(type, type), order, trafo});
+  }
+  if (type != kColor4CLR) return;
+  const BVProcessChannels inks = FindPrimaryChannels(GetColors().GetOrNull());
+  if (inks.cyan != 0 || inks.magenta != 1 || inks.yellow != 2 || inks.black != 3) return;
+  if (profile) profile->GetHeader().colorSpace = kColorCMYK;
+  if (trafo) {
+    trafo = BVNew<BVTrafoList>(
+        std::initializer_list<BVPtr<BVTrafo>>{BVNew<BVSetColorTypeTrafo>(kColorCMYK, type), trafo});
+  }
 }
 
 BVVector GetVectorOption(BVTNRProfiler& profiler, const BVString& key, const char* otherwise,

@@ -4,6 +4,7 @@
 
 #include "link/ColorException.h"
 
+class BVChannelOrderTrafo;
 class BVICCProfile;
 class BVICCProfileLink;
 class BVTNRProfiler;
@@ -15,6 +16,10 @@ struct LinkEnd {
   // What the option names: a profile, else the transform of measurements, or nothing.
   LinkEnd(BVTNRProfiler& profiler, const char* key, i32 intent, i32 gridOption = kSampled);
   u32 GetType() const;
+  BVPtr<BVTrafo> GetColors() const;  // of the device; null without one
+  // Its channels are those of the order from now on, null for their own. What then has four
+  // channels that are those of CMYK becomes CMYK.
+  void OrderChannels(const BVPtr<BVChannelOrderTrafo>& order);
 
   BVPtr<BVICCProfile> profile;
   BVPtr<BVTrafo> trafo;

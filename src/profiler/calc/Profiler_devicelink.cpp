@@ -7,10 +7,12 @@
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
+#include "color/curve/VectorLinearization.h"
+#include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/inverse/AutoSeparation.h"
-#include "device/profile/FilterICCProfile.h"
+#include "device/model/DeviceData.h"
 #include "device/profile/ICCProfileLink.h"
 #include "link/DeviceLink.h"
 #include "link/ExceptionAnalysis.h"
@@ -23,6 +25,17 @@
 namespace {
 
 constexpr char kSource[] = "BVTNRProfiler";
+
+// For the channels in their places on a press. Null for what is no curves.
+BVPtr<BVTrafo> NewPressCurves(BVTrafo& trafo, const BVChannelOrderTrafo* order, u32 type) {
+  const BVColorLinearization* const curves = BVCast<BVColorLinearization>(&trafo);
+  if (!curves) return nullptr;
+  const BVPtr<BVColorLinearization> result = BVNew<BVColorLinearization>(type);
+  for (i32 i = 0; i < curves->GetChannelCount(); ++i) {
+    result->GetCurve(order ? order->MapChannel(i) : i) = curves->GetCurve(i);
+  }
+  return result;
+}
 
 // One calculation. The steps stand in the order in which they run.
 class LinkCalculation {
@@ -48,6 +61,9 @@ class LinkCalculation {
   bool IsSearchedByPoint() const;
   void CorrectSourceWhite();
   void OrderChannels();
+  u32 GetOrderedChannels();
+  BVPtr<BVTrafo> NewMergeTrafo();
+  BVString GetOrderedExceptions();
   void ReadRendering();
   void ReadQuality();
   void ReadSeparation();
@@ -57,6 +73,8 @@ class LinkCalculation {
   void SetDescription(BVICCDeviceProfileLink& link);
   double GetBuildingPart() const;
   void BuildChain();
+  void EndInPress();
+  void BeginWithPress();
   bool HasChosenSize() const {
     return !profiler_.GetOption("ProfileSize").IsEmpty() || profiler_.GetIntOption("GridA2B0") > 1;
   }
@@ -70,8 +88,9 @@ class LinkCalculation {
   BVSubProgress progress_;
   const i32 intent_;
   LinkEnd src_, dst_, abstract_;
-  const LinkEnd device_ = dst_;  // with its channels as they are
-  BVPtr<BVChannelOrderTrafo> order_;
+  LinkEnd source_ = src_, device_ = dst_;  // with their channels as they are
+  // Links take the first inks of both for those of CMYK. Null where they are.
+  BVPtr<BVChannelOrderTrafo> srcOrder_, dstOrder_;
   i32 gridSize_ = 0;
   BVDeviceLinkParams params_;
   BVVector blackPoint_;
@@ -98,8 +117,8 @@ BVPtr<BVICCDeviceProfileLink> LinkCalculation::Run() {
   progress_.StepTo(1);
   if (!HasChosenSize() && IsMuchWider()) gridSize_ = CalcGridPoints(3, kFineGrid);
   SetDeviceLinkLut(*link, chain_.Get(), kCurveEntries, kCurveEntries, gridSize_, false, &progress_);
-  profiler_.CalcColorants(*link, BVTNRProfiler::kSrcColorants, src_.trafo,
-                          src_.profile.GetOrNull());
+  profiler_.CalcColorants(*link, BVTNRProfiler::kSrcColorants, source_.trafo,
+                          source_.profile.GetOrNull());
   profiler_.CalcColorants(*link, BVTNRProfiler::kDstColorants, device_.trafo,
                           device_.profile.GetOrNull());
   EmbedLinkProfiles(profiler_, *link);
@@ -141,18 +160,70 @@ void LinkCalculation::CorrectSourceWhite() {
 }
 
 void LinkCalculation::OrderChannels() {
-  profiler_.ChooseChannelOrder();
-  order_ = profiler_.NewChannelOrder();
-  if (!order_) return;
-  if (dst_.profile) {
-    dst_.profile = BVNew<BVICCProfile>(*dst_.profile);
-    ApplyChannelOrder(*dst_.profile, *order_);
+  if (profiler_.GetOption("ChannelOrder").IsEmpty() &&
+      profiler_.GetChannelsActive() == BVDeviceLinkParams::kAllChannels) {
+    if (const auto order = NewProcessInkOrder(dst_.GetColors().GetOrNull())) {
+      BVArray<i32> places(order->GetChannelCount());
+      for (i32 i = 0; i < places.GetCount(); ++i) places[i] = order->MapChannel(i);
+      profiler_.NoteOption("ChannelOrder", BVString::IntArrayToString(places).TrimChars());
+    }
   }
-  if (dst_.trafo) {
-    const u32 type = dst_.trafo->GetSrcType();
-    dst_.trafo = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
-        BVNew<BVDefaultColorTrafo>(type, type), order_, dst_.trafo});
+  dstOrder_ = profiler_.NewChannelOrder();
+  srcOrder_ = profiler_.IsSameProfile("SrcProfile", "DstProfile")
+                  ? dstOrder_
+                  : NewProcessInkOrder(src_.GetColors().GetOrNull());
+  source_ = src_;
+  src_.OrderChannels(srcOrder_);
+  dst_.OrderChannels(dstOrder_);
+}
+
+// Those that take part, as bits.
+u32 LinkCalculation::GetOrderedChannels() {
+  const u32 active = profiler_.GetChannelsActive();
+  if (!dstOrder_ || active == BVDeviceLinkParams::kAllChannels) return active;
+  u32 ordered = 0;
+  for (i32 i = 0; i < BVColors::GetChannelCount(dst_.GetType()); ++i) {
+    ordered |= (active >> dstOrder_->MapChannel(i) & 1) << i;
   }
+  return ordered;
+}
+
+BVPtr<BVTrafo> LinkCalculation::NewMergeTrafo() {
+  const BVPtr<BVTrafo> merge = profiler_.NewProfileDataTrafo("DLMergeProfile", kIntentPerceptual);
+  if (!merge) return nullptr;
+  const u32 srcType = source_.GetType(), dstType = device_.GetType();
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  if (merge->GetSrcType() == srcType) {
+    list->Append(BVNew<BVSetColorTypeTrafo>(src_.GetType(), srcType));
+    list->Append(srcOrder_);
+  }
+  list->Append(merge);
+  if (merge->GetDstType(0) == dstType) {
+    if (dstOrder_) list->Append(dstOrder_->NewInverse());
+    list->Append(BVNew<BVSetColorTypeTrafo>(dstType, dst_.GetType()));
+  }
+  return list;
+}
+
+// The exceptions name colours of the source.
+BVString LinkCalculation::GetOrderedExceptions() {
+  const BVString list = GetExceptionList(profiler_, gridSize_);
+  const u32 type = source_.GetType();
+  if (!srcOrder_ && type == src_.GetType()) return list;
+  BVString ordered;
+  for (const BVString& line : list.SplitAt('\n')) {
+    const BVArray<BVString> given = line.SplitAt(' ');
+    BVArray<BVString> words = given;
+    if (given.GetCount() >= 2 + BVColors::GetChannelCount(type) &&
+        given[0].CompareNoCase("Spot") == 0 && BVColors::GetTypeFromName(given[1]) == type) {
+      words[1] = BVColors::GetTypeName(src_.GetType());
+      for (i32 i = 0; srcOrder_ && i < BVColors::GetChannelCount(type); ++i) {
+        words[2 + i] = given[2 + srcOrder_->MapChannel(i)];
+      }
+    }
+    ordered += BVString::Join(words, " ") + "\n";
+  }
+  return ordered;
 }
 
 void LinkCalculation::ReadRendering() {
@@ -172,8 +243,8 @@ void LinkCalculation::ReadRendering() {
   params_.SetSrcProfile(src_.profile.GetOrNull(), src_.trafo);
   params_.SetDstProfile(dst_.profile.GetOrNull(), dst_.trafo);
   params_.SetAbstractProfile(abstract_.profile.GetOrNull(), abstract_.trafo);
-  params_.SetMergeTrafo(profiler_.NewProfileDataTrafo("DLMergeProfile", kIntentPerceptual));
-  params_.SetChannelsActive(profiler_.GetChannelsActive());
+  params_.SetMergeTrafo(NewMergeTrafo());
+  params_.SetChannelsActive(GetOrderedChannels());
 
   i32 method = BVColorDifference::GetMethodFromName(profiler_.GetOption("OOGMethod", "-1").CStr());
   if (intent_ == kIntentPerceptual && method < 0 && dst_.profile &&
@@ -218,6 +289,7 @@ void LinkCalculation::ReadSeparation() {
     profiler_.NoteOption("InkMax", "Profile");  // a press takes no more than its profile prints
   }
   params_.SetSeparation(profiler_.NewCMYKSeparation(blackPoint_, inkTotal_, type, mode));
+  if (blackPoint_.GetType() == device_.GetType()) blackPoint_.SetType(type);
   if (BVColors::IsNColorType(type)) {
     params_.SetMultiColor(profiler_.NewMCSeparation("0", blackPoint_));
   }
@@ -228,7 +300,7 @@ void LinkCalculation::ReadExceptions() {
   params_.SetExceptions(
       GetBitsOption(profiler_, "DLExceptions"), GetBitsOption(profiler_, "DLOptimizeExceptions"),
       GetExceptionTolerance(profiler_), bypass.CompareNoCase("Auto") == 0 ? -1 : bypass.ToDouble(),
-      GetExceptionList(profiler_, gridSize_));
+      GetOrderedExceptions());
 }
 
 // Lets the devices decide which of the exceptions do good.
@@ -261,7 +333,7 @@ void LinkCalculation::ReadInks() {
 void LinkCalculation::SetDescription(BVICCDeviceProfileLink& link) {
   profiler_.SetHeaderAndTags(link);
   link.SetSequenceDescription();
-  SetLinkSources(profiler_, link, src_.profile.GetOrNull(), abstract_.profile.GetOrNull(),
+  SetLinkSources(profiler_, link, source_.profile.GetOrNull(), abstract_.profile.GetOrNull(),
                  device_.profile.GetOrNull());
 }
 
@@ -285,7 +357,8 @@ void LinkCalculation::BuildChain() {
     chain_->AppendList(NewDeviceLinkTrafo(params, &progress_).Get(), false);
   };
   const auto finish = [this] {
-    chain_->Append(order_);
+    EndInPress();
+    BeginWithPress();
     chain_->Append(profiler_.NewProfileDataTrafo("Dst2DstProfile", kIntentPerceptual));
   };
   if (profiler_.GetLinkParts().link) params_.parts = profiler_.GetLinkParts().link;
@@ -312,6 +385,29 @@ void LinkCalculation::BuildChain() {
   second.SetOOGMethod(kDeltaE76, -1);
   append(second, part);
   finish();
+}
+
+// Tables take the curves at either end of the chain. They stay there.
+void LinkCalculation::EndInPress() {
+  const u32 type = device_.GetType();
+  if (!dstOrder_ && dst_.GetType() == type) return;
+  const BVPtr<BVTrafo> last(chain_->GetLast(), false);
+  const BVPtr<BVTrafo> curves = NewPressCurves(*last, dstOrder_.GetOrNull(), type);
+  if (curves) chain_->RemoveLast();
+  chain_->Append(dstOrder_);
+  chain_->Append(BVNew<BVSetColorTypeTrafo>(dst_.GetType(), type));
+  chain_->Append(curves);
+}
+
+void LinkCalculation::BeginWithPress() {
+  const u32 type = source_.GetType();
+  if (!srcOrder_ && src_.GetType() == type) return;
+  const BVPtr<BVTrafo> first(chain_->GetFirst(), false);
+  const BVPtr<BVTrafo> curves = NewPressCurves(*first, srcOrder_.GetOrNull(), type);
+  if (curves) chain_->RemoveFirst();
+  chain_->Prepend(BVNew<BVSetColorTypeTrafo>(type, src_.GetType()));
+  if (srcOrder_) chain_->Prepend(srcOrder_->NewInverse());
+  chain_->Prepend(curves ? curves : BVNew<BVSetColorTypeTrafo>(type, type));
 }
 
 // Whether a display has more colours than another can show. Those of both then lie in few cells of

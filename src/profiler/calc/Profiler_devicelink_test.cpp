@@ -214,6 +214,26 @@ TEST_F(DeviceLinks, InksInAnotherOrder) {
   EXPECT_LT(MaxDistance(calc(blue), other), 0.3);
 }
 
+TEST_F(DeviceLinks, FindBlackInFrontOnEitherSide) {
+  BVChannelOrderTrafo toCMYK;
+  toCMYK.SetOrder("3 0 1 2");
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->ReadFile(kPressFile);
+  ApplyChannelOrder(*press, toCMYK);
+  press->GetHeader().colorSpace = kColor4CLR;
+  SetOptions({{"Rendering", "1"}, {"DLType", "10"}, {"ProfileSize", "1"}});
+  const BVVector inks = BVVector::Of(40, 0, 60, 20), moved = BVVector::Of(20, 40, 0, 60);
+  const auto calc = [this](const BVVector& color) {
+    profiler.CalcProfile();
+    return profiler.GetResult().GetForwardTrafo(0)->Apply(color);
+  };
+  profiler.SetOptionProfile("SrcProfile", press.Get());
+  EXPECT_LT(MaxDistance(calc(moved), inks), 2);
+  profiler.SetOption("SrcProfile", kPressFile.GetPath());
+  profiler.SetOptionProfile("DstProfile", press.Get());
+  EXPECT_LT(MaxDistance(calc(inks), moved), 2);
+}
+
 struct Reports : BVProgress {
   void SetProgress(double fraction) override {
     if (fraction < 0) return;
