@@ -194,8 +194,8 @@ bool IsBlackKept(const BVProfileChain::Step& step, const BVICCProfile& next) {
   return type == kColorCMYK || (BVColors::IsNColorType(type) && hasLink);
 }
 
-// Device links keep black text pure, but there are none for presses whose black stands elsewhere
-// than in CMYK. Null where nothing is to be done, or the other black is too light for it.
+// Device links keep black text pure, but not all pairs of presses whose black stands elsewhere than
+// in CMYK have one. Null where nothing is to be done, or the other black is too light for it.
 BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
   constexpr i32 kUsual = 3;
   constexpr double kMostLighter = 10;

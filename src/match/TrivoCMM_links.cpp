@@ -124,12 +124,11 @@ BVString HashLink(const BVString& sourceID, const BVString& destinationID,
   return text.ToUpper();
 }
 
-// Links take the inks that they come from for those of CMYK, as nearly all presses have them. They
-// find those of their destination wherever they stand.
-bool HasUsualInks(const BVICCProfile& profile) {
+// Links put gray into black ink, wherever that stands, and know none of presses without.
+bool SuitsLinks(const BVICCProfile& profile) {
   const u32 type = profile.GetColorSpace();
   return !BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) < 4 ||
-         FindBlackInk(profile) == 3;
+         FindBlackInk(profile) >= 0;
 }
 
 BVString GetNameForFile(const BVICCProfile& profile) {
@@ -268,7 +267,7 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   BVDataBase settings;
   GetTrivoLinkSettings(chain, step, preset, settings);
   // Some pairs have no default settings. They take the way through the connection space.
-  if (settings.GetCount() == 0 || !HasUsualInks(source)) {
+  if (settings.GetCount() == 0 || !SuitsLinks(source) || !SuitsLinks(destination)) {
     if (method == "SaveInk") ReportWarning("NoInkSaving", chain.options, chain.report);
     return nullptr;
   }

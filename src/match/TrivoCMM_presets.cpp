@@ -1,5 +1,7 @@
 // Presets for device links: built-in ones, those of users, and those that travel with a file from
 // elsewhere.
+#include <algorithm>
+
 #include "base/core/Date.h"
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
@@ -8,6 +10,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "device/gamut/MultiColorGeneration.h"
+#include "device/model/DeviceData.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "link/DeviceLinkParams.h"
@@ -60,6 +63,16 @@ void ChooseInkGeneration(const BVICCProfile& destination, BVDataBase& settings) 
   Generation inks(Generation::kStraight);
   inks.Calc(press.GetOrNull());
   if (press && inks.SuitsAllInks(press.Get())) settings.SetInt(kOption, Generation::kStraight);
+}
+
+// A press that prints CMYK may have its inks in another order, and then another type.
+u32 GetPresetType(const BVICCProfile& press) {
+  const u32 type = press.GetColorSpace();
+  if (type != kColor4CLR) return type;
+  const BVProcessChannels inks =
+      FindPrimaryChannels(press.GetForwardTrafo(kIntentRelative).GetOrNull());
+  const bool hasAll = std::min({inks.cyan, inks.magenta, inks.yellow, inks.black}) >= 0;
+  return hasAll ? u32{kColorCMYK} : type;
 }
 
 }  // namespace
@@ -178,7 +191,7 @@ i32 BVTrivoCMM::FindDefaultPreset(const BVICCProfile& source, const BVICCProfile
                                   u32 intent, u32 linkType) const {
   BVArray<BVString> keys{"SrcType", "DstType", "Rendering"};
   BVArray<BVString> values{BVColors::GetTypeName(source.GetColorSpace()),
-                           BVColors::GetTypeName(destination.GetColorSpace()),
+                           BVColors::GetTypeName(GetPresetType(destination)),
                            BVString::Format("%u", intent)};
   if (linkType) {
     keys.Add("TrivoCMMType");

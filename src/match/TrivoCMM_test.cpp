@@ -392,8 +392,17 @@ TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
   EXPECT_GT(magenta[1], 70);
   EXPECT_LT(magenta[0], 50);
   const BVVector cyan = convert(four, press, BVVector(4, kColor4CLR, 0, 0, 0, 100));
-  EXPECT_GT(cyan[0], 50);
-  EXPECT_LT(cyan[3], 20);
+  EXPECT_GT(cyan[0], 30) << cyan.ToText().CStr();
+  EXPECT_LT(cyan.GetSum() - cyan[0], 20) << cyan.ToText().CStr();
+
+  // Black tints of a page are tints of the black ink, as on a press of the usual order.
+  BVProfileChain tints;
+  tints.steps = {{press, 1, BVProfileChain::kAutomaticLink}, {four, 0, 0}};
+  BVTrafoList list;
+  selector.AppendChainTrafos(&list, tints);
+  const BVVector tint = list.Apply(BVVector(4, kColorCMYK, 0, 0, 0, 50));
+  EXPECT_GT(tint[0], 30);
+  EXPECT_LT(tint.GetSum() - tint[0], 10);
 
   BVTrivoCMM::Get()->InitPresets(nullptr, "");
   const BVProfileChain::Step end{four, 0, 0};
