@@ -148,6 +148,8 @@ BVMatrix MakeColorsBeyond(const InverseTask& task) {
   return result;
 }
 
+constexpr i32 kManyPoints = 32;  // on each side of a grid
+
 // Ways from full and from paler colours to black, one after the other.
 BVMatrix MakeScreenRamps(i32 hues, std::initializer_list<double> grays, i32 steps) {
   BVMatrix colors(3, 0, kColorRGB);
@@ -345,6 +347,7 @@ class InverseTable {
   BVMatrix FitBluest(const BVMatrix& values, BVArray<i32> fixed);
   void DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutTrafo& grid);
   BVMatrix SmoothBeyond(const BVMatrix& points, const BVMatrix& values, const BVArray<i32>& fixed);
+  BVMatrix EvenInks(BVMatrix values, const BVArray<i32>& fixed);
   BVPtr<BVTrafo> NewGrid(BVSubProgress& progress);
 
   BVICCProfilePrtr& profile_;
@@ -616,8 +619,9 @@ void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutT
   // than they gain, unless these have many points.
   const bool isFine = GetSearchedStep(task_.gridSize) > 1;
   const i32 steps = isFine ? 192 : 64;
-  BVMatrix colors = hasMoreInks ? MakeScreenRamps(isFine ? 72 : 48, {0, 0.2, 0.4, 0.6}, steps)
-                                : MakeScreenRamps(72, {0, 0.25, 0.5}, steps);
+  const i32 hues = isFine || !hasMoreInks ? 72 : task_.gridSize > kManyPoints ? 144 : 48;
+  BVMatrix colors = hasMoreInks ? MakeScreenRamps(hues, {0, 0.2, 0.4, 0.6}, steps)
+                                : MakeScreenRamps(hues, {0, 0.25, 0.5}, steps);
   if ((isFine || !hasMoreInks) && task_.isColorimetric && darkest_.GetDim() > 0) {
     // Most programs lift the black of screens to that of the press.
     BVBlackCompensationTrafo lift;
@@ -678,6 +682,18 @@ BVMatrix InverseTable::SmoothBeyond(const BVMatrix& points, const BVMatrix& valu
   return SmoothGrid(values, task_.gridSize, parts);
 }
 
+// For one colour the search may find other inks than for those beside it, and black would run back
+// between them. What they print is corrected later.
+BVMatrix InverseTable::EvenInks(BVMatrix values, const BVArray<i32>& fixed) {
+  const i32 size = task_.gridSize;
+  BVVector parts(values.GetCols());
+  parts.Fill(1);
+  for (const i32 point : fixed) parts[point] = 0;
+  for (i32 i = 0; i < size; ++i) parts[GetGrayPoint(pcs_, size, i)] = 0;
+  for (i32 round = size / kManyPoints; round > 0; --round) values = SmoothGrid(values, size, parts);
+  return values;
+}
+
 // The points of the profile's own table, first by the chain, and then moved to what prints best.
 BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   const i32 size = task_.gridSize;
@@ -712,6 +728,8 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
     }
     values =
         CorrectGrid(values, fixed, task_, grays_, pcs_, stages_.input, hasLiftedBlack_, *toInks);
+  } else if (!task_.hasLighterInk) {
+    values = EvenInks(values, fixed);
   }
   // Perceptual tables miss colours on purpose. But where nobody knew which inks print a colour, the
   // fit alone says little of dark ones.
