@@ -148,9 +148,9 @@ class LinkBuilder {
     });
   }
   BVPtr<BVTrafo> NewSeparatingInverse(BVTrafo* separation) const {
-    // The intents of profiles have no mapping in front. Further inks reach those colours.
+    // The intents of profiles have no mapping in front.
     const bool comesFromAfar =
-        IsICCIntent(params_.intent) && srcType_ == kColorRGB && params_.GetDstType() == kColorCMYK;
+        IsICCIntent(params_.intent) && srcType_ == kColorRGB && dstType_ == kColorCMYK;
     const BVPtr<BVTrafo> approach = comesFromAfar ? GetMapping() : nullptr;
     const auto make = [&] {
       BVInvColorTrafoBuilder builder(params_.oogMethod, separation, nullptr, false);

@@ -302,6 +302,25 @@ TEST(DeviceLink, ColorsFromAfarKeepTheirHueWithoutSpots) {
   }
 }
 
+TEST(DeviceLink, GreenKeepsItsHueOnPressesWithFurtherInks) {
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  BVDeviceLinkParams params;
+  params.linkType = kLinkNewSeparation;
+  params.SetRendering(kIntentPerceptual);
+  params.SetSrcProfileFile(kScreenFile);
+  const auto press = BVNew<TestPress>(6);
+  params.SetDstTrafo(press);
+  params.SetDstBlack(BVColors::GetBlack(press->GetSrcType(), BVColors::kFourInks), 400);
+  params.SetMultiColor(BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kStraight}));
+  const auto link = NewDeviceLinkTrafo(params);
+  const auto getHue = [](BVTrafo& device, const BVVector& color) {
+    return ConvertColor(kColorJCh, device.Apply(color))[2];
+  };
+  for (const BVVector& color : {RGB(128, 255, 0), RGB(0, 255, 0), RGB(0, 255, 128)}) {
+    EXPECT_NEAR(getHue(*press, link->Apply(color)), getHue(*params.srcTrafo, color), 5);
+  }
+}
+
 // Rose lies where yellow ends and cyan begins, which is a ridge of the gamut.
 TEST(DeviceLink, RainbowsHaveNoEdgeInRose) {
   const BVFileSpec press("/usr/share/color/icc/TR005.ti3");
