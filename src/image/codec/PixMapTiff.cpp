@@ -188,11 +188,13 @@ const u8* BVPixMapTiff::ReadStreamRow(i32 row) const {
   return input.rows.data() + GetRowOffset(row - input.first);
 }
 
-// Where the data are packed, as many groups at once as there are cores to unpack them.
+// Where the data are packed, as many groups at once as there are cores to unpack them. Runs are
+// unpacked in less time than it takes to get memory for so many rows.
 void BVPixMapTiff::ReadBand(Input& input, i32 row) const {
   const i32 groupSize = input.reader.GetGroupSize();
   const u64 groupBytes = GetRowOffset(groupSize);
-  if (!IsWorthThreads(input.reader) || groupBytes > kMaxBand / 4) {
+  const bool hasRuns = input.reader.GetInfo().compression == COMPRESSION_PACKBITS;
+  if (hasRuns || !IsWorthThreads(input.reader) || groupBytes > kMaxBand / 4) {
     input.rows.resize(GetRowSize());
     for (; input.end <= row; ++input.end) input.reader.ReadRow(input.end, input.rows.data());
     input.first = row;
