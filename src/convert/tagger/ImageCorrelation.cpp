@@ -16,9 +16,18 @@ namespace {
 
 constexpr double kLeastMaxInk = 200;
 constexpr double kBlackTolerance = 1;
+constexpr double kWeightOfShift = 1.05;
+// Colours that are no farther from those of a press were separated for it, but for the steps of 8
+// bits and of tables; and those that are so far were not, or in another way.
+constexpr double kSameColors = 1.5, kOtherColors = 3;
 constexpr i32 kSamplesAcross = 50;
 constexpr i32 kLongestName = 100;  // in the names of files
 constexpr const char* kProfileName = "ProfileName";
+
+// 1 up to the first limit, and 0 from the second one on.
+double Fade(double value, double first, double last) {
+  return std::clamp((last - value) / (last - first), 0.0, 1.0);
+}
 
 double GetTotal(const BVVector& color) {
   return color.GetDim() > 0 ? color.GetSum() : 0;
@@ -79,7 +88,7 @@ double BVImageIntegrityCorrelationBase::CalcDistance(const BVMatrix& samples,
   if (image.GetType() == kColorCMYK && profile.GetType() == kColorCMYK) {
     black = std::max(0.0, image[3] - profile[3] - kBlackTolerance);
   }
-  return 0.5 * excess + 1.05 * shift + 2 * black;
+  return 0.5 * excess + kWeightOfShift * shift + 2 * black;
 }
 
 BVPtr<BVTrafo> BVImageSeparationCorrelation::GetTrafo(BVProfileSpec& candidate,
@@ -121,6 +130,20 @@ BVString BVCachedImageIntegrityCorrelation::GetProfileKey(BVProfileSpec& candida
   BVString& key = keys_[candidate.GetProfile()];
   if (key.IsEmpty()) key = BVImageIntegrityCorrelation::GetProfileKey(candidate);
   return key;
+}
+
+double BVCachedImageIntegrityCorrelation::CalcDistance(const BVMatrix& samples,
+                                                       BVProfileSpec& candidate,
+                                                       BVProgress* progress) {
+  const double distance = BVImageIntegrityCorrelation::CalcDistance(samples, candidate, progress);
+  if (distance < 0 || samples.GetType() != kColorCMYK) return distance;
+  const auto colors = pictureColors_.try_emplace(GetProfileKey(candidate).CStr(), candidate).first;
+  const double shift = colors->second.CalcDistance(samples);
+  const double fit = kWeightOfShift * shift;
+  // Little better says nothing: presses for one kind of paper are so near each other.
+  const double share =
+      Fade(shift, kSameColors, kOtherColors) * Fade(fit / std::max(distance, 0.01), 0.5, 0.7);
+  return distance + share * std::min(fit - distance, 0.0);
 }
 
 BVPtr<BVTrafo> BVCachedImageIntegrityCorrelation::GetTrafo(BVProfileSpec& candidate,

@@ -8,8 +8,10 @@
 
 #include <functional>
 #include <map>
+#include <string>
 
 #include "base/core/Cache.h"
+#include "convert/tagger/PictureColors.h"
 #include "icc/profile/ProfileSpec.h"
 #include "math/linear/Matrix.h"
 #include "math/trafo/Trafo.h"
@@ -74,6 +76,9 @@ class BVCachedImageIntegrityCorrelation : public BVImageIntegrityCorrelation {
 
  public:
   explicit BVCachedImageIntegrityCorrelation(i32 mode);
+  // Colours that pictures have on this press fit it, whatever became of their black.
+  double CalcDistance(const BVMatrix& samples, BVProfileSpec& candidate,
+                      BVProgress* progress = nullptr) override;
   BVPtr<BVTrafo> GetTrafo(BVProfileSpec& candidate, BVProgress* progress) override;
   BVVector GetProfileMaxInk(BVProfileSpec& candidate) override;
   BVString GetProfileKey(BVProfileSpec& candidate) override;
@@ -82,6 +87,7 @@ class BVCachedImageIntegrityCorrelation : public BVImageIntegrityCorrelation {
   std::map<BVPtr<BVICCProfile>, BVString, PointerOrder> keys_;
   BVObjectPtrCache<BVTrafo*> trafos_;
   BVCache<BVVector> colors_;
+  std::map<std::string, BVPictureColors> pictureColors_;  // by the keys
 };
 
 // 100 for a distance of 0, 50 for one of 15, and 0 where there is none, or no candidate. `totalInk`

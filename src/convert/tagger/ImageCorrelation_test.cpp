@@ -6,9 +6,13 @@
 #include "base/core/Random.h"
 #include "base/platform/Platform_test.h"
 #include "base/settings/GlobalSettings.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "convert/tagger/ImageTests.h"
+#include "device/profile/DefaultProfiles.h"
 #include "image/PixMap.h"
+#include "match/TrivoCMM.h"
+#include "math/trafo/TrafoList.h"
 
 namespace {
 
@@ -101,6 +105,29 @@ TEST_F(CorrelationFiles, FindTheProfileOfAnImage) {
     EXPECT_GT(quality[isFirst ? 0 : 1], quality[isFirst ? 1 : 0] + 10) << press;
   }
   EXPECT_TRUE(std::filesystem::exists(folder + "CMYKToCMYReference.icc"));
+
+  // Links make a black of their own.
+  const BVPtr<BVICCProfile> screen = GetDefaultProfile("sRGB");
+  for (const i32 press : {0, 1}) {
+    BVProfileChain chain;
+    chain.steps = {{screen, kIntentPerceptualCompression, BVProfileChain::kAutomaticLink},
+                   {BVProfileSpec(BVFileSpec(kPresses[press])).GetProfile()}};
+    BVTrafoList link;
+    BVTrivoCMM::Get()->AppendChainTrafos(&link, chain);
+    BVTrafo& separation = link;
+    BVMatrix photo(3, 500, kColorRGB);
+    for (i32 i = 0; i < photo.GetCols(); ++i) {
+      for (i32 c = 0; c < 3; ++c) photo.At(c, i) = random.NextDouble(0, 255);
+    }
+    const BVMatrix samples = separation.ApplyMatrix(photo);
+    double quality[2];
+    for (const i32 i : {0, 1}) {
+      BVProfileSpec candidate{BVFileSpec(kPresses[i])};
+      quality[i] = CalcQuality(correlation, samples, candidate);
+    }
+    EXPECT_GT(quality[press], 90) << kPresses[press];
+    EXPECT_GT(quality[press], quality[1 - press] + 5) << kPresses[press];
+  }
   BVFileSpec::SetSpecialFolderPath(BVFileSpec::kSharedFolder, before);
 }
 

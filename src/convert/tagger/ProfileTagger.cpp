@@ -212,6 +212,11 @@ TaggerImageTest BVProfileTagger::FindBestProfile(const BVMatrix& samples, BVStre
   } else {
     BVStream::Printf(log, "Best Profile: %s -> %.1f%%\n", getName(test.best).CStr(),
                      test.bestQuality);
+    constexpr double kAsGood = 2;  // percent
+    for (i32 i = 0; i < count; ++i) {
+      if (i == test.best || test.qualities[i] < test.bestQuality - kAsGood) continue;
+      BVStream::Printf(log, "The image does not tell it from %s.\n", getName(i).CStr());
+    }
   }
   return test;
 }
