@@ -312,8 +312,7 @@ BVVector CalcTrust(const BVMatrix& points, const BVMatrix& values, const Smoothn
   constexpr i32 kEnoughPlaces = 360;
   constexpr double kMuchFarther = 6, kHarmless = 1;  // the second as a difference of colours
   const bool hasManyChannels = points.GetRows() > kFewChannels;
-  // In many channels a misread point has few neighbours that could speak against it.
-  const double fall = hasManyChannels ? 8 : 2;
+  const double noise = std::exp(smoothness.noise);
   BVVector trust(points.GetCols());
   trust.Fill(1);
   const BVMatrix some = SelectSpread(points, kEnoughPlaces);
@@ -322,8 +321,14 @@ BVVector CalcTrust(const BVMatrix& points, const BVMatrix& values, const Smoothn
   const Places::Misses misses = places.CalcMisses(points, values);
   const double limit = kMuchFarther * Median(misses.surprises);
   for (i32 i = 0; i < trust.GetDim(); ++i) {
-    if (misses.distances[i] > kHarmless && misses.surprises[i] > limit) {
-      trust[i] = std::pow(limit / misses.surprises[i], fall);
+    if (!(misses.distances[i] > kHarmless && misses.surprises[i] > limit)) continue;
+    const double excess = std::pow(misses.surprises[i] / limit, 2);
+    if (hasManyChannels) {
+      // So much noise that it surprises no more: where the others know little, that takes a lot.
+      const double unknown = std::pow(misses.distances[i] / misses.surprises[i], 2);
+      trust[i] = std::sqrt(noise / (noise + unknown * (excess - 1)));
+    } else {
+      trust[i] = 1 / excess;
     }
   }
   return trust;
