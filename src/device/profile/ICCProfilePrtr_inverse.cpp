@@ -443,11 +443,13 @@ const GridAims& InverseTable::GetMixtures() {
 BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors) {
   constexpr i32 kSteps = 17, kFineSteps = 33;
   BVTrafoList print{BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model};
-  constexpr i32 kWeight = 20;  // everybody looks at solid inks
+  const bool hasMoreInks = task_.forward.GetSrcDim() > 4;
+  // Everybody looks at solid inks. Where points are close, few other colours suffer for them.
+  const i32 weight = hasMoreInks && task_.gridSize > kManyPoints ? 60 : 20;
   const BVMatrix solids = MakeSolids(type_);
   const BVMatrix colors = ConvertColors(kColorLab, task_.forward.ApplyMatrix(solids));
   ColorPairs pairs;
-  for (i32 i = 0; i < kWeight; ++i) pairs.Add(colors, solids);
+  for (i32 i = 0; i < weight; ++i) pairs.Add(colors, solids);
   if (task_.KnowsInks()) {
     const ColorPairs sampled = SampleDeviceSpace(task_, kSteps, nullptr);
     pairs.Add(sampled.colors, sampled.device);
@@ -473,7 +475,6 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
     if (printed.colors.Get(0, i) >= black) kept.Add(i);
   }
   printed = {SelectColumns(printed.places, kept), SelectColumns(printed.colors, kept)};
-  const bool hasMoreInks = task_.forward.GetSrcDim() > 4;
   GridAims wanted;
   if (findsColors) {
     const i32 steps = task_.gridSize < kFineSteps ? kSteps : kFineSteps;
