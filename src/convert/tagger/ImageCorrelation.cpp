@@ -18,8 +18,8 @@ constexpr double kLeastMaxInk = 200;
 constexpr double kBlackTolerance = 1;
 constexpr double kWeightOfShift = 1.05;
 // Colours that are no farther from those of a press were separated for it, but for the steps of 8
-// bits and of tables; and those that are so far were not, or in another way.
-constexpr double kSameColors = 1.5, kOtherColors = 3;
+// bits and of tables. Those that are twice as far may be those of a press that nobody asks about.
+constexpr double kSameColors = 0.8, kOtherColors = 1.5;
 constexpr i32 kSamplesAcross = 50;
 constexpr i32 kLongestName = 100;  // in the names of files
 constexpr const char* kProfileName = "ProfileName";
