@@ -97,6 +97,8 @@ class BVTrivoCMM {
                           bool useExternalFile = false, const BVString& externalFile = BVString(),
                           u32 externalFolder = BVFileSpec::kPlainDataFolder);
   PresetNames WriteBackExternalPresets();
+  // A press that prints CMYK may have its inks in another order, and then another colour space.
+  static u32 GetPresetType(const BVICCProfile& press);
   static BVKey<const char*> GetPresetKeyForSrcType(u32 srcType);
   static BVPreset::Filter MakeDstTypeFilter(u32 dstType);
   BVString GetTrivoLinkPresetName(const BVDataBase* options, u32 srcType, u32 dstType) const;

@@ -261,8 +261,8 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   const BVString method = GetMethod(chain, step);
   BVString preset;
   if (HasPreset(chain, step) && !(method == "TACReduction")) {
-    preset =
-        GetTrivoLinkPresetName(chain.options, source.GetColorSpace(), destination.GetColorSpace());
+    const u32 type = method == "SaveInk" ? GetPresetType(source) : source.GetColorSpace();
+    preset = GetTrivoLinkPresetName(chain.options, type, destination.GetColorSpace());
   }
   BVDataBase settings;
   GetTrivoLinkSettings(chain, step, preset, settings);

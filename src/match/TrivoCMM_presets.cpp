@@ -65,16 +65,6 @@ void ChooseInkGeneration(const BVICCProfile& destination, BVDataBase& settings) 
   if (press && inks.SuitsAllInks(press.Get())) settings.SetInt(kOption, Generation::kStraight);
 }
 
-// A press that prints CMYK may have its inks in another order, and then another type.
-u32 GetPresetType(const BVICCProfile& press) {
-  const u32 type = press.GetColorSpace();
-  if (type != kColor4CLR) return type;
-  const BVProcessChannels inks =
-      FindPrimaryChannels(press.GetForwardTrafo(kIntentRelative).GetOrNull());
-  const bool hasAll = std::min({inks.cyan, inks.magenta, inks.yellow, inks.black}) >= 0;
-  return hasAll ? u32{kColorCMYK} : type;
-}
-
 }  // namespace
 
 BVTrivoCMM::PresetNames BVTrivoCMM::InitPresets(const BVDataBase* settings,
@@ -167,6 +157,15 @@ BVKey<const char*> BVTrivoCMM::GetPresetKeyForSrcType(u32 srcType) {
   }
   if (!BVColors::IsNColorType(srcType)) BVRaise(BVError::ArgErr, "BVTrivoCMM", __LINE__);
   return key::TrivoLinkPresetMC;
+}
+
+u32 BVTrivoCMM::GetPresetType(const BVICCProfile& press) {
+  const u32 type = press.GetColorSpace();
+  if (type != kColor4CLR) return type;
+  const BVProcessChannels inks =
+      FindPrimaryChannels(press.GetForwardTrafo(kIntentRelative).GetOrNull());
+  const bool hasAll = std::min({inks.cyan, inks.magenta, inks.yellow, inks.black}) >= 0;
+  return hasAll ? u32{kColorCMYK} : type;
 }
 
 BVPreset::Filter BVTrivoCMM::MakeDstTypeFilter(u32 dstType) {
