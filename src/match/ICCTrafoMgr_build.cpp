@@ -324,9 +324,14 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
     result = Join(result, NewCorrection(*request.correction, result->GetDstType(0)));
   }
   if (srcType == kColorGray) {
-    const i32 black = chain.steps.IsEmpty() ? -1 : FindBlackInk(*chain.steps.GetAt(0).profile);
-    result = NewGrayAsBlackTrafo(result, HasBlackInk(result->GetDstType(0)), 0.01,
-                                 black < 0 ? 3 : black);
+    constexpr i32 kUsual = 3;
+    const auto& steps = chain.steps;
+    const i32 black = steps.IsEmpty() ? kUsual : FindBlackInk(*steps.GetAt(0).profile);
+    const i32 last = steps.IsEmpty() ? kUsual : FindBlackInk(*steps.Last().profile);
+    // Black ink alone is gray again only where everybody knows the ink.
+    const bool mayEndInGray =
+        black == kUsual && last == kUsual && HasBlackInk(result->GetDstType(0));
+    result = NewGrayAsBlackTrafo(result, mayEndInGray, 0.01, black < 0 ? kUsual : black);
   }
   if (hasDraft) return BVNew<BVDraftTrafo>(result, given);
   return result;

@@ -431,6 +431,9 @@ TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
   gray.chain.srcType = kColorGray;
   const BVVector ink = BuildTrafo(gray)->Apply(BVVector(1, kColorGray, 90));
   EXPECT_GT(ink[ink.GetDim() - 1], 50) << ink.ToText().CStr();
+  gray.chain.steps = {{four, 1, 0}, {four, 1, 0}};
+  const BVVector same = BuildTrafo(gray)->Apply(BVVector(1, kColorGray, 90));
+  EXPECT_NEAR(same[0], 90, 0.5) << same.ToText().CStr();
 }
 
 // No link tells the other ink apart from black, and gray photographs were printed with as much of
