@@ -343,7 +343,14 @@ class InverseTable {
   void AppendChain(const BVPtr<BVColorLutTrafo>& table);
   const GridAims& GetMixtures();
   BVMatrix PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors);
+  BVMatrix FindPlaces(const BVMatrix& colors) const {
+    return CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
+  }
+  template <class GetBeside>
+  BVMatrix EvenOut(const BVMatrix& values, const BVArray<i32>& fixed, const BVMatrix& colors,
+                   const BVArray<double>& strengths, const GetBeside& getBeside);
   BVMatrix RoundRidges(const BVMatrix& values, const BVArray<i32>& fixed);
+  BVMatrix RoundShades(const BVMatrix& values, const BVArray<i32>& fixed);
   BVMatrix FitBluest(const BVMatrix& values, BVArray<i32> fixed);
   void DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutTrafo& grid);
   BVMatrix SmoothBeyond(const BVMatrix& points, const BVMatrix& values, const BVArray<i32>& fixed);
@@ -510,25 +517,56 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
                      hasMoreInks && task_.KnowsInks(), print);
 }
 
+// Brings what is printed for colours closer to the mean of those beside them, which `getBeside`
+// finds for a colour and a part of the way from -1 to 1. Small bends stay. Printed colours hold
+// their inks, and leave a part of each change: a strength of 1 does little.
+template <class GetBeside>
+BVMatrix InverseTable::EvenOut(const BVMatrix& values, const BVArray<i32>& fixed,
+                               const BVMatrix& colors, const BVArray<double>& strengths,
+                               const GetBeside& getBeside) {
+  constexpr i32 kDeviceSteps = 17, kSolidWeight = 20;
+  constexpr double kVisible = 0.5;
+  const i32 size = task_.gridSize;
+  BVTrafoList print{BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model};
+  GridAims aims;
+  aims.places = FindPlaces(colors);
+  aims.colors = PrintGridInks(size, values, aims.places, print);
+  BVMatrix mean = aims.colors * 0.2;
+  for (const double part : {-1.0, -0.5, 0.5, 1.0}) {
+    BVMatrix beside = colors;
+    for (i32 i = 0; i < colors.GetCols(); ++i) {
+      beside.SetColumn(i, getBeside(colors.GetColumn(i), part));
+    }
+    mean = mean + PrintGridInks(size, values, FindPlaces(beside), print) * 0.2;
+  }
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    const BVVector color = aims.colors.GetColumn(i), bend = mean.GetColumn(i) - color;
+    const double visible = 1 - kVisible / std::max(bend.Length(), kVisible);
+    aims.colors.SetColumn(i, color + bend * (strengths[i] * visible));
+  }
+  BVMatrix held = ConcatColumns(FindPlaces(SampleDeviceSpace(task_, kDeviceSteps, nullptr).colors),
+                                GetMixtures().places);
+  const BVMatrix solids =
+      FindPlaces(ConvertColors(kColorLab, task_.forward.ApplyMatrix(MakeSolids(type_))));
+  for (i32 i = 0; i < kSolidWeight; ++i) held = ConcatColumns(held, solids);
+  return MoveGridInks(size, values, aims, held, fixed, print);
+}
+
+constexpr i32 kPartsOfCell = 3;  // of the grid, each with one colour of screens that is evened out
+
 // Tints of cyan and of magenta are ridges of what can be printed. Colours of screens pass beyond
 // them in the same cells of the grid, and rainbows would have an edge there. So these colours come
 // closer to those of other hues beside them. Yellow would lose ink, and dark blue would get yellow.
 BVMatrix InverseTable::RoundRidges(const BVMatrix& values, const BVArray<i32>& fixed) {
-  constexpr i32 kSteps = 33, kPartsOfCell = 3, kDeviceSteps = 17, kSolidWeight = 20;
+  constexpr i32 kSteps = 33;
   constexpr double kPale = 20, kFull = 50, kDark = 40, kLight = 60;  // chroma and lightness
-  constexpr double kNearYellow = 0.3, kMostTurn = 0.4, kReach = 12;
-  constexpr double kVisible = 0.5;   // smaller bends stay
-  constexpr double kStrength = 2.5;  // printed colours hold their inks, and leave a part of it
-  const i32 size = task_.gridSize;
-  BVTrafoList print{BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model};
-  const auto findPlaces = [&](const BVMatrix& colors) {
-    return CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
-  };
+  constexpr double kNearYellow = 0.3, kMostTurn = 0.4, kReach = 12, kStrength = 2.5;
   BVMatrix colors = BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB)
                         .ApplyMatrix(MakeGridPatches(kColorRGB, kSteps));
-  colors = SelectColumns(colors, ChooseApart(findPlaces(colors), kPartsOfCell * (size - 1)));
+  colors =
+      SelectColumns(colors, ChooseApart(FindPlaces(colors), kPartsOfCell * (task_.gridSize - 1)));
   BVArray<i32> chosen;
-  BVArray<double> parts;
+  BVArray<double> strengths;
   for (i32 i = 0; i < colors.GetCols(); ++i) {
     const double a = colors.Get(1, i), b = colors.Get(2, i);
     const double part = std::min(1.0, std::fabs(GetTurnFromYellow(a, b)) / kNearYellow) *
@@ -536,42 +574,41 @@ BVMatrix InverseTable::RoundRidges(const BVMatrix& values, const BVArray<i32>& f
                         std::clamp((colors.Get(0, i) - kDark) / (kLight - kDark), 0.0, 1.0);
     if (part <= 0) continue;
     chosen.Add(i);
-    parts.Add(part);
+    strengths.Add(kStrength * part);
   }
-  colors = SelectColumns(colors, chosen);
-  const auto getTurned = [&](double part) {
-    BVMatrix turned = colors;
-    for (i32 i = 0; i < colors.GetCols(); ++i) {
-      const double a = colors.Get(1, i), b = colors.Get(2, i);
-      const double turn = part * std::min(kReach / std::hypot(a, b), kMostTurn);
-      turned.At(1, i) = a * std::cos(turn) - b * std::sin(turn);
-      turned.At(2, i) = b * std::cos(turn) + a * std::sin(turn);
-    }
-    return turned;
+  const auto getBeside = [&](const BVVector& color, double part) {
+    const double a = color[1], b = color[2];
+    const double turn = part * std::min(kReach / std::hypot(a, b), kMostTurn);
+    const double cos = std::cos(turn), sin = std::sin(turn);
+    return BVVector(3, kColorLab, color[0], a * cos - b * sin, b * cos + a * sin);
   };
-  GridAims aims;
-  aims.places = findPlaces(colors);
-  const BVMatrix now = PrintGridInks(size, values, aims.places, print);
-  BVMatrix mean = now * 0.2;
-  for (const double part : {-1.0, -0.5, 0.5, 1.0}) {
-    mean = mean + PrintGridInks(size, values, findPlaces(getTurned(part)), print) * 0.2;
-  }
-  aims.colors = now;
-  for (i32 i = 0; i < colors.GetCols(); ++i) {
-    const BVVector bend = mean.GetColumn(i) - now.GetColumn(i);
-    const double visible = 1 - kVisible / std::max(bend.Length(), kVisible);
-    aims.colors.SetColumn(i, now.GetColumn(i) + bend * (kStrength * parts[i] * visible));
-  }
-  BVMatrix held = ConcatColumns(findPlaces(SampleDeviceSpace(task_, kDeviceSteps, nullptr).colors),
-                                GetMixtures().places);
-  const BVMatrix solids =
-      findPlaces(ConvertColors(kColorLab, task_.forward.ApplyMatrix(MakeSolids(type_))));
-  for (i32 i = 0; i < kSolidWeight; ++i) held = ConcatColumns(held, solids);
-  BVMatrix moved = MoveGridInks(size, values, aims, held, fixed, print);
+  BVMatrix moved = EvenOut(values, fixed, SelectColumns(colors, chosen), strengths, getBeside);
   // Nobody wants black dots in light tints.
   const i32 black = FindPrimaryChannels(task_.model.Get()).black;
   if (black >= 0) moved.SetRow(black, values.GetRow(black));
   return moved;
+}
+
+// On their way to black, full colours of screens have an edge where they begin to be printable, and
+// black comes in waves between yellow and green.
+BVMatrix InverseTable::RoundShades(const BVMatrix& values, const BVArray<i32>& fixed) {
+  constexpr i32 kSteps = 33;
+  constexpr double kDarkest = 60, kMostGray = 0.2, kReach = 8, kStrength = 2.5;
+  const BVMatrix grid = MakeGridPatches(kColorRGB, kSteps);
+  BVArray<i32> chosen;
+  for (i32 i = 0; i < grid.GetCols(); ++i) {
+    const BVVector color = grid.GetColumn(i);
+    const double most = color.GetMax();
+    if (most > kDarkest && color.GetMin() <= kMostGray * most) chosen.Add(i);
+  }
+  BVMatrix colors = BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB)
+                        .ApplyMatrix(SelectColumns(grid, chosen));
+  colors =
+      SelectColumns(colors, ChooseApart(FindPlaces(colors), kPartsOfCell * (task_.gridSize - 1)));
+  const BVArray<double> strengths(colors.GetCols(), kStrength);
+  return EvenOut(values, fixed, colors, strengths, [&](const BVVector& color, double part) {
+    return color * (1 + part * kReach / color.Length());
+  });
 }
 
 // The blue of screens lies between the bluest points of the grid and the next. No screen shows the
@@ -740,7 +777,7 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   if (findsColors || hasMoreInks) values = PrintColors(values, fixed, findsColors);
   if (task_.isColorimetric && isSeparated && task_.forward.GetSrcDim() == 4 && pcs_ == kColorLab &&
       !task_.hasLighterInk) {
-    values = FitBluest(RoundRidges(values, fixed), fixed);
+    values = FitBluest(RoundShades(RoundRidges(values, fixed), fixed), fixed);
   }
   if (BVColors::IsInkType(type_) && task_.forward.GetSrcDim() >= 3 && !task_.hasLighterInk) {
     DarkenRamps(values, fixed, *grid);
