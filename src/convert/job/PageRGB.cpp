@@ -2,6 +2,8 @@
 
 #include "base/io/Stream.h"
 #include "math/linear/Algebra.h"
+#include "pdf/document/CalProfiles.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/OutputIntents.h"
 
@@ -35,12 +37,17 @@ PageRGB::PageRGB(const BVPtr<BVICCProfile>& usual)
     : usual_(usual && HasPrimaries(*usual) ? usual : nullptr), profile_(usual_) {}
 
 const BVPtr<BVICCProfile>& PageRGB::Read(const PDFObj& space) {
-  const auto [known, isNew] = known_.try_emplace(space.ArrayAt(1).GetObjNum());
+  const auto [known, isNew] = known_.try_emplace(space.ArrayAt(1).GetSameHash());
   BVPtr<BVICCProfile>& profile = known->second;
   if (!isNew) return profile;
   TryPDFEntry([&] {
-    const BVPtr<BVStream> data = space.ArrayAt(1).OpenStream(PDFStream::kDecoded);
-    const BVPtr<BVICCProfile> read = ReadPDFProfile(data.Get(), kMaxProfileSize);
+    BVPtr<BVICCProfile> read;
+    if (GetPDFColorSpaceFamily(space) == "CalRGB"_pdf) {
+      read = NewCalRGBProfile(space);
+    } else {
+      const BVPtr<BVStream> data = space.ArrayAt(1).OpenStream(PDFStream::kDecoded);
+      read = ReadPDFProfile(data.Get(), kMaxProfileSize);
+    }
     if (HasPrimaries(*read)) profile = read;
   });
   return profile;

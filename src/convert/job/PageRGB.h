@@ -27,5 +27,5 @@ class PageRGB {
 
   const BVPtr<BVICCProfile> usual_;
   BVPtr<BVICCProfile> profile_;
-  std::map<u32, BVPtr<BVICCProfile>> known_;  // by the numbers of their streams
+  std::map<u64, BVPtr<BVICCProfile>> known_;  // by their streams or dictionaries
 };

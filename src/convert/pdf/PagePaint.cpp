@@ -86,7 +86,7 @@ class Scan : public PDFPaintScan {
   }
 
   void AddProfileSpace(const PDFObj& space) {
-    if (GetPage().profiles_.insert(space.ArrayAt(1).GetObjNum()).second) {
+    if (GetPage().profiles_.insert(space.ArrayAt(1).GetSameHash()).second) {
       paint_.profileSpaces.Add(space);
     }
   }
@@ -135,7 +135,10 @@ class Scan : public PDFPaintScan {
         (type == kColorGray && GetPDFColorSpaceFamily(base) != "DeviceGray"_pdf)) {
       paint_.hasMeasuredColors = true;
     }
-    if (type == kColorRGB && GetPDFColorSpaceFamily(base) == "ICCBased"_pdf) AddProfileSpace(base);
+    const PDFAtom family = GetPDFColorSpaceFamily(base);
+    if (type == kColorRGB && (family == "ICCBased"_pdf || family == "CalRGB"_pdf)) {
+      AddProfileSpace(base);
+    }
     if (!state.GetOverprint(side) || !GetPage().isPainted_ || !IsInks(base)) return;
     if (!color || !IsBlack(base, *color)) paint_.printsOverOthers = true;
   }
@@ -157,7 +160,8 @@ class Scan : public PDFPaintScan {
   PDFPagePaint& paint_;
   const i32 depth_;
   bool isPainted_ = false;
-  std::unordered_set<u32> forms_, profiles_;
+  std::unordered_set<u32> forms_;
+  std::unordered_set<u64> profiles_;
   PDFNeutralShadings neutralShadings_;
 };
 

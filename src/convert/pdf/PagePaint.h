@@ -20,7 +20,7 @@ struct PDFPagePaint {
   // Inks are printed over what lies below, and would hide it without overprint. Black does not
   // count: it hides what is below anyway.
   bool printsOverOthers = false;
-  // The ICC-based spaces of RGB that it paints with.
+  // The spaces of RGB that it paints with, as far as they are ICC-based or calibrated.
   BVArray<PDFObj> profileSpaces;
 };
 
