@@ -413,47 +413,50 @@ TEST_F(Setup, AWorkingSpaceForOneInkHasTheColorsOfScreens) {
   EXPECT_EQ(std::filesystem::last_write_time(space.GetPath().CStr()), written);
 }
 
-// Colours of documents are those of usual inks, wherever the press has them.
-TEST_F(Setup, AWorkingSpaceKnowsTheInksOfAnyPress) {
+// Colours of documents are those of usual inks, wherever the press has them. Each press has a test
+// of its own, as profiles take their time.
+class SetupForPress : public Setup, public testing::WithParamInterface<size_t> {};
+
+TEST_P(SetupForPress, AWorkingSpaceKnowsItsInks) {
   const struct {
     BVArray<i32> inks;  // of the test press: cyan, magenta, yellow, black, orange
     BVVector color;     // of the working space
     bool isBlack;       // or red
-  } cases[] = {{{2, 1, 0}, BVVector(3, kColorRGB, 255, 0, 0), false},
-               {{3, 0, 1, 2}, BVVector(4, kColorCMYK, 0, 0, 0, 100), true},
-               {{3, 0, 1, 2, 4}, BVVector(4, kColorCMYK, 0, 100, 100, 0), false},
-               {{0, 1, 2, 4}, BVVector(4, kColorCMYK, 0, 0, 0, 100), true}};
+  } presses[] = {{{2, 1, 0}, BVVector(3, kColorRGB, 255, 0, 0), false},
+                 {{3, 0, 1, 2}, BVVector(4, kColorCMYK, 0, 0, 0, 100), true},
+                 {{3, 0, 1, 2, 4}, BVVector(4, kColorCMYK, 0, 100, 100, 0), false},
+                 {{0, 1, 2, 4}, BVVector(4, kColorCMYK, 0, 0, 0, 100), true}};
   TestPress all(5);
-  for (const auto& test : cases) {
-    const i32 count = test.inks.GetCount();
-    const BVMatrix device = MakeGridPatches(BVColors::GetNCLRColorType(count), 3);
-    BVMatrix colors(3, device.GetCols(), kColorLab);
-    for (i32 i = 0; i < device.GetCols(); ++i) {
-      BVVector inks(5, all.GetSrcType());
-      for (i32 ink = 0; ink < count; ++ink) inks[test.inks[ink]] = device.Get(ink, i);
-      colors.SetColumn(i, all.Apply(inks));
-    }
-    const std::string name = "Press" + std::to_string(&test - cases) + ".icc";
-    BVTNRProfiler profiler;
-    profiler.SetOption("ProfileSize", "-3");
-    profiler.SetData(device, colors);
-    profiler.CalcProfile(nullptr);
-    profiler.SaveProfile(BVFileSpec(GetProfile(name).c_str()));
-    BVProfileListMgr::GetInstance().SetNeedsUpdate();
+  const auto& test = presses[GetParam()];
+  const i32 count = test.inks.GetCount();
+  const BVMatrix device = MakeGridPatches(BVColors::GetNCLRColorType(count), 3);
+  BVMatrix colors(3, device.GetCols(), kColorLab);
+  for (i32 i = 0; i < device.GetCols(); ++i) {
+    BVVector inks(5, all.GetSrcType());
+    for (i32 ink = 0; ink < count; ++ink) inks[test.inks[ink]] = device.Get(ink, i);
+    colors.SetColumn(i, all.Apply(inks));
+  }
+  const std::string name = "Press" + std::to_string(GetParam()) + ".icc";
+  BVTNRProfiler profiler;
+  profiler.SetOption("ProfileSize", "-3");
+  profiler.SetData(device, colors);
+  profiler.CalcProfile(nullptr);
+  profiler.SaveProfile(BVFileSpec(GetProfile(name).c_str()));
+  BVProfileListMgr::GetInstance().SetNeedsUpdate();
 
-    Choose(("QuickSetupType=7|QS7DstProfile=" + name).c_str());
-    BVICCProfile space;
-    space.ReadFile(BVFileSpec(configuration.GetString(key::DocumentColorSpace)));
-    ASSERT_EQ(space.GetColorSpace(), test.color.GetType()) << name;
-    const BVVector lab = ConvertColor(kColorLab, space.GetForwardTrafo(1)->Apply(test.color));
-    if (test.isBlack) {
-      EXPECT_LT(lab[0], 30) << name;
-    } else {
-      EXPECT_GT(lab[1], 30) << name;
-      EXPECT_GT(lab[2], 20) << name;
-    }
+  Choose(("QuickSetupType=7|QS7DstProfile=" + name).c_str());
+  BVICCProfile space;
+  space.ReadFile(BVFileSpec(configuration.GetString(key::DocumentColorSpace)));
+  ASSERT_EQ(space.GetColorSpace(), test.color.GetType()) << name;
+  const BVVector lab = ConvertColor(kColorLab, space.GetForwardTrafo(1)->Apply(test.color));
+  if (test.isBlack) {
+    EXPECT_LT(lab[0], 30) << name;
+  } else {
+    EXPECT_GT(lab[1], 30) << name;
+    EXPECT_GT(lab[2], 20) << name;
   }
 }
+INSTANTIATE_TEST_SUITE_P(Presses, SetupForPress, testing::Range(size_t{0}, size_t{4}));
 
 TEST_F(Setup, OutputIntentsFollowTheirMode) {
   configuration.SelectPreset("Mine");

@@ -1,6 +1,8 @@
 // One profiler for years: whatever it calculated before, it makes what a new one would make.
+#include <iterator>
 #include <map>
 #include <string>
+#include <utility>
 
 #include "base/core/Error_test.h"
 #include "base/core/Progress.h"
@@ -85,19 +87,27 @@ std::map<u32, BVPtr<BVICCTag>> GetTables(const BVICCProfile& profile) {
   return tables;
 }
 
-class OneProfiler : public testing::Test {
+// Profiles take their time: each core has some of the kinds.
+constexpr size_t kParts = 6;
+
+class OneProfiler : public testing::TestWithParam<size_t> {
  protected:
-  OneProfiler() {
-    const auto keep = [this](const char* name, const Kind& kind) {
-      profiles[name] = BVNew<BVICCProfile>(*CalcAnew(kind, kind.first));
-    };
-    keep("press", {"Printer", kPress, "", ""});
-    keep("limited", {"Printer", kPress, "InkTotal=240;BlackGeneration=MinK", ""});
-    gain = 0.65;
-    keep("other", {"Printer", kPress, "", ""});
-    gain = 0.8;
-    keep("names", {"NamedColors", kInks, "RefProfile=@press", ""});
-    keep("link", {"DeviceLink", kPress, "SrcProfile=@press;DstProfile=@other", ""});
+  // Made when a kind wants it.
+  BVICCProfile* GetProfile(const std::string& name) {
+    constexpr double kOtherGain = 0.65;
+    static const std::map<std::string, Kind> made = {
+        {"press", {"Printer", kPress, "", ""}},
+        {"limited", {"Printer", kPress, "InkTotal=240;BlackGeneration=MinK", ""}},
+        {"other", {"Printer", kPress, "", ""}},
+        {"names", {"NamedColors", kInks, "RefProfile=@press", ""}},
+        {"link", {"DeviceLink", kPress, "SrcProfile=@press;DstProfile=@other", ""}}};
+    BVPtr<BVICCProfile>& profile = profiles[name];
+    if (!profile) {
+      const double usual = std::exchange(gain, name == "other" ? kOtherGain : gain);
+      profile = BVNew<BVICCProfile>(*CalcAnew(made.at(name), made.at(name).first));
+      gain = usual;
+    }
+    return profile.Get();
   }
 
   void SetChart(BVTNRProfiler& profiler, Chart chart) const {
@@ -123,13 +133,13 @@ class OneProfiler : public testing::Test {
     profiler.SetData(device, measured);
   }
 
-  void SetOptions(BVTNRProfiler& profiler, const char* options) const {
+  void SetOptions(BVTNRProfiler& profiler, const char* options) {
     for (const BVString& option : BVString(options).SplitAt(';')) {
       const BVArray<BVString> words = option.SplitAt('=');
       if (words.GetCount() != 2) continue;
       const BVString &key = words.GetAt(0), &value = words.GetAt(1);
       if (value.GetAt(0) == '@') {
-        profiler.SetOptionProfile(key, profiles.at(value.RemovePrefix("@").CStr()).Get());
+        profiler.SetOptionProfile(key, GetProfile(value.RemovePrefix("@").CStr()));
       } else {
         profiler.SetOption(key, value);
       }
@@ -147,7 +157,7 @@ class OneProfiler : public testing::Test {
     }
   }
 
-  BVPtr<BVICCProfile> CalcAnew(const Kind& kind, const char* options) const {
+  BVPtr<BVICCProfile> CalcAnew(const Kind& kind, const char* options) {
     BVTNRProfiler profiler;
     SetTableSizes(profiler);
     SetChart(profiler, kind.chart);
@@ -171,10 +181,11 @@ class OneProfiler : public testing::Test {
   double gain = 0.8;
 };
 
-TEST_F(OneProfiler, CalculatesAsANewOneWould) {
+TEST_P(OneProfiler, CalculatesAsANewOneWould) {
   BVTNRProfiler profiler;
   SetTableSizes(profiler);
-  for (const Kind& kind : kKinds) {
+  for (size_t i = GetParam(); i < std::size(kKinds); i += kParts) {
+    const Kind& kind = kKinds[i];
     SCOPED_TRACE((BVString(kind.type) + " " + kind.first).CStr());
     const BVPtr<BVICCProfile> first = CalcAnew(kind, kind.first),
                               second = CalcAnew(kind, kind.second);
@@ -197,5 +208,6 @@ TEST_F(OneProfiler, CalculatesAsANewOneWould) {
     ClearOptions(profiler, kind.second);
   }
 }
+INSTANTIATE_TEST_SUITE_P(Kinds, OneProfiler, testing::Range(size_t{0}, kParts));
 
 }  // namespace
