@@ -673,6 +673,10 @@ void TiffReader::FinishRow(Sample* samples) const {
   }
   const i32 first = format.photometric == PHOTOMETRIC_MINISBLACK ? 0 : process;
   const i32 last = format.keepExtraChannels && isInk ? process : channels;
+  if (first == 0 && last == channels) {  // many at a time
+    for (i64 i = 0; i < count; ++i) samples[i] = static_cast<Sample>(~samples[i]);
+    return;
+  }
   for (i64 i = 0; i < count && first < last; i += channels) {
     for (i32 j = first; j < last; ++j) samples[i + j] = static_cast<Sample>(~samples[i + j]);
   }
