@@ -593,22 +593,31 @@ BVMatrix InverseTable::RoundRidges(const BVMatrix& values, const BVArray<i32>& f
 // black comes in waves between yellow and green.
 BVMatrix InverseTable::RoundShades(const BVMatrix& values, const BVArray<i32>& fixed) {
   constexpr i32 kSteps = 33;
-  constexpr double kDarkest = 60, kMostGray = 0.2, kReach = 8, kStrength = 2.5;
+  constexpr double kDarkest = 60, kLightest = 225, kMostGray = 0.2, kLeastBlack = 1;
+  constexpr double kReach = 8, kStrength = 2.5;
   const BVMatrix grid = MakeGridPatches(kColorRGB, kSteps);
   BVArray<i32> chosen;
   for (i32 i = 0; i < grid.GetCols(); ++i) {
     const BVVector color = grid.GetColumn(i);
     const double most = color.GetMax();
-    if (most > kDarkest && color.GetMin() <= kMostGray * most) chosen.Add(i);
+    const bool isShade = most > kDarkest && most < kLightest;
+    if (isShade && color.GetMin() <= kMostGray * most) chosen.Add(i);
   }
   BVMatrix colors = BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB)
                         .ApplyMatrix(SelectColumns(grid, chosen));
   colors =
       SelectColumns(colors, ChooseApart(FindPlaces(colors), kPartsOfCell * (task_.gridSize - 1)));
   const BVArray<double> strengths(colors.GetCols(), kStrength);
-  return EvenOut(values, fixed, colors, strengths, [&](const BVVector& color, double part) {
-    return color * (1 + part * kReach / color.Length());
-  });
+  BVMatrix moved =
+      EvenOut(values, fixed, colors, strengths, [&](const BVVector& color, double part) {
+        return color * (1 + part * kReach / color.Length());
+      });
+  // Solid inks stay pure: they would be light spots if black came in beside them.
+  const i32 black = FindPrimaryChannels(task_.model.Get()).black;
+  for (i32 i = 0; black >= 0 && i < values.GetCols(); ++i) {
+    if (values.Get(black, i) < kLeastBlack) moved.At(black, i) = values.Get(black, i);
+  }
+  return moved;
 }
 
 // The blue of screens lies between the bluest points of the grid and the next. No screen shows the
