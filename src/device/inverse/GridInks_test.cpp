@@ -106,7 +106,7 @@ TEST(GridInks, FindsThePointsAroundAPlace) {
     ASSERT_EQ(points.GetCount(), 8);
     const i32 strides[] = {size * size, size, 1};
     for (i32 axis = 0; axis < 3; ++axis) {
-      const auto getIndex = [&](i32 point) { return point / strides[axis] % size; };
+      const auto getIndex = [&, size = size](i32 point) { return point / strides[axis] % size; };
       i32 first = size, last = 0;
       for (const i32 point : points) {
         first = std::min(first, getIndex(point));
