@@ -561,6 +561,7 @@ BVMatrix InverseTable::RoundRidges(const BVMatrix& values, const BVArray<i32>& f
   constexpr i32 kSteps = 33;
   constexpr double kPale = 20, kFull = 50, kDark = 40, kLight = 60;  // chroma and lightness
   constexpr double kNearYellow = 0.3, kMostTurn = 0.4, kReach = 12, kStrength = 2.5;
+  constexpr double kLeastInk = 1.5;
   BVMatrix colors = BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB)
                         .ApplyMatrix(MakeGridPatches(kColorRGB, kSteps));
   colors =
@@ -583,6 +584,13 @@ BVMatrix InverseTable::RoundRidges(const BVMatrix& values, const BVArray<i32>& f
     return BVVector(3, kColorLab, color[0], a * cos - b * sin, b * cos + a * sin);
   };
   BVMatrix moved = EvenOut(values, fixed, SelectColumns(colors, chosen), strengths, getBeside);
+  // Clean colours stay free of stray dots.
+  for (i32 i = 0; i < moved.GetCols(); ++i) {
+    for (i32 ink = 0; ink < moved.GetRows(); ++ink) {
+      const double before = values.Get(ink, i), more = moved.Get(ink, i) - before;
+      if (before < kLeastInk) moved.At(ink, i) -= std::clamp(more, 0.0, kLeastInk);
+    }
+  }
   // Nobody wants black dots in light tints.
   const i32 black = FindPrimaryChannels(task_.model.Get()).black;
   if (black >= 0) moved.SetRow(black, values.GetRow(black));
