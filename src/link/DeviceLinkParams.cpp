@@ -42,6 +42,7 @@ BVDeviceLinkParams::BVDeviceLinkParams()
 void BVDeviceLinkParams::SetRendering(i32 first, i32 second, double factor) {
   factor = std::clamp(factor, 0.0, 1.0);
   mergeFactor = 0;
+  parts = BVNew<BVLinkParts>();
   if (first == second || factor == 0) {
     intent = intent2 = first;
   } else if (factor == 1) {

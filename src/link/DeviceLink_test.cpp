@@ -302,6 +302,26 @@ TEST(DeviceLink, ColorsFromAfarKeepTheirHueWithoutSpots) {
   }
 }
 
+TEST(DeviceLink, AnotherIntentMakesAnotherLink) {
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  const auto press = BVNew<TestPress>();
+  BVDeviceLinkParams fresh, used;
+  for (BVDeviceLinkParams* params : {&fresh, &used}) {
+    params->linkType = kLinkNewSeparation;
+    params->SetRendering(kIntentPerceptualCompression);
+    params->SetSrcProfileFile(kScreenFile);
+    params->SetDstTrafo(press);
+    params->SetDstBlack(BVColors::GetBlack(kColorCMYK), 400);
+  }
+  used.SetRendering(kIntentPerceptual);
+  NewDeviceLinkTrafo(used);
+  used.SetRendering(kIntentPerceptualCompression);
+  const auto link = NewDeviceLinkTrafo(used), expected = NewDeviceLinkTrafo(fresh);
+  for (const BVVector& color : {RGB(0, 255, 0), RGB(0, 0, 255), RGB(96, 0, 192)}) {
+    EXPECT_LT(Distance(link->Apply(color), expected->Apply(color)), 1e-6) << color.ToText().CStr();
+  }
+}
+
 TEST(DeviceLink, GreenKeepsItsHueOnPressesWithFurtherInks) {
   if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
   BVDeviceLinkParams params;
