@@ -347,7 +347,7 @@ class InverseTable {
     return CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
   }
   template <class GetBeside>
-  BVMatrix EvenOut(const BVMatrix& values, const BVArray<i32>& fixed, const BVMatrix& colors,
+  BVMatrix EvenOut(const BVMatrix& values, BVArray<i32> fixed, const BVMatrix& colors,
                    const BVArray<double>& strengths, const GetBeside& getBeside);
   BVMatrix RoundRidges(const BVMatrix& values, const BVArray<i32>& fixed);
   BVMatrix RoundShades(const BVMatrix& values, const BVArray<i32>& fixed);
@@ -521,9 +521,8 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
 // finds for a colour and a part of the way from -1 to 1. Small bends stay. Printed colours hold
 // their inks, and leave a part of each change: a strength of 1 does little.
 template <class GetBeside>
-BVMatrix InverseTable::EvenOut(const BVMatrix& values, const BVArray<i32>& fixed,
-                               const BVMatrix& colors, const BVArray<double>& strengths,
-                               const GetBeside& getBeside) {
+BVMatrix InverseTable::EvenOut(const BVMatrix& values, BVArray<i32> fixed, const BVMatrix& colors,
+                               const BVArray<double>& strengths, const GetBeside& getBeside) {
   constexpr i32 kDeviceSteps = 17, kSolidWeight = 20;
   constexpr double kVisible = 0.5;
   const i32 size = task_.gridSize;
@@ -549,6 +548,8 @@ BVMatrix InverseTable::EvenOut(const BVMatrix& values, const BVArray<i32>& fixed
   const BVMatrix solids =
       FindPlaces(ConvertColors(kColorLab, task_.forward.ApplyMatrix(MakeSolids(type_))));
   for (i32 i = 0; i < kSolidWeight; ++i) held = ConcatColumns(held, solids);
+  // Who asks for a large table wants them exactly.
+  if (GetSearchedStep(size) > 1) AddPointsAround(fixed, size, solids);
   return MoveGridInks(size, values, aims, held, fixed, print);
 }
 

@@ -587,6 +587,17 @@ TEST(ICCProfilePrtr, PaperAndSolidsWithAnyGrid) {
   }
 }
 
+TEST(ICCProfilePrtr, LargeTablesKnowSolidsExactly) {
+  TestPress press(4, 1);
+  const auto separation = NewGCR(300);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  profile.CalcPrtrTables(&press, {0, 17, 0, 0, 65, 0, 0});
+  BVMatrix solids(4, 3, press.GetSrcType());
+  for (i32 i = 0; i < 3; ++i) solids.At(i, i) = 100;
+  for (const double error : GetRoundTrip(profile, kIntentRelative, solids)) EXPECT_LT(error, 0.8);
+}
+
 TEST(ICCProfilePrtr, GamutTag) {
   for (const u32 pcs : {kColorLab, kColorXYZ}) {
     TestPress press;
