@@ -342,6 +342,8 @@ class InverseTable {
   BVPtr<BVColorLutTrafo> FitPairs(BVSubProgress& progress);
   void AppendChain(const BVPtr<BVColorLutTrafo>& table);
   const GridAims& GetMixtures();
+  const BVMatrix& GetHeldPlaces();
+  BVMatrix FindSolids() const;
   BVMatrix PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors);
   BVMatrix FindPlaces(const BVMatrix& colors) const {
     return CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
@@ -368,6 +370,7 @@ class InverseTable {
   const BVVector lightest_;  // the solid of an ink that is lighter than the paper, if there is one
   i32 blackPoint_ = 0, lightestPoint_ = 0;  // of the grid
   GridAims mixtures_;                       // once somebody asked for them
+  BVMatrix held_;                           // likewise
   LutStages stages_;
   BVTrafoList toLab_;  // from the grid to the colours of the medium
 };
@@ -436,11 +439,26 @@ const GridAims& InverseTable::GetMixtures() {
   FillRandomPatches(device, kMixtures, inkTotal_, kFourInksAtMost);
   device = BVInkLimitTrafo(inkTotal_, darkest_).ApplyMatrix(device);
   const BVMatrix colors = ConvertColors(kColorLab, task_.forward.ApplyMatrix(device));
-  const BVMatrix places = CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
+  const BVMatrix places = FindPlaces(colors);
   const BVArray<i32> chosen = ChooseApart(places, kPartsOfCell * (task_.gridSize - 1));
   mixtures_ = {SelectColumns(places, chosen),
                task_.model->ApplyMatrix(SelectColumns(device, chosen), nullptr)};
   return mixtures_;
+}
+
+// Where printed colours lie, which shall stay as they are while others change.
+const BVMatrix& InverseTable::GetHeldPlaces() {
+  constexpr i32 kSteps = 17;
+  if (held_.IsEmpty()) {
+    held_ = ConcatColumns(FindPlaces(SampleDeviceSpace(task_, kSteps, nullptr).colors),
+                          GetMixtures().places);
+  }
+  return held_;
+}
+
+// The places of solid inks, which everybody looks at.
+BVMatrix InverseTable::FindSolids() const {
+  return FindPlaces(ConvertColors(kColorLab, task_.forward.ApplyMatrix(MakeSolids(type_))));
 }
 
 // Moves the inks of the grid until they print their colours, where these can be printed. With
@@ -467,8 +485,7 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
       pairs.Add(ConvertColors(kColorLab, task_.forward.ApplyMatrix(grays_)), grays_);
     }
   }
-  GridAims printed{CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, pairs.colors),
-                   task_.model->ApplyMatrix(pairs.device, nullptr)};
+  GridAims printed{FindPlaces(pairs.colors), task_.model->ApplyMatrix(pairs.device, nullptr)};
   const GridAims& mixtures = GetMixtures();
   printed.places = ConcatColumns(printed.places, mixtures.places);
   printed.colors = ConcatColumns(printed.colors, mixtures.colors);
@@ -523,7 +540,7 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
 template <class GetBeside>
 BVMatrix InverseTable::EvenOut(const BVMatrix& values, BVArray<i32> fixed, const BVMatrix& colors,
                                const BVArray<double>& strengths, const GetBeside& getBeside) {
-  constexpr i32 kDeviceSteps = 17, kSolidWeight = 20;
+  constexpr i32 kSolidWeight = 20;
   constexpr double kVisible = 0.5;
   const i32 size = task_.gridSize;
   BVTrafoList print{BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model};
@@ -543,10 +560,8 @@ BVMatrix InverseTable::EvenOut(const BVMatrix& values, BVArray<i32> fixed, const
     const double visible = 1 - kVisible / std::max(bend.Length(), kVisible);
     aims.colors.SetColumn(i, color + bend * (strengths[i] * visible));
   }
-  BVMatrix held = ConcatColumns(FindPlaces(SampleDeviceSpace(task_, kDeviceSteps, nullptr).colors),
-                                GetMixtures().places);
-  const BVMatrix solids =
-      FindPlaces(ConvertColors(kColorLab, task_.forward.ApplyMatrix(MakeSolids(type_))));
+  BVMatrix held = GetHeldPlaces();
+  const BVMatrix solids = FindSolids();
   for (i32 i = 0; i < kSolidWeight; ++i) held = ConcatColumns(held, solids);
   // Who asks for a large table wants them exactly.
   if (GetSearchedStep(size) > 1) AddPointsAround(fixed, size, solids);
@@ -637,8 +652,7 @@ BVMatrix InverseTable::FitBluest(const BVMatrix& values, BVArray<i32> fixed) {
   constexpr double kPart = 0.75;  // of the way: that blue would turn to violet in the end
   const i32 size = task_.gridSize;
   const BVMatrix places =
-      CalcPlaces(stages_.input, pcs_, hasLiftedBlack_,
-                 BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB)
+      FindPlaces(BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB)
                      .ApplyMatrix(MakeGridPatches(kColorRGB, kSteps)));
   BVArray<i32> chosen;
   for (i32 i = 0; i < places.GetCols(); ++i) {
@@ -685,13 +699,9 @@ void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutT
                           BVColors::GetLabWhite());
     colors = ConcatColumns(colors, ConvertColors(kColorLab, lift.ApplyMatrix(colors)));
   }
-  const BVMatrix ramps = CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
-  if (hasMoreInks) {
-    // Everybody looks at solid inks: what is printed for them stays.
-    const BVMatrix solids = ConvertColors(kColorLab, task_.forward.ApplyMatrix(MakeSolids(type_)));
-    AddPointsAround(fixed, task_.gridSize,
-                    CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, solids));
-  }
+  const BVMatrix ramps = FindPlaces(colors);
+  // What is printed for solid inks stays.
+  if (hasMoreInks) AddPointsAround(fixed, task_.gridSize, FindSolids());
   const auto setGrid = [&] {
     for (i32 i = 0; i < values.GetCols(); ++i) {
       grid.SetGridValue(i, values.GetColumn(i));
@@ -699,7 +709,7 @@ void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutT
     }
   };
   double least = std::numeric_limits<double>::max();
-  BVMatrix held, best;
+  BVMatrix best;
   for (i32 pass = 0, trial = 0;;) {
     setGrid();
     if (pass == kPasses && !hasMoreInks) return;
@@ -715,12 +725,7 @@ void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutT
     least = squares;
     best = values;
     trial = 0;
-    if (held.IsEmpty()) {
-      const ColorPairs sampled = SampleDeviceSpace(task_, 17, nullptr);
-      held = ConcatColumns(CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, sampled.colors),
-                           GetMixtures().places);
-    }
-    values = MoveGridInks(task_.gridSize, values, aims, held, fixed, print);
+    values = MoveGridInks(task_.gridSize, values, aims, GetHeldPlaces(), fixed, print);
     ++pass;
   }
   values = best;
