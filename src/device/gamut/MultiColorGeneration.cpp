@@ -266,10 +266,17 @@ bool BVMultiColorGeneration::SuitsAllInks(BVTrafo* device) const {
     return std::atan2(lab[2], lab[1]);
   };
   const auto isBetween = [&](i32 channel, const BVMultiColorInk& ink) {
-    const double a = getHue(ink.processA);
-    const double whole = std::remainder(getHue(ink.processB) - a, 2 * M_PI);
-    const double part = std::remainder(getHue(channel) - a, 2 * M_PI) / whole;
-    return part > kNearest && part < 1 - kNearest;
+    const double first = getHue(ink.processA);
+    const auto getTurn = [&](i32 other) {
+      const double turn = getHue(other) - first;
+      return turn < 0 ? turn + 2 * M_PI : turn;
+    };
+    double whole = getTurn(ink.processB), part = getTurn(channel);
+    if (getTurn(ink.opponent) < whole) {  // the other way round
+      whole = 2 * M_PI - whole;
+      part = 2 * M_PI - part;
+    }
+    return part > kNearest * whole && part < (1 - kNearest) * whole;
   };
   for (const BVMultiColorInk& ink : inks_) {
     for (const i32 channel : {ink.ink, ink.secondInk}) {

@@ -1,4 +1,5 @@
 // From CMY to the inks of a device, as options want it or as another profile does it.
+#include <algorithm>
 #include <cmath>
 
 #include "base/core/Error.h"
@@ -12,6 +13,8 @@
 #include "device/model/ColorInterpolation.h"
 #include "device/model/DeviceData.h"
 #include "icc/profile/ProfileSettings.h"
+#include "math/fit/Spline.h"
+#include "math/linear/PointSet.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "math/trafo/TrafoList.h"
 #include "profiler/calc/Profiler.h"
@@ -38,25 +41,50 @@ BVPtr<BVColorSeparationBase> NewBlackGeneration(const BVString& name, const BVVe
   return BVNew<BVGCRSeparation>(black, curve, start, width, inkTotal);
 }
 
+// Whether the way from each colour to the next, and back to the first, leads around gray and stays
+// so far from it.
+bool LeadAroundGray(const BVMatrix& colors, double distance) {
+  double turn = 0;
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    const i32 next = (i + 1) % colors.GetCols();
+    const BVVector from(2, 0, colors.Get(1, i), colors.Get(2, i));
+    const BVVector to(2, 0, colors.Get(1, next), colors.Get(2, next));
+    const double part = std::clamp(ProjectOntoLine(from, to, BVVector(2)), 0.0, 1.0);
+    if ((from * (1 - part) + to * part).Length() < distance) return false;
+    turn += std::remainder(std::atan2(to[1], to[0]) - std::atan2(from[1], from[0]), 2 * M_PI);
+  }
+  return std::fabs(turn) > M_PI;
+}
+
 // Separations make gray of the first three inks, and put the fourth in its place. A fourth one that
 // shows nothing does no harm.
 bool SuitsSeparations(BVTrafo& device) {
+  constexpr i32 kAround = 6, kBlack = 6, kPaper = 7;
+  constexpr double kClearOfGray = 15;
   const u32 type = device.GetSrcType();
-  BVMatrix solids(device.GetSrcDim(), 5, type);  // the last is paper
-  for (i32 i = 0; i < 4; ++i) solids.At(i, i) = BVColors::GetChannelMax(type, i);
-  const BVMatrix colors = ConvertColors(kColorLab, device.ApplyMatrix(solids));
-  if (BVColorDifference().CalcDelta(colors.GetColumn(3), colors.GetColumn(4)) > 5 &&
+  // Each of the three is followed by its mixture with the next.
+  BVMatrix patches(device.GetSrcDim(), 8, type);
+  for (i32 i = 0; i < kAround; ++i) {
+    for (const i32 ink : {i / 2, (i + 1) / 2 % 3}) {
+      patches.At(ink, i) = BVColors::GetChannelMax(type, ink);
+    }
+  }
+  patches.At(3, kBlack) = BVColors::GetChannelMax(type, 3);
+  BVMatrix colors = ConvertColors(kColorLab, device.ApplyMatrix(patches));
+  const BVVector paper = colors.GetColumn(kPaper);
+  if (BVColorDifference().CalcDelta(colors.GetColumn(kBlack), paper) > 5 &&
       FindPrimaryChannels(&device).black != 3) {
     return false;
   }
   // Only inks whose hues lie all around it make gray.
-  const auto getSide = [&](i32 ink, i32 other) {
-    const auto get = [&](i32 row, i32 column) {
-      return colors.Get(row, column) - colors.Get(row, 4);
-    };
-    return get(1, ink) * get(2, other) - get(2, ink) * get(1, other) > 0;
-  };
-  return getSide(0, 1) == getSide(1, 2) && getSide(1, 2) == getSide(2, 0);
+  for (i32 i = 0; i < kAround; ++i) colors.SetColumn(i, colors.GetColumn(i) - paper);
+  if (LeadAroundGray(SelectColumns(colors, {0, 2, 4}), 0)) return true;
+  // A bluish cyan and yellow are opposite to each other, but their mixture is a clear green. That
+  // will do, unless further inks are searched for each colour.
+  BVMultiColorGeneration inks(BVMultiColorGeneration::kStraight);
+  inks.Calc(&device);
+  return LeadAroundGray(SelectColumns(colors, {0, 1, 2, 3, 4, 5}), kClearOfGray) &&
+         inks.SuitsAllInks(&device);
 }
 
 }  // namespace

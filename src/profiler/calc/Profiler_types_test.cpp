@@ -104,6 +104,32 @@ TEST_F(ProfileTypes, PrinterWithItsInksInAnyOrder) {
   EXPECT_GT(curves->Apply(BVVector(4, press->GetSrcType(), 50, 50, 50, 50)).GetMin(), 15);
 }
 
+// A cyan opposite to yellow, which still makes green with it, and a green ink.
+class PressWithBluishCyan : public TestPress {
+ public:
+  PressWithBluishCyan() : TestPress(6) {}
+  i32 GetSrcDim() const override { return 5; }
+  u32 GetSrcType() const override { return BVColors::GetDeviceColorType(5); }
+  BVVector Apply(const BVVector& in) override {
+    const BVVector lab = TestPress::Apply(BVVector::Of(in[0], in[1], in[2], in[3], 0, in[4]));
+    BVVector xyz = ConvertColor(kColorXYZ, lab);
+    xyz[0] *= 1 + in[0] / 100 * (0.5 - 0.7 * in[2] / 100);
+    return ConvertColor(kColorLab, xyz);
+  }
+};
+
+TEST_F(ProfileTypes, PrinterWithBluishCyan) {
+  const BVPtr<BVTrafo> inks = BVNew<PressWithBluishCyan>();
+  profiler.SetTrafo(inks.Get());
+  const BVPtr<BVTrafo> inverse =
+      Calc({{"ProfileType", "Printer"}, {"GridA2B1", "7"}, {"GridB2A1", "17"}})
+          .GetInverseTrafo(kIntentRelative);
+  for (const double lightness : {20.0, 30.0, 40.0, 50.0}) {
+    const BVVector gray = inverse->Apply(BVVector(3, kColorLab, lightness, 0, 0));
+    EXPECT_LT(gray[4], 1) << gray.ToText().CStr();
+  }
+}
+
 TEST_F(ProfileTypes, Input) {
   const BVPtr<BVTrafo> scanner =
       BVNew<BVStandardRGBTrafo>(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB);
