@@ -751,7 +751,14 @@ BVMatrix InverseTable::EvenInks(BVMatrix values, const BVArray<i32>& fixed) {
   parts.Fill(1);
   for (const i32 point : fixed) parts[point] = 0;
   for (i32 i = 0; i < size; ++i) parts[GetGrayPoint(pcs_, size, i)] = 0;
+  const i32 black = task_.KnowsInks() ? FindPrimaryChannels(task_.model.Get()).black : -1;
+  const BVVector pure = black >= 0 ? values.GetRow(black) : BVVector();
   for (i32 round = size / kManyPoints; round > 0; --round) values = SmoothGrid(values, size, parts);
+  // Black dots would make dark spots in clean colours.
+  constexpr double kLeastBlack = 1;
+  for (i32 i = 0; i < pure.GetDim(); ++i) {
+    if (pure[i] < kLeastBlack) values.At(black, i) = std::min(values.Get(black, i), pure[i]);
+  }
   return values;
 }
 
