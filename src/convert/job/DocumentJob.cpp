@@ -41,6 +41,7 @@ class DocumentJob {
   void ReduceTransparency();
   void SettleForPages();
   void NoteFindings();
+  bool HasPagesToConvert();
   bool HasNewPages() const { return info_.currentFiles.GetAt(0) != job_.input; }
   void Convert();
   void LearnTints();
@@ -235,6 +236,15 @@ void DocumentJob::ReduceTransparency() {
   if (job_.report) job_.report->AddToList("InternalInfo", note);
 }
 
+bool DocumentJob::HasPagesToConvert() {
+  const i32 option = settings_.PageRangeOption;
+  if (option != PDFPageRange::kListed && option != PDFPageRange::kNotListed) return true;
+  i32 count = 0;
+  PDFPageRange(settings_.PageRange, option)
+      .GetSelectedPagesText(info_.GetPDFInfo().GetPages().GetCount(), &count);
+  return count > 0;
+}
+
 // By now it is known whether the pages are those of the document, or were flattened or drawn.
 void DocumentJob::SettleForPages() {
   BVDataBase texts = settings_.texts;
@@ -268,6 +278,8 @@ void DocumentJob::SettleForPages() {
                         settings_.PageRangeOption == PDFPageRange::kRemoveListed)) {
     texts.SetString(key::PageRangeOption, "0");  // the other pages are gone already
   }
+  // Colours that stay as they are need the intent that tells of them.
+  if (isPDF_ && !HasPagesToConvert()) texts.SetInt(running::OutputIntent, kOutputIntentKept);
   texts.SetString(key::ApplicationVersion, job_.server.GetApplicationVersion());
   texts.SetString(key::JobName, job_.input.GetName());
   if (!info_.reducedFile.HasName()) {

@@ -1038,6 +1038,21 @@ TEST_F(Jobs, OutputsAreVerified) {
   EXPECT_EQ(report.GetListCount("Warning"), 0);
 }
 
+// Colours that stay are still those of the old press.
+TEST_F(Jobs, OutputIntentsChangeWithAnyPage) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R/OutputIntents[<</S/GTS_PDFX>>]>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>"}));
+  Set("EmbedDstProfile", "1");
+  Set("PageRange", "2");
+  for (const bool isConverted : {true, false}) {
+    Set("PageRangeOption", isConverted ? "2" : "1");
+    EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+    EXPECT_EQ(report.GetListCount("ConversionInfo"), isConverted);
+    EXPECT_EQ(report.GetListCount("Warning"), !isConverted);
+  }
+}
+
 // Some profiles need no file, whatever a job does with them.
 TEST_F(Jobs, BuiltInProfiles) {
   BVPixMapTiff picture;
