@@ -12,10 +12,26 @@ namespace {
 
 constexpr char kSource[] = "MediaWedge";
 
-// The edges of a page, and how much of each is taken.
+PDFMatrix MakeTurn(i32 quartersToLeft, double size) {
+  constexpr i32 kSines[] = {0, 1, 0, -1};
+  const double sine = kSines[quartersToLeft % 4] * size,
+               cosine = kSines[(quartersToLeft + 1) % 4] * size;
+  return {cosine, sine, 0 - sine, cosine, 0, 0};
+}
+
+PDFRect Transform(const PDFRect& rect, const PDFMatrix& matrix) {
+  double x0 = rect.GetLeft(), y0 = rect.GetBottom(), x1 = rect.GetRight(), y1 = rect.GetTop();
+  matrix.Apply(x0, y0);
+  matrix.Apply(x1, y1);
+  return PDFRect(x0, y0, x1 - x0, y1 - y0);
+}
+
+// The edges of a page as people see it, and how much of each is taken.
 class Edges {
  public:
-  explicit Edges(const PDFRect& page) : page_(page) {}
+  Edges(PDFDoc* doc, const PDFObj& page)
+      : Edges(PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)), GetPDFPageTurns(page),
+              GetPDFPageUnit(doc, page)) {}
 
   i32 Find(const BVMediaWedge& wedge) const {
     i32 edge = wedge.GetPosition();
@@ -35,7 +51,11 @@ class Edges {
     const double y[] = {bottom - height, page_.GetTop() - used, page_.GetTop(),
                         page_.GetTop() - used};
     const BVString place = BVString::Format("1 0 0 1 %.f %f cm\n", x[edge], y[edge]);
-    return edge % 2 ? place + "0 -1 1 0 0 0 cm\n" : place;
+    const PDFMatrix& m = fromView_;
+    const BVString view =
+        m == PDFMatrix() ? BVString()
+                         : BVString::Format("%.9f %.9f %.9f %.9f 0 0 cm\n", m.a, m.b, m.c, m.d);
+    return view + place + (edge % 2 ? "0 -1 1 0 0 0 cm\n" : "");
   }
 
   void Take(i32 edge, const BVMediaWedge& wedge) {
@@ -44,18 +64,26 @@ class Edges {
   }
 
   PDFObj MakeEnlargedBox(PDFDoc* doc) const {
+    const double left = page_.GetLeft() - depth_[BVMediaWedge::kLeft],
+                 bottom = page_.GetBottom() - depth_[BVMediaWedge::kBottom],
+                 right = page_.GetRight() + depth_[BVMediaWedge::kRight],
+                 top = page_.GetTop() + depth_[BVMediaWedge::kTop];
+    const PDFRect all = Transform(PDFRect(left, bottom, right - left, top - bottom), fromView_);
     const PDFObj box = doc->NewArray(false, 4);
-    box.ArrayAppend(page_.GetLeft() - depth_[BVMediaWedge::kLeft]);
-    box.ArrayAppend(page_.GetBottom() - depth_[BVMediaWedge::kBottom]);
-    box.ArrayAppend(page_.GetRight() + depth_[BVMediaWedge::kRight]);
-    box.ArrayAppend(page_.GetTop() + depth_[BVMediaWedge::kTop]);
+    for (const double edge : {all.GetLeft(), all.GetBottom(), all.GetRight(), all.GetTop()}) {
+      box.ArrayAppend(edge);
+    }
     return box;
   }
 
  private:
+  Edges(const PDFRect& page, i32 turns, double unit)
+      : page_(Transform(page, MakeTurn(4 - turns, unit))), fromView_(MakeTurn(turns, 1 / unit)) {}
+
   double GetLength(i32 edge) const { return edge % 2 ? page_.GetHeight() : page_.GetWidth(); }
 
-  PDFRect page_;
+  const PDFRect page_;        // in points
+  const PDFMatrix fromView_;  // to the units of its contents
   double used_[4] = {}, depth_[4] = {};
 };
 
@@ -134,7 +162,7 @@ void BVMediaWedgePlacement::PlaceOnPages(PDFDoc* doc, const PDFPageRange& range,
 }
 
 void BVMediaWedgePlacement::PlaceOnPage(PDFDoc* doc, const PDFObj& page, bool enlarge) {
-  Edges edges(PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)));
+  Edges edges(doc, page);
   bool isEnclosed = false;
   for (i32 i = 0; i < wedges_.GetCount(); ++i) {
     if (!wedges_.GetAt(i).IsActive()) continue;

@@ -1,6 +1,7 @@
 #include "report/MediaWedge.h"
 
 #include <algorithm>
+#include <regex>
 
 #include "base/core/Error_test.h"
 #include "base/platform/Platform_test.h"
@@ -82,6 +83,34 @@ TEST_F(MediaWedges, EachBesideItsEdge) {
               std::string("q\n") + last + "1 0 0 1 -5.000000 -7.000000 cm\n/MediaWedge" +
                   std::to_string(form.GetObjNum()) + " Do\nQ\n");
     EXPECT_TRUE(GetPrivateValues(form, "SkipColorConversion"_pdf).IsBoolValue(true));
+  }
+}
+
+// Below what people see, and as large as it is.
+TEST_F(MediaWedges, OnPagesThatAreTurnedOrCountInLargerUnits) {
+  const struct {
+    const char *page, *box, *matrix;
+  } kCases[] = {
+      {"/Rotate 90", "0 0 625 842 ", "0.0 1.0 -1.0 0.0 0 0 cm 1 0 0 1 0 -625.0 cm"},
+      {"/Rotate -180", "0 0 595 872 ", "-1.0 0.0 0.0 -1.0 0 0 cm 1 0 0 1 -595 -872.0 cm"},
+      {"/Rotate 270", "-30 0 595 842 ", "0.0 -1.0 1.0 0.0 0 0 cm 1 0 0 1 -842 -30.0 cm"},
+      {"/UserUnit 10", "0 -3 595 842 ", "0.1 0.0 0.0 0.1 0 0 cm 1 0 0 1 0 -30.0 cm"},
+  };
+  for (const auto& [page, box, matrix] : kCases) {
+    std::vector<std::string> objects = kTwoPages;
+    objects[2].insert(2, page);
+    PDFDoc doc;
+    doc.Open(MakeInput(MakePDF(objects)));
+    BVMediaWedgePlacement placement;
+    placement.Add(MakeWedge(200, 30, BVMediaWedge::kBottom));
+    placement.PlaceOnPages(&doc, PDFPageRange(), true, BVDataBase());
+    const PDFObj result = GetPDFPages(&doc)[0], contents = result.DictGet("Contents"_pdf);
+    EXPECT_EQ(GetBox(result, "MediaBox"_pdf), box);
+    const std::string text =
+        ReadData(contents.GetType() == PDFObj::kArray ? contents.ArrayAt(0) : PDFObj(contents));
+    const std::string plain = std::regex_replace(
+        std::regex_replace(text, std::regex("(\\.\\d+?)0*\\b"), "$1"), std::regex("\n"), " ");
+    EXPECT_EQ(plain.find("q " + std::string(matrix) + " 1 0 0 1 -5.0 -7.0 cm"), 0u) << plain;
   }
 }
 

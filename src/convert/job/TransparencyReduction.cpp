@@ -64,8 +64,7 @@ void TurnImages(const BVFileSpec& document, const BVArray<BVFileSpec>& images) {
   const BVArray<PDFObj> pages = GetPDFPages(source.Get());
   for (i32 i = 0; i < images.GetCount() && i < pages.GetCount(); ++i) {
     if (!images[i].HasName()) continue;
-    const PDFObj rotation = GetPDFPageAttribute(pages[i], "Rotate"_pdf);
-    const i32 quarters = rotation.IsNull() ? 0 : (rotation.GetInt() / 90 % 4 + 4) % 4;
+    const i32 quarters = GetPDFPageTurns(pages[i]);
     if (!quarters) continue;
     const BVPtr<BVPixMap> image = NewPixMapForFile(images[i]);
     if (!image) BVRaise(BVError::PtrInvalid, "TransparencyReduction", __LINE__);

@@ -226,10 +226,9 @@ void PDFConvertPageFilter::PlaceImage(PDFPlacedImage placed, const PDFMatrix& ma
     if (drawnState_.GetCTM().GetArea() == 0) return;
     place = place * drawnState_.GetCTM().MakeInverse();
   }
-  if (isPage_) {  // posters may count in more than points
-    const PDFObj unit = content_.DictGet(doc_->InternName("UserUnit"));
-    const double points = unit.IsNumber() && unit.GetReal() > 0 ? unit.GetReal() : 1;
-    place = place * PDFMatrix{points, 0, 0, points, 0, 0};
+  if (isPage_) {
+    const double unit = GetPDFPageUnit(doc_, content_);
+    place = place * PDFMatrix{unit, 0, 0, unit, 0, 0};
   }
   placed.sides = placed.sides * place;
   placed.area *= std::abs(place.GetArea());

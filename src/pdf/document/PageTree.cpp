@@ -253,6 +253,16 @@ PDFObj GetPDFPageAttribute(const PDFObj& page, PDFAtom key) {
   return PDFObj();
 }
 
+double GetPDFPageUnit(PDFDoc* doc, const PDFObj& page) {
+  const PDFObj unit = page.DictGet(doc->InternName("UserUnit"));
+  return unit.IsNumber() && unit.GetReal() > 0 ? unit.GetReal() : 1;
+}
+
+i32 GetPDFPageTurns(const PDFObj& page) {
+  const PDFObj degrees = GetPDFPageAttribute(page, "Rotate"_pdf);
+  return degrees.IsNumber() ? (degrees.GetInt() / 90 % 4 + 4) % 4 : 0;
+}
+
 BVArray<PDFObj> GetPDFAnnotations(const PDFObj& page) {
   BVArray<PDFObj> annotations;
   TryPDFEntry([&] {

@@ -35,6 +35,10 @@ void EmptyRemovedPDFPages(const BVArray<PDFObj>& pages, const PDFPageRange& rang
 // An entry of the page. Resources, media box, crop box and rotation may come from the tree, and a
 // box that is missing is that of the next larger kind. Null when there is nothing.
 PDFObj GetPDFPageAttribute(const PDFObj& page, PDFAtom key);
+// How large a unit of the page is, in points: posters may count in larger ones.
+double GetPDFPageUnit(PDFDoc* doc, const PDFObj& page);
+// How many quarters viewers turn it to the right, 0 to 3.
+i32 GetPDFPageTurns(const PDFObj& page);
 // Its annotations, of which any may still turn out to be damaged.
 BVArray<PDFObj> GetPDFAnnotations(const PDFObj& page);
 // The forms that show an annotation when nobody touches it: one, or one for each state.
