@@ -112,8 +112,8 @@ class PDFPageFilter : public BVObject {
   // Device colour spaces and "Pattern" are their own names. A missing one is null, or PDF error 18.
   PDFObj LookupColorSpace(PDFAtom name, bool mustExist);
   // What the resources put in the place of a device colour space: "DefaultRGB" for "DeviceRGB", or
-  // the name itself. For the colour space it is null when nothing replaces it, or what a palette or
-  // a pattern is based on.
+  // the name itself. For the colour space it is null when nothing replaces it, or what a palette, a
+  // pattern or named inks are based on.
   static PDFAtom GetDefaultColorSpaceName(PDFAtom name, const PDFObj& colorSpaces);
   static PDFObj GetDefaultColorSpace(const PDFObj& colorSpace, const PDFObj& colorSpaces);
 

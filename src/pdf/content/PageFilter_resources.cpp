@@ -44,6 +44,18 @@ bool CanStandFor(const PDFObj& device, const PDFObj& space) {
   return isEqual;
 }
 
+// Spaces that are based on another one: patterns on any, palettes on inks, and inks on the space
+// that shows them.
+enum Level : i32 { kNoBase, kInks, kPalette, kPattern };
+
+Level GetLevel(const PDFObj& space) {
+  if (space.GetType() != PDFObj::kArray || space.ArraySize() < 2) return kNoBase;
+  const PDFAtom family = GetPDFColorSpaceFamily(space);
+  if (family == "Pattern"_pdf) return kPattern;
+  if (family == "Indexed"_pdf) return kPalette;
+  return HasPDFNamedInks(space) && space.ArraySize() > 2 ? kInks : kNoBase;
+}
+
 }  // namespace
 
 PDFObj PDFPageFilter::GetResources(bool create) {
@@ -173,16 +185,20 @@ PDFAtom PDFPageFilter::GetDefaultColorSpaceName(PDFAtom name, const PDFObj& colo
 }
 
 PDFObj PDFPageFilter::GetDefaultColorSpace(const PDFObj& colorSpace, const PDFObj& colorSpaces) {
-  const PDFAtom family = GetPDFColorSpaceFamily(colorSpace);
-  const bool hasBase = (family == "Indexed"_pdf || family == "Pattern"_pdf) &&
-                       colorSpace.GetType() == PDFObj::kArray && colorSpace.ArraySize() > 1;
-  const PDFAtom device = hasBase ? GetPDFColorSpaceFamily(colorSpace.ArrayAt(1)) : family;
+  if (!IsDict(colorSpaces)) return PDFObj();
+  if (const i32 level = GetLevel(colorSpace)) {
+    const i32 place = level == kInks ? 2 : 1;
+    const PDFObj base = colorSpace.ArrayAt(place);
+    if (GetLevel(base) >= level) return PDFObj();
+    const PDFObj replacement = GetDefaultColorSpace(base, colorSpaces);
+    if (replacement.IsNull()) return replacement;
+    const PDFObj own = colorSpace.Resolve().Clone();
+    own.ArraySet(place, replacement);
+    return own;
+  }
+  const PDFAtom device = GetPDFColorSpaceFamily(colorSpace);
   const PDFAtom name = GetDefaultColorSpaceName(device, colorSpaces);
   if (name == device) return PDFObj();
   const PDFObj replacement = colorSpaces.DictGet(name);
-  if (!CanStandFor(device, replacement)) return PDFObj();
-  if (!hasBase) return replacement;
-  const PDFObj own = colorSpace.Resolve().Clone();
-  own.ArraySet(1, replacement);
-  return own;
+  return CanStandFor(device, replacement) ? replacement : PDFObj();
 }

@@ -51,6 +51,16 @@ TEST(PDFContentResources, AreFoundWhereTheyMayStand) {
   EXPECT_EQ(PDFPageFilter::GetDefaultColorSpaceName("DeviceRGB"_pdf, PDFObj()), "DeviceRGB"_pdf);
   EXPECT_FALSE(PDFPageFilter::GetDefaultColorSpace("DeviceRGB"_pdf, spaces).IsNull());
   EXPECT_TRUE(PDFPageFilter::GetDefaultColorSpace("DeviceCMYK"_pdf, spaces).IsNull());
+  for (const std::string space : {"[/Separation/Gold/DeviceRGB 1]", "[/DeviceN[/Gold]/DeviceRGB 1]",
+                                  "[/Indexed[/Separation/Gold/DeviceRGB 1]1<00ff>]",
+                                  "[/Pattern[/Indexed[/DeviceN[/Gold]/DeviceRGB 1]1<00ff>]]"}) {
+    const size_t place = space.find("/DeviceRGB");
+    const std::string meant = std::string(space).replace(place, 10, "[/CalRGB<<>>]");
+    EXPECT_TRUE(
+        PDFObj::Compare(PDFPageFilter::GetDefaultColorSpace(doc.ParseString(space.c_str()), spaces),
+                        doc.ParseString(meant.c_str()), 2))
+        << space;
+  }
   EXPECT_TRUE(filter.LookupColorSpace("Pattern"_pdf, true).IsName("Pattern"_pdf));
   EXPECT_TRUE(filter.LookupColorSpace("Black"_pdf, false).IsNull());
 }
