@@ -234,6 +234,22 @@ TEST_F(DeviceLinks, FindBlackInFrontOnEitherSide) {
   EXPECT_LT(MaxDistance(calc(inks), moved), 2);
 }
 
+TEST(ProfilerSeparation, IsThatOfAForeignPressInAnyOrder) {
+  BVICCProfile press;
+  press.ReadFile(kPressFile);
+  BVTNRProfiler usual, moved;
+  usual.ImportProfileSeparation(press);
+  BVChannelOrderTrafo toCMYK;
+  toCMYK.SetOrder("3 0 1 2");
+  ApplyChannelOrder(press, toCMYK);
+  press.GetHeader().colorSpace = kColor4CLR;
+  moved.ImportProfileSeparation(press);
+  for (const char* key : {"BlackGeneration", "BlackStart"}) {
+    EXPECT_FALSE(usual.GetOption(key).IsEmpty());
+    EXPECT_STREQ(moved.GetOption(key).CStr(), usual.GetOption(key).CStr()) << key;
+  }
+}
+
 struct Reports : BVProgress {
   void SetProgress(double fraction) override {
     if (fraction < 0) return;

@@ -12,6 +12,7 @@
 #include "device/inverse/AutoSeparation.h"
 #include "device/model/ColorInterpolation.h"
 #include "device/model/DeviceData.h"
+#include "device/profile/FilterICCProfile.h"
 #include "icc/profile/ProfileSettings.h"
 #include "math/fit/Spline.h"
 #include "math/linear/PointSet.h"
@@ -245,11 +246,18 @@ BVPtr<BVDataBase> BVTNRProfiler::FindSeparation(const BVICCProfile& profile, u32
       found->SetString("InkMax", BVColors::ColorToString(black, "%5.1f ") + " Profile");
     }
     if (options & kInkTotal) found->SetString("InkTotal", RoundToText(total));
-    const BVPtr<BVTrafo> inverse = profile.GetInverseTrafo(kIntentPerceptual);
+    BVICCProfile ordered(profile);  // black may be any of its inks
+    if (const auto order =
+            NewProcessInkOrder(profile.GetForwardTrafo(kIntentRelative).GetOrNull())) {
+      ApplyChannelOrder(ordered, *order);
+    }
+    const BVPtr<BVTrafo> inverse = ordered.GetInverseTrafo(kIntentPerceptual);
     const double start = FindBlackStart(*inverse);
     if (options & kBlackStart) found->SetString("BlackStart", RoundToText(start));
     if (options & kBlackName) {
-      found->SetString("BlackGeneration", FindBlackGeneration(*inverse, black, start, total));
+      found->SetString(
+          "BlackGeneration",
+          FindBlackGeneration(*inverse, ordered.CalcDeviceBlack(kIntentPerceptual), start, total));
     }
     Log("ImportProfileSeparation() estimate black generation settings");
   } catch (const BVError& error) {
