@@ -10,6 +10,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "device/gamut/MultiColorGeneration.h"
+#include "device/inverse/AutoSeparation.h"
 #include "device/model/DeviceData.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
@@ -23,6 +24,7 @@ namespace {
 constexpr const char* kLinkPresets = "ProfilingPresets";
 constexpr const char* kInkPresets = "InkSavePresets";
 constexpr const char* kDefaultPresets = "TrivoCMMTDefaultPresets";
+constexpr i32 kProcessInksOnly = 3;  // as "MultiColorMode"
 
 [[noreturn]] void RaiseNotFound(const BVString& text, i32 line) {
   BVRaise(BVError::NotFound, "BVTrivoCMM", line, text.CStr());
@@ -63,6 +65,18 @@ void ChooseInkGeneration(const BVICCProfile& destination, BVDataBase& settings) 
   Generation inks(Generation::kStraight);
   inks.Calc(press.GetOrNull());
   if (press && inks.SuitsAllInks(press.Get())) settings.SetInt(kOption, Generation::kStraight);
+}
+
+// Presets name the most of each ink in the order of CMYK.
+void PutInksInPlace(const BVICCProfile& press, BVDataBase& settings) {
+  const BVPtr<BVChannelOrderTrafo> order =
+      NewProcessInkOrder(press.GetForwardTrafo(kIntentRelative).GetOrNull());
+  if (!order) return;
+  const BVString text = settings.GetString("InkMax");
+  BVVector inks;
+  inks.FromText(text);
+  settings.SetString("InkMax", BVColors::ColorToString(order->Apply(inks), "%3.0f ") +
+                                   GetBlackPointModeName(GetBlackPointMode(text, kBlackPointAuto)));
 }
 
 }  // namespace
@@ -246,10 +260,15 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     linkPresets_.GetPresetData(position, chosen);
     chosen.Remove("ReadOnly");
     chosen.SetString("InkTotal", total);
+    // The preset is made for CMYK.
+    const bool isCMYK = GetPresetType(source) == kColorCMYK;
+    if (isCMYK) chosen.SetInt("MultiColorMode", kProcessInksOnly);
     const BVFileSpec file = GetProfileFileSpec(&source);
     ExportLinkSettings(chosen, file, file, "DeviceLinkProfileSettings", settings);
-    if (BVColors::IsNColorType(source.GetColorSpace())) {
-      // The preset is made for CMYK. Inks beside these keep their part, as nothing separates anew.
+    if (isCMYK) {
+      PutInksInPlace(source, settings);
+    } else if (BVColors::IsNColorType(source.GetColorSpace())) {
+      // Other inks keep their part, as nothing separates anew.
       settings.SetInt("DLType", kLinkOptimizeCMYK);
       settings.Remove("MultiColorGeneration");
     }

@@ -523,6 +523,22 @@ TEST_F(TrivoCMM, LinksDoNotDependOnThoseBefore) {
   EXPECT_EQ(convert(selector, other), alone);
 }
 
+// Black makes up for the ink that goes, wherever it stands.
+TEST_F(TrivoCMM, InkLimitsAddBlackOnPressesOfAnyOrder) {
+  BVDataBase options;
+  options.SetString("TrivoLinkMethod", "TACReduction");
+  options.SetString("TrivoLinkTAC", "200");
+  const BVPtr<BVICCProfile> press = OtherInks::NewProfile(kColor4CLR, 0);
+  BVProfileChain chain;
+  chain.steps = {{press, 1, BVProfileChain::kPresetLink}, {press, 0, 0}};
+  chain.options = &options;
+  BVTrafoList list;
+  selector.AppendChainTrafos(&list, chain);
+  const BVVector inks = list.Apply(BVVector(4, kColor4CLR, 50, 70, 70, 70));
+  EXPECT_GT(inks[0], 55) << inks.ToText().CStr();
+  EXPECT_LT(inks.GetSum(), 201) << inks.ToText().CStr();
+}
+
 TEST_F(TrivoCMM, ProfilesInMemoryGetAFile) {
   const BVPtr<BVICCProfile> press = Load(kPress);
   EXPECT_EQ(selector.GetProfileFileSpec(press.Get()).GetPath(), kPress);
