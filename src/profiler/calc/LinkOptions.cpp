@@ -2,6 +2,7 @@
 
 #include "base/core/Error.h"
 #include "color/cie/ICCIntent.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -42,6 +43,63 @@ void LinkEnd::OrderChannels(const BVPtr<BVChannelOrderTrafo>& order) {
     trafo = BVNew<BVTrafoList>(
         std::initializer_list<BVPtr<BVTrafo>>{BVNew<BVSetColorTypeTrafo>(kColorCMYK, type), trafo});
   }
+}
+
+BVPtr<BVChannelOrderTrafo> NewDstOrder(BVTNRProfiler& profiler, const LinkEnd& dst) {
+  if (profiler.GetOption("ChannelOrder").IsEmpty() &&
+      profiler.GetChannelsActive() == BVTNRProfiler::kAllChannels) {
+    if (const auto order = NewProcessInkOrder(dst.GetColors().GetOrNull())) {
+      BVArray<i32> places(order->GetChannelCount());
+      for (i32 i = 0; i < places.GetCount(); ++i) places[i] = order->MapChannel(i);
+      profiler.NoteOption("ChannelOrder", BVString::IntArrayToString(places).TrimChars());
+    }
+  }
+  return profiler.NewChannelOrder();
+}
+
+u32 GetOrderedChannels(BVTNRProfiler& profiler, const BVChannelOrderTrafo* order, i32 channels) {
+  const u32 active = profiler.GetChannelsActive();
+  if (!order || active == BVTNRProfiler::kAllChannels) return active;
+  u32 ordered = 0;
+  for (i32 i = 0; i < channels; ++i) ordered |= (active >> order->MapChannel(i) & 1) << i;
+  return ordered;
+}
+
+namespace {
+
+// For the channels in their places on a device. Null for what is no curves.
+BVPtr<BVTrafo> NewDeviceCurves(BVTrafo& trafo, const BVChannelOrderTrafo* order, u32 type) {
+  const BVColorLinearization* const curves = BVCast<BVColorLinearization>(&trafo);
+  if (!curves) return nullptr;
+  const BVPtr<BVColorLinearization> result = BVNew<BVColorLinearization>(type);
+  for (i32 i = 0; i < curves->GetChannelCount(); ++i) {
+    result->GetCurve(order ? order->MapChannel(i) : i) = curves->GetCurve(i);
+  }
+  return result;
+}
+
+}  // namespace
+
+void BeginInDevice(BVTrafoList& link, const BVPtr<BVChannelOrderTrafo>& order, u32 type) {
+  const u32 ordered = link.GetSrcType();
+  if (!order && ordered == type) return;
+  const BVPtr<BVTrafo> first(link.GetFirst(), false);
+  const BVPtr<BVTrafo> curves = NewDeviceCurves(*first, order.GetOrNull(), type);
+  if (curves) link.RemoveFirst();
+  link.Prepend(BVNew<BVSetColorTypeTrafo>(type, ordered));
+  if (order) link.Prepend(order->NewInverse());
+  link.Prepend(curves ? curves : BVNew<BVSetColorTypeTrafo>(type, type));
+}
+
+void EndInDevice(BVTrafoList& link, const BVPtr<BVChannelOrderTrafo>& order, u32 type) {
+  const u32 ordered = link.GetDstType(0);
+  if (!order && ordered == type) return;
+  const BVPtr<BVTrafo> last(link.GetLast(), false);
+  const BVPtr<BVTrafo> curves = NewDeviceCurves(*last, order.GetOrNull(), type);
+  if (curves) link.RemoveLast();
+  link.Append(order);
+  link.Append(BVNew<BVSetColorTypeTrafo>(ordered, type));
+  link.Append(curves);
 }
 
 BVVector GetVectorOption(BVTNRProfiler& profiler, const BVString& key, const char* otherwise,

@@ -8,6 +8,7 @@ class BVChannelOrderTrafo;
 class BVICCProfile;
 class BVICCProfileLink;
 class BVTNRProfiler;
+class BVTrafoList;
 
 // One end of a link. A transform counts in place of the profile's own.
 struct LinkEnd {
@@ -24,6 +25,17 @@ struct LinkEnd {
   BVPtr<BVICCProfile> profile;
   BVPtr<BVTrafo> trafo;
 };
+
+// That of a destination: as "ChannelOrder" tells or, without a word on its inks, so that those of
+// CMYK come first. Null where they do.
+BVPtr<BVChannelOrderTrafo> NewDstOrder(BVTNRProfiler& profiler, const LinkEnd& dst);
+// Those of the destination that take part, as bits.
+u32 GetOrderedChannels(BVTNRProfiler& profiler, const BVChannelOrderTrafo* order, i32 channels);
+
+// Let a link between ordered channels begin and end in those of the devices, of that type. Curves
+// at its ends stay there, as tables take them.
+void BeginInDevice(BVTrafoList& link, const BVPtr<BVChannelOrderTrafo>& order, u32 type);
+void EndInDevice(BVTrafoList& link, const BVPtr<BVChannelOrderTrafo>& order, u32 type);
 
 // The numbers of a list; `store` keeps what counts otherwise as the option.
 BVVector GetVectorOption(BVTNRProfiler& profiler, const BVString& key, const char* otherwise = "",

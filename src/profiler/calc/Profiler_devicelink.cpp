@@ -26,17 +26,6 @@ namespace {
 
 constexpr char kSource[] = "BVTNRProfiler";
 
-// For the channels in their places on a press. Null for what is no curves.
-BVPtr<BVTrafo> NewPressCurves(BVTrafo& trafo, const BVChannelOrderTrafo* order, u32 type) {
-  const BVColorLinearization* const curves = BVCast<BVColorLinearization>(&trafo);
-  if (!curves) return nullptr;
-  const BVPtr<BVColorLinearization> result = BVNew<BVColorLinearization>(type);
-  for (i32 i = 0; i < curves->GetChannelCount(); ++i) {
-    result->GetCurve(order ? order->MapChannel(i) : i) = curves->GetCurve(i);
-  }
-  return result;
-}
-
 // One calculation. The steps stand in the order in which they run.
 class LinkCalculation {
  public:
@@ -61,7 +50,6 @@ class LinkCalculation {
   bool IsSearchedByPoint() const;
   void CorrectSourceWhite();
   void OrderChannels();
-  u32 GetOrderedChannels();
   BVPtr<BVTrafo> NewMergeTrafo();
   BVString GetOrderedExceptions();
   void ReadRendering();
@@ -73,8 +61,6 @@ class LinkCalculation {
   void SetDescription(BVICCDeviceProfileLink& link);
   double GetBuildingPart() const;
   void BuildChain();
-  void EndInPress();
-  void BeginWithPress();
   bool HasChosenSize() const {
     return !profiler_.GetOption("ProfileSize").IsEmpty() || profiler_.GetIntOption("GridA2B0") > 1;
   }
@@ -160,32 +146,13 @@ void LinkCalculation::CorrectSourceWhite() {
 }
 
 void LinkCalculation::OrderChannels() {
-  if (profiler_.GetOption("ChannelOrder").IsEmpty() &&
-      profiler_.GetChannelsActive() == BVDeviceLinkParams::kAllChannels) {
-    if (const auto order = NewProcessInkOrder(dst_.GetColors().GetOrNull())) {
-      BVArray<i32> places(order->GetChannelCount());
-      for (i32 i = 0; i < places.GetCount(); ++i) places[i] = order->MapChannel(i);
-      profiler_.NoteOption("ChannelOrder", BVString::IntArrayToString(places).TrimChars());
-    }
-  }
-  dstOrder_ = profiler_.NewChannelOrder();
+  dstOrder_ = NewDstOrder(profiler_, dst_);
   srcOrder_ = profiler_.IsSameProfile("SrcProfile", "DstProfile")
                   ? dstOrder_
                   : NewProcessInkOrder(src_.GetColors().GetOrNull());
   source_ = src_;
   src_.OrderChannels(srcOrder_);
   dst_.OrderChannels(dstOrder_);
-}
-
-// Those that take part, as bits.
-u32 LinkCalculation::GetOrderedChannels() {
-  const u32 active = profiler_.GetChannelsActive();
-  if (!dstOrder_ || active == BVDeviceLinkParams::kAllChannels) return active;
-  u32 ordered = 0;
-  for (i32 i = 0; i < BVColors::GetChannelCount(dst_.GetType()); ++i) {
-    ordered |= (active >> dstOrder_->MapChannel(i) & 1) << i;
-  }
-  return ordered;
 }
 
 BVPtr<BVTrafo> LinkCalculation::NewMergeTrafo() {
@@ -244,7 +211,8 @@ void LinkCalculation::ReadRendering() {
   params_.SetDstProfile(dst_.profile.GetOrNull(), dst_.trafo);
   params_.SetAbstractProfile(abstract_.profile.GetOrNull(), abstract_.trafo);
   params_.SetMergeTrafo(NewMergeTrafo());
-  params_.SetChannelsActive(GetOrderedChannels());
+  params_.SetChannelsActive(GetOrderedChannels(profiler_, dstOrder_.GetOrNull(),
+                                               BVColors::GetChannelCount(dst_.GetType())));
 
   i32 method = BVColorDifference::GetMethodFromName(profiler_.GetOption("OOGMethod", "-1").CStr());
   if (intent_ == kIntentPerceptual && method < 0 && dst_.profile &&
@@ -357,8 +325,8 @@ void LinkCalculation::BuildChain() {
     chain_->AppendList(NewDeviceLinkTrafo(params, &progress_).Get(), false);
   };
   const auto finish = [this] {
-    EndInPress();
-    BeginWithPress();
+    EndInDevice(*chain_, dstOrder_, device_.GetType());
+    BeginInDevice(*chain_, srcOrder_, source_.GetType());
     chain_->Append(profiler_.NewProfileDataTrafo("Dst2DstProfile", kIntentPerceptual));
   };
   if (profiler_.GetLinkParts().link) params_.parts = profiler_.GetLinkParts().link;
@@ -385,29 +353,6 @@ void LinkCalculation::BuildChain() {
   second.SetOOGMethod(kDeltaE76, -1);
   append(second, part);
   finish();
-}
-
-// Tables take the curves at either end of the chain. They stay there.
-void LinkCalculation::EndInPress() {
-  const u32 type = device_.GetType();
-  if (!dstOrder_ && dst_.GetType() == type) return;
-  const BVPtr<BVTrafo> last(chain_->GetLast(), false);
-  const BVPtr<BVTrafo> curves = NewPressCurves(*last, dstOrder_.GetOrNull(), type);
-  if (curves) chain_->RemoveLast();
-  chain_->Append(dstOrder_);
-  chain_->Append(BVNew<BVSetColorTypeTrafo>(dst_.GetType(), type));
-  chain_->Append(curves);
-}
-
-void LinkCalculation::BeginWithPress() {
-  const u32 type = source_.GetType();
-  if (!srcOrder_ && src_.GetType() == type) return;
-  const BVPtr<BVTrafo> first(chain_->GetFirst(), false);
-  const BVPtr<BVTrafo> curves = NewPressCurves(*first, srcOrder_.GetOrNull(), type);
-  if (curves) chain_->RemoveFirst();
-  chain_->Prepend(BVNew<BVSetColorTypeTrafo>(type, src_.GetType()));
-  if (srcOrder_) chain_->Prepend(srcOrder_->NewInverse());
-  chain_->Prepend(curves ? curves : BVNew<BVSetColorTypeTrafo>(type, type));
 }
 
 // Whether a display has more colours than another can show. Those of both then lie in few cells of

@@ -14,6 +14,7 @@
 #include "color/space/ColorTrafo.h"
 #include "device/ink/SubtractiveInkTrafo.h"
 #include "device/inverse/AutoSeparation.h"
+#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfileLink.h"
 #include "link/DeviceLink.h"
@@ -94,17 +95,20 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
     return CalcMixMergeDeviceLinkProfile(progress);
   BVSubProgress part(progress, 0, 1);
   const i32 intent = GetRendering(kIntentPerceptual);
-  const LinkEnd src(*this, "SrcProfile", intent), dst(*this, "DstProfile", intent);
+  const LinkEnd src(*this, "SrcProfile", intent), device(*this, "DstProfile", intent);
   const LinkEnd abstract(*this, "AbstProfile", intent, BVICCProfile::kUnsampled);
+  const BVPtr<BVChannelOrderTrafo> dstOrder = NewDstOrder(*this, device);
+  LinkEnd dst = device;
+  dst.OrderChannels(dstOrder);
   const u32 srcType = src.GetType(), dstType = dst.GetType();
   const i32 gridSize =
       GetGridSizes(run_.device.GetType()).a2b0;  // for all inks, the extra ones too
 
   BVVector blackPoint;
   double inkTotal = 0;
-  const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
-  CalcBlackpoint(dst.trafo.GetOrNull(), order.GetOrNull(), blackPoint, inkTotal, -1);
+  CalcBlackpoint(device.trafo.GetOrNull(), dstOrder.GetOrNull(), blackPoint, inkTotal, -1);
   const auto separation = NewCMYKSeparation(blackPoint, inkTotal, dstType);
+  if (blackPoint.GetType() == device.GetType()) blackPoint.SetType(dstType);
   const auto inks = BVColors::IsNColorType(dstType) ? NewMCSeparation("0", blackPoint) : nullptr;
   const BVPtr<BVICCDeviceProfileLink> link = BVNew<BVICCDeviceProfileLink>();
   SetHeaderAndTags(*link);
@@ -120,7 +124,8 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   params.SetSeparation(separation);
   params.SetMultiColor(inks);
   params.SetModes(GetLinkQuality(*this, gridSize), 0, gridSize);
-  params.SetChannelsActive(GetChannelsActive());
+  params.SetChannelsActive(
+      GetOrderedChannels(*this, dstOrder.GetOrNull(), BVColors::GetChannelCount(dstType)));
   Exceptions exceptions;
   if (IsSameProfile("SrcProfile", "DstProfile")) {
     Log("CalcMergeDeviceLinkProfile() add exceptions for identical source and destination "
@@ -132,21 +137,28 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   params.SetOOGMethod(
       BVColorDifference::GetMethodFromName(GetOption("OOGMethod", "dE00", true).CStr()), -1);
 
-  BVMatrix device = run_.device, measured = run_.measured, adaptation;
-  ProcessDataOptions(device, measured, adaptation, nullptr);
+  BVMatrix patches = run_.device, measured = run_.measured, adaptation;
+  ProcessDataOptions(patches, measured, adaptation, nullptr);
   const BVPtr<BVTrafoList> press = BVNew<BVTrafoList>();
   if (srcType == kColorRGB) press->Append(BVNew<BVDefaultColorTrafo>(kColorCMY, kColorRGB));
   press->Append(params.srcTrafo);
-  const BVPtr<BVTrafo> merged = NewMergeInkTrafo(press, device, AdjustSpotData(measured));
-  params.SetSrcTrafo(merged);
+  const BVPtr<BVTrafo> merged = NewMergeInkTrafo(press, patches, AdjustSpotData(measured));
+  const BVPtr<BVChannelOrderTrafo> srcOrder = NewProcessInkOrder(merged.Get());
+  LinkEnd source = src;
+  source.profile = nullptr;
+  source.trafo = merged;
+  if (srcOrder) source.OrderChannels(srcOrder);
+  params.SetSrcTrafo(source.trafo);
 
   part.StepTo(0.8);
   const BVPtr<BVTrafoList> chain = NewDeviceLinkTrafo(params, &part);
+  EndInDevice(*chain, dstOrder, device.GetType());
+  BeginInDevice(*chain, srcOrder, merged->GetSrcType());
   part.StepTo(1);
   SetDeviceLinkLut(*link, chain.Get(), kCurveEntries, kCurveEntries, gridSize, true, &part);
   if (srcType == kColorRGB) BeginWithRGB(*link);
   CalcColorants(*link, kSrcColorants, merged);
-  CalcColorants(*link, kDstColorants, dst.trafo, dst.profile.GetOrNull());
+  CalcColorants(*link, kDstColorants, device.trafo, device.profile.GetOrNull());
   *result_ = *link;
 }
 

@@ -6,7 +6,9 @@
 #include "color/cie/ColorDifference.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "device/profile/FilterICCProfile.h"
 #include "link/Profiles_test.h"
+#include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/Profiler.h"
 
 namespace {
@@ -65,6 +67,29 @@ TEST_F(MergeLinks, ExtraInksFromCMYK) {
     color[4] = 60;
     EXPECT_LT(CalcDifference(color, SeeOrange(60)), 3) << method;
   }
+}
+
+TEST_F(MergeLinks, FindBlackInFrontOnEitherSide) {
+  BVChannelOrderTrafo toCMYK;
+  toCMYK.SetOrder("3 0 1 2");
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->ReadFile(kPressFile);
+  ApplyChannelOrder(*press, toCMYK);
+  press->GetHeader().colorSpace = kColor4CLR;
+  profiler.SetOption("DLType", "2");
+  const auto calc = [this](const BVVector& color) {
+    profiler.CalcProfile();
+    return profiler.GetResult().GetForwardTrafo(0)->Apply(color);
+  };
+  const u32 type = FourCC("5CLR");
+  profiler.SetOption("SrcProfile", kPressFile.GetPath());
+  const BVVector inks = calc(BVVector(5, type, 50, 20, 40, 30));
+  profiler.SetOptionProfile("DstProfile", press.Get());
+  const BVVector moved = BVVector::Of(inks[3], inks[0], inks[1], inks[2]);
+  EXPECT_LT(MaxDistance(calc(BVVector(5, type, 50, 20, 40, 30)), moved), 2);
+  profiler.SetOptionProfile("SrcProfile", press.Get());
+  profiler.SetOption("DstProfile", kPressFile.GetPath());
+  EXPECT_LT(MaxDistance(calc(BVVector(5, type, 30, 50, 20, 40)), inks), 2);
 }
 
 TEST_F(MergeLinks, ExtraInksFromRGB) {
