@@ -21,17 +21,11 @@
 
 namespace {
 
-constexpr i32 kTile = 16;
+constexpr i32 kTile = 16, kProcess = 4;
 
 // As much as there is of a colour that paper is without; gray is ink here.
 u8 GetWhite(i32 channels) {
   return channels == 3 ? 255 : 0;
-}
-
-void OpenRows(BVPixMapTiff& image, const BVFileSpec& file) {
-  image.SetKeepExtraChannels(true);
-  image.OpenForStreaming(file);
-  if (!image.codec.isStreamed) image.ReadStreamRest();
 }
 
 // Pixels of a page; rows count from its top.
@@ -39,38 +33,61 @@ struct Area {
   i32 left = 0, top = 0, width = 0, height = 0;
 };
 
-// The rows of an image that shows a part of a page, as if it showed the whole page.
+void OpenRows(BVPixMapTiff& image, const BVFileSpec& file) {
+  image.SetKeepExtraChannels(true);
+  image.OpenForStreaming(file);
+  if (!image.codec.isStreamed) image.ReadStreamRest();
+}
+
+// The rows of an image that shows a part of a page, as if it showed the whole page. One with more
+// than four inks has the plates of the page, of which a part may need but some.
 class PartRows {
  public:
-  PartRows(const BVFileSpec& file, const OpaquePart& part, i32 pageWidth, i32 pageHeight)
+  PartRows(const BVFileSpec& file, const OpaquePart& part, const Area& page,
+           const BVArray<BVString>& pageInks)
       : left_(part.place.left) {
     OpenRows(image_, file);
-    top_ = pageHeight - part.place.bottom - image_.GetHeight();
-    row_.assign(static_cast<size_t>(pageWidth * GetChannelCount()), GetWhite(GetChannelCount()));
-    width_ = std::min(image_.GetWidth(), pageWidth - left_);
+    channels_ = image_.GetChannelCount();
+    top_ = page.height - part.place.bottom - image_.GetHeight();
+    width_ = std::min(image_.GetWidth(), page.width - left_);
     if (width_ < 0) BVRaise(BVError::DimMismatch, "PageCover", __LINE__);
+    const BVArray<BVString> inks = image_.GetChannelNames().GetChannelNames();
+    if (channels_ > kProcess) {
+      for (const BVString& ink : inks) plates_.push_back(pageInks.Find(ink));
+      channels_ = pageInks.GetCount();
+      if (std::count(plates_.begin(), plates_.end(), -1)) {
+        BVRaise(BVError::DimMismatch, "PageCover", __LINE__);
+      }
+    }
+    row_.assign(static_cast<size_t>(page.width * channels_), GetWhite(channels_));
   }
 
   const BVPixMapTiff& GetImage() const { return image_; }
-  i32 GetChannelCount() const { return image_.GetChannelCount(); }
+  i32 GetChannelCount() const { return channels_; }
   i32 GetLeft() const { return left_; }
   i32 GetRight() const { return left_ + width_; }
   bool HasRow(i32 y) const { return y >= top_ && y < top_ + image_.GetHeight(); }
   // White where the image shows nothing.
   const u8* GetRow(i32 y) {
-    u8* const part = row_.data() + left_ * GetChannelCount();
-    const i32 size = width_ * GetChannelCount();
-    if (HasRow(y)) {
+    u8* const part = row_.data() + left_ * channels_;
+    const i32 size = width_ * channels_;
+    if (!HasRow(y)) {
+      std::fill_n(part, size, GetWhite(channels_));
+    } else if (plates_.empty()) {
       std::copy_n(image_.GetRow(y - top_), size, part);
     } else {
-      std::fill_n(part, size, GetWhite(GetChannelCount()));
+      const u8* from = image_.GetRow(y - top_);
+      for (u8* to = part; to < part + size; to += channels_) {
+        for (const i32 plate : plates_) to[plate] = *from++;
+      }
     }
     return row_.data();
   }
 
  private:
   BVPixMapTiff image_;
-  i32 left_, top_, width_;
+  i32 channels_, left_, top_, width_;
+  std::vector<i32> plates_;  // of the page, for each of the image where that has others
   std::vector<u8> row_;
 };
 
@@ -132,6 +149,7 @@ class Cover {
   void LeaveWhatLiesUnderInks();
   bool IsEmpty() const;
   Area GetPage() const { return {0, 0, width_, height_}; }
+  const BVArray<BVString>& GetInks() const { return inks_; }
   Area FindSeen() const;  // whole tiles
   bool Shows(i32 x, i32 y) const { return !(GetRow(y)[x / 8] & 0x80 >> x % 8); }
   // Near the edges it shines through where a page is shown smaller.
@@ -152,6 +170,7 @@ class Cover {
   void Clear(i32 column, i32 row);
 
   i32 width_, height_, columns_, rows_;
+  BVArray<BVString> inks_;
   std::vector<Tile> tiles_;
   BVPtr<BVBuffer> stencil_;
 };
@@ -163,7 +182,8 @@ Cover::Cover(const BVFileSpec& page, const OpaquePart& partOfPage, bool hidesPla
   height_ = whole.GetHeight();
   columns_ = (width_ + kTile - 1) / kTile;
   rows_ = (height_ + kTile - 1) / kTile;
-  PartRows part(partOfPage.likePage, partOfPage, width_, height_);
+  inks_ = whole.GetChannelNames().GetChannelNames();
+  PartRows part(partOfPage.likePage, partOfPage, GetPage(), inks_);
   const i32 channels = whole.GetChannelCount(), process = part.GetChannelCount();
   const u8 white = GetWhite(process);
   if (channels < process) BVRaise(BVError::DimMismatch, "PageCover", __LINE__);
@@ -297,7 +317,7 @@ PageCover CoverPage(const BVFileSpec& page, const OpaquePart& part, Below below,
   seen.LeaveWhatLiesUnderInks();
   if (seen.IsEmpty()) return {};
   const Area whole = seen.GetPage(), area = size == CoverSize::kPage ? whole : seen.FindSeen();
-  PartRows cover(part.cover, part, whole.width, whole.height);
+  PartRows cover(part.cover, part, whole, seen.GetInks());
   std::vector<u8> row(static_cast<size_t>(whole.width * cover.GetChannelCount()));
   WriteRows(part.cover, cover.GetImage(), area, [&](i32 y) {
     std::copy_n(cover.GetRow(y), row.size(), row.data());
@@ -323,7 +343,7 @@ void PaintCoverInto(const BVFileSpec& page, const OpaquePart& part) {
   const Cover seen(page, part, false);
   if (seen.IsEmpty()) return;
   const Area whole = seen.GetPage();
-  PartRows colors(part.cover, part, whole.width, whole.height);
+  PartRows colors(part.cover, part, whole, seen.GetInks());
   ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
     const i32 channels = colors.GetChannelCount();
     const u8* const from = colors.GetRow(y);
@@ -334,11 +354,11 @@ void PaintCoverInto(const BVFileSpec& page, const OpaquePart& part) {
 }
 
 void PrintBlackAlone(const BVFileSpec& page, const OpaquePart& part, const BVFileSpec& rgb) {
-  constexpr i32 kBlack = 3;
+  constexpr i32 kBlack = kProcess - 1;
   const Cover seen(page, part, false);
   if (seen.IsEmpty()) return;
   const Area whole = seen.GetPage();
-  PartRows black(part.cover, part, whole.width, whole.height);
+  PartRows black(part.cover, part, whole, seen.GetInks());
   ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
     const i32 channels = static_cast<i32>(row.size()) / whole.width;
     const u8* const ink = black.GetRow(y);

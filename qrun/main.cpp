@@ -229,6 +229,13 @@ class Source {
     return found;
   }
 
+  // Whether groups may change what these pages paint.
+  bool HasGroups(const BVArray<i32>& pages) const {
+    return !special_.GetGroups().IsEmpty() ||
+           std::any_of(pages.begin(), pages.end(),
+                       [this](i32 page) { return IsMixedByGroup(page); });
+  }
+
   // Of a page that has a space of its own for that.
   bool IsMixedByGroup(i32 page) const {
     const PDFObj group = GetPages()[page - 1].DictGet("Group"_pdf);
@@ -238,15 +245,13 @@ class Source {
   // A document where these pages paint nothing else, and where what is left of them lies.
   std::pair<BVFileSpec, std::vector<PagePlace>> SaveOpaqueColors(const BVArray<i32>& pages,
                                                                  OpaqueColors colors,
-                                                                 bool keepsGroups = false) {
+                                                                 bool keepsGroups) {
     std::vector<PagePlace> places;
     const BVPtr<PDFDoc> copy = BVNew<PDFDoc>();
     copy->OpenAndRepair(BVNew<BVFile>(drawing.document, BVFile::kRead), PDFDoc::kByXrefOrScan);
     const BVArray<PDFObj> all = GetPDFPages(copy.Get());
     for (const i32 page : pages) {
-      const PDFObj group = all[page - 1].DictGet("Group"_pdf);
-      LeaveOpaqueColors(*copy, all[page - 1], colors);
-      if (keepsGroups) all[page - 1].DictSet("Group"_pdf, group);
+      LeaveOpaqueColors(*copy, all[page - 1], colors, keepsGroups);
       places.push_back(CropToOpaqueColors(*copy, all[page - 1], drawing.resolution));
     }
     const BVFileSpec file = NewFile(BVFileSpec::kPDF);
@@ -398,24 +403,27 @@ class Covers {
     PageCover seen;  // without a stencil where the page shows nothing of it
   };
 
-  // `whole` draws the pages themselves, `own` the covers. Groups count where both have the same
-  // colours, but the group takes some away.
+  // `whole` draws the pages themselves, `own` the covers, without groups that take colours away.
   Covers(Source& source, const BVArray<i32>& pages, OpaqueColors colors, PageDrawing whole,
-         PageDrawing own, const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs,
-         bool keepsGroups = false)
+         PageDrawing own, const BVArray<BVFileSpec>& images, std::vector<PageRun>& runs)
       : pages_(pages) {
     if (pages.IsEmpty()) return;
-    const auto [document, places] = source.SaveOpaqueColors(pages, colors);
+    const auto [document, places] = source.SaveOpaqueColors(pages, colors, false);
     whole.document = own.document = document;
-    if (keepsGroups) whole.document = source.SaveOpaqueColors(pages, colors, true).first;
+    if (source.HasGroups(pages)) {
+      whole.document = source.SaveOpaqueColors(pages, colors, true).first;
+    }
+    if (colors != OpaqueColors::kAny) whole.hasNamedInks = false;
     Draw(source, whole, own, images, places, runs);
   }
   // Of documents that paint nothing else.
-  Covers(Source& source, const BVArray<i32>& pages, const PageDrawing& whole,
-         const PageDrawing& own, const BVArray<BVFileSpec>& images,
-         const std::vector<PagePlace>& places, std::vector<PageRun>& runs)
+  Covers(Source& source, const BVArray<i32>& pages, PageDrawing whole, const PageDrawing& own,
+         const BVArray<BVFileSpec>& images, const std::vector<PagePlace>& places,
+         std::vector<PageRun>& runs)
       : pages_(pages) {
-    if (!pages.IsEmpty()) Draw(source, whole, own, images, places, runs);
+    if (pages.IsEmpty()) return;
+    whole.hasNamedInks = false;
+    Draw(source, whole, own, images, places, runs);
   }
 
   // Once all is drawn.
@@ -438,14 +446,13 @@ class Covers {
     return place < 0 ? nullptr : &parts_[static_cast<size_t>(place)];
   }
 
-  void Draw(Source& source, PageDrawing whole, const PageDrawing& own,
+  void Draw(Source& source, const PageDrawing& whole, const PageDrawing& own,
             const BVArray<BVFileSpec>& images, const std::vector<PagePlace>& places,
             std::vector<PageRun>& runs) {
     const BVArray<BVFileSpec> parts = source.NewImages(pages_.GetCount());
     for (i32 i = 0; i < pages_.GetCount(); ++i) {
       parts_.push_back({parts[i], images.GetAt(i), places[static_cast<size_t>(i)]});
     }
-    whole.hasNamedInks = false;
     runs.push_back({whole, pages_, parts});
     runs.push_back({own, pages_, images});
   }
@@ -470,6 +477,15 @@ Covers DrawBlack(const Request& request, Source& source, const PageDrawing& whol
   const bool isNeutralBlack = request.Get("--NeutralIsBlack").ToBool();
   return Covers(source, black, isNeutralBlack ? OpaqueColors::kGrayAndNeutral : OpaqueColors::kGray,
                 whole, MakeGrayDrawing(whole), source.NewImages(black.GetCount()), runs);
+}
+
+// Inks that would become others in groups of RGB, as far as these mix them with nothing.
+Covers DrawInksApart(const Request& request, Source& source, const BVArray<i32>& drawnInInks,
+                     std::vector<PageRun>& runs) {
+  const BVArray<i32> pages =
+      Select(drawnInInks, BVArray<i32>(request.Get("--InksInRGBPages")), true);
+  return Covers(source, pages, OpaqueColors::kAny, source.drawing, source.drawing,
+                source.NewImages(pages.GetCount()), runs);
 }
 
 // What pages paint in RGB, and nothing is mixed with. Where it became inks of a press, the document
@@ -585,9 +601,13 @@ void SaveAsImages(const Request& request) {
   if (count != pageCount) return DrawPages(runs);
   const Covers black = DrawBlack(request, source, drawing, pages, runs);
   const BVArray<i32> whole(request.Get("--RGBPages")), partly(request.Get("--PartlyRGBPages"));
+  const Covers inks = DrawInksApart(request, source, Select(pages, whole, false), runs);
   if (!request.options.contains("--RGBImages")) {
     DrawPages(runs);
-    for (const i32 number : pages) black.PrintBlack(number, images.GetAt(number - 1));
+    for (const i32 number : pages) {
+      black.PrintBlack(number, images.GetAt(number - 1));
+      inks.PaintInto(number, images.GetAt(number - 1));
+    }
     return;
   }
 
@@ -607,7 +627,7 @@ void SaveAsImages(const Request& request) {
     if (source.IsMixedByGroup(number)) wide.Add(number);
   }
   const Covers wideColors(source, wide, OpaqueColors::kRGB, light, light,
-                          source.NewImages(wide.GetCount()), runs, true);
+                          source.NewImages(wide.GetCount()), runs);
   const BVArray<i32> withLab = Select(BVArray<i32>(request.Get("--LabPages")), whole, false);
   const PartsInLab labParts(request, source, withLab, choose(allInLab, withLab), runs);
   DrawPages(runs);
@@ -624,6 +644,7 @@ void SaveAsImages(const Request& request) {
           labParts.Compare(number, image, Below::kStays, CoverSize::kPage)}) {
       if (cover.image.HasName() && !cover.seen.stencil) BVSystem::DeleteFile(cover.image);
     }
+    inks.PaintInto(number, image);
   }
 }
 
@@ -666,6 +687,7 @@ void Reduce(const Request& request) {
       blackInInks = DrawBlack(request, source, source.drawing, inInks, runs);
   const BVArray<i32> withLab = Select(inInks, getPages("--LabPages"), true);
   const PartsInLab lab(request, source, withLab, source.NewImages(withLab.GetCount()), runs);
+  const Covers inks = DrawInksApart(request, source, inInks, runs);
   DrawPages(runs);
 
   // On the way to a screen, or from one, gray is not the ink.
@@ -684,6 +706,7 @@ void Reduce(const Request& request) {
         compare(blackOverRGB, Below::kStays),
         isGrayInk ? Covers::Cover() : compare(blackInInks, Below::kStays),
         compare(lab, Below::kGoes)};
+    inks.PaintInto(page, image);
   });
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     result.SetRGBProfile(light.profile);

@@ -503,6 +503,32 @@ TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
 }
 
 // So do pages without a group, as viewers show them.
+// Black text became black, cyan, magenta and yellow.
+TEST_F(Pages, KeepInksInGroupsOfRGB) {
+  const std::string group = "/Group<</S/Transparency/I true/CS/DeviceRGB>>",
+                    content =
+                        "0 0 0 1 k 0 0 30 60 re f 1 1 0 0 k 30 0 30 60 re f "
+                        "/Inks cs .3 .6 scn 60 0 30 60 re f /Half gs /Gold cs 1 scn 99 0 9 9 re f",
+                    resources =
+                        "/Resources<</ExtGState<</Half<</ca .5>>>>/ColorSpace<</Gold[/Separation"
+                        "/Gold/DeviceCMYK 6 0 R]/Inks[/DeviceN[/Cyan/Mint]/DeviceCMYK 7 0 R]>>"
+                        "/XObject<</Form 5 0 R>>>>";
+  for (const bool isForm : {false, true}) {
+    Put("in.pdf",
+        MakePDF(
+            {"<</Type/Catalog/Pages 2 0 R>>",
+             "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+             "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + resources + (isForm ? "" : group) + ">>",
+             MakeStreamObject("", isForm ? "/Form Do" : content),
+             MakeStreamObject("/Subtype/Form/BBox[0 0 120 60]" + resources + group, content),
+             "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .3 .8 .1]>>",
+             MakeStreamObject("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
+                              "{0 exch 0}")}));
+    ChooseDevices("0", "default_cmyk.icc", "");
+    ExpectSameWhenFlat({15, 45, 75}, 1, isForm ? "form" : "page");
+  }
+}
+
 TEST_F(Pages, OfRGBAloneNeedNoGroup) {
   // On a screen gray and glows are mixed as all else is; a press has inks for them.
   const struct {

@@ -273,10 +273,10 @@ bool Reduction::IsDrawnInRGB(const PDFPagePaint& paint, PageRGB& rgb) const {
 }
 
 // Gray is printed with black alone, and so may be neutral text, where the page is no picture. One
-// in inks has black for gray as well, but not where it is mixed in RGB.
+// in inks has black for gray as well.
 bool Reduction::NeedsBlack(const PDFPagePaint& paint, bool isDrawnInRGB) const {
   return (info_.printsNeutralBlack && paint.hasNeutralRGB) ||
-         (paint.hasGray && (isDrawnInRGB || paint.isMixedInRGB || IsFor(kColorRGB)));
+         (paint.hasGray && (isDrawnInRGB || IsFor(kColorRGB)));
 }
 
 // The program mixes gray with a profile and Lab of all four inks, and in a picture nothing tells
@@ -530,7 +530,7 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   PageRGB rgb = ChooseRGB(ownPages);
   const bool drawsInGray = HasManyInks() && !drawsRGBApart_;
   const bool tellsMeasured = own && info_.endsInRGB;
-  BVArray<i32> inRGB, inGray, partlyRGB, wide, black;
+  BVArray<i32> inRGB, inGray, partlyRGB, wide, black, inksInRGB;
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     const PDFPagePaint &page = pages.GetAt(i), &before = ownPages.GetAt(i);
     const bool isDrawnInRGB = IsDrawnInRGB(page, rgb);
@@ -543,9 +543,11 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
     if (isDrawnInRGB) {
       inRGB.Add(i + 1);
       if (rgb.IsWide(page)) wide.Add(i + 1);
-    } else if (KeepsPartsInRGB() &&
-               (before.hasRGB || (tellsMeasured && before.hasMeasuredColors)) &&
-               (rgb.Holds(before) || IsFor(kColorRGB))) {
+      continue;
+    }
+    if (page.hasInksInRGB) inksInRGB.Add(i + 1);
+    if (KeepsPartsInRGB() && (before.hasRGB || (tellsMeasured && before.hasMeasuredColors)) &&
+        (rgb.Holds(before) || IsFor(kColorRGB))) {
       partlyRGB.Add(i + 1);
     }
   }
@@ -556,6 +558,7 @@ void Reduction::AddPageLists(BVArray<BVString>& arguments) {
   if (tellsMeasured) arguments.Add("--MeasuredInRGB=true");
   add("--WidePages=", wide);
   add("--BlackPages=", black);
+  add("--InksInRGBPages=", inksInRGB);
   if (!labPages_.IsEmpty()) {
     add("--LabPages=", labPages_);
     arguments.Add("--Lab=" + lab_.GetSystemPath());

@@ -99,10 +99,11 @@ bool IsNeutralShading(const PDFObj& shading) {
 class Remover : public PDFPaintScan {
  public:
   Remover(const PDFObj& content, const PDFGraphicState& state, OpaqueColors colors,
-          Remover* parent = nullptr)
+          bool keepsGroups, Remover* parent = nullptr)
       : PDFPaintScan(content, state, parent),
         takesMeasured_(parent ? parent->takesMeasured_ : colors == OpaqueColors::kRGBAndMeasured),
         colors_(takesMeasured_ ? OpaqueColors::kRGB : colors),
+        keepsGroups_(keepsGroups),
         drawnBy_(parent),
         depth_(parent ? parent->depth_ + 1 : 0) {}
 
@@ -166,6 +167,7 @@ class Remover : public PDFPaintScan {
 
   Part GetPart(i32 side, const PDFObj& space, bool isBlack = false) const {
     if (!IsOpaque(state_, side)) return kNothing;
+    if (colors_ == OpaqueColors::kAny) return kItself;
     const bool isMeasured = takesMeasured_ && (IsMeasuredGray(space) || IsOfType(space, kColorLab));
     const bool isWanted = colors_ == OpaqueColors::kRGB ? IsOfType(space, kColorRGB)
                           : colors_ == OpaqueColors::kLab
@@ -241,9 +243,10 @@ class Remover : public PDFPaintScan {
   void ShowText(PDFAtom op, const BVArray<PDFObj>& operands) {
     constexpr i32 kInvisible = 3, kOnlyClips = 7;
     const u32 mode = state_.GetTextRenderMode(), painting = mode % kPDFClippingText;
-    const bool stays = !IsFontOfDrawings(state_.GetFontObject()) &&
-                       (painting == 1 || GetPart(kFill) == kItself) &&
-                       (painting == 0 || GetPart(kStroke) == kItself);
+    const bool stays =
+        (colors_ == OpaqueColors::kAny || !IsFontOfDrawings(state_.GetFontObject())) &&
+        (painting == 1 || GetPart(kFill) == kItself) &&
+        (painting == 0 || GetPart(kStroke) == kItself);
     if (stays) NoteColors();
     if (!stays) Write("Tr"_pdf, {PDFObj(mode < kPDFClippingText ? kInvisible : kOnlyClips)});
     Write(op, operands);
@@ -267,8 +270,11 @@ class Remover : public PDFPaintScan {
     PDFObj& plain = GetPage().states_[state.GetSameHash()];
     if (plain.IsNull()) {
       plain = state.Resolve().Clone();
-      for (const char* key : {"BM", "SMask", "OP", "op", "TR", "TR2"}) {
+      for (const char* key : {"BM", "SMask", "TR", "TR2"}) {
         plain.DictRemove(doc_->InternName(key));
+      }
+      for (const char* key : {"OP", "op"}) {
+        if (colors_ != OpaqueColors::kAny) plain.DictRemove(doc_->InternName(key));
       }
     }
     Draw(plain, "ExtGState"_pdf, "gs"_pdf);
@@ -281,12 +287,12 @@ class Remover : public PDFPaintScan {
     if (drawn.IsNull()) {
       drawn = doc_->Duplicate(form);
       const BVPtr<BVBuffer> content = BVNew<BVBuffer>();
-      Remover remover(drawn, state_, colors_, this);
+      Remover remover(drawn, state_, colors_, keepsGroups_, this);
       TryPDFEntry(
           [&] { remover.Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), content.Get()); });
       hasColors = remover.HasColors();
       drawn.SetStreamData(content, false);
-      drawn.DictRemove("Group"_pdf);
+      if (!keepsGroups_) drawn.DictRemove("Group"_pdf);
     }
     if (hasColors) NoteColors();
     Draw(drawn, "XObject"_pdf, "Do"_pdf);
@@ -338,6 +344,7 @@ class Remover : public PDFPaintScan {
 
   const bool takesMeasured_;  // and RGB
   const OpaqueColors colors_;
+  const bool keepsGroups_;
   Remover* const drawnBy_;
   const i32 depth_;
   PDFAtom clip_;  // "W" or "W*", until the path ends
@@ -371,9 +378,10 @@ PDFRect GetPDFOpaqueBox(PDFDoc& document, const PDFObj& page) {
   return box;
 }
 
-void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors) {
+void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors,
+                       bool keepsGroups) {
   BVBuffer content;
-  Remover remover(page, PDFGraphicState(), colors);
+  Remover remover(page, PDFGraphicState(), colors, keepsGroups);
   TryPDFEntry([&] {
     remover.Run(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get(), &content);
   });
@@ -382,11 +390,6 @@ void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors
   page.DictSet(document.InternName(kOpaqueBox),
                box.IsSet() ? VectorToPDFArray(document, corners) : PDFObj());
   page.DictSet("Contents"_pdf, NewPDFContentStream(&document, content.GetString()));
-  // Gray that is mixed in RGB has other inks than by itself.
-  const PDFObj group = page.DictGet("Group"_pdf);
-  const bool isMixedInRGB =
-      group.GetType() == PDFObj::kDict && IsOfType(group.DictGet("CS"_pdf), kColorRGB);
-  const bool leavesRGB = colors == OpaqueColors::kRGB || colors == OpaqueColors::kRGBAndMeasured;
-  if (leavesRGB || !isMixedInRGB) page.DictRemove("Group"_pdf);
+  if (!keepsGroups) page.DictRemove("Group"_pdf);
   page.DictRemove("Annots"_pdf);
 }

@@ -15,11 +15,14 @@ enum class OpaqueColors {
   kGray,
   kGrayAndNeutral,  // with RGB text and graphics whose red, green and blue are equal
   kRGBAndMeasured,  // with gray and Lab, whose profiles tell the colour as well
+  kAny,             // and inks, which stay printed over each other
 };
 
 // Takes out all else; other things that hide what is below become white. The document is a copy for
-// nothing but this: pages may share what changes.
-void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors);
+// nothing but this: pages may share what changes. Groups go as well, as nothing is left to mix in
+// them, unless the page is to have the colours that they make of it.
+void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors,
+                       bool keepsGroups = false);
 // What is left on such a page lies in there, white aside. Not set where nobody knows.
 PDFRect GetPDFOpaqueBox(PDFDoc& document, const PDFObj& page);
 

@@ -49,6 +49,7 @@ class Scan : public PDFPaintScan {
       : PDFPaintScan(content, state, parent),
         parent_(parent),
         paint_(paint),
+        isMixedInRGB_(IsMixedInRGB(content, parent)),
         depth_(parent ? parent->depth_ + 1 : 0) {}
 
  protected:
@@ -73,6 +74,16 @@ class Scan : public PDFPaintScan {
 
  private:
   Scan& GetPage() { return parent_ ? parent_->GetPage() : *this; }
+
+  // The spaces of groups that are not isolated do not count.
+  static bool IsMixedInRGB(const PDFObj& content, const Scan* parent) {
+    const PDFObj group = content.DictGet("Group"_pdf);
+    const bool isOwn = group.GetType() == PDFObj::kDict &&
+                       (!parent || group.DictGet("I"_pdf).IsBoolValue(true)) &&
+                       !group.DictGet("CS"_pdf).IsNull();
+    if (!isOwn) return parent && parent->isMixedInRGB_;
+    return GetPDFColorSpaceType(group.DictGet("CS"_pdf)) == kColorRGB;
+  }
 
   void LookAtForm(const PDFPaintElement& element) {
     const PDFObj& form = element.GetObject();
@@ -109,7 +120,10 @@ class Scan : public PDFPaintScan {
     if (color && !color->IsEmpty() && color->Last().IsNumber() && color->Last().GetReal() >= 1) {
       return;
     }
-    if (type == kColorGray) paint_.hasGray = true;
+    if (type == kColorGray) {
+      paint_.hasGray = true;
+      if (isMixedInRGB_) paint_.hasInksInRGB = true;
+    }
     if (shading.IsNull() ? color && IsPDFNeutralRGB(space, *color)
                          : GetPage().neutralShadings_.Contains(shading)) {
       paint_.hasNeutralRGB = true;
@@ -124,7 +138,10 @@ class Scan : public PDFPaintScan {
     const PDFObj base = GetPDFBaseColorSpace(space);
     const u32 type = GetPDFColorSpaceType(base);
     if (HasPDFNamedInks(base)) paint_.hasNamedInks = true;
-    if (HasPDFNamedInks(base) || !IsLight(type)) paint_.hasOtherColors = true;
+    if (HasPDFNamedInks(base) || !IsLight(type)) {
+      paint_.hasOtherColors = true;
+      if (isMixedInRGB_) paint_.hasInksInRGB = true;
+    }
     if (type == kColorRGB && !HasPDFNamedInks(base)) paint_.hasRGB = true;
     if (type == kColorLab) paint_.hasLab = true;
     const PDFGraphicState& state = element.GetGraphicState();
@@ -158,6 +175,7 @@ class Scan : public PDFPaintScan {
  private:
   Scan* const parent_;
   PDFPagePaint& paint_;
+  const bool isMixedInRGB_;
   const i32 depth_;
   bool isPainted_ = false;
   std::unordered_set<u32> forms_;

@@ -15,6 +15,8 @@ struct PDFPagePaint {
   bool hasMeasuredColors = false, hasLab = false;
   // By its own group; pages without one are mixed in the colours of the device.
   bool isMixedInRGB = false;
+  // Inks or gray, in groups of RGB: the page itself, or forms in it.
+  bool hasInksInRGB = false;
   // Mixed as inks never do, as in a glow. Shadows and what is half transparent look much the same.
   bool hasGlows = false;
   // Inks are printed over what lies below, and would hide it without overprint. Black does not
