@@ -32,6 +32,13 @@ PDFObj GetDict(const PDFObj& holder, PDFAtom key) {
   return value.GetType() == PDFObj::kDict ? value : PDFObj();
 }
 
+// Whether both are one space of the document, but a page shows its inks in a default colour space.
+bool IsShownByDefault(const PDFObj& space, const PDFObj& known) {
+  return IsDeviceN(space) && PDFObj::Compare(space.ArrayAt(kNames), known.ArrayAt(kNames), 0) &&
+         PDFObj::Compare(space.ArrayAt(kTints), known.ArrayAt(kTints), 2, PDFObj::kSameRefsAgree) &&
+         !PDFObj::Compare(space.ArrayAt(kAlternate), known.ArrayAt(kAlternate), 0);
+}
+
 // From amounts of some inks to what a space says they look like.
 BVPtr<BVTrafo> NewLookTrafo(const BVInkColorSpace& inks, const PDFObj& space,
                             const BVInkColorSpace& spaceInks) {
@@ -113,7 +120,9 @@ PDFObj PDFSpotColors::GetMergedSpace(const MergedInks& inks) {
   for (const BVString& ink : inks.all.GetChannelNames()) {
     names.ArrayAppend(ink.Find("None_") == 0 ? "None"_pdf : doc.InternName(ink));
   }
-  if (const PDFObj known = FindDeviceN(names); !known.IsNull()) return known;
+  if (const PDFObj known = FindDeviceN(names); !known.IsNull()) {
+    return IsShownByDefault(inks.source, known) ? inks.source : known;
+  }
 
   const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
   const PDFObj alternate = inks.source.ArrayAt(kAlternate);

@@ -314,6 +314,14 @@ TEST_F(SpotConversion, KeptInksStayBehindTheConvertedOnes) {
   EXPECT_EQ(GetInks(spots.space), "Gold Silver");
   EXPECT_FALSE(spots.trafo);
 
+  // A page may show them in its default color space.
+  const PDFObj own = NewSpace("[/Mint/Rose]", "{1 exch}", "/DeviceRGB"),
+               shown = own.Resolve().Clone();
+  GetSpots().AddDeviceN(own);
+  shown.ArraySet(2, Parse("[/CalRGB<</WhitePoint[.95 1 1.09]>>]"));
+  EXPECT_TRUE(Convert(own).space.ArrayAt(2).IsName("DeviceRGB"_pdf));
+  EXPECT_TRUE(Convert(shown).space.ArrayAt(2).ArrayAt(0).IsName("CalRGB"_pdf));
+
   // The same names lead to the same space.
   EXPECT_TRUE(PDFObj::IsSame(Convert(space, kUseImage).space, result.space));
   processor_.settings.KeepUnusedChannels = 1;
