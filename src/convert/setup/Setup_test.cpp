@@ -451,6 +451,9 @@ TEST_P(SetupForPress, AWorkingSpaceKnowsItsInks) {
   const BVVector lab = ConvertColor(kColorLab, space.GetForwardTrafo(1)->Apply(test.color));
   if (test.isBlack) {
     EXPECT_LT(lab[0], 30) << name;
+    const BVVector gray = ConvertColor(
+        kColorLab, space.GetForwardTrafo(1)->Apply(BVVector(4, kColorCMYK, 0, 0, 0, 50)));
+    EXPECT_LT(std::hypot(gray[1], gray[2]), 3) << name;
   } else {
     EXPECT_GT(lab[1], 30) << name;
     EXPECT_GT(lab[2], 20) << name;

@@ -20,6 +20,30 @@
 
 namespace {
 
+// Prints black with the three inks that there are. Equal amounts would have a cast, which no curve
+// of the black channel could take away.
+class BlackOfThreeInks : public BVDefaultColorTrafo {
+ public:
+  explicit BlackOfThreeInks(const BVTrafoList& press) : BVDefaultColorTrafo(kColorCMYK, kColorCMY) {
+    const BVMatrix chart = CreatePredefinedChart(kChartIT8_7_4);
+    BVTrafoList equal(press);
+    equal.Prepend(BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorCMY));
+    BVGrayBalance(chart, equal.ApplyMatrix(chart, nullptr), 0).Calc(balance_.Get());
+  }
+  BVVector CMYK2CMY(const BVVector& cmyk) override {
+    const BVVector black = BVDefaultColorTrafo::CMYK2CMY(BVVector(4, kColorCMYK, 0, 0, 0, cmyk[3]));
+    BVVector inks = BVDefaultColorTrafo::CMYK2CMY(cmyk);
+    for (i32 i = 0; i < 3; ++i) {
+      inks[i] += 100 * balance_->GetCurve(i).Apply(0.01 * black[i]) - black[i];
+    }
+    BVColors::ClipColor(inks);
+    return inks;
+  }
+
+ private:
+  BVPtr<BVColorLinearization> balance_ = BVNew<BVColorLinearization>(kColorCMYK);
+};
+
 // What the press makes of colours of the working space.
 void BuildChain(const BVICCProfile& press, BVTrafoList& chain) {
   chain.Append(press.GetForwardTrafo(kIntentAbsolute));
@@ -49,8 +73,9 @@ void BuildChain(const BVICCProfile& press, BVTrafoList& chain) {
         BVNew<BVMultiColorGeneration>(BVMultiColorGeneration::kPowerCurves);
     generation->Calc(&chain);
     chain.Prepend(generation);
-    // Without a black ink, the others print what it would.
-    chain.Prepend(BVNew<BVDefaultColorTrafo>(kColorCMYK, generation->GetSrcType()));
+    const u32 inputs = generation->GetSrcType();
+    chain.Prepend(inputs == kColorCMY ? BVPtr<BVTrafo>(BVNew<BlackOfThreeInks>(chain))
+                                      : BVNew<BVDefaultColorTrafo>(kColorCMYK, inputs));
   } else {
     chain.Prepend(BVNew<BVDefaultColorTrafo>(channels < 4 ? kColorRGB : kColorCMYK, type));
   }
