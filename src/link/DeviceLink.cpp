@@ -109,6 +109,7 @@ class LinkBuilder {
   void MakeExceptions();
   void ChooseInversion();
   void ChooseByLinkType();
+  BVArray<i32> FindPlacesOfFewInks() const;
   BVPtr<BVInvColorTrafo> NewSearch() const;
   void UseSeparation(const BVPtr<BVColorSeparationBase>& separation);
   void SetUpSearch();
@@ -575,6 +576,29 @@ void LinkBuilder::ChooseByLinkType() {
   if (type == kLinkKeepBlack || type == kLinkPreferBlack) {
     deviceStage->SetColorTrafo(NewBlackCurves());
   }
+  const BVPtr<BVSetRefColorTrafo>& inkStage =
+      type == kLinkNormalizedSeparation ? colorStage : deviceStage;
+  if (inkStage && type != kLinkSeparationPlusBlack) inkStage->SetInkPlaces(FindPlacesOfFewInks());
+}
+
+// Types such as 2CLR don't tell which ink is black. Empty for a source of more inks, or without it.
+BVArray<i32> LinkBuilder::FindPlacesOfFewInks() const {
+  constexpr i32 kBlack = 3;
+  if (!BVColors::IsNColorType(srcType_) || srcChannels_ > 3) return {};
+  const BVProcessChannels inks = FindPrimaryChannels(params_.srcTrafo.GetOrNull());
+  if (inks.black < 0) return {};
+  BVArray<i32> places(srcChannels_, -1);
+  const i32 found[] = {inks.cyan, inks.magenta, inks.yellow, inks.black};
+  for (i32 i = 0; i <= kBlack; ++i) {
+    if (found[i] >= 0) places[found[i]] = i;
+  }
+  i32 free = 0;
+  for (i32 i = 0; i < srcChannels_; ++i) {
+    if (places[i] >= 0) continue;
+    while (places.Find(free) >= 0) ++free;
+    places[i] = free;
+  }
+  return places;
 }
 
 void LinkBuilder::UseSeparation(const BVPtr<BVColorSeparationBase>& separation) {

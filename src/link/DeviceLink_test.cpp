@@ -272,6 +272,24 @@ TEST(DeviceLink, LimeHasItsHueBesidePureYellow) {
   }
 }
 
+// Such a type does not tell which ink is black.
+TEST(DeviceLink, BlackOfTwoInksStaysBlack) {
+  const auto press = BVNew<TestPress>(4);
+  const auto two = BVNew<TestPressOfTwoInks>(
+      [](const BVVector& in) { return BVVector::Of(0, 0.5 * in[0], in[0], in[1]); });
+  for (const u32 type : {kLinkKeepSeparation, kLinkKeepBlack, kLinkNormalizedSeparation}) {
+    BVDeviceLinkParams params;
+    params.linkType = type;
+    params.SetRendering(kIntentRelative);
+    params.SetSrcTrafo(two);
+    params.SetDstTrafo(press);
+    const auto link = NewDeviceLinkTrafo(params);
+    const BVVector tint = link->Apply(BVVector(2, two->GetSrcType(), 0, 50));
+    EXPECT_NEAR(tint[3], 50, 3) << type << ": " << tint.ToText().CStr();
+    EXPECT_LT(tint.GetSum() - tint[3], 5) << type << ": " << tint.ToText().CStr();
+  }
+}
+
 // The intents of profiles bring no colour near the gamut before its inks are searched.
 TEST(DeviceLink, ColorsFromAfarKeepTheirHueWithoutSpots) {
   const BVFileSpec press("/usr/share/color/icc/FOGRA39L.ti3");

@@ -10,6 +10,7 @@
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
 #include "device/gamut/GamutMapping.h"
+#include "device/model/DeviceData.h"
 #include "link/DeviceLinkParams.h"
 #include "link/LinkStages.h"
 
@@ -23,8 +24,18 @@ bool IsBasedOnPerception(i32 intent) {
   return base == kIntentPerceptual || base == kIntentSaturation;
 }
 
-BVVector GetBlackInk(const BVTrafo& device) {
-  return BVColors::GetBlack(device.GetSrcType(), BVColors::kBlackInk);
+BVVector GetBlackInk(BVTrafo& device) {
+  const u32 type = device.GetSrcType();
+  // Types such as 2CLR don't tell which ink is black.
+  if (BVColors::IsNColorType(type) && BVColors::GetChannelCount(type) < 4) {
+    const i32 channel = FindPrimaryChannels(&device).black;
+    BVVector black = BVColors::GetWhite(type);
+    if (channel >= 0) {
+      black[channel] = 100;
+      return black;
+    }
+  }
+  return BVColors::GetBlack(type, BVColors::kBlackInk);
 }
 
 u32 GetRampFlags(const BVMatrix& ramps) {

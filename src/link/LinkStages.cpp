@@ -64,8 +64,15 @@ bool BVSetRefColorTrafo::CloneHeld(BVCloneScope& scope) {
   return BVLinkStage::CloneHeld(scope) && CloneInto(scope, colorTrafo_);
 }
 
+BVVector BVSetRefColorTrafo::PlaceInks(const BVVector& color) const {
+  if (inkPlaces_.IsEmpty()) return color;
+  BVVector inks(4, kColorCMYK);
+  for (i32 i = 0; i < inkPlaces_.GetCount(); ++i) inks[inkPlaces_.GetAt(i)] = color[i];
+  return inks;
+}
+
 BVVector BVSetRefColorTrafo::Apply(const BVVector& in) {
-  if (ref_) SetRefColor(in);
+  if (ref_) SetRefColor(PlaceInks(in));
   return in;
 }
 
@@ -231,8 +238,13 @@ bool BVPCSSetNormalizedCMYKRefColorTrafo::CloneHeld(BVCloneScope& scope) {
   return BVSetRefColorTrafo::CloneHeld(scope) && CloneInto(scope, toDevice_);
 }
 
+BVVector BVPCSSetNormalizedCMYKRefColorTrafo::Apply(const BVVector& in) {
+  if (ref_) SetRefColor(in);
+  return in;
+}
+
 void BVPCSSetNormalizedCMYKRefColorTrafo::SetRefColor(const BVVector& color) {
-  BVVector reference = refVector_;
+  BVVector reference = refVector_.GetDim() > 0 ? PlaceInks(refVector_) : refVector_;
   BVInvColorTrafo* inverse = GetInverse<BVInvColorTrafo>();
   if (inverse && toDevice_) {
     const BVVector device = toDevice_->Apply(color);

@@ -51,6 +51,8 @@ class BVSetRefColorTrafo : public BVLinkStage {
   void SetColorTrafo(const BVPtr<BVTrafo>& trafo) { colorTrafo_ = trafo; }
   // The inverse gets the first four channels only.
   void SetCutToCMYK(bool cut) { cutToCMYK_ = cut; }
+  // The place of each ink among CMYK, for sources of one to three inks with black among them.
+  void SetInkPlaces(const BVArray<i32>& places) { inkPlaces_ = places; }
 
   BVVector Apply(const BVVector& in) override;
   virtual void SetRefColor(const BVVector& color);
@@ -62,9 +64,11 @@ class BVSetRefColorTrafo : public BVLinkStage {
   Inverse* GetInverse() const {
     return BVCast<Inverse>(ref_.GetOrNull());
   }
+  BVVector PlaceInks(const BVVector& color) const;
 
  private:
   BVPtr<BVTrafo> colorTrafo_;
+  BVArray<i32> inkPlaces_;
   bool cutToCMYK_ = false;
 };
 
@@ -176,6 +180,7 @@ class BVPCSSetNormalizedCMYKRefColorTrafo : public BVSetRefColorTrafo {
   BVPCSSetNormalizedCMYKRefColorTrafo(const BVPtr<BVInvColorTrafo>& inverse,
                                       const BVPtr<BVTrafo>& toDevice, const BVLinkBlack& black)
       : BVSetRefColorTrafo(inverse), toDevice_(toDevice), black_(black) {}
+  BVVector Apply(const BVVector& in) override;  // of a colour; inks come as the reference vector
   void SetRefColor(const BVVector& color) override;
 
  protected:
