@@ -165,6 +165,14 @@ i32 FindWavelength(const BVString& field) {
   return -1;
 }
 
+// The channel of the spectrum that a number of nanometres stands for, or -1.
+i32 FindWavelength(double wavelength) {
+  for (i32 channel = 0; channel < kSpectrumSize; ++channel) {
+    if (std::abs(wavelength - GetWavelength(channel)) < 0.5) return channel;
+  }
+  return -1;
+}
+
 // Which columns of the data hold the colours that are asked for, and which groups there are.
 class GroupFinder {
  public:
@@ -246,12 +254,18 @@ class GroupFinder {
     return false;
   }
 
-  // Fields of a spectrum bear their wavelength, or a mark alone and are counted.
+  // Fields of a spectrum bear their wavelength. Those with a mark alone have it in the field
+  // before, or are counted.
   bool AddSpectral(const BVString& field, i32 column) {
     i32 channel = hasSpectra_ ? FindWavelength(field) : -1;
     const bool isDecimal = field.Find("SPECTRAL_DEC") >= 0;
     const bool isMarked = isDecimal || field.Find("SPECTRAL_PCT") >= 0;
     if (channel < 0 && !isMarked) return false;
+    const auto before = static_cast<size_t>(std::max(column - 1, 0));
+    if (channel < 0 && table_.fields[before].Is("SPECTRAL_NM") && table_.values.size() > before) {
+      channel = FindWavelength(table_.values[before].Text().ToDouble());
+      if (channel < 0) return true;  // between those that are kept
+    }
     if (channel < 0) channel = counters_[isDecimal]++;
     if (channel >= kSpectrumSize) {
       BVRaise(BVError::FormatErr, kSource, __LINE__, "Too many spectral fields");

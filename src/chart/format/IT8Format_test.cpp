@@ -86,16 +86,21 @@ TEST(IT8FormatReader, NumbersHaveAnEnd) {
   }
 }
 
+// Wavelengths stand in the names of the fields or in fields of their own.
 TEST(IT8FormatReader, SpectraAreFilledUp) {
-  BVString fields, values;
+  BVString fields, values, pairs, pairValues;
   for (i32 nm = 400; nm <= 700; nm += 20) {
     fields += BVString::Format("nm%d ", nm);
     values += BVString::Format("%d ", nm);
+    pairs += "SPECTRAL_NM SPECTRAL_PCT SPECTRAL_NM SPECTRAL_PCT ";
+    pairValues += BVString::Format("%d %d %d 9 ", nm, nm, nm + 5);
   }
-  const BVMatrix data =
-      IT8FormatReader(Table(fields.CStr(), values.CStr())).GetData(kColorReflectance, true);
-  for (i32 i = 0; i < 36; ++i) {
-    EXPECT_NEAR(data.Get(i, 0), std::min(GetWavelength(i), 700), 1e-9) << i;
+  for (const BVString& text :
+       {Table(fields.CStr(), values.CStr()), Table(pairs.CStr(), pairValues.CStr())}) {
+    const BVMatrix data = IT8FormatReader(text).GetData(kColorReflectance, true);
+    for (i32 i = 0; i < 36; ++i) {
+      EXPECT_NEAR(data.Get(i, 0), std::min(GetWavelength(i), 700), 1e-9) << i;
+    }
   }
 }
 
