@@ -163,19 +163,19 @@ MeasCoData MeasCoAverage::Process(const MeasCoData& data, BVProgress*) {
   const BVArray<BVColorChart> charts = GetSelected(data);
   if (charts.GetCount() < 2) return data;
   const BVMatrix device = charts.GetAt(0).GetData(kClassDevice);
+  // Lab where not all have the same kind of measurement.
+  u32 type = charts.GetAt(0).GetData(kClassCIE).GetType();
+  for (const BVColorChart& chart : charts) {
+    if (chart.GetData(kClassCIE).GetType() != type) type = kColorLab;
+  }
   BVArray<BVMatrix> colors;
   for (const BVColorChart& chart : charts) {
-    const BVMatrix measured =
-        SelectPatches(chart.GetData(kClassCIE), FindPatches(chart.GetData(kClassDevice), device));
-    // Lab where not all have the same kind of measurement.
-    const u32 type = colors.IsEmpty() ? measured.GetType() : colors.GetAt(0).GetType();
-    if (measured.GetType() != type) {
-      for (BVMatrix* m = colors.GetBuffer(); m != colors.end(); ++m)
-        *m = ConvertColors(kColorLab, *m);
-    }
-    colors.Add(measured.GetType() == type ? measured : ConvertColors(kColorLab, measured));
+    const BVMatrix measured = ConvertColors(type, chart.GetData(kClassCIE));
+    colors.Add(SelectPatches(ConvertHuesToAxes(measured),
+                             FindPatches(chart.GetData(kClassDevice), device)));
   }
-  return ReplaceSelected(data, WithColors(charts.GetAt(0), CombineMatrices(method, colors)));
+  return ReplaceSelected(
+      data, WithColors(charts.GetAt(0), ConvertColors(type, CombineMatrices(method, colors))));
 }
 
 namespace {
@@ -206,9 +206,11 @@ MeasCoData MeasCoCombine::Process(const MeasCoData& data, BVProgress*) {
 }
 
 BVColorChart MeasCoRemove::ProcessChart(const BVColorChart& chart, BVProgress*) {
-  BVMatrix device = chart.GetData(kClassDevice), colors = chart.GetData(kClassCIE);
+  const BVMatrix measured = chart.GetData(kClassCIE);
+  BVMatrix device = chart.GetData(kClassDevice), colors = ConvertHuesToAxes(measured);
   CheckPointsByInterpolation(device, colors, kSamePatch,
                              GetCombineMethod(options_.GetInt("RedundancyMode")));
+  colors = ConvertColors(measured.GetType(), colors);
   BVColorChart result = WithColors(chart, colors);
   if (!options_.GetBool("RedundancyRemove")) return result;
 
@@ -237,7 +239,7 @@ BVColorChart MeasCoCorrect::ProcessChart(const BVColorChart& chart, BVProgress* 
   if (options_.GetBool("CorrectErrors")) kinds |= kErrors | kLabRange;
   if (options_.GetBool("CorrectOverprint")) kinds |= kOverprint;
   const BVMatrix device = chart.GetData(kClassDevice);
-  BVMatrix colors = chart.GetData(kClassCIE);
+  BVMatrix colors = ConvertHuesToAxes(chart.GetData(kClassCIE));
   if (kinds & kErrors) colors = CorrectRampMeasurements(device, colors);
   if (kinds & kOverprint) colors = EnforceInkMonotony(device, colors, progress);
   if (kinds & kLabRange) colors = ClampToPaperWhite(device, colors, progress);

@@ -78,6 +78,28 @@ TEST(MeasCoTools, AveragingTakesOutNoise) {
   EXPECT_EQ(tool.Process(data, nullptr).GetSetCount(), 1);
 }
 
+// The hues of three readings of magenta are 359, 1 and 1 degrees.
+TEST(MeasCoTools, HuesHaveTheMeanOfTheirColors) {
+  const auto makeChart = [](double hue) {
+    BVMatrix lch(3, 2, kColorLCh);
+    lch.SetColumn(0, BVVector(3, kColorLCh, 95));
+    lch.SetColumn(1, BVVector(3, kColorLCh, 48, 70, hue));
+    BVMatrix device(4, 2, kColorCMYK);
+    device.At(1, 1) = 100;
+    return BVColorChart(device, lch);
+  };
+  const MeasCoData data = DataOf({makeChart(359), makeChart(1), makeChart(1)});
+  const MeasCoData merged = DataOf({Use<MeasCoCombine>(data, {})});
+  for (const char* mode : {"1", "2"}) {
+    for (const BVColorChart& chart : {Use<MeasCoAverage>(data, {{"AveragingMode", mode}}),
+                                      Use<MeasCoRemove>(merged, {{"RedundancyMode", mode}})}) {
+      const BVVector magenta = chart.GetData(kColorLCh).GetColumn(1);
+      EXPECT_NEAR(magenta[1], 70, 0.1) << mode;
+      EXPECT_LT(magenta[2], 1.01) << mode;
+    }
+  }
+}
+
 TEST(MeasCoTools, SmoothingTakesOutNoiseAndKeepsThePaper) {
   const BVColorChart measured = Print(1, 1);
   const double before = MeanDifference(measured, Print(0, 0));

@@ -348,6 +348,10 @@ BVMatrix ConvertColors(u32 type, const BVMatrix& colors) {
              : GetSharedDefaultColorTrafo()->ConvertMatrix(type, colors);
 }
 
+BVMatrix ConvertHuesToAxes(const BVMatrix& colors) {
+  return ConvertColors(BVColors::GetRectangularType(colors.GetType(), colors.GetType()), colors);
+}
+
 BVVector GetSolidInk(u32 type, i32 channel) {
   return type == kColorRGB
              ? ConvertColor(kColorRGB, BVColors::GetChannelDisplayColor(kColorCMY, channel))

@@ -62,6 +62,8 @@ BVDefaultColorTrafo* GetSharedDefaultColorTrafo();
 // Convert for D50 and the observer of 2 degrees. A type of 0 leaves the colour as it is.
 BVVector ConvertColor(u32 type, const BVVector& color);
 BVMatrix ConvertColors(u32 type, const BVMatrix& colors);
+// Angles have no mean. Colours that hold their hue become those with axes, such as Lab for LCh.
+BVMatrix ConvertHuesToAxes(const BVMatrix& colors);
 // A channel at its full amount and no other; printers that take RGB are asked for the ink.
 BVVector GetSolidInk(u32 type, i32 channel);
 

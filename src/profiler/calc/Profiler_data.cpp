@@ -48,6 +48,7 @@ BVVector GetWhiteOf(const BVVector& illuminant) {
 }  // namespace
 
 void BVTNRProfiler::MakeConsistent(BVMatrix& device, BVMatrix& measured) {
+  measured = ConvertHuesToAxes(measured);
   if (BVColors::IsDeviceType(device.GetType()) && BVColors::IsCIEType(measured.GetType())) {
     measured = CorrectRampMeasurements(device, measured);
   }
