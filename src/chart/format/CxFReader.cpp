@@ -9,6 +9,7 @@
 #include "base/io/TinyXMLWriter.h"
 #include "chart/format/CxFElements.h"
 #include "chart/format/FormatRegistry.h"
+#include "chart/model/ColorChart.h"
 #include "color/space/Colors.h"
 
 namespace {
@@ -388,6 +389,9 @@ void BVCxFReader::SelectKey(i32 key, BVProgress* progress) {
     if (type == 0 || rank(next) > rank(type)) type = next;
   }
   if (spotInks_.IsEmpty() || !BuildSpotInkTables(key, type)) BuildTables(key, type, progress);
+  for (BVMatrix* data = dataSets_.GetBuffer(); data != dataSets_.end(); ++data) {
+    *data = NormalizeSpectralData(*data);
+  }
   SetConditions(key);
 }
 

@@ -7,6 +7,7 @@
 #include "base/core/Progress.h"
 #include "chart/format/CxFElements.h"
 #include "chart/format/CxFReader.h"
+#include "chart/model/ColorChart.h"
 #include "color/space/Colors.h"
 
 namespace {
@@ -310,7 +311,7 @@ BVArray<BVMatrix> BVCxFReader::ReadFurtherData() const {
         if (!value) break;
         data.SetColumn(count, value->value);
       }
-      if (count > 0 && count == samples_.GetCount()) result.Add(data);
+      if (count > 0 && count == samples_.GetCount()) result.Add(NormalizeSpectralData(data));
     }
   };
   if (selectedKey_ < 0) return result;

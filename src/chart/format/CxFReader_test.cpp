@@ -153,6 +153,12 @@ TEST(CxFReader, SpectraAreReadByTheirWavelengths) {
   }
 }
 
+TEST(CxFReader, ReflectancesMayBePercents) {
+  const BVColorChart chart(
+      MakeDocument(MakeObject("a", "<ReflectanceSpectrum>80 90 70</ReflectanceSpectrum>")));
+  EXPECT_DOUBLE_EQ(chart.GetData(kColorReflectance).Get(1, 0), 0.9);
+}
+
 TEST(CxFReader, ConditionsAreNamedAndShared) {
   const std::string kM1 = "<DeviceIllumination>M1_Daylight</DeviceIllumination>";
   const std::string kPartial = "<DeviceFilter>Filter_Partial</DeviceFilter>";
