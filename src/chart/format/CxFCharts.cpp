@@ -1,4 +1,6 @@
 // Charts as CxF documents.
+#include <algorithm>
+
 #include "base/io/TinyXMLWriter.h"
 #include "chart/format/ChartFormats.h"
 #include "chart/format/CxFReader.h"
@@ -11,10 +13,13 @@ void TakeData(BVColorChart& chart, const BVPtr<BVCxFReader>& reader) {
   chart.SetSource(reader);
   const i32 count = reader->GetColorSpecificationCount();
   if (count == 0) return;
-  // Some documents begin with the conditions of the device values.
-  i32 index = 0;
-  while (index < count && !reader->HasMeasurements(index)) ++index;
-  reader->GetColorSpecification(index < count ? index : 0);
+  // Some documents begin with the conditions of the device values, or with colours under D65.
+  i32 chosen = -1;
+  for (i32 i = 0; i < count; ++i) {
+    if (!reader->HasMeasurements(i)) continue;
+    if (chosen < 0 || (reader->IsForD50(i) && !reader->IsForD50(chosen))) chosen = i;
+  }
+  reader->GetColorSpecification(std::max(chosen, 0));
   for (const BVMatrix& data : reader->GetDataSets()) {
     chart.SetData(data, BVColorChart::kReplaceType);
   }

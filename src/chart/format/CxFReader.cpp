@@ -342,6 +342,16 @@ bool BVCxFReader::HasMeasuredTypes(i32 key) const {
   return false;
 }
 
+bool BVCxFReader::IsForD50(i32 index) const {
+  const i32 key = specKeys_.GetAt(index);
+  const BVArray<u32>& types = keys_.GetAt(key).types;
+  if (std::any_of(types.begin(), types.end(), BVColors::IsMeasurementType)) return true;
+  return std::none_of(specs_.begin(), specs_.end(), [key](const ColorSpec& spec) {
+    const bool isOther = !spec.illuminant.IsEmpty() && !(spec.illuminant == "D50");
+    return spec.keyIndex == key && (isOther || spec.observer == "10_Degree");
+  });
+}
+
 BVString BVCxFReader::GetAttributes() const {
   if (!HasObjects()) return BVString();
   const BVPtr<BVDataBase> keys = BVNew<BVDataBase>();

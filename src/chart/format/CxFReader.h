@@ -44,6 +44,7 @@ class BVCxFReader : public BVCxFBase {
   bool HasMeasurements(i32 index) const {  // not only what a device was driven with
     return HasMeasuredTypes(specKeys_.GetAt(index));
   }
+  bool IsForD50(i32 index) const;  // and an observer of 2 degrees, or for any light, as spectra
   // The text form of a BVDataBase: below the name of the file the key of each specification.
   BVString GetAttributes() const;
 

@@ -159,6 +159,20 @@ TEST(CxFReader, ReflectancesMayBePercents) {
   EXPECT_DOUBLE_EQ(chart.GetData(kColorReflectance).Get(1, 0), 0.9);
 }
 
+// The order of the specifications says nothing about the colours of a chart.
+TEST(CxFReader, ChartsHaveTheColorsForD50) {
+  const char* const model = "<Model>X</Model>";
+  const std::string d50 = MakeSpec("d50", model), d65 = MakeSpec("d65", model, "D65");
+  const std::string object = MakeObject("a", MakeLab("d65", 65) + MakeLab("d50", 50));
+  for (const std::string& specs : {d50 + d65, d65 + d50}) {
+    EXPECT_EQ(BVColorChart(MakeDocument(object, specs)).GetData(kColorLab).Get(0, 0), 50);
+  }
+  EXPECT_EQ(BVColorChart(MakeDocument(MakeObject("a", MakeLab("d65", 65)), d65))
+                .GetData(kColorLab)
+                .Get(0, 0),
+            65);
+}
+
 TEST(CxFReader, ConditionsAreNamedAndShared) {
   const std::string kM1 = "<DeviceIllumination>M1_Daylight</DeviceIllumination>";
   const std::string kPartial = "<DeviceFilter>Filter_Partial</DeviceFilter>";
