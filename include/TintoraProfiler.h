@@ -356,7 +356,8 @@ BV_EXPORT void* BVCorrectionWriteToMemory(BVCorrectionRef correction, uint32_t* 
 // ---- Converting files ----
 
 // Once, before anything else of this family. Both folders may be null; the first is a path below
-// the user's data folder ($XDG_DATA_HOME, else ~/.local/share), the second may stand anywhere.
+// the user's data folder ($XDG_DATA_HOME, else ~/.local/share), the second may stand anywhere, and
+// is only read.
 BV_EXPORT int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFolder);
 // Saves the stored configurations, should that have failed when they were stored.
 BV_EXPORT int32_t BVDeInitFileConversion(void);

@@ -49,7 +49,7 @@ BVDataBase* FromHandle(BVAutoSetupRef handle) {
   return reinterpret_cast<BVDataBase*>(handle);
 }
 
-void SetFolders(const char* workingFolder, const char* resourcesFolder) {
+void SetFolders(const char* workingFolder, const BVString& resourcesFolder) {
   BVFileSpec::SetCompanyFolderName(kCompany);
   const BVFileSpec working(
       workingFolder ? BVString(workingFolder) : BVString(kCompany) + "/FileConversion",
@@ -57,9 +57,9 @@ void SetFolders(const char* workingFolder, const char* resourcesFolder) {
   BVFileSpec::SetSpecialFolderPath(BVFileSpec::kDataFolder, working.GetPath());
   BVFileSpec::SetSpecialFolderPath(BVFileSpec::kSettingsFolder, working.GetPath());
   BVFileSpec::SetSpecialFolderPath(BVFileSpec::kApplicationFolder,
-                                   resourcesFolder
-                                       ? BVString(resourcesFolder)
-                                       : BVSystem::GetApplicationSpec().GetFolder() + "Resources");
+                                   resourcesFolder.IsEmpty()
+                                       ? BVSystem::GetApplicationSpec().GetFolder() + "Resources"
+                                       : resourcesFolder);
 }
 
 void LoadPreferences(BVDataBase& preferences) {
@@ -94,7 +94,7 @@ void CloseDataToOthers() {
   }
 }
 
-BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resourcesFolder) {
+BVPtr<BVColorServer> StartServer(const char* workingFolder, const BVString& resourcesFolder) {
   SetFolders(workingFolder, resourcesFolder);
   CloseDataToOthers();
   DeleteForgottenFiles(BVFileSpec("", BVFileSpec::kDataFolder));
@@ -103,7 +103,7 @@ BVPtr<BVColorServer> StartServer(const char* workingFolder, const char* resource
   const BVSharedPresetFiles presetFiles;
   BVDataBase preferences;
   LoadPreferences(preferences);
-  SetProfileFolders(TextOf(resourcesFolder));
+  SetProfileFolders(BVFileSpec::GetSpecialFolderPath(BVFileSpec::kApplicationFolder));
   BVSystem::CreateDirectories(BVFileSpec("SpotColors", BVFileSpec::kDataFolder));
   BVSpotColorsMgr::Get()->LoadIndex();
   BVGradationsMgr::Get()->Init(preferences.FindSubDataBase("Gradations"));
@@ -237,8 +237,7 @@ int32_t BVInitFileConversion(const char* workingFolder, const char* resourcesFol
     ServerPlace& place = GetServerPlace();
     const BVLock lock(place.mutex);
     if (place.server) return;
-    const BVString resources = LastingPathOf(resourcesFolder);
-    place.server = StartServer(workingFolder, resourcesFolder ? resources.CStr() : nullptr);
+    place.server = StartServer(workingFolder, LastingPathOf(resourcesFolder));
   });
 }
 

@@ -656,6 +656,22 @@ TEST_F(FileConversions, BrokenConfigurationsAreAloneWithTheirFaults) {
   }
 }
 
+// Programs stand where their users may not write, and most bring no resources. What lies in the
+// folder that a server was started in is nothing to it.
+TEST_F(FileConversions, NeedNoResources) {
+  Put("in.pdf", MakePage("1 0 0 rg 0 0 9 9 re f"));
+  const std::filesystem::path here = std::filesystem::current_path();
+  std::filesystem::current_path(folder + "resources");
+  for (const std::string& resources : {folder + "in.pdf/resources", std::string()}) {
+    EXPECT_EQ(BVDeInitFileConversion(), 0);
+    EXPECT_EQ(BVInitFileConversion((folder + "work").c_str(), resources.c_str()), 0);
+    EXPECT_EQ(List("ICCProfiles").find("Profiles/sRGB Profile.icc"), std::string::npos);
+    ASSERT_EQ(SetUp("Report", {"Type", "6", "ConfigurationType", "1"}), 0);
+    EXPECT_EQ(Convert(folder + "in.pdf", folder + "out.pdf", nullptr, nullptr, "Report"), 0);
+  }
+  std::filesystem::current_path(here);
+}
+
 TEST_F(FileConversions, ProgressGoesForwardToTheEnd) {
   WritePicture(folder + "in.tif");
   std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/image/layers.psd", folder + "in.psd");

@@ -18,7 +18,7 @@ const BVBitmapGlyph* FindBitmapGlyph(u16 character);  // null for what the font 
 
 class BVPixMapFont {
  public:
-  // An image of glyphs, also by its name alone beside the host. False leaves the font as it was.
+  // An image of glyphs, also by its name among the resources. False leaves the font as it was.
   bool Load(const BVFileSpec& file);
   void SetSize(i32 height) { height_ = height > 0 ? height : 1; }
   i32 GetHeight() const { return height_; }

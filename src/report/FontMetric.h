@@ -41,7 +41,7 @@ class BVFontMetric : public BVObject {
   ~BVFontMetric() override;
 
   // The font of that name, lent for good. Files are looked for in the folder or, without one, in
-  // "Fonts" beside the host. Without a font null, or error 9 when it must exist.
+  // "Fonts" among the resources. Without a font null, or error 9 when it must exist.
   static BVFontMetric* Find(const BVString& name, bool reload = false,
                             const BVString& folder = BVString(), bool mustExist = false);
 

@@ -385,7 +385,8 @@ BVString BVFileSpec::GetExtensionOfKind(u32 kind) {
 void BVFileSpec::SetSpecialFolder(u32 folder) {
   BVString path = GetSpecialFolderPath(folder);
   if (!path.IsEmpty()) {
-    MakeMissing(path);
+    // That one is only read, and programs stand where their users may not write.
+    if (folder != kApplicationFolder) MakeMissing(path);
   } else {
     path = GetBaseFolder(folder);
     if (path.IsEmpty()) return;

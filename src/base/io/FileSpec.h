@@ -64,7 +64,7 @@ class BVFileSpec {
     kSharedFolder = 10,       // caches that all hosts share (company)
     kPlainDataFolder = 11,    // as 5, without the company; also 19
     kResourcesFolder = 13,    // beside the host's executable
-    kApplicationFolder = 14,  // of the host's executable; also 15 and 16
+    kApplicationFolder = 14,  // resources of the host, else its executable's; also 15 and 16
     kMakerFolder = 18,        // of this library, in the application data
     kCurrentFolder = 20,
     kFolderCount = 24

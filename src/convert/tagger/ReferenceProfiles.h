@@ -1,6 +1,6 @@
 // Device links that image correlation compares colours with. They take long to compute, so each is
-// written to a file once: "Profiles" beside the host's program may hold them, else they stand in
-// the folder that all users of the host share. Those of profiles without a file stay in memory.
+// written to a file once: "Profiles" among the resources may hold them, else they stand in the
+// folder that all users of the host share. Those of profiles without a file stay in memory.
 #pragma once
 
 #include "icc/profile/ProfileSpec.h"
