@@ -187,7 +187,7 @@ const char* BVError::GetText() const {
 void BVError::ThrowSystemError(i32 systemCode, const char* text, u32 flags) {
   BVString message = BVString::Format("System error: %d", systemCode);
   if (text && *text) message = message + " " + text;
-  message += platform::ExplainError(systemCode);
+  message += platform::ExplainError(systemCode).c_str();
   throw BVError(SystemError, message.CStr(), nullptr, 0, flags);
 }
 

@@ -71,7 +71,8 @@ TEST(Error, SystemErrorsNameTheNumber) {
       FAIL();
     } catch (const BVError& error) {
       EXPECT_EQ(error.GetCode(), 68);
-      EXPECT_EQ(error.GetMessage(), std::string("System error: 5") + (*text ? " " : "") + text);
+      EXPECT_EQ(error.GetMessage(), std::string("System error: 5") + (*text ? " " : "") + text +
+                                        " (Input/output error)");
     }
   }
 }

@@ -111,8 +111,8 @@ void BVFile::Open(u32 mode, bool throwOnFailure) {
     if (error && throwOnFailure) {
       const char* const purpose = mode == kRead ? "reading" : "writing";
       Raise(BVError::FileNotOpen, __LINE__,
-            BVString::Format("FileNotOpen (for %s, errno=%d): %s", purpose, error,
-                             spec_.GetPath().CStr())
+            (BVString::Format("FileNotOpen (for %s, errno=%d): ", purpose, error) +
+             spec_.GetPath() + platform::ExplainError(error).c_str())
                 .CStr());
     }
   }
@@ -130,7 +130,7 @@ void BVFile::Close() {
   if (!error) return;
   Raise(BVError::FileWriteFailed, __LINE__,
         (BVString::Format("FileWriteFailed (at the end, errno=%d): ", error) + spec_.GetPath() +
-         platform::ExplainError(error))
+         platform::ExplainError(error).c_str())
             .CStr());
 }
 
@@ -175,7 +175,9 @@ u64 BVFile::Read(void* buffer, u64 size) {
   }
   if (error) {
     Raise(BVError::FileReadFailed, __LINE__,
-          BVString::Format("FileReadFailed (errno=%d): %s", error, spec_.GetPath().CStr()).CStr());
+          (BVString::Format("FileReadFailed (errno=%d): ", error) + spec_.GetPath() +
+           platform::ExplainError(error).c_str())
+              .CStr());
   }
   return done;
 }
@@ -192,7 +194,7 @@ u64 BVFile::Write(const void* buffer, u64 size) {
         BVString::Format("FileWriteFailed (%lld/%lld, errno=%d): ", static_cast<long long>(done),
                          static_cast<long long>(size), error);
     Raise(BVError::FileWriteFailed, __LINE__,
-          (place + spec_.GetPath() + platform::ExplainError(error)).CStr());
+          (place + spec_.GetPath() + platform::ExplainError(error).c_str()).CStr());
   }
   return done;
 }

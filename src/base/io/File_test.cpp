@@ -111,7 +111,7 @@ TEST_F(BVFiles, NewFilesMayHaveTheLongestNamesAndDanglingLinks) {
     Deliver(Spec("link"), "x");
     ADD_FAILURE() << "its folder is not there";
   } catch (const BVError& error) {
-    EXPECT_NE(std::string(error.GetText()).find("away/later, "), std::string::npos)
+    EXPECT_NE(std::string(error.GetText()).find("away/later ("), std::string::npos)
         << "the file that the user knows: " << error.GetText();
   }
   ASSERT_EQ(mkdir((folder + "away").c_str(), 0700), 0);
@@ -181,7 +181,8 @@ TEST_F(BVFiles, SaysWhyItDoesNotOpen) {
     ADD_FAILURE();
   } catch (const BVError& error) {
     EXPECT_EQ(error.GetCode(), BVError::FileNotOpen);
-    EXPECT_EQ(error.GetMessage(), "FileNotOpen (for reading, errno=2): " + folder + "none");
+    EXPECT_EQ(error.GetMessage(),
+              "FileNotOpen (for reading, errno=2): " + folder + "none (No such file or directory)");
   }
   file.Open(BVFile::kRead, false);
   EXPECT_FALSE(file.IsOpen());

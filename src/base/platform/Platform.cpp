@@ -269,8 +269,10 @@ std::string ConfiguredDocuments(const std::string& home) {
 
 }  // namespace
 
-const char* ExplainError(i32 error) {
-  return error == ENOSPC || error == EDQUOT ? " (no room on the disk)" : "";
+std::string ExplainError(i32 error) {
+  if (error == ENOSPC || error == EDQUOT) return " (no room on the disk)";
+  const char* const words = strerrordesc_np(error);
+  return words ? " (" + std::string(words) + ")" : "";
 }
 
 i32 OpenFile(const std::string& path, OpenMode mode, std::FILE** file) {

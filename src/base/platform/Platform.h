@@ -12,8 +12,9 @@
 
 namespace platform {
 
-// What texts of errors add to the number of a full disk; nothing for others.
-const char* ExplainError(i32 error);
+// What texts of errors add to the number, such as " (Permission denied)". Always in English,
+// whatever the host speaks.
+std::string ExplainError(i32 error);
 
 // Files
 

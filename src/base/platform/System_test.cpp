@@ -62,11 +62,12 @@ TEST_F(System, FailuresNameTheFiles) {
     return std::string("no error");
   };
   EXPECT_EQ(message([&] { BVSystem::MoveFile(Spec("a"), Spec("b")); }),
-            "System error: 17 MoveFile " + folder + "a -> " + folder + "b");
+            "System error: 17 MoveFile " + folder + "a -> " + folder + "b (File exists)");
   EXPECT_EQ(message([&] { BVSystem::CopyFile(Spec("x"), Spec("b")); }),
-            "System error: 2 CopyFile \"" + folder + "x\" \"" + folder + "b\"");
+            "System error: 2 CopyFile \"" + folder + "x\" \"" + folder +
+                "b\" (No such file or directory)");
   EXPECT_EQ(message([&] { BVSystem::DeleteFile(Spec("x")); }),
-            "System error: 2 DeleteFile \"" + folder + "x\"");
+            "System error: 2 DeleteFile \"" + folder + "x\" (No such file or directory)");
   EXPECT_EQ(Text("b"), "b");
 
   chmod((folder + "a").c_str(), 0444);
