@@ -248,10 +248,17 @@ int32_t BVDeInitFileConversion(void) {
     const BVPtr<BVColorServer> server = place.server;
     if (!server) return;
     const BVMutexLock configurations = server->Lock();
+    // Folders that nobody may write to, as in containers, are fine while there is nothing to save.
+    const bool hasChanged = server->GetConfigurations().HasChanged();
+    std::optional<BVErrorProbe> probe;
+    if (!hasChanged) probe.emplace();
     server->UpdateLegacySpotColorLibKeys();
-    if (!server->SaveConfigurations()) {
+    const bool isSaved = server->SaveConfigurations();
+    probe.reset();
+    if (!isSaved && hasChanged) {
+      const BVString& problem = server->GetConfigurations().GetProblem();
       BVRaise(BVError::FileWriteFailed, "ColorServer", __LINE__,
-              "the configurations are not saved; the log tells why");
+              ("the configurations are not saved: " + problem).CStr());
     }
     place.server = nullptr;
     BVICCTrafoMgr::Get()->Reset();  // megabytes that a host without conversions has no use for

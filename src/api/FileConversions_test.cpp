@@ -208,6 +208,8 @@ TEST_F(FileConversions, TheLogWarnsOfKeysThatNobodyKnows) {
 TEST_F(FileConversions, ConfigurationsThatCannotBeSavedAreKept) {
   const std::string file = BVFileSpec("Presets.txt", BVFileSpec::kDataFolder).GetPath().CStr();
   std::ofstream(file) << "garbage {{{";
+  EXPECT_EQ(BVDeInitFileConversion(), 0) << "nothing is lost";
+  Start();
   EXPECT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "sRGB Profile.icc"}), 0);
   EXPECT_EQ(BVDeInitFileConversion(), 17);
   EXPECT_EQ(List("Configurations"), "Press;");

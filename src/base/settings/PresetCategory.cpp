@@ -178,10 +178,12 @@ void BVPresetCategory::Load() {
 }
 
 bool BVPresetCategory::Save(u32 prune) {
+  problem_ = BVString();
   try {
     SaveToPresetFile(prune);
     return true;
   } catch (const BVError& error) {
+    problem_ = error.GetMessage();
     BVDebug::Write(BVDebug::kError, "Presets " + name_ + " are not saved: " + error.GetText());
     return false;
   }
@@ -201,6 +203,15 @@ void BVPresetCategory::SetUnchanged() {
     const auto seen = seen_.find(presets.GetKeyAt(i));
     if (seen != seen_.end()) seen->second.here = GetNumberOf(presets.GetSubDataBaseAt(i));
   }
+}
+
+bool BVPresetCategory::HasChanged() const {
+  for (i32 i = 0; i < presets_.GetCount(); ++i) {
+    const auto seen = seen_.find(presets_.GetKeyAt(i));
+    const BVDataBase* const preset = presets_.GetSubDataBaseAt(i);
+    if (seen == seen_.end() || seen->second.here != GetNumberOf(preset)) return true;
+  }
+  return seen_.size() != static_cast<size_t>(presets_.GetCount());
 }
 
 void BVPresetCategory::TakeOverFrom(const BVDataBase* inFile) {

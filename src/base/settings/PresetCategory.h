@@ -45,8 +45,12 @@ class BVPresetCategory : public BVPreset {
   // whether that worked: a file that does not read whole stays untouched, since saving would lose
   // what was not read.
   bool Save(u32 prune);
+  // Why the last save failed; empty when it worked.
+  const BVString& GetProblem() const { return problem_; }
   // The presets count as unchanged from here on.
   void SetUnchanged();
+  // Whether they were changed since, or since they were last read or written.
+  bool HasChanged() const;
   static void PrunePresets(BVDataBase& presets, u32 mode);
   // A key that no other preset has, for one that people know by its name.
   static BVString MakeUniqueKey(const BVString& name);
@@ -89,6 +93,7 @@ class BVPresetCategory : public BVPreset {
   BVFileSpec defaultFile_;  // built-in presets, read when none were given to Init
   BVFileSpec presetFile_;
   BVDate fileDate_;
+  BVString problem_;
   bool isLoaded_ = false;
   BVPtr<BVDataBase> defaultData_;
   std::map<BVString, Seen> seen_;
