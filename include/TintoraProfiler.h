@@ -93,7 +93,8 @@ BV_EXPORT void BVFreeMemory(void* block);
 // take the text and its zero byte is error 6.
 BV_EXPORT int32_t BVTintoraGetInfo(const char* key, char* buffer, int32_t size);
 // Options for the whole process:
-//   "LogFile"      a path; "DEFAULT" for the standard log; empty switches logging off
+//   "LogFile"      a path (error 12 when it cannot be written); "DEFAULT" for the standard log;
+//                  empty switches logging off
 //   "DensityMode"  "Status-A", "Status-E", "Status-I", "Status-T", "Status-M" or "Maximum-Density"
 //   "OOGColor", "OOGLimit", "OOGMethod"  how colours out of gamut are marked, by an intent plus 64
 //   "CustomRendering1MergeAbsoluteRelative", "CustomRendering1ScaleLuminance",

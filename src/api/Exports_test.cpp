@@ -92,6 +92,7 @@ TEST(Exports, TheLastErrorIsTheOneThatTheHostGot) {
 using LogFile = TestFolder;
 
 TEST_F(LogFile, HoldsCallsAndErrorsUntilItIsSwitchedOff) {
+  EXPECT_EQ(BVTintoraSetOption("LogFile", (folder + "none/log.txt").c_str()), 12);
   EXPECT_EQ(BVTintoraSetOption("LogFile", (folder + "log.txt").c_str()), 0);
   BVFreeMemory(BVNewMemory(12));
   BVDoTrafo(nullptr, nullptr, nullptr);

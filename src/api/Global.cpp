@@ -5,6 +5,7 @@
 #include "api/Frame.h"
 #include "base/core/ForeignText.h"
 #include "base/core/Version.h"
+#include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 #include "color/cie/Spectra.h"
 
@@ -84,7 +85,12 @@ i32 SetOption(const BVString& name, const BVString& value) {
   } else if (name == "DensityMode") {
     return SetDensityModeByName(value);
   } else if (name == "LogFile") {
-    SetLogFile(value == "DEFAULT" ? value : LastingPathOf(value.CStr()));
+    const BVString path = value == "DEFAULT" ? value : LastingPathOf(value.CStr());
+    if (!path.IsEmpty() && path != "DEFAULT" && !BVSystem::CanWriteFile(BVFileSpec(path))) {
+      return RecordError(BVError::FileNotOpen, "Global", __LINE__,
+                         ("The log cannot be written: " + path).CStr());
+    }
+    SetLogFile(path);
   } else {
     return RecordError(BVError::ArgErr, "Global", __LINE__, "Unknown option");
   }
