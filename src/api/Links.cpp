@@ -89,7 +89,7 @@ i32 Match(BVTrafoRef handle, u32 count, const Sample* src, Sample* dst, u32 srcE
   return RunExport([&]() -> i32 {
     HostPixels<Sample> pixels(GetTrafo(handle));
     if (!pixels.IsValid() || !pixels.SetInterleaved(src, dst, srcExtra, dstExtra)) {
-      return BVError::ArgErr;
+      return RecordArgument(kSource, __LINE__);
     }
     pixels.Convert(count, callback, user);
     return 0;
@@ -101,7 +101,9 @@ i32 MatchPlanes(BVTrafoRef handle, u32 count, const Sample* const* src, Sample* 
                 u32 srcStep, u32 dstStep, BVProgressCallback callback, void* user) {
   return RunExport([&]() -> i32 {
     HostPixels<Sample> pixels(GetTrafo(handle));
-    if (!pixels.IsValid() || !pixels.SetPlanes(src, dst, srcStep, dstStep)) return BVError::ArgErr;
+    if (!pixels.IsValid() || !pixels.SetPlanes(src, dst, srcStep, dstStep)) {
+      return RecordArgument(kSource, __LINE__);
+    }
     pixels.Convert(count, callback, user);
     return 0;
   });
@@ -117,7 +119,7 @@ int32_t BVColorTrafo2Link16(BVTrafoRef link, BVTrafoRef trafo, uint32_t gridExpo
   return RunExport([&]() -> i32 {
     if (!GetTrafo(trafo)) return RecordArgument(kSource, __LINE__);
     auto* target = GetTrafoAs<BVLinkGenericTrafo>(link);
-    if (!target) return BVError::ArgErr;
+    if (!target) return RecordArgument(kSource, __LINE__);
     target->SetTrafo(GetTrafo(trafo), GridPointsFromExponent(static_cast<i32>(gridExponent)));
     return 0;
   });
@@ -146,7 +148,7 @@ int32_t BVLoadLink16(BVTrafoRef link, const char* path) {
   return RunExport([&]() -> i32 {
     if (!path) return RecordArgument(kSource, __LINE__);
     auto* target = GetTrafoAs<BVLinkGenericTrafo>(link);
-    if (!target) return BVError::ArgErr;
+    if (!target) return RecordArgument(kSource, __LINE__);
     target->LoadFromFile(BVFileSpec(PathOf(path)));
     return 0;
   });
@@ -166,7 +168,7 @@ int32_t BVSaveLink16(BVTrafoRef link, const char* path) {
   return RunExport([&]() -> i32 {
     if (!path) return RecordArgument(kSource, __LINE__);
     auto* source = GetTrafoAs<BVLinkGenericTrafo>(link);
-    if (!source) return BVError::ArgErr;
+    if (!source) return RecordArgument(kSource, __LINE__);
     source->SaveToFile(BVFileSpec(PathOf(path)));
     return 0;
   });
@@ -182,7 +184,7 @@ int32_t BVSaveLink16ToMemory(BVTrafoRef link, void* buffer, uint32_t capacity, u
     const u32 count = static_cast<u32>(CheckedIntCast(static_cast<i64>(bytes.GetSize())));
     if (size) *size = count;
     if (!buffer) return 0;
-    if (capacity < count) return BVError::BufferTooSmall;
+    if (capacity < count) return RecordError(BVError::BufferTooSmall, kSource, __LINE__);
     std::copy_n(bytes.GetData(), count, static_cast<u8*>(buffer));
     return 0;
   });

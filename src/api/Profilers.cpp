@@ -52,14 +52,16 @@ void BVFreeBVProfilerRef(BVProfilerRef profiler) {
 
 int32_t BVSetProfilerOption(BVProfilerRef profiler, const char* name, const char* value) {
   TraceCall("BVSetProfilerOption", "%1 %2 %3", profiler, name, value);
-  const i32 code = RunExport([&]() -> i32 {
-    return profiler ? FromHandle(profiler)->SetOption(TextOf(name), TextOf(value))
-                    : i32{BVError::ArgErr};
-  });
   // Some options belong to the whole library.
   const char* key = name ? name : "";
   const bool isGlobal =
       std::strncmp(key, "CustomRendering", 15) == 0 || std::strcmp(key, "DensityMode") == 0;
+  const i32 code = RunExport([&]() -> i32 {
+    const i32 answer =
+        profiler ? FromHandle(profiler)->SetOption(key, TextOf(value)) : i32{BVError::ArgErr};
+    if (!answer || isGlobal) return answer;
+    return RecordError(answer, kSource, __LINE__, (BVString(key) + " = " + TextOf(value)).CStr());
+  });
   return isGlobal ? BVTintoraSetOption(name, value) : code;
 }
 

@@ -110,6 +110,8 @@ TEST_F(Profilers, Separation) {
 TEST_F(Profilers, ErrorsAndOptions) {
   BVICCProfileRef profile = BVNewICCProfileRef();
   EXPECT_EQ(BVSetProfilerOption(profiler, "ProfileType", "Nothing"), 3);
+  EXPECT_EQ(BVTintoraGetInfo("LastErrorString", text, sizeof text), 0);
+  EXPECT_NE(std::strstr(text, "ProfileType = Nothing"), nullptr) << text;
   EXPECT_EQ(BVCalcProfile(profiler, profile, nullptr, nullptr), 3);
   EXPECT_EQ(BVGetProfilerOption(nullptr, "LastErrorString", text), 0);
   EXPECT_STREQ(text, "ArgErr");

@@ -71,10 +71,14 @@ int32_t BVWriteProfileToMemory(BVICCProfileRef profile, void* buffer, uint32_t c
   return RunExport([&]() -> i32 {
     BVBuffer bytes;
     FromHandle(profile)->Write(&bytes);
-    if (bytes.GetSize() > UINT32_MAX) return BVError::OutOfRange;
+    if (bytes.GetSize() > UINT32_MAX) {
+      return RecordError(BVError::OutOfRange, kSource, __LINE__);
+    }
     if (size) *size = static_cast<uint32_t>(bytes.GetSize());
     if (!buffer) return 0;
-    if (capacity < bytes.GetSize()) return BVError::BufferTooSmall;
+    if (capacity < bytes.GetSize()) {
+      return RecordError(BVError::BufferTooSmall, kSource, __LINE__);
+    }
     std::memcpy(buffer, bytes.GetData(), bytes.GetSize());
     return 0;
   });
