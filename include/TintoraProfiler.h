@@ -157,8 +157,8 @@ BV_EXPORT int32_t BVConcatICCProfileRefs(BVTrafoRef* out, uint32_t count,
                                          const BVICCProfileRef* profiles, const uint32_t* intents);
 BV_EXPORT int32_t BVConcatICCProfiles(BVTrafoRef* out, uint32_t count, const BVFileSpecRef* files,
                                       const uint32_t* intents);
-// As above, with a given colour type at either end: 'Lab ' as `dstType`, for instance, whatever the
-// last profile speaks. 0 leaves an end as it is; a type that is not in reach is error 10.
+// As above, with a given colour type at either end: 'Lab ' as `dstType`, for instance, where the
+// chain may also end in XYZ. 0 leaves an end as it is; a type that is not in reach is error 10.
 BV_EXPORT int32_t BVConcatICCProfilesEx(BVTrafoRef* out, uint32_t srcType, uint32_t dstType,
                                         uint32_t count, const BVFileSpecRef* files,
                                         const uint32_t* intents);

@@ -172,6 +172,8 @@ TEST_F(FileConversions, EachJobTellsItsOwnError) {
   WritePicture(folder + "first.tif");
   EXPECT_EQ(BVConvertFile(jobs[0], files[0], files[2], nullptr, nullptr, nullptr), 0);
   EXPECT_EQ(Get(jobs[0], "LastErrorString"), "No Error");
+  EXPECT_EQ(BVConvertFile(jobs[0], files[0], nullptr, nullptr, nullptr, nullptr), 11);
+  EXPECT_NE(Get(jobs[0], "LastErrorString").find("destination"), std::string::npos);
   for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
   for (const BVFileConversionRef job : jobs) BVFreeFileConversionRef(job);
 }

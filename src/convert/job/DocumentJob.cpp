@@ -1,6 +1,7 @@
 // The conversion of a document, an image or a measurement under one configuration.
 #include <set>
 #include <string>
+#include <utility>
 
 #include "base/core/Error.h"
 #include "base/platform/System.h"
@@ -101,6 +102,12 @@ bool IsForeignFormat(const BVString& extension) {
 
 // What could only end in a file that no program opens.
 void DocumentJob::CheckRequest() {
+  for (const BVFileSpec* file : {&std::as_const(job_.input), &job_.GetOutput()}) {
+    if (settings_.ProcessingMode != kModeConvert || file->HasName()) continue;
+    const BVString place = file == &job_.input ? "source" : "destination";
+    BVRaise(BVError::FileInvalidDesc, "ColorServer", __LINE__,
+            ("The " + place + " is no file: \"" + file->GetPath() + "\"").CStr());
+  }
   const BVString ending = job_.GetOutput().GetExtension();
   if (IsImage(kind_) && settings_.ProcessingMode == kModeConvert && !ending.IsEmpty() &&
       ending.CompareNoCase(job_.input.GetExtension()) != 0 && IsForeignFormat(ending)) {
