@@ -261,8 +261,11 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   const BVString method = GetMethod(chain, step);
   BVString preset;
   if (HasPreset(chain, step) && !(method == "TACReduction")) {
-    const u32 type = method == "SaveInk" ? GetPresetType(source) : source.GetColorSpace();
-    preset = GetTrivoLinkPresetName(chain.options, type, destination.GetColorSpace());
+    // Hosts name their own presets by the colour spaces of profiles.
+    const auto getType = [&method](const BVICCProfile& press) {
+      return method == "Custom" ? press.GetColorSpace() : GetPresetType(press);
+    };
+    preset = GetTrivoLinkPresetName(chain.options, getType(source), getType(destination));
   }
   BVDataBase settings;
   GetTrivoLinkSettings(chain, step, preset, settings);

@@ -222,9 +222,13 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     if (position >= 0) defaultPresets_.GetPresetData(position, settings);
   };
   BVDataBase chosen;
-  const auto exportChosen = [&] {
-    ExportLinkSettings(chosen, GetProfileFileSpec(&source), GetProfileFileSpec(&destination),
+  const auto exportChosen = [&](const BVICCProfile& press) {
+    const bool isForCMYK =
+        chosen.GetString("DstType") == "CMYK" && GetPresetType(press) == kColorCMYK;
+    if (isForCMYK) chosen.SetInt("MultiColorMode", kProcessInksOnly);
+    ExportLinkSettings(chosen, GetProfileFileSpec(&source), GetProfileFileSpec(&press),
                        "DeviceLinkProfileSettings", settings);
+    if (isForCMYK) PutInksInPlace(press, settings);
   };
   // Links would take two or three inks for some of CMY, and print gray with all of them.
   constexpr i32 kLeastInks = 4;
@@ -239,7 +243,7 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
           linkPresets_.FindMatchingPreset({Equals("Name", "Gray-to-Multicolor-keepGray")});
       if (position < 0) return;
       linkPresets_.GetPresetData(position, chosen);
-      exportChosen();
+      exportChosen(destination);
     }
     return;
   }
@@ -260,14 +264,8 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     linkPresets_.GetPresetData(position, chosen);
     chosen.Remove("ReadOnly");
     chosen.SetString("InkTotal", total);
-    // The preset is made for CMYK.
-    const bool isCMYK = GetPresetType(source) == kColorCMYK;
-    if (isCMYK) chosen.SetInt("MultiColorMode", kProcessInksOnly);
-    const BVFileSpec file = GetProfileFileSpec(&source);
-    ExportLinkSettings(chosen, file, file, "DeviceLinkProfileSettings", settings);
-    if (isCMYK) {
-      PutInksInPlace(source, settings);
-    } else if (BVColors::IsNColorType(source.GetColorSpace())) {
+    exportChosen(source);
+    if (GetPresetType(source) != kColorCMYK && BVColors::IsNColorType(source.GetColorSpace())) {
       // Other inks keep their part, as nothing separates anew.
       settings.SetInt("DLType", kLinkOptimizeCMYK);
       settings.Remove("MultiColorGeneration");
@@ -277,7 +275,7 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     const i32 position = linkPresets_.FindMatchingPreset(isShared);
     if (position < 0) RaiseNotFound("Preset not found: " + preset, __LINE__);
     linkPresets_.GetPresetData(position, chosen);
-    exportChosen();
+    exportChosen(destination);
     const bool isLight = source.GetColorSpace() == kColorRGB;
     if (isLight && chosen.GetBool("ReadOnly")) ChooseInkGeneration(destination, settings);
   }

@@ -523,6 +523,19 @@ TEST_F(TrivoCMM, LinksDoNotDependOnThoseBefore) {
   EXPECT_EQ(convert(selector, other), alone);
 }
 
+TEST_F(TrivoCMM, MethodsForCMYKSuitItsInksInAnyOrder) {
+  BVDataBase options;
+  options.SetString("TrivoLinkMethod", "TraditionalPrint");
+  BVProfileChain chain;
+  chain.steps = {{Load(kScreen), 1, BVProfileChain::kPresetLink},
+                 {OtherInks::NewProfile(kColor4CLR, 0), 0, 0}};
+  chain.options = &options;
+  BVTrafoList list;
+  selector.AppendChainTrafos(&list, chain);
+  const BVVector gray = list.Apply(BVVector(3, kColorRGB, 120, 120, 120));
+  EXPECT_GT(gray.GetMin(), 10) << gray.ToText().CStr();  // photographs are not of black ink alone
+}
+
 // Black makes up for the ink that goes, wherever it stands.
 TEST_F(TrivoCMM, InkLimitsAddBlackOnPressesOfAnyOrder) {
   BVDataBase options;

@@ -5,6 +5,7 @@
 #include "convert/setup/Configuration.h"
 #include "convert/setup/ConversionSettings.h"
 #include "icc/profile/OutputConditions.h"
+#include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/UsualProfiles.h"
 #include "match/TrivoCMM.h"
 
@@ -36,6 +37,16 @@ void ChooseSaveInkPreset(BVConfiguration& configuration) {
   }
 }
 
+// What presets take a press for: one that prints CMYK may have its inks in another order.
+u32 GetPresetType(const BVConfiguration& configuration, const BVKeyName& key) {
+  const u32 type = configuration.GetProfileColorSpace(key);
+  if (type != kColor4CLR) return type;
+  BVICCProfile press;
+  press.ReadFile(
+      BVProfileListMgr::GetInstance().ResolveFileSpec(BVFileSpec(configuration.GetString(key))));
+  return BVTrivoCMM::GetPresetType(press);
+}
+
 struct ConditionTexts {
   BVString condition, identifier, info, registry;
 };
@@ -59,7 +70,7 @@ BVKeyName GetTrivoLinkPresetKey(i32 index) {
 bool ApplyTrivoLinkPreset(BVConfiguration& configuration) {
   const BVString method = GetMethod(configuration);
   BVPreset::Filter filter =
-      BVTrivoCMM::MakeDstTypeFilter(configuration.GetProfileColorSpace(key::DstProfile));
+      BVTrivoCMM::MakeDstTypeFilter(GetPresetType(configuration, key::DstProfile));
   BVPreset::SetFilterCondition(filter, BVPresetCondition::kEqual, key::Name, method);
   const BVPresetCategory& methods = BVTrivoCMM::Get()->GetLinkMethods();
   const i32 found = methods.FindMatchingPreset(filter);
@@ -77,7 +88,7 @@ bool ApplyTrivoLinkPreset(BVConfiguration& configuration) {
 
 void CompleteCustomTrivoLinkPresets(BVConfiguration& configuration) {
   if (GetMethod(configuration) != "Custom") return;
-  const u32 destination = configuration.GetProfileColorSpace(key::DstProfile);
+  const u32 destination = GetPresetType(configuration, key::DstProfile);
   for (const PresetKey& preset : kPresetKeys) {
     if (!configuration.Get(preset.key).IsEmpty()) continue;
     u32 source = preset.type;
