@@ -305,6 +305,10 @@ void LinkBuilder::ShareOutExceptions() {
   dstFlags_ = GetDstExceptionFlags(wanted);
   srcFlags_ = (wanted & ~dstFlags_) | params_.exceptionFlags;
   if (IsNotAbsoluteIntent(params_.intent)) srcFlags_ |= PureWhite;
+  // Grays are led along their curve after all else, which would take full black along.
+  if (srcChannels_ > 3 && srcFlags_ & LinearizeGray && dstFlags_ & PureBlack) {
+    srcFlags_ |= PureBlack;
+  }
   if (dstChannels_ > 4) {
     for (u32* flags : {&srcFlags_, &dstFlags_}) {
       if (*flags & FullRGB) *flags = (*flags & ~FullRGB) | MaxRGB;

@@ -272,6 +272,21 @@ TEST(DeviceLink, LimeHasItsHueBesidePureYellow) {
   }
 }
 
+// Text in a tint of 96 percent would have rough edges.
+TEST(DeviceLink, FullBlackStaysFullAmongGraysWithACurve) {
+  using namespace BVExceptionFlags;
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  BVDeviceLinkParams params;
+  params.linkType = kLinkKeepSeparation;
+  params.SetRendering(kIntentRelative);
+  params.SetSrcProfileFile(kPressFile);
+  params.SetDstTrafo(BVNew<TestPress>(4));  // with a darker black
+  params.SetExceptions(0, FilterExceptions | PureBlack | LinearizeGray, 0.15, 100, BVString());
+  const auto link = NewDeviceLinkTrafo(params);
+  const BVVector black = link->Apply(BVVector(4, kColorCMYK, 0, 0, 0, 100));
+  EXPECT_LT(Distance(black, BVVector(4, kColorCMYK, 0, 0, 0, 100)), 0.1) << black.ToText().CStr();
+}
+
 // Such a type does not tell which ink is black.
 TEST(DeviceLink, BlackOfTwoInksStaysBlack) {
   const auto press = BVNew<TestPress>(4);
