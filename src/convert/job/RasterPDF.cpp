@@ -25,6 +25,7 @@
 #include "pdf/document/ProfileColorSpace.h"
 #include "pdf/document/Resources.h"
 #include "pdf/document/SpotColorSpace.h"
+#include "pdf/document/Structure.h"
 #include "pdf/object/Geometry.h"
 #include "pdf/object/StreamFilters.h"
 
@@ -134,6 +135,7 @@ RasterPDF::RasterPDF(const BVFileSpec& source) : document_(BVNew<PDFDoc>()) {
 
 void RasterPDF::SaveTo(const BVFileSpec& file) {
   EmptyLostPDFAnnotations(*document_, fields_);
+  RemoveLostPDFStructure(*document_, pictures_);
   document_->RemoveUnusedObjects(true);
   BVNewFile output(file);
   document_->Save(&output, PDFDoc::kKeepChangedMarks, true);
@@ -198,6 +200,7 @@ void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
   page.DictSet("Resources"_pdf, resources);
   page.DictSet("Contents"_pdf, NewPDFContentStream(document_.Get(), PaintImage(page, "Image")));
   page.DictRemove("Group"_pdf);  // there is nothing left to blend
+  pictures_.Add(page);
   const PDFAtom widget = document_->InternName("Widget");
   for (const PDFObj& annotation : GetPDFAnnotations(page)) {
     if (annotation.GetType() != PDFObj::kDict) continue;

@@ -47,5 +47,6 @@ class RasterPDF {
   std::map<std::string, PDFObj> rgbSpaces_;  // by the paths of their profiles
   BVArray<BVInkColorSpace> inkSpaces_;
   BVArray<PDFObj> colorSpaces_;
-  BVArray<PDFObj> fields_;  // of the pages that are replaced
+  BVArray<PDFObj> fields_;    // of the pages that are replaced
+  BVArray<PDFObj> pictures_;  // these pages
 };

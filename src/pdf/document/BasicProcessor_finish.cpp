@@ -15,6 +15,7 @@
 #include "pdf/document/PageLabels.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
+#include "pdf/document/Structure.h"
 #include "pdf/document/TextAnnotation.h"
 #include "pdf/document/Values.h"
 #include "pdf/object/Geometry.h"
@@ -128,6 +129,7 @@ void PDFBasicProcessor::FinishDocument() {
       if (!range.IsRemoved(page, pages_.GetCount())) left.Add(page);
     }
     MovePDFPageLabels(doc_.Get(), left);
+    RemoveLostPDFStructure(*doc_);
     if (RemoveXFAForm(*doc_) && report_) report_->AddToList("ConversionInfo", "RemovedXFAForm");
   }
 

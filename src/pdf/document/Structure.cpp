@@ -1,0 +1,140 @@
+#include "pdf/document/Structure.h"
+
+#include <unordered_set>
+#include <vector>
+
+#include "pdf/document/Forgiving.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc.h"
+
+namespace {
+
+constexpr i32 kDeepest = 200;  // trees of strangers may lead back into themselves
+
+class Cleaner {
+ public:
+  Cleaner(PDFDoc& doc, const BVArray<PDFObj>& pictures) : doc_(doc) {
+    for (const PDFObj& page : GetPDFPages(&doc)) {
+      if (page.GetType() != PDFObj::kDict) continue;
+      pages_.insert(page.AsDict());
+      for (const PDFObj& note : GetPDFAnnotations(page)) {
+        if (note.GetType() == PDFObj::kDict) notes_.insert(note.AsDict());
+      }
+    }
+    for (const PDFObj& page : pictures) {
+      pages_.erase(page.AsDict());
+      page.DictRemove(doc.InternName("StructParents"));
+    }
+  }
+
+  void Run() {
+    const PDFObj catalog = doc_.GetRoot(), root = catalog.DictGet(kRoot_);
+    if (root.GetType() != PDFObj::kDict) return;
+    const Fate fate = CleanKids(root);
+    for (const PDFObj& element : gone_) Empty(element, 0);
+    if (fate == kGone) {
+      Empty(root, 0);
+      catalog.DictRemove(kRoot_);
+      catalog.DictRemove(doc_.InternName("MarkInfo"));
+    } else if (!gone_.empty()) {
+      CleanTree(root.DictGet(doc_.InternName("ParentTree")), doc_.InternName("Nums"), 0);
+      CleanTree(root.DictGet(doc_.InternName("IDTree")), doc_.InternName("Names"), 0);
+    }
+  }
+
+ private:
+  // Empty cells and the like stay in a table that has any content.
+  enum Fate { kGone, kEmpty, kStays };
+
+  bool HasContent(const PDFObj& page) const {
+    return page.GetType() != PDFObj::kDict || pages_.contains(page.AsDict());
+  }
+
+  Fate CleanKid(const PDFObj& kid, const PDFObj& page) {
+    if (kid.GetType() != PDFObj::kDict) return HasContent(page) ? kStays : kGone;
+    const PDFObj own = kid.DictGet(kPage_), object = kid.DictGet(doc_.InternName("Obj"));
+    if (object.GetType() == PDFObj::kDict) {
+      return notes_.contains(object.AsDict()) ? kStays : kGone;
+    }
+    if (!object.IsNull() || kid.DictHas(doc_.InternName("MCID"))) {
+      return HasContent(own.IsNull() ? page : own) ? kStays : kGone;
+    }
+    if (depth_ == kDeepest || !seen_.insert(kid.AsDict()).second) return kStays;
+    ++depth_;
+    const Fate fate = CleanKids(kid);
+    --depth_;
+    return fate;
+  }
+
+  // Of an element or of the root, whose kids are one or a list.
+  Fate CleanKids(const PDFObj& element) {
+    const PDFObj kids = element.DictGet(kKids_), page = element.DictGet(kPage_);
+    const bool isList = kids.GetType() == PDFObj::kArray;
+    const i32 count = isList ? kids.ArraySize() : kids.IsNull() ? 0 : 1;
+    if (count == 0) return HasContent(page) ? kEmpty : kGone;
+    std::vector<PDFObj> left, lost;
+    bool stays = false;
+    for (i32 i = 0; i < count; ++i) {
+      const PDFObj kid = isList ? PDFObj(kids.ArrayAt(i)) : kids;
+      const Fate fate = CleanKid(kid, page);
+      stays |= fate == kStays;
+      (fate == kGone ? lost : left).push_back(kid);
+    }
+    if (lost.empty()) return stays ? kStays : kEmpty;
+    if (!stays) return kGone;
+    gone_.insert(gone_.end(), lost.begin(), lost.end());
+    const PDFObj list = PDFObj::NewArray(static_cast<i32>(left.size()));
+    for (const PDFObj& kid : left) list.ArrayAppend(kid);
+    element.DictSet(kKids_, list);
+    return kStays;
+  }
+
+  // Bookmarks and other trees may still name it.
+  void Empty(const PDFObj& element, i32 depth) {
+    if (element.GetType() != PDFObj::kDict || depth > kDeepest) return;
+    const PDFObj kids = element.DictGet(kKids_);
+    element.DictRemoveAll();
+    if (kids.GetType() != PDFObj::kArray) return Empty(kids, depth + 1);
+    for (i32 i = 0; i < kids.ArraySize(); ++i) Empty(kids.ArrayAt(i), depth + 1);
+  }
+
+  static bool IsEmpty(const PDFObj& value) {
+    if (value.GetType() == PDFObj::kDict) return value.DictSize() == 0;
+    if (value.GetType() != PDFObj::kArray) return value.IsNull();
+    for (i32 i = 0; i < value.ArraySize(); ++i) {
+      if (!IsEmpty(value.ArrayAt(i))) return false;
+    }
+    return true;
+  }
+
+  // Pairs of a number or a name and what it stands for.
+  void CleanTree(const PDFObj& node, PDFAtom key, i32 depth) {
+    if (node.GetType() != PDFObj::kDict || depth > kDeepest) return;
+    const PDFObj pairs = node.DictGet(key), kids = node.DictGet("Kids"_pdf);
+    if (pairs.GetType() == PDFObj::kArray) {
+      const PDFObj left = PDFObj::NewArray(pairs.ArraySize());
+      for (i32 i = 1; i < pairs.ArraySize(); i += 2) {
+        if (IsEmpty(pairs.ArrayAt(i))) continue;
+        left.ArrayAppend(pairs.ArrayAt(i - 1));
+        left.ArrayAppend(pairs.ArrayAt(i));
+      }
+      node.DictSet(key, left);
+    }
+    for (i32 i = 0; kids.GetType() == PDFObj::kArray && i < kids.ArraySize(); ++i) {
+      CleanTree(kids.ArrayAt(i), key, depth + 1);
+    }
+  }
+
+  PDFDoc& doc_;
+  const PDFAtom kRoot_ = doc_.InternName("StructTreeRoot"), kKids_ = doc_.InternName("K"),
+                kPage_ = doc_.InternName("Pg");
+  std::unordered_set<const PDFDict*> pages_, notes_, seen_;
+  std::vector<PDFObj> gone_;
+  i32 depth_ = 0;
+};
+
+}  // namespace
+
+void RemoveLostPDFStructure(PDFDoc& doc, const BVArray<PDFObj>& pictures) {
+  TryPDFEntry([&] { Cleaner(doc, pictures).Run(); });
+}

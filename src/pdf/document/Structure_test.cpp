@@ -1,0 +1,71 @@
+#include "pdf/document/Structure.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+
+#include "pdf/document/PageRange.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+// Two pages with a heading each, an empty cell beside the second one, and a link on the first.
+BVPtr<PDFDoc> MakeTagged() {
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R/MarkInfo<</Marked true>>>>",
+               "<</Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+               "<</Type/Page/Parent 2 0 R/StructParents 0/Annots[5 0 R]>>",
+               "<</Type/Page/Parent 2 0 R/StructParents 1>>", "<</Subtype/Link/StructParent 2>>",
+               "<</K 7 0 R/ParentTree<</Nums[0[8 0 R]1[9 0 R]2 10 0 R]>>>>",
+               "<</S/Document/K[8 0 R 11 0 R 10 0 R]>>", "<</S/H1/Pg 3 0 R/K 0/ActualText(one)>>",
+               "<</S/H1/Pg 4 0 R/K[<</Type/MCR/MCID 0>>]/ActualText(two)>>",
+               "<</S/Link/Pg 3 0 R/K<</Type/OBJR/Obj 5 0 R>>>>", "<</S/TR/K[9 0 R 12 0 R]>>",
+               "<</S/TD>>"})));
+  return document;
+}
+
+TEST(PDFStructure, TellsOnlyOfContentsThatAreThere) {
+  const struct {
+    const char *removed, *pictures;  // pages
+    const char* left;                // tags
+  } cases[] = {{"", "", "H1 TR(H1 TD) Link"}, {"1", "", "TR(H1 TD)"}, {"2", "", "H1 Link"},
+               {"", "1", "TR(H1 TD) Link"},   {"", "1 2", "Link"},    {"1", "2", ""}};
+  for (const auto& c : cases) {
+    const BVPtr<PDFDoc> document = MakeTagged();
+    const BVArray<PDFObj> pages = GetPDFPages(document.Get());
+    if (*c.removed) {
+      RemovePDFPages(document.Get(), PDFPageRange(c.removed, PDFPageRange::kRemoveListed));
+    }
+    BVArray<PDFObj> pictures;
+    for (const i32 page : BVArray<i32>(c.pictures)) pictures.Add(pages[page - 1]);
+    RemoveLostPDFStructure(*document, pictures);
+    const std::function<std::string(const PDFObj&)> list = [&](const PDFObj& element) {
+      std::string tags;
+      const PDFObj kids = element.DictGet(document->InternName("K"));
+      for (i32 i = 0; kids.GetType() == PDFObj::kArray && i < kids.ArraySize(); ++i) {
+        const PDFObj tag = kids.ArrayAt(i).DictGet("S"_pdf);
+        if (tag.IsNull()) continue;
+        const std::string own = list(kids.ArrayAt(i));
+        tags += (tags.empty() ? "" : " ") + std::string(tag.GetName().CStr()) +
+                (own.empty() ? "" : "(" + own + ")");
+      }
+      return tags;
+    };
+    const PDFObj root = document->GetRoot().DictGet(document->InternName("StructTreeRoot"));
+    const std::string name = c.removed + std::string(" ") + c.pictures;
+    EXPECT_EQ(root.IsNull(), !*c.left) << name;
+    if (root.IsNull()) continue;
+    EXPECT_EQ(list(root.DictGet(document->InternName("K"))), c.left) << name;
+    // Nothing else keeps what was said of the others.
+    const PDFObj numbers =
+        root.DictGet(document->InternName("ParentTree")).DictGet(document->InternName("Nums"));
+    for (i32 i = 0; i < numbers.ArraySize(); i += 2) {
+      const PDFObj tagged = numbers.ArrayAt(i + 1);
+      const bool isList = tagged.GetType() == PDFObj::kArray;
+      EXPECT_GT((isList ? PDFObj(tagged.ArrayAt(0)) : tagged).DictSize(), 0) << name;
+    }
+  }
+}
+
+}  // namespace
