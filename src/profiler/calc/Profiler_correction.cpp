@@ -2,6 +2,7 @@
 // adaptation from one paper to another. Also the report on how the inks of a press compare with
 // those of a reference.
 #include "base/core/Error.h"
+#include "chart/model/ColorChart.h"
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/Spectra.h"
@@ -154,7 +155,11 @@ void BVTNRProfiler::CalcAdaptationProfile(BVProgress*) {
   const auto getMatrix = [](const BVVector& from, const BVVector& to, u32 how) {
     return BVNew<BVWhiteXYZTrafo>(from, to, how)->GetMatrix();
   };
-  const BVVector first = getWhite(run_.device), second = getWhite(run_.measured);
+  // Charts mostly tell as well how each patch was printed.
+  const bool hasDevice = BVColors::IsDeviceType(run_.device.GetType());
+  const BVVector first =
+      getWhite(hasDevice ? BVColorChart(GetOption("DCSData")).GetData(kClassCIE) : run_.device);
+  const BVVector second = getWhite(run_.measured);
   const BVVector pcsWhite = BVColors::GetD50White();
   const BVMatrix toFirst = getMatrix(pcsWhite, first, BVWhiteXYZTrafo::kScaleXYZ);
   const BVMatrix fromSecond = getMatrix(second, pcsWhite, BVWhiteXYZTrafo::kScaleXYZ);

@@ -210,9 +210,15 @@ TEST_F(ProfileTypes, Adaptation) {
   profiler.SetData(yellowish, bluish);
   profiler.CalcProfile();
   EXPECT_LT(MaxDistance(Apply(BVColors::GetD50White()), BVColors::GetD50White()), 0.01);
-  EXPECT_GT(MaxDistance(Apply(red), red), 0.1);
+  const BVVector adapted = Apply(red);
+  EXPECT_GT(MaxDistance(adapted, red), 0.1);
   profiler.SetData(BVMatrix(), bluish);
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
+  // Two whole charts.
+  const BVMatrix inks(4, 2, kColorCMYK);
+  Calc({{"DCSData", BVColorChart(inks, yellowish).WriteIT8().CStr()},
+        {"PCSData", BVColorChart(inks, bluish).WriteIT8().CStr()}});
+  EXPECT_LT(MaxDistance(Apply(red), adapted), 0.01);
 }
 
 TEST_F(ProfileTypes, BestMatchReport) {
