@@ -341,6 +341,9 @@ void BVTNRProfiler::SetData(const BVMatrix& device, const BVMatrix& measured) {
   mergedPress_ = nullptr;
   settings_.device = device;
   settings_.measured = measured;
+  // Texts that were set before would count in place of these.
+  if (device.GetCols() > 0) SetOption("DCSData", "");
+  if (measured.GetCols() > 0) SetOption("PCSData", "");
 }
 
 void BVTNRProfiler::SetTrafo(BVTrafo* trafo) {

@@ -264,7 +264,9 @@ class NamedColorTypes : public ProfileTypes {
 TEST_F(NamedColorTypes, NamedColors) {
   SetReference("RefProfile", press);
   const BVMatrix colors = press.ApplyMatrix(inks);
-  SetOptions({{"ProfileType", "NamedColors"}});
+  // A profiler that serves for years has had other colours before, as texts.
+  const BVString old = BVColorChart(inks * 0.5, press.ApplyMatrix(inks * 0.5)).WriteIT8();
+  SetOptions({{"ProfileType", "NamedColors"}, {"DCSData", old.CStr()}, {"PCSData", old.CStr()}});
   profiler.SetData(inks, colors);
   EXPECT_EQ(Calc().GetDeviceClass(), FourCC("nmcl"));
   EXPECT_LT(CalcMeanDifference(GetColors().GetData(kColorLab), colors), 0.1);
