@@ -180,19 +180,16 @@ MeasCoData MeasCoAverage::Process(const MeasCoData& data, BVProgress*) {
 
 namespace {
 
-// Device values and colours are two halves of a chart. Another one adds patches to both, or is the
-// half that was missing.
-void Combine(BVColorChart& all, const BVColorChart& chart) {
-  const BVMatrix device = all.GetData(kClassDevice), colors = all.GetData(kClassCIE);
-  const BVMatrix newDevice = chart.GetData(kClassDevice), newColors = chart.GetData(kClassCIE);
-  if (device.IsEmpty() == newDevice.IsEmpty() && colors.IsEmpty() == newColors.IsEmpty()) {
-    return all.AppendChart(chart, false);
+void KeepPatches(BVColorChart& chart, const BVArray<i32>& kept) {
+  const BVArray<BVMatrix> all = chart.GetAllData();
+  BVSampleTable& samples = chart.GetInfo().GetSamples();
+  const i32 count = all.IsEmpty() ? 0 : all.GetAt(0).GetCols();
+  if (samples.GetCount() < count) samples.SetSize(count);  // only some have texts
+  BVMatrix none;
+  KeepPatches({none, none, &samples}, kept);
+  for (const BVMatrix& data : all) {
+    chart.SetData(SelectPatches(data, kept), BVColorChart::kReplaceType);
   }
-  const bool areHalves =
-      device.IsEmpty() != newDevice.IsEmpty() && colors.IsEmpty() != newColors.IsEmpty() &&
-      device.GetCols() + newDevice.GetCols() == colors.GetCols() + newColors.GetCols();
-  if (!areHalves) RaiseOption("only some of the charts have colours and device values", __LINE__);
-  all.SetData(PairPatches(all, chart), BVColorChart::kReplaceClass);
 }
 
 }  // namespace
@@ -200,9 +197,35 @@ void Combine(BVColorChart& all, const BVColorChart& chart) {
 MeasCoData MeasCoCombine::Process(const MeasCoData& data, BVProgress*) {
   const BVArray<BVColorChart> charts = GetSelected(data);
   if (charts.GetCount() < 2) return data;
-  BVColorChart all = charts.GetAt(0);
-  for (i32 i = 1; i < charts.GetCount(); ++i) Combine(all, charts.GetAt(i));
-  return ReplaceSelected(data, all);
+  // Device values and colours are two halves of a chart, and either may have several pages.
+  struct Part {
+    BVColorChart chart;
+    i32 pages = 0;
+  } whole, device, colors;
+  Part* first = nullptr;
+  for (const BVColorChart& chart : charts) {
+    const bool hasDevice = !chart.GetData(kClassDevice).IsEmpty();
+    Part& part = !hasDevice ? colors : chart.GetData(kClassCIE).IsEmpty() ? device : whole;
+    if (!first) first = &part;
+    if (part.pages++ == 0) {
+      part.chart = chart;
+    } else {
+      part.chart.AppendChart(chart, false);
+    }
+  }
+  if (device.pages > 0 && colors.pages > 0 && whole.pages == 0) {
+    const Part& other = first == &device ? colors : device;
+    const BVPatchPairs pairs = FindPatchPairs(first->chart, other.chart);
+    if (pairs.first.IsEmpty()) {
+      RaiseOption("the device values and the colours are those of different patches", __LINE__);
+    }
+    const BVMatrix half = other.chart.GetData(first == &device ? kClassCIE : kClassDevice);
+    KeepPatches(first->chart, pairs.first);
+    first->chart.SetData(SelectPatches(half, pairs.second), BVColorChart::kReplaceClass);
+  } else if (device.pages + colors.pages > 0 && first->pages < charts.GetCount()) {
+    RaiseOption("only some of the charts have colours and device values", __LINE__);
+  }
+  return ReplaceSelected(data, first->chart);
 }
 
 BVColorChart MeasCoRemove::ProcessChart(const BVColorChart& chart, BVProgress*) {
@@ -223,14 +246,7 @@ BVColorChart MeasCoRemove::ProcessChart(const BVColorChart& chart, BVProgress*) 
   for (i32 i = 0; i < device.GetCols(); ++i) {
     if (!isRepeated.GetAt(i)) kept.Add(i);
   }
-  for (const BVMatrix& data : chart.GetAllData()) {
-    BVMatrix patches = data.GetType() == colors.GetType() ? colors : data;
-    result.SetData(SelectPatches(patches, kept), BVColorChart::kReplaceType);
-  }
-  BVSampleTable& samples = result.GetInfo().GetSamples();
-  if (samples.GetCount() < device.GetCols())
-    samples.SetSize(device.GetCols());  // only some have texts
-  KeepPatches({device, colors, &samples}, kept);
+  KeepPatches(result, kept);
   return result;
 }
 

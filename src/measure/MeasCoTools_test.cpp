@@ -189,6 +189,24 @@ TEST(MeasCoTools, ChartsAreCombinedWithAllTheyHave) {
   EXPECT_ERROR(3, Use<MeasCoCombine>(DataOf({definition, chart}), {}));
 }
 
+TEST(MeasCoTools, PagesOfHalvesComeInAnyOrder) {
+  const BVColorChart chart = Print(0, 0);
+  const i32 count = GetPatches().GetCols();
+  const BVColorChart definition(GetPatches(), BVMatrix());
+  BVColorChart pages[2];
+  for (i32 page = 0; page < 2; ++page) {
+    BVArray<i32> patches;
+    for (i32 i = page * count / 2; i < (page + 1) * count / 2; ++i) patches.Add(i);
+    pages[page] = BVColorChart(BVMatrix(), SelectPatches(chart.GetData(kClassCIE), patches));
+  }
+  for (const MeasCoData& parts :
+       {DataOf({definition, pages[0], pages[1]}), DataOf({pages[0], definition, pages[1]})}) {
+    const BVColorChart whole = Use<MeasCoCombine>(parts, {});
+    EXPECT_EQ(whole.GetData(kClassDevice), GetPatches());
+    EXPECT_EQ(whole.GetData(kClassCIE), chart.GetData(kClassCIE));
+  }
+}
+
 // Only colours that prove to be of a chart that is built in get its device values.
 TEST(MeasCoTools, ColorsAloneTellTheirChart) {
   TestPress press(4, 0.8);
@@ -223,11 +241,29 @@ TEST(MeasCoTools, HalvesOfAChartGoByTheirNames) {
     EXPECT_EQ(Use<MeasCoCombine>(DataOf({colors, definition}), {}).GetData(kClassDevice),
               SelectPatches(GetPatches(), order));
   }
+  // Other programs write A01, and a few patches could not be read.
+  for (i32 i = 0; i < 3; ++i) order.RemoveLast();
+  BVColorChart reference(GetPatches(), BVMatrix());
+  BVColorChart scan(BVMatrix(), SelectPatches(chart.GetData(kClassCIE), order));
+  for (i32 i = 0; i < count; ++i) {
+    reference.SetSampleInfo(BVChartInfo::kSampleID, i, BVString::Format("A%03d", i));
+    if (i >= order.GetCount()) continue;
+    scan.SetSampleInfo(BVChartInfo::kSampleID, i, BVString::Format("a%d", order.GetAt(i)));
+  }
+  for (const MeasCoData& halves : {DataOf({reference, scan}), DataOf({scan, reference})}) {
+    const BVColorChart both = Use<MeasCoCombine>(halves, {});
+    EXPECT_EQ(both.GetData(kClassCIE).GetCols(), count - 3);
+    EXPECT_EQ(MeanDifference(
+                  both, BVColorChart(both.GetData(kClassDevice),
+                                     TestPress(4, 0.8).ApplyMatrix(both.GetData(kClassDevice)))),
+              0);
+    EXPECT_EQ(both.GetInfo().GetSamples().GetCount(), count - 3);
+  }
   // Numbers that each program has counted for itself say nothing.
   BVColorChart definition(GetPatches(), BVMatrix()), colors(BVMatrix(), chart.GetData(kClassCIE));
   for (i32 i = 0; i < count; ++i) {
     definition.SetSampleInfo(BVChartInfo::kSampleID, i, BVString().FromInt(i));
-    colors.SetSampleInfo(BVChartInfo::kSampleID, i, BVString().FromInt(order.GetAt(i)));
+    colors.SetSampleInfo(BVChartInfo::kSampleID, i, BVString().FromInt(i * 7 % count));
   }
   EXPECT_EQ(Use<MeasCoCombine>(DataOf({definition, colors}), {}).GetData(kClassCIE),
             chart.GetData(kClassCIE));

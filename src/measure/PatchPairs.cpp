@@ -1,5 +1,6 @@
 #include "measure/PatchPairs.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 
@@ -10,6 +11,8 @@
 #include "color/space/ColorTrafo.h"
 
 namespace {
+
+constexpr double kProof = 0.7;
 
 // How well colours go with what is usual for their device values: above 0.85 for presses and
 // displays that were measured, 0.8 for fifteen inks of any colour, below 0.2 for patches in another
@@ -29,26 +32,51 @@ double CalcLikeness(const BVMatrix& device, const BVMatrix& colors) {
   return ofUsual > 0 && ofLab > 0 ? together / std::sqrt(ofUsual * ofLab) : 0;
 }
 
-// Where the patches of a chart stand in another one with the same names; nothing when some name is
-// missing or stands twice.
-BVArray<i32> FindByName(const BVColorChart& wanted, const BVColorChart& other, i32 kind,
-                        i32 count) {
+// Programs write A1, A01 and a1 for the same patch.
+BVString GetPlainName(const BVString& name) {
+  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  BVString plain;
+  for (i32 i = 0; i < name.GetLength(); ++i) {
+    const bool beginsNumber = plain.IsEmpty() || !isDigit(plain.GetAt(plain.GetLength() - 1));
+    const bool isBeforeDigit = i + 1 < name.GetLength() && isDigit(name.GetAt(i + 1));
+    if (!(name.GetAt(i) == '0' && beginsNumber && isBeforeDigit)) plain += name.GetAt(i);
+  }
+  return plain.ToUpper();
+}
+
+struct Half {
+  const BVColorChart& chart;
+  BVMatrix data;
+
+  BVString GetName(i32 kind, i32 patch, bool isExact) const {
+    const BVString name = chart.GetSampleInfo(kind, patch);
+    return isExact ? name : GetPlainName(name);
+  }
+};
+
+// The patches that have the same name in both halves. Where some are missing, mere numbers may
+// have been counted anew.
+BVPatchPairs FindByName(const Half& first, const Half& second, i32 kind, bool isExact) {
+  const bool isComplete = first.data.GetCols() == second.data.GetCols();
   std::map<BVString, i32> places;
-  for (i32 i = 0; i < count; ++i) places.emplace(other.GetSampleInfo(kind, i), i);
-  BVArray<i32> found;
-  for (i32 i = 0; i < count; ++i) {
-    const auto place = places.find(wanted.GetSampleInfo(kind, i));
-    if (place == places.end()) return {};
-    found.Add(place->second);
+  for (i32 i = 0; i < second.data.GetCols(); ++i) {
+    const BVString name = second.GetName(kind, i, isExact);
+    if (isComplete || name.FilterChars("0123456789", true).GetLength() > 0) places.emplace(name, i);
+  }
+  BVPatchPairs pairs;
+  for (i32 i = 0; i < first.data.GetCols(); ++i) {
+    const auto place = places.find(first.GetName(kind, i, isExact));
+    if (place == places.end()) continue;
+    pairs.first.Add(i);
+    pairs.second.Add(place->second);
     places.erase(place);
   }
-  return found;
+  return pairs;
 }
 
 }  // namespace
 
 BVMatrix FindMeasuredChart(const BVMatrix& colors) {
-  constexpr double kProof = 0.7;
   BVMatrix found;
   double best = kProof;
   for (i32 i = 1; i <= kPredefinedChartCount; ++i) {
@@ -62,25 +90,33 @@ BVMatrix FindMeasuredChart(const BVMatrix& colors) {
   return found;
 }
 
-BVMatrix PairPatches(const BVColorChart& chart, const BVColorChart& other) {
+BVPatchPairs FindPatchPairs(const BVColorChart& chart, const BVColorChart& other) {
   const bool hasDevice = !chart.GetData(kClassDevice).IsEmpty();
-  const BVMatrix first = chart.GetData(hasDevice ? kClassDevice : kClassCIE);
-  const BVMatrix second = other.GetData(hasDevice ? kClassCIE : kClassDevice);
-  if (first.GetCols() != second.GetCols()) return second;
-  const auto calcLikeness = [&](const BVMatrix& colors) {
-    return hasDevice ? CalcLikeness(first, colors) : CalcLikeness(colors, first);
+  const Half first{chart, chart.GetData(hasDevice ? kClassDevice : kClassCIE)};
+  const Half second{other, other.GetData(hasDevice ? kClassCIE : kClassDevice)};
+  const auto calcLikeness = [&](const BVPatchPairs& pairs) {
+    const BVMatrix a = SelectPatches(first.data, pairs.first),
+                   b = SelectPatches(second.data, pairs.second);
+    return hasDevice ? CalcLikeness(a, b) : CalcLikeness(b, a);
   };
   // Some programs count patches anew, so that equal numbers need not mean the same patch.
-  BVMatrix result = second;
-  double best = calcLikeness(second);
+  BVPatchPairs result;
+  const i32 count = first.data.GetCols(), otherCount = second.data.GetCols();
+  for (i32 i = 0; count == otherCount && i < count; ++i) {
+    result.first.Add(i);
+    result.second.Add(i);
+  }
+  double best = count == otherCount ? calcLikeness(result) : kProof;
+  const i32 fewest = count == otherCount ? count : std::min(count, otherCount) / 2 + 1;
   for (const i32 kind : {BVChartInfo::kSampleName, BVChartInfo::kSampleID}) {
-    const BVArray<i32> places = FindByName(chart, other, kind, first.GetCols());
-    if (places.IsEmpty()) continue;
-    const BVMatrix paired = SelectPatches(second, places);
-    const double likeness = calcLikeness(paired);
-    if (likeness <= best) continue;
-    best = likeness;
-    result = paired;
+    for (const bool isExact : {true, false}) {
+      const BVPatchPairs pairs = FindByName(first, second, kind, isExact);
+      if (pairs.first.GetCount() < fewest) continue;
+      const double likeness = calcLikeness(pairs);
+      if (likeness <= best) continue;
+      best = likeness;
+      result = pairs;
+    }
   }
   return result;
 }

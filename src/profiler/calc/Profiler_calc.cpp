@@ -3,6 +3,7 @@
 #include "base/core/Version.h"
 #include "base/platform/Ticks.h"
 #include "chart/model/ColorChart.h"
+#include "chart/model/ColorSet.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/profile/DefaultProfiles.h"
@@ -93,7 +94,16 @@ void BVTNRProfiler::ReadCharts(BVMatrix& device, BVMatrix& measured) {
   if (!deviceText.IsEmpty()) device = GetColors(deviceChart, kClassDevice);
   if (!text.IsEmpty()) measured = GetColors(chart, kClassCIE);
   const bool areHalves = deviceChart.FindColorType(kClassDevice) && chart.FindColorType(kClassCIE);
-  if (areHalves && !(text == deviceText)) measured = PairPatches(deviceChart, chart);
+  if (areHalves && !(text == deviceText)) {
+    const BVPatchPairs pairs = FindPatchPairs(deviceChart, chart);
+    const bool isComplete = pairs.first.GetCount() == device.GetCols();
+    // Lists of named colours must keep their names.
+    if (isComplete ||
+        (pairs.first.GetCount() > 0 && !(GetOption("ProfileType") == "NamedColors"))) {
+      device = SelectPatches(device, pairs.first);
+      measured = SelectPatches(measured, pairs.second);
+    }
+  }
   ApplyDataType(device);
 }
 
