@@ -180,6 +180,32 @@ MeasCoData MeasCoAverage::Process(const MeasCoData& data, BVProgress*) {
 
 namespace {
 
+// The names that a chart tells for all of its inks, or nothing.
+BVArray<BVString> GetInkNames(const BVColorChart& chart) {
+  const u32 type = chart.FindColorType(kClassDevice);
+  if (type == kColorCMYK || type == kColorCMY) return chart.GetChannelNames(0);
+  BVArray<BVString> names;
+  for (i32 i = 0; BVColors::IsNColorType(type) && i < BVColors::GetChannelCount(type); ++i) {
+    names.Add(chart.GetInfo().GetInfoIndexed(BVChartInfo::kSpotID, i));
+    if (names.Last().IsEmpty()) return {};
+  }
+  return names;
+}
+
+// Inks go by their names where both charts tell them, else by their order.
+void Append(BVColorChart& all, const BVColorChart& chart) {
+  const BVMatrix device = all.GetData(kClassDevice), newDevice = chart.GetData(kClassDevice);
+  const BVArray<BVString> inks = GetInkNames(all), newInks = GetInkNames(chart);
+  const bool hasNames = !inks.IsEmpty() && !newInks.IsEmpty();
+  const bool isOther = device.GetRows() != newDevice.GetRows() ||
+                       (device.GetType() == kColorRGB) != (newDevice.GetType() == kColorRGB);
+  if (!device.IsEmpty() && isOther && !hasNames) {
+    RaiseOption("the charts are those of different devices", __LINE__);
+  }
+  const bool isSame = std::equal(inks.begin(), inks.end(), newInks.begin(), newInks.end());
+  all.AppendChart(chart, hasNames && !isSame);
+}
+
 void KeepPatches(BVColorChart& chart, const BVArray<i32>& kept) {
   const BVArray<BVMatrix> all = chart.GetAllData();
   BVSampleTable& samples = chart.GetInfo().GetSamples();
@@ -210,7 +236,7 @@ MeasCoData MeasCoCombine::Process(const MeasCoData& data, BVProgress*) {
     if (part.pages++ == 0) {
       part.chart = chart;
     } else {
-      part.chart.AppendChart(chart, false);
+      Append(part.chart, chart);
     }
   }
   if (device.pages > 0 && colors.pages > 0 && whole.pages == 0) {

@@ -207,6 +207,27 @@ TEST(MeasCoTools, PagesOfHalvesComeInAnyOrder) {
   }
 }
 
+TEST(MeasCoTools, InksOfOtherNamesAreOtherInks) {
+  const auto makeChart = [](const char* fields, const char* solid) {
+    return BVColorChart(BVString("CGATS.17\nBEGIN_DATA_FORMAT\n") + fields +
+                        " LAB_L LAB_A LAB_B\nEND_DATA_FORMAT\nBEGIN_DATA\n" + solid +
+                        " 60 9 9\nEND_DATA\n");
+  };
+  const BVColorChart cmyk = makeChart("CMYK_C CMYK_M CMYK_Y CMYK_K", "100 0 0 0"),
+                     orange = makeChart("CMYK_C CMYK_M CMYK_Y CMYK_K CMYK_O", "0 0 0 0 100"),
+                     green = makeChart("CMYK_C CMYK_M CMYK_Y CMYK_K CMYK_G", "0 0 0 0 100"),
+                     screen = makeChart("RGB_R RGB_G RGB_B", "255 0 0"),
+                     inks = makeChart("CMY_C CMY_M CMY_Y", "100 0 0");
+  const BVMatrix all = Use<MeasCoCombine>(DataOf({cmyk, orange, green}), {}).GetData(kClassDevice);
+  ASSERT_EQ(all.GetRows(), 6);
+  for (const auto& [patch, channel] : {std::pair{0, 0}, {1, 4}, {2, 5}}) {
+    EXPECT_EQ(all.Get(channel, patch), 100);
+    EXPECT_EQ(all.GetColumn(patch).GetSum(), 100);
+  }
+  EXPECT_ERROR(3, Use<MeasCoCombine>(DataOf({screen, inks}), {}));
+  EXPECT_ERROR(3, Use<MeasCoCombine>(DataOf({cmyk, screen}), {}));
+}
+
 // Only colours that prove to be of a chart that is built in get its device values.
 TEST(MeasCoTools, ColorsAloneTellTheirChart) {
   TestPress press(4, 0.8);
