@@ -9,6 +9,7 @@
 #include "base/platform/System.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/inverse/AutoSeparation.h"
 #include "device/model/DeviceData.h"
@@ -61,10 +62,15 @@ void ChooseInkGeneration(const BVICCProfile& destination, BVDataBase& settings) 
   using Generation = BVMultiColorGeneration;
   constexpr char kOption[] = "MultiColorGeneration";
   if (settings.GetInt(kOption) != Generation::kPowerCurves) return;
-  const BVPtr<BVTrafo> press = destination.GetForwardTrafo(kIntentRelative);
+  const BVPtr<BVTrafo> colors = destination.GetForwardTrafo(kIntentRelative);
+  if (!colors) return;
+  const u32 type = colors->GetSrcType();
+  BVTrafoList press{BVNew<BVDefaultColorTrafo>(type, type)};
+  press.Append(NewProcessInkOrder(colors.Get()));
+  press.Append(colors);
   Generation inks(Generation::kStraight);
-  inks.Calc(press.GetOrNull());
-  if (press && inks.SuitsAllInks(press.Get())) settings.SetInt(kOption, Generation::kStraight);
+  inks.Calc(&press);
+  if (inks.SuitsAllInks(&press)) settings.SetInt(kOption, Generation::kStraight);
 }
 
 // Presets name the most of each ink in the order of CMYK.
@@ -75,6 +81,7 @@ void PutInksInPlace(const BVICCProfile& press, BVDataBase& settings) {
   const BVString text = settings.GetString("InkMax");
   BVVector inks;
   inks.FromText(text);
+  inks.SetDim(BVColors::GetChannelCount(press.GetColorSpace()));
   settings.SetString("InkMax", BVColors::ColorToString(order->Apply(inks), "%3.0f ") +
                                    GetBlackPointModeName(GetBlackPointMode(text, kBlackPointAuto)));
 }
@@ -223,9 +230,10 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
   };
   BVDataBase chosen;
   const auto exportChosen = [&](const BVICCProfile& press) {
-    const bool isForCMYK =
-        chosen.GetString("DstType") == "CMYK" && GetPresetType(press) == kColorCMYK;
-    if (isForCMYK) chosen.SetInt("MultiColorMode", kProcessInksOnly);
+    const bool isForCMYK = chosen.GetString("DstType") == "CMYK";
+    if (isForCMYK && GetPresetType(press) == kColorCMYK) {
+      chosen.SetInt("MultiColorMode", kProcessInksOnly);
+    }
     ExportLinkSettings(chosen, GetProfileFileSpec(&source), GetProfileFileSpec(&press),
                        "DeviceLinkProfileSettings", settings);
     if (isForCMYK) PutInksInPlace(press, settings);
