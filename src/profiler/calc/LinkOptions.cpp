@@ -46,8 +46,7 @@ void LinkEnd::OrderChannels(const BVPtr<BVChannelOrderTrafo>& order) {
 }
 
 BVPtr<BVChannelOrderTrafo> NewDstOrder(BVTNRProfiler& profiler, const LinkEnd& dst) {
-  if (profiler.GetOption("ChannelOrder").IsEmpty() &&
-      profiler.GetChannelsActive() == BVTNRProfiler::kAllChannels) {
+  if (profiler.GetOption("ChannelOrder").IsEmpty()) {
     if (const auto order = NewProcessInkOrder(dst.GetColors().GetOrNull())) {
       BVArray<i32> places(order->GetChannelCount());
       for (i32 i = 0; i < places.GetCount(); ++i) places[i] = order->MapChannel(i);

@@ -232,6 +232,9 @@ TEST_F(DeviceLinks, FindBlackInFrontOnEitherSide) {
   profiler.SetOption("SrcProfile", kPressFile.GetPath());
   profiler.SetOptionProfile("DstProfile", press.Get());
   EXPECT_LT(MaxDistance(calc(inks), moved), 2);
+  profiler.SetOption("ChannelsActive", "0");
+  const BVVector black = calc(BVVector::Of(0, 0, 0, 90));
+  EXPECT_GT(black[0], 80) << black.ToText().CStr();
 }
 
 TEST(ProfilerSeparation, IsThatOfAForeignPressInAnyOrder) {
