@@ -237,6 +237,26 @@ TEST_F(DeviceLinks, FindBlackInFrontOnEitherSide) {
   EXPECT_GT(black[0], 80) << black.ToText().CStr();
 }
 
+// Cyan in the place of black does not stand for it.
+TEST_F(DeviceLinks, LeastDotsAreOfInksThatArePrinted) {
+  BVChannelOrderTrafo toCMYK;
+  toCMYK.SetOrder("3 0 1 2");
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->ReadFile(kPressFile);
+  ApplyChannelOrder(*press, toCMYK);
+  press->GetHeader().colorSpace = kColor4CLR;
+  SetOptions({{"SrcProfile", kPressFile.GetPath().CStr()},
+              {"Rendering", "1"},
+              {"ProfileSize", "1"},
+              {"DLExceptions", "32"},  // pure inks stay pure
+              {"ClipOutValuesMode", "17"},
+              {"ClipMinOutValues", "0.05"}});
+  profiler.SetOptionProfile("DstProfile", press.Get());
+  profiler.CalcProfile();
+  const BVVector cyan = profiler.GetResult().GetForwardTrafo(0)->Apply(BVVector::Of(50, 0, 0, 0));
+  EXPECT_LT(cyan[0], 0.1) << cyan.ToText().CStr();
+}
+
 TEST(ProfilerSeparation, IsThatOfAForeignPressInAnyOrder) {
   BVICCProfile press;
   press.ReadFile(kPressFile);

@@ -6,9 +6,11 @@
 #include "color/cie/ICCIntent.h"
 #include "color/curve/LinearizationTools.h"
 #include "color/space/Colors.h"
+#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
 #include "link/ExceptionFlags.h"
 #include "link/FilterLabGrayToPureBlack.h"
+#include "profiler/calc/LinkOptions.h"
 #include "profiler/calc/Profiler.h"
 
 namespace {
@@ -26,13 +28,17 @@ class BVTNRFilterICCProfile : public BVFilterICCProfile {
     minimum_ = minimum;
     mode_ = mode;
   }
+  // For each ink of a device link the channel of the source that has the same, or -1.
+  void SetInksOfSource(const BVArray<i32>& inks) { inksOfSource_ = inks; }
 
  protected:
   BVVector FilterColor(const BVVector& color, const BVVector& result) override {
     if (minimum_.GetDim() == 0 || (mode_ == kNotOnPaper && IsPaper(color, result))) return result;
     BVVector raised = result;
     for (i32 i = 0; i < result.GetDim(); ++i) {
-      const bool isPrinted = result[i] > 0 || (i < color.GetDim() && color[i] > 0);
+      const i32 source = i < inksOfSource_.GetCount() ? inksOfSource_.GetAt(i) : i;
+      const bool isInSource = source >= 0 && source < color.GetDim() && color[source] > 0;
+      const bool isPrinted = result[i] > 0 || isInSource;
       if (mode_ == kPrintedInks && !isPrinted) continue;
       raised[i] = std::max(result[i], minimum_[std::min(i, minimum_.GetDim() - 1)]);
     }
@@ -49,6 +55,7 @@ class BVTNRFilterICCProfile : public BVFilterICCProfile {
 
   BVVector minimum_;
   u32 mode_ = kEverywhere;
+  BVArray<i32> inksOfSource_;
 };
 
 struct ClipLimits {
@@ -77,7 +84,33 @@ void ClipInput(BVICCProfile& profile, const ClipLimits& limits) {
   }
 }
 
-void ClipOutput(BVICCProfile& profile, const ClipLimits& limits, double inkTotal) {
+// The channels of CMYK, then the others.
+BVArray<i32> OrderInks(BVTNRProfiler& profiler, const char* key) {
+  const LinkEnd end(profiler, key, kIntentRelative);
+  const u32 type = end.GetType();
+  BVArray<i32> inks{0, 1, 2, 3};
+  if (BVColors::IsNColorType(type)) {
+    const BVProcessChannels found = FindPrimaryChannels(end.GetColors().GetOrNull());
+    inks = {found.cyan, found.magenta, found.yellow, found.black};
+  }
+  for (i32 i = 0; i < BVColors::GetChannelCount(type); ++i) {
+    if (inks.Find(i) < 0) inks.Add(i);
+  }
+  return inks;
+}
+
+BVArray<i32> FindInksOfSource(BVTNRProfiler& profiler) {
+  const BVArray<i32> source = OrderInks(profiler, "SrcProfile"),
+                     destination = OrderInks(profiler, "DstProfile");
+  BVArray<i32> found(destination.GetCount(), -1);
+  for (i32 i = 0; i < std::min(source.GetCount(), destination.GetCount()); ++i) {
+    if (destination[i] >= 0) found[destination[i]] = source[i];
+  }
+  return found;
+}
+
+void ClipOutput(BVTNRProfiler& profiler, BVICCProfile& profile, const ClipLimits& limits,
+                double inkTotal) {
   enum : u32 { kHalfMinimum = 1, kPrintedInks = 16, kNotOnPaper = 256 };
   const bool isLink = profile.GetDeviceClass() == FourCC("link");
   const u32 inks = profile.GetColorSpace(), type = isLink ? profile.GetPCS() : inks;
@@ -90,6 +123,7 @@ void ClipOutput(BVICCProfile& profile, const ClipLimits& limits, double inkTotal
   if ((mode & (kPrintedInks | kNotOnPaper)) && limits.lower.GetDim() > 0 &&
       limits.lower.GetMax() > 0 && BVColors::IsInkType(inks) && BVColors::IsInkType(type)) {
     const bool isByInk = isLink && (mode & kPrintedInks);
+    if (isByInk) filter.SetInksOfSource(FindInksOfSource(profiler));
     filter.SetMinimum(
         limits.lower * (mode & kHalfMinimum ? 50 : 100),
         isByInk ? BVTNRFilterICCProfile::kPrintedInks : BVTNRFilterICCProfile::kNotOnPaper);
@@ -132,7 +166,7 @@ void BVTNRProfiler::FilterProfileTables() {
   const ClipLimits input(*this, "ClipMinInValues", "ClipMaxInValues", "ClipInValuesMode");
   if (input.IsSet()) ClipInput(profile, input);
   const ClipLimits output(*this, "ClipMinOutValues", "ClipMaxOutValues", "ClipOutValuesMode");
-  if (output.IsSet()) ClipOutput(profile, output, GetNumberOption("InkTotal"));
+  if (output.IsSet()) ClipOutput(*this, profile, output, GetNumberOption("InkTotal"));
 
   enum : i32 { kPerceptualBlack = 1, kSaturationBlack = 4 };
   const i32 corrected = GetIntOption("BPCCorrection");
