@@ -136,6 +136,12 @@ TEST(MeasCoTools, RescalingFollowsAnotherDay) {
   const BVColorChart rescaled =
       Use<MeasCoRescale>(DataOf({today}), {{"RescaleData", wedge.CStr()}});
   EXPECT_LT(MeanDifference(rescaled, tomorrow), 0.2 * MeanDifference(today, tomorrow));
+  // An overprint of tints, which grow as the ramps tell, says nothing about that of the solids.
+  device = ConcatColumns(device, BVMatrix(BVVector(4, kColorCMYK, 70, 70, 70)));
+  const BVString further = BVColorChart(device, press.ApplyMatrix(device)).WriteIT8();
+  EXPECT_LT(MeanDifference(Use<MeasCoRescale>(DataOf({today}), {{"RescaleData", further.CStr()}}),
+                           tomorrow),
+            2 * MeanDifference(rescaled, tomorrow));
   EXPECT_ERROR(3, Use<MeasCoRescale>(DataOf({today}), {}));
 }
 

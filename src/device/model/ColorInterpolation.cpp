@@ -274,7 +274,8 @@ BVPtr<BVTrafo> NewCorrectedTrafo(BVTrafo* model, const BVMatrix& deviceData,
   if (deviceData.GetCols() < 1 && measuredData.GetCols() < 1) return BVPtr<BVTrafo>(model, false);
   const u32 type = model->GetSrcType();
   if (deviceData.GetType() != type) BVRaise(BVError::WrongDataType, kSource, __LINE__);
-  BVMatrix device = deviceData, measured = ConvertColors(model->GetDstType(type), measuredData);
+  const BVMatrix colors = ConvertColors(model->GetDstType(type), measuredData);
+  BVMatrix device = deviceData, measured = colors;
   BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   list->Append(model, false);
 
@@ -305,6 +306,10 @@ BVPtr<BVTrafo> NewCorrectedTrafo(BVTrafo* model, const BVMatrix& deviceData,
     ofDevice->InvertCurves();
     list->Prepend(ofModel);
     list->Prepend(ofDevice);
+    // Tints that print darker now do so for their tones, which corners do not have.
+    device = deviceData;
+    measured = colors;
+    AddCornerColors(list.Get(), device, measured, true);
   }
   BVPtr<BVInterpolationPointSet> result = NewPointSet(0.1, list.Get());
   result->SetPoints(device, measured);
