@@ -112,6 +112,11 @@ void BVTNRCorrection::Run(const BVString& name, const BVString& value, BVProgres
   if (value.IsEmpty()) {
     settings_.Remove(name);
   } else if (!isData) {
+    // Each of these says what to rescale to: the last one counts.
+    constexpr const char* kReferences[] = {"RescaleData", "RescaleFile", "RescaleProfile"};
+    if (std::ranges::find(kReferences, name) != std::end(kReferences)) {
+      for (const char* reference : kReferences) settings_.Remove(reference);
+    }
     settings_.SetString(name, value);
   }
   data_.Select(-1, true);

@@ -87,4 +87,15 @@ TEST(Corrections, WriteTextForTheHost) {
   BVFreeBVCorrectionRef(correction);
 }
 
+TEST(Corrections, RescaleToWhatWasNamedLast) {
+  const BVCorrectionRef correction = BVNewBVCorrectionRef();
+  const BVVectorDataSet device{kCMYK, GetInk, nullptr}, colors{kLab, GetLab, nullptr};
+  ASSERT_EQ(BVCorrectionSetData(correction, 16, &device, &colors), 0);
+  EXPECT_EQ(Do(correction, "RescaleData", "no chart"), 0);
+  EXPECT_EQ(Do(correction, "Rescale"), 19);
+  Do(correction, "RescaleProfile", "/usr/share/color/icc/ghostscript/default_cmyk.icc");
+  EXPECT_EQ(Do(correction, "Rescale"), 0);
+  BVFreeBVCorrectionRef(correction);
+}
+
 }  // namespace
