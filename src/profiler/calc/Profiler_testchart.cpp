@@ -17,7 +17,8 @@ constexpr char kSource[] = "BVTNRProfiler";
 }  // namespace
 
 void BVTNRProfiler::CalcTestchartColors(BVProgress*) {
-  const i32 minimum = GetIntOption("MinPatchCount"), maximum = GetIntOption("MaxPatchCount");
+  const i32 minimum = GetIntOption("MinPatchCount");
+  i32 maximum = GetIntOption("MaxPatchCount");
   const BVString order = GetOption("Order"), kind = GetOption("TestchartType", "Profiling");
   BVMatrix device = run_.device;
   u32 type = device.GetType();
@@ -36,16 +37,18 @@ void BVTNRProfiler::CalcTestchartColors(BVProgress*) {
   const struct {
     const char* name;
     BVMatrix (BVPatchSetGenerator::*make)(u32 type, i32 minimum, i32 maximum) const;
+    i32 usualCount;
   } kKinds[] = {
-      {"Profiling", &BVPatchSetGenerator::MakeProfilingPatches},
-      {"Linearization", &BVPatchSetGenerator::MakeLinearizationPatches},
-      {"InkSplitting", &BVPatchSetGenerator::MakeInkSplittingPatches},
+      {"Profiling", &BVPatchSetGenerator::MakeProfilingPatches, 1000},
+      {"Linearization", &BVPatchSetGenerator::MakeLinearizationPatches, 100},
+      {"InkSplitting", &BVPatchSetGenerator::MakeInkSplittingPatches, 100},
   };
   const auto* row = std::begin(kKinds);
   while (row != std::end(kKinds) && !(kind == row->name)) ++row;
   if (row == std::end(kKinds)) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "no such type of test chart");
   }
+  if (minimum <= 0 && maximum <= 0) maximum = row->usualCount;
   BVMatrix patches = (generator.*row->make)(type, minimum, maximum);
   if (channels) patches = channels->ApplyMatrix(patches);
 

@@ -331,6 +331,8 @@ TEST_F(ProfileTypes, TestCharts) {
   }
   const BVMatrix ramps = calc({{"TestchartType", "Linearization"}, {"DCSDataType", "RGB"}});
   EXPECT_EQ(ramps.GetType(), kColorRGB);
+  // Without a number of patches it is a usual one.
+  EXPECT_GT(calc({{"MaxPatchCount", ""}}).GetCols(), 50);
   profiler.SetOption("DCSDataType", "Lab");
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
   SetOptions({{"DCSDataType", "RGB"}});
