@@ -19,6 +19,16 @@ PDFMatrix MakeTurn(i32 quartersToLeft, double size) {
   return {cosine, sine, 0 - sine, cosine, 0, 0};
 }
 
+PDFMatrix MakeView(PDFDoc* doc, const PDFObj& page) {
+  return MakeTurn(4 - GetPDFPageTurns(page), GetPDFPageUnit(doc, page));
+}
+
+// Nothing where it changes nothing.
+BVString WriteMatrix(const PDFMatrix& m) {
+  if (m == PDFMatrix()) return BVString();
+  return BVString::Format("%.9f %.9f %.9f %.9f 0 0 cm\n", m.a, m.b, m.c, m.d);
+}
+
 PDFRect Transform(const PDFRect& rect, const PDFMatrix& matrix) {
   double x0 = rect.GetLeft(), y0 = rect.GetBottom(), x1 = rect.GetRight(), y1 = rect.GetTop();
   matrix.Apply(x0, y0);
@@ -30,8 +40,8 @@ PDFRect Transform(const PDFRect& rect, const PDFMatrix& matrix) {
 class Edges {
  public:
   Edges(PDFDoc* doc, const PDFObj& page)
-      : Edges(PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)), GetPDFPageTurns(page),
-              GetPDFPageUnit(doc, page)) {}
+      : page_(Transform(PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)), MakeView(doc, page))),
+        fromView_(MakeTurn(GetPDFPageTurns(page), 1 / GetPDFPageUnit(doc, page))) {}
 
   i32 Find(const BVMediaWedge& wedge) const {
     i32 edge = wedge.GetPosition();
@@ -51,11 +61,7 @@ class Edges {
     const double y[] = {bottom - height, page_.GetTop() - used, page_.GetTop(),
                         page_.GetTop() - used};
     const BVString place = BVString::Format("1 0 0 1 %.f %f cm\n", x[edge], y[edge]);
-    const PDFMatrix& m = fromView_;
-    const BVString view =
-        m == PDFMatrix() ? BVString()
-                         : BVString::Format("%.9f %.9f %.9f %.9f 0 0 cm\n", m.a, m.b, m.c, m.d);
-    return view + place + (edge % 2 ? "0 -1 1 0 0 0 cm\n" : "");
+    return WriteMatrix(fromView_) + place + (edge % 2 ? "0 -1 1 0 0 0 cm\n" : "");
   }
 
   void Take(i32 edge, const BVMediaWedge& wedge) {
@@ -77,9 +83,6 @@ class Edges {
   }
 
  private:
-  Edges(const PDFRect& page, i32 turns, double unit)
-      : page_(Transform(page, MakeTurn(4 - turns, unit))), fromView_(MakeTurn(turns, 1 / unit)) {}
-
   double GetLength(i32 edge) const { return edge % 2 ? page_.GetHeight() : page_.GetWidth(); }
 
   const PDFRect page_;        // in points
@@ -125,7 +128,9 @@ void BVMediaWedge::Load() {
   if (doc_) return;
   BVPtr<PDFDoc> doc = LoadFile();
   if (!doc && !text_.IsEmpty()) doc = MakeLabel();
-  const PDFRect page = GetPDFFirstPageSize(doc.GetOrNull());
+  const PDFRect box = GetPDFFirstPageSize(doc.GetOrNull());
+  view_ = MakeView(doc.Get(), GetPDFPages(doc.Get()).GetAt(0));
+  const PDFRect page = Transform(box, view_);
   width_ = page.GetWidth(), height_ = page.GetHeight();
   left_ = page.GetLeft(), bottom_ = page.GetBottom();
   doc_ = doc;
@@ -178,9 +183,10 @@ void BVMediaWedgePlacement::PlaceOnPage(PDFDoc* doc, const PDFObj& page, bool en
     isEnclosed = true;
     const BVString corner =
         BVString::Format("1 0 0 1 %f %f cm\n", -wedge.GetLeft(), -wedge.GetBottom());
-    AddPDFPageContent(
-        doc, page,
-        "q\n" + edges.GetMatrix(edge, wedge.GetHeight()) + corner + "/" + name + " Do\nQ\n", false);
+    AddPDFPageContent(doc, page,
+                      "q\n" + edges.GetMatrix(edge, wedge.GetHeight()) + corner +
+                          WriteMatrix(wedge.GetView()) + "/" + name + " Do\nQ\n",
+                      false);
     edges.Take(edge, wedge);
   }
   if (!enlarge || !isEnclosed) return;

@@ -7,6 +7,7 @@
 #include "base/settings/DataBase.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/Geometry.h"
 
 // A value; copies share the loaded page.
 class BVMediaWedge {
@@ -37,11 +38,13 @@ class BVMediaWedge {
   // error 3.
   void Load();
   PDFDoc* GetDocument() const { return doc_.GetOrNull(); }
-  // Of the page, in points.
+  // Of the page as people see it, in points.
   double GetWidth() const { return width_; }
   double GetHeight() const { return height_; }
   double GetLeft() const { return left_; }
   double GetBottom() const { return bottom_; }
+  // From the units of its contents, which may lie on their side.
+  const PDFMatrix& GetView() const { return view_; }
 
  private:
   BVPtr<PDFDoc> MakeLabel() const;
@@ -54,6 +57,7 @@ class BVMediaWedge {
   i32 position_ = kAnywhere;
   bool convert_ = false, isActive_ = false, bringsFont_ = false;
   double width_ = -1, height_ = -1, left_ = -1, bottom_ = -1;
+  PDFMatrix view_;
   BVDataBase values_;
 };
 

@@ -17,14 +17,14 @@ namespace {
 class MediaWedges : public TestFolder {
  protected:
   // A page of that size whose corner is at (5, 7).
-  BVMediaWedge MakeWedge(int width, int height, i32 position) {
+  BVMediaWedge MakeWedge(int width, int height, i32 position, const std::string& page = "") {
     const std::string size = std::to_string(width) + "x" + std::to_string(height);
     const std::string box =
         "/MediaBox[5 7 " + std::to_string(5 + width) + " " + std::to_string(7 + height) + "]";
     BVMediaWedge wedge;
     wedge.SetSpec(BVFileSpec(
         Put(size + ".pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
-                                    "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + box + ">>",
+                                    "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + box + page + ">>",
                                     MakeStreamObject("", "0 1 0 0 k 5 7 999 999 re f")}))
             .c_str()));
     wedge.SetPosition(position);
@@ -86,6 +86,12 @@ TEST_F(MediaWedges, EachBesideItsEdge) {
   }
 }
 
+// Without needless zeros and on one line.
+std::string Simplify(const std::string& content) {
+  return std::regex_replace(std::regex_replace(content, std::regex("(\\.\\d+?)0*\\b"), "$1"),
+                            std::regex("\n"), " ");
+}
+
 // Below what people see, and as large as it is.
 TEST_F(MediaWedges, OnPagesThatAreTurnedOrCountInLargerUnits) {
   const struct {
@@ -106,11 +112,30 @@ TEST_F(MediaWedges, OnPagesThatAreTurnedOrCountInLargerUnits) {
     placement.PlaceOnPages(&doc, PDFPageRange(), true, BVDataBase());
     const PDFObj result = GetPDFPages(&doc)[0], contents = result.DictGet("Contents"_pdf);
     EXPECT_EQ(GetBox(result, "MediaBox"_pdf), box);
-    const std::string text =
-        ReadData(contents.GetType() == PDFObj::kArray ? contents.ArrayAt(0) : PDFObj(contents));
-    const std::string plain = std::regex_replace(
-        std::regex_replace(text, std::regex("(\\.\\d+?)0*\\b"), "$1"), std::regex("\n"), " ");
+    const std::string plain = Simplify(ReadData(contents.ArrayAt(0)));
     EXPECT_EQ(plain.find("q " + std::string(matrix) + " 1 0 0 1 -5.0 -7.0 cm"), 0u) << plain;
+  }
+}
+
+TEST_F(MediaWedges, MayBeSuchPagesThemselves) {
+  const struct {
+    const char* page;
+    double width, height;
+    const char* matrix;
+  } kCases[] = {{"/Rotate 90", 100, 20, "1 0 0 1 -7.0 25.0 cm 0.0 -1.0 1.0 0.0 0 0 cm"},
+                {"/UserUnit 2", 40, 200, "1 0 0 1 -10.0 -14.0 cm 2.0 0.0 0.0 2.0 0 0 cm"}};
+  for (const auto& c : kCases) {
+    BVMediaWedge wedge = MakeWedge(20, 100, BVMediaWedge::kBottom, c.page);
+    wedge.Load();
+    EXPECT_EQ(wedge.GetWidth(), c.width);
+    EXPECT_EQ(wedge.GetHeight(), c.height);
+    PDFDoc doc;
+    doc.Open(MakeInput(MakePDF(kTwoPages)));
+    BVMediaWedgePlacement placement;
+    placement.Add(wedge);
+    placement.PlaceOnPages(&doc, PDFPageRange(), true, BVDataBase());
+    const PDFObj contents = GetPDFPages(&doc)[0].DictGet("Contents"_pdf);
+    EXPECT_NE(Simplify(ReadData(contents.ArrayAt(0))).find(c.matrix), std::string::npos);
   }
 }
 
