@@ -1,11 +1,18 @@
 #include "qrun/GroupColors.h"
 
 #include <map>
+#include <set>
 
+#include "base/io/ReadAll.h"
+#include "color/space/ColorTypes.h"
 #include "convert/pdf/Elements.h"
 #include "pdf/content/PaintScan.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc.h"
+#include "pdf/object/Limits.h"
 
 namespace {
 
@@ -54,7 +61,38 @@ bool NeedsColor(const PDFObj& form, PDFPageFilter* drawnBy, i32 depth, KnownForm
   return place->second = scan.NeedsColor();
 }
 
+bool IsMixedByCMYKProfile(const PDFObj& page) {
+  const PDFObj group = page.DictGet("Group"_pdf);
+  if (group.GetType() != PDFObj::kDict) return false;
+  const PDFObj space = group.DictGet("CS"_pdf);
+  return GetPDFColorSpaceFamily(space) == "ICCBased"_pdf &&
+         GetPDFColorSpaceType(space) == kColorCMYK;
+}
+
 }  // namespace
+
+bool NameInitialColors(PDFDoc& document, const BVArray<PDFObj>& pages) {
+  const BVString black = "0 g 0 G\n";
+  std::set<u32> looks;  // which notes share
+  const auto nameIn = [&](const PDFObj& look) {
+    if (!looks.insert(look.GetObjNum()).second) return;
+    const BVPtr<BVBuffer> content = BVNew<BVBuffer>();
+    BVStream::WriteString(content.Get(), black);
+    ReadAll(OpenPDFContentStream(look, nullptr).Get(), *content,
+            static_cast<u64>(kPDFMaxDecodedBytes.Get()));
+    look.SetStreamData(content, false);
+  };
+  bool isChanged = false;
+  for (const PDFObj& page : pages) {
+    if (!IsMixedByCMYKProfile(page)) continue;
+    AddPDFPageContent(&document, page, black, true);
+    ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) {
+      for (const PDFObj& look : GetPDFAppearances(note)) nameIn(look);
+    });
+    isChanged = true;
+  }
+  return isChanged;
+}
 
 bool KeepInheritedColors(const BVArray<PDFObj>& forms) {
   KnownForms known;

@@ -184,6 +184,7 @@ class Source {
     }
     isChanged |= HideLayers();
     isChanged |= KeepInheritedColors(special_.GetGroups());
+    isChanged |= NameInitialColors(*document_, GetPages());
     isChanged |= WidenLabRange(*document_, special_.images);
     if (!special_.shortNames.IsEmpty()) {
       RenameSpaces(*document_, GetPages(), special_.shortNames);

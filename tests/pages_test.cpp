@@ -503,6 +503,24 @@ TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
 }
 
 // So do pages without a group, as viewers show them.
+// Ghostscript left it white where a profile of CMYK mixes the page.
+TEST_F(Pages, ShowBlackThatNobodyNamed) {
+  Put("in.pdf",
+      MakePDF(
+          {"<</Type/Catalog/Pages 2 0 R>>",
+           "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+           "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]"
+           "/Group<</S/Transparency/CS/DeviceCMYK>>/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+           MakeStreamObject("", "0 g 0 0 30 60 re f /Half gs 1 0 0 0 k 40 0 30 60 re f"),
+           "<</Subtype/Stamp/F 4/Rect[80 0 110 60]/AP<</N 6 0 R>>>>",
+           MakeStreamObject("/Subtype/Form/BBox[0 0 30 60]", "0 0 30 60 re f")}));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+  const Plates flat = Separate("flat.pdf", 1);
+  for (const i32 x : {15, 95}) EXPECT_EQ(flat.at("Black")->GetRow(30)[x], 255) << x;
+}
+
 // Black text became black, cyan, magenta and yellow.
 TEST_F(Pages, KeepInksInGroupsOfRGB) {
   const std::string group = "/Group<</S/Transparency/I true/CS/DeviceRGB>>",
