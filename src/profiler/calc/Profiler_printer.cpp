@@ -292,6 +292,7 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
                         GetBlackPointMode(GetOption("InkMax"), -1) == kBlackPointLock;
   profile.SetInkLimits(blackPoint, inkTotal, isChosen);
   profile.SetSeparation(separation.GetOrNull(), false);
+  bool hasInkRules = false;  // or a search for each colour
   const auto setExtraInks = [&](BVTrafo& press) {
     if (!BVColors::IsNColorType(type)) return;
     const bool isChosen = !GetOption("MultiColorGeneration").IsEmpty();
@@ -306,15 +307,20 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
         inks = NewMCSeparation("0", blackPoint);
       }
     }
+    hasInkRules = inks && inks->IsGenerating();
     profile.SetMCSeparation(inks.GetOrNull(), false);
   };
   // Tables over XYZ, which reach beyond the paper, have few points for light grays, and all colours
-  // of two or three inks may lie in a narrow part of theirs.
+  // of two or three inks may lie in a narrow part of theirs. More than four inks come and go
+  // between the points of relative tables; but if they were searched, black would run back there.
   const auto refineTables = [&] {
     const i32 channels = BVColors::GetChannelCount(type);
     const bool hasFewInks = BVColors::IsInkType(type) && (channels == 2 || channels == 3);
     const i32 enough = hasFewInks ? 29 : profile.GetPCS() == kColorXYZ ? 25 : 0;
     if (!GetOption("ProfileSize").IsEmpty()) return;
+    if (hasInkRules && channels > 4 && GetIntOption("GridB2A1") <= 1) {
+      sizes.b2a1 = std::max(sizes.b2a1, 25);
+    }
     for (const auto& [key, size] :
          {std::pair("GridB2A0", &sizes.b2a0), std::pair("GridB2A1", &sizes.b2a1),
           std::pair("GridB2A2", &sizes.b2a2)}) {
@@ -329,18 +335,18 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
 
   if (model) {
     profile.GetHeader().pcs = GetRecommendedPCS(model.Get());
-    refineTables();
     setExtraInks(*model);
+    refineTables();
     profile.CalcPrtrTables(model.Get(), sizes, BVMatrix(), progress);
   } else {
     BVSubProgress part(progress, 0, 0.1);
     ProcessProfileData(profile, device, measured, &part);
     profile.GetHeader().pcs = GetRecommendedPCS(device, measured);
-    refineTables();
     part.StepTo(0.2);
     const BVPtr<BVTrafo> pressModel = GetPressModel(device, measured, &part);
     part.StepTo(1);
     setExtraInks(*pressModel);
+    refineTables();
     profile.CalcPrtrTables(pressModel.Get(), sizes, BVMatrix(), &part);
     SetMeasurementTags(profile, order ? order->ApplyMatrix(device) : device, measured,
                        kProcessedData);
