@@ -1,7 +1,7 @@
 // Checks of profiles for the host.
 #include "api/Frame.h"
 #include "base/core/Error.h"
-#include "base/io/File.h"
+#include "base/io/NewFile.h"
 #include "base/settings/TestResult.h"
 #include "color/space/ColorTypes.h"
 #include "profiler/quality/ICCProfileTest.h"
@@ -76,9 +76,9 @@ int32_t BVCheckProfile(BVICCProfileRef handle, const char* options, uint32_t* re
     test.GetResults(results);
     const BVString text = ReportProblems(results);
     if (report) {
-      BVFile file(*FromHandle(report), BVFile::kWrite);
+      BVNewFile file(*FromHandle(report));
       file.WriteString(text);
-      file.Close();
+      file.Complete();
     }
     if (repaired) *repaired = text.Find(kRepaired) >= 0;
     return 0;
