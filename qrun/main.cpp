@@ -590,9 +590,10 @@ void SaveAsImages(const Request& request) {
   if (request.Get("--SimulationProfile") == "OUTPUTINTENT") source.UseOutputIntent();
 
   const i32 pageCount = source.GetPages().GetCount(), page = request.Get("--Page").ToInt();
-  const i32 first = std::max(page, 1);
-  const i32 count = page < 1 ? pageCount : std::max(request.Get("--PageCount").ToInt(), 1);
-  if (first > pageCount || count > pageCount - first + 1) {
+  const i32 first = std::max(page, 1), wanted = request.Get("--PageCount").ToInt();
+  const i32 rest = pageCount - first + 1;
+  const i32 count = page < 1 || wanted < 0 ? rest : std::max(wanted, 1);
+  if (rest < 1 || count > rest) {
     throw std::runtime_error("the document has " + std::to_string(pageCount) + " pages");
   }
   BVArray<i32> pages;

@@ -1336,6 +1336,16 @@ TEST_F(Pages, ShowGradientsOfProtectedDocuments) {
   ExpectSame(Split(folder + "locked.tif"), Split(folder + "open.tif"), 0);
 }
 
+TEST_F(Pages, AreDrawnToTheLastOne) {
+  const std::string page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>";
+  Put("three.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                            "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>", page, page, page}));
+  RunQRun({"--RasterResolution=72", "--Page=2", "--PageCount=-1", "--saveasimage",
+           (folder + "three.pdf").c_str(), (folder + "page.tif").c_str()},
+          600, nullptr);
+  EXPECT_TRUE(Exists("page_1.tif") && Exists("page_2.tif") && !Exists("page_3.tif"));
+}
+
 TEST_F(Pages, LoseTransparencyAlone) {
   Set("TR_Reduce", "1");
   ASSERT_EQ(Convert("out.pdf"), "");
