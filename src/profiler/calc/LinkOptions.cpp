@@ -129,9 +129,27 @@ BVString GetExceptionList(BVTNRProfiler& profiler, i32 gridSize) {
   return list.IsEmpty() ? list : BVString::Format("GridSize %d\n", gridSize) + list;
 }
 
+BVString OrderExceptions(const BVString& list, const BVChannelOrderTrafo* order, u32 type,
+                         u32 orderedType) {
+  if (!order && type == orderedType) return list;
+  BVString ordered;
+  for (const BVString& line : list.SplitAt('\n')) {
+    const BVArray<BVString> given = line.SplitAt(' ');
+    BVArray<BVString> words = given;
+    if (given.GetCount() >= 2 + BVColors::GetChannelCount(type) &&
+        given[0].CompareNoCase("Spot") == 0 && BVColors::GetTypeFromName(given[1]) == type) {
+      words[1] = BVColors::GetTypeName(orderedType);
+      for (i32 i = 0; order && i < BVColors::GetChannelCount(type); ++i) {
+        words[2 + i] = given[2 + order->MapChannel(i)];
+      }
+    }
+    ordered += BVString::Join(words, " ") + "\n";
+  }
+  return ordered;
+}
+
 BVPtr<BVColorException> NewLinkException(BVTNRProfiler& profiler, u32 srcType, u32 dstType,
-                                         u32 flags, i32 gridSize) {
-  const BVString list = GetExceptionList(profiler, gridSize);
+                                         u32 flags, const BVString& list) {
   if (!IsExceptionNeeded(flags, 0, list)) return nullptr;
   BVPtr<BVColorException> exception = BVNew<BVColorException>(srcType, dstType);
   exception->SetFlags(flags | BVExceptionFlags::FilterExceptions);

@@ -16,6 +16,7 @@ struct LinkEnd {
 
   // What the option names: a profile, else the transform of measurements, or nothing.
   LinkEnd(BVTNRProfiler& profiler, const char* key, i32 intent, i32 gridOption = kSampled);
+  LinkEnd() = default;
   u32 GetType() const;
   BVPtr<BVTrafo> GetColors() const;  // of the device; null without one
   // Its channels are those of the order from now on, null for their own. What then has four
@@ -46,9 +47,12 @@ i32 GetLinkQuality(BVTNRProfiler& profiler, i32 gridSize);
 
 double GetExceptionTolerance(BVTNRProfiler& profiler);
 BVString GetExceptionList(BVTNRProfiler& profiler, i32 gridSize);
+// The list names colours of the source, which has ordered channels now and another type.
+BVString OrderExceptions(const BVString& list, const BVChannelOrderTrafo* order, u32 type,
+                         u32 orderedType);
 // Null when neither the flags nor the list make an exception.
 BVPtr<BVColorException> NewLinkException(BVTNRProfiler& profiler, u32 srcType, u32 dstType,
-                                         u32 flags, i32 gridSize);
+                                         u32 flags, const BVString& list);
 
 // Error 3 unless the white has light, and more of it than the black: colours cannot be brought to
 // another medium.

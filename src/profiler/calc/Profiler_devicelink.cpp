@@ -51,7 +51,6 @@ class LinkCalculation {
   void CorrectSourceWhite();
   void OrderChannels();
   BVPtr<BVTrafo> NewMergeTrafo();
-  BVString GetOrderedExceptions();
   void ReadRendering();
   void ReadQuality();
   void ReadSeparation();
@@ -172,27 +171,6 @@ BVPtr<BVTrafo> LinkCalculation::NewMergeTrafo() {
   return list;
 }
 
-// The exceptions name colours of the source.
-BVString LinkCalculation::GetOrderedExceptions() {
-  const BVString list = GetExceptionList(profiler_, gridSize_);
-  const u32 type = source_.GetType();
-  if (!srcOrder_ && type == src_.GetType()) return list;
-  BVString ordered;
-  for (const BVString& line : list.SplitAt('\n')) {
-    const BVArray<BVString> given = line.SplitAt(' ');
-    BVArray<BVString> words = given;
-    if (given.GetCount() >= 2 + BVColors::GetChannelCount(type) &&
-        given[0].CompareNoCase("Spot") == 0 && BVColors::GetTypeFromName(given[1]) == type) {
-      words[1] = BVColors::GetTypeName(src_.GetType());
-      for (i32 i = 0; srcOrder_ && i < BVColors::GetChannelCount(type); ++i) {
-        words[2 + i] = given[2 + srcOrder_->MapChannel(i)];
-      }
-    }
-    ordered += BVString::Join(words, " ") + "\n";
-  }
-  return ordered;
-}
-
 void LinkCalculation::ReadRendering() {
   i32 second = profiler_.GetIntOption("Rendering2");
   double factor = 0.01 * profiler_.GetNumberOption("RenderingMergeFactor");
@@ -268,7 +246,8 @@ void LinkCalculation::ReadExceptions() {
   params_.SetExceptions(
       GetBitsOption(profiler_, "DLExceptions"), GetBitsOption(profiler_, "DLOptimizeExceptions"),
       GetExceptionTolerance(profiler_), bypass.CompareNoCase("Auto") == 0 ? -1 : bypass.ToDouble(),
-      GetOrderedExceptions());
+      OrderExceptions(GetExceptionList(profiler_, gridSize_), srcOrder_.GetOrNull(),
+                      source_.GetType(), src_.GetType()));
 }
 
 // Lets the devices decide which of the exceptions do good.

@@ -358,4 +358,29 @@ TEST_F(DeviceLinks, CorrectedByAPrint) {
   EXPECT_ERROR(20, profiler.CalcProfile());
 }
 
+// Black is in the place of cyan there.
+TEST_F(DeviceLinks, CorrectedLinksKeepBlackWhereItStands) {
+  BVChannelOrderTrafo toCMYK;
+  toCMYK.SetOrder("3 0 1 2");
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->ReadFile(kPressFile);
+  ApplyChannelOrder(*press, toCMYK);
+  press->GetHeader().colorSpace = kColor4CLR;
+  SetOptions({{"Rendering", "3"}, {"ProfileSize", "1"}, {"DLType", "10"}});
+  profiler.SetOptionProfile("SrcProfile", press.Get());
+  profiler.CalcProfile();
+  const BVPtr<BVICCProfile> link = BVNew<BVICCProfile>(profiler.GetResult());
+  const BVMatrix chart = MakeGridPatches(kColor4CLR, 3);
+  profiler.SetData(chart, press->GetForwardTrafo(3)->ApplyMatrix(chart));
+  profiler.SetOption("ProfileType", "OptimizeDeviceLink");
+  profiler.SetOption("DLExceptions", "524289");  // solid black stays pure
+  profiler.SetOptionProfile("Src2DstProfile", link.Get());
+  profiler.CalcProfile();
+  const BVPtr<BVTrafo> corrected = profiler.GetResult().GetForwardTrafo(0);
+  const BVVector black = corrected->Apply(BVVector::Of(100, 0, 0, 0)),
+                 yellow = corrected->Apply(BVVector::Of(0, 0, 0, 100));
+  EXPECT_LT(MaxDistance(black, BVVector::Of(0, 0, 0, 100)), 1) << black.ToText().CStr();
+  EXPECT_LT(yellow[3], 1) << yellow.ToText().CStr();
+}
+
 }  // namespace

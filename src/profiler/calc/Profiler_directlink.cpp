@@ -5,10 +5,12 @@
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
+#include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
 #include "device/model/ColorInterpolation.h"
+#include "device/model/DeviceData.h"
 #include "device/profile/ICCProfileAbst.h"
 #include "device/profile/ICCProfileAuto.h"
 #include "device/profile/ICCProfileLink.h"
@@ -58,7 +60,8 @@ void BVTNRProfiler::CalcDirectLinkProfile(BVProgress* progress) {
     SetHeaderAndTags(*link);
     link->SetSequenceDescription();
     const auto exception =
-        NewLinkException(*this, srcType, dstType, GetBitsOption(*this, "DLExceptions"), gridSize);
+        NewLinkException(*this, srcType, dstType, GetBitsOption(*this, "DLExceptions"),
+                         GetExceptionList(*this, gridSize));
     SetDirectLinkLut(*link, source, destination, exception, kCurveEntries, kCurveEntries, gridSize,
                      srcType == dstType, &part);
     CalcColorants(*link, kSrcColorants);
@@ -115,6 +118,42 @@ BVMatrix MapToMedium(i32 intent, const BVMatrix& colors, const Medium& source,
   return mapping->ApplyMatrix(colors);
 }
 
+// Exceptions and searches take the first inks of a device for those of CMYK.
+struct OrderedDevice {
+  explicit OrderedDevice(const BVPtr<BVTrafo>& device)
+      : type(device ? device->GetSrcType() : 0), order(NewProcessInkOrder(device.GetOrNull())) {
+    LinkEnd end;
+    end.trafo = device;
+    end.OrderChannels(order);
+    colors = end.trafo;
+  }
+  u32 GetOrderedType() const { return colors ? colors->GetSrcType() : 0; }
+  BVMatrix OrderPatches(const BVMatrix& device) const {
+    BVMatrix patches = order ? order->NewInverse()->ApplyMatrix(device) : device;
+    if (device.GetType() == type) patches.SetType(GetOrderedType());
+    return patches;
+  }
+
+  const u32 type;
+  const BVPtr<BVChannelOrderTrafo> order;
+  BVPtr<BVTrafo> colors;
+};
+
+BVPtr<BVTrafo> NewOrderedLink(const OrderedDevice& from, const OrderedDevice& to,
+                              const BVPtr<BVTrafo>& link) {
+  const u32 srcType = from.GetOrderedType(), dstType = to.GetOrderedType();
+  if (!link || (!from.order && !to.order && srcType == from.type && dstType == to.type)) {
+    return link;
+  }
+  const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+  list->Append(BVNew<BVSetColorTypeTrafo>(srcType, from.type));
+  list->Append(from.order);
+  list->Append(link);
+  if (to.order) list->Append(to.order->NewInverse());
+  if (to.colors) list->Append(BVNew<BVSetColorTypeTrafo>(to.type, dstType));
+  return list;
+}
+
 }  // namespace
 
 void BVTNRProfiler::CalcOptDeviceLinkProfile(BVProgress* progress) {
@@ -148,16 +187,19 @@ void BVTNRProfiler::CalcOptDeviceLinkProfile(BVProgress* progress) {
   BVColorOptimizer optimizer(
       BVColorDifference::GetMethodFromName(GetOption("OOGMethod", "Perceptual", true).CStr()),
       GetNumberOption("OptimizationLimit"));
-  const BVPtr<BVTrafo> corrected =
-      OptimizeDeviceLinkTrafo(optimizer, NewProfileDataTrafo("Src2DstProfile", kIntentAbsolute),
-                              destination.GetOrNull(), device, measured, aims, &part);
+  const OrderedDevice from(source), to(destination);
+  const BVPtr<BVTrafo> corrected = OptimizeDeviceLinkTrafo(
+      optimizer, NewOrderedLink(from, to, NewProfileDataTrafo("Src2DstProfile", kIntentAbsolute)),
+      to.colors.GetOrNull(), from.OrderPatches(device), measured, aims, &part);
   const u32 srcType = corrected->GetSrcType(), dstType = corrected->GetDstType(0);
   const i32 gridSize = GetGridSizes(device.GetType()).a2b0;
   const u32 flags =
       GetBitsOption(*this, "DLExceptions") | GetBitsOption(*this, "DLOptimizeExceptions");
+  const BVString list = OrderExceptions(GetExceptionList(*this, gridSize), from.order.GetOrNull(),
+                                        from.type, srcType);
   const BVPtr<BVTrafoList> chain = BVNew<BVTrafoList>();
   chain->Append(BVNew<BVDefaultColorTrafo>(srcType, srcType));
-  if (const auto exception = NewLinkException(*this, srcType, dstType, flags, gridSize)) {
+  if (const auto exception = NewLinkException(*this, srcType, dstType, flags, list)) {
     chain->Append(BVNew<BVSetRefVectorTrafo>(exception));
     chain->Append(corrected);
     chain->Append(exception);
@@ -165,8 +207,11 @@ void BVTNRProfiler::CalcOptDeviceLinkProfile(BVProgress* progress) {
     chain->Append(corrected);
   }
   if (flags & BVExceptionFlags::PreserveTVI) {
-    chain->Prepend(NewToneValueException(chain.Get(), source.GetOrNull(), destination.GetOrNull()));
+    chain->Prepend(
+        NewToneValueException(chain.Get(), from.colors.GetOrNull(), to.colors.GetOrNull()));
   }
+  if (to.colors) EndInDevice(*chain, to.order, to.type);
+  BeginInDevice(*chain, from.order, from.type);
 
   const BVPtr<BVICCDeviceProfileLink> link = BVNew<BVICCDeviceProfileLink>();
   SetMeasurementTags(*link, device, measured, kProcessedData);
