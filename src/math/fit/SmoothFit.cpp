@@ -385,10 +385,39 @@ template <i32 kRows>
     AddRows<3>(weights + row * count, likeness, count, results + row);
   for (; row < rows; ++row) AddRows<1>(weights + row * count, likeness, count, results + row);
 }
+
+// How much each place is like a value in one channel. e^-|x - value| is the least of e^x / e^value
+// and e^value / e^x, and all e^x are known.
+struct PlacesOfChannel {
+  const double *values, *rises, *falls;
+};
+[[gnu::always_inline]] inline void Compare(const PlacesOfChannel& places, i64 count, double value,
+                                           double scale, double rise, double* likeness) {
+  const double fall = 1 / rise;
+  for (i64 i = 0; i < count; ++i) {
+    const double s = scale * std::fabs(places.values[i] - value);
+    const double up = places.rises[i] * fall, down = places.falls[i] * rise;
+    likeness[i] = (1 + s + s * s / 3) * (down < up ? down : up);
+  }
+}
+
+[[gnu::always_inline]] inline void MultiplyEach(const double* a, const double* b, i64 count,
+                                                double* products) {
+  for (i64 i = 0; i < count; ++i) products[i] = a[i] * b[i];
+}
+
 // The same for processors with AVX2, with the same results.
 [[gnu::target("avx2")]] void AddWeightedAvx2(const double* weights, i32 rows,
                                              const double* likeness, i64 count, double* results) {
   AddWeighted(weights, rows, likeness, count, results);
+}
+[[gnu::target("avx2")]] void CompareAvx2(const PlacesOfChannel& places, i64 count, double value,
+                                         double scale, double rise, double* likeness) {
+  Compare(places, count, value, scale, rise, likeness);
+}
+[[gnu::target("avx2")]] void MultiplyEachAvx2(const double* a, const double* b, i64 count,
+                                              double* products) {
+  MultiplyEach(a, b, count, products);
 }
 
 // e^x, for which there is a number also where sources are far out of their range.
@@ -457,7 +486,6 @@ BVMatrix BVSmoothFit::ApplyColumns(const BVMatrix& in) {
   if (in.GetRows() != dim) BVRaise(BVError::DimMismatch, kSource, __LINE__);
   static const bool hasAvx2 = __builtin_cpu_supports("avx2");
   // Colours of a grid have few values in each channel, and neighbours share the first channels.
-  // e^-|x - value| is the least of e^x / e^value and e^value / e^x, and all e^x are known.
   struct Ray {
     double value;
     std::vector<double> likeness;
@@ -471,15 +499,11 @@ BVMatrix BVSmoothFit::ApplyColumns(const BVMatrix& in) {
     }
     if (known.size() >= kMostRays) known.clear();
     std::vector<double> likeness(static_cast<std::size_t>(count));
-    const double* const x = points_.GetData() + static_cast<i64>(channel) * count;
-    const double* const up = rises_.GetData() + static_cast<i64>(channel) * count;
-    const double* const down = falls_.GetData() + static_cast<i64>(channel) * count;
-    const double rise = Rise(value * scale), fall = 1 / rise;
-    for (i32 i = 0; i < count; ++i) {
-      const double s = scale * std::fabs(x[i] - value);
-      likeness[static_cast<std::size_t>(i)] =
-          (1 + s + s * s / 3) * std::min(up[i] * fall, down[i] * rise);
-    }
+    const i64 first = static_cast<i64>(channel) * count;
+    const PlacesOfChannel places{points_.GetData() + first, rises_.GetData() + first,
+                                 falls_.GetData() + first};
+    (hasAvx2 ? CompareAvx2 : Compare)(places, count, value, scale, Rise(value * scale),
+                                      likeness.data());
     known.push_back({value, std::move(likeness)});
     return known.back().likeness;
   };
@@ -500,7 +524,7 @@ BVMatrix BVSmoothFit::ApplyColumns(const BVMatrix& in) {
       const double* const factors = getRay(channel, in.UncheckedGet(channel, column)).data();
       const double* const from = products.get() + static_cast<i64>(channel) * count;
       double* const to = products.get() + static_cast<i64>(channel + 1) * count;
-      for (i32 i = 0; i < count; ++i) to[i] = from[i] * factors[i];
+      (hasAvx2 ? MultiplyEachAvx2 : MultiplyEach)(from, factors, count, to);
     }
     const double* const likeness = products.get() + static_cast<i64>(dim) * count;
     BVVector sums = mean_;
