@@ -76,6 +76,24 @@ class BVColorLutExTrafo : public BVColorLutTrafo {
   BVPtr<BVInkLimitTrafo> limit_;
 };
 
+// What a press prints of inks that are kept within their limits.
+class LimitedPress : public BVTrafo {
+ public:
+  LimitedPress(BVPtr<BVTrafo> limit, BVPtr<BVTrafo> press)
+      : limit_(std::move(limit)), press_(std::move(press)) {}
+  BVVector Apply(const BVVector& in) override { return press_->Apply(limit_->Apply(in)); }
+  BVMatrix ApplyColumns(const BVMatrix& in) override {
+    return press_->ApplyColumns(limit_->ApplyColumns(in));
+  }
+  BVPtr<BVTrafo> CloneForThread() override {
+    const BVPtr<BVTrafo> limit = limit_->CloneForThread(), press = press_->CloneForThread();
+    return limit && press ? BVPtr<BVTrafo>(BVNew<LimitedPress>(limit, press)) : nullptr;
+  }
+
+ private:
+  BVPtr<BVTrafo> limit_, press_;
+};
+
 BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed, i32 gridSize,
                                 bool isColorimetric, double inkTotal, const BVVector& darkestColor,
                                 BVSubProgress& progress) {
@@ -467,7 +485,7 @@ BVMatrix InverseTable::FindSolids() const {
 // they know an ink that is lighter than the paper.
 BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors) {
   constexpr i32 kSteps = 17, kFineSteps = 33;
-  BVTrafoList print{BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model};
+  LimitedPress print(BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model);
   const bool hasMoreInks = task_.forward.GetSrcDim() > 4;
   // Everybody looks at solid inks. Where points are close, few other colours suffer for them.
   const i32 weight = hasMoreInks && task_.gridSize > kManyPoints ? 60 : 20;
@@ -543,7 +561,7 @@ BVMatrix InverseTable::EvenOut(const BVMatrix& values, BVArray<i32> fixed, const
   constexpr i32 kSolidWeight = 20;
   constexpr double kVisible = 0.5;
   const i32 size = task_.gridSize;
-  BVTrafoList print{BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model};
+  LimitedPress print(BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model);
   GridAims aims;
   aims.places = FindPlaces(colors);
   aims.colors = PrintGridInks(size, values, aims.places, print);
@@ -667,7 +685,7 @@ BVMatrix InverseTable::FitBluest(const BVMatrix& values, BVArray<i32> fixed) {
   way.AppendList(&toLab_, false);
   way.Append(task_.reachable);
   aims.colors = way.ApplyMatrix(aims.places, nullptr);
-  BVTrafoList print{BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model};
+  LimitedPress print(BVNew<BVInkLimitTrafo>(inkTotal_, darkest_), task_.model);
   const BVMatrix moved = MoveGridInks(size, values, aims, GetMixtures().places, fixed, print);
   return values * (1 - kPart) + moved * kPart;
 }
