@@ -23,12 +23,16 @@ class BVICCProfileInput : public BVICCProfile {
     BVVector grayCorrection{};  // for a medium gray; see BVCurveCorrectionTrafo
     i32 secondIntent = 0;
     double mergeFactor = 0;
+
+    friend bool operator==(const Mapping&, const Mapping&) = default;
   };
 
   BVICCProfileInput();  // with Lab as connection space
 
   void SetPerceptualMapping(const Mapping& mapping) { perceptual_ = mapping; }
   void SetSaturationMapping(const Mapping& mapping) { saturation_ = mapping; }
+  // Whether perceptual tables and those for saturation are made for the same.
+  bool HasOneMapping() const { return perceptual_ == saturation_; }
   // The gamut that kIntentGamutCompression compares with, as a transform from device colours; null
   // for none.
   void SetRefGamutTrafo(BVTrafo* trafo, bool takeOver) { refGamut_.Set(trafo, takeOver); }

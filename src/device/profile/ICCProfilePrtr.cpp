@@ -15,6 +15,7 @@
 #include "device/inverse/InvColorTrafo.h"
 #include "device/model/ChartFit.h"
 #include "device/model/DeviceData.h"
+#include "device/profile/InverseTask.h"
 #include "device/profile/LutStages.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "icc/trafo/PCSTrafos.h"
@@ -90,14 +91,25 @@ BVVector LeaveOutTints(BVTrafo& model, const BVVector& darkest) {
   return black == darkest ? BVVector() : black;
 }
 
+void CopyTag(BVICCProfile& profile, u32 from, u32 to) {
+  const BVICCTag* tag = profile.FindTag(from);
+  if (!tag) return;
+  const BVPtr<BVICCTag> copy = tag->Clone();
+  copy->SetSignature(to);
+  profile.AddTag(copy);
+}
+
+// For the tables of each intent.
+constexpr i32 kUsualMethods[] = {kDeltaPerceptual, kDeltaColorimetric, kDeltaSaturation};
+
 double GetCube(i32 size) {
   return static_cast<double>(size) * size * size;
 }
 
 }  // namespace
 
-BVICCProfilePrtr::BVICCProfilePrtr()
-    : methods_{kDeltaPerceptual, kDeltaColorimetric, kDeltaSaturation} {
+BVICCProfilePrtr::BVICCProfilePrtr() {
+  std::copy_n(kUsualMethods, std::size(kUsualMethods), methods_);
   GetHeader().deviceClass = FourCC("prtr");
 }
 
@@ -210,10 +222,14 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
        0.25 + weight * (b1 + b0), 0.95},
   };
   // Tables of many inks have few points for each. Those that lead back are made of finer ones, but
-  // below four points colours would no longer come back.
+  // below four points colours would no longer come back. Two or three, for very many inks, say too
+  // little of what is printed: the model itself does.
+  constexpr i32 kVeryManyInks = 9;
+  const bool hasVeryManyInks = inks >= kVeryManyInks && GetPCS() == kColorLab;
   const i32 finest = CalcGridPoints(inks, kFinestGrid);
   BVPtr<BVTrafo> fine;
   const auto newForward = [&](u32 signature, i32 gridSize, i32 intent) -> BVPtr<BVTrafo> {
+    if (hasVeryManyInks) return NewPCSChain(model, intent);
     if (inks < kManyInks || GetPCS() != kColorLab || gridSize < kFewestPoints ||
         gridSize >= finest) {
       return NewLutTrafo(signature);
@@ -221,8 +237,19 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
     if (!fine) fine = NewFitTable(*model, finest);
     return NewPCSChain(fine.Get(), intent);
   };
+  const bool sharesSearch =
+      hasVeryManyInks && std::equal(methods_, std::end(methods_), kUsualMethods);
+  found_ = sharesSearch ? std::make_unique<FoundInks>() : nullptr;
   BVSubProgress part(progress, 0, 0);
   for (const auto& step : kIntents) {
+    // With the same inks found there is nothing left in which tables for saturation could differ.
+    const bool isSame = found_ && !found_->colors.colors.IsEmpty() && HasOneMapping() &&
+                        sizes.a2b0 == sizes.a2b2 && sizes.b2a0 == sizes.b2a2;
+    if (step.intent == kIntentSaturation && isSame) {
+      CopyTag(*this, FourCC("A2B0"), step.forward);
+      CopyTag(*this, FourCC("B2A0"), step.inverse);
+      continue;
+    }
     part.StepTo(step.forwardEnd);
     SetA2BTag(NewPCSChain(model, step.intent).Get(), step.forward, step.forwardSize, samples,
               &part);
@@ -231,6 +258,7 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
     SetB2ATag(newForward(step.forward, step.forwardSize, step.intent).Get(), step.inverse,
               methods_[step.intent], step.inverseSize, &part);
   }
+  found_ = nullptr;
   part.StepTo(1);
   CalcGamutTag(sizes.gamut, &part);
   // Beside tables of version 4 Little CMS takes the curve for the device's black, and crushes

@@ -5,10 +5,14 @@
 // A profile is built by one thread, which uses all cores. Errors leave the tables that were ready.
 #pragma once
 
+#include <memory>
+
 #include "device/profile/ICCProfileInput.h"
 
 class BVColorSeparationBase;
 class BVMultiColorGeneration;
+
+struct FoundInks;
 
 class BVICCProfilePrtr : public BVICCProfileInput {
  public:
@@ -62,6 +66,7 @@ class BVICCProfilePrtr : public BVICCProfileInput {
   BVVector CalcBlackPoint(BVTrafo* model);  // its colour; without a model that of the profile
 
  private:
+  std::unique_ptr<FoundInks> found_;  // while tables of very many inks are made
   i32 methods_[3];
   BVVector darkestColor_, untintedBlack_;
   double inkTotal_ = 0;

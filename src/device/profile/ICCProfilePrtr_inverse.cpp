@@ -887,6 +887,7 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
   task.reachable =
       BVNew<BVOOGMappingTrafo>(task.model.Get(), task.separation, task.inks, deltaMethod, yellow);
   task.hasLighterInk = HasLighterInk(task);
+  if (!task.KnowsInks()) task.found = found_.get();
   task.graysOfBlack = FindGraysOfBlack(task);
 
   InverseTable(*this, task, hasLiftedBlack).Write(signature, progress);

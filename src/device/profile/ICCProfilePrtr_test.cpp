@@ -468,6 +468,23 @@ TEST(ICCProfilePrtr, EightInksPrintTheirColors) {
   EXPECT_LT(difference.CalcDeltas(press.ApplyMatrix(found), colors).GetMean(), 1.4);
 }
 
+// Theirs has three, or two, and tells next to nothing. One search finds the inks of all intents.
+TEST(ICCProfilePrtr, TenInksPrintTheirColors) {
+  TestPress press(10);
+  const auto separation = NewGCR(300);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  profile.CalcPrtrTables(&press, {2, 2, 2, 9, 9, 9, 0});
+  const BVColorDifference difference(kDeltaE2000);
+  const BVMatrix device = MakeRandomPatches(press.GetSrcType(), 500, kFourInksAtMost, 7);
+  for (const i32 intent : {kIntentRelative, kIntentPerceptual, kIntentSaturation}) {
+    const BVPtr<BVTrafo> forward = profile.NewPCSChain(&press, intent);
+    const BVMatrix colors = ToLab(*forward, device);
+    const BVMatrix found = profile.GetInverseTrafo(intent)->ApplyMatrix(colors);
+    EXPECT_LT(difference.CalcDeltas(ToLab(*forward, found), colors).GetMean(), 2.2) << intent;
+  }
+}
+
 TEST(ICCProfilePrtr, GradientsToBlackNeverGetLighterAgain) {
   constexpr i32 kSteps = 128, kHues = 36;
   TestPress press(6, 1.2);

@@ -28,15 +28,18 @@ BVMatrix MakeDeviceColors(const InverseTask& task, i32 steps) {
   if (channels == 1) steps = kGraySteps;
   if (task.IsSeparated()) return SeparateInks(task, MakeGridPatches(kColorCMY, steps));
   if (channels < 4) return MakeGridPatches(type, steps);
+  if (task.found && !task.found->mixtures.IsEmpty()) return task.found->mixtures;
   // The inverse decides which inks print a colour, also one that such a mixture shows.
   BVMultiColorGeneration plain(BVMultiColorGeneration::kPowerCurves);
   plain.SetMultiColorStart(0);
   plain.SetPreservePrimaries(0);
   plain.Calc(&forward);
   const BVMatrix colors = forward.ApplyMatrix(plain.ApplyMatrix(MakeGridPatches(kColorCMY, 9)));
-  return BVInvColorTrafoBuilder(kDeltaE76, nullptr, nullptr, false)
-      .Build(&forward)
-      ->ApplyMatrix(colors);
+  const BVMatrix device = BVInvColorTrafoBuilder(kDeltaE76, nullptr, nullptr, false)
+                              .Build(&forward)
+                              ->ApplyMatrix(colors);
+  if (task.found) task.found->mixtures = device;
+  return device;
 }
 
 // The surface of a large RGB space, and of a grid what is not far beyond the printable colours.
@@ -145,12 +148,22 @@ ColorPairs SampleDeviceSpace(const InverseTask& task, i32 steps, BVProgress* pro
 
 ColorPairs SamplePCSSpace(const InverseTask& task, BVTrafo& inverse, BVProgress* progress) {
   ColorPairs pairs;
+  if (task.found && !task.found->colors.colors.IsEmpty()) {
+    pairs = task.found->colors;
+    pairs.colors = ConvertColors(kColorLab, task.toPCS->ApplyMatrix(pairs.colors));
+    pairs.RemoveNeutral();
+    return pairs;
+  }
   pairs.colors = MakePCSColors(task);
   pairs.device = BVMatrix(1, pairs.colors.GetCols());
   pairs.RemoveNeutral();
   BVTrafoList search{task.toMedium, BVNew<BVRealColorTrafo>(), task.reachable,
                      BVPtr<BVTrafo>(&inverse, false)};
   pairs.device = search.ApplyMatrix(pairs.colors, progress);
+  if (task.found) {
+    task.found->colors = {ConvertColors(kColorLab, task.toMedium->ApplyMatrix(pairs.colors)),
+                          pairs.device};
+  }
   return pairs;
 }
 

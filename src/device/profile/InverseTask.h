@@ -17,6 +17,13 @@ struct ColorPairs {
   void RemoveNeutral();
 };
 
+// What a search found for the first table of a profile. It takes long for very many inks, and what
+// prints a colour of the medium does so for all tables.
+struct FoundInks {
+  ColorPairs colors;  // of the medium
+  BVMatrix mixtures;  // device colours
+};
+
 // What a table is made for.
 struct InverseTask {
   BVTrafo& forward;  // from the device to the PCS
@@ -30,6 +37,7 @@ struct InverseTask {
   bool isSmooth = false;       // rainbows have fewer edges where a table need not be exact
   bool hasLighterInk = false;  // than the paper
   BVPtr<BVTrafo> graysOfBlack = nullptr;  // see FindGraysOfBlack; null for most presses
+  FoundInks* found = nullptr;             // null where each table has a search of its own
 
   // Whether it is known how three inks become those of the device.
   bool IsSeparated() const;
