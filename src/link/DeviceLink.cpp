@@ -307,8 +307,13 @@ void LinkBuilder::ShareOutExceptions() {
   dstFlags_ = GetDstExceptionFlags(wanted);
   srcFlags_ = (wanted & ~dstFlags_) | params_.exceptionFlags;
   if (IsNotAbsoluteIntent(params_.intent)) srcFlags_ |= PureWhite;
+  // Such a press has no black in the place of CMYK's: grays would go with it.
+  if (BVColors::IsNColorType(dstType_) && dstChannels_ < 4) {
+    for (u32* flags : {&srcFlags_, &dstFlags_}) *flags &= ~(PureBlack | LinearizeGray | IgnoreGray);
+  }
   // Grays are led along their curve after all else, which would take full black along.
-  if (srcChannels_ > 3 && srcFlags_ & LinearizeGray && dstFlags_ & PureBlack) {
+  const bool isBetweenBlacks = srcChannels_ > 3 && dstChannels_ > 3;
+  if (isBetweenBlacks && srcFlags_ & LinearizeGray && dstFlags_ & PureBlack) {
     srcFlags_ |= PureBlack;
   }
   if (dstChannels_ > 4) {

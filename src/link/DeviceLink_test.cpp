@@ -287,6 +287,24 @@ TEST(DeviceLink, FullBlackStaysFullAmongGraysWithACurve) {
   EXPECT_LT(Distance(black, BVVector(4, kColorCMYK, 0, 0, 0, 100)), 0.1) << black.ToText().CStr();
 }
 
+TEST(DeviceLink, BlackIsPrintedOnPressesWithoutIt) {
+  using namespace BVExceptionFlags;
+  class ThreeInks : public TestPress {
+   public:
+    ThreeInks() : TestPress(3) {}
+    u32 GetSrcType() const override { return kColor3CLR; }
+    BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+  };
+  BVDeviceLinkParams params;
+  params.SetRendering(kIntentRelative);
+  params.linkType = kLinkKeepSeparation;
+  params.SetSrcTrafo(BVNew<TestPress>(4));
+  params.SetDstTrafo(BVNew<ThreeInks>());
+  params.SetExceptions(PureBlack | LinearizeGray, 0, 0.01, 100, BVString());
+  const BVVector inks = NewDeviceLinkTrafo(params)->Apply(BVVector(4, kColorCMYK, 0, 0, 0, 50));
+  EXPECT_GT(inks.GetMin(), 20) << inks.ToText().CStr();
+}
+
 // Such a type does not tell which ink is black.
 TEST(DeviceLink, BlackOfTwoInksStaysBlack) {
   const auto press = BVNew<TestPress>(4);
