@@ -73,6 +73,40 @@ double GetYellowness(double a, double b) {
   return near * std::min(1.0, std::hypot(a, b) / kFull);
 }
 
+// What rises is joined to its mean, until all values fall by so much from one to the next.
+void JoinRises(Values& values, double fall) {
+  struct Part {
+    double sum;
+    i32 count;
+    double GetMean() const { return sum / count; }
+  };
+  std::vector<Part> parts;
+  for (i32 i = 0; const double value : values) {
+    Part part{value + fall * i++, 1};
+    while (!parts.empty() && parts.back().GetMean() < part.GetMean()) {
+      part = {part.sum + parts.back().sum, part.count + parts.back().count};
+      parts.pop_back();
+    }
+    parts.push_back(part);
+  }
+  i32 i = 0;
+  for (const Part& part : parts) {
+    for (const i32 end = i + part.count; i < end; ++i) {
+      values[static_cast<std::size_t>(i)] = part.GetMean() - fall * i;
+    }
+  }
+}
+
+// How far a value lies above one before it, at most.
+double FindRise(const Values& values) {
+  double lowest = values[0], rise = 0;
+  for (const double value : values) {
+    lowest = std::min(lowest, value);
+    rise = std::max(rise, value - lowest);
+  }
+  return rise;
+}
+
 // How far the inks of all grid points move, point after point. Each round takes the colours for
 // linear around the inks of the last one, and solves for all moves at once, by least squares. There
 // are two wishes beside the colours: moves are small, and inks change evenly.
@@ -88,6 +122,7 @@ class InkMoves {
  private:
   static constexpr double kSmall = 1e-3;
   static constexpr i32 kBlack = 3;
+  static constexpr double kAmountWeight = 0.3;  // of a percent, beside a unit of colour
 
   struct Aim {
     Cell cell;
@@ -104,6 +139,11 @@ class InkMoves {
   BVMatrix GetMovedInks() const;
   void Solve();
   void Multiply(const Values& moves, Values& result) const;
+  // Each place that shall have so much of an ink, with its number.
+  template <class Use>
+  void ForAmounts(const Use& use) const {
+    for (i32 i = 0; i < amounts_.GetDim(); ++i) use(aims_[static_cast<std::size_t>(i)].cell, i);
+  }
   // How many units of a move are a percent of an ink.
   double GetUnits(i32 ink) const { return ink == kBlack ? black_ : 1; }
   void Fix(Values& values) const {
@@ -136,7 +176,10 @@ class InkMoves {
   const i64 step_;
   std::vector<i64> fixed_;
   std::vector<Aim> aims_;
-  BVMatrix colors_, start_;        // of the aims: what they should be, and their inks without moves
+  BVMatrix colors_, start_;  // of the aims: what they should be, and their inks without moves
+  // The first aims have so much of this ink.
+  const i32 ink_;
+  const BVVector amounts_;
   Values first_, moves_;           // of the grid
   Values slopes_, used_, misses_;  // of the aims; those slopes are used that lead inside
 };
@@ -153,7 +196,9 @@ InkMoves::InkMoves(i32 gridSize, const BVMatrix& inks, const GridAims& printed,
       enough_(isThorough ? 1e-3 : 1e-2),
       all_{gridSize},
       grid_{gridSize},
-      step_(GetSearchedStep(gridSize)) {
+      step_(GetSearchedStep(gridSize)),
+      ink_(std::max(printed.ink, 0)),
+      amounts_(printed.amounts) {
   std::vector<bool> isFixed(static_cast<std::size_t>(inks.GetCols()));
   for (const i32 point : fixed) isFixed[static_cast<std::size_t>(point)] = true;
   const i64 size = grid_.size = (all_.size - 1) / step_ + 1;
@@ -291,6 +336,16 @@ void InkMoves::Multiply(const Values& moves, Values& result) const {
       for (std::size_t i = 0; i < inks_; ++i) result[point + i] += weight * inks[i];
     });
   }
+  const auto ink = static_cast<std::size_t>(ink_);
+  const double slope = kAmountWeight / GetUnits(ink_);
+  ForAmounts([&](const Cell& cell, i32) {
+    double change = 0;
+    ForCorners(cell, [&](std::size_t point, double weight) {
+      change += weight * slope * slope * moves[point + ink];
+    });
+    ForCorners(cell,
+               [&](std::size_t point, double weight) { result[point + ink] += weight * change; });
+  });
   Fix(result);
 }
 
@@ -318,6 +373,18 @@ void InkMoves::Solve() {
     slopes += kLab * inks_;
     miss += kLab;
   }
+  const auto ink = static_cast<std::size_t>(ink_);
+  const double slope = kAmountWeight / GetUnits(ink_);
+  ForAmounts([&](const Cell& cell, i32 i) {
+    double off = kAmountWeight * (amounts_[i] - start_.UncheckedGet(ink_, i));
+    ForCorners(cell, [&](std::size_t point, double weight) {
+      off -= weight * slope * moves_[point + ink];
+    });
+    ForCorners(cell, [&](std::size_t point, double weight) {
+      rest[point + ink] += weight * slope * off;
+      scale[point + ink] += weight * weight * slope * slope;
+    });
+  });
   Fix(rest);
   SolveGrid(
       moves_.data(), rest, enough_, [&](double value, std::size_t i) { return value / scale[i]; },
@@ -443,54 +510,63 @@ BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed
 }
 
 RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ramps, i32 steps,
-                         BVTrafo& print) {
-  // In L*. A little more than needed, as the grid cannot follow everywhere.
-  const double visible = inks.GetRows() > 4 ? 0.3 : 0.2;
-  constexpr double kWholeFall = 1.28, kAlike = 0.02, kMore = 1.5;
-  const double fall = kWholeFall / steps;
-  struct Part {
-    double sum;
-    i32 count;
-    double GetMean() const { return sum / count; }
-  };
-  BVMatrix colors = PrintGridInks(gridSize, inks, ramps, print);
+                         i32 black, BVTrafo& print) {
+  // In L*. A little more than needed, as the grid cannot follow everywhere. No model knows exactly
+  // how dark many inks are together: their ramps fall more, and stay above the black at their end.
+  const bool hasMoreInks = inks.GetRows() > 4;
+  const double visible = hasMoreInks && GetSearchedStep(gridSize) > 1 ? 0.1 : 0.2;
+  const double fall = (hasMoreInks ? 2 : 1.28) / steps, fallToBlack = 4.0 / steps;
+  constexpr double kAlike = 0.02, kMore = 1.5;
+  constexpr double kVisibleInk = 1, kAlikeInk = 0.1, kInkWeight = 0.1;  // in percent
+  BVMatrix device = CubicGrid{gridSize}.GetInks(inks, ramps);
+  device.Clamp(0, 100);
+  BVMatrix colors = print.ApplyMatrix(device);
   BVArray<i32> changed;
+  Values lights(static_cast<std::size_t>(steps)), blacks(lights), amounts;
   double squares = 0;
   for (i32 first = 0; first < colors.GetCols(); first += steps) {
-    // What rises is joined to its mean, until nothing does.
-    std::vector<Part> parts;
-    double lowest = colors.Get(0, first), rise = 0;
+    const double end = colors.Get(0, first + steps - 1);
     for (i32 i = 0; i < steps; ++i) {
+      const auto place = static_cast<std::size_t>(i);
       const double lightness = colors.Get(0, first + i);
-      lowest = std::min(lowest, lightness);
-      rise = std::max(rise, lightness - lowest);
-      Part part{lightness + fall * i, 1};
-      while (!parts.empty() && parts.back().GetMean() < part.GetMean()) {
-        part = {part.sum + parts.back().sum, part.count + parts.back().count};
-        parts.pop_back();
-      }
-      parts.push_back(part);
+      lights[place] =
+          hasMoreInks ? std::max(lightness, end + fallToBlack * (steps - 1 - i)) : lightness;
+      blacks[place] = black >= 0 ? -device.Get(black, first + i) : 0;
     }
-    if (rise < visible) continue;
-    i32 i = 0;
-    for (const Part& part : parts) {
-      for (const i32 end = i + part.count; i < end; ++i) {
-        double& lightness = colors.At(0, first + i);
-        const double change = part.GetMean() - fall * i - lightness;
-        if (std::fabs(change) < kAlike) continue;
-        squares += change * change;
-        lightness += kMore * change;
-        changed.Add(first + i);
-      }
+    double rise = FindRise(lights);
+    JoinRises(lights, fall);
+    for (i32 i = 0; i < steps && hasMoreInks; ++i) {
+      rise = std::max(rise, lights[static_cast<std::size_t>(i)] - colors.Get(0, first + i));
+    }
+    const bool getsLighter = rise >= visible, runsBack = FindRise(blacks) > kVisibleInk;
+    if (!getsLighter && !runsBack) continue;
+    JoinRises(blacks, 0);
+    for (i32 i = 0; i < steps; ++i) {
+      const auto place = static_cast<std::size_t>(i);
+      double& lightness = colors.At(0, first + i);
+      const double amount = black >= 0 ? device.Get(black, first + i) : 0;
+      const double change = getsLighter ? lights[place] - lightness : 0;
+      const double more = runsBack ? -blacks[place] - amount : 0;
+      if (std::fabs(change) < kAlike && std::fabs(more) < kAlikeInk) continue;
+      squares += change * change + kInkWeight * kInkWeight * more * more;
+      lightness += kMore * change;
+      amounts.push_back(amount + kMore * more);
+      changed.Add(first + i);
     }
   }
-  return {{SelectColumns(ramps, changed), SelectColumns(colors, changed)}, squares};
+  GridAims aims{SelectColumns(ramps, changed), SelectColumns(colors, changed)};
+  if (black >= 0) {
+    aims.ink = black;
+    aims.amounts = BVVector(changed.GetCount(), 0, amounts.data());
+  }
+  return {aims, squares};
 }
 
 BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,
                       const BVMatrix& held, const BVArray<i32>& fixed, BVTrafo& print) {
   const GridAims all{ConcatColumns(aims.places, held),
-                     ConcatColumns(aims.colors, PrintGridInks(gridSize, inks, held, print))};
+                     ConcatColumns(aims.colors, PrintGridInks(gridSize, inks, held, print)),
+                     aims.ink, aims.amounts};
   const GridAims none{BVMatrix(3, 0), BVMatrix(3, 0, aims.colors.GetType())};
   InkMoves moves(gridSize, inks, all, none, 0, fixed, false, print);
   moves.KeepShape();

@@ -9,6 +9,8 @@ class BVTrafo;
 // Colours as Lab, and where they lie in the grid, which runs from 0 to 1.
 struct GridAims {
   BVMatrix places, colors;
+  i32 ink = -1;        // one whose amount matters as well, or -1
+  BVVector amounts{};  // of it at each place, in percent
 };
 
 // Moves the inks of a grid, a column in percent for each grid point, the last input running
@@ -24,14 +26,15 @@ BVMatrix FitGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& printed
 BVMatrix PrintGridInks(i32 gridSize, const BVMatrix& inks, const BVMatrix& places, BVTrafo& print);
 
 // Between the points of the grid, colours beyond what can be printed may get lighter again on their
-// way to black. `ramps` has `steps` places for each such way, from light to dark. Answers the
-// places that should change, with their colours; none where all ramps get darker.
+// way to black, and the `black` ink may run back, where there is one (-1 if it may). `ramps` has
+// `steps` places for each such way, from light to dark. Answers the places that should change, with
+// their colours; none where all ramps get darker.
 struct RampAims {
   GridAims aims;
-  double squares = 0;  // of all changes in lightness together
+  double squares = 0;  // of all changes together
 };
 RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ramps, i32 steps,
-                         BVTrafo& print);
+                         i32 black, BVTrafo& print);
 // Moves the inks of a grid towards such colours, while the `held` places keep theirs.
 BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,
                       const BVMatrix& held, const BVArray<i32>& fixed, BVTrafo& print);

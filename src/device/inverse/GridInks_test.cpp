@@ -86,7 +86,7 @@ TEST(GridInks, RampsGetDarkerAllTheWay) {
   const BVMatrix start = inks;
   i32 pass = 0;
   for (; pass < kPasses; ++pass) {
-    const GridAims aims = FindDarkerRamps(kSize, inks, ramp, kSteps, press).aims;
+    const GridAims aims = FindDarkerRamps(kSize, inks, ramp, kSteps, -1, press).aims;
     if (aims.places.GetCols() == 0) break;
     inks = MoveGridInks(kSize, inks, aims, held, {}, press);
   }
@@ -96,6 +96,35 @@ TEST(GridInks, RampsGetDarkerAllTheWay) {
     const i32 beside = i + kSize * kMiddle + kMiddle;
     EXPECT_NEAR(inks.Get(3, beside), start.Get(3, beside), 0.5) << i;
   }
+}
+
+// One part of a gradient has less black than what is lighter, and other inks in its place.
+TEST(GridInks, BlackNeverRunsBackWhereOthersCanTakeItsPlace) {
+  constexpr i32 kSize = 9, kInks = 6, kBlack = 3, kSteps = 65, kPasses = 5, kLess = 20;
+  TestPress press(kInks);
+  BVMatrix inks(kInks, kSize * kSize * kSize, press.GetSrcType());
+  for (i32 i = 0; i < inks.GetCols(); ++i) {
+    const i32 depth = kSize - 1 - i / kSize / kSize;
+    const bool hasLess = depth == 5;
+    for (i32 ink = 0; ink < 3; ++ink) inks.At(ink, i) = 8 * depth + (hasLess ? 12 : 0);
+    inks.At(kBlack, i) = 10 * depth - (hasLess ? kLess : 0);
+  }
+  BVMatrix ramp(3, kSteps);
+  for (i32 i = 0; i < kSteps; ++i) {
+    ramp.SetColumn(i, BVVector::Of(1 - i / (kSteps - 1.0), 0.5, 0.5));
+  }
+  const BVMatrix colors = PrintGridInks(kSize, inks, ramp, press);
+  for (i32 pass = 0; pass < kPasses; ++pass) {
+    const GridAims aims = FindDarkerRamps(kSize, inks, ramp, kSteps, kBlack, press).aims;
+    if (aims.places.GetCols() == 0) break;
+    inks = MoveGridInks(kSize, inks, aims, ramp, {}, press);
+  }
+  const i32 middle = kSize * (kSize / 2) + kSize / 2;
+  for (i32 i = 1; i < kSize; ++i) {
+    const i32 darker = (i - 1) * kSize * kSize + middle, lighter = i * kSize * kSize + middle;
+    EXPECT_GT(inks.Get(kBlack, darker), inks.Get(kBlack, lighter) - 1.5) << i;
+  }
+  EXPECT_LT(ColumnDistances(PrintGridInks(kSize, inks, ramp, press), colors).GetMax(), 1.5);
 }
 
 TEST(GridInks, FindsThePointsAroundAPlace) {

@@ -690,7 +690,7 @@ BVMatrix InverseTable::FitBluest(const BVMatrix& values, BVArray<i32> fixed) {
   return values * (1 - kPart) + moved * kPart;
 }
 
-// Gradients from the colours of screens to black get darker all the way.
+// Gradients from the colours of screens to black get darker all the way, with more and more black.
 void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutTrafo& grid) {
   constexpr i32 kPasses = 5, kTrials = 3;
   // Perceptual tables do not tell what is darker than black, and those of more than four inks have
@@ -726,12 +726,15 @@ void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutT
       values.SetColumn(i, grid.GetGridValue(i));  // within the limits
     }
   };
+  // Where there are more inks than a colour needs, black never runs back.
+  const i32 black = hasMoreInks ? FindPrimaryChannels(task_.model.Get()).black : -1;
   double least = std::numeric_limits<double>::max();
   BVMatrix best;
   for (i32 pass = 0, trial = 0;;) {
     setGrid();
     if (pass == kPasses && !hasMoreInks) return;
-    const auto [aims, squares] = FindDarkerRamps(task_.gridSize, values, ramps, steps, print);
+    const auto [aims, squares] =
+        FindDarkerRamps(task_.gridSize, values, ramps, steps, black, print);
     if (aims.places.GetCols() == 0) return;
     if (hasMoreInks && squares >= least) {
       // Many inks do not come closer with each pass: a part of the way may be better.
