@@ -4,6 +4,7 @@
 //
 // "make demo" builds and runs it. It uses the library as any customer would: the public header, the
 // shared library, and nothing else of the project.
+#include <limits.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -38,11 +39,14 @@ int main(int count, char** arguments) {
   signal(SIGINT, Interrupt);
   Check(BVInitFileConversion("first-host", NULL), "Starting");  // a folder for what is kept
 
-  // A configuration says what happens to files. It is kept under its name, for all later jobs.
+  // A configuration says what happens to files. It is kept under its name, for all later jobs, and
+  // names profiles by their whole path, or installed ones by their name.
+  char path[PATH_MAX];
+  const char* press = realpath(arguments[3], path) ? path : arguments[3];
   BVAutoSetupRef setup = BVNewAutoSetupRef();
   BVAutoSetupSetOption(setup, "Type", "0");  // all colours become those of one press
-  BVAutoSetupSetOption(setup, "DocumentColorSpaceProfile", arguments[3]);
-  Check(BVAutoSetup("To the press", setup), arguments[3]);
+  BVAutoSetupSetOption(setup, "DocumentColorSpaceProfile", press);
+  Check(BVAutoSetup("To the press", setup), press);
   BVFreeAutoSetupRef(setup);
 
   BVFileConversionRef conversion = BVNewFileConversionRef();

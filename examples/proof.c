@@ -21,12 +21,17 @@ static void Check(int32_t code, const char* what) {
   exit(1);
 }
 
-// From one profile to the next: first the exact transform, then a table of it for pixels.
-static BVTrafoRef MakeLink(BVFileSpecRef from, BVFileSpecRef to, uint32_t intent) {
+enum { kRGB = BV_SIGNATURE('R', 'G', 'B', ' '), kCMYK = BV_SIGNATURE('C', 'M', 'Y', 'K') };
+
+// From one profile to the next: first the exact transform, then a table of it for pixels. The types
+// say what the buffers hold: profiles of other colours would be written beyond their end.
+static BVTrafoRef MakeLink(BVFileSpecRef from, uint32_t fromType, BVFileSpecRef to, uint32_t toType,
+                           uint32_t intent) {
   const BVFileSpecRef profiles[] = {from, to};
   const uint32_t intents[] = {intent, intent};
   BVTrafoRef trafo = NULL;
-  Check(BVConcatICCProfiles(&trafo, 2, profiles, intents), "These profiles do not go together");
+  Check(BVConcatICCProfilesEx(&trafo, fromType, toType, 2, profiles, intents),
+        "An RGB profile and one of a CMYK press are needed");
   BVTrafoRef link = BVNewBVLink8Ref();
   Check(BVColorTrafo2Link8(link, trafo, 5), "Filling the table");  // 33 points a channel
   BVFreeBVTrafoRef(trafo);                                         // the table stands alone
@@ -58,8 +63,8 @@ int main(int count, char** arguments) {
 
   BVFileSpecRef screen = BVName2FileSpec(BVNewFileSpecRef(), arguments[2]);
   BVFileSpecRef press = BVName2FileSpec(BVNewFileSpecRef(), arguments[3]);
-  BVTrafoRef separation = MakeLink(screen, press, 10);  // relative, black meets black
-  BVTrafoRef softProof = MakeLink(press, screen, 1);    // relative: what the press can print
+  BVTrafoRef separation = MakeLink(screen, kRGB, press, kCMYK, 10);  // relative, black meets black
+  BVTrafoRef softProof = MakeLink(press, kCMYK, screen, kRGB, 1);    // relative: what prints
   Convert(separation, original, inks, "To the inks of the press");
   Convert(softProof, inks, proof, "Back to the screen");
   WriteSheet(arguments[1], original, inks, proof);
