@@ -24,6 +24,7 @@ struct Base {
   std::jmp_buf jump;
   BVStream* stream;
   BVError streamError;  // kept while the library runs
+  char reason[JMSG_LENGTH_MAX] = "";
   bool failed = false;
   u8 buffer[kBufferSize];
 };
@@ -40,6 +41,7 @@ void Log(j_common_ptr codec) {
 
 [[noreturn]] void LeaveOnError(j_common_ptr codec) {
   Log(codec);
+  codec->err->format_message(codec, GetBase(codec).reason);
   std::longjmp(GetBase(codec).jump, 1);
 }
 
@@ -75,7 +77,8 @@ bool TryWrite(Base& base, u64 size) {
 
 [[noreturn]] void RaiseFor(const Base& base, const char* source, i32 line) {
   if (base.streamError.GetCode()) throw base.streamError;
-  BVRaise(BVError::FormatErr, source, line, "JPEG error");
+  const BVString reason = *base.reason ? BVString(": ") + base.reason : BVString();
+  BVRaise(BVError::FormatErr, source, line, ("JPEG error" + reason).CStr());
 }
 
 J_COLOR_SPACE ToLibrary(JPEGColor color) {

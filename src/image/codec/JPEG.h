@@ -55,7 +55,8 @@ class JPEGDecoder {
   };
   bool NextMarker(Marker& marker) const;
 
-  // Throws the error of the stream when that is what failed, else error 19 "JPEG error".
+  // Throws the error of the stream when that is what failed, else error 19 with what the library
+  // said.
   [[noreturn]] void Raise(const char* source, i32 line) const;
 
  private:

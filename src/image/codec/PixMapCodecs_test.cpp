@@ -1069,6 +1069,8 @@ TEST_F(PixMapCodecs, JpegFilesMayLackTheirLastRowsAlone) {
     EXPECT_TRUE(cut.LacksRows());
     Put("cut.jpg", whole.substr(0, whole.size() / 2) + end);
     EXPECT_ERROR(BVError::FormatErr, cut.Read(GetFile("cut.jpg")));
+    const std::string reason = BVError::GetLastError().GetMessage();
+    EXPECT_NE(reason.find("premature end"), std::string::npos) << reason;
   }
 }
 
