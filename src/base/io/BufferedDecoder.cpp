@@ -41,3 +41,7 @@ u64 BufferedDecoder::Read(void* buffer, u64 size) {
   }
   return done;
 }
+
+u64 BufferedDecoder::ReadWhatIsThere(void* buffer, u64 size) {
+  return Read(buffer, std::min(size, std::max<u64>(left_, 1)));
+}

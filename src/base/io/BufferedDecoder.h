@@ -7,6 +7,7 @@
 class BufferedDecoder : public BVFilter {
  public:
   u64 Read(void* buffer, u64 size) override;
+  u64 ReadWhatIsThere(void* buffer, u64 size) override;
   void SetStream(BVStream* stream, bool adopt = false) override;
   void ReleaseStream() override;
 

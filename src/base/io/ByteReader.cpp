@@ -64,7 +64,8 @@ bool BVByteReader::Fill() {
   if (!stream_) return false;
   next_ = end_ = buffer_;
   if (mode_ != kAhead) {
-    end_ += stream_->Read(buffer_, 1);
+    end_ +=
+        byteWise_ ? stream_->Read(buffer_, 1) : stream_->ReadWhatIsThere(buffer_, sizeof buffer_);
     if (mode_ == kByteWise || next_ == end_) return next_ < end_;
     // Some streams that claim to seek cannot go back, such as pipes.
     mode_ = stream_->CanSeek() && StepBack() ? kAhead : kByteWise;

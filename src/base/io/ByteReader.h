@@ -20,6 +20,9 @@ class BVByteReader {
   // else needs the bytes behind those taken.
   void SetStream(BVStream* stream, bool ahead = false);
   BVStream* GetStream() const { return stream_; }
+  // Otherwise it takes, of a stream that cannot seek, all that is there already: right when nobody
+  // else needs those bytes.
+  void SetByteWise(bool byteWise) { byteWise_ = byteWise; }
 
   // The next byte, or -1 at the end of the data. Peek does not take it.
   i32 Get() { return next_ < end_ || Fill() ? *next_++ : -1; }
@@ -50,6 +53,7 @@ class BVByteReader {
 
   BVStream* stream_ = nullptr;
   Mode mode_ = kUnknown;
+  bool byteWise_ = true;
   u8* next_ = buffer_;
   u8* end_ = buffer_;
   u8 buffer_[1024];

@@ -72,6 +72,8 @@ class RunLengthDecode : public BVByteDecoder {
  public:
   BV_CLASS_NAME(RunLengthDecode, BVFilter)
   u64 Read(void* buffer, u64 size) override;
+  // Without it, which is for the next stream, nobody needs what stands behind the packed data.
+  void SetByteWiseInput(bool byteWise) { input_.SetByteWise(byteWise); }
 
  protected:
   void Reset() override { count_ = next_ = 0; }

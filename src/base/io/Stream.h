@@ -16,6 +16,8 @@ class BVStream : public BVObject {
   BVString GetName() const override;  // what the stream is, for people
   // Answers how many bytes came; fewer than asked for means the end of the data, which is no error.
   virtual u64 Read(void* buffer, u64 size) = 0;
+  // One byte, and those behind it that are there already: damage behind them does no harm yet.
+  virtual u64 ReadWhatIsThere(void* buffer, u64 size) { return Read(buffer, size > 0 ? 1 : 0); }
   // Answers how many bytes were taken. WriteBytes insists on all of them.
   virtual u64 Write(const void* buffer, u64 size) = 0;
   virtual void Seek(i64 offset, u32 origin) = 0;

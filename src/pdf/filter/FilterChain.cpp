@@ -113,8 +113,13 @@ class RepackedBytes : public BVNoFilter {
         ratio_(static_cast<u64>(kPDFMaxRepacking.Get())),
         free_(static_cast<u64>(isImage ? kPDFFreeImageRepacking : kPDFFreeRepacking)) {}
 
-  u64 Read(void* buffer, u64 size) override {
-    const u64 done = BVNoFilter::Read(buffer, size);
+  u64 Read(void* buffer, u64 size) override { return Count(BVNoFilter::Read(buffer, size)); }
+  u64 ReadWhatIsThere(void* buffer, u64 size) override {
+    return Count(NeedStream()->ReadWhatIsThere(buffer, size));
+  }
+
+ private:
+  u64 Count(u64 done) {
     count_ += done;
     if (count_ > free_ + ratio_ * packed_->GetCount()) {
       ThrowPDFError(pdfErrBadData, "A few bytes unpack to far too many", "PDFTools", __LINE__);
@@ -122,7 +127,6 @@ class RepackedBytes : public BVNoFilter {
     return done;
   }
 
- private:
   const BVPtr<PackedBytes> packed_;
   const u64 ratio_, free_;
   u64 count_ = 0;
@@ -143,6 +147,8 @@ void SetUp(BVFilter* filter, const PDFDecodeParameters& parameters, bool byteWis
   } else if (DCTDecode* dct = BVCast<DCTDecode>(filter)) {
     dct->SetByteWiseInput(byteWise);
     dct->SetColorTransform(parameters.colorTransform);
+  } else if (RunLengthDecode* runs = BVCast<RunLengthDecode>(filter)) {
+    runs->SetByteWiseInput(byteWise);
   } else if (CCITTFaxDecode* fax = BVCast<CCITTFaxDecode>(filter)) {
     fax->SetParameters(parameters.faxColumns, parameters.faxRows, parameters.k,
                        !parameters.blackIs1, parameters.endOfLine, parameters.encodedByteAlign);

@@ -1,8 +1,11 @@
 #include "pdf/filter/FilterChain.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 #include "base/core/Error_test.h"
+#include "base/io/Filters.h"
+#include "base/io/Flate.h"
 #include "base/platform/ModuleMgr.h"
 #include "pdf/filter/Filter_test.h"
 #include "pdf/filter/JPX.h"
@@ -122,6 +125,40 @@ TEST(FilterChain, HandsOnTheParameters) {
   EXPECT_EQ(GetFaxRows(100, 100, 50, 1, 1), 50);
   EXPECT_EQ(GetFaxRows(0, 100, 50, 1, 1), 0);
   EXPECT_EQ(GetFaxRows(1, INT32_MAX, INT32_MAX, INT32_MAX, INT32_MAX), INT32_MAX);
+}
+
+// Runs are read many at a time where nobody needs what follows, and damage costs no more for that.
+TEST(FilterChain, RunsComeAsFarAsPackedDataAreGood) {
+  std::mt19937 random(1);
+  std::string samples;
+  while (samples.size() < 300000) samples.append(1 + random() % 9, static_cast<char>(random()));
+  BVBuffer file;
+  FlateEncode outer;
+  RunLengthEncode inner;
+  outer.SetStream(&file);
+  inner.SetStream(&outer);
+  BVStream::WriteBytes(&inner, samples.data(), samples.size());
+  inner.Finish();
+  const std::string packed(reinterpret_cast<char*>(file.GetData()), file.GetSize());
+  const auto decode = [](const std::string& data, bool byteWise) {
+    std::string text;
+    const BVPtr<BVStream> chain =
+        NewPDFDecodeChain(MakeStream(data), {{"Fl", {}}, {"RL", {}}}, byteWise, true);
+    const BVErrorProbe probe;
+    try {
+      for (char byte; chain->Read(&byte, 1) == 1;) text += byte;
+    } catch (const BVError&) {
+    }
+    return text;
+  };
+  EXPECT_TRUE(decode(packed, false) == samples);
+  for (size_t place = packed.size() / 2; place < packed.size(); place += 5003) {
+    std::string damaged = packed;
+    damaged.replace(place, 40, 40, '\xFF');
+    const std::string text = decode(damaged, false);
+    EXPECT_GT(text.size(), samples.size() / 3);
+    EXPECT_TRUE(text == decode(damaged, true)) << place;
+  }
 }
 
 // An inline image ends where the content goes on.
