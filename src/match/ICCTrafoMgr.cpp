@@ -231,7 +231,19 @@ BVICCTrafoMgr::~BVICCTrafoMgr() = default;
 void BVICCTrafoMgr::Reset() {
   const BVLock lock(mutex_);
   cache_->Clear();
+  kept_.RemoveAll();
   builds_ = 0;
+}
+
+BVPtr<BVObject> BVICCTrafoMgr::Keep(const BVString& key, const BVPtr<BVObject>& object) {
+  constexpr i32 kMostObjects = 32;
+  const BVLock lock(mutex_);
+  for (const Kept& kept : kept_) {
+    if (kept.key == key) return kept.object;
+  }
+  if (kept_.GetCount() >= kMostObjects) kept_.RemoveAt(0);
+  kept_.Add({key, object});
+  return object;
 }
 
 i32 BVICCTrafoMgr::GetBuildCount() const {

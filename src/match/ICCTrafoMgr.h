@@ -52,6 +52,9 @@ class BVICCTrafoMgr : public BVObject {
   // what the build had to tell, and the description of the transform in its list "Trafo".
   BVPtr<BVTrafo> GetTrafo(const BVTrafoRequest& request);
   i32 GetBuildCount() const;  // also of those that failed
+  // For what somebody else makes of transforms, and wants to find again as long as they are kept:
+  // answers the object that is there for that key, or else keeps this one. These are the latest 32.
+  BVPtr<BVObject> Keep(const BVString& key, const BVPtr<BVObject>& object);
   // Forgets everything. Requests name presets and assigned links, but don't tell what is in them:
   // whoever changes those calls this.
   void Reset();
@@ -68,6 +71,11 @@ class BVICCTrafoMgr : public BVObject {
   mutable BVMutex mutex_;
   std::unique_ptr<EntryCache> cache_ BV_GUARDED_BY(mutex_);
   i32 builds_ BV_GUARDED_BY(mutex_) = 0;
+  struct Kept {
+    BVString key;
+    BVPtr<BVObject> object;
+  };
+  BVArray<Kept> kept_ BV_GUARDED_BY(mutex_);
 };
 
 // The transform of a request, without the cache. Null when there is nothing to do.

@@ -228,6 +228,17 @@ TEST_F(TrafoMgr, KeepsTheLatestTransformsAndThoseInUse) {
 }
 
 // One document shows half the ink lighter than the next one does.
+TEST(TrafoMgrObjects, StayUntilTransformsAreForgotten) {
+  BVICCTrafoMgr manager;
+  const auto first = BVNew<BVObject>(), second = BVNew<BVObject>();
+  EXPECT_TRUE(manager.Keep("a", first) == first);
+  EXPECT_TRUE(manager.Keep("a", second) == first);
+  EXPECT_TRUE(manager.Keep("b", second) == second);
+  manager.Reset();
+  EXPECT_EQ(first->GetRefCount(), 1u);
+  EXPECT_TRUE(manager.Keep("a", second) == second);
+}
+
 TEST_F(TrafoMgr, InksAreToldApartByTheirTints) {
   const auto getHalf = [this](double amount) {
     const BVPtr<BVTrafo> trafo = manager_->GetTrafo(MakeInkRequest({0, amount, 100}));

@@ -137,7 +137,8 @@ double BVCachedImageIntegrityCorrelation::CalcDistance(const BVMatrix& samples,
                                                        BVProgress* progress) {
   const double distance = BVImageIntegrityCorrelation::CalcDistance(samples, candidate, progress);
   if (distance < 0 || samples.GetType() != kColorCMYK) return distance;
-  const auto colors = pictureColors_.try_emplace(GetProfileKey(candidate).CStr(), candidate).first;
+  const BVString key = GetProfileKey(candidate);
+  const auto colors = pictureColors_.try_emplace(key.CStr(), candidate, key).first;
   const double shift = colors->second.CalcDistance(samples);
   const double fit = kWeightOfShift * shift;
   // Little better says nothing: presses for one kind of paper are so near each other.

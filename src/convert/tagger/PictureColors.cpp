@@ -1,13 +1,18 @@
 #include "convert/tagger/PictureColors.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <memory>
+#include <vector>
 
 #include "base/core/Error.h"
+#include "base/core/Mutex.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/ColorTypes.h"
 #include "device/profile/DefaultProfiles.h"
 #include "icc/trafo/ConcatProfiles.h"
+#include "match/ICCTrafoMgr.h"
 #include "match/TrivoCMM.h"
 #include "math/trafo/TrafoList.h"
 
@@ -20,7 +25,7 @@ constexpr double kExplained = 1;  // percent
 constexpr char kUsualPreset[] = "RGB-to-CMYK-DigitalPrint";
 
 using Inks = std::array<float, 4>;
-using Way = std::vector<Inks>;
+using Way = std::vector<Inks>;  // a grid over the colours of sRGB
 
 float Multiply(const Inks& a, const Inks& b) {
   return a[0] * b[0] + a[1] * b[1] + a[2] * b[2] + a[3] * b[3];
@@ -130,7 +135,7 @@ std::vector<Way> SeparateByTables(const BVICCProfile& press) {
 
 // As pictures are separated that belong to documents of the press, and those of others. Only
 // profiles that have a file leave links in files.
-std::vector<Way> SeparateByLinks(const BVPtr<BVICCProfile>& press, bool isFile) {
+std::vector<Way> SeparateByLinks(const BVPtr<BVICCProfile>& press, bool isFile, bool& hasFailed) {
   std::vector<Way> ways;
   BVTrivoCMM& selector = *BVTrivoCMM::Get();
   BVDataBase options;
@@ -150,6 +155,7 @@ std::vector<Way> SeparateByLinks(const BVPtr<BVICCProfile>& press, bool isFile) 
     } catch (const BVError& error) {
       // A press without links has its tables.
       if (error.GetCode() == BVError::Cancel || error.GetCode() == BVError::MemFullErr) throw;
+      hasFailed = true;
     }
   };
   add(kIntentPerceptualCompression, BVProfileChain::kAutomaticLink);
@@ -161,15 +167,59 @@ std::vector<Way> SeparateByLinks(const BVPtr<BVICCProfile>& press, bool isFile) 
 
 }  // namespace
 
+// Any thread may ask. None waits for another: who comes meanwhile makes its own.
+class BVPictureColors::Ways : public BVObject {
+ public:
+  BV_CLASS_NAME(Ways, BVObject)
+
+  template <class Make>
+  std::shared_ptr<const std::vector<Way>> Get(Make make) {
+    {
+      const BVLock lock(mutex_);
+      if (ways_) return ways_;
+    }
+    bool hasFailed = false;
+    const auto ways = std::make_shared<const std::vector<Way>>(make(hasFailed));
+    const BVLock lock(mutex_);
+    ways_ = ways;
+    hasFailed_ = hasFailed;
+    return ways;
+  }
+  // It may have been that of a full disk.
+  void ForgetFailure() {
+    const BVLock lock(mutex_);
+    if (hasFailed_) ways_ = nullptr;
+  }
+
+ private:
+  BVMutex mutex_;
+  std::shared_ptr<const std::vector<Way>> ways_ BV_GUARDED_BY(mutex_);
+  bool hasFailed_ BV_GUARDED_BY(mutex_) = false;
+};
+
+BVPictureColors::BVPictureColors(const BVProfileSpec& press, const BVString& key)
+    : press_(press), tables_(BVNew<Ways>()), links_(BVNew<Ways>()) {
+  if (!press.HasName()) return;  // of a document, and maybe never asked for again
+  for (const auto& [ways, kind] : {std::pair{&tables_, "tables "}, std::pair{&links_, "links "}}) {
+    const BVPtr<BVObject> kept = BVICCTrafoMgr::Get()->Keep(kind + key, *ways);
+    ways->Set(BVCast<Ways>(kept.Get()));
+    (*ways)->ForgetFailure();
+  }
+}
+
+BVPictureColors::~BVPictureColors() = default;
+
 double BVPictureColors::CalcDistance(const BVMatrix& samples) {
   std::vector<Inks> colors;
   const i32 count = std::min(samples.GetCols(), kMostSamples);
   for (i32 i = 0; i < count; ++i) {
     colors.push_back(GetInks(samples, static_cast<i32>(i64{i} * samples.GetCols() / count)));
   }
-  if (!tables_) tables_ = SeparateByTables(*press_.GetProfile());
-  const double distance = CalcLeast(*tables_, colors);
+  const auto tables = tables_->Get([&](bool&) { return SeparateByTables(*press_.GetProfile()); });
+  const double distance = CalcLeast(*tables, colors);
   if (distance < kExplained) return distance;
-  if (!links_) links_ = SeparateByLinks(press_.GetProfile(), press_.HasName());
-  return std::min(distance, CalcLeast(*links_, colors));
+  const auto links = links_->Get([&](bool& hasFailed) {
+    return SeparateByLinks(press_.GetProfile(), press_.HasName(), hasFailed);
+  });
+  return std::min(distance, CalcLeast(*links, colors));
 }
