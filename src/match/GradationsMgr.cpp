@@ -112,10 +112,14 @@ Curves ReadChart(const BVFileSpec& file) {
   if (chart.GetDataCount() < 2) {
     BVRaise(BVError::FormatErr, kSource, __LINE__, file.GetPath().CStr());
   }
-  const BVMatrix &tones = chart.GetDataAt(0), &inks = chart.GetDataAt(1);
+  BVMatrix tones = chart.GetDataAt(0), inks = chart.GetDataAt(1);
   const u32 type = inks.GetType();
   if (tones.GetType() != kColorGray || !BVColors::IsInkType(type)) {
     BVRaise(BVError::WrongDataType, kSource, __LINE__, file.GetPath().CStr());
+  }
+  if (tones.GetMax() <= 1) {  // that of a solid: no table ends at 1 %
+    tones *= 100;
+    if (inks.GetMax() <= 1) inks *= 100;
   }
   for (i32 i = 0; i < inks.GetRows(); ++i) {
     BVString channel = chart.GetInfo().GetChannelInfo(i);

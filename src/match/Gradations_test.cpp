@@ -240,6 +240,9 @@ TEST_F(GradationFiles, TonesMayStandInAnyOrder) {
   EXPECT_LT(MaxDistance(chart("75 80 0 0 0\n0 0 0 0 0\n100 100 0 0 0\n50 60 0 0 0\n25 40 0 0 0\n"),
                         rising),
             1e-6);
+  EXPECT_LT(
+      MaxDistance(chart("0 0 0 0 0\n.25 .4 0 0 0\n.5 .6 0 0 0\n.75 .8 0 0 0\n1 1 0 0 0\n"), rising),
+      1e-6);
   // Measured twice.
   EXPECT_LT(MaxDistance(chart("0 0 0 0 0\n25 40 0 0 0\n50 61 0 0 0\n75 80 0 0 0\n100 100 0 0 0\n"
                               "50 59 0 0 0\n"),
