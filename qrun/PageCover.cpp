@@ -184,7 +184,8 @@ Cover::Cover(const BVFileSpec& page, const OpaquePart& partOfPage, bool hidesPla
   rows_ = (height_ + kTile - 1) / kTile;
   inks_ = whole.GetChannelNames().GetChannelNames();
   PartRows part(partOfPage.likePage, partOfPage, GetPage(), inks_);
-  const i32 channels = whole.GetChannelCount(), process = part.GetChannelCount();
+  const i32 channels = whole.GetChannelCount(), partChannels = part.GetChannelCount(),
+            process = std::min(partChannels, kProcess);
   const u8 white = GetWhite(process);
   if (channels < process) BVRaise(BVError::DimMismatch, "PageCover", __LINE__);
   tiles_.resize(static_cast<size_t>(columns_) * static_cast<size_t>(rows_));
@@ -194,8 +195,8 @@ Cover::Cover(const BVFileSpec& page, const OpaquePart& partOfPage, bool hidesPla
   for (i32 y = 0; y < height_; ++y) {
     if (!part.HasRow(y)) continue;
     const u8* a = whole.GetRow(y) + part.GetLeft() * channels;
-    const u8* b = part.GetRow(y) + part.GetLeft() * process;
-    for (i32 x = part.GetLeft(); x < part.GetRight(); ++x, a += channels, b += process) {
+    const u8* b = part.GetRow(y) + part.GetLeft() * partChannels;
+    for (i32 x = part.GetLeft(); x < part.GetRight(); ++x, a += channels, b += partChannels) {
       if (!HasInk(b, b + process, white) || !LookAlike(a, b, process, x, y)) continue;
       Tile& tile = At(x / kTile, y / kTile);
       if (hidesPlates && HasInk(a + process, a + channels, 0)) {
@@ -343,12 +344,22 @@ void PaintCoverInto(const BVFileSpec& page, const OpaquePart& part) {
   const Cover seen(page, part, false);
   if (seen.IsEmpty()) return;
   const Area whole = seen.GetPage();
-  PartRows colors(part.cover, part, whole, seen.GetInks());
+  PartRows colors(part.cover, part, whole, seen.GetInks()),
+      before(part.likePage, part, whole, seen.GetInks());
+  const i32 channels = colors.GetChannelCount(), process = std::min(channels, kProcess);
+  if (before.GetChannelCount() != channels) BVRaise(BVError::DimMismatch, "PageCover", __LINE__);
   ChangeRows(page, [&](i32 y, std::vector<u8>& row) {
-    const i32 channels = colors.GetChannelCount();
-    const u8* const from = colors.GetRow(y);
+    const i32 pageChannels = static_cast<i32>(row.size()) / whole.width;
+    const u8 *const now = colors.GetRow(y), *const old = before.GetRow(y);
     for (i32 x = colors.GetLeft(); x < colors.GetRight(); ++x) {
-      if (seen.Shows(x, y)) std::copy_n(from + x * channels, channels, row.data() + x * channels);
+      if (!seen.Shows(x, y)) continue;
+      u8* const to = row.data() + x * pageChannels;
+      std::copy_n(now + x * channels, process, to);
+      // Other plates may be printed over the part.
+      for (i32 i = process; i < channels; ++i) {
+        const i32 change = now[x * channels + i] - old[x * channels + i];
+        to[i] = static_cast<u8>(std::clamp(to[i] + change, 0, 255));
+      }
     }
   });
 }

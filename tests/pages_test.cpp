@@ -524,26 +524,34 @@ TEST_F(Pages, ShowBlackThatNobodyNamed) {
 // Black text became black, cyan, magenta and yellow.
 TEST_F(Pages, KeepInksInGroupsOfRGB) {
   const std::string group = "/Group<</S/Transparency/I true/CS/DeviceRGB>>",
-                    content =
+                    inks =
                         "0 0 0 1 k 0 0 30 60 re f 1 1 0 0 k 30 0 30 60 re f "
-                        "/Inks cs .3 .6 scn 60 0 30 60 re f /Half gs /Gold cs 1 scn 99 0 9 9 re f",
+                        "/Inks cs .3 .6 scn 60 0 30 60 re f ",
+                    gold = "/Half gs /Gold cs 1 scn 99 0 9 9 re f",
                     resources =
                         "/Resources<</ExtGState<</Half<</ca .5>>>>/ColorSpace<</Gold[/Separation"
                         "/Gold/DeviceCMYK 6 0 R]/Inks[/DeviceN[/Cyan/Mint]/DeviceCMYK 7 0 R]>>"
                         "/XObject<</Form 5 0 R>>>>";
-  for (const bool isForm : {false, true}) {
+  const struct {
+    std::string page, form, pageGroup, formGroup;
+  } cases[] = {
+      {inks + gold, "", group, ""},
+      {"/Form Do", inks + gold, "", group},
+      // The inks of some objects are not those of the page.
+      {"0 0 0 1 k 0 0 90 60 re f /Half gs /Form Do", "/Gold cs 1 scn 99 0 9 9 re f", group, ""}};
+  for (const auto& c : cases) {
     Put("in.pdf",
         MakePDF(
             {"<</Type/Catalog/Pages 2 0 R>>",
              "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
-             "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + resources + (isForm ? "" : group) + ">>",
-             MakeStreamObject("", isForm ? "/Form Do" : content),
-             MakeStreamObject("/Subtype/Form/BBox[0 0 120 60]" + resources + group, content),
+             "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + resources + c.pageGroup + ">>",
+             MakeStreamObject("", c.page),
+             MakeStreamObject("/Subtype/Form/BBox[0 0 120 60]" + resources + c.formGroup, c.form),
              "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .3 .8 .1]>>",
              MakeStreamObject("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
                               "{0 exch 0}")}));
     ChooseDevices("0", "default_cmyk.icc", "");
-    ExpectSameWhenFlat({15, 45, 75}, 1, isForm ? "form" : "page");
+    ExpectSameWhenFlat({15, 45, 75}, 1, c.page + " ");
   }
 }
 

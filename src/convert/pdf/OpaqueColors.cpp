@@ -96,6 +96,17 @@ bool IsNeutralShading(const PDFObj& shading) {
   return isRead && isNeutral;
 }
 
+// Inks that overprint spare those of their own group alone, which thus only loses its space.
+void LeaveGroup(const PDFObj& content, OpaqueColors colors) {
+  const PDFObj group = content.DictGet("Group"_pdf);
+  if (colors != OpaqueColors::kAny || group.GetType() != PDFObj::kDict) {
+    return content.DictRemove("Group"_pdf);
+  }
+  const PDFObj own = group.Resolve().Clone();  // others may share it
+  own.DictRemove("CS"_pdf);
+  content.DictSet("Group"_pdf, own);
+}
+
 class Remover : public PDFPaintScan {
  public:
   Remover(const PDFObj& content, const PDFGraphicState& state, OpaqueColors colors,
@@ -292,7 +303,7 @@ class Remover : public PDFPaintScan {
           [&] { remover.Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), content.Get()); });
       hasColors = remover.HasColors();
       drawn.SetStreamData(content, false);
-      if (!keepsGroups_) drawn.DictRemove("Group"_pdf);
+      if (!keepsGroups_) LeaveGroup(drawn, colors_);
     }
     if (hasColors) NoteColors();
     Draw(drawn, "XObject"_pdf, "Do"_pdf);
@@ -390,6 +401,6 @@ void LeaveOpaqueColors(PDFDoc& document, const PDFObj& page, OpaqueColors colors
   page.DictSet(document.InternName(kOpaqueBox),
                box.IsSet() ? VectorToPDFArray(document, corners) : PDFObj());
   page.DictSet("Contents"_pdf, NewPDFContentStream(&document, content.GetString()));
-  if (!keepsGroups) page.DictRemove("Group"_pdf);
+  if (!keepsGroups) LeaveGroup(page, colors);
   page.DictRemove("Annots"_pdf);
 }
