@@ -316,7 +316,16 @@ void BVTNRProfiler::CalcMixMergeDeviceLinkProfile(BVProgress* progress) {
   const BVPtr<BVSpotColorWorkflowTrafo> workflow = BVNew<BVSpotColorWorkflowTrafo>();
   const i32 intent = GetRendering(-1);
   if (intent >= 0) workflow->SetIntent(intent);
-  workflow->Init(source.GetOrNull(), destination.GetOrNull(), rules, colors);
+  // Colours of one type would stay as they are, whatever the two presses make of them.
+  BVPtr<BVTrafoList> process;
+  if (source && destination && destination->GetColorSpace() == srcType &&
+      !IsSameProfile("SrcProfile", "DstProfile")) {
+    const BVPtr<BVTrafo> inverse = destination->GetInverseTrafo(intent);
+    process = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
+        source->GetForwardTrafo(intent), BVNew<BVDefaultColorTrafo>(0, inverse->GetSrcType()),
+        inverse});
+  }
+  workflow->Setup(source.GetOrNull(), destination.GetOrNull(), rules, colors, nullptr, process);
   const u32 type = workflow->GetSrcType();
   const BVPtr<BVTrafoList> chain = BVNew<BVTrafoList>();
   chain->Append(BVNew<BVDefaultColorTrafo>(type, type));

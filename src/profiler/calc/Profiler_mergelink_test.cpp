@@ -6,7 +6,9 @@
 #include "color/cie/ColorDifference.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "device/model/Press_test.h"
 #include "device/profile/FilterICCProfile.h"
+#include "device/profile/ICCProfilePrtr.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/Profiler.h"
@@ -90,6 +92,23 @@ TEST_F(MergeLinks, FindBlackInFrontOnEitherSide) {
   profiler.SetOptionProfile("SrcProfile", press.Get());
   profiler.SetOption("DstProfile", kPressFile.GetPath());
   EXPECT_LT(MaxDistance(calc(BVVector(5, type, 30, 50, 20, 40)), inks), 2);
+}
+
+TEST_F(MergeLinks, ProcessInksOfAnotherPressKeepTheirColors) {
+  const BVPtr<BVICCProfilePrtr> other = BVNew<BVICCProfilePrtr>();
+  other->CalcPrtrTables(BVNew<TestPress>(4, 0.6).Get(), {0, 9, 0, 0, 9, 0, 0});
+  BVICCProfile press;
+  press.ReadFile(kPressFile);
+  profiler.SetOptionProfile("SrcProfile", other.Get());
+  profiler.SetOption("Rendering", "1");
+  profiler.SetOption("MergeMethod", "1");
+  profiler.CalcProfile();
+  const BVVector inks =
+      profiler.GetResult().GetForwardTrafo(0)->Apply(BVVector(5, FourCC("5CLR"), 30, 20, 40));
+  EXPECT_LT(BVColorDifference(kDeltaE2000)
+                .CalcDelta(press.GetForwardTrafo(1)->Apply(inks),
+                           other->GetForwardTrafo(1)->Apply(BVVector(4, kColorCMYK, 30, 20, 40))),
+            2);
 }
 
 TEST_F(MergeLinks, ExtraInksFromRGB) {
