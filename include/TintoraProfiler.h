@@ -132,6 +132,7 @@ BV_EXPORT int32_t BVWriteProfileToMemory(BVICCProfileRef profile, void* buffer, 
 // link: name, colour type and colour of a channel, such as "Orange,Lab,65 50 70".
 BV_EXPORT int32_t BVGetProfileOption(BVICCProfileRef profile, const char* name, char* buffer,
                                      int32_t size);
+// Changes a channel in the list of colorants. A profile without one stays as it is: no error.
 BV_EXPORT int32_t BVSetProfileOption(BVICCProfileRef profile, const char* name, const char* value);
 // Tests the quality of a profile and repairs what it can. `options` has lines of the form
 // "Test=Standard", "Fix=true", "Rendering=0"; docs/profiler.md lists the tests, and another name
@@ -342,7 +343,7 @@ BV_EXPORT int32_t BVCorrectionReadData(BVCorrectionRef correction, BVFileSpecRef
 BV_EXPORT int32_t BVCorrectionWriteData(BVCorrectionRef correction, BVFileSpecRef file);
 BV_EXPORT int32_t BVCorrectionSetData(BVCorrectionRef correction, uint32_t count,
                                       const BVVectorDataSet* device, const BVVectorDataSet* cie);
-// Each address may be null.
+// Each address may be null. Error 7 while device values or colours are missing.
 BV_EXPORT int32_t BVCorrectionGetDataInfo(BVCorrectionRef correction, uint32_t* samples,
                                           uint32_t* deviceChannels, uint32_t* cieChannels,
                                           uint32_t* deviceType, uint32_t* cieType);
