@@ -145,6 +145,9 @@ TEST_F(FileConversions, DaemonsLeaveTheirFolderAfterTheStart) {
   std::filesystem::current_path(folder);
   EXPECT_EQ(BVInitFileConversion((folder + "work").c_str(), "resources"), 0);
   EXPECT_EQ(BVTintoraSetOption("LogFile", "calls.txt"), 0);
+  Put("curves.txt", "");
+  EXPECT_EQ(SetUp("Curves", {"Type", "4", "GradationsMode", "0", "GradationsFile", "curves.txt"}),
+            0);
   std::filesystem::current_path("/");
   EXPECT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "sRGB Profile.icc"}), 0);
   EXPECT_EQ(BVTintoraSetOption("LogFile", ""), 0);
@@ -152,6 +155,8 @@ TEST_F(FileConversions, DaemonsLeaveTheirFolderAfterTheStart) {
   const BVFileConversionRef conversion = BVNewFileConversionRef();
   EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 0);
   EXPECT_EQ(Get(conversion, "DocumentColorSpace"), folder + "resources/Profiles/sRGB Profile.icc");
+  EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Curves"), 0);
+  EXPECT_EQ(Get(conversion, "GradationsFile"), folder + "curves.txt");
   BVFreeFileConversionRef(conversion);
   EXPECT_NE(Text("calls.txt"), "");
 }

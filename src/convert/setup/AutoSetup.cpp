@@ -40,6 +40,7 @@ class Setup {
 
  private:
   Profile FindProfile(const char* choice) const;
+  BVString FindFile(const char* choice) const;
   void Set(const BVKeyName& key, const BVString& value) { keys_.SetString(key, value); }
   void SetSwitch(const BVKeyName& key, bool value) { Set(key, value ? "1" : "0"); }
   void SetSwitchFromChoice(const BVKeyName& key, const char* choice) {
@@ -62,7 +63,7 @@ class Setup {
   void SetConfigurationType();
   void UseWorkingSpace();
   void Proof();
-  void SetMediaWedge(const BVString& path);
+  void SetMediaWedge();
 
   const Choices& choices_;
   BVConfiguration& keys_;
@@ -265,7 +266,7 @@ void Setup::ApplyGradations() {
   const i32 mode = choices_.GetChoiceInt("GradationsMode");
   if (mode == 0 || mode == 1) {
     Set(key::ApplyGradationsFile, "1");
-    Set(key::GradationsFile, choices_.GetChoice("GradationsFile"));
+    Set(key::GradationsFile, FindFile("GradationsFile"));
   } else if (mode == 2) {
     for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
       const BVString gradation = choices_.GetChoice((BVString(ink) + "Gradation").CStr());
@@ -305,7 +306,17 @@ void Setup::UseWorkingSpace() {
   UpdateOutputIntent();
 }
 
-void Setup::SetMediaWedge(const BVString& path) {
+// Jobs may run in another folder than this one.
+BVString Setup::FindFile(const char* choice) const {
+  const BVString path = choices_.GetChoice(choice);
+  const bool isHere = !path.IsEmpty() && !BVFileSpec::IsAbsolutePath(path) &&
+                      BVSystem::FileExists(BVFileSpec(path));
+  return isHere ? BVFileSpec(BVSystem::GetCurrentDirectory().GetPath() + "/" + path).GetPath()
+                : path;
+}
+
+void Setup::SetMediaWedge() {
+  const BVString path = FindFile("MediaWedge");
   if (path.IsEmpty()) return;
   BVMediaWedge wedge;
   wedge.SetSpec(BVFileSpec(path));
@@ -334,7 +345,7 @@ void Setup::Proof() {
   Set(key::DocumentConversionMode, "Absolute Colorimetric");
   Set(key::SpotColorsConversion, "3");
   Set(key::DefaultSpotColorOption, "5");
-  SetMediaWedge(choices_.GetChoice("MediaWedge"));
+  SetMediaWedge();
   ResolveDefaultProfiles(keys_);
   UpdateOutputIntent();
 }
