@@ -1,11 +1,12 @@
 // Memory, information on the library, options for the whole process, file specifications.
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
 #include "api/Frame.h"
 #include "base/core/ForeignText.h"
 #include "base/core/Version.h"
-#include "base/platform/System.h"
+#include "base/platform/Platform.h"
 #include "base/settings/GlobalSettings.h"
 #include "color/cie/Spectra.h"
 
@@ -66,6 +67,15 @@ void SetLogFile(const BVString& path) {
   BVDebug::SetShowThread(true);
 }
 
+// Answers the number of the system's error.
+i32 TryToAppend(const BVString& path) {
+  if (path.IsEmpty() || path == "DEFAULT") return 0;
+  std::FILE* file = nullptr;
+  const i32 error = platform::OpenFile(path.CStr(), platform::OpenMode::kAppend, &file);
+  if (file) std::fclose(file);
+  return error;
+}
+
 i32 SetOption(const BVString& name, const BVString& value) {
   if (name == "OOGColor" || name == "OOGLimit" || name == "OOGMethod") {
     BVGlobalSettings::SetString(name, value);
@@ -86,9 +96,10 @@ i32 SetOption(const BVString& name, const BVString& value) {
     return SetDensityModeByName(value);
   } else if (name == "LogFile") {
     const BVString path = value == "DEFAULT" ? value : LastingPathOf(value.CStr());
-    if (!path.IsEmpty() && path != "DEFAULT" && !BVSystem::CanWriteFile(BVFileSpec(path))) {
-      return RecordError(BVError::FileNotOpen, "Global", __LINE__,
-                         ("The log cannot be written: " + path).CStr());
+    if (const i32 error = TryToAppend(path)) {
+      return RecordError(
+          BVError::FileNotOpen, "Global", __LINE__,
+          ("The log cannot be written: " + path + platform::ExplainError(error).c_str()).CStr());
     }
     SetLogFile(path);
   } else {
