@@ -123,6 +123,12 @@ void BVTNRProfiler::CheckMeasurements() const {
   if (run_.measured.GetCols() > 0 && !BVColors::IsCIEType(run_.measured.GetType())) {
     BVRaise(BVError::ArgErr, kSource, __LINE__, "there are device values, but no measurements");
   }
+  const i32 count = run_.device.GetCols(), measuredCount = run_.measured.GetCols();
+  if (count > 0 && measuredCount > 0 && count != measuredCount) {
+    BVRaise(
+        BVError::ArgErr, kSource, __LINE__,
+        BVString::Format("%d patches were printed, but %d measured", count, measuredCount).CStr());
+  }
 }
 
 void BVTNRProfiler::SetHeaderAndTags(BVICCProfile& profile) {

@@ -100,13 +100,15 @@ TEST(Profiler, ImpossibleSettingsEndAtOnce) {
     for (const auto& [key, value] : options) profiler.SetOption(key, value);
     EXPECT_ERROR(code, profiler.CalcProfile()) << options.begin()->second;
   }
-  // Colours without device values, and the other way round.
+  // Colours without device values, the other way round, and only some of the colours.
   for (const char* type : {"Printer", "Input", "Monitor"}) {
     BVTNRProfiler profiler;
     profiler.SetOption("ProfileType", type);
     profiler.SetData(measured, measured);
     EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile()) << type;
     profiler.SetData(device, device);
+    EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile()) << type;
+    profiler.SetData(device, BVMatrix(3, device.GetCols() - 1, kColorLab));
     EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile()) << type;
   }
 }
