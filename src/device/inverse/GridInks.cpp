@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "color/cie/LcsConversion.h"
+#include "math/fit/GridFit.h"
 #include "math/fit/GridSolver.h"
 #include "math/grid/CornerWeights.h"
 #include "math/grid/HyperSquareWeights.h"
@@ -477,6 +478,25 @@ BVMatrix PrintGridInks(i32 gridSize, const BVMatrix& inks, const BVMatrix& place
   BVMatrix inside = CubicGrid{gridSize}.GetInks(inks, places);
   inside.Clamp(0, 100);
   return print.ApplyMatrix(inside);
+}
+
+BVMatrix PullGridInks(i32 gridSize, const BVMatrix& inks, const BVMatrix& places,
+                      const BVMatrix& wanted, const BVArray<i32>& fixed) {
+  const i32 step = GetSearchedStep(gridSize), size = (gridSize - 1) / step + 1;
+  std::vector<bool> isFixed(static_cast<std::size_t>(inks.GetCols()));
+  for (const i32 point : fixed) isFixed[static_cast<std::size_t>(point)] = true;
+  BVArray<i32> searched, held;
+  BVMatrix all(3, inks.GetCols());
+  for (i32 i = 0; i < inks.GetCols(); ++i) {
+    const i32 steps[] = {i / gridSize / gridSize, i / gridSize % gridSize, i % gridSize};
+    for (i32 axis = 0; axis < 3; ++axis) all.At(axis, i) = steps[axis] / (gridSize - 1.0);
+    if (steps[0] % step + steps[1] % step + steps[2] % step > 0) continue;
+    if (isFixed[static_cast<std::size_t>(i)]) held.Add(searched.GetCount());
+    searched.Add(i);
+  }
+  const BVMatrix before = SelectColumns(inks, searched);
+  const BVMatrix moves = FitGridValues(size, before, places, wanted, held) - before;
+  return inks + CubicGrid{size}.GetInks(moves, all);
 }
 
 i32 GetSearchedStep(i32 gridSize) {

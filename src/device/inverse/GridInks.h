@@ -39,6 +39,11 @@ RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
 BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,
                       const BVMatrix& held, const BVArray<i32>& fixed, BVTrafo& print);
 
+// Moves the inks of a grid, and evenly those beside them, so that it leads nearer to the `wanted`
+// ones at a few places.
+BVMatrix PullGridInks(i32 gridSize, const BVMatrix& inks, const BVMatrix& places,
+                      const BVMatrix& wanted, const BVArray<i32>& fixed);
+
 // Of a large grid every so many points are searched; those between them follow.
 i32 GetSearchedStep(i32 gridSize);
 // Adds the searched points around each place. What is printed there stays while these are fixed.

@@ -148,4 +148,24 @@ TEST(GridInks, FindsThePointsAroundAPlace) {
   }
 }
 
+TEST(GridInks, ArePulledTowardsThoseOfAPlace) {
+  constexpr double kStart = 30, kWanted = 100;
+  for (const i32 size : {9, 65}) {
+    const BVMatrix place(BVVector::Of(0.3, 0.52, 0.9));
+    BVMatrix inks(6, size * size * size, BVColors::GetDeviceColorType(6)), wanted(6, 1);
+    inks.Fill(kStart);
+    wanted.Fill(kWanted);
+    BVArray<i32> around;
+    AddPointsAround(around, size, place);
+    const i32 fixed = around.GetAt(0);
+    const BVMatrix pulled = PullGridInks(size, inks, place, wanted, {fixed});
+    EXPECT_EQ(pulled.GetColumn(fixed), inks.GetColumn(fixed));
+    for (i32 i = 1; i < around.GetCount(); ++i) {
+      EXPECT_GT(pulled.Get(0, around.GetAt(i)), kStart) << size;
+      EXPECT_LT(pulled.Get(0, around.GetAt(i)), kWanted) << size;
+    }
+    EXPECT_NEAR(pulled.Get(0, 0), kStart, 1);
+  }
+}
+
 }  // namespace

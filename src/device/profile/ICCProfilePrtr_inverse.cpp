@@ -250,6 +250,17 @@ BVMatrix SmoothGrid(BVMatrix values, i32 gridSize, const BVVector& parts) {
   return values;
 }
 
+// Clean colours stay free of stray dots, which are dark spots in them: inks that they had less than
+// `least` of come in later.
+void KeepClean(BVMatrix& values, const BVMatrix& before, double least) {
+  for (i32 i = 0; i < values.GetCols(); ++i) {
+    for (i32 ink = 0; ink < values.GetRows(); ++ink) {
+      const double had = before.Get(ink, i), more = values.Get(ink, i) - had;
+      if (had < least) values.At(ink, i) -= std::clamp(more, 0.0, least);
+    }
+  }
+}
+
 BVMatrix MakeSolids(u32 type) {
   const i32 inks = BVColors::GetChannelCount(type);
   BVMatrix solids(inks, inks, type);
@@ -362,6 +373,12 @@ class InverseTable {
   const GridAims& GetMixtures();
   const BVMatrix& GetHeldPlaces();
   BVMatrix FindSolids() const;
+  // Whether rules keep those out that a colour does not need.
+  bool HasCleanInks() const {
+    return task_.forward.GetSrcDim() > 4 && task_.KnowsInks() && task_.isColorimetric &&
+           !task_.hasLighterInk;
+  }
+  BVMatrix StartFromSolids(const BVMatrix& values, const BVArray<i32>& fixed) const;
   BVMatrix PrintColors(const BVMatrix& values, BVArray<i32> fixed, bool findsColors);
   BVMatrix FindPlaces(const BVMatrix& colors) const {
     return CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
@@ -479,6 +496,18 @@ BVMatrix InverseTable::FindSolids() const {
   return FindPlaces(ConvertColors(kColorLab, task_.forward.ApplyMatrix(MakeSolids(type_))));
 }
 
+// Solid inks come out nearly pure: a search that starts from mixtures ends in others that are
+// almost as good. Grays have their own inks beside solid black.
+BVMatrix InverseTable::StartFromSolids(const BVMatrix& values, const BVArray<i32>& fixed) const {
+  const i32 black = FindPrimaryChannels(task_.model.Get()).black;
+  BVArray<i32> chosen;
+  for (i32 ink = 0; ink < values.GetRows(); ++ink) {
+    if (ink != black) chosen.Add(ink);
+  }
+  return PullGridInks(task_.gridSize, values, SelectColumns(FindSolids(), chosen),
+                      SelectColumns(MakeSolids(type_), chosen), fixed);
+}
+
 // Moves the inks of the grid until they print their colours, where these can be printed. With
 // `findsColors` that goes beyond what is made of cyan, magenta and yellow: separations give black
 // for the gray in a colour, and full cyan has none, so deep cyan takes more black than that. Nor do
@@ -548,8 +577,13 @@ BVMatrix InverseTable::PrintColors(const BVMatrix& values, BVArray<i32> fixed, b
   }
   // Nothing is far from white ink on a dark board.
   const double farthest = task_.hasLighterInk ? 1000 : hasMoreInks ? 15 : 18;
-  return FitGridInks(task_.gridSize, values, printed, wanted, farthest, fixed,
-                     hasMoreInks && task_.KnowsInks(), print);
+  constexpr double kStrayInk = 0.5;
+  const bool isClean = HasCleanInks();
+  BVMatrix moved =
+      FitGridInks(task_.gridSize, isClean ? StartFromSolids(values, fixed) : values, printed,
+                  wanted, farthest, fixed, hasMoreInks && task_.KnowsInks(), print);
+  if (isClean) KeepClean(moved, values, kStrayInk);
+  return moved;
 }
 
 // Brings what is printed for colours closer to the mean of those beside them, which `getBeside`
@@ -618,13 +652,7 @@ BVMatrix InverseTable::RoundRidges(const BVMatrix& values, const BVArray<i32>& f
     return BVVector(3, kColorLab, color[0], a * cos - b * sin, b * cos + a * sin);
   };
   BVMatrix moved = EvenOut(values, fixed, SelectColumns(colors, chosen), strengths, getBeside);
-  // Clean colours stay free of stray dots.
-  for (i32 i = 0; i < moved.GetCols(); ++i) {
-    for (i32 ink = 0; ink < moved.GetRows(); ++ink) {
-      const double before = values.Get(ink, i), more = moved.Get(ink, i) - before;
-      if (before < kLeastInk) moved.At(ink, i) -= std::clamp(more, 0.0, kLeastInk);
-    }
-  }
+  KeepClean(moved, values, kLeastInk);
   // Nobody wants black dots in light tints.
   const i32 black = FindPrimaryChannels(task_.model.Get()).black;
   if (black >= 0) moved.SetRow(black, values.GetRow(black));
@@ -720,6 +748,8 @@ void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutT
   const BVMatrix ramps = FindPlaces(colors);
   // What is printed for solid inks stays.
   if (hasMoreInks) AddPointsAround(fixed, task_.gridSize, FindSolids());
+  constexpr double kStrayInk = 1;
+  const BVMatrix first = values;
   const auto setGrid = [&] {
     for (i32 i = 0; i < values.GetCols(); ++i) {
       grid.SetGridValue(i, values.GetColumn(i));
@@ -747,6 +777,7 @@ void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutT
     best = values;
     trial = 0;
     values = MoveGridInks(task_.gridSize, values, aims, GetHeldPlaces(), fixed, print);
+    if (HasCleanInks()) KeepClean(values, first, kStrayInk);
     ++pass;
   }
   values = best;
