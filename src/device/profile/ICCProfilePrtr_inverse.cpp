@@ -383,6 +383,12 @@ class InverseTable {
   BVMatrix FindPlaces(const BVMatrix& colors) const {
     return CalcPlaces(stages_.input, pcs_, hasLiftedBlack_, colors);
   }
+  // Some colours for each cell of the grid.
+  BVMatrix ThinOut(const BVMatrix& colors) const {
+    constexpr i32 kPartsOfCell = 3;
+    return SelectColumns(colors,
+                         ChooseApart(FindPlaces(colors), kPartsOfCell * (task_.gridSize - 1)));
+  }
   template <class GetBeside>
   BVMatrix EvenOut(const BVMatrix& values, BVArray<i32> fixed, const BVMatrix& colors,
                    const BVArray<double>& strengths, const GetBeside& getBeside);
@@ -620,8 +626,6 @@ BVMatrix InverseTable::EvenOut(const BVMatrix& values, BVArray<i32> fixed, const
   return MoveGridInks(size, values, aims, held, fixed, print);
 }
 
-constexpr i32 kPartsOfCell = 3;  // of the grid, each with one colour of screens that is evened out
-
 // Tints of cyan and of magenta are ridges of what can be printed. Colours of screens pass beyond
 // them in the same cells of the grid, and rainbows would have an edge there. So these colours come
 // closer to those of other hues beside them. Yellow would lose ink, and dark blue would get yellow.
@@ -630,10 +634,9 @@ BVMatrix InverseTable::RoundRidges(const BVMatrix& values, const BVArray<i32>& f
   constexpr double kPale = 20, kFull = 50, kDark = 40, kLight = 60;  // chroma and lightness
   constexpr double kNearYellow = 0.3, kMostTurn = 0.4, kReach = 12, kStrength = 2.5;
   constexpr double kLeastInk = 1.5;
-  BVMatrix colors = BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB)
-                        .ApplyMatrix(MakeGridPatches(kColorRGB, kSteps));
-  colors =
-      SelectColumns(colors, ChooseApart(FindPlaces(colors), kPartsOfCell * (task_.gridSize - 1)));
+  const BVMatrix colors =
+      ThinOut(BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kAdobeRGB)
+                  .ApplyMatrix(MakeGridPatches(kColorRGB, kSteps)));
   BVArray<i32> chosen;
   BVArray<double> strengths;
   for (i32 i = 0; i < colors.GetCols(); ++i) {
@@ -673,10 +676,9 @@ BVMatrix InverseTable::RoundShades(const BVMatrix& values, const BVArray<i32>& f
     const bool isShade = most > kDarkest && most < kLightest;
     if (isShade && color.GetMin() <= kMostGray * most) chosen.Add(i);
   }
-  BVMatrix colors = BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB)
-                        .ApplyMatrix(SelectColumns(grid, chosen));
-  colors =
-      SelectColumns(colors, ChooseApart(FindPlaces(colors), kPartsOfCell * (task_.gridSize - 1)));
+  const BVMatrix colors =
+      ThinOut(BVStandardRGBTrafo(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB)
+                  .ApplyMatrix(SelectColumns(grid, chosen)));
   const BVArray<double> strengths(colors.GetCols(), kStrength);
   BVMatrix moved =
       EvenOut(values, fixed, colors, strengths, [&](const BVVector& color, double part) {
