@@ -542,13 +542,13 @@ RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
   device.Clamp(0, 100);
   BVMatrix colors = print.ApplyMatrix(device);
   BVArray<i32> changed;
-  Values lights(static_cast<std::size_t>(steps)), blacks(lights), amounts;
-  double squares = 0;
+  Values lights(static_cast<std::size_t>(steps)), blacks(lights), printed(lights), amounts;
+  double faults = 0;
   for (i32 first = 0; first < colors.GetCols(); first += steps) {
     const double end = colors.Get(0, first + steps - 1);
     for (i32 i = 0; i < steps; ++i) {
       const auto place = static_cast<std::size_t>(i);
-      const double lightness = colors.Get(0, first + i);
+      const double lightness = printed[place] = colors.Get(0, first + i);
       lights[place] =
           hasMoreInks ? std::max(lightness, end + fallToBlack * (steps - 1 - i)) : lightness;
       blacks[place] = black >= 0 ? -device.Get(black, first + i) : 0;
@@ -556,9 +556,12 @@ RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
     double rise = FindRise(lights);
     JoinRises(lights, fall);
     for (i32 i = 0; i < steps && hasMoreInks; ++i) {
-      rise = std::max(rise, lights[static_cast<std::size_t>(i)] - colors.Get(0, first + i));
+      const auto place = static_cast<std::size_t>(i);
+      rise = std::max(rise, lights[place] - printed[place]);
     }
-    const bool getsLighter = rise >= visible, runsBack = FindRise(blacks) > kVisibleInk;
+    const double back = FindRise(blacks);
+    faults += std::pow(FindRise(printed), 4) + std::pow(kInkWeight * back, 4);
+    const bool getsLighter = rise >= visible, runsBack = back > kVisibleInk;
     if (!getsLighter && !runsBack) continue;
     JoinRises(blacks, 0);
     for (i32 i = 0; i < steps; ++i) {
@@ -568,7 +571,6 @@ RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
       const double change = getsLighter ? lights[place] - lightness : 0;
       const double more = runsBack ? -blacks[place] - amount : 0;
       if (std::fabs(change) < kAlike && std::fabs(more) < kAlikeInk) continue;
-      squares += change * change + kInkWeight * kInkWeight * more * more;
       lightness += kMore * change;
       amounts.push_back(amount + kMore * more);
       changed.Add(first + i);
@@ -579,7 +581,7 @@ RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ram
     aims.ink = black;
     aims.amounts = BVVector(changed.GetCount(), 0, amounts.data());
   }
-  return {aims, squares};
+  return {aims, faults};
 }
 
 BVMatrix MoveGridInks(i32 gridSize, const BVMatrix& inks, const GridAims& aims,

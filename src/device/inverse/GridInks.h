@@ -31,7 +31,7 @@ BVMatrix PrintGridInks(i32 gridSize, const BVMatrix& inks, const BVMatrix& place
 // their colours; none where all ramps get darker.
 struct RampAims {
   GridAims aims;
-  double squares = 0;  // of all changes together
+  double faults = 0;  // of all ramps together, the largest of which count most
 };
 RampAims FindDarkerRamps(i32 gridSize, const BVMatrix& inks, const BVMatrix& ramps, i32 steps,
                          i32 black, BVTrafo& print);

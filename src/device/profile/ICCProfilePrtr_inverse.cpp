@@ -765,17 +765,16 @@ void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutT
   for (i32 pass = 0, trial = 0;;) {
     setGrid();
     if (pass == kPasses && !hasMoreInks) return;
-    const auto [aims, squares] =
-        FindDarkerRamps(task_.gridSize, values, ramps, steps, black, print);
+    const auto [aims, faults] = FindDarkerRamps(task_.gridSize, values, ramps, steps, black, print);
     if (aims.places.GetCols() == 0) return;
-    if (hasMoreInks && squares >= least) {
+    if (hasMoreInks && faults >= least) {
       // Many inks do not come closer with each pass: a part of the way may be better.
       if (++trial == kTrials) break;
       values = (values + best) * 0.5;
       continue;
     }
     if (pass == kPasses) return;
-    least = squares;
+    least = faults;
     best = values;
     trial = 0;
     values = MoveGridInks(task_.gridSize, values, aims, GetHeldPlaces(), fixed, print);
