@@ -135,9 +135,9 @@ BVICCProfilePrtr::GridSizes BVTNRProfiler::GetGridSizes(u32 deviceType) {
   sizes.a2b0 = CalcGridPoints(channels, row.fromDevice);
   sizes.a2b1 = getSize(channels, row.relative, row.fromDevice);
   sizes.a2b2 = getSize(channels, row.saturation, row.fromDevice);
-  // Three points for each of eight inks leave grays to how a program interpolates, and two for each
-  // of ten leave everything between paper and solids to it.
-  const i32 fewest = channels == 8 ? 4 : channels >= 10 && channels <= 12 ? 3 : 0;
+  // Three points for each of eight or nine inks leave grays to how a program interpolates, and two
+  // for each of ten leave everything between paper and solids to it.
+  const i32 fewest = channels == 8 || channels == 9 ? 4 : channels >= 10 && channels <= 12 ? 3 : 0;
   if (!choosesSize) {
     for (i32* size : {&sizes.a2b0, &sizes.a2b1, &sizes.a2b2}) *size = std::max(*size, fewest);
   }

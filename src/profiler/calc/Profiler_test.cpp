@@ -159,6 +159,7 @@ TEST(Profiler, GridSizes) {
   EXPECT_EQ(profiler.GetGridSizes(kColorCMYK).gamut, 17);
   const u32 eightInks = BVColors::GetNColorType(8);
   EXPECT_EQ(profiler.GetGridSizes(eightInks).a2b1, 4);
+  EXPECT_EQ(profiler.GetGridSizes(BVColors::GetNColorType(9)).a2b1, 4);
   profiler.SetOption("ProfileSize", "1");
   EXPECT_EQ(profiler.GetGridSizes(eightInks).a2b1, 3);
 }
