@@ -283,9 +283,7 @@ class Source {
     const BVErrorProbe probe;
     try {
       const PDFRect box(GetPDFPageAttribute(page, "MediaBox"_pdf));
-      const PDFObj unit = page.DictGet(document_->InternName("UserUnit"));
-      const double size = unit.IsNumber() && unit.GetReal() > 0 ? unit.GetReal() : 1,
-                   pixel = 72 / drawing.resolution / size;
+      const double pixel = 72 / drawing.resolution / GetPDFPageUnit(document_.Get(), page);
       if (box.GetWidth() / pixel * box.GetHeight() / pixel > kManyPixels) drawing.isLarge = true;
       if (!box.IsSet() || std::min(box.GetWidth(), box.GetHeight()) >= pixel) return false;
       const double left = box.GetLeft(), bottom = box.GetBottom();

@@ -503,7 +503,7 @@ TEST_F(Pages, MixedInRGBAreNotFlattenedInCMYK) {
 }
 
 // So do pages without a group, as viewers show them.
-// Ghostscript left it white where a profile of CMYK mixes the page.
+// Ghostscript leaves it white where a profile of CMYK mixes the page.
 TEST_F(Pages, ShowBlackThatNobodyNamed) {
   Put("in.pdf",
       MakePDF(
@@ -521,7 +521,7 @@ TEST_F(Pages, ShowBlackThatNobodyNamed) {
   for (const i32 x : {15, 95}) EXPECT_EQ(flat.at("Black")->GetRow(30)[x], 255) << x;
 }
 
-// Black text became black, cyan, magenta and yellow.
+// Such a group would make black text of black, cyan, magenta and yellow.
 TEST_F(Pages, KeepInksInGroupsOfRGB) {
   const std::string group = "/Group<</S/Transparency/I true/CS/DeviceRGB>>",
                     inks =

@@ -13,6 +13,7 @@
 #include "device/profile/Version4Tables_test.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/ChannelOrderTrafo.h"
+#include "profiler/calc/PressWithBlackFirst_test.h"
 #include "profiler/calc/Profiler.h"
 
 namespace {
@@ -215,12 +216,7 @@ TEST_F(DeviceLinks, InksInAnotherOrder) {
 }
 
 TEST_F(DeviceLinks, FindBlackInFrontOnEitherSide) {
-  BVChannelOrderTrafo toCMYK;
-  toCMYK.SetOrder("3 0 1 2");
-  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
-  press->ReadFile(kPressFile);
-  ApplyChannelOrder(*press, toCMYK);
-  press->GetHeader().colorSpace = kColor4CLR;
+  const BVPtr<BVICCProfile> press = NewPressWithBlackFirst();
   SetOptions({{"Rendering", "1"}, {"DLType", "10"}, {"ProfileSize", "1"}});
   const BVVector inks = BVVector::Of(40, 0, 60, 20), moved = BVVector::Of(20, 40, 0, 60);
   const auto calc = [this](const BVVector& color) {
@@ -239,12 +235,7 @@ TEST_F(DeviceLinks, FindBlackInFrontOnEitherSide) {
 
 // Cyan in the place of black does not stand for it.
 TEST_F(DeviceLinks, LeastDotsAreOfInksThatArePrinted) {
-  BVChannelOrderTrafo toCMYK;
-  toCMYK.SetOrder("3 0 1 2");
-  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
-  press->ReadFile(kPressFile);
-  ApplyChannelOrder(*press, toCMYK);
-  press->GetHeader().colorSpace = kColor4CLR;
+  const BVPtr<BVICCProfile> press = NewPressWithBlackFirst();
   SetOptions({{"SrcProfile", kPressFile.GetPath().CStr()},
               {"Rendering", "1"},
               {"ProfileSize", "1"},
@@ -258,15 +249,12 @@ TEST_F(DeviceLinks, LeastDotsAreOfInksThatArePrinted) {
 }
 
 TEST(ProfilerSeparation, IsThatOfAForeignPressInAnyOrder) {
+  if (!HasProfiles()) GTEST_SKIP() << "the profiles of Debian's packages are missing";
   BVICCProfile press;
   press.ReadFile(kPressFile);
   BVTNRProfiler usual, moved;
   usual.ImportProfileSeparation(press);
-  BVChannelOrderTrafo toCMYK;
-  toCMYK.SetOrder("3 0 1 2");
-  ApplyChannelOrder(press, toCMYK);
-  press.GetHeader().colorSpace = kColor4CLR;
-  moved.ImportProfileSeparation(press);
+  moved.ImportProfileSeparation(*NewPressWithBlackFirst());
   for (const char* key : {"BlackGeneration", "BlackStart"}) {
     EXPECT_FALSE(usual.GetOption(key).IsEmpty());
     EXPECT_STREQ(moved.GetOption(key).CStr(), usual.GetOption(key).CStr()) << key;
@@ -360,12 +348,7 @@ TEST_F(DeviceLinks, CorrectedByAPrint) {
 
 // Black is in the place of cyan there.
 TEST_F(DeviceLinks, CorrectedLinksKeepBlackWhereItStands) {
-  BVChannelOrderTrafo toCMYK;
-  toCMYK.SetOrder("3 0 1 2");
-  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
-  press->ReadFile(kPressFile);
-  ApplyChannelOrder(*press, toCMYK);
-  press->GetHeader().colorSpace = kColor4CLR;
+  const BVPtr<BVICCProfile> press = NewPressWithBlackFirst();
   SetOptions({{"Rendering", "3"}, {"ProfileSize", "1"}, {"DLType", "10"}});
   profiler.SetOptionProfile("SrcProfile", press.Get());
   profiler.CalcProfile();

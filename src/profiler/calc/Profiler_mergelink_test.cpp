@@ -7,10 +7,9 @@
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/model/Press_test.h"
-#include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfilePrtr.h"
 #include "link/Profiles_test.h"
-#include "math/trafo/ChannelOrderTrafo.h"
+#include "profiler/calc/PressWithBlackFirst_test.h"
 #include "profiler/calc/Profiler.h"
 
 namespace {
@@ -72,12 +71,7 @@ TEST_F(MergeLinks, ExtraInksFromCMYK) {
 }
 
 TEST_F(MergeLinks, FindBlackInFrontOnEitherSide) {
-  BVChannelOrderTrafo toCMYK;
-  toCMYK.SetOrder("3 0 1 2");
-  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
-  press->ReadFile(kPressFile);
-  ApplyChannelOrder(*press, toCMYK);
-  press->GetHeader().colorSpace = kColor4CLR;
+  const BVPtr<BVICCProfile> press = NewPressWithBlackFirst();
   profiler.SetOption("DLType", "2");
   const auto calc = [this](const BVVector& color) {
     profiler.CalcProfile();
