@@ -314,8 +314,8 @@ void BVTNRProfiler::CalcMixMergeDeviceLinkProfile(BVProgress* progress) {
   }
 
   const BVPtr<BVSpotColorWorkflowTrafo> workflow = BVNew<BVSpotColorWorkflowTrafo>();
-  const i32 intent = GetRendering(-1);
-  if (intent >= 0) workflow->SetIntent(intent);
+  const i32 chosen = GetRendering(-1), intent = chosen < 0 ? i32{kIntentAbsolute} : chosen;
+  workflow->SetIntent(intent);
   // Colours of one type would stay as they are, whatever the two presses make of them.
   BVPtr<BVTrafoList> process;
   if (source && destination && destination->GetColorSpace() == srcType &&

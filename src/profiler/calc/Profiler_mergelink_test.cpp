@@ -94,15 +94,19 @@ TEST_F(MergeLinks, ProcessInksOfAnotherPressKeepTheirColors) {
   BVICCProfile press;
   press.ReadFile(kPressFile);
   profiler.SetOptionProfile("SrcProfile", other.Get());
-  profiler.SetOption("Rendering", "1");
   profiler.SetOption("MergeMethod", "1");
-  profiler.CalcProfile();
-  const BVVector inks =
-      profiler.GetResult().GetForwardTrafo(0)->Apply(BVVector(5, FourCC("5CLR"), 30, 20, 40));
-  EXPECT_LT(BVColorDifference(kDeltaE2000)
-                .CalcDelta(press.GetForwardTrafo(1)->Apply(inks),
-                           other->GetForwardTrafo(1)->Apply(BVVector(4, kColorCMYK, 30, 20, 40))),
-            2);
+  for (const auto& [rendering, intent] : {std::pair{"1", 1}, {"", 3}}) {
+    profiler.SetOption("Rendering", rendering);
+    profiler.CalcProfile();
+    const BVVector inks =
+        profiler.GetResult().GetForwardTrafo(0)->Apply(BVVector(5, FourCC("5CLR"), 30, 20, 40));
+    const BVVector color =
+        other->GetForwardTrafo(intent)->Apply(BVVector(4, kColorCMYK, 30, 20, 40));
+    EXPECT_LT(
+        BVColorDifference(kDeltaE2000).CalcDelta(press.GetForwardTrafo(intent)->Apply(inks), color),
+        2)
+        << intent;
+  }
 }
 
 TEST_F(MergeLinks, ExtraInksFromRGB) {
