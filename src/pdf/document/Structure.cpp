@@ -70,6 +70,7 @@ class Cleaner {
   Fate CleanKids(const PDFObj& element) {
     const PDFObj kids = element.DictGet(kKids_), page = element.DictGet(kPage_);
     const bool isList = kids.GetType() == PDFObj::kArray;
+    if (isList && !lists_.insert(kids.AsArray()).second) return kStays;
     const i32 count = isList ? kids.ArraySize() : kids.IsNull() ? 0 : 1;
     if (count == 0) return HasContent(page) ? kEmpty : kGone;
     std::vector<PDFObj> left, lost;
@@ -95,12 +96,17 @@ class Cleaner {
     const PDFObj kids = element.DictGet(kKids_);
     element.DictRemoveAll();
     if (kids.GetType() != PDFObj::kArray) return Empty(kids, depth + 1);
+    if (!emptied_.insert(kids.AsArray()).second) return;
     for (i32 i = 0; i < kids.ArraySize(); ++i) Empty(kids.ArrayAt(i), depth + 1);
   }
 
-  static bool IsEmpty(const PDFObj& value) {
-    if (value.GetType() == PDFObj::kDict) return value.DictSize() == 0;
-    if (value.GetType() != PDFObj::kArray) return value.IsNull();
+  static bool IsEmpty(const PDFObj& element) {
+    return element.GetType() == PDFObj::kDict ? element.DictSize() == 0 : element.IsNull();
+  }
+
+  // Whether an element, or all of a list, are.
+  static bool AreEmpty(const PDFObj& value) {
+    if (value.GetType() != PDFObj::kArray) return IsEmpty(value);
     for (i32 i = 0; i < value.ArraySize(); ++i) {
       if (!IsEmpty(value.ArrayAt(i))) return false;
     }
@@ -110,11 +116,12 @@ class Cleaner {
   // Pairs of a number or a name and what it stands for.
   void CleanTree(const PDFObj& node, PDFAtom key, i32 depth) {
     if (node.GetType() != PDFObj::kDict || depth > kDeepest) return;
+    if (!seen_.insert(node.AsDict()).second) return;
     const PDFObj pairs = node.DictGet(key), kids = node.DictGet("Kids"_pdf);
     if (pairs.GetType() == PDFObj::kArray) {
       const PDFObj left = PDFObj::NewArray(pairs.ArraySize());
       for (i32 i = 1; i < pairs.ArraySize(); i += 2) {
-        if (IsEmpty(pairs.ArrayAt(i))) continue;
+        if (AreEmpty(pairs.ArrayAt(i))) continue;
         left.ArrayAppend(pairs.ArrayAt(i - 1));
         left.ArrayAppend(pairs.ArrayAt(i));
       }
@@ -129,6 +136,7 @@ class Cleaner {
   const PDFAtom kRoot_ = doc_.InternName("StructTreeRoot"), kKids_ = doc_.InternName("K"),
                 kPage_ = doc_.InternName("Pg");
   std::unordered_set<const PDFDict*> pages_, notes_, seen_;
+  std::unordered_set<const PDFArray*> lists_, emptied_;
   std::vector<PDFObj> gone_;
   i32 depth_ = 0;
 };

@@ -68,4 +68,18 @@ TEST(PDFStructure, TellsOnlyOfContentsThatAreThere) {
   }
 }
 
+// Trees and lists that hold themselves end, too.
+TEST(PDFStructure, TreesMayLeadBackIntoThemselves) {
+  for (const char* tree : {"<</Kids[7 0 R 7 0 R]>>", "<</Nums[0 8 0 R]>>"}) {
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(
+        MakePDF({"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 4 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R>>", "<</K[5 0 R 6 0 R]/ParentTree 7 0 R>>",
+                 "<</S/P/Pg 3 0 R/K 0>>", "<</S/P/Pg<<>>/K 0>>", tree, "[8 0 R 8 0 R]"})));
+    RemoveLostPDFStructure(*document);
+    const PDFObj root = document->GetRoot().DictGet(document->InternName("StructTreeRoot"));
+    EXPECT_EQ(root.DictGet(document->InternName("K")).ArraySize(), 1) << tree;
+  }
+}
+
 }  // namespace
