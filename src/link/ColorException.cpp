@@ -252,26 +252,16 @@ BVVector BVColorException::KeepExtraInks(const BVVector& source, const BVVector&
   return most > 0 ? corrected + (extra - corrected) * std::min(0.1 * most, 1.0) : corrected;
 }
 
-BVVector BVColorException::MakeStrongest(const BVVector& color, const BVVector& source,
-                                         Solid solid) const {
-  const BVVector strongest =
-      PurifyColor(color, source, PureSecondaries | PreserveZeroBlack | MaxCMY);
-  return solid < kRed ? strongest : color + (strongest - color) * strength_[solid - kRed];
-}
-
 BVVector BVColorException::StrengthenSecondary(const BVVector& source, const BVVector& color) {
   const SourceColors& from = GetSourceColors(source.GetType());
   const double width = BVColors::GetValueRange(source.GetType()) * tolerance_;
   double weight = 0;
-  Solid nearest = kRed;
-  for (const Solid solid : {kRed, kGreen, kBlue}) {
-    const double nearness = CalcWeight(Distance(source, from.solids[solid]), width);
-    if (nearness <= weight) continue;
-    weight = nearness;
-    nearest = solid;
+  for (const i32 solid : {kRed, kGreen, kBlue}) {
+    weight = std::max(weight, CalcWeight(Distance(source, from.solids[solid]), width));
   }
   if (weight <= 0) return color;
-  return BlendColors(color, MakeStrongest(color, source, nearest), weight, kBlendSlowStart);
+  const BVVector strong = PurifyColor(color, source, PureSecondaries | PreserveZeroBlack | MaxCMY);
+  return BlendColors(color, strong, weight, kBlendSlowStart);
 }
 
 BVMatrix BVColorException::ApplyExceptionsToMatrix(const BVMatrix& source, const BVMatrix& result) {

@@ -52,8 +52,6 @@ class BVColorException : public BVRefTrafo {
   // How much yellow ink it gets, in percent. Without it lime comes near full ink, and orange keeps
   // its own.
   void SetFullYellow(double ink) { fullYellow_ = ink; }
-  // How far red, green and blue of a screen go to their strongest inks, 0..1 for each.
-  void SetStrengthOfSecondaries(const BVVector& strength) { strength_ = strength; }
 
   i32 GetSrcDim() const override { return srcDim_; }
   i32 GetDstDim(i32) const override { return dstDim_; }
@@ -146,7 +144,6 @@ class BVColorException : public BVRefTrafo {
   BVVector KeepExtraInks(const BVVector& source, const BVVector& result,
                          const BVVector& corrected) const;
   BVVector StrengthenSecondary(const BVVector& source, const BVVector& color);
-  BVVector MakeStrongest(const BVVector& color, const BVVector& source, Solid solid) const;
   BVVector ClipEdges(const BVVector& color, const BVVector& source, bool keepsInkLimit);
   // The rules that hold for every colour, special or not.
   BVVector LimitInks(const BVVector& color, const BVVector& source, double black,
@@ -154,7 +151,6 @@ class BVColorException : public BVRefTrafo {
 
   u32 flags_ = 0, multiColorOptions_ = 0, channelMask_ = 0xFFFF;
   double tolerance_ = 0.01, widthOfYellow_ = 0.19, fullYellow_ = 0;
-  BVVector strength_{3, 0, 1, 1, 1};
   u32 srcType_ = 0, dstType_ = 0;
   i32 srcDim_ = 0, dstDim_ = 0;
   SourceColors sourceColors_[2];  // of the source type, and of the one it is converted to

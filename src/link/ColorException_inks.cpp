@@ -562,11 +562,11 @@ BVVector BVColorException::ApplyMultiColorExceptions(const BVVector& source,
 
   if (HasSolids(inks)) {
     const Structure& found = view.structure;
-    for (const Solid solid : {kRed, kGreen, kBlue, kCyan, kMagenta, kYellow}) {
+    for (const i32 solid : {kRed, kGreen, kBlue, kCyan, kMagenta, kYellow}) {
       if (found.solids[solid] <= 0) continue;
       pick(Has(solid < kRed ? FullCMY : FullRGB)
                ? ConvertColor(original.GetType(), from.solids[solid])
-               : MakeStrongest(original, inks, solid),
+               : PurifyColor(original, inks, kStrongestInks),
            found.solids[solid]);
     }
     if (found.primary > 0) {

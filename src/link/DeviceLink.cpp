@@ -117,7 +117,6 @@ class LinkBuilder {
   void MakeChain();
   void MeasureYellow();
   void WidenYellow();
-  void MeasureSecondaries();
   BVPtr<BVTrafo> SampleManyInks();
   void MakeTable();
   void BypassBlack();
@@ -224,7 +223,6 @@ BVPtr<BVTrafoList> LinkBuilder::Build() {
   MapOutOfGamut();
   MakeChain();
   MeasureYellow();
-  MeasureSecondaries();
   MakeTable();
   BypassBlack();
   ProtectColors();
@@ -741,31 +739,6 @@ void LinkBuilder::WidenYellow() {
     width = wider;
   }
   exception->SetWidthOfYellow(width);
-}
-
-// Full green of a screen may print with far less than full inks, and so do its neighbours. Alone in
-// full inks it would be a dark spot among them.
-void LinkBuilder::MeasureSecondaries() {
-  constexpr double kLargestStep = 3;  // Lab units
-  if (srcType_ != kColorRGB || params_.GetDstType() != kColorCMYK || inversion_.search ||
-      !Has(MaxRGB) || !params_.dstTrafo) {
-    return;
-  }
-  const auto getLab = [this](const BVVector& inks) {
-    return ConvertColor(kColorLab, destination_->Apply(inks));
-  };
-  for (const auto& exception : {srcException_, dstException_}) {
-    if (!exception || !(exception->GetFlags() & MaxRGB)) continue;
-    BVVector strength(3);
-    for (i32 i = 0; i < 3; ++i) {
-      BVVector solid = BVColors::GetRGBBlack();
-      solid[i] = 255;
-      const BVVector inks = chain_->Apply(solid);
-      const double step = Distance(getLab(inks), getLab(exception->ApplyExceptions(solid, inks)));
-      strength[i] = kLargestStep / std::max(step, kLargestStep);
-    }
-    exception->SetStrengthOfSecondaries(strength);
-  }
 }
 
 // With so few grid points every one must be right, and values between them are those of even tones:

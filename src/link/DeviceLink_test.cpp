@@ -411,23 +411,6 @@ TEST(DeviceLink, RainbowsHaveNoEdgeInRose) {
   }
 }
 
-TEST(DeviceLink, FullGreenIsNoDarkSpotAmongItsShades) {
-  using namespace BVExceptionFlags;
-  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
-  BVDeviceLinkParams params;
-  params.linkType = kLinkNewSeparation;
-  params.SetRendering(kIntentPerceptual);
-  params.SetSrcProfileFile(kScreenFile);
-  params.SetDstProfileFile(BVFileSpec("/usr/share/color/icc/FOGRA28L.ti3"));
-  params.SetExceptions(0, FilterExceptions | PureSecondaries | PureY | MaxRGB, 0.3, 100,
-                       BVString());
-  const auto link = NewDeviceLinkTrafo(params);
-  const auto getLightness = [&](double green) {
-    return ConvertColor(kColorLab, params.dstTrafo->Apply(link->Apply(RGB(0, green, 0))))[0];
-  };
-  EXPECT_GT(getLightness(255), getLightness(215) - 2.5);
-}
-
 // Where a link prints full yellow with less than full ink, a rainbow would show it as a dull line.
 TEST(DeviceLink, LimeIsAsStrongAsPureYellow) {
   using namespace BVExceptionFlags;

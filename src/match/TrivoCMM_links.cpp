@@ -29,7 +29,7 @@
 
 namespace {
 
-constexpr i32 kLinkVersion = 34;
+constexpr i32 kLinkVersion = 35;
 constexpr i32 kLongestPath = 256;
 // Links of profiles that came with a document may never be asked for again. They are tidied away at
 // the first calculation of a program, and then now and again.
