@@ -132,6 +132,7 @@ void LumeqDLSettings::LoadPreset(const BVDataBase& preset) {
   for (const auto& field : kTexts) {
     if (preset.HasKey(field.key)) job_.*field.member = preset.GetString(field.key);
   }
+  if (job_.inkMax.IsEmpty()) job_.inkMax = Job().inkMax;  // or there would be no black ink
   const auto getBits = [&preset](const char* key, u32 otherwise) {
     return preset.HasKey(key) ? static_cast<u32>(preset.GetString(key).ToInt64()) : otherwise;
   };
