@@ -311,8 +311,7 @@ BVString Setup::FindFile(const char* choice) const {
   const BVString path = choices_.GetChoice(choice);
   const bool isHere = !path.IsEmpty() && !BVFileSpec::IsAbsolutePath(path) &&
                       BVSystem::FileExists(BVFileSpec(path));
-  return isHere ? BVFileSpec(BVSystem::GetCurrentDirectory().GetPath() + "/" + path).GetPath()
-                : path;
+  return isHere ? BVFileSpec(path, BVFileSpec::kCurrentFolder).GetPath() : path;
 }
 
 void Setup::SetMediaWedge() {

@@ -91,14 +91,6 @@ BVVector LeaveOutTints(BVTrafo& model, const BVVector& darkest) {
   return black == darkest ? BVVector() : black;
 }
 
-void CopyTag(BVICCProfile& profile, u32 from, u32 to) {
-  const BVICCTag* tag = profile.FindTag(from);
-  if (!tag) return;
-  const BVPtr<BVICCTag> copy = tag->Clone();
-  copy->SetSignature(to);
-  profile.AddTag(copy);
-}
-
 // For the tables of each intent.
 constexpr i32 kUsualMethods[] = {kDeltaPerceptual, kDeltaColorimetric, kDeltaSaturation};
 
@@ -246,8 +238,8 @@ void BVICCProfilePrtr::CalcPrtrTables(BVTrafo* model, const GridSizes& sizes,
     const bool isSame = found_ && !found_->colors.colors.IsEmpty() && HasOneMapping() &&
                         sizes.a2b0 == sizes.a2b2 && sizes.b2a0 == sizes.b2a2;
     if (step.intent == kIntentSaturation && isSame) {
-      CopyTag(*this, FourCC("A2B0"), step.forward);
-      CopyTag(*this, FourCC("B2A0"), step.inverse);
+      CopyTag(FourCC("A2B0"), step.forward);
+      CopyTag(FourCC("B2A0"), step.inverse);
       continue;
     }
     part.StepTo(step.forwardEnd);

@@ -76,7 +76,8 @@ class BVColorLutExTrafo : public BVColorLutTrafo {
   BVPtr<BVInkLimitTrafo> limit_;
 };
 
-// What a press prints of inks that are kept within their limits.
+// What a press prints of inks that are kept within their limits. A list would ask it for one colour
+// at a time, as limits have a state.
 class LimitedPress : public BVTrafo {
  public:
   LimitedPress(BVPtr<BVTrafo> limit, BVPtr<BVTrafo> press)

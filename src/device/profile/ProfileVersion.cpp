@@ -65,11 +65,7 @@ void SimplifyTables(BVICCProfile& profile) {
 // Where one table serves for all intents, relative rendering gets it as it was: its black is 0 in
 // all versions.
 void KeepRelativeTable(BVICCProfile& profile, u32 perceptual, u32 relative) {
-  const BVICCTag* const table = profile.FindTag(perceptual);
-  if (!table || profile.FindTag(relative)) return;
-  const BVPtr<BVICCTag> copy = table->Clone();
-  copy->SetSignature(relative);
-  profile.AddTag(copy);
+  if (!profile.FindTag(relative)) profile.CopyTag(perceptual, relative);
 }
 
 // Leads colours of the tables from one black to the other.

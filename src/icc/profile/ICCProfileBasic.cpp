@@ -128,6 +128,14 @@ void BVICCProfileBasic::AddTag(BVICCTag* tag, bool adopt) {
   tags_.Add(held);
 }
 
+void BVICCProfileBasic::CopyTag(u32 from, u32 to) {
+  const BVICCTag* const tag = FindTag(from);
+  if (!tag) return;
+  const BVPtr<BVICCTag> copy = tag->Clone();
+  copy->SetSignature(to);
+  AddTag(copy);
+}
+
 BVICCTag* BVICCProfileBasic::FindTag(u32 signature, bool compatibleOnly) const {
   for (const BVPtr<BVICCTag>& tag : tags_) {
     if (tag->GetSignature() != signature) continue;

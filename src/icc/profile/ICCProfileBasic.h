@@ -58,6 +58,7 @@ class BVICCProfileBasic : public BVObject {
   // `adopt` the caller's reference passes over.
   void AddTag(BVICCTag* tag, bool adopt = false);
   void AddTag(const BVPtr<BVICCTag>& tag) { AddTag(tag.GetOrNull()); }
+  void CopyTag(u32 from, u32 to);  // nothing without such a tag
   i32 GetTagCount() const { return tags_.GetCount(); }
   BVICCTag* GetTagAt(i32 index) const { return tags_.GetAt(index).GetOrNull(); }
   // With `compatibleOnly` a tag of a type that its signature does not allow counts as missing.
