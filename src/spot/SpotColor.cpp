@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "base/core/Encryption.h"
+#include "chart/format/SwatchFiles.h"
 #include "chart/model/ColorChart.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -160,6 +161,12 @@ i32 BVSpotColorsLib::ReadFromChart(const BVString& name, const BVColorChart& cha
   const BVMatrix colors = chart.GetData(kClassCIE), device = chart.GetData(kClassDevice);
   const BVMatrix& patches = colors.IsEmpty() ? device : colors;
   const bool isTints = device.GetRows() == 1 && device.GetCols() == patches.GetCols();
+  // What a print shop wrote as CMYK is printed so, whatever stands beside it.
+  const auto* const swatches = BVCast<BVSwatchColors>(chart.GetSource());
+  const bool hasOwn = swatches && swatches->colors.GetCount() == patches.GetCols();
+  const auto getColor = [&](i32 i) {
+    return hasOwn ? swatches->colors.GetAt(i) : patches.GetColumn(i);
+  };
   const i32 before = GetItemCount();
   ItemPlaces places(*this);
   for (i32 i = 0; i < patches.GetCols(); ++i) {
@@ -182,7 +189,7 @@ i32 BVSpotColorsLib::ReadFromChart(const BVString& name, const BVColorChart& cha
     if (at >= 0 && at < before) continue;  // known from elsewhere
     if (at >= 0 && !isTints && ink.IsEmpty()) {
       // No tints, but colours whose names differ in nothing that counts.
-      const BVVector patch = patches.GetColumn(i);
+      const BVVector patch = getColor(i);
       if (GetItem(at).GetColor() == patch ||
           GetItem(places.Find(places.GetLastName(color))).GetColor() == patch) {
         continue;
@@ -195,7 +202,7 @@ i32 BVSpotColorsLib::ReadFromChart(const BVString& name, const BVColorChart& cha
       at = GetItemCount() - 1;
       places.Add(at);
     }
-    GetItemForWrite(at).AddMeasurement(tint, patches.GetColumn(i), background);
+    GetItemForWrite(at).AddMeasurement(tint, getColor(i), background);
   }
   return GetItemCount() - before;
 }

@@ -70,6 +70,26 @@ TEST(SpotColor, TintsOfOneNameMakeOneColor) {
   EXPECT_TRUE(again.GetItem(0) == library.GetItem(0));
 }
 
+// A press prints the device values of swatches as they are, also where others of the file are Lab.
+TEST(SpotColor, SwatchesOfOneFileKeepTheirTypes) {
+  const struct {
+    const char *file, *colors;
+  } kFiles[] = {
+      {"mixed.ase", "White: 0 0 0 0 CMYK, Lab: 50 20 -30 Lab, Black: 100 GRAY, Red: 255 0 0 RGB, "},
+      {"mixed.aco", "Lab: 50 20 -30 Lab, Red: 255 0 0 RGB, "}};
+  for (const auto& [file, colors] : kFiles) {
+    BVSpotColorsLib library;
+    library.ReadFromFile(
+        BVFileSpec((std::string(TINTORA_SOURCE_DIR "/tests/data/swatches/") + file).c_str()));
+    BVString found;
+    for (i32 i = 0; i < library.GetItemCount(); ++i) {
+      found +=
+          library.GetItemName(i) + ": " + ColorToRecordText(library.GetItem(i).GetColor()) + ", ";
+    }
+    EXPECT_STREQ(found.CStr(), colors);
+  }
+}
+
 // The patches have names of their own, and the first one is the bare paper.
 TEST(SpotColor, PatchesThatCharacteriseAnInkAreItsTints) {
   using Info = BVChartInfo;

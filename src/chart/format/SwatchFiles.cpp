@@ -34,6 +34,15 @@ BVMatrix MakeMatrix(const BVArray<BVVector>& colors) {
   return data;
 }
 
+void SetColors(BVColorChart& chart, const BVArray<BVVector>& colors, u32 mode) {
+  const BVMatrix data = MakeMatrix(colors);
+  chart.SetData(data, mode);
+  const bool isChanged = std::any_of(colors.begin(), colors.end(), [&](const BVVector& color) {
+    return color.GetType() != data.GetType();
+  });
+  if (isChanged) chart.SetSource(BVNew<BVSwatchColors>(colors));
+}
+
 // An exchange file is a list of blocks, each with its type, its length and so many bytes.
 enum Block : u16 { kColorBlock = 0x0001, kGroupStart = 0xC001, kGroupEnd = 0xC002 };
 constexpr u32 kASESignature = FourCC("ASEF");
@@ -74,17 +83,16 @@ class ASEReader {
   }
 
   void FillChart(BVColorChart& chart) const {
-    const BVMatrix data = MakeMatrix(colors_);
     const BVArray<i32> order = GetOrder();
-    BVMatrix sorted(data.GetRows(), data.GetCols(), data.GetType());
+    BVArray<BVVector> sorted;
     for (i32 i = 0; i < order.GetCount(); ++i) {
       const i32 from = order.GetAt(i);
-      sorted.SetColumn(i, data.GetColumn(from));
+      sorted.Add(colors_.GetAt(from));
       chart.SetSampleInfo(BVChartInfo::kSampleName, i, names_.GetAt(from));
       if (groups_.GetAt(from).IsEmpty()) continue;
       chart.SetSampleInfo(BVChartInfo::kSwatchGroup, i, groups_.GetAt(from));
     }
-    chart.SetData(sorted, 0);
+    SetColors(chart, sorted, 0);
     if (GetGroupSize() > 0) chart.GetInfo().SetInfoInt(BVChartInfo::kRowLength, groupCount_);
   }
 
@@ -277,8 +285,7 @@ void ReadACOSwatches(BVColorChart& chart, BVBuffer& file) {
     const BVString& name = swatches.names.GetAt(i);
     if (!name.IsEmpty()) chart.SetSampleInfo(BVChartInfo::kSampleName, i, name);
   }
-  chart.SetData(MakeMatrix(swatches.colors),
-                BVColorChart::kReplaceType | BVColorChart::kNameChannels);
+  SetColors(chart, swatches.colors, BVColorChart::kReplaceType | BVColorChart::kNameChannels);
 }
 
 void WriteACOSwatches(const BVColorChart& chart, BVStream* file) {
