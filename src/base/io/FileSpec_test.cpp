@@ -38,6 +38,8 @@ TEST(FileSpec, TakesPathsApart) {
       {"a.b/", "a.b/", "a.b/", "", "", "", "", "", 0},
       {"x/.pdf", "x/.pdf", "x/", ".pdf", ".pdf", "", "", "", 0},
       {"x/a.b.tiff", "x/a.b.tiff", "x/", "a.b.tiff", "a.b", "tiff", "TIFF", "8BIM", 8},
+      {"b.mxf", "b.mxf", "", "b.mxf", "b", "mxf", "CxF ", "****", 29},
+      {"b.pwxf", "b.pwxf", "", "b.pwxf", "b", "pwxf", "CxF ", "****", 29},
       {"", "", "", "", "", "", "", "", 0}};
   for (const auto& c : cases) {
     const BVFileSpec spec(c.path);
