@@ -2,9 +2,12 @@
 
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 
+#include "base/core/Cache.h"
 #include "base/core/Debug.h"
 #include "base/core/Error.h"
+#include "base/core/Mutex.h"
 #include "base/core/Progress.h"
 #include "base/platform/SecretHash.h"
 #include "color/space/Colors.h"
@@ -117,10 +120,8 @@ BVString Describe(const BVTrafoRequest& request, const BVTrafo* trafo) {
   return text;
 }
 
-}  // namespace
-
 // One build and what came of it. Guarded by the manager's mutex until it is finished.
-class BVICCTrafoMgr::Entry : public BVObject {
+class Entry : public BVObject {
  public:
   // Shows how far the build is, and may be cancelled. The lock is free while the job is asked.
   void Wait(std::unique_lock<std::mutex>& lock, BVProgress* progress) {
@@ -155,7 +156,7 @@ class BVICCTrafoMgr::Entry : public BVObject {
 };
 
 // Stands between a build and the job that it is for.
-class BVICCTrafoMgr::BuildProgress : public BVProgress {
+class BuildProgress : public BVProgress {
  public:
   BuildProgress(BVProgress* job, Entry& entry) : job_(job), entry_(entry) { ++depth_; }
   ~BuildProgress() override { --depth_; }
@@ -186,7 +187,7 @@ class BVICCTrafoMgr::BuildProgress : public BVProgress {
   Entry& entry_;
 };
 
-class BVICCTrafoMgr::EntryCache : public BVCache<BVPtr<Entry>> {
+class EntryCache : public BVCache<BVPtr<Entry>> {
  public:
   void SetKeyText(const BVString& name, const BVString& value) {
     AddKeyName(name);
@@ -219,23 +220,50 @@ class BVICCTrafoMgr::EntryCache : public BVCache<BVPtr<Entry>> {
   }
 };
 
+}  // namespace
+
+class BVICCTrafoMgr::Transforms : public BVObject {
+ public:
+  BVPtr<BVTrafo> Lookup(const BVTrafoRequest& request);
+  i32 GetBuildCount() const {
+    const BVLock lock(mutex_);
+    return builds_;
+  }
+  BVPtr<BVObject> Keep(const BVString& key, const BVPtr<BVObject>& object);
+  void Reset();
+
+ private:
+  void Build(const BVTrafoRequest& request, Entry& entry);
+  void SetKey(const BVTrafoRequest& request) BV_NEEDS(mutex_);
+
+  mutable BVMutex mutex_;
+  EntryCache cache_ BV_GUARDED_BY(mutex_);
+  i32 builds_ BV_GUARDED_BY(mutex_) = 0;
+  struct Kept {
+    BVString key;
+    BVPtr<BVObject> object;
+  };
+  BVArray<Kept> kept_ BV_GUARDED_BY(mutex_);
+};
+
 BVICCTrafoMgr* BVICCTrafoMgr::Get() {
   // It stays to the end: conversions may run while other objects of the process go.
   static BVICCTrafoMgr* const manager = new BVICCTrafoMgr;
   return manager;
 }
 
-BVICCTrafoMgr::BVICCTrafoMgr() : cache_(std::make_unique<EntryCache>()) {}
+BVICCTrafoMgr::BVICCTrafoMgr() : transforms_(BVNew<Transforms>()) {}
 BVICCTrafoMgr::~BVICCTrafoMgr() = default;
 
-void BVICCTrafoMgr::Reset() {
+void BVICCTrafoMgr::Transforms::Reset() {
   const BVLock lock(mutex_);
-  cache_->Clear();
+  cache_.Clear();
   kept_.RemoveAll();
   builds_ = 0;
 }
 
-BVPtr<BVObject> BVICCTrafoMgr::Keep(const BVString& key, const BVPtr<BVObject>& object) {
+BVPtr<BVObject> BVICCTrafoMgr::Transforms::Keep(const BVString& key,
+                                                const BVPtr<BVObject>& object) {
   constexpr i32 kMostObjects = 32;
   const BVLock lock(mutex_);
   for (const Kept& kept : kept_) {
@@ -247,8 +275,15 @@ BVPtr<BVObject> BVICCTrafoMgr::Keep(const BVString& key, const BVPtr<BVObject>& 
 }
 
 i32 BVICCTrafoMgr::GetBuildCount() const {
-  const BVLock lock(mutex_);
-  return builds_;
+  return transforms_->GetBuildCount();
+}
+
+BVPtr<BVObject> BVICCTrafoMgr::Keep(const BVString& key, const BVPtr<BVObject>& object) {
+  return transforms_->Keep(key, object);
+}
+
+void BVICCTrafoMgr::Reset() {
+  transforms_->Reset();
 }
 
 BVPtr<BVTrafo> BVICCTrafoMgr::GetTrafo(const BVTrafoRequest& request) {
@@ -265,16 +300,16 @@ BVPtr<BVTrafo> BVICCTrafoMgr::GetTrafo(const BVTrafoRequest& request) {
     if (srcType == kColorGray) return nullptr;
     return BVNew<BVDefaultColorTrafo>(0, kColorGray);
   }
-  return Lookup(resolved);
+  return transforms_->Lookup(resolved);
 }
 
-BVPtr<BVTrafo> BVICCTrafoMgr::Lookup(const BVTrafoRequest& request) {
+BVPtr<BVTrafo> BVICCTrafoMgr::Transforms::Lookup(const BVTrafoRequest& request) {
   BVPtr<Entry> entry;
   for (;;) {
     BVLock lock(mutex_);
     SetKey(request);
-    cache_->CountRequest();
-    entry = cache_->Search() ? cache_->Get() : nullptr;
+    cache_.CountRequest();
+    entry = cache_.Search() ? cache_.Get() : nullptr;
     const bool isMissing = !entry || entry->HasFailed();
     // Who builds waits for nobody: the other build may be the thread's own, further up, or end only
     // after this one.
@@ -286,8 +321,8 @@ BVPtr<BVTrafo> BVICCTrafoMgr::Lookup(const BVTrafoRequest& request) {
     }
     entry = BVNew<Entry>();
     if (isMissing) {
-      cache_->MakeRoom();
-      cache_->Set(entry);
+      cache_.MakeRoom();
+      cache_.Set(entry);
     }
     lock.unlock();
     Build(request, *entry);
@@ -302,7 +337,7 @@ BVPtr<BVTrafo> BVICCTrafoMgr::Lookup(const BVTrafoRequest& request) {
   return entry->trafo;
 }
 
-void BVICCTrafoMgr::Build(const BVTrafoRequest& request, Entry& entry) {
+void BVICCTrafoMgr::Transforms::Build(const BVTrafoRequest& request, Entry& entry) {
   BVPtr<BVTrafo> trafo;
   std::exception_ptr error;
   try {
@@ -320,8 +355,8 @@ void BVICCTrafoMgr::Build(const BVTrafoRequest& request, Entry& entry) {
   entry.Finish(trafo, error);
 }
 
-void BVICCTrafoMgr::SetKey(const BVTrafoRequest& request) {
-  EntryCache& key = *cache_;
+void BVICCTrafoMgr::Transforms::SetKey(const BVTrafoRequest& request) {
+  EntryCache& key = cache_;
   const auto set = [&key](const char* name, const BVString& value) { key.SetKeyText(name, value); };
   const auto describe = [](const BVPtr<BVICCProfile>& profile) {
     return profile ? profile->GetSourceName() + GetHeaderText(*profile) : BVString();

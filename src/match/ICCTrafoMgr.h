@@ -9,11 +9,6 @@
 // that nobody uses the latest 200 are kept.
 #pragma once
 
-#include <condition_variable>
-#include <memory>
-
-#include "base/core/Cache.h"
-#include "base/core/Mutex.h"
 #include "base/settings/Report.h"
 #include "color/space/InkColorSpace.h"
 #include "match/Gradation.h"
@@ -60,22 +55,8 @@ class BVICCTrafoMgr : public BVObject {
   void Reset();
 
  private:
-  class Entry;
-  class EntryCache;
-  class BuildProgress;
-
-  BVPtr<BVTrafo> Lookup(const BVTrafoRequest& request);
-  void Build(const BVTrafoRequest& request, Entry& entry);
-  void SetKey(const BVTrafoRequest& request) BV_NEEDS(mutex_);
-
-  mutable BVMutex mutex_;
-  std::unique_ptr<EntryCache> cache_ BV_GUARDED_BY(mutex_);
-  i32 builds_ BV_GUARDED_BY(mutex_) = 0;
-  struct Kept {
-    BVString key;
-    BVPtr<BVObject> object;
-  };
-  BVArray<Kept> kept_ BV_GUARDED_BY(mutex_);
+  class Transforms;
+  const BVPtr<Transforms> transforms_;
 };
 
 // The transform of a request, without the cache. Null when there is nothing to do.
