@@ -12,7 +12,8 @@ add_compile_options(-fno-semantic-interposition)
 if(NOT TINTORA_INTERNALS)
   add_compile_options(-fvisibility=hidden $<$<COMPILE_LANGUAGE:CXX>:-fvisibility-inlines-hidden>)
 endif()
-add_link_options(-Wl,--as-needed)
+# What the library calculates and keeps on the disk bears the ID of its build.
+add_link_options(-Wl,--as-needed -Wl,--build-id)
 
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # Two copies of the library in one process must not share state.

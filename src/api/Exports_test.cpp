@@ -14,6 +14,7 @@
 #include "base/core/Debug.h"
 #include "base/core/Error_test.h"
 #include "base/io/FileSpec.h"
+#include "base/platform/Platform.h"
 #include "base/platform/Platform_test.h"
 #include "color/curve/VectorLinearization.h"
 #include "device/profile/DefaultProfiles.h"
@@ -432,6 +433,25 @@ TEST_F(LibraryCopies, StayUntilTheirThreadsHaveLeft) {
   step = 2;
   waitFor(3);
   if (again) dlclose(again);
+}
+
+// Each keeps the links that it has calculated.
+TEST_F(LibraryCopies, KnowTheirOwnBuild) {
+  const std::string own = platform::GetBuildID();
+  std::string id, bytes = Text("copy.so");
+  for (size_t i = 0; i < own.size(); i += 2) {
+    id += static_cast<char>(std::stoi(own.substr(i, 2), nullptr, 16));
+  }
+  const size_t place = bytes.find(id);
+  ASSERT_NE(place, std::string::npos);
+  bytes[place] ^= 1;
+  void* const other = dlopen(Put("other.so", bytes).c_str(), RTLD_NOW | RTLD_LOCAL);
+  ASSERT_NE(other, nullptr) << dlerror();
+  const auto getBuildID = reinterpret_cast<decltype(&platform::GetBuildID)>(
+      dlsym(other, "_ZN8platform10GetBuildIDB5cxx11Ev"));
+  if (!getBuildID) GTEST_SKIP() << "the library hides its insides";
+  EXPECT_EQ(getBuildID().substr(2), own.substr(2));
+  EXPECT_NE(getBuildID(), own);
 }
 
 TEST_F(LibraryCopies, StandAlone) {

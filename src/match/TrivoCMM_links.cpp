@@ -13,6 +13,7 @@
 #include "base/io/File.h"
 #include "base/io/OldFiles.h"
 #include "base/platform/Locks.h"
+#include "base/platform/Platform.h"
 #include "base/platform/System.h"
 #include "base/settings/GlobalSettings.h"
 #include "base/settings/Report.h"
@@ -29,7 +30,7 @@
 
 namespace {
 
-constexpr i32 kLinkVersion = 35;
+constexpr i32 kLinkVersion = 6;  // of the way they are kept; the name tells which build made one
 constexpr i32 kLongestPath = 256;
 // Links of profiles that came with a document may never be asked for again. They are tidied away at
 // the first calculation of a program, and then now and again.
@@ -94,8 +95,8 @@ BVString GetMethod(const BVProfileChain& chain, i32 step) {
 }
 
 // Of the two profiles, whose names may belong to others as well, or to what they were before
-// somebody calculated them anew, and of all settings that change the link; what the file's name
-// tells or what only describes the link is left out.
+// somebody calculated them anew, of the build that calculates the link, and of all settings that
+// change it; what the file's name tells or what only describes the link is left out.
 BVString HashLink(const BVString& sourceID, const BVString& destinationID,
                   const BVDataBase& settings, bool nameTellsIntent) {
   static const BVArray<BVString> kLeftOut{"SrcProfile",        "DstProfile",
@@ -116,7 +117,9 @@ BVString HashLink(const BVString& sourceID, const BVString& destinationID,
     add(settings.GetKeyAt(i));
     add(settings.GetValueAt(i));
   }
+  static const BVString kBuild = platform::GetBuildID().c_str();
   add(kVersionText);
+  add(kBuild);
   u8 digest[16];
   MD5Final(digest, context);
   BVString text;

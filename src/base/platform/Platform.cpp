@@ -11,6 +11,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <fstream>
+#include <link.h>
 #include <linux/magic.h>
 #include <memory>
 #include <pwd.h>
@@ -774,6 +775,39 @@ i32 GetUserKey(u8 (&key)[32]) {
   if (!error) return 0;
   RemoveFile(fresh);
   return error == EEXIST ? read() : error;  // somebody was quicker
+}
+
+std::string GetBuildID() {
+  Dl_info file;
+  link_map* image = nullptr;
+  if (!dladdr1(reinterpret_cast<void*>(&GetBuildID), &file, reinterpret_cast<void**>(&image),
+               RTLD_DL_LINKMAP)) {
+    return "";
+  }
+  const auto getWhole = [](size_t size, size_t unit) { return (size + unit - 1) / unit * unit; };
+  const char* const start = static_cast<const char*>(file.dli_fbase);
+  const auto& header = *reinterpret_cast<const ElfW(Ehdr)*>(start);
+  const auto* const parts = reinterpret_cast<const ElfW(Phdr)*>(start + header.e_phoff);
+  for (const ElfW(Phdr)* part = parts; part < parts + header.e_phnum; ++part) {
+    if (part->p_type != PT_NOTE) continue;
+    const size_t unit = part->p_align == 8 ? 8 : 4;
+    const char* place = reinterpret_cast<const char*>(image->l_addr + part->p_vaddr);
+    const char* const end = place + part->p_memsz;
+    while (place < end) {
+      const auto& note = *reinterpret_cast<const ElfW(Nhdr)*>(place);
+      const char* const name = place + sizeof note;
+      const char* const bytes = place + getWhole(sizeof note + note.n_namesz, unit);
+      place = bytes + getWhole(note.n_descsz, unit);
+      if (note.n_type != NT_GNU_BUILD_ID || std::strcmp(name, "GNU") != 0) continue;
+      std::string id;
+      for (const char* byte = bytes; byte < bytes + note.n_descsz; ++byte) {
+        constexpr char kDigits[] = "0123456789abcdef";
+        id += {kDigits[*byte >> 4 & 15], kDigits[*byte & 15]};
+      }
+      return id;
+    }
+  }
+  return "";
 }
 
 SystemName GetSystemName() {

@@ -171,6 +171,9 @@ void UnloadLibrary(void* library);
 i32 GetRandomBytes(void* bytes, size_t count);
 // A secret of this user on this machine, made when it is asked for first.
 i32 GetUserKey(u8 (&key)[32]);
+// The digest that the linker gave this library, or the program that it is a part of: another one
+// for each build that differs, whatever its version says. Stripping keeps it.
+std::string GetBuildID();
 struct SystemName {
   std::string name;     // "Linux"
   std::string release;  // "6.1.0-18-amd64"

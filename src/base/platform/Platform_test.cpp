@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -314,6 +315,17 @@ TEST(Processes, LeaveNoDeadOnesBehind) {
   const u32 start = GetTicks();
   while (kill(process.id, 0) == 0 && GetTicksSince(start) < 100000) SleepTicks(1);
   EXPECT_EQ(kill(process.id, 0), -1);
+}
+
+TEST(Identity, BuildsAreToldByTheirLinker) {
+  Dl_info file{};
+  ASSERT_NE(dladdr(reinterpret_cast<void*>(&GetBuildID), &file), 0);
+  Process process;
+  ASSERT_EQ(StartProcess({"readelf", "-n", file.dli_fname}, "", kCaptureOutput, &process), 0);
+  const std::string notes = Output(process);
+  LetGo(process);
+  EXPECT_GE(GetBuildID().size(), 16u);
+  EXPECT_NE(notes.find("Build ID: " + GetBuildID() + "\n"), std::string::npos) << notes;
 }
 
 }  // namespace
