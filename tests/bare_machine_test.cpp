@@ -259,6 +259,44 @@ TEST_F(BareMachine, TheOnlyProfileIsNotTakenForTheOneOfALink) {
   EXPECT_NE(ReadPage(folder + "out.pdf").find(" k"), std::string::npos);
 }
 
+// Only the profile of the source is here: the result is of another kind than that.
+TEST_F(BareMachine, LinksTellTheKindOfTheirResultWithoutItsProfile) {
+  const std::string screen = ReadProfile("srgb.icc"), press = ReadProfile("default_cmyk.icc");
+  Put("screen", screen);
+  Put("press", press);
+  BVPixMapTiff picture;
+  picture.Create(1, 1, kColorRGB);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R"
+                         "/Resources<</ExtGState<</G<</OP true/op true/OPM 1>>>>>>>>",
+                         MakeStreamObject("",
+                                          "/G gs 1 0 0 0 k 0 0 9 9 re f 0 1 0 0 k 0 0 5 5 re "
+                                          "f 1 0 0 rg 1 1 1 1 re f")}));
+  for (const bool endsInInks : {true, false}) {
+    SCOPED_TRACE(endsInInks);
+    std::filesystem::create_directories(folder + "resources/Profiles");
+    const BVFileSpecRef files[] = {
+        BVName2FileSpec(BVNewFileSpecRef(), (folder + "resources/Profiles/link.icc").c_str()),
+        BVName2FileSpec(BVNewFileSpecRef(), (folder + (endsInInks ? "screen" : "press")).c_str()),
+        BVName2FileSpec(BVNewFileSpecRef(), (folder + (endsInInks ? "press" : "screen")).c_str())};
+    EXPECT_EQ(BVLinkProfiles(files[0], files[1], files[2], 5, 1, 0, nullptr, nullptr), 0);
+    for (const BVFileSpecRef file : files) BVFreeFileSpecRef(file);
+    Start({{"source.icc", endsInInks ? screen : press}});
+    ASSERT_EQ(SetUp("Type=2|DLProfile=link.icc"), 0);
+    EXPECT_EQ(Convert("in.pdf", "out.pdf"), 0);
+    EXPECT_EQ(Text("report.txt").find("OverprintHidesColors") == std::string::npos, endsInInks)
+        << Text("report.txt");
+    if (!endsInInks) continue;
+    // A black pixel takes ink, but nobody knows how much it would take elsewhere.
+    EXPECT_EQ(Convert("in.tif", "out.tif", {{"CalcInkAmount", "1"}}), 0);
+    const std::string report = Text("report.txt");
+    EXPECT_NE(report.find("Ink amount (after)"), std::string::npos) << report;
+    EXPECT_EQ(report.find("Ink amount (before)"), std::string::npos) << report;
+    EXPECT_EQ(BVDeInitFileConversion(), 0);
+  }
+}
+
 // Two profiles that Ghostscript brings bear one description.
 TEST_F(BareMachine, ResultsHaveTheVeryProfileThatTheirLinkLeadsTo) {
   const std::string press = ReadProfile("ps_cmyk.icc");

@@ -192,9 +192,14 @@ bool DocumentJob::LacksCMYK() {
 
 // 0 where nobody knows.
 u32 DocumentJob::GetOutputType() const {
-  BVProfileSpec output = matcher_.settings.dstProfile;
-  if (!output.IsDefined()) output = info_.sourceProfile;
+  BVProfileSpec output = matcher_.settings.dstProfile, link = matcher_.settings.dlProfile;
   try {
+    // It may lead to a press whose profile nobody has here.
+    if (!output.IsDefined() && link.IsDefined() &&
+        link.GetProfile()->GetDeviceClass() == FourCC("link")) {
+      return link.GetProfile()->GetPCS();
+    }
+    if (!output.IsDefined()) output = info_.sourceProfile;
     return output.IsDefined() ? output.GetProfile()->GetColorSpace() : 0;
   } catch (const BVError&) {
     return 0;  // colours that need the profile will tell

@@ -114,11 +114,13 @@ BVFileSpec Normalize(ProcessingInfo& info, const BVFileSpec& file, Extent extent
   return RunNestedConversion(info, Nesting::kInkAmounts, file, keys, progress, nullptr);
 }
 
+// Nothing for a picture that no press has separated.
 BVVector CalcImageInkAmounts(const BVFileSpec& file, const ProcessingInfo& info,
                              BVProgress* progress) {
   const BVPtr<BVPixMap> image = NewPixMapForFile(file);
   if (!image) BVRaise(BVError::FormatErr, "InkSaving", __LINE__, file.GetName().CStr());
   image->Read(file, progress);
+  if (!BVColors::IsInkType(image->GetColorType())) return BVVector();
   BVInkAmountCalculator calculator;
   AddImage(*image, calculator);
   return SelectCountedInks(calculator.GetInkAmounts(), *image, info);
@@ -143,12 +145,12 @@ double Sum(const BVVector& amounts) {
 
 void ReportChannels(const BVVector& before, const BVVector& after, const BVInkColorSpace& inks,
                     BVReport& report) {
-  for (i32 i = 0; i < before.GetDim(); ++i) {
+  for (i32 i = 0; i < after.GetDim(); ++i) {
     BVDataBase record;
     record.SetString("Channel", i < 4 ? BVColors::GetChannelName(kColorCMYK, i, BVColors::kLongName)
                                       : BVString::Format("Channel%d", i + 1));
     record.SetString("Ink", inks.GetChannelName(i));
-    record.SetDouble("InkAmountBefore", before[i]);
+    if (before.GetDim()) record.SetDouble("InkAmountBefore", before[i]);
     record.SetDouble("InkAmountAfter", after[i]);
     report.AddRecordToList("InkInfo", record);
   }
@@ -169,7 +171,9 @@ void ReportSaving(ProcessingInfo& info, const ConversionSettings& settings, BVPr
                  : after;
   }
   const double sumBefore = Sum(before), sumAfter = Sum(after);
-  report.SetValue("Ink amount (before)", BVString::Format("%.0f", sumBefore));
+  if (before.GetDim()) {
+    report.SetValue("Ink amount (before)", BVString::Format("%.0f", sumBefore));
+  }
   report.SetValue("Ink amount (after)", BVString::Format("%.0f", sumAfter));
   if (sumBefore > 0) {
     const double saved = std::round((sumBefore - sumAfter) * 1000 / sumBefore) / 10;
