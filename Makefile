@@ -30,7 +30,7 @@ demo: library # build/demo.png and build/demo.pdf
 	@$(example) examples/proof.c examples/picture.c -o build/release/proof $(link) -lz -lm
 	@build/release/proof build/demo.png $(profiles)/srgb.icc $(profiles)/default_cmyk.icc
 	@$(example) examples/host.c -o build/release/host $(link)
-	@XDG_DATA_HOME=$(CURDIR)/build/data build/release/host examples/poster.pdf build/demo.pdf $(profiles)/default_cmyk.icc
+	@XDG_DATA_HOME="$$PWD/build/data" build/release/host examples/poster.pdf build/demo.pdf $(profiles)/default_cmyk.icc
 
 bench:
 	@tools/packages library pages build bench

@@ -87,11 +87,11 @@ const Format kGray = {kColorGray, "gray", true}, kRGB = {kColorRGB, "rgb", false
 
 class Judged : public PixMapCodecs {
  protected:
-  // Runs in the folder of the test; `$in` is a small picture.
+  Judged() { std::filesystem::copy(kData + "rgb.ppm", folder + "in.ppm"); }
+
+  // Runs in the folder of the test; `$in` is a small picture there.
   void Run(const std::string& command) const {
-    const std::string line = "cd '" + folder + "' && in='" +
-                             std::filesystem::absolute(kData + "rgb.ppm").string() + "' && " +
-                             command + " >log 2>&1";
+    const std::string line = "cd '" + folder + "' && in=in.ppm && " + command + " >log 2>&1";
     ASSERT_EQ(std::system(line.c_str()), 0) << command << "\n" << Text("log");
   }
   std::vector<u8> Judge(const std::string& name, const Format& format, u32 dataType) const {
