@@ -26,7 +26,9 @@ if(TINTORA_CHECKS)
     flags=$(PKG_CONFIG_PATH=installed/$1/pkgconfig pkg-config --cflags --libs TintoraProfiler)
     cp \"$0\" installed
     cc installed/host.c -o installed/host $flags -Wl,-rpath,'$ORIGIN'/$1
-    installed/host && test -x installed/$1/qrun"
+    installed/host && test -x installed/$1/qrun
+    plain=$(cc -E -P -DBV_EXPORT= installed/include/TintoraProfiler.h) # for other languages
+    case $plain in *__attribute__*) exit 1; esac"
     ${CMAKE_SOURCE_DIR}/tests/host.c ${CMAKE_INSTALL_LIBDIR})
   set_tests_properties(installed PROPERTIES LABELS api)
 endif()

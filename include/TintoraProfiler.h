@@ -32,10 +32,12 @@
 
 #include <stdint.h>
 
-#if defined(__GNUC__)
+#ifndef BV_EXPORT  // "cc -E -P -DBV_EXPORT=" makes plain declarations, for FFI and cffi
+#ifdef __GNUC__
 #define BV_EXPORT __attribute__((visibility("default")))
 #else
 #define BV_EXPORT
+#endif
 #endif
 
 #define BV_SIGNATURE(a, b, c, d) \
