@@ -398,9 +398,12 @@ BV_EXPORT void BVFreeAutoSetupRef(BVAutoSetupRef setup);
 BV_EXPORT int32_t BVAutoSetupSetOption(BVAutoSetupRef setup, const char* name, const char* value);
 BV_EXPORT int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup);
 
-// Lists "ICCProfiles" (filter: "ProfileClass=prtr;DCS=CMYK;PCS=Lab" or parts of it), the installed
-// "SpotColorLibraries", the "SpotColors" of a library or file that the filter names (those of an
-// image always to the last one), or the "Configurations".
+// Lists what there is of a kind. The callback gets the name of each item, and an empty text, but
+// for profiles: these come with their whole path, and lines such as "DCS = CMYK".
+//   "ICCProfiles"         the filter is "ProfileClass=prtr;DCS=CMYK;PCS=Lab", parts of it, or null
+//   "SpotColorLibraries"  those that are installed
+//   "SpotColors"          of the library or file that the filter names; of an image always all
+//   "Configurations"
 BV_EXPORT int32_t BVEnumInfo(const char* kind, const char* filter, BVEnumCallback fn, void* user);
 // Installs what a file holds: configurations with all that they need, a library of spot colours, or
 // an ICC profile; error 19 for any other file. It changes the shop: what has the name of something
