@@ -52,6 +52,7 @@ int main(int count, char** arguments) {
   BVFileConversionRef conversion = BVNewFileConversionRef();
   Check(BVFileConversionLoadConfig(conversion, "To the press"), "Loading the configuration");
   BVFileConversionSetOption(conversion, "PreservePureBlack", "1");  // text in black ink alone
+  BVFileConversionSetOption(conversion, "ReportWarning_DamageSkipped", "2");  // no half documents
   BVFileSpecRef input = BVName2FileSpec(BVNewFileSpecRef(), arguments[1]);
   BVFileSpecRef output = BVName2FileSpec(BVNewFileSpecRef(), arguments[2]);
   Check(BVConvertFile(conversion, input, output, NULL, ShowProgress, NULL), arguments[1]);
