@@ -27,6 +27,7 @@
 #include "convert/job/PDFRasterizer.h"
 #include "convert/job/RasterPDF.h"
 #include "convert/pdf/OpaqueColors.h"
+#include "convert/pdf/PagePaint.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/OptionalContent.h"
 #include "pdf/document/OutputIntents.h"
@@ -205,8 +206,17 @@ class Source {
     return places;
   }
 
-  // Colours are drawn as on the press that the document was made for.
-  void UseOutputIntent() {
+  // Colours are drawn as on the press or screen that the document is for, which the caller may know
+  // better than the document.
+  void UseOutputIntent(const Request& request) {
+    for (const auto& [option, type] :
+         {std::pair{"--InkProfile", kColorCMYK}, {"--RGBProfile", kColorRGB}}) {
+      const BVString profile = request.Get(option);
+      if (profile.IsEmpty()) continue;
+      drawing.profile = BVFileSpec(profile);
+      drawing.profileType = type;
+      return;
+    }
     const BVProfileSpec intent = GetPDFXOutputProfile(document_.Get(), false, nullptr);
     if (!intent.HasProfile()) return;
     const BVPtr<BVICCProfile> profile = BVProfileSpec(intent).GetProfile();
@@ -585,7 +595,7 @@ void SaveAsImages(const Request& request) {
   const BVString colors = request.Get("--ColorSpace");
   drawing.colorType = colors == "RGB" ? kColorRGB : colors == "GRAY" ? kColorGray : kColorCMYK;
   drawing.showsOverprint = request.Get("--SimulateOverprint").ToBool();
-  if (request.Get("--SimulationProfile") == "OUTPUTINTENT") source.UseOutputIntent();
+  if (request.Get("--SimulationProfile") == "OUTPUTINTENT") source.UseOutputIntent(request);
 
   const i32 pageCount = source.GetPages().GetCount(), page = request.Get("--Page").ToInt();
   const i32 first = std::max(page, 1), wanted = request.Get("--PageCount").ToInt();
@@ -657,16 +667,20 @@ void Reduce(const Request& request) {
           : source.FindPagesToFlatten(request.Get("-PreserveOverprinting").ToBool(),
                                       getPages("--OverprintPages"));
   if (pages.IsEmpty()) return BVSystem::CopyFile(request.input, request.output);
-  RasterPDF result(request.input);
+  const BVString press = request.Get("--InkProfile");
+  RasterPDF result(request.input,
+                   press.IsEmpty() ? BVProfileSpec() : BVProfileSpec(BVFileSpec(press)));
   const PageDrawing light = MakeRGBDrawing(source.drawing, request),
                     wide = MakeWideDrawing(light, request);
-  source.UseOutputIntent();
-  const BVString inkProfile = request.Get("--InkProfile");
-  if (!inkProfile.IsEmpty()) source.drawing.drawnProfile = BVFileSpec(inkProfile);
+  source.UseOutputIntent(request);
 
-  const BVArray<i32> inRGB = Select(pages, getPages("--RGBPages"), true),
-                     inGray = Select(pages, getPages("--GrayPages"), true),
-                     inInks = Select(Select(pages, inRGB, false), inGray, false),
+  // By now all on a page is in one kind of colour.
+  BVArray<i32> inRGB, inGray;
+  for (const i32 page : pages) {
+    const PDFPagePaint paint = LookAtPDFPagePaint(source.GetPages()[page - 1]);
+    if (!paint.hasOtherColors) (paint.hasRGB ? inRGB : inGray).Add(page);
+  }
+  const BVArray<i32> inInks = Select(Select(pages, inRGB, false), inGray, false),
                      partly = Select(inInks, getPages("--PartlyRGBPages"), true);
   const BVArray<BVFileSpec> images = source.NewImages(pages.GetCount());
   std::vector<PageRun> runs;
@@ -709,9 +723,7 @@ void Reduce(const Request& request) {
     inks.PaintInto(page, image);
   });
   for (i32 i = 0; i < pages.GetCount(); ++i) {
-    result.SetRGBProfile(light.profile);
     result.ReplacePage(pages[i] - 1, images[i]);
-    result.SetRGBProfile(wide.GetDrawnProfile());
     for (size_t kind = 0; kind <= kInLab; ++kind) {
       const Covers::Cover& cover = covers[static_cast<size_t>(i)][kind];
       if (!cover.seen.stencil) continue;

@@ -715,8 +715,8 @@ TEST_F(Pages, KeepLabThatNothingIsMixedWith) {
   }
 }
 
-// Other colours have images of their own, which are no larger than what they show.
-TEST_F(Pages, HaveSmallImagesOfOtherColors) {
+// Whatever colours a page had, those of the result fit into one image.
+TEST_F(Pages, HaveOneImageForAllColors) {
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                          "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[-10 30 310 230]>>",
                          "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<<"
@@ -744,12 +744,7 @@ TEST_F(Pages, HaveSmallImagesOfOtherColors) {
   document->Open(BVNew<BVFile>(BVFileSpec((folder + "flat.pdf").c_str()), BVFile::kRead));
   const PDFObj page = GetPDFPages(document.Get())[0],
                images = page.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
-  ASSERT_EQ(images.DictSize(), 3);
-  i32 small = 0;
-  for (i32 i = 0; i < images.DictSize(); ++i) {
-    if (images.DictValueAt(i).DictGet("Width"_pdf).GetInt() <= 48) ++small;
-  }
-  EXPECT_EQ(small, 2);
+  EXPECT_EQ(images.DictSize(), 1);
 }
 
 // A colour that only a wide RGB holds takes nothing from the others, nor from what they are mixed

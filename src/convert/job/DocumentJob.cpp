@@ -1,4 +1,5 @@
 // The conversion of a document, an image or a measurement under one configuration.
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -7,11 +8,12 @@
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
 #include "chart/model/ColorChart.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "convert/job/DocumentSteps.h"
 #include "convert/job/JobSettings.h"
-#include "convert/job/MatcherSettings.h"
-#include "convert/pdf/ColorProcessor.h"
+#include "convert/job/Preprocessing.h"
+#include "convert/job/TransparencyReduction.h"
 #include "convert/pdf/Leftovers.h"
 #include "convert/pdf/PagePaint.h"
 #include "convert/pdf/SpotRules.h"
@@ -43,15 +45,11 @@ class DocumentJob {
   void SettleForPages();
   void NoteFindings();
   bool HasPagesToConvert();
-  bool HasNewPages() const { return info_.currentFiles.GetAt(0) != job_.input; }
   void Convert();
-  void LearnTints();
   void ConvertImages();
   void ConvertMeasurement();
   void Deliver();
   u32 GetOutputType() const;
-  bool HidesInks();
-  bool LacksCMYK();
   void ReportLostOverprint();
   void ReportFindings();
   bool Finds(const char* key) const { return job_.report->GetValue(key).ToBool(); }
@@ -65,9 +63,11 @@ class DocumentJob {
   ConversionSettings settings_;  // for the pages as they are now; until they are settled, as chosen
   BVICCColorMatcher matcher_;
   BVPtr<BVPixMapProcessor> imageProcessor_;
+  std::optional<TransparencyReduction> reduction_;
   BVSubProgress halfProgress_;
   BVProgress* progress_;
   bool isDelivered_ = true;  // not only an analysis
+  bool isReduced_ = false;   // the result is flattened
   bool countsInk_ = false;
 
   // What the report tells of the document when that is closed.
@@ -156,38 +156,12 @@ void DocumentJob::PrepareColors() {
   CheckRequest();
   info_.settings = settings_;
   info_.sourceProfile = matcher_.settings.docColorSpaceProfile;
-  info_.usesSourceProfile =
-      info_.sourceProfile.IsDefined() && !(outputIntent.IsDefined() && settings_.PreferOISrc);
-  const u32 output = isPDF_ ? GetOutputType() : 0;
+  const BVColorMatcherSettings& colors = matcher_.settings;
+  info_.resultProfile = colors.dstProfile.IsDefined() ? colors.dstProfile : info_.sourceProfile;
+  const u32 output = info_.resultType = isPDF_ ? GetOutputType() : 0;
+  info_.isProof = colors.documentConversion && colors.documentConversionIntent == kIntentAbsolute;
   info_.losesOverprint = output && !BVColors::IsInkType(output) &&
                          info_.GetPDFInfo().HasOverprint() && settings_.Conversion[kCMYKVector] > 0;
-  // Another device may have more colours than any press with CMYK alone, and from press to press
-  // the inks of the first one take some away.
-  const bool passesInks = settings_.Conversion[kRGBImage] == kObjectsStraight;
-  info_.endsInRGB = output == kColorRGB;
-  info_.losesRGB = output && (BVColors::IsNColorType(output) || output == kColorRGB || passesInks);
-  // Two or three inks are no CMYK, whose black device gray is.
-  constexpr i32 kLeastInks = 4;
-  info_.printsNeutralBlack =
-      settings_.PreservePureBlack &&
-      (!BVColors::IsNColorType(output) || BVColors::GetChannelCount(output) >= kLeastInks);
-  if (passesInks && output && !settings_.PreferOIDst && LacksCMYK() && !HidesInks()) {
-    info_.otherPress = matcher_.settings.dstProfile;
-  }
-}
-
-// Whether the result would show less than the document, which may only say that it could overprint.
-bool DocumentJob::HidesInks() {
-  return info_.losesOverprint &&
-         !FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::printsOverOthers).IsEmpty();
-}
-
-// Whether the document is for a press of a few inks alone, or of brand colours.
-bool DocumentJob::LacksCMYK() {
-  if (!info_.sourceProfile.IsDefined()) return false;
-  const BVPtr<BVICCProfile> press = info_.sourceProfile.GetProfile();
-  return BVColors::IsNColorType(press->GetColorSpace()) &&
-         !GetProfileInkNames(*press, false).Contains(BVInkColorSpace::MakeCMYK());
 }
 
 // 0 where nobody knows.
@@ -210,8 +184,7 @@ void DocumentJob::NoteFindings() {
   if (!job_.report || !info_.HasPDFInfo()) return;
   pageCount_ = info_.GetPDFInfo().GetPages().GetCount();
   hasPrintingOrder_ = info_.GetPDFInfo().GetPrintingOrder().GetChannelCount() > 0;
-  const bool isFlattened = job_.report->GetValue("TransparencyReductionDone") == "1";
-  if (info_.losesOverprint && info_.nesting == Nesting::kNone && !isFlattened) {
+  if (info_.losesOverprint && info_.nesting == Nesting::kNone && !isReduced_) {
     pagesThatHide_ = FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::printsOverOthers);
   }
 }
@@ -234,15 +207,14 @@ void DocumentJob::ReportLostOverprint() {
   }
 }
 
+// Of the pages as they were converted.
 void DocumentJob::ReduceTransparency() {
-  ::ReduceTransparency(info_, progress_);
-  if (info_.isOnOtherPress) {
-    settings_ = info_.settings;
-    ConfigureColorMatcher(settings_, BVProfileSpec(), matcher_, job_.report);
-  }
+  const bool wasProtected = info_.IsProtected();
+  reduction_->Finish();
   MatchOutputsToFiles(info_);
   kind_ = info_.currentFiles.GetAt(0).GetFileKind();
-  if (!HasNewPages() || !info_.IsProtected()) return;
+  if (info_.isRasterized) ConvertImages();
+  if (!wasProtected) return;
   const char* const note = "The result is not protected: its pages were drawn by another program.";
   BVStream::Printf(job_.log, "%s\n", note);
   if (job_.report) job_.report->AddToList("InternalInfo", note);
@@ -257,56 +229,53 @@ bool DocumentJob::HasPagesToConvert() {
   return count > 0;
 }
 
-// By now it is known whether the pages are those of the document, or were flattened or drawn.
+// By now it is known whether the pages will be flattened or drawn.
 void DocumentJob::SettleForPages() {
   BVDataBase texts = settings_.texts;
   const auto setDefault = [&](const BVKeyName& key, const char* value) {
     if (!texts.HasKey(key)) texts.SetString(key, value);
   };
-  const auto setElementDefaults = [&](const char* value) {
-    setDefault(key::HandleCompositePaint, value);
-    setDefault(key::OptimizeElements, value);
-    setDefault(key::DuplicateImages, value);
-  };
-  if (!isPDF_ || !settings_.TR_Reduce) {
-    setElementDefaults(settings_.PreserveOverprint ? "1" : "0");
-  } else if (info_.isRasterized) {
-    // Spot colours are channels of images now, and rules by their names find them no more.
-    if (settings_.SpotColorMode == kSpotsByAlternate) {
-      texts.SetInt(running::SpotColorMode, kSpotsByCheckedRules);
-      texts.SetString(key::DefaultSpotColorOption, "1");
-      if (matcher_.settings.spotColorRules) {
-        BVSpotColorRule rule;
-        rule.SetName("*");
-        rule.conversion = BVSpotColorRule::kFromAlternate;
-        matcher_.settings.spotColorRules->AddItemCopy(rule);
-      }
+  const bool mayBeReduced = isPDF_ && settings_.TR_Reduce;
+  const bool joinsObjects =
+      mayBeReduced ? settings_.TR_PreserveOverprintEffects : settings_.PreserveOverprint;
+  if (joinsObjects || !mayBeReduced) {
+    for (const BVKeyName& key :
+         {key::HandleCompositePaint, key::OptimizeElements, key::DuplicateImages}) {
+      setDefault(key, joinsObjects ? "1" : "0");
     }
-    setDefault(key::OptimizeCalcInkAmount, "1");
-  } else if (settings_.TR_PreserveOverprintEffects) {
-    setElementDefaults("1");
   }
-  if (HasNewPages() && (settings_.PageRangeOption == PDFPageRange::kOnlyListed ||
-                        settings_.PageRangeOption == PDFPageRange::kRemoveListed)) {
-    texts.SetString(key::PageRangeOption, "0");  // the other pages are gone already
+  if (isReduced_) {
+    if (settings_.TR_Preprocess) AddFlatteningOptions(info_.resultType, texts);
+    texts.SetBool(key::TR_Preprocessing, true);
+    // Pages that become images count as a whole.
+    if (settings_.TR_Rasterize) texts.SetBool(key::OptimizeCalcInkAmount, false);
+    if (settings_.TR_Rasterize && settings_.TR_RasterFormat == 1 &&
+        settings_.PageRangeOption < PDFPageRange::kOnlyListed) {
+      texts.SetInt(key::PageRangeOption, PDFPageRange::kAll);
+    } else {
+      texts.SetBool(key::HidePages, true);  // until the others are flattened
+    }
   }
   // Colours that stay as they are need the intent that tells of them.
   if (isPDF_ && !HasPagesToConvert()) texts.SetInt(running::OutputIntent, kOutputIntentKept);
   texts.SetString(key::ApplicationVersion, job_.server.GetApplicationVersion());
   texts.SetString(key::JobName, job_.input.GetName());
-  if (!info_.reducedFile.HasName()) {
-    imageProcessor_ =
-        NewPixMapProcessor(job_.server.GetSharpenPresets(), texts, kind_, job_.log, job_.report);
-  }
+  imageProcessor_ =
+      NewPixMapProcessor(job_.server.GetSharpenPresets(), texts, kind_, job_.log, job_.report);
   settings_ = ConversionSettings(texts);
 }
 
 void DocumentJob::Convert() {
   if (kind_ == BVFileSpec::kPDF) {
-    const BVFileSpec output = job_.GetOutput();
+    const BVFileSpec output =
+        isReduced_ ? job_.NewTemporaryFile("PREPROCESSED", BVFileSpec::kPDF) : job_.GetOutput();
+    if (isReduced_) info_.tempFiles.Add(output);
     info_.CloseDocument();  // or it would be in memory twice
-    ConvertPDF(info_, output, settings_, matcher_, imageProcessor_.GetOrNull(), progress_);
+    BVSubProgress half(progress_, 0, 0.5);
+    BVProgress* const progress = progress_ && isReduced_ ? &half : progress_;
+    ConvertPDF(info_, output, settings_, matcher_, imageProcessor_.GetOrNull(), progress);
     if (isDelivered_) info_.currentFiles = {output};
+    if (isReduced_) ReduceTransparency();
   } else if (IsImage(kind_)) {
     ConvertImages();
   } else if (kind_ == BVFileSpec::kText) {
@@ -318,28 +287,14 @@ void DocumentJob::Convert() {
   }
 }
 
-// An image tells but the solid of an ink, and the document its tints, too.
-void DocumentJob::LearnTints() {
-  if (!info_.isRasterized || info_.isOnOtherPress || !info_.GetPDFInfo().HasSpotColorSpaces()) {
-    return;
-  }
-  PDFColorProcessor processor;
-  processor.SetPasswords(info_.pdfPasswords);
-  processor.SetColorMatcher(&matcher_);
-  processor.SetSettings(settings_);
-  processor.settings.ProcessingMode = kModeAnalyse;
-  BVFile input(job_.input, BVFile::kRead);
-  processor.Process(&input, nullptr, nullptr);
-}
-
 void DocumentJob::ConvertImages() {
-  LearnTints();
   const i32 count = job_.outputs.GetCount();
   BVSubProgress progress(progress_, 0, 1);
+  const double start = info_.isRasterized ? 0.5 : 0, part = (1 - start) / count;
   BVInkAmountCalculator before, after;
   bool isCounted = true;
   for (i32 i = 0; i < count; ++i) {
-    progress.SetRange(double{1} * i / count, double{1} * (i + 1) / count);
+    progress.SetRange(start + part * i, start + part * (i + 1));
     BVFileSpec output = job_.outputs.GetAt(i);
     info_.inkBefore = info_.inkAfter = BVVector();
     ConvertImage(info_, info_.currentFiles.GetAt(i), output, settings_, matcher_,
@@ -419,7 +374,10 @@ void DocumentJob::Run() {
     const bool withDetails = settings_.ReportDetails > 0;
     info_.GetPDFInfo().WriteSummary(job_.report, withDetails ? u32{PDFInfo::kWithDetails} : 0);
   }
-  if (isPDF_ && settings_.TR_Reduce) ReduceTransparency();
+  if (isPDF_ && settings_.TR_Reduce) {
+    reduction_.emplace(info_, progress_);
+    isReduced_ = reduction_->Begin();
+  }
   SettleForPages();
   const u32 outputType = GetOutputType();
   countsInk_ = settings_.CalcInkAmount && (!outputType || BVColors::IsInkType(outputType));

@@ -14,9 +14,6 @@ bool ConvertByOutputIntents(ConversionJob& job, PDFDoc& document, const BVDataBa
 // Tells which pages a range (PDFPageRange) converted, and which left the document.
 void ReportPages(const BVString& range, i32 option, i32 pageCount, BVReport& report);
 
-// Flattens the current file with an outside program, if there is anything to flatten. Error 78 when
-// that fails.
-void ReduceTransparency(ProcessingInfo& info, BVProgress* progress);
 // Names the outputs after the current files, whose kind and number may have changed.
 void MatchOutputsToFiles(ProcessingInfo& info);
 

@@ -166,16 +166,20 @@ BVDataBase FindConfiguration(const ConversionJob& job, const BVString& name) {
 }
 
 ProcessingInfo::ProcessingInfo(ConversionJob& job, Nesting nesting, const BVString& passwords)
-    : job(job), nesting(nesting), currentFiles{job.input}, pdfPasswords(passwords) {}
+    : job(job),
+      nesting(nesting),
+      currentFiles{job.input},
+      pdfPasswords(passwords),
+      documentFile_(job.input) {}
 
 ProcessingInfo::~ProcessingInfo() = default;
 
 PDFDoc& ProcessingInfo::GetDocument() {
   if (!document_) {
-    if (!job.input.HasName()) BVRaise(BVError::GeneralErr, "ProcessingInfo", __LINE__);
+    if (!documentFile_.HasName()) BVRaise(BVError::GeneralErr, "ProcessingInfo", __LINE__);
     const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
     document->SetPasswords(pdfPasswords);
-    document->OpenForgiving(BVNew<BVFile>(job.input, BVFile::kRead));
+    document->OpenForgiving(BVNew<BVFile>(documentFile_, BVFile::kRead));
     document_ = document;  // whole, or not at all
   }
   return *document_;
@@ -201,6 +205,12 @@ void ProcessingInfo::CloseDocument() {
   pagePaints_.reset();
   pdfInfo_ = nullptr;
   document_ = nullptr;
+}
+
+void ProcessingInfo::ContinueWith(const BVFileSpec& converted) {
+  CloseDocument();
+  documentFile_ = converted;
+  sourceProfile = resultProfile;
 }
 
 void RaiseReportedWarnings(BVReport* report, const BVDataBase& options) {

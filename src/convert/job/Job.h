@@ -79,34 +79,28 @@ class ProcessingInfo {
   bool IsProtected() const { return isProtected_; }  // known with the rest
   // Lets go of all that it answered, but for that. Whoever asks again opens the input anew.
   void CloseDocument();
+  // From now on that is what became of the input, in the colours of the result.
+  void ContinueWith(const BVFileSpec& converted);
 
   ConversionJob& job;
   const Nesting nesting;
   BVArray<BVFileSpec> currentFiles;        // what the next step reads
   u32 checkedKind = BVFileSpec::kUnknown;  // of files that the names of all results were tried for
-  BVFileSpec reducedFile;     // that transparency reduction prepared; unnamed without one
-  bool isRasterized = false;  // the pages are images now
-  // What lies over these images, white where they are to be seen. A page without has no name here.
-  // Those in Lab call themselves RGB.
-  BVArray<BVFileSpec> rgbImages, labImages;
-  BVPtr<BVICCProfile> rgbProfile;
-  BVProfileSpec sourceProfile;     // of the document's colour space
-  bool usesSourceProfile = false;  // else the document brings an output intent of its own
-  // Where colours go straight that the press of the document cannot print; undefined without any.
-  BVProfileSpec otherPress;
-  bool isOnOtherPress = false;      // it has taken the place of that press, in the settings as well
-  bool printsNeutralBlack = false;  // gray and neutral text have the same black
-  bool losesOverprint = false;      // inks become RGB or its like, which hides what is below
-  bool losesRGB = false;            // in the document's CMYK, which RGB does not pass otherwise
-  bool endsInRGB = false;           // which mixes colours as viewers do
-  bool hasNewColors = false;        // else the result takes as much ink as the input did
+  bool isRasterized = false;               // these are the pages of the document, as images
+  BVProfileSpec sourceProfile;             // of the document's colour space
+  BVProfileSpec resultProfile;  // the same of the result; undefined where no profile tells
+  u32 resultType = 0;           // of these colours, 0 where nobody knows
+  bool isProof = false;         // the result shows how the press of the document prints
+  bool losesOverprint = false;  // inks become RGB or its like, which hides what is below
+  bool hasNewColors = false;    // else the result takes as much ink as the input did
   BVInkColorSpace countedInks;
   BVVector inkBefore, inkAfter;  // what they take, as far as the conversion counted it
   BVFileRemover tempFiles;       // go when the job ends
   const BVString pdfPasswords;
-  ConversionSettings settings;  // as they were when the work began, but for `isOnOtherPress`
+  ConversionSettings settings;  // as they were when the work began
 
  private:
+  BVFileSpec documentFile_;
   BVPtr<PDFDoc> document_;
   BVPtr<PDFInfo> pdfInfo_;
   std::optional<BVArray<PDFPagePaint>> pagePaints_;

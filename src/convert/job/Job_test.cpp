@@ -617,7 +617,7 @@ for page in 1 2; do cp "$(dirname "$0")/page" "${output%.*}_$page.tif"; done
   }
   EXPECT_EQ(Run("in.pdf", "out.pdf"), "out_1.tif");
   EXPECT_TRUE(Exists("out_2.tif"));
-  EXPECT_EQ(report.GetListValue("Warning", 0), "ImageNoColorConversion");
+  EXPECT_EQ(report.GetListCount("Warning"), 0);
   Set("PageRange", "2");
   Set("PageRangeOption", "1");
   Run("in.pdf", "out.pdf");

@@ -26,9 +26,7 @@ Names GetNames(Nesting nesting) {
 PDFLayerRule::Option ChooseOption(i32 option, Extent extent) {
   const bool isLeftAlone = option == PDFLayerRule::kPreserve;
   const bool isIncluded =
-      extent == Extent::kLeftAlone
-          ? isLeftAlone
-          : option != PDFLayerRule::kRemove && !(isLeftAlone && extent == Extent::kFlattened);
+      extent == Extent::kLeftAlone ? isLeftAlone : option != PDFLayerRule::kRemove;
   return isIncluded ? PDFLayerRule::kConvert : PDFLayerRule::kRemove;
 }
 
@@ -67,8 +65,7 @@ BVDataBase MakeNestedSettings(const ProcessingInfo& info, Nesting nesting, Exten
   settings.SetString(key::Name, GetNames(nesting).configuration);
   copy(key::PDFPasswords);
   if (extent == Extent::kAll) return settings;
-  const bool removesPages = info.settings.PageRangeOption >= PDFPageRange::kOnlyListed;
-  if (removesPages || extent == Extent::kFlattened) {
+  if (info.settings.PageRangeOption >= PDFPageRange::kOnlyListed) {
     copy(key::PageRange);
     copy(key::PageRangeOption);
   }

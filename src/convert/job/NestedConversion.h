@@ -9,7 +9,6 @@
 enum class Extent {
   kAll,        // for results, which have lost the rest already
   kRemaining,  // without the pages and layers that leave the document
-  kFlattened,  // and without the layers that are left alone. Knows which pages are converted
   kLeftAlone,  // these layers, and nothing else
 };
 

@@ -15,7 +15,9 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const Conversion
     before = BVNew<BVInkAmountCalculator>();
     after = BVNew<BVInkAmountCalculator>();
   }
-  const bool hasDetails = info.nesting == Nesting::kNone || info.nesting == Nesting::kPreprocessing;
+  // What is flattened afterwards is no result yet.
+  const bool isResult = info.nesting == Nesting::kNone && output == info.job.GetOutput();
+  const bool hasDetails = isResult || info.nesting == Nesting::kPreprocessing;
   BVFile input(info.currentFiles.GetAt(0), BVFile::kRead);
   PDFColorProcessor processor;  // lets go of the document, and so of its file, at its end
   processor.SetPasswords(info.pdfPasswords);
@@ -25,7 +27,7 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const Conversion
   processor.SetReport(info.job.report, hasDetails);
   processor.SetPixMapProcessor(imageProcessor);
   processor.SetInkAmountCalculators(before, after);
-  processor.SetKeepsEncryption(info.nesting == Nesting::kNone);
+  processor.SetKeepsEncryption(isResult);
 
   // What is read tells how far the work is, and small documents are read at once.
   BVSubProgress reading(progress, 0, 0.95);

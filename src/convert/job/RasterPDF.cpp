@@ -10,7 +10,6 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
-#include "icc/profile/ProfileSpec.h"
 #include "image/codec/PixMapCodec.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
@@ -128,7 +127,8 @@ bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown) {
   return true;
 }
 
-RasterPDF::RasterPDF(const BVFileSpec& source) : document_(BVNew<PDFDoc>()) {
+RasterPDF::RasterPDF(const BVFileSpec& source, const BVProfileSpec& press)
+    : document_(BVNew<PDFDoc>()), pressProfile_(press) {
   document_->OpenAndRepair(BVNew<BVFile>(source, BVFile::kRead), PDFDoc::kByXrefOrScan);
   info_.Analyze(document_, true);
 }
@@ -225,8 +225,9 @@ BVTrafo* RasterPDF::FindPress() {
   if (press_) return press_->GetOrNull();
   press_.emplace();
   TryPDFEntry([this] {
-    BVProfileSpec press = GetPDFXOutputProfile(document_.Get(), false, nullptr);
-    if (!press.HasProfile() || press.GetProfile()->GetColorSpace() != kColorCMYK) return;
+    BVProfileSpec press = pressProfile_;
+    if (!press.IsDefined()) press = GetPDFXOutputProfile(document_.Get(), false, nullptr);
+    if (!press.IsDefined() || press.GetProfile()->GetColorSpace() != kColorCMYK) return;
     press_ = press.GetProfile()->GetInverseTrafo(kIntentRelative);
   });
   return press_->GetOrNull();

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "icc/profile/ProfileSpec.h"
 #include "math/trafo/Trafo.h"
 #include "pdf/document/Info.h"
 #include "pdf/object/Geometry.h"
@@ -17,7 +18,8 @@ bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown);
 
 class RasterPDF {
  public:
-  explicit RasterPDF(const BVFileSpec& source);  // without encryption
+  // A document without encryption. It may lack the output intent that tells of its press.
+  explicit RasterPDF(const BVFileSpec& source, const BVProfileSpec& press = BVProfileSpec());
 
   // Of the RGB images that follow; without one, or a name, nobody tells what they look like.
   void SetRGBProfile(const BVFileSpec& file);
@@ -42,6 +44,7 @@ class RasterPDF {
 
   BVPtr<PDFDoc> document_;
   PDFInfo info_;
+  const BVProfileSpec pressProfile_;
   std::optional<BVPtr<BVTrafo>> press_;  // once somebody asked for it
   PDFObj rgbSpace_;
   std::map<std::string, PDFObj> rgbSpaces_;  // by the paths of their profiles

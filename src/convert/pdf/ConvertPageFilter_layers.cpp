@@ -130,6 +130,7 @@ bool PDFConvertPageFilter::HandleLayers(i32 index) {
     const i32 option = layerRules_->GetItem(rule).GetOption();
     if (option == PDFLayerRule::kPreserve) {
       KeepColors(index, "layer");
+      if (settings_.TR_Preprocessing) RemoveElement(index);  // it is drawn over the flattened page
       if (report_) report_->AddToList("SkippedLayer", layer.name);
     } else if (option == PDFLayerRule::kRemove) {
       RemoveElement(index);

@@ -28,13 +28,13 @@ void HidePDFPage(PDFDoc* doc, const PDFObj& page) {
   own.DictSet("LastModified"_pdf, doc->GetDateString());
 }
 
-void UnhidePDFPage(PDFDoc* doc, const PDFObj& page) {
+bool UnhidePDFPage(PDFDoc* doc, const PDFObj& page) {
   const PDFObj pieces = page.DictGet("PieceInfo"_pdf);
-  if (pieces.GetType() != PDFObj::kDict) return;
+  if (pieces.GetType() != PDFObj::kDict) return false;
   const PDFObj own = pieces.DictGet(kOwnData);
-  if (own.GetType() != PDFObj::kDict) return;
+  if (own.GetType() != PDFObj::kDict) return false;
   const PDFObj store = own.DictGet("Private"_pdf);
-  if (store.GetType() != PDFObj::kDict) return;
+  if (store.GetType() != PDFObj::kDict) return false;
   for (const PDFAtom key : {"Resources"_pdf, "Contents"_pdf}) {
     if (store.DictHas(key)) store.DictMoveEntry(key, key, page);
   }
@@ -42,4 +42,5 @@ void UnhidePDFPage(PDFDoc* doc, const PDFObj& page) {
   if (store.DictSize() == 0) own.DictRemove("Private"_pdf);
   if (own.DictSize() == 1) pieces.DictRemove(kOwnData);  // nothing but the date
   if (pieces.DictSize() == 0) page.DictRemove("PieceInfo"_pdf);
+  return true;
 }

@@ -4,5 +4,6 @@
 
 #include "pdf/object/Obj.h"
 
-void HidePDFPage(PDFDoc* doc, const PDFObj& page);    // a hidden page stays as it is
-void UnhidePDFPage(PDFDoc* doc, const PDFObj& page);  // any other page stays as it is
+void HidePDFPage(PDFDoc* doc, const PDFObj& page);  // a hidden page stays as it is
+// Answers whether it was hidden; any other page stays as it is.
+bool UnhidePDFPage(PDFDoc* doc, const PDFObj& page);

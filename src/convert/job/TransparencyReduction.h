@@ -1,0 +1,58 @@
+// Flattens transparency, and where it is wanted overprinting, in documents whose colours have been
+// converted: then all on a page is in one kind of colour, and what is mixed cannot differ from what
+// stands beside it. An outside program does it (QRun.h): it rewrites the document, or draws its
+// pages.
+#pragma once
+
+#include <initializer_list>
+
+#include "convert/job/Job.h"
+#include "pdf/document/Info.h"
+#include "pdf/document/PageRange.h"
+
+class TransparencyReduction {
+ public:
+  TransparencyReduction(ProcessingInfo& info, BVProgress* progress);
+
+  // Before the conversion. False, and nothing done, when there is nothing to flatten, or the job
+  // only finds out about the document. Else the current file has the layers that are left alone
+  // still, and the pages whose mixture only the document's own inks tell are flattened.
+  bool Begin();
+  // Afterwards: the current file, without those layers, is flattened, or its pages become images.
+  // Error 78 when the program fails.
+  void Finish();
+
+ private:
+  bool IsNeeded() const;
+  void ExtractLayers();
+  BVArray<i32> FindPagesOfOwnInks() const;
+  void FlattenInOwnInks();
+  bool IsStillNeeded(PDFInfo& converted) const;
+  void DrawLayers();
+  void ShowPages();
+  void AddProfile(u32 colorType, BVProfileSpec press, BVArray<BVString>& arguments) const;
+  void Flatten(bool losesOverprint, const BVProfileSpec& press);
+  BVFileSpec LeaveOutAnnotations(const BVFileSpec& file);
+  void Rasterize(const PDFInfo& converted);
+  BVString ChooseColorSpace(const PDFInfo& converted) const;
+  PDFPageRange GetRange() const;
+  void MakePDF(const BVArray<BVFileSpec>& images, const BVFileSpec& image);
+  void RunProgram(const BVArray<BVString>& arguments, std::initializer_list<const char*> faults);
+  void ReportResult() const;
+  void SetStatus(const char* text) {
+    if (progress_) progress_->SetStatusText(text);
+  }
+  void SetCurrentFile(const BVFileSpec& file) {
+    info_.currentFiles = {file};
+    info_.tempFiles.Add(file);
+  }
+  void AddNote(const BVString& text) const;
+
+  ProcessingInfo& info_;
+  ConversionJob& job_;
+  const ConversionSettings& settings_;
+  BVProgress* progress_;
+  const bool rasterizes_;
+  BVFileSpec layers_;  // a document of those that are left alone; unnamed without any
+  bool isFlattened_ = false;
+};
