@@ -335,6 +335,29 @@ TEST(Profiler, NewProfileOfAnOldOne) {
   EXPECT_LT(second.CalcDifference(), 1.5);
 }
 
+// Tones and mixtures that nobody measured anew are those of the old profile.
+TEST(Profiler, FewPatchesRenewProfilesOfManyInks) {
+  TestPress before(6), now(6, 0.72);
+  const u32 type = before.GetSrcType();
+  const auto calc = [](BVTNRProfiler& profiler, const BVMatrix& device, BVTrafo& press) {
+    profiler.SetData(device, press.ApplyMatrix(device));
+    for (const char* table : {"GridB2A0", "GridB2A1", "GridB2A2"}) profiler.SetOption(table, "5");
+    profiler.CalcProfile();
+  };
+  const auto calcDifference = [&](const BVTNRProfiler& profiler) {
+    const BVMatrix colors = MakeRandomPatches(type, 200, kFourInksAtMost, 5);
+    return BVColorDifference(kDeltaE2000)
+        .CalcDeltas(profiler.GetResult().GetForwardTrafo(3)->ApplyMatrix(colors),
+                    now.ApplyMatrix(colors))
+        .GetMean();
+  };
+  BVTNRProfiler first, second;
+  calc(first, BVPatchSetGenerator().MakeProfilingPatches(type, 900, 900), before);
+  second.SetOptionProfile("RefProfile", BVNew<BVICCProfile>(first.GetResult()).Get());
+  calc(second, MakeChannelRampPatches(type, 3, 0), now);
+  EXPECT_LT(calcDifference(second), 0.8 * calcDifference(first));
+}
+
 // What nobody chose anew is as in the old profile, but for what once was the only way.
 TEST(Profiler, NewProfileSeparatesAsTheOldOne) {
   PressProfiler first;
