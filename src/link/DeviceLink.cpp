@@ -8,6 +8,7 @@
 #include "color/cie/CIEFormulas.h"
 #include "color/cie/ICCIntent.h"
 #include "color/separation/InkLimitSeparation.h"
+#include "color/separation/PressInks.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/ColorCorrection.h"
 #include "color/space/Colors.h"
@@ -594,12 +595,12 @@ void LinkBuilder::ChooseByLinkType() {
 BVArray<i32> LinkBuilder::FindPlacesOfFewInks() const {
   constexpr i32 kBlack = 3;
   if (!BVColors::IsNColorType(srcType_) || srcChannels_ > 3) return {};
-  const BVProcessChannels inks = FindPrimaryChannels(params_.srcTrafo.GetOrNull());
+  const BVPressInks inks = FindPressInks(params_.srcTrafo.GetOrNull());
   if (inks.black < 0) return {};
   BVArray<i32> places(srcChannels_, -1);
-  const i32 found[] = {inks.cyan, inks.magenta, inks.yellow, inks.black};
+  const BVArray<i32> found = inks.GetFour();
   for (i32 i = 0; i <= kBlack; ++i) {
-    if (found[i] >= 0) places[found[i]] = i;
+    if (found.GetAt(i) >= 0) places[found.GetAt(i)] = i;
   }
   i32 free = 0;
   for (i32 i = 0; i < srcChannels_; ++i) {
@@ -873,8 +874,10 @@ BVPtr<BVTrafoList> NewDeviceLinkFromFiles(const BVFileSpec& src, const BVFileSpe
   params.SetSrcProfileFile(src);
   params.SetDstProfileFile(dst);
 
-  const BVPtr<BVChannelOrderTrafo> srcOrder = NewProcessInkOrder(params.srcTrafo.GetOrNull()),
-                                   dstOrder = NewProcessInkOrder(params.dstTrafo.GetOrNull());
+  const BVPtr<BVChannelOrderTrafo> srcOrder =
+                                       NewInkOrder(FindPressInks(params.srcTrafo.GetOrNull())),
+                                   dstOrder =
+                                       NewInkOrder(FindPressInks(params.dstTrafo.GetOrNull()));
   if (srcOrder) {
     params.srcTrafo = PutInFront(srcOrder, params.srcTrafo);
     params.srcDeviceBlack = srcOrder->NewInverse()->Apply(params.srcDeviceBlack);

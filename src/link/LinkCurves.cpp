@@ -8,9 +8,9 @@
 #include "color/cie/ICCIntent.h"
 #include "color/curve/CalcColorLinearization.h"
 #include "color/curve/LinearizationTools.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "device/gamut/GamutMapping.h"
-#include "device/model/DeviceData.h"
 #include "link/DeviceLinkParams.h"
 #include "link/LinkStages.h"
 
@@ -28,7 +28,7 @@ BVVector GetBlackInk(BVTrafo& device) {
   const u32 type = device.GetSrcType();
   // Types such as 2CLR don't tell which ink is black.
   if (BVColors::IsNColorType(type) && BVColors::GetChannelCount(type) < 4) {
-    const i32 channel = FindPrimaryChannels(&device).black;
+    const i32 channel = FindPressInks(&device).black;
     BVVector black = BVColors::GetWhite(type);
     if (channel >= 0) {
       black[channel] = 100;

@@ -7,6 +7,7 @@
 // changes.
 #pragma once
 
+#include "color/separation/PressInks.h"
 #include "math/linear/Matrix.h"
 
 // How fine the parts of a patch set are; a part that is too coarse for its kind is left out.
@@ -17,11 +18,6 @@ struct BVPatchSetSteps {
   i32 shiftedRamps = 0;  // beside the gray ramp, from 3
   i32 highlights = 0;    // additional ones between paper and the first step of the ramps
   i32 shadows = 0;       // between their last two steps
-};
-
-// Channels that act as the process inks; -1 for none.
-struct BVProcessChannels {
-  i32 cyan = -1, magenta = -1, yellow = -1, black = -1;
 };
 
 class BVPatchSetGenerator {
@@ -89,12 +85,8 @@ BVMatrix MakeInkPairRamps(u32 type, i32 steps, double inkTotal);
 // What of a coarse grid has more ink than `least`, limited to the total.
 BVMatrix MakeHighInkPatches(u32 type, i32 steps, double least, double inkTotal);
 
-// From the colours of the solids, one column for each channel; a channel counts when its bit in the
-// mask is set.
-BVProcessChannels IdentifyPrimaryChannels(const BVMatrix& solids, u32 mask = 0xFFFF);
 // Between which two of three solids a colour lies by its hue: answers the third, which stands
 // opposite to it.
 i32 FindHueSector(const BVVector& color, const BVMatrix& solids);
-// As IdentifyPrimaryChannels, from a measured chart.
-BVProcessChannels IdentifyProcessChannels(const BVMatrix& devicePoints, const BVMatrix& pointValues,
-                                          u32 mask = 0xFFFF);
+// The inks of a measured chart.
+BVPressInks FindPressInks(const BVMatrix& devicePoints, const BVMatrix& pointValues);

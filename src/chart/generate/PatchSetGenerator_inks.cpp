@@ -71,48 +71,6 @@ double CalcBetweenness(const BVVector& color, const BVVector& a, const BVVector&
 
 }  // namespace
 
-BVProcessChannels IdentifyPrimaryChannels(const BVMatrix& solids, u32 mask) {
-  const BVMatrix lab = ConvertColors(kColorLab, solids);
-  const auto isCounted = [mask](i32 i) { return i > 31 || mask >> i & 1; };
-  BVProcessChannels found;
-  double bestCyan = 20, bestMagenta = 15, bestYellow = 15;
-  for (i32 i = 0; i < lab.GetCols(); ++i) {
-    if (!isCounted(i)) continue;
-    const double a = lab.Get(1, i), b = lab.Get(2, i);
-    const double cyan = -a - b, magenta = a - 0.5 * std::fabs(b), yellow = b - 0.5 * std::fabs(a);
-    const auto isBest = [](double score, double best, double x, double y) {
-      return score > best && score > 0.5 * x && score > 0.5 * y;
-    };
-    if (isBest(cyan, bestCyan, magenta, yellow)) {
-      found.cyan = i;
-      bestCyan = cyan;
-    } else if (isBest(magenta, bestMagenta, cyan, yellow)) {
-      found.magenta = i;
-      bestMagenta = magenta;
-    } else if (isBest(yellow, bestYellow, cyan, magenta)) {
-      found.yellow = i;
-      bestYellow = yellow;
-    }
-  }
-  const auto getChroma = [&](i32 i) { return std::hypot(lab.Get(1, i), lab.Get(2, i)); };
-  double leastChroma = 100;
-  for (const i32 i : {found.cyan, found.magenta, found.yellow}) {
-    if (i >= 0) leastChroma = std::min(leastChroma, getChroma(i));
-  }
-  const double chromaLimit = std::max(15.0, 0.5 * leastChroma);
-  double nearest = 50;
-  for (i32 i = 0; i < lab.GetCols(); ++i) {
-    if (!isCounted(i) || i == found.cyan || i == found.magenta || i == found.yellow) continue;
-    if (getChroma(i) >= chromaLimit && lab.Get(0, i) >= 10) continue;
-    const double distance = Distance(lab.GetColumn(i), BVColors::GetLabBlack());
-    if (distance < nearest) {
-      nearest = distance;
-      found.black = i;
-    }
-  }
-  return found;
-}
-
 i32 FindHueSector(const BVVector& color, const BVMatrix& solids) {
   BVVector center(3, kColorLab), lab[3];
   for (i32 i = 0; i < 3; ++i) {
@@ -133,16 +91,18 @@ i32 FindHueSector(const BVVector& color, const BVMatrix& solids) {
   return opposite;
 }
 
-BVProcessChannels IdentifyProcessChannels(const BVMatrix& devicePoints, const BVMatrix& pointValues,
-                                          u32 mask) {
+BVPressInks FindPressInks(const BVMatrix& devicePoints, const BVMatrix& pointValues) {
   const u32 type = devicePoints.GetType();
-  const i32 channels = BVColors::GetChannelCount(type);
-  BVMatrix solids(pointValues.GetRows(), channels, pointValues.GetType());
-  for (i32 i = 0; i < channels; ++i) {
-    const i32 nearest = FindNearestColumn(devicePoints, BVColors::GetChannelDisplayColor(type, i));
-    solids.SetColumn(i, pointValues.GetColumn(nearest));
+  const auto getNearest = [&](const BVVector& device) {
+    return pointValues.GetColumn(FindNearestColumn(devicePoints, device));
+  };
+  BVMatrix solids(pointValues.GetRows(), BVColors::GetChannelCount(type), pointValues.GetType());
+  for (i32 i = 0; i < solids.GetCols(); ++i) {
+    solids.SetColumn(i, getNearest(BVColors::GetChannelDisplayColor(type, i)));
   }
-  return IdentifyPrimaryChannels(solids, mask);
+  BVPressInks inks = FindPressInks(getNearest(BVColors::GetWhite(type)), solids);
+  inks.type = type;
+  return inks;
 }
 
 BVVector BVPatchSetGenerator::GetMeasuredSolid(u32 type, i32 channel, double* distance) const {
@@ -303,8 +263,8 @@ BVMatrix BVPatchSetGenerator::MakeMultiColorProfilingPatches(u32 type, i32 targe
     const i32 grid = target < 2 ? 0 : static_cast<i32>(std::pow(target, 1.0 / channels));
     return FitPatchSetToCount(type, target, {grid, target, target, target, target, target});
   }
-  BVProcessChannels process = {0, 1, 2, 3};
-  if (!devicePoints_.IsEmpty()) process = IdentifyProcessChannels(devicePoints_, pointValues_);
+  BVPressInks process{0, 1, 2, 3};
+  if (!devicePoints_.IsEmpty()) process = FindPressInks(devicePoints_, pointValues_);
   BVVector cmySteps, blackSteps;
   if (channels == 4 && process.cyan == 0 && process.magenta == 1 && process.yellow == 2 &&
       process.black == 3) {

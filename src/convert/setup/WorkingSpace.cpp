@@ -5,13 +5,13 @@
 #include "chart/model/PredefinedCharts.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/gray/CalcGrayBalanceCurves.h"
 #include "device/gray/GrayBalance.h"
-#include "device/model/DeviceData.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
@@ -51,17 +51,15 @@ void BuildChain(const BVICCProfile& press, BVTrafoList& chain) {
   const i32 channels = chain.GetSrcDim();
   // Such a type tells nothing of the inks: they may be any, in any order.
   const bool hasAnyInks = BVColors::IsNColorType(type);
-  const BVProcessChannels inks =
-      hasAnyInks ? FindPrimaryChannels(&chain) : BVProcessChannels{0, 1, 2, 3};
-  const bool hasColors = inks.cyan >= 0 && inks.magenta >= 0 && inks.yellow >= 0;
-  if (channels < 3 || (channels < 5 && !hasColors)) {
+  const BVPressInks inks = hasAnyInks ? FindPressInks(&chain) : BVPressInks{0, 1, 2, 3};
+  if (channels < 3 || (channels < 5 && !inks.HasCMY())) {
     // Nothing there stands for red, green and blue.
     chain.RemoveAll();
     return chain.Append(BVNew<BVStandardRGBTrafo>(kColorRGB, kColorLab, BVStandardRGBTrafo::kSRGB));
   }
-  if (hasAnyInks && hasColors) {
+  if (hasAnyInks && inks.HasCMY()) {
     const BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
-    SetPrimaryOrder(*order, inks);
+    SetInkOrder(*order, inks);
     order->TrimOrder();
     if (order->GetChannelCount() > 0) {
       chain.Prepend(order);

@@ -5,10 +5,10 @@
 
 #include "color/curve/CalcColorLinearization.h"
 #include "color/curve/LinearizationTools.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/gamut/Gamut.h"
-#include "device/model/DeviceData.h"
 
 namespace {
 
@@ -37,7 +37,7 @@ void BVCIESeparation::Calc(BVTrafo* device) {
   if (!device) return;
   const u32 type = device->GetSrcType();
   const i32 channels = device->GetSrcDim();
-  if (FindPrimaryChannels(device).black != 3) blackChannel_ = -1;
+  if (FindPressInks(device).black != 3) blackChannel_ = -1;
   paper_ = ConvertColor(kColorLcsh, device->Apply(BVColors::GetWhite(type)));
   black_ = ConvertColor(kColorLcsh, device->Apply(BVColors::GetBlack(type, BVColors::kFourInks)));
 

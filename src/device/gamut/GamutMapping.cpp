@@ -9,11 +9,11 @@
 #include "color/cie/ICCIntent.h"
 #include "color/cie/LcsConversion.h"
 #include "color/separation/InkLimitSeparation.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/table/TrafoProperties.h"
 #include "device/gamut/Gamut.h"
 #include "device/gamut/MultiColorGeneration.h"
-#include "device/model/DeviceData.h"
 #include "math/linear/PointSet.h"
 #include "math/trafo/TrafoList.h"
 
@@ -30,7 +30,7 @@ BVMatrix MakeDeviceSamples(BVTrafo* device, BVTrafo* separation, BVMultiColorGen
   if (!separation && isGenerating && inks->GetSrcDim() < 4) {
     samples = inks->ApplyMatrix(ConvertColors(inks->GetSrcType(), samples));
   } else {
-    const bool hasBlack = FindPrimaryChannels(device).black >= 0;
+    const bool hasBlack = FindPressInks(device).black >= 0;
     if (hasBlack) {
       samples = separation ? separation->ApplyMatrix(samples)
                            : BVGCRSeparation(BVVector(), 2, 0, 100, 400).ApplyMatrix(samples);

@@ -166,6 +166,21 @@ TEST(InkSplitTrafo, FindsTheLightInk) {
   EXPECT_NEAR(split.Apply(cyan)[0], 100, 1e-6);
 }
 
+// Flexo has it for text, and it may be a shade deeper.
+TEST(MultiColorGeneration, ASecondBlackStaysOutOfPictures) {
+  TestPressOfInks press("CMYKT");
+  BVMultiColorGeneration inks(BVMultiColorGeneration::kStraight);
+  for (const double black : {100.0, 0.0}) {
+    BVVector darkest(5, press.GetSrcType(), 80, 70, 70, black);
+    darkest[4] = 100 - black;
+    inks.SetBlackPoint(darkest);
+    inks.Calc(&press);
+    const BVVector skin(4, kColorCMYK, 0, 20, 25, 8), printed = inks.Apply(skin);
+    for (i32 i = 0; i < 4; ++i) EXPECT_NEAR(printed[i], skin[i], 0.1) << black << " " << i;
+    EXPECT_EQ(printed[4], 0) << black;
+  }
+}
+
 // However much of the light ink stays, full tones have all of the dark one, and come without a
 // jump.
 TEST(InkSplitTrafo, TheDarkInkReachesItsMaximum) {

@@ -7,10 +7,10 @@
 #include "color/cie/XYZTrafoBase.h"
 #include "color/curve/CalcColorLinearization.h"
 #include "color/curve/LinearizationTools.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/ink/InkSearch.h"
-#include "device/model/DeviceData.h"
 #include "math/linear/CompressionCurve.h"
 #include "math/linear/CurveTools.h"
 #include "math/linear/Geometry.h"
@@ -279,7 +279,7 @@ double RateInkSplitPair(BVTrafo* device, i32 solid, i32 light, double* amount) {
 
 BVArray<BVInkSplitTrafo::Candidate> BVInkSplitTrafo::FindCandidates(
     BVTrafo* device, u32 mask, const BVInkSplitLimits& limits) const {
-  const i32 black = FindPrimaryChannels(device, mask).black;
+  const i32 black = FindPressInks(device, mask).black;
   const i32 lastPrimary = black >= 0 && black <= 3 ? 3 : 2;
   const auto isFree = [&](i32 channel) {
     return (channel > 31 || mask >> channel & 1) && !IsSplitChannel(channel);
@@ -458,10 +458,10 @@ void BVInkSplitTrafo::ReorderPrimaries(BVTrafo* device) {
   const BVPtr<BVTrafoList> list = NewPlainList();
   list->Append(device, false);
   BVArray<i32> order = GetSourceChannels();
-  const BVProcessChannels process = FindPrimaryChannels(list.Get());
-  const i32 primaries[] = {process.cyan, process.magenta, process.yellow, process.black};
-  for (i32 i = 0; i < 4; ++i) {
-    const i32 place = primaries[i] < 0 ? -1 : order.Find(primaries[i]);
+  const BVPressInks process = FindPressInks(list.Get());
+  const BVArray<i32> four = process.GetFour();
+  for (i32 i = 0; i < four.GetCount(); ++i) {
+    const i32 place = four.GetAt(i) < 0 ? -1 : order.Find(four.GetAt(i));
     if (place >= 0 && place != i) std::swap(order[i], order[place]);
   }
   const i32 sources = darkOnly_.GetCols();

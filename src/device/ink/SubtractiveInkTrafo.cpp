@@ -260,7 +260,7 @@ double BVSubtractiveInkTrafo::FitInkOpacity(const BVMatrix& allDevice, const BVM
 
 void BVSubtractiveInkTrafo::FitBlackFirst(const BVMatrix& device, const BVMatrix& measured,
                                           u32 flags) {
-  const i32 black = IdentifyProcessChannels(device, measured).black;
+  const i32 black = FindPressInks(device, measured).black;
   if (black > 0) {
     BVArray<i32> order = {black};
     for (i32 i = 0; i < GetSrcDim(); ++i) {
@@ -315,7 +315,7 @@ void BVSubtractiveInkTrafo::SearchOrder(const BVMatrix& device, const BVMatrix& 
 
 i32 BVSubtractiveInkTrafo::CalcOpacities(const BVMatrix& device, const BVMatrix& measured,
                                          i32 ink) {
-  const i32 black = IdentifyProcessChannels(device, measured).black;
+  const i32 black = FindPressInks(device, measured).black;
   if (black < 0) return 0;
   const BVVector solidBlack = GetSolid(device, black);
   BVVector paper, blackColor;

@@ -7,11 +7,11 @@
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/InkLimitTrafo.h"
 #include "device/gamut/Gamut.h"
 #include "device/inverse/InversionStrategies.h"
-#include "device/model/DeviceData.h"
 #include "icc/profile/ICCProfile.h"
 #include "math/fit/MinSqrTrafo.h"
 #include "math/trafo/LimitTrafo.h"
@@ -357,7 +357,7 @@ void BVAutoSeparation::AdjustBlackPoint(BVVector& black, double& inkTotal, i32 m
 
 // Where the fourth ink is not black, the first three alone may be darker.
 void BVAutoSeparation::TryWithoutBlack(BVVector& black, double inkTotal) {
-  if (FindPrimaryChannels(model_.Get()).black == 3) return;
+  if (FindPressInks(model_.Get()).black == 3) return;
   BVVector cmy(black.GetDim(), black.GetType());
   cmy.Fill(inkTotal / 3, 0, 2);
   const double minimum = inkTotalMinimum_;

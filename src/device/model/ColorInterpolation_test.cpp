@@ -5,6 +5,7 @@
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
 #include "color/curve/VectorLinearization.h"
+#include "color/separation/PressInks.h"
 #include "device/model/DeviceData.h"
 #include "device/model/InkModels.h"
 #include "device/model/Press_test.h"
@@ -134,17 +135,17 @@ TEST(DeviceData, CornersAndChannels) {
     EXPECT_LT(difference.CalcDelta(measured.GetColumn(i), press.Apply(device.GetColumn(i))), 35);
   }
 
-  const BVProcessChannels channels = FindPrimaryChannels(&press);
+  const BVPressInks channels = FindPressInks(&press);
   EXPECT_EQ(channels.cyan, 0);
   EXPECT_EQ(channels.black, 3);
   TestPressOnBoard kraft(.4, .3, .18);
-  const BVProcessChannels behindWhite = FindPrimaryChannels(&kraft);
+  const BVPressInks behindWhite = FindPressInks(&kraft);
   EXPECT_EQ(behindWhite.cyan, 1);
   EXPECT_EQ(behindWhite.magenta, 2);
   EXPECT_EQ(behindWhite.yellow, 3);
   EXPECT_EQ(behindWhite.black, 4);
   BVChannelOrderTrafo order;
-  SetPrimaryOrder(order, {2, 0, 1, 4});
+  SetInkOrder(order, {2, 0, 1, 4});
   constexpr i32 kTargets[] = {2, 0, 1, 4, 3};
   for (i32 i = 0; i < 5; ++i) EXPECT_EQ(order.MapChannel(i), kTargets[i]);
 

@@ -6,7 +6,6 @@
 #include "base/core/Error.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
-#include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/ink/SubtractiveInkTrafo.h"
@@ -142,67 +141,7 @@ i32 FindOppositeSolid(BVTrafo* trafo, const BVVector& color, i32 a, i32 b, i32 c
   return channels.GetAt(FindHueSector(color, GetSolids(trafo, channels)));
 }
 
-// Inks are known by what they take from the light of the paper: cyan is green on brown board. One
-// that adds light is none of these.
-BVProcessChannels FindPrimaryChannels(BVTrafo* trafo, u32 mask) {
-  constexpr double kClearlyLighter = 103;  // L*
-  if (!trafo) return {};
-  BVArray<i32> channels(trafo->GetSrcDim());
-  for (i32 i = 0; i < channels.GetCount(); ++i) channels[i] = i;
-  const BVVector white = BVColors::GetWhite(trafo->GetSrcType());
-  BVWhiteXYZTrafo toPaper(ConvertColor(kColorLab, trafo->Apply(white)), BVColors::GetD50White(),
-                          BVWhiteXYZTrafo::kScaleXYZ);
-  const BVMatrix solids = ConvertColors(
-      kColorLab, toPaper.ApplyMatrix(ConvertColors(kColorLab, GetSolids(trafo, channels))));
-  for (i32 i = 0; i < std::min(solids.GetCols(), 32); ++i) {
-    if (solids.Get(0, i) > kClearlyLighter) mask &= ~(1u << i);
-  }
-  return IdentifyPrimaryChannels(solids, mask);
-}
-
-void SetPrimaryOrder(BVChannelOrderTrafo& order, const BVProcessChannels& process) {
-  const i32 primaries[] = {process.cyan, process.magenta, process.yellow, process.black};
-  BVArray<i32> targets(*std::max_element(primaries, primaries + 4) + 1, -1);
-  const i32 count = targets.GetCount();
-  for (i32 i = 0; i < std::min(count, 4); ++i) {
-    if (primaries[i] >= 0 && targets.Find(primaries[i]) < 0) targets[i] = primaries[i];
-  }
-  // The others stay where they are, or fill the gaps.
-  for (i32 i = 0; i < count; ++i) {
-    if (targets[i] < 0 && targets.Find(i) < 0) targets[i] = i;
-  }
-  for (i32 i = 0; i < count; ++i) {
-    if (targets.Find(i) < 0) targets[targets.Find(-1)] = i;
-  }
-  order.ClearOrder();
-  for (i32 i = 0; i < count; ++i) order.SetChannel(i, targets[i]);
-}
-
 void SetColorOrderFromTrafo(BVChannelOrderTrafo& order, BVTrafo* trafo, u32 mask) {
   order.ClearOrder();
-  if (trafo) SetPrimaryOrder(order, FindPrimaryChannels(trafo, mask));
-}
-
-BVPtr<BVChannelOrderTrafo> NewProcessInkOrder(BVTrafo* device) {
-  constexpr i32 kInks = 4;
-  const u32 type = device ? device->GetSrcType() : 0;
-  if (!BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) < kInks) return nullptr;
-  const auto find = [device](u32 mask) {
-    const BVProcessChannels inks = FindPrimaryChannels(device, mask);
-    return BVArray<i32>{inks.cyan, inks.magenta, inks.yellow, inks.black};
-  };
-  // Further inks may be more like cyan than the cyan is.
-  BVArray<i32> places = find(0xF);
-  if (places.Find(-1) >= 0) places = find(0xFFFF);
-  const i32 missing = places.Find(-1);
-  if (missing >= 0) {
-    i32 other = 0;
-    while (places.Find(other) >= 0) ++other;
-    places[missing] = other;
-    if (places.Find(-1) >= 0) return nullptr;
-  }
-  const BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
-  SetPrimaryOrder(*order, {places[0], places[1], places[2], places[3]});
-  order->TrimOrder();
-  return order->GetChannelCount() > 0 ? order : nullptr;
+  if (trafo) SetInkOrder(order, FindPressInks(trafo, mask));
 }

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "chart/generate/PatchSetGenerator.h"
-#include "math/trafo/ChannelOrderTrafo.h"
+#include "color/separation/PressInks.h"
 
 // The largest difference along the ramps from paper to each solid; with fewer than 2 steps that of
 // the solids. Transforms that cannot be compared differ by the largest double.
@@ -24,11 +24,16 @@ BVMatrix MakeSamplingColors(BVTrafo* trafo, i32 countPerChannel = 0);
 // Of three channels the one whose solid stands opposite to a colour.
 i32 FindOppositeSolid(BVTrafo* trafo, const BVVector& color, i32 a, i32 b, i32 c);
 
-// By the colours that a transform gives the solids; all -1 without one.
-BVProcessChannels FindPrimaryChannels(BVTrafo* trafo, u32 mask = 0xFFFF);
-// Brings those channels to the front, in the order of CMYK.
-void SetPrimaryOrder(BVChannelOrderTrafo& order, const BVProcessChannels& channels);
 void SetColorOrderFromTrafo(BVChannelOrderTrafo& order, BVTrafo* trafo, u32 mask = 0xFFFF);
-// From cyan, magenta, yellow and black in front to where a press has them. Null where they stand
-// there already, and for presses that lack more than one of them.
-BVPtr<BVChannelOrderTrafo> NewProcessInkOrder(BVTrafo* device);
+
+// Other names for what PressInks.h has.
+using BVProcessChannels = BVPressInks;
+inline BVPressInks FindPrimaryChannels(BVTrafo* trafo, u32 mask = BVPressInks::kAll) {
+  return FindPressInks(trafo, mask);
+}
+inline void SetPrimaryOrder(BVChannelOrderTrafo& order, const BVPressInks& inks) {
+  SetInkOrder(order, inks);
+}
+inline BVPtr<BVChannelOrderTrafo> NewProcessInkOrder(BVTrafo* device) {
+  return NewInkOrder(FindPressInks(device));
+}

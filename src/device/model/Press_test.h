@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cmath>
+#include <cstring>
 
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
@@ -32,6 +33,39 @@ class TestPress : public BVTrafo {
 
  private:
   i32 inks_;
+  double gain_;
+};
+
+// Any inks in any order, each by a letter: those of CMYK, Orange, Green, Violet, Navy, Brown,
+// Anthracite and a black for Text that is a shade deeper than K. Small letters are light versions.
+class TestPressOfInks : public TestPress {
+ public:
+  explicit TestPressOfInks(const char* letters, double gain = 0.8)
+      : TestPress(static_cast<i32>(std::strlen(letters)), gain), letters_(letters), gain_(gain) {}
+  u32 GetSrcType() const override { return BVColors::GetNCLRColorType(GetSrcDim()); }
+  BVVector Apply(const BVVector& in) override {
+    static constexpr struct {
+      char letter;
+      double light[3];
+    } kInks[] = {
+        {'C', {0.17, 0.23, 0.67}}, {'M', {0.34, 0.17, 0.20}},    {'Y', {0.74, 0.78, 0.09}},
+        {'K', {0.02, 0.02, 0.02}}, {'O', {0.47, 0.33, 0.05}},    {'G', {0.09, 0.20, 0.12}},
+        {'V', {0.08, 0.05, 0.30}}, {'N', {0.035, 0.03, 0.08}},   {'B', {0.065, 0.05, 0.02}},
+        {'A', {0.06, 0.06, 0.06}}, {'T', {0.018, 0.018, 0.018}}, {'c', {0.64, 0.69, 0.90}},
+        {'m', {0.76, 0.64, 0.67}}, {'k', {0.38, 0.38, 0.38}}};
+    BVVector xyz = BVColors::GetD50White() * 0.85;
+    for (i32 i = 0; i < GetSrcDim(); ++i) {
+      const double amount = std::pow(in[i] / 100, gain_);
+      for (const auto& ink : kInks) {
+        if (ink.letter != letters_[i]) continue;
+        for (i32 k = 0; k < 3; ++k) xyz[k] *= 1 - amount * (1 - ink.light[k]);
+      }
+    }
+    return ConvertColor(kColorLab, xyz);
+  }
+
+ private:
+  const char* letters_;
   double gain_;
 };
 

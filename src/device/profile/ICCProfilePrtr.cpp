@@ -8,13 +8,13 @@
 #include "color/cie/ICCIntent.h"
 #include "color/curve/VectorLinearization.h"
 #include "color/separation/ColorSeparation.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/InkLimitTrafo.h"
 #include "device/gamut/GamutMapping.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/inverse/InvColorTrafo.h"
 #include "device/model/ChartFit.h"
-#include "device/model/DeviceData.h"
 #include "device/profile/InverseTask.h"
 #include "device/profile/LutStages.h"
 #include "icc/trafo/ConcatProfiles.h"
@@ -49,7 +49,7 @@ class ProcessInksOnly {
 // inks lead on from there, in small steps, so that grays on the way have inks in between.
 BVVector DarkenByFurtherInks(BVTrafo& model, const BVVector& gray, double inkTotal) {
   constexpr double kStep = 1, kMostOff = 3, kPullToStart = 0.02;
-  if (gray.GetDim() <= 3 || FindPrimaryChannels(&model).black >= 0) return gray;
+  if (gray.GetDim() <= 3 || FindPressInks(&model).black >= 0) return gray;
   const auto getLab = [&](const BVVector& inks) {
     return ConvertColor(kColorLab, model.Apply(inks));
   };
@@ -74,7 +74,7 @@ BVVector DarkenByFurtherInks(BVTrafo& model, const BVVector& gray, double inkTot
 // Empty where all of them make it deeper.
 BVVector LeaveOutTints(BVTrafo& model, const BVVector& darkest) {
   constexpr double kVisible = 2, kDepthOfCast = 0.2;  // in L*
-  const i32 blackInk = FindPrimaryChannels(&model).black;
+  const i32 blackInk = FindPressInks(&model).black;
   if (blackInk < 0) return BVVector();
   const auto getLab = [&model](const BVVector& color) {
     return ConvertColor(kColorLab, model.Apply(color));

@@ -8,11 +8,11 @@
 #include "color/cie/ColorDifference.h"
 #include "color/cie/RealColorTrafo.h"
 #include "color/separation/ColorSeparation.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
 #include "device/inverse/RampConversion.h"
-#include "device/model/DeviceData.h"
 #include "math/linear/PointSet.h"
 
 namespace {
@@ -130,7 +130,7 @@ BVPtr<BVTrafo> FindGraysOfBlack(const InverseTask& task) {
   constexpr double kNeutralMixture = 20;
   BVTrafo& model = *task.model;
   if (model.GetSrcDim() != 3 || !BVColors::IsInkType(model.GetSrcType())) return nullptr;
-  const i32 black = FindPrimaryChannels(&model).black;
+  const i32 black = FindPressInks(&model).black;
   if (black < 0) return nullptr;
   BVVector others = BVColors::GetBlack(model.GetSrcType());
   others[black] = 0;

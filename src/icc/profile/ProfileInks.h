@@ -4,7 +4,7 @@
 // link ends in; other profiles have none there but those of a table.
 #pragma once
 
-#include "color/space/InkColorSpace.h"
+#include "color/separation/PressInks.h"
 #include "math/linear/Vector.h"
 
 class BVICCProfile;
@@ -21,6 +21,8 @@ BVString GetProfileInkName(const BVICCProfileBasic& profile, i32 channel, bool o
                            i32 style = 0);
 BVVector GetProfileInkColor(const BVICCProfileBasic& profile, i32 channel, bool outputSide);
 
+// The inks of the press that a profile is for; none of a device link.
+BVPressInks FindPressInks(const BVICCProfile& profile);
 // The channel of a press with n colours that prints black by itself, mostly the fourth one; -1 for
 // none.
 i32 FindBlackInk(const BVICCProfile& profile);

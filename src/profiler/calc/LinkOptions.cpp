@@ -3,10 +3,10 @@
 #include "base/core/Error.h"
 #include "color/cie/ICCIntent.h"
 #include "color/curve/VectorLinearization.h"
+#include "color/separation/PressInks.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
-#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfileLink.h"
 #include "math/trafo/ChannelOrderTrafo.h"
@@ -36,7 +36,7 @@ void LinkEnd::OrderChannels(const BVPtr<BVChannelOrderTrafo>& order) {
         BVNew<BVDefaultColorTrafo>(type, type), order, trafo});
   }
   if (type != kColor4CLR) return;
-  const BVProcessChannels inks = FindPrimaryChannels(GetColors().GetOrNull());
+  const BVPressInks inks = FindPressInks(GetColors().GetOrNull());
   if (inks.cyan != 0 || inks.magenta != 1 || inks.yellow != 2 || inks.black != 3) return;
   if (profile) profile->GetHeader().colorSpace = kColorCMYK;
   if (trafo) {
@@ -47,7 +47,7 @@ void LinkEnd::OrderChannels(const BVPtr<BVChannelOrderTrafo>& order) {
 
 BVPtr<BVChannelOrderTrafo> NewDstOrder(BVTNRProfiler& profiler, const LinkEnd& dst) {
   if (profiler.GetOption("ChannelOrder").IsEmpty()) {
-    if (const auto order = NewProcessInkOrder(dst.GetColors().GetOrNull())) {
+    if (const auto order = NewInkOrder(FindPressInks(dst.GetColors().GetOrNull()))) {
       BVArray<i32> places(order->GetChannelCount());
       for (i32 i = 0; i < places.GetCount(); ++i) places[i] = order->MapChannel(i);
       profiler.NoteOption("ChannelOrder", BVString::IntArrayToString(places).TrimChars());

@@ -8,11 +8,11 @@
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
 #include "color/curve/VectorLinearization.h"
+#include "color/separation/PressInks.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/inverse/AutoSeparation.h"
-#include "device/model/DeviceData.h"
 #include "device/profile/ICCProfileLink.h"
 #include "link/DeviceLink.h"
 #include "link/ExceptionAnalysis.h"
@@ -148,7 +148,7 @@ void LinkCalculation::OrderChannels() {
   dstOrder_ = NewDstOrder(profiler_, dst_);
   srcOrder_ = profiler_.IsSameProfile("SrcProfile", "DstProfile")
                   ? dstOrder_
-                  : NewProcessInkOrder(src_.GetColors().GetOrNull());
+                  : NewInkOrder(FindPressInks(src_.GetColors().GetOrNull()));
   source_ = src_;
   src_.OrderChannels(srcOrder_);
   dst_.OrderChannels(dstOrder_);

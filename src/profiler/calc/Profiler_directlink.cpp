@@ -5,12 +5,12 @@
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
+#include "color/separation/PressInks.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
 #include "device/model/ColorInterpolation.h"
-#include "device/model/DeviceData.h"
 #include "device/profile/ICCProfileAbst.h"
 #include "device/profile/ICCProfileAuto.h"
 #include "device/profile/ICCProfileLink.h"
@@ -121,7 +121,8 @@ BVMatrix MapToMedium(i32 intent, const BVMatrix& colors, const Medium& source,
 // Exceptions and searches take the first inks of a device for those of CMYK.
 struct OrderedDevice {
   explicit OrderedDevice(const BVPtr<BVTrafo>& device)
-      : type(device ? device->GetSrcType() : 0), order(NewProcessInkOrder(device.GetOrNull())) {
+      : type(device ? device->GetSrcType() : 0),
+        order(NewInkOrder(FindPressInks(device.GetOrNull()))) {
     LinkEnd end;
     end.trafo = device;
     end.OrderChannels(order);

@@ -5,8 +5,8 @@
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
 #include "color/curve/LinearizationTools.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
-#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
 #include "link/ExceptionFlags.h"
 #include "link/FilterLabGrayToPureBlack.h"
@@ -90,8 +90,7 @@ BVArray<i32> OrderInks(BVTNRProfiler& profiler, const char* key) {
   const u32 type = end.GetType();
   BVArray<i32> inks{0, 1, 2, 3};
   if (BVColors::IsNColorType(type)) {
-    const BVProcessChannels found = FindPrimaryChannels(end.GetColors().GetOrNull());
-    inks = {found.cyan, found.magenta, found.yellow, found.black};
+    inks = FindPressInks(end.GetColors().GetOrNull()).GetFour();
   }
   for (i32 i = 0; i < BVColors::GetChannelCount(type); ++i) {
     if (inks.Find(i) < 0) inks.Add(i);

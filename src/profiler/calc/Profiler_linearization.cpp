@@ -8,11 +8,11 @@
 #include "color/cie/ICCIntent.h"
 #include "color/curve/CalcColorLinearization.h"
 #include "color/curve/LinearizationTools.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/gray/CalcGrayBalanceCurves.h"
 #include "device/model/ColorInterpolation.h"
-#include "device/model/DeviceData.h"
 #include "device/profile/ICCProfileAuto.h"
 #include "math/trafo/TrafoList.h"
 #include "profiler/calc/LinkOptions.h"
@@ -54,11 +54,11 @@ void SetGrayBalance(BVTNRProfiler& profiler, const BVString& type, const BVVecto
   const u32 deviceType = patches.model->GetSrcType();
   BVChannelOrderTrafo order;
   if (BVColors::IsNColorType(deviceType)) {
-    const BVProcessChannels inks = FindPrimaryChannels(patches.model.Get());
-    if (std::min({inks.cyan, inks.magenta, inks.yellow}) < 0) {
+    const BVPressInks inks = FindPressInks(patches.model.Get());
+    if (!inks.HasCMY()) {
       BVRaise(BVError::ArgErr, kSource, __LINE__, "gray balance needs cyan, magenta and yellow");
     }
-    SetPrimaryOrder(order, inks);
+    SetInkOrder(order, inks);
   }
   BVTrafoList ordered{BVNew<BVDefaultColorTrafo>(deviceType, deviceType),
                       BVNew<BVChannelOrderTrafo>(order), patches.model};

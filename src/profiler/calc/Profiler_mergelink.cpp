@@ -10,11 +10,11 @@
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
 #include "color/curve/LinearizationTools.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/ink/SubtractiveInkTrafo.h"
 #include "device/inverse/AutoSeparation.h"
-#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfileLink.h"
 #include "link/DeviceLink.h"
@@ -143,7 +143,7 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   if (srcType == kColorRGB) press->Append(BVNew<BVDefaultColorTrafo>(kColorCMY, kColorRGB));
   press->Append(params.srcTrafo);
   const BVPtr<BVTrafo> merged = NewMergeInkTrafo(press, patches, AdjustSpotData(measured));
-  const BVPtr<BVChannelOrderTrafo> srcOrder = NewProcessInkOrder(merged.Get());
+  const BVPtr<BVChannelOrderTrafo> srcOrder = NewInkOrder(FindPressInks(merged.Get()));
   LinkEnd source = src;
   source.profile = nullptr;
   source.trafo = merged;

@@ -6,13 +6,14 @@
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
 #include "color/separation/InkLimitSeparation.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/inverse/AutoSeparation.h"
 #include "device/model/ColorInterpolation.h"
-#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileSettings.h"
 #include "math/fit/Spline.h"
 #include "math/linear/PointSet.h"
@@ -74,7 +75,7 @@ bool SuitsSeparations(BVTrafo& device) {
   BVMatrix colors = ConvertColors(kColorLab, device.ApplyMatrix(patches));
   const BVVector paper = colors.GetColumn(kPaper);
   if (BVColorDifference().CalcDelta(colors.GetColumn(kBlack), paper) > 5 &&
-      FindPrimaryChannels(&device).black != 3) {
+      FindPressInks(&device).black != 3) {
     return false;
   }
   // Only inks whose hues lie all around it make gray.
@@ -247,8 +248,7 @@ BVPtr<BVDataBase> BVTNRProfiler::FindSeparation(const BVICCProfile& profile, u32
     }
     if (options & kInkTotal) found->SetString("InkTotal", RoundToText(total));
     BVICCProfile ordered(profile);  // black may be any of its inks
-    if (const auto order =
-            NewProcessInkOrder(profile.GetForwardTrafo(kIntentRelative).GetOrNull())) {
+    if (const auto order = NewInkOrder(FindPressInks(profile))) {
       ApplyChannelOrder(ordered, *order);
     }
     const BVPtr<BVTrafo> inverse = ordered.GetInverseTrafo(kIntentPerceptual);
