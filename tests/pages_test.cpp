@@ -433,6 +433,38 @@ TEST_F(Pages, AreProofedWithSpotColorsAsImages) {
   }
 }
 
+// Nobody prints the varnish as a mixture of other inks but a proof, where it would hide the red.
+TEST_F(Pages, AreProofedWithWhatVarnishCovers) {
+  MakeConfiguration("Proof", {{"Type", "9"},
+                              {"DocumentColorSpaceProfile", "default_cmyk.icc"},
+                              {"DstProfile", "ps_cmyk.icc"}});
+  const struct {
+    const char* paint;
+    bool hides;
+  } cases[] = {{"60 0 60 60 re f", true}, {"60 0 m 60 60 l S", false}};  // a line for cutting
+  for (const auto& [paint, hides] : cases) {
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Over<</OP true"
+                 "/op true>>>>/ColorSpace<</Varnish[/Separation/Varnish/DeviceCMYK<</FunctionType 2"
+                 "/Domain[0 1]/N 1/C0[0 0 0 0]/C1[.3 .3 .3 0]>>]>>>>>>",
+                 MakeStreamObject("", std::string("0 1 1 0 k 0 0 120 60 re f /Over gs "
+                                                  "/Varnish cs 1 scn /Varnish CS 1 SCN ") +
+                                          paint)}));
+    for (const char* reduces : {"0", "1"}) {
+      Set("TR_Reduce", reduces);
+      ASSERT_EQ(Convert("out.pdf"), "");
+      const bool isLost = hides && *reduces == '0';
+      const bool isTold = Text("report.txt").find("OverprintHidesColors") != std::string::npos;
+      EXPECT_EQ(isTold, isLost) << paint << reduces;
+      const BVPtr<BVPixMap> magenta = Separate("out.pdf", 1).at("Magenta");
+      const u8* const row = magenta->GetRow(30);
+      EXPECT_EQ(row[90] < row[30] - 20, isLost) << paint << reduces;
+    }
+  }
+}
+
 TEST_F(Pages, HaveOneCurveForGrayAndBlack) {
   PutFiveInkPress();
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",

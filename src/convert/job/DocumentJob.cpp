@@ -15,7 +15,6 @@
 #include "convert/job/Preprocessing.h"
 #include "convert/job/TransparencyReduction.h"
 #include "convert/pdf/Leftovers.h"
-#include "convert/pdf/PagePaint.h"
 #include "convert/pdf/SpotRules.h"
 #include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
@@ -50,6 +49,7 @@ class DocumentJob {
   void ConvertMeasurement();
   void Deliver();
   u32 GetOutputType() const;
+  BVInkColorSpace FindMixedSpots(const BVInkColorSpace& inks) const;
   void ReportLostOverprint();
   void ReportFindings();
   bool Finds(const char* key) const { return job_.report->GetValue(key).ToBool(); }
@@ -160,8 +160,24 @@ void DocumentJob::PrepareColors() {
   info_.resultProfile = colors.dstProfile.IsDefined() ? colors.dstProfile : info_.sourceProfile;
   const u32 output = info_.resultType = isPDF_ ? GetOutputType() : 0;
   info_.isProof = colors.documentConversion && colors.documentConversionIntent == kIntentAbsolute;
-  info_.losesOverprint = output && !BVColors::IsInkType(output) &&
-                         info_.GetPDFInfo().HasOverprint() && settings_.Conversion[kCMYKVector] > 0;
+  info_.losesOverprint =
+      output && !BVColors::IsInkType(output) && settings_.Conversion[kCMYKVector] > 0;
+  if (colors.documentConversion) info_.mixedSpots = FindMixedSpots(spotColors.inks);
+}
+
+// Those that stay inks, or go, hide nothing.
+BVInkColorSpace DocumentJob::FindMixedSpots(const BVInkColorSpace& inks) const {
+  const BVSpotColorRulesLib& rules = *matcher_.settings.spotColorRules;
+  BVInkColorSpace mixed;
+  for (const BVString& ink : inks.GetChannelNames()) {
+    const i32 found = rules.FindItem(ink, BVSpotColorRulesLib::kItemIsPattern);
+    const BVSpotColorRule rule = found < 0 ? BVSpotColorRule() : rules.GetItem(found);
+    const bool staysAlone = rule.conversion == BVSpotColorRule::kPreserved ||
+                            rule.conversion == BVSpotColorRule::kRemoved ||
+                            rule.conversion == BVSpotColorRule::kTooFarOff || rule.isOutputColorant;
+    if (!staysAlone) mixed.AddChannel(ink);
+  }
+  return mixed;
 }
 
 // 0 where nobody knows.
@@ -184,9 +200,7 @@ void DocumentJob::NoteFindings() {
   if (!job_.report || !info_.HasPDFInfo()) return;
   pageCount_ = info_.GetPDFInfo().GetPages().GetCount();
   hasPrintingOrder_ = info_.GetPDFInfo().GetPrintingOrder().GetChannelCount() > 0;
-  if (info_.losesOverprint && info_.nesting == Nesting::kNone && !isReduced_) {
-    pagesThatHide_ = FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::printsOverOthers);
-  }
+  if (info_.nesting == Nesting::kNone && !isReduced_) pagesThatHide_ = info_.FindPagesThatHide();
 }
 
 // White needs no line of its own on these pages.

@@ -8,6 +8,7 @@
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
 #include "convert/job/PendingOutputs.h"
+#include "convert/pdf/PagePaint.h"
 #include "pdf/document/Info.h"
 
 namespace {
@@ -196,13 +197,26 @@ PDFInfo& ProcessingInfo::GetPDFInfo() {
   return *pdfInfo_;
 }
 
-const BVArray<PDFPagePaint>& ProcessingInfo::GetPagePaints() {
-  if (!pagePaints_) pagePaints_ = LookAtPDFPages(GetPDFInfo().GetPages());
-  return *pagePaints_;
+BVArray<i32> ProcessingInfo::FindPagesThatHide() {
+  if (pagesThatHide_) return *pagesThatHide_;
+  BVArray<i32> found;
+  const bool mayHide = losesOverprint || mixedSpots.GetChannelCount();
+  if (mayHide && GetPDFInfo().HasOverprint()) {
+    const BVArray<PDFPagePaint> pages = LookAtPDFPages(GetPDFInfo().GetPages());
+    for (i32 i = 0; i < pages.GetCount(); ++i) {
+      BVInkColorSpace spots = pages[i].spotsOverOthers;
+      const i32 count = spots.GetChannelCount();
+      spots.RemoveChannels(mixedSpots);
+      const bool mixesAny = spots.GetChannelCount() < count;
+      if (mixesAny || (losesOverprint && pages[i].printsOverOthers)) found.Add(i + 1);
+    }
+  }
+  pagesThatHide_ = found;
+  return found;
 }
 
 void ProcessingInfo::CloseDocument() {
-  pagePaints_.reset();
+  pagesThatHide_.reset();
   pdfInfo_ = nullptr;
   document_ = nullptr;
 }

@@ -10,7 +10,6 @@
 
 #include "base/io/File.h"
 #include "color/space/InkColorSpace.h"
-#include "convert/pdf/PagePaint.h"
 #include "convert/setup/ColorServer.h"
 #include "convert/setup/ConversionSettings.h"
 #include "icc/profile/ProfileSpec.h"
@@ -74,7 +73,8 @@ class ProcessingInfo {
   // file, and nobody changes the document.
   PDFDoc& GetDocument();
   PDFInfo& GetPDFInfo();
-  const BVArray<PDFPagePaint>& GetPagePaints();  // of its pages, likewise
+  // The numbers of its pages where colours that overprint would hide in the result what is below.
+  BVArray<i32> FindPagesThatHide();
   bool HasPDFInfo() const { return static_cast<bool>(pdfInfo_); }
   bool IsProtected() const { return isProtected_; }  // known with the rest
   // Lets go of all that it answered, but for that. Whoever asks again opens the input anew.
@@ -91,8 +91,11 @@ class ProcessingInfo {
   BVProfileSpec resultProfile;  // the same of the result; undefined where no profile tells
   u32 resultType = 0;           // of these colours, 0 where nobody knows
   bool isProof = false;         // the result shows how the press of the document prints
-  bool losesOverprint = false;  // inks become RGB or its like, which hides what is below
-  bool hasNewColors = false;    // else the result takes as much ink as the input did
+  // Inks become RGB or its like, which hides what is below. So do spot colours that become a
+  // mixture of other inks.
+  bool losesOverprint = false;
+  BVInkColorSpace mixedSpots;
+  bool hasNewColors = false;  // else the result takes as much ink as the input did
   BVInkColorSpace countedInks;
   BVVector inkBefore, inkAfter;  // what they take, as far as the conversion counted it
   BVFileRemover tempFiles;       // go when the job ends
@@ -103,7 +106,7 @@ class ProcessingInfo {
   BVFileSpec documentFile_;
   BVPtr<PDFDoc> document_;
   BVPtr<PDFInfo> pdfInfo_;
-  std::optional<BVArray<PDFPagePaint>> pagePaints_;
+  std::optional<BVArray<i32>> pagesThatHide_;
   bool isProtected_ = false;
 };
 

@@ -87,8 +87,7 @@ bool TransparencyReduction::IsNeeded() const {
   if (!document.HasOverprint()) return false;
   if (rasterizes_ || !settings_.TR_PreserveOverprinting) return true;
   // Whatever the options say: the result would hide what is below.
-  return info_.losesOverprint &&
-         !FindPDFPages(info_.GetPagePaints(), &PDFPagePaint::printsOverOthers).IsEmpty();
+  return !info_.FindPagesThatHide().IsEmpty();
 }
 
 bool TransparencyReduction::Begin() {
@@ -110,20 +109,24 @@ void TransparencyReduction::ExtractLayers() {
   layers_ = RunNestedConversion(info_, Nesting::kLayers, job_.input, settings, nullptr, nullptr);
 }
 
-// A proof shows how the press mixes its inks, and where there are none, nothing overprints.
+// A proof shows how the press mixes its inks, and what would hide others in the result does not do
+// so in these.
 BVArray<i32> TransparencyReduction::FindPagesOfOwnInks() const {
+  const BVArray<i32> hiding = info_.FindPagesThatHide();
   BVArray<i32> found;
-  if (!info_.isProof && !info_.losesOverprint) return found;
+  if (!info_.isProof && hiding.IsEmpty()) return found;
   const BVArray<PDFObj>& pages = info_.GetPDFInfo().GetPages();
   const PDFPageRange range(settings_.PageRange, settings_.PageRangeOption);
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     if (!range.Contains(i + 1, pages.GetCount())) continue;
-    PDFInfo page;
-    page.AnalyzePage(BVPtr<PDFDoc>(&info_.GetDocument(), false), pages[i]);
-    if ((info_.losesOverprint && info_.GetPagePaints().GetAt(i).printsOverOthers) ||
-        (info_.isProof && (page.HasTransparency() || page.HasOverprint()))) {
-      found.Add(i + 1);
+    bool isMixed = hiding.Find(i + 1) >= 0;
+    if (info_.isProof && !isMixed) {
+      PDFInfo page;
+      page.AnalyzePage(BVPtr<PDFDoc>(&info_.GetDocument(), false), pages[i]);
+      isMixed =
+          page.HasTransparency() || (!settings_.TR_PreserveOverprinting && page.HasOverprint());
     }
+    if (isMixed) found.Add(i + 1);
   }
   return found;
 }

@@ -2,6 +2,7 @@
 // device that cannot overprint. Looks at the content, and at the forms in it.
 #pragma once
 
+#include "color/space/InkColorSpace.h"
 #include "pdf/object/Doc.h"
 
 struct PDFPagePaint {
@@ -22,6 +23,8 @@ struct PDFPagePaint {
   // Inks are printed over what lies below, and would hide it without overprint. Black does not
   // count: it hides what is below anyway.
   bool printsOverOthers = false;
+  // The spot colours among these. Lines do not count: those for cutting overprint nearly always.
+  BVInkColorSpace spotsOverOthers;
   // The spaces of RGB that it paints with, as far as they are ICC-based or calibrated.
   BVArray<PDFObj> profileSpaces;
 };
