@@ -77,6 +77,21 @@ TEST(MultiColorGeneration, ExtraInksWidenTheGamut) {
   EXPECT_ERROR(BVError::PtrInvalid, link.Apply(BVVector(4, kColorCMYK)));
 }
 
+TEST(MultiColorGeneration, LeavesDarkInksToTheirBrand) {
+  class BrownPress : public TestPress {
+   public:
+    BrownPress() : TestPress(5) {}
+    BVVector Apply(const BVVector& in) override {  // orange and black make brown
+      const double brown = in[4], black = std::max(in[3], 0.6 * brown);
+      return TestPress::Apply(BVVector::Of(in[0], in[1], in[2], black, brown));
+    }
+  } press;
+  BVMultiColorGeneration inks(BVMultiColorGeneration::kStraight);
+  inks.Calc(&press);
+  EXPECT_TRUE(inks.GetInks().IsEmpty());
+  EXPECT_FALSE(inks.SuitsAllInks(&press));
+}
+
 TEST(MultiColorGeneration, KnowsWhetherItSuitsThePress) {
   const struct {
     BVArray<i32> inks;  // of the model press

@@ -173,10 +173,24 @@ void BVMultiColorGeneration::FindProcessChannels(BVTrafo* device, u32 mask) {
   }
 }
 
+namespace {
+
+// Navy and brown are for a brand, and would only make pictures dark and gray.
+bool IsDull(const BVVector& ink, const BVVector& processInks) {
+  constexpr double kLeastChroma = 0.8, kLighter = 10;
+  return ink[0] < processInks[0] + kLighter &&
+         std::hypot(ink[1], ink[2]) < kLeastChroma * std::hypot(processInks[1], processInks[2]);
+}
+
+}  // namespace
+
 void BVMultiColorGeneration::FindExtraInks(BVTrafo* device, u32 mask) {
   const u32 type = device->GetSrcType();
+  const auto getSolid = [&](i32 channel) {
+    return BVColors::GetChannelDisplayColor(type, channel);
+  };
   const auto getLab = [&](i32 channel) {
-    return ConvertColor(kColorLab, device->Apply(BVColors::GetChannelDisplayColor(type, channel)));
+    return ConvertColor(kColorLab, device->Apply(getSolid(channel)));
   };
   // What cyan, magenta and yellow reach alone.
   BVTrafoList chain;
@@ -198,6 +212,7 @@ void BVMultiColorGeneration::FindExtraInks(BVTrafo* device, u32 mask) {
     const BVVector labA = getLab(a), labB = getLab(b);
     constexpr double kLightVersion = 0.8;
     if (gamut.GetBoundaryDistance(color) <= 0 || color[0] >= std::max(labA[0], labB[0]) ||
+        IsDull(color, ConvertColor(kColorLab, device->Apply(getSolid(a) + getSolid(b)))) ||
         RateInkSplitPair(device, a, i) >= kLightVersion ||
         RateInkSplitPair(device, b, i) >= kLightVersion) {
       continue;
