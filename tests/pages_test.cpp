@@ -301,7 +301,7 @@ TEST_F(Pages, LookTheSameFlattened) {
   for (const int page : {1, 2}) {
     Plates plain = Separate("plain.pdf", page), flat = Separate("flat.pdf", page);
     ASSERT_EQ(flat.count("Orange"), 1u);
-    EXPECT_LT(flat["Orange"]->LockRead()[0], 200);
+    EXPECT_GT(flat["Orange"]->LockRead()[0], 128);
     ExpectSame(flat, plain, 1);
   }
 }

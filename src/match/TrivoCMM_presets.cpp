@@ -55,22 +55,29 @@ bool HasAllOf(const BVDataBase& a, const BVDataBase& b) {
   return true;
 }
 
+// How the inks beside CMYK come in, where the preset has no choice of its own.
+//
 // Inks such as orange, green and violet take over from the process inks in straight lines: pastel
-// colours of light keep more of their chroma than by the power curves of the presets. Other inks
-// need these, and what overprints CMYK is nearer with them.
-void ChooseInkGeneration(const BVICCProfile& destination, BVDataBase& settings) {
+// colours of light keep more of their chroma than by the power curves of the presets, and a search
+// for each colour leaves holes in the plates of deep ones. Other inks need these, and what
+// overprints CMYK is nearer with them.
+void ChooseInkGeneration(const BVICCProfile& destination, bool isFromLight, BVDataBase& settings) {
   using Generation = BVMultiColorGeneration;
-  constexpr char kOption[] = "MultiColorGeneration";
-  if (settings.GetInt(kOption) != Generation::kPowerCurves) return;
+  constexpr const char* kGeneration = "MultiColorGeneration";
+  const u32 type = destination.GetColorSpace();
+  const BVString usual = settings.GetString(kGeneration);
+  if (!BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) <= 4 ||
+      !(usual.IsEmpty() || usual.ToInt() == i32{Generation::kPowerCurves})) {
+    return;
+  }
   const BVPtr<BVTrafo> colors = destination.GetForwardTrafo(kIntentRelative);
-  if (!colors) return;
-  const u32 type = colors->GetSrcType();
+  if (!isFromLight || !colors) return;
   BVTrafoList press{BVNew<BVDefaultColorTrafo>(type, type)};
   press.Append(NewProcessInkOrder(colors.Get()));
   press.Append(colors);
   Generation inks(Generation::kStraight);
   inks.Calc(&press);
-  if (inks.SuitsAllInks(&press)) settings.SetInt(kOption, Generation::kStraight);
+  if (inks.SuitsAllInks(&press)) settings.SetInt(kGeneration, Generation::kStraight);
 }
 
 // Presets name the most of each ink in the order of CMYK.
@@ -228,6 +235,7 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     const i32 position = FindDefaultPreset(source, destination, from.intent, linkType);
     if (position >= 0) defaultPresets_.GetPresetData(position, settings);
   };
+  const bool isLight = source.GetColorSpace() == kColorRGB;
   BVDataBase chosen;
   const auto exportChosen = [&](const BVICCProfile& press) {
     const bool isForCMYK = chosen.GetString("DstType") == "CMYK";
@@ -245,6 +253,7 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
   if (fromGrayToInks && BVColors::GetChannelCount(type) < kLeastInks) return;
   if (from.linkType != BVProfileChain::kPresetLink) {
     useDefault(from.linkType);
+    if (settings.GetCount() > 0) ChooseInkGeneration(destination, isLight, settings);
     // The defaults know CMYK only. Without a link gray text would be printed with all inks.
     if (settings.GetCount() == 0 && fromGrayToInks && FindBlackInk(destination) >= 0) {
       const i32 position =
@@ -284,8 +293,7 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     if (position < 0) RaiseNotFound("Preset not found: " + preset, __LINE__);
     linkPresets_.GetPresetData(position, chosen);
     exportChosen(destination);
-    const bool isLight = source.GetColorSpace() == kColorRGB;
-    if (isLight && chosen.GetBool("ReadOnly")) ChooseInkGeneration(destination, settings);
+    ChooseInkGeneration(destination, isLight && chosen.GetBool("ReadOnly"), settings);
   }
   settings.SetString("_PresetInfo", chosen.GetString("_PresetInfo", chosen.GetString("Name")));
   settings.SetString("ProfileSize", chosen.GetString("ProfileSize", "2"));

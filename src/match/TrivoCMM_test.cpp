@@ -267,7 +267,7 @@ TEST_F(TrivoCMM, LinkFilesAreNamedByPairAndSettings) {
   EXPECT_EQ(name.Mid(name.ReverseFind('_') + 1).GetLength(), 32);  // the digest stays whole
 }
 
-// Orange, green and violet take part in light colours, too.
+// Orange, green and violet take part in light colours, too, and leave no holes in deep ones.
 TEST_F(TrivoCMM, LightBecomesFurtherInksInStraightLines) {
   TestPress inks(7);
   BVICCProfileAuto press;
@@ -278,13 +278,17 @@ TEST_F(TrivoCMM, LightBecomesFurtherInksInStraightLines) {
   BVDataBase options;
   for (const auto& [source, preset, generation] :
        {std::tuple{kScreen, "RGB-to-Multicolor-AutoExceptions", 3},
-        {kPress, "CMYK-to-Multicolor-TraditionalPrint-AutoExceptions", 4}}) {
+        {kPress, "CMYK-to-Multicolor-TraditionalPrint-AutoExceptions", 4},
+        {kScreen, "", 3},
+        {kPress, "", 0}}) {
+    const u32 link = *preset ? BVProfileChain::kPresetLink : BVProfileChain::kAutomaticLink;
     BVProfileChain chain;
-    chain.steps = {{Load(source), 1, BVProfileChain::kPresetLink}, {Load(file.c_str()), 1, 0}};
+    chain.steps = {{Load(source), 1, link}, {Load(file.c_str()), 1, 0}};
     chain.options = &options;
     BVDataBase settings;
     selector.GetTrivoLinkSettings(chain, 0, preset, settings);
-    EXPECT_EQ(settings.GetInt("MultiColorGeneration"), generation) << preset;
+    EXPECT_GT(settings.GetCount(), 0);
+    EXPECT_EQ(settings.GetInt("MultiColorGeneration"), generation) << source << preset;
   }
 }
 
