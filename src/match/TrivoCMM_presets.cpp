@@ -15,6 +15,7 @@
 #include "device/model/DeviceData.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "icc/profile/ProfileSettings.h"
 #include "link/DeviceLinkParams.h"
 #include "match/TrivoCMM.h"
 #include "match/TrivoPresets.h"
@@ -57,17 +58,26 @@ bool HasAllOf(const BVDataBase& a, const BVDataBase& b) {
 
 // How the inks beside CMYK come in, where the preset has no choice of its own.
 //
+// Who had dark inks share their tones with lighter ones in the profile of a press wants these
+// printed. Nothing else tells: a light black looks as silver does.
+//
 // Inks such as orange, green and violet take over from the process inks in straight lines: pastel
 // colours of light keep more of their chroma than by the power curves of the presets, and a search
 // for each colour leaves holes in the plates of deep ones. Other inks need these, and what
 // overprints CMYK is nearer with them.
 void ChooseInkGeneration(const BVICCProfile& destination, bool isFromLight, BVDataBase& settings) {
   using Generation = BVMultiColorGeneration;
-  constexpr const char* kGeneration = "MultiColorGeneration";
+  constexpr const char *kGeneration = "MultiColorGeneration",
+                       *kSplitting = "MultiColorInkSplitting";
   const u32 type = destination.GetColorSpace();
   const BVString usual = settings.GetString(kGeneration);
   if (!BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) <= 4 ||
       !(usual.IsEmpty() || usual.ToInt() == i32{Generation::kPowerCurves})) {
+    return;
+  }
+  const BVPtr<BVDataBase> own = GetProfileSettings(destination);
+  if (own->GetInt(kSplitting) != 0 && own->GetInt(kGeneration) >= i32{Generation::kCircles}) {
+    for (const char* key : {kGeneration, kSplitting}) settings.SetInt(key, own->GetInt(key));
     return;
   }
   const BVPtr<BVTrafo> colors = destination.GetForwardTrafo(kIntentRelative);

@@ -16,6 +16,7 @@
 #include "device/profile/ICCProfileAuto.h"
 #include "device/profile/ICCProfileLink.h"
 #include "device/profile/ICCProfilePrtr.h"
+#include "icc/profile/ProfileSettings.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "match/ICCTrafoMgr.h"
 #include "match/ProfileNames.h"
@@ -289,6 +290,45 @@ TEST_F(TrivoCMM, LightBecomesFurtherInksInStraightLines) {
     selector.GetTrivoLinkSettings(chain, 0, preset, settings);
     EXPECT_GT(settings.GetCount(), 0);
     EXPECT_EQ(settings.GetInt("MultiColorGeneration"), generation) << source << preset;
+  }
+}
+
+// As their profile says, and nothing else: a light black may be silver.
+TEST_F(TrivoCMM, LightInksArePrintedWhereTheirProfileSharesThem) {
+  class LightCyanPress : public TestPress {
+   public:
+    LightCyanPress() : TestPress(5) {}
+    BVVector Apply(const BVVector& in) override {
+      return TestPress(8).Apply(BVVector::Of(in[0], in[1], in[2], in[3], 0, 0, 0, in[4]));
+    }
+  } inks;
+  BVICCProfilePrtr press;
+  press.CalcPrtrTables(&inks, {5, 5, 0, 9, 9, 0, 0});
+  const std::string file = folder + "press.icc";
+  const BVVector tint(4, kColorCMYK, 20, 0, 0, 0), sky(3, kColorRGB, 190, 220, 235);
+  const struct {
+    i32 splitting;
+    const char* source;
+    u32 link;
+    const BVVector& color;
+  } cases[] = {{0, kPress, BVProfileChain::kAutomaticLink, tint},
+               {1, kPress, BVProfileChain::kAutomaticLink, tint},
+               {1, kPress, BVProfileChain::kPresetLink, tint},
+               {1, kScreen, BVProfileChain::kPresetLink, sky}};
+  for (const auto& c : cases) {
+    BVDataBase settings, options;
+    settings.SetInt("MultiColorInkSplitting", c.splitting);
+    settings.SetInt("MultiColorGeneration", 3);
+    SetProfileSettings(press, settings, false);
+    press.WriteFile(BVFileSpec(file.c_str()));
+    BVProfileChain chain;
+    chain.steps = {{Load(c.source), 1, c.link}, {Load(file.c_str()), 1, 0}};
+    chain.options = &options;
+    BVTrafoList list;
+    selector.AppendChainTrafos(&list, chain);
+    const BVVector light = list.Apply(c.color);
+    EXPECT_EQ(light[4] > 20 && light[0] < 5, c.splitting != 0)
+        << c.source << c.link << " " << light.ToText().CStr();
   }
 }
 
