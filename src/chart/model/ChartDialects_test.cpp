@@ -275,6 +275,19 @@ TEST(ChartScales, OddPatchesKeepTheirValues) {
   }
 }
 
+// They count cd/m2, or white as 1.
+TEST(ChartScales, DarkDisplaysKeepTheirLuminance) {
+  const auto getLight = [](const char* white) {
+    const BVString values = "0 0 0 .01 .01 .01\n255 255 255 " + BVString(white);
+    return BVColorChart("DEVICE_CLASS \"DISPLAY\"\n" +
+                        Table("RGB_R RGB_G RGB_B XYZ_X XYZ_Y XYZ_Z", values.CStr()))
+        .GetData(kColorXYZ)
+        .Get(1, 1);
+  };
+  EXPECT_EQ(getLight(".76 .8 .87"), 0.8);
+  EXPECT_EQ(getLight(".95 1 1.09"), 100);
+}
+
 TEST(ChartInks, SpotColorsMayHaveNone) {
   for (const char* none : {"- - - -", "n/a n/a n/a n/a", "\"\" \"\" \"\" \"\""}) {
     const BVString values = BVString("0 100 90 0 50 60 40\n") + none + " 60 -20 10";
