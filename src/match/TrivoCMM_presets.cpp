@@ -69,6 +69,7 @@ void ChooseInkGeneration(const BVICCProfile& destination, bool isFromLight, BVDa
   using Generation = BVMultiColorGeneration;
   constexpr const char *kGeneration = "MultiColorGeneration",
                        *kSplitting = "MultiColorInkSplitting";
+  constexpr i32 kCleanGrays = 10;  // keep dots of green out of light ones
   const u32 type = destination.GetColorSpace();
   const BVString usual = settings.GetString(kGeneration);
   if (!BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) <= 4 ||
@@ -87,7 +88,9 @@ void ChooseInkGeneration(const BVICCProfile& destination, bool isFromLight, BVDa
   press.Append(colors);
   Generation inks(Generation::kStraight);
   inks.Calc(&press);
-  if (inks.SuitsAllInks(&press)) settings.SetInt(kGeneration, Generation::kStraight);
+  if (!inks.SuitsAllInks(&press)) return;
+  settings.SetInt(kGeneration, Generation::kStraight);
+  settings.SetInt("MultiColorStart", kCleanGrays);
 }
 
 // Presets name the most of each ink in the order of CMYK.
