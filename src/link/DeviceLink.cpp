@@ -690,8 +690,8 @@ void LinkBuilder::MakeChain() {
   if (inversion_.colorStage) chain.Append(BVNew<BVSetRefVectorTrafo>(inversion_.colorStage));
   chain.Append(inversion_.deviceStage);
   chain.Append(source_);
-  if (srcType_ == kColorRGB && params_.GetDstType() == kColorCMYK &&
-      params_.linkType != kLinkByProfile && inversion_.ready) {
+  if (srcType_ == kColorRGB && dstType_ == kColorCMYK && params_.linkType != kLinkByProfile &&
+      inversion_.ready) {
     const BVPtr<BVTrafo> inverse(new BVTrafoList{oogMapping_, inversion_.ready}, true);
     chain.Append(BVNew<BVSoftInverse>(inverse, destination_));
   } else {

@@ -69,7 +69,7 @@ void ChooseInkGeneration(const BVICCProfile& destination, bool isFromLight, BVDa
   using Generation = BVMultiColorGeneration;
   constexpr const char *kGeneration = "MultiColorGeneration",
                        *kSplitting = "MultiColorInkSplitting";
-  constexpr i32 kCleanGrays = 10;  // keep dots of green out of light ones
+  constexpr i32 kCleanGrays = 5;  // keeps dots of green out of light ones
   const u32 type = destination.GetColorSpace();
   const BVString usual = settings.GetString(kGeneration);
   if (!BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) <= 4 ||
