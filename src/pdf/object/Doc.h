@@ -31,6 +31,7 @@ struct PDFXrefEntry {
     kVisited = 64,
     kMarked = 128,
     kLoading = 256,  // being read right now
+    kGuessed = 512,  // by a scan: other bytes stick to the front of its number
   };
   bool IsFree() const { return flags & kFree || !(flags & kDefined); }
 

@@ -123,6 +123,24 @@ TEST(PDFRepair, StrayWordsCostNoMoreThanThemselves) {
   EXPECT_EQ(ReadData(doc.GetObject(2)), "abc");
 }
 
+TEST(PDFRepair, NumbersThatOtherBytesStickToCountForLessThanOthers) {
+  PDFDoc doc;
+  Scan(doc,
+       "%PDF-1.5\n1 0 obj<</Type/Catalog>>endobj\n"
+       "part2 0 obj(two)endobj part2 0 obj(new two)endobj\n"
+       "13 0 obj(13)endobj v13 0 obj(3)endobj\n"
+       "v114 0 obj(14)endobj 114 0 obj(114)endobj\n"
+       "20 0 obj" +
+           MakeStreamObject("/Type/ObjStm/N 1/First 4", "15 0(15)") + "endobj v15 0 obj(5)endobj");
+  const struct {
+    u32 number;
+    const char* text;
+  } kExpected[] = {{2, "new two"}, {13, "13"}, {114, "114"}, {15, "15"}};
+  for (const auto& [number, text] : kExpected) {
+    EXPECT_EQ(doc.GetObject(number).GetString(), text) << number;
+  }
+}
+
 TEST(PDFRepair, TriesTheTableFirst) {
   std::string file = MakePDF({"<</Type/Catalog>>", "(two)"});
   PDFDoc doc;
