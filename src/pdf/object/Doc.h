@@ -299,7 +299,7 @@ class PDFDoc : public BVObject {
   bool ScanValue(bool isObject, PDFObj& value, u64& wasted);
   static void PassOverObject(const BVError& error, u64 read, u64 size, u64& wasted);
   void UnpackScanned(const BVArray<ScannedStream>& objectStreams);
-  void FindCatalog();
+  void FindCatalog(bool hasHeader);
 
   // So that a save does not write over the file whose streams it still needs.
   void NoteInput();

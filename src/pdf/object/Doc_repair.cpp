@@ -207,7 +207,8 @@ void PDFDoc::LoadAllObjects() {
 void PDFDoc::RebuildXref() {
   forgiving_ = true;
   BVArray<ScannedStream> objectStreams;
-  if (!TryPDFEntry([this] { ReadVersion(); })) version_ = "1.4";
+  const bool hasHeader = TryPDFEntry([this] { ReadVersion(); });
+  if (!hasHeader) version_ = "1.4";
   ScanObjects(objectStreams);
   for (i32 i = 1; i < table_.GetCount(); ++i) CorrectLength(table_.GetAt(i).value);
   InitSecurity();
@@ -226,7 +227,7 @@ void PDFDoc::RebuildXref() {
     }
   }
   if (IsReadable()) UnpackScanned(objectStreams);
-  FindCatalog();
+  FindCatalog(hasHeader);
 }
 
 // One object that cannot be read is left out. Such a value may run on to the end of its file, or
@@ -319,7 +320,7 @@ void PDFDoc::UnpackScanned(const BVArray<ScannedStream>& objectStreams) {
 }
 
 // Without a trailer that knows it, the first catalog of the file.
-void PDFDoc::FindCatalog() {
+void PDFDoc::FindCatalog(bool hasHeader) {
   if (GetRoot().Resolve().GetOwnType() == PDFObj::kDict) return;
   rootNumber_ = 0;
   for (i32 i = 1; i < table_.GetCount(); ++i) {
@@ -330,6 +331,9 @@ void PDFDoc::FindCatalog() {
     rootNumber_ = static_cast<u32>(i);
   }
   if (!rootNumber_ && IsReadable()) {
-    RaisePDFSyntax("The file has no catalog", __LINE__);
+    RaisePDFSyntax(inputSize_ == 0                      ? "The file is empty"
+                   : hasHeader || table_.GetCount() > 1 ? "The file has no catalog"
+                                                        : "This is no PDF document",
+                   __LINE__);
   }
 }

@@ -150,8 +150,15 @@ TEST(PDFRepair, TriesTheTableFirst) {
   EXPECT_ERROR(BVError::PDFError, doc.OpenAndRepair(MakeInput(file), PDFDoc::kByXref));
   doc.OpenAndRepair(MakeInput(file), PDFDoc::kByXrefOrScan);
   EXPECT_EQ(doc.GetObject(2).GetString(), "two");
-  for (const char* hopeless : {"", "%PDF-1.4\n1 0 obj(x)endobj", "1 0 obj<</Type/Catalog"}) {
-    EXPECT_ERROR(BVError::PDFError, doc.OpenAndRepair(MakeInput(hopeless), PDFDoc::kByXrefOrScan));
+  const struct {
+    const char *text, *reason;
+  } kHopeless[] = {{"", "The file is empty"},
+                   {"<html>Not found", "This is no PDF document"},
+                   {"%PDF-1.4\n1 0 obj(x)endobj", "The file has no catalog"},
+                   {"%PDF-1.4\n1 0 obj<</Type/Catalog", "The file has no catalog"}};
+  for (const auto& [text, reason] : kHopeless) {
+    EXPECT_ERROR(BVError::PDFError, doc.OpenAndRepair(MakeInput(text), PDFDoc::kByXrefOrScan));
+    EXPECT_STREQ(BVError::GetLastError().GetMessage(), reason);
   }
 }
 
