@@ -205,7 +205,7 @@ TEST_F(CompositePaint, ShadingsOfOneGeometryBecomeOne) {
     std::string second, log;
   } cases[] = {
       {MakeShading(blue, axial),
-       "COMBINED: Shading Type 2 [5,A] + Shading Type 2 [6,B] --> Shading Type 2 [14,unnamed]"},
+       "COMBINED: Shading Type 2 [5,A] + Shading Type 2 [6,B] --> Shading Type 2 [15,unnamed]"},
       {MakeShading(gold, axial), "REMOVED: Shading Type 2 [5,A] [5]"},
       {MakeShading("/DeviceGray", axial),
        "FAILED: Shading Type 2 [5,A] + Shading Type 2 [6,B] [7]"},
@@ -268,7 +268,7 @@ TEST_F(CompositePaint, ImagesInOnePlaceBecomeOne) {
       {makeImage("/Width 2/ColorSpace[/Lab<</WhitePoint[1 1 1]>>]", "505050606060"),
        "FAILED: " + both + " [7]"},
       {makeImage("/Width 1/ColorSpace/DeviceCMYK", "50607080"), "REMOVED: Image [5,A] [5]"},
-      {makeImage(gold, "5060"), "COMBINED: " + both + " --> Image [13,unnamed]"},
+      {makeImage(gold, "5060"), "COMBINED: " + both + " --> Image [14,unnamed]"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Combine(content, {cmyk, c.second}), c.log);

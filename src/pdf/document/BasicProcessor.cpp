@@ -24,6 +24,8 @@ constexpr i32 kMaxFormDepth = 100;
 void PDFBasicProcessor::BeginDocument() {
   doc_->CheckReadable();
   pages_ = GetPDFPages(doc_.Get());
+  const i32 lost = doc_->IsRepaired() ? CountLostPDFPages(doc_.Get()) : 0;
+  if (lost) ReportDamage(BVString::Format("%d more pages are missing", lost), PDFObj());
 }
 
 void PDFBasicProcessor::EndDocument() {
@@ -131,8 +133,11 @@ void PDFBasicProcessor::ProcessPage(const PDFObj& page, PDFContentsAhead& ahead)
   PassOverDamage(page, [&] { HandlePageGroup(page); });
   const PDFObj contents = page.DictGet("Contents"_pdf);
   const BVArray<PDFObj> streams = GetPDFPageStreams(contents);
-  if (streams.GetCount() < (contents.GetType() == PDFObj::kArray ? contents.ArraySize() : 1) &&
-      !contents.IsNull()) {
+  // In a sound document a reference to nothing is an empty page.
+  const bool hasContents =
+      !contents.IsNull() || (page.DictHas("Contents"_pdf) && doc_->IsRepaired());
+  if (streams.GetCount() <
+      (contents.GetType() == PDFObj::kArray ? contents.ArraySize() : i32{hasContents})) {
     ReportDamage("content is missing", page);
   }
   if (streams.IsEmpty()) return;

@@ -121,6 +121,35 @@ TEST(PDFBasicProcessor, PagesInTheirOrder) {
   EXPECT_EQ(report.GetListValue("Damage", 1), "page 2, object 4: content is missing");
 }
 
+// The end of a document that was cut off.
+TEST(PDFBasicProcessor, LostContentsAreDamageOfRepairedDocumentsAlone) {
+  std::string file =
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>"});
+  for (const bool isRepaired : {false, true}) {
+    if (isRepaired) file.replace(file.rfind("xref\n0"), 4, "xxxx");
+    Walker walker;
+    BVReport report;
+    walker.SetReport(&report);
+    Process(walker, file);
+    EXPECT_EQ(walker.steps, "begin 1end");
+    EXPECT_EQ(report.GetListValue("Damage", 0),
+              isRepaired ? "page 1, object 3: content is missing" : "");
+  }
+}
+
+TEST(PDFBasicProcessor, PagesThatAreLostAreCounted) {
+  std::string file =
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 6>>",
+               "<</Type/Page/Parent 2 0 R>>"});
+  file.replace(file.rfind("xref\n0"), 4, "xxxx");
+  Walker walker;
+  BVReport report;
+  walker.SetReport(&report);
+  Process(walker, file);
+  EXPECT_EQ(report.GetListValue("Damage", 0), "5 more pages are missing");
+}
+
 // No viewer opens a document without pages.
 TEST(PDFBasicProcessor, AtLeastOnePageStays) {
   const struct {

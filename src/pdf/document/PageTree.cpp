@@ -33,6 +33,7 @@ class TreeWalk {
   // Pages for which the visitor answers false leave the tree.
   void VisitPages(const PDFObj& node, const Visitor& visit) {
     VisitKids(node, [&](const PDFObj& kid) {
+      if (kid.IsRef() && kid.IsNull()) ++lostKids_;
       if (kid.GetType() != PDFObj::kDict) return true;
       if (IsPage(kid)) {
         // Whoever meets the page from now on can tell it from a form.
@@ -43,6 +44,8 @@ class TreeWalk {
       return true;
     });
   }
+
+  i32 GetLostKids() const { return lostKids_; }
 
   i32 Count(const PDFObj& node) {
     i32 total = 0;
@@ -88,7 +91,7 @@ class TreeWalk {
   }
 
   std::unordered_set<const PDFDict*> seen_;
-  i32 depth_ = 0;
+  i32 depth_ = 0, lostKids_ = 0;
 };
 
 PDFObj GetInheritedValue(const PDFObj& page, PDFAtom key) {
@@ -159,6 +162,16 @@ BVArray<PDFObj> GetPDFPages(PDFDoc* doc) {
     return true;
   });
   return pages;
+}
+
+i32 CountLostPDFPages(PDFDoc* doc) {
+  const PDFObj tree = GetPageTree(doc);
+  const i32 told = tree.DictGetInt("Count"_pdf, 0);
+  i32 found = 0;
+  TreeWalk walk;
+  walk.VisitPages(tree, [&found](const PDFObj&) { return ++found > 0; });
+  // What is lost may be a node with many of them.
+  return walk.GetLostKids() ? std::max(walk.GetLostKids(), told - found) : 0;
 }
 
 i32 UpdatePDFPageCount(const PDFObj& node) {

@@ -13,6 +13,8 @@ class PDFPageRange;
 // No catalog gives none; a catalog without a tree is a PDF error, as is a tree deeper than any
 // honest one. No document is error 3.
 BVArray<PDFObj> GetPDFPages(PDFDoc* doc);
+// How many further pages the tree tells of, where some of its kids are not there.
+i32 CountLostPDFPages(PDFDoc* doc);
 // Sets the counts of a node and of all below it, takes out what has no pages or does not exist, and
 // answers how many pages there are.
 i32 UpdatePDFPageCount(const PDFObj& node);

@@ -488,7 +488,8 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
     } else if (word == "R"_pdf && forgiving_ && !EndsWithNumbers(items, opened.Last().start)) {
       noteDamage();  // nobody could read it in a saved file
     } else if (word == "R"_pdf) {
-      items.Add(TakeRef(this, items, opened.Last().start, maxNumber_));
+      PDFObj reference = TakeRef(this, items, opened.Last().start, maxNumber_);
+      items.Add(keepsNotes ? std::move(reference) : CheckFileRef(std::move(reference)));
     } else if (word == ">>"_pdf || word == "]"_pdf) {
       if (mayEndEarly && word != opened.Last().end) {  // one is missing, or this one is too much
         noteDamage();
@@ -512,6 +513,16 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
   }
   ThrowPDFError(pdfErrUnexpectedEOF, "Unexpected EOF while trying to read an object", "PDFDoc",
                 __LINE__);
+}
+
+PDFObj PDFDoc::CheckFileRef(PDFObj reference) {
+  const u32 number = reference.IsRef() ? reference.GetObjNum() : 0;
+  const i32 count = fileObjectCount_ ? fileObjectCount_ : table_.GetCount();
+  if (number < static_cast<u32>(count)) return reference;
+  if (number < static_cast<u32>(table_.GetCount())) return PDFObj();  // a new object has it
+  if (number >= missingNumbers_.size()) missingNumbers_.resize(number + 1);
+  missingNumbers_[number] = true;
+  return reference;
 }
 
 PDFObj PDFDoc::ParseObjectAndStream(BVByteReader& input, bool copyData) {

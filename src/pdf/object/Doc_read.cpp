@@ -118,6 +118,7 @@ void PDFDoc::ReadHeader() {
   ReadVersion();
   xrefOffset_ = FindXref();
   ReadXrefChain(xrefOffset_);
+  fileObjectCount_ = table_.GetCount();
   InitSecurity();
 }
 

@@ -162,4 +162,20 @@ TEST(PDFRepair, TriesTheTableFirst) {
   }
 }
 
+// Not even one that is read after others were added, and no number gets too high by that.
+TEST(PDFRepair, NothingTakesThePlaceOfWhatIsMissing) {
+  std::string file = MakePDF({"<</Type/Catalog/N 5 0 R/Lost 8388607 0 R>>", "[3 0 R 4 0 R 5 0 R]"});
+  for (const bool isRepaired : {false, true}) {
+    if (isRepaired) file.replace(file.rfind("xref\n0"), 4, "xxxx");
+    PDFDoc doc;
+    EXPECT_EQ(doc.OpenForgiving(MakeInput(file)), isRepaired);
+    EXPECT_EQ(doc.IsRepaired(), isRepaired);
+    u32 last = 0;
+    for (i32 i = 0; i < 4; ++i) last = doc.NewInt(true, i).GetObjNum();
+    EXPECT_LT(last, 10u);
+    EXPECT_TRUE(doc.GetRoot().DictGet("N"_pdf).IsNull());
+    for (i32 i = 0; i < 3; ++i) EXPECT_TRUE(doc.GetObject(2).ArrayAt(i).IsNull()) << i;
+  }
+}
+
 }  // namespace
