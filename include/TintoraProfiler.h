@@ -149,8 +149,9 @@ BV_EXPORT int32_t BVCheckProfile(BVICCProfileRef profile, const char* options, u
 // 10 relative with black-point compensation, 20 the one that the profile's header names, 21 the one
 // that the host defines. With 64 added, colours out of gamut are marked.
 
-// From the profile's device colours to Lab or XYZ (`direction` 1) or back (0). A named-colour
-// profile has no such transform: `out` is then null, and the answer 0.
+// From the profile's device colours to Lab or XYZ (`direction` 1) or back (0): BVGetTrafoDstType or
+// BVGetTrafoSrcType tells which of the two. A named-colour profile has no such transform: `out` is
+// then null, and the answer 0.
 BV_EXPORT int32_t BVGetICCProfileTrafo(BVTrafoRef* out, BVICCProfileRef profile, uint32_t direction,
                                        uint32_t intent);
 // One transform through all profiles, first to last. `intents` has one entry for each profile, or
@@ -399,7 +400,8 @@ BV_EXPORT int32_t BVAutoSetupSetOption(BVAutoSetupRef setup, const char* name, c
 BV_EXPORT int32_t BVAutoSetup(const char* configurationName, BVAutoSetupRef setup);
 
 // Lists what there is of a kind. The callback gets the name of each item, and an empty text, but
-// for profiles: these come with their whole path, and lines such as "DCS = CMYK".
+// for profiles: these come with their whole path, and with "Description", "ProfileClass", "DCS" and
+// "PCS" in the text form that reports have.
 //   "ICCProfiles"         the filter is "ProfileClass=prtr;DCS=CMYK;PCS=Lab", parts of it, or null
 //   "SpotColorLibraries"  those that are installed
 //   "SpotColors"          of the library or file that the filter names; of an image always all
