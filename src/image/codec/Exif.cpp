@@ -280,6 +280,7 @@ void CompleteExifOfJPEG(BVArray<u8>& exif, const ExifView& view, i32 colors) {
   add({kVersion, kBytes, 4, {'0', '2', '3', '2'}});
   if (colors == 1) add({kComponents, kBytes, 4, {1, 0, 0, 0}});
   if (colors == 3) add({kComponents, kBytes, 4, {1, 2, 3, 0}});
+  if (colors == 4) add({kComponents, kBytes, 4, {0, 0, 0, 0}});  // it has no names for inks
   add(MakeEntry(kWidth, kLong, 1, {static_cast<u32>(view.width)}));
   add(MakeEntry(kHeight, kLong, 1, {static_cast<u32>(view.height)}));
   if (colors == 3) data.main.Add(MakeEntry(kSamplePlaces, kShort, 1, {1}));

@@ -194,10 +194,10 @@ TEST(Exif, JpegFilesTellWhatTheyMust) {
   ExifData data;
   data.main = {MakeText(271, "Cam")};
   data.camera = {MakeText(36867, "2020:01:02 03:04:05")};
-  const auto write = [&] {
+  const auto write = [&](u32 colorType) {
     BVPixMapJpeg image, again;
-    image.Create(5, 3, kColorRGB);
-    std::memset(image.LockWrite(), 90, 45);
+    image.Create(5, 3, colorType);
+    std::memset(image.LockWrite(), 90, static_cast<size_t>(15 * image.GetChannelCount()));
     BVPhotoShopImageResource resources;
     resources.SetData(Resource::kExif, MakeExif(data, ExifView()));
     image.SetImageResources(&resources);
@@ -206,13 +206,16 @@ TEST(Exif, JpegFilesTellWhatTheyMust) {
     again.ReadStream(&file, false);
     return again.GetImageResources()->GetData(Resource::kExif);
   };
-  const BVArray<u8> exif = write();
-  EXPECT_EQ(GetExifView(exif).resolutionX, 72);
-  std::string tags;
-  for (const ExifEntry& entry : ParseExif(exif).camera) tags += std::to_string(entry.tag) + " ";
-  EXPECT_EQ(tags, "36864 36867 37121 40962 40963 ");
+  for (const u32 colorType : {kColorRGB, kColorGray, kColorCMYK}) {
+    const BVArray<u8> exif = write(colorType);
+    EXPECT_EQ(GetExifView(exif).resolutionX, 72);
+    std::string tags;
+    for (const ExifEntry& entry : ParseExif(exif).camera) tags += std::to_string(entry.tag) + " ";
+    EXPECT_EQ(tags, "36864 36867 37121 40962 40963 ");
+  }
   data.camera.Add({37500, 7, 8, {1, 2, 3, 4, 5, 6, 7, 8}});
-  EXPECT_EQ(ParseExif(write()).camera.GetCount(), 2) << "the notes of its maker hold places";
+  EXPECT_EQ(ParseExif(write(kColorRGB)).camera.GetCount(), 2)
+      << "the notes of its maker hold places";
 }
 
 TEST(Exif, ColorsAreCalledSRGBOnlyWhereTheyAre) {
