@@ -312,6 +312,7 @@ TEST_F(DeviceLinks, OutOfPairsOfColours) {
   const BVVector gray(3, kColorLab, 60, 0, 0);
   EXPECT_LT(MaxDistance(calc(lab, lab, gray), gray), 0.5);
   EXPECT_EQ(profiler.GetResult().GetDeviceClass(), FourCC("abst"));
+  EXPECT_TRUE(profiler.GetResult().FindTag(FourCC("wtpt")));  // which such profiles must have
 }
 
 // The press prints more than its profile says. After a print the link knows.

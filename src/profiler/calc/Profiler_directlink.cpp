@@ -78,6 +78,7 @@ void BVTNRProfiler::CalcDirectLinkProfile(BVProgress* progress) {
     const BVPtr<BVTrafo> trafo = NewColorInterpolationTrafo(from, to, 0, gridSize, &part);
     const BVPtr<BVICCProfileAbst> profile = BVNew<BVICCProfileAbst>();
     SetHeaderAndTags(*profile);
+    profile->SetXYZTag(FourCC("wtpt"), BVColors::GetD50White());
     part.StepTo(1);
     profile->SetTrafo(trafo.Get(), gridSize, &part);
     *result_ = *profile;
