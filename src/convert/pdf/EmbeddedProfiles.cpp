@@ -149,8 +149,8 @@ PDFEmbeddedProfiles::IntentSource PDFEmbeddedProfiles::ChooseIntent() const {
     source.profile = processor_.GetColorMatcher()->GetDstProfile();
   }
   if (source.profile.IsDefined()) profile = source.profile.GetProfile();
-  // PDF/X requires it for conditions that no registry has.
-  if (profile && source.info.IsEmpty() && GetConditionIdentifier(settings) == "Custom" &&
+  // PDF/X requires it, unless a registry knows the condition.
+  if (profile && source.info.IsEmpty() && settings.PDFXRegistryName.IsEmpty() &&
       !GetPDFMarks(*processor_.GetDoc()).x.IsEmpty()) {
     source.info = profile->GetName();
   }

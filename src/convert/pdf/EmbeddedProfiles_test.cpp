@@ -137,7 +137,7 @@ TEST_F(EmbeddedProfiles, OutputIntentsOfPDFXHaveTheTextsThatItRequires) {
       {"", "", "", "Custom", "Custom", "Press"},
       {"Custom", "Custom", "", "Custom", "Custom", "Press"},
       {"", "Offset", "Paper", "Custom", "Offset", "Paper"},
-      {"FOGRA39", "", "", "FOGRA39", "FOGRA39", ""},
+      {"FOGRA39", "", "", "FOGRA39", "FOGRA39", "Press"},
   };
   matcher_.settings.dstProfile = MakePress(kColorCMYK);
   for (const auto& c : cases) {
