@@ -160,6 +160,9 @@ TEST_F(EmbeddedProfiles, OutputIntentsOfPDFXHaveTheTextsThatItRequires) {
 TEST_F(EmbeddedProfiles, OnlyTrueMarksStay) {
   const std::string a1 =
       "<rdf:Description xmlns:a='http://www.aiim.org/pdfa/ns/id/' a:part='1' a:conformance='B'/>";
+  const std::string a2 =
+      "<rdf:Description xmlns:a='http://www.aiim.org/pdfa/ns/id/' a:part='2' a:conformance='B'/>";
+  const std::string link = "/Annots[<</Subtype/Link/Rect[1 1 9 9]";
   const std::string vt =
       "<rdf:Description xmlns:pdfvtid='http://www.npes.org/pdfvt/ns/id/'>"
       "<pdfvtid:GTS_PDFVTVersion>PDF/VT-1</pdfvtid:GTS_PDFVTVersion></rdf:Description>";
@@ -168,7 +171,7 @@ TEST_F(EmbeddedProfiles, OnlyTrueMarksStay) {
                 note = {{"PDFXOutputIntent", "0"}, {"Annotation", "Checked"}};
   const struct {
     const char* version;
-    std::string metadata, page, note;
+    std::string metadata, page, note;  // the page may bring annotations of its own
     u32 device;
     Options options;
     PDFMarks marks;
@@ -192,6 +195,11 @@ TEST_F(EmbeddedProfiles, OnlyTrueMarksStay) {
       {"PDF/X-4", "", "/TrimBox[30 30 90 180]", "", kColorCMYK, note, {"PDF/X-4", "", ""}},
       {"PDF/X-4", "", "", "", kColorCMYK, note, {}},
       {"", a1, "", "0 0 0 1 k", kColorCMYK, note, {}},
+      // The colours of links, and of borders that nobody sees.
+      {"", a1, link + "/C[1 0 0]>>]", "", kColorCMYK, kept, {}},
+      {"", a1, link + "/C[1 0 0]/BS<</W 0>>>>]", "", kColorCMYK, kept, {"", "PDF/A-1b", ""}},
+      {"", a1, link + "/C[1 0 0]/Border[0 0 0]>>]", "", kColorCMYK, kept, {"", "PDF/A-1b", ""}},
+      {"", a2, link + "/C[1 0 0]>>]", "", kColorCMYK, kept, {"", "PDF/A-2b", ""}},
   };
   for (const auto& c : cases) {
     matcher_.settings.dstProfile = MakePress(c.device);

@@ -57,14 +57,21 @@ bool HasLayers(PDFDoc& doc) {
   return !doc.GetRoot().DictGet("OCProperties"_pdf).IsNull();
 }
 
-// The notes that people put on pages. No template: clang 14 leaves names in its lambdas open.
-void ForEachNote(PDFDoc& doc,
-                 const std::function<void(const PDFObj& page, const PDFObj& note)>& handle) {
+// No template: clang 14 leaves names in its lambdas open.
+using AnnotationHandler = std::function<void(const PDFObj& page, const PDFObj& annotation)>;
+
+void ForEachAnnotation(PDFDoc& doc, const AnnotationHandler& handle) {
   for (const PDFObj& page : GetPDFPages(&doc)) {
-    ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& annotation) {
-      if (annotation.DictGet("Subtype"_pdf).IsName("Text"_pdf)) handle(page, annotation);
-    });
+    ForEachGoodEntry(GetPDFAnnotations(page),
+                     [&](const PDFObj& annotation) { handle(page, annotation); });
   }
+}
+
+// The notes that people put on pages.
+void ForEachNote(PDFDoc& doc, const AnnotationHandler& handle) {
+  ForEachAnnotation(doc, [&](const PDFObj& page, const PDFObj& annotation) {
+    if (annotation.DictGet("Subtype"_pdf).IsName("Text"_pdf)) handle(page, annotation);
+  });
 }
 
 // PDF/X has them in the margin only.
@@ -83,14 +90,36 @@ bool HasNoteInside(PDFDoc& doc) {
   return isInside;
 }
 
-// PDF/A wants to know what a note looks like; its first part, which intent the color of one has.
-bool HasVagueNote(PDFDoc& doc, bool isFirst, u32 colorSpace) {
+// PDF/A wants to know what a note looks like.
+bool HasVagueNote(PDFDoc& doc) {
   bool isVague = false;
-  ForEachNote(doc, [&](const PDFObj&, const PDFObj& note) {
-    const bool isColored = note.DictHas("C"_pdf) && colorSpace != kColorRGB;
-    if (isFirst ? isColored : !note.DictHas("AP"_pdf)) isVague = true;
-  });
+  ForEachNote(doc, [&](const PDFObj&, const PDFObj& note) { isVague |= !note.DictHas("AP"_pdf); });
   return isVague;
+}
+
+// The color of a link is that of its border, and most have none.
+bool HasUnseenColor(PDFDoc& doc, const PDFObj& annotation) {
+  if (!annotation.DictGet("Subtype"_pdf).IsName("Link"_pdf)) return false;
+  const PDFObj style = annotation.DictGet(doc.InternName("BS")),
+               border = annotation.DictGet("Border"_pdf);
+  PDFObj width;
+  if (style.GetType() == PDFObj::kDict) {
+    width = style.DictGet("W"_pdf);
+  } else if (border.GetType() == PDFObj::kArray) {
+    width = border.ArrayAt(2);
+  }
+  return width.IsNumber() && width.GetReal() == 0;
+}
+
+// They are RGB. The first PDF/A has them only where its intent is RGB, too.
+bool HasColoredAnnotation(PDFDoc& doc) {
+  const PDFAtom inner = doc.InternName("IC");
+  bool isColored = false;
+  ForEachAnnotation(doc, [&](const PDFObj&, const PDFObj& annotation) {
+    const bool hasColor = annotation.DictHas("C"_pdf) || annotation.DictHas(inner);
+    isColored |= hasColor && !HasUnseenColor(doc, annotation);
+  });
+  return isColored;
 }
 
 // PDF/X up to 3, and the first PDF/A, are older than transparency, layers and the profiles of
@@ -180,8 +209,10 @@ bool FitsPDFA(PDFDoc& doc, const PDFPaintUse& use) {
     profile = own;
     if (intent.DictGet("S"_pdf).IsName("GTS_PDFA1"_pdf)) device = ReadDevice(intent);
   }
-  return device.Has(use) && (!isFirst || FitsOldFiles(doc, use, device)) &&
-         !HasVagueNote(doc, isFirst, device.colorSpace);
+  if (!device.Has(use)) return false;
+  if (!isFirst) return !HasVagueNote(doc);
+  return FitsOldFiles(doc, use, device) &&
+         (device.colorSpace == kColorRGB || !HasColoredAnnotation(doc));
 }
 
 void RemoveFalsePDFMarks(PDFDoc& doc, const PDFPaintUse& use) {
@@ -189,7 +220,13 @@ void RemoveFalsePDFMarks(PDFDoc& doc, const PDFPaintUse& use) {
   const BVString version = marks.x.IsEmpty() ? marks.x : ChooseVersion(doc, marks.x, use);
   if (!(version == marks.x)) SetPDFXMark(doc, version);
   BVXMPPacket* const packet = GetPacket(doc);
-  if (!marks.a.IsEmpty() && !FitsPDFA(doc, use)) packet->RemoveProperties("pdfaid");
+  if (!marks.a.IsEmpty() && !FitsPDFA(doc, use)) {
+    packet->RemoveProperties("pdfaid");
+  } else if (Begins(marks.a, "PDF/A-1") && !use.rgb) {
+    ForEachAnnotation(doc, [&](const PDFObj&, const PDFObj& annotation) {
+      if (HasUnseenColor(doc, annotation)) annotation.DictRemove("C"_pdf);
+    });
+  }
   // PDF/VT is PDF/X with more to it: the first part PDF/X-4, the others those with files beside
   // them.
   const bool hasBase = marks.vt == "PDF/VT-1" ? version == "PDF/X-4"
