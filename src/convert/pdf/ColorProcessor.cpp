@@ -117,6 +117,11 @@ BVPtr<BVTrafo> PDFColorProcessor::RequestInkTrafo(const PDFColorUse& use,
   return matcher_->GetInkColorSpaceTrafo(inks, request);
 }
 
+bool PDFColorProcessor::MustDropInks(bool overprints) const {
+  return overprints && settings.PreserveOverprint &&
+         settings.KeepUnusedChannels == kKeepUnusedChannels;
+}
+
 BVString PDFColorProcessor::Describe(const PDFObj& object) const {
   return object.IsRef() ? BVString().FromInt64(object.GetObjNum()) : doc_->ObjectToString(object);
 }

@@ -40,7 +40,8 @@ struct PDFColorUse {
   PDFAtom blackPoint = "Default"_pdf;  // or "ON", "OFF"
   // Of the content that paints a shading, whose "DefaultRGB" and its kin count there; may be null.
   PDFObj colorSpaces = PDFObj();
-  bool isDrawn = true;  // else nobody needs to know what becomes of such colours
+  bool isDrawn = true;     // else nobody needs to know what becomes of such colours
+  bool dropsInks = false;  // see PDFColorProcessor::MustDropInks
 };
 
 class PDFColorProcessor : public PDFBasicProcessor {
@@ -83,6 +84,10 @@ class PDFColorProcessor : public PDFBasicProcessor {
   // The same for the inks of a process. `request.inks` are the spot inks behind them.
   BVPtr<BVTrafo> RequestInkTrafo(const PDFColorUse& use, const BVInkColorSpace& inks,
                                  BVColorSpaceRequest& request) const;
+
+  // Whether an image or a gradient must do without inks that it needs not, whatever the settings
+  // say of these: where it overprints, their zeros take away what is below.
+  bool MustDropInks(bool overprints) const;
 
   PDFLayerCollector& GetLayers() { return layers_; }  // that the conversion adds
   // As a part of a key: objects have numbers, and others are told apart by what they say.

@@ -104,7 +104,7 @@ PDFConvertedSpace PDFColorSpaces::Convert(const PDFObj& space, const PDFColorUse
   for (auto [known, end] = cache_.equal_range(hash); known != end; ++known) {
     const CacheEntry& entry = known->second;
     if (entry.use.intent == asked.intent && entry.use.blackPoint == asked.blackPoint &&
-        entry.use.isDrawn == asked.isDrawn &&
+        entry.use.isDrawn == asked.isDrawn && entry.use.dropsInks == asked.dropsInks &&
         (entry.use.use == asked.use || !entry.result.dependsOnUse) &&
         PDFObj::Equals(entry.space, plain)) {
       return entry.result;
@@ -375,6 +375,7 @@ BVString PDFColorSpaces::DescribeUse(const PDFObj& object, bool byIntent,
   if (byIntent) text = BVString(use.intent.CStr()) + " " + use.blackPoint.CStr();
   const PDFObj::Type kind = object.GetType();
   if (kind != PDFObj::kDict && kind != PDFObj::kStream) return text;
+  if (use.dropsInks) text += " over others";
   const PDFObj own = object.DictGet("ColorSpace"_pdf), space = GetMeantSpace(own, use.colorSpaces);
   if (PDFObj::IsSame(space, own)) return text;
   return text + " in " + processor_.Describe(space);

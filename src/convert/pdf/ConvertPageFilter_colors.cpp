@@ -165,7 +165,9 @@ PDFPaintedColor PDFConvertPageFilter::ConvertSideColor(const PDFPaintedColor& so
     result.isConverted = !isSameSpace || converted.trafo;
   }
   if (!source.pattern.IsNull()) {
-    result.pattern = processor_.GetShadings().ConvertPattern(source.pattern, use);
+    PDFColorUse ofPattern = use;
+    ofPattern.dropsInks = processor_.MustDropInks(source.overprint);
+    result.pattern = processor_.GetShadings().ConvertPattern(source.pattern, ofPattern);
     PlaceImages(result.pattern, drawnState_ ? drawnState_.GetCTM() : PDFMatrix());
   }
   return result;

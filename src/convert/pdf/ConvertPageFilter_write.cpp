@@ -287,9 +287,10 @@ PDFObj PDFConvertPageFilter::ConvertObject(const PDFPaintElement& element) {
   const PDFObj& object = element.GetObject();
   const bool isKept = element.TestFlags(PDFElement::kKeepColors);
   if (element.IsShading()) {
-    const PDFColorUse use{kUseVector, state_.GetRenderingIntent(),
-                          state_.GetBlackPointCompensation(),
-                          GetResourceCategory("ColorSpace"_pdf, false)};
+    const PDFColorUse use{.intent = state_.GetRenderingIntent(),
+                          .blackPoint = state_.GetBlackPointCompensation(),
+                          .colorSpaces = GetResourceCategory("ColorSpace"_pdf, false),
+                          .dropsInks = processor_.MustDropInks(state_.GetOverprint(kFill))};
     return isKept ? object : processor_.ConvertShading(object, use);
   }
   if (object.GetType() != PDFObj::kStream) return object;

@@ -52,8 +52,10 @@ PDFImages::Conversion::Conversion(PDFImages& owner, const PDFObj& image,
       image_(image),
       state_(state),
       kind_(kind),
-      use_{kUseImage, image.DictGetName("Intent"_pdf, state.GetRenderingIntent()),
-           state.GetBlackPointCompensation()} {}
+      use_{.use = kUseImage,
+           .intent = image.DictGetName("Intent"_pdf, state.GetRenderingIntent()),
+           .blackPoint = state.GetBlackPointCompensation(),
+           .dropsInks = processor_.MustDropInks(state.GetOverprint(state.kFill))} {}
 
 PDFObj PDFImages::Conversion::Run(const PDFObj& colorSpaceResources) {
   if (Get("ImageMask"_pdf).IsBoolValue(true) ||

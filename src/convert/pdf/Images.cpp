@@ -9,8 +9,11 @@
 PDFObj PDFImages::Convert(const PDFObj& image, const PDFGraphicState& state,
                           const PDFObj& colorSpaceResources) {
   if (image.DictGet("ImageMask"_pdf).IsBoolValue(true)) return image;
-  const PDFColorUse use{kUseImage, image.DictGetName("Intent"_pdf, state.GetRenderingIntent()),
-                        state.GetBlackPointCompensation(), colorSpaceResources};
+  const PDFColorUse use{.use = kUseImage,
+                        .intent = image.DictGetName("Intent"_pdf, state.GetRenderingIntent()),
+                        .blackPoint = state.GetBlackPointCompensation(),
+                        .colorSpaces = colorSpaceResources,
+                        .dropsInks = processor_.MustDropInks(state.GetOverprint(state.kFill))};
   const BVString meaning =
       processor_.GetColorSpaces().DescribeUse(image, processor_.settings.DuplicateImages, use);
   return processor_.ConvertOnce(image, meaning, [&] {

@@ -169,6 +169,35 @@ TEST_F(Overprint, ImagesLeaveOtherInksBelow) {
   }
 }
 
+// A gradient or an image cannot leave out an ink for single colours, as others do.
+TEST_F(Overprint, WhatOverprintsAsAWholeHasNoInksThatItNeedsNot) {
+  UseFiveInks();
+  const std::string gold =
+      "[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .2 .8 0]>>]";
+  const std::string all = "Cyan Magenta Yellow Black Orange Gold";
+  for (const bool overprints : {false, true}) {
+    Convert(
+        std::string(overprints ? "/O gs " : "") + "/Im Do /Sh sh /Pattern cs /P scn 1 1 1 1 re f",
+        "/Resources<</ExtGState<</O<</OP true>>>>/XObject<</Im 5 0 R>>/Shading<</Sh 6 0 R>>"
+        "/Pattern<</P<</PatternType 2/Shading 6 0 R>>>>>>",
+        {MakeStreamObject("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                          "/ColorSpace" +
+                              gold,
+                          "a"),
+         "<</ShadingType 2/Coords[0 0 9 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>"
+         "/ColorSpace" +
+             gold + ">>"},
+        {{"PreserveOverprint", "1"}, {"KeepUnusedChannels", "1"}});
+    const PDFObj objects[] = {GetPageResource("XObject"_pdf, "Im"),
+                              GetPageResource("Shading"_pdf, "Sh"),
+                              GetPageResource("Pattern"_pdf, "P").DictGet("Shading"_pdf)};
+    for (const PDFObj& object : objects) {
+      EXPECT_EQ(BVString::Join(GetPDFInkNames(object.DictGet("ColorSpace"_pdf)), " "),
+                overprints ? "Gold" : all.c_str());
+    }
+  }
+}
+
 // Colours of a palette have a number, and stay in it.
 TEST_F(Overprint, PalettesStay) {
   UseFiveInks();

@@ -20,9 +20,6 @@
 
 namespace {
 
-// Which inks of the output a converted space has, though nothing is printed with them.
-enum UnusedChannels : i32 { kDropUnused = 0, kKeepAll = 1, kKeepThoseOfSource = 2 };
-
 // Those that the process lacks.
 BVInkColorSpace GetSpotInks(const BVInkColorSpace& inks, const BVInkColorSpace& process) {
   BVInkColorSpace spots;
@@ -442,9 +439,9 @@ BVInkColorSpace PDFSpotColors::Conversion::ChooseOutput(const BVInkColorSpace& k
                                                         BVTrafo& trafo) const {
   const i32 unused = processor_.settings.KeepUnusedChannels;
   if (kept.HasChannel("All")) return BVInkColorSpace();  // it stands for all others
-  if (output.IsRGBBased(true) || unused == kKeepAll) return output;
+  if (output.IsRGBBased(true) || (unused == kKeepUnusedChannels && !use_.dropsInks)) return output;
   BVInkColorSpace used = FindUsedOutput(inner, output, trafo);
-  if (unused == kKeepThoseOfSource) {
+  if (unused != kDropUnusedChannels) {
     used.AddChannels(inks_);
     used = used.Intersect(output);
   }

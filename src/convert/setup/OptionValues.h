@@ -28,6 +28,13 @@ enum ObjectConversion : i32 {
   kObjectsStraight = 2,    // to the destination, past the document's colour space
 };
 
+// key::KeepUnusedChannels: inks of the destination that nothing is printed with
+enum UnusedChannels : i32 {
+  kDropUnusedChannels = 0,
+  kKeepUnusedChannels = 1,
+  kKeepChannelsOfSource = 2,
+};
+
 // key::SpotColorsConversion
 enum SpotColorChoice : i32 {
   kSpotsStay = 0,
