@@ -327,6 +327,15 @@ TEST_F(Overprint, FormsCoverTheInksOfEachColor) {
   EXPECT_EQ(ReadText(*second.OpenStream(PDFStream::kDecoded)), "/O gs 0 0 0 1 k 1 1 1 1 re f ");
 }
 
+// One that overprints like the content around it has nothing of its own to say.
+TEST_F(Overprint, AFormServesAllColorsThatAreWrittenAroundIt) {
+  matcher_.cmykTrafo = BVNew<ToOtherPress>();
+  Convert("/O gs 0 0 0 1 k /Fm Do 0 0 0 0.5 k /Fm Do 0.5 0 0 0 k /Fm Do 0.9 1 1 0.5 k /Fm Do",
+          "/Resources<</ExtGState<</O<</op true/OPM 1>>>>/XObject<</Fm 5 0 R>>>>",
+          {MakeFormObject("", "1 1 1 1 re f")}, {{"PreserveOverprint", "1"}});
+  EXPECT_TRUE(GetPageResource("XObject"_pdf, "im0").IsNull()) << GetContent();
+}
+
 // White that overprints prints nothing, which a proof has to show. Viewers show it as white.
 TEST_F(Overprint, WhiteThatIsNotPrinted) {
   matcher_.cmykTrafo = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorRGB);
