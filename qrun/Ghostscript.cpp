@@ -107,9 +107,7 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pa
     const u32 type = drawing.profileType;
     const u32 outputType = isRGB || isGray ? drawing.colorType : kColorCMYK;
     const BVString path = drawing.profile.GetPath();
-    if (type == outputType || drawing.drawnProfile.HasName()) {
-      command.Add("-sOutputICCProfile=" + drawing.GetDrawnProfile().GetPath());
-    }
+    if (type == outputType) command.Add("-sOutputICCProfile=" + path);
     const char* const kind = type == kColorCMYK   ? "CMYK"
                              : type == kColorRGB  ? "RGB"
                              : type == kColorGray ? "Gray"

@@ -20,10 +20,6 @@ struct PageDrawing {
   bool showsOverprint = false;  // in RGB and GRAY; inks always do
   BVFileSpec profile;           // what the colours of the document are made for; may be unnamed
   u32 profileType = 0;
-  BVFileSpec drawnProfile;  // what they become, if that is another one; may be unnamed
-  const BVFileSpec& GetDrawnProfile() const {
-    return drawnProfile.HasName() ? drawnProfile : profile;
-  }
   std::map<std::string, BVString>
       longInks;  // by the names that they have in the document meanwhile
 };

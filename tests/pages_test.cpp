@@ -1386,7 +1386,7 @@ TEST_F(Pages, LoseTransparencyAlone) {
   ASSERT_EQ(Convert("out.pdf"), "");
   EXPECT_EQ(GetReported("HasTransparency"), "true");
   EXPECT_EQ(GetReported("NEW.HasTransparency"), "false");
-  EXPECT_EQ(GetReported("NEW.HasOverprint"), "false");
+  EXPECT_EQ(GetReported("NEW.HasOverprint"), "true");  // of objects, as before
   ExpectSame(Separate("out.pdf", 1), Separate("in.pdf", 1), 1);
   ExpectSame(Separate("out.pdf", 2), Separate("in.pdf", 2), 0);
   EXPECT_NE(Text("out.pdf").find("/DeviceN"), std::string::npos);

@@ -2,9 +2,8 @@
 // document says.
 #pragma once
 
-#include <map>
 #include <optional>
-#include <string>
+#include <vector>
 
 #include "icc/profile/ProfileSpec.h"
 #include "math/trafo/Trafo.h"
@@ -16,27 +15,32 @@
 // in, and what lies on hidden layers. Answers whether there were any.
 bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown);
 
+// Whether an image of the page shows it and cannot do so without mixing it with the page.
+bool IsMixedPDFAnnotation(const BVPtr<PDFDoc>& document, const PDFObj& annotation);
+
 class RasterPDF {
  public:
   // A document without encryption. It may lack the output intent that tells of its press.
   explicit RasterPDF(const BVFileSpec& source, const BVProfileSpec& press = BVProfileSpec());
 
-  // Of the RGB images that follow; without one, or a name, nobody tells what they look like.
-  void SetRGBProfile(const BVFileSpec& file);
-  // From then on their samples are Lab of 8 bits, whatever their format says.
-  void TakeRGBForLab();
   const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
   // The image covers the media box of the page, which is turned as before. `page` counts from 0.
   void ReplacePage(i32 page, const BVFileSpec& image);
-  // Lays an image in RGB or gray over that one, without the pixels that have a bit in the stencil.
-  // `place` is that within the image of the page, whose width and height are 1.
-  void CoverPage(i32 page, const BVFileSpec& image, const BVBuffer& stencil, const PDFRect& place);
+
+  // For pages that keep objects. These add to what the page paints, and lie over it.
+  // Without the pixels that have a bit in the stencil; `place` is that on the page.
+  void AddPicture(i32 page, const BVFileSpec& image, const BVBuffer& stencil, const PDFRect& place);
+  void AddContent(i32 page, const BVString& content);
+  // Takes out annotations that are mixed with the page, as far as they print, and answers where
+  // they were.
+  std::vector<PDFRect> RemoveMixedAnnotations(i32 page);
+  // Of the pictures in RGB that follow; null for that of the device.
+  void SetRGBSpace(const PDFObj& space) { rgbSpace_ = space; }
+
   void SaveTo(const BVFileSpec& file);
 
  private:
   PDFObj NewImage(const BVFileSpec& file);
-  // `place` may be a matrix that makes the image smaller.
-  BVString PaintImage(const PDFObj& page, const char* name, const char* place = "") const;
   PDFObj GetColorSpace(const BVInkColorSpace& inks);
   PDFObj MakeSpaceInCMYK(const BVInkColorSpace& inks);
   BVTrafo* FindPress();  // from Lab to the inks of the document's press; null where nothing tells
@@ -47,7 +51,6 @@ class RasterPDF {
   const BVProfileSpec pressProfile_;
   std::optional<BVPtr<BVTrafo>> press_;  // once somebody asked for it
   PDFObj rgbSpace_;
-  std::map<std::string, PDFObj> rgbSpaces_;  // by the paths of their profiles
   BVArray<BVInkColorSpace> inkSpaces_;
   BVArray<PDFObj> colorSpaces_;
   BVArray<PDFObj> fields_;    // of the pages that are replaced

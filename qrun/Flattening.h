@@ -1,0 +1,7 @@
+// Takes the transparency out of a document whose colours are converted. Pages keep their objects,
+// and what is mixed lies among them as a picture.
+#pragma once
+
+#include "qrun/Request.h"
+
+void Flatten(const Request& request);

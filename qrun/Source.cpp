@@ -1,0 +1,267 @@
+#include "qrun/Source.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <string>
+
+#include "base/core/Error.h"
+#include "base/io/File.h"
+#include "color/space/ColorTypes.h"
+#include "convert/job/RasterPDF.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/OptionalContent.h"
+#include "pdf/document/OutputIntents.h"
+#include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/ObjEnum.h"
+#include "pdf/object/Vectors.h"
+#include "qrun/GroupColors.h"
+#include "qrun/LabImages.h"
+#include "qrun/SpaceNames.h"
+
+// What Ghostscript needs help with.
+class SpecialObjects : public ObjEnum {
+ public:
+  bool Visit(const PDFObj& value) override {
+    const PDFObj& own = value.Resolve();
+    const PDFObj::Type type = own.GetOwnType();
+    if (type == PDFObj::kArray && HasPDFNamedInks(own)) spaces.Add(own);
+    if (type == PDFObj::kStream && value.IsRef()) AddGroup(value);
+    const PDFObj subtype = type == PDFObj::kStream ? own.DictGet("Subtype"_pdf) : PDFObj();
+    const bool isForm = subtype.IsName("Form"_pdf);
+    if (subtype.IsName("Image"_pdf)) images.Add(own);
+    const bool isAnnotation = type == PDFObj::kDict && !own.DictGet("Rect"_pdf).IsNull();
+    if ((isForm || isAnnotation) && !own.DictGet("OC"_pdf).IsNull()) layered.Add(own);
+    if (type == PDFObj::kDict && own.DictGet("VE"_pdf).GetType() == PDFObj::kArray) {
+      memberships.Add(own);
+    }
+    if (type == PDFObj::kDict) {
+      const PDFObj& names = own.DictGet("ColorSpace"_pdf);
+      if (HasShortSpaceName(names)) shortNames.Add(names);
+    }
+    if (type == PDFObj::kDict && own.DictGet("S"_pdf).GetType() == PDFObj::kName) {
+      const PDFObj mask = own.DictGet("G"_pdf);
+      if (mask.IsRef()) softMasks_.insert(mask.GetObjNum());
+    }
+    return true;
+  }
+
+  // Forms that are mixed in a space of their own. That of a soft mask says how light it is.
+  BVArray<PDFObj> GetGroups() const {
+    BVArray<PDFObj> groups;
+    for (const PDFObj& form : groups_) {
+      if (!softMasks_.contains(form.GetObjNum())) groups.Add(form);
+    }
+    return groups;
+  }
+
+  BVArray<PDFObj> spaces;       // with named inks
+  BVArray<PDFObj> layered;      // forms and annotations that name their layer
+  BVArray<PDFObj> memberships;  // of layers that an expression combines
+  BVArray<PDFObj> shortNames;   // resources that name colour spaces like those of inline images
+  BVArray<PDFObj> images;
+
+ private:
+  void AddGroup(const PDFObj& form) {
+    const PDFObj group = form.DictGet("Group"_pdf);
+    if (group.GetType() == PDFObj::kDict && !group.DictGet("CS"_pdf).IsNull()) groups_.Add(form);
+  }
+
+  BVArray<PDFObj> groups_;
+  std::set<u32> softMasks_;
+};
+
+namespace {
+
+bool IsLight(const PDFObj& page) {
+  constexpr i64 kFewBytes = 1 << 14;  // packed
+  const PDFObj resources = GetPDFPageAttribute(page, "Resources"_pdf);
+  i64 size = 0;
+  for (const PDFObj& content : GetPDFPageStreams(page.DictGet("Contents"_pdf))) {
+    size += content.DictGetInt("Length"_pdf, kFewBytes);
+  }
+  return size < kFewBytes && resources.DictGet("XObject"_pdf).IsNull() &&
+         resources.DictGet("Pattern"_pdf).IsNull() && resources.DictGet("Shading"_pdf).IsNull();
+}
+
+// Ghostscript draws the whole media box, but paints inside the crop box alone.
+bool ShowBleed(const PDFObj& page) {
+  const PDFObj sheet = GetPDFPageAttribute(page, "MediaBox"_pdf);
+  if (PDFObj::Equals(GetPDFPageAttribute(page, "CropBox"_pdf), sheet)) return false;
+  page.DictSet("CropBox"_pdf, sheet);
+  return true;
+}
+
+}  // namespace
+
+// One that has nothing but opaque colours is drawn as far as it has any.
+Source::Source(const Request& request, bool keepsAnnotations)
+    : document_(BVNew<PDFDoc>()), special_(new SpecialObjects) {
+  const BVFileSpec& file = request.input;
+  document_->OpenAndRepair(BVNew<BVFile>(file, BVFile::kRead), PDFDoc::kByXrefOrScan);
+  // Ghostscript does not decrypt functions that are not packed.
+  bool isChanged = !document_->GetEncrypt().IsNull();
+  // And it finds no page that stands in several places.
+  isChanged |= SeparatePDFPages(document_.Get());
+  info_.Analyze(document_);
+  drawing.document = file;
+  const double resolution = request.Get("--RasterResolution").ToDouble();
+  if (resolution > 0) drawing.resolution = resolution;
+  drawing.isSmooth = request.Get("--RasterSmooth").ToBool();
+  drawing.spotColors = info_.GetInkColorSpace().GetChannelCount();
+  drawing.isLight = std::all_of(GetPages().begin(), GetPages().end(), IsLight);
+  FindSpecialObjects();
+  const PDFObj tree = document_->GetRoot().DictGet("Pages"_pdf);
+  if (tree.DictGetInt("Count"_pdf, -1) != GetPages().GetCount()) {
+    UpdatePDFPageCount(tree);
+    isChanged = true;
+  }
+  // What stands in front of the document could be a program to Ghostscript.
+  isChanged |= BVFile(file, BVFile::kRead).ReadString(5) != "%PDF-";
+  for (const PDFObj& page : GetPages()) {
+    if (keepsAnnotations) isChanged |= RemovePDFAnnotations(document_.Get(), page, false);
+    isChanged |= FitPixels(page);
+    isChanged |= ShowBleed(page);
+    const PDFObj turn = GetPDFPageAttribute(page, "Rotate"_pdf);
+    if (turn.IsNull() || turn.IsIntValue(0)) continue;
+    page.DictSet("Rotate"_pdf, 0);
+    isChanged = true;
+  }
+  isChanged |= HideLayers();
+  isChanged |= KeepInheritedColors(special_->GetGroups());
+  isChanged |= NameInitialColors(*document_, GetPages());
+  isChanged |= WidenLabRange(*document_, special_->images);
+  if (!special_->shortNames.IsEmpty()) {
+    RenameSpaces(*document_, GetPages(), special_->shortNames);
+    isChanged = true;
+  }
+  ShortenInkNames();
+  if (!isChanged && drawing.longInks.empty()) return;
+  drawing.document = Save();
+}
+
+Source::~Source() = default;
+
+BVFileSpec Source::Save() {
+  const BVFileSpec file = NewFile(BVFileSpec::kPDF);
+  BVFile output(file, BVFile::kWrite);
+  document_->Save(&output, 0, true);
+  output.Close();
+  return file;
+}
+
+BVFileSpec Source::SaveParts(const std::map<i32, PDFRect>& boxes) {
+  for (const auto& [page, box] : boxes) {
+    const BVVector corners(4, 0, box.GetLeft(), box.GetBottom(), box.GetRight(), box.GetTop());
+    for (const PDFAtom key : {"MediaBox"_pdf, "CropBox"_pdf}) {
+      GetPages().GetAt(page - 1).DictSet(key, VectorToPDFArray(*document_, corners));
+    }
+  }
+  return Save();
+}
+
+void Source::UseOutputIntent(const Request& request) {
+  for (const auto& [option, type] :
+       {std::pair{"--InkProfile", kColorCMYK}, {"--RGBProfile", kColorRGB}}) {
+    const BVString profile = request.Get(option);
+    if (profile.IsEmpty()) continue;
+    drawing.profile = BVFileSpec(profile);
+    drawing.profileType = type;
+    return;
+  }
+  const BVProfileSpec intent = GetPDFXOutputProfile(document_.Get(), false, nullptr);
+  if (!intent.HasProfile()) return;
+  const BVPtr<BVICCProfile> profile = BVProfileSpec(intent).GetProfile();
+  drawing.profile = NewFile(BVFileSpec::kProfile);
+  drawing.profileType = profile->GetColorSpace();
+  profile->WriteFile(drawing.profile);
+}
+
+BVFileSpec Source::NewFile(u32 kind) {
+  const BVFileSpec file = BVFileSpec::MakeTemporary("QRUN", kind);
+  files_.Add(file);
+  return file;
+}
+// Ghostscript wants to know of large pages, and draws none that is smaller than a pixel. True for
+// a page that was one.
+bool Source::FitPixels(const PDFObj& page) {
+  constexpr double kManyPixels = 1e9;  // four inks of them take 4 GB
+  const BVErrorProbe probe;
+  try {
+    const PDFRect box(GetPDFPageAttribute(page, "MediaBox"_pdf));
+    const double pixel = 72 / drawing.resolution / GetPDFPageUnit(document_.Get(), page);
+    if (box.GetWidth() / pixel * box.GetHeight() / pixel > kManyPixels) drawing.isLarge = true;
+    if (!box.IsSet() || std::min(box.GetWidth(), box.GetHeight()) >= pixel) return false;
+    const double left = box.GetLeft(), bottom = box.GetBottom();
+    const BVVector corners(4, 0, left, bottom, left + std::max(box.GetWidth(), pixel),
+                           bottom + std::max(box.GetHeight(), pixel));
+    page.DictSet("MediaBox"_pdf, VectorToPDFArray(*document_, corners));
+    return true;
+  } catch (const BVError&) {
+    return false;  // it takes a usual sheet then
+  }
+}
+
+// Also where no page lists them, as in notes. What cannot be read may have some.
+void Source::FindSpecialObjects() {
+  const BVErrorProbe probe;
+  document_->ClearVisitMarks();
+  try {
+    document_->EnumerateObjects(document_->GetRoot(), *special_, true);
+    drawing.hasNamedInks = !special_->spaces.IsEmpty();
+  } catch (const BVError&) {
+    for (const PDFObj& space : info_.GetColorSpaces()) special_->Visit(space);
+    drawing.hasNamedInks = true;
+  }
+}
+
+// Ghostscript draws forms and annotations on whatever layer they are, and knows no expressions.
+bool Source::HideLayers() {
+  bool isChanged = false;
+  for (const PDFObj& object : special_->layered) {
+    if (IsPDFOptionalContentOn(document_.Get(), object.DictGet("OC"_pdf))) continue;
+    if (object.GetOwnType() == PDFObj::kDict) {
+      object.DictSet("F"_pdf, kPDFHidden);
+    } else {
+      object.DictRemove("Filter"_pdf);
+      object.SetStreamData(BVNew<BVBuffer>(), false);
+    }
+    isChanged = true;
+  }
+  const PDFObj groups = document_->GetRoot().DictGet("OCProperties"_pdf).DictGet("OCGs"_pdf);
+  if (groups.GetType() != PDFObj::kArray || groups.ArraySize() == 0) return isChanged;
+  const PDFObj& group = groups.ArrayAt(0);
+  for (const PDFObj& membership : special_->memberships) {
+    const bool isOn = IsPDFOptionalContentOn(document_.Get(), membership);
+    const bool isGroupOn = IsPDFOptionalContentGroupOn(document_.Get(), group);
+    membership.DictRemove("VE"_pdf);
+    membership.DictSet("OCGs"_pdf, group);
+    membership.DictSet("P"_pdf, document_->InternName(isOn == isGroupOn ? "AnyOn" : "AnyOff"));
+    isChanged = true;
+  }
+  return isChanged;
+}
+
+// Ghostscript makes a file for each ink, named after it, where other letters than plain ones take
+// three bytes.
+void Source::ShortenInkNames() {
+  constexpr i32 kMaxLength = 75;
+  std::map<std::string, BVString> shortNames;
+  const auto shorten = [&](const PDFObj& list, i32 index) {
+    const PDFObj& ink = list.ArrayAt(index);
+    if (ink.GetType() != PDFObj::kName || ink.GetName().GetLength() <= kMaxLength) return;
+    const BVString name = PDFNameToString(ink.GetName());
+    BVString& shortName = shortNames[name.CStr()];
+    if (shortName.IsEmpty()) {
+      shortName = BVString::Format("_BVINK_%d", static_cast<i32>(shortNames.size()));
+      drawing.longInks[shortName.CStr()] = name;
+    }
+    list.ArraySet(index, document_->InternName(shortName));
+  };
+  for (const PDFObj& space : special_->spaces) {
+    const PDFObj inks = space.ArrayAt(1);
+    if (inks.GetType() != PDFObj::kArray) shorten(space, 1);
+    for (i32 i = 0; inks.GetType() == PDFObj::kArray && i < inks.ArraySize(); ++i) shorten(inks, i);
+  }
+}

@@ -1,0 +1,36 @@
+// Parts what a page paints, for whoever flattens it: a picture of what is mixed can lie between the
+// objects of the page, which stay what they are.
+//
+// The lower part has all that is mixed with what lies below, and that as well. The upper part has
+// all else: nothing of the lower one lies over it, so that it can be painted last. In a brochure
+// that is nearly all text.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "pdf/object/Doc.h"
+#include "pdf/object/Geometry.h"
+
+class PDFPageParts {
+ public:
+  // `flattensOverprint` says that printing over others is a mixture, too. `notes` are places of
+  // annotations that are mixed with the page, which lie over all that it paints.
+  PDFPageParts(const PDFObj& page, bool flattensOverprint, const std::vector<PDFRect>& notes);
+  ~PDFPageParts();
+
+  bool HasMixture() const;
+
+  // The page may belong to a copy of the document.
+  // Leaves the lower part alone, as it is.
+  void LeaveLower(const PDFObj& page) const;
+  // Leaves both parts without any transparency, of which the page paints the lower one. What was
+  // transparent is gone, but for its text, which can be found and not be seen. Answers the content
+  // that paints the upper part.
+  BVString LeaveOpaque(const PDFObj& page) const;
+
+  struct Objects;
+
+ private:
+  std::unique_ptr<Objects> objects_;
+};

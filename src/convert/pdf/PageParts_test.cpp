@@ -1,0 +1,95 @@
+#include "convert/pdf/PageParts.h"
+
+#include <gtest/gtest.h>
+
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+// A page of 100 by 100 points.
+BVPtr<PDFDoc> MakePage(const std::string& content) {
+  const std::string form = "/Subtype/Form/BBox[0 0 100 100]";
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<<"
+               "/ExtGState<</Half<</ca .5>>/Multiply<</BM/Multiply>>/Over<</OP true/op true>>>>"
+               "/XObject<</Form 5 0 R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"
+               "/Properties<</Layer<</Type/OCG/Name(Layer)>>>>>>>>",
+               MakeStreamObject("", content),
+               MakeStreamObject(form + "/Group<</S/Transparency>>/Resources<</ExtGState<<"
+                                       "/Half<</ca .5>>>>>>",
+                                "0 0 9 9 re f /Half gs 40 40 9 9 re f")})));
+  return document;
+}
+
+std::string OnOneLine(std::string text) {
+  for (char& character : text) character = character == '\n' ? ' ' : character;
+  return text;
+}
+
+struct Parts {
+  std::string lower, upper;
+};
+
+Parts PartPage(const std::string& content, bool flattensOverprint = false) {
+  const BVPtr<PDFDoc> document = MakePage(content);
+  const PDFObj page = GetPDFPages(document.Get())[0];
+  const BVString upper = PDFPageParts(page, flattensOverprint, {}).LeaveOpaque(page);
+  return {OnOneLine(ReadData(page.DictGet("Contents"_pdf))), OnOneLine(upper.CStr())};
+}
+
+TEST(PDFPageParts, LeaveObjectsWhereNothingMixedLiesOverThem) {
+  const std::string soft = "q /Half gs 40 40 20 20 re f Q ";
+  const struct {
+    const char* what;
+    std::string content, lower, upper;
+  } cases[] = {
+      {"beside it", "0 0 9 9 re f " + soft, "", "q 0 0 9 9 re f Q "},
+      {"above it", soft + "1 g 45 45 9 9 re f", "", "q 1 g 45 45 9 9 re f Q "},
+      {"below it", "1 g 45 45 9 9 re f " + soft, "q 1 g 45 45 9 9 re f Q ", ""},
+      {"below what lies below it", "0 0 50 50 re f 45 45 9 9 re f " + soft,
+       "q 0 0 50 50 re f 45 45 9 9 re f Q ", ""},
+      {"texts of one text object",
+       "BT /F 9 Tf 12 TL 9 45 Td (below it) Tj T* T* (beside it) Tj ET " + soft,
+       "q /F 9 Tf 12 TL BT 9 45 Td (below it) Tj ET Q ",
+       "q /F 9 Tf 12 TL BT 9 21 Td (beside it) Tj ET Q "},
+      {"text that is mixed can be found", "/Half gs BT /F 9 Tf (x) Tj ET",
+       "q /Half gs /F 9 Tf BT 3 Tr (x) Tj 0 Tr ET Q ", ""},
+      {"layers", "/OC /Layer BDC " + soft + "0 0 9 9 re f EMC", "",
+       "q /OC /Layer BDC 0 0 9 9 re f EMC Q "},
+      {"clips", "q 0 0 50 50 re W n " + soft + "0 0 9 9 re f Q 70 0 9 9 re f", "",
+       "q q 0 0 50 50 re W n 0 0 9 9 re f Q 70 0 9 9 re f Q "},
+      {"clips by text", "q BT 7 Tr /F 9 Tf (x) Tj ET " + soft + "0 0 9 9 re f Q", "",
+       "q q 7 Tr /F 9 Tf BT (x) Tj ET 0 0 9 9 re f Q Q "},
+      {"what looks the same on paper", "/Multiply gs 40 40 9 9 re f",
+       "q /Multiply gs 40 40 9 9 re f Q ", ""},
+      {"one side of a path", "/Half gs 40 40 9 9 re B", "q /Half gs 40 40 9 9 re S Q ", ""},
+  };
+  for (const auto& c : cases) {
+    const Parts parts = PartPage(c.content);
+    EXPECT_EQ(parts.lower, c.lower) << c.what;
+    EXPECT_EQ(parts.upper, c.upper) << c.what;
+  }
+}
+
+TEST(PDFPageParts, TakeFormsApart) {
+  const BVPtr<PDFDoc> document = MakePage("/Form Do");
+  const PDFObj page = GetPDFPages(document.Get())[0];
+  const BVString upper = PDFPageParts(page, false, {}).LeaveOpaque(page);
+  const PDFObj forms = page.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+  ASSERT_EQ(forms.DictSize(), 1);
+  EXPECT_EQ(OnOneLine(ReadData(forms.DictValueAt(0))), "0 0 9 9 re f ");
+  EXPECT_TRUE(forms.DictValueAt(0).DictGet("Group"_pdf).IsNull());
+  EXPECT_NE(upper.Find("Do"), -1);
+  EXPECT_EQ(ReadData(page.DictGet("Contents"_pdf)), "");
+}
+
+TEST(PDFPageParts, TakeOverprintForAMixtureWhereItIsLost) {
+  const std::string content = "40 40 9 9 re f /Over gs 1 0 0 0 k 45 45 9 9 re f";
+  EXPECT_EQ(PartPage(content, false).lower, "");
+  EXPECT_EQ(PartPage(content, true).upper, "");
+}
+
+}  // namespace

@@ -1,0 +1,27 @@
+// How far texts run, by the widths that their fonts tell. Good enough to know what a text may
+// cover, not to draw it.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "pdf/content/Element.h"
+
+class PDFTextWidths {
+ public:
+  // The room of a text on the page, when it begins that far behind its position. Adds its own
+  // length to that. Not set for text that runs downward.
+  PDFRect FindBox(const PDFPaintElement& text, double& behind);
+
+ private:
+  struct Font {
+    bool isVertical = false;
+    i32 bytesPerGlyph = 1;
+    double usual = 0;  // parts of the size of the text, as all widths
+    std::map<i32, double> widths;
+  };
+  const Font& GetFont(const PDFObj& font);
+  static Font ReadFont(const PDFObj& font);
+
+  std::map<u64, Font> fonts_;
+};
