@@ -1,5 +1,6 @@
 #include "image/codec/PixMapCodecs.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -1001,6 +1002,64 @@ TEST_F(Judged, TilesMayHaveMorePartsThanTheFileTells) {
   file.insert(first, std::string("\xFF\x55\0\x0C\0\x40\0\0\1\0\0\0\1\0", 14));
   Put("y.j2k", file);
   EXPECT_TRUE(GetSamples(*Read(GetFile("y.j2k"))) == GetSamples(*Read(GetFile("x.j2k"))));
+}
+
+// Scanners of libraries write the first part of each tile, then the second of each, and leave their
+// number open. Pictures of that size are decoded tiles by tiles.
+TEST_F(Judged, PartsOfTilesMayComeInTurns) {
+  Run("convert $in -colorspace Gray -resize 4200x4100! -depth 8 a.pgm && "
+      "opj_compress -t 1500,1100 -n 3 -TP R -i a.pgm -o x.j2k");
+  const std::string file = Text("x.j2k");
+  const auto get = [&](size_t place) { return u32{static_cast<u8>(file[place])}; };
+  const std::string mark("\xFF\x90\0\x0A", 4);
+  const size_t first = file.find(mark);
+  std::string parts[3];
+  for (size_t at = first, size; at + 12 < file.size(); at += size) {
+    ASSERT_EQ(file.substr(at, 4), mark);
+    size = get(at + 6) << 24 | get(at + 7) << 16 | get(at + 8) << 8 | get(at + 9);
+    std::string part = file.substr(at, size);
+    part[11] = 0;
+    ASSERT_LT(get(at + 10), 3u);
+    parts[get(at + 10)] += part;
+  }
+  Put("y.j2k", file.substr(0, first) + parts[0] + parts[1] + parts[2] + "\xFF\xD9");
+  const std::vector<u8> samples = GetSamples(*Read(GetFile("y.j2k")));
+  EXPECT_TRUE(samples == GetSamples(*Read(GetFile("a.pgm"))));
+  // What lacks a tile is damaged.
+  Put("y.j2k", file.substr(0, file.find(mark + std::string("\0\x08", 2))) + "\xFF\xD9");
+  EXPECT_ERROR(BVError::FormatErr, Read(GetFile("y.j2k")));
+}
+
+// A small square of white and one of black on gray: parts of such pictures came out blank.
+TEST_F(PixMapCodecs, HighThroughputPicturesAreWhole) {
+  const BVPtr<BVPixMap> image = Read(BVFileSpec((kData + "high-throughput.j2c").c_str()));
+  ASSERT_EQ(image->GetHeight(), 4100);
+  const auto count = [&](u8 sample) {
+    const u8* const samples = image->LockRead();
+    return std::count(samples, samples + image->GetRowOffset(4100), sample);
+  };
+  EXPECT_EQ(count(0), 64 * 64);
+  EXPECT_EQ(count(255), 32 * 32);
+  EXPECT_EQ(count(127), 4100 * 4100 - 64 * 64 - 32 * 32);
+}
+
+// OpenJPEG keeps a kilobyte or more for each tile of each component, and for each place that
+// samples are packed in. These took gigabytes.
+TEST_F(PixMapCodecs, HeadsOfJPEG2000ClaimNoMoreThanTheirData) {
+  const std::string places(
+      "\xFF\x4F\xFF\x51\0\x29\0\0\0\0\x0B\xB8\0\0\x0B\xB8\0\0\0\0\0\0\0\0\0\0\x0B\xB8\0\0\x0B\xB8"
+      "\0\0\0\0\0\0\0\0\0\1\7\1\1\xFF\x52\0\x12\1\0\0\1\0\5\4\4\0\1\0\x11\x11\x11\x11\x11"
+      "\xFF\x5C\0\x13\x40\x40\x40\x40\x40\x40\x40\x40\x40\x40\x40\x40\x40\x40\x40\x40\x40"
+      "\xFF\x90\0\x0A\0\0\0\0\0\x0E\0\1\xFF\x93\xFF\xD9",
+      102);
+  std::string tiles = places;
+  tiles.replace(8, 8, std::string("\0\0\0\xFF\0\0\1\1", 8));
+  tiles.replace(24, 8, std::string("\0\0\0\1\0\0\0\1", 8));
+  tiles.replace(53, 6, std::string("\0\0\0\0\0\0", 6));
+  for (const std::string& file : {places, tiles}) {
+    Put("x.j2k", file);
+    EXPECT_ERROR(BVError::OutOfRange, Read(GetFile("x.j2k")));
+  }
 }
 
 TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {
