@@ -20,6 +20,7 @@
 #include "base/core/Progress.h"
 #include "base/io/File.h"
 #include "base/platform/Platform_test.h"
+#include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "icc/profile/ICCProfile.h"
@@ -1060,6 +1061,85 @@ TEST_F(PixMapCodecs, HeadsOfJPEG2000ClaimNoMoreThanTheirData) {
     Put("x.j2k", file);
     EXPECT_ERROR(BVError::OutOfRange, Read(GetFile("x.j2k")));
   }
+}
+
+// Entries and directories may lead to the same text, and strips to the same samples.
+std::string MakeTiff(i32 directories, u32 height, const std::string& data, u16 firstText,
+                     u16 texts) {
+  const auto number = [](u32 value, i32 bytes) {
+    std::string text;
+    for (i32 i = 0; i < bytes; ++i) text += static_cast<char>(value >> 8 * i);
+    return text;
+  };
+  constexpr u32 kSide = 8;
+  const u32 size = static_cast<u32>(data.size());
+  std::string file = "II\x2A" + std::string(1, 0) + number(8 + size, 4) + data;
+  for (i32 i = 1; i <= directories; ++i) {
+    const auto add = [&](u32 tag, u32 type, u32 count, u32 value) {
+      file += number(tag, 2) + number(type, 2) + number(count, 4) + number(value, 4);
+    };
+    file += number(9u + texts, 2);
+    for (const auto& [tag, value] :
+         {std::pair{256u, kSide}, {257u, height}, {258u, 8u}, {259u, 1u}, {262u, 1u}}) {
+      add(tag, 4, 1, value);
+    }
+    const bool isFirst = firstText < 273;
+    for (u16 j = 0; isFirst && j < texts; ++j) add(u32{firstText} + j, 2, size, 8);
+    for (const auto& [tag, value] :
+         {std::pair{273u, 8u}, {277u, 1u}, {278u, height}, {279u, kSide * height}}) {
+      add(tag, 4, 1, value);
+    }
+    for (u16 j = 0; !isFirst && j < texts; ++j) add(u32{firstText} + j, 2, size, 8);
+    file += number(i < directories ? static_cast<u32>(file.size()) + 4 : 0, 4);
+  }
+  return file;
+}
+
+TEST_F(PixMapCodecs, TiffFilesTakeNoMoreMemoryThanTheyHaveData) {
+  constexpr u16 kText = 270, kPrivate = 40000;
+  Put("x.tif", MakeTiff(1, 8, std::string(60'000, 'a'), kPrivate, 100));
+  BVFile stream(GetFile("x.tif"), BVFile::kRead);
+  const TiffFile tiff(&stream, "r");
+  u64 all = 0;
+  for (u32 tag = kPrivate; tag < kPrivate + 100; ++tag) {
+    u32 count = 0;
+    void* data = nullptr;
+    TIFFGetField(tiff.Get(), tag, &count, &data);
+    all += count;
+  }
+  EXPECT_LT(all, 70'000u);
+  // Those of all directories were read again for each of them.
+  Put("x.tif", MakeTiff(2'000, 8, std::string(1'000'000, 'a'), kText, 1));
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(Read(GetFile("x.tif"))->codec.pictureCount, 2'000);
+  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+}
+
+// The picture has one row, its tiles a thousand.
+TEST_F(PixMapCodecs, TilesOfTiffFilesTakeNoMoreRowsThanThePicture) {
+  constexpr u32 kWidth = 100'000, kSide = 1024;
+  {
+    BVFile stream(GetFile("x.tif"), BVFile::kReadWrite);
+    const TiffFile tiff(&stream, "w");
+    for (const auto& [tag, value] : {std::pair{TIFFTAG_IMAGEWIDTH, kWidth},
+                                     {TIFFTAG_IMAGELENGTH, 1u},
+                                     {TIFFTAG_TILEWIDTH, kSide},
+                                     {TIFFTAG_TILELENGTH, kSide},
+                                     {TIFFTAG_BITSPERSAMPLE, 8u},
+                                     {TIFFTAG_COMPRESSION, u32{COMPRESSION_PACKBITS}},
+                                     {TIFFTAG_PHOTOMETRIC, u32{PHOTOMETRIC_MINISWHITE}}}) {
+      TIFFSetField(tiff.Get(), tag, value);
+    }
+    std::vector<u8> tile(kSide * kSide);
+    for (u32 i = 0; i < TIFFNumberOfTiles(tiff.Get()); ++i) {
+      std::fill_n(tile.begin(), kSide, static_cast<u8>(i));
+      TIFFWriteEncodedTile(tiff.Get(), i, tile.data(), kSide * kSide);
+    }
+  }
+  BVGlobalSettings::SetDouble("ImageMaxCodecMemory", 1 << 24);
+  const BVPtr<BVPixMap> image = Read(GetFile("x.tif"));
+  BVGlobalSettings::Reset();
+  EXPECT_EQ(image->LockRead()[kWidth - 1], (kWidth - 1) / kSide);
 }
 
 TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {

@@ -59,12 +59,25 @@ u64 GetNumber(const u8* bytes, u64 size, i32 order) {
   return number;
 }
 
+toff_t GetSize(thandle_t handle) {
+  State& state = *static_cast<State*>(handle);
+  if (state.taken) return *state.taken;
+  u64 size = 0;
+  Try(state, [&] {
+    state.stream->Seek(0, BVStream::kFromEnd);
+    size = state.stream->Tell();
+  });
+  return size;
+}
+
 // The library loads all data that an entry leads to, for each file that is opened. Those that
-// nobody here asks for, such as the layers of Photoshop, may be many times the picture: their
-// entries get a single byte.
-void HidePrivateData(TiffDirectories& found, u64 start, u8* bytes, u64 size) {
-  constexpr u64 kMostPrivate = 1 << 16, kFirstPrivate = 32768;
+// nobody here asks for, such as the layers of Photoshop, may be many times the picture, and many
+// entries may share theirs: together they get no more than the file has, and the others a byte.
+void HideLargeData(State& state, u8* bytes, u64 size) {
+  constexpr u64 kMostPrivate = 1 << 16, kFirstPrivate = 32768, kFirstRare = 533;
   constexpr u64 kUsed[] = {TIFFTAG_RICHTIFFIPTC, TIFFTAG_PHOTOSHOP, TIFFTAG_ICCPROFILE};
+  TiffDirectories& found = state.directories;
+  const u64 start = state.position;
   if (start == 0 && size >= 4) {
     found.order = bytes[0] == 'M' ? kBigEndian : kLittleEndian;
     found.isLarge = GetNumber(bytes + 2, 2, found.order) == 43;
@@ -74,10 +87,19 @@ void HidePrivateData(TiffDirectories& found, u64 start, u8* bytes, u64 size) {
                            size / entrySize == found.entries && size > 0;
   found.entries = size == countSize ? GetNumber(bytes, size, found.order) : 0;
   found.place = start + size;
+  u64 left = isDirectory ? GetSize(&state) : 0;
   for (u8* entry = bytes; isDirectory && entry < bytes + size; entry += entrySize) {
     const u64 tag = GetNumber(entry, 2, found.order), room = found.isLarge ? 8 : 4;
-    const bool isUsed = std::find(std::begin(kUsed), std::end(kUsed), tag) != std::end(kUsed);
-    if (tag < kFirstPrivate || isUsed || GetNumber(entry + 4, room, found.order) <= kMostPrivate) {
+    const u64 type = GetNumber(entry + 2, 2, found.order),
+              count = GetNumber(entry + 4, room, found.order),
+              step = std::max(TIFFDataWidth(static_cast<TIFFDataType>(type)), 1);
+    const bool isUsed = std::find(std::begin(kUsed), std::end(kUsed), tag) != std::end(kUsed),
+               isText = std::find(std::begin(kTiffTexts), std::end(kTiffTexts), tag) !=
+                        std::end(kTiffTexts);
+    if (tag < kFirstRare && !isText) continue;  // says where the picture is
+    const bool isLarge = tag >= kFirstPrivate && !isUsed && count > kMostPrivate;
+    if (!isLarge && count <= left / step) {
+      left -= count * step;
       continue;
     }
     std::memset(entry + 2, 0, 2 + room);
@@ -97,7 +119,7 @@ tmsize_t Read(thandle_t handle, void* data, tmsize_t size) {
     GoToPosition(state);
     count = state.stream->Read(data, static_cast<u64>(size));
   });
-  HidePrivateData(state.directories, state.position, static_cast<u8*>(data), count);
+  HideLargeData(state, static_cast<u8*>(data), count);
   state.position += count;
   return static_cast<tmsize_t>(count);
 }
@@ -110,17 +132,6 @@ tmsize_t Write(thandle_t handle, void* data, tmsize_t size) {
   };
   if (!state.taken && !Try(state, write)) return -1;
   state.position += static_cast<u64>(size);
-  return size;
-}
-
-toff_t GetSize(thandle_t handle) {
-  State& state = *static_cast<State*>(handle);
-  if (state.taken) return *state.taken;
-  u64 size = 0;
-  Try(state, [&] {
-    state.stream->Seek(0, BVStream::kFromEnd);
-    size = state.stream->Tell();
-  });
   return size;
 }
 
