@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr i32 kMaxChannels = 60;
+constexpr i32 kMaxChannels = 60, kMaxSide = 300000;
 constexpr u32 kLayers16 = FourCC("Lr16"), kLayers32 = FourCC("Lr32");
 
 [[noreturn]] void RaiseFormat(i32 line) {
@@ -213,7 +213,8 @@ PSDLayers::Layer PSDLayers::ReadSettings(BVStream* stream, u64 end, bool isLarge
   for (i32 i = 0; i < channels; ++i) {
     const u16 id = BVStream::ReadUInt16(stream);
     layer.channels.Add({static_cast<i16>(id), {}});
-    sizes.push_back(ReadSize(stream, isLarge));
+    // One that reaches beyond all of them leads no way back to the data before.
+    sizes.push_back(std::min(ReadSize(stream, isLarge), end));
   }
   layer.blending = ReadData(stream, 12, end);
   layer.extra = ReadData(stream, BVStream::ReadUInt32(stream), end);
@@ -269,7 +270,7 @@ bool PSDLayers::HasColors(BVStream* stream, u64 size, i32 count, i32 colorMode, 
     const Layer& layer = layers[i];
     const i64 width = i64{layer.right} - layer.left, height = i64{layer.bottom} - layer.top;
     const bool isSeen = !(layer.blending.GetAt(kFlags) & kHidden) && width > 0 && height > 0;
-    if (isSeen && (width > INT32_MAX || height > INT32_MAX)) RaiseFormat(__LINE__);
+    if (isSeen && (width > kMaxSide || height > kMaxSide)) RaiseFormat(__LINE__);
     const std::vector<u64>& channelSizes = sizes[static_cast<size_t>(i)];
     for (size_t j = 0; j < channelSizes.size(); place += channelSizes[j++]) {
       const i32 channel = layer.channels[static_cast<i32>(j)].id;
@@ -315,7 +316,7 @@ u32 PSDLayers::GetColorType() const {
 void PSDLayers::ReadColors(const Layer& layer, BVPixMap& image) const {
   const i64 width = i64{layer.right} - layer.left, height = i64{layer.bottom} - layer.top;
   if (width <= 0 || height <= 0) return;
-  if (width > INT32_MAX || height > INT32_MAX) RaiseFormat(__LINE__);
+  if (width > kMaxSide || height > kMaxSide) RaiseFormat(__LINE__);
   const i32 colors = BVColors::GetChannelCount(GetColorType());
   const u64 rowSize = static_cast<u64>(width) * static_cast<u64>(depth_ / 8);
   std::vector<u8> row;

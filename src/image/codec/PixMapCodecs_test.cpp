@@ -1195,6 +1195,22 @@ TEST(PSDLayers, ABlockAsLongAsNumbersReachIsTheLast) {
   }
 }
 
+// Sizes near the highest number led back to the same data any number of times.
+TEST(PSDLayers, ChannelsDoNotLieInFrontOfEachOther) {
+  constexpr i32 kRGBMode = 3;
+  BVBuffer layers;
+  for (const u32 side : {0, 0, 1, 1}) BVStream::WriteUInt32(&layers, side);
+  BVStream::WriteUInt16(&layers, 2);
+  BVStream::WriteUInt16(&layers, 0xFFFF);  // its transparency
+  BVStream::WriteUInt64(&layers, u64{0} - 3);
+  BVStream::WriteUInt16(&layers, 0);
+  BVStream::WriteUInt64(&layers, 3);
+  layers.Write("8BIMnorm\xFF\0\0\0\0\0\0\3\0\0\1", 19);  // the end looks like a pixel
+  layers.Seek(0, BVStream::kFromStart);
+  EXPECT_ERROR(BVError::FormatErr,
+               PSDLayers::HasColors(&layers, layers.GetSize(), 1, kRGBMode, 8, true));
+}
+
 TEST_F(PixMapCodecs, JpegFilesMayLackTheirLastRowsAlone) {
   BVPixMapJpeg image;
   image.Create(64, 800, kColorRGB, 1);
