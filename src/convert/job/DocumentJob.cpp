@@ -94,12 +94,6 @@ DocumentJob::DocumentJob(ConversionJob& job, const BVDataBase& configuration, Ne
   matcher_.SetRequesterName(BVString().FromInt(job.number));
 }
 
-// Formats of pictures that are not written. Other endings are the host's own, such as "a.part".
-bool IsForeignFormat(const BVString& extension) {
-  return BVString(" avif bmp eps exr gif heic heif jxl pdf png svg tga webp ")
-             .Find(" " + extension.ToLower() + " ") >= 0;
-}
-
 // What could only end in a file that no program opens.
 void DocumentJob::CheckRequest() {
   for (const BVFileSpec* file : {&std::as_const(job_.input), &job_.GetOutput()}) {
@@ -107,12 +101,6 @@ void DocumentJob::CheckRequest() {
     const BVString place = file == &job_.input ? "source" : "destination";
     BVRaise(BVError::FileInvalidDesc, "ColorServer", __LINE__,
             ("The " + place + " is no file: \"" + file->GetPath() + "\"").CStr());
-  }
-  const BVString ending = job_.GetOutput().GetExtension();
-  if (IsImage(kind_) && settings_.ProcessingMode == kModeConvert && !ending.IsEmpty() &&
-      ending.CompareNoCase(job_.input.GetExtension()) != 0 && IsForeignFormat(ending)) {
-    BVRaise(BVError::FormatErr, "ColorServer", __LINE__,
-            ("Pictures are not written in this format: " + job_.GetOutput().GetName()).CStr());
   }
   if (!isPDF_ || settings_.ProcessingMode != kModeConvert) return;
   const BVFileSpec& output = job_.GetOutput();

@@ -413,6 +413,12 @@ void ImageJob::CountInk() {
   trafo_ = BVNew<BVCalcInkAmountTrafo>(trafo_, inkBefore_, inkAfter_);
 }
 
+// Formats of pictures that are not written. Other endings are the host's own, such as "a.part".
+bool IsForeignFormat(const BVString& extension) {
+  return BVString(" avif bmp eps exr gif heic heif jxl pdf png svg tga webp ")
+             .Find(" " + extension.ToLower() + " ") >= 0;
+}
+
 void ImageJob::ChooseFormat() {
   const BVString method = settings_.ImageCompressionMethod;
   const u32 type = GetResultType();
@@ -448,6 +454,12 @@ void ImageJob::ChooseFormat() {
     kind = input_.DetectFileKind();
   }
   if (kind != output_.GetFileKind()) output_.SetFileKind(kind);
+  const BVString ending = output_.GetExtension();
+  if (settings_.ProcessingMode == kModeConvert && !info_.isRasterized && !ending.IsEmpty() &&
+      ending.CompareNoCase(input_.GetExtension()) != 0 && IsForeignFormat(ending)) {
+    BVRaise(BVError::FormatErr, "ImageJob", __LINE__,
+            ("Pictures are not written in this format: " + output_.GetName()).CStr());
+  }
 }
 
 // Pages of one document get one format, so the first tells what the others will be called.

@@ -1332,6 +1332,11 @@ TEST_F(Jobs, ImpossibleOutputsAreRefused) {
     EXPECT_NE(Run("in.tif", name).find("Pictures are not written"), std::string::npos) << name;
   }
   for (const char* name : {"a.part", "a.g", "a"}) EXPECT_EQ(Run("in.tif", name), name);
+  // Unless a format is asked for: the result is called after that.
+  Set("ImageCompressionMethod", "JPEG");
+  EXPECT_EQ(Run("in.tif", "job.pdf"), "job.jpg");
+  Set("ImageCompressionMethod", "ZIP");
+  EXPECT_EQ(Run("in.tif", "job.pdf"), "job.tif");
 }
 
 // Paper in its place would be a success that nobody wants.
