@@ -64,6 +64,7 @@ class PDFImages::Conversion {
   PDFSampleConversion samples_;
   PDFConvertedSpace converted_;
   bool usesPalette_ = false;
-  i32 packedSize_ = 0;           // of JPEG 2000 data
-  bool repeatsPalette_ = false;  // the data hold the one of the document, too
+  bool staysBlackAndWhite_ = false;  // in another space
+  i32 packedSize_ = 0;               // of JPEG 2000 data
+  bool repeatsPalette_ = false;      // the data hold the one of the document, too
 };

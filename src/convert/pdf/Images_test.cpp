@@ -656,6 +656,22 @@ TEST_F(Images, InkBeforeAndAfter) {
     EXPECT_LT(Distance(before->GetInkAmounts(), c.before), 1e-6);
     EXPECT_LT(Distance(after->GetInkAmounts(), c.after), 1e-6);
   }
+  // Scans that stay black and white are printed as much as grays are.
+  matcher_.grayTrafo = newLink(kColorGray, kColorGray);
+  for (const char* bits : {"8", "1"}) {
+    SCOPED_TRACE(bits);
+    before = BVNew<BVInkAmountCalculator>();
+    after = BVNew<BVInkAmountCalculator>();
+    Convert(
+        std::string("72 0 0 -72 0 72 cm /Gray Do BI/W 1/H 1/CS/G/BPC ") + bits +
+            std::string(" ID \0 EI", 7),
+        names,
+        {image(std::string("/ColorSpace/DeviceGray/BitsPerComponent ") + bits, std::string(1, 0))});
+    for (const BVPtr<BVInkAmountCalculator>& total : {before, after}) {
+      EXPECT_LT(Distance(total->GetInkAmounts(), BVVector::Of(0, 0, 0, 2 * kInch)), 1e-6)
+          << total->GetInkAmounts().ToText().CStr();
+    }
+  }
 }
 
 }  // namespace
