@@ -42,7 +42,7 @@ class BVPixMapData : public BVObject {
 };
 
 // The file has no name, so that it goes with the object or with the process. It takes room on the
-// disk as the image is written, and a full disk is error 17.
+// disk as the image is written. What finds none stands in memory; more than a gigabyte is error 17.
 class BVPixMapDataFile : public BVPixMapData {
  public:
   BV_CLASS_NAME(BVPixMapDataFile, BVPixMapData)
@@ -61,6 +61,7 @@ class BVPixMapDataFile : public BVPixMapData {
 
   const std::unique_ptr<platform::MappedFile> file_;
   u64 reserved_ = 0;
+  u64 inFile_;  // what lies behind is memory
   u64 cacheSize_ = u64{256} << 20;
   std::atomic<u64> used_ = 0;
 };

@@ -1,8 +1,10 @@
 #include "image/PixMap.h"
 
 #include <cmath>
+#include <csignal>
 #include <cstring>
 #include <numeric>
+#include <sys/resource.h>
 #include <vector>
 
 #include "base/core/Error_test.h"
@@ -71,6 +73,40 @@ TEST(PixMap, LargeImagesStandInAFile) {
   BVPixMap impossible;
   impossible.SetAllocationLimit(0);
   EXPECT_ERROR(BVError::FileWriteFailed, impossible.Create(1 << 26, INT32_MAX, kColorCMYK));
+}
+
+// What finds no room on the disk does, and what stands there may leave the memory.
+TEST(PixMap, LargeImagesMayStandInMemory) {
+  constexpr i32 kSide = 6000;
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
+  const rlimit little = {1 << 20, usual.rlim_max};
+  for (const i32 rowsOnDisk : {0, kSide / 3}) {
+    BVPixMap image;
+    image.SetAllocationLimit(1);
+    image.Create(kSide, kSide, kColorCMYK);
+    const auto fill = [&](i32 first, i32 end) {
+      for (i32 row = first; row < end; ++row) {
+        u8* const samples = image.LockWrite(image.GetRowOffset(row), image.GetRowSize());
+        std::memset(samples, row % 251 + 1, image.GetRowSize());
+      }
+    };
+    fill(0, rowsOnDisk);
+    setrlimit(RLIMIT_FSIZE, &little);
+    fill(rowsOnDisk, kSide);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    BVPixMapDataFile* const file = BVCast<BVPixMapDataFile>(image.GetData());
+    ASSERT_NE(file, nullptr);
+    file->SetCacheSize(0);
+    image.UnlockData();
+    for (i32 row = 0; row < kSide; ++row) {
+      const u8* const samples = image.GetRow(row);
+      ASSERT_EQ(samples[0], row % 251 + 1) << rowsOnDisk << " " << row;
+      ASSERT_EQ(samples[image.GetRowSize() - 1], row % 251 + 1) << rowsOnDisk << " " << row;
+    }
+  }
+  std::signal(SIGXFSZ, handler);
 }
 
 TEST(PixMap, ConvertsPixelsLikeSingleColors) {
