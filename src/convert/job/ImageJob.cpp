@@ -207,15 +207,30 @@ void ImageJob::ReadSource() {
   if (!isPage && BVColors::IsNColorType(source_->GetColorType())) names_.MakeDistinct(*source_);
 }
 
+// What a file really holds, where that is known and not what its name says.
+BVString FindOtherFormat(const BVFileSpec& file) {
+  BVFile stream(file, BVFile::kRead);
+  const u32 kind = BVFileSpec::SniffFileKind(&stream);
+  const bool isMap = kind == BVFileSpec::kPPM && file.GetType() == FourCC("pnm ");
+  if (kind == BVFileSpec::kUnknown || kind == file.DetectFileKind() || isMap) return BVString();
+  BVFileSpec usual("x");
+  usual.SetFileKind(kind);
+  return usual.GetExtension().ToUpper();
+}
+
 template <class Work>
 void ImageJob::NameDamagedFile(Work work) const {
   try {
     work();
   } catch (const BVError& error) {
     if (error.GetCode() != BVError::FormatErr) throw;
-    const BVString text(error.GetMessage());
+    const BVString text(error.GetMessage()), format = FindOtherFormat(input_);
     BVRaise(BVError::FormatErr, "ImageJob", __LINE__,
-            (input_.GetName() + ": " + (text.IsEmpty() ? BVString("damaged") : text)).CStr());
+            (input_.GetName() + ": " +
+             (!format.IsEmpty() ? "in spite of its name this is a file in " + format + " format"
+              : text.IsEmpty()  ? BVString("damaged")
+                                : text))
+                .CStr());
   }
 }
 

@@ -1339,6 +1339,16 @@ TEST_F(Jobs, ImpossibleOutputsAreRefused) {
   EXPECT_EQ(Run("in.tif", "job.pdf"), "job.tif");
 }
 
+TEST_F(Jobs, PicturesWithTheWrongNameAreNotCalledDamaged) {
+  BVPixMapTiff picture;
+  picture.Create(3, 2, kColorRGB);
+  picture.Write(BVFileSpec((folder + "in.tif").c_str()));
+  std::filesystem::rename(folder + "in.tif", folder + "in.jpg");
+  Put("text.jpg", "This is a text, and no picture at all");
+  EXPECT_NE(Run("in.jpg", "out.jpg").find("in TIF format"), std::string::npos);
+  EXPECT_NE(Run("text.jpg", "out.jpg").find("starts with 0x54 0x68"), std::string::npos);
+}
+
 // Paper in its place would be a success that nobody wants.
 TEST_F(Jobs, InksWithoutAColorAreNoPaper) {
   BVInkColorSpace inks("Gold");

@@ -143,16 +143,20 @@ struct JPEGDecoder::State : Base {
     source.bytes_in_buffer -= static_cast<size_t>(count);
   }
 
-  // Some writers put a line end in front of the data.
+  // Some writers put a line end in front of the data. What has no start there is read from its
+  // first byte, which the error names.
   static void SkipToStart(j_decompress_ptr codec) {
-    constexpr i32 kMostBytes = 16;
+    constexpr size_t kMostBytes = 16;
     jpeg_source_mgr& source = Of(codec).source;
-    for (i32 i = 0; i <= kMostBytes; ++i) {
+    if (source.bytes_in_buffer == 0) Fill(codec);
+    const jpeg_source_mgr first = source;
+    for (size_t i = 0; i <= kMostBytes; ++i) {
       if (source.bytes_in_buffer == 0) Fill(codec);
       if (*source.next_input_byte == 0xFF) return;
       ++source.next_input_byte;
       --source.bytes_in_buffer;
     }
+    if (first.bytes_in_buffer > kMostBytes) source = first;
   }
 
   // Called where data are missing before the end mark, whoever put that there. Without the last few
