@@ -5,6 +5,7 @@
 #include "base/core/Error_test.h"
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
+#include "color/space/ProcessInkNames.h"
 
 namespace {
 
@@ -38,6 +39,22 @@ TEST(InkColorSpace, Bases) {
   EXPECT_TRUE(rgb.IsEqual(BVInkColorSpace::MakeRGB()) && !rgb.IsRGBBased(true));
   EXPECT_TRUE(BVInkColorSpace::MakeRGB().IsRGBBased(true));
   EXPECT_FALSE(BVInkColorSpace::MakeRGB().IsRGBBased(false));
+}
+
+TEST(InkColorSpace, ProcessInksHaveNamesInOtherLanguages) {
+  const struct {
+    const char *names, *expected;
+  } kCases[] = {{"Ciano Magenta Giallo Nero Oro", "Cyan Magenta Yellow Black Oro"},
+                {"cyan Magenta Gelb", "Cyan Magenta Yellow"},
+                {"Magenta Ciano Giallo", "Magenta Ciano Giallo"},  // who knows what these are
+                {"Cyan Magenta Noir", "Cyan Magenta Noir"},
+                {"Nero", "Nero"}};
+  for (const auto& [names, expected] : kCases) {
+    BVInkColorSpace inks;
+    inks.SetChannelNames(BVString(names).Split(" "));
+    NameProcessInks(inks);
+    EXPECT_STREQ(BVString::Join(inks.GetChannelNames(), " ").CStr(), expected);
+  }
 }
 
 TEST(InkColorSpace, NamesAreFoundFromBothEnds) {

@@ -1195,6 +1195,33 @@ TEST(PSDLayers, ABlockAsLongAsNumbersReachIsTheLast) {
   }
 }
 
+// Photoshop allows 53 channels behind the colours, and other programs name their inks as they
+// speak.
+TEST_F(PixMapCodecs, ChannelsOfPhotoshopFiles) {
+  constexpr i32 kMost = 57, kMultichannel = 7;
+  BVPixMapPSD picture;
+  picture.Create(1, 1, BVColors::GetNCLRColorType(kMost));
+  BVInkColorSpace names = BVInkColorSpace::MakeCMYK();
+  while (names.GetChannelCount() < kMost) {
+    names.AddChannel(BVString::Format("Mask %d", names.GetChannelCount()));
+  }
+  picture.SetChannelNames(names);
+  picture.Write(GetFile("x.psd"));
+  EXPECT_TRUE(Read(GetFile("x.psd"))->GetChannelNames().IsEqual(names));
+
+  picture.Create(1, 1, BVColors::GetNCLRColorType(5));
+  picture.SetColorMode(kMultichannel);
+  picture.SetImageResources(nullptr);
+  names = BVInkColorSpace("Ciano", "Magenta", "Giallo");
+  names.AddChannel("Nero");
+  names.AddChannel("Oro");
+  picture.SetChannelNames(names);
+  picture.Write(GetFile("x.psd"));
+  EXPECT_STREQ(
+      BVString::Join(Read(GetFile("x.psd"))->GetChannelNames().GetChannelNames(), " ").CStr(),
+      "Cyan Magenta Yellow Black Oro");
+}
+
 // Sizes near the highest number led back to the same data any number of times.
 TEST(PSDLayers, ChannelsDoNotLieInFrontOfEachOther) {
   constexpr i32 kRGBMode = 3;

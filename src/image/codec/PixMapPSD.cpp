@@ -10,6 +10,7 @@
 #include "base/platform/Parallel.h"
 #include "base/settings/Report.h"
 #include "color/space/Colors.h"
+#include "color/space/ProcessInkNames.h"
 #include "image/ChannelResources.h"
 #include "image/codec/PSDRows.h"
 #include "math/trafo/Trafo.h"
@@ -18,7 +19,7 @@ using Resource = BVPhotoShopImageResource;
 
 namespace {
 
-constexpr i32 kMaxChannels = 56;
+constexpr i32 kMaxChannels = 57;                          // CMYK and 53 others
 constexpr u64 kBandSize = 4 << 20, kPieceSize = 1 << 17;  // bytes of a plane
 constexpr i32 kMaxSide = 30000, kMaxLargeSide = 300000;
 
@@ -182,6 +183,7 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
       names.AddChannel(i < given.GetCount() ? given.GetAt(i)
                                             : BVString::Format("Channel %d", colors + i + 1));
     }
+    if (!process) NameProcessInks(names);
     const bool isCMY = names.IsEqual(BVInkColorSpace::MakeForType(kColorCMY));
     SetFormat(header.width, header.height,
               isCMY ? kColorCMY : BVColors::GetNCLRColorType(header.channels), dataType);

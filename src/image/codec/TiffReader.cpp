@@ -10,6 +10,7 @@
 
 #include "base/core/AskHost.h"
 #include "color/space/Colors.h"
+#include "color/space/ProcessInkNames.h"
 #include "image/ChannelResources.h"
 #include "image/codec/Exif.h"
 #include "image/codec/PixMapCodec.h"
@@ -396,6 +397,7 @@ void TiffReader::ReadInks() {
     }
     info_.names.AddChannel(name.IsEmpty() ? BVString::Format("Channel %d", i + 1) : name);
   }
+  NameProcessInks(info_.names);
   const bool isCMY = info_.names.IsEqual(BVInkColorSpace::MakeForType(kColorCMY));
   info_.colorType = isCMY ? kColorCMY : info_.names.GetColorType();
 }

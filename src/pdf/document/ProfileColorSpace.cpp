@@ -4,6 +4,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "color/space/ProcessInkNames.h"
 #include "device/ink/SubtractiveInkTrafo.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileSpec.h"
@@ -21,16 +22,13 @@ bool IsLink(const BVICCProfile& profile) {
   return profile.GetDeviceClass() == FourCC("link");
 }
 
-// Whether the first four colorants are cyan, magenta, yellow and black, also by the names that
-// profiles give them in German.
+// Whether the first four colorants are cyan, magenta, yellow and black.
 bool BeginsWithProcessInks(const BVColorantTableTag& table) {
-  constexpr const char* kNames[][2] = {
-      {"Cyan", "Cyan"}, {"Magenta", "Magenta"}, {"Yellow", "Gelb"}, {"Black", "Schwarz"}};
   for (i32 i = 0; i < std::min(table.GetCount(), 4); ++i) {
     const BVString name = table.GetName(i);
-    const bool isKnown = name == kNames[i][0] || name == kNames[i][1] ||
-                         name == BVColors::GetChannelName(kColorCMYK, i);
-    if (!isKnown) return false;
+    if (!IsProcessInkName(name, i) && !(name == BVColors::GetChannelName(kColorCMYK, i))) {
+      return false;
+    }
   }
   return true;
 }
