@@ -25,6 +25,7 @@
 #include "color/space/ColorTrafo.h"
 #include "icc/profile/ICCProfile.h"
 #include "image/ChannelResources.h"
+#include "image/codec/Exif.h"
 #include "image/codec/JPEG2000.h"
 #include "image/codec/JpegMarkers.h"
 #include "image/codec/PixMapJpeg.h"
@@ -1113,6 +1114,17 @@ TEST_F(PixMapCodecs, TiffFilesTakeNoMoreMemoryThanTheyHaveData) {
   const std::clock_t start = std::clock();
   EXPECT_EQ(Read(GetFile("x.tif"))->codec.pictureCount, 2'000);
   EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+}
+
+TEST_F(PixMapCodecs, TiffFilesMayTellOfTheCameraBesideThePicture) {
+  constexpr u16 kTaken = 36867;
+  Put("x.tif", MakeTiff(1, 8, std::string(64, 'a'), kTaken, 1));
+  const BVPtr<BVPixMap> image = Read(GetFile("x.tif"));
+  ASSERT_TRUE(image->GetImageResources());
+  const ExifData exif =
+      ParseExif(image->GetImageResources()->GetData(BVPhotoShopImageResource::kExif));
+  ASSERT_EQ(exif.camera.GetCount(), 1);
+  EXPECT_EQ(exif.camera.GetAt(0).tag, kTaken);
 }
 
 // The picture has one row, its tiles a thousand.
