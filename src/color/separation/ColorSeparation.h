@@ -21,11 +21,18 @@ class BVColorSeparationBase : public BVColorTrafo {
   virtual BVVector RemoveBlack(const BVVector& cmyk);
   // The largest amount of each ink; `total` gets the limit of their sum.
   virtual BVVector GetInkLimits(double* total = nullptr);
+  // The most black that somebody allows. The limits above may leave less of it where all inks meet,
+  // and still allow full black alone.
+  void SetMostBlack(double percent) { mostBlack_ = percent; }
+  double GetMostBlack() const { return mostBlack_; }
 
   BVVector CMY2CMYK(const BVVector& cmy) override { return AddBlack(cmy, CalcBlack(cmy)); }
   BVVector CMYK2CMY(const BVVector& cmyk) override { return RemoveBlack(cmyk); }
   BVVector CMY2NColor(const BVVector& color, u32 type) override;
   BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+
+ private:
+  double mostBlack_ = 100;
 };
 
 // How two amounts of ink add up. With a gamma, amounts above the threshold blend towards a solid.

@@ -2,6 +2,7 @@
 // inks that it is fitted to.
 #pragma once
 
+#include "color/separation/PressInks.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "math/linear/Matrix.h"
 #include "math/trafo/TrafoList.h"
@@ -47,6 +48,10 @@ struct InverseTask {
 
 // What is printed for mixtures of cyan, magenta and yellow.
 BVMatrix SeparateInks(const InverseTask& task, BVMatrix colors);
+
+// The inks of the press, and the most of each that this table may print: nothing of what somebody
+// has switched off, and no more black than is allowed.
+BVPressInks FindPressInks(const InverseTask& task);
 
 // Grays of black and two complementary inks: black prints them alone as long as it is dark enough,
 // and the others come in behind it. A search would change between it and their mixture. Null for
