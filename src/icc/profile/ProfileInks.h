@@ -21,7 +21,8 @@ BVString GetProfileInkName(const BVICCProfileBasic& profile, i32 channel, bool o
                            i32 style = 0);
 BVVector GetProfileInkColor(const BVICCProfileBasic& profile, i32 channel, bool outputSide);
 
-// The inks of the press that a profile is for; none of a device link.
+// The inks of the press that a profile is for; none of a device link. What its tables never print
+// is off.
 BVPressInks FindPressInks(const BVICCProfile& profile);
 // The channel of a press with n colours that prints black by itself, mostly the fourth one; -1 for
 // none.

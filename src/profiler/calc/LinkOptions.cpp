@@ -9,6 +9,7 @@
 #include "color/space/ColorTrafo.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfileLink.h"
+#include "icc/profile/ProfileInks.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "math/trafo/TrafoList.h"
 #include "profiler/calc/Profiler.h"
@@ -54,6 +55,21 @@ BVPtr<BVChannelOrderTrafo> NewDstOrder(BVTNRProfiler& profiler, const LinkEnd& d
     }
   }
   return profiler.NewChannelOrder();
+}
+
+void LeaveOutUnusedInks(BVTNRProfiler& profiler, const LinkEnd& dst) {
+  // A document for the same press keeps its inks.
+  if (!dst.profile || !profiler.GetOption("ChannelsActive").IsEmpty() ||
+      profiler.IsSameProfile("SrcProfile", "DstProfile")) {
+    return;
+  }
+  const BVPressInks inks = FindPressInks(*dst.profile);
+  BVArray<i32> used;
+  for (i32 i = 0; i < inks.most.GetDim(); ++i) {
+    if (!inks.IsOff(i)) used.Add(i);
+  }
+  if (used.IsEmpty() || used.GetCount() == inks.most.GetDim()) return;
+  profiler.NoteOption("ChannelsActive", BVString::IntArrayToString(used).TrimChars());
 }
 
 u32 GetOrderedChannels(BVTNRProfiler& profiler, const BVChannelOrderTrafo* order, i32 channels) {

@@ -30,6 +30,9 @@ struct LinkEnd {
 // That of a destination: as "ChannelOrder" tells or, without a word on its inks, so that those of
 // CMYK come first. Null where they do.
 BVPtr<BVChannelOrderTrafo> NewDstOrder(BVTNRProfiler& profiler, const LinkEnd& dst);
+// Inks that the profile of a press never prints stay out of links that lead there, unless
+// "ChannelsActive" tells otherwise.
+void LeaveOutUnusedInks(BVTNRProfiler& profiler, const LinkEnd& dst);
 // Those of the destination that take part, as bits.
 u32 GetOrderedChannels(BVTNRProfiler& profiler, const BVChannelOrderTrafo* order, i32 channels);
 

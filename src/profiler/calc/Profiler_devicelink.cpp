@@ -145,6 +145,7 @@ void LinkCalculation::CorrectSourceWhite() {
 }
 
 void LinkCalculation::OrderChannels() {
+  LeaveOutUnusedInks(profiler_, dst_);
   dstOrder_ = NewDstOrder(profiler_, dst_);
   srcOrder_ = profiler_.IsSameProfile("SrcProfile", "DstProfile")
                   ? dstOrder_

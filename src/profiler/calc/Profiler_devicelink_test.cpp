@@ -11,6 +11,7 @@
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfilePrtr.h"
 #include "device/profile/Version4Tables_test.h"
+#include "icc/tag/ICCLutTag.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/PressWithBlackFirst_test.h"
@@ -54,6 +55,32 @@ TEST_F(DeviceLinks, KeepColoursThatCanBePrinted) {
                   .GetMean(),
               1)
         << type;
+  }
+}
+
+// Whoever made the profile without orange has no orange on the press.
+TEST_F(DeviceLinks, PrintNoInkThatTheProfileNeverPrints) {
+  constexpr i32 kInks = 5, kOrange = 4;
+  TestPressOfInks press("CMYKO");
+  const BVPtr<BVICCProfilePrtr> profile = BVNew<BVICCProfilePrtr>();
+  profile->GetHeader().pcs = kColorLab;
+  profile->CalcPrtrTables(&press, {.a2b0 = 7, .a2b1 = 7, .b2a0 = 9, .b2a1 = 9});
+  for (const u32 signature : {FourCC("B2A0"), FourCC("B2A1")}) {
+    auto* const table = BVCast<BVICCLutTag>(profile->FindTag(signature));
+    u16* const grid = static_cast<u16*>(table->EditTable(BVICCLutTag::kGrid));
+    for (i64 i = 0; i < table->GetShape().GetGridPointCount(); ++i) grid[i * kInks + kOrange] = 0;
+  }
+  profiler.SetOptionProfile("DstProfile", profile.Get());
+  SetOptions({{"SrcProfile", "/usr/share/color/icc/ghostscript/srgb.icc"}, {"GridA2B0", "9"}});
+  for (const char* type : {"0", "2"}) {
+    for (const char* generation : {"0", "4"}) {
+      SetOptions({{"DLType", type}, {"MultiColorGeneration", generation}});
+      profiler.CalcProfile();
+      const BVMatrix printed =
+          profiler.GetResult().GetForwardTrafo(0)->ApplyMatrix(MakeGridPatches(kColorRGB, 9));
+      EXPECT_EQ(printed.GetRow(kOrange).GetMax(), 0) << type << generation;
+      EXPECT_GT(printed.GetRow(0).GetMax(), 90) << type << generation;
+    }
   }
 }
 

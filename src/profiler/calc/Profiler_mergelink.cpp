@@ -97,6 +97,7 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   const i32 intent = GetRendering(kIntentPerceptual);
   const LinkEnd src(*this, "SrcProfile", intent), device(*this, "DstProfile", intent);
   const LinkEnd abstract(*this, "AbstProfile", intent, BVICCProfile::kUnsampled);
+  LeaveOutUnusedInks(*this, device);
   const BVPtr<BVChannelOrderTrafo> dstOrder = NewDstOrder(*this, device);
   LinkEnd dst = device;
   dst.OrderChannels(dstOrder);
