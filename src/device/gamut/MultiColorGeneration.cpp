@@ -200,6 +200,7 @@ void BVMultiColorGeneration::FindExtraInks(BVTrafo* device, u32 mask) {
   BVGamut gamut;
   gamut.Calc(&chain, 11);
 
+  const BVPressInks press = FindPressInks(device, mask);
   const BVColorDifference difference;
   for (i32 i = 0; i < device->GetSrcDim(); ++i) {
     if (std::find(channels_, channels_ + 4, i) != channels_ + 4 || !(mask >> (i & 31) & 1)) {
@@ -210,11 +211,9 @@ void BVMultiColorGeneration::FindExtraInks(BVTrafo* device, u32 mask) {
     const i32 a = opponent == channels_[1] ? channels_[0] : channels_[1];
     const i32 b = opponent == channels_[2] ? channels_[0] : channels_[2];
     const BVVector labA = getLab(a), labB = getLab(b);
-    constexpr double kLightVersion = 0.8;
     if (gamut.GetBoundaryDistance(color) <= 0 || color[0] >= std::max(labA[0], labB[0]) ||
         IsDull(color, ConvertColor(kColorLab, device->Apply(getSolid(a) + getSolid(b)))) ||
-        RateInkSplitPair(device, a, i) >= kLightVersion ||
-        RateInkSplitPair(device, b, i) >= kLightVersion) {
+        press.IsLight(i)) {
       continue;
     }
     const BVMultiColorInk ink = {i, -1, opponent, a, b, start_, preserve_};
