@@ -88,7 +88,7 @@ class PDFConversion : public testing::Test {
     result_->Open(output);
 
     PDFDoc source;
-    source.Open(MakeInput(file));
+    source.OpenForgiving(MakeInput(file));
     places_.clear();
     FollowObjects(source.GetRoot(), result_->GetRoot());
   }

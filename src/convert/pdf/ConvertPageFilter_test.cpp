@@ -169,6 +169,22 @@ TEST_F(PageFilter, DamagedContentIsLeftOutAndReported) {
             "page 1, object 5: operator 1, EMC: no marked content was begun");
 }
 
+// The end of a document that was cut off may hold the images and fonts of its first page.
+TEST_F(PageFilter, LostResourcesOfRepairedDocumentsAreReported) {
+  std::string file = MakePDF(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+       "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</Im 5 0 R/Unused 6 0 R>>"
+       "/Font<</F 7 0 R>>>>>>",
+       MakeStreamObject("", "/Im Do /Im Do BT /F 9 Tf (a) Tj ET /Never Do")});
+  ConvertFile(file, {});
+  EXPECT_EQ(GetList("Damage"), "");
+  file.replace(file.rfind("xref\n0"), 4, "xxxx");
+  ConvertFile(file, {});
+  EXPECT_EQ(GetList("Damage"),
+            "page 1, object 3: operator 1: XObject Im is missing|"
+            "page 1, object 3: operator 4: Font F is missing");
+}
+
 // A pattern that no colour space allows, a shading that is none, and a path beyond all numbers.
 TEST_F(PageFilter, OddOperandsCostNoMoreThanTheirElement) {
   matcher_.settings.spotColorRules = BVNew<BVSpotColorRulesLib>();

@@ -182,6 +182,8 @@ class PDFPageFilter : public BVObject {
   void NoteName(PDFAtom category, PDFAtom name) {
     if (parent_) GetResource(category, name);
   }
+  // Once for each name.
+  void NoteLostResource(PDFAtom category, PDFAtom name);
   void ChangeState(PDFOperator id, PDFAtom op, const BVArray<PDFObj>& operands);
   void HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands, bool collect);
   void SaveState();
@@ -202,7 +204,7 @@ class PDFPageFilter : public BVObject {
   bool ReadInlineEnd(BVBuffer& raw, bool endsWithLineCode);
 
   BVByteReader input_;
-  std::set<PDFResourceName> borrowedNames_;
+  std::set<PDFResourceName> borrowedNames_, lostNames_;
   std::map<PDFResourceName, PDFObj> replacedSpaces_;  // null for those that stay
   PDFAtom pendingClip_;                               // "W" or "W*", until the path ends
   bool inText_ = false;

@@ -85,10 +85,20 @@ PDFObj PDFPageFilter::GetResourceCategory(PDFAtom category, bool create) {
   return entries;
 }
 
+void PDFPageFilter::NoteLostResource(PDFAtom category, PDFAtom name) {
+  if (category == "ColorSpace"_pdf) return;  // which is an error of the operator
+  if (!lostNames_.insert({category, name}).second) return;
+  const BVString what = PDFNameToString(category) + " " + PDFNameToString(name);
+  NoteDamage(PDFAtom(), (what + " is missing").CStr());
+}
+
 PDFObj PDFPageFilter::GetResource(PDFAtom category, PDFAtom name) {
   const PDFObj resources = GetInheritedResources(content_);
   const PDFObj entries = IsDict(resources) ? PDFObj(resources.DictGet(category)) : PDFObj();
   const PDFObj own = IsDict(entries) ? PDFObj(entries.DictGet(name)) : PDFObj();
+  // A name for nothing is odd in a sound document, and a loss in one that was repaired.
+  const bool isLost = own.IsNull() && IsDict(entries) && entries.DictHas(name);
+  if (isLost && doc_->IsRepaired()) NoteLostResource(category, name);
   if (!own.IsNull() || !parent_) return own;
   if (IsDict(resources) && IsDefaultSpace(name)) return own;
   borrowedNames_.insert({category, name});
