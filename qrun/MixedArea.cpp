@@ -11,6 +11,8 @@
 namespace {
 
 constexpr i32 kProcess = 4;
+// Viewers put images on whole pixels. A sixth of an inch has such at 72, 150 and 300 dpi.
+constexpr i32 kGrid = 25;
 
 void OpenRows(BVPixMapTiff& image, const BVFileSpec& file) {
   image.SetKeepExtraChannels(true);
@@ -62,17 +64,18 @@ MixedArea::MixedArea(const BVFileSpec& all, const BVFileSpec& opaque) {
     }
   }
   const Pixels area = Shrink(Grow(differ, kMargin + kHole), kHole);
-  FindBox(area);
+  Enclose(area);
   if (IsEmpty()) return;
   area_ = Cut(area);
   near_ = Cut(Grow(area, kNear));
 }
 
 MixedArea::Pixels MixedArea::Cut(const Pixels& pixels) const {
-  Pixels part;
-  for (i32 y = top_; y < bottom_; ++y) {
-    const auto row = pixels.begin() + i64{y} * width_;
-    part.insert(part.end(), row + left_, row + right_);
+  Pixels part(static_cast<size_t>(GetWidth()) * static_cast<size_t>(GetHeight()));
+  const i32 width = std::min(right_, width_) - left_;
+  for (i32 y = top_; y < std::min(bottom_, height_); ++y) {
+    std::copy_n(pixels.begin() + i64{y} * width_ + left_, width,
+                part.begin() + i64{y - top_} * GetWidth());
   }
   return part;
 }
@@ -101,7 +104,7 @@ MixedArea::Pixels MixedArea::Shrink(Pixels pixels, i32 distance) const {
   return pixels;
 }
 
-void MixedArea::FindBox(const Pixels& pixels) {
+void MixedArea::Enclose(const Pixels& pixels) {
   left_ = width_;
   top_ = height_;
   for (i32 y = 0; y < height_; ++y) {
@@ -115,6 +118,11 @@ void MixedArea::FindBox(const Pixels& pixels) {
     top_ = std::min(top_, y);
     bottom_ = y + 1;
   }
+  if (IsEmpty()) return;
+  left_ -= left_ % kGrid;
+  top_ -= top_ % kGrid;
+  right_ += (kGrid - right_ % kGrid) % kGrid;
+  bottom_ += (kGrid - bottom_ % kGrid) % kGrid;
 }
 
 // Of an image of the box that is so high.
@@ -122,7 +130,16 @@ const u8* MixedArea::GetRow(const Pixels& pixels, i32 row, i32 height) const {
   return pixels.data() + i64{row} * GetHeight() / height * GetWidth();
 }
 
-BVPtr<BVBuffer> MixedArea::MakeStencil(i32 width, i32 height) const {
+PDFRect MixedArea::FindBox(double left, double top, double pixel) const {
+  if (IsEmpty()) return PDFRect();
+  const double height = GetHeight() * pixel;
+  return PDFRect(left + left_ * pixel, top - top_ * pixel - height, GetWidth() * pixel, height);
+}
+
+BVPtr<BVBuffer> MixedArea::MakeStencil(const BVFileSpec& image) const {
+  BVPixMapTiff model;
+  model.OpenForStreaming(image);
+  const i32 width = model.GetWidth(), height = model.GetHeight();
   const i32 size = (width + 7) / 8;
   const BVPtr<BVBuffer> stencil =
       BVNew<BVBuffer>(nullptr, static_cast<u64>(size) * static_cast<u64>(height));

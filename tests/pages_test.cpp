@@ -7,6 +7,7 @@
 #include <map>
 #include <random>
 #include <regex>
+#include <set>
 
 #include "base/io/File.h"
 #include "base/platform/Platform_test.h"
@@ -1390,6 +1391,42 @@ TEST_F(Pages, LoseTransparencyAlone) {
   ExpectSame(Separate("out.pdf", 1), Separate("in.pdf", 1), 1);
   ExpectSame(Separate("out.pdf", 2), Separate("in.pdf", 2), 0);
   EXPECT_NE(Text("out.pdf").find("/DeviceN"), std::string::npos);
+}
+
+TEST_F(Pages, ShareThePictureOfWhatAllOfThemMix) {
+  const std::string page = "<</Type/Page/Parent 2 0 R/Resources 5 0 R/Contents ";
+  const auto paint = [](const char* text) {
+    return MakeStreamObject("",
+                            "/Shadow Do BT 1 g /F 9 Tf 5 50 Td (" + std::string(text) + ") Tj ET");
+  };
+  Put("letters.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 90 60]>>", page + "6 0 R>>",
+               page + "7 0 R>>",
+               "<</XObject<</Shadow 8 0 R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont"
+               "/Helvetica>>>>>>",
+               paint("First"), paint("Second"),
+               MakeStreamObject("/Subtype/Form/BBox[0 0 90 60]/Resources<</ExtGState<</Half"
+                                "<</ca .5>>>>>>",
+                                "/Half gs 0 0 0 1 k 10 10 30 20 re f")}));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("out.pdf", "letters.pdf"), "");
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(Text("out.pdf")));
+  std::set<u32> pictures;
+  for (const PDFObj& flattened : GetPDFPages(document.Get())) {
+    const PDFObj objects = flattened.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+    ASSERT_EQ(objects.DictSize(), 1);
+    pictures.insert(objects.DictValueAt(0).GetObjNum());
+  }
+  EXPECT_EQ(pictures.size(), 1u);
+  for (const i32 number : {1, 2}) {
+    ExpectSame(Separate("out.pdf", number), Separate("letters.pdf", number), 1);
+  }
+  const std::string command = "pdftotext " + folder + "out.pdf " + folder + "words.txt";
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  EXPECT_NE(Text("words.txt").find("First"), std::string::npos);
+  EXPECT_NE(Text("words.txt").find("Second"), std::string::npos);
 }
 
 // Spot colours take the same before and after, and say nothing about a press.

@@ -212,14 +212,21 @@ void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
   RemovePDFAnnotations(document_.Get(), page, true);  // they would be painted twice
 }
 
-void RasterPDF::AddPicture(i32 index, const BVFileSpec& file, const BVBuffer& stencil,
-                           const PDFRect& place) {
-  const PDFObj page = GetPages().GetAt(index), image = NewImage(file);
-  image.DictSet("Mask"_pdf, NewPDFStencil(image, stencil, document_.Get()));
-  const PDFObj objects = GetPDFResourceCategory(page, "XObject"_pdf, true);
-  const BVString name = BVString::Format("Picture%u", image.GetObjNum());
-  objects.DictSet(document_->InternName(name), image);
-  AddContent(index, PaintImage(name.CStr(), place));
+PDFObj RasterPDF::NewPicture(const BVFileSpec& file, const BVBuffer& stencil) {
+  const PDFObj picture = NewImage(file);
+  picture.DictSet("Mask"_pdf, NewPDFStencil(picture, stencil, document_.Get()));
+  return picture;
+}
+
+void RasterPDF::AddPicture(i32 page, const PDFObj& picture, const PDFRect& place) {
+  const BVString name = BVString::Format("Picture%u", picture.GetObjNum());
+  GetPDFResourceCategory(GetPages().GetAt(page), "XObject"_pdf, true)
+      .DictSet(document_->InternName(name), picture);
+  // Viewers widen images to whole pixels, and some of them also one that ends exactly there.
+  constexpr double kBit = .004;
+  const PDFRect inside(place.GetLeft() + kBit, place.GetBottom() + kBit,
+                       place.GetWidth() - 2 * kBit, place.GetHeight() - 2 * kBit);
+  AddContent(page, PaintImage(name.CStr(), inside));
 }
 
 void RasterPDF::AddContent(i32 page, const BVString& content) {

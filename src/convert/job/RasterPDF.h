@@ -27,10 +27,11 @@ class RasterPDF {
   // The image covers the media box of the page, which is turned as before. `page` counts from 0.
   void ReplacePage(i32 page, const BVFileSpec& image);
 
-  // For pages that keep objects. These add to what the page paints, and lie over it.
-  // Without the pixels that have a bit in the stencil; `place` is that on the page.
-  void AddPicture(i32 page, const BVFileSpec& image, const BVBuffer& stencil, const PDFRect& place);
+  // For pages that keep objects. What these add lies over all that the page paints.
   void AddContent(i32 page, const BVString& content);
+  // Pages may share a picture. Its pixels that have a bit in the stencil are not seen.
+  PDFObj NewPicture(const BVFileSpec& image, const BVBuffer& stencil);
+  void AddPicture(i32 page, const PDFObj& picture, const PDFRect& place);
   // Takes out annotations that are mixed with the page, as far as they print, and answers where
   // they were.
   std::vector<PDFRect> RemoveMixedAnnotations(i32 page);

@@ -12,18 +12,24 @@
 #include "pdf/object/Doc.h"
 #include "pdf/object/Geometry.h"
 
+// What was found out about the forms, images and patterns of a document, and what became of them.
+// It lasts for all its pages, which often share them.
+class PDFMixedObjects;
+
 class PDFPageParts {
  public:
-  // `flattensOverprint` says that printing over others is a mixture, too. `notes` are places of
-  // annotations that are mixed with the page, which lie over all that it paints.
-  PDFPageParts(const PDFObj& page, bool flattensOverprint, const std::vector<PDFRect>& notes);
+  // `flattensOverprint` says that printing over others is a mixture, too: one and the same for all
+  // pages. `notes` are places of annotations that are mixed with the page, which lie over all that
+  // it paints.
+  PDFPageParts(const PDFObj& page, bool flattensOverprint, const std::vector<PDFRect>& notes,
+               const std::shared_ptr<PDFMixedObjects>& known);
   ~PDFPageParts();
 
   bool HasMixture() const;
 
-  // The page may belong to a copy of the document.
-  // Leaves the lower part alone, as it is.
-  void LeaveLower(const PDFObj& page) const;
+  // Leaves the lower part alone, as it is. The page belongs to a copy of the document. Answers a
+  // text that is the same for all pages that paint the same.
+  BVString LeaveLower(const PDFObj& page) const;
   // Leaves both parts without any transparency, of which the page paints the lower one. What was
   // transparent is gone, but for its text, which can be found and not be seen. Answers the content
   // that paints the upper part.
@@ -33,4 +39,7 @@ class PDFPageParts {
 
  private:
   std::unique_ptr<Objects> objects_;
+  std::shared_ptr<PDFMixedObjects> known_;
 };
+
+std::shared_ptr<PDFMixedObjects> NewPDFMixedObjects();

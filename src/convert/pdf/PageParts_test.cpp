@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "convert/pdf/OpaqueImage.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
 
@@ -36,7 +37,8 @@ struct Parts {
 Parts PartPage(const std::string& content, bool flattensOverprint = false) {
   const BVPtr<PDFDoc> document = MakePage(content);
   const PDFObj page = GetPDFPages(document.Get())[0];
-  const BVString upper = PDFPageParts(page, flattensOverprint, {}).LeaveOpaque(page);
+  const BVString upper =
+      PDFPageParts(page, flattensOverprint, {}, NewPDFMixedObjects()).LeaveOpaque(page);
   return {OnOneLine(ReadData(page.DictGet("Contents"_pdf))), OnOneLine(upper.CStr())};
 }
 
@@ -77,7 +79,7 @@ TEST(PDFPageParts, LeaveObjectsWhereNothingMixedLiesOverThem) {
 TEST(PDFPageParts, TakeFormsApart) {
   const BVPtr<PDFDoc> document = MakePage("/Form Do");
   const PDFObj page = GetPDFPages(document.Get())[0];
-  const BVString upper = PDFPageParts(page, false, {}).LeaveOpaque(page);
+  const BVString upper = PDFPageParts(page, false, {}, NewPDFMixedObjects()).LeaveOpaque(page);
   const PDFObj forms = page.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
   ASSERT_EQ(forms.DictSize(), 1);
   EXPECT_EQ(OnOneLine(ReadData(forms.DictValueAt(0))), "0 0 9 9 re f ");
@@ -90,6 +92,32 @@ TEST(PDFPageParts, TakeOverprintForAMixtureWhereItIsLost) {
   const std::string content = "40 40 9 9 re f /Over gs 1 0 0 0 k 45 45 9 9 re f";
   EXPECT_EQ(PartPage(content, false).lower, "");
   EXPECT_EQ(PartPage(content, true).upper, "");
+}
+
+// Many programs give each photograph an alpha channel, and most screenshots have a soft shadow.
+TEST(PDFOpaqueImage, KeepsWhatItsSoftMaskShowsFully) {
+  const struct {
+    const char* mask;
+    bool isKept, isWhole;
+  } cases[] = {{"\xFF\xFF", true, true}, {"\xFF\x80", true, false}, {"\x80\x80", false, false}};
+  for (const auto& c : cases) {
+    const std::string size =
+        "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(
+        MakePDF({"<</Type/Catalog/Image 2 0 R>>", MakeStreamObject(size + "/SMask 3 0 R", "ab"),
+                 MakeStreamObject(size, c.mask)})));
+    const PDFObj image = document->GetRoot().DictGet(document->InternName("Image"));
+    const PDFOpaqueImage opaque = MakePDFOpaqueImage(*document, image);
+    EXPECT_EQ(!opaque.image.IsNull(), c.isKept);
+    EXPECT_EQ(opaque.isWhole, c.isWhole);
+    if (opaque.image.IsNull()) continue;
+    EXPECT_TRUE(opaque.image.DictGet("SMask"_pdf).IsNull());
+    const PDFObj stencil = opaque.image.DictGet("Mask"_pdf);
+    EXPECT_EQ(stencil.IsNull(), c.isWhole);
+    if (c.isWhole) continue;
+    EXPECT_EQ(ReadData(stencil), "\x40");
+  }
 }
 
 }  // namespace
