@@ -277,6 +277,40 @@ TEST(ICCProfilePrtr, DarkColorsComeBack) {
   }
 }
 
+// A control wedge is made of them, and proofs are measured.
+TEST(ICCProfilePrtr, TintsAndOverprintsComeBackAsTheyWere) {
+  constexpr i32 kSteps = 20;
+  const auto separation = NewGCR(300);
+  TestPress press, inks(3);
+  BVTrafoList driver{BVNew<BVDefaultColorTrafo>(kColorRGB, kColorCMY),
+                     BVPtr<BVTrafo>(&inks, false)};
+  for (BVTrafo* device : {static_cast<BVTrafo*>(&press), static_cast<BVTrafo*>(&driver)}) {
+    const u32 type = device->GetSrcType();
+    BVICCProfilePrtr profile;
+    if (type == kColorCMYK) profile.SetSeparation(separation.Get(), false);
+    profile.CalcPrtrTables(device, {0, 17, 0, 0, 33, 0, 0});
+    BVMatrix colors(3, 0, kColorCMY);
+    for (i32 i = 1; i <= kSteps; ++i) {
+      const double tint = 100.0 * i / kSteps;
+      for (const i32 ink : {0, 1, 2}) {
+        for (const double other : {0, 50, 100}) {
+          BVVector color(3, kColorCMY);
+          color[ink] = tint;
+          color[(ink + 1) % 3] = other;
+          colors.InsertColumn(-1, color);
+        }
+      }
+    }
+    const BVVector misses = GetRoundTrip(profile, kIntentRelative, ConvertColors(type, colors));
+    EXPECT_LT(misses.GetMean(), 0.2) << type;
+    EXPECT_LT(misses.GetMax(), 1.2) << type;
+    const BVVector cyan = ConvertColor(type, BVVector(3, kColorCMY, 70, 0, 0));
+    const BVVector found = profile.GetInverseTrafo(kIntentRelative)
+                               ->Apply(profile.GetForwardTrafo(kIntentRelative)->Apply(cyan));
+    EXPECT_LT(MaxDistance(found, cyan), BVColors::GetValueRange(type) / 100) << type;
+  }
+}
+
 // Also where black takes the place of all other inks in grays, and nowhere else.
 // A light separation has no black for them, as they have no gray.
 TEST(ICCProfilePrtr, SolidsUnderBlackComeBack) {
